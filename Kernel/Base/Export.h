@@ -1,0 +1,3 @@
+#pragma once
+/// Marks what other libraries may use. Everything else stays hidden: class QORExport QORBody …
+#define QORExport __attribute__((visibility("default")))
