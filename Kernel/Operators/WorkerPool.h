@@ -1,0 +1,97 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+//
+// Some OCCT algorithms crash on real parts, others never end. Such a one runs in a worker: a process of our own that
+// takes a task, answers, and waits for the next. A crash or a task that runs too long costs that task only. Workers
+// are started when first needed, one per core at most, and end with the host.
+//
+//   // beside the algorithm, at the file's level:
+//   QORWorkerMessage OffsetTask(const QORWorkerMessage& iTask) { … }          // runs in the worker
+//   const QORWorkerTask offsetTask("offset", OffsetTask);                      // known to both sides by this name
+//
+//   // where it is needed:
+//   std::vector<QORWorkerAnswer> answers = QORWorkerPool::Get().Run(offsetTask, {{{shell}, {distance}}}, {.cpuSeconds =
+//   20}); if (answers[0].state == QORWorkerAnswer::Done) use(answers[0].message.shapes[0]);
+//
+// A warm worker costs about a millisecond and the time to copy the shapes; starting one takes some 50 ms.
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "Topology/ShapeHistory.h"
+
+/// What goes to a worker and what comes back. The shapes may share cells and geometry; a null shape stays null.
+///
+/// Cells of the task that come back as they were ARE the caller's cells again, and new cells lie on the caller's own
+/// surfaces where the algorithm kept them. So a shape that was changed in one place fits into its old surroundings.
+/// P-curves that the algorithm added to such a cell are added to the caller's: give it shapes that may be edited so.
+/// To tell which cell came from which, send both in `shapes`, in pairs.
+struct QORWorkerMessage {
+  QORShapes shapes;
+  std::vector<double> numbers;
+  std::vector<std::string> texts;
+};
+
+struct QORWorkerAnswer {
+  enum State {
+    Done,
+    Failed,     // the task threw; `reason` holds what it said
+    Crashed,    // the worker died
+    TooSlow,    // the CPU time was used up
+    NotNeeded,  // an earlier answer was enough
+    Interrupted
+  };
+  State state = NotNeeded;
+  QORWorkerMessage message;
+  std::string reason;
+  double cpuSeconds = 0;
+};
+
+/// A function that workers can run.
+class QORExport QORWorkerTask {
+ public:
+  using Function = QORWorkerMessage (*)(const QORWorkerMessage&);
+  QORWorkerTask(const char* iName, Function iFunction);
+  const std::string& GetName() const { return _name; }
+  /// The function registered under a name, or null.
+  static Function Find(const std::string& iName);
+
+ private:
+  std::string _name;
+};
+
+struct QORWorkerLimits {
+  double cpuSeconds = 30;  // for each task; CPU time, so that a busy machine changes no result
+  /// Asked in the order of the tasks, not of their ends: true = the tasks after this one are not needed.
+  std::function<bool(const QORWorkerAnswer&)> enough = {};
+  /// Asked about fifty times a second on the calling thread: true ends all.
+  std::function<bool()> interrupted = {};
+};
+
+class QORExport QORWorkerPool {
+ public:
+  static QORWorkerPool& Get();
+
+  /// Runs the tasks side by side and gives their answers in the order of the tasks. Several threads may call it; they
+  /// share the workers.
+  std::vector<QORWorkerAnswer> Run(const QORWorkerTask& iTask, const std::vector<QORWorkerMessage>& iMessages,
+                                   const QORWorkerLimits& iLimits = {});
+
+  /// How many workers there can be at once: the cores that this process may use.
+  int GetSize() const { return _size; }
+
+  /// The life of a worker, for its main program: answers tasks until the host closes the connection.
+  static int Serve();
+
+ private:
+  QORWorkerPool();
+  struct Worker;
+  struct Job;
+  Worker* Take(bool iWait);
+  void GiveBack(Worker* iWorker);
+  void End(Worker* iWorker);
+
+  struct State;
+  State* _state;  // never deleted: the workers end with the connection
+  int _size;
+};
