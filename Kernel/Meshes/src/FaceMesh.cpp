@@ -6,7 +6,8 @@
 namespace {
 
 constexpr size_t MostTriangles = 4000000;  // per face: a limit that cannot be met must not fill the memory
-constexpr double ThinSine = 0.35;          // of the smallest angle; thinner triangles are worth some smoothing
+constexpr int SmoothingPasses = 3;
+constexpr double ThinSine = 0.35;  // of the smallest angle; thinner triangles are worth some smoothing
 
 double Cotangent(const gp_XYZ& iU, const gp_XYZ& iV) { return iU * iV / std::max((iU ^ iV).Modulus(), 1e-300); }
 
@@ -68,8 +69,13 @@ bool QORFaceMesh::Refine() {
   for (int t = static_cast<int>(triangles.size()); t-- > 0;) Suspect(t);
   FlipSuspects();
   SplitLongBars();
+  if (!_flat) {
+    _waiting.assign(triangles.size(), true);
+    for (int t = static_cast<int>(triangles.size()); t-- > 0;) _unchecked.push_back(t);
+  }
   SplitFarBars();
   Smooth();
+  SplitFarBars();  // a flip after the smoothing may have brought a triangle too far from the surface
   return _complete;
 }
 
@@ -131,6 +137,11 @@ double QORFaceMesh::Sag(int iA, int iB) const {
 }
 
 void QORFaceMesh::Suspect(int iTriangle) {
+  if (!_waiting.empty()) {
+    _waiting.resize(triangles.size(), false);
+    if (!_waiting[iTriangle]) _unchecked.push_back(iTriangle);
+    _waiting[iTriangle] = true;
+  }
   for (int k = 0; k < 3; k++) {
     if (triangles[iTriangle].next[k] < 0) continue;
     int a = From(iTriangle, k), b = From(iTriangle, k + 1);
@@ -219,13 +230,94 @@ void QORFaceMesh::SplitLongBars() {
   }
 }
 
+/// Each side is checked by that of its two triangles which is taken up last.
 void QORFaceMesh::SplitFarBars() {
-  for (int t = 0; !_flat && t < static_cast<int>(triangles.size()); t++)
-    for (int k = 0; k < 3; k++)
-      if (triangles[t].next[k] > t && Sag(From(t, k), From(t, k + 1)) > _limits.sag && SplitAtMiddle(t, k)) {
-        FlipSuspects();
-        SplitLongBars();
-      }
+  while (!_unchecked.empty()) {
+    int t = _unchecked.back();
+    _unchecked.pop_back();
+    _waiting[t] = false;
+    int k = FarSide(t);
+    if (k < 0 || !SplitAtMiddle(t, k)) continue;
+    FlipSuspects();
+    SplitLongBars();
+  }
 }
 
-void QORFaceMesh::Smooth() {}
+/// The side to split because the surface runs too far from the triangle, −1 for none.
+int QORFaceMesh::FarSide(int iTriangle) const {
+  int longest = -1;
+  for (int k = 0; k < 3; k++) {
+    int other = triangles[iTriangle].next[k], a = From(iTriangle, k), b = From(iTriangle, k + 1);
+    if (other < 0) continue;
+    if (!_waiting[other] && Sag(a, b) > _limits.sag) return k;
+    if (longest < 0 || Length(a, b) > Length(From(iTriangle, longest), From(iTriangle, longest + 1))) longest = k;
+  }
+  if (longest < 0) return -1;
+  const Node &a = nodes[From(iTriangle, 0)], &b = nodes[From(iTriangle, 1)], &c = nodes[From(iTriangle, 2)];
+  if (a.loose || b.loose || c.loose) return -1;
+  gp_XYZ normal = Normal(From(iTriangle, 0), From(iTriangle, 1), From(iTriangle, 2));
+  double height = std::abs((Point((a.uv + b.uv + c.uv) / 3) - a.point) * normal) / std::max(normal.Modulus(), 1e-300);
+  return height - std::max({a.gap, b.gap, c.gap}) > _limits.sag ? longest : -1;
+}
+
+/// Moves inner nodes of thin triangles between their neighbours, where that makes the thinnest of them rounder.
+void QORFaceMesh::Smooth() {
+  for (int pass = 0; pass < SmoothingPasses; pass++) {
+    std::vector<char> tried(nodes.size(), false);
+    int moved = 0;
+    for (int t = 0; t < static_cast<int>(triangles.size()); t++) {
+      if (Roundness(triangles[t]) > ThinSine) continue;
+      for (int k = 0; k < 3; k++) {
+        int node = From(t, k);
+        if (nodes[node].global >= 0 || tried[node]) continue;
+        tried[node] = true;
+        moved += Move(t, k);
+      }
+    }
+    FlipSuspects();
+    if (!moved) return;
+  }
+}
+
+/// Sine of the smallest angle.
+double QORFaceMesh::Roundness(const Triangle& iTriangle) const {
+  auto [a, b, c] = std::tie(iTriangle.nodes[0], iTriangle.nodes[1], iTriangle.nodes[2]);
+  double ab = Length(a, b), bc = Length(b, c), ca = Length(c, a);
+  return Normal(a, b, c).Modulus() * std::min({ab, bc, ca}) / std::max(ab * bc * ca, 1e-300);
+}
+
+bool QORFaceMesh::Move(int iTriangle, int iCorner) {
+  int node = From(iTriangle, iCorner);
+  std::vector<int> star;
+  gp_XY middle;
+  double least = 1, weight = 0;
+  for (int t = iTriangle; star.empty() || t != iTriangle;) {
+    int k = 0;
+    while (From(t, k) != node) k++;
+    star.push_back(t);
+    least = std::min(least, Roundness(triangles[t]));
+    middle += Seen(From(t, k + 1), nodes[node].uv), weight++;
+    t = triangles[t].next[(k + 2) % 3];
+  }
+  Node before = nodes[node];
+  for (double share : {1.0, 0.5}) {
+    nodes[node].uv = before.uv * (1 - share) + middle * (share / weight);
+    nodes[node].point = Point(nodes[node].uv);
+    if (std::all_of(star.begin(), star.end(), [&](int t) { return Allowed(t, node, least * 1.02); })) {
+      for (int t : star) Suspect(t);
+      return true;
+    }
+  }
+  nodes[node] = before;
+  return false;
+}
+
+/// Whether a triangle whose node has moved is round enough and keeps all limits.
+bool QORFaceMesh::Allowed(int iTriangle, int iNode, double iRoundness) const {
+  const Triangle& triangle = triangles[iTriangle];
+  int k = 0;
+  while (triangle.nodes[k] != iNode) k++;
+  int a = triangle.nodes[(k + 1) % 3], b = triangle.nodes[(k + 2) % 3];
+  return AreaUV(iNode, a, b) > 0 && Roundness(triangle) > iRoundness && Excess(iNode, a) <= 1 &&
+         (_flat || (Sag(iNode, a) <= _limits.sag && Sag(a, b) <= _limits.sag));
+}
