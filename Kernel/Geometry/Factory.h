@@ -1,0 +1,176 @@
+#pragma once
+#include <functional>
+#include <map>
+#include <mutex>
+
+#include "Geometry/Objects.h"
+#include "Maths/Tolerance.h"
+
+class QORBody;
+class QORCldPolygon;
+class QORCldScan;
+class QORCldSetOfPoints;
+class QORFace;
+class QORLoop;
+class QORMathAxis;
+class QORMathPlane;
+class QORMathSetOfPointsND;
+class QORSoftwareConfiguration;
+struct QORGeometryMap;
+
+/// Settings of a factory.
+class QORExport QORGeoSettings {
+ public:
+  explicit QORGeoSettings(const QORTolerance& iTolerance) : _tolerance(iTolerance) {}
+  double GetTangencyAngle() const { return _tolerance.GetTangencyAngle(); }
+
+ private:
+  const QORTolerance& _tolerance;
+};
+
+/// The container of a model: makes its points, curves, surfaces, laws and bodies and owns them. Objects that are still
+/// there when it is deleted go with it. May be used by several threads.
+class QORExport QORGeoFactory : public QORVUXVirtual {
+  QORVUXDeclareMetaClass(QORGeoFactory);
+
+ public:
+  explicit QORGeoFactory(double iScale = 1.0);
+  ~QORGeoFactory() override;
+  QORGeoFactory(const QORGeoFactory&) = delete;
+  unsigned AddRef() { return ++_references; }
+  unsigned Release();  // the last one deletes it, as its owner may at any time
+
+  double GetResolution(int iWhich = 0) const;  // 0: of lengths; 1: of angles
+  const QORTolerance* GetTolerance() const { return &_tolerance; }
+  const QORGeoSettings* GetSettings() const { return &_settings; }
+  QORGeoFactory* GetWorkingFactory() { return this; }
+  QORGeoFactory* GetCreationInterface() { return this; }
+  bool IsUsable() const { return true; }
+  double GetModelSize() const { return 1e6 * _tolerance.GetScale(); }
+
+  // Objects.
+  QORGeometry* FindObjectFromTag(unsigned int iTag, int = 1) const;        // null when it is not there
+  QORGeometry* Next(const QORGeometry* iAfter, unsigned int iType) const;  // in the order of tags; null starts and ends
+  /// Mode 0: the object alone; 1: also what only it uses. What another object uses stays. 0 in any case.
+  int Remove(QORGeometry* iObject, int iMode = 0);
+
+  // Bodies.
+  QORBody* CreateBody(int = 1, const char* = "Unknown", int = 0, int = 0);  // empty
+  QORBody* CreateWireBody(QORCurve* iCurve);                                // of one edge, over the limits of the curve
+  /// A loop of four edges along the isoparametric curves between two corners.
+  QORLoop* CreateFaceBorders(QORFace* iFace, const QORSurParam& iLow, const QORSurParam& iHigh);
+
+  // Points.
+  QORPoint* CreatePoint(double iX, double iY, double iZ);
+  QORPoint* CreatePoint(const QORMathPoint& iPoint) { return CreatePoint(iPoint[0], iPoint[1], iPoint[2]); }
+  QORPointOnCurve* CreatePointOnCurve(QORCurve* iCurve, const QORCrvParam& iParam);
+  QORPointOnEdgeCurve* CreatePointOnEdgeCurve(QOREdgeCurve* iCurve, const QORCrvParam& iParam);
+  QORPointOnEdgeCurve* CreatePointOnEdgeCurve(QOREdgeCurve* iCurve, const QORCrvParam& iOnMember,
+                                              const QORCrvParam& iOnOther);  // each param names its curve
+  QORPointOnSurface* CreatePointOnSurface(QORSurface* iSurface, const QORSurParam& iParam);
+  QORMacroPoint* CreateMacroPoint();
+  QORMacroPoint* CreateMacroPoint(const QORListPtrQORPoint& iPoints);
+
+  // Curves. Null when the arguments make none.
+  QORCurve* CreateLine(const QORMathPoint& iFrom, const QORMathPoint& iTo);  // parameters from 0 to the distance
+  QORCurve* CreateLine(const QORMathPoint& iOrigin, const QORMathDirection& iDirection);
+  /// Through all points, smoothly, at these parameters (null: at their distances along the polyline).
+  QORCurve* CreateCurve(const QORMathSetOfPointsND& iPoints, const double* iParams = 0, int = 0, int = 1, int = 2);
+  /// One curve out of several that meet end to end; orientation -1: run backwards.
+  QORCurve* CreateCurve(const QORListPtrQORCurve& iCurves, const short* iOrientations);
+  QOREdgeCurve* CreateEdgeCurve(QORCurve* iCurve, const QORCrvParam& iLow, const QORCrvParam& iHigh);
+
+  // Curves on a surface.
+  QORPCurve* CreatePLine(QORSurface* iSurface, const QORSurParam& iFrom, const QORSurParam& iTo);
+  QORPCurve* CreatePArc(QORSurface* iSurface, const QORSurParam& iCenter, double iRadius, double iFrom, double iTo);
+  QORPCurve* CreatePCurve(QORSurface* iSurface, QORLaw* iU, QORLaw* iV, double iLow, double iHigh);
+  /// 1: constant v, 2: constant u, at a ratio of the limits of the surface.
+  QORPCurve* CreateIsoCurve(QORSurface* iSurface, short iWhich, double iRatio);
+
+  // Surfaces. Angles in radians.
+  QORPlane* CreatePlane(const QORMathPlane& iPlane);
+  QORPlane* CreatePlane(const QORMathPoint& iOrigin, const QORMathVector& iU, const QORMathVector& iV);
+  QORPlane* CreatePlane(const QORMathPoint& iFirst, const QORMathPoint& iSecond, const QORMathPoint& iThird);
+  QORCylinder* CreateCylinder(const QORMathAxis& iAxis, double iRadius, double iLow, double iHigh, double iAngleLow,
+                              double iAngleHigh);
+  QORCone* CreateCone(const QORMathAxis& iAxis, double iRadius, double iHalfAngle, double iAngleLow, double iAngleHigh,
+                      double iRulingLow, double iRulingHigh);
+  QORSphere* CreateSphere(const QORMathAxis& iAxis, double iRadius, double iLongitudeLow = 0,
+                          double iLongitudeHigh = QOR2PI, double iLatitudeLow = -QORPIBY2,
+                          double iLatitudeHigh = QORPIBY2);
+
+  // Laws.
+  QORLaw* CreateConstantLaw(double iValue, double iLow = 0, double iHigh = 1);
+  QORLaw* CreateLinearLaw(double iParam, double iValue, double iOtherParam, double iOtherValue);
+  QORLaw* CreateLaw(int iNumber, const double* iParams, const double* iValues);  // exact there, no overshoot between
+  QORLaw* CreateCompositeLaw(const QORListPtrQORLaw& iLaws);                     // one after the other
+  /// On a sphere of this radius, v(u) of the great circle in the plane with this normal.
+  QORLaw* CreateAtanCosLaw(double iRadius, const QORMathVector& iNormal, double iOffset, double iLow, double iHigh);
+
+  // For those who save and load models.
+  unsigned long long GetId() const { return _id; }  // unlike that of any other factory, kept by copies of the model
+  void SetId(unsigned long long iId) { _id = iId; }
+  bool SetTag(QORGeometry* iObject, unsigned int iTag);  // false when the tag is taken or was once used
+
+  /// Held by whoever builds an object in several steps: nobody else sees it half made. May be locked again.
+  std::recursive_mutex& GetMutex() const { return _mutex; }
+
+ private:
+  friend class QORGeometry;
+  friend class QORGeoFactoryProtected;
+  friend class QOROcctGeometry;
+  void Enter(QORGeometry* iObject);
+
+  QORTolerance _tolerance;
+  QORGeoSettings _settings;
+  unsigned long long _id;
+  mutable std::recursive_mutex _mutex;
+  std::map<unsigned int, QORGeometry*> _objects;
+  std::vector<QORGeometry*> _removed;
+  std::unique_ptr<QORGeometryMap> _wrappers;  // OCCT object → the one object that stands for it
+  unsigned int _lastTag = 0;
+  std::atomic<unsigned> _references{1};
+};
+
+/// Bodies and clouds are made by folders above this one, which leave their makers here.
+struct QORExport QORObjectMakers {
+  std::function<QORBody*(QORGeoFactory*)> createBody;
+  std::function<QORBody*(QORGeoFactory*, QORCurve*)> createWireBody;
+  std::function<QORLoop*(QORFace*, const QORSurParam&, const QORSurParam&)> createFaceBorders;
+  std::function<QORCldPolygon*(QORGeoFactory*, QORBody*)> createCldPolygon;
+  std::function<QORCldScan*(QORGeoFactory*)> createCldScan;
+  std::function<QORCldSetOfPoints*(QORGeoFactory*)> createCldSetOfPoints;
+  std::function<QORBody*(QORGeoFactory*, QORCldSetOfPoints*)> createCldBody;
+  static QORObjectMakers& Get();
+};
+
+/// What a factory offers to the operators.
+class QORExport QORGeoFactoryProtected {
+ public:
+  static QORGeoFactoryProtected* GetFactoryProtectedInterface(QORGeoFactory* iFactory);  // never null
+  QORSimCurve* CreateSimCurve(QORCurve* iCurve);
+  QORCldPolygon* CreateCldPolygon(QORBody* iCloud = 0);
+  QORCldScan* CreateCldScan(int = 0);
+  QORCldSetOfPoints* CreateCldSetOfPointsDBasic();
+  QORBody* CreateCldBody(QORCldSetOfPoints* iSet);
+  double GetScaleLength() const { return _factory->GetResolution(); }
+
+ private:
+  friend class QORGeoFactory;
+  QORGeoFactory* _factory;
+};
+
+class QORExport QORLawUtilities {
+ public:
+  QORLawUtilities(QORGeoFactory* iFactory, QORSoftwareConfiguration*) : _factory(iFactory) {}
+  QORLawUtilities(QORGeoFactory* iFactory, const QORTolerance&) : _factory(iFactory) {}
+  QORLaw* CreateConstantLaw(double iValue, double iLow, double iHigh);
+  /// One value between each two parameters; the ends may be infinite (QORMathInfinite).
+  QORLaw* CreatePiecewiseConstantLaw(int iNumber, const double* iParams, const double* iValues);
+  QORLaw* GetStreamable(QORLaw* iLaw) { return iLaw; }  // every law can be saved as it is
+
+ private:
+  QORGeoFactory* _factory;
+};
+
+QORExport QORLawUtilities* QORPGMCreateLawUtilities(QORGeoFactory* iFactory, QORSoftwareConfiguration* iConfiguration);
