@@ -136,11 +136,11 @@ class Properties : public GProp_GProps {
   }
 };
 
-GProp_GProps Integrate(const TopoDS_Shape& iShape, bool iVolume) {
+GProp_GProps Integrate(const TopoDS_Shape& iShape, bool iVolume, const gp_Pnt* iSeenFrom) {
   Bnd_Box box;
   BRepBndLib::Add(iShape, box, false);
   if (box.IsVoid()) return GProp_GProps();
-  gp_Pnt origin((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
+  gp_Pnt origin = iSeenFrom ? *iSeenFrom : gp_Pnt((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
   double size = std::sqrt(box.SquareExtent());
   Moments sum{};
   for (TopExp_Explorer faces(iShape, TopAbs_FACE); faces.More(); faces.Next()) {
@@ -159,5 +159,7 @@ GProp_GProps Integrate(const TopoDS_Shape& iShape, bool iVolume) {
 
 }  // namespace
 
-GProp_GProps QORAreaProperties(const TopoDS_Shape& iShape) { return Integrate(iShape, false); }
-GProp_GProps QORVolumeProperties(const TopoDS_Shape& iClosedShape) { return Integrate(iClosedShape, true); }
+GProp_GProps QORAreaProperties(const TopoDS_Shape& iShape) { return Integrate(iShape, false, nullptr); }
+GProp_GProps QORVolumeProperties(const TopoDS_Shape& iClosedShape, const gp_Pnt* iSeenFrom) {
+  return Integrate(iClosedShape, true, iSeenFrom);
+}

@@ -1,0 +1,76 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <Message_ProgressRange.hxx>
+#include <map>
+#include <memory>
+#include <set>
+
+#include "Topology/ShapeHistory.h"
+
+namespace cutting {
+
+/// Cuts bodies by each other and tells all about the pieces. Everything that splits, trims, imprints or merges stands
+/// on it. Inputs are never touched; bodies count from 0, in the order given.
+class Engine {
+ public:
+  enum Volumes {
+    SkinsOnly,  // a solid is cut as its faces
+    Divided     // solids are divided too, by faces of others that close inside them
+  };
+  /// A face, a free edge or a free vertex of a body after all cuts.
+  struct Piece {
+    TopoDS_Shape shape;   // oriented as its origin stands in the body; the very cell when nothing cut it
+    TopoDS_Shape origin;  // cell of the body
+  };
+  /// A vertex, edge or face after all cuts, with the lowest cells of each body that carry it. Where it has carriers in
+  /// several bodies, they meet.
+  struct Place {
+    TopoDS_Shape shape;
+    std::map<int, QORShapes> carriers;
+  };
+  /// Where a piece lies against a cutter: on the side to which the oriented normals of a shell point, inside a solid,
+  /// left of a wire; or behind, outside, right of it; or on it.
+  enum Side { Behind = -1, On = 0, Ahead = 1 };
+
+  explicit Engine(QORShapes iBodies, Volumes iVolumes = SkinsOnly, double iResolution = 1e-3);
+  ~Engine();
+
+  /// Exactly first; once more with the resolution as tolerance when section curves stop inside faces or slivers appear.
+  /// False when nothing came out, with the reason in the faults.
+  bool Run(const Message_ProgressRange& iProgress = Message_ProgressRange());
+  const std::vector<QORShapeFault>& GetFaults() const { return _faults; }
+
+  const std::vector<Piece>& GetPieces(int iBody) const;
+  QORShapes GetSolids(int iBody) const;  // divided
+  const std::vector<Place>& GetPlaces() const;
+  const Place* FindPlace(const TopoDS_Shape& iShape) const;
+  /// The edges and vertices where two bodies meet.
+  std::vector<const Place*> GetContacts(int iBody, int iOther) const;
+  /// Ends of section curves inside faces of both bodies, where no curve should end.
+  QORShapes GetOpenEnds(int iBody, int iOther) const;
+
+  /// Number of the connected group of each piece of a body, from 0. Only the given cutters separate; none = all.
+  std::vector<int> GetGroups(int iBody, const std::vector<int>& iCutters = {}) const;
+  std::vector<Side> GetSides(int iBody, int iCutter) const;
+  /// Edges along which the cutter meets the body with one group of pieces on both sides: it stops short somewhere.
+  QORShapes GetUnseparated(int iBody, int iCutter) const;
+
+  /// What became of a cell: its pieces, or itself.
+  QORShapes GetImages(const TopoDS_Shape& iCell) const;
+  /// History of a result made of pieces. Cells of the bodies named go on in their pieces; every other new cell is made
+  /// from the cells that carry it.
+  QORShapeHistory GetHistory(const TopoDS_Shape& iResult, const std::set<int>& iBodies) const;
+
+ private:
+  struct Trial;
+  std::shared_ptr<Trial> Try(double iTolerance, const Message_ProgressRange& iProgress);
+  bool Meets(const TopoDS_Shape& iShape, int iBody, const std::vector<int>& iCutters) const;
+
+  QORShapes _bodies;
+  Volumes _volumes;
+  double _resolution;
+  std::shared_ptr<const Trial> _trial;
+  std::vector<QORShapeFault> _faults;
+};
+
+}  // namespace cutting

@@ -1,0 +1,35 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <TopoDS_Face.hxx>
+#include <functional>
+
+#include "Topology/ShapeHistory.h"
+
+/// Loose cells put together: connected groups, and the shells, wires and solids that they form.
+namespace cutting {
+
+/// The cells of one type in a shape, each once, oriented as they stand there.
+QORShapes CellsOf(const TopoDS_Shape& iShape, TopAbs_ShapeEnum iType, TopAbs_ShapeEnum iAvoid = TopAbs_SHAPE);
+
+/// Number of the group of each cell, from 0. Faces are joined by edges, edges by vertices, unless `iSeparates` says
+/// that such a joint does not count.
+std::vector<int> Groups(const QORShapes& iCells, const std::function<bool(const TopoDS_Shape&)>& iSeparates = {});
+
+/// One shell for each connected group of faces, one wire for each chain of edges, vertices as they are. Orientations
+/// stay. One such shape comes alone, several in a compound; null when there is nothing.
+TopoDS_Shape Assembled(const QORShapes& iCells);
+
+/// What stands in the list: itself when it is one shape, a compound of several, null of none.
+TopoDS_Shape Together(const QORShapes& iShapes);
+
+/// Turns faces so that neighbours agree; the first face of each group rules. Edges with more than two faces do not pass
+/// an orientation on. False when a group closes on itself with a twist.
+bool Orient(QORShapes& ioFaces);
+
+/// Solids of closed groups of faces, voids in their solids; what stays open remains a shell.
+TopoDS_Shape Solids(const QORShapes& iFaces);
+
+/// The face without edges and vertices that lie inside it and bound nothing; itself when there are none.
+TopoDS_Shape WithoutInternals(const TopoDS_Shape& iFace);
+
+}  // namespace cutting
