@@ -1,0 +1,24 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include "Topology/ShapeHistory.h"
+
+namespace skins {
+
+struct SkinGrowth {
+  double length = 0;
+  enum Sides {
+    Prolonged,  // the sides of a strip prolong the border edges next to it
+    Square      // they leave square to the grown edge
+  } sides = Prolonged;
+};
+
+/// The skin grown over border edges, by the same length everywhere, tangent; each face goes on on its own surface.
+///
+/// Neighbouring strips are joined where the edge between them can go on in both faces. Border edges that cannot grow
+/// are left out and named among the faults; the shape is null when none of them can. The skin's edges may get further
+/// curves on prolonged surfaces, its vertices larger tolerances: hand in a sheltered copy.
+///
+/// History: old border edge and vertices → the new outer ones (23), faces and prolonged edges likewise.
+QORShapeOutcome GrowSkin(const TopoDS_Shape& iSkin, const QORShapes& iBorderEdges, const SkinGrowth& iGrowth);
+
+}  // namespace skins
