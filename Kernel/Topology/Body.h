@@ -17,6 +17,7 @@ enum QORBodyFreezeMode { QORBodyFreezeOff = 0, QORBodyFreezeOn = 1 };
 /// Build it, complete it once, then ask. A frozen body never changes again and may be read by several threads.
 class QORExport QORBody : public QORGeometry {
   QORVUXDeclareMetaClass(QORBody);
+  QORDeclareGeometryType(QORBody, QORGeometry, 0x8000004);
 
  public:
   // Domains.
@@ -75,6 +76,7 @@ class QORExport QORBody : public QORGeometry {
  private:
   friend struct QORTopoAccess;
   explicit QORBody(QORGeoFactory* iFactory);
+  void Vanish(std::vector<QORGeometry*>& ioParts) override;
   const QORBodyIndex& Index() const;  // cells and their neighbours, built when first asked for
   void Changed();                     // refuses when frozen, drops what was built from the former state
 

@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -40,6 +41,7 @@ class QORExport QORCellIterator {
 /// new cell. It lives while a domain holds it or somebody keeps a reference.
 class QORExport QORCell : public QORGeometry {
   QORVUXDeclareMetaClass(QORCell);
+  QORDeclareGeometryType(QORCell, QORGeometry, 0x8010004);
 
  public:
   virtual int GetDimension() const = 0;
@@ -82,17 +84,21 @@ class QORExport QORCell : public QORGeometry {
 
  protected:
   friend struct QORTopoAccess;
+  friend class QORDomain;
   explicit QORCell(QORGeoFactory* iFactory);
+  void Vanish(std::vector<QORGeometry*>& ioParts) override;
+  void Changed();  // refuses when frozen, drops what was built from the former state
   struct Support;
 
-  TopoDS_TShape* _shape = nullptr;  // null while the cell has changed and nobody has asked for its shape
+  std::atomic<TopoDS_TShape*> _shape{nullptr};  // null while it has changed and nobody has asked for its shape
   std::vector<std::pair<QORDomain*, short>> _domains;
-  std::unique_ptr<std::vector<Support>> _supports;
-  int _holders = 0;  // domains, and for vertices edges, that use it
+  std::vector<Support> _supports;
+  std::atomic<bool> _frozen{false};
 };
 
 class QORExport QORVertex : public QORCell {
   QORVUXDeclareMetaClass(QORVertex);
+  QORDeclareGeometryType(QORVertex, QORCell, 0x8010005);
 
  public:
   int GetDimension() const override { return 0; }
@@ -112,18 +118,20 @@ class QORExport QORVertex : public QORCell {
  protected:
   friend struct QORTopoAccess;
   explicit QORVertex(QORGeoFactory* iFactory);
-  QORPoint* _point = nullptr;  // made when first asked for
+  void Vanish(std::vector<QORGeometry*>& ioParts) override;
+  std::atomic<QORPoint*> _point{nullptr};  // made when first asked for
 };
 
 /// An edge runs with its curve, from its start to its end vertex; a closed edge has one vertex for both.
 class QORExport QOREdge : public QORCell {
   QORVUXDeclareMetaClass(QOREdge);
+  QORDeclareGeometryType(QOREdge, QORCell, 0x8011005);
 
  public:
   int GetDimension() const override { return 1; }
   QORGeometry* GetGeometry(int = 0) override;
-  QORVertex* GetStartVertex() const { return _start; }
-  QORVertex* GetEndVertex() const { return _end; }
+  QORVertex* GetStartVertex() const { return _ends[0]; }
+  QORVertex* GetEndVertex() const { return _ends[1]; }
   void SetVertex(QORVertex* iVertex, short iSide, QORPoint* iPointOnCurve);  // side +1 start, -1 end
   QOREdgeCurve* GetCurve(short* oOrientation = 0);                           // null when it has none yet
   void SetCurve(QOREdgeCurve* iCurve, short iOrientation);
@@ -161,13 +169,14 @@ class QORExport QOREdge : public QORCell {
  protected:
   friend struct QORTopoAccess;
   explicit QOREdge(QORGeoFactory* iFactory);
+  void Vanish(std::vector<QORGeometry*>& ioParts) override;
   struct PCurve;
 
-  QORVertex* _start = nullptr;
-  QORVertex* _end = nullptr;
-  QOREdgeCurve* _curve = nullptr;  // made when first asked for
+  QORVertex* _ends[2] = {nullptr, nullptr};
+  QORPoint* _endPoints[2] = {nullptr, nullptr};  // on the curve, when they were given
+  std::atomic<QOREdgeCurve*> _curve{nullptr};    // made when first asked for
   short _curveOrientation = 1;
-  std::unique_ptr<std::vector<PCurve>> _pcurves;  // those that were asked for or set
+  std::vector<PCurve> _pcurves;  // those that were asked for or set
 };
 
 /// Walks round the loops of a face.
@@ -184,6 +193,7 @@ class QORExport QORBoundaryIterator {
 
 class QORExport QORFace : public QORCell {
   QORVUXDeclareMetaClass(QORFace);
+  QORDeclareGeometryType(QORFace, QORCell, 0x8012005);
 
  public:
   int GetDimension() const override { return 2; }
@@ -201,20 +211,24 @@ class QORExport QORFace : public QORCell {
  protected:
   friend struct QORTopoAccess;
   explicit QORFace(QORGeoFactory* iFactory);
-  QORSurface* _surface = nullptr;  // made when first asked for
+  void Vanish(std::vector<QORGeometry*>& ioParts) override;
+  QORSurface* _surface = nullptr;
   short _orientation = 1;
 };
 
 /// Matter between shells.
 class QORExport QORVolume : public QORCell {
   QORVUXDeclareMetaClass(QORVolume);
+  QORDeclareGeometryType(QORVolume, QORCell, 0x8013005);
 
  public:
   int GetDimension() const override { return 3; }
 
  protected:
   friend struct QORTopoAccess;
+  friend class QORDomain;
   explicit QORVolume(QORGeoFactory* iFactory);
+  std::vector<QORDomain*> _holders;  // lumps
 };
 
 /// Order by tag, for maps keyed by cells: the same in every run.

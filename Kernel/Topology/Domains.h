@@ -15,6 +15,7 @@ class QORExport QORDomain : public QORGeometry {
   QORVUXDeclareMetaClass(QORDomain);
 
  public:
+  unsigned int GetType() const override;  // 0x81dc005: dimension d, of what holds it c
   int GetDimension() const { return _dimension; }
   short GetLocation() const { return _location; }  // 1 outer loop or shell, -1 inner loop or void, 3 free in space
   void SetLocation(short iLocation);
@@ -44,11 +45,14 @@ class QORExport QORDomain : public QORGeometry {
     short orientation;
   };
 
+  void Vanish(std::vector<QORGeometry*>& ioParts) override;
+  void Changed();  // refuses when frozen
+
   std::vector<Use> _cells;
-  std::unordered_map<const QORCell*, int> _ranks;  // of large domains, kept by Complete
+  std::unordered_map<const QORCell*, int> _ranks;  // of large domains, made by Complete
   short _dimension, _holderDimension, _location = 3;
-  bool _frozen = false;
-  int _holders = 0;  // bodies and cells that use it
+  std::atomic<bool> _frozen{false};
+  std::vector<QORGeometry*> _holders;  // bodies, and the face or volume that it bounds
 };
 
 /// Border of a face; its edges stand in travel order, with the face on their left.

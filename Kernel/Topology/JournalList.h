@@ -1,6 +1,5 @@
 #pragma once
 #include <atomic>
-#include <cstddef>
 #include <memory>
 #include <unordered_map>
 #include <vector>
@@ -9,31 +8,16 @@
 #include "Base/Collection.h"
 #include "Base/Export.h"
 #include "Base/ObjectModel.h"
+#include "Base/TopData.h"
 
 class QORMathStream;
 class QORSoftwareConfiguration;
+class QORVUXJournal;
 class QORVUXJournalItem;
 class QORVUXJournalList;
 class QORVUXOutput;
 
-/// What an operator is called with besides its own arguments: configuration and journal, both the caller's, both may be
-/// null. Without a journal nothing is recorded.
-class QORExport QORTopData {
- public:
-  QORTopData(QORSoftwareConfiguration* iConfiguration = nullptr, QORVUXJournalList* iJournal = nullptr)
-      : _configuration(iConfiguration), _journal(iJournal) {}
-  QORTopData(const QORTopData* iData) {  // operators take the data by reference or by address
-    if (iData) *this = *iData;
-  }
-  QORTopData(std::nullptr_t) {}
-  QORSoftwareConfiguration* GetSoftwareConfiguration() const { return _configuration; }
-  QORVUXJournalList* GetJournal() const { return _journal; }
-  void SetJournal(QORVUXJournalList* iJournal) { _journal = iJournal; }
-
- private:
-  QORSoftwareConfiguration* _configuration = nullptr;
-  QORVUXJournalList* _journal = nullptr;
-};
+QORDeclareListPtr(QORVUXJournal);
 
 /// A number on a journal item: which result of one report, which branch, which rail.
 class QORExport QORVUXJournalInfo : public QORVUXVirtual {

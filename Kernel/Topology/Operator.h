@@ -52,9 +52,9 @@ class QORExport QORExtTopOperator : public QORExtGeoOperator {
   void SetResult(QORBody* iBody);
   void SetFreezeMode(int iMode) { _freeze = QORBodyFreezeMode(iMode); }
   QORBodyFreezeMode GetFreezeMode() const { return _freeze; }
-  QORVUXJournalList* GetJournal() const { return _data.GetJournal(); }
-  void GetTopData(QORTopData& oData) const { oData = _data; }
-  void SetTopData(const QORTopData& iData);
+  QORVUXJournalList* GetJournal() const { return GetTopData().GetJournal(); }
+  using QORExtGeoOperator::GetTopData;
+  void GetTopData(QORTopData& oData) const { oData = GetTopData(); }
 
   QORTopOpInError* GetWarning();                  // with the diagnoses of the run, or null
   void AppendWarning(QORVUXDiagnosis* iWarning);  // adds a reference of its own
@@ -81,7 +81,6 @@ class QORExport QORExtTopOperator : public QORExtGeoOperator {
     QORTopCheckJournalType type;
   };
 
-  QORTopData _data;
   QORBodyFreezeMode _freeze = QORBodyFreezeOn;
   QORBody* _result = nullptr;
   QORTopOpInError* _warning = nullptr;

@@ -1,0 +1,16 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include "Topology/ShapeHistory.h"
+
+/// A shape after one of the steps by which it enters the kernel, and what became of its cells.
+struct QOREnteredShape {
+  TopoDS_Shape shape;
+  bool changed = false;  // without change there is no history
+  QORShapeHistory history;
+};
+
+/// The shape with all locations worked into its geometry: each cell stands where its own curve or surface says.
+QOREnteredShape QORWithoutLocations(const TopoDS_Shape& iShape);
+
+/// The shape with every face that meets an edge twice split in two, in each closed direction.
+QOREnteredShape QORWithoutSeams(const TopoDS_Shape& iShape);
