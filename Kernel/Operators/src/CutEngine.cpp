@@ -184,9 +184,9 @@ std::shared_ptr<Engine::Trial> Engine::Try(double iTolerance, const Message_Prog
 bool Engine::Run(const Message_ProgressRange& iProgress) {
   _faults.clear();
   Message_ProgressScope scope(iProgress, "Cutting", 2);
-  auto best = Try(0, scope.Next());
+  auto best = Try(_tolerance, scope.Next());
   if (!best || best->flaws) {
-    auto second = Try(_resolution, scope.Next());
+    auto second = Try(_tolerance + _resolution, scope.Next());
     if (second && (!best || second->flaws < best->flaws)) best = second;
   }
   _trial = best;

@@ -29,11 +29,13 @@ class Engine {
     std::map<int, QORShapes> carriers;
   };
   /// Where a piece lies against a cutter: on the side to which the oriented normals of a shell point, inside a solid,
-  /// left of a wire; or behind, outside, right of it; or on it.
-  enum Side { Behind = -1, On = 0, Ahead = 1 };
+  /// left of a wire; or behind, outside, right of it; or on it; or on both sides, where the cutter stops short.
+  enum Side { Behind = -1, On = 0, Ahead = 1, Both = 2 };
 
   explicit Engine(QORShapes iBodies, Volumes iVolumes = SkinsOnly, double iResolution = 1e-3);
   ~Engine();
+  /// For cutters that only lie near a body, like wires on a shell: the first trial has this tolerance already.
+  void SetTolerance(double iTolerance) { _tolerance = iTolerance; }
 
   /// Exactly first; once more with the resolution as tolerance when section curves stop inside faces or slivers appear.
   /// False when nothing came out, with the reason in the faults.
@@ -68,7 +70,7 @@ class Engine {
 
   QORShapes _bodies;
   Volumes _volumes;
-  double _resolution;
+  double _resolution, _tolerance = 0;
   std::shared_ptr<const Trial> _trial;
   std::vector<QORShapeFault> _faults;
 };

@@ -82,7 +82,9 @@ class Judge {
 
   Engine::Side Decide(const QORShapes& iGroup, bool iInSolid) const {
     if (!_faces) return Rounded(AgainstWire(iGroup) * (iInSolid ? -1 : 1));
-    double vote = AlongContacts(iGroup);
+    auto [least, most] = AlongContacts(iGroup);
+    if (least < -0.1 && most > 0.1) return Engine::Both;
+    double vote = Stronger(least, most);
     if (std::abs(vote) < 0.02) vote = ByDistance(iGroup);
     return Rounded(_solid ? -vote : vote);  // normals of a solid point out
   }
@@ -104,17 +106,19 @@ class Judge {
     return sum;
   }
 
-  double AlongContacts(const QORShapes& iGroup) const {
-    double best = 0;
-    for (const TopoDS_Shape& piece : iGroup) {
-      if (piece.ShapeType() != TopAbs_FACE) continue;
-      for (TopExp_Explorer edge(piece, TopAbs_EDGE); edge.More(); edge.Next())
+  std::pair<double, double> AlongContacts(const QORShapes& iGroup) const {
+    double least = 0, most = 0;
+    for (const TopoDS_Shape& piece : iGroup)
+      for (TopExp_Explorer edge(piece, TopAbs_EDGE); edge.More() && piece.ShapeType() == TopAbs_FACE; edge.Next()) {
+        double vote = 0;
         for (double share : {0.5, 0.2, 0.8}) {
-          best = Stronger(best, AtContact(TopoDS::Edge(edge.Current()), TopoDS::Face(piece), share));
-          if (std::abs(best) > 0.3) return best;
+          vote = Stronger(vote, AtContact(TopoDS::Edge(edge.Current()), TopoDS::Face(piece), share));
+          if (std::abs(vote) > 0.3) break;
         }
-    }
-    return best;
+        least = std::min(least, vote);
+        most = std::max(most, vote);
+      }
+    return {least, most};
   }
 
   // The face of the cutter nearest in angle round the edge has nothing between itself and the piece.
