@@ -320,7 +320,6 @@ class QORExport QORKeyTable {
     bool alive;
   };
   size_t Bucket(const void* iKey) const;  // where the key stands or would stand
-  int FirstAlive(size_t iSlot) const;
   void Grow();
 
   std::vector<Entry> _entries;  // removed ones stay as dead entries until the table grows

@@ -39,10 +39,13 @@ class QORExport QORVUXProgressBar : public QORVUXVirtual {
 
   /// Asks the function of this bar and those of its parents. Once they said stop, the answer stays.
   bool MustInterruptExecution(int iCheckpoint = 0, int = 0);
+  bool WasInterrupted() const { return _stopped; }
   Interrupt GetInterruptFunction() const;  // its own, else the nearest parent's
   void SetInterruptFunction(Interrupt iFunction) { _interrupt = iFunction; }
 
  private:
+  void Advance(double iReached);
+
   std::atomic<unsigned> _count{1};
   QORVUXProgressBar* _parent;
   const double _from, _to;
@@ -76,7 +79,6 @@ class QORExport QORVUXTransaction {
   ProgressDataFunction _function;
   std::atomic<bool> _active{true};
   std::atomic<int> _owner{0};
-  QORVUXTransaction* _former;
 };
 
 /// Bracket round changes of a model; delete it at the end.

@@ -130,8 +130,9 @@ class QORExport QORMathStream {
 
  protected:
   void Start(const QORMathStreamBuffer& iFields);
-  virtual unsigned TagOf(QORIVUXObject* iObject);    // enters it; the base raises
-  virtual QORIVUXObject* FindObject(unsigned iTag);  // or null; the base raises
+  bool HasOpenBlocks() const { return !_levels.empty(); }  // writing
+  virtual unsigned TagOf(QORIVUXObject* iObject);          // enters it; the base raises
+  virtual QORIVUXObject* FindObject(unsigned iTag);        // or null; the base raises
 
  private:
   enum Type : unsigned char { Bits8 = 1, Bits16, Bits32, Double, Triple, Text, Object, Block };
@@ -192,7 +193,7 @@ class QORExport QORVUXStream : public QORMathStream {
   ~QORVUXStream() override;
   int GetKind() const { return _kind; }
   QORMathStreamBuffer GetBuffer();                        // writing: the whole stream, in the layout of files
-  const QORStreamFile& GetFile() const { return _file; }  // reading: its sections
+  const QORStreamFile& GetFile() const { return _file; }  // reading: its sections; that of the fields is empty
 
   QORGeoFactory* GetFactory() const { return _factory; }  // the container being loaded, or null
   void SetFactory(QORGeoFactory* iFactory) { _factory = iFactory; }

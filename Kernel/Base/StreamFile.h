@@ -28,3 +28,6 @@ struct QORExport QORStreamFile {
   static std::string ToBytes(uint64_t iFactoryId);
   static std::string ToBytes(const QORStreamSection& iSection);
 };
+
+/// Raises the error of a damaged or foreign stream; the reason names the place.
+[[noreturn]] QORExport void QORRefuseStream(const std::string& iReason);

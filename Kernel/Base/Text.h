@@ -4,6 +4,7 @@
 
 #include "Base/Collection.h"
 #include "Base/Export.h"
+#include "Base/Result.h"
 
 /// 8-bit text.
 class QORExport QORString {
