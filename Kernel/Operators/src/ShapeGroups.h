@@ -22,9 +22,17 @@ TopoDS_Shape Assembled(const QORShapes& iCells);
 /// What stands in the list: itself when it is one shape, a compound of several, null of none.
 TopoDS_Shape Together(const QORShapes& iShapes);
 
+/// Appends the shape, of a compound its parts.
+void AppendParts(const TopoDS_Shape& iShape, QORShapes& ioParts);
+
 /// Turns faces so that neighbours agree; the first face of each group rules. Edges with more than two faces do not pass
 /// an orientation on. False when a group closes on itself with a twist.
 bool Orient(QORShapes& ioFaces);
+
+/// Edges in travel order, turned so that each goes on where the last one ended; the first edge of a chain gives the
+/// direction. Chains end at free ends and where more than two edges meet; a ring starts with its first edge.
+std::vector<QORShapes> Chains(const QORShapes& iEdges);
+TopoDS_Shape WireOf(const QORShapes& iChain);
 
 /// Solids of closed groups of faces, voids in their solids; what stays open remains a shell.
 TopoDS_Shape Solids(const QORShapes& iFaces);
