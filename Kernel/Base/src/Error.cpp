@@ -193,7 +193,8 @@ void OnCrash(int iSignal, siginfo_t* iInfo, void* iContext) {
     occtActions[iSignal].sa_sigaction(iSignal, iInfo, iContext);
     return;
   }
-  sigaction(iSignal, &formerActions[iSignal], nullptr);  // it comes again at once
+  sigaction(iSignal, &formerActions[iSignal], nullptr);
+  if (iInfo->si_code <= 0) std::raise(iSignal);  // it was sent; a fault of the program comes again by itself
 }
 }  // namespace
 

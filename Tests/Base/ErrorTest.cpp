@@ -1,0 +1,143 @@
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <stdexcept>
+
+#include "Base/Diagnosis.h"
+#include "Support/Faults/Faults.h"
+
+TEST(Error, PassesFromOneLibraryToAnother) {
+  try {
+    CauseFault(Fault::OwnError);
+    FAIL();
+  } catch (QORError* error) {
+    EXPECT_TRUE(error->IsAKindOf(QORTopOpInError::ClassName()));
+    EXPECT_TRUE(error->IsAKindOf("QORVUXInputError"));
+    EXPECT_FALSE(error->IsAKindOf("QORVUXInternalError"));
+    EXPECT_EQ(error->GetId(), 42);
+    EXPECT_STREQ(error->GetFile(), "Place");
+    EXPECT_EQ(error->GetLine(), 7);
+
+    // Raised again it stays the same.
+    EXPECT_EQ(VUXTkCompatCtx::Run([error] { QORError::Throw(error, "Other.cpp", 1); }), error);
+    EXPECT_EQ(error->GetLine(), 7);
+    error->Flush();
+  }
+}
+
+TEST(Error, ForeignFailuresBecomeErrors) {
+  struct Case {
+    Fault fault;
+    int id;
+    bool isSoft;
+    const char* text;
+  };
+  for (const Case& expected :
+       {Case{Fault::OcctFailure, 0, true, "no surface"}, Case{Fault::OcctOutOfMemory, 111, false, ""},
+        Case{Fault::BadAlloc, 111, false, ""}, Case{Fault::SegmentationFault, 0, false, "SIGSEGV"}}) {
+    // Twice: the first one must leave nothing behind that stops the second.
+    for (int turn = 0; turn < 2; turn++) {
+      QORError* const error = VUXTkCompatCtx::Run([&] { CauseFault(expected.fault); });
+      ASSERT_TRUE(error);
+      EXPECT_EQ(error->GetId(), expected.id);
+      EXPECT_EQ(error->IsSoft(), expected.isSoft);
+      EXPECT_NE(std::string(error->GetShortMessage()).find(expected.text), std::string::npos)
+          << error->GetShortMessage();
+      error->Flush();
+    }
+  }
+  EXPECT_THROW(VUXTkCompatCtx::Run([] { CauseFault(Fault::StandardException); }), std::runtime_error);
+  EXPECT_EQ(VUXTkCompatCtx::Run([] {}), nullptr);
+  EXPECT_EQ(VUXTkCompatCtx::Current(), nullptr);
+}
+
+TEST(Error, GuardsNest) {
+  bool reached = false;
+  QORError* const outer = VUXTkCompatCtx::Run([&] {
+    QORError* const inner = VUXTkCompatCtx::Run([] { CauseFault(Fault::OwnError); });
+    reached = inner;
+    QORError::Throw(inner);
+  });
+  EXPECT_TRUE(reached);
+  ASSERT_TRUE(outer);
+  outer->Flush();
+}
+
+/// OCCT's handlers would end the process by exit(1), without a trace of the crash.
+TEST(ErrorDeathTest, ACrashOutsideOcctStaysACrash) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(CauseFault(Fault::UncaughtCrash), testing::KilledBySignal(SIGSEGV), "");
+}
+
+TEST(Error, TheNumberIsAtTheEndOfTheKey) {
+  struct Case {
+    const char* key;
+    int number, id;
+  };
+  for (const Case& expected :
+       {Case{"MathInteruptedOperator_ERR_110", 5, 110}, Case{"TopOpInNull", 5, 5}, Case{"Level2Check", 7, 7},
+        Case{"", 3, 3}, Case{"8562", 0, 8562}, Case{"TooLong_99999999999", 4, 4}}) {
+    const QORTopOpIntError error(expected.number, expected.key, "QORTopologicalOperators");
+    EXPECT_EQ(error.GetId(), expected.id) << expected.key;
+  }
+  QORError* const interruption = QORVUXInterruptCreation("Somewhere.cpp", 9);
+  EXPECT_EQ(interruption->GetId(), 110);
+  EXPECT_FALSE(interruption->IsSoft());
+  EXPECT_STREQ(interruption->GetFile(), "Somewhere");
+  interruption->Flush();
+
+  // The digits of a condition are no number: "== 110" is no interruption.
+  QORError* const fatal = VUXTkCompatCtx::Run([] { QORFatalErrorSimple("size == 110", "Here.cpp"); });
+  ASSERT_TRUE(fatal);
+  EXPECT_EQ(fatal->GetId(), 0);
+  EXPECT_TRUE(fatal->IsSoft());
+  EXPECT_STREQ(fatal->GetShortMessage(), "size == 110");
+  fatal->Flush();
+}
+
+TEST(Error, TheReturnManagerRaisesTheFirstOne) {
+  auto* const first = new QORTopOpIntError(1, "First", "");
+  QORError* const raised = VUXTkCompatCtx::Run([&] {
+    QORReturnManager manager;
+    manager.SetError(first);
+    manager.SetError(new QORTopOpIntError(2, "Second", ""));
+    manager.SetErrorForNullPointer();
+    EXPECT_TRUE(manager.HasError());
+    manager.Leave();
+  });
+  EXPECT_EQ(raised, first);
+  raised->Flush();
+
+  QORReturnManager left;  // without Leave nothing is raised
+  left.SetErrorForNullPointer();
+}
+
+TEST(Diagnosis, GoesFromHandToHandWithItsReferences) {
+  QORSetMessageText("Tests", "Gap", "Gap of /p1 mm, /p2 at /p10");
+  auto* const diagnosis = new QORVUXDiagnosis("Gap", "Tests");
+  diagnosis->SetRequestParameter(1, "0.5");
+  diagnosis->SetRequestParameter(10, "the end");
+  EXPECT_EQ(diagnosis->GetMessageText(), "Gap of 0.5 mm,  at the end");
+  EXPECT_EQ(QORUnicodeString("Unknown", "Tests"), "Unknown");
+
+  diagnosis->AddRef();  // 2: this test, and the list that the error takes over
+  QORListPtrQORVUXDiagnosis given, taken;
+  given.Append(diagnosis);
+  auto* const error = new QORTopOpInError("Warning", "Tests");
+  error->SetDiagnosisList(given);
+  error->GetDiagnosisList(taken);  // 3
+  error->SetDiagnosisList(taken);  // the former list goes: 2
+  auto* const copy = QORPGMErrorStreamTools::CopyTopOpInError(error);
+  error->Flush();  // 1
+  EXPECT_EQ(diagnosis->AddRef(), 2u);
+  diagnosis->Release();
+  diagnosis->Release();
+
+  taken.RemoveAll();
+  copy->GetDiagnosisList(taken);
+  ASSERT_EQ(taken.Size(), 1);
+  EXPECT_NE(taken[1], diagnosis);
+  EXPECT_EQ(taken[1]->GetMessageText(), "Gap of 0.5 mm,  at the end");
+  taken[1]->Release();
+  copy->Flush();
+}

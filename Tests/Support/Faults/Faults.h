@@ -1,0 +1,18 @@
+#pragma once
+#include "Base/Export.h"
+#include "Base/Progress.h"
+
+/// What can go wrong in a library below the caller's.
+enum class Fault {
+  OwnError,           // a QORTopOpInError with key "TopOpInTest_ERR_42"
+  OcctFailure,        // a Standard_Failure "no surface"
+  OcctOutOfMemory,    // a Standard_OutOfMemory
+  BadAlloc,           // std::bad_alloc, from a request that no machine can fulfil
+  SegmentationFault,  // inside OCC_CATCH_SIGNALS
+  UncaughtCrash,      // the same without it
+  StandardException   // std::runtime_error
+};
+QORExport void CauseFault(Fault iFault);
+
+/// An algorithm of OCCT with this number of steps; gives how many it did before it was stopped.
+QORExport int RunOcctSteps(QORVUXProgressBar* iBar, int iSteps);
