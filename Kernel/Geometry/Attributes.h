@@ -34,7 +34,7 @@ class QORExport QORVUXAttributeDef {
 ///   static short registered = QORRibAttribute::QORVUXAttrIdSecureInit();  // calls SecureInit with the class's names
 class QORExport QORVUXAttrId {
  public:
-  constexpr QORVUXAttrId() = default;
+  constexpr explicit QORVUXAttrId(QORVUXAttrId* iParent = nullptr) : _parent(iParent) {}
   QORVUXAttrId(const QORVUXAttrId&) = delete;
   /// Registers a kind of attribute, the first time; later calls give the same answer. The identifier is the one that an
   /// attribute made by iCreate names as its own.
@@ -45,9 +45,7 @@ class QORExport QORVUXAttrId {
   QORVUXAttributeDef* GetDef() const { return _def; }
 
  private:
-  friend class QORVUXAttribute;
-  friend class QORVUXStreamAttribute;
-  QORVUXAttrId* _parent = nullptr;
+  QORVUXAttrId* _parent;
   QORVUXAttributeDef* _def = nullptr;
 };
 

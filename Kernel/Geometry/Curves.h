@@ -110,7 +110,7 @@ class QORExport QOREdgeCurve : public QORCurve {
   bool Contains(const QORCurve* iCurve) const { return GetOrientation(iCurve) != 0; }
   /// The point itself, or the part of a macro point, that lies on this curve or one of its members; else null.
   QORPoint* GetPointOn(QORPoint* iPoint) const;
-  double GetTolerance() const;  // the recorded gap between its curves
+  double GetTolerance() const { return _gap; }  // the recorded gap between its curves
 
   ~QOREdgeCurve() override;
 
@@ -124,11 +124,14 @@ class QORExport QOREdgeCurve : public QORCurve {
                 QORMathVector& oSecond) const override;
 
  private:
+  double ToEdge(const QORCurve* iCurve, double iParam) const;    // parameter of a member → that of the edge curve
+  double FromEdge(const QORCurve* iCurve, double iParam) const;  // and back
   struct Member {
     QORCurve* curve;
     short orientation;
     std::shared_ptr<const QORParamTable> table;  // of a curve that runs on parameters of its own, else null
   };
+  const Member* Find(const QORCurve* iCurve) const;
   std::vector<Member> _members;  // the reference first
   double _gap = 0;
 };

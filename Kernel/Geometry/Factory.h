@@ -1,7 +1,9 @@
 #pragma once
 #include <functional>
 #include <map>
+#include <memory>
 #include <mutex>
+#include <unordered_set>
 
 #include "Geometry/Objects.h"
 #include "Maths/Tolerance.h"
@@ -11,6 +13,7 @@ class QORCldPolygon;
 class QORCldScan;
 class QORCldSetOfPoints;
 class QORFace;
+class QORGeoFactoryProtected;
 class QORLoop;
 class QORMathAxis;
 class QORMathPlane;
@@ -117,6 +120,9 @@ class QORExport QORGeoFactory : public QORVUXVirtual {
 
  private:
   friend class QORGeometry;
+  friend class QORCurve;
+  friend class QORPCurve;
+  friend class QORSurface;
   friend class QORGeoFactoryProtected;
   friend class QOROcctGeometry;
   void Enter(QORGeometry* iObject);
@@ -128,6 +134,8 @@ class QORExport QORGeoFactory : public QORVUXVirtual {
   std::map<unsigned int, QORGeometry*> _objects;
   std::vector<QORGeometry*> _removed;
   std::unique_ptr<QORGeometryMap> _wrappers;  // OCCT object → the one object that stands for it
+  std::unique_ptr<QORGeoFactoryProtected> _protected;
+  std::unordered_set<unsigned int> _spentTags;  // of removed objects
   unsigned int _lastTag = 0;
   std::atomic<unsigned> _references{1};
 };
@@ -147,6 +155,7 @@ struct QORExport QORObjectMakers {
 /// What a factory offers to the operators.
 class QORExport QORGeoFactoryProtected {
  public:
+  explicit QORGeoFactoryProtected(QORGeoFactory* iFactory) : _factory(iFactory) {}
   static QORGeoFactoryProtected* GetFactoryProtectedInterface(QORGeoFactory* iFactory);  // never null
   QORSimCurve* CreateSimCurve(QORCurve* iCurve);
   QORCldPolygon* CreateCldPolygon(QORBody* iCloud = 0);
@@ -156,7 +165,6 @@ class QORExport QORGeoFactoryProtected {
   double GetScaleLength() const { return _factory->GetResolution(); }
 
  private:
-  friend class QORGeoFactory;
   QORGeoFactory* _factory;
 };
 

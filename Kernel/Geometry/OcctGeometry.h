@@ -55,6 +55,7 @@ class QORExport QOROcctGeometry {
   /// A new edge curve on a reference, and further curves that run on the same parameter, in the same sense or (-1)
   /// against it. The gap is the largest distance between them.
   static QOREdgeCurve* CreateEdgeCurve(QORGeoFactory* iFactory, QORCurve* iReference, double iLow, double iHigh);
+  static QORSimCurve* CreateSimCurve(QORGeoFactory* iFactory, QORCurve* iCarrier);  // over the limits of the curve
   static void AddCurve(QOREdgeCurve* ioEdgeCurve, QORCurve* iCurve, short iOrientation = 1);
   static void SetGap(QOREdgeCurve* ioEdgeCurve, double iGap);
 
@@ -81,6 +82,12 @@ class QORExport QOROcctGeometry {
   // For those who save and load models: factors and limits exactly as they were.
   static void SetFactor(QORCurve* ioCurve, double iFactor);
   static void SetFactors(QORSurface* ioSurface, double iU, double iV);
+
+  static QORSurfaceData& GetData(const QORSurface* iSurface) { return *iSurface->_data; }
+
+ private:
+  static void Enter(QORSurface* ioSurface, const Handle(Geom_Surface) & iSurface, double iULow, double iUHigh,
+                    double iVLow, double iVHigh);
 };
 
 inline gp_Pnt QORToOcct(const QORMathPoint& p) { return {p[0], p[1], p[2]}; }

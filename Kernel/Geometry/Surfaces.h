@@ -113,11 +113,12 @@ class QORExport QORTorus : public QORRoundSurface {
   explicit QORTorus(QORGeoFactory* iFactory) : QORRoundSurface(iFactory, 0x6054005) {}
 };
 
-/// A spline surface.
+/// A spline surface. A ruled one that can be unrolled has the type 0x60D0004 and answers to 0x6070004 as well.
 class QORExport QORNupbsSurface : public QORSurface {
   QORVUXDeclareMetaClass(QORNupbsSurface);
 
  public:
+  int IsATypeOf(unsigned int iType) const override { return iType == 0x6070004 || QORSurface::IsATypeOf(iType); }
   bool IsRational() const;
   void GetKnotVectors(const QORKnotVector*& oU, const QORKnotVector*& oV) const;  // the surface keeps them
   void GetControlPoint(int iU, int iV, QORMathPoint& oPoint) const;
@@ -126,7 +127,7 @@ class QORExport QORNupbsSurface : public QORSurface {
 
  private:
   friend class QOROcctGeometry;
-  explicit QORNupbsSurface(QORGeoFactory* iFactory) : QORSurface(iFactory, 0x6070004) {}
+  using QORSurface::QORSurface;
   mutable std::unique_ptr<QORKnotVector> _knots[2];
 };
 

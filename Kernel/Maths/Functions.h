@@ -200,8 +200,8 @@ class QORExport QORMathVectorialFunctionX : public QORVUXVirtual {
   virtual void EvalFirstDeriv(double iT, double* oFirst);
   virtual void EvalSecondDeriv(double iT, double* oSecond);
   virtual void EvalDeriv(double iT, double* oFirst, double* oSecond);
-  virtual int EvalTangent(double iT, double* oTangent);                 // unit; 0 at a zero derivative
-  virtual double EvalStep(double iT, double iSag);                      // parameter step with this sag
+  virtual int EvalTangent(double iT, double* oTangent);  // unit; 0 at a zero derivative
+  virtual double EvalStep(double iT, double iSag);       // parameter step with this sag
   virtual int IsFirstDerivNull(double iT);
   virtual double EvalStepWithSquareCurvature(double iT, double iSag, double& oSquareCurvature);
   // Places strictly between two parameters where sampling must put a point: 0 when there is none.
@@ -226,7 +226,7 @@ class QORExport QORMathExplicitInterpol {
                           const QORTolerance& iTolerance);
   virtual ~QORMathExplicitInterpol() = default;
 
-  void SetInsertion(bool iYes) { _insertion = iYes; }  // off: the number of samples stays
+  void SetInsertion(bool iYes) { _insertion = iYes; }                      // off: the number of samples stays
   void SetBestParametrisation(bool iYes) { _bestParametrisation = iYes; }  // on: parameters by arc length first
   /// 0 = the spline lies within the tolerance; 1 = it does not, the samples are the best found; negative = failed.
   int Run(const QORMathSetOfPointsND& iParams);
@@ -242,7 +242,9 @@ class QORExport QORMathExplicitInterpol {
   virtual double GetSquareDeviation(int iPiece, double iLow, double iHigh, double iRatio) const;
 
   double GetPieceLength(int iPiece) const;  // pieces count from 0
-  const QORMathQuinticX& GetPiece(int iPiece, int iCoordinate) const { return _pieces[iPiece * _dimension + iCoordinate]; }
+  const QORMathQuinticX& GetPiece(int iPiece, int iCoordinate) const {
+    return _pieces[iPiece * _dimension + iCoordinate];
+  }
   QORMathVectorialFunctionX* GetFunction() const { return _function; }
   const QORTolerance& GetTolerance() const { return _tolerance; }
 

@@ -20,7 +20,7 @@ QORExport bool QORProjectPointOnSegmentND(const double* iPoint, const double* iF
 struct QORPolyPointDistance {
   int Triangle = 0;
   double SquareDistance = -1;
-  int Location = 7;                // 0 inside; 1 AB, 2 BC, 3 CA; 4 A, 5 B, 6 C; 7 none
+  int Location = 7;               // 0 inside; 1 AB, 2 BC, 3 CA; 4 A, 5 B, 6 C; 7 none
   double Weights[3] = {2, 2, 2};  // of A, B and C
 };
 

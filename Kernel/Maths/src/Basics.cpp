@@ -1,6 +1,9 @@
+#include <algorithm>
 #include <limits>
 
 #include "Base/Error.h"
+#include "Base/Trace.h"
+#include "Maths/LinePlaneFrame.h"
 #include "Maths/PointVector.h"
 #include "Maths/Tolerance.h"
 
@@ -53,4 +56,17 @@ bool QORMathVector::IsParallel(const QORMathVector& iOther, double iTolerance) c
 
 bool QORMathVector::IsOrthogonal(const QORMathVector& iOther, double iTolerance) const {
   return std::abs(*this * iOther) <= iTolerance * Norm() * iOther.Norm();
+}
+
+// Traces.
+
+template <class Triple>
+static QORVUXOutput& Write(QORVUXOutput& ioOut, const Triple& t) {
+  return ioOut << "(" << t[0] << ", " << t[1] << ", " << t[2] << ")";
+}
+
+QORVUXOutput& operator<<(QORVUXOutput& ioOut, const QORMathPoint& iPoint) { return Write(ioOut, iPoint); }
+QORVUXOutput& operator<<(QORVUXOutput& ioOut, const QORMathVector& iVector) { return Write(ioOut, iVector); }
+QORVUXOutput& operator<<(QORVUXOutput& ioOut, const QORMathPlane& iPlane) {
+  return ioOut << iPlane.GetOrigin() << " U " << iPlane.GetFirstDirection() << " V " << iPlane.GetSecondDirection();
 }

@@ -150,8 +150,7 @@ class CubicSpline : public QORMathFunctionX {
 }  // namespace
 
 QORMathFunctionX* QORMathFunctionX::CreateCubicInterpolation(const QORMathSetOfPointsND& iAbscissas,
-                                                             const QORMathSetOfPointsND& iValues,
-                                                             const QORTolerance&) {
+                                                             const QORMathSetOfPointsND& iValues, const QORTolerance&) {
   const int number = iAbscissas.GetNumberOfPoints();
   if (number < 2 || iValues.GetNumberOfPoints() != number) return nullptr;
   std::vector<double> x(number), y(number);

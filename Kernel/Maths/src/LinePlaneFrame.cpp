@@ -199,8 +199,7 @@ int QORMathTransformation::Invert(QORMathTransformation& oInverse) const {
   const QORMathVector &a = _matrix.GetColumn(0), &b = _matrix.GetColumn(1), &c = _matrix.GetColumn(2);
   const double determinant = _matrix.GetDeterminant(), size = a.Norm() * b.Norm() * c.Norm();
   if (!(std::abs(determinant) > 1e-12 * size)) return 1;
-  const QORMath3x3Matrix inverse =
-      Transposed({(b ^ c) / determinant, (c ^ a) / determinant, (a ^ b) / determinant});
+  const QORMath3x3Matrix inverse = Transposed({(b ^ c) / determinant, (c ^ a) / determinant, (a ^ b) / determinant});
   oInverse = QORMathTransformation(inverse, -(inverse * _translation));
   return 0;
 }

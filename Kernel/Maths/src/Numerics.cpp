@@ -93,7 +93,8 @@ size_t QORPolyVoxelTree::CellHash::operator()(const Cell& iCell) const {
 
 QORPolyVoxelTree::Cell QORPolyVoxelTree::CellOf(const QORMathPoint& iPoint) const {
   Cell cell;
-  for (int i = 0; i < 3; i++) cell.i[i] = (long long)std::clamp(std::floor((iPoint[i] - _low[i]) / _size[i]), -9e18, 9e18);
+  for (int i = 0; i < 3; i++)
+    cell.i[i] = (long long)std::clamp(std::floor((iPoint[i] - _low[i]) / _size[i]), -9e18, 9e18);
   return cell;
 }
 

@@ -78,8 +78,8 @@ void TurnByShape(const Cloud& iCloud, const QORMathVector& iA, QORMathVector& io
     int k, m;
   };
   static constexpr Harmonic harmonics[] = {{1, 2}, {3, 0}, {4, 0}, {2, 2}, {5, 0}, {6, 0}, {8, 0}};
-  const double width = std::sqrt(
-      Mean(iCloud, [&](const QORMathVector& p) { return Power(p * ioB, 2) + Power(p * ioC, 2); }));
+  const double width =
+      std::sqrt(Mean(iCloud, [&](const QORMathVector& p) { return Power(p * ioB, 2) + Power(p * ioC, 2); }));
   auto mean = [&](const Harmonic& h, auto&& iWeight) {
     std::complex<double> sum = 0;
     for (size_t i = 0; i < iCloud.points.size(); i++) {
@@ -243,8 +243,7 @@ long QORMathOBBBase::DefineElements(const std::vector<QORMathPoint>& iSamples, c
       high[i] = std::max(high[i], along);
     }
   }
-  SetExtents(iHull[0] + UVWtoXYZv({low[0], low[1], low[2]}),
-             {high[0] - low[0], high[1] - low[1], high[2] - low[2]});
+  SetExtents(iHull[0] + UVWtoXYZv({low[0], low[1], low[2]}), {high[0] - low[0], high[1] - low[1], high[2] - low[2]});
   return S_OK;
 }
 
@@ -259,8 +258,7 @@ QORMathVector QORMathOBBBase::UVWtoXYZv(const QORMathVector& iAlongAxes) const {
 
 long QORMathOBBBase::GetCorners(QORMathPoint oCorners[8]) const {
   for (int i = 0; i < 8; i++)
-    oCorners[i] =
-        _corner + UVWtoXYZv({i & 1 ? _extents[0] : 0, i & 2 ? _extents[1] : 0, i & 4 ? _extents[2] : 0});
+    oCorners[i] = _corner + UVWtoXYZv({i & 1 ? _extents[0] : 0, i & 2 ? _extents[1] : 0, i & 4 ? _extents[2] : 0});
   return 0;
 }
 

@@ -79,7 +79,8 @@ void QORMathSetOfPointsND::RemovePoints(const QORMathSetOfLongs& iPositions) {
 }
 
 void QORMathSetOfPointsND::AddSet(const QORMathSetOfPointsND& iSet) {
-  const int first = GetNumberOfPoints(), number = iSet.GetNumberOfPoints(), common = std::min(_dimension, iSet._dimension);
+  const int first = GetNumberOfPoints(), number = iSet.GetNumberOfPoints(),
+            common = std::min(_dimension, iSet._dimension);
   _coords.resize(size_t(first + number) * _dimension);
   for (int i = 0; i < number; i++)
     std::copy_n(&iSet._coords[size_t(i) * iSet._dimension], common, &_coords[size_t(first + i) * _dimension]);
@@ -195,7 +196,8 @@ void QORMathSetOfPointsND::Simplify(double iTolerance, QORMathSetOfLongs* oKept)
     for (int i = first + 1; i < last; i++) {
       const double* p = &_coords[size_t(i) * _dimension];
       double along = 0, square = 0;
-      for (int c = 0; c < _dimension; c++) along += (p[c] - a[c]) * (b[c] - a[c]), square += (b[c] - a[c]) * (b[c] - a[c]);
+      for (int c = 0; c < _dimension; c++)
+        along += (p[c] - a[c]) * (b[c] - a[c]), square += (b[c] - a[c]) * (b[c] - a[c]);
       const double t = square > 0 ? std::clamp(along / square, 0.0, 1.0) : 0;
       for (int c = 0; c < _dimension; c++) foot[c] = a[c] + t * (b[c] - a[c]);
       const double distance = Distance(p, foot.data(), _dimension);

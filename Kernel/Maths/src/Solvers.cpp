@@ -92,13 +92,14 @@ int SolveFunctionX(const QORMathFunctionX* iFunction, double iLow, double iHigh,
       roots.push_back(x[i]);
       continue;
     }
-    if (i + 1 < x.size() && std::abs(y[i + 1]) > zero && y[i] * y[i + 1] < 0) roots.push_back(FindRoot(f, x[i], x[i + 1]));
+    if (i + 1 < x.size() && std::abs(y[i + 1]) > zero && y[i] * y[i + 1] < 0)
+      roots.push_back(FindRoot(f, x[i], x[i + 1]));
     // A dip towards zero may touch it, or cross it twice between two samples.
     if (i == 0 || i + 1 == x.size()) continue;
     const double sign = y[i] > 0 ? 1 : -1;
     if (sign * y[i - 1] < std::abs(y[i]) || sign * y[i + 1] < std::abs(y[i])) continue;
-    const double lowest = Refined(iFunction, FindLowest([&](double t) { return sign * f(t); }, x[i - 1], x[i], x[i + 1]),
-                                  x[i - 1], x[i + 1]);
+    const double lowest = Refined(
+        iFunction, FindLowest([&](double t) { return sign * f(t); }, x[i - 1], x[i], x[i + 1]), x[i - 1], x[i + 1]);
     const double depth = sign * f(lowest);
     if (std::abs(depth) <= 1e-10 * largest) {
       roots.push_back(lowest);
@@ -134,11 +135,11 @@ int MaximizeFunctionX(const QORMathFunctionX* iFunction, double iLow, double iHi
     size_t next = i + 1;
     while (next + 1 < x.size() && y[next] == y[i]) next++;
     if (!(y[i] > y[i - 1] + ripple && y[i] > y[next] + ripple)) continue;
-    const double at = next > i + 1 ? (x[i] + x[next - 1]) / 2
-                                   : Refined(iFunction,
-                                             FindLowest([&](double t) { return -iFunction->Eval(t); }, x[i - 1], x[i],
-                                                        x[i + 1]),
-                                             x[i - 1], x[i + 1]);
+    const double at =
+        next > i + 1
+            ? (x[i] + x[next - 1]) / 2
+            : Refined(iFunction, FindLowest([&](double t) { return -iFunction->Eval(t); }, x[i - 1], x[i], x[i + 1]),
+                      x[i - 1], x[i + 1]);
     ioAt.Append(at);
     ioValues.Append(iFunction->Eval(at));
     count++;

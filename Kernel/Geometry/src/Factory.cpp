@@ -1,0 +1,190 @@
+#include "Geometry/Factory.h"
+
+#include <chrono>
+#include <random>
+
+#include "Base/Error.h"
+#include "Base/Trace.h"
+#include "GeometryData.h"
+
+QORVUXImplementMetaClass(QORGeoFactory, QORVUXVirtual);
+
+/// Traces name objects by type and tag.
+[[maybe_unused]] static const bool tagReader = [] {
+  QORRegisterTagReader([](const QORVUXVirtual* iObject) {
+    const auto* object = dynamic_cast<const QORGeometry*>(iObject);
+    return object ? object->GetPersistentTag() : 0u;
+  });
+  return true;
+}();
+
+static unsigned long long NewId() {
+  std::random_device random;
+  const unsigned long long now = std::chrono::system_clock::now().time_since_epoch().count();
+  return ((unsigned long long)random() << 32 | random()) ^ now;
+}
+
+QORGeoFactory::QORGeoFactory(double iScale)
+    : _tolerance(iScale),
+      _settings(_tolerance),
+      _id(NewId()),
+      _wrappers(std::make_unique<QORGeometryMap>()),
+      _protected(std::make_unique<QORGeoFactoryProtected>(this)) {}
+
+QORGeoFactory::~QORGeoFactory() {
+  // First everything lets go of everything else, then the memory goes, except where somebody holds a reference: such an
+  // object lives on as an empty shell.
+  std::vector<QORGeometry*> all, parts;
+  for (const auto& [tag, object] : _objects) all.push_back(object);
+  for (QORGeometry* object : all) {
+    if (!object->_factory) continue;  // removed by one of the others
+    object->Vanish(parts);
+    object->RemoveAllAttributes(nullptr);
+  }
+  for (const auto& [tag, object] : _objects) {
+    object->_factory = nullptr;
+    object->Release();
+  }
+  for (QORGeometry* object : _removed) object->Release();
+}
+
+unsigned QORGeoFactory::Release() {
+  const unsigned left = --_references;
+  if (!left) delete this;
+  return left;
+}
+
+double QORGeoFactory::GetResolution(int iWhich) const {
+  return iWhich == 1 ? _tolerance.GetAngle() : _tolerance.GetResolution();
+}
+
+// Objects.
+
+void QORGeoFactory::Enter(QORGeometry* iObject) {
+  const std::lock_guard lock(_mutex);
+  do {
+    _lastTag++;
+  } while (_lastTag == 0 || _objects.contains(_lastTag) || _spentTags.contains(_lastTag));
+  iObject->_tag = _lastTag;
+  _objects.emplace_hint(_objects.end(), _lastTag, iObject);
+}
+
+bool QORGeoFactory::SetTag(QORGeometry* iObject, unsigned int iTag) {
+  const std::lock_guard lock(_mutex);
+  if (!iObject || iObject->_factory != this || iTag == 0) return false;
+  if (iObject->_tag == iTag) return true;
+  if (_objects.contains(iTag) || _spentTags.contains(iTag)) return false;
+  _objects.erase(iObject->_tag);
+  _spentTags.insert(iObject->_tag);  // somebody may have seen it
+  iObject->_tag = iTag;
+  _objects.emplace(iTag, iObject);
+  _lastTag = std::max(_lastTag, iTag);
+  return true;
+}
+
+QORGeometry* QORGeoFactory::FindObjectFromTag(unsigned int iTag, int) const {
+  const std::lock_guard lock(_mutex);
+  const auto found = _objects.find(iTag);
+  return found == _objects.end() ? nullptr : found->second;
+}
+
+QORGeometry* QORGeoFactory::Next(const QORGeometry* iAfter, unsigned int iType) const {
+  const std::lock_guard lock(_mutex);
+  for (auto next = _objects.upper_bound(iAfter ? iAfter->_tag : 0); next != _objects.end(); ++next)
+    if (next->second->IsATypeOf(iType)) return next->second;
+  return nullptr;
+}
+
+int QORGeoFactory::Remove(QORGeometry* iObject, int iMode) {
+  const std::lock_guard lock(_mutex);
+  // One after the other instead of one inside the other: chains of parts can be long.
+  for (std::vector<QORGeometry*> due = {iObject}; !due.empty();) {
+    QORGeometry* object = due.back();
+    due.pop_back();
+    if (!object || object->_factory != this || object->_users > 0 || object->IsLocked()) continue;
+    std::vector<QORGeometry*> parts;
+    object->Vanish(parts);
+    object->RemoveAllAttributes(nullptr);
+    _objects.erase(object->_tag);
+    _spentTags.insert(object->_tag);
+    object->_factory = nullptr;
+    _removed.push_back(object);  // callers may still hold its address
+    if (iMode == 1) due.insert(due.end(), parts.begin(), parts.end());
+  }
+  return 0;
+}
+
+// What other folders make.
+
+QORObjectMakers& QORObjectMakers::Get() {
+  static auto* const makers = new QORObjectMakers;  // filled while libraries load, asked until the end
+  return *makers;
+}
+
+template <class Maker, class... Arguments>
+static auto Make(const Maker& iMaker, Arguments... iArguments) {
+  if (!iMaker) QORVUXnull("The library that makes these objects is not loaded");
+  return iMaker(iArguments...);
+}
+
+QORBody* QORGeoFactory::CreateBody(int, const char*, int, int) { return Make(QORObjectMakers::Get().createBody, this); }
+
+QORBody* QORGeoFactory::CreateWireBody(QORCurve* iCurve) {
+  return iCurve ? Make(QORObjectMakers::Get().createWireBody, this, iCurve) : nullptr;
+}
+
+QORLoop* QORGeoFactory::CreateFaceBorders(QORFace* iFace, const QORSurParam& iLow, const QORSurParam& iHigh) {
+  return iFace ? Make(QORObjectMakers::Get().createFaceBorders, iFace, iLow, iHigh) : nullptr;
+}
+
+QORGeoFactoryProtected* QORGeoFactoryProtected::GetFactoryProtectedInterface(QORGeoFactory* iFactory) {
+  return QORVUXCheck(iFactory)->_protected.get();
+}
+
+QORCldPolygon* QORGeoFactoryProtected::CreateCldPolygon(QORBody* iCloud) {
+  return Make(QORObjectMakers::Get().createCldPolygon, _factory, iCloud);
+}
+QORCldScan* QORGeoFactoryProtected::CreateCldScan(int) { return Make(QORObjectMakers::Get().createCldScan, _factory); }
+QORCldSetOfPoints* QORGeoFactoryProtected::CreateCldSetOfPointsDBasic() {
+  return Make(QORObjectMakers::Get().createCldSetOfPoints, _factory);
+}
+QORBody* QORGeoFactoryProtected::CreateCldBody(QORCldSetOfPoints* iSet) {
+  return Make(QORObjectMakers::Get().createCldBody, _factory, iSet);
+}
+
+// Points.
+
+QORPoint* QORGeoFactory::CreatePoint(double iX, double iY, double iZ) {
+  return new QORPoint(this, QORMathPoint(iX, iY, iZ));
+}
+
+QORPointOnCurve* QORGeoFactory::CreatePointOnCurve(QORCurve* iCurve, const QORCrvParam& iParam) {
+  return iCurve ? new QORPointOnCurve(this, iCurve, iParam) : nullptr;
+}
+
+QORPointOnEdgeCurve* QORGeoFactory::CreatePointOnEdgeCurve(QOREdgeCurve* iCurve, const QORCrvParam& iParam) {
+  return iCurve ? new QORPointOnEdgeCurve(this, iCurve, iParam) : nullptr;
+}
+
+QORPointOnEdgeCurve* QORGeoFactory::CreatePointOnEdgeCurve(QOREdgeCurve* iCurve, const QORCrvParam& iOnMember,
+                                                           const QORCrvParam& iOnOther) {
+  auto* member = const_cast<QORCurve*>(iOnMember.GetCurve());
+  if (!iCurve || !member || !iCurve->Contains(member)) return nullptr;
+  QORCrvParam param;
+  member->TransferParam(iOnMember, iCurve, param);
+  auto* point = new QORPointOnEdgeCurve(this, iCurve, param);
+  point->_given = {iOnMember, iOnOther};
+  return point;
+}
+
+QORPointOnSurface* QORGeoFactory::CreatePointOnSurface(QORSurface* iSurface, const QORSurParam& iParam) {
+  return iSurface ? new QORPointOnSurface(this, iSurface, iParam) : nullptr;
+}
+
+QORMacroPoint* QORGeoFactory::CreateMacroPoint() { return new QORMacroPoint(this); }
+
+QORMacroPoint* QORGeoFactory::CreateMacroPoint(const QORListPtrQORPoint& iPoints) {
+  QORMacroPoint* macro = CreateMacroPoint();
+  for (QORPoint* point : iPoints) macro->AddPoint(point);
+  return macro;
+}
