@@ -32,6 +32,9 @@ struct OnSurface {
 TopoDS_Edge FitEdge(const std::vector<OnSurface>& iWays, double iFrom, double iTo, const TopoDS_Vertex& iStart,
                     const TopoDS_Vertex& iEnd);
 
+/// Gives an edge its curve on a surface; the way leads from the edge's parameter to the place.
+void PutOnSurface(const TopoDS_Edge& iEdge, const SurfacePtr& iSurface, const Path& iPlace);
+
 TopoDS_Vertex VertexAt(const gp_Pnt& iPoint);
 
 }  // namespace skins
