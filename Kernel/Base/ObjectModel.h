@@ -49,25 +49,25 @@ class QORExport QORVUXVirtual {
 };
 
 /// First line of a class below QORVUXVirtual; behind it members are private.
-#define QORVUXDeclareMetaClass(X)                                    \
- public:                                                             \
-  static QORVUXVirtualMetaClass* StaticMetaClass();                  \
-  static QORVUXVirtualMetaClass* X##_MetaClass();                    \
-  QORVUXVirtualMetaClass* GetMetaClass() const override;             \
-  size_t GetStaticMemoryBytes() const override { return sizeof(X); } \
-                                                                     \
- private:                                                            \
+#define QORVUXDeclareMetaClass(X)                                         \
+ public:                                                                  \
+  [[maybe_unused]] static QORVUXVirtualMetaClass* StaticMetaClass();      \
+  [[maybe_unused]] static QORVUXVirtualMetaClass* X##_MetaClass();        \
+  [[maybe_unused]] QORVUXVirtualMetaClass* GetMetaClass() const override; \
+  size_t GetStaticMemoryBytes() const override { return sizeof(X); }      \
+                                                                          \
+ private:                                                                 \
   static_assert(true)
 
 /// One object for each class, made on first call by whichever thread comes first, never freed.
-#define QORVUXImplementMetaClass(X, Parent)                                              \
-  QORVUXVirtualMetaClass* X::StaticMetaClass() {                                         \
-    static auto* const meta = new QORVUXVirtualMetaClass(#X, Parent::StaticMetaClass()); \
-    return meta;                                                                         \
-  }                                                                                      \
-  QORVUXVirtualMetaClass* X::X##_MetaClass() { return StaticMetaClass(); }               \
-  QORVUXVirtualMetaClass* X::GetMetaClass() const { return StaticMetaClass(); }          \
-  QORExport QORVUXVirtualMetaClass* X##_MetaClass() { return X::StaticMetaClass(); }     \
+#define QORVUXImplementMetaClass(X, Parent)                                                           \
+  QORVUXVirtualMetaClass* X::StaticMetaClass() {                                                      \
+    static auto* const meta = new QORVUXVirtualMetaClass(#X, Parent::StaticMetaClass());              \
+    return meta;                                                                                      \
+  }                                                                                                   \
+  QORVUXVirtualMetaClass* X::X##_MetaClass() { return StaticMetaClass(); }                            \
+  QORVUXVirtualMetaClass* X::GetMetaClass() const { return StaticMetaClass(); }                       \
+  [[maybe_unused]] QORExport QORVUXVirtualMetaClass* X##_MetaClass() { return X::StaticMetaClass(); } \
   static_assert(true)
 
 /// The object itself when its class, or one of its ancestors, has this name; else null.
