@@ -1,0 +1,20 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include "Topology/ShapeHistory.h"
+
+/// Edges to round, each with the largest radius of a range that fits.
+struct QORFilletWish {
+  QORShapes edges;
+  double largest;
+  double smallest;  // = largest: this radius or none
+};
+
+struct QORFilletOutcome : QORShapeOutcome {
+  /// The radius that each edge got, wish by wish; 0 = it stays sharp, and a fault names it.
+  std::vector<std::vector<double>> radii;
+};
+
+/// Rounds edges of a solid or shell. The ball rolls on through tangent edges that are asked for too. An edge that
+/// cannot be rounded costs no other. The shape must be the caller's own: its edges get p-curves.
+QORExport QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QORFilletWish>& iWishes,
+                                          const std::function<void()>& iPoll = {});

@@ -1,0 +1,60 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <TopoDS_Edge.hxx>
+#include <TopoDS_Face.hxx>
+#include <TopoDS_Vertex.hxx>
+#include <unordered_map>
+#include <vector>
+
+#include "Topology/ShapeHistory.h"
+
+/// Rounding sharp edges: the skin in work, the strips that a rolling ball leaves, their place in the skin.
+namespace fillets {
+
+/// The faces of a solid or shell while they are exchanged a few at a time. Neighbours are kept up to date, so that a
+/// step costs what it touches. Every face has a number for life; the order of numbers is the order of faces.
+class Skin {
+ public:
+  explicit Skin(const TopoDS_Shape& iShape);
+
+  TopoDS_Shape GetShape() const;  // of the same kind as the one given
+  int GetFaceCount() const { return int(_faces.size()); }
+  const TopoDS_Face& GetFace(int iFace) const { return _faces[iFace].face; }  // null = gone; oriented as in the shell
+  int FindFace(const TopoDS_Shape& iFace) const;                              // −1 when it is not in the skin
+
+  /// The faces that use an edge or a vertex, in order, each once; an edge may be in one twice (a seam).
+  const std::vector<int>& FacesOf(const TopoDS_Shape& iCell) const;
+  bool Has(const TopoDS_Shape& iCell) const { return !FacesOf(iCell).empty(); }
+
+  /// Whether the edge parts two different faces that are not tangent there.
+  bool IsSharp(const TopoDS_Edge& iEdge) const;
+  std::vector<TopoDS_Edge> GetSharpEdges() const;
+  std::vector<TopoDS_Edge> EdgesAt(const TopoDS_Vertex& iVertex) const;
+
+  /// New faces take the place of old ones and belong to the same shell.
+  void Replace(const std::vector<int>& iGone, const std::vector<TopoDS_Face>& iNew);
+
+ private:
+  struct Entry {
+    TopoDS_Face face;
+    int shell;
+  };
+  void Add(const TopoDS_Face& iFace, int iShell);
+  void Remove(int iFace);
+
+  TopoDS_Shape _input;
+  std::vector<TopoDS_Shape> _shells;
+  std::vector<Entry> _faces;
+  std::unordered_map<const void*, std::vector<int>> _users;  // by TShape; only looked up, never walked
+};
+
+/// Makes a shape ready for rounding: every edge of a plane gets its p-curve, every edge knows whether it is smooth.
+void Prepare(const TopoDS_Shape& iShape);
+
+/// Angle between the outward normals of two faces at a place of their common edge, 0 = tangent; positive where the
+/// material fills less than half, negative in a notch.
+double TurnAt(const TopoDS_Edge& iEdge, const TopoDS_Face& iFirst, const TopoDS_Face& iSecond, double iShare = 0.5);
+
+constexpr double kSmooth = 0.01;  // radians: faces that turn less are tangent
+
+}  // namespace fillets

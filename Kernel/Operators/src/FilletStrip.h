@@ -1,0 +1,35 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <stdexcept>
+#include <string>
+
+#include "FilletChain.h"
+
+namespace fillets {
+
+/// Why a chain cannot be rounded, with the cells that are in the way.
+struct Refusal : std::runtime_error {
+  Refusal(const std::string& iReason, QORShapes iCells = {}) : std::runtime_error(iReason), cells(std::move(iCells)) {}
+  QORShapes cells;
+};
+
+/// What changes in a skin when one chain of edges is rounded.
+struct Change {
+  std::vector<int> gone;  // faces, by number
+  std::vector<TopoDS_Face> faces;
+  /// Old cell, new cell: shortened edges, trimmed faces.
+  std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> modified;
+  /// Faces of the strip with the edges they stand for and the faces they lie against, right and left of the chain.
+  struct Strip {
+    TopoDS_Face face;
+    std::vector<TopoDS_Edge> edges;
+    std::array<TopoDS_Face, 2> supports;
+  };
+  std::vector<Strip> strips;
+};
+
+/// Lets a ball roll along the chain and puts the surface it leaves in the place of the edges. Both ends are cut off by
+/// the faces they run into; those give way or grow. Throws a Refusal, or Standard_Failure.
+Change LayStrip(const Skin& iSkin, const Chain& iChain, double iRadius);
+
+}  // namespace fillets

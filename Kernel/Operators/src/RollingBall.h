@@ -1,0 +1,78 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <Geom_Surface.hxx>
+#include <TopoDS_Face.hxx>
+#include <array>
+#include <gp_Dir.hxx>
+#include <gp_Pnt.hxx>
+#include <gp_XY.hxx>
+
+namespace fillets {
+
+/// A surface that the ball rolls on. It may be longer than the face it comes from.
+struct Support {
+  Handle(Geom_Surface) surface;
+  double outward;  // 1 where Su x Sv points out of the material, else −1
+};
+Support SupportOf(const TopoDS_Face& iFace);
+
+struct Touch {
+  gp_XY uv;
+  gp_Pnt point;
+  gp_Vec normal;  // outward, length 1
+};
+
+/// The ball at one place of its way.
+struct Section {
+  gp_Pnt centre;
+  std::array<Touch, 2> touch;
+};
+
+/// A ball that lies against two surfaces.
+class RollingBall {
+ public:
+  /// `iLift` is the way from the surfaces to the centre along the outward normals: −radius where the ball rolls inside
+  /// the material (it rounds an edge that stands out), +radius where it rolls outside. With 0 the ball is a point on
+  /// the common line of both surfaces.
+  RollingBall(const Support& iFirst, const Support& iSecond, double iLift) : _supports{iFirst, iSecond}, _lift(iLift) {}
+
+  /// Moves the ball until its centre lies in the plane through the point, square to the direction. The touches' places
+  /// are the start of the search. False when there is no such ball near.
+  bool Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const;
+
+  /// The same, starting from a point common to both surfaces: the ball grows there from nothing.
+  bool Grow(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const;
+
+  double GetLift() const { return _lift; }
+  const Support& GetSupport(int iSide) const { return _supports[iSide]; }
+
+ private:
+  std::array<Support, 2> _supports;
+  double _lift;
+};
+
+/// Whether the surface bends as tightly as the ball is round, so that the ball lies in it without room to roll: the
+/// strip that a ball of the same size has left.
+bool IsNested(const Support& iSupport, const gp_XY& iPlace, double iLift);
+
+/// Solves N linear equations in place; false when they have no single solution.
+template <size_t N>
+bool SolveLinear(std::array<std::array<double, N>, N>& ioRows, std::array<double, N>& ioRight) {
+  for (size_t i = 0; i < N; i++) {
+    size_t best = i;
+    for (size_t j = i + 1; j < N; j++)
+      if (std::abs(ioRows[j][i]) > std::abs(ioRows[best][i])) best = j;
+    if (!(std::abs(ioRows[best][i]) > 1e-14)) return false;
+    std::swap(ioRows[i], ioRows[best]), std::swap(ioRight[i], ioRight[best]);
+    for (size_t j = 0; j < N; j++) {
+      if (j == i) continue;
+      const double share = ioRows[j][i] / ioRows[i][i];
+      for (size_t k = i; k < N; k++) ioRows[j][k] -= share * ioRows[i][k];
+      ioRight[j] -= share * ioRight[i];
+    }
+  }
+  for (size_t i = 0; i < N; i++) ioRight[i] /= ioRows[i][i];
+  return true;
+}
+
+}  // namespace fillets
