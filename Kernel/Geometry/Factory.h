@@ -54,6 +54,10 @@ class QORExport QORGeoFactory : public QORVUXVirtual {
   // Objects.
   QORGeometry* FindObjectFromTag(unsigned int iTag, int = 1) const;        // null when it is not there
   QORGeometry* Next(const QORGeometry* iAfter, unsigned int iType) const;  // in the order of tags; null starts and ends
+  unsigned int GetNewestTag() const {
+    const std::lock_guard lock(_mutex);
+    return _lastTag;
+  }
   /// Mode 0: the object alone; 1: also what only it uses. What another object uses stays. 0 in any case.
   int Remove(QORGeometry* iObject, int iMode = 0);
 

@@ -19,6 +19,7 @@ class QORExport QORLaw : public QORGeometry {
     Formula formula;
     double c[4];
     double Eval(double iParam) const;
+    void Eval(double iParam, double oDerivatives[3]) const;  // value, first and second
   };
 
   double Eval(double iParam) const;  // outside the limits: the value at the nearer end

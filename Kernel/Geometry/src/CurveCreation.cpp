@@ -13,7 +13,6 @@
 
 #include "Geometry/Factory.h"
 #include "Geometry/OcctGeometry.h"
-#include "Maths/Functions.h"
 #include "Maths/PointSets.h"
 #include "QuinticSpline.h"
 
@@ -136,92 +135,79 @@ QORPCurve* QORGeoFactory::CreatePArc(QORSurface* iSurface, const QORSurParam& iC
   return QOROcctGeometry::FindOrCreate(this, arc, iSurface, iRadius, arc->FirstParameter(), arc->LastParameter());
 }
 
-namespace {
+/// The piece of a law that holds between two parameters.
+static const QORLaw::Piece& PieceAt(const QORLaw* iLaw, double iMiddle) {
+  int rank = 1;
+  while (rank < iLaw->GetNumberOfPieces() && iLaw->GetPiece(rank).high < iMiddle) rank++;
+  return iLaw->GetPiece(rank);
+}
 
-/// A law as a function, for its derivatives.
-class LawFunction : public QORMathFunctionX {
- public:
-  explicit LawFunction(const QORLaw* iLaw) : _law(iLaw) {}
-  double Eval(double x) const override { return _law->Eval(x); }
-
- private:
-  const QORLaw* _law;
-};
-
-/// Where the formula changes, within a range, ends included.
-std::vector<double> JointsOf(const QORLaw* iU, const QORLaw* iV, double iLow, double iHigh) {
-  std::vector<double> joints = {iLow, iHigh};
+/// Parameters between which both laws are one formula each, cut so short that a polynomial of degree 5 follows it.
+static std::vector<double> JointsOf(const QORLaw* iU, const QORLaw* iV, double iLow, double iHigh) {
+  std::vector<double> ends = {iLow, iHigh};
   for (const QORLaw* law : {iU, iV})
     for (int i = 1; i <= law->GetNumberOfPieces(); i++)
       for (double end : {law->GetPiece(i).low, law->GetPiece(i).high})
-        if (end > iLow && end < iHigh) joints.push_back(end);
-  std::sort(joints.begin(), joints.end());
-  joints.erase(std::unique(joints.begin(), joints.end(), [](double a, double b) { return b - a < 1e-9; }),
-               joints.end());
+        if (end > iLow && end < iHigh) ends.push_back(end);
+  std::sort(ends.begin(), ends.end());
+  ends.erase(std::unique(ends.begin(), ends.end(), [](double a, double b) { return b - a < 1e-9; }), ends.end());
+  std::vector<double> joints = {iLow};
+  for (size_t i = 1; i < ends.size(); i++) {
+    const double length = ends[i] - ends[i - 1], middle = (ends[i] + ends[i - 1]) / 2;
+    int parts = 1;
+    for (const QORLaw* law : {iU, iV})
+      if (const QORLaw::Piece& piece = PieceAt(law, middle); piece.formula == QORLaw::Piece::AtanCos)
+        parts = std::max(parts, int(std::ceil(length * std::abs(piece.c[3]) / 0.15)));
+    for (int part = 1; part <= parts; part++) joints.push_back(ends[i - 1] + length * part / parts);
+  }
   return joints;
 }
-
-}  // namespace
 
 QORPCurve* QORGeoFactory::CreatePCurve(QORSurface* iSurface, QORLaw* iU, QORLaw* iV, double iLow, double iHigh) {
   if (!iSurface || !iU || !iV || !(iHigh > iLow)) return nullptr;
   double scales[2];
   QOROcctGeometry::GetFactors(iSurface, scales[0], scales[1]);
   const std::vector<double> joints = JointsOf(iU, iV, iLow, iHigh);
-  auto at = [&](double t) { return iSurface->CreateParam(iU->Eval(t), iV->Eval(t)); };
-
-  // Pieces of degree 5 with the place, slope and bend of the laws at both ends; formulas of one piece are smooth, so a
-  // few of them are exact enough.
-  constexpr int parts = 16;
-  const LawFunction functions[2] = {LawFunction(iU), LawFunction(iV)};
   std::vector<gp_Pnt2d> poles;
-  std::vector<double> knots = {iLow};
-  bool straight = true;
   for (size_t joint = 0; joint + 1 < joints.size(); joint++) {
-    const double length = joints[joint + 1] - joints[joint], h = length / parts;
-    auto derivative = [&](const QORMathFunctionX& f, double t, double step) {
-      // Differences that stay within the piece: five places give an error of the fourth order.
-      const double s = t + 4 * step * 0.5 > joints[joint + 1] ? -0.5 * step : 0.5 * step;
-      const double y[5] = {f.Eval(t), f.Eval(t + s), f.Eval(t + 2 * s), f.Eval(t + 3 * s), f.Eval(t + 4 * s)};
-      return std::pair{(-25 * y[0] + 48 * y[1] - 36 * y[2] + 16 * y[3] - 3 * y[4]) / (12 * s),
-                       (35 * y[0] - 104 * y[1] + 114 * y[2] - 56 * y[3] + 11 * y[4]) / (12 * s * s)};
-    };
-    for (int part = 0; part < parts; part++) {
-      const double from = joints[joint] + part * h, to = part + 1 == parts ? joints[joint + 1] : from + h;
-      double bezier[6][2];
-      for (int c = 0; c < 2; c++) {
-        const auto [d0, dd0] = derivative(functions[c], from, h * 0.25);
-        const auto [d1, dd1] = derivative(functions[c], to, h * 0.25);
-        const double p0 = functions[c].Eval(from), p1 = functions[c].Eval(to);
-        const double row[6] = {p0,
-                               p0 + h * d0 / 5,
-                               p0 + 2 * h * d0 / 5 + h * h * dd0 / 20,
-                               p1 - 2 * h * d1 / 5 + h * h * dd1 / 20,
-                               p1 - h * d1 / 5,
-                               p1};
-        for (int i = 0; i < 6; i++) bezier[i][c] = row[i] / scales[c];
-      }
-      for (int i = poles.empty() ? 0 : 1; i < 6; i++) poles.emplace_back(bezier[i][0], bezier[i][1]);
-      knots.push_back(to);
-      const QORSurParam middle = at((from + to) / 2);
-      const double ratio = ((from + to) / 2 - iLow) / (iHigh - iLow);
-      QORSurParam even;
-      even.SetParam(ratio, ratio, at(iLow), at(iHigh));
-      straight &= std::hypot(middle.GetU() - even.GetU(), middle.GetV() - even.GetV()) < _tolerance.GetNullLength();
+    const double from = joints[joint], to = joints[joint + 1], h = to - from;
+    double bezier[6][2];
+    for (int c = 0; c < 2; c++) {
+      const QORLaw::Piece& piece = PieceAt(c ? iV : iU, (from + to) / 2);
+      double a[3], b[3];
+      piece.Eval(from, a);
+      piece.Eval(to, b);
+      const double row[6] = {a[0],
+                             a[0] + h * a[1] / 5,
+                             a[0] + 2 * h * a[1] / 5 + h * h * a[2] / 20,
+                             b[0] - 2 * h * b[1] / 5 + h * h * b[2] / 20,
+                             b[0] - h * b[1] / 5,
+                             b[0]};
+      for (int i = 0; i < 6; i++) bezier[i][c] = row[i] / scales[c];
     }
+    for (int i = joint ? 1 : 0; i < 6; i++) poles.emplace_back(bezier[i][0], bezier[i][1]);
   }
-  if (straight) return CreateStraight(this, iSurface, at(iLow), at(iHigh), iLow, iHigh);
+
+  // Poles evenly spread on the line between the ends: a straight curve at even speed.
+  bool straight = true;
+  for (size_t i = 0; i < poles.size(); i++) {
+    const double t = joints[i / 5] + (i % 5 ? (joints[i / 5 + 1] - joints[i / 5]) * (i % 5) / 5 : 0);
+    const gp_XY even = poles.front().XY() + (poles.back().XY() - poles.front().XY()) * ((t - iLow) / (iHigh - iLow));
+    straight &= (poles[i].XY() - even).Modulus() * std::max(scales[0], scales[1]) < _tolerance.GetNullLength();
+  }
+  if (straight)
+    return CreateStraight(this, iSurface, iSurface->CreateParam(iU->Eval(iLow), iV->Eval(iLow)),
+                          iSurface->CreateParam(iU->Eval(iHigh), iV->Eval(iHigh)), iLow, iHigh);
 
   TColgp_Array1OfPnt2d array(1, int(poles.size()));
   std::copy(poles.begin(), poles.end(), array.begin());
-  TColStd_Array1OfReal knotArray(1, int(knots.size()));
-  std::copy(knots.begin(), knots.end(), knotArray.begin());
-  TColStd_Array1OfInteger multiplicities(1, int(knots.size()));
+  TColStd_Array1OfReal knots(1, int(joints.size()));
+  std::copy(joints.begin(), joints.end(), knots.begin());
+  TColStd_Array1OfInteger multiplicities(1, int(joints.size()));
   multiplicities.Init(5);
   multiplicities(1) = multiplicities(multiplicities.Upper()) = 6;
-  const Handle(Geom2d_BSplineCurve) curve = new Geom2d_BSplineCurve(array, knotArray, multiplicities, 5);
+  const Handle(Geom2d_BSplineCurve) curve = new Geom2d_BSplineCurve(array, knots, multiplicities, 5);
   // Knots where nothing jumps must not look like corners.
-  for (int knot = curve->NbKnots() - 1; knot > 1; knot--)
-    curve->RemoveKnot(knot, 3, _tolerance.GetNullLength() / std::max(scales[0], scales[1]) * 100);
+  for (int knot = curve->NbKnots() - 1; knot > 1; knot--) curve->RemoveKnot(knot, 3, 1e-9);
   return QOROcctGeometry::FindOrCreate(this, curve, iSurface, 1, iLow, iHigh);
 }

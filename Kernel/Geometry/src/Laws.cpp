@@ -14,6 +14,20 @@ double QORLaw::Piece::Eval(double iParam) const {
   return c[1] == 0 && c[2] == 0 && c[3] == 0 ? c[0] : c[0] + x * (c[1] + x * (c[2] + x * c[3]));
 }
 
+void QORLaw::Piece::Eval(double iParam, double oDerivatives[3]) const {
+  const double x = iParam - low;
+  oDerivatives[0] = Eval(iParam);
+  if (formula == Cubic) {
+    oDerivatives[1] = c[1] + x * (2 * c[2] + x * 3 * c[3]);
+    oDerivatives[2] = 2 * c[2] + 6 * c[3] * x;
+    return;
+  }
+  const double g = c[1] * std::cos(c[2] + c[3] * x), dg = -c[1] * c[3] * std::sin(c[2] + c[3] * x);
+  const double size = 1 + g * g;
+  oDerivatives[1] = c[0] * dg / size;
+  oDerivatives[2] = c[0] * (-c[3] * c[3] * g / size - 2 * g * dg * dg / (size * size));
+}
+
 QORLaw::QORLaw(QORGeoFactory* iFactory, std::vector<Piece> iPieces)
     : QORGeometry(iFactory), _pieces(std::move(iPieces)) {}
 
