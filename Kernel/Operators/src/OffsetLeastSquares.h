@@ -1,0 +1,18 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <gp_Vec.hxx>
+#include <vector>
+
+namespace offsets {
+
+/// Wanted of a step: normal * step = value.
+struct Equation {
+  gp_Vec normal;
+  double value;
+};
+
+/// The step that fits the equations best. The second set counts only in directions that the first leaves free, that is
+/// whose share in all its normals is below `iFree`.
+gp_Vec Solve(const std::vector<Equation>& iEquations, const std::vector<Equation>& iFurther = {}, double iFree = 1e-4);
+
+}  // namespace offsets
