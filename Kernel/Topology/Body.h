@@ -8,7 +8,6 @@
 #include "Topology/JournalList.h"
 
 class QORBodyIndex;
-class QORSmartBodyDuplicator;
 class QORSoftwareConfiguration;
 
 enum QORBodyFreezeMode { QORBodyFreezeOff = 0, QORBodyFreezeOn = 1 };
@@ -62,19 +61,11 @@ class QORExport QORBody : public QORGeometry {
   void Prepare() {}
   void SetState(const char*) {}
 
-  // Copying and tearing.
-  /// Copies another body, or one of its cells, into this one; the caller deletes the duplicator.
-  QORSmartBodyDuplicator* CreateDuplicator(QORGeometry* iBodyOrCell, const QORTopData& iData);
-  /// One new edge for each face that met the edge; faces and edges stand in pairs.
-  long UnMergeEdge(QOREdge* iEdge, QORSoftwareConfiguration* iConfiguration, QORListPtrQORDomain& ioNew,
-                   QORListPtrQORCell* ioSides = 0, QORListPtrQOREdge* ioNewEdges = 0);
-  /// One vertex for each fan of faces round the vertex; the given one may be replaced.
-  long UnMergeVertex2(QORVertex*& ioVertex, QORSoftwareConfiguration* iConfiguration, QORListPtrQORVertex* ioNew = 0);
-
   ~QORBody() override;
 
  private:
   friend struct QORTopoAccess;
+  friend class QORDomain;
   explicit QORBody(QORGeoFactory* iFactory);
   void Vanish(std::vector<QORGeometry*>& ioParts) override;
   const QORBodyIndex& Index() const;  // cells and their neighbours, built when first asked for

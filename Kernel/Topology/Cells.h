@@ -92,6 +92,7 @@ class QORExport QORCell : public QORGeometry {
 
   std::atomic<TopoDS_TShape*> _shape{nullptr};  // null while it has changed and nobody has asked for its shape
   std::vector<std::pair<QORDomain*, short>> _domains;
+  std::vector<QORDomain*> _holders;  // shells of a face, lumps of a volume
   std::vector<Support> _supports;
   std::atomic<bool> _frozen{false};
 };
@@ -119,7 +120,11 @@ class QORExport QORVertex : public QORCell {
   friend struct QORTopoAccess;
   explicit QORVertex(QORGeoFactory* iFactory);
   void Vanish(std::vector<QORGeometry*>& ioParts) override;
+  struct End;
+
   std::atomic<QORPoint*> _point{nullptr};  // made when first asked for
+  std::vector<End> _ends;                  // of edges of all bodies; a macro point has a point for each
+  size_t _endsInPoint = 0;
 };
 
 /// An edge runs with its curve, from its start to its end vertex; a closed edge has one vertex for both.
@@ -168,13 +173,15 @@ class QORExport QOREdge : public QORCell {
 
  protected:
   friend struct QORTopoAccess;
+  friend class QORVertex;
   explicit QOREdge(QORGeoFactory* iFactory);
   void Vanish(std::vector<QORGeometry*>& ioParts) override;
   struct PCurve;
+  QORPCurve* MakePCurve(QORFace* iFace, short iSide);
 
   QORVertex* _ends[2] = {nullptr, nullptr};
-  QORPoint* _endPoints[2] = {nullptr, nullptr};  // on the curve, when they were given
-  std::atomic<QOREdgeCurve*> _curve{nullptr};    // made when first asked for
+  std::atomic<QORPoint*> _endPoints[2]{};      // on the curve, given or made when first asked for
+  std::atomic<QOREdgeCurve*> _curve{nullptr};  // made when first asked for
   short _curveOrientation = 1;
   std::vector<PCurve> _pcurves;  // those that were asked for or set
 };
@@ -226,9 +233,7 @@ class QORExport QORVolume : public QORCell {
 
  protected:
   friend struct QORTopoAccess;
-  friend class QORDomain;
   explicit QORVolume(QORGeoFactory* iFactory);
-  std::vector<QORDomain*> _holders;  // lumps
 };
 
 /// Order by tag, for maps keyed by cells: the same in every run.

@@ -39,6 +39,8 @@ class QORExport QORDomain : public QORGeometry {
 
  protected:
   friend struct QORTopoAccess;
+  friend class QORBody;
+  friend class QORCell;
   QORDomain(QORGeoFactory* iFactory, int iDimension, int iHolderDimension);
   struct Use {
     QORCell* cell;

@@ -120,6 +120,7 @@ class QORExport QORVUXJournalList : public QORVUXJournal {
   // Reading.
   QORVUXJournal* Next(QORVUXJournal* iPrevious) const;  // null starts, null at the end
   int GetNbItems() const;                               // nested ones included
+  std::vector<QORVUXJournalItem*> GetItems() const;     // the active ones in order, nested ones included
   /// Origins and images through all chains. An object without items answers itself, a deleted one nothing.
   void FindFirsts(QORGeometry* iObject, QORListPtrQORGeometry& ioFirsts, int iRequest = QORVUXJournalEnds) const;
   void FindLasts(QORGeometry* iObject, QORListPtrQORGeometry& ioLasts, int iRequest = QORVUXJournalEnds) const;
@@ -127,6 +128,7 @@ class QORExport QORVUXJournalList : public QORVUXJournal {
 
   // Cleaning.
   void Tass();  // flattens, drops what is empty or inactive, bridges objects that came and went
+  void RemoveInactive();
   void RemoveReport(QORVUXJournal* iEntry, int = 0, int = 0, int = 0);  // then the caller's: release it
   void ForgetObjects(const QORListPtrQORGeometry& iObjects);
 
@@ -145,4 +147,5 @@ class QORExport QORVUXJournalList : public QORVUXJournal {
   std::vector<QORVUXJournal*> _entries;
   QORSoftwareConfiguration* _configuration;
   mutable std::unique_ptr<Index> _index;  // items by object, built when first asked for
+  mutable size_t _walk = 0;               // where the last walk stands
 };

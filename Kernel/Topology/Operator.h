@@ -56,7 +56,7 @@ class QORExport QORExtTopOperator : public QORExtGeoOperator {
   using QORExtGeoOperator::GetTopData;
   void GetTopData(QORTopData& oData) const { oData = GetTopData(); }
 
-  QORTopOpInError* GetWarning();                  // with the diagnoses of the run, or null
+  QORTopOpInError* GetWarning() const;            // a new one with the diagnoses of the run, the caller's; or null
   void AppendWarning(QORVUXDiagnosis* iWarning);  // adds a reference of its own
   void RemoveAllWarning();
 
@@ -72,8 +72,11 @@ class QORExport QORExtTopOperator : public QORExtGeoOperator {
   void AddDeclarativeManifoldAgents(void*) {}
   virtual int Is_PolyInputs_Allowed() { return 0; }
 
-  // Recording: the common record, then the operator's own block.
+  // The common part of every record; the block of the operator follows.
   void WriteInput(QORVUXStream& ioStream) override;
+  void WriteTopOutput(QORVUXStream& ioStream) override;
+  QORTopCheckJournal* ReadTopOutput(QORVUXStream& ioStream) override;
+  unsigned char ValidateTopOutput(QORTopCheckJournal* iReference, QORVUXOutput& ioOut) override;
 
  private:
   struct Input {
@@ -83,7 +86,7 @@ class QORExport QORExtTopOperator : public QORExtGeoOperator {
 
   QORBodyFreezeMode _freeze = QORBodyFreezeOn;
   QORBody* _result = nullptr;
-  QORTopOpInError* _warning = nullptr;
+  QORListPtrQORVUXDiagnosis _warnings;
   std::vector<Input> _inputs;
   bool _fullyDefined = false;
 };
@@ -123,7 +126,7 @@ class QORExport QORTopOperator : public QORVUXOperator {
   QORBodyFreezeMode GetFreezeMode() const { return Extension().GetFreezeMode(); }
   QORVUXJournalList* GetJournal() const { return Extension().GetJournal(); }
   void GetTopData(QORTopData& oData) const { Extension().GetTopData(oData); }
-  QORTopOpInError* GetWarning() { return Extension().GetWarning(); }  // with the diagnoses, or null
+  QORTopOpInError* GetWarning() const { return Extension().GetWarning(); }  // the caller's
   void AppendWarning(QORVUXDiagnosis* iWarning) { Extension().AppendWarning(iWarning); }
   void RemoveAllWarning() { Extension().RemoveAllWarning(); }
 
@@ -143,10 +146,6 @@ class QORExport QORTopOperator : public QORVUXOperator {
   QORBody* GetLumoResult(QORVUXJournalList* ioJournal) { return GetResult(ioJournal); }
 
   // Recording.
-  void WriteInput(QORVUXStream& ioStream) override;
-  void WriteTopOutput(QORVUXStream& ioStream) override;
-  QORTopCheckJournal* ReadTopOutput(QORVUXStream& ioStream) override;
-  unsigned char ValidateTopOutput(QORTopCheckJournal* iReference, QORVUXOutput& ioOut) override;
   static QORBody* GetOutputBody(QORTopCheckJournal* iRecorded) { return iRecorded ? iRecorded->GetOutputBody() : 0; }
   /// Reads what WriteInput wrote: the lists hold the main, the other and the reference objects as they were declared.
   static void LoadInOutput(QORVUXStream& ioStream, QORGeoFactory*& oFactory, QORTopData& oData,

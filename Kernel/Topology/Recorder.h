@@ -16,9 +16,11 @@ class QORExport QORTopRecorder {
   virtual ~QORTopRecorder() = default;
   virtual void WriteInput(QORVUXStream& ioStream, QORExtTopOperator& iOperator) = 0;
   virtual void ReadInput(QORVUXStream& ioStream, QORVUXQWTScaleManager* iScale, Input& oInput) = 0;
-  virtual void WriteResult(QORVUXStream& ioStream, QORTopOperator& iOperator) = 0;
-  virtual QORTopCheckJournal* ReadResult(QORVUXStream& ioStream, QORTopOperator& iOperator) = 0;
-  virtual bool IsSame(QORTopOperator& iOperator, QORTopCheckJournal* iReference, QORVUXOutput& ioOut) = 0;
+  virtual void WriteResult(QORVUXStream& ioStream, QORExtTopOperator& iOperator) = 0;
+  virtual QORTopCheckJournal* ReadResult(QORVUXStream& ioStream, QORExtTopOperator& iOperator) = 0;
+  virtual bool IsSame(QORExtTopOperator& iOperator, QORTopCheckJournal* iReference, QORVUXOutput& ioOut) = 0;
+
+  virtual void Delete(QORVUXQWTScaleManager* iScale) = 0;  // which only those who record know
 
   static void Install(QORTopRecorder* iRecorder);  // taken over, until the process ends
   static QORTopRecorder* Get();                    // null when nothing records

@@ -4,13 +4,18 @@
 #include <TopoDS_TShape.hxx>
 #include <functional>
 
+#include "Base/Error.h"
 #include "Topology/Body.h"
 
 struct QORCell::Support {
-  unsigned int tag;  // of the cell that it lies on: a pointer may outlive it
   QORCell* cell;
   short orientation;
   QORGeometry* on;  // point on its edge curve or p-curve, null while nobody has asked
+};
+
+struct QORVertex::End {
+  QOREdge* edge;
+  short side;
 };
 
 struct QOREdge::PCurve {
@@ -39,15 +44,28 @@ struct QORTopoAccess {
     shape.Orientation(TopAbs_FORWARD);
     return shape;
   }
-  static void SetEnds(QOREdge* ioEdge, QORVertex* iStart, QORVertex* iEnd);
+  static void SetEnds(QOREdge* ioEdge, QORVertex* iStart, QORVertex* iEnd, std::vector<QORGeometry*>* ioParts = 0);
   static void SetSurface(QORFace* ioFace, QORSurface* iSurface);
   static short CurveOrientation(const QOREdge* iEdge) { return iEdge->_curveOrientation; }
   static QORPoint* EndPoint(const QOREdge* iEdge, short iSide) { return iEdge->_endPoints[iSide < 0]; }
   static const std::vector<QOREdge::PCurve>& PCurves(const QOREdge* iEdge) { return iEdge->_pcurves; }
+  /// Removes every object with a later tag that nothing uses.
+  static void RemoveNewer(QORGeoFactory* iFactory, unsigned int iTag);
+  static void SetComplete(QORBody* ioBody) { ioBody->_complete = true; }
   static const QORBodyIndex& Index(const QORBody* iBody) { return iBody->Index(); }
   static bool IsFrozen(const QORCell* iCell) { return iCell->_frozen; }
   static void Freeze(QORCell* ioCell) { ioCell->_frozen = true; }
   static void Freeze(QORDomain* ioDomain) { ioDomain->_frozen = true; }
+  /// The face or volume that a loop or shell bounds; null for free domains.
+  static QORCell* HolderCell(const QORDomain* iDomain) {
+    for (QORGeometry* holder : iDomain->_holders)
+      if (auto* cell = dynamic_cast<QORCell*>(holder)) return cell;
+    return nullptr;
+  }
+  /// P-curve of an edge on a face that it lies on without bounding it; null when it cannot be projected there.
+  static QORPCurve* CurveOnFace(QOREdge* iEdge, QORFace* iFace);
+  /// The shell in which two faces meet; one that bounds a volume, if any does. Null when there is none.
+  static QORShell* CommonShell(QORFace* iFace1, QORFace* iFace2);
   static void Reserve(QORDomain* ioDomain, size_t iCells) { ioDomain->_cells.reserve(iCells); }
 };
 
@@ -57,11 +75,6 @@ class QORShapeRegistry {
   static void Add(const TopoDS_TShape* iShape, QORCell* iCell);
   static void Remove(const TopoDS_TShape* iShape, const QORCell* iCell);
   static QORCell* Find(const TopoDS_TShape* iShape);
-};
-
-/// [first, last] of the parameters of an edge's own shape, the curve's factor applied or not.
-struct QOREdgeRange {
-  double first, last;
 };
 
 constexpr const char* QORTopologyCatalogue = "QORTopologicalOperators";

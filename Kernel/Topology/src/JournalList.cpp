@@ -1,0 +1,340 @@
+#include "Topology/JournalList.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "Base/Error.h"
+#include "Base/Stream.h"
+#include "Base/Trace.h"
+#include "Geometry/Factory.h"
+#include "Topology/Cells.h"
+
+QORVUXImplementMetaClass(QORVUXJournalInfo, QORVUXVirtual);
+QORVUXImplementMetaClass(QORVUXJournal, QORVUXVirtual);
+QORVUXImplementMetaClass(QORVUXJournalItem, QORVUXJournal);
+QORVUXImplementMetaClass(QORVUXJournalList, QORVUXJournal);
+
+unsigned QORVUXJournalInfo::Release() {
+  const unsigned left = --_count;
+  if (!left) delete this;
+  return left;
+}
+
+unsigned QORVUXJournal::Release() {
+  const unsigned left = _count ? --_count : 0;
+  if (!left) delete this;
+  return left;
+}
+
+void QORVUXJournal::SetActiveMode(int iOn) {
+  _active = iOn;
+  if (_owner) _owner->Changed();
+}
+
+// Items.
+
+QORVUXJournalItem::QORVUXJournalItem(Type iType, const QORListPtrQORGeometry& iFirst,
+                                     const QORListPtrQORGeometry& iLast, QORVUXJournalInfo* iInfo)
+    : _type(iType), _first(iFirst), _last(iLast), _info(iInfo) {
+  if (_info) _info->AddRef();
+}
+
+QORVUXJournalItem::~QORVUXJournalItem() {
+  if (_info) _info->Release();
+}
+
+QORGeometry* QORVUXJournalItem::GetConstructedObject() const { return _last.Size() ? _last[1] : nullptr; }
+
+void QORVUXJournalItem::SetAssociatedInfo(QORVUXJournalInfo* iInfo) {
+  if (iInfo) iInfo->AddRef();
+  if (_info) _info->Release();
+  _info = iInfo;
+}
+
+void QORVUXJournalItem::ForgetObjects(const QORListPtrQORGeometry& iObjects) {
+  _first.Remove(iObjects);
+  _last.Remove(iObjects);
+  if (_owner) _owner->Changed();
+}
+
+// Lists.
+
+/// Active items by the objects that they name.
+struct QORVUXJournalList::Index {
+  std::vector<QORVUXJournalItem*> items;  // in order, nested ones included
+  std::unordered_map<const QORGeometry*, std::vector<QORVUXJournalItem*>> asFirst, asLast;
+
+  void Add(const QORVUXJournalList& iList) {
+    for (QORVUXJournal* entry : iList._entries) {
+      if (!entry->IsActive()) continue;
+      if (QORVUXJournalList* nested = entry->CastToReportList()) Add(*nested);
+      QORVUXJournalItem* item = entry->CastToReportItem();
+      if (!item) continue;
+      items.push_back(item);
+      for (QORGeometry* object : *item->GetFirstObjs()) asFirst[object].push_back(item);
+      for (QORGeometry* object : *item->GetLastObjs()) asLast[object].push_back(item);
+    }
+  }
+};
+
+QORVUXJournalList::QORVUXJournalList(QORSoftwareConfiguration* iConfiguration, QORVUXJournalList* iParent)
+    : _configuration(iConfiguration) {
+  if (iParent) iParent->InsertJournal(this);
+}
+
+QORVUXJournalList::~QORVUXJournalList() {
+  if (_owner) std::erase(_owner->_entries, this), _owner->Changed();
+  for (QORVUXJournal* entry : _entries) {
+    entry->_owner = nullptr;
+    entry->Release();
+  }
+}
+
+const QORVUXJournalList::Index& QORVUXJournalList::GetIndex() const {
+  if (!_index) {
+    _index = std::make_unique<Index>();
+    _index->Add(*this);
+  }
+  return *_index;
+}
+
+void QORVUXJournalList::Changed() {
+  for (QORVUXJournalList* list = this; list; list = list->_owner) list->_index.reset();
+}
+
+void QORVUXJournalList::Append(QORVUXJournal* iEntry) {
+  iEntry->AddRef();
+  iEntry->_owner = this;
+  _entries.push_back(iEntry);
+  Changed();
+}
+
+// Writing.
+
+static QORListPtrQORGeometry withoutNulls(const QORListPtrQORGeometry& iObjects) {
+  QORListPtrQORGeometry objects(iObjects);
+  objects.RemoveNulls();
+  return objects;
+}
+
+void QORVUXJournalList::Report(Type iType, const QORListPtrQORGeometry& iFirst, const QORListPtrQORGeometry& iLast,
+                               QORVUXJournalInfo* iInfo) {
+  QORListPtrQORGeometry first = withoutNulls(iFirst), last = withoutNulls(iLast);
+  if (!first.Size() && !last.Size()) return;
+  if (first.Size() && first == last) {
+    iType = Keep;
+    last.RemoveAll();
+  }
+  Append(new QORVUXJournalItem(iType, first, last, iInfo));
+}
+
+void QORVUXJournalList::ReportCreation(const QORListPtrQORGeometry& iFirst, QORGeometry* iCreated,
+                                       QORVUXJournalInfo* iInfo) {
+  QORListPtrQORGeometry created;
+  created.Append(iCreated);
+  if (iCreated) Report(Creation, iFirst, created, iInfo);
+}
+
+void QORVUXJournalList::ReportCreation(const QORListPtrQORGeometry& iFirst, const QORListPtrQORGeometry& iCreated,
+                                       QORVUXJournalInfo* iInfo) {
+  for (QORGeometry* object : QORListPtrQORGeometry(iCreated)) ReportCreation(iFirst, object, iInfo);
+}
+
+void QORVUXJournalList::ReportDeletion(const QORListPtrQORGeometry& iObjects, QORVUXJournalInfo* iInfo) {
+  Report(Deletion, iObjects, {}, iInfo);
+}
+
+void QORVUXJournalList::ReportUnspecModify(const QORListPtrQORGeometry& iFirst, const QORListPtrQORGeometry& iLast,
+                                           QORVUXJournalInfo* iInfo) {
+  QORListPtrQORGeometry first = withoutNulls(iFirst), last = withoutNulls(iLast);
+  if (!last.Size()) return ReportDeletion(first, iInfo);
+  if (!first.Size()) return ReportCreation(first, last, iInfo);
+  bool isFace = first[1]->IsATypeOf(0x8012005);
+  Type type = first.Size() > 1 ? Absorption : isFace && last.Size() > 1 ? Subdivision : Modification;
+  Report(type, first, last, iInfo);
+}
+
+void QORVUXJournalList::InsertJournal(QORVUXJournalList* iChild) {
+  if (iChild && iChild != this) Append(iChild);
+}
+
+void QORVUXJournalList::Duplicate(QORVUXJournalList* ioTarget, int) const {
+  if (!ioTarget) return;
+  for (QORVUXJournalItem* item : std::vector(GetIndex().items))
+    ioTarget->Append(
+        new QORVUXJournalItem(item->GetType(), *item->GetFirstObjs(), *item->GetLastObjs(), item->GetAssociatedInfo()));
+}
+
+// Reading.
+
+// Nested lists are entries like items here; Tass flattens them.
+QORVUXJournal* QORVUXJournalList::Next(QORVUXJournal* iPrevious) const {
+  auto next = _entries.begin();
+  if (iPrevious) {
+    // Walks go on from where they were: the entry after the last answer is nearly always the next one.
+    if (_walk < _entries.size() && _entries[_walk] == iPrevious)
+      next += _walk;
+    else
+      next = std::find(_entries.begin(), _entries.end(), iPrevious);
+    if (next != _entries.end()) ++next;
+  }
+  while (next != _entries.end() && !(*next)->IsActive()) ++next;
+  _walk = next - _entries.begin();
+  return next == _entries.end() ? nullptr : *next;
+}
+
+std::vector<QORVUXJournalItem*> QORVUXJournalList::GetItems() const { return GetIndex().items; }
+
+int QORVUXJournalList::GetNbItems() const { return int(GetIndex().items.size()); }
+
+int QORVUXJournalList::SearchReportsAbout(QORGeometry* iObject, QORListPtrQORVUXJournal& ioReports) const {
+  const Index& index = GetIndex();
+  std::vector<QORVUXJournalItem*> about;
+  for (auto* table : {&index.asFirst, &index.asLast})
+    if (auto found = table->find(iObject); found != table->end())
+      about.insert(about.end(), found->second.begin(), found->second.end());
+  std::unordered_set<QORVUXJournalItem*> wanted(about.begin(), about.end());
+  if (!wanted.empty())
+    for (QORVUXJournalItem* item : index.items)
+      if (wanted.count(item)) ioReports.Append(item);
+  return int(wanted.size());
+}
+
+namespace {
+
+bool fits(const QORGeometry* iObject, int iRequest) {
+  return !(iRequest & QORVUXJournalCellsOnly) || iObject->IsATypeOf(0x8010004);
+}
+
+}  // namespace
+
+void QORVUXJournalList::FindLasts(QORGeometry* iObject, QORListPtrQORGeometry& ioLasts, int iRequest) const {
+  if (!iObject) return;
+  const Index& index = GetIndex();
+  std::unordered_set<const QORGeometry*> seen{iObject};
+  std::vector<QORGeometry*> due{iObject}, answers;
+  for (size_t next = 0; next < due.size(); next++) {
+    QORGeometry* object = due[next];
+    bool replaced = false, leads = false;
+    if (auto found = index.asFirst.find(object); found != index.asFirst.end())
+      for (QORVUXJournalItem* item : found->second) {
+        if (item->GetType() == Keep) continue;
+        leads = true;
+        replaced |= item->GetType() != Creation;
+        for (QORGeometry* last : *item->GetLastObjs())
+          if (seen.insert(last).second) due.push_back(last);
+      }
+    // What lives on beside the things made from it is an end as well, but nobody asks for images to get the object.
+    bool isEnd = !replaced && (next || !leads);
+    if ((isEnd || (!(iRequest & QORVUXJournalEnds) && next)) && fits(object, iRequest)) answers.push_back(object);
+  }
+  for (QORGeometry* answer : answers) ioLasts.AppendUnique(answer);
+}
+
+void QORVUXJournalList::FindFirsts(QORGeometry* iObject, QORListPtrQORGeometry& ioFirsts, int iRequest) const {
+  if (!iObject) return;
+  const Index& index = GetIndex();
+  std::unordered_set<const QORGeometry*> seen{iObject};
+  std::vector<QORGeometry*> due{iObject}, answers;
+  for (size_t next = 0; next < due.size(); next++) {
+    QORGeometry* object = due[next];
+    bool hasOrigin = false;
+    if (auto found = index.asLast.find(object); found != index.asLast.end())
+      for (QORVUXJournalItem* item : found->second) {
+        if (item->GetType() == Deletion) continue;  // it was there before, and only took a place over
+        hasOrigin = true;
+        for (QORGeometry* first : *item->GetFirstObjs())
+          if (seen.insert(first).second) due.push_back(first);
+      }
+    if ((!hasOrigin || (!(iRequest & QORVUXJournalEnds) && next)) && fits(object, iRequest)) answers.push_back(object);
+  }
+  for (QORGeometry* answer : answers) ioFirsts.AppendUnique(answer);
+}
+
+// Cleaning.
+
+void QORVUXJournalList::RemoveReport(QORVUXJournal* iEntry, int, int, int) {
+  auto found = std::find(_entries.begin(), _entries.end(), iEntry);
+  if (found == _entries.end()) return;
+  _entries.erase(found);
+  iEntry->_owner = nullptr;
+  Changed();
+}
+
+void QORVUXJournalList::RemoveInactive() {
+  for (QORVUXJournal* entry : std::vector(_entries)) {
+    if (QORVUXJournalList* nested = entry->CastToReportList()) nested->RemoveInactive();
+    if (entry->IsActive()) continue;
+    RemoveReport(entry);
+    entry->Release();
+  }
+}
+
+void QORVUXJournalList::ForgetObjects(const QORListPtrQORGeometry& iObjects) {
+  for (QORVUXJournalItem* item : std::vector(GetIndex().items)) item->ForgetObjects(iObjects);
+}
+
+void QORVUXJournalList::Stream(QORMathStream& ioStream, QORGeoFactory*) const {
+  auto write = [&](const QORListPtrQORGeometry& iObjects) {
+    ioStream.WriteLong(iObjects.Size(), "Count");
+    for (QORGeometry* object : iObjects) ioStream.WriteULong(object->GetPersistentTag(), "Tag");
+  };
+  ioStream.WriteLong(GetNbItems(), "Items");
+  for (QORVUXJournalItem* item : GetIndex().items) {
+    ioStream.WriteShort(item->GetType(), "Type");
+    ioStream.WriteLong(item->GetAssociatedInfo() ? item->GetAssociatedInfo()->GetValue() : 0, "Info");
+    write(*item->GetFirstObjs());
+    write(*item->GetLastObjs());
+  }
+}
+
+QORVUXJournalList* QORVUXJournalList::UnStream(QORVUXJournalList* ioFill, QORGeoFactory* iFactory,
+                                               QORMathStream& ioStream) {
+  auto countOf = [&](const char* iLabel) {
+    int count = 0;
+    ioStream.ReadLong(count, iLabel);
+    // A damaged count must not make us allocate or loop beyond what the stream can hold.
+    if (count < 0 || count > ioStream.GetRemaining())
+      QORError::Throw(new QORVUXInputError("A journal in the stream is damaged", "QORTopologicalOperators"));
+    return count;
+  };
+  auto read = [&](QORListPtrQORGeometry& oObjects) {
+    for (int left = countOf("Count"); left > 0; left--) {
+      unsigned int tag = 0;
+      ioStream.ReadULong(tag, "Tag");
+      oObjects.Append(iFactory->FindObjectFromTag(tag));
+    }
+  };
+  int items = countOf("Items");
+  std::unique_ptr<QORVUXJournalList> made(ioFill ? nullptr : new QORVUXJournalList);
+  QORVUXJournalList* journal = ioFill ? ioFill : made.get();
+  for (; items > 0; items--) {
+    short type = 0;
+    int value = 0;
+    QORListPtrQORGeometry first, last;
+    ioStream.ReadShort(type, "Type");
+    ioStream.ReadLong(value, "Info");
+    read(first);
+    read(last);
+    QORVUXJournalInfo* info = value ? new QORVUXJournalInfo(value) : nullptr;
+    journal->Report(Type(type), first, last, info);
+    if (info) info->Release();
+  }
+  made.release();
+  return journal;
+}
+
+void QORVUXJournalList::Dump(QORVUXOutput& ioOut, int) const {
+  auto write = [&](const QORListPtrQORGeometry& iObjects) {
+    for (QORGeometry* object : iObjects) ioOut << " " << QORVUXName(object, 0);
+  };
+  for (QORVUXJournalItem* item : GetIndex().items) {
+    ioOut << int(item->GetType());
+    if (item->GetAssociatedInfo()) ioOut << " (" << item->GetAssociatedInfo()->GetValue() << ")";
+    ioOut << ":";
+    write(*item->GetFirstObjs());
+    ioOut << " ->";
+    write(*item->GetLastObjs());
+    ioOut << "\n";
+  }
+}

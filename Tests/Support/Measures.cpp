@@ -1,0 +1,70 @@
+#include "Support/Measures.h"
+
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepCheck_Analyzer.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
+#include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
+#include <GCPnts_AbscissaPoint.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
+
+#include "Geometry/OcctGeometry.h"
+#include "Topology/OcctBridge.h"
+#include "Topology/ShapeMass.h"
+
+namespace Measures {
+
+double Volume(QORGeometry* iObject) {
+  double sum = 0;
+  for (TopExp_Explorer solid(QOROcctBridge::ToOcct(iObject), TopAbs_SOLID); solid.More(); solid.Next())
+    sum += QORVolumeProperties(solid.Current()).Mass();
+  return sum;
+}
+
+double Area(QORGeometry* iObject) {
+  TopTools_IndexedMapOfShape faces;
+  TopExp::MapShapes(QOROcctBridge::ToOcct(iObject), TopAbs_FACE, faces);
+  double sum = 0;
+  for (int i = 1; i <= faces.Extent(); i++) sum += QORAreaProperties(faces(i)).Mass();
+  return sum;
+}
+
+double Length(QORGeometry* iObject) {
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(QOROcctBridge::ToOcct(iObject), TopAbs_EDGE, edges);
+  double sum = 0;
+  for (int i = 1; i <= edges.Extent(); i++)
+    if (!BRep_Tool::Degenerated(TopoDS::Edge(edges(i))))
+      sum += GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(TopoDS::Edge(edges(i))), 1e-9);
+  return sum;
+}
+
+static double distance(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther) {
+  BRepExtrema_DistShapeShape extrema(iOne, iOther);
+  return extrema.IsDone() ? extrema.Value() : 1e100;
+}
+
+double Distance(QORGeometry* iObject, const QORMathPoint& iPoint) {
+  return distance(QOROcctBridge::ToOcct(iObject), BRepBuilderAPI_MakeVertex(QORToOcct(iPoint)).Vertex());
+}
+
+double Distance(QORGeometry* iOne, QORGeometry* iOther) {
+  return distance(QOROcctBridge::ToOcct(iOne), QOROcctBridge::ToOcct(iOther));
+}
+
+bool IsValid(QORGeometry* iObject) { return BRepCheck_Analyzer(QOROcctBridge::ToOcct(iObject)).IsValid(); }
+
+QORMathPoint Middle(const TopoDS_Shape& iShape) {
+  Bnd_Box box;
+  BRepBndLib::AddOptimal(iShape, box, false, false);
+  return QORFromOcct(gp_Pnt((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2));
+}
+
+QORMathPoint Middle(QORGeometry* iObject) { return Middle(QOROcctBridge::ToOcct(iObject)); }
+
+}  // namespace Measures

@@ -1,0 +1,23 @@
+#pragma once
+// Numbers of bodies and cells, by OCCT on their shapes and so independent of the kernel's own measures.
+#include "Base/Export.h"
+#include "Geometry/Geometry.h"
+#include "Maths/PointVector.h"
+
+class TopoDS_Shape;
+
+namespace Measures {
+
+// Of a body, a domain or a cell.
+QORExport double Volume(QORGeometry* iObject);  // of its solids; negative when one is inside out
+QORExport double Area(QORGeometry* iObject);    // of its faces
+QORExport double Length(QORGeometry* iObject);  // of its edges, each once
+QORExport double Distance(QORGeometry* iObject, const QORMathPoint& iPoint);
+QORExport double Distance(QORGeometry* iOne, QORGeometry* iOther);
+QORExport bool IsValid(QORGeometry* iObject);  // by BRepCheck_Analyzer
+
+/// The middle of the box round a shape.
+QORExport QORMathPoint Middle(const TopoDS_Shape& iShape);
+QORExport QORMathPoint Middle(QORGeometry* iObject);
+
+}  // namespace Measures

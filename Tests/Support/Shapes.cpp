@@ -1,0 +1,237 @@
+#include "Support/Shapes.h"
+
+#include <BOPAlgo_Builder.hxx>
+#include <BRepAlgoAPI_Cut.hxx>
+#include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
+#include <BRepPrimAPI_MakeCone.hxx>
+#include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
+#include <BRepPrimAPI_MakeSphere.hxx>
+#include <BRepPrimAPI_MakeTorus.hxx>
+#include <BRep_Builder.hxx>
+#include <GC_MakeArcOfCircle.hxx>
+#include <GeomAPI_PointsToBSplineSurface.hxx>
+#include <Geom_BSplineSurface.hxx>
+#include <TColgp_Array2OfPnt.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Compound.hxx>
+#include <cmath>
+#include <gp_Circ.hxx>
+
+#include "Geometry/OcctGeometry.h"
+#include "Support/Measures.h"
+#include "Topology/OcctBridge.h"
+
+namespace Shapes {
+
+static gp_Ax2 upright(const QORMathPoint& iBase) { return gp_Ax2(QORToOcct(iBase), gp::DZ()); }
+static TopoDS_Shape box(double iX, double iY, double iZ, const gp_Pnt& iCorner = gp_Pnt()) {
+  return BRepPrimAPI_MakeBox(iCorner, iX, iY, iZ).Solid();
+}
+static TopoDS_Shape cylinder(const gp_Pnt& iBase, const gp_Dir& iAxis, double iRadius, double iHeight) {
+  return BRepPrimAPI_MakeCylinder(gp_Ax2(iBase, iAxis), iRadius, iHeight).Solid();
+}
+static TopoDS_Shape rectangle(const gp_Pnt& iCorner, const gp_Vec& iU, const gp_Vec& iV) {
+  BRepBuilderAPI_MakePolygon border(iCorner, iCorner.Translated(iU), iCorner.Translated(iU + iV),
+                                    iCorner.Translated(iV), true);
+  return BRepBuilderAPI_MakeFace(border.Wire(), true).Face();
+}
+
+/// All parts as they are, cut where they meet: faces and edges in common are shared.
+static TopoDS_Shape glued(std::initializer_list<TopoDS_Shape> iParts) {
+  BOPAlgo_Builder builder;
+  for (auto& part : iParts) builder.AddArgument(part);
+  builder.Perform();
+  return builder.Shape();
+}
+
+QORBody* FromOcct(QORGeoFactory* iFactory, const TopoDS_Shape& iShape) {
+  return FreezeQORBody(QOROcctBridge::CreateBody(iFactory, iShape));
+}
+
+QORBody* Box(QORGeoFactory* iFactory, double iX, double iY, double iZ, const QORMathPoint& iCorner) {
+  return FromOcct(iFactory, box(iX, iY, iZ, QORToOcct(iCorner)));
+}
+
+QORBody* Cylinder(QORGeoFactory* iFactory, double iRadius, double iHeight, const QORMathPoint& iBase) {
+  return FromOcct(iFactory, BRepPrimAPI_MakeCylinder(upright(iBase), iRadius, iHeight).Solid());
+}
+
+QORBody* Cone(QORGeoFactory* iFactory, double iRadius, double iTopRadius, double iHeight, const QORMathPoint& iBase) {
+  return FromOcct(iFactory, BRepPrimAPI_MakeCone(upright(iBase), iRadius, iTopRadius, iHeight).Solid());
+}
+
+QORBody* Sphere(QORGeoFactory* iFactory, double iRadius, const QORMathPoint& iCentre) {
+  return FromOcct(iFactory, BRepPrimAPI_MakeSphere(upright(iCentre), iRadius).Solid());
+}
+
+QORBody* Torus(QORGeoFactory* iFactory, double iRadius, double iTubeRadius) {
+  return FromOcct(iFactory, BRepPrimAPI_MakeTorus(iRadius, iTubeRadius).Solid());
+}
+
+QORBody* Tube(QORGeoFactory* iFactory, double iRadius, double iInnerRadius, double iHeight) {
+  return FromOcct(iFactory, BRepAlgoAPI_Cut(cylinder(gp::Origin(), gp::DZ(), iRadius, iHeight),
+                                            cylinder(gp_Pnt(0, 0, -1), gp::DZ(), iInnerRadius, iHeight + 2))
+                                .Shape());
+}
+
+QORBody* HollowBox(QORGeoFactory* iFactory) {
+  return FromOcct(iFactory,
+                  BRepAlgoAPI_Cut(box(20, 20, 20), BRepPrimAPI_MakeSphere(gp_Pnt(10, 10, 10), 5).Solid()).Shape());
+}
+
+QORBody* LBracket(QORGeoFactory* iFactory) {
+  // One profile, so that no edge runs across the sides.
+  BRepBuilderAPI_MakePolygon profile;
+  for (auto [x, z] : {std::pair(0, 0), {40, 0}, {40, 4}, {4, 4}, {4, 40}, {0, 40}}) profile.Add(gp_Pnt(x, 0, z));
+  profile.Close();
+  TopoDS_Shape both = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(profile.Wire(), true), gp_Vec(0, 20, 0)).Shape();
+  both = BRepAlgoAPI_Cut(both, cylinder(gp_Pnt(20, 10, -1), gp::DZ(), 3, 6)).Shape();
+  return FromOcct(iFactory, BRepAlgoAPI_Cut(both, cylinder(gp_Pnt(-1, 10, 20), gp::DX(), 3, 6)).Shape());
+}
+
+QORBody* BentSheet(QORGeoFactory* iFactory) {
+  // Section in the plane y = 0: the outside runs below and behind, the inside above. The turn has its centre at (30,
+  // 5).
+  auto point = [](double iX, double iZ) { return gp_Pnt(iX, 0, iZ); };
+  auto arc = [&](double iRadius) {
+    double half = iRadius * std::sqrt(0.5);
+    return GC_MakeArcOfCircle(point(30, 5 - iRadius), point(30 + half, 5 - half), point(30 + iRadius, 5)).Value();
+  };
+  BRepBuilderAPI_MakeWire section;
+  section.Add(BRepBuilderAPI_MakeEdge(point(0, 0), point(30, 0)));
+  section.Add(BRepBuilderAPI_MakeEdge(arc(5)));
+  section.Add(BRepBuilderAPI_MakeEdge(point(35, 5), point(35, 25)));
+  section.Add(BRepBuilderAPI_MakeEdge(point(35, 25), point(33, 25)));
+  section.Add(BRepBuilderAPI_MakeEdge(point(33, 25), point(33, 5)));
+  section.Add(BRepBuilderAPI_MakeEdge(arc(3)));
+  section.Add(BRepBuilderAPI_MakeEdge(point(30, 2), point(0, 2)));
+  section.Add(BRepBuilderAPI_MakeEdge(point(0, 2), point(0, 0)));
+  return FromOcct(iFactory,
+                  BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(section.Wire(), true), gp_Vec(0, 20, 0)).Shape());
+}
+
+QORBody* RibbedPlate(QORGeoFactory* iFactory, int iRibs) {
+  // One profile, so that the ends of plate and ribs are one face.
+  BRepBuilderAPI_MakePolygon profile;
+  profile.Add(gp_Pnt(0, 0, 0));
+  profile.Add(gp_Pnt(60, 0, 0));
+  profile.Add(gp_Pnt(60, 0, 3));
+  for (int i = iRibs; i > 0; i--) {
+    double middle = 60. * i / (iRibs + 1);
+    profile.Add(gp_Pnt(middle + 1, 0, 3));
+    profile.Add(gp_Pnt(middle + 1, 0, 13));
+    profile.Add(gp_Pnt(middle - 1, 0, 13));
+    profile.Add(gp_Pnt(middle - 1, 0, 3));
+  }
+  profile.Add(gp_Pnt(0, 0, 3));
+  profile.Close();
+  return FromOcct(iFactory,
+                  BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(profile.Wire(), true), gp_Vec(0, 40, 0)).Shape());
+}
+
+QORBody* StuddedPlate(QORGeoFactory* iFactory, int iCount) {
+  // The top of the plate with a square hole for each stud; all sewn by shared edges, for fusing thousands takes
+  // minutes.
+  BRep_Builder builder;
+  TopoDS_Shell shell;
+  builder.MakeShell(shell);
+  const double size = 10. * iCount;
+  TopoDS_Shape plate = box(size, size, 5, gp_Pnt(0, 0, -5));
+  BRepBuilderAPI_MakeFace top;
+  for (TopExp_Explorer face(plate, TopAbs_FACE); face.More(); face.Next()) {
+    if (std::abs(Measures::Middle(face.Current()).GetZ()) > 1e-9)
+      builder.Add(shell, face.Current());
+    else
+      top.Init(TopoDS::Face(face.Current()));
+  }
+  for (int i = 0; i < iCount; i++)
+    for (int j = 0; j < iCount; j++) {
+      TopoDS_Shape stud = box(4, 4, 3, gp_Pnt(10 * i + 3, 10 * j + 3, 0));
+      for (TopExp_Explorer face(stud, TopAbs_FACE); face.More(); face.Next()) {
+        if (std::abs(Measures::Middle(face.Current()).GetZ()) > 1e-9) {
+          builder.Add(shell, face.Current());
+          continue;
+        }
+        // The foot of the stud looks down: run the other way its border is a hole in what looks up.
+        TopExp_Explorer border(face.Current(), TopAbs_WIRE);
+        top.Add(TopoDS::Wire(border.Current()));
+      }
+    }
+  builder.Add(shell, top.Face());
+  shell.Closed(true);
+  TopoDS_Solid solid;
+  builder.MakeSolid(solid);
+  builder.Add(solid, shell);
+  return FromOcct(iFactory, solid);
+}
+
+QORBody* TwinBoxes(QORGeoFactory* iFactory) {
+  return FromOcct(iFactory, glued({box(10, 10, 10), box(10, 10, 10, gp_Pnt(10, 0, 0))}));
+}
+
+QORBody* Rectangle(QORGeoFactory* iFactory, double iX, double iY) {
+  return FromOcct(iFactory, rectangle(gp::Origin(), gp_Vec(iX, 0, 0), gp_Vec(0, iY, 0)));
+}
+
+QORBody* RectangleWithHole(QORGeoFactory* iFactory) {
+  TopoDS_Shape plate = rectangle(gp::Origin(), gp_Vec(20, 0, 0), gp_Vec(0, 20, 0));
+  return FromOcct(iFactory, BRepAlgoAPI_Cut(plate, cylinder(gp_Pnt(10, 10, -1), gp::DZ(), 5, 2)).Shape());
+}
+
+QORBody* SplineFace(QORGeoFactory* iFactory) {
+  TColgp_Array2OfPnt points(1, 6, 1, 6);
+  for (int i = 1; i <= 6; i++)
+    for (int j = 1; j <= 6; j++)
+      points(i, j) = gp_Pnt(4 * (i - 1), 4 * (j - 1), 3 * std::sin(0.6 * (i - 1)) * std::cos(0.4 * (j - 1)));
+  Handle(Geom_BSplineSurface) surface = GeomAPI_PointsToBSplineSurface(points, 3, 8, GeomAbs_C2, 1e-3).Surface();
+  return FromOcct(iFactory, BRepBuilderAPI_MakeFace(surface, 1e-6).Face());
+}
+
+QORBody* OpenBox(QORGeoFactory* iFactory) {
+  BRep_Builder builder;
+  TopoDS_Shell shell;
+  builder.MakeShell(shell);
+  for (TopExp_Explorer face(box(10, 10, 10), TopAbs_FACE); face.More(); face.Next())
+    if (std::abs(Measures::Middle(face.Current()).GetZ() - 10) > 1e-9) builder.Add(shell, face.Current());
+  return FromOcct(iFactory, shell);
+}
+
+QORBody* ThreeFacesOnOneEdge(QORGeoFactory* iFactory) {
+  gp_Vec along(0, 10, 0);
+  return FromOcct(iFactory, glued({rectangle(gp::Origin(), gp_Vec(10, 0, 0), along),
+                                   rectangle(gp::Origin(), gp_Vec(0, 0, 10), along),
+                                   rectangle(gp::Origin(), gp_Vec(-10, 0, 0), along)}));
+}
+
+QORBody* Polyline(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iPoints) {
+  BRepBuilderAPI_MakePolygon polygon;
+  for (auto& point : iPoints) polygon.Add(QORToOcct(point));
+  return FromOcct(iFactory, polygon.Wire());
+}
+
+QORBody* Circle(QORGeoFactory* iFactory, double iRadius, const QORMathPoint& iCentre) {
+  return FromOcct(iFactory, BRepBuilderAPI_MakeEdge(gp_Circ(upright(iCentre), iRadius)).Edge());
+}
+
+static QORCell* nearest(QORBody* iBody, int iDimension, const QORMathPoint& iPoint) {
+  QORListPtrQORCell cells;
+  iBody->GetCells(iDimension, cells);
+  QORCell* best = nullptr;
+  double least = 1e100;
+  for (QORCell* cell : cells)
+    if (double distance = Measures::Distance(cell, iPoint); distance < least - 1e-9) least = distance, best = cell;
+  return best;
+}
+
+QORFace* FaceAt(QORBody* iBody, const QORMathPoint& iPoint) { return nearest(iBody, 2, iPoint)->CastToFace(); }
+QOREdge* EdgeAt(QORBody* iBody, const QORMathPoint& iPoint) { return nearest(iBody, 1, iPoint)->CastToEdge(); }
+QORVertex* VertexAt(QORBody* iBody, const QORMathPoint& iPoint) { return nearest(iBody, 0, iPoint)->CastToVertex(); }
+
+}  // namespace Shapes

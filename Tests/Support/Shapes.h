@@ -1,0 +1,62 @@
+#pragma once
+// Small real shapes to test on, with sizes that make results easy to compute by hand. All come complete and frozen.
+//
+//   QORGeoFactory factory;
+//   QORBody* box = Shapes::Box(&factory, 10, 20, 30);
+//   QORFace* top = Shapes::FaceAt(box, {5, 10, 30});
+#include "Base/Export.h"
+#include "Geometry/Factory.h"
+#include "Topology/Objects.h"
+
+class TopoDS_Shape;
+
+namespace Shapes {
+
+// Solids. A box stands on its corner, the others on the middle of their base, with the axis along z.
+QORExport QORBody* Box(QORGeoFactory* iFactory, double iX, double iY, double iZ, const QORMathPoint& iCorner = {});
+QORExport QORBody* Cylinder(QORGeoFactory* iFactory, double iRadius, double iHeight, const QORMathPoint& iBase = {});
+QORExport QORBody* Cone(QORGeoFactory* iFactory, double iRadius, double iTopRadius, double iHeight,
+                        const QORMathPoint& iBase = {});
+QORExport QORBody* Sphere(QORGeoFactory* iFactory, double iRadius, const QORMathPoint& iCentre = {});
+QORExport QORBody* Torus(QORGeoFactory* iFactory, double iRadius, double iTubeRadius);
+/// A hollow cylinder, open at both ends.
+QORExport QORBody* Tube(QORGeoFactory* iFactory, double iRadius, double iInnerRadius, double iHeight);
+/// A box 20 x 20 x 20 with a ball of radius 5 taken out of its middle: two shells.
+QORExport QORBody* HollowBox(QORGeoFactory* iFactory);
+/// Two plates 40 x 20 x 4, one lying, one standing along the y axis, each with a hole of radius 3 through its middle.
+QORExport QORBody* LBracket(QORGeoFactory* iFactory);
+/// A sheet 2 thick and 20 wide: 30 flat, a quarter turn with an inner radius of 3, 20 upright.
+QORExport QORBody* BentSheet(QORGeoFactory* iFactory);
+/// A plate 60 x 40 x 3 with this many ribs on it, 2 thick and 10 high, evenly along x, from side to side.
+QORExport QORBody* RibbedPlate(QORGeoFactory* iFactory, int iRibs = 3);
+/// A plate with n x n square studs on it: 5 n² + 6 faces, for measuring growth.
+QORExport QORBody* StuddedPlate(QORGeoFactory* iFactory, int iCount);
+/// Boxes 10 x 10 x 10 side by side along x; the face between them is one face.
+QORExport QORBody* TwinBoxes(QORGeoFactory* iFactory);
+
+// Sheets.
+/// A rectangle in the plane z = 0, its normal along z.
+QORExport QORBody* Rectangle(QORGeoFactory* iFactory, double iX, double iY);
+/// Rectangle 20 x 20 with a round hole of radius 5 in the middle.
+QORExport QORBody* RectangleWithHole(QORGeoFactory* iFactory);
+/// A free-form face over the square 20 x 20, up to 3 high.
+QORExport QORBody* SplineFace(QORGeoFactory* iFactory);
+/// The five faces of a box 10 x 10 x 10 without its top.
+QORExport QORBody* OpenBox(QORGeoFactory* iFactory);
+/// Three rectangles 10 x 10 that meet in one edge on the y axis, at 0, 90 and 180 degrees.
+QORExport QORBody* ThreeFacesOnOneEdge(QORGeoFactory* iFactory);
+
+// Wires.
+/// A polyline, closed when the last point is the first one.
+QORExport QORBody* Polyline(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iPoints);
+QORExport QORBody* Circle(QORGeoFactory* iFactory, double iRadius, const QORMathPoint& iCentre = {});
+
+/// Any shape of OCCT as a body.
+QORExport QORBody* FromOcct(QORGeoFactory* iFactory, const TopoDS_Shape& iShape);
+
+// The cell of a body that is nearest to a point.
+QORExport QORFace* FaceAt(QORBody* iBody, const QORMathPoint& iPoint);
+QORExport QOREdge* EdgeAt(QORBody* iBody, const QORMathPoint& iPoint);
+QORExport QORVertex* VertexAt(QORBody* iBody, const QORMathPoint& iPoint);
+
+}  // namespace Shapes
