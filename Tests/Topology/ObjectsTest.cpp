@@ -62,7 +62,9 @@ TEST(Objects, SolidsComeWithoutSeamsAndWithTheirVolume) {
     SCOPED_TRACE(c.name);
     ASSERT_TRUE(c.body);
     EXPECT_NEAR(Measures::Volume(c.body), c.volume, 1e-6 * c.volume);
-    if (c.area) EXPECT_NEAR(Measures::Area(c.body), c.area, 1e-6 * c.area);
+    if (c.area) {
+      EXPECT_NEAR(Measures::Area(c.body), c.area, 1e-6 * c.area);
+    }
     EXPECT_EQ(countOf(c.body), c.count);
     EXPECT_EQ(freeEdges(c.body), 0);
     EXPECT_TRUE(Measures::IsValid(c.body));
