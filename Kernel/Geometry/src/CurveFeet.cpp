@@ -53,13 +53,15 @@ class Search {
 
 bool IsZero(const Sample& iSample) { return std::abs(iSample.slope) <= 1e-13 * iSample.scale; }
 
-}  // namespace
+struct Feet {
+  std::vector<QORCurveFoot> all, nearest;
+  bool flat = true;  // the same distance everywhere
+};
 
-std::vector<QORCurveFoot> QORFindFeet(const QORCurveFunction& iCurve, const std::vector<double>& iBreaks,
-                                      const QORMathPoint& iPoint) {
+Feet Find(const QORCurveFunction& iCurve, const std::vector<double>& iBreaks, const QORMathPoint& iPoint) {
   const Search search(iCurve, iPoint);
-  std::vector<QORCurveFoot> feet;
-  bool flat = true;
+  Feet feet;
+  double slopeBefore = 0;  // where the last span ended; at the very start everything counts as falling
   for (size_t span = 0; span + 1 < iBreaks.size(); span++) {
     const double low = iBreaks[span], high = iBreaks[span + 1];
     // Derivatives at a knot belong to the span behind it: look from just inside.
@@ -75,35 +77,51 @@ std::vector<QORCurveFoot> QORFindFeet(const QORCurveFunction& iCurve, const std:
         hasLast = false;
         continue;
       }
-      flat &= IsZero(next);
-      if (IsZero(next))
-        feet.push_back({next.t, next.distance});
-      else if (hasLast && !IsZero(last) && (last.slope > 0) != (next.slope > 0))
-        if (const Sample foot = search.Refine(last, next); true) feet.push_back({foot.t, foot.distance});
+      const bool zero = IsZero(next);
+      feet.flat &= zero;
+      if (i == 0 && slopeBefore <= 0 && next.slope >= 0 && !zero) feet.nearest.push_back({low, next.distance});
+      if (zero) {
+        feet.all.push_back({next.t, next.distance});
+        if (next.bend >= 0) feet.nearest.push_back(feet.all.back());
+      } else if (hasLast && !IsZero(last) && (last.slope > 0) != (next.slope > 0)) {
+        const Sample foot = search.Refine(last, next);
+        feet.all.push_back({foot.t, foot.distance});
+        if (next.slope > 0) feet.nearest.push_back(feet.all.back());
+      }
       last = next;
       hasLast = true;
     }
+    slopeBefore = hasLast ? last.slope : 0;
   }
-  if (flat) return {};
-  std::stable_sort(feet.begin(), feet.end(),
-                   [](const QORCurveFoot& a, const QORCurveFoot& b) { return a.distance < b.distance; });
+  if (slopeBefore <= 0) {
+    QORMathPoint place;
+    QORMathVector first, second;
+    if (iCurve(iBreaks.back(), place, first, second))
+      feet.nearest.push_back({iBreaks.back(), place.DistanceTo(iPoint)});
+  }
+  for (auto* list : {&feet.all, &feet.nearest})
+    std::stable_sort(list->begin(), list->end(),
+                     [](const QORCurveFoot& a, const QORCurveFoot& b) { return a.distance < b.distance; });
   return feet;
 }
 
-QORCurveFoot QORFindNearest(const QORCurveFunction& iCurve, const std::vector<double>& iBreaks,
-                            const QORMathPoint& iPoint) {
-  QORCurveFoot nearest{iBreaks.front(), QORMathInfinite};
-  auto offer = [&](double t, double distance) {
-    // An end counts before a foot that rounding has put beside it.
-    if (distance < nearest.distance - 1e-12) nearest = {t, distance};
-  };
-  for (double t : iBreaks) {
-    QORMathPoint place;
-    QORMathVector first, second;
-    if (iCurve(t, place, first, second)) offer(t, place.DistanceTo(iPoint));
-  }
-  for (const QORCurveFoot& foot : QORFindFeet(iCurve, iBreaks, iPoint)) offer(foot.param, foot.distance);
-  return nearest;
+}  // namespace
+
+std::vector<QORCurveFoot> QORFindFeet(const QORCurveFunction& iCurve, const std::vector<double>& iBreaks,
+                                      const QORMathPoint& iPoint) {
+  const Feet feet = Find(iCurve, iBreaks, iPoint);
+  return feet.flat ? std::vector<QORCurveFoot>() : feet.all;
+}
+
+std::vector<QORCurveFoot> QORFindNearest(const QORCurveFunction& iCurve, const std::vector<double>& iBreaks,
+                                         const QORMathPoint& iPoint) {
+  Feet feet = Find(iCurve, iBreaks, iPoint);
+  if (!feet.flat && !feet.nearest.empty()) return feet.nearest;
+  // A circle round the point, or a single place: the start stands for all.
+  QORMathPoint place;
+  QORMathVector first, second;
+  const bool defined = iCurve(iBreaks.front(), place, first, second);
+  return {{iBreaks.front(), defined ? place.DistanceTo(iPoint) : QORMathInfinite}};
 }
 
 // Curves of the kernel.
@@ -125,22 +143,32 @@ std::vector<double> QORBreaksOf(const QORCurve* iCurve, double iLow, double iHig
   return breaks;
 }
 
-std::vector<QORCurveFoot> QORFindFeet(const QORCurve* iCurve, double iLow, double iHigh, const QORMathPoint& iPoint) {
-  std::vector<QORCurveFoot> feet = QORFindFeet(QORFunctionOf(iCurve), QORBreaksOf(iCurve, iLow, iHigh), iPoint);
-  // One place counts once, also where a closed curve begins and ends.
+/// One place counts once, also where a closed curve begins and ends.
+static std::vector<QORCurveFoot> Merged(const QORCurve* iCurve, double iLow, double iHigh,
+                                        const std::vector<QORCurveFoot>& iFeet) {
   const double resolution = QORGetDefaultTolerance().GetResolution();
-  const double turn = iCurve->IsClosed() ? iHigh - iLow : 0;
   std::vector<QORCurveFoot> kept;
-  for (const QORCurveFoot& foot : feet)
-    if (std::none_of(kept.begin(), kept.end(), [&](const QORCurveFoot& other) {
-          const double apart = std::abs(other.param - foot.param);
-          return apart < resolution || (turn > 0 && std::abs(apart - turn) < resolution &&
-                                        std::abs(other.distance - foot.distance) < resolution);
-        }))
-      kept.push_back(foot);
+  std::vector<QORMathPoint> places;
+  for (const QORCurveFoot& foot : iFeet) {
+    QORMathPoint place;
+    iCurve->EvalPoint(QORCrvParam(foot.param), place);
+    bool known = false;
+    for (size_t i = 0; i < kept.size() && !known; i++) {
+      const double apart = std::abs(kept[i].param - foot.param);
+      known = apart < resolution || (iHigh - iLow - apart < resolution && places[i].DistanceTo(place) < resolution);
+    }
+    if (known) continue;
+    kept.push_back(foot);
+    places.push_back(place);
+  }
   return kept;
 }
 
-QORCurveFoot QORFindNearest(const QORCurve* iCurve, double iLow, double iHigh, const QORMathPoint& iPoint) {
-  return QORFindNearest(QORFunctionOf(iCurve), QORBreaksOf(iCurve, iLow, iHigh), iPoint);
+std::vector<QORCurveFoot> QORFindFeet(const QORCurve* iCurve, double iLow, double iHigh, const QORMathPoint& iPoint) {
+  return Merged(iCurve, iLow, iHigh, QORFindFeet(QORFunctionOf(iCurve), QORBreaksOf(iCurve, iLow, iHigh), iPoint));
+}
+
+std::vector<QORCurveFoot> QORFindNearest(const QORCurve* iCurve, double iLow, double iHigh,
+                                         const QORMathPoint& iPoint) {
+  return Merged(iCurve, iLow, iHigh, QORFindNearest(QORFunctionOf(iCurve), QORBreaksOf(iCurve, iLow, iHigh), iPoint));
 }

@@ -138,7 +138,7 @@ bool QORCurve::Eval(const QORCrvLimits& iLimits, int iNumber, const QORCrvEvalCo
 
 bool QORCurve::GetParamOf(const QORMathPoint& iPoint, QORCrvParam& oParam) const {
   if (!GetFactory()) return false;
-  const QORCurveFoot nearest = QORFindNearest(this, _data->low, _data->high, iPoint);
+  const QORCurveFoot nearest = QORFindNearest(this, _data->low, _data->high, iPoint).front();
   if (!(nearest.distance <= ResolutionOf(this))) return false;
   oParam = CreateParam(nearest.param);
   return true;

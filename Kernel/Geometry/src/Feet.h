@@ -21,15 +21,15 @@ using QORCurveFunction = std::function<bool(double, QORMathPoint&, QORMathVector
 /// the point) has none.
 std::vector<QORCurveFoot> QORFindFeet(const QORCurveFunction& iCurve, const std::vector<double>& iBreaks,
                                       const QORMathPoint& iPoint);
-/// The nearest place on the stretch, ends and breaks included.
-QORCurveFoot QORFindNearest(const QORCurveFunction& iCurve, const std::vector<double>& iBreaks,
-                            const QORMathPoint& iPoint);
+/// Places that are nearer than all around them, ends and corners included; the nearest first. There is always one.
+std::vector<QORCurveFoot> QORFindNearest(const QORCurveFunction& iCurve, const std::vector<double>& iBreaks,
+                                         const QORMathPoint& iPoint);
 
 // The same on curves of the kernel, in their parameters.
 QORCurveFunction QORFunctionOf(const QORCurve* iCurve);
 std::vector<double> QORBreaksOf(const QORCurve* iCurve, double iLow, double iHigh);
 std::vector<QORCurveFoot> QORFindFeet(const QORCurve* iCurve, double iLow, double iHigh, const QORMathPoint& iPoint);
-QORCurveFoot QORFindNearest(const QORCurve* iCurve, double iLow, double iHigh, const QORMathPoint& iPoint);
+std::vector<QORCurveFoot> QORFindNearest(const QORCurve* iCurve, double iLow, double iHigh, const QORMathPoint& iPoint);
 
 /// Places of a surface, within a rectangle and its border, that are nearer than all around them; the nearest first.
 std::vector<QORSurfaceFoot> QORFindNearest(const QORSurface* iSurface, const QORSurLimits& iLimits,

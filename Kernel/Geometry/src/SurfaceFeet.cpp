@@ -13,6 +13,7 @@
 #include <cmath>
 #include <optional>
 
+#include "Descent.h"
 #include "Feet.h"
 #include "Geometry/OcctGeometry.h"
 #include "GeometryData.h"
@@ -26,10 +27,7 @@ struct QORSurfaceSamples {
 
 namespace {
 
-struct Box {
-  double low[2], high[2];
-  double Clamped(int iWhich, double iValue) const { return std::clamp(iValue, low[iWhich], high[iWhich]); }
-};
+using Box = QORRectangle;
 
 struct Place {
   double u, v;
@@ -80,15 +78,16 @@ Place FindOnExtrusion(const Geom_SurfaceOfLinearExtrusion& iSurface, const gp_Pn
   const QORMathPoint point = QORFromOcct(iPoint);
   auto flat = [&](const QORMathVector& v) { return v - along * (along * v); };
   const QORCurveFoot foot = QORFindNearest(
-      [&](double t, QORMathPoint& oPlace, QORMathVector& oFirst, QORMathVector& oSecond) {
-        gp_Pnt place;
-        gp_Vec first, second;
-        curve->D2(t, place, first, second);
-        oPlace = point + flat(QORFromOcct(place) - point);
-        oFirst = flat(QORFromOcct(first)), oSecond = flat(QORFromOcct(second));
-        return true;
-      },
-      BreaksOf(curve, iLow, iHigh), point);
+                                [&](double t, QORMathPoint& oPlace, QORMathVector& oFirst, QORMathVector& oSecond) {
+                                  gp_Pnt place;
+                                  gp_Vec first, second;
+                                  curve->D2(t, place, first, second);
+                                  oPlace = point + flat(QORFromOcct(place) - point);
+                                  oFirst = flat(QORFromOcct(first)), oSecond = flat(QORFromOcct(second));
+                                  return true;
+                                },
+                                BreaksOf(curve, iLow, iHigh), point)
+                                .front();
   return {foot.param, along * (point - QORFromOcct(curve->Value(foot.param)))};
 }
 
@@ -101,20 +100,22 @@ Place FindOnRevolution(const Geom_SurfaceOfRevolution& iSurface, const gp_Pnt& i
   double height;
   const QORMathVector across = split(QORFromOcct(iPoint) - origin, height);
   const QORCurveFoot foot = QORFindNearest(
-      [&](double t, QORMathPoint& oPlace, QORMathVector& oFirst, QORMathVector& oSecond) {
-        gp_Pnt place;
-        gp_Vec first, second;
-        curve->D2(t, place, first, second);
-        double z, dz, ddz;
-        const QORMathVector p = split(QORFromOcct(place) - origin, z), d = split(QORFromOcct(first), dz),
-                            dd = split(QORFromOcct(second), ddz);
-        const double r = p.Norm();
-        const double dr = r > 1e-12 ? p * d / r : d.Norm();
-        const double ddr = r > 1e-12 ? (d * d + p * dd - dr * dr) / r : 0;
-        oPlace = {r, z, 0}, oFirst = {dr, dz, 0}, oSecond = {ddr, ddz, 0};
-        return true;
-      },
-      BreaksOf(curve, iLow, iHigh), QORMathPoint(across.Norm(), height, 0));
+                                [&](double t, QORMathPoint& oPlace, QORMathVector& oFirst, QORMathVector& oSecond) {
+                                  gp_Pnt place;
+                                  gp_Vec first, second;
+                                  curve->D2(t, place, first, second);
+                                  double z, dz, ddz;
+                                  const QORMathVector p = split(QORFromOcct(place) - origin, z),
+                                                      d = split(QORFromOcct(first), dz),
+                                                      dd = split(QORFromOcct(second), ddz);
+                                  const double r = p.Norm();
+                                  const double dr = r > 1e-12 ? p * d / r : d.Norm();
+                                  const double ddr = r > 1e-12 ? (d * d + p * dd - dr * dr) / r : 0;
+                                  oPlace = {r, z, 0}, oFirst = {dr, dz, 0}, oSecond = {ddr, ddz, 0};
+                                  return true;
+                                },
+                                BreaksOf(curve, iLow, iHigh), QORMathPoint(across.Norm(), height, 0))
+                                .front();
   double unused;
   const QORMathVector start = split(QORFromOcct(curve->Value(foot.param)) - origin, unused);
   const bool onAxis = !(start.Norm() > 1e-12) || !(across.Norm() > 1e-12);
@@ -146,16 +147,18 @@ QORSurfaceFoot FindOnBorder(const QORSurface* iSurface, const Box& iBox, const Q
     }
     for (double fixed : {iBox.low[1 - running], iBox.high[1 - running]}) {
       auto at = [&](double t) { return running ? QORSurParam(fixed, t) : QORSurParam(t, fixed); };
-      const QORCurveFoot foot = QORFindNearest(
-          [&](double t, QORMathPoint& oPlace, QORMathVector& oFirst, QORMathVector& oSecond) {
-            QORMathVector d[2], dd[3];
-            if (!iSurface->EvalPoint(at(t), oPlace) || !iSurface->EvalFirstDeriv(at(t), d[0], d[1]) ||
-                !iSurface->EvalSecondDeriv(at(t), dd[0], dd[1], dd[2]))
-              return false;
-            oFirst = d[running], oSecond = dd[2 * running];
-            return true;
-          },
-          breaks, iPoint);
+      const QORCurveFoot foot =
+          QORFindNearest(
+              [&](double t, QORMathPoint& oPlace, QORMathVector& oFirst, QORMathVector& oSecond) {
+                QORMathVector d[2], dd[3];
+                if (!iSurface->EvalPoint(at(t), oPlace) || !iSurface->EvalFirstDeriv(at(t), d[0], d[1]) ||
+                    !iSurface->EvalSecondDeriv(at(t), dd[0], dd[1], dd[2]))
+                  return false;
+                oFirst = d[running], oSecond = dd[2 * running];
+                return true;
+              },
+              breaks, iPoint)
+              .front();
       if (foot.distance < nearest.distance) nearest = {at(foot.param).GetU(), at(foot.param).GetV(), foot.distance};
     }
   }
@@ -195,48 +198,19 @@ const QORSurfaceSamples& SamplesOf(const QORSurface* iSurface, QORSurfaceData& i
   return *ioData.samples;
 }
 
-/// Newton's steps towards the nearest place round a start; places never leave the box.
-QORSurfaceFoot Descend(const QORSurface* iSurface, const Box& iBox, const QORMathPoint& iPoint, Place iStart) {
-  double at[2] = {iBox.Clamped(0, iStart.u), iBox.Clamped(1, iStart.v)};
-  double distance = DistanceAt(iSurface, {at[0], at[1]}, iPoint);
-  for (int step = 0; step < 50; step++) {
-    const QORSurParam place(at[0], at[1]);
-    QORMathPoint point;
-    QORMathVector u, v, uu, uv, vv;
-    if (!iSurface->EvalPoint(place, point) || !iSurface->EvalFirstDeriv(place, u, v) ||
-        !iSurface->EvalSecondDeriv(place, uu, uv, vv))
-      break;
-    const QORMathVector way = point - iPoint;
-    const double slope[2] = {way * u, way * v};
-    double a = u * u + way * uu, b = u * v + way * uv, c = v * v + way * vv;
-    if (!(a > 0 && a * c - b * b > 1e-12 * (u * u) * (v * v))) a = u * u, b = u * v, c = v * v;
-    // On the border only the ways that lead inside are free.
-    bool fixed[2];
-    for (int i = 0; i < 2; i++)
-      fixed[i] = (at[i] <= iBox.low[i] && slope[i] > 0) || (at[i] >= iBox.high[i] && slope[i] < 0);
-    double move[2] = {0, 0};
-    const double determinant = a * c - b * b;
-    if (!fixed[0] && !fixed[1] && determinant > 1e-14 * a * c) {
-      move[0] = -(slope[0] * c - slope[1] * b) / determinant;
-      move[1] = -(slope[1] * a - slope[0] * b) / determinant;
-    } else {
-      if (!fixed[0] && a > 0) move[0] = -slope[0] / a;
-      if (!fixed[1] && c > 0) move[1] = -slope[1] / c;
-    }
-    if (std::hypot(move[0], move[1]) < 1e-12) break;
-    bool nearer = false;
-    for (double part = 1; part > 1e-4 && !nearer; part /= 2) {
-      const double next[2] = {iBox.Clamped(0, at[0] + part * move[0]), iBox.Clamped(1, at[1] + part * move[1])};
-      const double reached = DistanceAt(iSurface, {next[0], next[1]}, iPoint);
-      if (reached < distance || (reached <= distance && part == 1)) {
-        nearer = std::hypot(next[0] - at[0], next[1] - at[1]) > 1e-13;
-        at[0] = next[0], at[1] = next[1], distance = reached;
-        if (!nearer) break;
-      }
-    }
-    if (!nearer) break;
-  }
-  return {at[0], at[1], distance};
+QORSurfaceFoot Descend(const QORSurface* iSurface, const Box& iBox, const QORMathPoint& iPoint, const Place& iStart) {
+  const QORShortest found = QORDescend(
+      [&](double u, double v, QORWay& oWay) {
+        const QORSurParam place(u, v);
+        QORMathPoint point;
+        if (!iSurface->EvalPoint(place, point) || !iSurface->EvalFirstDeriv(place, oWay.x, oWay.y) ||
+            !iSurface->EvalSecondDeriv(place, oWay.xx, oWay.xy, oWay.yy))
+          return false;
+        oWay.way = point - iPoint;
+        return true;
+      },
+      iBox, iStart.u, iStart.v);
+  return {found.x, found.y, found.length};
 }
 
 std::vector<Place> FindStarts(const QORSurfaceSamples& iSamples, const Box& iBox, const QORMathPoint& iPoint) {

@@ -51,6 +51,8 @@ TestCurve TestCurve::Spline(const std::vector<QORMathPoint>& iPoles, double iLow
   return made;
 }
 
+void TestCurve::AddTo(QOREdgeCurve* ioEdge, QORCurve* iCurve) { QOROcctGeometry::AddCurve(ioEdge, iCurve); }
+
 QORCurve* TestCurve::In(QORGeoFactory* iFactory) const {
   return QOROcctGeometry::FindOrCreate(iFactory, Geom<Geom_Curve>(_geom));
 }

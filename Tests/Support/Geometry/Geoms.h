@@ -12,7 +12,8 @@ class QORExport TestCurve {
   static TestCurve Circle(double iRadius);                                                      // round z
   static TestCurve Ellipse(double iMajor, double iMinor);                                       // major axis along x
   static TestCurve Spline(const std::vector<QORMathPoint>& iPoles, double iLow, double iHigh);  // one Bézier piece
-  QORCurve* In(QORGeoFactory* iFactory) const;  // the one object of the factory for it
+  QORCurve* In(QORGeoFactory* iFactory) const;                // the one object of the factory for it
+  static void AddTo(QOREdgeCurve* ioEdge, QORCurve* iCurve);  // which runs on the same parameter
 
  private:
   friend class TestSurface;

@@ -1,0 +1,9 @@
+#pragma once
+#include <functional>
+#include <vector>
+
+/// Residuals at a place and their derivatives, row by row; false where undefined.
+using QORResiduals = std::function<bool(const std::vector<double>&, std::vector<double>&, std::vector<double>&)>;
+
+/// Moves the unknowns to where the residuals are smallest round the start; gives the root of the sum of their squares.
+double QORSolveLeastSquares(const QORResiduals& iResiduals, std::vector<double>& ioUnknowns);
