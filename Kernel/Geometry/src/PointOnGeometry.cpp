@@ -98,9 +98,14 @@ int QORProjectionPtCrv::Compute() {
   double low, high;
   GetRange(_curve, _limits, low, high);
   const double resolution = GetResolution();
+  std::vector<QORMathPoint> places;  // one place counts once, also at the seam of a closed curve
   auto add = [&](double t) {
     QORMathPoint place;
-    if (_curve->EvalPoint(QORCrvParam(t), place)) _found.push_back({_curve->CreateParam(t), place.DistanceTo(_point)});
+    if (!_curve->EvalPoint(QORCrvParam(t), place)) return;
+    for (const QORMathPoint& known : places)
+      if (known.DistanceTo(place) <= resolution) return;
+    places.push_back(place);
+    _found.push_back({_curve->CreateParam(t), place.DistanceTo(_point)});
   };
   const QORCurveFunction curve = QORFunctionOf(_curve);
   if (_directed) {
@@ -114,8 +119,7 @@ int QORProjectionPtCrv::Compute() {
     for (const QORCurveFoot& foot : QORFindNearest(shadow, QORBreaksOf(_curve, low, high), _point))
       if (foot.distance <= resolution) add(foot.param);
   } else {
-    const std::vector<QORCurveFoot> feet = QORFindFeet(_curve, low, high, _point);
-    for (const QORCurveFoot& foot : feet) add(foot.param);
+    for (const QORCurveFoot& foot : QORFindFeet(_curve, low, high, _point)) add(foot.param);
     // A foot shortly beyond an end counts as that end.
     for (double end : {low, high}) {
       QORMathPoint place;
@@ -123,11 +127,7 @@ int QORProjectionPtCrv::Compute() {
       if (!curve(end, place, first, second)) continue;
       const QORMathVector way = place - _point;
       const double bend = first * first + way * second, beyond = bend != 0 ? -(way * first) / bend : QORMathInfinite;
-      const bool counted = std::any_of(feet.begin(), feet.end(), [&](const QORCurveFoot& foot) {
-        QORMathPoint known;
-        return _curve->EvalPoint(QORCrvParam(foot.param), known) && known.DistanceTo(place) <= resolution;
-      });
-      if (!counted && std::abs(beyond) <= resolution && (end == low ? beyond <= 0 : beyond >= 0)) add(end);
+      if (std::abs(beyond) <= resolution && (end == low ? beyond <= 0 : beyond >= 0)) add(end);
     }
   }
   std::stable_sort(_found.begin(), _found.end(),
