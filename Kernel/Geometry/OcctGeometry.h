@@ -58,6 +58,8 @@ class QORExport QOROcctGeometry {
   static QORSimCurve* CreateSimCurve(QORGeoFactory* iFactory, QORCurve* iCarrier);  // over the limits of the curve
   static void AddCurve(QOREdgeCurve* ioEdgeCurve, QORCurve* iCurve, short iOrientation = 1);
   static void SetGap(QOREdgeCurve* ioEdgeCurve, double iGap);
+  /// A curve on parameters of its own, with the table that leads there.
+  static void AddCurve(QOREdgeCurve* ioEdgeCurve, QORCurve* iCurve, std::shared_ptr<const QORParamTable> iTable);
 
   // Surfaces that know more than their points. To be made before anything else asks for the Geom surface: null when it
   // has another object already.

@@ -354,6 +354,13 @@ void QOROcctGeometry::AddCurve(QOREdgeCurve* ioEdgeCurve, QORCurve* iCurve, shor
   QORGeometry::Hold(iCurve);
 }
 
+void QOROcctGeometry::AddCurve(QOREdgeCurve* ioEdgeCurve, QORCurve* iCurve,
+                               std::shared_ptr<const QORParamTable> iTable) {
+  AddCurve(ioEdgeCurve, iCurve, iTable->member.back() < iTable->member.front() ? -1 : 1);
+  for (auto& member : ioEdgeCurve->_members)
+    if (member.curve == iCurve) member.table = iTable;
+}
+
 void QOROcctGeometry::SetGap(QOREdgeCurve* ioEdgeCurve, double iGap) { ioEdgeCurve->_gap = iGap; }
 
 // Surfaces that know more than their points.

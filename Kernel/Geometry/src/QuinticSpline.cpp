@@ -201,7 +201,7 @@ class Solver {
     for (size_t number = std::min<size_t>(n, 6); number >= 2; number--) {
       result = estimate(number, nullptr);
       const double found = Norm(result.data(), d);
-      if (number == 2 || (found < 2 * speed && Dot(result.data(), chord.data(), d) > 0.7 * found * speed)) break;
+      if (number == 2 || (found < 5 * speed && Dot(result.data(), chord.data(), d) > 0.3 * found * speed)) break;
     }
     if (!iTangentGiven) return result;
     const double found = Norm(result.data(), d), size = Norm(&_spline.first[iEnd * d], d);
@@ -210,7 +210,7 @@ class Solver {
     // The bend that leads from this tangent through the next points.
     for (size_t number = std::min<size_t>(n, 5); number >= 2; number--) {
       result = estimate(number, &first);
-      if (number == 2 || Norm(&result[d], d) * span < 2 * speed) break;
+      if (number == 2 || Norm(&result[d], d) * span < 5 * speed) break;
     }
     return result;
   }
