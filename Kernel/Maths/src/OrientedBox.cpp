@@ -80,6 +80,7 @@ void TurnByShape(const Cloud& iCloud, const QORMathVector& iA, QORMathVector& io
   static constexpr Harmonic harmonics[] = {{1, 2}, {3, 0}, {4, 0}, {2, 2}, {5, 0}, {6, 0}, {8, 0}};
   const double width =
       std::sqrt(Mean(iCloud, [&](const QORMathVector& p) { return Power(p * ioB, 2) + Power(p * ioC, 2); }));
+  const double height = std::sqrt(Mean(iCloud, [&](const QORMathVector& p) { return Power(p * iA, 2); }));
   auto mean = [&](const Harmonic& h, auto&& iWeight) {
     std::complex<double> sum = 0;
     for (size_t i = 0; i < iCloud.points.size(); i++) {
@@ -107,8 +108,9 @@ void TurnByShape(const Cloud& iCloud, const QORMathVector& iA, QORMathVector& io
   };
   for (const Harmonic& harmonic : harmonics) {
     choose(mean(harmonic, [](const QORMathVector&) { return 1.0; }), harmonic.k);
-    // A shape may be even in each slice but twisted along a.
-    choose(mean(harmonic, [&](const QORMathVector& p) { return std::abs(p * iA) / iCloud.size; }), harmonic.k);
+    // The ends may show what the whole hides.
+    if (height > 1e-9 * iCloud.size)
+      choose(mean(harmonic, [&](const QORMathVector& p) { return Power(p * iA / height, 2); }), harmonic.k);
   }
   if (candidates.empty()) return;
   const double angle = candidates.front();

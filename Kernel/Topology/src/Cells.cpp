@@ -8,8 +8,7 @@
 #include "Base/Error.h"
 #include "BodyIndex.h"
 #include "Geometry/Factory.h"
-#include "Maths/Boxes.h"
-#include "ShapeSamples.h"
+#include "Geometry/OcctBoxes.h"
 #include "Topology/CellTables.h"
 #include "Topology/OcctBridge.h"
 
@@ -70,8 +69,7 @@ long QORCell::GetBox(QORMathBox& oBox) {
 }
 
 long QORCell::GetOBB(QORMathOBB& oBox) {
-  QORShapeSamples samples(QOROcctBridge::ToOcct(this));
-  return oBox.DefineElements(samples.points, samples.weights, samples.hull);
+  return QORFindOrientedBox(QOROcctBridge::ToOcct(this), oBox) ? 0 : long(E_FAIL);
 }
 
 long QORCell::GetReferencePoint(QORMathPoint& oPoint) {

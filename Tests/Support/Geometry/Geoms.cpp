@@ -1,5 +1,10 @@
 #include "Support/Geometry/Geoms.h"
 
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
 #include <GeomConvert.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BezierCurve.hxx>
@@ -16,6 +21,7 @@
 #include <TColgp_Array1OfPnt.hxx>
 #include <TColgp_Array2OfPnt.hxx>
 
+#include "Geometry/OcctBoxes.h"
 #include "Geometry/OcctGeometry.h"
 
 template <class T>
@@ -102,4 +108,24 @@ QORSurface* TestSurface::In(QORGeoFactory* iFactory) const {
 
 QORSurface* TestSurface::In(QORGeoFactory* iFactory, double iVLow, double iVHigh) const {
   return QOROcctGeometry::FindOrCreate(iFactory, Geom<Geom_Surface>(_geom), 0, QOR2PI, iVLow, iVHigh);
+}
+
+QORMathOBB TestPlateBox(const std::vector<QORMathPoint>& iOutline, const std::vector<TestHole>& iHoles,
+                        double iThickness, double iTurn, const QORMathTransformation& iMoved) {
+  const gp_Dir turned(std::cos(iTurn), std::sin(iTurn), 0);
+  BRepBuilderAPI_MakePolygon outline;
+  for (const QORMathPoint& corner : iOutline) outline.Add(QORToOcct(corner));
+  outline.Close();
+  BRepBuilderAPI_MakeFace face(gp_Pln(gp_Ax3(gp_Pnt(3, 4, 0), gp::DZ(), turned)), outline.Wire());
+  for (const TestHole& hole : iHoles) {
+    const gp_Circ circle(gp_Ax2(gp_Pnt(hole.x, hole.y, 0), -gp::DZ(), turned), hole.radius);
+    face.Add(BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(circle)));
+  }
+  const TopoDS_Shape plate = BRepPrimAPI_MakePrism(face.Face(), gp_Vec(0, 0, iThickness));
+  gp_Trsf move;
+  const QORMath3x3Matrix& m = iMoved.GetMatrix();
+  const QORMathVector &t = iMoved.GetTranslation(), &a = m.GetColumn(0), &b = m.GetColumn(1), &c = m.GetColumn(2);
+  move.SetValues(a[0], b[0], c[0], t[0], a[1], b[1], c[1], t[1], a[2], b[2], c[2], t[2]);
+  QORMathOBB box;
+  return QORFindOrientedBox(plate.Moved(move), box) ? box : QORMathOBB();
 }

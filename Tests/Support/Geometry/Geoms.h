@@ -36,3 +36,10 @@ class QORExport TestSurface {
  private:
   std::shared_ptr<void> _geom;
 };
+
+/// A plate with holes, moved somewhere. The turn moves seams and the axes of its planes, not the plate.
+struct TestHole {
+  double x, y, radius;
+};
+QORExport QORMathOBB TestPlateBox(const std::vector<QORMathPoint>& iOutline, const std::vector<TestHole>& iHoles,
+                                  double iThickness, double iTurn, const QORMathTransformation& iMoved);
