@@ -293,3 +293,112 @@ TEST_F(Curves, ProjectionFromCurveToCurve) {
   turning.GetDiagnostics(low, high);
   EXPECT_NE(high, 1);
 }
+
+// Smoothing.
+
+namespace {
+
+/// A quarter of a circle of radius 50, each point off by up to 0.05 in a fixed disorder.
+QORMathSetOfPointsND NoisyArc() {
+  QORMathSetOfPointsND points(3);
+  for (int i = 0; i <= 60; i++) {
+    const double angle = QORPIBY2 * i / 60, radius = 50 + 0.05 * std::sin(i * i * 1.7);
+    points.AddPoint(QORMathPoint(radius * std::cos(angle), radius * std::sin(angle), 0.05 * std::sin(i * i * 2.9)));
+  }
+  return points;
+}
+
+}  // namespace
+
+TEST_F(Curves, SmoothingLeavesNoRipples) {
+  const QORMathSetOfPointsND points = NoisyArc();
+  std::unique_ptr<QORFrFSmoothingOper> tool(QORFrFCreateSmoothingOper(&factory, nullptr, points));
+  tool->SetPointConstraint(1, 1);
+  tool->SetPointConstraint(61, 1);
+  tool->SetTolerance(0.12);
+  int number = 0;
+  QORCurve** curves = nullptr;
+  ASSERT_EQ(tool->GetResult(number, curves), 1);
+  ASSERT_EQ(number, 1);
+  QORCurve* curve = curves[0];
+  std::free(curves);
+
+  QORCrvLimits limits;
+  curve->GetLimits(limits);
+  QORMathPoint end;
+  points.GetPoint(60, end);
+  EXPECT_LT(At(curve, limits.GetHigh().GetParam()).GetPoint().DistanceTo(end), 1e-9);  // exactly
+  for (int i = 0; i <= 60; i++) {
+    QORMathPoint point;
+    points.GetPoint(i, point);
+    double distance = 1e9;
+    for (int k = 0; k <= 3000; k++) {
+      QORCrvParam param;
+      param.SetParam(k / 3000.0, limits);
+      distance = std::min(distance, At(curve, param.GetParam()).GetPoint().DistanceTo(point));
+    }
+    EXPECT_LT(distance, 0.121) << i;
+  }
+  EXPECT_LE(tool->GetMaxDeviation(1), 0.12);
+  // Through the points themselves the curve would bend to and fro with a radius of a few mm.
+  for (int k = 0; k <= 100; k++) {
+    QORCrvParam param;
+    param.SetParam(k / 100.0, limits);
+    const QORCrvEvalLocal local = At(curve, param.GetParam());
+    const double speed = local.GetFirstDeriv().Norm();
+    const double bend = (local.GetFirstDeriv() ^ local.GetSecondDeriv()).GetZ() / (speed * speed * speed);
+    EXPECT_NEAR(bend, 0.02, 0.01) << k;
+  }
+}
+
+TEST_F(Curves, SmoothingWithinItsNumberOfArcs) {
+  // Five waves need more than two arcs of degree 5.
+  QORMathSetOfPointsND points(3);
+  for (int i = 0; i <= 100; i++) points.AddPoint(QORMathPoint(i, 5 * std::sin(i * QORPI / 10), 0));
+  std::unique_ptr<QORCbtMultiSmoothing> tool(QORCbtCreateMultiSmoothing(&factory, nullptr, 1, &points, 0));
+  tool->SetTolerance(0.01);
+  tool->SetArcs(2);
+  ASSERT_TRUE(tool->GetCurve(1));
+  EXPECT_GT(tool->GetMaxDeviation(), 0.5);  // and it says so
+  EXPECT_LE(tool->GetCurve(1)->GetNumberOfKnots(), 3);
+  tool->SetArcs(64);
+  ASSERT_TRUE(tool->GetCurve(1));
+  EXPECT_LE(tool->GetMaxDeviation(), 0.01);
+  EXPECT_LE(tool->GetCurve(1)->GetNumberOfKnots(), 65);
+  EXPECT_EQ(QORCbtCreateMultiSmoothing(&factory, nullptr, 0, &points, 0), nullptr);
+}
+
+TEST_F(Curves, SmoothingWithATangent) {
+  const QORMathSetOfPointsND points = Set(3, {0, 0, 0, 10, 1, 0, 20, 0, 0, 30, 1, 0, 40, 0, 0});
+  struct Directed : QORCurveSmoothing {
+    using QORCurveSmoothing::Constrain;
+    using QORCurveSmoothing::GetSmoothCurve;
+    using QORCurveSmoothing::QORCurveSmoothing;
+    using QORCurveSmoothing::Tolerate;
+  } tool(&factory, nullptr, points);
+  const QORMathVector up(3, 4, 0);
+  tool.Constrain(1, &up);
+  tool.Tolerate(1.5);
+  QORMathVector tangent;
+  ASSERT_TRUE(tool.GetSmoothCurve());
+  ASSERT_TRUE(tool.GetSmoothCurve()->EvalTangent(QORCrvParam(0), tangent));
+  EXPECT_LT((tangent - up / 5).Norm(), 1e-9);
+}
+
+TEST_F(Curves, SmootherCurveAtEqualParameters) {
+  QORCurve* rough = Interpolate(NoisyArc());
+  QORCrvLimits limits;
+  rough->GetLimits(limits);
+  const std::unique_ptr<QORSmoothCurve> tool(QORCreateSmoothCurve(&factory, rough, limits, 3, 0.15, nullptr));
+  QORCurve* smooth = tool->GetResult();
+  ASSERT_TRUE(smooth);
+  double roughest[2] = {0, 0};
+  for (int k = 0; k <= 500; k++) {
+    QORCrvParam param;
+    param.SetParam(k / 500.0, limits);
+    EXPECT_LT(At(rough, param.GetParam()).GetPoint().DistanceTo(At(smooth, param.GetParam()).GetPoint()), 0.151);
+    roughest[0] = std::max(roughest[0], At(rough, param.GetParam()).GetSecondDeriv().Norm());
+    roughest[1] = std::max(roughest[1], At(smooth, param.GetParam()).GetSecondDeriv().Norm());
+  }
+  EXPECT_LT(roughest[1], roughest[0] / 4);
+}

@@ -8,6 +8,8 @@
 #include <array>
 #include <cmath>
 
+#include "BandSystem.h"
+
 namespace {
 
 using Vector = std::vector<double>;
@@ -64,46 +66,6 @@ std::array<std::array<double, 6>, 6> EnergyOf(double h) {
   return energy;
 }
 
-/// Symmetric positive system with a band below the diagonal.
-class BandSystem {
- public:
-  BandSystem(size_t iSize, size_t iWidth) : _width(iWidth), _rows(iSize * (iWidth + 1), 0.0), right(iSize, 0.0) {}
-  void Add(size_t iRow, size_t iColumn, double iValue) {
-    if (iColumn <= iRow) At(iRow, iColumn) += iValue;
-  }
-  bool Solve() {  // Cholesky; the solution replaces the right side
-    const size_t n = right.size();
-    for (size_t i = 0; i < n; i++) {
-      const size_t from = i > _width ? i - _width : 0;
-      for (size_t j = from; j <= i; j++) {
-        double sum = At(i, j);
-        for (size_t k = std::max(from, j > _width ? j - _width : 0); k < j; k++) sum -= At(i, k) * At(j, k);
-        if (j < i)
-          At(i, j) = sum / At(j, j);
-        else if (!(sum > 0))
-          return false;
-        else
-          At(i, i) = std::sqrt(sum);
-      }
-      for (size_t k = from; k < i; k++) right[i] -= At(i, k) * right[k];
-      right[i] /= At(i, i);
-    }
-    for (size_t i = n; i-- > 0;) {
-      right[i] /= At(i, i);
-      for (size_t k = i > _width ? i - _width : 0; k < i; k++) right[k] -= At(i, k) * right[i];
-    }
-    return true;
-  }
-
- private:
-  double& At(size_t iRow, size_t iColumn) { return _rows[iRow * (_width + 1) + _width + iColumn - iRow]; }
-  size_t _width;
-  Vector _rows;
-
- public:
-  Vector right;
-};
-
 /// What may vary at a point: its derivatives are `base` + sum of unknown · direction. Numbers 0 … D-1 are the first, D
 /// … 2D-1 the second derivative.
 struct Freedom {
@@ -126,10 +88,11 @@ class Solver {
     }
     Vector solution;
     if (unknowns) {
-      BandSystem system(unknowns, 4 * _spline.dimension);
-      for (size_t i = 0; i + 1 < n; i++) AddPiece(system, i);
-      if (!system.Solve()) return false;
-      solution = system.right;
+      QORBandSystem system(unknowns, 4 * _spline.dimension);
+      solution.assign(unknowns, 0);
+      for (size_t i = 0; i + 1 < n; i++) AddPiece(system, solution, i);
+      if (!system.Factor()) return false;
+      system.Solve(solution);
     }
     const int d = _spline.dimension;
     for (size_t i = 0; i < n; i++) {
@@ -215,7 +178,7 @@ class Solver {
     return result;
   }
 
-  void AddPiece(BandSystem& ioSystem, size_t iPiece) const {
+  void AddPiece(QORBandSystem& ioSystem, Vector& ioRight, size_t iPiece) const {
     const int d = _spline.dimension;
     const auto energy = EnergyOf(Length(iPiece));
     const Freedom* ends[2] = {&_freedoms[iPiece], &_freedoms[iPiece + 1]};
@@ -245,7 +208,7 @@ class Solver {
         std::array<double, 6> product{};
         for (int i = 0; i < 6; i++)
           for (int j = 0; j < 6; j++) product[j] += a[i] * energy[i][j];
-        for (int j = 0; j < 6; j++) ioSystem.right[row.rank] -= product[j] * base[j];
+        for (int j = 0; j < 6; j++) ioRight[row.rank] -= product[j] * base[j];
         for (const Unknown& column : unknowns) {
           if (column.rank > row.rank) continue;
           const auto b = numbers(column.end, *column.direction, c, false);
