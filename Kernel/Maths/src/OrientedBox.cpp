@@ -77,7 +77,8 @@ void TurnByShape(const Cloud& iCloud, const QORMathVector& iA, QORMathVector& io
   struct Harmonic {
     int k, m;
   };
-  static constexpr Harmonic harmonics[] = {{1, 2}, {3, 0}, {4, 0}, {2, 2}, {5, 0}, {6, 0}, {8, 0}};
+  static constexpr Harmonic harmonics[] = {{1, 2}, {3, 0}, {4, 0}, {2, 2},  {5, 0}, {6, 0},
+                                           {7, 0}, {8, 0}, {9, 0}, {10, 0}, {12, 0}};
   const double width =
       std::sqrt(Mean(iCloud, [&](const QORMathVector& p) { return Power(p * ioB, 2) + Power(p * ioC, 2); }));
   const double height = std::sqrt(Mean(iCloud, [&](const QORMathVector& p) { return Power(p * iA, 2); }));
