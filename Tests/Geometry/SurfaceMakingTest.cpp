@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "Geometry/SurfaceChecker.h"
 #include "Geometry/SurfaceMaking.h"
 #include "Support/Geometry/Geoms.h"
 
@@ -92,4 +93,41 @@ TEST_F(Surfaces, CanonicalOnesAreRecognised) {
   QORSurfaceToCanonic picky(&factory, nullptr, flat, 1e-4);
   picky.SearchIsoCylinder();
   EXPECT_EQ(picky.GetSurface(), nullptr);
+}
+
+TEST_F(Surfaces, CheckerNamesEachKindOfFault) {
+  // A strip that is laid in a loop, (x, y) = poles of a curve that crosses itself, 5 wide.
+  std::vector<QORMathPoint> loop, calm;
+  for (const QORMathPoint& pole : {QORMathPoint(0, 0, 0), {30, 20, 0}, {-20, 20, 0}, {10, 0, 0}})
+    for (double z : {0.0, 5.0}) loop.push_back({pole[0], pole[1], z});
+  for (const QORMathPoint& pole : {QORMathPoint(0, 0, 0), {5, 20, 0}, {15, 20, 0}, {20, 0, 0}})
+    for (double z : {0.0, 5.0}) calm.push_back({pole[0], pole[1], z});
+  struct Case {
+    const char* what;
+    QORSurface* surface;
+    std::vector<int> kinds;
+  };
+  const Case cases[] = {
+      {"arch", TestSurface::Patch(4, 2, calm).In(&factory), {}},
+      {"whole sphere, closed and with poles", factory.CreateSphere(QORMathOIJK, 5), {}},
+      {"whole torus", TestSurface::Torus(20, 5).In(&factory), {}},
+      {"loop", TestSurface::Patch(4, 2, loop).In(&factory), {QORSurfaceFault::Crossing}},
+      {"roof", TestSurface::Extrusion(TestCurve::Corner()).In(&factory), {QORSurfaceFault::Kink}},
+  };
+  for (const Case& c : cases) {
+    QORSurLimits limits;
+    c.surface->GetLimits(limits);
+    if (limits.GetHigh().GetV() > 1e5)
+      limits.Set(c.surface->CreateParam(limits.GetLow().GetU(), 0),
+                 c.surface->CreateParam(limits.GetHigh().GetU(), 10));
+    const std::unique_ptr<QORSurfaceChecker> checker(QORCreateSurfaceChecker(&factory, nullptr, c.surface, &limits));
+    const std::unique_ptr<QORListValQORSurfaceFault> faults(checker->GetErrors());
+    ASSERT_EQ(checker->GetNumberOfErrors(), int(c.kinds.size())) << c.what;
+    for (size_t i = 0; i < c.kinds.size(); i++) EXPECT_EQ((*faults)[int(i) + 1].kind, c.kinds[i]) << c.what;
+  }
+  QORSurface* folded = TestSurface::Patch(2, 2, {{0, 0, 0}, {0, 10, 0}, {10, 0, 0}, {3, 3, 0}}).In(&factory);
+  const std::unique_ptr<QORSurfaceChecker> checker(QORCreateSurfaceChecker(&factory, nullptr, folded));
+  const std::unique_ptr<QORListValQORSurfaceFault> faults(checker->GetErrors());
+  ASSERT_GE(faults->Size(), 1);
+  EXPECT_EQ((*faults)[1].kind, QORSurfaceFault::Fold);
 }

@@ -59,6 +59,17 @@ TestCurve TestCurve::Spline(const std::vector<QORMathPoint>& iPoles, double iLow
 
 void TestCurve::AddTo(QOREdgeCurve* ioEdge, QORCurve* iCurve) { QOROcctGeometry::AddCurve(ioEdge, iCurve); }
 
+TestCurve TestCurve::Corner() {
+  TColgp_Array1OfPnt poles(1, 3);
+  poles(1) = gp_Pnt(0, 0, 0), poles(2) = gp_Pnt(10, 0, 0), poles(3) = gp_Pnt(10, 10, 0);
+  TColStd_Array1OfReal knots(1, 3);
+  TColStd_Array1OfInteger multiplicities(1, 3);
+  for (int i = 1; i <= 3; i++) knots(i) = i, multiplicities(i) = i == 2 ? 1 : 2;
+  TestCurve made;
+  made._geom = Held<Geom_Curve>(new Geom_BSplineCurve(poles, knots, multiplicities, 1));
+  return made;
+}
+
 QORCurve* TestCurve::In(QORGeoFactory* iFactory) const {
   return QOROcctGeometry::FindOrCreate(iFactory, Geom<Geom_Curve>(_geom));
 }

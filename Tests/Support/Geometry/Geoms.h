@@ -9,8 +9,9 @@
 /// A curve that belongs to no factory yet.
 class QORExport TestCurve {
  public:
-  static TestCurve Circle(double iRadius);                                                      // round z
-  static TestCurve Ellipse(double iMajor, double iMinor);                                       // major axis along x
+  static TestCurve Circle(double iRadius);                 // round z
+  static TestCurve Ellipse(double iMajor, double iMinor);  // major axis along x
+  static TestCurve Corner();                               // (0, 0) to (10, 0) to (10, 10), one curve
   static TestCurve Spline(const std::vector<QORMathPoint>& iPoles, double iLow, double iHigh);  // one Bézier piece
   QORCurve* In(QORGeoFactory* iFactory) const;                // the one object of the factory for it
   static void AddTo(QOREdgeCurve* ioEdge, QORCurve* iCurve);  // which runs on the same parameter
