@@ -39,7 +39,8 @@ double QORSolveLeastSquares(const QORResiduals& iResiduals, std::vector<double>&
   std::vector<double> residuals, jacobian;
   if (!iResiduals(ioUnknowns, residuals, jacobian)) return QORMathInfinite;
   double size = Norm(residuals), damping = 1e-6;
-  for (int round = 0; round < 200 && size > 1e-14; round++) {
+  bool gains = true;
+  for (int round = 0; round < 200 && size > 1e-14 && gains; round++) {
     std::vector<double> matrix(n * n, 0.0), slope(n, 0.0);
     for (size_t row = 0; row < residuals.size(); row++)
       for (size_t i = 0; i < n; i++) {
@@ -63,6 +64,7 @@ double QORSolveLeastSquares(const QORResiduals& iResiduals, std::vector<double>&
         if (Norm(step) < 1e-13) return size;
         continue;
       }
+      gains = nextSize < (1 - 1e-7) * size;  // else this is as small as they get
       ioUnknowns = next, residuals = nextResiduals, jacobian = nextJacobian, size = nextSize;
       better = true;
     }
