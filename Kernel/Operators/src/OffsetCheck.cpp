@@ -43,11 +43,12 @@ Source::Source(const TopoDS_Shape& iShape, const Layer& iLayer) : _layer(iLayer)
 Source::Nearest Source::Ask(const gp_Pnt& iPoint) const {
   _distances.LoadS2(BRepBuilderAPI_MakeVertex(iPoint).Vertex());
   _distances.Perform();
-  Nearest nearest{_distances.Value(), {}, 0, 0};
+  Nearest nearest{{}, _distances.Value(), {}, 0, 0};
   if (!_distances.NbSolution()) return nearest;
   const TopoDS_Shape support = _distances.SupportOnShape1(1);
   if (_distances.SupportTypeShape1(1) == BRepExtrema_IsInFace) {
     const TopoDS_Face& face = TopoDS::Face(_faces.FindKey(_faces.FindIndex(support)));
+    nearest.faces = {face};
     double u, v;
     _distances.ParOnFaceS1(1, u, v);
     const Carrier on(face, 0, 0);
@@ -57,6 +58,7 @@ Source::Nearest Source::Ask(const gp_Pnt& iPoint) const {
   }
   nearest.low = nearest.high = 1e100;
   for (const TopoDS_Shape& face : _around.FindFromKey(support)) {
+    nearest.faces.push_back(face);
     nearest.low = Nearer(nearest.low, _layer.low(TopoDS::Face(face)));
     nearest.high = Nearer(nearest.high, _layer.high(TopoDS::Face(face)));
   }
@@ -73,9 +75,10 @@ int Source::Judge(const gp_Pnt& iPoint) const {
   return nearest.height && *nearest.height > nearest.low + play && *nearest.height < nearest.high - play;
 }
 
-bool Source::IsTooNear(const gp_Pnt& iPoint, bool iLower) const {
+QORShapes Source::GetTooNear(const gp_Pnt& iPoint, bool iLower) const {
   const Nearest nearest = Ask(iPoint);
-  return nearest.distance < (1 - kExact) * std::abs(iLower ? nearest.low : nearest.high);
+  const bool near = nearest.distance < (1 - kExact) * std::abs(iLower ? nearest.low : nearest.high);
+  return near ? nearest.faces : QORShapes();
 }
 
 bool Source::IsFilledBy(const TopoDS_Shape& iSolid) const {
@@ -88,7 +91,8 @@ bool Source::IsFilledBy(const TopoDS_Shape& iSolid) const {
     const double high = _layer.high(face), step = 2 * kExact * std::max(std::abs(high), std::abs(_layer.low(face)));
     for (double height : {high - step, high + step}) {
       gp_Pnt place = inner->point.Translated(inner->normal * height);
-      if (std::abs(Ask(place).distance - std::abs(height)) > 0.1 * step) continue;  // another face is nearer: it decides
+      if (std::abs(Ask(place).distance - std::abs(height)) > 0.1 * step)
+        continue;  // another face is nearer: it decides
       result.Perform(place, 1e-6);
       if ((result.State() == TopAbs_IN) != (height < high)) return false;
     }
@@ -138,6 +142,26 @@ Fault CheckCrossings(const Built& iBuilt, const Message_ProgressRange& iProgress
   return fault;
 }
 
+// No point of an offset is nearer to its source than the distance. This finds wrong results that pass all other tests.
+Fault CheckDistances(const Built& iBuilt, const Model& iModel, const Source& iSource) {
+  Handle(IntTools_Context) context = new IntTools_Context;
+  Fault fault;
+  for (auto& [shape, origins] : iBuilt.cells) {
+    if (shape.ShapeType() != TopAbs_FACE || origins.faces.empty()) continue;
+    const Face& face = iModel.faces[*origins.faces.begin()];
+    if (face.old.IsNull() || face.on.distance == 0) continue;
+    auto inner = InnerPoint(TopoDS::Face(shape), context);
+    if (!inner) continue;
+    for (const TopoDS_Shape& missed : iSource.GetTooNear(inner->point, face.lower)) {
+      fault.reason = "The offset comes too near to the shape";
+      fault.faces.insert(origins.faces.begin(), origins.faces.end());
+      for (size_t i = 0; i < iModel.faces.size(); i++)
+        if (iModel.faces[i].lower == face.lower && iModel.faces[i].old.IsSame(missed)) fault.missed.insert(i);
+    }
+  }
+  return fault;
+}
+
 }  // namespace
 
 Fault Check(const Built& iBuilt, const Model& iModel, const Source& iSource, double iLoose,
@@ -149,18 +173,7 @@ Fault Check(const Built& iBuilt, const Model& iModel, const Source& iSource, dou
     return {"The offset faces miss each other", iModel.GetTricky(iLoose)};
   if (Fault crossing = CheckCrossings(iBuilt, iProgress); !crossing.reason.empty()) return crossing;
 
-  Handle(IntTools_Context) context = new IntTools_Context;
-  Fault near;
-  for (auto& [shape, origins] : iBuilt.cells) {
-    if (shape.ShapeType() != TopAbs_FACE || origins.faces.empty()) continue;
-    const Face& face = iModel.faces[*origins.faces.begin()];
-    if (face.old.IsNull() || face.on.distance == 0) continue;
-    auto inner = InnerPoint(TopoDS::Face(shape), context);
-    if (inner && iSource.IsTooNear(inner->point, face.lower))
-      near.faces.insert(origins.faces.begin(), origins.faces.end());
-  }
-  if (!near.faces.empty()) return {"The offset comes too near to the shape", near.faces};
-
+  if (Fault near = CheckDistances(iBuilt, iModel, iSource); !near.reason.empty()) return near;
   if (iBuilt.shape.ShapeType() == TopAbs_SHELL) return {};
   // Walls that vanish at once take their area with them and upset the volume told from it.
   const double foretold = ForetoldVolume(iBuilt, iModel);

@@ -22,14 +22,15 @@ class Source {
 
   /// 1 or -1 where a point lies in the layer or outside of it for certain, 0 where the nearest cell does not tell.
   int Judge(const gp_Pnt& iPoint) const;
-  /// Whether a point of the result's upper or lower border lies nearer than that may.
-  bool IsTooNear(const gp_Pnt& iPoint, bool iLower) const;
+  /// The faces, if any, to which a point of the result's upper or lower border lies nearer than it may.
+  QORShapes GetTooNear(const gp_Pnt& iPoint, bool iLower) const;
   /// Whether the result holds what lies just below its upper border and nothing of what lies just above, at each face.
   bool IsFilledBy(const TopoDS_Shape& iSolid) const;
   double GetVolume() const { return _layer.solid ? _volume : 0; }
 
  private:
   struct Nearest {
+    QORShapes faces;
     double distance;
     std::optional<double> height;  // with its sign, when the foot lies inside a face
     double low, high;              // of the layer there: the values nearest to zero round an edge or a vertex
@@ -44,8 +45,9 @@ class Source {
 };
 
 struct Fault {
-  std::string reason;   // empty = sound
-  std::set<int> faces;  // of the model, where it can be told
+  std::string reason;    // empty = sound
+  std::set<int> faces;   // of the model, where it can be told
+  std::set<int> missed;  // faces that do not reach as far as they should
 };
 
 /// A result is right when it is valid, tight, free of crossings, as large as it must be and nowhere nearer to the

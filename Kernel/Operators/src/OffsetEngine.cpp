@@ -15,21 +15,6 @@ double AllowedTolerance(const TopoDS_Shape& iShape) {
   return std::max(2e-3, 2 * ShapeAnalysis_ShapeTolerance().Tolerance(iShape, 1));
 }
 
-struct Attempt {
-  Built built;
-  Fault fault;
-};
-
-Attempt Finish(const Model& iModel, const Source& iSource, bool iArranged, double iLoose,
-               const Message_ProgressRange& iProgress) {
-  Attempt attempt;
-  attempt.built = iArranged ? Arrange(
-                                  iModel, [&](const gp_Pnt& p) { return iSource.Judge(p); }, iProgress)
-                            : Assemble(iModel);
-  attempt.fault = Check(attempt.built, iModel, iSource, iLoose, iProgress);
-  return attempt;
-}
-
 QORShapeFault Named(const Model& iModel, const Fault& iFault) {
   QORShapeFault fault{{}, iFault.reason};
   for (int face : iFault.faces)
@@ -37,17 +22,50 @@ QORShapeFault Named(const Model& iModel, const Fault& iFault) {
   return fault;
 }
 
-// The moved topology first: each face keeps its neighbours. Where that gives no sound body, moved faces cross, and the
-// arrangement decides which pieces of them stay.
-QORShapeOutcome Try(const std::function<Model(bool iCollapse)>& iMake, const Source& iSource, double iLoose,
-                    const Message_ProgressRange& iProgress) {
+using Maker = std::function<Model(bool iCollapse)>;
+
+struct Task {
+  Maker make;
+  const Source& source;
+  double loose;
+  const Message_ProgressRange& progress;
+};
+
+// The moved topology as it is: each face keeps its neighbours.
+Fault MoveOnly(const Task& iTask, Model& oModel, Built& oBuilt) {
+  oModel = iTask.make(true);
+  oBuilt = Assemble(oModel);
+  return Check(oBuilt, oModel, iTask.source, iTask.loose, iTask.progress);
+}
+
+// Moved faces that cross are cut by each other. Where the result still comes too near to a face, that one must reach
+// further than its old neighbours let it.
+Fault MoveAndArrange(const Task& iTask, Model& oModel, Built& oBuilt) {
+  oModel = iTask.make(false);
+  std::set<int> longer;
+  for (;;) {
+    oBuilt = Arrange(
+        oModel, [&](const gp_Pnt& point) { return iTask.source.Judge(point); }, longer, iTask.progress);
+    Fault fault = Check(oBuilt, oModel, iTask.source, iTask.loose, iTask.progress);
+    const size_t before = longer.size();
+    longer.insert(fault.missed.begin(), fault.missed.end());
+    if (longer.size() == before) {
+      longer.merge(oModel.GetNeighbours(fault.missed));
+      longer.merge(fault.faces);
+    }
+    if (longer.size() == before || fault.missed.empty()) return fault;
+  }
+}
+
+QORShapeOutcome Run(const Task& iTask) {
   QORShapeOutcome outcome;
-  for (bool arranged : {false, true}) {
+  for (auto* road : {&MoveOnly, &MoveAndArrange}) {
     try {
-      const Model model = iMake(!arranged);
-      Attempt attempt = Finish(model, iSource, arranged, iLoose, iProgress);
-      if (attempt.fault.reason.empty()) return {attempt.built.shape, {}, {}};
-      outcome.faults.push_back(Named(model, attempt.fault));
+      Model model;
+      Built built;
+      Fault fault = road(iTask, model, built);
+      if (fault.reason.empty()) return {built.shape, {}, {}};
+      outcome.faults.push_back(Named(model, fault));
     } catch (const Standard_Failure& failure) {
       outcome.faults.push_back({{}, std::string("The offset cannot be built: ") + failure.DynamicType()->Name()});
     }
@@ -67,7 +85,7 @@ QORShapeOutcome Offset(const TopoDS_Shape& iShape, const DistanceOf& iDistance,
     model.Build();
     return model;
   };
-  return Try(make, source, AllowedTolerance(iShape), iProgress);
+  return Run({make, source, AllowedTolerance(iShape), iProgress});
 }
 
 QORShapeOutcome Thicken(const TopoDS_Shape& iSkin, const DistanceOf& iFirst, const DistanceOf& iSecond,
@@ -83,7 +101,7 @@ QORShapeOutcome Thicken(const TopoDS_Shape& iSkin, const DistanceOf& iFirst, con
     upper.CloseWith(lower);
     return upper;
   };
-  return Try(make, source, AllowedTolerance(iSkin), iProgress);
+  return Run({make, source, AllowedTolerance(iSkin), iProgress});
 }
 
 }  // namespace offsets

@@ -85,6 +85,14 @@ gp_Vec Model::NormalOn(const Edge& iEdge, const gp_Pnt& iPoint) const {
   return normal.Magnitude() > 1e-12 ? normal.Normalized() : normal;
 }
 
+std::set<int> Model::GetNeighbours(const std::set<int>& iFaces) const {
+  std::set<int> neighbours;
+  for (const Edge& edge : edges)
+    for (int side : {0, 1})
+      if (edge.alive && edge.faces[1] >= 0 && iFaces.count(edge.faces[side])) neighbours.insert(edge.faces[!side]);
+  return neighbours;
+}
+
 bool Model::IsSmooth(const Edge& iEdge) const {
   if (iEdge.pole) return false;
   if (iEdge.faces[1] < 0) return true;

@@ -67,6 +67,7 @@ using DistanceOf = std::function<double(const TopoDS_Face&)>;
 
 class Model {
  public:
+  Model() = default;
   /// A solid or a skin whose faces have no seams.
   Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance);
 
@@ -95,6 +96,10 @@ class Model {
 
   /// Adds a lower skin that was read from the same source, and the sides between the borders of both. Both are built.
   void CloseWith(const Model& iLower);
+
+  /// Whether an edge, or a vertex where it ends, misses the faces round it.
+  bool IsLoose(int iEdge, double iLimit) const;
+  std::set<int> GetNeighbours(const std::set<int>& iFaces) const;
 
   /// Faces to name when all fails: invalid alone, or beside an edge or vertex that misses its surfaces.
   std::set<int> GetTricky(double iLoose) const;
