@@ -110,6 +110,7 @@ class QORExport QORGeoFactory : public QORVUXVirtual {
   QORLaw* CreateConstantLaw(double iValue, double iLow = 0, double iHigh = 1);
   QORLaw* CreateLinearLaw(double iParam, double iValue, double iOtherParam, double iOtherValue);
   QORLaw* CreateLaw(int iNumber, const double* iParams, const double* iValues);  // exact there, no overshoot between
+  QORLaw* CreateLaw(const std::vector<QORLaw::Piece>& iPieces);                  // in their order, as a law gives them
   QORLaw* CreateCompositeLaw(const QORListPtrQORLaw& iLaws);                     // one after the other
   /// On a sphere of this radius, v(u) of the great circle in the plane with this normal.
   QORLaw* CreateAtanCosLaw(double iRadius, const QORMathVector& iNormal, double iOffset, double iLow, double iHigh);

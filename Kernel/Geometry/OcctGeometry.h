@@ -58,8 +58,11 @@ class QORExport QOROcctGeometry {
   static QORSimCurve* CreateSimCurve(QORGeoFactory* iFactory, QORCurve* iCarrier);  // over the limits of the curve
   static void AddCurve(QOREdgeCurve* ioEdgeCurve, QORCurve* iCurve, short iOrientation = 1);
   static void SetGap(QOREdgeCurve* ioEdgeCurve, double iGap);
-  /// A curve on parameters of its own, with the table that leads there.
-  static void AddCurve(QOREdgeCurve* ioEdgeCurve, QORCurve* iCurve, std::shared_ptr<const QORParamTable> iTable);
+  /// A curve on parameters of its own: pairs that belong together, ascending on the edge curve. Between them cubics.
+  static void AddCurve(QOREdgeCurve* ioEdgeCurve, QORCurve* iCurve, const std::vector<double>& iOnEdge,
+                       const std::vector<double>& iOnCurve);
+  static bool GetPairs(const QOREdgeCurve* iEdgeCurve, const QORCurve* iCurve, std::vector<double>& oOnEdge,
+                       std::vector<double>& oOnCurve);  // false when both run on one parameter
 
   // Surfaces that know more than their points. To be made before anything else asks for the Geom surface: null when it
   // has another object already.

@@ -153,7 +153,7 @@ int QOREdgeCurveComputation::Compute() {
   if (same)
     QOROcctGeometry::AddCurve(_result, _curves[1]);
   else
-    QOROcctGeometry::AddCurve(_result, _curves[1], table);
+    QOROcctGeometry::AddCurve(_result, _curves[1], table->edge, table->member);
   QOROcctGeometry::SetGap(_result, gap);
   return 0;
 }

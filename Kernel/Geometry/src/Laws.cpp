@@ -98,6 +98,10 @@ QORLaw* QORGeoFactory::CreateLaw(int iNumber, const double* iParams, const doubl
   return new QORLaw(this, std::move(pieces));
 }
 
+QORLaw* QORGeoFactory::CreateLaw(const std::vector<QORLaw::Piece>& iPieces) {
+  return iPieces.empty() ? nullptr : new QORLaw(this, iPieces);
+}
+
 QORLaw* QORGeoFactory::CreateCompositeLaw(const QORListPtrQORLaw& iLaws) {
   std::vector<QORLaw::Piece> pieces;
   for (const QORLaw* law : iLaws) {

@@ -354,11 +354,21 @@ void QOROcctGeometry::AddCurve(QOREdgeCurve* ioEdgeCurve, QORCurve* iCurve, shor
   QORGeometry::Hold(iCurve);
 }
 
-void QOROcctGeometry::AddCurve(QOREdgeCurve* ioEdgeCurve, QORCurve* iCurve,
-                               std::shared_ptr<const QORParamTable> iTable) {
-  AddCurve(ioEdgeCurve, iCurve, iTable->member.back() < iTable->member.front() ? -1 : 1);
+void QOROcctGeometry::AddCurve(QOREdgeCurve* ioEdgeCurve, QORCurve* iCurve, const std::vector<double>& iOnEdge,
+                               const std::vector<double>& iOnCurve) {
+  AddCurve(ioEdgeCurve, iCurve, iOnCurve.back() < iOnCurve.front() ? -1 : 1);
   for (auto& member : ioEdgeCurve->_members)
-    if (member.curve == iCurve) member.table = iTable;
+    if (member.curve == iCurve) member.table = std::make_shared<const QORParamTable>(iOnEdge, iOnCurve);
+}
+
+bool QOROcctGeometry::GetPairs(const QOREdgeCurve* iEdgeCurve, const QORCurve* iCurve, std::vector<double>& oOnEdge,
+                               std::vector<double>& oOnCurve) {
+  for (const auto& member : iEdgeCurve->_members)
+    if (member.curve == iCurve && member.table) {
+      oOnEdge = member.table->edge, oOnCurve = member.table->member;
+      return true;
+    }
+  return false;
 }
 
 void QOROcctGeometry::SetGap(QOREdgeCurve* ioEdgeCurve, double iGap) { ioEdgeCurve->_gap = iGap; }
