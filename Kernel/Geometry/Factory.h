@@ -145,7 +145,7 @@ class QORExport QORGeoFactory : public QORVUXVirtual {
   std::atomic<unsigned> _references{1};
 };
 
-/// Bodies and clouds are made by folders above this one, which leave their makers here.
+/// Bodies and clouds are the matter of folders above this one, which leave here what a factory needs of them.
 struct QORExport QORObjectMakers {
   std::function<QORBody*(QORGeoFactory*)> createBody;
   std::function<QORBody*(QORGeoFactory*, QORCurve*)> createWireBody;
@@ -154,6 +154,7 @@ struct QORExport QORObjectMakers {
   std::function<QORCldScan*(QORGeoFactory*)> createCldScan;
   std::function<QORCldSetOfPoints*(QORGeoFactory*)> createCldSetOfPoints;
   std::function<QORBody*(QORGeoFactory*, QORCldSetOfPoints*)> createCldBody;
+  std::function<void(QORSurface*)> adaptToSurface;  // faces on a surface that was redefined
   static QORObjectMakers& Get();
 };
 

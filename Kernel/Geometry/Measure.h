@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "Geometry/GeometryOperator.h"
+#include "Geometry/SurfaceChecker.h"
 #include "Maths/PointVector.h"
 
 /// Arc length along a curve.

@@ -122,6 +122,11 @@ class QORExport QORNupbsSurface : public QORSurface {
   bool IsRational() const;
   void GetKnotVectors(const QORKnotVector*& oU, const QORKnotVector*& oV) const;  // the surface keeps them
   void GetControlPoint(int iU, int iV, QORMathPoint& oPoint) const;
+  /// Changes the surface itself, and with it every face on it: their edges follow. Weights lie in the order of the
+  /// grid, v first; without them, or when not rational, all are 1. Raises when knots and points do not fit, and then
+  /// nothing has changed.
+  void Redefine(const QORKnotVector& iU, const QORKnotVector& iV, short iRational, const QORMathGridOfPoints& iPoints,
+                const double* iWeights = 0, int = 0);
 
   ~QORNupbsSurface() override;
 

@@ -26,7 +26,7 @@ struct QORSurfaceData {
   Handle(Geom_BSplineSurface) spline;  // the same, or its form with open knots when it is periodic
   double u = 1, v = 1;
   double low[2] = {0, 0}, high[2] = {0, 0};
-  std::once_flag sampled;
+  std::unique_ptr<std::once_flag> sampled = std::make_unique<std::once_flag>();
   std::shared_ptr<const QORSurfaceSamples> samples;  // for the search of nearest points, made at first use
 };
 

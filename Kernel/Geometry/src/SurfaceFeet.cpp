@@ -178,7 +178,7 @@ std::vector<double> GridOf(const TColStd_Array1OfReal& iKnots, int iPerSpan, dou
 }
 
 const QORSurfaceSamples& SamplesOf(const QORSurface* iSurface, QORSurfaceData& ioData) {
-  std::call_once(ioData.sampled, [&] {
+  std::call_once(*ioData.sampled, [&] {
     auto samples = std::make_shared<QORSurfaceSamples>();
     // All of the surface: its own limits may be set to a part of it later, or to more again.
     double bounds[4];

@@ -46,6 +46,9 @@ struct QORTopoAccess {
   }
   static void SetEnds(QOREdge* ioEdge, QORVertex* iStart, QORVertex* iEnd, std::vector<QORGeometry*>* ioParts = 0);
   static void SetSurface(QORFace* ioFace, QORSurface* iSurface);
+  // What was made from the shape is made anew when next asked for.
+  static void ForgetGeometry(QOREdge* ioEdge);
+  static void ForgetGeometry(QORVertex* ioVertex);
   static short CurveOrientation(const QOREdge* iEdge) { return iEdge->_curveOrientation; }
   static QORPoint* EndPoint(const QOREdge* iEdge, short iSide) { return iEdge->_endPoints[iSide < 0]; }
   static const std::vector<QOREdge::PCurve>& PCurves(const QOREdge* iEdge) { return iEdge->_pcurves; }
