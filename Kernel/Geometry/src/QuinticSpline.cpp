@@ -195,11 +195,13 @@ class Solver {
       int end;
       const Vector* direction;
     };
-    std::vector<Unknown> unknowns;
-    for (int end = 0; end < 2; end++)
-      for (size_t k = 0; k < ends[end]->directions.size(); k++)
-        unknowns.push_back({ends[end]->start + k, end, &ends[end]->directions[k]});
+    std::vector<Unknown> unknowns;  // those that move coordinate c: mostly one slope and one bend at each end
     for (int c = 0; c < d; c++) {
+      unknowns.clear();
+      for (int end = 0; end < 2; end++)
+        for (size_t k = 0; k < ends[end]->directions.size(); k++)
+          if (const Vector& direction = ends[end]->directions[k]; direction[c] != 0 || direction[d + c] != 0)
+            unknowns.push_back({ends[end]->start + k, end, &direction});
       std::array<double, 6> base = numbers(0, ends[0]->base, c, true);
       const std::array<double, 6> other = numbers(1, ends[1]->base, c, true);
       for (int i = 0; i < 6; i++) base[i] += other[i];
