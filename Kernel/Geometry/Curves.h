@@ -1,4 +1,5 @@
 #pragma once
+#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -103,7 +104,7 @@ class QORExport QOREdgeCurve : public QORCurve {
   int IsATypeOf(unsigned int iType) const override { return iType == 0x3700003 || QORCurve::IsATypeOf(iType); }
   QORCurve* GetReferenceCurve() override;
   QORCurve* GetReferenceCurve(short& oOrientation);
-  int GetNumberOfCurves() const { return int(_members.size()); }
+  int GetNumberOfCurves() const;
   QORCurve* GetCurve(int iRank) const;                                            // null out of range
   QORPCurve* GetCurveOnSurface(QORSurface* iSurface, short& oOrientation) const;  // null when there is none
   short GetOrientation(const QORCurve* iCurve) const;  // ±1 against the edge curve, 0 = absent
@@ -126,13 +127,16 @@ class QORExport QOREdgeCurve : public QORCurve {
  private:
   double ToEdge(const QORCurve* iCurve, double iParam) const;    // parameter of a member → that of the edge curve
   double FromEdge(const QORCurve* iCurve, double iParam) const;  // and back
+  /// The reference first. Curves are added while others evaluate, so a member never moves once it is in the chain.
   struct Member {
     QORCurve* curve;
     short orientation;
     std::shared_ptr<const QORParamTable> table;  // of a curve that runs on parameters of its own, else null
+    std::atomic<Member*> next{nullptr};
   };
   const Member* Find(const QORCurve* iCurve) const;
-  std::vector<Member> _members;  // the reference first
+  void DeleteMembers();
+  std::atomic<Member*> _members{nullptr};
   double _gap = 0;
 };
 

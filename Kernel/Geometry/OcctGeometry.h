@@ -91,6 +91,8 @@ class QORExport QOROcctGeometry {
   static QORSurfaceData& GetData(const QORSurface* iSurface) { return *iSurface->_data; }
 
  private:
+  static void Append(QOREdgeCurve* ioEdgeCurve, QORCurve* iCurve, short iOrientation,
+                     std::shared_ptr<const QORParamTable> iTable);
   static void Enter(QORSurface* ioSurface, const Handle(Geom_Surface) & iSurface, double iULow, double iUHigh,
                     double iVLow, double iVHigh);
 };

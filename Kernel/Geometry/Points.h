@@ -86,7 +86,7 @@ class QORExport QORMacroPoint : public QORPoint {
 
  public:
   long GetCoord(QORMathPoint& oPoint) const override;
-  int GetNumberOfPoints() const { return int(_points.size()); }
+  int GetNumberOfPoints() const;
   QORPoint* GetPoint(int iRank) const;  // null out of range
   void AddPoint(QORPoint* iPoint);
   void RemovePoint(QORPoint* iPoint);
@@ -98,5 +98,6 @@ class QORExport QORMacroPoint : public QORPoint {
   friend class QORGeoFactory;
   explicit QORMacroPoint(QORGeoFactory* iFactory);
   void Vanish(std::vector<QORGeometry*>& ioParts) override;
+  std::vector<QORPoint*> GetPoints() const;
   std::vector<QORPoint*> _points;
 };

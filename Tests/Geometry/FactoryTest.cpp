@@ -223,6 +223,36 @@ TEST(EdgeCurve, MembersShareOneParameter) {
   EXPECT_EQ(edge->GetPointOn(vertex), onEdge);
 }
 
+TEST(EdgeCurve, GrowsWhileOthersEvaluate) {
+  QORGeoFactory factory;
+  QORCurve* line = factory.CreateLine({0, 0, 0}, QORMathPoint(100, 0, 0));
+  QOREdgeCurve* edge = factory.CreateEdgeCurve(line, line->CreateParam(0), line->CreateParam(100));
+  QORMacroPoint* vertex = factory.CreateMacroPoint();
+  constexpr int threads = 8, rounds = 100;
+  std::atomic<int> wrong = 0;
+  std::vector<std::thread> workers;
+  for (int worker = 0; worker < threads; worker++)
+    workers.emplace_back([&] {
+      for (int i = 0; i < rounds; i++) {
+        QORPlane* plane = factory.CreatePlane({0, 0, 0}, QORMathVector(1, 0, 0), {0, 1, double(i)});
+        QORPCurve* image = factory.CreatePLine(plane, plane->CreateParam(0, 0), plane->CreateParam(100, 0));
+        TestCurve::AddTo(edge, image);
+        vertex->AddPoint(factory.CreatePointOnCurve(image, image->CreateParam(0)));
+        QORMathPoint point;
+        QORCrvParam param;
+        short orientation = 0;
+        edge->TransferParam(edge->CreateParam(i), image, param);
+        if (edge->GetCurveOnSurface(plane, orientation) != image || !edge->EvalPoint(param, point) ||
+            std::abs(point.GetX() - i) > 1e-9 || !vertex->GetPointOn(plane))
+          wrong++;
+      }
+    });
+  for (std::thread& worker : workers) worker.join();
+  EXPECT_EQ(wrong, 0);
+  EXPECT_EQ(edge->GetNumberOfCurves(), threads * rounds + 1);
+  EXPECT_EQ(vertex->GetNumberOfPoints(), threads * rounds);
+}
+
 // Laws.
 
 TEST(Laws, ThroughPointsWithoutOvershoot) {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <utility>
 
 #include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
@@ -9,42 +10,59 @@ QORVUXImplementMetaClass(QOREdgeCurve, QORCurve);
 QORVUXImplementMetaClass(QORSimCurve, QOREdgeCurve);
 
 QOREdgeCurve::QOREdgeCurve(QORGeoFactory* iFactory, unsigned int iType) : QORCurve(iFactory, iType) {}
-QOREdgeCurve::~QOREdgeCurve() = default;
+QOREdgeCurve::~QOREdgeCurve() { DeleteMembers(); }
 
 void QOREdgeCurve::Vanish(std::vector<QORGeometry*>& ioParts) {
-  for (const Member& member : _members) {
-    std::erase(member.curve->_edgeCurves, this);
-    Drop(member.curve);
-    ioParts.push_back(member.curve);
+  for (const Member* member = _members; member; member = member->next) {
+    std::erase(member->curve->_edgeCurves, this);
+    Drop(member->curve);
+    ioParts.push_back(member->curve);
   }
-  _members.clear();
+  DeleteMembers();
+}
+
+void QOREdgeCurve::DeleteMembers() {
+  for (Member* member = _members.exchange(nullptr); member;) delete std::exchange(member, member->next.load());
 }
 
 const QOREdgeCurve::Member* QOREdgeCurve::Find(const QORCurve* iCurve) const {
-  const auto found = std::find_if(_members.begin(), _members.end(), [&](const Member& m) { return m.curve == iCurve; });
-  return found == _members.end() ? nullptr : &*found;
+  const Member* member = _members;
+  while (member && member->curve != iCurve) member = member->next;
+  return member;
 }
 
 bool QOREdgeCurve::Evaluate(double iParam, int iOrder, QORMathPoint& oPoint, QORMathVector& oFirst,
                             QORMathVector& oSecond) const {
-  return !_members.empty() && _members.front().curve->Evaluate(iParam, iOrder, oPoint, oFirst, oSecond);
+  const Member* reference = _members;
+  return reference && reference->curve->Evaluate(iParam, iOrder, oPoint, oFirst, oSecond);
 }
 
-QORCurve* QOREdgeCurve::GetReferenceCurve() { return _members.empty() ? this : _members.front().curve; }
+QORCurve* QOREdgeCurve::GetReferenceCurve() {
+  const Member* reference = _members;
+  return reference ? reference->curve : this;
+}
 
 QORCurve* QOREdgeCurve::GetReferenceCurve(short& oOrientation) {
   oOrientation = 1;
   return GetReferenceCurve();
 }
 
+int QOREdgeCurve::GetNumberOfCurves() const {
+  int number = 0;
+  for (const Member* member = _members; member; member = member->next) number++;
+  return number;
+}
+
 QORCurve* QOREdgeCurve::GetCurve(int iRank) const {
-  return iRank >= 1 && iRank <= GetNumberOfCurves() ? _members[iRank - 1].curve : nullptr;
+  const Member* member = iRank >= 1 ? _members.load() : nullptr;
+  while (member && --iRank) member = member->next;
+  return member ? member->curve : nullptr;
 }
 
 QORPCurve* QOREdgeCurve::GetCurveOnSurface(QORSurface* iSurface, short& oOrientation) const {
-  for (const Member& member : _members)
-    if (auto* curve = dynamic_cast<QORPCurve*>(member.curve); curve && curve->GetSurface() == iSurface) {
-      oOrientation = member.orientation;
+  for (const Member* member = _members; member; member = member->next)
+    if (auto* curve = dynamic_cast<QORPCurve*>(member->curve); curve && curve->GetSurface() == iSurface) {
+      oOrientation = member->orientation;
       return curve;
     }
   return nullptr;

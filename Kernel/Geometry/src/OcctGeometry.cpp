@@ -345,30 +345,34 @@ QORSimCurve* QOROcctGeometry::CreateSimCurve(QORGeoFactory* iFactory, QORCurve* 
   return made;
 }
 
-void QOROcctGeometry::AddCurve(QOREdgeCurve* ioEdgeCurve, QORCurve* iCurve, short iOrientation) {
+void QOROcctGeometry::Append(QOREdgeCurve* ioEdgeCurve, QORCurve* iCurve, short iOrientation,
+                             std::shared_ptr<const QORParamTable> iTable) {
   if (!ioEdgeCurve || !iCurve || ioEdgeCurve == iCurve) return;
   const std::lock_guard lock(ioEdgeCurve->GetFactory()->_mutex);
-  if (ioEdgeCurve->Contains(iCurve)) return;
-  ioEdgeCurve->_members.push_back({iCurve, short(iOrientation < 0 ? -1 : 1), nullptr});
+  std::atomic<QOREdgeCurve::Member*>* end = &ioEdgeCurve->_members;
+  for (; *end; end = &end->load()->next)
+    if (end->load()->curve == iCurve) return;
   iCurve->_edgeCurves.push_back(ioEdgeCurve);
   QORGeometry::Hold(iCurve);
+  *end = new QOREdgeCurve::Member{iCurve, iOrientation, std::move(iTable)};
+}
+
+void QOROcctGeometry::AddCurve(QOREdgeCurve* ioEdgeCurve, QORCurve* iCurve, short iOrientation) {
+  Append(ioEdgeCurve, iCurve, iOrientation < 0 ? -1 : 1, nullptr);
 }
 
 void QOROcctGeometry::AddCurve(QOREdgeCurve* ioEdgeCurve, QORCurve* iCurve, const std::vector<double>& iOnEdge,
                                const std::vector<double>& iOnCurve) {
-  AddCurve(ioEdgeCurve, iCurve, iOnCurve.back() < iOnCurve.front() ? -1 : 1);
-  for (auto& member : ioEdgeCurve->_members)
-    if (member.curve == iCurve) member.table = std::make_shared<const QORParamTable>(iOnEdge, iOnCurve);
+  Append(ioEdgeCurve, iCurve, iOnCurve.back() < iOnCurve.front() ? -1 : 1,
+         std::make_shared<const QORParamTable>(iOnEdge, iOnCurve));
 }
 
 bool QOROcctGeometry::GetPairs(const QOREdgeCurve* iEdgeCurve, const QORCurve* iCurve, std::vector<double>& oOnEdge,
                                std::vector<double>& oOnCurve) {
-  for (const auto& member : iEdgeCurve->_members)
-    if (member.curve == iCurve && member.table) {
-      oOnEdge = member.table->edge, oOnCurve = member.table->member;
-      return true;
-    }
-  return false;
+  const QOREdgeCurve::Member* member = iEdgeCurve->Find(iCurve);
+  if (!member || !member->table) return false;
+  oOnEdge = member->table->edge, oOnCurve = member->table->member;
+  return true;
 }
 
 void QOROcctGeometry::SetGap(QOREdgeCurve* ioEdgeCurve, double iGap) { ioEdgeCurve->_gap = iGap; }

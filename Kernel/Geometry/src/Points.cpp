@@ -4,6 +4,7 @@
 
 #include "Base/Result.h"
 #include "Geometry/Curves.h"
+#include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 
 QORVUXImplementMetaClass(QORPoint, QORGeometry);
@@ -73,21 +74,37 @@ void QORPointOnSurface::Vanish(std::vector<QORGeometry*>& ioParts) {
 
 QORMacroPoint::QORMacroPoint(QORGeoFactory* iFactory) : QORPoint(iFactory) {}
 
-long QORMacroPoint::GetCoord(QORMathPoint& oPoint) const {
-  return _points.empty() ? E_FAIL : _points.front()->GetCoord(oPoint);
+/// Vertices get further points while others ask: both work under the lock of the factory.
+std::vector<QORPoint*> QORMacroPoint::GetPoints() const {
+  if (!GetFactory()) return {};
+  const std::lock_guard lock(GetFactory()->GetMutex());
+  return _points;
 }
 
+long QORMacroPoint::GetCoord(QORMathPoint& oPoint) const {
+  const QORPoint* first = GetPoint(1);
+  return first ? first->GetCoord(oPoint) : E_FAIL;
+}
+
+int QORMacroPoint::GetNumberOfPoints() const { return int(GetPoints().size()); }
+
 QORPoint* QORMacroPoint::GetPoint(int iRank) const {
-  return iRank >= 1 && iRank <= GetNumberOfPoints() ? _points[iRank - 1] : nullptr;
+  if (!GetFactory()) return nullptr;
+  const std::lock_guard lock(GetFactory()->GetMutex());
+  return iRank >= 1 && iRank <= int(_points.size()) ? _points[iRank - 1] : nullptr;
 }
 
 void QORMacroPoint::AddPoint(QORPoint* iPoint) {
-  if (!iPoint || iPoint == this || std::find(_points.begin(), _points.end(), iPoint) != _points.end()) return;
+  if (!iPoint || iPoint == this || !GetFactory()) return;
+  const std::lock_guard lock(GetFactory()->GetMutex());
+  if (std::find(_points.begin(), _points.end(), iPoint) != _points.end()) return;
   Hold(iPoint);
   _points.push_back(iPoint);
 }
 
 void QORMacroPoint::RemovePoint(QORPoint* iPoint) {
+  if (!GetFactory()) return;
+  const std::lock_guard lock(GetFactory()->GetMutex());
   if (std::erase(_points, iPoint)) Drop(iPoint);
 }
 
@@ -100,7 +117,7 @@ void QORMacroPoint::Vanish(std::vector<QORGeometry*>& ioParts) {
 }
 
 QORPoint* QORMacroPoint::GetPointOn(QORCurve* iCurve) const {
-  for (QORPoint* point : _points) {
+  for (QORPoint* point : GetPoints()) {
     auto* onCurve = dynamic_cast<QORPointOnCurve*>(point);
     if (!onCurve) continue;
     auto* edgeCurve = dynamic_cast<QOREdgeCurve*>(onCurve->GetCurve());
@@ -110,7 +127,7 @@ QORPoint* QORMacroPoint::GetPointOn(QORCurve* iCurve) const {
 }
 
 QORPoint* QORMacroPoint::GetPointOn(QORSurface* iSurface) const {
-  for (QORPoint* point : _points) {
+  for (QORPoint* point : GetPoints()) {
     if (auto* onSurface = dynamic_cast<QORPointOnSurface*>(point); onSurface && onSurface->GetSurface() == iSurface)
       return point;
     auto* onCurve = dynamic_cast<QORPointOnCurve*>(point);
