@@ -204,7 +204,11 @@ TopoDS_Shape Rejoined(const TopoDS_Shape& iShape, Ancestry& ioAncestry) {
     const TopTools_ListOfShape& around = edges(i);
     if (ioAncestry.Of(around.First()).faces != ioAncestry.Of(around.Last()).faces) unify.KeepShape(edges.FindKey(i));
   }
-  unify.Build();
+  try {
+    unify.Build();
+  } catch (const Standard_Failure&) {  // more pieces than need be, but right ones
+    return iShape;
+  }
   if (unify.Shape().IsNull() || !BRepCheck_Analyzer(unify.Shape()).IsValid()) return iShape;
   ioAncestry.Follow(*unify.History());
   return unify.Shape();

@@ -45,9 +45,9 @@ class Source {
 };
 
 struct Fault {
-  std::string reason;    // empty = sound
-  std::set<int> faces;   // of the model, where it can be told
-  std::set<int> missed;  // faces that do not reach as far as they should
+  std::string reason = {};    // empty = sound
+  std::set<int> faces = {};   // of the model, where it can be told
+  std::set<int> missed = {};  // faces that do not reach as far as they should
 };
 
 /// A result is right when it is valid, tight, free of crossings, as large as it must be and nowhere nearer to the

@@ -179,6 +179,7 @@ bool Model::SplitVertex(int iVertex, double iTight, bool iMayFold) {
   Edge edge;
   edge.vertices = {iVertex, added};
   edge.faces = {ring[first].face, ring[second].face};
+  edge.origins = {twin.old};
   edge.guide = new Geom_Line(firstPlace, gp_Dir(gp_Vec(firstPlace, secondPlace)));
   edge.last = firstPlace.Distance(secondPlace);
   edges.push_back(edge);

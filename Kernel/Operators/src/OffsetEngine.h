@@ -6,17 +6,36 @@
 #include "Topology/ShapeHistory.h"
 
 /// Offsets and thickening. Shapes have no seams; positive distances run along the oriented normals of the faces.
+///
+/// A result is checked to be valid, tight, free of crossings, of the right volume and nowhere nearer to its source than
+/// the distance. Each journal item comes from the construction itself.
 namespace offsets {
 
+/// How far a face moves along its normal. It is asked for faces as they stand in the shape, or turned round.
 using DistanceOf = std::function<double(const TopoDS_Face&)>;
 
-/// A solid grown or shrunk, or a skin moved: each face on its offset surface, neighbours as before. Corners stay sharp.
-QORShapeOutcome Offset(const TopoDS_Shape& iShape, const DistanceOf& iDistance,
-                       const Message_ProgressRange& iProgress = Message_ProgressRange());
+struct Terms {
+  double deviation = 0;  // gap that edges of the result may have, when more than the usual
+  // A new one for each algorithm of OCCT; they end early when it is interrupted.
+  std::function<Message_ProgressRange()> progress = [] { return Message_ProgressRange(); };
+};
 
-/// The solid between two offsets of a skin, in either order. Items of its journal: face => face at the first distance
-/// (23, info 1) and at the second (21, info 2), border edge => side (21).
+/// Solids grown or shrunk, skins moved: each face on its offset surface, neighbours as before, corners sharp. Faces
+/// that vanish have no item.
+QORShapeOutcome Offset(const TopoDS_Shape& iShape, const DistanceOf& iDistance, const Terms& iTerms = {});
+
+/// The solids between two offsets of a skin, in either order. Face => face at the first distance (23, info 1) and at
+/// the second (21, info 2), border edge => side (21).
 QORShapeOutcome Thicken(const TopoDS_Shape& iSkin, const DistanceOf& iFirst, const DistanceOf& iSecond,
-                        const Message_ProgressRange& iProgress = Message_ProgressRange());
+                        const Terms& iTerms = {});
+
+/// The outcome, or a failure that names the faces that vanished, if there are any.
+QORShapeOutcome WithAllFaces(const QORShapeOutcome& iOutcome, const TopoDS_Shape& iShape);
+
+/// As much of a shape as can be treated: tries again without the faces that a failure names, so often, and while no
+/// more than this share of all faces is lost. What had to be left out stands in the faults, also when nothing remains.
+/// The rest of a solid is a skin with the normals turned into the matter.
+QORShapeOutcome Partly(const TopoDS_Shape& iShape, int iTries, double iMostLost,
+                       const std::function<QORShapeOutcome(const TopoDS_Shape&)>& iTreat);
 
 }  // namespace offsets

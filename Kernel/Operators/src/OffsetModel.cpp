@@ -28,16 +28,17 @@ Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance) {
   for (int i = 1; i <= oldVertices.Extent(); i++) {
     TopoDS_Vertex vertex = TopoDS::Vertex(oldVertices(i));
     gp_Pnt point = BRep_Tool::Pnt(vertex);
-    vertices.push_back({point, point, i - 1, 0, vertex, {}});
+    vertices.push_back({point, point, i - 1, 0, vertex, {}, false});
   }
   for (int i = 1; i <= oldEdges.Extent(); i++) {
     Edge edge;
-    edge.old = TopoDS::Edge(oldEdges(i).Oriented(TopAbs_FORWARD));
+    const TopoDS_Edge old = TopoDS::Edge(oldEdges(i).Oriented(TopAbs_FORWARD));
+    edge.origins = {old};
     TopoDS_Vertex start, end;
-    TopExp::Vertices(edge.old, start, end);
+    TopExp::Vertices(old, start, end);
     edge.vertices = {oldVertices.FindIndex(start) - 1, oldVertices.FindIndex(end) - 1};
-    edge.pole = BRep_Tool::Degenerated(edge.old);
-    edge.guide = BRep_Tool::Curve(edge.old, edge.first, edge.last);
+    edge.pole = BRep_Tool::Degenerated(old);
+    edge.guide = BRep_Tool::Curve(old, edge.first, edge.last);
     if (auto trimmed = Handle(Geom_TrimmedCurve)::DownCast(edge.guide)) edge.guide = trimmed->BasisCurve();
     edges.push_back(edge);
   }

@@ -30,6 +30,7 @@ struct Vertex {
   int same;        // merged into that vertex, itself while it lives
   double gap = 0;  // by how much it misses its faces
   TopoDS_Vertex old, made;
+  bool lower = false;  // of a thickened skin
 };
 
 struct Edge {
@@ -40,7 +41,9 @@ struct Edge {
 
   Handle(Geom_Curve) curve;  // the moved one
   double start = 0, end = 1, tolerance = 1e-7;
-  TopoDS_Edge old, made;
+  TopoDS_Edge made;
+  QORShapes origins;   // the old edges that became one, or the vertex that an edge opened from
+  bool lower = false;  // of a thickened skin
 };
 
 struct Use {
@@ -54,8 +57,9 @@ struct Face {
   Carrier on;
   std::vector<std::vector<Use>> loops;  // counter-clockwise from outside, the outer one first
   bool alive = true, shrunk = false;
-  bool lower = false;     // of a thickened skin
-  TopoDS_Face old, made;  // no old one: a side of a thickened skin
+  bool lower = false;  // of a thickened skin
+  TopoDS_Face old, made;
+  TopoDS_Shape border;  // instead of an old face: the edge above which this is a side of a thickened skin
 
   Handle(Geom_Surface) moved;
   std::vector<std::vector<gp_Pnt2d>> outlines;  // of the loops, on the moved surface

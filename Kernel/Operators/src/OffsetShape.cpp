@@ -67,6 +67,12 @@ void FitCurve(const std::vector<gp_Pnt>& iPoints, Edge& ioEdge) {
     ioEdge.start = samples.parameters.front(), ioEdge.end = samples.parameters.back();
     return;
   }
+  for (int i = 1; i < n; i++)
+    if (iPoints[i].Distance(iPoints[i - 1]) < 1e-8) {  // it stands still somewhere: no even parameters
+      ioEdge.curve = skins::AsSpline(samples);
+      ioEdge.start = samples.parameters.front(), ioEdge.end = samples.parameters.back();
+      return;
+    }
   Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, n);
   for (int i = 0; i < n; i++) points->SetValue(i + 1, iPoints[i]);
   GeomAPI_Interpolate spline(points, EvenKnots(0, 1, n), false, 1e-9);

@@ -62,6 +62,8 @@ Handle(Geom_Surface) SideBetween(const Edge& iLower, const Edge& iUpper) {
 }  // namespace
 
 void Model::Reverse() {
+  for (Vertex& vertex : vertices) vertex.lower = true;
+  for (Edge& edge : edges) edge.lower = true;
   for (Face& face : faces) {
     face.on.side = -face.on.side;
     face.on.distance = -face.on.distance;
@@ -77,6 +79,7 @@ int Model::AddRiser(int iLower, int iUpper) {
   BRep_Builder make;
   Edge riser;
   riser.vertices = {iLower, iUpper};
+  riser.origins = {vertices[iUpper].old};
   const gp_Pnt low = vertices[iLower].to, high = vertices[iUpper].to;
   riser.curve = new Geom_Line(low, gp_Dir(gp_Vec(low, high)));
   riser.end = low.Distance(high);
@@ -112,6 +115,7 @@ void Model::AddSide(int iUpper, int iLower, std::map<std::array<int, 2>, int>& i
   if (on.NormalNear(middle) * outward < 0) on.side = -1;
 
   Face side(on);
+  side.border = upper.origins[0];
   side.loops = {forward ? std::vector<Use>{{iLower, true}, {last, true}, {iUpper, false}, {first, false}}
                         : std::vector<Use>{{iLower, false}, {first, true}, {iUpper, true}, {last, false}}};
   const int rank = faces.size();

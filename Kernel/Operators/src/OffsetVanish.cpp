@@ -56,6 +56,7 @@ bool Model::CloseFace(int iFace) {
   Edge& edge = edges[kept.edge];
   edge.faces = {first, second};
   edge.smooth = IsSmooth(edge);
+  edge.origins.insert(edge.origins.end(), edges[gone.edge].origins.begin(), edges[gone.edge].origins.end());
   edges[gone.edge].alive = face.alive = false;
   faces[first].shrunk = faces[second].shrunk = true;
   return true;
