@@ -147,6 +147,15 @@ TopoDS_Edge Fitted(const std::vector<skins::OnSurface>& ways, double from, doubl
   return edge;
 }
 
+// The same for an edge over which the ball passes smoothly from the first surface to the second. EncodeRegularity does
+// not always see that.
+TopoDS_Edge FittedSmooth(const std::vector<skins::OnSurface>& ways, double from, double to, const TopoDS_Vertex& start,
+                         const TopoDS_Vertex& end) {
+  const TopoDS_Edge edge = Fitted(ways, from, to, start, end);
+  BRep_Builder().Continuity(edge, ways[0].surface, ways[1].surface, {}, {}, GeomAbs_G1);
+  return edge;
+}
+
 class Layer {
  public:
   Layer(const Skin& skin, const Chain& chain, double radius, double excess)
@@ -757,7 +766,7 @@ class Layer {
     };
     add(i, crossing.place, before, ending);
     add(before, ending, i, crossing.place);
-    const TopoDS_Edge across = Fitted(ways, 0, 1, crossing.corners[0], crossing.corners[1]);
+    const TopoDS_Edge across = FittedSmooth(ways, 0, 1, crossing.corners[0], crossing.corners[1]);
     _stripUses.push_back({int(before), across, true});
     _stripUses.push_back({int(i), across, false});
   }
@@ -771,9 +780,9 @@ class Layer {
     const Patch& patch = *stretch.patch;
     CheckInside(stretch.faces[side], patch.At((from.rails[side] + end) / 2).touch[side]);
     const TopoDS_Edge rail =
-        Fitted({{SurfaceOf(stretch.faces[side]), [&](double s) { return gp_Pnt2d(patch.At(s).touch[side].uv); }},
-                {patch.GetSurface(), [&](double s) { return patch.PlaceOn(s, side); }}},
-               from.rails[side], end, from.corners[side], to.corners[side]);
+        FittedSmooth({{SurfaceOf(stretch.faces[side]), [&](double s) { return gp_Pnt2d(patch.At(s).touch[side].uv); }},
+                      {patch.GetSurface(), [&](double s) { return patch.PlaceOn(s, side); }}},
+                     from.rails[side], end, from.corners[side], to.corners[side]);
     _stripUses.push_back({int(i), rail, side == 0});
     _uses.push_back({stretch.faces[side], rail, side == 1});
   }
@@ -798,8 +807,8 @@ class Layer {
       return skins::FootOf(point(share), surface, gp_Pnt2d(start * (1 - share) + end * share));
     };
     const auto onCap = [=, &stretch](double share) { return stretch.cap->PlaceOf(point(share)); };
-    const TopoDS_Edge turn =
-        Fitted({{surface, onFace}, {stretch.cap->GetSurface(), onCap}}, 0, 1, from.corners[side], to.corners[side]);
+    const TopoDS_Edge turn = FittedSmooth({{surface, onFace}, {stretch.cap->GetSurface(), onCap}}, 0, 1,
+                                          from.corners[side], to.corners[side]);
     _stripUses.push_back({int(i), turn, side == 0});
     _uses.push_back({face, turn, side == 1});
   }
