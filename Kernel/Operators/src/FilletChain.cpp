@@ -124,6 +124,18 @@ Guide::Guide(const Chain& iChain) : _starts{0} {
     _reversed.push_back(edge.Orientation() == TopAbs_REVERSED);
     _starts.push_back(_starts.back() + GCPnts_AbscissaPoint::Length(_curves.back()));
   }
+  // Tangent edges still differ by a trifle in their direction. The planes in which the ball is looked for must not jump,
+  // so each edge gives way towards its ends.
+  const size_t count = iChain.edges.size();
+  _bends.resize(count);
+  for (size_t i = iChain.closed ? 0 : 1; i < count; i++) {
+    const size_t before = (i + count - 1) % count;
+    const gp_Vec in = tangentAt(iChain.edges[before], true), out = tangentAt(iChain.edges[i], false);
+    if (in.Magnitude() < 1e-12 || out.Magnitude() < 1e-12) continue;
+    const gp_Vec middle = (in.Normalized() + out.Normalized()) / 2;
+    _bends[before][1] = middle - in.Normalized();
+    _bends[i][0] = middle - out.Normalized();
+  }
   _first = iChain.closed ? -1e300 : 0;
   _last = iChain.closed ? 1e300 : GetLength();
 }
@@ -145,6 +157,7 @@ void Guide::At(double iPlace, gp_Pnt& oPoint, gp_Dir& oAlong) const {
   const BRepAdaptor_Curve& curve = _curves[i];
   const double first = curve.FirstParameter(), last = curve.LastParameter(), size = _starts[i + 1] - _starts[i];
   double way = std::clamp(inside - rounds - _starts[i], 0.0, size);
+  const gp_Vec bend = _bends[i][0] * (1 - way / size) + _bends[i][1] * (way / size);
   if (_reversed[i]) way = size - way;
   double at = first + way / size * (last - first);
   if (curve.GetType() != GeomAbs_Line && curve.GetType() != GeomAbs_Circle && way > 0 && way < size)
@@ -152,7 +165,7 @@ void Guide::At(double iPlace, gp_Pnt& oPoint, gp_Dir& oAlong) const {
   gp_Vec along;
   curve.D1(at, oPoint, along);
   if (along.Magnitude() < 1e-12) throw Standard_Failure("an edge without direction");
-  oAlong = gp_Dir(_reversed[i] ? along.Reversed() : along);
+  oAlong = gp_Dir((_reversed[i] ? along.Reversed() : along).Normalized() + bend);
   oPoint.Translate(gp_Vec(oAlong) * (iPlace - inside));
 }
 

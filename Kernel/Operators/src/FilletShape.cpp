@@ -13,6 +13,8 @@
 namespace fillets {
 namespace {
 
+constexpr double kStep = 0.85;  // from one radius to the next smaller one
+
 class Rounding {
  public:
   Rounding(const TopoDS_Shape& shape, const std::vector<QORFilletWish>& wishes) : _skin(shape) {
@@ -184,7 +186,7 @@ class Rounding {
         const std::vector<int>& faces = _skin.FacesOf(edge);
         const double spread =
             std::tan(std::min(2.8, std::abs(TurnAt(edge, _skin.GetFace(faces[0]), _skin.GetFace(faces[1])))) / 2);
-        double& largest = _wishes[i].largest;
+        double fair = 1e300;
         for (const size_t j : wishes) {
           const TopoDS_Edge& other = _wishes[j].now;
           if (i == j || StartOf(other).IsSame(StartOf(edge)) || StartOf(other).IsSame(EndOf(edge)) ||
@@ -195,10 +197,13 @@ class Rounding {
             for (int l = 0; l + 1 < count; l++) {
               const gp_Vec way(points[j][l], points[j][l + 1]), to(points[j][l], points[i][k]);
               const double share = std::clamp(to.Dot(way) / std::max(way.SquareMagnitude(), 1e-300), 0.0, 1.0);
-              largest = std::min(largest, 0.49 * (to - way * share).Magnitude() / std::max(spread, 1e-6));
+              fair = std::min(fair, 0.49 * (to - way * share).Magnitude() / std::max(spread, 1e-6));
             }
         }
-        largest = std::max(largest, _wishes[i].smallest);
+        // In steps, since strips of nearly the same radius do not run into each other smoothly.
+        double& largest = _wishes[i].largest;
+        const double steps = std::ceil(std::log(std::min(1.0, fair / largest)) / std::log(kStep) - 0.25);
+        largest = std::max(largest * std::pow(kStep, std::max(0.0, steps)), _wishes[i].smallest);
       }
   }
 

@@ -283,8 +283,13 @@ class Layer {
       if (!ball.Settle(point, along, section)) throw Refusal("the ball gets stuck", {gate});
       return section.touch[side].uv - border.At(t);
     };
-    if (!solveTwo(gap, place, at, 1e-4 * _radius, 1e-5 * range))
+    if (!solveTwo(gap, place, at, 1e-4 * _radius, 1e-5 * range)) {
+#ifdef FILLET_DEBUG
+      section = SectionAt(joint, ball, faces);
+      fprintf(stderr, "GATE joint %zu of %zu side %d place %g (%g) at %g range %g %g touch %g %g border %g %g .. %g %g\n", joint, _chain.edges.size(), side, place, guide.GetJoint(joint), at, border.first, border.last, section.touch[side].uv.X(), section.touch[side].uv.Y(), border.Start().X(), border.Start().Y(), border.End().X(), border.End().Y());
+#endif
       throw Refusal("the ball does not come over this edge", {gate});
+    }
     if (at < border.first + 1e-6 * range || at > border.last - 1e-6 * range)
       throw Refusal("the radius is too large for the faces beside this edge", {gate});
     gap(place, at);
