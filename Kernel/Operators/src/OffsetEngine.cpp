@@ -173,8 +173,7 @@ QORShapeOutcome OffsetOpenSkin(const TopoDS_Shape& iSkin, const DistanceOf& iDis
   const double loose = AllowedTolerance(iSkin, iTerms);
   const Source skin(iSkin, {None, iDistance, false}), layer(iSkin, {low, high, false});
   const Task move{[&](bool collapse) { return Moved(iSkin, iDistance, collapse); }, skin, loose, iTerms};
-  const Task thicken{[&](bool collapse) { return Thickened(iSkin, low, high, collapse); }, layer, loose,
-                     iTerms};
+  const Task thicken{[&](bool collapse) { return Thickened(iSkin, low, high, collapse); }, layer, loose, iTerms};
   std::vector<std::function<Found()>> roads{[&] { return Follow(MoveOnly, move); }};
   if (least * most == 0 && least != most)
     roads.push_back([&] {

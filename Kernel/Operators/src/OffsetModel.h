@@ -51,11 +51,16 @@ struct Use {
   bool forward;
 };
 
+struct Loop : std::vector<Use> {
+  using std::vector<Use>::vector;
+  bool narrowed = false;  // it lost an edge
+};
+
 struct Face {
   explicit Face(const Carrier& iCarrier) : on(iCarrier) {}
 
   Carrier on;
-  std::vector<std::vector<Use>> loops;  // counter-clockwise from outside, the outer one first
+  std::vector<Loop> loops;  // counter-clockwise from outside, the outer one first
   bool alive = true, shrunk = false;
   bool lower = false;  // of a thickened skin
   TopoDS_Face old, made;

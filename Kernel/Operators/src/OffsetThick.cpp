@@ -116,8 +116,8 @@ void Model::AddSide(int iUpper, int iLower, std::map<std::array<int, 2>, int>& i
 
   Face side(on);
   side.border = upper.origins[0];
-  side.loops = {forward ? std::vector<Use>{{iLower, true}, {last, true}, {iUpper, false}, {first, false}}
-                        : std::vector<Use>{{iLower, false}, {first, true}, {iUpper, true}, {last, false}}};
+  side.loops = {forward ? Loop{{iLower, true}, {last, true}, {iUpper, false}, {first, false}}
+                        : Loop{{iLower, false}, {first, true}, {iUpper, true}, {last, false}}};
   const int rank = faces.size();
   faces.push_back(side);
   for (int edge : {iLower, iUpper, first, last}) {

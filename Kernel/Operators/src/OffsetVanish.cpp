@@ -16,7 +16,8 @@ void Model::Contract(int iEdge) {
   for (int face : edges[iEdge].faces) {
     if (face < 0) continue;
     faces[face].shrunk = true;
-    for (auto& loop : faces[face].loops) std::erase_if(loop, [&](Use use) { return use.edge == iEdge; });
+    for (Loop& loop : faces[face].loops)
+      if (std::erase_if(loop, [&](Use use) { return use.edge == iEdge; })) loop.narrowed = true;
   }
   CloseGaps();
 }
@@ -45,7 +46,7 @@ bool Model::CloseFace(int iFace) {
     face.alive = false;
     return true;
   }
-  if (face.loops.size() > 1 || face.loops[0].size() != 2) return changed;
+  if (face.loops.size() > 1 || face.loops[0].size() != 2 || !face.loops[0].narrowed) return changed;
 
   const Use kept = face.loops[0][0], gone = face.loops[0][1];
   const int first = Across(kept.edge, iFace), second = Across(gone.edge, iFace);
