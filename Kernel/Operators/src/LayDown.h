@@ -74,6 +74,13 @@ class LayDown {
   std::vector<TopoDS_Vertex> _vertices;
 };
 
+/// +1 or -1: the oriented normal of a face against that of its surface. Normals point into the matter of a solid, where
+/// OCCT's point out of it.
+double FacingOf(const TopoDS_Face& iFace, const TopoDS_Shape& iBody);
+
+/// The oriented normal of a skin below a point; false when the point has no foot on it.
+bool NormalBelow(const TopoDS_Shape& iSkin, const gp_Pnt& iPoint, gp_Vec& oNormal);
+
 /// Wires and points tied to a support.
 struct LaidDown {
   QORShapeOutcome outcome;                                     // null when nothing lies there

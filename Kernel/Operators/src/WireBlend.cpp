@@ -205,9 +205,11 @@ class Blender {
         if (BRep_Tool::Pnt(other).Distance(point) < kResolution) vertex = other;
     if (vertex.IsNull()) {
       vertex = VertexAt(point);
-      QORShapes origin;
-      if (!isEnd && iRank >= 0) origin.push_back(track.GetVertex(iRank));
-      _items.push_back({origin.empty() ? kCreation : kModification, origin, {vertex}});
+      // The ends of the wires are told of as the origins of the lateral edges, and of nothing else.
+      if (!isEnd && iRank >= 0)
+        _items.push_back({kModification, {track.GetVertex(iRank)}, {vertex}});
+      else
+        _items.push_back({kCreation, {track.GetEdge(track.Find(iLength, true).edge)}, {vertex}});
     }
     _vertices[iSide].push_back({iLength, vertex});
     return vertex;
@@ -280,8 +282,11 @@ class Blender {
           ways.push_back({_strips[i].surface, [this, i](double across) { return _strips[i].Place(0, across); }});
         ruling = FitEdge(ways, 0, 1, start, end);
         QORShapes origins;
-        if (!_closed && (i == 0 || i == last))
-          for (int side : {0, 1}) origins.push_back(_tracks[side].GetVertex(i ? _tracks[side].GetNbEdges() : 0));
+        for (int side : {0, 1})
+          if (!_closed && (i == 0 || i == last))
+            origins.push_back(_tracks[side].GetVertex(i ? _tracks[side].GetNbEdges() : 0));
+          else
+            origins.push_back(_tracks[side].GetEdge(_tracks[side].Find(knot.lengths[side]).edge));
         _items.push_back({kCreation, origins, {ruling}});
       }
       _rulings.push_back(ruling);
@@ -327,13 +332,13 @@ class Blender {
     return TopoDS::Face(face.Oriented(strip.facing * iFacing < 0 ? TopAbs_REVERSED : TopAbs_FORWARD));
   }
 
-  // The normals go on from the first support that is left tangentially.
+  // The normals go on from the first support that is left tangentially, unless they are told.
   bool FacesItsSupport() const {
-    for (int side : {0, 1}) {
+    for (int side : {_blend.facingSide, 1 - _blend.facingSide}) {
       if (!_leaves[side]) continue;
       double length = (_knots[0].lengths[side] + _knots[1].lengths[side]) / 2;
       gp_Vec normal = _leaves[side]->NormalAt(_tracks[side].Find(length));
-      return FrameAt(_strips[0].spline, {.5, double(side)}).normal * normal > 0;
+      return (FrameAt(_strips[0].spline, {.5, double(side)}).normal * normal > 0) == (_blend.facing >= 0);
     }
     return true;
   }

@@ -34,7 +34,7 @@ Leave::Leave(const Track& iTrack, const TopoDS_Shape& iSkin, Way iWay, const std
         SurfacePtr surface = BRep_Tool::Surface(face);
         gp_Pnt2d foot = ShapeAnalysis_Surface(surface).ValueOfUV(point, 1e-7);
         gp_Vec right = travel ^ FrameAt(surface, foot).normal;
-        double facing = face.Orientation() == TopAbs_REVERSED ? -1 : 1;
+        double facing = FacingOf(face, iSkin);
         BRepTopAdaptor_FClass2d inside(face, 1e-7);
         auto isOn = [&](double side) {  // does the face lie on this side of the wire
           gp_Vec way = right * side;

@@ -133,7 +133,7 @@ class Pairing {
             stops[side].push_back({vertex, length});
         }
       if (stops[0].size() != stops[1].size() && _blend.cornersMustPair && iReach == 1)
-        throw Standard_Failure("the wires have different numbers of corners");
+        throw Standard_Failure("TheWiresHaveDifferentCorners_7023");
       auto share = [&](int side, const Stop& stop) {
         return (stop.length - from.lengths[side]) / (to.lengths[side] - from.lengths[side]);
       };

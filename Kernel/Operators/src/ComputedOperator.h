@@ -1,0 +1,35 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <functional>
+#include <initializer_list>
+
+#include "Topology/ShapeOperator.h"
+
+using QORShapeAlgorithm = std::function<QORShapeOutcome(QORShapeRun&)>;
+
+/// The run of an operator whose public class does not know OCCT: what QORShapeOperator does, with the algorithm given.
+/// The last function sees the run and its result: for links, attributes and the like.
+int QORRunAlgorithm(QORTopOperator& ioOperator, const QORShapeAlgorithm& iAlgorithm,
+                    QORShapeRun::Inputs iInputs = QORShapeRun::Sheltered,
+                    const std::function<void(QORShapeRun&, QORBody*)>& iComplete = {});
+
+/// An operator whose algorithm is a function: for makers without settings of their own.
+///
+///   return new QORComputedOperator(iFactory, iData, {iShell}, [=](QORShapeRun& run) { … return outcome; });
+class QORComputedOperator : public QORShapeOperator {
+ public:
+  QORComputedOperator(QORGeoFactory* iFactory, const QORTopData& iData, std::initializer_list<QORBody*> iMainInputs,
+                      QORShapeAlgorithm iAlgorithm)
+      : QORShapeOperator(iFactory, iData), _algorithm(std::move(iAlgorithm)) {
+    for (QORBody* body : iMainInputs) AddInputBody(body, QORTopMainInput);
+  }
+
+ protected:
+  QORShapeOutcome Compute(QORShapeRun& ioRun) override { return _algorithm(ioRun); }
+
+ private:
+  QORShapeAlgorithm _algorithm;
+};
+
+/// Runs an operator once and gives its result; the operator is gone afterwards, also after an error. Null stays null.
+QORBody* QORRunOnce(QORTopOperator* iOperator);
