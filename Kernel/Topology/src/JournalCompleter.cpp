@@ -9,6 +9,7 @@
 #include <map>
 
 #include "Access.h"
+#include "Geometry/Factory.h"
 #include "Topology/OcctBridge.h"
 
 namespace {
@@ -364,4 +365,16 @@ void QORJournalCompleter::Report(QORVUXJournalList* ioJournal) const {
   for (int i = 0; i < _covered; i++) highest = std::max(highest, _old[i]->GetDimension());
   for (int i = 0; i < _covered; i++)
     if (_old[i]->GetDimension() == highest) report(QORVUXJournal::Keep, cells(_old, {i}), {});
+}
+
+long QOROcctBridge::FillJournal(QORVUXJournalList* ioJournal, const QORListPtrQORBody& iInputs, QORBody* iResult,
+                                const QORShapeHistory& iHistory) {
+  if (!ioJournal || !iResult) return E_FAIL;
+  QORJournalCompleter(iInputs, iResult, iHistory, iResult->GetFactory()->GetResolution()).Write(ioJournal);
+  return 0;
+}
+
+long QOROcctBridge::FillJournal(QORVUXJournalList* ioJournal, const QORListPtrQORBody& iInputs, QORBody* iResult,
+                                const Handle(BRepTools_History) & iHistory) {
+  return FillJournal(ioJournal, iInputs, iResult, QORHistoryOf(iHistory));
 }
