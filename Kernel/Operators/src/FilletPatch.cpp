@@ -67,10 +67,11 @@ Section Follow(const Guide& iGuide, const RollingBall& iBall, const Section& iSe
   return now;
 }
 
-Patch::Patch(const Guide& iGuide, const RollingBall& iBall, const Section& iStart, double iFrom, double iTo)
-    : _guide(iGuide), _ball(iBall) {
+Patch::Patch(const Guide& iGuide, const RollingBall& iBall, const Section& iStart, double iStartPlace, double iFrom,
+             double iTo, const std::vector<Tip>& iTips)
+    : _guide(iGuide), _ball(iBall), _tips(iTips) {
   for (int count = 9;; count = 2 * count - 1) {
-    Roll(iStart, iFrom, iTo, count);
+    Roll(iStart, iStartPlace, iFrom, iTo, count);
     Interpolate();
     const double off = Deviation();
     if (off <= kFit) break;
@@ -82,17 +83,31 @@ Patch::Patch(const Guide& iGuide, const RollingBall& iBall, const Section& iStar
   if (!AsCylinder()) AsTorus();
 }
 
-void Patch::Roll(const Section& iStart, double iFrom, double iTo, int iCount) {
-  _places.assign(1, iFrom);
-  _sections.assign(1, Follow(_guide, _ball, iStart, iFrom, iFrom));
-  for (int i = 1; i < iCount; i++) {
-    const double place = i + 1 == iCount ? iTo : iFrom + (iTo - iFrom) * i / (iCount - 1);
-    _sections.push_back(Follow(_guide, _ball, _sections.back(), _places.back(), place));
-    _places.push_back(place);
+const Section* Patch::TipAt(double iPlace) const {
+  for (const Tip& tip : _tips)
+    if (std::abs(tip.place - iPlace) < 1e-7) return &tip.section;
+  return nullptr;
+}
+
+// From the known position to both ends, each time from the section before.
+void Patch::Roll(const Section& iStart, double iStartPlace, double iFrom, double iTo, int iCount) {
+  _places.resize(iCount);
+  _sections.resize(iCount);
+  for (int i = 0; i < iCount; i++) _places[i] = i + 1 == iCount ? iTo : iFrom + (iTo - iFrom) * i / (iCount - 1);
+  const int middle = int(std::lower_bound(_places.begin(), _places.end() - 1, iStartPlace) - _places.begin());
+  for (const int step : {1, -1}) {
+    Section now = iStart;
+    double place = iStartPlace;
+    for (int i = step > 0 ? middle : middle - 1; i >= 0 && i < iCount; i += step) {
+      const Section* const tip = TipAt(_places[i]);
+      _sections[i] = now = tip ? *tip : Follow(_guide, _ball, now, place, _places[i]);
+      place = _places[i];
+    }
   }
 }
 
 Section Patch::At(double iPlace) const {
+  if (const Section* const tip = TipAt(iPlace)) return *tip;
   const double share = (iPlace - _places.front()) / (_places.back() - _places.front()) * double(_places.size() - 1);
   const size_t i = size_t(std::clamp(std::round(share), 0.0, double(_places.size() - 1)));
   Section section = _sections[i];

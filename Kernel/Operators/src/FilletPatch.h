@@ -17,9 +17,16 @@ Section Follow(const Guide& iGuide, const RollingBall& iBall, const Section& iSe
 /// The surface that a ball leaves behind while it lies against the same two surfaces.
 class Patch {
  public:
-  /// Rolls the ball from one place of the guide to another; `iStart` is its position at the first. Throws
-  /// Standard_Failure where it gets stuck.
-  Patch(const Guide& iGuide, const RollingBall& iBall, const Section& iStart, double iFrom, double iTo);
+  /// Where the faces become tangent, the strip ends in a point.
+  struct Tip {
+    double place;
+    Section section;
+  };
+
+  /// Rolls the ball along a part of the guide; `iStart` is its position at a place there. Throws Standard_Failure where
+  /// it gets stuck.
+  Patch(const Guide& iGuide, const RollingBall& iBall, const Section& iStart, double iStartPlace, double iFrom,
+        double iTo, const std::vector<Tip>& iTips = {});
 
   Section At(double iPlace) const;  // exact, throws where there is none
   double GetFrom() const { return _places.front(); }
@@ -35,7 +42,8 @@ class Patch {
   gp_Pnt2d PlaceOn(double iPlace, double iAcross) const;
 
  private:
-  void Roll(const Section& iStart, double iFrom, double iTo, int iCount);
+  void Roll(const Section& iStart, double iStartPlace, double iFrom, double iTo, int iCount);
+  const Section* TipAt(double iPlace) const;
   void Interpolate();
   double Deviation() const;
   bool AsCylinder();
@@ -43,6 +51,7 @@ class Patch {
 
   const Guide _guide;
   RollingBall _ball;
+  std::vector<Tip> _tips;
   std::vector<double> _places;
   std::vector<Section> _sections;
   Handle(Geom_BSplineSurface) _work;
