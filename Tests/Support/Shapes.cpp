@@ -180,6 +180,21 @@ QORBody* Rectangle(QORGeoFactory* iFactory, double iX, double iY) {
   return FromOcct(iFactory, rectangle(gp::Origin(), gp_Vec(iX, 0, 0), gp_Vec(0, iY, 0)));
 }
 
+QORBody* Sheet(QORGeoFactory* iFactory, const QORMathPoint& iCorner, const QORMathVector& iFirst,
+               const QORMathVector& iSecond) {
+  return FromOcct(iFactory, rectangle(QORToOcct(iCorner), QORToOcct(iFirst), QORToOcct(iSecond)));
+}
+
+QORBody* WireOf(QORBody* iBody, const std::vector<QORMathPoint>& iPointsOnEdges) {
+  QORBody* body = iBody->GetFactory()->CreateBody();
+  QORDomain* wire = body->CreateDomain(1);
+  for (const QORMathPoint& point : iPointsOnEdges) wire->AddCell(EdgeAt(iBody, point));
+  wire->Complete();
+  body->AddDomain(wire);
+  body->Complete();
+  return FreezeQORBody(body);
+}
+
 QORBody* RectangleWithHole(QORGeoFactory* iFactory) {
   TopoDS_Shape plate = rectangle(gp::Origin(), gp_Vec(20, 0, 0), gp_Vec(0, 20, 0));
   return FromOcct(iFactory, BRepAlgoAPI_Cut(plate, cylinder(gp_Pnt(10, 10, -1), gp::DZ(), 5, 2)).Shape());

@@ -51,6 +51,12 @@ QORExport QORBody* ThreeFacesOnOneEdge(QORGeoFactory* iFactory);
 QORExport QORBody* Polyline(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iPoints);
 QORExport QORBody* Circle(QORGeoFactory* iFactory, double iRadius, const QORMathPoint& iCentre = {});
 
+/// One or more of a body's own edges, in travel order, as a wire.
+QORExport QORBody* WireOf(QORBody* iBody, const std::vector<QORMathPoint>& iPointsOnEdges);
+/// A rectangle anywhere: its normal is the first side × the second one.
+QORExport QORBody* Sheet(QORGeoFactory* iFactory, const QORMathPoint& iCorner, const QORMathVector& iFirst,
+                         const QORMathVector& iSecond);
+
 /// Any shape of OCCT as a body.
 QORExport QORBody* FromOcct(QORGeoFactory* iFactory, const TopoDS_Shape& iShape);
 

@@ -1,0 +1,115 @@
+// Shells between two wires.
+#include "Operators/Blend.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+// A lying and a standing sheet, 20 wide, whose planes meet at a right angle; both end at a distance from the common
+// line.
+struct Corner {
+  QORGeoFactory factory;
+  QORBody *lying, *standing, *lower, *upper;
+  explicit Corner(double iGap) {
+    lying = Shapes::Sheet(&factory, {0, iGap, 0}, {20, 0, 0}, {0, 10 - iGap, 0});
+    standing = Shapes::Sheet(&factory, {0, 0, iGap}, {20, 0, 0}, {0, 0, 10 - iGap});
+    lower = Shapes::WireOf(lying, {{10, iGap, 0}});
+    upper = Shapes::WireOf(standing, {{10, 0, iGap}});
+  }
+};
+
+std::vector<QORFace*> Faces(QORBody* iBody) {
+  QORListPtrQORCell cells;
+  iBody->GetCells(2, cells);
+  std::vector<QORFace*> faces;
+  for (QORCell* cell : cells) faces.push_back(cell->CastToFace());
+  return faces;
+}
+
+}  // namespace
+
+TEST(Blend, TangentToTwoPlanesItIsAQuarterCylinder) {
+  Corner corner(2);
+  QORVUXJournalList journal;
+  std::unique_ptr<QORTopBlend> blend(QORCreateTopBlend(&corner.factory, QORTopData(nullptr, &journal), corner.lower,
+                                                       corner.upper, corner.lying, corner.standing));
+  blend->SetMode(1);
+  blend->Run();
+  QORBody* strip = blend->GetResult();
+  ASSERT_TRUE(strip);
+  EXPECT_NEAR(Measures::Area(strip), M_PI / 2 * 2 * 20, 1e-4);
+  ASSERT_EQ(Faces(strip).size(), 1u);
+  auto* cylinder = dynamic_cast<QORCylinder*>(Faces(strip)[0]->GetSurface());
+  ASSERT_TRUE(cylinder);
+  EXPECT_NEAR(cylinder->GetRadius(), 2, 1e-6);
+  EXPECT_TRUE(JournalIsComplete({corner.lower, corner.upper}, strip, &journal, {corner.lying, corner.standing}));
+
+  // The ends of both wires lead to the one edge between them, the wires to their borders.
+  for (double x : {0., 20.}) {
+    QORListPtrQORGeometry images;
+    journal.FindLasts(Shapes::VertexAt(corner.lower, {x, 2, 0}), images);
+    ASSERT_EQ(images.Size(), 1);
+    EXPECT_EQ(images[1], Shapes::EdgeAt(strip, {x, 2 - M_SQRT2, 2 - M_SQRT2}));
+  }
+}
+
+TEST(Blend, LeftAloneItIsRuledAndKeepsEveryCorner) {
+  // Between two squares 5 apart, sides 10 and 8 with one corner above the other, lie four planes: two upright
+  // trapeziums (10 + 8) / 2 * 5 and two leaning ones whose height is sqrt(5² + 2²).
+  QORGeoFactory factory;
+  QORBody* low = Shapes::Polyline(&factory, {{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}, {0, 0, 0}});
+  QORBody* high = Shapes::Polyline(&factory, {{8, 8, 5}, {8, 0, 5}, {0, 0, 5}, {0, 8, 5}, {8, 8, 5}});  // runs against
+  QORVUXJournalList journal;
+  std::unique_ptr<QORTopBlend> blend(QORCreateTopBlend(&factory, QORTopData(nullptr, &journal), low, high));
+  EXPECT_EQ(blend->GetOrientation(1) * blend->GetOrientation(2), -1);
+  blend->SetCouplingMode(1);
+  blend->Run();
+  QORBody* tube = blend->GetResult();
+  ASSERT_TRUE(tube);
+  EXPECT_NEAR(Measures::Area(tube), 2 * 9 * 5 + 2 * 9 * std::sqrt(29.), 1e-6);
+  for (QORFace* face : Faces(tube)) EXPECT_TRUE(dynamic_cast<QORPlane*>(face->GetSurface()));
+  EXPECT_TRUE(JournalIsComplete({low, high}, tube, &journal));
+}
+
+TEST(Blend, RoundATubeOnAPlateItIsATorus) {
+  // A fillet of radius 2 round a tube of radius 10: a quarter of a torus whose centre circle has the radius 12, the
+  // quarter that looks at the axis. Area = 2π · 2 · (12 π/2 − 2).
+  QORGeoFactory factory;
+  QORBody* tube = Shapes::Cylinder(&factory, 10, 9);
+  QORBody* plate = Shapes::Cylinder(&factory, 30, 5, {0, 0, -5});
+  QORBody* upper = Shapes::Circle(&factory, 10, {0, 0, 2});
+  QORBody* lower = Shapes::Circle(&factory, 12);
+  std::unique_ptr<QORTopBlend> blend(QORCreateTopBlend(&factory, QORTopData(), upper, lower, tube, plate));
+  blend->SetMode(1);
+  blend->Run();
+  EXPECT_NEAR(Measures::Area(blend->GetResult()), 2 * M_PI * 2 * (6 * M_PI - 2), 1e-3);
+}
+
+TEST(Blend, CornersThatMustPairAndCannotAreNamed) {
+  QORGeoFactory factory;
+  QORBody* bent = Shapes::Polyline(&factory, {{0, 0, 0}, {5, 3, 0}, {10, 0, 0}});
+  QORBody* straight = Shapes::Polyline(&factory, {{0, 0, 5}, {10, 0, 5}});
+  std::unique_ptr<QORTopBlend> blend(QORCreateTopBlend(&factory, QORTopData(), bent, straight));
+  blend->SetCouplingMode(1);
+  try {
+    blend->Run();
+    FAIL() << "one corner has no partner";
+  } catch (QORError* error) {
+    QORListPtrQORVUXDiagnosis diagnoses;
+    auto* input = dynamic_cast<QORTopOpInError*>(error);
+    ASSERT_TRUE(input);
+    input->GetDiagnosisList(diagnoses);
+    ASSERT_EQ(diagnoses.Size(), 1);
+    EXPECT_EQ(diagnoses[1]->GetId(), 7023);
+    diagnoses[1]->Release();
+    error->Flush();
+  }
+  EXPECT_FALSE(blend->GetResult());
+}
