@@ -48,8 +48,9 @@ struct Side {
 
 class Filler {
  public:
-  Filler(const std::vector<FillSide>& iSides, double iTolerance, double iAngle)
-      : _given(iSides), _tolerance(iTolerance), _angle(iAngle), _loop(Wires(iSides)) {
+  Filler(const std::vector<FillSide>& iSides, const ContourOptions& iOptions)
+      : _given(iSides), _options(iOptions), _loop(Wires(iSides)) {
+    for (const auto& hole : iOptions.holes) _holes.emplace_back(QORShapes{hole});
     const auto& pieces = _loop.GetPieces();
     _sides.reserve(iSides.size());  // the ways to leave them point to the tracks
     for (int i = 0; i < int(iSides.size()); i++) {
@@ -68,7 +69,8 @@ class Filler {
   }
 
   ContourFill Fill() {
-    FillExact() || FillPatch() || FillPlate();
+    if (!FillExact() && !_options.exactOnly && !FillPatch()) FillPlate();
+    if (_options.exactOnly && !IsGood(_best)) _best = Attempt();
     ContourFill fill;
     fill.deviation = _best.deviation;
     fill.angle = _best.angle;
@@ -80,6 +82,16 @@ class Filler {
     }
     fill.outcome.shape = _best.face;
     fill.outcome.history.items = _best.items;
+    QORShapes origins;
+    for (const auto& piece : _loop.GetPieces()) origins.push_back(piece.old);
+    fill.outcome.history.items.push_back({kCreation, origins, {_best.face}});
+    if (_options.ownEdges) {  // only now: each trial would have left its curves on them
+      std::vector<ContourLoop> holes;
+      for (const auto& hole : _options.holes) holes.emplace_back(QORShapes{hole}, ContourLoop::Own);
+      fill.outcome.history.items.clear();
+      fill.outcome.shape = ContourLoop(Wires(_given), ContourLoop::Own)
+                               .Bound(BRep_Tool::Surface(_best.face), fill.outcome.history.items, holes);
+    }
     return fill;
   }
 
@@ -94,7 +106,7 @@ class Filler {
 
   bool IsGood(const Attempt& iAttempt) const {  // an area beyond that of a half sphere on the contour is a bulge
     double length = _loop.GetLength();
-    return iAttempt.deviation <= _tolerance && iAttempt.angle <= _angle && iAttempt.area > 0 &&
+    return iAttempt.deviation <= _options.tolerance && iAttempt.angle <= _options.angle && iAttempt.area > 0 &&
            iAttempt.area < length * length / (2 * M_PI);
   }
 
@@ -108,6 +120,11 @@ class Filler {
     SurfacePtr surface = BRep_Tool::Surface(ioAttempt.face);
     ShapeAnalysis_Surface near(surface);
     double facing = ioAttempt.face.Orientation() == TopAbs_REVERSED ? -1 : 1;
+    for (const auto& hole : _holes)
+      for (const auto& point : hole.GetPoints(20)) {
+        near.ValueOfUV(point, 1e-7);
+        ioAttempt.deviation = std::max(ioAttempt.deviation, near.Gap());
+      }
     for (const auto& side : _sides) {
       int places = 20 * side.track.GetNbEdges();
       for (int i = 0; i <= places; i++) {
@@ -131,7 +148,7 @@ class Filler {
       OCC_CATCH_SIGNALS
       SurfacePtr surface = iMake();
       if (surface.IsNull()) return false;
-      attempt.face = _loop.Bound(surface, attempt.items);
+      attempt.face = _loop.Bound(surface, attempt.items, _holes);
       Judge(attempt);
     } catch (const Standard_Failure&) {  // also crashes inside the library: another way may do
       return false;
@@ -149,7 +166,6 @@ class Filler {
 
   bool FillExact() {
     std::vector<gp_Pnt> points = _loop.GetPoints(8);
-    if (Try([&] { return PlaneThrough(points); })) return true;
     std::vector<SurfacePtr> tried;
     for (const auto& side : _given)
       for (const auto& shape : CellsOf(side.support, TopAbs_FACE)) {
@@ -158,7 +174,7 @@ class Filler {
         tried.push_back(surface);
         if (PassesThrough(surface, points) && Try([&] { return surface; })) return true;
       }
-    return Try([&] { return SphereThrough(points, kExactFit); });
+    return Try([&] { return PlaneThrough(points); }) || Try([&] { return SphereThrough(points, kExactFit); });
   }
 
   static SurfacePtr PlaneThrough(const std::vector<gp_Pnt>& iPoints) {
@@ -176,7 +192,7 @@ class Filler {
     ShapeAnalysis_Surface near(iSurface);
     return std::all_of(iPoints.begin(), iPoints.end(), [&](const gp_Pnt& point) {
       near.ValueOfUV(point, 1e-7);
-      return near.Gap() <= _tolerance;
+      return near.Gap() <= _options.tolerance;
     });
   }
 
@@ -251,6 +267,8 @@ class Filler {
         filling.Add(edge, GeomAbs_C0);
       else
         filling.Add(edge, face, GeomAbs_G1);
+    for (const auto& hole : _holes)
+      for (const auto& piece : hole.GetPieces()) filling.Add(piece.old, GeomAbs_C0, false);
     filling.Build();
     if (!filling.IsDone()) return {};
     TopExp_Explorer face(filling.Shape(), TopAbs_FACE);
@@ -282,8 +300,9 @@ class Filler {
   }
 
   const std::vector<FillSide>& _given;
-  double _tolerance, _angle;
+  const ContourOptions& _options;
   ContourLoop _loop;
+  std::vector<ContourLoop> _holes;
   std::vector<Side> _sides;
   Attempt _best;
   TopoDS_Face _start;
@@ -292,8 +311,8 @@ class Filler {
 
 }  // namespace
 
-ContourFill FillContour(const std::vector<FillSide>& iSides, double iTolerance, double iAngle) {
-  return Filler(iSides, iTolerance, iAngle).Fill();
+ContourFill FillContour(const std::vector<FillSide>& iSides, const ContourOptions& iOptions) {
+  return Filler(iSides, iOptions).Fill();
 }
 
 }  // namespace skins

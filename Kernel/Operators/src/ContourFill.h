@@ -19,12 +19,19 @@ struct ContourFill {
   double angle = 0;      // largest angle to the supports of the tangent sides
 };
 
+struct ContourOptions {
+  double tolerance = 1e-3, angle = .02;
+  QORShapes holes = {};    // closed wires inside the contour
+  bool ownEdges = false;   // the face is joined to what the given edges bound already
+  bool exactOnly = false;  // no patches and plates
+};
+
 /// One face that spans a contour; the sides are given in cyclic order. Exact surfaces come first: a plane, a neighbour
 /// that goes on, a sphere; then patches over 3 and 4 sides, then plates of growing effort. The best one comes back even
 /// when it misses the tolerance: ask the deviation. Seen against its normal, the face lies on the left of the first
 /// side.
 ///
-/// History: cells of the sides → cells of the border (23).
-ContourFill FillContour(const std::vector<FillSide>& iSides, double iTolerance, double iAngle);
+/// History: cells of the sides → cells of the border (23) and, edges only, the face (21); none with own edges.
+ContourFill FillContour(const std::vector<FillSide>& iSides, const ContourOptions& iOptions = {});
 
 }  // namespace skins

@@ -1,0 +1,91 @@
+#pragma once
+#include <vector>
+
+#include "Topology/Operator.h"
+
+/// A skin bounded exactly by closed wires, planar when they are.
+///
+///   QORPowerFill* fill = QORCreatePowerFill(factory, data, {wire});
+///   fill->AppendInnerBoundary({hole}, {null}, {0});
+class QORExport QORPowerFill : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORPowerFill);
+
+ public:
+  QORPowerFill(QORGeoFactory* iFactory, const QORTopData& iData, const QORListPtrQORBody& iWires);
+  void SetMode(short) {}
+  void AppendInnerBoundary(const QORListPtrQORBody& iWires, const QORListPtrQORBody&, const QORRawCollint&);
+  void SetTolerance(double iTolerance) { _tolerance = iTolerance; }
+  void Prepare() {}
+  int RunOperator() override;
+
+ private:
+  std::vector<QORBody*> _wires, _holes;
+  double _tolerance;
+};
+QORExport QORPowerFill* QORCreatePowerFill(QORGeoFactory* iFactory, const QORTopData& iData,
+                                           const QORListPtrQORBody& iWires);
+
+class QORExport QORTopologicalFill : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORTopologicalFill);
+
+ public:
+  enum QORFillType { QORAutomaticFill = 3 };
+  using QORTopOperator::QORTopOperator;
+};
+
+/// One face that spans wires given in cyclic order, tangent to the skins beyond them where that is asked for. Seen
+/// against its normal it lies on the left of the first wire.
+class QORExport QORTopologicalAutomaticFill : public QORTopologicalFill {
+  QORVUXDeclareMetaClass(QORTopologicalAutomaticFill);
+
+ public:
+  QORTopologicalAutomaticFill(QORGeoFactory* iFactory, const QORTopData& iData, const QORListPtrQORBody& iBorders,
+                              const QORListPtrQORBody& iSupports);
+  void SetContinuity(int iBorder, int iOrder);  // 0 (preset) point, 1 tangent to its support
+  void SetAutomaticParameters() {}
+  void SetInternalCheck(short) {}
+  double GetDeviation() const { return _deviation; }  // between the wires and the surface
+  int RunOperator() override;
+
+ private:
+  struct Side {
+    QORBody *wire, *support;
+    int order = 0;
+  };
+  std::vector<Side> _sides;
+  double _deviation = 0;
+};
+QORExport QORTopologicalAutomaticFill* QORCreateTopologicalAutomaticFill(QORGeoFactory* iFactory,
+                                                                         const QORTopData& iData,
+                                                                         const QORListPtrQORBody& iBorders,
+                                                                         const QORListPtrQORBody& iSupports,
+                                                                         QORTopologicalFill::QORFillType iType);
+
+/// Closes the openings of a skin to which given free edges belong: the surface round them goes on where it can, else a
+/// flat or a tangent face spans them. The result is the whole skin with its fills joined in; an opening that cannot be
+/// closed stays, which is no failure.
+class QORExport QORAutoSkinFillerOpe : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORAutoSkinFillerOpe);
+
+ public:
+  QORAutoSkinFillerOpe(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSkin);
+  void SetBorderEdges(const QORListPtrQOREdge& iEdges);
+  /// A chain that is only a part of its border is closed by a line or a smooth curve between its ends.
+  void SetAllowOpenBoundary(short iOn) { _open = iOn; }
+  void SetBoundaryClosureContinuity(short iOrder) { _closure = iOrder; }  // -1 automatic, 0 a line
+  void SetAllowPiecewiseFill(short) {}                                    // one face for each opening serves as well
+  const QORListPtrQOREdge& GetUnfilledBorderEdges() const { return _unfilled; }  // cells of the result
+  int RunOperator() override;
+
+ private:
+  QORBody* _skin;
+  std::vector<QOREdge*> _edges;
+  QORListPtrQOREdge _unfilled;
+  bool _open = false;
+  short _closure = -1;
+};
+QORExport QORAutoSkinFillerOpe* QORCreateAutoSkinFillerOpe(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                           QORBody* iSkin);
+
+/// A solid from a shell whose openings are flat; no result when others stay.
+QORExport QORTopOperator* QORCreateCloseOperator(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iShell);

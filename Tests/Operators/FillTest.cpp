@@ -1,0 +1,127 @@
+// Faces that span wires, openings closed.
+#include "Operators/Fill.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+
+#include "Operators/Primitives.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+QORListPtrQORBody List(std::initializer_list<QORBody*> iBodies) {
+  QORListPtrQORBody list;
+  for (QORBody* body : iBodies) list.Append(body);
+  return list;
+}
+
+}  // namespace
+
+TEST(Fill, AnOctantOfASphereBetweenItsThreeArcs) {
+  QORGeoFactory factory;
+  // From x to y, from y to z, from z to x: each arc on a plane of its own.
+  QORMathVector axes[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+  QORListPtrQORBody borders;
+  for (int i = 0; i < 3; i++) {
+    QORPlane* plane = factory.CreatePlane(QORMathPoint(), axes[i], axes[(i + 1) % 3]);
+    QORCurve* arc = factory.CreatePArc(plane, plane->CreateParam(0, 0), 10, 0, M_PI / 2);
+    std::unique_ptr<QORTopWire> wire(QORCreateTopWire(&factory, QORTopData(), 1, &arc, 0, 0));
+    wire->Run();
+    EXPECT_NEAR(Measures::Length(wire->GetResult()), 5 * M_PI, 1e-6);
+    borders.Append(wire->GetResult());
+  }
+  QORVUXJournalList journal;
+  std::unique_ptr<QORTopologicalAutomaticFill> fill(QORCreateTopologicalAutomaticFill(
+      &factory, QORTopData(nullptr, &journal), borders, List({0, 0, 0}), QORTopologicalFill::QORAutomaticFill));
+  fill->Run();
+  ASSERT_TRUE(fill->GetResult());
+  EXPECT_NEAR(Measures::Area(fill->GetResult()), 4 * M_PI * 100 / 8, 1e-3);
+  EXPECT_LE(fill->GetDeviation(), factory.GetResolution());
+  EXPECT_TRUE(JournalIsComplete({borders[1], borders[2], borders[3]}, fill->GetResult(), &journal));
+}
+
+TEST(Fill, TheFaceLiesOnTheLeftOfTheFirstBorder) {
+  QORGeoFactory factory;
+  for (double side : {10., -10.}) {  // run one way round and the other
+    QORBody* square = Shapes::Polyline(&factory, {{0, 0, 0}, {side, 0, 0}, {side, 10, 0}, {0, 10, 0}, {0, 0, 0}});
+    std::unique_ptr<QORTopologicalAutomaticFill> fill(QORCreateTopologicalAutomaticFill(
+        &factory, QORTopData(), List({square}), List({0}), QORTopologicalFill::QORAutomaticFill));
+    fill->Run();
+    QORFace* face = Shapes::FaceAt(fill->GetResult(), {side / 2, 5, 0});
+    QORMathVector normal;
+    QORSurParam inside;
+    face->GetInnerParam(inside);
+    face->EvalNormal(inside, normal);
+    short orientation = 1;
+    fill->GetResult()->GetDomain(1)->Locate(face, &orientation);
+    EXPECT_NEAR(normal[2] * orientation, side > 0 ? 1 : -1, 1e-9);
+  }
+}
+
+TEST(Fill, AFlatContourWithAHole) {
+  QORGeoFactory factory;
+  QORBody* square = Shapes::Polyline(&factory, {{0, 0, 0}, {20, 0, 0}, {20, 20, 0}, {0, 20, 0}, {0, 0, 0}});
+  QORBody* hole = Shapes::Circle(&factory, 5, {10, 10, 0});
+  QORVUXJournalList journal;
+  std::unique_ptr<QORPowerFill> fill(QORCreatePowerFill(&factory, QORTopData(nullptr, &journal), List({square})));
+  fill->AppendInnerBoundary(List({hole}), List({0}), QORRawCollint());
+  fill->Run();
+  EXPECT_NEAR(Measures::Area(fill->GetResult()), 400 - 25 * M_PI, 1e-6);
+  EXPECT_TRUE(JournalIsComplete({square, hole}, fill->GetResult(), &journal));
+}
+
+TEST(Fill, AnOpenWireIsRefused) {
+  QORGeoFactory factory;
+  QORBody* open = Shapes::Polyline(&factory, {{0, 0, 0}, {20, 0, 0}, {20, 20, 0}});
+  std::unique_ptr<QORPowerFill> fill(QORCreatePowerFill(&factory, QORTopData(), List({open})));
+  EXPECT_THROW(fill->Run(), QORError*);
+  EXPECT_FALSE(fill->GetResult());
+}
+
+TEST(Fill, OpeningsOfASkinAreClosedAndJoined) {
+  QORGeoFactory factory;
+  struct Case {
+    QORBody* skin;
+    QORMathPoint onBorder;
+    double area;
+    int faces;
+  };
+  for (const Case& test : {Case{Shapes::OpenBox(&factory), {5, 0, 10}, 600, 6},                // flat, over sharp edges
+                           Case{Shapes::RectangleWithHole(&factory), {15, 10, 0}, 400, 2}}) {  // the plate goes on
+    QORVUXJournalList journal;
+    std::unique_ptr<QORAutoSkinFillerOpe> filler(
+        QORCreateAutoSkinFillerOpe(&factory, QORTopData(nullptr, &journal), test.skin));
+    QORListPtrQOREdge edges;
+    edges.Append(Shapes::EdgeAt(test.skin, test.onBorder));
+    filler->SetBorderEdges(edges);
+    filler->Run();
+    QORBody* result = filler->GetResult();
+    ASSERT_TRUE(result);
+    int vertices, count, faces, volumes;
+    result->GetNbCells(vertices, count, faces, volumes);
+    EXPECT_EQ(faces, test.faces);
+    EXPECT_NEAR(Measures::Area(result), test.area, 1e-6);
+    EXPECT_EQ(result->GetNbDomains(), 1);  // sharing the edges of the opening
+    EXPECT_EQ(filler->GetUnfilledBorderEdges().Size(), 0);
+    EXPECT_TRUE(JournalIsComplete({test.skin}, result, &journal));
+  }
+}
+
+TEST(Fill, AShellWithFlatOpeningsBecomesASolid) {
+  QORGeoFactory factory;
+  QORBody* open = Shapes::OpenBox(&factory);
+  QORVUXJournalList journal;
+  std::unique_ptr<QORTopOperator> close(QORCreateCloseOperator(&factory, QORTopData(nullptr, &journal), open));
+  close->Run();
+  ASSERT_TRUE(close->GetResult());
+  EXPECT_NEAR(Measures::Volume(close->GetResult()), 1000, 1e-6);
+  EXPECT_TRUE(JournalIsComplete({open}, close->GetResult(), &journal));
+
+  close.reset(QORCreateCloseOperator(&factory, QORTopData(), Shapes::SplineFace(&factory)));
+  close->Run();
+  EXPECT_FALSE(close->GetResult()) << "its border is not flat";
+}
