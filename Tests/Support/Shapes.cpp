@@ -185,6 +185,13 @@ QORBody* Sheet(QORGeoFactory* iFactory, const QORMathPoint& iCorner, const QORMa
   return FromOcct(iFactory, rectangle(QORToOcct(iCorner), QORToOcct(iFirst), QORToOcct(iSecond)));
 }
 
+QORBody* FlatFace(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iCorners) {
+  BRepBuilderAPI_MakePolygon border;
+  for (const QORMathPoint& corner : iCorners) border.Add(QORToOcct(corner));
+  border.Close();
+  return FromOcct(iFactory, BRepBuilderAPI_MakeFace(border.Wire(), true).Face());
+}
+
 QORBody* WireOf(QORBody* iBody, const std::vector<QORMathPoint>& iPointsOnEdges) {
   QORBody* body = iBody->GetFactory()->CreateBody();
   QORDomain* wire = body->CreateDomain(1);

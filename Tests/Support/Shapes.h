@@ -51,6 +51,8 @@ QORExport QORBody* ThreeFacesOnOneEdge(QORGeoFactory* iFactory);
 QORExport QORBody* Polyline(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iPoints);
 QORExport QORBody* Circle(QORGeoFactory* iFactory, double iRadius, const QORMathPoint& iCentre = {});
 
+/// A plane face with these corners.
+QORExport QORBody* FlatFace(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iCorners);
 /// One or more of a body's own edges, in travel order, as a wire.
 QORExport QORBody* WireOf(QORBody* iBody, const std::vector<QORMathPoint>& iPointsOnEdges);
 /// A rectangle anywhere: its normal is the first side × the second one.

@@ -1,0 +1,166 @@
+// Skins grown over their borders.
+#include "Operators/SkinExtrapolation.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+
+#include "Operators/Primitives.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Parts.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+QORListPtrQOREdge EdgesAt(QORBody* iBody, const std::vector<QORMathPoint>& iPoints) {
+  QORListPtrQOREdge edges;
+  for (const QORMathPoint& point : iPoints) edges.Append(Shapes::EdgeAt(iBody, point));
+  return edges;
+}
+
+// The one last object that a journal gives for a cell.
+QORGeometry* ImageOf(QORVUXJournalList& iJournal, QORCell* iCell) {
+  QORListPtrQORGeometry images;
+  iJournal.FindLasts(iCell, images);
+  return images.Size() == 1 ? images[1] : nullptr;
+}
+
+int CountOf(QORBody* iBody, int iDimension) {
+  QORListPtrQORCell cells;
+  iBody->GetCells(iDimension, cells);
+  return cells.Size();
+}
+
+}  // namespace
+
+TEST(SkinExtrapol, APlateGrownOverOneEdgeStaysARectangle) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::Rectangle(&factory, 100, 60);
+  for (int mode : {0, 1, 2}) {  // its sides leave square and prolong their neighbours at once
+    QORVUXJournalList journal;
+    std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&factory, QORTopData(nullptr, &journal), plate));
+    extrapol->SetExtremitiesMode(mode);
+    extrapol->Append(EdgesAt(plate, {{100, 30, 0}}), 10);
+    extrapol->Run();
+    QORBody* grown = extrapol->GetResult();
+    ASSERT_TRUE(grown);
+    EXPECT_NEAR(Measures::Area(grown), 110 * 60, 1e-6);
+    EXPECT_EQ(CountOf(grown, 1), 4);
+    EXPECT_TRUE(JournalIsComplete({plate}, grown, &journal));
+    EXPECT_EQ(ImageOf(journal, Shapes::EdgeAt(plate, {100, 30, 0})), Shapes::EdgeAt(grown, {110, 30, 0}));
+    EXPECT_EQ(ImageOf(journal, Shapes::VertexAt(plate, {100, 60, 0})), Shapes::VertexAt(grown, {110, 60, 0}));
+    EXPECT_EQ(Shapes::EdgeAt(plate, {0, 30, 0}), Shapes::EdgeAt(grown, {0, 30, 0})) << "this edge had no part in it";
+  }
+}
+
+TEST(SkinExtrapol, SidesFollowTheNeighboursOrLeaveSquare) {
+  // The sides of a trapezium lean outwards by 10 on 20. Beyond its longer edge, 40, a strip of 4 ends 44 wide when they
+  // go on, and 40 wide when it leaves square.
+  QORGeoFactory factory;
+  QORBody* trapezium = Shapes::FlatFace(&factory, {{0, 0, 0}, {20, 0, 0}, {30, 20, 0}, {-10, 20, 0}});
+  for (int mode : {0, 1}) {
+    std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&factory, QORTopData(), trapezium));
+    extrapol->SetExtremitiesMode(mode);
+    extrapol->Append(Shapes::EdgeAt(trapezium, {10, 20, 0}), 4);
+    extrapol->Run();
+    double before = (20 + 40) / 2. * 20, strip = mode ? 40 * 4 : (40 + 44) / 2. * 4;
+    EXPECT_NEAR(Measures::Area(extrapol->GetResult()), before + strip, 1e-6);
+  }
+}
+
+TEST(SkinExtrapol, ACylinderGoesOnAsACylinder) {
+  // A quarter of a cylinder of radius 20, 50 long, grown by 5 round the axis: (20 π/2 + 5) * 50.
+  QORGeoFactory factory;
+  QORCylinder* cylinder = factory.CreateCylinder(QORMathAxis(), 20, 0, 50, 0, M_PI / 2);
+  QORBody* quarter = QORCreateSkin(&factory, QORTopData(), cylinder, QORSurLimits());
+  ASSERT_NEAR(Measures::Area(quarter), 10 * M_PI * 50, 1e-6);
+  std::unique_ptr<QORSkinExtrapol> extrapol(new QORSkinExtrapolThickPlus(quarter));
+  extrapol->Append(Shapes::EdgeAt(quarter, {0, 20, 25}), 5);
+  extrapol->Run();
+  EXPECT_NEAR(Measures::Area(extrapol->GetResult()), (10 * M_PI + 5) * 50, 1e-4);
+  EXPECT_TRUE(dynamic_cast<QORCylinder*>(Shapes::FaceAt(extrapol->GetResult(), {20, 0, 25})->GetSurface()));
+}
+
+TEST(SkinExtrapol, NeighboursStayJoinedAtTheirCorners) {
+  QORGeoFactory factory;
+  QORBody* box = Shapes::OpenBox(&factory);
+  QORVUXJournalList journal;
+  std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&factory, QORTopData(nullptr, &journal), box));
+  extrapol->SetDefaultExtrapolationValue(2);
+  extrapol->Run();
+  QORBody* grown = extrapol->GetResult();
+  ASSERT_TRUE(grown);
+  EXPECT_NEAR(Measures::Area(grown), 100 + 4 * 10 * 12, 1e-6);
+  EXPECT_EQ(CountOf(grown, 1), 12);  // the upright edges are longer and still shared
+  EXPECT_TRUE(JournalIsComplete({box}, grown, &journal));
+}
+
+TEST(SkinExtrapol, WhatWouldFoldIsNamed) {
+  // The hole of radius 5 cannot shrink by 6; the outer border can grow.
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::RectangleWithHole(&factory);
+  std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&factory, QORTopData(), plate));
+  extrapol->SetDefaultExtrapolationValue(6);
+  EXPECT_THROW(extrapol->Run(), QORError*);
+  QORListPtrQOREdge tricky;
+  extrapol->GetTrickyEdges(tricky);
+  EXPECT_EQ(tricky.Size(), 1);
+
+  extrapol->SetPartialExtrapolationAllowed(1);
+  extrapol->Run();
+  ASSERT_TRUE(extrapol->GetResult());
+  EXPECT_NEAR(Measures::Area(extrapol->GetResult()), 32 * 32 - 25 * M_PI, 1e-6);
+}
+
+TEST(FuzzyExtrapol, GrowsUntilItMeetsAWall) {
+  // The wall leans: it stands 10 behind the plate at y = 0 and 20 at y = 40.
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::Rectangle(&factory, 50, 40);
+  QORBody* wall = Shapes::Sheet(&factory, {57.5, -10, -20}, {15, 60, 0}, {0, 0, 40});
+  QOREdge* border = Shapes::EdgeAt(plate, {50, 20, 0});
+  QORVUXJournalList journal;
+  std::unique_ptr<QORFuzzyExtrapolOpe> extrapol(
+      QORCreateFuzzyExtrapolOpe(&factory, QORTopData(nullptr, &journal), plate));
+  extrapol->Append(EdgesAt(plate, {{50, 20, 0}}), wall);
+  extrapol->SetTargetBodiesTrimmingMode(1);
+  extrapol->Run();
+  QORBody* grown = extrapol->GetResult();
+  ASSERT_TRUE(grown);
+  EXPECT_NEAR(Measures::Area(grown), 50 * 40 + 15 * 40, 1e-4);
+  EXPECT_TRUE(JournalIsComplete({plate}, grown, &journal, {wall}));
+  // The edge on the wall comes from both faces, and the old border is gone.
+  QORListPtrQORGeometry origins;
+  journal.FindFirsts(Shapes::EdgeAt(grown, {65, 20, 0}), origins);
+  EXPECT_EQ(origins.Size(), 2);
+  for (QORGeometry* origin : origins) EXPECT_TRUE(dynamic_cast<QORFace*>(origin));
+  EXPECT_FALSE(ImageOf(journal, border));
+
+  extrapol->SetKeepOnlyExtrapolatedArea(1);
+  extrapol->Run();
+  ASSERT_TRUE(extrapol->GetResult());
+  EXPECT_NEAR(Measures::Area(extrapol->GetResult()), 15 * 40, 1e-4);
+}
+
+TEST(FuzzyExtrapol, SaysWhereASkinWouldLand) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::Rectangle(&factory, 50, 40);
+  QORBody* box = Shapes::Box(&factory, 10, 40, 10, {62, 0, -5});
+  QOREvalSkinExtrapolDistance eval(nullptr, &factory);
+  bool hit = false;
+  double distance = 0;
+  QORListPtrQORFace reached;
+  EXPECT_EQ(eval.EvalSkinExtrapolDistance(plate, Shapes::EdgeAt(plate, {50, 20, 0}), box, hit, distance, reached), 0);
+  EXPECT_TRUE(hit);
+  EXPECT_NEAR(distance, 12, 1e-6);
+  ASSERT_EQ(reached.Size(), 1);
+  EXPECT_EQ(reached[1], Shapes::FaceAt(box, {62, 20, 0}));
+  eval.EvalSkinExtrapolDistance(plate, Shapes::EdgeAt(plate, {0, 20, 0}), box, hit, distance, reached);
+  EXPECT_FALSE(hit);
+
+  QORBody* vertices = nullptr;
+  eval.IntersectLine({0, 20, 0}, QORMathDirection(1, 0, 0), box, vertices);
+  ASSERT_TRUE(vertices);
+  EXPECT_EQ(vertices->GetNbDomains(), 2);
+}
