@@ -37,6 +37,7 @@ class QORJournalCompleter {
     std::vector<std::vector<int>> _ids[3];  // of each body, by rank
   };
 
+  bool Holds(const QORShapeItem& iItem) const;
   void TakeItems();
   void TakeWhatIsTold();
   void PairMovedCells();

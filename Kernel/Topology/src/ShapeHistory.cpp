@@ -84,7 +84,8 @@ QORShapeHistory QORChained(const QORShapeHistory& iFirst, const QORShapeHistory&
     return images;
   };
   auto survivors = [iFirst](const TopoDS_Shape& iShape) {
-    QORShapes images = ask(iFirst.modified, iShape);
+    QORShapes images = ask(iFirst.modified, iShape), settled = fromItems(iFirst.items, iShape, false);
+    images.insert(images.end(), settled.begin(), settled.end());
     return images.empty() ? QORShapes{iShape} : images;
   };
 
