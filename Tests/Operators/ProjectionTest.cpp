@@ -1,0 +1,172 @@
+// Points and wires thrown onto a support or tied to it.
+#include "Operators/Projection.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+
+#include "Operators/Primitives.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+QORBody* Point(QORGeoFactory& iFactory, const QORMathPoint& iPoint) {
+  return QORCreateVertex(&iFactory, QORTopData(), iPoint);
+}
+
+int Domains(QORBody* iBody) { return iBody ? iBody->GetNbDomains() : 0; }
+
+}  // namespace
+
+TEST(Projection, APointHasEveryFootThatIsSquare) {
+  QORGeoFactory factory;
+  QORBody* box = Shapes::Box(&factory, 10, 10, 10);
+  QORMathDirection up(0, 0, 1);
+  struct Case {
+    QORMathPoint point;
+    const QORMathDirection* direction;
+    int feet;
+    double least;
+  };
+  for (const Case& test : {
+           Case{{5, 5, 13}, 0, 2, 3},    // on the top face and on the bottom
+           Case{{13, 5, 13}, 0, 0, 0},   // beyond an edge no face has a foot
+           Case{{5, 5, 13}, &up, 2, 3},  // along the whole line
+           Case{{5, 5, -2}, &up, 2, 2},  // also against the direction
+           Case{{3, 5, 6}, 0, 6, 3},     // inside: one on each face
+       }) {
+    QORBody* point = Point(factory, test.point);
+    QORVUXJournalList journal;
+    std::unique_ptr<QORHybProject> project(
+        QORCreateTopProject(&factory, QORTopData(nullptr, &journal), point, box, test.direction));
+    project->Run();
+    EXPECT_EQ(Domains(project->GetResult()), test.feet);
+    if (!test.feet) continue;
+    double least = 1e9;
+    for (int i = 1; i <= test.feet; i++) least = std::min(least, project->GetDomainDistance(i));
+    EXPECT_NEAR(least, test.least, 1e-9);
+    EXPECT_TRUE(JournalIsComplete({point}, project->GetResult(), &journal, {box}));
+    project->SetMaxDistanceValue(test.least + 1e-3);
+    project->Run();
+    EXPECT_EQ(Domains(project->GetResult()), 1) << "the others are farther";
+  }
+}
+
+TEST(Projection, TheNearestPlaceMayLieOnABorder) {
+  QORGeoFactory factory;
+  QORBody* box = Shapes::Box(&factory, 10, 10, 10);
+  QORBody* point = Point(factory, {13, 5, 14});
+  std::unique_ptr<QORTopProjection> nearest(QORCreateTopEuclideanProjection(&factory, QORTopData(), point, box));
+  nearest->Run();
+  ASSERT_EQ(Domains(nearest->GetResult()), 1);
+  EXPECT_NEAR(Measures::Distance(nearest->GetResult(), {10, 5, 10}), 0, 1e-9);
+  QORListPtrQORCell carriers;
+  Shapes::VertexAt(nearest->GetResult(), {10, 5, 10})->GetSupports(box, carriers);
+  ASSERT_GE(carriers.Size(), 1);
+  EXPECT_EQ(carriers[1], Shapes::EdgeAt(box, {10, 5, 10}));
+  nearest->SetMaxDistance(4.9);  // it is 5 away
+  nearest->Run();
+  EXPECT_FALSE(nearest->GetResult());
+}
+
+TEST(Projection, AWireFollowsTheFacesBelowIt) {
+  // A line 20 long, 3 above a box of 10: its image on the top runs from border to border. Along the oblique direction
+  // the line lies behind the box on the wall too.
+  QORGeoFactory factory;
+  QORBody* box = Shapes::Box(&factory, 10, 10, 10);
+  QORBody* line = Shapes::Polyline(&factory, {{-5, 5, 13}, {15, 5, 13}});
+  QORVUXJournalList journal;
+  std::unique_ptr<QORTopSmartProject> project(
+      QORCreateTopSmartProject(&factory, QORTopData(nullptr, &journal), line, box));
+  project->Run();
+  ASSERT_EQ(Domains(project->GetResult()), 1);
+  EXPECT_NEAR(Measures::Length(project->GetResult()), 10, 1e-6);
+  EXPECT_NEAR(project->GetDomainDistance(1), 3, 1e-9);
+  EXPECT_TRUE(JournalIsComplete({line}, project->GetResult(), &journal, {box}));
+
+  std::unique_ptr<QORHybProject> every(QORCreateTopProject(&factory, QORTopData(), line, box));
+  every->Run();
+  EXPECT_EQ(Domains(every->GetResult()), 2);  // on the top and on the bottom
+}
+
+TEST(Projection, AWireRoundASharpEdgeStaysInOnePiece) {
+  // Two sides of the box: over the edge the nearest place stands still.
+  QORGeoFactory factory;
+  QORBody* box = Shapes::Box(&factory, 10, 10, 10);
+  QORBody* wire = Shapes::Polyline(&factory, {{2, 5, 12}, {12, 5, 12}, {12, 5, 2}});
+  std::unique_ptr<QORTopSmartProject> project(QORCreateTopSmartProject(&factory, QORTopData(), wire, box));
+  project->Run();
+  EXPECT_EQ(Domains(project->GetResult()), 1);
+  EXPECT_NEAR(Measures::Length(project->GetResult()), 8 + 8, 1e-6);
+  EXPECT_TRUE(project->IsCompletelyLaidDown());
+}
+
+TEST(Projection, PastItsBordersTheSupportGoesOnWhenTold) {
+  QORGeoFactory factory;
+  QORBody* sheet = Shapes::Rectangle(&factory, 10, 10);
+  QORBody* line = Shapes::Polyline(&factory, {{5, 5, 4}, {18, 5, 4}});
+  std::unique_ptr<QORHybProject> project(QORCreateTopProject(&factory, QORTopData(), line, sheet));
+  project->Run();
+  EXPECT_NEAR(Measures::Length(project->GetResult()), 5, 1e-6);
+  EXPECT_FALSE(project->IsCompletelyLaidDown());
+  project->SetExtrapolationMode(1);
+  project->Run();
+  EXPECT_NEAR(Measures::Length(project->GetResult()), 13, 1e-6);
+}
+
+TEST(LayDown, TiesWiresToTheCellsThatCarryThem) {
+  QORGeoFactory factory;
+  QORBody* box = Shapes::Box(&factory, 10, 10, 10);
+  struct Case {
+    std::vector<QORMathPoint> wire;
+    int diagnostic, edges;
+    double length;
+  };
+  for (const Case& test : {
+           Case{{{1, 5, 10}, {9, 5, 10}}, 302, 1, 8},                // inside one face
+           Case{{{0, 0, 10}, {10, 0, 10}}, 302, 1, 10},              // along an edge
+           Case{{{5, 5, 10}, {10, 5, 10}, {10, 5, 2}}, 302, 2, 13},  // its corner lies on an edge
+           Case{{{5, 5, 10}, {15, 5, 10}}, 304, 1, 5},               // leaves the box
+           Case{{{5, 5, 12}, {9, 5, 12}}, 301, 0, 0},                // lies above it
+       }) {
+    QORBody* wire = Shapes::Polyline(&factory, test.wire);
+    QORVUXJournalList journal;
+    std::unique_ptr<QORLayDownOperator> down(QORCreateTopLayDown(&factory, QORTopData(nullptr, &journal), wire, box));
+    down->Run();
+    EXPECT_EQ(down->GetDiagnostic(), test.diagnostic);
+    QORBody* laid = down->GetResult();
+    EXPECT_EQ(laid == wire, test.diagnostic == 302);
+    if (!test.edges) {
+      EXPECT_FALSE(laid);
+      continue;
+    }
+    ASSERT_TRUE(laid);
+    EXPECT_NEAR(Measures::Length(laid), test.length, 1e-6);
+    EXPECT_TRUE(JournalIsComplete({wire}, laid, &journal, {box}));
+    EXPECT_TRUE(Measures::IsValid(box));
+  }
+}
+
+TEST(LayDown, CutsAWireWhereItCrossesEdges) {
+  // A line over the common edge of two sheets in one plane.
+  QORGeoFactory factory;
+  QORBody* twins = Shapes::TwinBoxes(&factory);
+  QORBody* line = Shapes::Polyline(&factory, {{4, 5, 10}, {17, 5, 10}});
+  QORVUXJournalList journal;
+  std::unique_ptr<QORLayDownOperator> down(QORCreateTopLayDown(&factory, QORTopData(nullptr, &journal), line, twins));
+  down->Run();
+  EXPECT_EQ(down->GetDiagnostic(), 303);
+  QORBody* laid = down->GetResult();
+  ASSERT_TRUE(laid);
+  EXPECT_EQ(laid->GetNbDomains(), 1);
+  QORListPtrQORCell edges, carriers;
+  laid->GetCells(1, edges);
+  ASSERT_EQ(edges.Size(), 2);
+  QORVertex* cut = Shapes::VertexAt(laid, {10, 5, 10});
+  cut->GetSupports(twins, carriers);
+  EXPECT_EQ(carriers[1], Shapes::EdgeAt(twins, {10, 5, 10}));
+  EXPECT_TRUE(JournalIsComplete({line}, laid, &journal, {twins}));
+}
