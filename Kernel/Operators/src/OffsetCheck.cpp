@@ -20,6 +20,7 @@ namespace offsets {
 
 namespace {
 
+constexpr double kThin = 1e-5;   // heights below it have no sign
 constexpr double kExact = 0.01;  // share of the distance by which a place may miss it
 
 double Nearer(double iFirst, double iSecond) { return std::abs(iFirst) < std::abs(iSecond) ? iFirst : iSecond; }
@@ -31,7 +32,7 @@ Source::Source(const TopoDS_Shape& iShape, const Layer& iLayer) : _layer(iLayer)
   TopoDS_Shell skin;  // a solid would count its inside as distance 0
   make.MakeShell(skin);
   for (TopExp_Explorer x(iShape, TopAbs_FACE); x.More(); x.Next()) {
-    _faces.Add(x.Current());
+    if (_faces.Add(x.Current()) > int(_carriers.size())) _carriers.emplace_back(TopoDS::Face(x.Current()), 0, 0);
     make.Add(skin, x.Current());
   }
   TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, _around);
@@ -51,17 +52,22 @@ Source::Nearest Source::Ask(const gp_Pnt& iPoint) const {
     nearest.faces = {face};
     double u, v;
     _distances.ParOnFaceS1(1, u, v);
-    const Carrier on(face, 0, 0);
-    nearest.height = gp_Vec(_distances.PointOnShape1(1), iPoint) * on.Normal({u, v});
+    nearest.height = gp_Vec(_distances.PointOnShape1(1), iPoint) * _carriers[_faces.FindIndex(face) - 1].Normal({u, v});
     nearest.low = _layer.low(face), nearest.high = _layer.high(face);
     return nearest;
   }
   nearest.low = nearest.high = 1e100;
+  const gp_Pnt foot = _distances.PointOnShape1(1);
+  int above = 0, below = 0;
   for (const TopoDS_Shape& face : _around.FindFromKey(support)) {
     nearest.faces.push_back(face);
+    const double slope = _carriers[_faces.FindIndex(face) - 1].NormalNear(foot) * gp_Vec(foot, iPoint);
+    above += slope > 0.1 * nearest.distance, below += slope < -0.1 * nearest.distance;
     nearest.low = Nearer(nearest.low, _layer.low(TopoDS::Face(face)));
     nearest.high = Nearer(nearest.high, _layer.high(TopoDS::Face(face)));
   }
+  const int all = nearest.faces.size();  // beside a free border there is neither above nor below
+  if (all > 1 && (above == all || below == all)) nearest.height = above ? nearest.distance : -nearest.distance;
   return nearest;
 }
 
@@ -71,8 +77,11 @@ int Source::Judge(const gp_Pnt& iPoint) const {
   if (nearest.high < 0 && safe < -nearest.high) return -1;
   if (_layer.solid) return safe < nearest.high ? 1 : 0;
   if (safe < nearest.low) return -1;
-  const double play = 2 * kExact * (nearest.high - nearest.low);
-  return nearest.height && *nearest.height > nearest.low + play && *nearest.height < nearest.high - play;
+  if (!nearest.height) return 0;
+  const double height = *nearest.height, play = 2 * kExact * (nearest.high - nearest.low);
+  if (height > nearest.low + play && height < nearest.high - play) return 1;
+  // Behind the skin: a layer that comes through it from elsewhere ends there.
+  return (height < -kThin && nearest.low >= 0) || (height > kThin && nearest.high <= 0) ? -1 : 0;
 }
 
 QORShapes Source::GetTooNear(const gp_Pnt& iPoint, bool iLower) const {

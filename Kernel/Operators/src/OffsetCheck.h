@@ -32,13 +32,14 @@ class Source {
   struct Nearest {
     QORShapes faces;
     double distance;
-    std::optional<double> height;  // with its sign, when the foot lies inside a face
+    std::optional<double> height;  // with its sign, where that is clear
     double low, high;              // of the layer there: the values nearest to zero round an edge or a vertex
   };
   Nearest Ask(const gp_Pnt& iPoint) const;
 
   Layer _layer;
   double _volume = 0;
+  std::vector<Carrier> _carriers;
   TopTools_IndexedMapOfShape _faces;                  // as they stand in the source
   TopTools_IndexedDataMapOfShapeListOfShape _around;  // the faces round each edge and vertex
   mutable BRepExtrema_DistShapeShape _distances;

@@ -75,6 +75,8 @@ void Model::PlaceVertices() {
   for (auto& [rank, corner] : corners) {
     Vertex& vertex = vertices[rank];
     vertex.to = vertex.from;
+    vertex.gap = 0;
+    if (!Moves(corner.faces)) continue;
     vertex.gap = Meet(corner, rank, vertex.to);
     for (int face : corner.faces)
       if (auto apex = faces[face].on.MovedApex(vertex.from)) vertex.to = *apex, vertex.gap = 0;

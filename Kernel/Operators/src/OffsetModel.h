@@ -15,6 +15,7 @@
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Vertex.hxx>
+#include <algorithm>
 #include <array>
 #include <functional>
 #include <map>
@@ -27,9 +28,10 @@ namespace offsets {
 
 struct Vertex {
   gp_Pnt from, to;
-  int same;        // merged into that vertex, itself while it lives
-  double gap = 0;  // by how much it misses its faces
-  TopoDS_Vertex old, made;
+  int same;          // merged into that vertex, itself while it lives
+  double gap = 0;    // by how much it misses its faces
+  TopoDS_Shape old;  // a vertex, or the closed edge that was cut here
+  TopoDS_Vertex made;
   bool lower = false;  // of a thickened skin
 };
 
@@ -114,6 +116,7 @@ class Model {
   std::set<int> GetTricky(double iLoose) const;
 
  private:
+  void CutClosedEdge(int iEdge);
   void ReadFace(const TopoDS_Face& iFace, double iDistance, const TopTools_IndexedMapOfShape& iEdges);
 
   void Contract(int iEdge);
@@ -138,6 +141,10 @@ class Model {
   bool SplitVertex(int iVertex, double iTight, bool iMayFold);
   double FootOnGuide(const Edge& iEdge, const gp_Pnt& iPoint, double iGuess) const;
 
+  template <class Ranks>
+  bool Moves(const Ranks& iFaces) const {
+    return std::any_of(iFaces.begin(), iFaces.end(), [&](int f) { return f >= 0 && faces[f].on.distance != 0; });
+  }
   std::vector<gp_Pnt> Transport(int iEdge, int iCount) const;
   void BuildEdge(int iEdge);
   void BuildFace(int iFace);
@@ -148,7 +155,8 @@ class Model {
   int AddRiser(int iLower, int iUpper);
   void AddSide(int iUpper, int iLower, std::map<std::array<int, 2>, int>& ioRisers);
 
-  double _most = 0;  // largest distance
+  double _most = 0;                  // largest distance
+  std::map<int, int> _secondHalves;  // of closed edges
 };
 
 }  // namespace offsets

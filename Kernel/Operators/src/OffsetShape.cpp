@@ -190,7 +190,11 @@ void Model::BuildEdge(int iEdge) {
     make.MakeEdge(edge.made);
     make.Degenerated(edge.made, true);
   } else {
-    FitCurve(Transport(iEdge, kSamples), edge);
+    const Vertex &start = vertices[End(iEdge, false)], &end = vertices[End(iEdge, true)];
+    if (Moves(edge.faces) || start.to.Distance(start.from) > 0 || end.to.Distance(end.from) > 0)
+      FitCurve(Transport(iEdge, kSamples), edge);
+    else
+      edge.curve = edge.guide, edge.start = edge.first, edge.end = edge.last;
     make.MakeEdge(edge.made, edge.curve, 1e-7);
     make.Range(edge.made, edge.start, edge.end);
   }

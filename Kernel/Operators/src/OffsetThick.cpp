@@ -46,8 +46,7 @@ Handle(Geom_Surface) ExactSide(const Edge& iLower, const Edge& iUpper) {
   const double height = rise * gp_Vec(axis.Direction()), widening = upper->Radius() - lower->Radius();
   if ((rise - gp_Vec(axis.Direction()) * height).Magnitude() > kExact || std::abs(height) < kExact) return {};
   if (!upper->Axis().Direction().IsParallel(axis.Direction(), 1e-9)) return {};
-  gp_Vec toStart(lower->Location(), At(iLower, 0));
-  gp_Ax3 frame(lower->Location(), axis.Direction(), toStart);
+  gp_Ax3 frame(lower->Location(), axis.Direction(), gp_Vec(origin, lower->Location()));  // the seam lies opposite
   if (std::abs(widening) < kExact) return new Geom_CylindricalSurface(frame, lower->Radius());
   return new Geom_ConicalSurface(frame, std::atan(widening / height), lower->Radius());
 }
