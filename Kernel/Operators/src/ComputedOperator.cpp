@@ -19,3 +19,10 @@ QORBody* QORRunOnce(QORTopOperator* iOperator) {
   iOperator->Run();
   return iOperator->GetResult();
 }
+
+void QORWriteLinks(const QORShapeRun& iRun, const std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>>& iLinks) {
+  for (const auto& [shape, carrier] : iLinks) {
+    QORCell *cell = iRun.GetCell(shape), *support = iRun.GetCell(carrier);
+    if (cell && support) cell->AddSupport(support, 1);
+  }
+}

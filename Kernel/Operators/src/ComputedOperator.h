@@ -2,6 +2,8 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <functional>
 #include <initializer_list>
+#include <utility>
+#include <vector>
 
 #include "Topology/ShapeOperator.h"
 
@@ -30,6 +32,9 @@ class QORComputedOperator : public QORShapeOperator {
  private:
   QORShapeAlgorithm _algorithm;
 };
+
+/// Tells cells of a result on which cells of a support they lie; pairs of shapes, null carriers are left out.
+void QORWriteLinks(const QORShapeRun& iRun, const std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>>& iLinks);
 
 /// Runs an operator once and gives its result; the operator is gone afterwards, also after an error. Null stays null.
 QORBody* QORRunOnce(QORTopOperator* iOperator);

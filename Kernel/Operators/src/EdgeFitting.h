@@ -32,6 +32,10 @@ struct OnSurface {
 TopoDS_Edge FitEdge(const std::vector<OnSurface>& iWays, double iFrom, double iTo, const TopoDS_Vertex& iStart,
                     const TopoDS_Vertex& iEnd);
 
+/// The same along a way through space.
+TopoDS_Edge FitEdge(const std::function<gp_Pnt(double)>& iWay, double iFrom, double iTo, const TopoDS_Vertex& iStart,
+                    const TopoDS_Vertex& iEnd);
+
 /// Gives an edge its curve on a surface; the way leads from the edge's parameter to the place.
 void PutOnSurface(const TopoDS_Edge& iEdge, const SurfacePtr& iSurface, const Path& iPlace);
 

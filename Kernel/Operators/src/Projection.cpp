@@ -22,13 +22,6 @@ namespace {
 
 using Links = std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>>;
 
-void WriteLinks(const QORShapeRun& iRun, const Links& iLinks) {
-  for (const auto& [shape, carrier] : iLinks) {
-    QORCell *cell = iRun.GetCell(shape), *support = iRun.GetCell(carrier);
-    if (cell && support) cell->AddSupport(support, 1);
-  }
-}
-
 // The support grown so far that each vertex of the body has a foot on it; what cannot grow stays. Its faces are given
 // with those that they come from.
 TopoDS_Shape Extended(const TopoDS_Shape& iSupport, const TopoDS_Shape& iBody, Links& oFaces) {
@@ -92,7 +85,7 @@ int QORHybProject::RunOperator() {
         TellOfOriginals(faces, projected);
         return projected.outcome;
       },
-      QORShapeRun::Sheltered, [&](QORShapeRun& run, QORBody*) { WriteLinks(run, projected.lyingOn); });
+      QORShapeRun::Sheltered, [&](QORShapeRun& run, QORBody*) { QORWriteLinks(run, projected.lyingOn); });
   _distances = projected.distances;
   _whole = projected.isWhole && GetResult();
   return status;
@@ -156,7 +149,7 @@ int QORLayDownOperator::RunOperator() {
         laid = skins::LayDownOn(run.GetShape(_body), run.GetShape(_support), tolerance);
         return laid.outcome;
       },
-      QORShapeRun::Sheltered, [&](QORShapeRun& run, QORBody*) { WriteLinks(run, laid.lyingOn); });
+      QORShapeRun::Sheltered, [&](QORShapeRun& run, QORBody*) { QORWriteLinks(run, laid.lyingOn); });
   QORBody* result = GetResult();
   if (!result) return status;
   _diagnostic = !laid.isWhole ? QORLayDownPartial : laid.isUncut ? QORLayDownUnchanged : QORLayDownDone;

@@ -29,7 +29,7 @@ Leave::Leave(const Track& iTrack, const TopoDS_Shape& iSkin, Way iWay, const std
       gp_Vec towards(point, iTowards(iTrack.LengthAt(e, middle.parameter)));
       std::vector<TopoDS_Face> faces = down.FacesAt(laid.carrier);
       double best = -1e100;
-      Stretch stretch{laid.from, laid.to, {}, 1, 1, {}};
+      Stretch stretch{laid.from, laid.to, {}, {}, 1, 1, {}};
       for (const auto& face : faces) {
         SurfacePtr surface = BRep_Tool::Surface(face);
         gp_Pnt2d foot = ShapeAnalysis_Surface(surface).ValueOfUV(point, 1e-7);
@@ -50,6 +50,7 @@ Leave::Leave(const Track& iTrack, const TopoDS_Shape& iSkin, Way iWay, const std
             merit += 10;
           if (merit <= best) continue;
           best = merit;
+          stretch.face = face;
           stretch.surface = surface;
           stretch.sign = side;
           stretch.facing = facing;

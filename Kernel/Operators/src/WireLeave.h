@@ -1,5 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include <TopoDS_Face.hxx>
+
 #include "BlendSurface.h"
 #include "WireTrack.h"
 
@@ -18,10 +20,12 @@ class Leave {
 
   Rung At(const Track::Place& iPlace) const;
   gp_Vec NormalAt(const Track::Place& iPlace) const;  // the skin's normal, as its faces are oriented
+  const TopoDS_Face& FaceAt(const Track::Place& iPlace) const { return StretchAt(iPlace).face; }
 
  private:
   struct Stretch {
     double from, to;  // parameters on the edge
+    TopoDS_Face face;
     SurfacePtr surface;
     double sign;    // direction = sign * (travel ^ surface normal)
     double facing;  // of the face against its surface

@@ -1,0 +1,120 @@
+// Prisms, revolutions, bands along guides.
+#include "Operators/Sweep.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+
+#include "Operators/Primitives.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Shapes.h"
+
+TEST(Sweep, APrismBetweenTwoLengths) {
+  QORGeoFactory factory;
+  QORBody* square = Shapes::Rectangle(&factory, 10, 20);
+  for (double start : {0., -3., 4.}) {
+    QORVUXJournalList journal;
+    std::unique_ptr<QORTopOperator> prism(
+        QORCreateTopPrism(&factory, QORTopData(nullptr, &journal), square, QORMathDirection(0, 0, 1), start, 5));
+    prism->Run();
+    ASSERT_TRUE(prism->GetResult());
+    EXPECT_NEAR(Measures::Volume(prism->GetResult()), 200 * (5 - start), 1e-6);
+    EXPECT_TRUE(JournalIsComplete({square}, prism->GetResult(), &journal));
+  }
+}
+
+TEST(Sweep, ALineThroughTheAxisGivesOneCone) {
+  // Half angle 45 degrees, from the tip to the radius 10, half a turn: π r s / 2 with s = 10 √2.
+  QORGeoFactory factory;
+  QORBody* line = Shapes::Polyline(&factory, {{0, 0, 0}, {10, 0, 10}});
+  QORVUXJournalList journal;
+  std::unique_ptr<QORTopOperator> revol(
+      QORCreateTopRevol(&factory, QORTopData(nullptr, &journal), line, QORMathAxis(), -90, 90));
+  revol->Run();
+  QORBody* cone = revol->GetResult();
+  ASSERT_TRUE(cone);
+  EXPECT_NEAR(Measures::Area(cone), M_PI * 10 * 10 * M_SQRT2 / 2, 1e-6);
+  EXPECT_NEAR(Measures::Distance(cone, {0, -5, 5}), 0, 1e-6);  // it begins at -90 degrees
+  QORListPtrQORCell faces;
+  cone->GetCells(2, faces);
+  EXPECT_EQ(faces.Size(), 1);
+  EXPECT_TRUE(JournalIsComplete({line}, cone, &journal));
+}
+
+TEST(Sweep, ABandStandsOnItsGuide) {
+  // A square guide inside a plate. Upright the band has 4 * 12 * 2; lying to the left, inwards, its corners are mitred:
+  // 12² − 8². The normal of the plate points up.
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::Rectangle(&factory, 20, 20);
+  QORBody* guide = Shapes::Polyline(&factory, {{4, 4, 0}, {16, 4, 0}, {16, 16, 0}, {4, 16, 0}, {4, 4, 0}});
+  QORListPtrQORBody guides;
+  guides.Append(guide);
+  for (double angle : {90., -90., 0.}) {
+    QORVUXJournalList journal;
+    std::unique_ptr<QORFrFTopologicalSegmentSweep> sweep(
+        QORCreateFrFTopologicalSegmentSweep(&factory, QORTopData(nullptr, &journal), guides));
+    sweep->SetReference(plate);
+    sweep->SetAngleLaw(factory.CreateConstantLaw(angle));
+    sweep->SetLengthLaw(factory.CreateConstantLaw(2));
+    sweep->Run();
+    QORBody* band = sweep->GetResult();
+    ASSERT_TRUE(band);
+    EXPECT_NEAR(Measures::Area(band), angle ? 4 * 12 * 2 : 144 - 64, 1e-6);
+    EXPECT_NEAR(Measures::Distance(band, {10, angle ? 4 : 6., angle ? std::copysign(2, angle) : 0.}), 0, 1e-6);
+    EXPECT_TRUE(JournalIsComplete({guide}, band, &journal, {plate}));
+
+    // The face comes from the guide edge and the plate.
+    QORListPtrQORGeometry origins;
+    journal.FindFirsts(Shapes::FaceAt(band, {10, angle ? 4 : 5., angle ? std::copysign(1, angle) : 0.}), origins);
+    EXPECT_EQ(origins.Size(), 2);
+  }
+}
+
+TEST(Sweep, WhereABandWouldFoldItSaysSoAndBridges) {
+  // An inner rounding of radius 1 cannot carry segments of 3 to its inside.
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::Rectangle(&factory, 40, 40);
+  QORPlane* plane = factory.CreatePlane(QORMathPoint(), QORMathVector(1, 0, 0), QORMathVector(0, 1, 0));
+  QORCurve* curves[] = {factory.CreateLine(QORMathPoint(10, 10, 0), QORMathPoint(29, 10, 0)),
+                        factory.CreatePArc(plane, plane->CreateParam(29, 11), 1, -M_PI / 2, 0),
+                        factory.CreateLine(QORMathPoint(30, 11, 0), QORMathPoint(30, 30, 0))};
+  std::unique_ptr<QORTopWire> wire(QORCreateTopWire(&factory, QORTopData(), 3, curves, 0, 0));
+  wire->Run();
+  QORListPtrQORBody guides;
+  guides.Append(wire->GetResult());
+  std::unique_ptr<QORFrFTopologicalSegmentSweep> sweep(
+      QORCreateFrFTopologicalSegmentSweep(&factory, QORTopData(), guides));
+  sweep->SetReference(plate);
+  sweep->SetAngleLaw(factory.CreateConstantLaw(0));
+  sweep->SetLengthLaw(factory.CreateConstantLaw(3));
+  try {
+    sweep->Run();
+    FAIL() << "the band folds";
+  } catch (QORError* error) {
+    EXPECT_EQ(error->GetId(), 7027);
+    error->Flush();
+  }
+  QORRawColldouble starts, ends;
+  sweep->GetFailingIntervals(starts, ends);
+  ASSERT_EQ(starts.Size(), 1);
+  double length = 19 + M_PI / 2 + 19;
+  EXPECT_NEAR(starts[1] * length, 19, .1);
+  EXPECT_NEAR(ends[1] * length, 19 + M_PI / 2, .1);
+
+  // Vertices 4 before and behind: the band goes evenly over the corner between them.
+  QORListPtrQORVertex before, behind;
+  for (auto [x, list] : {std::pair(starts[1] - 4 / length, &before), {ends[1] + 4 / length, &behind}}) {
+    QORMathAxis frame;
+    ASSERT_TRUE(sweep->EvalFrame(x, frame));
+    std::unique_ptr<QORVertexOperator> vertex(
+        QORCreateTopVertex(&factory, QORTopData(), factory.CreatePoint(frame.GetOrigin())));
+    vertex->Run();
+    list->Append(vertex->GetVertex());
+  }
+  sweep->SetRetryVertices(before, behind);
+  sweep->Run();
+  ASSERT_TRUE(sweep->GetResult());
+  EXPECT_EQ(sweep->GetResult()->GetNbDomains(), 1);
+}

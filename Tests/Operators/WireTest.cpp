@@ -1,0 +1,141 @@
+// Points on wires, longer wires, wires led over shells.
+#include "Operators/Wires.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+
+#include "Operators/Primitives.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+int Edges(QORBody* iBody) {
+  QORListPtrQORCell edges;
+  iBody->GetCells(1, edges);
+  return edges.Size();
+}
+
+}  // namespace
+
+TEST(Wire, PointsAtALength) {
+  QORGeoFactory factory;
+  QORBody* bent = Shapes::Polyline(&factory, {{0, 0, 0}, {10, 0, 0}, {10, 10, 0}});
+  QORBody* square = Shapes::Polyline(&factory, {{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}, {0, 0, 0}});
+  struct Case {
+    QORBody* body;
+    QORMathPoint start;
+    double length;
+    int type;
+    QORMathPoint want;
+    bool carried;
+  };
+  for (const Case& test : {
+           Case{bent, {0, 0, 0}, 13, 0, {10, 3, 0}, true}, Case{bent, {10, 0, 0}, -4, 0, {6, 0, 0}, true},
+           Case{bent, {0, 0, 0}, .25, 1, {5, 0, 0}, true},
+           Case{bent, {10, 10, 0}, 5, 0, {10, 15, 0}, false},  // beyond the end, on the tangent
+           Case{square, {0, 0, 0}, -5, 0, {0, 5, 0}, true},    // round a closed wire
+       }) {
+    QORWire* wire = test.body->GetDomain(1)->CastToWire();
+    QORBodyFromLengthOnWire point(wire, Shapes::VertexAt(test.body, test.start), test.length, test.type);
+    point.SetLayDown(test.body, 1);
+    point.Run();
+    EXPECT_NEAR(Measures::Distance(point.GetVertex(), test.want), 0, 1e-6);
+    QORListPtrQORCell carriers;
+    point.GetVertex()->GetSupports(test.body, carriers);
+    EXPECT_EQ(carriers.Size(), test.carried ? 1 : 0);
+  }
+  QORBody* origin = QORCreateVertex(&factory, QORTopData(), {4, 0, 0});
+  QORBody* on = QORCreateTopPointOnWire(&factory, QORTopData(), bent, 8, origin);
+  ASSERT_TRUE(on);
+  EXPECT_NEAR(Measures::Distance(on, {10, 2, 0}), 0, 1e-6);
+  EXPECT_FALSE(QORCreateTopPointOnWire(&factory, QORTopData(), bent, 17, origin)) << "beyond the end";
+}
+
+TEST(Wire, ALineAndAnArcGoOnAsTheyAre) {
+  QORGeoFactory factory;
+  QORBody* line = Shapes::Polyline(&factory, {{0, 0, 0}, {10, 0, 0}});
+  QORPlane* plane = factory.CreatePlane(QORMathPoint(), QORMathVector(1, 0, 0), QORMathVector(0, 1, 0));
+  QORCurve* quarter = factory.CreatePArc(plane, plane->CreateParam(0, 0), 10, 0, M_PI / 2);
+  std::unique_ptr<QORTopWire> maker(QORCreateTopWire(&factory, QORTopData(), 1, &quarter, 0, 0));
+  maker->Run();
+  struct Case {
+    QORBody* wire;
+    QORMathPoint end, newEnd;
+  };
+  double angle = M_PI / 2 + .3;  // 3 along a circle of radius 10
+  for (const Case& test : {Case{line, {10, 0, 0}, {13, 0, 0}}, Case{line, {0, 0, 0}, {-3, 0, 0}},
+                           Case{maker->GetResult(), {0, 10, 0}, {10 * std::cos(angle), 10 * std::sin(angle), 0}}}) {
+    QORVUXJournalList journal;
+    std::unique_ptr<QORTopExtrapolWireOpe> longer(
+        QORCreateTopExtrapolWireOpe(&factory, QORTopData(nullptr, &journal), test.wire));
+    QORVertex* end = Shapes::VertexAt(test.wire, test.end);
+    longer->SetExtrapolation(end, 3.);
+    longer->Run();
+    QORBody* result = longer->GetResult();
+    ASSERT_TRUE(result);
+    EXPECT_EQ(Edges(result), 1);
+    EXPECT_NEAR(Measures::Length(result), Measures::Length(test.wire) + 3, 1e-6);
+    EXPECT_TRUE(JournalIsComplete({test.wire}, result, &journal));
+    QORListPtrQORGeometry images;
+    journal.FindLasts(end, images);
+    ASSERT_EQ(images.Size(), 1);
+    EXPECT_NEAR(Measures::Distance(images[1], test.newEnd), 0, 1e-6);
+  }
+}
+
+TEST(Wire, UpToALimitOrNotAtAll) {
+  QORGeoFactory factory;
+  QORBody* line = Shapes::Polyline(&factory, {{0, 0, 0}, {10, 0, 0}});
+  QORBody* wall = Shapes::Sheet(&factory, {17, -5, -5}, {0, 10, 0}, {0, 0, 10});
+  std::unique_ptr<QORTopExtrapolWireOpe> longer(QORCreateTopExtrapolWireOpe(&factory, QORTopData(), line));
+  longer->SetExtrapolation(Shapes::VertexAt(line, {10, 0, 0}), wall);
+  longer->Run();
+  EXPECT_NEAR(Measures::Length(longer->GetResult()), 17, 1e-6);
+  longer.reset(QORCreateTopExtrapolWireOpe(&factory, QORTopData(), line));
+  longer->SetExtrapolation(Shapes::VertexAt(line, {0, 0, 0}), wall);
+  EXPECT_THROW(longer->Run(), QORError*) << "the wall lies the other way";
+  longer.reset(QORCreateTopExtrapolWireOpe(&factory, QORTopData(), line));
+  longer->SetExtrapolation(Shapes::VertexAt(line, {0, 0, 0}), 0.);
+  EXPECT_THROW(longer->Run(), QORError*);
+}
+
+TEST(Wire, StraightOnOverTheEdgesOfAShell) {
+  // From the middle of the bottom of an open box over a wall to its upper border: 5 + 10 towards the wall. Laid flat
+  // the way is straight: it goes sideways by 1 for each 4.
+  QORGeoFactory factory;
+  QORBody* box = Shapes::OpenBox(&factory);
+  QORBody* start = QORCreateVertex(&factory, QORTopData(), {5, 5, 0});
+  std::unique_ptr<QORTopOperator> walk(QORCreateExtrapDirOnShell(&factory, QORTopData(), start, {4, 1, 0}, box));
+  walk->Run();
+  QORBody* way = walk->GetResult();
+  ASSERT_TRUE(way);
+  EXPECT_EQ(Edges(way), 2);
+  EXPECT_NEAR(Measures::Length(way), 15 * std::sqrt(17.) / 4, 1e-5);
+  EXPECT_NEAR(Measures::Distance(way, {10, 5 + 15 / 4., 10}), 0, 1e-5);
+}
+
+TEST(Wire, ASmoothCurveBetweenTwoLines) {
+  QORGeoFactory factory;
+  QORBody* left = Shapes::Polyline(&factory, {{-10, 0, 0}, {0, 0, 0}});
+  QORBody* right = Shapes::Polyline(&factory, {{10, 5, 0}, {20, 5, 0}});
+  QORBody* from = QORCreateVertex(&factory, QORTopData(), {0, 0, 0});
+  QORBody* to = QORCreateVertex(&factory, QORTopData(), {10, 5, 0});
+  QORVUXJournalList journal;
+  std::unique_ptr<QORTopologicalBlendCurve> blend(
+      QORCreateTopologicalBlendCurve(&factory, QORTopData(nullptr, &journal), left, right, from, to));
+  int sense = 0;
+  blend->GetSense(2, sense);
+  EXPECT_EQ(sense, -1);  // off its start
+  blend->Run();
+  QORBody* curve = blend->GetResult();
+  ASSERT_TRUE(curve);
+  QORMathVector tangents[2];
+  QORVertex *start, *end;
+  curve->GetDomain(1)->CastToWire()->GetExtremities(start, end, &tangents[0], &tangents[1]);
+  for (const QORMathVector& tangent : tangents) EXPECT_NEAR(tangent[0], 1, 1e-9);
+  EXPECT_TRUE(JournalIsComplete({from, to}, curve, &journal));
+}
