@@ -6,6 +6,7 @@
 #include <memory>
 #include <vector>
 
+#include "ArcLength.h"
 #include "Topology/ShapeHistory.h"
 
 namespace skins {
@@ -45,6 +46,7 @@ class Track {
 
   std::vector<TopoDS_Edge> _edges;
   std::vector<std::shared_ptr<BRepAdaptor_Curve>> _curves;
+  std::vector<std::shared_ptr<ArcLength>> _lengths;
   std::vector<double> _starts;
   bool _closed = false;
 };
