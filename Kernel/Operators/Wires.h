@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "Maths/PointVector.h"
+#include "Operators/EdgesConnection.h"
 #include "Topology/Operator.h"
 
 /// A point on a wire at a length from one of its vertices, or at a share of the whole length; positive with the travel
