@@ -152,7 +152,8 @@ void Outline::SampleRails() {
     bool straight = true;
     for (double share : {.21, .5, .83})
       straight &= std::abs(LeftOf(a, b, borders[i].Rail(at(share)))) < 1e-10 * a.SquareDistance(b);
-    int segments = straight ? 1 : kRailSegments;
+    std::vector<double> cusps = straight ? std::vector<double>() : CuspsOf(i);
+    int segments = straight ? 1 : cusps.empty() ? kRailSegments : 4 * kRailSegments;
     for (int k = 0; k <= segments; k++) {
       rail.shares.push_back(at(double(k) / segments));
       rail.places.push_back(borders[i].Rail(rail.shares.back()));
@@ -160,10 +161,37 @@ void Outline::SampleRails() {
     }
     rail.box.Enlarge(1e-9);
     rail.cuts = {_from[i], _to[i]};
+    rail.cuts.insert(rail.cuts.end(), cusps.begin(), cusps.end());
+    rail.turnsBack = !cusps.empty();
   }
 }
 
+// Where a border is bent as much as the step is long, its rail turns back, and soon after forth again: between the two
+// cusps it runs inside the skin, and it crosses itself on the way there.
+std::vector<double> Outline::CuspsOf(int iBorder) const {
+  constexpr int kPlaces = 32;
+  const Border& border = borders[iBorder];
+  double from = std::max(0., _from[iBorder]), to = std::min(1., _to[iBorder]);
+  std::vector<double> cusps;
+  bool last = border.IsFolded(from);
+  for (int i = 1; i <= kPlaces && to > from; i++) {
+    double low = from + (to - from) * (i - 1) / kPlaces, high = from + (to - from) * i / kPlaces;
+    bool folded = border.IsFolded(high);
+    if (folded != last) {
+      double a = low, b = high;
+      for (int k = 0; k < 30; k++) (border.IsFolded((a + b) / 2) == last ? a : b) = (a + b) / 2;
+      cusps.push_back(b);
+    }
+    last = folded;
+  }
+  return cusps;
+}
+
 void Outline::CutCrossings() {
+  for (int i = _first; i <= _last; i++)
+    if (_rails[i].turnsBack)
+      for (size_t p = 0; p + 1 < _rails[i].shares.size(); p++)
+        for (size_t q = p + 2; q + 1 < _rails[i].shares.size(); q++) CutSegments(i, p, i, q);
   for (int i = _first; i <= _last; i++)
     for (int k = i + 1; k <= _last; k++) {
       if (_rails[i].shares.empty() || _rails[k].shares.empty() || _rails[i].box.IsOut(_rails[k].box)) continue;
@@ -206,6 +234,7 @@ void Outline::CutSegments(int iFirst, size_t iFirstSegment, int iSecond, size_t 
       guess, 1e-6, 1e-6);
   auto within = [&](double share, int border) { return share > _from[border] - 1e-9 && share < _to[border] + 1e-9; };
   if (!found || !within(found->first, iFirst) || !within(found->second, iSecond)) return;
+  if (iFirst == iSecond && std::abs(found->first - found->second) < 1e-4) return;  // it always meets itself there
   a.cuts.push_back(found->first);
   b.cuts.push_back(found->second);
 }

@@ -38,6 +38,7 @@ class Outline {
     std::vector<double> shares, cuts;
     std::vector<gp_Pnt2d> places;
     Bnd_Box box;
+    bool turnsBack = false;
   };
   struct Corner {
     int first, next;
@@ -56,6 +57,7 @@ class Outline {
   double DistanceToBorder(int iBorder, gp_Pnt2d iPlace) const;
   bool IsFar(gp_Pnt2d iPlace) const;
   void SampleRails();
+  std::vector<double> CuspsOf(int iBorder) const;
   void CutCrossings();
   void CutSegments(int iFirst, size_t iFirstSegment, int iSecond, size_t iSecondSegment);
   int NodeAt(gp_Pnt2d iPlace);
