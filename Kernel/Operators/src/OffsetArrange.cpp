@@ -185,6 +185,7 @@ TopTools_ListOfShape Cells(const TopTools_IndexedMapOfShape& iPieces) {
   BOPAlgo_BuilderSolid solids;
   solids.SetShapes(bothSides);
   solids.SetAvoidInternalShapes(true);
+  solids.SetRunParallel(true);
   solids.Perform();
   return solids.Areas();
 }
@@ -275,6 +276,7 @@ Built Arrange(const Model& iModel, const Verdict& iVerdict, const std::set<int>&
   Handle(IntTools_Context) context = new IntTools_Context;
   BOPAlgo_Builder all;
   all.SetNonDestructive(true);
+  all.SetRunParallel(true);
   for (size_t i = 0; i < iModel.faces.size(); i++) {
     const Face& face = iModel.faces[i];
     if (!face.alive) continue;

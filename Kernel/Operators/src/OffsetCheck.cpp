@@ -132,6 +132,7 @@ Fault CheckCrossings(const Built& iBuilt, const Message_ProgressRange& iProgress
   shapes.Append(iBuilt.shape);
   checker.SetArguments(shapes);
   checker.SetNonDestructive(true);
+  checker.SetRunParallel(true);
   checker.SetLevelOfCheck(5);
   checker.Perform(iProgress);
   const BOPDS_DS& found = checker.DS();
