@@ -3,6 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
+#include <memory>
+#include <string>
 
 #include "Operators/Domains.h"
 #include "Support/JournalChecker.h"
@@ -50,18 +53,113 @@ INSTANTIATE_TEST_SUITE_P(
         SolidCase{"Cone", [](QORGeoFactory* f) { return Shapes::Cone(f, 6, 3, 4); }, -1,
                   pi * 6 / 3 * (64 + 8 * 3.5 + 3.5 * 3.5)},
         SolidCase{"Sphere", [](QORGeoFactory* f) { return Shapes::Sphere(f, 5); }, -1, 4. / 3 * pi * 216},
-        SolidCase{"Torus", [](QORGeoFactory* f) { return Shapes::Torus(f, 10, 2); }, -1, 2 * pi * pi * 10 * 9},
+        SolidCase{"Torus", [](QORGeoFactory* f) { return Shapes::Torus(f, 10, 2); }, -1, 2 * pi* pi * 10 * 9},
         // Both shells move: 22³ outside, a ball of 4 inside.
         SolidCase{"Hollow", Shapes::HollowBox, -1, 22. * 22 * 22 - 4. / 3 * pi * 64},
         // The hole of radius 1 closes.
         SolidCase{"Tube", [](QORGeoFactory* f) { return Shapes::Tube(f, 5, 1, 10); }, -1.5, pi * 6.5 * 6.5 * 13}),
     [](auto& info) { return info.param.name; });
 
+// What an operator gives: its result, or null when it fails; the faces that it names.
+struct Outcome {
+  QORBody* body = nullptr;
+  QORListPtrQORFace tricky;
+};
+
+Outcome Ran(QOROffsetOperator& ioOperator) {
+  Outcome outcome;
+  try {
+    ioOperator.Run();
+    outcome.body = ioOperator.GetResult();
+  } catch (QORError* error) {
+    error->Flush();
+  }
+  ioOperator.GetTrickyFaces(outcome.tricky);
+  return outcome;
+}
+
+QORBody* FacesOf(QORGeoFactory* iFactory, QORBody* iBody, const std::vector<QORMathPoint>& iPlaces) {
+  QORListPtrQORCell faces;
+  for (const QORMathPoint& place : iPlaces) faces.Append(Shapes::FaceAt(iBody, place));
+  std::unique_ptr<QORTopOperator> extract(QORCreateExtractCellsOpe(iFactory, QORTopData(), iBody, faces));
+  extract->Run();
+  return extract->GetResult();
+}
+
+// Items that start at a cell, as "type/info → number of new cells".
+std::string ItemsFrom(QORVUXJournalList& iJournal, QORCell* iCell) {
+  std::string text;
+  for (QORVUXJournal* entry = nullptr; (entry = iJournal.Next(entry));) {
+    QORVUXJournalItem* item = entry->CastToReportItem();
+    if (!item || !item->GetFirstObjs() || !item->GetFirstObjs()->Locate(iCell)) continue;
+    const int info = item->GetAssociatedInfo() ? item->GetAssociatedInfo()->GetValue() : 0;
+    text += std::to_string(item->GetType()) + "/" + std::to_string(info) + " ";
+  }
+  return text;
+}
+
 TEST(Offset, VanishedFacesFailUnlessTheyMayBeDropped) {
   QORGeoFactory factory;
   QORBody* tube = Shapes::Tube(&factory, 5, 1, 10);
   QORThickPlus offset(QORTopData(), tube, -1.5);
-  EXPECT_ANY_THROW(offset.Run());
+  const Outcome outcome = Ran(offset);
+  EXPECT_FALSE(outcome.body);
+  ASSERT_EQ(outcome.tricky.Size(), 2);  // the hole, which is two half cylinders
+  for (QORFace* face : outcome.tricky) EXPECT_NEAR(Measures::Area(face), pi * 10, 1e-6);
+}
+
+TEST(Offset, FacesHaveDistancesOfTheirOwn) {
+  QORGeoFactory factory;
+  QORBody* box = Shapes::Box(&factory, 10, 20, 30);
+  QORThickPlus offset(QORTopData(), box, -1);
+  offset.Append(Shapes::FaceAt(box, {5, 10, 30}), -3);
+  offset.Append(Shapes::FaceAt(box, {10, 10, 15}), 2);
+  const Outcome outcome = Ran(offset);
+  ASSERT_TRUE(outcome.body);
+  EXPECT_NEAR(Measures::Volume(outcome.body), (10 + 1 - 2) * 22. * (30 + 1 + 3), 1e-6);
+}
+
+// Two faces of a box, 10 x 10 each, with their normals into it.
+TEST(Offset, SkinsKeepTheirOpenBorders) {
+  QORGeoFactory factory;
+  QORBody* angle = FacesOf(&factory, Shapes::Box(&factory, 10, 10, 10), {{5, 5, 0}, {0, 5, 5}});
+  for (double distance : {-1., 1.}) {
+    QORVUXJournalList journal(0);
+    QORThickPlus offset(QORTopData(0, &journal), angle, distance);
+    const Outcome outcome = Ran(offset);
+    ASSERT_TRUE(outcome.body);
+    EXPECT_NEAR(Measures::Area(outcome.body), 2 * 10 * (10 - distance), 1e-6);
+    EXPECT_NEAR(Measures::Distance(outcome.body, {5, 5, distance}), 0, 1e-7);
+    EXPECT_TRUE(JournalIsComplete({angle}, outcome.body, &journal));
+  }
+}
+
+TEST(Offset, SkinsThickenToSolids) {
+  QORGeoFactory factory;
+  QORBody* angle = FacesOf(&factory, Shapes::Box(&factory, 10, 10, 10), {{5, 5, 0}, {0, 5, 5}});
+  // Area x thickness, less the corner square on the inner side, more on the outer one.
+  const struct {
+    double first, second, volume;
+  } cases[] = {{0, 1, 2 * 10 * 10 - 10}, {-1, 0, 2 * 10 * 10 + 10}, {1, -1, 400}, {3, 1, 7 * 10 * 2 + 9 * 10 * 2}};
+  for (auto& given : cases) {
+    QORVUXJournalList journal(0);
+    QORThickSurfacePlus thick(QORTopData(0, &journal), angle, given.first, given.second);
+    const Outcome outcome = Ran(thick);
+    ASSERT_TRUE(outcome.body);
+    EXPECT_TRUE(Measures::IsValid(outcome.body));
+    EXPECT_NEAR(Measures::Volume(outcome.body), given.volume, 1e-6);
+    EXPECT_TRUE(JournalIsComplete({angle}, outcome.body, &journal));
+    EXPECT_EQ(ItemsFrom(journal, Shapes::FaceAt(angle, {5, 5, 0})), "23/1 21/2 ");
+  }
+}
+
+// 20 x 20 with a hole of radius 5: the sides of the hole are cylinders without seam.
+TEST(Offset, ThickenedHolesHaveRoundSides) {
+  QORGeoFactory factory;
+  QORThickSurfacePlus thick(QORTopData(), Shapes::RectangleWithHole(&factory), 0, 2);
+  const Outcome outcome = Ran(thick);
+  ASSERT_TRUE(outcome.body);
+  EXPECT_NEAR(Measures::Volume(outcome.body), 2 * (400 - pi * 25), 1e-6);
 }
 
 }  // namespace

@@ -70,6 +70,8 @@ std::vector<QORShapeItem> ItemsOf(const Model& iModel, const Built& iBuilt, cons
       if (cell.ShapeType() == TopAbs_FACE) item.type = QORVUXJournal::Subdivision;  // an edge in pieces is "modified"
     }
   }
+  // What lives on stands before what is new, whichever side of a thickened skin was built first.
+  std::stable_partition(items.begin(), items.end(), [](auto& item) { return item.type != QORVUXJournal::Creation; });
   return items;
 }
 
