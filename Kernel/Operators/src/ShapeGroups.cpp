@@ -180,6 +180,41 @@ bool Orient(QORShapes& ioFaces) {
   return consistent;
 }
 
+namespace {
+
+QORShapes UsedOnce(const QORShapes& iCells, TopAbs_ShapeEnum iType) {
+  TopTools_IndexedMapOfShape ranks;
+  QORShapes first;
+  std::vector<int> uses;
+  for (const TopoDS_Shape& cell : iCells)
+    for (TopExp_Explorer part(cell, iType); part.More(); part.Next()) {
+      if (!Bounds(part.Current()) || (iType == TopAbs_EDGE && BRep_Tool::Degenerated(TopoDS::Edge(part.Current()))))
+        continue;
+      size_t rank = ranks.Add(part.Current());
+      if (rank > uses.size()) {
+        first.push_back(part.Current());
+        uses.push_back(0);
+      }
+      uses[rank - 1]++;
+    }
+  QORShapes once;
+  for (size_t i = 0; i < uses.size(); i++)
+    if (uses[i] == 1) once.push_back(first[i]);
+  return once;
+}
+
+}  // namespace
+
+QORShapes BorderOf(const QORShapes& iFaces) { return UsedOnce(iFaces, TopAbs_EDGE); }
+QORShapes EndsOf(const QORShapes& iEdges) { return UsedOnce(iEdges, TopAbs_VERTEX); }
+
+QORShapes SkinOf(const TopoDS_Shape& iShape) {
+  QORShapes faces = CellsOf(iShape, TopAbs_FACE, TopAbs_SOLID);
+  for (const TopoDS_Shape& solid : CellsOf(iShape, TopAbs_SOLID))
+    for (const TopoDS_Shape& face : CellsOf(solid, TopAbs_FACE)) faces.push_back(face.Reversed());
+  return faces;
+}
+
 std::vector<QORShapes> Chains(const QORShapes& iEdges) {
   TopTools_IndexedDataMapOfShapeListOfShape ends;
   for (const TopoDS_Shape& edge : iEdges) TopExp::MapShapesAndAncestors(edge, TopAbs_VERTEX, TopAbs_EDGE, ends);

@@ -29,6 +29,15 @@ void AppendParts(const TopoDS_Shape& iShape, QORShapes& ioParts);
 /// an orientation on. False when a group closes on itself with a twist.
 bool Orient(QORShapes& ioFaces);
 
+/// The faces of a shape as they stand in free shells: normals of a solid turned into its matter.
+QORShapes SkinOf(const TopoDS_Shape& iShape);
+
+/// Edges that bound one face only, oriented as it uses them.
+QORShapes BorderOf(const QORShapes& iFaces);
+
+/// Vertices at which one edge only ends, oriented as it uses them.
+QORShapes EndsOf(const QORShapes& iEdges);
+
 /// Edges in travel order, turned so that each goes on where the last one ended; the first edge of a chain gives the
 /// direction. Chains end at free ends and where more than two edges meet; a ring starts with its first edge.
 std::vector<QORShapes> Chains(const QORShapes& iEdges);

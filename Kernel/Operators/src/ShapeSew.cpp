@@ -23,21 +23,6 @@
 namespace cutting {
 namespace {
 
-// Free border edges, oriented as the faces use them.
-QORShapes BorderOf(const QORShapes& iFaces) {
-  TopTools_IndexedDataMapOfShapeListOfShape uses;
-  for (const TopoDS_Shape& face : iFaces)
-    for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next()) {
-      if (BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) continue;
-      int rank = uses.Add(edge.Current(), TopTools_ListOfShape());
-      uses.ChangeFromIndex(rank).Append(edge.Current());
-    }
-  QORShapes border;
-  for (int i = 1; i <= uses.Extent(); i++)
-    if (uses(i).Extent() == 1) border.push_back(uses(i).First());
-  return border;
-}
-
 double LengthOf(const TopoDS_Shape& iEdge) {
   BRepAdaptor_Curve curve(TopoDS::Edge(iEdge));
   return GCPnts_AbscissaPoint::Length(curve);
