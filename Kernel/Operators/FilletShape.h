@@ -6,12 +6,15 @@
 struct QORFilletWish {
   QORShapes edges;
   double largest;
-  double smallest;  // = largest: this radius or none
+  double smallest;       // = largest: this radius or none
+  bool goesOn = false;   // also along tangent edges that were not given …
+  QORShapes stops = {};  // … up to where one of these begins
 };
 
 struct QORFilletOutcome : QORShapeOutcome {
   /// The radius that each edge got, wish by wish; 0 = it stays sharp, and a fault names it.
   std::vector<std::vector<double>> radii;
+  QORShapes strips;  // the new faces
 };
 
 /// Rounds edges of a solid or shell. The ball rolls on through tangent edges that are asked for too. An edge that

@@ -124,8 +124,8 @@ Guide::Guide(const Chain& iChain) : _starts{0} {
     _reversed.push_back(edge.Orientation() == TopAbs_REVERSED);
     _starts.push_back(_starts.back() + GCPnts_AbscissaPoint::Length(_curves.back()));
   }
-  // Tangent edges still differ by a trifle in their direction. The planes in which the ball is looked for must not jump,
-  // so each edge gives way towards its ends.
+  // Tangent edges still differ by a trifle in their direction. The planes in which the ball is looked for must not
+  // jump, so each edge gives way towards its ends.
   const size_t count = iChain.edges.size();
   _bends.resize(count);
   for (size_t i = iChain.closed ? 0 : 1; i < count; i++) {

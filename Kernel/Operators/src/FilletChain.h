@@ -50,7 +50,7 @@ class Guide {
   std::vector<bool> _reversed;
   std::vector<double> _starts;
   std::vector<std::array<gp_Vec, 2>> _bends;  // what turns the direction at an edge's ends to that of its neighbours
-  double _first, _last;  // beyond these it is straight
+  double _first, _last;                       // beyond these it is straight
 };
 
 }  // namespace fillets

@@ -238,15 +238,17 @@ std::unique_ptr<Change> changeFrom(const QORWorkerMessage& answer, const Skin& s
 }  // namespace
 
 std::vector<std::unique_ptr<Change>> RoundInWorkers(const Skin& iSkin, const std::vector<Request>& iRequests,
-                                                    double iCpuSeconds) {
+                                                    double iCpuSeconds, const std::function<void()>& iPoll) {
   std::vector<QORWorkerMessage> tasks;
   for (const Request& request : iRequests) {
     QORWorkerMessage task{{shellOf(facesAround(iSkin, request.edges))}, request.radii, {}};
     task.shapes.insert(task.shapes.end(), request.edges.begin(), request.edges.end());
     tasks.push_back(std::move(task));
   }
+  QORWorkerLimits limits{.cpuSeconds = iCpuSeconds};
+  if (iPoll) limits.interrupted = [&] { return iPoll(), false; };
   std::vector<std::unique_ptr<Change>> changes;
-  for (const QORWorkerAnswer& answer : QORWorkerPool::Get().Run(roundWorkerTask, tasks, {.cpuSeconds = iCpuSeconds}))
+  for (const QORWorkerAnswer& answer : QORWorkerPool::Get().Run(roundWorkerTask, tasks, limits))
     changes.push_back(answer.state == QORWorkerAnswer::Done ? changeFrom(answer.message, iSkin) : nullptr);
   return changes;
 }

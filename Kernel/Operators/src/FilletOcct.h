@@ -20,6 +20,6 @@ bool IsPlain(const Skin& iSkin, const Request& iRequest);
 
 /// The same in workers, side by side; null where it failed.
 std::vector<std::unique_ptr<Change>> RoundInWorkers(const Skin& iSkin, const std::vector<Request>& iRequests,
-                                                    double iCpuSeconds);
+                                                    double iCpuSeconds, const std::function<void()>& iPoll = {});
 
 }  // namespace fillets

@@ -9,6 +9,7 @@
 #include <cmath>
 #include <map>
 
+#include "FilletHistory.h"
 #include "FilletOcct.h"
 #include "FilletStrip.h"
 
@@ -19,14 +20,14 @@ constexpr double kStep = 0.85;  // from one radius to the next smaller one
 
 class Rounding {
  public:
-  Rounding(const TopoDS_Shape& shape, const std::vector<QORFilletWish>& wishes) : _skin(shape) {
+  Rounding(const TopoDS_Shape& shape, const std::vector<QORFilletWish>& wishes) : _skin(shape), _history(_skin) {
     for (size_t i = 0; i < wishes.size(); i++)
-      for (size_t j = 0; j < wishes[i].edges.size(); j++) {
-        const TopoDS_Edge edge = TopoDS::Edge(wishes[i].edges[j]);
-        _edgeNow.Bind(edge, int(_wishes.size()));
-        _wishes.push_back({edge, edge, wishes[i].largest, wishes[i].smallest, i, j, 0, {}, {}});
-        if (!_skin.IsSharp(edge)) _wishes.back().reason = "the faces are tangent here";
-      }
+      for (size_t j = 0; j < wishes[i].edges.size(); j++) Add(TopoDS::Edge(wishes[i].edges[j]), wishes[i], i, j);
+    // Those that go on come last: what was asked for by itself keeps its own radius.
+    const size_t count = _wishes.size();
+    for (size_t i = 0; i < count; i++)
+      if (const QORFilletWish& wish = wishes[_wishes[i].group]; wish.goesOn)
+        GoOn(_wishes[i].now, wish, _wishes[i].group);
   }
 
   void Run(const std::function<void()>& poll) {
@@ -40,9 +41,10 @@ class Rounding {
   QORFilletOutcome Outcome(const std::vector<QORFilletWish>& wishes) const {
     QORFilletOutcome outcome;
     outcome.shape = _skin.GetShape();
+    outcome.history = _history.Get(_skin, outcome.strips);
     for (const QORFilletWish& wish : wishes) outcome.radii.emplace_back(wish.edges.size());
     for (const Wish& wish : _wishes) {
-      outcome.radii[wish.group][wish.rank] = wish.radius;
+      if (wish.rank < outcome.radii[wish.group].size()) outcome.radii[wish.group][wish.rank] = wish.radius;
       if (wish.radius == 0) outcome.faults.push_back({{wish.edge}, wish.reason});
     }
     return outcome;
@@ -112,7 +114,7 @@ class Rounding {
     }
     if (requests.empty()) return false;
     if (poll) poll();
-    const std::vector<std::unique_ptr<Change>> changes = RoundInWorkers(_skin, requests, 5);
+    const std::vector<std::unique_ptr<Change>> changes = RoundInWorkers(_skin, requests, 5, poll);
     bool progress = false;
     for (size_t i = 0; i < changes.size(); i++) {
       const auto isGone = [&](int face) { return _skin.GetFace(face).IsNull(); };
@@ -193,6 +195,23 @@ class Rounding {
       for (const size_t i : best)
         if (isFree(groups[i])) lead(groups[i]);
     }
+  }
+
+  void Add(const TopoDS_Edge& edge, const QORFilletWish& wish, size_t group, size_t rank) {
+    if (!_skin.IsSharp(edge) || _edgeNow.IsBound(edge)) return;
+    _edgeNow.Bind(edge, int(_wishes.size()));
+    _wishes.push_back({edge, edge, wish.largest, wish.smallest, group, rank, 0, {}});
+  }
+
+  void GoOn(const TopoDS_Edge& from, const QORFilletWish& wish, size_t group) {
+    const auto touches = [](const TopoDS_Shape& stop, const TopoDS_Vertex& vertex) {
+      return StartOf(TopoDS::Edge(stop)).IsSame(vertex) || EndOf(TopoDS::Edge(stop)).IsSame(vertex);
+    };
+    const auto mayFollow = [&](const TopoDS_Edge& next) {
+      return std::ranges::none_of(wish.stops, [&](const TopoDS_Shape& stop) { return touches(stop, StartOf(next)); });
+    };
+    for (const TopoDS_Edge& edge : ChainThrough(_skin, from, mayFollow).edges)
+      Add(TopoDS::Edge(edge.Oriented(TopAbs_FORWARD)), wish, group, size_t(-1));
   }
 
   bool IsOpen(const TopoDS_Edge& edge) const {
@@ -378,6 +397,7 @@ class Rounding {
         kept.emplace_back(now, found->second);
     _skin.Replace(change.gone, change.faces);
     for (const auto& [face, size] : kept) _radiusOf[_skin.FindFace(face)] = size;
+    _history.Add(change);
     for (const int member : members) _wishes[member].radius = radius;
     for (Wish& wish : _wishes) wish.waits = false;
     for (const auto& [old, now] : change.modified) {
@@ -397,6 +417,7 @@ class Rounding {
   }
 
   Skin _skin;
+  History _history;
   std::vector<Wish> _wishes;
   TopTools_DataMapOfShapeInteger _edgeNow, _joining;
   std::map<int, double> _radiusOf;  // of strips, by face

@@ -1,0 +1,175 @@
+#pragma once
+#include <vector>
+
+#include "Base/Collection.h"
+#include "Geometry/FilletContact.h"
+#include "Topology/Operator.h"
+
+class QORCurve;
+
+/// Closes an opening between borders; the supports lie beyond them.
+using QORDynFillFunction = QORBody* (*)(QORGeoFactory*, const QORTopData&, const QORListPtrQORBody& iBorders,
+                                        const QORListPtrQORBody& iSupports);
+QORExport QORBody* QORDynC1SingleFaceFilling(QORGeoFactory* iFactory, const QORTopData& iData,
+                                             const QORListPtrQORBody& iBorders, const QORListPtrQORBody& iSupports);
+QORExport QORDynFillFunction QORGetFreeFormFillFunction();
+
+class QORExport QORDynFilletRadius {
+ public:
+  explicit QORDynFilletRadius(double iRadius, QORCell* iLocation = 0, QORRawColldouble* = 0)
+      : _radius(iRadius), _location(iLocation) {}
+  void SetRadius(double iRadius) { _radius = iRadius; }
+  double GetRadius() const { return _radius; }
+  QORCell* GetLocation() const { return _location; }
+
+ private:
+  double _radius;
+  QORCell* _location;
+};
+QORDeclareListPtr(QORDynFilletRadius);
+
+/// What one ball rounds. Ribbons and their radii stay the caller's and must outlive the operator.
+class QORExport QORDynFilletRibbon {
+ public:
+  virtual ~QORDynFilletRibbon() = default;
+  /// One radius for the whole ribbon; several that differ are refused by the run.
+  void GetRadii(QORListPtrQORDynFilletRadius& ioRadii) const { ioRadii.Append(_radii); }
+
+  // Corners, ends and borders are closed exactly, whatever is chosen here.
+  void SetReconfigFillFunction(QORDynFillFunction, short) {}
+  void SetRelimitationMode(int, int = 0) {}
+  void SetMaxOption(int, int = 0) {}
+  void SetKeepEdgeMode(short) {}
+  void SetKeepEdgeSameConvexityMode(short) {}
+  void SetNotchRelimitationMode(int) {}
+  void SetSimplification(short) {}
+  void SetSegmentationMode(int, int = 0) {}
+
+ protected:
+  explicit QORDynFilletRibbon(const QORListPtrQORDynFilletRadius& iRadii) : _radii(iRadii) {}
+
+ private:
+  QORListPtrQORDynFilletRadius _radii;
+};
+QORDeclareListPtr(QORDynFilletRibbon);
+
+/// Rolls along sharp edges; with propagation 1 also along those that go on tangentially, up to a keep edge.
+class QORExport QORDynEdgeFilletRibbon : public QORDynFilletRibbon {
+ public:
+  QORDynEdgeFilletRibbon(const QORListPtrQOREdge& iEdges, const QORListPtrQORDynFilletRadius& iRadii, int iPropagation,
+                         const QORListPtrQOREdge& iKeepEdges, int = 0)
+      : QORDynFilletRibbon(iRadii), _edges(iEdges), _keepEdges(iKeepEdges), _propagates(iPropagation == 1) {}
+  const QORListPtrQOREdge& GetEdges() const { return _edges; }
+  const QORListPtrQOREdge& GetKeepEdges() const { return _keepEdges; }
+  bool Propagates() const { return _propagates; }
+
+ private:
+  QORListPtrQOREdge _edges, _keepEdges;
+  bool _propagates;
+};
+
+/// Rounds edges of a solid or an open shell: the whole new body, or nothing at all and an error that names the edges.
+///
+///   QORDynFilletRadius radius(5);
+///   QORDynEdgeFilletRibbon ribbon({edge}, {&radius}, 1, {});
+///   QORDynAdvancedFillet* fillet = QORCreateDynAdvancedFillet(factory, data, body);
+///   fillet->Append(&ribbon);
+///   fillet->Run();
+///
+/// Journal: support faces => strip and rail (Creation), rounded edges deleted.
+class QORExport QORDynAdvancedFillet : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORDynAdvancedFillet);
+
+ public:
+  QORDynAdvancedFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);
+  void Append(QORDynFilletRibbon* iRibbon);
+  void SetPreviewMode() { _onlyStrips = true; }  // the result holds the new faces only
+  /// Rails carry the numbers 101 (right of the edge, seen from outside) and 102 (left) in the journal.
+  void SetSupportInfoInJournal(short iOn) { _numbersRails = iOn; }
+  int RunOperator() override;
+
+  /// Setbacks at the common end of ribbons, from 0 … 1 to lengths; 1 is where neighbouring fillets cease to overlap.
+  /// For each ribbon the edge, its share 0 … 1 there, and the sense away from the vertex. 0, or negative without a
+  /// common end.
+  int ConvertSetbacksFromRelativeToAbsolute(const QORListPtrQORDynFilletRibbon& iRibbons,
+                                            const QORRawColldouble& iRelative, QORRawColldouble& oAbsolute,
+                                            QORListPtrQOREdge& oEdges, QORRawColldouble& oParameters,
+                                            QORRawCollint& oSenses, const QORMathPoint* = 0);
+
+  // All ribbons of a run are treated together, each edge as far as it goes.
+  void SetMultiRibbonSafeMode(bool) {}
+  void SetFilletLongPropagation(bool) {}
+  void UseKeepEdgeSameConvexityModeForImplicitKeepEdges(bool) {}
+  void SetBackupMode() {}
+
+ private:
+  QORBody* _body;
+  std::vector<QORDynFilletRibbon*> _ribbons;
+  bool _onlyStrips = false, _numbersRails = false;
+};
+QORExport QORDynAdvancedFillet* QORCreateDynAdvancedFillet(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                           QORBody* iBody);
+
+class QORExport QORFilletUtilities {
+ public:
+  /// 1 when a ball of that radius leaves its side faces over a neighbouring sharp edge.
+  static int DoesNeedAKeepEdge(QORSoftwareConfiguration*, QORBody* iBody, const QORListPtrQOREdge& iEdges,
+                               double iRadius, int);
+  static int DoesNeedAKeepEdge(QORSoftwareConfiguration*, QORBody* iBody, QOREdge* iEdge, double iRadius,
+                               const QORMathPoint& iPoint);
+  /// 0: the edges bound a plane face all round, as the flat end of a rib does.
+  static int IsACapFaceCandidate(const QORListPtrQOREdge& iBorder);
+};
+
+/// The radius at which both contacts of the ball lie this far apart.
+class QORExport QORChordalFilletTool {
+ public:
+  QORChordalFilletTool(QORSoftwareConfiguration*, double iChord) : _chord(iChord) {}
+  double GetChord() const { return _chord; }
+
+ private:
+  double _chord;
+};
+
+/// Section of the fillet of an edge, square to it: the two contacts of the ball.
+class QORExport QORRibbonHomotopyVUX : public QORVUXOperator {
+  QORVUXDeclareMetaClass(QORRibbonHomotopyVUX);
+
+ public:
+  QORRibbonHomotopyVUX(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, QOREdge* iEdge,
+                       const QORMathPoint& iPoint, const QORConstantFilletTool* iTool);
+  QORRibbonHomotopyVUX(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, QOREdge* iEdge,
+                       const QORMathPoint& iPoint, const QORChordalFilletTool* iTool);
+  int RunOperator() override;
+  int GetStatus() const { return _status; }  // 1 both contacts on their faces, 2 beyond a border, 0 no ball fits
+  void GetFaces(QORFace*& oFirst, QORFace*& oSecond) const { oFirst = _faces[0], oSecond = _faces[1]; }
+  void GetPoints(QORMathPoint& oFirst, QORMathPoint& oSecond) const { oFirst = _points[0], oSecond = _points[1]; }
+  const QORMathPoint& GetCentre() const { return _centre; }
+
+ private:
+  QORBody* _body;
+  QOREdge* _edge;
+  QORMathPoint _point, _points[2], _centre;
+  double _radius = 0, _chord = 0;
+  QORFace* _faces[2] = {nullptr, nullptr};
+  int _status = 0;
+};
+
+/// The same section as a curve.
+class QORExport QORTopRibbonHomotopy : public QORRibbonHomotopyVUX {
+  QORVUXDeclareMetaClass(QORTopRibbonHomotopy);
+
+ public:
+  using QORRibbonHomotopyVUX::QORRibbonHomotopyVUX;
+  int GetNumberOfResults() const { return GetStatus() ? 1 : 0; }
+  QORCurve* GetCurve();  // an arc from contact to contact, the caller removes it; null without result
+};
+QORExport QORTopRibbonHomotopy* QORTopCreateRibbonHomotopy(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                           QORBody* iBody, QOREdge* iEdge, const QORMathPoint& iPoint,
+                                                           const QORConstantFilletTool* iTool);
+QORExport QORTopRibbonHomotopy* QORPGMTopCreateRibbonHomotopy(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                              QORBody* iBody, QOREdge* iEdge,
+                                                              const QORMathPoint& iPoint,
+                                                              const QORConstantFilletTool* iTool);
+QORExport QORConstantFilletTool* QORPGMCreateConstantFilletTool(QORSoftwareConfiguration* iConfiguration,
+                                                                double iRadius);

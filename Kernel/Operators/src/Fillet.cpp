@@ -1,0 +1,166 @@
+#include "Operators/Fillet.h"
+
+#include <BRep_Builder.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Shell.hxx>
+#include <algorithm>
+#include <cmath>
+#include <memory>
+
+#include "ComputedOperator.h"
+#include "Operators/Fill.h"
+#include "Operators/FilletShape.h"
+
+QORVUXImplementMetaClass(QORDynAdvancedFillet, QORTopOperator);
+
+QORBody* QORDynC1SingleFaceFilling(QORGeoFactory* iFactory, const QORTopData& iData, const QORListPtrQORBody& iBorders,
+                                   const QORListPtrQORBody& iSupports) {
+  const std::unique_ptr<QORTopologicalAutomaticFill> fill(
+      QORCreateTopologicalAutomaticFill(iFactory, iData, iBorders, iSupports, QORTopologicalFill::QORAutomaticFill));
+  if (!fill) return nullptr;
+  for (int i = 1; i <= iSupports.Size(); i++)
+    if (iSupports[i]) fill->SetContinuity(i, 1);
+  fill->Run();
+  return fill->GetResult();
+}
+
+// One face is tangent all round wherever the borders allow it, so free form needs no other way.
+QORDynFillFunction QORGetFreeFormFillFunction() { return QORDynC1SingleFaceFilling; }
+
+QORDynAdvancedFillet::QORDynAdvancedFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody)
+    : QORTopOperator(iFactory, iData), _body(iBody) {
+  AddInputBody(iBody, QORTopMainInput);
+}
+
+void QORDynAdvancedFillet::Append(QORDynFilletRibbon* iRibbon) {
+  if (iRibbon) _ribbons.push_back(iRibbon);
+}
+
+namespace {
+
+constexpr const char* kCatalogue = "QORTopologicalOperators";
+
+double radiusOf(const QORDynFilletRibbon& ribbon) {
+  QORListPtrQORDynFilletRadius radii;
+  ribbon.GetRadii(radii);
+  double radius = 0;
+  for (const QORDynFilletRadius* one : radii) {
+    if (!one) continue;
+    if (radius > 0 && std::abs(one->GetRadius() - radius) > 1e-9)
+      QORError::Throw(new QORTopOpInError("The radius of a fillet cannot vary along its ribbon", kCatalogue));
+    radius = one->GetRadius();
+  }
+  if (!(radius > 0)) QORError::Throw(new QORTopOpInError("A fillet needs a radius", kCatalogue));
+  return radius;
+}
+
+TopoDS_Shape shellOf(const QORShapes& faces) {
+  TopoDS_Shell shell;
+  BRep_Builder().MakeShell(shell);
+  for (const TopoDS_Shape& face : faces) BRep_Builder().Add(shell, face);
+  return shell;
+}
+
+}  // namespace
+
+int QORDynAdvancedFillet::RunOperator() {
+  return QORRunAlgorithm(*this, [&](QORShapeRun& run) -> QORShapeOutcome {
+    const TopoDS_Shape shape = run.GetShape(_body);
+    std::vector<QORFilletWish> wishes;
+    for (QORDynFilletRibbon* ribbon : _ribbons) {
+      auto* const edges = dynamic_cast<QORDynEdgeFilletRibbon*>(ribbon);
+      if (!edges) continue;
+      const double radius = radiusOf(*ribbon);
+      QORFilletWish wish{run.GetShapes(edges->GetEdges()), radius, radius, edges->Propagates(), {}};
+      for (QOREdge* keep : edges->GetKeepEdges())
+        if (keep && keep->IsIn(_body)) wish.stops.push_back(run.GetShape(keep));
+      wishes.push_back(wish);
+    }
+    QORFilletOutcome outcome = QORFilletShape(shape, wishes, [&] { run.Poll(); });
+    if (outcome.faults.empty() && outcome.strips.empty())
+      outcome.faults.push_back({{}, "None of these edges is sharp"});
+    if (!outcome.faults.empty()) return {{}, {}, outcome.faults};
+    if (!_numbersRails)
+      for (QORShapeItem& item : outcome.history.items) item.info = 0;
+    if (_onlyStrips) outcome.shape = shellOf(outcome.strips);
+    return outcome;
+  });
+}
+
+QORDynAdvancedFillet* QORCreateDynAdvancedFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody) {
+  return iFactory && iBody ? new QORDynAdvancedFillet(iFactory, iData, iBody) : nullptr;
+}
+
+namespace {
+
+// The edge of a ribbon that ends at a vertex, and how far a ball reaches from it into its faces.
+struct Arrival {
+  QOREdge* edge;
+  QORMathVector away;
+  double reach;
+};
+
+Arrival arrivalOf(QORBody* body, QOREdge* edge, QORVertex* vertex, double radius) {
+  Arrival arrival{edge, {}, 0};
+  edge->EvalTangentAtVertex(vertex, arrival.away);
+  if (edge->GetEndVertex() == vertex) arrival.away = arrival.away * -1.;
+  QORListPtrQORCell faces;
+  edge->GetBoundedCells(body, faces);
+  if (faces.Size() != 2) return arrival;
+  QORCrvParam at;
+  edge->GetParam(edge->GetStartVertex() == vertex ? 1 : -1, at);
+  const double turn = std::abs(edge->GetAngle(at, QORTopData(), faces[1]->CastToFace(), faces[2]->CastToFace()));
+  arrival.reach = radius * std::tan(std::min(turn, 3.) / 2);
+  return arrival;
+}
+
+}  // namespace
+
+int QORDynAdvancedFillet::ConvertSetbacksFromRelativeToAbsolute(const QORListPtrQORDynFilletRibbon& iRibbons,
+                                                                const QORRawColldouble& iRelative,
+                                                                QORRawColldouble& oAbsolute, QORListPtrQOREdge& oEdges,
+                                                                QORRawColldouble& oParameters, QORRawCollint& oSenses,
+                                                                const QORMathPoint*) {
+  std::vector<const QORDynEdgeFilletRibbon*> ribbons;
+  for (QORDynFilletRibbon* ribbon : iRibbons)
+    if (auto* edges = dynamic_cast<QORDynEdgeFilletRibbon*>(ribbon)) ribbons.push_back(edges);
+  if (ribbons.size() < 2 || int(ribbons.size()) != iRibbons.Size() || iRelative.Size() < iRibbons.Size()) return E_FAIL;
+
+  // The one vertex at which an edge of every ribbon begins or ends.
+  const auto edgeAt = [](const QORDynEdgeFilletRibbon* ribbon, QORVertex* vertex) -> QOREdge* {
+    for (QOREdge* edge : ribbon->GetEdges())
+      if (edge && (edge->GetStartVertex() == vertex || edge->GetEndVertex() == vertex)) return edge;
+    return nullptr;
+  };
+  QORVertex* common = nullptr;
+  for (QOREdge* edge : ribbons[0]->GetEdges())
+    for (QORVertex* vertex : {edge->GetStartVertex(), edge->GetEndVertex()})
+      if (!common && std::ranges::all_of(ribbons, [&](const auto* ribbon) { return edgeAt(ribbon, vertex); }))
+        common = vertex;
+  if (!common) return E_FAIL;
+
+  std::vector<Arrival> arrivals;
+  for (const QORDynEdgeFilletRibbon* ribbon : ribbons)
+    arrivals.push_back(arrivalOf(_body, edgeAt(ribbon, common), common, radiusOf(*ribbon)));
+  for (size_t i = 0; i < arrivals.size(); i++) {
+    const Arrival& own = arrivals[i];
+    QORListPtrQORCell faces;
+    own.edge->GetBoundedCells(_body, faces);
+    // On a common face the borders of both strips run at their distance from the edges; they cross this far out.
+    double clear = 0;
+    for (size_t j = 0; j < arrivals.size(); j++) {
+      const Arrival& other = arrivals[j];
+      const auto isCommon = [&](QORCell* face) { return other.edge->Bounds(face); };
+      if (i == j || std::ranges::none_of(faces, isCommon)) continue;
+      const double along = own.away * other.away, across = std::sqrt(std::max(0., 1 - along * along));
+      if (across > 1e-6) clear = std::max(clear, (other.reach + own.reach * along) / across);
+    }
+    const double setback = clear * iRelative[int(i) + 1], share = setback / own.edge->GetLength();
+    const bool fromStart = own.edge->GetStartVertex() == common;
+    oAbsolute.Append(setback);
+    oEdges.Append(own.edge);
+    oParameters.Append(fromStart ? share : 1 - share);
+    oSenses.Append(fromStart ? 1 : -1);
+  }
+  return 0;
+}

@@ -1,0 +1,23 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <optional>
+
+#include "FilletSkin.h"
+#include "RollingBall.h"
+
+namespace fillets {
+
+/// The ball in the corner of an edge, at the place of the edge nearest to a point.
+struct EdgeSection {
+  Section section;
+  std::array<int, 2> faces;    // of the skin: right and left of the edge
+  std::array<bool, 2> inside;  // whether each contact lies on its face, not beyond its border
+};
+
+/// Nothing when no ball of this radius fits.
+std::optional<EdgeSection> SectionOf(const Skin& iSkin, const TopoDS_Edge& iEdge, const gp_Pnt& iPoint, double iRadius);
+
+/// Whether a contact beyond the border of its face has crossed a sharp edge there.
+bool LeavesOverSharpEdge(const Skin& iSkin, const EdgeSection& iSection, int iSide);
+
+}  // namespace fillets

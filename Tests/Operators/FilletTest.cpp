@@ -1,0 +1,266 @@
+#include "Operators/Fillet.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Parts.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+const double pi = std::acos(-1.);
+
+// What a strip of radius 1 takes from a square edge or adds to a square notch, for each unit of length.
+const double spandrel = 1 - pi / 4;
+
+struct Filleted {
+  QORVUXJournalList journal{0};
+  QORBody* body = nullptr;
+};
+
+void Fillet(Filleted& ioResult, QORBody* iBody, const QORListPtrQOREdge& iEdges, double iRadius, int iPropagation = 1) {
+  QORDynFilletRadius radius(iRadius);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(iEdges, radii, iPropagation, {});
+  const std::unique_ptr<QORDynAdvancedFillet> fillet(
+      QORCreateDynAdvancedFillet(iBody->GetFactory(), QORTopData(0, &ioResult.journal), iBody));
+  fillet->Append(&ribbon);
+  fillet->Run();
+  ioResult.body = fillet->GetResult();
+}
+
+QORListPtrQOREdge EdgesAt(QORBody* iBody, const std::vector<QORMathPoint>& iPoints) {
+  QORListPtrQOREdge edges;
+  for (const QORMathPoint& point : iPoints) edges.Append(Shapes::EdgeAt(iBody, point));
+  return edges;
+}
+
+QORListPtrQOREdge AllEdges(QORBody* iBody) {
+  QORListPtrQORCell cells;
+  iBody->GetCells(1, cells);
+  QORListPtrQOREdge edges;
+  for (QORCell* cell : cells) edges.Append(cell->CastToEdge());
+  return edges;
+}
+
+int CountFaces(QORBody* iBody) {
+  int vertices, edges, faces, volumes;
+  iBody->GetNbCells(vertices, edges, faces, volumes);
+  return faces;
+}
+
+struct Case {
+  const char* name;
+  std::function<QORBody*(QORGeoFactory*)> make;
+  std::vector<QORMathPoint> edges;  // none = all
+  double radius, volume;
+  int faces;
+};
+
+class Fillets : public testing::TestWithParam<Case> {};
+
+TEST_P(Fillets, HaveTheExactVolume) {
+  QORGeoFactory factory;
+  QORBody* solid = GetParam().make(&factory);
+  Filleted result;
+  Fillet(result, solid, GetParam().edges.empty() ? AllEdges(solid) : EdgesAt(solid, GetParam().edges),
+         GetParam().radius);
+  ASSERT_TRUE(result.body);
+  EXPECT_TRUE(Measures::IsValid(result.body));
+  EXPECT_NEAR(Measures::Volume(result.body), GetParam().volume, 1e-6 * GetParam().volume);
+  EXPECT_EQ(CountFaces(result.body), GetParam().faces);
+  EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
+}
+
+QORBody* Block(QORGeoFactory* iFactory) { return Shapes::Box(iFactory, 100, 60, 40); }
+
+INSTANTIATE_TEST_SUITE_P(
+    Simple, Fillets,
+    testing::Values(
+        Case{"OneEdge", Block, {{50, 0, 40}}, 6, 240000 - 100 * 36 * spandrel, 7},
+        // Strips between the corners, 12 shorter than their edges, and 8 corners: a cube of 6 less an eighth of a ball.
+        Case{"WholeBox", Block, {}, 6, 240000 - 4 * (88 + 48 + 28) * 36 * spandrel - 8 * 216 * (1 - pi / 6), 26},
+        // Both strips take the same stretch at the corner: at depth t each is w = r - sqrt(r² - (r - t)²) wide there,
+        // and the integral of w² over t is r³ (5/3 - pi/2).
+        Case{"TwoEdgesOfACorner",
+             Block,
+             {{50, 0, 40}, {0, 30, 40}},
+             6,
+             240000 - 160 * 36 * spandrel + 216 * (5. / 3 - pi / 2),
+             8},
+        // Up the outer side of a bent sheet, 30 flat, a quarter turn of radius 5, 20 upright: the edge given is the
+        // flat one. The middle of the spandrel's area lies (10 - 3 pi) / (3 (4 - pi)) r inside the edge.
+        Case{"GoesOnRoundTheBend",
+             Shapes::BentSheet,
+             {{15, 0, 0}},
+             0.5,
+             20 * (2 * 50 + pi / 4 * (25 - 9)) -
+                 0.25 * spandrel*(50 + pi / 2 * (5 - 0.5 * (10 - 3 * pi) / (3 * (4 - pi)))),
+             13}),
+    [](auto& info) { return info.param.name; });
+
+TEST(Fillet, FillsANotch) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::RibbedPlate(&factory, 1);  // one rib across a plate 60 x 40 x 3, 2 thick: x = 29 … 31
+  Filleted result;
+  Fillet(result, plate, EdgesAt(plate, {{29, 20, 3}}), 2);
+  ASSERT_TRUE(result.body);
+  EXPECT_TRUE(Measures::IsValid(result.body));
+  EXPECT_NEAR(Measures::Volume(result.body), Measures::Volume(plate) + 40 * 4 * spandrel, 1e-3);
+}
+
+TEST(Fillet, EndsOnFreeBorders) {
+  QORGeoFactory factory;
+  QORBody* box = Shapes::OpenBox(&factory);  // 10 x 10 x 10 without its top
+  Filleted result;
+  Fillet(result, box, EdgesAt(box, {{0, 0, 5}}), 2);
+  ASSERT_TRUE(result.body);
+  EXPECT_TRUE(JournalIsComplete({box}, result.body, &result.journal));
+  // Two stretches 2 wide and 10 high become a quarter of a cylinder; the bottom loses a spandrel.
+  EXPECT_NEAR(Measures::Area(result.body), 500 - 40 + pi * 10 - 4 * spandrel, 1e-6);
+}
+
+// A failure names the edge and leaves nothing behind.
+TEST(Fillet, RadiusThatDoesNotFitIsAnErrorAtItsEdge) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::Box(&factory, 100, 60, 5);
+  for (const double radius : {5., 8.}) {  // as high as the plate, and higher
+    Filleted result;
+    try {
+      Fillet(result, plate, EdgesAt(plate, {{50, 0, 5}}), radius);
+      ADD_FAILURE() << "a fillet of radius " << radius << " on a plate of 5";
+    } catch (QORError* error) {
+      QORListPtrQORVUXDiagnosis diagnoses;
+      auto* located = dynamic_cast<QORTopOpInError*>(error);
+      ASSERT_TRUE(located);
+      located->GetDiagnosisList(diagnoses);
+      ASSERT_EQ(diagnoses.Size(), 1);
+      QORListPtrQORBody places, context;
+      diagnoses[1]->GetLocation(places, context);
+      ASSERT_EQ(places.Size(), 1);
+      EXPECT_TRUE(Shapes::EdgeAt(plate, {50, 0, 5})->IsIn(places[1]));
+      diagnoses[1]->Release();
+      error->Flush();
+    }
+    EXPECT_FALSE(result.body);
+  }
+}
+
+TEST(Fillet, NumbersTheRailsOfEachSupport) {
+  QORGeoFactory factory;
+  QORBody* box = Block(&factory);
+  QORVUXJournalList journal(0);
+  QORDynFilletRadius radius(6);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(EdgesAt(box, {{50, 0, 40}}), radii, 1, {});
+  QORDynAdvancedFillet fillet(&factory, QORTopData(0, &journal), box);
+  fillet.SetSupportInfoInJournal(1);
+  fillet.Append(&ribbon);
+  fillet.Run();
+  // Seen from outside with the edge upright, each support is on the side that its number says.
+  std::map<int, QORMathPoint> rails;
+  for (QORVUXJournalItem* item : journal.GetItems())
+    if (QORVUXJournalInfo* info = item->GetAssociatedInfo()) {
+      EXPECT_EQ(item->GetType(), QORVUXJournal::Creation);
+      rails[info->GetValue()] = Measures::Middle(item->GetConstructedObject());
+    }
+  ASSERT_EQ(rails.size(), 2u);
+  ASSERT_TRUE(rails.count(101) && rails.count(102));
+  const auto isOn = [&](int number, const QORMathPoint& point) { return (rails[number] - point).Norm() < 1e-6; };
+  EXPECT_TRUE((isOn(101, {50, 6, 40}) && isOn(102, {50, 0, 34})) || (isOn(102, {50, 6, 40}) && isOn(101, {50, 0, 34})));
+}
+
+TEST(Fillet, SetbacksReachWhereStripsPartEachOther) {
+  QORGeoFactory factory;
+  QORBody* box = Block(&factory);
+  QORDynFilletRadius small(4), large(6);
+  QORListPtrQORDynFilletRadius smallRadii, largeRadii;
+  smallRadii.Append(&small), largeRadii.Append(&large);
+  // At the corner (0, 0, 40): along x with 4, along y and z with 6.
+  QORDynEdgeFilletRibbon x(EdgesAt(box, {{50, 0, 40}}), smallRadii, 1, {}),
+      y(EdgesAt(box, {{0, 30, 40}}), largeRadii, 1, {}), z(EdgesAt(box, {{0, 0, 20}}), largeRadii, 1, {});
+  QORDynAdvancedFillet fillet(&factory, QORTopData(), box);
+  QORListPtrQORDynFilletRibbon ribbons;
+  ribbons.Append(&x), ribbons.Append(&y), ribbons.Append(&z);
+  QORRawColldouble relative, absolute, parameters;
+  for (int i = 0; i < 3; i++) relative.Append(1);
+  QORListPtrQOREdge edges;
+  QORRawCollint senses;
+  ASSERT_EQ(fillet.ConvertSetbacksFromRelativeToAbsolute(ribbons, relative, absolute, edges, parameters, senses), 0);
+  ASSERT_EQ(absolute.Size(), 3);
+  const double lengths[] = {100, 60, 40};
+  for (int i = 1; i <= 3; i++) {
+    EXPECT_NEAR(absolute[i], 6, 1e-9);  // the widest strip beside it
+    const bool fromStart = edges[i]->GetStartVertex() == Shapes::VertexAt(box, {0, 0, 40});
+    EXPECT_EQ(senses[i], fromStart ? 1 : -1);
+    EXPECT_NEAR(parameters[i], fromStart ? 6 / lengths[i - 1] : 1 - 6 / lengths[i - 1], 1e-9);
+  }
+}
+
+TEST(FilletSection, TouchesBothFaces) {
+  QORGeoFactory factory;
+  QORBody* box = Block(&factory);
+  QOREdge* edge = Shapes::EdgeAt(box, {50, 0, 40});
+  const QORConstantFilletTool ball(0, 6);
+  const QORChordalFilletTool chord(0, 6 * std::sqrt(2.));  // the same ball, by the distance of its contacts
+  for (const bool byChord : {false, true}) {
+    QORRibbonHomotopyVUX section = byChord ? QORRibbonHomotopyVUX(&factory, {}, box, edge, {20, 0, 40}, &chord)
+                                           : QORRibbonHomotopyVUX(&factory, {}, box, edge, {20, 0, 40}, &ball);
+    section.Run();
+    ASSERT_EQ(section.GetStatus(), 1);
+    QORFace* faces[2];
+    QORMathPoint points[2];
+    section.GetFaces(faces[0], faces[1]);
+    section.GetPoints(points[0], points[1]);
+    for (int i : {0, 1}) {
+      const bool isTop = faces[i] == Shapes::FaceAt(box, {50, 30, 40});
+      EXPECT_NEAR((points[i] - (isTop ? QORMathPoint(20, 6, 40) : QORMathPoint(20, 0, 34))).Norm(), 0, 1e-6);
+    }
+  }
+}
+
+TEST(FilletSection, IsAnArcThatTheCallerRemoves) {
+  QORGeoFactory factory;
+  QORBody* box = Block(&factory);
+  const QORConstantFilletTool ball(0, 6);
+  const std::unique_ptr<QORTopRibbonHomotopy> section(
+      QORTopCreateRibbonHomotopy(&factory, {}, box, Shapes::EdgeAt(box, {50, 0, 40}), {20, 0, 40}, &ball));
+  section->Run();
+  ASSERT_EQ(section->GetNumberOfResults(), 1);
+  QORCurve* arc = section->GetCurve();
+  ASSERT_TRUE(arc);
+  QORCrvLimits limits;
+  arc->GetLimits(limits);
+  EXPECT_NEAR(limits.GetLength(), pi * 3, 1e-9);  // parameters are lengths
+  factory.Remove(arc, 1);
+}
+
+TEST(FilletUtilities, SeeWhereABallLeavesItsFaces) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::Box(&factory, 100, 60, 5);
+  const QORListPtrQOREdge edge = EdgesAt(plate, {{50, 0, 5}});
+  EXPECT_EQ(QORFilletUtilities::DoesNeedAKeepEdge(0, plate, edge, 4, 5), 0);
+  EXPECT_EQ(QORFilletUtilities::DoesNeedAKeepEdge(0, plate, edge, 6, 5), 1);
+}
+
+// A real part with 296 sharp edges, all of which take half a percent of its diagonal.
+TEST(Fillet, RoundsAWholeGear) {
+  QORGeoFactory factory;
+  QORBody* gear = nullptr;
+  for (const std::string& part : Parts::List())
+    if (part.find("30419") != std::string::npos) gear = Parts::Read(&factory, part);
+  if (!gear) GTEST_SKIP() << "no parts here";
+  Filleted result;
+  Fillet(result, gear, AllEdges(gear), 0.145082);
+  ASSERT_TRUE(result.body);
+  EXPECT_TRUE(Measures::IsValid(result.body));
+  EXPECT_TRUE(JournalIsComplete({gear}, result.body, &result.journal));
+}
+
+}  // namespace
