@@ -4,6 +4,7 @@
 #include <BRepBndLib.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepCheck_Analyzer.hxx>
+#include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
@@ -19,9 +20,21 @@
 
 namespace Measures {
 
-double Volume(QORGeometry* iObject) {
+double Volume(QORGeometry* iObject) { return Volume(QOROcctBridge::ToOcct(iObject)); }
+
+std::vector<bool> AreInside(QORGeometry* iSolid, const std::vector<QORMathPoint>& iPoints) {
+  BRepClass3d_SolidClassifier classifier(QOROcctBridge::ToOcct(iSolid));
+  std::vector<bool> inside;
+  for (auto& point : iPoints) {
+    classifier.Perform(QORToOcct(point), 1e-7);
+    inside.push_back(classifier.State() == TopAbs_IN);
+  }
+  return inside;
+}
+
+double Volume(const TopoDS_Shape& iShape) {
   double sum = 0;
-  for (TopExp_Explorer solid(QOROcctBridge::ToOcct(iObject), TopAbs_SOLID); solid.More(); solid.Next())
+  for (TopExp_Explorer solid(iShape, TopAbs_SOLID); solid.More(); solid.Next())
     sum += QORVolumeProperties(solid.Current()).Mass();
   return sum;
 }

@@ -1,5 +1,7 @@
 #pragma once
 // Numbers of bodies and cells, by OCCT on their shapes and so independent of the kernel's own measures.
+#include <vector>
+
 #include "Base/Export.h"
 #include "Geometry/Geometry.h"
 #include "Maths/PointVector.h"
@@ -14,6 +16,8 @@ QORExport double Area(QORGeometry* iObject);    // of its faces
 QORExport double Length(QORGeometry* iObject);  // of its edges, each once
 QORExport double Distance(QORGeometry* iObject, const QORMathPoint& iPoint);
 QORExport double Distance(QORGeometry* iOne, QORGeometry* iOther);
+QORExport double Volume(const TopoDS_Shape& iShape);
+QORExport std::vector<bool> AreInside(QORGeometry* iSolid, const std::vector<QORMathPoint>& iPoints);
 QORExport bool IsValid(QORGeometry* iObject);  // by BRepCheck_Analyzer
 
 /// The middle of the box round a shape.

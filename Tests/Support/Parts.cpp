@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <mutex>
 
+#include "Support/Measures.h"
 #include "Topology/Body.h"
 #include "Topology/OcctBridge.h"
 
@@ -38,5 +39,7 @@ TopoDS_Shape ReadShape(const std::string& iPath) {
 QORBody* Read(QORGeoFactory* iFactory, const std::string& iPath) {
   return FreezeQORBody(QOROcctBridge::CreateBody(iFactory, ReadShape(iPath)));
 }
+
+double Volume(const std::string& iPath) { return Measures::Volume(ReadShape(iPath)); }
 
 }  // namespace Parts

@@ -19,5 +19,6 @@ QORExport std::vector<std::string> List();
 /// The first solid of a file, frozen; null when there is none.
 QORExport QORBody* Read(QORGeoFactory* iFactory, const std::string& iPath);
 QORExport TopoDS_Shape ReadShape(const std::string& iPath);
+QORExport double Volume(const std::string& iPath);  // of that solid, as OCCT reads it
 
 }  // namespace Parts

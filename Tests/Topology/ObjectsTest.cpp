@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "Support/Measures.h"
+#include "Support/Parts.h"
 #include "Support/Shapes.h"
 
 namespace {
@@ -69,4 +70,125 @@ TEST(Objects, SolidsComeWithoutSeamsAndWithTheirVolume) {
     EXPECT_EQ(freeEdges(c.body), 0);
     EXPECT_TRUE(Measures::IsValid(c.body));
   }
+}
+
+namespace {
+
+/// Faces whose oriented normal does not lead from their middle into the matter.
+int facesWithNormalsOut(QORBody* iBody) {
+  int wrong = 0;
+  QORListPtrQORCell volumes;
+  iBody->GetCells(3, volumes);
+  for (QORCell* volume : volumes) {
+    std::vector<QORMathPoint> points;  // for each face one that should lie inside, and one that should not
+    for (int i = 1; i <= volume->GetNbDomains(); i++) {
+      QORDomain* shell = volume->GetDomain(i);
+      for (int f = 1; f <= shell->GetNbCells(); f++) {
+        short orientation = 0;
+        QORFace* face = shell->GetCell(f, &orientation)->CastToFace();
+        QORSurParam inside;
+        QORMathPoint point;
+        QORMathVector normal;
+        if (face->GetInnerParam(inside) || !face->GetSurface()->EvalPoint(inside, point) ||
+            face->EvalNormal(inside, normal)) {
+          ADD_FAILURE() << "face " << face->GetPersistentTag() << " has no normal";
+          continue;
+        }
+        const QORMathVector into = normal * (orientation * 1e-3);
+        points.push_back(point + into);
+        points.push_back(point - into);
+      }
+    }
+    const std::vector<bool> inside = Measures::AreInside(volume, points);
+    for (size_t i = 0; i < points.size(); i += 2) wrong += !inside[i] || inside[i + 1];
+  }
+  return wrong;
+}
+
+}  // namespace
+
+TEST(Objects, NormalsPointIntoTheMatterRoundVoidsToo) {
+  QORGeoFactory factory;
+  for (QORBody* body : {Shapes::Box(&factory, 1, 2, 3), Shapes::Sphere(&factory, 3), Shapes::Torus(&factory, 5, 2),
+                        Shapes::HollowBox(&factory), Shapes::LBracket(&factory), Shapes::TwinBoxes(&factory)})
+    EXPECT_EQ(facesWithNormalsOut(body), 0);
+
+  QORBody* hollow = Shapes::HollowBox(&factory);
+  QORListPtrQORDomain shells;
+  hollow->GetDomains(shells, 2, 3);
+  ASSERT_EQ(shells.Size(), 2);
+  EXPECT_EQ(shells[1]->GetLocation(), 1);
+  EXPECT_EQ(shells[1]->GetNbCells(), 6);
+  EXPECT_EQ(shells[2]->GetLocation(), -1);
+}
+
+TEST(Objects, RealPartsKeepTheirVolumeAndAreSound) {
+  if (Parts::List().empty()) GTEST_SKIP() << "no parts here";
+  for (const std::string& part : Parts::List()) {
+    SCOPED_TRACE(part);
+    QORGeoFactory factory;
+    const double volume = Parts::Volume(part);
+    QORBody* body = Parts::Read(&factory, part);
+    ASSERT_TRUE(body);
+    EXPECT_NEAR(Measures::Volume(body), volume, 1e-6 * volume);
+    EXPECT_TRUE(Measures::IsValid(body));
+    EXPECT_EQ(freeEdges(body), 0);
+    EXPECT_EQ(facesWithNormalsOut(body), 0);
+  }
+}
+
+TEST(Objects, BodiesShareCells) {
+  QORGeoFactory factory;
+  QORBody* twins = Shapes::TwinBoxes(&factory);
+  QORFace* wall = Shapes::FaceAt(twins, {10, 5, 5});
+  EXPECT_EQ(wall->GetNbBoundedCells(twins), 2);  // two volumes on one face
+  QORListPtrQORCell volumes;
+  QORRawCollint sides;
+  wall->GetBoundedCells(twins, volumes, &sides);
+  ASSERT_EQ(sides.Size(), 2);
+  EXPECT_EQ(sides[1] + sides[2], 0);  // matter on both sides: the normal points into each once
+
+  // A wire of an edge of the box holds that very edge, and outlives the box.
+  QOREdge* edge = Shapes::EdgeAt(twins, {5, 0, 0});
+  QORBody* wire = factory.CreateBody();
+  QORDomain* domain = wire->CreateDomain(1);
+  domain->AddCell(edge);
+  wire->AddDomain(domain);
+  EXPECT_EQ(wire->Complete(), 0);
+  EXPECT_TRUE(wire->Contains(edge));
+  factory.Remove(twins, 1);
+  EXPECT_TRUE(wall->IsDead());
+  EXPECT_FALSE(edge->IsDead());
+  EXPECT_NEAR(edge->GetLength(), 10, 1e-9);
+}
+
+TEST(Objects, EdgesOfSheetsTellTheirSides) {
+  QORGeoFactory factory;
+  QORBody* fan = Shapes::ThreeFacesOnOneEdge(&factory);
+  QOREdge* middle = Shapes::EdgeAt(fan, {0, 5, 0});
+  EXPECT_EQ(middle->GetNbUses(fan), 3);
+  EXPECT_EQ(freeEdges(fan), 9);
+
+  // Seen from the tip of the normal the border runs to the left round the face: a hole to the right.
+  QORBody* plate = Shapes::RectangleWithHole(&factory);
+  QORFace* face = Shapes::FaceAt(plate, {1, 1, 0});
+  ASSERT_EQ(face->GetNbDomains(), 2);
+  EXPECT_EQ(face->GetDomain(1)->GetNbCells(), 4);
+  for (int loop : {1, 2})
+    for (int i = 1; i <= face->GetDomain(loop)->GetNbCells(); i++) {
+      short side = 0;
+      QOREdge* edge = face->GetDomain(loop)->GetCell(i, &side)->CastToEdge();
+      QORCrvLimits limits;
+      ASSERT_EQ(edge->GetLimits(limits), 0);
+      QORCrvParam half;
+      half.SetParam(0.5, limits);
+      QORMathPoint point;
+      QORMathVector tangent, normal;
+      edge->GetCurve()->EvalPoint(half, point);
+      edge->EvalTangent(half, tangent);
+      face->EvalNormal(QORSurParam(), normal);
+      const QORMathVector into = (normal ^ tangent) * double(side);
+      EXPECT_NEAR(Measures::Distance(face, point + into * 0.1), 0, 1e-9);
+      EXPECT_NEAR(Measures::Distance(face, point - into * 0.1), 0.1, 1e-3);
+    }
 }

@@ -184,6 +184,8 @@ class BodyFiller {
   QORFace* Face(const TopoDS_Face& iShape) {
     if (auto* known = Known<QORFace>(iShape)) return known;
     TopoDS_Face shape = TopoDS::Face(iShape.Oriented(TopAbs_FORWARD));
+    if (BRep_Tool::Surface(shape).IsNull())
+      QORError::Throw(new QORTopOpIntError("A face of the shape has no surface", QORTopologyCatalogue));
     QORFace* face = QORTopoAccess::NewFace(_factory);
     double uLow, uHigh, vLow, vHigh;
     BRepTools::UVBounds(shape, uLow, uHigh, vLow, vHigh);
@@ -483,8 +485,11 @@ long QOROcctBridge::FillBody(QORBody* ioBody, const TopoDS_Shape& iShape, BRepTo
 QORBody* QOROcctBridge::CreateBody(QORGeoFactory* iFactory, const TopoDS_Shape& iShape, QORShapeHistory* oHistory) {
   if (!iFactory || iShape.IsNull()) return nullptr;
   QORBody* body = QORTopoAccess::NewBody(iFactory);
-  if (FillBody(body, iShape, oHistory) >= 0) return body;
+  long result = E_FAIL;
+  QORError* error = VUXTkCompatCtx::Run([&] { result = FillBody(body, iShape, oHistory); });
+  if (result >= 0) return body;
   iFactory->Remove(body, 1);
+  if (error) QORError::Throw(error);
   return nullptr;
 }
 

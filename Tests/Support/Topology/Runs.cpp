@@ -1,0 +1,219 @@
+#include "Support/Topology/Runs.h"
+
+#include <BRepAlgoAPI_Cut.hxx>
+#include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepAlgoAPI_Splitter.hxx>
+#include <BRepBndLib.hxx>
+#include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRepBuilderAPI_Transform.hxx>
+#include <BRepCheck_Analyzer.hxx>
+#include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepOffset_MakeOffset.hxx>
+#include <BRep_Builder.hxx>
+#include <BRep_TEdge.hxx>
+#include <BRep_Tool.hxx>
+#include <Bnd_Box.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopoDS.hxx>
+#include <ctime>
+#include <new>
+#include <sstream>
+
+#include "Geometry/OcctGeometry.h"
+#include "Topology/ShapeOperator.h"
+
+namespace Runs {
+
+static double algorithms = 0;
+double TimeInAlgorithms() { return algorithms; }
+
+using Algorithm = std::function<QORShapeOutcome(QORShapeRun&)>;
+
+class Operator : public QORShapeOperator {
+ public:
+  Operator(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, Algorithm iAlgorithm,
+           QORShapeRun::Inputs iInputs = QORShapeRun::Sheltered)
+      : QORShapeOperator(iFactory, iData), _algorithm(std::move(iAlgorithm)) {
+    AddInputBody(iSolid, QORTopMainInput);
+    SetInputs(iInputs);
+  }
+
+ protected:
+  QORShapeOutcome Compute(QORShapeRun& ioRun) override {
+    const std::clock_t start = std::clock();
+    QORShapeOutcome outcome = _algorithm(ioRun);
+    algorithms += double(std::clock() - start) / CLOCKS_PER_SEC;
+    return outcome;
+  }
+
+ private:
+  Algorithm _algorithm;
+};
+
+template <class Boolean>
+static QORShapeOutcome joined(QORShapeRun& ioRun, QORBody* iOne, QORBody* iOther) {
+  auto boolean = std::make_shared<Boolean>();
+  TopTools_ListOfShape one, other;
+  one.Append(ioRun.GetShape(iOne));
+  other.Append(ioRun.GetShape(iOther));
+  boolean->SetArguments(one);
+  boolean->SetTools(other);
+  boolean->SetNonDestructive(true);
+  boolean->Build(ioRun.GetProgress());
+  return {boolean->Shape(), QORHistoryOf(boolean), {}};
+}
+
+QORTopOperator* Fuse(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iOne, QORBody* iOther) {
+  auto* fuse = new Operator(
+      iFactory, iData, iOne, [=](QORShapeRun& ioRun) { return joined<BRepAlgoAPI_Fuse>(ioRun, iOne, iOther); },
+      QORShapeRun::Bare);
+  fuse->AddInputBody(iOther, QORTopMainInput);
+  return fuse;
+}
+
+QORTopOperator* Cut(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, QORBody* iTool) {
+  auto* cut = new Operator(
+      iFactory, iData, iSolid, [=](QORShapeRun& ioRun) { return joined<BRepAlgoAPI_Cut>(ioRun, iSolid, iTool); },
+      QORShapeRun::Bare);
+  cut->AddInputBody(iTool, QORTopOtherInput);
+  return cut;
+}
+
+static QORShapeOutcome rounded(const TopoDS_Shape& iSolid, const QORShapes& iEdges, double iRadius) {
+  auto fillet = std::make_shared<BRepFilletAPI_MakeFillet>(iSolid);
+  for (auto& edge : iEdges) fillet->Add(iRadius, TopoDS::Edge(edge));
+  fillet->Build();
+  if (!fillet->IsDone()) return {{}, {}, {{iEdges, "These edges cannot be rounded"}}};
+  return {fillet->Shape(), QORHistoryOf(fillet, QORShapeHistory::Rounds, 4 * iRadius), {}};
+}
+
+QORTopOperator* Fillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid,
+                       const QORListPtrQOREdge& iEdges, double iRadius) {
+  return new Operator(iFactory, iData, iSolid, [=](QORShapeRun& ioRun) {
+    return rounded(ioRun.GetShape(iSolid), ioRun.GetShapes(iEdges), iRadius);
+  });
+}
+
+QORTopOperator* FilletSome(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, double iRadius) {
+  QORListPtrQORCell edges;
+  iSolid->GetCells(1, edges);
+  QORListPtrQOREdge sharp;
+  for (QORCell* edge : edges) {
+    QORListPtrQORCell faces;
+    edge->GetBoundedCells(iSolid, faces);
+    QORTopSharpness sharpness;
+    if (faces.Size() == 2 && !edge->CastToEdge()->GetSharpness(iData, faces[1]->CastToFace(), faces[2]->CastToFace(),
+                                                               sharpness) &&
+        sharpness.kind == 1)
+      sharp.Append(edge->CastToEdge());
+  }
+  return new Operator(iFactory, iData, iSolid, [=](QORShapeRun& ioRun) {
+    for (QORShapes some = ioRun.GetShapes(sharp); !some.empty(); some.resize(some.size() / 2)) try {
+        QORShapeOutcome outcome = rounded(ioRun.GetShape(iSolid), some, iRadius);
+        if (!outcome.shape.IsNull() && BRepCheck_Analyzer(outcome.shape).IsValid()) return outcome;
+      } catch (const Standard_Failure&) {
+      }
+    return QORShapeOutcome();
+  });
+}
+
+QORTopOperator* Offset(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, double iDistance) {
+  return new Operator(iFactory, iData, iSolid, [=](QORShapeRun& ioRun) -> QORShapeOutcome {
+    TopoDS_Shape solid = ioRun.GetShape(iSolid);
+    auto offset = std::make_shared<BRepOffset_MakeOffset>(solid, iDistance, 1e-4, BRepOffset_Skin, true, false,
+                                                          GeomAbs_Intersection);
+    if (!offset->IsDone() || offset->Shape().IsNull()) return {{}, {}, {{{solid}, "This body cannot be offset"}}};
+    return {offset->Shape(), QORHistoryOf(offset, QORShapeHistory::Moves, 4 * std::abs(iDistance)), {}};
+  });
+}
+
+QORTopOperator* Split(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid) {
+  return new Operator(iFactory, iData, iSolid, [=](QORShapeRun& ioRun) -> QORShapeOutcome {
+    TopoDS_Shape solid = ioRun.GetShape(iSolid);
+    Bnd_Box box;
+    BRepBndLib::Add(solid, box, false);
+    gp_Pnt middle((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
+    double size = std::sqrt(box.SquareExtent());
+    TopTools_ListOfShape solids, planes;
+    solids.Append(solid);
+    planes.Append(BRepBuilderAPI_MakeFace(gp_Pln(middle, gp::DX()), -size, size, -size, size).Face());
+    auto splitter = std::make_shared<BRepAlgoAPI_Splitter>();
+    splitter->SetArguments(solids);
+    splitter->SetTools(planes);
+    splitter->SetNonDestructive(true);
+    splitter->Build();
+    return {splitter->Shape(), QORHistoryOf(splitter), {}};
+  });
+}
+
+QORTopOperator* Move(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, const QORMathVector& iBy) {
+  return new Operator(iFactory, iData, iSolid, [=](QORShapeRun& ioRun) -> QORShapeOutcome {
+    gp_Trsf move;
+    move.SetTranslation(QORToOcct(iBy));
+    auto moved = std::make_shared<BRepBuilderAPI_Transform>(ioRun.GetShape(iSolid), move, true);
+    return {moved->Shape(), QORHistoryOf(moved, QORShapeHistory::Moves, iBy.Norm()), {}};
+  });
+}
+
+static void touch(const TopoDS_Shape& iShape) {
+  for (TopExp_Explorer edge(iShape, TopAbs_EDGE); edge.More(); edge.Next()) {
+    BRep_Builder().UpdateEdge(TopoDS::Edge(edge.Current()), 0.01);
+    for (TopExp_Explorer vertex(edge.Current(), TopAbs_VERTEX); vertex.More(); vertex.Next())
+      BRep_Builder().UpdateVertex(TopoDS::Vertex(vertex.Current()), 0.02);
+    break;
+  }
+}
+
+QORTopOperator* Failing(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, Failure iHow) {
+  return new Operator(iFactory, iData, iSolid, [=](QORShapeRun& ioRun) -> QORShapeOutcome {
+    TopoDS_Shape solid = ioRun.GetShape(iSolid), face = TopExp_Explorer(solid, TopAbs_FACE).Current();
+    switch (iHow) {
+      case Nothing: return {};
+      case NothingChanged: return {solid, {}, {}};
+      case Refusal: return {{}, {}, {{{face}, "This face is too beautiful"}}};
+      case PartialResult: return {solid, {}, {{{face}, "This face stays as it is"}}};
+      case OcctException: throw Standard_Failure("Nothing works");
+      case Crash: {
+        volatile int* volatile nowhere = nullptr;
+        return {solid, {}, {{{}, std::to_string(*nowhere)}}};
+      }
+      case NoMemory: throw std::bad_alloc();
+      case BrokenResult: {
+        // A sound solid first, so that the body is half made when the other one fails.
+        TopoDS_Compound both;
+        TopoDS_Face empty;
+        BRep_Builder().MakeFace(empty);
+        BRep_Builder().MakeCompound(both);
+        BRep_Builder().Add(both, BRepBuilderAPI_Transform(solid, gp_Trsf(), true).Shape());
+        BRep_Builder().Add(both, empty);
+        return {both, {}, {}};
+      }
+      case TouchesTheInput: touch(solid); return {solid, {}, {}};
+      case Interrupted:
+        for (;;) ioRun.Poll();
+    }
+    return {};
+  });
+}
+
+std::string StateOf(QORBody* iBody) {
+  std::ostringstream state;
+  state.precision(17);
+  QORListPtrQORCell cells;
+  iBody->GetCells(-1, cells);
+  for (QORCell* cell : cells) {
+    if (cell->GetDimension() == 3) continue;
+    TopoDS_Shape shape = QOROcctBridge::ToOcct(cell);
+    state << cell->GetPersistentTag() << " " << BRep_Tool::MaxTolerance(shape, shape.ShapeType());
+    if (shape.ShapeType() == TopAbs_EDGE)
+      for (auto& curve : Handle(BRep_TEdge)::DownCast(shape.TShape())->Curves())
+        if (curve->IsCurveOnSurface() || curve->IsCurve3D())
+          state << " " << (curve->IsCurveOnSurface() ? (void*)curve->PCurve().get() : curve->Curve3D().get());
+    state << "\n";
+  }
+  return state.str();
+}
+
+}  // namespace Runs

@@ -1,0 +1,207 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+#include <thread>
+
+#include "Maths/Boxes.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Parts.h"
+#include "Support/Shapes.h"
+#include "Support/Topology/Runs.h"
+
+using Op = std::unique_ptr<QORTopOperator>;
+
+namespace {
+
+/// Number of living objects of a factory.
+int objectsIn(QORGeoFactory& iFactory) {
+  int count = 0;
+  for (unsigned tag = 1; tag <= iFactory.GetNewestTag(); tag++) count += iFactory.FindObjectFromTag(tag) != nullptr;
+  return count;
+}
+
+}  // namespace
+
+TEST(ShapeOperator, FusingSharesWhatStays) {
+  QORGeoFactory factory;
+  QORVUXJournalList journal;
+  QORBody* one = Shapes::Box(&factory, 10, 10, 10);
+  QORBody* other = Shapes::Box(&factory, 10, 10, 10, {5, 5, 5});
+  Op fuse(Runs::Fuse(&factory, QORTopData(nullptr, &journal), one, other));
+  EXPECT_EQ(fuse->Run(), 0);
+  QORBody* result = fuse->GetResult();
+  ASSERT_TRUE(result);
+  EXPECT_TRUE(result->IsFrozen());
+  EXPECT_NEAR(Measures::Volume(result), 2000 - 125, 1e-6);
+  EXPECT_TRUE(JournalIsComplete({one, other}, result, &journal));
+
+  // Three faces of each box go through unchanged, three lose a corner.
+  EXPECT_TRUE(result->Contains(Shapes::FaceAt(one, {0, 5, 5})));
+  QORListPtrQORGeometry images;
+  journal.FindLasts(Shapes::FaceAt(one, {10, 5, 5}), images, 5);
+  int faces = 0;
+  for (QORGeometry* image : images) faces += image->IsATypeOf(0x8012005);
+  EXPECT_EQ(faces, 1);
+  // The edge in which two faces cross comes from both.
+  QORListPtrQORGeometry origins;
+  journal.FindFirsts(Shapes::EdgeAt(result, {10, 7.5, 5}), origins, 5);
+  ASSERT_EQ(origins.Size(), 2);
+  EXPECT_TRUE(origins.Locate(Shapes::FaceAt(one, {10, 5, 5})));
+  EXPECT_TRUE(origins.Locate(Shapes::FaceAt(other, {10, 10, 5})));
+}
+
+TEST(ShapeOperator, NewClosedFacesAreSplitAndJournalled) {
+  QORGeoFactory factory;
+  QORVUXJournalList journal;
+  QORBody* box = Shapes::Box(&factory, 10, 10, 10);
+  QORBody* drill = Shapes::Cylinder(&factory, 2, 20, {5, 5, -5});
+  Op cut(Runs::Cut(&factory, QORTopData(nullptr, &journal), box, drill));
+  cut->Run();
+  QORBody* result = cut->GetResult();
+  ASSERT_TRUE(result);
+  EXPECT_NEAR(Measures::Volume(result), 1000 - 40 * M_PI, 1e-6);
+  QORListPtrQORCell faces;
+  result->GetCells(2, faces);
+  EXPECT_EQ(faces.Size(), 8);
+  EXPECT_TRUE(JournalIsComplete({box}, result, &journal, {drill}));
+}
+
+TEST(ShapeOperator, FilletsComeFromTheirEdges) {
+  QORGeoFactory factory;
+  QORVUXJournalList journal;
+  QORBody* box = Shapes::Box(&factory, 10, 10, 10);
+  QOREdge* edge = Shapes::EdgeAt(box, {0, 0, 5});
+  QORListPtrQOREdge edges;
+  edges.Append(edge);
+  Op fillet(Runs::Fillet(&factory, QORTopData(nullptr, &journal), box, edges, 2));
+  fillet->Run();
+  QORBody* result = fillet->GetResult();
+  ASSERT_TRUE(result);
+  EXPECT_NEAR(Measures::Volume(result), 1000 - (4 - M_PI) * 10, 1e-6);  // a square of 2 less a quarter disc
+  EXPECT_TRUE(JournalIsComplete({box}, result, &journal));
+  QORListPtrQORGeometry origins;
+  const double onArc = 2 - std::sqrt(2);
+  journal.FindFirsts(Shapes::FaceAt(result, {onArc, onArc, 5}), origins);
+  ASSERT_EQ(origins.Size(), 1);
+  EXPECT_EQ(origins[1], edge);
+}
+
+// An error reaches the caller as QORError, and the factory holds what it held before.
+TEST(ShapeOperator, FailuresBecomeErrorsAndLeaveNothing) {
+  for (Runs::Failure how :
+       {Runs::Refusal, Runs::OcctException, Runs::Crash, Runs::NoMemory, Runs::BrokenResult, Runs::Interrupted}) {
+    SCOPED_TRACE(how);
+    QORGeoFactory factory;
+    QORVUXJournalList journal;
+    QORBody* box = Shapes::Box(&factory, 10, 10, 10);
+    const std::string state = Runs::StateOf(box);
+    const int objects = objectsIn(factory);
+    Op run(Runs::Failing(&factory, QORTopData(nullptr, &journal), box, how));
+    static int polls;
+    polls = 0;
+    if (how == Runs::Interrupted) run->EnableInterrupt([](int, int) -> unsigned char { return ++polls > 5; });
+    QORError* error = VUXTkCompatCtx::Run([&] { run->Run(); });
+    ASSERT_TRUE(error);
+    if (how == Runs::Refusal) {
+      ASSERT_TRUE(error->IsAKindOf("QORTopOpInError"));
+      QORListPtrQORVUXDiagnosis diagnoses;
+      static_cast<QORTopOpInError*>(error)->GetDiagnosisList(diagnoses);
+      ASSERT_EQ(diagnoses.Size(), 1);
+      QORListPtrQORBody places, context;
+      diagnoses[1]->GetLocation(places, context);
+      ASSERT_EQ(places.Size(), 1);
+      QORListPtrQORCell faces;
+      places[1]->GetCells(2, faces);
+      ASSERT_EQ(faces.Size(), 1);
+      EXPECT_TRUE(box->Contains(faces[1]));  // the very face, not a copy
+      diagnoses[1]->Release();
+      factory.Remove(places[1], 1);
+    }
+    if (how == Runs::Interrupted || how == Runs::NoMemory) {
+      EXPECT_EQ(error->GetId(), how == Runs::Interrupted ? 110 : 111);
+    }
+    error->Flush();
+    EXPECT_FALSE(run->GetResult());
+    EXPECT_EQ(journal.GetNbItems(), 0);
+    EXPECT_EQ(objectsIn(factory), objects);
+    EXPECT_EQ(Runs::StateOf(box), state);
+  }
+}
+
+TEST(ShapeOperator, ResultsBesideSuccess) {
+  QORGeoFactory factory;
+  QORBody* box = Shapes::Box(&factory, 10, 10, 10);
+  const std::string state = Runs::StateOf(box);
+
+  Op nothing(Runs::Failing(&factory, {}, box, Runs::Nothing));
+  EXPECT_EQ(nothing->Run(), 0);
+  EXPECT_FALSE(nothing->GetResult());
+
+  QORVUXJournalList journal;
+  Op same(Runs::Failing(&factory, QORTopData(nullptr, &journal), box, Runs::NothingChanged));
+  same->Run();
+  EXPECT_TRUE(JournalIsComplete({box}, same->GetResult(), &journal));
+  EXPECT_TRUE(same->GetResult()->Contains(Shapes::FaceAt(box, {5, 5, 10})));
+  QORListPtrQORCell volumes;
+  box->GetCells(3, volumes);
+  EXPECT_TRUE(same->GetResult()->Contains(volumes[1]));
+
+  Op partial(Runs::Failing(&factory, {}, box, Runs::PartialResult));
+  partial->Run();
+  EXPECT_TRUE(partial->GetResult());
+  QORTopOpInError* warning = partial->GetWarning();
+  ASSERT_TRUE(warning);
+  EXPECT_STREQ(warning->GetKey(), "This face stays as it is");
+  warning->Flush();
+
+  // One edge was edited: it and its two faces are new, the four others the very ones of the box.
+  QORVUXJournalList changes;
+  Op touching(Runs::Failing(&factory, QORTopData(nullptr, &changes), box, Runs::TouchesTheInput));
+  touching->Run();
+  EXPECT_TRUE(JournalIsComplete({box}, touching->GetResult(), &changes));
+  EXPECT_EQ(Runs::StateOf(box), state);
+}
+
+TEST(ShapeOperator, JournalsOfRealPartsAreComplete) {
+  if (Parts::List().empty()) GTEST_SKIP() << "no parts here";
+  for (const std::string& part : Parts::List()) {
+    SCOPED_TRACE(part);
+    QORGeoFactory factory;
+    QORBody* solid = Parts::Read(&factory, part);
+    ASSERT_TRUE(solid);
+    QORMathBox box;
+    solid->GetBox(box);
+    const QORMathPoint low = box.GetLow() + (box.GetHigh() - box.GetLow()) / 3.;
+    const QORMathVector size = box.GetHigh() - low;
+    QORBody* corner = Shapes::Box(&factory, size[0], size[1], size[2], low);
+    const std::string state = Runs::StateOf(solid);
+
+    const double length = box.GetDiagonal();
+    struct Case {
+      const char* name;
+      std::function<QORTopOperator*(const QORTopData&)> create;
+      std::vector<QORBody*> inputs, others;
+    } cases[] = {
+        {"fuse", [&](auto& d) { return Runs::Fuse(&factory, d, solid, corner); }, {solid, corner}, {}},
+        {"cut", [&](auto& d) { return Runs::Cut(&factory, d, solid, corner); }, {solid}, {corner}},
+        {"split", [&](auto& d) { return Runs::Split(&factory, d, solid); }, {solid}, {}},
+        {"move", [&](auto& d) { return Runs::Move(&factory, d, solid, {length, 0, 0}); }, {solid}, {}},
+        {"fillet", [&](auto& d) { return Runs::FilletSome(&factory, d, solid, 0.003 * length); }, {solid}, {}},
+    };
+    for (Case& c : cases) {
+      SCOPED_TRACE(c.name);
+      QORVUXJournalList journal;
+      Op run(c.create(QORTopData(nullptr, &journal)));
+      if (QORError* error = VUXTkCompatCtx::Run([&] { run->Run(); })) {
+        ADD_FAILURE() << error->GetShortMessage();
+        error->Flush();
+        continue;
+      }
+      if (!run->GetResult()) continue;  // nothing left of the part, or nothing that OCCT can round
+      EXPECT_TRUE(JournalIsComplete(c.inputs, run->GetResult(), &journal, c.others));
+      EXPECT_EQ(Runs::StateOf(solid), state);
+    }
+  }
+}
