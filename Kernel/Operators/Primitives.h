@@ -77,6 +77,29 @@ QORExport QORTopOperator* QORCreateTopLineFromDirection(QORGeoFactory* iFactory,
 QORExport QORTopOperator* QORCreateTopLineOperatorNormalToShell(QORGeoFactory* iFactory, const QORTopData& iData,
                                                                 QORBody* iPoint, QORBody* iShell, double iLength);
 
+/// One smooth edge through points, on a support laid on it.
+class QORExport QORTopSplineOperator : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORTopSplineOperator);
+
+ public:
+  QORTopSplineOperator(QORGeoFactory* iFactory, const QORTopData& iData, std::vector<QORBody*> iPoints,
+                       std::vector<QORMathVector> iTangents, std::vector<QORMathVector> iSeconds,
+                       std::vector<int> iKinds);
+  void SetSupport(QORBody* iShell);
+  int RunOperator() override;
+
+ private:
+  std::vector<QORBody*> _points;
+  std::vector<QORMathVector> _tangents, _seconds;
+  std::vector<int> _kinds;
+  QORBody* _support = nullptr;
+};
+/// Kind of a point: 0 free, 1 or 2 its tangent is imposed. A second derivative of zero is free.
+QORExport QORTopSplineOperator* QORCreateTopSplineOperator(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                           int iNumber, QORBody* const* iPoints,
+                                                           const QORMathVector* iTangents,
+                                                           const QORMathVector* iSeconds, const int* iKinds);
+
 // ---------------------------------------------------------------- skins and solids
 
 /// One face on a surface: within limits, or inside a closed contour of curves on it. It survives the surface object.
@@ -131,3 +154,36 @@ class QORExport QORSolidCuboid : public QORTopOperator {
  private:
   QORMathPoint _corners[4];
 };
+
+/// Bodies made from a few numbers and other bodies.
+class QORExport QORIBasicBodyFactory {
+ public:
+  explicit QORIBasicBodyFactory(QORGeoFactory* iFactory) : _factory(iFactory) {}
+  /// Kind 5: a plane face through the point, square to the wire there and larger than the model.
+  QORBody* CreatePlane(const QORTopData& iData, int iKind, int, QORBody* iPoint, QORBody* iWire, const void* = 0,
+                       const void* = 0, const void* = 0, const void* = 0, const void* = 0, short = 1, int = 0, int = 0);
+
+ private:
+  QORGeoFactory* _factory;
+};
+
+/// The face of a body on a spline surface without weights.
+class QORExport QORTopSurToNurbsSurOperator : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORTopSurToNurbsSurOperator);
+
+ public:
+  QORTopSurToNurbsSurOperator(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, QORFace* iFace);
+  // 0 = accepted.
+  long SetTolerance(double iTolerance);
+  long SetContinuity(int iOrder);  // 2 (preset)
+  long SetNonRational() { return 0; }
+  int RunOperator() override;
+
+ private:
+  QORFace* _face;
+  double _tolerance;
+  int _continuity = 2;
+};
+QORExport QORTopSurToNurbsSurOperator* QORCreateTopSurToNurbsSurOperator(QORGeoFactory* iFactory,
+                                                                         const QORTopData& iData, QORBody* iBody,
+                                                                         QORFace* iFace);

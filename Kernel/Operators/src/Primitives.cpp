@@ -21,6 +21,7 @@
 #include "LayDown.h"
 #include "Maths/LinePlaneFrame.h"
 #include "ShapeItems.h"
+#include "WireTrack.h"
 
 QORVUXImplementMetaClass(QORVertexOperator, QORTopOperator);
 QORVUXImplementMetaClass(QORTopWire, QORTopOperator);
@@ -175,6 +176,8 @@ QORTopSkin::QORTopSkin(QORGeoFactory* iFactory, const QORTopData& iData, int iNu
 namespace {
 
 // Booleans lose precision on faces much larger than the model: an unbounded surface is cut to a few of its sizes.
+double LargestFace(QORGeoFactory* iFactory) { return 1e4 * iFactory->GetTolerance()->GetScale(); }
+
 TopoDS_Face FaceWithin(QORSurface* iSurface, const QORSurLimits& iLimits, double iLargest) {
   QORSurLimits limits = iLimits;
   if (limits.IsEmpty()) iSurface->GetLimits(limits);
@@ -197,8 +200,7 @@ int QORTopSkin::RunOperator() {
   QORVUXCheck(_surface);
   double resolution = GetFactory()->GetResolution();
   QORRunAlgorithm(*this, [&](QORShapeRun&) -> QORShapeOutcome {
-    if (_borders.empty())
-      return {FaceWithin(_surface, _limits, 1e4 * GetFactory()->GetTolerance()->GetScale()), {}, {}};
+    if (_borders.empty()) return {FaceWithin(_surface, _limits, LargestFace(GetFactory())), {}, {}};
     skins::ContourLoop loop({QORWireOf(_borders, 10 * resolution)});
     std::vector<QORShapeItem> items;  // the contour is made here: nobody asks where it comes from
     return {loop.Bound(QOROcctGeometry::GetSurface(_surface), items), {}, {}};
@@ -265,4 +267,18 @@ int QORSolidCuboid::RunOperator() {
     BRepLib::OrientClosedSolid(TopoDS::Solid(solid));  // the corners may be left-handed
     return {solid, {}, {}};
   });
+}
+
+QORBody* QORIBasicBodyFactory::CreatePlane(const QORTopData& iData, int iKind, int, QORBody* iPoint, QORBody* iWire,
+                                           const void*, const void*, const void*, const void*, const void*, short, int,
+                                           int) {
+  constexpr int normalToWire = 5;
+  if (iKind != normalToWire || !iPoint || !iWire) return nullptr;
+  return QORRunOnce(new QORComputedOperator(_factory, iData, {}, [&](QORShapeRun&) -> QORShapeOutcome {
+    gp_Pnt point = BRep_Tool::Pnt(OneVertex(QOROcctBridge::ToOcct(iPoint)));
+    skins::Track track(QOROcctBridge::ToOcct(iWire));
+    gp_Vec tangent = track.GetTangent(track.Find(track.NearestTo(point)));
+    double size = LargestFace(_factory);
+    return {BRepBuilderAPI_MakeFace(gp_Pln(point, tangent), -size, size, -size, size).Face(), {}, {}};
+  }));
 }

@@ -182,15 +182,6 @@ gp_Ax3 SegmentSweep::FrameAt(double iShare) const {
   return gp_Ax3(_track.GetPoint(place), _track.GetTangent(place), DirectionAt(place, iShare));
 }
 
-double SegmentSweep::ShareOf(const gp_Pnt& iPoint) const {
-  constexpr int kPlaces = 2000;
-  double best = 0, least = 1e100;
-  for (int i = 0; i <= kPlaces; i++)
-    if (double distance = _track.GetPoint(_track.GetLength() * i / kPlaces).Distance(iPoint); distance < least) {
-      least = distance;
-      best = double(i) / kPlaces;
-    }
-  return best;
-}
+double SegmentSweep::ShareOf(const gp_Pnt& iPoint) const { return _track.NearestTo(iPoint) / _track.GetLength(); }
 
 }  // namespace skins

@@ -33,6 +33,7 @@ class Track {
   /// At a vertex the edge before or after it, as told; beyond the ends of a closed track it goes round.
   Place Find(double iLength, bool iBefore = false) const;
   double LengthAt(int iEdge, double iParameter) const;
+  double NearestTo(const gp_Pnt& iPoint) const;
   gp_Pnt GetPoint(const Place& iPlace) const { return _curves[iPlace.edge]->Value(iPlace.parameter); }
   gp_Vec GetTangent(const Place& iPlace) const;  // of length 1, in travel direction
   gp_Pnt GetPoint(double iLength) const { return GetPoint(Find(iLength)); }

@@ -38,23 +38,6 @@ PlaceOnWire PlaceAt(const skins::Track& iTrack, double iLength) {
   return {iTrack.GetPoint(place).Translated(iTrack.GetTangent(place) * over), {}};
 }
 
-double LengthOf(const skins::Track& iTrack, const gp_Pnt& iPoint) {
-  double best = 0, least = 1e100;
-  for (int e = 0; e < iTrack.GetNbEdges(); e++) {
-    const BRepAdaptor_Curve& curve = iTrack.GetCurve(e);
-    auto consider = [&](double parameter, double distance) {
-      if (distance >= least) return;
-      least = distance;
-      best = iTrack.LengthAt(e, parameter);
-    };
-    for (double end : {curve.FirstParameter(), curve.LastParameter()}) consider(end, curve.Value(end).Distance(iPoint));
-    Extrema_ExtPC nearest(iPoint, curve);
-    for (int i = 1; nearest.IsDone() && i <= nearest.NbExt(); i++)
-      consider(nearest.Point(i).Parameter(), std::sqrt(nearest.SquareDistance(i)));
-  }
-  return best;
-}
-
 gp_Pnt PointOf(QORBody* iPoint) {
   QORShapes vertices = skins::CellsOf(QOROcctBridge::ToOcct(iPoint), TopAbs_VERTEX);
   if (vertices.empty()) throw Standard_Failure("a body without a vertex is no point");
@@ -102,7 +85,7 @@ QORBody* QORCreateTopPointOnWire(QORGeoFactory* iFactory, const QORTopData& iDat
   if (!iFactory || !iWire || !iOrigin) return nullptr;
   return QORRunOnce(new QORComputedOperator(iFactory, iData, {}, [&](QORShapeRun&) -> QORShapeOutcome {
     skins::Track track(QOROcctBridge::ToOcct(iWire));
-    PlaceOnWire place = PlaceAt(track, LengthOf(track, PointOf(iOrigin)) + iLength);
+    PlaceOnWire place = PlaceAt(track, track.NearestTo(PointOf(iOrigin)) + iLength);
     if (place.edge.IsNull()) return {};
     return {skins::VertexAt(place.point), {}, {}};
   }));
@@ -224,7 +207,7 @@ void QORTopologicalBlendCurve::FindSenses() {
     Side& side = _sides[i];
     if (side.sense) continue;
     skins::Track track(QOROcctBridge::ToOcct(side.wire));
-    double length = LengthOf(track, PointOf(side.point));
+    double length = track.NearestTo(PointOf(side.point));
     if (!track.IsClosed() && length < skins::kResolution)
       side.sense = -1;
     else if (!track.IsClosed() && track.GetLength() - length < skins::kResolution)
@@ -246,7 +229,7 @@ int QORTopologicalBlendCurve::RunOperator() {
     for (int i : {0, 1}) {
       const Side& side = _sides[i];
       skins::Track track(QOROcctBridge::ToOcct(side.wire));
-      skins::Track::Place place = track.Find(LengthOf(track, PointOf(side.point)));
+      skins::Track::Place place = track.Find(track.NearestTo(PointOf(side.point)));
       gp_Pnt point;
       gp_Vec first, second;
       track.GetCurve(place.edge).D2(place.parameter, point, first, second);
