@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <memory>
+#include <sstream>
 #include <thread>
 
 #include "Maths/Boxes.h"
@@ -162,6 +163,84 @@ TEST(ShapeOperator, ResultsBesideSuccess) {
   touching->Run();
   EXPECT_TRUE(JournalIsComplete({box}, touching->GetResult(), &changes));
   EXPECT_EQ(Runs::StateOf(box), state);
+}
+
+namespace {
+
+/// Tags, places and order of all cells, and the journal: what must be the same in every run.
+std::string picture(QORBody* iBody, const QORVUXJournalList& iJournal) {
+  std::ostringstream picture;
+  picture.precision(6);
+  QORListPtrQORCell cells;
+  iBody->GetCells(-1, cells);
+  for (QORCell* cell : cells) {
+    QORMathPoint place;
+    cell->GetReferencePoint(place);
+    picture << cell->GetPersistentTag() << " (" << place[0] << " " << place[1] << " " << place[2] << ")";
+    for (int i = 1; i <= cell->GetNbDomains(); i++)
+      for (int c = 1; c <= cell->GetDomain(i)->GetNbCells(); c++)
+        picture << " " << cell->GetDomain(i)->GetCell(c)->GetPersistentTag();
+    picture << "\n";
+  }
+  for (QORVUXJournalItem* item : iJournal.GetItems()) {
+    picture << item->GetType() << ":";
+    for (QORGeometry* object : *item->GetFirstObjs()) picture << " " << object->GetPersistentTag();
+    picture << " ->";
+    for (QORGeometry* object : *item->GetLastObjs()) picture << " " << object->GetPersistentTag();
+    picture << "\n";
+  }
+  return picture.str();
+}
+
+/// Joins, rounds and cuts one after the other.
+std::string workOn(const std::function<QORBody*(QORGeoFactory*)>& iPart) {
+  QORGeoFactory factory;
+  QORVUXJournalList journal;
+  const QORTopData data(nullptr, &journal);
+  QORBody* part = iPart(&factory);
+  QORMathBox box;
+  part->GetBox(box);
+  const QORMathVector size = (box.GetHigh() - box.GetLow()) * 0.6;
+  Op fuse(Runs::Fuse(&factory, data, part, Shapes::Box(&factory, size[0], size[1], size[2], box.GetLow())));
+  fuse->Run();
+  Op fillet(Runs::FilletSome(&factory, data, fuse->GetResult(), 0.005 * box.GetDiagonal()));
+  fillet->Run();
+  QORBody* rounded = fillet->GetResult() ? fillet->GetResult() : fuse->GetResult();
+  Op split(Runs::Split(&factory, data, rounded));
+  split->Run();
+  return picture(split->GetResult(), journal);
+}
+
+}  // namespace
+
+TEST(ShapeOperator, SameTagsAndOrderWhateverAddressesAndThreads) {
+  auto bracket = [](QORGeoFactory* iFactory) { return Shapes::LBracket(iFactory); };
+  const std::string first = workOn(bracket);
+  std::vector<std::unique_ptr<char[]>> clutter;  // other addresses for whatever comes next
+  for (int i = 0; i < 5000; i++) clutter.push_back(std::make_unique<char[]>(16 + 37 * i % 900));
+  for (int i = 0; i < 5000; i += 3) clutter[i].reset();
+  EXPECT_EQ(workOn(bracket), first);
+
+  std::vector<std::string> pictures(6);
+  std::vector<std::thread> threads;
+  for (std::string& picture : pictures) threads.emplace_back([&] { picture = workOn(bracket); });
+  for (std::thread& thread : threads) thread.join();
+  for (const std::string& picture : pictures) EXPECT_EQ(picture, first);
+}
+
+TEST(ShapeOperator, SameTagsAndOrderOnRealParts) {
+  if (Parts::List().empty()) GTEST_SKIP() << "no parts here";
+  for (const char* name : {"127460", "139656", "44647"})
+    for (const std::string& part : Parts::List()) {
+      if (part.find(name) == std::string::npos) continue;
+      SCOPED_TRACE(part);
+      auto read = [&](QORGeoFactory* iFactory) { return Parts::Read(iFactory, part); };
+      const std::string first = workOn(read);
+      std::vector<std::unique_ptr<char[]>> clutter;
+      for (int i = 0; i < 5000; i++) clutter.push_back(std::make_unique<char[]>(16 + 37 * i % 900));
+      for (int i = 0; i < 5000; i += 3) clutter[i].reset();
+      EXPECT_EQ(workOn(read), first);
+    }
 }
 
 TEST(ShapeOperator, JournalsOfRealPartsAreComplete) {
