@@ -3,6 +3,8 @@
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Vertex.hxx>
+#include <stdexcept>
+#include <string>
 #include <unordered_map>
 #include <vector>
 
@@ -10,6 +12,12 @@
 
 /// Rounding sharp edges: the skin in work, the strips that a rolling ball leaves, their place in the skin.
 namespace fillets {
+
+/// Why a chain cannot be rounded, with the cells that are in the way.
+struct Refusal : std::runtime_error {
+  Refusal(const std::string& iReason, QORShapes iCells = {}) : std::runtime_error(iReason), cells(std::move(iCells)) {}
+  QORShapes cells;
+};
 
 /// The faces of a solid or shell while they are exchanged a few at a time. Neighbours are kept up to date, so that a
 /// step costs what it touches. Every face has a number for life; the order of numbers is the order of faces.

@@ -1,17 +1,8 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
-#include <stdexcept>
-#include <string>
-
 #include "FilletChain.h"
 
 namespace fillets {
-
-/// Why a chain cannot be rounded, with the cells that are in the way.
-struct Refusal : std::runtime_error {
-  Refusal(const std::string& iReason, QORShapes iCells = {}) : std::runtime_error(iReason), cells(std::move(iCells)) {}
-  QORShapes cells;
-};
 
 /// What changes in a skin when one chain of edges is rounded.
 struct Change {

@@ -1,0 +1,80 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <memory>
+
+#include "FilletLines.h"
+#include "FilletPatch.h"
+
+namespace fillets {
+
+/// Where a strip cuts an edge that it does not run along.
+struct Cut {
+  TopoDS_Edge edge;
+  TopoDS_Vertex vertex;          // the end of the edge that is cut away
+  double at = 0;                 // on the edge
+  double place = 0, across = 0;  // on the strip
+};
+
+/// The way of a ball along a chain: between which faces it rolls, where it passes from one to the next, and what it
+/// leaves behind.
+class Way {
+ public:
+  /// Open ends are made longer by the excess, so that the faces there can cut them off.
+  Way(const Skin& iSkin, const Chain& iChain, double iRadius, double iExcess);
+
+ protected:
+  // A part of the strip between the same two faces, right and left.
+  struct Stretch {
+    std::array<int, 2> faces;
+    double from, to;
+    Section start;
+    double startPlace;
+    int turns = -1;  // the side on which the ball turns on the spot, in the strip of an earlier one; −1 = it rolls
+    std::unique_ptr<Patch> patch;
+    std::unique_ptr<Cap> cap;  // instead, where it turns
+  };
+  // A line across the strip: where the ball passes over a smooth edge, or an end.
+  struct Crossing {
+    double place;
+    std::array<int, 2> after;
+    Section start;  // of the ball on the faces after it
+    std::vector<Cut> cuts;
+    int turns = -1;
+    double joint = 0;             // beside a place where the ball turns: where its way is interrupted
+    std::array<double, 2> rails;  // where the strip's right and left border cross it
+    std::array<TopoDS_Vertex, 2> corners;
+  };
+
+  const TopoDS_Face& Face(int number) const { return _skin.GetFace(number); }
+  size_t Before(size_t crossing) const { return (crossing + _stretches.size() - 1) % _stretches.size(); }
+  size_t After(size_t stretch) const { return (stretch + 1) % _crossings.size(); }
+  TopoDS_Vertex Joint(size_t joint) const;
+  bool IsPointed(bool atEnd) const;
+
+  const Skin& _skin;
+  const Chain _chain;
+  const double _radius, _excess;
+  const Guide _guide;
+  Surroundings _around;
+  double _lift = 0;
+  std::vector<std::array<int, 2>> _sides;  // of each edge: face on the right, on the left
+  std::vector<Crossing> _crossings;        // one more than stretches, except on a ring
+  std::vector<Stretch> _stretches;
+
+ private:
+  void FindSides();
+  RollingBall BallBetween(const std::array<int, 2>& faces) const;
+  Section SectionAt(size_t joint, const RollingBall& ball, const std::array<int, 2>& faces) const;
+  Section SectionInside(size_t edge, const RollingBall& ball) const;
+  Patch::Tip TipAt(bool atEnd) const;
+  TopoDS_Edge GateAt(size_t joint, int from, int to) const;
+  Cut PassOver(const Guide& guide, size_t joint, int side, const std::array<int, 2>& faces, const TopoDS_Edge& gate,
+               Section& section) const;
+  int TurnsAt(size_t edge) const;
+  std::array<Crossing, 2> TurnAround(size_t edge, int side) const;
+  std::vector<Crossing> FindCrossings() const;
+  void FindStretches();
+  void Roll(Stretch& stretch) const;
+};
+
+}  // namespace fillets
