@@ -1,10 +1,17 @@
 #include <gtest/gtest.h>
 
+#include <unistd.h>
+
 #include <csignal>
 #include <stdexcept>
 
 #include "Base/Diagnosis.h"
 #include "Support/Faults/Faults.h"
+
+// For the address sanitizer: it would end the program at a request that no machine can fulfil, and count what OCCT
+// leaves behind when it jumps out of a crash.
+extern "C" QORExport const char* __asan_default_options() { return "allocator_may_return_null=1"; }
+extern "C" QORExport const char* __lsan_default_suppressions() { return "leak:libTKernel"; }
 
 TEST(Error, PassesFromOneLibraryToAnother) {
   try {
@@ -63,10 +70,15 @@ TEST(Error, GuardsNest) {
   outer->Flush();
 }
 
-/// OCCT's handlers would end the process by exit(1), without a trace of the crash.
-TEST(ErrorDeathTest, ACrashOutsideOcctStaysACrash) {
+/// OCCT's handlers would end the process by exit(1). The application's own must get the crash.
+TEST(ErrorDeathTest, ACrashOutsideOcctGoesWhereItWentBefore) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
-  EXPECT_EXIT(CauseFault(Fault::UncaughtCrash), testing::KilledBySignal(SIGSEGV), "");
+  EXPECT_EXIT(
+      {
+        std::signal(SIGSEGV, [](int) { _exit(77); });
+        CauseFault(Fault::UncaughtCrash);
+      },
+      testing::ExitedWithCode(77), "");
 }
 
 TEST(Error, TheNumberIsAtTheEndOfTheKey) {

@@ -3,7 +3,6 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <regex>
 #include <thread>
 
 #include "Base/Configuration.h"
@@ -179,14 +178,15 @@ TEST(Versions, ALevelTurnsOnAllBeforeIt) {
 /// Reads the table itself: each flag higher than the one before, and only hot fixes in a range of hot fixes.
 TEST(Versions, TheTableKeepsItsRules) {
   std::ifstream table(std::filesystem::path(__FILE__).parent_path() / "../../Kernel/Base/VersionLevels.h");
-  const std::regex line(R"(inline constexpr short QORVUXVersionLevel_(\w+) = (\d+);)");
   int last = 0, count = 0;
-  std::smatch found;
-  for (std::string text; std::getline(table, text);) {
-    if (!std::regex_match(text, found, line)) continue;
-    const int level = std::stoi(found[2]);
-    EXPECT_GT(level, last) << found[1];
-    EXPECT_EQ(level % 1000 >= 900, std::regex_search(found[1].str(), std::regex("^VUX.*HF\\d+$"))) << found[1];
+  for (std::string line; std::getline(table, line);) {
+    char name[200];
+    int level;
+    if (std::sscanf(line.c_str(), "inline constexpr short QORVUXVersionLevel_%199[^ ] = %d;", name, &level) != 2)
+      continue;
+    const std::string_view flag = name;
+    EXPECT_GT(level, last) << name;
+    EXPECT_EQ(level % 1000 >= 900, flag.starts_with("VUX") && flag.find("HF") != flag.npos) << name;
     last = level;
     count++;
   }

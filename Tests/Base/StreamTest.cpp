@@ -8,13 +8,17 @@
 
 // The largest single request for memory, to catch counts that are believed before they are checked.
 static size_t largestRequest = 0;
-void* operator new(size_t iSize) {
+static void* Allocate(size_t iSize) {
   largestRequest = std::max(largestRequest, iSize);
-  if (void* memory = std::malloc(iSize)) return memory;
+  return std::malloc(iSize);
+}
+void* operator new(size_t iSize, const std::nothrow_t&) noexcept { return Allocate(iSize); }
+void* operator new(size_t iSize) {
+  if (void* memory = Allocate(iSize)) return memory;
   throw std::bad_alloc();
 }
-void operator delete(void* iMemory) noexcept { std::free(iMemory); }
-void operator delete(void* iMemory, size_t) noexcept { std::free(iMemory); }
+[[gnu::noinline]] void operator delete(void* iMemory) noexcept { std::free(iMemory); }
+[[gnu::noinline]] void operator delete(void* iMemory, size_t) noexcept { std::free(iMemory); }
 
 namespace {
 struct Place {
