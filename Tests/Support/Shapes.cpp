@@ -7,6 +7,7 @@
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
+#include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
@@ -176,6 +177,10 @@ QORBody* TwinBoxes(QORGeoFactory* iFactory) {
   return FromOcct(iFactory, glued({box(10, 10, 10), box(10, 10, 10, gp_Pnt(10, 0, 0))}));
 }
 
+QORBody* SplitBar(QORGeoFactory* iFactory) {
+  return FromOcct(iFactory, BRepAlgoAPI_Fuse(box(10, 10, 10), box(10, 10, 10, gp_Pnt(10, 0, 0))).Shape());
+}
+
 QORBody* Rectangle(QORGeoFactory* iFactory, double iX, double iY) {
   return FromOcct(iFactory, rectangle(gp::Origin(), gp_Vec(iX, 0, 0), gp_Vec(0, iY, 0)));
 }
@@ -214,6 +219,11 @@ QORBody* SplineFace(QORGeoFactory* iFactory) {
       points(i, j) = gp_Pnt(4 * (i - 1), 4 * (j - 1), 3 * std::sin(0.6 * (i - 1)) * std::cos(0.4 * (j - 1)));
   Handle(Geom_BSplineSurface) surface = GeomAPI_PointsToBSplineSurface(points, 3, 8, GeomAbs_C2, 1e-3).Surface();
   return FromOcct(iFactory, BRepBuilderAPI_MakeFace(surface, 1e-6).Face());
+}
+
+QORBody* ClosedSpline(QORGeoFactory* iFactory) {
+  TopoDS_Face side = BRepPrimAPI_MakeCylinder(2, 3).Face();
+  return FromOcct(iFactory, BRepBuilderAPI_NurbsConvert(side, true).Shape());
 }
 
 QORBody* OpenBox(QORGeoFactory* iFactory) {

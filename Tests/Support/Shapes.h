@@ -33,6 +33,8 @@ QORExport QORBody* RibbedPlate(QORGeoFactory* iFactory, int iRibs = 3);
 QORExport QORBody* StuddedPlate(QORGeoFactory* iFactory, int iCount);
 /// Boxes 10 x 10 x 10 side by side along x; the face between them is one face.
 QORExport QORBody* TwinBoxes(QORGeoFactory* iFactory);
+/// A bar 20 x 10 x 10 along x whose long faces are each in two halves.
+QORExport QORBody* SplitBar(QORGeoFactory* iFactory);
 
 // Sheets.
 /// A rectangle in the plane z = 0, its normal along z.
@@ -41,6 +43,8 @@ QORExport QORBody* Rectangle(QORGeoFactory* iFactory, double iX, double iY);
 QORExport QORBody* RectangleWithHole(QORGeoFactory* iFactory);
 /// A free-form face over the square 20 x 20, up to 3 high.
 QORExport QORBody* SplineFace(QORGeoFactory* iFactory);
+/// The side of a cylinder, radius 2 and height 3, as a spline surface.
+QORExport QORBody* ClosedSpline(QORGeoFactory* iFactory);
 /// The five faces of a box 10 x 10 x 10 without its top.
 QORExport QORBody* OpenBox(QORGeoFactory* iFactory);
 /// Three rectangles 10 x 10 that meet in one edge on the y axis, at 0, 90 and 180 degrees.

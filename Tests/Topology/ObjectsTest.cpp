@@ -137,6 +137,30 @@ TEST(Objects, RealPartsKeepTheirVolumeAndAreSound) {
   }
 }
 
+TEST(Objects, FacesOnOneSurfaceHaveOneObjectForIt) {
+  QORGeoFactory factory;
+  QORBody* cylinder = Shapes::Cylinder(&factory, 2, 3);
+  QORFace *left = Shapes::FaceAt(cylinder, {0, 2, 1.5}), *right = Shapes::FaceAt(cylinder, {0, -2, 1.5});
+  ASSERT_NE(left, right);
+  EXPECT_EQ(left->GetSurface(), right->GetSurface());
+  // Each half has a p-curve of its own on it where they meet, half a turn from the other border.
+  QOREdge* seam = Shapes::EdgeAt(cylinder, {2, 0, 1.5});
+  QORPCurve *onLeft = seam->GetPCurve(left), *onRight = seam->GetPCurve(right);
+  ASSERT_TRUE(onLeft && onRight);
+  EXPECT_NE(onLeft, onRight);
+  QORCrvLimits limits;
+  seam->GetLimits(limits);
+  QORSurParam a, b;
+  ASSERT_TRUE(onLeft->EvalUV(limits.GetLow(), a) && onRight->EvalUV(limits.GetLow(), b));
+  EXPECT_NEAR(std::abs(a.GetU() - b.GetU()), 4 * M_PI, 1e-9);  // a whole turn round a radius of 2
+  // A spline that closes.
+  QORBody* spline = Shapes::ClosedSpline(&factory);
+  QORListPtrQORCell faces;
+  spline->GetCells(2, faces);
+  ASSERT_EQ(faces.Size(), 2);
+  EXPECT_EQ(faces[1]->GetGeometry(), faces[2]->GetGeometry());
+}
+
 TEST(Objects, BodiesShareCells) {
   QORGeoFactory factory;
   QORBody* twins = Shapes::TwinBoxes(&factory);

@@ -266,7 +266,12 @@ TEST(ShapeOperator, JournalsOfRealPartsAreComplete) {
         {"fuse", [&](auto& d) { return Runs::Fuse(&factory, d, solid, corner); }, {solid, corner}, {}},
         {"cut", [&](auto& d) { return Runs::Cut(&factory, d, solid, corner); }, {solid}, {corner}},
         {"split", [&](auto& d) { return Runs::Split(&factory, d, solid); }, {solid}, {}},
-        {"move", [&](auto& d) { return Runs::Move(&factory, d, solid, {length, 0, 0}); }, {solid}, {}},
+        {"move",
+         [&](auto& d) {
+           return Runs::Move(&factory, d, solid, {length, 0, 0});
+         },
+         {solid},
+         {}},
         {"fillet", [&](auto& d) { return Runs::FilletSome(&factory, d, solid, 0.003 * length); }, {solid}, {}},
     };
     for (Case& c : cases) {

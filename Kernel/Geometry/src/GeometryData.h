@@ -23,6 +23,7 @@ struct QORCurveData {
 struct QORSurfaceSamples;
 struct QORSurfaceData {
   Handle(Geom_Surface) surface;
+  std::vector<Handle(Geom_Surface)> twins;  // further objects of OCCT for the same surface
   Handle(Geom_BSplineSurface) spline;  // the same, or its form with open knots when it is periodic
   double u = 1, v = 1;
   double low[2] = {0, 0}, high[2] = {0, 0};

@@ -320,6 +320,14 @@ QORSurface* QOROcctGeometry::FindOrCreate(QORGeoFactory* iFactory, const Handle(
   return made;
 }
 
+void QOROcctGeometry::AddTwin(QORSurface* ioSurface, const Handle(Geom_Surface) & iCopy) {
+  const Handle(Geom_Surface) copy = Untrimmed(iCopy);
+  if (!ioSurface || copy.IsNull()) return;
+  const std::lock_guard lock(ioSurface->GetFactory()->_mutex);
+  if (ioSurface->GetFactory()->_wrappers->objects.emplace(QORGeometryMap::Key{copy.get()}, ioSurface).second)
+    ioSurface->_data->twins.push_back(copy);
+}
+
 // Edge curves.
 
 QOREdgeCurve* QOROcctGeometry::CreateEdgeCurve(QORGeoFactory* iFactory, QORCurve* iReference, double iLow,

@@ -49,6 +49,8 @@ void QORNupbsSurface::Redefine(const QORKnotVector& iU, const QORKnotVector& iV,
   // Faces hold this very object of OCCT: it stays, its content changes.
   const Handle(Geom_BSplineSurface) own = Handle(Geom_BSplineSurface)::DownCast(_data->surface);
   *own = *made;
+  for (auto& twin : _data->twins)
+    if (const auto spline = Handle(Geom_BSplineSurface)::DownCast(twin); !spline.IsNull()) *spline = *made;
   _data->spline = own;
   _data->sampled = std::make_unique<std::once_flag>();
   _data->samples.reset();

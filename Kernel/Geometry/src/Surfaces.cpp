@@ -32,6 +32,8 @@ QORSurface::~QORSurface() = default;
 
 void QORSurface::Vanish(std::vector<QORGeometry*>&) {
   GetFactory()->_wrappers->Forget({_data->surface.get()}, this);
+  for (auto& twin : _data->twins) GetFactory()->_wrappers->Forget({twin.get()}, this);
+  _data->twins.clear();
   _data->surface.Nullify();
   _data->spline.Nullify();
 }

@@ -177,9 +177,9 @@ class LocationRemover {
 
 QOREnteredShape QORWithoutLocations(const TopoDS_Shape& iShape) {
   TopTools_MapOfShape seen;
-  if (iShape.IsNull() || !hasLocation(iShape, seen)) return {iShape, false, {}};
+  if (iShape.IsNull() || !hasLocation(iShape, seen)) return {iShape, false, {}, {}};
   auto remover = std::make_shared<LocationRemover>();
-  QOREnteredShape entered{remover->Image(iShape), true, {}};
+  QOREnteredShape entered{remover->Image(iShape), true, {}, {}};
   remover->CopyContinuity(iShape);
   entered.history.modified = [remover](const TopoDS_Shape& iCell) -> QORShapes {
     const TopoDS_Shape* image = remover->Images().Seek(iCell);

@@ -104,8 +104,8 @@ QORTopOperator* FilletSome(QORGeoFactory* iFactory, const QORTopData& iData, QOR
     QORListPtrQORCell faces;
     edge->GetBoundedCells(iSolid, faces);
     QORTopSharpness sharpness;
-    if (faces.Size() == 2 && !edge->CastToEdge()->GetSharpness(iData, faces[1]->CastToFace(), faces[2]->CastToFace(),
-                                                               sharpness) &&
+    if (faces.Size() == 2 &&
+        !edge->CastToEdge()->GetSharpness(iData, faces[1]->CastToFace(), faces[2]->CastToFace(), sharpness) &&
         sharpness.kind == 1)
       sharp.Append(edge->CastToEdge());
   }
@@ -170,16 +170,22 @@ QORTopOperator* Failing(QORGeoFactory* iFactory, const QORTopData& iData, QORBod
   return new Operator(iFactory, iData, iSolid, [=](QORShapeRun& ioRun) -> QORShapeOutcome {
     TopoDS_Shape solid = ioRun.GetShape(iSolid), face = TopExp_Explorer(solid, TopAbs_FACE).Current();
     switch (iHow) {
-      case Nothing: return {};
-      case NothingChanged: return {solid, {}, {}};
-      case Refusal: return {{}, {}, {{{face}, "This face is too beautiful"}}};
-      case PartialResult: return {solid, {}, {{{face}, "This face stays as it is"}}};
-      case OcctException: throw Standard_Failure("Nothing works");
+      case Nothing:
+        return {};
+      case NothingChanged:
+        return {solid, {}, {}};
+      case Refusal:
+        return {{}, {}, {{{face}, "This face is too beautiful"}}};
+      case PartialResult:
+        return {solid, {}, {{{face}, "This face stays as it is"}}};
+      case OcctException:
+        throw Standard_Failure("Nothing works");
       case Crash: {
         volatile int* volatile nowhere = nullptr;
         return {solid, {}, {{{}, std::to_string(*nowhere)}}};
       }
-      case NoMemory: throw std::bad_alloc();
+      case NoMemory:
+        throw std::bad_alloc();
       case BrokenResult: {
         // A sound solid first, so that the body is half made when the other one fails.
         TopoDS_Compound both;
@@ -190,7 +196,9 @@ QORTopOperator* Failing(QORGeoFactory* iFactory, const QORTopData& iData, QORBod
         BRep_Builder().Add(both, empty);
         return {both, {}, {}};
       }
-      case TouchesTheInput: touch(solid); return {solid, {}, {}};
+      case TouchesTheInput:
+        touch(solid);
+        return {solid, {}, {}};
       case Interrupted:
         for (;;) ioRun.Poll();
     }
