@@ -44,7 +44,7 @@ class QORExport QOROffsetOperator : public QORTopOperator {
 };
 
 /// Every face moved along its normal; neighbours meet as before, open borders stay open. A skin gives a skin, a solid a
-/// solid. Distance 0 gives a cleaned copy.
+/// solid. Distance 0 gives a cleaned copy. Between smoothly joined faces with different distances a step opens.
 ///
 ///   QORThickPlus offset(data, skin, 2.5);
 ///   offset.Append(bottom, 4);
@@ -68,6 +68,8 @@ class QORExport QORThickPlus : public QOROffsetOperator {
 
   /// Face => its offset: Modification (preset) or Creation.
   void SetJournalTypeForFaceOffset(QORVUXJournal::Type iType, QORVUXJournalInfo* iInfo = 0);
+
+  void SetJournalForBioffsetFaceFromInternalEdge(short) {}  // an inner edge => its step: always reported (Creation)
 
   int RunOperator() override;
 

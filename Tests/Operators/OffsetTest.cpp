@@ -119,6 +119,31 @@ TEST(Offset, FacesHaveDistancesOfTheirOwn) {
   EXPECT_NEAR(Measures::Volume(outcome.body), (10 + 1 - 2) * 22. * (30 + 1 + 3), 1e-6);
 }
 
+// Two boxes 10 x 10 x 10 as one solid whose long faces are in two halves.
+TEST(Offset, StepsOpenBetweenSmoothNeighbours) {
+  QORGeoFactory factory;
+  QORBody* bar = Shapes::SplitBar(&factory);
+  QORFace *top = Shapes::FaceAt(bar, {5, 5, 10}), *front = Shapes::FaceAt(bar, {5, 0, 5});
+  const struct {
+    double top, front, volume;
+  } cases[] = {
+      {-2, -1, 22 * 12 * 12 + 11 * 12},       // one step, 11 long and 12 wide
+      {0, -1, 22 * 12 * 12 - 11 * 12},        // the other way
+      {-2, -2, 11 * 12 * 12 + 11 * 13 * 13},  // a step round the corner
+  };
+  for (auto& given : cases) {
+    QORVUXJournalList journal(0);
+    QORThickPlus offset(QORTopData(0, &journal), bar, -1);
+    offset.Append(top, given.top);
+    offset.Append(front, given.front);
+    const Outcome outcome = Ran(offset);
+    ASSERT_TRUE(outcome.body);
+    EXPECT_TRUE(Measures::IsValid(outcome.body));
+    EXPECT_NEAR(Measures::Volume(outcome.body), given.volume, 1e-6);
+    EXPECT_TRUE(JournalIsComplete({bar}, outcome.body, &journal));
+  }
+}
+
 // Two faces of a box, 10 x 10 each, with their normals into it.
 TEST(Offset, SkinsKeepTheirOpenBorders) {
   QORGeoFactory factory;

@@ -53,6 +53,7 @@ Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance) {
   }
   for (size_t i = 0; i < oldFaces.size(); i++) ReadFace(oldFaces[i], distances[i], oldEdges);
   for (Edge& edge : edges) edge.smooth = IsSmooth(edge);
+  OpenSteps();
 }
 
 // Each edge has two ends: a ring would need a seam beside it.
@@ -113,12 +114,16 @@ std::set<int> Model::GetNeighbours(const std::set<int>& iFaces) const {
   return neighbours;
 }
 
+double Model::SineBetween(const Edge& iEdge) const {
+  gp_Pnt middle = iEdge.guide->Value(0.5 * (iEdge.first + iEdge.last));
+  gp_Vec first = faces[iEdge.faces[0]].on.NormalNear(middle), second = faces[iEdge.faces[1]].on.NormalNear(middle);
+  return first * second > 0 ? first.Crossed(second).Magnitude() : 2;
+}
+
 bool Model::IsSmooth(const Edge& iEdge) const {
   if (iEdge.pole) return false;
   if (iEdge.faces[1] < 0) return true;
-  gp_Pnt middle = iEdge.guide->Value(0.5 * (iEdge.first + iEdge.last));
-  gp_Vec first = faces[iEdge.faces[0]].on.NormalNear(middle), second = faces[iEdge.faces[1]].on.NormalNear(middle);
-  return first.Crossed(second).Magnitude() < kSmooth && first * second > 0;
+  return SineBetween(iEdge) < kSmooth;
 }
 
 }  // namespace offsets

@@ -191,7 +191,9 @@ void Model::BuildEdge(int iEdge) {
     make.Degenerated(edge.made, true);
   } else {
     const Vertex &start = vertices[End(iEdge, false)], &end = vertices[End(iEdge, true)];
-    if (Moves(edge.faces) || start.to.Distance(start.from) > 0 || end.to.Distance(end.from) > 0)
+    if (edge.opens)
+      FitCurve({start.to, end.to}, edge);
+    else if (Moves(edge.faces) || start.to.Distance(start.from) > 0 || end.to.Distance(end.from) > 0)
       FitCurve(Transport(iEdge, kSamples), edge);
     else
       edge.curve = edge.guide, edge.start = edge.first, edge.end = edge.last;
@@ -302,6 +304,7 @@ void Model::Build() {
     if (edges[i].alive) BuildEdge(i);
   for (size_t i = 0; i < faces.size(); i++)
     if (faces[i].alive) BuildFace(i);
+  CloseSteps();
   FitTolerances();
 }
 

@@ -115,6 +115,7 @@ void Model::AddSide(int iUpper, int iLower, std::map<std::array<int, 2>, int>& i
 
   Face side(on);
   side.border = upper.origins[0];
+  side.lower = upper.lower;
   side.loops = {forward ? Loop{{iLower, true}, {last, true}, {iUpper, false}, {first, false}}
                         : Loop{{iLower, false}, {first, true}, {iUpper, true}, {last, false}}};
   const int rank = faces.size();
@@ -145,6 +146,7 @@ void Model::CloseWith(const Model& iLower) {
   }
   std::map<std::array<int, 2>, int> risers;
   for (int i = 0; i < firstEdge; i++) {
+    if (edges[i].opens && edges[i].faces[1] < 0) throw Standard_Failure("a step runs out on a border");
     if (edges[i].pole || edges[i].faces[1] >= 0) continue;
     if (!edges[i].alive || !edges[firstEdge + i].alive) throw Standard_Failure("a border edge vanishes");
     AddSide(i, firstEdge + i, risers);

@@ -68,7 +68,7 @@ void Model::DropTurnedEdges() {
   for (size_t i = 0; i < edges.size(); i++)
     for (int side : {0, 1}) {
       const Edge& edge = edges[i];
-      if (!edge.alive || edge.pole || edge.faces[side] < 0) continue;
+      if (!edge.alive || edge.pole || edge.opens || edge.faces[side] < 0) continue;
       const Carrier& on = faces[edge.faces[side]].on;
       if (on.type == GeomAbs_Plane) continue;
       const double middle = 0.5 * (edge.first + edge.last), step = 1e-3 * (edge.last - edge.first);
@@ -84,7 +84,7 @@ bool Model::DropReversedEdge() {
   double least = 0.01;
   for (size_t i = 0; i < edges.size(); i++) {
     const Edge& edge = edges[i];
-    if (!edge.alive || edge.pole || End(i, false) == End(i, true)) continue;
+    if (!edge.alive || edge.pole || edge.opens || End(i, false) == End(i, true)) continue;
     gp_Vec old(edge.guide->Value(edge.first), edge.guide->Value(edge.last));
     gp_Vec now(vertices[End(i, false)].to, vertices[End(i, true)].to);
     const double share = old * now / std::max(1e-30, old * old);
