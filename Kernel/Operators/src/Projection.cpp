@@ -5,13 +5,12 @@
 #include <algorithm>
 
 #include "ComputedOperator.h"
-#include "ContourLoop.h"
 #include "FootFinder.h"
 #include "Geometry/OcctGeometry.h"
 #include "LayDown.h"
 #include "ShapeItems.h"
 #include "ShapeProjection.h"
-#include "SkinGrowth.h"
+#include "SkinExtension.h"
 
 QORVUXImplementMetaClass(QORHybProject, QORTopOperator);
 QORVUXImplementMetaClass(QORTopSmartProject, QORHybProject);
@@ -20,38 +19,20 @@ QORVUXImplementMetaClass(QORLayDownOperator, QORTopOperator);
 
 namespace {
 
-using Links = std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>>;
-
-// The support grown so far that each vertex of the body has a foot on it; what cannot grow stays. Its faces are given
-// with those that they come from.
-TopoDS_Shape Extended(const TopoDS_Shape& iSupport, const TopoDS_Shape& iBody, Links& oFaces) {
+// The support grown so far that each vertex of the body has a foot on it; what cannot grow stays.
+TopoDS_Shape Extended(const TopoDS_Shape& iSupport, const TopoDS_Shape& iBody, skins::GrownFaces& oFaces) {
   skins::FootFinder finder(iSupport);
   double farthest = 0;
   for (const auto& vertex : skins::CellsOf(iBody, TopAbs_VERTEX))
     if (auto foot = finder.Nearest(BRep_Tool::Pnt(TopoDS::Vertex(vertex))))
       farthest = std::max(farthest, foot->distance);
-  QORShapes border;
-  for (const auto& loop : skins::FreeLoops(iSupport))
-    for (const auto& edge : skins::CellsOf(loop, TopAbs_EDGE)) border.push_back(edge);
-  if (farthest < skins::kResolution || border.empty()) return iSupport;
-  QORShapeOutcome grown = skins::GrowSkin(iSupport, border, {farthest * 1.1, skins::SkinGrowth::Prolonged});
-  if (grown.shape.IsNull()) return iSupport;
-  for (const auto& item : grown.history.items)
-    if (item.type == skins::kModification) oFaces.push_back({item.last[0], item.first[0]});
-  return grown.shape;
+  return skins::GrownOverAllBorders(iSupport, 1.1 * farthest, oFaces);
 }
 
-void TellOfOriginals(const Links& iFaces, skins::Projected& ioProjected) {
-  auto replace = [&](TopoDS_Shape& cell) {
-    for (const auto& [grown, original] : iFaces)
-      if (grown.IsSame(cell)) {
-        cell = original;
-        return;
-      }
-  };
-  for (auto& [cell, carrier] : ioProjected.lyingOn) replace(carrier);
+void TellOfOriginals(const skins::GrownFaces& iFaces, skins::Projected& ioProjected) {
+  for (auto& [cell, carrier] : ioProjected.lyingOn) carrier = iFaces.OriginalOf(carrier);
   for (auto& item : ioProjected.outcome.history.items)
-    for (auto& origin : item.first) replace(origin);
+    for (auto& origin : item.first) origin = iFaces.OriginalOf(origin);
 }
 
 }  // namespace
@@ -79,7 +60,7 @@ int QORHybProject::RunOperator() {
         if (_direction) way.direction = gp_Dir(QORToOcct(QORMathVector(*_direction)));
         way.farthest = _farthest;
         TopoDS_Shape body = run.GetShape(_body), support = run.GetShape(_support);
-        Links faces;
+        skins::GrownFaces faces;
         if (_extends) support = Extended(support, body, faces);
         projected = skins::ProjectOn(body, support, way);
         TellOfOriginals(faces, projected);

@@ -20,6 +20,7 @@
 #include <cmath>
 #include <gp_Lin.hxx>
 
+#include "ContourLoop.h"
 #include "CutEngine.h"
 #include "LayDown.h"
 #include "ShapeGroups.h"
@@ -271,6 +272,24 @@ QORShapeOutcome ExtendSkin(const TopoDS_Shape& iSkin, const SkinExtension& iExte
     steps.Take(strip);
   }
   return steps.Whole();
+}
+
+TopoDS_Shape GrownFaces::OriginalOf(const TopoDS_Shape& iCell) const {
+  for (const auto& [grown, original] : pairs)
+    if (grown.IsSame(iCell)) return original;
+  return iCell;
+}
+
+TopoDS_Shape GrownOverAllBorders(const TopoDS_Shape& iSkin, double iLength, GrownFaces& oFaces) {
+  QORShapes border;
+  for (const auto& loop : FreeLoops(iSkin))
+    for (const auto& edge : CellsOf(loop, TopAbs_EDGE)) border.push_back(edge);
+  if (border.empty() || iLength < kResolution) return iSkin;
+  QORShapeOutcome grown = GrowSkin(iSkin, border, {iLength, SkinGrowth::Prolonged});
+  if (grown.shape.IsNull()) return iSkin;
+  for (const auto& item : grown.history.items)
+    if (item.type == kModification) oFaces.pairs.push_back({item.last[0], item.first[0]});
+  return grown.shape;
 }
 
 std::optional<Landing> LandingOn(const TopoDS_Shape& iSkin, const TopoDS_Shape& iEdge, const QORShapes& iTargets) {

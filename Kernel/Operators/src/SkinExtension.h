@@ -2,6 +2,7 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <Message_ProgressRange.hxx>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "SkinGrowth.h"
@@ -30,6 +31,14 @@ struct SkinExtension {
 /// A skin grown in several groups. Edges that cannot grow, or meet no limit, are named among the faults.
 QORShapeOutcome ExtendSkin(const TopoDS_Shape& iSkin, const SkinExtension& iExtension,
                            const Message_ProgressRange& iProgress = Message_ProgressRange());
+
+/// Faces of a grown skin and those that they come from.
+struct GrownFaces {
+  std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> pairs;  // grown, original
+  TopoDS_Shape OriginalOf(const TopoDS_Shape& iCell) const;  // itself when it did not change
+};
+/// The skin grown over all its free borders, as far as they can grow: a larger ground for what is made on it.
+TopoDS_Shape GrownOverAllBorders(const TopoDS_Shape& iSkin, double iLength, GrownFaces& oFaces);
 
 /// Where the skin, prolonged over one of its border edges, would land on a body.
 struct Landing {

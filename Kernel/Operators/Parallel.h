@@ -1,0 +1,77 @@
+#pragma once
+#include "Geometry/Laws.h"
+#include "Topology/Operator.h"
+
+/// How far a parallel lies from its guide, on which side, and how that is measured. The law stays the caller's.
+class QORExport QORDistanceTool : public QORVUXVirtual {
+  QORVUXDeclareMetaClass(QORDistanceTool);
+
+ public:
+  enum Type { QOREuclidian = 3, QORGeodesic = 4 };  // through space; on the support
+  QORDistanceTool(Type iType, short iSide, QORLaw* iLaw) : _type(iType), _side(iSide), _law(iLaw) {}
+  int GetType() const { return _type; }
+  short GetSide() const { return _side; }  // +1 left of the guide, seen against the oriented normal; -1 right
+  QORLaw* GetLaw() const { return _law; }  // over 0 … 1 of the guide's length
+  QORLaw* GetCompositeLaw() const { return _law; }
+  int GetNumberOfAutoParallels() const { return _autoParallels; }
+  void SetNumberOfAutoParallels(int iNumber) { _autoParallels = iNumber; }
+  bool IsConstantLaw() const;
+  bool IsVariableLaw() const { return !IsConstantLaw(); }
+  void SetDeviation(double) {}
+  void SetSmoothing(int) {}
+
+ private:
+  Type _type;
+  short _side;
+  QORLaw* _law;
+  int _autoParallels = 0;
+};
+using QORTopDistanceTool = QORDistanceTool;
+
+QORExport QORDistanceTool* QORCreateTopEuclidianDistanceTool(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                             short iSide, QORLaw* iLaw);
+QORExport QORDistanceTool* QORCreateTopGeodesicDistanceTool(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                            short iSide, QORLaw* iLaw);
+
+/// A distance tool with the support on which it measures.
+class QORExport QORExtrapolParallelTool : public QORVUXVirtual {
+  QORVUXDeclareMetaClass(QORExtrapolParallelTool);
+
+ public:
+  QORExtrapolParallelTool(QORGeoFactory* iFactory, const QORTopData& iData, QORDistanceTool* iDistance,
+                          QORBody* iSupport, int iExtend)
+      : _factory(iFactory), _data(iData), _distance(iDistance), _support(iSupport), _extends(iExtend == 1) {}
+  QORGeoFactory* GetFactory() const { return _factory; }
+  const QORTopData& GetTopData() const { return _data; }
+  QORDistanceTool* GetDistanceTool() const { return _distance; }
+  QORBody* GetSupport() const { return _support; }
+  bool Extends() const { return _extends; }
+
+ private:
+  QORGeoFactory* _factory;
+  QORTopData _data;
+  QORDistanceTool* _distance;
+  QORBody* _support;
+  bool _extends;
+};
+/// 1: the parallel may leave the support, whose border faces go on.
+QORExport QORExtrapolParallelTool* CreateExtrapolParallelTool(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                              QORDistanceTool* iDistance, QORBody* iSupport,
+                                                              int iExtend);
+
+/// The wire on a support at a distance from a guide, over all faces, run like the guide; round its outer corners on
+/// arcs. No result when the distance leaves a support that is not extended.
+class QORExport QORTopParallel : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORTopParallel);
+
+ public:
+  QORTopParallel(QORExtrapolParallelTool* iTool, QORBody* iGuide);
+  void SetPolylineSimplification(short) {}
+  void SetLayDownTolerance(double) {}
+  int RunOperator() override;
+
+ private:
+  QORExtrapolParallelTool* _tool;
+  QORBody* _guide;
+};
+QORExport QORTopParallel* QORCreateTopParallel(QORExtrapolParallelTool* iTool, QORBody* iGuide);

@@ -1,0 +1,94 @@
+// Wires at a distance from a guide.
+#include "Operators/Parallel.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+struct Maker {
+  QORGeoFactory factory;
+  QORVUXJournalList journal;
+  QORBody* Run(QORBody* iSupport, QORBody* iGuide, short iSide, double iDistance, bool iGeodesic = false,
+               int iExtend = 0) {
+    QORTopData data(nullptr, &journal);
+    QORLaw* law = factory.CreateConstantLaw(iDistance);
+    std::unique_ptr<QORDistanceTool> distance(iGeodesic
+                                                  ? QORCreateTopGeodesicDistanceTool(&factory, data, iSide, law)
+                                                  : QORCreateTopEuclidianDistanceTool(&factory, data, iSide, law));
+    std::unique_ptr<QORExtrapolParallelTool> tool(
+        CreateExtrapolParallelTool(&factory, data, distance.get(), iSupport, iExtend));
+    std::unique_ptr<QORTopParallel> parallel(QORCreateTopParallel(tool.get(), iGuide));
+    parallel->Run();
+    return parallel->GetResult();
+  }
+};
+
+}  // namespace
+
+TEST(Parallel, InsideItMeetsItselfAndOutsideItGoesRoundTheCorners) {
+  // Round a square of 10 in a plate whose normal points up; the square runs so that its inside is on the left.
+  Maker maker;
+  QORBody* plate = Shapes::Sheet(&maker.factory, {-10, -10, 0}, {30, 0, 0}, {0, 30, 0});
+  QORBody* square = Shapes::Polyline(&maker.factory, {{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 10, 0}, {0, 0, 0}});
+  QORBody* inside = maker.Run(plate, square, 1, 2);
+  ASSERT_TRUE(inside);
+  EXPECT_NEAR(Measures::Length(inside), 4 * 6, 1e-5);
+  EXPECT_TRUE(JournalIsComplete({square}, inside, &maker.journal, {plate}));
+  QORBody* outside = maker.Run(plate, square, -1, 2);
+  ASSERT_TRUE(outside);
+  EXPECT_NEAR(Measures::Length(outside), 4 * 10 + 2 * M_PI * 2, 1e-4);
+  EXPECT_TRUE(outside->GetDomain(1)->IsClosed());
+}
+
+TEST(Parallel, ItCrossesEdgesAndIsMeasuredOnTheSkinOrThroughSpace) {
+  // A line on the bottom of an open box, 2 before a wall. Laid flat, the parallel at 5 runs 3 up the wall; through
+  // space at √(5² − 2²).
+  Maker maker;
+  QORBody* box = Shapes::OpenBox(&maker.factory);
+  QORBody* line = Shapes::Polyline(&maker.factory, {{8, 2, 0}, {8, 8, 0}});
+  for (bool geodesic : {true, false}) {
+    double height = geodesic ? 3 : std::sqrt(21.);
+    QORBody* found = nullptr;
+    for (short side : {1, -1}) {
+      QORBody* parallel = maker.Run(box, line, side, 5, geodesic);
+      ASSERT_TRUE(parallel);
+      EXPECT_NEAR(Measures::Length(parallel), 6, 1e-5);
+      if (Measures::Distance(parallel, {10, 5, height}) < 1e-5)
+        found = parallel;
+      else
+        EXPECT_NEAR(Measures::Distance(parallel, {3, 5, 0}), 0, 1e-5);  // on the other side, on the bottom
+    }
+    ASSERT_TRUE(found);
+    QORListPtrQORCell carriers;
+    Shapes::EdgeAt(found, {10, 5, height})->GetSupports(box, carriers);
+    EXPECT_EQ(carriers[1], Shapes::FaceAt(box, {10, 5, 5}));
+  }
+}
+
+TEST(Parallel, BeyondTheSupportOnlyWhenItIsExtended) {
+  Maker maker;
+  QORBody* plate = Shapes::Rectangle(&maker.factory, 20, 10);
+  QORBody* line = Shapes::Polyline(&maker.factory, {{2, 8, 0}, {18, 8, 0}});
+  EXPECT_FALSE(maker.Run(plate, line, 1, 5));
+  QORBody* beyond = maker.Run(plate, line, 1, 5, false, 1);
+  ASSERT_TRUE(beyond);
+  EXPECT_NEAR(Measures::Distance(beyond, {10, 13, 0}), 0, 1e-5);
+  EXPECT_NEAR(Measures::Length(beyond), 16, 1e-5);
+}
+
+TEST(Parallel, ShortEdgesVanish) {
+  // A step of 1 in the guide disappears in a parallel at 3 on its inner side.
+  Maker maker;
+  QORBody* plate = Shapes::Rectangle(&maker.factory, 40, 40);
+  QORBody* guide = Shapes::Polyline(&maker.factory, {{5, 10, 0}, {20, 10, 0}, {21, 11, 0}, {21, 30, 0}});
+  QORBody* parallel = maker.Run(plate, guide, 1, 3);
+  ASSERT_TRUE(parallel);
+  EXPECT_NEAR(Measures::Length(parallel), (18 - 5) + (30 - 13), 1e-4);
+}
