@@ -20,7 +20,9 @@
 
 namespace Measures {
 
-double Volume(QORGeometry* iObject) { return Volume(QOROcctBridge::ToOcct(iObject)); }
+double Volume(QORGeometry* iObject, const QORMathPoint* iSeenFrom) {
+  return Volume(QOROcctBridge::ToOcct(iObject), iSeenFrom);
+}
 
 std::vector<bool> AreInside(QORGeometry* iSolid, const std::vector<QORMathPoint>& iPoints) {
   BRepClass3d_SolidClassifier classifier(QOROcctBridge::ToOcct(iSolid));
@@ -32,10 +34,12 @@ std::vector<bool> AreInside(QORGeometry* iSolid, const std::vector<QORMathPoint>
   return inside;
 }
 
-double Volume(const TopoDS_Shape& iShape) {
+double Volume(const TopoDS_Shape& iShape, const QORMathPoint* iSeenFrom) {
+  gp_Pnt from;
+  if (iSeenFrom) from = QORToOcct(*iSeenFrom);
   double sum = 0;
   for (TopExp_Explorer solid(iShape, TopAbs_SOLID); solid.More(); solid.Next())
-    sum += QORVolumeProperties(solid.Current()).Mass();
+    sum += QORVolumeProperties(solid.Current(), iSeenFrom ? &from : nullptr).Mass();
   return sum;
 }
 

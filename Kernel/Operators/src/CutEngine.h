@@ -36,6 +36,8 @@ class Engine {
   ~Engine();
   /// For cutters that only lie near a body, like wires on a shell: the first trial has this tolerance already.
   void SetTolerance(double iTolerance) { _tolerance = iTolerance; }
+  /// Section edges that end inside a face stay in it, with the face on both sides.
+  void KeepSlits() { _slits = true; }
 
   /// Exactly first; once more with the resolution as tolerance when section curves stop inside faces or slivers appear.
   /// False when nothing came out, with the reason in the faults.
@@ -71,6 +73,7 @@ class Engine {
   QORShapes _bodies;
   Volumes _volumes;
   double _resolution, _tolerance = 0;
+  bool _slits = false;
   std::shared_ptr<const Trial> _trial;
   std::vector<QORShapeFault> _faults;
 };

@@ -18,6 +18,7 @@ struct Engine::Trial {
   TopTools_IndexedMapOfShape ranks;       // of the places, from 1
   TopTools_DataMapOfShapeShape stripped;  // raw piece → piece without edges that bound nothing
   int flaws = 0;
+  bool slits = false;
 
   QORShapes Images(const TopoDS_Shape& iCell) const;  // as results use them
   QORShapes RawImages(const TopoDS_Shape& iCell) const;

@@ -49,4 +49,9 @@ TopoDS_Shape Solids(const QORShapes& iFaces);
 /// The face without edges and vertices that lie inside it and bound nothing; itself when there are none.
 TopoDS_Shape WithoutInternals(const TopoDS_Shape& iFace);
 
+/// Length of all edges of a shape, each once.
+double LengthOf(const TopoDS_Shape& iShape);
+/// Mean width of a face that is much longer than wide.
+double WidthOf(const TopoDS_Shape& iFace);
+
 }  // namespace cutting

@@ -6,6 +6,12 @@
 
 namespace cutting {
 
+// Keys of faults that callers tell apart; their texts stand in CutMessages.cpp.
+constexpr const char* kNotThrough = "TopOpInSplitNotThrough_ERR_6605";
+constexpr const char* kIncompleteCut = "TopObInBoolIncompleteCut_ERR_4503";
+constexpr const char* kImpossibleSplit = "TopObInBoolImpossibleSplit_ERR_4501";
+constexpr const char* kUnclosedParts = "TopObInBoolDiscoFaces_ERR_4530";
+
 /// What stays of a body that was cut. A piece is a connected part between cuts.
 struct Choice {
   int side = 0;      // +1 where the normals of the cutter point (left of a wire), -1 the other side, 0 all
@@ -32,6 +38,10 @@ QORShapeOutcome SplitByProlonged(const TopoDS_Shape& iShell, const TopoDS_Shape&
 QORShapeOutcome TrimShells(const TopoDS_Shape& iFirst, const Choice& iChoice, const TopoDS_Shape& iSecond,
                            const Choice& iOther, const Message_ProgressRange& iProgress = Message_ProgressRange());
 
+/// The same for shells that stop short: each is grown so far that it leaves the other.
+QORShapeOutcome TrimProlonged(const TopoDS_Shape& iFirst, const Choice& iChoice, const TopoDS_Shape& iSecond,
+                              const Choice& iOther, const Message_ProgressRange& iProgress = Message_ProgressRange());
+
 /// Part of a shell or wire inside a solid, its skin included, or outside.
 QORShapeOutcome Relimit(const TopoDS_Shape& iBody, const TopoDS_Shape& iSolid, bool iInside,
                         const Message_ProgressRange& iProgress = Message_ProgressRange());
@@ -44,11 +54,19 @@ QORShapeOutcome SplitSolid(const TopoDS_Shape& iSolid, const TopoDS_Shape& iSkin
 QORShapeOutcome Imprint(const TopoDS_Shape& iBody, const TopoDS_Shape& iCutter, double iTolerance,
                         const Message_ProgressRange& iProgress = Message_ProgressRange());
 
+/// The connected pieces into which wires cut a shell, each with its own history. Wires that stop inside a face leave a
+/// slit in it.
+std::vector<QORShapeOutcome> Pieces(const TopoDS_Shape& iShell, const TopoDS_Shape& iWires, double iTolerance,
+                                    const Message_ProgressRange& iProgress = Message_ProgressRange());
+
 /// Runs of a wire between cuts by vertices, wires or shells, each a wire of its own in travel order. Behind a cut by a
 /// vertex or wire comes the other side; the first piece is on side -1. Null with a fault when the cutter is off the
 /// wire.
 QORShapeOutcome SplitWire(const TopoDS_Shape& iWire, const TopoDS_Shape& iCutter, const Choice& iChoice,
                           double iTolerance, const Message_ProgressRange& iProgress = Message_ProgressRange());
+
+/// A closed wire that starts and ends at a vertex on it, cut there when it lies inside an edge.
+QORShapeOutcome StartedAt(const TopoDS_Shape& iWire, const TopoDS_Shape& iVertex, double iTolerance);
 
 /// The cutter, grown tangentially so far that it leaves the body; nothing when it cannot grow.
 QORShapeOutcome Prolonged(const TopoDS_Shape& iCutter, const TopoDS_Shape& iBody);

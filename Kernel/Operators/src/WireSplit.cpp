@@ -99,4 +99,19 @@ QORShapeOutcome SplitWire(const TopoDS_Shape& iWire, const TopoDS_Shape& iCutter
   return {shape, engine.GetHistory(shape, {0}), {}};
 }
 
+QORShapeOutcome StartedAt(const TopoDS_Shape& iWire, const TopoDS_Shape& iVertex, double iTolerance) {
+  Engine engine({iWire, iVertex});
+  engine.SetTolerance(iTolerance);
+  if (!engine.Run()) return {{}, {}, engine.GetFaults()};
+  auto contacts = engine.GetContacts(0, 1);
+  if (contacts.size() != 1) return {{}, {}, {{{iVertex}, "The vertex does not lie on the wire"}}};
+  QORShapes edges;
+  for (size_t piece : TravelOrder(engine.GetPieces(0))) edges.push_back(engine.GetPieces(0)[piece].shape);
+  auto start = std::find_if(edges.begin(), edges.end(),
+                            [&](const TopoDS_Shape& edge) { return FirstVertex(edge).IsSame(contacts[0]->shape); });
+  std::rotate(edges.begin(), start, edges.end());
+  TopoDS_Shape result = WireOf(edges);
+  return {result, engine.GetHistory(result, {0}), {}};
+}
+
 }  // namespace cutting

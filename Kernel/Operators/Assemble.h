@@ -1,0 +1,94 @@
+#pragma once
+// Bodies joined along common borders, skins sewn into solids, Booleans.
+#include "Topology/Operator.h"
+
+/// Implementation of QORHybAssemble, for callers that set options through it.
+class QORExport QORExtHybOperatorImp : public QORExtTopOperator {
+ public:
+  using QORExtTopOperator::QORExtTopOperator;
+  void SetAllCellsReport(int) {}  // the journal always tells of all cells
+};
+
+/// Shells joined where their borders coincide within the tolerance, partly common borders too; wires joined end to end
+/// whatever their order and direction. The first body gives the orientation; what touches nothing stays a domain.
+class QORExport QORHybAssemble : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORHybAssemble);
+
+ public:
+  QORHybAssemble(QORGeoFactory* iFactory, const QORTopData& iData, const QORListPtrQORBody& iBodies);
+  void SetTolerance(double iTolerance) { _tolerance = iTolerance; }  // preset: the resolution
+  void SetCheckMode(short) {}
+  void SetKeepSmallEdges(int) {}
+  void SetSuppressMode(int iOn) { _twinsOnce = iOn; }  // of faces lying on each other one stays
+  void SetSimplifyMode(int iOn) { _simplify = iOn; }   // the result is simplified
+  void KeepInformationClasses() {}                     // numbers on journal items survive in any case
+  int RunOperator() override;
+
+  /// A new body of the edges where different bodies met, or null.
+  QORBody* GetAllMergedEdges();
+  /// The edges of the result that an edge of a body has become; with a face only those that bound its images.
+  void GetImageEdgesFromInitialEdge(QOREdge* iEdge, QORBody* iBody, QORFace* iFace, QORListPtrQOREdge& ioEdges) const;
+
+ private:
+  QORListPtrQORBody _bodies;
+  double _tolerance = 0;
+  bool _twinsOnce = false, _simplify = false;
+  QORListPtrQORCell _seams;
+  std::vector<std::pair<QORCell*, QOREdge*>> _images;  // edge of a body → edge of the result
+};
+
+QORExport QORHybAssemble* QORCreateTopAssemble(QORGeoFactory* iFactory, const QORTopData& iData,
+                                               const QORListPtrQORBody& iBodies);
+QORExport QORHybAssemble* QORCreateNewTopAssemble(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                  const QORListPtrQORBody& iBodies);
+
+/// A solid and an open shell trim each other; the shell replaces the part of the offered faces that it cuts off.
+/// Normals of the shell point into the matter of the result. The setters must be called in this order.
+class QORExport QORDynTrimSew : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORDynTrimSew);
+
+ public:
+  QORDynTrimSew(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid);
+  void SetSewMode(int) {}
+  void SetFastMode(bool) {}
+  void SetTrimBody(bool) {}
+  void SetTrimShell(bool) {}
+  void SetCheckResult(bool) {}
+  void SetPropagationMode(int) {}
+  void SetFacesToTrim(const QORListPtrQORFace& iFaces, QORBody* iBody, QORShell* iBodyShell, QORBody* iSewn,
+                      QORShell* iSewnShell, int = 1);
+  void SetFacesToKeep(const QORListPtrQORFace& iFaces) { _kept = iFaces; }
+  void SetCapFaces(const QORListPtrQORFace&) {}   // of the sewn body: they are found by their place
+  void SetSewnFaces(const QORListPtrQORFace&) {}  // sewn earlier
+  void SetFreeEndMode(bool) {}
+  void SetEndVertices(const QORListPtrQORVertex&) {}
+  int RunOperator() override;
+
+ private:
+  QORBody *_solid, *_sewn = nullptr;
+  QORShell* _sewnShell = nullptr;
+  QORListPtrQORFace _offered, _kept;
+};
+
+QORExport QORDynTrimSew* QORCreateDynTrimSew(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid);
+
+/// A skin whose border lies on a solid replaces the strip of faces that it cuts off.
+class QORExport QORSewSkin : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORSewSkin);
+
+ public:
+  QORSewSkin(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, QORBody* iSkin);
+  void SetSewMode(int) {}
+  int RunOperator() override;
+
+ private:
+  QORBody *_solid, *_skin;
+};
+
+QORExport QORSewSkin* QORCreateSewSkin(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid,
+                                       QORBody* iSkin);
+
+/// Type 1 union, 2 common part, 3 difference, of solids or skins; two coplanar skins give their common area. No result
+/// when it is empty.
+QORExport QORTopOperator* QORPGMCreateDynBoolean(QORGeoFactory* iFactory, const QORTopData& iData, int iType,
+                                                 QORBody* iBody1, QORBody* iBody2);

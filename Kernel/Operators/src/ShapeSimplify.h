@@ -1,0 +1,19 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include "Topology/ShapeHistory.h"
+
+namespace cutting {
+
+struct SimplifyOptions {
+  QORShapes only;     // when given, no other faces and edges merge
+  QORShapes protect;  // stay as they are
+};
+
+/// Faces on one surface and edges on one curve merged. Edits p-curves of its input: hand in a sheltered copy. Always a
+/// result, the same shape when nothing merges.
+QORShapeOutcome Simplify(const TopoDS_Shape& iShape, const SimplifyOptions& iOptions = {});
+
+/// A body that was cut, without the pieces narrower than a width: each melts into its neighbour on the same surface.
+QORShapeOutcome WithoutSlivers(const QORShapeOutcome& iCut, const TopoDS_Shape& iBefore, double iWidth);
+
+}  // namespace cutting

@@ -1,0 +1,256 @@
+// Parts of bodies on one side of a cutter, and shells that trim each other.
+#include "Operators/Split.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+
+#include "Maths/Boxes.h"
+#include "Operators/Sweep.h"
+#include "Operators/Trim.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Parts.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+/// A rectangle standing upright over a line, from z = low to z = high; its normal is the line's direction x z.
+QORBody* Wall(QORGeoFactory* iFactory, const QORMathPoint& iFrom, const QORMathPoint& iTo, double iLow, double iHigh) {
+  QORBody* line = Shapes::Polyline(iFactory, {iFrom, iTo});
+  std::unique_ptr<QORTopOperator> prism(
+      QORCreateTopPrism(iFactory, QORTopData(), line, QORMathDirection(0, 0, 1), iLow, iHigh));
+  prism->Run();
+  return prism->GetResult();
+}
+
+/// Side of a shell to which its normals point, at its middle: +1 when that is towards the point.
+int SideOf(QORBody* iShell, const QORMathPoint& iPoint) {
+  QORListPtrQORDomain shells;
+  iShell->GetDomains(shells, 2);
+  short orientation = 1;
+  QORFace* face = shells[1]->GetCell(1, &orientation)->CastToFace();
+  QORSurParam place;
+  QORMathVector normal;
+  QORMathPoint middle;
+  face->GetInnerParam(place);
+  face->EvalNormal(place, normal);
+  face->GetReferencePoint(middle);
+  return (iPoint - middle) * normal * orientation > 0 ? 1 : -1;
+}
+
+int CountDomains(QORBody* iBody) { return iBody ? iBody->GetNbDomains() : 0; }
+
+/// The first diagnosis of a run that fails: its number and the length of the edges that it shows.
+struct Fault {
+  int number = 0;
+  double length = 0;
+};
+Fault FaultOf(QORTopOperator& iOperator) {
+  QORError* error = VUXTkCompatCtx::Run([&] { iOperator.Run(); });
+  auto* located = dynamic_cast<QORTopOpInError*>(error);
+  if (!located) return {};
+  QORListPtrQORVUXDiagnosis diagnoses;
+  located->GetDiagnosisList(diagnoses);
+  QORListPtrQORBody places, context;
+  diagnoses[1]->GetLocation(places, context);
+  Fault fault{diagnoses[1]->GetId(), places.Size() ? Measures::Length(places[1]) : 0};
+  for (QORVUXDiagnosis* diagnosis : diagnoses) diagnosis->Release();
+  error->Flush();
+  return fault;
+}
+
+}  // namespace
+
+TEST(Split, TheSidesOfAShellAddUp) {
+  // A plate 10 x 10 cut at x = 3: 30 and 70.
+  for (int mode : {QORHybKeepPlusPlus, QORHybKeepMinusPlus, QORHybKeepMinusMinus}) {
+    OneRun run;
+    QORBody* plate = Shapes::Rectangle(&run.factory, 10, 10);
+    QORBody* wall = Wall(&run.factory, {3, -1, 0}, {3, 11, 0}, -5, 5);
+    QORBody* part = run.Result(QORCreateTopSplitShell(&run.factory, run.data, plate, wall, mode));
+    ASSERT_TRUE(part);
+    bool left = (SideOf(wall, {0, 5, 0}) > 0) == (mode == QORHybKeepPlusPlus);
+    EXPECT_NEAR(Measures::Area(part), left ? 30 : 70, 1e-9);
+    EXPECT_NEAR(Measures::Distance(part, {left ? 0. : 10., 5, 0}), 0, 1e-9);
+    EXPECT_TRUE(JournalIsComplete({plate}, part, &run.journal, {wall}));
+  }
+}
+
+TEST(Split, ANewEdgeComesFromTheTwoFacesThatCarryIt) {
+  OneRun run;
+  QORBody* plate = Shapes::Rectangle(&run.factory, 10, 10);
+  QORBody* wall = Wall(&run.factory, {3, -1, 0}, {3, 11, 0}, -5, 5);
+  QORBody* part = run.Result(QORCreateTopSplitShell(&run.factory, run.data, plate, wall, QORHybKeepPlusPlus));
+  QOREdge* cut = Shapes::EdgeAt(part, {3, 5, 0});
+  QORListPtrQORGeometry origins;
+  run.journal.FindFirsts(cut, origins, QORVUXJournalEnds | QORVUXJournalCellsOnly);
+  ASSERT_EQ(origins.Size(), 2);
+  EXPECT_TRUE(origins.Locate(Shapes::FaceAt(plate, {5, 5, 0})));
+  EXPECT_TRUE(origins.Locate(Shapes::FaceAt(wall, {3, 5, 1})));
+  QORVertex* corner = Shapes::VertexAt(part, {3, 0, 0});
+  origins.RemoveAll();
+  run.journal.FindFirsts(corner, origins, QORVUXJournalEnds | QORVUXJournalCellsOnly);
+  EXPECT_TRUE(origins.Locate(Shapes::EdgeAt(plate, {5, 0, 0})));
+}
+
+TEST(Split, AWireCutsTheShellOnWhichItLies) {
+  // Up along x = 3 the left side is x < 3.
+  OneRun run;
+  QORBody* plate = Shapes::Rectangle(&run.factory, 10, 10);
+  QORBody* wire = Shapes::Polyline(&run.factory, {{3, 0, 0}, {3, 10, 0}});
+  EXPECT_NEAR(Measures::Area(run.Result(QORCreateTopSplit(&run.factory, run.data, plate, 1, wire))), 30, 1e-9);
+  EXPECT_NEAR(Measures::Area(run.Result(QORCreateTopSplit(&run.factory, run.data, plate, -1, wire))), 70, 1e-9);
+}
+
+TEST(Split, SelectedCellsDecideByPiece) {
+  // Cut at 3 and at 6: pieces of 30, 30 and 40. The edges at x = 0 and x = 10 mark the outer ones.
+  OneRun run;
+  QORBody* plate = Shapes::Rectangle(&run.factory, 10, 10);
+  QORBody* walls =
+      Shapes::Polyline(&run.factory, {{3, 0, 0}, {3, 10, 0}, {3, 12, 0}, {6, 12, 0}, {6, 10, 0}, {6, 0, 0}});
+  QORListPtrQORCell none, low, high, both;
+  low.Append(Shapes::EdgeAt(plate, {0, 5, 0}));
+  high.Append(Shapes::EdgeAt(plate, {10, 5, 0}));
+  both.Append(low);
+  both.Append(high);
+  auto area = [&](const QORListPtrQORCell& remove, const QORListPtrQORCell& keep) {
+    auto* split = QORCreateTopSplitShellWithKeepRemove(&run.factory, run.data, plate, walls);
+    split->SetSelectedCells(remove, keep);
+    return Measures::Area(run.Result(split));
+  };
+  EXPECT_NEAR(area(low, none), 70, 1e-9);
+  EXPECT_NEAR(area(both, none), 30, 1e-9);
+  EXPECT_NEAR(area(none, low), 30, 1e-9);
+  EXPECT_NEAR(area(low, both), 70, 1e-9);  // marked both ways: it stays
+}
+
+TEST(Split, ACutterThatStopsShort) {
+  OneRun run;
+  QORBody* plate = Shapes::Rectangle(&run.factory, 10, 10);
+  QORBody* wall = Wall(&run.factory, {3, 4, 0}, {3, 6, 0}, -1, 1);
+  std::unique_ptr<QORTopOperator> split(
+      QORCreateTopSplitShell(&run.factory, run.data, plate, wall, QORHybKeepPlusPlus));
+  Fault fault = FaultOf(*split);
+  EXPECT_EQ(fault.number, 6605);
+  EXPECT_NEAR(fault.length, 2, 1e-9);  // the section edge from y = 4 to y = 6
+  QORBody* part = run.Result(
+      QORCreateTopSplitShell(&run.factory, run.data, plate, wall, QORHybKeepPlusPlus, QORHybTangentExtrapolation));
+  ASSERT_TRUE(part);
+  EXPECT_NEAR(Measures::Area(part), SideOf(wall, {0, 5, 0}) > 0 ? 30 : 70, 1e-9);
+  EXPECT_TRUE(JournalIsComplete({plate}, part, &run.journal, {wall}));
+  QORBody* far = Wall(&run.factory, {20, 4, 0}, {20, 6, 0}, -1, 1);
+  EXPECT_FALSE(run.Result(QORCreateTopSplitShell(&run.factory, run.data, plate, far, QORHybKeepPlusPlus)));
+}
+
+TEST(Split, AWireIsCutAtPoints) {
+  struct Case {
+    std::vector<double> points;
+    int mode;
+    double length;
+    int domains;
+  };
+  for (const Case& expected : std::vector<Case>{{{4}, QORHybKeepMinusMinus, 4, 1},
+                                                {{4}, QORHybKeepPlusPlus, 6, 1},
+                                                {{4, 6}, QORHybKeepPlusPlus, 2, 1},
+                                                {{4, 6}, QORHybKeepMinusMinus, 8, 2},
+                                                {{0, 4}, QORHybKeepPlusPlus, 4, 1}}) {
+    SCOPED_TRACE(expected.length);
+    OneRun run;
+    QORBody* line = Shapes::Polyline(&run.factory, {{0, 0, 0}, {10, 0, 0}});
+    QORBody* points = run.factory.CreateBody();
+    for (double x : expected.points) {
+      QORDomain* point = points->CreateDomain(0);
+      point->AddCell(points->CreateVertex(run.factory.CreatePoint(x, 0, 0)));
+      points->AddDomain(point);
+    }
+    points->Complete();
+    QORBody* part = run.Result(QORCreateTopSplitWire(&run.factory, run.data, line, points, expected.mode));
+    ASSERT_TRUE(part);
+    EXPECT_NEAR(Measures::Length(part), expected.length, 1e-9);
+    EXPECT_EQ(CountDomains(part), expected.domains);
+    EXPECT_TRUE(JournalIsComplete({line}, part, &run.journal, {points}));
+  }
+}
+
+TEST(Split, APlateInsideABox) {
+  // The box is 4 wide: 40 of the plate inside, 60 outside in two parts.
+  OneRun run;
+  QORBody* plate = Shapes::Rectangle(&run.factory, 10, 10);
+  QORBody* box = Shapes::Box(&run.factory, 4, 40, 2, {3, -20, -1});
+  auto* relimit = QORCreateRelimitByVolume(&run.factory, run.data, plate, box);
+  QORBody* inside = run.Result(relimit);
+  ASSERT_TRUE(inside);
+  EXPECT_NEAR(Measures::Area(inside), 40, 1e-9);
+  EXPECT_TRUE(JournalIsComplete({plate}, inside, &run.journal, {box}));
+  relimit->SetSideToKeep(6);
+  relimit->Run();
+  EXPECT_NEAR(Measures::Area(relimit->GetResult()), 60, 1e-9);
+  EXPECT_EQ(CountDomains(relimit->GetResult()), 2);
+}
+
+TEST(Split, ASkinThatEndsInsideASolidIsLocated) {
+  OneRun run;
+  QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
+  QORBody* skin = Wall(&run.factory, {4, -1, 0}, {4, 6, 0}, -1, 11);
+  std::unique_ptr<QORTopOperator> split(QORCreateSplitBySkin(&run.factory, run.data, box, skin));
+  EXPECT_EQ(FaultOf(*split).number, 4503);
+}
+
+TEST(Split, HalvesOfRealPartsAddUp) {
+  for (const std::string& part : Parts::List()) {
+    SCOPED_TRACE(part);
+    QORGeoFactory factory;
+    QORBody* solid = Parts::Read(&factory, part);
+    QORMathBox box;
+    solid->GetBox(box);
+    QORMathPoint low = box.GetLow(), high = box.GetHigh(), middle = box.GetBoxCenter();
+    double x = (low.GetX() + high.GetX()) / 2;
+    QORBody* skin = Wall(&factory, {x, low.GetY() - 1, 0}, {x, high.GetY() + 1, 0}, low.GetZ() - 1, high.GetZ() + 1);
+    double sum = 0;
+    for (bool behind : {false, true}) {
+      QORVUXJournalList journal;
+      std::unique_ptr<QORSplitBySkin> split(QORCreateSplitBySkin(&factory, QORTopData(nullptr, &journal), solid, skin));
+      split->SetKeepBehind(behind);
+      split->Run();
+      QORBody* half = split->GetResult();
+      ASSERT_TRUE(half);
+      EXPECT_TRUE(Measures::IsValid(half));
+      EXPECT_TRUE(JournalIsComplete({solid}, half, &journal, {skin}));
+      sum += Measures::Volume(half, &middle);
+    }
+    EXPECT_NEAR(sum / Measures::Volume(solid, &middle), 1, 1e-6);
+  }
+  if (Parts::List().empty()) GTEST_SKIP() << "no parts here";
+}
+
+TEST(Trim, TwoPlatesBecomeACorner) {
+  // Floor 10 x 10 and a wall over x = 5, both cut in the middle: half of each stays, 50 + 50.
+  OneRun run;
+  QORBody* floor = Shapes::Rectangle(&run.factory, 10, 10);
+  QORBody* wall = Wall(&run.factory, {5, 0, 0}, {5, 10, 0}, -5, 5);
+  for (int mode : {QORHybKeepPlusPlus, QORHybKeepMinusPlus, QORHybKeepPlusMinus, QORHybKeepMinusMinus}) {
+    QORVUXJournalList journal;
+    QORBody* corner = run.Result(QORCreateTopTrimShell(&run.factory, QORTopData(nullptr, &journal), floor, wall, mode));
+    ASSERT_TRUE(corner);
+    EXPECT_NEAR(Measures::Area(corner), 100, 1e-9);
+    EXPECT_EQ(CountDomains(corner), 1);
+    EXPECT_TRUE(JournalIsComplete({floor, wall}, corner, &journal));
+    bool above = mode == QORHybKeepPlusPlus || mode == QORHybKeepMinusPlus;  // the normal of the floor points up
+    EXPECT_NEAR(Measures::Distance(corner, {5, 5, above ? 5. : -5.}), 0, 1e-9);
+  }
+}
+
+TEST(Trim, AShellThatStopsShortGrowsToTheOther) {
+  // The floor ends 1 before the wall at x = 11. It grows to the wall and nowhere else: 11 x 10 + 10 x 5.
+  OneRun run;
+  QORBody* floor = Shapes::Rectangle(&run.factory, 10, 10);
+  QORBody* wall = Wall(&run.factory, {11, 0, 0}, {11, 10, 0}, -5, 5);
+  int side = SideOf(wall, {0, 5, 0}) > 0 ? QORHybKeepPlusPlus : QORHybKeepMinusPlus;
+  QORBody* corner =
+      run.Result(QORCreateTopTrimShell(&run.factory, run.data, floor, wall, side, QORHybTangentExtrapolation));
+  ASSERT_TRUE(corner);
+  EXPECT_NEAR(Measures::Area(corner), 160, 1e-6);
+  EXPECT_TRUE(JournalIsComplete({floor, wall}, corner, &run.journal));
+}
