@@ -144,7 +144,7 @@ class QORExport VUXTkCompatCtx {
   }
   static QORError* Current();  // the same inside a catch (...)
 
-  /// Once per process, in front of the first OCC_CATCH_SIGNALS: crashes inside OCCT then become exceptions there.
+  /// To be called in front of OCC_CATCH_SIGNALS: crashes inside OCCT then become exceptions there. Cheap to repeat.
   static void CatchSignals();
 };
 

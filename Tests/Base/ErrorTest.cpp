@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -41,7 +42,8 @@ TEST(Error, ForeignFailuresBecomeErrors) {
   };
   for (const Case& expected :
        {Case{Fault::OcctFailure, 0, true, "no surface"}, Case{Fault::OcctOutOfMemory, 111, false, ""},
-        Case{Fault::BadAlloc, 111, false, ""}, Case{Fault::SegmentationFault, 0, false, "SIGSEGV"}}) {
+        Case{Fault::BadAlloc, 111, false, ""}, Case{Fault::SegmentationFault, 0, false, "SIGSEGV"},
+        Case{Fault::EndlessRecursion, 0, false, "SIGSEGV"}}) {
     // Twice: the first one must leave nothing behind that stops the second.
     for (int turn = 0; turn < 2; turn++) {
       QORError* const error = VUXTkCompatCtx::Run([&] { CauseFault(expected.fault); });
@@ -57,6 +59,28 @@ TEST(Error, ForeignFailuresBecomeErrors) {
   EXPECT_EQ(VUXTkCompatCtx::Run([] {}), nullptr);
   EXPECT_EQ(VUXTkCompatCtx::Current(), nullptr);
 }
+
+#ifndef __SANITIZE_ADDRESS__  // which reserves more addresses than the limit allows
+/// Number of the error that comes when the last small piece of memory is gone.
+static int ExhaustMemory() {
+  const rlimit limit{200 << 20, 200 << 20};
+  setrlimit(RLIMIT_AS, &limit);
+  struct Link {
+    Link* next;
+    char rest[24];
+  };
+  Link* chain = nullptr;
+  return VUXTkCompatCtx::Run([&] {
+           for (;;) chain = new Link{chain, {}};
+         })
+      ->GetId();
+}
+
+TEST(ErrorDeathTest, ExhaustedMemoryIsAnErrorToo) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(_exit(ExhaustMemory()), testing::ExitedWithCode(111), "");
+}
+#endif
 
 TEST(Error, GuardsNest) {
   bool reached = false;

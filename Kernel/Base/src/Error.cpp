@@ -7,6 +7,7 @@
 #include <Standard_OutOfMemory.hxx>
 #include <csignal>
 #include <cstring>
+#include <memory>
 #include <mutex>
 #include <new>
 #include <string_view>
@@ -196,9 +197,30 @@ void OnCrash(int iSignal, siginfo_t* iInfo, void* iContext) {
   sigaction(iSignal, &formerActions[iSignal], nullptr);
   if (iInfo->si_code <= 0) std::raise(iSignal);  // it was sent; a fault of the program comes again by itself
 }
+
+/// A second stack for the handler: when an endless recursion has used up the thread's own, there is no room for it.
+struct SpareStack {
+  std::unique_ptr<char[]> memory;
+
+  SpareStack() {
+    stack_t present{};
+    if (sigaltstack(nullptr, &present) || !(present.ss_flags & SS_DISABLE)) return;  // the thread has one
+    constexpr size_t size = 1 << 16;
+    memory.reset(new char[size]);
+    const stack_t ours{memory.get(), 0, size};
+    sigaltstack(&ours, nullptr);
+  }
+  ~SpareStack() {
+    if (!memory) return;
+    const stack_t none{nullptr, SS_DISABLE, 0};
+    sigaltstack(&none, nullptr);
+  }
+};
 }  // namespace
 
 void VUXTkCompatCtx::CatchSignals() {
+  static thread_local const SpareStack stack;
+  (void)stack;
   static std::once_flag once;
   std::call_once(once, [] {
     for (int signal : crashes) sigaction(signal, nullptr, &formerActions[signal]);
@@ -210,6 +232,7 @@ void VUXTkCompatCtx::CatchSignals() {
       if (!(occtActions[signal].sa_flags & SA_SIGINFO)) continue;
       struct sigaction ours = occtActions[signal];
       ours.sa_sigaction = OnCrash;
+      ours.sa_flags |= SA_ONSTACK;
       sigaction(signal, &ours, nullptr);
     }
   });

@@ -52,7 +52,8 @@ void QORListPtrVUXVoidP::Size(int iSize) {
 
 void QORListPtrVUXVoidP::Append(const QORListPtrVUXVoidP& iOther) {
   const int count = iOther._Size;  // the other list may be this one
-  Reserve(_Size + count);
+  // Room for just these entries, unless the list keeps growing: then each step would copy all.
+  if (_Size + count > _room) Reserve(_entries == _inside ? _Size + count : std::max(_Size + count, 2 * _room));
   std::copy(iOther._entries, iOther._entries + count, _entries + _Size);
   _Size += count;
 }

@@ -10,6 +10,13 @@
 #include "Base/Diagnosis.h"
 #include "Base/OcctProgress.h"
 
+/// Uses up the stack. The compiler must neither see that it never ends nor turn it into a loop.
+[[gnu::noinline]] static int Recurse(int iDepth) {
+  volatile char frame[4096];
+  frame[iDepth & 4095] = char(iDepth);
+  return iDepth < 0 ? 0 : Recurse(iDepth + 1) + frame[iDepth & 4095];
+}
+
 void CauseFault(Fault iFault) {
   switch (iFault) {
     case Fault::OwnError:
@@ -28,6 +35,12 @@ void CauseFault(Fault iFault) {
       VUXTkCompatCtx::CatchSignals();
       OCC_CATCH_SIGNALS
       std::raise(SIGSEGV);
+      break;
+    }
+    case Fault::EndlessRecursion: {
+      VUXTkCompatCtx::CatchSignals();
+      OCC_CATCH_SIGNALS
+      Recurse(0);
       break;
     }
     case Fault::UncaughtCrash:

@@ -9,6 +9,7 @@ enum class Fault {
   OcctOutOfMemory,    // a Standard_OutOfMemory
   BadAlloc,           // std::bad_alloc, from a request that no machine can fulfil
   SegmentationFault,  // inside OCC_CATCH_SIGNALS
+  EndlessRecursion,   // inside OCC_CATCH_SIGNALS
   UncaughtCrash,      // the same without it
   StandardException   // std::runtime_error
 };
