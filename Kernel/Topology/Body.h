@@ -8,6 +8,7 @@
 #include "Topology/JournalList.h"
 
 class QORBodyIndex;
+class QORSmartBodyDuplicator;
 class QORSoftwareConfiguration;
 
 enum QORBodyFreezeMode { QORBodyFreezeOff = 0, QORBodyFreezeOn = 1 };
@@ -52,6 +53,17 @@ class QORExport QORBody : public QORGeometry {
   QOREdge* CreateEdge();
   QORFace* CreateFace(QORSurface* iSurface = 0, short iOrientation = 1);
   QORVolume* CreateVolume();
+  QORSmartBodyDuplicator* CreateDuplicator(QORGeometry* iBodyOrCell, const QORTopData& iData);  // fills this body
+
+  // Tearing. Faces and all other cells stay the same objects; negative when there is nothing to tear.
+  /// A new edge for each face that meets there; the lists of faces and new edges run in parallel. New domains are those
+  /// that the tear cuts off.
+  long UnMergeEdge(QOREdge* iEdge, QORSoftwareConfiguration* iConfiguration, QORListPtrQORDomain& ioNewDomains,
+                   QORListPtrQORCell* ioSides = 0, QORListPtrQOREdge* ioNewEdges = 0);
+  /// A new vertex for each set of faces that is joined across edges there, the first one in place of the given one. With
+  /// one set nothing changes.
+  long UnMergeVertex2(QORVertex*& ioVertex, QORSoftwareConfiguration* iConfiguration,
+                      QORListPtrQORVertex* ioNewVertices = 0);
 
   // Closing.
   long Complete(int iCheck = 1, const QORUnicodeString& iMaker = "", const QORTopData& iData = QORTopData());

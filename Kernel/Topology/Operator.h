@@ -6,6 +6,7 @@
 #include "Topology/Body.h"
 #include "Topology/JournalList.h"
 
+class QORCellManifoldsManager;
 class QORContextForFastRun;
 class QORContextForFastRunExt;
 class QORDeclarativeManifoldAgent;
@@ -69,7 +70,8 @@ class QORExport QORExtTopOperator : public QORExtGeoOperator {
   int IsFullyDefinedForInputAndOutputObjects() const { return _fullyDefined; }
   virtual void RequireDefinitionOfInputAndOutputObjects() {}
 
-  void AddDeclarativeManifoldAgents(void*) {}
+  /// Adds what is to look for features in the result, such as a QORFilletManifoldCreator.
+  virtual void AddDeclarativeManifoldAgents(QORCellManifoldsManager*) {}
   virtual int Is_PolyInputs_Allowed() { return 0; }
 
   // The common part of every record; the block of the operator follows.
@@ -101,6 +103,7 @@ class QORExport QORTopOperator : public QORVUXOperator {
                  QORExtTopOperator* iExtension = 0);
   ~QORTopOperator() override;
 
+  int Run() override;
   QORTopOperator* IsTopological() override { return this; }
   virtual QORBody* GetResult();
   virtual QORBody* GetResult(QORVUXJournalList* ioJournal);  // the journal is filled too

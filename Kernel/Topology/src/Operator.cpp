@@ -10,6 +10,7 @@
 #include "Base/Trace.h"
 #include "BodyIndex.h"
 #include "Geometry/Factory.h"
+#include "Topology/FilletRecognition.h"
 #include "Topology/JournalTools.h"
 #include "Topology/Recorder.h"
 
@@ -115,6 +116,14 @@ QORTopOperator::QORTopOperator(QORGeoFactory* iFactory, const QORTopData& iData,
 }
 
 QORTopOperator::~QORTopOperator() { SetVUXQWTScaleManager(nullptr); }
+
+int QORTopOperator::Run() {
+  const int status = QORVUXOperator::Run();
+  QORCellManifoldsManager features;
+  if (status >= 0) Extension().AddDeclarativeManifoldAgents(&features);
+  features.Mark(Extension().GetResult(), GetJournal());
+  return status;
+}
 
 QORBody* QORTopOperator::GetResult() { return Extension().GetResult(); }
 QORBody* QORTopOperator::GetResult(QORVUXJournalList* ioJournal) { return Extension().GetResult(ioJournal); }
