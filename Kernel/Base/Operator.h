@@ -31,7 +31,6 @@ class QORExport QORVUXUnknown {
 class QORExport QORExtGeoOperator : public QORVUXUnknown {
  public:
   QORExtGeoOperator(QORGeoFactory* iFactory, const QORTopData& iData) : _factory(iFactory), _data(iData) {}
-  QORExtGeoOperator(QORGeoFactory* iFactory, const QORTopData* iData) : _factory(iFactory), _data(iData) {}
   explicit QORExtGeoOperator(QORGeoFactory* iFactory = 0, QORSoftwareConfiguration* iConfiguration = 0)
       : _factory(iFactory), _data(iConfiguration) {}
   QORExtGeoOperator(const QORExtGeoOperator&) = delete;
