@@ -163,21 +163,21 @@ class QORExport QORTopMathEvalToolKit {
 /// 1 when the surface folds within the face, or the border of the face crosses itself.
 QORExport int IsTwistedFace(QORFace* iFace, unsigned char, QORSoftwareConfiguration*, unsigned char);
 
-/// Size, centre and inertia of a cell or a body, by its highest dimension.
+/// Size, centre and inertia of a cell or a body, measured when asked for.
 class QORExport QORDynMassProperties3D {
  public:
-  virtual ~QORDynMassProperties3D() = default;
-  double GetLength() const { return _sizes[1]; }  // of its edges, each once
-  double GetArea() const { return _sizes[2]; }    // of its faces, each once
-  double GetVolume() const { return _sizes[3]; }
-  void GetCenter(QORMathPoint& oCentre) const { oCentre = _centre; }
-  void GetInertia(QORMath3x3Matrix& oInertia) const;  // about the centre
+  virtual ~QORDynMassProperties3D();
+  double GetLength() const;                           // of all edges, each once
+  double GetArea() const;                             // of all faces, each once
+  double GetVolume() const;                           // 0 of open shells
+  void GetCenter(QORMathPoint& oCentre) const;        // of the matter, else of the faces, else of the edges
+  void GetInertia(QORMath3x3Matrix& oInertia) const;  // of the same, about the centre
 
  private:
   friend QORExport QORDynMassProperties3D* QORDynCreateMassProperties3D(const QORTopData&, QORGeometry*);
-  double _sizes[4] = {};
-  QORMathPoint _centre;
-  double _inertia[3][3] = {};
+  struct Work;
+  explicit QORDynMassProperties3D(Work* iWork);
+  std::unique_ptr<Work> _work;
 };
 /// The caller deletes it; null when there is nothing to measure.
 QORExport QORDynMassProperties3D* QORDynCreateMassProperties3D(const QORTopData& iData, QORGeometry* iCellOrBody);

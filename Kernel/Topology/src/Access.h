@@ -59,6 +59,8 @@ struct QORTopoAccess {
   static bool IsFrozen(const QORCell* iCell) { return iCell->_frozen; }
   static void Freeze(QORCell* ioCell) { ioCell->_frozen = true; }
   static void Freeze(QORDomain* ioDomain) { ioDomain->_frozen = true; }
+  /// The edges that end at a vertex, of all bodies.
+  static const std::vector<QORVertex::End>& Ends(const QORVertex* iVertex) { return iVertex->_ends; }
   /// The face or volume that a loop or shell bounds; null for free domains.
   static QORCell* HolderCell(const QORDomain* iDomain) {
     for (QORGeometry* holder : iDomain->_holders)
