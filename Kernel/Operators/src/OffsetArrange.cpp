@@ -21,6 +21,7 @@
 
 #include "OffsetInnerPoint.h"
 #include "OffsetWinding.h"
+#include "ShapeGroups.h"
 
 namespace offsets {
 
@@ -298,8 +299,14 @@ Built Arrange(const Model& iModel, const Verdict& iVerdict, const std::set<int>&
       for (TopExp_Explorer x(cell, TopAbs_FACE); x.More(); x.Next())
         sides[pieces.FindIndex(x.Current())].push_back(x.Current());
   TopTools_ListOfShape border;
-  for (auto& [rank, faces] : sides)
-    if (faces.size() == 1) border.Append(faces[0]);
+  for (auto& [rank, faces] : sides) {
+    if (faces.size() != 1) continue;
+    // Where others end inside a face, they leave edges that bound nothing.
+    const TopoDS_Shape clean = cutting::WithoutInternals(faces[0]);
+    const Built::Origins origins = ancestry.Of(faces[0]);
+    ancestry.Add(clean, origins);
+    border.Append(clean);
+  }
   TopoDS_Shape solids = SolidsOf(border);
   return WithOrigins(solids.IsNull() ? solids : Rejoined(solids, ancestry), ancestry);
 }

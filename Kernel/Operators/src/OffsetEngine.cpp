@@ -46,21 +46,31 @@ Fault MoveOnly(const Task& iTask, Model& oModel, Built& oBuilt) {
 
 // Moved faces that cross are cut by each other. Where the result still comes too near to a face, that one must reach
 // further than its old neighbours let it.
-Fault MoveAndArrange(const Task& iTask, Model& oModel, Built& oBuilt) {
-  oModel = iTask.make(false);
+Fault Arranged(const Task& iTask, const Model& iModel, Built& oBuilt) {
   std::set<int> longer;
   for (;;) {
     oBuilt = Arrange(
-        oModel, [&](const gp_Pnt& point) { return iTask.source.Judge(point); }, longer, iTask.terms.progress());
-    Fault fault = Check(oBuilt, oModel, iTask.source, iTask.loose, iTask.terms.progress());
+        iModel, [&](const gp_Pnt& point) { return iTask.source.Judge(point); }, longer, iTask.terms.progress());
+    Fault fault = Check(oBuilt, iModel, iTask.source, iTask.loose, iTask.terms.progress());
     const size_t before = longer.size();
     longer.insert(fault.missed.begin(), fault.missed.end());
     if (longer.size() == before) {
-      longer.merge(oModel.GetNeighbours(fault.missed));
+      longer.merge(iModel.GetNeighbours(fault.missed));
       longer.merge(fault.faces);
     }
     if (longer.size() == before || fault.missed.empty()) return fault;
   }
+}
+
+Fault MoveAndArrange(const Task& iTask, Model& oModel, Built& oBuilt) {
+  oModel = iTask.make(true);
+  return Arranged(iTask, oModel, oBuilt);
+}
+
+// Edges that the move turns round stay, so that faces fold: it may be wrong to drop them where others close in.
+Fault FoldAndArrange(const Task& iTask, Model& oModel, Built& oBuilt) {
+  oModel = iTask.make(false);
+  return Arranged(iTask, oModel, oBuilt);
 }
 
 struct Found {
@@ -123,7 +133,8 @@ QORShapeOutcome OffsetSolid(const TopoDS_Shape& iSolid, const DistanceOf& iDista
   const Source source(iSolid, {None, iDistance, true});
   const Task task{[&](bool collapse) { return Moved(iSolid, iDistance, collapse); }, source,
                   AllowedTolerance(iSolid, iTerms), iTerms};
-  return FirstSound({[&] { return Follow(MoveOnly, task); }, [&] { return Follow(MoveAndArrange, task); }});
+  return FirstSound({[&] { return Follow(MoveOnly, task); }, [&] { return Follow(MoveAndArrange, task); },
+                     [&] { return Follow(FoldAndArrange, task); }});
 }
 
 // A closed skin is the border of a solid, seen from outside or from inside.
@@ -176,11 +187,12 @@ QORShapeOutcome OffsetOpenSkin(const TopoDS_Shape& iSkin, const DistanceOf& iDis
   const Task thicken{[&](bool collapse) { return Thickened(iSkin, low, high, collapse); }, layer, loose, iTerms};
   std::vector<std::function<Found()>> roads{[&] { return Follow(MoveOnly, move); }};
   if (least * most == 0 && least != most)
-    roads.push_back([&] {
-      Found found = Follow(MoveAndArrange, thicken);
-      KeepMovedSide(found, least < 0);
-      return found;
-    });
+    for (auto road : {MoveAndArrange, FoldAndArrange})
+      roads.push_back([&, road] {
+        Found found = Follow(road, thicken);
+        KeepMovedSide(found, least < 0);
+        return found;
+      });
   return FirstSound(roads);
 }
 
@@ -192,7 +204,8 @@ QORShapeOutcome ThickenSkin(const TopoDS_Shape& iSkin, const DistanceOf& iFirst,
   const Source source(iSkin, {low, high, false});
   const Task task{[&](bool collapse) { return Thickened(iSkin, low, high, collapse); }, source,
                   AllowedTolerance(iSkin, iTerms), iTerms};
-  return FirstSound({[&] { return Follow(MoveOnly, task); }, [&] { return Follow(MoveAndArrange, task); }},
+  return FirstSound({[&] { return Follow(MoveOnly, task); }, [&] { return Follow(MoveAndArrange, task); },
+                     [&] { return Follow(FoldAndArrange, task); }},
                     {true, firstIsLower});
 }
 
