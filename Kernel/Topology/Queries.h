@@ -95,6 +95,7 @@ class QORExport BoundingOfDomain {
   QORListPtrQORCell _cells;
 };
 /// A body of one wire for each boundary loop, of the body's own edges, the shell on their left; null when it is closed.
+/// Where more than two faces meet at the border, wires end.
 QORExport QORBody* QORGetBoundingWires(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);
 QORExport void GetInternalEdgesOfShellBody(QORBody* iBody, QORListPtrQOREdge& ioEdges);  // between two faces and more
 QORExport void GetBorderEdgesOnVertex(QORSoftwareConfiguration*, QORVertex* iVertex, QORBody* iBody,

@@ -72,14 +72,27 @@ class BorderWalk {
       }
   }
 
-  /// The loop that holds a free edge, in travel order.
-  std::vector<HalfEdge> LoopFrom(QORCell* iEdge) const {
-    std::vector<HalfEdge> loop{SideOf(*_index.Above(iEdge).begin(), iEdge)};
-    while (true) {
-      HalfEdge next = FreeEdgeBehind(loop.back());
-      if (!next.edge || next.edge == iEdge) return loop;
-      loop.push_back(next);
+  /// All free edges, chained in travel order. Where more than two faces meet, a chain ends.
+  std::vector<std::vector<HalfEdge>> GetChains() const {
+    std::vector<HalfEdge> edges;
+    std::unordered_map<const QORCell*, HalfEdge> next;
+    QORCellSet followers;
+    for (QORCell* edge : _index.Cells(1)) {
+      if (_index.Above(edge).size() != 1) continue;
+      edges.push_back(SideOf(*_index.Above(edge).begin(), edge));
+      const HalfEdge& behind = next[edge] = FreeEdgeBehind(edges.back());
+      followers.Insert(behind.edge);
     }
+    std::vector<std::vector<HalfEdge>> chains;
+    QORCellSet done;
+    for (bool open : {true, false})  // closed ones may begin anywhere
+      for (const HalfEdge& first : edges) {
+        if (done.Contains(first.edge) || (open && followers.Contains(first.edge))) continue;
+        chains.emplace_back();
+        for (HalfEdge edge = first; edge.edge && done.Insert(edge.edge); edge = next[edge.edge])
+          chains.back().push_back(edge);
+      }
+    return chains;
   }
 
  private:
@@ -92,6 +105,7 @@ class BorderWalk {
     for (size_t turns = 0; turns <= _orientations.size(); turns++) {
       HalfEdge next = iFrom.Next();
       if (!next.edge || _index.Above(next.edge).size() == 1) return next;
+      if (_index.Above(next.edge).size() > 2) return {};
       HalfEdge across;
       for (auto& use : _index.Above(next.edge)) {
         HalfEdge other = SideOf(use, next.edge);
@@ -111,16 +125,12 @@ class BorderWalk {
 
 QORBody* QORGetBoundingWires(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody) {
   if (!iFactory || !iBody) return nullptr;
-  BorderWalk walk(iBody);
-  QORCellSet done;
   QORBody* wires = nullptr;
   QORListPtrQORGeometry edges;
-  for (QORCell* edge : QORTopoAccess::Index(iBody).Cells(1)) {
-    if (QORTopoAccess::Index(iBody).Above(edge).size() != 1 || done.Contains(edge)) continue;
+  for (const std::vector<HalfEdge>& chain : BorderWalk(iBody).GetChains()) {
     if (!wires) wires = iFactory->CreateBody();
     QORDomain* wire = wires->CreateDomain(1);
-    for (const HalfEdge& part : walk.LoopFrom(edge)) {
-      if (!done.Insert(part.edge)) break;
+    for (const HalfEdge& part : chain) {
       wire->AddCell(part.edge, part.Sense());
       edges.Append(part.edge);
     }

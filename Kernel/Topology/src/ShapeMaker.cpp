@@ -123,11 +123,14 @@ void addPCurves(QORFace* iFace, const TopoDS_Face& iShape) {
     for (int c = 1; c <= iFace->GetDomain(l)->GetNbCells(); c++) {
       QOREdge* edge = iFace->GetDomain(l)->GetCell(c)->CastToEdge();
       TopoDS_Edge shape = edgeShape(edge);
-      double first, last;
-      if (shape.IsNull() || !BRep_Tool::CurveOnSurface(shape, iShape, first, last).IsNull()) continue;
+      if (shape.IsNull()) continue;
       Handle(Geom2d_Curve) given[2];  // where the edge runs with the border, and against it
       for (auto& entry : QORTopoAccess::PCurves(edge))
         if (entry.face == iFace->GetPersistentTag()) given[entry.side < 0] = QOROcctGeometry::GetCurve2d(entry.curve);
+      // A seam needs both, also when it was made from one of them.
+      const bool seam = !given[0].IsNull() && !given[1].IsNull() && !BRep_Tool::IsClosed(shape, iShape);
+      double first, last;
+      if (!seam && !BRep_Tool::CurveOnSurface(shape, iShape, first, last).IsNull()) continue;
       double tolerance = BRep_Tool::Tolerance(shape);
       if (!given[0].IsNull() && !given[1].IsNull()) {
         BRep_Builder().UpdateEdge(shape, given[0], given[1], iShape, tolerance);
