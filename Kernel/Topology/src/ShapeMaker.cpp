@@ -131,11 +131,14 @@ void addPCurves(QORFace* iFace, const TopoDS_Face& iShape) {
       const bool seam = !given[0].IsNull() && !given[1].IsNull() && !BRep_Tool::IsClosed(shape, iShape);
       double first, last;
       if (!seam && !BRep_Tool::CurveOnSurface(shape, iShape, first, last).IsNull()) continue;
-      double tolerance = BRep_Tool::Tolerance(shape);
+      const double tolerance = BRep_Tool::Tolerance(shape);
+      BRep_Tool::Range(shape, first, last);
       if (!given[0].IsNull() && !given[1].IsNull()) {
         BRep_Builder().UpdateEdge(shape, given[0], given[1], iShape, tolerance);
+        BRep_Builder().Range(shape, iShape, first, last);
       } else if (!given[0].IsNull() || !given[1].IsNull()) {
         BRep_Builder().UpdateEdge(shape, given[0].IsNull() ? given[1] : given[0], iShape, tolerance);
+        BRep_Builder().Range(shape, iShape, first, last);
       } else {
         ShapeFix_Edge().FixAddPCurve(shape, iShape, false);
         ShapeFix_Edge().FixSameParameter(shape);
