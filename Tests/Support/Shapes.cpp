@@ -3,6 +3,7 @@
 #include <BOPAlgo_Builder.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
+#include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
@@ -54,6 +55,10 @@ static TopoDS_Shape glued(std::initializer_list<TopoDS_Shape> iParts) {
 
 QORBody* FromOcct(QORGeoFactory* iFactory, const TopoDS_Shape& iShape) {
   return FreezeQORBody(QOROcctBridge::CreateBody(iFactory, iShape));
+}
+
+QORBody* Copy(QORGeoFactory* iFactory, QORGeometry* iBodyOrCell) {
+  return FromOcct(iFactory, BRepBuilderAPI_Copy(QOROcctBridge::ToOcct(iBodyOrCell)).Shape());
 }
 
 QORBody* Box(QORGeoFactory* iFactory, double iX, double iY, double iZ, const QORMathPoint& iCorner) {
@@ -179,6 +184,11 @@ QORBody* TwinBoxes(QORGeoFactory* iFactory) {
 
 QORBody* SplitBar(QORGeoFactory* iFactory) {
   return FromOcct(iFactory, BRepAlgoAPI_Fuse(box(10, 10, 10), box(10, 10, 10, gp_Pnt(10, 0, 0))).Shape());
+}
+
+QORBody* Plate(QORGeoFactory* iFactory, const QORMathPoint& iCorner, const QORMathVector& iU,
+               const QORMathVector& iV) {
+  return FromOcct(iFactory, rectangle(QORToOcct(iCorner), QORToOcct(iU), QORToOcct(iV)));
 }
 
 QORBody* Rectangle(QORGeoFactory* iFactory, double iX, double iY) {

@@ -39,6 +39,9 @@ QORExport QORBody* SplitBar(QORGeoFactory* iFactory);
 // Sheets.
 /// A rectangle in the plane z = 0, its normal along z.
 QORExport QORBody* Rectangle(QORGeoFactory* iFactory, double iX, double iY);
+/// Four-sided, from a corner along two sides; its normal along iU x iV.
+QORExport QORBody* Plate(QORGeoFactory* iFactory, const QORMathPoint& iCorner, const QORMathVector& iU,
+                         const QORMathVector& iV);
 /// Rectangle 20 x 20 with a round hole of radius 5 in the middle.
 QORExport QORBody* RectangleWithHole(QORGeoFactory* iFactory);
 /// A free-form face over the square 20 x 20, up to 3 high.
@@ -63,6 +66,8 @@ QORExport QORBody* WireOf(QORBody* iBody, const std::vector<QORMathPoint>& iPoin
 QORExport QORBody* Sheet(QORGeoFactory* iFactory, const QORMathPoint& iCorner, const QORMathVector& iFirst,
                          const QORMathVector& iSecond);
 
+/// A body, or one of its cells, again: nothing is shared.
+QORExport QORBody* Copy(QORGeoFactory* iFactory, QORGeometry* iBodyOrCell);
 /// Any shape of OCCT as a body.
 QORExport QORBody* FromOcct(QORGeoFactory* iFactory, const TopoDS_Shape& iShape);
 

@@ -16,4 +16,12 @@ QORShapeOutcome Simplify(const TopoDS_Shape& iShape, const SimplifyOptions& iOpt
 /// A body that was cut, without the pieces narrower than a width: each melts into its neighbour on the same surface.
 QORShapeOutcome WithoutSlivers(const QORShapeOutcome& iCut, const TopoDS_Shape& iBefore, double iWidth);
 
+/// A wire in which edges that go on smoothly, up to an angle, are one edge. It keeps to the old one within the
+/// deviation.
+QORShapeOutcome CleanWire(const TopoDS_Shape& iWire, double iDeviation, double iAngle);
+
+/// A skin without some edges: of an inner loop the hole closes, between faces on one surface these merge. What cannot
+/// go is listed.
+QORShapeOutcome WithoutEdges(const TopoDS_Shape& iSkin, const QORShapes& iEdges, QORShapes& ioLeft);
+
 }  // namespace cutting

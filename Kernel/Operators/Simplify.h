@@ -1,0 +1,69 @@
+#pragma once
+// Fewer and simpler cells.
+#include "Topology/Operator.h"
+
+/// Faces on one surface and edges on one curve merged. Always a new body, equal when nothing merges.
+class QORExport QORTopSimplify : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORTopSimplify);
+
+ public:
+  QORTopSimplify(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);
+  void SetCellsToSimplify(const QORListPtrQORCell& iCells) { _only = iCells; }  // only these faces or edges
+  void SetCellsToProtect(const QORListPtrQORCell& iCells) { _protected = iCells; }
+  void SetRatio(double) {}
+  void SetRemoteEdgesMode(int) {}
+  int RunOperator() override;
+
+ private:
+  QORBody* _body;
+  QORListPtrQORCell _only, _protected;
+};
+
+QORExport QORTopSimplify* QORCreateTopSimplify(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);
+
+/// A wire with fewer and smoother edges within a deviation; its ends stay, gaps close. Lines and arcs stay exact.
+class QORExport QORTopCleanCrvOperator : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORTopCleanCrvOperator);
+
+ public:
+  QORTopCleanCrvOperator(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iWire);
+  void SetTolerance(double iTolerance) { _tolerance = iTolerance; }
+  void SetMode(int, double iAngle = 0);  // kinks up to the angle are smoothed
+  void SetMinLength(double) {}
+  void SetRatio(double) {}
+  void SetSwitch(bool) {}
+  void SetTolerances(double iGap, double iDeviation, double);
+  void SetOption(int, int) {}
+  int RunOperator() override;
+
+ private:
+  QORBody* _wire;
+  double _tolerance = 0, _gap = 0, _angle = 0;
+};
+
+QORExport QORTopCleanCrvOperator* QORCreateTopCleanCrvOperator(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                               QORBody* iWire);
+
+/// Edges taken out of a skin: inner loops closed on their surface, traces between faces healed by merging these. What
+/// cannot go stays.
+class QORExport QORRemoveEdgePlusOpe : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORRemoveEdgePlusOpe);
+
+ public:
+  QORRemoveEdgePlusOpe(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);
+  void Append(const QORListPtrQOREdge& iEdges) { _edges.AppendUnique(iEdges); }
+  void SetPropagationMode(int) {}
+  void SetPartialRemoveEdgeAllowed(int iMode) { _partial = iMode; }  // 0 all or nothing
+  void SetKeepBorderEdges(short iOn) { _keepBorder = iOn; }
+  int RunOperator() override;
+  void GetAllTrickyEdges(QORListPtrQOREdge& ioEdges) const { ioEdges.Append(_left); }  // not removed
+
+ private:
+  QORBody* _body;
+  QORListPtrQOREdge _edges, _left;
+  int _partial = 2;
+  bool _keepBorder = false;
+};
+
+QORExport QORRemoveEdgePlusOpe* QORCreateRemoveEdgePlusOpe(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                           QORBody* iBody);

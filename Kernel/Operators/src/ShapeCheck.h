@@ -1,0 +1,41 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <Message_ProgressRange.hxx>
+
+#include "Topology/ShapeHistory.h"
+
+namespace cutting {
+
+/// Two cells that meet where they should not. Sharing a border is no clash.
+struct Clash {
+  enum Kind {
+    Touch = 1,     // without passing through
+    Crossing = 2,  // inside both
+    AtBorder = 3,  // inside one, at the border of the other
+    Overlap = 7    // along a stretch or an area
+  };
+  Kind kind;
+  TopoDS_Shape first, second;
+  QORShapes places;  // edges or vertices where they meet
+};
+
+struct ClashOptions {
+  bool neighbours = true;  // also between cells that share a border
+  QORShapes only;          // when given, one of the two is among these
+  double tolerance = 1e-3;
+};
+
+/// Faces of a shape that cross, touch or lie on each other; of wires the edges.
+std::vector<Clash> FindClashes(const TopoDS_Shape& iShape, const ClashOptions& iOptions = {},
+                               const Message_ProgressRange& iProgress = Message_ProgressRange());
+
+/// Cells that break the rules of their own: loops that cross or do not close, curves off their surfaces.
+QORShapes FindInvalid(const TopoDS_Shape& iShape);
+
+/// Least radius of curvature of a face on a grid inside it, infinite on a plane.
+double LeastRadius(const TopoDS_Shape& iFace);
+
+/// Length of a closed wire and the area that it spans.
+void MeasureLoop(const TopoDS_Shape& iLoop, double& oLength, double& oArea);
+
+}  // namespace cutting

@@ -1,0 +1,366 @@
+// Bodies taken apart, joined, merged and intersected.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "Operators/Assemble.h"
+#include "Operators/Domains.h"
+#include "Operators/GeneralFuse.h"
+#include "Operators/Intersect.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Parts.h"
+#include "Support/Shapes.h"
+#include "Topology/JournalTools.h"
+
+namespace {
+
+QORListPtrQORBody ListOf(const std::vector<QORBody*>& iBodies) {
+  QORListPtrQORBody list;
+  for (QORBody* body : iBodies) list.Append(body);
+  return list;
+}
+
+int CountCells(QORBody* iBody, int iDimension) {
+  QORListPtrQORCell cells;
+  if (iBody) iBody->GetCells(iDimension, cells);
+  return cells.Size();
+}
+
+/// Every face of a body as a body of its own: the very face, or a copy that shares nothing.
+QORListPtrQORBody Exploded(QORGeoFactory* iFactory, QORBody* iBody, bool iCopies) {
+  QORListPtrQORBody bodies;
+  QORListPtrQORCell faces;
+  iBody->GetCells(2, faces);
+  for (QORCell* face : faces) {
+    QORListPtrQORCell one;
+    one.Append(face);
+    std::unique_ptr<QORExtractCellsOpe> extraction(QORCreateExtractCellsOpe(iFactory, QORTopData(), iBody, one));
+    extraction->Run();
+    QORBody* body = extraction->GetResult();
+    if (iCopies) body = Shapes::Copy(iFactory, body);
+    bodies.Append(body);
+  }
+  return bodies;
+}
+
+}  // namespace
+
+TEST(Domains, CellsFindTheirNeighbours) {
+  // Two opposite sides of a box are apart; with a side between them they are one shell.
+  OneRun run;
+  QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
+  QORListPtrQORCell cells;
+  cells.Append(Shapes::FaceAt(box, {0, 5, 5}));
+  cells.Append(Shapes::FaceAt(box, {10, 5, 5}));
+  for (int domains : {2, 1}) {
+    QORBody* body = run.factory.CreateBody();
+    QORListPtrQORDomain made;
+    run.Result(QORCreateTopCreateDomains(body, cells, QORRawCollint(), made));
+    EXPECT_EQ(made.Size(), domains);
+    EXPECT_EQ(body->GetNbDomains(), domains);
+    EXPECT_TRUE(body->Contains(cells[1]));
+    cells.Append(Shapes::FaceAt(box, {5, 5, 10}));
+  }
+}
+
+TEST(Domains, EdgesInAnyOrderMakeAClosedWire) {
+  OneRun run;
+  QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
+  QORListPtrQORCell edges;
+  for (const QORMathPoint& middle :
+       {QORMathPoint(5, 0, 0), QORMathPoint(5, 10, 0), QORMathPoint(0, 5, 0), QORMathPoint(10, 5, 0)})
+    edges.Append(Shapes::EdgeAt(box, middle));
+  QORBody* body = run.factory.CreateBody();
+  QORListPtrQORDomain made;
+  run.Result(QORCreateTopCreateDomains(body, edges, QORRawCollint(), made));
+  ASSERT_EQ(made.Size(), 1);
+  EXPECT_TRUE(made[1]->IsClosed());
+}
+
+TEST(Domains, ExtractionSharesCellsAndOpensTheRest) {
+  OneRun run;
+  QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
+  QORListPtrQORCell top;
+  top.Append(Shapes::FaceAt(box, {5, 5, 10}));
+  QORBody* lid = run.Result(QORCreateExtractCellsOpe(&run.factory, run.data, box, top));
+  ASSERT_TRUE(lid);
+  EXPECT_TRUE(lid->Contains(top[1]));
+  QORVUXJournalList journal;
+  QORBody* open = run.Result(QORCreateRemoveFacesInShell(&run.factory, QORTopData(nullptr, &journal), box, top));
+  EXPECT_EQ(CountCells(open, 2), 5);
+  EXPECT_EQ(open->GetNbDomains(), 1);
+  EXPECT_TRUE(JournalIsComplete({box}, open, &journal));
+  EXPECT_EQ(QORhvoUtilJournal::SearchReportDeletedFromJournal(top[1], &journal), 1);
+  // Its border is that of the lid: one loop of the body's own edges.
+  QORBody* border = run.Result(QORCreateTopBoundary(&run.factory, run.data, open));
+  ASSERT_TRUE(border);
+  EXPECT_EQ(border->GetNbDomains(), 1);
+  EXPECT_TRUE(border->Contains(Shapes::EdgeAt(box, {5, 0, 10})));
+  EXPECT_FALSE(run.Result(QORCreateTopBoundary(&run.factory, run.data, box)));
+}
+
+TEST(Domains, APlateWithAHoleHasTwoBoundaries) {
+  OneRun run;
+  QORBody* plate = Shapes::RectangleWithHole(&run.factory);
+  QORBody* border = run.Result(QORCreateTopBoundary(&run.factory, run.data, plate));
+  ASSERT_EQ(border->GetNbDomains(), 2);
+  // The plate lies on the left seen against its normal z: counter-clockwise outside.
+  QORMathVector turn;
+  QORWire* outer = border->GetDomain(1)->CastToWire();
+  if (outer->GetNbEdges() != 4) outer = border->GetDomain(2)->CastToWire();
+  ASSERT_EQ(outer->GetNbEdges(), 4);
+  QORMathPoint corners[3];
+  for (int i : {0, 1, 2}) outer->GetVertex(i)->GetMathPoint(corners[i]);
+  EXPECT_GT(((corners[1] - corners[0]) ^ (corners[2] - corners[1])).GetZ(), 0);
+}
+
+TEST(Assemble, PlatesSideBySide) {
+  struct Case {
+    const char* name;
+    double gap, tolerance, secondLow, secondHigh;
+    int edges;
+  };
+  // Beside a plate 10 x 10 another one: as long, or longer and shifted, so that the common border is cut in pieces.
+  for (const Case& plates : {Case{"equal", 0, 0, 0, 10, 7}, Case{"shifted", 0, 0, 4, 14, 9},
+                             Case{"equal with a gap", 0.05, 0.1, 0, 10, 7}}) {
+    SCOPED_TRACE(plates.name);
+    OneRun run;
+    QORBody* first = Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+    QORBody* second = Shapes::Plate(&run.factory, {10 + plates.gap, plates.secondLow, 0}, {10, 0, 0},
+                                    {0, plates.secondHigh - plates.secondLow, 0});
+    QORHybAssemble* assemble = QORCreateTopAssemble(&run.factory, run.data, ListOf({first, nullptr, second}));
+    if (plates.tolerance > 0) assemble->SetTolerance(plates.tolerance);
+    QORBody* both = run.Result(assemble);
+    ASSERT_TRUE(both);
+    EXPECT_EQ(both->GetNbDomains(), 1);
+    EXPECT_EQ(CountCells(both, 1), plates.edges);
+    EXPECT_EQ(CountCells(assemble->GetAllMergedEdges(), 1), 1);
+    EXPECT_TRUE(JournalIsComplete({first, second}, both, &run.journal));
+  }
+}
+
+TEST(Assemble, ThreePlatesOnOneEdge) {
+  OneRun run;
+  QORBody* fan = Shapes::ThreeFacesOnOneEdge(&run.factory);
+  QORBody* joined = run.Result(QORCreateTopAssemble(&run.factory, run.data, Exploded(&run.factory, fan, true)));
+  ASSERT_TRUE(joined);
+  EXPECT_EQ(joined->GetNbDomains(), 1);
+  EXPECT_EQ(CountCells(joined, 1), 10);  // 3 x 4 less two
+}
+
+TEST(Assemble, WiresInAnyOrderAndDirection) {
+  OneRun run;
+  auto line = [&](const QORMathPoint& from, const QORMathPoint& to) {
+    return Shapes::Polyline(&run.factory, {from, to});
+  };
+  QORMathPoint a(0, 0, 0), b(10, 0, 0), c(10, 10, 0), d(0, 10, 0), nearD(0, 10, 0.0005);
+  std::vector<QORBody*> sides{line(a, b), line(c, d), line(a, nearD), line(b, c)};
+  QORBody* square = run.Result(QORCreateNewTopAssemble(&run.factory, run.data, ListOf(sides)));
+  ASSERT_TRUE(square);
+  ASSERT_EQ(square->GetNbDomains(), 1);
+  EXPECT_TRUE(square->GetDomain(1)->IsClosed());
+  EXPECT_TRUE(JournalIsComplete(sides, square, &run.journal));
+}
+
+TEST(Assemble, RealPartsFromTheirFaces) {
+  for (const std::string& part : Parts::List()) {
+    SCOPED_TRACE(part);
+    for (bool copies : {false, true}) {
+      OneRun run;
+      QORBody* solid = Parts::Read(&run.factory, part);
+      QORBody* skin = run.Result(QORCreateTopAssemble(&run.factory, run.data, Exploded(&run.factory, solid, copies)));
+      ASSERT_TRUE(skin);
+      ASSERT_EQ(skin->GetNbDomains(), 1);
+      EXPECT_TRUE(skin->GetDomain(1)->IsClosed());
+      for (int dimension : {0, 1, 2}) EXPECT_EQ(CountCells(skin, dimension), CountCells(solid, dimension));
+      EXPECT_TRUE(Measures::IsValid(skin));
+    }
+  }
+  if (Parts::List().empty()) GTEST_SKIP() << "no parts here";
+}
+
+TEST(Assemble, Booleans) {
+  // Boxes 10³ that share a corner cube of 5³ = 125.
+  OneRun run;
+  QORBody* one = Shapes::Box(&run.factory, 10, 10, 10);
+  QORBody* other = Shapes::Box(&run.factory, 10, 10, 10, {5, 5, 5});
+  const double volumes[] = {1875, 125, 875};
+  for (int type : {1, 2, 3}) {
+    QORVUXJournalList journal;
+    QORBody* result = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(nullptr, &journal), type, one, other));
+    ASSERT_TRUE(result);
+    EXPECT_NEAR(Measures::Volume(result), volumes[type - 1], 1e-6);
+    EXPECT_TRUE(JournalIsComplete({one, other}, result, &journal));
+  }
+  QORBody* far = Shapes::Box(&run.factory, 1, 1, 1, {50, 0, 0});
+  EXPECT_FALSE(run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, 2, one, far)));
+}
+
+TEST(Assemble, ASkinReplacesWhatItCutsOff) {
+  // A plane cuts the edge x = z = 10 of a box off, 4 from it on both sides: 1000 - 4 * 4 / 2 * 10.
+  OneRun run;
+  QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
+  QORBody* chamfer = Shapes::Plate(&run.factory, {4, -2, 12}, {0, 14, 0}, {8, 0, -8});
+  QORListPtrQORFace offered;
+  for (const QORMathPoint& place :
+       {QORMathPoint(10, 5, 5), QORMathPoint(5, 5, 10), QORMathPoint(5, 0, 5), QORMathPoint(5, 10, 5)})
+    offered.Append(Shapes::FaceAt(box, place));
+  QORDynTrimSew* sew = QORCreateDynTrimSew(&run.factory, run.data, box);
+  sew->SetFacesToTrim(offered, box, nullptr, chamfer, nullptr);
+  QORBody* cut = run.Result(sew);
+  ASSERT_TRUE(cut);
+  EXPECT_NEAR(Measures::Volume(cut), 920, 1e-6);
+  EXPECT_EQ(CountCells(cut, 2), 7);
+  EXPECT_TRUE(cut->Contains(Shapes::FaceAt(box, {0, 5, 5})));  // untouched
+  EXPECT_TRUE(JournalIsComplete({box, chamfer}, cut, &run.journal));
+
+  // A face that may not be cut is named.
+  offered.RemovePosition(1);
+  sew = QORCreateDynTrimSew(&run.factory, run.data, box);
+  sew->SetFacesToTrim(offered, box, nullptr, chamfer, nullptr);
+  run.operation.reset(sew);
+  QORError* error = VUXTkCompatCtx::Run([&] { sew->Run(); });
+  ASSERT_TRUE(dynamic_cast<QORTopOpInError*>(error));
+  error->Flush();
+}
+
+TEST(Fuse, CrossingPlatesShareAnEdge) {
+  OneRun run;
+  QORBody* floor = Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+  QORBody* wall = Shapes::Plate(&run.factory, {5, 0, -5}, {0, 10, 0}, {0, 0, 10});
+  QORTopCompatible* fuse = QORCreateCompatibleForVUX(&run.factory, run.data, floor, wall);
+  run.operation.reset(fuse);
+  fuse->Run();
+  ASSERT_EQ(fuse->GetNumberOfResults(), 1);
+  fuse->BeginningResult();
+  ASSERT_TRUE(fuse->NextResult());
+  QORVUXJournalList journal;
+  QORBody* cross = fuse->GetResult(&journal);
+  EXPECT_EQ(cross->GetNbDomains(), 1);
+  EXPECT_EQ(CountCells(cross, 2), 4);
+  EXPECT_EQ(CountCells(cross, 1), 13);  // 4 x 4 less 3
+  EXPECT_TRUE(JournalIsComplete({floor, wall}, cross, &journal));
+}
+
+TEST(Fuse, ASkinDividesAVolume) {
+  OneRun run;
+  QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
+  QORBody* wall = Shapes::Plate(&run.factory, {4, 0, 0}, {0, 10, 0}, {0, 0, 10});
+  QORBody* divided = run.Result(QORCreateCompatibleForHJU(&run.factory, run.data, ListOf({box, wall})));
+  ASSERT_TRUE(divided);
+  EXPECT_EQ(divided->GetNbDomains(), 1);  // they touch
+  EXPECT_EQ(CountCells(divided, 3), 2);
+  EXPECT_EQ(CountCells(divided, 2), 11);
+  EXPECT_NEAR(Measures::Volume(divided), 1000, 1e-6);
+  EXPECT_TRUE(JournalIsComplete({box, wall}, divided, &run.journal));
+}
+
+TEST(Fuse, LooseFacesEncloseVolumes) {
+  OneRun run;
+  QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
+  QORListPtrQORBody faces = Exploded(&run.factory, box, true);
+  QORGMMultiBodyMergerOpe* merger = QORCreateGMMultiBodyMergerOpe(&run.factory, run.data, faces);
+  EXPECT_NEAR(Measures::Volume(run.Result(merger)), 1000, 1e-6);
+  merger->SetDontCreateVolumesForClosedShells(1);
+  merger->Run();
+  EXPECT_EQ(CountCells(merger->GetResult(), 3), 0);
+  EXPECT_TRUE(merger->GetResult()->GetDomain(1)->IsClosed());
+}
+
+TEST(Fuse, AnImprintTakesNothingAway) {
+  OneRun run;
+  QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
+  QORBody* wire = Shapes::Polyline(&run.factory, {{3, 0.0004, 10}, {3, 10, 10}});  // ends nearly on the border
+  QORBody* marked = run.Result(QORCreateTopDisconnect(&run.factory, run.data, box, wire));
+  ASSERT_TRUE(marked);
+  EXPECT_EQ(CountCells(marked, 2), 7);
+  EXPECT_NEAR(Measures::Volume(marked), 1000, 1e-2);
+  EXPECT_TRUE(JournalIsComplete({box}, marked, &run.journal, {wire}));
+}
+
+TEST(Intersect, EveryKindOfMeeting) {
+  OneRun run;
+  QORBody* floor = Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+  QORBody* wall = Shapes::Plate(&run.factory, {5, 0, -5}, {0, 10, 0}, {0, 0, 10});  // normal x
+  QORBody* box = Shapes::Box(&run.factory, 10, 10, 10, {5, 5, -5});
+  auto line = [&](const QORMathPoint& from, const QORMathPoint& to) {
+    return Shapes::Polyline(&run.factory, {from, to});
+  };
+  struct Case {
+    const char* name;
+    QORBody *one, *other;
+    int domains, dimension;
+    double size;  // area, length or 0
+  };
+  const Case cases[] = {
+      {"plates", floor, wall, 1, 1, 10},
+      {"plate and solid", floor, box, 1, 1, 10},  // two sides of 5 inside the plate
+      {"overlapping plates", floor, Shapes::Plate(&run.factory, {6, 0, 0}, {10, 0, 0}, {0, 10, 0}), 1, 2, 40},
+      {"line through a plate", floor, line({5, 5, -5}, {5, 5, 5}), 1, 0, 0},
+      {"lines crossing almost", line({0, 0, 0}, {10, 0, 0}), line({5, -5, 0.0005}, {5, 5, 0.0005}), 1, 0, 0},
+      {"lines on each other", line({0, 0, 0}, {10, 0, 0}), line({4, 0, 0}, {14, 0, 0}), 1, 1, 6},
+      {"apart", floor, line({5, 5, 1}, {5, 5, 5}), 0, 0, 0},
+      {"inside", box, Shapes::Plate(&run.factory, {7, 7, 0}, {1, 0, 0}, {0, 1, 0}), 0, 0, 0},
+  };
+  for (const Case& expected : cases) {
+    SCOPED_TRACE(expected.name);
+    QORBody* common = run.Result(QORCreateTopIntersect(&run.factory, run.data, expected.one, expected.other));
+    ASSERT_EQ(common != nullptr, expected.domains > 0);
+    if (!common) continue;
+    EXPECT_EQ(common->GetNbDomains(), expected.domains);
+    EXPECT_EQ(common->GetDomain(1)->GetDimension(), expected.dimension);
+    if (expected.dimension) {
+      double size = expected.dimension == 2 ? Measures::Area(common) : Measures::Length(common);
+      EXPECT_NEAR(size, expected.size, 1e-6);
+    }
+  }
+}
+
+TEST(Intersect, TheWireHasTheSidesOfTheSecondBody) {
+  // Normals z and x: left of the wire on the floor must be x > 5, so it runs along -y.
+  OneRun run;
+  QORBody* floor = Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+  QORBody* wall = Shapes::Plate(&run.factory, {5, 0, -5}, {0, 10, 0}, {0, 0, 10});
+  QORBody* common = run.Result(QORCreateTopIntersect(&run.factory, run.data, floor, wall));
+  QORVertex *start = nullptr, *end = nullptr;
+  QORMathPoint from, to;
+  common->GetDomain(1)->CastToWire()->GetExtremities(start, end);
+  start->GetMathPoint(from);
+  end->GetMathPoint(to);
+  EXPECT_LT(to.GetY(), from.GetY());
+  QORListPtrQORCell carriers;
+  QORListPtrQORCell edges;
+  common->GetCells(1, edges);
+  edges[1]->GetSupports(floor, carriers);
+  ASSERT_EQ(carriers.Size(), 1);
+  EXPECT_EQ(carriers[1], Shapes::FaceAt(floor, {5, 5, 0}));
+}
+
+TEST(Intersect, AShellIsDisconnectedInPlace) {
+  OneRun run;
+  QORBody* floor = Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+  QORBody* wall = Shapes::Plate(&run.factory, {3, -1, -5}, {0, 12, 0}, {0, 0, 10});  // normal x
+  QORBody* copy = run.factory.CreateBody();
+  QORDomain* domain = copy->CreateDomain(2);
+  domain->AddCell(Shapes::FaceAt(floor, {5, 5, 0}));
+  copy->AddDomain(domain);
+  QORShell* shell = domain->CastToShell();
+  QORTopologicalOperator tools(&run.factory, run.data);
+  QORListPtrQORBody common;
+  ASSERT_EQ(tools.IntersectShells(shell, wall->GetDomain(1)->CastToShell(), common), 1);
+  ASSERT_EQ(tools.DisconnectShell(shell, common[1]), 0);
+  QORFaceGroups groups;
+  QORRawCollint locations;
+  tools.GetDisconnectedShellPartition(groups, locations);
+  ASSERT_EQ(groups.size(), 2u);
+  EXPECT_EQ(shell->GetNbCells(), 2);
+  for (int i : {0, 1}) {
+    ASSERT_EQ(groups[i].Size(), 1);
+    double area = Measures::Area(groups[i][1]);
+    EXPECT_NEAR(area, locations[i + 1] == QORLocationInner ? 70 : 30, 1e-9);  // where the normal points
+  }
+  tools.CleanDisconnectInfo();
+  EXPECT_EQ(shell->GetNbCells(), 2);
+}
