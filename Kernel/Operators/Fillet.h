@@ -35,10 +35,15 @@ class QORExport QORDynFilletRibbon {
   /// One radius for the whole ribbon; several that differ are refused by the run.
   void GetRadii(QORListPtrQORDynFilletRadius& ioRadii) const { ioRadii.Append(_radii); }
 
-  // Corners, ends and borders are closed exactly, whatever is chosen here.
+  // Strips between faces: 1 = each border ends with the face it lies on; of the faces the shorter (0) or the longer one
+  // (1) ends the strip. Edges are rounded to their end.
+  void SetRelimitationMode(int iMode, int = 0) { _alongBorders = iMode == 1; }
+  void SetMaxOption(int iOption, int = 0) { _toLonger = iOption == 1; }
+  bool EndsAlongBorders() const { return _alongBorders; }
+  bool EndsWithLonger() const { return _toLonger; }
+
+  // Corners and borders are closed exactly, whatever is chosen here.
   void SetReconfigFillFunction(QORDynFillFunction, short) {}
-  void SetRelimitationMode(int, int = 0) {}
-  void SetMaxOption(int, int = 0) {}
   void SetKeepEdgeMode(short) {}
   void SetKeepEdgeSameConvexityMode(short) {}
   void SetNotchRelimitationMode(int) {}
@@ -50,6 +55,7 @@ class QORExport QORDynFilletRibbon {
 
  private:
   QORListPtrQORDynFilletRadius _radii;
+  bool _alongBorders = false, _toLonger = false;
 };
 QORDeclareListPtr(QORDynFilletRibbon);
 
@@ -68,6 +74,43 @@ class QORExport QORDynEdgeFilletRibbon : public QORDynFilletRibbon {
   bool _propagates;
 };
 
+/// Rolls between two sets of faces without a common edge. Sides: +1 the ball lies where the oriented normals point, -1
+/// behind, 0 where it fits. Without shells those of the filleted body count.
+class QORExport QORDynFaceFaceFilletRibbon : public QORDynFilletRibbon {
+ public:
+  struct Wall {
+    QORBody* body;
+    QORShell* shell;
+    int side;
+    QORListPtrQORFace faces;
+  };
+  QORDynFaceFaceFilletRibbon(QORBody* iBody1, QORShell* iShell1, int iSide1, const QORListPtrQORFace& iFaces1,
+                             QORBody* iBody2, QORShell* iShell2, int iSide2, const QORListPtrQORFace& iFaces2,
+                             const QORListPtrQORDynFilletRadius& iRadii)
+      : QORDynFilletRibbon(iRadii), _walls{{iBody1, iShell1, iSide1, iFaces1}, {iBody2, iShell2, iSide2, iFaces2}} {}
+  QORDynFaceFaceFilletRibbon(const QORListPtrQORFace& iFaces1, const QORListPtrQORFace& iFaces2,
+                             const QORListPtrQORDynFilletRadius& iRadii, int = 0,
+                             const QORListPtrQOREdge& = QORListPtrQOREdge())
+      : QORDynFilletRibbon(iRadii), _walls{{0, 0, 0, iFaces1}, {0, 0, 0, iFaces2}} {}
+  void SetFaceFaceInitMode(int) {}  // the first ball is looked for all over both sets
+  const Wall& GetWall(int iRank) const { return _walls[iRank - 1]; }
+
+ private:
+  Wall _walls[2];
+};
+
+/// One arc from side to side in the place of the faces between them, tangent to all; the radius follows.
+class QORExport QORDynRemoveFaceFilletRibbon : public QORDynFaceFaceFilletRibbon {
+ public:
+  QORDynRemoveFaceFilletRibbon(const QORListPtrQORFace& iFaces1, const QORListPtrQORFace& iFaces2,
+                               const QORListPtrQORFace& iRemove)
+      : QORDynFaceFaceFilletRibbon(iFaces1, iFaces2, QORListPtrQORDynFilletRadius()), _remove(iRemove) {}
+  const QORListPtrQORFace& GetFacesToRemove() const { return _remove; }
+
+ private:
+  QORListPtrQORFace _remove;
+};
+
 /// Rounds edges of a solid or an open shell: the whole new body, or nothing at all and an error that names the edges.
 ///
 ///   QORDynFilletRadius radius(5);
@@ -77,6 +120,9 @@ class QORExport QORDynEdgeFilletRibbon : public QORDynFilletRibbon {
 ///   fillet->Run();
 ///
 /// Journal: support faces => strip and rail (Creation), rounded edges deleted.
+///
+/// With a ribbon between faces the result is the strip alone: one shell, its normal away from the ball, its borders
+/// laid on the faces. A face that limits it => the edge at that end.
 class QORExport QORDynAdvancedFillet : public QORTopOperator {
   QORVUXDeclareMetaClass(QORDynAdvancedFillet);
 
@@ -86,6 +132,15 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   void SetPreviewMode() { _onlyStrips = true; }  // the result holds the new faces only
   /// Rails carry the numbers 101 (right of the edge, seen from outside) and 102 (left) in the journal.
   void SetSupportInfoInJournal(short iOn) { _numbersRails = iOn; }
+  // For strips between faces.
+  void SetBestInInSelectionPoint(const QORMathPoint& iPoint) { _near = iPoint, _hasNear = true; }
+  /// Ends the strip there; what lies on that side of the shell stays.
+  void AppendLimitingShell(QORBody* iBody, QORShell* iShell, int iSide, int = 0);
+  void DesactiveRelimitation() {}
+  void SetSuperMaxOption(short) {}
+  void SetDoubleCircleTritangentFilletMode(short) {}
+  void DesactiveFatEdgeSimplification() {}
+
   int RunOperator() override;
 
   /// Setbacks at the common end of ribbons, from 0 … 1 to lengths; 1 is where neighbouring fillets cease to overlap.
@@ -103,9 +158,19 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   void SetBackupMode() {}
 
  private:
+  struct Limit {
+    QORBody* body;
+    QORShell* shell;
+    int side;
+  };
+  int RoundEdges();
+  int LayStrip(const QORDynFaceFaceFilletRibbon& iRibbon);
+
   QORBody* _body;
   std::vector<QORDynFilletRibbon*> _ribbons;
-  bool _onlyStrips = false, _numbersRails = false;
+  bool _onlyStrips = false, _numbersRails = false, _hasNear = false;
+  QORMathPoint _near;
+  std::vector<Limit> _limits;
 };
 QORExport QORDynAdvancedFillet* QORCreateDynAdvancedFillet(QORGeoFactory* iFactory, const QORTopData& iData,
                                                            QORBody* iBody);

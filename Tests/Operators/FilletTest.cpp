@@ -249,6 +249,90 @@ TEST(FilletUtilities, SeeWhereABallLeavesItsFaces) {
   EXPECT_EQ(QORFilletUtilities::DoesNeedAKeepEdge(0, plate, edge, 6, 5), 1);
 }
 
+// --- Strips between faces --------------------------------------------------------------------------------------------
+
+QORListPtrQORFace FacesAt(QORBody* iBody, const std::vector<QORMathPoint>& iPoints) {
+  QORListPtrQORFace faces;
+  for (const QORMathPoint& point : iPoints) faces.Append(Shapes::FaceAt(iBody, point));
+  return faces;
+}
+
+// Between the top of a plate and the side of a rib that stands on it: a quarter of a cylinder, 40 long. It is the same
+// strip whether the ball's side is told or found.
+TEST(FilletBetweenFaces, RollsInACorner) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::RibbedPlate(&factory, 1);
+  QORDynFilletRadius radius(2);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  const QORListPtrQORFace top = FacesAt(plate, {{10, 20, 3}}), side = FacesAt(plate, {{29, 20, 8}});
+  for (const int where : {0, -1}) {  // the oriented normals point into the matter, the ball lies outside
+    QORDynFaceFaceFilletRibbon ribbon(plate, 0, where, top, plate, 0, where, side, radii);
+    QORVUXJournalList journal(0);
+    QORDynAdvancedFillet fillet(&factory, QORTopData(0, &journal), plate);
+    fillet.Append(&ribbon);
+    fillet.Run();
+    QORBody* strip = fillet.GetResult();
+    ASSERT_TRUE(strip);
+    EXPECT_TRUE(Measures::IsValid(strip));
+    EXPECT_NEAR(Measures::Area(strip), pi * 40, 1e-4);
+    EXPECT_LT(Measures::Distance(strip, {27, 20, 3}), 1e-5);
+    EXPECT_LT(Measures::Distance(strip, {29, 20, 5}), 1e-5);
+    EXPECT_TRUE(JournalIsComplete({}, strip, &journal, {plate}));
+  }
+}
+
+TEST(FilletBetweenFaces, EndsAtLimits) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::RibbedPlate(&factory, 1);
+  QORDynFilletRadius radius(2);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynFaceFaceFilletRibbon ribbon(FacesAt(plate, {{10, 20, 3}}), FacesAt(plate, {{29, 20, 8}}), radii);
+  QORVUXJournalList journal(0);
+  QORDynAdvancedFillet fillet(&factory, QORTopData(0, &journal), plate);
+  fillet.SetSupportInfoInJournal(1);
+  fillet.Append(&ribbon);
+  // Between planes y = 10 and y = 50: the second one lies beyond the plate, where the ball rolls on.
+  std::vector<QORBody*> limits;
+  for (const double y : {10., 50.}) {
+    limits.push_back(Shapes::Sheet(&factory, {0, y, -20}, {60, 0, 0}, {0, 0, 40}));  // its normal points to -y
+    fillet.AppendLimitingShell(limits.back(), limits.back()->GetDomain(1)->CastToShell(), y < 20 ? -1 : 1);
+  }
+  fillet.Run();
+  QORBody* strip = fillet.GetResult();
+  ASSERT_TRUE(strip);
+  EXPECT_NEAR(Measures::Area(strip), pi * 40, 1e-4);
+  EXPECT_GT(Measures::Distance(strip, {27, 9, 3}), 0.9);
+  // Each limit is the origin of the edge at its end.
+  for (QORBody* limit : limits) {
+    QORListPtrQORCell faces;
+    limit->GetCells(2, faces);
+    QORListPtrQORGeometry made;
+    journal.FindLasts(faces[1], made);
+    int edges = 0;
+    for (QORGeometry* object : made)
+      if (auto* cell = dynamic_cast<QOREdge*>(object)) edges += cell->IsIn(strip);
+    EXPECT_EQ(edges, 1);
+  }
+}
+
+// The top of a rib 2 thick becomes half a cylinder of radius 1.
+TEST(FilletBetweenFaces, ReplacesTheFaceBetweenWalls) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::RibbedPlate(&factory, 1);
+  QORDynRemoveFaceFilletRibbon ribbon(FacesAt(plate, {{29, 20, 8}}), FacesAt(plate, {{31, 20, 8}}),
+                                      FacesAt(plate, {{30, 20, 13}}));
+  QORDynAdvancedFillet fillet(&factory, QORTopData(), plate);
+  fillet.Append(&ribbon);
+  fillet.Run();
+  QORBody* strip = fillet.GetResult();
+  ASSERT_TRUE(strip);
+  EXPECT_NEAR(Measures::Area(strip), pi * 40, 1e-4);
+  EXPECT_LT(Measures::Distance(strip, {30, 20, 13}), 1e-5);
+  EXPECT_LT(Measures::Distance(strip, {29, 20, 12}), 1e-5);
+}
+
 // A real part with 296 sharp edges, all of which take half a percent of its diagonal.
 TEST(Fillet, RoundsAWholeGear) {
   QORGeoFactory factory;

@@ -8,6 +8,8 @@
 #include <memory>
 
 #include "ComputedOperator.h"
+#include "FilletBetween.h"
+#include "Geometry/OcctGeometry.h"
 #include "Operators/Fill.h"
 #include "Operators/FilletShape.h"
 
@@ -63,7 +65,7 @@ TopoDS_Shape shellOf(const QORShapes& faces) {
 
 }  // namespace
 
-int QORDynAdvancedFillet::RunOperator() {
+int QORDynAdvancedFillet::RoundEdges() {
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) -> QORShapeOutcome {
     const TopoDS_Shape shape = run.GetShape(_body);
     std::vector<QORFilletWish> wishes;
@@ -85,6 +87,77 @@ int QORDynAdvancedFillet::RunOperator() {
     if (_onlyStrips) outcome.shape = shellOf(outcome.strips);
     return outcome;
   });
+}
+
+namespace {
+
+// A face turned so that its normal is the oriented one of its shell.
+TopoDS_Face orientedIn(QORShapeRun& run, QORShell* shell, QORFace* face) {
+  short inShell = 1;
+  if (shell) shell->GetOrientation(face, inShell);
+  const bool forward = inShell * face->GetOrientation() > 0;
+  return TopoDS::Face(run.GetShape(face).Oriented(forward ? TopAbs_FORWARD : TopAbs_REVERSED));
+}
+
+QORShell* shellOf(QORBody* body, QORFace* face) {
+  QORListPtrQORDomain shells;
+  body->GetDomains(shells, 2, 3);
+  for (QORDomain* domain : shells)
+    if (domain->Locate(face)) return domain->CastToShell();
+  return nullptr;
+}
+
+}  // namespace
+
+void QORDynAdvancedFillet::AppendLimitingShell(QORBody* iBody, QORShell* iShell, int iSide, int) {
+  if (iBody && iShell) _limits.push_back({iBody, iShell, iSide});
+}
+
+int QORDynAdvancedFillet::RunOperator() {
+  for (QORDynFilletRibbon* ribbon : _ribbons)
+    if (auto* faces = dynamic_cast<QORDynFaceFaceFilletRibbon*>(ribbon)) return LayStrip(*faces);
+  return RoundEdges();
+}
+
+int QORDynAdvancedFillet::LayStrip(const QORDynFaceFaceFilletRibbon& iRibbon) {
+  // The strip is no successor of the bodies it lies on: the journal names their cells without accounting for them.
+  Extension().RemoveInputObjects();
+  AddInputBody(_body, QORTopOtherInput);
+  for (const Limit& limit : _limits) AddInputBody(limit.body, QORTopOtherInput);
+  std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> laid;
+  return QORRunAlgorithm(
+      *this,
+      [&](QORShapeRun& run) -> QORShapeOutcome {
+        fillets::BetweenWish wish;
+        for (int i : {0, 1}) {
+          const QORDynFaceFaceFilletRibbon::Wall& wall = iRibbon.GetWall(i + 1);
+          wish.walls[i].side = wall.side > 0 ? 1 : wall.side < 0 ? -1 : 0;
+          for (QORFace* face : wall.faces) {
+            QORShell* const shell = wall.shell ? wall.shell : shellOf(wall.body ? wall.body : _body, face);
+            wish.walls[i].faces.push_back(orientedIn(run, shell, face));
+          }
+        }
+        if (auto* remove = dynamic_cast<const QORDynRemoveFaceFilletRibbon*>(&iRibbon))
+          for (QORFace* face : remove->GetFacesToRemove())
+            wish.ground.push_back(orientedIn(run, shellOf(_body, face), face));
+        else
+          wish.radius = radiusOf(iRibbon);
+        if (_hasNear) wish.near = QORToOcct(_near);
+        wish.toLonger = iRibbon.EndsWithLonger();
+        wish.alongBorders = iRibbon.EndsAlongBorders();
+        for (const Limit& limit : _limits) {
+          QORShapes faces;
+          for (int i = 1; i <= limit.shell->GetNbCells(); i++)
+            faces.push_back(orientedIn(run, limit.shell, limit.shell->GetCell(i)->CastToFace()));
+          wish.limits.push_back({shellOf(faces), limit.side < 0 ? -1 : 1});
+        }
+        fillets::BetweenOutcome outcome = fillets::LayBetween(wish);
+        if (!_numbersRails)
+          for (QORShapeItem& item : outcome.history.items) item.info = 0;
+        laid = outcome.laid;
+        return outcome;
+      },
+      QORShapeRun::Sheltered, [&](QORShapeRun& run, QORBody*) { QORWriteLinks(run, laid); });
 }
 
 QORDynAdvancedFillet* QORCreateDynAdvancedFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody) {

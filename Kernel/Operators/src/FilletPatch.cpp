@@ -23,6 +23,8 @@ constexpr double kFit = 3e-6;    // a strip keeps this close to the true one
 constexpr double kExact = 1e-7;  // nearer than this to a cylinder or torus is one
 constexpr int kPoles = 5;        // an arc in two spans, so that it may turn by nearly half a circle
 
+double radiusOf(const Section& section) { return section.centre.Distance(section.touch[0].point); }
+
 struct Weighted {
   gp_XYZ point;
   double weight;
@@ -31,23 +33,23 @@ struct Weighted {
 // The arc round the centre from touch to touch, as poles of a rational curve.
 std::array<Weighted, kPoles> arc(const Section& section) {
   const gp_Vec a(section.centre, section.touch[0].point), c(section.centre, section.touch[1].point);
-  const gp_Vec middle = a + c;
+  const gp_Vec middle = section.top ? gp_Vec(section.centre, *section.top) : a + c;
   if (middle.Magnitude() < 1e-3 * a.Magnitude()) throw Standard_Failure("the ball fills the gap between its sides");
   const gp_Vec b = middle.Normalized() * a.Magnitude();
-  const double weight = std::cos(a.Angle(b) / 2);
-  const auto corner = [&](const gp_Vec& from, const gp_Vec& to) {
-    return section.centre.XYZ() + (from + to).XYZ() / (2 * weight * weight);
+  const auto corner = [&](const gp_Vec& from, const gp_Vec& to) -> Weighted {
+    const double weight = std::cos(from.Angle(to) / 2);
+    return {section.centre.XYZ() + (from + to).XYZ() / (2 * weight * weight), weight};
   };
   return {{{section.touch[0].point.XYZ(), 1},
-           {corner(a, b), weight},
+           corner(a, b),
            {section.centre.XYZ() + b.XYZ(), 1},
-           {corner(b, c), weight},
+           corner(b, c),
            {section.touch[1].point.XYZ(), 1}}};
 }
 
 }  // namespace
 
-Section Follow(const Guide& iGuide, const RollingBall& iBall, const Section& iSection, double iFrom, double iTo) {
+Section Follow(const Guide& iGuide, const Roller& iBall, const Section& iSection, double iFrom, double iTo) {
   Section now = iSection;
   gp_Pnt point;
   gp_Dir along;
@@ -67,9 +69,9 @@ Section Follow(const Guide& iGuide, const RollingBall& iBall, const Section& iSe
   return now;
 }
 
-Patch::Patch(const Guide& iGuide, const RollingBall& iBall, const Section& iStart, double iStartPlace, double iFrom,
-             double iTo, const std::vector<Tip>& iTips)
-    : _guide(iGuide), _ball(iBall), _tips(iTips) {
+Patch::Patch(const Guide& iGuide, std::shared_ptr<const Roller> iBall, const Section& iStart, double iStartPlace,
+             double iFrom, double iTo, const std::vector<Tip>& iTips)
+    : _guide(iGuide), _ball(std::move(iBall)), _tips(iTips) {
   for (int count = 9;; count = 2 * count - 1) {
     Roll(iStart, iStartPlace, iFrom, iTo, count);
     Interpolate();
@@ -100,7 +102,7 @@ void Patch::Roll(const Section& iStart, double iStartPlace, double iFrom, double
     double place = iStartPlace;
     for (int i = step > 0 ? middle : middle - 1; i >= 0 && i < iCount; i += step) {
       const Section* const tip = TipAt(_places[i]);
-      _sections[i] = now = tip ? *tip : Follow(_guide, _ball, now, place, _places[i]);
+      _sections[i] = now = tip ? *tip : Follow(_guide, *_ball, now, place, _places[i]);
       place = _places[i];
     }
   }
@@ -114,7 +116,7 @@ Section Patch::At(double iPlace) const {
   gp_Pnt point;
   gp_Dir along;
   _guide.At(iPlace, point, along);
-  if (!_ball.Settle(point, along, section)) throw Standard_Failure("the ball gets stuck");
+  if (!_ball->Settle(point, along, section)) throw Standard_Failure("the ball gets stuck");
   return section;
 }
 
@@ -168,7 +170,7 @@ double Patch::Deviation() const {
     const Section section = At(place);
     most = std::max(most, _work->Value(place, 0).Distance(section.touch[0].point));
     most = std::max(most, _work->Value(place, 1).Distance(section.touch[1].point));
-    most = std::max(most, std::abs(_work->Value(place, 0.5).Distance(section.centre) - std::abs(_ball.GetLift())));
+    most = std::max(most, std::abs(_work->Value(place, 0.5).Distance(section.centre) - radiusOf(section)));
   }
   return most;
 }
@@ -185,16 +187,19 @@ bool Patch::AsCylinder() {
         return false;
   }
   // The seam lies opposite the strip.
-  const gp_Vec middle = gp_Vec(first.centre, first.touch[0].point) + gp_Vec(first.centre, first.touch[1].point);
-  _surface = new Geom_CylindricalSurface(gp_Ax3(first.centre, way, middle.Reversed()), std::abs(_ball.GetLift()));
-  _outward = _ball.GetLift() < 0 ? 1 : -1;
+  const gp_Vec middle = first.top
+                            ? gp_Vec(first.centre, *first.top)
+                            : gp_Vec(first.centre, first.touch[0].point) + gp_Vec(first.centre, first.touch[1].point);
+  _surface = new Geom_CylindricalSurface(gp_Ax3(first.centre, way, middle.Reversed()), radiusOf(first));
+  _outward = _ball->GetLift() < 0 ? 1 : -1;
   _middle = {M_PI, 0};
   return true;
 }
 
 bool Patch::AsTorus() {
+  if (_sections[0].top) return false;  // its arc may be too long for the place where angles are looked for
   const size_t count = _sections.size();
-  const double radius = std::abs(_ball.GetLift());
+  const double radius = radiusOf(_sections[0]);
   const gp_Pnt a = _sections[0].centre, b = _sections[count / 2].centre, c = _sections[count - 1].centre;
   if (a.Distance(b) < 1e-6 || b.Distance(c) < 1e-6 || a.Distance(c) < 1e-6) return false;
   const gce_MakeCirc through(a, b, c);
@@ -216,7 +221,7 @@ bool Patch::AsTorus() {
   }
   _surface = new Geom_ToroidalSurface(gp_Ax3(circle.Location(), axis.Direction(), gp_Vec(b, circle.Location())),
                                       circle.Radius(), radius);
-  _outward = _ball.GetLift() < 0 ? 1 : -1;
+  _outward = _ball->GetLift() < 0 ? 1 : -1;
   const gp_Vec across = local(_sections[0], 0) + local(_sections[0], 1);
   double angle = std::atan2(across.Y(), across.X());
   if (angle < 0) angle += 2 * M_PI;

@@ -266,7 +266,8 @@ void Way::Roll(Stretch& stretch) const {
                                      beforeTurn      ? _crossings[After(i)].joint + round
                                      : _chain.closed ? 1e300
                                                      : _guide.GetLength());
-  stretch.patch = std::make_unique<Patch>(guide, ball, stretch.start, stretch.startPlace, from, to, tips);
+  stretch.patch = std::make_unique<Patch>(guide, std::make_shared<RollingBall>(ball), stretch.start, stretch.startPlace,
+                                          from, to, tips);
 }
 
 }  // namespace fillets

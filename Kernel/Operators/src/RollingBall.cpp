@@ -94,4 +94,43 @@ bool RollingBall::Grow(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSe
   return false;
 }
 
+// Newton on six parameters and the radius: three lifted surfaces meet in one point, which lies in the plane.
+bool WedgedBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {
+  const gp_Vec along(iAlong);
+  std::array<gp_XY, 3> uv{ioSection.touch[0].uv, ioSection.touch[1].uv, ioSection.ground};
+  double radius = ioSection.touch[0].point.Distance(ioSection.touch[1].point) / 2;
+  if (!(radius > 0)) return false;
+  for (int step = 0; step < 50; step++) {
+    Lifted side[3];
+    for (int i : {0, 1, 2})
+      if (!lift(_supports[i], uv[i], radius, side[i])) return false;
+    const gp_Vec off(iPoint, side[0].point);
+    const gp_Vec gaps[] = {gp_Vec(side[0].point, side[1].point), gp_Vec(side[0].point, side[2].point)};
+    if (std::max({gaps[0].Magnitude(), gaps[1].Magnitude(), std::abs(off.Dot(along))}) < 1e-9 * (1 + radius)) {
+      for (int i : {0, 1}) ioSection.touch[i] = {uv[i], side[i].foot, side[i].normal};
+      ioSection.ground = uv[2];
+      ioSection.top = side[2].foot;
+      ioSection.centre = side[0].point;
+      return radius > 1e-6;
+    }
+    std::array<std::array<double, 7>, 7> rows{};
+    std::array<double, 7> right{};
+    for (int gap : {0, 1})
+      for (int k = 0; k < 3; k++) {
+        std::array<double, 7>& row = rows[3 * gap + k];
+        row[0] = side[0].u.Coord(k + 1), row[1] = side[0].v.Coord(k + 1);
+        row[2 * gap + 2] = -side[gap + 1].u.Coord(k + 1), row[2 * gap + 3] = -side[gap + 1].v.Coord(k + 1);
+        row[6] = side[0].normal.Coord(k + 1) - side[gap + 1].normal.Coord(k + 1);
+        right[3 * gap + k] = gaps[gap].Coord(k + 1);
+      }
+    rows[6] = {side[0].u.Dot(along), side[0].v.Dot(along), 0, 0, 0, 0, side[0].normal.Dot(along)};
+    right[6] = -off.Dot(along);
+    if (!SolveLinear(rows, right)) return false;
+    const double share = std::min(1.0, radius / (2 * std::max(std::abs(right[6]), 1e-300)));
+    for (int i : {0, 1, 2}) uv[i] += gp_XY(right[2 * i], right[2 * i + 1]) * share;
+    radius += right[6] * share;
+  }
+  return false;
+}
+
 }  // namespace fillets

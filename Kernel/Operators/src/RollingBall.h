@@ -6,6 +6,7 @@
 #include <gp_Dir.hxx>
 #include <gp_Pnt.hxx>
 #include <gp_XY.hxx>
+#include <optional>
 
 namespace fillets {
 
@@ -26,29 +27,51 @@ struct Touch {
 struct Section {
   gp_Pnt centre;
   std::array<Touch, 2> touch;
+  gp_XY ground = {0, 0};           // where a wedged ball touches the third surface
+  std::optional<gp_Pnt> top = {};  // the same in space: the arc from touch to touch goes through it
+};
+
+/// Finds the ball at any place of its way.
+class Roller {
+ public:
+  virtual ~Roller() = default;
+  /// Moves the ball until its centre lies in the plane through the point, square to the direction. The touches' places
+  /// are the start of the search. False when there is no such ball near.
+  virtual bool Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const = 0;
+  /// Below 0 when the ball lies inside the material; in size its radius, or 1 when that varies.
+  virtual double GetLift() const = 0;
 };
 
 /// A ball that lies against two surfaces.
-class RollingBall {
+class RollingBall : public Roller {
  public:
   /// `iLift` is the way from the surfaces to the centre along the outward normals: −radius where the ball rolls inside
   /// the material (it rounds an edge that stands out), +radius where it rolls outside. With 0 the ball is a point on
   /// the common line of both surfaces.
   RollingBall(const Support& iFirst, const Support& iSecond, double iLift) : _supports{iFirst, iSecond}, _lift(iLift) {}
 
-  /// Moves the ball until its centre lies in the plane through the point, square to the direction. The touches' places
-  /// are the start of the search. False when there is no such ball near.
-  bool Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const;
+  bool Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const override;
 
   /// The same, starting from a point common to both surfaces: the ball grows there from nothing.
   bool Grow(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const;
 
-  double GetLift() const { return _lift; }
-  const Support& GetSupport(int iSide) const { return _supports[iSide]; }
+  double GetLift() const override { return _lift; }
 
  private:
   std::array<Support, 2> _supports;
   double _lift;
+};
+
+/// A ball that fills the gap between three surfaces: its radius follows. Their outward normals point to its centre.
+class WedgedBall : public Roller {
+ public:
+  WedgedBall(const Support& iFirst, const Support& iSecond, const Support& iGround)
+      : _supports{iFirst, iSecond, iGround} {}
+  bool Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const override;
+  double GetLift() const override { return 1; }
+
+ private:
+  std::array<Support, 3> _supports;
 };
 
 /// Whether the surface bends as tightly as the ball is round, so that the ball lies in it without room to roll: the
