@@ -105,7 +105,9 @@ std::string carryOut(const std::string& bytes) {
     const QORWorkerTask::Function function = QORWorkerTask::Find(name);
     if (!function) throw Standard_Failure("the worker does not know this task");
     answer = function(task);
-    answer.numbers.push_back(cpuSeconds() - start);
+    const double used = cpuSeconds() - start;
+    if (used > limit) return "t";  // the timer only looks now and then
+    answer.numbers.push_back(used);
     answer.numbers.push_back(double(task.shapes.size()));
     answer.shapes.insert(answer.shapes.begin(), task.shapes.begin(), task.shapes.end());
     const std::string packed = QORWorkerPack(answer).insert(0, 1, 'd');
@@ -132,6 +134,10 @@ std::string workerProgram() {
 
 QORWorkerAnswer answerFrom(const std::string& bytes, const QORWorkerMessage& task) {
   QORWorkerAnswer answer;
+  if (bytes == "t") {
+    answer.state = QORWorkerAnswer::TooSlow;
+    return answer;
+  }
   if (bytes.empty() || bytes[0] != 'd') {
     answer.state = QORWorkerAnswer::Failed;
     answer.reason = bytes.empty() ? "" : bytes.substr(1);
@@ -282,11 +288,10 @@ std::vector<QORWorkerAnswer> QORWorkerPool::Run(const QORWorkerTask& iTask,
     message.texts.push_back(iTask.GetName());
     const std::string bytes =
         std::string(reinterpret_cast<const char*>(&iLimits.cpuSeconds), sizeof(double)) + QORWorkerPack(message);
-    // An idle worker may have died meanwhile, by the system's hand: one more try with a new one.
-    if (!sendBytes(worker->line, bytes)) {
+    // Idle workers may have died meanwhile, by the system's hand; a new one lives.
+    for (int tries = 0; !sendBytes(worker->line, bytes) && tries <= _size; tries++) {
       End(worker);
       worker = Take(true);
-      sendBytes(worker->line, bytes);
     }
     jobs.push_back({next++, worker});
   };

@@ -1,0 +1,56 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <chrono>
+#include <thread>
+
+#include "Support/Operators/Workers.h"
+
+namespace {
+
+using Workers::Answer;
+
+std::vector<std::string> StatesOf(const std::vector<Answer>& iAnswers) {
+  std::vector<std::string> states;
+  for (const Answer& answer : iAnswers) states.push_back(answer.state);
+  return states;
+}
+
+// One failing task costs no other, and answers come in the order of the tasks.
+TEST(WorkerPool, AnswersEachTaskInItsPlace) {
+  const std::vector<Answer> answers = Workers::RoundBoxes({1, 0, 2, 100, 3});
+  EXPECT_EQ(StatesOf(answers), (std::vector<std::string>{"done", "failed", "done", "failed", "done"}));
+  for (const int i : {0, 2, 4}) {
+    // The strip and the four faces that it cuts; those came back as the caller's own cells.
+    EXPECT_EQ(answers[i].newFaces, 5);
+    EXPECT_EQ(answers[i].ownFaces, 4);
+  }
+}
+
+TEST(WorkerPool, LivesOnWhenWorkersAreKilled) {
+  Workers::RoundBoxes({1});
+  const std::vector<int> before = Workers::Processes();
+  ASSERT_FALSE(before.empty());
+  for (const int process : before) kill(process, SIGKILL);
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  EXPECT_EQ(StatesOf(Workers::RoundBoxes({1, 2})), (std::vector<std::string>{"done", "done"}));
+}
+
+TEST(WorkerPool, EndsTasksThatUseUpTheirTime) {
+  EXPECT_EQ(StatesOf(Workers::RoundBoxes({1}, {.cpuSeconds = 1e-5})), std::vector<std::string>{"too slow"});
+  EXPECT_EQ(StatesOf(Workers::RoundBoxes({1})), std::vector<std::string>{"done"});
+}
+
+// What is kept depends on the order of the tasks, not on who was quicker.
+TEST(WorkerPool, StopsWhereItIsEnough) {
+  for (int i = 0; i < 5; i++)
+    EXPECT_EQ(StatesOf(Workers::RoundBoxes({0, 1, 2, 3}, {.enough = 2})),
+              (std::vector<std::string>{"failed", "done", "done", "not needed"}));
+}
+
+TEST(WorkerPool, EndsAllWhenInterrupted) {
+  EXPECT_EQ(StatesOf(Workers::RoundBoxes({1, 2}, {.interrupted = [] { return true; }})),
+            (std::vector<std::string>{"interrupted", "interrupted"}));
+}
+
+}  // namespace

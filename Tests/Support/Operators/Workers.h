@@ -1,0 +1,28 @@
+#pragma once
+// Rounds one edge of some boxes, each in a worker process of the kernel.
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "Base/Export.h"
+
+namespace Workers {
+
+struct Answer {
+  std::string state;  // "done", "failed", "crashed", "too slow", "not needed", "interrupted"
+  int newFaces = 0;
+  int ownFaces = 0;  // faces of the box that came back as the very same objects
+};
+
+struct Limits {
+  double cpuSeconds = 30;
+  int enough = 0;  // so many answers suffice, 0 = all
+  std::function<bool()> interrupted = {};
+};
+
+/// A radius of 0 makes a task that fails.
+QORExport std::vector<Answer> RoundBoxes(const std::vector<double>& iRadii, const Limits& iLimits = {});
+
+QORExport std::vector<int> Processes();  // of the workers that live now
+
+}  // namespace Workers
