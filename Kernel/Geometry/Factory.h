@@ -119,6 +119,10 @@ class QORExport QORGeoFactory : public QORVUXVirtual {
   unsigned long long GetId() const { return _id; }  // unlike that of any other factory, kept by copies of the model
   void SetId(unsigned long long iId) { _id = iId; }
   bool SetTag(QORGeometry* iObject, unsigned int iTag);  // false when the tag is taken or was once used
+  void StartTagsAfter(unsigned int iTag) {               // new objects get later ones
+    const std::lock_guard lock(_mutex);
+    _lastTag = std::max(_lastTag, iTag);
+  }
 
   /// Held by whoever builds an object in several steps: nobody else sees it half made. May be locked again.
   std::recursive_mutex& GetMutex() const { return _mutex; }

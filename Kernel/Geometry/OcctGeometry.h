@@ -53,6 +53,7 @@ class QORExport QOROcctGeometry {
   /// tells apart the uses of one Geom2d curve that need an object each: faces on one surface that share an edge.
   static QORPCurve* FindOrCreate(QORGeoFactory* iFactory, const Handle(Geom2d_Curve) & iCurve, QORSurface* iSurface,
                                  double iFactor, double iLow, double iHigh, unsigned int iUse = 0);
+  static unsigned int GetUse(const QORPCurve* iCurve);
   static QORGeometry* Find(const QORGeoFactory* iFactory, const Standard_Transient* iGeom);  // null: none yet
 
   /// A new edge curve on a reference, and further curves that run on the same parameter, in the same sense or (-1)

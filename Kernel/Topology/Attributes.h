@@ -17,7 +17,7 @@ class QORExport QORMidSurfaceAttr : public QORVUXStreamAttribute {
   void GetThicknesses(double& oMin, double& oMax, double& oAverage) const;
   void SetOrientedOffset(double iOffset) { _offset = iOffset; }
   double GetOrientedOffset() const { return _offset; }  // -1 while unset
-  void SetFactory(QORGeoFactory* iFactory) { _factory = iFactory; }
+  void SetFactory(QORGeoFactory*) {}
   static int AttachThicknessAttribute(QORFace* iFace, double iMin, double iMax, double iAverage, double iOffset);  // 1
   /// Each face of the result that continues faces with a thickness gets theirs: smallest, largest, mean of the means.
   static void CarryToImages(QORVUXJournalList* iJournal, QORBody* iResult);
@@ -30,7 +30,6 @@ class QORExport QORMidSurfaceAttr : public QORVUXStreamAttribute {
 
  private:
   double _min = 0, _max = 0, _average = 0, _offset = -1;
-  QORGeoFactory* _factory = nullptr;
 };
 
 /// Marks the faces of a body whose pairs were recognised.
@@ -48,7 +47,6 @@ class QORExport QORShellUnfoldAttribute : public QORVUXStreamAttribute {
   QORVUXDeclareMetaClass(QORShellUnfoldAttribute);
 
  public:
-  QORShellUnfoldAttribute();
   /// Three corners for each triangle, from 0; both sets hold the vertices in one order.
   void SetMesh(int iVertices, int iTriangles, const QORMathSetOfLongs& iCorners, const QORMathSetOfPointsND& iFolded,
                const QORMathSetOfPointsND& iFlat);

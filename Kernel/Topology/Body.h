@@ -8,6 +8,7 @@
 #include "Topology/JournalList.h"
 
 class QORBodyIndex;
+class QORCellSet;
 class QORSmartBodyDuplicator;
 class QORSoftwareConfiguration;
 
@@ -82,6 +83,7 @@ class QORExport QORBody : public QORGeometry {
   void Vanish(std::vector<QORGeometry*>& ioParts) override;
   const QORBodyIndex& Index() const;  // cells and their neighbours, built when first asked for
   void Changed();                     // refuses when frozen, drops what was built from the former state
+  void SplitShells(const QORCellSet& iTorn, QORListPtrQORDomain& ioNewDomains);
 
   std::vector<std::pair<QORDomain*, short>> _domains;
   mutable std::atomic<QORBodyIndex*> _index{nullptr};

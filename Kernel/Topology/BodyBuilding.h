@@ -32,6 +32,7 @@ class QORExport QORSmartBodyDuplicator {
 
  private:
   friend QORExport void QORSmartBodyDuplicator_ForbidOptimizedInCaseOfNoTouch(QORSmartBodyDuplicator*);
+  void Report() const;
   enum { Domains, Cells, All } _mode = Domains;
   QORBody* _target;
   QORGeometry* _source;

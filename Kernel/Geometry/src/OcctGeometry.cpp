@@ -271,6 +271,8 @@ QORPCurve* QOROcctGeometry::FindOrCreate(QORGeoFactory* iFactory, const Handle(G
   return made;
 }
 
+unsigned int QOROcctGeometry::GetUse(const QORPCurve* iCurve) { return iCurve->_data->use; }
+
 /// Trims are looked through: they run on the parameters of what they trim.
 static Handle(Geom_Surface) Untrimmed(const Handle(Geom_Surface) & iSurface) {
   Handle(Geom_Surface) surface = iSurface;

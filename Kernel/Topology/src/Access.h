@@ -50,6 +50,10 @@ struct QORTopoAccess {
   static void ForgetGeometry(QOREdge* ioEdge);
   static void ForgetGeometry(QORVertex* ioVertex);
   static short CurveOrientation(const QOREdge* iEdge) { return iEdge->_curveOrientation; }
+  static void SetCurve(QOREdge* ioEdge, QOREdgeCurve* iCurve, short iOrientation);  // its shape stays
+  static QOREdgeCurve* KnownCurve(const QOREdge* iEdge) { return iEdge->_curve; }    // null while nobody has asked
+  static const std::vector<QORCell::Support>& Supports(const QORCell* iCell) { return iCell->_supports; }
+  static int HolderDimension(const QORDomain* iDomain) { return iDomain->_holderDimension; }
   static QORPoint* EndPoint(const QOREdge* iEdge, short iSide) { return iEdge->_endPoints[iSide < 0]; }
   static const std::vector<QOREdge::PCurve>& PCurves(const QOREdge* iEdge) { return iEdge->_pcurves; }
   /// Removes every object with a later tag that nothing uses.
@@ -71,6 +75,8 @@ struct QORTopoAccess {
   static QORPCurve* CurveOnFace(QOREdge* iEdge, QORFace* iFace);
   /// The shell in which two faces meet; one that bounds a volume, if any does. Null when there is none.
   static QORShell* CommonShell(QORFace* iFace1, QORFace* iFace2);
+  /// Another cell at the same place, run in the same way.
+  static void ExchangeCell(QORDomain* ioDomain, int iRank, QORCell* iBy);
   static void Reserve(QORDomain* ioDomain, size_t iCells) { ioDomain->_cells.reserve(iCells); }
 };
 

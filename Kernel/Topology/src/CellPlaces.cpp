@@ -30,6 +30,17 @@ QORCellPlaces::Entry& QORCellPlaces::Get(QORCell* iCell) {
   return entry;
 }
 
+const std::vector<gp_Pnt>& QORCellPlaces::BorderSamples(Entry& ioEntry) {
+  auto& points = ioEntry.border;
+  if (points.empty())
+    for (TopExp_Explorer edge(ioEntry.shape, TopAbs_EDGE); edge.More() && points.size() < 8; edge.Next())
+      if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) {
+        BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
+        points.push_back(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2));
+      }
+  return points;
+}
+
 const std::vector<gp_Pnt>& QORCellPlaces::Samples(QORCell* iCell) {
   Entry& entry = Get(iCell);
   auto& points = entry.samples;
@@ -45,11 +56,8 @@ const std::vector<gp_Pnt>& QORCellPlaces::Samples(QORCell* iCell) {
     gp_Pnt2d place;
     if (BOPTools_AlgoTools3D::PointInFace(TopoDS::Face(entry.shape), inside, place, _context) == 0)
       points.push_back(inside);
-    for (TopExp_Explorer edge(entry.shape, TopAbs_EDGE); edge.More() && points.size() < 9; edge.Next())
-      if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) {
-        BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
-        points.push_back(curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2));
-      }
+    auto& border = BorderSamples(entry);
+    points.insert(points.end(), border.begin(), border.end());
   }
   return points;
 }
@@ -65,15 +73,19 @@ const Bnd_Box& QORCellPlaces::Box(QORCell* iCell) {
 
 bool QORCellPlaces::LiesOn(QORCell* iSmall, QORCell* iBig) {
   if (Box(iSmall).IsOut(Box(iBig))) return false;
-  auto& points = Samples(iSmall);
-  double tolerance = _resolution + Get(iSmall).tolerance + Get(iBig).tolerance;
-  // The boxes of neighbours overlap; that a point lies outside one is seen before any projection.
+  Entry &small = Get(iSmall), &big = Get(iBig);
+  const double tolerance = _resolution + small.tolerance + big.tolerance;
   Bnd_Box room = Box(iBig);
   room.Enlarge(tolerance);
-  if (points.empty() || std::any_of(points.begin(), points.end(), [&](auto& point) { return room.IsOut(point); }))
-    return false;
-  Entry& big = Get(iBig);
-  return std::all_of(points.begin(), points.end(), [&](auto& point) { return IsOn(point, big, tolerance); });
+  // The boxes of neighbours overlap; that a point lies outside one is seen before any projection.
+  auto lie = [&](const std::vector<gp_Pnt>& iPoints) {
+    return std::none_of(iPoints.begin(), iPoints.end(), [&](auto& point) { return room.IsOut(point); }) &&
+           std::all_of(iPoints.begin(), iPoints.end(), [&](auto& point) { return IsOn(point, big, tolerance); });
+  };
+  // A point inside a face with hundreds of holes is dear; its border mostly tells enough.
+  if (small.shape.ShapeType() == TopAbs_FACE && !lie(BorderSamples(small))) return false;
+  auto& points = Samples(iSmall);
+  return !points.empty() && lie(small.shape.ShapeType() == TopAbs_FACE ? std::vector{points.front()} : points);
 }
 
 bool QORCellPlaces::AreTogether(QORCell* iOne, QORCell* iOther) {

@@ -31,11 +31,12 @@ class QORCellPlaces {
   struct Entry {
     TopoDS_Shape shape;
     double tolerance = 0;
-    std::vector<gp_Pnt> samples;
+    std::vector<gp_Pnt> samples, border;
     Bnd_Box box;
     std::unique_ptr<GeomAdaptor_Surface> surface;
   };
   Entry& Get(QORCell* iCell);
+  const std::vector<gp_Pnt>& BorderSamples(Entry& ioEntry);  // of a face
   bool IsOn(const gp_Pnt& iPoint, Entry& ioEntry, double iTolerance);
   bool IsOnFace(const gp_Pnt& iPoint, Entry& ioEntry, double iTolerance);
   bool IsOnEdge(const gp_Pnt& iPoint, const TopoDS_Shape& iEdge, double iTolerance);

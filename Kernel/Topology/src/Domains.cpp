@@ -116,6 +116,17 @@ void QORDomain::RemoveCell(QORCell* iCell) {
   Drop(iCell);
 }
 
+void QORTopoAccess::ExchangeCell(QORDomain* ioDomain, int iRank, QORCell* iBy) {
+  ioDomain->Changed();
+  QORGeometry::Hold(iBy);
+  QORCell* former = std::exchange(ioDomain->_cells[iRank - 1].cell, iBy);
+  if (ioDomain->_dimension > 1) {
+    std::erase(former->_holders, ioDomain);
+    iBy->_holders.push_back(ioDomain);
+  }
+  QORGeometry::Drop(former);
+}
+
 void QORDomain::Invert() {
   Changed();
   for (Use& use : _cells)

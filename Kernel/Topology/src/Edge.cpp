@@ -60,6 +60,12 @@ void QORTopoAccess::SetEnds(QOREdge* ioEdge, QORVertex* iStart, QORVertex* iEnd,
   }
 }
 
+void QORTopoAccess::SetCurve(QOREdge* ioEdge, QOREdgeCurve* iCurve, short iOrientation) {
+  if (iCurve) QORGeometry::Hold(iCurve);
+  if (QOREdgeCurve* former = ioEdge->_curve.exchange(iCurve)) QORGeometry::Drop(former);
+  ioEdge->_curveOrientation = iOrientation;
+}
+
 QORGeometry* QOREdge::GetGeometry(int) { return GetCurve(); }
 QORGeometry* QOREdge::GetUsableGeometry(int, int) { return GetCurve(); }
 
@@ -100,9 +106,7 @@ QOREdgeCurve* QOREdge::GetCurve(short* oOrientation) {
 
 void QOREdge::SetCurve(QOREdgeCurve* iCurve, short iOrientation) {
   Changed();
-  if (iCurve) Hold(iCurve);
-  if (QOREdgeCurve* former = _curve.exchange(iCurve)) Drop(former);
-  _curveOrientation = iOrientation;
+  QORTopoAccess::SetCurve(this, iCurve, iOrientation);
 }
 
 long QOREdge::GetParam(short iSide, QORCrvParam& oParam) {

@@ -100,7 +100,7 @@ QORBody* QORShapeRun::Deliver(const QORShapeOutcome& iOutcome, QORVUXJournalList
     if (ioJournal) {
       QORListPtrQORBody inputs, others;
       caller.ReadInputBodies(inputs, others);
-      QORShapeHistory history = QORChained(outcome.history, entry);
+      QORShapeHistory history = entry.modified ? QORChained(outcome.history, entry) : outcome.history;
       QORVUXJournalList journal;
       QORJournalCompleter(inputs, body, history, factory->GetResolution(), others).Write(&journal);
       journal.Duplicate(ioJournal);

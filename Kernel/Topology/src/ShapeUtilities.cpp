@@ -487,7 +487,7 @@ void QORGMLumoShapeMathUtilities::StreamMathPointList(QORMathStream& ioStream, c
 }
 void QORGMLumoShapeMathUtilities::UnStreamMathPointList(QORMathStream& ioStream, QORListValQORMathPoint& ioPoints) {
   int count = 0;
-  ioStream.ReadLong(count, "Count");
+  ioStream.ReadCount(count, "Count");
   QORMathPoint point;
   for (; count > 0 && ioStream.ReadPoint(point, "Point"); count--) ioPoints.Append(point);
 }
