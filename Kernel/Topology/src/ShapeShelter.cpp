@@ -63,10 +63,14 @@ namespace {
 
 double toleranceOf(const TopoDS_Shape& iShape) {
   switch (iShape.ShapeType()) {
-    case TopAbs_FACE: return BRep_Tool::Tolerance(TopoDS::Face(iShape));
-    case TopAbs_EDGE: return BRep_Tool::Tolerance(TopoDS::Edge(iShape));
-    case TopAbs_VERTEX: return BRep_Tool::Tolerance(TopoDS::Vertex(iShape));
-    default: return 0;
+    case TopAbs_FACE:
+      return BRep_Tool::Tolerance(TopoDS::Face(iShape));
+    case TopAbs_EDGE:
+      return BRep_Tool::Tolerance(TopoDS::Edge(iShape));
+    case TopAbs_VERTEX:
+      return BRep_Tool::Tolerance(TopoDS::Vertex(iShape));
+    default:
+      return 0;
   }
 }
 

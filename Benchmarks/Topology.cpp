@@ -1,0 +1,66 @@
+// What the kernel adds to the algorithms of OCCT: µs per face for bodies of growing size, and the share of the frame
+// (copies, body, journal) in the time of whole operators. Both should stay flat.
+#include <benchmark/benchmark.h>
+
+#include <memory>
+
+#include "Support/Shapes.h"
+#include "Support/Topology/Runs.h"
+#include "Topology/Journal.h"
+#include "Topology/OcctBridge.h"
+
+static int facesOf(QORBody* iBody) {
+  int vertices, edges, faces, volumes;
+  iBody->GetNbCells(vertices, edges, faces, volumes);
+  return faces;
+}
+
+/// A plate with n x n studs: 5 n² + 6 faces.
+static void BodyFromShape(benchmark::State& ioState) {
+  QORGeoFactory source;
+  QORBody* plate = Shapes::StuddedPlate(&source, int(ioState.range(0)));
+  const TopoDS_Shape shape = QOROcctBridge::ToOcct(plate);
+  for (auto _ : ioState) {
+    QORGeoFactory factory;  // cells belong to one factory: all are made anew
+    benchmark::DoNotOptimize(QOROcctBridge::CreateBody(&factory, shape));
+  }
+  ioState.counters["us per face"] = benchmark::Counter(1e-6 * facesOf(plate) * double(ioState.iterations()),
+                                                       benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+}
+BENCHMARK(BodyFromShape)->Arg(4)->Arg(9)->Arg(20)->Unit(benchmark::kMillisecond);
+
+template <class Create>
+static void measureFrame(benchmark::State& ioState, QORGeoFactory& ioFactory, QORBody* iBody, Create iCreate) {
+  const double before = Runs::TimeInAlgorithms();
+  const std::clock_t start = std::clock();
+  for (auto _ : ioState) {
+    QORVUXJournalList journal;
+    std::unique_ptr<QORTopOperator> run(iCreate(QORTopData(nullptr, &journal)));
+    run->Run();
+    ioFactory.Remove(run->GetResult(), 1);
+  }
+  const double algorithm = Runs::TimeInAlgorithms() - before;
+  const double frame = double(std::clock() - start) / CLOCKS_PER_SEC - algorithm;
+  ioState.counters["frame in % of OCCT"] = 100 * frame / algorithm;
+  ioState.counters["us per face"] = 1e6 * frame / double(ioState.iterations()) / facesOf(iBody);
+}
+
+static void Cut(benchmark::State& ioState) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::StuddedPlate(&factory, int(ioState.range(0)));
+  QORBody* tool = Shapes::Box(&factory, 3, 3, 20, {-1, -1, -10});
+  measureFrame(ioState, factory, plate, [&](const QORTopData& d) { return Runs::Cut(&factory, d, plate, tool); });
+}
+BENCHMARK(Cut)->Arg(4)->Arg(9)->Arg(20)->Unit(benchmark::kMillisecond);
+
+static void Fillet(benchmark::State& ioState) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::StuddedPlate(&factory, int(ioState.range(0)));
+  QORListPtrQOREdge edges;
+  edges.Append(Shapes::EdgeAt(plate, {0, 0, -2.5}));
+  measureFrame(ioState, factory, plate,
+               [&](const QORTopData& d) { return Runs::Fillet(&factory, d, plate, edges, 1); });
+}
+BENCHMARK(Fillet)->Arg(4)->Arg(9)->Arg(20)->Unit(benchmark::kMillisecond);
+
+BENCHMARK_MAIN();
