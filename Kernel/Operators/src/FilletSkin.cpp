@@ -4,6 +4,7 @@
 #include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
+#include <BndLib_Add2dCurve.hxx>
 #include <Geom2d_Curve.hxx>
 #include <Geom_Plane.hxx>
 #include <Geom_Surface.hxx>
@@ -123,6 +124,18 @@ std::vector<TopoDS_Edge> Skin::EdgesAt(const TopoDS_Vertex& iVertex) const {
         }
     }
   return edges;
+}
+
+const Bnd_Box2d& Skin::GetExtent(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace) const {
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
+  const auto [first, last] = _extents.equal_range(key(iEdge));
+  for (auto it = first; it != last; ++it)
+    if (it->second.surface == surface) return it->second.box;
+  Extent extent{iEdge, surface, {}};
+  double from, to;
+  const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(iEdge, iFace, from, to);
+  if (!curve.IsNull()) BndLib_Add2dCurve::Add(curve, from, to, 0, extent.box);
+  return _extents.emplace(key(iEdge), extent)->second.box;
 }
 
 void Skin::Replace(const std::vector<int>& iGone, const std::vector<TopoDS_Face>& iNew) {

@@ -1,5 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include <Bnd_Box2d.hxx>
+#include <Geom_Surface.hxx>
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Vertex.hxx>
@@ -39,6 +41,9 @@ class Skin {
   std::vector<TopoDS_Edge> GetSharpEdges() const;
   std::vector<TopoDS_Edge> EdgesAt(const TopoDS_Vertex& iVertex) const;
 
+  /// The stretch of parameters that an edge takes on a face, measured once.
+  const Bnd_Box2d& GetExtent(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace) const;
+
   /// New faces take the place of old ones and belong to the same shell.
   void Replace(const std::vector<int>& iGone, const std::vector<TopoDS_Face>& iNew);
 
@@ -54,6 +59,12 @@ class Skin {
   std::vector<TopoDS_Shape> _shells;
   std::vector<Entry> _faces;
   std::unordered_map<const void*, std::vector<int>> _users;  // by TShape; only looked up, never walked
+  struct Extent {
+    TopoDS_Edge edge;  // keeps its address taken
+    Handle(Geom_Surface) surface;
+    Bnd_Box2d box;
+  };
+  mutable std::unordered_multimap<const void*, Extent> _extents;
 };
 
 /// Makes a shape ready for rounding: every edge of a plane gets its p-curve, every edge knows whether it is smooth.

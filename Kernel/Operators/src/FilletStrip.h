@@ -20,7 +20,8 @@ struct Change {
 };
 
 /// Lets a ball roll along the chain and puts the surface it leaves in the place of the edges. Both ends are cut off by
-/// the faces they run into; those give way or grow. Throws a Refusal, or Standard_Failure.
-Change LayStrip(const Skin& iSkin, const Chain& iChain, double iRadius);
+/// the faces they run into; those give way or grow. Throws a Refusal, or Standard_Failure. New borders are checked
+/// against what lies near them; thoroughly means all that BRepCheck knows, which takes most of the time on large faces.
+Change LayStrip(const Skin& iSkin, const Chain& iChain, double iRadius, bool iThoroughly = false);
 
 }  // namespace fillets
