@@ -1,0 +1,331 @@
+// Propagation, measures, positions, simplification and checks.
+#include "Operators/Check.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "Operators/Assemble.h"
+#include "Operators/Domains.h"
+#include "Operators/GeneralFuse.h"
+#include "Operators/Intersect.h"
+#include "Operators/Measure.h"
+#include "Operators/Position.h"
+#include "Operators/Propagation.h"
+#include "Operators/Simplify.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Parts.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+int CountCells(QORBody* iBody, int iDimension) {
+  QORListPtrQORCell cells;
+  if (iBody) iBody->GetCells(iDimension, cells);
+  return cells.Size();
+}
+
+template <class List, class Cell>
+List One(Cell* iCell) {
+  List list;
+  list.Append(iCell);
+  return list;
+}
+
+QORBody* Point(QORGeoFactory* iFactory, const QORMathPoint& iPlace) {
+  QORBody* body = iFactory->CreateBody();
+  QORDomain* domain = body->CreateDomain(0);
+  domain->AddCell(body->CreateVertex(iFactory->CreatePoint(iPlace)));
+  body->AddDomain(domain);
+  body->Complete();
+  return body;
+}
+
+/// Domains of several bodies side by side, nothing merged.
+QORBody* Together(QORGeoFactory* iFactory, const std::vector<QORBody*>& iBodies) {
+  QORBody* all = iFactory->CreateBody();
+  for (QORBody* body : iBodies)
+    for (int i = 1; i <= body->GetNbDomains(); i++) all->AddDomain(body->GetDomain(i));
+  all->Complete();
+  return all;
+}
+
+}  // namespace
+
+TEST(Propagation, AnEdgeOfABoxIsAlone) {
+  OneRun run;
+  QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
+  QOREdge* edge = Shapes::EdgeAt(box, {5, 0, 10});
+  auto* chain = QORCreatePropagationEdge(&run.factory, run.data, box, One<QORListPtrQORCell>(edge));
+  run.Result(chain);
+  QORListPtrQORCell edges;
+  QORRawColldouble angles;
+  QORTopSharpness sharpness;
+  chain->GetResult(edges);
+  chain->GetAngles(angles);
+  chain->GetSharpness(sharpness);
+  ASSERT_EQ(edges.Size(), 1);
+  EXPECT_DOUBLE_EQ(angles[1], M_PI);
+  EXPECT_EQ(sharpness.kind, 1);
+  EXPECT_EQ(sharpness.convexity, 1);
+  EXPECT_FALSE(chain->IsClosed());
+}
+
+TEST(Propagation, TheRimOfACylinderClosesWithItsFacesOnEitherSide) {
+  // Closed faces are split in two: the rim has two edges.
+  OneRun run;
+  QORBody* cylinder = Shapes::Cylinder(&run.factory, 5, 10);
+  QORFace* top = Shapes::FaceAt(cylinder, {0, 0, 10});
+  QORListPtrQORCell rim;
+  top->GetCells(1, rim);
+  auto* chain = QORCreatePropagationEdge(&run.factory, run.data, cylinder, One<QORListPtrQORCell>(rim[1]));
+  run.Result(chain);
+  QORListPtrQORCell edges;
+  QORListPtrQORFace left, right;
+  chain->GetResult(edges);
+  chain->GetLeftFaces(left);
+  chain->GetRightFaces(right);
+  ASSERT_EQ(edges.Size(), rim.Size());
+  EXPECT_TRUE(chain->IsClosed());
+  EXPECT_EQ(chain->GetStartVertex(), chain->GetEndVertex());
+  // All of the top lies on one side, all of the wall on the other.
+  EXPECT_EQ(left.NbOccur(top) + right.NbOccur(top), rim.Size());
+  EXPECT_TRUE(left.NbOccur(top) == 0 || right.NbOccur(top) == 0);
+}
+
+TEST(Propagation, FacesGoOnThroughSmoothEdges) {
+  // The inner side of a bent sheet: flat, quarter turn, upright.
+  OneRun run;
+  QORBody* sheet = Shapes::BentSheet(&run.factory);
+  QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
+  for (auto [body, count] : {std::pair(box, 1), std::pair(sheet, 3)}) {
+    QORListPtrQORCell faces;
+    body->GetCells(2, faces);
+    int largest = 0;
+    for (QORCell* face : faces) {
+      auto* spread = QORCreatePropagationFace(&run.factory, run.data, body, One<QORListPtrQORFace>(face->CastToFace()));
+      run.Result(spread);
+      QORListPtrQORFace reached;
+      spread->GetResultFaces(reached);
+      largest = std::max(largest, reached.Size());
+    }
+    EXPECT_EQ(largest, count);
+  }
+  QORListPtrQORFace all, seeds = One<QORListPtrQORFace>(Shapes::FaceAt(box, {5, 5, 10}));
+  EXPECT_EQ(QORGMLumoShapeSelectFacesWithAnglePropagation(box, seeds, M_PI / 2 + 0.01, all), 0);
+  EXPECT_EQ(all.Size(), 6);
+}
+
+TEST(Measure, DistancesOfBodies) {
+  OneRun run;
+  QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
+  struct Case {
+    const char* name;
+    QORBody* other;
+    double distance;
+  };
+  const Case cases[] = {{"beside", Shapes::Box(&run.factory, 1, 1, 1, {13, 0, 0}), 3},
+                        {"corner to corner", Shapes::Box(&run.factory, 1, 1, 1, {13, 14, 0}), 5},
+                        {"touching", Shapes::Box(&run.factory, 1, 1, 1, {10, 4, 4}), 0},
+                        {"inside", Shapes::Box(&run.factory, 1, 1, 1, {5, 5, 5}), 0},
+                        {"crossing", Shapes::Polyline(&run.factory, {{5, 5, -5}, {5, 5, 15}}), 0},
+                        {"point over the middle", Point(&run.factory, {5, 5, 12}), 2}};
+  for (const Case& expected : cases) {
+    SCOPED_TRACE(expected.name);
+    auto* distance = QORCreateDistanceMinTopo(&run.factory, run.data, box, expected.other, 0);
+    EXPECT_NEAR(distance->GetDistance(), expected.distance, 1e-9);
+    EXPECT_EQ(distance->GetDistance() == 0, expected.distance == 0);  // callers divide by it
+    run.operation.reset(distance);
+  }
+  QORCell *first = nullptr, *second = nullptr;
+  auto* distance = QORCreateDistanceMinTopo(&run.factory, run.data, box, cases[5].other);
+  distance->Run();
+  distance->GetSupportCells(first, second);
+  EXPECT_EQ(first, Shapes::FaceAt(box, {5, 5, 10}));
+  run.operation.reset(distance);
+}
+
+TEST(Measure, PointsAndLengths) {
+  OneRun run;
+  QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
+  auto* distance = QORCreateDistancePointBody(box, run.data);
+  run.operation.reset(distance);
+  for (auto [place, expected] : {std::pair(QORMathPoint(5, 5, 8), -2.), std::pair(QORMathPoint(5, 5, 13), 3.),
+                                 std::pair(QORMathPoint(13, 14, 5), 5.)}) {
+    distance->SetPoint(place);
+    distance->Run();
+    EXPECT_NEAR(distance->GetDistance(), expected, 1e-9);
+  }
+  EXPECT_EQ(distance->GetClosestCell(), Shapes::EdgeAt(box, {10, 10, 5}));
+  QORBody* wire = Shapes::Polyline(&run.factory, {{0, 0, 0}, {10, 0, 0}, {10, 10, 0}});
+  QORLengthFromBodyOnWire length(&run.factory, Point(&run.factory, {10, 4, 0}), Point(&run.factory, {3, 0, 0}), wire,
+                                 0);
+  EXPECT_NEAR(length.GetDistance(0, 0), -11, 1e-9);
+}
+
+TEST(Position, OnFacesAndInVolumes) {
+  OneRun run;
+  QORBody* plate = Shapes::RectangleWithHole(&run.factory);
+  QORFace* face = Shapes::FaceAt(plate, {1, 1, 0});
+  QORTopologicalOperator tools(&run.factory, run.data);
+  for (auto [corner, expected] : {std::pair(QORMathPoint(1, 1, 0), QORLocationInner),
+                                  std::pair(QORMathPoint(10, 10, 0), QORLocationOuter),  // in the hole
+                                  std::pair(QORMathPoint(0, 5, 0), QORLocationOn)}) {
+    // Parameters of a plane are lengths; a vertex there gives them.
+    QORSurParam place;
+    QORBody* point = Point(&run.factory, corner);
+    QORListPtrQORCell vertices;
+    point->GetCells(0, vertices);
+    ASSERT_EQ(vertices[1]->CastToVertex()->GetParamOnFace(face, place), 0);
+    EXPECT_EQ(tools.CalculatePosition(face, place), expected);
+  }
+  QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
+  QORListPtrQORCell volumes;
+  box->GetCells(3, volumes);
+  QORPositionPtClientVol position;
+  position.SetVolume(volumes[1]->CastToVolume());
+  for (auto [z, expected] : {std::pair(5., -1), std::pair(10., 2), std::pair(11., 1)}) {
+    position.SetPoint({5, 5, z});
+    position.Run();
+    EXPECT_EQ(position.GetPosition(), expected);
+  }
+}
+
+TEST(Simplify, CoplanarFacesMerge) {
+  OneRun run;
+  QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
+  QORBody* line = Shapes::Polyline(&run.factory, {{4, 0, 10}, {4, 10, 10}});
+  QORBody* marked = run.Result(QORCreateTopDisconnect(&run.factory, QORTopData(), box, line));
+  ASSERT_EQ(CountCells(marked, 2), 7);
+  QORBody* simple = run.Result(QORCreateTopSimplify(&run.factory, run.data, marked));
+  ASSERT_TRUE(simple);
+  EXPECT_EQ(CountCells(simple, 2), 6);
+  EXPECT_EQ(CountCells(simple, 1), 12);
+  EXPECT_TRUE(JournalIsComplete({marked}, simple, &run.journal));
+  // Nothing to merge: a new body all the same, of the same cells.
+  QORBody* same = run.Result(QORCreateTopSimplify(&run.factory, QORTopData(), simple));
+  ASSERT_TRUE(same);
+  EXPECT_NE(same, simple);
+  EXPECT_TRUE(same->Contains(Shapes::FaceAt(simple, {5, 5, 10})));
+  // What is protected stays.
+  auto* kept = QORCreateTopSimplify(&run.factory, QORTopData(), marked);
+  kept->SetCellsToProtect(One<QORListPtrQORCell>(Shapes::EdgeAt(marked, {4, 5, 10})));
+  EXPECT_EQ(CountCells(run.Result(kept), 2), 7);
+}
+
+TEST(Simplify, AHoleCloses) {
+  OneRun run;
+  QORBody* plate = Shapes::RectangleWithHole(&run.factory);
+  QORListPtrQORCell edges;
+  plate->GetCells(1, edges);
+  QORListPtrQOREdge hole;
+  for (QORCell* edge : edges)
+    if (Measures::Distance(edge, {10, 10, 0}) < 6) hole.Append(edge->CastToEdge());
+  auto* removal = QORCreateRemoveEdgePlusOpe(&run.factory, run.data, plate);
+  removal->Append(hole);
+  QORBody* plain = run.Result(removal);
+  ASSERT_TRUE(plain);
+  EXPECT_NEAR(Measures::Area(plain), 400, 1e-9);
+  EXPECT_EQ(CountCells(plain, 1), 4);
+  QORListPtrQOREdge left;
+  removal->GetAllTrickyEdges(left);
+  EXPECT_EQ(left.Size(), 0);
+  EXPECT_TRUE(JournalIsComplete({plate}, plain, &run.journal));
+}
+
+TEST(Simplify, SmoothEdgesOfAWireBecomeOne) {
+  OneRun run;
+  QORBody* wire = Shapes::Polyline(&run.factory, {{0, 0, 0}, {3, 0, 0}, {10, 0, 0}, {10, 5, 0}});
+  QORBody* clean = run.Result(QORCreateTopCleanCrvOperator(&run.factory, run.data, wire));
+  ASSERT_TRUE(clean);
+  EXPECT_EQ(CountCells(clean, 1), 2);
+  EXPECT_NEAR(Measures::Length(clean), 15, 1e-9);
+  EXPECT_TRUE(JournalIsComplete({wire}, clean, &run.journal));
+}
+
+TEST(Check, RealPartsAreSound) {
+  for (const std::string& part : Parts::List()) {
+    SCOPED_TRACE(part);
+    OneRun run;
+    auto* checker = QORCreateBodyChecker(&run.factory, run.data, Parts::Read(&run.factory, part));
+    run.Result(checker);
+    EXPECT_TRUE(checker->GetLogicalResult()) << checker->GetNbDiagnoses() << " faults";
+  }
+  if (Parts::List().empty()) GTEST_SKIP() << "no parts here";
+}
+
+TEST(Check, FacesThatMeetWhereTheyShouldNot) {
+  OneRun run;
+  QORBody* floor = Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+  struct Case {
+    const char* name;
+    QORBody* other;
+    int type;  // 0 = none
+  };
+  const Case cases[] = {{"apart", Shapes::Plate(&run.factory, {0, 0, 1}, {10, 0, 0}, {0, 10, 0}), 0},
+                        {"through", Shapes::Plate(&run.factory, {5, 0, -5}, {0, 10, 0}, {0, 0, 10}), 2},
+                        {"through, ending inside", Shapes::Plate(&run.factory, {5, 4, -5}, {0, 2, 0}, {0, 0, 10}), 2},
+                        {"standing on it", Shapes::Plate(&run.factory, {5, 0, 0}, {0, 10, 0}, {0, 0, 10}), 3},
+                        {"overlapping", Shapes::Plate(&run.factory, {5, 5, 0}, {10, 0, 0}, {0, 10, 0}), 7}};
+  for (const Case& expected : cases) {
+    SCOPED_TRACE(expected.name);
+    auto* checker =
+        QORCreateShellIntersectionChecker(&run.factory, run.data, Together(&run.factory, {floor, expected.other}));
+    checker->SetTopologicalResultMode(1);
+    QORBody* places = run.Result(checker);
+    EXPECT_EQ(checker->GetLogicalResult(), expected.type != 0);
+    ASSERT_EQ(checker->GetNbDiagnoses(), expected.type ? 1 : 0);
+    if (!expected.type) continue;
+    EXPECT_EQ(checker->GetDiagnosis(0)->GetType(), expected.type);
+    EXPECT_TRUE(checker->GetDiagnosis(0)->IsKind(4));
+    EXPECT_TRUE(places);
+  }
+}
+
+TEST(Check, AFoldIsFoundAlthoughTheFacesAreNeighbours) {
+  OneRun run;
+  QORBody* floor = Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+  QORBody* flap = Shapes::Plate(&run.factory, {0, 0, 0}, {5, 0, 0}, {0, 10, 0});
+  QORListPtrQORBody both;
+  both.Append(floor);
+  both.Append(flap);
+  QORBody* folded = run.Result(QORCreateTopAssemble(&run.factory, QORTopData(), both));
+  ASSERT_EQ(folded->GetNbDomains(), 1);
+  auto* checker = QORCreateBodyChecker(&run.factory, run.data, folded);
+  run.Result(checker);
+  EXPECT_FALSE(checker->GetLogicalResult());
+}
+
+TEST(Check, CrossingWires) {
+  OneRun run;
+  QORBody* bow = Shapes::Polyline(&run.factory, {{0, 0, 0}, {10, 10, 0}, {10, 0, 0}, {0, 10, 0}});
+  auto* checker = QORPGMCreateWireIntersectionChecker(&run.factory, run.data, bow);
+  run.Result(checker);
+  ASSERT_EQ(checker->GetNbDiagnoses(), 1);
+  EXPECT_EQ(checker->GetDiagnosis(0)->GetLocationCode(), 2);
+  EXPECT_TRUE(checker->GetDiagnosis(0)->IsKind(3));
+  checker = QORPGMCreateWireIntersectionChecker(
+      &run.factory, run.data, Shapes::Polyline(&run.factory, {{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {0, 0, 0}}));
+  run.Result(checker);
+  EXPECT_FALSE(checker->GetLogicalResult());
+}
+
+TEST(Check, SmallRadiiAndSmallHoles) {
+  OneRun run;
+  QORBody* tube = Shapes::Cylinder(&run.factory, 2, 10);
+  QORBodyChecker* checker = QORBodyChecker::Create(&run.factory, run.data, tube);
+  QORRawCollint checks;
+  checks.Append(2);
+  checker->SetChecks(checks);
+  for (auto [radius, problems] : {std::pair(1.9, 0), std::pair(2.1, 1)}) {
+    checker->GetChecker2()->SetRules({radius});
+    EXPECT_EQ(checker->Run(), 0);
+    EXPECT_EQ(checker->GetNumberOfProblems(), problems);
+  }
+  QORBodyChecker::Remove(checker);
+  QORBody* plate = Shapes::RectangleWithHole(&run.factory);  // radius 5
+  EXPECT_EQ(QORDetectMicroHoles(&run.factory, nullptr, plate, 1).Run(), 0);
+  EXPECT_EQ(QORDetectMicroHoles(&run.factory, nullptr, plate, 6).Run(), 1);
+}
