@@ -6,6 +6,8 @@
 
 namespace {
 
+constexpr double FlatTurn = 1e-7;  // sine of a corner that is one by rounding only: such an ear has no area
+
 double Turn(const gp_XY& iA, const gp_XY& iB, const gp_XY& iC) { return (iB - iA) ^ (iC - iA); }
 
 double Area(const std::vector<gp_XY>& iPoints, const std::vector<int>& iLoop) {
@@ -93,8 +95,10 @@ class Clipper {
     for (size_t step = 0; step < n; step++) {
       size_t i = (_from + step) % n;
       std::array<int, 3> ear = Corner(i);
-      double turn = Turn(_points[ear[0]], _points[ear[1]], _points[ear[2]]);
-      if (turn > 0 && Empty(ear)) return _from = i;  // i now names the next point: neighbours are not clipped in a row
+      const gp_XY &a = _points[ear[0]], &b = _points[ear[1]], &c = _points[ear[2]];
+      double turn = Turn(a, b, c) / std::max(std::sqrt((b - a).SquareModulus() * (c - b).SquareModulus()), 1e-300);
+      if (turn > FlatTurn && Empty(ear))
+        return _from = i;  // i now names the next point: neighbours are not clipped in a row
       if (turn > most) most = turn, best = i;
     }
     return _from = best;

@@ -68,6 +68,7 @@ bool QORFaceMesh::Refine() {
   _long = {}, _suspects.clear();  // what was noted so far knew no gaps
   for (int t = static_cast<int>(triangles.size()); t-- > 0;) Suspect(t);
   FlipSuspects();
+  _splitting = true;
   SplitLongBars();
   if (!_flat) {
     _waiting.assign(triangles.size(), true);
@@ -201,7 +202,7 @@ bool QORFaceMesh::FlipHelps(int iA, int iB, int iC, int iD) const {
   gp_XYZ before = Normal(iA, iB, iC) + Normal(iB, iA, iD);
   if (Normal(iC, iD, iB) * before <= 0 || Normal(iD, iC, iA) * before <= 0) return false;
   double sag = Sag(iC, iD);
-  return sag <= _limits.sag || sag <= Sag(iA, iB);
+  return sag <= _limits.sag || (!_splitting && sag <= Sag(iA, iB));
 }
 
 void QORFaceMesh::FlipSuspects() {

@@ -55,6 +55,7 @@ class QORFaceMesh {
   BRepAdaptor_Surface _surface;
   QORShapeMeshLimits _limits;
   bool _flat, _complete = true;
+  bool _splitting = false;                     // from now on a flip may not undo what a split has gained
   gp_XY _cell;                                 // largest reach of a side in u and v
   std::unordered_map<long long, int> _border;  // directed side on an edge → its triangle
   std::vector<std::pair<int, int>> _suspects;  // sides to check after a change
