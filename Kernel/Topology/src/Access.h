@@ -71,6 +71,8 @@ struct QORTopoAccess {
       if (auto* cell = dynamic_cast<QORCell*>(holder)) return cell;
     return nullptr;
   }
+  /// A body that holds a face, the first one made; null when there is none.
+  static QORBody* AnyBody(QORFace* iFace);
   /// P-curve of an edge on a face that it lies on without bounding it; null when it cannot be projected there.
   static QORPCurve* CurveOnFace(QOREdge* iEdge, QORFace* iFace);
   /// The shell in which two faces meet; one that bounds a volume, if any does. Null when there is none.

@@ -23,6 +23,21 @@ QORShell* QORTopoAccess::CommonShell(QORFace* iFace1, QORFace* iFace2) {
   return found ? found->CastToShell() : nullptr;
 }
 
+QORBody* QORTopoAccess::AnyBody(QORFace* iFace) {
+  std::lock_guard lock(iFace->GetFactory()->GetMutex());
+  QORBody* first = nullptr;
+  auto visit = [&](auto&& iVisit, QORDomain* iDomain) -> void {
+    for (QORGeometry* holder : iDomain->_holders) {
+      if (auto* volume = dynamic_cast<QORCell*>(holder))
+        for (QORDomain* lump : volume->_holders) iVisit(iVisit, lump);
+      auto* body = dynamic_cast<QORBody*>(holder);
+      if (body && (!first || body->GetPersistentTag() < first->GetPersistentTag())) first = body;
+    }
+  };
+  for (QORDomain* shell : iFace->_holders) visit(visit, shell);
+  return first;
+}
+
 // The ends are left out: a face may shrink to nothing there. Splines get more places, for they may be smooth at all of
 // a few and sharp between.
 long QOREdge::GetSharpness(const QORTopData&, QORFace* iFace1, QORFace* iFace2, QORTopSharpness& ioSharpness,
