@@ -182,3 +182,35 @@ TEST(FilletRecognition, MarksOfTheOperator) {
     }
   EXPECT_EQ(marked, 1);
 }
+
+// A ball of the radius that was found, put where the middle of the fillet says, touches the faces on both sides.
+TEST(FilletRecognition, BallsTouchTheSupportsOnRealParts) {
+  int fillets = 0, missed = 0;
+  for (const std::string& part : Parts::List()) {
+    SCOPED_TRACE(part);
+    QORGeoFactory factory;
+    QORBody* solid = Parts::Read(&factory, part);
+    ASSERT_TRUE(solid);
+    for (QORFace* face : facesOf(solid)) {
+      QORFilletForm form;
+      QORSurParam place;
+      QORMathPoint point;
+      QORMathVector normal;
+      if (!QORRecogniseFillet(face, solid, form) || face->GetInnerParam(place) < 0) continue;
+      face->GetSurface()->EvalPoint(place, point);
+      face->GetSurface()->EvalNormal(place, normal);
+      const QORMathPoint centre = point + normal * (form.radius * form.centre);
+      bool touches = true;
+      for (auto& supports : form.supports) {
+        double nearest = 1e9;
+        for (QORFace* support : supports) nearest = std::min(nearest, Measures::Distance(support, centre));
+        touches &= std::abs(nearest - form.radius) < 0.02 * form.radius + 0.001;
+      }
+      fillets++;
+      missed += !touches;
+    }
+  }
+  if (Parts::List().empty()) GTEST_SKIP() << "no parts here";
+  EXPECT_GT(fillets, 300);
+  EXPECT_LE(missed, 0.02 * fillets);  // where a support ends before the middle of the fillet
+}

@@ -12,6 +12,7 @@
 #include "BodyIndex.h"
 #include "CellSets.h"
 #include "Geometry/Factory.h"
+#include "Geometry/Measure.h"
 #include "Geometry/OcctGeometry.h"
 #include "Maths/LinePlaneFrame.h"
 #include "Topology/OcctBridge.h"
@@ -115,30 +116,50 @@ bool hasForm(const Sections& iSections, double iResolution, QORFilletForm& oForm
   return true;
 }
 
-/// Neighbours into which the face runs smoothly, by the end of the cross-sections at which they lie. What lies on the
-/// same surface goes on with it and carries nothing.
+/// The place of an edge's middle on one of its faces, and the normal of the surface there.
+struct Place {
+  QORSurParam param;
+  QORMathVector normal;
+  bool Find(QOREdge* iEdge, QORFace* iFace) {
+    QORCrvLimits limits;
+    QORCrvParam middle, onSurface;
+    QORPCurve* curve = iEdge->GetPCurve(iFace);
+    if (!curve || iEdge->GetLimits(limits) < 0) return false;
+    middle.SetParam(0.5, limits);
+    return iEdge->ConvertParam(middle, curve, onSurface) >= 0 && curve->EvalUV(onSurface, param) &&
+           iFace->EvalNormal(param, normal, 0) >= 0;
+  }
+};
+
+/// A ball that rolls inside a fillet does not fit into a neighbour that is bent more tightly, or goes on with it: then
+/// the face is what lies between fillets.
+bool hasRoomFor(const QORFilletForm& iForm, const Place& iHere, const Place& iThere, const QORMathVector& iAcross) {
+  QORLocalAnalysis2D neighbour(iThere.param.GetSurface(), iThere.param);
+  if (!neighbour.ProjectVector(iAcross)) return true;
+  const double towardsCentre = (iHere.normal * iThere.normal > 0 ? 1 : -1) * iForm.centre;
+  return neighbour.GetCurvatureAlongDirection() * towardsCentre < 0.99 / iForm.radius;
+}
+
+/// Neighbours into which the face runs smoothly, by the end of the cross-sections at which they lie.
 void findSupports(QORFace* iFace, QORBody* iBody, const Sections& iSections, int iIso, QORFilletForm& ioForm) {
   for (auto& supports : ioForm.supports) supports.RemoveAll();
   for (QORCell* cell : QORBoundaryOf(iFace, 1)) {
     QOREdge* edge = cell->CastToEdge();
+    Place here, there;
+    QORMathVector tangent;
     QORCrvLimits limits;
-    QORCrvParam middle, onSurface;
-    QORSurParam place;
-    QORMathVector tangent, normal;
-    const short side = edge->GetSide(iFace);
-    QORPCurve* curve = edge->GetPCurve(iFace, side);
-    if (!curve || edge->GetLimits(limits) < 0) continue;
+    QORCrvParam middle;
+    if (!here.Find(edge, iFace) || edge->GetLimits(limits) < 0) continue;
     middle.SetParam(0.5, limits);
-    if (edge->ConvertParam(middle, curve, onSurface) < 0 || !curve->EvalUV(onSurface, place) ||
-        edge->EvalTangent(middle, tangent) < 0 || iFace->EvalNormal(place, normal) < 0)
-      continue;
-    const gp_Vec across = iSections.Direction(QOROcctGeometry::ToOcct(iFace->GetSurface(), place), iIso);
-    if (across.Magnitude() < 1e-12) continue;
-    const double inward = QORToOcct((normal ^ tangent) * double(side)).Dot(across) / across.Magnitude();
+    const gp_Vec section = iSections.Direction(QOROcctGeometry::ToOcct(iFace->GetSurface(), here.param), iIso);
+    if (edge->EvalTangent(middle, tangent) < 0 || section.Magnitude() < 1e-12) continue;
+    const QORMathVector across = QORFromOcct(section / section.Magnitude());
+    const double inward = (here.normal ^ tangent) * across * edge->GetSide(iFace) * iFace->GetOrientation();
     if (std::abs(inward) < 0.5) continue;  // it ends the fillet
     for (auto& use : QORTopoAccess::Index(iBody).Above(edge)) {
       QORFace* next = use.cell->CastToFace();
-      if (next != iFace && next->GetSurface() != iFace->GetSurface() && QORIsSmooth(edge, iFace, next, smoothEnough))
+      if (next != iFace && there.Find(edge, next) && QORIsSmooth(edge, iFace, next, smoothEnough) &&
+          hasRoomFor(ioForm, here, there, across))
         ioForm.supports[inward < 0].AppendUnique(next);
     }
   }
