@@ -79,7 +79,9 @@ struct Found {
   std::vector<QORShapeFault> faults;  // empty when it is sound
 };
 
-Found Follow(Fault (*iRoad)(const Task&, Model&, Built&), const Task& iTask) {
+using Road = Fault (*)(const Task&, Model&, Built&);
+
+Found Follow(Road iRoad, const Task& iTask) {
   Found found;
   try {
     const Fault fault = iRoad(iTask, found.model, found.built);
@@ -91,11 +93,15 @@ Found Follow(Fault (*iRoad)(const Task&, Model&, Built&), const Task& iTask) {
   return found;
 }
 
-// The first sound result. Of several failures the one that names the fewest faces tells most.
-QORShapeOutcome FirstSound(const std::vector<std::function<Found()>>& iRoads, const JournalStyle& iStyle = {}) {
+// The first sound result: of the moved topology, else of an arrangement. Where the former has few faces at fault it is
+// nearly right, and the arrangement starts from it. Of several failures the one that names the fewest faces tells most.
+QORShapeOutcome FirstSound(const Task& iMove, const std::function<Found(Road)>& iArrange,
+                           const JournalStyle& iStyle = {}) {
+  constexpr size_t kFew = 3;
+  std::vector<Road> roads{MoveOnly, MoveAndArrange, FoldAndArrange};
   QORShapeOutcome outcome;
-  for (auto& road : iRoads) {
-    const Found found = road();
+  for (size_t i = 0; i < roads.size(); i++) {
+    const Found found = i ? iArrange(roads[i]) : Follow(MoveOnly, iMove);
     if (found.faults.empty()) {
       QORShapeHistory history;
       history.kind = QORShapeHistory::Moves;
@@ -104,6 +110,7 @@ QORShapeOutcome FirstSound(const std::vector<std::function<Found()>>& iRoads, co
       return {found.built.shape, history, {}};
     }
     const QORShapeFault& fault = found.faults[0];
+    if (!i && fault.cells.size() > kFew) std::swap(roads[1], roads[2]);
     const bool clearer = outcome.faults.empty() || outcome.faults[0].cells.empty() ||
                          (!fault.cells.empty() && fault.cells.size() < outcome.faults[0].cells.size());
     if (clearer) outcome.faults = {fault};
@@ -133,8 +140,7 @@ QORShapeOutcome OffsetSolid(const TopoDS_Shape& iSolid, const DistanceOf& iDista
   const Source source(iSolid, {None, iDistance, true});
   const Task task{[&](bool collapse) { return Moved(iSolid, iDistance, collapse); }, source,
                   AllowedTolerance(iSolid, iTerms), iTerms};
-  return FirstSound({[&] { return Follow(MoveOnly, task); }, [&] { return Follow(MoveAndArrange, task); },
-                     [&] { return Follow(FoldAndArrange, task); }});
+  return FirstSound(task, [&](Road road) { return Follow(road, task); });
 }
 
 // A closed skin is the border of a solid, seen from outside or from inside.
@@ -185,15 +191,13 @@ QORShapeOutcome OffsetOpenSkin(const TopoDS_Shape& iSkin, const DistanceOf& iDis
   const Source skin(iSkin, {None, iDistance, false}), layer(iSkin, {low, high, false});
   const Task move{[&](bool collapse) { return Moved(iSkin, iDistance, collapse); }, skin, loose, iTerms};
   const Task thicken{[&](bool collapse) { return Thickened(iSkin, low, high, collapse); }, layer, loose, iTerms};
-  std::vector<std::function<Found()>> roads{[&] { return Follow(MoveOnly, move); }};
-  if (least * most == 0 && least != most)
-    for (auto road : {MoveAndArrange, FoldAndArrange})
-      roads.push_back([&, road] {
-        Found found = Follow(road, thicken);
-        KeepMovedSide(found, least < 0);
-        return found;
-      });
-  return FirstSound(roads);
+  return FirstSound(move, [&](Road road) {
+    if (least * most != 0 || least == most)
+      return Found{{}, {}, {{{}, "The offset faces cross, at distances of both signs"}}};
+    Found found = Follow(road, thicken);
+    KeepMovedSide(found, least < 0);
+    return found;
+  });
 }
 
 QORShapeOutcome ThickenSkin(const TopoDS_Shape& iSkin, const DistanceOf& iFirst, const DistanceOf& iSecond,
@@ -204,9 +208,7 @@ QORShapeOutcome ThickenSkin(const TopoDS_Shape& iSkin, const DistanceOf& iFirst,
   const Source source(iSkin, {low, high, false});
   const Task task{[&](bool collapse) { return Thickened(iSkin, low, high, collapse); }, source,
                   AllowedTolerance(iSkin, iTerms), iTerms};
-  return FirstSound({[&] { return Follow(MoveOnly, task); }, [&] { return Follow(MoveAndArrange, task); },
-                     [&] { return Follow(FoldAndArrange, task); }},
-                    {true, firstIsLower});
+  return FirstSound(task, [&](Road road) { return Follow(road, task); }, {true, firstIsLower});
 }
 
 // Edges at which more than two faces meet have no offset.
