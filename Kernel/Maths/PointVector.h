@@ -109,3 +109,4 @@ class QORExport QORMathPoint2D {
 
 QORDeclareListVal(QORMathPoint);
 QORDeclareListVal(QORMathVector);
+QORDeclareListVal(QORMathDirection);

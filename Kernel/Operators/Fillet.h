@@ -111,6 +111,52 @@ class QORExport QORDynRemoveFaceFilletRibbon : public QORDynFaceFaceFilletRibbon
   QORListPtrQORFace _remove;
 };
 
+/// Where the fillet of an edge stops before a vertex: at a share 0 … 1 of the edge, +1 when the edge starts there.
+class QORExport QORDynFilletBlendVertexSpec {
+ public:
+  QORDynFilletBlendVertexSpec(QOREdge* iEdge, double iParameter, int iSense)
+      : _edge(iEdge), _parameter(iParameter), _sense(iSense) {}
+  QOREdge* GetEdge() const { return _edge; }
+  double GetParameter() const { return _parameter; }
+  int GetSense() const { return _sense; }
+
+ private:
+  QOREdge* _edge;
+  double _parameter;
+  int _sense;
+};
+QORDeclareListPtr(QORDynFilletBlendVertexSpec);
+QORExport QORDynFilletBlendVertexSpec* QORCreateDynFilletBlendVertexSpec(QOREdge* iEdge, double iParameter, int iSense,
+                                                                         double = 0);
+
+/// A vertex whose fillets stop at these places; one patch, tangent to all of them and to the faces between, closes the
+/// corner. Every sharp edge there needs a ribbon.
+class QORExport QORDynFilletBlendVertex {
+ public:
+  explicit QORDynFilletBlendVertex(const QORListPtrQORDynFilletBlendVertexSpec& iSpecs);
+  const std::vector<QORDynFilletBlendVertexSpec>& GetSpecs() const { return _specs; }
+  void SetFlatMode(short) {}
+  void SetTensionMode(short) {}
+
+ private:
+  std::vector<QORDynFilletBlendVertexSpec> _specs;
+};
+QORDeclareListPtr(QORDynFilletBlendVertex);
+QORExport QORDynFilletBlendVertex* QORCreateDynFilletBlendVertex(int,
+                                                                 const QORListPtrQORDynFilletBlendVertexSpec& iSpecs);
+
+/// What callers reach behind a fillet. Previews show patches, and fillets end at their setbacks, without being told.
+class QORExport QORDynSolidXVUX : public QORExtTopOperator {
+ public:
+  using QORExtTopOperator::QORExtTopOperator;
+  void SetPrevisualizationMode(int) {}
+};
+class QORExport QORDynSolidFilletVUX : public QORDynSolidXVUX {
+ public:
+  using QORDynSolidXVUX::QORDynSolidXVUX;
+  void SetLimitsFromVertexPatch() {}
+};
+
 /// Rounds edges of a solid or an open shell: the whole new body, or nothing at all and an error that names the edges.
 ///
 ///   QORDynFilletRadius radius(5);
@@ -140,6 +186,10 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   void SetSuperMaxOption(short) {}
   void SetDoubleCircleTritangentFilletMode(short) {}
   void DesactiveFatEdgeSimplification() {}
+
+  // For edges.
+  void SetBlendVertices(const QORListPtrQORDynFilletBlendVertex& iVertices);  // copied
+  void CreateLimitingBodiesFrom(const QORListValQORMathPoint&, const QORListValQORMathDirection&, QORRawCollint* = 0) {}
 
   int RunOperator() override;
 
@@ -171,6 +221,7 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   bool _onlyStrips = false, _numbersRails = false, _hasNear = false;
   QORMathPoint _near;
   std::vector<Limit> _limits;
+  std::vector<QORDynFilletBlendVertex> _blendVertices;
 };
 QORExport QORDynAdvancedFillet* QORCreateDynAdvancedFillet(QORGeoFactory* iFactory, const QORTopData& iData,
                                                            QORBody* iBody);

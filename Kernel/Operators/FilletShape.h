@@ -11,6 +11,16 @@ struct QORFilletWish {
   QORShapes stops = {};  // … up to where one of these begins
 };
 
+/// A vertex at which fillets stop early, to be closed by one patch. All sharp edges there must be named.
+struct QORFilletCorner {
+  struct Setback {
+    TopoDS_Shape edge;
+    double length;   // between the vertex and the end of the fillet
+    bool fromStart;  // whether the vertex is the start of the edge
+  };
+  std::vector<Setback> setbacks;
+};
+
 struct QORFilletOutcome : QORShapeOutcome {
   /// The radius that each edge got, wish by wish; 0 = it stays sharp, and a fault names it.
   std::vector<std::vector<double>> radii;
@@ -20,4 +30,5 @@ struct QORFilletOutcome : QORShapeOutcome {
 /// Rounds edges of a solid or shell. The ball rolls on through tangent edges that are asked for too. An edge that
 /// cannot be rounded costs no other. The shape must be the caller's own: its edges get p-curves.
 QORExport QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QORFilletWish>& iWishes,
-                                          const std::function<void()>& iPoll = {});
+                                          const std::function<void()>& iPoll = {},
+                                          const std::vector<QORFilletCorner>& iCorners = {});

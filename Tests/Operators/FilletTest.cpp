@@ -203,6 +203,54 @@ TEST(Fillet, SetbacksReachWhereStripsPartEachOther) {
   }
 }
 
+// Three fillets of radius 4 stop 8 before their common corner. The patch lies between what a ball of 4 and one of 12
+// would leave there, and is tangent all round: no sharp edge of the new body ends at it.
+TEST(Fillet, PatchClosesACornerBetweenSetbacks) {
+  QORGeoFactory factory;
+  QORBody* box = Block(&factory);
+  const QORListPtrQOREdge edges = EdgesAt(box, {{50, 0, 40}, {0, 30, 40}, {0, 0, 20}});
+  QORVertex* corner = Shapes::VertexAt(box, {0, 0, 40});
+  QORDynFilletRadius radius(4);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(edges, radii, 1, {});
+  std::vector<std::unique_ptr<QORDynFilletBlendVertexSpec>> specs;
+  QORListPtrQORDynFilletBlendVertexSpec list;
+  for (QOREdge* edge : edges) {
+    const bool fromStart = edge->GetStartVertex() == corner;
+    const double share = 8 / edge->GetLength();
+    specs.emplace_back(QORCreateDynFilletBlendVertexSpec(edge, fromStart ? share : 1 - share, fromStart ? 1 : -1));
+    list.Append(specs.back().get());
+  }
+  const std::unique_ptr<QORDynFilletBlendVertex> vertex(QORCreateDynFilletBlendVertex(0, list));
+  QORListPtrQORDynFilletBlendVertex vertices;
+  vertices.Append(vertex.get());
+  QORVUXJournalList journal(0);
+  QORDynAdvancedFillet fillet(&factory, QORTopData(0, &journal), box);
+  fillet.Append(&ribbon);
+  fillet.SetBlendVertices(vertices);
+  fillet.Run();
+  QORBody* result = fillet.GetResult();
+  ASSERT_TRUE(result);
+  EXPECT_TRUE(Measures::IsValid(result));
+  EXPECT_EQ(CountFaces(result), 6 + 3 + 1);
+  EXPECT_TRUE(JournalIsComplete({box}, result, &journal));
+  // Along the diagonal a ball of radius r stays r (sqrt 3 - 1) away from the corner.
+  const double away = Measures::Distance(result, {0, 0, 40});
+  EXPECT_GT(away, 4 * (std::sqrt(3.) - 1));
+  EXPECT_LT(away, 12 * (std::sqrt(3.) - 1));
+  QORFace* patch = Shapes::FaceAt(result, {3, 3, 37});
+  QORListPtrQORCell borders;
+  patch->GetCells(1, borders);
+  EXPECT_EQ(borders.Size(), 6);
+  for (QORCell* border : borders) {
+    QORTopSharpness sharpness;
+    border->CastToEdge()->GetSharpness(QORTopData(), patch, patch->GetNeighbour(border->CastToEdge(), result),
+                                       sharpness, 0, 1, 0.05);
+    EXPECT_EQ(sharpness.kind, 2);
+  }
+}
+
 TEST(FilletSection, TouchesBothFaces) {
   QORGeoFactory factory;
   QORBody* box = Block(&factory);

@@ -30,8 +30,27 @@ QORBody* QORDynC1SingleFaceFilling(QORGeoFactory* iFactory, const QORTopData& iD
 QORDynFillFunction QORGetFreeFormFillFunction() { return QORDynC1SingleFaceFilling; }
 
 QORDynAdvancedFillet::QORDynAdvancedFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody)
-    : QORTopOperator(iFactory, iData), _body(iBody) {
+    : QORTopOperator(iFactory, iData, QORBodyFreezeOn, new QORDynSolidFilletVUX(iFactory, iData)), _body(iBody) {
   AddInputBody(iBody, QORTopMainInput);
+}
+
+QORDynFilletBlendVertexSpec* QORCreateDynFilletBlendVertexSpec(QOREdge* iEdge, double iParameter, int iSense, double) {
+  return iEdge ? new QORDynFilletBlendVertexSpec(iEdge, iParameter, iSense) : nullptr;
+}
+
+QORDynFilletBlendVertex::QORDynFilletBlendVertex(const QORListPtrQORDynFilletBlendVertexSpec& iSpecs) {
+  for (const QORDynFilletBlendVertexSpec* spec : iSpecs)
+    if (spec) _specs.push_back(*spec);
+}
+
+QORDynFilletBlendVertex* QORCreateDynFilletBlendVertex(int, const QORListPtrQORDynFilletBlendVertexSpec& iSpecs) {
+  return iSpecs.Size() ? new QORDynFilletBlendVertex(iSpecs) : nullptr;
+}
+
+void QORDynAdvancedFillet::SetBlendVertices(const QORListPtrQORDynFilletBlendVertex& iVertices) {
+  _blendVertices.clear();
+  for (const QORDynFilletBlendVertex* vertex : iVertices)
+    if (vertex) _blendVertices.push_back(*vertex);
 }
 
 void QORDynAdvancedFillet::Append(QORDynFilletRibbon* iRibbon) {
@@ -78,7 +97,18 @@ int QORDynAdvancedFillet::RoundEdges() {
         if (keep && keep->IsIn(_body)) wish.stops.push_back(run.GetShape(keep));
       wishes.push_back(wish);
     }
-    QORFilletOutcome outcome = QORFilletShape(shape, wishes, [&] { run.Poll(); });
+    std::vector<QORFilletCorner> corners;
+    for (const QORDynFilletBlendVertex& vertex : _blendVertices) {
+      corners.emplace_back();
+      for (const QORDynFilletBlendVertexSpec& spec : vertex.GetSpecs()) {
+        const bool fromStart = spec.GetSense() > 0;
+        const double share = fromStart ? spec.GetParameter() : 1 - spec.GetParameter();
+        corners.back().setbacks.push_back(
+            {run.GetShape(spec.GetEdge()), share * spec.GetEdge()->GetLength(), fromStart});
+      }
+    }
+    QORFilletOutcome outcome = QORFilletShape(
+        shape, wishes, [&] { run.Poll(); }, corners);
     if (outcome.faults.empty() && outcome.strips.empty())
       outcome.faults.push_back({{}, "None of these edges is sharp"});
     if (!outcome.faults.empty()) return {{}, {}, outcome.faults};

@@ -9,6 +9,7 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 
+#include "FilletCorner.h"
 #include "FilletSurgery.h"
 #include "FilletWay.h"
 
@@ -25,19 +26,21 @@ struct TooShort {};
 // Puts what the ball has left in the place of the edges.
 class Layer : Way {
  public:
-  Layer(const Skin& skin, const Chain& chain, double radius, double excess)
-      : Way(skin, chain, radius, excess), _surgery(skin, _around) {}
+  Layer(const Skin& skin, Surroundings& around, Surgery& surgery, const Lay& lay, double excess)
+      : Way(skin, around, lay.chain, lay.radius, excess, lay.setbacks), _surgery(surgery) {}
 
-  Change Run() {
+  void Draw() {
     if (!_chain.closed) {
       for (const bool atEnd : {false, true})
-        if (!IsPointed(atEnd)) CutEnd(atEnd);
-      for (const bool atEnd : {false, true}) IsPointed(atEnd) ? DrawTip(atEnd) : DrawEnd(atEnd);
+        if (!IsPointed(atEnd) && !IsSetBack(atEnd)) CutEnd(atEnd);
+      for (const bool atEnd : {false, true})
+        IsPointed(atEnd) ? DrawTip(atEnd) : IsSetBack(atEnd) ? DrawSetback(atEnd) : DrawEnd(atEnd);
     }
     DrawBorders();
     for (const TopoDS_Edge& edge : _chain.edges) _surgery.Remove(edge);
-    Change change;
-    _surgery.Finish(change);
+  }
+
+  void AddStrips(Change& change) const {
     for (size_t i = 0; i < _stretches.size(); i++) {
       const Stretch& stretch = _stretches[i];
       const Handle(Geom_Surface) surface = stretch.cap ? stretch.cap->GetSurface() : stretch.patch->GetSurface();
@@ -45,8 +48,9 @@ class Layer : Way {
       change.faces.push_back(Surgery::FaceWithin(surface, outward < 0, _stripUses, int(i)));
       change.strips.push_back({change.faces.back(), _chain.edges, {Face(stretch.faces[0]), Face(stretch.faces[1])}});
     }
-    return change;
   }
+
+  const std::vector<LooseEnd>& GetLooseEnds() const { return _looseEnds; }
 
  private:
   // --- Ends
@@ -121,6 +125,32 @@ class Layer : Way {
     builder.Range(point, 0, 1);
     builder.Degenerated(point, true);
     _stripUses.push_back({strip, point, atEnd});
+  }
+
+  // The strip ends with a section of its own; a patch will go on from there.
+  void DrawSetback(bool atEnd) {
+    const int strip = atEnd ? int(_stretches.size()) - 1 : 0;
+    const Patch& patch = *_stretches[strip].patch;
+    Crossing& crossing = atEnd ? _crossings.back() : _crossings.front();
+    const double place = crossing.place;
+    const Section section = patch.At(place);
+    for (int side : {0, 1}) crossing.corners[side] = skins::VertexAt(section.touch[side].point);
+    crossing.rails = {place, place};
+    const TopoDS_Edge end = Fitted({{patch.GetSurface(), [&](double v) { return patch.PlaceOn(place, v); }}}, 0, 1,
+                                   crossing.corners[0], crossing.corners[1]);
+    _stripUses.push_back({strip, end, atEnd});
+    gp_Pnt point;
+    gp_Dir along;
+    _guide.At(place, point, along);
+    const int right = atEnd ? 1 : 0;  // as seen from the corner outwards
+    const std::array<int, 2>& faces = _stretches[strip].faces;
+    _looseEnds.push_back({Joint(atEnd ? _chain.edges.size() : 0),
+                          end,
+                          !atEnd,
+                          patch.GetSurface(),
+                          {faces[right], faces[1 - right]},
+                          {crossing.corners[right], crossing.corners[1 - right]},
+                          gp_Vec(along) * (atEnd ? 1 : -1)});
   }
 
   Ring RingAt(const TopoDS_Vertex& vertex, const TopoDS_Edge& edge, const std::array<int, 2>& sides) const {
@@ -397,8 +427,9 @@ class Layer : Way {
     if (place.State() == TopAbs_OUT) throw Refusal("the radius is too large for this face", {Face(face)});
   }
 
-  Surgery _surgery;
+  Surgery& _surgery;
   std::array<Ring, 2> _rings;
+  std::vector<LooseEnd> _looseEnds;
   std::vector<Surgery::Use> _stripUses;  // of new edges by strips
   TopTools_MapOfShape _swallowed;
 };
@@ -439,16 +470,36 @@ void verify(const Skin& skin, const Change& change, bool thoroughly) {
 
 }  // namespace
 
-Change LayStrip(const Skin& iSkin, const Chain& iChain, double iRadius, bool iThoroughly) {
+Change LayStrips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly) {
+  double largest = 0;
+  for (const Lay& lay : iLays) largest = std::max(largest, lay.radius);
   for (const double excess : {2.5, 10., 40.}) {
     try {
-      const Change change = Layer(iSkin, iChain, iRadius, excess * iRadius).Run();
+      Surroundings around(iSkin, std::max(4., 1.5 * excess) * largest);
+      Surgery surgery(iSkin, around);
+      std::vector<std::unique_ptr<Layer>> layers;
+      std::vector<LooseEnd> ends;
+      for (const Lay& lay : iLays) {
+        layers.push_back(std::make_unique<Layer>(iSkin, around, surgery, lay, excess * lay.radius));
+        layers.back()->Draw();
+        const std::vector<LooseEnd>& more = layers.back()->GetLooseEnds();
+        ends.insert(ends.end(), more.begin(), more.end());
+      }
+      const std::vector<Change::Strip> patches = CloseCorners(iSkin, around, surgery, ends);
+      Change change;
+      surgery.Finish(change);
+      for (const auto& layer : layers) layer->AddStrips(change);
+      for (const Change::Strip& patch : patches) change.faces.push_back(patch.face), change.strips.push_back(patch);
       verify(iSkin, change, iThoroughly);
       return change;
     } catch (const TooShort&) {  // a face at the end lies at a flat angle
     }
   }
-  throw Refusal("the end of the strip is too long", {iChain.edges.front()});
+  throw Refusal("the end of the strip is too long", {iLays.front().chain.edges.front()});
+}
+
+Change LayStrip(const Skin& iSkin, const Chain& iChain, double iRadius, bool iThoroughly) {
+  return LayStrips(iSkin, {{iChain, iRadius}}, iThoroughly);
 }
 
 }  // namespace fillets

@@ -24,4 +24,14 @@ struct Change {
 /// against what lies near them; thoroughly means all that BRepCheck knows, which takes most of the time on large faces.
 Change LayStrip(const Skin& iSkin, const Chain& iChain, double iRadius, bool iThoroughly = false);
 
+/// A chain for a ball, and how long before its open ends the strip is to stop: a patch closes the corner there.
+struct Lay {
+  Chain chain;
+  double radius;
+  std::array<double, 2> setbacks = {0, 0};
+};
+
+/// Several chains at once, with one patch wherever strips stop round a vertex.
+Change LayStrips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly = false);
+
 }  // namespace fillets

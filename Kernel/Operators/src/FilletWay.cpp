@@ -16,13 +16,15 @@ Chain fromLongest(Chain chain) {
 
 }  // namespace
 
-Way::Way(const Skin& iSkin, const Chain& iChain, double iRadius, double iExcess)
+Way::Way(const Skin& iSkin, Surroundings& iAround, const Chain& iChain, double iRadius, double iExcess,
+         const std::array<double, 2>& iSetbacks)
     : _skin(iSkin),
       _chain(fromLongest(iChain)),
       _radius(iRadius),
       _excess(iExcess),
+      _setbacks(iSetbacks),
       _guide(_chain),
-      _around(iSkin, std::max(4 * iRadius, 1.5 * iExcess)) {
+      _around(iAround) {
   FindSides();
   FindStretches();
   for (Stretch& stretch : _stretches) Roll(stretch);
@@ -71,7 +73,7 @@ Section Way::SectionInside(size_t edge, const RollingBall& ball) const {
 
 // Whether the faces become tangent towards an end of the chain, so that the strip runs out in a point there.
 bool Way::IsPointed(bool atEnd) const {
-  if (_chain.closed) return false;
+  if (_chain.closed || IsSetBack(atEnd)) return false;
   const TopoDS_Edge& edge = atEnd ? _chain.edges.back() : _chain.edges.front();
   const std::array<int, 2>& sides = atEnd ? _sides.back() : _sides.front();
   const bool last = atEnd == (edge.Orientation() == TopAbs_FORWARD);
@@ -210,12 +212,13 @@ std::vector<Way::Crossing> Way::FindCrossings() const {
 }
 
 void Way::FindStretches() {
-  const double length = _guide.GetLength();
+  const double length = _guide.GetLength() - _setbacks[1];
+  const bool inside = IsPointed(false) || IsSetBack(false);
   _crossings = FindCrossings();
   if (!_chain.closed || _crossings.empty()) {
     const RollingBall ball = BallBetween(_sides[0]);
-    const Section start = IsPointed(false) ? SectionInside(0, ball) : SectionAt(0, ball, _sides[0]);
-    _crossings.insert(_crossings.begin(), {0, _sides[0], start, {}, -1, 0, {}, {}});
+    const Section start = inside ? SectionInside(0, ball) : SectionAt(0, ball, _sides[0]);
+    _crossings.insert(_crossings.begin(), {_setbacks[0], _sides[0], start, {}, -1, 0, {}, {}});
     // No face meets an edge of its own twice: a ring between two faces becomes two strips.
     if (_chain.closed) {
       Crossing half = _crossings[0];
@@ -233,7 +236,7 @@ void Way::FindStretches() {
       throw Refusal("the radius is too large for the faces beside this edge", {_chain.edges[0]});
     _stretches.push_back(
         {crossing.after, crossing.place, to, crossing.start, crossing.place, crossing.turns, nullptr, nullptr});
-    if (i == 0 && IsPointed(false)) _stretches[0].startPlace = (_guide.GetJoint(0) + _guide.GetJoint(1)) / 2;
+    if (i == 0 && inside) _stretches[0].startPlace = (_guide.GetJoint(0) + _guide.GetJoint(1)) / 2;
   }
   if (!_chain.closed) _crossings.push_back({length, _stretches.back().faces, {}, {}, -1, 0, {}, {}});
 }
@@ -247,13 +250,13 @@ void Way::Roll(Stretch& stretch) const {
   if (!_chain.closed && &stretch == &_stretches.front()) {
     if (IsPointed(false))
       tips.push_back(TipAt(false));
-    else
+    else if (!IsSetBack(false))
       from -= _excess;
   }
   if (!_chain.closed && &stretch == &_stretches.back()) {
     if (IsPointed(true))
       tips.push_back(TipAt(true));
-    else
+    else if (!IsSetBack(true))
       to += _excess;
   }
   const size_t i = &stretch - _stretches.data();

@@ -19,8 +19,10 @@ struct Cut {
 /// leaves behind.
 class Way {
  public:
-  /// Open ends are made longer by the excess, so that the faces there can cut them off.
-  Way(const Skin& iSkin, const Chain& iChain, double iRadius, double iExcess);
+  /// Open ends are made longer by the excess, so that the faces there can cut them off; or they end a length before the
+  /// vertex, where a patch is to close the corner.
+  Way(const Skin& iSkin, Surroundings& iAround, const Chain& iChain, double iRadius, double iExcess,
+      const std::array<double, 2>& iSetbacks = {0, 0});
 
  protected:
   // A part of the strip between the same two faces, right and left.
@@ -50,12 +52,14 @@ class Way {
   size_t After(size_t stretch) const { return (stretch + 1) % _crossings.size(); }
   TopoDS_Vertex Joint(size_t joint) const;
   bool IsPointed(bool atEnd) const;
+  bool IsSetBack(bool atEnd) const { return _setbacks[atEnd] > 0; }
 
   const Skin& _skin;
   const Chain _chain;
   const double _radius, _excess;
+  const std::array<double, 2> _setbacks;
   const Guide _guide;
-  Surroundings _around;
+  Surroundings& _around;
   double _lift = 0;
   std::vector<std::array<int, 2>> _sides;  // of each edge: face on the right, on the left
   std::vector<Crossing> _crossings;        // one more than stretches, except on a ring
