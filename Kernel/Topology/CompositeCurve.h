@@ -46,7 +46,7 @@ QORExport QORFrFCompositeCurve* CreateCompositeCurve(QORBody* iWire, int = -1, i
 /// Lengths along a composite curve. Keeps what it needs of it.
 class QORExport QORFrFCompositeCurveMapping {
  public:
-  double GetLength() const;
+  double GetLength() const { return _length; }
   double GetAbscissa(int iRank, const QORCrvParam& iParam) const;
   double GetAbscissa(const QORFrFCCvParam& iPlace) const { return GetAbscissa(iPlace.GetRank(), iPlace.GetParam()); }
   /// At a joint the curve with this rank is taken when it begins or ends there, else the later one.
@@ -68,7 +68,8 @@ class QORExport QORFrFCompositeCurveMapping {
     double ParamAt(double iLength) const;
   };
   std::vector<Piece> _pieces;
-  std::vector<double> _joints;
+  std::vector<double> _joints;  // abscissas
+  double _length = 0;
 };
 QORExport QORFrFCompositeCurveMapping* CreatePreciseCompositeCurveMapping(const QORFrFCompositeCurve* iCurve);
 inline QORFrFCompositeCurveMapping* QORPGMCreatePreciseCompositeCurveMapping(const QORFrFCompositeCurve* iCurve) {
