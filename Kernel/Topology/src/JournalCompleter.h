@@ -43,6 +43,7 @@ class QORJournalCompleter {
   void PairMovedCells();
   int FormerCellWith(const Ids& iNeighbours, int iNew);
   void FindCarriers(int iNew);
+  bool BordersImageOf(int iNew, int iOld) const;
   bool FindCarriersAmong(QORBoxTree& iTree, int iNew);
   void ShareFilletFaces();
   void InheritOrigins();
