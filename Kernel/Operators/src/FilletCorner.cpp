@@ -46,7 +46,7 @@ struct Side {
 };
 
 Handle(Geom_Surface) spanned(const std::vector<Side>& sides, const TopoDS_Vertex& vertex) {
-  BRepOffsetAPI_MakeFilling filling(3, 15, 3, false, 1e-5, 1e-4, 0.01, 0.1, 8, 12);
+  BRepOffsetAPI_MakeFilling filling(3, 15, 3, false, 1e-5, 1e-4, 0.01, 0.1, 8, 60);
   for (const Side& side : sides) filling.Add(side.edge, side.support, GeomAbs_G1);
   filling.Build();
   if (!filling.IsDone()) throw Refusal("no patch closes this corner", {vertex});
