@@ -9,6 +9,7 @@
 #include <BRepBuilderAPI_MakePolygon.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
+#include <BRepBuilderAPI_Transform.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
@@ -59,6 +60,13 @@ QORBody* FromOcct(QORGeoFactory* iFactory, const TopoDS_Shape& iShape) {
 
 QORBody* Copy(QORGeoFactory* iFactory, QORGeometry* iBodyOrCell) {
   return FromOcct(iFactory, BRepBuilderAPI_Copy(QOROcctBridge::ToOcct(iBodyOrCell)).Shape());
+}
+
+QORBody* Moved(QORGeoFactory* iFactory, QORGeometry* iBodyOrCell, const QORMathPoint& iOrigin,
+               const QORMathDirection& iAxis, double iAngle) {
+  gp_Trsf turn;
+  turn.SetRotation(gp_Ax1(QORToOcct(iOrigin), gp_Dir(QORToOcct(iAxis))), iAngle);
+  return FromOcct(iFactory, BRepBuilderAPI_Transform(QOROcctBridge::ToOcct(iBodyOrCell), turn, true).Shape());
 }
 
 QORBody* Box(QORGeoFactory* iFactory, double iX, double iY, double iZ, const QORMathPoint& iCorner) {

@@ -68,6 +68,9 @@ QORExport QORBody* Sheet(QORGeoFactory* iFactory, const QORMathPoint& iCorner, c
 
 /// A body, or one of its cells, again: nothing is shared.
 QORExport QORBody* Copy(QORGeoFactory* iFactory, QORGeometry* iBodyOrCell);
+/// A copy turned about an axis.
+QORExport QORBody* Moved(QORGeoFactory* iFactory, QORGeometry* iBodyOrCell, const QORMathPoint& iOrigin,
+                         const QORMathDirection& iAxis, double iAngle);
 /// Any shape of OCCT as a body.
 QORExport QORBody* FromOcct(QORGeoFactory* iFactory, const TopoDS_Shape& iShape);
 
