@@ -85,13 +85,6 @@ class Filler {
     QORShapes origins;
     for (const auto& piece : _loop.GetPieces()) origins.push_back(piece.old);
     fill.outcome.history.items.push_back({kCreation, origins, {_best.face}});
-    if (_options.ownEdges) {  // only now: each trial would have left its curves on them
-      std::vector<ContourLoop> holes;
-      for (const auto& hole : _options.holes) holes.emplace_back(QORShapes{hole}, ContourLoop::Own);
-      fill.outcome.history.items.clear();
-      fill.outcome.shape = ContourLoop(Wires(_given), ContourLoop::Own)
-                               .Bound(BRep_Tool::Surface(_best.face), fill.outcome.history.items, holes);
-    }
     return fill;
   }
 

@@ -22,7 +22,6 @@ struct ContourFill {
 struct ContourOptions {
   double tolerance = 1e-3, angle = .02;
   QORShapes holes = {};    // closed wires inside the contour
-  bool ownEdges = false;   // the face is joined to what the given edges bound already
   bool exactOnly = false;  // no patches and plates
 };
 
@@ -31,7 +30,7 @@ struct ContourOptions {
 /// when it misses the tolerance: ask the deviation. Seen against its normal, the face lies on the left of the first
 /// side.
 ///
-/// History: cells of the sides → cells of the border (23) and, edges only, the face (21); none with own edges.
+/// History: cells of the sides → cells of the border (23) and, edges only, the face (21).
 ContourFill FillContour(const std::vector<FillSide>& iSides, const ContourOptions& iOptions = {});
 
 }  // namespace skins
