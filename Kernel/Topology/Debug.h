@@ -76,13 +76,13 @@ class QORExport QORkyvUtilDebugCheck {
   /// Ranks of the sources, no farther apart than the length, whose displacements cross.
   static int DetectCrossedVectors(const QORListValQORMathPoint& iSources, const QORListValQORMathPoint& iTargets,
                                   double iLength, QORRawCollint& ioRanks);
-  /// Writes the largest gap between the edges of the result at a vertex and the largest angle at an edge that was
-  /// smooth in the input; the number of those above the limits (mm, degrees).
-  static int DetectMaxGapG0G1WithTrace(QORBody* iInput, QORBody* iResult, const QORUnicodeString& iName,
-                                       QORVUXOutput& ioTrace, double iMaxGap, double iMaxAngle);
+  /// Writes for both bodies the largest gap between the ends of edges at a vertex and the largest angle between faces
+  /// at an edge, of those up to the limits (mm, degrees).
+  static void DetectMaxGapG0G1WithTrace(QORBody* iInput, QORBody* iResult, const QORUnicodeString& iName,
+                                        QORVUXOutput& ioTrace, double iMaxGap, double iMaxAngle);
 };
 
-/// Saves bodies as files while its record is switched on: the environment variable of that name is not 0.
+/// Saves bodies as files while debugging is on and its record too: the environment variable of that name is not 0.
 class QORExport QORCX_NVUX {
  public:
   static QORCX_NVUX* GetDebug(const char* iRecord, const char* = "", int = 0);  // null when it is off
