@@ -180,8 +180,11 @@ TEST(Objects, BodiesShareCells) {
   wire->AddDomain(domain);
   EXPECT_EQ(wire->Complete(), 0);
   EXPECT_TRUE(wire->Contains(edge));
+  QORVar<QORFace> kept = Shapes::FaceAt(twins, {0, 5, 5});
   factory.Remove(twins, 1);
   EXPECT_TRUE(wall->IsDead());
+  EXPECT_FALSE(kept->IsDead());  // somebody refers to it
+  EXPECT_NEAR(Measures::Area(kept), 100, 1e-9);
   EXPECT_FALSE(edge->IsDead());
   EXPECT_NEAR(edge->GetLength(), 10, 1e-9);
 }

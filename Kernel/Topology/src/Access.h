@@ -60,6 +60,11 @@ struct QORTopoAccess {
   static void RemoveNewer(QORGeoFactory* iFactory, unsigned int iTag);
   static void SetComplete(QORBody* ioBody) { ioBody->_complete = true; }
   static const QORBodyIndex& Index(const QORBody* iBody) { return iBody->Index(); }
+  /// Whether somebody besides the factory keeps a reference: such a cell lives on when nothing holds it any more.
+  static bool IsReferenced(const QORGeometry* iObject) {
+    iObject->AddRef();
+    return iObject->Release() > 1;
+  }
   static bool IsFrozen(const QORCell* iCell) { return iCell->_frozen; }
   static void Freeze(QORCell* ioCell) { ioCell->_frozen = true; }
   static void Freeze(QORDomain* ioDomain) { ioDomain->_frozen = true; }
@@ -71,6 +76,8 @@ struct QORTopoAccess {
       if (auto* cell = dynamic_cast<QORCell*>(holder)) return cell;
     return nullptr;
   }
+  /// The shells that hold a face, the oldest first; the lumps of a volume.
+  static const std::vector<QORDomain*>& Holders(const QORCell* iCell) { return iCell->_holders; }
   /// A body that holds a face, the first one made; null when there is none.
   static QORBody* AnyBody(QORFace* iFace);
   /// P-curve of an edge on a face that it lies on without bounding it; null when it cannot be projected there.

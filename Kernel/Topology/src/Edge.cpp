@@ -56,7 +56,7 @@ void QORTopoAccess::SetEnds(QOREdge* ioEdge, QORVertex* iStart, QORVertex* iEnd,
       former->_ends.erase(end);
     }
     QORGeometry::Drop(former);
-    if (ioParts) ioParts->push_back(former);
+    if (ioParts && !IsReferenced(former)) ioParts->push_back(former);
   }
 }
 
