@@ -18,6 +18,7 @@ struct Terms {
   double deviation = 0;  // gap that edges of the result may have, when more than the usual
   // A new one for each algorithm of OCCT; they end early when it is interrupted.
   std::function<Message_ProgressRange()> progress = [] { return Message_ProgressRange(); };
+  std::function<void()> poll = {};  // throws when the caller interrupts
 };
 
 /// Solids grown or shrunk, skins moved: each face on its offset surface, neighbours as before, corners sharp. Faces

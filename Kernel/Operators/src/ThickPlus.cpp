@@ -62,7 +62,7 @@ int QOROffsetOperator::RunPartly(const Treatment& iTreatment) {
   const int tries = _partial == 2 ? _tries : 15;
   const double mostLost = _partial == 2 ? _mostLost : 1;
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) {
-    const offsets::Terms terms{_deviates ? _deviation : 0, [&] { return run.GetProgress(); }};
+    const offsets::Terms terms{_deviates ? _deviation : 0, [&] { return run.GetProgress(); }, [&] { run.Poll(); }};
     auto treat = [&](const TopoDS_Shape& shape) {
       run.Poll();
       QORShapeOutcome outcome = iTreatment.treat(shape, terms);

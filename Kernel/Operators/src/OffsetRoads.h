@@ -1,0 +1,39 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <Message_ProgressRange.hxx>
+#include <TopoDS_Face.hxx>
+#include <array>
+
+#include "Topology/ShapeHistory.h"
+
+namespace offsets {
+
+using DistanceOf = std::function<double(const TopoDS_Face&)>;
+
+/// A connected part and what is to become of it.
+struct Part {
+  enum Kind {
+    Solid,     // a solid moves by the first distance
+    OpenSkin,  // a skin moves by the first distance
+    ThickSkin  // a skin fills up from the first to the second distance
+  };
+  Kind kind;
+  TopoDS_Shape shape;
+  DistanceOf first, second;
+  double deviation;  // gap that edges of the result may have, when more than the usual
+};
+
+/// The ways to a result. All their results are checked; a failure names faces.
+enum Road {
+  MoveOnly,        // the moved topology as it is: each face keeps its neighbours
+  MoveAndArrange,  // moved faces that cross are cut by each other
+  FoldAndArrange   // edges that the move turns round stay: it may be wrong to drop them where others close in
+};
+QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress);
+
+/// Both arrangements side by side in workers, each with so much time; the first sound one counts. Booleans on spline
+/// faces may take minutes, and a few never end.
+std::array<QORShapeOutcome, 2> ArrangeInWorkers(const Part& iPart, const std::array<Road, 2>& iRoads,
+                                                double iCpuSeconds, const std::function<void()>& iPoll);
+
+}  // namespace offsets
