@@ -1,5 +1,6 @@
 #pragma once
 // Bodies that come to share their cells.
+#include "Operators/SplitSets.h"
 #include "Topology/Operator.h"
 
 /// One body in which the inputs share cells: what crosses is cut, what lies on each other is there once, volumes are

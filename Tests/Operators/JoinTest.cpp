@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <map>
 
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
@@ -363,4 +364,92 @@ TEST(Intersect, AShellIsDisconnectedInPlace) {
   }
   tools.CleanDisconnectInfo();
   EXPECT_EQ(shell->GetNbCells(), 2);
+}
+
+TEST(SplitSets, ARibbonIsCutAtItsEnds) {
+  // Three pieces of 2, 5 and 3 by 10. The middle one touches both cutters.
+  OneRun run;
+  QORBody* ribbon = Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+  QORBody* first = Shapes::Plate(&run.factory, {2, -1, -5}, {0, 12, 0}, {0, 0, 10});
+  QORBody* second = Shapes::Plate(&run.factory, {7, -1, -5}, {0, 12, 0}, {0, 0, 10});
+  for (int cutters : {0, 1, 2}) {
+    SCOPED_TRACE(cutters);
+    QORListPtrQORBody ends;
+    if (cutters > 0) ends.Append(first);
+    if (cutters > 1) ends.Append(second);
+    QORVUXJournalList journal;
+    QORListPtrQORAutoBaseSplitFaceSet sets;
+    QORListPtrQOREdge cut;
+    bool sameNeighbour = false;
+    QORBody* result =
+        QORAutoBaseSplitUtilities().MultiIntersectAndDisconnect(&journal, ribbon, ends, sets, cut, sameNeighbour);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(sets.Size(), cutters + 1);
+    EXPECT_EQ(cut.Size(), cutters);
+    EXPECT_TRUE(JournalIsComplete({ribbon}, result, &journal, {first, second}));
+    const double kept[] = {100, 80, 50};
+    for (QORAutoBaseSplitFaceSet* set : sets) {
+      QORListPtrQORFace faces;
+      QORRawCollint orientations;
+      set->GetFaceList(faces, orientations);
+      ASSERT_EQ(faces.Size(), 1);
+      if (set->GetLocation() == QORLocationInner) {
+        EXPECT_NEAR(Measures::Area(faces[1]), kept[cutters], 1e-9);
+        EXPECT_EQ(set->IsIntersectedBy(first), cutters > 0);
+      }
+      delete set;
+    }
+  }
+}
+
+TEST(SplitSets, APartingClosesBothSides) {
+  OneRun run;
+  QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
+  QORBody* parting = Shapes::Plate(&run.factory, {-1, -1, 4}, {12, 0, 0}, {0, 12, 0});  // normal z
+  QORBody *plus[2], *minus[2], *middle = nullptr;
+  QORVUXJournalList* journal = nullptr;
+  QORListPtrQOREdge cut;
+  QORListPtrQORFace made;
+  QORAutoBaseSplitUtilities().AutoFilletPartingSplit(box, parting, plus, minus, middle, journal, cut, made);
+  ASSERT_TRUE(plus[0] && plus[1] && minus[0] && minus[1] && middle);
+  EXPECT_NEAR(Measures::Area(plus[0]), 100 + 100 + 4 * 60, 1e-9);
+  EXPECT_NEAR(Measures::Area(minus[0]), 100 + 100 + 4 * 40, 1e-9);
+  for (QORBody* side : {plus[0], plus[1], minus[0], minus[1]}) {
+    EXPECT_TRUE(side->GetDomain(1)->IsClosed());
+    EXPECT_TRUE(side->Contains(made[1]));
+  }
+  EXPECT_EQ(cut.Size(), 4);
+  EXPECT_NEAR(Measures::Area(middle), 100, 1e-9);
+  delete journal;
+}
+
+TEST(SplitSets, ASolidAndItsParting) {
+  // The parting lies on the top of the lower step and goes on into the solid: a box 10 high beside one 4 high.
+  OneRun run;
+  QORBody* low = Shapes::Box(&run.factory, 10, 10, 4);
+  QORBody* high = Shapes::Box(&run.factory, 10, 10, 10, {10, 0, 0});
+  QORBody* step = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, low, high));
+  QORBody* parting = Shapes::Plate(&run.factory, {-5, -5, 4}, {30, 0, 0}, {0, 20, 0});  // normal z
+  QORVUXJournalList journal;
+  QORListPtrQORAutoBaseSplitFaceSet ofSolid, ofParting;
+  QORListPtrQORFace coinciding;
+  QORBody* result =
+      QORAutoBaseSplitUtilities().IntersectAndDisconnect(&journal, step, parting, ofSolid, ofParting, coinciding);
+  ASSERT_TRUE(result);
+  std::map<int, double> solid, cutter;  // location → area
+  for (auto [sets, areas] : {std::pair(&ofSolid, &solid), std::pair(&ofParting, &cutter)})
+    for (QORAutoBaseSplitFaceSet* set : *sets) {
+      QORListPtrQORFace faces;
+      QORRawCollint orientations;
+      set->GetFaceList(faces, orientations);
+      for (QORFace* face : faces) (*areas)[set->GetLocation()] += Measures::Area(face);
+      delete set;
+    }
+  EXPECT_NEAR(solid[10], 100, 1e-6);                                  // top of the lower box
+  EXPECT_NEAR(solid[QORLocationInner], 100 + 4 * 60, 1e-6);           // above
+  EXPECT_NEAR(solid[QORLocationOuter], 200 + 2 * 80 + 2 * 40, 1e-6);  // below
+  EXPECT_NEAR(cutter[0], 100, 1e-6);
+  EXPECT_NEAR(cutter[QORLocationInner], 100, 1e-6);  // inside the higher box
+  EXPECT_NEAR(cutter[QORLocationOuter], 600 - 200, 1e-6);
+  EXPECT_EQ(coinciding.Size(), 2);
 }
