@@ -19,7 +19,8 @@ class QORExport QORMidSurfaceAttr : public QORVUXStreamAttribute {
   double GetOrientedOffset() const { return _offset; }  // -1 while unset
   void SetFactory(QORGeoFactory*) {}
   static int AttachThicknessAttribute(QORFace* iFace, double iMin, double iMax, double iAverage, double iOffset);  // 1
-  /// Each face of the result that continues faces with a thickness gets theirs: smallest, largest, mean of the means.
+  /// Faces of the result that replaced others, or took them in, get their thickness: ranges are united, means averaged.
+  /// Pieces of a divided face get none.
   static void CarryToImages(QORVUXJournalList* iJournal, QORBody* iResult);
 
   QORVUXAttrId* GetVUXAttrId() const override { return &_UAID; }

@@ -26,10 +26,11 @@ class QORExport QORFrFCompositeCurve {
  public:
   void SetConfiguration(QORSoftwareConfiguration*) {}
   int GetNumberOfCurves() const { return _curves.Size(); }
-  QOREdgeCurve* GetCurve(int iRank, QORCrvLimits* oLimits = 0) const;  // from 0; with the part that the edge uses
-  short GetOrientation(int iRank) const;                               // +1 when the curve runs with the wire
+  QOREdgeCurve* GetCurve(int iRank) const;                         // from 0
+  QOREdgeCurve* GetCurve(int iRank, QORCrvLimits& oLimits) const;  // with the part that the edge uses
+  short GetOrientation(int iRank) const;                           // +1 when the curve runs with the wire
   const QORListPtrQORCurve* GetCurves() const { return &_curves; }
-  const QORListPtrQOREdge& GetEdges() const { return _edges; }
+  const QORListPtrQOREdge* GetEdges() const { return &_edges; }
   void Remove() { delete this; }
 
  private:

@@ -11,6 +11,7 @@
 #include "ShapeJoin.h"
 #include "ShapeSew.h"
 #include "ShapeSimplify.h"
+#include "Topology/Attributes.h"
 
 QORVUXImplementMetaClass(QORHybAssemble, QORTopOperator);
 QORVUXImplementMetaClass(QORDynTrimSew, QORTopOperator);
@@ -46,6 +47,7 @@ int QORHybAssemble::RunOperator() {
       // Simplifying edits its input, sewing does not.
       _simplify ? QORShapeRun::Sheltered : QORShapeRun::Bare,
       [&](QORShapeRun& run, QORBody* result) {
+        QORMidSurfaceAttr::CarryToImages(GetJournal(), result);
         for (const TopoDS_Shape& seam : joined.seams) {
           QORCell* cell = run.GetCell(seam);
           if (cell && result->Contains(cell)) _seams.AppendUnique(cell);

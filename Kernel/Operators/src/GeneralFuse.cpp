@@ -9,6 +9,7 @@
 #include "ShapeMerge.h"
 #include "ShapeSimplify.h"
 #include "ShapeSplit.h"
+#include "Topology/Attributes.h"
 
 QORVUXImplementMetaClass(QORTopCompatible, QORTopMultiResult);
 QORVUXImplementMetaClass(QORGMMultiBodyMergerOpe, QORTopOperator);
@@ -108,7 +109,10 @@ int QORGMMultiBodyMergerOpe::RunOperator() {
   auto closed = _shellsStay ? cutting::ClosedShells::StayShells : cutting::ClosedShells::BecomeSolids;
   return QORRunAlgorithm(
       *this, [&](QORShapeRun& run) { return Compatible(run, _bodies, closed); }, QORShapeRun::Bare,
-      [](QORShapeRun&, QORBody* result) { JoinLumps(result); });
+      [this](QORShapeRun&, QORBody* result) {
+        JoinLumps(result);
+        QORMidSurfaceAttr::CarryToImages(GetJournal(), result);
+      });
 }
 
 QORGMMultiBodyMergerOpe* QORCreateGMMultiBodyMergerOpe(QORGeoFactory* iFactory, const QORTopData& iData,

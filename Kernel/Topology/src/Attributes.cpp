@@ -56,14 +56,10 @@ int QORMidSurfaceAttr::AttachThicknessAttribute(QORFace* iFace, double iMin, dou
 
 void QORMidSurfaceAttr::CarryToImages(QORVUXJournalList* iJournal, QORBody* iResult) {
   if (!iJournal || !iResult) return;
-  QORListPtrQORCell faces;
-  iResult->GetCells(2, faces);
-  for (QORCell* face : faces) {
-    if (face->GetAttribute(&_UAID)) continue;
-    QORListPtrQORGeometry origins;
-    iJournal->FindFirsts(face, origins, QORVUXJournalEnds | QORVUXJournalCellsOnly);
+  for (QORVUXJournalItem* item : iJournal->GetItems()) {
+    if (item->GetType() != QORVUXJournal::Modification && item->GetType() != QORVUXJournal::Absorption) continue;
     std::vector<QORMidSurfaceAttr*> known;
-    for (QORGeometry* origin : origins)
+    for (QORGeometry* origin : *item->GetFirstObjs())
       if (auto* attribute = static_cast<QORMidSurfaceAttr*>(origin->GetAttribute(&_UAID))) known.push_back(attribute);
     if (known.empty()) continue;
     double low = known[0]->_min, high = known[0]->_max, average = 0, offset = 0;
@@ -72,7 +68,9 @@ void QORMidSurfaceAttr::CarryToImages(QORVUXJournalList* iJournal, QORBody* iRes
       average += attribute->_average / double(known.size());
       offset += attribute->_offset / double(known.size());
     }
-    AttachThicknessAttribute(face->CastToFace(), low, high, average, offset);
+    for (QORGeometry* image : *item->GetLastObjs())
+      if (auto* face = dynamic_cast<QORFace*>(image); face && iResult->Contains(face) && !face->GetAttribute(&_UAID))
+        AttachThicknessAttribute(face, low, high, average, offset);
   }
 }
 

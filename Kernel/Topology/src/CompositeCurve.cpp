@@ -27,10 +27,14 @@ QORFrFCompositeCurve* CreateCompositeCurve(QORBody* iWire, int, int) {
   return composite->_curves.Size() ? composite.release() : nullptr;
 }
 
-QOREdgeCurve* QORFrFCompositeCurve::GetCurve(int iRank, QORCrvLimits* oLimits) const {
-  if (iRank < 0 || iRank >= GetNumberOfCurves()) return nullptr;
-  if (oLimits) *oLimits = _limits[iRank];
-  return static_cast<QOREdgeCurve*>(_curves[iRank + 1]);
+QOREdgeCurve* QORFrFCompositeCurve::GetCurve(int iRank) const {
+  return iRank < 0 || iRank >= GetNumberOfCurves() ? nullptr : static_cast<QOREdgeCurve*>(_curves[iRank + 1]);
+}
+
+QOREdgeCurve* QORFrFCompositeCurve::GetCurve(int iRank, QORCrvLimits& oLimits) const {
+  QOREdgeCurve* curve = GetCurve(iRank);
+  if (curve) oLimits = _limits[iRank];
+  return curve;
 }
 
 short QORFrFCompositeCurve::GetOrientation(int iRank) const {
@@ -64,7 +68,7 @@ QORFrFCompositeCurveMapping* CreatePreciseCompositeCurveMapping(const QORFrFComp
   mapping->_joints.push_back(0);
   for (int c = 0; c < iCurve->GetNumberOfCurves(); c++) {
     QORCrvLimits limits;
-    QORFrFCompositeCurveMapping::Piece piece{iCurve->GetCurve(c, &limits), iCurve->GetOrientation(c), {}, {}};
+    QORFrFCompositeCurveMapping::Piece piece{iCurve->GetCurve(c, limits), iCurve->GetOrientation(c), {}, {}};
     const double low = limits.GetLow().GetParam(), high = limits.GetHigh().GetParam();
     const QORMassProperties1D measure(nullptr, piece.curve);
     for (int i = 0; i <= places; i++) {
@@ -137,7 +141,7 @@ QORFrFDistanceMin* CreateDistanceMin(QORGeoFactory* iFactory, const QORMathPoint
   nearest->_distance = QORMathInfinite;
   for (int i = 0; i < iCurve->GetNumberOfCurves(); i++) {
     QORCrvLimits limits;
-    QOREdgeCurve* curve = iCurve->GetCurve(i, &limits);
+    QOREdgeCurve* curve = iCurve->GetCurve(i, limits);
     QORDistanceMin search(iFactory, nullptr, iPoint, curve);
     search.SetLimits(limits);
     if (search.GetDistance() >= nearest->_distance) continue;
