@@ -18,6 +18,7 @@
 class QORAutoBaseBuildableObject;
 class QORAutoBaseConstructor;
 class QORAutoBaseObjectBuilder;
+class QORBuildBoard;
 class QORAutoOpConstructionContext;
 class QORPersistentCellsJournal;
 
@@ -61,7 +62,7 @@ class QORExport QORAutoBaseBuildableObject : public QOROracleObject {
   virtual bool EstimateMiddle(QORMathPoint&) { return false; }
 
   int GetStatus() const { return _status; }
-  void SetConstructor(QORAutoBaseConstructor* iConstructor);  // taken over; the former one goes
+  void SetConstructor(QORAutoBaseConstructor* iConstructor);  // taken over
   QORAutoBaseConstructor* GetConstructor() const { return _constructor; }
   void UseWaitConstructor(const QORListPtrQORAutoBaseBuildableObject& iObjects);  // built once these are
   void UseFailureConstructor();                                                   // never built
@@ -71,8 +72,9 @@ class QORExport QORAutoBaseBuildableObject : public QOROracleObject {
   friend class QORAutoBaseConstructor;
   friend class QORBuildSchedule;
   std::atomic<int> _status{Buildable};
-  QORAutoBaseConstructor* _constructor = nullptr;
-  std::vector<QORAutoBaseConstructor*> _former;  // replaced while they may still be at work
+  std::atomic<QORAutoBaseConstructor*> _constructor{nullptr};
+  std::vector<std::unique_ptr<QORAutoBaseConstructor>> _all;  // former ones, too: they may still be at work
+  bool _claimed = false;                                      // somebody declares or builds it
 };
 
 class QORExport QORAutoBaseConstructor : public QOROracleObject {
@@ -104,6 +106,7 @@ class QORExport QORAutoBaseConstructor : public QOROracleObject {
   void SetFailure() { _verdict = QORAutoBaseBuildableObject::Failure; }
 
  private:
+  friend class QORAutoBaseBuildableObject;
   friend class QORBuildSchedule;
   QORAutoBaseBuildableObject* _object = nullptr;
   std::vector<QORAutoBaseBuildableObject*> _expected;
@@ -125,13 +128,16 @@ class QORExport QORAutoBaseObjectBuilder : public QOROracleObject {
   void SetPersistentCellsJournal(QORPersistentCellsJournal* ioJournal) { _journal = ioJournal; }
   void SetProgressBar(QORAutoBaseProgressBar* iBar, int iStep);
   void Run();
-  /// Objects that the builder made itself; they are the caller's.
+  /// Objects that the builder made itself, for the caller to delete: there are none.
   void GetAllCreatedObjects(QORListPtrQORAutoBaseBuildableObject& ioObjects) const;
 
  private:
   friend class QORBuildSchedule;
+  void Leave(const std::vector<QORAutoBaseBuildableObject*>& iObjects);
+
   QORAutoBaseConstructionContext* _context;
-  const bool _single;
+  bool _running = true;                   // until it has run to its end
+  std::shared_ptr<QORBuildBoard> _board;  // what builders in several threads share
   std::vector<std::vector<QORAutoBaseBuildableObject*>> _groups;
   std::vector<QORAutoBaseBuildableObject*> _costs;
   QORPersistentCellsJournal* _journal = nullptr;

@@ -127,8 +127,9 @@ class QORExport QORAutoBaseProgressBar : public QORVUXVirtual {
     int id;
     double weight;
   };
+  void Fill(QORAutoBaseProgressBar* iParent);
+  double RatioOf(double iDoneOfStep) const;
   void Report(double iRatio);
-  double Before(size_t iStep) const;
 
   QORTopOracle* _oracle;
   int _units;

@@ -93,12 +93,14 @@ class QORExport QORPersistentBody : public QORTopRibObject {
   friend class QORNameBook;
   friend class QORPersistentCellFactory;
   friend class QORPersistentCellInfra;
+  friend class QORBodyParts;
   QORPersistentBody(QORNameBook* iBook, QORBody* iBody) : _book(iBook), _body(iBody) {}
 
  private:
   template <class List>
   void GetExpected(int iDimension, List& ioNames);
-  QORPersistentBody* Continue(QORBody* iBody, QORVUXJournalList* iJournal, const QORListPtrQORPersistentCell* iNames);
+  void NameCells(const QORListPtrQORCell& iCells);  // those that have no name
+  QORPersistentShell* CreateShellOf(const QORListPtrQORFace& iFaces);
 
   QORNameBook* _book;
   QORBody* _body;

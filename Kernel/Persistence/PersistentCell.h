@@ -159,6 +159,7 @@ class QORExport QORPersistentShell : public QORPersistentCell {
  private:
   friend class QORNameBook;
   friend class QORPersistentBody;
+  friend class QORPersistentCellFactory;
   explicit QORPersistentShell(QORNameBook* iBook) : QORPersistentCell(iBook, 2) {}
   std::vector<std::pair<QORPersistentFace*, int>> _faces;  // with their directions
 };

@@ -31,9 +31,10 @@ class QORExport QORGMBaseInfra : public QORVUXVirtual {
 
   /// Kept, not raised; the later one replaces the earlier. The cells are the place that it names.
   void SetLastError(const char* iKey, const QORListPtrQORCell& iCells, const char* iCatalogue, int iLevel = 3);
-  void SetLastError(QORError* iError);   // taken over; null forgets the former one
-  QORError* GetCopyOfLastError() const;  // the caller's, or null
-  const char* GetMainErrorKey() const;   // "" without error; so for the warnings, where the first one counts
+  void SetLastError(QORError* iError);                                  // taken over; null forgets the former one
+  QORError* TakeLastError() { return std::exchange(_error, nullptr); }  // the caller's, or null
+  QORError* GetCopyOfLastError() const;                                 // the caller's, or null
+  const char* GetMainErrorKey() const;  // "" without error; so for the warnings, where the first one counts
   const char* GetMainWarningKey() const { return _warning.c_str(); }
   /// All warnings reach the operator.
   void SetLastWarning(QORTopOperator* iOperator, const char* iKey, const QORListPtrQORCell& iCells,
@@ -69,6 +70,7 @@ class QORExport QORPersistentCellInfra : public QORGMBaseInfra {
   QORPersistentBody* DuplicatePersistentBody(QORPersistentBody* iBody);
   void RemoveBody(QORPersistentBody*& ioBody, short iWithKernelBody = 1);
   void RemoveBodies(QORListPtrQORPersistentBody& ioBodies, short iWithKernelBody = 1);
+  void KeepKernelBody(QORPersistentBody* iBody);      // removals leave it alone from now on
   long RemoveAllCellViews(QORPersistentBody* iBody);  // it shows no names any more; the kernel body stays
 
   /// The names of the origins go on to what the journal says they became. An order for each origin: 1 (also without
@@ -269,7 +271,12 @@ class QORExport QORPersistentCellInfra : public QORGMBaseInfra {
   }
   void CreatedFrom(const QORListPtrQORPersistentCell&, QORListPtrQORPersistentCell&, int iSteps, bool iExclusive);
 
-  struct Run;
+  QORPersistentBody* Enter(QORBody* iBody, const QORListPtrQORPersistentBody& iOrigins, const QORRawCollint* iOrders,
+                           QORVUXJournalList* iJournal, QORTopJournalSpy* iSpy);  // names all its cells
+
+  QORPersistentBody* NameResult(QORBody* iResult, const QORListPtrQORPersistentBody& iInputs,
+                                QORVUXJournalList* iJournal, QORTopJournalSpy* iSpy);
+
   QORPersistentCellFactory _names;
   QORAutoBaseThreadContext _context;
 };

@@ -57,6 +57,7 @@ class QORExport QORPersistentExtTopOperator : public QORAdvancedExtTopOperator {
   }  // an empty element, to be read; the caller's
 
   int RunOperator() override;
+  void RequireDefinitionOfInputAndOutputObjects() override;
 
   // Inputs, from 0.
   bool AppendInputBody(QORBody* iBody, short, QORPersistentBody*& oBody);  // false: no body, or one of another factory
@@ -76,9 +77,9 @@ class QORExport QORPersistentExtTopOperator : public QORAdvancedExtTopOperator {
                                                    short iShared = 0);
 
   QORPersistentCellInfra& GetPersistentCellInfra() const { return *_infra; }
-  QORkyvPersistentContext* GetRunContext();               // made on demand
-  void SetRunContext(QORkyvPersistentContext* iContext);  // one of a derived class; taken over
-  void DeleteContextWithCheck(QORkyvContext*& ioContext);
+  /// The context of this run: one that a derived class has made on this operator, else a plain one.
+  QORkyvPersistentContext* GetRunContext();
+  void DeleteContextWithCheck(QORkyvContext*& ioContext);     // its chains first
   void SetContextForFastRun(QORContextForFastRun* iContext);  // takes the reference over
   QORContextForFastRun* GetContextForFastRun() const { return _fastRun; }
 
@@ -100,11 +101,16 @@ class QORExport QORPersistentExtTopOperator : public QORAdvancedExtTopOperator {
     QORBody* body = nullptr;
     QORPersistentBody* persistent = nullptr;
   };
-  void HandOver(int iCode);
+  friend class QORkyvPersistentContext;
+  void HandOver(bool iDone);
+  void Register(QORkyvPersistentContext* iContext) { _current = iContext; }
+  void Forget(const QORkyvPersistentContext* iContext);
+  bool IsInputOrResult(const QORPersistentBody* iBody) const;
 
   std::unique_ptr<QORPersistentCellInfra> _own;
   QORPersistentCellInfra* _infra;
   std::unique_ptr<QORkyvPersistentContext> _context;
+  QORkyvPersistentContext* _current = nullptr;
   std::vector<Input> _inputs;
   QORPersistentBody* _persistentResult = nullptr;
   QORVUXJournalList* _lastJournal = nullptr;  // counted
@@ -146,8 +152,8 @@ class QORExport QORPersistentExtTopMultiResult : public QORPersistentExtTopOpera
 
  private:
   struct Result {
-    QORPersistentBody* body;
-    QORVUXJournalList* journal;
+    QORBody* body;
+    QORVUXJournalList* journal;  // counted
     QORUnicodeString name;
   };
   std::vector<Result> _results;

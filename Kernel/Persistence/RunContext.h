@@ -1,6 +1,7 @@
 #pragma once
 // What the steps of one run share: tolerances, progress, interruption, and the elements that the steps leave for each
 // other.
+#include <functional>
 #include <memory>
 #include <string>
 #include <unordered_set>
@@ -94,6 +95,7 @@ class QORExport QORkyvContext : public QORVUXVirtual {
   void DeleteChains();
 
  private:
+  friend class QORPersistentExtTopOperator;
   QORVUXProgressBar* GetBar() const;  // or null
 
   QORGeoFactory* _factory;
@@ -118,7 +120,7 @@ class QORExport QORkyvPersistentContext : public QORkyvContext {
   QORkyvPersistentContext* CastToPeristentContext() override { return this; }
 
   virtual void SetBestResultPersistentBody(QORPersistentBody* iBody);  // the result of a run that fails later
-  virtual void WriteMultiInputData(QORMathStream& ioStream);           // every streamable element of the chains
+  virtual void WriteMultiInputData(QORMathStream& ioStream);
   virtual void ReadMultiInputData(QORMathStream& ioStream);
   virtual QORkyvStreamableAlgoElt* GetInputDataObject();  // an empty element outside all chains; the caller's
 
@@ -127,6 +129,10 @@ class QORExport QORkyvPersistentContext : public QORkyvContext {
   QORBody* GetInputBody() const;  // the first one
   QORPersistentBody* GetBestResultPersistentBody() const { return _best; }
   void CreateAllRepsOutPut(const char*) {}
+
+  // All streamable elements of the chains; each is read back by an empty one.
+  void WriteElements(QORMathStream& ioStream) const;
+  void ReadElements(QORMathStream& ioStream, const std::function<QORkyvStreamableAlgoElt*()>& iCreate);
   QORVUXVirtual* GetSharedRunData(int) const { return nullptr; }  // no other run owns the elements
 
   /// Removes it with its kernel body, unless it is input, result or kept; the pointer is nulled in any case.

@@ -20,6 +20,8 @@ QORExport QORBody* CreateBodyMonoShellMultiFace(const QORListPtrQORFace& iFaces,
                                                 QORGeoFactory* iFactory, int = 0);
 QORExport QORBody* CreateBodyFromEdges(QORGeoFactory* iFactory, const QORListPtrQOREdge& iEdges);  // chains as wires
 QORExport QORBody* CreateBodyMonoVertex(QORVertex* iVertex, int = 1);
+/// Orientation of a face in the first shell that was made of it; 1 without one.
+QORExport short GetOrientationInFirstShell(QORFace* iFace);
 
 /// Fills a body with a copy of another one, or of a cell: body->CreateDuplicator(source, data).
 class QORExport QORSmartBodyDuplicator {

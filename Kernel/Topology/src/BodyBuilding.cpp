@@ -30,6 +30,13 @@ QORBody* CreateBodyMonoShellMultiFace(const QORListPtrQORFace& iFaces, const QOR
   return body;
 }
 
+short GetOrientationInFirstShell(QORFace* iFace) {
+  short orientation = 1;
+  if (iFace && !QORTopoAccess::Holders(iFace).empty())
+    QORTopoAccess::Holders(iFace).front()->Locate(iFace, &orientation);
+  return orientation;
+}
+
 QORBody* CreateBodyFromEdges(QORGeoFactory* iFactory, const QORListPtrQOREdge& iEdges) {
   if (!iFactory || !iEdges.Size()) return nullptr;
   TopoDS_Compound edges;
