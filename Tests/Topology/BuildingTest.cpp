@@ -264,6 +264,37 @@ TEST(Building, SlittingATube) {
   EXPECT_NEAR(Measures::Area(body), 100 * M_PI, 1e-6);
 }
 
+// The side of a cone torn along both of its seams: two sheets that no longer share the tip, where the border of each
+// has an edge without length.
+TEST(Building, TearingAtAPole) {
+  QORGeoFactory factory;
+  QORBody* cone = Shapes::Cone(&factory, 3, 0, 4);
+  QORListPtrQORFace sides;
+  for (QORCell* face : cellsOf(cone, 2))
+    if (face->GetGeometry()->GetType() == 0x6053005) sides.Append(face->CastToFace());
+  ASSERT_EQ(sides.Size(), 2);
+  QORBody* body = factory.CreateBody();
+  std::unique_ptr<QORSmartBodyDuplicator> duplicator(
+      body->CreateDuplicator(CreateBodyMonoShellMultiFace(sides, QORRawCollint(), &factory), QORTopData()));
+  duplicator->SetFullDuplication(1);
+  duplicator->Run();
+  QORListPtrQOREdge seams;
+  GetInternalEdgesOfShellBody(body, seams);
+  QORListPtrQORDomain parts;
+  for (QOREdge* seam : seams) ASSERT_EQ(body->UnMergeEdge(seam, nullptr, parts), 0);
+  EXPECT_EQ(parts.Size(), 1);
+  for (QORCell* vertex : cellsOf(body, 0)) {
+    QORListPtrQORVertex torn;
+    QORVertex* old = vertex->CastToVertex();
+    EXPECT_EQ(body->UnMergeVertex2(old, nullptr, &torn), 0);
+    EXPECT_EQ(torn.Size(), 2);
+  }
+  body->Complete();
+  EXPECT_EQ(cellsOf(body, 0).Size(), 6);
+  EXPECT_TRUE(Measures::IsValid(body));
+  EXPECT_NEAR(Measures::Area(body), 15 * M_PI, 1e-9);  // pi r times the slant height 5
+}
+
 TEST(Building, CellsInStreams) {
   QORGeoFactory factory;
   QORBody* box = Shapes::Box(&factory, 1, 1, 1);

@@ -22,12 +22,10 @@ QORListPtrQORFace facesOf(QORBody* iBody) {
   return faces;
 }
 
-QORBody* rounded(QORGeoFactory* iFactory, QORBody* iSolid, const std::vector<QORMathPoint>& iEdges, double iRadius,
-                 QORVUXJournalList* ioJournal = nullptr) {
+QORBody* rounded(QORGeoFactory* iFactory, QORBody* iSolid, const std::vector<QORMathPoint>& iEdges, double iRadius) {
   QORListPtrQOREdge edges;
   for (const QORMathPoint& place : iEdges) edges.AppendUnique(Shapes::EdgeAt(iSolid, place));
-  std::unique_ptr<QORTopOperator> fillet(
-      Runs::Fillet(iFactory, QORTopData(nullptr, ioJournal), iSolid, edges, iRadius));
+  std::unique_ptr<QORTopOperator> fillet(Runs::Fillet(iFactory, QORTopData(), iSolid, edges, iRadius));
   fillet->Run();
   return fillet->GetResult();
 }
@@ -164,17 +162,79 @@ TEST(FilletRecognition, FreeFormFillets) {
   EXPECT_GT(splines, 0);
 }
 
-TEST(FilletRecognition, MarksOfTheOperator) {
+// Along the upper front edge of a box 20 long the radius grows from 1 to 3.
+TEST(FilletRecognition, GrowingRadius) {
+  QORGeoFactory factory;
+  QORBody* box = Shapes::Box(&factory, 20, 10, 10);
+  QORListPtrQOREdge edges;
+  edges.Append(Shapes::EdgeAt(box, {10, 0, 10}));
+  std::unique_ptr<QORTopOperator> fillet(Runs::Fillet(&factory, QORTopData(), box, edges, 1, 3));
+  fillet->Run();
+  QORBody* result = fillet->GetResult();
+  ASSERT_TRUE(result);
+  QORFace* face = Shapes::FaceAt(result, {10, 2 - std::sqrt(2.), 8 + std::sqrt(2.)});
+  std::unique_ptr<QORFaceAnalyzer> analyzer(QORCreateFaceAnalyzer(nullptr, face, 1, result));
+  double middle, ends[2];
+  ASSERT_EQ(analyzer->GetFillet(middle, ends[0], ends[1]), S_OK);
+  EXPECT_NEAR(middle, 2, 0.05);
+  EXPECT_NEAR(std::min(ends[0], ends[1]), 1, 0.05);
+  EXPECT_NEAR(std::max(ends[0], ends[1]), 3, 0.05);
+  QORListPtrQORCell corners;
+  face->GetCells(0, corners);
+  for (QORCell* corner : corners) {
+    QORSurParam place;
+    QORMathPoint point;
+    int iso = 0, radiusType = 0, sectionType = 0, flag = 0;
+    double radius = 0;
+    corner->GetReferencePoint(point);
+    ASSERT_TRUE(IsAFilletFace(nullptr, face, corner->CastToVertex(), nullptr, nullptr, nullptr, place, iso, radius,
+                              radiusType, sectionType, flag));
+    EXPECT_EQ(radiusType, 2);
+    // The contacts lie as far from the edge as the radius is long.
+    EXPECT_NEAR(radius, point[1] > 1e-6 ? point[1] : 10 - point[2], 0.05);
+  }
+}
+
+namespace {
+
+/// An operator of a module: rounds with another one and asks for marks.
+class Rounding : public QORTopOperator {
+  class Features : public QORExtTopOperator {
+   public:
+    using QORExtTopOperator::QORExtTopOperator;
+    void AddDeclarativeManifoldAgents(QORCellManifoldsManager* ioManager) override {
+      auto* agent = new QORFilletManifoldCreator(1);
+      agent->SetCellFollower(new QORVUXJournalCellFollower(nullptr, GetFactory(), nullptr));
+      ioManager->AddAgent(agent);
+    }
+  };
+
+ public:
+  Rounding(QORGeoFactory* iFactory, const QORTopData& iData, QORTopOperator* iFillet)
+      : QORTopOperator(iFactory, iData, 1, new Features(iFactory, iData)), _fillet(iFillet) {}
+  int RunOperator() override {
+    _fillet->Run();
+    SetResult(_fillet->GetResult());
+    return 0;
+  }
+
+ private:
+  std::unique_ptr<QORTopOperator> _fillet;
+};
+
+}  // namespace
+
+TEST(FilletRecognition, OperatorsMarkTheFilletsThatTheyMade) {
   QORGeoFactory factory;
   QORVUXJournalList journal;
-  QORBody* box = rounded(&factory, Shapes::Box(&factory, 10, 10, 10), {{5, 0, 0}}, 1, &journal);
-  QORCellManifoldsManager features;
-  auto* agent = new QORFilletManifoldCreator(1);
-  agent->SetCellFollower(new QORVUXJournalCellFollower(nullptr, &factory, nullptr));
-  features.AddAgent(agent);
-  features.Mark(box, &journal);
+  const QORTopData data(nullptr, &journal);
+  QORBody* box = Shapes::Box(&factory, 10, 10, 10);
+  QORListPtrQOREdge edges;
+  edges.Append(Shapes::EdgeAt(box, {5, 0, 0}));
+  Rounding rounding(&factory, data, Runs::Fillet(&factory, data, box, edges, 1));
+  rounding.Run();
   int marked = 0;
-  for (QORFace* face : facesOf(box))
+  for (QORFace* face : facesOf(rounding.GetResult()))
     if (auto* mark = static_cast<QORFilletAttribute*>(face->GetAttribute(&QORFilletAttribute::_UAID))) {
       marked++;
       EXPECT_EQ(mark->GetRadius(), 1);

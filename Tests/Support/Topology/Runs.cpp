@@ -81,18 +81,18 @@ QORTopOperator* Cut(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* i
   return cut;
 }
 
-static QORShapeOutcome rounded(const TopoDS_Shape& iSolid, const QORShapes& iEdges, double iRadius) {
+static QORShapeOutcome rounded(const TopoDS_Shape& iSolid, const QORShapes& iEdges, double iRadius, double iEndRadius = 0) {
   auto fillet = std::make_shared<BRepFilletAPI_MakeFillet>(iSolid);
-  for (auto& edge : iEdges) fillet->Add(iRadius, TopoDS::Edge(edge));
+  for (auto& edge : iEdges) fillet->Add(iRadius, iEndRadius > 0 ? iEndRadius : iRadius, TopoDS::Edge(edge));
   fillet->Build();
   if (!fillet->IsDone()) return {{}, {}, {{iEdges, "These edges cannot be rounded"}}};
   return {fillet->Shape(), QORHistoryOf(fillet, QORShapeHistory::Rounds, 4 * iRadius), {}};
 }
 
 QORTopOperator* Fillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid,
-                       const QORListPtrQOREdge& iEdges, double iRadius) {
+                       const QORListPtrQOREdge& iEdges, double iRadius, double iEndRadius) {
   return new Operator(iFactory, iData, iSolid, [=](QORShapeRun& ioRun) {
-    return rounded(ioRun.GetShape(iSolid), ioRun.GetShapes(iEdges), iRadius);
+    return rounded(ioRun.GetShape(iSolid), ioRun.GetShapes(iEdges), iRadius, iEndRadius);
   });
 }
 

@@ -10,9 +10,9 @@ namespace Runs {
 QORExport QORTopOperator* Fuse(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iOne, QORBody* iOther);
 /// The tool is an input that the journal need not account for.
 QORExport QORTopOperator* Cut(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, QORBody* iTool);
-/// Rounds these edges.
+/// Rounds these edges; with an end radius each one from the first radius to that one.
 QORExport QORTopOperator* Fillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid,
-                                 const QORListPtrQOREdge& iEdges, double iRadius);
+                                 const QORListPtrQOREdge& iEdges, double iRadius, double iEndRadius = 0);
 /// Rounds as many of the first sharp edges as OCCT can, at least one.
 QORExport QORTopOperator* FilletSome(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, double iRadius);
 QORExport QORTopOperator* Offset(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, double iDistance);
