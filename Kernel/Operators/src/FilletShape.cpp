@@ -18,7 +18,7 @@
 namespace fillets {
 namespace {
 
-constexpr double kStep = 0.85;  // from one radius to the next smaller one
+constexpr double kStep = 0.95;  // from one radius to the next smaller one
 
 class Rounding {
  public:

@@ -119,7 +119,7 @@ Cut Way::PassOver(const Guide& guide, size_t joint, int side, const std::array<i
     gp_Pnt point;
     gp_Dir along;
     guide.At(s, point, along);
-    if (!ball.Settle(point, along, section)) throw Refusal("the ball gets stuck", {gate});
+    if (!ball.Settle(point, along, section)) throw Refusal("the ball gets stuck before this edge", {gate});
     return section.touch[side].uv - border.At(t);
   };
   if (!SolveTwo(gap, place, at, 1e-4 * _radius, 1e-5 * range)) {
@@ -241,6 +241,20 @@ void Way::FindStretches() {
   if (!_chain.closed) _crossings.push_back({length, _stretches.back().faces, {}, {}, -1, 0, {}, {}});
 }
 
+// How far the ball can go on beyond an open end. Surfaces that bend away from the straight guide leave it soon.
+double Way::Room(const Stretch& stretch, const RollingBall& ball, int direction) const {
+  const double end = direction < 0 ? stretch.from : stretch.to;
+  const Section section = Follow(_guide, ball, stretch.start, stretch.startPlace, end);
+  for (double room = _excess; room > 0.01 * _radius; room /= 1.5) {
+    try {
+      Follow(_guide, ball, section, end, end + direction * room);
+      return room;
+    } catch (const Standard_Failure&) {
+    }
+  }
+  return 0;
+}
+
 // Open ends are made longer, so that the faces there can cut them off.
 void Way::Roll(Stretch& stretch) const {
   if (stretch.turns >= 0) return;
@@ -251,13 +265,13 @@ void Way::Roll(Stretch& stretch) const {
     if (IsPointed(false))
       tips.push_back(TipAt(false));
     else if (!IsSetBack(false))
-      from -= _excess;
+      from -= Room(stretch, ball, -1);
   }
   if (!_chain.closed && &stretch == &_stretches.back()) {
     if (IsPointed(true))
       tips.push_back(TipAt(true));
     else if (!IsSetBack(true))
-      to += _excess;
+      to += Room(stretch, ball, 1);
   }
   const size_t i = &stretch - _stretches.data();
   const bool afterTurn = _stretches[Before(i)].turns >= 0,

@@ -78,6 +78,7 @@ class Way {
   std::array<Crossing, 2> TurnAround(size_t edge, int side) const;
   std::vector<Crossing> FindCrossings() const;
   void FindStretches();
+  double Room(const Stretch& stretch, const RollingBall& ball, int direction) const;
   void Roll(Stretch& stretch) const;
 };
 
