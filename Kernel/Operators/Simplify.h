@@ -1,5 +1,6 @@
 #pragma once
 // Fewer and simpler cells.
+#include "Persistence/PersistentCell.h"
 #include "Topology/Operator.h"
 
 /// Faces on one surface and edges on one curve merged. Always a new body, equal when nothing merges.
@@ -67,3 +68,36 @@ class QORExport QORRemoveEdgePlusOpe : public QORTopOperator {
 
 QORExport QORRemoveEdgePlusOpe* QORCreateRemoveEdgePlusOpe(QORGeoFactory* iFactory, const QORTopData& iData,
                                                            QORBody* iBody);
+
+/// Faces of a solid removed, those round them extended to close the gap. May be the input when none can go.
+class QORExport QORTopRemoveFace : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORTopRemoveFace);
+
+ public:
+  QORTopRemoveFace(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, const QORListPtrQORFace& iFaces);
+  int RunOperator() override;
+  void GetRemainingFaces(QORListPtrQORFace& ioFaces) const { ioFaces.Append(_left); }
+
+ private:
+  QORBody* _solid;
+  QORListPtrQORFace _faces, _left;
+};
+
+/// The same on a body with names, which go on in the result.
+class QORExport QORAutoBaseRemoveFace {
+ public:
+  QORAutoBaseRemoveFace(QORAutoBaseThreadContext* iContext, QORSoftwareConfiguration* iConfiguration,
+                        QORPersistentBody* iBody, const QORListPtrQORPersistentFace& iFaces);
+  void SetCollapseFamilyFaces(const QORListPtrQORPersistentFace&) {}  // neighbours are found by themselves
+  void SetDraftSide(int, short) {}                                    // so is the side
+  void SetAllowedPersistentFacesToRemove(const QORListPtrQORPersistentFace& iFaces) { _allowed = iFaces; }
+  int Run();  // 0 done
+  QORPersistentBody* GetResultBody() const { return _result; }
+  void GetRemainingFaces(QORListPtrQORPersistentFace& ioFaces) const { ioFaces.Append(_left); }
+
+ private:
+  QORAutoBaseThreadContext* _context;
+  QORSoftwareConfiguration* _configuration;
+  QORPersistentBody *_body, *_result = nullptr;
+  QORListPtrQORPersistentFace _faces, _allowed, _left;
+};

@@ -329,3 +329,32 @@ TEST(Check, SmallRadiiAndSmallHoles) {
   EXPECT_EQ(QORDetectMicroHoles(&run.factory, nullptr, plate, 1).Run(), 0);
   EXPECT_EQ(QORDetectMicroHoles(&run.factory, nullptr, plate, 6).Run(), 1);
 }
+
+TEST(Simplify, ARibGoes) {
+  // The plate is 60 x 40 x 3; one of its three ribs, 2 x 40 x 10, is taken away, the others stay as they are.
+  OneRun run;
+  QORBody* part = Shapes::RibbedPlate(&run.factory, 3);
+  double volume = Measures::Volume(part);
+  QORFace* top = Shapes::FaceAt(part, {30, 20, 13});
+  QORListPtrQORFace rib;
+  rib.Append(top);
+  top->GetNeighbours(part, rib);
+  // Its ends lie in the sides of the plate: only the top and both flanks belong to the rib alone.
+  QORListPtrQORFace flanks;
+  for (QORFace* face : rib) {
+    QORMathVector normal;
+    QORSurParam place;
+    face->GetInnerParam(place);
+    face->EvalNormal(place, normal);
+    if (std::abs(normal.GetY()) < 0.5) flanks.Append(face);
+  }
+  ASSERT_EQ(flanks.Size(), 3);
+  auto* removal = new QORTopRemoveFace(&run.factory, run.data, part, flanks);
+  QORBody* plain = run.Result(removal);
+  ASSERT_TRUE(plain);
+  EXPECT_NEAR(Measures::Volume(plain), volume - 2 * 40 * 10, 1e-6);
+  QORListPtrQORFace left;
+  removal->GetRemainingFaces(left);
+  EXPECT_EQ(left.Size(), 0);
+  EXPECT_TRUE(JournalIsComplete({part}, plain, &run.journal));
+}

@@ -24,4 +24,7 @@ QORShapeOutcome CleanWire(const TopoDS_Shape& iWire, double iDeviation, double i
 /// go is listed.
 QORShapeOutcome WithoutEdges(const TopoDS_Shape& iSkin, const QORShapes& iEdges, QORShapes& ioLeft);
 
+/// A solid without some faces: those round them are extended until they close the gap. Faces that cannot go are listed.
+QORShapeOutcome WithoutFaces(const TopoDS_Shape& iSolid, const QORShapes& iFaces, QORShapes& ioLeft);
+
 }  // namespace cutting
