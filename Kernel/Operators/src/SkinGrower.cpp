@@ -108,7 +108,15 @@ void SkinGrower::ReadFaces(const std::set<int>& iGrown) {
     data.surface = BRep_Tool::Surface(face);
     if (data.grows) {
       SurfacePtr& longer = _longerSurfaces[f];
-      if (longer.IsNull()) longer = Prolonged(data.surface, 3 * _growth.length);
+      if (longer.IsNull()) {
+        longer = Prolonged(data.surface, 3 * _growth.length);
+        // An edge holds one curve for each surface: parts of one closed surface, a period apart, need one each.
+        bool shared = std::any_of(_faces.begin(), _faces.end(), [&](const GrowingFace& other) {
+          return !other.old.IsSame(data.old) && BRep_Tool::Surface(TopoDS::Face(other.old)) == longer;
+        });
+        if (shared && (longer->IsUPeriodic() || longer->IsVPeriodic()))
+          longer = Handle(Geom_Surface)::DownCast(longer->Copy());
+      }
       data.surface = longer;
     }
     for (TopExp_Explorer wire(face, TopAbs_WIRE); wire.More(); wire.Next()) {
