@@ -8,6 +8,7 @@
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
 #include "Operators/GeneralFuse.h"
+#include "Operators/Heal.h"
 #include "Operators/Intersect.h"
 #include "Operators/Measure.h"
 #include "Operators/Position.h"
@@ -357,4 +358,35 @@ TEST(Simplify, ARibGoes) {
   removal->GetRemainingFaces(left);
   EXPECT_EQ(left.Size(), 0);
   EXPECT_TRUE(JournalIsComplete({part}, plain, &run.journal));
+}
+
+TEST(Heal, GapsOfRealPartsClose) {
+  int wide = 0;
+  for (const std::string& part : Parts::List()) {
+    SCOPED_TRACE(part);
+    OneRun run;
+    QORBody* solid = Parts::Read(&run.factory, part);
+    std::unique_ptr<QORComputeGap> before(QORCreateComputeGap(&run.factory, run.data, solid));
+    before->Run();
+    auto* heal = QORCreateTopHealOperator(&run.factory, run.data, solid);
+    QORBody* healed = run.Result(heal);
+    ASSERT_TRUE(healed);
+    if (before->GetMaxEdgeGap() <= run.factory.GetResolution()) {
+      EXPECT_EQ(healed, solid);
+      continue;
+    }
+    wide++;
+    QORListPtrQOREdge open;
+    QORRawColldouble gaps;
+    heal->GetEdgesWithGap(open, gaps);
+    std::unique_ptr<QORComputeGap> after(QORCreateComputeGap(&run.factory, run.data, healed));
+    after->Run();
+    EXPECT_LT(after->GetMaxEdgeGap(), open.Size() ? before->GetMaxEdgeGap() + 1e-9 : run.factory.GetResolution());
+    // A few edges lie on no common curve: their faces touch smoothly side by side, or one ends before it meets the
+    // other.
+    EXPECT_LE(open.Size(), 4);
+    EXPECT_TRUE(Measures::IsValid(healed));
+    EXPECT_TRUE(JournalIsComplete({solid}, healed, &run.journal));
+  }
+  if (!wide) GTEST_SKIP() << "no parts with gaps here";
 }
