@@ -36,7 +36,8 @@ class ParallelMaker {
   ParallelMaker(const TopoDS_Shape& iSkin, const TopoDS_Shape& iGuide, const ParallelLaw& iLaw)
       : _walker(iSkin),
         _track(iGuide),
-        _leave(_track, iSkin, iLaw.onLeft ? Leave::Left : Leave::Right,
+        // On a sharp edge the face on the parallel's side counts: a surface that left it would leave to the other side.
+        _leave(_track, iSkin, iLaw.onLeft ? Leave::Right : Leave::Left,
                [this](double x) { return _track.GetPoint(x); }),
         _law(iLaw) {}
 
