@@ -187,4 +187,57 @@ TEST(Offset, ThickenedHolesHaveRoundSides) {
   EXPECT_NEAR(Measures::Volume(outcome.body), 2 * (400 - pi * 25), 1e-6);
 }
 
+// The walls of a box 10 x 10 x 10 without top, 6 thick: inside they run into each other and fill it.
+TEST(Offset, LayersThatMeetGrowTogether) {
+  QORGeoFactory factory;
+  QORBody* box = Shapes::OpenBox(&factory);
+  std::vector<double> volumes;
+  for (double thickness : {-6., 6.}) {
+    QORVUXJournalList journal(0);
+    QORThickSurfacePlus thick(QORTopData(0, &journal), box, 0, thickness);
+    thick.SetLocalRegularization(1);
+    const Outcome outcome = Ran(thick);
+    ASSERT_TRUE(outcome.body);
+    EXPECT_TRUE(Measures::IsValid(outcome.body));
+    EXPECT_TRUE(JournalIsComplete({box}, outcome.body, &journal));
+    volumes.push_back(Measures::Volume(outcome.body));
+  }
+  EXPECT_NEAR(std::min(volumes[0], volumes[1]), 1000, 1e-6);
+  EXPECT_NEAR(std::max(volumes[0], volumes[1]), 22 * 22 * 16 - 1000, 1e-6);
+}
+
+// The hole of a tube cannot follow and may not be dropped: the rest can do without it.
+TEST(Offset, PartialResultsLeaveOutWhatFails) {
+  QORGeoFactory factory;
+  QORBody* tube = Shapes::Tube(&factory, 5, 1, 10);
+  QORVUXJournalList journal(0);
+  QORThickPlus offset(QORTopData(0, &journal), tube, -1.5);
+  offset.SetPartialResultMode(1);
+  const Outcome outcome = Ran(offset);
+  ASSERT_TRUE(outcome.body);
+  EXPECT_EQ(outcome.tricky.Size(), 2);
+  // A cylinder of radius 6.5 and height 13, at its ends discs with the hole of radius 1 as it was.
+  EXPECT_NEAR(Measures::Area(outcome.body), 2 * pi * 6.5 * 13 + 2 * pi * (6.5 * 6.5 - 1), 1e-4);
+  EXPECT_TRUE(JournalIsComplete({tube}, outcome.body, &journal));
+}
+
+// Every vertex, edge and face of a real part can be traced through its offset.
+TEST(Offset, JournalsOfRealPartsAreComplete) {
+  if (Parts::List().empty()) GTEST_SKIP() << "no parts here";
+  for (const std::string& path : Parts::List()) {
+    if (path.find("119129") == path.npos && path.find("134103") == path.npos && path.find("56436") == path.npos)
+      continue;
+    SCOPED_TRACE(path);
+    QORGeoFactory factory;
+    QORBody* part = Parts::Read(&factory, path);
+    QORVUXJournalList journal(0);
+    QORThickPlus offset(QORTopData(0, &journal), part, -0.1);
+    offset.SetLocalRegularization(1);
+    const Outcome outcome = Ran(offset);
+    ASSERT_TRUE(outcome.body);
+    EXPECT_GT(Measures::Volume(outcome.body), Measures::Volume(part));
+    EXPECT_TRUE(JournalIsComplete({part}, outcome.body, &journal));
+  }
+}
+
 }  // namespace
