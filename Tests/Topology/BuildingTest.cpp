@@ -233,6 +233,12 @@ TEST(Building, TearingAnEdgeAndItsVertices) {
   EXPECT_TRUE(Measures::IsValid(body));
   EXPECT_EQ(cellsOf(three, 1).Size(), 10);  // the original is untouched
   EXPECT_THROW(three->UnMergeEdge(Shapes::EdgeAt(three, {0, 5, 0}), nullptr, parts), QORError*);
+  // Nor is a body torn that may be edited but shares the frozen cells.
+  QORBody* shallow = factory.CreateBody();
+  duplicator.reset(shallow->CreateDuplicator(three, QORTopData()));
+  duplicator->Run();
+  EXPECT_THROW(shallow->UnMergeEdge(Shapes::EdgeAt(three, {0, 5, 0}), nullptr, parts), QORError*);
+  EXPECT_EQ(cellsOf(shallow, 1).Size(), 10);
 }
 
 // A tube slit along one of its seams: one sheet still, that can be rolled out.

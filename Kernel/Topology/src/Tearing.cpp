@@ -32,6 +32,20 @@ void exchange(const TopoDS_Shape& iParent, const TopoDS_Shape& iChild, const Top
   parent.Free(wasFree);
 }
 
+/// Nothing is torn when a part cannot be: cells may be shared with a frozen body.
+void requireEditable(const QORCellSet& iCells) {
+  for (QORCell* cell : iCells)
+    if (QORTopoAccess::IsFrozen(cell))
+      QORError::Throw(new QORVUXInternalError(0, "A frozen cell was to be torn", QORTopologyCatalogue));
+}
+
+/// What hangs on a cell, and what it is known to lie on, holds for its parts too.
+void passOn(QORCell* iCell, QORCell* ioPart) {
+  iCell->CopyAttributesTo(ioPart);
+  for (const auto& support : std::vector(QORTopoAccess::Supports(iCell)))
+    ioPart->AddSupport(support.cell, support.orientation);
+}
+
 /// An edge on the same curves between the same vertices.
 QOREdge* twinOf(QOREdge* iEdge) {
   TopoDS_Shape shape = QOROcctBridge::ToOcct(iEdge);
@@ -46,7 +60,7 @@ QOREdge* twinOf(QOREdge* iEdge) {
   QORTopoAccess::SetEnds(twin, iEdge->GetStartVertex(), iEdge->GetEndVertex());
   QORTopoAccess::SetCurve(twin, curve, orientation);
   QORTopoAccess::SetShape(twin, copy);
-  iEdge->CopyAttributesTo(twin);
+  passOn(iEdge, twin);
   return twin;
 }
 
@@ -75,12 +89,13 @@ long QORBody::UnMergeEdge(QOREdge* iEdge, QORSoftwareConfiguration*, QORListPtrQ
   if (!iEdge || !Contains(iEdge) || iEdge->GetNbUses(this) < 2) return E_FAIL;
   const auto above = Index().Above(iEdge);
   const std::vector<QORBodyIndex::Use> uses(above.begin(), above.end());
-  Changed();
   QORCellSet faces;
+  for (auto& use : uses) faces.Insert(use.cell);
+  requireEditable(faces);
+  Changed();
   for (auto& [face, side] : uses) {
     QOREdge* torn = twinOf(iEdge);
     exchangeOnFace(face->CastToFace(), iEdge, side, torn);
-    faces.Insert(face);
     if (ioSides) ioSides->Append(face);
     if (ioNewEdges) ioNewEdges->Append(torn);
   }
@@ -201,6 +216,9 @@ long QORBody::UnMergeVertex2(QORVertex*& ioVertex, QORSoftwareConfiguration*, QO
   if (!ioVertex || !Contains(ioVertex)) return E_FAIL;
   const Fans fans(ioVertex, Index());
   if (fans.IsOne()) return 0;
+  QORCellSet edges;
+  for (const Fans::End& end : fans.ends) edges.Insert(end.edge);
+  requireEditable(edges);
   std::vector<QORVertex*> vertices(fans.ends.size());  // of each group, at the place of its first end
   Changed();
   const TopoDS_Shape old = QOROcctBridge::ToOcct(ioVertex);
@@ -209,7 +227,7 @@ long QORBody::UnMergeVertex2(QORVertex*& ioVertex, QORSoftwareConfiguration*, QO
     if (!vertex) {
       vertex = QORTopoAccess::NewVertex(GetFactory());
       QORTopoAccess::SetShape(vertex, old.EmptyCopied());
-      ioVertex->CopyAttributesTo(vertex);
+      passOn(ioVertex, vertex);
       if (ioNewVertices) ioNewVertices->Append(vertex);
     }
     exchangeEnd(fans.ends[i], old, vertex);
