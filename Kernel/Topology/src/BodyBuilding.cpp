@@ -70,32 +70,37 @@ void QORSmartBodyDuplicator_ForbidOptimizedInCaseOfNoTouch(QORSmartBodyDuplicato
     ioDuplicator->_mode = QORSmartBodyDuplicator::Cells;
 }
 
+namespace {
+
+/// What a domain of the copy is to hold.
+struct Part {
+  int dimension;
+  short location;
+  std::vector<std::pair<QORCell*, short>> cells;
+};
+
+std::vector<Part> partsOf(QORGeometry* iBodyOrCell) {
+  if (auto* cell = dynamic_cast<QORCell*>(iBodyOrCell)) return {{cell->GetDimension(), 3, {{cell, short(1)}}}};
+  std::vector<Part> parts;
+  auto* body = dynamic_cast<QORBody*>(iBodyOrCell);
+  for (int i = 1; body && i <= body->GetNbDomains(); i++) {
+    short location = 3, orientation = 1;
+    QORDomain* domain = body->GetDomain(i, &location);
+    parts.push_back({domain->GetDimension(), location, {}});
+    for (int c = 1; c <= domain->GetNbCells(); c++) {
+      QORCell* cell = domain->GetCell(c, &orientation);
+      parts.back().cells.push_back({cell, orientation});
+    }
+  }
+  return parts;
+}
+
+}  // namespace
+
 // The domains of the copy are always new: the target may be edited while the source is frozen.
 long QORSmartBodyDuplicator::Run() {
-  struct Part {
-    int dimension;
-    short location;
-    std::vector<std::pair<QORCell*, short>> cells;
-  };
-  std::vector<Part> parts;
-  if (auto* body = dynamic_cast<QORBody*>(_source)) {
-    for (int i = 1; i <= body->GetNbDomains(); i++) {
-      Part part{0, 3, {}};
-      QORDomain* domain = body->GetDomain(i, &part.location);
-      part.dimension = domain->GetDimension();
-      for (int c = 1; c <= domain->GetNbCells(); c++) {
-        short orientation = 1;
-        QORCell* cell = domain->GetCell(c, &orientation);
-        part.cells.push_back({cell, orientation});
-      }
-      parts.push_back(part);
-    }
-  } else if (auto* cell = dynamic_cast<QORCell*>(_source)) {
-    parts.push_back({cell->GetDimension(), 3, {{cell, short(1)}}});
-  } else {
-    return E_FAIL;
-  }
-
+  const std::vector<Part> parts = partsOf(_source);
+  if (_source->GetFactory() != _target->GetFactory()) _mode = All;  // nothing is shared across factories
   if (_mode != Domains) {
     QORListPtrQORGeometry cells;
     for (const Part& part : parts)
