@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
 #include <memory>
 #include <sstream>
@@ -87,6 +88,77 @@ TEST(ShapeOperator, FilletsComeFromTheirEdges) {
   journal.FindFirsts(Shapes::FaceAt(result, {onArc, onArc, 5}), origins);
   ASSERT_EQ(origins.Size(), 1);
   EXPECT_EQ(origins[1], edge);
+}
+
+TEST(ShapeOperator, MovedCellsFindTheirImages) {
+  QORGeoFactory factory;
+  QORVUXJournalList journal;
+  QORBody* box = Shapes::Box(&factory, 10, 10, 10);
+  Op offset(Runs::Offset(&factory, QORTopData(nullptr, &journal), box, 1));
+  offset->Run();
+  QORBody* result = offset->GetResult();
+  ASSERT_TRUE(result);
+  EXPECT_NEAR(Measures::Volume(result), 12 * 12 * 12, 1e-6);
+  EXPECT_TRUE(JournalIsComplete({box}, result, &journal));
+  // Away from the middle (5, 5, 5) each coordinate grows from 5 to 6, in the middle it stays.
+  QORListPtrQORCell cells;
+  box->GetCells(-1, cells);
+  for (QORCell* cell : cells) {
+    if (cell->GetDimension() == 3) continue;
+    QORListPtrQORGeometry images;
+    journal.FindLasts(cell, images, 5);
+    ASSERT_EQ(images.Size(), 1);
+    const QORMathVector from = Measures::Middle(cell) - QORMathPoint(5, 5, 5);
+    const QORMathVector to = Measures::Middle(images[1]) - QORMathPoint(5, 5, 5);
+    EXPECT_NEAR((to - from * 1.2).Norm(), 0, 1e-5);
+  }
+}
+
+// Frozen bodies may be read, and worked on, by several threads at a time.
+TEST(ShapeOperator, ManyThreadsOnOneBody) {
+  QORGeoFactory factory;
+  QORBody* bracket = Shapes::LBracket(&factory);
+  const std::string state = Runs::StateOf(bracket);
+  const double volume = Measures::Volume(bracket), length = Measures::Length(bracket);
+  std::atomic<int> wrong{0};
+  auto work = [&](int iThread) {
+    QORListPtrQORCell edges;
+    bracket->GetCells(1, edges);
+    double sum = 0;
+    for (QORCell* edge : edges) {
+      QORListPtrQORCell faces;
+      edge->GetBoundedCells(bracket, faces);
+      QORTopSharpness sharpness;
+      wrong += faces.Size() != 2 ||
+               edge->CastToEdge()->GetSharpness({}, faces[1]->CastToFace(), faces[2]->CastToFace(), sharpness) != 0;
+      wrong += !edge->CastToEdge()->GetPCurve(faces[1]->CastToFace());
+      wrong += !edge->CastToEdge()->GetStartVertex()->GetPoint();
+      sum += edge->CastToEdge()->GetLength();
+    }
+    wrong += std::abs(sum - length) > 1e-6;
+    QORVUXJournalList journal;
+    const QORTopData data(nullptr, &journal);
+    QORBody* tool = Shapes::Box(&factory, 5, 5, 5, {35., 0., -1. + 0.1 * iThread});
+    Op cut(Runs::Cut(&factory, data, bracket, tool));
+    cut->Run();
+    wrong += std::abs(volume - Measures::Volume(cut->GetResult()) - 5 * 5 * std::min(4., 4 + 0.1 * iThread)) > 1e-6;
+    wrong += !JournalIsComplete({bracket}, cut->GetResult(), &journal, {tool});
+    QORListPtrQOREdge corner;
+    corner.Append(Shapes::EdgeAt(bracket, {0, 10, 0}));
+    QORVUXJournalList rounding;
+    Op fillet(Runs::Fillet(&factory, QORTopData(nullptr, &rounding), bracket, corner, 1 + 0.1 * iThread));
+    fillet->Run();
+    wrong += !JournalIsComplete({bracket}, fillet->GetResult(), &rounding);
+    factory.Remove(cut->GetResult(), 1);
+    factory.Remove(fillet->GetResult(), 1);
+  };
+  for (int round = 0; round < 5; round++) {
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 8; i++) threads.emplace_back(work, i);
+    for (std::thread& thread : threads) thread.join();
+  }
+  EXPECT_EQ(wrong, 0);
+  EXPECT_EQ(Runs::StateOf(bracket), state);
 }
 
 // An error reaches the caller as QORError, and the factory holds what it held before.

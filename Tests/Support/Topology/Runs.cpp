@@ -17,6 +17,7 @@
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopoDS.hxx>
+#include <atomic>
 #include <ctime>
 #include <new>
 #include <sstream>
@@ -26,7 +27,7 @@
 
 namespace Runs {
 
-static double algorithms = 0;
+static std::atomic<double> algorithms{0};
 double TimeInAlgorithms() { return algorithms; }
 
 using Algorithm = std::function<QORShapeOutcome(QORShapeRun&)>;
@@ -81,7 +82,8 @@ QORTopOperator* Cut(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* i
   return cut;
 }
 
-static QORShapeOutcome rounded(const TopoDS_Shape& iSolid, const QORShapes& iEdges, double iRadius, double iEndRadius = 0) {
+static QORShapeOutcome rounded(const TopoDS_Shape& iSolid, const QORShapes& iEdges, double iRadius,
+                               double iEndRadius = 0) {
   auto fillet = std::make_shared<BRepFilletAPI_MakeFillet>(iSolid);
   for (auto& edge : iEdges) fillet->Add(iRadius, iEndRadius > 0 ? iEndRadius : iRadius, TopoDS::Edge(edge));
   fillet->Build();
