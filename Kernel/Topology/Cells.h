@@ -94,6 +94,7 @@ class QORExport QORCell : public QORGeometry {
   std::vector<std::pair<QORDomain*, short>> _domains;
   std::vector<QORDomain*> _holders;  // shells of a face, lumps of a volume
   std::vector<Support> _supports;
+  mutable std::atomic<QORMathBox*> _box{nullptr};  // computed once for each shape
   std::atomic<bool> _frozen{false};
 };
 

@@ -225,6 +225,26 @@ TEST(Bodies, MeasuresOfTheWhole) {
   EXPECT_NEAR(box.GetLow().DistanceTo({0, 0, 0}), 0, 1e-6);
   EXPECT_LT(factory.CreateBody()->GetBox(box), 0);
 
+  // A torus reaches farthest inside its faces; a free-form one somewhere: as far as a fine grid of points.
+  ASSERT_EQ(Shapes::Torus(&factory, 5, 2)->GetBox(box), 0);
+  EXPECT_NEAR(box.GetHigh().DistanceTo({7, 7, 2}), 0, 1e-8);
+  EXPECT_NEAR(box.GetLow().DistanceTo({-7, -7, -2}), 0, 1e-8);
+  QORFace* wave = Shapes::FaceAt(Shapes::SplineFace(&factory), {10, 10, 0});
+  QORSurLimits limits;
+  wave->GetLimits(limits);
+  double highest = -1e9;
+  for (int i = 0; i <= 300; i++)
+    for (int j = 0; j <= 300; j++) {
+      QORSurParam place = limits.GetLow();
+      place.SetParam(i / 300., j / 300., limits);
+      QORMathPoint point;
+      wave->GetSurface()->EvalPoint(place, point);
+      highest = std::max(highest, point[2]);
+    }
+  ASSERT_EQ(wave->GetBox(box), 0);
+  EXPECT_GE(box.GetHigh()[2], highest - 1e-12);
+  EXPECT_NEAR(box.GetHigh()[2], highest, 1e-3);
+
   QORMathVector inside;
   ASSERT_EQ(bracket->EvalMatterSide(Shapes::VertexAt(bracket, {0, 0, 0}), inside), 0);
   EXPECT_GT(inside[0], 0);

@@ -167,12 +167,16 @@ int QORBody::IsInfinite() const {
 }
 
 long QORBody::GetBox(QORMathBox& oBox) const {
-  Bnd_Box box;
-  TopoDS_Shape shape = QOROcctBridge::ToOcct(const_cast<QORBody*>(this));
-  if (!shape.IsNull()) BRepBndLib::AddOptimal(shape, box, false, false);
-  if (box.IsVoid() || box.IsOpen()) return E_FAIL;
-  box.SetGap(0);
-  oBox = QORMathBox(QORFromOcct(box.CornerMin()), QORFromOcct(box.CornerMax()));
+  QORMathBox box;
+  for (int dimension : {2, 1, 0})
+    for (QORCell* cell : Index().Cells(dimension)) {
+      if (dimension < 2 && Index().Above(cell).size()) continue;  // the face or edge holds it
+      QORMathBox part;
+      if (cell->GetBox(part)) return E_FAIL;
+      box.AddBox(part);
+    }
+  if (box.IsEmpty()) return E_FAIL;
+  oBox = box;
   return 0;
 }
 

@@ -1,7 +1,5 @@
 #include "Topology/Cells.h"
 
-#include <BRepBndLib.hxx>
-#include <Bnd_Box.hxx>
 #include <algorithm>
 
 #include "Access.h"
@@ -9,6 +7,7 @@
 #include "BodyIndex.h"
 #include "Geometry/Factory.h"
 #include "Geometry/OcctBoxes.h"
+#include "ShapeBox.h"
 #include "Topology/CellTables.h"
 #include "Topology/OcctBridge.h"
 
@@ -59,13 +58,25 @@ QORVolume* QORCell::CastToVolume() { return GetDimension() == 3 ? static_cast<QO
 int QORCell::IsDead(int) const { return !GetFactory(); }
 
 long QORCell::GetBox(QORMathBox& oBox) {
-  Bnd_Box box;
-  BRepBndLib::AddOptimal(QOROcctBridge::ToOcct(this), box, false, false);
-  if (box.IsVoid() || box.IsOpen()) return E_FAIL;
-  box.SetGap(0);
-  gp_Pnt low = box.CornerMin(), high = box.CornerMax();
-  oBox = QORMathBox({low.X(), low.Y(), low.Z()}, {high.X(), high.Y(), high.Z()});
-  return 0;
+  if (!_box) {
+    QORMathBox box;
+    if (QORVolume* volume = CastToVolume()) {
+      QORListPtrQORCell faces;
+      volume->GetCells(2, faces);
+      for (QORCell* face : faces) {
+        QORMathBox part;
+        if (face->GetBox(part)) return E_FAIL;
+        box.AddBox(part);
+      }
+    } else if (!QORFindTightBox(QOROcctBridge::ToOcct(this), box)) {
+      return E_FAIL;
+    }
+    auto* made = new QORMathBox(box);
+    QORMathBox* none = nullptr;
+    if (!_box.compare_exchange_strong(none, made)) delete made;  // another thread was first
+  }
+  oBox = *_box;
+  return oBox.IsEmpty() ? long(E_FAIL) : 0;
 }
 
 long QORCell::GetOBB(QORMathOBB& oBox) {

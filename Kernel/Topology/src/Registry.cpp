@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "Access.h"
+#include "Maths/Boxes.h"
 
 namespace {
 
@@ -43,6 +44,7 @@ QORCell* QORShapeRegistry::Find(const TopoDS_TShape* iShape) {
 void QORTopoAccess::SetShape(QORCell* ioCell, const TopoDS_Shape& iShape) {
   TopoDS_TShape* shape = iShape.TShape().get();
   if (shape) shape->IncrementRefCounter();
+  delete ioCell->_box.exchange(nullptr);
   TopoDS_TShape* former = ioCell->_shape.exchange(shape);
   if (former) {
     QORShapeRegistry::Remove(former, ioCell);
