@@ -1,0 +1,76 @@
+#pragma once
+#include <functional>
+#include <limits>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "Base/Export.h"
+#include "Maths/PointVector.h"
+
+class QORPolyMeshCalls;
+class QORRayFinder;
+
+/// Triangles to search among: nearest points, rays, largest inner spheres. Everything that decides is computed in
+/// double precision; equal answers go to the lowest number. Building and asking may use any number of threads.
+class QORExport QORTriangleTree {
+ public:
+  struct Triangle {
+    QORMathPoint a, b, c;
+    int number;
+  };
+  struct Hit {
+    int triangle = 0;   // its number
+    double length = 0;  // along the ray, or from the point
+    QORMathPoint point;
+  };
+  static constexpr double Endless = std::numeric_limits<double>::infinity();
+
+  explicit QORTriangleTree(std::vector<Triangle> iTriangles);
+  explicit QORTriangleTree(const QORPolyMeshCalls& iMesh);  // its live triangles
+  ~QORTriangleTree();
+
+  static QORMathPoint GetClosest(const Triangle& iTriangle, const QORMathPoint& iPoint);
+
+  /// False when no triangle is nearer than the limit.
+  bool GetNearest(const QORMathPoint& iPoint, Hit& oHit, double iMost = Endless) const;
+
+  /// First triangle that a ray of unit direction meets beyond one length and before another. Sides and corners count.
+  bool CastRay(const QORMathPoint& iOrigin, const QORMathVector& iDirection, Hit& oHit, double iFrom = 0,
+               double iTo = Endless) const;
+  /// All of them, nearest first.
+  std::vector<Hit> CastThrough(const QORMathPoint& iOrigin, const QORMathVector& iDirection, double iFrom = 0,
+                               double iTo = Endless) const;
+
+  /// Radius of the largest sphere that touches the point on the side of the unit direction and that no triangle enters
+  /// deeper than the slack, which must be about the sag of the mesh: on curved walls the triangles round the point
+  /// would stop any sphere. ioStop: the triangle that ended the last sphere, 0 for none; a neighbour starts well from
+  /// it.
+  double GetLargestSphere(const QORMathPoint& iPoint, const QORMathVector& iInwards, double iSlack, double iMost,
+                          int& ioStop) const;
+
+  /// Triangles whose box meets the given one, in no order.
+  void ForEachInBox(const QORMathPoint& iLow, const QORMathPoint& iHigh,
+                    const std::function<void(const Triangle&)>& iJob) const;
+
+ private:
+  struct Node;
+  struct Builder;
+  struct Child;
+  struct Round;
+  std::vector<Triangle> _triangles;  // in the order of the leaves
+  std::vector<int> _places;          // by number − _lowest
+  int _lowest = 0;
+  std::unique_ptr<Node[]> _nodes;
+  QORMathPoint _middle;  // nodes are in single precision about it, rounded outward
+  double _size = 0;
+
+  mutable std::once_flag _finderMade;  // when the first ray is cast
+  mutable std::unique_ptr<QORRayFinder> _finder;
+
+  void Build();
+  bool CastExactRay(const QORMathPoint& iOrigin, const QORMathVector& iDirection, Hit& oHit, double iFrom,
+                    double iTo) const;
+  template <class Bound, class Leaf>
+  void Walk(Bound iBound, Leaf iLeaf) const;
+};
