@@ -9,6 +9,7 @@ QORJournalTrail::QORJournalTrail(const QORVUXJournalList* iJournal) {
     if (item->GetType() == QORVUXJournal::Keep) continue;
     // What takes over from deleted cells is something else than they were.
     const bool creates = item->GetType() == QORVUXJournal::Creation || item->GetType() == QORVUXJournal::Deletion;
+    if (!creates) _continued.insert(item->GetFirstObjs()->begin(), item->GetFirstObjs()->end());
     for (QORGeometry* last : *item->GetLastObjs())
       for (QORGeometry* first : *item->GetFirstObjs())
         if (first != last) _steps[last].push_back({first, creates});

@@ -1,6 +1,7 @@
 #pragma once
 #include <algorithm>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "Base/CellLists.h"
@@ -24,6 +25,8 @@ class QORJournalTrail {
     Walk(iCell, false, iKnown, way, origins);
     return origins;
   }
+  /// Whether something of the same kind goes on in its place.
+  bool IsContinued(const QORGeometry* iObject) const { return _continued.count(iObject) > 0; }
 
  private:
   struct Step {
@@ -50,4 +53,5 @@ class QORJournalTrail {
   }
 
   std::unordered_map<const QORGeometry*, std::vector<Step>> _steps;
+  std::unordered_set<const QORGeometry*> _continued;
 };

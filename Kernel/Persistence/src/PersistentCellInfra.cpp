@@ -88,10 +88,28 @@ class Naming {
         creators.push_back(origin.cell);
     }
     if (!_book.NamesOf(iCell).empty()) return;
+    AddReplacedEdges(iCell, iTrail, creators);
     // Every cell gets a name, so that it can be followed if somebody asks for it later.
     QORPersistentCell* name = _book.NewName(iCell->GetDimension(), _body, false);
     _book.Give(name, iCell, 1);
     for (QORCell* creator : creators) QORNameBook::Create(_book.Exact(creator), name);
+  }
+
+  /// A round face is told to come from the faces that it joins; it also comes from the edge that it has taken the place
+  /// of.
+  void AddReplacedEdges(QORCell* iCell, const QORJournalTrail& iTrail, std::vector<QORCell*>& ioCreators) const {
+    const std::vector<QORCell*> known = ioCreators;
+    if (iCell->GetDimension() != 2) return;
+    for (size_t i = 0; i < known.size(); i++)
+      for (size_t j = i + 1; j < known.size(); j++) {
+        if (known[i]->GetDimension() != 2 || known[j]->GetDimension() != 2) continue;
+        QORListPtrQORCell edges;
+        known[i]->GetCommonCells(known[j], 1, edges);
+        for (QORCell* edge : edges)
+          if (!_body->GetBody()->Contains(edge) && !iTrail.IsContinued(edge) && !_book.NamesOf(edge).empty() &&
+              std::find(ioCreators.begin(), ioCreators.end(), edge) == ioCreators.end())
+            ioCreators.push_back(edge);
+      }
   }
 
   bool IsContinued(const QORCell* iCell) const {
