@@ -1,0 +1,195 @@
+#include "Meshes/Tessellation.h"
+
+#include <gtest/gtest.h>
+#include <tbb/task_arena.h>
+
+#include <cmath>
+#include <set>
+
+#include "Maths/Boxes.h"
+#include "MeshChecks.h"
+#include "Support/Measures.h"
+#include "Support/Parts.h"
+#include "Support/Shapes.h"
+#include "Topology/Body.h"
+
+namespace {
+
+QORTessSettings Settings(double iSag, double iStep = 0) { return {iSag, iStep, M_PI / 4, 0, 2, 3, "test"}; }
+
+QORVar<QORIPolyMesh> Mesh(QORBody* iBody, const QORTessSettings& iSettings, long iExpected = 0,
+                          QORTessPolyMeshVertexAttributeLayer* ioLayer = nullptr) {
+  QORIPolyMesh* mesh = QORPolyMeshImpl::New();
+  QORVar<QORIPolyMesh> holder(mesh);
+  mesh->Release();
+  EXPECT_EQ(QORTessPolyMeshTessellator().Compute(iBody, iSettings, 6, mesh, ioLayer, nullptr, "test"), iExpected);
+  return holder;
+}
+
+}  // namespace
+
+TEST(Tessellation, ClosedMeshesOfSolids) {
+  QORGeoFactory factory;
+  struct Case {
+    const char* name;
+    QORBody* body;
+    double volume, area;
+  };
+  const double pi = M_PI;
+  const Case cases[] = {
+      {"box", Shapes::Box(&factory, 10, 20, 30), 6000, 2200},
+      {"ball", Shapes::Sphere(&factory, 10), 4000 * pi / 3, 400 * pi},
+      {"cone with apex", Shapes::Cone(&factory, 5, 0, 12), 100 * pi, 90 * pi},  // slant 13: 25 pi + 65 pi
+      {"torus", Shapes::Torus(&factory, 10, 3), 180 * pi * pi, 120 * pi * pi},
+      {"tube", Shapes::Tube(&factory, 5, 4, 10), 90 * pi, 198 * pi},  // 2 x 9 pi + 100 pi + 80 pi
+      {"box round a void", Shapes::HollowBox(&factory), 8000 - 500 * pi / 3, 2400 + 100 * pi},
+  };
+  for (const Case& test : cases)
+    for (double step : {0.0, 1.5}) {
+      SCOPED_TRACE(std::string(test.name) + " step " + std::to_string(step));
+      const double sag = 0.02;
+      const MeshChecks mesh(*Mesh(test.body, Settings(sag, step)));
+      EXPECT_EQ(mesh.borders, 0);
+      EXPECT_EQ(mesh.faults, 0);
+      EXPECT_NEAR(mesh.volume, test.volume, sag * test.area);  // also says that the triangles face outwards
+      EXPECT_LE(mesh.longest, (step > 0 ? step : 100) * (1 + 1e-9));
+    }
+}
+
+TEST(Tessellation, OpenSkinsFaceAgainstTheirNormals) {
+  QORGeoFactory factory;
+  // Rectangle 10 x 20 in z = 0 with its normal along z.
+  const auto mesh = Mesh(Shapes::Rectangle(&factory, 10, 20), Settings(0.1, 3));
+  for (int t = 1, corners[3]; t <= mesh->GetMaxTriangle(); t++) {
+    QORMathPoint p[3];
+    mesh->GetTriangle(t, corners);
+    for (int k = 0; k < 3; k++) mesh->GetPosition(corners[k], p[k]);
+    EXPECT_LT(((p[1] - p[0]) ^ (p[2] - p[0]))[2], 0);
+  }
+  const MeshChecks checks(*mesh);
+  EXPECT_EQ(checks.borders, 2 * 4 + 2 * 7);  // 10 / 3 and 20 / 3, rounded up
+  EXPECT_NEAR(checks.area, 200, 1e-9);
+}
+
+TEST(Tessellation, TornEdgesStayApart) {
+  QORGeoFactory factory;
+  // Two squares with the same border line but an edge each: 8 free sides of 10 / 2.5 = 4 pieces.
+  QORBody* pair = factory.CreateBody();
+  for (double x : {0.0, 10.0}) {
+    QORBody* square = Shapes::Plate(&factory, {x, 0, 0}, {10, 0, 0}, {0, 10, 0});
+    pair->AddDomain(square->GetDomain(1));
+  }
+  pair->Complete();
+  const MeshChecks mesh(*Mesh(pair, Settings(0.1, 2.5)));
+  EXPECT_EQ(mesh.borders, 32);
+  EXPECT_EQ(mesh.faults, 0);
+}
+
+TEST(Tessellation, ChainsNameTheCellsOfEachVertex) {
+  QORGeoFactory factory;
+  QORBody* box = Shapes::Box(&factory, 10, 20, 30);
+  QORCldPolygon* polygon = QORGeoFactoryProtected::GetFactoryProtectedInterface(&factory)->CreateCldPolygon();
+  ASSERT_EQ(TesselateInCl(box, Settings(0.1, 4), polygon, 1, 5, 0, nullptr, "test"), 0);
+  int corners = 0, onEdges = 0;
+  for (int v = 1; v <= polygon->GetMaxVertex(); v++) {
+    QORMathPoint point, place;
+    polygon->GetPosition(v, point);
+    std::set<QORFace*> faces;
+    std::set<QOREdge*> edges;
+    QORCldAttribute* first = polygon->GetVertexAttribute(v);
+    ASSERT_NE(first, nullptr);
+    QORVertex* corner = first->GetCell() ? first->GetCell()->CastToVertex() : nullptr;
+    for (QORCldAttribute *record = first, *next; record; record = next) {
+      double u, w;
+      int ordinal;
+      if (QORFace* face = record->GetFace(u, w)) {
+        EXPECT_TRUE(faces.insert(face).second) << "a face of a box comes once";
+        ASSERT_TRUE(face->GetSurface()->EvalPoint(face->GetSurface()->CreateParam(u, w), place));
+        EXPECT_LT(place.DistanceTo(point), 1e-9);
+      }
+      if (QOREdge* edge = record->GetEdge(w, ordinal)) {
+        edges.insert(edge);
+        ASSERT_TRUE(edge->GetCurve()->EvalPoint(edge->GetCurve()->CreateParam(w), place));
+        EXPECT_LT(place.DistanceTo(point), 1e-9);
+        EXPECT_GE(ordinal, 1);
+      }
+      next = record->GetNext();
+      delete record;
+    }
+    corners += corner != nullptr, onEdges += !corner && !edges.empty();
+    EXPECT_EQ(edges.size(), corner ? 3u : edges.size());
+    EXPECT_EQ(faces.size(), corner ? 3u : edges.size() + 1);  // two on an edge, one inside a face
+  }
+  EXPECT_EQ(corners, 8);
+  EXPECT_EQ(onEdges, 4 * (2 + 4 + 7));  // inner points of edges in 3, 5 and 8 pieces
+  for (int t = 1; t <= polygon->GetMaxTriangle(); t++) {
+    double u, v;
+    EXPECT_NE(polygon->GetTriangleAttribute(t)->GetFace(u, v), nullptr);
+    delete polygon->GetTriangleAttribute(t);
+  }
+}
+
+TEST(Tessellation, LayerGivesNormalsAndParameters) {
+  QORGeoFactory factory;
+  QORBody* cylinder = Shapes::Cylinder(&factory, 5, 10);
+  QORTessPolyMeshVertexAttributeLayer layer;
+  const auto mesh = Mesh(cylinder, Settings(0.05, 2), 0, &layer);
+  for (int v = 1; v <= mesh->GetMaxVertex(); v++) {
+    QORMathPoint point, place;
+    mesh->GetPosition(v, point);
+    QORTessPolyMeshVertexAttribute* record = layer.Get(v);
+    ASSERT_NE(record, nullptr);
+    // The side is in two halves: at its vertices both of them and one end face meet.
+    EXPECT_EQ(record->GetNbFaces(), record->GetVertex() ? 3 : record->GetNbEdges() ? 2 : 1);
+    for (int i = 1; i <= record->GetNbFaces(); i++) {
+      QORMathVector normal;
+      ASSERT_EQ(record->GetFace(i)->EvalPoint(place), S_OK);
+      ASSERT_EQ(record->GetFace(i)->EvalNormal(normal, 0), S_OK);
+      EXPECT_LT(place.DistanceTo(point), 1e-9);
+      const QORMathVector outwards(point[0] / 5, point[1] / 5, 0);
+      EXPECT_NEAR(std::abs(normal[2]) + std::abs(normal * outwards) * (std::abs(normal[2]) < 0.5), 1, 1e-9);
+    }
+  }
+}
+
+TEST(Tessellation, RefusesWhatCannotBeMeshed) {
+  QORGeoFactory factory;
+  QORVar<QORIPolyMesh> mesh = Mesh(factory.CreateBody(), Settings(0.1), 4);
+  EXPECT_EQ(mesh->GetNbVertices(), 0);
+  Mesh(nullptr, Settings(0.1), 4);
+  EXPECT_LT(
+      QORTessPolyMeshTessellator().Compute(Shapes::Box(&factory, 1, 1, 1), Settings(0.1), nullptr, nullptr, "test"), 0);
+}
+
+TEST(Tessellation, RealPartsAreClosedAndTheSameOnAnyNumberOfThreads) {
+  if (Parts::List().empty()) GTEST_SKIP() << "no parts here";
+  for (const std::string& part : Parts::List()) {
+    SCOPED_TRACE(part);
+    QORGeoFactory factory;
+    QORBody* solid = Parts::Read(&factory, part);
+    QORMathBox box;
+    solid->GetBox(box);
+    const double sag = 0.001 * box.GetDiagonal(), step = 0.02 * box.GetDiagonal();
+    QORVar<QORIPolyMesh> one, eight;
+    tbb::task_arena(1).execute([&] { one = Mesh(solid, Settings(sag, step)); });
+    tbb::task_arena(8).execute([&] { eight = Mesh(solid, Settings(sag, step)); });
+    const MeshChecks checks(*one);
+    EXPECT_EQ(checks.borders, 0);
+    EXPECT_EQ(checks.faults, 0);
+    EXPECT_LE(checks.longest, step * (1 + 1e-9));
+    EXPECT_NEAR(checks.volume, Measures::Volume(solid), sag * Measures::Area(solid));
+    ASSERT_EQ(one->GetNbVertices(), eight->GetNbVertices());
+    ASSERT_EQ(one->GetNbTriangles(), eight->GetNbTriangles());
+    int differ = 0;
+    for (int v = 1; v <= one->GetMaxVertex(); v++) {
+      QORMathPoint p, q;
+      one->GetPosition(v, p), eight->GetPosition(v, q);
+      differ += p.SquareDistanceTo(q) != 0;
+    }
+    for (int t = 1, a[3], b[3]; t <= one->GetMaxTriangle(); t++) {
+      one->GetTriangle(t, a), eight->GetTriangle(t, b);
+      differ += !std::equal(a, a + 3, b);
+    }
+    EXPECT_EQ(differ, 0);
+  }
+}
