@@ -157,6 +157,20 @@ class QORExport QORDynSolidFilletVUX : public QORDynSolidXVUX {
   void SetLimitsFromVertexPatch() {}
 };
 
+/// Which edges of a parting go on at a vertex. Strips are cut by their limiting shells as a whole, across such vertices
+/// too, so that the question does not come up.
+class QORExport QORFilletCrossPartingLinker {
+ public:
+  explicit QORFilletCrossPartingLinker(QORSoftwareConfiguration* iConfiguration) : _configuration(iConfiguration) {}
+  virtual ~QORFilletCrossPartingLinker() = default;
+  virtual void GetCrossingEdges(QORVertex* iVertex, QOREdge* iFrom, QORFace* iFace, QORBody* iBody,
+                                QORListPtrQOREdge& oEdges) = 0;
+  QORSoftwareConfiguration* GetSoftwareConfiguration() const { return _configuration; }
+
+ private:
+  QORSoftwareConfiguration* _configuration;
+};
+
 /// Rounds edges of a solid or an open shell: the whole new body, or nothing at all and an error that names the edges.
 ///
 ///   QORDynFilletRadius radius(5);
@@ -182,6 +196,7 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   void SetBestInInSelectionPoint(const QORMathPoint& iPoint) { _near = iPoint, _hasNear = true; }
   /// Ends the strip there; what lies on that side of the shell stays.
   void AppendLimitingShell(QORBody* iBody, QORShell* iShell, int iSide, int = 0);
+  void SetCrossPartingLinker(QORFilletCrossPartingLinker*) {}
   void DesactiveRelimitation() {}
   void SetSuperMaxOption(short) {}
   void SetDoubleCircleTritangentFilletMode(short) {}

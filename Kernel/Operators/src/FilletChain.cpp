@@ -146,8 +146,15 @@ Guide Guide::Between(double iFirst, double iLast) const {
   return part;
 }
 
+Guide Guide::Over(double iFrom, double iTo) const {
+  Guide renamed = *this;
+  renamed._origin = iFrom, renamed._scale = (iTo - iFrom) / GetLength();
+  return renamed;
+}
+
 void Guide::At(double iPlace, gp_Pnt& oPoint, gp_Dir& oAlong) const {
-  const double inside = std::clamp(iPlace, _first, _last), length = GetLength();
+  const double place = (iPlace - _origin) / _scale;
+  const double inside = std::clamp(place, _first, _last), length = GetLength();
   // At the last joint the edge before it counts, not the one that follows.
   const double probe = inside == _last ? inside - 1e-9 * length : inside;
   const double rounds = std::floor(probe / length) * length;
@@ -166,7 +173,7 @@ void Guide::At(double iPlace, gp_Pnt& oPoint, gp_Dir& oAlong) const {
   curve.D1(at, oPoint, along);
   if (along.Magnitude() < 1e-12) throw Standard_Failure("an edge without direction");
   oAlong = gp_Dir((_reversed[i] ? along.Reversed() : along).Normalized() + bend);
-  oPoint.Translate(gp_Vec(oAlong) * (iPlace - inside));
+  oPoint.Translate(gp_Vec(oAlong) * (place - inside));
 }
 
 }  // namespace fillets

@@ -45,12 +45,16 @@ class Guide {
   /// The same line between two joints only: it goes on straight beyond them, also on a ring and past its start.
   Guide Between(double iFirst, double iLast) const;
 
+  /// The whole line with other numbers for its places: from here to there.
+  Guide Over(double iFrom, double iTo) const;
+
  private:
   std::vector<BRepAdaptor_Curve> _curves;
   std::vector<bool> _reversed;
   std::vector<double> _starts;
   std::vector<std::array<gp_Vec, 2>> _bends;  // what turns the direction at an edge's ends to that of its neighbours
   double _first, _last;                       // beyond these it is straight
+  double _origin = 0, _scale = 1;             // place = origin + scale * length
 };
 
 }  // namespace fillets

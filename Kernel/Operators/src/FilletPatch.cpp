@@ -110,9 +110,12 @@ void Patch::Roll(const Section& iStart, double iStartPlace, double iFrom, double
 
 Section Patch::At(double iPlace) const {
   if (const Section* const tip = TipAt(iPlace)) return *tip;
-  const double share = (iPlace - _places.front()) / (_places.back() - _places.front()) * double(_places.size() - 1);
-  const size_t i = size_t(std::clamp(std::round(share), 0.0, double(_places.size() - 1)));
+  const double rank = std::clamp((iPlace - _places.front()) / (_places.back() - _places.front()), 0.0, 1.0) *
+                      double(_places.size() - 1);
+  const size_t i = std::min(size_t(rank), _places.size() - 2);
   Section section = _sections[i];
+  for (int side : {0, 1})
+    section.touch[side].uv += (_sections[i + 1].touch[side].uv - _sections[i].touch[side].uv) * (rank - double(i));
   gp_Pnt point;
   gp_Dir along;
   _guide.At(iPlace, point, along);

@@ -135,17 +135,8 @@ class Rounding {
         const Change change = LayStrips(_skin, lays, true);
         for (size_t i = 0; i < lays.size(); i++) Commit(i == 0 ? change : Change(), radius, members[i]);
         return;
-      } catch (const Refusal& refusal) {
-#ifdef FILLET_DEBUG
-        if (getenv("FLOG"))
-          fprintf(stderr, "KNOT of %zu, %zu chains r %g: %s\n", knots.size(), lays.size(), radius, refusal.what());
-#endif
-      } catch (const Standard_Failure& failure) {
-#ifdef FILLET_DEBUG
-        if (getenv("FLOG"))
-          fprintf(stderr, "KNOT of %zu, %zu chains r %g: %s\n", knots.size(), lays.size(), radius,
-                  failure.GetMessageString());
-#endif
+      } catch (const Refusal&) {  // the next radius may do
+      } catch (const Standard_Failure&) {
       }
     }
   }
@@ -454,14 +445,6 @@ class Rounding {
     }
     for (const int member : members) _wishes[member].tried = true;
 
-#ifdef FILLET_DEBUG
-    if (getenv("FLOG")) {
-      const gp_Pnt p = BRep_Tool::Pnt(StartOf(chain.edges.front())), q = BRep_Tool::Pnt(EndOf(chain.edges.back()));
-      fprintf(stderr, "ROUND wish %d, %zu edges %s sign %g leads %d (%.3f %.3f %.3f) (%.3f %.3f %.3f)\n", number,
-              chain.edges.size(), chain.closed ? "closed" : "", Sign(chain.edges[0]), int(_wishes[number].leads), p.X(),
-              p.Y(), p.Z(), q.X(), q.Y(), q.Z());
-    }
-#endif
     // The radii of strips that the ball passes are worth a try of their own: there it can turn on the spot.
     std::vector<double> radii{largest};
     for (const TopoDS_Edge& edge : chain.edges)
@@ -501,14 +484,8 @@ class Rounding {
         Commit(change, radius, members);
       return true;
     } catch (const Refusal& refusal) {
-#ifdef FILLET_DEBUG
-      if (getenv("FLOG")) fprintf(stderr, "   r %g: %s\n", radius, refusal.what());
-#endif
       Explain(members, refusal.what());
     } catch (const Standard_Failure& failure) {
-#ifdef FILLET_DEBUG
-      if (getenv("FLOG")) fprintf(stderr, "   r %g: %s\n", radius, failure.GetMessageString());
-#endif
       Explain(members, failure.GetMessageString());
     }
     return false;

@@ -13,10 +13,6 @@
 #include "FilletSurgery.h"
 #include "FilletWay.h"
 
-#ifdef FILLET_DEBUG
-void DebugCheck(const TopoDS_Shape& shell);
-#endif
-
 namespace fillets {
 namespace {
 
@@ -460,11 +456,9 @@ void verify(const Skin& skin, const Change& change, bool thoroughly) {
   builder.MakeShell(shell);
   for (const TopoDS_Face& face : change.faces) builder.Add(shell, face);
   Prepare(shell);
-#ifdef FILLET_DEBUG
-  DebugCheck(shell);
-#endif
+  // The quick look sees crossings that are none, where edges leave a vertex side by side; never the reverse.
   const auto crosses = [&](const TopoDS_Face& face) { return crossesItself(skin, face); };
-  if (thoroughly ? !BRepCheck_Analyzer(shell).IsValid() : std::ranges::any_of(change.faces, crosses))
+  if ((thoroughly || std::ranges::any_of(change.faces, crosses)) && !BRepCheck_Analyzer(shell).IsValid())
     throw Refusal("the strip would cut through its surroundings");
 }
 

@@ -33,6 +33,14 @@ std::vector<TopoDS_Wire> loopsOf(std::vector<TopoDS_Edge> edges) {
       edges.erase(next);
       builder.Add(wire, now);
     }
+    const auto point = [&start](const TopoDS_Edge& edge) {
+      return BRep_Tool::Degenerated(edge) && StartOf(edge).IsSame(start);
+    };
+    const auto last = std::find_if(edges.begin(), edges.end(), point);
+    if (last != edges.end()) {
+      builder.Add(wire, *last);
+      edges.erase(last);
+    }
     wire.Closed(true);
     loops.push_back(wire);
   }

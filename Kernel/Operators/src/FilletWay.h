@@ -42,6 +42,7 @@ class Way {
     Section start;  // of the ball on the faces after it
     std::vector<Cut> cuts;
     int turns = -1;
+    bool bent = false;            // the ball is ahead of the chain here, which cannot guide it
     double joint = 0;             // beside a place where the ball turns: where its way is interrupted
     std::array<double, 2> rails;  // where the strip's right and left border cross it
     std::array<TopoDS_Vertex, 2> corners;
@@ -74,6 +75,8 @@ class Way {
   TopoDS_Edge GateAt(size_t joint, int from, int to) const;
   Cut PassOver(const Guide& guide, size_t joint, int side, const std::array<int, 2>& faces, const TopoDS_Edge& gate,
                Section& section) const;
+  bool FindPlace(Crossing& crossing, size_t joint) const;
+  Guide LineOfCentres(const Stretch& stretch, const RollingBall& ball) const;
   int TurnsAt(size_t edge) const;
   std::array<Crossing, 2> TurnAround(size_t edge, int side) const;
   std::vector<Crossing> FindCrossings() const;
