@@ -1,7 +1,9 @@
 #pragma once
+#include "Topology/CellTables.h"
 #include "Topology/Operator.h"
 
-class QORFaceHashTable;
+class QORPersistentBody;
+class QORPersistentCellInfra;
 
 /// Fills a body in place with one domain for each connected set of cells: volumes to lumps, faces to shells, edges in
 /// any order to wires, a ring to a closed one. Where more than two edges meet, every wire ends.
@@ -26,24 +28,30 @@ QORExport QORTopCreateDomains* QORCreateTopCreateDomains(QORBody* iBody, const Q
                                                          QORListPtrQORDomain& ioDomains,
                                                          const QORTopData& iData = QORTopData());
 
-/// A new body of some cells of a body, the very same ones.
+/// A new body of some cells of one or several bodies, the very same ones.
 class QORExport QORExtractCellsOpe : public QORTopOperator {
   QORVUXDeclareMetaClass(QORExtractCellsOpe);
 
  public:
-  QORExtractCellsOpe(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, const QORListPtrQORCell& iCells);
+  QORExtractCellsOpe(QORGeoFactory* iFactory, const QORTopData& iData) : QORTopOperator(iFactory, iData) {}
+  void Append(QORBody* iBody, const QORListPtrQORCell& iCells);
+  void Append(QORPersistentBody* iBody, const QORCellHashTable& iCells);
   void SetComplementaryMode(short iOn) { _complement = iOn; }  // all others of that dimension instead
   void GetInvertedCells(QORListPtrQORCell& ioCells) const { ioCells.Append(_inverted); }  // turned to fit the others
   int RunOperator() override;
 
  private:
-  QORBody* _body;
+  QORListPtrQORBody _bodies;
   QORListPtrQORCell _cells, _inverted;
   bool _complement = false;
 };
 
 QORExport QORExtractCellsOpe* QORCreateExtractCellsOpe(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
                                                        const QORListPtrQORCell& iCells);
+
+/// For bodies with names: to be run by the infrastructure.
+QORExport QORExtractCellsOpe* QORCreateExtractCellsOpe(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                       QORPersistentCellInfra* iInfra);
 
 /// The body without these faces, the gap left open. All faces removed: an empty body.
 QORExport QORTopOperator* QORCreateRemoveFacesInShell(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,

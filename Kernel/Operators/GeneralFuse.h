@@ -1,7 +1,10 @@
 #pragma once
 // Bodies that come to share their cells.
 #include "Operators/SplitSets.h"
+#include "Persistence/PersistentCell.h"
 #include "Topology/Operator.h"
+
+class QORPersistentCellInfra;
 
 /// One body in which the inputs share cells: what crosses is cut, what lies on each other is there once, volumes are
 /// divided by skins. What touches is one domain.
@@ -48,6 +51,10 @@ class QORExport QORGMMultiBodyMergerOpe : public QORTopOperator {
 
 QORExport QORGMMultiBodyMergerOpe* QORCreateGMMultiBodyMergerOpe(QORGeoFactory* iFactory, const QORTopData& iData,
                                                                  const QORListPtrQORBody& iBodies);
+
+QORExport QORGMMultiBodyMergerOpe* QORCreateGMMultiBodyMergerOpe(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                                 const QORListPtrQORPersistentBody& iBodies,
+                                                                 QORPersistentCellInfra* iInfra);
 
 /// Faces and edges cut along a wire lying on the body, or along a shell; nothing goes. Ends of a wire near a border or
 /// near each other count as on it; a wire that ends inside a face cuts nothing there.

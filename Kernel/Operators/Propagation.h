@@ -2,6 +2,9 @@
 // Chains of edges and groups of faces that go on smoothly.
 #include "Topology/Operator.h"
 
+class QORPersistentBody;
+class QORPersistentCellInfra;
+
 /// The chain of edges that go on tangentially from the start edges. It ends at a kink, at a change of sharpness or
 /// convexity, at a free end, and after one round. It runs in the direction of the first start edge.
 class QORExport QORTopPropagationEdge : public QORTopOperator {
@@ -116,6 +119,10 @@ class QORExport QORGMLumoShapeSelectFaceOpe : public QORTopOperator {
 };
 
 QORExport QORGMLumoShapeSelectFaceOpe* QORCreateLumoSelectFaceOpe(const QORTopData& iData, QORBody* iBody,
+                                                                  const QORListPtrQORFace& iSeeds, int iMode,
+                                                                  const QORListPtrQORCell& iLimits);
+QORExport QORGMLumoShapeSelectFaceOpe* QORCreateLumoSelectFaceOpe(const QORTopData& iData, QORPersistentBody* iBody,
+                                                                  QORPersistentCellInfra* iInfra,
                                                                   const QORListPtrQORFace& iSeeds, int iMode,
                                                                   const QORListPtrQORCell& iLimits);
 QORExport QORGMLumoShapeSelectFaceOpe* QORCreateLumoSelectFaceBasicOpe(const QORTopData& iData, QORBody* iBody,

@@ -4,6 +4,7 @@
 
 #include "Topology/Operator.h"
 
+class QORPersistentBody;
 class QORTopOracle;
 class QORAutoBaseThreadContext;
 
@@ -34,6 +35,10 @@ class QORExport QORAutoBaseSplitUtilities {
   /// A ribbon cut at its ends. Location -1: the set between the cutters; with one cutter, or when both ends meet the
   /// same neighbour, the largest; 1: the others. Without cutters each connected set is -1.
   QORBody* MultiIntersectAndDisconnect(QORVUXJournalList* ioJournal, QORBody* iRibbon,
+                                       const QORListPtrQORBody& iCutters, QORListPtrQORAutoBaseSplitFaceSet& ioSets,
+                                       QORListPtrQOREdge& ioCut, bool& ioSameNeighbour) const;
+
+  QORBody* MultiIntersectAndDisconnect(QORVUXJournalList* ioJournal, QORPersistentBody* iRibbon,
                                        const QORListPtrQORBody& iCutters, QORListPtrQORAutoBaseSplitFaceSet& ioSets,
                                        QORListPtrQOREdge& ioCut, bool& ioSameNeighbour) const;
 

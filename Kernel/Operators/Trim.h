@@ -1,5 +1,7 @@
 #pragma once
 // Bodies that cut each other, the kept parts joined.
+#include <memory>
+
 #include "Operators/Split.h"
 
 /// Two shells cut each other; the kept parts become one shell along the common wire.
@@ -17,3 +19,52 @@ QORExport QORHybTrim* QORCreateTopTrimShell(QORGeoFactory* iFactory, const QORTo
                                             QORBody* iShell2, int iSelection, int iExtrapolation = 0);
 QORExport QORHybTrim* QORCreateTopTrimShellWithKeepRemove(QORGeoFactory* iFactory, const QORTopData& iData,
                                                           QORBody* iShell1, QORBody* iShell2, int iExtrapolation = 0);
+
+/// A piece of a body that was cut; only the operator that made it knows more.
+class QORExport QORPieceToKeep {
+ public:
+  QORPieceToKeep(int iBody, int iGroup) : _body(iBody), _group(iGroup) {}
+
+ private:
+  friend class QORTrimMulti;
+  int _body, _group;
+};
+QORDeclareListPtr(QORPieceToKeep);
+
+/// Many bodies cut at once, by shells, wires or vertices that lie on them; without cutters by each other. Run once for
+/// all pieces, then with those to keep for one body of them.
+class QORExport QORTrimMulti : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORTrimMulti);
+
+ public:
+  QORTrimMulti(QORGeoFactory* iFactory, const QORTopData& iData, const QORListPtrQORBody& iCutters,
+               const QORListPtrQORBody& iTrimmed);
+  ~QORTrimMulti() override;
+  void SetPiecesMode(short) {}
+  /// The result holds the presumable pieces only: the largest of each body, and what lies between two cuts. Else all.
+  void SetTrimMode(bool iOn) { _trims = iOn; }
+  void SetFullTrimMode(short) {}
+  void SetPiecesToKeep(const QORListPtrQORPieceToKeep& iPieces);
+  int RunOperator() override;  // nothing cut: no pieces and no result
+  /// Pieces of trimmed body i, from 1, each with its mark and a journal. The bodies and journals are the caller's.
+  void GetPieces(int iBody, QORListPtrQORBody& ioPieces, QORListPtrQORPieceToKeep& ioMarks,
+                 QORListPtrQORVUXJournal& ioJournals);
+
+ private:
+  struct Cut;
+  QORBody* Deliver(const std::vector<QORPieceToKeep>& iPieces, QORVUXJournalList* ioJournal);
+  std::vector<QORPieceToKeep> Presumable() const;
+
+  QORListPtrQORBody _cutters, _trimmed;
+  std::unique_ptr<Cut> _cut;
+  std::vector<std::unique_ptr<QORPieceToKeep>> _marks;
+  std::vector<QORPieceToKeep> _kept;
+  bool _trims = false;
+};
+
+QORExport QORTrimMulti* QORCreateTrimMultiShellByWires(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                       const QORListPtrQORBody& iCutters,
+                                                       const QORListPtrQORBody& iTrimmed);
+QORExport QORTrimMulti* QORCreateTrimMultiWiresByVertices(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                          const QORListPtrQORBody& iCutters,
+                                                          const QORListPtrQORBody& iTrimmed);

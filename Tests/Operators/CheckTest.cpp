@@ -10,6 +10,7 @@
 #include "Operators/GeneralFuse.h"
 #include "Operators/Heal.h"
 #include "Operators/Intersect.h"
+#include "Operators/LayerContacts.h"
 #include "Operators/Measure.h"
 #include "Operators/Position.h"
 #include "Operators/Propagation.h"
@@ -389,4 +390,27 @@ TEST(Heal, GapsOfRealPartsClose) {
     EXPECT_TRUE(JournalIsComplete({solid}, healed, &run.journal));
   }
   if (!wide) GTEST_SKIP() << "no parts with gaps here";
+}
+
+TEST(Check, LayersInContact) {
+  // A floor of two faces; a wall through one of them, a wall standing on the other.
+  OneRun run;
+  QORBody* floor = Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+  QORBody* through = Shapes::Plate(&run.factory, {3, 0, -5}, {0, 10, 0}, {0, 0, 10});
+  QORBody* standing = Shapes::Plate(&run.factory, {7, 0, 0}, {0, 10, 0}, {0, 0, 10});
+  auto* layers = QORCreateTopVoBLayerOperator(&run.factory, run.data,
+                                              Together(&run.factory, {floor, through, standing}), QORVUXVoBTool());
+  run.Result(layers);
+  ASSERT_EQ(layers->GetResults().size(), 2u);
+  for (const QORVUXVoBLayerResult& result : layers->GetResults()) {
+    QORListPtrQORCell faces;
+    result.GetCells(faces);
+    EXPECT_TRUE(faces.Locate(Shapes::FaceAt(floor, {5, 5, 0})));
+    bool crossing = faces.Locate(Shapes::FaceAt(through, {3, 5, 1})) > 0;
+    EXPECT_EQ(result.GetValidity(), crossing);
+    ASSERT_EQ(result.GetContacts().size(), 1u);
+    EXPECT_EQ(result.GetContacts().begin()->first,
+              crossing ? QORVUXVoBLayerResult::Crossing : QORVUXVoBLayerResult::FaceOnEdge);
+    EXPECT_NEAR(Measures::Length(result.GetContacts().begin()->second), 10, 1e-6);
+  }
 }

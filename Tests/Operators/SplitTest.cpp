@@ -254,3 +254,34 @@ TEST(Trim, AShellThatStopsShortGrowsToTheOther) {
   EXPECT_NEAR(Measures::Area(corner), 160, 1e-6);
   EXPECT_TRUE(JournalIsComplete({floor, wall}, corner, &run.journal));
 }
+
+TEST(Trim, ManyBodiesByEachOther) {
+  // Floor 10 x 10 and a wall over x = 8 that reaches 1 below it: overshoots of 2 x 10 and 1 x 10 go.
+  OneRun run;
+  QORBody* floor = Shapes::Rectangle(&run.factory, 10, 10);
+  QORBody* wall = Wall(&run.factory, {8, 0, 0}, {8, 10, 0}, -1, 5);
+  QORListPtrQORBody none, both;
+  both.Append(floor);
+  both.Append(wall);
+  auto* trim = QORCreateTrimMultiShellByWires(&run.factory, run.data, none, both);
+  trim->SetTrimMode(true);
+  QORBody* corner = run.Result(trim);
+  ASSERT_TRUE(corner);
+  EXPECT_NEAR(Measures::Area(corner), 80 + 50, 1e-6);
+  EXPECT_EQ(CountDomains(corner), 1);
+  EXPECT_TRUE(JournalIsComplete({floor, wall}, corner, &run.journal));
+
+  QORListPtrQORBody pieces;
+  QORListPtrQORPieceToKeep marks, small;
+  QORListPtrQORVUXJournal journals;
+  trim->GetPieces(1, pieces, marks, journals);
+  ASSERT_EQ(pieces.Size(), 2);
+  for (int i : {1, 2}) {
+    EXPECT_TRUE(JournalIsComplete({floor}, pieces[i], journals[i]->CastToReportList(), {wall}));
+    if (Measures::Area(pieces[i]) < 50) small.Append(marks[i]);
+    delete journals[i];
+  }
+  trim->SetPiecesToKeep(small);
+  trim->Run();
+  EXPECT_NEAR(Measures::Area(trim->GetResult()), 20, 1e-6);
+}

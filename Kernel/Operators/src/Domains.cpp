@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "Geometry/Factory.h"
+#include "Persistence/PersistentBody.h"
 #include "ShapeGroups.h"
 #include "Topology/CellTables.h"
 #include "Topology/OcctBridge.h"
@@ -77,10 +78,10 @@ void AddDomains(QORBody* ioBody, const std::vector<Member>& iCells, bool iTurn, 
 }
 
 // Orientation of a cell in the body that it comes from.
-short OrientationIn(QORBody* iBody, QORCell* iCell) {
+short OrientationIn(const QORListPtrQORBody& iBodies, QORCell* iCell) {
   QORListPtrQORDomain domains;
-  if (iCell->GetDimension() == 2) iBody->GetDomains(domains, 2, 3);
-  if (iCell->GetDimension() == 1) iBody->GetDomains(domains, 1, 3);
+  for (QORBody* body : iBodies)
+    if (iCell->GetDimension() == 1 || iCell->GetDimension() == 2) body->GetDomains(domains, iCell->GetDimension(), 3);
   short orientation = 1;
   for (QORDomain* domain : domains)
     if (domain->Locate(iCell, &orientation)) return orientation;
@@ -88,10 +89,10 @@ short OrientationIn(QORBody* iBody, QORCell* iCell) {
 }
 
 // A new body of cells that the body has: their neighbours go on sharing borders.
-QORBody* Extracted(QORGeoFactory* iFactory, QORBody* iBody, const QORListPtrQORCell& iCells,
+QORBody* Extracted(QORGeoFactory* iFactory, const QORListPtrQORBody& iBodies, const QORListPtrQORCell& iCells,
                    QORListPtrQORCell* ioInverted) {
   std::vector<Member> members;
-  for (QORCell* cell : iCells) members.push_back({cell, OrientationIn(iBody, cell)});
+  for (QORCell* cell : iCells) members.push_back({cell, OrientationIn(iBodies, cell)});
   QORBody* result = iFactory->CreateBody();
   QORListPtrQORDomain domains;
   AddDomains(result, members, true, domains);
@@ -104,18 +105,21 @@ QORBody* Extracted(QORGeoFactory* iFactory, QORBody* iBody, const QORListPtrQORC
   return result;
 }
 
-void ReportExtraction(QORTopOperator& iOperator, QORBody* iBody, QORBody* iResult) {
-  if (!iOperator.GetJournal()) return;
-  QORListPtrQORBody inputs;
-  inputs.Append(iBody);
-  QOROcctBridge::FillJournal(iOperator.GetJournal(), inputs, iResult, QORShapeHistory());
+void ReportExtraction(QORTopOperator& iOperator, const QORListPtrQORBody& iBodies, QORBody* iResult) {
+  if (iOperator.GetJournal()) QOROcctBridge::FillJournal(iOperator.GetJournal(), iBodies, iResult, QORShapeHistory());
 }
 
-QORListPtrQORCell AllBut(QORBody* iBody, int iDimension, const QORListPtrQORCell& iCells) {
+QORListPtrQORBody ListOf(QORBody* iBody) {
+  QORListPtrQORBody list;
+  list.Append(iBody);
+  return list;
+}
+
+QORListPtrQORCell AllBut(const QORListPtrQORBody& iBodies, int iDimension, const QORListPtrQORCell& iCells) {
   QORCellHashTable without;
   without.Insert(iCells);
   QORListPtrQORCell all, left;
-  iBody->GetCells(iDimension, all);
+  for (QORBody* body : iBodies) body->GetCells(iDimension, all);
   for (QORCell* cell : all)
     if (!without.Locate(cell)) left.Append(cell);
   return left;
@@ -151,11 +155,17 @@ QORTopCreateDomains* QORCreateTopCreateDomains(QORBody* iBody, const QORListPtrQ
 
 // ---------------------------------------------------------------- extraction
 
-QORExtractCellsOpe::QORExtractCellsOpe(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
-                                       const QORListPtrQORCell& iCells)
-    : QORTopOperator(iFactory, iData), _body(iBody), _cells(iCells) {
+void QORExtractCellsOpe::Append(QORBody* iBody, const QORListPtrQORCell& iCells) {
+  _bodies.Append(QORVUXCheck(iBody));
+  _cells.Append(iCells);
   AddInputBody(iBody, QORTopMainInput);
-  for (QORCell* cell : _cells) AddInputObject(cell, QORTopOtherInput);
+  for (QORCell* cell : iCells) AddInputObject(cell, QORTopOtherInput);
+}
+
+void QORExtractCellsOpe::Append(QORPersistentBody* iBody, const QORCellHashTable& iCells) {
+  QORListPtrQORCell cells;
+  iCells.ConvertToList(cells);
+  Append(QORVUXCheck(iBody)->GetBody(), cells);
 }
 
 int QORExtractCellsOpe::RunOperator() {
@@ -164,19 +174,28 @@ int QORExtractCellsOpe::RunOperator() {
   if (!_cells.Size()) return E_FAIL;
   QORListPtrQORCell cells;
   for (QORCell* cell : _cells)
-    if (QORVUXCheck(cell)->IsIn(_body)) cells.AppendUnique(cell);
+    for (QORBody* body : _bodies)
+      if (QORVUXCheck(cell)->IsIn(body)) cells.AppendUnique(cell);
   if (!cells.Size()) return E_FAIL;
-  if (_complement) cells = AllBut(_body, cells[1]->GetDimension(), cells);
+  if (_complement) cells = AllBut(_bodies, cells[1]->GetDimension(), cells);
   if (!cells.Size()) return 0;
-  QORBody* result = Extracted(GetFactory(), _body, cells, &_inverted);
-  ReportExtraction(*this, _body, result);
+  QORBody* result = Extracted(GetFactory(), _bodies, cells, &_inverted);
+  ReportExtraction(*this, _bodies, result);
   SetResult(result);
   return 0;
 }
 
 QORExtractCellsOpe* QORCreateExtractCellsOpe(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
                                              const QORListPtrQORCell& iCells) {
-  return iFactory && iBody ? new QORExtractCellsOpe(iFactory, iData, iBody, iCells) : nullptr;
+  if (!iFactory || !iBody) return nullptr;
+  auto* extraction = new QORExtractCellsOpe(iFactory, iData);
+  extraction->Append(iBody, iCells);
+  return extraction;
+}
+
+QORExtractCellsOpe* QORCreateExtractCellsOpe(QORGeoFactory* iFactory, const QORTopData& iData,
+                                             QORPersistentCellInfra*) {
+  return iFactory ? new QORExtractCellsOpe(iFactory, iData) : nullptr;
 }
 
 namespace {
@@ -189,8 +208,8 @@ class RemoveFaces : public QORTopOperator {
     for (QORCell* face : _faces) AddInputObject(face, QORTopOtherInput);
   }
   int RunOperator() override {
-    QORBody* result = Extracted(GetFactory(), _body, AllBut(_body, 2, _faces), nullptr);
-    ReportExtraction(*this, _body, result);
+    QORBody* result = Extracted(GetFactory(), ListOf(_body), AllBut(ListOf(_body), 2, _faces), nullptr);
+    ReportExtraction(*this, ListOf(_body), result);
     SetResult(result);
     return 0;
   }
@@ -265,7 +284,7 @@ int QORFaceOrder::Run() {
   if (wanted == now) return 0;
   _result = _output->GetFactory()->CreateBody();
   std::vector<Member> members;
-  for (QORCell* face : wanted) members.push_back({face, OrientationIn(_output, face)});
+  for (QORCell* face : wanted) members.push_back({face, OrientationIn(ListOf(_output), face)});
   QORListPtrQORDomain domains;
   AddDomains(_result, members, false, domains);
   _result->Complete();

@@ -5,6 +5,7 @@
 #include "Maths/Constants.h"
 #include "Operators/Domains.h"
 #include "Operators/Propagation.h"
+#include "Persistence/PersistentBody.h"
 #include "Topology/CellTables.h"
 
 QORVUXImplementMetaClass(QORTopPropagationFace, QORTopOperator);
@@ -97,7 +98,8 @@ int QORTopPropagationFace::RunOperator() {
   cells.Append(_faces);
   QORTopData data;
   GetTopData(data);
-  QORExtractCellsOpe extraction(GetFactory(), data, _body, cells);
+  QORExtractCellsOpe extraction(GetFactory(), data);
+  extraction.Append(_body, cells);
   if (int status = extraction.Run()) return status;
   SetResult(extraction.GetResult());
   return 0;
@@ -146,6 +148,12 @@ QORGMLumoShapeSelectFaceOpe* QORCreateLumoSelectFaceOpe(const QORTopData& iData,
                                                         const QORListPtrQORFace& iSeeds, int iMode,
                                                         const QORListPtrQORCell& iLimits) {
   return iBody ? new QORGMLumoShapeSelectFaceOpe(iData, iBody, iSeeds, iMode, iLimits) : nullptr;
+}
+
+QORGMLumoShapeSelectFaceOpe* QORCreateLumoSelectFaceOpe(const QORTopData& iData, QORPersistentBody* iBody,
+                                                        QORPersistentCellInfra*, const QORListPtrQORFace& iSeeds,
+                                                        int iMode, const QORListPtrQORCell& iLimits) {
+  return iBody ? QORCreateLumoSelectFaceOpe(iData, iBody->GetBody(), iSeeds, iMode, iLimits) : nullptr;
 }
 
 QORGMLumoShapeSelectFaceOpe* QORCreateLumoSelectFaceBasicOpe(const QORTopData& iData, QORBody* iBody,

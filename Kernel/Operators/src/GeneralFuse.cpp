@@ -5,6 +5,7 @@
 
 #include "ComputedOperator.h"
 #include "Geometry/Factory.h"
+#include "Persistence/PersistentBody.h"
 #include "ShapeGroups.h"
 #include "ShapeMerge.h"
 #include "ShapeSimplify.h"
@@ -119,6 +120,15 @@ QORGMMultiBodyMergerOpe* QORCreateGMMultiBodyMergerOpe(QORGeoFactory* iFactory, 
                                                        const QORListPtrQORBody& iBodies) {
   QORListPtrQORBody bodies = WithoutNulls(iBodies);
   return iFactory && bodies.Size() ? new QORGMMultiBodyMergerOpe(iFactory, iData, bodies) : nullptr;
+}
+
+QORGMMultiBodyMergerOpe* QORCreateGMMultiBodyMergerOpe(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                       const QORListPtrQORPersistentBody& iBodies,
+                                                       QORPersistentCellInfra*) {
+  QORListPtrQORBody bodies;
+  for (QORPersistentBody* body : iBodies)
+    if (body) bodies.Append(body->GetBody());
+  return QORCreateGMMultiBodyMergerOpe(iFactory, iData, bodies);
 }
 
 // ---------------------------------------------------------------- imprint

@@ -7,6 +7,7 @@
 #include "CutEngine.h"
 #include "Geometry/Factory.h"
 #include "Operators/Intersect.h"
+#include "Persistence/PersistentBody.h"
 #include "ShapeGroups.h"
 #include "Topology/ShapeMass.h"
 
@@ -152,6 +153,15 @@ QORBody* QORAutoBaseSplitUtilities::MultiIntersectAndDisconnect(QORVUXJournalLis
   }
   for (int cutter = 1; cutter < bodies.Size(); cutter++) AppendCutEdges(*cut.engine, cutter, ioCut);
   return result;
+}
+
+QORBody* QORAutoBaseSplitUtilities::MultiIntersectAndDisconnect(QORVUXJournalList* ioJournal,
+                                                                QORPersistentBody* iRibbon,
+                                                                const QORListPtrQORBody& iCutters,
+                                                                QORListPtrQORAutoBaseSplitFaceSet& ioSets,
+                                                                QORListPtrQOREdge& ioCut, bool& ioSameNeighbour) const {
+  return MultiIntersectAndDisconnect(ioJournal, QORVUXCheck(iRibbon)->GetBody(), iCutters, ioSets, ioCut,
+                                     ioSameNeighbour);
 }
 
 QORBody* QORAutoBaseSplitUtilities::IntersectAndDisconnect(QORVUXJournalList* ioJournal, QORBody* iSolid,
