@@ -142,6 +142,22 @@ TEST(PersistentBody, TurnedAndCopiedBodiesKeepTheirNames) {
   EXPECT_TRUE(AreSameLists(edges, copied));
 }
 
+TEST(PersistentBody, FatVerticesArePutWhereTheirEdgesMeet) {
+  Names run;
+  QORPersistentBody* square = run.Named(Shapes::SquareWithFatVertex(&run.factory));
+  EXPECT_GT(square->GetBody()->GetTolerance(), 0.02);
+  const auto shells = ListOf<QORListPtrQORPersistentShell>(square->CreatePersistentShell(&run.thread));
+  QORPersistentBody* repaired = square->CreateFatVertexFreeBody(&run.thread, shells);
+  ASSERT_NE(repaired, square);
+  EXPECT_LT(repaired->GetBody()->GetTolerance(), 1e-5);
+  EXPECT_TRUE(Measures::IsValid(repaired->GetBody()));
+  EXPECT_NEAR(Measures::Length(repaired->GetBody()), 40, 1e-6) << "the border reaches the corner again";
+  EXPECT_TRUE(repaired->IsPersistentInside(run.At(square, {5, 5, 0})));
+  EXPECT_NEAR(Measures::Length(square->GetBody()), 39.96, 1e-6) << "the former body is as it was";
+  const auto good = ListOf<QORListPtrQORPersistentShell>(repaired->CreatePersistentShell(&run.thread));
+  EXPECT_EQ(repaired->CreateFatVertexFreeBody(&run.thread, good), repaired) << "nothing to repair";
+}
+
 TEST(PersistentBody, SmoothSkinsEndAtSharpEdges) {
   // A bent sheet: top and bottom run round the bend; the four narrow sides are apart.
   Names run;

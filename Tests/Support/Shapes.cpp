@@ -17,13 +17,17 @@
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
 #include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
 #include <GC_MakeArcOfCircle.hxx>
 #include <GeomAPI_PointsToBSplineSurface.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <TColgp_Array2OfPnt.hxx>
+#include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
+#include <TopoDS_Edge.hxx>
+#include <TopoDS_Vertex.hxx>
 #include <cmath>
 #include <gp_Circ.hxx>
 
@@ -194,8 +198,7 @@ QORBody* SplitBar(QORGeoFactory* iFactory) {
   return FromOcct(iFactory, BRepAlgoAPI_Fuse(box(10, 10, 10), box(10, 10, 10, gp_Pnt(10, 0, 0))).Shape());
 }
 
-QORBody* Plate(QORGeoFactory* iFactory, const QORMathPoint& iCorner, const QORMathVector& iU,
-               const QORMathVector& iV) {
+QORBody* Plate(QORGeoFactory* iFactory, const QORMathPoint& iCorner, const QORMathVector& iU, const QORMathVector& iV) {
   return FromOcct(iFactory, rectangle(QORToOcct(iCorner), QORToOcct(iU), QORToOcct(iV)));
 }
 
@@ -228,6 +231,23 @@ QORBody* WireOf(QORBody* iBody, const std::vector<QORMathPoint>& iPointsOnEdges)
 QORBody* RectangleWithHole(QORGeoFactory* iFactory) {
   TopoDS_Shape plate = rectangle(gp::Origin(), gp_Vec(20, 0, 0), gp_Vec(0, 20, 0));
   return FromOcct(iFactory, BRepAlgoAPI_Cut(plate, cylinder(gp_Pnt(10, 10, -1), gp::DZ(), 5, 2)).Shape());
+}
+
+QORBody* SquareWithFatVertex(QORGeoFactory* iFactory) {
+  TopoDS_Shape square = BRepBuilderAPI_Copy(rectangle(gp::Origin(), gp_Vec(10, 0, 0), gp_Vec(0, 10, 0))).Shape();
+  BRep_Builder builder;
+  for (TopExp_Explorer edges(square, TopAbs_EDGE); edges.More(); edges.Next()) {
+    const TopoDS_Edge edge = TopoDS::Edge(edges.Current().Oriented(TopAbs_FORWARD));
+    double first = 0, last = 0;
+    BRep_Tool::Range(edge, first, last);
+    for (bool atStart : {true, false}) {
+      const TopoDS_Vertex end = atStart ? TopExp::FirstVertex(edge) : TopExp::LastVertex(edge);
+      if (BRep_Tool::Pnt(end).Distance(gp::Origin()) > 1) continue;
+      builder.UpdateVertex(end, 0.021);
+      builder.Range(edge, atStart ? first + 0.02 : first, atStart ? last : last - 0.02);
+    }
+  }
+  return FromOcct(iFactory, square);
 }
 
 QORBody* SplineFace(QORGeoFactory* iFactory) {

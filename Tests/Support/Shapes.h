@@ -44,6 +44,9 @@ QORExport QORBody* Plate(QORGeoFactory* iFactory, const QORMathPoint& iCorner, c
                          const QORMathVector& iV);
 /// Rectangle 20 x 20 with a round hole of radius 5 in the middle.
 QORExport QORBody* RectangleWithHole(QORGeoFactory* iFactory);
+/// The square 10 x 10 whose border stops short of the corner at the origin by 0.02 on either side: only the tolerance
+/// of the vertex there closes it.
+QORExport QORBody* SquareWithFatVertex(QORGeoFactory* iFactory);
 /// A free-form face over the square 20 x 20, up to 3 high.
 QORExport QORBody* SplineFace(QORGeoFactory* iFactory);
 /// The side of a cylinder, radius 2 and height 3, as a spline surface.
