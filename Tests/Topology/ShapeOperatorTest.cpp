@@ -114,6 +114,25 @@ TEST(ShapeOperator, MovedCellsFindTheirImages) {
   }
 }
 
+TEST(ShapeOperator, SeveralResultsEachWithItsJournal) {
+  QORGeoFactory factory;
+  QORBody* box = Shapes::Box(&factory, 10, 10, 10);
+  std::unique_ptr<QORTopMultiResult> halves(Runs::Halves(&factory, {}, box));
+  halves->Run();
+  ASSERT_EQ(halves->GetNumberOfResults(), 2);
+  int count = 0;
+  for (halves->BeginningResult(); halves->NextResult(); count++) {
+    QORVUXJournalList journal;
+    QORBody* half = halves->GetResult(&journal);
+    ASSERT_TRUE(half);
+    EXPECT_NEAR(Measures::Volume(half), 500, 1e-4);  // boxes of OCCT have a small gap
+    EXPECT_TRUE(JournalIsComplete({box}, half, &journal));
+    // The far end of each half is the very face of the box, the other end is gone.
+    EXPECT_NE(half->Contains(Shapes::FaceAt(box, {0, 5, 5})), half->Contains(Shapes::FaceAt(box, {10, 5, 5})));
+  }
+  EXPECT_EQ(count, 2);
+}
+
 // Frozen bodies may be read, and worked on, by several threads at a time.
 TEST(ShapeOperator, ManyThreadsOnOneBody) {
   QORGeoFactory factory;

@@ -181,6 +181,8 @@ QORShapeOutcome QORShapeShelter::Restored(const QORShapeOutcome& iOutcome) {
       for (auto& shape : fault.cells) shape = Original(shape);
     return outcome;
   }
+  for (Entry& entry : _entries) entry.state = Unknown, entry.came = false;  // of a former outcome
+  _images.Clear();
   std::unordered_set<const TopoDS_TShape*> seen;
   Visit(iOutcome.shape, seen);
   outcome.shape = Image(iOutcome.shape);

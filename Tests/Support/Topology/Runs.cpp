@@ -9,6 +9,7 @@
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepOffset_MakeOffset.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_TEdge.hxx>
 #include <BRep_Tool.hxx>
@@ -148,6 +149,41 @@ QORTopOperator* Split(QORGeoFactory* iFactory, const QORTopData& iData, QORBody*
     splitter->Build();
     return {splitter->Shape(), QORHistoryOf(splitter), {}};
   });
+}
+
+class HalvesOperator : public QORTopMultiResult {
+ public:
+  HalvesOperator(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid)
+      : QORTopMultiResult(1, iFactory, iData), _solid(iSolid) {
+    AddInputBody(iSolid, QORTopMainInput);
+  }
+
+  int RunOperator() override {
+    QORShapeRun run(*this);
+    QORBody* bodies[2];
+    QORVUXJournalList* journals[2];
+    for (int half : {0, 1}) {
+      journals[half] = new QORVUXJournalList;
+      bodies[half] = run.Deliver(run.Compute([&] { return Half(run.GetShape(_solid), half); }), journals[half]);
+    }
+    Results().AddResults(bodies, journals, 2);
+    return 0;
+  }
+
+ private:
+  static QORShapeOutcome Half(const TopoDS_Shape& iSolid, int iWhich) {
+    Bnd_Box box;
+    BRepBndLib::Add(iSolid, box, false);
+    gp_Pnt low = box.CornerMin(), high = box.CornerMax();
+    (iWhich ? high : low).SetX((low.X() + high.X()) / 2);
+    auto cut = std::make_shared<BRepAlgoAPI_Cut>(iSolid, BRepPrimAPI_MakeBox(low, high).Solid());
+    return {cut->Shape(), QORHistoryOf(cut), {}};
+  }
+  QORBody* _solid;
+};
+
+QORTopMultiResult* Halves(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid) {
+  return new HalvesOperator(iFactory, iData, iSolid);
 }
 
 QORTopOperator* Move(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, const QORMathVector& iBy) {

@@ -18,6 +18,8 @@ QORExport QORTopOperator* FilletSome(QORGeoFactory* iFactory, const QORTopData& 
 QORExport QORTopOperator* Offset(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, double iDistance);
 /// Cuts the solid in two by the plane across the middle of its box, square to x.
 QORExport QORTopOperator* Split(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid);
+/// The same halves as a result each.
+QORExport QORTopMultiResult* Halves(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid);
 /// Moves the solid; all its cells are new.
 QORExport QORTopOperator* Move(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid,
                                const QORMathVector& iBy);
