@@ -5,7 +5,6 @@
 
 namespace {
 
-constexpr size_t MostTriangles = 4000000;  // per face: a limit that cannot be met must not fill the memory
 constexpr int SmoothingPasses = 3;
 constexpr double ThinSine = 0.35;  // of the smallest angle; thinner triangles are worth some smoothing
 
@@ -185,7 +184,7 @@ bool QORFaceMesh::SplitAtMiddle(int iTriangle, int iSide) {
   gp_XY uv = Middle(a, b);
   gp_XYZ point = Point(uv);
   double longer = std::max((point - nodes[a].point).Modulus(), (point - nodes[b].point).Modulus());
-  if (triangles.size() > MostTriangles || longer > 0.95 * Length(a, b)) return _complete = false;
+  if (triangles.size() > most || longer > 0.95 * Length(a, b)) return _complete = false;
   nodes.push_back({uv, point});
   Split(iTriangle, iSide, static_cast<int>(nodes.size()) - 1);
   return true;
@@ -250,7 +249,7 @@ int QORFaceMesh::FarSide(int iTriangle) const {
   for (int k = 0; k < 3; k++) {
     int other = triangles[iTriangle].next[k], a = From(iTriangle, k), b = From(iTriangle, k + 1);
     if (other < 0) continue;
-    if (!_waiting[other] && Sag(a, b) > _limits.sag) return k;
+    if (!_waiting[other] && Sag(a, b) > _limits.sag) return FarthestSide(iTriangle);
     if (longest < 0 || Length(a, b) > Length(From(iTriangle, longest), From(iTriangle, longest + 1))) longest = k;
   }
   if (longest < 0) return -1;
@@ -259,6 +258,22 @@ int QORFaceMesh::FarSide(int iTriangle) const {
   gp_XYZ normal = Normal(From(iTriangle, 0), From(iTriangle, 1), From(iTriangle, 2));
   double height = std::abs((Point((a.uv + b.uv + c.uv) / 3) - a.point) * normal) / std::max(normal.Modulus(), 1e-300);
   return height - std::max({a.gap, b.gap, c.gap}) > _limits.sag ? longest : -1;
+}
+
+/// Splitting any other side would bring new nodes ever closer to the farthest one, without end. So it would be where
+/// that one is a piece of an edge: then nothing can be gained.
+int QORFaceMesh::FarthestSide(int iTriangle) const {
+  constexpr double Gain = 1.1;
+  int farthest = -1;
+  double most = 0, onEdge = 0;
+  for (int k = 0; k < 3; k++) {
+    double sag = Sag(From(iTriangle, k), From(iTriangle, k + 1));
+    if (triangles[iTriangle].next[k] < 0)
+      onEdge = std::max(onEdge, sag);
+    else if (sag > most)
+      most = sag, farthest = k;
+  }
+  return most > Gain * onEdge ? farthest : -1;
 }
 
 /// Moves inner nodes of thin triangles between their neighbours, where that makes the thinnest of them rounder.
