@@ -108,7 +108,7 @@ class QORExport QORPersistentBody : public QORTopRibObject {
   std::unordered_set<const QORCell*> _named;
   std::set<std::pair<const QORPersistentCell*, const QORCell*>> _hidden;  // replaced here, not elsewhere
   std::vector<QORCell*> _entered;                                         // cells that the book knows to be here
-  bool _kept = false;                                                     // its kernel body is never removed
+  int _keepers = 0;  // operators that were given it: its kernel body is not removed under their feet
 };
 
 /// A body of one shell.

@@ -70,7 +70,8 @@ class QORExport QORPersistentCellInfra : public QORGMBaseInfra {
   QORPersistentBody* DuplicatePersistentBody(QORPersistentBody* iBody);
   void RemoveBody(QORPersistentBody*& ioBody, short iWithKernelBody = 1);
   void RemoveBodies(QORListPtrQORPersistentBody& ioBodies, short iWithKernelBody = 1);
-  void KeepKernelBody(QORPersistentBody* iBody);      // removals leave it alone from now on
+  /// While somebody keeps it, removals leave its kernel body alone.
+  void KeepKernelBody(QORPersistentBody* iBody, bool iKeep = true);
   long RemoveAllCellViews(QORPersistentBody* iBody);  // it shows no names any more; the kernel body stays
 
   /// The names of the origins go on to what the journal says they became. An order for each origin: 1 (also without

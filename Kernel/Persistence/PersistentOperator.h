@@ -105,6 +105,7 @@ class QORExport QORPersistentExtTopOperator : public QORAdvancedExtTopOperator {
   void HandOver(bool iDone);
   void Register(QORkyvPersistentContext* iContext) { _current = iContext; }
   void Forget(const QORkyvPersistentContext* iContext);
+  void Keep(Input& ioInput, QORPersistentBody* iBody);
   bool IsInputOrResult(const QORPersistentBody* iBody) const;
 
   std::unique_ptr<QORPersistentCellInfra> _own;

@@ -1,6 +1,7 @@
 // Names given by hand, and bodies made of parts of others.
 #include <gtest/gtest.h>
 
+#include "Base/Stream.h"
 #include "Persistence/PersistentBody.h"
 #include "Persistence/PersistentBodyTools.h"
 #include "Support/JournalChecker.h"
@@ -240,4 +241,55 @@ TEST(PersistentUtilities, FacesAreTakenOutOfASolid) {
   QORkyvBodyUtil::GetBodyDimensions(ListOf<QORListPtrQORBody>(box, open), low, high);
   EXPECT_EQ(low, 2);
   EXPECT_EQ(high, 3);
+}
+
+TEST(BodyTools, OneBodyForEachDomain) {
+  Names run;
+  QORListValQORMathPoint points;
+  for (int i = 0; i < 3; i++) points.Append(QORMathPoint(i, 0, 0));
+  QORBody* three = FreezeQORBody(QORkyvBodyUtil::CreateVerticesBody(&run.factory, points));
+  QORPersistentBody* named = run.Named(three, false, false, true);
+  QORListPtrQORPersistentBody parts;
+  QORkyvBodyUtil::ExplodePersistentBodyPerDomain(named, parts);
+  ASSERT_EQ(parts.Size(), 3);
+  QORListPtrQORPersistentVertex all;
+  named->GetAllVertices(all);
+  for (int i = 1; i <= 3; i++) {
+    QORVertex* vertex = all[i]->GetVertexRepresentation(&run.thread, parts[i]);
+    ASSERT_TRUE(vertex);
+    EXPECT_EQ(vertex, Shapes::VertexAt(three, {i - 1., 0, 0})) << "the very cell";
+  }
+  QORListPtrQORPersistentBody one;
+  QORkyvBodyUtil::GetAllDomainPersistentBodies(parts[2], one);
+  ASSERT_EQ(one.Size(), 1);
+  EXPECT_EQ(one[1], parts[2]);
+}
+
+TEST(BodyTools, CopiesAndStreams) {
+  QORGeoFactory factory, other;
+  QORBody* box = Shapes::Box(&factory, 1, 2, 3);
+  QORVUXJournalList journal;
+  QORBody* plain = QORkyvBodyUtil::CallBodyDatumiser(&factory, nullptr, box, nullptr, &journal);
+  EXPECT_NEAR(Measures::Volume(plain), 6, 1e-9);
+  EXPECT_TRUE(JournalIsComplete({box}, plain, &journal));
+  EXPECT_EQ(QORkyvBodyUtil::CreateDuplicatedBody(box, &other)->GetFactory(), &other);
+
+  QORMathStream written;
+  QORListPtrQORCell faces, read;
+  box->GetCells(2, faces);
+  faces.Append(static_cast<QORCell*>(nullptr));
+  QORkyvBodyUtil::StreamCellList(written, faces);
+  QORkyvBodyUtil::StreamBody(written, box);
+  QORkyvBodyUtil::StreamJournal(written, &factory, &journal);
+  QORMathStream stream{QORMathStreamBuffer(written.GetFields())};
+  QORkyvBodyUtil::UnStreamCellList(stream, &factory, read);
+  EXPECT_EQ(read, faces);
+  QORBody* body = nullptr;
+  QORkyvBodyUtil::UnStreamBody(stream, &factory, body);
+  EXPECT_EQ(body, box);
+  QORVUXJournalList* back = nullptr;
+  QORkyvBodyUtil::UnStreamJournal(stream, &factory, back);
+  ASSERT_TRUE(back);
+  EXPECT_TRUE(JournalIsComplete({box}, plain, back));
+  delete back;
 }

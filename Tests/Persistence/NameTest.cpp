@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <thread>
 
 #include "Operators/Assemble.h"
 #include "Operators/Fillet.h"
@@ -173,6 +174,13 @@ TEST(Names, AMergedCellHasAllNamesAndAnExactOne) {
   EXPECT_NEAR(run.Area(exact, bar, 1), 200, 1e-9);
   EXPECT_EQ(run.NameOfFace(bar, {10, 5, 10}), exact) << "asked twice, named once";
 
+  QORVUXJournalList net;
+  run.infra.FillVUXJournal(bar, &net, ListOf<QORListPtrQORPersistentBody>(halves));
+  QORListPtrQORVUXJournal reports;
+  ASSERT_EQ(net.SearchReportsAbout(merged, reports), 1);
+  EXPECT_EQ(reports[1]->CastToReportItem()->GetType(), QORVUXJournal::Absorption);
+  EXPECT_EQ(reports[1]->CastToReportItem()->GetFirstObjs()->Size(), 2);
+
   // Made anew from the halves (order 0) the face has a name of its own, which remembers where it comes from.
   QORBody* copy = Shapes::Copy(&run.factory, whole);
   QORVUXJournalList anew;
@@ -324,6 +332,23 @@ TEST(Names, DirectionsTellHowACellRunsAgainstItsName) {
   QORListPtrQORPersistentVertex ends;
   turned->GetAllVertices(ends);
   EXPECT_EQ(ends.Size(), 2) << "an open wire";
+}
+
+TEST(Names, ThreadsAskForNamesOfTheSameCells) {
+  NamedRun run;
+  QORPersistentBody* plate = run.Name(Shapes::RibbedPlate(&run.factory, 4));
+  QORListPtrQORCell edges;
+  plate->GetBody()->GetCells(1, edges);
+  QORListPtrQORPersistentEdge names[4];
+  std::vector<std::thread> threads;
+  for (auto& list : names)
+    threads.emplace_back([&] {
+      for (QORCell* edge : edges) list.Append(run.infra.GetExistingOrCreatePersistentEdge(plate, edge->CastToEdge()));
+    });
+  for (std::thread& thread : threads) thread.join();
+  for (auto& list : names) EXPECT_EQ(list, names[0]);
+  EXPECT_EQ(QORListPtrQORPersistentEdge(names[0]).RemoveDuplicates(), 0);
+  EXPECT_EQ(names[0].Locate(nullptr), 0);
 }
 
 TEST(Names, ErrorsOfAnOperatorAreKeptAndInterruptionsPass) {

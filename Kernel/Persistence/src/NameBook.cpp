@@ -50,7 +50,7 @@ void QORNameBook::RemoveBody(QORPersistentBody* iBody, bool iWithKernelBody) {
   for (QORCell* cell : iBody->_entered) Leave(iBody, cell);
   for (auto& name : _names)
     if (name->_home == iBody) name->_home = nullptr;
-  QORBody* kernelBody = iBody->_kept || FindBody(iBody->_body) ? nullptr : iBody->_body;
+  QORBody* kernelBody = iBody->_keepers || FindBody(iBody->_body) ? nullptr : iBody->_body;
   delete iBody;
   if (iWithKernelBody && kernelBody && kernelBody->GetFactory()) kernelBody->GetFactory()->Remove(kernelBody, 1);
 }

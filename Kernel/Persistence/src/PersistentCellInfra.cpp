@@ -34,8 +34,10 @@ void QORPersistentCellInfra::RemoveBodies(QORListPtrQORPersistentBody& ioBodies,
   ioBodies.RemoveAll();
 }
 
-void QORPersistentCellInfra::KeepKernelBody(QORPersistentBody* iBody) {
-  if (_names.GetBook().Owns(iBody)) iBody->_kept = true;
+void QORPersistentCellInfra::KeepKernelBody(QORPersistentBody* iBody, bool iKeep) {
+  QORNameBook& book = _names.GetBook();
+  QORLockBook(book);
+  if (book.Owns(iBody)) iBody->_keepers += iKeep ? 1 : -1;
 }
 
 long QORPersistentCellInfra::RemoveAllCellViews(QORPersistentBody* iBody) {
@@ -229,10 +231,12 @@ void QORPersistentCellInfra::GetListOfPersistentCellsInContainer(const QORListPt
                                                                  QORListPtrQORPersistentCell& ioNames) {
   QORNameBook& book = _names.GetBook();
   QORLockBook(book);
+  std::unordered_set<const void*> seen(ioNames.begin(), ioNames.end());
   for (QORCell* cell : iCells)
     for (QORPersistentBody* body : iBodies)
       if (cell && book.Owns(body) && book.IsNamed(body, cell)) {
-        ioNames.AppendUnique(book.Exact(cell));
+        QORPersistentCell* name = book.Exact(cell);
+        if (seen.insert(name).second) ioNames.Append(name);
         break;
       }
 }
@@ -494,8 +498,10 @@ void QORPersistentCellInfra::GetExpectedCellsForReporting(QORPersistentBody* iBo
 
 template <class List>
 static void appendAs(const QORListPtrQORPersistentCell& iNames, List& ioNames) {
+  std::unordered_set<const void*> seen(ioNames.begin(), ioNames.end());
   for (QORPersistentCell* name : iNames)
-    if (auto* typed = dynamic_cast<std::remove_reference_t<decltype(*ioNames[1])>*>(name)) ioNames.AppendUnique(typed);
+    if (auto* typed = dynamic_cast<std::remove_reference_t<decltype(*ioNames[1])>*>(name))
+      if (seen.insert(typed).second) ioNames.Append(typed);
 }
 void QORPersistentCellInfra::AppendAs(const QORListPtrQORPersistentCell& iNames, QORListPtrQORPersistentFace& ioFaces) {
   appendAs(iNames, ioFaces);

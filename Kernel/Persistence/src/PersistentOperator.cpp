@@ -40,6 +40,7 @@ QORPersistentExtTopOperator::QORPersistentExtTopOperator(QORGeoFactory* iFactory
 
 QORPersistentExtTopOperator::~QORPersistentExtTopOperator() {
   _context.reset();  // it leans on everything else here
+  for (Input& input : _inputs) Keep(input, nullptr);
   SetJournalForLastResult(nullptr);
   SetContextForFastRun(nullptr);
 }
@@ -128,13 +129,22 @@ QORBody* QORPersistentExtTopOperator::GetInputBodyWithCheck(int iIndex) const {
   return QORVUXCheck(GetInputBody(iIndex));
 }
 
+void QORPersistentExtTopOperator::Keep(Input& ioInput, QORPersistentBody* iBody) {
+  if (ioInput.persistent == iBody) return;
+  // Its names may have gone before us, and it with them.
+  if (QORTopRibObject::StillExists(ioInput.persistent)) _infra->KeepKernelBody(ioInput.persistent, false);
+  ioInput.persistent = iBody;
+  if (iBody) _infra->KeepKernelBody(iBody);
+}
+
 QORPersistentBody* QORPersistentExtTopOperator::GetInputPersistentBody(int iIndex, short iCreate) {
   if (!GetInputBody(iIndex)) return nullptr;
   Input& input = _inputs[iIndex];
   if (!QORTopRibObject::StillExists(input.persistent)) {
-    input.persistent = _infra->GetPersistentBodyFromBody(input.body);
-    if (!input.persistent && iCreate) input.persistent = _infra->CreatePersistentBodyWithNoInfo(input.body);
-    _infra->KeepKernelBody(input.persistent);
+    QORPersistentBody* body = _infra->GetPersistentBodyFromBody(input.body);
+    if (!body && iCreate) body = _infra->CreatePersistentBodyWithNoInfo(input.body);
+    input.persistent = nullptr;
+    Keep(input, body);
   }
   return input.persistent;
 }
@@ -142,13 +152,13 @@ QORPersistentBody* QORPersistentExtTopOperator::GetInputPersistentBody(int iInde
 void QORPersistentExtTopOperator::SetInputBody(int iIndex, QORBody* iBody) {
   if (iIndex < 0) return;
   if (iIndex >= int(_inputs.size())) _inputs.resize(iIndex + 1);
-  _inputs[iIndex] = {iBody, nullptr};
+  Keep(_inputs[iIndex], nullptr);
+  _inputs[iIndex].body = iBody;
 }
 
 void QORPersistentExtTopOperator::SetInputPersistentBody(int iIndex, QORPersistentBody* iBody) {
   SetInputBody(iIndex, iBody ? iBody->GetBody() : nullptr);
-  if (iIndex >= 0) _inputs[iIndex].persistent = iBody;
-  _infra->KeepKernelBody(iBody);
+  if (iIndex >= 0) Keep(_inputs[iIndex], iBody);
 }
 
 void QORPersistentExtTopOperator::GetInputPersistentBodies(QORListPtrQORPersistentBody& ioBodies) {
@@ -251,7 +261,6 @@ QORPersistentExtTopMultiResult::~QORPersistentExtTopMultiResult() { RemoveAllRes
 void QORPersistentExtTopMultiResult::AddResult(QORPersistentBody* iBody, QORVUXJournalList* iJournal,
                                                QORUnicodeString iName) {
   _results.push_back({iBody ? iBody->GetBody() : nullptr, owned(iJournal), std::move(iName)});
-  GetPersistentCellInfra().KeepKernelBody(iBody);
 }
 
 void QORPersistentExtTopMultiResult::RemoveAllResults() {
