@@ -6,6 +6,7 @@
 
 #include "Operators/Assemble.h"
 #include "Operators/Fillet.h"
+#include "Operators/GeneralFuse.h"
 #include "Operators/Offset.h"
 #include "Operators/Split.h"
 #include "Persistence/PersistentCellInfra.h"
@@ -332,6 +333,62 @@ TEST(Names, DirectionsTellHowACellRunsAgainstItsName) {
   QORListPtrQORPersistentVertex ends;
   turned->GetAllVertices(ends);
   EXPECT_EQ(ends.Size(), 2) << "an open wire";
+}
+
+TEST(Names, CellsThatAJournalForgetsAreFoundByWhatLiesRoundThem) {
+  /// Copies a body and reports its faces only.
+  struct SilentCopy : QORTopOperator {
+    SilentCopy(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody)
+        : QORTopOperator(iFactory, iData), body(iBody) {}
+    int RunOperator() override {
+      QORBody* copy = Shapes::Copy(GetFactory(), body);
+      QORListPtrQORCell from, to;
+      body->GetCells(2, from);
+      copy->GetCells(2, to);
+      for (int i = 1; i <= from.Size(); i++)
+        GetJournal()->Report(QORVUXJournal::Modification, ListOf<QORListPtrQORGeometry>(from[i]),
+                             ListOf<QORListPtrQORGeometry>(to[i]));
+      SetResult(copy);
+      return 0;
+    }
+    QORBody* body;
+  };
+  NamedRun run;
+  QORPersistentBody* box = run.Name(Shapes::OpenBox(&run.factory));
+  QORPersistentEdge* inner =
+      run.infra.GetExistingOrCreatePersistentEdge(box, Shapes::EdgeAt(box->GetBody(), {0, 0, 5}));
+  QORPersistentVertex* corner = run.infra.CreatePersistentVertex(box, Shapes::VertexAt(box->GetBody(), {0, 0, 0}));
+  QORListPtrQORPersistentEdge border, after;
+  box->GetAllEdges(border);
+  for (bool withJournal : {true, false}) {
+    QORPersistentBody* copy =
+        run.Result(new SilentCopy(&run.factory, withJournal ? run.data : QORTopData(), box->GetBody()), {box});
+    ASSERT_TRUE(copy);
+    EXPECT_EQ(inner->GetEdgeRepresentation(nullptr, copy), Shapes::EdgeAt(copy->GetBody(), {0, 0, 5}));
+    EXPECT_EQ(corner->GetVertexRepresentation(nullptr, copy), Shapes::VertexAt(copy->GetBody(), {0, 0, 0}));
+    after.RemoveAll();
+    copy->GetAllEdges(after);
+    EXPECT_EQ(border.Size(), 4);
+    EXPECT_TRUE(AreSameLists(border, after));
+  }
+}
+
+TEST(Names, ResultsOfOneOperatorEachHaveTheirNames) {
+  // Two boxes side by side, made to share the face between them.
+  NamedRun run;
+  QORPersistentBody* left = run.Name(Shapes::Box(&run.factory, 10, 10, 10));
+  QORPersistentBody* right = run.Name(Shapes::Box(&run.factory, 10, 10, 10, {10, 0, 0}));
+  const std::unique_ptr<QORTopMultiResult> fuse(
+      QORCreateCompatibleForVUX(&run.factory, run.data, left->GetBody(), right->GetBody()));
+  QORListPtrQORPersistentBody results;
+  EXPECT_EQ(run.infra.RunTopOperator(fuse.get(), ListOf<QORListPtrQORPersistentBody>(left, right), results, nullptr),
+            0);
+  ASSERT_EQ(results.Size(), 1);
+  QORListPtrQORPersistentFace faces;
+  results[1]->GetAllFaces(faces);
+  EXPECT_EQ(faces.Size(), 11);
+  for (QORPersistentFace* touching : {run.NameOfFace(left, {10, 5, 5}), run.NameOfFace(right, {10, 5, 5})})
+    EXPECT_NEAR(run.Area(touching, results[1], 1), 100, 1e-9);
 }
 
 TEST(Names, ThreadsAskForNamesOfTheSameCells) {
