@@ -30,6 +30,7 @@ class QORExport QORTriangleTree {
   explicit QORTriangleTree(const QORPolyMeshCalls& iMesh);  // its live triangles
   ~QORTriangleTree();
 
+  const Triangle& GetTriangle(int iNumber) const { return _triangles[_places[iNumber - _lowest]]; }  // of a hit
   static QORMathPoint GetClosest(const Triangle& iTriangle, const QORMathPoint& iPoint);
 
   /// False when no triangle is nearer than the limit.

@@ -409,13 +409,13 @@ bool QORTriangleTree::GetNearest(const QORMathPoint& iPoint, Hit& oHit, double i
 
 /// Where a ray enters the four children of a node, Huge where it misses or would enter too late.
 template <class Node>
-static inline Four Entries(const Node& iNode, const Four* iOrigin, const Four* iInverse, float iTo) {
-  Four enter = All(0), leave = All(iTo);
+static inline Four Entries(const Node& iNode, const Four* iOrigin, const Four* iInverse, float iFrom, float iTo) {
+  Four enter = All(iFrom), leave = All(iTo);
   for (int k = 0; k < 3; k++) {
     const Four one = (iNode.low[k] - iOrigin[k]) * iInverse[k], other = (iNode.high[k] - iOrigin[k]) * iInverse[k];
     enter = Most(enter, Least(one, other)), leave = Least(leave, Most(one, other));
   }
-  return enter <= leave * All(1 + 2e-6f) ? enter * All(1 - 1e-6f) : All(Huge);
+  return enter <= leave + All(2e-6f) * Most(leave, -leave) ? enter : All(Huge);
 }
 
 static void Prepare(const QORMathVector& iLocal, const QORMathVector& iDirection, Four oOrigin[3], Four oInverse[3]) {
@@ -446,9 +446,10 @@ bool QORTriangleTree::CastExactRay(const QORMathPoint& iOrigin, const QORMathVec
   Prepare(iOrigin - _middle, iDirection, origin, inverse);
   double best = std::min(iTo, 1e29);
   int number = 0;
-  auto limit = [&] { return static_cast<float>(best * (1 + 1e-6)); };
+  auto limit = [&] { return static_cast<float>(best * (1 + 4e-6)); };  // bounds of boxes are rounded, too
+  const float from = static_cast<float>(iFrom) * (iFrom > 0 ? 1 - 1e-6f : 1 + 1e-6f);
   float most = limit();
-  Walk([&](const Node& node) { return Entries(node, origin, inverse, most); },
+  Walk([&](const Node& node) { return Entries(node, origin, inverse, from, most); },
        [&](int i, int last) {
          for (; i < last; i++) {
            const double length = Meet(_triangles[i], iOrigin, iDirection);
@@ -469,8 +470,9 @@ std::vector<QORTriangleTree::Hit> QORTriangleTree::CastThrough(const QORMathPoin
   Four origin[3], inverse[3];
   Prepare(iOrigin - _middle, iDirection, origin, inverse);
   const float most = static_cast<float>(std::min(iTo * (1 + 1e-6), 1e29));
+  const float from = static_cast<float>(iFrom) * (iFrom > 0 ? 1 - 1e-6f : 1 + 1e-6f);
   std::vector<Hit> hits;
-  Walk([&](const Node& node) { return Entries(node, origin, inverse, most); },
+  Walk([&](const Node& node) { return Entries(node, origin, inverse, from, most); },
        [&](int i, int last) {
          for (; i < last; i++) {
            const double length = Meet(_triangles[i], iOrigin, iDirection);
