@@ -17,8 +17,6 @@ namespace offsets {
 
 namespace {
 
-constexpr double kCpuSeconds = 60;  // for an arrangement
-
 // The first sound result: of the moved topology, else of an arrangement. Where the former has few faces at fault it is
 // nearly right, and the arrangement starts from it. Of several failures the one that names the fewest faces tells most.
 QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms) {
@@ -27,7 +25,7 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms) {
   if (!best.shape.IsNull()) return best;
   std::array<Road, 2> roads{MoveAndArrange, FoldAndArrange};
   if (best.faults[0].cells.size() > kFew) std::swap(roads[0], roads[1]);
-  for (QORShapeOutcome& outcome : ArrangeInWorkers(iPart, roads, kCpuSeconds, iTerms.poll)) {
+  for (QORShapeOutcome& outcome : ArrangeInWorkers(iPart, roads, iTerms.cpuSeconds, iTerms.poll)) {
     if (!outcome.shape.IsNull()) return outcome;
     const size_t known = best.faults[0].cells.size(), named = outcome.faults[0].cells.size();
     if (!known || (named && named < known)) best = outcome;

@@ -19,6 +19,8 @@ struct Terms {
   // A new one for each algorithm of OCCT; they end early when it is interrupted.
   std::function<Message_ProgressRange()> progress = [] { return Message_ProgressRange(); };
   std::function<void()> poll = {};  // throws when the caller interrupts
+  // CPU time left for arrangements, of all parts and all tries: booleans on spline faces may take minutes.
+  mutable double cpuSeconds = 60;
 };
 
 /// Solids grown or shrunk, skins moved: each face on its offset surface, neighbours as before, corners sharp. Faces

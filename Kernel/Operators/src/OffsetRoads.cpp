@@ -116,7 +116,8 @@ QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRang
     Fault fault;
     if (iRoad == MoveOnly) {
       built = Assemble(model);
-      fault = Check(built, model, source, loose, iProgress);
+      // What does not move needs no test: a copy is as good as its original.
+      if (model.GetMostDistance() > 0 || plan.thick) fault = Check(built, model, source, loose, iProgress);
     } else {
       fault = ArrangeUntilFar(model, source, loose, iProgress, built);
     }

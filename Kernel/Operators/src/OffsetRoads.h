@@ -31,9 +31,9 @@ enum Road {
 };
 QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress);
 
-/// Both arrangements side by side in workers, each with so much time; the first sound one counts. Booleans on spline
-/// faces may take minutes, and a few never end.
+/// Both arrangements side by side in workers; the first sound one counts. They end when the CPU time is used up, and
+/// take what they needed from it.
 std::array<QORShapeOutcome, 2> ArrangeInWorkers(const Part& iPart, const std::array<Road, 2>& iRoads,
-                                                double iCpuSeconds, const std::function<void()>& iPoll);
+                                                double& ioCpuSeconds, const std::function<void()>& iPoll);
 
 }  // namespace offsets
