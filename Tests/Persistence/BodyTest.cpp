@@ -7,6 +7,7 @@
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Shapes.h"
+#include "Topology/BodyBuilding.h"
 #include "Topology/JournalTools.h"
 
 namespace {
@@ -117,6 +118,32 @@ TEST(PersistentBody, MergingTakesSharedBordersFromTheTarget) {
 
   target->Freeze();
   EXPECT_FALSE(left->MergeBodyInto(&run.thread, target)) << "nothing can be added any more";
+}
+
+TEST(PersistentBody, ChangesInPlaceAreFollowed) {
+  Names run;
+  QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
+  QORFace* top = Shapes::FaceAt(box, {5, 5, 10});
+  QORFace* side = Shapes::FaceAt(box, {5, 0, 5});
+  QORBody* work = CreateBodyMonoShellMultiFace(ListOf<QORListPtrQORFace>(top, side), {}, &run.factory);
+  QORPersistentBody* skin = run.Named(work);
+  QORPersistentFace* topName = run.At(skin, {5, 5, 10});
+  QORPersistentFace* sideName = run.At(skin, {5, 0, 5});
+  // The top goes, the side is exchanged for a copy of itself.
+  QORFace* copy = Shapes::FaceAt(Shapes::Copy(&run.factory, side), {5, 0, 5});
+  QORVUXJournalList journal;
+  QORShell* shell = skin->GetAsPersistentSkin()->GetShell();
+  shell->RemoveFace(top, &journal);
+  shell->RemoveFace(side);
+  shell->AddCell(copy);
+  work->Complete();
+  journal.Report(QORVUXJournal::Modification, ListOf<QORListPtrQORGeometry>(side), ListOf<QORListPtrQORGeometry>(copy));
+  skin->UpdateViewWithJournal(&run.thread, &journal, nullptr);
+  EXPECT_FALSE(skin->IsPersistentInside(topName));
+  QORListPtrQORFace faces;
+  sideName->GetFaceRepresentationInContainer(&run.thread, skin, faces);
+  ASSERT_EQ(faces.Size(), 1);
+  EXPECT_EQ(faces[1], copy);
 }
 
 TEST(PersistentBody, TurnedAndCopiedBodiesKeepTheirNames) {

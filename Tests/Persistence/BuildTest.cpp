@@ -24,7 +24,7 @@ struct Part : QORAutoBaseBuildableObject {
   std::vector<Part*> waits;
   std::function<bool(Part&)> build;  // none: it is built
   std::function<QORAutoBaseConstructor*(Part&, QORListPtrQORAutoBaseConstructor&)> replace;
-  bool givesWay = false;
+  bool givesWay = false, careful = false;
   std::atomic<int> built{0}, freed{0};
 };
 
@@ -55,7 +55,8 @@ struct PartConstructor : QORAutoBaseConstructor {
     SetBuildableObject(&part);
   }
   void DeclareExpectations() override {
-    for (Part* other : part.waits) SetExpecting(other);
+    for (Part* other : part.waits)
+      if (!part.careful || !WouldExpectingLinkCreationCreateACycle(other, 100)) SetExpecting(other);
   }
   void ConstructBuildableObject(QORAutoBaseConstructionContext*, QORPersistentCellsJournal*) override {
     for (Part* other : part.waits) EXPECT_EQ(other->GetStatus(), 0) << part.name << " before " << other->name;
@@ -227,6 +228,7 @@ TEST(Build, ThreadsShareWhatTheyWaitFor) {
       parts.push_back(std::make_unique<Part>(shop, "p"));
       if (i >= width)
         parts[i]->waits = {parts[i - width].get(), parts[(i / width - 1) * width + (i + 1) % width].get()};
+      parts[i]->careful = i % 3 == 0;
       if (i % 7 == 0) parts[i]->build = [](Part&) { return std::this_thread::yield(), true; };
     }
     std::vector<std::unique_ptr<QORAutoBaseConstructionContext>> contexts;

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <thread>
 
+#include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "Operators/Fillet.h"
 #include "Operators/GeneralFuse.h"
@@ -13,6 +14,7 @@
 #include "Persistence/RunContext.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/Parts.h"
 #include "Support/Shapes.h"
 #include "Topology/JournalTools.h"
 
@@ -321,6 +323,13 @@ TEST(Names, DirectionsTellHowACellRunsAgainstItsName) {
   ASSERT_EQ(directions.Size(), 2);
   EXPECT_EQ(directions[1], -1);
   EXPECT_EQ(directions[2], -1);
+  names[1]->InvertRepresentationInContainer(nullptr, pieces);
+  cells.RemoveAll();
+  directions.RemoveAll();
+  names[1]->GetRepresentationInContainer(nullptr, pieces, cells, &directions);
+  EXPECT_EQ(directions[1], 1);
+  names[1]->InvertRepresentationInContainer(nullptr, pieces);
+
   // An extract that runs with the name turns the pieces round: from x = 0 to 10.
   QORRawCollint along;
   along.Append(1);
@@ -406,6 +415,35 @@ TEST(Names, ThreadsAskForNamesOfTheSameCells) {
   for (auto& list : names) EXPECT_EQ(list, names[0]);
   EXPECT_EQ(QORListPtrQORPersistentEdge(names[0]).RemoveDuplicates(), 0);
   EXPECT_EQ(names[0].Locate(nullptr), 0);
+}
+
+TEST(Names, OfRealPartsLeadThroughSeveralCuts) {
+  if (Parts::List().empty()) GTEST_SKIP() << "no parts here";
+  for (const std::string& path : Parts::List()) {
+    SCOPED_TRACE(path);
+    NamedRun run;
+    QORBody* solid = Parts::Read(&run.factory, path);
+    int vertices, edges, count, volumes;
+    if (solid) solid->GetNbCells(vertices, edges, count, volumes);
+    if (!solid || count > 250) continue;  // the cuts take long, not the names
+    QORPersistentBody* part = run.Name(solid);
+    QORMathBox box;
+    solid->GetBox(box);
+    const QORMathPoint low = box.GetLow(), high = box.GetHigh();
+    // A quarter of the part, then a slice through its middle.
+    const double x = high[0] - low[0], y = high[1] - low[1], z = high[2] - low[2];
+    QORPersistentBody* quarter = run.Name(
+        Shapes::Box(&run.factory, 0.4871 * x + 1, 0.5123 * y + 1, z + 2, {low[0] - 1, low[1] - 1, low[2] - 1}));
+    QORPersistentBody* slice =
+        run.Name(Shapes::Box(&run.factory, x + 2, y + 2, 0.0537 * z, {low[0] - 1, low[1] - 1, low[2] + 0.4719 * z}));
+    QORPersistentBody* cut = run.Boolean(3, part, quarter);
+    ASSERT_TRUE(cut);
+    QORPersistentBody* result = run.Boolean(3, cut, slice);
+    ASSERT_TRUE(result);
+    QORVUXJournalList net;
+    run.infra.FillVUXJournal(result, &net, ListOf<QORListPtrQORPersistentBody>(part, quarter, slice));
+    EXPECT_TRUE(JournalIsComplete({solid, quarter->GetBody(), slice->GetBody()}, result->GetBody(), &net));
+  }
 }
 
 TEST(Names, ErrorsOfAnOperatorAreKeptAndInterruptionsPass) {

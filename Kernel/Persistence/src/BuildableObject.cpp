@@ -40,7 +40,8 @@ class FailureConstructor : public QORAutoBaseConstructor {
   const char* GetClassDesc() override { return "never"; }
 };
 
-std::mutex constructorMutex;  // several threads may give one object a constructor
+// Several threads may give one object a constructor, and look at what others wait for while these declare it.
+std::mutex constructorMutex;
 
 }  // namespace
 
@@ -89,6 +90,7 @@ bool QORAutoBaseConstructor::IsGeneratingAnExpectingCycle(const QORListPtrQORAut
 }
 
 void QORAutoBaseConstructor::SetExpecting(QORAutoBaseBuildableObject* iObject) {
+  const std::lock_guard lock(constructorMutex);
   if (iObject && std::find(_expected.begin(), _expected.end(), iObject) == _expected.end())
     _expected.push_back(iObject);
 }
@@ -99,6 +101,7 @@ void QORAutoBaseConstructor::SetExpecting(const QORListPtrQORAutoBaseBuildableOb
 bool QORAutoBaseConstructor::WouldExpectingLinkCreationCreateACycle(QORAutoBaseBuildableObject* iObject,
                                                                     int iDepth) const {
   if (!iObject || !_object) return false;
+  const std::lock_guard lock(constructorMutex);
   std::unordered_set<QORAutoBaseBuildableObject*> seen = {iObject};
   std::vector<QORAutoBaseBuildableObject*> level = {iObject}, next;
   for (int depth = 0; !level.empty(); depth++) {

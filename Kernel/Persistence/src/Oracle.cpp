@@ -151,7 +151,9 @@ void QORAutoBaseProgressBar::SetSubstep(int iDone) {
   if (!_steps.empty()) Report(RatioOf(double(iDone) / _substeps));
 }
 
-void QORAutoBaseProgressBar::ForceComplete() { Report(1); }
+void QORAutoBaseProgressBar::ForceComplete() {
+  if (!_steps.empty()) Report(1);
+}
 
 void QORAutoBaseProgressBar::Report(double iRatio) {
   _ratio = std::max(_ratio, iRatio);
