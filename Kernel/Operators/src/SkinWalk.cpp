@@ -66,6 +66,7 @@ bool SkinWalker::StandAt(const gp_Pnt& iPoint, const gp_Vec& iDirection, Standin
     if (along.Magnitude() > 1e-9) along.Normalize();
   }
   std::vector<TopoDS_Face> around = _down.FacesAt(carrier);
+  double best = 1e-6;  // over a sharp edge a direction may lead into both faces, but it lies in one of them
   for (int f = 0; f < int(_faces.size()); f++) {
     const Face& face = _faces[f];
     bool touches =
@@ -76,23 +77,30 @@ bool SkinWalker::StandAt(const gp_Pnt& iPoint, const gp_Vec& iDirection, Standin
     if (skins::PointAt(face.surface, place).Distance(iPoint) > 2 * kResolution) continue;
     Frame frame = FrameAt(face.surface, place);
     std::vector<gp_Vec> ways;
+    double merit = 1;
     if (along.Magnitude() > .5) {
       double onEdge = iDirection * along, across = std::sqrt(std::max(0., 1 - onEdge * onEdge));
       gp_Vec out = (along ^ frame.normal).Normalized() * across;
       ways = {along * onEdge + out, along * onEdge - out};
     } else {
       gp_Vec tangent = iDirection - frame.normal * (iDirection * frame.normal);
-      if (tangent.Magnitude() < 1e-6) continue;
-      ways = {tangent.Normalized()};
+      merit = tangent.Magnitude();
+      if (merit > best) ways = {tangent.Normalized()};
     }
     for (const gp_Vec& way : ways) {
       gp_Vec probe = way;
-      if (face.inside->Perform(Walk(face.surface, place, probe, 2 * kResolution)) != TopAbs_IN) continue;
+      TopAbs_State state = face.inside->Perform(Walk(face.surface, place, probe, 2 * kResolution));
+      // A walk may begin along a border, but a face that is only touched there is not entered.
+      if (state == TopAbs_OUT || (state == TopAbs_ON && iComingFrom >= 0)) continue;
+      if (state == TopAbs_ON) merit /= 2;
+      if (merit <= best) continue;
       oStanding = {f, place, way};
-      return true;
+      best = merit;
+      break;
     }
+    if (best >= 1 - 1e-9) return true;
   }
-  return false;
+  return best > 1e-6;
 }
 
 double SkinWalker::GoOnFace(Standing& ioStanding, double iLength, bool& oLeaves) const {
