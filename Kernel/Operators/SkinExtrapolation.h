@@ -3,6 +3,8 @@
 
 #include "Topology/Operator.h"
 
+class QORPersistentBody;
+class QORPersistentCellInfra;
 namespace skins {
 struct SkinExtension;
 }
@@ -91,6 +93,9 @@ class QORExport QORFuzzyExtrapolOpe : public QORSkinExtrapol {
 };
 QORExport QORFuzzyExtrapolOpe* QORCreateFuzzyExtrapolOpe(QORGeoFactory* iFactory, const QORTopData& iData,
                                                          QORBody* iSkin);
+/// On a named body; to be run by its infrastructure, which names the result.
+QORExport QORFuzzyExtrapolOpe* QORCreateFuzzyExtrapolOpe(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                         QORPersistentBody* iSkin, QORPersistentCellInfra* iInfra);
 
 /// Where a skin would land on other bodies, were it prolonged.
 class QORExport QOREvalSkinExtrapolDistance {

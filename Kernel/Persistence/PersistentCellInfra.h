@@ -14,7 +14,6 @@
 class QORTopMultiResult;
 class QORTopOperator;
 class QORkyvContext;
-class QORPersistentOperator;
 
 /// Errors and warnings of a run.
 class QORExport QORGMBaseInfra : public QORVUXVirtual {
@@ -234,7 +233,8 @@ class QORExport QORPersistentCellInfra : public QORGMBaseInfra {
                                      short = 0, short = 0);
   long RunTopOperatorWithoutCreatePersistentBody(QORTopOperator* iOperator, QORBody*& oResult, QORkyvContext* iContext,
                                                  short = 0, short = 0);
-  long RunSameInfraOperator(QORPersistentOperator* iOperator, QORPersistentBody*& oResult, QORkyvContext* iContext,
+  /// For operators on bodies that are named here; a persistent operator must work with this very infrastructure.
+  long RunSameInfraOperator(QORTopOperator* iOperator, QORPersistentBody*& oResult, QORkyvContext* iContext,
                             short iPassErrors = 0);
 
   /// From the names alone, through all steps between: what became of the cells of the origins in the result, and from

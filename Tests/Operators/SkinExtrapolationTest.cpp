@@ -7,6 +7,8 @@
 #include <memory>
 
 #include "Operators/Primitives.h"
+#include "Persistence/PersistentCellInfra.h"
+#include "Persistence/RunContext.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Parts.h"
@@ -141,6 +143,23 @@ TEST(FuzzyExtrapol, GrowsUntilItMeetsAWall) {
   extrapol->Run();
   ASSERT_TRUE(extrapol->GetResult());
   EXPECT_NEAR(Measures::Area(extrapol->GetResult()), 15 * 40, 1e-4);
+}
+
+TEST(FuzzyExtrapol, NamesOfTheSkinGoOn) {
+  QORGeoFactory factory;
+  QORkyvPersistentContext context(&factory);
+  QORPersistentCellInfra& infra = context.GetPersistentCellInfra();
+  QORPersistentBody* plate = infra.CreatePersistentBodyWithNoInfo(Shapes::Rectangle(&factory, 50, 40));
+  QORListPtrQORPersistentFace before, after;
+  plate->GetAllFaces(before);
+  std::unique_ptr<QORFuzzyExtrapolOpe> extrapol(QORCreateFuzzyExtrapolOpe(&factory, QORTopData(), plate, &infra));
+  extrapol->SetDefaultExtrapolationValue(5);
+  QORPersistentBody* grown = nullptr;
+  EXPECT_EQ(infra.RunSameInfraOperator(extrapol.get(), grown, &context), 0);
+  ASSERT_TRUE(grown);
+  EXPECT_NEAR(Measures::Area(grown->GetBody()), 60 * 50, 1e-4);
+  grown->GetAllFaces(after);
+  EXPECT_EQ(before, after);
 }
 
 TEST(FuzzyExtrapol, SaysWhereASkinWouldLand) {

@@ -10,6 +10,7 @@
 #include "ContourLoop.h"
 #include "EdgeFitting.h"
 #include "Geometry/OcctGeometry.h"
+#include "Persistence/PersistentCellInfra.h"
 #include "ShapeItems.h"
 #include "SkinExtension.h"
 
@@ -108,6 +109,11 @@ void QORFuzzyExtrapolOpe::Refine(skins::SkinExtension& ioExtension) const {
 
 QORFuzzyExtrapolOpe* QORCreateFuzzyExtrapolOpe(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSkin) {
   return iFactory && iSkin ? new QORFuzzyExtrapolOpe(iFactory, iData, iSkin) : nullptr;
+}
+
+QORFuzzyExtrapolOpe* QORCreateFuzzyExtrapolOpe(QORGeoFactory* iFactory, const QORTopData& iData,
+                                               QORPersistentBody* iSkin, QORPersistentCellInfra* iInfra) {
+  return iInfra ? QORCreateFuzzyExtrapolOpe(iFactory, iData, iInfra->GetBodyFromPersistentBody(iSkin)) : nullptr;
 }
 
 // ---------------------------------------------------------------- where a skin would land

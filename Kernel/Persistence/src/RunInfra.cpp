@@ -169,14 +169,25 @@ long QORPersistentCellInfra::RunTopOperatorWithoutCreatePersistentBody(QORTopOpe
   return status;
 }
 
-long QORPersistentCellInfra::RunSameInfraOperator(QORPersistentOperator* iOperator, QORPersistentBody*& oResult,
+long QORPersistentCellInfra::RunSameInfraOperator(QORTopOperator* iOperator, QORPersistentBody*& oResult,
                                                   QORkyvContext* iContext, short iPassErrors) {
   oResult = nullptr;
-  if (!iOperator || &iOperator->GetPersistentExtension().GetPersistentCellInfra() != this) return E_FAIL;
+  if (!iOperator) return E_FAIL;
+  auto* persistent = dynamic_cast<QORPersistentOperator*>(iOperator);
+  if (!persistent) {  // it knows kernel bodies only: the names follow its journal
+    QORListPtrQORBody main, others;
+    iOperator->ReadInputBodies(main, others);
+    QORListPtrQORPersistentBody inputs;
+    for (QORBody* body : main)
+      if (QORPersistentBody* named = GetPersistentBodyFromBody(body)) inputs.Append(named);
+    return inputs.Size() ? RunTopOperator(iOperator, inputs, oResult, iContext, 0, 0, 0, iPassErrors) : E_FAIL;
+  }
+  QORPersistentExtTopOperator& extension = persistent->GetPersistentExtension();
+  if (&extension.GetPersistentCellInfra() != this) return E_FAIL;
   // The names are ours already: nothing has to be read from a journal.
   OperatorRun run(*this, iOperator, iContext);
   const long status = run.Run(iPassErrors);
-  oResult = iOperator->GetPersistentExtension().GetPersistentResultBody();
+  oResult = extension.GetPersistentResultBody();
   run.RaiseError();
   return status;
 }
