@@ -1,5 +1,8 @@
 #pragma once
+#include <memory>
+
 #include "Geometry/Laws.h"
+#include "Operators/AutoParallel.h"
 #include "Topology/Operator.h"
 
 /// How far a parallel lies from its guide, on which side, and how that is measured. The law stays the caller's.
@@ -20,11 +23,17 @@ class QORExport QORDistanceTool : public QORVUXVirtual {
   void SetDeviation(double) {}
   void SetSmoothing(int) {}
 
+  /// For rows of parallels; the tool keeps it until it is removed.
+  QORGeodesicParallelFunction* GetExplicitFunctionForAutoParallel(QORSoftwareConfiguration*, QORGeoFactory*,
+                                                                  QORParallelConnectTool*, const QORRawColldouble&);
+  void RemoveExpliFunc() { _function.reset(); }
+
  private:
   Type _type;
   short _side;
   QORLaw* _law;
   int _autoParallels = 0;
+  std::unique_ptr<QORGeodesicParallelFunction> _function;
 };
 using QORTopDistanceTool = QORDistanceTool;
 
@@ -66,12 +75,17 @@ class QORExport QORTopParallel : public QORTopOperator {
 
  public:
   QORTopParallel(QORExtrapolParallelTool* iTool, QORBody* iGuide);
-  void SetPolylineSimplification(short) {}
-  void SetLayDownTolerance(double) {}
+  // Stated only: parallels have no needless corners, and lie on the support to much less.
+  void SetPolylineSimplification(short iOn) { _simplified = iOn; }
+  bool IsPolylineSimplified() const { return _simplified; }
+  void SetLayDownTolerance(double iTolerance) { _layDownTolerance = iTolerance; }
+  double GetLayDownTolerance() const { return _layDownTolerance; }
   int RunOperator() override;
 
  private:
   QORExtrapolParallelTool* _tool;
   QORBody* _guide;
+  bool _simplified = true;
+  double _layDownTolerance = .1;  // 100 resolutions
 };
 QORExport QORTopParallel* QORCreateTopParallel(QORExtrapolParallelTool* iTool, QORBody* iGuide);

@@ -92,3 +92,72 @@ TEST(Parallel, ShortEdgesVanish) {
   ASSERT_TRUE(parallel);
   EXPECT_NEAR(Measures::Length(parallel), (18 - 5) + (30 - 13), 1e-4);
 }
+
+TEST(AutoParallel, GeodesicsRunOverEdgesUntilTheBorder) {
+  // From a line on the bottom of an open box, 2 before a wall 10 high: 1 further on the bottom, 3 further 2 up the
+  // wall, and 20 further beyond its upper border.
+  QORGeoFactory factory;
+  QORBody* box = Shapes::OpenBox(&factory);
+  QORBody* line = Shapes::Polyline(&factory, {{8, 2, 0}, {8, 8, 0}});
+  QOREdge* guide = Shapes::EdgeAt(line, {8, 5, 0});
+  QORFace* bottom = Shapes::FaceAt(box, {5, 5, 0});
+  short inShell = 0;
+  dynamic_cast<QORShell*>(box->GetDomain(1))->GetOrientation(bottom, inShell);
+  QORListPtrQORFace faces;
+  faces.Append(bottom);
+  faces.Append(Shapes::FaceAt(box, {10, 5, 5}));
+  QORCrvLimits limits;
+  guide->GetLimits(limits);
+  QORListValQORCrvParam samples;
+  for (double share : {0., .5, 1.}) {
+    QORCrvParam sample;
+    sample.SetParam(share, limits);
+    samples.Append(sample);
+  }
+  QORRawColldouble increments;
+  for (double increment : {1., 3., 20.}) increments.Append(increment);
+
+  int found = 0;
+  for (short side : {1, -1}) {
+    QORDistanceTool tool(QORDistanceTool::QORGeodesic, side, nullptr);
+    QORParallelConnectTool connect(nullptr, &tool);
+    connect.AddAttribute(box, box->GetDomain(1), line->GetDomain(1), guide);
+    connect.SetVariableAttribute(bottom);
+    auto* function = tool.GetExplicitFunctionForAutoParallel(nullptr, &factory, &connect, increments);
+    QORGeodesicAutoParallelComputer computer(nullptr, &factory, bottom->GetSurface(), guide->GetCurve(), limits, 1,
+                                             bottom->GetOrientation() * inShell, &connect, function, samples, .1,
+                                             faces);
+    computer.SetListOfOffsets(increments);
+    EXPECT_EQ(computer.Run(), 0);
+    QORListPtrQORMathSetOfPointsND points, places;
+    computer.GetResult(points, places);
+    ASSERT_EQ(points.Size(), 3);
+    QORMathPoint first;
+    points[2]->GetPoint(1, first);
+    if (first[0] > 8) {
+      found++;
+      const QORMathPoint expected[3] = {{8, 5, 0}, {9, 5, 0}, {10, 5, 2}};
+      ASSERT_EQ(points[2]->GetNumberOfPoints(), 3);
+      for (int n = 0; n < 3; n++) {
+        QORMathPoint point, onFace;
+        double place[6];
+        points[2]->GetPoint(n, point);
+        EXPECT_NEAR(point.DistanceTo(expected[n]), 0, 1e-6);
+        places[2]->GetPoint(n, place);
+        EXPECT_EQ(place[5], n < 2 ? 1 : 2);
+        QORSurface* surface = faces[int(place[5])]->GetSurface();
+        surface->EvalPoint(surface->CreateParam(place[0], place[1]), onFace);
+        EXPECT_NEAR(onFace.DistanceTo(point), 0, 1e-6);
+        EXPECT_NEAR(place[3], 1, 1e-6);  // the parallel runs like the guide, along y
+      }
+      QORListPtrQOREdge ends;
+      function->GetEndEdgeInformation(ends);
+      ASSERT_EQ(ends.Size(), 1);
+      EXPECT_EQ(ends[1], Shapes::EdgeAt(box, {10, 5, 10}));
+    }
+    tool.RemoveExpliFunc();
+    for (auto* sets : {&points, &places})
+      for (QORMathSetOfPointsND* set : *sets) delete set;
+  }
+  EXPECT_EQ(found, 1);
+}

@@ -31,6 +31,14 @@ bool QORDistanceTool::IsConstantLaw() const {
   return true;
 }
 
+QORGeodesicParallelFunction* QORDistanceTool::GetExplicitFunctionForAutoParallel(QORSoftwareConfiguration*,
+                                                                                 QORGeoFactory*,
+                                                                                 QORParallelConnectTool* iConnect,
+                                                                                 const QORRawColldouble&) {
+  if (!_function && iConnect) _function = std::make_unique<QORGeodesicParallelFunction>();
+  return _function.get();
+}
+
 QORDistanceTool* QORCreateTopEuclidianDistanceTool(QORGeoFactory* iFactory, const QORTopData&, short iSide,
                                                    QORLaw* iLaw) {
   return iFactory ? new QORDistanceTool(QORDistanceTool::QOREuclidian, iSide, iLaw) : nullptr;
