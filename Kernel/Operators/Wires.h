@@ -52,6 +52,12 @@ class QORExport QORTopExtrapolWireOpe : public QORTopOperator {
 QORExport QORTopExtrapolWireOpe* QORCreateTopExtrapolWireOpe(QORGeoFactory* iFactory, const QORTopData& iData,
                                                              QORBody* iWire, QORBody* iSupport = 0);
 
+/// The wires on some faces of a shell or solid where the outward normal makes an angle with a direction, as lines of
+/// tangency do at a right angle. Null without faces.
+QORExport QORTopOperator* QORCreateTopReflectLine(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                  const QORListPtrQORFace& iFaces, const QORMathDirection& iDirection,
+                                                  double iAngle);
+
 /// A wire that lies on a shell, led straight on over it: by a length at the given ends, else at both to the border.
 class QORExport QORExtrapolOpWireOnShell : public QORTopOperator {
   QORVUXDeclareMetaClass(QORExtrapolOpWireOnShell);

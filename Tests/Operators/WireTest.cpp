@@ -139,3 +139,38 @@ TEST(Wire, ASmoothCurveBetweenTwoLines) {
   for (const QORMathVector& tangent : tangents) EXPECT_NEAR(tangent[0], 1, 1e-9);
   EXPECT_TRUE(JournalIsComplete({from, to}, curve, &journal));
 }
+
+TEST(ReflectLine, RunsWhereTheOutwardNormalHasTheAngle) {
+  // A sphere of radius 5 seen from above: its outward normal makes 60° with the axis on a circle of radius 5 sin 60°
+  // at height 5 cos 60°, and 90° on the equator. A cone of radii 5 and 2 over a height of 3 has 45° everywhere.
+  const QORMathDirection up(0, 0, 1);
+  QORGeoFactory factory;
+  auto lines = [&](QORBody* body, const QORMathDirection& direction, double angle) {
+    QORListPtrQORCell cells;
+    QORListPtrQORFace faces;
+    body->GetCells(2, cells);
+    for (QORCell* cell : cells) faces.Append(cell->CastToFace());
+    std::unique_ptr<QORTopOperator> reflect(QORCreateTopReflectLine(&factory, QORTopData(), faces, direction, angle));
+    reflect->Run();
+    return reflect->GetResult();
+  };
+  QORBody* ball = Shapes::Sphere(&factory, 5);
+  QORBody* circle = lines(ball, up, M_PI / 3);
+  ASSERT_TRUE(circle);
+  EXPECT_NEAR(Measures::Length(circle), 2 * M_PI * 5 * std::sin(M_PI / 3), 1e-4);
+  EXPECT_NEAR(Measures::Distance(circle, {0, 5 * std::sin(M_PI / 3), 2.5}), 0, 1e-5);
+  EXPECT_EQ(circle->GetNbDomains(), 1);
+  QORBody* equator = lines(ball, up, M_PI / 2);
+  ASSERT_TRUE(equator);
+  EXPECT_NEAR(Measures::Length(equator), 2 * M_PI * 5, 1e-4);
+  EXPECT_FALSE(lines(Shapes::Cone(&factory, 5, 2, 3), up, M_PI / 4));
+
+  // A cylinder from the side: two straight lines of its height.
+  QORBody* sides = lines(Shapes::Cylinder(&factory, 5, 10), QORMathDirection(1, 0, 0), M_PI / 2);
+  ASSERT_TRUE(sides);
+  EXPECT_NEAR(Measures::Length(sides), 20, 1e-5);
+  EXPECT_EQ(sides->GetNbDomains(), 2);
+  EXPECT_NEAR(Measures::Distance(sides, {0, -5, 5}), 0, 1e-6);
+  // From 60° off its axis, nothing faces the direction more than by 30°.
+  EXPECT_FALSE(lines(Shapes::Cylinder(&factory, 5, 10), QORMathDirection(std::sin(M_PI / 3), 0, .5), M_PI / 9));
+}

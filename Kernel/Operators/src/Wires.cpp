@@ -15,6 +15,8 @@
 #include "Geometry/OcctGeometry.h"
 #include "ShapeItems.h"
 #include "SkinWalk.h"
+#include "SlopeLines.h"
+#include "Topology/BodyBuilding.h"
 #include "WireExtension.h"
 #include "WireTrack.h"
 
@@ -184,6 +186,47 @@ QORTopOperator* QORCreateExtrapDirOnShell(QORGeoFactory* iFactory, const QORTopD
   });
   walker->AddInputBody(iShell, QORTopOtherInput);
   return walker;
+}
+
+// ---------------------------------------------------------------- lines of equal slope
+
+namespace {
+
+class ReflectLine : public QORTopOperator {
+ public:
+  ReflectLine(QORGeoFactory* iFactory, const QORTopData& iData, const QORListPtrQORFace& iFaces,
+              const QORMathDirection& iDirection, double iAngle)
+      : QORTopOperator(iFactory, iData), _faces(iFaces), _direction(QORToOcct(iDirection)), _angle(iAngle) {
+    for (QORFace* face : iFaces) AddInputObject(face, QORTopOtherInput);
+  }
+  int RunOperator() override {
+    skins::SlopeLines lines;
+    return QORRunAlgorithm(
+        *this,
+        [&](QORShapeRun& run) {
+          std::vector<skins::SlopingFace> faces;
+          for (QORFace* face : _faces) {
+            double inward = face->GetOrientation() * GetOrientationInFirstShell(face);
+            faces.push_back({TopoDS::Face(run.GetShape(face).Oriented(TopAbs_FORWARD)), -inward});
+          }
+          lines = skins::SlopeLinesOn(faces, _direction, _angle);
+          return lines.outcome;
+        },
+        QORShapeRun::Sheltered, [&](QORShapeRun& run, QORBody*) { QORWriteLinks(run, lines.lyingOn); });
+  }
+
+ private:
+  QORListPtrQORFace _faces;
+  gp_Vec _direction;
+  double _angle;
+};
+
+}  // namespace
+
+QORTopOperator* QORCreateTopReflectLine(QORGeoFactory* iFactory, const QORTopData& iData,
+                                        const QORListPtrQORFace& iFaces, const QORMathDirection& iDirection,
+                                        double iAngle) {
+  return iFactory && iFaces.Size() ? new ReflectLine(iFactory, iData, iFaces, iDirection, iAngle) : nullptr;
 }
 
 // ---------------------------------------------------------------- a smooth edge between two wires
