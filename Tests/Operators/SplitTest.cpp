@@ -3,9 +3,12 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
 #include <memory>
 
 #include "Maths/Boxes.h"
+#include "Operators/Assemble.h"
 #include "Operators/Sweep.h"
 #include "Operators/Trim.h"
 #include "Support/JournalChecker.h"
@@ -284,4 +287,40 @@ TEST(Trim, ManyBodiesByEachOther) {
   trim->SetPiecesToKeep(small);
   trim->Run();
   EXPECT_NEAR(Measures::Area(trim->GetResult()), 20, 1e-6);
+}
+
+TEST(Split, SkinsThatTouchOrLieInFacesOfASolid) {
+  OneRun run;
+  auto boolean = [&](int type, QORBody* one, QORBody* other) {
+    return run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), type, one, other));
+  };
+  // A block 20 x 20 x 10 with a hole of radius 5 in its middle; the wall at x = 15 touches the hole along a line.
+  QORBody* drilled =
+      boolean(3, Shapes::Box(&run.factory, 20, 20, 10), Shapes::Cylinder(&run.factory, 5, 10, {10, 10, 0}));
+  // A step, 4 and 10 high; the skin lies in the top of its lower part.
+  QORBody* step = boolean(1, Shapes::Box(&run.factory, 10, 10, 4), Shapes::Box(&run.factory, 10, 10, 10, {10, 0, 0}));
+  struct Case {
+    const char* name;
+    QORBody *solid, *skin;
+    double volumes[2];
+  };
+  for (const Case& expected :
+       {Case{"touching", drilled, Wall(&run.factory, {15, -1, 0}, {15, 21, 0}, -1, 11), {1000, 3000 - 250 * M_PI}},
+        Case{"in a face", step, Shapes::Plate(&run.factory, {-1, -1, 4}, {30, 0, 0}, {0, 30, 0}), {600, 800}}}) {
+    SCOPED_TRACE(expected.name);
+    std::vector<double> volumes;
+    for (bool behind : {false, true}) {
+      QORVUXJournalList journal;
+      auto* split = QORCreateSplitBySkin(&run.factory, QORTopData(nullptr, &journal), expected.solid, expected.skin);
+      split->SetKeepBehind(behind);
+      QORBody* part = run.Result(split);
+      ASSERT_TRUE(part);
+      EXPECT_TRUE(Measures::IsValid(part));
+      EXPECT_TRUE(JournalIsComplete({expected.solid}, part, &journal, {expected.skin}));
+      volumes.push_back(Measures::Volume(part));
+    }
+    std::sort(volumes.begin(), volumes.end());
+    EXPECT_NEAR(volumes[0], expected.volumes[0], 1e-6);
+    EXPECT_NEAR(volumes[1], expected.volumes[1], 1e-6);
+  }
 }

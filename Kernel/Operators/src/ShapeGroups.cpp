@@ -77,9 +77,10 @@ TopoDS_Shape GroupShape(const QORShapes& iCells) {
   return iCells[0];
 }
 
-std::vector<QORShapes> Sorted(const QORShapes& iCells) {
+std::vector<QORShapes> Sorted(const QORShapes& iCells,
+                              const std::function<bool(const TopoDS_Shape&)>& iSeparates = {}) {
   std::vector<QORShapes> groups;
-  std::vector<int> numbers = Groups(iCells);
+  std::vector<int> numbers = Groups(iCells, iSeparates);
   for (size_t i = 0; i < iCells.size(); i++) {
     if (size_t(numbers[i]) >= groups.size()) groups.resize(numbers[i] + 1);
     groups[numbers[i]].push_back(iCells[i]);
@@ -259,7 +260,11 @@ TopoDS_Shape Solids(const QORShapes& iFaces) {
   };
   QORShapes shapes;
   std::vector<Closed> outer, voids;
-  for (const QORShapes& group : Sorted(iFaces)) {
+  // Parts that touch along an edge only, where four faces meet, are solids of their own.
+  TopTools_IndexedDataMapOfShapeListOfShape uses;
+  for (const TopoDS_Shape& face : iFaces) TopExp::MapShapesAndUniqueAncestors(face, TopAbs_EDGE, TopAbs_FACE, uses);
+  auto touches = [&](const TopoDS_Shape& edge) { return uses.FindFromKey(edge).Extent() > 2; };
+  for (const QORShapes& group : Sorted(iFaces, touches)) {
     TopoDS_Shape shell = GroupShape(group);
     if (!shell.Closed()) {
       shapes.push_back(shell);
