@@ -173,15 +173,13 @@ class QORExport QORPersistentCellsJournal : public QORVUXVirtual {
 
  private:
   QORPersistentCellFactory* _factory;
-  QORSoftwareConfiguration* _configuration;
   std::vector<QORPersistentCell*> _created;
 };
 
 /// Bodies and paths of loose cells.
 class QORExport QORPersistentUtilities {
  public:
-  QORPersistentUtilities(QORGeoFactory* iFactory, QORSoftwareConfiguration* iConfiguration)
-      : _factory(iFactory), _configuration(iConfiguration) {}
+  QORPersistentUtilities(QORGeoFactory* iFactory, QORSoftwareConfiguration*) : _factory(iFactory) {}
   /// A body that shares the cells: a shell, wire or single vertex for each connected set. Without directions each face
   /// stays as it is in the first shell that holds it. Null when there are no cells.
   QORBody* CreateBodyFromCellPack(const QORListPtrQORCell& iCells, const QORRawCollint* iDirections = 0,
@@ -195,5 +193,4 @@ class QORExport QORPersistentUtilities {
 
  private:
   QORGeoFactory* _factory;
-  QORSoftwareConfiguration* _configuration;
 };

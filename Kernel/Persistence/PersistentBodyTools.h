@@ -9,8 +9,6 @@ class QORMathPoint;
 class QORMathStream;
 class QORSoftwareConfiguration;
 class QORVUXJournalList;
-template <class T>
-class QORValueList;
 class QORListValQORMathPoint;
 
 class QORExport QORkyvBodyUtil {
