@@ -25,6 +25,17 @@ QORListPtrQORCell cellsOf(QORBody* iBody, int iDimension = -1) {
   return cells;
 }
 
+template <class Call>
+bool raises(Call iCall) {
+  try {
+    iCall();
+  } catch (QORError* error) {
+    error->Flush();
+    return true;
+  }
+  return false;
+}
+
 /// The same cells in the same order: kinds, places, carriers, orientations in their domains.
 void expectAlike(QORBody* iOne, QORBody* iOther, const QORMathVector& iShift = {}) {
   const QORListPtrQORCell ones = cellsOf(iOne), others = cellsOf(iOther);
@@ -189,7 +200,7 @@ TEST(Building, MovedTurnedMirroredAndScaled) {
       }
     }
   QORMathTransformation flat(QORMath3x3Matrix(i, j, QORMathVector()), {});
-  EXPECT_THROW(QORTransfoManager(flat, &factory), QORError*);
+  EXPECT_TRUE(raises([&] { QORTransfoManager(flat, &factory); }));
 }
 
 // A strip of two squares torn along their common edge: two sheets that touch, with an edge each.
@@ -232,12 +243,12 @@ TEST(Building, TearingAnEdgeAndItsVertices) {
   EXPECT_NEAR(Measures::Area(body), 300, 1e-9);
   EXPECT_TRUE(Measures::IsValid(body));
   EXPECT_EQ(cellsOf(three, 1).Size(), 10);  // the original is untouched
-  EXPECT_THROW(three->UnMergeEdge(Shapes::EdgeAt(three, {0, 5, 0}), nullptr, parts), QORError*);
+  EXPECT_TRUE(raises([&] { three->UnMergeEdge(Shapes::EdgeAt(three, {0, 5, 0}), nullptr, parts); }));
   // Nor is a body torn that may be edited but shares the frozen cells.
   QORBody* shallow = factory.CreateBody();
   duplicator.reset(shallow->CreateDuplicator(three, QORTopData()));
   duplicator->Run();
-  EXPECT_THROW(shallow->UnMergeEdge(Shapes::EdgeAt(three, {0, 5, 0}), nullptr, parts), QORError*);
+  EXPECT_TRUE(raises([&] { shallow->UnMergeEdge(Shapes::EdgeAt(three, {0, 5, 0}), nullptr, parts); }));
   EXPECT_EQ(cellsOf(shallow, 1).Size(), 10);
 }
 
