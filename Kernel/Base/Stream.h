@@ -199,6 +199,7 @@ class QORExport QORVUXStream : public QORMathStream {
   void SetFactory(QORGeoFactory* iFactory) { _factory = iFactory; }
   QORExtVUXReplay* GetReplay() const { return _replay; }  // or null
   void SetReplay(QORExtVUXReplay* iReplay) { _replay = iReplay; }
+  QORVUXStreamObjects& GetObjects();  // what holds them; raises when nobody has registered how they are written
   short GetRunKind(short, short) const { return _runKind; }  // 0 first run, 1 further run of the rebuilt operator
   void SetRunKind(short iKind) { _runKind = iKind; }
 
@@ -223,8 +224,6 @@ class QORExport QORVUXStream : public QORMathStream {
   QORIVUXObject* FindObject(unsigned iTag) override;
 
  private:
-  QORVUXStreamObjects& Objects();
-
   const int _kind;
   QORStreamFile _file;
   std::unique_ptr<QORVUXStreamObjects> _objects;

@@ -217,15 +217,15 @@ QORVUXStream::QORVUXStream(int iKind, const QORMathStreamBuffer* iBuffer) : _kin
 
 QORVUXStream::~QORVUXStream() = default;
 
-QORVUXStreamObjects& QORVUXStream::Objects() {
+QORVUXStreamObjects& QORVUXStream::GetObjects() {
   const auto make = maker.load();
   if (!_objects && make) _objects = make(*this);
   if (!_objects) Refuse("nobody has registered how objects are written");
   return *_objects;
 }
 
-unsigned QORVUXStream::TagOf(QORIVUXObject* iObject) { return Objects().Enter(iObject); }
-QORIVUXObject* QORVUXStream::FindObject(unsigned iTag) { return Objects().Find(iTag); }
+unsigned QORVUXStream::TagOf(QORIVUXObject* iObject) { return GetObjects().Enter(iObject); }
+QORIVUXObject* QORVUXStream::FindObject(unsigned iTag) { return GetObjects().Find(iTag); }
 
 QORMathStreamBuffer QORVUXStream::GetBuffer() {
   if (IsReading() || HasOpenBlocks()) Refuse("it is not written to its end");

@@ -76,6 +76,8 @@ struct QORTopoAccess {
       if (auto* cell = dynamic_cast<QORCell*>(holder)) return cell;
     return nullptr;
   }
+  /// The bodies that hold a free domain; the face or volume that a loop or shell bounds.
+  static const std::vector<QORGeometry*>& Holders(const QORDomain* iDomain) { return iDomain->_holders; }
   /// The shells that hold a face, the oldest first; the lumps of a volume.
   static const std::vector<QORDomain*>& Holders(const QORCell* iCell) { return iCell->_holders; }
   /// A body that holds a face, the first one made; null when there is none.

@@ -1,0 +1,137 @@
+#include "Topology/Model.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "Base/Error.h"
+#include "Support/Measures.h"
+#include "Support/Parts.h"
+#include "Support/Shapes.h"
+#include "Topology/Debug.h"
+
+namespace {
+
+QORMathStreamBuffer written(QORGeoFactory& iFactory) {
+  QORVUXStream stream(1);
+  QORStreamedModel::Of(stream).EnterAll(&iFactory);
+  return stream.GetBuffer();
+}
+
+std::string bytesOf(const QORMathStreamBuffer& iBuffer) { return {iBuffer.GetBytes(), iBuffer.GetSize()}; }
+
+/// All that the buffer holds, in a new factory.
+void load(QORGeoFactory& ioFactory, const QORMathStreamBuffer& iBuffer) {
+  QORVUXStream stream(66, &iBuffer);
+  stream.SetFactory(&ioFactory);
+  QORListPtrQORGeometry objects;
+  QORStreamedModel::Of(stream).GetAll(objects);
+  ioFactory.SetId(stream.GetFile().factoryId);
+}
+
+}  // namespace
+
+// Solids, voids, shared faces, free wires, open shells: tags, places and sharing come back, and so does every byte.
+TEST(Model, ComesBackAsItWas) {
+  QORGeoFactory factory;
+  QORBody* bodies[] = {Shapes::Cylinder(&factory, 5, 10), Shapes::HollowBox(&factory),
+                       Shapes::TwinBoxes(&factory),       Shapes::Sphere(&factory, 3),
+                       Shapes::SplineFace(&factory),      Shapes::Torus(&factory, 9, 2),
+                       Shapes::Circle(&factory, 4),       Shapes::ThreeFacesOnOneEdge(&factory)};
+  QORBodyPutName(bodies[0], "rod");
+  Shapes::EdgeAt(bodies[0], {5, 0, 0})->GetCurve();  // objects that exist because somebody asked for them
+  Shapes::VertexAt(bodies[1], {0, 0, 0})->GetPoint();
+  const QORMathStreamBuffer buffer = written(factory);
+
+  QORGeoFactory copy;
+  load(copy, buffer);
+  for (QORBody* body : bodies) {
+    auto* image = dynamic_cast<QORBody*>(copy.FindObjectFromTag(body->GetPersistentTag()));
+    ASSERT_TRUE(image);
+    EXPECT_TRUE(image->IsFrozen());
+    EXPECT_TRUE(Measures::IsValid(image));
+    EXPECT_NEAR(Measures::Volume(body), Measures::Volume(image), 1e-9);
+    EXPECT_NEAR(Measures::Length(body), Measures::Length(image), 1e-9);
+    for (int dimension = 0; dimension < 4; dimension++) {
+      QORListPtrQORCell cells, images;
+      body->GetCells(dimension, cells);
+      image->GetCells(dimension, images);
+      ASSERT_EQ(cells.Size(), images.Size());
+      for (int i = 1; i <= cells.Size(); i++) EXPECT_EQ(cells[i]->GetPersistentTag(), images[i]->GetPersistentTag());
+    }
+  }
+  auto* rod = static_cast<QORBody*>(copy.FindObjectFromTag(bodies[0]->GetPersistentTag()));
+  EXPECT_TRUE(QORPGMBodyGetName(rod) == QORUnicodeString("rod"));
+  EXPECT_TRUE(bytesOf(written(copy)) == bytesOf(buffer)) << "written again it differs";
+}
+
+TEST(Model, RealPartsSurviveByteForByte) {
+  if (Parts::List().empty()) GTEST_SKIP() << "no parts here";
+  for (const std::string& part : Parts::List()) {
+    SCOPED_TRACE(part);
+    QORGeoFactory factory, copy;
+    QORBody* solid = Parts::Read(&factory, part);
+    ASSERT_TRUE(solid);
+    const QORMathStreamBuffer buffer = written(factory);
+    load(copy, buffer);
+    auto* image = dynamic_cast<QORBody*>(copy.FindObjectFromTag(solid->GetPersistentTag()));
+    ASSERT_TRUE(image);
+    EXPECT_NEAR(Measures::Volume(image) / Measures::Volume(solid), 1, 1e-12);
+    EXPECT_TRUE(bytesOf(written(copy)) == bytesOf(buffer));
+  }
+}
+
+// The container that still has the objects gives these; another one that uses their tags gives new ones.
+TEST(Model, TagsThatAreTakenAreReplaced) {
+  QORGeoFactory factory;
+  QORBody* box = Shapes::Box(&factory, 1, 2, 3);
+  QORVUXStream out(1);
+  out.WriteObject(Shapes::FaceAt(box, {0.5, 1, 3}), "top");
+  const QORMathStreamBuffer buffer = out.GetBuffer();
+  auto read = [&](QORGeoFactory& ioFactory) {
+    QORVUXStream in(66, &buffer);
+    in.SetFactory(&ioFactory);
+    QORIVUXObject* object = nullptr;
+    EXPECT_TRUE(in.ReadObject(object, "top"));
+    return dynamic_cast<QORFace*>(object);
+  };
+  EXPECT_EQ(read(factory), Shapes::FaceAt(box, {0.5, 1, 3}));
+
+  QORGeoFactory other;
+  QORBody* ball = Shapes::Sphere(&other, 5);
+  const double volume = Measures::Volume(ball);
+  QORFace* top = read(other);
+  ASSERT_TRUE(top);
+  EXPECT_NEAR(Measures::Area(top), 2, 1e-9);  // 1 x 2
+  EXPECT_EQ(other.FindObjectFromTag(top->GetPersistentTag()), top);
+  EXPECT_NEAR(Measures::Volume(ball), volume, 1e-12);
+}
+
+// Damage with a checksum that fits it again must be found by the reader itself. Only the objects are damaged: the
+// shapes are OCCT's own format.
+TEST(Model, DamagedObjectsAreRefused) {
+  QORGeoFactory factory;
+  Shapes::TwinBoxes(&factory);
+  const QORMathStreamBuffer buffer = written(factory);
+  const QORStreamFile file = QORStreamFile::FromBytes({buffer.GetBytes(), buffer.GetSize()});
+  int refused = 0, tried = 0;
+  for (const char* type : {"MODL", "ATTR"})
+    for (size_t at = 0; at < file.Find(type)->content.size(); at += 7)
+      for (unsigned char change : {0x01, 0x80, 0xff}) {
+        QORStreamFile damaged = file;
+        for (QORStreamSection& section : damaged.sections)
+          if (section.type == type) section.content[at] = char(section.content[at] ^ change);
+        QORGeoFactory target;
+        const QORMathStreamBuffer bytes(damaged.ToBytes());
+        tried++;
+        try {
+          load(target, bytes);
+        } catch (QORError* error) {
+          refused++;
+          error->Flush();
+          for (unsigned kind : {0x8000004u, 0x8010004u, 0x6000002u, 0x3000002u})  // bodies, cells, surfaces, curves
+            EXPECT_EQ(target.Next(nullptr, kind), nullptr) << "left behind";
+        }
+      }
+  EXPECT_GT(refused, tried / 3);
+}
