@@ -39,6 +39,10 @@ class QORExport QORHybAssemble : public QORTopOperator {
 
 QORExport QORHybAssemble* QORCreateTopAssemble(QORGeoFactory* iFactory, const QORTopData& iData,
                                                const QORListPtrQORBody& iBodies);
+inline QORHybAssemble* QORPGMCreateTopAssemble(QORGeoFactory* iFactory, const QORTopData& iData,
+                                               const QORListPtrQORBody& iBodies) {
+  return QORCreateTopAssemble(iFactory, iData, iBodies);
+}
 QORExport QORHybAssemble* QORCreateNewTopAssemble(QORGeoFactory* iFactory, const QORTopData& iData,
                                                   const QORListPtrQORBody& iBodies);
 

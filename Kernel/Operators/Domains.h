@@ -27,6 +27,12 @@ QORExport QORTopCreateDomains* QORCreateTopCreateDomains(QORBody* iBody, const Q
                                                          const QORRawCollint& iOrientations,
                                                          QORListPtrQORDomain& ioDomains,
                                                          const QORTopData& iData = QORTopData());
+inline QORTopCreateDomains* QORPGMCreateTopCreateDomains(QORBody* iBody, const QORListPtrQORCell& iCells,
+                                                         const QORRawCollint& iOrientations,
+                                                         QORListPtrQORDomain& ioDomains,
+                                                         const QORTopData& iData = QORTopData()) {
+  return QORCreateTopCreateDomains(iBody, iCells, iOrientations, ioDomains, iData);
+}
 
 /// A new body of some cells of one or several bodies, the very same ones.
 class QORExport QORExtractCellsOpe : public QORTopOperator {
@@ -48,6 +54,10 @@ class QORExport QORExtractCellsOpe : public QORTopOperator {
 
 QORExport QORExtractCellsOpe* QORCreateExtractCellsOpe(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
                                                        const QORListPtrQORCell& iCells);
+inline QORExtractCellsOpe* QORPGMCreateExtractCellsOpe(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
+                                                       const QORListPtrQORCell& iCells) {
+  return QORCreateExtractCellsOpe(iFactory, iData, iBody, iCells);
+}
 
 /// For bodies with names: to be run by the infrastructure.
 QORExport QORExtractCellsOpe* QORCreateExtractCellsOpe(QORGeoFactory* iFactory, const QORTopData& iData,

@@ -78,6 +78,10 @@ class QORExport QORHybDisconnect : public QORTopOperator {
 
 QORExport QORHybDisconnect* QORCreateTopDisconnect(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
                                                    QORBody* iCutter);
+inline QORHybDisconnect* QORPGMCreateTopDisconnect(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
+                                                   QORBody* iCutter) {
+  return QORCreateTopDisconnect(iFactory, iData, iBody, iCutter);
+}
 
 /// The older face of the same algorithms.
 class QORExport QORTopBooleanOperator {

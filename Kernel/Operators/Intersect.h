@@ -12,6 +12,10 @@ enum QORLocation { QORLocationInner = -1, QORLocationOuter = 1, QORLocationOn = 
 /// apart, nor for a face wholly inside a solid. The cells know on which cells of both bodies they lie.
 QORExport QORTopOperator* QORCreateTopIntersect(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody1,
                                                 QORBody* iBody2);
+inline QORTopOperator* QORPGMCreateTopIntersect(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody1,
+                                                QORBody* iBody2) {
+  return QORCreateTopIntersect(iFactory, iData, iBody1, iBody2);
+}
 
 /// A group of faces on one side of the shell that disconnected them.
 using QORFaceGroups = std::vector<QORListPtrQORFace>;
@@ -26,6 +30,8 @@ class QORExport QORTopologicalOperator {
 
   int CalculatePosition(QORFace* iFace, const QORSurParam& iPlace, void* = 0) const;  // a QORLocation
   bool IsIntersecting(QORBody* iBody1, QORBody* iBody2) const;                        // distance at most the resolution
+  /// One vertex afterwards: every edge that ends at the second one ends at the first. With a body only its edges.
+  QORVertex* MergeVertices(QORVertex* iKept, QORVertex* iGone, int = 0, QORBody* iBody = 0, void* = 0) const;
   /// The cells on which the vertex lies, by its links.
   void GetAllCellSupports(QORVertex* iVertex, int, QORListPtrQORCell& ioCells) const;
   void RemoveBody(QORBody* iBody) const;  // from its factory

@@ -72,6 +72,9 @@ class QORExport QORDistancePointBody : public QORTopOperator {
 
 QORExport QORDistancePointBody* QORCreateDistancePointBody(QORBody* iBody, const QORTopData& iData);
 QORExport QORDistancePointBody* QORCreateDistancePointBody(const QORListPtrQORCell& iCells, const QORTopData& iData);
+inline QORDistancePointBody* QORPGMCreateDistancePointBody(QORBody* iBody, const QORTopData& iData) {
+  return QORCreateDistancePointBody(iBody, iData);
+}
 
 /// Length along a wire between two point bodies on it, positive with its travel direction.
 class QORExport QORLengthFromBodyOnWire : public QORTopOperator {

@@ -59,6 +59,11 @@ class QORExport QORHybSplit : public QORHybBoolean {
 QORExport QORHybSplit* QORCreateTopSplitShell(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iShell,
                                               QORBody* iCutter, int iSelection, int iExtrapolation = 0,
                                               double iTolerance = 0);
+inline QORHybSplit* QORPGMCreateTopSplitShell(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iShell,
+                                              QORBody* iCutter, int iSelection, int iExtrapolation = 0,
+                                              double iTolerance = 0) {
+  return QORCreateTopSplitShell(iFactory, iData, iShell, iCutter, iSelection, iExtrapolation, iTolerance);
+}
 QORExport QORHybSplit* QORCreateTopSplitShellWithKeepRemove(QORGeoFactory* iFactory, const QORTopData& iData,
                                                             QORBody* iShell, QORBody* iCutter, int iExtrapolation = 0);
 /// Cutter: vertices on the wire, a wire or a shell. Pieces 1, 3 … of the wire lie on the negative side of points,

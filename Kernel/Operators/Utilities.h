@@ -116,6 +116,12 @@ class QORExport QORSurfacicTopoTools {
  public:
   static long CreateTopWire(QORGeoFactory* iFactory, const QORTopData& iData, int iNumber, QORCurve* const* iCurves,
                             const QORCrvLimits* iLimits, const short* iDirections, QORBody*& oWire);
+  /// One face inside closed loops of curves on a surface, the first one outside, the others holes. Each edge is made
+  /// from its curve.
+  static long CreateMonoFaceBodyByTopSkin(QORGeoFactory* iFactory, const QORTopData& iData, QORSurface* iSurface,
+                                          QORCurve* const* iCurves, const QORCrvLimits* iLimits,
+                                          const short* iDirections, const QORRawCollint& iCurvesPerLoop,
+                                          QORBody*& oBody);
   static long GetBoundary(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, QORBody*& oBoundary);
   static long ComputeWireLenght(QORGeoFactory* iFactory, QORSoftwareConfiguration*, QORDomain* iWire, double& oLength);
   static long CreateLocalTopDataWithJournal(QORSoftwareConfiguration* iConfiguration, QORTopData*& oData,

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include "Geometry/Curves.h"
+#include "Operators/Intersect.h"
 #include "Operators/Projection.h"
 #include "Persistence/PersistentBody.h"
 #include "Persistence/PersistentCellInfra.h"
@@ -98,4 +100,60 @@ TEST(Utilities, SamplesAndLayDown) {
   ASSERT_TRUE(laid);
   EXPECT_EQ(diagnostic, QORLayDownUnchanged);
   EXPECT_NE(laid, wire);
+}
+
+TEST(Utilities, AFaceInsideLoopsOfCurves) {
+  // A square 20 x 20 with a square hole 4 x 4: 384.
+  QORGeoFactory factory;
+  std::vector<QORCurve*> curves;
+  std::vector<QORCrvLimits> limits;
+  for (auto [low, high] : {std::pair(0., 20.), std::pair(8., 12.)}) {
+    QORMathPoint corners[] = {{low, low, 0}, {high, low, 0}, {high, high, 0}, {low, high, 0}};
+    for (int i = 0; i < 4; i++) {
+      curves.push_back(factory.CreateLine(corners[i], corners[(i + 1) % 4]));
+      limits.emplace_back();
+      curves.back()->GetLimits(limits.back());
+    }
+  }
+  std::vector<short> directions(8, 1);
+  QORRawCollint perLoop;
+  perLoop.Append(4);
+  perLoop.Append(4);
+  QORPlane* plane = factory.CreatePlane(QORMathPoint(), QORMathI, QORMathJ);
+  QORVUXJournalList journal;
+  QORBody* body = nullptr;
+  ASSERT_EQ(
+      QORSurfacicTopoTools::CreateMonoFaceBodyByTopSkin(&factory, QORTopData(nullptr, &journal), plane, curves.data(),
+                                                        limits.data(), directions.data(), perLoop, body),
+      0);
+  EXPECT_NEAR(Measures::Area(body), 384, 1e-9);
+  QORListPtrQORGeometry origins;
+  journal.FindFirsts(Shapes::EdgeAt(body, {10, 8, 0}), origins);
+  EXPECT_TRUE(origins.Locate(curves[4]));
+}
+
+TEST(Utilities, MergedVertices) {
+  QORGeoFactory factory;
+  QORBody* body = factory.CreateBody();
+  QORVertex* vertices[4];
+  for (int i = 0; i < 4; i++)
+    vertices[i] = body->CreateVertex(factory.CreatePoint(i < 2 ? i * 5. : 5. * (i - 1), 0, 0));
+  QORDomain* wire = body->CreateDomain(1);
+  for (int i : {0, 2}) {
+    QORMathPoint from, to;
+    vertices[i]->GetMathPoint(from);
+    vertices[i + 1]->GetMathPoint(to);
+    QORCurve* line = factory.CreateLine(from, to);
+    QORCrvLimits limits;
+    line->GetLimits(limits);
+    QOREdgeCurve* curve = factory.CreateEdgeCurve(line, limits.GetLow(), limits.GetHigh());
+    wire->AddCell(CreateEdge(body, curve, 1, nullptr, vertices[i], nullptr, vertices[i + 1]));
+  }
+  QORTopologicalOperator tools(&factory, QORTopData());
+  EXPECT_EQ(tools.MergeVertices(vertices[1], vertices[2]), vertices[1]);
+  EXPECT_EQ(wire->GetCell(2)->CastToEdge()->GetStartVertex(), vertices[1]);
+  EXPECT_EQ(wire->Complete(), 0);
+  body->AddDomain(wire);
+  body->Complete();
+  EXPECT_NEAR(Measures::Length(body), 10, 1e-9);
 }

@@ -65,6 +65,28 @@ bool QORTopologicalOperator::IsIntersecting(QORBody* iBody1, QORBody* iBody2) co
   return distance->Run() == 0 && distance->GetDistance() <= resolution;
 }
 
+QORVertex* QORTopologicalOperator::MergeVertices(QORVertex* iKept, QORVertex* iGone, int, QORBody* iBody, void*) const {
+  QORVUXCheck(iKept);
+  QORVUXCheck(iGone);
+  if (iKept == iGone) return iKept;
+  QORListPtrQORCell edges;
+  if (iBody) {
+    iBody->GetCells(1, edges);
+  } else {
+    constexpr unsigned int anyEdge = 0x8011005;
+    for (QORGeometry* edge = _factory->Next(nullptr, anyEdge); edge; edge = _factory->Next(edge, anyEdge))
+      if (auto* cell = dynamic_cast<QORCell*>(edge)) edges.Append(cell);
+  }
+  for (QORCell* cell : edges) {
+    QOREdge* edge = cell->CastToEdge();
+    if (!edge) continue;
+    for (short side : {short(1), short(-1)})
+      if ((side > 0 ? edge->GetStartVertex() : edge->GetEndVertex()) == iGone)
+        edge->SetVertex(iKept, side, iGone->GetPointOnEdge(edge, side));
+  }
+  return iKept;
+}
+
 void QORTopologicalOperator::GetAllCellSupports(QORVertex* iVertex, int, QORListPtrQORCell& ioCells) const {
   QORVUXCheck(iVertex)->GetSupports(nullptr, ioCells);
 }

@@ -1,0 +1,91 @@
+// Cutting and joining beside the bare algorithm of OCCT on the same shapes, for parts of growing size. "times OCCT" is
+// the whole operator with its journal against the algorithm alone.
+#include <benchmark/benchmark.h>
+#include <BOPAlgo_Splitter.hxx>
+#include <BRepBuilderAPI_Sewing.hxx>
+
+#include <ctime>
+#include <memory>
+
+#include "Maths/Boxes.h"
+#include "Operators/Assemble.h"
+#include "Operators/Split.h"
+#include "Support/Shapes.h"
+#include "Topology/OcctBridge.h"
+
+namespace {
+
+template <class Ours, class Bare>
+void Compare(benchmark::State& ioState, Ours iOurs, Bare iBare) {
+  double ours = 0, bare = 0;
+  auto timed = [](double& sum, auto work) {
+    const std::clock_t start = std::clock();
+    work();
+    sum += double(std::clock() - start) / CLOCKS_PER_SEC;
+  };
+  for (auto _ : ioState) {
+    timed(ours, iOurs);
+    ioState.PauseTiming();
+    timed(bare, iBare);
+    ioState.ResumeTiming();
+  }
+  ioState.counters["times OCCT"] = ours / bare;
+}
+
+QORBody* RunOnce(QORTopOperator* iOperator) {
+  std::unique_ptr<QORTopOperator> owner(iOperator);
+  owner->Run();
+  return owner->GetResult();
+}
+
+}  // namespace
+
+/// A skin through the middle of all studs of every other row.
+static void SolidBySkin(benchmark::State& ioState) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::StuddedPlate(&factory, int(ioState.range(0)));
+  QORMathBox box;
+  plate->GetBox(box);
+  QORMathPoint low = box.GetLow(), high = box.GetHigh();
+  double x = (low.GetX() + high.GetX()) / 2 + 0.1;
+  QORBody* skin = Shapes::Plate(&factory, {x, low.GetY() - 1, low.GetZ() - 1}, {0, high.GetY() - low.GetY() + 2, 0},
+                                {0, 0, high.GetZ() - low.GetZ() + 2});
+  Compare(
+      ioState,
+      [&] {
+        QORVUXJournalList journal;
+        factory.Remove(RunOnce(QORCreateSplitBySkin(&factory, QORTopData(nullptr, &journal), plate, skin)), 1);
+      },
+      [&] {
+        BOPAlgo_Splitter splitter;
+        splitter.AddArgument(QOROcctBridge::ToOcct(plate));
+        splitter.AddTool(QOROcctBridge::ToOcct(skin));
+        splitter.SetNonDestructive(true);
+        splitter.Perform();
+      });
+}
+BENCHMARK(SolidBySkin)->Arg(4)->Arg(9)->Arg(20)->Unit(benchmark::kMillisecond);
+
+/// All faces of a plate, each a body that shares nothing, put together again.
+static void FacesToShell(benchmark::State& ioState) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::StuddedPlate(&factory, int(ioState.range(0)));
+  QORListPtrQORCell faces;
+  plate->GetCells(2, faces);
+  QORListPtrQORBody bodies;
+  for (QORCell* face : faces) bodies.Append(Shapes::Copy(&factory, face));
+  Compare(
+      ioState,
+      [&] {
+        QORVUXJournalList journal;
+        factory.Remove(RunOnce(QORCreateTopAssemble(&factory, QORTopData(nullptr, &journal), bodies)), 1);
+      },
+      [&] {
+        BRepBuilderAPI_Sewing sewing(1e-3);
+        for (QORBody* body : bodies) sewing.Add(QOROcctBridge::ToOcct(body));
+        sewing.Perform();
+      });
+}
+BENCHMARK(FacesToShell)->Arg(4)->Arg(9)->Arg(20)->Unit(benchmark::kMillisecond);
+
+BENCHMARK_MAIN();
