@@ -72,6 +72,24 @@ TEST(Sweep, ABandStandsOnItsGuide) {
   }
 }
 
+TEST(Sweep, AGuideMayTouchItself) {
+  // Once round two squares with sides of 5 that share a corner: the band stands 1 high on all 8 sides.
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::Sheet(&factory, {-10, -10, 0}, {20, 0, 0}, {0, 20, 0});
+  QORListPtrQORBody guides;
+  guides.Append(Shapes::Polyline(
+      &factory,
+      {{-5, 0, 0}, {-5, -5, 0}, {0, -5, 0}, {0, 0, 0}, {5, 0, 0}, {5, 5, 0}, {0, 5, 0}, {0, 0, 0}, {-5, 0, 0}}));
+  std::unique_ptr<QORFrFTopologicalSegmentSweep> sweep(
+      QORCreateFrFTopologicalSegmentSweep(&factory, QORTopData(), guides));
+  sweep->SetReference(plate);
+  sweep->SetAngleLaw(factory.CreateConstantLaw(90));
+  sweep->SetLengthLaw(factory.CreateConstantLaw(1));
+  sweep->Run();
+  ASSERT_TRUE(sweep->GetResult());
+  EXPECT_NEAR(Measures::Area(sweep->GetResult()), 8 * 5, 1e-6);
+}
+
 TEST(Sweep, WhereABandWouldFoldItSaysSoAndBridges) {
   // An inner rounding of radius 1 cannot carry segments of 3 to its inside.
   QORGeoFactory factory;

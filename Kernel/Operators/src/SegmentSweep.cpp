@@ -144,10 +144,7 @@ QORShapeOutcome SegmentSweep::Build() const {
     band.sides[forward].wire = IsGuideBorder(forward) ? TopoDS_Shape(guide) : OuterWire(forward, origins);
     if (IsGuideBorder(forward) && IsGuideBorder(!forward)) throw Standard_Failure("the segments have no length");
   }
-  for (int i = 1; i < _track.GetNbEdges(); i++) {  // segments join what belongs together, however long both sides are
-    auto at = [&](const BlendSide& side) { return BRep_Tool::Pnt(Track(side.wire).GetVertex(i)); };
-    band.pairs.push_back({at(band.sides[0]), at(band.sides[1])});
-  }
+  band.edgeByEdge = true;  // a guide may touch itself: places do not tell what belongs together
   QORShapeOutcome outcome = BlendWires(band);
 
   auto isOuter = [&](const TopoDS_Shape& cell) {

@@ -25,6 +25,7 @@ struct WireBlend {
   std::vector<std::pair<gp_Pnt, gp_Pnt>> pairs;  // points that belong together, on either wire
   TopoDS_Shape reference;                        // planes square to this wire pair the points, when there is one
   bool cornersMustPair = false;
+  bool edgeByEdge = false;  // the wires have as many edges, and these face each other in their order
   int facingSide = 0, facing = 0;  // normal of the blend against that of one support; 0 = goes on from it
 };
 

@@ -23,6 +23,7 @@ class Pairing {
   Pairing(Track& ioFirst, Track& ioSecond, const WireBlend& iBlend) : _tracks{&ioFirst, &ioSecond}, _blend(iBlend) {}
 
   std::vector<Knot> Find() {
+    if (_blend.edgeByEdge && _tracks[0]->GetNbEdges() > 1) return EdgeByEdge();
     if (_tracks[0]->IsClosed() && _tracks[1]->IsClosed()) StartTogether();
     _knots = {
         {{0, 0}, {0, 0}},
@@ -37,6 +38,15 @@ class Pairing {
   }
 
  private:
+  std::vector<Knot> EdgeByEdge() const {
+    std::vector<Knot> knots;
+    for (int i = 0; i < _tracks[0]->GetNbEdges(); i++)
+      knots.push_back({{_tracks[0]->GetStart(i), _tracks[1]->GetStart(i)}, {i, i}});
+    int last = _tracks[0]->GetNbEdges();
+    knots.push_back({{_tracks[0]->GetLength(), _tracks[1]->GetLength()}, {last, last}});
+    return knots;
+  }
+
   void StartTogether() {
     double least = 1e100;
     std::array<int, 2> best{0, 0};
