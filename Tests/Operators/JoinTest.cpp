@@ -6,8 +6,10 @@
 
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
+#include "Operators/Fillet.h"
 #include "Operators/GeneralFuse.h"
 #include "Operators/Intersect.h"
+#include "Operators/Simplify.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -452,4 +454,50 @@ TEST(SplitSets, ASolidAndItsParting) {
   EXPECT_NEAR(cutter[QORLocationInner], 100, 1e-6);  // inside the higher box
   EXPECT_NEAR(cutter[QORLocationOuter], 600 - 200, 1e-6);
   EXPECT_EQ(coinciding.Size(), 2);
+}
+
+TEST(Assemble, FilletStripsAreSewnIntoTheirSolid) {
+  // Radius 2 along an edge of 10: 4 - pi less for each unit of length at the edge of a box, as much more in the notch
+  // of a step. There the strip ends beyond the side faces, which must grow.
+  OneRun run;
+  QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
+  QORBody* step = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 10, 10, 4),
+                                                    Shapes::Box(&run.factory, 10, 10, 10, {10, 0, 0})));
+  step = run.Result(QORCreateTopSimplify(&run.factory, QORTopData(), step));
+  struct Case {
+    const char* name;
+    QORBody* solid;
+    QORMathPoint first, second;
+    double change;
+  };
+  for (const Case& expected :
+       {Case{"edge", box, {10, 5, 5}, {5, 5, 10}, -1}, Case{"notch", step, {5, 5, 4}, {10, 5, 7}, 1}}) {
+    SCOPED_TRACE(expected.name);
+    QORDynFilletRadius radius(2);
+    QORListPtrQORDynFilletRadius radii;
+    radii.Append(&radius);
+    QORListPtrQORFace first, second;
+    first.Append(Shapes::FaceAt(expected.solid, expected.first));
+    second.Append(Shapes::FaceAt(expected.solid, expected.second));
+    QORDynFaceFaceFilletRibbon ribbon(first, second, radii);
+    auto* fillet = QORCreateDynAdvancedFillet(&run.factory, QORTopData(), expected.solid);
+    fillet->Append(&ribbon);
+    QORBody* strip = run.Result(fillet);
+    ASSERT_TRUE(strip);
+    double volume = Measures::Volume(expected.solid);
+    // Its normal leaves the ball, which lies in the matter at an edge and outside in a notch. It must point inwards.
+    QORBody* skin = run.factory.CreateBody();
+    QORShell* shell = strip->GetDomain(1)->CastToShell();
+    if (expected.change < 0) {
+      QORSurfacicTopoUtilities::InvertShellBody(shell, skin, QORTopData());
+    } else {
+      skin->AddDomain(shell);
+    }
+    skin->Complete();
+    QORVUXJournalList journal;
+    QORBody* rounded = run.Result(QORCreateSewSkin(&run.factory, QORTopData(nullptr, &journal), expected.solid, skin));
+    ASSERT_TRUE(rounded);
+    EXPECT_NEAR(Measures::Volume(rounded), volume + expected.change * 10 * (4 - M_PI), 1e-4);
+    EXPECT_TRUE(JournalIsComplete({expected.solid, skin}, rounded, &journal));
+  }
 }
