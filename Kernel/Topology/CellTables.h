@@ -11,8 +11,8 @@ class QORExport QORGeomHashTableBase : public QORKYVHashTableBase {
  public:
   using QORKYVHashTableBase::QORKYVHashTableBase;
   void Dump(QORVUXOutput& ioOut, const char* iTitle) const;  // title, count, then type and tag of each cell
-  void Stream(QORVUXStream& ioStream) const;                 // the cells by tag
-  void UnStream(QORVUXStream& ioStream);                     // finds them again in the factory of the stream
+  void Stream(QORVUXStream& ioStream) const;                 // the whole cells
+  void UnStream(QORVUXStream& ioStream);                     // adds them
 };
 
 /// The typed form; Class is what it holds, List the list of the same class.

@@ -4,6 +4,8 @@
 #include <set>
 
 #include "Base/Error.h"
+#include "Base/Stream.h"
+#include "Base/Trace.h"
 #include "Maths/Boxes.h"
 #include "Maths/LinePlaneFrame.h"
 #include "Support/Measures.h"
@@ -265,4 +267,35 @@ TEST(Bodies, MeasuresOfTheWhole) {
   auto* point = dynamic_cast<QORMacroPoint*>(corner->GetPoint());
   ASSERT_TRUE(point);
   EXPECT_EQ(point->GetNumberOfPoints(), 3);
+}
+
+TEST(CellTables, SetsByIdentityInOrder) {
+  QORGeoFactory factory;
+  QORListPtrQORCell faces;
+  Shapes::Box(&factory, 1, 1, 1)->GetCells(2, faces);
+  QORFaceHashTable table;
+  for (QORCell* face : faces) EXPECT_TRUE(table.Insert(face->CastToFace()));
+  EXPECT_FALSE(table.Insert(faces[1]->CastToFace()));
+  // Every other one goes while the set is walked.
+  int walked = 0;
+  for (QORFace* face = nullptr; (face = table.Next(face)); walked++)
+    if (walked % 2) table.Remove(face);
+  EXPECT_EQ(walked, 6);
+  QORListPtrQORFace left;
+  table.ConvertToList(left);
+  ASSERT_EQ(left.Size(), 3);
+  for (int i = 0; i < 3; i++) EXPECT_EQ(left[i + 1], faces[2 * i + 1]);
+
+  QORVUXStream written(11);
+  table.Stream(written);
+  const QORMathStreamBuffer bytes = written.GetBuffer();
+  QORVUXStream read(66, &bytes);
+  read.SetFactory(&factory);
+  QORFaceHashTable copy;
+  copy.UnStream(read);
+  EXPECT_TRUE(copy == table);
+
+  QORVUXOutput text({}, 3);
+  table.Dump(text, "kept");
+  EXPECT_EQ(std::string(text.Get()).substr(0, 8), "kept: 3\n");
 }
