@@ -1,0 +1,181 @@
+// Sharp edges of shells rounded by a blend.
+#include "QORFilletWithBlend.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <memory>
+
+#include "Base/Trace.h"
+#include "Harness/Queries.h"
+#include "Harness/Record.h"
+#include "Operators/Assemble.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Shapes.h"
+#include "Topology/Journal.h"
+#include "Topology/Queries.h"
+
+namespace {
+
+/// Sheets 20 long and 10 wide that share their long edge on the x axis, with this angle between them.
+QORBody* Corner(QORGeoFactory* iFactory, double iDegrees) {
+  const double angle = iDegrees * M_PI / 180, y = 10 * cos(angle), z = 10 * sin(angle);
+  QORListPtrQORBody sheets;
+  sheets.Append(Shapes::Sheet(iFactory, {0, 0, 0}, {20, 0, 0}, {0, 10, 0}));
+  sheets.Append(Shapes::Sheet(iFactory, {0, y, z}, {20, 0, 0}, {0, -y, -z}));
+  std::unique_ptr<QORHybAssemble> assemble(QORCreateTopAssemble(iFactory, QORTopData(), sheets));
+  assemble->Run();
+  return assemble->GetResult();
+}
+
+QORListPtrQOREdge EdgesAt(QORBody* iBody, const std::vector<QORMathPoint>& iPlaces) {
+  QORListPtrQOREdge edges;
+  for (const QORMathPoint& place : iPlaces) edges.Append(Shapes::EdgeAt(iBody, place));
+  return edges;
+}
+
+/// The key of the error, "" when it ran; the number of edges at the place that it names.
+std::string ErrorOf(QORBody* iBody, const QORListPtrQOREdge& iEdges, double iRadius, int* oPlace = nullptr) {
+  std::unique_ptr<QORFilletWithBlend> fillet(
+      QORCreateFilletWithBlend(iBody->GetFactory(), QORTopData(), iBody, iEdges, iRadius));
+  try {
+    fillet->Run();
+  } catch (QORError* error) {
+    const std::string key = error->GetKey();
+    QORListPtrQORVUXDiagnosis diagnoses;
+    if (auto* located = dynamic_cast<QORTopOpInError*>(error)) located->GetDiagnosisList(diagnoses);
+    QORListPtrQORBody places, context;
+    for (QORVUXDiagnosis* diagnosis : diagnoses) {
+      diagnosis->GetLocation(places, context);
+      diagnosis->Release();
+    }
+    if (oPlace) *oPlace = 0;
+    for (QORBody* place : places) {
+      QORListPtrQORCell edges;
+      place->GetCells(1, edges);
+      if (oPlace) *oPlace += edges.Size();
+    }
+    error->Flush();
+    return key;
+  }
+  return "";
+}
+
+}  // namespace
+
+TEST(FilletWithBlend, LeavesBothSheetsAtTheSetback) {
+  // At 90° the sheets turn by 90°: setback 2 · tan 45° = 2, planes of 20 · (10 - 2) stay.
+  // At 120° they turn by 60°: setback 2 · tan 30° = 1.1547, planes of 20 · 8.8453 = 176.906 stay.
+  // Between them lies an arc of radius 2 over that turn, 20 long.
+  struct {
+    double angle, setback;
+  } cases[] = {{90, 2}, {120, 1.154701}};
+  for (auto& one : cases) {
+    SCOPED_TRACE(one.angle);
+    QORGeoFactory factory;
+    QORBody* corner = Corner(&factory, one.angle);
+    QORVUXJournalList journal;
+    std::unique_ptr<QORFilletWithBlend> fillet(
+        QORCreateFilletWithBlend(&factory, QORTopData(nullptr, &journal), corner, EdgesAt(corner, {{10, 0, 0}}), 2));
+    ASSERT_EQ(fillet->Run(), 0);
+    QORBody* result = fillet->GetResult();
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(Measures::IsValid(result));
+    EXPECT_EQ(result->GetNbDomains(), 1);
+    const double turn = M_PI - one.angle * M_PI / 180;
+    QORFace* strip = Shapes::FaceAt(result, {10, 0, 0});
+    EXPECT_NEAR(Measures::Area(strip), 20 * 2 * turn, .02);
+    QORListPtrQORCell faces, rails;
+    result->GetCells(2, faces);
+    ASSERT_EQ(faces.Size(), 3);
+    for (QORCell* face : faces) {
+      if (face == strip) continue;
+      EXPECT_NEAR(Measures::Area(face), 20 * (10 - one.setback), 1e-3);
+      rails.RemoveAll();
+      face->GetCommonCells(strip, 1, rails);
+      ASSERT_EQ(rails.Size(), 1);
+      QORTopSharpness sharpness{1, 1};
+      rails[1]->CastToEdge()->GetSharpness(QORTopData(), face->CastToFace(), strip, sharpness);
+      EXPECT_EQ(sharpness.kind, 2) << "smooth";
+    }
+    // The strip and its free ends come from the faces beside it.
+    EXPECT_TRUE(JournalIsComplete({corner}, result, &journal));
+    for (QORGeometry* made : {static_cast<QORGeometry*>(strip),
+                              static_cast<QORGeometry*>(Shapes::EdgeAt(result, {0, .4 * one.setback, .1}))}) {
+      QORListPtrQORGeometry origins;
+      journal.FindFirsts(made, origins);
+      EXPECT_EQ(origins.Size(), 2);
+      for (QORGeometry* origin : origins) EXPECT_TRUE(dynamic_cast<QORFace*>(origin));
+    }
+  }
+}
+
+TEST(FilletWithBlend, NamesWhatItCannotRound) {
+  QORGeoFactory factory;
+  QORBody* box = Shapes::OpenBox(&factory);  // 10 x 10 x 10 without its top
+  struct {
+    std::vector<QORMathPoint> edges;
+    double radius;
+    const char* key;
+    int place;
+  } cases[] = {
+      {{{5, 0, 0}, {5, 10, 0}}, 1, "TopOpInNonConnexInputWire_ERR_8059", 2},  // opposite edges of the floor
+      {{{5, 0, 10}}, 1, "TopOpInNonManifold", 1},                             // on the rim
+      {{{5, 0, 0}}, 0, "TopOpInAutoFilletTooSmallInputRadius_6125", 1},
+      {{{5, 0, 0}}, -2, "TopOpInAutoFilletTooSmallInputRadius_6125", 1},
+      {{{5, 0, 0}}, NAN, "TopOpInAutoFilletTooSmallInputRadius_6125", 1},
+  };
+  for (auto& one : cases) {
+    int place = -1;
+    EXPECT_EQ(ErrorOf(box, EdgesAt(box, one.edges), one.radius, &place), one.key);
+    EXPECT_EQ(place, one.place) << one.key;
+  }
+}
+
+TEST(FilletWithBlend, LeavesNothingBehind) {
+  // Wires, parallels and parts go: the result lives in the factory, and after a failure nothing new.
+  QORGeoFactory factory;
+  QORBody* corner = Corner(&factory, 90);
+  auto bodies = [&] {
+    int count = 0;
+    for (unsigned tag = 1; tag <= factory.GetNewestTag(); tag++)
+      count += dynamic_cast<QORBody*>(factory.FindObjectFromTag(tag)) != nullptr;
+    return count;
+  };
+  const int before = bodies();
+  {
+    std::unique_ptr<QORFilletWithBlend> fillet(
+        QORCreateFilletWithBlend(&factory, QORTopData(), corner, EdgesAt(corner, {{10, 0, 0}}), 2));
+    fillet->Run();
+  }
+  EXPECT_EQ(bodies(), before + 1);
+  EXPECT_NE(ErrorOf(corner, EdgesAt(corner, {{10, 0, 0}}), 50), "") << "wider than the sheets";
+  EXPECT_LE(bodies(), before + 2) << "the place that the error names";
+}
+
+TEST(FilletWithBlend, IsRecordedAndReplayed) {
+  // In the size recorded 2 · 160 + 20 · 2 · pi/2 = 382.83; twice as large four times that area.
+  const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "FilletWithBlend";
+  std::filesystem::create_directories(folder);
+  const std::string file = folder / "Corner.case";
+  {
+    QORGeoFactory factory;
+    QORBody* corner = Corner(&factory, 90);
+    std::unique_ptr<QORFilletWithBlend> fillet(
+        QORCreateFilletWithBlend(&factory, QORTopData(), corner, EdgesAt(corner, {{10, 0, 0}}), 2));
+    ASSERT_EQ(QORVUXReplayRecord::Run(*fillet, file.c_str()), 0);
+  }
+  for (int ratio : {1, 2}) {
+    SCOPED_TRACE(ratio);
+    std::ofstream(folder / "ScaleRatio") << ratio;
+    QORVUXScenario scenario("Test", folder.c_str());
+    QORVUXOutput text("", 3);
+    QORReplayedRun run;
+    EXPECT_EQ(QORVUXReplayHarness::Play(file.c_str(), text, &run), 0) << text.Get();
+    EXPECT_NEAR(run.size, 382.83 * ratio * ratio, .1);
+  }
+  std::filesystem::remove_all(folder);
+}
