@@ -414,3 +414,44 @@ TEST(Check, LayersInContact) {
     EXPECT_NEAR(Measures::Length(result.GetContacts().begin()->second), 10, 1e-6);
   }
 }
+
+TEST(Heal, ACreaseIsSmoothed) {
+  // Two plates with a crease of 4 degrees between them. Bent, they meet smoothly; with the first one frozen, too.
+  double rise = 10 * std::tan(4 * M_PI / 180);
+  for (bool frozen : {false, true}) {
+    OneRun run;
+    QORListPtrQORBody plates;
+    plates.Append(Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0}));
+    plates.Append(Shapes::Plate(&run.factory, {10, 0, 0}, {10, 0, rise}, {0, 10, 0}));
+    QORBody* roof = run.Result(QORCreateTopAssemble(&run.factory, QORTopData(), plates));
+    QOREdge* crease = Shapes::EdgeAt(roof, {10, 5, 0});
+    QORFace* first = Shapes::FaceAt(roof, {5, 5, 0});
+    QORHealing* healing = QORCreateHealing(&run.factory, run.data, roof);
+    healing->Add(crease, 1);
+    if (frozen) healing->SetFrozenFaces(One<QORListPtrQORFace>(first));
+    QORBody* smooth = run.Result(healing);
+    ASSERT_TRUE(smooth);
+    EXPECT_LT(healing->GetG1MaxError(), 0.01);
+    EXPECT_LT(healing->GetG0MaxError(), 1e-4);
+    bool done = false;
+    EXPECT_EQ(healing->GetEdgeStatus(crease, done), 0);
+    EXPECT_TRUE(done);
+    EXPECT_TRUE(Measures::IsValid(smooth));
+    EXPECT_EQ(Shapes::FaceAt(smooth, {5, 5, 0})->GetSurface() == first->GetSurface(), frozen);
+    EXPECT_NEAR(Measures::Distance(smooth, {20, 5, rise}), 0, frozen ? 1 : 0.5);  // nearly where it was
+    EXPECT_TRUE(JournalIsComplete({roof}, smooth, &run.journal));
+  }
+}
+
+TEST(Heal, ACornerStaysACorner) {
+  OneRun run;
+  QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
+  auto* healing = new QORAdvGenericHealing(box);
+  healing->AddEdge(Shapes::EdgeAt(box, {5, 0, 10}));
+  QORBody* same = run.Result(healing);
+  ASSERT_TRUE(same);
+  EXPECT_NEAR(Measures::Volume(same), 1000, 1e-9);
+  QORListPtrQOREdge open;
+  healing->GetOpenEdges(open);
+  EXPECT_EQ(open.Size(), 1);
+}
