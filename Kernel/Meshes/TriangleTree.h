@@ -50,6 +50,10 @@ class QORExport QORTriangleTree {
   double GetLargestSphere(const QORMathPoint& iPoint, const QORMathVector& iInwards, double iSlack, double iMost,
                           int& ioStop) const;
 
+  /// The same for one triangle: makes the radius smaller when the triangle demands it.
+  static bool Shrink(const Triangle& iTriangle, const QORMathPoint& iPoint, const QORMathVector& iInwards,
+                     double iSlack, double& ioRadius);
+
   /// Triangles whose box meets the given one, in no order.
   void ForEachInBox(const QORMathPoint& iLow, const QORMathPoint& iHigh,
                     const std::function<void(const Triangle&)>& iJob) const;
