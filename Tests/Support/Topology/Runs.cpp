@@ -104,6 +104,7 @@ QORTopOperator* FilletSome(QORGeoFactory* iFactory, const QORTopData& iData, QOR
   iSolid->GetCells(1, edges);
   QORListPtrQOREdge sharp;
   for (QORCell* edge : edges) {
+    if (sharp.Size() == 16) break;  // more of them take OCCT many seconds
     QORListPtrQORCell faces;
     edge->GetBoundedCells(iSolid, faces);
     QORTopSharpness sharpness;

@@ -13,7 +13,7 @@ QORExport QORTopOperator* Cut(QORGeoFactory* iFactory, const QORTopData& iData, 
 /// Rounds these edges; with an end radius each one from the first radius to that one.
 QORExport QORTopOperator* Fillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid,
                                  const QORListPtrQOREdge& iEdges, double iRadius, double iEndRadius = 0);
-/// Rounds as many of the first sharp edges as OCCT can, at least one.
+/// Rounds the first sharp edges, up to 16, as many as OCCT can.
 QORExport QORTopOperator* FilletSome(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, double iRadius);
 QORExport QORTopOperator* Offset(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, double iDistance);
 /// Cuts the solid in two by the plane across the middle of its box, square to x.
