@@ -193,10 +193,21 @@ class Smoother {
     if (_farthest > _options.largestMove) return Failed("The faces would have to move too far");
     TopoDS_Shape result = Rebuilt();
     if (result.IsNull() || !BRepCheck_Analyzer(result).IsValid()) return Failed("The bent faces would be invalid");
+    if (IsFolded(result)) return Failed("The bent faces would fold");
     return {result, QORHistoryOf(_change->History()), {}};
   }
 
  private:
+  // A valid face may still turn back on itself beside its border; then neighbours lie on each other there.
+  bool IsFolded(const TopoDS_Shape& iResult) const {
+    TopTools_IndexedDataMapOfShapeListOfShape uses;
+    TopExp::MapShapesAndUniqueAncestors(iResult, TopAbs_EDGE, TopAbs_FACE, uses);
+    return std::any_of(_edges.begin(), _edges.end(), [&](const SmoothEdge& edge) {
+      const TopTools_ListOfShape* faces = uses.Seek(_change->Value(edge.edge));
+      return faces && FitOf(_change->Value(edge.edge), {faces->begin(), faces->end()}).angle > _options.largestAngle;
+    });
+  }
+
   QORShapes FacesAt(const TopoDS_Shape& iEdge) const {
     const TopTools_ListOfShape& faces = _uses.FindFromKey(iEdge);
     return {faces.begin(), faces.end()};
