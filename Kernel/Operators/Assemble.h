@@ -1,6 +1,6 @@
 #pragma once
 // Bodies joined along common borders, skins sewn into solids, Booleans.
-#include "Topology/Operator.h"
+#include "Topology/RecordFields.h"
 
 /// Implementation of QORHybAssemble, for callers that set options through it.
 class QORExport QORExtHybOperatorImp : public QORExtTopOperator {
@@ -13,6 +13,7 @@ class QORExport QORExtHybOperatorImp : public QORExtTopOperator {
 /// whatever their order and direction. The first body gives the orientation; what touches nothing stays a domain.
 class QORExport QORHybAssemble : public QORTopOperator {
   QORVUXDeclareMetaClass(QORHybAssemble);
+  QORDeclareRecord();
 
  public:
   QORHybAssemble(QORGeoFactory* iFactory, const QORTopData& iData, const QORListPtrQORBody& iBodies);

@@ -39,6 +39,9 @@ class QORExport QORDynFilletRibbon {
   // (1) ends the strip. Edges are rounded to their end.
   void SetRelimitationMode(int iMode, int = 0) { _alongBorders = iMode == 1; }
   void SetMaxOption(int iOption, int = 0) { _toLonger = iOption == 1; }
+  /// Where the ball does not fit, a smaller one is taken, down to this radius. Preset: none.
+  void SetSmallestRadius(double iRadius) { _smallest = iRadius; }
+  double GetSmallestRadius() const { return _smallest; }
   bool EndsAlongBorders() const { return _alongBorders; }
   bool EndsWithLonger() const { return _toLonger; }
 
@@ -55,6 +58,7 @@ class QORExport QORDynFilletRibbon {
 
  private:
   QORListPtrQORDynFilletRadius _radii;
+  double _smallest = QORMathInfinite;
   bool _alongBorders = false, _toLonger = false;
 };
 QORDeclareListPtr(QORDynFilletRibbon);
@@ -171,7 +175,7 @@ class QORExport QORFilletCrossPartingLinker {
   QORSoftwareConfiguration* _configuration;
 };
 
-/// Rounds edges of a solid or an open shell: the whole new body, or nothing at all and an error that names the edges.
+/// Rounds edges of a solid or an open shell: all of them, or nothing at all and an error that names the edges.
 ///
 ///   QORDynFilletRadius radius(5);
 ///   QORDynEdgeFilletRibbon ribbon({edge}, {&radius}, 1, {});
@@ -216,8 +220,12 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
                                             QORListPtrQOREdge& oEdges, QORRawColldouble& oParameters,
                                             QORRawCollint& oSenses, const QORMathPoint* = 0);
 
+  /// An edge that cannot be rounded costs no other: it stays sharp, and a warning tells why. Only when none can be
+  /// rounded there is an error.
+  void SetMultiRibbonSafeMode(bool iOn) { _partial = iOn; }
+  void GetSharpEdges(QORListPtrQOREdge& ioEdges) const { ioEdges.Append(_sharp); }  // of the input, after the run
+
   // All ribbons of a run are treated together, each edge as far as it goes.
-  void SetMultiRibbonSafeMode(bool) {}
   void SetFilletLongPropagation(bool) {}
   void UseKeepEdgeSameConvexityModeForImplicitKeepEdges(bool) {}
   void SetBackupMode() {}
@@ -233,7 +241,8 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
 
   QORBody* _body;
   std::vector<QORDynFilletRibbon*> _ribbons;
-  bool _onlyStrips = false, _numbersRails = false, _hasNear = false;
+  bool _onlyStrips = false, _numbersRails = false, _hasNear = false, _partial = false;
+  QORListPtrQOREdge _sharp;
   QORMathPoint _near;
   std::vector<Limit> _limits;
   std::vector<QORDynFilletBlendVertex> _blendVertices;

@@ -1,7 +1,7 @@
 #pragma once
 #include <vector>
 
-#include "Topology/Operator.h"
+#include "Topology/RecordFields.h"
 
 /// What offsets and thickenings share: failing faces, and the settings of their quality.
 ///
@@ -31,6 +31,7 @@ class QORExport QOROffsetOperator : public QORTopOperator {
   };
   QOROffsetOperator(const QORTopData& iData, QORBody* iBody);
   void AppendOwn(QORFace* iFace, double iFirst, double iSecond);
+  void DescribeShared(QORRecordFields& ioFields);
 
   struct Treatment;  // of a shape, by the algorithm of the operator
   int RunPartly(const Treatment& iTreatment);
@@ -52,6 +53,7 @@ class QORExport QOROffsetOperator : public QORTopOperator {
 ///   offset.Run();
 class QORExport QORThickPlus : public QOROffsetOperator {
   QORVUXDeclareMetaClass(QORThickPlus);
+  QORDeclareRecord();
 
  public:
   QORThickPlus(const QORTopData& iData, QORBody* iSkin, double iOffset = 0);
@@ -92,6 +94,7 @@ class QORExport QORThick : public QORThickPlus {
 /// Face => face at the first offset (Modification, info 1) and at the second (Creation, info 2); border edge => side.
 class QORExport QORThickSurfacePlus : public QOROffsetOperator {
   QORVUXDeclareMetaClass(QORThickSurfacePlus);
+  QORDeclareRecord();
 
  public:
   QORThickSurfacePlus(const QORTopData& iData, QORBody* iSkin, double iOffset1, double iOffset2);

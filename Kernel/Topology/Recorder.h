@@ -20,7 +20,9 @@ class QORExport QORTopRecorder {
   virtual QORTopCheckJournal* ReadResult(QORVUXStream& ioStream, QORExtTopOperator& iOperator) = 0;
   virtual bool IsSame(QORExtTopOperator& iOperator, QORTopCheckJournal* iReference, QORVUXOutput& ioOut) = 0;
 
-  virtual void Delete(QORVUXQWTScaleManager* iScale) = 0;  // which only those who record know
+  // The size in which a replay runs; only those who record know more of it.
+  virtual QORVUXQWTScaleManager* CreateScale(double& oRatio) = 0;
+  virtual void Delete(QORVUXQWTScaleManager* iScale) = 0;
 
   static void Install(QORTopRecorder* iRecorder);  // taken over, until the process ends
   static QORTopRecorder* Get();                    // null when nothing records

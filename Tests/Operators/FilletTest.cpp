@@ -204,21 +204,27 @@ TEST(Fillet, SetbacksReachWhereStripsPartEachOther) {
 }
 
 // Two fillets of radius 6 leave a mitre between them, which runs out at the top where both are tangent to it. With the
-// upright below, it takes a smaller fillet that ends there in a point.
+// upright below, it takes a smaller fillet that ends there in a point. The mitre's end is an ellipse with a radius of
+// 6/√2; the centre of a ball of 4 lies 4·√2 inside it, beyond the point round which the mitre bends.
 TEST(Fillet, RunsOutWhereItsFacesBecomeTangent) {
   QORGeoFactory factory;
   QORBody* box = Block(&factory);
-  Filleted first, second;
+  Filleted first;
   Fillet(first, box, EdgesAt(box, {{50, 0, 40}, {0, 30, 40}}), 6);
   ASSERT_TRUE(first.body);
-  Fillet(second, first.body, EdgesAt(first.body, {{0, 0, 20}}), 3);
-  ASSERT_TRUE(second.body);
-  EXPECT_TRUE(Measures::IsValid(second.body));
-  EXPECT_TRUE(JournalIsComplete({first.body}, second.body, &second.journal));
-  // The upright gives way over 34, the mitre over less than the 6 that are left.
-  const double taken = Measures::Volume(first.body) - Measures::Volume(second.body);
-  EXPECT_GT(taken, 34 * 9 * spandrel);
-  EXPECT_LT(taken, 40 * 9 * spandrel);
+  for (const double radius : {3, 4}) {
+    SCOPED_TRACE(radius);
+    Filleted second;
+    Fillet(second, first.body, EdgesAt(first.body, {{0, 0, 20}}), radius);
+    ASSERT_TRUE(second.body);
+    EXPECT_TRUE(Measures::IsValid(second.body));
+    EXPECT_TRUE(Measures::CanBeMeshed(second.body, 0.01));
+    EXPECT_TRUE(JournalIsComplete({first.body}, second.body, &second.journal));
+    // The upright gives way over 34, the mitre over less than the 6 that are left.
+    const double taken = Measures::Volume(first.body) - Measures::Volume(second.body);
+    EXPECT_GT(taken, 34 * radius * radius * spandrel);
+    EXPECT_LT(taken, 40 * radius * radius * spandrel);
+  }
 }
 
 // Three fillets of radius 4 stop 8 before their common corner. The patch lies between what a ball of 4 and one of 12

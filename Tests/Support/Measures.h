@@ -20,7 +20,8 @@ QORExport double Distance(QORGeometry* iObject, const QORMathPoint& iPoint);
 QORExport double Distance(QORGeometry* iOne, QORGeometry* iOther);
 QORExport double Volume(const TopoDS_Shape& iShape, const QORMathPoint* iSeenFrom = 0);
 QORExport std::vector<bool> AreInside(QORGeometry* iSolid, const std::vector<QORMathPoint>& iPoints);
-QORExport bool IsValid(QORGeometry* iObject);  // by BRepCheck_Analyzer
+QORExport bool IsValid(QORGeometry* iObject);                   // by BRepCheck_Analyzer
+QORExport bool CanBeMeshed(QORGeometry* iObject, double iSag);  // no face has a border that folds or crosses itself
 
 /// The middle of the box round a shape.
 QORExport QORMathPoint Middle(const TopoDS_Shape& iShape);

@@ -85,14 +85,15 @@ TopoDS_Shape shellOf(const QORShapes& faces) {
 }  // namespace
 
 int QORDynAdvancedFillet::RoundEdges() {
+  _sharp.RemoveAll();
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) -> QORShapeOutcome {
     const TopoDS_Shape shape = run.GetShape(_body);
     std::vector<QORFilletWish> wishes;
     for (QORDynFilletRibbon* ribbon : _ribbons) {
       auto* const edges = dynamic_cast<QORDynEdgeFilletRibbon*>(ribbon);
       if (!edges) continue;
-      const double radius = radiusOf(*ribbon);
-      QORFilletWish wish{run.GetShapes(edges->GetEdges()), radius, radius, edges->Propagates(), {}};
+      const double radius = radiusOf(*ribbon), smallest = std::min(radius, ribbon->GetSmallestRadius());
+      QORFilletWish wish{run.GetShapes(edges->GetEdges()), radius, smallest, edges->Propagates(), {}};
       for (QOREdge* keep : edges->GetKeepEdges())
         if (keep && keep->IsIn(_body)) wish.stops.push_back(run.GetShape(keep));
       wishes.push_back(wish);
@@ -111,7 +112,10 @@ int QORDynAdvancedFillet::RoundEdges() {
         shape, wishes, [&] { run.Poll(); }, corners);
     if (outcome.faults.empty() && outcome.strips.empty())
       outcome.faults.push_back({{}, "None of these edges is sharp"});
-    if (!outcome.faults.empty()) return {{}, {}, outcome.faults};
+    for (const QORShapeFault& fault : outcome.faults)
+      for (const TopoDS_Shape& shape : fault.cells)
+        if (QORCell* const edge = run.GetCell(shape)) _sharp.AppendUnique(edge->CastToEdge());
+    if (!outcome.faults.empty() && (!_partial || outcome.strips.empty())) return {{}, {}, outcome.faults};
     if (!_numbersRails)
       for (QORShapeItem& item : outcome.history.items) item.info = 0;
     if (_onlyStrips) outcome.shape = shellOf(outcome.strips);

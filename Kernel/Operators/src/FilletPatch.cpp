@@ -74,6 +74,7 @@ Patch::Patch(const Guide& iGuide, std::shared_ptr<const Roller> iBall, const Sec
     : _guide(iGuide), _ball(std::move(iBall)), _tips(iTips) {
   for (int count = 9;; count = 2 * count - 1) {
     Roll(iStart, iStartPlace, iFrom, iTo, count);
+    CheckProgress();
     Interpolate();
     const double off = Deviation();
     if (off <= kFit) break;
@@ -105,6 +106,21 @@ void Patch::Roll(const Section& iStart, double iStartPlace, double iFrom, double
       _sections[i] = now = tip ? *tip : Follow(_guide, *_ball, now, place, _places[i]);
       place = _places[i];
     }
+  }
+}
+
+// Planes square to a tight bend cross each other, and the ball would roll back in them: a strip with a fold.
+void Patch::CheckProgress() const {
+  for (size_t i = 1; i < _sections.size(); i++) {
+    gp_Pnt point;
+    gp_Dir along;
+    _guide.At((_places[i - 1] + _places[i]) / 2, point, along);
+    const Section &before = _sections[i - 1], &now = _sections[i];
+    const double back = -1e-6 * radiusOf(now);
+    if (gp_Vec(before.centre, now.centre).Dot(along) < back ||
+        gp_Vec(before.touch[0].point, now.touch[0].point).Dot(along) < back ||
+        gp_Vec(before.touch[1].point, now.touch[1].point).Dot(along) < back)
+      throw Standard_Failure("the ball rolls back");
   }
 }
 

@@ -44,6 +44,7 @@ class Patch {
  private:
   void Roll(const Section& iStart, double iStartPlace, double iFrom, double iTo, int iCount);
   const Section* TipAt(double iPlace) const;
+  void CheckProgress() const;
   void Interpolate();
   double Deviation() const;
   bool AsCylinder();

@@ -314,23 +314,55 @@ void Way::Roll(Stretch& stretch) const {
                                      beforeTurn      ? _crossings[After(i)].joint + round
                                      : _chain.closed ? 1e300
                                                      : _guide.GetLength());
-  const auto roll = [&](const Guide& along) {
-    stretch.patch = std::make_unique<Patch>(along, std::make_shared<RollingBall>(ball), stretch.start,
-                                            stretch.startPlace, from, to, tips);
+  const auto roll = [&](const Guide& along, double startPlace) {
+    stretch.patch =
+        std::make_unique<Patch>(along, std::make_shared<RollingBall>(ball), stretch.start, startPlace, from, to, tips);
   };
   if (!_crossings[i].bent && !_crossings[After(i)].bent) {
     try {
-      return roll(guide);
+      return roll(guide, stretch.startPlace);
     } catch (const Standard_Failure&) {
-      if (stretch.startPlace != stretch.from) throw;
+      if (stretch.startPlace != stretch.from && !IsPointed(false)) throw;
     }
   }
-  roll(LineOfCentres(stretch, ball));
+  double startPlace = stretch.startPlace;
+  const Guide centres = LineOfCentres(stretch, ball, startPlace);
+  roll(centres, startPlace);
+}
+
+// The ball's centres from one position to another, by small steps that it finds itself.
+std::vector<gp_Pnt> Way::Trace(const RollingBall& ball, const Section& start, const gp_Vec& ahead,
+                               const gp_Pnt& target) const {
+  Section now = start;
+  const auto wayOn = [&](const gp_Vec& before) {
+    gp_Vec along = now.touch[0].normal ^ now.touch[1].normal;
+    if (along.Magnitude() < 1e-6) return before;
+    along.Normalize();
+    return along.Dot(before) < 0 ? along.Reversed() : along;
+  };
+  gp_Vec along = wayOn(ahead);
+  if (!ball.Settle(now.centre, along, now)) throw Standard_Failure("the ball gets stuck");
+  std::vector<gp_Pnt> centres{now.centre};
+  for (double step = _radius / 8; now.centre.Distance(target) > step;) {
+    Section next = now;
+    if (ball.Settle(now.centre.Translated(along * step), along, next) &&
+        next.centre.Distance(now.centre) < 1.5 * step) {
+      now = next;
+      along = wayOn(along);
+      centres.push_back(now.centre);
+      if (centres.size() > 3000) throw Standard_Failure("the ball loses its way");
+    } else if ((step /= 2) < 1e-3 * _radius) {
+      throw Standard_Failure("the ball gets stuck");
+    }
+  }
+  if (centres.size() > 1) centres.pop_back();
+  centres.push_back(target);
+  return centres;
 }
 
 // Where the chain bends more tightly than the ball is large, planes square to it do not lead the ball on. Its own
-// centre does: from the start of the stretch step by step to the end.
-Guide Way::LineOfCentres(const Stretch& stretch, const RollingBall& ball) const {
+// centre does, from one end of the stretch to the other.
+Guide Way::LineOfCentres(const Stretch& stretch, const RollingBall& ball, double& ioStartPlace) const {
   const size_t i = &stretch - _stretches.data();
   const bool isLast = !_chain.closed && i + 1 == _stretches.size();
   const gp_Pnt target = !isLast           ? _crossings[After(i)].start.centre
@@ -338,31 +370,16 @@ Guide Way::LineOfCentres(const Stretch& stretch, const RollingBall& ball) const 
                                           : SectionAt(_chain.edges.size(), ball, stretch.faces).centre;
   gp_Pnt point;
   gp_Dir guided;
-  _guide.At(stretch.from, point, guided);
-  Section now = stretch.start;
-  const auto wayOn = [&](const gp_Vec& before) {
-    gp_Vec along = now.touch[0].normal ^ now.touch[1].normal;
-    if (along.Magnitude() < 1e-6) return before;
-    along.Normalize();
-    return along.Dot(before) < 0 ? along.Reversed() : along;
-  };
-  gp_Vec along = wayOn(gp_Vec(guided));
-  if (!ball.Settle(now.centre, along, now)) throw Standard_Failure("the ball gets stuck");
-  skins::Samples samples{{}, {now.centre}};
-  for (double step = _radius / 8; now.centre.Distance(target) > step;) {
-    Section next = now;
-    if (ball.Settle(now.centre.Translated(along * step), along, next) &&
-        next.centre.Distance(now.centre) < 1.5 * step) {
-      now = next;
-      along = wayOn(along);
-      samples.points.push_back(now.centre);
-      if (samples.points.size() > 3000) throw Standard_Failure("the ball loses its way");
-    } else if ((step /= 2) < 1e-3 * _radius) {
-      throw Standard_Failure("the ball gets stuck");
-    }
+  _guide.At(stretch.startPlace, point, guided);
+  skins::Samples samples;
+  if (stretch.startPlace != stretch.from) {
+    samples.points = Trace(ball, stretch.start, gp_Vec(guided).Reversed(), TipAt(false).section.centre);
+    std::ranges::reverse(samples.points);
+    samples.points.pop_back();
   }
-  samples.points.back() = samples.points.size() > 1 ? target : samples.points.back();
-  if (samples.points.size() == 1) samples.points.push_back(target);
+  const size_t before = samples.points.size();
+  for (const gp_Pnt& centre : Trace(ball, stretch.start, gp_Vec(guided), target)) samples.points.push_back(centre);
+  ioStartPlace = stretch.from + (stretch.to - stretch.from) * double(before) / double(samples.points.size() - 1);
   samples.parameters.resize(samples.points.size());
   const Handle(Geom_Curve) curve = samples.points.size() < 4 ? skins::AsLine(samples) : skins::CurveThrough(samples);
   if (curve.IsNull()) throw Standard_Failure("the ball gets stuck");

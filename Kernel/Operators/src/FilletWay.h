@@ -76,7 +76,9 @@ class Way {
   Cut PassOver(const Guide& guide, size_t joint, int side, const std::array<int, 2>& faces, const TopoDS_Edge& gate,
                Section& section) const;
   bool FindPlace(Crossing& crossing, size_t joint) const;
-  Guide LineOfCentres(const Stretch& stretch, const RollingBall& ball) const;
+  std::vector<gp_Pnt> Trace(const RollingBall& ball, const Section& start, const gp_Vec& ahead,
+                            const gp_Pnt& target) const;
+  Guide LineOfCentres(const Stretch& stretch, const RollingBall& ball, double& ioStartPlace) const;
   int TurnsAt(size_t edge) const;
   std::array<Crossing, 2> TurnAround(size_t edge, int side) const;
   std::vector<Crossing> FindCrossings() const;

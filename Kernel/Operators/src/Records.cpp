@@ -1,0 +1,41 @@
+// What the records of kernel operators hold besides the common part.
+#include "Operators/Assemble.h"
+#include "Operators/Offset.h"
+
+void QORHybAssemble::Describe(QORRecordFields& ioFields) {
+  ioFields.Length("Tolerance", _tolerance);
+  ioFields("TwinsOnce", _twinsOnce);
+  ioFields("Simplify", _simplify);
+}
+
+void QOROffsetOperator::DescribeShared(QORRecordFields& ioFields) {
+  ioFields.Each("OwnDistances", _own, [](QORRecordFields& ioRecord, Own& ioOwn) {
+    ioRecord("Face", ioOwn.face);
+    ioRecord.Length("First", ioOwn.first);
+    ioRecord.Length("Second", ioOwn.second);
+  });
+  ioFields("DropVanished", _dropVanished);
+  ioFields("Deviates", _deviates);
+  ioFields("Partial", _partial);
+  ioFields("Tries", _tries);
+  ioFields("MostLost", _mostLost);
+  ioFields.Length("Deviation", _deviation);
+}
+
+void QORThickPlus::Describe(QORRecordFields& ioFields) {
+  DescribeShared(ioFields);
+  ioFields.Length("Offset", _offset);
+  ioFields("OnlyOwn", _onlyOwn);
+}
+
+void QORThickSurfacePlus::Describe(QORRecordFields& ioFields) {
+  DescribeShared(ioFields);
+  ioFields.Length("Offset1", _offset1);
+  ioFields.Length("Offset2", _offset2);
+}
+
+QORImplementRecord(QORHybAssemble, TopAssemble) { return QORCreateTopAssemble(iFactory, iData, iInputs.Bodies()); }
+QORImplementRecord(QORThickPlus, ThickPlus) { return new QORThickPlus(iData, iInputs.Body(1)); }
+QORImplementRecord(QORThickSurfacePlus, ThickSurfacePlus) {
+  return new QORThickSurfacePlus(iData, iInputs.Body(1), 0, 0);
+}
