@@ -31,7 +31,7 @@ class QORExport QORVUXOutput {
   // Fixed objects.
   static QORVUXOutput& GetOut();
   static QORVUXOutput& GetErr();
-  static QORVUXOutput& GetStatus();  // verdicts of comparisons
+  static QORVUXOutput& GetStatus();  // verdicts of comparisons, beside what GetOut receives
   static QORVUXOutput& GetDoc();
   /// Sends what GetOut receives elsewhere, null mutes it; gives the former target.
   static QORVUXOutput* SetCurrent(QORVUXOutput* iTarget);

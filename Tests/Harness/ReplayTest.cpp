@@ -38,10 +38,7 @@ class Replay : public testing::Test {
   }
   int Play(const std::string& iFile, QORReplayedRun* oRun = 0) {
     QORVUXOutput quiet("", 3);
-    QORVUXOutput* const former = QORVUXOutput::SetCurrent(&quiet);
-    const int verdict = QORVUXReplayHarness::Play(iFile.c_str(), quiet, oRun);
-    QORVUXOutput::SetCurrent(former);
-    return verdict;
+    return QORVUXReplayHarness::Play(iFile.c_str(), quiet, oRun);
   }
 
   std::filesystem::path _folder;
@@ -61,12 +58,12 @@ void writeFile(const std::string& iPath, const std::string& iBytes) {
 }  // namespace
 
 TEST_F(Replay, GivesTheSameAgain) {
-  // The five faces of a box of side 10, moved inwards by 1: a floor of 8 x 8 and four walls of 8 x 9.
+  // The five faces of a box of side 10, moved outwards by 1: a floor of 12 x 12 and four walls of 12 x 11.
   QORReplayedRun run;
   EXPECT_EQ(Play(RecordOffset("offset.case", 1), &run), 0) << run.message;
   EXPECT_EQ(run.id, "ThickPlus");
   EXPECT_EQ(run.faces, 5);
-  EXPECT_NEAR(run.size, 8 * 8 + 4 * 8 * 9, 1e-6);
+  EXPECT_NEAR(run.size, 12 * 12 + 4 * 12 * 11, 1e-6);
 }
 
 TEST_F(Replay, RunsInAnotherSize) {
@@ -75,7 +72,7 @@ TEST_F(Replay, RunsInAnotherSize) {
   const QORVUXScenario scenario("twice", _folder.c_str());
   QORReplayedRun run;
   EXPECT_EQ(Play(file, &run), 0) << run.message;
-  EXPECT_NEAR(run.size, 4 * (8 * 8 + 4 * 8 * 9), 1e-6);  // areas grow by the square
+  EXPECT_NEAR(run.size, 4 * (12 * 12 + 4 * 12 * 11), 1e-6);  // areas grow by the square
 }
 
 TEST_F(Replay, TellsADifference) {

@@ -63,7 +63,7 @@ const char* QORVUXOutput::Get() const { return _target->text.c_str(); }
 bool QORVUXOutput::IsOpen() const { return _target->file || _target->keepsText; }
 
 void QORVUXOutput::Put(const char* iText, size_t iLength) {
-  if (this == &GetOut()) {
+  if (this == &GetOut() || this == &GetStatus()) {
     QORVUXOutput* const current = Current();
     if (!current) return;
     if (current != this) return current->Put(iText, iLength);

@@ -39,6 +39,13 @@ struct Replay {
   }
 };
 
+/// What operators print while they run goes to the reader of the verdict.
+struct Redirection {
+  explicit Redirection(QORVUXOutput& ioOut) : former(QORVUXOutput::SetCurrent(&ioOut)) {}
+  ~Redirection() { QORVUXOutput::SetCurrent(former); }
+  QORVUXOutput* former;
+};
+
 QORStreamFile readCase(const char* iFile) {
   std::ifstream file(iFile, std::ios::binary);
   if (!file) QORRefuseStream("the file cannot be opened");
@@ -123,6 +130,7 @@ int QORVUXReplayHarness::Play(const char* iFile, QORVUXOutput& ioOut, QORReplaye
   QORReplayedRun ignored;
   QORReplayedRun& last = oLast ? *oLast : ignored;
   int verdict = 0, runs = 0;
+  const Redirection redirection(ioOut);
   QORError* refusal = VUXTkCompatCtx::Run([&] {
     const QORStreamFile file = readCase(iFile);
     Replay replay;

@@ -43,9 +43,7 @@ int main(int count, char** arguments) {
     const char* verdicts[] = {"same", "DIFFERENT", "REFUSED"};
     QORReplayedRun run;
     QORVUXOutput details("", 3);
-    QORVUXOutput* const former = QORVUXOutput::SetCurrent(&details);
     const int verdict = QORVUXReplayHarness::Play(file.c_str(), details, &run);
-    QORVUXOutput::SetCurrent(former);
     std::printf("%-28s %-32s %-9s %6d %14.3f %-3s %7.3f s\n", run.id.c_str(), file.stem().c_str(), verdicts[verdict],
                 run.faces, run.size, run.unit, run.seconds);
     if (verdict) std::printf("%s", details.Get());
