@@ -1,11 +1,12 @@
 #pragma once
 // Fewer and simpler cells.
 #include "Persistence/PersistentCell.h"
-#include "Topology/Operator.h"
+#include "Topology/RecordFields.h"
 
 /// Faces on one surface and edges on one curve merged. Always a new body, equal when nothing merges.
 class QORExport QORTopSimplify : public QORTopOperator {
   QORVUXDeclareMetaClass(QORTopSimplify);
+  QORDeclareRecord();
 
  public:
   QORTopSimplify(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);

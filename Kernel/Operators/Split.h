@@ -1,6 +1,6 @@
 #pragma once
 // Parts of bodies on one side of a cutter.
-#include "Topology/Operator.h"
+#include "Topology/RecordFields.h"
 
 /// What stays of body 1 (by the side of body 2) and of body 2 (by the side of body 1). The positive side is the one to
 /// which the normals of a shell point, the left of a wire on a shell, what follows a point on a wire.
@@ -30,6 +30,7 @@ class QORExport QORHybBoolean : public QORTopOperator {
   void DesactiveFatEdgeTreatment() { _exact = true; }  // nearly coincident cut and old edges are not merged
 
  protected:
+  void DescribeShared(QORRecordFields& ioFields);
   int Side(int iBody) const;  // ±1, 0 = all; body 1 or 2
   double GapTolerance() const;
 
@@ -43,6 +44,7 @@ class QORExport QORHybBoolean : public QORTopOperator {
 /// Keeps a part of a shell or wire, maybe of several domains.
 class QORExport QORHybSplit : public QORHybBoolean {
   QORVUXDeclareMetaClass(QORHybSplit);
+  QORDeclareRecord();
 
  public:
   QORHybSplit(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, QORBody* iCutter, int iSelection,

@@ -7,6 +7,7 @@
 /// Two shells cut each other; the kept parts become one shell along the common wire.
 class QORExport QORHybTrim : public QORHybBoolean {
   QORVUXDeclareMetaClass(QORHybTrim);
+  QORDeclareRecord();
 
  public:
   QORHybTrim(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iShell1, QORBody* iShell2, int iSelection,

@@ -40,6 +40,14 @@ class QORRecordFields {
     _stream.ReadObject(object, iLabel);
     ioObject = dynamic_cast<Object*>(object);
   }
+  template <class Object>
+  void operator()(const char* iLabel, QORGMList<Object>& ioObjects) {
+    std::vector<Object*> objects(ioObjects.begin(), ioObjects.end());
+    Each(iLabel, objects, [iLabel](QORRecordFields& ioRecord, Object*& ioObject) { ioRecord(iLabel, ioObject); });
+    if (!IsReading()) return;
+    ioObjects.RemoveAll();
+    for (Object* object : objects) ioObjects.Append(object);
+  }
   /// A row of records, each described by iDescribe(fields, record).
   template <class Record, class Describe>
   void Each(const char* iLabel, std::vector<Record>& ioRecords, Describe iDescribe) {
@@ -64,8 +72,13 @@ class QORRecordFields {
 class QORExport QORRecordedInputs {
  public:
   QORListPtrQORIVUXObject main, others, references;
-  QORBody* Body(int iRank) const;  // of the main ones; refuses the record when it is missing
-  QORListPtrQORBody Bodies() const;
+  // Refuse the record when the body is missing.
+  QORBody* Body(int iRank) const { return At(main, iRank); }
+  QORBody* Other(int iRank) const { return At(others, iRank); }
+  QORListPtrQORBody Bodies() const;  // the main ones
+
+ private:
+  static QORBody* At(const QORListPtrQORIVUXObject& iObjects, int iRank);
 };
 
 /// What all recordable operators share.

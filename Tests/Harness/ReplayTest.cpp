@@ -145,7 +145,7 @@ TEST_F(Replay, FuzzedFilesNeverCrash) {
     } else {
       QORStreamFile inner = QORStreamFile::FromBytes(outer.content);
       QORStreamSection& section = inner.sections[below(inner.sections.size())];
-      if (section.type == "SHAP" || section.content.empty()) continue;  // OCCT's own format
+      if (section.content.empty()) continue;
       for (size_t changes = 1 + below(4); changes > 0; changes--) {
         const size_t at = below(section.content.size());
         if (below(4))

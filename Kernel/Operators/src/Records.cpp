@@ -1,6 +1,8 @@
 // What the records of kernel operators hold besides the common part.
 #include "Operators/Assemble.h"
 #include "Operators/Offset.h"
+#include "Operators/Simplify.h"
+#include "Operators/Trim.h"
 
 void QORHybAssemble::Describe(QORRecordFields& ioFields) {
   ioFields.Length("Tolerance", _tolerance);
@@ -34,8 +36,36 @@ void QORThickSurfacePlus::Describe(QORRecordFields& ioFields) {
   ioFields.Length("Offset2", _offset2);
 }
 
+void QORHybBoolean::DescribeShared(QORRecordFields& ioFields) {
+  ioFields("Selection", _selection);
+  ioFields("Extrapolation", _extrapolation);
+  ioFields("ToRemove", _toRemove);
+  ioFields("ToKeep", _toKeep);
+  ioFields.Length("Tolerance", _tolerance);
+  ioFields("Exact", _exact);
+}
+
+void QORHybSplit::Describe(QORRecordFields& ioFields) {
+  DescribeShared(ioFields);
+  ioFields("Links", _links);
+}
+
+void QORHybTrim::Describe(QORRecordFields& ioFields) { DescribeShared(ioFields); }
+
+void QORTopSimplify::Describe(QORRecordFields& ioFields) {
+  ioFields("Only", _only);
+  ioFields("Protected", _protected);
+}
+
 QORImplementRecord(QORHybAssemble, TopAssemble) { return QORCreateTopAssemble(iFactory, iData, iInputs.Bodies()); }
 QORImplementRecord(QORThickPlus, ThickPlus) { return new QORThickPlus(iData, iInputs.Body(1)); }
 QORImplementRecord(QORThickSurfacePlus, ThickSurfacePlus) {
   return new QORThickSurfacePlus(iData, iInputs.Body(1), 0, 0);
 }
+QORImplementRecord(QORHybSplit, TopSplit) {
+  return new QORHybSplit(iFactory, iData, iInputs.Body(1), iInputs.Other(1), 0, 0);
+}
+QORImplementRecord(QORHybTrim, TopTrim) {
+  return new QORHybTrim(iFactory, iData, iInputs.Body(1), iInputs.Body(2), 0, 0);
+}
+QORImplementRecord(QORTopSimplify, TopSimplify) { return new QORTopSimplify(iFactory, iData, iInputs.Body(1)); }

@@ -3,8 +3,8 @@
 #include "Topology/Body.h"
 #include "Topology/Recorder.h"
 
-QORBody* QORRecordedInputs::Body(int iRank) const {
-  auto* body = iRank <= main.Size() ? dynamic_cast<QORBody*>(main[iRank]) : nullptr;
+QORBody* QORRecordedInputs::At(const QORListPtrQORIVUXObject& iObjects, int iRank) {
+  auto* body = iRank <= iObjects.Size() ? dynamic_cast<QORBody*>(iObjects[iRank]) : nullptr;
   if (!body) QORRefuseStream("an input body is missing");
   return body;
 }
