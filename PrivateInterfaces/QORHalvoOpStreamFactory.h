@@ -27,5 +27,8 @@ class QORHalvoOpStreamFactory : public QORExtVUXReplay {
   };
   static constexpr Entry _entries[] = {
       {"FilletWithBlend", "AutoFillet"},
+      {"TopAutoFilletOnPlies", "AutoFillet"},
+      {"QORTopFacesMapInSimilarBodies", "Signatures"},
+      {"WallThickness3D", "WallThickness"},
   };
 };

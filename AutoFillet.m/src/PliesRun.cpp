@@ -1,0 +1,174 @@
+#include <algorithm>
+#include <cmath>
+
+#include "Base/System.h"
+#include "Base/Trace.h"
+#include "Geometry/Factory.h"
+#include "PliesTools.h"
+#include "PliesWork.h"
+#include "Topology/Journal.h"
+#include "Topology/Objects.h"
+
+QORTopAutoFilletOnPliesImpl::QORTopAutoFilletOnPliesImpl(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                         QORBody* iBody, const QORFOPRange& iConvex,
+                                                         const QORFOPRange& iConcave,
+                                                         const QORListPtrQORFace& iKeepFaces)
+    : QORExtTopOperator(iFactory, iData),
+      _input(iBody),
+      _convex(iConvex),
+      _concave(iConcave),
+      _slopeConvex(iConvex),
+      _slopeConcave(iConcave),
+      _keepFaces(iKeepFaces),
+      _trace(&QORVUXOutput::GetOut()) {}
+
+QORTopAutoFilletOnPliesImpl::~QORTopAutoFilletOnPliesImpl() {
+  for (QORBody* wire : _wires) GetFactory()->Remove(wire, 1);
+}
+
+double QORTopAutoFilletOnPliesImpl::Resolution() const { return GetFactory()->GetResolution(); }
+
+// ------------------------------------------------------------------ the run
+
+int QORTopAutoFilletOnPliesImpl::Run() {
+  if (std::exchange(_started, true)) return 1;
+  CheckRadii();
+  PropagateKeepFaces();
+  PropagateSlopeEdges();
+  Work work(GetFactory(), Configuration(), QORVUXCheck(_input));
+  if (_previewOnly) {
+    RunPreview(work);
+    return 0;
+  }
+  for (int pass = 0; pass < 5; pass++) RunPass(pass, work);
+  if (work.body == _input) QORError::Throw(new QORTopOpInError("TopOpIntRibbonNoGeometry", plies::catalogue));
+  Finish(work);
+  return 0;
+}
+
+void QORTopAutoFilletOnPliesImpl::CheckRadii() const {
+  const double resolution = Resolution();
+  for (const QORFOPRange& range : {_convex, _concave})
+    if (resolution > range.smallest || resolution > range.largest || !(range.smallest <= range.largest - resolution))
+      QORError::Throw(new QORTopOpInError("TopOpInAutoFilletTooSmallInputRadius_6125", plies::catalogue));
+}
+
+void QORTopAutoFilletOnPliesImpl::RunPass(int iPass, Work& ioWork) {
+  for (Failure& failure : _failures) failure.isSetAside = false;
+  int progress = 0, idle = 0;
+  for (;;) {
+    const QORBody* const former = ioWork.body;
+    const int formerProgress = progress;
+    if (RunRibbonIteration(iPass, ioWork, progress)) return;
+    idle = ioWork.body != former && progress != formerProgress ? 0 : idle + 1;
+    if (idle > std::max(8, _ribbonsAtStart))
+      QORError::Throw(new QORTopOpInError("TopOpInRibbon_InternalErrorForInfiniteLoop_ERR_6135", plies::catalogue));
+  }
+}
+
+// True when the pass is over.
+bool QORTopAutoFilletOnPliesImpl::RunRibbonIteration(int iPass, Work& ioWork, int& oProgress) {
+  SharpEdges edges;
+  AnalyseSharpEdges(ioWork.body, edges);
+  const int count = edges.all.Size();
+  oProgress = count - CountSetAside();
+  if (!count) return true;
+  QORFOPNet net;
+  BuildRibbons(ioWork.body, edges.all, net);
+  if (edges.all.Size()) SetAside(edges.all, "TopOpIntRibbonBadNumberOfEdges");  // they are in no ribbon
+  if (!_selections) OfferPatches(net);
+  ShowProgress(net.ribbons.Size());
+
+  QORFOPChoice choice;
+  choice.adapts = !_nominalPreferred;
+  SelectRibbonsToFillet(net, choice);
+  if (!choice.ribbons.Size()) return true;
+  if (iPass > 0) {
+    choice.adapts = iPass != 3;
+    choice.step = iPass == 1 ? QORFOPRange::Middle : iPass == 3 ? QORFOPRange::Largest : QORFOPRange::Smallest;
+  }
+  RecordEdgesToFillet(choice.ribbons);
+  const bool done = FilletRibbons(net, choice, ioWork);
+  _attempts.Append(done);
+
+  *_trace << "\n";
+  QORVUXOutputColor::SetTextColor(done ? 10 : 12, 0);
+  *_trace << "AutoFilletOnPlies(" << _selections << ") " << (iPass ? "Fallback" : "Regular") << " SharpEdges=" << count
+          << " Ribbons=" << net.ribbons.Size() << " ToFilletNow=" << choice.ribbons.Size() << " " << choice.rule
+          << " with Radius Change=" << choice.step << " => " << (done ? "   OK   " : "***KO***")
+          << "                      Failed Edges=" << CountSetAside();
+  QORVUXOutputColor::SetTextColor(7, 0);
+  *_trace << "\n" << std::string(125, '_') << "\n";
+  return false;
+}
+
+void QORTopAutoFilletOnPliesImpl::ShowProgress(int iRibbons) {
+  if (!_progress) {
+    _progress = std::make_unique<QORkyvProgressBarManager>(GetTopOperator());
+    _ribbonsAtStart = iRibbons;
+    _progressKey = QORGiveUniqueAttributeKey();
+  }
+  const double start = std::max(1, _ribbonsAtStart);
+  _progress->SetProgress(std::pow(std::clamp((1.2 * start - iRibbons) / start, 0., 1.), 1.2), 1, true, _progressKey);
+}
+
+// ------------------------------------------------------------------ from one body to the next
+
+namespace {
+
+template <class Cell, int Slots>
+void Follow(const QORVUXCellTracker& iTracker, QORGMList<Cell, Slots>& ioCells) {
+  QORListPtrQORCell old, images;
+  old.Append(ioCells);
+  iTracker.GetImages(old, images);
+  ioCells.RemoveAll();
+  for (QORCell* image : images)
+    if (auto* cell = dynamic_cast<Cell*>(image)) ioCells.AppendUnique(cell);
+}
+
+}  // namespace
+
+void QORTopAutoFilletOnPliesImpl::TransferCellsToNewBody(QORBody* iNew, QORVUXJournalList& iJournal,
+                                                         QORListPtrQOREdge& ioNeighbours) {
+  const std::unique_ptr<QORVUXCellTracker> tracker(QORVUXCellTracker::CreateCellTracker(Configuration()));
+  tracker->SetBody(iNew, &iJournal);
+  Follow(*tracker, _propagatedKeepFaces);
+  Follow(*tracker, _propagatedSlopeEdges);
+  Follow(*tracker, _patchVertices);
+  Follow(*tracker, ioNeighbours);
+  std::vector<Failure> failures;
+  for (const Failure& failure : _failures) {
+    QORListPtrQOREdge edges;
+    edges.Append(failure.edge);
+    Follow(*tracker, edges);
+    for (QOREdge* edge : edges) failures.push_back({edge, failure.reason, failure.isSetAside});
+  }
+  _failures = failures;
+}
+
+void QORTopAutoFilletOnPliesImpl::SetAside(const QORListPtrQOREdge& iEdges, const char* iReason) {
+  for (QOREdge* edge : iEdges) {
+    const auto known = std::ranges::find(_failures, edge, &Failure::edge);
+    if (known == _failures.end())
+      _failures.push_back({edge, iReason, true});
+    else
+      known->isSetAside = true;  // the first reason counts: later ones often come from what its neighbours have become
+  }
+}
+
+int QORTopAutoFilletOnPliesImpl::CountSetAside() const {
+  return int(std::ranges::count_if(_failures, &Failure::isSetAside));
+}
+
+// ------------------------------------------------------------------ the end
+
+void QORTopAutoFilletOnPliesImpl::Finish(Work& ioWork) {
+  SharpEdges edges;
+  AnalyseSharpEdges(ioWork.body, edges);
+  _remaining = edges.all.Size();
+  if (GetWarningMode() == QORVUXWarningCollect) AddEndOfRunWarnings(edges);
+  ioWork.journal.Tass();
+  ComputeStatistics(ioWork.body, ioWork.journal);
+  if (QORVUXJournalList* const journal = GetJournal()) ioWork.journal.Duplicate(journal);
+  SetResult(ioWork.Release());
+}
