@@ -18,6 +18,7 @@ class QORExport QORTriangleTree {
   struct Triangle {
     QORMathPoint a, b, c;
     int number;
+    float sag = 0;  // how far it may lie from the surface that it stands for
   };
   struct Hit {
     int triangle = 0;   // its number
@@ -44,9 +45,9 @@ class QORExport QORTriangleTree {
                                double iTo = Endless) const;
 
   /// Radius of the largest sphere that touches the point on the side of the unit direction and that no triangle enters
-  /// deeper than the slack, which must be about the sag of the mesh: on curved walls the triangles round the point
-  /// would stop any sphere. ioStop: the triangle that ended the last sphere, 0 for none; a neighbour starts well from
-  /// it.
+  /// deeper than the slack, or than its own sag where that is larger. On curved walls one of them must be about the sag
+  /// of the mesh, or the triangles round the point would stop any sphere. ioStop: the triangle that ended the last
+  /// sphere, 0 for none; a neighbour starts well from it.
   double GetLargestSphere(const QORMathPoint& iPoint, const QORMathVector& iInwards, double iSlack, double iMost,
                           int& ioStop) const;
 

@@ -100,7 +100,8 @@ TEST(TriangleTree, SpheresAreTheLeastOfAllTriangles) {
   QORGeoFactory factory;
   const double sag = 0.02;
   for (QORBody* body : {Shapes::Sphere(&factory, 10), Shapes::Torus(&factory, 10, 3), Shapes::LBracket(&factory)}) {
-    const auto triangles = Triangles(*Mesh(body, sag, 3));
+    auto triangles = Triangles(*Mesh(body, sag, 3));
+    for (size_t i = 0; i < triangles.size(); i += 2) triangles[i].sag = 0.05F;  // more than the others allow
     const QORTriangleTree tree(triangles);
     int hint = 0;
     for (size_t i = 0; i < triangles.size(); i += triangles.size() / 50 + 1) {
@@ -113,8 +114,8 @@ TEST(TriangleTree, SpheresAreTheLeastOfAllTriangles) {
         least = QORTriangleTree({one}).GetLargestSphere(point, inwards, sag, least, stop);
       }
       const double radius = tree.GetLargestSphere(point, inwards, sag, 50, hint);
-      const bool tiny = std::max(radius, least) <= 3 * sag;  // there the limit is only crept up on
-      EXPECT_NEAR(radius, least, tiny ? 3 * sag : 1e-6);
+      const bool tiny = std::max(radius, least) <= 0.15;  // there the limit is only crept up on
+      EXPECT_NEAR(radius, least, tiny ? 0.15 : 1e-6);
     }
   }
 }

@@ -74,16 +74,17 @@ double Meet(const Triangle& iTriangle, const QORMathPoint& iOrigin, const QORMat
 /// such r over the whole triangle, so planes, sides and corners need no cases.
 bool QORTriangleTree::Shrink(const Triangle& iTriangle, const QORMathPoint& iPoint, const QORMathVector& iInwards,
                              double iSlack, double& ioRadius) {
+  const double slack = std::max(iSlack, double(iTriangle.sag));
   // Most triangles that are asked lie beyond a plane which the sphere does not reach: that is found out faster.
   const QORMathVector normal = Normal(iTriangle);
-  const double height = (iPoint + iInwards * ioRadius - iTriangle.a) * normal, reach = ioRadius - iSlack;
+  const double height = (iPoint + iInwards * ioRadius - iTriangle.a) * normal, reach = ioRadius - slack;
   if (height * height >= reach * reach * normal.SquareNorm() && normal.SquareNorm() > 0) return false;
   bool shrunk = false;
-  for (int i = 0; i < 60 && ioRadius > 2 * iSlack; i++) {
+  for (int i = 0; i < 60 && ioRadius > 2 * slack; i++) {
     const QORMathVector w = Closest(iTriangle, iPoint + iInwards * ioRadius) - iPoint;
-    const double inside = ioRadius - iSlack, depth = w * iInwards - iSlack;
+    const double inside = ioRadius - slack, depth = w * iInwards - slack;
     if ((w - iInwards * ioRadius).SquareNorm() >= inside * inside * (1 - 1e-12) || depth <= 0) break;
-    ioRadius = std::min(ioRadius, (w.SquareNorm() - iSlack * iSlack) / (2 * depth));
+    ioRadius = std::min(ioRadius, (w.SquareNorm() - slack * slack) / (2 * depth));
     shrunk = true;
   }
   return shrunk;
@@ -95,6 +96,7 @@ bool QORTriangleTree::Shrink(const Triangle& iTriangle, const QORMathPoint& iPoi
 struct alignas(64) QORTriangleTree::Node {
   Four low[3], high[3];
   Four normal[3], below, above;
+  Four sag;                         // least of the triangles
   int first[4], count[4];           // triangles of a leaf; count 0: number of a node; −1: no child
   std::unique_ptr<Round[]> rounds;  // null when no child is a part of a ball
 };
@@ -209,6 +211,9 @@ struct QORTriangleTree::Builder {
         below = std::min(below, height), above = std::max(above, height);
       }
     for (int k = 0; k < 3; k++) ioNode.normal[k][iSlot] = static_cast<float>(normal[k]);
+    ioNode.sag[iSlot] = tree._triangles[iChild.from].sag;
+    for (int i = iChild.from; i < iChild.to; i++)
+      ioNode.sag[iSlot] = std::min(ioNode.sag[iSlot], tree._triangles[i].sag);
     ioNode.below[iSlot] = static_cast<float>(below) - margin, ioNode.above[iSlot] = static_cast<float>(above) + margin;
   }
 
@@ -284,7 +289,7 @@ struct QORTriangleTree::Builder {
     for (int i = 0; i < 4; i++) {
       node.count[i] = -1, node.first[i] = 0;
       for (int k = 0; k < 3; k++) node.low[k][i] = Huge, node.high[k][i] = -Huge, node.normal[k][i] = 0;
-      node.below[i] = node.above[i] = 0;
+      node.below[i] = node.above[i] = node.sag[i] = 0;
     }
     Round rounds[4];
     auto fill = [&](int i) {
@@ -508,20 +513,21 @@ double QORTriangleTree::GetLargestSphere(const QORMathPoint& iPoint, const QORMa
   const int start = ioStop - _lowest;
   if (ioStop && start >= 0 && start < int(_places.size()) && _places[start] >= 0)
     if (!Shrink(_triangles[_places[start]], iPoint, iInwards, iSlack, radius)) ioStop = 0;
-  Four centre[3], reach;
+  Four centre[3];
   auto move = [&] {
     const QORMathVector local = iPoint + iInwards * radius - _middle;
     for (int k = 0; k < 3; k++) centre[k] = All(static_cast<float>(local[k]));
-    reach = All(static_cast<float>((radius - iSlack) * (radius - iSlack)));
   };
   move();
   // A smaller sphere at the same point lies inside the larger one: what that did not reach is out for good.
   Walk(
       [&](const Node& node) {
+        const Four reach = All(float(radius)) - Most(node.sag, All(float(iSlack)));
         Four bounds = SquareDistances(node, centre);
-        bounds = bounds < reach ? bounds : All(Huge);
+        bounds = bounds < reach * reach ? bounds : All(Huge);
         for (int i = 0; node.rounds && i < 4; i++)
-          if (bounds[i] < Huge && node.rounds[i].GetDistance(iPoint + iInwards * radius) >= radius - iSlack)
+          if (bounds[i] < Huge &&
+              node.rounds[i].GetDistance(iPoint + iInwards * radius) >= radius - std::max(iSlack, double(node.sag[i])))
             bounds[i] = Huge;
         return bounds;
       },
