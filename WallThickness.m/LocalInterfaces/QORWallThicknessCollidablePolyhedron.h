@@ -1,0 +1,55 @@
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "Maths/Boxes.h"
+#include "Meshes/TriangleTree.h"
+#include "QORWallThicknessFace.h"
+
+class QORCldPolygon;
+class QORWallThicknessFrontierSupportSet;
+
+/// A place on the surface of a volume at which the wall is measured.
+struct QORWallThicknessCollisionQuery {
+  QORWallThicknessFace* ownFace;
+  QORMathPoint origin;              // on the surface
+  QORMathVector direction;          // unit normal there, into the matter
+  double radius = QORMathInfinite;  // of the largest sphere that may come out
+  bool onFrontier = false;          // on an edge across which the surface goes on smoothly, or nearly so
+  QORMathVector aside;  // on a border: a small step into the own face, for rays not to run along the walls beside it
+};
+
+/// All walls of a volume as triangles, ready for any number of threads to ask. One conforming mesh over all faces: no
+/// ray slips through between two of them.
+class QORExport QORWallThicknessCollidablePolyhedron : public QOROracleObject {
+  QORVUXDeclareMetaClass(QORWallThicknessCollidablePolyhedron);
+
+ public:
+  /// Null when the faces cannot be meshed. The caller deletes it, before the support set.
+  static QORWallThicknessCollidablePolyhedron* New(QORTopOracle* iOracle,
+                                                   const QORWallThicknessFrontierSupportSet& iSet, double iSag);
+  ~QORWallThicknessCollidablePolyhedron() override;
+  struct Wall {
+    QORWallThicknessFace* face;
+    bool isPlane;
+  };
+  double GetSag() const { return _sag; }
+  const QORMathBox& GetBox() const { return _box; }
+  int GetNbTriangles() const { return int(_walls.size()); }
+  /// Triangles face out of the matter; each knows how far its face may lie from it.
+  const QORTriangleTree& GetTree() const { return *_tree; }
+  const Wall& GetWall(int iTriangle) const { return _walls[iTriangle - 1]; }
+  const QORWallThicknessFrontierSupportSet& GetSupports() const { return _supports; }
+
+ private:
+  QORWallThicknessCollidablePolyhedron(QORTopOracle* iOracle, const QORWallThicknessFrontierSupportSet& iSupports,
+                                       double iSag)
+      : QOROracleObject(iOracle), _supports(iSupports), _sag(iSag) {}
+  void Fill(const QORCldPolygon& iPolygon);
+
+  const QORWallThicknessFrontierSupportSet& _supports;
+  double _sag;
+  QORMathBox _box;
+  std::vector<Wall> _walls;  // by triangle
+  std::unique_ptr<QORTriangleTree> _tree;
+};

@@ -1,0 +1,34 @@
+#pragma once
+#include <unordered_map>
+
+#include "QORWallThicknessFace.h"
+
+/// The faces of a volume, how they touch each other, and one body for each smooth component of them.
+class QORExport QORWallThicknessFrontierSupportSet : public QOROracleObject {
+  QORVUXDeclareMetaClass(QORWallThicknessFrontierSupportSet);
+
+ public:
+  /// Of shells whose faces, edges and vertices carry their attributes. The caller deletes it; the component bodies go
+  /// with it.
+  static QORWallThicknessFrontierSupportSet* New(QORTopOracle* iOracle, const QORListPtrQORShell& iShells);
+  ~QORWallThicknessFrontierSupportSet() override;
+
+  const QORWallThicknessFaceList& GetFaces() const { return _faces; }
+  const QORListPtrQORBody& GetComponentBodies() const { return _bodies; }
+  bool AreNeighbours(const QORWallThicknessFace* iA, const QORWallThicknessFace* iB) const;
+  /// They touch, and not along a sharp convex edge.
+  bool IsFrontierBetween(const QORWallThicknessFace* iA, const QORWallThicknessFace* iB) const;
+  /// They touch along a sharp convex edge.
+  bool IsSharpBetween(const QORWallThicknessFace* iA, const QORWallThicknessFace* iB) const;
+
+ private:
+  explicit QORWallThicknessFrontierSupportSet(QORTopOracle* iOracle) : QOROracleObject(iOracle) {}
+  void GatherFaces(const QORListPtrQORShell& iShells);
+  void GatherContacts(const QORListPtrQORShell& iShells);
+  void MakeComponents(const QORListPtrQORShell& iShells);
+  void MakeBody(const QORWallThicknessFaceList& iFaces);
+
+  QORWallThicknessFaceList _faces;
+  std::unordered_map<uint64_t, int> _contacts;  // by two support indexes: 0 smooth, 1 sharp and convex, -1 concave
+  QORListPtrQORBody _bodies;
+};

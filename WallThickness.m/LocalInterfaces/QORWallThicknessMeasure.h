@@ -1,0 +1,33 @@
+#pragma once
+#include "QORWallThicknessCollidablePolyhedron.h"
+
+/// How thick the wall is at a place, and what ended the measure.
+struct QORWallThicknessMeasure {
+  double thickness = -1;                       // negative: nothing was found
+  QORWallThicknessFace* firstFace = nullptr;   // where it was measured
+  QORWallThicknessFace* secondFace = nullptr;  // the wall on the other side
+};
+
+/// The way through the matter along the inward normal. Any number of threads may use one.
+class QORExport QORWallThicknessRayMeasurer {
+ public:
+  explicit QORWallThicknessRayMeasurer(const QORWallThicknessCollidablePolyhedron& iWalls) : _walls(iWalls) {}
+  QORWallThicknessMeasure Measure(const QORWallThicknessCollisionQuery& iQuery) const;
+
+ private:
+  const QORWallThicknessCollidablePolyhedron& _walls;
+};
+
+/// The diameter of the largest sphere in the matter that touches the surface at the place. Any number of threads may
+/// use one; answers do not depend on what was asked before.
+class QORExport QORWallThicknessSphereMeasurer {
+ public:
+  explicit QORWallThicknessSphereMeasurer(const QORWallThicknessCollidablePolyhedron& iWalls) : _walls(iWalls) {}
+  QORWallThicknessMeasure Measure(const QORWallThicknessCollisionQuery& iQuery) const;
+
+ private:
+  /// Whether the surface goes on from one face to the other without a convex edge.
+  bool GoesOn(const QORWallThicknessFace& iOwn, const QORWallThicknessFace& iOther) const;
+
+  const QORWallThicknessCollidablePolyhedron& _walls;
+};

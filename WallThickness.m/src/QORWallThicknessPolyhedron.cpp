@@ -1,0 +1,102 @@
+#include "QORWallThicknessPolyhedron.h"
+
+#include "Topology/Body.h"
+#include "Topology/Queries.h"
+#include "WallThicknessSwitches.h"
+
+QORVUXImplementMetaClass(QORWallThicknessPolyhedronFactory, QOROracleObject);
+
+namespace {
+
+using VertexAttribute = QORWallThicknessPolyhedronVertexAttribute;
+
+/// A vertex beside a smooth or concave edge has matter below it; one that only touches convex edges or borders has
+/// none.
+VertexAttribute::Kind KindOf(QORTessPolyMeshVertexAttribute& iRecord) {
+  VertexAttribute::Kind kind = VertexAttribute::Ordinary;
+  for (int i = 1; i <= iRecord.GetNbEdges(); i++) {
+    const auto* edge = QORVUXCheck(QORWallThicknessEdgeAttribute::Get(iRecord.GetEdge(i)->edge));
+    const int frontier = edge->GetFrontier();
+    if (!edge->GetFirstFace() || !edge->GetSecondFace()) return VertexAttribute::Sharp;
+    if (edge->GetKind() == 2 || frontier == -1)
+      kind = VertexAttribute::OnFrontier;
+    else if (frontier == 1 && kind == VertexAttribute::Ordinary)
+      kind = VertexAttribute::Sharp;
+  }
+  return kind;
+}
+
+}  // namespace
+
+QORWallThicknessPolyhedron::QORWallThicknessPolyhedron(QORShell* iShell, QORIPolyMesh* iMesh,
+                                                       QORTessPolyMeshVertexAttributeLayer& ioRecords, double iSag)
+    : _shell(iShell), _mesh(iMesh), _sag(iSag), _vertices(iMesh->GetMaxVertex()) {
+  for (int v = 1; v <= iMesh->GetMaxVertex(); v++) {
+    if (!iMesh->IsVertex(v)) continue;
+    VertexAttribute& vertex = _vertices[v - 1];
+    vertex._record.reset(QORVUXCheck(ioRecords.Get(v)));
+    ioRecords.Set(v, nullptr);
+    vertex._kind = KindOf(*vertex._record);
+  }
+}
+
+VertexAttribute* QORWallThicknessPolyhedron::GetVertexAttribute(int iVertex) {
+  return _mesh->IsVertex(iVertex) ? &_vertices[iVertex - 1] : nullptr;
+}
+const VertexAttribute* QORWallThicknessPolyhedron::GetVertexAttribute(int iVertex) const {
+  return _mesh->IsVertex(iVertex) ? &_vertices[iVertex - 1] : nullptr;
+}
+
+QORWallThicknessCollisionQuery QORWallThicknessPolyhedron::GetQuery(int iVertex) const {
+  const VertexAttribute* const vertex = QORVUXCheck(GetVertexAttribute(iVertex));
+  const QORTessPolyMeshVertexUV* const place = QORVUXCheck(vertex->_record->GetFace(1));
+  QORWallThicknessCollisionQuery query;
+  query.ownFace = QORVUXCheck(QORWallThicknessFaceAttribute::GetWallThicknessFace(place->face));
+  query.onFrontier = vertex->_kind == VertexAttribute::OnFrontier;
+  if (place->EvalPoint(query.origin) != S_OK) _mesh->GetPosition(iVertex, query.origin);
+  QORMathVector outwards, middle;
+  if (place->EvalNormal(query.direction, query.ownFace->GetOrientation() < 0) != S_OK) {  // at the tip of a cone
+    LookAround(iVertex, outwards, middle);
+    query.direction = QORMathDirection(-outwards);
+  }
+  if (_mesh->IsBoundaryVertex(iVertex)) {
+    LookAround(iVertex, outwards, middle);
+    middle -= query.direction * (middle * query.direction);
+    if (middle.SquareNorm() > 0) query.aside = middle * (2 * _sag / middle.Norm());
+  }
+  return query;
+}
+
+/// Sums over the triangles at a vertex: their normals by area, and the ways to their middles.
+void QORWallThicknessPolyhedron::LookAround(int iVertex, QORMathVector& oOutwards, QORMathVector& oMiddle) const {
+  oOutwards = oMiddle = QORMathVector();
+  QORMathPoint vertex, points[3];
+  _mesh->GetPosition(iVertex, vertex);
+  QORRawCollint triangles;
+  _mesh->GetTrianglesAround(iVertex, triangles);
+  for (int triangle : triangles) {
+    int corners[3];
+    _mesh->GetTriangle(triangle, corners);
+    for (int k = 0; k < 3; k++) {
+      _mesh->GetPosition(corners[k], points[k]);
+      oMiddle += (points[k] - vertex) / 3;
+    }
+    oOutwards += (points[1] - points[0]) ^ (points[2] - points[0]);
+  }
+}
+
+QORWallThicknessPolyhedron* QORWallThicknessPolyhedronFactory::CreatePolyhedron(QORBody* iBody, double iSag,
+                                                                                double iLongestSide) {
+  QORShell* const shell = iBody && iBody->GetNbDomains() == 1 ? iBody->GetDomain(1)->CastToShell() : nullptr;
+  if (!shell) return nullptr;
+  const int refiner = wallThicknessSwitches.refiner;
+  const double side = refiner == 0 ? QORMathInfinite : refiner > 1 ? refiner * iLongestSide : iLongestSide;
+  const QORTessSettings settings(iSag, side, QORPI / 4, 0, 2, 3, "Halvo");
+  const QORVar<QORIPolyMesh> mesh = QORPolyMeshImpl::New();
+  mesh->Release();  // the handle keeps it
+  QORTessPolyMeshVertexAttributeLayer records;
+  const long status = QORTessPolyMeshTessellator().Compute(iBody, settings, 6, mesh, &records,
+                                                           GetOracle()->GetSoftwareConfiguration(), "Halvo");
+  // 1: usable, though a side is a little too long or too far from its surface somewhere.
+  return status == 0 || status == 1 ? new QORWallThicknessPolyhedron(shell, mesh, records, iSag) : nullptr;
+}
