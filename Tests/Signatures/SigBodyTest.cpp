@@ -1,0 +1,235 @@
+// Signatures of bodies and faces, and the search by them.
+#include <gtest/gtest.h>
+
+#include "Base/Trace.h"
+#include "BodySignature.h"
+#include "Maths/LinePlaneFrame.h"
+#include "Signatures/Settings.h"
+#include "Signatures/ShapeLibrary.h"
+#include "Support/Measures.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+std::unique_ptr<QORBodySignature> Sign(QORBody* iBody, unsigned int iSamples = 2000) {
+  return std::unique_ptr<QORBodySignature>(QORBodySignature::Create(iBody, iSamples, 32, nullptr));
+}
+
+struct Library {
+  explicit Library(unsigned int iSamples = 2000) : _library(ShapeLibrary::New(iSamples, 32, nullptr)) {}
+  ~Library() { _library->Release(); }
+  ShapeLibrary* operator->() const { return _library; }
+
+ private:
+  ShapeLibrary* _library;
+};
+
+QORListPtrQORCell FacesOf(QORBody* iBody) {
+  QORListPtrQORCell faces;
+  iBody->GetCells(2, faces);
+  return faces;
+}
+
+/// A copy that lies somewhere else, with its faces in whatever order they come.
+struct MovedCopy {
+  explicit MovedCopy(QORBody* iBody)
+      : body(Shapes::Moved(iBody->GetFactory(), iBody, {30, -7, 11}, {1, 2, 3}, 0.7)),
+        _motion(QORMathLine(QORMathPoint(30, -7, 11), QORMathVector(1, 2, 3)), 0.7) {}
+  QORFace* ImageOf(QORCell* iFace) const {
+    QORMathPoint place;
+    iFace->GetReferencePoint(place);
+    return Shapes::FaceAt(body, _motion * place);
+  }
+  QORBody* const body;
+
+ private:
+  const QORMathTransformation _motion;
+};
+
+}  // namespace
+
+TEST(SigMesh, CellsKeepTheirMeasures) {
+  QORGeoFactory factory;
+  // Caps of the cylinder end on its side, and their triangles with all corners.
+  for (QORBody* body :
+       {Shapes::Box(&factory, 10, 20, 30), Shapes::Cylinder(&factory, 5, 20), Shapes::Cone(&factory, 8, 0, 10),
+        Shapes::Torus(&factory, 20, 5), Shapes::LBracket(&factory), Shapes::HollowBall(&factory, 10, 4)}) {
+    const auto mesh = QORTake(new QORSignatureBodyMesh(body, nullptr));
+    for (int i = 1; i <= mesh->GetNbFaces(); i++) {
+      double area;
+      QORTake(mesh->CreateShapeForFace(i))->GetArea(area);
+      EXPECT_NEAR(area, Measures::Area(mesh->GetFace(i)), 0.05 * area) << i;
+    }
+    QORListPtrQORCell edges;
+    body->GetCells(1, edges);
+    for (int i = 1; i <= edges.Size(); i++) {
+      double length;
+      QORTake(mesh->CreateShapeForEdge(i))->GetLength(length);
+      EXPECT_NEAR(length, edges[i]->CastToEdge()->GetLength(), 0.05 * length) << i;
+    }
+  }
+}
+
+TEST(SigMesh, NormalsPointIntoTheMatter) {
+  QORGeoFactory factory;
+  for (QORBody* body : {Shapes::Sphere(&factory, 10), Shapes::Box(&factory, 10, 10, 10, {-5, -5, -5}),
+                        Shapes::Cone(&factory, 8, 0, 10, {0, 0, -3})}) {
+    const auto mesh = QORTake(new QORSignatureBodyMesh(body, nullptr));
+    const auto shape = QORTake(mesh->CreateShapeForBody());
+    for (int i = 0; i < 1000; i++) {
+      PointOnFace place;
+      ASSERT_EQ(shape->GetRandomPoint(place), S_OK);
+      ASSERT_LT((place.GetPoint() - QORMathPoint()) * place.GetNormal(), 0);
+    }
+  }
+}
+
+TEST(SigMesh, ShapesAreMadeOnce) {
+  QORGeoFactory factory;
+  const auto mesh = QORTake(new QORSignatureBodyMesh(Shapes::Box(&factory, 1, 2, 3), nullptr));
+  const auto shape = QORTake(mesh->CreateShapeForFace(3));
+  EXPECT_EQ(QORTake(mesh->CreateShapeForFace(3)), shape);
+  double all, without;
+  QORTake(mesh->CreateShapeForBodyWithoutOneFace(7))->GetArea(all);
+  QORTake(mesh->CreateShapeForBodyWithoutOneFace(1))->GetArea(without);
+  EXPECT_NEAR(all, 22, 1e-9);
+  EXPECT_NEAR(without, 22 - Measures::Area(mesh->GetFace(1)), 1e-9);
+}
+
+TEST(SigMesh, FreeEdgesAreNeverSampled) {
+  QORGeoFactory factory;
+  const auto mesh = QORTake(new QORSignatureBodyMesh(Shapes::Rectangle(&factory, 10, 10), nullptr));
+  double length;
+  QORTake(mesh->CreateShapeForEdge(1))->GetLength(length);
+  EXPECT_EQ(length, 0);
+}
+
+TEST(SigBody, ABodyKeepsItsSignatureWhereverItLies) {
+  QORGeoFactory factory;
+  QORBody* bracket = Shapes::LBracket(&factory);
+  const MovedCopy moved(bracket);
+  const auto signature = Sign(bracket, 10000), same = Sign(moved.body, 10000),
+             other = Sign(Shapes::Sphere(&factory, 9));
+  EXPECT_EQ(signature->ComputeDistance(*signature), 0);
+  EXPECT_LT(signature->ComputeDistance(*same), 0.002);
+  EXPECT_GT(signature->ComputeDistance(*other), 0.1);
+  for (QORCell* face : FacesOf(bracket)) {
+    const FaceSignatureRecord *record = signature->FindRecord(face), *image = same->FindRecord(moved.ImageOf(face));
+    ASSERT_TRUE(record && image);
+    EXPECT_LT(record->Distance(*image), 0.005) << face->GetPersistentTag();
+    EXPECT_NEAR(record->GetAreaRatio(), Measures::Area(face) / Measures::Area(bracket), 0.01);
+  }
+}
+
+TEST(SigBody, LoopsCountAsFarAsTheirWeight) {
+  QORGeoFactory factory;
+  QORBody *bracket = Shapes::LBracket(&factory), *box = Shapes::Box(&factory, 40, 20, 4);
+  const auto first = Sign(bracket), second = Sign(box);
+  const FaceSignatureRecord* withHole = first->FindRecord(Shapes::FaceAt(bracket, {30, 3, 0}));
+  const FaceSignatureRecord* without = second->FindRecord(Shapes::FaceAt(box, {20, 10, 0}));
+  ASSERT_TRUE(withHole && without);
+  ASSERT_EQ(withHole->GetLoops().size(), 2u);
+  const double distance = withHole->Distance(*without);
+  LoopSignatureWeight = 0;
+  const double plain = withHole->Distance(*without);
+  LoopSignatureWeight = 1;
+  EXPECT_NEAR(distance - plain, 1, 1e-12);  // other numbers of loops
+}
+
+TEST(SigBody, ASingleFaceHasARecord) {
+  QORGeoFactory factory;
+  QORBody* sheet = Shapes::SplineFace(&factory);
+  EXPECT_TRUE(Sign(sheet)->FindRecord(FacesOf(sheet)[1]));
+}
+
+TEST(SigBody, PrintsItsHistograms) {
+  QORGeoFactory factory;
+  QORBody* box = Shapes::Box(&factory, 1, 1, 1);
+  const auto mesh = QORTake(new QORSignatureBodyMesh(box, nullptr));
+  QORVUXOutput text(QORUnicodeString(), 3);
+  QORVUXOutput* const former = QORVUXOutput::SetCurrent(&text);
+  QORShapeSignatureGenerator generator(box, 100, 8, nullptr);
+  const bool done = generator.ComputeSignatures2D(QORTake(mesh->CreateShapeForBody()));
+  QORVUXOutput::SetCurrent(former);
+  EXPECT_TRUE(done);
+  const std::string printed = text.Get();
+  EXPECT_EQ(std::count(printed.begin(), printed.end(), '\n'), 9 * 8);
+  EXPECT_NE(printed.find("SS,FieldPush_COG,"), std::string::npos);
+}
+
+TEST(ShapeLibrary, FindsTheImageOfEachFace) {
+  QORGeoFactory factory;
+  QORBody* bracket = Shapes::BentSheet(&factory);
+  const MovedCopy moved(bracket);
+  const Library library;
+  QORMathPoint centre;
+  EXPECT_EQ(library->GetCentreOfMass(bracket, centre), E_FAIL);
+  for (QORCell* face : FacesOf(bracket)) {
+    QORListPtrQORFace found, skipped;
+    QORRawColldouble distances;
+    QORFace* const image = moved.ImageOf(face);
+    ASSERT_EQ(library->FindSimilarFaces(face->CastToFace(), bracket, moved.body, skipped, found, distances, 0.9), S_OK);
+    const int rank = found.Locate(image);
+    ASSERT_GE(rank, 1);
+    EXPECT_EQ(found.Size(), distances.Size());
+    EXPECT_LT(distances[rank] - distances[1], 0.01);  // the first one, or the mirror image of that
+    EXPECT_TRUE(std::is_sorted(distances.begin(), distances.end()));
+    skipped.Append(image), found.RemoveAll(), distances.RemoveAll();
+    library->FindSimilarFaces(face->CastToFace(), bracket, moved.body, skipped, found, distances, 0.9);
+    EXPECT_FALSE(found.Locate(image));
+  }
+  EXPECT_EQ(library->GetCentreOfMass(bracket, centre), S_OK);
+}
+
+TEST(ShapeLibrary, RanksBodies) {
+  QORGeoFactory factory;
+  QORBody *box = Shapes::Box(&factory, 10, 20, 30), *similar = Shapes::Box(&factory, 10, 20, 33),
+          *ball = Shapes::Sphere(&factory, 10);
+  const Library library;
+  QORListPtrQORBody found, leftOut;
+  EXPECT_EQ(library->FindSimilarBodies(box, leftOut, found), S_OK);
+  ASSERT_EQ(found.Size(), 1);
+  EXPECT_EQ(found[1], box);
+  library->AddBody(ball), library->AddBody(similar);
+  leftOut.Append(box), found.RemoveAll();
+  library->FindSimilarBodies(box, leftOut, found);
+  ASSERT_EQ(found.Size(), 2);
+  EXPECT_EQ(found[1], similar);
+}
+
+TEST(ShapeLibrary, FindsPairsOfFaces) {
+  QORGeoFactory factory;
+  QORBody* bracket = Shapes::BentSheet(&factory);
+  const MovedCopy moved(bracket);
+  const Library library;
+  const std::pair<QORMathPoint, QORMathPoint> pairs[] = {{{10, 10, 0}, {0, 10, 1}}, {{0, 10, 1}, {10, 10, 2}}};
+  for (const auto& [first, second] : pairs) {
+    QORListPtrQORCell pair, expected, group;
+    for (const QORMathPoint& place : {first, second}) {
+      pair.Append(Shapes::FaceAt(bracket, place));
+      expected.Append(moved.ImageOf(pair[pair.Size()]));
+    }
+    SimilarCellGroups* groups = nullptr;
+    ASSERT_EQ(library->FindSimilarFaceGroups(pair, bracket, moved.body, {}, groups), S_OK);
+    ASSERT_GE(groups->GetCount(), 1);
+    EXPECT_EQ(groups->GetItem(1, group), S_OK);
+    EXPECT_EQ(group, expected);
+    EXPECT_EQ(groups->GetItem(groups->GetCount() + 1, group), E_FAIL);
+    EXPECT_EQ(group, expected);
+    groups->Release();
+    ASSERT_EQ(library->FindSimilarFaceGroupsAmong(pair, bracket, moved.body, expected, groups), S_OK);
+    EXPECT_EQ(groups->GetCount(), 1);
+    groups->Release();
+  }
+}
+
+TEST(ShapeLibrary, NothingIsKnownOfEdgesAndVertices) {
+  QORGeoFactory factory;
+  QORBody *box = Shapes::Box(&factory, 10, 20, 30), *same = Shapes::Box(&factory, 10, 20, 30);
+  const Library library(100);
+  QORListPtrQOREdge edges;
+  QORListPtrQORVertex vertices;
+  EXPECT_EQ(library->FindSimilarEdges(Shapes::EdgeAt(box, {}), box, same, {}, edges), S_OK);
+  EXPECT_EQ(library->FindSimilarVertices(Shapes::VertexAt(box, {}), box, same, {}, vertices), S_OK);
+  EXPECT_EQ(edges.Size() + vertices.Size(), 0);
+}
