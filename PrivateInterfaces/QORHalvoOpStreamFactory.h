@@ -29,6 +29,8 @@ class QORHalvoOpStreamFactory : public QORExtVUXReplay {
       {"FilletWithBlend", "AutoFillet"},
       {"TopAutoFilletOnPlies", "AutoFillet"},
       {"QORTopFacesMapInSimilarBodies", "Signatures"},
+      {"TopGridToNupbsSurOperator", "Signatures"},
+      {"TopNupbsSurToGridOperator", "Signatures"},
       {"WallThickness3D", "WallThickness"},
   };
 };

@@ -1,0 +1,292 @@
+// Between the surface of a face and a grid of its control points.
+#include <optional>
+
+#include "Base/Error.h"
+#include "Geometry/Factory.h"
+#include "Geometry/Surfaces.h"
+#include "Maths/PointSets.h"
+#include "Operators/Primitives.h"
+#include "QORTopGridToNupbsSurOperator.h"
+#include "QORTopNupbsSurToGridOperator.h"
+#include "Topology/RecordFields.h"
+
+QORVUXImplementMetaClass(QORTopGridToNupbsSurOperator, QORTopOperator);
+QORVUXImplementMetaClass(QORTopNupbsSurToGridOperator, QORTopOperator);
+
+namespace {
+
+constexpr int notOneFace = 1, noSurface = 10;
+
+bool IsOneFace(QORBody* iBody, QORFace* iFace) {
+  return iBody && iFace && iBody->GetNbDomains() == 1 && iBody->GetDomain(1)->GetNbCells() == 1 &&
+         iBody->GetDomain(1)->GetCell(1) == iFace;
+}
+
+void GetControlPoints(const QORNupbsSurface& iSurface, QORMathGridOfPoints& oGrid) {
+  const QORKnotVector *u, *v;
+  iSurface.GetKnotVectors(u, v);
+  oGrid.Resize(u->GetNumberOfControlPoints(), v->GetNumberOfControlPoints());
+  for (int i = 0; i < u->GetNumberOfControlPoints(); i++)
+    for (int j = 0; j < v->GetNumberOfControlPoints(); j++) {
+      QORMathPoint point;
+      iSurface.GetControlPoint(i + 1, j + 1, point);
+      oGrid.SetPoint(i, j, point);
+    }
+}
+
+// A grid in a record, as points of a model that may be replayed in another size.
+
+struct GridRecord {
+  int number = 0;  // along u
+  std::vector<QORMathPoint> points;
+
+  GridRecord() = default;
+  explicit GridRecord(const QORMathGridOfPoints& iGrid) {
+    int across = 0;
+    iGrid.GetSize(number, across);
+    for (int i = 0; i < number; i++)
+      for (int j = 0; j < across; j++) iGrid.GetPoint(i, j, points.emplace_back());
+  }
+  void Describe(QORRecordFields& ioFields) {
+    ioFields("NumberU", number);
+    ioFields.Each("Points", points, [](QORRecordFields& ioRecord, QORMathPoint& ioPoint) {
+      double coordinates[] = {ioPoint.GetX(), ioPoint.GetY(), ioPoint.GetZ()};
+      for (double& coordinate : coordinates) ioRecord.Length("Coordinate", coordinate);
+      ioPoint.SetCoord(coordinates[0], coordinates[1], coordinates[2]);
+    });
+  }
+  QORMathGridOfPoints ToGrid() const {
+    const int across = number > 0 ? int(points.size()) / number : 0;
+    QORMathGridOfPoints grid(across ? number : 0, across);
+    for (int i = 0; i < number * across; i++) grid.SetPoint(i / across, i % across, points[i]);
+    return grid;
+  }
+};
+
+/// Without a result body, what a replay compares are the control points.
+struct GridOutput {
+  double unit = 1;  // size of this run to that of the record
+
+  void Describe(QORRecordFields& ioFields) { ioFields.Length("Unit", unit); }
+  static void Write(QORVUXStream& ioStream, const QORNupbsSurface* iSurface) {
+    QORMathGridOfPoints grid;
+    if (iSurface) GetControlPoints(*iSurface, grid);
+    QORRecordFields fields(ioStream);
+    GridRecord(grid).Describe(fields);
+  }
+  bool IsSame(QORVUXStream& ioStream, const QORNupbsSurface* iSurface, double iTolerance) const {
+    QORMathGridOfPoints grid;
+    if (iSurface) GetControlPoints(*iSurface, grid);
+    const GridRecord mine(grid);
+    GridRecord recorded;
+    QORRecordFields fields(ioStream);
+    fields.SetScale(unit);
+    recorded.Describe(fields);
+    if (recorded.number != mine.number || recorded.points.size() != mine.points.size()) return false;
+    for (size_t i = 0; i < mine.points.size(); i++)
+      if (mine.points[i].DistanceTo(recorded.points[i]) > unit * iTolerance) return false;
+    return true;
+  }
+};
+
+class GridToSurface : public QORTopGridToNupbsSurOperator {
+  QORDeclareRecord();
+
+ public:
+  GridToSurface(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, QORFace* iFace)
+      : QORTopGridToNupbsSurOperator(iFactory, iData), _body(iBody), _face(iFace) {}
+  void Set(const QORMathGridOfPoints& iGrid, const QORKnotVector* iU, const QORKnotVector* iV) {
+    _grid = iGrid;
+    if (iU) _u.emplace(*iU, 1.0, 0.0, QORGetDefaultTolerance());
+    if (iV) _v.emplace(*iV, 1.0, 0.0, QORGetDefaultTolerance());
+  }
+  int RunOperator() override;
+  using QORTopOperator::GetResult;
+  QORBody* GetResult() override { return nullptr; }
+  void RequireDefinitionOfInputAndOutputObjects() override;
+  long GetNupbsSurface(QORSurface*& oSurface) override { return oSurface = _surface, S_OK; }
+
+  unsigned char ValidateTopOutput(QORTopCheckJournal*, QORVUXOutput&) override { return 1; }
+  void WriteOutput(QORVUXStream& ioStream) override { GridOutput::Write(ioStream, _surface); }
+  unsigned char ValidateOutput(QORVUXStream& ioStream, QORVUXOutput&, int) override {
+    return _output.IsSame(ioStream, _surface, GetFactory()->GetResolution());
+  }
+
+ private:
+  bool FitKnots() const;
+  static void DescribeKnots(QORRecordFields& ioFields, std::optional<QORKnotVector>& ioKnots);
+  QORBody* const _body;
+  QORFace* const _face;
+  QORMathGridOfPoints _grid;
+  std::optional<QORKnotVector> _u, _v;
+  QORNupbsSurface* _surface = nullptr;
+  GridOutput _output;
+};
+
+bool GridToSurface::FitKnots() const {
+  int u, v;
+  _grid.GetSize(u, v);
+  return _u && _v && u >= 2 && v >= 2 && _u->GetNumberOfControlPoints() == u && _v->GetNumberOfControlPoints() == v;
+}
+
+int GridToSurface::RunOperator() {
+  constexpr int badKnots = 2, otherSurface = 3;
+  if (!IsOneFace(_body, _face)) return notOneFace;
+  if (!FitKnots()) return badKnots;
+  QORSurface* const surface = _face->GetSurface();
+  if (!surface) return noSurface;
+  auto* const spline = dynamic_cast<QORNupbsSurface*>(surface);
+  if (!spline || spline->IsRational()) return otherSurface;
+  spline->Redefine(*_u, *_v, 0, _grid);
+  _surface = spline;
+  return 0;
+}
+
+void GridToSurface::RequireDefinitionOfInputAndOutputObjects() {
+  AddInputBody(_body, QORTopOtherInput);
+  AddInputObject(_face, QORTopOtherInput);
+  QORTopOperator::RequireDefinitionOfInputAndOutputObjects();
+}
+
+void GridToSurface::DescribeKnots(QORRecordFields& ioFields, std::optional<QORKnotVector>& ioKnots) {
+  struct Knot {
+    double value = 0;
+    int times = 0;
+  };
+  int degree = ioKnots ? ioKnots->GetDegree() : 0;
+  std::vector<Knot> knots;
+  for (int i = 1; ioKnots && i <= ioKnots->GetNumberOfKnots(); i++)
+    knots.push_back({ioKnots->GetKnot(i), ioKnots->GetMultiplicity(i)});
+  ioFields("Degree", degree);
+  ioFields.Each("Knots", knots, [](QORRecordFields& ioRecord, Knot& ioKnot) {
+    ioRecord.Length("Knot", ioKnot.value);  // parameters are lengths
+    ioRecord("Multiplicity", ioKnot.times);
+  });
+  if (!ioFields.IsReading() || knots.empty()) return;
+  std::vector<double> values;
+  std::vector<int> times;
+  for (const Knot& knot : knots) values.push_back(knot.value), times.push_back(knot.times);
+  ioKnots.emplace(degree, int(knots.size()), values.data(), times.data());
+}
+
+class SurfaceToGrid : public QORTopNupbsSurToGridOperator {
+  QORDeclareRecord();
+
+ public:
+  SurfaceToGrid(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, QORFace* iFace)
+      : QORTopNupbsSurToGridOperator(iFactory, iData), _body(iBody), _face(iFace) {}
+  int RunOperator() override;
+  using QORTopOperator::GetResult;
+  QORBody* GetResult() override { return nullptr; }
+  void RequireDefinitionOfInputAndOutputObjects() override;
+  long GetGridOfPoints(QORMathGridOfPoints& ioGrid) override {
+    if (_surface) GetControlPoints(*_surface, ioGrid);
+    return S_OK;
+  }
+  long GetKnotVectors(const QORKnotVector*& oU, const QORKnotVector*& oV) override;
+  long GetNupbsSurface(QORSurface*& oSurface) override { return oSurface = _surface, S_OK; }
+
+  unsigned char ValidateTopOutput(QORTopCheckJournal*, QORVUXOutput&) override { return 1; }
+  void WriteOutput(QORVUXStream& ioStream) override { GridOutput::Write(ioStream, _surface); }
+  unsigned char ValidateOutput(QORVUXStream& ioStream, QORVUXOutput&, int) override {
+    return _output.IsSame(ioStream, _surface, GetFactory()->GetResolution());
+  }
+
+ private:
+  int Convert();
+  QORBody* const _body;
+  QORFace* const _face;
+  QORNupbsSurface* _surface = nullptr;
+  GridOutput _output;
+};
+
+int SurfaceToGrid::RunOperator() {
+  constexpr int otherSurface = 2;
+  if (!IsOneFace(_body, _face)) return notOneFace;
+  QORSurface* const surface = _face->GetSurface();
+  if (!surface) return noSurface;
+  auto* const spline = dynamic_cast<QORNupbsSurface*>(surface);
+  if (!spline || spline->IsRational()) return otherSurface;
+  int status = noSurface;
+  if (QORError* error = VUXTkCompatCtx::Run([&] { status = Convert(); })) {
+    if (!error->IsSoft()) QORError::Throw(error);  // interruption and exhausted memory are the caller's
+    error->Flush();
+  }
+  return status;
+}
+
+/// Of the body with the converted face only the surface stays.
+int SurfaceToGrid::Convert() {
+  QORGeoFactory* const factory = GetFactory();
+  QORTopData data;
+  GetTopData(data);
+  data.SetJournal(nullptr);
+  const std::unique_ptr<QORTopSurToNurbsSurOperator> conversion(
+      QORCreateTopSurToNurbsSurOperator(factory, data, _body, _face));
+  long status = conversion->SetTolerance(factory->GetResolution());
+  if (!status) status = conversion->SetContinuity(2);
+  if (!status) status = conversion->SetNonRational();
+  if (!status) status = conversion->Run();
+  if (status) return int(status);
+  QORBody* const result = conversion->GetResult();
+  QORListPtrQORCell faces;
+  if (result) result->GetCells(2, faces);
+  QORSurface* const surface = faces.Size() ? faces[1]->CastToFace()->GetSurface() : nullptr;
+  if (surface) surface->Lock();
+  factory->Remove(result, 1);
+  if (surface) surface->Unlock();
+  _surface = dynamic_cast<QORNupbsSurface*>(surface);
+  return _surface ? 0 : notOneFace;
+}
+
+long SurfaceToGrid::GetKnotVectors(const QORKnotVector*& oU, const QORKnotVector*& oV) {
+  oU = oV = nullptr;
+  if (!_surface) return 1;
+  return _surface->GetKnotVectors(oU, oV), 0;
+}
+
+void SurfaceToGrid::RequireDefinitionOfInputAndOutputObjects() {
+  AddInputBody(_body, QORTopOtherInput);
+  AddInputObject(_face, QORTopOtherInput);
+  QORTopOperator::RequireDefinitionOfInputAndOutputObjects();
+}
+
+QORFace* RecordedFace(const QORRecordedInputs& iInputs) {
+  return iInputs.others.Size() < 2 ? nullptr : dynamic_cast<QORFace*>(iInputs.others[2]);
+}
+
+}  // namespace
+
+void GridToSurface::Describe(QORRecordFields& ioFields) {
+  GridRecord grid(_grid);
+  grid.Describe(ioFields);
+  if (ioFields.IsReading()) _grid = grid.ToGrid();
+  DescribeKnots(ioFields, _u);
+  DescribeKnots(ioFields, _v);
+  _output.Describe(ioFields);
+}
+
+QORImplementRecord(GridToSurface, TopGridToNupbsSurOperator) {
+  return new GridToSurface(iFactory, iData, iInputs.Other(1), RecordedFace(iInputs));
+}
+
+void SurfaceToGrid::Describe(QORRecordFields& ioFields) { _output.Describe(ioFields); }
+
+QORImplementRecord(SurfaceToGrid, TopNupbsSurToGridOperator) {
+  return new SurfaceToGrid(iFactory, iData, iInputs.Other(1), RecordedFace(iInputs));
+}
+
+QORTopGridToNupbsSurOperator* QORCreateTopGridToNupbsSurOperator(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                                 QORBody* iBody, QORCell* iFace,
+                                                                 const QORMathGridOfPoints& iGrid,
+                                                                 const QORKnotVector* iU, const QORKnotVector* iV) {
+  if (!iFactory) return nullptr;
+  auto* const made = new GridToSurface(iFactory, iData, iBody, iFace ? iFace->CastToFace() : nullptr);
+  made->Set(iGrid, iU, iV);
+  return made;
+}
+
+QORTopNupbsSurToGridOperator* QORCreateTopNupbsSurToGridOperator(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                                 QORBody* iBody, QORCell* iFace) {
+  return iFactory ? new SurfaceToGrid(iFactory, iData, iBody, iFace ? iFace->CastToFace() : nullptr) : nullptr;
+}
