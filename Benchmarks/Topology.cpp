@@ -1,6 +1,7 @@
-// What the kernel adds to the algorithms of OCCT: µs per face for bodies of growing size, and the share of the frame
-// (copies, body, journal) in the time of whole operators. Both should stay flat.
+// What the kernel adds to the algorithms of OCCT: time and memory per face for bodies of growing size, and the share of
+// the frame (copies, body, journal) in the time of whole operators. All should stay flat.
 #include <benchmark/benchmark.h>
+#include <malloc.h>
 
 #include <memory>
 
@@ -24,8 +25,12 @@ static void BodyFromShape(benchmark::State& ioState) {
     QORGeoFactory factory;  // cells belong to one factory: all are made anew
     benchmark::DoNotOptimize(QOROcctBridge::CreateBody(&factory, shape));
   }
-  ioState.counters["us per face"] = benchmark::Counter(1e-6 * facesOf(plate) * double(ioState.iterations()),
-                                                       benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+  const size_t before = mallinfo2().uordblks;
+  QORGeoFactory factory;
+  QOROcctBridge::CreateBody(&factory, shape);
+  ioState.counters["bytes per face"] = double(mallinfo2().uordblks - before) / facesOf(plate);
+  ioState.counters["per face"] = benchmark::Counter(facesOf(plate) * double(ioState.iterations()),
+                                                    benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
 }
 BENCHMARK(BodyFromShape)->Arg(4)->Arg(9)->Arg(20)->Unit(benchmark::kMillisecond);
 
