@@ -308,6 +308,10 @@ TEST(Queries, Sizes) {
   EXPECT_NEAR(inertia.GetColumn(0)[0], 48. / 12 * (16 + 36), 1e-6);  // m (b² + c²) / 12
   EXPECT_NEAR(inertia.GetColumn(1)[0], 0, 1e-9);
 
+  // Its border leaves out a corner, two sides of 0.02 long: a straight line closes it.
+  mass.reset(QORDynCreateMassProperties3D(QORTopData(), Shapes::SquareWithFatVertex(&factory)));
+  EXPECT_NEAR(mass->GetArea(), 100 - 0.02 * 0.02 / 2, 1e-9);
+
   QORSurLimits limits;
   QORFace* round = Shapes::FaceAt(Shapes::Cylinder(&factory, 5, 3), {0, 5, 1});
   EXPECT_EQ(QORTopTools::Get2DExactBoundingBox(round, limits), 0);

@@ -1,0 +1,255 @@
+// What cutting, joining and measuring make of real parts: a line for each part with the seconds that each operation
+// takes when its result is right, "-" when it isn't. Below the table stands what is wrong, with its place.
+//
+//   BenchmarkCuttingCoverage [part of a name]
+#include <chrono>
+#include <cstdio>
+#include <filesystem>
+#include <functional>
+
+#include "Base/Diagnosis.h"
+#include "Maths/Boxes.h"
+#include "Meshes/Tessellation.h"
+#include "Operators/Assemble.h"
+#include "Operators/Check.h"
+#include "Operators/Intersect.h"
+#include "Operators/Position.h"
+#include "Operators/Simplify.h"
+#include "Operators/Split.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Parts.h"
+#include "Support/Shapes.h"
+#include "Topology/Queries.h"
+
+namespace {
+
+constexpr double VolumeError = 1e-6;  // of the part
+
+std::string At(const QORMathPoint& iPoint) {
+  char text[100];
+  std::snprintf(text, sizeof text, " at (%.3f, %.3f, %.3f)", iPoint[0], iPoint[1], iPoint[2]);
+  return text;
+}
+
+std::string Told(QORError* iError) {
+  std::string text = iError->GetMessageText().CastToCharPtr();
+  if (auto* located = dynamic_cast<QORTopOpInError*>(iError)) {
+    QORListPtrQORVUXDiagnosis diagnoses;
+    located->GetDiagnosisList(diagnoses);
+    for (QORVUXDiagnosis* diagnosis : diagnoses) {
+      QORListPtrQORBody places, context;
+      diagnosis->GetLocation(places, context);
+      text += std::string("; ") + diagnosis->GetMessageText().CastToCharPtr();
+      if (places.Size()) text += At(Measures::Middle(places[1]));
+      diagnosis->Release();
+    }
+  }
+  iError->Flush();
+  return text;
+}
+
+/// A part, three plates through its middle, and a box that has a corner there.
+class Trial {
+ public:
+  explicit Trial(const std::string& iPath) : _part(Parts::Read(&_factory, iPath)) {
+    QORMathBox box;
+    _part->GetBox(box);
+    _size = box.GetDiagonal(), _middle = box.GetBoxCenter();
+    _volume = Measures::Volume(_part, &_middle);
+    const QORMathVector room = (box.GetHigh() - _middle) * 1.2;
+    const QORMathVector x(room[0], 0, 0), y(0, room[1], 0), z(0, 0, room[2]);
+    for (const auto& [u, v] : {std::pair(y, z), {z, x}, {x, y}})
+      _plates.push_back(Shapes::Plate(&_factory, _middle - u - v, u * 2, v * 2));
+    _box = Shapes::Box(&_factory, room[0], room[1], room[2], _middle);
+  }
+  int CountFaces() const { return Count(_part, 2); }
+
+  // Each answers what is wrong, nothing when all is right.
+  std::string Split();
+  std::string Booleans();
+  std::string Section();
+  std::string Simplify();
+  std::string Check();
+  std::string Measure();
+  std::string Position();
+
+ private:
+  QORGeoFactory _factory;
+  QORBody* _part;
+  QORMathPoint _middle;
+  double _size, _volume;
+  std::vector<QORBody*> _plates;
+  QORBody* _box;
+
+  static int Count(QORBody* iBody, int iDimension) {
+    QORListPtrQORCell cells;
+    if (iBody) iBody->GetCells(iDimension, cells);
+    return cells.Size();
+  }
+  QORBody* Run(const std::function<QORTopOperator*(const QORTopData&)>& iMake, const std::vector<QORBody*>& iInputs,
+               std::string& ioWrong, const std::vector<QORBody*>& iOthers = {});
+  double VolumeOf(QORBody* iBody) const { return iBody ? Measures::Volume(iBody, &_middle) : 0; }
+  std::string Compared(const char* iWhat, double iFound, double iExpected) const {
+    if (std::abs(iFound - iExpected) <= VolumeError * _volume) return "";
+    char text[200];
+    std::snprintf(text, sizeof text, "%s %.9g instead of %.9g; ", iWhat, iFound, iExpected);
+    return text;
+  }
+};
+
+/// Runs an operator; its result must be sound and its journal complete.
+QORBody* Trial::Run(const std::function<QORTopOperator*(const QORTopData&)>& iMake,
+                    const std::vector<QORBody*>& iInputs, std::string& ioWrong, const std::vector<QORBody*>& iOthers) {
+  QORVUXJournalList journal;
+  std::unique_ptr<QORTopOperator> operation(iMake(QORTopData(nullptr, &journal)));
+  if (QORError* error = VUXTkCompatCtx::Run([&] { operation->Run(); })) {
+    ioWrong += Told(error) + "; ";
+    return nullptr;
+  }
+  QORBody* const result = operation->GetResult();
+  if (!result) {
+    ioWrong += "no result; ";
+    return nullptr;
+  }
+  if (!Measures::IsValid(result)) ioWrong += "unsound result; ";
+  if (const auto complete = JournalIsComplete(iInputs, result, &journal, iOthers); !complete)
+    ioWrong += std::string("journal: ") + complete.message() + "; ";
+  return result;
+}
+
+std::string Trial::Split() {
+  std::string wrong;
+  for (QORBody* plate : _plates) {
+    double sum = 0;
+    for (const bool behind : {true, false}) {
+      auto make = [&](const QORTopData& data) {
+        auto* split = QORCreateSplitBySkin(&_factory, data, _part, plate);
+        split->SetKeepBehind(behind);
+        return split;
+      };
+      sum += VolumeOf(Run(make, {_part}, wrong, {plate}));
+    }
+    wrong += Compared("volume of the halves", sum, _volume);
+  }
+  return wrong;
+}
+
+std::string Trial::Booleans() {
+  enum { Union = 1, Common, Difference };
+  std::string wrong;
+  double volumes[4];
+  for (const int type : {Union, Common, Difference})
+    volumes[type] = VolumeOf(Run([&](auto& data) { return QORPGMCreateDynBoolean(&_factory, data, type, _part, _box); },
+                                 {_part, _box}, wrong));
+  return wrong + Compared("difference and common part", volumes[Difference] + volumes[Common], _volume) +
+         Compared("union and common part", volumes[Union] + volumes[Common], _volume + VolumeOf(_box));
+}
+
+std::string Trial::Section() {
+  std::string wrong;
+  for (QORBody* plate : _plates) {
+    QORBody* const wires = Run([&](auto& data) { return QORCreateTopIntersect(&_factory, data, _part, plate); }, {},
+                               wrong, {_part, plate});
+    for (int i = 1; wires && i <= wires->GetNbDomains(); i++) {
+      if (wires->GetDomain(i)->GetDimension() == 2 || wires->GetDomain(i)->IsClosed())
+        continue;  // 2: faces in the plate
+      QORMathPoint place;
+      wires->GetDomain(i)->GetCell(1)->GetReferencePoint(place);
+      wrong += "not a closed wire" + At(place) + "; ";
+    }
+  }
+  return wrong;
+}
+
+std::string Trial::Simplify() {
+  std::string wrong;
+  QORBody* const simple = Run([&](auto& data) { return QORCreateTopSimplify(&_factory, data, _part); }, {_part}, wrong);
+  return wrong + Compared("volume", VolumeOf(simple), _volume);
+}
+
+std::string Trial::Check() {
+  std::string wrong;
+  std::unique_ptr<QORCheckerBody> checker(QORCreateBodyChecker(&_factory, QORTopData(), _part));
+  if (QORError* error = VUXTkCompatCtx::Run([&] { checker->Run(); })) return Told(error);
+  for (int i = 0; i < checker->GetNbDiagnoses(); i++) {
+    QORCell *first, *second;
+    checker->GetDiagnosis(i)->GetCells(first, second);
+    QORMathPoint place;
+    first->GetReferencePoint(place);
+    wrong += "fault " + std::to_string(checker->GetDiagnosis(i)->GetType()) + At(place) + "; ";
+  }
+  return checker->GetLogicalResult() ? wrong : wrong + "not valid";
+}
+
+/// Beside the volume that its triangles enclose.
+std::string Trial::Measure() {
+  const double sag = 1e-4 * _size;
+  const QORVar<QORIPolyMesh> mesh = QORPolyMeshImpl::New();
+  mesh->Release();
+  const QORTessSettings settings(sag, 0, QORPI / 4, 0, 2, 3, "coverage");
+  if (QORTessPolyMeshTessellator().Compute(_part, settings, mesh, nullptr, "coverage") > 1) return "no mesh";
+  double volume = 0;
+  for (int t = 1, corners[3]; t <= mesh->GetMaxTriangle(); t++) {
+    QORMathPoint p[3];
+    mesh->GetTriangle(t, corners);
+    for (int k = 0; k < 3; k++) mesh->GetPosition(corners[k], p[k]);
+    volume += (p[0] - _middle) * ((p[1] - _middle) ^ (p[2] - _middle)) / 6;
+  }
+  std::unique_ptr<QORDynMassProperties3D> mass(QORDynCreateMassProperties3D(QORTopData(), _part));
+  if (std::abs(mass->GetVolume() - volume) <= sag * mass->GetArea()) return "";
+  return "volume " + std::to_string(mass->GetVolume()) + ", of the triangles " + std::to_string(volume);
+}
+
+/// Points on the faces, and a little in front of them and behind.
+std::string Trial::Position() {
+  const double step = 0.005;  // of the model resolution five, and less than any slit is wide
+  QORPositionPtClientVol position;
+  QORListPtrQORCell volumes, faces;
+  _part->GetCells(3, volumes), _part->GetCells(2, faces);
+  position.SetVolume(volumes[1]->CastToVolume());
+  std::string wrong;
+  for (QORCell* cell : faces) {
+    QORMathPoint place;
+    QORMathVector inwards;
+    cell->GetReferencePoint(place);
+    QORTopTools::EvalNormalOnShell(cell->CastToFace(), inwards, nullptr, QORTopTools::GetShell(_part, cell));
+    for (const auto& [depth, expected] : {std::pair(0.0, 2), {step, -1}, {-step, 1}}) {
+      position.SetPoint(place + inwards * depth);
+      position.Run();
+      if (position.GetPosition() != expected)
+        wrong += std::to_string(position.GetPosition()) + " instead of " + std::to_string(expected) + At(place) + "; ";
+    }
+  }
+  return wrong;
+}
+
+}  // namespace
+
+int main(int iCount, char** iArguments) {
+  const std::pair<const char*, std::string (Trial::*)()> operations[] = {
+      {"split", &Trial::Split},       {"booleans", &Trial::Booleans}, {"section", &Trial::Section},
+      {"simplify", &Trial::Simplify}, {"check", &Trial::Check},       {"measure", &Trial::Measure},
+      {"position", &Trial::Position}};
+  std::printf("%-10s%8s", "part", "faces");
+  for (const auto& [name, operation] : operations) std::printf("%10s", name);
+  std::string faults;
+  for (const std::string& path : Parts::List()) {
+    const std::string part = std::filesystem::path(path).stem();
+    if (iCount > 1 && part.find(iArguments[1]) == std::string::npos) continue;
+    Trial trial(path);
+    std::printf("\n%-10s%8d", part.c_str(), trial.CountFaces());
+    for (const auto& [name, operation] : operations) {
+      std::fflush(stdout);
+      const auto start = std::chrono::steady_clock::now();
+      const std::string wrong = (trial.*operation)();
+      const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+      if (wrong.empty())
+        std::printf("%10.2f", time.count());
+      else
+        std::printf("%10s", "-"), faults += part + ", " + name + ": " + wrong + "\n";
+    }
+  }
+  std::printf("\n%s", faults.c_str());
+  return !faults.empty();
+}
