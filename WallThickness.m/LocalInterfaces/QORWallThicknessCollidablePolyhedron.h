@@ -33,7 +33,7 @@ class QORExport QORWallThicknessCollidablePolyhedron : public QOROracleObject {
     QORWallThicknessFace* face;
     bool isPlane;
   };
-  double GetSag() const { return _sag; }
+  double GetSag() const { return _sag; }  // how far triangles may lie from their faces, loose borders aside
   const QORMathBox& GetBox() const { return _box; }
   int GetNbTriangles() const { return int(_walls.size()); }
   /// Triangles face out of the matter; each knows how far its face may lie from it.

@@ -45,8 +45,8 @@ bool QORWallThicknessSphereMeasurer::GoesOn(const QORWallThicknessFace& iOwn,
 QORWallThicknessMeasure QORWallThicknessSphereMeasurer::Measure(const QORWallThicknessCollisionQuery& iQuery) const {
   const QORWallThicknessSphereGeometry sphere(iQuery.origin, iQuery.direction);
   QORWallThicknessMeasure measure = QORWallThicknessRayMeasurer(_walls).Measure(iQuery);  // no sphere is larger
-  const double most =
-      std::min(measure.thickness < 0 ? sphere.RadiusInsideBox(_walls.GetBox()) : measure.thickness / 2, iQuery.radius);
+  double most = measure.thickness < 0 ? sphere.RadiusInsideBox(_walls.GetBox()) : measure.thickness / 2;
+  if (iQuery.radius < most) most = iQuery.radius, measure.secondFace = nullptr;
   const QORTriangleTree& tree = _walls.GetTree();
   int stop = 0;
   double radius = tree.GetLargestSphere(iQuery.origin, iQuery.direction, 0, most, stop);
