@@ -72,7 +72,7 @@ long QORBodyAnalyzer::Compare(int i, int j, double iSimilarity, const QORTrdOpti
                               QORTrdReport* oReport) const {
   if (std::min(i, j) < 1 || std::max(i, j) > _bodies.Size() || !_bodies[i] || !_bodies[j]) return E_INVALIDARG;
   cutting::Likeness likeness = cutting::FindMotion(QOROcctBridge::ToOcct(_bodies[i]), QOROcctBridge::ToOcct(_bodies[j]),
-                                                   _factory->GetResolution());
+                                                   _factory->GetResolution(), !iOptions.onlyIsometry);
   using Group = QORTrdReport::Group;
   auto groupOf = [](const QORShapes& first, const QORShapes& second) {
     Group group;

@@ -25,8 +25,9 @@ struct Likeness {
   QORShapes firstOnly, secondOnly;
 };
 
-/// The rigid motion under which most faces of the first shape lie on equal faces of the second.
-Likeness FindMotion(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond, double iTolerance);
+/// The rigid motion under which most faces of the first shape lie on equal faces of the second. Only these are listed,
+/// unless what was modified is asked for, too.
+Likeness FindMotion(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond, double iTolerance, bool iWithModified);
 
 /// A direction along which straight lines run on faces, and the share of all area that these have.
 struct Generator {
