@@ -18,6 +18,8 @@ namespace Parts {
 QORExport std::vector<std::string> List();
 /// The first solid of a file, frozen; null when there is none.
 QORExport QORBody* Read(QORGeoFactory* iFactory, const std::string& iPath);
+/// A body as it comes back from a STEP file to which its faces were written in reverse order.
+QORExport QORBody* ReadAgain(QORGeoFactory* iFactory, QORBody* iBody);
 QORExport TopoDS_Shape ReadShape(const std::string& iPath);
 QORExport double Volume(const std::string& iPath);  // of that solid, as OCCT reads it
 

@@ -1,0 +1,240 @@
+// The run: the order of the steps, what is known before them, and what they leave over.
+#include <climits>
+#include <ctime>
+
+#include "Base/Configuration.h"
+#include "Base/System.h"
+#include "Base/Trace.h"
+#include "Operators/Compare.h"
+#include "QORTopFacesMapInSimilarBodiesImpl.h"
+#include "Signatures/Settings.h"
+#include "Signatures/ShapeLibrary.h"
+
+QORTopFacesMapInSimilarBodiesImpl::QORTopFacesMapInSimilarBodiesImpl(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                                     QORBody* iBody1, QORBody* iBody2)
+    : QORExtTopOperator(iFactory, iData), _Bodies{iBody1, iBody2} {
+  SetOptions(0x20000, 0x20000);
+}
+
+QORTopFacesMapInSimilarBodiesImpl::~QORTopFacesMapInSimilarBodiesImpl() = default;
+
+void QORTopFacesMapInSimilarBodiesImpl::End::operator()(ShapeLibrary* iLibrary) const { iLibrary->Release(); }
+
+int QORTopFacesMapInSimilarBodiesImpl::RunOperator() {
+  static const bool warningsForced = QORMathDebug::integerGetEnv("QORTopFacesMapInSimilarBodies_ForceWarning") != 0;
+  if (warningsForced) SetOptions(0x80000 | 0x100000, 0x80000);
+  CleanRunData();
+  _NbRuns++;
+  QORError* error = VUXTkCompatCtx::Run([&] { MatchFaces(); });
+  _InitMatch = {};
+  if (!error) return 0;
+  QORVUXOutput::GetOut() << "QORError occured in computing face mapping:\n"
+                         << "Short Message : " << error->GetShortMessage() << "\n"
+                         << "Long  Message : " << error->GetMessageText() << "\n";
+  if (!error->IsSoft()) QORError::Throw(error);  // interruption and exhausted memory are the caller's
+  error->Flush();
+  QORVUXOutput::GetOut() << "Error flushed ! \n";
+  return 1;
+}
+
+void QORTopFacesMapInSimilarBodiesImpl::MatchFaces() {
+  QORVUXOutput& out = QORVUXOutput::GetOut();
+  const clock_t start = clock();
+  const SettingFor<double> weight(TiltSignatureWeight, ComputeTiltSignatureWeight());
+  SimilarFacesList similar1, similar2;
+  TakeKnownMatches();
+  ComputeSignatureThresholdValue();
+  SearchAndUpdateSimilarFaces(similar1, similar2, _SignatureThreshold);
+  ComputeOBBsRelation();
+  ValidateMatchesWithOBBsDir();
+  if (!_OBBsRelationFound) {
+    if (_OBBsAltAxisMap12[0]) CompareRelations(similar1, similar2);
+    SearchAndUpdateSimilarFaces(similar1, similar2, _SignatureThreshold);
+    if (_OBBsRelationFound) out << "Unique OBBs relation computed successfully!\n";
+  }
+  SearchSimilarFaces(similar1, similar2);
+  if (!_OBBsRelationFound) {
+    ComputeOBBsRelation();
+    if (_OBBsRelationFound) {
+      ValidateMatchesWithOBBsDir();
+      SearchSimilarFaces(similar1, similar2);
+    } else {
+      out << "KO! OBBs relation not computed!\n";
+      auto* warning = new QORVUXDiagnosis("TopOpInFacesMapInSimilarBodies_ERR_9160", "QORTopologicalOperators");
+      AppendWarning(warning);
+      warning->Release();
+    }
+  }
+  MatchFewestCandidatesFirst(similar1, similar2);
+  ReviewMatches(similar1);
+  PrintResults();
+  ConvertFromPerfectToPartialMatch();
+  FillFinalResultMaps();
+  PrintResults();
+  out << "Time: took " << double(clock() - start) / CLOCKS_PER_SEC << " seconds to do match shapes.\n";
+}
+
+void QORTopFacesMapInSimilarBodiesImpl::ReviewMatches(SimilarFacesList& ioSimilar1) {
+  ConvertNoMatchToMatch();
+  ConvertToNoMatch();
+  CheckLandlockedFacesBtwMatched();
+  {
+    const SettingFor<int> places(_OBBsDirsCheckLevel, 0);
+    CheckMappingWithReverseBodiesOrder();
+    _OBBsDirsCheckLevel = -1;
+    CheckMappingWithReverseBodiesOrder();
+    _OBBsDirsCheckLevel = 0;
+    MatchSingleCandidates(ioSimilar1);
+  }
+  CheckMultiFaceSameSurfaceScenario(ioSimilar1);
+  ConvertNoMatchToMatch();
+  ConvertToNoMatch();
+  {
+    const SettingFor<bool> lenient(_OBBsDirsLenientAnswer, true);
+    CheckMappingWithReverseBodiesOrder();
+  }
+  ConvertNoMatchToMatch();
+  ConvertToNoMatch();
+  CheckLandlockedFacesBtwMatched();
+  BreakMultiMapsToShorterOnes();
+}
+
+void QORTopFacesMapInSimilarBodiesImpl::CleanRunData() {
+  _PerfectSF = {}, _PartialSF = {};
+  _PerfectSFSF = {}, _PartialSFSF = {};
+  for (QORBodySide side : {QORBody1, QORBody2}) {
+    _UsedFaces[side].RemoveAll();
+    _SimilarFaces[side] = {};
+    _Looks[side] = std::make_unique<FaceLooks>(_Bodies[side]);
+  }
+  _Answers.clear();
+}
+
+// ------------------------------------------------------------------ known from the start
+
+const SimilarFaceSetsMap& QORTopFacesMapInSimilarBodiesImpl::GetKnownMatches() {
+  constexpr short firstLevelWithImages = 11000;
+  if (_InitMatch.Size() || GetVUXLevel(GetTopData().GetSoftwareConfiguration(),
+                                       "QORTopFacesMapInSimilarBodiesImpl::RunOperator") < firstLevelWithImages)
+    return _InitMatch;
+  if (!std::exchange(_ImagesSearched, true)) FindImages();
+  return _Images;
+}
+
+/// Faces that both bodies share are their own images. Else one motion may carry most of one body onto the other: it
+/// decides what symmetric parts would leave open, and for all faces in the same way.
+void QORTopFacesMapInSimilarBodiesImpl::FindImages() {
+  auto add = [&](QORFace* iFace, QORFace* iImage) {
+    QORListPtrQORFace face, image;
+    face.Append(iFace);
+    image.Append(iImage);
+    _Images.Append(face, image, {});
+  };
+  const QORListPtrQORFace faces = GetFaces(QORBody1);
+  for (QORFace* face : faces)
+    if (_Bodies[QORBody2]->Contains(face)) add(face, face);
+  if (_Images.Size()) return;
+
+  QORListPtrQORBody bodies;
+  for (QORBody* body : _Bodies) bodies.Append(body);
+  const std::unique_ptr<QORBodyAnalyzer> analyzer(
+      QORPGMCreateBodyAnalyzer(GetFactory(), GetTopData().GetSoftwareConfiguration(), bodies));
+  const std::unique_ptr<QORTrdReport> report(QORPGMCreateTrdReportBody());
+  if (analyzer->Compare(1, 2, 0, QORTrdOptionsOnlyIsometry, report.get()) != 0) return;
+  QORListPtrVUXVoidP groups, imageGroups;
+  report->GetSameGroups(groups, imageGroups);
+  // A changed face weighs by its area: a plate that lost a hole is no longer like itself by that measure, though all
+  // but two of its faces are where they were. So the number of faces counts as well.
+  const int most = std::min(faces.Size(), GetFaces(QORBody2).Size()) / 2;
+  const char* anyLikeness = QORGetEnv("FacesMap_UseBodyAnalyzerForInitMap");
+  const bool isTrusted =
+      report->GetSimilarity() >= 0.9 || groups.Size() > most || (anyLikeness && std::atoi(anyLikeness));
+  for (int i = 1; i <= groups.Size(); i++) {
+    const std::unique_ptr<QORListPtrQORCell> group(static_cast<QORListPtrQORCell*>(groups[i]));
+    const std::unique_ptr<QORListPtrQORCell> image(static_cast<QORListPtrQORCell*>(imageGroups[i]));
+    if (isTrusted && group->Size() == 1 && image->Size() == 1)
+      add((*group)[1]->CastToFace(), (*image)[1]->CastToFace());
+  }
+}
+
+void QORTopFacesMapInSimilarBodiesImpl::TakeKnownMatches() {
+  const SimilarFaceSetsMap& known = GetKnownMatches();
+  for (int i = 1; i <= known.Size(); i++) {
+    const auto& [faces1, faces2] = known[i].faces;
+    if (faces1.Size() == 1 && faces2.Size() == 1) {
+      _PerfectSF.Append(faces1[1], faces2[1], 0);
+    } else {
+      QORRawColldouble distances;
+      for (int j = 1; j <= faces2.Size(); j++) distances.Append(-1);
+      _PerfectSFSF.Append(faces1, faces2, distances);
+    }
+    _UsedFaces[QORBody1].Insert(faces1);
+    _UsedFaces[QORBody2].Insert(faces2);
+  }
+}
+
+// ------------------------------------------------------------------ two ways in which the boxes may lie
+
+/// Takes the relation under which more faces find partners; none, when both lose some.
+void QORTopFacesMapInSimilarBodiesImpl::CompareRelations(SimilarFacesList& ioSimilar1, SimilarFacesList& ioSimilar2) {
+  const int before = _PerfectSF.Size();
+  const Relation first = _OBBsAxisMap12, second = _OBBsAltAxisMap12;
+  const int withFirst = TryRelation(first, ioSimilar1, ioSimilar2);
+  const int withSecond = TryRelation(second, ioSimilar1, ioSimilar2);
+  _OBBsAxisMap12 = withSecond > withFirst ? second : first;
+  _OBBsRelationFound = std::max(withFirst, withSecond) >= before;
+}
+
+int QORTopFacesMapInSimilarBodiesImpl::TryRelation(const Relation& iRelation, SimilarFacesList& ioSimilar1,
+                                                   SimilarFacesList& ioSimilar2) {
+  const SimilarFacesMap matches = _PerfectSF;
+  const QORFaceHashTable used[2] = {_UsedFaces[QORBody1], _UsedFaces[QORBody2]};
+  SimilarFacesList similar1 = ioSimilar1, similar2 = ioSimilar2;  // searches prune them
+  _OBBsAxisMap12 = iRelation;
+  _OBBsRelationFound = true;
+  SearchAndUpdateSimilarFaces(similar1, similar2, _SignatureThreshold);
+  SearchSimilarFaces(similar1, similar2);
+  ValidateMatchesWithOBBsDir();
+  const int found = _PerfectSF.Size();
+  _PerfectSF = matches;
+  for (QORBodySide side : {QORBody1, QORBody2}) {
+    _UsedFaces[side] = used[side];
+    _SimilarFaces[side] = {};
+  }
+  return found;
+}
+
+// ------------------------------------------------------------------ what the searches leave over
+
+/// One match after the other, the face with the fewest candidates first: each one opens the way for its surroundings.
+void QORTopFacesMapInSimilarBodiesImpl::MatchFewestCandidatesFirst(SimilarFacesList& ioSimilar1,
+                                                                   SimilarFacesList& ioSimilar2) {
+  const double bound = 1.5 * _SignatureThreshold;
+  while (IsAnythingLeft()) {
+    SimilarFacesList::Entry* best = nullptr;
+    int fewest = INT_MAX;
+    for (SimilarFacesList::Entry& entry : ioSimilar1) {
+      const int count = entry.candidates.Size();
+      if (!count || count >= fewest || IsUsed(QORBody1, entry.face)) continue;
+      if (IsUsed(QORBody2, entry.candidates[1])) continue;
+      if (entry.distances[1] >= bound || (count > 1 && entry.distances[2] >= bound)) continue;
+      QORListPtrQORFace back;
+      QORRawColldouble distances;
+      FindSimilarFaces(QORBody2, entry.candidates[1], false, bound, back, distances);
+      if (!back.Size() || back[1] != entry.face || !FollowsOBBsDirs(entry.face, entry.candidates[1])) continue;
+      best = &entry;
+      fewest = count;
+    }
+    if (!best) return;
+    Record(best->face, best->candidates[1], best->distances[1]);
+    SearchSimilarFaces(ioSimilar1, ioSimilar2);
+  }
+}
+
+void QORTopFacesMapInSimilarBodiesImpl::MatchSingleCandidates(SimilarFacesList& ioSimilar1) {
+  for (SimilarFacesList::Entry& entry : ioSimilar1) {
+    if (IsUsed(QORBody1, entry.face)) continue;
+    entry.Prune([&](QORFace* candidate) { return FollowsOBBsDirs(entry.face, candidate); });
+    if (entry.candidates.Size() == 1) Record(entry.face, entry.candidates[1], -1);
+  }
+}
