@@ -176,7 +176,9 @@ class QORExport QORTopOperator : public QORVUXOperator {
 class QORExport QORExtTopMultiResult : public QORExtTopOperator {
  public:
   using QORExtTopOperator::QORExtTopOperator;
-  void AddResults(QORBody** iBodies, QORVUXJournalList** iJournals, int iCount, void* = 0);   // null bodies allowed
+  ~QORExtTopMultiResult() override;
+  /// Null bodies are allowed. Journals that nobody else counts go with the operator.
+  void AddResults(QORBody** iBodies, QORVUXJournalList** iJournals, int iCount, void* = 0);
   void GetAllResults(QORBody**& oBodies, QORVUXJournalList**& oJournals, int& oCount) const;  // the caller frees both
 
  private:

@@ -261,10 +261,16 @@ void QORTopoAccess::RemoveNewer(QORGeoFactory* iFactory, unsigned int iTag) {
 
 // ------------------------------------------------------------------ several results
 
+QORExtTopMultiResult::~QORExtTopMultiResult() {
+  for (const Result& result : _results)
+    if (result.journal) result.journal->Release();
+}
+
 void QORExtTopMultiResult::AddResults(QORBody** iBodies, QORVUXJournalList** iJournals, int iCount, void*) {
   for (int i = 0; i < iCount; i++) {
     if (iBodies[i] && GetFreezeMode() != QORBodyFreezeOff) iBodies[i]->Freeze();
     _results.push_back({iBodies[i], iJournals ? iJournals[i] : nullptr});
+    if (_results.back().journal) _results.back().journal->AddRef();
   }
 }
 
