@@ -99,6 +99,12 @@ QORBody* Tube(QORGeoFactory* iFactory, double iRadius, double iInnerRadius, doub
                                 .Shape());
 }
 
+QORBody* HollowBall(QORGeoFactory* iFactory, double iRadius, double iInnerRadius) {
+  return FromOcct(
+      iFactory,
+      BRepAlgoAPI_Cut(BRepPrimAPI_MakeSphere(iRadius).Solid(), BRepPrimAPI_MakeSphere(iInnerRadius).Solid()).Shape());
+}
+
 QORBody* HollowBox(QORGeoFactory* iFactory) {
   return FromOcct(iFactory,
                   BRepAlgoAPI_Cut(box(20, 20, 20), BRepPrimAPI_MakeSphere(gp_Pnt(10, 10, 10), 5).Solid()).Shape());
@@ -135,23 +141,24 @@ QORBody* BentSheet(QORGeoFactory* iFactory) {
                   BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(section.Wire(), true), gp_Vec(0, 20, 0)).Shape());
 }
 
+QORBody* Bar(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iProfile, const QORMathVector& iAlong) {
+  BRepBuilderAPI_MakePolygon profile;
+  for (const QORMathPoint& corner : iProfile) profile.Add(QORToOcct(corner));
+  profile.Close();
+  const TopoDS_Face base = BRepBuilderAPI_MakeFace(profile.Wire(), true);
+  return FromOcct(iFactory, BRepPrimAPI_MakePrism(base, gp_Vec(iAlong[0], iAlong[1], iAlong[2])).Shape());
+}
+
 QORBody* RibbedPlate(QORGeoFactory* iFactory, int iRibs) {
   // One profile, so that the ends of plate and ribs are one face.
-  BRepBuilderAPI_MakePolygon profile;
-  profile.Add(gp_Pnt(0, 0, 0));
-  profile.Add(gp_Pnt(60, 0, 0));
-  profile.Add(gp_Pnt(60, 0, 3));
+  std::vector<QORMathPoint> profile = {{0, 0, 0}, {60, 0, 0}, {60, 0, 3}};
   for (int i = iRibs; i > 0; i--) {
-    double middle = 60. * i / (iRibs + 1);
-    profile.Add(gp_Pnt(middle + 1, 0, 3));
-    profile.Add(gp_Pnt(middle + 1, 0, 13));
-    profile.Add(gp_Pnt(middle - 1, 0, 13));
-    profile.Add(gp_Pnt(middle - 1, 0, 3));
+    const double middle = 60. * i / (iRibs + 1);
+    for (const auto& [x, z] : {std::pair(1., 3.), {1., 13.}, {-1., 13.}, {-1., 3.}})
+      profile.push_back({middle + x, 0, z});
   }
-  profile.Add(gp_Pnt(0, 0, 3));
-  profile.Close();
-  return FromOcct(iFactory,
-                  BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(profile.Wire(), true), gp_Vec(0, 40, 0)).Shape());
+  profile.push_back({0, 0, 3});
+  return Bar(iFactory, profile, {0, 40, 0});
 }
 
 QORBody* StuddedPlate(QORGeoFactory* iFactory, int iCount) {

@@ -21,12 +21,16 @@ QORExport QORBody* Sphere(QORGeoFactory* iFactory, double iRadius, const QORMath
 QORExport QORBody* Torus(QORGeoFactory* iFactory, double iRadius, double iTubeRadius);
 /// A hollow cylinder, open at both ends.
 QORExport QORBody* Tube(QORGeoFactory* iFactory, double iRadius, double iInnerRadius, double iHeight);
+/// A ball with a smaller one taken out of its middle: two shells.
+QORExport QORBody* HollowBall(QORGeoFactory* iFactory, double iRadius, double iInnerRadius);
 /// A box 20 x 20 x 20 with a ball of radius 5 taken out of its middle: two shells.
 QORExport QORBody* HollowBox(QORGeoFactory* iFactory);
 /// Two plates 40 x 20 x 4, one lying, one standing along the y axis, each with a hole of radius 3 through its middle.
 QORExport QORBody* LBracket(QORGeoFactory* iFactory);
 /// A sheet 2 thick and 20 wide: 30 flat, a quarter turn with an inner radius of 3, 20 upright.
 QORExport QORBody* BentSheet(QORGeoFactory* iFactory);
+/// Any profile, swept straight.
+QORExport QORBody* Bar(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iProfile, const QORMathVector& iAlong);
 /// A plate 60 x 40 x 3 with this many ribs on it, 2 thick and 10 high, evenly along x, from side to side.
 QORExport QORBody* RibbedPlate(QORGeoFactory* iFactory, int iRibs = 3);
 /// A plate with n x n square studs on it: 5 n² + 6 faces, for measuring growth.

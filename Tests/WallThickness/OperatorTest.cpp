@@ -1,0 +1,123 @@
+// How thick walls are whose thickness is known.
+#include <cmath>
+#include <set>
+
+#include "Support/OneRun.h"
+#include "Walls.h"
+
+using enum QORTopWallThickness3D::MethodType;
+
+TEST(WallThickness, OfABoxBySpheres) {
+  QORGeoFactory factory;
+  const Walls walls(Shapes::Box(&factory, 100, 60, 10), SphereMethod, .01, 2);
+  EXPECT_NEAR(walls.body->GetMaxThickness(), 10, 1e-6);
+  EXPECT_EQ(walls.body->GetMinThickness(), 0);
+  // Near an edge the side wall stops the sphere: it is as wide as twice the distance.
+  const std::pair<QORMathPoint, double> places[] = {{{50, 30, 10}, 10}, {{50, 30, 0}, 10}, {{50, 2, 10}, 4},
+                                                    {{50, 58, 10}, 4},  {{50, 0, 10}, 0},  {{0, 30, 5}, 10}};
+  for (const auto& [point, thickness] : places)
+    EXPECT_NEAR(walls.At(point), thickness, 1e-6) << point[0] << " " << point[1] << " " << point[2];
+}
+
+TEST(WallThickness, OfABoxByRays) {
+  QORGeoFactory factory;
+  const Walls walls(Shapes::Box(&factory, 100, 60, 10), NormalRayMethod, .01, 2);
+  EXPECT_NEAR(walls.body->GetMinThickness(), 10, 1e-6);  // also along the edges
+  EXPECT_NEAR(walls.body->GetMaxThickness(), 100, 1e-6);
+  EXPECT_EQ(walls.body->GetNbFaces(), 6);
+  EXPECT_NEAR(walls.GetArea(), 15200, 1e-6);
+  EXPECT_NEAR(walls.At({0, 30, 5}), 100, 1e-6);
+  EXPECT_NEAR(walls.At({50, 0, 5}), 60, 1e-6);
+}
+
+// Under a rib the material gathers: the largest sphere on the lower side touches both corners where the rib begins. Its
+// radius r goes from z = 0 to a corner 1 beside the middle, 4 high: r² = 1 + (4 - r)², so r = 17 / 8.
+TEST(WallThickness, GathersUnderARib) {
+  QORGeoFactory factory;
+  const std::vector<QORMathPoint> profile = {{0, 0, 0},   {20, 0, 0}, {20, 0, 4}, {11, 0, 4},
+                                             {11, 0, 10}, {9, 0, 10}, {9, 0, 4},  {0, 0, 4}};
+  const Walls walls(Shapes::Bar(&factory, profile, {0, 20, 0}), SphereMethod, .01, .2);
+  EXPECT_NEAR(walls.body->GetMaxThickness(), 4.25, .05);
+  EXPECT_NEAR(walls.At({10, 10, 0}), 4.25, .05);
+  EXPECT_NEAR(walls.At({3, 10, 0}), 4, .01);
+  EXPECT_NEAR(walls.At({9, 10, 8}), 2, .01);
+}
+
+TEST(WallThickness, OfACylinderIsItsDiameter) {
+  QORGeoFactory factory;
+  const Walls walls(Shapes::Cylinder(&factory, 5, 40), SphereMethod, .01, 1);
+  for (double angle = 0; angle < 6.28; angle += .5)
+    EXPECT_NEAR(walls.At({5 * std::cos(angle), 5 * std::sin(angle), 20}), 10, .02) << "at " << angle;
+}
+
+TEST(WallThickness, GapsAreShown) {
+  QORGeoFactory factory;
+  QORBody* open = Shapes::OpenBox(&factory);
+  const std::unique_ptr<QORTopWallThickness3D> operation(QORCreateTopWallThickness3D(&factory, QORTopData(), open));
+  QORError* error = VUXTkCompatCtx::Run([&] { operation->Run(); });
+  ASSERT_TRUE(error);
+  EXPECT_STREQ(error->GetKey(), "TopOpInWTAVolumeContainsFreeEdge_ERR_8252");
+  QORListPtrQORVUXDiagnosis diagnoses;
+  dynamic_cast<QORTopOpInError&>(*error).GetDiagnosisList(diagnoses);
+  ASSERT_EQ(diagnoses.Size(), 1);
+  // The face and the edge, for each of the four edges at the rim.
+  QORListPtrQORBody places, context;
+  diagnoses[1]->GetLocation(places, context);
+  EXPECT_EQ(places.Size(), 8);
+  std::set<QORGeometry*> edges;
+  for (QORBody* place : places) {
+    QORListPtrQORCell cells;
+    place->GetCells(place->GetDomain(1)->GetDimension(), cells);
+    ASSERT_EQ(cells.Size(), 1);
+    EXPECT_TRUE(open->Contains(cells[1]));
+    if (cells[1]->GetDimension() == 1) edges.insert(cells[1]);
+  }
+  EXPECT_EQ(edges.size(), 4u);
+  diagnoses[1]->Release();
+  error->Flush();
+  EXPECT_EQ(operation->DetachResultingPolyhedralBody(), nullptr);
+}
+
+// Two boxes of 10 with one wall between them: each is measured on its own, and that wall from both sides.
+TEST(WallThickness, VolumesMayShareAWall) {
+  QORGeoFactory factory;
+  QORBody* twins = Shapes::TwinBoxes(&factory);
+  const Walls walls(twins, NormalRayMethod, .01, 2);
+  EXPECT_EQ(walls.body->GetNbFaces(), 12);
+  EXPECT_NEAR(walls.body->GetMinThickness(), 10, 1e-6);
+  EXPECT_NEAR(walls.body->GetMaxThickness(), 10, 1e-6);
+  QORListPtrQORCell cells;
+  twins->GetCells(-1, cells);
+  for (QORCell* cell : cells) EXPECT_TRUE(cell->GetAttributes().empty()) << "left behind";
+}
+
+TEST(WallThickness, RunsAgain) {
+  QORGeoFactory factory;
+  const std::unique_ptr<QORTopWallThickness3D> operation(
+      QORCreateTopWallThickness3D(&factory, QORTopData(), Shapes::Box(&factory, 30, 20, 10)));
+  EXPECT_EQ(operation->DetachResultingPolyhedralBody(), nullptr);
+  const std::pair<QORTopWallThickness3D::MethodType, double> runs[] = {
+      {SphereMethod, 10}, {NormalRayMethod, 30}, {SphereMethod, 10}};
+  for (const auto& [method, most] : runs) {
+    method == SphereMethod ? operation->UseSphereMethod() : operation->UseNormalRayMethod();
+    ASSERT_EQ(operation->Run(), 0);
+    ASSERT_EQ(operation->Run(), 0);  // an earlier result that nobody took is no more
+    const std::unique_ptr<QORWallThicknessPolyhedralBody> body(operation->DetachResultingPolyhedralBody());
+    EXPECT_NEAR(body->GetMaxThickness(), most, 1e-6);
+    EXPECT_EQ(operation->DetachResultingPolyhedralBody(), nullptr) << "taken already";
+  }
+}
+
+TEST(WallThickness, CanBeInterrupted) {
+  QORGeoFactory factory;
+  const std::unique_ptr<QORTopWallThickness3D> operation(
+      QORCreateTopWallThickness3D(&factory, QORTopData(), Shapes::Box(&factory, 30, 20, 10)));
+  static int asked;
+  asked = 0;
+  operation->EnableInterrupt([](int, int) -> unsigned char { return ++asked > 3; });
+  QORError* error = VUXTkCompatCtx::Run([&] { operation->Run(); });
+  ASSERT_TRUE(error);
+  EXPECT_EQ(error->GetId(), 110);
+  error->Flush();
+  EXPECT_EQ(operation->DetachResultingPolyhedralBody(), nullptr);
+}

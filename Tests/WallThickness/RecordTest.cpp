@@ -1,0 +1,91 @@
+// Runs are recorded with their results, and replays compare them; the number of threads changes nothing.
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "Base/StreamFile.h"
+#include "Base/Trace.h"
+#include "Harness/Queries.h"
+#include "Harness/Record.h"
+#include "Walls.h"
+
+using enum QORTopWallThickness3D::MethodType;
+namespace fs = std::filesystem;
+
+namespace {
+
+class WallThicknessRecord : public testing::Test {
+ protected:
+  WallThicknessRecord() : folder(fs::path(testing::TempDir()) / "WallThicknessRecord") {
+    fs::create_directories(folder);
+  }
+  ~WallThicknessRecord() override { fs::remove_all(folder); }
+
+  std::string Record(const char* iName, QORTopWallThickness3D::MethodType iMethod, double iHeight) const {
+    const std::string file = folder / iName;
+    QORGeoFactory factory;
+    const std::unique_ptr<QORTopWallThickness3D> operation(
+        QORCreateTopWallThickness3D(&factory, QORTopData(), Shapes::Box(&factory, 12, 8, iHeight)));
+    if (iMethod == NormalRayMethod) operation->UseNormalRayMethod();
+    operation->SetTessellationSettings(.01, 2);
+    EXPECT_EQ(QORVUXReplayRecord::Run(*operation, file.c_str()), 0);
+    return file;
+  }
+  static int Play(const std::string& iFile, std::string* oText = nullptr) {
+    QORVUXOutput text("", 3);
+    const int verdict = QORVUXReplayHarness::Play(iFile.c_str(), text);
+    if (oText) *oText = text.Get();
+    return verdict;
+  }
+  static QORStreamFile Read(const std::string& iFile) {
+    std::ostringstream bytes;
+    bytes << std::ifstream(iFile, std::ios::binary).rdbuf();
+    return QORStreamFile::FromBytes(bytes.str());
+  }
+
+  const fs::path folder;
+};
+
+}  // namespace
+
+TEST_F(WallThicknessRecord, ComesAgainInAnySize) {
+  for (const auto method : {SphereMethod, NormalRayMethod}) {
+    const std::string file = Record("Box.case", method, 4);
+    for (int ratio : {1, 2}) {
+      std::ofstream(folder / "ScaleRatio") << ratio;
+      const QORVUXScenario scenario("Test", folder.c_str());
+      std::string text;
+      EXPECT_EQ(Play(file, &text), 0) << text;
+      EXPECT_NE(text.find("WTAResultStream::Compare all faces OK"), std::string::npos);
+    }
+  }
+}
+
+TEST_F(WallThicknessRecord, TellsWhatDiffers) {
+  // A wall of 4 against one of 3.9: the mesh is the same, the values are not.
+  QORStreamFile one = Read(Record("One.case", SphereMethod, 4));
+  const QORStreamFile other = Read(Record("Other.case", SphereMethod, 3.9));
+  for (QORStreamSection& section : one.sections)
+    if (section.type == "OUTP") section = *other.Find("OUTP");
+  std::ofstream(folder / "Mixed.case", std::ios::binary) << one.ToBytes();
+  std::string text;
+  EXPECT_EQ(Play(folder / "Mixed.case", &text), 1);
+  EXPECT_NE(text.find("_thicknessMax mismatch : 4 vs 3.9"), std::string::npos) << text;
+  EXPECT_NE(text.find("WTAResultStream::Compare returning FALSE"), std::string::npos) << text;
+}
+
+TEST_F(WallThicknessRecord, ThreadsChangeNothing) {
+  QORVUXActivateDebug("threads");
+  setenv("VUXMULTITHREAD", "1", 1);
+  QORGeoFactory factory;
+  QORBody* body = Shapes::Torus(&factory, 10, 3);
+  std::vector<std::vector<Walls::Sample>> results;
+  for (const char* threads : {"1", "8"}) {
+    setenv("QORWallThickness_NbThreads", threads, 1);
+    results.push_back(Walls(body, SphereMethod, .01, .5).GetSamples(1 << 30));
+  }
+  unsetenv("VUXMULTITHREAD");
+  ASSERT_EQ(results[0].size(), results[1].size());
+  for (size_t i = 0; i < results[0].size(); i++) EXPECT_EQ(results[0][i].thickness, results[1][i].thickness);
+}

@@ -1,0 +1,83 @@
+#pragma once
+// What an operator analyses, and how: it hands a domain, which is all volumes of a body, to a method.
+#include <memory>
+#include <vector>
+
+#include "QORWallThicknessPolyhedralBody.h"
+#include "QORWallThicknessPolyhedron.h"
+#include "QORWallThicknessVolume.h"
+
+class QORWallThicknessAnalysisMethod;
+
+class QORWallThicknessAnalysisDomain : public QOROracleObject {
+ public:
+  using QOROracleObject::QOROracleObject;
+  virtual long Accept(QORWallThicknessAnalysisMethod& ioMethod) = 0;
+};
+
+class QORWallThicknessGlobalAnalysisDomain : public QORWallThicknessAnalysisDomain {
+ public:
+  using Volumes = std::vector<std::unique_ptr<QORWallThicknessVolume>>;
+  QORWallThicknessGlobalAnalysisDomain(QORTopOracle* iOracle, Volumes iVolumes, double iSag, double iMaxLength)
+      : QORWallThicknessAnalysisDomain(iOracle), _volumes(std::move(iVolumes)), _sag(iSag), _maxLength(iMaxLength) {}
+  long Accept(QORWallThicknessAnalysisMethod& ioMethod) override;
+  const Volumes& GetVolumes() const { return _volumes; }
+  double GetSag() const { return _sag; }              // of the meshes that are measured on
+  double GetMaxLength() const { return _maxLength; }  // of their sides; no limit when it is not positive
+
+ private:
+  Volumes _volumes;
+  double _sag, _maxLength;
+};
+
+/// Makes domains. A body whose walls have gaps raises an error that shows them.
+class QORWallThicknessAnalysisDomainFactory : public QOROracleObject {
+ public:
+  QORWallThicknessAnalysisDomainFactory(QORTopOracle* iOracle, double iSag, double iMaxLength)
+      : QOROracleObject(iOracle), _sag(iSag), _maxLength(iMaxLength) {}
+  std::unique_ptr<QORWallThicknessGlobalAnalysisDomain> NewGlobalAnalysisDomain(QORBody* iBody);
+
+ private:
+  double _sag, _maxLength;
+};
+
+// Where the caller has set nothing.
+double QORWallThicknessComputeDefaultSag(const QORTopOracle& iOracle);
+double QORWallThicknessComputeDefaultMaxLength(QORBody* iBody);  // −1 when the body has no size
+
+class QORWallThicknessAnalysisMethod : public QOROracleObject {
+ public:
+  using QOROracleObject::QOROracleObject;
+  virtual long Analyse(QORWallThicknessGlobalAnalysisDomain& iDomain) = 0;
+};
+
+/// Meshes the smooth components of each volume and measures the wall at their vertices, on all cores of the current TBB
+/// arena. A derived class says how one vertex is measured. Results do not depend on the number of threads.
+class QORWallThicknessMethod : public QORWallThicknessAnalysisMethod {
+ public:
+  using QORWallThicknessAnalysisMethod::QORWallThicknessAnalysisMethod;
+  /// Ends at the first volume that cannot be measured. What is missing is named by a warning.
+  long Analyse(QORWallThicknessGlobalAnalysisDomain& iDomain) override;
+  std::unique_ptr<QORWallThicknessPolyhedralBody> DetachResultingPolyhedralBody() { return std::move(_result); }
+
+ protected:
+  // Both are asked by many threads at once.
+  virtual QORWallThicknessMeasure Measure(const QORWallThicknessPolyhedron& iPolyhedron, int iVertex,
+                                          const QORWallThicknessCollidablePolyhedron& iWalls) const = 0;
+  /// Such triangles make a result face of their own.
+  virtual bool IsCloseToSharpEdge(const QORWallThicknessPolyhedron&, const int* /*iCorners*/,
+                                  const QORWallThicknessFrontierSupportSet&) const {
+    return false;
+  }
+
+ private:
+  long AnalyseVolume(QORAutoBaseProgressBar& ioProgress, QORWallThicknessVolume& ioVolume, double iSag,
+                     double iMaxLength);
+  void MeasureVertices(QORWallThicknessPolyhedron& ioPolyhedron,
+                       const QORWallThicknessCollidablePolyhedron& iWalls) const;
+  void BuildResultFaces(const QORWallThicknessPolyhedron& iPolyhedron,
+                        const QORWallThicknessFrontierSupportSet& iSupports);
+  void Report(QORListPtrQORCell iMissing) const;
+
+  std::unique_ptr<QORWallThicknessPolyhedralBody> _result;
+};

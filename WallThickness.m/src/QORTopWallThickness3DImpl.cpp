@@ -1,0 +1,82 @@
+#include "QORTopWallThickness3DImpl.h"
+
+#include <cmath>
+
+#include "AutoBase/Debug.h"
+#include "Geometry/Factory.h"
+#include "QORWallThicknessDebug.h"
+#include "QORWallThicknessRayMethod.h"
+#include "QORWallThicknessSphereMethod.h"
+#include "Topology/Objects.h"
+#include "WallThicknessSwitches.h"
+
+// ------------------------------------------------------------------ what runs share
+
+QORTopOracle* QORWallThicknessRunContext::GetOrCreateOracle(QORGeoFactory* iFactory, const QORTopData& iData) {
+  if (_oracle) return _oracle.get();
+  if (iData.GetSoftwareConfiguration()) {
+    _configuration = iData.GetSoftwareConfiguration();
+  } else {
+    _configuration = QORCreateSoftwareConfiguration();
+    _configuration->Release();  // the handle keeps it
+  }
+  _names = std::make_unique<QORPersistentCellFactory>(_configuration);
+  _thread = std::make_unique<QORAutoBaseThreadContext>(iFactory);
+  _oracle = std::make_unique<QORTopOracle>(_configuration, *iFactory->GetTolerance(), _thread.get(), _names.get());
+  _oracle->ReadProgressBar()->AddStep(0, .01);
+  _oracle->ReadProgressBar()->AddStep(1, .99);
+  return _oracle.get();
+}
+
+QORWallThicknessGlobalAnalysisDomain* QORWallThicknessRunContext::GetOrCreateGlobalDomain(QORBody* iBody, double iSag,
+                                                                                          double iMaxLength) {
+  auto isSame = [&](double iA, double iB) {
+    return std::fabs(iA - iB) <=
+           (std::max(std::fabs(iA), std::fabs(iB)) + 1) * _oracle->Tolerance().GetRelativeFactor();
+  };
+  if (_domain && _body == iBody && isSame(_domain->GetSag(), iSag) && isSame(_domain->GetMaxLength(), iMaxLength))
+    return _domain.get();
+  _domain = QORWallThicknessAnalysisDomainFactory(_oracle.get(), iSag, iMaxLength).NewGlobalAnalysisDomain(iBody);
+  _body = iBody;
+  return _domain.get();
+}
+
+// ------------------------------------------------------------------ running
+
+void QORTopWallThickness3DImpl::SetTessellationSettings(double iSag, double iMaxLength) {
+  _sag = iSag, _maxLength = iMaxLength;
+  _automaticSag = _automaticMaxLength = false;
+}
+
+int QORTopWallThickness3DImpl::RunOperator() {
+  _polyhedralBody.reset();
+  QORAUTOOPDEBUG::Init();
+  QORTopOracle& oracle = *_context.GetOrCreateOracle(GetFactory(), GetTopData());
+  oracle.SetMasterOperator(this);
+  oracle.SetVUXProgressBar(GetProgressBar());
+  if (_automaticSag) _sag = QORWallThicknessComputeDefaultSag(oracle);
+  if (_automaticMaxLength) _maxLength = QORWallThicknessComputeDefaultMaxLength(_body);
+  QORWallThicknessGlobalAnalysisDomain& domain = *_context.GetOrCreateGlobalDomain(_body, _sag, _maxLength);
+  std::unique_ptr<QORWallThicknessMethod> method;
+  if (_method == QORTopWallThickness3D::SphereMethod)
+    method = std::make_unique<QORWallThicknessSphereMethod>(&oracle);
+  else
+    method = std::make_unique<QORWallThicknessRayMethod>(&oracle);
+  if (SUCCEEDED(domain.Accept(*method))) _polyhedralBody = method->DetachResultingPolyhedralBody();
+  oracle.ReallySendWarnings();
+  if (_polyhedralBody && wallThicknessSwitches.compareRuns) {
+    if (wallThicknessSwitches.traces) {
+      constexpr const char* where = "QORTopWallThickness3DImpl::RunOperator";
+      WallThicknessTrace(where) << " MinThickness " << _polyhedralBody->GetMinThickness() << "\n";
+      WallThicknessTrace(where) << " MaxThickness " << _polyhedralBody->GetMaxThickness() << "\n";
+    }
+    QORWallThicknessDebug::AddRun(_sag, _maxLength, _polyhedralBody.get());
+  }
+  return 0;
+}
+
+void QORTopWallThickness3DImpl::RequireDefinitionOfInputAndOutputObjects() {
+  if (IsFullyDefinedForInputAndOutputObjects()) return;
+  AddInputBody(_body, QORTopOtherInput);
+  SetFullyDefinedForInputAndOutputObjects(1);
+}

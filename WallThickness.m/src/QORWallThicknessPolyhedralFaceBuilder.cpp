@@ -1,0 +1,58 @@
+#include "QORWallThicknessPolyhedralFaceBuilder.h"
+
+#include <tbb/parallel_for.h>
+
+#include <cstdlib>
+#include <new>
+
+#include "Base/Error.h"
+#include "Topology/Objects.h"
+
+using Attribute = QORPGMWallThicknessPolyhedralFace::VertexAttribute;
+
+QORWallThicknessPolyhedralFaceBuilder::QORWallThicknessPolyhedralFaceBuilder(const QORWallThicknessPolyhedron& iSource)
+    : _source(iSource), _mesh(new QORIPolyMesh), _newVertices(size_t(iSource.GetMesh()->GetMaxVertex() + 1)) {
+  _mesh->Release();  // the handle keeps it
+}
+
+void QORWallThicknessPolyhedralFaceBuilder::AddTriangle(const int iCorners[3]) {
+  int number = 0;
+  const int a = AddVertex(iCorners[0]), b = AddVertex(iCorners[1]), c = AddVertex(iCorners[2]);
+  _mesh->AddTriangle(a, b, c, number);
+}
+
+int QORWallThicknessPolyhedralFaceBuilder::AddVertex(int iSourceVertex) {
+  int& vertex = _newVertices[size_t(iSourceVertex)];
+  if (vertex) return vertex;
+  QORMathPoint point;
+  _source.GetMesh()->GetPosition(iSourceVertex, point);
+  _mesh->AddVertex(point, vertex);
+  _sources.push_back(iSourceVertex);
+  return vertex;
+}
+
+QORWallThicknessPolyhedralFace* QORWallThicknessPolyhedralFaceBuilder::CreateFace() {
+  if (!_mesh->GetNbTriangles()) return nullptr;
+  auto* face = QORVUXCheck(new QORWallThicknessPolyhedralFace(_mesh));
+  std::vector<Attribute*> attributes(_sources.size());
+  tbb::parallel_for(size_t(0), attributes.size(), [&](size_t i) { attributes[i] = CreateAttribute(_sources[i]); });
+  for (size_t i = attributes.size(); i > 0; i--) face->SetVertexAttribute(int(i), attributes[i - 1]);
+  return face;
+}
+
+/// On an edge that runs smoothly the direction is the mean over the faces.
+Attribute* QORWallThicknessPolyhedralFaceBuilder::CreateAttribute(int iSourceVertex) const {
+  const auto& vertex = *_source.GetVertexAttribute(iSourceVertex);
+  const QORTessPolyMeshVertexAttribute& places = *vertex.GetRecord();
+  QORMathVector sum, normal;
+  for (int i = 1; i <= places.GetNbFaces(); i++) {
+    const QORTessPolyMeshVertexUV& place = *places.GetFace(i);
+    const short orientation = QORWallThicknessFaceAttribute::GetWallThicknessFace(place.face)->GetOrientation();
+    if (place.EvalNormal(normal, orientation < 0) == S_OK) sum += normal;
+  }
+  if (sum.SquareNorm() == 0) sum = _source.GetQuery(iSourceVertex).direction;
+  sum.Normalize();
+  void* memory = std::malloc(sizeof(Attribute));
+  if (!memory) QORError::Throw(new QORVUXNoMoreMemoryError(sizeof(Attribute)));
+  return new (memory) Attribute{sum, vertex.GetThickness(), false};
+}
