@@ -1,7 +1,6 @@
 // Meshes and searches on them, beside what OCCT, Embree and brute force make of the same. Sizes are triangles; the last
 // argument is the number of threads. `items_per_second` counts triangles of meshes and queries of searches.
 #include <benchmark/benchmark.h>
-#include <embree3/rtcore.h>
 #include <tbb/parallel_for.h>
 #include <tbb/task_arena.h>
 
@@ -10,6 +9,7 @@
 #include <cmath>
 #include <map>
 
+#include "EmbreeScene.h"
 #include "Maths/Boxes.h"
 #include "Meshes/Tessellation.h"
 #include "Meshes/TriangleTree.h"
@@ -48,7 +48,7 @@ struct Scene {
   std::unique_ptr<QORTriangleTree> tree;
   std::vector<double> most;  // largest radius that the ray leaves
   double size, sag, near;
-  RTCScene embree;
+  std::unique_ptr<EmbreeScene> embree;
 
   Scene(int iShape, int iCount) : size(Diagonal(Body(iShape))), sag(0.001 * size), near(1e-6 * size) {
     const double area = iShape == Ball ? 10000 : 23000;  // triangles at a step of 2 %
@@ -70,28 +70,7 @@ struct Scene {
       QORTriangleTree::Hit hit;
       most.push_back((tree->CastRay(points.back(), inwards.back(), hit, near) ? hit.length : size) / 2 + sag);
     }
-    embree = MakeEmbree();
-  }
-
-  RTCScene MakeEmbree() const {
-    static RTCDevice device = rtcNewDevice(nullptr);
-    RTCScene scene = rtcNewScene(device);
-    rtcSetSceneFlags(scene, RTC_SCENE_FLAG_ROBUST);
-    RTCGeometry geometry = rtcNewGeometry(device, RTC_GEOMETRY_TYPE_TRIANGLE);
-    const size_t n = triangles.size();
-    auto* p =
-        static_cast<float*>(rtcSetNewGeometryBuffer(geometry, RTC_BUFFER_TYPE_VERTEX, 0, RTC_FORMAT_FLOAT3, 12, 3 * n));
-    auto* c =
-        static_cast<unsigned*>(rtcSetNewGeometryBuffer(geometry, RTC_BUFFER_TYPE_INDEX, 0, RTC_FORMAT_UINT3, 12, n));
-    for (size_t i = 0; i < 3 * n; i++) c[i] = static_cast<unsigned>(i);
-    for (const Triangle& t : triangles)
-      for (const QORMathPoint* corner : {&t.a, &t.b, &t.c})
-        for (int k = 0; k < 3; k++) *p++ = static_cast<float>((*corner)[k]);
-    rtcCommitGeometry(geometry);
-    rtcAttachGeometry(scene, geometry);
-    rtcReleaseGeometry(geometry);
-    rtcCommitScene(scene);
-    return scene;
+    embree = std::make_unique<EmbreeScene>(triangles);
   }
 };
 
@@ -127,19 +106,8 @@ void BM_Rays(benchmark::State& ioState) {
 void BM_RaysEmbree(benchmark::State& ioState) {
   const Scene& scene = GetScene(ioState);
   Measure(ioState, int(scene.points.size()), [&](int from, int to) {
-    for (int i = from; i < to; i++) {
-      const QORMathPoint& p = scene.points[i];
-      const QORMathVector& d = scene.inwards[i];
-      RTCIntersectContext context;
-      rtcInitIntersectContext(&context);
-      RTCRayHit ray{};
-      ray.ray = {float(p[0]), float(p[1]), float(p[2]), float(scene.near),
-                 float(d[0]), float(d[1]), float(d[2]), 0,
-                 1e30f,       ~0u,         0,           0};
-      ray.hit.geomID = RTC_INVALID_GEOMETRY_ID;
-      rtcIntersect1(scene.embree, &context, &ray);
-      benchmark::DoNotOptimize(ray.ray.tfar);
-    }
+    for (int i = from; i < to; i++)
+      benchmark::DoNotOptimize(scene.embree->CastRay(scene.points[i], scene.inwards[i], scene.near));
   });
 }
 
@@ -153,39 +121,13 @@ void BM_Spheres(benchmark::State& ioState) {
   });
 }
 
-struct SphereQuery {
-  const Scene& scene;
-  int rank;
-  double radius;
-  QORMathPoint GetCentre() const { return scene.points[rank] + scene.inwards[rank] * radius; }
-};
-
-bool ShrinkQuery(RTCPointQueryFunctionArguments* ioArguments) {
-  auto* sphere = static_cast<SphereQuery*>(ioArguments->userPtr);
-  const Scene& scene = sphere->scene;
-  if (!QORTriangleTree::Shrink(scene.triangles[ioArguments->primID], scene.points[sphere->rank],
-                               scene.inwards[sphere->rank], scene.sag, sphere->radius))
-    return false;
-  const QORMathPoint centre = sphere->GetCentre();
-  RTCPointQuery& query = *ioArguments->query;
-  query.x = float(centre[0]), query.y = float(centre[1]), query.z = float(centre[2]),
-  query.radius = float(sphere->radius);
-  return true;
-}
-
 void BM_SpheresEmbree(benchmark::State& ioState) {
   const Scene& scene = GetScene(ioState);
   const int some = std::min(int(scene.points.size()), 2000), stride = int(scene.points.size()) / some;
   Measure(ioState, some, [&](int from, int to) {
-    for (int i = from; i < to; i++) {
-      SphereQuery sphere{scene, i * stride, scene.most[i * stride]};
-      const QORMathPoint centre = sphere.GetCentre();
-      RTCPointQueryContext context;
-      rtcInitPointQueryContext(&context);
-      RTCPointQuery query{float(centre[0]), float(centre[1]), float(centre[2]), 0, float(sphere.radius)};
-      rtcPointQuery(scene.embree, &query, &context, ShrinkQuery, &sphere);
-      benchmark::DoNotOptimize(sphere.radius);
-    }
+    for (int i = from * stride; i < to * stride; i += stride)
+      benchmark::DoNotOptimize(
+          scene.embree->GetLargestSphere(scene.points[i], scene.inwards[i], scene.sag, scene.most[i]));
   });
 }
 
