@@ -60,6 +60,28 @@ TEST(Blend, TangentToTwoPlanesItIsAQuarterCylinder) {
   }
 }
 
+// Sheets that touch a cylinder of radius 5 where an arc of it begins and ends, also when that is half the way round or
+// more, and their planes meet behind them or never.
+TEST(Blend, HoweverFarItTurnsItIsACylinder) {
+  for (double turn : {60., 150., 180., 216.}) {
+    SCOPED_TRACE(turn);
+    QORGeoFactory factory;
+    QORBody *wires[2], *sheets[2];
+    for (int side : {0, 1}) {
+      const double end = (side ? 1 : -1) * turn / 2 * M_PI / 180, y = 5 * std::cos(end), z = 5 * std::sin(end);
+      const QORMathVector away = QORMathVector(0, -z, y) * (side ? 0.5 : -0.5);
+      sheets[side] = Shapes::Sheet(&factory, {0, y, z}, {20, 0, 0}, away);
+      wires[side] = Shapes::WireOf(sheets[side], {{10, y, z}});
+    }
+    std::unique_ptr<QORTopBlend> blend(
+        QORCreateTopBlend(&factory, QORTopData(), wires[0], wires[1], sheets[0], sheets[1]));
+    blend->SetMode(1);
+    blend->Run();
+    ASSERT_TRUE(blend->GetResult());
+    EXPECT_NEAR(Measures::Area(blend->GetResult()), turn * M_PI / 180 * 5 * 20, 1e-4);
+  }
+}
+
 TEST(Blend, LeftAloneItIsRuledAndKeepsEveryCorner) {
   // Between two squares 5 apart, sides 10 and 8 with one corner above the other, lie four planes: two upright
   // trapeziums (10 + 8) / 2 * 5 and two leaning ones whose height is sqrt(5² + 2²).

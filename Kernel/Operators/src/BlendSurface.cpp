@@ -32,14 +32,20 @@ std::pair<double, double> ToMeeting(const Section& iSection) {
   return {(chord * s - chord * t * dot) / det, (chord * s * dot - chord * t) / det};
 }
 
+// The reach of both ends is that of an arc, also where it turns by half a circle or more and the tangents no longer
+// meet: the closer a section comes to that, the less their meeting point counts.
 Poles CubicSection(const Section& iSection) {
+  constexpr double kNearlyBack = .3, kWidest = -.35;  // half the turn, as a cosine: 145 and 221 degrees in all
   const Rung &a = iSection.first, &b = iSection.last;
-  double chord = a.point.Distance(b.point), w = cos(HalfTurn(iSection)), ha = chord / 3, hb = ha, weight = 1;
-  auto [sa, sb] = ToMeeting(iSection);
-  if (sa > 1e-9 && sb > 1e-9 && w > .05) {
-    ha = 2 * w * sa / (1 + 2 * w);
-    hb = 2 * w * sb / (1 + 2 * w);
-    weight = (1 + 2 * w) / 3;
+  const auto [sa, sb] = ToMeeting(iSection);
+  const bool isWide = sa < 0 && sb < 0;  // the tangents come from where they meet: more than half a circle
+  const double chord = a.point.Distance(b.point), w = std::max(kWidest, cos(HalfTurn(iSection)) * (isWide ? -1 : 1));
+  double ha = chord / 3, hb = ha, weight = 1;
+  if ((sa > 1e-9 && sb > 1e-9) || w < kNearlyBack) {
+    const double share = std::clamp(w / kNearlyBack, 0., 1.), both = 1 + 2 * w;
+    ha = (chord + (2 * w * sa - chord) * share * share) / both;
+    hb = (chord + (2 * w * sb - chord) * share * share) / both;
+    weight = both / 3;
   }
   return {{a.point.XYZ()},
           {a.point.XYZ() + a.tangent.XYZ() * (ha * a.tension), weight},

@@ -241,9 +241,9 @@ class Filler {
       int points, iterations, degree, segments;
     };
     if (!_start.IsNull()) Try([&] { return Plate(15, 2, 8, 9, true); });
-    // No single setting is best. Two that pass and agree in area are enough.
+    // No single setting is best. Two that pass and agree in area are enough, the cheap ones first.
     int passed = 0;
-    for (const Effort& e : {Effort{15, 2, 8, 9}, {30, 3, 8, 30}, {20, 5, 14, 40}, {10, 2, 8, 9}}) {
+    for (const Effort& e : {Effort{15, 2, 8, 9}, {10, 2, 8, 9}, {30, 3, 8, 30}, {20, 5, 14, 40}}) {
       double before = _best.area;
       if (!Try([&] { return Plate(e.points, e.iterations, e.degree, e.segments, false); })) continue;
       if (++passed > 1 && std::abs(before / _best.area - 1) < .02) break;

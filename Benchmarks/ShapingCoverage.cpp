@@ -1,0 +1,373 @@
+// What the shaping operators make of real parts. A line for each part: how many of its trials came out right, and the
+// seconds that all of them took. Below the table stands what is wrong, with its places.
+//
+//   BenchmarkShapingCoverage [part of a name, or ""] [names of operations]
+//
+// out, in   the solid offset by 0.5 % of its diagonal, sharp corners
+// thick     all faces but the largest plane made a solid of that thickness
+// grow      8 skins of 2 to 5 faces grown over all their borders by 1 % of the diagonal
+// lay       4 plane sections of the part laid down on such skins, which carry a part of them
+// blend     up to 6 fillets taken away and blended again between their two smooth borders
+// fill      up to 6 curved faces of 3 to 6 sides taken away and filled again
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepAlgoAPI_Section.hxx>
+#include <BRepLib.hxx>
+#include <BRepTools.hxx>
+#include <BRepTools_WireExplorer.hxx>
+#include <BRep_Tool.hxx>
+#include <ShapeAnalysis_Surface.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
+#include <TopoDS_Wire.hxx>
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+#include <filesystem>
+#include <functional>
+#include <gp_Pln.hxx>
+#include <memory>
+
+#include "Geometry/Surfaces.h"
+#include "Maths/Boxes.h"
+#include "Operators/Blend.h"
+#include "Operators/Domains.h"
+#include "Operators/Fill.h"
+#include "Operators/Offset.h"
+#include "Operators/Projection.h"
+#include "Operators/SkinExtrapolation.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Parts.h"
+#include "Support/Shapes.h"
+#include "Topology/OcctBridge.h"
+
+namespace {
+
+std::string Text(const char* iFormat, double iValue) {
+  char text[100];
+  std::snprintf(text, sizeof text, iFormat, iValue);
+  return text;
+}
+
+// Each diagnosis with the number of cells it names and the place of the first one.
+std::string Told(const QORTopOpInError* iFailure) {
+  std::string text;
+  QORListPtrQORVUXDiagnosis diagnoses;
+  if (iFailure) iFailure->GetDiagnosisList(diagnoses);
+  for (QORVUXDiagnosis* diagnosis : diagnoses) {
+    QORListPtrQORBody places, context;
+    diagnosis->GetLocation(places, context);
+    text += std::string("\n    ") + diagnosis->GetMessageText().CastToCharPtr();
+    QORListPtrQORCell cells;
+    for (int dimension = 2; dimension >= 0 && places.Size() && !cells.Size(); dimension--)
+      places[1]->GetCells(dimension, cells);
+    if (cells.Size()) {
+      const QORMathPoint place = Measures::Middle(cells[1]);
+      text += ": " + std::to_string(cells.Size()) + (cells[1]->GetDimension() == 2 ? " faces" : " edges") +
+              Text(" at (%.3f", place[0]) + Text(", %.3f", place[1]) + Text(", %.3f)", place[2]);
+    } else {
+      text += ": NO PLACE";
+    }
+    diagnosis->Release();
+  }
+  return text;
+}
+
+struct Tally {
+  int trials = 0, right = 0;
+  double seconds = 0;
+  std::string faults;
+};
+
+using Judge = std::function<std::string(QORBody*)>;  // says what is wrong with a result
+
+class Trial {
+ public:
+  explicit Trial(const std::string& iPath) : _part(Parts::Read(&_factory, iPath)) {
+    QORMathBox box;
+    _part->GetBox(box);
+    _size = box.GetDiagonal(), _middle = box.GetBoxCenter();
+    _part->GetCells(2, _faces);
+  }
+  int CountFaces() const { return _faces.Size(); }
+
+  void Out(Tally& ioTally) { Offset(ioTally, -0.005 * _size); }  // normals point into the matter
+  void In(Tally& ioTally) { Offset(ioTally, 0.005 * _size); }
+  void Thick(Tally& ioTally);
+  void Grow(Tally& ioTally);
+  void Lay(Tally& ioTally);
+  void Blend(Tally& ioTally);
+  void Fill(Tally& ioTally);
+
+ private:
+  QORGeoFactory _factory;
+  QORBody* _part;
+  double _size;
+  QORMathPoint _middle;
+  QORListPtrQORCell _faces;
+
+  void Run(Tally& ioTally, const std::string& iName, QORTopOperator& ioOperator, const std::vector<QORBody*>& iInputs,
+           const Judge& iJudge, const std::vector<QORBody*>& iOthers = {});
+  void Offset(Tally& ioTally, double iDistance);
+  QORBody* Extract(const QORListPtrQORCell& iCells);
+  QORBody* Without(QORCell* iFace);
+  QORBody* Skin(int iRank);
+
+  struct Side {
+    QOREdge* edge;
+    QORFace* beyond;
+    bool smooth;
+  };
+  std::vector<Side> SidesOf(QORCell* iFace);
+  void TakeAway(Tally& ioTally, const std::function<bool(QORCell*, const std::vector<Side>&)>& iTrial);
+  static std::string AreaWrong(double iArea, double iExpected) {
+    const double off = iArea / iExpected - 1;
+    return std::abs(off) < 0.05 ? "" : Text("the area is off by %.1f %%", 100 * off);
+  }
+};
+
+/// Runs an operator that records its journal; the result must be sound, and right.
+void Trial::Run(Tally& ioTally, const std::string& iName, QORTopOperator& ioOperator,
+                const std::vector<QORBody*>& iInputs, const Judge& iJudge, const std::vector<QORBody*>& iOthers) {
+  ioTally.trials++;
+  const auto start = std::chrono::steady_clock::now();
+  QORError* const error = VUXTkCompatCtx::Run([&] { ioOperator.Run(); });
+  const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+  ioTally.seconds += time.count();
+
+  std::string wrong;
+  if (error) {
+    wrong = std::string(error->GetMessageText().CastToCharPtr()) + Told(dynamic_cast<QORTopOpInError*>(error));
+    if (!dynamic_cast<QORTopOpInError*>(error)) wrong += ": NO PLACE";
+    error->Flush();
+  } else {
+    QORBody* const result = ioOperator.GetResult();
+    if (result && !Measures::IsValid(result)) wrong = "unsound result; ";
+    wrong += iJudge(result);
+    if (result) {
+      const auto complete = JournalIsComplete(iInputs, result, ioOperator.GetJournal(), iOthers);
+      if (!complete) wrong += std::string("; journal: ") + complete.message();
+    }
+    if (QORTopOpInError* warning = ioOperator.GetWarning()) {
+      if (!wrong.empty()) wrong += Told(warning);
+      warning->Flush();
+    }
+  }
+  if (wrong.empty())
+    ioTally.right++;
+  else
+    ioTally.faults += "  " + iName + Text(" (%.2f s): ", time.count()) + wrong + "\n";
+}
+
+void Trial::Offset(Tally& ioTally, double iDistance) {
+  QORVUXJournalList journal;
+  QORThickPlus offset(QORTopData(nullptr, &journal), _part, iDistance);
+  offset.SetLocalRegularization(1);
+  Run(ioTally, "solid", offset, {_part}, [&](QORBody* moved) -> std::string {
+    if (!moved) return "no result";
+    const double gain = Measures::Volume(moved, &_middle) - Measures::Volume(_part, &_middle);
+    const double share = gain / (-iDistance * 0.5 * (Measures::Area(moved) + Measures::Area(_part)));
+    return std::abs(share - 1) < 0.02 ? "" : Text("the volume grows by %.3f of what the areas foretell", share);
+  });
+}
+
+void Trial::Thick(Tally& ioTally) {
+  QORCell* largest = nullptr;
+  double most = 0;
+  for (QORCell* face : _faces)
+    if (double area = Measures::Area(face); dynamic_cast<QORPlane*>(face->CastToFace()->GetSurface()) && area > most)
+      most = area, largest = face;
+  QORBody* const skin = Without(largest);
+  QORVUXJournalList journal;
+  QORThickSurfacePlus thick(QORTopData(nullptr, &journal), skin, 0, -0.005 * _size);
+  thick.SetLocalRegularization(1);
+  Run(ioTally, "skin", thick, {skin}, [&](QORBody* solid) -> std::string {
+    if (!solid) return "no result";
+    const double thickness = Measures::Volume(solid, &_middle) / Measures::Area(skin);
+    return std::abs(thickness / (0.005 * _size) - 1) < 0.15 ? "" : Text("the thickness is %.4f", thickness);
+  });
+}
+
+QORBody* Trial::Extract(const QORListPtrQORCell& iCells) {
+  std::unique_ptr<QORTopOperator> extract(QORCreateExtractCellsOpe(&_factory, QORTopData(), _part, iCells));
+  extract->Run();
+  return extract->GetResult();
+}
+
+QORBody* Trial::Without(QORCell* iFace) {
+  QORListPtrQORCell gone;
+  gone.Append(iFace);
+  std::unique_ptr<QORTopOperator> remove(QORCreateRemoveFacesInShell(&_factory, QORTopData(), _part, gone));
+  remove->Run();
+  return remove->GetResult();
+}
+
+/// One of eight skins of neighbouring faces, from 0.
+QORBody* Trial::Skin(int iRank) {
+  QORListPtrQORCell chosen;
+  chosen.Append(_faces[1 + iRank * _faces.Size() / 8]);
+  const int count = 2 + iRank % 4;
+  for (int i = 1; i <= chosen.Size() && chosen.Size() < count; i++) {
+    QORListPtrQORFace neighbours;
+    chosen[i]->CastToFace()->GetNeighbours(_part, neighbours);
+    for (QORFace* face : neighbours)
+      if (chosen.Size() < count) chosen.AppendUnique(face);
+  }
+  return Extract(chosen);
+}
+
+void Trial::Grow(Tally& ioTally) {
+  for (int k = 0; k < 8; k++) {
+    QORBody* const skin = Skin(k);
+    QORVUXJournalList journal;
+    QORSkinExtrapol extrapol(&_factory, QORTopData(nullptr, &journal), skin);
+    extrapol.SetDefaultExtrapolationValue(0.01 * _size);
+    extrapol.SetPartialExtrapolationAllowed(1);
+    Run(ioTally, "skin " + std::to_string(k), extrapol, {skin}, [&](QORBody* grown) -> std::string {
+      if (!grown) return "no result";
+      QORListPtrQOREdge tricky;
+      extrapol.GetTrickyEdges(tricky);
+      if (tricky.Size()) return std::to_string(tricky.Size()) + " borders do not grow";
+      return Measures::Area(grown) > Measures::Area(skin) ? "" : "the skin does not grow";
+    });
+  }
+}
+
+void Trial::Lay(Tally& ioTally) {
+  for (int k = 0; k < 8; k += 2) {
+    QORBody* const skin = Skin(k);
+    const gp_Pln cut(gp_Pnt(_middle[0], _middle[1], _middle[2]), gp_Dir(1 + k, 2, 0.3));
+    QORBody* const wire = Shapes::FromOcct(&_factory, BRepAlgoAPI_Section(QOROcctBridge::ToOcct(_part), cut).Shape());
+    QORBody* const covered = Shapes::FromOcct(&_factory, BRepAlgoAPI_Section(QOROcctBridge::ToOcct(skin), cut).Shape());
+    const double expected = covered ? Measures::Length(covered) : 0;
+    QORVUXJournalList journal;
+    QORLayDownOperator lay(&_factory, QORTopData(nullptr, &journal), wire, skin);
+    Run(ioTally, "skin " + std::to_string(k), lay, {wire},
+        [&](QORBody* laid) -> std::string {
+          const double length = laid ? Measures::Length(laid) : 0;
+          if (std::abs(length - expected) < 0.002 * std::max(1., expected)) return "";
+          return Text("%.4f", length) + Text(" of %.4f", expected) + " is laid";
+        },
+        {skin});
+  }
+}
+
+/// In cyclic order; empty when the face has holes or edges that are no side of it.
+std::vector<Trial::Side> Trial::SidesOf(QORCell* iFace) {
+  std::vector<Side> sides;
+  const TopoDS_Face face = TopoDS::Face(QOROcctBridge::ToOcct(iFace));
+  if (iFace->GetNbDomains() > 1) return {};
+  for (BRepTools_WireExplorer it(BRepTools::OuterWire(face), face); it.More(); it.Next()) {
+    QORCell* const edge = QOROcctBridge::FindCell(it.Current());
+    QORFace* const beyond = edge ? iFace->CastToFace()->GetNeighbour(edge->CastToEdge(), _part) : nullptr;
+    if (!beyond) return {};
+    const TopoDS_Face other = TopoDS::Face(QOROcctBridge::ToOcct(beyond));
+    sides.push_back(
+        {edge->CastToEdge(), beyond, BRepLib::ContinuityOfFaces(it.Current(), face, other, 0.01) > GeomAbs_C0});
+  }
+  return sides;
+}
+
+/// Up to six curved faces that the trial takes.
+void Trial::TakeAway(Tally& ioTally, const std::function<bool(QORCell*, const std::vector<Side>&)>& iTrial) {
+  const int before = ioTally.trials;
+  for (QORCell* face : _faces) {
+    if (ioTally.trials == before + 6) return;
+    if (dynamic_cast<QORPlane*>(face->CastToFace()->GetSurface())) continue;
+    const std::vector<Side> sides = SidesOf(face);
+    if (sides.size() >= 3 && sides.size() <= 6) iTrial(face, sides);
+  }
+}
+
+/// The largest one from the surface of the old face.
+double DistanceFrom(QORCell* iOld, QORBody* iStrip) {
+  ShapeAnalysis_Surface old(BRep_Tool::Surface(TopoDS::Face(QOROcctBridge::ToOcct(iOld))));
+  double distance = 0;
+  for (TopExp_Explorer it(QOROcctBridge::ToOcct(iStrip), TopAbs_FACE); it.More(); it.Next()) {
+    const BRepAdaptor_Surface strip(TopoDS::Face(it.Current()));
+    for (double u = 0; u <= 1; u += 0.125)
+      for (double v = 0; v <= 1; v += 0.125) {
+        old.ValueOfUV(strip.Value(std::lerp(strip.FirstUParameter(), strip.LastUParameter(), u),
+                                  std::lerp(strip.FirstVParameter(), strip.LastVParameter(), v)),
+                      1e-7);
+        distance = std::max(distance, old.Gap());
+      }
+  }
+  return distance;
+}
+
+void Trial::Blend(Tally& ioTally) {
+  TakeAway(ioTally, [&](QORCell* face, const std::vector<Side>& sides) {
+    if (sides.size() != 4 || sides[0].smooth + sides[1].smooth + sides[2].smooth + sides[3].smooth != 2) return false;
+    const int first = sides[0].smooth ? 0 : 1;
+    if (!sides[first].smooth || !sides[first + 2].smooth) return false;
+    QORBody *wires[2], *supports[2];
+    for (int i : {0, 1}) {
+      QORListPtrQORCell edge, beyond;
+      edge.Append(sides[first + 2 * i].edge), beyond.Append(sides[first + 2 * i].beyond);
+      wires[i] = Extract(edge), supports[i] = Extract(beyond);
+    }
+    QORVUXJournalList journal;
+    QORTopBlend blend(&_factory, QORTopData(nullptr, &journal), wires[0], wires[1], supports[0], supports[1]);
+    blend.SetMode(1);
+    Run(ioTally, "face " + std::to_string(face->GetPersistentTag()), blend, {wires[0], wires[1]},
+        [&](QORBody* strip) -> std::string {
+          if (!strip) return "no result";
+          const double off = DistanceFrom(face, strip) / Measures::Length(wires[0]);
+          return off < 0.01 ? "" : Text("it misses the old face by %.1f %% of its length", 100 * off);
+        });
+    return true;
+  });
+}
+
+void Trial::Fill(Tally& ioTally) {
+  TakeAway(ioTally, [&](QORCell* face, const std::vector<Side>& sides) {
+    QORBody* const open = Without(face);
+    QORVUXJournalList journal;
+    QORAutoSkinFillerOpe fill(&_factory, QORTopData(nullptr, &journal), open);
+    QORListPtrQOREdge border;
+    for (const Side& side : sides) border.Append(side.edge);
+    fill.SetBorderEdges(border);
+    Run(ioTally, "face " + std::to_string(face->GetPersistentTag()), fill, {open}, [&](QORBody* closed) -> std::string {
+      if (!closed) return "no result";
+      if (const int left = fill.GetUnfilledBorderEdges().Size()) return std::to_string(left) + " borders stay open";
+      return AreaWrong(Measures::Area(closed) - Measures::Area(open), Measures::Area(face));
+    });
+    return true;
+  });
+}
+
+}  // namespace
+
+int main(int iCount, char** iArguments) {
+  const std::pair<std::string, void (Trial::*)(Tally&)> operations[] = {
+      {"out", &Trial::Out}, {"in", &Trial::In},       {"thick", &Trial::Thick}, {"grow", &Trial::Grow},
+      {"lay", &Trial::Lay}, {"blend", &Trial::Blend}, {"fill", &Trial::Fill}};
+  const std::vector<std::string> wanted(iArguments + std::min(iCount, 2), iArguments + iCount);
+  auto isWanted = [&](const std::string& name) { return wanted.empty() || std::ranges::count(wanted, name); };
+
+  std::printf("%-10s%6s", "part", "faces");
+  for (const auto& [name, operation] : operations) std::printf("%8s%8s", name.c_str(), "s");
+  std::string faults;
+  std::vector<Tally> sums(std::size(operations));
+  for (const std::string& path : Parts::List()) {
+    const std::string part = std::filesystem::path(path).stem();
+    if (iCount > 1 && part.find(iArguments[1]) == std::string::npos) continue;
+    Trial trial(path);
+    std::printf("\n%-10s%6d", part.c_str(), trial.CountFaces());
+    for (size_t i = 0; i < std::size(operations); i++) {
+      std::fflush(stdout);
+      Tally tally;
+      if (isWanted(operations[i].first)) (trial.*operations[i].second)(tally);
+      std::printf("%8s%8.2f", (std::to_string(tally.right) + "/" + std::to_string(tally.trials)).c_str(),
+                  tally.seconds);
+      sums[i].right += tally.right, sums[i].trials += tally.trials, sums[i].seconds += tally.seconds;
+      if (!tally.faults.empty()) faults += part + ", " + operations[i].first + "\n" + tally.faults;
+    }
+  }
+  std::printf("\n%-16s", "all");
+  for (const Tally& sum : sums)
+    std::printf("%8s%8.2f", (std::to_string(sum.right) + "/" + std::to_string(sum.trials)).c_str(), sum.seconds);
+  std::printf("\n\n%s", faults.c_str());
+}
