@@ -50,7 +50,9 @@ class Rounding {
     for (const QORFilletWish& wish : wishes) outcome.radii.emplace_back(wish.edges.size());
     for (const Wish& wish : _wishes) {
       if (wish.rank < outcome.radii[wish.group].size()) outcome.radii[wish.group][wish.rank] = wish.radius;
-      if (wish.radius == 0) outcome.faults.push_back({{wish.edge}, wish.reason});
+      if (wish.radius > 0) continue;
+      // Failures of OCCT may come without a word.
+      outcome.faults.push_back({{wish.edge}, wish.reason.empty() ? "no fillet can be built here" : wish.reason});
     }
     return outcome;
   }

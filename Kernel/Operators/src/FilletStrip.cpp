@@ -188,11 +188,14 @@ class Layer : Way {
     const Patch& patch = EndPatch(atEnd);
     const int face = (atEnd ? _stretches.back() : _stretches.front()).faces[side];
     const LongEdge edge = _around.Long(cut.edge);
-    cut.at = StartOf(cut.edge).IsSame(cut.vertex) ? edge.GetFirst() : edge.GetLast();
+    const bool starts = StartOf(cut.edge).IsSame(cut.vertex);
+    cut.at = starts ? edge.GetFirst() : edge.GetLast();
     cut.place = atEnd ? _guide.GetLength() : 0;
     cut.across = side;
+    // The search looks into the edge: a free border has nothing beyond its end.
+    const double step = 1e-5 * (edge.GetLast() - edge.GetFirst()) * (starts ? 1 : -1);
     const auto gap = [&](double s, double t) { return patch.At(s).touch[side].uv - edge.PlaceOn(face, t).XY(); };
-    if (!SolveTwo(gap, cut.place, cut.at, 1e-4 * _radius, 1e-5 * (edge.GetLast() - edge.GetFirst())))
+    if (!SolveTwo(gap, cut.place, cut.at, 1e-4 * _radius, step))
       throw Refusal("the strip does not meet this edge at its end", {cut.edge});
     CheckReach(cut, atEnd);
     return ShareOf(cut);
