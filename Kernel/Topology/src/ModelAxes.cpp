@@ -59,14 +59,14 @@ class Walk {
     if (auto round = Handle(Geom_ElementarySurface)::DownCast(iSurface); !round.IsNull())
       Exchange(round->Position(), [&](const gp_Ax3& iAxes) { round->SetPosition(iAxes); });
     if (auto trimmed = Handle(Geom_RectangularTrimmedSurface)::DownCast(iSurface); !trimmed.IsNull())
-      Visit(trimmed->BasisSurface());
-    if (auto offset = Handle(Geom_OffsetSurface)::DownCast(iSurface); !offset.IsNull()) Visit(offset->BasisSurface());
+      Copy(trimmed->BasisSurface());
+    if (auto offset = Handle(Geom_OffsetSurface)::DownCast(iSurface); !offset.IsNull()) Copy(offset->BasisSurface());
     if (auto extruded = Handle(Geom_SurfaceOfLinearExtrusion)::DownCast(iSurface); !extruded.IsNull()) {
-      Visit(extruded->BasisCurve());
+      Copy(extruded->BasisCurve());
       Exchange(extruded->Direction(), [&](const gp_Dir& iDirection) { extruded->SetDirection(iDirection); });
     }
     if (auto turned = Handle(Geom_SurfaceOfRevolution)::DownCast(iSurface); !turned.IsNull()) {
-      Visit(turned->BasisCurve());
+      Copy(turned->BasisCurve());
       Exchange(turned->Axis(), [&](const gp_Ax1& iAxis) { turned->SetAxis(iAxis); });
     }
   }
@@ -76,8 +76,8 @@ class Walk {
       Exchange(line->Position(), [&](const gp_Ax1& iAxis) { line->SetPosition(iAxis); });
     if (auto conic = Handle(Geom_Conic)::DownCast(iCurve); !conic.IsNull())
       Exchange(conic->Position(), [&](const gp_Ax2& iAxes) { conic->SetPosition(iAxes); });
-    if (auto trimmed = Handle(Geom_TrimmedCurve)::DownCast(iCurve); !trimmed.IsNull()) Visit(trimmed->BasisCurve());
-    if (auto offset = Handle(Geom_OffsetCurve)::DownCast(iCurve); !offset.IsNull()) Visit(offset->BasisCurve());
+    if (auto trimmed = Handle(Geom_TrimmedCurve)::DownCast(iCurve); !trimmed.IsNull()) Copy(trimmed->BasisCurve());
+    if (auto offset = Handle(Geom_OffsetCurve)::DownCast(iCurve); !offset.IsNull()) Copy(offset->BasisCurve());
   }
 
   void Copy(const Handle(Geom2d_Curve) & iCurve) {
@@ -85,8 +85,8 @@ class Walk {
       Exchange(line->Position(), [&](const gp_Ax2d& iAxis) { line->SetPosition(iAxis); });
     if (auto conic = Handle(Geom2d_Conic)::DownCast(iCurve); !conic.IsNull())
       Exchange(conic->Position(), [&](const gp_Ax22d& iAxes) { conic->SetAxis(iAxes); });
-    if (auto trimmed = Handle(Geom2d_TrimmedCurve)::DownCast(iCurve); !trimmed.IsNull()) Visit(trimmed->BasisCurve());
-    if (auto offset = Handle(Geom2d_OffsetCurve)::DownCast(iCurve); !offset.IsNull()) Visit(offset->BasisCurve());
+    if (auto trimmed = Handle(Geom2d_TrimmedCurve)::DownCast(iCurve); !trimmed.IsNull()) Copy(trimmed->BasisCurve());
+    if (auto offset = Handle(Geom2d_OffsetCurve)::DownCast(iCurve); !offset.IsNull()) Copy(offset->BasisCurve());
   }
 
   // Their constructors would change the directions: the numbers are taken as they are.
