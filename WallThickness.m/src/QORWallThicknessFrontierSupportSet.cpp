@@ -1,5 +1,6 @@
 #include "QORWallThicknessFrontierSupportSet.h"
 
+#include <algorithm>
 #include <memory>
 #include <vector>
 
@@ -25,7 +26,7 @@ QORWallThicknessFrontierSupportSet::~QORWallThicknessFrontierSupportSet() {
 }
 
 static uint64_t KeyOf(const QORWallThicknessFace* iA, const QORWallThicknessFace* iB) {
-  const auto [low, high] = std::minmax(iA->GetSupportIndex(), iB->GetSupportIndex());
+  const auto [low, high] = std::minmax({iA->GetSupportIndex(), iB->GetSupportIndex()});
   return uint64_t(low) << 32 | uint64_t(high);
 }
 

@@ -49,7 +49,9 @@ QORWallThicknessMeasure QORWallThicknessSphereMeasurer::Measure(const QORWallThi
   if (iQuery.radius < most) most = iQuery.radius, measure.secondFace = nullptr;
   const QORTriangleTree& tree = _walls.GetTree();
   int stop = 0;
-  double radius = tree.GetLargestSphere(iQuery.origin, iQuery.direction, 0, most, stop);
+  // On such an edge even a plane neighbour may lean a little into the matter.
+  const double slack = iQuery.onFrontier ? _walls.GetSag() : 0;
+  double radius = tree.GetLargestSphere(iQuery.origin, iQuery.direction, slack, most, stop);
   if (stop) {
     const Triangle& triangle = tree.GetTriangle(stop);
     const QORWallThicknessCollidablePolyhedron::Wall& wall = _walls.GetWall(stop);
@@ -58,9 +60,9 @@ QORWallThicknessMeasure QORWallThicknessSphereMeasurer::Measure(const QORWallThi
     if ((wall.isPlane && isInside) || !GoesOn(*iQuery.ownFace, *wall.face))
       radius = std::min(radius, exact);
     else
-      radius = std::max(radius - triangle.sag / 2, 0.0);
+      radius = radius - std::max(slack, double(triangle.sag)) / 2;
     measure.secondFace = wall.face;
   }
-  measure.thickness = 2 * radius;
+  measure.thickness = 2 * std::max(0., radius);
   return measure;
 }

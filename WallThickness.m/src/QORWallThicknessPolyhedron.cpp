@@ -1,5 +1,8 @@
 #include "QORWallThicknessPolyhedron.h"
 
+#include <algorithm>
+
+#include "Geometry/Surfaces.h"
 #include "Topology/Body.h"
 #include "Topology/Queries.h"
 #include "WallThicknessSwitches.h"
@@ -24,6 +27,17 @@ VertexAttribute::Kind KindOf(QORTessPolyMeshVertexAttribute& iRecord) {
       kind = VertexAttribute::Sharp;
   }
   return kind;
+}
+
+/// The normal where one of the derivatives vanishes, as it is beside that place; either sense. As good as zero when
+/// there is none.
+QORMathVector NormalAtPole(const QORTessPolyMeshVertexUV& iPlace) {
+  const QORSurface* const surface = iPlace.face->GetSurface();
+  QORMathVector u, v, uu, uv, vv;
+  if (!surface || !surface->EvalFirstDeriv(surface->CreateParam(iPlace.u, iPlace.v), u, v) ||
+      !surface->EvalSecondDeriv(surface->CreateParam(iPlace.u, iPlace.v), uu, uv, vv))
+    return {};
+  return u.SquareNorm() < v.SquareNorm() ? uv ^ v : u ^ uv;
 }
 
 }  // namespace
@@ -55,9 +69,11 @@ QORWallThicknessCollisionQuery QORWallThicknessPolyhedron::GetQuery(int iVertex)
   query.onFrontier = vertex->_kind == VertexAttribute::OnFrontier;
   if (place->EvalPoint(query.origin) != S_OK) _mesh->GetPosition(iVertex, query.origin);
   QORMathVector outwards, middle;
-  if (place->EvalNormal(query.direction, query.ownFace->GetOrientation() < 0) != S_OK) {  // at the tip of a cone
+  if (place->EvalNormal(query.direction, query.ownFace->GetOrientation() < 0) != S_OK) {
     LookAround(iVertex, outwards, middle);
-    query.direction = QORMathDirection(-outwards);
+    const QORMathVector normal = NormalAtPole(*place);
+    const bool isKnown = normal.Norm() > 1e-6;  // not at the tip of a cone
+    query.direction = QORMathDirection(!isKnown ? -outwards : normal * outwards < 0 ? normal : -normal);
   }
   if (_mesh->IsBoundaryVertex(iVertex)) {
     LookAround(iVertex, outwards, middle);
@@ -67,21 +83,23 @@ QORWallThicknessCollisionQuery QORWallThicknessPolyhedron::GetQuery(int iVertex)
   return query;
 }
 
-/// Sums over the triangles at a vertex: their normals by area, and the ways to their middles.
+/// Sums over the triangles at a vertex: their normals by the angle that they fill there, and the ways to their middles.
 void QORWallThicknessPolyhedron::LookAround(int iVertex, QORMathVector& oOutwards, QORMathVector& oMiddle) const {
   oOutwards = oMiddle = QORMathVector();
-  QORMathPoint vertex, points[3];
+  QORMathPoint vertex;
   _mesh->GetPosition(iVertex, vertex);
   QORRawCollint triangles;
   _mesh->GetTrianglesAround(iVertex, triangles);
   for (int triangle : triangles) {
     int corners[3];
     _mesh->GetTriangle(triangle, corners);
-    for (int k = 0; k < 3; k++) {
-      _mesh->GetPosition(corners[k], points[k]);
-      oMiddle += (points[k] - vertex) / 3;
-    }
-    oOutwards += (points[1] - points[0]) ^ (points[2] - points[0]);
+    const int rank = int(std::find(corners, corners + 3, iVertex) - corners);
+    QORMathPoint next, last;
+    _mesh->GetPosition(corners[(rank + 1) % 3], next);
+    _mesh->GetPosition(corners[(rank + 2) % 3], last);
+    const QORMathVector a = next - vertex, b = last - vertex;
+    oOutwards += QORMathDirection(a ^ b) * a.GetAngleTo(b);
+    oMiddle += (a + b) / 3;
   }
 }
 

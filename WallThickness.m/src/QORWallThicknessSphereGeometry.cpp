@@ -50,7 +50,8 @@ double QORWallThicknessSphereGeometry::RadiusToTriangle(const QORMathPoint& iA, 
   const QORMathVector normal = (iB - iA) ^ (iC - iA);
   if (oInside) *oInside = false;
   if (const double area = normal.Norm(); area > 0) {
-    const QORMathVector m = normal / (normal * (iA - _point) < 0 ? -area : area);  // towards the plane
+    const double height = normal * (iA - _point);  // where the plane holds the point, the sphere lies on its other side
+    const QORMathVector m = normal / (height < 0 || (height == 0 && normal * _direction > 0) ? -area : area);
     const double closing = 1 + m * _direction;
     if (closing > 0) {
       const double radius = m * (iA - _point) / closing;
