@@ -12,7 +12,9 @@
 #include "Meshes/Tessellation.h"
 #include "Operators/Assemble.h"
 #include "Operators/Check.h"
+#include "Operators/Domains.h"
 #include "Operators/Intersect.h"
+#include "Operators/Measure.h"
 #include "Operators/Position.h"
 #include "Operators/Simplify.h"
 #include "Operators/Split.h"
@@ -24,7 +26,7 @@
 
 namespace {
 
-constexpr double VolumeError = 1e-6;  // of the part
+constexpr double Error = 1e-6;  // of the whole
 
 std::string At(const QORMathPoint& iPoint) {
   char text[100];
@@ -56,7 +58,7 @@ class Trial {
     QORMathBox box;
     _part->GetBox(box);
     _size = box.GetDiagonal(), _middle = box.GetBoxCenter();
-    _volume = Measures::Volume(_part, &_middle);
+    _volume = Measures::Volume(_part, &_middle), _area = Measures::Area(_part);
     const QORMathVector room = (box.GetHigh() - _middle) * 1.2;
     const QORMathVector x(room[0], 0, 0), y(0, room[1], 0), z(0, 0, room[2]);
     for (const auto& [u, v] : {std::pair(y, z), {z, x}, {x, y}})
@@ -67,18 +69,23 @@ class Trial {
 
   // Each answers what is wrong, nothing when all is right.
   std::string Split();
+  std::string Sides();
+  std::string Relimit();
   std::string Booleans();
+  std::string Assemble();
+  std::string Extract();
   std::string Section();
   std::string Simplify();
   std::string Check();
   std::string Measure();
+  std::string Distance();
   std::string Position();
 
  private:
   QORGeoFactory _factory;
   QORBody* _part;
   QORMathPoint _middle;
-  double _size, _volume;
+  double _size, _volume, _area;
   std::vector<QORBody*> _plates;
   QORBody* _box;
 
@@ -89,9 +96,15 @@ class Trial {
   }
   QORBody* Run(const std::function<QORTopOperator*(const QORTopData&)>& iMake, const std::vector<QORBody*>& iInputs,
                std::string& ioWrong, const std::vector<QORBody*>& iOthers = {});
+  QORBody* BorderOf(QORBody* iBody) {
+    std::unique_ptr<QORTopOperator> boundary(QORCreateTopBoundary(&_factory, QORTopData(), iBody));
+    boundary->Run();
+    return boundary->GetResult();
+  }
   double VolumeOf(QORBody* iBody) const { return iBody ? Measures::Volume(iBody, &_middle) : 0; }
-  std::string Compared(const char* iWhat, double iFound, double iExpected) const {
-    if (std::abs(iFound - iExpected) <= VolumeError * _volume) return "";
+  static double AreaOf(QORBody* iBody) { return iBody ? Measures::Area(iBody) : 0; }
+  static std::string Compared(const char* iWhat, double iFound, double iExpected, double iWhole) {
+    if (std::abs(iFound - iExpected) <= Error * iWhole) return "";
     char text[200];
     std::snprintf(text, sizeof text, "%s %.9g instead of %.9g; ", iWhat, iFound, iExpected);
     return text;
@@ -130,7 +143,42 @@ std::string Trial::Split() {
       };
       sum += VolumeOf(Run(make, {_part}, wrong, {plate}));
     }
-    wrong += Compared("volume of the halves", sum, _volume);
+    wrong += Compared("volume of the halves", sum, _volume, _volume);
+  }
+  return wrong;
+}
+
+/// The skin of the part, cut by a plate: both sides make up the whole.
+std::string Trial::Sides() {
+  std::string wrong;
+  QORListPtrQORCell faces;
+  _part->GetCells(2, faces);
+  QORBody* const skin =
+      Run([&](auto& data) { return QORCreateExtractCellsOpe(&_factory, data, _part, faces); }, {_part}, wrong);
+  for (QORBody* plate : _plates) {
+    double sum = 0;
+    for (const int side : {QORHybKeepPlusPlus, QORHybKeepMinusPlus})
+      sum += AreaOf(Run([&](auto& data) { return QORCreateTopSplitShell(&_factory, data, skin, plate, side); }, {skin},
+                        wrong, {plate}));
+    wrong += Compared("area of both sides", sum, _area, _area);
+  }
+  return wrong;
+}
+
+/// A plate cut by the part: inside and outside make up the whole.
+std::string Trial::Relimit() {
+  std::string wrong;
+  for (QORBody* plate : _plates) {
+    double sum = 0;
+    for (const int side : {1, 6}) {
+      auto make = [&](const QORTopData& data) {
+        auto* relimit = QORCreateRelimitByVolume(&_factory, data, plate, _part);
+        relimit->SetSideToKeep(side);
+        return relimit;
+      };
+      sum += AreaOf(Run(make, {plate}, wrong, {_part}));
+    }
+    wrong += Compared("area inside and outside", sum, AreaOf(plate), _area);
   }
   return wrong;
 }
@@ -142,8 +190,49 @@ std::string Trial::Booleans() {
   for (const int type : {Union, Common, Difference})
     volumes[type] = VolumeOf(Run([&](auto& data) { return QORPGMCreateDynBoolean(&_factory, data, type, _part, _box); },
                                  {_part, _box}, wrong));
-  return wrong + Compared("difference and common part", volumes[Difference] + volumes[Common], _volume) +
-         Compared("union and common part", volumes[Union] + volumes[Common], _volume + VolumeOf(_box));
+  return wrong + Compared("difference and common part", volumes[Difference] + volumes[Common], _volume, _volume) +
+         Compared("union and common part", volumes[Union] + volumes[Common], _volume + VolumeOf(_box), _volume);
+}
+
+/// All faces, each a body that shares nothing, put together again.
+std::string Trial::Assemble() {
+  std::string wrong;
+  QORListPtrQORCell faces;
+  QORListPtrQORBody bodies;
+  _part->GetCells(2, faces);
+  for (QORCell* face : faces) bodies.Append(Shapes::Copy(&_factory, face));
+  QORBody* const whole = Run([&](auto& data) { return QORCreateTopAssemble(&_factory, data, bodies); },
+                             {bodies.begin(), bodies.end()}, wrong);
+  if (!whole) return wrong;
+  QORListPtrQORDomain shells;
+  whole->GetDomains(shells, 2, 3);
+  QORListPtrQORDomain before;
+  _part->GetDomains(before, 2, 3);
+  if (shells.Size() != before.Size()) wrong += std::to_string(shells.Size()) + " shells; ";
+  if (QORBody* gap = BorderOf(whole)) wrong += "open" + At(Measures::Middle(gap)) + "; ";
+  return wrong + Compared("area", AreaOf(whole), _area, _area);
+}
+
+/// Every other face and the rest: both have the same border.
+std::string Trial::Extract() {
+  std::string wrong;
+  QORListPtrQORCell faces, some;
+  _part->GetCells(2, faces);
+  for (int i = 1; i <= faces.Size(); i += 2) some.Append(faces[i]);
+  double area = 0, borders[2];
+  for (const int rest : {0, 1}) {
+    auto make = [&](const QORTopData& data) {
+      auto* extraction = QORCreateExtractCellsOpe(&_factory, data, _part, some);
+      extraction->SetComplementaryMode(short(rest));
+      return extraction;
+    };
+    QORBody* const half = Run(make, {_part}, wrong);
+    if (!half) return wrong;
+    area += AreaOf(half);
+    QORBody* const border = BorderOf(half);
+    borders[rest] = border ? Measures::Length(border) : 0;
+  }
+  return wrong + Compared("area", area, _area, _area) + Compared("border", borders[0], borders[1], borders[1]);
 }
 
 std::string Trial::Section() {
@@ -165,7 +254,7 @@ std::string Trial::Section() {
 std::string Trial::Simplify() {
   std::string wrong;
   QORBody* const simple = Run([&](auto& data) { return QORCreateTopSimplify(&_factory, data, _part); }, {_part}, wrong);
-  return wrong + Compared("volume", VolumeOf(simple), _volume);
+  return wrong + Compared("volume", VolumeOf(simple), _volume, _volume);
 }
 
 std::string Trial::Check() {
@@ -201,6 +290,18 @@ std::string Trial::Measure() {
   return "volume " + std::to_string(mass->GetVolume()) + ", of the triangles " + std::to_string(volume);
 }
 
+/// To a box that stands a fifth of the part's size beside the box round it.
+std::string Trial::Distance() {
+  QORMathBox box;
+  _part->GetBox(box);
+  const QORMathPoint low = box.GetLow(), high = box.GetHigh();
+  const double gap = _size / 5;
+  QORBody* const other = Shapes::Box(&_factory, 1, high[1] - low[1], high[2] - low[2], {high[0] + gap, low[1], low[2]});
+  std::unique_ptr<QORDistanceMinBodyBody> distance(QORCreateDistanceMinTopo(&_factory, QORTopData(), _part, other));
+  if (QORError* error = VUXTkCompatCtx::Run([&] { distance->Run(); })) return Told(error);
+  return Compared("distance", distance->GetDistance(), gap, _size);
+}
+
 /// Points on the faces, and a little in front of them and behind.
 std::string Trial::Position() {
   const double step = 0.005;  // of the model resolution five, and less than any slit is wide
@@ -228,11 +329,12 @@ std::string Trial::Position() {
 
 int main(int iCount, char** iArguments) {
   const std::pair<const char*, std::string (Trial::*)()> operations[] = {
-      {"split", &Trial::Split},       {"booleans", &Trial::Booleans}, {"section", &Trial::Section},
-      {"simplify", &Trial::Simplify}, {"check", &Trial::Check},       {"measure", &Trial::Measure},
-      {"position", &Trial::Position}};
+      {"split", &Trial::Split},       {"sides", &Trial::Sides},       {"relimit", &Trial::Relimit},
+      {"booleans", &Trial::Booleans}, {"assemble", &Trial::Assemble}, {"extract", &Trial::Extract},
+      {"section", &Trial::Section},   {"simplify", &Trial::Simplify}, {"check", &Trial::Check},
+      {"measure", &Trial::Measure},   {"distance", &Trial::Distance}, {"position", &Trial::Position}};
   std::printf("%-10s%8s", "part", "faces");
-  for (const auto& [name, operation] : operations) std::printf("%10s", name);
+  for (const auto& [name, operation] : operations) std::printf("%9s", name);
   std::string faults;
   for (const std::string& path : Parts::List()) {
     const std::string part = std::filesystem::path(path).stem();
@@ -245,9 +347,9 @@ int main(int iCount, char** iArguments) {
       const std::string wrong = (trial.*operation)();
       const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
       if (wrong.empty())
-        std::printf("%10.2f", time.count());
+        std::printf("%9.2f", time.count());
       else
-        std::printf("%10s", "-"), faults += part + ", " + name + ": " + wrong + "\n";
+        std::printf("%9s", "-"), faults += part + ", " + name + ": " + wrong + "\n";
     }
   }
   std::printf("\n%s", faults.c_str());

@@ -9,6 +9,7 @@
 
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
+#include "Operators/Domains.h"
 #include "Operators/Sweep.h"
 #include "Operators/Trim.h"
 #include "Support/JournalChecker.h"
@@ -79,6 +80,22 @@ TEST(Split, TheSidesOfAShellAddUp) {
     EXPECT_NEAR(Measures::Distance(part, {left ? 0. : 10., 5, 0}), 0, 1e-9);
     EXPECT_TRUE(JournalIsComplete({plate}, part, &run.journal, {wall}));
   }
+}
+
+TEST(Split, FacesInTheCutterGoWithTheirMatter) {
+  // A step 20 wide and 20 high whose lower half is 10 high, cut level with the step, which has matter below it.
+  OneRun run;
+  QORBody* solid =
+      Shapes::Bar(&run.factory, {{0, 0, 0}, {20, 0, 0}, {20, 0, 10}, {10, 0, 10}, {10, 0, 20}, {0, 0, 20}}, {0, 10, 0});
+  QORListPtrQORCell faces;
+  solid->GetCells(2, faces);
+  QORBody* skin = run.Result(QORCreateExtractCellsOpe(&run.factory, run.data, solid, faces));
+  QORBody* level = Shapes::Plate(&run.factory, {-1, -1, 10}, {22, 0, 0}, {0, 12, 0});
+  auto area = [&](int mode) {
+    return Measures::Area(run.Result(QORCreateTopSplitShell(&run.factory, run.data, skin, level, mode)));
+  };
+  EXPECT_NEAR(area(QORHybKeepPlusPlus), 100 + 2 * 100 + 2 * 100, 1e-9);         // top, two walls, two ends
+  EXPECT_NEAR(area(QORHybKeepMinusPlus), 200 + 2 * 100 + 2 * 200 + 100, 1e-9);  // the same below, and the step
 }
 
 TEST(Split, ANewEdgeComesFromTheTwoFacesThatCarryIt) {
