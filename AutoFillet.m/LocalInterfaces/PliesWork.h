@@ -24,4 +24,6 @@ struct QORTopAutoFilletOnPliesImpl::Work {
   QORBody* body;
   QORVUXJournalList journal;
   std::vector<QORBody*> bodies;
+  SharpEdges edges;  // of the body that was analysed last
+  const QORBody* analysed = nullptr;
 };

@@ -1,7 +1,7 @@
 #pragma once
 // The run goes over the body again and again. Each time it finds the sharp edges afresh, groups them into ribbons,
 // chooses those that can be rounded now without spoiling others, and rounds them. Ribbons that fail are passed over
-// until all others are done; then they are tried again beside their changed neighbours.
+// until all others are done; then they are tried again beside their changed neighbours, a few at a time.
 #include <memory>
 #include <string>
 #include <vector>
@@ -12,11 +12,10 @@
 class QORDynAdvancedFillet;
 class QORkyvProgressBarManager;
 
-/// From the smallest to the largest radius, in five steps.
+/// The middle radius is the nominal one.
 struct QORFOPRange {
   double smallest = 0, largest = 0;
-  enum Step { Smallest = 0, Quarter = 1, Middle = 2, ThreeQuarters = 3, Largest = 4 };
-  double At(int iStep) const { return smallest + (largest - smallest) * iStep / 4; }
+  double Middle() const { return (smallest + largest) / 2; }
 };
 
 /// Ribbons and vertices of one body; they go with it.
@@ -34,8 +33,7 @@ struct QORFOPNet {
 /// What is rounded next, and how.
 struct QORFOPChoice {
   QORListPtrQORFOPRibbon ribbons;
-  int step = QORFOPRange::Middle;
-  bool adapts = true;              // a smaller radius is taken where this one does not fit
+  bool adapts = true;              // a smaller radius is taken where the nominal one does not fit
   QORListPtrQORFOPVertex patches;  // where they stop early
   std::string rule;                // that chose them
 };
@@ -83,30 +81,31 @@ class QORTopAutoFilletOnPliesImpl : public QORExtTopOperator {
     bool isSetAside;
   };
   struct Work;  // the bodies and the journal of the run
+  enum Pass { Together, ByRules };
 
   // The run.
   void CheckRadii() const;
   void PropagateKeepFaces();
   void PropagateSlopeEdges();
-  void RunPass(int iPass, Work& ioWork);
-  bool RunRibbonIteration(int iPass, Work& ioWork, int& oProgress);
+  void RunPass(Pass iPass, Work& ioWork);
+  bool RunRibbonIteration(Pass iPass, Work& ioWork, int& oProgress);
   void RunPreview(Work& ioWork);
   void OfferPatches(const QORFOPNet& iNet);
   void ShowProgress(int iRibbons);
-  void TransferCellsToNewBody(QORBody* iNew, QORVUXJournalList& iJournal, QORListPtrQOREdge& ioNeighbours);
+  void TransferCellsToNewBody(QORBody* iNew, QORVUXJournalList& iJournal);
   void Finish(Work& ioWork);
 
   // Sharp edges and ribbons.
   void AnalyseSharpEdges(QORBody* iBody, SharpEdges& oEdges) const;
+  const SharpEdges& SharpEdgesOf(Work& ioWork) const;
   void BuildRibbons(QORBody* iBody, QORListPtrQOREdge& ioEdges, QORFOPNet& ioNet);
   void FindSpecialVertices(const QORFOPNet& iNet, QORListPtrQORVertex& ioVertices) const;
-  void SelectRibbonsToFillet(const QORFOPNet& iNet, QORFOPChoice& oChoice);
+  void SelectRibbonsToFillet(const QORFOPNet& iNet, Pass iPass, QORFOPChoice& oChoice);
 
   // The attempt.
-  bool FilletRibbons(const QORFOPNet& iNet, const QORFOPChoice& iChoice, Work& ioWork);
+  bool FilletRibbons(const QORFOPChoice& iChoice, Work& ioWork);
   QORBody* RunFillet(const QORFOPChoice& iChoice, QORBody* iBody, QORVUXJournalList* ioJournal);  // null: nothing done
   const QORFOPRange& RangeOf(const QORFOPRibbon& iRibbon) const;
-  int StepOf(const QORFOPRibbon& iRibbon, int iStep) const;
   void AddPatches(const QORFOPChoice& iChoice, class RibbonConverter& ioConverter, QORDynAdvancedFillet& ioFillet);
   void CheckResult(QORBody* iOld, QORBody* iNew) const;
   void ReadReasons(const QORTopOpInError& iError);
@@ -115,7 +114,11 @@ class QORTopAutoFilletOnPliesImpl : public QORExtTopOperator {
 
   // The report.
   void RecordEdgesToFillet(const QORListPtrQORFOPRibbon& iRibbons);
+  void Diagnose(const char* iKey, const QORListPtrQOREdge& iEdges, QORListPtrQORVUXDiagnosis& ioDiagnoses) const;
+  void ExplainSharpEdges(const QORListPtrQOREdge& iEdges, QORListPtrQORVUXDiagnosis& ioDiagnoses) const;
   void AppendWarningOnEdges(const char* iKey, const QORListPtrQOREdge& iEdges);
+  void AppendWarnings(const QORListPtrQORVUXDiagnosis& iDiagnoses);
+  [[noreturn]] void RaiseNoGeometry() const;
   void AddEndOfRunWarnings(const SharpEdges& iEdges);
   void ComputeStatistics(QORBody* iBody, QORVUXJournalList& iJournal);
 
@@ -136,6 +139,7 @@ class QORTopAutoFilletOnPliesImpl : public QORExtTopOperator {
   std::vector<Failure> _failures;
   int _selections = 0, _ribbonsAtStart = 0, _progressKey = 0;
   std::unique_ptr<QORkyvProgressBarManager> _progress;
+  std::string _lastError;  // for the trace
 
   // What came out.
   QORListPtrQORBody _wires;

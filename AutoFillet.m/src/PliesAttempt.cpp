@@ -49,15 +49,6 @@ const QORFOPRange& QORTopAutoFilletOnPliesImpl::RangeOf(const QORFOPRibbon& iRib
   return isSlope ? _slopeConcave : _concave;
 }
 
-// The largest radius serves fillets that run over their neighbours; all others keep the middle one.
-int QORTopAutoFilletOnPliesImpl::StepOf(const QORFOPRibbon& iRibbon, int iStep) const {
-  if (iStep != QORFOPRange::Largest) return iStep;
-  const double radius = RangeOf(iRibbon).largest;
-  return QORFilletUtilities::DoesNeedAKeepEdge(Configuration(), iRibbon.GetBody(), iRibbon.GetEdges(), radius, 5)
-             ? iStep
-             : QORFOPRange::Middle;
-}
-
 // ------------------------------------------------------------------ vertices for patch
 
 void QORTopAutoFilletOnPliesImpl::OfferPatches(const QORFOPNet& iNet) {
@@ -66,7 +57,7 @@ void QORTopAutoFilletOnPliesImpl::OfferPatches(const QORFOPNet& iNet) {
   FindSpecialVertices(iNet, _patchVertices);
 }
 
-// The fillets stop where they cease to overlap. A vertex with an edge too short for that gets no patch.
+// The fillets stop a little before they would overlap. A vertex with an edge too short for that gets no patch.
 void QORTopAutoFilletOnPliesImpl::AddPatches(const QORFOPChoice& iChoice, RibbonConverter& ioConverter,
                                              QORDynAdvancedFillet& ioFillet) {
   QORListPtrQORDynFilletBlendVertex blends;
@@ -79,7 +70,7 @@ void QORTopAutoFilletOnPliesImpl::AddPatches(const QORFOPChoice& iChoice, Ribbon
     vertex->GetRibbons(&ribbons);
     for (QORFOPRibbon* ribbon : ribbons) {
       converted.Append(ioConverter.Find(ribbon));
-      relative.Append(1);
+      relative.Append(1.3);
     }
     QORVUXOutput::GetOut() << "Vertex: " << vertex->GetVertex()->GetPersistentTag() << "\n";
     bool fits =
@@ -116,11 +107,11 @@ QORBody* QORTopAutoFilletOnPliesImpl::RunFillet(const QORFOPChoice& iChoice, QOR
   fillet->RequireExtensible()->SetParentProgressBar(GetProgressBar(), 0, 0);
   for (const QORFOPRibbon* ribbon : iChoice.ribbons) {
     const QORFOPRange& range = RangeOf(*ribbon);
-    const double radius = range.At(StepOf(*ribbon, iChoice.step));
-    fillet->Append(converter.Convert(*ribbon, radius, iChoice.adapts ? range.smallest : radius));
+    fillet->Append(converter.Convert(*ribbon, range.Middle(), iChoice.adapts ? range.smallest : range.Middle()));
   }
   if (iChoice.patches.Size()) AddPatches(iChoice, converter, *fillet);
 
+  _lastError.clear();
   QORBody* result = nullptr;
   QORError* error = VUXTkCompatCtx::Run([&] {
     fillet->Run();
@@ -134,12 +125,13 @@ QORBody* QORTopAutoFilletOnPliesImpl::RunFillet(const QORFOPChoice& iChoice, QOR
   if (result) GetFactory()->Remove(result, 1);
   if (const auto* located = dynamic_cast<QORTopOpInError*>(error)) ReadReasons(*located);
   const std::string reason = error->GetShortMessage();
+  if (QORFOPRibbon::IsDebugOn()) _lastError = reason;
   if (!QORTopRibObject::FilteredFlush(error)) QORError::Throw(error);
   for (const QORFOPRibbon* ribbon : iChoice.ribbons) SetAside(ribbon->GetEdges(), reason.c_str());
   return nullptr;
 }
 
-bool QORTopAutoFilletOnPliesImpl::FilletRibbons(const QORFOPNet& iNet, const QORFOPChoice& iChoice, Work& ioWork) {
+bool QORTopAutoFilletOnPliesImpl::FilletRibbons(const QORFOPChoice& iChoice, Work& ioWork) {
   QORVUXJournalList journal(Configuration());
   QORBody* const result = RunFillet(iChoice, ioWork.body, &journal);
   for (const QORFOPVertex* vertex : iChoice.patches) {
@@ -147,12 +139,8 @@ bool QORTopAutoFilletOnPliesImpl::FilletRibbons(const QORFOPNet& iNet, const QOR
     if (!result) _failedPatchVertices.AppendUnique(vertex->GetVertex());
   }
   if (!result) return false;
-  QORListPtrQORFOPRibbon neighbours;
-  QORListPtrQOREdge changed;
-  QORFOPRibbon::CollectNeighbourRibbons(iChoice.ribbons, iNet.ribbons, neighbours);
-  for (const QORFOPRibbon* ribbon : neighbours) changed.Append(ribbon->GetEdges());
   ioWork.Accept(result);
-  TransferCellsToNewBody(result, journal, changed);
+  TransferCellsToNewBody(result, journal);
   journal.Duplicate(&ioWork.journal);
   return true;
 }
@@ -196,7 +184,7 @@ void QORTopAutoFilletOnPliesImpl::RunPreview(Work& ioWork) {
   QORListPtrQORBody previews;
   while (_patchVertices.Size()) {
     QORFOPChoice choice;
-    SelectRibbonsToFillet(net, choice);
+    SelectRibbonsToFillet(net, Together, choice);
     if (!choice.patches.Size()) break;
     ShowProgress(net.ribbons.Size());
     QORBody* const preview = RunFillet(choice, ioWork.body, nullptr);

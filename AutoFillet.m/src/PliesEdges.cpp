@@ -190,7 +190,7 @@ void QORTopAutoFilletOnPliesImpl::FindSpecialVertices(const QORFOPNet& iNet, QOR
       if (ribbon->IsSixRibbonEnd(end)) enter(end, others, "Vertex with 6 ribbons : ");
     for (int end : {0, 1})
       if (ribbon->IsCrossingEnd(end) && !four.Locate(ribbon->GetVertex(end)->GetVertex()) &&
-          ribbon->GetVertex(end)->CheckFourRibbons(_convex.At(QORFOPRange::Middle), Configuration()))
+          ribbon->GetVertex(end)->CheckFourRibbons(_convex.Middle(), Configuration()))
         enter(end, four, "Vertex with 4 ribbons : ");
     for (int end : {0, 1})
       if (ribbon->GetVertex(end)->IsComplex() && !four.Locate(ribbon->GetVertex(end)->GetVertex()))

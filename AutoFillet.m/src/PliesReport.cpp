@@ -16,26 +16,55 @@
 
 // ------------------------------------------------------------------ warnings
 
-void QORTopAutoFilletOnPliesImpl::AppendWarningOnEdges(const char* iKey, const QORListPtrQOREdge& iEdges) {
+void QORTopAutoFilletOnPliesImpl::Diagnose(const char* iKey, const QORListPtrQOREdge& iEdges,
+                                           QORListPtrQORVUXDiagnosis& ioDiagnoses) const {
   if (!iEdges.Size()) return;
   QORListPtrQORBody places;
   for (QOREdge* edge : iEdges) places.Append(QORTopTools::CreateBodyMonoWireMonoEdge(GetFactory(), edge));
-  auto* diagnosis = new QORVUXDiagnosis(iKey, plies::catalogue);
-  diagnosis->SetLocation(places, QORListPtrQORBody());
-  AppendWarning(diagnosis);
-  diagnosis->Release();
+  ioDiagnoses.Append(new QORVUXDiagnosis(iKey, plies::catalogue));
+  ioDiagnoses[ioDiagnoses.Size()]->SetLocation(places, QORListPtrQORBody());
 }
 
-// First all that stays sharp, then the same edges by the reason of their failure.
-void QORTopAutoFilletOnPliesImpl::AddEndOfRunWarnings(const SharpEdges& iEdges) {
-  AppendWarningOnEdges("TopOpInAutoFilletFewFilletsCouldNotBeCreated_6128", iEdges.all);
-  AppendWarningOnEdges("TopOpInAutoFilletNonManifold_ERR_8061", iEdges.nonManifold);
+// One for each reason, so that every edge is named once.
+void QORTopAutoFilletOnPliesImpl::ExplainSharpEdges(const QORListPtrQOREdge& iEdges,
+                                                    QORListPtrQORVUXDiagnosis& ioDiagnoses) const {
   std::map<std::string, QORListPtrQOREdge> edgesByReason;
-  for (QOREdge* edge : iEdges.all) {
+  for (QOREdge* edge : iEdges) {
     const auto failure = std::ranges::find(_failures, edge, &Failure::edge);
     edgesByReason[failure == _failures.end() ? "Left by the fillets beside it" : failure->reason].Append(edge);
   }
-  for (const auto& [reason, edges] : edgesByReason) AppendWarningOnEdges(reason.c_str(), edges);
+  for (const auto& [reason, edges] : edgesByReason) Diagnose(reason.c_str(), edges, ioDiagnoses);
+}
+
+void QORTopAutoFilletOnPliesImpl::AppendWarningOnEdges(const char* iKey, const QORListPtrQOREdge& iEdges) {
+  QORListPtrQORVUXDiagnosis diagnoses;
+  Diagnose(iKey, iEdges, diagnoses);
+  AppendWarnings(diagnoses);
+}
+
+void QORTopAutoFilletOnPliesImpl::AppendWarnings(const QORListPtrQORVUXDiagnosis& iDiagnoses) {
+  for (QORVUXDiagnosis* diagnosis : iDiagnoses) {
+    AppendWarning(diagnosis);
+    diagnosis->Release();
+  }
+}
+
+void QORTopAutoFilletOnPliesImpl::AddEndOfRunWarnings(const SharpEdges& iEdges) {
+  AppendWarningOnEdges("TopOpInAutoFilletFewFilletsCouldNotBeCreated_6128", iEdges.all);
+  AppendWarningOnEdges("TopOpInAutoFilletNonManifold_ERR_8061", iEdges.nonManifold);
+  QORListPtrQORVUXDiagnosis reasons;
+  ExplainSharpEdges(iEdges.all, reasons);
+  AppendWarnings(reasons);
+}
+
+void QORTopAutoFilletOnPliesImpl::RaiseNoGeometry() const {
+  SharpEdges edges;
+  AnalyseSharpEdges(_input, edges);
+  QORListPtrQORVUXDiagnosis reasons;
+  ExplainSharpEdges(edges.all, reasons);
+  auto* const error = new QORTopOpInError("TopOpIntRibbonNoGeometry", plies::catalogue);
+  error->SetDiagnosisList(reasons);
+  QORError::Throw(error);
 }
 
 // ------------------------------------------------------------------ what came out
@@ -54,7 +83,7 @@ void QORTopAutoFilletOnPliesImpl::RecordEdgesToFillet(const QORListPtrQORFOPRibb
 void QORTopAutoFilletOnPliesImpl::ComputeStatistics(QORBody* iBody, QORVUXJournalList& iJournal) {
   QORListPtrQORCell created;
   QORTopJournalSpy(Configuration()).GetCreatedCells(&iJournal, 2, created);
-  const double middles[] = {_convex.At(QORFOPRange::Middle), _concave.At(QORFOPRange::Middle)};
+  const double middles[] = {_convex.Middle(), _concave.Middle()};
   for (QORCell* cell : created) {
     QORFace* const face = cell->CastToFace();
     QORFilletForm form;

@@ -40,8 +40,8 @@ int QORTopAutoFilletOnPliesImpl::Run() {
     RunPreview(work);
     return 0;
   }
-  for (int pass = 0; pass < 5; pass++) RunPass(pass, work);
-  if (work.body == _input) QORError::Throw(new QORTopOpInError("TopOpIntRibbonNoGeometry", plies::catalogue));
+  for (const Pass pass : {Together, ByRules}) RunPass(pass, work);
+  if (work.body == _input) RaiseNoGeometry();
   Finish(work);
   return 0;
 }
@@ -53,7 +53,7 @@ void QORTopAutoFilletOnPliesImpl::CheckRadii() const {
       QORError::Throw(new QORTopOpInError("TopOpInAutoFilletTooSmallInputRadius_6125", plies::catalogue));
 }
 
-void QORTopAutoFilletOnPliesImpl::RunPass(int iPass, Work& ioWork) {
+void QORTopAutoFilletOnPliesImpl::RunPass(Pass iPass, Work& ioWork) {
   for (Failure& failure : _failures) failure.isSetAside = false;
   int progress = 0, idle = 0;
   for (;;) {
@@ -67,39 +67,43 @@ void QORTopAutoFilletOnPliesImpl::RunPass(int iPass, Work& ioWork) {
 }
 
 // True when the pass is over.
-bool QORTopAutoFilletOnPliesImpl::RunRibbonIteration(int iPass, Work& ioWork, int& oProgress) {
-  SharpEdges edges;
-  AnalyseSharpEdges(ioWork.body, edges);
-  const int count = edges.all.Size();
+bool QORTopAutoFilletOnPliesImpl::RunRibbonIteration(Pass iPass, Work& ioWork, int& oProgress) {
+  QORListPtrQOREdge edges = SharpEdgesOf(ioWork).all;
+  const int count = edges.Size();
   oProgress = count - CountSetAside();
   if (!count) return true;
   QORFOPNet net;
-  BuildRibbons(ioWork.body, edges.all, net);
-  if (edges.all.Size()) SetAside(edges.all, "TopOpIntRibbonBadNumberOfEdges");  // they are in no ribbon
+  BuildRibbons(ioWork.body, edges, net);
+  if (edges.Size()) SetAside(edges, "TopOpIntRibbonBadNumberOfEdges");  // they are in no ribbon
   if (!_selections) OfferPatches(net);
   ShowProgress(net.ribbons.Size());
 
   QORFOPChoice choice;
-  choice.adapts = !_nominalPreferred;
-  SelectRibbonsToFillet(net, choice);
+  choice.adapts = !_nominalPreferred || iPass == ByRules;
+  SelectRibbonsToFillet(net, iPass, choice);
   if (!choice.ribbons.Size()) return true;
-  if (iPass > 0) {
-    choice.adapts = iPass != 3;
-    choice.step = iPass == 1 ? QORFOPRange::Middle : iPass == 3 ? QORFOPRange::Largest : QORFOPRange::Smallest;
-  }
   RecordEdgesToFillet(choice.ribbons);
-  const bool done = FilletRibbons(net, choice, ioWork);
+  const bool done = FilletRibbons(choice, ioWork);
   _attempts.Append(done);
 
   *_trace << "\n";
   QORVUXOutputColor::SetTextColor(done ? 10 : 12, 0);
-  *_trace << "AutoFilletOnPlies(" << _selections << ") " << (iPass ? "Fallback" : "Regular") << " SharpEdges=" << count
-          << " Ribbons=" << net.ribbons.Size() << " ToFilletNow=" << choice.ribbons.Size() << " " << choice.rule
-          << " with Radius Change=" << choice.step << " => " << (done ? "   OK   " : "***KO***")
-          << "                      Failed Edges=" << CountSetAside();
+  *_trace << "AutoFilletOnPlies(" << _selections << ") " << (iPass == Together ? "Regular" : "Fallback")
+          << " SharpEdges=" << count << " Ribbons=" << net.ribbons.Size() << " ToFilletNow=" << choice.ribbons.Size()
+          << " " << choice.rule << " => " << (done ? "   OK   " : "***KO***")
+          << "                      Failed Edges=" << CountSetAside() << "          " << _lastError;
   QORVUXOutputColor::SetTextColor(7, 0);
   *_trace << "\n" << std::string(125, '_') << "\n";
   return false;
+}
+
+const QORTopAutoFilletOnPliesImpl::SharpEdges& QORTopAutoFilletOnPliesImpl::SharpEdgesOf(Work& ioWork) const {
+  if (ioWork.analysed != ioWork.body) {
+    ioWork.edges = {};
+    AnalyseSharpEdges(ioWork.body, ioWork.edges);
+    ioWork.analysed = ioWork.body;
+  }
+  return ioWork.edges;
 }
 
 void QORTopAutoFilletOnPliesImpl::ShowProgress(int iRibbons) {
@@ -128,14 +132,12 @@ void Follow(const QORVUXCellTracker& iTracker, QORGMList<Cell, Slots>& ioCells) 
 
 }  // namespace
 
-void QORTopAutoFilletOnPliesImpl::TransferCellsToNewBody(QORBody* iNew, QORVUXJournalList& iJournal,
-                                                         QORListPtrQOREdge& ioNeighbours) {
+void QORTopAutoFilletOnPliesImpl::TransferCellsToNewBody(QORBody* iNew, QORVUXJournalList& iJournal) {
   const std::unique_ptr<QORVUXCellTracker> tracker(QORVUXCellTracker::CreateCellTracker(Configuration()));
   tracker->SetBody(iNew, &iJournal);
   Follow(*tracker, _propagatedKeepFaces);
   Follow(*tracker, _propagatedSlopeEdges);
   Follow(*tracker, _patchVertices);
-  Follow(*tracker, ioNeighbours);
   std::vector<Failure> failures;
   for (const Failure& failure : _failures) {
     QORListPtrQOREdge edges;
@@ -163,8 +165,7 @@ int QORTopAutoFilletOnPliesImpl::CountSetAside() const {
 // ------------------------------------------------------------------ the end
 
 void QORTopAutoFilletOnPliesImpl::Finish(Work& ioWork) {
-  SharpEdges edges;
-  AnalyseSharpEdges(ioWork.body, edges);
+  const SharpEdges& edges = SharpEdgesOf(ioWork);
   _remaining = edges.all.Size();
   if (GetWarningMode() == QORVUXWarningCollect) AddEndOfRunWarnings(edges);
   ioWork.journal.Tass();

@@ -1,6 +1,7 @@
-// Which ribbons are rounded next. Where ribbons meet, the order decides: one that is rounded first lets its neighbours
-// run on smoothly, the wrong one leaves them nowhere to end. The rules go from the easiest ends to the hardest; the
-// first one that selects something decides.
+// Which ribbons are rounded next. First all of them: the fillet operator plans their order and shares the room between
+// them. What fails there goes again by the rules. Where ribbons meet, the order decides: one that is rounded first lets
+// its neighbours run on smoothly, the wrong one leaves them nowhere to end. The rules go from the easiest ends to the
+// hardest; the first one that selects something decides.
 #include <functional>
 #include <string>
 #include <unordered_set>
@@ -16,7 +17,7 @@
 class RibbonSelection {
  public:
   RibbonSelection(const QORTopAutoFilletOnPliesImpl& iPlies, const QORFOPNet& iNet, QORFOPChoice& ioChoice)
-      : selected(ioChoice.ribbons), step(ioChoice.step), _plies(iPlies), _net(iNet), _choice(ioChoice) {
+      : selected(ioChoice.ribbons), _plies(iPlies), _net(iNet), _choice(ioChoice) {
     std::unordered_set<const QOREdge*> failing;
     for (const auto& failure : _plies._failures)
       if (failure.isSetAside) failing.insert(failure.edge);
@@ -27,16 +28,18 @@ class RibbonSelection {
     }
   }
 
-  void Run() {
+  void Run(bool iByRules) {
+    if (_plies._patchVertices.Size()) Try("Ribbons for Patches", [&] { SelectForPatches(); });
+    if (_plies._previewOnly) return;
+    if (iByRules) ApplyRules();
+    Try("All Remaining Ribbons", [&] { selected = _open; });
+  }
+
+ private:
+  void ApplyRules() {
     static const std::string types[] = {"Closed", "Stopped", "Prereq", "SuitcaseCorner"};
-    const bool patches = _plies._patchVertices.Size();
-    if (_plies._previewOnly) {
-      if (patches) Try("Ribbons for Patches", [&] { SelectForPatches(); });
-      return selected.RemoveDuplicates(), void();
-    }
     for (int type = QORFOPClosed; type <= QORFOPPrereq; type++)
-      Try("Type " + types[type] + " on both sides", [&] { SelectBothEnds(type, patches && type == QORFOPPrereq); });
-    if (patches) Try("Ribbons for Patches", [&] { SelectForPatches(); });
+      Try("Type " + types[type] + " on both sides", [&] { SelectBothEnds(type); });
     Try("Prereq of Prereq ", [&] { SelectPrereqOfPrereq(); });
     for (int type = QORFOPPrereq; type <= QORFOPSuitcaseCorner; type++)
       Try("6EdgeVertex & Type " + types[type], [&] { SelectAtSixRibbons(type); });
@@ -51,11 +54,9 @@ class RibbonSelection {
     });
     Try("Loop through 2 Suitcase Corners Ribbons or closed on delayed edge", [&] { SelectLoopOfTwo(); });
     Try("Suitcase Corner & Stopped Ribbons", [&] { SelectCornerAndStopped(); });
-    Try("Remaining Ribbons connected set", [&] { SelectConnected(); });
     selected.RemoveDuplicates();
   }
 
- private:
   void Try(const std::string& iLabel, const std::function<void()>& iRule) {
     if (selected.Size()) return;
     iRule();
@@ -84,17 +85,10 @@ class RibbonSelection {
     }
   }
 
-  void SelectBothEnds(int iType, bool iSimpleCornersOnly) {
-    const auto isCrowded = [](const QORFOPRibbon* ribbon, int end) {
-      return ribbon->GetVertex(end)->GetVertex()->GetNbBoundedCells(ribbon->GetBody()) > 3;
-    };
+  void SelectBothEnds(int iType) {
     for (QORFOPRibbon* ribbon : _open)
       if (ribbon->IsEndOfType(0, iType) && ribbon->IsEndOfType(1, iType)) selected.Append(ribbon);
     ResolveMeetings();
-    if (!iSimpleCornersOnly) return;
-    const QORListPtrQORFOPRibbon all(selected);
-    for (QORFOPRibbon* ribbon : all)
-      if (isCrowded(ribbon, 0) || isCrowded(ribbon, 1)) selected.RemoveValue(ribbon);
   }
 
   // Of two selected ribbons that meet end to end, a convex and a concave one, one waits: the other's strip gives it an
@@ -151,8 +145,6 @@ class RibbonSelection {
             break;
           }
           row.push_back(&next);
-          if (!_plies._nominalPreferred && next.ribbon->IsEndOfType(1 - next.end, QORFOPSuitcaseCorner))
-            step = QORFOPRange::ThreeQuarters;
           grows = true;
           break;
         }
@@ -175,9 +167,7 @@ class RibbonSelection {
     for (int first = QORFOPClosed; first <= QORFOPSuitcaseCorner && !selected.Size(); first++)
       for (int last = first; last <= QORFOPSuitcaseCorner && !selected.Size(); last++)
         while (FindChain(iStopped, first, last, closed)) continue;
-    if (!selected.Size()) return;
     DropWithoutKeepEdge();
-    if (!_plies._nominalPreferred) step = QORFOPRange::Largest;
   }
 
   bool FindChain(bool iStopped, int iFirst, int iLast, std::unordered_set<const QORFOPVertex*>& ioClosed) {
@@ -254,12 +244,10 @@ class RibbonSelection {
           far.push_back(ribbon->GetVertex(1 - end));
           break;
         }
-    if (iType == QORFOPSuitcaseCorner) {
-      if (!_plies._nominalPreferred && selected.Size()) step = QORFOPRange::ThreeQuarters;
-      if (QORTopCheckRibVersion(QORVUXVersionLevel_AutoFilletOnPlies_Deadlock, _plies.Configuration()) &&
-          BreakDeadlock(far))
-        return;
-    }
+    if (iType == QORFOPSuitcaseCorner &&
+        QORTopCheckRibVersion(QORVUXVersionLevel_AutoFilletOnPlies_Deadlock, _plies.Configuration()) &&
+        BreakDeadlock(far))
+      return;
     // One at each corner: the next one finds it changed.
     for (int i = selected.Size(); i > 1; i--)
       if (std::find(far.begin(), far.begin() + i - 1, far[i - 1]) != far.begin() + i - 1) selected.RemovePosition(i);
@@ -338,35 +326,18 @@ class RibbonSelection {
           selected.AppendUnique(ribbon);
   }
 
-  void SelectConnected() {
-    std::unordered_set<const QORFOPVertex*> reached;
-    for (bool grows = _open.Size() > 0; grows;) {
-      grows = false;
-      for (QORFOPRibbon* ribbon : _open) {
-        const QORFOPVertex *first = ribbon->GetVertex(0), *last = ribbon->GetVertex(1);
-        if (!reached.empty() && !reached.count(first) && !reached.count(last)) continue;
-        if (!selected.AppendUnique(ribbon)) continue;
-        reached.insert({first, last});
-        grows = true;
-      }
-    }
-  }
-
-  // The outcome; the radius step is what the rules say.
   QORListPtrQORFOPRibbon& selected;
-  int& step;
-
   const QORTopAutoFilletOnPliesImpl& _plies;
   const QORFOPNet& _net;
   QORFOPChoice& _choice;
   QORListPtrQORFOPRibbon _open;  // those that have not failed
 };
 
-void QORTopAutoFilletOnPliesImpl::SelectRibbonsToFillet(const QORFOPNet& iNet, QORFOPChoice& oChoice) {
+void QORTopAutoFilletOnPliesImpl::SelectRibbonsToFillet(const QORFOPNet& iNet, Pass iPass, QORFOPChoice& oChoice) {
   if (QORFOPRibbon::IsDebugOn()) {
     *_trace << iNet.ribbons.Size() << " Candidate Ribbons:\n";
     for (int i = 1; i <= iNet.ribbons.Size(); i++) *_trace << i << " " << *iNet.ribbons[i] << "\n";
   }
-  RibbonSelection(*this, iNet, oChoice).Run();
+  RibbonSelection(*this, iNet, oChoice).Run(iPass == ByRules);
   if (oChoice.ribbons.Size()) _selections++;
 }

@@ -138,7 +138,7 @@ static void Narrow(QORFOPRange& ioRange) {
   static const std::pair<int, double> switches[] = {{plies::ReadSwitch("QORAutoFilletOnPliesRadiusRange3"), .03},
                                                     {plies::ReadSwitch("QORAutoFilletOnPliesRadiusRange5"), .05},
                                                     {plies::ReadSwitch("QORAutoFilletOnPliesRadiusRange13"), .13}};
-  const double middle = ioRange.At(QORFOPRange::Middle);
+  const double middle = ioRange.Middle();
   for (const auto& [isOn, share] : switches)
     if (isOn) ioRange = {middle * (1 - share), middle * (1 + share)};
 }

@@ -1,5 +1,5 @@
-// Records the cases of the kernel's operators anew: halvo-record-cases [folder, preset: Cases]. Cases that other
-// programs recorded stay as they are.
+// Records the cases of the kernel's operators, of the fillets and of wall thickness anew: halvo-record-cases [folder,
+// preset: Cases]. Cases that other programs recorded stay as they are.
 #include <cstdio>
 #include <memory>
 #include <string>
@@ -10,6 +10,9 @@
 #include "Operators/Offset.h"
 #include "Operators/Simplify.h"
 #include "Operators/Trim.h"
+#include "QORFilletWithBlend.h"
+#include "QORTopAutoFilletOnPlies.h"
+#include "QORTopWallThickness.h"
 #include "Support/Shapes.h"
 
 namespace {
@@ -28,6 +31,25 @@ const Case cases[] = {
        for (double x : {0., 10.})
          for (double y : {0., 10.}) plates.Append(Shapes::Plate(factory, {x, y, 0}, {10, 0, 0}, {0, 10, 0}));
        return QORCreateTopAssemble(factory, data, plates);
+     }},
+    {"FilletOnPlies",
+     [](QORGeoFactory* factory, const QORTopData& data) -> QORTopOperator* {
+       QORBody* const bracket = Shapes::LBracket(factory);
+       const double radii[] = {0.4, 0.6};
+       QORListPtrQORFace keep;
+       keep.Append(Shapes::FaceAt(bracket, {20, 10, 0}));
+       return QORCreateTopAutoFilletOnPlies(factory, data, bracket, radii, radii, keep);
+     }},
+    {"FilletWithBlend",
+     [](QORGeoFactory* factory, const QORTopData& data) -> QORTopOperator* {
+       QORListPtrQORBody sheets;
+       sheets.Append(Shapes::Plate(factory, {0, 0, 0}, {20, 0, 0}, {0, 10, 0}));
+       sheets.Append(Shapes::Plate(factory, {0, 0, 10}, {20, 0, 0}, {0, 0, -10}));
+       const std::unique_ptr<QORTopOperator> assemble(QORCreateTopAssemble(factory, QORTopData(), sheets));
+       assemble->Run();
+       QORListPtrQOREdge edges;
+       edges.Append(Shapes::EdgeAt(assemble->GetResult(), {10, 0, 0}));
+       return QORCreateFilletWithBlend(factory, data, assemble->GetResult(), edges, 2);
      }},
     {"OffsetBracket",
      [](QORGeoFactory* factory, const QORTopData& data) -> QORTopOperator* {
@@ -55,6 +77,20 @@ const Case cases[] = {
        QORBody* const floor = Shapes::Plate(factory, {0, 0, 0}, {20, 0, 0}, {0, 20, 0});
        QORBody* const wall = Shapes::Plate(factory, {12, 0, -5}, {0, 20, 0}, {0, 0, 15});
        return QORCreateTopTrimShell(factory, data, floor, wall, QORHybKeepPlusPlus);
+     }},
+    {"WallThicknessRay",
+     [](QORGeoFactory* factory, const QORTopData& data) -> QORTopOperator* {
+       QORTopWallThickness3D* const walls =
+           QORCreateTopWallThickness3D(factory, data, Shapes::StuddedPlate(factory, 2));
+       walls->UseNormalRayMethod();
+       walls->SetTessellationSettings(.05, 3);
+       return walls;
+     }},
+    {"WallThicknessSphere",
+     [](QORGeoFactory* factory, const QORTopData& data) -> QORTopOperator* {
+       QORTopWallThickness3D* const walls = QORCreateTopWallThickness3D(factory, data, Shapes::RibbedPlate(factory, 1));
+       walls->SetTessellationSettings(.05, 3);
+       return walls;
      }},
 };
 

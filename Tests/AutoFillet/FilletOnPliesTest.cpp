@@ -1,0 +1,335 @@
+// Bodies whose sharp edges are all rounded within a range of radii.
+#include "QORTopAutoFilletOnPlies.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <set>
+
+#include "Base/Trace.h"
+#include "Harness/Queries.h"
+#include "Harness/Record.h"
+#include "Operators/Assemble.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Parts.h"
+#include "Support/Shapes.h"
+#include "Topology/Journal.h"
+#include "Topology/Queries.h"
+
+namespace {
+
+using Fillet = std::unique_ptr<QORTopAutoFilletOnPlies>;
+
+Fillet Create(QORBody* iBody, double iSmallest, double iLargest, const std::vector<QORFace*>& iKeepFaces = {},
+              QORVUXJournalList* ioJournal = nullptr) {
+  const double radii[] = {iSmallest, iLargest};
+  QORListPtrQORFace keep;
+  for (QORFace* face : iKeepFaces) keep.Append(face);
+  return Fillet(
+      QORCreateTopAutoFilletOnPlies(iBody->GetFactory(), QORTopData(nullptr, ioJournal), iBody, radii, radii, keep));
+}
+
+/// Type 1 union, 3 difference.
+QORBody* Combined(QORGeoFactory* iFactory, int iType, QORBody* iFirst, QORBody* iSecond) {
+  const std::unique_ptr<QORTopOperator> combine(QORPGMCreateDynBoolean(iFactory, QORTopData(), iType, iFirst, iSecond));
+  combine->Run();
+  return combine->GetResult();
+}
+
+/// Legs 100 and 60 long, 10 thick, 50 wide.
+QORBody* Bracket(QORGeoFactory* iFactory) {
+  return Combined(iFactory, 3, Shapes::Box(iFactory, 100, 50, 60),
+                  Shapes::Box(iFactory, 90, 50, 50, QORMathPoint(10, 0, 10)));
+}
+
+/// Two sheets that stand on each other at a right angle.
+QORBody* BentPly(QORGeoFactory* iFactory) {
+  QORListPtrQORBody sheets;
+  sheets.Append(Shapes::Sheet(iFactory, {0, 0, 0}, {100, 0, 0}, {0, 60, 0}));
+  sheets.Append(Shapes::Sheet(iFactory, {0, 0, 40}, {100, 0, 0}, {0, 0, -40}));
+  const std::unique_ptr<QORHybAssemble> assemble(QORCreateTopAssemble(iFactory, QORTopData(), sheets));
+  assemble->Run();
+  return assemble->GetResult();
+}
+
+int FacesOf(QORBody* iBody) {
+  QORListPtrQORCell faces;
+  iBody->GetCells(2, faces);
+  return faces.Size();
+}
+
+std::string ErrorOf(const Fillet& iFillet) {
+  QORError* const error = VUXTkCompatCtx::Run([&] { iFillet->Run(); });
+  const std::string key = error ? error->GetKey() : "";
+  if (error) error->Flush();
+  return key;
+}
+
+/// The edges at which warnings point, by the key of the warning.
+std::map<std::string, std::set<QORCell*>> Warnings(const Fillet& iFillet) {
+  std::map<std::string, std::set<QORCell*>> found;
+  const std::unique_ptr<QORTopOpInError> warning(iFillet->GetWarning());
+  QORListPtrQORVUXDiagnosis diagnoses;
+  if (warning) warning->GetDiagnosisList(diagnoses);
+  for (QORVUXDiagnosis* diagnosis : diagnoses) {
+    QORListPtrQORBody places, context;
+    diagnosis->GetLocation(places, context);
+    for (QORBody* place : places) {
+      QORListPtrQORCell edges;
+      place->GetCells(1, edges);
+      found[diagnosis->GetKey()].insert(edges.begin(), edges.end());
+    }
+    diagnosis->Release();
+  }
+  return found;
+}
+
+/// Everything that stays sharp is named twice: as a whole, and by the reason.
+void ExpectSharpEdgesNamed(const Fillet& iFillet) {
+  auto warnings = Warnings(iFillet);
+  const std::set<QORCell*> all = warnings["TopOpInAutoFilletFewFilletsCouldNotBeCreated_6128"];
+  std::set<QORCell*> explained;
+  for (const auto& [key, edges] : warnings)
+    if (key.find("TopOpIn") != 0) explained.insert(edges.begin(), edges.end());
+  EXPECT_EQ(int(all.size()), iFillet->GetRemainingSharpEdgesCount());
+  EXPECT_EQ(all, explained);
+  for (QORCell* edge : all) EXPECT_TRUE(iFillet->GetResult()->Contains(edge));
+}
+
+}  // namespace
+
+TEST(FilletOnPlies, RoundsEverySharpEdge) {
+  // A strip of radius r takes (1 - pi/4) r² from each mm of a convex right-angled edge, and adds it to a concave one; a
+  // box loses another (1 - pi/6) r³ at each corner. In a bent sheet pi/2 r replaces 2 r.
+  const double section = 1 - M_PI / 4;
+  struct {
+    const char* name;
+    QORBody* (*make)(QORGeoFactory*);
+    double smallest, largest;
+    std::vector<QORMathPoint> keep;
+    int faces, nominal;
+    double size;
+  } cases[] = {
+      {"box",
+       [](QORGeoFactory* factory) { return Shapes::Box(factory, 100, 60, 40); },
+       4,
+       6,
+       {},
+       26,
+       20,
+       240000 - section * 25 * 4 * (90 + 50 + 30) - 8 * (1 - M_PI / 6) * 125},
+      {"bracket", Bracket, 1.5, 2.5, {{5, 0, 5}, {5, 50, 5}}, 14, 6, 75000 - section * 4 * 50 * (5 - 1)},
+      {"sheet", BentPly, 4, 6, {}, 3, 1, 100 * (100 - 2 * 5 + M_PI / 2 * 5)},
+  };
+  for (auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    QORGeoFactory factory;
+    QORBody* const body = one.make(&factory);
+    std::vector<QORFace*> keep;
+    for (const QORMathPoint& place : one.keep) keep.push_back(Shapes::FaceAt(body, place));
+    QORVUXJournalList journal;
+    const Fillet fillet = Create(body, one.smallest, one.largest, keep, &journal);
+    ASSERT_EQ(fillet->Run(), 0);
+    QORBody* const result = fillet->GetResult();
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(Measures::IsValid(result));
+    EXPECT_EQ(FacesOf(result), one.faces);
+    const double volume = Measures::Volume(result);
+    EXPECT_NEAR(volume ? volume : Measures::Area(result), one.size, 1e-5 * one.size);
+    EXPECT_EQ(fillet->GetRemainingSharpEdgesCount(), 0);
+    EXPECT_TRUE(Warnings(fillet).empty());
+    EXPECT_TRUE(JournalIsComplete({body}, result, &journal));
+
+    QORListPtrQORFace nominal, others, none;
+    fillet->GetFacesCreatedByRun(nominal, others, none);
+    EXPECT_EQ(nominal.Size(), one.nominal);
+    EXPECT_EQ(others.Size() + none.Size(), 0);
+    EXPECT_EQ(fillet->Run(), 1) << "a second run does nothing";
+    EXPECT_EQ(fillet->GetResult(), result);
+  }
+}
+
+TEST(FilletOnPlies, RefusesWhatItCannotDo) {
+  QORGeoFactory factory;
+  QORBody *const box = Shapes::Box(&factory, 100, 60, 40), *const ball = Shapes::Sphere(&factory, 10);
+  const double resolution = factory.GetResolution();
+  struct {
+    QORBody* body;
+    double smallest, largest;
+    const char* key;
+  } cases[] = {
+      {box, 2, 2, "TopOpInAutoFilletTooSmallInputRadius_6125"},
+      {box, 3, 2, "TopOpInAutoFilletTooSmallInputRadius_6125"},
+      {box, 0, 2, "TopOpInAutoFilletTooSmallInputRadius_6125"},
+      {box, -2, 2, "TopOpInAutoFilletTooSmallInputRadius_6125"},
+      {box, NAN, 2, "TopOpInAutoFilletTooSmallInputRadius_6125"},
+      {box, 2, 2 + 2 * resolution, ""},
+      {ball, 1, 2, "TopOpIntRibbonNoGeometry"},
+  };
+  for (auto& one : cases) {
+    SCOPED_TRACE(testing::Message() << one.smallest << " to " << one.largest);
+    const Fillet fillet = Create(one.body, one.smallest, one.largest);
+    EXPECT_EQ(ErrorOf(fillet), one.key);
+    EXPECT_EQ(fillet->GetResult() != nullptr, !*one.key);
+  }
+}
+
+TEST(FilletOnPlies, TakesTheLargestRadiusThatFits) {
+  // Between the edges of a plate 4 thick there is room for 2, less than the middle radius.
+  QORGeoFactory factory;
+  const Fillet fillet = Create(Shapes::Box(&factory, 40, 30, 4), 1, 5);
+  ASSERT_EQ(fillet->Run(), 0);
+  EXPECT_TRUE(Measures::IsValid(fillet->GetResult()));
+  EXPECT_EQ(fillet->GetRemainingSharpEdgesCount(), 0);
+  QORListPtrQORFace nominal, others, none;
+  QORRawColldouble radii;
+  fillet->GetFacesCreatedByRun(nominal, others, none, radii);
+  ASSERT_EQ(radii.Size(), others.Size());
+  EXPECT_GE(others.Size(), 8);
+  for (int i = 1; i <= radii.Size(); i++) {
+    EXPECT_GE(radii[i], 1.7);
+    EXPECT_LE(radii[i], 2);
+  }
+}
+
+TEST(FilletOnPlies, GivesSlopeEdgesARangeOfTheirOwn) {
+  // Top and bottom are kept, so that the four uprights of 40 are left: three with radius 5, one with 9.
+  QORGeoFactory factory;
+  QORBody* const box = Shapes::Box(&factory, 100, 60, 40);
+  const Fillet fillet = Create(box, 4, 6, {Shapes::FaceAt(box, {50, 30, 0}), Shapes::FaceAt(box, {50, 30, 40})});
+  QORListPtrQOREdge slope;
+  slope.Append(Shapes::EdgeAt(box, {0, 0, 20}));
+  const double higher[] = {8, 10}, touching[] = {6 + factory.GetResolution(), 10}, empty[] = {8, 8};
+  EXPECT_EQ(fillet->SetSlopeEdges({}, higher, higher), E_FAIL);
+  EXPECT_EQ(fillet->SetSlopeEdges(slope, touching, higher), E_FAIL);
+  EXPECT_EQ(fillet->SetSlopeEdges(slope, higher, empty), E_FAIL);
+  EXPECT_EQ(fillet->SetSlopeEdges(slope, higher, higher), S_OK);
+  ASSERT_EQ(fillet->Run(), 0);
+  EXPECT_EQ(FacesOf(fillet->GetResult()), 10);
+  EXPECT_NEAR(Measures::Volume(fillet->GetResult()), 240000 - (1 - M_PI / 4) * 40 * (3 * 25 + 81), .1);
+}
+
+TEST(FilletOnPlies, NamesWhatStaysSharp) {
+  // No ball of 1 to 2 fits at a step of 0.3 across the top. The uprights and the bottom do not suffer.
+  QORGeoFactory factory;
+  QORBody* const bar = Combined(&factory, 3, Shapes::Box(&factory, 30, 20, 20),
+                                Shapes::Box(&factory, 15, 20, 1, QORMathPoint(0, 0, 19.7)));
+  QORVUXJournalList journal;
+  const Fillet fillet = Create(bar, 1, 2, {}, &journal);
+  ASSERT_EQ(fillet->Run(), 0);
+  QORBody* const result = fillet->GetResult();
+  EXPECT_TRUE(Measures::IsValid(result));
+  EXPECT_TRUE(JournalIsComplete({bar}, result, &journal));
+  EXPECT_GT(fillet->GetRemainingSharpEdgesCount(), 0);
+  ExpectSharpEdgesNamed(fillet);
+  for (const QORMathPoint& place : {QORMathPoint(15, 0, 0), {0, 10, 0}, {30, 10, 0}, {0, 0, 10}, {30, 20, 10}})
+    EXPECT_FALSE(result->Contains(Shapes::EdgeAt(bar, place)));
+  QORListPtrQORBody wires;
+  QORRawCollint results;
+  fillet->GetWireBodiesOfEdgesToBeFilletedDuringRun(wires, results);
+  ASSERT_EQ(wires.Size(), results.Size());
+  int succeeded = 0;
+  for (int i = 1; i <= results.Size(); i++) succeeded += results[i];
+  EXPECT_GT(succeeded, 0);
+  EXPECT_LT(succeeded, results.Size());
+}
+
+TEST(FilletOnPlies, ClosesVerticesByPatches) {
+  // The upper block sticks out over the lower one: at (10, 0, 10) two ridges and two notches cross.
+  QORGeoFactory factory;
+  QORBody* const body = Combined(&factory, 1, Shapes::Box(&factory, 20, 20, 10),
+                                 Shapes::Box(&factory, 10, 20, 10, QORMathPoint(0, -5, 10)));
+  QORVertex* const crossing = Shapes::VertexAt(body, {10, 0, 10});
+  QORListPtrQORVertex vertices;
+  ASSERT_EQ(Create(body, .9, 1.1)->GetAllComplexVertices(vertices), S_OK);
+  ASSERT_TRUE(vertices.Locate(crossing));
+
+  for (const bool preview : {true, false}) {
+    SCOPED_TRACE(preview);
+    QORVUXJournalList journal;
+    const Fillet fillet = Create(body, .9, 1.1, {}, &journal);
+    QORListPtrQORVertex patches, failed;
+    patches.Append(crossing);
+    fillet->SetVerticesForPatch(patches);
+    fillet->SetPreviewOnly(preview);
+    ASSERT_EQ(fillet->Run(), 0);
+    fillet->GetFailedVertexPatchVertices(failed);
+    EXPECT_EQ(failed.Size(), 0);
+    QORBody* const result = fillet->GetResult();
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(Measures::IsValid(result));
+    // The strips stop before the vertex, so that the patch, a free-form face, runs across its place.
+    EXPECT_LT(Measures::Distance(result, QORMathPoint(10, 0, 10)), .5);
+    if (preview) {
+      EXPECT_EQ(FacesOf(result), 5);
+    } else {
+      EXPECT_FALSE(result->Contains(crossing));
+      EXPECT_TRUE(JournalIsComplete({body}, result, &journal));
+    }
+  }
+}
+
+TEST(FilletOnPlies, IsRecordedAndReplayed) {
+  // Three uprights of a box with radius 5, one with 9, as above; twice as large eight times the volume.
+  const double volume = 240000 - (1 - M_PI / 4) * 40 * (3 * 25 + 81);
+  const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "FilletOnPlies";
+  std::filesystem::create_directories(folder);
+  const std::string file = folder / "Box.case";
+  {
+    QORGeoFactory factory;
+    QORBody* const box = Shapes::Box(&factory, 100, 60, 40);
+    const Fillet fillet = Create(box, 4, 6, {Shapes::FaceAt(box, {50, 30, 0}), Shapes::FaceAt(box, {50, 30, 40})});
+    QORListPtrQOREdge slope;
+    slope.Append(Shapes::EdgeAt(box, {0, 0, 20}));
+    const double higher[] = {8, 10};
+    fillet->SetSlopeEdges(slope, higher, higher);
+    ASSERT_EQ(QORVUXReplayRecord::Run(*fillet, file.c_str()), 0);
+  }
+  for (int ratio : {1, 2}) {
+    SCOPED_TRACE(ratio);
+    std::ofstream(folder / "ScaleRatio") << ratio;
+    QORVUXScenario scenario("Test", folder.c_str());
+    QORVUXOutput text("", 3);
+    QORReplayedRun run;
+    EXPECT_EQ(QORVUXReplayHarness::Play(file.c_str(), text, &run), 0) << text.Get();
+    EXPECT_NEAR(run.size, volume * std::pow(ratio, 3), 1);
+  }
+  std::filesystem::remove_all(folder);
+}
+
+TEST(FilletOnPlies, EndsWhenInterrupted) {
+  QORGeoFactory factory;
+  QORBody* const box = Shapes::Box(&factory, 100, 60, 40);
+  const unsigned newest = factory.GetNewestTag();
+  {
+    const Fillet fillet = Create(box, 4, 6);
+    fillet->EnableInterrupt([](int, int) -> unsigned char { return 1; });
+    QORError* const error = VUXTkCompatCtx::Run([&] { fillet->Run(); });
+    ASSERT_TRUE(error);
+    EXPECT_EQ(error->GetId(), 110);
+    error->Flush();
+  }
+  for (unsigned tag = newest + 1; tag <= factory.GetNewestTag(); tag++)
+    EXPECT_FALSE(dynamic_cast<QORBody*>(factory.FindObjectFromTag(tag)));
+}
+
+TEST(FilletOnPlies, RoundsARealPart) {
+  QORGeoFactory factory;
+  QORBody* solid = nullptr;
+  for (const std::string& part : Parts::List())
+    if (part.find("100155") != std::string::npos) solid = Parts::Read(&factory, part);
+  if (!solid) GTEST_SKIP() << "no parts here";
+  QORVUXJournalList journal;
+  const Fillet fillet = Create(solid, .01, .05, {}, &journal);
+  QORListPtrQOREdge convex, concave;
+  fillet->GetEdgesToFillet(convex, concave);
+  ASSERT_EQ(fillet->Run(), 0);
+  EXPECT_TRUE(Measures::IsValid(fillet->GetResult()));
+  EXPECT_TRUE(JournalIsComplete({solid}, fillet->GetResult(), &journal));
+  EXPECT_LT(fillet->GetRemainingSharpEdgesCount(), (convex.Size() + concave.Size()) / 4);
+  ExpectSharpEdgesNamed(fillet);
+}
