@@ -197,6 +197,9 @@ class QORExport MeasuredShapeSet : public Shape {
   double GetTotal(int iRank) const { return iRank > 0 ? _cumulated[iRank - 1] : 0; }  // of the first ones
   int Locate(double iMeasure) const;  // the shape so far along the set; 0 outside it
 
+ protected:
+  long Draw(typename Shape::Point& oPoint, int& oRank) const;  // and from which shape
+
  private:
   std::vector<QORVar<Shape>> _shapes;
   std::vector<double> _cumulated;
@@ -210,15 +213,26 @@ class QORExport ShapeSetOf1DShapes : public MeasuredShapeSet<Shape1D> {
 
 class QORExport ShapeSetOf2DShapes : public MeasuredShapeSet<Shape2D> {
  public:
+  struct DrawnPoint {
+    PointOnFace point;
+    int shape;
+  };
   using MeasuredShapeSet::MeasuredShapeSet;
   long GetArea(double& oArea) const override { return oArea = GetTotal(), S_OK; }
   long GetPerimeter(double&) const override { return E_FAIL; }
+  /// Draws points in advance, for all the sets without one.
+  long DrawPoints(int iCount);
+  const std::vector<DrawnPoint>& GetDrawnPoints() const { return _drawn; }
+
+ private:
+  std::vector<DrawnPoint> _drawn;
 };
 
-/// A set without one of its shapes. It costs nothing to make: the set itself is asked, past that shape.
+/// A set without one of its shapes, or without any. It costs nothing to make, and little to ask: it gives the points
+/// that were drawn from the whole set, past those of that shape. For one thread.
 class QORExport ShapeSetWithoutOne : public Shape2D {
  public:
-  ShapeSetWithoutOne(ShapeSetOf2DShapes* iAll, int iLeftOut) : _all(iAll), _leftOut(iLeftOut) {}
+  explicit ShapeSetWithoutOne(ShapeSetOf2DShapes* iAll, int iLeftOut = 0) : _all(iAll), _leftOut(iLeftOut) {}
   long GetCentreOfMass(QORMathPoint& oCentre) const override;
   long GetRandomPoint(PointOnFace& oPoint) const override;
   long GetArea(double& oArea) const override;
@@ -227,6 +241,7 @@ class QORExport ShapeSetWithoutOne : public Shape2D {
  private:
   QORVar<ShapeSetOf2DShapes> _all;
   int _leftOut;
+  mutable size_t _next = 0;
 };
 
 /// The same curve run the other way: the tangents turn, left and right change places.

@@ -2,11 +2,7 @@
 #include <unordered_map>
 
 #include "Base/TopData.h"
-#include "SignatureRecords.h"
-#include "SimilarityTree.h"
-#include "TessMeshes.h"
-
-class QORSurface;
+#include "FaceRecords.h"
 
 /// Histograms of a shape, filled from random points on it. Each pass adds to those before.
 class QORExport QORShapeSignatureGenerator {
@@ -35,25 +31,6 @@ class QORExport QORShapeSignatureGenerator {
   const QORTopData* const _data;
 };
 
-/// The tessellation of a body, cell by cell.
-class QORExport QORSignatureBodyMesh : public QORBodyMeshBase {
- public:
-  QORSignatureBodyMesh(QORBody* iBody, QORSoftwareConfiguration* iConfiguration);
-  int GetNbVertices() const override { return _vertices.Size(); }
-  int GetNbEdges() const override { return _edges.Size(); }
-  int GetNbFaces() const override { return _faces.Size(); }
-  QORVertexMeshBase* GetVertexMesh(int iRank) const override;
-  QOREdgeMeshBase* GetEdgeMesh(int iRank) const override;
-  QORFaceMeshBase* GetFaceMesh(int iRank) const override;
-  QORFace* GetFace(int iRank) const;
-  int GetEdgeIndex(QOREdge* iEdge) const { return _edgeRanks.Locate(iEdge); }  // 0 = absent
-
- private:
-  QORListPtrQORCell _vertices, _edges, _faces;
-  QORMapOfPtrToInt _edgeRanks;
-  QORVar<TessBodyMeshData> _tessellation;
-};
-
 /// The signature of a whole body and of each of its faces, and the search for cells of this body that look like those
 /// of another one. Searches answer S_OK or E_FAIL, and append.
 class QORExport QORBodySignature : public QORShapeSignatureGenerator {
@@ -78,7 +55,6 @@ class QORExport QORBodySignature : public QORShapeSignatureGenerator {
 
  private:
   struct Sequence;
-  void BuildRecords(QORSignatureBodyMesh& iMesh, const Shape2D& iBody);
   unsigned int GetCanonicalType(QORFace* iFace) const;
   bool HaveFittingLoops(const QORBodySignature& iSignature, QORFace* iTheirs, QORFace* iMine) const;
   long FindCandidates(const QORBodySignature& iSignature, const QORListPtrQORCell& iCells,
@@ -87,8 +63,6 @@ class QORExport QORBodySignature : public QORShapeSignatureGenerator {
   long Search(const QORBodySignature& iSignature, const QORListPtrQORCell& iCells, const QORListPtrQORCell& iAllowed,
               const Sequence& iPartial, std::vector<Sequence>& ioFound) const;
 
-  std::vector<std::unique_ptr<FaceSignatureRecord>> _faceRecords;  // in the order of the faces
-  std::unordered_map<unsigned int, const FaceSignatureRecord*> _recordsByTag;
-  std::unique_ptr<SimilarityTree> _tree;  // of the face records
+  std::unique_ptr<FaceRecords> _records;  // null: the body has no surface
   mutable std::unordered_map<const QORFace*, unsigned int> _canonicalTypes;
 };

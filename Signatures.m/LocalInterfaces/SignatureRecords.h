@@ -72,13 +72,14 @@ class QORExport FaceSignatureRecord : public SingleCellSignatureRecord {
   double GetAreaRatio() const { return _areaRatio; }
   double GetCompactness() const { return _compactness; }
   const std::vector<std::unique_ptr<LoopSignatureRecord>>& GetLoops() const { return _loops; }
-  /// Takes them over, the outer one first. The others are put in an order that the file they come from cannot change.
+  /// Takes them over, the outer one first.
   void SetLoops(std::vector<std::unique_ptr<LoopSignatureRecord>> iLoops);
   /// Everything whose plain squared difference adds to the distance. The distance is never smaller than that of two
   /// such lists.
   void GetFeatures(std::vector<float>& oFeatures) const;
 
  private:
+  double GetLoopsDistance(const FaceSignatureRecord& iOther) const;
   QORFace* const _face;
   // Between points of the face, SFSF, and from there to the other faces, SFMF.
   Histogram _D2, _D2PP, _D2NN, _D2_NP, _D2N, _GMC, _A2_SFSF, _A2_SFMF, _Tilt;

@@ -60,7 +60,7 @@ class QORExport QORBodyMeshBase : public QORTopoMeshBase {
   Shape0D* CreateShapeForVertex(int iRank);
   Shape1D* CreateShapeForEdge(int iRank);
   Shape2D* CreateShapeForFace(int iRank);
-  Shape2D* CreateShapeForBody() { return CreateShapeForBodyWithoutOneFace(0); }
+  ShapeSetOf2DShapes* CreateShapeForBody();              // of all faces
   Shape2D* CreateShapeForBodyWithoutOneFace(int iRank);  // a face that is not there: all
 
  protected:
@@ -72,7 +72,7 @@ class QORExport QORBodyMeshBase : public QORTopoMeshBase {
   std::vector<QORVar<Shape2D>> _faceShapes;
   std::vector<QORVar<Shape1D>> _edgeShapes;
   std::vector<QORVar<Shape0D>> _vertexShapes;
-  QORVar<ShapeSetOf2DShapes> _bodyShape;  // of all faces
+  QORVar<ShapeSetOf2DShapes> _bodyShape;
 };
 
 /// Takes over the reference that a call has given.

@@ -1,7 +1,5 @@
 #include "BodySignature.h"
 
-#include <tbb/parallel_for.h>
-
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Signatures/Measures.h"
@@ -105,28 +103,6 @@ bool QORShapeSignatureGenerator::ComputeSignatures1D(Shape1D* iShape) {
   return true;
 }
 
-// The mesh.
-
-QORSignatureBodyMesh::QORSignatureBodyMesh(QORBody* iBody, QORSoftwareConfiguration* iConfiguration)
-    : QORBodyMeshBase(iConfiguration), _tessellation(QORTake(new TessBodyMeshData(iBody, iConfiguration))) {
-  iBody->GetCells(0, _vertices), iBody->GetCells(1, _edges), iBody->GetCells(2, _faces);
-  for (QORCell* edge : _edges) _edgeRanks.Insert(edge, _edgeRanks.Size() + 1);
-}
-
-QORVertexMeshBase* QORSignatureBodyMesh::GetVertexMesh(int iRank) const {
-  return _tessellation->CreateVertexMesh(_vertices[iRank]->CastToVertex());
-}
-
-QOREdgeMeshBase* QORSignatureBodyMesh::GetEdgeMesh(int iRank) const {
-  return _tessellation->CreateEdgeMesh(_edges[iRank]->CastToEdge());
-}
-
-QORFaceMeshBase* QORSignatureBodyMesh::GetFaceMesh(int iRank) const {
-  return _tessellation->CreateFaceMesh(GetFace(iRank));
-}
-
-QORFace* QORSignatureBodyMesh::GetFace(int iRank) const { return _faces[iRank]->CastToFace(); }
-
 // The body.
 
 QORBodySignature* QORBodySignature::Create(QORBody* iBody, unsigned int iNbSamples, unsigned int iNbBins,
@@ -145,80 +121,8 @@ bool QORBodySignature::Build() {
   if (!ComputeSignatures2D(body)) return true;  // a body without a surface
   // The whole is measured three times as finely as its faces.
   ComputeSignatures2D(body), ComputeSignatures2D(body);
-  BuildRecords(*mesh, *body);
+  _records = std::make_unique<FaceRecords>(mesh, _nbSamples, _nbBins, _data);
   return true;
-}
-
-namespace {
-
-struct LoopWork {
-  QORListPtrQOREdge edges;
-  QORVar<Shape1D> shape;
-};
-
-/// What the records of a face are made from. Shapes keep their measures when first asked; here they all have been, so
-/// that threads may share them.
-struct FaceWork {
-  QORFace* face;
-  QORVar<Shape2D> shape, others;
-  std::vector<LoopWork> loops;
-};
-
-LoopWork Prepare(QORSignatureBodyMesh& iMesh, const QORDomain& iLoop) {
-  LoopWork work;
-  QORRawCollPV shapes;
-  std::vector<QORVar<Shape1D>> kept;
-  for (int i = 1; i <= iLoop.GetNbCells(); i++) {
-    short orientation = 1;
-    QOREdge* const edge = iLoop.GetCell(i, &orientation)->CastToEdge();
-    work.edges.Append(edge);
-    QORVar<Shape1D> shape = QORTake(iMesh.CreateShapeForEdge(iMesh.GetEdgeIndex(edge)));
-    if (!shape) continue;
-    // Which way the curve of an edge runs is an accident of how it was made.
-    if (orientation < 0) shape = QORTake<Shape1D>(new ShapeReversed(shape));
-    shapes.Append(static_cast<ShapeBase*>(static_cast<Shape1D*>(shape)));
-    kept.push_back(shape);
-  }
-  work.shape = QORTake<Shape1D>(new ShapeSetOf1DShapes(shapes));
-  work.shape->ComputeMass();
-  return work;
-}
-
-}  // namespace
-
-void QORBodySignature::BuildRecords(QORSignatureBodyMesh& iMesh, const Shape2D& iBody) {
-  std::vector<FaceWork> work(iMesh.GetNbFaces());
-  for (int i = 1; i <= iMesh.GetNbFaces(); i++) {
-    QORFace* const face = iMesh.GetFace(i);
-    // A single face is seen from itself.
-    const int leftOut = iMesh.GetNbFaces() > 1 ? i : 0;
-    work[i - 1] = {
-        face, QORTake(iMesh.CreateShapeForFace(i)), QORTake(iMesh.CreateShapeForBodyWithoutOneFace(leftOut)), {}};
-    for (int k = 1; k <= face->GetNbDomains(); k++) work[i - 1].loops.push_back(Prepare(iMesh, *face->GetDomain(k)));
-  }
-
-  std::vector<std::unique_ptr<FaceSignatureRecord>> records(work.size());
-  tbb::parallel_for(size_t(0), work.size(), [&](size_t i) {
-    const FaceWork& face = work[i];
-    records[i].reset(CreateFaceSignatureRecord(face.face, face.face->GetPersistentTag(), _nbSamples, _nbBins,
-                                               *face.shape, *face.others, iBody, _data));
-    if (!records[i]) return;
-    std::vector<std::unique_ptr<LoopSignatureRecord>> loops;
-    for (const LoopWork& loop : face.loops)
-      if (auto* record = CreateLoopSignatureRecord(loop.edges, _nbSamples, _nbBins, *loop.shape, iBody, _data))
-        loops.emplace_back(record);
-    records[i]->SetLoops(std::move(loops));
-  });
-
-  std::vector<float> features;
-  for (auto& record : records) {
-    if (!record) continue;  // a face too small to be meshed
-    record->GetFeatures(features);
-    _recordsByTag.emplace(record->GetTag(), record.get());
-    _faceRecords.push_back(std::move(record));
-  }
-  if (!_faceRecords.empty())
-    _tree = std::make_unique<SimilarityTree>(features, int(features.size() / _faceRecords.size()));
 }
 
 double QORBodySignature::ComputeDistance(const QORBodySignature& iOther) const {

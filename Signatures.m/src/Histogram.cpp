@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <functional>
+#include <numeric>
 
 #include "Base/Stream.h"
 #include "Base/Trace.h"
@@ -9,9 +11,9 @@
 HistogramBase::HistogramBase(unsigned int iNbBins) : _nbBins(iNbBins) { _values.Size(int(iNbBins)); }
 
 double HistogramBase::SquareL2Norm(const HistogramBase& iOther) const {
-  double sum = 0;
-  for (int i = 1; i <= _values.Size(); i++) sum += (_values[i] - iOther._values[i]) * (_values[i] - iOther._values[i]);
-  return sum;
+  return std::transform_reduce(_values.begin(), _values.begin() + std::min(_values.Size(), iOther._values.Size()),
+                               iOther._values.begin(), 0.0, std::plus(),
+                               [](double a, double b) { return (a - b) * (a - b); });
 }
 
 void HistogramBase::PrintHistogram(QORVUXOutput& ioOut, const char* iLabel, const char* iSubLabel) const {

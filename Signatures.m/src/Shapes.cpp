@@ -22,7 +22,12 @@ QORMathPoint Between(const QORMathPoint& iFirst, const QORMathPoint& iSecond, do
   return iFirst + (iSecond - iFirst) * iRatio;
 }
 
+bool AreSame(const QORMathDirection& iFirst, const QORMathDirection& iSecond) {
+  return std::equal(iFirst.GetCoords(), iFirst.GetCoords() + 3, iSecond.GetCoords());
+}
+
 QORMathDirection Between(const QORMathDirection& iFirst, const QORMathDirection& iSecond, double iRatio) {
+  if (AreSame(iFirst, iSecond)) return iFirst;  // along straight lines: most of all edges
   return QORMathDirection(iFirst + (iSecond - iFirst) * iRatio);
 }
 
@@ -138,7 +143,9 @@ long ShapeTriangle::GetRandomPoint(PointOnFace& oPoint) const {
     position += FromOrigin(_vertices[i].GetPoint()) * weights[i];
     normal += _vertices[i].GetNormal() * weights[i];
   }
-  return oPoint = PointOnFace(QORMathPoint() + position, QORMathDirection(normal)), S_OK;
+  const QORMathDirection& first = _vertices[0].GetNormal();
+  const bool flat = AreSame(first, _vertices[1].GetNormal()) && AreSame(first, _vertices[2].GetNormal());
+  return oPoint = PointOnFace(QORMathPoint() + position, flat ? first : QORMathDirection(normal)), S_OK;
 }
 
 // Sets.
@@ -197,14 +204,32 @@ int MeasuredShapeSet<Shape>::Locate(double iMeasure) const {
 }
 
 template <class Shape>
-long MeasuredShapeSet<Shape>::GetRandomPoint(typename Shape::Point& oPoint) const {
+long MeasuredShapeSet<Shape>::Draw(typename Shape::Point& oPoint, int& oRank) const {
   if (_shapes.empty()) return E_FAIL;
-  const int rank = Locate(RandomNumberGen::rand0to1() * GetTotal());
-  return rank ? GetShape(rank).GetRandomPoint(oPoint) : -1;
+  oRank = Locate(RandomNumberGen::rand0to1() * GetTotal());
+  return oRank ? GetShape(oRank).GetRandomPoint(oPoint) : -1;
+}
+
+template <class Shape>
+long MeasuredShapeSet<Shape>::GetRandomPoint(typename Shape::Point& oPoint) const {
+  int rank;
+  return Draw(oPoint, rank);
 }
 
 template class MeasuredShapeSet<Shape1D>;
 template class MeasuredShapeSet<Shape2D>;
+
+long ShapeSetOf2DShapes::DrawPoints(int iCount) {
+  _drawn.resize(iCount);
+  for (int i = 0; i < iCount; i++) {
+    // One in each of equal parts of the area, then in no order: far less is left to chance.
+    DrawnPoint& drawn = _drawn[i];
+    drawn.shape = Locate((i + RandomNumberGen::rand0to1()) / iCount * GetTotal());
+    if (!drawn.shape || GetShape(drawn.shape).GetRandomPoint(drawn.point) != S_OK) return _drawn.clear(), E_FAIL;
+    std::swap(drawn, _drawn[int(i * RandomNumberGen::rand0to1())]);
+  }
+  return S_OK;
+}
 
 long ShapeSetWithoutOne::GetArea(double& oArea) const {
   oArea = _all->GetTotal(_leftOut - 1) + (_all->GetTotal() - _all->GetTotal(_leftOut));
@@ -215,17 +240,27 @@ long ShapeSetWithoutOne::GetCentreOfMass(QORMathPoint& oCentre) const {
   QORMathPoint all, one;
   double area, rest;
   if (_all->CentreOfMass(all) != S_OK || GetArea(rest) != S_OK) return E_FAIL;
-  const Shape2D& leftOut = _all->GetShape(_leftOut);
   // What is left of a set by rounding alone has no centre.
   if (!(rest > 1e-12 * _all->GetTotal())) return E_FAIL;
-  if (leftOut.GetArea(area) != S_OK || !(area > 0) || leftOut.CentreOfMass(one) != S_OK) return oCentre = all, S_OK;
-  return oCentre = all + (all - one) * (area / rest), S_OK;
+  oCentre = all;
+  if (!_leftOut) return S_OK;
+  const Shape2D& leftOut = _all->GetShape(_leftOut);
+  if (leftOut.GetArea(area) == S_OK && area > 0 && leftOut.CentreOfMass(one) == S_OK)
+    oCentre = all + (all - one) * (area / rest);
+  return S_OK;
 }
 
 long ShapeSetWithoutOne::GetRandomPoint(PointOnFace& oPoint) const {
   double area;
   GetArea(area);
   if (!(area > 0)) return E_FAIL;
+  const auto& drawn = _all->GetDrawnPoints();
+  // Beside a shape that is most of the set too few of them would be left.
+  if (!drawn.empty() && area > 0.5 * _all->GetTotal()) {
+    do _next = (_next + 1) % drawn.size();
+    while (drawn[_next].shape == _leftOut);
+    return oPoint = drawn[_next].point, S_OK;
+  }
   double place = RandomNumberGen::rand0to1() * area;
   if (place > _all->GetTotal(_leftOut - 1)) place += _all->GetTotal(_leftOut) - _all->GetTotal(_leftOut - 1);
   int rank = _all->Locate(std::min(place, _all->GetTotal()));

@@ -6,8 +6,7 @@
 #include "Geometry/Factory.h"
 #include "Signatures/Measures.h"
 #include "Signatures/Settings.h"
-#include "Topology/Cells.h"
-#include "Topology/Domains.h"
+#include "Topology/Queries.h"
 
 using Utils = SignatureGeneratorUtilsBase;
 
@@ -35,6 +34,12 @@ bool Draw(const auto& iShape, Point* oPoints, int iCount) {
   return true;
 }
 
+/// On the surface itself: the mesh of a small round face is too coarse to tell it from its neighbours.
+double AreaOf(QORFace* iFace) {
+  const std::unique_ptr<QORDynMassProperties3D> mass(QORDynCreateMassProperties3D(QORTopData(), iFace));
+  return mass ? mass->GetArea() : 0;
+}
+
 double OuterLength(const QORFace* iFace) {
   double length = 0;
   if (const QORDomain* loop = iFace->GetDomain(1))
@@ -53,14 +58,14 @@ FaceSignatureRecord::FaceSignatureRecord(QORFace* iFace, unsigned int iTag, unsi
     : SingleCellSignatureRecord(iFace, iTag, iNbSamples, iData),
       _face(iFace),
       _D2(iNbSamples, iNbDivisions),
-      _D2PP(_D2),
-      _D2NN(_D2),
-      _D2_NP(_D2),
-      _D2N(_D2),
-      _GMC(_D2),
-      _A2_SFSF(_D2),
-      _A2_SFMF(_D2),
-      _Tilt(_D2) {}
+      _D2PP(iNbSamples, iNbDivisions),
+      _D2NN(iNbSamples, iNbDivisions),
+      _D2_NP(iNbSamples, iNbDivisions),
+      _D2N(iNbSamples, iNbDivisions),
+      _GMC(iNbSamples, iNbDivisions),
+      _A2_SFSF(iNbSamples, iNbDivisions),
+      _A2_SFMF(iNbSamples, iNbDivisions),
+      _Tilt(iNbSamples, iNbDivisions) {}
 
 bool FaceSignatureRecord::Build(const Shape2D& iFace, const Shape2D& iOthers, const Shape2D& iBody) {
   double area;
@@ -89,8 +94,9 @@ bool FaceSignatureRecord::Build(const Shape2D& iFace, const Shape2D& iOthers, co
   Finish({&_GMC}, Utils::MaxGMCValue);
   Finish({&_A2_SFSF, &_A2_SFMF}, Utils::MaxA2Value);
   Finish({&_Tilt}, Utils::MaxTiltValue);
-  _areaRatio = _mass / area;
-  if (const double length = OuterLength(_face); length > 0) _compactness = _mass / (length * length);
+  const double faceArea = AreaOf(_face);
+  _areaRatio = faceArea / area;
+  if (const double length = OuterLength(_face); length > 0) _compactness = faceArea / (length * length);
   return true;
 }
 
@@ -100,6 +106,26 @@ void FaceSignatureRecord::SetLoops(std::vector<std::unique_ptr<LoopSignatureReco
   std::stable_sort(_loops.begin() + 1, _loops.end(), [](const auto& a, const auto& b) {
     return a->GetLength() + a->GetDistanceFromBody() < b->GetLength() + b->GetDistanceFromBody();
   });
+}
+
+/// Loops inside a face have no order of their own. Each goes with the one most like it among the next ones by size and
+/// place, where the same loop stands in a copy.
+double FaceSignatureRecord::GetLoopsDistance(const FaceSignatureRecord& iOther) const {
+  constexpr size_t next = 16;
+  if (_loops.size() != iOther._loops.size()) return 1;
+  if (_loops.empty()) return 0;
+  double sum = _loops[0]->Distance(*iOther._loops[0]);
+  std::vector<const LoopSignatureRecord*> left;
+  for (size_t i = 1; i < iOther._loops.size(); i++) left.push_back(iOther._loops[i].get());
+  for (size_t i = 1; i < _loops.size(); i++) {
+    double least = QORMathInfinite;
+    size_t nearest = 0;
+    for (size_t k = 0; k < std::min(next, left.size()); k++)
+      if (const double distance = _loops[i]->Distance(*left[k]); distance < least) least = distance, nearest = k;
+    sum += least;
+    left.erase(left.begin() + nearest);
+  }
+  return sum;
 }
 
 double FaceSignatureRecord::Distance(const CellSignatureRecord& iOther) const {
@@ -114,9 +140,8 @@ double FaceSignatureRecord::Distance(const CellSignatureRecord& iOther) const {
   distance += 0.2 * RelativeDifference(_areaRatio, other._areaRatio);
   distance += (_compactness - other._compactness) * (_compactness - other._compactness);
   if (LoopSignatureWeight == 0) return distance;
-  double loops = _loops.size() == other._loops.size() ? 0 : 1;
-  for (size_t i = 0; i < _loops.size() && loops != 1; i++) loops += _loops[i]->Distance(*other._loops[i]);
-  return distance + LoopSignatureWeight * loops * LoopSignatureWeight * loops;
+  const double loops = LoopSignatureWeight * GetLoopsDistance(other);
+  return distance + loops * loops;
 }
 
 void FaceSignatureRecord::GetFeatures(std::vector<float>& oFeatures) const {
@@ -139,12 +164,12 @@ LoopSignatureRecord::LoopSignatureRecord(const QORListPtrQOREdge& iEdges, unsign
     : CellSignatureRecord(iNbSamples, iData),
       _edges(iEdges),
       _D2_SESE(iNbSamples, iNbDivisions),
-      _D2_SEBody(_D2_SESE),
-      _D2P_SEBody(_D2_SESE),
-      _D2N_SEBody(_D2_SESE),
-      _A2_SESE(_D2_SESE),
-      _A2_SEBody(_D2_SESE),
-      _Tilt(_D2_SESE) {}
+      _D2_SEBody(iNbSamples, iNbDivisions),
+      _D2P_SEBody(iNbSamples, iNbDivisions),
+      _D2N_SEBody(iNbSamples, iNbDivisions),
+      _A2_SESE(iNbSamples, iNbDivisions),
+      _A2_SEBody(iNbSamples, iNbDivisions),
+      _Tilt(iNbSamples, iNbDivisions) {}
 
 const QORTolerance& LoopSignatureRecord::GetTolerance() const { return ToleranceOf(_edges[1]); }
 

@@ -8,6 +8,7 @@
 #include "Geometry/SurfaceMaking.h"
 #include "Signatures/Measures.h"
 #include "Signatures/Settings.h"
+#include "Topology/CellTables.h"
 #include "Topology/Queries.h"
 
 namespace {
@@ -46,8 +47,7 @@ QORMathVector Shape(const QORMathPoint& iA, const QORMathPoint& iB, const QORMat
 }  // namespace
 
 const FaceSignatureRecord* QORBodySignature::FindRecord(const QORCell* iCell) const {
-  const auto found = iCell ? _recordsByTag.find(iCell->GetPersistentTag()) : _recordsByTag.end();
-  return found == _recordsByTag.end() ? nullptr : found->second;
+  return _records ? _records->Find(iCell) : nullptr;
 }
 
 // Which faces may be compared at all.
@@ -98,20 +98,25 @@ bool QORBodySignature::HaveFittingLoops(const QORBodySignature& iSignature, QORF
 long QORBodySignature::FindSimilarFaces(const QORBodySignature& iSignature, QORFace* iFace,
                                         const QORListPtrQORFace& iExcluded, double iThreshold,
                                         QORListPtrQORFace& ioFaces, QORRawColldouble& ioScores) const {
+  constexpr int few = 100;
   const FaceSignatureRecord* const reference = iSignature.FindRecord(iFace);
-  if (!reference || !_tree) return S_OK;
-  std::vector<float> features;
-  reference->GetFeatures(features);
-  SimilarityTree::Walk walk(*_tree, features, [&](int i) { return _faceRecords[i]->Distance(*reference); });
-  int position;
-  double score, previous = -1;
-  while (walk.Next(position, score) && score <= iThreshold) {
-    QORFace* const face = _faceRecords[position]->GetFace();
-    if (iExcluded.Locate(face) || !HaveFittingLoops(iSignature, iFace, face) || !AreCompatible(iFace, face)) continue;
+  if (!reference || !_records) return S_OK;
+  QORFaceHashTable excluded(2 * iExcluded.Size() + 1);
+  excluded.Insert(iExcluded);
+  FaceRecords::Ranking ranking(
+      *_records, *reference, _records->GetNbFaces() - excluded.Size() <= few, [&](QORFace* face) {
+        return !excluded.Contains(face) && HaveFittingLoops(iSignature, iFace, face) && AreCompatible(iFace, face);
+      });
+  // Two signatures of one face differ by the chance of their samples only, which is known. After such a match nothing
+  // counts that surely is another face.
+  const double chance = 20.0 / _nbSamples, surelyOther = 2.5 * chance;
+  double score, previous = -1, best = QORMathInfinite;
+  while (QORFace* const face = ranking.Next(score)) {
+    if (score > iThreshold || (best <= chance && score > surelyOther)) break;
     if (previous > -1 && score - previous > iThreshold / 5) break;
     if (previous > 0.01 && score > 0.1 && score / previous >= 2) break;
     if (ioFaces.AppendUnique(face)) ioScores.Append(score);
-    previous = score;
+    previous = score, best = std::min(best, score);
   }
   return S_OK;
 }
@@ -129,7 +134,8 @@ long QORBodySignature::FindCandidates(const QORBodySignature& iSignature, const 
   constexpr size_t most = 2;
   constexpr double worst = 5, gap = 0.1, weight = 100;
   const FaceSignatureRecord* const reference = iSignature.FindRecord(iCells[iPartial.cells.Size() + 1]);
-  if (!reference) return E_FAIL;
+  if (!reference || !_records) return E_FAIL;
+  _records->Require(iAllowed);
   auto centreOf = [](const FaceSignatureRecord* record) {
     QORMathPoint centre;
     record->GetCentreOfMass(centre);

@@ -75,17 +75,20 @@ Shape2D* QORBodyMeshBase::CreateShapeForFace(int iRank) {
   return Share(shape);
 }
 
-Shape2D* QORBodyMeshBase::CreateShapeForBodyWithoutOneFace(int iRank) {
+ShapeSetOf2DShapes* QORBodyMeshBase::CreateShapeForBody() {
   const int faces = GetNbFaces();
-  if (!_bodyShape || int(_faceShapes.size()) != faces) {
-    QORRawCollPV shapes(faces);
-    for (int i = 1; i <= faces; i++) {
-      const QORVar<Shape2D> shape = QORTake(CreateShapeForFace(i));
-      if (!shape) return nullptr;
-      shapes.Append(static_cast<ShapeBase*>(static_cast<Shape2D*>(shape)));
-    }
-    _bodyShape = QORTake(new ShapeSetOf2DShapes(shapes));
+  if (_bodyShape && int(_faceShapes.size()) == faces) return Share(_bodyShape);
+  QORRawCollPV shapes(faces);
+  for (int i = 1; i <= faces; i++) {
+    const QORVar<Shape2D> shape = QORTake(CreateShapeForFace(i));
+    if (!shape) return nullptr;
+    shapes.Append(static_cast<ShapeBase*>(static_cast<Shape2D*>(shape)));
   }
-  if (iRank < 1 || iRank > faces) return Share(_bodyShape);
-  return new ShapeSetWithoutOne(_bodyShape, iRank);
+  _bodyShape = QORTake(new ShapeSetOf2DShapes(shapes));
+  return Share(_bodyShape);
+}
+
+Shape2D* QORBodyMeshBase::CreateShapeForBodyWithoutOneFace(int iRank) {
+  const QORVar<ShapeSetOf2DShapes> all = QORTake(CreateShapeForBody());
+  return all ? new ShapeSetWithoutOne(all, iRank > 0 && iRank <= GetNbFaces() ? iRank : 0) : nullptr;
 }

@@ -1,5 +1,6 @@
 // Signatures of bodies and faces, and the search by them.
 #include <gtest/gtest.h>
+#include <tbb/task_arena.h>
 
 #include "Base/Trace.h"
 #include "BodySignature.h"
@@ -119,6 +120,21 @@ TEST(SigBody, ABodyKeepsItsSignatureWhereverItLies) {
     EXPECT_LT(record->Distance(*image), 0.005) << face->GetPersistentTag();
     EXPECT_NEAR(record->GetAreaRatio(), Measures::Area(face) / Measures::Area(bracket), 0.01);
   }
+}
+
+TEST(SigBody, AFaceIsMeasuredAlikeInAnyOrderOnAnyNumberOfThreads) {
+  QORGeoFactory factory;
+  QORBody* bracket = Shapes::LBracket(&factory);
+  const QORListPtrQORCell faces = FacesOf(bracket);
+  const auto all = Sign(bracket);
+  RandomNumberGen::rand0to1();
+  std::unique_ptr<QORBodySignature> single;
+  tbb::task_arena(1).execute([&] {
+    single = Sign(bracket);
+    for (int i = faces.Size(); i > 0; i--) single->FindRecord(faces[i]);
+  });
+  for (QORCell* face : faces) EXPECT_EQ(all->FindRecord(face)->Distance(*single->FindRecord(face)), 0);
+  EXPECT_EQ(all->ComputeDistance(*single), 0);
 }
 
 TEST(SigBody, LoopsCountAsFarAsTheirWeight) {
