@@ -58,16 +58,17 @@ class QORExport QORPolyGetHolesOper {
   std::vector<std::vector<int>> _loops;
 };
 
-/// Fills all loops of the border but the longest, by triangles between their vertices.
+/// Fills all loops of the border but the longest. One that touches itself stays, and the run fails.
 class QORExport QORPolyFillAllHolesOper {
  public:
   explicit QORPolyFillAllHolesOper(QORIPolyMesh* ioMesh) : _mesh(ioMesh) {}
-  void SetCallback(QORVUXProgressBar*) {}
+  void SetCallback(QORVUXProgressBar* iProgress) { _progress = iProgress; }
   long Run();
   int GetNbHoles() const { return _left; }  // after the run
 
  private:
   QORIPolyMesh* _mesh;
+  QORVUXProgressBar* _progress = nullptr;
   int _left = 0;
 };
 
@@ -94,6 +95,29 @@ class QORExport QORPolyMeshComponentOper {
   QORPolyAttributeDomains& _domains;
 };
 
+/// Fewer triangles for the same surface: bars collapse, those first that change it least. Loops of the border, genus
+/// and manifoldness stay.
+class QORExport QORPolyDecimatePlusOper {
+ public:
+  void SetTriangleCount(int iCount) {
+    _count = iCount;
+  }  // the run ends there, or before when nothing more may collapse
+  void SetMinimumAngle(double iAngle) { _angle = iAngle; }  // no triangle becomes sharper, unless it was
+  void SetChordalDeviationForFreeBars(double iDeviation) { _deviation = iDeviation; }  // of the border, preset 0
+  void SetFreezeBoundary(unsigned char iOn) { _freezesBorder = iOn; }                  // no vertex there moves or goes
+  void SetMesh(QORIPolyMesh* ioMesh) { _mesh = ioMesh; }
+  void SetCallback(QORVUXProgressBar* iProgress) { _progress = iProgress; }
+  long Run();  // E_ABORT: the mesh is as it was
+
+ private:
+  class Work;
+  QORIPolyMesh* _mesh = nullptr;
+  QORVUXProgressBar* _progress = nullptr;
+  int _count = 0;
+  double _angle = 0, _deviation = 0;
+  bool _freezesBorder = false;
+};
+
 /// Draws vertices towards the middle of their neighbours. The border slides along itself.
 class QORExport QORPolyMeshMeanFilterOper {
  public:
@@ -102,12 +126,13 @@ class QORExport QORPolyMeshMeanFilterOper {
     _most = iMaxMove, _passes = iPasses, _stop = iStop;
   }
   void SetMesh(QORIPolyMesh* ioMesh) { _mesh = ioMesh; }
-  void SetCallback(QORVUXProgressBar*) {}
+  void SetCallback(QORVUXProgressBar* iProgress) { _progress = iProgress; }
   long Run();
   double GetMaxDeviation() const { return _deviation; }
 
  private:
   QORIPolyMesh* _mesh = nullptr;
+  QORVUXProgressBar* _progress = nullptr;
   double _most = 0, _stop = 0, _deviation = 0;
   int _passes = 0;
 };

@@ -19,6 +19,24 @@ QORVar<QORIPolyMesh> Mesh(QORBody* iBody, double iSag, double iStep) {
   return holder;
 }
 
+/// Squares of side 1 in the plane z = 0, each in two triangles, but for those that the job leaves out.
+template <class Out>
+QORVar<QORIPolyMesh> Grid(int iSize, Out iOut) {
+  const QORVar<QORIPolyMesh> mesh = QORPolyMeshImpl::New();
+  mesh->Release();
+  int number;
+  for (int y = 0; y <= iSize; y++)
+    for (int x = 0; x <= iSize; x++) mesh->AddVertex({double(x), double(y), 0}, number);
+  auto at = [&](int x, int y) { return y * (iSize + 1) + x + 1; };
+  for (int y = 0; y < iSize; y++)
+    for (int x = 0; x < iSize; x++) {
+      if (iOut(x, y)) continue;
+      mesh->AddTriangle(at(x, y), at(x + 1, y), at(x + 1, y + 1), number);
+      mesh->AddTriangle(at(x, y), at(x + 1, y + 1), at(x, y + 1), number);
+    }
+  return mesh;
+}
+
 }  // namespace
 
 TEST(Edits, CheckerFindsWhatIsWrong) {
@@ -58,6 +76,93 @@ TEST(Edits, HolesAreFilledButTheLongest) {
   EXPECT_EQ(checks.faults, 0);
 }
 
+TEST(Edits, HolesOfAnyShapeAreFilled) {
+  struct Case {
+    const char* name;
+    bool (*isOut)(int x, int y);
+    double area;
+  };
+  const Case cases[] = {
+      {"one corner turns inwards", [](int x, int y) { return x > 0 && x < 4 && y > 0 && y < 4 && (x < 2 || y < 2); },
+       36},
+      {"comb", [](int x, int y) { return x > 0 && x < 5 && y > 0 && y < 5 && (y == 1 || x % 2 == 1); }, 36},
+  };
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.name);
+    const auto mesh = Grid(6, test.isOut);
+    QORPolyFillAllHolesOper filler(mesh);
+    ASSERT_EQ(filler.Run(), S_OK);
+    const MeshChecks checks(*mesh);
+    EXPECT_NEAR(checks.area, test.area, 1e-9);
+    EXPECT_EQ(checks.borders, 24);
+    EXPECT_EQ(checks.faults, 0);
+  }
+}
+
+TEST(Edits, HolesBesideExistingBars) {
+  // The loop of four sides has triangles outside that already join its opposite corners, both ways: a roof over it.
+  const QORVar<QORIPolyMesh> mesh = QORPolyMeshImpl::New();
+  mesh->Release();
+  int number;
+  for (const QORMathPoint& point : {QORMathPoint(0, 0, 0), {1, 0, 0}, {1, 1, 0}, {0, 1, 0}})
+    mesh->AddVertex(point, number);
+  mesh->AddTriangle(1, 2, 3, number), mesh->AddTriangle(1, 3, 4, number);
+  mesh->AddVertex({9, 0, 0}, number), mesh->AddVertex({9, 9, 0}, number), mesh->AddVertex({0, 9, 0}, number);
+  mesh->AddTriangle(5, 6, 7, number);  // the longest loop
+  QORPolyFillAllHolesOper filler(mesh);
+  ASSERT_EQ(filler.Run(), S_OK);
+  const MeshChecks checks(*mesh);
+  EXPECT_EQ(checks.borders, 3);
+  EXPECT_EQ(checks.faults, 0);
+}
+
+TEST(Edits, DecimationKeepsWhatASurfaceIs) {
+  QORGeoFactory factory;
+  const auto ring = Mesh(Shapes::Torus(&factory, 10, 3), 0.01, 1);
+  ASSERT_GT(ring->GetNbTriangles(), 5000);
+  QORPolyDecimatePlusOper decimation;
+  decimation.SetMesh(ring);
+  decimation.SetTriangleCount(800);
+  ASSERT_EQ(decimation.Run(), S_OK);
+  EXPECT_LE(ring->GetNbTriangles(), 800);
+  EXPECT_GE(ring->GetNbTriangles(), 798);
+  const MeshChecks checks(*ring);
+  EXPECT_EQ(checks.borders + checks.faults, 0);
+  EXPECT_EQ(2 * ring->GetNbVertices(), ring->GetNbTriangles());  // genus 1: as many vertices and triangles as bars
+  EXPECT_NEAR(checks.volume, 1776.5, 0.02 * 1776.5);             // 2 pi² 10 · 3²
+  decimation.SetTriangleCount(0);
+  ASSERT_EQ(decimation.Run(), S_OK);
+  EXPECT_EQ(MeshChecks(*ring).borders + MeshChecks(*ring).faults, 0);
+  EXPECT_EQ(2 * ring->GetNbVertices(), ring->GetNbTriangles());
+}
+
+TEST(Edits, DecimationFollowsTheBorder) {
+  QORGeoFactory factory;
+  struct Case {
+    bool frozen;
+    double deviation;
+    int least, most;  // bars of both borders
+  };
+  // A polygon in the circle of radius 5 leaves it by 0.05 when it has 22 sides.
+  const Case cases[] = {{true, 0.05, 100, 1000}, {false, 0.05, 4 + 22, 4 + 44}, {false, 0, 100, 1000}};
+  for (const Case& test : cases) {
+    const auto plate = Mesh(Shapes::RectangleWithHole(&factory), 0.001, 1);  // 20 x 20
+    const MeshChecks before(*plate);
+    QORPolyDecimatePlusOper decimation;
+    decimation.SetMesh(plate);
+    decimation.SetChordalDeviationForFreeBars(test.deviation);
+    decimation.SetFreezeBoundary(test.frozen);
+    ASSERT_EQ(decimation.Run(), S_OK);
+    const MeshChecks after(*plate);
+    EXPECT_EQ(after.faults, 0);
+    EXPECT_GE(after.borders, test.least);
+    EXPECT_LE(after.borders, test.most);
+    EXPECT_EQ(after.borders == before.borders, test.frozen);
+    EXPECT_LT(plate->GetNbTriangles(), 1.1 * after.borders);  // as many, and two more for each vertex left inside
+    EXPECT_NEAR(after.area, before.area, test.deviation * 10 * M_PI + 1e-6);
+  }
+}
+
 TEST(Edits, ComponentsAcrossBars) {
   QORGeoFactory factory;
   const auto mesh = Mesh(Shapes::HollowBox(&factory), 0.1, 0);
@@ -87,7 +192,7 @@ TEST(Edits, SmoothingStaysNearTheStart) {
   EXPECT_LT(point[2], 0.5);
   EXPECT_NEAR(filter.GetMaxDeviation(), 0.7, 1e-9);
   const MeshChecks checks(*mesh);
-  EXPECT_GT(checks.area, 399);  // the border is still the square
+  EXPECT_GE(checks.area, 400 - 1e-9);  // the border is still the square
 }
 
 TEST(Edits, CurvaturesOfRoundBodies) {

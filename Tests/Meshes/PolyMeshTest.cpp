@@ -98,8 +98,17 @@ TEST(PolyMesh, CopiesAndArraysLeaveHolesOut) {
   EXPECT_EQ(copy->Import(nv, xyz, 1, wrong), E_FAIL);
   std::free(xyz), std::free(corners);
 
+  QORPolyVertexNormalLayer* normals = mesh->CreateNormalLayer();
+  normals->Set(3, {0, 0, 1});
+  normals->Release();
   QORRawCollint numbers;
   ASSERT_EQ(QORPolyMeshCopier::Copy(mesh, copy, &numbers), S_OK);
+  normals = copy->GetNormalLayer();
+  ASSERT_NE(normals, nullptr);
+  QORMathVector normal;
+  ASSERT_EQ(normals->Get(5, normal), S_OK);  // vertex 3 there
+  EXPECT_EQ(normal[2], 1);
+  normals->Release();
   EXPECT_EQ(Sorted(numbers), (std::vector<int>{4, 0, 5, 6}));
   EXPECT_EQ(copy->GetNbTriangles(), 2);
   QORPolyBarsExtractor bars(copy);

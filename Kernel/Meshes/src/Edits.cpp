@@ -6,6 +6,10 @@
 #include <cmath>
 #include <set>
 
+#include "Base/Progress.h"
+#include "EarClipping.h"
+#include "Meshes/TriangleTree.h"
+
 namespace {
 
 QORMathPoint Position(const QORIPolyMesh& iMesh, int iVertex) {
@@ -114,29 +118,54 @@ long QORPolyGetHolesOper::Run() {
   return S_OK;
 }
 
-/// Clips the roundest corner again and again, but never along a bar that the mesh has already.
-static bool FillLoop(QORIPolyMesh& ioMesh, std::vector<int> iLoop) {
-  while (iLoop.size() > 2) {
-    const size_t n = iLoop.size();
-    size_t best = n;
-    double most = -1;
-    for (size_t i = 0; i < n; i++) {
-      const int a = iLoop[(i + n - 1) % n], b = iLoop[i], c = iLoop[(i + 1) % n];
-      QORRawCollint on;
-      ioMesh.GetTrianglesOnBar(a, c, on);
-      if (a == c || (n > 3 && on.Size())) continue;
-      const QORMathPoint pa = Position(ioMesh, a), pb = Position(ioMesh, b), pc = Position(ioMesh, c);
-      const double sides = pa.SquareDistanceTo(pb) + pb.SquareDistanceTo(pc) + pc.SquareDistanceTo(pa);
-      const double roundness = sides > 0 ? ((pb - pa) ^ (pc - pa)).Norm() / sides : 0;
-      if (roundness > most) most = roundness, best = i;
-    }
-    int number;
-    if (best == n || ioMesh.AddTriangle(iLoop[(best + 1) % n], iLoop[best], iLoop[(best + n - 1) % n], number) != S_OK)
-      return false;
-    if (n == 3) return true;
-    iLoop.erase(iLoop.begin() + best);
+/// Triangles between the vertices of a loop, turned as those around it.
+static std::vector<std::array<int, 3>> Span(const QORIPolyMesh& iMesh, const std::vector<int>& iLoop) {
+  const QORMathPoint origin = Position(iMesh, iLoop[0]);
+  QORMathVector normal;
+  for (size_t i = 0; i < iLoop.size(); i++)  // the loop runs against what fills it
+    normal += (Position(iMesh, iLoop[(i + 1) % iLoop.size()]) - origin) ^ (Position(iMesh, iLoop[i]) - origin);
+  if (normal.SquareNorm() == 0) return {};
+  const QORMathVector x =
+      QORMathDirection(std::abs(normal[0]) < 0.6 * normal.Norm() ? normal ^ QORMathI : normal ^ QORMathJ);
+  const QORMathVector y = QORMathDirection(normal ^ x);
+  std::vector<gp_XY> places;
+  std::vector<int> ranks;
+  for (int vertex : iLoop) {
+    const QORMathVector way = Position(iMesh, vertex) - origin;
+    ranks.push_back(int(places.size()));
+    places.push_back({way * x, way * y});
   }
-  return false;
+  std::vector<std::array<int, 3>> triangles = QORClipEars(places, {ranks});
+  for (auto& corners : triangles)
+    for (int& corner : corners) corner = iLoop[corner];
+  return triangles;
+}
+
+/// Where the mesh already has a bar between two vertices of the loop, all triangles meet in a new vertex instead.
+static bool FillLoop(QORIPolyMesh& ioMesh, const std::vector<int>& iLoop) {
+  if (std::set<int>(iLoop.begin(), iLoop.end()).size() < iLoop.size()) return false;  // it touches itself
+  std::set<std::pair<int, int>> bars;
+  for (size_t i = 0; i < iLoop.size(); i++) bars.insert(std::minmax(iLoop[i], iLoop[(i + 1) % iLoop.size()]));
+  std::vector<std::array<int, 3>> triangles = Span(ioMesh, iLoop);
+  auto isDoubled = [&](int a, int b) {
+    QORRawCollint on;
+    ioMesh.GetTrianglesOnBar(a, b, on);
+    return on.Size() && !bars.count(std::minmax(a, b));
+  };
+  if (triangles.empty() || std::any_of(triangles.begin(), triangles.end(), [&](const std::array<int, 3>& corners) {
+        return isDoubled(corners[0], corners[1]) || isDoubled(corners[1], corners[2]) ||
+               isDoubled(corners[2], corners[0]);
+      })) {
+    QORMathVector sum;
+    for (int vertex : iLoop) sum += Position(ioMesh, vertex) - Position(ioMesh, iLoop[0]);
+    int middle;
+    ioMesh.AddVertex(Position(ioMesh, iLoop[0]) + sum / double(iLoop.size()), middle);
+    triangles.clear();
+    for (size_t i = 0; i < iLoop.size(); i++) triangles.push_back({iLoop[(i + 1) % iLoop.size()], iLoop[i], middle});
+  }
+  int number;
+  for (const auto& [a, b, c] : triangles) ioMesh.AddTriangle(a, b, c, number);
+  return true;
 }
 
 long QORPolyFillAllHolesOper::Run() {
@@ -153,8 +182,10 @@ long QORPolyFillAllHolesOper::Run() {
   }
   long result = S_OK;
   _left = longest > 0;
-  for (int i = 1; i <= holes.GetNbHoles(); i++)
+  for (int i = 1; i <= holes.GetNbHoles(); i++) {
+    if (_progress && !_progress->SetProgress(i, holes.GetNbHoles())) return E_ABORT;
     if (i != longest && !FillLoop(*_mesh, holes.GetHole(i))) _left++, result = E_FAIL;
+  }
   return result;
 }
 
@@ -190,45 +221,72 @@ long QORPolyMeshComponentOper::Run() {
 
 // Smoothing.
 
+/// Vertices of the border have only their neighbours along it, and none at its corners, which would be cut off.
+static std::vector<QORRawCollint> GetPullers(const QORIPolyMesh& iMesh, std::vector<char>& oOnBorder) {
+  constexpr double LeastCosine = 0.87;  // of the turn: 30 degrees
+  std::vector<QORRawCollint> pullers(iMesh.GetMaxVertex() + 1);
+  oOnBorder.assign(pullers.size(), false);
+  for (int v = 1; v <= iMesh.GetMaxVertex(); v++) {
+    if (!iMesh.IsVertexUsed(v)) continue;
+    QORRawCollint all, along;
+    iMesh.GetVerticesAround(v, all);
+    for (int other : all)
+      if (iMesh.IsBoundaryBar(v, other)) along.Append(other);
+    oOnBorder[v] = along.Size() > 0;
+    if (!oOnBorder[v]) pullers[v] = all;
+    if (along.Size() != 2) continue;
+    const QORMathVector in = Position(iMesh, v) - Position(iMesh, along[1]);
+    const QORMathVector out = Position(iMesh, along[2]) - Position(iMesh, v);
+    if (in * out > LeastCosine * in.Norm() * out.Norm()) pullers[v] = along;
+  }
+  return pullers;
+}
+
+/// The border as it is, to slide on: bars are triangles without area.
+static std::vector<QORTriangleTree::Triangle> GetBorder(const QORIPolyMesh& iMesh) {
+  std::vector<QORTriangleTree::Triangle> bars;
+  for (int t = 1, corners[3]; t <= iMesh.GetMaxTriangle(); t++)
+    for (int k = 0; k < 3 && iMesh.GetTriangle(t, corners) == S_OK; k++) {
+      const int a = corners[k], b = corners[(k + 1) % 3];
+      if (!iMesh.IsBoundaryBar(a, b)) continue;
+      const QORMathPoint end = Position(iMesh, b);
+      bars.push_back({Position(iMesh, a), end, end, int(bars.size()) + 1});
+    }
+  return bars;
+}
+
 long QORPolyMeshMeanFilterOper::Run() {
   if (!_mesh) return E_FAIL;
   _deviation = 0;
-  const int count = _mesh->GetMaxVertex();
-  std::vector<QORMathPoint> starts(count + 1), targets(count + 1);
-  std::vector<QORRawCollint> around(count + 1);
-  std::vector<char> border(count + 1);
-  for (int v = 1; v <= count; v++) {
-    if (!_mesh->IsVertexUsed(v)) continue;
-    starts[v] = Position(*_mesh, v);
-    border[v] = _mesh->IsBoundaryVertex(v);
-    QORRawCollint all;
-    _mesh->GetVerticesAround(v, all);
-    for (int other : all)
-      if (!border[v] || _mesh->IsBoundaryBar(v, other)) around[v].Append(other);
-  }
+  std::vector<char> onBorder;
+  const std::vector<QORRawCollint> pullers = GetPullers(*_mesh, onBorder);
+  const QORTriangleTree border(GetBorder(*_mesh));
+  std::vector<QORMathPoint> starts(pullers.size());
+  for (size_t v = 1; v < starts.size(); v++) starts[v] = Position(*_mesh, int(v));
+  std::vector<QORMathPoint> places = starts, targets = starts;
   for (int pass = 0; pass < _passes; pass++) {
+    if (_progress && !_progress->SetProgress(pass, _passes)) return E_ABORT;
     double moved = 0;
-    for (int v = 1; v <= count; v++) {
-      if (!around[v].Size()) continue;
-      const QORMathPoint from = Position(*_mesh, v);
+    for (size_t v = 1; v < places.size(); v++) {
+      if (!pullers[v].Size()) continue;
       QORMathVector move;
-      for (int other : around[v]) move += Position(*_mesh, other) - from;
-      move /= around[v].Size();
-      if (border[v]) {  // along the border only, and not at its corners, where it would be cut off
-        const QORMathVector along =
-            around[v].Size() == 2 ? Position(*_mesh, around[v][2]) - Position(*_mesh, around[v][1]) : QORMathVector();
-        move = along.SquareNorm() > 0 ? along * (move * along / along.SquareNorm()) : QORMathVector();
-      }
-      const QORMathVector whole = from + move - starts[v];
-      targets[v] = whole.Norm() > _most ? starts[v] + whole * (_most / whole.Norm()) : from + move;
-      moved = std::max(moved, targets[v].DistanceTo(from));
+      for (int other : pullers[v]) move += places[other] - places[v];
+      QORMathPoint target = places[v] + move / double(pullers[v].Size());
+      QORTriangleTree::Hit hit;
+      if (onBorder[v] && border.GetNearest(target, hit)) target = hit.point;
+      const QORMathVector whole = target - starts[v];
+      if (whole.Norm() > _most) target = onBorder[v] ? places[v] : starts[v] + whole * (_most / whole.Norm());
+      targets[v] = target;
+      moved = std::max(moved, target.DistanceTo(places[v]));
     }
-    for (int v = 1; v <= count; v++)
-      if (around[v].Size()) _mesh->SetPosition(v, targets[v]);
+    places = targets;
     if (moved <= _stop) break;
   }
-  for (int v = 1; v <= count; v++)
-    if (around[v].Size()) _deviation = std::max(_deviation, starts[v].DistanceTo(Position(*_mesh, v)));
+  for (size_t v = 1; v < places.size(); v++) {
+    if (!pullers[v].Size()) continue;
+    _mesh->SetPosition(int(v), places[v]);
+    _deviation = std::max(_deviation, starts[v].DistanceTo(places[v]));
+  }
   return S_OK;
 }
 

@@ -282,6 +282,14 @@ long QORPolyMeshCopier::Copy(const QORIPolyMesh* iFrom, QORIPolyMesh* ioTo, QORR
   return S_OK;
 }
 
+/// A handle takes a reference of its own; the one that came with the object goes back.
+template <class Object>
+static QORVar<Object> Owned(Object* iObject) {
+  const QORVar<Object> handle(iObject);
+  if (iObject) iObject->Release();
+  return handle;
+}
+
 QORPolyMeshCopyOper::QORPolyMeshCopyOper(const QORIPolyMesh* iFrom, QORIPolyMesh* ioTo) : _from(iFrom), _to(ioTo) {}
 
 long QORPolyMeshCopyOper::Run() {
@@ -294,6 +302,13 @@ long QORPolyMeshCopyOper::Run() {
     int number = 0;
     if (_from->GetPosition(v, point) == S_OK) _to->AddVertex(point, number);
     _newVertices.Append(number);
+  }
+  if (const QORVar<QORPolyVertexNormalLayer> normals = Owned(_from->GetNormalLayer())) {
+    QORVar<QORPolyVertexNormalLayer> copies = Owned(_to->GetNormalLayer());
+    if (!copies) copies = Owned(_to->CreateNormalLayer());
+    QORMathVector normal;
+    for (int v = 1; v <= _newVertices.Size(); v++)
+      if (_newVertices[v] && normals->Get(v, normal) == S_OK) copies->Set(_newVertices[v], normal);
   }
   for (int t = 1, corners[3], number; t <= _from->GetMaxTriangle(); t++) {
     if (_from->GetTriangle(t, corners) != S_OK) continue;
