@@ -46,7 +46,7 @@ struct Settings {
     Body(iShape)->GetBox(box);
     const double atTwoPercent = iShape == Ball ? 10000 : 23000;
     step = .02 * box.GetDiagonal() * std::sqrt(atTwoPercent / iTriangles);
-    sag = .001 * box.GetDiagonal() * std::min(1., atTwoPercent / iTriangles);
+    sag = .001 * box.GetDiagonal();
   }
 };
 

@@ -39,6 +39,7 @@ function(halvo_module name)
   foreach(need ${module_KERNEL})
     target_link_libraries(${name} PUBLIC Halvo${need})
   endforeach()
+  target_link_libraries(halvo-replay PRIVATE ${name})  # it finds the loaders of all modules by their names
 endfunction()
 
 # halvo_tests(Topology NEEDS HalvoTopology [TIMEOUT 120]): all of Tests/Topology as one program, each test on its own in

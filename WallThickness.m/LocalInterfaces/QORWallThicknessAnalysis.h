@@ -71,12 +71,14 @@ class QORWallThicknessMethod : public QORWallThicknessAnalysisMethod {
   }
 
  private:
+  using Faces = std::vector<std::unique_ptr<QORWallThicknessPolyhedralFace>>;
   long AnalyseVolume(QORAutoBaseProgressBar& ioProgress, QORWallThicknessVolume& ioVolume, double iSag,
                      double iMaxLength);
-  void MeasureVertices(QORWallThicknessPolyhedron& ioPolyhedron,
-                       const QORWallThicknessCollidablePolyhedron& iWalls) const;
-  void BuildResultFaces(const QORWallThicknessPolyhedron& iPolyhedron,
-                        const QORWallThicknessFrontierSupportSet& iSupports);
+  /// Empty when the component cannot be meshed.
+  Faces AnalyseComponent(QORBody* iComponent, const QORWallThicknessFrontierSupportSet& iSupports,
+                         const QORWallThicknessCollidablePolyhedron& iWalls, double iSag, double iMaxLength) const;
+  Faces BuildResultFaces(const QORWallThicknessPolyhedron& iPolyhedron,
+                         const QORWallThicknessFrontierSupportSet& iSupports) const;
   void Report(QORListPtrQORCell iMissing) const;
 
   std::unique_ptr<QORWallThicknessPolyhedralBody> _result;

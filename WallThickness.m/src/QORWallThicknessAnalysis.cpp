@@ -76,20 +76,22 @@ long QORWallThicknessMethod::AnalyseVolume(QORAutoBaseProgressBar& ioProgress, Q
     Report(faces);
     return E_FAIL;
   }
-  const QORListPtrQORBody& bodies = supports->GetComponentBodies();
-  ioProgress.StartStep(1, bodies.Size());
-  QORWallThicknessPolyhedronFactory factory(GetOracle());
-  for (int i = 1; i <= bodies.Size(); i++) {
-    const std::unique_ptr<QORWallThicknessPolyhedron> polyhedron(factory.CreatePolyhedron(bodies[i], iSag, iMaxLength));
-    if (polyhedron) {
-      MeasureVertices(*polyhedron, *walls);
-      BuildResultFaces(*polyhedron, *supports);
-    } else {
-      QORListPtrQORCell faces;
-      bodies[i]->GetCells(2, faces);
-      Report(faces);
+  if (!_result) _result = std::make_unique<QORWallThicknessPolyhedralBody>(GetOracle()->Tolerance());
+  // So many at a time: between them the caller hears how far it is, and may end it.
+  constexpr int batch = 32;
+  const QORListPtrQORBody& components = supports->GetComponentBodies();
+  ioProgress.StartStep(1, components.Size());
+  for (int from = 1; from <= components.Size(); from += batch) {
+    std::vector<Faces> faces(size_t(std::min(batch, components.Size() + 1 - from)));
+    tbb::parallel_for(size_t(0), faces.size(), [&](size_t i) {
+      faces[i] = AnalyseComponent(components[from + int(i)], *supports, *walls, iSag, iMaxLength);
+    });
+    for (size_t i = 0; i < faces.size(); i++) {
+      QORListPtrQORCell missing;
+      if (faces[i].empty()) components[from + int(i)]->GetCells(2, missing), Report(missing);
+      for (auto& face : faces[i]) _result->AddFace(face.release());
     }
-    ioProgress.SetSubstep(i);
+    ioProgress.SetSubstep(from + int(faces.size()) - 1);
     GetOracle()->CheckForInterruption();
   }
   timer.Stop();
@@ -97,27 +99,33 @@ long QORWallThicknessMethod::AnalyseVolume(QORAutoBaseProgressBar& ioProgress, Q
   return S_OK;
 }
 
-void QORWallThicknessMethod::MeasureVertices(QORWallThicknessPolyhedron& ioPolyhedron,
-                                             const QORWallThicknessCollidablePolyhedron& iWalls) const {
-  tbb::parallel_for(1, ioPolyhedron.GetMesh()->GetMaxVertex() + 1, [&](int vertex) {
-    if (auto* attribute = ioPolyhedron.GetVertexAttribute(vertex))
-      attribute->SetMeasure(Measure(ioPolyhedron, vertex, iWalls));
+QORWallThicknessMethod::Faces QORWallThicknessMethod::AnalyseComponent(
+    QORBody* iComponent, const QORWallThicknessFrontierSupportSet& iSupports,
+    const QORWallThicknessCollidablePolyhedron& iWalls, double iSag, double iMaxLength) const {
+  const std::unique_ptr<QORWallThicknessPolyhedron> polyhedron(
+      QORWallThicknessPolyhedronFactory(GetOracle()).CreatePolyhedron(iComponent, iSag, iMaxLength));
+  if (!polyhedron) return {};
+  tbb::parallel_for(1, polyhedron->GetMesh()->GetMaxVertex() + 1, [&](int vertex) {
+    if (auto* attribute = polyhedron->GetVertexAttribute(vertex))
+      attribute->SetMeasure(Measure(*polyhedron, vertex, iWalls));
   });
+  return BuildResultFaces(*polyhedron, iSupports);
 }
 
-void QORWallThicknessMethod::BuildResultFaces(const QORWallThicknessPolyhedron& iPolyhedron,
-                                              const QORWallThicknessFrontierSupportSet& iSupports) {
-  if (!_result) _result = std::make_unique<QORWallThicknessPolyhedralBody>(GetOracle()->Tolerance());
+QORWallThicknessMethod::Faces QORWallThicknessMethod::BuildResultFaces(
+    const QORWallThicknessPolyhedron& iPolyhedron, const QORWallThicknessFrontierSupportSet& iSupports) const {
   QORWallThicknessPolyhedralFaceBuilder regular(iPolyhedron), sharp(iPolyhedron);
   const QORIPolyMesh& mesh = *iPolyhedron.GetMesh();
   for (int triangle = 1, corners[3]; triangle <= mesh.GetMaxTriangle(); triangle++)
     if (mesh.GetTriangle(triangle, corners) == S_OK)
       (IsCloseToSharpEdge(iPolyhedron, corners, iSupports) ? sharp : regular).AddTriangle(corners);
-  _result->AddFace(regular.CreateFace());
+  Faces faces;
+  if (QORWallThicknessPolyhedralFace* face = regular.CreateFace()) faces.emplace_back(face);
   if (QORWallThicknessPolyhedralFace* face = sharp.CreateFace()) {
     face->SetCloseToSharpEdge(true);
-    _result->AddFace(face);
+    faces.emplace_back(face);
   }
+  return faces;
 }
 
 void QORWallThicknessMethod::Report(QORListPtrQORCell iMissing) const {
