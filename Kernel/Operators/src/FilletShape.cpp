@@ -33,14 +33,16 @@ class Rounding {
         GoOn(_wishes[i].now, wish, _wishes[i].group);
   }
 
-  void Run(const std::function<void()>& poll, const std::vector<QORFilletCorner>& corners) {
-    if (corners.empty() && RoundAtOnce()) return;
+  /// True when the result is known to be sound.
+  bool Run(const std::function<void()>& poll, const std::vector<QORFilletCorner>& corners) {
+    if (corners.empty() && RoundAtOnce()) return true;
     if (!corners.empty()) RoundCorners(corners);
     RoundKnots();
     Plan();
     ShareRoom();
     do RoundInTurn(poll);
     while (RoundRest(poll));
+    return false;
   }
 
   QORFilletOutcome Outcome(const std::vector<QORFilletWish>& wishes) const {
@@ -543,8 +545,9 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   QORFilletOutcome outcome;
   for (const bool thoroughly : {false, true}) {
     fillets::Rounding rounding(iShape, iWishes, thoroughly);
-    rounding.Run(iPoll, iCorners);
+    const bool isSound = rounding.Run(iPoll, iCorners);
     outcome = rounding.Outcome(iWishes);
+    if (isSound) break;
     // Seldom does a step pass its own check and leave the whole invalid; then each one is looked at closely.
     if (BRepCheck_Analyzer(outcome.shape).IsValid() || !BRepCheck_Analyzer(iShape).IsValid()) break;
   }

@@ -289,6 +289,11 @@ void QORJournalCompleter::ShareFilletFaces() {
   std::vector<QORCell*> fillets;
   for (int r = 0; r < _result.Size(); r++)
     if (IsNew(r) && _result[r]->GetDimension() == 2 && !_madeFrom[r].empty()) fillets.push_back(_result[r]);
+  const auto comesFromEdge = [&](QORCell* face) {
+    const Ids& makers = _madeFrom[_result.Find(face)];
+    return std::any_of(makers.begin(), makers.end(), [&](int maker) { return _old[maker]->GetDimension() == 1; });
+  };
+  if (std::none_of(fillets.begin(), fillets.end(), comesFromEdge)) return;  // there is no chain to share with
   for (int i = 0; i < _old.Size(); i++) {
     if (_old[i]->GetDimension() != 1 || !IsGone(i) || _livesOn[i] || _makes[i] || _answered[i]) continue;
     for (auto& point : _places.Samples(_old[i])) {
