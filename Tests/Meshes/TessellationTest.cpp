@@ -8,6 +8,7 @@
 
 #include "Maths/Boxes.h"
 #include "MeshChecks.h"
+#include "Meshes/TriangleTree.h"
 #include "Support/Measures.h"
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
@@ -24,6 +25,44 @@ QORVar<QORIPolyMesh> Mesh(QORBody* iBody, const QORTessSettings& iSettings, long
   mesh->Release();
   EXPECT_EQ(QORTessPolyMeshTessellator().Compute(iBody, iSettings, 6, mesh, ioLayer, nullptr, "test"), iExpected);
   return holder;
+}
+
+const QORTessPolyMeshVertexUV* PlaceOn(QORFace* iFace, const QORTessPolyMeshVertexAttribute& iRecord) {
+  for (int i = 1; i <= iRecord.GetNbFaces(); i++)
+    if (iRecord.GetFace(i)->face == iFace) return iRecord.GetFace(i);
+  return nullptr;
+}
+
+/// Largest distance between a triangle and the surface behind it, less what the corners are off the surface. Triangles
+/// with all corners on edges are left out: nothing tells on which face they lie.
+double Deviation(const QORIPolyMesh& iMesh, const QORTessPolyMeshVertexAttributeLayer& iLayer) {
+  double most = 0;
+  for (int t = 1, corners[3]; t <= iMesh.GetMaxTriangle(); t++) {
+    iMesh.GetTriangle(t, corners);
+    QORFace* face = nullptr;
+    for (int corner : corners)
+      if (iLayer.Get(corner)->GetNbFaces() == 1) face = iLayer.Get(corner)->GetFace(1)->face;
+    if (!face) continue;
+    const QORTessPolyMeshVertexUV* places[3];
+    QORMathPoint points[3], on;
+    double gap = 0;
+    for (int k = 0; k < 3; k++) {
+      places[k] = PlaceOn(face, *iLayer.Get(corners[k]));
+      iMesh.GetPosition(corners[k], points[k]);
+      places[k]->EvalPoint(on);
+      gap = std::max(gap, on.DistanceTo(points[k]));
+    }
+    for (int i = 0; i <= 4; i++)
+      for (int j = 0; i + j <= 4; j++) {
+        const double a = i / 4.0, b = j / 4.0, c = 1 - a - b;
+        const double u = a * places[0]->u + b * places[1]->u + c * places[2]->u;
+        const double v = a * places[0]->v + b * places[1]->v + c * places[2]->v;
+        QORTessPolyMeshVertexUV(face, u, v).EvalPoint(on);
+        const QORMathPoint nearest = QORTriangleTree::GetClosest({points[0], points[1], points[2], 1}, on);
+        most = std::max(most, nearest.DistanceTo(on) - gap);
+      }
+  }
+  return most;
 }
 
 }  // namespace
@@ -171,7 +210,9 @@ TEST(Tessellation, RealPartsAreClosedAndTheSameOnAnyNumberOfThreads) {
     solid->GetBox(box);
     const double sag = 0.001 * box.GetDiagonal(), step = 0.02 * box.GetDiagonal();
     QORVar<QORIPolyMesh> one, eight;
-    tbb::task_arena(1).execute([&] { one = Mesh(solid, Settings(sag, step)); });
+    QORTessPolyMeshVertexAttributeLayer layer;
+    tbb::task_arena(1).execute([&] { one = Mesh(solid, Settings(sag, step), 0, &layer); });
+    EXPECT_LE(Deviation(*one, layer), sag);
     tbb::task_arena(8).execute([&] { eight = Mesh(solid, Settings(sag, step)); });
     const MeshChecks checks(*one);
     EXPECT_EQ(checks.borders, 0);

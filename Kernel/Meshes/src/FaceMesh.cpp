@@ -6,6 +6,7 @@
 namespace {
 
 constexpr int SmoothingPasses = 3;
+constexpr double SagShare = 0.9;   // a triangle is checked at four places: between them it may lie a little further off
 constexpr double ThinSine = 0.35;  // of the smallest angle; thinner triangles are worth some smoothing
 
 double Cotangent(const gp_XYZ& iU, const gp_XYZ& iV) { return iU * iV / std::max((iU ^ iV).Modulus(), 1e-300); }
@@ -15,6 +16,7 @@ double Cotangent(const gp_XYZ& iU, const gp_XYZ& iV) { return iU * iV / std::max
 QORFaceMesh::QORFaceMesh(const TopoDS_Face& iFace, const QORShapeMeshLimits& iLimits)
     : _surface(iFace), _limits(iLimits), _flat(_surface.GetType() == GeomAbs_Plane), _cell(1e300, 1e300) {
   _limits.leastStep = std::min(_limits.leastStep, _limits.step / 2);
+  _limits.sag *= SagShare;
   if (iLimits.linesInU > 0)
     _cell.SetX((_surface.LastUParameter() - _surface.FirstUParameter()) / (iLimits.linesInU + 1));
   if (iLimits.linesInV > 0)
