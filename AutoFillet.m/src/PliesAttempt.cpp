@@ -162,13 +162,14 @@ void QORTopAutoFilletOnPliesImpl::ReadReasons(const QORTopOpInError& iError) {
   for (QORVUXDiagnosis* diagnosis : diagnoses) {
     QORListPtrQORBody places, context;
     diagnosis->GetLocation(places, context);
-    for (const QORBody* place : places) {
+    for (QORBody* place : places) {
       QORListPtrQORCell cells;
       QORListPtrQOREdge edges;
       place->GetCells(1, cells);
       QORGMLumoShapeUtilities::GetEdges(cells, edges);
       SetAside(edges, diagnosis->GetKey());
     }
+    for (QORBody* place : places) GetFactory()->Remove(place, 1);  // nobody else will see them
     diagnosis->Release();
   }
 }

@@ -214,20 +214,22 @@ TEST(FilletOnPlies, GivesSlopeEdgesARangeOfTheirOwn) {
 }
 
 TEST(FilletOnPlies, NamesWhatStaysSharp) {
-  // No ball of 1 to 2 fits at a step of 0.3 across the top. The uprights and the bottom do not suffer.
+  // In a pocket 10 x 10 wide, but 0.3 deep only, the four corners can be rounded, its rims of eight edges each cannot.
+  // The block round it does not suffer.
   QORGeoFactory factory;
-  QORBody* const bar = Combined(&factory, 3, Shapes::Box(&factory, 30, 20, 20),
-                                Shapes::Box(&factory, 15, 20, 1, QORMathPoint(0, 0, 19.7)));
+  QORBody* const block = Combined(&factory, 3, Shapes::Box(&factory, 40, 30, 20),
+                                  Shapes::Box(&factory, 10, 10, 1, QORMathPoint(15, 10, 19.7)));
   QORVUXJournalList journal;
-  const Fillet fillet = Create(bar, 1, 2, {}, &journal);
+  const Fillet fillet = Create(block, 1, 2, {}, &journal);
   ASSERT_EQ(fillet->Run(), 0);
   QORBody* const result = fillet->GetResult();
   EXPECT_TRUE(Measures::IsValid(result));
-  EXPECT_TRUE(JournalIsComplete({bar}, result, &journal));
-  EXPECT_GT(fillet->GetRemainingSharpEdgesCount(), 0);
+  EXPECT_TRUE(JournalIsComplete({block}, result, &journal));
+  EXPECT_EQ(fillet->GetRemainingSharpEdgesCount(), 16);
   ExpectSharpEdgesNamed(fillet);
-  for (const QORMathPoint& place : {QORMathPoint(15, 0, 0), {0, 10, 0}, {30, 10, 0}, {0, 0, 10}, {30, 20, 10}})
-    EXPECT_FALSE(result->Contains(Shapes::EdgeAt(bar, place)));
+  const double r = 1.5, spandrel = (1 - M_PI / 4) * r * r, corner = (1 - M_PI / 6) * r * r * r;
+  const double pocket = .3 * (100 - 4 * spandrel);
+  EXPECT_NEAR(Measures::Volume(result), 24000 - pocket - 4 * (90 - 6 * r) * spandrel - 8 * corner, .01);
   QORListPtrQORBody wires;
   QORRawCollint results;
   fillet->GetWireBodiesOfEdgesToBeFilletedDuringRun(wires, results);
