@@ -80,6 +80,10 @@ class QORTopAutoFilletOnPliesImpl : public QORExtTopOperator {
     std::string reason;
     bool isSetAside;
   };
+  /// A vertex that waits for its patch.
+  struct Patch {
+    QORVertex *given, *now;  // of the input and of the current body
+  };
   struct Work;  // the bodies and the journal of the run
   enum Pass { Together, ByRules };
 
@@ -90,7 +94,6 @@ class QORTopAutoFilletOnPliesImpl : public QORExtTopOperator {
   void RunPass(Pass iPass, Work& ioWork);
   bool RunRibbonIteration(Pass iPass, Work& ioWork, int& oProgress);
   void RunPreview(Work& ioWork);
-  void OfferPatches(const QORFOPNet& iNet);
   void ShowProgress(int iRibbons);
   void TransferCellsToNewBody(QORBody* iNew, QORVUXJournalList& iJournal);
   void Finish(Work& ioWork);
@@ -106,7 +109,9 @@ class QORTopAutoFilletOnPliesImpl : public QORExtTopOperator {
   bool FilletRibbons(const QORFOPChoice& iChoice, Work& ioWork);
   QORBody* RunFillet(const QORFOPChoice& iChoice, QORBody* iBody, QORVUXJournalList* ioJournal);  // null: nothing done
   const QORFOPRange& RangeOf(const QORFOPRibbon& iRibbon) const;
+  void OfferPatches(const QORFOPNet& iNet);
   void AddPatches(const QORFOPChoice& iChoice, class RibbonConverter& ioConverter, QORDynAdvancedFillet& ioFillet);
+  void EndPatches(const QORFOPChoice& iChoice, QORBody* iResult);
   void CheckResult(QORBody* iOld, QORBody* iNew) const;
   void ReadReasons(const QORTopOpInError& iError);
   void SetAside(const QORListPtrQOREdge& iEdges, const char* iReason);
@@ -137,6 +142,7 @@ class QORTopAutoFilletOnPliesImpl : public QORExtTopOperator {
   // While it runs.
   bool _started = false;
   std::vector<Failure> _failures;
+  std::vector<Patch> _openPatches;
   int _selections = 0, _ribbonsAtStart = 0, _progressKey = 0;
   std::unique_ptr<QORkyvProgressBarManager> _progress;
   std::string _lastError;  // for the trace

@@ -53,8 +53,9 @@ const QORFOPRange& QORTopAutoFilletOnPliesImpl::RangeOf(const QORFOPRibbon& iRib
 
 void QORTopAutoFilletOnPliesImpl::OfferPatches(const QORFOPNet& iNet) {
   static const int always = plies::ReadSwitch("AutoFilletOnPliesWithVertexPatch");
-  if (_patchVertices.Size() || !(_previewOnly || always)) return;
-  FindSpecialVertices(iNet, _patchVertices);
+  QORListPtrQORVertex vertices(_patchVertices);
+  if (!vertices.Size() && (_previewOnly || always)) FindSpecialVertices(iNet, vertices);
+  for (QORVertex* vertex : vertices) _openPatches.push_back({vertex, vertex});
 }
 
 // The fillets stop a little before they would overlap. A vertex with an edge too short for that gets no patch.
@@ -81,10 +82,7 @@ void QORTopAutoFilletOnPliesImpl::AddPatches(const QORFOPChoice& iChoice, Ribbon
         QORVUXOutput::GetOut() << "Convertion Filtered\n";
         fits = false;
       }
-    if (!fits) {
-      _failedPatchVertices.AppendUnique(vertex->GetVertex());
-      continue;
-    }
+    if (!fits) continue;
     QORListPtrQORDynFilletBlendVertexSpec specs;
     for (int i = 1; i <= edges.Size(); i++)
       specs.Append(QORCreateDynFilletBlendVertexSpec(edges[i], shares[i], senses[i]));
@@ -93,6 +91,17 @@ void QORTopAutoFilletOnPliesImpl::AddPatches(const QORFOPChoice& iChoice, Ribbon
   }
   ioFillet.SetBlendVertices(blends);
   for (QORDynFilletBlendVertex* blend : blends) delete blend;
+}
+
+// A vertex that is still there has no patch.
+void QORTopAutoFilletOnPliesImpl::EndPatches(const QORFOPChoice& iChoice, QORBody* iResult) {
+  for (const QORFOPVertex* vertex : iChoice.patches) {
+    const auto patch = std::ranges::find(_openPatches, vertex->GetVertex(), &Patch::now);
+    if (!iResult || iResult->Contains(patch->now)) _failedPatchVertices.AppendUnique(patch->given);
+    _openPatches.erase(patch);
+  }
+  // Without patches their ribbons have another chance.
+  if (iChoice.patches.Size() && !iResult) _failures.clear();
 }
 
 // ------------------------------------------------------------------ the attempt
@@ -134,10 +143,7 @@ QORBody* QORTopAutoFilletOnPliesImpl::RunFillet(const QORFOPChoice& iChoice, QOR
 bool QORTopAutoFilletOnPliesImpl::FilletRibbons(const QORFOPChoice& iChoice, Work& ioWork) {
   QORVUXJournalList journal(Configuration());
   QORBody* const result = RunFillet(iChoice, ioWork.body, &journal);
-  for (const QORFOPVertex* vertex : iChoice.patches) {
-    _patchVertices.RemoveValue(vertex->GetVertex());
-    if (!result) _failedPatchVertices.AppendUnique(vertex->GetVertex());
-  }
+  EndPatches(iChoice, result);
   if (!result) return false;
   ioWork.Accept(result);
   TransferCellsToNewBody(result, journal);
@@ -145,14 +151,13 @@ bool QORTopAutoFilletOnPliesImpl::FilletRibbons(const QORFOPChoice& iChoice, Wor
   return true;
 }
 
+// Faces may vanish under a fillet, solids may not.
 void QORTopAutoFilletOnPliesImpl::CheckResult(QORBody* iOld, QORBody* iNew) const {
-  int old[4], now[4];
-  iOld->GetNbCells(old[0], old[1], old[2], old[3]);
-  QORVUXCheck(iNew)->GetNbCells(now[0], now[1], now[2], now[3]);
-  const bool isSevere = now[3] < old[3] || (now[0] < old[0] && now[1] < old[1] && now[2] < old[2]);
-  if (!isSevere && !std::equal(old, old + 4, now)) return;
-  *_trace << "AutoFilletOnPlies " << (isSevere ? "Severe Fillet Selection" : "Ineffective Fillet")
-          << " Error. Body rejected.\n";
+  int vertices, edges, faces, old, now;
+  iOld->GetNbCells(vertices, edges, faces, old);
+  QORVUXCheck(iNew)->GetNbCells(vertices, edges, faces, now);
+  if (now >= old) return;
+  *_trace << "AutoFilletOnPlies Severe Fillet Selection Error. Body rejected.\n";
   QORError::Throw(new QORTopOpIntError("TopOpIntEmptyResult", plies::catalogue));
 }
 
@@ -183,19 +188,20 @@ void QORTopAutoFilletOnPliesImpl::RunPreview(Work& ioWork) {
   BuildRibbons(ioWork.body, edges.all, net);
   OfferPatches(net);
   QORListPtrQORBody previews;
-  while (_patchVertices.Size()) {
+  while (!_openPatches.empty()) {
     QORFOPChoice choice;
     SelectRibbonsToFillet(net, Together, choice);
     if (!choice.patches.Size()) break;
     ShowProgress(net.ribbons.Size());
     QORBody* const preview = RunFillet(choice, ioWork.body, nullptr);
-    if (preview) previews.Append(preview);
-    for (const QORFOPVertex* vertex : choice.patches) {
-      _patchVertices.RemoveValue(vertex->GetVertex());
-      if (!preview) _failedPatchVertices.AppendUnique(vertex->GetVertex());
-    }
+    if (preview) ioWork.bodies.push_back(preview);
+    previews.Append(preview);
+    EndPatches(choice, preview);
   }
-  if (previews.Size() < 2) return SetResult(previews.Size() ? previews[1] : nullptr);
-  SetResult(QORGMLumoShapeUtilities::CreateNewBodyByMergingBodyList(Configuration(), previews));
-  for (QORBody* preview : previews) GetFactory()->Remove(preview, 1);
+  previews.RemoveNulls();
+  if (previews.Size() > 1)
+    SetResult(QORGMLumoShapeUtilities::CreateNewBodyByMergingBodyList(Configuration(), previews));
+  if (previews.Size() != 1) return;
+  ioWork.bodies.clear();
+  SetResult(previews[1]);
 }

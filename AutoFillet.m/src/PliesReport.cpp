@@ -31,7 +31,8 @@ void QORTopAutoFilletOnPliesImpl::ExplainSharpEdges(const QORListPtrQOREdge& iEd
   std::map<std::string, QORListPtrQOREdge> edgesByReason;
   for (QOREdge* edge : iEdges) {
     const auto failure = std::ranges::find(_failures, edge, &Failure::edge);
-    edgesByReason[failure == _failures.end() ? "Left by the fillets beside it" : failure->reason].Append(edge);
+    edgesByReason[failure == _failures.end() ? "it runs on into an edge that cannot be rounded" : failure->reason]
+        .Append(edge);
   }
   for (const auto& [reason, edges] : edgesByReason) Diagnose(reason.c_str(), edges, ioDiagnoses);
 }

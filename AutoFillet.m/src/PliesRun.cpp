@@ -137,7 +137,12 @@ void QORTopAutoFilletOnPliesImpl::TransferCellsToNewBody(QORBody* iNew, QORVUXJo
   tracker->SetBody(iNew, &iJournal);
   Follow(*tracker, _propagatedKeepFaces);
   Follow(*tracker, _propagatedSlopeEdges);
-  Follow(*tracker, _patchVertices);
+  for (Patch& patch : _openPatches) {
+    QORListPtrQORVertex vertices;
+    vertices.Append(patch.now);
+    Follow(*tracker, vertices);
+    patch.now = vertices.Size() ? vertices[1] : nullptr;
+  }
   std::vector<Failure> failures;
   for (const Failure& failure : _failures) {
     QORListPtrQOREdge edges;

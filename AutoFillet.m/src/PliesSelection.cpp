@@ -29,7 +29,7 @@ class RibbonSelection {
   }
 
   void Run(bool iByRules) {
-    if (_plies._patchVertices.Size()) Try("Ribbons for Patches", [&] { SelectForPatches(); });
+    if (!_plies._openPatches.empty()) Try("Ribbons for Patches", [&] { SelectForPatches(); });
     if (_plies._previewOnly) return;
     if (iByRules) ApplyRules();
     Try("All Remaining Ribbons", [&] { selected = _open; });
@@ -66,8 +66,11 @@ class RibbonSelection {
   // Vertices that ribbons connect are closed together: what fails there costs no others.
   void SelectForPatches() {
     QORListPtrQORFOPVertex& patches = _choice.patches;
-    for (QORVertex* place : _plies._patchVertices) {
-      const auto found = std::ranges::find(_net.vertices, place, &QORFOPVertex::GetVertex);
+    const auto isOpen = [&](const QORFOPVertex* vertex) {
+      return std::ranges::any_of(_plies._openPatches, [&](auto& patch) { return patch.now == vertex->GetVertex(); });
+    };
+    for (const auto& patch : _plies._openPatches) {
+      const auto found = std::ranges::find(_net.vertices, patch.now, &QORFOPVertex::GetVertex);
       if (found == _net.vertices.end())
         QORVUXOutput::GetOut() << "Unexpected situation for Patch creation condition\n";
       else if (!patches.Size())
@@ -79,8 +82,7 @@ class RibbonSelection {
       for (QORFOPRibbon* ribbon : there) {
         selected.AppendUnique(ribbon);
         for (int end : {0, 1})
-          if (_plies._patchVertices.Locate(ribbon->GetVertex(end)->GetVertex()))
-            patches.AppendUnique(ribbon->GetVertex(end));
+          if (isOpen(ribbon->GetVertex(end))) patches.AppendUnique(ribbon->GetVertex(end));
       }
     }
   }
