@@ -69,6 +69,7 @@ class Trial {
 
   // Each answers what is wrong, nothing when all is right.
   std::string Split();
+  std::string Sew();
   std::string Sides();
   std::string Relimit();
   std::string Booleans();
@@ -144,6 +145,31 @@ std::string Trial::Split() {
       sum += VolumeOf(Run(make, {_part}, wrong, {plate}));
     }
     wrong += Compared("volume of the halves", sum, _volume, _volume);
+  }
+  return wrong;
+}
+
+/// A plate that replaces what it cuts off gives the half in front of it.
+std::string Trial::Sew() {
+  std::string wrong;
+  QORListPtrQORFace faces;
+  QORListPtrQORCell cells;
+  _part->GetCells(2, cells);
+  for (QORCell* cell : cells) faces.Append(cell->CastToFace());
+  for (QORBody* plate : _plates) {
+    auto split = [&](const QORTopData& data) {
+      auto* half = QORCreateSplitBySkin(&_factory, data, _part, plate);
+      half->SetKeepBehind(false);
+      return half;
+    };
+    auto sew = [&](const QORTopData& data) {
+      auto* sewing = QORCreateDynTrimSew(&_factory, data, _part);
+      sewing->SetFacesToTrim(faces, _part, QORTopTools::GetShell(_part, cells[1]), plate,
+                             plate->GetDomain(1)->CastToShell());
+      return sewing;
+    };
+    wrong += Compared("volume", VolumeOf(Run(sew, {_part, plate}, wrong)),
+                      VolumeOf(Run(split, {_part}, wrong, {plate})), _volume);
   }
   return wrong;
 }
@@ -329,10 +355,11 @@ std::string Trial::Position() {
 
 int main(int iCount, char** iArguments) {
   const std::pair<const char*, std::string (Trial::*)()> operations[] = {
-      {"split", &Trial::Split},       {"sides", &Trial::Sides},       {"relimit", &Trial::Relimit},
-      {"booleans", &Trial::Booleans}, {"assemble", &Trial::Assemble}, {"extract", &Trial::Extract},
-      {"section", &Trial::Section},   {"simplify", &Trial::Simplify}, {"check", &Trial::Check},
-      {"measure", &Trial::Measure},   {"distance", &Trial::Distance}, {"position", &Trial::Position}};
+      {"split", &Trial::Split},      {"sew", &Trial::Sew},           {"sides", &Trial::Sides},
+      {"relimit", &Trial::Relimit},  {"booleans", &Trial::Booleans}, {"assemble", &Trial::Assemble},
+      {"extract", &Trial::Extract},  {"section", &Trial::Section},   {"simplify", &Trial::Simplify},
+      {"check", &Trial::Check},      {"measure", &Trial::Measure},   {"distance", &Trial::Distance},
+      {"position", &Trial::Position}};
   std::printf("%-10s%8s", "part", "faces");
   for (const auto& [name, operation] : operations) std::printf("%9s", name);
   std::string faults;

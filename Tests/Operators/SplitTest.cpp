@@ -91,11 +91,13 @@ TEST(Split, FacesInTheCutterGoWithTheirMatter) {
   solid->GetCells(2, faces);
   QORBody* skin = run.Result(QORCreateExtractCellsOpe(&run.factory, run.data, solid, faces));
   QORBody* level = Shapes::Plate(&run.factory, {-1, -1, 10}, {22, 0, 0}, {0, 12, 0});
-  auto area = [&](int mode) {
-    return Measures::Area(run.Result(QORCreateTopSplitShell(&run.factory, run.data, skin, level, mode)));
-  };
-  EXPECT_NEAR(area(QORHybKeepPlusPlus), 100 + 2 * 100 + 2 * 100, 1e-9);         // top, two walls, two ends
-  EXPECT_NEAR(area(QORHybKeepMinusPlus), 200 + 2 * 100 + 2 * 200 + 100, 1e-9);  // the same below, and the step
+  for (QORBody* body : {skin, solid}) {
+    auto area = [&](int mode) {
+      return Measures::Area(run.Result(QORCreateTopSplitShell(&run.factory, run.data, body, level, mode)));
+    };
+    EXPECT_NEAR(area(QORHybKeepPlusPlus), 100 + 2 * 100 + 2 * 100, 1e-9);         // top, two walls, two ends
+    EXPECT_NEAR(area(QORHybKeepMinusPlus), 200 + 2 * 100 + 2 * 200 + 100, 1e-9);  // the same below, and the step
+  }
 }
 
 TEST(Split, ANewEdgeComesFromTheTwoFacesThatCarryIt) {

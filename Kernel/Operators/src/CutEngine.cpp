@@ -217,6 +217,13 @@ bool Engine::Meets(const TopoDS_Shape& iShape, int iBody, const std::vector<int>
   });
 }
 
+int Engine::CompareNormals(const TopoDS_Shape& iPiece, int iCutter) const {
+  if (iPiece.ShapeType() != TopAbs_FACE) return 0;
+  for (const Piece& piece : GetPieces(iCutter))
+    if (piece.shape.IsSame(iPiece)) return piece.shape.Orientation() == iPiece.Orientation() ? 1 : -1;
+  return 0;
+}
+
 std::vector<const Engine::Place*> Engine::GetContacts(int iBody, int iOther) const {
   std::vector<const Place*> contacts;
   for (const Place& place : _trial->places)

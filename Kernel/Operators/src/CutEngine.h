@@ -56,6 +56,8 @@ class Engine {
   /// Number of the connected group of each piece of a body, from 0. Only the given cutters separate; none = all.
   std::vector<int> GetGroups(int iBody, const std::vector<int>& iCutters = {}) const;
   std::vector<Side> GetSides(int iBody, int iCutter) const;
+  /// Of a face that lies in a face of the cutter: 1 when their normals agree, -1 when they are opposite. Else 0.
+  int CompareNormals(const TopoDS_Shape& iPiece, int iCutter) const;
   /// Edges along which the cutter meets the body with one group of pieces on both sides: it stops short somewhere.
   QORShapes GetUnseparated(int iBody, int iCutter) const;
 

@@ -99,7 +99,11 @@ Selection AcrossSkin(const TopoDS_Shape& iSolid, const QORShapes& iSkin, const S
   std::vector<int> groups = engine.GetGroups(0);
   std::vector<Engine::Side> sides = engine.GetSides(0, 1), inside = engine.GetSides(1, 0);
   std::map<int, double> votes;
-  for (size_t i = 0; i < groups.size(); i++) votes[groups[i]] = sides[i] == Engine::Ahead ? 1 : -1;
+  // A face of the solid in the skin stays when its matter lies ahead: normals of the solid leave it.
+  for (size_t i = 0; i < groups.size(); i++) {
+    const bool stays = sides[i] == Engine::Ahead || engine.CompareNormals(engine.GetPieces(0)[i].shape, 1) < 0;
+    votes[groups[i]] = stays ? 1 : -1;
+  }
   TakeBlocks(engine, groups, votes, iOptions, selection);
   size_t kept = selection.faces.size();
   for (size_t i = 0; i < inside.size(); i++)
