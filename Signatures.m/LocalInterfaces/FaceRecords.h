@@ -46,5 +46,6 @@ class FaceRecords {
   std::vector<Slot> _slots;
   std::unordered_map<unsigned int, int> _ranks;  // by tag
   std::optional<SimilarityTree> _tree;
+  double _tiltWeight = 0;  // for which it was made
   std::vector<int> _ranksInTree;
 };

@@ -74,8 +74,8 @@ class QORExport FaceSignatureRecord : public SingleCellSignatureRecord {
   const std::vector<std::unique_ptr<LoopSignatureRecord>>& GetLoops() const { return _loops; }
   /// Takes them over, the outer one first.
   void SetLoops(std::vector<std::unique_ptr<LoopSignatureRecord>> iLoops);
-  /// Everything whose plain squared difference adds to the distance. The distance is never smaller than that of two
-  /// such lists.
+  /// Everything whose squared difference adds to the distance, by the weights of this moment. The distance is never
+  /// smaller than the squared one of two such lists.
   void GetFeatures(std::vector<float>& oFeatures) const;
 
  private:

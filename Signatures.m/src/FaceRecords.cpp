@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "Signatures/Settings.h"
 #include "Topology/Cells.h"
 #include "Topology/Domains.h"
 
@@ -108,7 +109,9 @@ void FaceRecords::Require(const QORListPtrQORCell& iFaces) {
 }
 
 const SimilarityTree& FaceRecords::GetTree() {
-  if (_tree) return *_tree;
+  if (_tree && _tiltWeight == TiltSignatureWeight) return *_tree;
+  _tiltWeight = TiltSignatureWeight;
+  _ranksInTree.clear();
   std::vector<int> all(_slots.size());
   std::iota(all.begin(), all.end(), 0);
   Measure(all);

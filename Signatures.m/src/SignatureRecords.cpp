@@ -147,6 +147,7 @@ double FaceSignatureRecord::Distance(const CellSignatureRecord& iOther) const {
 void FaceSignatureRecord::GetFeatures(std::vector<float>& oFeatures) const {
   for (const Histogram* histogram : {&_D2, &_D2PP, &_D2NN, &_D2_NP, &_D2N, &_GMC, &_A2_SFSF, &_A2_SFMF})
     oFeatures.insert(oFeatures.end(), histogram->Get().begin(), histogram->Get().end());
+  for (double share : _Tilt.Get()) oFeatures.push_back(float(std::sqrt(TiltSignatureWeight) * share));
   oFeatures.push_back(float(_compactness));
 }
 

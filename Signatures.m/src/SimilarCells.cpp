@@ -26,12 +26,12 @@ QORSurface* CarrierOf(QORFace* iFace) {
 /// face, shows as a neighbour that the loop meets again.
 int CountMergedLoops(QORFace* iFace, QORBody* iBody) {
   int loops = 1;
-  QORListPtrQORFace met;
+  QORFaceHashTable met;
   const QORDomain* const loop = iFace->GetDomain(1);
   for (int i = 1; i <= loop->GetNbCells(); i++) {
     QORListPtrQORFace faces;
     TopologicalBasic::GetBnddFaces(loop->GetCell(i)->CastToEdge(), iBody, faces);
-    if (faces.Size() == 2 && !met.AppendUnique(faces[1] == iFace ? faces[2] : faces[1])) loops++;
+    if (faces.Size() == 2 && !met.Insert(faces[1] == iFace ? faces[2] : faces[1])) loops++;
   }
   return loops;
 }
@@ -105,10 +105,10 @@ long QORBodySignature::FindSimilarFaces(const QORBodySignature& iSignature, QORF
   excluded.Insert(iExcluded);
   FaceRecords::Ranking ranking(
       *_records, *reference, _records->GetNbFaces() - excluded.Size() <= few, [&](QORFace* face) {
-        return !excluded.Contains(face) && HaveFittingLoops(iSignature, iFace, face) && AreCompatible(iFace, face);
+        return !excluded.Contains(face) && AreCompatible(iFace, face) && HaveFittingLoops(iSignature, iFace, face);
       });
-  // Two signatures of one face differ by the chance of their samples only, which is known. After such a match nothing
-  // counts that surely is another face.
+  // Two signatures of one face differ by the chance of their samples only: nine histograms by about two samples' worth
+  // each. After such a match nothing counts that surely is another face.
   const double chance = 20.0 / _nbSamples, surelyOther = 2.5 * chance;
   double score, previous = -1, best = QORMathInfinite;
   while (QORFace* const face = ranking.Next(score)) {

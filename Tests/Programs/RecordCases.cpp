@@ -1,17 +1,20 @@
-// Records the cases of the kernel's operators, of the fillets and of wall thickness anew: halvo-record-cases [folder,
-// preset: Cases]. Cases that other programs recorded stay as they are.
+// Records the cases below anew: halvo-record-cases [folder, preset: Cases]. Cases that other programs recorded stay as
+// they are.
 #include <cstdio>
 #include <memory>
 #include <string>
 
 #include "Base/Error.h"
+#include "Geometry/Parameters.h"
 #include "Harness/Record.h"
+#include "Maths/PointSets.h"
 #include "Operators/Assemble.h"
 #include "Operators/Offset.h"
 #include "Operators/Simplify.h"
 #include "Operators/Trim.h"
 #include "QORFilletWithBlend.h"
 #include "QORTopAutoFilletOnPlies.h"
+#include "QORTopGridToNupbsSurOperator.h"
 #include "QORTopWallThickness.h"
 #include "Support/Shapes.h"
 
@@ -50,6 +53,18 @@ const Case cases[] = {
        QORListPtrQOREdge edges;
        edges.Append(Shapes::EdgeAt(assemble->GetResult(), {10, 0, 0}));
        return QORCreateFilletWithBlend(factory, data, assemble->GetResult(), edges, 2);
+     }},
+    {"GridToSurface",
+     [](QORGeoFactory* factory, const QORTopData& data) -> QORTopOperator* {
+       // A flat patch with one control point lifted.
+       QORMathGridOfPoints grid(4, 4);
+       for (int i = 0; i < 4; i++)
+         for (int j = 0; j < 4; j++) grid.SetPoint(i, j, {10. * i, 10. * j, i == 1 && j == 2 ? 8. : 0.});
+       const double ends[] = {0, 30};
+       const int times[] = {4, 4};
+       const QORKnotVector knots(3, 2, ends, times);
+       QORBody* const patch = Shapes::SplineFace(factory);
+       return QORCreateTopGridToNupbsSurOperator(factory, data, patch, Shapes::FaceAt(patch, {}), grid, &knots, &knots);
      }},
     {"OffsetBracket",
      [](QORGeoFactory* factory, const QORTopData& data) -> QORTopOperator* {

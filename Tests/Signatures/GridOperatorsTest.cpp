@@ -1,10 +1,13 @@
 // Between the surface of a face and a grid of its control points.
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
 #include <memory>
 
 #include "Base/Trace.h"
 #include "Geometry/Surfaces.h"
+#include "Harness/Queries.h"
 #include "Harness/Record.h"
 #include "Maths/PointSets.h"
 #include "QORTopGridToNupbsSurOperator.h"
@@ -147,18 +150,25 @@ TEST(GridOperators, OnlyTheSurfaceStaysInTheFactory) {
   EXPECT_EQ(surface->GetFactory(), &factory);
 }
 
-TEST(GridOperators, RecordedRunsAreReplayed) {
+TEST(GridOperators, RecordedRunsAreReplayedInAnySize) {
   QORGeoFactory factory;
   QORBody* body = Shapes::SplineFace(&factory);
   QORMathGridOfPoints grid = FlatGrid();
   grid.SetPoint(2, 1, {20, 10, -3});
-  const std::string file = testing::TempDir() + "GridOperators.case";
-  QORVUXOutput out(QORUnicodeString(), 3);
-  const auto toSurface = ToSurface(body, OnlyFace(body), grid);
-  ASSERT_EQ(QORVUXReplayRecord::Run(*toSurface, file.c_str()), 0);
-  EXPECT_EQ(QORVUXReplayHarness::Play(file.c_str(), out), 0) << out.Get();
-  const auto toGrid = ToGrid(body, OnlyFace(body));
-  ASSERT_EQ(QORVUXReplayRecord::Run(*toGrid, file.c_str()), 0);
-  EXPECT_EQ(QORVUXReplayHarness::Play(file.c_str(), out), 0) << out.Get();
-  std::remove(file.c_str());
+  const std::unique_ptr<QORTopOperator> operations[] = {ToSurface(body, OnlyFace(body), grid),
+                                                        ToGrid(body, OnlyFace(body))};
+  const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "GridOperators";
+  std::filesystem::create_directories(folder);
+  const std::string file = folder / "Grid.case";
+  for (const auto& operation : operations) {
+    ASSERT_EQ(QORVUXReplayRecord::Run(*operation, file.c_str()), 0);
+    for (int ratio : {1, 2}) {
+      SCOPED_TRACE(ratio);
+      std::ofstream(folder / "ScaleRatio") << ratio;
+      QORVUXScenario scenario("Test", folder.c_str());
+      QORVUXOutput text("", 3);
+      EXPECT_EQ(QORVUXReplayHarness::Play(file.c_str(), text), 0) << text.Get();
+    }
+  }
+  std::filesystem::remove_all(folder);
 }
