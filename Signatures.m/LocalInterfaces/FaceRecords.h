@@ -11,7 +11,7 @@
 /// are in question. A record never depends on when it was made. For one thread.
 class FaceRecords {
  public:
-  FaceRecords(QORSignatureBodyMesh* iMesh, unsigned int iNbSamples, unsigned int iNbDivisions, const QORTopData* iData);
+  FaceRecords(QORSignatureBodyMesh* iMesh, unsigned int iNbSamples, unsigned int iNbDivisions);
   int GetNbFaces() const { return int(_slots.size()); }
   const FaceSignatureRecord* Find(const QORCell* iFace);  // null: not of this body, or too small to be meshed
   void Require(const QORListPtrQORCell& iFaces);          // measures them side by side
@@ -42,7 +42,6 @@ class FaceRecords {
 
   const QORVar<QORSignatureBodyMesh> _mesh;
   const unsigned int _nbSamples, _nbDivisions;
-  const QORTopData* const _data;
   std::vector<Slot> _slots;
   std::unordered_map<unsigned int, int> _ranks;  // by tag
   std::optional<SimilarityTree> _tree;

@@ -7,12 +7,11 @@
 #include "Signatures/Shapes.h"
 
 class QORTolerance;
-class QORTopData;
 
 /// What a cell of a body looks like from the cell itself and from the body around it, whatever the place of the body.
 class QORExport CellSignatureRecord {
  public:
-  CellSignatureRecord(unsigned int iNbSamples, const QORTopData* iData) : _nbSamples(iNbSamples), _data(iData) {}
+  explicit CellSignatureRecord(unsigned int iNbSamples) : _nbSamples(iNbSamples) {}
   CellSignatureRecord(const CellSignatureRecord&) = delete;
   virtual ~CellSignatureRecord() = default;
   virtual double Distance(
@@ -25,13 +24,12 @@ class QORExport CellSignatureRecord {
   QORMathPoint _centre;
   double _mass = -1;
   const unsigned int _nbSamples;
-  const QORTopData* const _data;
 };
 
 class QORExport SingleCellSignatureRecord : public CellSignatureRecord {
  public:
-  SingleCellSignatureRecord(QORCell* iCell, unsigned int iTag, unsigned int iNbSamples, const QORTopData* iData)
-      : CellSignatureRecord(iNbSamples, iData), _cell(iCell), _tag(iTag) {}
+  SingleCellSignatureRecord(QORCell* iCell, unsigned int iTag, unsigned int iNbSamples)
+      : CellSignatureRecord(iNbSamples), _cell(iCell), _tag(iTag) {}
   QORCell* GetCell() const { return _cell; }
   unsigned int GetTag() const { return _tag; }
   const QORTolerance& GetTolerance() const override;
@@ -44,8 +42,7 @@ class QORExport SingleCellSignatureRecord : public CellSignatureRecord {
 /// The edges of a loop, measured in travel direction.
 class QORExport LoopSignatureRecord : public CellSignatureRecord {
  public:
-  LoopSignatureRecord(const QORListPtrQOREdge& iEdges, unsigned int iNbSamples, unsigned int iNbDivisions,
-                      const QORTopData* iData);
+  LoopSignatureRecord(const QORListPtrQOREdge& iEdges, unsigned int iNbSamples, unsigned int iNbDivisions);
   bool Build(const Shape1D& iLoop, const Shape2D& iBody);
   double Distance(const CellSignatureRecord& iOther) const override;
   int GetTypeCode() const override { return 0x8112005; }
@@ -63,8 +60,7 @@ class QORExport LoopSignatureRecord : public CellSignatureRecord {
 
 class QORExport FaceSignatureRecord : public SingleCellSignatureRecord {
  public:
-  FaceSignatureRecord(QORFace* iFace, unsigned int iTag, unsigned int iNbSamples, unsigned int iNbDivisions,
-                      const QORTopData* iData);
+  FaceSignatureRecord(QORFace* iFace, unsigned int iTag, unsigned int iNbSamples, unsigned int iNbDivisions);
   bool Build(const Shape2D& iFace, const Shape2D& iOthers, const Shape2D& iBody);
   double Distance(const CellSignatureRecord& iOther) const override;
   int GetTypeCode() const override { return 0x8010004; }
@@ -92,8 +88,7 @@ class QORExport FaceSignatureRecord : public SingleCellSignatureRecord {
 
 QORExport FaceSignatureRecord* CreateFaceSignatureRecord(QORFace* iFace, unsigned int iTag, unsigned int iNbSamples,
                                                          unsigned int iNbDivisions, const Shape2D& iFaceShape,
-                                                         const Shape2D& iOthers, const Shape2D& iBody,
-                                                         const QORTopData* iData);
+                                                         const Shape2D& iOthers, const Shape2D& iBody);
 QORExport LoopSignatureRecord* CreateLoopSignatureRecord(const QORListPtrQOREdge& iEdges, unsigned int iNbSamples,
                                                          unsigned int iNbDivisions, const Shape1D& iLoop,
-                                                         const Shape2D& iBody, const QORTopData* iData);
+                                                         const Shape2D& iBody);

@@ -5,6 +5,7 @@
 #include "TopoMeshes.h"
 
 class QORIPolyMesh;
+class QORSoftwareConfiguration;
 class QORTessPolyMeshVertexAttributeLayer;
 
 /// The conforming mesh of a body, with the cells on which each of its vertices lies.
@@ -34,8 +35,7 @@ struct TessPointOnEdge {
 
 class QORExport TessVertexMesh : public QORVertexMeshBase {
  public:
-  TessVertexMesh(TessResult* iResult, const QORRawCollint& iVertices, QORSoftwareConfiguration* iConfiguration)
-      : QORVertexMeshBase(iConfiguration), _result(iResult), _vertices(iVertices) {}
+  TessVertexMesh(TessResult* iResult, const QORRawCollint& iVertices) : _result(iResult), _vertices(iVertices) {}
   long GetPoint(int iRank, PointOnVertex& oPoint) const override;
 
  private:
@@ -46,8 +46,7 @@ class QORExport TessVertexMesh : public QORVertexMeshBase {
 /// The mesh vertices of an edge along its curve; a closed edge ends where it starts. Bars join neighbours.
 class QORExport TessEdgeMesh : public QOREdgeMeshBase {
  public:
-  TessEdgeMesh(QOREdge* iEdge, TessResult* iResult, const std::vector<TessPointOnEdge>& iPoints,
-               QORSoftwareConfiguration* iConfiguration);
+  TessEdgeMesh(QOREdge* iEdge, TessResult* iResult, const std::vector<TessPointOnEdge>& iPoints);
   int GetNbPoints() const override { return int(_points.size()); }
   int GetNbBars() const override { return std::max(GetNbPoints() - 1, 0); }
   long GetPoint(int iRank, PointOnEdge& oPoint) const override;                   // without normals
@@ -64,8 +63,7 @@ class QORExport TessEdgeMesh : public QOREdgeMeshBase {
 
 class QORExport TessFaceMesh : public QORFaceMeshBase {
  public:
-  TessFaceMesh(QORFace* iFace, TessResult* iResult, const QORRawCollint& iVertices, const QORRawCollint& iTriangles,
-               QORSoftwareConfiguration* iConfiguration);
+  TessFaceMesh(QORFace* iFace, TessResult* iResult, const QORRawCollint& iVertices, const QORRawCollint& iTriangles);
   int GetNbTriangles() const override { return _triangles.Size(); }
   virtual int GetNbPoints() const { return _vertices.Size(); }
   long GetTriangle(int iRank, PointOnFace& oFirst, PointOnFace& oSecond, PointOnFace& oThird) const override;
@@ -88,7 +86,6 @@ class QORExport TessBodyMeshData : public QORPolyRefCounted {
  private:
   QORFace* FindFace(int iTriangle) const;
   const QORVar<TessResult> _tessellation;
-  QORSoftwareConfiguration* const _configuration;
   QORMapOfPtrToInt _index;  // of each cell: faces, then edges, then vertices
   std::vector<QORRawCollint> _cellVertices, _faceTriangles;
   std::vector<std::vector<TessPointOnEdge>> _edgePoints;

@@ -3,27 +3,19 @@
 // and triangles count from 1. Whoever gets a mesh or a shape releases it.
 #include "Signatures/Shapes.h"
 
-class QORSoftwareConfiguration;
-
 class QORExport QORTopoMeshBase : public QORPolyRefCounted {
  public:
-  explicit QORTopoMeshBase(QORSoftwareConfiguration* iConfiguration) : _configuration(iConfiguration) {}
   virtual QORUnicodeString ID() { return QORUnicodeString(); }
-
- protected:
-  QORSoftwareConfiguration* const _configuration;
 };
 
 class QORExport QORVertexMeshBase : public QORTopoMeshBase {
  public:
-  using QORTopoMeshBase::QORTopoMeshBase;
   virtual long GetPoint(int iRank, PointOnVertex& oPoint) const = 0;
   Shape0D* CreateShape() const;
 };
 
 class QORExport QOREdgeMeshBase : public QORTopoMeshBase {
  public:
-  using QORTopoMeshBase::QORTopoMeshBase;
   virtual int GetNbPoints() const = 0;
   virtual int GetNbBars() const = 0;
   virtual long GetPoint(int iRank, PointOnEdge& oPoint) const = 0;
@@ -36,7 +28,6 @@ class QORExport QOREdgeMeshBase : public QORTopoMeshBase {
 
 class QORExport QORFaceMeshBase : public QORTopoMeshBase {
  public:
-  using QORTopoMeshBase::QORTopoMeshBase;
   virtual int GetNbTriangles() const = 0;
   virtual long GetTriangle(int iRank, PointOnFace& oFirst, PointOnFace& oSecond, PointOnFace& oThird) const = 0;
   Shape2D* CreateShape();  // the same at each call
@@ -49,7 +40,6 @@ class QORExport QORFaceMeshBase : public QORTopoMeshBase {
 /// none.
 class QORExport QORBodyMeshBase : public QORTopoMeshBase {
  public:
-  using QORTopoMeshBase::QORTopoMeshBase;
   virtual int GetNbVertices() const = 0;
   virtual int GetNbEdges() const = 0;
   virtual int GetNbFaces() const = 0;

@@ -3,7 +3,7 @@
 #include "Topology/Body.h"
 
 QORSignatureBodyMesh::QORSignatureBodyMesh(QORBody* iBody, QORSoftwareConfiguration* iConfiguration)
-    : QORBodyMeshBase(iConfiguration), _tessellation(QORTake(new TessBodyMeshData(iBody, iConfiguration))) {
+    : _tessellation(QORTake(new TessBodyMeshData(iBody, iConfiguration))) {
   iBody->GetCells(0, _vertices), iBody->GetCells(1, _edges), iBody->GetCells(2, _faces);
   for (QORCell* edge : _edges) _edgeRanks.Insert(edge, _edgeRanks.Size() + 1);
 }

@@ -121,7 +121,7 @@ bool QORBodySignature::Build() {
   if (!ComputeSignatures2D(body)) return true;  // a body without a surface
   // The whole is measured three times as finely as its faces.
   ComputeSignatures2D(body), ComputeSignatures2D(body);
-  _records = std::make_unique<FaceRecords>(mesh, _nbSamples, _nbBins, _data);
+  _records = std::make_unique<FaceRecords>(mesh, _nbSamples, _nbBins);
   return true;
 }
 

@@ -59,9 +59,8 @@ FaceWork Prepare(QORSignatureBodyMesh& iMesh, int iRank) {
 
 }  // namespace
 
-FaceRecords::FaceRecords(QORSignatureBodyMesh* iMesh, unsigned int iNbSamples, unsigned int iNbDivisions,
-                         const QORTopData* iData)
-    : _mesh(iMesh), _nbSamples(iNbSamples), _nbDivisions(iNbDivisions), _data(iData) {
+FaceRecords::FaceRecords(QORSignatureBodyMesh* iMesh, unsigned int iNbSamples, unsigned int iNbDivisions)
+    : _mesh(iMesh), _nbSamples(iNbSamples), _nbDivisions(iNbDivisions) {
   for (int i = 1; i <= iMesh->GetNbFaces(); i++) {
     _slots.push_back({iMesh->GetFace(i), false, nullptr});
     _ranks.emplace(_slots.back().face->GetPersistentTag(), i - 1);
@@ -82,12 +81,12 @@ void FaceRecords::Measure(const std::vector<int>& iRanks) {
   tbb::parallel_for(size_t(0), work.size(), [&](size_t i) {
     auto& [slot, face] = work[i];
     slot->record.reset(CreateFaceSignatureRecord(face.face, face.face->GetPersistentTag(), _nbSamples, _nbDivisions,
-                                                 *face.shape, *face.others, *face.body, _data));
+                                                 *face.shape, *face.others, *face.body));
     if (!slot->record) return;  // too small to be meshed
     std::vector<std::unique_ptr<LoopSignatureRecord>> loops(face.loops.size());
     tbb::parallel_for(size_t(0), loops.size(), [&](size_t k) {
       const LoopWork& loop = face.loops[k];
-      loops[k].reset(CreateLoopSignatureRecord(loop.edges, _nbSamples, _nbDivisions, *loop.shape, *loop.body, _data));
+      loops[k].reset(CreateLoopSignatureRecord(loop.edges, _nbSamples, _nbDivisions, *loop.shape, *loop.body));
     });
     std::erase(loops, nullptr);
     slot->record->SetLoops(std::move(loops));

@@ -17,11 +17,6 @@ namespace {
 
 constexpr int notOneFace = 1, noSurface = 10;
 
-bool IsOneFace(QORBody* iBody, QORFace* iFace) {
-  return iBody && iFace && iBody->GetNbDomains() == 1 && iBody->GetDomain(1)->GetNbCells() == 1 &&
-         iBody->GetDomain(1)->GetCell(1) == iFace;
-}
-
 void GetControlPoints(const QORNupbsSurface& iSurface, QORMathGridOfPoints& oGrid) {
   const QORKnotVector *u, *v;
   iSurface.GetKnotVectors(u, v);
@@ -89,38 +84,63 @@ struct GridOutput {
   }
 };
 
-class GridToSurface : public QORTopGridToNupbsSurOperator {
+/// What both operators share: they look at the surface of a body that is one face, and make no body.
+template <class Interface>
+class OneFaceOperator : public Interface {
+ public:
+  OneFaceOperator(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, QORFace* iFace)
+      : Interface(iFactory, iData), _body(iBody), _face(iFace) {}
+  using QORTopOperator::GetResult;
+  QORBody* GetResult() override { return nullptr; }
+  void RequireDefinitionOfInputAndOutputObjects() override {
+    this->AddInputBody(_body, QORTopOtherInput);
+    this->AddInputObject(_face, QORTopOtherInput);
+    QORTopOperator::RequireDefinitionOfInputAndOutputObjects();
+  }
+  long GetNupbsSurface(QORSurface*& oSurface) override { return oSurface = _surface, S_OK; }
+
+  unsigned char ValidateTopOutput(QORTopCheckJournal*, QORVUXOutput&) override { return 1; }
+  void WriteOutput(QORVUXStream& ioStream) override { GridOutput::Write(ioStream, _surface); }
+  unsigned char ValidateOutput(QORVUXStream& ioStream, QORVUXOutput&, int) override {
+    return _output.IsSame(ioStream, _surface, this->GetFactory()->GetResolution());
+  }
+
+ protected:
+  bool IsOneFace() const {
+    return _body && _face && _body->GetNbDomains() == 1 && _body->GetDomain(1)->GetNbCells() == 1 &&
+           _body->GetDomain(1)->GetCell(1) == _face;
+  }
+  /// 0, or what to answer when the face lies on no spline surface without weights.
+  int FindSpline(int iOtherSurface, QORNupbsSurface*& oSpline) const {
+    QORSurface* const surface = _face->GetSurface();
+    if (!surface) return noSurface;
+    oSpline = dynamic_cast<QORNupbsSurface*>(surface);
+    return oSpline && !oSpline->IsRational() ? 0 : iOtherSurface;
+  }
+
+  QORBody* const _body;
+  QORFace* const _face;
+  QORNupbsSurface* _surface = nullptr;  // of a successful run
+  GridOutput _output;
+};
+
+class GridToSurface : public OneFaceOperator<QORTopGridToNupbsSurOperator> {
   QORDeclareRecord();
 
  public:
-  GridToSurface(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, QORFace* iFace)
-      : QORTopGridToNupbsSurOperator(iFactory, iData), _body(iBody), _face(iFace) {}
+  using OneFaceOperator::OneFaceOperator;
   void Set(const QORMathGridOfPoints& iGrid, const QORKnotVector* iU, const QORKnotVector* iV) {
     _grid = iGrid;
     if (iU) _u.emplace(*iU, 1.0, 0.0, QORGetDefaultTolerance());
     if (iV) _v.emplace(*iV, 1.0, 0.0, QORGetDefaultTolerance());
   }
   int RunOperator() override;
-  using QORTopOperator::GetResult;
-  QORBody* GetResult() override { return nullptr; }
-  void RequireDefinitionOfInputAndOutputObjects() override;
-  long GetNupbsSurface(QORSurface*& oSurface) override { return oSurface = _surface, S_OK; }
-
-  unsigned char ValidateTopOutput(QORTopCheckJournal*, QORVUXOutput&) override { return 1; }
-  void WriteOutput(QORVUXStream& ioStream) override { GridOutput::Write(ioStream, _surface); }
-  unsigned char ValidateOutput(QORVUXStream& ioStream, QORVUXOutput&, int) override {
-    return _output.IsSame(ioStream, _surface, GetFactory()->GetResolution());
-  }
 
  private:
   bool FitKnots() const;
   static void DescribeKnots(QORRecordFields& ioFields, std::optional<QORKnotVector>& ioKnots);
-  QORBody* const _body;
-  QORFace* const _face;
   QORMathGridOfPoints _grid;
   std::optional<QORKnotVector> _u, _v;
-  QORNupbsSurface* _surface = nullptr;
-  GridOutput _output;
 };
 
 bool GridToSurface::FitKnots() const {
@@ -131,21 +151,13 @@ bool GridToSurface::FitKnots() const {
 
 int GridToSurface::RunOperator() {
   constexpr int badKnots = 2, otherSurface = 3;
-  if (!IsOneFace(_body, _face)) return notOneFace;
+  if (!IsOneFace()) return notOneFace;
   if (!FitKnots()) return badKnots;
-  QORSurface* const surface = _face->GetSurface();
-  if (!surface) return noSurface;
-  auto* const spline = dynamic_cast<QORNupbsSurface*>(surface);
-  if (!spline || spline->IsRational()) return otherSurface;
+  QORNupbsSurface* spline;
+  if (const int status = FindSpline(otherSurface, spline)) return status;
   spline->Redefine(*_u, *_v, 0, _grid);
   _surface = spline;
   return 0;
-}
-
-void GridToSurface::RequireDefinitionOfInputAndOutputObjects() {
-  AddInputBody(_body, QORTopOtherInput);
-  AddInputObject(_face, QORTopOtherInput);
-  QORTopOperator::RequireDefinitionOfInputAndOutputObjects();
 }
 
 void GridToSurface::DescribeKnots(QORRecordFields& ioFields, std::optional<QORKnotVector>& ioKnots) {
@@ -169,44 +181,27 @@ void GridToSurface::DescribeKnots(QORRecordFields& ioFields, std::optional<QORKn
   ioKnots.emplace(degree, int(knots.size()), values.data(), times.data());
 }
 
-class SurfaceToGrid : public QORTopNupbsSurToGridOperator {
+class SurfaceToGrid : public OneFaceOperator<QORTopNupbsSurToGridOperator> {
   QORDeclareRecord();
 
  public:
-  SurfaceToGrid(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, QORFace* iFace)
-      : QORTopNupbsSurToGridOperator(iFactory, iData), _body(iBody), _face(iFace) {}
+  using OneFaceOperator::OneFaceOperator;
   int RunOperator() override;
-  using QORTopOperator::GetResult;
-  QORBody* GetResult() override { return nullptr; }
-  void RequireDefinitionOfInputAndOutputObjects() override;
   long GetGridOfPoints(QORMathGridOfPoints& ioGrid) override {
     if (_surface) GetControlPoints(*_surface, ioGrid);
     return S_OK;
   }
   long GetKnotVectors(const QORKnotVector*& oU, const QORKnotVector*& oV) override;
-  long GetNupbsSurface(QORSurface*& oSurface) override { return oSurface = _surface, S_OK; }
-
-  unsigned char ValidateTopOutput(QORTopCheckJournal*, QORVUXOutput&) override { return 1; }
-  void WriteOutput(QORVUXStream& ioStream) override { GridOutput::Write(ioStream, _surface); }
-  unsigned char ValidateOutput(QORVUXStream& ioStream, QORVUXOutput&, int) override {
-    return _output.IsSame(ioStream, _surface, GetFactory()->GetResolution());
-  }
 
  private:
   int Convert();
-  QORBody* const _body;
-  QORFace* const _face;
-  QORNupbsSurface* _surface = nullptr;
-  GridOutput _output;
 };
 
 int SurfaceToGrid::RunOperator() {
   constexpr int otherSurface = 2;
-  if (!IsOneFace(_body, _face)) return notOneFace;
-  QORSurface* const surface = _face->GetSurface();
-  if (!surface) return noSurface;
-  auto* const spline = dynamic_cast<QORNupbsSurface*>(surface);
-  if (!spline || spline->IsRational()) return otherSurface;
+  if (!IsOneFace()) return notOneFace;
+  QORNupbsSurface* spline;
+  if (const int code = FindSpline(otherSurface, spline)) return code;
   int status = noSurface;
   if (QORError* error = VUXTkCompatCtx::Run([&] { status = Convert(); })) {
     if (!error->IsSoft()) QORError::Throw(error);  // interruption and exhausted memory are the caller's
@@ -243,12 +238,6 @@ long SurfaceToGrid::GetKnotVectors(const QORKnotVector*& oU, const QORKnotVector
   oU = oV = nullptr;
   if (!_surface) return 1;
   return _surface->GetKnotVectors(oU, oV), 0;
-}
-
-void SurfaceToGrid::RequireDefinitionOfInputAndOutputObjects() {
-  AddInputBody(_body, QORTopOtherInput);
-  AddInputObject(_face, QORTopOtherInput);
-  QORTopOperator::RequireDefinitionOfInputAndOutputObjects();
 }
 
 QORFace* RecordedFace(const QORRecordedInputs& iInputs) {

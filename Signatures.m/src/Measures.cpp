@@ -14,26 +14,21 @@ namespace {
 /// Directions that differ by less are one: planes that were turned are parallel only up to rounding.
 constexpr double sameDirection = 1e-6;
 
-/// How two points lie to the tangent planes of each other.
-struct Sides {
-  Sides(const QORMathPoint& iP1, const QORMathPoint& iP2, const QORMathDirection& iN1, const QORMathDirection& iN2,
-        const QORTolerance& iTolerance) {
-    const QORMathVector way = iP1 - iP2;
-    distance = way.Norm();
-    first = way * iN1 > -iTolerance.GetResolution();
-    second = way * iN2 > -iTolerance.GetResolution();
-  }
-  double If(bool iFits) const { return iFits ? distance : 0; }
-  double distance;
-  bool first, second;
-};
+/// The distance of two points if they fit, else 0: is the second one behind the tangent plane of the first or on it,
+/// and the first one before that of the second or on it?
+template <class Fits>
+double DistanceIf(const QORMathPoint& iP1, const QORMathPoint& iP2, const QORMathDirection& iN1,
+                  const QORMathDirection& iN2, const QORTolerance& iTolerance, Fits iFits) {
+  const QORMathVector way = iP1 - iP2;
+  const double onPlane = -iTolerance.GetResolution();
+  return iFits(way * iN1 > onPlane, way * iN2 > onPlane) ? way.Norm() : 0;
+}
 
 }  // namespace
 
 double Utils::D2PP(const QORMathPoint& iP1, const QORMathPoint& iP2, const QORMathDirection& iN1,
                    const QORMathDirection& iN2, const QORTolerance& iTolerance) {
-  const Sides sides(iP1, iP2, iN1, iN2, iTolerance);
-  return sides.If(sides.first && sides.second);
+  return DistanceIf(iP1, iP2, iN1, iN2, iTolerance, [](bool first, bool second) { return first && second; });
 }
 
 double Utils::D2P(const QORMathPoint& iP1, const QORMathPoint& iP2, const QORMathDirection& iN1,
@@ -43,8 +38,7 @@ double Utils::D2P(const QORMathPoint& iP1, const QORMathPoint& iP2, const QORMat
 
 double Utils::D2_PN(const QORMathPoint& iP1, const QORMathPoint& iP2, const QORMathDirection& iN1,
                     const QORMathDirection& iN2, const QORTolerance& iTolerance) {
-  const Sides sides(iP1, iP2, iN1, iN2, iTolerance);
-  return sides.If(sides.first && !sides.second);
+  return DistanceIf(iP1, iP2, iN1, iN2, iTolerance, [](bool first, bool second) { return first && !second; });
 }
 
 double Utils::D2N(const QORMathPoint& iP1, const QORMathPoint& iP2, const QORMathDirection& iN1,
@@ -54,20 +48,17 @@ double Utils::D2N(const QORMathPoint& iP1, const QORMathPoint& iP2, const QORMat
 
 double Utils::D2_NP(const QORMathPoint& iP1, const QORMathPoint& iP2, const QORMathDirection& iN1,
                     const QORMathDirection& iN2, const QORTolerance& iTolerance) {
-  const Sides sides(iP1, iP2, iN1, iN2, iTolerance);
-  return sides.If(!sides.first && sides.second);
+  return DistanceIf(iP1, iP2, iN1, iN2, iTolerance, [](bool first, bool second) { return !first && second; });
 }
 
 double Utils::D2NP(const QORMathPoint& iP1, const QORMathPoint& iP2, const QORMathDirection& iN1,
                    const QORMathDirection& iN2, const QORTolerance& iTolerance) {
-  const Sides sides(iP1, iP2, iN1, iN2, iTolerance);
-  return sides.If(sides.first != sides.second);
+  return DistanceIf(iP1, iP2, iN1, iN2, iTolerance, [](bool first, bool second) { return first != second; });
 }
 
 double Utils::D2NN(const QORMathPoint& iP1, const QORMathPoint& iP2, const QORMathDirection& iN1,
                    const QORMathDirection& iN2, const QORTolerance& iTolerance) {
-  const Sides sides(iP1, iP2, iN1, iN2, iTolerance);
-  return sides.If(!sides.first && !sides.second);
+  return DistanceIf(iP1, iP2, iN1, iN2, iTolerance, [](bool first, bool second) { return !first && !second; });
 }
 
 long Utils::AreaPerimeterSolver(const QORMathDirection iNormals[3], double& oArea, double& oPerimeter) {

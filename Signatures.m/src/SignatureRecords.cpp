@@ -54,8 +54,8 @@ const QORTolerance& SingleCellSignatureRecord::GetTolerance() const { return Tol
 // Faces.
 
 FaceSignatureRecord::FaceSignatureRecord(QORFace* iFace, unsigned int iTag, unsigned int iNbSamples,
-                                         unsigned int iNbDivisions, const QORTopData* iData)
-    : SingleCellSignatureRecord(iFace, iTag, iNbSamples, iData),
+                                         unsigned int iNbDivisions)
+    : SingleCellSignatureRecord(iFace, iTag, iNbSamples),
       _face(iFace),
       _D2(iNbSamples, iNbDivisions),
       _D2PP(iNbSamples, iNbDivisions),
@@ -153,16 +153,16 @@ void FaceSignatureRecord::GetFeatures(std::vector<float>& oFeatures) const {
 
 FaceSignatureRecord* CreateFaceSignatureRecord(QORFace* iFace, unsigned int iTag, unsigned int iNbSamples,
                                                unsigned int iNbDivisions, const Shape2D& iFaceShape,
-                                               const Shape2D& iOthers, const Shape2D& iBody, const QORTopData* iData) {
-  auto record = std::make_unique<FaceSignatureRecord>(iFace, iTag, iNbSamples, iNbDivisions, iData);
+                                               const Shape2D& iOthers, const Shape2D& iBody) {
+  auto record = std::make_unique<FaceSignatureRecord>(iFace, iTag, iNbSamples, iNbDivisions);
   return record->Build(iFaceShape, iOthers, iBody) ? record.release() : nullptr;
 }
 
 // Loops.
 
 LoopSignatureRecord::LoopSignatureRecord(const QORListPtrQOREdge& iEdges, unsigned int iNbSamples,
-                                         unsigned int iNbDivisions, const QORTopData* iData)
-    : CellSignatureRecord(iNbSamples, iData),
+                                         unsigned int iNbDivisions)
+    : CellSignatureRecord(iNbSamples),
       _edges(iEdges),
       _D2_SESE(iNbSamples, iNbDivisions),
       _D2_SEBody(iNbSamples, iNbDivisions),
@@ -211,8 +211,7 @@ double LoopSignatureRecord::Distance(const CellSignatureRecord& iOther) const {
 }
 
 LoopSignatureRecord* CreateLoopSignatureRecord(const QORListPtrQOREdge& iEdges, unsigned int iNbSamples,
-                                               unsigned int iNbDivisions, const Shape1D& iLoop, const Shape2D& iBody,
-                                               const QORTopData* iData) {
-  auto record = std::make_unique<LoopSignatureRecord>(iEdges, iNbSamples, iNbDivisions, iData);
+                                               unsigned int iNbDivisions, const Shape1D& iLoop, const Shape2D& iBody) {
+  auto record = std::make_unique<LoopSignatureRecord>(iEdges, iNbSamples, iNbDivisions);
   return record->Build(iLoop, iBody) ? record.release() : nullptr;
 }

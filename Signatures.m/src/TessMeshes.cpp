@@ -75,9 +75,8 @@ long TessVertexMesh::GetPoint(int iRank, PointOnVertex& oPoint) const {
   return oPoint = PointOnVertex(_result->GetPosition(vertex), tangents, normals), S_OK;
 }
 
-TessEdgeMesh::TessEdgeMesh(QOREdge* iEdge, TessResult* iResult, const std::vector<TessPointOnEdge>& iPoints,
-                           QORSoftwareConfiguration* iConfiguration)
-    : QOREdgeMeshBase(iConfiguration), _edge(iEdge), _result(iResult), _points(iPoints) {
+TessEdgeMesh::TessEdgeMesh(QOREdge* iEdge, TessResult* iResult, const std::vector<TessPointOnEdge>& iPoints)
+    : _edge(iEdge), _result(iResult), _points(iPoints) {
   TopologicalBasic::GetBnddFaces(iEdge, iResult->GetBody(), _faces);
   for (QORFace* face : _faces) _orientations.push_back(OrientationInShell(iResult->GetBody(), face));
 }
@@ -107,9 +106,8 @@ long TessEdgeMesh::GetBar(int iRank, PointOnEdge& oStart, PointOnEdge& oEnd) con
 }
 
 TessFaceMesh::TessFaceMesh(QORFace* iFace, TessResult* iResult, const QORRawCollint& iVertices,
-                           const QORRawCollint& iTriangles, QORSoftwareConfiguration* iConfiguration)
-    : QORFaceMeshBase(iConfiguration),
-      _face(iFace),
+                           const QORRawCollint& iTriangles)
+    : _face(iFace),
       _orientation(OrientationInShell(iResult->GetBody(), iFace)),
       _result(iResult),
       _vertices(iVertices),
@@ -134,7 +132,7 @@ long TessFaceMesh::GetTriangle(int iRank, PointOnFace& oFirst, PointOnFace& oSec
 // Sorted by cells.
 
 TessBodyMeshData::TessBodyMeshData(QORBody* iBody, QORSoftwareConfiguration* iConfiguration)
-    : _tessellation(QORTake(new TessResult(iBody, iConfiguration))), _configuration(iConfiguration) {
+    : _tessellation(QORTake(new TessResult(iBody, iConfiguration))) {
   for (int dimension : {2, 1, 0}) {
     QORListPtrQORCell cells;
     iBody->GetCells(dimension, cells);
@@ -198,16 +196,16 @@ QORFace* TessBodyMeshData::FindFace(int iTriangle) const {
 TessVertexMesh* TessBodyMeshData::CreateVertexMesh(QORVertex* iVertex) const {
   const int index = _index.Locate(iVertex);
   if (!index || !_cellVertices[index].Size()) return nullptr;
-  return new TessVertexMesh(_tessellation, _cellVertices[index], _configuration);
+  return new TessVertexMesh(_tessellation, _cellVertices[index]);
 }
 
 TessEdgeMesh* TessBodyMeshData::CreateEdgeMesh(QOREdge* iEdge) const {
   const int index = _index.Locate(iEdge);
-  return index ? new TessEdgeMesh(iEdge, _tessellation, _edgePoints[index], _configuration) : nullptr;
+  return index ? new TessEdgeMesh(iEdge, _tessellation, _edgePoints[index]) : nullptr;
 }
 
 TessFaceMesh* TessBodyMeshData::CreateFaceMesh(QORFace* iFace) const {
   const int index = _index.Locate(iFace);
   if (!index) return nullptr;
-  return new TessFaceMesh(iFace, _tessellation, _cellVertices[index], _faceTriangles[index], _configuration);
+  return new TessFaceMesh(iFace, _tessellation, _cellVertices[index], _faceTriangles[index]);
 }

@@ -9,6 +9,16 @@ Shape* Share(const QORVar<Shape>& iShape) {
   return nullptr;
 }
 
+/// The shape of a cell, made when it is first asked for; null when the cell has no mesh.
+template <class Shape, class GetMesh>
+Shape* FindOrMake(std::vector<QORVar<Shape>>& ioShapes, int iRank, GetMesh iGetMesh) {
+  if (iRank < 1 || iRank > int(ioShapes.size())) return nullptr;
+  QORVar<Shape>& shape = ioShapes[iRank - 1];
+  if (!shape)
+    if (const auto mesh = QORTake(iGetMesh())) shape = QORTake(mesh->CreateShape());
+  return Share(shape);
+}
+
 /// A set of small shapes, which lives on when they are let go here.
 template <class Set, class Maker>
 Set* MakeSet(int iCount, Maker iMake) {
@@ -50,29 +60,17 @@ Shape2D* QORFaceMeshBase::CreateShape() {
 
 Shape0D* QORBodyMeshBase::CreateShapeForVertex(int iRank) {
   if (int(_vertexShapes.size()) != GetNbVertices()) ClearVertexShapes(GetNbVertices());
-  if (iRank < 1 || iRank > int(_vertexShapes.size())) return nullptr;
-  QORVar<Shape0D>& shape = _vertexShapes[iRank - 1];
-  if (!shape)
-    if (const auto mesh = QORTake(GetVertexMesh(iRank))) shape = QORTake(mesh->CreateShape());
-  return Share(shape);
+  return FindOrMake(_vertexShapes, iRank, [&] { return GetVertexMesh(iRank); });
 }
 
 Shape1D* QORBodyMeshBase::CreateShapeForEdge(int iRank) {
   if (int(_edgeShapes.size()) != GetNbEdges()) ClearEdgeShapes(GetNbEdges());
-  if (iRank < 1 || iRank > int(_edgeShapes.size())) return nullptr;
-  QORVar<Shape1D>& shape = _edgeShapes[iRank - 1];
-  if (!shape)
-    if (const auto mesh = QORTake(GetEdgeMesh(iRank))) shape = QORTake(mesh->CreateShape());
-  return Share(shape);
+  return FindOrMake(_edgeShapes, iRank, [&] { return GetEdgeMesh(iRank); });
 }
 
 Shape2D* QORBodyMeshBase::CreateShapeForFace(int iRank) {
   if (int(_faceShapes.size()) != GetNbFaces()) ClearFaceShapes(GetNbFaces());
-  if (iRank < 1 || iRank > int(_faceShapes.size())) return nullptr;
-  QORVar<Shape2D>& shape = _faceShapes[iRank - 1];
-  if (!shape)
-    if (const auto mesh = QORTake(GetFaceMesh(iRank))) shape = QORTake(mesh->CreateShape());
-  return Share(shape);
+  return FindOrMake(_faceShapes, iRank, [&] { return GetFaceMesh(iRank); });
 }
 
 ShapeSetOf2DShapes* QORBodyMeshBase::CreateShapeForBody() {
