@@ -1,0 +1,70 @@
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "Base/Collection.h"
+
+class QORFlatSolver;
+class QORSoftwareConfiguration;
+class QORTriangleTree;
+
+/// Lays a mesh flat in its true size, with as little strain as possible and no triangle turned over: developable ones
+/// keep all their lengths. The mesh must be one surface with a border and without handles. Holes are allowed, but
+/// borders may not touch.
+///
+///   QORParamOperator flattening(corners, triangles, xyz, nbTriangles, nbVertices);
+///   if (flattening.Run() == 0) flattening.GetUVforVertex(0, u, v);
+///
+/// Vertices and triangles count from 0. Distortions are ratios, flat to folded length: 1 = none. Queries give 1 when
+/// they can answer.
+class QORExport QORParamOperator {
+ public:
+  /// Three vertices a triangle, three coordinates a vertex, as QORCldPolygon::GetData gives them. The arrays stay the
+  /// caller's and must outlive the operator.
+  QORParamOperator(const int* iCorners, const int* iTriangles, const double* iXyz, int iNbTriangles, int iNbVertices,
+                   QORSoftwareConfiguration* iConfiguration = 0, int iMode = -1);
+  virtual ~QORParamOperator();
+
+  void AcceptInternalBoundarie(unsigned char iOpen) { _holesOpen = iOpen; }  // preset: holes keep their shape, too
+  /// One for each corner, on top of the areas: heavier triangles are strained less.
+  void SetWeights(const double* iPerCorner, int iAngleWithSize = 0, int iNoScaling = 0);
+  /// Vertices that must come to places, two coordinates each. 0 = accepted.
+  int SetConstrainedUV(const QORRawCollint& iVertices, const QORRawColldouble& iPlaces);
+  int SetConstrainedUV(const QORRawCollint& iVertices, const QORRawColldouble& iPlaces, const QORRawColldouble&) {
+    return SetConstrainedUV(iVertices, iPlaces);
+  }
+  /// 0 done; 1 not such a mesh; 2 the constraints cannot be met without overturned triangles: the result then comes as
+  /// near as it can.
+  int Run(double* = 0);
+
+  int GetUVforVertex(int iVertex, double& oU, double& oV) const;
+  int GetUVLimits(double oLimits[4]) const;                                         // least u and v, largest u and v
+  int GetXYZforUV(double iU, double iV, double& oX, double& oY, double& oZ) const;  // 0 beside the flat mesh
+  int ComputeDistortion(int iVertex, double& oLeast, double& oMost, double& oMean) const;  // of the bars around
+  int GetDistortionforVertex(int iVertex, double& oMean) const;
+  int GetDistortionforUV(double iU, double iV, double& oMean) const;
+
+  // These change the result and give the distortions of the whole mesh.
+  /// 0: the strain stays where it is least in sum; 1: it is spread as evenly as possible.
+  int DistributeDistortion(double iShare, double& oLeast, double& oMost, double& oMean);
+  int ApplyCorrectionRatio(double iRatio, double& oLeast, double& oMost, double& oMean);  // scales it
+
+ private:
+  struct Mesh;
+  struct Place;
+  const int* _corners;
+  const double* _xyz;
+  int _nbTriangles, _nbVertices;
+  bool _holesOpen = false;
+  std::vector<double> _weights;  // by triangle
+  std::vector<int> _pinned;
+  std::vector<double> _places, _uv;
+  std::unique_ptr<Mesh> _mesh;
+  mutable std::unique_ptr<QORTriangleTree> _flatTree;
+
+  int MeetConstraints();
+  void Keep();
+  double GetRatio(int iFrom, int iTo) const;
+  int GetDistortions(double& oLeast, double& oMost, double& oMean) const;
+  bool Find(double iU, double iV, Place& oPlace) const;
+};

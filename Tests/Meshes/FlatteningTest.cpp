@@ -1,0 +1,134 @@
+#include "Meshes/Flattening.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "Meshes/CldPolygon.h"
+#include "Meshes/Tessellation.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+/// The arrays of a tessellation, as the flattening takes them.
+struct Arrays {
+  int nbVertices = 0, nbTriangles = 0, *vertices = nullptr, *corners = nullptr, *triangles = nullptr;
+  std::vector<double> xyz;
+
+  Arrays(QORGeoFactory& iFactory, QORBody* iBody, double iSag, double iStep) {
+    QORCldPolygon* polygon = QORGeoFactoryProtected::GetFactoryProtectedInterface(&iFactory)->CreateCldPolygon();
+    const QORTessSettings settings(iSag, iStep, M_PI / 4, 0, 2, 3, "test");
+    EXPECT_EQ(TesselateInCl(iBody, settings, polygon, 0, 0, 0, nullptr, "test"), 0);
+    polygon->GetData(nbVertices, vertices, nbTriangles, corners, triangles);
+    QORMathPoint point;
+    for (int i = 0; i < nbVertices; i++) {
+      polygon->GetPosition(vertices[i], point);
+      xyz.insert(xyz.end(), {point[0], point[1], point[2]});
+    }
+  }
+  ~Arrays() { std::free(vertices), std::free(corners), std::free(triangles); }
+  QORParamOperator Flattening() const { return {corners, triangles, xyz.data(), nbTriangles, nbVertices}; }
+
+  int CountOverturned(const QORParamOperator& iFlat) const {
+    int overturned = 0;
+    for (int t = 0; t < nbTriangles; t++) {
+      double u[3], v[3];
+      for (int k = 0; k < 3; k++) iFlat.GetUVforVertex(corners[3 * t + k], u[k], v[k]);
+      overturned += !((u[1] - u[0]) * (v[2] - v[0]) - (u[2] - u[0]) * (v[1] - v[0]) > 0);
+    }
+    return overturned;
+  }
+};
+
+}  // namespace
+
+TEST(Flattening, DevelopableMeshesKeepTheirLengths) {
+  QORGeoFactory factory;
+  struct Case {
+    const char* name;
+    QORBody* body;
+    double width, height;  // of the flat shape, in no order
+  };
+  QORBody* cylinder = Shapes::Cylinder(&factory, 5, 10);
+  const Case cases[] = {
+      {"half the side of a cylinder", Shapes::Copy(&factory, Shapes::FaceAt(cylinder, {0, 5, 5})), 5 * M_PI, 10},
+      {"plate with a hole", Shapes::RectangleWithHole(&factory), 20, 20},
+  };
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.name);
+    const Arrays mesh(factory, test.body, 0.001, 1);
+    QORParamOperator flat = mesh.Flattening();
+    flat.AcceptInternalBoundarie(1);
+    ASSERT_EQ(flat.Run(), 0);
+    EXPECT_EQ(mesh.CountOverturned(flat), 0);
+    double least, most, mean;
+    ASSERT_EQ(flat.ApplyCorrectionRatio(1, least, most, mean), 1);
+    EXPECT_NEAR(least, 1, 3e-4);
+    EXPECT_NEAR(most, 1, 3e-4);
+    double farthest = 0;  // the diagonal, however the shape is turned
+    for (int a = 0; a < mesh.nbVertices; a++)
+      for (int b = 0; b < a; b++) {
+        double u, v, x, y;
+        flat.GetUVforVertex(a, u, v), flat.GetUVforVertex(b, x, y);
+        farthest = std::max(farthest, std::hypot(x - u, y - v));
+      }
+    EXPECT_NEAR(farthest, std::hypot(test.width, test.height), 0.01);
+  }
+}
+
+TEST(Flattening, StrainCanBeSpread) {
+  QORGeoFactory factory;
+  QORBody* ball = Shapes::Sphere(&factory, 10);
+  const Arrays mesh(factory, Shapes::Copy(&factory, Shapes::FaceAt(ball, {0, 10, 0})), 0.05, 2);
+  QORParamOperator flat = mesh.Flattening();
+  ASSERT_EQ(flat.Run(), 0);
+  EXPECT_EQ(mesh.CountOverturned(flat), 0);
+  double least, most, mean, evenLeast, evenMost;
+  ASSERT_EQ(flat.ApplyCorrectionRatio(1, least, most, mean), 1);
+  EXPECT_NEAR(mean, 1, 0.05);
+  EXPECT_GT(most - least, 0.2);  // half a ball has no true map
+  ASSERT_EQ(flat.DistributeDistortion(1, evenLeast, evenMost, mean), 1);
+  EXPECT_LT(std::max(evenMost, 1 / evenLeast), 0.95 * std::max(most, 1 / least));
+  EXPECT_EQ(mesh.CountOverturned(flat), 0);
+  ASSERT_EQ(flat.ApplyCorrectionRatio(2, least, most, mean), 1);
+  EXPECT_NEAR(most, 2 * evenMost, 1e-9);
+}
+
+TEST(Flattening, VerticesComeToTheirPlaces) {
+  QORGeoFactory factory;
+  const Arrays mesh(factory, Shapes::Rectangle(&factory, 10, 10), 0.01, 1);
+  QORRawCollint corners;
+  QORRawColldouble places;
+  for (int i = 0; i < mesh.nbVertices; i++) {
+    const double x = mesh.xyz[3 * i], y = mesh.xyz[3 * i + 1];
+    if ((x != 0 && x != 10) || (y != 0 && y != 10)) continue;
+    corners.Append(i);
+    places.Append(100 - 1.2 * y), places.Append(x + 0.2 * y);  // turned, wider and askew
+  }
+  ASSERT_EQ(corners.Size(), 4);
+  QORParamOperator flat = mesh.Flattening();
+  ASSERT_EQ(flat.SetConstrainedUV(corners, places), 0);
+  ASSERT_EQ(flat.Run(), 0);
+  EXPECT_EQ(mesh.CountOverturned(flat), 0);
+  for (int i = 1; i <= 4; i++) {
+    double u, v, x, y, z;
+    flat.GetUVforVertex(corners[i], u, v);
+    EXPECT_NEAR(u, places[2 * i - 1], 1e-4);
+    EXPECT_NEAR(v, places[2 * i], 1e-4);
+    ASSERT_EQ(flat.GetXYZforUV(u, v, x, y, z), 1);
+    EXPECT_NEAR(x, mesh.xyz[3 * corners[i]], 1e-4);
+  }
+  double x, y, z;
+  EXPECT_EQ(flat.GetXYZforUV(0, 0, x, y, z), 0);
+}
+
+TEST(Flattening, RefusesWhatCannotLieFlat) {
+  QORGeoFactory factory;
+  for (QORBody* body : {Shapes::Box(&factory, 1, 1, 1), Shapes::Torus(&factory, 10, 3)}) {
+    const Arrays mesh(factory, body, 0.1, 0);
+    EXPECT_EQ(mesh.Flattening().Run(), 1);
+  }
+  double u, v;
+  const Arrays mesh(factory, Shapes::Rectangle(&factory, 1, 1), 0.1, 0);
+  EXPECT_EQ(mesh.Flattening().GetUVforVertex(0, u, v), 0) << "before the run";
+}
