@@ -3,6 +3,7 @@
 // new persistent body whose cells keep their names; null when there is no result. A journal may be missing.
 #include "Maths/Boxes.h"
 #include "Maths/PointVector.h"
+#include "Meshes/Tessellation.h"
 #include "Operators/Domains.h"
 #include "Persistence/PersistentCell.h"
 #include "Topology/CellTables.h"
@@ -126,4 +127,8 @@ class QORExport QORSurfacicTopoTools {
   static long ComputeWireLenght(QORGeoFactory* iFactory, QORSoftwareConfiguration*, QORDomain* iWire, double& oLength);
   static long CreateLocalTopDataWithJournal(QORSoftwareConfiguration* iConfiguration, QORTopData*& oData,
                                             QORVUXJournalList*& oJournal);  // both the caller's
+  /// Answers as TesselateInCl does. The mesh is the caller's, null when there is none.
+  static long TesselateBody(QORBody* iBody, QORIPolyFactory* iMeshes, QORSoftwareConfiguration* iConfiguration,
+                            const QORTessSettings& iSettings, QORIPolyMesh*& oMesh,
+                            QORTessPolyMeshVertexAttributeLayer* ioLayer = 0);
 };

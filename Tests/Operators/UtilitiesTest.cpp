@@ -157,3 +157,17 @@ TEST(Utilities, MergedVertices) {
   body->Complete();
   EXPECT_NEAR(Measures::Length(body), 10, 1e-9);
 }
+
+TEST(Utilities, BodiesAsTriangles) {
+  QORGeoFactory factory;
+  QORIPolyFactory* meshes = QORPolyFactoryRetriever::GetPolyFactory();
+  const QORTessSettings settings(0.1, 0, M_PI / 4, 0, 2, 3, "test");
+  QORIPolyMesh* mesh = nullptr;
+  EXPECT_EQ(QORSurfacicTopoTools::TesselateBody(Shapes::Box(&factory, 1, 2, 3), meshes, nullptr, settings, mesh), 0);
+  ASSERT_NE(mesh, nullptr);
+  EXPECT_EQ(mesh->GetNbTriangles(), 12);
+  meshes->RemoveMesh(mesh);
+  EXPECT_EQ(QORSurfacicTopoTools::TesselateBody(factory.CreateBody(), meshes, nullptr, settings, mesh), 4);
+  EXPECT_EQ(mesh, nullptr);
+  meshes->Release();
+}

@@ -1,5 +1,7 @@
 #include "Operators/Utilities.h"
 
+#include <utility>
+
 #include "Geometry/Factory.h"
 #include "Operators/Assemble.h"
 #include "Operators/Check.h"
@@ -425,4 +427,13 @@ long QORSurfacicTopoTools::CreateLocalTopDataWithJournal(QORSoftwareConfiguratio
   oJournal = new QORVUXJournalList(iConfiguration);
   oData = new QORTopData(iConfiguration, oJournal);
   return 0;
+}
+
+long QORSurfacicTopoTools::TesselateBody(QORBody* iBody, QORIPolyFactory* iMeshes,
+                                         QORSoftwareConfiguration* iConfiguration, const QORTessSettings& iSettings,
+                                         QORIPolyMesh*& oMesh, QORTessPolyMeshVertexAttributeLayer* ioLayer) {
+  oMesh = QORVUXCheck(iMeshes)->CreateMesh();
+  const long code = QORTessPolyMeshTessellator().Compute(iBody, iSettings, 6, oMesh, ioLayer, iConfiguration, "");
+  if (code < 0 || code > 1) iMeshes->RemoveMesh(std::exchange(oMesh, nullptr));
+  return code;
 }
