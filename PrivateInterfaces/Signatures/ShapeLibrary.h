@@ -16,7 +16,7 @@ class QORExport SimilarCellGroups {
 };
 
 /// Which cells of one body look like a given cell of another one, by the signatures of both. A body that is asked about
-/// and was never added is added then. Answers are appended, the most similar first; nothing is raised.
+/// and was never added is added then. Answers are appended, the most similar first. For one thread.
 ///
 ///   ShapeLibrary* library = ShapeLibrary::New(10000, 32, &data);
 ///   library->FindSimilarFaces(face, body, other, QORListPtrQORFace(), candidates, distances, 1.0);

@@ -4,16 +4,18 @@
 #include <span>
 #include <vector>
 
+#include "Base/Export.h"
+
 /// Points of many dimensions in nested balls: the nearest ones to a place are found without a look at most of the
 /// others.
-class SimilarityTree {
+class QORExport SimilarityTree {
  public:
-  /// One point after the other, each with so many coordinates.
-  SimilarityTree(std::vector<float> iPoints, int iDimension);
+  /// One point after the other, all with as many coordinates.
+  SimilarityTree(std::vector<float> iCoordinates, int iNumberOfPoints);
 
   /// Points by increasing distance. The distance may be any that is never smaller than the squared one of the
   /// coordinates; it is asked for only where those leave doubt.
-  class Walk {
+  class QORExport Walk {
    public:
     Walk(const SimilarityTree& iTree, std::vector<float> iFrom, std::function<double(int)> iDistance);
     bool Next(int& oPoint, double& oDistance);  // positions from 0; equal distances in this order; false at the end

@@ -120,7 +120,7 @@ const SimilarityTree& FaceRecords::GetTree() {
       _slots[rank].record->GetFeatures(features);
       _ranksInTree.push_back(rank);
     }
-  return _tree.emplace(features, int(features.size() / std::max<size_t>(_ranksInTree.size(), 1)));
+  return _tree.emplace(std::move(features), int(_ranksInTree.size()));
 }
 
 FaceRecords::Ranking::Ranking(FaceRecords& ioRecords, const FaceSignatureRecord& iFrom, bool iFew,
@@ -129,8 +129,8 @@ FaceRecords::Ranking::Ranking(FaceRecords& ioRecords, const FaceSignatureRecord&
   if (!iFew) {
     std::vector<float> features;
     iFrom.GetFeatures(features);
-    _walk.emplace(ioRecords.GetTree(), std::move(features), [this, &iFrom](int position) {
-      return _records._slots[_records._ranksInTree[position]].record->Distance(iFrom);
+    _walk.emplace(ioRecords.GetTree(), std::move(features), [&ioRecords, &iFrom](int position) {
+      return ioRecords._slots[ioRecords._ranksInTree[position]].record->Distance(iFrom);
     });
     return;
   }

@@ -21,8 +21,10 @@ double SquareDistance(std::span<const float> iFirst, std::span<const float> iSec
 
 }  // namespace
 
-SimilarityTree::SimilarityTree(std::vector<float> iPoints, int iDimension)
-    : _dimension(iDimension), _points(std::move(iPoints)), _order(_points.size() / iDimension) {
+SimilarityTree::SimilarityTree(std::vector<float> iCoordinates, int iNumberOfPoints)
+    : _dimension(iNumberOfPoints ? int(iCoordinates.size()) / iNumberOfPoints : 0),
+      _points(std::move(iCoordinates)),
+      _order(iNumberOfPoints) {
   std::iota(_order.begin(), _order.end(), 0);
   if (!_order.empty()) Build(0, int(_order.size()));
 }

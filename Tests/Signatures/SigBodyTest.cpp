@@ -2,6 +2,9 @@
 #include <gtest/gtest.h>
 #include <tbb/task_arena.h>
 
+#include <algorithm>
+#include <cmath>
+
 #include "Base/Trace.h"
 #include "BodySignature.h"
 #include "Maths/LinePlaneFrame.h"
@@ -152,10 +155,13 @@ TEST(SigBody, LoopsCountAsFarAsTheirWeight) {
   EXPECT_NEAR(distance - plain, 1, 1e-12);  // other numbers of loops
 }
 
-TEST(SigBody, ASingleFaceHasARecord) {
+TEST(SigBody, ASingleFaceHasARecordAndAWireHasNone) {
   QORGeoFactory factory;
-  QORBody* sheet = Shapes::SplineFace(&factory);
+  QORBody *sheet = Shapes::SplineFace(&factory), *wire = Shapes::Circle(&factory, 5);
   EXPECT_TRUE(Sign(sheet)->FindRecord(FacesOf(sheet)[1]));
+  const auto signature = Sign(wire);
+  ASSERT_TRUE(signature);
+  EXPECT_FALSE(signature->FindRecord(Shapes::EdgeAt(wire, {})));
 }
 
 TEST(SigBody, PrintsItsHistograms) {
@@ -171,6 +177,40 @@ TEST(SigBody, PrintsItsHistograms) {
   const std::string printed = text.Get();
   EXPECT_EQ(std::count(printed.begin(), printed.end(), '\n'), 9 * 8);
   EXPECT_NE(printed.find("SS,FieldPush_COG,"), std::string::npos);
+}
+
+TEST(SimilarityTree, GivesPointsByDistanceWithoutLookingAtAll) {
+  // Clusters of four dimensions, and a distance that the coordinates tell in part only.
+  constexpr int count = 2000, dimension = 4;
+  std::vector<float> points;
+  std::vector<double> extra;
+  for (int i = 0; i < count; i++) {
+    for (int k = 0; k < dimension; k++) points.push_back(float(i % 20 + 0.1 * RandomNumberGen::rand0to1()));
+    extra.push_back(0.01 * RandomNumberGen::rand0to1());
+  }
+  const std::vector<float> from(dimension, 7.05f);
+  int asked = 0;
+  auto distanceOf = [&](int i) {
+    double distance = extra[i];
+    for (int k = 0; k < dimension; k++) distance += std::pow(double(points[i * dimension + k]) - from[k], 2);
+    return asked++, distance;
+  };
+  std::vector<std::pair<double, int>> expected;
+  for (int i = 0; i < count; i++) expected.emplace_back(distanceOf(i), i);
+  std::sort(expected.begin(), expected.end());
+  asked = 0;
+  const SimilarityTree tree(points, count);
+  SimilarityTree::Walk walk(tree, from, distanceOf);
+  int point;
+  double distance;
+  for (int i = 0; i < count; i++) {
+    ASSERT_TRUE(walk.Next(point, distance));
+    ASSERT_EQ(point, expected[i].second) << i;
+    if (i == 50) {
+      EXPECT_LE(asked, 100);  // those of one cluster
+    }
+  }
+  EXPECT_FALSE(walk.Next(point, distance));
 }
 
 TEST(ShapeLibrary, FindsTheImageOfEachFace) {
@@ -195,6 +235,23 @@ TEST(ShapeLibrary, FindsTheImageOfEachFace) {
     EXPECT_FALSE(found.Locate(image));
   }
   EXPECT_EQ(library->GetCentreOfMass(bracket, centre), S_OK);
+}
+
+TEST(ShapeLibrary, AnswersAlikeWhetherItLooksAtAllFacesOrAtFew) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::StuddedPlate(&factory, 5);  // 131 faces
+  const MovedCopy moved(plate);
+  QORFace* const face = Shapes::FaceAt(plate, {});
+  const Library library(500);
+  QORListPtrQORFace all, few, skipped;
+  QORRawColldouble distances, again;
+  library->FindSimilarFaces(face, plate, moved.body, skipped, all, distances, 0.9);
+  ASSERT_GE(all.Size(), 1);
+  for (QORCell* other : FacesOf(moved.body))
+    if (skipped.Size() < 60 && !all.Locate(other->CastToFace())) skipped.Append(other->CastToFace());
+  library->FindSimilarFaces(face, plate, moved.body, skipped, few, again, 0.9);
+  EXPECT_EQ(few, all);
+  EXPECT_EQ(again, distances);
 }
 
 TEST(ShapeLibrary, RanksBodies) {
