@@ -20,6 +20,7 @@ TEST(Sweep, APrismBetweenTwoLengths) {
         QORCreateTopPrism(&factory, QORTopData(nullptr, &journal), square, QORMathDirection(0, 0, 1), start, 5));
     prism->Run();
     ASSERT_TRUE(prism->GetResult());
+    EXPECT_TRUE(Measures::IsValid(prism->GetResult()));
     EXPECT_NEAR(Measures::Volume(prism->GetResult()), 200 * (5 - start), 1e-6);
     EXPECT_TRUE(JournalIsComplete({square}, prism->GetResult(), &journal));
   }

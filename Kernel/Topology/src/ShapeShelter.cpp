@@ -144,6 +144,8 @@ void QORShapeShelter::Visit(const TopoDS_Shape& iResult, std::unordered_set<cons
 /// The shape with the originals in place of their copies: what holds one is made anew, the rest stays as it is.
 TopoDS_Shape QORShapeShelter::Image(const TopoDS_Shape& iShape) {
   if (iShape.IsNull()) return iShape;
+  // A moved shape goes the way of the one that stayed, or the end of a prism would lose touch with its sides.
+  if (!iShape.Location().IsIdentity()) return Image(iShape.Located(TopLoc_Location())).Moved(iShape.Location());
   if (Entry* entry = FindCopy(iShape); entry && entry->came && IsIntact(*entry))
     return entry->original.Oriented(iShape.Orientation());
   if (const TopoDS_Shape* known = _images.Seek(iShape)) return known->Oriented(iShape.Orientation());
