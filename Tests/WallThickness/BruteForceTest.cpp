@@ -75,8 +75,7 @@ TEST(WallThickness, AgreesWithBruteForce) {
     }
 }
 
-// What is left are contacts at such flat angles that no mesh decides, and corners where a sharp edge runs out into a
-// smooth one: there the result tells the mean of several normals, and the thickness along one of them.
+// The few spheres that are left touch walls at such flat angles that no mesh decides.
 TEST(WallThickness, OfRealPartsAgreesWithBruteForce) {
   for (const std::string& part : Parts::List())
     for (const auto method : {SphereMethod, NormalRayMethod}) {
@@ -84,7 +83,7 @@ TEST(WallThickness, OfRealPartsAgreesWithBruteForce) {
       QORGeoFactory factory;
       QORBody* solid = Parts::Read(&factory, part);
       const double size = Diagonal(solid);
-      EXPECT_LE(CountOff(solid, method, .0005 * size, .01 * size, 1000), 15);
+      EXPECT_LE(CountOff(solid, method, .0005 * size, .01 * size, 1000), method == SphereMethod ? 15 : 0);
     }
   if (Parts::List().empty()) GTEST_SKIP() << "no parts here";
 }

@@ -6,7 +6,6 @@
 #include <new>
 
 #include "Base/Error.h"
-#include "Topology/Objects.h"
 
 using Attribute = QORPGMWallThicknessPolyhedralFace::VertexAttribute;
 
@@ -40,19 +39,9 @@ QORWallThicknessPolyhedralFace* QORWallThicknessPolyhedralFaceBuilder::CreateFac
   return face;
 }
 
-/// On an edge that runs smoothly the direction is the mean over the faces.
 Attribute* QORWallThicknessPolyhedralFaceBuilder::CreateAttribute(int iSourceVertex) const {
-  const auto& vertex = *_source.GetVertexAttribute(iSourceVertex);
-  const QORTessPolyMeshVertexAttribute& places = *vertex.GetRecord();
-  QORMathVector sum, normal;
-  for (int i = 1; i <= places.GetNbFaces(); i++) {
-    const QORTessPolyMeshVertexUV& place = *places.GetFace(i);
-    const short orientation = QORWallThicknessFaceAttribute::GetWallThicknessFace(place.face)->GetOrientation();
-    if (place.EvalNormal(normal, orientation < 0) == S_OK) sum += normal;
-  }
-  if (sum.SquareNorm() == 0) sum = _source.GetQuery(iSourceVertex).direction;
-  sum.Normalize();
   void* memory = std::malloc(sizeof(Attribute));
   if (!memory) QORError::Throw(new QORVUXNoMoreMemoryError(sizeof(Attribute)));
-  return new (memory) Attribute{sum, vertex.GetThickness(), false};
+  return new (memory) Attribute{_source.GetQuery(iSourceVertex).direction,
+                                _source.GetVertexAttribute(iSourceVertex)->GetThickness(), false};
 }
