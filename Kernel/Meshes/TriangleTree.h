@@ -18,7 +18,8 @@ class QORExport QORTriangleTree {
   struct Triangle {
     QORMathPoint a, b, c;
     int number;
-    float sag = 0;  // how far it may lie from the surface that it stands for
+    float sag = 0;    // spheres may enter it so deep
+    int surface = 0;  // those of one smooth surface have the same number
   };
   struct Hit {
     int triangle = 0;   // its number
@@ -45,13 +46,14 @@ class QORExport QORTriangleTree {
                                double iTo = Endless) const;
 
   /// Radius of the largest sphere that touches the point on the side of the unit direction and that no triangle enters
-  /// deeper than the slack, or than its own sag where that is larger. On curved walls one of them must be about the sag
-  /// of the mesh, or the triangles round the point would stop any sphere. ioStop: the triangle that ended the last
-  /// sphere, 0 for none; a neighbour starts well from it.
+  /// deeper than its sag, or than the slack where that is larger. The slack must be about the sag of the mesh: on
+  /// curved walls the triangles round the point would stop any sphere. With the number of the surface on which the
+  /// point lies it holds for those triangles only. ioStop: the triangle that ended the last sphere, 0 for none; a
+  /// neighbour starts well from it.
   double GetLargestSphere(const QORMathPoint& iPoint, const QORMathVector& iInwards, double iSlack, double iMost,
-                          int& ioStop) const;
+                          int& ioStop, int iSurface = 0) const;
 
-  /// The same for one triangle: makes the radius smaller when the triangle demands it.
+  /// The same for one triangle, whatever its own sag: makes the radius smaller when the triangle demands it.
   static bool Shrink(const Triangle& iTriangle, const QORMathPoint& iPoint, const QORMathVector& iInwards,
                      double iSlack, double& ioRadius);
 

@@ -101,21 +101,27 @@ TEST(TriangleTree, SpheresAreTheLeastOfAllTriangles) {
   const double sag = 0.02;
   for (QORBody* body : {Shapes::Sphere(&factory, 10), Shapes::Torus(&factory, 10, 3), Shapes::LBracket(&factory)}) {
     auto triangles = Triangles(*Mesh(body, sag, 3));
-    for (size_t i = 0; i < triangles.size(); i += 2) triangles[i].sag = 0.05F;  // more than the others allow
+    for (size_t i = 0; i < triangles.size(); i++) {
+      triangles[i].sag = i % 2 ? 0 : 0.05F;  // more than the slack, or less
+      triangles[i].surface = triangles[i].a[0] < 0 ? 1 : 2;
+    }
     const QORTriangleTree tree(triangles);
-    int hint = 0;
-    for (size_t i = 0; i < triangles.size(); i += triangles.size() / 50 + 1) {
-      const auto& t = triangles[i];
-      const QORMathPoint point = t.a + (t.b - t.a) / 3 + (t.c - t.a) / 3;
-      const QORMathVector inwards = QORMathDirection((t.c - t.a) ^ (t.b - t.a));
-      double least = 50;
-      for (const auto& one : triangles) {
-        int stop = 0;
-        least = QORTriangleTree({one}).GetLargestSphere(point, inwards, sag, least, stop);
+    for (const bool withSurface : {false, true}) {
+      int hint = 0;
+      for (size_t i = 0; i < triangles.size(); i += triangles.size() / 50 + 1) {
+        const auto& t = triangles[i];
+        const int surface = withSurface ? t.surface : 0;  // the slack holds for these only
+        const QORMathPoint point = t.a + (t.b - t.a) / 3 + (t.c - t.a) / 3;
+        const QORMathVector inwards = QORMathDirection((t.c - t.a) ^ (t.b - t.a));
+        double least = 50;
+        for (const auto& one : triangles) {
+          int stop = 0;
+          least = QORTriangleTree({one}).GetLargestSphere(point, inwards, sag, least, stop, surface);
+        }
+        const double radius = tree.GetLargestSphere(point, inwards, sag, 50, hint, surface);
+        const bool tiny = std::max(radius, least) <= 0.15;  // there the limit is only crept up on
+        EXPECT_NEAR(radius, least, tiny ? 0.15 : 1e-6);
       }
-      const double radius = tree.GetLargestSphere(point, inwards, sag, 50, hint);
-      const bool tiny = std::max(radius, least) <= 0.15;  // there the limit is only crept up on
-      EXPECT_NEAR(radius, least, tiny ? 0.15 : 1e-6);
     }
   }
 }

@@ -74,17 +74,16 @@ double Meet(const Triangle& iTriangle, const QORMathPoint& iOrigin, const QORMat
 /// such r over the whole triangle, so planes, sides and corners need no cases.
 bool QORTriangleTree::Shrink(const Triangle& iTriangle, const QORMathPoint& iPoint, const QORMathVector& iInwards,
                              double iSlack, double& ioRadius) {
-  const double slack = std::max(iSlack, double(iTriangle.sag));
   // Most triangles that are asked lie beyond a plane which the sphere does not reach: that is found out faster.
   const QORMathVector normal = Normal(iTriangle);
-  const double height = (iPoint + iInwards * ioRadius - iTriangle.a) * normal, reach = ioRadius - slack;
+  const double height = (iPoint + iInwards * ioRadius - iTriangle.a) * normal, reach = ioRadius - iSlack;
   if (height * height >= reach * reach * normal.SquareNorm() && normal.SquareNorm() > 0) return false;
   bool shrunk = false;
-  for (int i = 0; i < 60 && ioRadius > 2 * slack; i++) {
+  for (int i = 0; i < 60 && ioRadius > 2 * iSlack; i++) {
     const QORMathVector w = Closest(iTriangle, iPoint + iInwards * ioRadius) - iPoint;
-    const double inside = ioRadius - slack, depth = w * iInwards - slack;
+    const double inside = ioRadius - iSlack, depth = w * iInwards - iSlack;
     if ((w - iInwards * ioRadius).SquareNorm() >= inside * inside * (1 - 1e-12) || depth <= 0) break;
-    ioRadius = std::min(ioRadius, (w.SquareNorm() - slack * slack) / (2 * depth));
+    ioRadius = std::min(ioRadius, (w.SquareNorm() - iSlack * iSlack) / (2 * depth));
     shrunk = true;
   }
   return shrunk;
@@ -97,6 +96,7 @@ struct alignas(64) QORTriangleTree::Node {
   Four low[3], high[3];
   Four normal[3], below, above;
   Four sag;                         // least of the triangles
+  int surface[4];                   // that of all of them, -1 when they differ
   int first[4], count[4];           // triangles of a leaf; count 0: number of a node; −1: no child
   std::unique_ptr<Round[]> rounds;  // null when no child is a part of a ball
 };
@@ -211,9 +211,12 @@ struct QORTriangleTree::Builder {
         below = std::min(below, height), above = std::max(above, height);
       }
     for (int k = 0; k < 3; k++) ioNode.normal[k][iSlot] = static_cast<float>(normal[k]);
-    ioNode.sag[iSlot] = tree._triangles[iChild.from].sag;
-    for (int i = iChild.from; i < iChild.to; i++)
+    const Triangle& first = tree._triangles[iChild.from];
+    ioNode.sag[iSlot] = first.sag, ioNode.surface[iSlot] = first.surface;
+    for (int i = iChild.from; i < iChild.to; i++) {
       ioNode.sag[iSlot] = std::min(ioNode.sag[iSlot], tree._triangles[i].sag);
+      if (tree._triangles[i].surface != first.surface) ioNode.surface[iSlot] = -1;
+    }
     ioNode.below[iSlot] = static_cast<float>(below) - margin, ioNode.above[iSlot] = static_cast<float>(above) + margin;
   }
 
@@ -287,7 +290,7 @@ struct QORTriangleTree::Builder {
     }
     Node& node = tree._nodes[self];
     for (int i = 0; i < 4; i++) {
-      node.count[i] = -1, node.first[i] = 0;
+      node.count[i] = -1, node.first[i] = node.surface[i] = 0;
       for (int k = 0; k < 3; k++) node.low[k][i] = Huge, node.high[k][i] = -Huge, node.normal[k][i] = 0;
       node.below[i] = node.above[i] = node.sag[i] = 0;
     }
@@ -508,11 +511,15 @@ std::vector<QORTriangleTree::Hit> QORTriangleTree::CastThrough(const QORMathPoin
 }
 
 double QORTriangleTree::GetLargestSphere(const QORMathPoint& iPoint, const QORMathVector& iInwards, double iSlack,
-                                         double iMost, int& ioStop) const {
+                                         double iMost, int& ioStop, int iSurface) const {
   double radius = iMost;
+  auto slackOf = [&](double sag, int surface) { return iSurface && surface != iSurface ? sag : std::max(sag, iSlack); };
+  auto shrink = [&](const Triangle& triangle) {
+    return Shrink(triangle, iPoint, iInwards, slackOf(triangle.sag, triangle.surface), radius);
+  };
   const int start = ioStop - _lowest;
   if (ioStop && start >= 0 && start < int(_places.size()) && _places[start] >= 0)
-    if (!Shrink(_triangles[_places[start]], iPoint, iInwards, iSlack, radius)) ioStop = 0;
+    if (!shrink(_triangles[_places[start]])) ioStop = 0;
   Four centre[3];
   auto move = [&] {
     const QORMathVector local = iPoint + iInwards * radius - _middle;
@@ -522,21 +529,21 @@ double QORTriangleTree::GetLargestSphere(const QORMathPoint& iPoint, const QORMa
   // A smaller sphere at the same point lies inside the larger one: what that did not reach is out for good.
   Walk(
       [&](const Node& node) {
-        const Four reach = All(float(radius)) - Most(node.sag, All(float(iSlack)));
         Four bounds = SquareDistances(node, centre);
-        bounds = bounds < reach * reach ? bounds : All(Huge);
-        for (int i = 0; node.rounds && i < 4; i++)
-          if (bounds[i] < Huge &&
-              node.rounds[i].GetDistance(iPoint + iInwards * radius) >= radius - std::max(iSlack, double(node.sag[i])))
+        for (int i = 0; i < 4; i++) {
+          const double reach = radius - slackOf(node.sag[i], node.surface[i]);
+          if (!(bounds[i] < reach * reach) ||
+              (node.rounds && node.rounds[i].GetDistance(iPoint + iInwards * radius) >= reach))
             bounds[i] = Huge;
+        }
         return bounds;
       },
       [&](int i, int last) {
         bool shrunk = false;
         for (; i < last; i++)
-          if (Shrink(_triangles[i], iPoint, iInwards, iSlack, radius)) shrunk = true, ioStop = _triangles[i].number;
+          if (shrink(_triangles[i])) shrunk = true, ioStop = _triangles[i].number;
         if (shrunk) move();
-        return radius > 2 * iSlack ? Huge : -Huge;
+        return radius > 2 * (iSurface ? 0 : iSlack) ? Huge : -Huge;
       });
   return radius;
 }
