@@ -15,7 +15,6 @@ struct QORWallThicknessCollisionQuery {
   QORMathPoint origin;              // on the surface
   QORMathVector direction;          // unit normal there, into the matter
   double radius = QORMathInfinite;  // of the largest sphere that may come out
-  bool onFrontier = false;          // on an edge across which the surface goes on smoothly, or nearly so
   QORMathVector aside;  // on a border: a small step into the own face, for rays not to run along the walls beside it
 };
 
@@ -25,7 +24,7 @@ class QORExport QORWallThicknessCollidablePolyhedron : public QOROracleObject {
   QORVUXDeclareMetaClass(QORWallThicknessCollidablePolyhedron);
 
  public:
-  /// Null when the faces cannot be meshed. The caller deletes it, before the support set.
+  /// Null when the faces cannot be meshed. The caller deletes it.
   static QORWallThicknessCollidablePolyhedron* New(QORTopOracle* iOracle,
                                                    const QORWallThicknessFrontierSupportSet& iSet, double iSag);
   ~QORWallThicknessCollidablePolyhedron() override;
@@ -35,21 +34,22 @@ class QORExport QORWallThicknessCollidablePolyhedron : public QOROracleObject {
   };
   double GetSag() const { return _sag; }  // how far triangles may lie from their faces, loose borders aside
   const QORMathBox& GetBox() const { return _box; }
-  int GetNbTriangles() const { return int(_walls.size()); }
-  /// Triangles face out of the matter; each knows how far its face may lie from it.
+  /// Triangles face out of the matter. Their surface is the smooth component of the face.
   const QORTriangleTree& GetTree() const { return *_tree; }
   const Wall& GetWall(int iTriangle) const { return _walls[iTriangle - 1]; }
-  const QORWallThicknessFrontierSupportSet& GetSupports() const { return _supports; }
+  /// On the surface of its face, about where a point on the triangle lies.
+  void GetPlace(int iTriangle, const QORMathPoint& iPoint, double& oU, double& oV) const;
 
  private:
-  QORWallThicknessCollidablePolyhedron(QORTopOracle* iOracle, const QORWallThicknessFrontierSupportSet& iSupports,
-                                       double iSag)
-      : QOROracleObject(iOracle), _supports(iSupports), _sag(iSag) {}
+  QORWallThicknessCollidablePolyhedron(QORTopOracle* iOracle, double iSag) : QOROracleObject(iOracle), _sag(iSag) {}
   void Fill(const QORCldPolygon& iPolygon);
+  struct Corners {
+    float u[3], v[3];
+  };
 
-  const QORWallThicknessFrontierSupportSet& _supports;
   double _sag;
   QORMathBox _box;
-  std::vector<Wall> _walls;  // by triangle
+  std::vector<Wall> _walls;      // by triangle
+  std::vector<Corners> _places;  // the same; only round walls need them
   std::unique_ptr<QORTriangleTree> _tree;
 };

@@ -1,6 +1,8 @@
 #pragma once
 #include "QORWallThicknessCollidablePolyhedron.h"
 
+class QORWallThicknessSphereGeometry;
+
 /// How thick the wall is at a place, and what ended the measure.
 struct QORWallThicknessMeasure {
   double thickness = -1;                       // negative: nothing was found
@@ -26,8 +28,8 @@ class QORExport QORWallThicknessSphereMeasurer {
   QORWallThicknessMeasure Measure(const QORWallThicknessCollisionQuery& iQuery) const;
 
  private:
-  /// Whether the surface goes on from one face to the other without a convex edge.
-  bool GoesOn(const QORWallThicknessFace& iOwn, const QORWallThicknessFace& iOther) const;
+  double GetExactRadius(const QORWallThicknessSphereGeometry& iSphere, const QORWallThicknessCollisionQuery& iQuery,
+                        int iTriangle, double iRadius) const;
 
   const QORWallThicknessCollidablePolyhedron& _walls;
 };

@@ -1,6 +1,8 @@
 #pragma once
 #include "Maths/Boxes.h"
 
+class QORSurface;
+
 /// Radii at which a sphere through a point, growing along a unit direction, first touches something; QORMathInfinite
 /// when it never does.
 class QORExport QORWallThicknessSphereGeometry {
@@ -12,6 +14,8 @@ class QORExport QORWallThicknessSphereGeometry {
   double RadiusToSegment(const QORMathPoint& iFrom, const QORMathPoint& iTo) const;
   double RadiusToTriangle(const QORMathPoint& iA, const QORMathPoint& iB, const QORMathPoint& iC,
                           bool* oInside = 0) const;  // whether it touches inside the triangle, not on its border
+  /// Of a surface, near a place on it, which moves to where they touch. Infinite when that leads nowhere.
+  double RadiusToSurface(const QORSurface& iSurface, double& ioU, double& ioV, QORMathPoint& oTouched) const;
 
  private:
   QORMathPoint _point;

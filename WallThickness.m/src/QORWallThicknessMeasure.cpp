@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "QORWallThicknessFrontierSupportSet.h"
 #include "QORWallThicknessSphereGeometry.h"
+#include "Topology/Cells.h"
 
 namespace {
 
@@ -35,34 +35,48 @@ QORWallThicknessMeasure QORWallThicknessRayMeasurer::Measure(const QORWallThickn
   return {-1, iQuery.ownFace, nullptr};
 }
 
-bool QORWallThicknessSphereMeasurer::GoesOn(const QORWallThicknessFace& iOwn,
-                                            const QORWallThicknessFace& iOther) const {
-  return iOwn.GetComponent() == iOther.GetComponent() || _walls.GetSupports().IsFrontierBetween(&iOwn, &iOther);
-}
-
-/// On round walls the triangles about the place itself would stop any sphere, so it may enter them as deep as they may
-/// lie off. Plane walls are exact, and so is what comes from them: beside flat edges a small error would grow.
+/// The triangles about the place itself would stop any sphere on a round wall, so it may enter those of the own surface
+/// as deep as they may lie off. All others count as they are: where they meet the sphere at a small angle, a slack
+/// would move the answer far.
 QORWallThicknessMeasure QORWallThicknessSphereMeasurer::Measure(const QORWallThicknessCollisionQuery& iQuery) const {
   const QORWallThicknessSphereGeometry sphere(iQuery.origin, iQuery.direction);
   QORWallThicknessMeasure measure = QORWallThicknessRayMeasurer(_walls).Measure(iQuery);  // no sphere is larger
   double most = measure.thickness < 0 ? sphere.RadiusInsideBox(_walls.GetBox()) : measure.thickness / 2;
   if (iQuery.radius < most) most = iQuery.radius, measure.secondFace = nullptr;
   const QORTriangleTree& tree = _walls.GetTree();
+  const int surface = iQuery.ownFace->GetComponent();
   int stop = 0;
-  // On such an edge even a plane neighbour may lean a little into the matter.
-  const double slack = iQuery.onFrontier ? _walls.GetSag() : 0;
-  double radius = tree.GetLargestSphere(iQuery.origin, iQuery.direction, slack, most, stop);
+  double radius = tree.GetLargestSphere(iQuery.origin, iQuery.direction, _walls.GetSag(), most, stop, surface);
   if (stop) {
-    const Triangle& triangle = tree.GetTriangle(stop);
-    const QORWallThicknessCollidablePolyhedron::Wall& wall = _walls.GetWall(stop);
-    bool isInside;
-    const double exact = sphere.RadiusToTriangle(triangle.a, triangle.b, triangle.c, &isInside);
-    if ((wall.isPlane && isInside) || !GoesOn(*iQuery.ownFace, *wall.face))
-      radius = std::min(radius, exact);
-    else
-      radius = radius - std::max(slack, double(triangle.sag)) / 2;
-    measure.secondFace = wall.face;
+    radius = std::min(GetExactRadius(sphere, iQuery, stop, radius), most);
+    measure.secondFace = _walls.GetWall(stop).face;
   }
   measure.thickness = 2 * std::max(0., radius);
   return measure;
+}
+
+/// The search ends at a triangle; what ends the sphere is the surface behind it. At small angles that makes a
+/// difference.
+double QORWallThicknessSphereMeasurer::GetExactRadius(const QORWallThicknessSphereGeometry& iSphere,
+                                                      const QORWallThicknessCollisionQuery& iQuery, int iTriangle,
+                                                      double iRadius) const {
+  const Triangle& triangle = _walls.GetTree().GetTriangle(iTriangle);
+  const QORWallThicknessCollidablePolyhedron::Wall& wall = _walls.GetWall(iTriangle);
+  if (wall.isPlane) {
+    bool isInside;
+    const double exact = iSphere.RadiusToTriangle(triangle.a, triangle.b, triangle.c, &isInside);
+    if (isInside) return std::min(iRadius, exact);
+  } else {
+    const QORMathPoint found = QORTriangleTree::GetClosest(triangle, iQuery.origin + iQuery.direction * iRadius);
+    QORMathPoint touched;
+    double u, v;
+    _walls.GetPlace(iTriangle, found, u, v);
+    const double exact = iSphere.RadiusToSurface(*wall.face->GetFace()->GetSurface(), u, v, touched);
+    QORTriangleTree::Hit nearest;
+    if (exact < QORMathInfinite && _walls.GetTree().GetNearest(touched, nearest, 2 * _walls.GetSag()) &&
+        _walls.GetWall(nearest.triangle).face == wall.face)
+      return exact;
+  }
+  const bool isOwn = triangle.surface == iQuery.ownFace->GetComponent();
+  return iRadius - std::max(isOwn ? _walls.GetSag() : 0, double(triangle.sag)) / 2;
 }

@@ -66,7 +66,6 @@ QORWallThicknessCollisionQuery QORWallThicknessPolyhedron::GetQuery(int iVertex)
   const QORTessPolyMeshVertexUV* const place = QORVUXCheck(vertex->_record->GetFace(1));
   QORWallThicknessCollisionQuery query;
   query.ownFace = QORVUXCheck(QORWallThicknessFaceAttribute::GetWallThicknessFace(place->face));
-  query.onFrontier = vertex->_kind == VertexAttribute::OnFrontier;
   if (place->EvalPoint(query.origin) != S_OK) _mesh->GetPosition(iVertex, query.origin);
   QORMathVector outwards, middle;
   if (place->EvalNormal(query.direction, query.ownFace->GetOrientation() < 0) != S_OK) {

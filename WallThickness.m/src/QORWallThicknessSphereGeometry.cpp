@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Geometry/Surfaces.h"
+
 // The sphere of radius r has its centre at p + r·n. It touches q, with w = q - p, when w² = 2 r (w·n). A smaller one
 // lies inside a larger one: the points that it reaches up to some r form a ball. So on anything convex the radius has
 // one least place, and where that lies off a segment or a triangle, the least one there is on its border.
@@ -66,4 +68,26 @@ double QORWallThicknessSphereGeometry::RadiusToTriangle(const QORMathPoint& iA, 
   double least = QORMathInfinite;
   for (int k = 0; k < 3; k++) least = std::min(least, RadiusToSegment(*corners[k], *corners[(k + 1) % 3]));
   return least;
+}
+
+double QORWallThicknessSphereGeometry::RadiusToSurface(const QORSurface& iSurface, double& ioU, double& ioV,
+                                                       QORMathPoint& oTouched) const {
+  // Newton's way to the place of least radius: there the way from the centre to the surface is square to both tangents.
+  constexpr double Close = 1e-7;
+  for (int i = 0; i < 20; i++) {
+    const QORSurParam place = iSurface.CreateParam(ioU, ioV);
+    QORMathVector u, v, uu, uv, vv;
+    if (!iSurface.EvalPoint(place, oTouched) || !iSurface.EvalFirstDeriv(place, u, v) ||
+        !iSurface.EvalSecondDeriv(place, uu, uv, vv))
+      break;
+    const double radius = RadiusToPoint(oTouched);
+    if (radius >= QORMathInfinite) break;
+    const QORMathVector way = oTouched - _point - _direction * radius;
+    const double a = u * u + way * uu, b = u * v + way * uv, c = v * v + way * vv, det = a * c - b * b;
+    if (!(a > 0 && det > 0)) break;
+    const double du = (b * (way * v) - c * (way * u)) / det, dv = (b * (way * u) - a * (way * v)) / det;
+    if ((u * du + v * dv).Norm() < Close) return radius;
+    ioU += du, ioV += dv;
+  }
+  return QORMathInfinite;
 }
