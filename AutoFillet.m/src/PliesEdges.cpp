@@ -1,5 +1,4 @@
 // Which edges are sharp, which ones go on into each other, and where that leaves vertices that fillets cannot close.
-#include <cmath>
 #include <unordered_set>
 
 #include "Base/Configuration.h"
@@ -139,7 +138,6 @@ void QORTopAutoFilletOnPliesImpl::BuildRibbons(QORBody* iBody, QORListPtrQOREdge
   };
   // Only these edges: a chain must not go on along a face that is to be kept.
   const QORListPtrQOREdge candidates(ioEdges);
-  QORListPtrQOREdge tooSharp;
   for (int i = 1; i <= ioEdges.Size(); i++) {
     if (!ioEdges[i]) continue;
     QORError* error = VUXTkCompatCtx::Run([&] {
@@ -151,19 +149,13 @@ void QORTopAutoFilletOnPliesImpl::BuildRibbons(QORBody* iBody, QORListPtrQOREdge
       propagation->GetResult(chain);
       QORTopSharpness sharpness;
       propagation->GetSharpness(sharpness);
-      QORRawColldouble angles;
-      propagation->GetAngles(angles);
       QORListPtrQOREdge edges;
-      for (QORCell* cell : chain) {
-        QOREdge* const edge = cell->CastToEdge();
-        edges.Append(edge);
-        if (const int position = ioEdges.Locate(edge)) ioEdges[position] = nullptr;
-        const int rank = edges.Size();
-        if (rank <= angles.Size() && (QORPI - std::fabs(angles[rank])) * QORRadianToDegree > 10) tooSharp.Append(edge);
-      }
+      for (QORCell* cell : chain) edges.Append(cell->CastToEdge());
       QORFOPVertex* const first = vertexAt(propagation->GetStartVertex());
       QORFOPVertex* const last = vertexAt(propagation->GetEndVertex());
       ioNet.ribbons.Append(new QORFOPRibbon(iBody, edges, first, last, sharpness.convexity == 1 ? 1 : -1));
+      for (QOREdge* edge : edges)
+        if (const int position = ioEdges.Locate(edge)) ioEdges[position] = nullptr;
     });
     if (!error) continue;
     *_trace << "AutoFilletOnPlies : Error in QORTopPropagationEdge : " << error->GetShortMessage() << "\n";
@@ -171,8 +163,6 @@ void QORTopAutoFilletOnPliesImpl::BuildRibbons(QORBody* iBody, QORListPtrQOREdge
   }
   QORFOPRibbon::SetCommonCentre(ioNet.ribbons);
   ioNet.ribbons.QuickSort(&QORFOPRibbon::Compare);
-  if (iBody == _input && GetWarningMode() == QORVUXWarningCollect)
-    AppendWarningOnEdges("TopOpInAutoFilletTooSharpEdge_6098", tooSharp);
   ioEdges.RemoveNulls();
 }
 
