@@ -304,19 +304,25 @@ TEST(FilletOnPlies, IsRecordedAndReplayed) {
 }
 
 TEST(FilletOnPlies, EndsWhenInterrupted) {
-  QORGeoFactory factory;
-  QORBody* const box = Shapes::Box(&factory, 100, 60, 40);
-  const unsigned newest = factory.GetNewestTag();
-  {
-    const Fillet fillet = Create(box, 4, 6);
-    fillet->EnableInterrupt([](int, int) -> unsigned char { return 1; });
-    QORError* const error = VUXTkCompatCtx::Run([&] { fillet->Run(); });
-    ASSERT_TRUE(error);
-    EXPECT_EQ(error->GetId(), 110);
-    error->Flush();
+  // At once, and in the midst of the work; nothing stays in the factory.
+  static int calls;
+  for (const int last : {0, 20}) {
+    SCOPED_TRACE(last);
+    QORGeoFactory factory;
+    QORBody* const plate = Shapes::StuddedPlate(&factory, 3);
+    const unsigned newest = factory.GetNewestTag();
+    {
+      const Fillet fillet = Create(plate, .3, .7);
+      calls = last;
+      fillet->EnableInterrupt([](int, int) -> unsigned char { return --calls < 0; });
+      QORError* const error = VUXTkCompatCtx::Run([&] { fillet->Run(); });
+      ASSERT_TRUE(error);
+      EXPECT_EQ(error->GetId(), 110);
+      error->Flush();
+    }
+    for (unsigned tag = newest + 1; tag <= factory.GetNewestTag(); tag++)
+      EXPECT_FALSE(dynamic_cast<QORBody*>(factory.FindObjectFromTag(tag)));
   }
-  for (unsigned tag = newest + 1; tag <= factory.GetNewestTag(); tag++)
-    EXPECT_FALSE(dynamic_cast<QORBody*>(factory.FindObjectFromTag(tag)));
 }
 
 TEST(FilletOnPlies, RoundsARealPart) {
