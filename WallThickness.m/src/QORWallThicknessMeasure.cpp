@@ -56,7 +56,7 @@ QORWallThicknessMeasure QORWallThicknessSphereMeasurer::Measure(const QORWallThi
 }
 
 /// The search ends at a triangle; what ends the sphere is the surface behind it. At small angles that makes a
-/// difference.
+/// difference. Where it leads far away from the triangle, or to the place itself, the triangle decides.
 double QORWallThicknessSphereMeasurer::GetExactRadius(const QORWallThicknessSphereGeometry& iSphere,
                                                       const QORWallThicknessCollisionQuery& iQuery, int iTriangle,
                                                       double iRadius) const {
@@ -65,7 +65,7 @@ double QORWallThicknessSphereMeasurer::GetExactRadius(const QORWallThicknessSphe
   if (wall.isPlane) {
     bool isInside;
     const double exact = iSphere.RadiusToTriangle(triangle.a, triangle.b, triangle.c, &isInside);
-    if (isInside) return std::min(iRadius, exact);
+    if (isInside && exact > iRadius / 2) return std::min(iRadius, exact);
   } else {
     const QORMathPoint found = QORTriangleTree::GetClosest(triangle, iQuery.origin + iQuery.direction * iRadius);
     QORMathPoint touched;
@@ -73,7 +73,8 @@ double QORWallThicknessSphereMeasurer::GetExactRadius(const QORWallThicknessSphe
     _walls.GetPlace(iTriangle, found, u, v);
     const double exact = iSphere.RadiusToSurface(*wall.face->GetFace()->GetSurface(), u, v, touched);
     QORTriangleTree::Hit nearest;
-    if (exact < QORMathInfinite && _walls.GetTree().GetNearest(touched, nearest, 2 * _walls.GetSag()) &&
+    if (exact < QORMathInfinite && touched.DistanceTo(found) < found.DistanceTo(iQuery.origin) / 2 &&
+        _walls.GetTree().GetNearest(touched, nearest, 2 * _walls.GetSag()) &&
         _walls.GetWall(nearest.triangle).face == wall.face)
       return exact;
   }

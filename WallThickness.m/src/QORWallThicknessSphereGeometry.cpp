@@ -73,7 +73,8 @@ double QORWallThicknessSphereGeometry::RadiusToTriangle(const QORMathPoint& iA, 
 double QORWallThicknessSphereGeometry::RadiusToSurface(const QORSurface& iSurface, double& ioU, double& ioV,
                                                        QORMathPoint& oTouched) const {
   // Newton's way to the place of least radius: there the way from the centre to the surface is square to both tangents.
-  constexpr double Close = 1e-7;
+  // A sphere as round as the wall touches it all along: the small extra weight keeps it from wandering there.
+  constexpr double Close = 1e-7, Weight = 1 + 1e-3;
   for (int i = 0; i < 20; i++) {
     const QORSurParam place = iSurface.CreateParam(ioU, ioV);
     QORMathVector u, v, uu, uv, vv;
@@ -83,7 +84,8 @@ double QORWallThicknessSphereGeometry::RadiusToSurface(const QORSurface& iSurfac
     const double radius = RadiusToPoint(oTouched);
     if (radius >= QORMathInfinite) break;
     const QORMathVector way = oTouched - _point - _direction * radius;
-    const double a = u * u + way * uu, b = u * v + way * uv, c = v * v + way * vv, det = a * c - b * b;
+    const double a = u * u * Weight + way * uu, b = u * v + way * uv, c = v * v * Weight + way * vv;
+    const double det = a * c - b * b;
     if (!(a > 0 && det > 0)) break;
     const double du = (b * (way * v) - c * (way * u)) / det, dv = (b * (way * u) - a * (way * v)) / det;
     if ((u * du + v * dv).Norm() < Close) return radius;
