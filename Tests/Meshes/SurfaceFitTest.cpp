@@ -1,0 +1,76 @@
+#include "Meshes/SurfaceFit.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "Meshes/Edits.h"
+#include "Meshes/Tessellation.h"
+#include "Meshes/TriangleTree.h"
+#include "Support/Measures.h"
+#include "Support/Shapes.h"
+#include "Topology/Queries.h"
+
+TEST(SurfaceFit, PointsKeepTheirParameters) {
+  // z = x² / 40 over a square, known at parameters that are twice the places.
+  QORGeoFactory factory;
+  std::vector<double> xyz;
+  for (int i = 0; i <= 20; i++)
+    for (int j = 0; j <= 20; j++) xyz.insert(xyz.end(), {double(i), double(j), i * i / 40.0});
+  const int count = int(xyz.size()) / 3;
+  const QORVar<QORPowerCldPolygon> cloud = CreatePowerCloudOfPoints(count, xyz.data(), 1e-3);
+  cloud->Release();
+  for (int i = 0; i < count; i++) cloud->SetUV(i, 2 * xyz[3 * i], 2 * xyz[3 * i + 1]);
+  std::unique_ptr<QORPolygon2Surface> fit(QORCreatePolygon2Surface(&factory, QORTopData(), cloud, 6));
+  fit->SetSuccessRatio(1);
+  ASSERT_EQ(fit->Run(), 0);
+  EXPECT_LE(fit->GetMaxDeviation(), 1e-3);
+  EXPECT_EQ(fit->GetSuccessRatio(), 1);
+  const QORSurface* surface = fit->GetFace()->GetSurface();
+  QORMathPoint point;
+  ASSERT_TRUE(surface->EvalPoint(surface->CreateParam(15, 31), point));
+  EXPECT_LT(point.DistanceTo({7.5, 15.5, 7.5 * 7.5 / 40}), 2e-3);
+}
+
+TEST(SurfaceFit, FacesOfMeshes) {
+  QORGeoFactory factory;
+  QORBody* cylinder = Shapes::Cylinder(&factory, 10, 20);
+  QORBody* ball = Shapes::Sphere(&factory, 10);
+  struct Case {
+    const char* name;
+    QORBody* body;
+  };
+  const Case cases[] = {{"free form", Shapes::SplineFace(&factory)},
+                        {"half a cylinder", Shapes::Copy(&factory, Shapes::FaceAt(cylinder, {0, 10, 5}))},
+                        {"half a ball", Shapes::Copy(&factory, Shapes::FaceAt(ball, {0, 10, 0}))},
+                        {"round plate", Shapes::Copy(&factory, Shapes::FaceAt(cylinder, {0, 0, 20}))}};
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.name);
+    const QORVar<QORIPolyMesh> mesh = QORPolyMeshImpl::New(), base = QORPolyMeshImpl::New();
+    mesh->Release(), base->Release();
+    const QORTessSettings settings(0.005, 1, M_PI / 8, 0, 2, 3, "test");
+    ASSERT_EQ(QORTessPolyMeshTessellator().Compute(test.body, settings, mesh, nullptr, "test"), 0);
+    ASSERT_EQ(QORPolyMeshCopier::Copy(mesh, base), S_OK);
+    QORPolyDecimatePlusOper decimation;
+    decimation.SetMesh(base);
+    decimation.SetTriangleCount(200), decimation.SetChordalDeviationForFreeBars(0.05);
+    decimation.Run();
+    std::unique_ptr<QORPolygon2Surface> fit(QORCreatePolygon2Surface(&factory, QORTopData(), mesh));
+    fit->SetBase(base);
+    fit->SetTolerance(0.02);
+    ASSERT_EQ(fit->Run(), 0);
+    QORBody* face = fit->GetResult();
+    EXPECT_TRUE(Measures::IsValid(face));
+    EXPECT_NEAR(Measures::Area(face), Measures::Area(test.body), 0.003 * Measures::Area(test.body));
+    QORMathPoint middle;
+    fit->GetFace()->GetReferencePoint(middle);
+    EXPECT_LT(Measures::Distance(test.body, middle), 0.03);
+    QORMathVector normal;
+    QORTopTools::EvalNormalOnShell(fit->GetFace(), normal);
+    const QORTriangleTree tree(*mesh);
+    QORTriangleTree::Hit hit;
+    ASSERT_TRUE(tree.GetNearest(middle, hit));
+    const QORTriangleTree::Triangle& below = tree.GetTriangle(hit.triangle);
+    EXPECT_GT(normal * ((below.b - below.a) ^ (below.c - below.a)), 0) << "it has the normals of the mesh";
+  }
+}
