@@ -1,5 +1,5 @@
 // The fillet on plies beside the bare OCCT fillet, on shapes whose edges that one rounds in a single call; and how much
-// of real parts is rounded, with radii from 0.1 to 0.5 % of their diagonal.
+// of real parts is rounded, with radii from 0.1 to 0.5 % of their diagonal, and how much of that with the nominal one.
 #include "QORTopAutoFilletOnPlies.h"
 
 #include <benchmark/benchmark.h>
@@ -102,6 +102,9 @@ void Coverage(benchmark::State& state, const std::string& part) {
     }
     state.counters["edges"] = edges.Size();
     state.counters["rounded %"] = 100. * rounded / edges.Size();
+    QORListPtrQORFace nominal, others, none;
+    fillet->GetFacesCreatedByRun(nominal, others, none);
+    state.counters["nominal %"] = 100. * nominal.Size() / std::max(1, nominal.Size() + others.Size());
     state.counters["sound"] = Measures::IsValid(result);
   }
 }
