@@ -110,8 +110,12 @@ int QORDynAdvancedFillet::RoundEdges() {
     }
     QORFilletOutcome outcome = QORFilletShape(
         shape, wishes, [&] { run.Poll(); }, corners);
-    if (outcome.faults.empty() && outcome.strips.empty())
-      outcome.faults.push_back({{}, "None of these edges is sharp"});
+    if (outcome.faults.empty() && outcome.strips.empty()) {
+      QORShapeFault smooth{{}, "this edge is smooth or nearly so"};
+      for (const QORFilletWish& wish : wishes)
+        smooth.cells.insert(smooth.cells.end(), wish.edges.begin(), wish.edges.end());
+      outcome.faults.push_back(smooth);
+    }
     for (const QORShapeFault& fault : outcome.faults)
       for (const TopoDS_Shape& shape : fault.cells)
         if (QORCell* const edge = run.GetCell(shape)) _sharp.AppendUnique(edge->CastToEdge());
