@@ -74,7 +74,7 @@ QORWallThicknessCollisionQuery QORWallThicknessPolyhedron::GetQuery(int iVertex)
     const bool isKnown = normal.Norm() > 1e-6;  // not at the tip of a cone
     query.direction = QORMathDirection(!isKnown ? -outwards : normal * outwards < 0 ? normal : -normal);
   }
-  if (_mesh->IsBoundaryVertex(iVertex)) {
+  if (vertex->_record->GetNbEdges() && _mesh->IsBoundaryVertex(iVertex)) {
     LookAround(iVertex, outwards, middle);
     middle -= query.direction * (middle * query.direction);
     if (middle.SquareNorm() > 0) query.aside = middle * (2 * _sag / middle.Norm());
