@@ -2,9 +2,11 @@
 #include <memory>
 #include <vector>
 
-#include "Base/Collection.h"
+#include "Meshes/Mapping.h"
 
 class QORFlatSolver;
+class QORGeoFactory;
+class QORTopData;
 class QORSoftwareConfiguration;
 class QORTriangleTree;
 
@@ -68,3 +70,25 @@ class QORExport QORParamOperator {
   int GetDistortions(double& oLeast, double& oMost, double& oMean) const;
   bool Find(double iU, double iV, Place& oPlace) const;
 };
+
+/// The mesh laid flat in the plane z = 0, as a mapping; null when that is not possible.
+QORExport QORVar<QORPolyMeshMappingFunction> QORMapToPlane(const QORIPolyMesh& iMesh, bool iHolesOpen = true);
+
+/// Lays a body flat by triangles of its own. Counted.
+class QORExport QORIPGMAdvParamOperator : public QORPolyRefCounted {
+ public:
+  explicit QORIPGMAdvParamOperator(QORBody* iBody) : _body(iBody) {}
+  void SetTolerance(double iTolerance) { _tolerance = iTolerance; }  // between the triangles and the body
+  int SetUVBoxLowerCorner(const double iCorner[2]);                  // the flat body starts there
+  int SetUVBoxMaxLength(double iLength);                             // and its box is so long, else as it comes
+  int SetTexturingContext() { return 0; }
+  int Run();                                                               // 0 done
+  QORPolyMeshMappingFunction* GetMappingFunction() const { return _map; }  // stays the operator's
+
+ private:
+  QORBody* _body;
+  double _tolerance = 0.01, _corner[2] = {0, 0}, _length = 0;
+  QORVar<QORPolyMeshMappingFunction> _map;
+};
+QORExport QORIPGMAdvParamOperator* QORPGMCreateAdvParamOperator(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                                QORBody* iBody);  // the caller releases it

@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "Maths/Boxes.h"
 #include "Meshes/CldPolygon.h"
 #include "Meshes/Tessellation.h"
 #include "Support/Shapes.h"
@@ -131,4 +132,29 @@ TEST(Flattening, RefusesWhatCannotLieFlat) {
   double u, v;
   const Arrays mesh(factory, Shapes::Rectangle(&factory, 1, 1), 0.1, 0);
   EXPECT_EQ(mesh.Flattening().GetUVforVertex(0, u, v), 0) << "before the run";
+}
+
+TEST(Flattening, BodiesInABox) {
+  QORGeoFactory factory;
+  QORBody* sheet = Shapes::Rectangle(&factory, 20, 5);
+  const double corner[2] = {3, 4};
+  const QORVar<QORIPGMAdvParamOperator> flattening = QORPGMCreateAdvParamOperator(&factory, QORTopData(), sheet);
+  flattening->Release();
+  flattening->SetUVBoxLowerCorner(corner);
+  EXPECT_EQ(flattening->GetMappingFunction(), nullptr);
+  for (const double length : {0.0, 1.0}) {
+    flattening->SetUVBoxMaxLength(length);
+    ASSERT_EQ(flattening->Run(), 0);
+    QORMathBox box;
+    flattening->GetMappingFunction()->GetMesh1()->GetBox(box);
+    double x, y, z;
+    box.GetSides(x, y, z);
+    EXPECT_LT(box.GetLow().DistanceTo({3, 4, 0}), 1e-6);
+    EXPECT_NEAR(x, length > 0 ? length : 20, 1e-6);
+    EXPECT_NEAR(y, x / 4, 1e-6);
+  }
+  const QORVar<QORIPGMAdvParamOperator> closed =
+      QORPGMCreateAdvParamOperator(&factory, QORTopData(), Shapes::Box(&factory, 1, 1, 1));
+  closed->Release();
+  EXPECT_EQ(closed->Run(), 1);
 }

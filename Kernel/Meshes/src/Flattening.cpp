@@ -20,6 +20,7 @@ struct QORParamOperator::Mesh {
 
   bool FindBorders();
   bool HasOnePiece() const;
+  void Straighten();
 
  private:
   double LengthOf(const std::vector<int>& iLoop) const {
@@ -92,6 +93,25 @@ bool QORParamOperator::Mesh::HasOnePiece() const {
   return pieces == 1 && vertices - bars + int(triangles.size()) == 1;
 }
 
+/// Turns the flat state so that the box round it is smallest, and longest in u. One of its sides lies along the border.
+void QORParamOperator::Mesh::Straighten() {
+  double smallest = HUGE_VAL;
+  Point best(1, 0);
+  for (size_t i = 0; i < border.size(); i++) {
+    const Point along = (flat[border[(i + 1) % border.size()]] - flat[border[i]]).normalized(),
+                across(-along[1], along[0]);
+    double low[2] = {HUGE_VAL, HUGE_VAL}, high[2] = {-HUGE_VAL, -HUGE_VAL};
+    for (const int vertex : border)
+      for (int k = 0; k < 2; k++) {
+        const double way = flat[vertex].dot(k ? across : along);
+        low[k] = std::min(low[k], way), high[k] = std::max(high[k], way);
+      }
+    const double length = high[0] - low[0], width = high[1] - low[1];
+    if (length * width < smallest * (1 - 1e-9)) smallest = length * width, best = length >= width ? along : across;
+  }
+  for (Point& point : flat) point = {point.dot(best), best[0] * point[1] - best[1] * point[0]};
+}
+
 QORParamOperator::QORParamOperator(const int* iCorners, const int*, const double* iXyz, int iNbTriangles,
                                    int iNbVertices, QORSoftwareConfiguration*, int)
     : _corners(iCorners), _xyz(iXyz), _nbTriangles(iNbTriangles), _nbVertices(iNbVertices) {}
@@ -142,7 +162,11 @@ int QORParamOperator::Run(double*) {
     _mesh->solver->SetWeights(std::move(weights));
   }
   _mesh->solver->Relax(_mesh->flat);
-  const int result = _pinned.empty() ? 0 : MeetConstraints();
+  int result = 0;
+  if (_pinned.empty())
+    _mesh->Straighten();
+  else
+    result = MeetConstraints();
   Keep();
   return result;
 }

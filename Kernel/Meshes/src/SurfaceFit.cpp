@@ -85,28 +85,6 @@ int QORPolygon2Surface::FitCloud() {
 
 namespace {
 
-/// The base laid flat: gives points near it their parameters.
-QORVar<QORPolyMeshMappingFunction> FlatMapOf(QORIPolyMesh& iBase) {
-  int nbVertices, nbTriangles, *corners;
-  double* xyz;
-  if (iBase.Export(nbVertices, xyz, nbTriangles, corners) != S_OK) return nullptr;
-  const QORVar<QORIPolyMesh> folded = QORPolyMeshImpl::New(), flat = QORPolyMeshImpl::New();
-  folded->Release(), flat->Release();  // the handles keep them
-  folded->Import(nbVertices, xyz, nbTriangles, corners), flat->Import(nbVertices, xyz, nbTriangles, corners);
-  QORParamOperator flattening(corners, nullptr, xyz, nbTriangles, nbVertices);
-  const bool done = flattening.Run() == 0;
-  for (int v = 0; done && v < nbVertices; v++) {
-    double x, y;
-    flattening.GetUVforVertex(v, x, y);
-    flat->SetPosition(v + 1, {x, y, 0});
-  }
-  std::free(xyz), std::free(corners);
-  if (!done) return nullptr;
-  const QORVar<QORPolyMeshMappingFunction> map = new QORPolyMeshMappingFunction(folded, flat);
-  map->Release();
-  return map;
-}
-
 /// A curve through parameters, from the first to the last one; with no tolerance straight from each to the next.
 Handle(Geom2d_Curve) CurveThrough(const std::vector<gp_XY>& iPlaces, double iTolerance) {
   TColgp_Array1OfPnt2d points(1, int(iPlaces.size()));
@@ -169,7 +147,7 @@ int QORPolygon2Surface::FitMesh() {
   constexpr double OnBorder = 4;  // its share of the points is small
   QORPolyGetHolesOper holes(_mesh);
   if (holes.Run() != S_OK || holes.GetNbHoles() != 1) return 2;
-  const QORVar<QORPolyMeshMappingFunction> map = FlatMapOf(_base ? *_base : *_mesh);
+  const QORVar<QORPolyMeshMappingFunction> map = QORMapToPlane(_base ? *_base : *_mesh);  // gives points parameters
   if (!map) return 2;
   map->Lock();
   std::vector<QORSplineFit::Sample> samples;
