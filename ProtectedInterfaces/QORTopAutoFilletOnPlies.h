@@ -28,8 +28,9 @@ class QORExport QORTopAutoFilletOnPlies : public QORTopOperator {
   /// Vertices at which the fillets stop early, to be closed by one patch.
   long SetVerticesForPatch(const QORListPtrQORVertex& iVertices);
   long SetPreviewOnly(unsigned char iOn);  // the new faces at the vertices for patch only
-  long SetCreationWithNominalRadiusPreferred(unsigned char iOn);  // the middle radius or none
-  void SetVUXOutput(QORVUXOutput* iOutput);                       // traces go there, and tell more
+  /// Tries the middle radius everywhere before any smaller one. That may take the room of other edges.
+  long SetCreationWithNominalRadiusPreferred(unsigned char iOn);
+  void SetVUXOutput(QORVUXOutput* iOutput);  // traces go there, and tell more
 
   // Questions.
   long GetEdgesToFillet(QORListPtrQOREdge& oConvex, QORListPtrQOREdge& oConcave);

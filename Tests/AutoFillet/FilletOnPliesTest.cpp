@@ -179,20 +179,26 @@ TEST(FilletOnPlies, RefusesWhatItCannotDo) {
 }
 
 TEST(FilletOnPlies, TakesTheLargestRadiusThatFits) {
-  // Between the edges of a plate 4 thick there is room for 2, less than the middle radius.
-  QORGeoFactory factory;
-  const Fillet fillet = Create(Shapes::Box(&factory, 40, 30, 4), 1, 5);
-  ASSERT_EQ(fillet->Run(), 0);
-  EXPECT_TRUE(Measures::IsValid(fillet->GetResult()));
-  EXPECT_EQ(fillet->GetRemainingSharpEdgesCount(), 0);
-  QORListPtrQORFace nominal, others, none;
-  QORRawColldouble radii;
-  fillet->GetFacesCreatedByRun(nominal, others, none, radii);
-  ASSERT_EQ(radii.Size(), others.Size());
-  EXPECT_GE(others.Size(), 8);
-  for (int i = 1; i <= radii.Size(); i++) {
-    EXPECT_GE(radii[i], 1.7);
-    EXPECT_LE(radii[i], 2);
+  // Between the edges of a plate 4 thick there is room for 2, less than the middle radius. The uprights can have that.
+  // When it is preferred, the eight edges round one side take it and leave no room to those round the other.
+  for (const bool prefersNominal : {false, true}) {
+    SCOPED_TRACE(prefersNominal);
+    QORGeoFactory factory;
+    const Fillet fillet = Create(Shapes::Box(&factory, 40, 30, 4), 1, 5);
+    fillet->SetCreationWithNominalRadiusPreferred(prefersNominal);
+    ASSERT_EQ(fillet->Run(), 0);
+    EXPECT_TRUE(Measures::IsValid(fillet->GetResult()));
+    EXPECT_EQ(fillet->GetRemainingSharpEdgesCount(), prefersNominal ? 8 : 0);
+    QORListPtrQORFace nominal, others, none;
+    QORRawColldouble radii;
+    fillet->GetFacesCreatedByRun(nominal, others, none, radii);
+    EXPECT_EQ(nominal.Size(), prefersNominal ? 4 + 8 : 4);
+    EXPECT_EQ(others.Size(), prefersNominal ? 0 : 16);
+    ASSERT_EQ(radii.Size(), others.Size());
+    for (int i = 1; i <= radii.Size(); i++) {
+      EXPECT_GE(radii[i], 1.7);
+      EXPECT_LE(radii[i], 2);
+    }
   }
 }
 
