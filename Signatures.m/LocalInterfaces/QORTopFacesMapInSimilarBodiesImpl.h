@@ -8,7 +8,7 @@
 #include <memory>
 
 #include "FaceLooks.h"
-#include "Maths/Boxes.h"
+#include "Maths/LinePlaneFrame.h"
 #include "SimilarFaces.h"
 #include "Topology/CellTables.h"
 #include "Topology/Operator.h"
@@ -53,6 +53,7 @@ class QORTopFacesMapInSimilarBodiesImpl : public QORExtTopOperator {
   // The run.
   void MatchFaces();
   const SimilarFaceSetsMap& GetKnownMatches();
+  bool IsKnownMatch(const QORFace* iFace1, const QORFace* iFace2);
   void FindImages();
   void TakeKnownMatches();
   void CompareRelations(SimilarFacesList& ioSimilar1, SimilarFacesList& ioSimilar2);
@@ -74,6 +75,13 @@ class QORTopFacesMapInSimilarBodiesImpl : public QORExtTopOperator {
                                                         const QORListPtrQORFace& iAllowed);
 
   // Oriented boxes.
+  /// The middle of an oriented box, and half the way from side to side along each axis.
+  struct Frame {
+    QORMathPoint centre;
+    QORMathVector axes[3];
+    double reach[3];
+    QORMathVector GetHalfDiagonal() const { return axes[0] * reach[0] + axes[1] * reach[1] + axes[2] * reach[2]; }
+  };
   double ComputeTiltSignatureWeight();
   void ComputeOBBsRelation();
   bool FollowsOBBsDirs(QORFace* iFace1, QORFace* iFace2);
@@ -111,6 +119,7 @@ class QORTopFacesMapInSimilarBodiesImpl : public QORExtTopOperator {
   QORFace* ChooseByOrientation(QORFace* iFace, const QORListPtrQORFace& iChoices);
   bool IsCommonEdgeMatching(QORFace* iFace1, QORFace* iFace2, QORFace* iFace3, QORFace* iFace4);
   void CheckMultiFaceSameSurfaceScenario(SimilarFacesList& ioSimilar1);
+  bool DoMostAgree(QORBodySide iSide, const QORFaceHashTable& iNeighbours, const QORFaceHashTable& iOthers) const;
   std::vector<QORListPtrQORFace> GroupBySurface(QORBodySide iSide);
   bool AreAllFacesConnected(QORBodySide iSide, const QORListPtrQORFace& iFaces) const;
   bool AreGeometriesIdentical(QORFace* iFace1, QORFace* iFace2) const;
@@ -151,7 +160,7 @@ class QORTopFacesMapInSimilarBodiesImpl : public QORExtTopOperator {
   bool _ReverseBodiesOrder = false;
 
   // How the boxes lie to each other.
-  QORMathOBB _OBBs[2];
+  Frame _OBBs[2];
   Relation _OBBsAxisMap12{}, _OBBsAltAxisMap12{};  // the second one while two are possible
   bool _OBBsRelationFound = false, _ComputingOBBsRelation = false;
   int _OBBsDirsCheckLevel = 1;  // -1 directions only, 0 places too, 1 directions of places too
@@ -162,7 +171,8 @@ class QORTopFacesMapInSimilarBodiesImpl : public QORExtTopOperator {
     void operator()(ShapeLibrary* iLibrary) const;
   };
   std::unique_ptr<ShapeLibrary, End> _ShapeLibrary;
-  SimilarFaceSetsMap _Images;  // of the motion between the bodies
+  SimilarFaceSetsMap _Images;     // of the motion between the bodies; none when there is no such motion
+  QORMathTransformation _Motion;  // body 1 → body 2
   bool _ImagesSearched = false;
   int _NbRuns = 0;
 

@@ -5,6 +5,7 @@
 
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
+#include "Maths/Boxes.h"
 #include "Operators/Utilities.h"
 #include "QORTopFacesMapInSimilarBodiesImpl.h"
 #include "Signatures/Settings.h"
@@ -19,18 +20,21 @@ constexpr std::array<int, 3> relations[] = {
 
 double RatioOf(double a, double b) { return std::max(a / b, b / a); }
 
-QORMathPoint CentreOf(const QORMathOBB& iBox) { return iBox.GetPoint() + iBox.UVWtoXYZv(iBox.GetExtents() / 2); }
-QORMathVector HalfDiagonalOf(const QORMathOBB& iBox) { return iBox.UVWtoXYZv(iBox.GetExtents() / 2); }
-
 }  // namespace
 
 /// The tilt of faces says nothing when the bodies have other proportions. Measures the boxes.
 double QORTopFacesMapInSimilarBodiesImpl::ComputeTiltSignatureWeight() {
   std::array<double, 3> angles[2];
   for (QORBodySide side : {QORBody1, QORBody2}) {
-    QORMathOBB& box = _OBBs[side];
+    QORMathOBB box;
     if (QORkyvModifyFaceUtil::ComputeOrientedBoxForBody(nullptr, _Bodies[side], box) < 0) return TiltSignatureWeight;
-    for (int axis : {1, 2, 3}) angles[side][axis - 1] = HalfDiagonalOf(box).GetAngleTo(box.GetAxis(axis));
+    Frame& frame = _OBBs[side];
+    frame.centre = box.GetPoint() + box.UVWtoXYZv(box.GetExtents()) / 2;
+    for (int k : {0, 1, 2}) {
+      frame.axes[k] = box.GetAxis(k + 1);
+      frame.reach[k] = box.GetExtents()[k] / 2;
+    }
+    for (int k : {0, 1, 2}) angles[side][k] = frame.GetHalfDiagonal().GetAngleTo(frame.axes[k]);
     std::sort(angles[side].begin(), angles[side].end());
   }
   double difference = 0;
@@ -38,23 +42,38 @@ double QORTopFacesMapInSimilarBodiesImpl::ComputeTiltSignatureWeight() {
   return std::clamp((0.25 - difference) / 0.2, 0., 1.);
 }
 
-/// The one turn under which most matches point the same way; two of them leave it open.
+/// The turn under which most matches point the same way. It must be the only one, or leave out less than half as many
+/// as the next one does: on a plate most faces follow several. A known motion carries the box along.
 void QORTopFacesMapInSimilarBodiesImpl::ComputeOBBsRelation() {
-  if (_PerfectSF.Size() < 3) return;
+  if (&GetKnownMatches() == &_Images && _Images.Size()) {
+    _OBBs[QORBody2] = _OBBs[QORBody1];
+    _OBBs[QORBody2].centre = _Motion * _OBBs[QORBody1].centre;
+    for (QORMathVector& axis : _OBBs[QORBody2].axes) axis = _Motion * axis;
+    _OBBsAxisMap12 = relations[0];
+    _OBBsRelationFound = true;
+    return;
+  }
+  const int count = _PerfectSF.Size();
+  if (count < 3) return;
   const SettingFor<bool> computing(_ComputingOBBsRelation, true);
   _OBBsRelationFound = false;
-  std::vector<Relation> fitting;
+  struct Candidate {
+    Relation relation;
+    int others;  // matches that point elsewhere
+  };
+  std::vector<Candidate> fitting;
   for (const Relation& relation : relations) {
     _OBBsAxisMap12 = relation;
-    int following = 0, others = 0;
-    for (int i = 1; i <= _PerfectSF.Size() && 2 * std::max(following, others) <= _PerfectSF.Size(); i++)
-      (FollowsOBBsDirs(_PerfectSF.GetFace(QORBody1, i), _PerfectSF.GetFace(QORBody2, i)) ? following : others)++;
-    if (following > others) fitting.push_back(relation);
-    if (fitting.size() == 2) break;
+    int others = 0;
+    for (int i = 1; i <= count && 2 * others < count; i++)
+      others += !FollowsOBBsDirs(_PerfectSF.GetFace(QORBody1, i), _PerfectSF.GetFace(QORBody2, i));
+    if (2 * others < count) fitting.push_back({relation, others});
   }
-  _OBBsAxisMap12 = fitting.empty() ? Relation{} : fitting[0];
-  _OBBsAltAxisMap12 = fitting.size() == 2 ? fitting[1] : Relation{};
-  _OBBsRelationFound = fitting.size() == 1;
+  std::stable_sort(fitting.begin(), fitting.end(),
+                   [](const Candidate& a, const Candidate& b) { return a.others < b.others; });
+  _OBBsAxisMap12 = fitting.empty() ? Relation{} : fitting[0].relation;
+  _OBBsRelationFound = fitting.size() == 1 || (fitting.size() > 1 && 2 * fitting[0].others < fitting[1].others);
+  _OBBsAltAxisMap12 = fitting.size() < 2 || _OBBsRelationFound ? Relation{} : fitting[1].relation;
   if (_OBBsRelationFound) QORVUXOutput::GetOut() << "Unique OBBs relation computed successfully!\n";
 }
 
@@ -74,8 +93,8 @@ bool QORTopFacesMapInSimilarBodiesImpl::FollowsOBBsDirs(QORFace* iFace1, QORFace
   QORMathVector axes2[3];
   for (int k : {0, 1, 2}) {
     const int axis = _OBBsAxisMap12[k];
-    axes2[k] = _OBBs[QORBody2].GetAxis(std::abs(axis)) * (axis < 0 ? -1 : 1);
-    const double angle1 = look1.normal.GetAngleTo(_OBBs[QORBody1].GetAxis(k + 1));
+    axes2[k] = _OBBs[QORBody2].axes[std::abs(axis) - 1] * (axis < 0 ? -1 : 1);
+    const double angle1 = look1.normal.GetAngleTo(_OBBs[QORBody1].axes[k]);
     if (std::abs(angle1 - look2.normal.GetAngleTo(axes2[k])) >= widest) return false;
   }
   return _OBBsDirsCheckLevel < 0 || LieAlike(look1, look2, axes2);
@@ -98,15 +117,15 @@ bool QORTopFacesMapInSimilarBodiesImpl::BendAlike(const FaceLook& iLook1, const 
 /// Whether two faces lie in the same direction from the middle of their boxes, at the same share of the way.
 bool QORTopFacesMapInSimilarBodiesImpl::LieAlike(const FaceLook& iLook1, const FaceLook& iLook2,
                                                  const QORMathVector iAxes2[3]) const {
-  const QORMathVector way1 = CentreOf(_OBBs[QORBody1]) - iLook1.centre,
-                      way2 = CentreOf(_OBBs[QORBody2]) - iLook2.centre;
-  const QORMathVector half1 = HalfDiagonalOf(_OBBs[QORBody1]), half2 = HalfDiagonalOf(_OBBs[QORBody2]);
+  const Frame &box1 = _OBBs[QORBody1], &box2 = _OBBs[QORBody2];
+  const QORMathVector way1 = box1.centre - iLook1.centre, way2 = box2.centre - iLook2.centre;
+  const QORMathVector half1 = box1.GetHalfDiagonal(), half2 = box2.GetHalfDiagonal();
   const double null = GetFactory()->GetTolerance()->GetNullLength();
   if (way1.Norm() <= null || way2.Norm() <= null) return true;
   bool isOpposite[3];
   double turns[3];
   for (int k : {0, 1, 2}) {
-    const QORMathVector &axis1 = _OBBs[QORBody1].GetAxis(k + 1), &axis2 = iAxes2[k];
+    const QORMathVector &axis1 = box1.axes[k], &axis2 = iAxes2[k];
     const double along1 = way1 * axis1, along2 = way2 * axis2;
     isOpposite[k] = along1 * along2 < 0;
     turns[k] = std::abs(way1.GetAngleTo(axis1) - way2.GetAngleTo(axis2));
@@ -128,11 +147,9 @@ bool QORTopFacesMapInSimilarBodiesImpl::LieAlike(const FaceLook& iLook1, const F
 
 void QORTopFacesMapInSimilarBodiesImpl::ValidateMatchesWithOBBsDir() {
   if (!_OBBsRelationFound) return;
-  const SimilarFaceSetsMap& known = GetKnownMatches();
   for (int i = 1; i <= _PerfectSF.Size(); i++) {
     QORFace *face1 = _PerfectSF.GetFace(QORBody1, i), *face2 = _PerfectSF.GetFace(QORBody2, i);
-    const int mapping = known.Locate(QORBody1, face1);
-    if ((mapping && mapping == known.Locate(QORBody2, face2)) || FollowsOBBsDirs(face1, face2)) continue;
+    if (IsKnownMatch(face1, face2) || FollowsOBBsDirs(face1, face2)) continue;
     _PerfectSF.Remove(i);
     _UsedFaces[QORBody1].Remove(face1);
     _UsedFaces[QORBody2].Remove(face2);

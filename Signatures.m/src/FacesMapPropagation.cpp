@@ -96,7 +96,7 @@ bool QORTopFacesMapInSimilarBodiesImpl::IsCommonEdgeMatching(QORFace* iFace1, QO
 // ------------------------------------------------------------------ several faces on one surface
 
 /// Such faces may be cut in other places in the two bodies. They match as sets when more of their matched neighbours
-/// agree than disagree.
+/// agree than disagree, seen from either side: a hole that went and a fillet that came have one neighbour in common.
 void QORTopFacesMapInSimilarBodiesImpl::CheckMultiFaceSameSurfaceScenario(SimilarFacesList& ioSimilar1) {
   if (!IsAnythingLeft()) return;
   constexpr double widest = 10;
@@ -131,12 +131,9 @@ void QORTopFacesMapInSimilarBodiesImpl::CheckMultiFaceSameSurfaceScenario(Simila
       QORFaceHashTable members;
       members.Insert(image);
       if (!members.Contains(candidates)) continue;
-      const QORFaceHashTable aroundImage = neighboursOf(QORBody2, image);
-      int agreeing = 0, others = 0;
-      for (int i = 1; i <= around.Size(); i++)
-        if (QORFace* partner = _PerfectSF.GetPartner(QORBody1, around[i]))
-          (aroundImage.Contains(partner) ? agreeing : others)++;
-      if (agreeing <= others) continue;
+      if (!DoMostAgree(QORBody1, around, neighboursOf(QORBody2, image)) ||
+          !DoMostAgree(QORBody2, neighboursOf(QORBody2, image), around))
+        continue;
       const bool whole = AreAllFacesConnected(QORBody1, group) && AreAllFacesConnected(QORBody2, image);
       (whole ? _PerfectSFSF : _PartialSFSF).Append(group, image, distances);
       _UsedFaces[QORBody1].Insert(group);
@@ -144,6 +141,16 @@ void QORTopFacesMapInSimilarBodiesImpl::CheckMultiFaceSameSurfaceScenario(Simila
       break;
     }
   }
+}
+
+/// Whether most matched faces of one neighbourhood have their partners in the other.
+bool QORTopFacesMapInSimilarBodiesImpl::DoMostAgree(QORBodySide iSide, const QORFaceHashTable& iNeighbours,
+                                                    const QORFaceHashTable& iOthers) const {
+  int agreeing = 0, others = 0;
+  for (int i = 1; i <= iNeighbours.Size(); i++)
+    if (QORFace* partner = _PerfectSF.GetPartner(iSide, iNeighbours[i]))
+      (iOthers.Contains(partner) ? agreeing : others)++;
+  return agreeing > others;
 }
 
 /// Faces without partner, those on one surface together.

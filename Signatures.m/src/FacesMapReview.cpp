@@ -42,7 +42,7 @@ void QORTopFacesMapInSimilarBodiesImpl::ConvertToNoMatch() {
   const SettingFor<int> places(_OBBsDirsCheckLevel, 0);
   for (int i = 1; i <= _PerfectSF.Size(); i++) {
     QORFace *face1 = _PerfectSF.GetFace(QORBody1, i), *face2 = _PerfectSF.GetFace(QORBody2, i);
-    if (DoNeighboursAgree(face1, face2)) continue;
+    if (IsKnownMatch(face1, face2) || DoNeighboursAgree(face1, face2)) continue;
     _PerfectSF.Remove(i);
     _UsedFaces[QORBody1].Remove(face1);
     _UsedFaces[QORBody2].Remove(face2);
@@ -57,7 +57,7 @@ bool QORTopFacesMapInSimilarBodiesImpl::DoNeighboursAgree(QORFace* iFace1, QORFa
   for (QORFace* neighbour : around1)
     if (QORFace* partner = _PerfectSF.GetPartner(QORBody1, neighbour)) {
       matched1++;
-      agreeing += _Looks[QORBody2]->AreNeighbours(partner, iFace2);
+      agreeing += IsCommonEdgeMatching(iFace1, neighbour, iFace2, partner);
     }
   if (!matched1 && !matched2) return true;
   if (matched1 && matched2) {

@@ -75,8 +75,8 @@ void QORTopFacesMapInSimilarBodiesImpl::MatchFaces() {
 }
 
 void QORTopFacesMapInSimilarBodiesImpl::ReviewMatches(SimilarFacesList& ioSimilar1) {
+  ConvertToNoMatch();  // first: others would join wrong matches
   ConvertNoMatchToMatch();
-  ConvertToNoMatch();
   CheckLandlockedFacesBtwMatched();
   {
     const SettingFor<int> places(_OBBsDirsCheckLevel, 0);
@@ -87,14 +87,14 @@ void QORTopFacesMapInSimilarBodiesImpl::ReviewMatches(SimilarFacesList& ioSimila
     MatchSingleCandidates(ioSimilar1);
   }
   CheckMultiFaceSameSurfaceScenario(ioSimilar1);
-  ConvertNoMatchToMatch();
   ConvertToNoMatch();
+  ConvertNoMatchToMatch();
   {
     const SettingFor<bool> lenient(_OBBsDirsLenientAnswer, true);
     CheckMappingWithReverseBodiesOrder();
   }
-  ConvertNoMatchToMatch();
   ConvertToNoMatch();
+  ConvertNoMatchToMatch();
   CheckLandlockedFacesBtwMatched();
   BreakMultiMapsToShorterOnes();
 }
@@ -140,7 +140,7 @@ void QORTopFacesMapInSimilarBodiesImpl::FindImages() {
   const std::unique_ptr<QORBodyAnalyzer> analyzer(
       QORPGMCreateBodyAnalyzer(GetFactory(), GetTopData().GetSoftwareConfiguration(), bodies));
   const std::unique_ptr<QORTrdReport> report(QORPGMCreateTrdReportBody());
-  if (analyzer->Compare(1, 2, 0, QORTrdOptionsOnlyIsometry, report.get()) != 0) return;
+  if (analyzer->Compare(1, 2, 0, QORTrdOptionsDefault, report.get()) != 0) return;
   QORListPtrVUXVoidP groups, imageGroups;
   report->GetSameGroups(groups, imageGroups);
   // A changed face weighs by its area: a plate that lost a hole is no longer like itself by that measure, though all
@@ -149,12 +149,20 @@ void QORTopFacesMapInSimilarBodiesImpl::FindImages() {
   const char* anyLikeness = QORGetEnv("FacesMap_UseBodyAnalyzerForInitMap");
   const bool isTrusted =
       report->GetSimilarity() >= 0.9 || groups.Size() > most || (anyLikeness && std::atoi(anyLikeness));
+  report->GetTransformation(_Motion);
+  report->GetModifiedGroups(groups, imageGroups);  // in the same place, with another border
   for (int i = 1; i <= groups.Size(); i++) {
     const std::unique_ptr<QORListPtrQORCell> group(static_cast<QORListPtrQORCell*>(groups[i]));
     const std::unique_ptr<QORListPtrQORCell> image(static_cast<QORListPtrQORCell*>(imageGroups[i]));
     if (isTrusted && group->Size() == 1 && image->Size() == 1)
       add((*group)[1]->CastToFace(), (*image)[1]->CastToFace());
   }
+}
+
+bool QORTopFacesMapInSimilarBodiesImpl::IsKnownMatch(const QORFace* iFace1, const QORFace* iFace2) {
+  const SimilarFaceSetsMap& known = GetKnownMatches();
+  const int rank = known.Locate(QORBody1, iFace1);
+  return rank && rank == known.Locate(QORBody2, iFace2);
 }
 
 void QORTopFacesMapInSimilarBodiesImpl::TakeKnownMatches() {
