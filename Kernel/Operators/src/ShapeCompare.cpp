@@ -149,9 +149,13 @@ std::vector<Match> MatchCells(const TopoDS_Shape& iFirst, const TopoDS_Shape& iS
 
 namespace {
 
-bool Alike(const Portrait& iOne, const Portrait& iOther) {
-  auto close = [](double a, double b) { return std::abs(a - b) <= 1e-4 * (std::abs(a) + std::abs(b)); };
-  return iOne.kind == iOther.kind && close(iOne.measure, iOther.measure) && close(iOne.border, iOther.border);
+// How far the areas of equal faces may lie apart: a border that moves by the tolerance changes the area by its length
+// times that. Small faces show it.
+double SlackOf(const Portrait& iFace, double iTolerance) { return 2e-4 * iFace.measure + iTolerance * iFace.border; }
+
+bool Alike(const Portrait& iOne, const Portrait& iOther, double iTolerance) {
+  return iOne.kind == iOther.kind && std::abs(iOne.measure - iOther.measure) <= SlackOf(iOne, iTolerance) &&
+         std::abs(iOne.border - iOther.border) <= 2e-4 * iOne.border + 10 * iTolerance;
 }
 
 // A frame on three points; false when they lie on one line.
@@ -203,12 +207,13 @@ class MotionSearch {
 
  private:
   auto OfMeasure(size_t i) const {
-    return _byMeasure.Between(_first[i].measure * (1 - 3e-4), _first[i].measure * (1 + 3e-4));
+    const double slack = SlackOf(_first[i], _tolerance);
+    return _byMeasure.Between(_first[i].measure - slack, _first[i].measure + slack);
   }
   std::vector<size_t> TwinsOf(size_t i) const {
     std::vector<size_t> twins;
     for (const auto& [measure, j] : OfMeasure(i))
-      if (Alike(_first[i], _second[j])) twins.push_back(j);
+      if (Alike(_first[i], _second[j], _tolerance)) twins.push_back(j);
     std::sort(twins.begin(), twins.end());
     return twins;
   }
@@ -228,14 +233,14 @@ class MotionSearch {
       anchors.push_back(face->second);
       twins.push_back(std::move(alike));
     }
-    int tries = 0;
+    int judged = 0;  // sets of three that led to a motion; others cost next to nothing
     for (size_t a = 0; a < anchors.size(); a++)
       for (size_t b = 0; b < anchors.size(); b++)
         for (size_t c = b + 1; c < anchors.size(); c++) {
           gp_Ax3 from;
           const std::array<gp_Pnt, 3> places{At(anchors[a]), At(anchors[b]), At(anchors[c])};
           if (a == b || c == a || !FrameOn(places[0], places[1], places[2], _size, from)) continue;
-          if (++tries > 12) return;
+          bool hasMotion = false;
           for (size_t x : twins[a])
             for (size_t y : twins[b]) {
               if (x == y || !SameDistance(places[0], places[1], To(x), To(y))) continue;
@@ -248,15 +253,18 @@ class MotionSearch {
                 gp_Trsf motion;
                 motion.SetDisplacement(from, to);
                 Judge(motion);
+                hasMotion = true;
                 if (_best.share > 0.999) return;
               }
             }
+          if (hasMotion && ++judged == 12) return;
         }
   }
 
   const gp_Pnt& At(size_t i) const { return _first[i].centre; }
   const gp_Pnt& To(size_t i) const { return _second[i].centre; }
-  bool SameDistance(const gp_Pnt& iOne, const gp_Pnt& iOther, const gp_Pnt& iOneThere, const gp_Pnt& iOtherThere) const {
+  bool SameDistance(const gp_Pnt& iOne, const gp_Pnt& iOther, const gp_Pnt& iOneThere,
+                    const gp_Pnt& iOtherThere) const {
     return std::abs(iOne.Distance(iOther) - iOneThere.Distance(iOtherThere)) <= _tolerance;
   }
 
@@ -293,7 +301,7 @@ class MotionSearch {
     const gp_Vec normal = iFace.normal.Transformed(iMotion);
     for (const auto& [place, j] : _byPlace.Between(Along(centre) - _tolerance, Along(centre) + _tolerance)) {
       const Portrait& other = _second[j];
-      if (iUsed[j] || !Alike(iFace, other) || centre.Distance(other.centre) > _tolerance) continue;
+      if (iUsed[j] || !Alike(iFace, other, _tolerance) || centre.Distance(other.centre) > _tolerance) continue;
       if (normal.Magnitude() > 0 && other.kind == GeomAbs_Plane && normal.Dot(other.normal) < 0.999) continue;
       return j;
     }
@@ -308,23 +316,16 @@ class MotionSearch {
     return Farthest(places, iImage.cell, _tolerance);
   }
 
-  // What is left lies on the same surface with another border, or belongs to one shape only.
+  // What is left lies on the same surface in the same place, with another border, or belongs to one shape only.
   Likeness Complete(Likeness ioBest) const {
     TopTools_MapOfShape matched;
     auto mark = [&](const Match& match) { matched.Add(match.first), matched.Add(match.second); };
     for (const Match& match : ioBest.same) mark(match);
     for (const Portrait& face : _first) {
-      if (matched.Contains(face.cell)) continue;
+      if (matched.Contains(face.cell) || ioBest.same.empty()) continue;
       for (const Portrait& other : _second) {
-        if (matched.Contains(other.cell) || face.kind != other.kind || ioBest.same.empty()) continue;
-        ShapeAnalysis_Surface surface(BRep_Tool::Surface(TopoDS::Face(other.cell)));
         double off = 0;
-        for (const gp_Pnt& place : face.places) {
-          gp_Pnt moved = place.Transformed(ioBest.motion);
-          off = std::max(off, surface.Value(surface.ValueOfUV(moved, 1e-7)).Distance(moved));
-          if (off > _tolerance) break;
-        }
-        if (off > _tolerance) continue;
+        if (matched.Contains(other.cell) || !Overlap(ioBest.motion, face, other, off)) continue;
         ioBest.modified.push_back({face.cell, other.cell, off});
         mark(ioBest.modified.back());
         break;
@@ -335,6 +336,20 @@ class MotionSearch {
     for (const Portrait& face : _second)
       if (!matched.Contains(face.cell)) ioBest.secondOnly.push_back(face.cell);
     return ioBest;
+  }
+
+  // On one surface, and the inside of one lies on the other: faces of one plane may be far apart.
+  bool Overlap(const gp_Trsf& iMotion, const Portrait& iFace, const Portrait& iOther, double& oOff) const {
+    if (iFace.kind != iOther.kind || iFace.places.empty()) return false;
+    if (iFace.centre.Transformed(iMotion).Distance(iOther.centre) > iFace.size + iOther.size) return false;
+    ShapeAnalysis_Surface surface(BRep_Tool::Surface(TopoDS::Face(iOther.cell)));
+    for (const gp_Pnt& place : iFace.places) {
+      const gp_Pnt moved = place.Transformed(iMotion);
+      oOff = std::max(oOff, surface.Value(surface.ValueOfUV(moved, 1e-7)).Distance(moved));
+      if (oOff > _tolerance) return false;
+    }
+    return Farthest({iFace.inside.Transformed(iMotion)}, iOther.cell, _tolerance) <= _tolerance ||
+           Farthest({iOther.inside.Transformed(iMotion.Inverted())}, iFace.cell, _tolerance) <= _tolerance;
   }
 
   std::vector<Portrait> _first, _second;
