@@ -4,41 +4,12 @@
 #include <BOPAlgo_Splitter.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
 
-#include <ctime>
-#include <memory>
-
+#include "BesideOcct.h"
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "Operators/Split.h"
 #include "Support/Shapes.h"
 #include "Topology/OcctBridge.h"
-
-namespace {
-
-template <class Ours, class Bare>
-void Compare(benchmark::State& ioState, Ours iOurs, Bare iBare) {
-  double ours = 0, bare = 0;
-  auto timed = [](double& sum, auto work) {
-    const std::clock_t start = std::clock();
-    work();
-    sum += double(std::clock() - start) / CLOCKS_PER_SEC;
-  };
-  for (auto _ : ioState) {
-    timed(ours, iOurs);
-    ioState.PauseTiming();
-    timed(bare, iBare);
-    ioState.ResumeTiming();
-  }
-  ioState.counters["times OCCT"] = ours / bare;
-}
-
-QORBody* RunOnce(QORTopOperator* iOperator) {
-  std::unique_ptr<QORTopOperator> owner(iOperator);
-  owner->Run();
-  return owner->GetResult();
-}
-
-}  // namespace
 
 /// A skin through the middle of all studs of every other row.
 static void SolidBySkin(benchmark::State& ioState) {

@@ -11,13 +11,19 @@
 // fill      up to 6 curved faces of 3 to 6 sides taken away and filled again
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepAlgoAPI_Section.hxx>
+#include <BRepBuilderAPI_Copy.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepLib.hxx>
+#include <BRepMesh_IncrementalMesh.hxx>
 #include <BRepTools.hxx>
 #include <BRepTools_WireExplorer.hxx>
+#include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <ShapeAnalysis_Surface.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Shell.hxx>
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
 #include <chrono>
@@ -110,6 +116,7 @@ class Trial {
   void Run(Tally& ioTally, const std::string& iName, QORTopOperator& ioOperator, const std::vector<QORBody*>& iInputs,
            const Judge& iJudge, const std::vector<QORBody*>& iOthers = {});
   void Offset(Tally& ioTally, double iDistance);
+  int CountMisplaced(QORBody* iMoved, double iOutwards);
   QORBody* Extract(const QORListPtrQORCell& iCells);
   QORBody* Without(QORCell* iFace);
   QORBody* Skin(int iRank);
@@ -166,10 +173,55 @@ void Trial::Offset(Tally& ioTally, double iDistance) {
   offset.SetLocalRegularization(1);
   Run(ioTally, "solid", offset, {_part}, [&](QORBody* moved) -> std::string {
     if (!moved) return "no result";
-    const double gain = Measures::Volume(moved, &_middle) - Measures::Volume(_part, &_middle);
-    const double share = gain / (-iDistance * 0.5 * (Measures::Area(moved) + Measures::Area(_part)));
-    return std::abs(share - 1) < 0.02 ? "" : Text("the volume grows by %.3f of what the areas foretell", share);
+    const int wrong = CountMisplaced(moved, -iDistance);
+    return wrong ? std::to_string(wrong) + " points are on the wrong side" : "";
   });
+}
+
+/// Points above and below the triangles of the part, where its distance tells on which side of the offset they must be.
+int Trial::CountMisplaced(QORBody* iMoved, double iOutwards) {
+  constexpr int kPoints = 500;
+  const TopoDS_Shape solid = BRepBuilderAPI_Copy(QOROcctBridge::ToOcct(_part)).Shape();
+  BRepMesh_IncrementalMesh(solid, 0.01 * _size);
+  std::vector<gp_Ax1> places;
+  BRep_Builder make;
+  TopoDS_Shell skin;  // inside a solid every distance is 0
+  make.MakeShell(skin);
+  for (TopExp_Explorer it(solid, TopAbs_FACE); it.More(); it.Next()) {
+    make.Add(skin, it.Current());
+    TopLoc_Location location;
+    const Handle(Poly_Triangulation) mesh = BRep_Tool::Triangulation(TopoDS::Face(it.Current()), location);
+    for (int i = 1; !mesh.IsNull() && i <= mesh->NbTriangles(); i++) {
+      gp_Pnt p[3];
+      for (int k = 0; k < 3; k++) p[k] = mesh->Node(mesh->Triangle(i)(k + 1));
+      const gp_Vec normal = gp_Vec(p[0], p[1]) ^ gp_Vec(p[0], p[2]);
+      if (normal.Magnitude() < 1e-9) continue;
+      const gp_Pnt middle((p[0].XYZ() + p[1].XYZ() + p[2].XYZ()) / 3);
+      places.push_back({middle, it.Current().Orientation() == TopAbs_REVERSED ? -normal : normal});
+    }
+  }
+
+  const double distance = std::abs(iOutwards);
+  BRepExtrema_DistShapeShape nearest;
+  nearest.LoadS1(skin);
+  std::vector<QORMathPoint> points;
+  std::vector<bool> expected;
+  for (size_t i = 0; i < places.size(); i += 1 + places.size() / kPoints)
+    for (const double share : {0.7, 1.3}) {
+      const gp_Pnt point = places[i].Location().Translated(gp_Vec(places[i].Direction()) * (share * iOutwards));
+      nearest.LoadS2(BRepBuilderAPI_MakeVertex(point).Vertex());
+      nearest.Perform();
+      const bool isNear = nearest.Value() < 0.98 * distance;
+      // Farther away it may still lie in a sharp corner, unless its foot is inside a face.
+      if (!isNear && (nearest.Value() < 1.02 * distance || nearest.SupportTypeShape1(1) != BRepExtrema_IsInFace))
+        continue;
+      points.push_back({point.X(), point.Y(), point.Z()});
+      expected.push_back(isNear == (iOutwards > 0));
+    }
+  const std::vector<bool> found = Measures::AreInside(iMoved, points);
+  int wrong = 0;
+  for (size_t i = 0; i < found.size(); i++) wrong += found[i] != expected[i];
+  return wrong;
 }
 
 void Trial::Thick(Tally& ioTally) {
@@ -182,8 +234,12 @@ void Trial::Thick(Tally& ioTally) {
   QORVUXJournalList journal;
   QORThickSurfacePlus thick(QORTopData(nullptr, &journal), skin, 0, -0.005 * _size);
   thick.SetLocalRegularization(1);
+  thick.SetPartialResultMode(1);
   Run(ioTally, "skin", thick, {skin}, [&](QORBody* solid) -> std::string {
     if (!solid) return "no result";
+    QORListPtrQORFace tricky;
+    thick.GetTrickyFaces(tricky);
+    if (tricky.Size()) return std::to_string(tricky.Size()) + " faces are left out";
     const double thickness = Measures::Volume(solid, &_middle) / Measures::Area(skin);
     return std::abs(thickness / (0.005 * _size) - 1) < 0.15 ? "" : Text("the thickness is %.4f", thickness);
   });

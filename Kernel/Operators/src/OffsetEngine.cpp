@@ -30,6 +30,7 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms) {
     const size_t known = best.faults[0].cells.size(), named = outcome.faults[0].cells.size();
     if (!known || (named && named < known)) best = outcome;
   }
+  if (best.faults[0].cells.empty()) best.faults[0].cells = cutting::CellsOf(iPart.shape, TopAbs_FACE);
   return best;
 }
 

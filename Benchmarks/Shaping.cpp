@@ -1,0 +1,90 @@
+// Offsets, sweeps and projections beside the bare algorithm of OCCT on the same shapes, for shapes of growing size.
+#include <BRepOffsetAPI_NormalProjection.hxx>
+#include <BRepOffset_MakeOffset.hxx>
+#include <BRepPrimAPI_MakePrism.hxx>
+#include <BRepProj_Projection.hxx>
+
+#include "BesideOcct.h"
+#include "Operators/Offset.h"
+#include "Operators/Projection.h"
+#include "Operators/Sweep.h"
+#include "Support/Measures.h"
+#include "Support/Shapes.h"
+#include "Topology/OcctBridge.h"
+
+/// A plate with studs, all faces outwards.
+static void Offset(benchmark::State& ioState) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::StuddedPlate(&factory, int(ioState.range(0)));
+  Compare(
+      ioState,
+      [&] {
+        QORVUXJournalList journal;
+        factory.Remove(RunOnce(new QORThickPlus(QORTopData(nullptr, &journal), plate, -0.1)), 1);
+      },
+      [&] {
+        BRepOffset_MakeOffset offset(QOROcctBridge::ToOcct(plate), 0.1, 1e-4, BRepOffset_Skin, false, false,
+                                     GeomAbs_Intersection);
+      });
+}
+BENCHMARK(Offset)->Arg(1)->Arg(4)->Arg(9)->Unit(benchmark::kMillisecond);
+
+/// A zigzag wire swept to a folded screen.
+static void Prism(benchmark::State& ioState) {
+  QORGeoFactory factory;
+  std::vector<QORMathPoint> corners;
+  for (int i = 0; i <= ioState.range(0); i++) corners.push_back({double(i), i % 2 ? 1. : 0., 0});
+  QORBody* wire = Shapes::Polyline(&factory, corners);
+  Compare(
+      ioState,
+      [&] {
+        QORVUXJournalList journal;
+        factory.Remove(
+            RunOnce(QORCreateTopPrism(&factory, QORTopData(nullptr, &journal), wire, QORMathDirection(0, 0, 1), 0, 5)),
+            1);
+      },
+      [&] { BRepPrimAPI_MakePrism(QOROcctBridge::ToOcct(wire), gp_Vec(0, 0, 5)).Shape(); });
+}
+BENCHMARK(Prism)->Arg(10)->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond);
+
+/// A line across all studs of a plate, straight down.
+static void ProjectionAlong(benchmark::State& ioState) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::StuddedPlate(&factory, int(ioState.range(0)));
+  const QORMathPoint middle = Measures::Middle(plate);
+  QORBody* wire =
+      Shapes::Polyline(&factory, {middle + QORMathVector(-1000, -990, 50), middle + QORMathVector(1000, 1010, 50)});
+  const QORMathDirection down(0, 0, -1);
+  Compare(
+      ioState,
+      [&] {
+        QORVUXJournalList journal;
+        factory.Remove(RunOnce(QORCreateTopProject(&factory, QORTopData(nullptr, &journal), wire, plate, &down)), 1);
+      },
+      [&] { BRepProj_Projection(QOROcctBridge::ToOcct(wire), QOROcctBridge::ToOcct(plate), gp_Dir(0, 0, -1)); });
+}
+BENCHMARK(ProjectionAlong)->Arg(1)->Arg(4)->Arg(9)->Unit(benchmark::kMillisecond);
+
+/// A polyline above a free-form face, square to it.
+static void ProjectionNormal(benchmark::State& ioState) {
+  QORGeoFactory factory;
+  QORBody* face = Shapes::SplineFace(&factory);
+  std::vector<QORMathPoint> corners;
+  for (int i = 0; i <= ioState.range(0); i++)
+    corners.push_back({5 + 10. * i / double(ioState.range(0)), i % 2 ? 8. : 12., 5});
+  QORBody* wire = Shapes::Polyline(&factory, corners);
+  Compare(
+      ioState,
+      [&] {
+        QORVUXJournalList journal;
+        factory.Remove(RunOnce(QORCreateTopProject(&factory, QORTopData(nullptr, &journal), wire, face)), 1);
+      },
+      [&] {
+        BRepOffsetAPI_NormalProjection projection(QOROcctBridge::ToOcct(face));
+        projection.Add(QOROcctBridge::ToOcct(wire));
+        projection.Build();
+      });
+}
+BENCHMARK(ProjectionNormal)->Arg(1)->Arg(10)->Unit(benchmark::kMillisecond);
+
+BENCHMARK_MAIN();
