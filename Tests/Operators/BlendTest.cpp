@@ -9,6 +9,7 @@
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Shapes.h"
+#include "Topology/Queries.h"
 
 namespace {
 
@@ -134,4 +135,47 @@ TEST(Blend, CornersThatMustPairAndCannotAreNamed) {
     error->Flush();
   }
   EXPECT_FALSE(blend->GetResult());
+}
+
+TEST(Blend, WithTheCurvatureOfPlanesItLeavesThemFlatter) {
+  // An arc of radius 2 has left its plane by 0.0025 after 0.1; without curvature at its start only the third power of
+  // the way counts.
+  Corner corner(2);
+  for (int order : {1, 2}) {
+    std::unique_ptr<QORTopBlend> blend(
+        QORCreateTopBlend(&corner.factory, QORTopData(), corner.lower, corner.upper, corner.lying, corner.standing));
+    for (int side : {1, 2}) blend->SetContinuity(side, order);
+    blend->Run();
+    ASSERT_TRUE(blend->GetResult());
+    const double left = Measures::Distance(blend->GetResult(), {10, 1.9, 0});
+    if (order == 1)
+      EXPECT_NEAR(left, 0.0025, 1e-4);
+    else
+      EXPECT_LT(left, 0.0005);
+  }
+}
+
+TEST(Blend, RunAgainstEachOtherItsWiresGiveNothingTwisted) {
+  Corner corner(2);
+  std::unique_ptr<QORTopBlend> blend(QORCreateTopBlend(&corner.factory, QORTopData(), corner.lower, corner.upper));
+  blend->SetOrientation(2, -blend->GetOrientation(2));
+  QORError* error = VUXTkCompatCtx::Run([&] { blend->Run(); });
+  if (error) error->Flush();
+  EXPECT_FALSE(blend->GetResult());
+}
+
+TEST(Blend, ItFacesAsItsSupportOrAgainstIt) {
+  Corner corner(2);
+  for (int value : {1, -1}) {
+    std::unique_ptr<QORTopBlend> blend(
+        QORCreateTopBlend(&corner.factory, QORTopData(), corner.lower, corner.upper, corner.lying, corner.standing));
+    blend->SetMode(1);
+    blend->SetSupportOrientation(1, value);
+    blend->Run();
+    QORBody* strip = blend->GetResult();
+    ASSERT_TRUE(strip);
+    QORMathVector normal;
+    QORTopTools::EvalNormalOnShell(Faces(strip)[0], normal, nullptr, strip->GetDomain(1)->CastToShell());
+    EXPECT_GT(normal[2] * value, 0.5);  // the lying sheet faces up
+  }
 }

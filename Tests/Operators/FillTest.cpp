@@ -125,3 +125,19 @@ TEST(Fill, AShellWithFlatOpeningsBecomesASolid) {
   close->Run();
   EXPECT_FALSE(close->GetResult()) << "its border is not flat";
 }
+
+TEST(Fill, APartOfABorderIsClosedByALine) {
+  // Two neighbouring sides of the open top, 10 x 10: half of it.
+  QORGeoFactory factory;
+  QORBody* open = Shapes::OpenBox(&factory);
+  std::unique_ptr<QORAutoSkinFillerOpe> filler(QORCreateAutoSkinFillerOpe(&factory, QORTopData(), open));
+  QORListPtrQOREdge edges;
+  edges.Append(Shapes::EdgeAt(open, {5, 0, 10}));
+  edges.Append(Shapes::EdgeAt(open, {0, 5, 10}));
+  filler->SetBorderEdges(edges);
+  filler->SetAllowOpenBoundary(1);
+  filler->SetBoundaryClosureContinuity(0);
+  filler->Run();
+  ASSERT_TRUE(filler->GetResult());
+  EXPECT_NEAR(Measures::Area(filler->GetResult()), 550, 1e-6);
+}

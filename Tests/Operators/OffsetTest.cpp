@@ -56,6 +56,20 @@ INSTANTIATE_TEST_SUITE_P(
         SolidCase{"Torus", [](QORGeoFactory* f) { return Shapes::Torus(f, 10, 2); }, -1, 2 * pi* pi * 10 * 9},
         // Both shells move: 22³ outside, a ball of 4 inside.
         SolidCase{"Hollow", Shapes::HollowBox, -1, 22. * 22 * 22 - 4. / 3 * pi * 64},
+        // Halves of a long face stay in one plane.
+        SolidCase{"CoplanarFaces", Shapes::SplitBar, -1, 22. * 12 * 12},
+        // A sheet 2 thick: 30 flat, a quarter turn between the radii 3 and 5, 20 upright. Smooth edges stay smooth.
+        SolidCase{"TangentFacesOut", Shapes::BentSheet, -1, 22 * (4. * (31 + 21) + pi / 4 * (36 - 4))},
+        SolidCase{"TangentFacesIn", Shapes::BentSheet, 0.5, 19 * (29.5 + 19.5 + pi / 4 * (4.5 * 4.5 - 3.5 * 3.5))},
+        // The inner bend goes when its radius is used up; the flat sides meet half a millimetre beyond its axis.
+        SolidCase{"BendSwallowed", Shapes::BentSheet, -3.5,
+                  27 * (33.5 * 9 + pi / 4 * 8.5 * 8.5 + 8.5 * 23.5 + 0.5 * 23)},
+        // A chamfer of 1 x 1: moved in by 2 it lies outside of the corner.
+        SolidCase{"ChamferSwallowed",
+                  [](QORGeoFactory* f) {
+                    return Shapes::Bar(f, {{0, 0, 0}, {20, 0, 0}, {20, 9, 0}, {19, 10, 0}, {0, 10, 0}}, {0, 0, 30});
+                  },
+                  2, 16. * 6 * 26},
         // The hole of radius 1 closes.
         SolidCase{"Tube", [](QORGeoFactory* f) { return Shapes::Tube(f, 5, 1, 10); }, -1.5, pi * 6.5 * 6.5 * 13}),
     [](auto& info) { return info.param.name; });
@@ -117,6 +131,23 @@ TEST(Offset, FacesHaveDistancesOfTheirOwn) {
   const Outcome outcome = Ran(offset);
   ASSERT_TRUE(outcome.body);
   EXPECT_NEAR(Measures::Volume(outcome.body), (10 + 1 - 2) * 22. * (30 + 1 + 3), 1e-6);
+}
+
+TEST(Offset, OnlyTheChosenFacesWhenTold) {
+  QORGeoFactory factory;
+  QORBody* box = Shapes::Box(&factory, 10, 20, 30);
+  QORFace* top = Shapes::FaceAt(box, {5, 10, 30});
+  QORVUXJournalList journal(0);
+  QORThickPlus offset(QORTopData(0, &journal), box);
+  offset.SetDefaultOffsetValue(-1);
+  offset.Append(top, -2);
+  offset.SetPropagationOff();
+  offset.SetJournalTypeForFaceOffset(QORVUXJournal::Creation);
+  const Outcome outcome = Ran(offset);
+  ASSERT_TRUE(outcome.body);
+  EXPECT_NEAR(Measures::Area(outcome.body), 200, 1e-9);
+  EXPECT_NEAR(Measures::Distance(outcome.body, {5, 10, 32}), 0, 1e-9);
+  EXPECT_EQ(ItemsFrom(journal, top).substr(0, 5), "21/0 ");
 }
 
 // Two boxes 10 x 10 x 10 as one solid whose long faces are in two halves.

@@ -162,3 +162,21 @@ TEST(Primitives, APlaneSquareToAWire) {
   ASSERT_TRUE(plane);
   EXPECT_NEAR(Measures::Distance(plane, {500, -300, 4}), 0, 1e-9);
 }
+
+TEST(Primitives, ALineInADirectionAndAnEdgeOnItsCurve) {
+  QORGeoFactory factory;
+  QORBody* from = Point(factory, {1, 2, 3});
+  std::unique_ptr<QORTopOperator> line(
+      QORCreateTopLineFromDirection(&factory, QORTopData(), from, QORMathDirection(0, 1, 0), 5));
+  line->Run();
+  QORBody* wire = line->GetResult();
+  ASSERT_TRUE(wire);
+  EXPECT_NEAR(Measures::Distance(wire, {1, 7, 3}), 0, 1e-9);
+  EXPECT_NEAR(Measures::Length(wire), 5, 1e-9);
+
+  QORBody* circle = Shapes::Circle(&factory, 4);
+  QOREdgeOperator edge(&factory, QORTopData(), Shapes::EdgeAt(circle, {4, 0, 0})->GetCurve());
+  edge.Run();
+  ASSERT_TRUE(edge.GetResult());
+  EXPECT_NEAR(Measures::Distance(edge.GetResult(), {0, 0, 0}), 4, 1e-9);
+}

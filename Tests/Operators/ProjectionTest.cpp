@@ -170,3 +170,20 @@ TEST(LayDown, CutsAWireWhereItCrossesEdges) {
   EXPECT_EQ(carriers[1], Shapes::EdgeAt(twins, {10, 5, 10}));
   EXPECT_TRUE(JournalIsComplete({line}, laid, &journal, {twins}));
 }
+
+TEST(LayDown, AWireFromBorderToBorder) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::Rectangle(&factory, 20, 20);
+  QORBody* across = Shapes::Polyline(&factory, {{0, 5, 0}, {20, 15, 0}});
+  std::unique_ptr<QORHybProject> pose(QORCreateTopPoseSur(&factory, QORTopData(), across, plate));
+  pose->Run();
+  ASSERT_TRUE(pose->GetResult());
+  EXPECT_NEAR(Measures::Length(pose->GetResult()), std::sqrt(500.), 1e-6);
+  EXPECT_EQ(Domains(pose->GetResult()), 1);
+
+  EXPECT_EQ(LayDownForParallel(&factory, QORTopData(), across, plate, -1), across) << "it lies there already";
+  QORBody* above = Shapes::Polyline(&factory, {{0, 5, 0.3}, {20, 15, 0.3}});
+  QORBody* laid = LayDownForParallel(&factory, QORTopData(), above, plate, -1);  // within 0.5
+  ASSERT_TRUE(laid);
+  EXPECT_NEAR(Measures::Length(laid), std::sqrt(500.), 1e-6);
+}

@@ -6,6 +6,8 @@
 #include <cmath>
 #include <memory>
 
+#include "Maths/Boxes.h"
+#include "Operators/Domains.h"
 #include "Operators/Primitives.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "Persistence/RunContext.h"
@@ -182,4 +184,70 @@ TEST(FuzzyExtrapol, SaysWhereASkinWouldLand) {
   eval.IntersectLine({0, 20, 0}, QORMathDirection(1, 0, 0), box, vertices);
   ASSERT_TRUE(vertices);
   EXPECT_EQ(vertices->GetNbDomains(), 2);
+}
+
+TEST(SkinExtrapol, EdgesInOneLineFollowOnlyWhenTold) {
+  // The top of a bar is in two halves, 10 x 10 each.
+  QORGeoFactory factory;
+  QORBody* bar = Shapes::SplitBar(&factory);
+  QORListPtrQORCell halves;
+  for (double x : {5., 15.}) halves.Append(Shapes::FaceAt(bar, {x, 5, 10}));
+  std::unique_ptr<QORTopOperator> extract(QORCreateExtractCellsOpe(&factory, QORTopData(), bar, halves));
+  extract->Run();
+  QORBody* top = extract->GetResult();
+  for (short follow : {0, 1}) {
+    std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&factory, QORTopData(), top));
+    extrapol->SetPropagationMode(follow);
+    extrapol->SetExtremitiesMode(1);
+    extrapol->Append(Shapes::EdgeAt(top, {5, 0, 10}), 3);
+    extrapol->Run();
+    ASSERT_TRUE(extrapol->GetResult());
+    EXPECT_NEAR(Measures::Area(extrapol->GetResult()), 200 + (follow ? 60 : 30), 1e-6);
+  }
+}
+
+TEST(SkinExtrapol, FacesThatTouchSmoothlyGrowTogether) {
+  // The outer side of a bent sheet, 20 wide: 30 flat, a quarter turn of radius 5, 20 upright.
+  QORGeoFactory factory;
+  QORBody* sheet = Shapes::BentSheet(&factory);
+  QORMathBox box;
+  sheet->GetBox(box);
+  QORListPtrQORCell all, outside;
+  sheet->GetCells(2, all);
+  for (QORCell* face : all)
+    if (std::abs(Measures::Area(face) - 600) < 1e-6 || std::abs(Measures::Area(face) - 400) < 1e-6 ||
+        std::abs(Measures::Area(face) - 20 * 2.5 * M_PI) < 1e-6)
+      outside.Append(face);
+  ASSERT_EQ(outside.Size(), 5);  // both flat sides have the same area; the inner ones go
+  QORFace* bend = nullptr;
+  for (QORCell* face : outside)
+    if (dynamic_cast<QORCylinder*>(face->CastToFace()->GetSurface())) bend = face->CastToFace();
+  QORListPtrQORFace beside;
+  QORListPtrQORCell chosen;
+  bend->GetNeighbours(sheet, beside);
+  chosen.Append(bend);
+  for (QORFace* face : beside)
+    if (outside.Locate(face)) chosen.Append(face);
+  ASSERT_EQ(chosen.Size(), 3);
+  std::unique_ptr<QORTopOperator> extract(QORCreateExtractCellsOpe(&factory, QORTopData(), sheet, chosen));
+  extract->Run();
+  std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&factory, QORTopData(), extract->GetResult()));
+  extrapol->SetDefaultExtrapolationValue(2);
+  extrapol->Run();
+  ASSERT_TRUE(extrapol->GetResult());
+  EXPECT_NEAR(Measures::Area(extrapol->GetResult()), 24 * (32 + 2.5 * M_PI + 22), 1e-4);
+}
+
+TEST(FuzzyExtrapol, HolesCloseAndEveryBorderFindsItsWall) {
+  // 20 x 20 with a hole, in the middle of a box that stands off by 5 on each side.
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::RectangleWithHole(&factory);
+  QORBody* walls = Shapes::Box(&factory, 30, 30, 10, {-5, -5, -5});
+  std::unique_ptr<QORFuzzyExtrapolOpe> extrapol(QORCreateFuzzyExtrapolOpe(&factory, QORTopData(), plate));
+  extrapol->SetRemoveHoles(3);
+  extrapol->AppendDefault(walls);
+  extrapol->SetTargetBodiesTrimmingMode(1);
+  extrapol->Run();
+  ASSERT_TRUE(extrapol->GetResult());
+  EXPECT_NEAR(Measures::Area(extrapol->GetResult()), 900, 1e-4);
 }

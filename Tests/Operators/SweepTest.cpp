@@ -137,3 +137,20 @@ TEST(Sweep, WhereABandWouldFoldItSaysSoAndBridges) {
   ASSERT_TRUE(sweep->GetResult());
   EXPECT_EQ(sweep->GetResult()->GetNbDomains(), 1);
 }
+
+TEST(Sweep, ABandOnBothSidesOfItsGuide) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::Rectangle(&factory, 20, 20);
+  QORListPtrQORBody guides;
+  guides.Append(Shapes::Polyline(&factory, {{4, 10, 0}, {16, 10, 0}}));
+  std::unique_ptr<QORFrFTopologicalSegmentSweep> sweep(
+      QORCreateFrFTopologicalSegmentSweep(&factory, QORTopData(), guides));
+  sweep->SetReference(plate);
+  sweep->SetAngleLaw(factory.CreateConstantLaw(90));
+  sweep->SetLengthLaws(factory.CreateConstantLaw(2), factory.CreateConstantLaw(3));
+  sweep->Run();
+  ASSERT_TRUE(sweep->GetResult());
+  EXPECT_NEAR(Measures::Area(sweep->GetResult()), 12 * 5, 1e-6);
+  EXPECT_NEAR(Measures::Distance(sweep->GetResult(), {10, 10, 3}), 0, 1e-6);
+  EXPECT_NEAR(Measures::Distance(sweep->GetResult(), {10, 10, -2}), 0, 1e-6);
+}

@@ -174,3 +174,17 @@ TEST(ReflectLine, RunsWhereTheOutwardNormalHasTheAngle) {
   // From 60° off its axis, nothing faces the direction more than by 30°.
   EXPECT_FALSE(lines(Shapes::Cylinder(&factory, 5, 10), QORMathDirection(std::sin(M_PI / 3), 0, .5), M_PI / 9));
 }
+
+TEST(Wire, OverAShellToItsBordersOrByALength) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::Rectangle(&factory, 20, 20);
+  QORBody* line = Shapes::Polyline(&factory, {{5, 10, 0}, {10, 10, 0}});
+  for (double length : {0., 3.}) {
+    std::unique_ptr<QORExtrapolOpWireOnShell> extrapol(
+        QORCreateExtrapolOpWireOnShell(&factory, QORTopData(), line, plate));
+    if (length > 0) extrapol->Append(Shapes::VertexAt(line, {10, 10, 0}), length);
+    extrapol->Run();
+    ASSERT_TRUE(extrapol->GetResult());
+    EXPECT_NEAR(Measures::Length(extrapol->GetResult()), length > 0 ? 8 : 20, 1e-6);
+  }
+}
