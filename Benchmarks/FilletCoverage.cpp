@@ -1,56 +1,209 @@
 // How many sharp edges of real parts can be rounded, each with the largest radius between 0.1 and 0.5 % of the part's
-// diagonal that fits: share of the edges, mean share of the largest radius, and whether the result is sound.
-#include <benchmark/benchmark.h>
-#include <BRepBndLib.hxx>
-#include <BRepCheck_Analyzer.hxx>
-#include <BRep_Tool.hxx>
-#include <Bnd_Box.hxx>
-#include <TopExp.hxx>
-#include <TopExp_Explorer.hxx>
-#include <TopTools_IndexedMapOfShape.hxx>
-#include <cmath>
-#include <filesystem>
+// diagonal that fits. A line for each part: its sharp edges, how many of them are round afterwards, the mean radius as a
+// share of the largest, seconds by the clock and of all processors, and whether the result is sound. Below the table
+// stands why edges stay sharp, the most frequent reason first, each with a few places.
+//
+//   BenchmarkFilletCoverage [part of a name [folder for pictures and shapes of the results]]
+#include <BRepAdaptor_Surface.hxx>
+#include <BRepLProp_SLProps.hxx>
+#include <TopoDS.hxx>
+#include <unistd.h>
 
-#include "Geometry/Factory.h"
-#include "Operators/FilletShape.h"
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <memory>
+
+#include "Maths/Boxes.h"
+#include "Meshes/BodyPicture.h"
+#include "Operators/Check.h"
+#include "Operators/Fillet.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
 #include "Support/Parts.h"
-#include "Topology/Body.h"
+#include "Topology/Journal.h"
 #include "Topology/OcctBridge.h"
+#include "Topology/Queries.h"
 
 namespace {
 
-void Coverage(benchmark::State& state, const std::string& part) {
-  QORGeoFactory factory;
-  const TopoDS_Shape solid = QOROcctBridge::ToOcct(Parts::Read(&factory, part));
-  Bnd_Box box;
-  BRepBndLib::Add(solid, box);
-  const double size = std::sqrt(box.SquareExtent());
-  TopTools_IndexedMapOfShape edges;
-  TopExp::MapShapes(solid, TopAbs_EDGE, edges);
-  QORFilletWish wish{{}, 0.005 * size, 0.001 * size};
-  for (int i = 1; i <= edges.Extent(); i++) wish.edges.push_back(edges(i));
+using Reasons = std::map<std::string, std::vector<std::string>>;  // with the places
 
-  QORFilletOutcome outcome;
-  for (auto _ : state) outcome = QORFilletShape(solid, {wish});
-  double rounded = 0, share = 0;
-  for (const double radius : outcome.radii[0])
-    if (radius > 0) rounded++, share += radius / wish.largest;
-  bool sound = BRepCheck_Analyzer(outcome.shape).IsValid();
-  for (TopExp_Explorer it(outcome.shape, TopAbs_SHELL); it.More(); it.Next())
-    sound = sound && BRep_Tool::IsClosed(it.Current());
-  state.counters["edges"] = rounded + double(outcome.faults.size());
-  state.counters["rounded %"] = 100 * rounded / (rounded + double(outcome.faults.size()));
-  state.counters["radius %"] = rounded > 0 ? 100 * share / rounded : 0;
-  state.counters["sound"] = sound;
+// Of this process and its workers.
+double CpuSeconds() {
+  double ticks = 0;
+  const auto add = [&](const std::string& process) {
+    std::ifstream file("/proc/" + process + "/stat");
+    std::string text;
+    std::getline(file, text);
+    unsigned long user = 0, system = 0;
+    const size_t name = text.rfind(')');
+    if (name != std::string::npos)
+      std::sscanf(text.c_str() + name + 1, " %*c %*d %*d %*d %*d %*d %*u %*u %*u %*u %*u %lu %lu", &user, &system);
+    ticks += double(user + system);
+  };
+  add("self");
+  for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+    std::ifstream children(thread.path() / "children");
+    for (std::string child; children >> child;) add(child);
+  }
+  return ticks / double(sysconf(_SC_CLK_TCK));
+}
+
+bool IsSharp(QOREdge* edge, QORBody* body) {
+  QORListPtrQORFace faces;
+  QORTopSharpness sharpness;
+  if (TopologicalBasic::GetBnddFaces(edge, body, faces); faces.Size() == 2)
+    TopologicalBasic::GetGlobalSharpness(nullptr, edge, faces[1], faces[2], sharpness);
+  return sharpness.kind == 1;
+}
+
+QORListPtrQOREdge SharpEdges(QORBody* body) {
+  QORListPtrQORCell cells;
+  body->GetCells(1, cells);
+  QORListPtrQOREdge sharp;
+  for (QORCell* cell : cells)
+    if (IsSharp(cell->CastToEdge(), body)) sharp.Append(cell->CastToEdge());
+  return sharp;
+}
+
+// Across a strip the surface bends as the ball does.
+double RadiusOf(QORFace* strip) {
+  const BRepAdaptor_Surface surface(TopoDS::Face(QOROcctBridge::ToOcct(strip)));
+  BRepLProp_SLProps middle(surface, (surface.FirstUParameter() + surface.LastUParameter()) / 2,
+                           (surface.FirstVParameter() + surface.LastVParameter()) / 2, 2, 1e-9);
+  if (!middle.IsCurvatureDefined()) return 0;
+  return 1 / std::max(std::abs(middle.MaxCurvature()), std::abs(middle.MinCurvature()));
+}
+
+void ReadReasons(const QORTopOpInError& iWarning, Reasons& ioReasons) {
+  QORListPtrQORVUXDiagnosis diagnoses;
+  iWarning.GetDiagnosisList(diagnoses);
+  for (QORVUXDiagnosis* diagnosis : diagnoses) {
+    QORListPtrQORBody places, context;
+    diagnosis->GetLocation(places, context);
+    QORListPtrQORCell edges;
+    for (QORBody* place : places) place->GetCells(1, edges);
+    std::vector<std::string>& known = ioReasons[diagnosis->GetMessageText().CastToCharPtr()];
+    for (QORCell* edge : edges) {
+      const QORMathPoint middle = Measures::Middle(edge);
+      char text[100];
+      std::snprintf(text, sizeof text, "(%.4g %.4g %.4g)", middle[0], middle[1], middle[2]);
+      known.push_back(text);
+    }
+    diagnosis->Release();
+  }
+}
+
+struct Tally {
+  int sharp = 0, rounded = 0;
+  double radius = 0, seconds = 0, cpuSeconds = 0;
+  std::string faults;
+};
+
+Tally Round(const std::string& path, const std::string& folder, Reasons& ioReasons) {
+  QORGeoFactory factory;
+  QORBody* const body = Parts::Read(&factory, path);
+  QORMathBox box;
+  body->GetBox(box);
+  const QORListPtrQOREdge edges = SharpEdges(body);
+  Tally tally;
+  tally.sharp = edges.Size();
+
+  QORDynFilletRadius radius(0.005 * box.GetDiagonal());
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(edges, radii, 0, {});
+  ribbon.SetSmallestRadius(0.001 * box.GetDiagonal());
+  QORVUXJournalList journal;
+  const std::unique_ptr<QORDynAdvancedFillet> fillet(
+      QORCreateDynAdvancedFillet(&factory, QORTopData(nullptr, &journal), body));
+  fillet->Append(&ribbon);
+  fillet->SetMultiRibbonSafeMode(true);
+  const auto start = std::chrono::steady_clock::now();
+  const double cpuStart = CpuSeconds();
+  fillet->Run();
+  tally.seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  tally.cpuSeconds = CpuSeconds() - cpuStart;
+  QORBody* const result = fillet->GetResult();
+
+  // An edge counts when no sharp piece of it is left; and then it has left matter or taken some.
+  double mostVolume = 0;
+  for (QOREdge* edge : edges) {
+    QORListPtrQORGeometry images;
+    journal.FindLasts(edge, images);
+    tally.rounded += std::ranges::none_of(images, [&](QORGeometry* image) {
+      auto* const left = dynamic_cast<QOREdge*>(image);
+      return left && IsSharp(left, result);
+    });
+    mostVolume += edge->GetLength() * std::pow(radius.GetRadius(), 2);
+  }
+  if (const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning()); warning) ReadReasons(*warning, ioReasons);
+
+  QORListPtrQORCell faces;
+  result->GetCells(2, faces);
+  int strips = 0;
+  for (QORCell* face : faces)
+    if (!face->IsIn(body)) {
+      QORListPtrQORGeometry origins;
+      journal.FindFirsts(face, origins);
+      if (origins.Size() < 2) continue;
+      strips++;
+      tally.radius += std::min(1., RadiusOf(face->CastToFace()) / radius.GetRadius());
+    }
+  tally.radius /= std::max(1, strips);
+
+  if (!Measures::IsValid(result)) tally.faults += " invalid";
+  if (!Measures::CanBeMeshed(result, 0.1 * radius.GetRadius())) tally.faults += " unmeshable";
+  if (!JournalIsComplete({body}, result, &journal)) tally.faults += " journal";
+  if (!(std::abs(Measures::Volume(result) - Measures::Volume(body)) < mostVolume)) tally.faults += " volume";
+  const std::unique_ptr<QORCheckerBody> checker(QORCreateBodyChecker(&factory, {}, result));
+  checker->Run();
+  if (!checker->GetLogicalResult()) tally.faults += " faces cross";
+  if (!folder.empty()) {
+    std::filesystem::create_directories(folder);
+    QORBodyWritePicture(result, folder + "/" + std::filesystem::path(path).stem().string());
+  }
+  return tally;
+}
+
+void Print(const std::string& name, const Tally& tally) {
+  std::printf("%-10s%7d%8d%7.1f%8.0f%8.1f%8.1f  %s\n", name.c_str(), tally.sharp, tally.rounded,
+              100. * tally.rounded / std::max(1, tally.sharp), 100 * tally.radius, tally.seconds, tally.cpuSeconds,
+              tally.faults.empty() ? "sound" : tally.faults.c_str());
+  std::fflush(stdout);
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
-  benchmark::Initialize(&count, arguments);
-  for (const std::string& part : Parts::List())
-    benchmark::RegisterBenchmark(std::filesystem::path(part).stem().c_str(), Coverage, part)
-        ->Iterations(1)
-        ->Unit(benchmark::kSecond);
-  benchmark::RunSpecifiedBenchmarks();
+  std::printf("%-10s%7s%8s%7s%8s%8s%8s\n", "part", "sharp", "rounded", "%", "radius %", "s", "cpu s");
+  Reasons reasons;
+  Tally all;
+  int parts = 0;
+  for (const std::string& path : Parts::List()) {
+    const std::string part = std::filesystem::path(path).stem();
+    if (count > 1 && part.find(arguments[1]) == std::string::npos) continue;
+    Reasons here;
+    const Tally tally = Round(path, count > 2 ? arguments[2] : "", here);
+    Print(part, tally);
+    for (const auto& [reason, places] : here)
+      for (const std::string& place : places) reasons[reason].push_back(part + " " + place);
+    all.sharp += tally.sharp, all.rounded += tally.rounded, all.seconds += tally.seconds;
+    all.cpuSeconds += tally.cpuSeconds, all.radius += tally.radius, parts++;
+    if (!tally.faults.empty()) all.faults = "not all sound";
+  }
+  all.radius /= std::max(1, parts);
+  Print("all", all);
+
+  std::vector<std::pair<std::string, std::vector<std::string>>> sorted(reasons.begin(), reasons.end());
+  std::ranges::stable_sort(sorted, std::greater(), [](const auto& reason) { return reason.second.size(); });
+  for (const auto& [reason, places] : sorted) {
+    std::printf("\n%5zu  %s\n", places.size(), reason.c_str());
+    for (size_t i = 0; i < places.size(); i += places.size() / 6 + 1) std::printf("         %s\n", places[i].c_str());
+  }
 }
