@@ -146,22 +146,22 @@ Tally Round(const std::string& path, const std::string& folder, Reasons& ioReaso
 
   QORListPtrQORCell faces;
   result->GetCells(2, faces);
-  int strips = 0;
+  QORListPtrQORCell strips;
   for (QORCell* face : faces)
     if (!face->IsIn(body)) {
       QORListPtrQORGeometry origins;
       journal.FindFirsts(face, origins);
       if (origins.Size() < 2) continue;
-      strips++;
+      strips.Append(face);
       tally.radius += std::min(1., RadiusOf(face->CastToFace()) / radius.GetRadius());
     }
-  tally.radius /= std::max(1, strips);
+  tally.radius /= std::max(1, strips.Size());
 
   if (!Measures::IsValid(result)) tally.faults += " invalid";
   if (!Measures::CanBeMeshed(result, 0.1 * radius.GetRadius())) tally.faults += " unmeshable";
   if (!JournalIsComplete({body}, result, &journal)) tally.faults += " journal";
   if (!(std::abs(Measures::Volume(result) - Measures::Volume(body)) < mostVolume)) tally.faults += " volume";
-  const std::unique_ptr<QORCheckerBody> checker(QORCreateBodyChecker(&factory, {}, result));
+  const std::unique_ptr<QORCheckerBody> checker(QORCreateBodyChecker(&factory, {}, result, &strips));
   checker->Run();
   if (!checker->GetLogicalResult()) tally.faults += " faces cross";
   if (!folder.empty()) {
