@@ -107,12 +107,13 @@ long QORPolyGetHolesOper::Run() {
         for (k = (k + 1) % 3; !isBorder(triangle, k);) {
           const int next = neighbours[k];
           if (!next) return E_FAIL;  // more than two triangles meet there: the border has no one way on
+          const int across = corners[(k + 1) % 3];
           triangle = next;
           _mesh->GetTriangle(triangle, corners, neighbours);
           k = 0;
           while (corners[k] != pivot) k++;
+          if (corners[(k + 1) % 3] == across) return E_FAIL;  // neighbours of opposite senses
         }
-        if (corners[k] != pivot) return E_FAIL;  // neighbours of opposite senses
       }
     }
   return S_OK;
