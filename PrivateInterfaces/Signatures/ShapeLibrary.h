@@ -27,7 +27,10 @@ class QORExport ShapeLibrary {
   static ShapeLibrary* New(unsigned int iNbSamples, unsigned int iNbDivisions, const QORTopData* iData);
 
   virtual ~ShapeLibrary() = default;
-  virtual long AddBody(QORBody* iBody) = 0;                                 // E_FAIL when it cannot be measured
+  virtual long AddBody(QORBody* iBody) = 0;  // E_FAIL when it cannot be measured
+  /// Measures faces on all cores at once, before many questions about them: otherwise each is measured when its turn
+  /// comes.
+  virtual long MeasureFaces(QORBody* iBody, const QORListPtrQORCell& iFaces) = 0;
   virtual long GetCentreOfMass(QORBody* iBody, QORMathPoint& oCentre) = 0;  // of its surface; E_FAIL when not added
 
   // A cell, its body, the other body, cells of the other body to skip.

@@ -40,6 +40,7 @@ class QORExport QORBodySignature : public QORShapeSignatureGenerator {
   double ComputeDistance(const QORBodySignature& iOther) const;
 
   const FaceSignatureRecord* FindRecord(const QORCell* iCell) const;  // null: it has none
+  void MeasureFaces(const QORListPtrQORCell& iFaces) const;           // side by side
   /// By increasing distance, up to the threshold or to the first gap.
   long FindSimilarFaces(const QORBodySignature& iSignature, QORFace* iFace, const QORListPtrQORFace& iExcluded,
                         double iThreshold, QORListPtrQORFace& ioFaces, QORRawColldouble& ioScores) const;

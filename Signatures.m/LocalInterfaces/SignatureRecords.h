@@ -1,5 +1,6 @@
 #pragma once
 #include <memory>
+#include <unordered_map>
 #include <vector>
 
 #include "Base/CellLists.h"
@@ -76,12 +77,15 @@ class QORExport FaceSignatureRecord : public SingleCellSignatureRecord {
 
  private:
   double GetLoopsDistance(const FaceSignatureRecord& iOther) const;
+  double MatchLoops(const FaceSignatureRecord& iOther) const;
   QORFace* const _face;
+  const unsigned long long _number;  // another one for each record of the process
   // Between points of the face, SFSF, and from there to the other faces, SFMF.
   Histogram _D2, _D2PP, _D2NN, _D2_NP, _D2N, _GMC, _A2_SFSF, _A2_SFMF, _Tilt;
   double _areaRatio = -1;    // face to body
   double _compactness = -1;  // area to squared length of the outer loop
   std::vector<std::unique_ptr<LoopSignatureRecord>> _loops;
+  mutable std::unordered_map<unsigned long long, double> _loopsDistances;  // from other records, by their number
 };
 
 // New records, built at once; null when a shape gives no points. Faces: the face, the body without it, the whole body.

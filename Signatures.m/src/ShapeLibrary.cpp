@@ -32,6 +32,7 @@ class SignatureLibrary : public ShapeLibrary {
   }
 
   long AddBody(QORBody* iBody) override;
+  long MeasureFaces(QORBody* iBody, const QORListPtrQORCell& iFaces) override;
   long GetCentreOfMass(QORBody* iBody, QORMathPoint& oCentre) override;
   long FindSimilarCells(QORCell*, QORBody* iBody, QORBody* iOther, const QORListPtrQORCell&,
                         QORListPtrQORCell&) override {
@@ -81,6 +82,11 @@ long SignatureLibrary::AddBody(QORBody* iBody) {
       QORBodySignature::Create(iBody, _nbSamples, _nbDivisions, _data ? &*_data : nullptr);
   if (!signature) return E_FAIL;
   return _signatures.emplace_back(signature), S_OK;
+}
+
+long SignatureLibrary::MeasureFaces(QORBody* iBody, const QORListPtrQORCell& iFaces) {
+  const QORBodySignature* const signature = FindOrAdd(iBody);
+  return signature ? signature->MeasureFaces(iFaces), S_OK : E_FAIL;
 }
 
 long SignatureLibrary::GetCentreOfMass(QORBody* iBody, QORMathPoint& oCentre) {

@@ -1,6 +1,7 @@
 #include "SignatureRecords.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 
 #include "Geometry/Factory.h"
@@ -40,6 +41,11 @@ double AreaOf(QORFace* iFace) {
   return mass ? mass->GetArea() : 0;
 }
 
+unsigned long long NewNumber() {
+  static std::atomic<unsigned long long> last;
+  return ++last;
+}
+
 double OuterLength(const QORFace* iFace) {
   double length = 0;
   if (const QORDomain* loop = iFace->GetDomain(1))
@@ -57,6 +63,7 @@ FaceSignatureRecord::FaceSignatureRecord(QORFace* iFace, unsigned int iTag, unsi
                                          unsigned int iNbDivisions)
     : SingleCellSignatureRecord(iFace, iTag, iNbSamples),
       _face(iFace),
+      _number(NewNumber()),
       _D2(iNbSamples, iNbDivisions),
       _D2PP(iNbSamples, iNbDivisions),
       _D2NN(iNbSamples, iNbDivisions),
@@ -110,10 +117,8 @@ void FaceSignatureRecord::SetLoops(std::vector<std::unique_ptr<LoopSignatureReco
 
 /// Loops inside a face have no order of their own. Each goes with the one most like it among the next ones by size and
 /// place, where the same loop stands in a copy.
-double FaceSignatureRecord::GetLoopsDistance(const FaceSignatureRecord& iOther) const {
+double FaceSignatureRecord::MatchLoops(const FaceSignatureRecord& iOther) const {
   constexpr size_t next = 16;
-  if (_loops.size() != iOther._loops.size()) return 1;
-  if (_loops.empty()) return 0;
   double sum = _loops[0]->Distance(*iOther._loops[0]);
   std::vector<const LoopSignatureRecord*> left;
   for (size_t i = 1; i < iOther._loops.size(); i++) left.push_back(iOther._loops[i].get());
@@ -126,6 +131,16 @@ double FaceSignatureRecord::GetLoopsDistance(const FaceSignatureRecord& iOther) 
     left.erase(left.begin() + nearest);
   }
   return sum;
+}
+
+double FaceSignatureRecord::GetLoopsDistance(const FaceSignatureRecord& iOther) const {
+  if (_loops.size() != iOther._loops.size()) return 1;
+  if (_loops.empty()) return 0;
+  if (_loops.size() == 1) return _loops[0]->Distance(*iOther._loops[0]);
+  // A plate with a hundred holes is compared again with each pair of faces that it belongs to.
+  const auto [known, isNew] = _loopsDistances.try_emplace(iOther._number);
+  if (isNew) known->second = MatchLoops(iOther);
+  return known->second;
 }
 
 double FaceSignatureRecord::Distance(const CellSignatureRecord& iOther) const {

@@ -50,6 +50,10 @@ const FaceSignatureRecord* QORBodySignature::FindRecord(const QORCell* iCell) co
   return _records ? _records->Find(iCell) : nullptr;
 }
 
+void QORBodySignature::MeasureFaces(const QORListPtrQORCell& iFaces) const {
+  if (_records) _records->Require(iFaces);
+}
+
 // Which faces may be compared at all.
 
 unsigned int QORBodySignature::GetCanonicalType(QORFace* iFace) const {
@@ -135,7 +139,7 @@ long QORBodySignature::FindCandidates(const QORBodySignature& iSignature, const 
   constexpr double worst = 5, gap = 0.1, weight = 100;
   const FaceSignatureRecord* const reference = iSignature.FindRecord(iCells[iPartial.cells.Size() + 1]);
   if (!reference || !_records) return E_FAIL;
-  _records->Require(iAllowed);
+  MeasureFaces(iAllowed);
   auto centreOf = [](const FaceSignatureRecord* record) {
     QORMathPoint centre;
     record->GetCentreOfMass(centre);

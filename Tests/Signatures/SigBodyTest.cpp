@@ -130,6 +130,7 @@ TEST(SigBody, AFaceIsMeasuredAlikeInAnyOrderOnAnyNumberOfThreads) {
   QORBody* bracket = Shapes::LBracket(&factory);
   const QORListPtrQORCell faces = FacesOf(bracket);
   const auto all = Sign(bracket);
+  all->MeasureFaces(faces);
   RandomNumberGen::rand0to1();
   std::unique_ptr<QORBodySignature> single;
   tbb::task_arena(1).execute([&] {
