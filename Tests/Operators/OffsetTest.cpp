@@ -237,6 +237,22 @@ TEST(Offset, LayersThatMeetGrowTogether) {
   EXPECT_NEAR(std::max(volumes[0], volumes[1]), 22 * 22 * 16 - 1000, 1e-6);
 }
 
+// The five long sides of a bar with a chamfer of 1 x 1, 2 thick to the inside, where the chamfer is gone: the faces
+// that close its ends run out in a point there.
+TEST(Offset, BordersMayVanishOnOneSideOfALayer) {
+  QORGeoFactory factory;
+  QORBody* bar = Shapes::Bar(&factory, {{0, 0, 0}, {20, 0, 0}, {20, 9, 0}, {19, 10, 0}, {0, 10, 0}}, {0, 0, 30});
+  QORBody* sides = FacesOf(&factory, bar, {{10, 0, 15}, {20, 5, 15}, {19.5, 9.5, 15}, {10, 10, 15}, {0, 5, 15}});
+  QORVUXJournalList journal(0);
+  QORThickSurfacePlus thick(QORTopData(0, &journal), sides, 0, 2);
+  thick.SetLocalRegularization(1);
+  const Outcome outcome = Ran(thick);
+  ASSERT_TRUE(outcome.body);
+  EXPECT_TRUE(Measures::IsValid(outcome.body));
+  EXPECT_NEAR(Measures::Volume(outcome.body), (20 * 10 - 0.5 - 16 * 6) * 30, 1e-6);
+  EXPECT_TRUE(JournalIsComplete({sides}, outcome.body, &journal));
+}
+
 // The hole of a tube cannot follow and may not be dropped: the rest can do without it.
 TEST(Offset, PartialResultsLeaveOutWhatFails) {
   QORGeoFactory factory;

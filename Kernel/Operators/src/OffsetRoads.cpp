@@ -16,20 +16,20 @@ namespace {
 
 double None(const TopoDS_Face&) { return 0; }
 
-Model Moved(const TopoDS_Shape& iShape, const DistanceOf& iDistance, bool iCollapse) {
-  Model model(iShape, iDistance);
-  model.Settle(iCollapse);
-  model.Build();
-  return model;
+// The models are filled in place: what stands when the construction fails tells where it does.
+void Move(const TopoDS_Shape& iShape, const DistanceOf& iDistance, bool iCollapse, Model& oModel) {
+  oModel = Model(iShape, iDistance);
+  oModel.Settle(iCollapse);
+  oModel.Build();
 }
 
-Model Thickened(const TopoDS_Shape& iSkin, const Layer& iLayer, bool iCollapse) {
-  Model upper = Moved(iSkin, iLayer.high, iCollapse), lower(iSkin, iLayer.low);
+void Thicken(const TopoDS_Shape& iSkin, const Layer& iLayer, bool iCollapse, Model& oModel) {
+  Move(iSkin, iLayer.high, iCollapse, oModel);
+  Model lower(iSkin, iLayer.low);
   lower.Settle(iCollapse);
   lower.Reverse();
   lower.Build();
-  upper.CloseWith(lower);
-  return upper;
+  oModel.CloseWith(lower);
 }
 
 /// How a part is built by the moved topology, and how for an arrangement.
@@ -111,7 +111,10 @@ QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRang
     const Plan plan = PlanFor(iPart, iRoad);
     const Source source(iPart.shape, plan.layer);
     const bool collapse = iRoad != FoldAndArrange;
-    model = plan.thick ? Thickened(iPart.shape, plan.layer, collapse) : Moved(iPart.shape, plan.layer.high, collapse);
+    if (plan.thick)
+      Thicken(iPart.shape, plan.layer, collapse, model);
+    else
+      Move(iPart.shape, plan.layer.high, collapse, model);
     Built built;
     Fault fault;
     if (iRoad == MoveOnly) {

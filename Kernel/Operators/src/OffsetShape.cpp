@@ -314,9 +314,15 @@ bool Model::IsLoose(int iEdge, double iLimit) const {
 }
 
 std::set<int> Model::GetTricky(double iLoose) const {
+  // Cells are made in order: the construction ended at the first one that is not there.
+  for (const Edge& edge : edges)
+    if (edge.alive && edge.made.IsNull())
+      return edge.faces[1] < 0 ? std::set{edge.faces[0]} : std::set{edge.faces[0], edge.faces[1]};
   std::set<int> tricky;
-  for (size_t i = 0; i < faces.size(); i++)
+  for (size_t i = 0; i < faces.size(); i++) {
+    if (faces[i].alive && faces[i].made.IsNull()) return {int(i)};
     if (faces[i].alive && !BRepCheck_Analyzer(faces[i].made).IsValid()) tricky.insert(i);
+  }
   for (size_t i = 0; i < edges.size(); i++)
     if (edges[i].alive && !edges[i].pole && IsLoose(i, iLoose))
       for (int face : edges[i].faces)

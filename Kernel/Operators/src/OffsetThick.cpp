@@ -58,6 +58,16 @@ Handle(Geom_Surface) SideBetween(const Edge& iLower, const Edge& iUpper) {
                            new Geom_TrimmedCurve(iUpper.curve, iUpper.start, iUpper.end));
 }
 
+// The plane of a border edge and a point.
+Handle(Geom_Surface) Fin(const Edge& iEdge, const gp_Pnt& iTip) {
+  Edge tip;
+  tip.curve = new Geom_Line(iTip, gp::DX());
+  tip.end = 0;
+  Handle(Geom_Surface) flat = ExactSide(iEdge, tip);
+  if (flat.IsNull()) throw Standard_Failure("a border edge vanishes above a curved side");
+  return flat;
+}
+
 }  // namespace
 
 void Model::Reverse() {
@@ -90,7 +100,7 @@ int Model::AddRiser(int iLower, int iUpper) {
   return edges.size() - 1;
 }
 
-// The side above a border edge, seen from outside.
+// The side above a border edge, seen from outside. Where the edge vanished above or below, it ends in a point there.
 void Model::AddSide(int iUpper, int iLower, std::map<std::array<int, 2>, int>& ioRisers) {
   auto riserAt = [&](bool last) {
     const std::array<int, 2> ends{End(iLower, last), End(iUpper, last)};
@@ -99,25 +109,29 @@ void Model::AddSide(int iUpper, int iLower, std::map<std::array<int, 2>, int>& i
     return known->second;
   };
   const int first = riserAt(false), last = riserAt(true);
-  const int above = edges[iUpper].faces[0];
-  bool forward = true;  // as the face above runs along its border
-  for (auto& loop : faces[above].loops)
-    for (const Use& use : loop)
-      if (use.edge == iUpper) forward = use.forward;
-
   const Edge &lower = edges[iLower], &upper = edges[iUpper];
-  Carrier on(SideBetween(lower, upper), 1);
-  gp_Pnt middle;
+  const int kept = upper.alive ? iUpper : iLower;
+  bool forward = true;  // as the face above runs along its border
+  for (auto& loop : faces[edges[kept].faces[0]].loops)
+    for (const Use& use : loop)
+      if (use.edge == kept) forward = use.forward == upper.alive;  // the face below runs against it
+
+  auto middleOf = [&](int edge) { return edges[edge].alive ? At(edges[edge], 0.5) : vertices[End(edge, true)].to; };
+  const gp_Pnt middle = middleOf(iLower), above = middleOf(iUpper);
+  Carrier on(lower.alive && upper.alive ? SideBetween(lower, upper) : Fin(edges[kept], upper.alive ? middle : above),
+             1);
+  gp_Pnt point;
   gp_Vec along;
-  lower.curve->D1(0.5 * (lower.start + lower.end), middle, along);
-  const gp_Vec outward = along.Crossed(gp_Vec(middle, At(upper, 0.5))) * (forward ? 1 : -1);
-  if (on.NormalNear(middle) * outward < 0) on.side = -1;
+  edges[kept].curve->D1(0.5 * (edges[kept].start + edges[kept].end), point, along);
+  const gp_Vec outward = along.Crossed(gp_Vec(middle, above)) * (forward ? 1 : -1);
+  if (on.NormalNear(point) * outward < 0) on.side = -1;
 
   Face side(on);
   side.border = upper.origins[0];
   side.lower = upper.lower;
   side.loops = {forward ? Loop{{iLower, true}, {last, true}, {iUpper, false}, {first, false}}
                         : Loop{{iLower, false}, {first, true}, {iUpper, true}, {last, false}}};
+  std::erase_if(side.loops[0], [&](const Use& use) { return !edges[use.edge].alive; });
   const int rank = faces.size();
   faces.push_back(side);
   for (int edge : {iLower, iUpper, first, last}) {
@@ -148,8 +162,7 @@ void Model::CloseWith(const Model& iLower) {
   for (int i = 0; i < firstEdge; i++) {
     if (edges[i].opens && edges[i].faces[1] < 0) throw Standard_Failure("a step runs out on a border");
     if (edges[i].pole || edges[i].faces[1] >= 0) continue;
-    if (!edges[i].alive || !edges[firstEdge + i].alive) throw Standard_Failure("a border edge vanishes");
-    AddSide(i, firstEdge + i, risers);
+    if (edges[i].alive || edges[firstEdge + i].alive) AddSide(i, firstEdge + i, risers);
   }
   FitTolerances();
 }
