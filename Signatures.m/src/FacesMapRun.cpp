@@ -114,9 +114,10 @@ void QORTopFacesMapInSimilarBodiesImpl::CleanRunData() {
 
 const SimilarFaceSetsMap& QORTopFacesMapInSimilarBodiesImpl::GetKnownMatches() {
   constexpr short firstLevelWithImages = 11000;
-  if (_InitMatch.Size() || GetVUXLevel(GetTopData().GetSoftwareConfiguration(),
-                                       "QORTopFacesMapInSimilarBodiesImpl::RunOperator") < firstLevelWithImages)
-    return _InitMatch;
+  const QORSoftwareConfiguration* configuration = GetTopData().GetSoftwareConfiguration();
+  const bool isOld = configuration && GetVUXLevel(configuration, "QORTopFacesMapInSimilarBodiesImpl::RunOperator") <
+                                          firstLevelWithImages;
+  if (_InitMatch.Size() || isOld) return _InitMatch;
   if (!std::exchange(_ImagesSearched, true)) FindImages();
   return _Images;
 }

@@ -1,0 +1,208 @@
+// Which face is which, on shapes whose answer is known.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "Base/Trace.h"
+#include "Harness/Queries.h"
+#include "Harness/Record.h"
+#include "MapChecks.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+/// Legs 60 and 40 unless told otherwise, 8 thick, 30 wide. More corners on a side cut its face.
+QORBody* Bracket(QORGeoFactory* iFactory, double iLeg = 60, const QORMathPoint* iCut = nullptr) {
+  std::vector<QORMathPoint> profile;
+  const QORMathPoint corners[] = {{0, 0, 0}, {iLeg, 0, 0}, {iLeg, 0, 8}, {8, 0, 8}, {8, 0, 40}, {0, 0, 40}, {0, 0, 0}};
+  for (int i = 0; i < 6; i++) {
+    profile.push_back(corners[i]);
+    if (iCut &&
+        iCut->DistanceTo(corners[i]) + iCut->DistanceTo(corners[i + 1]) < corners[i].DistanceTo(corners[i + 1]) + 1e-9)
+      profile.push_back(*iCut);
+  }
+  return Shapes::Bar(iFactory, profile, {0, 30, 0});
+}
+
+/// On each of the bracket's faces, away from the middle.
+const std::vector<QORMathPoint> bracketPlaces = {{25, 12, 0}, {60, 12, 4}, {45, 12, 8}, {8, 12, 20},
+                                                 {4, 12, 40}, {0, 12, 10}, {4, 0, 20},  {4, 30, 20}};
+
+struct Turn {
+  QORMathVector axis;
+  double degrees;
+};
+
+std::vector<Turn> AllTurns() {
+  std::vector<Turn> turns = {{{1, 0, 0}, 0}};
+  for (const QORMathVector& axis : {QORMathVector(1, 0, 0), {0, 1, 0}, {0, 0, 1}})
+    for (double degrees : {90, 180, 270}) turns.push_back({axis, degrees});
+  for (const QORMathVector& axis : {QORMathVector(1, 1, 0), {1, -1, 0}, {1, 0, 1}, {1, 0, -1}, {0, 1, 1}, {0, 1, -1}})
+    turns.push_back({axis, 180});
+  for (const QORMathVector& axis : {QORMathVector(1, 1, 1), {-1, 1, 1}, {1, -1, 1}, {1, 1, -1}})
+    for (double degrees : {120, 240}) turns.push_back({axis, degrees});
+  return turns;
+}
+
+}  // namespace
+
+TEST(FacesMap, FindsABracketInEachOfTheTurns) {
+  ASSERT_EQ(AllTurns().size(), 24u);
+  for (const Turn& turn : AllTurns()) {
+    SCOPED_TRACE(testing::Message() << turn.degrees << " about " << turn.axis[0] << turn.axis[1] << turn.axis[2]);
+    QORGeoFactory factory;
+    const QORMathPoint origin(100, -20, 7);
+    const double angle = turn.degrees * M_PI / 180;
+    QORBody* bracket = Bracket(&factory);
+    QORBody* moved = Shapes::Moved(&factory, bracket, origin, turn.axis, angle);
+    const QORMathTransformation motion(QORMathLine(origin, turn.axis), angle);
+    const FacesMap map = MapFaces(bracket, moved);
+    for (const QORMathPoint& place : bracketPlaces) {
+      QORFace *face = Shapes::FaceAt(bracket, place), *image = Shapes::FaceAt(moved, motion * place);
+      const Partners there = PartnersOf(map, face), back = PartnersOf(map, image);
+      EXPECT_EQ(there.faces, std::vector{image});
+      EXPECT_EQ(back.faces, std::vector{face});
+      EXPECT_EQ(there.type, 1);
+      EXPECT_EQ(back.type, 1);
+    }
+  }
+}
+
+TEST(FacesMap, ALongerLegKeepsItsFaces) {
+  QORGeoFactory factory;
+  QORBody *bracket = Bracket(&factory), *longer = Bracket(&factory, 66);
+  const FacesMap map = MapFaces(bracket, longer);
+  for (const QORMathPoint& place : bracketPlaces) {
+    SCOPED_TRACE(testing::Message() << place[0] << " " << place[1] << " " << place[2]);
+    const QORMathPoint there = place[0] == 60 ? QORMathPoint(66, place[1], place[2]) : place;
+    const Partners partners = PartnersOf(map, Shapes::FaceAt(bracket, place));
+    EXPECT_EQ(partners.faces, std::vector{Shapes::FaceAt(longer, there)});
+    EXPECT_NE(partners.type, 0);
+  }
+}
+
+TEST(FacesMap, AFaceCutInTwoMatchesBothParts) {
+  for (int cut = 0; cut < 6; cut++) {
+    SCOPED_TRACE(cut);
+    const QORMathPoint corner(bracketPlaces[cut][0], 0, bracketPlaces[cut][2]);
+    QORGeoFactory factory;
+    QORBody *bracket = Bracket(&factory), *other = Bracket(&factory, 60, &corner);
+    const FacesMap map = MapFaces(bracket, other);
+    ASSERT_EQ(FacesOf(other).size(), 9u);
+    for (const QORMathPoint& place : bracketPlaces) {
+      const Partners partners = PartnersOf(map, Shapes::FaceAt(bracket, place));
+      EXPECT_EQ(partners.faces.size(), &place - &bracketPlaces[0] == cut ? 2u : 1u);
+      for (QORFace* partner : partners.faces) {
+        EXPECT_EQ(PartnersOf(map, partner).faces, std::vector{Shapes::FaceAt(bracket, place)});
+        EXPECT_TRUE(partners.faces.size() == 2 || partner == Shapes::FaceAt(other, place));
+      }
+    }
+  }
+}
+
+TEST(FacesMap, WarnsWhereBodiesHaveNoFrame) {
+  QORGeoFactory factory;
+  const FacesMap map = MapFaces(Shapes::Sphere(&factory, 10), Shapes::Sphere(&factory, 10, {50, 0, 0}));
+  const std::unique_ptr<QORTopOpInError> warning(map->GetWarning());
+  ASSERT_TRUE(warning);
+  EXPECT_STREQ(warning->GetKey(), "TopOpInFacesMapInSimilarBodies_ERR_9160");
+}
+
+TEST(FacesMap, TakesWhatItsCallerKnows) {
+  // A cube looks the same from all sides: one known face turns it.
+  QORGeoFactory factory;
+  QORBody *cube = Shapes::Box(&factory, 10, 10, 10), *other = Shapes::Box(&factory, 10, 10, 10, {50, 0, 0});
+  QORFace *top = Shapes::FaceAt(cube, {5, 5, 10}), *front = Shapes::FaceAt(cube, {5, 0, 5});
+  QORFace *side = Shapes::FaceAt(other, {60, 5, 5}), *floor = Shapes::FaceAt(other, {55, 5, 0});
+  const auto listOf = [](std::initializer_list<QORFace*> faces) {
+    QORListPtrQORFace list;
+    for (QORFace* face : faces) list.Append(face);
+    return list;
+  };
+  const QORTopData data;
+  const FacesMap map(QORCreateTopFacesMapInSimilarBodies(&factory, &data, cube, other));
+  int type = 7;
+  QORListPtrQORFace none;
+  map->GetSimilarFaces(nullptr, none, type);
+  EXPECT_EQ(type, 7);
+  map->GetSimilarFaces(top, none, type);
+  EXPECT_EQ(type, 0) << "before the first run";
+  EXPECT_EQ(none.Size(), 0);
+
+  map->AddOneMapping(listOf({side}), listOf({top}));          // in either order
+  map->AddOneMapping(listOf({front}), listOf({top}));         // both in one body: ignored
+  map->AddOneMapping(listOf({front, top}), listOf({floor}));  // replaces the first
+  map->Run();
+  EXPECT_EQ(PartnersOf(map, top).faces, std::vector{floor});
+  EXPECT_EQ(PartnersOf(map, floor).faces, (std::vector{front, top}));
+  EXPECT_EQ(PartnersOf(map, floor).type, 1);
+
+  // It held for that run only.
+  map->Run();
+  EXPECT_EQ(PartnersOf(map, floor).faces.size(), 1u);
+}
+
+TEST(FacesMap, FacesThatBodiesShareAreTheirOwnImages) {
+  QORGeoFactory factory;
+  QORBody* bracket = Bracket(&factory);
+  const FacesMap map = MapFaces(bracket, bracket);
+  for (QORFace* face : FacesOf(bracket)) EXPECT_EQ(PartnersOf(map, face).faces, std::vector{face});
+}
+
+TEST(FacesMap, AnswersAlikeFromSeveralThreads) {
+  // The longer leg asks for signatures; each thread has its own bodies.
+  constexpr int threads = 4;
+  std::vector<std::vector<int>> answers(threads);
+  std::vector<std::thread> running;
+  for (std::vector<int>& answer : answers)
+    running.emplace_back([&answer] {
+      QORGeoFactory factory;
+      QORBody *bracket = Bracket(&factory), *longer = Bracket(&factory, 66);
+      const FacesMap map = MapFaces(bracket, longer);
+      const std::vector<QORFace*> images = FacesOf(longer);
+      for (QORFace* face : FacesOf(bracket)) {
+        const Partners partners = PartnersOf(map, face);
+        answer.push_back(partners.type);
+        for (QORFace* partner : partners.faces)
+          answer.push_back(int(std::find(images.begin(), images.end(), partner) - images.begin()));
+      }
+    });
+  for (std::thread& thread : running) thread.join();
+  EXPECT_EQ(answers[0].size(), 16u);
+  for (const std::vector<int>& answer : answers) EXPECT_EQ(answer, answers[0]);
+}
+
+TEST(FacesMap, IsRecordedAndReplayed) {
+  // Two runs of one operator, the first with known matches; also in another size.
+  const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "FacesMap";
+  std::filesystem::create_directories(folder);
+  const std::string file = folder / "Bracket.case";
+  for (bool isKnown : {false, true}) {
+    QORGeoFactory factory;
+    QORBody *bracket = Bracket(&factory), *longer = Bracket(&factory, 66);
+    const QORTopData data;
+    const FacesMap map(QORCreateTopFacesMapInSimilarBodies(&factory, &data, bracket, longer));
+    QORListPtrQORFace ends, sides;
+    ends.Append(Shapes::FaceAt(bracket, bracketPlaces[1]));
+    sides.Append(Shapes::FaceAt(longer, {4, 0, 20}));  // a wrong one, to see that it comes back
+    sides.Append(Shapes::FaceAt(longer, {4, 30, 20}));
+    if (isKnown) map->AddOneMapping(ends, sides);
+    ASSERT_EQ(QORVUXReplayRecord::Run(*map, file.c_str()), 0);
+    for (int ratio : {1, 2}) {
+      SCOPED_TRACE(ratio);
+      std::ofstream(folder / "ScaleRatio") << ratio;
+      QORVUXScenario scenario("Test", folder.c_str());
+      QORVUXOutput text("", 3);
+      EXPECT_EQ(QORVUXReplayHarness::Play(file.c_str(), text), 0) << text.Get();
+      EXPECT_NE(std::string(text.Get())
+                    .find(isKnown ? "Multi-Perfect matching faces count matched : 1"
+                                  : "Multi-Perfect matching faces count matched : 0"),
+                std::string::npos);
+    }
+  }
+  std::filesystem::remove_all(folder);
+}
