@@ -245,7 +245,10 @@ class Filler {
     int passed = 0;
     for (const Effort& e : {Effort{15, 2, 8, 9}, {10, 2, 8, 9}, {30, 3, 8, 30}, {20, 5, 14, 40}}) {
       double before = _best.area;
-      if (!Try([&] { return Plate(e.points, e.iterations, e.degree, e.segments, false); })) continue;
+      const bool fits = Try([&] { return Plate(e.points, e.iterations, e.degree, e.segments, false); });
+      // A surface that meets the borders at such an angle to the supports will not be bent by more effort.
+      if (_best.deviation <= _options.tolerance && _best.angle > .3) break;
+      if (!fits) continue;
       if (++passed > 1 && std::abs(before / _best.area - 1) < .02) break;
     }
     return IsGood(_best);
