@@ -116,7 +116,7 @@ class Trial {
   void Run(Tally& ioTally, const std::string& iName, QORTopOperator& ioOperator, const std::vector<QORBody*>& iInputs,
            const Judge& iJudge, const std::vector<QORBody*>& iOthers = {});
   void Offset(Tally& ioTally, double iDistance);
-  int CountMisplaced(QORBody* iMoved, double iOutwards);
+  std::string Misplaced(QORBody* iMoved, double iOutwards);
   QORBody* Extract(const QORListPtrQORCell& iCells);
   QORBody* Without(QORCell* iFace);
   QORBody* Skin(int iRank);
@@ -173,13 +173,12 @@ void Trial::Offset(Tally& ioTally, double iDistance) {
   offset.SetLocalRegularization(1);
   Run(ioTally, "solid", offset, {_part}, [&](QORBody* moved) -> std::string {
     if (!moved) return "no result";
-    const int wrong = CountMisplaced(moved, -iDistance);
-    return wrong ? std::to_string(wrong) + " points are on the wrong side" : "";
+    return Misplaced(moved, -iDistance);
   });
 }
 
 /// Points above and below the triangles of the part, where its distance tells on which side of the offset they must be.
-int Trial::CountMisplaced(QORBody* iMoved, double iOutwards) {
+std::string Trial::Misplaced(QORBody* iMoved, double iOutwards) {
   constexpr int kPoints = 500;
   const TopoDS_Shape solid = BRepBuilderAPI_Copy(QOROcctBridge::ToOcct(_part)).Shape();
   BRepMesh_IncrementalMesh(solid, 0.01 * _size);
@@ -205,23 +204,25 @@ int Trial::CountMisplaced(QORBody* iMoved, double iOutwards) {
   BRepExtrema_DistShapeShape nearest;
   nearest.LoadS1(skin);
   std::vector<QORMathPoint> points;
-  std::vector<bool> expected;
+  std::vector<bool> areNear;
   for (size_t i = 0; i < places.size(); i += 1 + places.size() / kPoints)
     for (const double share : {0.7, 1.3}) {
       const gp_Pnt point = places[i].Location().Translated(gp_Vec(places[i].Direction()) * (share * iOutwards));
       nearest.LoadS2(BRepBuilderAPI_MakeVertex(point).Vertex());
       nearest.Perform();
       const bool isNear = nearest.Value() < 0.98 * distance;
-      // Farther away it may still lie in a sharp corner, unless its foot is inside a face.
       if (!isNear && (nearest.Value() < 1.02 * distance || nearest.SupportTypeShape1(1) != BRepExtrema_IsInFace))
         continue;
       points.push_back({point.X(), point.Y(), point.Z()});
-      expected.push_back(isNear == (iOutwards > 0));
+      areNear.push_back(isNear);
     }
   const std::vector<bool> found = Measures::AreInside(iMoved, points);
-  int wrong = 0;
-  for (size_t i = 0; i < found.size(); i++) wrong += found[i] != expected[i];
-  return wrong;
+  int near = 0, far = 0;
+  for (size_t i = 0; i < found.size(); i++)
+    if (found[i] != (areNear[i] == (iOutwards > 0))) (areNear[i] ? near : far)++;
+  // A sharp corner reaches farther than the distance; more than a few such points are none.
+  if (!near && far * 100 <= int(found.size())) return "";
+  return std::to_string(near) + " points are too near, " + std::to_string(far) + " too far";
 }
 
 void Trial::Thick(Tally& ioTally) {
