@@ -283,7 +283,7 @@ class MotionSearch {
         used[j] = true;
         pairs.emplace_back(i, j);
       }
-    if (ShareOf(pairs) <= _best.share) return;
+    if (RankOf(pairs) <= _rank) return;
     Likeness likeness;
     likeness.motion = iMotion;
     std::erase_if(pairs, [&](const auto& pair) {
@@ -293,7 +293,14 @@ class MotionSearch {
       return deviation > _tolerance;
     });
     likeness.share = ShareOf(pairs);
-    if (likeness.share > _best.share) _best = likeness;
+    if (RankOf(pairs) <= _rank) return;
+    _best = likeness;
+    _rank = RankOf(pairs);
+  }
+
+  // A few large faces that nearly fit must not outweigh hundreds of small ones that do.
+  double RankOf(const std::vector<std::pair<size_t, size_t>>& iPairs) const {
+    return ShareOf(iPairs) + 2. * iPairs.size() / (_first.size() + _second.size());
   }
 
   size_t ImageOf(const Portrait& iFace, const gp_Trsf& iMotion, const std::vector<bool>& iUsed) const {
@@ -356,6 +363,7 @@ class MotionSearch {
   Ranking _byMeasure, _byPlace;  // of the second shape
   double _tolerance, _size, _area = 0;
   Likeness _best;
+  double _rank = 0;
 };
 
 }  // namespace
