@@ -80,14 +80,17 @@ void FaceRecords::Measure(const std::vector<int>& iRanks) {
     }
   tbb::parallel_for(size_t(0), work.size(), [&](size_t i) {
     auto& [slot, face] = work[i];
-    slot->record.reset(CreateFaceSignatureRecord(face.face, face.face->GetPersistentTag(), _nbSamples, _nbDivisions,
-                                                 *face.shape, *face.others, *face.body));
-    if (!slot->record) return;  // too small to be meshed
     std::vector<std::unique_ptr<LoopSignatureRecord>> loops(face.loops.size());
-    tbb::parallel_for(size_t(0), loops.size(), [&](size_t k) {
-      const LoopWork& loop = face.loops[k];
-      loops[k].reset(CreateLoopSignatureRecord(loop.edges, _nbSamples, _nbDivisions, *loop.shape, *loop.body));
+    tbb::parallel_for(size_t(0), loops.size() + 1, [&](size_t k) {
+      if (k == loops.size()) {
+        slot->record.reset(CreateFaceSignatureRecord(face.face, face.face->GetPersistentTag(), _nbSamples, _nbDivisions,
+                                                     *face.shape, *face.others, *face.body));
+      } else {
+        const LoopWork& loop = face.loops[k];
+        loops[k].reset(CreateLoopSignatureRecord(loop.edges, _nbSamples, _nbDivisions, *loop.shape, *loop.body));
+      }
     });
+    if (!slot->record) return;  // too small to be meshed
     std::erase(loops, nullptr);
     slot->record->SetLoops(std::move(loops));
   });
@@ -96,7 +99,7 @@ void FaceRecords::Measure(const std::vector<int>& iRanks) {
 const FaceSignatureRecord* FaceRecords::Find(const QORCell* iFace) {
   const auto rank = iFace ? _ranks.find(iFace->GetPersistentTag()) : _ranks.end();
   if (rank == _ranks.end()) return nullptr;
-  Measure({rank->second});
+  if (!_slots[rank->second].measured) Measure({rank->second});
   return _slots[rank->second].record.get();
 }
 
