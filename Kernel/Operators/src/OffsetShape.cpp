@@ -139,7 +139,9 @@ double Deviation(const Edge& iEdge, const Handle(Geom2d_Curve) & iFlat, const Ha
 }  // namespace
 
 // Points of the moved edge in planes across the old one, shifted so that its ends come to the new vertices. A sharp
-// edge goes where both heights are right, a smooth one along the normal.
+// edge goes where both heights are right, a smooth one along the normal. A plane may cut a tight fillet twice, on
+// either side of where they would touch: sharp edges are followed from the end where the faces meet at the larger
+// angle.
 std::vector<gp_Pnt> Model::Transport(int iEdge, int iCount) const {
   const Edge& edge = edges[iEdge];
   const gp_Pnt start = vertices[End(iEdge, false)].to, end = vertices[End(iEdge, true)].to;
@@ -150,19 +152,33 @@ std::vector<gp_Pnt> Model::Transport(int iEdge, int iCount) const {
   const double first = edge.smooth ? FootOnGuide(edge, start, edge.first) : edge.first;
   const double last = edge.smooth ? FootOnGuide(edge, end, edge.last) : edge.last;
   const gp_Vec startShift(lifted(first), start), endShift(lifted(last), end);
-  std::array<gp_Pnt2d, 2> places;
-  for (int side : {0, 1})
-    if (edge.faces[side] >= 0) places[side] = faces[edge.faces[side]].on.Locate(start);
+  auto placesAt = [&](const gp_Pnt& point) {
+    std::array<gp_Pnt2d, 2> places;
+    for (int side : {0, 1})
+      if (edge.faces[side] >= 0) places[side] = faces[edge.faces[side]].on.Locate(point);
+    return places;
+  };
+  auto sineAt = [&](const gp_Pnt& point) {
+    std::array<gp_Pnt2d, 2> places = placesAt(point);
+    std::array<gp_Vec, 2> normals;
+    for (int side : {0, 1}) faces[edge.faces[side]].on.Lack(point, places[side], normals[side]);
+    return (normals[0] ^ normals[1]).Magnitude();
+  };
+  const bool backwards = !edge.smooth && sineAt(end) > sineAt(start);
+  std::array<gp_Pnt2d, 2> places = placesAt(backwards ? end : start);
 
-  std::vector<gp_Pnt> points{start};
-  for (int i = 1; i < iCount; i++) {
+  std::vector<gp_Pnt> points(iCount + 1);
+  points[0] = start, points[iCount] = end;
+  gp_Vec slip;  // of the point before from its middle
+  for (int k = 1; k < iCount; k++) {
+    const int i = backwards ? iCount - k : k;
     const double share = double(i) / iCount, t = first + share * (last - first);
     gp_Pnt foot;
     gp_Vec along;
     edge.guide->D1(t, foot, along);
     along.Normalize();
     const gp_Pnt middle = lifted(t).Translated(startShift * (1 - share) + endShift * share);
-    gp_Pnt point = middle;
+    gp_Pnt point = middle.Translated(slip);
     for (int round = 0; round < (edge.smooth ? 3 : 30); round++) {
       std::vector<Equation> equations{{along, gp_Vec(point, middle) * along}};
       gp_Vec halfway;
@@ -177,9 +193,9 @@ std::vector<gp_Pnt> Model::Transport(int iEdge, int iCount) const {
       point.Translate(step);
       if (step.Magnitude() < 1e-11) break;
     }
-    points.push_back(point);
+    if (!edge.smooth) slip = gp_Vec(middle, point);
+    points[i] = point;
   }
-  points.push_back(end);
   return points;
 }
 
