@@ -37,15 +37,19 @@ int main(int count, char** arguments) {
     std::fprintf(stderr, "There are no cases to replay.\n");
     return 2;
   }
-  std::printf("%-28s %-32s %-9s %6s %18s %9s\n", "operator", "case", "verdict", "faces", "size", "time");
+  std::printf("%-30s %-24s %-9s %6s %18s %9s\n", "operator", "case", "verdict", "faces", "size", "time");
   int bad = 0;
   for (const fs::path& file : files) {
     const char* verdicts[] = {"same", "DIFFERENT", "REFUSED"};
     QORReplayedRun run;
     QORVUXOutput details("", 3);
     const int verdict = QORVUXReplayHarness::Play(file.c_str(), details, &run);
-    std::printf("%-28s %-32s %-9s %6d %14.3f %-3s %7.3f s\n", run.id.c_str(), file.stem().c_str(), verdicts[verdict],
-                run.faces, run.size, run.unit, run.seconds);
+    std::printf("%-30s %-24s %-9s ", run.id.c_str(), file.stem().c_str(), verdicts[verdict]);
+    if (*run.unit)
+      std::printf("%6d %14.3f %-3s", run.faces, run.size, run.unit);
+    else  // results other than bodies
+      std::printf("%6s %18s", "-", "-");
+    std::printf(" %7.3f s\n", run.seconds);
     if (verdict) std::printf("%s", details.Get());
     std::fflush(stdout);
     bad += verdict != 0;
