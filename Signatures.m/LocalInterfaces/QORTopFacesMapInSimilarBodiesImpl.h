@@ -52,6 +52,7 @@ class QORTopFacesMapInSimilarBodiesImpl : public QORExtTopOperator {
 
   // The run.
   void MatchFaces();
+  void SearchMatches(SimilarFacesList& ioSimilar1, SimilarFacesList& ioSimilar2);
   const SimilarFaceSetsMap& GetKnownMatches();
   bool IsKnownMatch(const QORFace* iFace1, const QORFace* iFace2);
   void FindImages();

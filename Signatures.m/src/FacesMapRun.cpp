@@ -38,26 +38,38 @@ int QORTopFacesMapInSimilarBodiesImpl::RunOperator() {
 }
 
 void QORTopFacesMapInSimilarBodiesImpl::MatchFaces() {
-  QORVUXOutput& out = QORVUXOutput::GetOut();
   const clock_t start = clock();
-  const SettingFor<double> weight(TiltSignatureWeight, ComputeTiltSignatureWeight());
+  const SettingFor<double> weight(TiltSignatureWeight, TiltSignatureWeight);
   SimilarFacesList similar1, similar2;
   TakeKnownMatches();
+  if (IsAnythingLeft()) SearchMatches(similar1, similar2);
+  ReviewMatches(similar1);
+  PrintResults();
+  ConvertFromPerfectToPartialMatch();
+  FillFinalResultMaps();
+  PrintResults();
+  QORVUXOutput::GetOut() << "Time: took " << double(clock() - start) / CLOCKS_PER_SEC
+                         << " seconds to do match shapes.\n";
+}
+
+void QORTopFacesMapInSimilarBodiesImpl::SearchMatches(SimilarFacesList& ioSimilar1, SimilarFacesList& ioSimilar2) {
+  QORVUXOutput& out = QORVUXOutput::GetOut();
+  TiltSignatureWeight = ComputeTiltSignatureWeight();
   ComputeSignatureThresholdValue();
-  SearchAndUpdateSimilarFaces(similar1, similar2, _SignatureThreshold);
+  SearchAndUpdateSimilarFaces(ioSimilar1, ioSimilar2, _SignatureThreshold);
   ComputeOBBsRelation();
   ValidateMatchesWithOBBsDir();
   if (!_OBBsRelationFound) {
-    if (_OBBsAltAxisMap12[0]) CompareRelations(similar1, similar2);
-    SearchAndUpdateSimilarFaces(similar1, similar2, _SignatureThreshold);
+    if (_OBBsAltAxisMap12[0]) CompareRelations(ioSimilar1, ioSimilar2);
+    SearchAndUpdateSimilarFaces(ioSimilar1, ioSimilar2, _SignatureThreshold);
     if (_OBBsRelationFound) out << "Unique OBBs relation computed successfully!\n";
   }
-  SearchSimilarFaces(similar1, similar2);
+  SearchSimilarFaces(ioSimilar1, ioSimilar2);
   if (!_OBBsRelationFound) {
     ComputeOBBsRelation();
     if (_OBBsRelationFound) {
       ValidateMatchesWithOBBsDir();
-      SearchSimilarFaces(similar1, similar2);
+      SearchSimilarFaces(ioSimilar1, ioSimilar2);
     } else {
       out << "KO! OBBs relation not computed!\n";
       auto* warning = new QORVUXDiagnosis("TopOpInFacesMapInSimilarBodies_ERR_9160", "QORTopologicalOperators");
@@ -65,13 +77,7 @@ void QORTopFacesMapInSimilarBodiesImpl::MatchFaces() {
       warning->Release();
     }
   }
-  MatchFewestCandidatesFirst(similar1, similar2);
-  ReviewMatches(similar1);
-  PrintResults();
-  ConvertFromPerfectToPartialMatch();
-  FillFinalResultMaps();
-  PrintResults();
-  out << "Time: took " << double(clock() - start) / CLOCKS_PER_SEC << " seconds to do match shapes.\n";
+  MatchFewestCandidatesFirst(ioSimilar1, ioSimilar2);
 }
 
 void QORTopFacesMapInSimilarBodiesImpl::ReviewMatches(SimilarFacesList& ioSimilar1) {
@@ -102,6 +108,7 @@ void QORTopFacesMapInSimilarBodiesImpl::ReviewMatches(SimilarFacesList& ioSimila
 void QORTopFacesMapInSimilarBodiesImpl::CleanRunData() {
   _PerfectSF = {}, _PartialSF = {};
   _PerfectSFSF = {}, _PartialSFSF = {};
+  _OBBsRelationFound = false;
   for (QORBodySide side : {QORBody1, QORBody2}) {
     _UsedFaces[side].RemoveAll();
     _SimilarFaces[side] = {};
