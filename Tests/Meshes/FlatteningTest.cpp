@@ -6,6 +6,7 @@
 
 #include "Maths/Boxes.h"
 #include "Meshes/CldPolygon.h"
+#include "Meshes/RigidDeformation.h"
 #include "Meshes/Tessellation.h"
 #include "Support/Shapes.h"
 
@@ -157,4 +158,39 @@ TEST(Flattening, BodiesInABox) {
       QORPGMCreateAdvParamOperator(&factory, QORTopData(), Shapes::Box(&factory, 1, 1, 1));
   closed->Release();
   EXPECT_EQ(closed->Run(), 1);
+}
+
+TEST(Flattening, FlatMeshesTakeTheShapesOfFoldedOnes) {
+  // Half the side of a cylinder, rolled off but drawn out by a fifth.
+  QORGeoFactory factory;
+  QORBody* cylinder = Shapes::Cylinder(&factory, 5, 10);
+  const Arrays mesh(factory, Shapes::Copy(&factory, Shapes::FaceAt(cylinder, {0, 5, 5})), 0.001, 1);
+  std::vector<double> start, uv(2 * mesh.nbVertices);
+  for (int v = 0; v < mesh.nbVertices; v++) {
+    const double *p = &mesh.xyz[3 * v], round = std::atan2(p[1], p[0]);
+    start.insert(start.end(), {-1.2 * 5 * round, p[2], 0});  // the triangles face outwards
+  }
+  int status;
+  QORMemAllocator* allocator = QORMemAllocator::Create(1);
+  YRMDynFactory* solver = YRMDynCreateFactory(allocator, 727, status);
+  YRMDynMesh* folded = solver->CreateMesh(mesh.nbVertices, mesh.nbTriangles, mesh.xyz.data(), mesh.corners);
+  YRMDynMesh* flat = solver->CreateMesh(mesh.nbVertices, mesh.nbTriangles, start.data(), mesh.corners);
+  struct Case {
+    double fixing, length, area, width;  // what comes out
+  };
+  const double pi = M_PI;
+  for (const auto& [fixing, length, area, width] :
+       {Case{0, 0, 0, 5 * pi}, {0, 1000, 0, 5 * pi}, {0, 0, 10, 5 * pi}, {1e6, 0, 0, 6 * pi}}) {
+    YRMDynDeformation* deformation = solver->CreateDeformation(folded, flat, 0.001, 0.001, 0);
+    deformation->SetBorderFixing(fixing), deformation->SetBorderLength(length), deformation->SetArea(area);
+    deformation->SetNbIterations(200);
+    deformation->Run(uv.data());
+    EXPECT_TRUE(deformation->IsSuccessful());
+    double low = HUGE_VAL, high = -HUGE_VAL;
+    for (int v = 0; v < mesh.nbVertices; v++) low = std::min(low, uv[2 * v]), high = std::max(high, uv[2 * v]);
+    EXPECT_NEAR(high - low, width, 0.02);
+    deformation->Release();
+  }
+  folded->Release(), flat->Release(), allocator->Release();
+  YRMDynRemoveFactory(solver);
 }

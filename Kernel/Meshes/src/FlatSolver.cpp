@@ -27,17 +27,19 @@ double FirstRoot(double iA, double iB, double iC) {
 
 }  // namespace
 
+QORFlatSolver::Rest QORFlatSolver::RestOf(const Eigen::Vector3d& iA, const Eigen::Vector3d& iB,
+                                          const Eigen::Vector3d& iC) {
+  constexpr double LeastHeight = 1e-3;  // of the first side: flatter triangles have no shape to keep
+  const Eigen::Vector3d side = iB - iA, other = iC - iA;
+  const double length = std::max(side.norm(), 1e-12), along = other.dot(side) / length;
+  const double height = std::max((other - along / length * side).norm(), LeastHeight * length);
+  const double twice = length * height;
+  return {{Point(-height, along - length) / twice, Point(height, -along) / twice, Point(0, 1 / height)}, twice / 2};
+}
+
 QORFlatSolver::QORFlatSolver(const std::vector<Eigen::Vector3d>& iPoints, const std::vector<Triangle>& iTriangles)
     : _triangles(iTriangles), _weights(iTriangles.size(), 1) {
-  constexpr double LeastHeight = 1e-3;  // of the first side: flatter triangles have no shape to keep
-  for (const auto& [a, b, c] : _triangles) {
-    const Eigen::Vector3d side = iPoints[b] - iPoints[a], other = iPoints[c] - iPoints[a];
-    const double length = std::max(side.norm(), 1e-12), along = other.dot(side) / length;
-    const double height = std::max((other - along / length * side).norm(), LeastHeight * length);
-    const double twice = length * height;
-    _rests.push_back(
-        {{Point(-height, along - length) / twice, Point(height, -along) / twice, Point(0, 1 / height)}, twice / 2});
-  }
+  for (const auto& [a, b, c] : _triangles) _rests.push_back(RestOf(iPoints[a], iPoints[b], iPoints[c]));
 }
 
 Eigen::Matrix2d QORFlatSolver::Stretch(size_t iTriangle, const std::vector<Point>& iFlat) const {
