@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "Geometry/Curves.h"
+#include "Operators/FeatureRecognition.h"
 #include "Operators/Intersect.h"
 #include "Operators/Projection.h"
 #include "Persistence/PersistentBody.h"
@@ -170,4 +171,18 @@ TEST(Utilities, BodiesAsTriangles) {
   EXPECT_EQ(QORSurfacicTopoTools::TesselateBody(factory.CreateBody(), meshes, nullptr, settings, mesh), 4);
   EXPECT_EQ(mesh, nullptr);
   meshes->Release();
+}
+
+TEST(Utilities, EdgesBetweenFacesThatDoNotMeet) {
+  // A bar 10 x 10 whose upper edge at x = 10 is cut off by a narrow strip.
+  QORGeoFactory factory;
+  QORBody* bar = Shapes::Bar(&factory, {{0, 0, 0}, {10, 0, 0}, {10, 0, 9}, {9, 0, 10}, {0, 0, 10}}, {0, 20, 0});
+  const QORAutoFilletMacroEdgeUtilities utilities(nullptr, &factory, bar);
+  QORFace *top = Shapes::FaceAt(bar, {4, 10, 10}), *side = Shapes::FaceAt(bar, {10, 10, 4}),
+          *left = Shapes::FaceAt(bar, {0, 10, 5});
+  const QORSurParam any;
+  EXPECT_EQ(utilities.FindEdge(top, any, side, any, {9, 10, 10.1}, 1), Shapes::EdgeAt(bar, {9, 10, 10}));
+  EXPECT_EQ(utilities.FindEdge(top, any, side, any, {10.1, 10, 9}, 1), Shapes::EdgeAt(bar, {10, 10, 9}));
+  EXPECT_EQ(utilities.FindEdge(top, any, left, any, {9, 10, 10}, 1), Shapes::EdgeAt(bar, {0, 10, 10}));
+  EXPECT_EQ(utilities.FindEdge(top, any, side, any, {9, 10, 10}, -1), nullptr);
 }
