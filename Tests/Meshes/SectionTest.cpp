@@ -120,7 +120,7 @@ TEST(Section, ThroughEachVertexOfRealParts) {
       }
     }
     EXPECT_EQ(missed, 0);
-    EXPECT_LE(open, 10) << "only along crests that lie in the plane";
+    EXPECT_LE(open, 60) << "only along crests that lie in the plane, such as the middle of a fillet";
     delete arithmetic;
   }
 }

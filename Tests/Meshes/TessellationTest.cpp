@@ -33,8 +33,9 @@ const QORTessPolyMeshVertexUV* PlaceOn(QORFace* iFace, const QORTessPolyMeshVert
   return nullptr;
 }
 
-/// Largest distance between a triangle and the surface behind it, less what the corners are off the surface. Triangles
-/// with all corners on edges are left out: nothing tells on which face they lie.
+/// Largest height of the surface over a triangle, less what the corners are off the surface. What lies beside the
+/// triangle belongs to the next one. Triangles with all corners on edges are left out: nothing tells on which face they
+/// lie.
 double Deviation(const QORIPolyMesh& iMesh, const QORTessPolyMeshVertexAttributeLayer& iLayer) {
   double most = 0;
   for (int t = 1, corners[3]; t <= iMesh.GetMaxTriangle(); t++) {
@@ -57,9 +58,12 @@ double Deviation(const QORIPolyMesh& iMesh, const QORTessPolyMeshVertexAttribute
         const double a = i / 4.0, b = j / 4.0, c = 1 - a - b;
         const double u = a * places[0]->u + b * places[1]->u + c * places[2]->u;
         const double v = a * places[0]->v + b * places[1]->v + c * places[2]->v;
-        QORTessPolyMeshVertexUV(face, u, v).EvalPoint(on);
+        const QORTessPolyMeshVertexUV place(face, u, v);
+        QORMathVector normal;
+        place.EvalPoint(on);
         const QORMathPoint nearest = QORTriangleTree::GetClosest({points[0], points[1], points[2], 1}, on);
-        most = std::max(most, nearest.DistanceTo(on) - gap);
+        const QORMathVector off = on - nearest;
+        most = std::max(most, (place.EvalNormal(normal, 0) == S_OK ? std::abs(off * normal) : off.Norm()) - gap);
       }
   }
   return most;
@@ -188,6 +192,15 @@ TEST(Tessellation, LayerGivesNormalsAndParameters) {
       const QORMathVector outwards(point[0] / 5, point[1] / 5, 0);
       EXPECT_NEAR(std::abs(normal[2]) + std::abs(normal * outwards) * (std::abs(normal[2]) < 0.5), 1, 1e-9);
     }
+  }
+}
+
+// Lines that are straight in the parameters bend sideways on a cone; no split may try to cure that.
+TEST(Tessellation, FineMeshesOfConesEnd) {
+  QORGeoFactory factory;
+  for (double sag : {0.000518, 0.000464}) {
+    const auto mesh = Mesh(Shapes::Cone(&factory, 5, 1, 10), Settings(sag));
+    EXPECT_LT(mesh->GetNbTriangles(), 50000);
   }
 }
 

@@ -85,7 +85,8 @@ ShapeMesher::ShapeMesher(const TopoDS_Shape& iShape, const QORShapeMeshLimits& i
 QORShapeMesh ShapeMesher::Run() {
   IMeshTools_Parameters parameters;
   parameters.Deflection = _limits.sagOnEdges > 0 ? _limits.sagOnEdges : _limits.sag;
-  parameters.DeflectionInterior = _limits.sag;
+  // Inside the faces a first mesh will do: its search for circles takes longer than refining it does.
+  parameters.DeflectionInterior = 10 * _limits.sag;
   parameters.Angle = parameters.AngleInterior = _limits.angle;
   parameters.InParallel = tbb::this_task_arena::max_concurrency() > 1;
   BRepMesh_IncrementalMesh(_copy, parameters);
