@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "Maths/Boxes.h"
+#include "Meshes/Search.h"
 #include "Meshes/Tessellation.h"
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
@@ -101,9 +103,10 @@ TEST(Section, ThroughEachVertexOfRealParts) {
     ASSERT_EQ(QORPolyMeshNormalizeUtils::NormalizeOperand(mesh, box, arithmetic), S_OK);
     QORPolyPlanarSectionOper section(arithmetic);
     section.SetOperand(mesh);
-    int open = 0, missed = 0;
+    const QORPolyMeshVertexKDTree corners(mesh);
+    int torn = 0, missed = 0;
     for (int v = 1; v <= mesh->GetMaxVertex(); v += 7) {
-      QORMathPoint vertex, point;
+      QORMathPoint vertex;
       mesh->GetPosition(v, vertex);
       section.SetPlane(QORMathPlane(vertex, QORMathDirection(v % 3, v % 2, 1)));
       ASSERT_EQ(section.Run(), S_OK);
@@ -111,16 +114,17 @@ TEST(Section, ThroughEachVertexOfRealParts) {
       for (const QORMathPoint& each : section.GetPoints()) met |= each.DistanceTo(vertex) == 0;
       missed += !met;
       for (QORPolyWireIter2D wires(section.GetPolygon()); wires.Next();) {
-        int first = 0, last = 0;
-        QORPolyWireVertexIter2D vertices(wires);
-        vertices.Next(first);
-        while (vertices.Next(last)) {
-        }
-        open += section.GetPoints()[first].DistanceTo(section.GetPoints()[last]) > 0;
+        // Open ones follow a crest that lies in the plane, from vertex to vertex.
+        std::vector<QORMathPoint> wire;
+        int number;
+        for (QORPolyWireVertexIter2D vertices(wires); vertices.Next(number);)
+          wire.push_back(section.GetPoints()[number]);
+        torn += wire.front().DistanceTo(wire.back()) > 0 &&
+                std::any_of(wire.begin(), wire.end(), [&](auto& place) { return !corners.GetNearestVertex(place, 0); });
       }
     }
     EXPECT_EQ(missed, 0);
-    EXPECT_LE(open, 60) << "only along crests that lie in the plane, such as the middle of a fillet";
+    EXPECT_EQ(torn, 0);
     delete arithmetic;
   }
 }
