@@ -21,7 +21,6 @@ class QORExport QORShapeSignatureGenerator {
   void Print(std::initializer_list<std::pair<const char*, const Histogram*>> iHistograms) const;
 
   QORBody* const _body;
-  const unsigned int _tag;
   // Of the last pass.
   QORMathPoint _centre2D, _centre1D;
   double _mass2D = -1, _mass1D = -1;

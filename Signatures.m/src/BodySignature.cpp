@@ -12,7 +12,6 @@ using Utils = SignatureGeneratorUtilsBase;
 QORShapeSignatureGenerator::QORShapeSignatureGenerator(QORBody* iBody, unsigned int iNbSamples, unsigned int iNbBins,
                                                        const QORTopData* iData)
     : _body(iBody),
-      _tag(iBody->GetPersistentTag()),
       _nbSamples(iNbSamples),
       _nbBins(iNbBins),
       _D2(iNbSamples, iNbBins),

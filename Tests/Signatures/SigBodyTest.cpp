@@ -71,6 +71,15 @@ TEST(SigMesh, CellsKeepTheirMeasures) {
       QORTake(mesh->CreateShapeForEdge(i))->GetLength(length);
       EXPECT_NEAR(length, edges[i]->CastToEdge()->GetLength(), 0.05 * length) << i;
     }
+    QORListPtrQORCell vertices;
+    body->GetCells(0, vertices);
+    for (int i = 1; i <= vertices.Size(); i++) {
+      PointOnVertex place;
+      QORMathPoint point;
+      ASSERT_EQ(QORTake(mesh->CreateShapeForVertex(i))->GetPoint(place), S_OK);
+      vertices[i]->CastToVertex()->GetMathPoint(point);
+      EXPECT_NEAR(place.GetPoint().DistanceTo(point), 0, 1e-6) << i;
+    }
   }
 }
 
@@ -253,6 +262,30 @@ TEST(ShapeLibrary, AnswersAlikeWhetherItLooksAtAllFacesOrAtFew) {
   library->FindSimilarFaces(face, plate, moved.body, skipped, few, again, 0.9);
   EXPECT_EQ(few, all);
   EXPECT_EQ(again, distances);
+}
+
+TEST(ShapeLibrary, KnowsTheFacesOfAllKindsOfBodies) {
+  QORGeoFactory factory;
+  const std::pair<const char*, QORBody*> bodies[] = {
+      {"two solids with a common face", Shapes::TwinBoxes(&factory)},
+      {"three faces on one edge", Shapes::ThreeFacesOnOneEdge(&factory)},
+      {"a hollow ball", Shapes::HollowBall(&factory, 10, 4)},
+      {"an open box", Shapes::OpenBox(&factory)},
+      {"a closed spline", Shapes::ClosedSpline(&factory)},
+      {"a sheet with a hole", Shapes::RectangleWithHole(&factory)},
+  };
+  for (const auto& [name, body] : bodies) {
+    SCOPED_TRACE(name);
+    const Library library(500);
+    for (QORCell* face : FacesOf(body)) {
+      QORListPtrQORFace found;
+      QORRawColldouble distances;
+      ASSERT_EQ(library->FindSimilarFaces(face->CastToFace(), body, body, {}, found, distances, 0.9), S_OK);
+      const int rank = found.Locate(face->CastToFace());
+      ASSERT_GE(rank, 1);
+      EXPECT_EQ(distances[rank], 0);
+    }
+  }
 }
 
 TEST(ShapeLibrary, RanksBodies) {
