@@ -25,7 +25,9 @@ class BruteForce {
       QORMathPoint p[3];
       for (int k = 0; k < 3; k++) polygon->GetPosition(corners[k], p[k]);
       const bool isPlane = dynamic_cast<QORPlane*>(place->GetFace(u, v)->GetSurface());
-      _triangles.push_back({{p[0], p[1], p[2], t}, (p[1] - p[0]) ^ (p[2] - p[0]), isPlane});
+      const QORMathPoint middle = p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3;
+      const double size = std::max({middle.DistanceTo(p[0]), middle.DistanceTo(p[1]), middle.DistanceTo(p[2])});
+      _triangles.push_back({{p[0], p[1], p[2], t}, (p[1] - p[0]) ^ (p[2] - p[0]), middle, size, isPlane});
     }
     iBody->GetFactory()->Remove(polygon);
   }
@@ -38,6 +40,8 @@ class BruteForce {
     for (const Triangle& triangle : _triangles) {
       auto isFree = [&](double r) {
         const QORMathPoint centre = iPoint + iInwards * r;
+        const double far = r + triangle.size;
+        if (centre.SquareDistanceTo(triangle.middle) > far * far) return true;
         return QORTriangleTree::GetClosest(triangle.corners, centre).DistanceTo(centre) >=
                r - (triangle.isPlane ? iSlackOfPlanes : iSlack);
       };
@@ -60,6 +64,7 @@ class BruteForce {
       const QORMathPoint from = iPoint + shift * (2 * iTolerance);
       double way = HUGE_VAL, slope = 1;
       for (const Triangle& triangle : _triangles) {
+        if (((triangle.middle - from) ^ iInwards).SquareNorm() > 1.01 * triangle.size * triangle.size) continue;
         const QORMathPoint &a = triangle.corners.a, &b = triangle.corners.b, &c = triangle.corners.c;
         const double towards = triangle.outwards * iInwards, t = (a - from) * triangle.outwards / towards;
         if (!(towards > 1e-6 * triangle.outwards.Norm()) || !(t > 2 * _sag && t < way)) continue;
@@ -82,6 +87,8 @@ class BruteForce {
   struct Triangle {
     QORTriangleTree::Triangle corners;
     QORMathVector outwards;
+    QORMathPoint middle;
+    double size;  // largest distance from the middle
     bool isPlane;
   };
   std::vector<Triangle> _triangles;

@@ -78,6 +78,37 @@ TEST(WallThickness, GapsAreShown) {
   EXPECT_EQ(operation->DetachResultingPolyhedralBody(), nullptr);
 }
 
+// What the result does not tell is named: the six faces of a box that no mesh can follow, and a skin that holds
+// nothing.
+TEST(WallThickness, NothingIsMissingInSilence) {
+  QORGeoFactory factory;
+  const std::tuple<QORBody*, double, int> cases[] = {{Shapes::Box(&factory, 10, 10, 10), 0, 6},
+                                                     {Shapes::Polyline(&factory, {{0, 0, 0}, {1, 0, 0}}), .01, 0}};
+  for (const auto& [body, sag, count] : cases) {
+    const std::unique_ptr<QORTopWallThickness3D> operation(QORCreateTopWallThickness3D(&factory, QORTopData(), body));
+    operation->SetTessellationSettings(sag, 2);
+    for (int run : {1, 2}) {
+      SCOPED_TRACE(run);
+      operation->Run();
+      EXPECT_EQ(operation->DetachResultingPolyhedralBody(), nullptr);
+      QORTopOpInError* warning = operation->GetWarning();
+      ASSERT_TRUE(warning);
+      EXPECT_STREQ(warning->GetKey(), "TopOpInWTAVolumeNotAnalysed_WNG_8253");
+      QORListPtrQORVUXDiagnosis diagnoses;
+      warning->GetDiagnosisList(diagnoses);
+      ASSERT_EQ(diagnoses.Size(), 1);
+      QORListPtrQORBody places, context;
+      diagnoses[1]->GetLocation(places, context);
+      ASSERT_EQ(places.Size(), 1);
+      QORListPtrQORCell faces;
+      places[1]->GetCells(2, faces);
+      EXPECT_EQ(faces.Size(), count);
+      diagnoses[1]->Release();
+      warning->Flush();
+    }
+  }
+}
+
 // Two boxes of 10 with one wall between them: each is measured on its own, and that wall from both sides.
 TEST(WallThickness, VolumesMayShareAWall) {
   QORGeoFactory factory;

@@ -45,6 +45,9 @@ class QORWallThicknessAnalysisDomainFactory : public QOROracleObject {
 double QORWallThicknessComputeDefaultSag(const QORTopOracle& iOracle);
 double QORWallThicknessComputeDefaultMaxLength(QORBody* iBody);  // −1 when the body has no size
 
+/// Tells the user that the result has nothing to say about this body.
+void QORWallThicknessReportMissing(QORTopOracle& ioOracle, QORBody* iPlace);
+
 class QORWallThicknessAnalysisMethod : public QOROracleObject {
  public:
   using QOROracleObject::QOROracleObject;

@@ -50,6 +50,7 @@ void QORTopWallThickness3DImpl::SetTessellationSettings(double iSag, double iMax
 
 int QORTopWallThickness3DImpl::RunOperator() {
   _polyhedralBody.reset();
+  RemoveAllWarning();
   QORAUTOOPDEBUG::Init();
   QORTopOracle& oracle = *_context.GetOrCreateOracle(GetFactory(), GetTopData());
   oracle.SetMasterOperator(this);
@@ -57,6 +58,7 @@ int QORTopWallThickness3DImpl::RunOperator() {
   if (_automaticSag) _sag = QORWallThicknessComputeDefaultSag(oracle);
   if (_automaticMaxLength) _maxLength = QORWallThicknessComputeDefaultMaxLength(_body);
   QORWallThicknessGlobalAnalysisDomain& domain = *_context.GetOrCreateGlobalDomain(_body, _sag, _maxLength);
+  if (domain.GetVolumes().empty()) QORWallThicknessReportMissing(oracle, _body);
   std::unique_ptr<QORWallThicknessMethod> method;
   if (_method == QORTopWallThickness3D::SphereMethod)
     method = std::make_unique<QORWallThicknessSphereMethod>(&oracle);

@@ -130,8 +130,12 @@ QORWallThicknessMethod::Faces QORWallThicknessMethod::BuildResultFaces(
 
 void QORWallThicknessMethod::Report(QORListPtrQORCell iMissing) const {
   iMissing.RemoveDuplicates();
+  QORWallThicknessReportMissing(*GetOracle(), QORWallThicknessVolume::CreateErrorBody(*GetOracle(), iMissing));
+}
+
+void QORWallThicknessReportMissing(QORTopOracle& ioOracle, QORBody* iPlace) {
   auto* warning = new QORVUXDiagnosis("TopOpInWTAVolumeNotAnalysed_WNG_8253", "QORTopologicalOperators");
-  warning->SetLocation(QORWallThicknessVolume::CreateErrorBody(*GetOracle(), iMissing));
-  GetOracle()->SendWarning(warning);
+  warning->SetLocation(iPlace);
+  ioOracle.SendWarning(warning);
   warning->Release();
 }
