@@ -171,6 +171,20 @@ TEST(WallThicknessCore, MeasuresByHand) {
   }
 }
 
+TEST(WallThicknessCore, RoundWallsCountAsTheyAre) {
+  // A bowl: its floor and its side meet at 170 degrees. There a facet that is off by the sag would halve the sphere.
+  QORGeoFactory factory;
+  const double slope = 10 * QORPI / 180;
+  const Solid bowl(Shapes::Cone(&factory, 5, 5 + 5 / std::tan(slope), 5));
+  const QORWallThicknessSphereMeasurer measurer(*bowl.walls);
+  for (const double toRim : {.1, .15, .2})
+    for (int k = 0; k < 20; k++) {
+      const double angle = .1 + k * QORPI / 10, radius = 5 - toRim;
+      const auto query = bowl.At({radius * std::cos(angle), radius * std::sin(angle), 0}, QORMathK);
+      EXPECT_NEAR(measurer.Measure(query).thickness, 2 * toRim / std::tan(slope / 2), .01) << toRim << ", " << k;
+    }
+}
+
 TEST(WallThicknessCore, FacetsBesideRoundEdgesStopNoSphere) {
   // A pin on a plate: the triangles of the plate reach under the pin a little, where the edge is cut into chords.
   QORGeoFactory factory;
