@@ -3,7 +3,6 @@
 #include <memory>
 
 #include "Base/TopData.h"
-#include "Geometry/Attributes.h"
 #include "Geometry/Factory.h"
 #include "Operators/Domains.h"
 #include "Topology/Queries.h"
@@ -32,12 +31,4 @@ QORBody* QORAutoBaseUtilities::CreateBodyFromCellPack(const QORListPtrQORCell& i
   }
   if (ioDomains) ioDomains->Append(domains);
   return body;
-}
-
-void QORAutoBaseUtilities::ReleaseAttribute(const QORListPtrQORCell& iCells, const QORVUXAttrId* iKind) {
-  for (QORCell* cell : iCells) {
-    if (!cell || cell->IsDead() || !cell->GetAttribute(iKind)) continue;
-    cell->RemoveAttribute(iKind);
-    cell->Release();
-  }
 }

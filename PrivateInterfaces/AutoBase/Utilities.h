@@ -1,8 +1,6 @@
 #pragma once
 #include "Persistence/Oracle.h"
 
-class QORVUXAttrId;
-
 /// Small constructions on cells, with the oracle and in the factory of one thread.
 class QORExport QORAutoBaseUtilities : public QOROracleObject {
   QORVUXDeclareMetaClass(QORAutoBaseUtilities);
@@ -14,8 +12,6 @@ class QORExport QORAutoBaseUtilities : public QOROracleObject {
   /// agree. Null when there are no cells, or when they make no domains. The domains are appended.
   QORBody* CreateBodyFromCellPack(const QORListPtrQORCell& iCells, const QORRawCollint* iOrientations = 0,
                                   QORListPtrQORDomain* ioDomains = 0);
-  /// Takes the attribute of this kind from all cells that carry one, and the reference to the cell that came with it.
-  static void ReleaseAttribute(const QORListPtrQORCell& iCells, const QORVUXAttrId* iKind);
 
  private:
   QORAutoBaseThreadContext* _context;

@@ -5,7 +5,6 @@
 
 #include "AutoBase/StaticPolyhedron.h"
 #include "AutoBase/Utilities.h"
-#include "Geometry/Attributes.h"
 #include "Maths/Numerics.h"
 #include "Maths/Tolerance.h"
 #include "Meshes/CldPolygon.h"

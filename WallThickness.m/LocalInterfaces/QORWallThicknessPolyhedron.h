@@ -16,11 +16,10 @@ class QORExport QORWallThicknessPolyhedronVertexAttribute {
   /// Faces, edges and vertex of the body on which it lies; the first face rules.
   QORTessPolyMeshVertexAttribute* GetRecord() const { return _record.get(); }
   Kind GetKind() const { return _kind; }
-  /// The latest measure, and its thickness, which may be set alone; -1 before.
+  /// The latest measure; thickness -1 before.
   const QORWallThicknessMeasure& GetMeasure() const { return _measure; }
   void SetMeasure(const QORWallThicknessMeasure& iMeasure) { _measure = iMeasure; }
   double GetThickness() const { return _measure.thickness; }
-  void SetThickness(double iThickness) { _measure.thickness = iThickness; }
 
  private:
   friend class QORWallThicknessPolyhedron;
