@@ -11,7 +11,9 @@
 #include "QORWallThicknessPolyhedron.h"
 #include "QORWallThicknessSphereGeometry.h"
 #include "QORWallThicknessVolume.h"
+#include "Support/Parts.h"
 #include "Support/Shapes.h"
+#include "Walls.h"
 
 namespace {
 
@@ -229,4 +231,35 @@ TEST(WallThicknessCore, PolyhedraKnowTheirSharpVertices) {
   }
   EXPECT_GT(sharp, 40);
   EXPECT_GT(inner, 100);
+}
+
+// The vertices of a fine result lie on the surface exactly: no sphere may hold one of them, and each must nearly touch
+// one.
+TEST(WallThicknessCore, SpheresInRealPartsHoldNoPointOfTheSurface) {
+  for (const std::string& part : Parts::List()) {
+    SCOPED_TRACE(part);
+    QORGeoFactory factory;
+    QORBody* const body = Parts::Read(&factory, part);
+    QORMathBox box;
+    body->GetBox(box);
+    const double size = box.GetDiagonal(), sag = .0005 * size;
+    const Walls walls(body, QORTopWallThickness3D::SphereMethod, sag, .005 * size);
+    ASSERT_TRUE(walls.body);
+    const std::vector<Walls::Sample> places = walls.GetSamples(1000000);
+    int samples = 0, off = 0;
+    for (size_t i = 0; i < places.size(); i += places.size() / 400 + 1) {
+      const Walls::Sample& place = places[i];
+      if (place.closeToSharpEdge) continue;
+      const QORWallThicknessSphereGeometry sphere(place.point, place.inwards);
+      double least = QORMathInfinite;
+      for (const Walls::Sample& other : places)
+        if (other.point.DistanceTo(place.point) > 5 * sag)
+          least = std::min(least, 2 * sphere.RadiusToPoint(other.point));
+      samples++;
+      off += place.thickness > least + sag || place.thickness < .8 * least - .01 * size;
+    }
+    EXPECT_GT(samples, 50);
+    EXPECT_LE(off, samples / 40) << "loose borders and the flattest angles";
+  }
+  if (Parts::List().empty()) GTEST_SKIP() << "no parts here";
 }
