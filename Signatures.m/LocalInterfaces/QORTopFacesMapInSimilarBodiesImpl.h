@@ -113,8 +113,8 @@ class QORTopFacesMapInSimilarBodiesImpl : public QORExtTopOperator {
   QORFace* GetNearestFace(QORFace* iFace, const QORListPtrQORFace& iExcluded);
 
   // Propagation.
-  void PropagateSimilarityToAdjacentFaces(SimilarFacesList& ioSimilar1, bool iWithOrientationTest,
-                                          bool iWithGroupMatch);
+  void PropagateSimilarityToAdjacentFaces(SimilarFacesList& ioSimilar1, bool iWithOrientationTest, bool iWithGroupMatch,
+                                          int iFrom = 1);  // from the neighbours of this match on
   void MatchNeighbour(QORFace* iMatched, QORFace* iImage, SimilarFacesList::Entry& ioNeighbour,
                       bool iWithOrientationTest, bool iWithGroupMatch);
   QORFace* ChooseByOrientation(QORFace* iFace, const QORListPtrQORFace& iChoices);

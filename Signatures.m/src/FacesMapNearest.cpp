@@ -11,11 +11,12 @@ void QORTopFacesMapInSimilarBodiesImpl::SearchSimilarFaceUsingNearestFace(Simila
     if (IsUsed(Source(), entry.face)) continue;
     entry.Prune([&](QORFace* candidate) { return !IsUsed(Target(), candidate); });
     if (!entry.candidates.Size()) continue;
+    const int next = _PerfectSF.Size() + 1;
     if (entry.candidates.Size() == 1)
       RecordIfItFollows(entry.face, entry.candidates[1], -1);
     else if (!SearchSimilarFaceUsingAdjacentFace(entry) && entry.candidates.Size() &&
              MatchByNearestFaces(entry, iWithAngleTests, iWithDistanceRatioTest))
-      PropagateSimilarityToAdjacentFaces(ioSimilar1, false, true);
+      PropagateSimilarityToAdjacentFaces(ioSimilar1, false, true, next);
   }
 }
 

@@ -9,9 +9,9 @@
 /// Matches found on the way are walked over as well: they spread over the body.
 void QORTopFacesMapInSimilarBodiesImpl::PropagateSimilarityToAdjacentFaces(SimilarFacesList& ioSimilar1,
                                                                            bool iWithOrientationTest,
-                                                                           bool iWithGroupMatch) {
+                                                                           bool iWithGroupMatch, int iFrom) {
   if (!IsAnythingLeft()) return;
-  for (int i = 1; i <= _PerfectSF.Size(); i++) {
+  for (int i = iFrom; i <= _PerfectSF.Size(); i++) {
     QORFace *face = _PerfectSF.GetFace(Source(), i), *image = _PerfectSF.GetFace(Target(), i);
     for (QORFace* neighbour : GetAdjacentFaces(Source(), face)) {
       if (IsUsed(Source(), neighbour)) continue;
@@ -26,8 +26,13 @@ void QORTopFacesMapInSimilarBodiesImpl::MatchNeighbour(QORFace* iMatched, QORFac
                                                        bool iWithGroupMatch) {
   QORFace* face = ioNeighbour.face;
   const auto isBeside = [&](QORFace* candidate) { return _Looks[Target()]->AreNeighbours(candidate, iImage); };
-  SimilarFacesList::Entry kept = ioNeighbour;
-  kept.Prune([&](QORFace* candidate) { return !_PerfectSF.Contains(Target(), candidate) && isBeside(candidate); });
+  SimilarFacesList::Entry kept{face, {}, {}};
+  for (int i = 1; i <= ioNeighbour.candidates.Size(); i++) {
+    QORFace* candidate = ioNeighbour.candidates[i];
+    if (_PerfectSF.Contains(Target(), candidate) || !isBeside(candidate)) continue;
+    kept.candidates.Append(candidate);
+    kept.distances.Append(ioNeighbour.distances[i]);
+  }
   if (!kept.candidates.Size()) return;
   ioNeighbour.Prune(isBeside);
 

@@ -50,6 +50,7 @@ void QORTopFacesMapInSimilarBodiesImpl::ComputeSignatureThresholdValue() {
       QORListPtrQORFace candidates;
       QORRawColldouble distances;
       FindSimilarFaces(QORBody1, face, true, threshold, candidates, distances);
+      if (distances.Size() > 1) break;  // a higher one finds no fewer
       if (distances.Size() == 1) _SignatureThreshold = std::max(_SignatureThreshold, distances[1]);
     }
   }

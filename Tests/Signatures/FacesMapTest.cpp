@@ -85,6 +85,55 @@ TEST(FacesMap, ALongerLegKeepsItsFaces) {
   }
 }
 
+namespace {
+
+struct RibbedPlate {
+  const char* name;
+  double length, width, thickness, height, shift;  // height of the ribs, shift of the second one
+};
+
+/// Ribs that are all different, at irregular distances.
+QORBody* Make(QORGeoFactory* iFactory, const RibbedPlate& iPlate) {
+  std::vector<QORMathPoint> profile = {{0, 0, 0}, {iPlate.length, 0, 0}, {iPlate.length, 0, iPlate.thickness}};
+  const double places[] = {85, 60 + iPlate.shift, 30, 12}, halves[] = {2, 3, 2.5, 4};
+  for (int i = 0; i < 4; i++) {
+    const double top = iPlate.thickness + iPlate.height + i;
+    profile.push_back({places[i] + halves[i], 0, iPlate.thickness});
+    profile.push_back({places[i] + halves[i], 0, top});
+    profile.push_back({places[i] - halves[i], 0, top});
+    profile.push_back({places[i] - halves[i], 0, iPlate.thickness});
+  }
+  profile.push_back({0, 0, iPlate.thickness});
+  return Shapes::Bar(iFactory, profile, {0, iPlate.width, 0});
+}
+
+}  // namespace
+
+TEST(FacesMap, FindsFacesWhenSizesChange) {
+  // No face needs to keep its shape. Equal profiles give equal orders of faces, which the turn shuffles.
+  const RibbedPlate plate = {"", 100, 40, 3, 10, 0};
+  for (const RibbedPlate& other : {RibbedPlate{"thicker", 100, 40, 4, 10, 0},
+                                   {"higher", 100, 40, 3, 13, 0},
+                                   {"wider", 100, 50, 3, 10, 0},
+                                   {"a rib moved", 100, 40, 3, 10, 5},
+                                   {"all of it", 105, 44, 3.5, 11, 3}}) {
+    SCOPED_TRACE(other.name);
+    QORGeoFactory factory;
+    QORBody *body = Make(&factory, plate), *changed = Make(&factory, other);
+    const QORMathPoint origin(3, 4, 5);
+    const QORMathVector axis(1, 2, 3);
+    const FacesMap map = MapFaces(body, Shapes::Moved(&factory, changed, origin, axis, 0.8));
+    const QORMathTransformation motion(QORMathLine(origin, axis), 0.8);
+    const std::vector<QORFace*> faces = FacesOf(body), images = FacesOf(changed);
+    ASSERT_EQ(faces.size(), 22u);
+    for (size_t i = 0; i < faces.size(); i++) {
+      const Partners partners = PartnersOf(map, faces[i]);
+      ASSERT_EQ(partners.faces.size(), 1u);
+      EXPECT_TRUE(Place(partners.faces[0]).Covers(Place(images[i]), motion)) << i;
+    }
+  }
+}
+
 TEST(FacesMap, AFaceCutInTwoMatchesBothParts) {
   for (int cut = 0; cut < 6; cut++) {
     SCOPED_TRACE(cut);
