@@ -152,7 +152,7 @@ void BM_Spheres(benchmark::State& ioState) {
   });
 }
 void BM_SpheresEmbree(benchmark::State& ioState) {
-  Ask(ioState, 2000, [](const Scene& scene, const Query& query) {
+  Ask(ioState, 256, [](const Scene& scene, const Query& query) {
     const double sag = scene.settings.sag, way = scene.embree->CastRay(query.origin, query.direction, 2 * sag);
     benchmark::DoNotOptimize(scene.embree->GetLargestSphere(query.origin, query.direction, sag, way / 2 + sag));
   });

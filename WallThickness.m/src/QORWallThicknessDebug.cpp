@@ -114,7 +114,7 @@ void lookUpThickest(const Run& iRun, const Run& iOther, double iTolerance) {
 
 void compare(Run& ioRun, Run& ioOther) {
   constexpr const char* where = "QORWallThicknessDebug::Compare";
-  const double thickness = wallThicknessSwitches.comparedBelowMaximum, distance = 10 * thickness;
+  const double thickness = wallThicknessSwitches.nearMaximum, distance = 10 * thickness;
   QORVUXOutput::GetOut() << where << " comparing data for sag " << ioRun.sag << " step " << ioRun.step << "\n"
                          << where << "               with sag " << ioOther.sag << " step " << ioOther.step << "\n"
                          << where << " tolthick = " << thickness << " (= wtamaxsphere)\n"
