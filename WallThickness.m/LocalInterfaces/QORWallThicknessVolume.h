@@ -40,8 +40,6 @@ class QORExport QORWallThicknessVolume : public QOROracleObject {
   /// The error that tells of free edges in these shells, and of edges where more than two faces meet; null when there
   /// are none.
   static QORTopOpInError* CreateErrorWithInfo(QORTopOracle* iOracle, const QORListPtrQORShell& iShells, QORBody* iBody);
-  /// A body of these very cells that shows where something is wrong; null when there can be none.
-  static QORBody* CreateErrorBody(const QORTopOracle& iOracle, const QORListPtrQORCell& iCells);
   ~QORWallThicknessVolume() override;
 
   const QORListPtrQORShell& GetShells() const { return _shells; }

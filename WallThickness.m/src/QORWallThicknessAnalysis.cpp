@@ -4,8 +4,8 @@
 
 #include <cmath>
 
+#include "AutoBase/Utilities.h"
 #include "Base/Trace.h"
-#include "Geometry/Factory.h"
 #include "QORWallThicknessFrontierSupportSet.h"
 #include "QORWallThicknessPolyhedralFaceBuilder.h"
 #include "Topology/Objects.h"
@@ -130,7 +130,8 @@ QORWallThicknessMethod::Faces QORWallThicknessMethod::BuildResultFaces(
 
 void QORWallThicknessMethod::Report(QORListPtrQORCell iMissing) const {
   iMissing.RemoveDuplicates();
-  QORWallThicknessReportMissing(*GetOracle(), QORWallThicknessVolume::CreateErrorBody(*GetOracle(), iMissing));
+  QORAutoBaseUtilities utilities(GetOracle(), GetOracle()->GetThreadContext());
+  QORWallThicknessReportMissing(*GetOracle(), utilities.CreateBodyFromCellPack(iMissing));
 }
 
 void QORWallThicknessReportMissing(QORTopOracle& ioOracle, QORBody* iPlace) {

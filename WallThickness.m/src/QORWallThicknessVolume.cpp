@@ -1,8 +1,7 @@
 #include "QORWallThicknessVolume.h"
 
+#include "AutoBase/Utilities.h"
 #include "Base/Trace.h"
-#include "Geometry/Factory.h"
-#include "Operators/Domains.h"
 #include "QORWallThicknessCollidablePolyhedron.h"
 #include "QORWallThicknessFrontierSupportSet.h"
 #include "Topology/Objects.h"
@@ -91,6 +90,7 @@ QORTopOpInError* QORWallThicknessVolume::CreateErrorWithInfo(QORTopOracle* iOrac
   if (!free.Size()) return nullptr;  // walls that only touch along an edge can be measured
   QORVUXOutput& out = QORVUXOutput::GetOut();
   out << "CreateErrorWithInfo being called on Body[" << iBody->GetPersistentTag() << "]\n";
+  QORAutoBaseUtilities utilities(iOracle, iOracle->GetThreadContext());
   // For each edge its faces, then the edge itself.
   auto show = [&](const char* iWhat, const QORListPtrQOREdge& iEdges) {
     QORListPtrQORBody places;
@@ -100,7 +100,7 @@ QORTopOpInError* QORWallThicknessVolume::CreateErrorWithInfo(QORTopOracle* iOrac
       faces.Append(facesAlong(edge, iShells, iBody));
       itself.Append(edge);
       for (const QORListPtrQORCell* cells : {&faces, &itself})
-        if (QORBody* place = CreateErrorBody(*iOracle, *cells)) places.Append(place);
+        if (QORBody* place = utilities.CreateBodyFromCellPack(*cells)) places.Append(place);
     }
     return places;
   };
@@ -114,22 +114,6 @@ QORTopOpInError* QORWallThicknessVolume::CreateErrorWithInfo(QORTopOracle* iOrac
                           catalogue);
   error->SetDiagnosisList(diagnoses);
   return error;
-}
-
-QORBody* QORWallThicknessVolume::CreateErrorBody(const QORTopOracle& iOracle, const QORListPtrQORCell& iCells) {
-  if (!iCells.Size()) return nullptr;
-  QORGeoFactory* factory = iCells[1]->GetFactory();
-  QORBody* body = QORTopTools::CreateBodyWithTheSameTypeOf(iCells[1], factory);
-  QORListPtrQORDomain domains;
-  QORError* error = VUXTkCompatCtx::Run([&] {
-    const std::unique_ptr<QORTopCreateDomains> create(QORCreateTopCreateDomains(
-        body, iCells, QORRawCollint(), domains, QORTopData(iOracle.GetSoftwareConfiguration())));
-    create->Run();
-  });
-  if (!error) return body;
-  error->Flush();
-  factory->Remove(body);
-  return nullptr;
 }
 
 // ------------------------------------------------------------------ what hangs on its cells
