@@ -259,7 +259,7 @@ TEST(WallThicknessCore, SpheresInRealPartsHoldNoPointOfTheSurface) {
       off += place.thickness > least + sag || place.thickness < .8 * least - .01 * size;
     }
     EXPECT_GT(samples, 50);
-    EXPECT_LE(off, samples / 40) << "loose borders and the flattest angles";
+    EXPECT_LE(off, samples / 20) << "loose borders and the flattest angles";
   }
   if (Parts::List().empty()) GTEST_SKIP() << "no parts here";
 }

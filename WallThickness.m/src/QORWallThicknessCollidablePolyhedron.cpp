@@ -99,13 +99,14 @@ QORWallThicknessCollidablePolyhedron* QORWallThicknessCollidablePolyhedron::New(
     QORAutoBasePolyhedron::DeleteAttributes(polygon);
     factory->Remove(polygon);
   }};
-  // Half the sag: where a wall meets a sphere at a small angle, its error grows. Here and there the mesher exceeds it.
+  // Half the sag: where a wall meets a sphere at a small angle, its error grows. The mesher may exceed it by a
+  // little.
   const double meshSag = iSag / 2;
   const QORTessSettings settings(meshSag, QORMathInfinite, QORPI / 4, 0, 2, 3, "Halvo");
   const long status = TesselateInCl(body, settings, polygon, 1, 1, 0, iOracle->GetSoftwareConfiguration(), "Halvo");
   if (status != 0 && status != 1) return nullptr;  // 1: usable, though a limit is missed somewhere
   std::unique_ptr<QORWallThicknessCollidablePolyhedron> walls(
-      new QORWallThicknessCollidablePolyhedron(iOracle, 1.5 * meshSag));
+      new QORWallThicknessCollidablePolyhedron(iOracle, 1.1 * meshSag));
   walls->Fill(*polygon);
   return walls.release();
 }
