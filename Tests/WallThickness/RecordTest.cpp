@@ -79,13 +79,18 @@ TEST_F(WallThicknessRecord, ThreadsChangeNothing) {
   QORVUXActivateDebug("threads");
   setenv("VUXMULTITHREAD", "1", 1);
   QORGeoFactory factory;
-  QORBody* body = Shapes::Torus(&factory, 10, 3);
-  std::vector<std::vector<Walls::Sample>> results;
-  for (const char* threads : {"1", "8"}) {
-    setenv("QORWallThickness_NbThreads", threads, 1);
-    results.push_back(Walls(body, SphereMethod, .01, .5).GetSamples(1 << 30));
+  for (QORBody* body : {Shapes::Torus(&factory, 10, 3), Shapes::LBracket(&factory)}) {  // one smooth face, and many
+    std::vector<std::vector<Walls::Sample>> results;
+    for (const char* threads : {"1", "8"}) {
+      setenv("QORWallThickness_NbThreads", threads, 1);
+      results.push_back(Walls(body, SphereMethod, .01, .5).GetSamples(1 << 30));
+    }
+    ASSERT_EQ(results[0].size(), results[1].size());
+    int differ = 0;
+    for (size_t i = 0; i < results[0].size(); i++)
+      differ +=
+          results[0][i].thickness != results[1][i].thickness || results[0][i].point.DistanceTo(results[1][i].point) > 0;
+    EXPECT_EQ(differ, 0);
   }
   unsetenv("VUXMULTITHREAD");
-  ASSERT_EQ(results[0].size(), results[1].size());
-  for (size_t i = 0; i < results[0].size(); i++) EXPECT_EQ(results[0][i].thickness, results[1][i].thickness);
 }
