@@ -132,7 +132,6 @@ void Ask(benchmark::State& ioState, int iPlaces, Job iJob) {
     });
   ioState.SetItemsProcessed(ioState.iterations() * blocks * Block);
   ioState.counters["triangles"] = double(scene.triangles.size());
-  ioState.counters["walls"] = scene.walls->GetNbTriangles();  // what the operator asks: as few as the sag allows
 }
 
 using Query = QORWallThicknessCollisionQuery;
