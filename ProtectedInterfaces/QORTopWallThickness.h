@@ -31,7 +31,7 @@ class QORExport QORTopWallThickness : public QORTopOperator {
 ///   std::unique_ptr<QORWallThicknessPolyhedralBody> walls(operation->DetachResultingPolyhedralBody());
 ///   double thinnest = walls->GetMinThickness(), here = walls->GetThicknessNearPoint(point);
 ///
-/// A solid with gaps raises an error that shows them; faces that could not be
+/// A solid with gaps, or one that cannot be measured, raises an error that shows where. Single faces that could not be
 /// measured are missing in the result and named by a warning.
 class QORExport QORTopWallThickness3D : public QORTopWallThickness {
   QORVUXDeclareMetaClass(QORTopWallThickness3D);

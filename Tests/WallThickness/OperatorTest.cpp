@@ -89,13 +89,12 @@ TEST(WallThickness, NothingIsMissingInSilence) {
     operation->SetTessellationSettings(sag, 2);
     for (int run : {1, 2}) {
       SCOPED_TRACE(run);
-      operation->Run();
+      QORError* error = VUXTkCompatCtx::Run([&] { operation->Run(); });
+      ASSERT_TRUE(error);
+      EXPECT_STREQ(error->GetKey(), "TopOpInWTAVolumeNotAnalysed_WNG_8253");
       EXPECT_EQ(operation->DetachResultingPolyhedralBody(), nullptr);
-      QORTopOpInError* warning = operation->GetWarning();
-      ASSERT_TRUE(warning);
-      EXPECT_STREQ(warning->GetKey(), "TopOpInWTAVolumeNotAnalysed_WNG_8253");
       QORListPtrQORVUXDiagnosis diagnoses;
-      warning->GetDiagnosisList(diagnoses);
+      dynamic_cast<QORTopOpInError&>(*error).GetDiagnosisList(diagnoses);
       ASSERT_EQ(diagnoses.Size(), 1);
       QORListPtrQORBody places, context;
       diagnoses[1]->GetLocation(places, context);
@@ -104,7 +103,7 @@ TEST(WallThickness, NothingIsMissingInSilence) {
       places[1]->GetCells(2, faces);
       EXPECT_EQ(faces.Size(), count);
       diagnoses[1]->Release();
-      warning->Flush();
+      error->Flush();
     }
   }
 }

@@ -45,6 +45,7 @@ class QORWallThicknessAnalysisDomainFactory : public QOROracleObject {
 double QORWallThicknessComputeDefaultSag(const QORTopOracle& iOracle);
 double QORWallThicknessComputeDefaultMaxLength(QORBody* iBody);  // −1 when the body has no size
 
+inline constexpr const char* QORWallThicknessMissing = "TopOpInWTAVolumeNotAnalysed_WNG_8253";
 /// Tells the user that the result has nothing to say about this body.
 void QORWallThicknessReportMissing(QORTopOracle& ioOracle, QORBody* iPlace);
 

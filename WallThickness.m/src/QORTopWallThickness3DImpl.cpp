@@ -66,7 +66,11 @@ int QORTopWallThickness3DImpl::RunOperator() {
     method = std::make_unique<QORWallThicknessRayMethod>(&oracle);
   if (SUCCEEDED(domain.Accept(*method))) _polyhedralBody = method->DetachResultingPolyhedralBody();
   oracle.ReallySendWarnings();
-  if (_polyhedralBody && wallThicknessSwitches.compareRuns) {
+  if (!_polyhedralBody) {  // what would have been warnings beside a result
+    QORTopOpInError* error = GetWarning();
+    QORError::Throw(error ? error : new QORTopOpInError(QORWallThicknessMissing, "QORTopologicalOperators"));
+  }
+  if (wallThicknessSwitches.compareRuns) {
     if (wallThicknessSwitches.traces) {
       constexpr const char* where = "QORTopWallThickness3DImpl::RunOperator";
       WallThicknessTrace(where) << " MinThickness " << _polyhedralBody->GetMinThickness() << "\n";

@@ -135,7 +135,7 @@ void QORWallThicknessMethod::Report(QORListPtrQORCell iMissing) const {
 }
 
 void QORWallThicknessReportMissing(QORTopOracle& ioOracle, QORBody* iPlace) {
-  auto* warning = new QORVUXDiagnosis("TopOpInWTAVolumeNotAnalysed_WNG_8253", "QORTopologicalOperators");
+  auto* warning = new QORVUXDiagnosis(QORWallThicknessMissing, "QORTopologicalOperators");
   warning->SetLocation(iPlace);
   ioOracle.SendWarning(warning);
   warning->Release();
