@@ -1,13 +1,16 @@
 // How many sharp edges of real parts can be rounded, each with the largest radius between 0.1 and 0.5 % of the part's
-// diagonal that fits. A line for each part: its sharp edges, how many of them are round afterwards, the mean radius as a
-// share of the largest, seconds by the clock and of all processors, and whether the result is sound. Below the table
+// diagonal that fits. A line for each part: its sharp edges, how many of them are round afterwards, the mean radius as
+// a share of the largest, seconds by the clock and of all processors, and whether the result is sound. Below the table
 // stands why edges stay sharp, the most frequent reason first, each with a few places.
 //
-//   BenchmarkFilletCoverage [part of a name [folder for pictures and shapes of the results]]
+//   BenchmarkFilletCoverage [part of a name, or "" [folder]]
+//
+// With a folder, pictures and shapes of the results are written there, and new faces are searched for crossings with
+// any other, which takes minutes.
+#include <unistd.h>
 #include <BRepAdaptor_Surface.hxx>
 #include <BRepLProp_SLProps.hxx>
 #include <TopoDS.hxx>
-#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
@@ -161,10 +164,10 @@ Tally Round(const std::string& path, const std::string& folder, Reasons& ioReaso
   if (!Measures::CanBeMeshed(result, 0.1 * radius.GetRadius())) tally.faults += " unmeshable";
   if (!JournalIsComplete({body}, result, &journal)) tally.faults += " journal";
   if (!(std::abs(Measures::Volume(result) - Measures::Volume(body)) < mostVolume)) tally.faults += " volume";
-  const std::unique_ptr<QORCheckerBody> checker(QORCreateBodyChecker(&factory, {}, result, &strips));
-  checker->Run();
-  if (!checker->GetLogicalResult()) tally.faults += " faces cross";
   if (!folder.empty()) {
+    const std::unique_ptr<QORCheckerBody> checker(QORCreateBodyChecker(&factory, {}, result, &strips));
+    checker->Run();
+    if (!checker->GetLogicalResult()) tally.faults += " faces cross";
     std::filesystem::create_directories(folder);
     QORBodyWritePicture(result, folder + "/" + std::filesystem::path(path).stem().string());
   }
