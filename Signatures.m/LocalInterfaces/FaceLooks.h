@@ -25,6 +25,7 @@ class FaceLooks {
   const FaceLook& Get(QORFace* iFace);
   const QORListPtrQORFace& GetNeighbours(QORFace* iFace);  // across its edges, without itself
   bool AreNeighbours(QORFace* iFace, QORFace* iOther);
+  QORListPtrQOREdge GetCommonEdges(QORFace* iFace, QORFace* iOther);
 
  private:
   QORBody* _body;

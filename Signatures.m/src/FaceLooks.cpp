@@ -65,3 +65,17 @@ bool FaceLooks::AreNeighbours(QORFace* iFace, QORFace* iOther) {
   const QORListPtrQORFace &ones = GetNeighbours(iFace), &others = GetNeighbours(iOther);
   return ones.Size() < others.Size() ? ones.Locate(iOther) : others.Locate(iFace);
 }
+
+QORListPtrQOREdge FaceLooks::GetCommonEdges(QORFace* iFace, QORFace* iOther) {
+  // From the smaller one: a plate may have thousands of edges.
+  if (GetNeighbours(iFace).Size() > GetNeighbours(iOther).Size()) std::swap(iFace, iOther);
+  QORListPtrQORCell edges, faces;
+  iFace->GetCells(1, edges);
+  QORListPtrQOREdge common;
+  for (QORCell* edge : edges) {
+    faces.RemoveAll();
+    edge->GetBoundedCells(_body, faces);
+    if (faces.Locate(iOther)) common.Append(edge->CastToEdge());
+  }
+  return common;
+}

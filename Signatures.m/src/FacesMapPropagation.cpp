@@ -81,16 +81,15 @@ QORFace* QORTopFacesMapInSimilarBodiesImpl::ChooseByOrientation(QORFace* iFace, 
   return nullptr;
 }
 
-/// Whether two faces meet as two others do: along as many edges, and where it is one, as sharply and on a curve of the
-/// same kind.
+/// Whether two source faces meet as two target faces do: along as many edges, and where it is one, as sharply and on a
+/// curve of the same kind.
 bool QORTopFacesMapInSimilarBodiesImpl::IsCommonEdgeMatching(QORFace* iFace1, QORFace* iFace2, QORFace* iFace3,
                                                              QORFace* iFace4) {
-  QORListPtrQORCell edges, others;
-  iFace1->GetCommonCells(iFace2, 1, edges);
-  iFace3->GetCommonCells(iFace4, 1, others);
+  const QORListPtrQOREdge edges = _Looks[Source()]->GetCommonEdges(iFace1, iFace2);
+  const QORListPtrQOREdge others = _Looks[Target()]->GetCommonEdges(iFace3, iFace4);
   if (!edges.Size() || edges.Size() != others.Size()) return false;
   if (edges.Size() > 1) return true;
-  QOREdge *edge = edges[1]->CastToEdge(), *other = others[1]->CastToEdge();
+  QOREdge *edge = edges[1], *other = others[1];
   QORTopSharpness sharpness, otherSharpness;
   edge->GetSharpness(GetTopData(), iFace1, iFace2, sharpness);
   other->GetSharpness(GetTopData(), iFace3, iFace4, otherSharpness);
