@@ -92,7 +92,7 @@ class QORTopAutoFilletOnPliesImpl : public QORExtTopOperator {
   void PropagateKeepFaces();
   void PropagateSlopeEdges();
   void RunPass(Pass iPass, Work& ioWork);
-  bool RunRibbonIteration(Pass iPass, Work& ioWork, int& oProgress);
+  bool RunRibbonIteration(Pass iPass, Work& ioWork, int& oOpen);
   void RunPreview(Work& ioWork);
   void ShowProgress(int iRibbons);
   void TransferCellsToNewBody(QORBody* iNew, QORVUXJournalList& iJournal);

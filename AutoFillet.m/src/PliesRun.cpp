@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <climits>
 #include <cmath>
 
 #include "Base/System.h"
@@ -55,22 +56,22 @@ void QORTopAutoFilletOnPliesImpl::CheckRadii() const {
 
 void QORTopAutoFilletOnPliesImpl::RunPass(Pass iPass, Work& ioWork) {
   for (Failure& failure : _failures) failure.isSetAside = false;
-  int progress = 0, idle = 0;
-  for (;;) {
-    const QORBody* const former = ioWork.body;
-    const int formerProgress = progress;
-    if (RunRibbonIteration(iPass, ioWork, progress)) return;
-    idle = ioWork.body != former && progress != formerProgress ? 0 : idle + 1;
-    if (idle > std::max(8, _ribbonsAtStart))
-      QORError::Throw(new QORTopOpInError("TopOpInRibbon_InternalErrorForInfiniteLoop_ERR_6135", plies::catalogue));
+  int open = 0, fewest = INT_MAX, idle = 0;
+  while (!RunRibbonIteration(iPass, ioWork, open)) {
+    idle = open < fewest ? 0 : idle + 1;
+    fewest = std::min(fewest, open);
+    if (idle <= std::max(8, _ribbonsAtStart)) continue;
+    // Fillets that leave ever new sharp edges would go on for ever. What was done so far is good.
+    AppendWarningOnEdges("TopOpInRibbon_InternalErrorForInfiniteLoop_ERR_6135", SharpEdgesOf(ioWork).all);
+    return;
   }
 }
 
 // True when the pass is over.
-bool QORTopAutoFilletOnPliesImpl::RunRibbonIteration(Pass iPass, Work& ioWork, int& oProgress) {
+bool QORTopAutoFilletOnPliesImpl::RunRibbonIteration(Pass iPass, Work& ioWork, int& oOpen) {
   QORListPtrQOREdge edges = SharpEdgesOf(ioWork).all;
   const int count = edges.Size();
-  oProgress = count - CountSetAside();
+  oOpen = count - CountSetAside();
   if (!count) return true;
   QORFOPNet net;
   BuildRibbons(ioWork.body, edges, net);
