@@ -41,7 +41,6 @@ class QORFOPRibbon : public QORVUXVirtual {
   double GetLength() const { return _length; }
   QORFOPVertex* GetVertex(int iEnd) const { return _vertices[iEnd]; }
   QOREdge* GetEndEdge(int iEnd) const { return _edges[iEnd ? _edges.Size() : 1]; }
-  QORMathVector GetEndTangent(int iEnd) const;  // unit, away from the vertex
   bool SharesEdges(const QORListPtrQOREdge& iEdges) const;
 
   bool IsEndOfType(int iEnd, int iType) const;
@@ -56,9 +55,6 @@ class QORFOPRibbon : public QORVUXVirtual {
   /// Order for reproducible runs: by length, number of edges, convexity, place.
   static int Compare(QORFOPRibbon* iFirst, QORFOPRibbon* iSecond);
   static void SetCommonCentre(const QORListPtrQORFOPRibbon& iRibbons);
-  /// Those of the list that are not selected and end where a selected one does.
-  static void CollectNeighbourRibbons(const QORListPtrQORFOPRibbon& iSelected, const QORListPtrQORFOPRibbon& iRibbons,
-                                      QORListPtrQORFOPRibbon& oNeighbours);
   /// At a vertex where ribbons of both convexities meet end to end: 1 or 2 when the side face of that one has a convex
   /// corner there, so that this one is to be rounded first; 0 undecided.
   static int FindConvexSide(QORSoftwareConfiguration* iConfiguration, QORBody* iBody, QORVertex* iVertex,

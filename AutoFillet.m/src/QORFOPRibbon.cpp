@@ -29,13 +29,6 @@ QORFOPRibbon::QORFOPRibbon(QORBody* iBody, const QORListPtrQOREdge& iEdges, QORF
   for (int end : {0, 1}) _vertices[end]->AddRibbonEnd(this, end);
 }
 
-QORMathVector QORFOPRibbon::GetEndTangent(int iEnd) const {
-  QORMathVector tangent;
-  QORTopMathEvalToolKit(_body->GetFactory(), nullptr)
-      .GetTangentOnEdgeFromVertex(GetEndEdge(iEnd), _vertices[iEnd]->GetVertex(), tangent);
-  return tangent;
-}
-
 bool QORFOPRibbon::SharesEdges(const QORListPtrQOREdge& iEdges) const {
   return std::any_of(_edges.begin(), _edges.end(), [&](QOREdge* edge) { return iEdges.Locate(edge); });
 }
@@ -91,19 +84,6 @@ int QORFOPRibbon::Compare(QORFOPRibbon* iFirst, QORFOPRibbon* iSecond) {
     if (int sign = order(first[i], second[i], resolution)) return sign;
   QORVUXOutput::GetOut() << "FilletOnPlies Warning Could not sort 2 Edges.\n";
   return 0;
-}
-
-void QORFOPRibbon::CollectNeighbourRibbons(const QORListPtrQORFOPRibbon& iSelected,
-                                           const QORListPtrQORFOPRibbon& iRibbons,
-                                           QORListPtrQORFOPRibbon& oNeighbours) {
-  oNeighbours.RemoveAll();
-  for (QORFOPRibbon* selected : iSelected)
-    for (int end : {0, 1}) {
-      QORListPtrQORFOPRibbon there;
-      selected->_vertices[end]->GetRibbons(&there);
-      for (QORFOPRibbon* ribbon : there)
-        if (!iSelected.Locate(ribbon) && iRibbons.Locate(ribbon)) oNeighbours.AppendUnique(ribbon);
-    }
 }
 
 int QORFOPRibbon::FindConvexSide(QORSoftwareConfiguration* iConfiguration, QORBody* iBody, QORVertex* iVertex,
