@@ -218,7 +218,15 @@ class MotionSearch {
     return twins;
   }
 
+  // Shapes that share a face lie in place already, however symmetric they are.
+  bool AreInPlace() const {
+    TopTools_MapOfShape faces;
+    for (const Portrait& face : _first) faces.Add(face.cell);
+    return std::any_of(_second.begin(), _second.end(), [&](const Portrait& face) { return faces.Contains(face.cell); });
+  }
+
   void Search() {
+    if (AreInPlace()) return Judge(gp_Trsf());
     std::vector<std::pair<size_t, size_t>> order;
     for (size_t i = 0; i < _first.size(); i++) order.emplace_back(OfMeasure(i).size(), i);
     std::stable_sort(order.begin(), order.end(), [&](const auto& a, const auto& b) {
