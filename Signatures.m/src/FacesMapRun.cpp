@@ -1,4 +1,5 @@
 // The run: the order of the steps, what is known before them, and what they leave over.
+#include <algorithm>
 #include <climits>
 #include <ctime>
 
@@ -109,6 +110,7 @@ void QORTopFacesMapInSimilarBodiesImpl::CleanRunData() {
   _PerfectSF = {}, _PartialSF = {};
   _PerfectSFSF = {}, _PartialSFSF = {};
   _OBBsRelationFound = false;
+  RemoveAllWarning();
   for (QORBodySide side : {QORBody1, QORBody2}) {
     _UsedFaces[side].RemoveAll();
     _SimilarFaces[side] = {};
@@ -129,41 +131,35 @@ const SimilarFaceSetsMap& QORTopFacesMapInSimilarBodiesImpl::GetKnownMatches() {
   return _Images;
 }
 
-/// Faces that both bodies share are their own images. Else one motion may carry most of one body onto the other: it
-/// decides what symmetric parts would leave open, and for all faces in the same way.
+/// One motion may carry most of one body onto the other: it decides what symmetric parts would leave open, and for all
+/// faces in the same way. Bodies that share faces lie in place.
 void QORTopFacesMapInSimilarBodiesImpl::FindImages() {
-  auto add = [&](QORFace* iFace, QORFace* iImage) {
-    QORListPtrQORFace face, image;
-    face.Append(iFace);
-    image.Append(iImage);
-    _Images.Append(face, image, {});
-  };
-  const QORListPtrQORFace faces = GetFaces(QORBody1);
-  for (QORFace* face : faces)
-    if (_Bodies[QORBody2]->Contains(face)) add(face, face);
-  if (_Images.Size()) return;
-
   QORListPtrQORBody bodies;
   for (QORBody* body : _Bodies) bodies.Append(body);
   const std::unique_ptr<QORBodyAnalyzer> analyzer(
       QORPGMCreateBodyAnalyzer(GetFactory(), GetTopData().GetSoftwareConfiguration(), bodies));
   const std::unique_ptr<QORTrdReport> report(QORPGMCreateTrdReportBody());
   if (analyzer->Compare(1, 2, 0, QORTrdOptionsDefault, report.get()) != 0) return;
-  QORListPtrVUXVoidP groups, imageGroups;
-  report->GetSameGroups(groups, imageGroups);
+  QORListPtrVUXVoidP groups, images;
+  report->GetSameGroups(groups, images);
   // A changed face weighs by its area: a plate that lost a hole is no longer like itself by that measure, though all
   // but two of its faces are where they were. So the number of faces counts as well.
+  const QORListPtrQORFace faces = GetFaces(QORBody1);
   const int most = std::min(faces.Size(), GetFaces(QORBody2).Size()) / 2;
   const char* anyLikeness = QORGetEnv("FacesMap_UseBodyAnalyzerForInitMap");
   const bool isTrusted =
-      report->GetSimilarity() >= 0.9 || groups.Size() > most || (anyLikeness && std::atoi(anyLikeness));
+      report->GetSimilarity() >= 0.9 || groups.Size() > most || (anyLikeness && std::atoi(anyLikeness)) ||
+      std::any_of(faces.begin(), faces.end(), [&](QORFace* face) { return _Bodies[QORBody2]->Contains(face); });
   report->GetTransformation(_Motion);
-  report->GetModifiedGroups(groups, imageGroups);  // in the same place, with another border
+  report->GetModifiedGroups(groups, images);  // in the same place, with another border
   for (int i = 1; i <= groups.Size(); i++) {
     const std::unique_ptr<QORListPtrQORCell> group(static_cast<QORListPtrQORCell*>(groups[i]));
-    const std::unique_ptr<QORListPtrQORCell> image(static_cast<QORListPtrQORCell*>(imageGroups[i]));
-    if (isTrusted && group->Size() == 1 && image->Size() == 1)
-      add((*group)[1]->CastToFace(), (*image)[1]->CastToFace());
+    const std::unique_ptr<QORListPtrQORCell> image(static_cast<QORListPtrQORCell*>(images[i]));
+    if (!isTrusted) continue;
+    QORListPtrQORFace face, partner;
+    face.Append((*group)[1]->CastToFace());
+    partner.Append((*image)[1]->CastToFace());
+    _Images.Append(face, partner, {});
   }
 }
 

@@ -168,10 +168,11 @@ TEST(FacesMapParts, FindWhatAChangeLeftAlone) {
     QORBody *drilled = WithAHole(body), *rounded = WithAFillet(body);
     ASSERT_TRUE(drilled && rounded);
     EXPECT_EQ(FacesOf(drilled).size(), FacesOf(body).size() + 3);
-    QORBody* copy = MovedAndReadAgain(rounded);
-    const Score score = Judge(MapFaces(drilled, copy), drilled, copy);
-    EXPECT_GE(score.images, 0.5 * FacesOf(body).size());
-    EXPECT_GE(score.found, 0.95 * score.images);
-    EXPECT_EQ(score.wrong, 0);
+    for (QORBody* changed : {rounded, MovedAndReadAgain(rounded)}) {  // the first one shares faces with the part
+      const Score score = Judge(MapFaces(drilled, changed), drilled, changed);
+      EXPECT_GE(score.images, 0.5 * FacesOf(body).size());
+      EXPECT_GE(score.found, 0.95 * score.images);
+      EXPECT_EQ(score.wrong, 0);
+    }
   }
 }
