@@ -1,5 +1,5 @@
 // Fillets beside the bare OCCT fillet on the same edges: a box, plates with more and more studs, and a real gear where
-// there is one.
+// there is one; and a single edge on a plate of 2,000 faces.
 #include "Operators/Fillet.h"
 
 #include <benchmark/benchmark.h>
@@ -70,6 +70,39 @@ void BareFillet(benchmark::State& state) {
   }
 }
 
+// What one edge costs on a large part shows what is done for all of its faces.
+void OneEdge(benchmark::State& state) {
+  QORGeoFactory factory;
+  QORBody* const plate = Shapes::StuddedPlate(&factory, 20);
+  QORDynFilletRadius radius(0.5);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORListPtrQOREdge edge;
+  edge.Append(Shapes::EdgeAt(plate, {3, 3, 1.5}));
+  for (auto _ : state) {
+    QORDynEdgeFilletRibbon ribbon(edge, radii, 1, {});
+    const std::unique_ptr<QORDynAdvancedFillet> fillet(QORCreateDynAdvancedFillet(&factory, {}, plate));
+    fillet->Append(&ribbon);
+    fillet->Run();
+    factory.Remove(fillet->GetResult(), 1);
+  }
+}
+
+void BareOneEdge(benchmark::State& state) {
+  QORGeoFactory factory;
+  QORBody* const plate = Shapes::StuddedPlate(&factory, 20);
+  const TopoDS_Shape shape = QOROcctBridge::ToOcct(plate);
+  const TopoDS_Edge edge = TopoDS::Edge(QOROcctBridge::ToOcct(Shapes::EdgeAt(plate, {3, 3, 1.5})));
+  for (auto _ : state) {
+    BRepFilletAPI_MakeFillet fillet(shape);
+    fillet.Add(0.5, edge);
+    fillet.Build();
+    if (!fillet.IsDone()) state.SkipWithError("the bare fillet fails");
+  }
+}
+
+BENCHMARK(OneEdge)->Unit(benchmark::kMillisecond);
+BENCHMARK(BareOneEdge)->Unit(benchmark::kMillisecond);
 BENCHMARK(Fillet)->ArgName("studs")->Arg(0)->Arg(2)->Arg(6)->Arg(-1)->Unit(benchmark::kMillisecond);
 BENCHMARK(BareFillet)->ArgName("studs")->Arg(0)->Arg(2)->Arg(6)->Arg(-1)->Unit(benchmark::kMillisecond);
 

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <memory>
 
+#include "Maths/Boxes.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Parts.h"
@@ -403,6 +404,49 @@ TEST(FilletBetweenFaces, ReplacesTheFaceBetweenWalls) {
   EXPECT_NEAR(Measures::Area(strip), pi * 40, 1e-4);
   EXPECT_LT(Measures::Distance(strip, {30, 20, 13}), 1e-5);
   EXPECT_LT(Measures::Distance(strip, {29, 20, 12}), 1e-5);
+}
+
+// Two top edges that meet on each of 36 studs; the upright below them stays sharp. The corner as in the case above.
+TEST(Fillet, RoundsCornersWithASharpEdgeInAnyNumber) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::StuddedPlate(&factory, 6);
+  QORListPtrQOREdge edges;
+  for (int i = 0; i < 6; i++)
+    for (int j = 0; j < 6; j++)
+      edges.Append(EdgesAt(plate, {{10. * i + 5, 10. * j + 3, 3}, {10. * i + 3, 10. * j + 5, 3}}));
+  Filleted result;
+  Fillet(result, plate, edges, 0.5);
+  ASSERT_TRUE(result.body);
+  const double stud = 48 - 8 * 0.25 * spandrel + 0.125 * (5. / 3 - pi / 2);
+  EXPECT_NEAR(Measures::Volume(result.body), 60 * 60 * 5 + 36 * stud, 1e-3);
+  EXPECT_TRUE(JournalIsComplete({plate}, result.body, &result.journal));
+}
+
+// One has an edge whose neighbours leave it no room when they go first, the other outlines that turn by a few degrees.
+TEST(Fillet, TakesEdgesOfRealPartsInAGoodOrder) {
+  for (const char* name : {"127460", "97826"}) {
+    QORGeoFactory factory;
+    QORBody* part = nullptr;
+    for (const std::string& path : Parts::List())
+      if (path.find(name) != std::string::npos) part = Parts::Read(&factory, path);
+    if (!part) GTEST_SKIP() << "no parts here";
+    QORMathBox box;
+    part->GetBox(box);
+    QORDynFilletRadius radius(0.005 * box.GetDiagonal());
+    QORListPtrQORDynFilletRadius radii;
+    radii.Append(&radius);
+    QORDynEdgeFilletRibbon ribbon(AllEdges(part), radii, 0, {});
+    ribbon.SetSmallestRadius(0.001 * box.GetDiagonal());
+    QORDynAdvancedFillet fillet(&factory, QORTopData(), part);
+    fillet.Append(&ribbon);
+    fillet.SetMultiRibbonSafeMode(true);
+    fillet.Run();
+    ASSERT_TRUE(fillet.GetResult()) << name;
+    EXPECT_TRUE(Measures::IsValid(fillet.GetResult())) << name;
+    QORListPtrQOREdge sharp;
+    fillet.GetSharpEdges(sharp);
+    EXPECT_LE(sharp.Size(), AllEdges(part).Size() / 10) << name;
+  }
 }
 
 // A real part with 296 sharp edges, all of which take half a percent of its diagonal.

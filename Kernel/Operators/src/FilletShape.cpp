@@ -49,11 +49,12 @@ class Rounding {
   bool Run(const std::function<void()>& poll, const std::vector<QORFilletCorner>& corners) {
     if (corners.empty() && RoundAtOnce()) return true;
     if (!corners.empty()) RoundCorners(corners);
+    if (std::ranges::any_of(_wishes, &Wish::urgent)) RoundByOthers(poll, true);
     RoundKnots();
     Plan();
     ShareRoom();
     do RoundInTurn(poll);
-    while (RoundRest(poll));
+    while (RoundByOthers(poll, false));
     return false;
   }
 
@@ -82,6 +83,13 @@ class Rounding {
     bool leads = false;   // goes before its neighbours
     bool urgent = false;  // goes before everything
     bool waits = false;   // for an odd one at its end
+  };
+
+  // A chain of wishes with the radii that suit them all.
+  struct Task {
+    Chain chain;
+    std::vector<int> members;
+    double largest = 1e300, smallest = 0;
   };
 
   // Plain shapes, the most frequent by far: OCCT does all edges in one call.
@@ -227,15 +235,20 @@ class Rounding {
     }
   }
 
-  // Chain by chain, what is left goes to OCCT, which knows some ends and corners that we do not.
-  bool RoundRest(const std::function<void()>& poll) {
-    std::vector<Request> requests;
-    std::vector<std::vector<int>> members;
+  // Chain by chain, what is left goes to OCCT, which knows some ends and corners that we do not; or all chains together
+  // that meet, for where two edges of a corner are wished and the third is not, one after the other finds no end.
+  bool RoundByOthers(const std::function<void()>& poll, bool together) {
+    std::vector<Task> tasks;
     std::vector<bool> seen(_wishes.size());
     for (size_t i = 0; i < _wishes.size(); i++) {
       if (seen[i] || !IsOpen(_wishes[i].now)) continue;
-      const Task task = TaskOf(int(i));
-      for (const int member : task.members) seen[member] = true;
+      tasks.push_back(TaskOf(int(i)));
+      for (const int member : tasks.back().members) seen[member] = true;
+    }
+    if (together) tasks = Meeting(tasks);
+    std::vector<Request> requests;
+    std::vector<std::vector<int>> members;
+    for (const Task& task : tasks) {
       std::vector<double> radii{task.largest};
       if (task.smallest < task.largest) radii.insert(radii.end(), {(task.largest + task.smallest) / 2, task.smallest});
       for (const double radius : radii) {
@@ -249,11 +262,47 @@ class Rounding {
     bool progress = false;
     for (size_t i = 0; i < changes.size(); i++) {
       const auto isGone = [&](int face) { return _skin.GetFace(face).IsNull(); };
-      if (!changes[i] || _wishes[members[i][0]].radius > 0 || std::ranges::any_of(changes[i]->gone, isGone)) continue;
+      const auto isRound = [&](int member) { return _wishes[member].radius > 0; };
+      if (!changes[i] || std::ranges::any_of(members[i], isRound) || std::ranges::any_of(changes[i]->gone, isGone))
+        continue;
       Commit(*changes[i], requests[i].radii[0], members[i]);
       progress = true;
     }
     return progress;
+  }
+
+  // Small groups of chains that touch each other.
+  static std::vector<Task> Meeting(const std::vector<Task>& tasks) {
+    constexpr size_t most = 12;  // edges: larger groups fail as a whole
+    const auto touch = [](const Task& one, const Task& other) {
+      return std::ranges::any_of(one.chain.edges, [&](const TopoDS_Edge& edge) {
+        return std::ranges::any_of(other.chain.edges, [&](const TopoDS_Edge& next) {
+          return StartOf(edge).IsSame(StartOf(next)) || StartOf(edge).IsSame(EndOf(next)) ||
+                 EndOf(edge).IsSame(StartOf(next)) || EndOf(edge).IsSame(EndOf(next));
+        });
+      });
+    };
+    std::vector<Task> groups;
+    std::vector<bool> seen(tasks.size());
+    for (size_t i = 0; i < tasks.size(); i++) {
+      if (seen[i]) continue;
+      Task group = tasks[i];
+      size_t count = 1;
+      for (size_t j = i + 1; j < tasks.size();) {
+        if (seen[j] || !touch(group, tasks[j])) {
+          j++;
+          continue;
+        }
+        seen[j] = true, count++;
+        group.chain.edges.insert(group.chain.edges.end(), tasks[j].chain.edges.begin(), tasks[j].chain.edges.end());
+        group.members.insert(group.members.end(), tasks[j].members.begin(), tasks[j].members.end());
+        group.largest = std::min(group.largest, tasks[j].largest);
+        group.smallest = std::max(group.smallest, tasks[j].smallest);
+        j = i + 1;  // it may touch what the group did not
+      }
+      if (count > 1 && group.chain.edges.size() <= most && group.smallest <= group.largest) groups.push_back(group);
+    }
+    return groups;
   }
 
   // A corner of three edges is round when one of them goes first: the other two then run into each other smoothly and
@@ -438,13 +487,6 @@ class Rounding {
       }
   }
 
-  // A chain of wishes with the radii that suit them all.
-  struct Task {
-    Chain chain;
-    std::vector<int> members;
-    double largest = 1e300, smallest = 0;
-  };
-
   Task TaskOf(int number) const {
     // Edges between a strip and the face at its end carry the ball on from one wish to the next.
     const auto mayFollow = [&](const TopoDS_Edge& edge) { return IsOpen(edge) || _joining.IsBound(edge); };
@@ -584,17 +626,12 @@ QORFilletOutcome roundAll(const TopoDS_Shape& shape, const std::vector<QORFillet
 QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QORFilletWish>& iWishes,
                                 const std::function<void()>& iPoll, const std::vector<QORFilletCorner>& iCorners) {
   fillets::Prepare(iShape);
+  QORFilletOutcome first = roundAll(iShape, iWishes, iPoll, iCorners, {});
+  if (first.faults.empty() || first.strips.empty() || !iCorners.empty()) return first;
+  // Many an edge fails only because its neighbours have gone before: now it goes first.
   TopTools_MapOfShape urgent;
-  QORFilletOutcome best = roundAll(iShape, iWishes, iPoll, iCorners, urgent);
-  // Many an edge fails only because its neighbours have gone before: in another try it goes first.
-  for (int i = 0; i < 3 && !best.faults.empty() && iCorners.empty(); i++) {
-    const int known = urgent.Extent();
-    for (const QORShapeFault& fault : best.faults)
-      for (const TopoDS_Shape& edge : fault.cells) urgent.Add(edge);
-    if (urgent.Extent() == known) break;
-    QORFilletOutcome next = roundAll(iShape, iWishes, iPoll, iCorners, urgent);
-    if (next.faults.size() >= best.faults.size()) break;
-    best = std::move(next);
-  }
-  return best;
+  for (const QORShapeFault& fault : first.faults)
+    for (const TopoDS_Shape& edge : fault.cells) urgent.Add(edge);
+  QORFilletOutcome second = roundAll(iShape, iWishes, iPoll, iCorners, urgent);
+  return second.faults.size() < first.faults.size() ? second : first;
 }
