@@ -67,10 +67,10 @@ class QORTopFacesMapInSimilarBodiesImpl : public QORExtTopOperator {
   // Signatures.
   ShapeLibrary& GetShapeLibrary();
   void ComputeSignatureThresholdValue();
-  /// Of the other body. Skipping the matched ones changes what stands alone and is found.
-  void FindSimilarFaces(QORBodySide iSide, QORFace* iFace, bool iSkipMatched, double iThreshold,
-                        QORListPtrQORFace& ioFaces, QORRawColldouble& ioDistances);
-  const SimilarFacesList::Entry& GetSimilarFacesOf(QORBodySide iSide, QORFace* iFace);
+  /// Those of the other body that have no partner yet.
+  void FindSimilarFaces(QORBodySide iSide, QORFace* iFace, double iThreshold, QORListPtrQORFace& ioFaces,
+                        QORRawColldouble& ioDistances);
+  bool IsFirstChoiceOf(QORBodySide iSide, QORFace* iFace, QORFace* iChoice, double iThreshold);
   /// Pairs of allowed target faces that stand to each other as two source faces do.
   std::vector<std::array<QORFace*, 2>> FindSimilarPairs(QORFace* iFace1, QORFace* iFace2,
                                                         const QORListPtrQORFace& iAllowed);
@@ -155,7 +155,6 @@ class QORTopFacesMapInSimilarBodiesImpl : public QORExtTopOperator {
   SimilarFacesMap _PerfectSF, _PartialSF;
   SimilarFaceSetsMap _PerfectSFSF, _PartialSFSF;
   QORFaceHashTable _UsedFaces[2];  // those that belong to some match
-  SimilarFacesList _SimilarFaces[2];
   std::unique_ptr<FaceLooks> _Looks[2];
   double _SignatureThreshold = 0;
   bool _ReverseBodiesOrder = false;

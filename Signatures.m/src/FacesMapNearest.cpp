@@ -80,7 +80,7 @@ QORFace* QORTopFacesMapInSimilarBodiesImpl::ChooseByDistance(QORFace* iFace, QOR
   QORFace* choice = iChoices[std::abs(1 - ratios[1]) <= std::abs(1 - ratios[0])];
   QORListPtrQORFace back;
   QORRawColldouble distances;
-  FindSimilarFaces(Target(), choice, false, 1.5 * _SignatureThreshold, back, distances);
+  FindSimilarFaces(Target(), choice, 1.5 * _SignatureThreshold, back, distances);
   const int rank = back.Locate(iFace);
   return rank == 1 || rank == 2 ? choice : nullptr;
 }

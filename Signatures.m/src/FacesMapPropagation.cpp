@@ -39,8 +39,8 @@ void QORTopFacesMapInSimilarBodiesImpl::MatchNeighbour(QORFace* iMatched, QORFac
   if (kept.candidates.Size() == 1) {
     QORFace* candidate = kept.candidates[1];
     if (!IsCommonEdgeMatching(iMatched, face, iImage, candidate)) return;
-    const QORListPtrQORFace& back = GetSimilarFacesOf(Target(), candidate).candidates;
-    if (back.Size() && back[1] == face) RecordIfItFollows(face, candidate, kept.distances[1]);
+    if (IsFirstChoiceOf(Target(), candidate, face, _SignatureThreshold))
+      RecordIfItFollows(face, candidate, kept.distances[1]);
     return;
   }
   if (!iWithGroupMatch) return;
@@ -49,10 +49,8 @@ void QORTopFacesMapInSimilarBodiesImpl::MatchNeighbour(QORFace* iMatched, QORFac
   for (const auto& pair : FindSimilarPairs(iMatched, face, allowed))
     if (pair[0] == iImage && !_PerfectSF.Contains(Target(), pair[1])) found.Append(pair[1]);
   if (found.Size() == 1) {
-    QORListPtrQORFace back;
-    QORRawColldouble distances;
-    FindSimilarFaces(Target(), found[1], true, 1.5 * _SignatureThreshold, back, distances);
-    if (back.Size() && back[1] == face && IsCommonEdgeMatching(iMatched, face, iImage, found[1]))
+    if (IsCommonEdgeMatching(iMatched, face, iImage, found[1]) &&
+        IsFirstChoiceOf(Target(), found[1], face, 1.5 * _SignatureThreshold))
       RecordIfItFollows(face, found[1], -1);
   } else if (iWithOrientationTest && found.Size() == 2) {
     if (QORFace* choice = ChooseByOrientation(face, found)) RecordIfItFollows(face, choice, -1);
@@ -121,7 +119,7 @@ void QORTopFacesMapInSimilarBodiesImpl::CheckMultiFaceSameSurfaceScenario(Simila
       if (!entry.candidates.Size() || !std::all_of(entry.candidates.begin(), entry.candidates.end(), isFree)) {
         entry.candidates.RemoveAll();
         entry.distances.RemoveAll();
-        FindSimilarFaces(QORBody1, face, true, widest, entry.candidates, entry.distances);
+        FindSimilarFaces(QORBody1, face, widest, entry.candidates, entry.distances);
       }
       candidates.Insert(entry.candidates);
       distances.Append(entry.distances);

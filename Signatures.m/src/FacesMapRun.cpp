@@ -113,7 +113,6 @@ void QORTopFacesMapInSimilarBodiesImpl::CleanRunData() {
   RemoveAllWarning();
   for (QORBodySide side : {QORBody1, QORBody2}) {
     _UsedFaces[side].RemoveAll();
-    _SimilarFaces[side] = {};
     _Looks[side] = std::make_unique<FaceLooks>(_Bodies[side]);
   }
   _Answers.clear();
@@ -209,10 +208,7 @@ int QORTopFacesMapInSimilarBodiesImpl::TryRelation(const Relation& iRelation, Si
   ValidateMatchesWithOBBsDir();
   const int found = _PerfectSF.Size();
   _PerfectSF = matches;
-  for (QORBodySide side : {QORBody1, QORBody2}) {
-    _UsedFaces[side] = used[side];
-    _SimilarFaces[side] = {};
-  }
+  for (QORBodySide side : {QORBody1, QORBody2}) _UsedFaces[side] = used[side];
   return found;
 }
 
@@ -230,10 +226,7 @@ void QORTopFacesMapInSimilarBodiesImpl::MatchFewestCandidatesFirst(SimilarFacesL
       if (!count || count >= fewest || IsUsed(QORBody1, entry.face)) continue;
       if (IsUsed(QORBody2, entry.candidates[1])) continue;
       if (entry.distances[1] >= bound || (count > 1 && entry.distances[2] >= bound)) continue;
-      QORListPtrQORFace back;
-      QORRawColldouble distances;
-      FindSimilarFaces(QORBody2, entry.candidates[1], false, bound, back, distances);
-      if (!back.Size() || back[1] != entry.face || !FollowsOBBsDirs(entry.face, entry.candidates[1])) continue;
+      if (!IsFirstChoiceOf(QORBody2, entry.candidates[1], entry.face, bound)) continue;
       best = &entry;
       fewest = count;
     }

@@ -48,27 +48,22 @@ void QORTopFacesMapInSimilarBodiesImpl::SearchSimilarFaces(SimilarFacesList& ioS
 void QORTopFacesMapInSimilarBodiesImpl::SearchAndUpdateSimilarFaces(SimilarFacesList& ioSimilar1,
                                                                     SimilarFacesList& ioSimilar2, double iThreshold) {
   if (!IsAnythingLeft()) return;
-  // Matched faces of body 2 are passed over; a face of body 2 that asks sees all of body 1.
-  const auto find = [&](QORBodySide iSide, QORFace* iFace, QORListPtrQORFace& ioFaces, QORRawColldouble& ioDistances) {
-    FindSimilarFaces(iSide, iFace, iSide == QORBody1 && !_ReverseBodiesOrder, iThreshold, ioFaces, ioDistances);
-  };
   for (QORFace* face : GetFaces(Source())) {
     if (IsUsed(Source(), face)) continue;
     QORListPtrQORFace candidates;
     QORRawColldouble distances;
-    find(Source(), face, candidates, distances);
+    FindSimilarFaces(Source(), face, iThreshold, candidates, distances);
     ioSimilar1.Merge(face, candidates, distances);
     if (candidates.Size() != 1) continue;
     SimilarFacesList::Entry back{candidates[1], {}, {}};
-    find(Target(), back.face, back.candidates, back.distances);
-    back.Prune([&](QORFace* candidate) { return !IsUsed(Source(), candidate); });
+    FindSimilarFaces(Target(), back.face, iThreshold, back.candidates, back.distances);
     ioSimilar2.Merge(back.face, back.candidates, back.distances);
     if (back.candidates.Size() != 1) continue;
     double distance = back.distances[1];
     if (back.candidates[1] != face) {
       candidates.RemoveAll();
       distances.RemoveAll();
-      find(Source(), back.candidates[1], candidates, distances);
+      FindSimilarFaces(Source(), back.candidates[1], iThreshold, candidates, distances);
       if (candidates.Size() != 1 || candidates[1] != back.face) continue;
       distance = distances[1];
     }

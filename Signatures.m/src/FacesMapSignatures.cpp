@@ -14,6 +14,10 @@ ShapeLibrary& QORTopFacesMapInSimilarBodiesImpl::GetShapeLibrary() {
   for (QORBodySide side : {QORBody1, QORBody2}) {
     const clock_t start = clock();
     library->AddBody(_Bodies[side]);
+    QORListPtrQORCell open;  // the questions will be about these
+    for (QORFace* face : GetFaces(side))
+      if (!IsUsed(side, face)) open.Append(face);
+    library->MeasureFaces(_Bodies[side], open);
     out << "Time: took " << double(clock() - start) / CLOCKS_PER_SEC << " seconds to Add body" << side + 1
         << " to library.\n";
   }
@@ -21,22 +25,21 @@ ShapeLibrary& QORTopFacesMapInSimilarBodiesImpl::GetShapeLibrary() {
   return *_ShapeLibrary;
 }
 
-void QORTopFacesMapInSimilarBodiesImpl::FindSimilarFaces(QORBodySide iSide, QORFace* iFace, bool iSkipMatched,
-                                                         double iThreshold, QORListPtrQORFace& ioFaces,
-                                                         QORRawColldouble& ioDistances) {
+void QORTopFacesMapInSimilarBodiesImpl::FindSimilarFaces(QORBodySide iSide, QORFace* iFace, double iThreshold,
+                                                         QORListPtrQORFace& ioFaces, QORRawColldouble& ioDistances) {
   const QORBodySide other = QOROtherSide(iSide);
   QORListPtrQORFace skipped;
-  if (iSkipMatched) _UsedFaces[other].ConvertToList(skipped);
+  _UsedFaces[other].ConvertToList(skipped);
   GetShapeLibrary().FindSimilarFaces(iFace, _Bodies[iSide], _Bodies[other], skipped, ioFaces, ioDistances, iThreshold);
 }
 
-/// All that look like a face, matched or not, where the boxes allow it.
-const SimilarFacesList::Entry& QORTopFacesMapInSimilarBodiesImpl::GetSimilarFacesOf(QORBodySide iSide, QORFace* iFace) {
-  if (const SimilarFacesList::Entry* known = _SimilarFaces[iSide].Find(iFace)) return *known;
-  SimilarFacesList::Entry& entry = _SimilarFaces[iSide].FindOrAdd(iFace);
-  FindSimilarFaces(iSide, iFace, false, _SignatureThreshold, entry.candidates, entry.distances);
+/// Whether a face is the one that another one looks most like, where the boxes allow it.
+bool QORTopFacesMapInSimilarBodiesImpl::IsFirstChoiceOf(QORBodySide iSide, QORFace* iFace, QORFace* iChoice,
+                                                        double iThreshold) {
+  SimilarFacesList::Entry entry{iFace, {}, {}};
+  FindSimilarFaces(iSide, iFace, iThreshold, entry.candidates, entry.distances);
   entry.Prune([&](QORFace* candidate) { return FollowsOBBsDirs(iSide, iFace, candidate); });
-  return entry;
+  return entry.candidates.Size() && entry.candidates[1] == iChoice;
 }
 
 /// The largest distance at which a face without partner still stands alone with one candidate.
@@ -49,7 +52,7 @@ void QORTopFacesMapInSimilarBodiesImpl::ComputeSignatureThresholdValue() {
     for (double threshold = _SignatureThreshold; threshold < highest; threshold += step) {
       QORListPtrQORFace candidates;
       QORRawColldouble distances;
-      FindSimilarFaces(QORBody1, face, true, threshold, candidates, distances);
+      FindSimilarFaces(QORBody1, face, threshold, candidates, distances);
       if (distances.Size() > 1) break;  // a higher one finds no fewer
       if (distances.Size() == 1) _SignatureThreshold = std::max(_SignatureThreshold, distances[1]);
     }
