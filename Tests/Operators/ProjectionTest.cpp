@@ -92,6 +92,22 @@ TEST(Projection, AWireFollowsTheFacesBelowIt) {
   EXPECT_EQ(Domains(every->GetResult()), 2);  // on the top and on the bottom
 }
 
+TEST(Projection, NoFaceIsTooNarrowToBeSeen) {
+  // Ribs 2 wide on a plate of 60, below wires that are up to a hundred times as long: 60 on top and 60 below.
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::RibbedPlate(&factory);
+  const QORMathDirection down(0, 0, -1);
+  for (double beyond : {5., 100., 3000.}) {
+    QORBody* wire = Shapes::Polyline(&factory, {{-beyond, 20, 50}, {60 + beyond, 20, 50}});
+    for (const QORMathDirection* direction : {&down, static_cast<const QORMathDirection*>(nullptr)}) {
+      std::unique_ptr<QORHybProject> project(QORCreateTopProject(&factory, QORTopData(), wire, plate, direction));
+      project->Run();
+      ASSERT_TRUE(project->GetResult());
+      EXPECT_NEAR(Measures::Length(project->GetResult()), 120, 1e-5);
+    }
+  }
+}
+
 TEST(Projection, AWireRoundASharpEdgeStaysInOnePiece) {
   // Two sides of the box: over the edge the nearest place stands still.
   QORGeoFactory factory;

@@ -32,6 +32,31 @@ std::optional<gp_Pnt2d> Pierce(const SurfacePtr& iSurface, const gp_Pnt& iPoint,
   return {};
 }
 
+// Places along a curve, seen along an axis.
+struct Trace {
+  std::vector<double> parameters;
+  std::vector<gp_XY> places;
+  Trace(const BRepAdaptor_Curve& iCurve, const gp_Ax2& iView, int iPieces) {
+    const int pieces = iCurve.GetType() == GeomAbs_Line ? 1 : iPieces;
+    for (int i = 0; i <= pieces; i++) {
+      parameters.push_back(std::lerp(iCurve.FirstParameter(), iCurve.LastParameter(), double(i) / pieces));
+      const gp_Vec way(iView.Location(), iCurve.Value(parameters.back()));
+      places.push_back({way * gp_Vec(iView.XDirection()), way * gp_Vec(iView.YDirection())});
+    }
+  }
+};
+
+void AddCrossings(const Trace& iCurve, const Trace& iBorder, std::vector<double>& ioParameters) {
+  for (size_t i = 1; i < iCurve.places.size(); i++)
+    for (size_t k = 1; k < iBorder.places.size(); k++) {
+      const gp_XY way = iCurve.places[i] - iCurve.places[i - 1], edge = iBorder.places[k] - iBorder.places[k - 1];
+      const gp_XY between = iBorder.places[k - 1] - iCurve.places[i - 1];
+      const double turn = way ^ edge, share = (between ^ edge) / turn, onEdge = (between ^ way) / turn;
+      if (turn != 0 && share >= 0 && share <= 1 && onEdge >= 0 && onEdge <= 1)
+        ioParameters.push_back(std::lerp(iCurve.parameters[i - 1], iCurve.parameters[i], share));
+    }
+}
+
 }  // namespace
 
 FootFinder::FootFinder(const TopoDS_Shape& iSupport, const std::optional<gp_Dir>& iDirection) : _direction(iDirection) {
@@ -132,6 +157,29 @@ std::optional<FootFinder::Foot> FootFinder::Beside(const Foot& iStart, const gp_
   } catch (const Standard_Failure&) {  // over a pole
     return {};
   }
+}
+
+std::vector<double> FootFinder::GetPassings(const BRepAdaptor_Curve& iCurve) const {
+  constexpr int kPieces = 48, kBorderPieces = 8;
+  std::vector<double> passings;
+  if (_direction) {
+    const gp_Ax2 view(gp::Origin(), *_direction);
+    const Trace curve(iCurve, view, kPieces);
+    for (const Edge& edge : _edges) AddCrossings(curve, Trace(*edge.curve, view, kBorderPieces), passings);
+  } else {
+    for (const Face& face : _faces) {  // each one looks up along its normal
+      double low[2], high[2];
+      BRepTools::UVBounds(face.face, low[0], high[0], low[1], high[1]);
+      const gp_Vec normal = FrameAt(face.surface, {(low[0] + high[0]) / 2, (low[1] + high[1]) / 2}).normal;
+      const gp_Ax2 view(gp::Origin(), normal);
+      const Trace curve(iCurve, view, kPieces);
+      for (const auto& edge : CellsOf(face.face, TopAbs_EDGE))
+        if (!BRep_Tool::Degenerated(TopoDS::Edge(edge)))
+          AddCrossings(curve, Trace(BRepAdaptor_Curve(TopoDS::Edge(edge)), view, kBorderPieces), passings);
+    }
+  }
+  std::sort(passings.begin(), passings.end());
+  return passings;
 }
 
 bool FootFinder::IsInside(const Foot& iFoot) const {

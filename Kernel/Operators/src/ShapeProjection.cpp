@@ -155,12 +155,24 @@ class Projector {
     }
   }
 
+  // Even steps, and one above each face that lies between them.
+  std::vector<double> Samples(const BRepAdaptor_Curve& iCurve) const {
+    const double first = iCurve.FirstParameter(), last = iCurve.LastParameter(), step = (last - first) / kSamples;
+    std::vector<double> samples;
+    for (int i = 0; i <= kSamples; i++) samples.push_back(std::lerp(first, last, double(i) / kSamples));
+    const std::vector<double> passings = _finder.GetPassings(iCurve);
+    for (size_t i = 1; i < passings.size(); i++)
+      if (const double length = passings[i] - passings[i - 1]; length > 1e-6 * step && length < 2 * step)
+        samples.push_back((passings[i] + passings[i - 1]) / 2);
+    std::sort(samples.begin(), samples.end());
+    return samples;
+  }
+
   // Follows each foot along the edge for as long as it stays inside its face.
   std::vector<Branch> EveryBranch(const BRepAdaptor_Curve& iCurve) const {
     std::vector<Branch> open, closed;
-    double first = iCurve.FirstParameter(), step = (iCurve.LastParameter() - first) / kSamples;
-    for (int i = 0; i <= kSamples; i++) {
-      double parameter = first + i * step;
+    std::optional<double> before;
+    for (const double parameter : Samples(iCurve)) {
       gp_Pnt point = iCurve.Value(parameter);
       std::vector<Foot> feet = _finder.All(point);
       std::erase_if(feet, [&](const Foot& foot) { return foot.distance > _way.farthest; });
@@ -180,10 +192,11 @@ class Projector {
       }
       for (const Foot& foot : feet) {
         Branch branch{{{parameter, foot}}};
-        if (i > 0) branch.places.insert(branch.places.begin(), LastFoot(iCurve, branch.places[0], parameter - step));
+        if (before) branch.places.insert(branch.places.begin(), LastFoot(iCurve, branch.places[0], *before));
         still.push_back(branch);
       }
       open = still;
+      before = parameter;
     }
     closed.insert(closed.end(), open.begin(), open.end());
     std::erase_if(closed, [](const Branch& branch) { return branch.To() - branch.From() < 1e-9; });
@@ -198,8 +211,10 @@ class Projector {
 
   // The last place of a branch on the way to a parameter where it has none.
   Branch::Place LastFoot(const BRepAdaptor_Curve& iCurve, Branch::Place iGood, double iBad) const {
-    for (int i = 0; i < 45; i++) {
-      double middle = (iGood.parameter + iBad) / 2;
+    const double enough = iCurve.Resolution(1e-8);
+    while (std::abs(iGood.parameter - iBad) > enough) {
+      const double middle = (iGood.parameter + iBad) / 2;
+      if (middle == iGood.parameter || middle == iBad) break;
       if (std::optional<Foot> foot = FootAt(iCurve, iGood.foot, middle))
         iGood = {middle, *foot};
       else
@@ -211,7 +226,7 @@ class Projector {
   // The nearest cell changes along the edge; each change is found by halving.
   std::vector<Branch> NearestBranches(const BRepAdaptor_Curve& iCurve) const {
     std::vector<Branch> branches;
-    double first = iCurve.FirstParameter(), step = (iCurve.LastParameter() - first) / kSamples;
+    const std::vector<double> samples = Samples(iCurve);
     auto footAt = [&](double parameter) { return NearestTo(iCurve.Value(parameter)); };
     auto same = [](const std::optional<Foot>& a, const std::optional<Foot>& b) {
       return a && b ? a->cell.IsSame(b->cell) : !a && !b;
@@ -221,10 +236,10 @@ class Projector {
       if (starts || branches.empty()) branches.push_back({});
       branches.back().places.push_back({parameter, *foot});
     };
-    std::optional<Foot> last = footAt(first);
-    add(first, last, true);
-    for (int i = 0; i < kSamples; i++) {
-      double from = first + i * step, to = from + step;
+    std::optional<Foot> last = footAt(samples[0]);
+    add(samples[0], last, true);
+    for (size_t i = 1; i < samples.size(); i++) {
+      double from = samples[i - 1], to = samples[i];
       std::optional<Foot> end = footAt(to);
       for (int changes = 0; !same(last, end) && changes < 20; changes++) {
         double low = from, high = to;
