@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Topology/Facets.h"
+
 namespace {
 
 constexpr int SmoothingPasses = 3;
@@ -14,9 +16,12 @@ double Cotangent(const gp_XYZ& iU, const gp_XYZ& iV) { return iU * iV / std::max
 }  // namespace
 
 QORFaceMesh::QORFaceMesh(const TopoDS_Face& iFace, const QORShapeMeshLimits& iLimits)
-    : _surface(iFace), _limits(iLimits), _flat(_surface.GetType() == GeomAbs_Plane), _cell(1e300, 1e300) {
+    : _limits(iLimits), _faceted(QORIsFaceted(iFace)), _cell(1e300, 1e300) {
+  if (!_faceted) _surface.Initialize(iFace);
+  _flat = _faceted || _surface.GetType() == GeomAbs_Plane;
   _limits.leastStep = std::min(_limits.leastStep, _limits.step / 2);
   _limits.sag *= SagShare;
+  if (_faceted) return;
   if (iLimits.linesInU > 0)
     _cell.SetX((_surface.LastUParameter() - _surface.FirstUParameter()) / (iLimits.linesInU + 1));
   if (iLimits.linesInV > 0)
@@ -64,8 +69,9 @@ int QORFaceMesh::SplitBorder(int iA, int iB, const Node& iNode) {
 }
 
 bool QORFaceMesh::Refine() {
+  if (_faceted && IsFineEnough()) return true;
   for (Node& node : nodes)
-    if (node.global >= 0 && !node.loose) node.gap = (Point(node.uv) - node.point).Modulus();
+    if (!_faceted && node.global >= 0 && !node.loose) node.gap = (Point(node.uv) - node.point).Modulus();
   _long = {}, _suspects.clear();  // what was noted so far knew no gaps
   for (int t = static_cast<int>(triangles.size()); t-- > 0;) Suspect(t);
   FlipSuspects();
@@ -75,6 +81,7 @@ bool QORFaceMesh::Refine() {
     _waiting.assign(triangles.size(), true);
     for (int t = static_cast<int>(triangles.size()); t-- > 0;) _unchecked.push_back(t);
   }
+  if (_faceted) return _complete;
   SplitFarBars();
   Smooth();
   SplitFarBars();  // a flip after the smoothing may have brought a triangle too far from the surface
@@ -191,7 +198,7 @@ void QORFaceMesh::Split(int iTriangle, int iSide, int iMiddle) {
 bool QORFaceMesh::SplitAtMiddle(int iTriangle, int iSide) {
   int a = From(iTriangle, iSide), b = From(iTriangle, iSide + 1);
   gp_XY uv = Middle(a, b);
-  gp_XYZ point = Point(uv);
+  gp_XYZ point = _faceted ? (nodes[a].point + nodes[b].point) / 2 : Point(uv);
   double longer = std::max((point - nodes[a].point).Modulus(), (point - nodes[b].point).Modulus());
   if (triangles.size() > most || longer > 0.95 * Length(a, b)) return _complete = false;
   nodes.push_back({uv, point});
@@ -204,6 +211,7 @@ bool QORFaceMesh::FlipHelps(int iA, int iB, int iC, int iD) const {
   const gp_XYZ &a = nodes[iA].point, &b = nodes[iB].point, &c = nodes[iC].point, &d = nodes[iD].point;
   if (Cotangent(a - c, b - c) + Cotangent(a - d, b - d) > -1e-9) return false;
   if (double excess = Excess(iC, iD); excess > 1 && excess > Excess(iA, iB)) return false;
+  if (_faceted) return FlipStaysInPlane(iA, iB, iC, iD);
   double least = 1e-9 * (AreaUV(iA, iB, iC) + AreaUV(iB, iA, iD));
   if (!(AreaUV(iC, iD, iB) > least && AreaUV(iD, iC, iA) > least)) return false;
   if (_flat) return true;
@@ -211,6 +219,22 @@ bool QORFaceMesh::FlipHelps(int iA, int iB, int iC, int iD) const {
   if (Normal(iC, iD, iB) * before <= 0 || Normal(iD, iC, iA) * before <= 0) return false;
   double sag = Sag(iC, iD);
   return sag <= _limits.sag || (!_splitting && sag <= Sag(iA, iB));
+}
+
+bool QORFaceMesh::FlipStaysInPlane(int iA, int iB, int iC, int iD) const {
+  constexpr double Close = 1e-7;
+  const gp_XYZ one = Normal(iA, iB, iC), other = Normal(iB, iA, iD), whole = one + other;
+  if (one * other <= 0 || (one ^ other).Modulus() > Close * one.Modulus() * other.Modulus()) return false;
+  const double least = 1e-9 * whole.SquareModulus();
+  return Normal(iC, iD, iB) * whole > least && Normal(iD, iC, iA) * whole > least;
+}
+
+/// Facets that no border and no limit has cut stay as they are.
+bool QORFaceMesh::IsFineEnough() const {
+  for (const Triangle& triangle : triangles)
+    for (int k = 0; k < 3; k++)
+      if (Excess(triangle.nodes[k], triangle.nodes[(k + 1) % 3]) > 1) return false;
+  return _suspects.empty();
 }
 
 void QORFaceMesh::FlipSuspects() {

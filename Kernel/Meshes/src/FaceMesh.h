@@ -74,6 +74,7 @@ class QORFaceMesh {
   };
   BRepAdaptor_Surface _surface;
   QORShapeMeshLimits _limits;
+  bool _faceted;  // there is no surface and no (u, v): the triangles are cut, but never leave their planes
   bool _flat, _complete = true;
   bool _splitting = false;                     // from now on a flip may not undo what a split has gained
   gp_XY _cell;                                 // largest reach of a side in u and v
@@ -100,6 +101,8 @@ class QORFaceMesh {
   void Split(int iTriangle, int iSide, int iMiddle);
   bool SplitAtMiddle(int iTriangle, int iSide);
   bool FlipHelps(int iA, int iB, int iC, int iD) const;
+  bool FlipStaysInPlane(int iA, int iB, int iC, int iD) const;
+  bool IsFineEnough() const;
   void FlipSuspects();
   void SplitLongBars();
   void SplitFarBars();

@@ -155,6 +155,7 @@ void BodyMesh::PrepareRecords() {
 
 BodyMesh::FacePlace BodyMesh::Place(const Use& iUse) const {
   QORFace* face = GetFace(iUse.face);
+  if (!face->GetSurface()) return {face, 0, 0};
   const QORSurParam param = QOROcctGeometry::FromOcct(face->GetSurface(), gp_Pnt2d(iUse.uv));
   return {face, param.GetU(), param.GetV()};
 }

@@ -17,6 +17,7 @@
 #include "Geometry/OcctGeometry.h"
 #include "Maths/Boxes.h"
 #include "Topology/CellTables.h"
+#include "Topology/Facets.h"
 #include "Topology/OcctBridge.h"
 
 QORVUXImplementMetaClass(QORBody, QORGeometry);
@@ -156,7 +157,8 @@ long QORBody::GetManifoldState(short& oDimension, unsigned char& oAllAlike, unsi
 
 int QORBody::IsSound() const {
   TopoDS_Shape shape = QOROcctBridge::ToOcct(const_cast<QORBody*>(this));
-  return shape.IsNull() || BRepCheck_Analyzer(shape).IsValid();
+  if (shape.IsNull()) return 1;
+  return QORHasFacets(shape) ? QORAreFacetsSound(shape) : BRepCheck_Analyzer(shape).IsValid();
 }
 
 int QORBody::IsInfinite() const {
@@ -219,7 +221,7 @@ QORMathVector meanNormalAt(const QORMathPoint& iPoint, const QORBodyIndex& iInde
 
 long QORBody::EvalMatterSide(const QORMathPoint& iPoint, QORMathVector& oDirection) const {
   const QORBodyIndex& index = Index();
-  if (index.Cells(3).empty()) return E_FAIL;
+  if (index.Cells(3).empty() || QORHasFacets(QOROcctBridge::ToOcct(index.Cells(3).front()))) return E_FAIL;
   double resolution = GetFactory()->GetResolution();
   QORMathVector mean = meanNormalAt(iPoint, index, resolution);
   std::vector<QORMathVector> candidates;

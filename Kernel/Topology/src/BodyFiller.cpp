@@ -29,7 +29,9 @@
 #include "Geometry/Factory.h"
 #include "Geometry/OcctGeometry.h"
 #include "ShapeEntry.h"
+#include "Topology/Facets.h"
 #include "Topology/OcctBridge.h"
+#include "Topology/ShapeMass.h"
 
 // From shapes to the kernel's objects.
 namespace {
@@ -191,6 +193,7 @@ class BodyFiller {
 
   static Place InnerPlace(const TopoDS_Shape& iShape) {
     if (iShape.ShapeType() != TopAbs_FACE) return {};
+    if (QORIsFaceted(iShape)) return placeOf(QORLargestFacet(iShape).Middle());
     const TopoDS_Face& face = TopoDS::Face(iShape);
     double uLow, uHigh, vLow, vHigh;
     BRepTools::UVBounds(face, uLow, uHigh, vLow, vHigh);
@@ -248,27 +251,38 @@ class BodyFiller {
     return QOROcctGeometry::FindOrCreate(_factory, iSurface, uLow, uHigh, vLow, vHigh);
   }
 
-  // On a plane, where OCCT would first compute p-curves, the outer wire has the largest box.
+  // On a plane, where OCCT would first compute p-curves, the outer wire has the largest box. So it is taken for facets.
   static TopoDS_Shape OuterWire(const TopoDS_Face& iFace, const QORShapes& iWires) {
     if (iWires.size() < 2) return iWires.empty() ? TopoDS_Shape() : iWires.front();
-    if (!BRep_Tool::Surface(iFace)->IsKind(STANDARD_TYPE(Geom_Plane))) return BRepTools::OuterWire(iFace);
-    const TopoDS_Shape* outer = nullptr;
+    const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
+    if (!surface.IsNull() && !surface->IsKind(STANDARD_TYPE(Geom_Plane))) return BRepTools::OuterWire(iFace);
+    return Largest(iWires);
+  }
+
+  static TopoDS_Shape OuterShell(const TopoDS_Solid& iSolid, const QORShapes& iShells) {
+    if (iShells.size() < 2) return iShells.empty() ? TopoDS_Shape() : iShells.front();
+    return QORHasFacets(iSolid) ? Largest(iShells) : BRepClass3d::OuterShell(iSolid);
+  }
+
+  static TopoDS_Shape Largest(const QORShapes& iShapes) {
+    const TopoDS_Shape* found = nullptr;
     double largest = -1;
-    for (auto& wire : iWires) {
+    for (auto& shape : iShapes) {
       Bnd_Box box;
-      BRepBndLib::Add(wire, box, false);
-      if (double extent = box.IsVoid() ? 0 : box.SquareExtent(); extent > largest) largest = extent, outer = &wire;
+      BRepBndLib::Add(shape, box, QORHasFacets(shape));
+      if (double extent = box.IsVoid() ? 0 : box.SquareExtent(); extent > largest) largest = extent, found = &shape;
     }
-    return *outer;
+    return *found;
   }
 
   QORFace* Face(const TopoDS_Face& iShape) {
     if (auto* known = Known<QORFace>(iShape)) return known;
     TopoDS_Face shape = TopoDS::Face(iShape.Oriented(TopAbs_FORWARD));
-    if (BRep_Tool::Surface(shape).IsNull())
+    const bool isFaceted = QORIsFaceted(shape);
+    if (!isFaceted && BRep_Tool::Surface(shape).IsNull())
       QORError::Throw(new QORTopOpIntError("A face of the shape has no surface", QORTopologyCatalogue));
     QORFace* face = QORTopoAccess::NewFace(_factory);
-    QORTopoAccess::SetSurface(face, SurfaceOf(shape));
+    if (!isFaceted) QORTopoAccess::SetSurface(face, SurfaceOf(shape));
     QORShapes wires;
     for (TopoDS_Iterator child(shape); child.More(); child.Next())
       if (child.Value().ShapeType() == TopAbs_WIRE) wires.push_back(child.Value());
@@ -302,7 +316,7 @@ class BodyFiller {
     }
     if (IsChain(sides)) return sides;
     std::reverse(sides.begin(), sides.end());
-    if (IsChain(sides) || iFace.IsNull()) return sides;
+    if (IsChain(sides) || iFace.IsNull() || QORIsFaceted(iFace)) return sides;
     // Edges in any order, and where a border touches itself only its p-curves tell how it goes on.
     std::vector<Side> explored;
     for (BRepTools_WireExplorer edge(iWire, iFace); edge.More(); edge.Next())
@@ -355,9 +369,7 @@ class BodyFiller {
     QORShapes shells;
     for (TopoDS_Iterator child(solid); child.More(); child.Next())
       if (child.Value().ShapeType() == TopAbs_SHELL) shells.push_back(child.Value());
-    TopoDS_Shape outer;
-    if (!shells.empty()) outer = shells.front();
-    if (shells.size() > 1) outer = BRepClass3d::OuterShell(solid);
+    const TopoDS_Shape outer = OuterShell(solid, shells);
     for (auto& shape : Sorted(shells)) {
       QORShapes faces;
       for (TopoDS_Iterator child(shape); child.More(); child.Next()) faces.push_back(child.Value());
@@ -365,7 +377,7 @@ class BodyFiller {
       shell->Complete();
       volume->AddDomain(shell, shape.IsSame(outer) ? 1 : -1);
     }
-    if (LooksInsideOut(volume) && IsInsideOut(solid)) {
+    if (QORHasFacets(solid) ? QORVolumeProperties(solid).Mass() < 0 : LooksInsideOut(volume) && IsInsideOut(solid)) {
       for (int i = 1; i <= volume->GetNbDomains(); i++) volume->GetDomain(i)->Invert();
     } else {
       QORTopoAccess::SetShape(volume, solid.Oriented(TopAbs_FORWARD));
@@ -514,7 +526,7 @@ class BodyFiller {
 };
 
 QOREnteredShape copied(const TopoDS_Shape& iShape) {
-  auto copy = std::make_shared<BRepBuilderAPI_Copy>(iShape, false, false);
+  auto copy = std::make_shared<BRepBuilderAPI_Copy>(iShape, false, QORHasFacets(iShape));
   return {copy->Shape(), true, QORHistoryOf(copy), {}};
 }
 

@@ -15,6 +15,7 @@
 #include "GeometryExchange.h"
 #include "Maths/LinePlaneFrame.h"
 #include "ShapeShelter.h"
+#include "Topology/Facets.h"
 #include "Topology/OcctBridge.h"
 
 namespace {
@@ -140,14 +141,19 @@ struct QORCellCopier::Work {
   void Resize(const std::vector<QORGeometry*>& iObjects) {
     TopoDS_Compound all;
     BRep_Builder().MakeCompound(all);
-    std::vector<TopoDS_Shape> cells;
+    std::vector<TopoDS_Shape> cells, faceted;
     for (QORGeometry* object : iObjects)
       if (auto* cell = dynamic_cast<QORCell*>(object); cell && cell->GetDimension() < 3) {
-        cells.push_back(ShapeOf(cell));
-        BRep_Builder().Add(all, cells.back());
-        if (resized.IsBound(cells.back()))
+        const TopoDS_Shape shape = ShapeOf(cell);
+        if (resized.IsBound(shape))
           QORError::Throw(
               new QORVUXInputError("What was scaled together is to be added at once", QORTopologyCatalogue));
+        if (QORIsFaceted(shape)) {
+          faceted.push_back(shape);
+          continue;
+        }
+        cells.push_back(shape);
+        BRep_Builder().Add(all, shape);
       }
     auto keep = [&](BRepBuilderAPI_ModifyShape&& iStep) {
       for (const TopoDS_Shape& cell : cells) resized.Bind(cell, iStep.ModifiedShape(cell).Oriented(TopAbs_FORWARD));
@@ -156,6 +162,7 @@ struct QORCellCopier::Work {
       keep(BRepBuilderAPI_Transform(all, *even, true));
     else
       keep(BRepBuilderAPI_GTransform(all, first, true));
+    for (const TopoDS_Shape& face : faceted) resized.Bind(face, QORResizedFacets(face, first, resized));
   }
 
   TopoDS_Shape NewShape(QORCell* iCell) {

@@ -16,6 +16,7 @@
 #include <cmath>
 
 #include "Access.h"
+#include "Topology/Facets.h"
 #include "Topology/OcctBridge.h"
 
 QORCellPlaces::QORCellPlaces(double iResolution) : _resolution(iResolution), _context(new IntTools_Context) {}
@@ -54,7 +55,9 @@ const std::vector<gp_Pnt>& QORCellPlaces::Samples(QORCell* iCell) {
   if (entry.shape.ShapeType() == TopAbs_FACE) {
     gp_Pnt inside;
     gp_Pnt2d place;
-    if (BOPTools_AlgoTools3D::PointInFace(TopoDS::Face(entry.shape), inside, place, _context) == 0)
+    if (QORIsFaceted(entry.shape))
+      points.push_back(QORLargestFacet(entry.shape).Middle());
+    else if (BOPTools_AlgoTools3D::PointInFace(TopoDS::Face(entry.shape), inside, place, _context) == 0)
       points.push_back(inside);
     auto& border = BorderSamples(entry);
     points.insert(points.end(), border.begin(), border.end());
@@ -132,6 +135,7 @@ bool placeOn(const GeomAdaptor_Surface& iSurface, const gp_Pnt& iPoint, double& 
 
 bool QORCellPlaces::IsOnFace(const gp_Pnt& iPoint, Entry& ioEntry, double iTolerance) {
   const TopoDS_Face& face = TopoDS::Face(ioEntry.shape);
+  if (QORIsFaceted(face)) return false;  // what lies on facets is known from journals only
   if (!ioEntry.surface) ioEntry.surface = std::make_unique<GeomAdaptor_Surface>(BRep_Tool::Surface(face));
   double u, v;
   if (placeOn(*ioEntry.surface, iPoint, u, v) && ioEntry.surface->Value(u, v).Distance(iPoint) > iTolerance)

@@ -7,8 +7,10 @@
 #include "BodyIndex.h"
 #include "Geometry/Factory.h"
 #include "Geometry/OcctBoxes.h"
+#include "Geometry/OcctGeometry.h"
 #include "ShapeBox.h"
 #include "Topology/CellTables.h"
+#include "Topology/Facets.h"
 #include "Topology/OcctBridge.h"
 
 QORVUXImplementMetaClass(QORCell, QORGeometry);
@@ -93,6 +95,10 @@ long QORCell::GetReferencePoint(QORMathPoint& oPoint) {
     return edge->GetCurve()->EvalPoint(middle, oPoint) ? 0 : E_FAIL;
   }
   if (QORFace* face = CastToFace()) {
+    if (const TopoDS_Shape shape = QOROcctBridge::ToOcct(face); QORIsFaceted(shape)) {
+      oPoint = QORFromOcct(gp_Pnt(QORLargestFacet(shape).Middle()));
+      return 0;
+    }
     QORSurParam inside;
     if (face->GetInnerParam(inside)) return E_FAIL;
     return face->GetSurface()->EvalPoint(inside, oPoint) ? 0 : E_FAIL;

@@ -4,6 +4,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
+#include <algorithm>
 #include <cmath>
 
 #include "Access.h"
@@ -14,20 +15,28 @@ QOREdgeMeeting::Side::Side(QOREdge* iEdge, QORFace* iFace, short iSide, short iO
   TopoDS_Edge edge = TopoDS::Edge(QOROcctBridge::ToOcct(iEdge));
   edge.Orientation(_inward * QORTopoAccess::CurveOrientation(iEdge) > 0 ? TopAbs_FORWARD : TopAbs_REVERSED);
   TopoDS_Face face = TopoDS::Face(QOROcctBridge::ToOcct(iFace));
+  if (QORIsFaceted(face)) {
+    _facets = QORFacetBorder(edge, face);
+    return;
+  }
   double first, last;
   _curve = BRep_Tool::CurveOnSurface(edge, face, first, last);
   _surface = BRep_Tool::Surface(face);
 }
 
 bool QOREdgeMeeting::Side::Evaluate(double iParam, const gp_Vec& iTangent, gp_Vec& oNormal, gp_Vec& oInto) const {
-  if (_curve.IsNull()) return false;
-  gp_Pnt2d place = _curve->Value(iParam);
-  gp_Pnt point;
-  gp_Vec alongU, alongV;
-  _surface->D1(place.X(), place.Y(), point, alongU, alongV);
-  oNormal = alongU.Crossed(alongV);
-  if (oNormal.Magnitude() < 1e-12 * (alongU.SquareMagnitude() + alongV.SquareMagnitude())) return false;
-  oNormal.Normalize();
+  if (gp_XYZ normal; _facets.GetNormal(iParam, normal)) {
+    oNormal = normal;
+  } else {
+    if (_curve.IsNull()) return false;
+    gp_Pnt2d place = _curve->Value(iParam);
+    gp_Pnt point;
+    gp_Vec alongU, alongV;
+    _surface->D1(place.X(), place.Y(), point, alongU, alongV);
+    oNormal = alongU.Crossed(alongV);
+    if (oNormal.Magnitude() < 1e-12 * (alongU.SquareMagnitude() + alongV.SquareMagnitude())) return false;
+    oNormal.Normalize();
+  }
   oInto = oNormal.Crossed(iTangent) * _inward;  // the loop has the face on its left
   oNormal *= _oriented;
   return true;
@@ -64,6 +73,8 @@ QORMeeting QOREdgeMeeting::At(double iParam) const {
   QORMeeting meeting;
   meeting.isKnown = true;
   meeting.angle = std::atan2(normals[0].Crossed(normals[1]).Magnitude(), normals[0].Dot(normals[1]));
+  // Round faces turn from facet to facet, also across an edge at which the faces that they stand for go on smoothly.
+  if (meeting.angle <= 1.1 * std::max(_faces[0].GetTurn(iParam), _faces[1].GetTurn(iParam))) meeting.angle = 0;
   // The normals point into the matter: at a convex edge each face runs to where the other one's normal points.
   double side = normals[0].Dot(into[1]) + normals[1].Dot(into[0]);
   meeting.convexity = std::abs(side) < 1e-9 ? 0 : side > 0 ? 1 : -1;

@@ -7,6 +7,7 @@
 
 #include "Maths/Constants.h"
 #include "Topology/Cells.h"
+#include "Topology/Facets.h"
 
 /// How two faces meet at one place of their edge.
 struct QORMeeting {
@@ -33,11 +34,14 @@ class QOREdgeMeeting {
     Side(QOREdge* iEdge, QORFace* iFace, short iSide, short iOrientation);
     /// Oriented normal and direction into the face, for an edge that runs along the tangent.
     bool Evaluate(double iParam, const gp_Vec& iTangent, gp_Vec& oNormal, gp_Vec& oInto) const;
+    /// How far a faceted face turns there by itself; exact faces do not.
+    double GetTurn(double iParam) const { return _facets.IsEmpty() ? 0 : _facets.GetTurn(iParam); }
 
    private:
     int _inward, _oriented;
     Handle(Geom2d_Curve) _curve;
     Handle(Geom_Surface) _surface;
+    QORFacetBorder _facets;  // in place of the other two
   };
   BRepAdaptor_Curve _edge;
   int _sense;

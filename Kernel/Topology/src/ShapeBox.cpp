@@ -12,6 +12,8 @@
 #include <memory>
 #include <vector>
 
+#include "Topology/Facets.h"
+
 // A face reaches farthest in a direction on its border, or inside where its surface stands square to it. Samples show
 // where such places may lie; those that could reach beyond what is known are pursued.
 namespace {
@@ -179,7 +181,9 @@ bool QORFindTightBox(const TopoDS_Shape& iCell, QORMathBox& oBox) {
   for (TopExp_Explorer vertex(iCell, TopAbs_VERTEX); vertex.More(); vertex.Next())
     reach.Add(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current())));
   for (TopExp_Explorer edge(iCell, TopAbs_EDGE); edge.More(); edge.Next()) addEdge(TopoDS::Edge(edge.Current()), reach);
-  if (iCell.ShapeType() == TopAbs_FACE) {
+  for (const QORFacet& facet : QORFacetsOf(iCell))
+    for (const gp_XYZ& corner : facet.corners) reach.Add(corner);
+  if (iCell.ShapeType() == TopAbs_FACE && !QORIsFaceted(iCell)) {
     const TopoDS_Face& face = TopoDS::Face(iCell);
     if (BRepAdaptor_Surface(face, false).GetType() != GeomAbs_Plane) FaceReach(face, reach).Find();
   }

@@ -17,6 +17,7 @@
 
 #include "Access.h"
 #include "ShapeEntry.h"
+#include "Topology/Facets.h"
 
 namespace {
 
@@ -128,6 +129,9 @@ class LocationRemover {
   }
 
   TopoDS_Shape RebuiltFace(const TopoDS_Face& iFace) {
+    if (QORIsFaceted(iFace))
+      QORError::Throw(
+          new QORVUXInputError("A faceted face is moved as a cell, not by a location", QORTopologyCatalogue));
     TopLoc_Location location;
     BRep_Tool::Surface(iFace, location);
     Handle(Geom_Surface) surface = Surface(iFace);

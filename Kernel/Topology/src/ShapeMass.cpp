@@ -14,6 +14,8 @@
 #include <cmath>
 #include <vector>
 
+#include "Topology/Facets.h"
+
 // The integral of a density over a face is, by Green's theorem, an integral along the border of its domain: at each
 // point of a p-curve the density is summed across the surface from a fixed line up to that point. Across, Gauss points
 // are laid span by span, since a density has no higher derivatives at the knots; along, halves are compared until they
@@ -39,6 +41,19 @@ Moments Gauss(double iFrom, double iTo, Function iValue) {
   for (int i = 0; i < 5; i++)
     for (double side : {-half, half}) Add(sum, iValue(middle + side * places[i]), weights[i] * half);
   return sum;
+}
+
+// Lengths in units of the whole shape, so that one tolerance fits all moments.
+Moments DensityAt(const gp_XYZ& iPlace, const gp_XYZ& iNormal, bool iVolume) {
+  const double x = iPlace.X(), y = iPlace.Y(), z = iPlace.Z();
+  const gp_XYZ& n = iNormal;
+  if (!iVolume) {
+    const double a = n.Modulus();
+    return {a, a * x, a * y, a * z, a * x * x, a * y * y, a * z * z, a * x * y, a * x * z, a * y * z};
+  }
+  return {iPlace.Dot(n) / 3,     x * x * n.X() / 2,     y * y * n.Y() / 2,     z * z * n.Z() / 2,
+          x * x * x * n.X() / 3, y * y * y * n.Y() / 3, z * z * z * n.Z() / 3, x * x * y * n.X() / 2,
+          x * x * z * n.X() / 2, y * y * z * n.Y() / 2};
 }
 
 class FaceIntegral {
@@ -70,20 +85,11 @@ class FaceIntegral {
   }
 
  private:
-  // Lengths in units of the whole shape, so that one tolerance fits all moments.
   Moments Density(double iU, double iV) const {
     gp_Pnt place;
     gp_Vec du, dv;
     _surface.D1(iU, iV, place, du, dv);
-    gp_XYZ p = (place.XYZ() - _origin.XYZ()) / _size, n = du.Crossed(dv).XYZ() / (_size * _size);
-    double x = p.X(), y = p.Y(), z = p.Z();
-    if (!_volume) {
-      double a = n.Modulus();
-      return {a, a * x, a * y, a * z, a * x * x, a * y * y, a * z * z, a * x * y, a * x * z, a * y * z};
-    }
-    return {p.Dot(n) / 3,          x * x * n.X() / 2,     y * y * n.Y() / 2,     z * z * n.Z() / 2,
-            x * x * x * n.X() / 3, y * y * y * n.Y() / 3, z * z * z * n.Z() / 3, x * x * y * n.X() / 2,
-            x * x * z * n.X() / 2, y * y * z * n.Y() / 2};
+    return DensityAt((place.XYZ() - _origin.XYZ()) / _size, du.Crossed(dv).XYZ() / (_size * _size), _volume);
   }
 
   Moments Across(double iU, double iV) const {
@@ -128,6 +134,20 @@ class FaceIntegral {
   gp_Pnt _origin;
   double _size;
 };
+
+/// Exact: no density is of a higher degree than the Gauss points can take.
+Moments OverFacet(const QORFacet& iFacet, bool iVolume, const gp_Pnt& iOrigin, double iSize) {
+  const gp_XYZ from = (iFacet.corners[0] - iOrigin.XYZ()) / iSize, normal = iFacet.Normal() / (iSize * iSize);
+  const gp_XYZ along = (iFacet.corners[1] - iFacet.corners[0]) / iSize;
+  const gp_XYZ across = (iFacet.corners[2] - iFacet.corners[1]) / iSize;
+  return Gauss(0, 1, [&](double s) {
+    const Moments line =
+        Gauss(0, 1, [&](double t) { return DensityAt(from + along * s + across * (s * t), normal, iVolume); });
+    Moments value{};
+    Add(value, line, s);
+    return value;
+  });
+}
 
 // The class of OCCT has no way to set its numbers except for its children.
 class Properties : public GProp_GProps {
@@ -178,6 +198,8 @@ GProp_GProps Integrate(const TopoDS_Shape& iShape, bool iVolume, const gp_Pnt* i
   for (TopExp_Explorer faces(iShape, TopAbs_FACE); faces.More(); faces.Next()) {
     TopoDS_Face face = TopoDS::Face(faces.Current().Oriented(TopAbs_FORWARD));
     double side = iVolume && faces.Current().Orientation() == TopAbs_REVERSED ? -1 : 1;
+    for (const QORFacet& facet : QORFacetsOf(face)) Add(sum, OverFacet(facet, iVolume, origin, size), side);
+    if (QORIsFaceted(face)) continue;
     FaceIntegral integral(face, iVolume, origin, size);
     for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
       TopAbs_Orientation orientation = edges.Current().Orientation();

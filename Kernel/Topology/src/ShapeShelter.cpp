@@ -16,6 +16,7 @@
 #include <utility>
 
 #include "ShapeEntry.h"
+#include "Topology/Facets.h"
 
 namespace {
 
@@ -23,6 +24,7 @@ namespace {
 template <class Image>
 TopoDS_Shape remade(const TopoDS_Shape& iShape, Image iImage) {
   TopoDS_Shape made = iShape.EmptyCopied();
+  QORKeepFacets(iShape, made);
   BRep_Builder builder;
   for (TopoDS_Iterator child(iShape, false, false); child.More(); child.Next())
     builder.Add(made, iImage(child.Value()));

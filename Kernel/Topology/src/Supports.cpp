@@ -58,8 +58,8 @@ QORGeometry* pointOn(QORVertex* iVertex, QORCell* iSupport) {
   }
   QORFace* face = iSupport->CastToFace();
   QORSurParam param;
-  return face && face->GetSurface()->GetParamOf(place, param) ? factory->CreatePointOnSurface(face->GetSurface(), param)
-                                                              : nullptr;
+  QORSurface* surface = face ? face->GetSurface() : nullptr;
+  return surface && surface->GetParamOf(place, param) ? factory->CreatePointOnSurface(surface, param) : nullptr;
 }
 
 }  // namespace
