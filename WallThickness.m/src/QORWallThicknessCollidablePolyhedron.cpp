@@ -59,7 +59,8 @@ std::unordered_map<QORFace*, double> GetGaps(const QORCldPolygon& iPolygon) {
   return gaps;
 }
 
-bool IsPlane(QORFace* iFace) { return dynamic_cast<const QORPlane*>(iFace->GetSurface()); }
+/// Whether the triangles are all there is: on a plane, and on faceted faces, which have no surface behind them.
+bool IsPlane(QORFace* iFace) { return !iFace->GetSurface() || dynamic_cast<const QORPlane*>(iFace->GetSurface()); }
 
 /// Whether a side is a chord of a concave edge. The triangle then reaches across the edge, into the matter below the
 /// neighbour.
