@@ -61,9 +61,10 @@ bool QORTopFacesMapInSimilarBodiesImpl::DoNeighboursAgree(QORFace* iFace1, QORFa
     }
   if (!matched1 && !matched2) return true;
   if (matched1 && matched2) {
-    if (!agreeing) return false;
-    const int others = matched1 - agreeing + std::max(around2.Size() - around1.Size(), 0);
+    // Seen from either side: a hole that went and a notch that was rounded may have one neighbour in common.
+    const int others = matched1 + matched2 - 2 * agreeing;
     if (others <= agreeing) return true;
+    if (others > 2 * agreeing) return false;
   }
   return FollowsOBBsDirs(iFace1, iFace2);
 }

@@ -96,7 +96,9 @@ double SizeOf(QORBody* iBody) {
   return box.GetDiagonal();
 }
 
-/// With a blind hole in its largest plane face.
+constexpr double holeRadius = 0.005;  // as a share of the part
+
+/// With a blind hole in its largest plane face, as deep as its radius.
 QORBody* WithAHole(QORBody* iBody) {
   std::vector<Place> planes;
   for (QORFace* face : FacesOf(iBody))
@@ -110,7 +112,7 @@ QORBody* WithAHole(QORBody* iBody) {
   largest->GetSurface()->EvalPoint(place, point);
   const QORMathVector inwards = QORkyvOrientationUtil::ComputeNormalVsShell(largest, iBody, place);
   // The axis half way between z and the normal turns one into the other.
-  const double radius = 0.005 * SizeOf(iBody);
+  const double radius = holeRadius * SizeOf(iBody);
   const QORMathVector halfWay = inwards.GetZ() > -0.999 ? inwards + QORMathK : QORMathVector(1, 0, 0);
   QORGeoFactory* factory = iBody->GetFactory();
   QORBody* drill = Shapes::Cylinder(factory, radius, 2 * radius, point + QORMathVector(0, 0, -radius));
@@ -169,10 +171,19 @@ TEST(FacesMapParts, FindWhatAChangeLeftAlone) {
     ASSERT_TRUE(drilled && rounded);
     EXPECT_EQ(FacesOf(drilled).size(), FacesOf(body).size() + 3);
     for (QORBody* changed : {rounded, MovedAndReadAgain(rounded)}) {  // the first one shares faces with the part
-      const Score score = Judge(MapFaces(drilled, changed), drilled, changed);
+      const FacesMap map = MapFaces(drilled, changed);
+      const Score score = Judge(map, drilled, changed);
       EXPECT_GE(score.images, 0.5 * FacesOf(body).size());
       EXPECT_GE(score.found, 0.95 * score.images);
       EXPECT_EQ(score.wrong, 0);
+      // The fillet has not become the hole.
+      int ofTheHole = 0;
+      for (QORFace* face : FacesOf(drilled)) {
+        if (body->Contains(face) || Place(face).area > 1.5 * M_PI * std::pow(holeRadius * SizeOf(body), 2)) continue;
+        ofTheHole++;
+        EXPECT_EQ(PartnersOf(map, face).type, 0);
+      }
+      EXPECT_EQ(ofTheHole, 3);
     }
   }
 }
