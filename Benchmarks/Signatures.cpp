@@ -52,9 +52,12 @@ struct Plates {
 
 void Sampling(benchmark::State& ioState) {
   Plates plates(ioState, false);
+  QORListPtrQORCell all;
+  plates.plate->GetCells(2, all);
   for (auto _ : ioState) {
     ShapeLibrary* library = ShapeLibrary::New(10000, 32, &plates.data);
     library->AddBody(plates.plate);
+    library->MeasureFaces(plates.plate, all);
     library->Release();
   }
   plates.CountPerFace(ioState);

@@ -80,9 +80,10 @@ class QORTopFacesMapInSimilarBodiesImpl : public QORExtTopOperator {
   struct Frame {
     QORMathPoint centre;
     QORMathVector axes[3];
-    double reach[3];
+    double reach[3] = {};
     QORMathVector GetHalfDiagonal() const { return axes[0] * reach[0] + axes[1] * reach[1] + axes[2] * reach[2]; }
   };
+  bool MeasureBox(QORBodySide iSide);
   double ComputeTiltSignatureWeight();
   void ComputeOBBsRelation();
   bool FollowsOBBsDirs(QORFace* iFace1, QORFace* iFace2);

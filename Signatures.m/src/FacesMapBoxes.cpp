@@ -22,19 +22,34 @@ double RatioOf(double a, double b) { return std::max(a / b, b / a); }
 
 }  // namespace
 
-/// The tilt of faces says nothing when the bodies have other proportions. Measures the boxes.
+bool QORTopFacesMapInSimilarBodiesImpl::MeasureBox(QORBodySide iSide) {
+  QORMathOBB box;
+  if (QORkyvModifyFaceUtil::ComputeOrientedBoxForBody(nullptr, _Bodies[iSide], box) < 0) return false;
+  Frame& frame = _OBBs[iSide];
+  frame.centre = box.GetPoint() + box.UVWtoXYZv(box.GetExtents()) / 2;
+  for (int k : {0, 1, 2}) {
+    frame.axes[k] = box.GetAxis(k + 1);
+    frame.reach[k] = box.GetExtents()[k] / 2;
+  }
+  return true;
+}
+
+/// The tilt of faces says nothing when the bodies have other proportions. Measures the boxes; a known motion carries
+/// the first one along.
 double QORTopFacesMapInSimilarBodiesImpl::ComputeTiltSignatureWeight() {
+  if (!MeasureBox(QORBody1)) return TiltSignatureWeight;
+  if (&GetKnownMatches() == &_Images && _Images.Size()) {
+    _OBBs[QORBody2] = _OBBs[QORBody1];
+    _OBBs[QORBody2].centre = _Motion * _OBBs[QORBody1].centre;
+    for (QORMathVector& axis : _OBBs[QORBody2].axes) axis = _Motion * axis;
+    _OBBsAxisMap12 = relations[0];
+    _OBBsRelationFound = true;
+    return 1;
+  }
+  if (!MeasureBox(QORBody2)) return TiltSignatureWeight;
   std::array<double, 3> angles[2];
   for (QORBodySide side : {QORBody1, QORBody2}) {
-    QORMathOBB box;
-    if (QORkyvModifyFaceUtil::ComputeOrientedBoxForBody(nullptr, _Bodies[side], box) < 0) return TiltSignatureWeight;
-    Frame& frame = _OBBs[side];
-    frame.centre = box.GetPoint() + box.UVWtoXYZv(box.GetExtents()) / 2;
-    for (int k : {0, 1, 2}) {
-      frame.axes[k] = box.GetAxis(k + 1);
-      frame.reach[k] = box.GetExtents()[k] / 2;
-    }
-    for (int k : {0, 1, 2}) angles[side][k] = frame.GetHalfDiagonal().GetAngleTo(frame.axes[k]);
+    for (int k : {0, 1, 2}) angles[side][k] = _OBBs[side].GetHalfDiagonal().GetAngleTo(_OBBs[side].axes[k]);
     std::sort(angles[side].begin(), angles[side].end());
   }
   double difference = 0;
@@ -43,16 +58,8 @@ double QORTopFacesMapInSimilarBodiesImpl::ComputeTiltSignatureWeight() {
 }
 
 /// The turn under which most matches point the same way. It must be the only one, or leave out less than half as many
-/// as the next one does: on a plate most faces follow several. A known motion carries the box along.
+/// as the next one does: on a plate most faces follow several.
 void QORTopFacesMapInSimilarBodiesImpl::ComputeOBBsRelation() {
-  if (&GetKnownMatches() == &_Images && _Images.Size()) {
-    _OBBs[QORBody2] = _OBBs[QORBody1];
-    _OBBs[QORBody2].centre = _Motion * _OBBs[QORBody1].centre;
-    for (QORMathVector& axis : _OBBs[QORBody2].axes) axis = _Motion * axis;
-    _OBBsAxisMap12 = relations[0];
-    _OBBsRelationFound = true;
-    return;
-  }
   const int count = _PerfectSF.Size();
   if (count < 3) return;
   const SettingFor<bool> computing(_ComputingOBBsRelation, true);

@@ -58,7 +58,7 @@ void QORTopFacesMapInSimilarBodiesImpl::SearchMatches(SimilarFacesList& ioSimila
   TiltSignatureWeight = ComputeTiltSignatureWeight();
   ComputeSignatureThresholdValue();
   SearchAndUpdateSimilarFaces(ioSimilar1, ioSimilar2, _SignatureThreshold);
-  ComputeOBBsRelation();
+  if (!_OBBsRelationFound) ComputeOBBsRelation();
   ValidateMatchesWithOBBsDir();
   if (!_OBBsRelationFound) {
     if (_OBBsAltAxisMap12[0]) CompareRelations(ioSimilar1, ioSimilar2);
