@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <climits>
 
+#include "Base/Configuration.h"
 #include "Base/Stream.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
@@ -49,9 +50,18 @@ int ReadSize(QORVUXStream& ioStream, const char* iLabel) {
   return size;
 }
 
-/// The known matches of the next run; their faces are the last ones of the recorded objects.
-void ReadKnownMatches(QORVUXStream& ioStream, const QORListPtrQORIVUXObject& iObjects,
-                      QORTopFacesMapInSimilarBodies& ioMap) {
+/// A recorded face, as the body that the operator works on has it: the model of a further run is a copy.
+QORFace* FindOwnFace(QORGeometry* iRecorded, QORBody* iRecordedBody, QORBody* iOwnBody) {
+  QORListPtrQORCell recorded, own;
+  iRecordedBody->GetCells(2, recorded);
+  iOwnBody->GetCells(2, own);
+  const int rank = recorded.Locate(iRecorded);
+  return rank && rank <= own.Size() ? own[rank]->CastToFace() : nullptr;
+}
+
+/// The known matches of the next run. Recorded are both bodies, then the faces of the matches.
+void ReadKnownMatches(QORVUXStream& ioStream, const QORListPtrQORIVUXObject& iObjects, QORBody* const iBodies[2],
+                      QORTopFacesMapInSimilarBodiesImpl& ioMap) {
   const int count = ReadSize(ioStream, "InitMatchFacesSize");
   if (2 * count > ioStream.GetRemaining()) ioStream.Refuse("it holds fewer known matches than it says");
   std::vector<std::array<int, 2>> sizes(count);
@@ -64,9 +74,12 @@ void ReadKnownMatches(QORVUXStream& ioStream, const QORListPtrQORIVUXObject& iOb
   if (all > iObjects.Size() - 2) return;
   int next = iObjects.Size() - all;
   std::vector<std::array<QORListPtrQORFace, 2>> matches(count);
-  for (int side : {0, 1})
+  for (int side : {0, 1}) {
+    auto* recorded = static_cast<QORBody*>(iObjects[side + 1]);
     for (int i = 0; i < count; i++)
-      for (int j = 0; j < sizes[i][side]; j++) matches[i][side].Append(dynamic_cast<QORFace*>(iObjects[++next]));
+      for (int j = 0; j < sizes[i][side]; j++)
+        matches[i][side].Append(FindOwnFace(iObjects[++next], recorded, iBodies[side]));
+  }
   for (const auto& [faces1, faces2] : matches) ioMap.AddOneMapping(faces1, faces2);
 }
 
@@ -94,21 +107,25 @@ void Impl::WriteInput(QORVUXStream& ioStream) {
 QORVUXOperator* Impl::CreateOrUpdate(QORTopFacesMapInSimilarBodiesImpl* iImplementation, QORVUXStream& ioStream,
                                      short iLevel, short iVersion) {
   RecordedRun run(ioStream);
-  auto* map = iImplementation ? static_cast<QORTopFacesMapInSimilarBodies*>(iImplementation->GetOperator()) : nullptr;
-  if (ioStream.GetRunKind(iLevel, iVersion) == 1) {
-    if (map) ReadKnownMatches(ioStream, run.others, *map);
-    return map ? run.Complete(map) : nullptr;
-  }
   QORListPtrQORBody bodies;
+  if (!run.TakeCells(2, bodies)) return nullptr;
+  if (ioStream.GetRunKind(iLevel, iVersion) == 1) {
+    if (run.data.GetSoftwareConfiguration()) run.data.GetSoftwareConfiguration()->Release();
+    delete run.data.GetJournal();  // those of the first run go on
+    if (!iImplementation) return nullptr;
+    ReadKnownMatches(ioStream, run.others, iImplementation->_Bodies, *iImplementation);
+    return iImplementation->GetOperator();
+  }
   long long position = 0;
   short mark = 0, hasSettings = 0;
-  if (!run.TakeCells(2, bodies) || !ioStream.OpenReadStreamHeader(1, "", position, mark)) return nullptr;
+  if (!ioStream.OpenReadStreamHeader(1, "", position, mark)) return nullptr;
   int ignored = 0;  // numbers of samples and divisions: they are always the same
   ioStream.ReadShort(hasSettings);
   ioStream.ReadLong(ignored);
   ioStream.ReadLong(ignored);
-  if (!map) map = QORCreateTopFacesMapInSimilarBodies(run.factory, &run.data, bodies[1], bodies[2]);
-  ReadKnownMatches(ioStream, run.others, *map);
+  auto* map = QORCreateTopFacesMapInSimilarBodies(run.factory, &run.data, bodies[1], bodies[2]);
+  auto& made = static_cast<QORTopFacesMapInSimilarBodiesImpl&>(*map->RequireExtensible());
+  ReadKnownMatches(ioStream, run.others, made._Bodies, made);
   ioStream.CloseReadStreamHeader(position, mark);
   return run.Complete(map);
 }

@@ -7,6 +7,7 @@
 #include <fstream>
 #include <thread>
 
+#include "Base/StreamFile.h"
 #include "Base/Trace.h"
 #include "Harness/Queries.h"
 #include "Harness/Record.h"
@@ -226,32 +227,40 @@ TEST(FacesMap, AnswersAlikeFromSeveralThreads) {
 }
 
 TEST(FacesMap, IsRecordedAndReplayed) {
-  // Two runs of one operator, the first with known matches; also in another size.
+  // Two runs of one operator, the second with a known match; also in another size.
   const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "FacesMap";
   std::filesystem::create_directories(folder);
-  const std::string file = folder / "Bracket.case";
-  for (bool isKnown : {false, true}) {
+  const std::string files[] = {folder / "First.case", folder / "Second.case"}, both = folder / "Both.case";
+  {
     QORGeoFactory factory;
     QORBody *bracket = Bracket(&factory), *longer = Bracket(&factory, 66);
     const QORTopData data;
     const FacesMap map(QORCreateTopFacesMapInSimilarBodies(&factory, &data, bracket, longer));
+    ASSERT_EQ(QORVUXReplayRecord::Run(*map, files[0].c_str()), 0);
     QORListPtrQORFace ends, sides;
     ends.Append(Shapes::FaceAt(bracket, bracketPlaces[1]));
     sides.Append(Shapes::FaceAt(longer, {4, 0, 20}));  // a wrong one, to see that it comes back
     sides.Append(Shapes::FaceAt(longer, {4, 30, 20}));
-    if (isKnown) map->AddOneMapping(ends, sides);
-    ASSERT_EQ(QORVUXReplayRecord::Run(*map, file.c_str()), 0);
-    for (int ratio : {1, 2}) {
-      SCOPED_TRACE(ratio);
-      std::ofstream(folder / "ScaleRatio") << ratio;
-      QORVUXScenario scenario("Test", folder.c_str());
-      QORVUXOutput text("", 3);
-      EXPECT_EQ(QORVUXReplayHarness::Play(file.c_str(), text), 0) << text.Get();
-      EXPECT_NE(std::string(text.Get())
-                    .find(isKnown ? "Multi-Perfect matching faces count matched : 1"
-                                  : "Multi-Perfect matching faces count matched : 0"),
-                std::string::npos);
-    }
+    map->AddOneMapping(ends, sides);
+    ASSERT_EQ(QORVUXReplayRecord::Run(*map, files[1].c_str()), 0);
+  }
+  std::ofstream joined(both, std::ios::binary);
+  for (const std::string& file : files) {  // each starts with the same mark
+    std::ifstream one(file, std::ios::binary);
+    if (&file != files) one.seekg(std::streamoff(QORStreamFile::ToBytes(uint64_t(0)).size()));
+    joined << one.rdbuf();
+  }
+  joined.close();
+  for (int ratio : {1, 2}) {
+    SCOPED_TRACE(ratio);
+    std::ofstream(folder / "ScaleRatio") << ratio;
+    QORVUXScenario scenario("Test", folder.c_str());
+    QORVUXOutput text("", 3);
+    EXPECT_EQ(QORVUXReplayHarness::Play(both.c_str(), text), 0) << text.Get();
+    const std::string told = text.Get();
+    const size_t first = told.find("Multi-Perfect matching faces count matched : 0");
+    EXPECT_NE(first, std::string::npos);
+    EXPECT_NE(told.find("Multi-Perfect matching faces count matched : 1", first), std::string::npos);
   }
   std::filesystem::remove_all(folder);
 }
