@@ -7,6 +7,7 @@
 #include "Maths/Boxes.h"
 #include "Maths/LinePlaneFrame.h"
 #include "Meshes/Tessellation.h"
+#include "Operators/Simplify.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -118,6 +119,25 @@ TEST(PolyhedralBody, SaysWhatItDoesNotKnow) {
   QORMathVector side;
   EXPECT_LT(body->EvalMatterSide(corners[1]->CastToVertex(), side), 0);
   EXPECT_FALSE(body->IsInfinite());
+}
+
+// Algorithms on surfaces would crash.
+TEST(PolyhedralBody, IsRefusedByOperatorsOnSurfaces) {
+  Faceted run;
+  QORBody* body = run.Of(Shapes::Box(&run.factory, 10, 20, 30), .01);
+  QORError* error = VUXTkCompatCtx::Run([&] { run.Result(QORCreateTopSimplify(&run.factory, run.data, body)); });
+  ASSERT_TRUE(error);
+  QORListPtrQORVUXDiagnosis diagnoses;
+  dynamic_cast<QORTopOpInError&>(*error).GetDiagnosisList(diagnoses);
+  ASSERT_EQ(diagnoses.Size(), 1);
+  QORListPtrQORBody places, context;
+  diagnoses[1]->GetLocation(places, context);
+  ASSERT_EQ(places.Size(), 1);
+  int vertices, edges, faces, volumes;
+  places[1]->GetNbCells(vertices, edges, faces, volumes);
+  EXPECT_EQ(faces, 6);
+  diagnoses[1]->Release();
+  error->Flush();
 }
 
 TEST(PolyhedralBody, GoesThroughStreamsAndCopies) {
