@@ -6,6 +6,7 @@
 
 #include "Base/Collection.h"
 #include "Base/Error.h"
+#include "Base/LargeVector.h"
 #include "Base/ObjectModel.h"
 #include "Maths/PointVector.h"
 
@@ -29,7 +30,7 @@ class QORPolyVertexLayer : public QORPolyRefCounted {
 
  private:
   friend class QORPolyMeshCalls;
-  std::vector<Value> _values;
+  QORLargeVector<Value> _values;
   unsigned _edits = 0;
 };
 class QORExport QORPolyVertexPositionLayer : public QORPolyVertexLayer<QORMathPoint> {};
@@ -117,8 +118,8 @@ class QORExport QORPolyMeshCalls {
   struct Data {
     QORVar<QORPolyVertexPositionLayer> positions;
     QORVar<QORPolyVertexNormalLayer> normals;
-    std::vector<Vertex> vertices;
-    std::vector<Triangle> triangles;
+    QORLargeVector<Vertex> vertices;
+    QORLargeVector<Triangle> triangles;
     int nbVertices = 0, nbTriangles = 0;
     unsigned edits = 0;
     Data();

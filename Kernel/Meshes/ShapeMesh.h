@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "Base/Export.h"
+#include "Base/LargeVector.h"
 
 struct QORShapeMeshLimits {
   double sag;                                             // largest distance of a side from its surface
@@ -33,8 +34,8 @@ struct QORShapeMesh {
     int face;
     gp_XY uv[3];  // by corner: each face beside an edge has its own
   };
-  std::vector<Vertex> vertices;     // in the order in which the triangles need them
-  std::vector<Triangle> triangles;  // face by face
+  QORLargeVector<Vertex> vertices;     // in the order in which the triangles need them
+  QORLargeVector<Triangle> triangles;  // face by face
   TopTools_IndexedMapOfShape faces, edges, corners;
   std::vector<int> missing;  // faces that could not be meshed
   bool kept = true;          // all limits hold

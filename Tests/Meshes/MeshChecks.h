@@ -6,6 +6,7 @@
 #include "Meshes/PolyMesh.h"
 
 struct MeshChecks {
+  int triangles = 0;
   int borders = 0;     // bars with one triangle
   int faults = 0;      // bars with more than two, or with two in the same sense
   double longest = 0;  // side
@@ -16,6 +17,7 @@ struct MeshChecks {
     std::map<std::pair<int, int>, std::pair<int, int>> bars;  // uses in either sense
     for (int t = 1, corners[3]; t <= iMesh.GetMaxTriangle(); t++) {
       if (iMesh.GetTriangle(t, corners) != S_OK) continue;
+      triangles++;
       QORMathPoint p[3];
       for (int k = 0; k < 3; k++) iMesh.GetPosition(corners[k], p[k]);
       const QORMathPoint origin;

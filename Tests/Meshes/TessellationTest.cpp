@@ -204,6 +204,18 @@ TEST(Tessellation, FineMeshesOfConesEnd) {
   }
 }
 
+// Lists of some megabytes live in memory of another kind.
+TEST(Tessellation, LargeMeshesAreClosedToo) {
+  QORGeoFactory factory;
+  const double area = 400 * M_PI, step = 0.12;
+  const MeshChecks mesh(*Mesh(Shapes::Sphere(&factory, 10), Settings(0.02, step)));
+  EXPECT_GT(mesh.triangles, area / (std::sqrt(3) / 4 * step * step));  // as many as equal-sided ones of that side
+  EXPECT_EQ(mesh.borders, 0);
+  EXPECT_EQ(mesh.faults, 0);
+  EXPECT_LE(mesh.longest, step * (1 + 1e-9));
+  EXPECT_NEAR(mesh.area, area, 1e-4 * area);
+}
+
 TEST(Tessellation, RefusesWhatCannotBeMeshed) {
   QORGeoFactory factory;
   QORVar<QORIPolyMesh> mesh = Mesh(factory.CreateBody(), Settings(0.1), 4);

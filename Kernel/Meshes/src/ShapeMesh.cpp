@@ -20,6 +20,7 @@
 #include <cmath>
 #include <functional>
 #include <memory>
+#include <utility>
 
 #include "EarClipping.h"
 #include "FaceMesh.h"
@@ -69,8 +70,9 @@ class ShapeMesher {
   void CutBorder(QORFaceMesh& ioMesh, const std::vector<int>& iSame, const TopoDS_Face& iFace, const Use& iUse) const;
 
   void SplitSharedChords(std::vector<FaceMeshPtr>& ioParts);
-  void Append(const QORFaceMesh& iPart, int iFace);
-  void NumberByUse();
+  void Assemble(std::vector<FaceMeshPtr>& ioParts);
+  void Append(const QORFaceMesh& iPart, int iFace, const QORLargeVector<QORShapeMesh::Vertex>& iOnBorders,
+              std::vector<int>& ioNumbers);
 };
 
 ShapeMesher::ShapeMesher(const TopoDS_Shape& iShape, const QORShapeMeshLimits& iLimits) : _limits(iLimits) {
@@ -103,15 +105,8 @@ QORShapeMesh ShapeMesher::Run() {
     if (parts[i] && parts[i]->most == MostFromBorder && parts[i]->triangles.size() > MostFromBorder) parts[i].reset();
   });
   SplitSharedChords(parts);
-  for (size_t i = 0; i < parts.size(); i++) {
-    int face = static_cast<int>(i) + 1;
-    _mesh.kept = _mesh.kept && kept[i];
-    if (parts[i])
-      Append(*parts[i], face);
-    else
-      _mesh.missing.push_back(face);
-  }
-  NumberByUse();
+  _mesh.kept = std::all_of(kept.begin(), kept.end(), [](char all) { return all; });
+  Assemble(parts);
   return std::move(_mesh);
 }
 
@@ -333,33 +328,45 @@ void ShapeMesher::SplitSharedChords(std::vector<FaceMeshPtr>& ioParts) {
   }
 }
 
-void ShapeMesher::Append(const QORFaceMesh& iPart, int iFace) {
-  bool turned = _faces(iFace).Orientation() == TopAbs_REVERSED;
-  std::vector<int> numbers;
-  for (const QORFaceMesh::Node& node : iPart.nodes) {
-    numbers.push_back(node.global >= 0 ? node.global : static_cast<int>(_mesh.vertices.size()));
-    if (node.global < 0) _mesh.vertices.push_back({node.point, QORShapeMesh::OnFace, iFace, 0, 0});
+/// Numbers the vertices in the order in which the triangles need them: shells come one after another, so their numbers
+/// must not mix.
+void ShapeMesher::Assemble(std::vector<FaceMeshPtr>& ioParts) {
+  const QORLargeVector<QORShapeMesh::Vertex> onBorders = std::exchange(_mesh.vertices, {});
+  std::vector<int> numbers(onBorders.size(), -1);
+  size_t vertices = onBorders.size(), triangles = 0;
+  for (const FaceMeshPtr& part : ioParts)
+    if (part) vertices += part->nodes.size(), triangles += part->triangles.size();
+  _mesh.vertices.reserve(vertices), _mesh.triangles.reserve(triangles);
+  for (size_t i = 0; i < ioParts.size(); i++) {
+    const int face = static_cast<int>(i) + 1;
+    if (ioParts[i])
+      Append(*ioParts[i], face, onBorders, numbers);
+    else
+      _mesh.missing.push_back(face);
+    ioParts[i].reset();
   }
+}
+
+void ShapeMesher::Append(const QORFaceMesh& iPart, int iFace, const QORLargeVector<QORShapeMesh::Vertex>& iOnBorders,
+                         std::vector<int>& ioNumbers) {
+  const bool turned = _faces(iFace).Orientation() == TopAbs_REVERSED;
+  std::vector<int> inside(iPart.nodes.size(), -1);
   for (const QORFaceMesh::Triangle& triangle : iPart.triangles) {
     QORShapeMesh::Triangle& out = _mesh.triangles.emplace_back();
     out.face = iFace;
     for (int k = 0; k < 3; k++) {
-      int node = triangle.nodes[turned ? 2 - k : k];
-      out.corners[k] = numbers[node], out.uv[k] = iPart.nodes[node].uv;
+      const int rank = triangle.nodes[turned ? 2 - k : k];
+      const QORFaceMesh::Node& node = iPart.nodes[rank];
+      int& number = node.global >= 0 ? ioNumbers[node.global] : inside[rank];
+      if (number < 0) {
+        number = static_cast<int>(_mesh.vertices.size());
+        _mesh.vertices.push_back(node.global >= 0
+                                     ? iOnBorders[node.global]
+                                     : QORShapeMesh::Vertex{node.point, QORShapeMesh::OnFace, iFace, 0, 0});
+      }
+      out.corners[k] = number, out.uv[k] = node.uv;
     }
   }
-}
-
-/// Shells come one after another, so their numbers must not mix.
-void ShapeMesher::NumberByUse() {
-  std::vector<int> numbers(_mesh.vertices.size(), -1);
-  std::vector<QORShapeMesh::Vertex> used;
-  for (QORShapeMesh::Triangle& triangle : _mesh.triangles)
-    for (int& corner : triangle.corners) {
-      if (numbers[corner] < 0) numbers[corner] = static_cast<int>(used.size()), used.push_back(_mesh.vertices[corner]);
-      corner = numbers[corner];
-    }
-  _mesh.vertices = std::move(used);
 }
 
 }  // namespace
