@@ -108,6 +108,29 @@ TEST(Projection, NoFaceIsTooNarrowToBeSeen) {
   }
 }
 
+TEST(Projection, ImagesEndWhereTheBorderIs) {
+  // Seen from above, curves cross borders of which one or both are round. Each image lies on top and below.
+  QORGeoFactory factory;
+  const QORMathDirection down(0, 0, -1);
+  QORBody* box = Shapes::Box(&factory, 10, 10, 10);
+  QORBody* cylinder = Shapes::Cylinder(&factory, 5, 10);
+  struct Case {
+    const char* what;
+    QORBody *wire, *support;
+    double length;
+  };
+  for (const Case& test : {
+           Case{"a chord", Shapes::Polyline(&factory, {{-20, 3, 12}, {30, 3, 12}}), cylinder, 8},
+           Case{"two thirds of a circle", Shapes::Circle(&factory, 4, {8, 5, 12}), box, 4 * 4 * M_PI / 3},
+           Case{"a third of a circle", Shapes::Circle(&factory, 5, {5, 0, 12}), cylinder, 5 * 2 * M_PI / 3},
+       }) {
+    std::unique_ptr<QORHybProject> project(QORCreateTopProject(&factory, QORTopData(), test.wire, test.support, &down));
+    project->Run();
+    ASSERT_TRUE(project->GetResult()) << test.what;
+    EXPECT_NEAR(Measures::Length(project->GetResult()), 2 * test.length, 2e-6) << test.what;
+  }
+}
+
 TEST(Projection, AWireRoundASharpEdgeStaysInOnePiece) {
   // Two sides of the box: over the edge the nearest place stands still.
   QORGeoFactory factory;

@@ -156,14 +156,13 @@ class Projector {
   }
 
   // Even steps, and one above each face that lies between them.
-  std::vector<double> Samples(const BRepAdaptor_Curve& iCurve) const {
+  static std::vector<double> Samples(const BRepAdaptor_Curve& iCurve, const std::vector<double>& iPassings) {
     const double first = iCurve.FirstParameter(), last = iCurve.LastParameter(), step = (last - first) / kSamples;
     std::vector<double> samples;
     for (int i = 0; i <= kSamples; i++) samples.push_back(std::lerp(first, last, double(i) / kSamples));
-    const std::vector<double> passings = _finder.GetPassings(iCurve);
-    for (size_t i = 1; i < passings.size(); i++)
-      if (const double length = passings[i] - passings[i - 1]; length > 1e-6 * step && length < 2 * step)
-        samples.push_back((passings[i] + passings[i - 1]) / 2);
+    for (size_t i = 1; i < iPassings.size(); i++)
+      if (const double length = iPassings[i] - iPassings[i - 1]; length > 1e-6 * step && length < 2 * step)
+        samples.push_back((iPassings[i] + iPassings[i - 1]) / 2);
     std::sort(samples.begin(), samples.end());
     return samples;
   }
@@ -172,7 +171,8 @@ class Projector {
   std::vector<Branch> EveryBranch(const BRepAdaptor_Curve& iCurve) const {
     std::vector<Branch> open, closed;
     std::optional<double> before;
-    for (const double parameter : Samples(iCurve)) {
+    const std::vector<double> passings = _finder.GetPassings(iCurve);
+    for (const double parameter : Samples(iCurve, passings)) {
       gp_Pnt point = iCurve.Value(parameter);
       std::vector<Foot> feet = _finder.All(point);
       std::erase_if(feet, [&](const Foot& foot) { return foot.distance > _way.farthest; });
@@ -187,12 +187,12 @@ class Projector {
           still.push_back(branch);
           continue;
         }
-        branch.places.push_back(LastFoot(iCurve, branch.places.back(), parameter));
+        branch.places.push_back(LastFoot(iCurve, passings, branch.places.back(), parameter));
         closed.push_back(branch);
       }
       for (const Foot& foot : feet) {
         Branch branch{{{parameter, foot}}};
-        if (before) branch.places.insert(branch.places.begin(), LastFoot(iCurve, branch.places[0], *before));
+        if (before) branch.places.insert(branch.places.begin(), LastFoot(iCurve, passings, branch.places[0], *before));
         still.push_back(branch);
       }
       open = still;
@@ -209,16 +209,30 @@ class Projector {
     return foot;
   }
 
-  // The last place of a branch on the way to a parameter where it has none.
-  Branch::Place LastFoot(const BRepAdaptor_Curve& iCurve, Branch::Place iGood, double iBad) const {
-    const double enough = iCurve.Resolution(1e-8);
+  // The last place of a branch on the way to a parameter where it has none. Mostly the curve passes over a border
+  // there, which two looks confirm: tests near borders are slow.
+  Branch::Place LastFoot(const BRepAdaptor_Curve& iCurve, const std::vector<double>& iPassings, Branch::Place iGood,
+                         double iBad) const {
+    const double enough = iCurve.Resolution(1e-8), beyond = std::copysign(50 * enough, iBad - iGood.parameter);
+    auto lies = [&](double parameter) { return (parameter - iGood.parameter) * (iBad - parameter) > 0; };
+    auto moves = [&](double parameter) {
+      std::optional<Foot> foot = FootAt(iCurve, iGood.foot, parameter);
+      if (foot)
+        iGood = {parameter, *foot};
+      else
+        iBad = parameter;
+      return foot.has_value();
+    };
+    const auto [low, high] = std::minmax(iGood.parameter, iBad);
+    std::vector<double> between(std::lower_bound(iPassings.begin(), iPassings.end(), low),
+                                std::upper_bound(iPassings.begin(), iPassings.end(), high));
+    if (beyond < 0) std::reverse(between.begin(), between.end());
+    for (const double passing : between)
+      if (lies(passing) && moves(passing) && lies(passing + beyond) && !moves(passing + beyond)) return iGood;
     while (std::abs(iGood.parameter - iBad) > enough) {
       const double middle = (iGood.parameter + iBad) / 2;
       if (middle == iGood.parameter || middle == iBad) break;
-      if (std::optional<Foot> foot = FootAt(iCurve, iGood.foot, middle))
-        iGood = {middle, *foot};
-      else
-        iBad = middle;
+      moves(middle);
     }
     return iGood;
   }
@@ -226,7 +240,7 @@ class Projector {
   // The nearest cell changes along the edge; each change is found by halving.
   std::vector<Branch> NearestBranches(const BRepAdaptor_Curve& iCurve) const {
     std::vector<Branch> branches;
-    const std::vector<double> samples = Samples(iCurve);
+    const std::vector<double> samples = Samples(iCurve, _finder.GetPassings(iCurve));
     auto footAt = [&](double parameter) { return NearestTo(iCurve.Value(parameter)); };
     auto same = [](const std::optional<Foot>& a, const std::optional<Foot>& b) {
       return a && b ? a->cell.IsSame(b->cell) : !a && !b;
