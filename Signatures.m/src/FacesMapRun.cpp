@@ -10,6 +10,7 @@
 #include "QORTopFacesMapInSimilarBodiesImpl.h"
 #include "Signatures/Settings.h"
 #include "Signatures/ShapeLibrary.h"
+#include "Topology/Queries.h"
 
 QORTopFacesMapInSimilarBodiesImpl::QORTopFacesMapInSimilarBodiesImpl(QORGeoFactory* iFactory, const QORTopData& iData,
                                                                      QORBody* iBody1, QORBody* iBody2)
@@ -39,6 +40,9 @@ int QORTopFacesMapInSimilarBodiesImpl::RunOperator() {
 }
 
 void QORTopFacesMapInSimilarBodiesImpl::MatchFaces() {
+  for (QORBody* body : _Bodies)
+    if (QORTopTools::IsAVUXPolyhedralTopology(body))
+      QORError::Throw(new QORTopOpInError("These faces have facets in place of a surface", "QORTopologicalOperators"));
   const clock_t start = clock();
   const SettingFor<double> weight(TiltSignatureWeight, TiltSignatureWeight);
   SimilarFacesList similar1, similar2;

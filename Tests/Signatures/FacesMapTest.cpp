@@ -12,6 +12,8 @@
 #include "Harness/Queries.h"
 #include "Harness/Record.h"
 #include "MapChecks.h"
+#include "Operators/PolyhedralBody.h"
+#include "Support/OneRun.h"
 #include "Support/Shapes.h"
 
 namespace {
@@ -201,6 +203,16 @@ TEST(FacesMap, FacesThatBodiesShareAreTheirOwnImages) {
   QORBody* bracket = Bracket(&factory);
   const FacesMap map = MapFaces(bracket, bracket);
   for (QORFace* face : FacesOf(bracket)) EXPECT_EQ(PartnersOf(map, face).faces, std::vector{face});
+}
+
+TEST(FacesMap, FailsOnFacets) {
+  OneRun run;
+  QORBody* box = Shapes::Box(&run.factory, 10, 20, 30);
+  QORBody* faceted = run.Result(QORPGMCreateConverterToPolyhedralBody(&run.factory, run.data, box));
+  ASSERT_TRUE(faceted);
+  const FacesMap map(QORCreateTopFacesMapInSimilarBodies(&run.factory, &run.data, box, faceted));
+  EXPECT_EQ(map->Run(), 1);
+  EXPECT_EQ(PartnersOf(map, FacesOf(box)[0]).type, 0);
 }
 
 TEST(FacesMap, AnswersAlikeFromSeveralThreads) {
