@@ -31,7 +31,7 @@ gp_Vec AwayFrom(const TopoDS_Vertex& vertex, const TopoDS_Edge& edge) {
 
 class Rounding {
  public:
-  /// Urgent edges go before all others.
+  /// Urgent edges go before all others that need not wait.
   Rounding(const TopoDS_Shape& shape, const std::vector<QORFilletWish>& wishes, bool thoroughly,
            const TopTools_MapOfShape& urgent)
       : _thoroughly(thoroughly), _skin(shape), _history(_skin) {
@@ -81,7 +81,7 @@ class Rounding {
     std::string reason;
     bool tried = false;
     bool leads = false;   // goes before its neighbours
-    bool urgent = false;  // goes before everything
+    bool urgent = false;  // goes before those that lead
     bool waits = false;   // for an odd one at its end
   };
 
