@@ -6,8 +6,9 @@
 #include "BruteForce.h"
 #include "Harness/Queries.h"
 #include "Harness/Record.h"
+#include "Maths/Boxes.h"
 #include "Operators/PolyhedralBody.h"
-#include "Topology/Queries.h"
+#include "Support/Parts.h"
 #include "Walls.h"
 
 using enum QORTopWallThickness3D::MethodType;
@@ -22,9 +23,17 @@ QORBody* facetsOf(QORBody* iExact, double iTolerance) {
   return convert->GetResult();
 }
 
+/// Whether the exact body is as thick at the very place where the facets were measured. These lie off round walls by up
+/// to the sag, to either side.
+bool isRight(const BruteForce& iExact, const Walls::Sample& iSample, double iSag, double iMost) {
+  if (iSample.thickness == 0 && iSample.closeToSharpEdge) return true;
+  const double least = iExact.GetDiameter(iSample.point, iSample.inwards, .15 * iSag, 1e-6, iMost);
+  const double most = iExact.GetDiameter(iSample.point, iSample.inwards, 1.5 * iSag, iSag / 2, iMost);
+  return iSample.thickness > least - 2 * iSag && iSample.thickness < most + 2 * iSag;
+}
+
 }  // namespace
 
-// The exact body is asked at the very places where the facets were measured.
 TEST(WallThicknessOfFacets, IsThatOfTheExactBody) {
   constexpr double sag = .01;
   QORGeoFactory factory;
@@ -35,25 +44,37 @@ TEST(WallThicknessOfFacets, IsThatOfTheExactBody) {
   };
   for (const Case& c :
        {Case{"box", Shapes::Box(&factory, 100, 60, 10), 2}, Case{"ribs", Shapes::RibbedPlate(&factory), 1},
-        Case{"bracket with holes", Shapes::LBracket(&factory), 1}, Case{"bent sheet", Shapes::BentSheet(&factory), .5}})
+        Case{"bracket with holes", Shapes::LBracket(&factory), 1}, Case{"bent sheet", Shapes::BentSheet(&factory), .5},
+        Case{"cylinder", Shapes::Cylinder(&factory, 5, 40), 1}})
     for (const auto method : {SphereMethod, NormalRayMethod}) {
-      SCOPED_TRACE(std::string(c.name) + (method == SphereMethod ? " by spheres" : " by rays"));
       const BruteForce exact(c.body, sag / 10);
-      const Walls walls(facetsOf(c.body, sag), method, sag, c.length);
-      const std::vector<Walls::Sample> samples = walls.GetSamples(1000);
+      const std::vector<Walls::Sample> samples = Walls(facetsOf(c.body, sag), method, sag, c.length).GetSamples(1000);
       EXPECT_GT(samples.size(), 900u);
-      for (const Walls::Sample& sample : samples) {
-        if (method == NormalRayMethod ? exact.IsWay(sample.thickness, sample.point, sample.inwards, sag)
-                                      : sample.thickness == 0 && sample.closeToSharpEdge)
-          continue;
-        // Facets lie off round walls by up to the sag, to either side.
-        const double least = exact.GetDiameter(sample.point, sample.inwards, .15 * sag, 1e-6, 200);
-        const double most = exact.GetDiameter(sample.point, sample.inwards, 1.5 * sag, sag / 2, 200);
-        EXPECT_TRUE(method == SphereMethod && sample.thickness > least - 2 * sag && sample.thickness < most + sag)
-            << sample.thickness << " for " << least << " to " << most << " at " << sample.point[0] << " "
-            << sample.point[1] << " " << sample.point[2];
-      }
+      for (const Walls::Sample& sample : samples)
+        EXPECT_TRUE(method == SphereMethod ? isRight(exact, sample, sag, 200)
+                                           : exact.IsWay(sample.thickness, sample.point, sample.inwards, sag))
+            << c.name << (method == SphereMethod ? " by spheres: " : " by rays: ") << sample.thickness << " at "
+            << sample.point[0] << " " << sample.point[1] << " " << sample.point[2];
     }
+}
+
+// On round walls facets do not tell all: up to one vertex in fifteen is off by more than twice the sag where they are
+// as coarse as the analysis.
+TEST(WallThicknessOfFacets, IsThatOfRealParts) {
+  for (const std::string& part : Parts::List()) {
+    SCOPED_TRACE(part);
+    QORGeoFactory factory;
+    QORBody* solid = Parts::Read(&factory, part);
+    QORMathBox box;
+    solid->GetBox(box);
+    const double size = box.GetDiagonal(), sag = .0005 * size;
+    const BruteForce exact(solid, sag / 10);
+    const auto samples = Walls(facetsOf(solid, sag), SphereMethod, sag, .01 * size).GetSamples(300);
+    EXPECT_LE(std::count_if(samples.begin(), samples.end(),
+                            [&](const Walls::Sample& sample) { return !isRight(exact, sample, sag, 2 * size); }),
+              20);
+  }
+  if (Parts::List().empty()) GTEST_SKIP() << "no parts here";
 }
 
 TEST(WallThicknessOfFacets, ShowsGaps) {

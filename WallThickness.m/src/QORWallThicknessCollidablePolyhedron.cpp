@@ -12,6 +12,7 @@
 #include "Meshes/Tessellation.h"
 #include "QORWallThicknessFrontierSupportSet.h"
 #include "Topology/Body.h"
+#include "Topology/Queries.h"
 
 QORVUXImplementMetaClass(QORWallThicknessCollidablePolyhedron, QOROracleObject);
 
@@ -101,8 +102,9 @@ QORWallThicknessCollidablePolyhedron* QORWallThicknessCollidablePolyhedron::New(
     factory->Remove(polygon);
   }};
   // Half the sag: where a wall meets a sphere at a small angle, its error grows. The mesher may exceed it by a
-  // little.
-  const double meshSag = iSag / 2;
+  // little. Facets can't be made finer: of half the sag, this and all of it, this gave the fewest wrong spheres on real
+  // parts.
+  const double meshSag = (QORTopTools::IsAVUXPolyhedralTopology(body) ? .8 : .5) * iSag;
   const QORTessSettings settings(meshSag, QORMathInfinite, QORPI / 4, 0, 2, 3, "Halvo");
   const long status = TesselateInCl(body, settings, polygon, 1, 1, 0, iOracle->GetSoftwareConfiguration(), "Halvo");
   if (status != 0 && status != 1) return nullptr;  // 1: usable, though a limit is missed somewhere

@@ -62,7 +62,10 @@ double QORWallThicknessSphereMeasurer::GetExactRadius(const QORWallThicknessSphe
                                                       double iRadius) const {
   const Triangle& triangle = _walls.GetTree().GetTriangle(iTriangle);
   const QORWallThicknessCollidablePolyhedron::Wall& wall = _walls.GetWall(iTriangle);
-  if (wall.isPlane) {
+  const bool isOwn = triangle.surface == iQuery.ownFace->GetComponent();
+  if (isOwn && !wall.face->GetFace()->GetSurface()) {
+    // Facets about the place: the round wall that they stand for lies behind them.
+  } else if (wall.isPlane) {
     bool isInside;
     const double exact = iSphere.RadiusToTriangle(triangle.a, triangle.b, triangle.c, &isInside);
     if (isInside && exact > iRadius / 2) return std::min(iRadius, exact);
@@ -78,6 +81,5 @@ double QORWallThicknessSphereMeasurer::GetExactRadius(const QORWallThicknessSphe
         _walls.GetWall(nearest.triangle).face == wall.face)
       return exact;
   }
-  const bool isOwn = triangle.surface == iQuery.ownFace->GetComponent();
   return iRadius - std::max(isOwn ? _walls.GetSag() : 0, double(triangle.sag)) / 2;
 }
