@@ -66,7 +66,6 @@ class SimilarFacesMap {
   void Append(QORFace* iFace1, QORFace* iFace2, double iDistance);
   void Remove(int iRank);
   void Compact();
-  void Truncate(int iSize);  // removes the latest ones
 
  private:
   struct Pair {
@@ -87,7 +86,6 @@ class SimilarFaceSetsMap {
   int Size() const { return int(_entries.size()); }
   const Entry& operator[](int iRank) const { return _entries[iRank - 1]; }
   int Locate(QORBodySide iSide, const QORFace* iFace) const;  // the first one that holds the face; 0 = none
-  bool Contains(QORBodySide iSide, const QORFace* iFace) const { return Locate(iSide, iFace) != 0; }
 
   void Append(const QORListPtrQORFace& iFaces1, const QORListPtrQORFace& iFaces2, const QORRawColldouble& iDistances);
   void AddFace(int iRank, QORBodySide iSide, QORFace* iFace);

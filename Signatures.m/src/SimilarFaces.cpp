@@ -46,11 +46,6 @@ void SimilarFacesMap::Compact() {
   }
 }
 
-void SimilarFacesMap::Truncate(int iSize) {
-  for (int i = iSize + 1; i <= Size(); i++) Remove(i);
-  _pairs.resize(std::min(_pairs.size(), size_t(iSize)));
-}
-
 // Sets.
 
 int SimilarFaceSetsMap::Locate(QORBodySide iSide, const QORFace* iFace) const {
