@@ -304,6 +304,22 @@ class BodyFiller {
     return true;
   }
 
+  /// The edges in travel order where vertices alone tell it: one edge ends and one starts at each. Else nothing.
+  static std::vector<Side> Chained(const std::vector<Side>& iSides) {
+    std::unordered_map<const TopoDS_TShape*, const Side*> starts;
+    for (auto& side : iSides)
+      if (side.First().IsNull() || !starts.emplace(side.First().TShape().get(), &side).second) return {};
+    std::vector<Side> chain{iSides.front()};
+    while (chain.size() <= iSides.size()) {
+      const TopoDS_Vertex last = chain.back().Last();
+      auto next = last.IsNull() ? starts.end() : starts.find(last.TShape().get());
+      if (next == starts.end()) return {};
+      if (next->second == &iSides.front()) break;
+      chain.push_back(*next->second);
+    }
+    return chain.size() == iSides.size() ? chain : std::vector<Side>();
+  }
+
   /// The edges in travel order. An edge that lies inside the face is passed on both sides.
   static std::vector<Side> SidesOf(const TopoDS_Wire& iWire, const TopoDS_Face& iFace) {
     std::vector<Side> sides;
@@ -317,7 +333,8 @@ class BodyFiller {
     if (IsChain(sides)) return sides;
     std::reverse(sides.begin(), sides.end());
     if (IsChain(sides) || iFace.IsNull() || QORIsFaceted(iFace)) return sides;
-    // Edges in any order, and where a border touches itself only its p-curves tell how it goes on.
+    if (std::vector<Side> chain = Chained(sides); !chain.empty()) return chain;
+    // Where a border touches itself only its p-curves tell how it goes on.
     std::vector<Side> explored;
     for (BRepTools_WireExplorer edge(iWire, iFace); edge.More(); edge.Next())
       if (!BRep_Tool::Degenerated(edge.Current())) explored.push_back({edge.Current()});

@@ -138,20 +138,24 @@ bool QORDomain::IsClosed() const {
   if (IsEmpty()) return false;
   if (_dimension == 3) return true;
   // An edge, or the end of one, that stands alone is a border.
-  std::unordered_map<const QORCell*, int> uses;
+  std::vector<const QORCell*> uses;
   for (const Use& use : _cells) {
     if (QOREdge* edge = use.cell->CastToEdge()) {
       if (!edge->GetStartVertex()) continue;  // closed without a vertex
-      uses[edge->GetStartVertex()]++;
-      uses[edge->GetEndVertex()]++;
+      uses.insert(uses.end(), {edge->GetStartVertex(), edge->GetEndVertex()});
     } else {
       for (int i = 1; i <= use.cell->GetNbDomains(); i++) {
         QORDomain* loop = use.cell->GetDomain(i);
-        for (int e = 1; e <= loop->GetNbCells(); e++) uses[loop->GetCell(e)]++;
+        for (int e = 1; e <= loop->GetNbCells(); e++) uses.push_back(loop->GetCell(e));
       }
     }
   }
-  return _dimension > 0 && std::none_of(uses.begin(), uses.end(), [](auto& use) { return use.second == 1; });
+  std::sort(uses.begin(), uses.end());
+  for (size_t first = 0, next; first < uses.size(); first = next) {
+    for (next = first + 1; next < uses.size() && uses[next] == uses[first];) next++;
+    if (next == first + 1) return false;
+  }
+  return _dimension > 0;
 }
 
 namespace {

@@ -116,9 +116,7 @@ QORShapeHistory QORChained(const QORShapeHistory& iFirst, const QORShapeHistory&
     }
     return made;
   };
-  for (QORShapeItem item : iFirst.items) {
-    item.last = through(item.last);
-    history.items.push_back(item);
-  }
+  history.items.reserve(iFirst.items.size());
+  for (auto& item : iFirst.items) history.items.push_back({item.type, item.first, through(item.last), item.info});
   return history;
 }

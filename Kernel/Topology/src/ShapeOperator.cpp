@@ -105,19 +105,17 @@ QORBody* QORShapeRun::Deliver(const QORShapeOutcome& iOutcome, QORVUXJournalList
   if (!body) return nullptr;
   QORError* error = VUXTkCompatCtx::Run([&] {
     OCC_CATCH_SIGNALS
-    if (ioJournal) {
-      QORListPtrQORBody inputs, others;
-      caller.ReadInputBodies(inputs, others);
-      QORShapeHistory history = entry.modified ? QORChained(outcome.history, entry) : outcome.history;
-      QORVUXJournalList journal;
-      QORJournalCompleter(inputs, body, history, factory->GetResolution(), others).Write(&journal);
-      journal.Duplicate(ioJournal);
-    }
     for (auto& fault : outcome.faults) {
       QORVUXDiagnosis* diagnosis = diagnosisOf(fault, factory);
       caller.AppendWarning(diagnosis);
       diagnosis->Release();
     }
+    if (!ioJournal) return;
+    // Last, and it writes nothing before it has found everything: no item may name a body that is removed below.
+    QORListPtrQORBody inputs, others;
+    caller.ReadInputBodies(inputs, others);
+    const QORShapeHistory history = entry.modified ? QORChained(outcome.history, entry) : std::move(outcome.history);
+    QORJournalCompleter(inputs, body, history, factory->GetResolution(), others).Write(ioJournal);
   });
   if (!error) return body;
   factory->Remove(body, 1);

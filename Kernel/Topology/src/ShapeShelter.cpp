@@ -163,6 +163,7 @@ TopoDS_Shape QORShapeShelter::Image(const TopoDS_Shape& iShape) {
 
 QORShapes QORShapeShelter::Images(const QORShapes& iShapes) {
   QORShapes images;
+  images.reserve(iShapes.size());
   for (auto& shape : iShapes) images.push_back(Image(shape));
   return images;
 }
@@ -179,7 +180,8 @@ QORShapes QORShapeShelter::ImagesOf(const TopoDS_Shape& iOriginal,
 }
 
 QORShapeOutcome QORShapeShelter::Restored(const QORShapeOutcome& iOutcome) {
-  QORShapeOutcome outcome = iOutcome;
+  QORShapeOutcome outcome;
+  outcome.faults = iOutcome.faults;
   if (iOutcome.shape.IsNull()) {
     for (auto& fault : outcome.faults)
       for (auto& shape : fault.cells) shape = Original(shape);
@@ -193,11 +195,14 @@ QORShapeOutcome QORShapeShelter::Restored(const QORShapeOutcome& iOutcome) {
   auto ask = [this](const std::function<QORShapes(const TopoDS_Shape&)>& iQuestion, bool iModified) {
     return [this, iQuestion, iModified](const TopoDS_Shape& iShape) { return ImagesOf(iShape, iQuestion, iModified); };
   };
+  outcome.history.kind = iOutcome.history.kind;
+  outcome.history.reach = iOutcome.history.reach;
   outcome.history.modified = ask(iOutcome.history.modified, true);
   outcome.history.generated = ask(iOutcome.history.generated, false);
-  for (auto& item : outcome.history.items) {
-    for (auto& shape : item.first) shape = Original(shape);
-    item.last = Images(item.last);
+  outcome.history.items.reserve(iOutcome.history.items.size());
+  for (auto& item : iOutcome.history.items) {
+    outcome.history.items.push_back({item.type, item.first, Images(item.last), item.info});
+    for (auto& shape : outcome.history.items.back().first) shape = Original(shape);
   }
   for (auto& fault : outcome.faults)
     for (auto& shape : fault.cells) shape = FindCopy(shape) ? Original(shape) : Image(shape);
