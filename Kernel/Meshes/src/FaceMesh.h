@@ -77,6 +77,7 @@ class QORFaceMesh {
   bool _faceted;  // there is no surface and no (u, v): the triangles are cut, but never leave their planes
   bool _flat, _complete = true;
   bool _splitting = false;                     // from now on a flip may not undo what a split has gained
+  double _near = 0;                            // square of the length of sides that need no check
   gp_XY _cell;                                 // largest reach of a side in u and v
   std::unordered_map<long long, int> _border;  // directed side on an edge → its triangle
   std::vector<std::pair<int, int>> _suspects;  // sides to check after a change
@@ -93,6 +94,7 @@ class QORFaceMesh {
   gp_XY Seen(int iNode, const gp_XY& iFrom) const;
   gp_XY Middle(int iA, int iB) const;
   double AreaUV(int iA, int iB, int iC) const;
+  bool IsNear(int iA, int iB) const;
   double Sag(int iA, int iB) const;
 
   void Suspect(int iTriangle);
