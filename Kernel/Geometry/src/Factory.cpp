@@ -98,11 +98,12 @@ QORGeometry* QORGeoFactory::Next(const QORGeometry* iAfter, unsigned int iType) 
 int QORGeoFactory::Remove(QORGeometry* iObject, int iMode) {
   const std::lock_guard lock(_mutex);
   // One after the other instead of one inside the other: chains of parts can be long.
+  std::vector<QORGeometry*> parts;
   for (std::vector<QORGeometry*> due = {iObject}; !due.empty();) {
     QORGeometry* object = due.back();
     due.pop_back();
     if (!object || object->_factory != this || object->_users > 0 || object->IsLocked()) continue;
-    std::vector<QORGeometry*> parts;
+    parts.clear();
     object->Vanish(parts);
     object->RemoveAllAttributes(nullptr);
     _objects.erase(object->_tag);

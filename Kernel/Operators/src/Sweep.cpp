@@ -30,9 +30,10 @@ QORShapeOutcome Swept(const TopoDS_Shape& iProfile, const gp_Trsf& iToStart, Mak
   auto sweep = iMake(profile);
   QORShapeOutcome outcome;
   outcome.shape = sweep.Shape();
-  TopTools_IndexedMapOfShape old, moved;  // a copy keeps the order of cells
+  TopTools_IndexedMapOfShape old, copies;  // a copy keeps the order of cells
   TopExp::MapShapes(iProfile, old);
-  TopExp::MapShapes(profile, moved);
+  if (!stays) TopExp::MapShapes(profile, copies);
+  const TopTools_IndexedMapOfShape& moved = stays ? old : copies;
   auto& items = outcome.history.items;
   for (int i = 1; i <= old.Extent(); i++) {
     if (old(i).ShapeType() < TopAbs_FACE || old(i).ShapeType() == TopAbs_WIRE) continue;

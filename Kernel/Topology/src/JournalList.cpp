@@ -119,13 +119,16 @@ static QORListPtrQORGeometry withoutNulls(const QORListPtrQORGeometry& iObjects)
 
 void QORVUXJournalList::Report(Type iType, const QORListPtrQORGeometry& iFirst, const QORListPtrQORGeometry& iLast,
                                QORVUXJournalInfo* iInfo) {
-  QORListPtrQORGeometry first = withoutNulls(iFirst), last = withoutNulls(iLast);
+  auto item = std::make_unique<QORVUXJournalItem>(iType, iFirst, iLast, iInfo);
+  QORListPtrQORGeometry &first = *item->GetFirstObjs(), &last = *item->GetLastObjs();
+  first.RemoveNulls();
+  last.RemoveNulls();
   if (!first.Size() && !last.Size()) return;
   if (first.Size() && first == last) {
-    iType = Keep;
+    item->ChangeType(Keep);
     last.RemoveAll();
   }
-  Append(new QORVUXJournalItem(iType, first, last, iInfo));
+  Append(item.release());
 }
 
 void QORVUXJournalList::ReportCreation(const QORListPtrQORGeometry& iFirst, QORGeometry* iCreated,

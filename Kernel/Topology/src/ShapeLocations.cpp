@@ -91,6 +91,12 @@ class LocationRemover {
     return changed;
   }
 
+  bool HasSameVertices(const TopoDS_Edge& iEdge) {
+    for (TopoDS_Iterator vertex(iEdge); vertex.More(); vertex.Next())
+      if (!Image(vertex.Value()).IsSame(vertex.Value())) return false;
+    return true;
+  }
+
   static bool CurveHasLocation(const TopoDS_Edge& iEdge) {
     TopLoc_Location location;
     double first, last;
@@ -99,16 +105,16 @@ class LocationRemover {
   }
 
   TopoDS_Shape RebuiltEdge(const TopoDS_Edge& iEdge) {
+    for (auto& form : Handle(BRep_TEdge)::DownCast(iEdge.TShape())->Curves()) _hasContinuity |= form->IsRegularity();
+    if (HasSameVertices(iEdge) && !CurveHasLocation(iEdge) && iEdge.Location().IsIdentity()) return iEdge;
     double first, last;
     Handle(Geom_Curve) curve = BRep_Tool::Curve(iEdge, first, last);  // a moved copy when the edge has a location
     if (curve.IsNull()) BRep_Tool::Range(iEdge, first, last);
-    for (auto& form : Handle(BRep_TEdge)::DownCast(iEdge.TShape())->Curves()) _hasContinuity |= form->IsRegularity();
     TopoDS_Edge edge;
     BRep_Builder builder;
     builder.MakeEdge(edge);
     if (!curve.IsNull()) builder.UpdateEdge(edge, curve, BRep_Tool::Tolerance(iEdge));
-    bool changed = AddChildren(iEdge, edge) || CurveHasLocation(iEdge) || !iEdge.Location().IsIdentity();
-    if (!changed) return iEdge;
+    AddChildren(iEdge, edge);
     builder.Range(edge, first, last);
     builder.UpdateEdge(edge, BRep_Tool::Tolerance(iEdge));
     builder.Degenerated(edge, BRep_Tool::Degenerated(iEdge));
@@ -142,7 +148,8 @@ class LocationRemover {
     if (!AddChildren(iFace, face) && location.IsIdentity()) return iFace;
     builder.NaturalRestriction(face, BRep_Tool::NaturalRestriction(iFace));
     face.Closed(iFace.Closed());
-    if (surface->IsKind(STANDARD_TYPE(Geom_Plane))) return face;  // there p-curves follow from the curves in space
+    // On planes p-curves follow from the curves in space.
+    if (!Handle(Geom_Plane)::DownCast(surface).IsNull()) return face;
     for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
       CopyPCurve(TopoDS::Edge(edge.Current().Oriented(TopAbs_FORWARD)), iFace, face, surface);
     return face;
