@@ -127,7 +127,7 @@ class LocationRemover {
   Handle(Geom_Surface) Surface(const TopoDS_Face& iFace) {
     TopLoc_Location location;
     Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace, location);
-    if (location.IsIdentity()) return surface;
+    if (surface.IsNull() || location.IsIdentity()) return surface;
     for (auto& [at, moved] : _surfaces[surface.get()])
       if (at == location) return moved;
     auto moved = Handle(Geom_Surface)::DownCast(surface->Transformed(location.Transformation()));

@@ -232,7 +232,9 @@ QORTopOperator* Failing(QORGeoFactory* iFactory, const QORTopData& iData, QORBod
         BRep_Builder().MakeFace(empty);
         BRep_Builder().MakeCompound(both);
         BRep_Builder().Add(both, BRepBuilderAPI_Transform(solid, gp_Trsf(), true).Shape());
-        BRep_Builder().Add(both, empty);
+        gp_Trsf aside;
+        aside.SetTranslation({20, 0, 0});
+        BRep_Builder().Add(both, empty.Moved(aside));
         return {both, {}, {}};
       }
       case TouchesTheInput:
