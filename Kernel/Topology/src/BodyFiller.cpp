@@ -162,6 +162,7 @@ class BodyFiller {
   /// Each once. The maps of OCCT take several times as long for the few edges of a face.
   static std::vector<TopoDS_TShape*> EdgesOf(const TopoDS_Shape& iShape) {
     std::vector<TopoDS_TShape*> edges;
+    edges.reserve(8);
     AddEdges(iShape, edges);
     std::sort(edges.begin(), edges.end());
     edges.erase(std::unique(edges.begin(), edges.end()), edges.end());
@@ -175,8 +176,10 @@ class BodyFiller {
   }
 
   Places PlacesOf(const TopoDS_Shape& iShape) {
+    const std::vector<TopoDS_TShape*> edges = EdgesOf(iShape);
     Places places;
-    for (TopoDS_TShape* shape : EdgesOf(iShape))
+    places.reserve(edges.size());
+    for (TopoDS_TShape* shape : edges)
       if (const TopoDS_Edge edge = TopoDS::Edge(QORTopoAccess::Wrapped(shape)); !BRep_Tool::Degenerated(edge))
         places.push_back(PlaceOf(edge));
     std::sort(places.begin(), places.end());
@@ -321,16 +324,20 @@ class BodyFiller {
 
   /// The edges in travel order where vertices alone tell it: one edge ends and one starts at each. Else nothing.
   static std::vector<Side> Chained(const std::vector<Side>& iSides) {
-    std::unordered_map<const TopoDS_TShape*, const Side*> starts;
-    for (auto& side : iSides)
-      if (const TopoDS_Vertex first = side.First();
-          first.IsNull() || !starts.emplace(first.TShape().get(), &side).second)
-        return {};
-    std::vector<Side> chain{iSides.front()};
+    std::vector<std::pair<const TopoDS_TShape*, const Side*>> starts;
+    starts.reserve(iSides.size());
+    for (auto& side : iSides) starts.push_back({side.First().TShape().get(), &side});
+    std::sort(starts.begin(), starts.end());
+    auto isSameVertex = [](auto& iOne, auto& iOther) { return iOne.first == iOther.first; };
+    if (!starts.front().first || std::adjacent_find(starts.begin(), starts.end(), isSameVertex) != starts.end())
+      return {};
+    std::vector<Side> chain;
+    chain.reserve(iSides.size());
+    chain.push_back(iSides.front());
     while (chain.size() <= iSides.size()) {
-      const TopoDS_Vertex last = chain.back().Last();
-      auto next = last.IsNull() ? starts.end() : starts.find(last.TShape().get());
-      if (next == starts.end()) return {};
+      const std::pair<const TopoDS_TShape*, const Side*> end{chain.back().Last().TShape().get(), nullptr};
+      auto next = std::lower_bound(starts.begin(), starts.end(), end);
+      if (next == starts.end() || next->first != end.first) return {};
       if (next->second == &iSides.front()) break;
       chain.push_back(*next->second);
     }
@@ -340,6 +347,7 @@ class BodyFiller {
   /// The edges in travel order. An edge that lies inside the face is passed on both sides.
   static std::vector<Side> SidesOf(const TopoDS_Wire& iWire, const TopoDS_Face& iFace) {
     std::vector<Side> sides;
+    sides.reserve(iWire.NbChildren());
     for (TopoDS_Iterator child(iWire); child.More(); child.Next()) {
       TopoDS_Edge edge = TopoDS::Edge(child.Value());
       if (BRep_Tool::Degenerated(edge)) continue;
@@ -575,10 +583,15 @@ long QOROcctBridge::FillBody(QORBody* ioBody, const TopoDS_Shape& iShape, QORSha
     copies.insert(copies.end(), iStep.copies.begin(), iStep.copies.end());
     history = history.modified ? QORChained(history, iStep.history) : iStep.history;
   };
-  std::unordered_set<const TopoDS_TShape*> seen;
-  if (isForeign(shape, ioBody->GetFactory(), seen)) pass(copied(shape));  // one shape belongs to one cell
-  pass(QORWithoutLocations(shape));
-  pass(QORWithoutSeams(shape));
+  VUXTkCompatCtx::CatchSignals();
+  QORError* error = VUXTkCompatCtx::Run([&] {
+    OCC_CATCH_SIGNALS
+    std::unordered_set<const TopoDS_TShape*> seen;
+    if (isForeign(shape, ioBody->GetFactory(), seen)) pass(copied(shape));  // one shape belongs to one cell
+    pass(QORWithoutLocations(shape));
+    pass(QORWithoutSeams(shape));
+  });
+  if (error) QORError::Throw(error);
   if (oHistory) *oHistory = history;
 
   // Nobody else makes objects in the factory meanwhile: after a failure all newer ones are ours, and go.
@@ -587,8 +600,7 @@ long QOROcctBridge::FillBody(QORBody* ioBody, const TopoDS_Shape& iShape, QORSha
   int domains = ioBody->GetNbDomains();
   unsigned int newest = factory->GetNewestTag();
   bool found = false;
-  VUXTkCompatCtx::CatchSignals();
-  QORError* error = VUXTkCompatCtx::Run([&] {
+  error = VUXTkCompatCtx::Run([&] {
     OCC_CATCH_SIGNALS
     BodyFiller filler(factory, ioBody);
     filler.SetCopies(copies);
