@@ -15,14 +15,14 @@ struct QORLargeAllocator {
 
   T* allocate(size_t iCount) {
     const size_t bytes = iCount * sizeof(T);
-    if (bytes < Least) return static_cast<T*>(::operator new(bytes));
+    if (bytes < Page) return static_cast<T*>(::operator new(bytes));
     void* memory = std::aligned_alloc(Page, (bytes + Page - 1) / Page * Page);
     if (!memory) throw std::bad_alloc();
     madvise(memory, bytes, MADV_HUGEPAGE);  // a wish: without such pages all goes on as before
     return static_cast<T*>(memory);
   }
   void deallocate(T* iMemory, size_t iCount) {
-    if (iCount * sizeof(T) < Least)
+    if (iCount * sizeof(T) < Page)
       ::operator delete(iMemory);
     else
       std::free(iMemory);
@@ -30,7 +30,7 @@ struct QORLargeAllocator {
   friend bool operator==(const QORLargeAllocator&, const QORLargeAllocator&) { return true; }
 
  private:
-  static constexpr size_t Page = 2 << 20, Least = 2 * Page;
+  static constexpr size_t Page = 2 << 20;
 };
 
 /// For lists that may grow to millions of elements.

@@ -55,7 +55,8 @@ class QORExport QORTessPolyMeshVertexAttribute {
   /// Takes over the face records, not the array.
   static QORTessPolyMeshVertexAttribute* New(QORTessPolyMeshVertexUV** iFaces, int iCount);
   int GetNbFaces() const { return int(_faces.size()); }
-  QORTessPolyMeshVertexUV* GetFace(int iRank) const;  // null out of range
+  const QORTessPolyMeshVertexUV* GetFace(int iRank) const;  // null out of range
+  void AddFace(QORFace* iFace, double iU, double iV) { _faces.emplace_back(iFace, iU, iV); }
   int GetNbEdges() const { return int(_edges.size()); }
   QORTessPolyMeshVertexEdge* GetEdge(int iRank);  // null out of range
   void AddEdge(double iParam, QOREdge* iEdge) { _edges.push_back({iParam, iEdge}); }
@@ -63,7 +64,7 @@ class QORExport QORTessPolyMeshVertexAttribute {
   void SetVertex(QORVertex* iVertex) { _vertex = iVertex; }
 
  private:
-  std::vector<std::unique_ptr<QORTessPolyMeshVertexUV>> _faces;
+  std::vector<QORTessPolyMeshVertexUV> _faces;
   std::vector<QORTessPolyMeshVertexEdge> _edges;
   QORVertex* _vertex = nullptr;
 };

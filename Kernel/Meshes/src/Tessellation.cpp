@@ -47,7 +47,7 @@ class BodyMesh {
 
  private:
   struct Use {
-    int face;
+    int face = 0, next = 0;  // place of the next use of the same vertex, 0 = none
     gp_XY uv;
   };
   struct End {
@@ -56,12 +56,19 @@ class BodyMesh {
   };
   QORShapeMesh _mesh;
   std::vector<QORFace*> _faces;
-  std::vector<std::vector<Use>> _uses;        // by mesh vertex
+  QORLargeVector<Use> _uses;                  // the first one of each mesh vertex, then the others
   std::vector<std::vector<End>> _ends;        // by rank of the corner
   std::vector<std::vector<int>> _besideEdge;  // faces by rank of the edge
   std::vector<int> _samples;                  // by rank of the edge
 
   TopoDS_Compound Assemble(QORBody* iBody);
+  void AddUse(int iVertex, int iFace, const gp_XY& iUV);
+  template <class Visit>
+  void ForEachUse(int iVertex, Visit iVisit) const {
+    int at = iVertex;
+    do iVisit(_uses[at]);
+    while ((at = _uses[at].next));
+  }
   FacePlace Place(const Use& iUse) const;
 };
 
@@ -125,13 +132,7 @@ long BodyMesh::Fill(QORPolyMeshCalls& ioMesh, QORRawCollint& oVertices, QORRawCo
 void BodyMesh::PrepareRecords() {
   _uses.resize(_mesh.vertices.size());
   for (const QORShapeMesh::Triangle& triangle : _mesh.triangles)
-    for (int k = 0; k < 3; k++) {
-      std::vector<Use>& uses = _uses[triangle.corners[k]];
-      const Use use{triangle.face, triangle.uv[k]};
-      if (std::none_of(uses.begin(), uses.end(),
-                       [&](const Use& known) { return known.face == use.face && known.uv.IsEqual(use.uv, 0); }))
-        uses.push_back(use);
-    }
+    for (int k = 0; k < 3; k++) AddUse(triangle.corners[k], triangle.face, triangle.uv[k]);
   _samples.assign(_mesh.edges.Extent() + 1, 2);
   for (const QORShapeMesh::Vertex& vertex : _mesh.vertices)
     if (vertex.place == QORShapeMesh::OnEdge)
@@ -153,6 +154,18 @@ void BodyMesh::PrepareRecords() {
   }
 }
 
+void BodyMesh::AddUse(int iVertex, int iFace, const gp_XY& iUV) {
+  if (!_uses[iVertex].face) _uses[iVertex] = {iFace, 0, iUV};
+  for (int at = iVertex;; at = _uses[at].next) {
+    const Use& use = _uses[at];
+    if (use.face == iFace && use.uv.X() == iUV.X() && use.uv.Y() == iUV.Y()) return;
+    if (use.next) continue;
+    _uses[at].next = int(_uses.size());
+    _uses.push_back({iFace, 0, iUV});
+    return;
+  }
+}
+
 BodyMesh::FacePlace BodyMesh::Place(const Use& iUse) const {
   QORFace* face = GetFace(iUse.face);
   if (!face->GetSurface()) return {face, 0, 0};
@@ -169,7 +182,7 @@ QORVertex* BodyMesh::GetCorner(int iVertex) const {
 
 std::vector<BodyMesh::FacePlace> BodyMesh::GetFaces(int iVertex) const {
   std::vector<FacePlace> faces;
-  for (const Use& use : _uses[iVertex]) faces.push_back(Place(use));
+  ForEachUse(iVertex, [&](const Use& use) { faces.push_back(Place(use)); });
   return faces;
 }
 
@@ -184,8 +197,9 @@ std::vector<BodyMesh::EdgePlace> BodyMesh::GetEdges(int iVertex) const {
     place = {edge, parameter, ordinal, {}};
     if (QOREdgeCurve* curve = edge->GetCurve()) place.w = QOROcctGeometry::FromOcct(curve, parameter).GetParam();
     for (int face : _besideEdge[rank])
-      for (const Use& use : _uses[iVertex])
+      ForEachUse(iVertex, [&](const Use& use) {
         if (use.face == face) place.faces.push_back(Place(use));
+      });
   };
   if (vertex.place == QORShapeMesh::OnEdge) add(vertex.cell, vertex.parameter, vertex.ordinal);
   if (vertex.place == QORShapeMesh::OnVertex)
@@ -225,10 +239,8 @@ QORCldAttribute* MakeChain(const BodyMesh& iMesh, int iVertex) {
 }
 
 QORTessPolyMeshVertexAttribute* MakeAttribute(const BodyMesh& iMesh, int iVertex) {
-  std::vector<QORTessPolyMeshVertexUV*> faces;
-  for (const BodyMesh::FacePlace& face : iMesh.GetFaces(iVertex))
-    faces.push_back(new QORTessPolyMeshVertexUV(face.face, face.u, face.v));
-  auto* attribute = QORTessPolyMeshVertexAttribute::New(faces.data(), int(faces.size()));
+  auto* attribute = QORTessPolyMeshVertexAttribute::New(nullptr, 0);
+  for (const BodyMesh::FacePlace& face : iMesh.GetFaces(iVertex)) attribute->AddFace(face.face, face.u, face.v);
   for (const BodyMesh::EdgePlace& edge : iMesh.GetEdges(iVertex)) attribute->AddEdge(edge.w, edge.edge);
   attribute->SetVertex(iMesh.GetCorner(iVertex));
   return attribute;
@@ -295,12 +307,15 @@ long QORTessPolyMeshVertexUV::EvalNormal(QORMathVector& oNormal, unsigned char i
 
 QORTessPolyMeshVertexAttribute* QORTessPolyMeshVertexAttribute::New(QORTessPolyMeshVertexUV** iFaces, int iCount) {
   auto* attribute = new QORTessPolyMeshVertexAttribute;
-  for (int i = 0; i < iCount; i++) attribute->_faces.emplace_back(iFaces[i]);
+  for (int i = 0; i < iCount; i++) {
+    attribute->_faces.push_back(*iFaces[i]);
+    delete iFaces[i];
+  }
   return attribute;
 }
 
-QORTessPolyMeshVertexUV* QORTessPolyMeshVertexAttribute::GetFace(int iRank) const {
-  return iRank > 0 && iRank <= GetNbFaces() ? _faces[iRank - 1].get() : nullptr;
+const QORTessPolyMeshVertexUV* QORTessPolyMeshVertexAttribute::GetFace(int iRank) const {
+  return iRank > 0 && iRank <= GetNbFaces() ? &_faces[iRank - 1] : nullptr;
 }
 
 QORTessPolyMeshVertexEdge* QORTessPolyMeshVertexAttribute::GetEdge(int iRank) {
