@@ -131,6 +131,19 @@ TEST(Projection, ImagesEndWhereTheBorderIs) {
   }
 }
 
+TEST(Projection, ImagesReachTheSilhouetteOfRoundFaces) {
+  // Seen square to its axis, a line across a cylinder falls on the near side and the far one: once round.
+  QORGeoFactory factory;
+  QORBody* cylinder = Shapes::Cylinder(&factory, 5, 10);
+  QORBody* wire = Shapes::Polyline(&factory, {{-20, -30, 5}, {25, -30, 5}});
+  for (const QORMathDirection& direction : {QORMathDirection(0, 1, 0), QORMathDirection(0.3, 1, 0)}) {
+    std::unique_ptr<QORHybProject> project(QORCreateTopProject(&factory, QORTopData(), wire, cylinder, &direction));
+    project->Run();
+    ASSERT_TRUE(project->GetResult());
+    EXPECT_NEAR(Measures::Length(project->GetResult()), 10 * M_PI, 4e-3);  // ends are found to the resolution
+  }
+}
+
 TEST(Projection, AWireRoundASharpEdgeStaysInOnePiece) {
   // Two sides of the box: over the edge the nearest place stands still.
   QORGeoFactory factory;

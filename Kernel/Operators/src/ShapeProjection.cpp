@@ -167,12 +167,24 @@ class Projector {
     return samples;
   }
 
-  // Follows each foot along the edge for as long as it stays inside its face.
+  // Silhouettes bound what is seen of a face like its borders do, but only the feet that end there tell where they are.
   std::vector<Branch> EveryBranch(const BRepAdaptor_Curve& iCurve) const {
+    std::vector<double> passings = _finder.GetPassings(iCurve);
+    const size_t borders = passings.size();
+    std::vector<Branch> branches = Followed(iCurve, passings);
+    for (const Branch& branch : branches)
+      for (const Branch::Place* end : {&branch.places.front(), &branch.places.back()})
+        if (Grazes(end->foot)) passings.push_back(end->parameter);
+    if (passings.size() == borders) return branches;
+    std::sort(passings.begin(), passings.end());
+    return Followed(iCurve, passings);
+  }
+
+  // Follows each foot along the edge for as long as it stays inside its face.
+  std::vector<Branch> Followed(const BRepAdaptor_Curve& iCurve, const std::vector<double>& iPassings) const {
     std::vector<Branch> open, closed;
     std::optional<double> before;
-    const std::vector<double> passings = _finder.GetPassings(iCurve);
-    for (const double parameter : Samples(iCurve, passings)) {
+    for (const double parameter : Samples(iCurve, iPassings)) {
       gp_Pnt point = iCurve.Value(parameter);
       std::vector<Foot> feet = _finder.All(point);
       std::erase_if(feet, [&](const Foot& foot) { return foot.distance > _way.farthest; });
@@ -187,12 +199,12 @@ class Projector {
           still.push_back(branch);
           continue;
         }
-        branch.places.push_back(LastFoot(iCurve, passings, branch.places.back(), parameter));
+        branch.places.push_back(LastFoot(iCurve, iPassings, branch.places.back(), parameter));
         closed.push_back(branch);
       }
       for (const Foot& foot : feet) {
         Branch branch{{{parameter, foot}}};
-        if (before) branch.places.insert(branch.places.begin(), LastFoot(iCurve, passings, branch.places[0], *before));
+        if (before) branch.places.insert(branch.places.begin(), LastFoot(iCurve, iPassings, branch.places[0], *before));
         still.push_back(branch);
       }
       open = still;
@@ -316,15 +328,33 @@ class Projector {
     return image;
   }
 
+  bool Grazes(const Foot& iFoot) const {
+    if (!_way.direction || iFoot.cell.ShapeType() != TopAbs_FACE) return false;
+    const Frame frame = FrameAt(BRep_Tool::Surface(TopoDS::Face(iFoot.cell)), iFoot.place);
+    return std::abs(frame.normal * gp_Vec(*_way.direction)) < 0.02;
+  }
+
+  // Towards a place where the direction grazes the face, feet move like the square root of the parameter, which no
+  // spline follows. There the image runs evenly, and the source slows down.
   TopoDS_Edge OnFace(const BRepAdaptor_Curve& iCurve, const Branch& iBranch, const TopoDS_Vertex& iStart,
                      const TopoDS_Vertex& iEnd) const {
+    const double from = iBranch.From(), to = iBranch.To();
+    const bool first = Grazes(iBranch.places.front().foot), last = Grazes(iBranch.places.back().foot);
+    Branch inner = iBranch;  // from a grazed place the next foot may be found on the far side
+    if (first && inner.places.size() > 1) inner.places.erase(inner.places.begin());
+    if (last && inner.places.size() > 1) inner.places.pop_back();
     auto way = [&](double parameter) {
-      const Foot& start = iBranch.NearestTo(parameter);
+      if (first && parameter <= from) return iBranch.places.front().foot.place;
+      if (last && parameter >= to) return iBranch.places.back().foot.place;
+      const double share = (parameter - from) / (to - from);
+      if (first && last) parameter = std::lerp(from, to, (1 - std::cos(M_PI * share)) / 2);
+      if (first && !last) parameter = std::lerp(from, to, share * share);
+      if (last && !first) parameter = std::lerp(from, to, share * (2 - share));
+      const Foot& start = inner.NearestTo(parameter);
       std::optional<Foot> foot = _finder.Beside(start, iCurve.Value(parameter));
       return foot ? foot->place : start.place;
     };
-    return FitEdge({{BRep_Tool::Surface(TopoDS::Face(iBranch.Cell())), way}}, iBranch.From(), iBranch.To(), iStart,
-                   iEnd);
+    return FitEdge({{BRep_Tool::Surface(TopoDS::Face(iBranch.Cell())), way}}, from, to, iStart, iEnd);
   }
 
   // A stretch of the support's own curve, run like the source.
