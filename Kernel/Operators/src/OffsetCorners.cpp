@@ -197,11 +197,13 @@ void Model::Settle(bool iCollapse) {
   DropTurnedEdges();
   PlaceVertices();
   while (iCollapse && DropReversedEdge()) PlaceVertices();
+  _isFolded = !iCollapse && FindReversedEdge() >= 0;
   for (int round = 0; round < 5; round++) {
     bool split = false;
     for (int i = 0, n = vertices.size(); i < n; i++)
       if (vertices[i].same == i && vertices[i].gap > tight) split |= SplitVertex(i, tight, !iCollapse);
     if (!split) break;
+    _isFolded |= !iCollapse;  // corners may be split otherwise
     PlaceVertices();
   }
 }

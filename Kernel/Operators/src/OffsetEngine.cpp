@@ -23,8 +23,8 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms) {
   constexpr size_t kFew = 3;
   QORShapeOutcome best = Follow(iPart, MoveOnly, iTerms.progress());
   if (!best.shape.IsNull()) return best;
-  std::array<Road, 2> roads{MoveAndArrange, FoldAndArrange};
-  if (best.faults[0].cells.size() > kFew) std::swap(roads[0], roads[1]);
+  std::vector<Road> roads{MoveAndArrange};
+  if (CanFold(iPart)) roads.insert(best.faults[0].cells.size() > kFew ? roads.begin() : roads.end(), FoldAndArrange);
   for (QORShapeOutcome& outcome : ArrangeInWorkers(iPart, roads, iTerms.cpuSeconds, iTerms.poll)) {
     if (!outcome.shape.IsNull()) return outcome;
     const size_t known = best.faults[0].cells.size(), named = outcome.faults[0].cells.size();
@@ -65,14 +65,26 @@ std::optional<QORShapeFault> FindBranches(const TopoDS_Shape& iSkin) {
   return fault;
 }
 
+QORShapeOutcome TreatOnce(const TopoDS_Shape& iPart, const Terms& iTerms,
+                          const std::function<QORShapeOutcome(const TopoDS_Shape&)>& iTreat) {
+  const QORShapes faces = cutting::CellsOf(iPart, TopAbs_FACE);
+  for (auto& [known, outcome] : iTerms.sound)
+    if (std::equal(known.begin(), known.end(), faces.begin(), faces.end(),
+                   [](const TopoDS_Shape& a, const TopoDS_Shape& b) { return a.IsEqual(b); }))
+      return outcome;
+  QORShapeOutcome outcome = iTreat(iPart);
+  if (!outcome.shape.IsNull()) iTerms.sound.push_back({faces, outcome});
+  return outcome;
+}
+
 // Parts that do not touch are treated one by one.
-QORShapeOutcome ForEachPart(const QORShapes& iParts,
+QORShapeOutcome ForEachPart(const QORShapes& iParts, const Terms& iTerms,
                             const std::function<QORShapeOutcome(const TopoDS_Shape&)>& iTreat) {
   QORShapeOutcome whole;
   QORShapes results;
   whole.history.kind = QORShapeHistory::Moves;
   for (const TopoDS_Shape& part : iParts) {
-    QORShapeOutcome outcome = iTreat(part);
+    QORShapeOutcome outcome = TreatOnce(part, iTerms, iTreat);
     cutting::AppendParts(outcome.shape, results);
     whole.history.reach = std::max(whole.history.reach, outcome.history.reach);
     auto& items = whole.history.items;
@@ -94,7 +106,7 @@ QORShapes SkinsOf(const QORShapes& iFaces) {
 QORShapeOutcome Offset(const TopoDS_Shape& iShape, const DistanceOf& iDistance, const Terms& iTerms) {
   QORShapes parts = cutting::CellsOf(iShape, TopAbs_SOLID);
   for (const TopoDS_Shape& skin : SkinsOf(cutting::CellsOf(iShape, TopAbs_FACE, TopAbs_SOLID))) parts.push_back(skin);
-  return ForEachPart(parts, [&](const TopoDS_Shape& part) -> QORShapeOutcome {
+  return ForEachPart(parts, iTerms, [&](const TopoDS_Shape& part) -> QORShapeOutcome {
     if (part.ShapeType() == TopAbs_SOLID) return Treat({Part::Solid, part, iDistance, {}, iTerms.deviation}, iTerms);
     if (auto branches = FindBranches(part)) return {{}, {}, {*branches}};
     if (BRep_Tool::IsClosed(part)) return TreatClosedSkin(part, iDistance, iTerms);
@@ -104,7 +116,8 @@ QORShapeOutcome Offset(const TopoDS_Shape& iShape, const DistanceOf& iDistance, 
 
 QORShapeOutcome Thicken(const TopoDS_Shape& iSkin, const DistanceOf& iFirst, const DistanceOf& iSecond,
                         const Terms& iTerms) {
-  return ForEachPart(SkinsOf(cutting::CellsOf(iSkin, TopAbs_FACE)), [&](const TopoDS_Shape& part) -> QORShapeOutcome {
+  const QORShapes parts = SkinsOf(cutting::CellsOf(iSkin, TopAbs_FACE));
+  return ForEachPart(parts, iTerms, [&](const TopoDS_Shape& part) -> QORShapeOutcome {
     if (auto branches = FindBranches(part)) return {{}, {}, {*branches}};
     return Treat({Part::ThickSkin, part, iFirst, iSecond, iTerms.deviation}, iTerms);
   });

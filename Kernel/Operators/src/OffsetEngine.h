@@ -19,8 +19,10 @@ struct Terms {
   // A new one for each algorithm of OCCT; they end early when it is interrupted.
   std::function<Message_ProgressRange()> progress = [] { return Message_ProgressRange(); };
   std::function<void()> poll = {};  // throws when the caller interrupts
-  // CPU time left for arrangements, of all parts and all tries: booleans on spline faces may take minutes.
-  mutable double cpuSeconds = 60;
+  // CPU time left for arrangements, of all workers, parts and tries: booleans on spline faces may take minutes.
+  mutable double cpuSeconds = 50;
+  // Sound parts of earlier tries, each with its faces: what is left out elsewhere does not change them.
+  mutable std::vector<std::pair<QORShapes, QORShapeOutcome>> sound = {};
 };
 
 /// Solids grown or shrunk, skins moved: each face on its offset surface, neighbours as before, corners sharp. Faces

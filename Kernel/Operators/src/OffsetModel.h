@@ -100,6 +100,8 @@ class Model {
   /// Gives every vertex its new place. With `iCollapse` edges that the move turns round vanish; without it they stay
   /// and the faces fold, which the arrangement resolves.
   void Settle(bool iCollapse);
+  /// Whether the model would be another one if edges had vanished.
+  bool IsFolded() const { return _isFolded; }
 
   /// Makes the edges, then the faces, at their new places.
   void Build();
@@ -126,6 +128,7 @@ class Model {
   void CloseGaps();
   bool CloseFace(int iFace);
   void DropTurnedEdges();
+  int FindReversedEdge() const;
   bool DropReversedEdge();
 
   struct Corner {
@@ -166,6 +169,7 @@ class Model {
   void AddSide(int iUpper, int iLower, std::map<std::array<int, 2>, int>& ioRisers);
 
   double _most = 0;                         // largest distance
+  bool _isFolded = false;
   std::map<int, int> _secondHalves;         // of closed edges
   std::vector<std::pair<int, int>> _steps;  // the borders on both sides
 };

@@ -104,6 +104,20 @@ QORShapeOutcome Failure(const Model& iModel, const Fault& iFault) {
 
 }  // namespace
 
+bool CanFold(const Part& iPart) {
+  try {
+    const Plan plan = PlanFor(iPart, FoldAndArrange);
+    for (const DistanceOf& distance : {plan.layer.high, plan.layer.low}) {
+      Model model(iPart.shape, distance);
+      model.Settle(false);
+      if (model.IsFolded()) return true;
+    }
+    return false;
+  } catch (const Standard_Failure&) {  // the road itself tells why
+    return true;
+  }
+}
+
 QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress) {
   const double loose = std::max({2e-3, 2 * ShapeAnalysis_ShapeTolerance().Tolerance(iPart.shape, 1), iPart.deviation});
   Model model;

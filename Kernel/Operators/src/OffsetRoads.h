@@ -2,7 +2,6 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <Message_ProgressRange.hxx>
 #include <TopoDS_Face.hxx>
-#include <array>
 
 #include "Topology/ShapeHistory.h"
 
@@ -29,11 +28,13 @@ enum Road {
   MoveAndArrange,  // moved faces that cross are cut by each other
   FoldAndArrange   // edges that the move turns round stay: it may be wrong to drop them where others close in
 };
+/// Whether the last two differ.
+bool CanFold(const Part& iPart);
 QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress);
 
-/// Both arrangements side by side in workers; the first sound one counts. They end when the CPU time is used up, and
-/// take what they needed from it.
-std::array<QORShapeOutcome, 2> ArrangeInWorkers(const Part& iPart, const std::array<Road, 2>& iRoads,
-                                                double& ioCpuSeconds, const std::function<void()>& iPoll);
+/// Arrangements side by side in workers; the first sound one counts. They share the CPU time, end when it is used up,
+/// and take what they needed from it.
+std::vector<QORShapeOutcome> ArrangeInWorkers(const Part& iPart, const std::vector<Road>& iRoads, double& ioCpuSeconds,
+                                              const std::function<void()>& iPoll);
 
 }  // namespace offsets

@@ -78,8 +78,8 @@ void Model::DropTurnedEdges() {
     }
 }
 
-// The most reversed edge first, as each changes its neighbours.
-bool Model::DropReversedEdge() {
+// The most reversed one, or -1.
+int Model::FindReversedEdge() const {
   int worst = -1;
   double least = 0.01;
   for (size_t i = 0; i < edges.size(); i++) {
@@ -90,6 +90,12 @@ bool Model::DropReversedEdge() {
     const double share = old * now / std::max(1e-30, old * old);
     if (share < least) least = share, worst = i;
   }
+  return worst;
+}
+
+// One by one, as each changes its neighbours.
+bool Model::DropReversedEdge() {
+  const int worst = FindReversedEdge();
   if (worst >= 0) Contract(worst);
   return worst >= 0;
 }

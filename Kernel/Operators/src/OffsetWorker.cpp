@@ -78,22 +78,25 @@ const char* const kTooSlow = "The offset faces take too long to cut by each othe
 
 }  // namespace
 
-std::array<QORShapeOutcome, 2> ArrangeInWorkers(const Part& iPart, const std::array<Road, 2>& iRoads,
-                                                double& ioCpuSeconds, const std::function<void()>& iPoll) {
-  std::array<QORShapeOutcome, 2> outcomes;
+std::vector<QORShapeOutcome> ArrangeInWorkers(const Part& iPart, const std::vector<Road>& iRoads, double& ioCpuSeconds,
+                                              const std::function<void()>& iPoll) {
+  std::vector<QORShapeOutcome> outcomes(iRoads.size());
   if (ioCpuSeconds < 1) {
     for (QORShapeOutcome& outcome : outcomes) outcome.faults = {{{}, kTooSlow}};
     return outcomes;
   }
-  QORWorkerLimits limits{.cpuSeconds = ioCpuSeconds};
+  const double share = ioCpuSeconds / double(iRoads.size());
+  QORWorkerLimits limits{.cpuSeconds = share};
   limits.enough = [](const QORWorkerAnswer& answer) {
     return answer.state == QORWorkerAnswer::Done && !answer.message.shapes[0].IsNull();
   };
   if (iPoll) limits.interrupted = [&] { return iPoll(), false; };
-  auto answers = QORWorkerPool::Get().Run(arrangeTask, {Packed(iPart, iRoads[0]), Packed(iPart, iRoads[1])}, limits);
+  std::vector<QORWorkerMessage> tasks;
+  for (const Road road : iRoads) tasks.push_back(Packed(iPart, road));
+  const std::vector<QORWorkerAnswer> answers = QORWorkerPool::Get().Run(arrangeTask, tasks, limits);
   double used = 0;
-  for (int i : {0, 1}) {
-    used = std::max(used, answers[i].state == QORWorkerAnswer::TooSlow ? ioCpuSeconds : answers[i].cpuSeconds);
+  for (size_t i = 0; i < answers.size(); i++) {
+    used += answers[i].state == QORWorkerAnswer::TooSlow ? share : answers[i].cpuSeconds;
     if (answers[i].state == QORWorkerAnswer::Done)
       outcomes[i] = OutcomeFrom(answers[i].message);
     else if (answers[i].state == QORWorkerAnswer::TooSlow)
