@@ -262,8 +262,8 @@ TEST(RunContext, ChainsNumberAndOwnTheirElements) {
 
 TEST(RunContext, ProgressAndInterruptionAreThoseOfTheOperator) {
   QORGeoFactory factory;
-  QORExtTopOperator operation(&factory);
   QORVUXProgressBar bar;
+  QORExtTopOperator operation(&factory);
   operation.SetParentProgressBar(&bar, 0, 100);
   QORkyvContext context(&factory, &operation);
   EXPECT_TRUE(context.SetProgress(30, 60));
