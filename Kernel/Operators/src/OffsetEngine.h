@@ -20,7 +20,7 @@ struct Terms {
   std::function<Message_ProgressRange()> progress = [] { return Message_ProgressRange(); };
   std::function<void()> poll = {};  // throws when the caller interrupts
   // CPU time left for arrangements, of all workers, parts and tries: booleans on spline faces may take minutes.
-  mutable double cpuSeconds = 50;
+  mutable double cpuSeconds = 40;
   // Sound parts of earlier tries, each with its faces: what is left out elsewhere does not change them.
   mutable std::vector<std::pair<QORShapes, QORShapeOutcome>> sound = {};
 };
