@@ -1,5 +1,6 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include <unordered_map>
 #include <vector>
 
 #include "BodyIndex.h"
@@ -31,8 +32,10 @@ class QORJournalCompleter {
     std::vector<QORCell*> Around(int iId) const;
 
    private:
+    static constexpr size_t kFew = 4;  // bodies whose indexes are asked one after another
     std::vector<QORCell*> _cells;
-    std::vector<int> _bodies;  // the first one that holds the cell
+    std::unordered_map<const QORCell*, int> _further;  // cells of all later bodies
+    std::vector<int> _bodies;                          // the first one that holds the cell
     std::vector<const QORBodyIndex*> _indexes;
     std::vector<std::vector<int>> _ids[3];  // of each body, by rank
   };
