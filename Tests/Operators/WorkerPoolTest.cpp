@@ -1,8 +1,6 @@
 #include <gtest/gtest.h>
 #include <signal.h>
-
-#include <chrono>
-#include <thread>
+#include <sys/wait.h>
 
 #include "Support/Operators/Workers.h"
 
@@ -32,7 +30,10 @@ TEST(WorkerPool, LivesOnWhenWorkersAreKilled) {
   const std::vector<int> before = Workers::Processes();
   ASSERT_FALSE(before.empty());
   for (const int process : before) kill(process, SIGKILL);
-  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  for (const int process : before) {
+    siginfo_t end;
+    ASSERT_EQ(waitid(P_PID, id_t(process), &end, WEXITED | WNOWAIT), 0);
+  }
   EXPECT_EQ(StatesOf(Workers::RoundBoxes({1, 2})), (std::vector<std::string>{"done", "done"}));
 }
 
