@@ -1,7 +1,6 @@
 #include "QORWallThicknessCollidablePolyhedron.h"
 
 #include <algorithm>
-#include <unordered_map>
 
 #include "AutoBase/Polyhedron.h"
 #include "AutoBase/Utilities.h"
