@@ -65,7 +65,10 @@ int FacesOf(QORBody* iBody) {
 std::string ErrorOf(const Fillet& iFillet) {
   QORError* const error = VUXTkCompatCtx::Run([&] { iFillet->Run(); });
   const std::string key = error ? error->GetKey() : "";
-  if (error) error->Flush();
+  if (error) {
+    EXPECT_NE(error->GetMessageText(), key.c_str()) << "users read the key";
+    error->Flush();
+  }
   return key;
 }
 
@@ -76,6 +79,7 @@ std::map<std::string, std::set<QORCell*>> Warnings(const Fillet& iFillet) {
   QORListPtrQORVUXDiagnosis diagnoses;
   if (warning) warning->GetDiagnosisList(diagnoses);
   for (QORVUXDiagnosis* diagnosis : diagnoses) {
+    EXPECT_EQ(diagnosis->GetMessageText().SearchSubString("_"), -1) << "users read the key";
     QORListPtrQORBody places, context;
     diagnosis->GetLocation(places, context);
     for (QORBody* place : places) {

@@ -45,8 +45,8 @@ void QORTopBlend::FindSenses() {
 }
 
 int QORTopBlend::RunOperator() {
-  FindSenses();
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) -> QORShapeOutcome {
+    FindSenses();
     skins::WireBlend blend;
     blend.cornersMustPair = _coupling == 1;
     if (_coupling == 4 && _reference) blend.reference = run.GetShape(_reference);
@@ -81,8 +81,11 @@ int QORTopBlend::RunOperator() {
         for (int i : {0, 1}) blend.sides[i].order = order[i];
         return skins::BlendWires(blend);
       } catch (const Standard_Failure& failure) {
-        if (order[0] <= least[0] && order[1] <= least[1])
-          return {{}, {}, {{{blend.sides[0].wire, blend.sides[1].wire}, failure.GetMessageString()}}};
+        if (order[0] <= least[0] && order[1] <= least[1]) {
+          std::string reason = failure.GetMessageString();
+          if (reason.empty()) reason = "no surface fits between the wires";
+          return {{}, {}, {{{blend.sides[0].wire, blend.sides[1].wire}, reason}}};
+        }
         for (int i : {0, 1}) order[i] = std::max(least[i], order[i] - 1);
       }
   });

@@ -9,6 +9,10 @@
 
 using QORShapeAlgorithm = std::function<QORShapeOutcome(QORShapeRun&)>;
 
+/// What the algorithm gives. It may raise a Standard_Failure in plain words about its input: that becomes a fault which
+/// shows the bodies of the operator. One that knows the cells at fault returns them itself.
+QORShapeOutcome QORAnswerOf(const QORShapeAlgorithm& iAlgorithm, QORShapeRun& ioRun, QORTopOperator& iOperator);
+
 /// The run of an operator whose public class does not know OCCT: what QORShapeOperator does, with the algorithm given.
 /// The last function sees the run and its result: for links, attributes and the like.
 int QORRunAlgorithm(QORTopOperator& ioOperator, const QORShapeAlgorithm& iAlgorithm,
@@ -27,7 +31,7 @@ class QORComputedOperator : public QORShapeOperator {
   }
 
  protected:
-  QORShapeOutcome Compute(QORShapeRun& ioRun) override { return _algorithm(ioRun); }
+  QORShapeOutcome Compute(QORShapeRun& ioRun) override { return QORAnswerOf(_algorithm, ioRun, *this); }
 
  private:
   QORShapeAlgorithm _algorithm;

@@ -59,20 +59,18 @@ void QORDynAdvancedFillet::Append(QORDynFilletRibbon* iRibbon) {
 
 namespace {
 
-constexpr const char* kCatalogue = "QORTopologicalOperators";
-
-double radiusOf(const QORDynFilletRibbon& ribbon) {
+// Null, or why the ribbon has no one radius.
+const char* readRadius(const QORDynFilletRibbon& ribbon, double& radius) {
   QORListPtrQORDynFilletRadius radii;
   ribbon.GetRadii(radii);
-  double radius = 0;
+  radius = 0;
   for (const QORDynFilletRadius* one : radii) {
     if (!one) continue;
     if (radius > 0 && std::abs(one->GetRadius() - radius) > 1e-9)
-      QORError::Throw(new QORTopOpInError("The radius of a fillet cannot vary along its ribbon", kCatalogue));
+      return "the radius of a fillet cannot vary along its ribbon";
     radius = one->GetRadius();
   }
-  if (!(radius > 0)) QORError::Throw(new QORTopOpInError("A fillet needs a radius", kCatalogue));
-  return radius;
+  return radius > 0 ? nullptr : "a fillet needs a radius";
 }
 
 TopoDS_Shape shellOf(const QORShapes& faces) {
@@ -89,15 +87,21 @@ int QORDynAdvancedFillet::RoundEdges() {
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) -> QORShapeOutcome {
     const TopoDS_Shape shape = run.GetShape(_body);
     std::vector<QORFilletWish> wishes;
+    QORShapeFault alone{{}, "this edge does not lie between two faces"};
     for (QORDynFilletRibbon* ribbon : _ribbons) {
       auto* const edges = dynamic_cast<QORDynEdgeFilletRibbon*>(ribbon);
       if (!edges) continue;
-      const double radius = radiusOf(*ribbon), smallest = std::min(radius, ribbon->GetSmallestRadius());
-      QORFilletWish wish{run.GetShapes(edges->GetEdges()), radius, smallest, edges->Propagates(), {}};
+      double radius;
+      if (const char* reason = readRadius(*ribbon, radius))
+        return {{}, {}, {{run.GetShapes(edges->GetEdges()), reason}}};
+      QORFilletWish wish{{}, radius, std::min(radius, ribbon->GetSmallestRadius()), edges->Propagates(), {}};
+      for (QOREdge* edge : edges->GetEdges())
+        (QORVUXCheck(edge)->GetNbBoundedCells(_body) == 2 ? wish.edges : alone.cells).push_back(run.GetShape(edge));
       for (QOREdge* keep : edges->GetKeepEdges())
         if (keep && keep->IsIn(_body)) wish.stops.push_back(run.GetShape(keep));
       wishes.push_back(wish);
     }
+    if (!alone.cells.empty() && !_partial) return {{}, {}, {alone}};
     std::vector<QORFilletCorner> corners;
     for (const QORDynFilletBlendVertex& vertex : _blendVertices) {
       corners.emplace_back();
@@ -110,6 +114,7 @@ int QORDynAdvancedFillet::RoundEdges() {
     }
     QORFilletOutcome outcome = QORFilletShape(
         shape, wishes, [&] { run.Poll(); }, corners);
+    if (!alone.cells.empty()) outcome.faults.push_back(alone);
     if (outcome.faults.empty() && outcome.strips.empty()) {
       QORShapeFault smooth{{}, "this edge is smooth or nearly so"};
       for (const QORFilletWish& wish : wishes)
@@ -178,8 +183,8 @@ int QORDynAdvancedFillet::LayStrip(const QORDynFaceFaceFilletRibbon& iRibbon) {
         if (auto* remove = dynamic_cast<const QORDynRemoveFaceFilletRibbon*>(&iRibbon))
           for (QORFace* face : remove->GetFacesToRemove())
             wish.ground.push_back(orientedIn(run, shellOf(_body, face), face));
-        else
-          wish.radius = radiusOf(iRibbon);
+        else if (const char* reason = readRadius(iRibbon, wish.radius))
+          return {{}, {}, {{run.GetShapes(iRibbon.GetWall(1).faces), reason}}};
         if (_hasNear) wish.near = QORToOcct(_near);
         wish.toLonger = iRibbon.EndsWithLonger();
         wish.alongBorders = iRibbon.EndsAlongBorders();
@@ -251,8 +256,11 @@ int QORDynAdvancedFillet::ConvertSetbacksFromRelativeToAbsolute(const QORListPtr
   if (!common) return E_FAIL;
 
   std::vector<Arrival> arrivals;
-  for (const QORDynEdgeFilletRibbon* ribbon : ribbons)
-    arrivals.push_back(arrivalOf(_body, edgeAt(ribbon, common), common, radiusOf(*ribbon)));
+  for (const QORDynEdgeFilletRibbon* ribbon : ribbons) {
+    double radius;
+    if (readRadius(*ribbon, radius)) return E_FAIL;
+    arrivals.push_back(arrivalOf(_body, edgeAt(ribbon, common), common, radius));
+  }
   for (size_t i = 0; i < arrivals.size(); i++) {
     const Arrival& own = arrivals[i];
     QORListPtrQORCell faces;

@@ -182,6 +182,7 @@ SkinCaps CapOpenings(const TopoDS_Shape& iSkin, const QORShapes& iEdges, Closure
 }
 
 QORShapeOutcome Closed(const TopoDS_Shape& iShell, double iTolerance) {
+  if (!TopExp_Explorer(iShell, TopAbs_FACE).More()) return {};
   QORShapeOutcome outcome;
   BRep_Builder make;
   TopoDS_Shell shell;

@@ -262,8 +262,8 @@ void QORTopologicalBlendCurve::FindSenses() {
 }
 
 int QORTopologicalBlendCurve::RunOperator() {
-  FindSenses();
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) -> QORShapeOutcome {
+    FindSenses();
     // A quintic with place, tangent and curvature at both ends.
     TColgp_Array1OfPnt poles(1, 6);
     TopoDS_Vertex ends[2];

@@ -1,0 +1,19 @@
+// What users read when something went wrong that may happen to every operator.
+#include "Base/MessageTable.h"
+
+static const QORMessageTable operators(
+    "QORTopologicalOperators",
+    {
+        {"InvalidInput", "What the operator was given cannot be used."},
+        {"InvalidTopology", "The faces, edges and vertices of a body do not fit together."},
+        {"OperatorWithoutRun", "This operator has no algorithm."},
+        {"TopOpInInvalidInternalData", "What the operator was given led to data that cannot be."},
+        {"TopOpIntInternalOperator", "An inner step of the operator failed."},
+        {"TopOpIntInvalidInternalData", "The operator came to data that cannot be."},
+        {"TopologicalOperatorsInputError", "What the operator was given cannot be used."},
+        {"TopologicalOperatorsInternalError", "The operator failed."},
+    });
+
+static const QORMessageTable maths("QORMathematics",
+                                   {{"MathInteruptedOperator_ERR_110", "The operation was interrupted."},
+                                    {"MathNoMoreMemory_ERR_111", "There is not enough memory."}});

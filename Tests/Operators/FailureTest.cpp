@@ -1,0 +1,88 @@
+// What callers learn when an operator cannot do its work.
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "Operators/Fill.h"
+#include "Operators/Fillet.h"
+#include "Operators/Primitives.h"
+#include "Operators/Projection.h"
+#include "Operators/Sweep.h"
+#include "Operators/Wires.h"
+#include "Support/OneRun.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+QORListPtrQOREdge ListOf(QOREdge* iEdge) {
+  QORListPtrQOREdge list;
+  list.Append(iEdge);
+  return list;
+}
+
+TEST(Failures, ShowTheCellsAtFaultInPlainWords) {
+  OneRun run;
+  QORBody* plate = Shapes::Rectangle(&run.factory, 20, 20);
+  QORBody* high = QORCreateVertex(&run.factory, run.data, QORMathPoint(5, 5, 3));
+  QOREdge* border = Shapes::EdgeAt(plate, {10, 0, 0});
+  QORDynFilletRadius one(1), two(2);
+  QORListPtrQORDynFilletRadius same, varying;
+  same.Append(&one);
+  varying.Append(&one);
+  varying.Append(&two);
+  QORDynEdgeFilletRibbon alone(ListOf(border), same, 1, {});
+  QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
+  QOREdge* sharp = Shapes::EdgeAt(box, {5, 0, 10});
+  QORDynEdgeFilletRibbon growing(ListOf(sharp), varying, 1, {});
+  const auto fillet = [&](QORBody* body, QORDynFilletRibbon* ribbon) {
+    QORDynAdvancedFillet* operation = QORCreateDynAdvancedFillet(&run.factory, run.data, body);
+    operation->Append(ribbon);
+    return operation;
+  };
+
+  struct {
+    QORTopOperator* operation;
+    QORCell* place;
+    const char* text;
+  } cases[] = {
+      {QORCreateExtrapDirOnShell(&run.factory, run.data, high, {1, 0, 0}, plate), Shapes::VertexAt(high, {5, 5, 3}),
+       "the point does not lie on the skin"},
+      {QORCreateTopLineOperatorFromPoints(&run.factory, run.data, high, high), Shapes::VertexAt(high, {5, 5, 3}),
+       "the ends of a line lie on each other"},
+      {fillet(plate, &alone), border, "this edge does not lie between two faces"},
+      {fillet(box, &growing), sharp, "the radius of a fillet cannot vary along its ribbon"},
+  };
+  for (auto& one : cases) {
+    SCOPED_TRACE(one.text);
+    QORError* error = VUXTkCompatCtx::Run([&] { run.Result(one.operation); });
+    auto* told = dynamic_cast<QORTopOpInError*>(error);
+    ASSERT_TRUE(told);
+    EXPECT_EQ(told->GetMessageText(), one.text);
+    QORListPtrQORVUXDiagnosis diagnoses;
+    told->GetDiagnosisList(diagnoses);
+    ASSERT_EQ(diagnoses.Size(), 1);
+    QORListPtrQORBody places, context;
+    diagnoses[1]->GetLocation(places, context);
+    ASSERT_EQ(places.Size(), 1);
+    EXPECT_TRUE(places[1]->Contains(one.place));
+    diagnoses[1]->Release();
+    error->Flush();
+  }
+}
+
+TEST(Failures, OfNothingComesNothing) {
+  OneRun run;
+  QORBody* nothing = run.factory.CreateBody();
+  nothing->Complete();
+  QORBody* plate = Shapes::Rectangle(&run.factory, 20, 20);
+  QORBody* ring = Shapes::Circle(&run.factory, 5);
+  for (QORTopOperator* operation :
+       {QORCreateTopPrism(&run.factory, run.data, nothing, QORMathK, 0, 5),
+        static_cast<QORTopOperator*>(QORCreateTopProject(&run.factory, run.data, nothing, plate)),
+        QORCreateCloseOperator(&run.factory, run.data, ring)}) {
+    EXPECT_EQ(run.Result(operation), nullptr);
+    EXPECT_EQ(run.journal.GetNbItems(), 0);
+  }
+}
+
+}  // namespace
