@@ -32,35 +32,6 @@ bool Bounds(const TopoDS_Shape& iCell) {
   return iCell.Orientation() == TopAbs_FORWARD || iCell.Orientation() == TopAbs_REVERSED;
 }
 
-// Joints of some cells, each with the ranks of the cells it bounds.
-class Joints {
- public:
-  explicit Joints(const QORShapes& iCells) {
-    for (size_t i = 0; i < iCells.size(); i++) {
-      if (iCells[i].ShapeType() == TopAbs_VERTEX) continue;
-      for (TopExp_Explorer joint(iCells[i], JointOf(iCells[i])); joint.More(); joint.Next()) {
-        const TopoDS_Shape& shape = joint.Current();
-        if (!Bounds(shape) || (shape.ShapeType() == TopAbs_EDGE && BRep_Tool::Degenerated(TopoDS::Edge(shape))))
-          continue;
-        size_t rank = _map.Add(shape);
-        if (rank > _uses.size()) _uses.emplace_back();
-        _uses[rank - 1].push_back({int(i), shape.Orientation() == TopAbs_FORWARD});
-      }
-    }
-  }
-  struct Use {
-    int cell;
-    bool forward;
-  };
-  size_t Size() const { return _uses.size(); }
-  const TopoDS_Shape& Shape(size_t i) const { return _map(int(i) + 1); }
-  const std::vector<Use>& Uses(size_t i) const { return _uses[i]; }
-
- private:
-  TopTools_IndexedMapOfShape _map;
-  std::vector<std::vector<Use>> _uses;
-};
-
 template <class Container>
 TopoDS_Shape Make(const QORShapes& iCells, void (BRep_Builder::*iMake)(Container&) const) {
   Container container;
@@ -89,6 +60,19 @@ std::vector<QORShapes> Sorted(const QORShapes& iCells,
 }
 
 }  // namespace
+
+Joints::Joints(const QORShapes& iCells) {
+  for (size_t i = 0; i < iCells.size(); i++) {
+    if (iCells[i].ShapeType() == TopAbs_VERTEX) continue;
+    for (TopExp_Explorer joint(iCells[i], JointOf(iCells[i])); joint.More(); joint.Next()) {
+      const TopoDS_Shape& shape = joint.Current();
+      if (!Bounds(shape) || (shape.ShapeType() == TopAbs_EDGE && BRep_Tool::Degenerated(TopoDS::Edge(shape)))) continue;
+      size_t rank = _map.Add(shape);
+      if (rank > _uses.size()) _uses.emplace_back();
+      _uses[rank - 1].push_back({int(i), shape.Orientation() == TopAbs_FORWARD});
+    }
+  }
+}
 
 QORShapes CellsOf(const TopoDS_Shape& iShape, TopAbs_ShapeEnum iType, TopAbs_ShapeEnum iAvoid) {
   QORShapes cells;
@@ -210,6 +194,24 @@ QORShapes UsedOnce(const QORShapes& iCells, TopAbs_ShapeEnum iType) {
 
 QORShapes BorderOf(const QORShapes& iFaces) { return UsedOnce(iFaces, TopAbs_EDGE); }
 QORShapes EndsOf(const QORShapes& iEdges) { return UsedOnce(iEdges, TopAbs_VERTEX); }
+
+TopoDS_Vertex JointOf(const QORShapes& iVertices, double iTolerance) {
+  auto reachFrom = [&](const gp_Pnt& place) {
+    double reach = iTolerance;
+    for (const TopoDS_Shape& vertex : iVertices)
+      reach = std::max(
+          reach, BRep_Tool::Pnt(TopoDS::Vertex(vertex)).Distance(place) + BRep_Tool::Tolerance(TopoDS::Vertex(vertex)));
+    return reach;
+  };
+  const TopoDS_Vertex first = TopoDS::Vertex(iVertices[0].Oriented(TopAbs_FORWARD));
+  if (reachFrom(BRep_Tool::Pnt(first)) <= BRep_Tool::Tolerance(first)) return first;
+  gp_XYZ middle;
+  for (const TopoDS_Shape& vertex : iVertices) middle += BRep_Tool::Pnt(TopoDS::Vertex(vertex)).XYZ();
+  middle /= double(iVertices.size());
+  TopoDS_Vertex joint;
+  BRep_Builder().MakeVertex(joint, middle, reachFrom(middle));
+  return joint;
+}
 
 QORShapes SkinOf(const TopoDS_Shape& iShape) {
   QORShapes faces = CellsOf(iShape, TopAbs_FACE, TopAbs_SOLID);

@@ -18,19 +18,30 @@
 
 namespace cutting {
 
+double GapOf(const Adaptor3d_Curve& iCurve, const TopoDS_Face& iFace, const Handle(Geom2d_Curve) & iOnFace) {
+  const BRepAdaptor_Surface surface(iFace, false);
+  const double first = iCurve.FirstParameter(), last = iCurve.LastParameter();
+  double gap = 0;
+  for (int i = 0; i <= 22; i++) {
+    const double place = first + (last - first) * i / 22;
+    const gp_Pnt point = iCurve.Value(place);
+    if (iOnFace.IsNull()) {
+      gap = std::max(gap, surface.Plane().Distance(point));
+      continue;
+    }
+    const gp_Pnt2d uv = iOnFace->Value(place);
+    gap = std::max(gap, point.Distance(surface.Value(uv.X(), uv.Y())));
+  }
+  return gap;
+}
+
 double GapOf(const TopoDS_Shape& iEdge, const QORShapes& iFaces) {
-  BRepAdaptor_Curve curve(TopoDS::Edge(iEdge));
+  const BRepAdaptor_Curve curve(TopoDS::Edge(iEdge));
   double gap = 0;
   for (const TopoDS_Shape& face : iFaces) {
     double first, last;
     Handle(Geom2d_Curve) onFace = BRep_Tool::CurveOnSurface(TopoDS::Edge(iEdge), TopoDS::Face(face), first, last);
-    if (onFace.IsNull()) continue;
-    BRepAdaptor_Surface surface(TopoDS::Face(face), false);
-    for (int i = 0; i <= 22; i++) {
-      double place = first + (last - first) * i / 22;
-      gp_Pnt2d uv = onFace->Value(place);
-      gap = std::max(gap, curve.Value(place).Distance(surface.Value(uv.X(), uv.Y())));
-    }
+    if (!onFace.IsNull()) gap = std::max(gap, GapOf(curve, TopoDS::Face(face), onFace));
   }
   return gap;
 }
