@@ -177,7 +177,7 @@ TEST(Versions, ALevelTurnsOnAllBeforeIt) {
 
 /// Reads the table itself: each flag higher than the one before, and only hot fixes in a range of hot fixes.
 TEST(Versions, TheTableKeepsItsRules) {
-  std::ifstream table(std::filesystem::path(__FILE__).parent_path() / "../../Kernel/Base/VersionLevels.h");
+  std::ifstream table(HALVO_SOURCES "/Kernel/Base/VersionLevels.h");
   int last = 0, count = 0;
   for (std::string line; std::getline(table, line);) {
     char name[200];

@@ -26,7 +26,7 @@ std::vector<std::string> List() {
   const char* folder = std::getenv("HALVO_PARTS");
   std::vector<std::string> parts;
   std::error_code absent;
-  for (auto& file : std::filesystem::directory_iterator(folder ? folder : "/work/shared/parts", absent))
+  for (auto& file : std::filesystem::directory_iterator(folder ? folder : HALVO_SOURCES "/../shared/parts", absent))
     if (file.path().extension() == ".stp" || file.path().extension() == ".step") parts.push_back(file.path());
   std::sort(parts.begin(), parts.end());
   return parts;

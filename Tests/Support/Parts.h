@@ -14,7 +14,7 @@ class TopoDS_Shape;
 
 namespace Parts {
 
-/// STEP files in the folder $HALVO_PARTS, else /work/shared/parts; in the order of their names.
+/// STEP files in the folder $HALVO_PARTS, else ../shared/parts beside the sources; in the order of their names.
 QORExport std::vector<std::string> List();
 /// The first solid of a file, frozen; null when there is none.
 QORExport QORBody* Read(QORGeoFactory* iFactory, const std::string& iPath);
