@@ -126,6 +126,78 @@ TEST(Fillet, EndsOnFreeBorders) {
   EXPECT_NEAR(Measures::Area(result.body), 500 - 40 + pi * 10 - 4 * spandrel, 1e-6);
 }
 
+TEST(Fillet, SurfacesKnowTheBallThatLeftThem) {
+  QORGeoFactory factory;
+  QORBody *box = Shapes::Box(&factory, 10, 20, 30), *bracket = Shapes::LBracket(&factory);
+  QORBody* cylinder = Shapes::Cylinder(&factory, 5, 10);
+  const double half = std::sqrt(0.5);
+  struct {
+    QORBody* body;
+    QORMathPoint edge, centre;  // a place on the edge and the centre of the ball there
+    double radius;
+    QORMathVector toStrip;  // from the centre to the middle of the strip, unit
+    QORMathPoint contacts[2];
+  } cases[] = {
+      {box, {5, 0, 30}, {5, 2, 28}, 2, {0, -half, half}, {{5, 0, 28}, {5, 2, 30}}},
+      {bracket, {4, 3, 4}, {7, 3, 7}, 3, {-half, 0, -half}, {{4, 3, 7}, {7, 3, 4}}},
+      {cylinder, {0, 5, 10}, {0, 4, 9}, 1, {0, half, half}, {{0, 5, 9}, {0, 4, 10}}},
+  };
+  for (auto& one : cases) {
+    SCOPED_TRACE(one.edge[0]);
+    Filleted rounded;
+    Fillet(rounded, one.body, EdgesAt(one.body, {one.edge}), one.radius);
+    const QORMathPoint middle = one.centre + one.toStrip * one.radius;
+    auto* surface = dynamic_cast<QORFilletSurface*>(Shapes::FaceAt(rounded.body, middle)->GetSurface());
+    ASSERT_TRUE(surface);
+    EXPECT_TRUE(surface->HasRadius() && surface->IsConstant());
+    EXPECT_DOUBLE_EQ(surface->GetRadius(), one.radius);
+    QORSurParam place;
+    QORMathVector normal;
+    ASSERT_TRUE(surface->GetParamOf(middle, place) && surface->EvalNormal(place, normal));
+    EXPECT_LT((middle + normal * (surface->GetSign() * one.radius)).DistanceTo(one.centre), 1e-6);
+    // A contact keeps one parameter; the other one tells where along the edge.
+    for (const QORMathPoint& contact : one.contacts) {
+      QORSurParam there, told[2];
+      ASSERT_TRUE(surface->GetParamOf(contact, there));
+      QORPCurve* curve = nullptr;
+      int iso = 0;
+      double nearest = 1e9;
+      for (int i : {0, 1}) {
+        ASSERT_TRUE(surface->GetContact(i + 1, curve, told[i], iso));
+        nearest = std::min(nearest, std::abs(iso == 1 ? told[i].GetV() - there.GetV() : told[i].GetU() - there.GetU()));
+      }
+      EXPECT_LT(nearest, 1e-6);
+    }
+  }
+}
+
+TEST(Fillet, InterruptedAtTheEndItLeavesNoSurfaceBehind) {
+  static int asked, last;
+  asked = 0, last = 1 << 30;
+  QORGeoFactory factory;
+  QORBody* box = Shapes::Box(&factory, 10, 20, 30);
+  QORDynFilletRadius radius(2);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(EdgesAt(box, {{5, 0, 30}}), radii, 1, {});
+  const auto fillet = [&] {
+    std::unique_ptr<QORDynAdvancedFillet> one(QORCreateDynAdvancedFillet(&factory, QORTopData(), box));
+    one->Append(&ribbon);
+    one->EnableInterrupt([](int, int) { return (unsigned char)(++asked == last); });
+    one->Run();
+    return one->GetResult();
+  };
+  const unsigned filletSurface = 0x6060004;
+  factory.Remove(fillet(), 1);
+  EXPECT_FALSE(factory.Next(nullptr, filletSurface)) << "a removed body takes it along";
+  last = std::exchange(asked, 0);
+  QORError* error = VUXTkCompatCtx::Run(fillet);
+  ASSERT_TRUE(error);
+  EXPECT_EQ(error->GetId(), 110);
+  error->Flush();
+  EXPECT_FALSE(factory.Next(nullptr, filletSurface));
+}
+
 // A failure names the edge and leaves nothing behind.
 TEST(Fillet, RadiusThatDoesNotFitIsAnErrorAtItsEdge) {
   QORGeoFactory factory;

@@ -9,9 +9,11 @@
 
 #include "ComputedOperator.h"
 #include "FilletBetween.h"
+#include "FilletSurfaces.h"
 #include "Geometry/OcctGeometry.h"
 #include "Operators/Fill.h"
 #include "Operators/FilletShape.h"
+#include "ShapeItems.h"
 
 QORVUXImplementMetaClass(QORDynAdvancedFillet, QORTopOperator);
 
@@ -84,6 +86,7 @@ TopoDS_Shape shellOf(const QORShapes& faces) {
 
 int QORDynAdvancedFillet::RoundEdges() {
   _sharp.RemoveAll();
+  QORFilletSurfaces surfaces(GetFactory());
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) -> QORShapeOutcome {
     const TopoDS_Shape shape = run.GetShape(_body);
     std::vector<QORFilletWish> wishes;
@@ -128,6 +131,9 @@ int QORDynAdvancedFillet::RoundEdges() {
     if (!_numbersRails)
       for (QORShapeItem& item : outcome.history.items) item.info = 0;
     if (_onlyStrips) outcome.shape = shellOf(outcome.strips);
+    std::vector<double> radii;
+    for (const std::vector<double>& one : outcome.radii) radii.insert(radii.end(), one.begin(), one.end());
+    surfaces.Enter(outcome.strips, radii);
     return outcome;
   });
 }
@@ -168,6 +174,7 @@ int QORDynAdvancedFillet::LayStrip(const QORDynFaceFaceFilletRibbon& iRibbon) {
   AddInputBody(_body, QORTopOtherInput);
   for (const Limit& limit : _limits) AddInputBody(limit.body, QORTopOtherInput);
   std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> laid;
+  QORFilletSurfaces surfaces(GetFactory());
   return QORRunAlgorithm(
       *this,
       [&](QORShapeRun& run) -> QORShapeOutcome {
@@ -198,6 +205,7 @@ int QORDynAdvancedFillet::LayStrip(const QORDynFaceFaceFilletRibbon& iRibbon) {
         if (!_numbersRails)
           for (QORShapeItem& item : outcome.history.items) item.info = 0;
         laid = outcome.laid;
+        surfaces.Enter(skins::CellsOf(outcome.shape, TopAbs_FACE), {wish.radius});
         return outcome;
       },
       QORShapeRun::Sheltered, [&](QORShapeRun& run, QORBody*) { QORWriteLinks(run, laid); });
