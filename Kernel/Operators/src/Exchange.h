@@ -24,4 +24,8 @@ class Exchange {
       std::make_shared<TopTools_IndexedDataMapOfShapeShape>();
 };
 
+/// The journal of vertices, edges and faces whose images a history tells without a gap: nothing else has to be looked
+/// for in their place, which takes far longer.
+std::vector<QORShapeItem> ItemsOf(const QORShapes& iCells, const QORShapeHistory& iHistory);
+
 }  // namespace cutting

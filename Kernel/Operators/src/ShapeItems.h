@@ -11,6 +11,7 @@ namespace skins {
 // The types of the journal items that shaping algorithms hand on themselves.
 constexpr int kCreation = QORVUXJournal::Creation;
 constexpr int kModification = QORVUXJournal::Modification;
+constexpr int kSubdivision = QORVUXJournal::Subdivision;
 constexpr int kAbsorption = QORVUXJournal::Absorption;
 constexpr int kDeletion = QORVUXJournal::Deletion;
 
