@@ -70,6 +70,10 @@ INSTANTIATE_TEST_SUITE_P(
                     return Shapes::Bar(f, {{0, 0, 0}, {20, 0, 0}, {20, 9, 0}, {19, 10, 0}, {0, 10, 0}}, {0, 0, 30});
                   },
                   2, 16. * 6 * 26},
+        // Wall and countersink leave each other: a ring of the top comes between them. The sink, 45 degrees steep, goes
+        // from radius 4 - sqrt(2) to 2 - sqrt(2).
+        SolidCase{"SinkLeavesSide", Shapes::BoxWithSinkAtSide, -1,
+                  12. * 12 * 12 - pi * 2 / 3 * (34 - 18 * std::sqrt(2))},
         // The hole of radius 1 closes.
         SolidCase{"Tube", [](QORGeoFactory* f) { return Shapes::Tube(f, 5, 1, 10); }, -1.5, pi * 6.5 * 6.5 * 13}),
     [](auto& info) { return info.param.name; });
@@ -98,6 +102,14 @@ QORBody* FacesOf(QORGeoFactory* iFactory, QORBody* iBody, const std::vector<QORM
   std::unique_ptr<QORTopOperator> extract(QORCreateExtractCellsOpe(iFactory, QORTopData(), iBody, faces));
   extract->Run();
   return extract->GetResult();
+}
+
+QORBody* Without(QORGeoFactory* iFactory, QORBody* iBody, const QORMathPoint& iPlace) {
+  QORListPtrQORCell gone;
+  gone.Append(Shapes::FaceAt(iBody, iPlace));
+  std::unique_ptr<QORTopOperator> remove(QORCreateRemoveFacesInShell(iFactory, QORTopData(), iBody, gone));
+  remove->Run();
+  return remove->GetResult();
 }
 
 // Items that start at a cell, as "type/info → number of new cells".
@@ -235,6 +247,38 @@ TEST(Offset, LayersThatMeetGrowTogether) {
   }
   EXPECT_NEAR(std::min(volumes[0], volumes[1]), 1000, 1e-6);
   EXPECT_NEAR(std::max(volumes[0], volumes[1]), 22 * 22 * 16 - 1000, 1e-6);
+}
+
+// 0.8 thick outwards, without the bottom. The groove, 1 wide, closes.
+TEST(Offset, LayersFillNarrowGrooves) {
+  QORGeoFactory factory;
+  QORBody* skin = Without(&factory, Shapes::GroovedDisc(&factory), {0, 0, 0});
+  QORVUXJournalList journal(0);
+  QORThickSurfacePlus thick(QORTopData(0, &journal), skin, 0, -0.8);
+  thick.SetLocalRegularization(1);
+  const Outcome outcome = Ran(thick);
+  ASSERT_TRUE(outcome.body);
+  EXPECT_TRUE(Measures::IsValid(outcome.body));
+  EXPECT_NEAR(Measures::Volume(outcome.body), pi * (10.8 * 10.8 * 10.8 - 1000 + 3 * (25 - 16)), 1e-4);
+  EXPECT_TRUE(JournalIsComplete({skin}, outcome.body, &journal));
+}
+
+// 1 thick outwards, without the bottom of the upper box. Where its border meets the hanging box, a wall ends above and
+// another one begins below that looks the other way: the layer has two corners there.
+TEST(Offset, BordersOpenWhereWallsPart) {
+  QORGeoFactory factory;
+  QORBody* skin = Without(&factory, Shapes::BoxWithHangingBox(&factory), {5, 5, 0});
+  for (double first : {0, -1}) {
+    QORVUXJournalList journal(0);
+    QORThickSurfacePlus thick(QORTopData(0, &journal), skin, first, -1 - first);
+    thick.SetLocalRegularization(1);
+    const Outcome outcome = Ran(thick);
+    ASSERT_TRUE(outcome.body);
+    EXPECT_TRUE(Measures::IsValid(outcome.body));
+    const double above = 12 * 12 * 11 + 6 * 5 * 6 - 1000 - 4 * 5 * 5, below = 6 * 7 * 6 - 4 * 5 * 5;
+    EXPECT_NEAR(Measures::Volume(outcome.body), above + below, 1e-6);
+    EXPECT_TRUE(JournalIsComplete({skin}, outcome.body, &journal));
+  }
 }
 
 // The five long sides of a bar with a chamfer of 1 x 1, 2 thick to the inside, where the chamfer is gone: the faces

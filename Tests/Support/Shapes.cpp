@@ -209,6 +209,21 @@ QORBody* Plate(QORGeoFactory* iFactory, const QORMathPoint& iCorner, const QORMa
   return FromOcct(iFactory, rectangle(QORToOcct(iCorner), QORToOcct(iU), QORToOcct(iV)));
 }
 
+QORBody* GroovedDisc(QORGeoFactory* iFactory) {
+  const gp_Pnt floor(0, 0, 7);
+  const TopoDS_Shape groove = BRepAlgoAPI_Cut(cylinder(floor, gp::DZ(), 5, 5), cylinder(floor, gp::DZ(), 4, 5));
+  return FromOcct(iFactory, BRepAlgoAPI_Cut(cylinder(gp::Origin(), gp::DZ(), 10, 10), groove).Shape());
+}
+
+QORBody* BoxWithHangingBox(QORGeoFactory* iFactory) {
+  return FromOcct(iFactory, BRepAlgoAPI_Fuse(box(10, 10, 10), box(4, 5, 10, gp_Pnt(3, -5, -5))).Shape());
+}
+
+QORBody* BoxWithSinkAtSide(QORGeoFactory* iFactory) {
+  const gp_Ax2 down(gp_Pnt(5, 2.9, 10), -gp::DZ(), gp::DX());
+  return FromOcct(iFactory, BRepAlgoAPI_Cut(box(10, 10, 10), BRepPrimAPI_MakeCone(down, 3, 1, 2).Solid()).Shape());
+}
+
 QORBody* Rectangle(QORGeoFactory* iFactory, double iX, double iY) {
   return FromOcct(iFactory, rectangle(gp::Origin(), gp_Vec(iX, 0, 0), gp_Vec(0, iY, 0)));
 }

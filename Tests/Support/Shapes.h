@@ -39,6 +39,12 @@ QORExport QORBody* StuddedPlate(QORGeoFactory* iFactory, int iCount);
 QORExport QORBody* TwinBoxes(QORGeoFactory* iFactory);
 /// A bar 20 x 10 x 10 along x whose long faces are each in two halves.
 QORExport QORBody* SplitBar(QORGeoFactory* iFactory);
+/// A cylinder of radius and height 10 with a groove in its top, from radius 4 to 5 and 3 deep.
+QORExport QORBody* GroovedDisc(QORGeoFactory* iFactory);
+/// A box 10 x 10 x 10 on the plane z = 0 and one 4 x 5 x 10 on its side y = 0, which reaches 5 below that plane.
+QORExport QORBody* BoxWithHangingBox(QORGeoFactory* iFactory);
+/// A box 10 x 10 x 10. A countersink in its top, radius 3 to 1 and 2 deep, cuts the side y = 0: its axis is at y = 2.9.
+QORExport QORBody* BoxWithSinkAtSide(QORGeoFactory* iFactory);
 
 // Sheets.
 /// A rectangle in the plane z = 0, its normal along z.

@@ -30,9 +30,9 @@ namespace offsets {
 
 namespace {
 
-// Edges that miss their faces by more than this share of the distance cut nothing: the faces themselves meet elsewhere.
-constexpr double kLoose = 0.02;
+constexpr double kSliver = 0.005;  // share of the distance
 
+// Such edges cut nothing: the faces themselves meet elsewhere.
 bool IsLoose(const Model& iModel, int iEdge) { return iModel.IsLoose(iEdge, kLoose * iModel.GetMostDistance()); }
 
 // Which cells of the model a shape comes from, through one algorithm after the other.
@@ -246,6 +246,11 @@ bool IsOpenSpace(const TopoDS_Shape& iCell) {
   return place.State() == TopAbs_IN;
 }
 
+// Too thin to tell on which side of the border it lies: it never stands alone, as a crumb or a bubble.
+bool IsSliver(const TopoDS_Shape& iCell, double iThickness) {
+  return 2 * std::abs(QORVolumeProperties(iCell).Mass()) < iThickness * QORAreaProperties(iCell).Mass();
+}
+
 // The outline of several pieces of one surface. Null where they close round it: that face would need a seam.
 TopoDS_Shape JoinedPiece(const QORShapes& iPieces) {
   std::map<int, QORShapes> uses;
@@ -374,10 +379,23 @@ Built Arrange(const Model& iModel, const Verdict& iVerdict, const std::set<int>&
   const TopTools_IndexedMapOfShape pieces = SoundPieces(all.Shape(), ancestry);
   const Winding winding(iModel);
   std::map<int, QORShapes> sides;  // of each piece that bounds the result: the sides that face it
-  for (const TopoDS_Shape& cell : Cells(pieces))
-    if (!IsOpenSpace(cell) && IsInside(cell, winding, iVerdict, context))
-      for (TopExp_Explorer x(cell, TopAbs_FACE); x.More(); x.Next())
-        sides[pieces.FindIndex(x.Current())].push_back(x.Current());
+  auto add = [&](const TopoDS_Shape& cell) {
+    for (const TopoDS_Shape& face : cutting::CellsOf(cell, TopAbs_FACE)) sides[pieces.FindIndex(face)].push_back(face);
+  };
+  QORShapes slivers;
+  for (const TopoDS_Shape& cell : Cells(pieces)) {
+    if (IsSliver(cell, kSliver * iModel.GetMostDistance()))
+      slivers.push_back(cell);
+    else if (!IsOpenSpace(cell) && IsInside(cell, winding, iVerdict, context))
+      add(cell);
+  }
+  for (const TopoDS_Shape& sliver : slivers) {
+    const QORShapes faces = cutting::CellsOf(sliver, TopAbs_FACE);
+    const size_t walls = std::count_if(faces.begin(), faces.end(),
+                                       [&](const TopoDS_Shape& face) { return sides.count(pieces.FindIndex(face)); });
+    const bool alone = walls == 0 || walls == faces.size();
+    if (alone ? walls > 0 : IsInside(sliver, winding, iVerdict, context)) add(sliver);
+  }
   QORShapes border;
   for (auto& [rank, faces] : sides) {
     if (faces.size() != 1) continue;

@@ -14,6 +14,7 @@
 #include <algorithm>
 
 #include "OffsetInnerPoint.h"
+#include "OffsetLeastSquares.h"
 #include "Topology/ShapeMass.h"
 
 namespace offsets {
@@ -64,20 +65,20 @@ const BRepExtrema_DistShapeShape* Source::FindFoot(const gp_Pnt& iPoint) const {
 
 Source::Nearest Source::Ask(const gp_Pnt& iPoint) const {
   const BRepExtrema_DistShapeShape* foot = FindFoot(iPoint);
-  if (!foot) return {{}, 1e100, {}, 0, 0};
-  Nearest nearest{{}, foot->Value(), {}, 0, 0};
+  if (!foot) return {{}, {}, 1e100, {}, 0, 0};
+  Nearest nearest{{}, foot->PointOnShape1(1), foot->Value(), {}, 0, 0};
   const TopoDS_Shape support = foot->SupportOnShape1(1);
   if (foot->SupportTypeShape1(1) == BRepExtrema_IsInFace) {
     const TopoDS_Face& face = TopoDS::Face(_faces.FindKey(_faces.FindIndex(support)));
     nearest.faces = {face};
     double u, v;
     foot->ParOnFaceS1(1, u, v);
-    nearest.height = gp_Vec(foot->PointOnShape1(1), iPoint) * _carriers[_faces.FindIndex(face) - 1].Normal({u, v});
+    nearest.height = gp_Vec(nearest.foot, iPoint) * _carriers[_faces.FindIndex(face) - 1].Normal({u, v});
     nearest.low = _layer.low(face), nearest.high = _layer.high(face);
     return nearest;
   }
   nearest.low = nearest.high = 1e100;
-  const gp_Pnt place = foot->PointOnShape1(1);
+  const gp_Pnt place = nearest.foot;
   int above = 0, below = 0;
   for (const TopoDS_Shape& face : _around.FindFromKey(support)) {
     nearest.faces.push_back(face);
@@ -104,10 +105,23 @@ int Source::Judge(const gp_Pnt& iPoint) const {
   return (height < -kThin && nearest.low >= 0) || (height > kThin && nearest.high <= 0) ? -1 : 0;
 }
 
-QORShapes Source::GetTooNear(const gp_Pnt& iPoint, bool iLower) const {
+// How far a point lies from the normals of the faces at its foot: that foot is on a free border, else it would follow.
+double Source::WayPast(const Nearest& iNearest, const gp_Pnt& iPoint) const {
+  const gp_Vec way(iNearest.foot, iPoint);
+  std::vector<Equation> normals;
+  for (const TopoDS_Shape& face : iNearest.faces) {
+    const gp_Vec normal = _carriers[_faces.FindIndex(face) - 1].NormalNear(iNearest.foot);
+    normals.push_back({normal, way * normal});
+  }
+  return (way - Solve(normals)).Magnitude();
+}
+
+Source::Miss Source::GetMiss(const gp_Pnt& iPoint, bool iLower) const {
+  constexpr double kLeaning = 3;  // a layer that leans over its border is wider there than high
   const Nearest nearest = Ask(iPoint);
+  const double height = std::max(std::abs(nearest.low), std::abs(nearest.high));
   const bool near = nearest.distance < (1 - kExact) * std::abs(iLower ? nearest.low : nearest.high);
-  return near ? nearest.faces : QORShapes();
+  return {near ? nearest.faces : QORShapes(), !near && WayPast(nearest, iPoint) > kLeaning * height};
 }
 
 QORShapes Source::GetMisfilledBy(const TopoDS_Shape& iSolid) const {
@@ -236,7 +250,12 @@ Fault CheckDistances(const Built& iBuilt, const Model& iModel, const Source& iSo
   Fault fault;
   for (auto& [point, rank] : TestPoints(iBuilt, iModel)) {
     const bool lower = iModel.faces[rank].lower;
-    for (const TopoDS_Shape& missed : iSource.GetTooNear(point, lower)) {
+    const Source::Miss miss = iSource.GetMiss(point, lower);
+    if (miss.beyondBorder && fault.missed.empty()) {
+      fault.reason = "The offset reaches beyond the border of the shape";
+      fault.faces.insert(rank);
+    }
+    for (const TopoDS_Shape& missed : miss.tooNear) {
       fault.reason = "The offset comes too near to the shape";
       fault.faces.insert(rank);
       for (const int i : RanksOf(iModel, missed))

@@ -24,8 +24,12 @@ class Source {
 
   /// 1 or -1 where a point lies in the layer or outside of it for certain, 0 where the nearest cell does not tell.
   int Judge(const gp_Pnt& iPoint) const;
-  /// The faces, if any, to which a point of the result's upper or lower border lies nearer than it may.
-  QORShapes GetTooNear(const gp_Pnt& iPoint, bool iLower) const;
+  /// What is wrong with the place of a point of the result's upper or lower border.
+  struct Miss {
+    QORShapes tooNear;  // faces to which it lies nearer than it may
+    bool beyondBorder;  // of the source, where no layer can be
+  };
+  Miss GetMiss(const gp_Pnt& iPoint, bool iLower) const;
   /// The faces at which the result does not hold what lies just below its upper border, or holds what lies just above.
   QORShapes GetMisfilledBy(const TopoDS_Shape& iSolid) const;
   double GetVolume() const { return _layer.solid ? _volume : 0; }
@@ -33,12 +37,14 @@ class Source {
  private:
   struct Nearest {
     QORShapes faces;
+    gp_Pnt foot;
     double distance;
     std::optional<double> height;  // with its sign, where that is clear
     double low, high;              // of the layer there: the values nearest to zero round an edge or a vertex
   };
   const BRepExtrema_DistShapeShape* FindFoot(const gp_Pnt& iPoint) const;
   Nearest Ask(const gp_Pnt& iPoint) const;
+  double WayPast(const Nearest& iNearest, const gp_Pnt& iPoint) const;
 
   Layer _layer;
   double _volume = 0;

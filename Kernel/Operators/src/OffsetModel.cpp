@@ -54,6 +54,7 @@ Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance) {
   for (size_t i = 0; i < oldFaces.size(); i++) ReadFace(oldFaces[i], distances[i], oldEdges);
   for (Edge& edge : edges) edge.smooth = IsSmooth(edge);
   OpenSteps();
+  _read = edges.size();
 }
 
 // Each edge has two ends: a ring would need a seam beside it.

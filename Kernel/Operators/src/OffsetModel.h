@@ -27,6 +27,10 @@
 
 namespace offsets {
 
+// Shares of the distance by which vertices and edges may miss their faces: in a sound model, and where these are to cut
+// each other.
+constexpr double kTight = 2e-3, kLoose = 0.02;
+
 struct Vertex {
   gp_Pnt from, to;
   int same;          // merged into that vertex, itself while it lives
@@ -128,8 +132,12 @@ class Model {
   void CloseGaps();
   bool CloseFace(int iFace);
   void DropTurnedEdges();
+  int FaceAround(int iEdge) const;
+  double ShareLeft(int iEdge) const;
   int FindReversedEdge() const;
   bool DropReversedEdge();
+  int FindPartingEdge() const;
+  bool DropPartingEdge();
 
   struct Corner {
     std::set<int> faces, smooth;  // and the smooth edges that end there
@@ -142,7 +150,12 @@ class Model {
   void PlaceVertices();
   const Use& UseAt(const Wedge& iWedge, int iStep) const;
   std::vector<Wedge> WedgesAt(int iVertex) const;
+  Use LeavesBy(const std::vector<Wedge>& iRing, int iRank) const;
+  int Part(int iVertex, const std::vector<Wedge>& iRing, int iFirst, int iLast);
   bool SortRound(int iVertex, std::vector<Wedge>& ioRing);
+  Corner CornerOf(const std::vector<Wedge>& iRing, int iFirst, int iLast) const;
+  double AreaIn(int iFace, const Loop& iLoop) const;
+  void PartFace(int iFace, int iVertex);
   double TurnCost(const Wedge& iWedge, const gp_Vec& iCut) const;
   bool SplitVertex(int iVertex, double iTight, bool iMayFold);
   double FootOnGuide(const Edge& iEdge, const gp_Pnt& iPoint, double iGuess) const;
@@ -165,10 +178,12 @@ class Model {
   void OpenRiser(int iVertex, const std::vector<Wedge>& iChain);
   void CloseSteps();
 
+  int Facing(int iEdge, int iFirst, int iLast);
   int AddRiser(int iLower, int iUpper);
   void AddSide(int iUpper, int iLower, std::map<std::array<int, 2>, int>& ioRisers);
 
-  double _most = 0;                         // largest distance
+  double _most = 0;  // largest distance
+  int _read = 0;     // how many edges there were before corners were split
   bool _isFolded = false;
   std::map<int, int> _secondHalves;         // of closed edges
   std::vector<std::pair<int, int>> _steps;  // the borders on both sides

@@ -161,7 +161,8 @@ std::vector<gp_Pnt> Model::Transport(int iEdge, int iCount) const {
   auto sineAt = [&](const gp_Pnt& point) {
     std::array<gp_Pnt2d, 2> places = placesAt(point);
     std::array<gp_Vec, 2> normals;
-    for (int side : {0, 1}) faces[edge.faces[side]].on.Lack(point, places[side], normals[side]);
+    for (int side : {0, 1})
+      if (edge.faces[side] >= 0) faces[edge.faces[side]].on.Lack(point, places[side], normals[side]);
     return (normals[0] ^ normals[1]).Magnitude();
   };
   const bool backwards = !edge.smooth && sineAt(end) > sineAt(start);

@@ -141,8 +141,32 @@ void Model::AddSide(int iUpper, int iLower, std::map<std::array<int, 2>, int>& i
   BuildFace(rank);
 }
 
+// Where the corner of a border opened on this side, the same corner on the other side: an edge that opened there too,
+// or one without length.
+int Model::Facing(int iEdge, int iFirst, int iLast) {
+  const Edge opened = edges[iEdge];
+  auto isSame = [](const TopoDS_Shape& a, const TopoDS_Shape& b) { return a.IsSame(b); };
+  for (int i = iFirst; i < iLast; i++)
+    if (edges[i].alive && edges[i].faces[1] < 0 && isSame(edges[i].origins[0], opened.origins[0]))
+      if (isSame(faces[edges[i].faces[0]].old, faces[opened.faces[0]].old)) return i;
+  std::set<int> corners;
+  for (int i = iFirst; i < iLast; i++)
+    if (edges[i].alive && edges[i].faces[1] < 0)
+      for (bool last : {false, true})
+        if (isSame(vertices[End(i, last)].old, opened.origins[0])) corners.insert(End(i, last));
+  if (corners.size() != 1) throw Standard_Failure("the corner of a border opens in two ways");
+  Edge point;
+  point.vertices = {*corners.begin(), *corners.begin()};
+  point.origins = opened.origins;
+  point.lower = !opened.lower;
+  point.alive = false;
+  edges.push_back(point);
+  return edges.size() - 1;
+}
+
 void Model::CloseWith(const Model& iLower) {
   const int firstVertex = vertices.size(), firstEdge = edges.size(), firstFace = faces.size();
+  _most = std::max(_most, iLower._most);
   for (Vertex vertex : iLower.vertices) {
     vertex.same += firstVertex;
     vertices.push_back(vertex);
@@ -158,12 +182,21 @@ void Model::CloseWith(const Model& iLower) {
       for (Use& use : loop) use.edge += firstEdge;
     faces.push_back(face);
   }
-  std::map<std::array<int, 2>, int> risers;
-  for (int i = 0; i < firstEdge; i++) {
+  std::vector<std::array<int, 2>> facing;  // edges of the upper border, each with that of the lower one
+  for (int i = 0; i < _read; i++) {
     if (edges[i].opens && edges[i].faces[1] < 0) throw Standard_Failure("a step runs out on a border");
     if (edges[i].pole || edges[i].faces[1] >= 0) continue;
-    if (edges[i].alive || edges[firstEdge + i].alive) AddSide(i, firstEdge + i, risers);
+    if (edges[i].alive || edges[firstEdge + i].alive) facing.push_back({i, firstEdge + i});
   }
+  const int all = edges.size();
+  auto isOpened = [&](int i) { return edges[i].alive && edges[i].faces[1] < 0; };
+  for (int i = _read; i < firstEdge; i++)
+    if (isOpened(i)) facing.push_back({i, Facing(i, firstEdge, all)});
+  for (int i = firstEdge + _read; i < all; i++)
+    if (isOpened(i) && std::none_of(facing.begin(), facing.end(), [&](auto& pair) { return pair[1] == i; }))
+      facing.push_back({Facing(i, 0, firstEdge), i});
+  std::map<std::array<int, 2>, int> risers;
+  for (auto [upper, lower] : facing) AddSide(upper, lower, risers);
   FitTolerances();
 }
 

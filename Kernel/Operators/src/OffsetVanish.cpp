@@ -78,19 +78,46 @@ void Model::DropTurnedEdges() {
     }
 }
 
+// The face that lies beyond both ends of an edge, or -1.
+int Model::FaceAround(int iEdge) const {
+  std::set<int> around;
+  for (bool last : {false, true}) {
+    const std::vector<Wedge> wedges = WedgesAt(End(iEdge, last));
+    if (wedges.size() != 3) return -1;
+    for (const Wedge& wedge : wedges) around.insert(wedge.face);
+  }
+  for (int side : edges[iEdge].faces) around.erase(side);
+  return around.size() == 1 ? *around.begin() : -1;
+}
+
+// Length and direction of an edge after the move, as a share of its old ones.
+double Model::ShareLeft(int iEdge) const {
+  const Edge& edge = edges[iEdge];
+  const gp_Vec old(edge.guide->Value(edge.first), edge.guide->Value(edge.last));
+  const gp_Vec now(vertices[End(iEdge, false)].to, vertices[End(iEdge, true)].to);
+  return old * now / std::max(1e-30, old * old);
+}
+
 // The most reversed one, or -1.
 int Model::FindReversedEdge() const {
   int worst = -1;
   double least = 0.01;
   for (size_t i = 0; i < edges.size(); i++) {
-    const Edge& edge = edges[i];
-    if (!edge.alive || edge.pole || edge.opens || End(i, false) == End(i, true)) continue;
-    gp_Vec old(edge.guide->Value(edge.first), edge.guide->Value(edge.last));
-    gp_Vec now(vertices[End(i, false)].to, vertices[End(i, true)].to);
-    const double share = old * now / std::max(1e-30, old * old);
-    if (share < least) least = share, worst = i;
+    if (!edges[i].alive || edges[i].pole || edges[i].opens || End(i, false) == End(i, true)) continue;
+    if (const double share = ShareLeft(i); share < least) least = share, worst = i;
   }
   return worst;
+}
+
+// Two faces that met between two places of a third one leave each other: the ends of their edge come together and are
+// no more. So this edge never turns round; its ends miss their faces then.
+int Model::FindPartingEdge() const {
+  for (size_t i = 0; i < edges.size(); i++) {
+    if (!edges[i].alive || edges[i].faces[1] < 0 || End(i, false) == End(i, true)) continue;
+    const double gap = std::max(vertices[End(i, false)].gap, vertices[End(i, true)].gap);
+    if ((gap > kTight * _most || ShareLeft(i) < 0.05) && FaceAround(i) >= 0) return i;
+  }
+  return -1;
 }
 
 // One by one, as each changes its neighbours.
@@ -98,6 +125,15 @@ bool Model::DropReversedEdge() {
   const int worst = FindReversedEdge();
   if (worst >= 0) Contract(worst);
   return worst >= 0;
+}
+
+bool Model::DropPartingEdge() {
+  const int parting = FindPartingEdge();
+  if (parting < 0) return false;
+  const int around = FaceAround(parting), vertex = End(parting, false);
+  Contract(parting);
+  PartFace(around, vertex);
+  return true;
 }
 
 }  // namespace offsets
