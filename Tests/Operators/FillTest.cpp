@@ -74,6 +74,23 @@ TEST(Fill, AFlatContourWithAHole) {
   EXPECT_TRUE(JournalIsComplete({square, hole}, fill->GetResult(), &journal));
 }
 
+TEST(Fill, ASkewContourIsSpannedByOnePatch) {
+  // A quarter turn about the middle, and down for up, takes the contour to itself: the middle lies half way up.
+  QORGeoFactory factory;
+  QORBody* skew = Shapes::Polyline(&factory, {{0, 0, 3}, {10, 0, 0}, {10, 10, 3}, {0, 10, 0}, {0, 0, 3}});
+  QORVUXJournalList journal;
+  std::unique_ptr<QORPowerFill> fill(QORCreatePowerFill(&factory, QORTopData(nullptr, &journal), List({skew})));
+  fill->Run();
+  QORBody* patch = fill->GetResult();
+  ASSERT_TRUE(patch);
+  EXPECT_NEAR(Measures::Length(patch), 4 * std::hypot(10., 3.), 1e-4);
+  EXPECT_LT(Measures::Distance(patch, {5, 5, 1.5}), factory.GetResolution());
+  EXPECT_TRUE(JournalIsComplete({skew}, patch, &journal));
+  const unsigned filledPatch = 0x60E0004, spline = 0x6070004;
+  QORSurface* surface = Shapes::FaceAt(patch, {5, 5, 1.5})->GetSurface();
+  EXPECT_TRUE(surface->IsATypeOf(filledPatch) && surface->IsATypeOf(spline));
+}
+
 TEST(Fill, AnOpenWireIsRefused) {
   QORGeoFactory factory;
   QORBody* open = Shapes::Polyline(&factory, {{0, 0, 0}, {20, 0, 0}, {20, 20, 0}});

@@ -448,7 +448,8 @@ QORSurface* QOROcctGeometry::CreateOfType(QORGeoFactory* iFactory, const Handle(
   if (!iFactory || surface.IsNull()) return nullptr;
   const std::lock_guard lock(iFactory->_mutex);
   if (iFactory->_wrappers->Find({surface.get()})) return nullptr;
-  auto* made = new QORSurface(iFactory, iType);
+  const bool isSpline = surface->IsKind(STANDARD_TYPE(Geom_BSplineSurface));
+  QORSurface* made = isSpline ? new QORNupbsSurface(iFactory, iType) : new QORSurface(iFactory, iType);
   Enter(made, surface, iULow, iUHigh, iVLow, iVHigh);
   return made;
 }

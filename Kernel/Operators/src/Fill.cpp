@@ -5,6 +5,7 @@
 #include "ComputedOperator.h"
 #include "ContourFill.h"
 #include "Geometry/Factory.h"
+#include "MadeSurfaces.h"
 #include "SkinCaps.h"
 
 QORVUXImplementMetaClass(QORPowerFill, QORTopOperator);
@@ -47,6 +48,7 @@ void QORPowerFill::AppendInnerBoundary(const QORListPtrQORBody& iWires, const QO
 }
 
 int QORPowerFill::RunOperator() {
+  QORMadeSurfaces surfaces(GetFactory());
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) {
     std::vector<skins::FillSide> sides;
     for (QORBody* wire : _wires) sides.push_back({run.GetShape(wire), {}, false});
@@ -57,6 +59,7 @@ int QORPowerFill::RunOperator() {
       outcome.shape.Nullify();
       outcome.faults.push_back({run.GetShapes(_wires), "no surface passes through these borders"});
     }
+    surfaces.EnterPatches(outcome.shape);
     return outcome;
   });
 }
@@ -82,12 +85,15 @@ void QORTopologicalAutomaticFill::SetContinuity(int iBorder, int iOrder) {
 }
 
 int QORTopologicalAutomaticFill::RunOperator() {
+  QORMadeSurfaces surfaces(GetFactory());
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) {
     std::vector<skins::FillSide> sides;
     for (const Side& side : _sides)
       sides.push_back({run.GetShape(side.wire), side.support ? run.GetShape(side.support) : TopoDS_Shape(),
                        side.order > 0 && side.support});
-    return Filled(sides, {.tolerance = GetFactory()->GetResolution()}, _deviation);
+    QORShapeOutcome outcome = Filled(sides, {.tolerance = GetFactory()->GetResolution()}, _deviation);
+    surfaces.EnterPatches(outcome.shape);
+    return outcome;
   });
 }
 
@@ -113,12 +119,15 @@ void QORAutoSkinFillerOpe::SetBorderEdges(const QORListPtrQOREdge& iEdges) {
 int QORAutoSkinFillerOpe::RunOperator() {
   _unfilled = QORListPtrQOREdge();
   skins::SkinCaps caps;
+  QORMadeSurfaces surfaces(GetFactory());
   return QORRunAlgorithm(
       *this,
       [&](QORShapeRun& run) -> QORShapeOutcome {
         if (_edges.empty()) return {};
         auto closure = !_open ? skins::Closure::None : _closure == 0 ? skins::Closure::Line : skins::Closure::Smooth;
         caps = skins::CapOpenings(run.GetShape(_skin), run.GetShapes(_edges), closure, GetFactory()->GetResolution());
+        for (const QORShapeItem& item : caps.outcome.history.items)
+          for (const TopoDS_Shape& cap : item.last) surfaces.EnterPatches(cap);
         return caps.outcome;
       },
       QORShapeRun::Sheltered,

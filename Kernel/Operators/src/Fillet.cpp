@@ -9,8 +9,8 @@
 
 #include "ComputedOperator.h"
 #include "FilletBetween.h"
-#include "FilletSurfaces.h"
 #include "Geometry/OcctGeometry.h"
+#include "MadeSurfaces.h"
 #include "Operators/Fill.h"
 #include "Operators/FilletShape.h"
 #include "ShapeItems.h"
@@ -86,7 +86,7 @@ TopoDS_Shape shellOf(const QORShapes& faces) {
 
 int QORDynAdvancedFillet::RoundEdges() {
   _sharp.RemoveAll();
-  QORFilletSurfaces surfaces(GetFactory());
+  QORMadeSurfaces surfaces(GetFactory());
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) -> QORShapeOutcome {
     const TopoDS_Shape shape = run.GetShape(_body);
     std::vector<QORFilletWish> wishes;
@@ -133,7 +133,7 @@ int QORDynAdvancedFillet::RoundEdges() {
     if (_onlyStrips) outcome.shape = shellOf(outcome.strips);
     std::vector<double> radii;
     for (const std::vector<double>& one : outcome.radii) radii.insert(radii.end(), one.begin(), one.end());
-    surfaces.Enter(outcome.strips, radii);
+    surfaces.EnterFillets(outcome.strips, radii);
     return outcome;
   });
 }
@@ -174,7 +174,7 @@ int QORDynAdvancedFillet::LayStrip(const QORDynFaceFaceFilletRibbon& iRibbon) {
   AddInputBody(_body, QORTopOtherInput);
   for (const Limit& limit : _limits) AddInputBody(limit.body, QORTopOtherInput);
   std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> laid;
-  QORFilletSurfaces surfaces(GetFactory());
+  QORMadeSurfaces surfaces(GetFactory());
   return QORRunAlgorithm(
       *this,
       [&](QORShapeRun& run) -> QORShapeOutcome {
@@ -205,7 +205,7 @@ int QORDynAdvancedFillet::LayStrip(const QORDynFaceFaceFilletRibbon& iRibbon) {
         if (!_numbersRails)
           for (QORShapeItem& item : outcome.history.items) item.info = 0;
         laid = outcome.laid;
-        surfaces.Enter(skins::CellsOf(outcome.shape, TopAbs_FACE), {wish.radius});
+        surfaces.EnterFillets(skins::CellsOf(outcome.shape, TopAbs_FACE), {wish.radius});
         return outcome;
       },
       QORShapeRun::Sheltered, [&](QORShapeRun& run, QORBody*) { QORWriteLinks(run, laid); });
