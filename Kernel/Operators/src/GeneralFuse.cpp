@@ -148,7 +148,7 @@ int QORHybDisconnect::RunOperator() {
             cutting::Imprint(body, run.GetShape(_cutter), GetFactory()->GetResolution(), run.GetProgress());
         return _sliver > 0 && !outcome.shape.IsNull() ? cutting::WithoutSlivers(outcome, body, _sliver) : outcome;
       },
-      _sliver > 0 ? QORShapeRun::Sheltered : QORShapeRun::Bare);
+      QORShapeRun::Bare);
 }
 
 QORHybDisconnect* QORCreateTopDisconnect(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,

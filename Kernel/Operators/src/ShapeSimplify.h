@@ -5,12 +5,12 @@
 namespace cutting {
 
 struct SimplifyOptions {
-  QORShapes only;     // when given, no other faces and edges merge
-  QORShapes protect;  // stay as they are
+  QORShapes only;           // when given, no other faces and edges merge
+  QORShapes protect;        // stay as they are
+  double tolerance = 1e-3;  // within which two surfaces or curves are the same
 };
 
-/// Faces on one surface and edges on one curve merged. Edits p-curves of its input: hand in a sheltered copy. Always a
-/// result, the same shape when nothing merges.
+/// Faces on one surface and edges on one curve merged. Always a result, the same shape when nothing merges.
 QORShapeOutcome Simplify(const TopoDS_Shape& iShape, const SimplifyOptions& iOptions = {});
 
 /// A body that was cut, without the pieces narrower than a width: each melts into its neighbour on the same surface.

@@ -16,9 +16,13 @@ QORTopSimplify::QORTopSimplify(QORGeoFactory* iFactory, const QORTopData& iData,
 }
 
 int QORTopSimplify::RunOperator() {
-  return QORRunAlgorithm(*this, [this](QORShapeRun& run) {
-    return cutting::Simplify(run.GetShape(_body), {run.GetShapes(_only), run.GetShapes(_protected)});
-  });
+  return QORRunAlgorithm(
+      *this,
+      [this](QORShapeRun& run) {
+        return cutting::Simplify(run.GetShape(_body),
+                                 {run.GetShapes(_only), run.GetShapes(_protected), GetFactory()->GetResolution()});
+      },
+      QORShapeRun::Bare);
 }
 
 QORTopSimplify* QORCreateTopSimplify(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody) {
