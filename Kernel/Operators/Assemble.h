@@ -1,6 +1,10 @@
 #pragma once
 // Bodies joined along common borders, skins sewn into solids, Booleans.
+#include <memory>
+
 #include "Topology/RecordFields.h"
+
+struct QORShapeHistory;
 
 /// Implementation of QORHybAssemble, for callers that set options through it.
 class QORExport QORExtHybOperatorImp : public QORExtTopOperator {
@@ -28,14 +32,14 @@ class QORExport QORHybAssemble : public QORTopOperator {
   /// A new body of the edges where different bodies met, or null.
   QORBody* GetAllMergedEdges();
   /// The edges of the result that an edge of a body has become; with a face only those that bound its images.
-  void GetImageEdgesFromInitialEdge(QOREdge* iEdge, QORBody* iBody, QORFace* iFace, QORListPtrQOREdge& ioEdges) const;
+  void GetImageEdgesFromInitialEdge(QOREdge* iEdge, QORBody* iBody, QORFace* iFace, QORListPtrQOREdge& ioEdges);
 
  private:
   QORListPtrQORBody _bodies;
   double _tolerance = 0;
   bool _twinsOnce = false, _simplify = false;
   QORListPtrQORCell _seams;
-  std::vector<std::pair<QORCell*, QOREdge*>> _images;  // edge of a body → edge of the result
+  std::shared_ptr<const QORShapeHistory> _history;  // from the bodies to the result
 };
 
 QORExport QORHybAssemble* QORCreateTopAssemble(QORGeoFactory* iFactory, const QORTopData& iData,

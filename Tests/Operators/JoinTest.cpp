@@ -4,8 +4,10 @@
 #include <cmath>
 #include <map>
 
+#include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
+#include "Operators/Fill.h"
 #include "Operators/Fillet.h"
 #include "Operators/GeneralFuse.h"
 #include "Operators/Intersect.h"
@@ -31,8 +33,9 @@ int CountCells(QORBody* iBody, int iDimension) {
   return cells.Size();
 }
 
-/// Every face of a body as a body of its own: the very face, or a copy that shares nothing.
-QORListPtrQORBody Exploded(QORGeoFactory* iFactory, QORBody* iBody, bool iCopies) {
+/// Every face of a body as a body of its own: the very face, or a copy that shares nothing. Copies may be turned, each
+/// another way, so that their places move by up to a distance.
+QORListPtrQORBody Exploded(QORGeoFactory* iFactory, QORBody* iBody, bool iCopies, double iMove = 0) {
   QORListPtrQORBody bodies;
   QORListPtrQORCell faces;
   iBody->GetCells(2, faces);
@@ -43,6 +46,13 @@ QORListPtrQORBody Exploded(QORGeoFactory* iFactory, QORBody* iBody, bool iCopies
     extraction->Run();
     QORBody* body = extraction->GetResult();
     if (iCopies) body = Shapes::Copy(iFactory, body);
+    if (iMove > 0) {
+      QORMathBox box;
+      iBody->GetBox(box);
+      const double turn = bodies.Size();  // in radians on a spiral: axes all round
+      const QORMathDirection axis(std::cos(turn), std::sin(turn), std::cos(turn / 7));
+      body = Shapes::Moved(iFactory, body, box.GetBoxCenter(), axis, 2 * iMove / box.GetDiagonal());
+    }
     bodies.Append(body);
   }
   return bodies;
@@ -123,11 +133,11 @@ TEST(Assemble, PlatesSideBySide) {
   struct Case {
     const char* name;
     double gap, tolerance, secondLow, secondHigh;
-    int edges;
+    int edges, images;  // images of the edge of the first plate
   };
   // Beside a plate 10 x 10 another one: as long, or longer and shifted, so that the common border is cut in pieces.
-  for (const Case& plates : {Case{"equal", 0, 0, 0, 10, 7}, Case{"shifted", 0, 0, 4, 14, 9},
-                             Case{"equal with a gap", 0.05, 0.1, 0, 10, 7}}) {
+  for (const Case& plates : {Case{"equal", 0, 0, 0, 10, 7, 1}, Case{"shifted", 0, 0, 4, 14, 9, 2},
+                             Case{"equal with a gap", 0.05, 0.1, 0, 10, 7, 1}}) {
     SCOPED_TRACE(plates.name);
     OneRun run;
     QORBody* first = Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});
@@ -140,6 +150,9 @@ TEST(Assemble, PlatesSideBySide) {
     EXPECT_EQ(both->GetNbDomains(), 1);
     EXPECT_EQ(CountCells(both, 1), plates.edges);
     EXPECT_EQ(CountCells(assemble->GetAllMergedEdges(), 1), 1);
+    QORListPtrQOREdge images;
+    assemble->GetImageEdgesFromInitialEdge(Shapes::EdgeAt(first, {10, 5, 0}), first, nullptr, images);
+    EXPECT_EQ(images.Size(), plates.images);
     EXPECT_TRUE(JournalIsComplete({first, second}, both, &run.journal));
   }
 }
@@ -167,20 +180,79 @@ TEST(Assemble, WiresInAnyOrderAndDirection) {
   EXPECT_TRUE(JournalIsComplete(sides, square, &run.journal));
 }
 
+TEST(Assemble, WhatAFirstBodyHoldsStays) {
+  // The plate beside it takes the edge over that was there before.
+  OneRun run;
+  QORBody* first = Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+  QORBody* second = Shapes::Plate(&run.factory, {10, 0, 0}, {10, 0, 0}, {0, 10, 0});
+  QORBody* both = run.Result(QORCreateTopAssemble(&run.factory, run.data, ListOf({first, second})));
+  EXPECT_TRUE(both->Contains(Shapes::FaceAt(first, {5, 5, 0})));
+  EXPECT_FALSE(both->Contains(Shapes::FaceAt(second, {15, 5, 0})));
+  EXPECT_EQ(CountCells(first, 1), 4);
+}
+
+TEST(Assemble, RoundBordersThatRunAgainstEachOther) {
+  // Half the side of a cylinder, and the same half turned upside down so that it is the other one.
+  OneRun run;
+  QORBody* cylinder = Shapes::Cylinder(&run.factory, 5, 10);
+  QORBody* half = Shapes::Copy(&run.factory, Shapes::FaceAt(cylinder, {0, 5, 5}));
+  QORBody* other = Shapes::Moved(&run.factory, half, {0, 0, 5}, QORMathDirection(1, 0, 0), M_PI);
+  QORBody* side = run.Result(QORCreateTopAssemble(&run.factory, run.data, ListOf({half, other})));
+  ASSERT_EQ(side->GetNbDomains(), 1);
+  EXPECT_EQ(CountCells(side, 2), 2);
+  EXPECT_EQ(CountCells(side, 1), 6);  // two straight ones, four half circles
+  EXPECT_EQ(CountCells(side, 0), 4);
+  EXPECT_TRUE(Measures::IsValid(side));
+  EXPECT_NEAR(Measures::Area(side), 100 * M_PI, 1e-6);
+  EXPECT_TRUE(JournalIsComplete({half, other}, side, &run.journal));
+}
+
+TEST(Assemble, OneFaceInPiecesAmongWholeOnes) {
+  // A box whose top comes in two halves: two of its edges lie beside two shorter ones, the others fit.
+  OneRun run;
+  QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
+  QORListPtrQORBody bodies = Exploded(&run.factory, box, true);
+  QORFace* top = Shapes::FaceAt(box, {5, 5, 10});
+  QORListPtrQORCell faces;
+  box->GetCells(2, faces);
+  bodies.RemovePosition(faces.Locate(top));
+  for (double x : {0, 5}) bodies.Append(Shapes::Plate(&run.factory, {x, 0, 10}, {5, 0, 0}, {0, 10, 0}));
+  QORBody* skin = run.Result(QORCreateTopAssemble(&run.factory, run.data, bodies));
+  ASSERT_EQ(skin->GetNbDomains(), 1);
+  EXPECT_TRUE(skin->GetDomain(1)->IsClosed());
+  EXPECT_EQ(CountCells(skin, 2), 7);
+  EXPECT_EQ(CountCells(skin, 1), 15);
+  EXPECT_EQ(CountCells(skin, 0), 10);
+  EXPECT_TRUE(Measures::IsValid(skin));
+  EXPECT_TRUE(JournalIsComplete({bodies.begin(), bodies.end()}, skin, &run.journal));
+}
+
 TEST(Assemble, RealPartsFromTheirFaces) {
-  for (const std::string& part : Parts::List()) {
-    SCOPED_TRACE(part);
-    for (bool copies : {false, true}) {
+  struct Case {
+    const char* name;
+    bool copies;
+    double move;
+  };
+  for (const std::string& part : Parts::List())
+    for (const Case& torn : {Case{"same cells", false, 0}, Case{"copies", true, 0}, Case{"moved", true, 0.0004}}) {
+      SCOPED_TRACE(part + ", " + torn.name);
       OneRun run;
       QORBody* solid = Parts::Read(&run.factory, part);
-      QORBody* skin = run.Result(QORCreateTopAssemble(&run.factory, run.data, Exploded(&run.factory, solid, copies)));
+      const QORListPtrQORBody faces = Exploded(&run.factory, solid, torn.copies, torn.move);
+      QORVUXJournalList journal;
+      QORBody* skin = run.Result(QORCreateTopAssemble(&run.factory, QORTopData(nullptr, &journal), faces));
       ASSERT_TRUE(skin);
       ASSERT_EQ(skin->GetNbDomains(), 1);
       EXPECT_TRUE(skin->GetDomain(1)->IsClosed());
       for (int dimension : {0, 1, 2}) EXPECT_EQ(CountCells(skin, dimension), CountCells(solid, dimension));
       EXPECT_TRUE(Measures::IsValid(skin));
+      EXPECT_TRUE(JournalIsComplete({faces.begin(), faces.end()}, skin, &journal));
+      if (torn.move > 0) continue;
+      QORBody* filled = run.Result(QORCreateCloseOperator(&run.factory, QORTopData(), skin));
+      QORMathPoint middle = Measures::Middle(solid);
+      const double volume = Measures::Volume(solid, &middle);
+      EXPECT_NEAR(Measures::Volume(filled, &middle), volume, 1e-6 * volume);
     }
-  }
   if (Parts::List().empty()) GTEST_SKIP() << "no parts here";
 }
 

@@ -25,12 +25,8 @@ QORHybAssemble::QORHybAssemble(QORGeoFactory* iFactory, const QORTopData& iData,
 
 int QORHybAssemble::RunOperator() {
   _seams.RemoveAll();
-  _images.clear();
+  _history.reset();
   cutting::JoinedShapes joined;
-  auto images = [&](const TopoDS_Shape& cell) {
-    QORShapes found = joined.history.modified ? joined.history.modified(cell) : QORShapes();
-    return found.empty() ? QORShapes{cell} : found;
-  };
   return QORRunAlgorithm(
       *this,
       [&](QORShapeRun& run) -> QORShapeOutcome {
@@ -46,19 +42,9 @@ int QORHybAssemble::RunOperator() {
       _simplify ? QORShapeRun::Sheltered : QORShapeRun::Bare,
       [&](QORShapeRun& run, QORBody* result) {
         QORMidSurfaceAttr::CarryToImages(GetJournal(), result);
-        for (const TopoDS_Shape& seam : joined.seams) {
-          QORCell* cell = run.GetCell(seam);
-          if (cell && result->Contains(cell)) _seams.AppendUnique(cell);
-        }
-        for (QORBody* body : _bodies) {
-          QORListPtrQORCell edges;
-          body->GetCells(1, edges);
-          for (QORCell* edge : edges)
-            for (const TopoDS_Shape& image : images(run.GetShape(edge))) {
-              QORCell* cell = run.GetCell(image);
-              if (cell && cell->CastToEdge() && result->Contains(cell)) _images.emplace_back(edge, cell->CastToEdge());
-            }
-        }
+        for (const TopoDS_Shape& seam : joined.seams)
+          if (QORCell* cell = run.GetCell(seam); cell && result->Contains(cell)) _seams.Append(cell);
+        _history = std::make_shared<QORShapeHistory>(joined.history);
       });
 }
 
@@ -72,10 +58,14 @@ QORBody* QORHybAssemble::GetAllMergedEdges() {
 }
 
 void QORHybAssemble::GetImageEdgesFromInitialEdge(QOREdge* iEdge, QORBody* iBody, QORFace* iFace,
-                                                  QORListPtrQOREdge& ioEdges) const {
-  if (!iEdge || (iBody && !iBody->Contains(iEdge)) || (iFace && !iEdge->Bounds(iFace))) return;
-  for (auto& [edge, image] : _images)
-    if (edge == iEdge) ioEdges.AppendUnique(image);
+                                                  QORListPtrQOREdge& ioEdges) {
+  if (!_history || !iEdge || (iBody && !iBody->Contains(iEdge)) || (iFace && !iEdge->Bounds(iFace))) return;
+  const TopoDS_Shape shape = QOROcctBridge::ToOcct(iEdge);
+  QORShapes images = _history->modified ? _history->modified(shape) : QORShapes();
+  if (images.empty()) images = {shape};
+  for (const TopoDS_Shape& image : images)
+    if (QORCell* cell = QOROcctBridge::FindCell(image); cell && cell->CastToEdge() && GetResult()->Contains(cell))
+      ioEdges.AppendUnique(cell->CastToEdge());
 }
 
 QORHybAssemble* QORCreateTopAssemble(QORGeoFactory* iFactory, const QORTopData& iData,

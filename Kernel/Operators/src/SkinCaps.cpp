@@ -202,6 +202,10 @@ QORShapeOutcome Closed(const TopoDS_Shape& iShell, double iTolerance) {
   make.MakeSolid(solid);
   make.Add(solid, shell);
   if (!BRepLib::OrientClosedSolid(solid)) return {};
+  if (solid.Orientation() == TopAbs_REVERSED) {  // a volume of the kernel has no orientation: its shell is turned
+    make.MakeSolid(solid);
+    make.Add(solid, shell.Reversed());
+  }
   outcome.shape = solid;
   return outcome;
 }
