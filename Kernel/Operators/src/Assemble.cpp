@@ -38,8 +38,7 @@ int QORHybAssemble::RunOperator() {
         joined.shape = simple.shape;
         return joined;
       },
-      // Simplifying edits its input, sewing does not.
-      _simplify ? QORShapeRun::Sheltered : QORShapeRun::Bare,
+      QORShapeRun::Bare,
       [&](QORShapeRun& run, QORBody* result) {
         QORMidSurfaceAttr::CarryToImages(GetJournal(), result);
         for (const TopoDS_Shape& seam : joined.seams)
