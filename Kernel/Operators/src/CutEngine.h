@@ -70,6 +70,7 @@ class Engine {
  private:
   struct Trial;
   std::shared_ptr<Trial> Try(double iTolerance, const Message_ProgressRange& iProgress);
+  bool IntersectNear(Trial& ioTrial, double iTolerance, const Message_ProgressRange& iProgress) const;
   bool Meets(const TopoDS_Shape& iShape, int iBody, const std::vector<int>& iCutters) const;
 
   QORShapes _bodies;

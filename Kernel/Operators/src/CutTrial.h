@@ -20,6 +20,8 @@ struct Engine::Trial {
   int flaws = 0;
   bool slits = false;
 
+  bool Intersect(const QORShapes& iArguments, double iTolerance, const Message_ProgressRange& iProgress);
+  bool LeavesAlone(const QORShapes& iCells) const;    // with all that bounds them
   QORShapes Images(const TopoDS_Shape& iCell) const;  // as results use them
   QORShapes RawImages(const TopoDS_Shape& iCell) const;
   void Collect(const QORShapes& iBodies);
