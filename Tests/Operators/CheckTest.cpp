@@ -120,6 +120,18 @@ TEST(Propagation, FacesGoOnThroughSmoothEdges) {
   EXPECT_EQ(all.Size(), 6);
 }
 
+TEST(Propagation, PickedCellsAreKeptAndTheBodyGoesOn) {
+  OneRun run;
+  QORBody* box = Shapes::OpenBox(&run.factory);
+  QORBody* rim = run.Result(QORCreateTopBoundary(&run.factory, run.data, box));
+  EXPECT_TRUE(JournalIsComplete({}, rim, &run.journal, {box}));
+  OneRun other;
+  QORBody* cylinder = Shapes::Cylinder(&other.factory, 5, 10);
+  QORBody* chain = other.Result(
+      QORCreateTopEdgePropagation(&other.factory, other.data, cylinder, Shapes::EdgeAt(cylinder, {5, 0, 10})));
+  EXPECT_TRUE(JournalIsComplete({}, chain, &other.journal, {cylinder}));
+}
+
 TEST(Measure, DistancesOfBodies) {
   OneRun run;
   QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);

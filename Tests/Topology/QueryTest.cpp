@@ -56,6 +56,17 @@ QORBody* roundedBox(QORGeoFactory* iFactory) {
 
 }  // namespace
 
+TEST(Queries, AMissingBodyIsAnErrorNoCrash) {
+  QORGeoFactory factory;
+  QORBody* box = Shapes::Box(&factory, 10, 10, 10);
+  QORFace* top = Shapes::FaceAt(box, {5, 5, 10});
+  QOREdge* edge = Shapes::EdgeAt(box, {5, 0, 10});
+  QORListPtrQORFace faces;
+  EXPECT_THROW(top->GetNeighbours(nullptr, faces), QORError*);
+  EXPECT_THROW(edge->GetNbUses(nullptr), QORError*);
+  EXPECT_EQ(top->GetNeighbour(nullptr, box), nullptr);
+}
+
 TEST(Queries, BordersOfAPlateWithAHole) {
   QORGeoFactory factory;
   QORBody* plate = Shapes::RectangleWithHole(&factory);

@@ -31,6 +31,20 @@ int QORRunAlgorithm(QORTopOperator& ioOperator, const QORShapeAlgorithm& iAlgori
   return 0;
 }
 
+void QORReportKept(QORBody* iResult, QORVUXJournalList* ioJournal) {
+  if (!ioJournal) return;
+  short dimension = -1;
+  unsigned char allAlike = 0;
+  QORListPtrQORCell cells;
+  iResult->GetDimension(dimension, allAlike);
+  iResult->GetCells(dimension, cells);
+  for (QORCell* cell : cells) {
+    QORListPtrQORGeometry kept;
+    kept.Append(cell);
+    ioJournal->Report(QORVUXJournal::Keep, kept, QORListPtrQORGeometry());
+  }
+}
+
 QORBody* QORRunOnce(QORTopOperator* iOperator) {
   std::unique_ptr<QORTopOperator> owner(iOperator);
   if (!iOperator) return nullptr;

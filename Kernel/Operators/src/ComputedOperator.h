@@ -40,5 +40,8 @@ class QORComputedOperator : public QORShapeOperator {
 /// Tells cells of a result on which cells of a support they lie; pairs of shapes, null carriers are left out.
 void QORWriteLinks(const QORShapeRun& iRun, const std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>>& iLinks);
 
+/// The journal of a run that only picks cells of a body which goes on: its result is unchanged, the rest not deleted.
+void QORReportKept(QORBody* iResult, QORVUXJournalList* ioJournal);
+
 /// Runs an operator once and gives its result; the operator is gone afterwards, also after an error. Null stays null.
 QORBody* QORRunOnce(QORTopOperator* iOperator);

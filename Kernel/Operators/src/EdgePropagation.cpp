@@ -182,7 +182,7 @@ int QORTopEdgePropagation::RunOperator() {
           edges.push_back(run.GetShape(chain[i]).Oriented(orientations[i] > 0 ? TopAbs_FORWARD : TopAbs_REVERSED));
         return {cutting::WireOf(edges), {}, {}};
       },
-      QORShapeRun::Bare);
+      QORShapeRun::Bare, [&](QORShapeRun&, QORBody* result) { QORReportKept(result, GetJournal()); });
 }
 
 QORTopEdgePropagation* QORCreateTopEdgePropagation(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,

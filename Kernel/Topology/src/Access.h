@@ -59,7 +59,7 @@ struct QORTopoAccess {
   /// Removes every object with a later tag that nothing uses.
   static void RemoveNewer(QORGeoFactory* iFactory, unsigned int iTag);
   static void SetComplete(QORBody* ioBody) { ioBody->_complete = true; }
-  static const QORBodyIndex& Index(const QORBody* iBody) { return iBody->Index(); }
+  static const QORBodyIndex& Index(const QORBody* iBody) { return QORVUXCheck(iBody)->Index(); }
   /// Whether somebody besides the factory keeps a reference: such a cell lives on when nothing holds it any more.
   static bool IsReferenced(const QORGeometry* iObject) {
     iObject->AddRef();

@@ -166,7 +166,7 @@ void QORCell::GetCells(int iDimension, QORListPtrQORCell& ioCells) {
 void QORCell::GetCommonCells(QORCell* iOther, int iDimension, QORListPtrQORCell& ioCells) {
   QORListPtrQORCell mine, others;
   GetCells(iDimension, mine);
-  iOther->GetCells(iDimension, others);
+  QORVUXCheck(iOther)->GetCells(iDimension, others);
   for (QORCell* cell : mine)
     if (others.Locate(cell)) ioCells.Append(cell);
 }

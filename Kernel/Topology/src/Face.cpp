@@ -94,6 +94,7 @@ void QORFace::GetNeighbours(QORBody* iBody, QORListPtrQORFace& ioFaces) {
 
 QORFace* QORFace::GetNeighbour(QOREdge* iEdge, QORBody* iBody) {
   QORFace* found = nullptr;
+  if (!iEdge) return nullptr;
   for (auto& use : QORTopoAccess::Index(iBody).Above(iEdge)) {
     if (use.cell == this || use.cell == found) continue;
     if (found) return nullptr;
