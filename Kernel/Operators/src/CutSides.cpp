@@ -115,7 +115,7 @@ class Judge {
     for (const TopoDS_Shape& piece : iGroup)
       for (const gp_Pnt& place : PlacesOn(piece)) {
         best = Stronger(best, DistanceTo(place));
-        if (++tried == 12) return best;
+        if (++tried == 12 || (_solid && best != 0)) return best;
       }
     return best;
   }
@@ -141,8 +141,9 @@ class Judge {
   // least askew has the right sign.
   double DistanceTo(const gp_Pnt& iPlace) const {
     if (_solid) {
-      BRepClass3d_SolidClassifier classifier(_cutter, iPlace, Precision::Confusion());
-      return classifier.State() == TopAbs_IN ? -1 : classifier.State() == TopAbs_OUT ? 1 : 0;
+      if (!_classifier) _classifier = std::make_unique<BRepClass3d_SolidClassifier>(_cutter);
+      _classifier->Perform(iPlace, Precision::Confusion());
+      return _classifier->State() == TopAbs_IN ? -1 : _classifier->State() == TopAbs_OUT ? 1 : 0;
     }
     BRepExtrema_DistShapeShape nearest(BRepBuilderAPI_MakeVertex(iPlace).Vertex(), _cutter);
     if (!nearest.IsDone() || nearest.NbSolution() == 0) return 0;
@@ -168,6 +169,8 @@ class Judge {
   TopTools_IndexedMapOfShape _own, _contacts;
   TopTools_IndexedDataMapOfShapeListOfShape _around;  // edge → faces of the cutter
   Handle(IntTools_Context) _context = new IntTools_Context;
+  mutable std::unique_ptr<BRepClass3d_SolidClassifier>
+      _classifier;  // takes as long to make as to ask hundreds of times
 };
 
 }  // namespace
