@@ -3,10 +3,12 @@
 #include <benchmark/benchmark.h>
 #include <BOPAlgo_Splitter.hxx>
 #include <BRepBuilderAPI_Sewing.hxx>
+#include <ShapeUpgrade_UnifySameDomain.hxx>
 
 #include "BesideOcct.h"
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
+#include "Operators/Simplify.h"
 #include "Operators/Split.h"
 #include "Support/Shapes.h"
 #include "Topology/OcctBridge.h"
@@ -25,7 +27,7 @@ static void SolidBySkin(benchmark::State& ioState) {
       ioState,
       [&] {
         QORVUXJournalList journal;
-        factory.Remove(RunOnce(QORCreateSplitBySkin(&factory, QORTopData(nullptr, &journal), plate, skin)), 1);
+        return RunOnce(QORCreateSplitBySkin(&factory, QORTopData(nullptr, &journal), plate, skin));
       },
       [&] {
         BOPAlgo_Splitter splitter;
@@ -33,6 +35,7 @@ static void SolidBySkin(benchmark::State& ioState) {
         splitter.AddTool(QOROcctBridge::ToOcct(skin));
         splitter.SetNonDestructive(true);
         splitter.Perform();
+        return splitter.Shape();
       });
 }
 BENCHMARK(SolidBySkin)->Arg(4)->Arg(9)->Arg(20)->Unit(benchmark::kMillisecond);
@@ -49,14 +52,49 @@ static void FacesToShell(benchmark::State& ioState) {
       ioState,
       [&] {
         QORVUXJournalList journal;
-        factory.Remove(RunOnce(QORCreateTopAssemble(&factory, QORTopData(nullptr, &journal), bodies)), 1);
+        return RunOnce(QORCreateTopAssemble(&factory, QORTopData(nullptr, &journal), bodies));
       },
       [&] {
         BRepBuilderAPI_Sewing sewing(1e-3);
         for (QORBody* body : bodies) sewing.Add(QOROcctBridge::ToOcct(body));
         sewing.Perform();
+        return sewing.SewedShape();
       });
 }
 BENCHMARK(FacesToShell)->Arg(4)->Arg(9)->Arg(20)->Unit(benchmark::kMillisecond);
+
+/// A plate cut into four and put together again, where faces and edges in pieces become whole.
+static void PiecesToFaces(benchmark::State& ioState) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::StuddedPlate(&factory, int(ioState.range(0)));
+  QORMathBox box;
+  plate->GetBox(box);
+  const QORMathPoint middle = box.GetBoxCenter();
+  const QORMathVector room = box.GetHigh() - box.GetLow();
+  const QORMathVector x(room[0], 0, 0), y(0, room[1], 0), z(0, 0, room[2]);
+  for (const QORMathVector& along : {x, y}) {
+    QORBody* skin = Shapes::Plate(&factory, middle - along - z, along * 2, z * 2);
+    QORBody* halves[2];
+    for (const bool behind : {true, false}) {
+      auto* split = QORCreateSplitBySkin(&factory, QORTopData(), plate, skin);
+      split->SetKeepBehind(behind);
+      halves[behind] = RunOnce(split);
+    }
+    plate = RunOnce(QORPGMCreateDynBoolean(&factory, QORTopData(), 1, halves[0], halves[1]));
+  }
+  Compare(
+      ioState,
+      [&] {
+        QORVUXJournalList journal;
+        return RunOnce(QORCreateTopSimplify(&factory, QORTopData(nullptr, &journal), plate));
+      },
+      [&] {
+        ShapeUpgrade_UnifySameDomain unify(QOROcctBridge::ToOcct(plate), true, true, false);
+        unify.SetSafeInputMode(true);
+        unify.Build();
+        return unify.Shape();
+      });
+}
+BENCHMARK(PiecesToFaces)->Arg(4)->Arg(9)->Arg(20)->Unit(benchmark::kMillisecond);
 
 BENCHMARK_MAIN();

@@ -20,11 +20,12 @@ static void Offset(benchmark::State& ioState) {
       ioState,
       [&] {
         QORVUXJournalList journal;
-        factory.Remove(RunOnce(new QORThickPlus(QORTopData(nullptr, &journal), plate, -0.1)), 1);
+        return RunOnce(new QORThickPlus(QORTopData(nullptr, &journal), plate, -0.1));
       },
       [&] {
         BRepOffset_MakeOffset offset(QOROcctBridge::ToOcct(plate), 0.1, 1e-4, BRepOffset_Skin, false, false,
                                      GeomAbs_Intersection);
+        return offset.Shape();
       });
 }
 BENCHMARK(Offset)->Arg(1)->Arg(4)->Arg(9)->Unit(benchmark::kMillisecond);
@@ -39,11 +40,10 @@ static void Prism(benchmark::State& ioState) {
       ioState,
       [&] {
         QORVUXJournalList journal;
-        factory.Remove(
-            RunOnce(QORCreateTopPrism(&factory, QORTopData(nullptr, &journal), wire, QORMathDirection(0, 0, 1), 0, 5)),
-            1);
+        return RunOnce(
+            QORCreateTopPrism(&factory, QORTopData(nullptr, &journal), wire, QORMathDirection(0, 0, 1), 0, 5));
       },
-      [&] { BRepPrimAPI_MakePrism(QOROcctBridge::ToOcct(wire), gp_Vec(0, 0, 5)).Shape(); });
+      [&] { return BRepPrimAPI_MakePrism(QOROcctBridge::ToOcct(wire), gp_Vec(0, 0, 5)).Shape(); });
 }
 BENCHMARK(Prism)->Arg(10)->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond);
 
@@ -59,9 +59,11 @@ static void ProjectionAlong(benchmark::State& ioState) {
       ioState,
       [&] {
         QORVUXJournalList journal;
-        factory.Remove(RunOnce(QORCreateTopProject(&factory, QORTopData(nullptr, &journal), wire, plate, &down)), 1);
+        return RunOnce(QORCreateTopProject(&factory, QORTopData(nullptr, &journal), wire, plate, &down));
       },
-      [&] { BRepProj_Projection(QOROcctBridge::ToOcct(wire), QOROcctBridge::ToOcct(plate), gp_Dir(0, 0, -1)); });
+      [&] {
+        return BRepProj_Projection(QOROcctBridge::ToOcct(wire), QOROcctBridge::ToOcct(plate), gp_Dir(0, 0, -1)).Shape();
+      });
 }
 BENCHMARK(ProjectionAlong)->Arg(1)->Arg(4)->Arg(9)->Unit(benchmark::kMillisecond);
 
@@ -77,12 +79,13 @@ static void ProjectionNormal(benchmark::State& ioState) {
       ioState,
       [&] {
         QORVUXJournalList journal;
-        factory.Remove(RunOnce(QORCreateTopProject(&factory, QORTopData(nullptr, &journal), wire, face)), 1);
+        return RunOnce(QORCreateTopProject(&factory, QORTopData(nullptr, &journal), wire, face));
       },
       [&] {
         BRepOffsetAPI_NormalProjection projection(QOROcctBridge::ToOcct(face));
         projection.Add(QOROcctBridge::ToOcct(wire));
         projection.Build();
+        return projection.Shape();
       });
 }
 BENCHMARK(ProjectionNormal)->Arg(1)->Arg(10)->Unit(benchmark::kMillisecond);

@@ -1,11 +1,10 @@
 #pragma once
 #include <functional>
-#include <map>
 #include <memory>
 #include <mutex>
-#include <unordered_set>
 
 #include "Geometry/Objects.h"
+#include "Geometry/TagTable.h"
 #include "Maths/Tolerance.h"
 
 class QORBody;
@@ -140,11 +139,10 @@ class QORExport QORGeoFactory : public QORVUXVirtual {
   QORGeoSettings _settings;
   unsigned long long _id;
   mutable std::recursive_mutex _mutex;
-  std::map<unsigned int, QORGeometry*> _objects;
+  QORTagTable _objects;
   std::vector<QORGeometry*> _removed;
   std::unique_ptr<QORGeometryMap> _wrappers;  // OCCT object → the one object that stands for it
   std::unique_ptr<QORGeoFactoryProtected> _protected;
-  std::unordered_set<unsigned int> _spentTags;  // of removed objects
   unsigned int _lastTag = 0;
   std::atomic<unsigned> _references{1};
 };

@@ -32,8 +32,10 @@
 //     std::vector<QORFace*> _open;
 //     double _thickness;
 //   };
+#include <Geom2d_Curve.hxx>
+#include <Geom_Surface.hxx>
 #include <Message_ProgressRange.hxx>
-#include <TopoDS_Shape.hxx>
+#include <TopoDS_Edge.hxx>
 #include <functional>
 #include <memory>
 
@@ -61,6 +63,8 @@ class QORExport QORShapeRun {
     for (auto* object : iObjects) shapes.push_back(GetShape(object));
     return shapes;
   }
+  /// The same shape as it is, for parts of an algorithm that only read it.
+  static TopoDS_Shape GetOwnShape(QORGeometry* iCellDomainOrBody);
   /// The input cell whose shape this is, or null.
   QORCell* GetCell(const TopoDS_Shape& iShape) const;
 
@@ -81,6 +85,11 @@ class QORExport QORShapeRun {
   struct Work;
   std::unique_ptr<Work> _work;
 };
+
+/// Lays an edge on the surface of a new face by a curve with the same parameters. The edge may belong to a cell: this
+/// is the one edit that others may see, and readers on other threads meet its curves with the new one or without it.
+QORExport void QORAddPCurve(const TopoDS_Edge& iEdge, const Handle(Geom2d_Curve) & iCurve,
+                            const Handle(Geom_Surface) & iSurface);
 
 /// An operator with one result body: fill in Compute.
 class QORExport QORShapeOperator : public QORTopOperator {

@@ -26,6 +26,29 @@ TEST(Sweep, APrismBetweenTwoLengths) {
   }
 }
 
+// Up and down, as an arc runs with the direction or against it, and aslant, where the sides of a disc are no cylinders.
+TEST(Sweep, APrismOnADisc) {
+  QORGeoFactory factory;
+  QORBody* disc = Shapes::Copy(&factory, Shapes::FaceAt(Shapes::Cylinder(&factory, 5, 8), {0, 0, 8}));
+  for (const QORMathVector& along : {QORMathVector(0, 0, 1), QORMathVector(0, 0, -1), QORMathVector(0, 3, 4)})
+    for (double start : {0., 2.}) {
+      QORVUXJournalList journal;
+      std::unique_ptr<QORTopOperator> prism(
+          QORCreateTopPrism(&factory, QORTopData(nullptr, &journal), disc, QORMathDirection(along), start, 7));
+      prism->Run();
+      QORBody* solid = prism->GetResult();
+      ASSERT_TRUE(solid);
+      EXPECT_TRUE(Measures::IsValid(solid));
+      const double rise = along[1] ? 0.8 : 1;
+      EXPECT_NEAR(Measures::Volume(solid), M_PI * 25 * (7 - start) * rise, 1e-4);
+      EXPECT_NEAR(Measures::Middle(solid)[2], 8 + along[2] / (along[1] ? 5 : 1) * (7 + start) / 2, 1e-3);
+      QORListPtrQORCell faces;
+      solid->GetCells(2, faces);
+      EXPECT_EQ(faces.Size(), 4);
+      EXPECT_TRUE(JournalIsComplete({disc}, solid, &journal));
+    }
+}
+
 TEST(Sweep, ALineThroughTheAxisGivesOneCone) {
   // Half angle 45 degrees, from the tip to the radius 10, half a turn: π r s / 2 with s = 10 √2.
   QORGeoFactory factory;

@@ -35,16 +35,16 @@ QORGeoFactory::~QORGeoFactory() {
   // First everything lets go of everything else, then the memory goes, except where somebody holds a reference: such an
   // object lives on as an empty shell.
   std::vector<QORGeometry*> all, parts;
-  for (const auto& [tag, object] : _objects) all.push_back(object);
+  _objects.ForEach([&](QORGeometry* object) { all.push_back(object); });
   for (QORGeometry* object : all) {
     if (!object->_factory) continue;  // removed by one of the others
     object->Vanish(parts);
     object->RemoveAllAttributes(nullptr);
   }
-  for (const auto& [tag, object] : _objects) {
+  _objects.ForEach([](QORGeometry* object) {
     object->_factory = nullptr;
     object->Release();
-  }
+  });
   for (QORGeometry* object : _removed) object->Release();
 }
 
@@ -64,35 +64,29 @@ void QORGeoFactory::Enter(QORGeometry* iObject) {
   const std::lock_guard lock(_mutex);
   do {
     _lastTag++;
-  } while (_lastTag == 0 || _objects.contains(_lastTag) || _spentTags.contains(_lastTag));
+  } while (_lastTag == 0 || !_objects.Add(_lastTag, iObject));
   iObject->_tag = _lastTag;
-  _objects.emplace_hint(_objects.end(), _lastTag, iObject);
 }
 
 bool QORGeoFactory::SetTag(QORGeometry* iObject, unsigned int iTag) {
   const std::lock_guard lock(_mutex);
   if (!iObject || iObject->_factory != this || iTag == 0) return false;
   if (iObject->_tag == iTag) return true;
-  if (_objects.contains(iTag) || _spentTags.contains(iTag)) return false;
-  _objects.erase(iObject->_tag);
-  _spentTags.insert(iObject->_tag);  // somebody may have seen it
+  if (!_objects.Add(iTag, iObject)) return false;
+  _objects.Remove(iObject->_tag);  // somebody may have seen the former one
   iObject->_tag = iTag;
-  _objects.emplace(iTag, iObject);
   _lastTag = std::max(_lastTag, iTag);
   return true;
 }
 
 QORGeometry* QORGeoFactory::FindObjectFromTag(unsigned int iTag, int) const {
   const std::lock_guard lock(_mutex);
-  const auto found = _objects.find(iTag);
-  return found == _objects.end() ? nullptr : found->second;
+  return _objects.Find(iTag);
 }
 
 QORGeometry* QORGeoFactory::Next(const QORGeometry* iAfter, unsigned int iType) const {
   const std::lock_guard lock(_mutex);
-  for (auto next = _objects.upper_bound(iAfter ? iAfter->_tag : 0); next != _objects.end(); ++next)
-    if (next->second->IsATypeOf(iType)) return next->second;
-  return nullptr;
+  return _objects.Next(iAfter ? iAfter->_tag : 0, [&](QORGeometry* object) { return object->IsATypeOf(iType); });
 }
 
 int QORGeoFactory::Remove(QORGeometry* iObject, int iMode) {
@@ -106,8 +100,7 @@ int QORGeoFactory::Remove(QORGeometry* iObject, int iMode) {
     parts.clear();
     object->Vanish(parts);
     object->RemoveAllAttributes(nullptr);
-    _objects.erase(object->_tag);
-    _spentTags.insert(object->_tag);
+    _objects.Remove(object->_tag);
     object->_factory = nullptr;
     _removed.push_back(object);  // callers may still hold its address
     if (iMode == 1) due.insert(due.end(), parts.begin(), parts.end());

@@ -17,6 +17,7 @@
 #include "Geometry/OcctGeometry.h"
 #include "SegmentSweep.h"
 #include "ShapeItems.h"
+#include "StraightPrism.h"
 
 QORVUXImplementMetaClass(QORFrFTopologicalSegmentSweep, QORTopOperator);
 
@@ -54,10 +55,14 @@ QORTopOperator* QORCreateTopPrism(QORGeoFactory* iFactory, const QORTopData& iDa
   gp_Vec direction = QORToOcct(QORMathVector(iDirection));
   return new QORComputedOperator(iFactory, iData, {iProfile}, [=](QORShapeRun& run) {
     if (std::abs(iEnd - iStart) < skins::kResolution) throw Standard_Failure("a prism without height");
+    const gp_Vec height = direction * (iEnd - iStart);
+    if (QORShapeOutcome prism = skins::StraightPrism(run.GetOwnShape(iProfile), direction * iStart, height);
+        !prism.shape.IsNull())
+      return prism;
     gp_Trsf toStart;
     if (iStart != 0) toStart.SetTranslation(direction * iStart);
     return Swept(run.GetShape(iProfile), toStart, [&](const TopoDS_Shape& profile) {
-      return BRepPrimAPI_MakePrism(profile, direction * (iEnd - iStart));
+      return BRepPrimAPI_MakePrism(profile, height);
     });
   });
 }

@@ -5,7 +5,7 @@
 QORBodyIndex::QORBodyIndex(const QORBody& iBody) {
   for (int i = 1; i <= iBody.GetNbDomains(); i++) {
     QORDomain* domain = iBody.GetDomain(i);
-    if (domain->GetDimension() == 2) _ranks.reserve(_ranks.size() + 6 * domain->GetNbCells());
+    if (domain->GetDimension() == 2) _ranks.Reserve(_ranks.Size() + 5 * domain->GetNbCells());
     for (int c = 1; c <= domain->GetNbCells(); c++) AddCell(domain->GetCell(c));
   }
   for (int dimension = 0; dimension < 3; dimension++) Connect(dimension);
@@ -13,7 +13,7 @@ QORBodyIndex::QORBodyIndex(const QORBody& iBody) {
 
 bool QORBodyIndex::Add(QORCell* iCell) {
   auto& cells = _cells[iCell->GetDimension()];
-  if (!_ranks.emplace(iCell, int(cells.size())).second) return false;
+  if (!_ranks.Insert(iCell, int(cells.size())).second) return false;
   cells.push_back(iCell);
   return true;
 }

@@ -1,7 +1,7 @@
 #pragma once
-#include <unordered_map>
 #include <vector>
 
+#include "Base/PointerMap.h"
 #include "Topology/Cells.h"
 
 /// All cells of a body by dimension, in order of construction, and what each one bounds. Built once, then only read.
@@ -21,13 +21,13 @@ class QORBodyIndex {
   };
 
   const std::vector<QORCell*>& Cells(int iDimension) const { return _cells[iDimension]; }
-  bool Contains(const QORCell* iCell) const { return _ranks.count(iCell) != 0; }
+  bool Contains(const QORCell* iCell) const { return _ranks.Find(iCell); }
   /// Uses by cells one dimension up; a closed edge uses its vertex twice, a face may use an edge twice.
   Uses Above(const QORCell* iCell) const;
   /// Position among the cells of its dimension, from 0; -1 = absent.
   int Rank(const QORCell* iCell) const {
-    auto found = _ranks.find(iCell);
-    return found == _ranks.end() ? -1 : found->second;
+    const int* found = _ranks.Find(iCell);
+    return found ? *found : -1;
   }
 
  private:
@@ -36,7 +36,7 @@ class QORBodyIndex {
   void Connect(int iDimension);
 
   std::vector<QORCell*> _cells[4];
-  std::unordered_map<const QORCell*, int> _ranks;
+  QORPointerMap<int> _ranks;
   std::vector<int> _firsts[3];  // rank → where its uses begin
   std::vector<Use> _uses[3];
 };

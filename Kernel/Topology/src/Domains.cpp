@@ -139,6 +139,7 @@ bool QORDomain::IsClosed() const {
   if (_dimension == 3) return true;
   // An edge, or the end of one, that stands alone is a border.
   std::vector<const QORCell*> uses;
+  uses.reserve(_cells.size() * (_dimension == 1 ? 2 : 4));
   for (const Use& use : _cells) {
     if (QOREdge* edge = use.cell->CastToEdge()) {
       if (!edge->GetStartVertex()) continue;  // closed without a vertex
@@ -167,12 +168,6 @@ struct Link {
   QORVertex* Last() const { return side < 0 ? edge->GetStartVertex() : edge->GetEndVertex(); }
 };
 
-bool isChain(const std::vector<Link>& iLinks) {
-  for (size_t i = 1; i < iLinks.size(); i++)
-    if (iLinks[i].First() != iLinks[i - 1].Last()) return false;
-  return true;
-}
-
 // The direction of the first edge rules; the others are turned to run on from it, forwards and then backwards.
 std::vector<Link> inOrder(std::vector<Link> iLinks) {
   std::vector<Link> chain{iLinks.front()};
@@ -198,9 +193,11 @@ std::vector<Link> inOrder(std::vector<Link> iLinks) {
 
 long QORDomain::Complete() {
   if (_dimension == 1 && _cells.size() > 1) {
-    std::vector<Link> links;
-    for (const Use& use : _cells) links.push_back({use.cell->CastToEdge(), use.orientation});
-    if (!isChain(links)) {
+    auto linkOf = [](const Use& use) { return Link{static_cast<QOREdge*>(use.cell), use.orientation}; };
+    auto isGap = [&](const Use& one, const Use& next) { return linkOf(one).Last() != linkOf(next).First(); };
+    if (std::adjacent_find(_cells.begin(), _cells.end(), isGap) != _cells.end()) {
+      std::vector<Link> links;
+      for (const Use& use : _cells) links.push_back(linkOf(use));
       std::vector<Link> chain = inOrder(links);
       if (chain.empty()) return E_FAIL;
       Changed();

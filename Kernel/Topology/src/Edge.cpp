@@ -45,6 +45,7 @@ void QORTopoAccess::SetEnds(QOREdge* ioEdge, QORVertex* iStart, QORVertex* iEnd,
     short side = i ? -1 : 1;
     if (vertices[i]) {
       QORGeometry::Hold(vertices[i]);
+      if (vertices[i]->_ends.empty()) vertices[i]->_ends.reserve(4);
       vertices[i]->_ends.push_back({ioEdge, side});
     }
     QORVertex* former = std::exchange(ioEdge->_ends[i], vertices[i]);

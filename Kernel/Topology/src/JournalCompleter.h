@@ -40,8 +40,15 @@ class QORJournalCompleter {
     std::vector<std::vector<int>> _ids[3];  // of each body, by rank
   };
 
-  bool Holds(const QORShapeItem& iItem) const;
+  /// An item that the algorithm gave, in cells.
+  struct Item {
+    Item(int iType, int iInfo) : type(iType), info(iInfo) {}
+    int type, info;
+    QORListPtrQORGeometry first, last;
+  };
+
   void TakeItems();
+  bool IsAllSettled() const;
   void TakeWhatIsTold();
   void PairMovedCells();
   int FormerCellWith(const Ids& iNeighbours, int iNew);
@@ -62,6 +69,7 @@ class QORJournalCompleter {
   QORBoxTree& KeptCells();
 
   const QORShapeHistory& _history;
+  std::vector<Item> _items;  // those that hold
   Cells _old, _result;
   int _covered = 0;  // so many of the old ones are the journal's own
   QORCellPlaces _places;

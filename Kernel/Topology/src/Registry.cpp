@@ -1,9 +1,9 @@
 #include <array>
 #include <mutex>
 #include <shared_mutex>
-#include <unordered_map>
 
 #include "Access.h"
+#include "Base/PointerMap.h"
 #include "Maths/Boxes.h"
 
 namespace {
@@ -11,7 +11,7 @@ namespace {
 // In parts with a lock each: operators on several threads look up thousands of shapes at a time.
 struct Part {
   std::shared_mutex mutex;
-  std::unordered_map<const TopoDS_TShape*, QORCell*> cells;
+  QORPointerMap<QORCell*> cells;
 };
 
 Part& partOf(const TopoDS_TShape* iShape) {
@@ -24,21 +24,20 @@ Part& partOf(const TopoDS_TShape* iShape) {
 void QORShapeRegistry::Add(const TopoDS_TShape* iShape, QORCell* iCell) {
   Part& part = partOf(iShape);
   std::lock_guard lock(part.mutex);
-  part.cells[iShape] = iCell;
+  *part.cells.Insert(iShape).first = iCell;
 }
 
 void QORShapeRegistry::Remove(const TopoDS_TShape* iShape, const QORCell* iCell) {
   Part& part = partOf(iShape);
   std::lock_guard lock(part.mutex);
-  auto found = part.cells.find(iShape);
-  if (found != part.cells.end() && found->second == iCell) part.cells.erase(found);
+  if (QORCell** found = part.cells.Find(iShape); found && *found == iCell) part.cells.Remove(iShape);
 }
 
 QORCell* QORShapeRegistry::Find(const TopoDS_TShape* iShape) {
   Part& part = partOf(iShape);
   std::shared_lock lock(part.mutex);
-  auto found = part.cells.find(iShape);
-  return found == part.cells.end() ? nullptr : found->second;
+  QORCell** found = part.cells.Find(iShape);
+  return found ? *found : nullptr;
 }
 
 void QORTopoAccess::SetShape(QORCell* ioCell, const TopoDS_Shape& iShape) {

@@ -68,6 +68,10 @@ TopoDS_Shape QORShapeRun::GetShape(QORGeometry* iCellDomainOrBody) {
   return _work->shelter.Shelter(shape);
 }
 
+TopoDS_Shape QORShapeRun::GetOwnShape(QORGeometry* iCellDomainOrBody) {
+  return QOROcctBridge::ToOcct(iCellDomainOrBody);
+}
+
 QORCell* QORShapeRun::GetCell(const TopoDS_Shape& iShape) const {
   return QOROcctBridge::FindCell(_work->shelter.Original(iShape));
 }
@@ -94,7 +98,9 @@ QORShapeOutcome QORShapeRun::Compute(const std::function<QORShapeOutcome()>& iAl
 QORBody* QORShapeRun::Deliver(const QORShapeOutcome& iOutcome, QORVUXJournalList* ioJournal) {
   QORTopOperator& caller = _work->caller;
   QORGeoFactory* factory = caller.GetFactory();
-  QORShapeOutcome outcome = _work->inputs == Sheltered ? _work->shelter.Restored(iOutcome) : iOutcome;
+  const bool isSheltered = !_work->shelter.IsEmpty();
+  const QORShapeOutcome restored = isSheltered ? _work->shelter.Restored(iOutcome) : QORShapeOutcome();
+  const QORShapeOutcome& outcome = isSheltered ? restored : iOutcome;
   if (outcome.shape.IsNull()) {
     if (!outcome.faults.empty()) raise(outcome.faults, factory);
     return nullptr;
@@ -114,7 +120,8 @@ QORBody* QORShapeRun::Deliver(const QORShapeOutcome& iOutcome, QORVUXJournalList
     // Last, and it writes nothing before it has found everything: no item may name a body that is removed below.
     QORListPtrQORBody inputs, others;
     caller.ReadInputBodies(inputs, others);
-    const QORShapeHistory history = entry.modified ? QORChained(outcome.history, entry) : std::move(outcome.history);
+    const QORShapeHistory chained = entry.modified ? QORChained(outcome.history, entry) : QORShapeHistory();
+    const QORShapeHistory& history = entry.modified ? chained : outcome.history;
     QORJournalCompleter(inputs, body, history, factory->GetResolution(), others).Write(ioJournal);
   });
   if (!error) return body;

@@ -17,6 +17,7 @@
 
 #include "ShapeEntry.h"
 #include "Topology/Facets.h"
+#include "Topology/ShapeOperator.h"
 
 namespace {
 
@@ -118,6 +119,11 @@ void lendCurves(const TopoDS_Shape& iCopy, const TopoDS_Shape& iOriginal) {
 }
 
 }  // namespace
+
+void QORAddPCurve(const TopoDS_Edge& iEdge, const Handle(Geom2d_Curve) & iCurve, const Handle(Geom_Surface) & iSurface) {
+  std::lock_guard lock(edgeMutex());
+  BRep_Builder().UpdateEdge(iEdge, iCurve, iSurface, {}, BRep_Tool::Tolerance(iEdge));
+}
 
 // A cell goes back only with its whole boundary, or neighbours would no longer share edges.
 bool QORShapeShelter::IsIntact(Entry& ioEntry) {

@@ -16,6 +16,7 @@ class QORShapeShelter {
   TopoDS_Shape Shelter(const TopoDS_Shape& iShape);
   /// The sheltered shape of which this is the copy, or the shape itself.
   TopoDS_Shape Original(const TopoDS_Shape& iCopy) const;
+  bool IsEmpty() const { return _entries.empty(); }  // nothing was sheltered
   /// The outcome in terms of the originals. Its history asks the shelter, until the next outcome.
   QORShapeOutcome Restored(const QORShapeOutcome& iOutcome);
 
