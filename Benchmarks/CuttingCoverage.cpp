@@ -277,9 +277,29 @@ std::string Trial::Section() {
   return wrong;
 }
 
+/// Cut by all plates and fused again, the part has the faces, edges and vertices that it had.
 std::string Trial::Simplify() {
   std::string wrong;
-  QORBody* const simple = Run([&](auto& data) { return QORCreateTopSimplify(&_factory, data, _part); }, {_part}, wrong);
+  QORBody* whole = _part;
+  for (QORBody* plate : _plates) {
+    QORBody* halves[2];
+    for (const bool behind : {true, false}) {
+      auto make = [&](const QORTopData& data) {
+        auto* split = QORCreateSplitBySkin(&_factory, data, whole, plate);
+        split->SetKeepBehind(behind);
+        return split;
+      };
+      halves[behind] = Run(make, {whole}, wrong, {plate});
+    }
+    if (!halves[0] || !halves[1]) return wrong;
+    whole = Run([&](auto& data) { return QORPGMCreateDynBoolean(&_factory, data, 1, halves[0], halves[1]); },
+                {halves[0], halves[1]}, wrong);
+    if (!whole) return wrong;
+  }
+  QORBody* const simple = Run([&](auto& data) { return QORCreateTopSimplify(&_factory, data, whole); }, {whole}, wrong);
+  const char* const names[] = {"vertices", "edges", "faces"};
+  for (int dimension = 0; dimension < 3; dimension++)
+    wrong += Compared(names[dimension], Count(simple, dimension), Count(_part, dimension), 1);
   return wrong + Compared("volume", VolumeOf(simple), _volume, _volume);
 }
 
