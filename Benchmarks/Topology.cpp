@@ -1,12 +1,18 @@
 // What the kernel adds to the algorithms of OCCT: time and memory per face for bodies of growing size, and the share of
 // the frame (copies, body, journal) in the time of whole operators. All should stay flat.
+#include <BRepBuilderAPI_Copy.hxx>
+#include <BRepBuilderAPI_Transform.hxx>
 #include <benchmark/benchmark.h>
+#include <gp.hxx>
 #include <malloc.h>
 
 #include <memory>
 
+#include "BesideOcct.h"
+#include "Maths/LinePlaneFrame.h"
 #include "Support/Shapes.h"
 #include "Support/Topology/Runs.h"
+#include "Topology/BodyBuilding.h"
 #include "Topology/Journal.h"
 #include "Topology/OcctBridge.h"
 
@@ -22,8 +28,14 @@ static void BodyFromShape(benchmark::State& ioState) {
   QORBody* plate = Shapes::StuddedPlate(&source, int(ioState.range(0)));
   const TopoDS_Shape shape = QOROcctBridge::ToOcct(plate);
   for (auto _ : ioState) {
-    QORGeoFactory factory;  // cells belong to one factory: all are made anew
-    benchmark::DoNotOptimize(QOROcctBridge::CreateBody(&factory, shape));
+    ioState.PauseTiming();
+    auto factory = std::make_unique<QORGeoFactory>();
+    const TopoDS_Shape fresh = BRepBuilderAPI_Copy(shape, false, false).Shape();
+    ioState.ResumeTiming();
+    benchmark::DoNotOptimize(QOROcctBridge::CreateBody(factory.get(), fresh));
+    ioState.PauseTiming();
+    factory.reset();
+    ioState.ResumeTiming();
   }
   const size_t before = mallinfo2().uordblks;
   QORGeoFactory factory;
@@ -67,5 +79,38 @@ static void Fillet(benchmark::State& ioState) {
                [&](const QORTopData& d) { return Runs::Fillet(&factory, d, plate, edges, 1); });
 }
 BENCHMARK(Fillet)->Arg(4)->Arg(9)->Arg(20)->Unit(benchmark::kMillisecond);
+
+static void Copy(benchmark::State& ioState) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::StuddedPlate(&factory, int(ioState.range(0)));
+  Compare(
+      ioState,
+      [&] {
+        QORCloneManager copies(&factory);
+        copies.Add(plate);
+        copies.Run();
+        return static_cast<QORBody*>(copies.GetClone(plate));
+      },
+      [&] { return BRepBuilderAPI_Copy(QOROcctBridge::ToOcct(plate)).Shape(); });
+}
+BENCHMARK(Copy)->Arg(4)->Arg(9)->Arg(20)->Unit(benchmark::kMillisecond);
+
+static void Turn(benchmark::State& ioState) {
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::StuddedPlate(&factory, int(ioState.range(0)));
+  const QORMathTransformation turn(QORMathLine(QORMathPoint(0, 0, 0), QORMathDirection(0, 0, 1)), 0.7);
+  gp_Trsf bareTurn;
+  bareTurn.SetRotation(gp::OZ(), 0.7);
+  Compare(
+      ioState,
+      [&] {
+        QORTransfoManager images(turn, &factory);
+        images.Add(plate);
+        images.Run();
+        return static_cast<QORBody*>(images.ReadImage(plate));
+      },
+      [&] { return BRepBuilderAPI_Transform(QOROcctBridge::ToOcct(plate), bareTurn, true).Shape(); });
+}
+BENCHMARK(Turn)->Arg(4)->Arg(9)->Arg(20)->Unit(benchmark::kMillisecond);
 
 BENCHMARK_MAIN();

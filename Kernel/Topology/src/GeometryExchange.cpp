@@ -43,15 +43,18 @@ Handle(Poly_Triangulation) QORGeometryExchange::Image(const Handle(Poly_Triangul
 }
 
 void QORGeometryExchange::Apply(const TopoDS_Shape& iOriginal, const TopoDS_Shape& ioCopy) {
+  const auto [carriers, isNew] = _done.Insert(ioCopy.TShape().get());
+  if (!isNew && *carriers == CountCarriers()) return;
+  *carriers = CountCarriers();
   switch (iOriginal.ShapeType()) {
     case TopAbs_VERTEX: {
-      Handle(BRep_TVertex) vertex = Handle(BRep_TVertex)::DownCast(ioCopy.TShape());
-      if (_done.insert(vertex.get()).second) vertex->Pnt(vertex->Pnt().Transformed(_transformation));
+      auto* vertex = static_cast<BRep_TVertex*>(ioCopy.TShape().get());
+      if (isNew) vertex->Pnt(vertex->Pnt().Transformed(_transformation));
       return;
     }
     case TopAbs_FACE: {
-      Handle(BRep_TFace) face = Handle(BRep_TFace)::DownCast(ioCopy.TShape());
-      if (!_done.insert(face.get()).second) break;
+      auto* face = static_cast<BRep_TFace*>(ioCopy.TShape().get());
+      if (!isNew) break;
       if (QORIsFaceted(ioCopy))  // first: its edges ask for it
         face->Triangulation(Image(face->ActiveTriangulation()));
       else
@@ -64,12 +67,12 @@ void QORGeometryExchange::Apply(const TopoDS_Shape& iOriginal, const TopoDS_Shap
   TopoDS_Iterator copy(ioCopy, false, false);
   for (TopoDS_Iterator part(iOriginal, false, false); part.More() && copy.More(); part.Next(), copy.Next())
     Apply(part.Value(), copy.Value());
-  if (iOriginal.ShapeType() == TopAbs_EDGE) ApplyToEdge(iOriginal, ioCopy);
+  if (iOriginal.ShapeType() == TopAbs_EDGE) ApplyToEdge(iOriginal, ioCopy, isNew);
 }
 
-void QORGeometryExchange::ApplyToEdge(const TopoDS_Shape& iOriginal, const TopoDS_Shape& ioCopy) {
-  BRep_ListOfCurveRepresentation& curves = Handle(BRep_TEdge)::DownCast(ioCopy.TShape())->ChangeCurves();
-  if (_done.insert(ioCopy.TShape().get()).second) curves.Clear();
+void QORGeometryExchange::ApplyToEdge(const TopoDS_Shape& iOriginal, const TopoDS_Shape& ioCopy, bool iIsNew) {
+  BRep_ListOfCurveRepresentation& curves = static_cast<BRep_TEdge*>(ioCopy.TShape().get())->ChangeCurves();
+  if (iIsNew) curves.Clear();
   auto isThere = [&](const Handle(BRep_CurveRepresentation) & iCurve) {
     for (const Handle(BRep_CurveRepresentation) & known : curves) {
       if (iCurve->IsCurve3D() ? known->IsCurve3D()

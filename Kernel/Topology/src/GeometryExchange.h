@@ -8,7 +8,8 @@
 #include <TopoDS_Shape.hxx>
 #include <gp_Trsf.hxx>
 #include <unordered_map>
-#include <unordered_set>
+
+#include "Base/PointerMap.h"
 
 /// Gives shapes that nobody else uses curves and surfaces of their own, moved if need be. What shares one goes on
 /// sharing it.
@@ -36,7 +37,7 @@ class QORGeometryExchange {
   Handle(Geom) Image(Images<Geom>& ioImages, const Handle(Geom) & iGeom);
   Handle(Poly_Triangulation) Image(const Handle(Poly_Triangulation) & iFacets);
   bool Has(const Handle(Geom_Surface) & iSurface) const { return _surfaces.count(iSurface.get()) != 0; }
-  void ApplyToEdge(const TopoDS_Shape& iOriginal, const TopoDS_Shape& ioCopy);
+  void ApplyToEdge(const TopoDS_Shape& iOriginal, const TopoDS_Shape& ioCopy, bool iIsNew);
   Handle(BRep_CurveRepresentation) Image(const Handle(BRep_CurveRepresentation) & iCurve);
 
   gp_Trsf _transformation;
@@ -44,5 +45,6 @@ class QORGeometryExchange {
   Images<Geom_Surface> _surfaces;
   Images<Geom2d_Curve> _curves2d;
   Images<Poly_Triangulation> _facets;
-  std::unordered_set<const void*> _done;  // copies that have their own geometry
+  size_t CountCarriers() const { return _surfaces.size() + _facets.size(); }
+  QORPointerMap<size_t> _done;  // copies that have their own geometry → number of carriers with an image at that time
 };

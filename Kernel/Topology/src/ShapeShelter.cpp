@@ -38,12 +38,12 @@ TopoDS_Shape remade(const TopoDS_Shape& iShape, Image iImage) {
 
 TopoDS_Shape QORShapeShelter::Shelter(const TopoDS_Shape& iShape) {
   if (iShape.IsNull()) return iShape;
-  auto known = _byOriginal.find(iShape.TShape().get());
-  if (known != _byOriginal.end()) return _entries[known->second].copy.Oriented(iShape.Orientation());
+  if (const int* known = _byOriginal.Find(iShape.TShape().get()))
+    return _entries[*known].copy.Oriented(iShape.Orientation());
   const TopoDS_Shape forward = iShape.Oriented(TopAbs_FORWARD);
   const TopoDS_Shape copy = remade(forward, [this](const TopoDS_Shape& iChild) { return Shelter(iChild); });
-  _byOriginal.emplace(forward.TShape().get(), int(_entries.size()));
-  _byCopy.emplace(copy.TShape().get(), int(_entries.size()));
+  _byOriginal.Insert(forward.TShape().get(), int(_entries.size()));
+  _byCopy.Insert(copy.TShape().get(), int(_entries.size()));
   _entries.push_back({forward, copy});
   return copy.Oriented(iShape.Orientation());
 }
@@ -51,8 +51,8 @@ TopoDS_Shape QORShapeShelter::Shelter(const TopoDS_Shape& iShape) {
 // A copy that the algorithm has moved by a location is no longer the cell that it was made from.
 QORShapeShelter::Entry* QORShapeShelter::FindCopy(const TopoDS_Shape& iShape) {
   if (!iShape.Location().IsIdentity()) return nullptr;
-  auto found = _byCopy.find(iShape.TShape().get());
-  return found == _byCopy.end() ? nullptr : &_entries[found->second];
+  const int* found = _byCopy.Find(iShape.TShape().get());
+  return found ? &_entries[*found] : nullptr;
 }
 
 TopoDS_Shape QORShapeShelter::Original(const TopoDS_Shape& iCopy) const {
@@ -139,11 +139,11 @@ bool QORShapeShelter::IsIntact(Entry& ioEntry) {
   return is;
 }
 
-void QORShapeShelter::Visit(const TopoDS_Shape& iResult, std::unordered_set<const TopoDS_TShape*>& ioSeen) {
+void QORShapeShelter::Visit(const TopoDS_Shape& iResult, QORPointerMap<bool>& ioSeen) {
   if (Entry* entry = FindCopy(iResult)) {
     if (std::exchange(entry->came, true)) return;
     if (IsIntact(*entry) && entry->copy.ShapeType() == TopAbs_EDGE) lendCurves(entry->copy, entry->original);
-  } else if (!ioSeen.insert(iResult.TShape().get()).second) {
+  } else if (!ioSeen.Insert(iResult.TShape().get()).second) {
     return;
   }
   for (TopoDS_Iterator child(iResult, false, false); child.More(); child.Next()) Visit(child.Value(), ioSeen);
@@ -176,8 +176,8 @@ QORShapes QORShapeShelter::Images(const QORShapes& iShapes) {
 
 QORShapes QORShapeShelter::ImagesOf(const TopoDS_Shape& iOriginal,
                                     const std::function<QORShapes(const TopoDS_Shape&)>& iQuestion, bool iModified) {
-  auto known = _byOriginal.find(iOriginal.TShape().get());
-  Entry* entry = known == _byOriginal.end() ? nullptr : &_entries[known->second];
+  const int* known = _byOriginal.Find(iOriginal.TShape().get());
+  Entry* entry = known ? &_entries[*known] : nullptr;
   if (iModified && entry && entry->came) {
     if (IsIntact(*entry)) return {};
     return {Image(entry->copy)};  // edited in place it stays a copy: the image of its original
@@ -195,7 +195,7 @@ QORShapeOutcome QORShapeShelter::Restored(const QORShapeOutcome& iOutcome) {
   }
   for (Entry& entry : _entries) entry.state = Unknown, entry.came = false;  // of a former outcome
   _images.Clear();
-  std::unordered_set<const TopoDS_TShape*> seen;
+  QORPointerMap<bool> seen;
   Visit(iOutcome.shape, seen);
   outcome.shape = Image(iOutcome.shape);
   auto ask = [this](const std::function<QORShapes(const TopoDS_Shape&)>& iQuestion, bool iModified) {
