@@ -38,6 +38,8 @@ class Engine {
   void SetTolerance(double iTolerance) { _tolerance = iTolerance; }
   /// Section edges that end inside a face stay in it, with the face on both sides.
   void KeepSlits() { _slits = true; }
+  /// For those who only ask where bodies meet: faces are cut only when some lie on each other.
+  void LeaveFacesWhole() { _whole = true; }
 
   /// Exactly first; once more with the resolution as tolerance when section curves stop inside faces or slivers appear.
   /// False when nothing came out, with the reason in the faults.
@@ -47,6 +49,7 @@ class Engine {
   const std::vector<Piece>& GetPieces(int iBody) const;
   QORShapes GetSolids(int iBody) const;  // divided
   const std::vector<Place>& GetPlaces() const;
+  /// Null for edges and vertices of cells that are far from all other bodies.
   const Place* FindPlace(const TopoDS_Shape& iShape) const;
   /// The edges and vertices where two bodies meet.
   std::vector<const Place*> GetContacts(int iBody, int iOther) const;
@@ -76,7 +79,7 @@ class Engine {
   QORShapes _bodies;
   Volumes _volumes;
   double _resolution, _tolerance = 0;
-  bool _slits = false;
+  bool _slits = false, _whole = false;
   std::shared_ptr<const Trial> _trial;
   std::vector<QORShapeFault> _faults;
 };

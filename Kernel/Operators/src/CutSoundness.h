@@ -4,8 +4,12 @@
 
 namespace cutting {
 
-/// Whether a cut has left sound cells that fit together. What it left alone is as sound as it was: only what is new to
-/// the bodies is looked at, and how all faces join.
+/// What a cut has changed: faces, free edges and free vertices that are not in the bodies, the faces without the holes
+/// that were there before. Cells are shared with the shape, faces may be copies.
+TopoDS_Shape NewParts(const TopoDS_Shape& iShape, const QORShapes& iBodies);
+
+/// Whether a cut has left sound cells that fit together. What it left alone is as sound as it was: only what is new is
+/// looked at, and how all faces join.
 bool IsSound(const TopoDS_Shape& iShape, const QORShapes& iBodies);
 
 }  // namespace cutting

@@ -41,7 +41,7 @@ std::set<int> GroupsHolding(const QORShapes& iCells, const Engine& iEngine, int 
   for (const TopoDS_Shape& cell : iCells)
     for (const TopoDS_Shape& image : iEngine.GetImages(cell)) {
       const Engine::Place* place = iEngine.FindPlace(image);
-      if (place && (place->carriers.size() == 1 || image.ShapeType() == TopAbs_FACE)) wanted.Add(image);
+      if (!place || place->carriers.size() == 1 || image.ShapeType() == TopAbs_FACE) wanted.Add(image);
     }
   std::set<int> groups;
   const PieceList& pieces = iEngine.GetPieces(iBody);
@@ -228,7 +228,7 @@ QORShapeOutcome TrySplitSolid(const TopoDS_Shape& iSolid, const TopoDS_Shape& iS
   QORShapes free;
   for (int i = 1; i <= uses.Extent(); i++) {
     const Engine::Place* place = engine.FindPlace(uses.FindKey(i));
-    if (uses(i).Extent() == 1 && place && place->carriers.size() == 1) free.push_back(uses.FindKey(i));
+    if (uses(i).Extent() == 1 && (!place || place->carriers.size() == 1)) free.push_back(uses.FindKey(i));
   }
   if (!free.empty()) return Failed(free, kIncompleteCut);
   if (inside.empty()) return Failed(NamesOf(contacts), kImpossibleSplit);

@@ -38,8 +38,9 @@ struct QORTrimMulti::Cut {
         bool isFace = cell.ShapeType() == TopAbs_FACE;
         piece.size += isFace ? QORAreaProperties(cell).Mass() : cutting::LengthOf(cell);
         for (const TopoDS_Shape& joint : cutting::CellsOf(cell, isFace ? TopAbs_EDGE : TopAbs_VERTEX))
-          for (auto& [other, carriers] : engine->FindPlace(joint)->carriers)
-            if (other != body) cutters[groups[i]].insert(other);
+          if (const Engine::Place* place = engine->FindPlace(joint))
+            for (auto& [other, carriers] : place->carriers)
+              if (other != body) cutters[groups[i]].insert(other);
       }
       for (size_t i = 0; i < cutters.size(); i++) pieces[body][i].cuts = int(cutters[i].size());
     }
