@@ -8,6 +8,7 @@
 #include "Maths/LinePlaneFrame.h"
 #include "Meshes/Tessellation.h"
 #include "Operators/Simplify.h"
+#include "Operators/Trim.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -125,19 +126,25 @@ TEST(PolyhedralBody, SaysWhatItDoesNotKnow) {
 TEST(PolyhedralBody, IsRefusedByOperatorsOnSurfaces) {
   Faceted run;
   QORBody* body = run.Of(Shapes::Box(&run.factory, 10, 20, 30), .01);
-  QORError* error = VUXTkCompatCtx::Run([&] { run.Result(QORCreateTopSimplify(&run.factory, run.data, body)); });
-  ASSERT_TRUE(error);
-  QORListPtrQORVUXDiagnosis diagnoses;
-  dynamic_cast<QORTopOpInError&>(*error).GetDiagnosisList(diagnoses);
-  ASSERT_EQ(diagnoses.Size(), 1);
-  QORListPtrQORBody places, context;
-  diagnoses[1]->GetLocation(places, context);
-  ASSERT_EQ(places.Size(), 1);
-  int vertices, edges, faces, volumes;
-  places[1]->GetNbCells(vertices, edges, faces, volumes);
-  EXPECT_EQ(faces, 6);
-  diagnoses[1]->Release();
-  error->Flush();
+  QORBody* plate = Shapes::Rectangle(&run.factory, 5, 5);
+  const int prolonged = 1;
+  for (QORTopOperator* operation :
+       {static_cast<QORTopOperator*>(QORCreateTopSimplify(&run.factory, run.data, body)),
+        static_cast<QORTopOperator*>(QORCreateTopTrimShell(&run.factory, run.data, plate, body, 4, prolonged))}) {
+    QORError* error = VUXTkCompatCtx::Run([&] { run.Result(operation); });
+    ASSERT_TRUE(error);
+    QORListPtrQORVUXDiagnosis diagnoses;
+    dynamic_cast<QORTopOpInError&>(*error).GetDiagnosisList(diagnoses);
+    ASSERT_EQ(diagnoses.Size(), 1);
+    QORListPtrQORBody places, context;
+    diagnoses[1]->GetLocation(places, context);
+    ASSERT_EQ(places.Size(), 1);
+    int vertices, edges, faces, volumes;
+    places[1]->GetNbCells(vertices, edges, faces, volumes);
+    EXPECT_EQ(faces, 6);
+    diagnoses[1]->Release();
+    error->Flush();
+  }
 }
 
 TEST(PolyhedralBody, GoesThroughStreamsAndCopies) {

@@ -118,6 +118,18 @@ TEST(SkinExtrapol, WhatWouldFoldIsNamed) {
   EXPECT_NEAR(Measures::Area(extrapol->GetResult()), 32 * 32 - 25 * M_PI, 1e-6);
 }
 
+TEST(SkinExtrapol, GivesUpWhereAFreeFormFaceTanglesFarOut) {
+  // Five times its own size away from the border the geodesics of the face have long crossed.
+  QORGeoFactory factory;
+  QORBody* face = Shapes::SplineFace(&factory);
+  std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&factory, QORTopData(), face));
+  extrapol->SetDefaultExtrapolationValue(100);
+  EXPECT_THROW(extrapol->Run(), QORError*);
+  QORListPtrQOREdge tricky;
+  extrapol->GetTrickyEdges(tricky);
+  EXPECT_EQ(tricky.Size(), 4);
+}
+
 TEST(FuzzyExtrapol, GrowsUntilItMeetsAWall) {
   // The wall leans: it stands 10 behind the plate at y = 0 and 20 at y = 40.
   QORGeoFactory factory;

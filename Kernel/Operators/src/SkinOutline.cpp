@@ -228,6 +228,9 @@ void Outline::CutSegments(int iFirst, size_t iFirstSegment, int iSecond, size_t 
   }
   double x = (between ^ v) / det, y = (between ^ u) / det;
   if (x < -1e-3 || x > 1.001 || y < -1e-3 || y > 1.001) return;
+  // Rails cross their neighbours and now and then another one. Far out on a free-form surface they tangle: to follow
+  // that would take minutes, and no outline comes of it.
+  if (++_crossings > 40 + 5 * int(borders.size())) throw Standard_Failure("a border folds away");
   Meeting guess{a.shares[p] + (a.shares[p + 1] - a.shares[p]) * x, b.shares[q] + (b.shares[q + 1] - b.shares[q]) * y};
   auto found = Meet(
       _surface, [&](double t) { return borders[iFirst].Rail(t); }, [&](double t) { return borders[iSecond].Rail(t); },

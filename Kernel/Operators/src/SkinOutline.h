@@ -77,6 +77,7 @@ class Outline {
   std::vector<Corner> _innerCorners;
   std::array<Fence, 2> _fences;
   std::vector<Rail> _rails;
+  int _crossings = 0;
   std::vector<gp_Pnt> _nodes;
   std::vector<OutlinePiece> _kept;
 };

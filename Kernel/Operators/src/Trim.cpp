@@ -14,16 +14,17 @@ QORHybTrim::QORHybTrim(QORGeoFactory* iFactory, const QORTopData& iData, QORBody
 }
 
 int QORHybTrim::RunOperator() {
+  const bool prolongs = _extrapolation == QORHybTangentExtrapolation;
   return QORRunAlgorithm(
       *this,
-      [this](QORShapeRun& run) {
+      [this, prolongs](QORShapeRun& run) {
         cutting::Choice first{Side(1), run.GetShapes(_toRemove), run.GetShapes(_toKeep)}, second = first;
         second.side = Side(2);
         TopoDS_Shape one = run.GetShape(_body), other = run.GetShape(_cutter);
-        auto trim = _extrapolation == QORHybTangentExtrapolation ? &cutting::TrimProlonged : &cutting::TrimShells;
+        auto trim = prolongs ? &cutting::TrimProlonged : &cutting::TrimShells;
         return trim(one, first, other, second, run.GetProgress());
       },
-      QORShapeRun::Bare);
+      prolongs ? QORShapeRun::Sheltered : QORShapeRun::Bare);  // growing needs surfaces, not facets
 }
 
 QORHybTrim* QORCreateTopTrimShell(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iShell1, QORBody* iShell2,
