@@ -273,6 +273,40 @@ TEST(Assemble, Booleans) {
   EXPECT_FALSE(run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, 2, one, far)));
 }
 
+TEST(Assemble, BooleansOfSolidsThatTouchOrHoldEachOther) {
+  OneRun run;
+  QORBody* cube = Shapes::Box(&run.factory, 10, 10, 10);
+  QORBody* hollow = Shapes::HollowBox(&run.factory);  // 20³ round a ball of radius 5
+  const double ball = 4. / 3 * M_PI * 125, core = 4. / 3 * M_PI * 27;
+  struct Case {
+    const char* name;
+    QORBody *one, *other;
+    double volumes[3];  // 0: no result
+  };
+  for (const Case& expected : {
+           Case{"face to face", cube, Shapes::Box(&run.factory, 10, 10, 10, {10, 0, 0}), {2000, 0, 1000}},
+           Case{"edge to edge", cube, Shapes::Box(&run.factory, 10, 10, 10, {10, 10, 0}), {2000, 0, 1000}},
+           Case{"on five faces", cube, Shapes::Box(&run.factory, 4, 10, 10), {1000, 400, 600}},
+           Case{"the same", cube, Shapes::Copy(&run.factory, cube), {1000, 1000, 0}},
+           Case{"inside", cube, Shapes::Box(&run.factory, 2, 2, 2, {4, 4, 4}), {1000, 8, 992}},
+           Case{"in a void",
+                hollow,
+                Shapes::Sphere(&run.factory, 3, Measures::Middle(hollow)),
+                {8000 - ball + core, 0, 8000 - ball}},
+       }) {
+    SCOPED_TRACE(expected.name);
+    for (int type : {1, 2, 3}) {
+      QORVUXJournalList journal;
+      QORBody* result = run.Result(
+          QORPGMCreateDynBoolean(&run.factory, QORTopData(nullptr, &journal), type, expected.one, expected.other));
+      EXPECT_NEAR(result ? Measures::Volume(result) : 0, expected.volumes[type - 1], 1e-6) << type;
+      if (!result) continue;
+      EXPECT_TRUE(Measures::IsValid(result)) << type;
+      EXPECT_TRUE(JournalIsComplete({expected.one, expected.other}, result, &journal)) << type;
+    }
+  }
+}
+
 TEST(Assemble, ASkinReplacesWhatItCutsOff) {
   // A plane cuts the edge x = z = 10 of a box off, 4 from it on both sides: 1000 - 4 * 4 / 2 * 10.
   OneRun run;

@@ -10,6 +10,7 @@
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
+#include "Operators/GeneralFuse.h"
 #include "Operators/Sweep.h"
 #include "Operators/Trim.h"
 #include "Support/JournalChecker.h"
@@ -20,7 +21,7 @@
 
 namespace {
 
-/// A rectangle standing upright over a line, from z = low to z = high; its normal is the line's direction x z.
+/// A rectangle standing upright over a line, from z = low to z = high; its normal is z x the line's direction.
 QORBody* Wall(QORGeoFactory* iFactory, const QORMathPoint& iFrom, const QORMathPoint& iTo, double iLow, double iHigh) {
   QORBody* line = Shapes::Polyline(iFactory, {iFrom, iTo});
   std::unique_ptr<QORTopOperator> prism(
@@ -218,6 +219,26 @@ TEST(Split, ASkinThatEndsInsideASolidIsLocated) {
   QORBody* skin = Wall(&run.factory, {4, -1, 0}, {4, 6, 0}, -1, 11);
   std::unique_ptr<QORTopOperator> split(QORCreateSplitBySkin(&run.factory, run.data, box, skin));
   EXPECT_EQ(FaultOf(*split).number, 4503);
+}
+
+TEST(Split, AHoleInASkinThatLiesDeepInsideASolidIsLocated) {
+  // The face round the hole touches the solid nowhere: 4 sides of 4 are open.
+  OneRun run;
+  QORBody* skin = Shapes::Plate(&run.factory, {-1, -1, 10}, {22, 0, 0}, {0, 22, 0});
+  for (double from : {5, 8}) {
+    const double to = 20 - from;
+    QORBody* square = Shapes::Polyline(
+        &run.factory, {{from, from, 10}, {to, from, 10}, {to, to, 10}, {from, to, 10}, {from, from, 10}});
+    skin = run.Result(QORCreateTopDisconnect(&run.factory, run.data, skin, square));
+  }
+  QORListPtrQORCell middle;
+  middle.Append(Shapes::FaceAt(skin, {10, 10, 10}));
+  skin = run.Result(QORCreateRemoveFacesInShell(&run.factory, run.data, skin, middle));
+  QORBody* box = Shapes::Box(&run.factory, 20, 20, 20);
+  std::unique_ptr<QORTopOperator> split(QORCreateSplitBySkin(&run.factory, run.data, box, skin));
+  const Fault fault = FaultOf(*split);
+  EXPECT_EQ(fault.number, 4503);
+  EXPECT_NEAR(fault.length, 16, 1e-6);
 }
 
 TEST(Split, HalvesOfRealPartsAddUp) {

@@ -24,6 +24,8 @@ class LocalBuilder : public BOPAlgo_Builder {
 
 /// What one run of the intersection gave.
 struct Engine::Trial {
+  Trial(bool iKeepSlits, bool iLeaveFacesWhole) : slits(iKeepSlits) { builder.whole = iLeaveFacesWhole; }
+
   BOPAlgo_PaveFiller filler;
   mutable LocalBuilder builder;            // answers questions by filling a member
   std::vector<std::vector<Piece>> pieces;  // by body
@@ -32,7 +34,7 @@ struct Engine::Trial {
   TopTools_DataMapOfShapeShape stripped;  // raw piece → piece without edges that bound nothing
   TopTools_MapOfShape far;                // cells that can't meet another body: no piece of work
   int flaws = 0;
-  bool slits = false;
+  bool slits;
 
   bool Intersect(const QORShapes& iArguments, double iTolerance, const Message_ProgressRange& iProgress);
   bool LeavesAlone(const QORShapes& iCells) const;    // with all that bounds them

@@ -84,6 +84,15 @@ QORShapes CellsOf(const TopoDS_Shape& iShape, TopAbs_ShapeEnum iType, TopAbs_Sha
   return cells;
 }
 
+QORShapes OwnCells(const TopoDS_Shape& iBody) {
+  QORShapes cells = CellsOf(iBody, TopAbs_FACE);
+  for (auto [type, holder] : {std::pair(TopAbs_EDGE, TopAbs_FACE), std::pair(TopAbs_VERTEX, TopAbs_EDGE)}) {
+    QORShapes loose = CellsOf(iBody, type, holder);
+    cells.insert(cells.end(), loose.begin(), loose.end());
+  }
+  return cells;
+}
+
 std::vector<int> Groups(const QORShapes& iCells, const std::function<bool(const TopoDS_Shape&)>& iSeparates) {
   std::vector<int> root(iCells.size());
   std::iota(root.begin(), root.end(), 0);

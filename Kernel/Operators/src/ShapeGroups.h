@@ -14,6 +14,9 @@ namespace cutting {
 /// The cells of one type in a shape, each once, oriented as they stand there.
 QORShapes CellsOf(const TopoDS_Shape& iShape, TopAbs_ShapeEnum iType, TopAbs_ShapeEnum iAvoid = TopAbs_SHAPE);
 
+/// The cells that make up a body by themselves: its faces, and the edges and vertices that bound nothing.
+QORShapes OwnCells(const TopoDS_Shape& iBody);
+
 /// Where some cells can be joined: the edges of faces, the vertices of edges, each with the cells that it bounds. Poles
 /// and what lies inside a cell join nothing.
 class Joints {
