@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include <ctime>
+#include <functional>
 #include <memory>
 #include <type_traits>
 
@@ -13,9 +14,9 @@
 #include "Topology/Operator.h"
 
 /// "times OCCT" is the processor time of the first against that of the second. What they give lives on beyond the call,
-/// as with any caller: removing it is not part of the comparison.
+/// as with any caller: removing it is not part of the comparison, nor is what prepares a round.
 template <class Ours, class Bare>
-void Compare(benchmark::State& ioState, Ours iOurs, Bare iBare) {
+void Compare(benchmark::State& ioState, Ours iOurs, Bare iBare, const std::function<void()>& iPrepare = {}) {
   double ours = 0, bare = 0;
   auto timed = [](double& sum, auto work) {
     const std::clock_t start = std::clock();
@@ -31,6 +32,11 @@ void Compare(benchmark::State& ioState, Ours iOurs, Bare iBare) {
     }
   };
   for (auto _ : ioState) {
+    if (iPrepare) {
+      ioState.PauseTiming();
+      iPrepare();
+      ioState.ResumeTiming();
+    }
     timed(ours, iOurs);
     ioState.PauseTiming();
     timed(bare, iBare);

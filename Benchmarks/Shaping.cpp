@@ -2,7 +2,9 @@
 #include <BRepOffsetAPI_NormalProjection.hxx>
 #include <BRepOffset_MakeOffset.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
+#include <BRepPrimAPI_MakeRevol.hxx>
 #include <BRepProj_Projection.hxx>
+#include <optional>
 
 #include "BesideOcct.h"
 #include "Operators/Offset.h"
@@ -30,12 +32,16 @@ static void Offset(benchmark::State& ioState) {
 }
 BENCHMARK(Offset)->Arg(1)->Arg(4)->Arg(9)->Unit(benchmark::kMillisecond);
 
+static QORBody* Zigzag(QORGeoFactory* iFactory, int iCount) {
+  std::vector<QORMathPoint> corners;
+  for (int i = 0; i <= iCount; i++) corners.push_back({double(i), i % 2 ? 1. : 0., 0});
+  return Shapes::Polyline(iFactory, corners);
+}
+
 /// A zigzag wire swept to a folded screen.
 static void Prism(benchmark::State& ioState) {
   QORGeoFactory factory;
-  std::vector<QORMathPoint> corners;
-  for (int i = 0; i <= ioState.range(0); i++) corners.push_back({double(i), i % 2 ? 1. : 0., 0});
-  QORBody* wire = Shapes::Polyline(&factory, corners);
+  QORBody* wire = Zigzag(&factory, int(ioState.range(0)));
   Compare(
       ioState,
       [&] {
@@ -46,6 +52,29 @@ static void Prism(benchmark::State& ioState) {
       [&] { return BRepPrimAPI_MakePrism(QOROcctBridge::ToOcct(wire), gp_Vec(0, 0, 5)).Shape(); });
 }
 BENCHMARK(Prism)->Arg(10)->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond);
+
+/// The same wire turned to a bellows, by an angle in degrees. Each round has wires of its own: both sides leave
+/// p-curves on the profile, which later rounds would have to pass.
+static void Revol(benchmark::State& ioState) {
+  std::optional<QORGeoFactory> factory;
+  QORBody *wire = nullptr, *other = nullptr;
+  auto prepare = [&] {
+    factory.emplace();
+    wire = Zigzag(&*factory, int(ioState.range(0)));
+    other = Zigzag(&*factory, int(ioState.range(0)));
+  };
+  const double angle = double(ioState.range(1));
+  const gp_Ax1 axis(gp_Pnt(0, -5, 0), gp_Dir(1, 0, 0));
+  Compare(
+      ioState,
+      [&] {
+        QORVUXJournalList journal;
+        const QORMathAxis turning(QORMathPoint(0, -5, 0), QORMathDirection(1, 0, 0));
+        return RunOnce(QORCreateTopRevol(&*factory, QORTopData(nullptr, &journal), wire, turning, 0, angle));
+      },
+      [&] { return BRepPrimAPI_MakeRevol(QOROcctBridge::ToOcct(other), axis, angle * M_PI / 180).Shape(); }, prepare);
+}
+BENCHMARK(Revol)->ArgsProduct({{10, 100, 1000}, {90, 360}})->Unit(benchmark::kMillisecond);
 
 /// A line across all studs of a plate, straight down.
 static void ProjectionAlong(benchmark::State& ioState) {

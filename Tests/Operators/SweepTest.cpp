@@ -9,7 +9,9 @@
 #include "Operators/Primitives.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/OneRun.h"
 #include "Support/Shapes.h"
+#include "Topology/Queries.h"
 
 TEST(Sweep, APrismBetweenTwoLengths) {
   QORGeoFactory factory;
@@ -47,6 +49,92 @@ TEST(Sweep, APrismOnADisc) {
       EXPECT_EQ(faces.Size(), 4);
       EXPECT_TRUE(JournalIsComplete({disc}, solid, &journal));
     }
+}
+
+// A square of 20 x 20 with a hole of radius 5, its middle 20 from the axis: the middle goes 40 π on a whole turn
+// (Pappus). Closed edges and full turns come in halves, for no face is closed; a ring in a plane needs none.
+TEST(Sweep, APlateWithAHole) {
+  const double area = 400 - 25 * M_PI, turn = 40 * M_PI;
+  struct Case {
+    double angle, volume;  // angle 0: swept straight, 10 far
+    QORMathVector along;
+    int faces, shells;
+  };
+  for (const Case& one : {Case{0, area * 10, {0, 0, 1}, 8, 1}, Case{0, area * 8, {0, 3, 4}, 8, 1},
+                          Case{90, area * turn / 4, {0, 1, 0}, 8, 1}, Case{-90, area * turn / 4, {0, 1, 0}, 8, 1},
+                          Case{360, area * turn, {0, 1, 0}, 10, 2}, Case{-360, area * turn, {0, 1, 0}, 10, 2}})
+    for (double start : {0., 30.}) {
+      SCOPED_TRACE(testing::Message() << one.angle << " degrees from " << start);
+      OneRun run;
+      QORBody* plate = Shapes::RectangleWithHole(&run.factory);
+      const QORMathDirection along(one.along);
+      const QORMathAxis axis(QORMathPoint(-10, 0, 0), along);
+      QORBody* solid =
+          run.Result(one.angle ? QORCreateTopRevol(&run.factory, run.data, plate, axis, start, start + one.angle)
+                               : QORCreateTopPrism(&run.factory, run.data, plate, along, start, start + 10));
+      ASSERT_TRUE(solid);
+      EXPECT_TRUE(Measures::IsValid(solid));
+      EXPECT_NEAR(Measures::Volume(solid), one.volume, 1e-5 * one.volume);
+      QORListPtrQORCell faces, volumes;
+      solid->GetCells(2, faces);
+      EXPECT_EQ(faces.Size(), one.faces);
+      solid->GetCells(3, volumes);
+      ASSERT_EQ(volumes.Size(), 1);
+      EXPECT_EQ(volumes[1]->GetNbDomains(), one.shells);
+      EXPECT_TRUE(JournalIsComplete({plate}, solid, &run.journal));
+    }
+}
+
+// The normals of a sheet are way × profile, of planes, cylinders and free-form faces alike.
+TEST(Sweep, SheetsFaceOneWay) {
+  OneRun run;
+  QORBody* square = Shapes::Polyline(&run.factory, {{5, -5, 0}, {5, 5, 0}, {-5, 5, 0}, {-5, -5, 0}, {5, -5, 0}});
+  QORBody* circle = Shapes::Circle(&run.factory, 5);
+  QORBody* line = Shapes::Polyline(&run.factory, {{5, 0, -4}, {5, 0, 4}});
+  const QORMathDirection up(0, 0, 1), down(0, 0, -1), aslant(0, 0.1, 1);
+  struct Case {
+    QORTopOperator* sweep;
+    bool isOut;
+  };
+  for (const Case& one : {Case{QORCreateTopPrism(&run.factory, run.data, square, up, 0, 5), false},
+                          Case{QORCreateTopPrism(&run.factory, run.data, square, down, 0, 5), true},
+                          Case{QORCreateTopPrism(&run.factory, run.data, circle, up, 0, 5), false},
+                          Case{QORCreateTopPrism(&run.factory, run.data, circle, down, 1, 5), true},
+                          Case{QORCreateTopPrism(&run.factory, run.data, circle, aslant, 0, 5), false},
+                          Case{QORCreateTopRevol(&run.factory, run.data, line, QORMathAxis(), 0, 90), true},
+                          Case{QORCreateTopRevol(&run.factory, run.data, line, QORMathAxis(), 360, 0), false}}) {
+    QORBody* sheet = run.Result(one.sweep);
+    ASSERT_TRUE(sheet);
+    EXPECT_TRUE(Measures::IsValid(sheet));
+    QORListPtrQORCell faces;
+    sheet->GetCells(2, faces);
+    for (QORCell* face : faces) {
+      QORMathPoint middle;
+      QORMathVector normal;
+      face->GetReferencePoint(middle);
+      QORTopTools::EvalNormalOnShell(face->CastToFace(), normal, nullptr, sheet->GetDomain(1)->CastToShell());
+      EXPECT_EQ(normal[0] * middle[0] + normal[1] * middle[1] > 0, one.isOut) << middle[0] << " " << middle[1];
+    }
+  }
+}
+
+// Two squares that share an edge make two boxes that share a wall.
+TEST(Sweep, AShellBecomesSolidsWithCommonWalls) {
+  OneRun run;
+  QORBody* shell = run.Result(QORCreateTopPrism(&run.factory, run.data,
+                                                Shapes::Polyline(&run.factory, {{0, 0, 0}, {10, 0, 0}, {10, 0, 10}}),
+                                                QORMathDirection(0, 1, 0), 0, 10));
+  OneRun next;
+  QORBody* boxes = next.Result(
+      QORCreateTopPrism(&run.factory, next.data, shell, QORMathDirection(QORMathVector(-1, 0, 1)), 0, std::sqrt(8)));
+  ASSERT_TRUE(boxes);
+  EXPECT_EQ(boxes->GetNbDomains(), 2);
+  EXPECT_TRUE(Measures::IsValid(boxes));
+  EXPECT_NEAR(Measures::Volume(boxes), 2 * 10 * 10 * 2, 1e-6);
+  QORListPtrQORCell faces;
+  boxes->GetCells(2, faces);
+  EXPECT_EQ(faces.Size(), 11);
+  EXPECT_TRUE(JournalIsComplete({shell}, boxes, &next.journal));
 }
 
 TEST(Sweep, ALineThroughTheAxisGivesOneCone) {

@@ -17,15 +17,21 @@
 #include "Geometry/OcctGeometry.h"
 #include "SegmentSweep.h"
 #include "ShapeItems.h"
-#include "StraightPrism.h"
+#include "SweptShape.h"
 
 QORVUXImplementMetaClass(QORFrFTopologicalSegmentSweep, QORTopOperator);
 
 namespace {
 
 // The profile moved to its start and swept from there. Its cells go on at the start, the others are made from them.
+// This road takes several times as long as our own and is left for
+// - edges along a straight way, whose sides have no width, and curves that cover parts of a plane twice or cross the
+// axis
+// - faces with poles on their border or edges inside, and those that cover no volume
+// - free-form curves on a full turn: that its halves lie on one surface is only known where the kernel itself cuts
+// them.
 template <class MakeSweep>
-QORShapeOutcome Swept(const TopoDS_Shape& iProfile, const gp_Trsf& iToStart, MakeSweep iMake) {
+QORShapeOutcome SweptByOcct(const TopoDS_Shape& iProfile, const gp_Trsf& iToStart, MakeSweep iMake) {
   bool stays = iToStart.Form() == gp_Identity;
   TopoDS_Shape profile = stays ? iProfile : BRepBuilderAPI_Transform(iProfile, iToStart, true).Shape();
   auto sweep = iMake(profile);
@@ -56,14 +62,12 @@ QORTopOperator* QORCreateTopPrism(QORGeoFactory* iFactory, const QORTopData& iDa
   return new QORComputedOperator(iFactory, iData, {iProfile}, [=](QORShapeRun& run) {
     if (std::abs(iEnd - iStart) < skins::kResolution) throw Standard_Failure("a prism without height");
     const gp_Vec height = direction * (iEnd - iStart);
-    if (QORShapeOutcome prism = skins::StraightPrism(run.GetOwnShape(iProfile), direction * iStart, height);
-        !prism.shape.IsNull())
-      return prism;
     gp_Trsf toStart;
     if (iStart != 0) toStart.SetTranslation(direction * iStart);
-    return Swept(run.GetShape(iProfile), toStart, [&](const TopoDS_Shape& profile) {
-      return BRepPrimAPI_MakePrism(profile, height);
-    });
+    QORShapeOutcome prism = skins::SweptShape(run.GetOwnShape(iProfile), toStart, skins::SweepWay::Straight(height));
+    if (!prism.shape.IsNull()) return prism;
+    return SweptByOcct(run.GetShape(iProfile), toStart,
+                       [&](const TopoDS_Shape& profile) { return BRepPrimAPI_MakePrism(profile, height); });
   });
 }
 
@@ -73,11 +77,14 @@ QORTopOperator* QORCreateTopRevol(QORGeoFactory* iFactory, const QORTopData& iDa
   gp_Ax1 axis = QORToOcct(iAxis).Axis();
   return new QORComputedOperator(iFactory, iData, {iProfile}, [=](QORShapeRun& run) {
     if (std::abs(iEnd - iStart) < 1e-6) throw Standard_Failure("a revolution without angle");
+    const double angle = std::clamp(iEnd - iStart, -360., 360.) * M_PI / 180;
     gp_Trsf toStart;
     if (iStart != 0) toStart.SetRotation(axis, iStart * M_PI / 180);
-    double angle = std::clamp(iEnd - iStart, -360., 360.) * M_PI / 180;
-    return Swept(run.GetShape(iProfile), toStart,
-                 [&](const TopoDS_Shape& profile) { return BRepPrimAPI_MakeRevol(profile, axis, angle); });
+    QORShapeOutcome turned =
+        skins::SweptShape(run.GetOwnShape(iProfile), toStart, skins::SweepWay::Turning(axis, angle));
+    if (!turned.shape.IsNull()) return turned;
+    return SweptByOcct(run.GetShape(iProfile), toStart,
+                       [&](const TopoDS_Shape& profile) { return BRepPrimAPI_MakeRevol(profile, axis, angle); });
   });
 }
 
