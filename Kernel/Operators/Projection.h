@@ -19,6 +19,7 @@ class QORExport QORHybProject : public QORTopOperator {
   void SetExtrapolationMode(short iMode) { _extends = iMode == 1; }      // the support goes on past its borders
   void SetJoinedMode(short) {}                  // images that touch each other are one wire in either mode
   double GetDomainDistance(int iDomain) const;  // the least distance of that domain of the result, from 1
+  /// Parts that miss the support have no image, and no warning tells of them: this does.
   bool IsCompletelyLaidDown() const { return _whole; }
   int RunOperator() override;
 

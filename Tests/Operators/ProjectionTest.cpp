@@ -6,9 +6,11 @@
 #include <cmath>
 #include <memory>
 
+#include "Maths/Boxes.h"
 #include "Operators/Primitives.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/Parts.h"
 #include "Support/Shapes.h"
 
 namespace {
@@ -142,6 +144,69 @@ TEST(Projection, ImagesReachTheSilhouetteOfRoundFaces) {
     ASSERT_TRUE(project->GetResult());
     EXPECT_NEAR(Measures::Length(project->GetResult()), 10 * M_PI, 4e-3);  // ends are found to the resolution
   }
+}
+
+// An upright ring seen from above is a line that runs there and back: two images of each half, one on either side. On a
+// lying cylinder each is an arc with the radius 5 over the width 8.
+TEST(Projection, ACurveMayBeSeenFromItsEdge) {
+  QORGeoFactory factory;
+  const QORMathDirection x(1, 0, 0), down(0, 0, -1);
+  QORBody* cylinder = Shapes::Moved(&factory, Shapes::Cylinder(&factory, 5, 20, {0, 0, -10}), {0, 0, 0}, x, M_PI / 2);
+  QORBody* ring = Shapes::Moved(&factory, Shapes::Circle(&factory, 4), {0, 0, 0}, x, M_PI / 2);
+  std::unique_ptr<QORHybProject> project(QORCreateTopProject(&factory, QORTopData(), ring, cylinder, &down));
+  project->Run();
+  ASSERT_TRUE(project->GetResult());
+  EXPECT_NEAR(Measures::Length(project->GetResult()), 4 * 10 * std::asin(0.8), 1e-5);
+}
+
+TEST(Projection, WhatMissesTheSupportIsToldOf) {
+  QORGeoFactory factory;
+  QORBody* box = Shapes::Box(&factory, 10, 10, 10);
+  const QORMathDirection down(0, 0, -1);
+  for (const auto& [end, whole] : {std::pair(9., true), {19., false}}) {
+    QORBody* line = Shapes::Polyline(&factory, {{1, 5, 13}, {end, 5, 13}});
+    std::unique_ptr<QORHybProject> project(QORCreateTopProject(&factory, QORTopData(), line, box, &down));
+    project->Run();
+    EXPECT_NEAR(Measures::Length(project->GetResult()), whole ? 16 : 18, 1e-6);  // on top and below
+    EXPECT_EQ(project->IsCompletelyLaidDown(), whole);
+  }
+}
+
+// Six lines over each part, along the sides of the box round it. The feet of points on a line lie on its image.
+TEST(Projection, RealPartsAreHitWhereverTheyLieBelow) {
+  for (const std::string& path : Parts::List()) {
+    QORGeoFactory factory;
+    QORBody* part = Parts::Read(&factory, path);
+    QORMathBox box;
+    part->GetBox(box);
+    const QORMathPoint low = box.GetLow(), high = box.GetHigh();
+    for (int seen = 0; seen < 3; seen++)
+      for (int along : {(seen + 1) % 3, (seen + 2) % 3}) {
+        SCOPED_TRACE(path + " seen along " + "xyz"[seen] + ", line along " + "xyz"[along]);
+        double place[3], towards[3] = {0, 0, 0};
+        for (int i = 0; i < 3; i++) place[i] = low[i] + 0.71 * (high[i] - low[i]);
+        place[seen] = high[seen] + 1, towards[seen] = -1;
+        const QORMathDirection direction(towards[0], towards[1], towards[2]);
+        auto at = [&](double share) {
+          place[along] = low[along] + share * (high[along] - low[along]);
+          return QORMathPoint(place[0], place[1], place[2]);
+        };
+        auto project = [&](QORBody* body) {
+          std::unique_ptr<QORHybProject> operation(QORCreateTopProject(&factory, QORTopData(), body, part, &direction));
+          operation->Run();
+          return operation->GetResult();
+        };
+        QORBody* image = project(Shapes::Polyline(&factory, {at(0), at(1)}));
+        ASSERT_TRUE(image);
+        EXPECT_TRUE(Measures::IsValid(image));
+        for (const double share : {0.137, 0.291, 0.463, 0.619, 0.853}) {
+          QORBody* feet = project(Point(factory, at(share)));
+          for (int i = 1; i <= Domains(feet); i++)
+            EXPECT_LT(Measures::Distance(image, Measures::Middle(feet->GetDomain(i))), 1e-3) << share;
+        }
+      }
+  }
+  if (Parts::List().empty()) GTEST_SKIP() << "no parts here";
 }
 
 TEST(Projection, AWireRoundASharpEdgeStaysInOnePiece) {
