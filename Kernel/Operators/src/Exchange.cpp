@@ -63,29 +63,29 @@ QORShapeHistory Exchange::GetHistory() const {
 
 std::vector<QORShapeItem> ItemsOf(const QORShapes& iCells, const QORShapeHistory& iHistory) {
   TopTools_IndexedMapOfShape former, made;
-  std::vector<QORShapes> images, origins;  // of each cell, of each cell made
-  for (const TopoDS_Shape& cell : iCells) {
-    former.Add(cell);
-    images.push_back(iHistory.modified(cell));
-    std::erase_if(images.back(), [&](const TopoDS_Shape& image) { return image.IsSame(cell); });
-    for (const TopoDS_Shape& image : images.back()) {
-      const size_t rank = made.Add(image);
-      if (rank > origins.size()) origins.emplace_back();
-      origins[rank - 1].push_back(cell);
+  std::vector<std::vector<int>> images(iCells.size());  // of each cell, as ranks from 1
+  std::vector<QORShapes> origins(1);                    // by these ranks
+  for (size_t i = 0; i < iCells.size(); i++) {
+    former.Add(iCells[i]);
+    for (const TopoDS_Shape& image : iHistory.modified(iCells[i])) {
+      if (image.IsSame(iCells[i])) continue;
+      images[i].push_back(made.Add(image));
+      if (made.Extent() == int(origins.size())) origins.emplace_back();
+      origins[images[i].back()].push_back(iCells[i]);
     }
   }
   std::vector<QORShapeItem> items;
+  items.reserve(iCells.size());
   for (size_t i = 0; i < iCells.size(); i++) {
     const TopoDS_Shape& cell = iCells[i];
     QORShapes pieces, takers;
-    for (const TopoDS_Shape& image : images[i]) {
-      const QORShapes& from = origins[made.FindIndex(image) - 1];
-      if (former.Contains(image))
-        takers.push_back(image);
-      else if (from.size() == 1)
-        pieces.push_back(image);
-      else if (from[0].IsSame(cell))
-        items.push_back({skins::kAbsorption, from, {image}});
+    for (int rank : images[i]) {
+      if (former.Contains(made(rank)))
+        takers.push_back(made(rank));
+      else if (origins[rank].size() == 1)
+        pieces.push_back(made(rank));
+      else if (origins[rank][0].IsSame(cell))
+        items.push_back({skins::kAbsorption, origins[rank], {made(rank)}});
     }
     const bool divided = pieces.size() > 1 && cell.ShapeType() == TopAbs_FACE;
     if (!pieces.empty()) items.push_back({divided ? skins::kSubdivision : skins::kModification, {cell}, pieces});
