@@ -113,6 +113,8 @@ void QORTopExtrapolWireOpe::SetExtrapolation(QORVertex* iEnd, QORBody* iLimit) {
 
 int QORTopExtrapolWireOpe::RunOperator() {
   skins::LongerWire longer;
+  // A wire alone is only read.
+  const bool isAlone = !_support && std::none_of(_ends.begin(), _ends.end(), [](const End& end) { return end.limit; });
   return QORRunAlgorithm(
       *this,
       [&](QORShapeRun& run) {
@@ -124,7 +126,8 @@ int QORTopExtrapolWireOpe::RunOperator() {
                                    _support ? run.GetShape(_support) : TopoDS_Shape());
         return longer.outcome;
       },
-      QORShapeRun::Sheltered, [&](QORShapeRun& run, QORBody*) { QORWriteLinks(run, longer.lyingOn); });
+      isAlone ? QORShapeRun::Bare : QORShapeRun::Sheltered,
+      [&](QORShapeRun& run, QORBody*) { QORWriteLinks(run, longer.lyingOn); });
 }
 
 QORTopExtrapolWireOpe* QORCreateTopExtrapolWireOpe(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iWire,
