@@ -10,14 +10,13 @@
 #include <GeomProjLib.hxx>
 #include <Geom_Plane.hxx>
 #include <ShapeAnalysis_Curve.hxx>
-#include <TopExp.hxx>
 #include <TopTools_IndexedDataMapOfShapeShape.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <cmath>
 
-#include "EdgeFitting.h"
 #include "ShapeItems.h"
+#include "SurfaceWalk.h"
 
 namespace skins {
 namespace {
@@ -60,20 +59,20 @@ TopoDS_Edge PartOf(const TopoDS_Edge& iEdge, double iFrom, double iTo, const Top
 
 std::vector<TopoDS_Edge> Curtain::PartsOf(const TopoDS_Edge& iSource, const gp_Dir& iDirection) {
   const BRepAdaptor_Curve curve(iSource);
-  auto sideAt =
-      [&](double parameter) {  // normal of the curtain, without length where the edge runs along the direction
-        gp_Pnt point;
-        gp_Vec along;
-        curve.D1(parameter, point, along);
-        const gp_Vec side = along.Crossed(iDirection);
-        return side.Magnitude() > 1e-6 * along.Magnitude() ? side : gp_Vec();
-      };
+  // The normal of the curtain; it has no length where the edge runs along the direction.
+  auto sideAt = [&](double parameter) {
+    gp_Pnt point;
+    gp_Vec along;
+    curve.D1(parameter, point, along);
+    const gp_Vec side = along.Crossed(iDirection);
+    return side.Magnitude() > 1e-6 * along.Magnitude() ? side : gp_Vec();
+  };
   std::vector<double> ends{curve.FirstParameter()};
   gp_Vec side;
   for (int i = 0; i <= kLooks; i++) {
     const gp_Vec next = sideAt(At(curve, i));
     if (side.Dot(next) < 0) {
-      double low = At(curve, i - 2 < 0 ? 0 : i - 2), high = At(curve, i);
+      double low = At(curve, std::max(0, i - 2)), high = At(curve, i);
       for (int k = 0; k < 45; k++) {
         const double middle = (low + high) / 2;
         (sideAt(middle).Dot(side) > 0 ? low : high) = middle;

@@ -231,6 +231,24 @@ std::vector<double> FootFinder::GetPassings(const BRepAdaptor_Curve& iCurve) con
   return passings;
 }
 
+QORShapes FootFinder::GetFacesUnder(const BRepAdaptor_Curve& iCurve) const {
+  const int pieces = iCurve.GetType() == GeomAbs_Line ? 1 : 32;
+  auto at = [&](double piece) {
+    return iCurve.Value(std::lerp(iCurve.FirstParameter(), iCurve.LastParameter(), piece / pieces));
+  };
+  QORShapes faces;
+  for (const Face& face : _faces)
+    for (int i = 0; i < pieces; i++) {
+      const gp_Pnt from = at(i), to = at(i + 1), chord = (from.XYZ() + to.XYZ()) / 2;
+      Bnd_Box box = face.box;
+      box.Enlarge(kResolution + 2 * chord.Distance(at(i + 0.5)));  // by as much as the curve leaves the piece
+      if (box.IsOut(from, to, *_direction)) continue;
+      faces.push_back(face.face);
+      break;
+    }
+  return faces;
+}
+
 bool FootFinder::IsInside(const Foot& iFoot) const {
   if (iFoot.cell.ShapeType() != TopAbs_FACE) return true;
   for (const auto& face : _faces)

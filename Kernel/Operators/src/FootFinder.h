@@ -38,6 +38,8 @@ class FootFinder {
   /// The foot on the surface of a face, from a place close by; nothing when there is none. It may lie outside the face.
   std::optional<Foot> Beside(const Foot& iStart, const gp_Pnt& iPoint) const;
   bool IsInside(const Foot& iFoot) const;
+  /// Along a direction the faces that may have feet of a curve.
+  QORShapes GetFacesUnder(const BRepAdaptor_Curve& iCurve) const;
   /// Where a curve passes over borders of the faces, as they are seen along the projection. Sorted parameters; exact
   /// along a direction and over plane faces, else near enough to tell which faces lie below.
   std::vector<double> GetPassings(const BRepAdaptor_Curve& iCurve) const;
