@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "Operators/Check.h"
 #include "Operators/Fill.h"
 #include "Operators/Fillet.h"
 #include "Operators/Primitives.h"
@@ -83,6 +84,9 @@ TEST(Failures, OfNothingComesNothing) {
     EXPECT_EQ(run.Result(operation), nullptr);
     EXPECT_EQ(run.journal.GetNbItems(), 0);
   }
+  std::unique_ptr<QORCheckerBody> check(QORCreateBodyChecker(&run.factory, run.data, nothing));
+  check->Run();
+  EXPECT_TRUE(check->GetLogicalResult());
 }
 
 }  // namespace

@@ -37,6 +37,7 @@ int QORCheckerBody::RunOperator() {
   QORShapeRun run(*this, QORShapeRun::Bare);
   run.Compute([&] {
     TopoDS_Shape shape = run.GetShape(_body);
+    if (shape.IsNull()) return QORShapeOutcome();  // an empty body has no fault
     for (const TopoDS_Shape& cell : cutting::FindInvalid(shape))
       _diagnoses.emplace_back(0, 0, run.GetCell(cell), nullptr);
     for (const cutting::Clash& clash :
