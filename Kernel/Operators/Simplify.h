@@ -3,7 +3,8 @@
 #include "Persistence/PersistentCell.h"
 #include "Topology/RecordFields.h"
 
-/// Faces on one surface and edges on one curve merged. Always a new body, equal when nothing merges.
+/// Faces on one surface and edges on one curve merged, both compared within the resolution. The halves of closed faces
+/// stay halves. Always a new body, equal when nothing merges.
 class QORExport QORTopSimplify : public QORTopOperator {
   QORVUXDeclareMetaClass(QORTopSimplify);
   QORDeclareRecord();

@@ -70,8 +70,7 @@ void EdgeUnion::JoinWhereNothingElseEnds(const TopoDS_Shape& iShape, const FaceU
   }
 }
 
-// The run with more pieces takes in the other one. They must go on in line there, and never run round further than
-// once.
+// The run with more pieces takes in the other one. They must go on in line there, and run round once at most.
 void EdgeUnion::Join(int iVertex, int iOne, int iOther) {
   if (_runs[iOne].pieces.size() < _runs[iOther].pieces.size()) std::swap(iOne, iOther);
   Run &run = _runs[iOne], &more = _runs[iOther];

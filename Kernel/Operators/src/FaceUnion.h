@@ -33,7 +33,6 @@ class FaceUnion {
   TopoDS_Edge EdgeAt(int iEdge) const;  // forward
   int FindEdge(const TopoDS_Shape& iEdge) const { return _edges.FindIndex(iEdge) - 1; }
   const std::vector<int>& SidesOf(int iEdge) const { return _sidesOf[iEdge]; }
-  const Side& SideAt(int iSide) const { return _sides[iSide]; }
   bool IsGone(int iEdge) const { return !_sidesOf[iEdge].empty() && IsInner(_sidesOf[iEdge][0]); }
 
   int GroupOf(int iSide) const { return _faces[_sides[iSide].face].group; }

@@ -19,8 +19,7 @@
 namespace cutting {
 namespace {
 
-// With a choice given a cell goes when it is chosen, or all cells round it are. What is protected stays with its
-// border.
+// With a choice given a cell goes when it is chosen or all round it are. What is protected stays, its border too.
 FaceUnion::MayGo RuleOf(const SimplifyOptions& iOptions) {
   auto chosen = std::make_shared<TopTools_MapOfShape>();
   auto kept = std::make_shared<TopTools_IndexedMapOfShape>();
