@@ -21,8 +21,10 @@ class QORExport QORPolyFace : public QORPolyCell {
  public:
   explicit QORPolyFace(QORIPolyMesh* iMesh) : _mesh(iMesh) {}
   int GetDimension() const override { return 2; }
-  /// Null is possible. Stays the face's: whoever keeps it adds a reference.
-  QORIPolyMesh* GetSurfaceMesh() const { return _mesh; }
+  QORIPolyMesh* GetSurfaceMesh() const {  // the caller releases it; null is possible
+    if (_mesh) _mesh->AddRef();
+    return _mesh;
+  }
 
  private:
   QORVar<QORIPolyMesh> _mesh;

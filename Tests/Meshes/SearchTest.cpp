@@ -192,7 +192,10 @@ TEST(PolyBody, RaysGoThroughAllFaces) {
   body->MakeFace(nullptr);
   QORPolyBodyBVHTreeSet set(1);
   EXPECT_EQ(set.AddPolyBody(body), S_OK);
+  QORIPolyMesh* mesh = body->GetFace(1)->GetSurfaceMesh();
   EXPECT_EQ(body->Release(), 0u);
+  EXPECT_GT(mesh->GetNbTriangles(), 0) << "it outlives the body in the caller's hands";
+  mesh->Release();
   const QORPolyBodyRayCastingOper caster(&set, 1, QORTolerance());
   QORPolyBodyRayCastingIntersection* hits = nullptr;
   // Through the middle of two faces, where the diagonals of their triangles run: one hit each.

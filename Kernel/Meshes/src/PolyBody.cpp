@@ -22,8 +22,10 @@ long QORPolyBodyBVHTreeSet::AddPolyBody(QORPolyBody* iBody, const QORMathTransfo
   if (!iBody) return E_FAIL;
   std::vector<QORTriangleTree::Triangle> triangles;
   for (int f = 1; f <= iBody->GetNbFaces(); f++) {
-    const QORIPolyMesh* mesh = iBody->GetFace(f)->GetSurfaceMesh();
-    for (int t = 1, corners[3]; mesh && t <= mesh->GetMaxTriangle(); t++) {
+    const QORVar<QORIPolyMesh> mesh = iBody->GetFace(f)->GetSurfaceMesh();
+    if (!mesh) continue;
+    mesh->Release();
+    for (int t = 1, corners[3]; t <= mesh->GetMaxTriangle(); t++) {
       if (mesh->GetTriangle(t, corners) != S_OK) continue;
       QORMathPoint points[3];
       for (int k = 0; k < 3; k++) {
