@@ -118,6 +118,23 @@ TEST(Sweep, SheetsFaceOneWay) {
   }
 }
 
+// What comes in halves is one surface to the kernel, free-form ones as well.
+TEST(Sweep, HalvesLieOnOneSurface) {
+  OneRun run;
+  QORBody* curve = Shapes::WireOf(Shapes::SplineFace(&run.factory), {{10, 0, 0}});
+  QORBody* circle = Shapes::Circle(&run.factory, 5);
+  for (QORTopOperator* sweep :
+       {QORCreateTopRevol(&run.factory, run.data, curve, QORMathAxis({0, -30, 0}, QORMathDirection(1, 0, 0)), 0, 360),
+        QORCreateTopPrism(&run.factory, run.data, circle, QORMathDirection(QORMathVector(0, 3, 4)), 0, 10)}) {
+    QORBody* sheet = run.Result(sweep);
+    ASSERT_TRUE(sheet);
+    QORListPtrQORCell faces;
+    sheet->GetCells(2, faces);
+    ASSERT_EQ(faces.Size(), 2);
+    EXPECT_EQ(faces[1]->CastToFace()->GetSurface(), faces[2]->CastToFace()->GetSurface());
+  }
+}
+
 // Two squares that share an edge make two boxes that share a wall.
 TEST(Sweep, AShellBecomesSolidsWithCommonWalls) {
   OneRun run;

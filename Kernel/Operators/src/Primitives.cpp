@@ -260,10 +260,11 @@ int QORSolidCuboid::RunOperator() {
   return QORRunAlgorithm(*this, [&](QORShapeRun&) -> QORShapeOutcome {
     gp_Pnt corner = QORToOcct(_corners[0]);
     gp_Vec x(corner, QORToOcct(_corners[1])), y(corner, QORToOcct(_corners[2])), z(corner, QORToOcct(_corners[3]));
-    if (std::abs((x ^ y) * z) < 1e-9) throw Standard_Failure("these corners span no volume");
+    const double whole = x.Magnitude() * y.Magnitude() * z.Magnitude();
+    if (std::abs((x ^ y) * z) < std::max(1e-9, 2e-6 * whole)) throw Standard_Failure("these corners span no volume");
     TopoDS_Shape edge = BRepBuilderAPI_MakeEdge(corner, corner.Translated(x)).Edge();
-    TopoDS_Shape base = skins::SweptShape(edge, {}, skins::SweepWay::Straight(y)).shape;
-    return {skins::SweptShape(base, {}, skins::SweepWay::Straight(z)).shape, {}, {}};
+    TopoDS_Shape base = skins::SweptShape(GetFactory(), edge, {}, skins::SweepWay::Straight(y)).shape;
+    return {skins::SweptShape(GetFactory(), base, {}, skins::SweepWay::Straight(z)).shape, {}, {}};
   });
 }
 

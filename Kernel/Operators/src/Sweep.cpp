@@ -27,9 +27,7 @@ namespace {
 // This road takes several times as long as our own and is left for
 // - edges along a straight way, whose sides have no width, and curves that cover parts of a plane twice or cross the
 // axis
-// - faces with poles on their border or edges inside, and those that cover no volume
-// - free-form curves on a full turn: that its halves lie on one surface is only known where the kernel itself cuts
-// them.
+// - faces with poles on their border or edges inside, and those that cover no volume.
 template <class MakeSweep>
 QORShapeOutcome SweptByOcct(const TopoDS_Shape& iProfile, const gp_Trsf& iToStart, MakeSweep iMake) {
   bool stays = iToStart.Form() == gp_Identity;
@@ -64,7 +62,8 @@ QORTopOperator* QORCreateTopPrism(QORGeoFactory* iFactory, const QORTopData& iDa
     const gp_Vec height = direction * (iEnd - iStart);
     gp_Trsf toStart;
     if (iStart != 0) toStart.SetTranslation(direction * iStart);
-    QORShapeOutcome prism = skins::SweptShape(run.GetOwnShape(iProfile), toStart, skins::SweepWay::Straight(height));
+    QORShapeOutcome prism =
+        skins::SweptShape(iFactory, run.GetOwnShape(iProfile), toStart, skins::SweepWay::Straight(height));
     if (!prism.shape.IsNull()) return prism;
     return SweptByOcct(run.GetShape(iProfile), toStart,
                        [&](const TopoDS_Shape& profile) { return BRepPrimAPI_MakePrism(profile, height); });
@@ -81,7 +80,7 @@ QORTopOperator* QORCreateTopRevol(QORGeoFactory* iFactory, const QORTopData& iDa
     gp_Trsf toStart;
     if (iStart != 0) toStart.SetRotation(axis, iStart * M_PI / 180);
     QORShapeOutcome turned =
-        skins::SweptShape(run.GetOwnShape(iProfile), toStart, skins::SweepWay::Turning(axis, angle));
+        skins::SweptShape(iFactory, run.GetOwnShape(iProfile), toStart, skins::SweepWay::Turning(axis, angle));
     if (!turned.shape.IsNull()) return turned;
     return SweptByOcct(run.GetShape(iProfile), toStart,
                        [&](const TopoDS_Shape& profile) { return BRepPrimAPI_MakeRevol(profile, axis, angle); });

@@ -1,5 +1,6 @@
 #include "SweptShape.h"
 
+#include <BRepTools.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <Geom_Plane.hxx>
@@ -16,6 +17,7 @@
 #include <memory>
 #include <unordered_map>
 
+#include "Geometry/OcctGeometry.h"
 #include "ShapeItems.h"
 #include "Topology/ShapeOperator.h"
 
@@ -28,8 +30,9 @@ using skins::SweptSurface;
 /// has no closed faces; for the same reason a closed edge goes in two pieces.
 class Sweeper {
  public:
-  Sweeper(const gp_Trsf& iToStart, const SweepWay& iWay)
-      : _way(iWay),
+  Sweeper(QORGeoFactory* iFactory, const gp_Trsf& iToStart, const SweepWay& iWay)
+      : _factory(iFactory),
+        _way(iWay),
         _closes(iWay.IsFullTurn()),
         _moves(iToStart.Form() != gp_Identity),
         _stops{0, _closes ? M_PI : iWay.length, 2 * M_PI},
@@ -124,7 +127,7 @@ class Sweeper {
         ioSides.pieces.emplace_back(Piece{{_way, ioSides.curve, iFrom, iTo}, iFrom, iTo, &ioFirst, &ioLast});
     const auto kind = piece.surface.GetKind();
     if (kind == SweptSurface::Round || kind == SweptSurface::FreeForm) ioFirst.isRound = ioLast.isRound = true;
-    return kind != SweptSurface::Other && (kind != SweptSurface::FreeForm || !_closes || ioSides.middle);
+    return kind != SweptSurface::Other;
   }
 
   bool PlanFace(const TopoDS_Face& iFace) {
@@ -240,6 +243,8 @@ class Sweeper {
     const bool isNew = _moves || sides.middle;
     for (Piece& piece : pieces) Sweep(piece, sides.curve, tolerance, isNew ? TopoDS_Edge() : edge);
     const Piece none{}, &one = pieces.front(), &other = sides.middle ? pieces.back() : none;
+    if (one.surface.GetKind() == SweptSurface::FreeForm && (_closes || sides.middle))
+      TieTo(one.faces[0], {one.faces[1], other.faces[0], other.faces[1]});
     if (isNew) Tell(skins::kModification, edge, one.stops[0], other.stops[0]);
     if (!one.stops[1].IsSame(one.stops[0])) Tell(skins::kCreation, edge, one.stops[1], other.stops[1]);
     Tell(skins::kCreation, edge, one.faces[0], one.faces[1], other.faces[0], other.faces[1]);
@@ -261,6 +266,15 @@ class Sweeper {
     next = edgeAt(1, Handle(Geom_Curve)::DownCast(iCurve->Transformed(_toNext)));
     ioPiece.faces[0] = FaceUpTo(1, ioPiece);
     if (_closes) ioPiece.faces[1] = FaceUpTo(2, ioPiece);
+  }
+
+  /// The parts of a closed face lie on copies of a surface. The kernel finds out itself that simple ones are the same.
+  void TieTo(const TopoDS_Face& iFirst, std::initializer_list<TopoDS_Face> iOthers) {
+    double uLow, uHigh, vLow, vHigh;
+    BRepTools::UVBounds(iFirst, uLow, uHigh, vLow, vHigh);
+    QORSurface* surface = QOROcctGeometry::FindOrCreate(_factory, BRep_Tool::Surface(iFirst), uLow, uHigh, vLow, vHigh);
+    for (const TopoDS_Face& face : iOthers)
+      if (!face.IsNull()) QOROcctGeometry::AddTwin(surface, BRep_Tool::Surface(face));
   }
 
   /// The side between a stop and the one before it. The border runs with the way at the start of the edge.
@@ -394,6 +408,7 @@ class Sweeper {
     return isNew ? cap : iFace;
   }
 
+  QORGeoFactory* _factory;
   const SweepWay _way;
   const bool _closes, _moves;
   const double _stops[3];
@@ -408,8 +423,9 @@ class Sweeper {
 
 }  // namespace
 
-QORShapeOutcome skins::SweptShape(const TopoDS_Shape& iProfile, const gp_Trsf& iToStart, const SweepWay& iWay) {
-  Sweeper sweep(iToStart, iWay);
+QORShapeOutcome skins::SweptShape(QORGeoFactory* iFactory, const TopoDS_Shape& iProfile, const gp_Trsf& iToStart,
+                                  const SweepWay& iWay) {
+  Sweeper sweep(iFactory, iToStart, iWay);
   if (!sweep.Plan(iProfile)) return {};
   sweep.Make(iProfile);
   return sweep.GetOutcome();

@@ -14,7 +14,10 @@
 
 namespace {
 
-constexpr double kTurn = 2 * M_PI, kParallel = 1e-6, kSame = 1e-9;
+constexpr double kTurn = 2 * M_PI, kParallel = 1e-6;
+
+/// Whether a slope can't be told from none over a length.
+bool isNone(double iSlope, double iLength) { return std::abs(iSlope * iLength) < Precision::Confusion() / 2; }
 
 gp_Pnt centreOn(const gp_Ax1& iAxis, const gp_Pnt& iPoint) {
   const gp_Vec along = iAxis.Direction();
@@ -38,7 +41,7 @@ SweepWay SweepWay::Turning(const gp_Ax1& iAxis, double iAngle) {
   return {iAngle < 0 ? iAxis.Reversed() : iAxis, std::abs(iAngle), true};
 }
 
-bool SweepWay::IsFullTurn() const { return turns && length > kTurn - kSame; }
+bool SweepWay::IsFullTurn() const { return turns && length > kTurn - 1e-9; }
 
 gp_Trsf SweepWay::At(double iLength) const {
   gp_Trsf move;
@@ -66,10 +69,12 @@ SweptSurface::SweptSurface(const SweepWay& iWay, const Handle(Geom_Curve) & iCur
     : _turns(iWay.turns) {
   Handle(Geom_Curve) curve = iCurve;
   while (const auto part = dynamic_cast<const Geom_TrimmedCurve*>(curve.get())) curve = part->BasisCurve();
-  if (_turns)
+  if (const auto conic = Handle(Geom_Conic)::DownCast(curve); !conic.IsNull() && StaysInPlane(iWay, *conic))
+    CoverPlane(iWay, *conic, iFrom, iTo);
+  else if (_turns)
     Turn(iWay.axis, curve, iFrom, iTo);
   else
-    GoStraight(iWay.axis.Direction(), curve, iFrom, iTo);
+    GoStraight(iWay, curve);
 }
 
 void SweptSurface::Set(Kind iKind, const Handle(Geom_Surface) & iSurface, double iZero) {
@@ -78,41 +83,46 @@ void SweptSurface::Set(Kind iKind, const Handle(Geom_Surface) & iSurface, double
   _zero = iZero;
 }
 
-void SweptSurface::GoStraight(const gp_Dir& iWay, const Handle(Geom_Curve) & iCurve, double iFrom, double iTo) {
+bool SweptSurface::StaysInPlane(const SweepWay& iWay, const Geom_Conic& iConic) {
+  const gp_Vec normal = iConic.Axis().Direction(), way = iWay.axis.Direction();
+  const gp_Vec off(iWay.axis.Location(), iConic.Location());
+  return iWay.turns ? isNone((normal ^ way).Magnitude(), off.Magnitude() + 1) : isNone(normal * way, iWay.length);
+}
+
+/// It covers a part of its plane, unless it turns back in the way: then it would cover some parts twice.
+void SweptSurface::CoverPlane(const SweepWay& iWay, const Geom_Conic& iConic, double iFrom, double iTo) {
+  const gp_Dir& normal = iConic.Axis().Direction();
+  auto side = [&](double share) {
+    gp_Pnt point;
+    gp_Vec along;
+    iConic.D1(iFrom + share * (iTo - iFrom), point, along);
+    return (iWay.TangentAt(point) ^ along) * gp_Vec(normal);
+  };
+  const double middle = side(0.5), least = -kParallel * std::abs(middle);
+  if (side(0) * middle >= least && side(1) * middle >= least && std::abs(middle) > kParallel)
+    Set(Plane, new Geom_Plane(iConic.Location(), middle > 0 ? normal : normal.Reversed()));
+}
+
+void SweptSurface::GoStraight(const SweepWay& iWay, const Handle(Geom_Curve) & iCurve) {
+  const gp_Dir& way = iWay.axis.Direction();
   if (const auto line = Handle(Geom_Line)::DownCast(iCurve); !line.IsNull()) {
     const gp_Dir& along = line->Position().Direction();
-    if (along.IsParallel(iWay, kParallel)) return;
-    return Set(Plane, new Geom_Plane(gp_Ax3(line->Position().Location(), iWay.Crossed(along), along)));
+    if (along.IsParallel(way, kParallel)) return;
+    return Set(Plane, new Geom_Plane(gp_Ax3(line->Position().Location(), way.Crossed(along), along)));
   }
-  if (const auto conic = Handle(Geom_Conic)::DownCast(iCurve); !conic.IsNull()) {
-    const gp_Dir& normal = conic->Axis().Direction();
-    if (normal.IsNormal(iWay, kParallel)) return GoInPlane(iWay, conic, iFrom, iTo);
-    if (const auto circle = Handle(Geom_Circle)::DownCast(conic); !circle.IsNull() && normal.IsParallel(iWay, 1e-12)) {
+  if (const auto circle = Handle(Geom_Circle)::DownCast(iCurve); !circle.IsNull()) {
+    const gp_Dir& normal = circle->Axis().Direction();
+    if (isNone(gp_Vec(normal).Crossed(way).Magnitude(), circle->Radius() + iWay.length)) {
       gp_Ax3 axes(circle->Position());
-      if (normal * iWay > 0) axes.ZReverse();
+      if (normal * way > 0) axes.ZReverse();
       return Set(Round, new Geom_CylindricalSurface(axes, circle->Radius()));
     }
   }
-  Set(FreeForm, new Geom_SurfaceOfLinearExtrusion(iCurve, iWay.Reversed()));
-}
-
-/// An arc that stays in its plane covers a part of it, unless it turns back in the way: then it covers some parts
-/// twice.
-void SweptSurface::GoInPlane(const gp_Dir& iWay, const Handle(Geom_Conic) & iConic, double iFrom, double iTo) {
-  const gp_Dir& normal = iConic->Axis().Direction();
-  auto side = [&](double share) {
-    return (gp_Vec(iWay) ^ iConic->DN(iFrom + share * (iTo - iFrom), 1)) * gp_Vec(normal);
-  };
-  const double middle = side(0.5);
-  if (side(0) * middle < -kSame || side(1) * middle < -kSame || std::abs(middle) < kSame) return;
-  Set(Plane, new Geom_Plane(gp_Ax3(iConic->Location(), middle > 0 ? normal : normal.Reversed(), iWay)));
+  Set(FreeForm, new Geom_SurfaceOfLinearExtrusion(iCurve, way.Reversed()));
 }
 
 void SweptSurface::Turn(const gp_Ax1& iAxis, const Handle(Geom_Curve) & iCurve, double iFrom, double iTo) {
   if (const auto line = Handle(Geom_Line)::DownCast(iCurve); !line.IsNull()) return TurnLine(iAxis, line, iFrom, iTo);
-  if (const auto conic = Handle(Geom_Conic)::DownCast(iCurve);
-      !conic.IsNull() && conic->Axis().Direction().IsParallel(iAxis.Direction(), kParallel))
-    return;  // it covers parts of its own plane, some of them twice
   if (const auto circle = Handle(Geom_Circle)::DownCast(iCurve); !circle.IsNull())
     return TurnCircle(iAxis, circle, iFrom, iTo);
   Set(FreeForm, new Geom_SurfaceOfRevolution(iCurve, iAxis));
@@ -131,18 +141,19 @@ void SweptSurface::TurnLine(const gp_Ax1& iAxis, const Handle(Geom_Line) & iLine
   const gp_Pnt centre = centreOn(iAxis, isLast ? last : first);
   const double rise = along * up, spread = along * out;
   const bool turnsBack = (along * toFirst) * (along * toLast) < -Precision::SquareConfusion();  // nearest to the axis
-  if (std::abs(rise) < kParallel) {
+  const double length = iTo - iFrom;
+  if (isNone(rise, length)) {
     if (!turnsBack) Set(Plane, new Geom_Plane(gp_Ax3(centre, spread > 0 ? -up : up, out)));
     return;  // else it covers parts of the plane twice
   }
-  if (std::abs(along * (up ^ out)) > kSame) return Set(FreeForm, new Geom_SurfaceOfRevolution(iLine, iAxis));
+  if (!isNone(along * (up ^ out), length)) return Set(FreeForm, new Geom_SurfaceOfRevolution(iLine, iAxis));
   if (turnsBack) return;  // it crosses the axis
   const gp_Ax3 axes = axesRound(iAxis, centre, out, rise > 0);
-  const double angle = std::atan2(spread, std::abs(rise)), zero = isLast ? -iTo : -iFrom;
-  if (std::abs(angle) < kSame)
+  const double zero = isLast ? -iTo : -iFrom;
+  if (isNone(spread, length))
     Set(Round, new Geom_CylindricalSurface(axes, size), zero);
   else
-    Set(Round, new Geom_ConicalSurface(axes, angle, size), zero);
+    Set(Round, new Geom_ConicalSurface(axes, std::atan2(spread, std::abs(rise)), size), zero);
 }
 
 /// In a plane through the axis it makes a sphere or torus, which run from their widest place upwards.
@@ -151,7 +162,7 @@ void SweptSurface::TurnCircle(const gp_Ax1& iAxis, const Handle(Geom_Circle) & i
   const gp_Pnt middle = iCircle->Location(), centre = centreOn(iAxis, middle);
   const gp_Vec offset(centre, middle);
   const double radius = iCircle->Radius(), distance = offset.Magnitude();
-  if (std::abs(normal * up) > kSame || std::abs(normal * offset) > Precision::Confusion())
+  if (!isNone(normal * up, radius) || !isNone(1, normal * offset))
     return Set(FreeForm, new Geom_SurfaceOfRevolution(iCircle, iAxis));
 
   const bool isSphere = distance < Precision::Confusion();
@@ -162,7 +173,7 @@ void SweptSurface::TurnCircle(const gp_Ax1& iAxis, const Handle(Geom_Circle) & i
   const gp_Ax3 axes = axesRound(iAxis, centre, out, iCircle->DN(widest, 1) * up > 0);
   if (distance > radius + Precision::Confusion())
     return Set(Round, new Geom_ToroidalSurface(axes, distance, radius),
-               -widest - kTurn * std::floor((iFrom - widest) / kTurn + kSame));
+               -widest - kTurn * std::floor((iFrom - widest) / kTurn + 1e-9));
 
   const double zero = -widest - kTurn * std::round(((iFrom + iTo) / 2 - widest) / kTurn);
   const double pole = std::acos(-std::min(distance / radius, 1.)) + kParallel;

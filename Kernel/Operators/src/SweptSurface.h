@@ -44,8 +44,9 @@ class SweptSurface {
   Handle(Geom2d_Curve) PathAt(double iParameter) const;  // the way of one of its points
 
  private:
-  void GoStraight(const gp_Dir& iWay, const Handle(Geom_Curve) & iCurve, double iFrom, double iTo);
-  void GoInPlane(const gp_Dir& iWay, const Handle(Geom_Conic) & iConic, double iFrom, double iTo);
+  static bool StaysInPlane(const SweepWay& iWay, const Geom_Conic& iConic);
+  void CoverPlane(const SweepWay& iWay, const Geom_Conic& iConic, double iFrom, double iTo);
+  void GoStraight(const SweepWay& iWay, const Handle(Geom_Curve) & iCurve);
   void Turn(const gp_Ax1& iAxis, const Handle(Geom_Curve) & iCurve, double iFrom, double iTo);
   void TurnLine(const gp_Ax1& iAxis, const Handle(Geom_Line) & iLine, double iFrom, double iTo);
   void TurnCircle(const gp_Ax1& iAxis, const Handle(Geom_Circle) & iCircle, double iFrom, double iTo);
