@@ -373,6 +373,28 @@ TEST(Simplify, ARibGoes) {
   EXPECT_TRUE(JournalIsComplete({part}, plain, &run.journal));
 }
 
+TEST(Simplify, ABossGoesFromItsPlate) {
+  // The plate is 20 x 20 x 5, the boss 10 x 10 x 5; in the second case a hole of radius 2 runs from below up into it.
+  for (const bool drilled : {false, true}) {
+    SCOPED_TRACE(drilled);
+    OneRun run;
+    auto combined = [&](int type, QORBody* one, QORBody* other) {
+      return run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), type, one, other));
+    };
+    QORBody* part = combined(1, Shapes::Box(&run.factory, 20, 20, 5), Shapes::Box(&run.factory, 10, 10, 5, {5, 5, 5}));
+    if (drilled) part = combined(3, part, Shapes::Cylinder(&run.factory, 2, 8, {10, 10, 0}));
+    QORListPtrQORFace boss;
+    for (const QORMathPoint& place : {QORMathPoint(10, 10, 10), {5, 10, 7}, {15, 10, 7}, {10, 5, 7}, {10, 15, 7}})
+      boss.Append(Shapes::FaceAt(part, place));
+    QORBody* plain = run.Result(new QORTopRemoveFace(&run.factory, run.data, part, boss));
+    ASSERT_TRUE(plain);
+    EXPECT_NEAR(Measures::Volume(plain), 2000 - (drilled ? 4 * M_PI * 5 : 0), 1e-6);
+    EXPECT_TRUE(Measures::IsValid(plain));
+    if (!drilled) EXPECT_TRUE(plain->Contains(Shapes::FaceAt(part, {0, 10, 2})));  // untouched
+    EXPECT_TRUE(JournalIsComplete({part}, plain, &run.journal));
+  }
+}
+
 TEST(Heal, GapsOfRealPartsClose) {
   int wide = 0;
   for (const std::string& part : Parts::List()) {

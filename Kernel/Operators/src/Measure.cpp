@@ -130,7 +130,7 @@ QORDistanceMinBodyBody* QORCreateDistanceBodyBodyLight(QORGeoFactory* iFactory, 
 // ---------------------------------------------------------------- points
 
 struct QORDistancePointBody::Target {
-  cutting::DistanceTarget parts;
+  cutting::DistanceTarget parts, skin;
   bool known = false;
 };
 
@@ -143,11 +143,14 @@ QORDistancePointBody::~QORDistancePointBody() = default;
 
 int QORDistancePointBody::RunOperator() {
   Guarded(*this, [this](QORShapeRun& run) {
-    if (!_target->known) _target->parts = cutting::DistanceTarget(run.GetShapes(_objects));
+    if (!_target->known) {
+      _target->parts = cutting::DistanceTarget(run.GetShapes(_objects));
+      _target->skin = _target->parts.Skin();
+    }
     _target->known = true;
     gp_Pnt point = QORToOcct(_point);
     cutting::DistanceTarget here({BRepBuilderAPI_MakeVertex(point).Vertex()});
-    cutting::Nearest nearest = cutting::FindNearest(here, _target->parts.Skin());
+    cutting::Nearest nearest = cutting::FindNearest(here, _target->skin);
     _distance = _target->parts.Holds(point) ? -nearest.distance : nearest.distance;
     _foot = QORFromOcct(nearest.second);
     _cell = nearest.secondCell.IsNull() ? nullptr : run.GetCell(nearest.secondCell);
