@@ -390,7 +390,7 @@ TEST(Simplify, ABossGoesFromItsPlate) {
     ASSERT_TRUE(plain);
     EXPECT_NEAR(Measures::Volume(plain), 2000 - (drilled ? 4 * M_PI * 5 : 0), 1e-6);
     EXPECT_TRUE(Measures::IsValid(plain));
-    if (!drilled) EXPECT_TRUE(plain->Contains(Shapes::FaceAt(part, {0, 10, 2})));  // untouched
+    EXPECT_TRUE(drilled || plain->Contains(Shapes::FaceAt(part, {0, 10, 2})));  // untouched
     EXPECT_TRUE(JournalIsComplete({part}, plain, &run.journal));
   }
 }
