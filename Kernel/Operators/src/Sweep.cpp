@@ -25,8 +25,8 @@ namespace {
 
 // The profile moved to its start and swept from there. Its cells go on at the start, the others are made from them.
 // This road takes several times as long as our own and is left for
-// - edges along a straight way, whose sides have no width, and curves that cover parts of a plane twice or cross the
-// axis
+// - edges along a straight way, whose sides have no width
+// - curves that cross the axis or cover parts of a plane twice
 // - faces with poles on their border or edges inside, and those that cover no volume.
 template <class MakeSweep>
 QORShapeOutcome SweptByOcct(const TopoDS_Shape& iProfile, const gp_Trsf& iToStart, MakeSweep iMake) {

@@ -16,8 +16,8 @@ namespace {
 
 constexpr double kTurn = 2 * M_PI, kParallel = 1e-6;
 
-/// Whether a slope can't be told from none over a length.
-bool isNone(double iSlope, double iLength) { return std::abs(iSlope * iLength) < Precision::Confusion() / 2; }
+/// Angles between a curve and its way count by how far they lead astray over its length.
+bool isNone(double iDeviation) { return std::abs(iDeviation) < Precision::Confusion() / 2; }
 
 gp_Pnt centreOn(const gp_Ax1& iAxis, const gp_Pnt& iPoint) {
   const gp_Vec along = iAxis.Direction();
@@ -69,7 +69,7 @@ SweptSurface::SweptSurface(const SweepWay& iWay, const Handle(Geom_Curve) & iCur
     : _turns(iWay.turns) {
   Handle(Geom_Curve) curve = iCurve;
   while (const auto part = dynamic_cast<const Geom_TrimmedCurve*>(curve.get())) curve = part->BasisCurve();
-  if (const auto conic = Handle(Geom_Conic)::DownCast(curve); !conic.IsNull() && StaysInPlane(iWay, *conic))
+  if (const auto conic = Handle(Geom_Conic)::DownCast(curve); !conic.IsNull() && StaysInPlane(iWay, *conic, iFrom, iTo))
     CoverPlane(iWay, *conic, iFrom, iTo);
   else if (_turns)
     Turn(iWay.axis, curve, iFrom, iTo);
@@ -83,10 +83,11 @@ void SweptSurface::Set(Kind iKind, const Handle(Geom_Surface) & iSurface, double
   _zero = iZero;
 }
 
-bool SweptSurface::StaysInPlane(const SweepWay& iWay, const Geom_Conic& iConic) {
-  const gp_Vec normal = iConic.Axis().Direction(), way = iWay.axis.Direction();
-  const gp_Vec off(iWay.axis.Location(), iConic.Location());
-  return iWay.turns ? isNone((normal ^ way).Magnitude(), off.Magnitude() + 1) : isNone(normal * way, iWay.length);
+bool SweptSurface::StaysInPlane(const SweepWay& iWay, const Geom_Conic& iConic, double iFrom, double iTo) {
+  const gp_Vec along = iWay.axis.Direction();
+  if (!iWay.turns) return isNone(along * gp_Vec(iConic.Axis().Direction()) * iWay.length);
+  const gp_Pnt middle = iConic.Value((iFrom + iTo) / 2);
+  return isNone(along * gp_Vec(middle, iConic.Value(iFrom))) && isNone(along * gp_Vec(middle, iConic.Value(iTo)));
 }
 
 /// It covers a part of its plane, unless it turns back in the way: then it would cover some parts twice.
@@ -112,7 +113,7 @@ void SweptSurface::GoStraight(const SweepWay& iWay, const Handle(Geom_Curve) & i
   }
   if (const auto circle = Handle(Geom_Circle)::DownCast(iCurve); !circle.IsNull()) {
     const gp_Dir& normal = circle->Axis().Direction();
-    if (isNone(gp_Vec(normal).Crossed(way).Magnitude(), circle->Radius() + iWay.length)) {
+    if (isNone(gp_Vec(normal).Crossed(way).Magnitude() * (circle->Radius() + iWay.length))) {
       gp_Ax3 axes(circle->Position());
       if (normal * way > 0) axes.ZReverse();
       return Set(Round, new Geom_CylindricalSurface(axes, circle->Radius()));
@@ -140,17 +141,18 @@ void SweptSurface::TurnLine(const gp_Ax1& iAxis, const Handle(Geom_Line) & iLine
   const gp_Vec out = radius / size;
   const gp_Pnt centre = centreOn(iAxis, isLast ? last : first);
   const double rise = along * up, spread = along * out;
-  const bool turnsBack = (along * toFirst) * (along * toLast) < -Precision::SquareConfusion();  // nearest to the axis
+  // Between its ends it comes nearest to the axis.
+  const bool turnsBack = (along * toFirst) * (along * toLast) < -Precision::SquareConfusion();
   const double length = iTo - iFrom;
-  if (isNone(rise, length)) {
+  if (isNone(rise * length)) {
     if (!turnsBack) Set(Plane, new Geom_Plane(gp_Ax3(centre, spread > 0 ? -up : up, out)));
     return;  // else it covers parts of the plane twice
   }
-  if (!isNone(along * (up ^ out), length)) return Set(FreeForm, new Geom_SurfaceOfRevolution(iLine, iAxis));
+  if (!isNone(along * (up ^ out) * length)) return Set(FreeForm, new Geom_SurfaceOfRevolution(iLine, iAxis));
   if (turnsBack) return;  // it crosses the axis
   const gp_Ax3 axes = axesRound(iAxis, centre, out, rise > 0);
   const double zero = isLast ? -iTo : -iFrom;
-  if (isNone(spread, length))
+  if (isNone(spread * length))
     Set(Round, new Geom_CylindricalSurface(axes, size), zero);
   else
     Set(Round, new Geom_ConicalSurface(axes, std::atan2(spread, std::abs(rise)), size), zero);
@@ -162,7 +164,7 @@ void SweptSurface::TurnCircle(const gp_Ax1& iAxis, const Handle(Geom_Circle) & i
   const gp_Pnt middle = iCircle->Location(), centre = centreOn(iAxis, middle);
   const gp_Vec offset(centre, middle);
   const double radius = iCircle->Radius(), distance = offset.Magnitude();
-  if (!isNone(normal * up, radius) || !isNone(1, normal * offset))
+  if (!isNone(normal * up * radius) || !isNone(normal * offset))
     return Set(FreeForm, new Geom_SurfaceOfRevolution(iCircle, iAxis));
 
   const bool isSphere = distance < Precision::Confusion();

@@ -44,7 +44,7 @@ class SweptSurface {
   Handle(Geom2d_Curve) PathAt(double iParameter) const;  // the way of one of its points
 
  private:
-  static bool StaysInPlane(const SweepWay& iWay, const Geom_Conic& iConic);
+  static bool StaysInPlane(const SweepWay& iWay, const Geom_Conic& iConic, double iFrom, double iTo);
   void CoverPlane(const SweepWay& iWay, const Geom_Conic& iConic, double iFrom, double iTo);
   void GoStraight(const SweepWay& iWay, const Handle(Geom_Curve) & iCurve);
   void Turn(const gp_Ax1& iAxis, const Handle(Geom_Curve) & iCurve, double iFrom, double iTo);
