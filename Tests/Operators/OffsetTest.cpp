@@ -24,6 +24,23 @@ struct SolidCase {
   double offset, volume;
 };
 
+// The hole between y = x² and y = 10/3 after its walls came nearer by 1. The bottom of the parabola is bent too tightly
+// to follow; its flanks meet in (0, 5/4) and end below the top at y = 7/3. With s² = 1 + 4 x² they are at (x (1 - 2/s),
+// x² + 1/s), s from 2 to 3.
+double ParabolaLeft() {
+  auto area = [](double s) {
+    const double q = std::sqrt(s * s - 1);
+    return q * q * q / 6 - s * q / 2 - std::acosh(s) / 2 + q / s - q / (s * s) + std::acos(1 / s);
+  };
+  return area(3) - area(2);
+}
+
+// Of a circle, beyond a line at this distance from its middle.
+double Segment(double iRadius, double iDistance) {
+  return iRadius * iRadius * std::acos(iDistance / iRadius) -
+         iDistance * std::sqrt(iRadius * iRadius - iDistance * iDistance);
+}
+
 class SolidOffset : public testing::TestWithParam<SolidCase> {};
 
 TEST_P(SolidOffset, HasTheExactVolume) {
@@ -74,6 +91,9 @@ INSTANTIATE_TEST_SUITE_P(
         // from radius 4 - sqrt(2) to 2 - sqrt(2).
         SolidCase{"SinkLeavesSide", Shapes::BoxWithSinkAtSide, -1,
                   12. * 12 * 12 - pi * 2 / 3 * (34 - 18 * std::sqrt(2))},
+        SolidCase{"BendVanishesInPart", Shapes::BoxWithParabolicHole, -1, (10 * 10 - ParabolaLeft()) * 12},
+        // The arc has to reach beyond its old ends.
+        SolidCase{"SplinesReachFurther", Shapes::SplineSegment, -1, 12 * Segment(11, 4)},
         // The hole of radius 1 closes.
         SolidCase{"Tube", [](QORGeoFactory* f) { return Shapes::Tube(f, 5, 1, 10); }, -1.5, pi * 6.5 * 6.5 * 13}),
     [](auto& info) { return info.param.name; });

@@ -21,6 +21,8 @@
 #include <GC_MakeArcOfCircle.hxx>
 #include <GeomAPI_PointsToBSplineSurface.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_BezierCurve.hxx>
+#include <TColgp_Array1OfPnt.hxx>
 #include <TColgp_Array2OfPnt.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -222,6 +224,23 @@ QORBody* BoxWithHangingBox(QORGeoFactory* iFactory) {
 QORBody* BoxWithSinkAtSide(QORGeoFactory* iFactory) {
   const gp_Ax2 down(gp_Pnt(5, 2.9, 10), -gp::DZ(), gp::DX());
   return FromOcct(iFactory, BRepAlgoAPI_Cut(box(10, 10, 10), BRepPrimAPI_MakeCone(down, 3, 1, 2).Solid()).Shape());
+}
+
+QORBody* BoxWithParabolicHole(QORGeoFactory* iFactory) {
+  const double top = 10. / 3, half = std::sqrt(top);
+  TColgp_Array1OfPnt poles(1, 3);
+  poles(1) = gp_Pnt(-half, top, 0), poles(2) = gp_Pnt(0, -top, 0), poles(3) = gp_Pnt(half, top, 0);
+  BRepBuilderAPI_MakeWire border(BRepBuilderAPI_MakeEdge(new Geom_BezierCurve(poles)).Edge(),
+                                 BRepBuilderAPI_MakeEdge(poles(3), poles(1)).Edge());
+  const TopoDS_Shape hole = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(border, true).Face(), gp_Vec(0, 0, 10));
+  const TopoDS_Shape splines = BRepBuilderAPI_NurbsConvert(hole).Shape();
+  return FromOcct(iFactory, BRepAlgoAPI_Cut(box(8, 8, 10, gp_Pnt(-4, -2, 0)), splines).Shape());
+}
+
+QORBody* SplineSegment(QORGeoFactory* iFactory) {
+  const TopoDS_Shape below = box(20, 15, 10, gp_Pnt(-10, -10, 0));
+  const TopoDS_Shape segment = BRepAlgoAPI_Cut(cylinder(gp::Origin(), gp::DZ(), 10, 10), below);
+  return FromOcct(iFactory, BRepBuilderAPI_NurbsConvert(segment).Shape());
 }
 
 QORBody* Rectangle(QORGeoFactory* iFactory, double iX, double iY) {

@@ -22,6 +22,7 @@
 #include "CellUnion.h"
 #include "OffsetInnerPoint.h"
 #include "OffsetWinding.h"
+#include "OffsetWork.h"
 #include "ShapeGroups.h"
 #include "Topology/ShapeMass.h"
 
@@ -31,8 +32,13 @@ namespace {
 
 constexpr double kSliver = 0.005;  // share of the distance
 
-// Such edges cut nothing: the faces themselves meet elsewhere.
-bool IsLoose(const Model& iModel, int iEdge) { return iModel.IsLoose(iEdge, kLoose * iModel.GetMostDistance()); }
+// Such edges cut nothing: the faces themselves meet elsewhere. Faces that touch along an edge meet nowhere else.
+bool IsLoose(const Model& iModel, int iEdge) {
+  const Edge& edge = iModel.edges[iEdge];
+  auto isMoved = [&](int face) { return face >= 0 && !iModel.faces[face].old.IsNull(); };
+  if (edge.smooth && isMoved(edge.faces[0]) && isMoved(edge.faces[1])) return false;
+  return iModel.IsLoose(iEdge, kLoose * iModel.GetMostDistance());
+}
 
 // Which cells of the model a shape comes from, through one algorithm after the other.
 class Ancestry {
@@ -315,7 +321,7 @@ Built Assemble(const Model& iModel) {
 }
 
 Built Arrange(const Model& iModel, const Verdict& iVerdict, const std::set<int>& iLonger,
-              const Message_ProgressRange& iProgress) {
+              const Message_ProgressRange& iProgress, double& ioWork) {
   std::set<int> longer = iLonger;
   for (size_t i = 0; i < iModel.edges.size(); i++)
     if (iModel.edges[i].alive && !iModel.edges[i].pole && IsLoose(iModel, i))
@@ -326,7 +332,10 @@ Built Arrange(const Model& iModel, const Verdict& iVerdict, const std::set<int>&
   BOPAlgo_Builder all;
   all.SetNonDestructive(true);
   all.SetRunParallel(true);
-  for (const TopoDS_Shape& argument : Arguments(iModel, longer, context, ancestry)) all.AddArgument(argument);
+  const QORShapes arguments = Arguments(iModel, longer, context, ancestry);
+  ioWork -= WorkToArrange(arguments);
+  if (ioWork < 0) return {};
+  for (const TopoDS_Shape& argument : arguments) all.AddArgument(argument);
   all.Perform(iProgress);
   ancestry.Follow(all);
 

@@ -11,6 +11,9 @@
 
 namespace offsets {
 
+// Share of its length that an edge or a strip of a face keeps when the move is said to turn it round.
+constexpr double kTurned = 0.02;
+
 /// The surface that a face lies on, and how far the face moves.
 ///
 /// Moved places are told by their signed height above the old surface, not by an offset surface: heights exist for
@@ -39,6 +42,11 @@ class Carrier {
   /// The surface after the move. Its parameters are those of the old one; `iUsed` are places that it must reach.
   Handle(Geom_Surface) Moved(const std::vector<gp_Pnt2d>& iUsed) const;
 
+  /// The lines, u or v, beyond which the move turns a part of a spline face inside out, and before which it does.
+  std::vector<double> FindTurns(bool iInU) const;
+  /// Ends the surface at such a line.
+  void CutOff(bool iInU, double iLine, bool iAfter);
+
   Handle(Geom_Surface) surface;
   GeomAbs_SurfaceType type;
   double side = 1;      // 1 where Su x Sv is the outward normal, else -1
@@ -46,6 +54,8 @@ class Carrier {
 
  private:
   void Prolong(double iLength);
+  void FillGrid();
+  double WidthLeft(bool iInU, double iLine) const;
   gp_Pnt2d FootOnSpline(const gp_Pnt& iPoint, gp_Pnt2d iGuess) const;
 
   Handle(GeomAdaptor_Surface) _adaptor;

@@ -153,10 +153,13 @@ double ForetoldVolume(const Built& iBuilt, const Model& iModel) {
     if (shape.ShapeType() == TopAbs_FACE && !origins.faces.empty())
       area[*origins.faces.begin()] += QORAreaProperties(shape).Mass();
   double volume = 0;
+  TopTools_IndexedMapOfShape counted[2];  // old faces: each may have been cut into several
   for (size_t i = 0; i < iModel.faces.size(); i++) {
     const Face& face = iModel.faces[i];
-    if (!face.old.IsNull() && face.on.distance != 0)
-      volume += 0.5 * face.on.distance * (area[i] + QORAreaProperties(face.old).Mass());
+    if (face.old.IsNull() || face.on.distance == 0) continue;
+    const bool isNew = !counted[face.lower].Contains(face.old);
+    counted[face.lower].Add(face.old);
+    volume += 0.5 * face.on.distance * (area[i] + (isNew ? QORAreaProperties(face.old).Mass() : 0));
   }
   return volume;
 }

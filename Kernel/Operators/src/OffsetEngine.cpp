@@ -21,11 +21,11 @@ namespace {
 // nearly right, and the arrangement starts from it. Of several failures the one that names the fewest faces tells most.
 QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms) {
   constexpr size_t kFew = 3;
-  QORShapeOutcome best = Follow(iPart, MoveOnly, iTerms.progress());
+  QORShapeOutcome best = Follow(iPart, MoveOnly, iTerms.progress(), iTerms.work);
   if (!best.shape.IsNull()) return best;
   std::vector<Road> roads{MoveAndArrange};
   if (CanFold(iPart)) roads.insert(best.faults[0].cells.size() > kFew ? roads.begin() : roads.end(), FoldAndArrange);
-  for (QORShapeOutcome& outcome : ArrangeInWorkers(iPart, roads, iTerms.cpuSeconds, iTerms.poll)) {
+  for (QORShapeOutcome& outcome : ArrangeInWorkers(iPart, roads, iTerms.work, iTerms.poll)) {
     if (!outcome.shape.IsNull()) return outcome;
     const size_t known = best.faults[0].cells.size(), named = outcome.faults[0].cells.size();
     if (!known || (named && named < known)) best = outcome;

@@ -19,9 +19,9 @@ struct Terms {
   // A new one for each algorithm of OCCT; they end early when it is interrupted.
   std::function<Message_ProgressRange()> progress = [] { return Message_ProgressRange(); };
   std::function<void()> poll = {};  // throws when the caller interrupts
-  // CPU time left for arrangements, of all workers, parts and tries: booleans on spline faces may take minutes. On 8
-  // cores a call ends within a minute.
-  mutable double cpuSeconds = 125;
+  // Left for arrangements, of all parts and tries: booleans on spline faces may take minutes. It is counted, not timed,
+  // in seconds of a usual core; on 8 of them a call ends within a minute.
+  mutable double work = 125;
   // Sound parts of earlier tries, each with its faces: what is left out elsewhere does not change them.
   mutable std::vector<std::pair<QORShapes, QORShapeOutcome>> sound = {};
 };

@@ -55,18 +55,12 @@ Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance) {
   for (Edge& edge : edges) edge.smooth = IsSmooth(edge);
   OpenSteps();
   _read = edges.size();
+  CutWhereTurned();
 }
 
 // Each edge has two ends: a ring would need a seam beside it.
 void Model::CutClosedEdge(int iEdge) {
-  const int middle = vertices.size();
-  Edge second = edges[iEdge];
-  edges[iEdge].last = second.first = 0.5 * (second.first + second.last);
-  const gp_Pnt point = second.guide->Value(second.first);
-  vertices.push_back({point, point, middle, 0, second.origins[0], {}, false});
-  edges[iEdge].vertices[1] = second.vertices[0] = middle;
-  _secondHalves[iEdge] = edges.size();
-  edges.push_back(second);
+  _secondHalves[iEdge] = CutEdge(iEdge, 0.5 * (edges[iEdge].first + edges[iEdge].last));
 }
 
 void Model::ReadFace(const TopoDS_Face& iFace, double iDistance, const TopTools_IndexedMapOfShape& iEdges) {

@@ -5,6 +5,7 @@
 // says so. Each face keeps its neighbours; only the places of vertices and edges are solved anew on the moved surfaces.
 //
 //   Model model(shape, distance);   OffsetModel.cpp    faces, loops and edges as plain records
+//                                   OffsetTurns.cpp    faces that turn round in parts are cut there
 //   model.Settle(…);                OffsetVanish.cpp   what the move makes vanish goes, OffsetCorners.cpp the rest is
 //                                                      placed, corners that no longer meet are split
 //   model.Build();                  OffsetShape.cpp    edges and faces at their new places
@@ -126,7 +127,12 @@ class Model {
  private:
   double SineBetween(const Edge& iEdge) const;  // of the angle between both faces, 2 when it is more than square
   void CutClosedEdge(int iEdge);
+  int CutEdge(int iEdge, double iPlace);
   void ReadFace(const TopoDS_Face& iFace, double iDistance, const TopTools_IndexedMapOfShape& iEdges);
+
+  void CutWhereTurned();
+  void CutFace(int iFace, bool iInU, double iLine);
+  std::vector<std::pair<int, double>> CrossingsWith(int iFace, bool iInU, double iLine) const;
 
   void Contract(int iEdge);
   void CloseGaps();

@@ -77,14 +77,16 @@ void KeepSide(const Model& iModel, bool iLower, Built& ioBuilt) {
 
 // Where the result still comes too near to a face, that one must reach further than its old neighbours let it.
 Fault ArrangeUntilFar(const Model& iModel, const Source& iSource, double iLoose, const Message_ProgressRange& iProgress,
-                      Built& oBuilt) {
+                      double& ioWork, Built& oBuilt) {
   constexpr int kRounds = 5;
   Message_ProgressScope progress(iProgress, "Arranging offset faces", 2 * kRounds);
   std::set<int> longer;
+  Fault last;
   for (int round = 1;; round++) {
     oBuilt = Arrange(
-        iModel, [&](const gp_Pnt& point) { return iSource.Judge(point); }, longer, progress.Next());
-    Fault fault = Check(oBuilt, iModel, iSource, iLoose, progress.Next());
+        iModel, [&](const gp_Pnt& point) { return iSource.Judge(point); }, longer, progress.Next(), ioWork);
+    if (ioWork < 0) return {"The offset faces take too long to cut by each other", last.faces, {}};
+    Fault fault = last = Check(oBuilt, iModel, iSource, iLoose, progress.Next());
     const size_t before = longer.size();
     longer.insert(fault.missed.begin(), fault.missed.end());
     if (longer.size() == before) {
@@ -118,7 +120,7 @@ bool CanFold(const Part& iPart) {
   }
 }
 
-QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress) {
+QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress, double& ioWork) {
   const double loose = std::max({2e-3, 2 * ShapeAnalysis_ShapeTolerance().Tolerance(iPart.shape, 1), iPart.deviation});
   Model model;
   try {
@@ -136,7 +138,7 @@ QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRang
       // What does not move needs no test: a copy is as good as its original.
       if (model.GetMostDistance() > 0 || plan.thick) fault = Check(built, model, source, loose, iProgress);
     } else {
-      fault = ArrangeUntilFar(model, source, loose, iProgress, built);
+      fault = ArrangeUntilFar(model, source, loose, iProgress, ioWork, built);
     }
     if (!fault.reason.empty()) return Failure(model, fault);
     if (plan.movedSide) KeepSide(model, plan.movedSide < 0, built);

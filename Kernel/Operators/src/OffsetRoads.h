@@ -30,11 +30,12 @@ enum Road {
 };
 /// Whether the last two differ.
 bool CanFold(const Part& iPart);
-QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress);
+/// Arrangements take their work from `ioWork` and end when it is used up.
+QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress, double& ioWork);
 
-/// Arrangements side by side in workers; the first sound one counts. They share the CPU time, end when it is used up,
-/// and take what they needed from it.
-std::vector<QORShapeOutcome> ArrangeInWorkers(const Part& iPart, const std::vector<Road>& iRoads, double& ioCpuSeconds,
+/// Arrangements side by side in workers; the first sound one counts. They share the work, and what those up to this one
+/// needed is taken from it.
+std::vector<QORShapeOutcome> ArrangeInWorkers(const Part& iPart, const std::vector<Road>& iRoads, double& ioWork,
                                               const std::function<void()>& iPoll);
 
 }  // namespace offsets

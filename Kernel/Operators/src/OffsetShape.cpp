@@ -149,8 +149,14 @@ std::vector<gp_Pnt> Model::Transport(int iEdge, int iCount) const {
     gp_Pnt point = edge.guide->Value(t);
     return edge.smooth ? point.Translated(NormalOn(edge, point) * faces[edge.faces[0]].on.distance) : point;
   };
-  const double first = edge.smooth ? FootOnGuide(edge, start, edge.first) : edge.first;
-  const double last = edge.smooth ? FootOnGuide(edge, end, edge.last) : edge.last;
+  // A sharp edge that grows may have no foot: its curve is not known there. Where a tight bend beside it vanished, much
+  // of it is gone, and planes from there would cut it in the wrong order.
+  auto footOf = [&](const gp_Pnt& place, double old) {
+    const double foot = FootOnGuide(edge, place, old);
+    return edge.smooth || (foot > edge.first && foot < edge.last) ? foot : old;
+  };
+  double first = footOf(start, edge.first), last = footOf(end, edge.last);
+  if (!edge.smooth && first >= last) first = edge.first, last = edge.last;
   const gp_Vec startShift(lifted(first), start), endShift(lifted(last), end);
   auto placesAt = [&](const gp_Pnt& point) {
     std::array<gp_Pnt2d, 2> places;

@@ -74,7 +74,7 @@ void Model::DropTurnedEdges() {
       const double middle = 0.5 * (edge.first + edge.last), step = 1e-3 * (edge.last - edge.first);
       gp_Pnt a = edge.guide->Value(middle - step), b = edge.guide->Value(middle + step);
       gp_Vec old(a, b), now = old + (on.NormalNear(b) - on.NormalNear(a)) * on.distance;
-      if (now * old < 0.02 * (old * old)) Contract(i);
+      if (now * old < kTurned * (old * old)) Contract(i);
     }
 }
 

@@ -11,9 +11,9 @@ namespace offsets {
 
 namespace {
 
-// Shapes: the part. Numbers: kind, road, deviation, then both distances of each face.
-QORWorkerMessage Packed(const Part& iPart, Road iRoad) {
-  QORWorkerMessage message{{iPart.shape}, {double(iPart.kind), double(iRoad), iPart.deviation}, {}};
+// Shapes: the part. Numbers: kind, road, deviation, work, then both distances of each face.
+QORWorkerMessage Packed(const Part& iPart, Road iRoad, double iWork) {
+  QORWorkerMessage message{{iPart.shape}, {double(iPart.kind), double(iRoad), iPart.deviation, iWork}, {}};
   for (const TopoDS_Shape& face : cutting::CellsOf(iPart.shape, TopAbs_FACE))
     for (auto& distance : {iPart.first, iPart.second})
       message.numbers.push_back(distance ? distance(TopoDS::Face(face)) : 0);
@@ -26,17 +26,17 @@ Part PartFrom(const QORWorkerMessage& iMessage) {
   auto distance = [&](int which) -> DistanceOf {
     return [faces, which, numbers = iMessage.numbers](const TopoDS_Face& face) {
       const int rank = faces.FindIndex(face);
-      const double value = numbers[3 + 2 * (rank - 1) + which];
+      const double value = numbers[4 + 2 * (rank - 1) + which];
       return faces(rank).Orientation() == face.Orientation() ? value : -value;
     };
   };
   return {Part::Kind(iMessage.numbers[0]), iMessage.shapes[0], distance(0), distance(1), iMessage.numbers[2]};
 }
 
-// Shapes: the result, the cells of all items, those of the fault. Numbers: reach, then type, info and counts of each
-// item. Text: the fault.
-QORWorkerMessage Packed(const QORShapeOutcome& iOutcome) {
-  QORWorkerMessage message{{iOutcome.shape}, {iOutcome.history.reach}, {}};
+// Shapes: the result, the cells of all items, those of the fault. Numbers: reach, work left, then type, info and counts
+// of each item. Text: the fault.
+QORWorkerMessage Packed(const QORShapeOutcome& iOutcome, double iWork) {
+  QORWorkerMessage message{{iOutcome.shape}, {iOutcome.history.reach, iWork}, {}};
   auto add = [&](const QORShapes& shapes) {
     message.shapes.insert(message.shapes.end(), shapes.begin(), shapes.end());
     return double(shapes.size());
@@ -58,7 +58,7 @@ QORShapeOutcome OutcomeFrom(const QORWorkerMessage& iMessage) {
     next += int(count);
     return QORShapes(next - int(count), next);
   };
-  for (size_t i = 1; i + 3 < iMessage.numbers.size(); i += 4) {
+  for (size_t i = 2; i + 3 < iMessage.numbers.size(); i += 4) {
     const double* item = &iMessage.numbers[i];
     const QORShapes first = take(item[2]), last = take(item[3]);
     outcome.history.items.push_back({int(item[0]), first, last, int(item[1])});
@@ -69,42 +69,46 @@ QORShapeOutcome OutcomeFrom(const QORWorkerMessage& iMessage) {
 }
 
 QORWorkerMessage ArrangeTask(const QORWorkerMessage& iMessage) {
-  return Packed(Follow(PartFrom(iMessage), Road(iMessage.numbers[1]), Message_ProgressRange()));
+  double work = iMessage.numbers[3];
+  const QORShapeOutcome outcome = Follow(PartFrom(iMessage), Road(iMessage.numbers[1]), Message_ProgressRange(), work);
+  return Packed(outcome, work);
 }
 
 const QORWorkerTask arrangeTask("offset", ArrangeTask);
 
-const char* const kTooSlow = "The offset faces take too long to cut by each other";
+// The work is limited by counting. This one is for an algorithm of OCCT that never ends.
+constexpr double kMostCpuSeconds = 300;
 
 }  // namespace
 
-std::vector<QORShapeOutcome> ArrangeInWorkers(const Part& iPart, const std::vector<Road>& iRoads, double& ioCpuSeconds,
+std::vector<QORShapeOutcome> ArrangeInWorkers(const Part& iPart, const std::vector<Road>& iRoads, double& ioWork,
                                               const std::function<void()>& iPoll) {
-  std::vector<QORShapeOutcome> outcomes(iRoads.size());
-  if (ioCpuSeconds < 1) {
-    for (QORShapeOutcome& outcome : outcomes) outcome.faults = {{{}, kTooSlow}};
-    return outcomes;
-  }
-  const double share = ioCpuSeconds / double(iRoads.size());
-  QORWorkerLimits limits{.cpuSeconds = share};
-  limits.enough = [](const QORWorkerAnswer& answer) {
+  const double share = ioWork / double(iRoads.size());
+  auto isSound = [](const QORWorkerAnswer& answer) {
     return answer.state == QORWorkerAnswer::Done && !answer.message.shapes[0].IsNull();
   };
+  QORWorkerLimits limits{.cpuSeconds = kMostCpuSeconds};
+  limits.enough = isSound;
   if (iPoll) limits.interrupted = [&] { return iPoll(), false; };
   std::vector<QORWorkerMessage> tasks;
-  for (const Road road : iRoads) tasks.push_back(Packed(iPart, road));
-  const std::vector<QORWorkerAnswer> answers = QORWorkerPool::Get().Run(arrangeTask, tasks, limits);
-  double used = 0;
-  for (size_t i = 0; i < answers.size(); i++) {
-    used += answers[i].state == QORWorkerAnswer::TooSlow ? share : answers[i].cpuSeconds;
-    if (answers[i].state == QORWorkerAnswer::Done)
-      outcomes[i] = OutcomeFrom(answers[i].message);
-    else if (answers[i].state == QORWorkerAnswer::TooSlow)
-      outcomes[i].faults = {{{}, kTooSlow}};
-    else
-      outcomes[i].faults = {{{}, "The offset faces cannot be cut by each other"}};
+  for (const Road road : iRoads) tasks.push_back(Packed(iPart, road, share));
+
+  std::vector<QORShapeOutcome> outcomes;
+  for (const QORWorkerAnswer& answer : QORWorkerPool::Get().Run(arrangeTask, tasks, limits)) {
+    if (answer.state == QORWorkerAnswer::Done) {
+      outcomes.push_back(OutcomeFrom(answer.message));
+      ioWork -= share - std::max(0., answer.message.numbers[1]);
+      if (isSound(answer)) break;  // how far the others came is left to chance
+      continue;
+    }
+    ioWork -= share;
+    const bool endless = answer.state == QORWorkerAnswer::TooSlow;
+    outcomes.push_back({{},
+                        {},
+                        {{{},
+                          endless ? "Cutting the offset faces by each other was given up after 300 s"
+                                  : "The offset faces cannot be cut by each other"}}});
   }
-  ioCpuSeconds -= used;
   return outcomes;
 }
 
