@@ -209,7 +209,8 @@ void ReverseBack(Geom_BSplineSurface& ioSpline, double iShift) {
   ioSpline.SetUKnots(knots);
 }
 
-constexpr double kMostBend = 0.5;  // of a prolonged part: an outline of a letter may go on in a wild curl
+// Of a prolonged part. Beyond a right angle it turns back on itself, as outlines of letters do.
+constexpr double kMostBend = 1.6;
 
 // False when the surface does not go on smoothly so far.
 bool ProlongRational(Handle(Geom_BSplineSurface) & ioSurface, double iSide, double iLength, bool iInU, bool iAfter) {

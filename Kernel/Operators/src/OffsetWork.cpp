@@ -18,6 +18,7 @@ Kind KindOf(const TopoDS_Shape& iFace) {
 
 // Measured on arrangements of 100 to 200 faces of real parts; single ones took half or twice as long.
 constexpr double kPair[3][3] = {{0.0005, 0.0015, 0.01}, {0.0015, 0.005, 0.02}, {0.01, 0.02, 0.03}};
+constexpr double kFace = 0.02;  // mostly for the distances that are checked
 
 }  // namespace
 
@@ -26,6 +27,7 @@ double WorkToArrange(const QORShapes& iFaces) {
   double work = 0;
   for (const TopoDS_Shape& face : iFaces) {
     if (face.ShapeType() != TopAbs_FACE) continue;
+    work += kFace;
     Bnd_Box box;
     BRepBndLib::Add(face, box, false);
     const Kind kind = KindOf(face);

@@ -83,7 +83,9 @@ constexpr double kMostCpuSeconds = 300;
 
 std::vector<QORShapeOutcome> ArrangeInWorkers(const Part& iPart, const std::vector<Road>& iRoads, double& ioWork,
                                               const std::function<void()>& iPoll) {
-  const double share = ioWork / double(iRoads.size());
+  // One road runs on one core for half of its time: more would take longer than a minute.
+  constexpr double kMostWork = 50;
+  const double share = std::min(kMostWork, ioWork / double(iRoads.size()));
   auto isSound = [](const QORWorkerAnswer& answer) {
     return answer.state == QORWorkerAnswer::Done && !answer.message.shapes[0].IsNull();
   };
