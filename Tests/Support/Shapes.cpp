@@ -83,6 +83,12 @@ QORBody* Cylinder(QORGeoFactory* iFactory, double iRadius, double iHeight, const
   return FromOcct(iFactory, BRepPrimAPI_MakeCylinder(upright(iBase), iRadius, iHeight).Solid());
 }
 
+QORBody* LeaningPost(QORGeoFactory* iFactory) {
+  const TopoDS_Edge circle = BRepBuilderAPI_MakeEdge(gp_Circ(gp::XOY(), 3));
+  const TopoDS_Face disc = BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakeWire(circle));
+  return FromOcct(iFactory, BRepPrimAPI_MakePrism(disc, gp_Vec(0, 3, 4)).Shape());
+}
+
 QORBody* Cone(QORGeoFactory* iFactory, double iRadius, double iTopRadius, double iHeight, const QORMathPoint& iBase) {
   return FromOcct(iFactory, BRepPrimAPI_MakeCone(upright(iBase), iRadius, iTopRadius, iHeight).Solid());
 }

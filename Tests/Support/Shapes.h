@@ -15,6 +15,8 @@ namespace Shapes {
 // Solids. A box stands on its corner, the others on the middle of their base, with the axis along z.
 QORExport QORBody* Box(QORGeoFactory* iFactory, double iX, double iY, double iZ, const QORMathPoint& iCorner = {});
 QORExport QORBody* Cylinder(QORGeoFactory* iFactory, double iRadius, double iHeight, const QORMathPoint& iBase = {});
+/// A disc of radius 3 swept by (0, 3, 4): its side is a general swept surface.
+QORExport QORBody* LeaningPost(QORGeoFactory* iFactory);
 QORExport QORBody* Cone(QORGeoFactory* iFactory, double iRadius, double iTopRadius, double iHeight,
                         const QORMathPoint& iBase = {});
 QORExport QORBody* Sphere(QORGeoFactory* iFactory, double iRadius, const QORMathPoint& iCentre = {});
