@@ -6,8 +6,11 @@
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
 #include <BRepGProp.hxx>
+#include <BRepLib_CheckCurveOnSurface.hxx>
 #include <GProp_GProps.hxx>
 #include <ShapeAnalysis_FreeBounds.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <vector>
@@ -25,17 +28,10 @@
 
 namespace {
 
-/// Answers leave no body.
-template <class Ours, class Bare>
-void CompareAnswers(benchmark::State& ioState, Ours iOurs, Bare iBare) {
-  Compare(
-      ioState, [&] { return iOurs(), static_cast<QORBody*>(nullptr); }, [&] { return iBare(), 0; });
-}
-
 void AreaAndVolume(benchmark::State& ioState) {
   QORGeoFactory factory;
   QORBody* const part = PartOf(&factory, int(ioState.range(0)));
-  CompareAnswers(
+  Compare(
       ioState,
       [&] {
         const std::unique_ptr<QORDynMassProperties3D> mass(QORDynCreateMassProperties3D(QORTopData(), part));
@@ -56,7 +52,7 @@ void DistanceToBox(benchmark::State& ioState) {
   part->GetBox(room);
   const QORMathPoint low = room.GetLow(), high = room.GetHigh();
   QORBody* const box = Shapes::Box(&factory, 1, high[1] - low[1], high[2] - low[2], {high[0] + 5, low[1], low[2]});
-  CompareAnswers(
+  Compare(
       ioState,
       [&] {
         const std::unique_ptr<QORDistanceMinBodyBody> distance(
@@ -82,7 +78,7 @@ void DistanceToPoints(benchmark::State& ioState) {
   QORGeoFactory factory;
   QORBody* const part = PartOf(&factory, int(ioState.range(0)));
   const std::vector<QORMathPoint> points = PointsRound(part);
-  CompareAnswers(
+  Compare(
       ioState,
       [&] {
         const std::unique_ptr<QORDistancePointBody> distance(QORCreateDistancePointBody(part, QORTopData()));
@@ -105,7 +101,7 @@ void Position(benchmark::State& ioState) {
   const std::vector<QORMathPoint> points = PointsRound(part);
   QORListPtrQORCell volumes;
   part->GetCells(3, volumes);
-  CompareAnswers(
+  Compare(
       ioState,
       [&] {
         QORPositionPtClientVol position;
@@ -118,11 +114,31 @@ void Position(benchmark::State& ioState) {
       });
 }
 
+/// How far the curves of all edges lie from their faces.
+void Gaps(benchmark::State& ioState) {
+  QORGeoFactory factory;
+  QORBody* const part = PartOf(&factory, int(ioState.range(0)));
+  Compare(
+      ioState,
+      [&] {
+        const std::unique_ptr<QORComputeGap> gap(QORCreateComputeGap(&factory, QORTopData(), part));
+        gap->SetVertexMode(0);
+        gap->Run();
+      },
+      [&] {
+        for (TopExp_Explorer face(QOROcctBridge::ToOcct(part), TopAbs_FACE); face.More(); face.Next())
+          for (TopExp_Explorer edge(face.Current(), TopAbs_EDGE); edge.More(); edge.Next()) {
+            BRepLib_CheckCurveOnSurface gap(TopoDS::Edge(edge.Current()), TopoDS::Face(face.Current()));
+            gap.Perform();
+          }
+      });
+}
+
 /// Wrong cells, and cells that cross: OCCT has one algorithm for each.
 void Check(benchmark::State& ioState) {
   QORGeoFactory factory;
   QORBody* const part = PartOf(&factory, int(ioState.range(0)));
-  CompareAnswers(
+  Compare(
       ioState,
       [&] {
         const std::unique_ptr<QORCheckerBody> checker(QORCreateBodyChecker(&factory, QORTopData(), part));
@@ -163,6 +179,7 @@ BENCHMARK(AreaAndVolume)->Apply(Sizes);
 BENCHMARK(DistanceToBox)->Apply(Sizes);
 BENCHMARK(DistanceToPoints)->Apply(Sizes);
 BENCHMARK(Position)->Apply(Sizes);
+BENCHMARK(Gaps)->Apply(Sizes);
 BENCHMARK(Check)->Apply(Sizes);
 BENCHMARK(Border)->Apply(Sizes);
 

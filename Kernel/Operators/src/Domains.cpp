@@ -27,6 +27,7 @@ TopAbs_Orientation ToShape(int iOrientation) { return iOrientation < 0 ? TopAbs_
 struct Member {
   QORCell* cell;
   short orientation;
+  bool turned = false;  // to fit its neighbours
 };
 
 // Cells of one dimension in the domains that they form.
@@ -54,15 +55,16 @@ std::vector<std::vector<Member>> DomainsOf(const std::vector<Member>& iCells, bo
   for (const QORShapes& group : groups) {
     domains.emplace_back();
     for (const TopoDS_Shape& shape : group) {
-      QORCell* cell = iCells[ranks(shape)].cell;
-      short orientation = short((shape.Orientation() == TopAbs_REVERSED ? -1 : 1) * SideOfSurface(cell));
-      domains.back().push_back({cell, orientation});
+      const Member& before = iCells[ranks(shape)];
+      const short orientation = short((shape.Orientation() == TopAbs_REVERSED ? -1 : 1) * SideOfSurface(before.cell));
+      domains.back().push_back({before.cell, orientation, dimension > 0 && orientation != before.orientation});
     }
   }
   return domains;
 }
 
-void AddDomains(QORBody* ioBody, const std::vector<Member>& iCells, bool iTurn, QORListPtrQORDomain& ioDomains) {
+void AddDomains(QORBody* ioBody, const std::vector<Member>& iCells, bool iTurn, QORListPtrQORDomain& ioDomains,
+                QORListPtrQORCell* ioTurned = nullptr) {
   for (int dimension = 3; dimension >= 0; dimension--) {
     std::vector<Member> cells;
     for (const Member& member : iCells)
@@ -70,7 +72,10 @@ void AddDomains(QORBody* ioBody, const std::vector<Member>& iCells, bool iTurn, 
     if (cells.empty()) continue;
     for (const std::vector<Member>& members : DomainsOf(cells, iTurn)) {
       QORDomain* domain = ioBody->CreateDomain(dimension);
-      for (const Member& member : members) domain->AddCell(member.cell, member.orientation);
+      for (const Member& member : members) {
+        domain->AddCell(member.cell, member.orientation);
+        if (ioTurned && member.turned) ioTurned->Append(member.cell);
+      }
       domain->Complete();
       ioBody->AddDomain(domain);
       ioDomains.Append(domain);
@@ -96,13 +101,8 @@ QORBody* Extracted(QORGeoFactory* iFactory, const QORListPtrQORBody& iBodies, co
   for (QORCell* cell : iCells) members.push_back({cell, OrientationIn(iBodies, cell)});
   QORBody* result = iFactory->CreateBody();
   QORListPtrQORDomain domains;
-  AddDomains(result, members, true, domains);
+  AddDomains(result, members, true, domains, ioInverted);
   result->Complete();
-  if (ioInverted)
-    for (const Member& member : members)
-      for (QORDomain* domain : domains)
-        if (short now = 1; member.cell->GetDimension() > 0 && domain->Locate(member.cell, &now))
-          if (now != member.orientation) ioInverted->AppendUnique(member.cell);
   return result;
 }
 
