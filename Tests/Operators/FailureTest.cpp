@@ -41,11 +41,15 @@ TEST(Failures, ShowTheCellsAtFaultInPlainWords) {
     return operation;
   };
 
+  QORListPtrQORCell volumes;
+  box->GetCells(3, volumes);
+
   struct {
     QORTopOperator* operation;
     QORCell* place;
     const char* text;
   } cases[] = {
+      {QORCreateTopPrism(&run.factory, run.data, box, QORMathK, 0, 5), volumes[1], "a solid cannot be swept"},
       {QORCreateExtrapDirOnShell(&run.factory, run.data, high, {1, 0, 0}, plate), Shapes::VertexAt(high, {5, 5, 3}),
        "the point does not lie on the skin"},
       {QORCreateTopLineOperatorFromPoints(&run.factory, run.data, high, high), Shapes::VertexAt(high, {5, 5, 3}),

@@ -30,6 +30,8 @@ namespace {
 // - faces with poles on their border or edges inside, and those that cover no volume.
 template <class MakeSweep>
 QORShapeOutcome SweptByOcct(const TopoDS_Shape& iProfile, const gp_Trsf& iToStart, MakeSweep iMake) {
+  if (const QORShapes solids = skins::CellsOf(iProfile, TopAbs_SOLID); !solids.empty())
+    return {{}, {}, {{solids, "a solid cannot be swept"}}};
   bool stays = iToStart.Form() == gp_Identity;
   TopoDS_Shape profile = stays ? iProfile : BRepBuilderAPI_Transform(iProfile, iToStart, true).Shape();
   auto sweep = iMake(profile);
