@@ -17,6 +17,15 @@ namespace {
 
 const double pi = std::acos(-1.);
 
+// Ramp and post, moved out by 1. The ramp has an inradius of 10 (1 - sqrt(1/2)) that grows by 1. Of the post, now of
+// radius 2, what stands out of the slope counts: c from its axis towards the hill the slope reaches its top.
+double VolumeOfMovedRamp() {
+  const double inradius = 10 * (1 - std::sqrt(0.5)), scale = 1 + 1 / inradius;
+  const double r = 2, c = 2.2 - std::sqrt(2), chord = std::sqrt(r * r - c * c);
+  const double segment = r * r * (pi / 2 + std::asin(c / r)) + c * chord;
+  return 50 * scale * scale * 12 + c * segment + 2. / 3 * chord * chord * chord;
+}
+
 // The kernel's normals point into the matter: a solid grows by negative offsets.
 struct SolidCase {
   const char* name;
@@ -91,6 +100,8 @@ INSTANTIATE_TEST_SUITE_P(
         // from radius 4 - sqrt(2) to 2 - sqrt(2).
         SolidCase{"SinkLeavesSide", Shapes::BoxWithSinkAtSide, -1,
                   12. * 12 * 12 - pi * 2 / 3 * (34 - 18 * std::sqrt(2))},
+        // On the hill's side the post is lower than the slope when both have moved: there the slope closes over it.
+        SolidCase{"PostSinksIntoSlope", Shapes::RampWithPost, -1, VolumeOfMovedRamp()},
         SolidCase{"BendVanishesInPart", Shapes::BoxWithParabolicHole, -1, (10 * 10 - ParabolaLeft()) * 12},
         // The arc has to reach beyond its old ends.
         SolidCase{"SplinesReachFurther", Shapes::SplineSegment, -1, 12 * Segment(11, 4)},

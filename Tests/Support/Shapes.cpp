@@ -232,6 +232,12 @@ QORBody* BoxWithSinkAtSide(QORGeoFactory* iFactory) {
   return FromOcct(iFactory, BRepAlgoAPI_Cut(box(10, 10, 10), BRepPrimAPI_MakeCone(down, 3, 1, 2).Solid()).Shape());
 }
 
+QORBody* RampWithPost(QORGeoFactory* iFactory) {
+  BRepBuilderAPI_MakePolygon profile(gp_Pnt(0, 0, 0), gp_Pnt(10, 0, 0), gp_Pnt(10, 0, 10), true);
+  const TopoDS_Shape ramp = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(profile.Wire()), gp_Vec(0, 10, 0));
+  return FromOcct(iFactory, BRepAlgoAPI_Fuse(ramp, cylinder(gp_Pnt(5, 5, 1), gp::DZ(), 1, 5.2)).Shape());
+}
+
 QORBody* BoxWithParabolicHole(QORGeoFactory* iFactory) {
   const double top = 10. / 3, half = std::sqrt(top);
   TColgp_Array1OfPnt poles(1, 3);

@@ -47,6 +47,8 @@ QORExport QORBody* GroovedDisc(QORGeoFactory* iFactory);
 QORExport QORBody* BoxWithHangingBox(QORGeoFactory* iFactory);
 /// A box 10 x 10 x 10. A countersink in its top, radius 3 to 1 and 2 deep, cuts the side y = 0: its axis is at y = 2.9.
 QORExport QORBody* BoxWithSinkAtSide(QORGeoFactory* iFactory);
+/// Half a box 10 x 10 x 10, cut from edge to edge, and a round post on its slope: radius 1, its top 6.2 high.
+QORExport QORBody* RampWithPost(QORGeoFactory* iFactory);
 /// A box 8 x 8 x 10 on the plane z = 0 with a straight hole through it, between y = x² and y = 10/3.
 QORExport QORBody* BoxWithParabolicHole(QORGeoFactory* iFactory);
 /// What a plane 5 from its axis cuts off a cylinder of radius and height 10, with splines for all surfaces.

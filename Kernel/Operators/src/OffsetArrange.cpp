@@ -32,11 +32,12 @@ namespace {
 
 constexpr double kSliver = 0.005;  // share of the distance
 
-// Such edges cut nothing: the faces themselves meet elsewhere. Faces that touch along an edge meet nowhere else.
+// Such edges cut nothing: the faces themselves meet elsewhere. Faces that touch along an edge meet nowhere else, and
+// what does not move is as good as it was.
 bool IsLoose(const Model& iModel, int iEdge) {
   const Edge& edge = iModel.edges[iEdge];
   auto isMoved = [&](int face) { return face >= 0 && !iModel.faces[face].old.IsNull(); };
-  if (edge.smooth && isMoved(edge.faces[0]) && isMoved(edge.faces[1])) return false;
+  if (!iModel.Moves(edge.faces) || (edge.smooth && isMoved(edge.faces[0]) && isMoved(edge.faces[1]))) return false;
   return iModel.IsLoose(iEdge, kLoose * iModel.GetMostDistance());
 }
 
@@ -203,14 +204,14 @@ bool IsInside(const TopoDS_Shape& iCell, const Winding& iWinding, const Verdict&
 
   IntCurvesFace_ShapeIntersector walls;
   walls.Load(iCell, 1e-7);
+  std::vector<gp_Pnt> places;
+  for (auto& [size, face] : cellFaces)
+    if (auto deep = DeepPoint(face, walls, iContext, kStep)) places.push_back(*deep);
   int known = 0, counted = 0;
-  for (auto& [size, face] : cellFaces) {
-    auto deep = DeepPoint(face, walls, iContext, kStep);
-    if (!deep) continue;
-    if (iVerdict) known += iVerdict(*deep);
-    counted += iWinding.At(*deep) > 0 ? 1 : -1;
-  }
-  return known ? known > 0 : counted > 0;
+  for (const gp_Pnt& place : places) known += iVerdict ? iVerdict(place) : 0;
+  if (known) return known > 0;
+  for (const gp_Pnt& place : places) counted += iWinding.At(place) > 0 ? 1 : -1;
+  return counted > 0;
 }
 
 // The solids that all faces together part from space; each face bounds two of them, with opposite sides.

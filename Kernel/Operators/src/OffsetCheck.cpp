@@ -15,6 +15,7 @@
 
 #include "OffsetInnerPoint.h"
 #include "OffsetLeastSquares.h"
+#include "OffsetWinding.h"
 #include "Topology/ShapeMass.h"
 
 namespace offsets {
@@ -222,6 +223,18 @@ std::vector<std::pair<gp_Pnt, int>> TestPoints(const Built& iBuilt, const Model&
   return points;
 }
 
+// Whether a moved face has a hole above or below a point, where nothing else would keep it away.
+bool LacksCover(const Face& iFace, const Source& iSource, const gp_Pnt& iPoint) {
+  const gp_Pnt2d place = iFace.on.Locate(iPoint), near = iFace.on.ToPeriod(place, iFace.middle);
+  double margin = 1e300;
+  if (iFace.outlines.size() < 2 || TurnsAround(iFace, near, margin)) return false;
+  Face outer = iFace;
+  outer.outlines.resize(1);
+  if (!TurnsAround(outer, near, margin)) return false;
+  const gp_Vec way = iFace.on.Normal(place) * iFace.on.distance;
+  return iSource.GetMiss(iFace.on.surface->Value(place.X(), place.Y()).Translated(way), iFace.lower).tooNear.empty();
+}
+
 std::set<int> RanksOf(const Model& iModel, const TopoDS_Shape& iOld) {
   std::set<int> ranks;
   for (size_t i = 0; i < iModel.faces.size(); i++)
@@ -269,6 +282,24 @@ Fault CheckDistances(const Built& iBuilt, const Model& iModel, const Source& iSo
 }
 
 }  // namespace
+
+std::set<int> FindCovers(const Model& iModel, const Source& iSource) {
+  std::set<int> covers;
+  for (const Edge& edge : iModel.edges) {
+    if (!edge.alive || edge.pole || !iModel.Moves(edge.faces)) continue;
+    for (const double share : {0.25, 0.5, 0.75}) {
+      const gp_Pnt place = edge.curve->Value(std::lerp(edge.start, edge.end, share));
+      const bool lower = iModel.faces[edge.faces[0]].lower;
+      const QORShapes near = iSource.GetMiss(place, lower).tooNear;
+      if (near.size() != 1) continue;
+      for (const int rank : RanksOf(iModel, near[0])) {
+        const Face& face = iModel.faces[rank];
+        if (face.lower == lower && face.alive && LacksCover(face, iSource, place)) covers.insert(rank);
+      }
+    }
+  }
+  return covers;
+}
 
 Fault Check(const Built& iBuilt, const Model& iModel, const Source& iSource, double iLoose,
             const Message_ProgressRange& iProgress) {

@@ -61,6 +61,10 @@ struct Fault {
   std::set<int> missed = {};  // faces that do not reach as far as they should
 };
 
+/// Moved faces to arrange without their holes: a post that is lower at its foot than the layer round it sinks in there,
+/// and the face must close over it.
+std::set<int> FindCovers(const Model& iModel, const Source& iSource);
+
 /// A result is right when it is valid, tight, free of crossings, as large as it must be and nowhere nearer to the
 /// source than the distance. Each of these tests alone, and several together, have passed wrong bodies.
 Fault Check(const Built& iBuilt, const Model& iModel, const Source& iSource, double iLoose,

@@ -102,6 +102,11 @@ class Model {
   bool IsSmooth(const Edge& iEdge) const;
   double GetMostDistance() const { return _most; }
 
+  template <class Ranks>
+  bool Moves(const Ranks& iFaces) const {
+    return std::any_of(iFaces.begin(), iFaces.end(), [&](int f) { return f >= 0 && faces[f].on.distance != 0; });
+  }
+
   /// Gives every vertex its new place. With `iCollapse` edges that the move turns round vanish; without it they stay
   /// and the faces fold, which the arrangement resolves.
   void Settle(bool iCollapse);
@@ -166,10 +171,6 @@ class Model {
   bool SplitVertex(int iVertex, double iTight, bool iMayFold);
   double FootOnGuide(const Edge& iEdge, const gp_Pnt& iPoint, double iGuess) const;
 
-  template <class Ranks>
-  bool Moves(const Ranks& iFaces) const {
-    return std::any_of(iFaces.begin(), iFaces.end(), [&](int f) { return f >= 0 && faces[f].on.distance != 0; });
-  }
   std::vector<gp_Pnt> Transport(int iEdge, int iCount) const;
   void BuildEdge(int iEdge);
   void BuildFace(int iFace);

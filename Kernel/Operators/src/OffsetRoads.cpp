@@ -80,7 +80,7 @@ Fault ArrangeUntilFar(const Model& iModel, const Source& iSource, double iLoose,
                       double& ioWork, Built& oBuilt) {
   constexpr int kRounds = 5;
   Message_ProgressScope progress(iProgress, "Arranging offset faces", 2 * kRounds);
-  std::set<int> longer;
+  std::set<int> longer = FindCovers(iModel, iSource);
   Fault last;
   for (int round = 1;; round++) {
     oBuilt = Arrange(

@@ -125,6 +125,26 @@ std::vector<gp_Pnt2d> Footprint(const Carrier& iOn, const Edge& iEdge, int iCoun
   return places;
 }
 
+// The moved surface of a spline is a fit: where the old one bends abruptly, its parameters lag behind.
+gp_Pnt2d Refined(const Geom_Surface& iMoved, const gp_Pnt& iPoint, gp_Pnt2d iPlace) {
+  gp_Pnt2d best = iPlace;
+  double least = iMoved.Value(iPlace.X(), iPlace.Y()).Distance(iPoint);
+  for (int i = 0; i < 4 && least > 1e-7; i++) {
+    gp_Pnt point;
+    gp_Vec u, v;
+    iMoved.D1(best.X(), best.Y(), point, u, v);
+    const gp_Vec way(point, iPoint);
+    const double uu = u * u, vv = v * v, uv = u * v, sine = uu * vv - uv * uv;
+    if (sine < 1e-6 * uu * vv) break;  // a pole
+    const gp_Pnt2d next(best.X() + (way * u * vv - way * v * uv) / sine,
+                        best.Y() + (way * v * uu - way * u * uv) / sine);
+    const double distance = iMoved.Value(next.X(), next.Y()).Distance(iPoint);
+    if (distance >= least) break;
+    best = next, least = distance;
+  }
+  return best;
+}
+
 double Deviation(const Edge& iEdge, const Handle(Geom2d_Curve) & iFlat, const Handle(Geom_Surface) & iSurface,
                  int iCount) {
   double most = 0;
@@ -234,6 +254,9 @@ std::vector<gp_Pnt2d> Model::LayOn(const Face& iFace, Edge& ioEdge) {
   double miss = 1, last = 4;
   for (int n = kSamples; n <= 256 && miss > 2e-6 && miss < 0.5 * last; n *= 2) {  // until it is small or stays
     places = Footprint(iFace.on, ioEdge, n);
+    for (int i = 0; i <= n && iFace.on.type > GeomAbs_Torus; i++)
+      places[i] =
+          Refined(*iFace.moved, ioEdge.curve->Value(std::lerp(ioEdge.start, ioEdge.end, double(i) / n)), places[i]);
     flat = iFace.on.type == GeomAbs_Plane ? GeomProjLib::Curve2d(ioEdge.curve, ioEdge.start, ioEdge.end, iFace.moved)
                                           : FitFlatCurve(places, ioEdge.start, ioEdge.end);
     last = miss;
