@@ -106,24 +106,33 @@ class Filler {
   // Measured on the face: what OCCT's own filling tells of its error is typically 3 times too small, at worst 60 times.
   void Judge(Attempt& ioAttempt) const {
     if (!BRepCheck_Analyzer(ioAttempt.face).IsValid()) return;
-    GProp_GProps properties;
-    BRepGProp::SurfaceProperties(ioAttempt.face, properties);
-    ioAttempt.area = std::abs(properties.Mass());
     ioAttempt.deviation = 0;
-    SurfacePtr surface = BRep_Tool::Surface(ioAttempt.face);
-    ShapeAnalysis_Surface near(surface);
-    double facing = ioAttempt.face.Orientation() == TopAbs_REVERSED ? -1 : 1;
-    for (const auto& hole : _holes)
-      for (const auto& point : hole.GetPoints(20)) {
-        near.ValueOfUV(point, 1e-7);
-        ioAttempt.deviation = std::max(ioAttempt.deviation, near.Gap());
+    const GeomAdaptor_Surface surface(BRep_Tool::Surface(ioAttempt.face));
+    ShapeAnalysis_Surface near(surface.Surface());
+    gp_Pnt2d foot;
+    // The next foot lies near the last one. Only where that leads astray the whole surface is searched.
+    auto follow = [&](const gp_Pnt& point, bool isFirst) {
+      double gap = 1e100;
+      if (!isFirst) {
+        foot = FootOf(point, surface, foot);
+        gap = surface.Value(foot.X(), foot.Y()).Distance(point);
       }
+      if (gap > _options.tolerance) {
+        foot = near.ValueOfUV(point, 1e-7);
+        gap = near.Gap();
+      }
+      ioAttempt.deviation = std::max(ioAttempt.deviation, gap);
+    };
+    double facing = ioAttempt.face.Orientation() == TopAbs_REVERSED ? -1 : 1;
+    for (const auto& hole : _holes) {
+      const std::vector<gp_Pnt> points = hole.GetPoints(20);
+      for (size_t i = 0; i < points.size(); i++) follow(points[i], i == 0);
+    }
     for (const auto& side : _sides) {
       int places = 20 * side.track.GetNbEdges();
       for (int i = 0; i <= places; i++) {
         Track::Place place = side.track.Find(side.track.GetLength() * i / places);
-        gp_Pnt2d foot = near.ValueOfUV(side.track.GetPoint(place), 1e-7);
-        ioAttempt.deviation = std::max(ioAttempt.deviation, near.Gap());
+        follow(side.track.GetPoint(place), i == 0);
         if (!side.leave || i == 0 || i == places) continue;
         gp_Vec normal = FrameAt(surface, foot).normal * facing, support = side.leave->NormalAt(place);
         // The fill must go on from the support, not turn back under it: the way off the border tells which it does.
@@ -132,6 +141,10 @@ class Filler {
         ioAttempt.angle = std::max(ioAttempt.angle, into * out > 0 ? angle : M_PI - angle);
       }
     }
+    if (ioAttempt.deviation > _options.tolerance || ioAttempt.angle > _options.angle) return;  // bad whatever its area
+    GProp_GProps properties;
+    BRepGProp::SurfaceProperties(ioAttempt.face, properties);
+    ioAttempt.area = std::abs(properties.Mass());
   }
 
   template <class MakeSurface>

@@ -99,6 +99,7 @@ TopoDS_Wire ContourLoop::MakeWire(const SurfacePtr& iSurface, std::vector<QORSha
   }
   oArea = 0;
   const bool isPlane = iSurface->IsKind(STANDARD_TYPE(Geom_Plane));
+  const GeomAdaptor_Surface surface(iSurface);
   gp_Pnt2d place = ShapeAnalysis_Surface(iSurface).ValueOfUV(StartOf(_pieces[0].old), 1e-7), before = place;
   for (int i = 0; i < n; i++) {
     const TopoDS_Edge& old = _pieces[i].old;
@@ -112,14 +113,19 @@ TopoDS_Wire ContourLoop::MakeWire(const SurfacePtr& iSurface, std::vector<QORSha
     std::vector<gp_Pnt2d> feet(count + 1);
     for (int k = 0; k <= count; k++) {
       int at = ahead ? k : count - k;
-      place = FootOf(curve->Value(first + (last - first) * at / count), iSurface, place);
+      const gp_Pnt point = curve->Value(first + (last - first) * at / count);
+      place = FootOf(point, surface, place);
+      if (!isPlane && surface.Value(place.X(), place.Y()).Distance(point) > kResolution)
+        throw Standard_Failure("a border leaves the surface");  // at once: no fit of its curve will mend it
       feet[at] = place;
       oArea += (before.X() * place.Y() - before.Y() * place.X()) / 2;
       before = place;
     }
     PutOnSurface(edge, iSurface, [&](double parameter) {
-      int nearest = std::clamp(int(std::lround((parameter - first) / (last - first) * count)), 0, count);
-      return FootOf(curve->Value(parameter), iSurface, feet[nearest]);
+      const double at = (parameter - first) / (last - first) * count;
+      const int nearest = std::clamp(int(std::lround(at)), 0, count);
+      if (std::abs(at - nearest) < 1e-9) return feet[nearest];
+      return FootOf(curve->Value(parameter), surface, feet[nearest]);
     });
     make.Add(wire, edge.Oriented(old.Orientation()));
     if (_edges == Copies) ioItems.push_back({kModification, {old}, {edge}});
