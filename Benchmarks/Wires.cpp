@@ -1,16 +1,25 @@
 // Wires and what spans them, beside the algorithm of OCCT that does the same, for wires and parts of growing size.
 #include <BOPAlgo_Splitter.hxx>
+#include <BRepBuilderAPI_MakeEdge.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepOffsetAPI_MakeFilling.hxx>
 #include <BRepOffsetAPI_MakeOffset.hxx>
+#include <GeomAPI_Interpolate.hxx>
+#include <Geom_BSplineCurve.hxx>
+#include <Geom_Line.hxx>
 #include <HLRAppli_ReflectLines.hxx>
+#include <TColgp_HArray1OfPnt.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Wire.hxx>
 #include <cmath>
 
 #include "BesideOcct.h"
+#include "Geometry/OcctGeometry.h"
 #include "Operators/Fill.h"
 #include "Operators/Parallel.h"
+#include "Operators/Primitives.h"
 #include "Operators/Split.h"
 #include "Operators/Wires.h"
 #include "Topology/OcctBridge.h"
@@ -25,6 +34,56 @@ QORBody* Star(QORGeoFactory* iFactory, int iCorners, double iHeight) {
     corners.push_back({radius * std::cos(angle), radius * std::sin(angle), i % 2 ? iHeight : 0});
   }
   return Shapes::Polyline(iFactory, corners);
+}
+
+/// One wire on lines that follow each other.
+void Join(benchmark::State& ioState) {
+  QORGeoFactory factory;
+  std::vector<QORCurve*> lines;
+  std::vector<Handle(Geom_Curve)> bare;
+  QORMathPoint from(0, 0, 0);
+  for (int i = 1; i <= ioState.range(0); i++) {
+    const QORMathPoint to(i, i % 2, 0);
+    lines.push_back(factory.CreateLine(from, to));
+    bare.push_back(new Geom_Line(QORToOcct(from), gp_Vec(QORToOcct(from), QORToOcct(to))));
+    from = to;
+  }
+  Compare(
+      ioState,
+      [&] {
+        QORVUXJournalList journal;
+        return RunOnce(QORCreateTopWire(&factory, QORTopData(nullptr, &journal), int(lines.size()), lines.data(),
+                                        nullptr, nullptr));
+      },
+      [&] {
+        BRepBuilderAPI_MakeWire wire;
+        TopoDS_Vertex start = BRepBuilderAPI_MakeVertex(gp_Pnt(0, 0, 0));
+        for (const auto& line : bare) {
+          const TopoDS_Vertex end = BRepBuilderAPI_MakeVertex(line->Value(std::sqrt(2)));
+          wire.Add(BRepBuilderAPI_MakeEdge(line, start, end, 0, std::sqrt(2)));
+          start = end;
+        }
+        return wire.Wire();
+      });
+}
+
+/// An edge through points.
+void Spline(benchmark::State& ioState) {
+  QORGeoFactory factory;
+  QORMathSetOfPointsND points;
+  const Handle(TColgp_HArray1OfPnt) bare = new TColgp_HArray1OfPnt(1, int(ioState.range(0)));
+  for (int i = 0; i < bare->Length(); i++) {
+    const QORMathPoint point(i, std::sin(0.3 * i), std::cos(0.2 * i));
+    points.AddPoint(point);
+    bare->SetValue(i + 1, QORToOcct(point));
+  }
+  Compare(
+      ioState, [&] { return factory.CreateWireBody(factory.CreateCurve(points)); },
+      [&] {
+        GeomAPI_Interpolate curve(bare, false, 1e-7);
+        curve.Perform();
+        return BRepBuilderAPI_MakeWire(BRepBuilderAPI_MakeEdge(curve.Curve())).Wire();
+      });
 }
 
 /// At a distance of 1 inside a flat outline.
@@ -118,6 +177,8 @@ void Silhouette(benchmark::State& ioState) {
       });
 }
 
+BENCHMARK(Join)->Arg(10)->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond);
+BENCHMARK(Spline)->Arg(10)->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond);
 BENCHMARK(Parallel)->Arg(10)->Arg(100)->Unit(benchmark::kMillisecond);
 BENCHMARK(Fill)->Arg(4)->Arg(8)->Arg(16)->Unit(benchmark::kMillisecond);
 BENCHMARK(WireByPlate)->Arg(10)->Arg(100)->Arg(1000)->Unit(benchmark::kMillisecond);

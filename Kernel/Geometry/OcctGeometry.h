@@ -41,9 +41,10 @@ class QORExport QOROcctGeometry {
 
   // From OCCT to the kernel: the one object of the factory that stands for this curve or surface, made when there is
   // none yet. Trims are looked through. Equal limits give unlimited ends; they count only when the object is made, and
-  // then decide the factors of cones, splines and the like: give the range that is used, the same in every run.
+  // then decide the factors of cones, splines and the like: give the range that is used, the same in every run. A curve
+  // that is given its factor need not be measured for it.
   static QORCurve* FindOrCreate(QORGeoFactory* iFactory, const Handle(Geom_Curve) & iCurve, double iLow = 0,
-                                double iHigh = 0);
+                                double iHigh = 0, double iFactor = 0);
   static QORSurface* FindOrCreate(QORGeoFactory* iFactory, const Handle(Geom_Surface) & iSurface, double iULow = 0,
                                   double iUHigh = 0, double iVLow = 0, double iVHigh = 0);
   /// A copy, with the same parameters, stands for the same surface from now on: the halves of a closed face need an

@@ -42,9 +42,7 @@ QORCurve* QORGeoFactory::CreateCurve(const QORMathSetOfPointsND& iPoints, const 
   }
   spline.params = iParams ? std::vector<double>(iParams, iParams + number) : QORChordLengths(spline.points, 3);
   if (!spline.Solve(std::vector<int>(number, QORQuinticFree))) return nullptr;
-  QORCurve* curve = QOROcctGeometry::FindOrCreate(this, spline.ToCurve());
-  QOROcctGeometry::SetFactor(curve, 1);  // the parameters were given
-  return curve;
+  return QOROcctGeometry::FindOrCreate(this, spline.ToCurve(), 0, 0, 1);  // the parameters were given
 }
 
 QORCurve* QORGeoFactory::CreateCurve(const QORListPtrQORCurve& iCurves, const short* iOrientations) {

@@ -50,6 +50,9 @@ int QORQuinticInterpolation::Compute() {
   QORQuinticSpline spline;
   spline.dimension = dimension;
   std::vector<int> flags, ranks;
+  for (auto* list : {&spline.points, &spline.first, &spline.second}) list->reserve(all.size());
+  for (auto* list : {&flags, &ranks}) list->reserve(number);
+  spline.params.reserve(number);
   const double nothing = QORGetDefaultTolerance().GetNullLength();
   for (int i = 0; i < number; i++) {
     if (i && params[i] - spline.params.back() <= nothing && params[i] >= spline.params.back()) {
@@ -69,10 +72,14 @@ int QORQuinticInterpolation::Compute() {
     ranks.push_back(int(flags.size()) - 1);
   }
   if (!spline.Solve(flags)) return 1;
-  for (int rank : ranks) {
-    _paramsFound.push_back(spline.params[rank]);
-    _firstFound.AddPoint(&spline.first[size_t(rank) * dimension]);
-    _secondFound.AddPoint(&spline.second[size_t(rank) * dimension]);
+  _firstFound.Resize(number);
+  _secondFound.Resize(number);
+  _paramsFound.resize(number);
+  for (int i = 0; i < number; i++) {
+    const size_t from = size_t(ranks[i]) * dimension, to = size_t(i) * dimension;
+    _paramsFound[i] = spline.params[ranks[i]];
+    std::copy_n(&spline.first[from], dimension, _firstFound.GetCoordinates() + to);
+    std::copy_n(&spline.second[from], dimension, _secondFound.GetCoordinates() + to);
   }
   _spline = std::make_unique<QORQuinticSpline>(std::move(spline));
   return 0;
@@ -127,9 +134,7 @@ QORCurve* QORQuinticInterpolation::GetResult(QORGeoFactory* iFactory, int) {
     line->SetLimits(QORCrvLimits(line->CreateParam(low), line->CreateParam(high)));
     return line;
   }
-  QORCurve* curve = QOROcctGeometry::FindOrCreate(factory, spline.ToCurve());
-  QOROcctGeometry::SetFactor(curve, 1);  // it runs on the parameters of the points
-  return curve;
+  return QOROcctGeometry::FindOrCreate(factory, spline.ToCurve(), 0, 0, 1);  // it runs on the parameters of the points
 }
 
 QORPCurve* QORQuinticInterpolation::CreatePCurve(QORGeoFactory* iFactory, QORSurface* iSurface, int) {

@@ -47,8 +47,7 @@ int QORCurveSmoothing::Compute() {
   spline.maximumArcs = std::max(_arcs, 1);
   const Handle(Geom_BSplineCurve) found = spline.Find();
   if (found.IsNull()) return 1;
-  _curve = QOROcctGeometry::FindOrCreate(GetFactory(), found);
-  QOROcctGeometry::SetFactor(_curve, 1);
+  _curve = QOROcctGeometry::FindOrCreate(GetFactory(), found, 0, 0, 1);
   _deviations[0] = spline.maximumDeviation;
   _deviations[1] = spline.averageDeviation;
   return 0;
@@ -124,8 +123,7 @@ int QORSmoothCurve::Compute() {
   spline.maximumArcs = 256;
   const Handle(Geom_BSplineCurve) found = spline.Find();
   if (found.IsNull() || spline.maximumDeviation > _tolerance) return 1;
-  _result = QOROcctGeometry::FindOrCreate(GetFactory(), found);
-  QOROcctGeometry::SetFactor(_result, 1);
+  _result = QOROcctGeometry::FindOrCreate(GetFactory(), found, 0, 0, 1);
   return 0;
 }
 

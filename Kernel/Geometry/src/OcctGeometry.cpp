@@ -227,7 +227,7 @@ QORGeometry* QOROcctGeometry::Find(const QORGeoFactory* iFactory, const Standard
 }
 
 QORCurve* QOROcctGeometry::FindOrCreate(QORGeoFactory* iFactory, const Handle(Geom_Curve) & iCurve, double iLow,
-                                        double iHigh) {
+                                        double iHigh, double iFactor) {
   Handle(Geom_Curve) curve = iCurve;
   Range range{iLow, iHigh}, trim{0, 0};
   for (auto trimmed = Handle(Geom_TrimmedCurve)::DownCast(curve); !trimmed.IsNull();
@@ -244,7 +244,7 @@ QORCurve* QOROcctGeometry::FindOrCreate(QORGeoFactory* iFactory, const Handle(Ge
                         : FiniteRange(curve->FirstParameter(), curve->LastParameter(), range.low, range.high);
   auto* made = new QORCurve(iFactory, TypeOf(curve));
   made->_data->curve = curve;
-  made->_data->factor = MeanSpeed(curve, own);
+  made->_data->factor = iFactor > 0 ? iFactor : MeanSpeed(curve, own);
   made->_data->low = (trim.Length() > 0 ? trim : own).low * made->_data->factor;
   made->_data->high = (trim.Length() > 0 ? trim : own).high * made->_data->factor;
   iFactory->_wrappers->objects.emplace(QORGeometryMap::Key{curve.get()}, made);

@@ -80,6 +80,9 @@ class Solver {
 
   bool Run() {
     const size_t n = _spline.GetNumberOfPoints();
+    bool turns = false;
+    for (size_t i = 1; i + 1 < n; i++) turns |= _flags[i] == QORQuinticTangent;
+    if (!turns) return RunApart();
     for (size_t i = 0; i < n; i++) _freedoms.push_back(FreedomOf(i));
     size_t unknowns = 0;
     for (Freedom& freedom : _freedoms) {
@@ -107,6 +110,82 @@ class Solver {
   }
 
  private:
+  /// Without tangents imposed on inner points no coordinate knows of the others: one system with two unknowns a point,
+  /// slope and bend, serves them all.
+  bool RunApart() {
+    struct Block {
+      double a[2][2] = {};  // of the point itself
+      double b[2][2] = {};  // with the next point
+    };
+    const int d = _spline.dimension;
+    const size_t n = _spline.GetNumberOfPoints();
+    std::vector<Block> blocks(n);
+    // The right sides stand where the solution will be.
+    Vector &slopes = _spline.first, &bends = _spline.second;
+    auto isKnown = [&](size_t i) { return i == 0 || i + 1 == n || _flags[i] == QORQuinticDerivatives; };
+    for (size_t i = 0; i < n; i++) {
+      if (!isKnown(i)) {
+        std::fill_n(&slopes[i * d], d, 0.0);
+        std::fill_n(&bends[i * d], d, 0.0);
+        continue;
+      }
+      const Vector known = FreedomOf(i).base;
+      std::copy_n(known.begin(), d, &slopes[i * d]);
+      std::copy_n(known.begin() + d, d, &bends[i * d]);
+      blocks[i].a[0][0] = blocks[i].a[1][1] = 1;
+    }
+    const auto whole = EnergyOf(1);
+    for (size_t i = 0; i + 1 < n; i++) {
+      const double h = Length(i), scale = 1 / (h * h * h * h * h), sizes[3] = {1, h, h * h};
+      auto energy = [&](int j, int k) { return whole[j][k] * sizes[j % 3] * sizes[k % 3] * scale; };
+      for (int end = 0; end < 2; end++) {
+        const size_t at = i + end, other = i + 1 - end;
+        if (isKnown(at)) continue;
+        for (int j = 0; j < 2; j++) {
+          const int row = 3 * end + 1 + j, across = 3 * (1 - end) + 1;
+          const double pull = energy(row, 3), slope = energy(row, across), bend = energy(row, across + 1);
+          for (int k = 0; k < 2; k++) blocks[at].a[j][k] += energy(row, 3 * end + 1 + k);
+          double* sum = &(j ? bends : slopes)[at * d];
+          for (int c = 0; c < d; c++) sum[c] -= pull * (_spline.points[(i + 1) * d + c] - _spline.points[i * d + c]);
+          if (isKnown(other))
+            for (int c = 0; c < d; c++) sum[c] -= slope * slopes[other * d + c] + bend * bends[other * d + c];
+          else if (end == 0)
+            blocks[i].b[j][0] = slope, blocks[i].b[j][1] = bend;
+        }
+      }
+    }
+    for (size_t i = 0; i < n; i++) {  // down: each point is freed of the one before
+      auto& a = blocks[i].a;
+      if (i) {
+        const auto &b = blocks[i - 1].b, &inverse = blocks[i - 1].a;
+        for (int j = 0; j < 2; j++) {
+          const double share[2] = {b[0][j] * inverse[0][0] + b[1][j] * inverse[1][0],
+                                   b[0][j] * inverse[0][1] + b[1][j] * inverse[1][1]};
+          for (int k = 0; k < 2; k++) a[j][k] -= share[0] * b[0][k] + share[1] * b[1][k];
+          double* sum = &(j ? bends : slopes)[i * d];
+          for (int c = 0; c < d; c++) sum[c] -= share[0] * slopes[(i - 1) * d + c] + share[1] * bends[(i - 1) * d + c];
+        }
+      }
+      const double determinant = a[0][0] * a[1][1] - a[0][1] * a[1][0];
+      if (!(a[0][0] > 0 && determinant > 0)) return false;
+      std::swap(a[0][0], a[1][1]);
+      a[0][0] /= determinant, a[1][1] /= determinant;
+      a[0][1] /= -determinant, a[1][0] /= -determinant;
+    }
+    for (size_t i = n; i-- > 0;) {  // and up
+      const auto &a = blocks[i].a, &b = blocks[i].b;
+      for (int c = 0; c < d; c++) {
+        const size_t at = i * d + c;
+        double rest[2] = {slopes[at], bends[at]};
+        if (i + 1 < n)
+          for (int j = 0; j < 2; j++) rest[j] -= b[j][0] * slopes[at + d] + b[j][1] * bends[at + d];
+        slopes[at] = a[0][0] * rest[0] + a[0][1] * rest[1];
+        bends[at] = a[1][0] * rest[0] + a[1][1] * rest[1];
+      }
+    }
+    return true;
+  }
+
   double Length(size_t iPiece) const { return _spline.params[iPiece + 1] - _spline.params[iPiece]; }
 
   Freedom FreedomOf(size_t i) const {
@@ -227,36 +306,35 @@ class Solver {
   std::vector<Freedom> _freedoms;
 };
 
-/// Control points of the spline; inner knots stand three times.
-std::vector<Vector> PolesOf(const QORQuinticSpline& iSpline) {
+/// Control points of the spline, one after the other; inner knots stand three times.
+Vector PolesOf(const QORQuinticSpline& iSpline) {
   const int d = iSpline.dimension;
   const size_t n = iSpline.GetNumberOfPoints();
-  auto pole = [&](size_t iPoint, double iFirst, double iSecond) {
-    Vector p(d);
-    for (int c = 0; c < d; c++)
-      p[c] = iSpline.points[iPoint * d + c] + iFirst * iSpline.first[iPoint * d + c] +
-             iSecond * iSpline.second[iPoint * d + c];
-    return p;
-  };
-  std::vector<Vector> poles;
+  Vector poles;
+  poles.reserve(3 * n * d);
   for (size_t i = 0; i + 1 < n; i++) {
     const double h = iSpline.params[i + 1] - iSpline.params[i];
-    const Vector b1 = pole(i, h / 5, 0), b2 = pole(i, 2 * h / 5, h * h / 20);
+    auto pole = [&](size_t iPoint, double iFirst, double iSecond, int c) {
+      const size_t at = iPoint * d + c;
+      return iSpline.points[at] + iFirst * iSpline.first[at] + iSecond * iSpline.second[at];
+    };
+    auto add = [&](size_t iPoint, double iFirst, double iSecond) {
+      for (int c = 0; c < d; c++) poles.push_back(pole(iPoint, iFirst, iSecond, c));
+    };
     if (i == 0) {
-      poles.push_back(pole(0, 0, 0));
-      poles.push_back(b1);
+      add(0, 0, 0);
+      add(0, h / 5, 0);
     } else {
       // The control point between two pieces reaches back into the former one.
       const double ratio = -(iSpline.params[i] - iSpline.params[i - 1]) / h;
-      Vector joint(d);
-      for (int c = 0; c < d; c++) joint[c] = (1 - ratio) * b1[c] + ratio * b2[c];
-      poles.push_back(joint);
+      for (int c = 0; c < d; c++)
+        poles.push_back((1 - ratio) * pole(i, h / 5, 0, c) + ratio * pole(i, 2 * h / 5, h * h / 20, c));
     }
-    poles.push_back(b2);
-    poles.push_back(pole(i + 1, -2 * h / 5, h * h / 20));
+    add(i, 2 * h / 5, h * h / 20);
+    add(i + 1, -2 * h / 5, h * h / 20);
     if (i + 2 == n) {
-      poles.push_back(pole(i + 1, -h / 5, 0));
-      poles.push_back(pole(i + 1, 0, 0));
+      add(i + 1, -h / 5, 0);
+      add(i + 1, 0, 0);
     }
   }
   return poles;
@@ -280,22 +358,21 @@ bool QORQuinticSpline::Solve(const std::vector<int>& iFlags) {
   second.resize(n * dimension, 0.0);
   // Pieces of length about 1 keep slopes and bends of one size.
   const double unit = (params.back() - params.front()) / (n - 1), start = params.front();
-  QORQuinticSpline scaled = *this;
-  for (double& t : scaled.params) t = (t - start) / unit;
-  for (double& d : scaled.first) d *= unit;
-  for (double& d : scaled.second) d *= unit * unit;
-  if (!Solver(scaled, iFlags).Run()) return false;
-  for (size_t i = 0; i < first.size(); i++) {
-    first[i] = scaled.first[i] / unit;
-    second[i] = scaled.second[i] / (unit * unit);
-  }
-  return true;
+  const std::vector<double> given = params;
+  for (double& t : params) t = (t - start) / unit;
+  for (double& d : first) d *= unit;
+  for (double& d : second) d *= unit * unit;
+  const bool isSolved = Solver(*this, iFlags).Run();
+  params = given;
+  for (double& d : first) d /= unit;
+  for (double& d : second) d /= unit * unit;
+  return isSolved;
 }
 
 Handle(Geom_BSplineCurve) QORQuinticSpline::ToCurve() const {
-  const std::vector<Vector> poles = PolesOf(*this);
-  TColgp_Array1OfPnt array(1, int(poles.size()));
-  for (int i = 1; i <= array.Length(); i++) array(i).SetCoord(poles[i - 1][0], poles[i - 1][1], poles[i - 1][2]);
+  const Vector poles = PolesOf(*this);
+  TColgp_Array1OfPnt array(1, int(poles.size() / 3));
+  for (int i = 0; i < array.Length(); i++) array(i + 1).SetCoord(poles[3 * i], poles[3 * i + 1], poles[3 * i + 2]);
   TColStd_Array1OfReal knots(1, int(params.size()));
   TColStd_Array1OfInteger multiplicities(1, int(params.size()));
   FillKnots(params, knots, multiplicities);
@@ -303,9 +380,9 @@ Handle(Geom_BSplineCurve) QORQuinticSpline::ToCurve() const {
 }
 
 Handle(Geom2d_BSplineCurve) QORQuinticSpline::ToCurve2d(double iScaleU, double iScaleV) const {
-  const std::vector<Vector> poles = PolesOf(*this);
-  TColgp_Array1OfPnt2d array(1, int(poles.size()));
-  for (int i = 1; i <= array.Length(); i++) array(i).SetCoord(poles[i - 1][0] * iScaleU, poles[i - 1][1] * iScaleV);
+  const Vector poles = PolesOf(*this);
+  TColgp_Array1OfPnt2d array(1, int(poles.size() / 2));
+  for (int i = 0; i < array.Length(); i++) array(i + 1).SetCoord(poles[2 * i] * iScaleU, poles[2 * i + 1] * iScaleV);
   TColStd_Array1OfReal knots(1, int(params.size()));
   TColStd_Array1OfInteger multiplicities(1, int(params.size()));
   FillKnots(params, knots, multiplicities);
