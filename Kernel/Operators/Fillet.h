@@ -36,7 +36,7 @@ class QORExport QORDynFilletRibbon {
   void GetRadii(QORListPtrQORDynFilletRadius& ioRadii) const { ioRadii.Append(_radii); }
 
   // Strips between faces: 1 = each border ends with the face it lies on; of the faces the shorter (0) or the longer one
-  // (1) ends the strip. Edges are rounded to their end.
+  // (1) ends the strip. Edges are rounded to their end, free borders included, so that neither has a say there.
   void SetRelimitationMode(int iMode, int = 0) { _alongBorders = iMode == 1; }
   void SetMaxOption(int iOption, int = 0) { _toLonger = iOption == 1; }
   /// Where the ball does not fit, a smaller one is taken, down to this radius. Preset: none.
@@ -47,11 +47,12 @@ class QORExport QORDynFilletRibbon {
 
   // Corners and borders are closed exactly, whatever is chosen here.
   void SetReconfigFillFunction(QORDynFillFunction, short) {}
-  void SetKeepEdgeMode(short) {}
-  void SetKeepEdgeSameConvexityMode(short) {}
   void SetNotchRelimitationMode(int) {}
   void SetSimplification(short) {}
   void SetSegmentationMode(int, int = 0) {}
+  // No strip runs on over a sharp edge: all that it meets on its way are keep edges, of either convexity.
+  void SetKeepEdgeMode(short) {}
+  void SetKeepEdgeSameConvexityMode(short) {}
 
  protected:
   explicit QORDynFilletRibbon(const QORListPtrQORDynFilletRadius& iRadii) : _radii(iRadii) {}
@@ -149,7 +150,8 @@ QORDeclareListPtr(QORDynFilletBlendVertex);
 QORExport QORDynFilletBlendVertex* QORCreateDynFilletBlendVertex(int,
                                                                  const QORListPtrQORDynFilletBlendVertexSpec& iSpecs);
 
-/// What callers reach behind a fillet. Previews show patches, and fillets end at their setbacks, without being told.
+/// What callers reach behind a fillet. Previews show patches, and fillets end at their setbacks and limiting planes,
+/// without being told.
 class QORExport QORDynSolidXVUX : public QORExtTopOperator {
  public:
   using QORExtTopOperator::QORExtTopOperator;
@@ -203,12 +205,15 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   void SetCrossPartingLinker(QORFilletCrossPartingLinker*) {}
   void DesactiveRelimitation() {}
   void SetSuperMaxOption(short) {}
-  void SetDoubleCircleTritangentFilletMode(short) {}
   void DesactiveFatEdgeSimplification() {}
+  // Missing: two arcs in the place of one whose radius varies. That one is laid all the same.
+  void SetDoubleCircleTritangentFilletMode(short) {}
 
   // For edges.
   void SetBlendVertices(const QORListPtrQORDynFilletBlendVertex& iVertices);  // copied
-  void CreateLimitingBodiesFrom(const QORListValQORMathPoint&, const QORListValQORMathDirection&, QORRawCollint* = 0) {}
+  /// Planes square to edges end their fillets, each in a flat wall: what the direction points to is rounded.
+  void CreateLimitingBodiesFrom(const QORListValQORMathPoint& iPoints, const QORListValQORMathDirection& iDirections,
+                                QORRawCollint* = 0);
 
   int RunOperator() override;
 
@@ -227,8 +232,8 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
 
   // All ribbons of a run are treated together, each edge as far as it goes.
   void SetFilletLongPropagation(bool) {}
-  void UseKeepEdgeSameConvexityModeForImplicitKeepEdges(bool) {}
   void SetBackupMode() {}
+  void UseKeepEdgeSameConvexityModeForImplicitKeepEdges(bool) {}  // as on ribbons: all sharp edges are kept
 
  private:
   struct Limit {
@@ -245,6 +250,7 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   QORListPtrQOREdge _sharp;
   QORMathPoint _near;
   std::vector<Limit> _limits;
+  std::vector<std::pair<QORMathPoint, QORMathDirection>> _planes;
   std::vector<QORDynFilletBlendVertex> _blendVertices;
 };
 QORExport QORDynAdvancedFillet* QORCreateDynAdvancedFillet(QORGeoFactory* iFactory, const QORTopData& iData,

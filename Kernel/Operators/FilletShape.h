@@ -1,5 +1,8 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include <gp_Dir.hxx>
+#include <gp_Pnt.hxx>
+
 #include "Topology/ShapeHistory.h"
 
 /// Edges to round, each with the largest radius of a range that fits.
@@ -21,6 +24,12 @@ struct QORFilletCorner {
   std::vector<Setback> setbacks;
 };
 
+/// A plane square to an edge: the fillet lies on one side of it and ends there in a flat wall.
+struct QORFilletLimit {
+  gp_Pnt point;  // on the edge
+  gp_Dir towards;
+};
+
 struct QORFilletOutcome : QORShapeOutcome {
   /// The radius that each edge got, wish by wish; 0 = it stays sharp, and a fault names it.
   std::vector<std::vector<double>> radii;
@@ -31,4 +40,5 @@ struct QORFilletOutcome : QORShapeOutcome {
 /// cannot be rounded costs no other. The shape must be the caller's own: its edges get p-curves.
 QORExport QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QORFilletWish>& iWishes,
                                           const std::function<void()>& iPoll = {},
-                                          const std::vector<QORFilletCorner>& iCorners = {});
+                                          const std::vector<QORFilletCorner>& iCorners = {},
+                                          const std::vector<QORFilletLimit>& iLimits = {});

@@ -300,6 +300,64 @@ TEST(Fillet, RunsOutWhereItsFacesBecomeTangent) {
   }
 }
 
+// A fillet ends in a flat wall wherever a plane stands; what its direction points to is round.
+TEST(Fillet, PlanesEndIt) {
+  struct Plane {
+    QORMathPoint point;
+    QORMathDirection towards;
+  };
+  QORGeoFactory factory;
+  QORBody *box = Block(&factory), *plate = Shapes::RibbedPlate(&factory, 1), *bent = Shapes::BentSheet(&factory);
+  struct {
+    const char* name;
+    QORBody* body;
+    QORMathPoint edge;
+    double radius;
+    std::vector<Plane> planes;
+    double added;
+    int newFaces;
+  } cases[] = {
+      {"from a plane to the end", box, {50, 0, 40}, 6, {{{30, 0, 40}, {1, 0, 0}}}, -70 * 36 * spandrel, 2},
+      {"between two planes, in a notch",
+       plate,
+       {29, 20, 3},
+       2,
+       {{{29, 10, 3}, {0, 1, 0}}, {{29, 30, 3}, {0, -1, 0}}},
+       20 * 4 * spandrel,
+       3},
+      {"both ends, sharp between them",
+       box,
+       {50, 0, 40},
+       6,
+       {{{30, 0, 40}, {-1, 0, 0}}, {{60, 0, 40}, {1, 0, 0}}},
+       -70 * 36 * spandrel,
+       4},
+      // The bend and the upright side behind it go on from this edge, but not past the plane.
+      {"before a bend", bent, {15, 0, 0}, 0.5, {{{20, 0, 0}, {-1, 0, 0}}}, -20 * 0.25 * spandrel, 2},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    QORDynFilletRadius radius(one.radius);
+    QORListPtrQORDynFilletRadius radii;
+    radii.Append(&radius);
+    QORDynEdgeFilletRibbon ribbon(EdgesAt(one.body, {one.edge}), radii, 1, {});
+    QORVUXJournalList journal(0);
+    QORDynAdvancedFillet fillet(&factory, QORTopData(0, &journal), one.body);
+    fillet.Append(&ribbon);
+    QORListValQORMathPoint points;
+    QORListValQORMathDirection directions;
+    for (const Plane& plane : one.planes) points.Append(plane.point), directions.Append(plane.towards);
+    fillet.CreateLimitingBodiesFrom(points, directions);
+    fillet.Run();
+    QORBody* result = fillet.GetResult();
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(Measures::IsValid(result));
+    EXPECT_NEAR(Measures::Volume(result) - Measures::Volume(one.body), one.added, 1e-5);
+    EXPECT_EQ(CountFaces(result), CountFaces(one.body) + one.newFaces);
+    EXPECT_TRUE(JournalIsComplete({one.body}, result, &journal));
+  }
+}
+
 // Three fillets of radius 4 stop 8 before their common corner. The patch lies between what a ball of 4 and one of 12
 // would leave there, and is tangent all round: no sharp edge of the new body ends at it.
 TEST(Fillet, PatchClosesACornerBetweenSetbacks) {

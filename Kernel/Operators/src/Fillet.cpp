@@ -55,6 +55,12 @@ void QORDynAdvancedFillet::SetBlendVertices(const QORListPtrQORDynFilletBlendVer
     if (vertex) _blendVertices.push_back(*vertex);
 }
 
+void QORDynAdvancedFillet::CreateLimitingBodiesFrom(const QORListValQORMathPoint& iPoints,
+                                                    const QORListValQORMathDirection& iDirections, QORRawCollint*) {
+  for (int i = 1; i <= std::min(iPoints.Size(), iDirections.Size()); i++)
+    _planes.emplace_back(iPoints[i], iDirections[i]);
+}
+
 void QORDynAdvancedFillet::Append(QORDynFilletRibbon* iRibbon) {
   if (iRibbon) _ribbons.push_back(iRibbon);
 }
@@ -115,8 +121,10 @@ int QORDynAdvancedFillet::RoundEdges() {
             {run.GetShape(spec.GetEdge()), share * spec.GetEdge()->GetLength(), fromStart});
       }
     }
+    std::vector<QORFilletLimit> limits;
+    for (const auto& [point, towards] : _planes) limits.push_back({QORToOcct(point), gp_Dir(QORToOcct(towards))});
     QORFilletOutcome outcome = QORFilletShape(
-        shape, wishes, [&] { run.Poll(); }, corners);
+        shape, wishes, [&] { run.Poll(); }, corners, limits);
     if (!alone.cells.empty()) outcome.faults.push_back(alone);
     if (outcome.faults.empty() && outcome.strips.empty()) {
       QORShapeFault smooth{{}, "this edge is smooth or nearly so"};

@@ -1,5 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include <optional>
+
 #include "FilletChain.h"
 
 namespace fillets {
@@ -19,19 +21,21 @@ struct Change {
   std::vector<Strip> strips;
 };
 
-/// Lets a ball roll along the chain and puts the surface it leaves in the place of the edges. Both ends are cut off by
-/// the faces they run into; those give way or grow. Throws a Refusal, or Standard_Failure. New borders are checked
-/// against what lies near them; thoroughly means all that BRepCheck knows, which takes most of the time on large faces.
-Change LayStrip(const Skin& iSkin, const Chain& iChain, double iRadius, bool iThoroughly = false);
+/// How long before an open end the strip is to stop: a patch closes the corner there. 0 = at the vertex itself, in a
+/// flat wall. None: whatever lies there cuts the strip off.
+using Setbacks = std::array<std::optional<double>, 2>;
 
-/// A chain for a ball, and how long before its open ends the strip is to stop: a patch closes the corner there.
+/// A chain for a ball.
 struct Lay {
   Chain chain;
   double radius;
-  std::array<double, 2> setbacks = {0, 0};
+  Setbacks setbacks = {};
 };
 
-/// Several chains at once, with one patch wherever strips stop round a vertex.
+/// Lets balls roll along chains and puts the surfaces they leave in the place of the edges, with one patch wherever
+/// strips stop round a vertex. Other ends are cut off by the faces they run into; those give way or grow. Throws a
+/// Refusal, or Standard_Failure. New borders are checked against what lies near them; thoroughly means all that
+/// BRepCheck knows, which takes most of the time on large faces.
 Change LayStrips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly = false);
 
 }  // namespace fillets

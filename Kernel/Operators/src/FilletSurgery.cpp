@@ -85,6 +85,24 @@ void Surgery::Trim(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iVertex, doubl
   if (!(trimmed.last - trimmed.first > 1e-7)) throw Refusal("nothing would be left of this edge", {iEdge});
 }
 
+TopoDS_Edge Surgery::Split(const TopoDS_Edge& iEdge, double iAt, const TopoDS_Vertex& iCorner) {
+  const TopoDS_Edge edge = TopoDS::Edge(iEdge.Oriented(TopAbs_FORWARD));
+  const TopoDS_Vertex end = EndOf(edge);
+  if (StartOf(edge).IsSame(end)) throw Refusal("a fillet cannot end on a ring of a single edge", {iEdge});
+  double first, last;
+  BRep_Tool::Range(edge, first, last);
+  BRep_Builder builder;
+  TopoDS_Edge beyond = TopoDS::Edge(edge.EmptyCopied());
+  builder.Add(beyond, iCorner.Oriented(TopAbs_FORWARD));
+  builder.Add(beyond, end.Oriented(TopAbs_REVERSED));
+  builder.Range(beyond, iAt, last);
+  for (const int face : _skin.FacesOf(edge))
+    for (TopExp_Explorer it(_skin.GetFace(face), TopAbs_EDGE); it.More(); it.Next())
+      if (it.Current().IsSame(edge)) Add({face, beyond, it.Current().Orientation() == TopAbs_FORWARD});
+  Trim(edge, end, iAt, iCorner);
+  return beyond;
+}
+
 void Surgery::Build(Trimmed& trimmed) const {
   const LongEdge edge = _around.Long(trimmed.old);
   BRep_Builder builder;

@@ -22,6 +22,8 @@ class Surgery {
   void Remove(const TopoDS_Edge& iEdge);
   /// The edge ends at the corner instead of the vertex, at a parameter that may lie beyond it.
   void Trim(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iVertex, double iAt, const TopoDS_Vertex& iCorner);
+  /// Cuts an edge in two: it ends at the corner, and the part beyond is the answer.
+  TopoDS_Edge Split(const TopoDS_Edge& iEdge, double iAt, const TopoDS_Vertex& iCorner);
   void Add(const Use& iUse) { _uses.push_back(iUse); }
   void Finish(Change& ioChange);
 

@@ -18,7 +18,7 @@ Chain fromLongest(Chain chain) {
 }  // namespace
 
 Way::Way(const Skin& iSkin, Surroundings& iAround, const Chain& iChain, double iRadius, double iExcess,
-         const std::array<double, 2>& iSetbacks)
+         const Setbacks& iSetbacks)
     : _skin(iSkin),
       _chain(fromLongest(iChain)),
       _radius(iRadius),
@@ -243,13 +243,13 @@ std::vector<Way::Crossing> Way::FindCrossings() const {
 }
 
 void Way::FindStretches() {
-  const double length = _guide.GetLength() - _setbacks[1];
+  const double length = _guide.GetLength() - _setbacks[1].value_or(0);
   const bool inside = IsPointed(false) || IsSetBack(false);
   _crossings = FindCrossings();
   if (!_chain.closed || _crossings.empty()) {
     const RollingBall ball = BallBetween(_sides[0]);
     const Section start = inside ? SectionInside(0, ball) : SectionAt(0, ball, _sides[0]);
-    _crossings.insert(_crossings.begin(), {_setbacks[0], _sides[0], start, {}, -1, false, 0, {}, {}});
+    _crossings.insert(_crossings.begin(), {_setbacks[0].value_or(0), _sides[0], start, {}, -1, false, 0, {}, {}});
     // No face meets an edge of its own twice: a ring between two faces becomes two strips.
     if (_chain.closed) {
       Crossing half = _crossings[0];

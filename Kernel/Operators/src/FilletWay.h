@@ -4,6 +4,7 @@
 
 #include "FilletLines.h"
 #include "FilletPatch.h"
+#include "FilletStrip.h"
 
 namespace fillets {
 
@@ -22,7 +23,7 @@ class Way {
   /// Open ends are made longer by the excess, so that the faces there can cut them off; or they end a length before the
   /// vertex, where a patch is to close the corner.
   Way(const Skin& iSkin, Surroundings& iAround, const Chain& iChain, double iRadius, double iExcess,
-      const std::array<double, 2>& iSetbacks = {0, 0});
+      const Setbacks& iSetbacks = {});
 
  protected:
   // A part of the strip between the same two faces, right and left.
@@ -53,12 +54,13 @@ class Way {
   size_t After(size_t stretch) const { return (stretch + 1) % _crossings.size(); }
   TopoDS_Vertex Joint(size_t joint) const;
   bool IsPointed(bool atEnd) const;
-  bool IsSetBack(bool atEnd) const { return _setbacks[atEnd] > 0; }
+  bool IsSetBack(bool atEnd) const { return _setbacks[atEnd].has_value(); }
+  bool IsWalled(bool atEnd) const { return _setbacks[atEnd] == 0.; }
 
   const Skin& _skin;
   const Chain _chain;
   const double _radius, _excess;
-  const std::array<double, 2> _setbacks;
+  const Setbacks _setbacks;
   const Guide _guide;
   Surroundings& _around;
   double _lift = 0;
