@@ -554,7 +554,8 @@ TEST(Fillet, RoundsCornersWithASharpEdgeInAnyNumber) {
 
 // One has an edge whose neighbours leave it no room when they go first, the other outlines that turn by a few degrees.
 TEST(Fillet, TakesEdgesOfRealPartsInAGoodOrder) {
-  for (const char* name : {"127460", "97826"}) {
+  // In the last one equal cylinders cross: their borders pass the vertices between them twice.
+  for (const char* name : {"127460", "97826", "119129"}) {
     QORGeoFactory factory;
     QORBody* part = nullptr;
     for (const std::string& path : Parts::List())
