@@ -358,6 +358,31 @@ TEST(Fillet, PlanesEndIt) {
   }
 }
 
+// It stops nothing, so that the fillet runs out over the end of the edge.
+TEST(Fillet, SetbackOfNoLengthIsNone) {
+  QORGeoFactory factory;
+  QORBody* box = Block(&factory);
+  const QORListPtrQOREdge edges = EdgesAt(box, {{50, 0, 40}});
+  QORDynFilletRadius radius(6);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(edges, radii, 1, {});
+  const std::unique_ptr<QORDynFilletBlendVertexSpec> spec(QORCreateDynFilletBlendVertexSpec(edges[1], 0, 1));
+  QORListPtrQORDynFilletBlendVertexSpec specs;
+  specs.Append(spec.get());
+  const std::unique_ptr<QORDynFilletBlendVertex> vertex(QORCreateDynFilletBlendVertex(0, specs));
+  QORListPtrQORDynFilletBlendVertex vertices;
+  vertices.Append(vertex.get());
+  QORDynAdvancedFillet fillet(&factory, QORTopData(), box);
+  fillet.Append(&ribbon);
+  fillet.SetBlendVertices(vertices);
+  fillet.Run();
+  QORBody* result = fillet.GetResult();
+  ASSERT_TRUE(result);
+  EXPECT_EQ(CountFaces(result), 7);
+  EXPECT_NEAR(Measures::Volume(box) - Measures::Volume(result), 100 * 36 * spandrel, 1e-5);
+}
+
 // Three fillets of radius 4 stop 8 before their common corner. The patch lies between what a ball of 4 and one of 12
 // would leave there, and is tangent all round: no sharp edge of the new body ends at it.
 TEST(Fillet, PatchClosesACornerBetweenSetbacks) {

@@ -292,7 +292,7 @@ class Rounding {
         const TopoDS_Vertex vertex = setback.fromStart ? StartOf(TopoDS::Edge(edge.Oriented(TopAbs_FORWARD)))
                                                        : EndOf(TopoDS::Edge(edge.Oriented(TopAbs_FORWARD)));
         const bool atStart = StartOf(lays[i].chain.edges.front()).IsSame(vertex);
-        lays[i].setbacks[atStart ? 0 : 1] = setback.length;
+        if (setback.length > 0) lays[i].setbacks[atStart ? 0 : 1] = setback.length;
       }
     std::vector<int> all;
     for (const std::vector<int>& some : members) all.insert(all.end(), some.begin(), some.end());
