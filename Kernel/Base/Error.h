@@ -1,6 +1,7 @@
 #pragma once
 // Errors are heap objects that are thrown by pointer: catch (QORError* error) { …; error->Flush(); }
 #include <cstddef>
+#include <memory>
 
 #include "Base/Message.h"
 #include "Base/ObjectModel.h"
@@ -147,6 +148,17 @@ class QORExport VUXTkCompatCtx {
   /// To be called in front of OCC_CATCH_SIGNALS: crashes inside OCCT then become exceptions there. Cheap to repeat.
   static void CatchSignals();
 };
+
+/// Runs a call that may fail for reasons of geometry, for a caller who has another way then, and gives the error that
+/// it raised; null when it ended well. Interruption, exhausted memory and crashes are no answers: they pass on.
+///
+///   if (const auto error = QORTry([&] { fillet->Run(); })) TrySmallerRadius(error->GetKey());
+template <class Call>
+std::unique_ptr<QORError> QORTry(Call&& iCall) {
+  std::unique_ptr<QORError> error(VUXTkCompatCtx::Run(iCall));
+  if (error && !error->IsSoft()) QORError::Throw(error.release());
+  return error;
+}
 
 struct QORExport QORXHContextCxx {
   [[noreturn]] static void DoRethrow() { throw; }

@@ -20,7 +20,7 @@ class QORExport QORExtVUXReplay : public QORBaseUnknown {
   static QORMetaClass* MetaObject();
   /// The library that exports the loader of this operator; E_FAIL when it is none of its own.
   virtual long GetSharedlibOfOperator(const char* iOperator, char*& oLibrary);  // the caller's: delete[]
-  virtual long GetAvailableOperators(QORListValQORString& ioOperators);         // appends
+  virtual long GetAvailableOperators(QORListValQORString& ioOperators);         // appends; here all that are loaded
 
   void AddToolsToDelete(QORVUXVirtual* iTool);  // deleted when the replay ends
   /// Null when nobody loads this operator.
@@ -28,6 +28,15 @@ class QORExport QORExtVUXReplay : public QORBaseUnknown {
 
  private:
   std::vector<QORVUXVirtual*> _tools;
+};
+
+/// Makes the loader of an operator known under its identifier. It stands beside the loader, as a static object.
+class QORExport QORReplayLoader {
+ public:
+  using Function = QORVUXOperator* (*)(QORVUXStream& ioStream, short iLevel, short iVersion);
+  QORReplayLoader(const char* iOperator, Function iFunction);
+  static Function Find(const char* iOperator);                 // or null
+  static void GetOperators(QORListValQORString& ioOperators);  // appends all, sorted
 };
 
 /// Letters, digits and underscores, at most 128.

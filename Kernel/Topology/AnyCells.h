@@ -7,6 +7,7 @@
 /// One cell, a list or a table of cells: what queries are asked about. Nulls are left out, repetitions kept.
 class QORExport QORAnyCells {
  public:
+  QORAnyCells() = default;
   QORAnyCells(QORCell* iCell) { Add(iCell); }
   template <class Class, int Slots>
   QORAnyCells(const QORGMList<Class, Slots>& iCells) {

@@ -3,6 +3,7 @@
 
 #include "Base/Diagnosis.h"
 #include "Base/Operator.h"
+#include "Topology/AnyCells.h"
 #include "Topology/Body.h"
 #include "Topology/JournalList.h"
 
@@ -60,6 +61,10 @@ class QORExport QORExtTopOperator : public QORExtGeoOperator {
   QORTopOpInError* GetWarning() const;            // a new one with the diagnoses of the run, the caller's; or null
   void AppendWarning(QORVUXDiagnosis* iWarning);  // adds a reference of its own
   void RemoveAllWarning();
+  /// Tells the caller what was left undone, and at which cells. The key is one of the module's messages.
+  void Warn(const char* iKey, const QORAnyCells& iCells = {});
+  /// Ends the run with an error at these cells.
+  [[noreturn]] void Fail(const char* iKey, const QORAnyCells& iCells = {}) const;
 
   // What a recording holds and what the journal must cover.
   void AddInputBody(QORBody* iBody, QORTopCheckJournalType iType);
@@ -132,6 +137,8 @@ class QORExport QORTopOperator : public QORVUXOperator {
   QORTopOpInError* GetWarning() const { return Extension().GetWarning(); }  // the caller's
   void AppendWarning(QORVUXDiagnosis* iWarning) { Extension().AppendWarning(iWarning); }
   void RemoveAllWarning() { Extension().RemoveAllWarning(); }
+  void Warn(const char* iKey, const QORAnyCells& iCells = {}) { Extension().Warn(iKey, iCells); }
+  [[noreturn]] void Fail(const char* iKey, const QORAnyCells& iCells = {}) const { Extension().Fail(iKey, iCells); }
 
   void AddInputBody(QORBody* iBody, QORTopCheckJournalType iType) { Extension().AddInputBody(iBody, iType); }
   void AddInputObject(QORIVUXObject* iObject, QORTopCheckJournalType iType) {

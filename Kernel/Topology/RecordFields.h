@@ -7,14 +7,44 @@
 //     ioFields("OpenFaces", _openFaces);
 //   }
 //   QORImplementRecord(QORHollow, TopHollow) { return new QORHollow(iFactory, iData, iInputs.Body(1)); }
+//
+// That also registers the loader; no list of operators is to be kept elsewhere. A block that has changed since its
+// first version says so: QORImplementRecord(QORHollow, TopHollow, .version = 3), and asks GetVersion() for fields that
+// came later.
 #include "Base/Replay.h"
 #include "Base/Stream.h"
 #include "Topology/Operator.h"
 
-class QORRecordFields {
+/// The objects that a recorded operator was declared with, main inputs first, in their order.
+class QORExport QORRecordedInputs {
+ public:
+  QORListPtrQORIVUXObject main, others, references;
+  // Refuse the record when the body is missing.
+  QORBody* Body(int iRank) const { return At(main, iRank); }
+  QORBody* Other(int iRank) const;
+  QORListPtrQORBody Bodies() const;  // the main ones
+  /// The next of the others, after those that were asked for by rank; null at the end.
+  QORIVUXObject* Next() const { return _taken < others.Size() ? others[++_taken] : nullptr; }
+
+ private:
+  static QORBody* At(const QORListPtrQORIVUXObject& iObjects, int iRank);
+  mutable int _taken = 0;
+};
+
+/// How the block of an operator is laid out.
+struct QORRecordLayout {
+  const char* header = "Own";
+  short version = 2;  // the newest, which is written
+  short oldest = 1;   // that is still read
+};
+
+class QORExport QORRecordFields {
  public:
   explicit QORRecordFields(QORVUXStream& ioStream) : _stream(ioStream) {}
+  QORRecordFields(QORVUXStream& ioStream, short iVersion, const QORRecordedInputs* iInputs, double iScale)
+      : _stream(ioStream), _version(iVersion), _inputs(iInputs), _scale(iScale) {}
   bool IsReading() const { return _stream.IsReading(); }
+  short GetVersion() const { return _version; }  // of the layout that is read, or written
 
   void operator()(const char* iLabel, int& ioValue) {
     IsReading() ? void(_stream.ReadLong(ioValue, iLabel)) : _stream.WriteLong(ioValue, iLabel);
@@ -48,6 +78,19 @@ class QORRecordFields {
     ioObjects.RemoveAll();
     for (Object* object : objects) ioObjects.Append(object);
   }
+  /// Cells that the operator was declared with: the record holds their number, and the objects hold them in this order.
+  template <class Cell, int Slots>
+  void Cells(const char* iLabel, QORGMList<Cell, Slots>& ioCells) {
+    int count = ioCells.Size();
+    (*this)(iLabel, count);
+    if (!IsReading()) return;
+    ioCells.RemoveAll();
+    for (int i = 0; i < count; i++) {
+      auto* const cell = dynamic_cast<Cell*>(_inputs ? _inputs->Next() : nullptr);
+      if (!cell) _stream.Refuse("a cell that the operator worked on is missing");
+      ioCells.Append(cell);
+    }
+  }
   /// A row of records, each described by iDescribe(fields, record).
   template <class Record, class Describe>
   void Each(const char* iLabel, std::vector<Record>& ioRecords, Describe iDescribe) {
@@ -65,20 +108,9 @@ class QORRecordFields {
 
  private:
   QORVUXStream& _stream;
+  short _version = 1;
+  const QORRecordedInputs* _inputs = nullptr;
   double _scale = 1;
-};
-
-/// The objects that a recorded operator was declared with, main inputs first, in their order.
-class QORExport QORRecordedInputs {
- public:
-  QORListPtrQORIVUXObject main, others, references;
-  // Refuse the record when the body is missing.
-  QORBody* Body(int iRank) const { return At(main, iRank); }
-  QORBody* Other(int iRank) const { return At(others, iRank); }
-  QORListPtrQORBody Bodies() const;  // the main ones
-
- private:
-  static QORBody* At(const QORListPtrQORIVUXObject& iObjects, int iRank);
 };
 
 /// What all recordable operators share.
@@ -86,9 +118,17 @@ class QORExport QORRecordFrame {
  public:
   using Make = QORTopOperator* (*)(QORGeoFactory*, const QORTopData&, const QORRecordedInputs&);
   using Describe = void (*)(QORTopOperator&, QORRecordFields&);
-  static QORExtVUXReplay* IsRecordable(short& oLevel, short& oVersion);
-  static void Write(QORVUXStream& ioStream, QORTopOperator& iOperator, Describe iDescribe);
-  static QORVUXOperator* Load(QORVUXStream& ioStream, Make iMake, Describe iDescribe);
+  constexpr QORRecordFrame(const QORRecordLayout& iLayout, Make iMake, Describe iDescribe)
+      : _layout(iLayout), _make(iMake), _describe(iDescribe) {}
+
+  QORExtVUXReplay* IsRecordable(short& oLevel, short& oVersion) const;
+  void Write(QORVUXStream& ioStream, QORTopOperator& iOperator) const;
+  QORVUXOperator* Load(QORVUXStream& ioStream, short iVersion) const;
+
+ private:
+  QORRecordLayout _layout;
+  Make _make;
+  Describe _describe;
 };
 
 #define QORDeclareRecord()                                                \
@@ -96,30 +136,30 @@ class QORExport QORRecordFrame {
   const QORString* GetOperatorId() override;                              \
   QORExtVUXReplay* IsRecordable(short& oLevel, short& oVersion) override; \
   void WriteInput(QORVUXStream& ioStream) override;                       \
-  static QORVUXOperator* LoadRecord(QORVUXStream& ioStream);              \
+  static const class QORRecordFrame recordFrame;                          \
                                                                           \
  private:                                                                 \
   void Describe(class QORRecordFields& ioFields);                         \
   static void DescribeOne(QORTopOperator& ioOperator, QORRecordFields& ioFields)
 
-#define QORImplementRecord(Class, Id)                                                                      \
-  static QORTopOperator* make##Id(QORGeoFactory*, const QORTopData&, const QORRecordedInputs&);            \
-  const QORString* Class::GetOperatorId() {                                                                \
-    static const QORString id(#Id);                                                                        \
-    return &id;                                                                                            \
-  }                                                                                                        \
-  QORExtVUXReplay* Class::IsRecordable(short& oLevel, short& oVersion) {                                   \
-    return QORRecordFrame::IsRecordable(oLevel, oVersion);                                                 \
-  }                                                                                                        \
-  void Class::DescribeOne(QORTopOperator& ioOperator, QORRecordFields& ioFields) {                         \
-    static_cast<Class&>(ioOperator).Describe(ioFields);                                                    \
-  }                                                                                                        \
-  void Class::WriteInput(QORVUXStream& ioStream) { QORRecordFrame::Write(ioStream, *this, &DescribeOne); } \
-  QORVUXOperator* Class::LoadRecord(QORVUXStream& ioStream) {                                              \
-    return QORRecordFrame::Load(ioStream, &make##Id, &DescribeOne);                                        \
-  }                                                                                                        \
-  extern "C" QORExport QORVUXOperator* QORLoad##Id(QORVUXStream& ioStream, short, short) {                 \
-    return Class::LoadRecord(ioStream);                                                                    \
-  }                                                                                                        \
-  static QORTopOperator* make##Id([[maybe_unused]] QORGeoFactory* iFactory, const QORTopData& iData,       \
+// The arguments behind the identifier are fields of QORRecordLayout.
+#define QORImplementRecord(Class, Id, ...)                                                           \
+  static QORTopOperator* make##Id(QORGeoFactory*, const QORTopData&, const QORRecordedInputs&);      \
+  const QORRecordFrame Class::recordFrame({__VA_ARGS__}, &make##Id, &Class::DescribeOne);            \
+  const QORString* Class::GetOperatorId() {                                                          \
+    static const QORString id(#Id);                                                                  \
+    return &id;                                                                                      \
+  }                                                                                                  \
+  QORExtVUXReplay* Class::IsRecordable(short& oLevel, short& oVersion) {                             \
+    return recordFrame.IsRecordable(oLevel, oVersion);                                               \
+  }                                                                                                  \
+  void Class::DescribeOne(QORTopOperator& ioOperator, QORRecordFields& ioFields) {                   \
+    static_cast<Class&>(ioOperator).Describe(ioFields);                                              \
+  }                                                                                                  \
+  void Class::WriteInput(QORVUXStream& ioStream) { recordFrame.Write(ioStream, *this); }             \
+  extern "C" QORExport QORVUXOperator* QORLoad##Id(QORVUXStream& ioStream, short, short iVersion) {  \
+    return Class::recordFrame.Load(ioStream, iVersion);                                              \
+  }                                                                                                  \
+  static const QORReplayLoader loader##Id(#Id, &QORLoad##Id);                                        \
+  static QORTopOperator* make##Id([[maybe_unused]] QORGeoFactory* iFactory, const QORTopData& iData, \
                                   const QORRecordedInputs& iInputs)

@@ -2,6 +2,7 @@
 
 #include <cctype>
 #include <cstring>
+#include <map>
 #include <memory>
 #include <string>
 
@@ -24,10 +25,29 @@ long QORExtVUXReplay::GetSharedlibOfOperator(const char*, char*& oLibrary) {
   return E_FAIL;
 }
 
-long QORExtVUXReplay::GetAvailableOperators(QORListValQORString&) { return S_OK; }
+long QORExtVUXReplay::GetAvailableOperators(QORListValQORString& ioOperators) {
+  QORReplayLoader::GetOperators(ioOperators);
+  return S_OK;
+}
 
 void QORExtVUXReplay::AddToolsToDelete(QORVUXVirtual* iTool) {
   if (iTool) _tools.push_back(iTool);
+}
+
+static std::map<std::string, QORReplayLoader::Function>& Loaders() {  // filled while libraries are loaded
+  static std::map<std::string, QORReplayLoader::Function> loaders;
+  return loaders;
+}
+
+QORReplayLoader::QORReplayLoader(const char* iOperator, Function iFunction) { Loaders()[iOperator] = iFunction; }
+
+QORReplayLoader::Function QORReplayLoader::Find(const char* iOperator) {
+  const auto found = Loaders().find(iOperator);
+  return found == Loaders().end() ? nullptr : found->second;
+}
+
+void QORReplayLoader::GetOperators(QORListValQORString& ioOperators) {
+  for (const auto& [id, function] : Loaders()) ioOperators.Append(id.c_str());
 }
 
 bool QORIsOperatorId(const char* iOperator) {
@@ -43,6 +63,9 @@ bool QORIsOperatorId(const char* iOperator) {
 QORVUXOperator* QORExtVUXReplay::MakeOperator(QORVUXStream& ioStream, const char* iOperator, short iLevel,
                                               short iVersion) {
   if (!QORIsOperatorId(iOperator)) return nullptr;
+  ioStream.SetReplay(this);
+  if (const QORReplayLoader::Function known = QORReplayLoader::Find(iOperator))
+    return known(ioStream, iLevel, iVersion);
   const std::string function = std::string("QORLoad") + iOperator;
   void* found = QORGetFunctionAddress(nullptr, function.c_str());
   if (!found) {
@@ -57,6 +80,5 @@ QORVUXOperator* QORExtVUXReplay::MakeOperator(QORVUXStream& ioStream, const char
     delete[] library;
   }
   if (!found) return nullptr;
-  ioStream.SetReplay(this);
   return reinterpret_cast<QORVUXOperator* (*)(QORVUXStream&, short, short)>(found)(ioStream, iLevel, iVersion);
 }

@@ -4,11 +4,11 @@
 
 #include "ComputedOperator.h"
 #include "Geometry/Factory.h"
+#include "Ground/ShapeGroups.h"
+#include "Join/ShapeJoin.h"
+#include "Join/ShapeSew.h"
+#include "Join/ShapeSimplify.h"
 #include "Operators/Domains.h"
-#include "ShapeGroups.h"
-#include "ShapeJoin.h"
-#include "ShapeSew.h"
-#include "ShapeSimplify.h"
 #include "Topology/Attributes.h"
 
 QORVUXImplementMetaClass(QORHybAssemble, QORTopOperator);

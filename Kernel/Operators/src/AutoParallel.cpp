@@ -10,9 +10,9 @@
 #include "Geometry/OcctGeometry.h"
 #include "Geometry/Surfaces.h"
 #include "Operators/Parallel.h"
-#include "SkinWalk.h"
 #include "Topology/Cells.h"
 #include "Topology/OcctBridge.h"
+#include "Walk/SkinWalk.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include <algorithm>
 
 #include "ComputedOperator.h"
-#include "ShapeItems.h"
-#include "WireBlend.h"
+#include "Ground/ShapeItems.h"
+#include "Wires/WireBlend.h"
 
 QORVUXImplementMetaClass(QORTopBlend, QORTopOperator);
 

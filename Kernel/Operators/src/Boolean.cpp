@@ -5,11 +5,11 @@
 #include <optional>
 
 #include "ComputedOperator.h"
-#include "CutEngine.h"
-#include "CutSoundness.h"
+#include "Cut/CutEngine.h"
 #include "Geometry/Factory.h"
+#include "Ground/CutSoundness.h"
+#include "Ground/ShapeGroups.h"
 #include "Operators/Assemble.h"
-#include "ShapeGroups.h"
 
 using cutting::Engine;
 

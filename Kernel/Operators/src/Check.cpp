@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "ComputedOperator.h"
+#include "Cut/ShapeCheck.h"
 #include "Geometry/Factory.h"
+#include "Ground/ShapeGroups.h"
 #include "Operators/Domains.h"
-#include "ShapeCheck.h"
-#include "ShapeGroups.h"
 #include "Topology/Queries.h"
 
 QORVUXImplementMetaClass(QORChecker, QORTopOperator);

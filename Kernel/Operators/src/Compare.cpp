@@ -5,7 +5,7 @@
 
 #include "Geometry/Factory.h"
 #include "Geometry/OcctGeometry.h"
-#include "ShapeCompare.h"
+#include "Ground/ShapeCompare.h"
 #include "Topology/OcctBridge.h"
 
 // ---------------------------------------------------------------- at the same place

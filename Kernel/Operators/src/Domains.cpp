@@ -5,8 +5,8 @@
 
 #include "ComputedOperator.h"
 #include "Geometry/Factory.h"
+#include "Ground/ShapeGroups.h"
 #include "Persistence/PersistentBody.h"
-#include "ShapeGroups.h"
 #include "Topology/CellTables.h"
 #include "Topology/OcctBridge.h"
 #include "Topology/ShapeOperator.h"

@@ -2,10 +2,10 @@
 #include <cmath>
 
 #include "ComputedOperator.h"
+#include "Ground/ShapeGroups.h"
 #include "Maths/Constants.h"
 #include "Maths/PointVector.h"
 #include "Operators/Propagation.h"
-#include "ShapeGroups.h"
 
 QORVUXImplementMetaClass(QORTopPropagationEdge, QORTopOperator);
 QORVUXImplementMetaClass(QORTopEdgePropagation, QORTopOperator);

@@ -5,9 +5,9 @@
 #include <TopoDS_Compound.hxx>
 #include <algorithm>
 
-#include "ChainMatcher.h"
 #include "ComputedOperator.h"
 #include "Geometry/OcctGeometry.h"
+#include "Wires/ChainMatcher.h"
 
 QORVUXImplementMetaClass(QORTopEdgesConnection, QORTopOperator);
 QORVUXImplementMetaClass(QORMiddleWireOpe, QORTopOperator);

@@ -8,12 +8,12 @@
 #include <memory>
 
 #include "ComputedOperator.h"
-#include "FilletBetween.h"
+#include "Fillet/FilletBetween.h"
+#include "Fillet/FilletShape.h"
 #include "Geometry/OcctGeometry.h"
-#include "MadeSurfaces.h"
+#include "Ground/MadeSurfaces.h"
+#include "Ground/ShapeItems.h"
 #include "Operators/Fill.h"
-#include "Operators/FilletShape.h"
-#include "ShapeItems.h"
 
 QORVUXImplementMetaClass(QORDynAdvancedFillet, QORTopOperator);
 

@@ -9,10 +9,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "FilletChain.h"
+#include "Fillet/FilletChain.h"
 #include "Geometry/OcctGeometry.h"
+#include "Ground/SurfaceWalk.h"
 #include "Operators/Fillet.h"
-#include "SurfaceWalk.h"
 #include "Topology/OcctBridge.h"
 
 QORVUXImplementMetaClass(QORRibbonHomotopyVUX, QORVUXOperator);

@@ -2,8 +2,8 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <optional>
 
-#include "FilletSkin.h"
-#include "RollingBall.h"
+#include "Fillet/FilletSkin.h"
+#include "Fillet/RollingBall.h"
 
 namespace fillets {
 

@@ -4,12 +4,12 @@
 #include <map>
 
 #include "ComputedOperator.h"
+#include "Cut/ShapeMerge.h"
+#include "Cut/ShapeSplit.h"
 #include "Geometry/Factory.h"
+#include "Ground/ShapeGroups.h"
+#include "Join/ShapeSimplify.h"
 #include "Persistence/PersistentBody.h"
-#include "ShapeGroups.h"
-#include "ShapeMerge.h"
-#include "ShapeSimplify.h"
-#include "ShapeSplit.h"
 #include "Topology/Attributes.h"
 
 QORVUXImplementMetaClass(QORTopCompatible, QORTopMultiResult);

@@ -5,8 +5,8 @@
 
 #include "ComputedOperator.h"
 #include "Geometry/Factory.h"
-#include "ShapeHeal.h"
-#include "SkinSmooth.h"
+#include "Join/ShapeHeal.h"
+#include "Join/SkinSmooth.h"
 
 QORVUXImplementMetaClass(QORTopHealOperator, QORTopOperator);
 QORVUXImplementMetaClass(QORHealing, QORTopOperator);

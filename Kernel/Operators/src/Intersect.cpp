@@ -6,12 +6,12 @@
 #include <TopoDS_Face.hxx>
 
 #include "ComputedOperator.h"
-#include "CutEngine.h"
+#include "Cut/CutEngine.h"
+#include "Cut/ShapeMerge.h"
 #include "Geometry/Factory.h"
 #include "Geometry/OcctGeometry.h"
+#include "Ground/ShapeGroups.h"
 #include "Operators/Measure.h"
-#include "ShapeGroups.h"
-#include "ShapeMerge.h"
 #include "Topology/CellTables.h"
 
 namespace {

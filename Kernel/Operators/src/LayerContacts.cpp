@@ -1,9 +1,9 @@
 #include "Operators/LayerContacts.h"
 
 #include "ComputedOperator.h"
+#include "Cut/ShapeCheck.h"
 #include "Geometry/Factory.h"
-#include "ShapeCheck.h"
-#include "ShapeGroups.h"
+#include "Ground/ShapeGroups.h"
 
 QORVUXImplementMetaClass(QORTopVoBLayerOperator, QORTopOperator);
 

@@ -14,9 +14,9 @@
 #include "ComputedOperator.h"
 #include "Geometry/Factory.h"
 #include "Geometry/OcctGeometry.h"
-#include "ShapeDistance.h"
-#include "ShapeGroups.h"
-#include "ShapeHeal.h"
+#include "Ground/ShapeDistance.h"
+#include "Ground/ShapeGroups.h"
+#include "Join/ShapeHeal.h"
 #include "Topology/ShapeMass.h"
 
 QORVUXImplementMetaClass(QORDistanceMinBodyBody, QORTopOperator);

@@ -13,9 +13,9 @@
 #include <vector>
 
 #include "ComputedOperator.h"
-#include "ContourLoop.h"
 #include "Geometry/Factory.h"
 #include "Operators/Primitives.h"
+#include "Wires/ContourLoop.h"
 
 QORVUXImplementMetaClass(QORTopSurToNurbsSurOperator, QORTopOperator);
 

@@ -5,9 +5,9 @@
 #include <cmath>
 
 #include "ComputedOperator.h"
+#include "Cut/SkinExtension.h"
 #include "Geometry/Factory.h"
-#include "SkinExtension.h"
-#include "WireParallel.h"
+#include "Wires/WireParallel.h"
 
 QORVUXImplementMetaClass(QORDistanceTool, QORVUXVirtual);
 QORVUXImplementMetaClass(QORExtrapolParallelTool, QORVUXVirtual);

@@ -21,8 +21,8 @@
 
 #include "ComputedOperator.h"
 #include "Geometry/Factory.h"
+#include "Ground/ShapeItems.h"
 #include "Meshes/ShapeMesh.h"
-#include "ShapeItems.h"
 
 QORVUXImplementMetaClass(QORConverterToPolyhedralBody, QORTopOperator);
 

@@ -13,14 +13,14 @@
 #include <gp_Pln.hxx>
 
 #include "ComputedOperator.h"
-#include "ContourLoop.h"
 #include "CurveEdges.h"
 #include "Geometry/OcctGeometry.h"
-#include "LayDown.h"
+#include "Ground/ShapeItems.h"
 #include "Maths/LinePlaneFrame.h"
-#include "ShapeItems.h"
-#include "SweptShape.h"
-#include "WireTrack.h"
+#include "Sweep/SweptShape.h"
+#include "Walk/LayDown.h"
+#include "Wires/ContourLoop.h"
+#include "Wires/WireTrack.h"
 
 QORVUXImplementMetaClass(QORVertexOperator, QORTopOperator);
 QORVUXImplementMetaClass(QORTopWire, QORTopOperator);

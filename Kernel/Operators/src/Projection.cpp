@@ -5,12 +5,12 @@
 #include <algorithm>
 
 #include "ComputedOperator.h"
-#include "FootFinder.h"
+#include "Cut/SkinExtension.h"
 #include "Geometry/OcctGeometry.h"
-#include "LayDown.h"
-#include "ShapeItems.h"
-#include "ShapeProjection.h"
-#include "SkinExtension.h"
+#include "Ground/ShapeItems.h"
+#include "Walk/FootFinder.h"
+#include "Walk/LayDown.h"
+#include "Walk/ShapeProjection.h"
 
 QORVUXImplementMetaClass(QORHybProject, QORTopOperator);
 QORVUXImplementMetaClass(QORTopSmartProject, QORHybProject);

@@ -1,7 +1,7 @@
 #include "ComputedOperator.h"
+#include "Join/ShapeSimplify.h"
 #include "Operators/Simplify.h"
 #include "Persistence/PersistentBody.h"
-#include "ShapeSimplify.h"
 #include "Topology/JournalTools.h"
 
 QORVUXImplementMetaClass(QORTopRemoveFace, QORTopOperator);

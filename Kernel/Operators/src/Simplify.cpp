@@ -2,9 +2,9 @@
 
 #include "ComputedOperator.h"
 #include "Geometry/Factory.h"
-#include "ShapeGroups.h"
-#include "ShapeJoin.h"
-#include "ShapeSimplify.h"
+#include "Ground/ShapeGroups.h"
+#include "Join/ShapeJoin.h"
+#include "Join/ShapeSimplify.h"
 
 QORVUXImplementMetaClass(QORTopSimplify, QORTopOperator);
 QORVUXImplementMetaClass(QORTopCleanCrvOperator, QORTopOperator);

@@ -8,12 +8,12 @@
 #include <gp_Lin.hxx>
 
 #include "ComputedOperator.h"
-#include "ContourLoop.h"
-#include "EdgeFitting.h"
+#include "Cut/SkinExtension.h"
 #include "Geometry/OcctGeometry.h"
+#include "Ground/EdgeFitting.h"
+#include "Ground/ShapeItems.h"
 #include "Persistence/PersistentCellInfra.h"
-#include "ShapeItems.h"
-#include "SkinExtension.h"
+#include "Wires/ContourLoop.h"
 
 QORVUXImplementMetaClass(QORSkinExtrapol, QORTopOperator);
 QORVUXImplementMetaClass(QORSkinExtrapolThickPlus, QORSkinExtrapol);

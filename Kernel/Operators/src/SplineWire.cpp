@@ -10,10 +10,10 @@
 #include "ComputedOperator.h"
 #include "Geometry/CurveInterpolation.h"
 #include "Geometry/OcctGeometry.h"
-#include "LayDown.h"
+#include "Ground/ShapeItems.h"
 #include "Operators/Primitives.h"
-#include "ShapeItems.h"
-#include "ShapeProjection.h"
+#include "Walk/LayDown.h"
+#include "Walk/ShapeProjection.h"
 
 QORVUXImplementMetaClass(QORTopSplineOperator, QORTopOperator);
 

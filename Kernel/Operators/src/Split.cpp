@@ -1,9 +1,9 @@
 #include "Operators/Split.h"
 
 #include "ComputedOperator.h"
+#include "Cut/ShapeSplit.h"
 #include "Geometry/Factory.h"
-#include "ShapeGroups.h"
-#include "ShapeSplit.h"
+#include "Ground/ShapeGroups.h"
 
 QORVUXImplementMetaClass(QORHybBoolean, QORTopOperator);
 QORVUXImplementMetaClass(QORHybSplit, QORHybBoolean);

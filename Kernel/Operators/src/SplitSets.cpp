@@ -4,11 +4,11 @@
 #include <map>
 
 #include "ComputedOperator.h"
-#include "CutEngine.h"
+#include "Cut/CutEngine.h"
 #include "Geometry/Factory.h"
+#include "Ground/ShapeGroups.h"
 #include "Operators/Intersect.h"
 #include "Persistence/PersistentBody.h"
-#include "ShapeGroups.h"
 #include "Topology/ShapeMass.h"
 
 using cutting::Engine;

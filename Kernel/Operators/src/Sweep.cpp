@@ -15,9 +15,9 @@
 #include "ComputedOperator.h"
 #include "Geometry/Factory.h"
 #include "Geometry/OcctGeometry.h"
-#include "SegmentSweep.h"
-#include "ShapeItems.h"
-#include "SweptShape.h"
+#include "Ground/ShapeItems.h"
+#include "Sweep/SegmentSweep.h"
+#include "Sweep/SweptShape.h"
 
 QORVUXImplementMetaClass(QORFrFTopologicalSegmentSweep, QORTopOperator);
 

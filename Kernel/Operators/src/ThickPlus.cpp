@@ -4,9 +4,9 @@
 #include <optional>
 
 #include "ComputedOperator.h"
-#include "OffsetEngine.h"
+#include "Ground/ShapeGroups.h"
+#include "Offset/OffsetEngine.h"
 #include "Operators/Offset.h"
-#include "ShapeGroups.h"
 
 QORVUXImplementMetaClass(QOROffsetOperator, QORTopOperator);
 QORVUXImplementMetaClass(QORThickPlus, QOROffsetOperator);

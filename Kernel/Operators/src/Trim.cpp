@@ -1,8 +1,8 @@
 #include "Operators/Trim.h"
 
 #include "ComputedOperator.h"
-#include "ShapeGroups.h"
-#include "ShapeSplit.h"
+#include "Cut/ShapeSplit.h"
+#include "Ground/ShapeGroups.h"
 
 QORVUXImplementMetaClass(QORHybTrim, QORHybBoolean);
 

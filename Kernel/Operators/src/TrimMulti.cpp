@@ -2,10 +2,10 @@
 #include <set>
 
 #include "ComputedOperator.h"
-#include "CutEngine.h"
+#include "Cut/CutEngine.h"
 #include "Geometry/Factory.h"
+#include "Ground/ShapeGroups.h"
 #include "Operators/Trim.h"
-#include "ShapeGroups.h"
 #include "Topology/ShapeMass.h"
 
 QORVUXImplementMetaClass(QORTrimMulti, QORTopOperator);

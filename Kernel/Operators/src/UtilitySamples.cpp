@@ -9,12 +9,12 @@
 #include <algorithm>
 
 #include "ComputedOperator.h"
-#include "ContourLoop.h"
 #include "CurveEdges.h"
 #include "Geometry/Factory.h"
 #include "Geometry/OcctGeometry.h"
 #include "Operators/Utilities.h"
 #include "Topology/OcctBridge.h"
+#include "Wires/ContourLoop.h"
 
 void QORkyvXTrimUtil::ComputeSamples(QORFace* iFace, int iDensity, QORListValQORMathPoint& ioPoints) {
   TopoDS_Face face = TopoDS::Face(QOROcctBridge::ToOcct(QORVUXCheck(iFace)));

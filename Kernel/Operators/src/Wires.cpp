@@ -13,12 +13,12 @@
 
 #include "ComputedOperator.h"
 #include "Geometry/OcctGeometry.h"
-#include "ShapeItems.h"
-#include "SkinWalk.h"
-#include "SlopeLines.h"
+#include "Ground/ShapeItems.h"
 #include "Topology/BodyBuilding.h"
-#include "WireExtension.h"
-#include "WireTrack.h"
+#include "Walk/SkinWalk.h"
+#include "Walk/SlopeLines.h"
+#include "Wires/WireExtension.h"
+#include "Wires/WireTrack.h"
 
 QORVUXImplementMetaClass(QORBodyFromLengthOnWire, QORTopOperator);
 QORVUXImplementMetaClass(QORTopExtrapolWireOpe, QORTopOperator);

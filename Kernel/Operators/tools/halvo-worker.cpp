@@ -1,4 +1,4 @@
 // Carries out tasks that may crash, for the libraries in another process. Started by them alone.
-#include "Operators/WorkerPool.h"
+#include "Workers/WorkerPool.h"
 
 int main() { return QORWorkerPool::Serve(); }

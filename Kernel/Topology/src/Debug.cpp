@@ -9,14 +9,15 @@
 #include <memory>
 #include <mutex>
 
-#include "Access.h"
 #include "Base/Diagnosis.h"
 #include "Base/Stream.h"
 #include "Base/System.h"
 #include "Base/Trace.h"
-#include "CellPlaces.h"
-#include "CellSets.h"
 #include "Geometry/Factory.h"
+#include "Model/Access.h"
+#include "Questions/CellPlaces.h"
+#include "Questions/CellSets.h"
+#include "Questions/Places.h"
 #include "Topology/OcctBridge.h"
 #include "Topology/Queries.h"
 
@@ -129,25 +130,9 @@ QORUnicodeString QORkyvUtilDebug::GetVUXReplayPrefixeName() {
 
 // ------------------------------------------------------------------ checks
 
-namespace {
-
-/// The very same cells in a body of their own.
-QORBody* bodyOf(QORGeoFactory* iFactory, const QORAnyCells& iCells) {
-  if (!iFactory || iCells.empty()) return nullptr;
-  TopoDS_Compound shapes;
-  BRep_Builder().MakeCompound(shapes);
-  for (QORCell* cell : QORCellSet(iCells)) {
-    TopoDS_Shape shape = QOROcctBridge::ToOcct(cell);
-    if (!shape.IsNull()) BRep_Builder().Add(shapes, shape);
-  }
-  return QOROcctBridge::CreateBody(iFactory, shapes);
-}
-
-}  // namespace
-
 QORBody* QORkyvUtilDebugCheck::CreateDebugBody(QORGeoFactory* iFactory, const QORAnyCells& iCells,
                                                const QORUnicodeString& iName, const QORUnicodeString& iSuffix) {
-  QORBody* body = bodyOf(iFactory, iCells);
+  QORBody* body = QORCreatePlace(iFactory, iCells);
   if (body) QORBodyPutName(body, iName + "_" + iSuffix);
   return body;
 }
@@ -283,13 +268,9 @@ int QORCX_NVUX::SaveObjects(const QORListPtrQORGeometry& iObjects) {
 // ------------------------------------------------------------------ errors with a place
 
 QORTopOpInError* MakeDiagError(const char* iKey, QORGeoFactory* iFactory, const QORAnyCells& iCells) {
-  QORBody* place = bodyOf(iFactory, iCells);
-  if (!place) return nullptr;
-  place->Freeze();
-  auto* diagnosis = new QORVUXDiagnosis(iKey, QORTopologyCatalogue);
-  diagnosis->SetLocation(place);
+  if (iCells.empty()) return nullptr;
   QORListPtrQORVUXDiagnosis diagnoses;
-  diagnoses.Append(diagnosis);
+  diagnoses.Append(QORCreateDiagnosis(iKey, iFactory, iCells));
   auto* error = new QORTopOpInError(iKey, QORTopologyCatalogue);
   error->SetDiagnosisList(diagnoses);
   return error;

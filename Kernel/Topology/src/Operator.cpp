@@ -5,13 +5,14 @@
 #include <mutex>
 #include <unordered_set>
 
-#include "Access.h"
 #include "Base/Stream.h"
 #include "Base/Trace.h"
-#include "BodyIndex.h"
 #include "Geometry/Factory.h"
+#include "Model/Access.h"
+#include "Model/BodyIndex.h"
 #include "Topology/FilletRecognition.h"
 #include "Topology/JournalTools.h"
+#include "Topology/Places.h"
 #include "Topology/Recorder.h"
 
 QORVUXImplementMetaClass(QORTopCheckJournal, QORVUXVirtual);
@@ -75,6 +76,14 @@ void QORExtTopOperator::RemoveAllWarning() {
   for (QORVUXDiagnosis* diagnosis : _warnings) diagnosis->Release();
   _warnings.RemoveAll();
 }
+
+void QORExtTopOperator::Warn(const char* iKey, const QORAnyCells& iCells) {
+  QORVUXDiagnosis* const diagnosis = QORCreateDiagnosis(iKey, GetFactory(), iCells);
+  AppendWarning(diagnosis);
+  diagnosis->Release();
+}
+
+void QORExtTopOperator::Fail(const char* iKey, const QORAnyCells& iCells) const { QORFail(iKey, GetFactory(), iCells); }
 
 void QORExtTopOperator::AddInputBody(QORBody* iBody, QORTopCheckJournalType iType) { AddInputObject(iBody, iType); }
 

@@ -1,5 +1,7 @@
 #include "Topology/RecordFields.h"
 
+#include <algorithm>
+
 #include "Topology/Body.h"
 #include "Topology/Recorder.h"
 
@@ -9,6 +11,11 @@ QORBody* QORRecordedInputs::At(const QORListPtrQORIVUXObject& iObjects, int iRan
   return body;
 }
 
+QORBody* QORRecordedInputs::Other(int iRank) const {
+  _taken = std::max(_taken, iRank);
+  return At(others, iRank);
+}
+
 QORListPtrQORBody QORRecordedInputs::Bodies() const {
   QORListPtrQORBody bodies;
   for (QORIVUXObject* object : main)
@@ -16,23 +23,25 @@ QORListPtrQORBody QORRecordedInputs::Bodies() const {
   return bodies;
 }
 
-QORExtVUXReplay* QORRecordFrame::IsRecordable(short& oLevel, short& oVersion) {
+QORExtVUXReplay* QORRecordFrame::IsRecordable(short& oLevel, short& oVersion) const {
   oLevel = 1;
-  oVersion = 2;
+  oVersion = _layout.version;
   return new QORExtVUXReplay;
 }
 
-void QORRecordFrame::Write(QORVUXStream& ioStream, QORTopOperator& iOperator, Describe iDescribe) {
+void QORRecordFrame::Write(QORVUXStream& ioStream, QORTopOperator& iOperator) const {
   iOperator.QORTopOperator::WriteInput(ioStream);
   long long position = 0;
   short mark = 0;
-  ioStream.OpenWriteStreamHeader(1, "Own", position, mark);
-  QORRecordFields fields(ioStream);
-  iDescribe(iOperator, fields);
+  ioStream.OpenWriteStreamHeader(1, _layout.header, position, mark);
+  QORRecordFields fields(ioStream, _layout.version, nullptr, 1);
+  _describe(iOperator, fields);
   ioStream.CloseWriteStreamHeader(position, mark);
 }
 
-QORVUXOperator* QORRecordFrame::Load(QORVUXStream& ioStream, Make iMake, Describe iDescribe) {
+QORVUXOperator* QORRecordFrame::Load(QORVUXStream& ioStream, short iVersion) const {
+  if (iVersion < _layout.oldest || iVersion > _layout.version)
+    ioStream.Refuse("this version of the operator's record is not known here");
   QORGeoFactory* factory = nullptr;
   QORTopData data;
   QORBodyFreezeMode freeze = QORBodyFreezeOn;
@@ -43,15 +52,15 @@ QORVUXOperator* QORRecordFrame::Load(QORVUXStream& ioStream, Make iMake, Describ
   QORVUXQWTScaleManager* scale = recorder ? recorder->CreateScale(ratio) : nullptr;
   QORTopOperator::LoadInOutput(ioStream, factory, data, freeze, inputs.main, inputs.others, result, &inputs.references,
                                scale);
-  std::unique_ptr<QORTopOperator> made(iMake(factory, data, inputs));
+  std::unique_ptr<QORTopOperator> made(_make(factory, data, inputs));
+  if (!made) ioStream.Refuse("the operator cannot be made of what it holds");
   made->SetFreezeMode(freeze);
   made->SetVUXQWTScaleManager(scale);
   long long position = 0;
-  short version = 0;
-  ioStream.OpenReadStreamHeader(1, "Own", position, version);
-  QORRecordFields fields(ioStream);
-  fields.SetScale(ratio);
-  iDescribe(*made, fields);
-  ioStream.CloseReadStreamHeader(position, version);
+  short mark = 0;
+  ioStream.OpenReadStreamHeader(1, _layout.header, position, mark);
+  QORRecordFields fields(ioStream, iVersion, &inputs, ratio);
+  _describe(*made, fields);
+  ioStream.CloseReadStreamHeader(position, mark);
   return made.release();
 }

@@ -8,7 +8,7 @@
 
 #include <unistd.h>
 
-#include "Operators/WorkerPool.h"
+#include "Workers/WorkerPool.h"
 
 namespace Workers {
 

@@ -1,0 +1,92 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <memory>
+
+#include "Fillet/FilletLines.h"
+#include "Fillet/FilletPatch.h"
+#include "Fillet/FilletStrip.h"
+
+namespace fillets {
+
+/// Where a strip cuts an edge that it does not run along.
+struct Cut {
+  TopoDS_Edge edge;
+  TopoDS_Vertex vertex;          // the end of the edge that is cut away
+  double at = 0;                 // on the edge
+  double place = 0, across = 0;  // on the strip
+};
+
+/// The way of a ball along a chain: between which faces it rolls, where it passes from one to the next, and what it
+/// leaves behind.
+class Way {
+ public:
+  /// Open ends are made longer by the excess, so that the faces there can cut them off; or they end a length before the
+  /// vertex, where a patch is to close the corner.
+  Way(const Skin& iSkin, Surroundings& iAround, const Chain& iChain, double iRadius, double iExcess,
+      const Setbacks& iSetbacks = {});
+
+ protected:
+  // A part of the strip between the same two faces, right and left.
+  struct Stretch {
+    std::array<int, 2> faces;
+    double from, to;
+    Section start;
+    double startPlace;
+    int turns = -1;  // the side on which the ball turns on the spot, in the strip of an earlier one; −1 = it rolls
+    std::unique_ptr<Patch> patch;
+    std::unique_ptr<Cap> cap;  // instead, where it turns
+  };
+  // A line across the strip: where the ball passes over a smooth edge, or an end.
+  struct Crossing {
+    double place;
+    std::array<int, 2> after;
+    Section start;  // of the ball on the faces after it
+    std::vector<Cut> cuts;
+    int turns = -1;
+    bool bent = false;            // the ball is ahead of the chain here, which cannot guide it
+    double joint = 0;             // beside a place where the ball turns: where its way is interrupted
+    std::array<double, 2> rails;  // where the strip's right and left border cross it
+    std::array<TopoDS_Vertex, 2> corners;
+  };
+
+  const TopoDS_Face& Face(int number) const { return _skin.GetFace(number); }
+  size_t Before(size_t crossing) const { return (crossing + _stretches.size() - 1) % _stretches.size(); }
+  size_t After(size_t stretch) const { return (stretch + 1) % _crossings.size(); }
+  TopoDS_Vertex Joint(size_t joint) const;
+  bool IsPointed(bool atEnd) const;
+  bool IsSetBack(bool atEnd) const { return _setbacks[atEnd].has_value(); }
+  bool IsWalled(bool atEnd) const { return _setbacks[atEnd] == 0.; }
+
+  const Skin& _skin;
+  const Chain _chain;
+  const double _radius, _excess;
+  const Setbacks _setbacks;
+  const Guide _guide;
+  Surroundings& _around;
+  double _lift = 0;
+  std::vector<std::array<int, 2>> _sides;  // of each edge: face on the right, on the left
+  std::vector<Crossing> _crossings;        // one more than stretches, except on a ring
+  std::vector<Stretch> _stretches;
+
+ private:
+  void FindSides();
+  RollingBall BallBetween(const std::array<int, 2>& faces) const;
+  Section SectionAt(size_t joint, const RollingBall& ball, const std::array<int, 2>& faces) const;
+  Section SectionInside(size_t edge, const RollingBall& ball) const;
+  Patch::Tip TipAt(bool atEnd) const;
+  TopoDS_Edge GateAt(size_t joint, int from, int to) const;
+  Cut PassOver(const Guide& guide, size_t joint, int side, const std::array<int, 2>& faces, const TopoDS_Edge& gate,
+               Section& section) const;
+  bool FindPlace(Crossing& crossing, size_t joint) const;
+  std::vector<gp_Pnt> Trace(const RollingBall& ball, const Section& start, const gp_Vec& ahead,
+                            const gp_Pnt& target) const;
+  Guide LineOfCentres(const Stretch& stretch, const RollingBall& ball, double& ioStartPlace) const;
+  int TurnsAt(size_t edge) const;
+  std::array<Crossing, 2> TurnAround(size_t edge, int side) const;
+  std::vector<Crossing> FindCrossings() const;
+  void FindStretches();
+  double Room(const Stretch& stretch, const RollingBall& ball, int direction) const;
+  void Roll(Stretch& stretch) const;
+};
+
+}  // namespace fillets

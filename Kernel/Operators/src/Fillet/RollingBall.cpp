@@ -1,0 +1,136 @@
+#include "Fillet/RollingBall.h"
+
+#include <BRep_Tool.hxx>
+#include <algorithm>
+#include <cmath>
+#include <gp_Vec.hxx>
+
+namespace fillets {
+namespace {
+
+// A point of a surface lifted along the outward normal, with the way it moves with u and v.
+struct Lifted {
+  gp_Pnt foot, point;
+  gp_Vec normal, u, v;
+};
+
+bool lift(const Support& support, const gp_XY& uv, double height, Lifted& lifted) {
+  gp_Vec u, v, uu, vv, uv2;
+  support.surface->D2(uv.X(), uv.Y(), lifted.foot, u, v, uu, vv, uv2);
+  const gp_Vec across = u ^ v;
+  const double size = across.Magnitude();
+  if (!(size > 1e-14)) return false;
+  const gp_Vec normal = across / size;
+  const auto turn = [&](const gp_Vec& change) { return (change - normal * normal.Dot(change)) / size; };
+  const double signedHeight = height * support.outward;
+  lifted.normal = normal * support.outward;
+  lifted.point = lifted.foot.Translated(normal * signedHeight);
+  lifted.u = u + turn((uu ^ v) + (u ^ uv2)) * signedHeight;
+  lifted.v = v + turn((uv2 ^ v) + (u ^ vv)) * signedHeight;
+  return true;
+}
+
+}  // namespace
+
+Support SupportOf(const TopoDS_Face& iFace) {
+  return {BRep_Tool::Surface(iFace), iFace.Orientation() == TopAbs_REVERSED ? -1.0 : 1.0};
+}
+
+bool IsNested(const Support& iSupport, const gp_XY& iPlace, double iLift) {
+  Lifted surface, lifted;
+  if (!lift(iSupport, iPlace, 0, surface) || !lift(iSupport, iPlace, iLift, lifted)) return false;
+  return (lifted.u ^ lifted.v).Magnitude() < 1e-3 * (surface.u ^ surface.v).Magnitude();
+}
+
+// Newton on the four parameters: both lifted surfaces meet in one point, which lies in the plane.
+bool RollingBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {
+  const gp_Vec along(iAlong);
+  std::array<gp_XY, 2> uv{ioSection.touch[0].uv, ioSection.touch[1].uv};
+  const double size = std::abs(_lift);
+  double before = 1e300;
+  for (int step = 0; step < 40; step++) {
+    Lifted side[2];
+    if (!lift(_supports[0], uv[0], _lift, side[0]) || !lift(_supports[1], uv[1], _lift, side[1])) return false;
+    const gp_Vec gap(side[0].point, side[1].point), off(iPoint, side[0].point);
+    const double error = std::max(gap.Magnitude(), std::abs(off.Dot(along)));
+    if (error < 1e-10 * (1 + size) || (error < 1e-7 * (1 + size) && error >= before / 2)) {
+      for (int i : {0, 1}) ioSection.touch[i] = {uv[i], side[i].foot, side[i].normal};
+      ioSection.centre = side[0].point.Translated(gap / 2);
+      return true;
+    }
+    before = error;
+    std::array<std::array<double, 4>, 4> rows;
+    std::array<double, 4> right;
+    for (int i = 0; i < 3; i++) {
+      rows[i] = {side[0].u.Coord(i + 1), side[0].v.Coord(i + 1), -side[1].u.Coord(i + 1), -side[1].v.Coord(i + 1)};
+      right[i] = gap.Coord(i + 1);
+    }
+    rows[3] = {side[0].u.Dot(along), side[0].v.Dot(along), 0, 0};
+    right[3] = -off.Dot(along);
+    if (!SolveLinear(rows, right)) return false;
+    // A contact that runs further than the ball is large has lost its surface.
+    double longest = 0;
+    for (int i : {0, 1})
+      longest = std::max(longest, (side[i].u * right[2 * i] + side[i].v * right[2 * i + 1]).Magnitude());
+    const double share = size > 0 ? std::min(1.0, 2 * size / std::max(longest, 1e-300)) : 1;
+    for (int i : {0, 1}) uv[i] += gp_XY(right[2 * i], right[2 * i + 1]) * share;
+  }
+  return false;
+}
+
+bool RollingBall::Grow(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {
+  // Smaller steps only where larger ones fail: on planes the first attempt with the full size succeeds.
+  for (const int steps : {1, 4, 16}) {
+    Section section = ioSection;
+    bool found = true;
+    for (int i = 1; i <= steps && found; i++)
+      found = RollingBall(_supports[0], _supports[1], _lift * i / steps).Settle(iPoint, iAlong, section);
+    // The nearest ball, not another one on the far side of a hole.
+    if (found && section.centre.Distance(iPoint) < 12 * std::abs(_lift)) {
+      ioSection = section;
+      return true;
+    }
+  }
+  return false;
+}
+
+// Newton on six parameters and the radius: three lifted surfaces meet in one point, which lies in the plane.
+bool WedgedBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {
+  const gp_Vec along(iAlong);
+  std::array<gp_XY, 3> uv{ioSection.touch[0].uv, ioSection.touch[1].uv, ioSection.ground};
+  double radius = ioSection.touch[0].point.Distance(ioSection.touch[1].point) / 2;
+  if (!(radius > 0)) return false;
+  for (int step = 0; step < 50; step++) {
+    Lifted side[3];
+    for (int i : {0, 1, 2})
+      if (!lift(_supports[i], uv[i], radius, side[i])) return false;
+    const gp_Vec off(iPoint, side[0].point);
+    const gp_Vec gaps[] = {gp_Vec(side[0].point, side[1].point), gp_Vec(side[0].point, side[2].point)};
+    if (std::max({gaps[0].Magnitude(), gaps[1].Magnitude(), std::abs(off.Dot(along))}) < 1e-9 * (1 + radius)) {
+      for (int i : {0, 1}) ioSection.touch[i] = {uv[i], side[i].foot, side[i].normal};
+      ioSection.ground = uv[2];
+      ioSection.top = side[2].foot;
+      ioSection.centre = side[0].point;
+      return radius > 1e-6;
+    }
+    std::array<std::array<double, 7>, 7> rows{};
+    std::array<double, 7> right{};
+    for (int gap : {0, 1})
+      for (int k = 0; k < 3; k++) {
+        std::array<double, 7>& row = rows[3 * gap + k];
+        row[0] = side[0].u.Coord(k + 1), row[1] = side[0].v.Coord(k + 1);
+        row[2 * gap + 2] = -side[gap + 1].u.Coord(k + 1), row[2 * gap + 3] = -side[gap + 1].v.Coord(k + 1);
+        row[6] = side[0].normal.Coord(k + 1) - side[gap + 1].normal.Coord(k + 1);
+        right[3 * gap + k] = gaps[gap].Coord(k + 1);
+      }
+    rows[6] = {side[0].u.Dot(along), side[0].v.Dot(along), 0, 0, 0, 0, side[0].normal.Dot(along)};
+    right[6] = -off.Dot(along);
+    if (!SolveLinear(rows, right)) return false;
+    const double share = std::min(1.0, radius / (2 * std::max(std::abs(right[6]), 1e-300)));
+    for (int i : {0, 1, 2}) uv[i] += gp_XY(right[2 * i], right[2 * i + 1]) * share;
+    radius += right[6] * share;
+  }
+  return false;
+}
+
+}  // namespace fillets

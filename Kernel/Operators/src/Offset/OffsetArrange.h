@@ -1,0 +1,33 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <Message_ProgressRange.hxx>
+#include <map>
+
+#include "Offset/OffsetModel.h"
+
+namespace offsets {
+
+/// A result with the cells of the model that each of its cells comes from.
+struct Built {
+  TopoDS_Shape shape;
+  // By the ranks of the model. A section edge has no edge of the model, but the faces on both sides.
+  struct Origins {
+    std::set<int> faces, edges, vertices;
+  };
+  std::vector<std::pair<TopoDS_Shape, Origins>> cells;
+};
+
+/// What is known of a place without counting: 1 inside the result, -1 outside, 0 not known.
+using Verdict = std::function<int(const gp_Pnt&)>;
+
+/// The moved faces as they are: one solid, or a shell when there are free borders.
+Built Assemble(const Model& iModel);
+
+/// Moved faces may cross others or themselves: closed slots, folded corners. All of them cut space into cells; those
+/// that the moved faces go round once or more make the result. So its border is closed whatever the crossings are.
+/// The model has no free border. Faces in `iLonger` reach beyond their outline, to faces that were no neighbours.
+/// The work is taken from `ioWork` first; when that is used up, nothing is done.
+Built Arrange(const Model& iModel, const Verdict& iVerdict, const std::set<int>& iLonger,
+              const Message_ProgressRange& iProgress, double& ioWork);
+
+}  // namespace offsets

@@ -1,0 +1,126 @@
+// Faces that the move turns inside out in parts: tight bends between flatter ends, as outlines of letters have them.
+//
+// The flat ends stay where the bend vanishes, so the face is cut along the surface's own lines where it turns round.
+#include <algorithm>
+
+#include "Offset/OffsetModel.h"
+
+namespace offsets {
+
+namespace {
+
+constexpr int kSamples = 16;
+
+}  // namespace
+
+void Model::CutWhereTurned() {
+  for (int i = 0, n = faces.size(); i < n; i++) {
+    if (faces[i].loops.size() != 1 || faces[i].on.distance == 0) continue;
+    for (const bool inU : {true, false}) {
+      const std::vector<double> turns = faces[i].on.FindTurns(inU);
+      for (const double turn : turns) CutFace(i, inU, turn);
+      if (!turns.empty()) break;
+    }
+  }
+}
+
+/// Cuts the edge; the part after the place is returned. It stands beside the first one in all loops.
+int Model::CutEdge(int iEdge, double iPlace) {
+  const int middle = vertices.size(), rest = edges.size();
+  Edge second = edges[iEdge];
+  edges[iEdge].last = second.first = iPlace;
+  const gp_Pnt point = second.guide->Value(iPlace);
+  vertices.push_back({point, point, middle, 0, second.origins[0], {}, false});
+  edges[iEdge].vertices[1] = second.vertices[0] = middle;
+  edges.push_back(second);
+  for (const int face : second.faces) {
+    if (face < 0) continue;
+    for (Loop& loop : faces[face].loops)
+      for (size_t k = 0; k < loop.size(); k++)
+        if (loop[k].edge == iEdge) {
+          const bool forward = loop[k].forward;
+          loop.insert(loop.begin() + k + forward, {rest, forward});
+          k++;
+        }
+  }
+  return rest;
+}
+
+// Where a line of the face's surface crosses its border, if it does so once on each of two edges.
+std::vector<std::pair<int, double>> Model::CrossingsWith(int iFace, bool iInU, double iLine) const {
+  const Face& face = faces[iFace];
+  std::vector<std::pair<int, double>> crossings;
+  for (const Use& use : face.loops[0]) {
+    const Edge& edge = edges[use.edge];
+    if (edge.pole) continue;
+    auto side = [&](double share) {
+      const gp_Pnt2d place = face.on.Locate(edge.guide->Value(std::lerp(edge.first, edge.last, share)));
+      return (iInU ? place.X() : place.Y()) > iLine;
+    };
+    for (int k = 0; k < kSamples; k++) {
+      double low = double(k) / kSamples, high = double(k + 1) / kSamples;
+      const bool before = side(low);
+      if (before == side(high)) continue;
+      while (high - low > 1e-9) {
+        const double middle = 0.5 * (low + high);
+        (side(middle) == before ? low : high) = middle;
+      }
+      crossings.push_back({use.edge, std::lerp(edge.first, edge.last, low)});
+    }
+  }
+  const bool apart = crossings.size() == 2 && crossings[0].first != crossings[1].first;
+  // Borders of a thickened skin have partners on its other side: they stay whole.
+  const bool inner = apart && edges[crossings[0].first].faces[1] >= 0 && edges[crossings[1].first].faces[1] >= 0;
+  return inner ? crossings : std::vector<std::pair<int, double>>();
+}
+
+// The part below the line becomes a face of its own.
+void Model::CutFace(int iFace, bool iInU, double iLine) {
+  const auto crossings = CrossingsWith(iFace, iInU, iLine);
+  if (crossings.empty()) return;
+  std::array<int, 2> ends;
+  for (int k : {0, 1}) {
+    CutEdge(crossings[k].first, crossings[k].second);
+    ends[k] = vertices.size() - 1;
+  }
+
+  Loop& whole = faces[iFace].loops[0];
+  auto startAt = [&](int vertex) {
+    return std::find_if(whole.begin(), whole.end(), [&](const Use& use) { return Start(use) == vertex; });
+  };
+  std::rotate(whole.begin(), startAt(ends[0]), whole.end());
+  const auto second = startAt(ends[1]);
+  Loop parts[2];
+  parts[0].assign(whole.begin(), second), parts[1].assign(second, whole.end());
+
+  const Carrier& on = faces[iFace].on;
+  auto along = [&](int vertex) {
+    const gp_Pnt2d place = on.Locate(vertices[vertex].from);
+    return iInU ? place.Y() : place.X();
+  };
+  const double places[2] = {along(ends[0]), along(ends[1])};
+  const bool rises = places[0] < places[1];
+  Edge cut;
+  cut.vertices = {ends[!rises], ends[rises]};
+  cut.guide = iInU ? on.surface->UIso(iLine) : on.surface->VIso(iLine);
+  cut.first = places[!rises], cut.last = places[rises];
+  cut.origins = {faces[iFace].old};
+  const int added = edges.size(), below = faces.size();
+  parts[0].push_back({added, !rises}), parts[1].push_back({added, rises});
+
+  const Edge& probe = edges[parts[0][0].edge];
+  const gp_Pnt2d inFirst = on.Locate(probe.guide->Value(0.5 * (probe.first + probe.last)));
+  const bool firstIsBelow = (iInU ? inFirst.X() : inFirst.Y()) < iLine;
+  Face lower = faces[iFace];
+  lower.loops[0] = parts[!firstIsBelow];
+  lower.on.CutOff(iInU, iLine, true);
+  faces[iFace].loops[0] = parts[firstIsBelow];
+  faces[iFace].on.CutOff(iInU, iLine, false);
+  for (const Use& use : lower.loops[0])
+    if (use.edge != added) std::replace(edges[use.edge].faces.begin(), edges[use.edge].faces.end(), iFace, below);
+  cut.faces = {iFace, below};
+  edges.push_back(cut);
+  faces.push_back(lower);
+}
+
+}  // namespace offsets

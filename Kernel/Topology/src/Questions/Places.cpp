@@ -1,0 +1,38 @@
+#include "Questions/Places.h"
+
+#include <BRep_Builder.hxx>
+#include <TopoDS_Compound.hxx>
+
+#include "Model/Access.h"
+#include "Questions/CellSets.h"
+#include "Topology/OcctBridge.h"
+
+QORBody* QORCreatePlace(QORGeoFactory* iFactory, const QORShapes& iShapes) {
+  TopoDS_Compound shapes;
+  BRep_Builder().MakeCompound(shapes);
+  for (const TopoDS_Shape& shape : iShapes)
+    if (!shape.IsNull()) BRep_Builder().Add(shapes, shape.Oriented(TopAbs_FORWARD));
+  QORBody* const place = iFactory ? QOROcctBridge::CreateBody(iFactory, shapes) : nullptr;
+  if (place) place->Freeze();
+  return place;
+}
+
+QORBody* QORCreatePlace(QORGeoFactory* iFactory, const QORAnyCells& iCells) {
+  QORShapes shapes;
+  for (QORCell* cell : QORCellSet(iCells)) shapes.push_back(QOROcctBridge::ToOcct(cell));
+  return QORCreatePlace(iFactory, shapes);
+}
+
+QORVUXDiagnosis* QORCreateDiagnosis(const char* iKey, QORGeoFactory* iFactory, const QORAnyCells& iCells) {
+  auto* const diagnosis = new QORVUXDiagnosis(iKey, QORTopologyCatalogue);
+  diagnosis->SetLocation(QORCreatePlace(iFactory, iCells));
+  return diagnosis;
+}
+
+void QORFail(const char* iKey, QORGeoFactory* iFactory, const QORAnyCells& iCells) {
+  auto* const error = new QORTopOpInError(iKey, QORTopologyCatalogue);
+  QORListPtrQORVUXDiagnosis diagnoses;
+  if (!iCells.empty()) diagnoses.Append(QORCreateDiagnosis(iKey, iFactory, iCells));
+  error->SetDiagnosisList(diagnoses);
+  QORError::Throw(error);
+}

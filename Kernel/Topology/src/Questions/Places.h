@@ -1,0 +1,6 @@
+#pragma once
+#include "Topology/Places.h"
+#include "Topology/ShapeHistory.h"
+
+/// The same for shapes, of which some may be no cells yet.
+QORBody* QORCreatePlace(QORGeoFactory* iFactory, const QORShapes& iShapes);
