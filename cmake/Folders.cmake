@@ -73,7 +73,8 @@ function(halvo_module name)
   foreach(need ${module_KERNEL})
     target_link_libraries(${name} PUBLIC Halvo${need})
   endforeach()
-  target_link_libraries(halvo-replay PRIVATE ${name})  # it finds the loaders of all modules by their names
+  target_link_libraries(halvo-replay PRIVATE ${name})  # whose loaders register when it is loaded
+  set_property(GLOBAL APPEND PROPERTY HALVO_MODULES ${name})
 endfunction()
 
 # halvo_tests(Topology NEEDS HalvoTopology [TIMEOUT 120]): all of Tests/Topology as one program, each test on its own in
@@ -81,6 +82,7 @@ endfunction()
 function(halvo_tests name)
   cmake_parse_arguments(tests "" "TIMEOUT" "NEEDS" ${ARGN})
   file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Tests/${name}/*.cpp)
+  list(FILTER sources EXCLUDE REGEX /RecordedCases.cpp$)
   if(NOT sources)
     return()
   endif()

@@ -1,0 +1,27 @@
+#include "Operators/Assemble.h"
+#include "QORFilletWithBlend.h"
+#include "QORTopAutoFilletOnPlies.h"
+#include "Support/RecordedCase.h"
+#include "Support/Shapes.h"
+
+static const RecordedCase cases[] = {
+    {"FilletOnPlies",
+     [](QORGeoFactory* factory, const QORTopData& data) -> QORTopOperator* {
+       QORBody* const bracket = Shapes::LBracket(factory);
+       const double radii[] = {0.4, 0.6};
+       QORListPtrQORFace keep;
+       keep.Append(Shapes::FaceAt(bracket, {20, 10, 0}));
+       return QORCreateTopAutoFilletOnPlies(factory, data, bracket, radii, radii, keep);
+     }},
+    {"FilletWithBlend",
+     [](QORGeoFactory* factory, const QORTopData& data) -> QORTopOperator* {
+       QORListPtrQORBody sheets;
+       sheets.Append(Shapes::Plate(factory, {0, 0, 0}, {20, 0, 0}, {0, 10, 0}));
+       sheets.Append(Shapes::Plate(factory, {0, 0, 10}, {20, 0, 0}, {0, 0, -10}));
+       const std::unique_ptr<QORTopOperator> assemble(QORCreateTopAssemble(factory, QORTopData(), sheets));
+       assemble->Run();
+       QORListPtrQOREdge edges;
+       edges.Append(Shapes::EdgeAt(assemble->GetResult(), {10, 0, 0}));
+       return QORCreateFilletWithBlend(factory, data, assemble->GetResult(), edges, 2);
+     }},
+};
