@@ -115,6 +115,8 @@ class QORExport QORVUXJournalList : public QORVUXJournal {
   void ReportUnspecModify(const QORListPtrQORGeometry& iFirst, const QORListPtrQORGeometry& iLast,
                           QORVUXJournalInfo* iInfo = 0);  // 23, 24 or 25 by counts and dimension
   void InsertJournal(QORVUXJournalList* iChild);          // takes it over
+  /// Several runs may write into one list, each about its own result. From their bodies the list knows what lives on.
+  void ReportRun(const QORListPtrQORBody& iInputs, QORBody* iResult);
   void Duplicate(QORVUXJournalList* ioTarget, int = 1) const;
 
   // Reading.
@@ -124,6 +126,10 @@ class QORExport QORVUXJournalList : public QORVUXJournal {
   /// Origins and images through all chains. An object without items answers itself, a deleted one nothing.
   void FindFirsts(QORGeometry* iObject, QORListPtrQORGeometry& ioFirsts, int iRequest = QORVUXJournalEnds) const;
   void FindLasts(QORGeometry* iObject, QORListPtrQORGeometry& ioLasts, int iRequest = QORVUXJournalEnds) const;
+  /// What became of an object, in the end: Gone is what was replaced or deleted, Back what one run left out of its
+  /// result while it lives on in that of another, or is kept by a later 27.
+  enum Fate { Untouched, Gone, Back };
+  Fate GetFate(const QORGeometry* iObject) const;
   int SearchReportsAbout(QORGeometry* iObject, QORListPtrQORVUXJournal& ioReports) const;
 
   // Cleaning.
@@ -143,6 +149,7 @@ class QORExport QORVUXJournalList : public QORVUXJournal {
   const Index& GetIndex() const;
   void Changed();
   void Append(QORVUXJournal* iEntry);
+  void DuplicateRuns(QORVUXJournalList* ioTarget) const;
 
   std::vector<QORVUXJournal*> _entries;
   QORSoftwareConfiguration* _configuration;

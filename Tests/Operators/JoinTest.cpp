@@ -12,6 +12,7 @@
 #include "Operators/GeneralFuse.h"
 #include "Operators/Intersect.h"
 #include "Operators/Simplify.h"
+#include "Operators/Split.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -59,6 +60,40 @@ QORListPtrQORBody Exploded(QORGeoFactory* iFactory, QORBody* iBody, bool iCopies
 }
 
 }  // namespace
+
+// A plate is cut by a run for each half, and the halves are joined: each run leaves out what the other one keeps. One
+// list over all of them tells what became of the plate, written by the runs themselves or put together from theirs.
+TEST(Join, OneJournalOverSeveralRuns) {
+  for (const bool isShared : {true, false}) {
+    SCOPED_TRACE(isShared);
+    QORGeoFactory factory;
+    QORVUXJournalList all;
+    auto run = [&](auto iMake) {
+      auto* const journal = isShared ? &all : new QORVUXJournalList;
+      const std::unique_ptr<QORTopOperator> operation(iMake(QORTopData(nullptr, journal)));
+      operation->Run();
+      if (!isShared) all.InsertJournal(journal);
+      return operation->GetResult();
+    };
+    QORBody* plate = Shapes::Rectangle(&factory, 20, 10);
+    QORBody* wall = Shapes::Sheet(&factory, {5, -50, -50}, {0, 100, 0}, {0, 0, 100});
+    QORBody* halves[2];
+    for (int i : {0, 1})
+      halves[i] = run([&](const QORTopData& iData) {
+        return QORCreateTopSplitShell(&factory, iData, plate, wall, i ? QORHybKeepMinusPlus : QORHybKeepPlusPlus);
+      });
+    QORBody* whole = run([&](const QORTopData& iData) {
+      return QORCreateTopAssemble(&factory, iData, ListOf({halves[0], halves[1]}));
+    });
+    ASSERT_TRUE(whole);
+    EXPECT_NEAR(Measures::Area(whole), 200, 1e-9);
+    QORListPtrQORGeometry lasts;
+    all.FindLasts(Shapes::VertexAt(plate, {0, 0, 0}), lasts);
+    EXPECT_EQ(lasts.Size(), 1);  // itself
+    all.Tass();
+    EXPECT_TRUE(JournalIsComplete({plate}, whole, &all, {wall}));
+  }
+}
 
 TEST(Domains, CellsFindTheirNeighbours) {
   // Two opposite sides of a box are apart; with a side between them they are one shell.

@@ -29,6 +29,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Edge.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <cmath>
 #include <gp_Circ.hxx>
@@ -66,6 +67,23 @@ QORBody* FromOcct(QORGeoFactory* iFactory, const TopoDS_Shape& iShape) {
 
 QORBody* Copy(QORGeoFactory* iFactory, QORGeometry* iBodyOrCell) {
   return FromOcct(iFactory, BRepBuilderAPI_Copy(QOROcctBridge::ToOcct(iBodyOrCell)).Shape());
+}
+
+static TopoDS_Shape storedReversed(const TopoDS_Shape& iShape) {
+  if (iShape.ShapeType() >= TopAbs_EDGE) return iShape;
+  const bool turns = iShape.ShapeType() != TopAbs_FACE && iShape.ShapeType() != TopAbs_COMPOUND;
+  TopoDS_Shape made = iShape.Oriented(TopAbs_FORWARD).EmptyCopied();
+  for (TopoDS_Iterator child(iShape, false, false); child.More(); child.Next()) {
+    const TopoDS_Shape image = storedReversed(child.Value());
+    BRep_Builder().Add(made, turns ? image.Reversed() : image);
+  }
+  made.Closed(iShape.Closed());
+  made.Orientation(iShape.Orientation());
+  return turns ? made.Reversed() : made;
+}
+
+QORBody* StoredReversed(QORGeoFactory* iFactory, QORBody* iBody) {
+  return FromOcct(iFactory, storedReversed(BRepBuilderAPI_Copy(QOROcctBridge::ToOcct(iBody)).Shape()));
 }
 
 QORBody* Moved(QORGeoFactory* iFactory, QORGeometry* iBodyOrCell, const QORMathPoint& iOrigin,

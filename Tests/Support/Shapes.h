@@ -89,6 +89,9 @@ QORExport QORBody* Sheet(QORGeoFactory* iFactory, const QORMathPoint& iCorner, c
 
 /// A body, or one of its cells, again: nothing is shared.
 QORExport QORBody* Copy(QORGeoFactory* iFactory, QORGeometry* iBodyOrCell);
+/// A copy stored as in many files: its solids, shells and borders stand reversed, and all in them too. Nothing else
+/// differs.
+QORExport QORBody* StoredReversed(QORGeoFactory* iFactory, QORBody* iBody);
 /// A copy turned about an axis.
 QORExport QORBody* Moved(QORGeoFactory* iFactory, QORGeometry* iBodyOrCell, const QORMathPoint& iOrigin,
                          const QORMathDirection& iAxis, double iAngle);

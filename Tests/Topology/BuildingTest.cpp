@@ -252,6 +252,22 @@ TEST(Building, TearingAnEdgeAndItsVertices) {
   EXPECT_EQ(cellsOf(shallow, 1).Size(), 10);
 }
 
+// The shape is torn like the cells, also where a border is stored as a reversed wire: nothing in it is still shared.
+TEST(Building, TearingFacesWithReversedBorders) {
+  QORGeoFactory factory;
+  QORBody* body = factory.CreateBody();
+  std::unique_ptr<QORSmartBodyDuplicator> duplicator(
+      body->CreateDuplicator(Shapes::StoredReversed(&factory, Shapes::ThreeFacesOnOneEdge(&factory)), QORTopData()));
+  duplicator->SetFullDuplication(1);
+  duplicator->Run();
+  QORListPtrQORDomain parts;
+  ASSERT_EQ(body->UnMergeEdge(Shapes::EdgeAt(body, {0, 5, 0}), nullptr, parts), 0);
+  body->Complete();
+  EXPECT_EQ(cellsOf(body, 1).Size(), 12);
+  EXPECT_NEAR(Measures::Length(body), 120, 1e-9);  // of the shape's edges, each once: three squares 10 x 10
+  EXPECT_TRUE(Measures::IsValid(body));
+}
+
 // A tube slit along one of its seams: one sheet still, that can be rolled out.
 TEST(Building, SlittingATube) {
   QORGeoFactory factory;

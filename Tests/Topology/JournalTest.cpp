@@ -83,6 +83,20 @@ TEST_F(JournalTest, ChainsLeadFromOriginsToImages) {
   EXPECT_EQ(Firsts("i"), "i");  // … by something that was there before
 }
 
+// A face is cut in two by one run for each half: what the second one leaves out is in the result of the first.
+TEST_F(JournalTest, WhatAnotherRunKeepsLivesOn) {
+  Report(23, "a", "b");
+  Report(26, "c", "");
+  Report(25, "de", "f");
+  Report(27, "acd", "");
+  EXPECT_EQ(Lasts("a"), "ab");
+  EXPECT_EQ(Lasts("c"), "c");
+  _journal.Tass();
+  EXPECT_EQ(Text(_journal), "21 a>b; 21 de>f; 27 acd>; 26 e>f");
+  Report(26, "c", "");
+  EXPECT_EQ(Lasts("c"), "");  // this time it has gone for good
+}
+
 TEST_F(JournalTest, TassBridgesWhatCameAndWent) {
   struct Case {
     const char* what;

@@ -54,6 +54,20 @@ TEST(ShapeOperator, FusingSharesWhatStays) {
   EXPECT_TRUE(origins.Locate(Shapes::FaceAt(other, {10, 10, 5})));
 }
 
+// Many files store a solid as a reversed one of reversed shells: the matter is the same.
+TEST(ShapeOperator, SolidsStoredReversedKeepTheirMatter) {
+  QORGeoFactory factory;
+  for (QORBody* stored : {Shapes::Box(&factory, 40, 30, 20), Shapes::HollowBox(&factory)}) {
+    QORBody* box = Shapes::StoredReversed(&factory, stored);
+    EXPECT_NEAR(Measures::Volume(box), Measures::Volume(stored), 1e-6);
+    QORBody* post = Shapes::Cylinder(&factory, 5, 30, {10, 10, -5});
+    Op fuse(Runs::Fuse(&factory, QORTopData(), box, post)), expected(Runs::Fuse(&factory, QORTopData(), stored, post));
+    fuse->Run(), expected->Run();
+    EXPECT_NEAR(Measures::Volume(fuse->GetResult()), Measures::Volume(expected->GetResult()), 1e-6);
+    EXPECT_GT(Measures::Volume(fuse->GetResult()), Measures::Volume(stored));
+  }
+}
+
 TEST(ShapeOperator, NewClosedFacesAreSplitAndJournalled) {
   QORGeoFactory factory;
   QORVUXJournalList journal;

@@ -128,6 +128,11 @@ QORTopOperator::~QORTopOperator() { SetVUXQWTScaleManager(nullptr); }
 
 int QORTopOperator::Run() {
   const int status = QORVUXOperator::Run();
+  if (GetJournal()) {
+    QORListPtrQORBody inputs;
+    ReadInputBodies(inputs, inputs);
+    GetJournal()->ReportRun(inputs, Extension().GetResult());
+  }
   QORCellManifoldsManager features;
   if (status >= 0) Extension().AddDeclarativeManifoldAgents(&features);
   features.Mark(Extension().GetResult(), GetJournal());

@@ -509,9 +509,12 @@ class BodyFiller {
     }
     if (QORHasFacets(solid) ? QORVolumeProperties(solid).Mass() < 0 : LooksInsideOut(volume) && IsInsideOut(solid)) {
       for (int i = 1; i <= volume->GetNbDomains(); i++) volume->GetDomain(i)->Invert();
-    } else {
-      SetShape(volume, solid.Oriented(TopAbs_FORWARD));
+    } else if (solid.Orientation() == TopAbs_FORWARD) {
+      SetShape(volume, solid);
+      return volume;
     }
+    // A cell's shape runs forward, and this one would be inside out then: the volume gets its own from its shells.
+    *_cells.Insert(iShape.TShape().get()).first = volume;
     return volume;
   }
 

@@ -74,11 +74,13 @@ void exchangeOnFace(QORFace* ioFace, QOREdge* iEdge, short iSide, QOREdge* iBy) 
     }
   }
   if (face.IsNull()) return;
-  const TopAbs_Orientation orientation =
-      orientationOf(iSide * ioFace->GetOrientation() * QORTopoAccess::CurveOrientation(iEdge));
-  for (TopoDS_Iterator wire(face, false, false); wire.More(); wire.Next())
-    exchange(wire.Value(), QORTopoAccess::GetShape(iEdge).Oriented(orientation),
-             QORTopoAccess::GetShape(iBy).Oriented(orientation));
+  const int sign = iSide * ioFace->GetOrientation() * QORTopoAccess::CurveOrientation(iEdge);
+  for (TopoDS_Iterator wire(face, false, false); wire.More(); wire.Next()) {
+    // Files often store a border as a reversed wire: its edges stand in it the other way round.
+    const TopAbs_Orientation inWire = orientationOf(wire.Value().Orientation() == TopAbs_REVERSED ? -sign : sign);
+    exchange(wire.Value(), QORTopoAccess::GetShape(iEdge).Oriented(inWire),
+             QORTopoAccess::GetShape(iBy).Oriented(inWire));
+  }
   QORTopoAccess::SetShape(ioFace, face);
 }
 

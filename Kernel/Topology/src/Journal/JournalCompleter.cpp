@@ -402,6 +402,15 @@ void QORJournalCompleter::Report(QORVUXJournalList* ioJournal) const {
     if (_old[i]->GetDimension() == highest) report(QORVUXJournal::Keep, cells(_old, {i}), {});
 }
 
+void QORReportLiving(QORVUXJournalList* ioJournal, const QORBody* iResult) {
+  if (!ioJournal || !iResult || !ioJournal->Next(nullptr)) return;
+  QORListPtrQORGeometry living;
+  for (int dimension = 0; dimension < 3; dimension++)
+    for (QORCell* cell : QORTopoAccess::Index(iResult).Cells(dimension))
+      if (ioJournal->GetFate(cell) == QORVUXJournalList::Gone) living.Append(cell);
+  if (living.Size()) ioJournal->Report(QORVUXJournal::Keep, living, {});
+}
+
 long QOROcctBridge::FillJournal(QORVUXJournalList* ioJournal, const QORListPtrQORBody& iInputs, QORBody* iResult,
                                 const QORShapeHistory& iHistory) {
   if (!ioJournal || !iResult) return E_FAIL;

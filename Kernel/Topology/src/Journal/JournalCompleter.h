@@ -81,3 +81,7 @@ class QORJournalCompleter {
   std::vector<Ids> _takenOver;            // gone cell → cells that were there before and stand in its place now
   QORBoxTree _goneTree, _keptTree;
 };
+
+/// Several runs may write into one list, each about its own result: what one of them left out may live on in another's.
+/// This says so of the cells of a result that the list calls gone so far.
+void QORReportLiving(QORVUXJournalList* ioJournal, const QORBody* iResult);

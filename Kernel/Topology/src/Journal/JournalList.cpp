@@ -7,7 +7,7 @@
 #include "Base/Stream.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
-#include "Topology/Cells.h"
+#include "Topology/Body.h"
 
 QORVUXImplementMetaClass(QORVUXJournalInfo, QORVUXVirtual);
 QORVUXImplementMetaClass(QORVUXJournal, QORVUXVirtual);
@@ -59,21 +59,52 @@ void QORVUXJournalItem::ForgetObjects(const QORListPtrQORGeometry& iObjects) {
 
 // Lists.
 
+namespace {
+
+/// A body that may have been removed since.
+struct BodyMark {
+  QORGeoFactory* factory;
+  unsigned int tag;
+  bool operator==(const BodyMark&) const = default;
+
+  static BodyMark Of(const QORBody* iBody) { return {iBody->GetFactory(), iBody->GetPersistentTag()}; }
+  bool Holds(const QORGeometry* iObject) const {
+    const auto* body = dynamic_cast<QORBody*>(factory->FindObjectFromTag(tag));
+    return body && body->Contains(dynamic_cast<const QORCell*>(iObject));
+  }
+};
+
+/// An entry that no reader sees.
+class RunMark : public QORVUXJournal {
+ public:
+  std::vector<BodyMark> inputs;
+  BodyMark result{};
+};
+
+}  // namespace
+
 /// Active items by the objects that they name.
 struct QORVUXJournalList::Index {
   std::vector<QORVUXJournalItem*> items;  // in order, nested ones included
   std::unordered_map<const QORGeometry*, std::vector<QORVUXJournalItem*>> asFirst, asLast;
+  std::vector<RunMark*> runs;
+  std::vector<BodyMark> ends;  // results that no later run has worked on
 
-  void Add(const QORVUXJournalList& iList) {
-    for (QORVUXJournal* entry : iList._entries) {
-      if (!entry->IsActive()) continue;
-      if (QORVUXJournalList* nested = entry->CastToReportList()) Add(*nested);
-      QORVUXJournalItem* item = entry->CastToReportItem();
-      if (!item) continue;
-      items.push_back(item);
-      for (QORGeometry* object : *item->GetFirstObjs()) asFirst[object].push_back(item);
-      for (QORGeometry* object : *item->GetLastObjs()) asLast[object].push_back(item);
-    }
+  void Add(RunMark* iRun) {
+    runs.push_back(iRun);
+    for (const BodyMark& input : iRun->inputs) std::erase(ends, input);
+    ends.push_back(iRun->result);
+  }
+  void Add(QORVUXJournal* iEntry) {
+    if (!iEntry->IsActive()) return;
+    if (auto* run = dynamic_cast<RunMark*>(iEntry)) return Add(run);
+    if (const QORVUXJournalList* nested = iEntry->CastToReportList())
+      for (QORVUXJournal* entry : nested->_entries) Add(entry);
+    QORVUXJournalItem* item = iEntry->CastToReportItem();
+    if (!item) return;
+    items.push_back(item);
+    for (QORGeometry* object : *item->GetFirstObjs()) asFirst[object].push_back(item);
+    for (QORGeometry* object : *item->GetLastObjs()) asLast[object].push_back(item);
   }
 };
 
@@ -92,8 +123,9 @@ QORVUXJournalList::~QORVUXJournalList() {
 
 const QORVUXJournalList::Index& QORVUXJournalList::GetIndex() const {
   if (!_index) {
-    _index = std::make_unique<Index>();
-    _index->Add(*this);
+    auto index = std::make_unique<Index>();
+    for (QORVUXJournal* entry : _entries) index->Add(entry);
+    _index = std::move(index);
   }
   return *_index;
 }
@@ -106,7 +138,12 @@ void QORVUXJournalList::Append(QORVUXJournal* iEntry) {
   iEntry->AddRef();
   iEntry->_owner = this;
   _entries.push_back(iEntry);
+  // Operators ask between their runs what the list says: building the index anew each time would take longer and
+  // longer.
+  std::unique_ptr<Index> index = std::move(_index);
   Changed();
+  if (index) index->Add(iEntry);
+  _index = std::move(index);
 }
 
 // Writing.
@@ -161,8 +198,26 @@ void QORVUXJournalList::InsertJournal(QORVUXJournalList* iChild) {
   if (iChild && iChild != this) Append(iChild);
 }
 
+void QORVUXJournalList::ReportRun(const QORListPtrQORBody& iInputs, QORBody* iResult) {
+  if (!iResult || !iResult->GetFactory()) return;
+  auto run = std::make_unique<RunMark>();
+  for (QORBody* input : iInputs)
+    if (input && input->GetFactory()) run->inputs.push_back(BodyMark::Of(input));
+  run->result = BodyMark::Of(iResult);
+  Append(run.release());
+}
+
+void QORVUXJournalList::DuplicateRuns(QORVUXJournalList* ioTarget) const {
+  for (const RunMark* run : std::vector(GetIndex().runs)) {
+    auto* copy = new RunMark;
+    copy->inputs = run->inputs, copy->result = run->result;
+    ioTarget->Append(copy);
+  }
+}
+
 void QORVUXJournalList::Duplicate(QORVUXJournalList* ioTarget, int) const {
   if (!ioTarget) return;
+  DuplicateRuns(ioTarget);
   for (QORVUXJournalItem* item : std::vector(GetIndex().items))
     ioTarget->Append(
         new QORVUXJournalItem(item->GetType(), *item->GetFirstObjs(), *item->GetLastObjs(), item->GetAssociatedInfo()));
@@ -181,7 +236,7 @@ QORVUXJournal* QORVUXJournalList::Next(QORVUXJournal* iPrevious) const {
       next = std::find(_entries.begin(), _entries.end(), iPrevious);
     if (next != _entries.end()) ++next;
   }
-  while (next != _entries.end() && !(*next)->IsActive()) ++next;
+  while (next != _entries.end() && (!(*next)->IsActive() || dynamic_cast<RunMark*>(*next))) ++next;
   _walk = next - _entries.begin();
   return next == _entries.end() ? nullptr : *next;
 }
@@ -189,6 +244,20 @@ QORVUXJournal* QORVUXJournalList::Next(QORVUXJournal* iPrevious) const {
 std::vector<QORVUXJournalItem*> QORVUXJournalList::GetItems() const { return GetIndex().items; }
 
 int QORVUXJournalList::GetNbItems() const { return int(GetIndex().items.size()); }
+
+QORVUXJournalList::Fate QORVUXJournalList::GetFate(const QORGeometry* iObject) const {
+  const Index& index = GetIndex();
+  Fate fate = Untouched;
+  if (auto found = index.asFirst.find(iObject); found != index.asFirst.end())
+    for (QORVUXJournalItem* item : found->second) {
+      if (item->GetType() == Keep)
+        fate = fate == Untouched ? Untouched : Back;
+      else if (item->GetType() != Creation)
+        fate = Gone;
+    }
+  auto holds = [iObject](const BodyMark& iEnd) { return iEnd.Holds(iObject); };
+  return fate == Gone && std::any_of(index.ends.begin(), index.ends.end(), holds) ? Back : fate;
+}
 
 int QORVUXJournalList::SearchReportsAbout(QORGeometry* iObject, QORListPtrQORVUXJournal& ioReports) const {
   const Index& index = GetIndex();
@@ -218,17 +287,17 @@ void QORVUXJournalList::FindLasts(QORGeometry* iObject, QORListPtrQORGeometry& i
   std::vector<QORGeometry*> due{iObject}, answers;
   for (size_t next = 0; next < due.size(); next++) {
     QORGeometry* object = due[next];
-    bool replaced = false, leads = false;
+    const Fate fate = GetFate(object);
+    bool leads = false;
     if (auto found = index.asFirst.find(object); found != index.asFirst.end())
       for (QORVUXJournalItem* item : found->second) {
         if (item->GetType() == Keep) continue;
         leads = true;
-        replaced |= item->GetType() != Creation;
         for (QORGeometry* last : *item->GetLastObjs())
           if (seen.insert(last).second) due.push_back(last);
       }
     // What lives on beside the things made from it is an end as well, but nobody asks for images to get the object.
-    bool isEnd = !replaced && (next || !leads);
+    bool isEnd = fate == Back || (fate == Untouched && (next || !leads));
     if ((isEnd || (!(iRequest & QORVUXJournalEnds) && next)) && fits(object, iRequest)) answers.push_back(object);
   }
   for (QORGeometry* answer : answers) ioLasts.AppendUnique(answer);
@@ -282,13 +351,22 @@ void QORVUXJournalList::Stream(QORMathStream& ioStream, QORGeoFactory*) const {
     ioStream.WriteLong(iObjects.Size(), "Count");
     for (QORGeometry* object : iObjects) ioStream.WriteULong(object->GetPersistentTag(), "Tag");
   };
-  ioStream.WriteLong(GetNbItems(), "Items");
-  for (QORVUXJournalItem* item : GetIndex().items) {
-    ioStream.WriteShort(item->GetType(), "Type");
-    ioStream.WriteLong(item->GetAssociatedInfo() ? item->GetAssociatedInfo()->GetValue() : 0, "Info");
-    write(*item->GetFirstObjs());
-    write(*item->GetLastObjs());
-  }
+  // A reader has the items only: a 27 tells it what lives on.
+  QORListPtrQORGeometry living;
+  for (QORVUXJournalItem* item : GetIndex().items)
+    for (QORGeometry* object : *item->GetFirstObjs())
+      if (GetFate(object) == Back) living.AppendUnique(object);
+  ioStream.WriteLong(GetNbItems() + (living.Size() > 0), "Items");
+  auto writeItem = [&](int iType, int iInfo, const QORListPtrQORGeometry& iFirst, const QORListPtrQORGeometry& iLast) {
+    ioStream.WriteShort(short(iType), "Type");
+    ioStream.WriteLong(iInfo, "Info");
+    write(iFirst);
+    write(iLast);
+  };
+  for (QORVUXJournalItem* item : GetIndex().items)
+    writeItem(item->GetType(), item->GetAssociatedInfo() ? item->GetAssociatedInfo()->GetValue() : 0,
+              *item->GetFirstObjs(), *item->GetLastObjs());
+  if (living.Size()) writeItem(Keep, 0, living, {});
 }
 
 QORVUXJournalList* QORVUXJournalList::UnStream(QORVUXJournalList* ioFill, QORGeoFactory* iFactory,

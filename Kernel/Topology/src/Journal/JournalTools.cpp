@@ -128,7 +128,8 @@ void QORTopJournalSpy::Walk(QORCell* iCell, QORVUXJournalList* iJournal, QORList
         if (iForward ? Passes(item, cell, object) : Passes(item, object, cell))
           if (QORCell* other = cellOf(object); seen.insert(other).second) due.push_back(other);
     }
-    bool answers = iBody ? iBody->Contains(cell) : !leads;
+    const bool isBack = iForward && iJournal && iJournal->GetFate(cell) == QORVUXJournalList::Back;
+    bool answers = iBody ? iBody->Contains(cell) : !leads || isBack;
     if (!answers || (_dimension >= 0 && cell->GetDimension() != _dimension)) continue;
     if (!_only.Size() || _only.Locate(cell)) ioCells.AppendUnique(cell);
   }
@@ -179,6 +180,7 @@ void QORTopJournalTools::AddInputCopyBody(QORBody* iBody) {
 
 void QORTopJournalTools::CorrectOutputs(int, int, int, int, int, int, int, int, int) {
   if (!_journal) return;
+  QORReportLiving(_journal, _result);
   _journal->Tass();
   auto isInput = [&](QORGeometry* iObject) {
     QORCell* cell = cellOf(iObject);
@@ -293,7 +295,7 @@ void QORhvoUtilJournal::GetDeletedEdgeListFromJournal(QORVUXJournalList* iJourna
 int QORhvoUtilJournal::SearchReportDeletedFromJournal(QORCell* iCell, QORVUXJournalList* iJournal) {
   QORListPtrQORCell deleted;
   QORkyvJournalUtil::OriginalCellListFromDeletion(iJournal, deleted);
-  return deleted.Locate(iCell) != 0;
+  return deleted.Locate(iCell) && iJournal->GetFate(iCell) == QORVUXJournalList::Gone;
 }
 
 void QORhvoUtilJournal::ChangeJournalType1ToType2(QORVUXJournalList* ioJournal, Type iFrom, Type iTo) {
