@@ -3,6 +3,8 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <map>
+#include <regex>
 #include <thread>
 
 #include "Base/Configuration.h"
@@ -157,7 +159,7 @@ TEST(Operator, ObserversSeeFailedRunsToo) {
 // Version levels.
 
 TEST(Versions, ALevelTurnsOnAllBeforeIt) {
-  const short flag = QORVUXVersionLevel_Fillet_R19SP3;
+  const short flag = 5001;
   struct Case {
     short level;
     bool isOn, isFormerOn, isNextOn;
@@ -166,8 +168,8 @@ TEST(Versions, ALevelTurnsOnAllBeforeIt) {
                                Case{0, false, false, false}, Case{QORVUXVersionLevel_Newest, true, true, true}}) {
     QORSoftwareConfiguration* const configuration = GetVUXSoftwareConfiguration(expected.level);
     EXPECT_EQ(QORTopCheckRibVersion(flag, configuration), expected.isOn);
-    EXPECT_EQ(QORTopCheckRibVersion(QORVUXVersionLevel_Fillet_R19SP1, configuration), expected.isFormerOn);
-    EXPECT_EQ(QORTopCheckRibVersion(QORVUXVersionLevel_Fillet_R19SP5, configuration), expected.isNextOn);
+    EXPECT_EQ(QORTopCheckRibVersion(flag - 1, configuration), expected.isFormerOn);
+    EXPECT_EQ(QORTopCheckRibVersion(flag + 1, configuration), expected.isNextOn);
     configuration->Release();
   }
   EXPECT_EQ(GetVUXLevel(nullptr, ""), 0);
@@ -175,24 +177,46 @@ TEST(Versions, ALevelTurnsOnAllBeforeIt) {
   EXPECT_EQ(GetVUXLevel(&newest, "anywhere"), 32000);
 }
 
-/// Reads the table itself: each flag higher than the one before, and only hot fixes in a range of hot fixes.
-TEST(Versions, TheTableKeepsItsRules) {
-  std::ifstream table(HALVO_SOURCES "/Kernel/Base/VersionLevels.h");
-  int last = 0, count = 0;
-  for (std::string line; std::getline(table, line);) {
-    char name[200];
-    int level;
-    if (std::sscanf(line.c_str(), "inline constexpr short QORVUXVersionLevel_%199[^ ] = %d;", name, &level) != 2)
-      continue;
-    const std::string_view flag = name;
+/// The table of all levels: each higher than the one before, and only hot fixes in a range of hot fixes.
+std::map<std::string, int> ReadVersionLevels() {
+  std::map<std::string, int> levels;
+  std::ifstream table(HALVO_SOURCES "/Kernel/Base/VersionLevels.txt");
+  std::string name;
+  for (int level, last = 0; table >> level >> name; last = level) {
     EXPECT_GT(level, last) << name;
-    EXPECT_EQ(level % 1000 >= 900, flag.starts_with("VUX") && flag.find("HF") != flag.npos) << name;
-    last = level;
-    count++;
+    EXPECT_EQ(level % 1000 >= 900, name.starts_with("VUX") && name.find("HF") != name.npos) << name;
+    EXPECT_TRUE(levels.emplace(name, level).second) << name;
   }
-  EXPECT_GT(count, 500);
-  EXPECT_EQ(last, 32000);
-  EXPECT_LT(QORVUXVersionLevel_VUXR215HF10, QORVUXVersionLevel_AutoParallel_R24SP3);
+  EXPECT_TRUE(table.eof()) << "after " << name;
+  return levels;
+}
+
+/// Modules define the levels that they read; each says what it changes and has the number of the table.
+TEST(Versions, ConstantsAgreeWithTheTable) {
+  const std::map<std::string, int> levels = ReadVersionLevels();
+  ASSERT_GT(levels.size(), 500u);
+  const std::regex definition(R"(constexpr short QORVUXVersionLevel_(\w+)\s*=\s*(\d+);)");
+  int count = 0;
+  for (std::filesystem::recursive_directory_iterator entry(HALVO_SOURCES), end; entry != end; ++entry) {
+    const std::filesystem::path path = entry->path();
+    if (entry->is_directory() && (path.filename() == "build" || path.filename().string().starts_with(".")))
+      entry.disable_recursion_pending();
+    if (path.extension() != ".h" && path.extension() != ".cpp") continue;
+    std::ifstream file(path);
+    std::string former;
+    for (std::string line; std::getline(file, line); former = line) {
+      std::smatch found;
+      if (line.find("QORVUXVersionLevel_") == line.npos || line.starts_with("//") ||
+          !std::regex_search(line, found, definition) || found[1] == "Newest")
+        continue;
+      const auto level = levels.find(found[1]);
+      ASSERT_NE(level, levels.end()) << path << ": " << line;
+      EXPECT_EQ(found[2], std::to_string(level->second)) << path << ": " << line;
+      EXPECT_NE(former.find("//"), former.npos) << path << ": say what the level changes above\n" << line;
+      count++;
+    }
+  }
+  EXPECT_GT(count, 0);
 }
 
 TEST(Versions, SwitchesAreSetBackByMinusOne) {
