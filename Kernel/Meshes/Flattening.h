@@ -28,6 +28,9 @@ class QORExport QORParamOperator {
   virtual ~QORParamOperator();
 
   void AcceptInternalBoundarie(unsigned char iOpen) { _holesOpen = iOpen; }  // preset: holes keep their shape, too
+  /// Lengths on the surface itself, from each corner of each triangle to its next; preset: the straight distances,
+  /// which are a little shorter. Copied.
+  void SetSides(const double* iPerCorner) { _sides.assign(iPerCorner, iPerCorner + 3 * _nbTriangles); }
   /// One for each corner, on top of the areas: heavier triangles are strained less.
   void SetWeights(const double* iPerCorner, int iAngleWithSize = 0, int iNoScaling = 0);
   /// Vertices that must come to places, two coordinates each. 0 = accepted.
@@ -59,14 +62,16 @@ class QORExport QORParamOperator {
   int _nbTriangles, _nbVertices;
   bool _holesOpen = false;
   std::vector<double> _weights;  // by triangle
+  std::vector<double> _sides;    // by corner
   std::vector<int> _pinned;
   std::vector<double> _places, _uv;
   std::unique_ptr<Mesh> _mesh;
   mutable std::unique_ptr<QORTriangleTree> _flatTree;
+  mutable std::vector<std::vector<int>> _around;  // corners at each vertex, when first asked for
 
   int MeetConstraints();
   void Keep();
-  double GetRatio(int iFrom, int iTo) const;
+  double GetRatio(int iCorner) const;  // of the side to the next corner
   int GetDistortions(double& oLeast, double& oMost, double& oMean) const;
   bool Find(double iU, double iV, Place& oPlace) const;
 };
@@ -78,12 +83,14 @@ QORExport QORVar<QORPolyMeshMappingFunction> QORMapToPlane(const QORIPolyMesh& i
 class QORExport QORIPGMAdvParamOperator : public QORPolyRefCounted {
  public:
   explicit QORIPGMAdvParamOperator(QORBody* iBody) : _body(iBody) {}
-  void SetTolerance(double iTolerance) { _tolerance = iTolerance; }  // between the triangles and the body
-  int SetUVBoxLowerCorner(const double iCorner[2]);                  // the flat body starts there
-  int SetUVBoxMaxLength(double iLength);                             // and its box is so long, else as it comes
-  int SetTexturingContext() { return 0; }
+  void SetTolerance(double iTolerance) { _tolerance = iTolerance; }        // between the triangles and the body
+  int SetUVBoxLowerCorner(const double iCorner[2]);                        // the flat body starts there
+  int SetUVBoxMaxLength(double iLength);                                   // and its box is so long, else as it comes
   int Run();                                                               // 0 done
   QORPolyMeshMappingFunction* GetMappingFunction() const { return _map; }  // stays the operator's
+
+  // Accepted, without effect.
+  int SetTexturingContext() { return 0; }
 
  private:
   QORBody* _body;

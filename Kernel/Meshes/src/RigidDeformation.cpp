@@ -1,6 +1,7 @@
 #include "Meshes/RigidDeformation.h"
 
 #include <Eigen/Dense>
+#include <Eigen/Sparse>
 #include <algorithm>
 #include <cmath>
 #include <functional>
@@ -86,7 +87,9 @@ void YRMDynDeformation::Run(double* oUv) {
   double area = 0;
   for (int t = 0; t < triangles; t++) {
     const std::array<int, 3> c{corners[3 * t], corners[3 * t + 1], corners[3 * t + 2]};
-    const QORFlatSolver::Rest rest = QORFlatSolver::RestOf(points[c[0]], points[c[1]], points[c[2]]);
+    const QORFlatSolver::Rest rest =
+        QORFlatSolver::RestOf({(points[c[1]] - points[c[0]]).norm(), (points[c[2]] - points[c[1]]).norm(),
+                               (points[c[0]] - points[c[2]]).norm()});
     area += rest.area;
     auto stretch = [c, rest](const std::vector<Point>& now) {
       Eigen::Matrix2d sum = Eigen::Matrix2d::Zero();
