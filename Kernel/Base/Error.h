@@ -99,6 +99,10 @@ class QORExport QORVUXNoMoreMemoryError : public QORVUXInternalError {
 /// The one error that stands for an interruption by the caller: error 110. To be thrown.
 QORExport QORError* QORVUXInterruptCreation(const char* iFile = 0, int iLine = 0);
 
+/// The error of a mishap that says nothing about the model, such as a lost process: whatever stands between, it reaches
+/// the caller. To be thrown.
+QORExport QORError* QORVUXMishapCreation(const char* iText);
+
 /// Source place of the next error made on this thread.
 QORExport void QORVUXThrowFunction(const char* iFile, int iLine);
 
@@ -131,22 +135,25 @@ QORExport QORError* QORkyvCreateInternalOperatorError(const char* iFile, int iLi
 ///
 ///   if (QORError* error = VUXTkCompatCtx::Run([&] { operation->Run(); })) { …; error->Flush(); }
 ///
-/// Failures and signals of OCCT and exhausted memory become QORErrors; other exceptions pass on.
+/// Failures of OCCT, crashes and exhausted memory become QORErrors; other exceptions pass on.
 class QORExport VUXTkCompatCtx {
  public:
   template <class Body>
   static QORError* Run(Body&& iBody) {  // null when the body ended; the error is the caller's
-    try {
-      iBody();
-      return nullptr;
-    } catch (...) {
-      return Current();
-    }
+    return Guard([](const void* iCall) { (*static_cast<std::remove_reference_t<Body>*>(const_cast<void*>(iCall)))(); },
+                 std::addressof(iBody));
   }
   static QORError* Current();  // the same inside a catch (...)
 
   /// To be called in front of OCC_CATCH_SIGNALS: crashes inside OCCT then become exceptions there. Cheap to repeat.
   static void CatchSignals();
+
+  /// Crashes that were caught and allocations that failed in this process so far. OCCT treats both like failures of
+  /// geometry and goes on: when the number has changed over a run, its result is to be had once more.
+  static unsigned CountMishaps();
+
+ private:
+  static QORError* Guard(void (*iCall)(const void*), const void* iBody);
 };
 
 /// Runs a call that may fail for reasons of geometry, for a caller who has another way then, and gives the error that

@@ -1,5 +1,7 @@
 #pragma once
 #include <atomic>
+#include <exception>
+#include <mutex>
 
 #include "Base/Export.h"
 #include "Base/ObjectModel.h"
@@ -37,14 +39,17 @@ class QORExport QORVUXProgressBar : public QORVUXVirtual {
   /// The caller releases it. Equal bounds: it passes interruption only.
   QORVUXProgressBar* CreateChild(double iFrom, double iTo) { return new QORVUXProgressBar(this, iFrom, iTo); }
 
-  /// Asks the function of this bar and those of its parents. Once they said stop, the answer stays.
+  /// Asks the function of this bar and those of its parents. Once they said stop, the answer stays. One that throws
+  /// says stop, too: algorithms ask where no exception may pass, and the operator raises it when it has ended.
   bool MustInterruptExecution(int iCheckpoint = 0, int = 0);
+  void RethrowCallersException();  // when there is one
   bool WasInterrupted() const { return _stopped; }
   Interrupt GetInterruptFunction() const;  // its own, else the nearest parent's
   void SetInterruptFunction(Interrupt iFunction) { _interrupt = iFunction; }
 
  private:
   void Advance(double iReached);
+  bool Ask(Interrupt iFunction, int iCheckpoint, int iStep);
 
   std::atomic<unsigned> _count{1};
   QORVUXProgressBar* _parent;
@@ -52,6 +57,8 @@ class QORExport QORVUXProgressBar : public QORVUXVirtual {
   std::atomic<double> _progress{0};
   std::atomic<Interrupt> _interrupt{nullptr};
   std::atomic<bool> _stopped{false};
+  std::mutex _thrownMutex;
+  std::exception_ptr _thrown;  // by the function
 };
 
 QORExport int QORGiveUniqueAttributeKey();

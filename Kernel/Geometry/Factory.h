@@ -1,8 +1,8 @@
 #pragma once
 #include <functional>
 #include <memory>
-#include <mutex>
 
+#include "Base/Mutex.h"
 #include "Geometry/Objects.h"
 #include "Geometry/TagTable.h"
 #include "Maths/Tolerance.h"
@@ -124,7 +124,7 @@ class QORExport QORGeoFactory : public QORVUXVirtual {
   }
 
   /// Held by whoever builds an object in several steps: nobody else sees it half made. May be locked again.
-  std::recursive_mutex& GetMutex() const { return _mutex; }
+  QORMutex& GetMutex() const { return _mutex; }
 
  private:
   friend class QORGeometry;
@@ -138,7 +138,7 @@ class QORExport QORGeoFactory : public QORVUXVirtual {
   QORTolerance _tolerance;
   QORGeoSettings _settings;
   unsigned long long _id;
-  mutable std::recursive_mutex _mutex;
+  mutable QORMutex _mutex;
   QORTagTable _objects;
   std::vector<QORGeometry*> _removed;
   std::unique_ptr<QORGeometryMap> _wrappers;  // OCCT object → the one object that stands for it

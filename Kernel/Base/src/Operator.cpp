@@ -107,25 +107,38 @@ void QORVUXRunObserver::Register(QORVUXRunObserver* iObserver) { observer = iObs
 int QORVUXOperator::Run() {
   QORExtGeoOperator& extension = *RequireExtensible();
   QORVUXProgressBar* const progress = extension.GetProgressBar();
-  if (progress && progress->MustInterruptExecution()) QORError::Throw(QORVUXInterruptCreation());
+  if (progress && progress->MustInterruptExecution()) {
+    progress->RethrowCallersException();
+    QORError::Throw(QORVUXInterruptCreation());
+  }
   if (!extension.BeforeRun(0, 0)) return int(E_FAIL);
 
   QORVUXRunObserver* const recorder = observer;
   void* const record = recorder ? recorder->Before(*this) : nullptr;
   int status = int(E_FAIL);
   _runs++;
-  QORError* const error = VUXTkCompatCtx::Run([&] {
-    struct Watch {
-      QORTimer& timer;
-      explicit Watch(QORTimer& iTimer) : timer(iTimer) { timer.Start(); }
-      ~Watch() { timer.Stop(); }
-    } watch(_timer);
-    status = RunOperator();
-    // An algorithm that was told to stop ends early; what it leaves is no result.
-    if (status >= 0 && progress && progress->WasInterrupted()) QORError::Throw(QORVUXInterruptCreation());
-  });
+  QORError* error = nullptr;
+  try {
+    error = VUXTkCompatCtx::Run([&] {
+      struct Watch {
+        QORTimer& timer;
+        explicit Watch(QORTimer& iTimer) : timer(iTimer) { timer.Start(); }
+        ~Watch() { timer.Stop(); }
+      } watch(_timer);
+      status = RunOperator();
+      // An algorithm that was told to stop ends early; what it leaves is no result.
+      if (status >= 0 && progress && progress->WasInterrupted()) QORError::Throw(QORVUXInterruptCreation());
+    });
+  } catch (...) {  // one of the caller's own
+    if (recorder) recorder->After(*this, record, int(E_FAIL), nullptr);
+    throw;
+  }
   if (recorder) recorder->After(*this, record, status, error);
-  if (error) QORError::Throw(error);
+  if (error) {
+    std::unique_ptr<QORError> owner(error);
+    if (progress && progress->WasInterrupted()) progress->RethrowCallersException();
+    QORError::Throw(owner.release());
+  }
   extension.AfterRun(0, 0, status);
   return status;
 }

@@ -34,12 +34,32 @@ int QORVUXProgressBar::SetProgress(double iDone, double iTotal, int iKey, const 
   return !MustInterruptExecution(iKey);
 }
 
+bool QORVUXProgressBar::Ask(Interrupt iFunction, int iCheckpoint, int iStep) {
+  try {
+    return iFunction(iCheckpoint, iStep);
+  } catch (...) {
+    const std::lock_guard lock(_thrownMutex);
+    if (!_thrown) _thrown = std::current_exception();
+    return true;
+  }
+}
+
 bool QORVUXProgressBar::MustInterruptExecution(int iCheckpoint, int iStep) {
   if (_stopped) return true;
   const Interrupt own = _interrupt;
-  if ((own && own(iCheckpoint, iStep)) || (_parent && _parent->MustInterruptExecution(iCheckpoint, iStep)))
+  if ((own && Ask(own, iCheckpoint, iStep)) || (_parent && _parent->MustInterruptExecution(iCheckpoint, iStep)))
     _stopped = true;
   return _stopped;
+}
+
+void QORVUXProgressBar::RethrowCallersException() {
+  std::exception_ptr thrown;
+  {
+    const std::lock_guard lock(_thrownMutex);
+    thrown.swap(_thrown);
+  }
+  if (thrown) std::rethrow_exception(thrown);
+  if (_parent) _parent->RethrowCallersException();
 }
 
 QORVUXProgressBar::Interrupt QORVUXProgressBar::GetInterruptFunction() const {

@@ -1,9 +1,9 @@
 #include "Geometry/Attributes.h"
 
 #include <map>
-#include <mutex>
 #include <string>
 
+#include "Base/Mutex.h"
 #include "Base/Trace.h"
 #include "Geometry/Geometry.h"
 
@@ -17,7 +17,7 @@ constinit QORVUXAttrId QORVUXStreamAttribute::_UAID(&QORVUXAttribute::_UAID);
 namespace {
 
 struct Registry {
-  std::recursive_mutex mutex;
+  QORMutex mutex;
   std::map<std::pair<std::string, std::string>, QORVUXAttributeDef*> kinds;
   static Registry& Get() {
     static auto* const registry = new Registry;  // never freed: identifiers are asked until the very end

@@ -33,9 +33,9 @@ const QORCheckerDiagnosis* QORChecker::GetDiagnosis(int i) const {
 // ---------------------------------------------------------------- validity
 
 int QORCheckerBody::RunOperator() {
-  _diagnoses.clear();
   QORShapeRun run(*this, QORShapeRun::Bare);
   run.Compute([&] {
+    _diagnoses.clear();
     TopoDS_Shape shape = run.GetShape(_body);
     if (shape.IsNull()) return QORShapeOutcome();  // an empty body has no fault
     for (const TopoDS_Shape& cell : cutting::FindInvalid(shape))
@@ -69,10 +69,10 @@ QORIntersectionChecker::QORIntersectionChecker(QORGeoFactory* iFactory, const QO
     : QORChecker(iFactory, iData, iBody), _subject(iSubject) {}
 
 int QORIntersectionChecker::RunOperator() {
-  _diagnoses.clear();
   return QORRunAlgorithm(
       *this,
       [this](QORShapeRun& run) -> QORShapeOutcome {
+        _diagnoses.clear();
         TopoDS_Shape shape = run.GetShape(_body);
         QORShapes subjects{shape};
         if (_subject != Faces) subjects = {cutting::Together(cutting::CellsOf(shape, TopAbs_EDGE))};

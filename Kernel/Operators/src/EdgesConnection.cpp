@@ -70,9 +70,9 @@ int QORTopEdgesConnection::AddFaces(const QORListPtrQORFace& iFaces, const QORRa
 }
 
 int QORTopEdgesConnection::RunOperator() {
-  _matches.clear();
   _done = false;
   int status = QORRunAlgorithm(*this, [&](QORShapeRun& run) -> QORShapeOutcome {
+    _matches.clear();
     if (_chains.size() < 2) throw Standard_Failure("it takes two chains to face each other");
     skins::ChainMatcher matcher;
     for (const Chain& chain : _chains) matcher.Add(run.GetShapes(chain.edges), chain.weight);

@@ -18,9 +18,9 @@ QORTopHealOperator::QORTopHealOperator(QORGeoFactory* iFactory, const QORTopData
 }
 
 int QORTopHealOperator::RunOperator() {
-  _open.clear();
   bool changed = false;
   int status = QORRunAlgorithm(*this, [&](QORShapeRun& run) {
+    _open.clear();
     std::vector<cutting::EdgeGap> left;
     TopoDS_Shape shape = run.GetShape(_body);
     QORShapeOutcome outcome = cutting::CloseGaps(shape, run.GetShapes(_only),

@@ -252,13 +252,13 @@ QORComputeGap::QORComputeGap(QORGeoFactory* iFactory, const QORTopData& iData, Q
 }
 
 int QORComputeGap::RunOperator() {
-  _gaps.clear();
   QORListPtrQORCell cells = _cells;
   if (!cells.Size()) {
     if (_edges) _body->GetCells(1, cells);
     if (_vertices) _body->GetCells(0, cells);
   }
   Guarded(*this, [&](QORShapeRun& run) {
+    _gaps.clear();
     for (QORCell* cell : cells) {
       run.Poll();
       QORListPtrQORCell around;

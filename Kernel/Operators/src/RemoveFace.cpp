@@ -14,9 +14,9 @@ QORTopRemoveFace::QORTopRemoveFace(QORGeoFactory* iFactory, const QORTopData& iD
 }
 
 int QORTopRemoveFace::RunOperator() {
-  _left.RemoveAll();
   if (!_faces.Size()) return E_FAIL;
   return QORRunAlgorithm(*this, [this](QORShapeRun& run) {
+    _left.RemoveAll();
     QORShapes left;
     QORShapeOutcome outcome = cutting::WithoutFaces(run.GetShape(_solid), run.GetShapes(_faces), left);
     for (const TopoDS_Shape& face : left)

@@ -69,8 +69,8 @@ QORRemoveEdgePlusOpe::QORRemoveEdgePlusOpe(QORGeoFactory* iFactory, const QORTop
 }
 
 int QORRemoveEdgePlusOpe::RunOperator() {
-  _left.RemoveAll();
   return QORRunAlgorithm(*this, [this](QORShapeRun& run) -> QORShapeOutcome {
+    _left.RemoveAll();
     QORListPtrQOREdge edges;
     for (QOREdge* edge : _edges) {
       bool border = QORVUXCheck(edge)->GetNbBoundedCells(_body) == 1;

@@ -27,8 +27,8 @@ class Cut {
       _operator.AddInputBody(body, body == iBodies[1] ? QORTopMainInput : QORTopOtherInput);
       shapes.push_back(_run.GetShape(body));
     }
-    engine.reset(new Engine(shapes));
     _run.Compute([&]() -> QORShapeOutcome {
+      engine.reset(new Engine(shapes));
       _done = engine->Run(_run.GetProgress());
       return {};
     });

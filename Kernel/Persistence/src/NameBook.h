@@ -1,9 +1,9 @@
 #pragma once
 #include <memory>
-#include <mutex>
 #include <unordered_map>
 #include <vector>
 
+#include "Base/Mutex.h"
 #include "Persistence/PersistentBody.h"
 #include "Topology/Objects.h"
 
@@ -22,7 +22,7 @@ class QORNameBook {
 
   explicit QORNameBook(QORPersistentCellFactory* iFactory) : _factory(iFactory) {}
   ~QORNameBook();
-  std::recursive_mutex& GetMutex() { return _mutex; }
+  QORMutex& GetMutex() { return _mutex; }
   QORPersistentCellFactory* GetFactory() const { return _factory; }
 
   // Bodies.
@@ -89,7 +89,7 @@ class QORNameBook {
   void Drop(QORPersistentCell* iName, QORCell* iCell);
 
   QORPersistentCellFactory* _factory;
-  std::recursive_mutex _mutex;
+  QORMutex _mutex;
   std::unordered_map<const QORCell*, Entry> _cells;
   std::vector<std::unique_ptr<QORPersistentCell>> _names;
   std::vector<QORPersistentBody*> _bodies;

@@ -73,7 +73,8 @@ class QORExport QORShapeRun {
   /// Ends the run by the interruption error when the caller has asked for it. Call it at least once for each face.
   void Poll();
 
-  /// Runs the algorithm so that failures, crashes and exhausted memory inside OCCT become QORErrors.
+  /// Runs the algorithm so that failures, crashes and exhausted memory inside OCCT become QORErrors. It is called again
+  /// after a crash or a failed allocation, so it asks for its shapes itself.
   QORShapeOutcome Compute(const std::function<QORShapeOutcome()>& iAlgorithm);
 
   /// The result as a body, its journal complete, its faults as located warnings of the operator. Without a shape: null
@@ -82,6 +83,8 @@ class QORExport QORShapeRun {
   QORBody* Deliver(const QORShapeOutcome& iOutcome, QORVUXJournalList* ioJournal);
 
  private:
+  QORBody* MakeBody(const QORShapeOutcome& iOutcome, QORVUXJournalList* ioJournal);
+
   struct Work;
   std::unique_ptr<Work> _work;
 };

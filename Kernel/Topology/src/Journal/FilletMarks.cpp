@@ -5,13 +5,7 @@
 // Marks on faces that an operator has rounded.
 
 QORVUXImplementMetaClass(QORFilletAttribute, QORVUXStreamAttribute);
-constinit QORVUXAttrId QORFilletAttribute::_UAID(&QORVUXStreamAttribute::_UAID);
-
-short QORFilletAttribute::QORVUXAttrIdSecureInit() {
-  return QORVUXAttrId::SecureInit("QORFilletAttribute", "Halvo", QORVUXStreamAttribute::_UAID, 1,
-                                  []() -> QORVUXAttribute* { return new QORFilletAttribute; }) != nullptr;
-}
-[[maybe_unused]] static const short registered = QORFilletAttribute::QORVUXAttrIdSecureInit();
+QORImplementAttribute(QORFilletAttribute, QORVUXStreamAttribute);
 
 void QORFilletAttribute::Stream(QORVUXStream& ioStream) const { ioStream.WriteDouble(_radius, "Radius"); }
 void QORFilletAttribute::UnStream(QORVUXStream& ioStream) { ioStream.ReadDouble(_radius, "Radius"); }

@@ -16,7 +16,10 @@ class QORJournalCompleter {
   /// The journal covers the inputs; the others are only named as origins.
   QORJournalCompleter(const QORListPtrQORBody& iInputs, const QORBody* iResult, const QORShapeHistory& iHistory,
                       double iResolution, const QORListPtrQORBody& iOthers = QORListPtrQORBody());
-  void Write(QORVUXJournalList* ioJournal);
+  void Write(QORVUXJournalList* ioJournal) { Find(), Report(ioJournal); }
+  // The same in two steps: the journal is not touched before all is found.
+  void Find();
+  void Report(QORVUXJournalList* ioJournal) const;
 
  private:
   using Ids = std::vector<int>;  // sorted, each once
@@ -58,7 +61,6 @@ class QORJournalCompleter {
   void ShareFilletFaces();
   void InheritOrigins();
   void FindOverlaps();
-  void Report(QORVUXJournalList* ioJournal) const;
 
   bool IsGone(int iOld) const { return _gone[iOld]; }
   bool IsNew(int iNew) const { return _new[iNew]; }

@@ -148,7 +148,7 @@ void QORVUXJournalList::Append(QORVUXJournal* iEntry) {
 
 // Writing.
 
-static QORListPtrQORGeometry withoutNulls(const QORListPtrQORGeometry& iObjects) {
+static QORListPtrQORGeometry WithoutNulls(const QORListPtrQORGeometry& iObjects) {
   QORListPtrQORGeometry objects(iObjects);
   objects.RemoveNulls();
   return objects;
@@ -186,7 +186,7 @@ void QORVUXJournalList::ReportDeletion(const QORListPtrQORGeometry& iObjects, QO
 
 void QORVUXJournalList::ReportUnspecModify(const QORListPtrQORGeometry& iFirst, const QORListPtrQORGeometry& iLast,
                                            QORVUXJournalInfo* iInfo) {
-  QORListPtrQORGeometry first = withoutNulls(iFirst), last = withoutNulls(iLast);
+  QORListPtrQORGeometry first = WithoutNulls(iFirst), last = WithoutNulls(iLast);
   if (!last.Size()) return ReportDeletion(first, iInfo);
   if (!first.Size()) return ReportCreation(first, last, iInfo);
   bool isFace = first[1]->IsATypeOf(0x8012005);
@@ -274,7 +274,7 @@ int QORVUXJournalList::SearchReportsAbout(QORGeometry* iObject, QORListPtrQORVUX
 
 namespace {
 
-bool fits(const QORGeometry* iObject, int iRequest) {
+bool Fits(const QORGeometry* iObject, int iRequest) {
   return !(iRequest & QORVUXJournalCellsOnly) || iObject->IsATypeOf(0x8010004);
 }
 
@@ -288,17 +288,19 @@ void QORVUXJournalList::FindLasts(QORGeometry* iObject, QORListPtrQORGeometry& i
   for (size_t next = 0; next < due.size(); next++) {
     QORGeometry* object = due[next];
     const Fate fate = GetFate(object);
-    bool leads = false;
+    bool leads = false, isKept = fate == Back;
     if (auto found = index.asFirst.find(object); found != index.asFirst.end())
       for (QORVUXJournalItem* item : found->second) {
+        isKept |= item->GetType() == Keep;
         if (item->GetType() == Keep) continue;
         leads = true;
         for (QORGeometry* last : *item->GetLastObjs())
           if (seen.insert(last).second) due.push_back(last);
       }
-    // What lives on beside the things made from it is an end as well, but nobody asks for images to get the object.
-    bool isEnd = fate == Back || (fate == Untouched && (next || !leads));
-    if ((isEnd || (!(iRequest & QORVUXJournalEnds) && next)) && fits(object, iRequest)) answers.push_back(object);
+    // What lives on beside the things made from it is an end as well, but nobody asks for images to get the object,
+    // unless the journal says that it was kept.
+    bool isEnd = fate != Gone && (next || !leads || isKept);
+    if ((isEnd || (!(iRequest & QORVUXJournalEnds) && next)) && Fits(object, iRequest)) answers.push_back(object);
   }
   for (QORGeometry* answer : answers) ioLasts.AppendUnique(answer);
 }
@@ -318,7 +320,7 @@ void QORVUXJournalList::FindFirsts(QORGeometry* iObject, QORListPtrQORGeometry& 
         for (QORGeometry* first : *item->GetFirstObjs())
           if (seen.insert(first).second) due.push_back(first);
       }
-    if ((!hasOrigin || (!(iRequest & QORVUXJournalEnds) && next)) && fits(object, iRequest)) answers.push_back(object);
+    if ((!hasOrigin || (!(iRequest & QORVUXJournalEnds) && next)) && Fits(object, iRequest)) answers.push_back(object);
   }
   for (QORGeometry* answer : answers) ioFirsts.AppendUnique(answer);
 }

@@ -20,40 +20,40 @@ namespace {
 using Type = QORVUXJournal::Type;
 
 template <class Action>
-void forItems(const QORVUXJournalList* iJournal, Action iAction) {
+void ForItems(const QORVUXJournalList* iJournal, Action iAction) {
   if (!iJournal) return;
   for (QORVUXJournalItem* item : iJournal->GetItems()) iAction(item);
 }
 
-QORCell* cellOf(QORGeometry* iObject) {
+QORCell* CellOf(QORGeometry* iObject) {
   return iObject && iObject->IsATypeOf(0x8010004) ? static_cast<QORCell*>(iObject) : nullptr;
 }
 
 template <class List>
-void appendCells(const QORListPtrQORGeometry& iObjects, List& ioCells) {
+void AppendCells(const QORListPtrQORGeometry& iObjects, List& ioCells) {
   for (QORGeometry* object : iObjects)
-    if (QORCell* cell = cellOf(object)) ioCells.AppendUnique(cell);
+    if (QORCell* cell = CellOf(object)) ioCells.AppendUnique(cell);
 }
 
-void removeItem(QORVUXJournalItem* iItem) { iItem->SetActiveMode(0); }  // the next Tass drops it
+void RemoveItem(QORVUXJournalItem* iItem) { iItem->SetActiveMode(0); }  // the next Tass drops it
 
 // What the journal says so far counts as certain, the rest is found round it.
-void completeJournal(QORVUXJournalList* ioJournal, const QORListPtrQORBody& iInputs, QORBody* iResult) {
+void CompleteJournal(QORVUXJournalList* ioJournal, const QORListPtrQORBody& iInputs, QORBody* iResult) {
   QORShapeHistory told;
   auto shapesOf = [](const QORListPtrQORGeometry& iObjects) {
     QORShapes shapes;
     for (QORGeometry* object : iObjects)
-      if (QORCell* cell = cellOf(object)) shapes.push_back(QORTopoAccess::GetShape(cell));
+      if (QORCell* cell = CellOf(object)) shapes.push_back(QORTopoAccess::GetShape(cell));
     return shapes;
   };
-  forItems(ioJournal, [&](QORVUXJournalItem* iItem) {
+  ForItems(ioJournal, [&](QORVUXJournalItem* iItem) {
     if (iItem->GetType() == QORVUXJournal::Keep) return;
     int info = iItem->GetAssociatedInfo() ? iItem->GetAssociatedInfo()->GetValue() : 0;
     told.items.push_back({iItem->GetType(), shapesOf(*iItem->GetFirstObjs()), shapesOf(*iItem->GetLastObjs()), info});
   });
   QORVUXJournalList complete;
   QORJournalCompleter(iInputs, iResult, told, iResult->GetFactory()->GetResolution()).Write(&complete);
-  forItems(ioJournal, removeItem);
+  ForItems(ioJournal, RemoveItem);
   complete.Duplicate(ioJournal);
   ioJournal->Tass();
 }
@@ -74,7 +74,7 @@ void QORTopJournalSpy::SetInfoFilter(const QORRawCollint& iValues) {
 
 namespace {
 
-bool isInside(QORFace* iInner, QORFace* iOuter) {
+bool IsInside(QORFace* iInner, QORFace* iOuter) {
   QORSurLimits inner, outer;
   if (iInner->GetSurface() != iOuter->GetSurface() || iInner->GetLimits(inner) || iOuter->GetLimits(outer))
     return false;
@@ -82,7 +82,7 @@ bool isInside(QORFace* iInner, QORFace* iOuter) {
   return outer.IsContaining(inner.GetLow(), resolution) && outer.IsContaining(inner.GetHigh(), resolution);
 }
 
-bool hasCurveOn(QOREdge* iEdge, QORFace* iFace) {
+bool HasCurveOn(QOREdge* iEdge, QORFace* iFace) {
   short orientation = 1;
   QOREdgeCurve* curve = iEdge->GetCurve();
   return iEdge->GetSide(iFace) || (curve && curve->GetCurveOnSurface(iFace->GetSurface(), orientation));
@@ -98,13 +98,13 @@ bool QORTopJournalSpy::Passes(QORVUXJournalItem* iItem, QORGeometry* iParent, QO
     int info = iItem->GetAssociatedInfo() ? iItem->GetAssociatedInfo()->GetValue() : 0;
     if (std::find(_infos.begin(), _infos.end(), info) == _infos.end()) return false;
   }
-  QORCell *parent = cellOf(iParent), *child = cellOf(iChild);
+  QORCell *parent = CellOf(iParent), *child = CellOf(iChild);
   if (!parent || !child) return false;
   if (_parentInsideChild && parent->CastToFace() && child->CastToFace() &&
-      !isInside(parent->CastToFace(), child->CastToFace()))
+      !IsInside(parent->CastToFace(), child->CastToFace()))
     return false;
   return !_childEdgeOnParent || !parent->CastToFace() || !child->CastToEdge() ||
-         hasCurveOn(child->CastToEdge(), parent->CastToFace());
+         HasCurveOn(child->CastToEdge(), parent->CastToFace());
 }
 
 // With a body every cell on the way that lies in it is an answer, else the ends of the chains.
@@ -126,7 +126,7 @@ void QORTopJournalSpy::Walk(QORCell* iCell, QORVUXJournalList* iJournal, QORList
       leads |= item->GetType() != QORVUXJournal::Keep;
       for (QORGeometry* object : there)
         if (iForward ? Passes(item, cell, object) : Passes(item, object, cell))
-          if (QORCell* other = cellOf(object); seen.insert(other).second) due.push_back(other);
+          if (QORCell* other = CellOf(object); seen.insert(other).second) due.push_back(other);
     }
     const bool isBack = iForward && iJournal && iJournal->GetFate(cell) == QORVUXJournalList::Back;
     bool answers = iBody ? iBody->Contains(cell) : !leads || isBack;
@@ -146,10 +146,10 @@ void QORTopJournalSpy::SpyCellParents(QORCell* iCell, QORVUXJournalList* iJourna
 }
 
 void QORTopJournalSpy::GetCreatedCells(QORVUXJournalList* iJournal, int iDimension, QORListPtrQORCell& ioCells) {
-  forItems(iJournal, [&](QORVUXJournalItem* iItem) {
+  ForItems(iJournal, [&](QORVUXJournalItem* iItem) {
     if (iItem->GetType() != QORVUXJournal::Creation) return;
     for (QORGeometry* object : *iItem->GetLastObjs())
-      if (QORCell* cell = cellOf(object); cell && (iDimension < 0 || cell->GetDimension() == iDimension))
+      if (QORCell* cell = CellOf(object); cell && (iDimension < 0 || cell->GetDimension() == iDimension))
         ioCells.AppendUnique(cell);
   });
 }
@@ -183,23 +183,23 @@ void QORTopJournalTools::CorrectOutputs(int, int, int, int, int, int, int, int, 
   QORReportLiving(_journal, _result);
   _journal->Tass();
   auto isInput = [&](QORGeometry* iObject) {
-    QORCell* cell = cellOf(iObject);
+    QORCell* cell = CellOf(iObject);
     return std::any_of(_inputs.begin(), _inputs.end(), [&](QORBody* body) { return body->Contains(cell); });
   };
-  forItems(_journal, [&](QORVUXJournalItem* iItem) {
+  ForItems(_journal, [&](QORVUXJournalItem* iItem) {
     QORListPtrQORGeometry strangers;
     for (QORGeometry* object : *iItem->GetFirstObjs())
       if (!isInput(object)) strangers.Append(object);
     if (_result)
       for (QORGeometry* object : *iItem->GetLastObjs())
-        if (!_result->Contains(cellOf(object))) strangers.Append(object);
+        if (!_result->Contains(CellOf(object))) strangers.Append(object);
     iItem->ForgetObjects(strangers);
     if (!iItem->GetFirstObjs()->Size() ||
         (!iItem->GetLastObjs()->Size() && _result && iItem->GetType() != QORVUXJournal::Deletion))
-      removeItem(iItem);  // found anew when it is needed
+      RemoveItem(iItem);  // found anew when it is needed
   });
   _journal->Tass();
-  if (_result) completeJournal(_journal, _inputs, _result);
+  if (_result) CompleteJournal(_journal, _inputs, _result);
 }
 
 // ------------------------------------------------------------------ questions in one line
@@ -218,14 +218,14 @@ void QORkyvJournalUtil::ResultFacesFromCreation(QORVUXJournalList* iJournal, QOR
 namespace {
 
 // One entry for each pair of a created cell and an origin; a cell without origin has none.
-void creationPairs(QORVUXJournalList* iJournal, QORListPtrQORCell* ioCreated, QORListPtrQORCell* ioOrigins) {
-  forItems(iJournal, [&](QORVUXJournalItem* iItem) {
+void CreationPairs(QORVUXJournalList* iJournal, QORListPtrQORCell* ioCreated, QORListPtrQORCell* ioOrigins) {
+  ForItems(iJournal, [&](QORVUXJournalItem* iItem) {
     if (iItem->GetType() != QORVUXJournal::Creation) return;
     for (QORGeometry* last : *iItem->GetLastObjs())
       for (QORGeometry* first : *iItem->GetFirstObjs()) {
-        if (!cellOf(last) || !cellOf(first)) continue;
-        if (ioCreated) ioCreated->Append(cellOf(last));
-        if (ioOrigins) ioOrigins->Append(cellOf(first));
+        if (!CellOf(last) || !CellOf(first)) continue;
+        if (ioCreated) ioCreated->Append(CellOf(last));
+        if (ioOrigins) ioOrigins->Append(CellOf(first));
       }
   });
 }
@@ -233,23 +233,23 @@ void creationPairs(QORVUXJournalList* iJournal, QORListPtrQORCell* ioCreated, QO
 }  // namespace
 
 void QORkyvJournalUtil::ResultCellListFromCreation(QORVUXJournalList* iJournal, QORListPtrQORCell& ioCells, int) {
-  creationPairs(iJournal, &ioCells, nullptr);
+  CreationPairs(iJournal, &ioCells, nullptr);
 }
 
 void QORkyvJournalUtil::OriginalCellListFromCreation(QORVUXJournalList* iJournal, QORListPtrQORCell& ioCells, int) {
-  creationPairs(iJournal, nullptr, &ioCells);
+  CreationPairs(iJournal, nullptr, &ioCells);
 }
 
 void QORkyvJournalUtil::OriginalCellListFromDeletion(QORVUXJournalList* iJournal, QORListPtrQORCell& ioCells) {
-  forItems(iJournal, [&](QORVUXJournalItem* iItem) {
-    if (iItem->GetDeletedObjects()) appendCells(*iItem->GetDeletedObjects(), ioCells);
+  ForItems(iJournal, [&](QORVUXJournalItem* iItem) {
+    if (iItem->GetDeletedObjects()) AppendCells(*iItem->GetDeletedObjects(), ioCells);
   });
 }
 
 void QORkyvJournalUtil::ResultCellListFromCreationOrModification(QORVUXJournalList* iJournal,
                                                                  QORListPtrQORCell& ioCells, int) {
-  forItems(iJournal, [&](QORVUXJournalItem* iItem) {
-    if (iItem->GetType() < QORVUXJournal::Deletion) appendCells(*iItem->GetLastObjs(), ioCells);
+  ForItems(iJournal, [&](QORVUXJournalItem* iItem) {
+    if (iItem->GetType() < QORVUXJournal::Deletion) AppendCells(*iItem->GetLastObjs(), ioCells);
   });
 }
 
@@ -262,21 +262,21 @@ void QORkyvJournalUtil::CreateAndAddCreationJournal(QORCell* iOrigin, QORCell* i
 
 void QORkyvJournalUtil::CompleteMinimalValidJournal(QORVUXJournalList* ioJournal, const QORListPtrQORBody& iOrigins,
                                                     QORBody* iResult) {
-  if (ioJournal && iResult) completeJournal(ioJournal, iOrigins, iResult);
+  if (ioJournal && iResult) CompleteJournal(ioJournal, iOrigins, iResult);
 }
 
 void QORhvoUtilJournal::GetAfterCellsFromJournal(QORCell* iCell, QORVUXJournalList* iJournal,
                                                  QORListPtrQORCell& ioCells, int, int) {
   QORListPtrQORGeometry images;
   if (iJournal) iJournal->FindLasts(iCell, images, QORVUXJournalEnds | QORVUXJournalCellsOnly);
-  appendCells(images, ioCells);
+  AppendCells(images, ioCells);
 }
 
 void QORhvoUtilJournal::GetBeforeCellsFromJournal(QORCell* iCell, QORVUXJournalList* iJournal,
                                                   QORListPtrQORCell& ioCells, int, int) {
   QORListPtrQORGeometry origins;
   if (iJournal) iJournal->FindFirsts(iCell, origins, QORVUXJournalEnds | QORVUXJournalCellsOnly);
-  appendCells(origins, ioCells);
+  AppendCells(origins, ioCells);
 }
 
 void QORhvoUtilJournal::GetCreatedEdgeListFromJournal(QORVUXJournalList* iJournal, QORListPtrQOREdge& ioEdges) {
@@ -299,52 +299,52 @@ int QORhvoUtilJournal::SearchReportDeletedFromJournal(QORCell* iCell, QORVUXJour
 }
 
 void QORhvoUtilJournal::ChangeJournalType1ToType2(QORVUXJournalList* ioJournal, Type iFrom, Type iTo) {
-  forItems(ioJournal, [&](QORVUXJournalItem* iItem) {
+  ForItems(ioJournal, [&](QORVUXJournalItem* iItem) {
     if (iItem->GetType() == iFrom) iItem->ChangeType(iTo);
   });
 }
 
 namespace {
 
-void suppressItemsOf(QORVUXJournalList* ioJournal, int iDimension) {
-  forItems(ioJournal, [&](QORVUXJournalItem* iItem) {
+void SuppressItemsOf(QORVUXJournalList* ioJournal, int iDimension) {
+  ForItems(ioJournal, [&](QORVUXJournalItem* iItem) {
     auto& objects = *(iItem->GetLastObjs()->Size() ? iItem->GetLastObjs() : iItem->GetFirstObjs());
     if (objects.Size() && std::all_of(objects.begin(), objects.end(), [&](QORGeometry* iObject) {
-          return cellOf(iObject) && cellOf(iObject)->GetDimension() == iDimension;
+          return CellOf(iObject) && CellOf(iObject)->GetDimension() == iDimension;
         }))
-      removeItem(iItem);
+      RemoveItem(iItem);
   });
   if (ioJournal) ioJournal->RemoveInactive();
 }
 
 }  // namespace
 
-void QORhvoUtilJournal::SuppressVertexJournalItem(QORVUXJournalList* ioJournal, int) { suppressItemsOf(ioJournal, 0); }
-void QORhvoUtilJournal::SuppressEdgeJournalItem(QORVUXJournalList* ioJournal, int) { suppressItemsOf(ioJournal, 1); }
+void QORhvoUtilJournal::SuppressVertexJournalItem(QORVUXJournalList* ioJournal, int) { SuppressItemsOf(ioJournal, 0); }
+void QORhvoUtilJournal::SuppressEdgeJournalItem(QORVUXJournalList* ioJournal, int) { SuppressItemsOf(ioJournal, 1); }
 
 void QORhvoUtilJournal::SuppressVertexJournalItemFromBeforeObjects(QORVUXJournalList* ioJournal) {
-  forItems(ioJournal, [&](QORVUXJournalItem* iItem) {
+  ForItems(ioJournal, [&](QORVUXJournalItem* iItem) {
     QORListPtrQORGeometry vertices;
     for (QORGeometry* object : *iItem->GetFirstObjs())
-      if (cellOf(object) && cellOf(object)->CastToVertex()) vertices.Append(object);
+      if (CellOf(object) && CellOf(object)->CastToVertex()) vertices.Append(object);
     if (!vertices.Size()) return;
     iItem->GetFirstObjs()->Remove(vertices);
     iItem->ForgetObjects({});  // the journal's index follows
-    if (!iItem->GetFirstObjs()->Size() && !iItem->GetLastObjs()->Size()) removeItem(iItem);
+    if (!iItem->GetFirstObjs()->Size() && !iItem->GetLastObjs()->Size()) RemoveItem(iItem);
   });
   if (ioJournal) ioJournal->RemoveInactive();
 }
 
 void QORhvoUtilJournal::SuppressJournalItemIfFaceNotInBody(QORVUXJournalList* ioJournal, QORBody* iBody) {
-  forItems(ioJournal, [&](QORVUXJournalItem* iItem) {
+  ForItems(ioJournal, [&](QORVUXJournalItem* iItem) {
     for (QORGeometry* object : *iItem->GetLastObjs())
-      if (cellOf(object) && cellOf(object)->CastToFace() && !iBody->Contains(cellOf(object))) return removeItem(iItem);
+      if (CellOf(object) && CellOf(object)->CastToFace() && !iBody->Contains(CellOf(object))) return RemoveItem(iItem);
   });
   if (ioJournal) ioJournal->RemoveInactive();
 }
 
 void QORhvoUtilJournal::SuppressJournalInfo(QORVUXJournalList* ioJournal) {
-  forItems(ioJournal, [](QORVUXJournalItem* iItem) { iItem->SetAssociatedInfo(nullptr); });
+  ForItems(ioJournal, [](QORVUXJournalItem* iItem) { iItem->SetAssociatedInfo(nullptr); });
 }
 
 void QORhvoUtilJournal::PutInfoOnJournal(QORVUXJournalList* ioJournal, const QORListPtrQORFace& iFaces1,
@@ -352,10 +352,10 @@ void QORhvoUtilJournal::PutInfoOnJournal(QORVUXJournalList* ioJournal, const QOR
   auto names = [](QORVUXJournalItem* iItem, const QORListPtrQORFace& iFaces) {
     for (auto* objects : {iItem->GetFirstObjs(), iItem->GetLastObjs()})
       for (QORGeometry* object : *objects)
-        if (cellOf(object) && iFaces.Locate(cellOf(object)->CastToFace())) return true;
+        if (CellOf(object) && iFaces.Locate(CellOf(object)->CastToFace())) return true;
     return false;
   };
-  forItems(ioJournal, [&](QORVUXJournalItem* iItem) {
+  ForItems(ioJournal, [&](QORVUXJournalItem* iItem) {
     int value = names(iItem, iFaces1) ? 1 : names(iItem, iFaces2) ? 2 : 0;
     if (!value) return;
     auto* info = new QORVUXJournalInfo(value);
@@ -377,10 +377,10 @@ void QORhvoUtilJournal::ReplaceFaceListFromJournal(QORListPtrQORFace& ioFaces, Q
 
 void QORhvoUtilJournal::FillListFromJournal(QORVUXJournalList* iJournal, QORListPtrQORFace& ioSide1,
                                             QORListPtrQORFace& ioLateral, QORListPtrQORFace& ioSide2) {
-  forItems(iJournal, [&](QORVUXJournalItem* iItem) {
+  ForItems(iJournal, [&](QORVUXJournalItem* iItem) {
     QORListPtrQORCell origins, made;
-    appendCells(*iItem->GetFirstObjs(), origins);
-    appendCells(*iItem->GetLastObjs(), made);
+    AppendCells(*iItem->GetFirstObjs(), origins);
+    AppendCells(*iItem->GetLastObjs(), made);
     bool fromFaces = std::any_of(origins.begin(), origins.end(), [](QORCell* cell) { return cell->CastToFace(); });
     bool second = iItem->GetAssociatedInfo() && iItem->GetAssociatedInfo()->GetValue() == 2;
     for (QORCell* cell : made)
@@ -389,7 +389,7 @@ void QORhvoUtilJournal::FillListFromJournal(QORVUXJournalList* iJournal, QORList
 }
 
 void QORhvoUtilJournal::VisualDebugForJournal(QORVUXJournalList* iJournal) {
-  forItems(iJournal, [](QORVUXJournalItem* iItem) {
+  ForItems(iJournal, [](QORVUXJournalItem* iItem) {
     for (QORGeometry* object : *iItem->GetLastObjs()) QORVUXDebug::Show(object);
   });
 }

@@ -44,7 +44,7 @@ void QORBody::Changed() {
 
 const QORBodyIndex& QORBody::Index() const {
   if (const QORBodyIndex* known = _index) return *known;
-  static std::mutex mutexes[16];  // of many bodies that are asked at the same time
+  static QORMutex mutexes[16];  // of many bodies that are asked at the same time
   std::lock_guard lock(mutexes[GetPersistentTag() % 16]);
   if (!_index) _index = new QORBodyIndex(*this);
   return *_index;
@@ -200,7 +200,7 @@ long QORBody::EvalMatterSide(QORVertex* iVertex, QORMathVector& oDirection) cons
 namespace {
 
 // Mean of the oriented normals, which point into the matter, of all faces that pass through the point.
-QORMathVector meanNormalAt(const QORMathPoint& iPoint, const QORBodyIndex& iIndex, double iResolution) {
+QORMathVector MeanNormalAt(const QORMathPoint& iPoint, const QORBodyIndex& iIndex, double iResolution) {
   QORMathVector sum;
   for (QORCell* cell : iIndex.Cells(2)) {
     QORFace* face = cell->CastToFace();
@@ -223,7 +223,7 @@ long QORBody::EvalMatterSide(const QORMathPoint& iPoint, QORMathVector& oDirecti
   const QORBodyIndex& index = Index();
   if (index.Cells(3).empty() || QORHasFacets(QOROcctBridge::ToOcct(index.Cells(3).front()))) return E_FAIL;
   double resolution = GetFactory()->GetResolution();
-  QORMathVector mean = meanNormalAt(iPoint, index, resolution);
+  QORMathVector mean = MeanNormalAt(iPoint, index, resolution);
   std::vector<QORMathVector> candidates;
   if (mean.Norm() > 1e-3) {
     mean.Normalize();
@@ -290,7 +290,7 @@ QORVolume* QORBody::CreateVolume() { return QORTopoAccess::NewVolume(GetFactory(
 namespace {
 
 // A shell that was built with its normals out of the matter is turned when it becomes the border of a volume.
-void turnIntoMatter(QORVolume* ioVolume) {
+void TurnIntoMatter(QORVolume* ioVolume) {
   TopoDS_Shape solid = QOROcctBridge::ToOcct(ioVolume);
   if (solid.IsNull()) return;
   BRepClass3d_SolidClassifier classifier(solid);
@@ -318,7 +318,7 @@ long QORBody::Complete(int iCheck, const QORUnicodeString&, const QORTopData&) {
         if (QOROcctBridge::ToOcct(cell).IsNull()) result |= E_FAIL;
       }
   if (iCheck && built && result >= 0)
-    for (QORCell* volume : cells[3]) turnIntoMatter(volume->CastToVolume());
+    for (QORCell* volume : cells[3]) TurnIntoMatter(volume->CastToVolume());
   _complete = result >= 0;
   return result;
 }

@@ -1,7 +1,6 @@
 #include <array>
-#include <mutex>
-#include <shared_mutex>
 
+#include "Base/Mutex.h"
 #include "Base/PointerMap.h"
 #include "Maths/Boxes.h"
 #include "Model/Access.h"
@@ -10,11 +9,11 @@ namespace {
 
 // In parts with a lock each: operators on several threads look up thousands of shapes at a time.
 struct Part {
-  std::shared_mutex mutex;
+  QORMutex mutex;
   QORPointerMap<QORCell*> cells;
 };
 
-Part& partOf(const TopoDS_TShape* iShape) {
+Part& PartOf(const TopoDS_TShape* iShape) {
   static auto* const parts = new std::array<Part, 64>;  // outlives every factory that is static itself
   return (*parts)[(reinterpret_cast<size_t>(iShape) >> 6) % parts->size()];
 }
@@ -22,20 +21,20 @@ Part& partOf(const TopoDS_TShape* iShape) {
 }  // namespace
 
 void QORShapeRegistry::Add(const TopoDS_TShape* iShape, QORCell* iCell) {
-  Part& part = partOf(iShape);
+  Part& part = PartOf(iShape);
   std::lock_guard lock(part.mutex);
   *part.cells.Insert(iShape).first = iCell;
 }
 
 void QORShapeRegistry::Remove(const TopoDS_TShape* iShape, const QORCell* iCell) {
-  Part& part = partOf(iShape);
+  Part& part = PartOf(iShape);
   std::lock_guard lock(part.mutex);
   if (QORCell** found = part.cells.Find(iShape); found && *found == iCell) part.cells.Remove(iShape);
 }
 
 QORCell* QORShapeRegistry::Find(const TopoDS_TShape* iShape) {
-  Part& part = partOf(iShape);
-  std::shared_lock lock(part.mutex);
+  Part& part = PartOf(iShape);
+  std::lock_guard lock(part.mutex);
   QORCell** found = part.cells.Find(iShape);
   return found ? *found : nullptr;
 }
