@@ -1,6 +1,6 @@
 #pragma once
 #include "Base/CellLists.h"
-#include "Topology/Operator.h"
+#include "Topology/RecordFields.h"
 
 class QORTopAutoFilletOnPliesImpl;
 
@@ -13,10 +13,11 @@ class QORTopAutoFilletOnPliesImpl;
 ///   fillet->Run();
 ///   QORBody* rounded = fillet->GetResult();
 ///
-/// What stays sharp is told by warnings at the edges. Options are set before the run; calls that ask for what the run
-/// has made add nothing before it.
+/// What stays sharp is told by warnings at the edges, see QORAutoFilletMessages.h. Options are set before the run;
+/// calls that ask for what the run has made add nothing before it.
 class QORExport QORTopAutoFilletOnPlies : public QORTopOperator {
   QORVUXDeclareMetaClass(QORTopAutoFilletOnPlies);
+  QORDeclareRecord();
 
  public:
   QORTopAutoFilletOnPlies(QORGeoFactory* iFactory, const QORTopData& iData,
@@ -45,13 +46,13 @@ class QORExport QORTopAutoFilletOnPlies : public QORTopOperator {
   int GetRemainingSharpEdgesCount() const;
 
   int RunOperator() override;  // 1, and nothing done, the second time
-  QORExtVUXReplay* IsRecordable(short& oLevel, short& oVersion) override;
   unsigned char ValidateTopOutput(QORTopCheckJournal* iRecorded, QORVUXOutput& ioOut) override;
 
  private:
   QORTopAutoFilletOnPliesImpl* _implementation;
 };
 
+/// Factory and radii must be there.
 QORExport QORTopAutoFilletOnPlies* QORCreateTopAutoFilletOnPlies(QORGeoFactory* iFactory, const QORTopData& iData,
                                                                  QORBody* iBody, const double iConvexRadius[2],
                                                                  const double iConcaveRadius[2],

@@ -60,10 +60,6 @@ class QORFOPRibbon : public QORVUXVirtual {
   static int FindConvexSide(QORSoftwareConfiguration* iConfiguration, QORBody* iBody, QORVertex* iVertex,
                             QOREdge* iFirst, QOREdge* iSecond);
 
-  // Traces of the whole fillet on plies.
-  static bool IsDebugOn();  // also by the variable "AutoFilletOnPlies" in debug mode
-  static void SetDebugSwitch(int iOn);
-
  private:
   QORListPtrQOREdge _edges;
   QORFOPVertex* _vertices[2];

@@ -1,15 +1,21 @@
 // One call of the fillet operator for the ribbons that were chosen.
-#include <list>
+#include "PliesAttempt.h"
 
+#include <algorithm>
+#include <list>
+#include <memory>
+
+#include "Base/Diagnosis.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Operators/Fillet.h"
-#include "Persistence/RibObject.h"
-#include "PliesTools.h"
-#include "PliesWork.h"
+#include "QORAutoFilletMessages.h"
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
+#include "Topology/Places.h"
 #include "Topology/ShapeUtilities.h"
+
+namespace {
 
 /// Ribbons in the form of the fillet operator, which must not outlive it.
 class RibbonConverter {
@@ -40,49 +46,32 @@ class RibbonConverter {
   std::list<Converted> _ribbons;
 };
 
-// ------------------------------------------------------------------ radii
-
-// With one slope edge among them all take the slope range, which lies above the other.
-const QORFOPRange& QORTopAutoFilletOnPliesImpl::RangeOf(const QORFOPRibbon& iRibbon) const {
-  const bool isSlope = iRibbon.SharesEdges(_propagatedSlopeEdges);
-  if (iRibbon.GetConvexity() == 1) return isSlope ? _slopeConvex : _convex;
-  return isSlope ? _slopeConcave : _concave;
+/// With one slope edge among them all take the slope range, which lies above the other.
+const QORFOPRange& RangeOf(const QORFOPRibbon& iRibbon, const PliesSettings& iSettings, const PliesState& iState) {
+  const bool isSlope = iRibbon.SharesEdges(iState.slopeEdges);
+  if (iRibbon.GetConvexity() == 1) return isSlope ? iSettings.slopeConvex : iSettings.convex;
+  return isSlope ? iSettings.slopeConcave : iSettings.concave;
 }
 
-// ------------------------------------------------------------------ vertices for patch
-
-void QORTopAutoFilletOnPliesImpl::OfferPatches(const QORFOPNet& iNet) {
-  static const int always = plies::ReadSwitch("AutoFilletOnPliesWithVertexPatch");
-  QORListPtrQORVertex vertices(_patchVertices);
-  if (!vertices.Size() && (_previewOnly || always)) FindSpecialVertices(iNet, vertices);
-  for (QORVertex* vertex : vertices) _openPatches.push_back({vertex, vertex});
-}
-
-// The fillets stop a little before they would overlap. A vertex with an edge too short for that gets no patch.
-void QORTopAutoFilletOnPliesImpl::AddPatches(const QORFOPChoice& iChoice, RibbonConverter& ioConverter,
-                                             QORDynAdvancedFillet& ioFillet) {
+/// The fillets stop a little before they would overlap. A vertex with an edge too short for that gets no patch.
+void AddPatches(const PliesPlace& iPlace, const QORListPtrQORFOPVertex& iVertices, const RibbonConverter& iConverter,
+                QORDynAdvancedFillet& ioFillet) {
+  const double resolution = iPlace.factory->GetResolution();
   QORListPtrQORDynFilletBlendVertex blends;
-  for (QORFOPVertex* vertex : iChoice.patches) {
+  for (const QORFOPVertex* vertex : iVertices) {
     QORListPtrQORFOPRibbon ribbons;
     QORListPtrQORDynFilletRibbon converted;
     QORRawColldouble relative, lengths, shares;
     QORRawCollint senses;
     QORListPtrQOREdge edges;
     vertex->GetRibbons(&ribbons);
-    for (QORFOPRibbon* ribbon : ribbons) {
-      converted.Append(ioConverter.Find(ribbon));
+    for (const QORFOPRibbon* ribbon : ribbons) {
+      converted.Append(iConverter.Find(ribbon));
       relative.Append(1.3);
     }
-    QORVUXOutput::GetOut() << "Vertex: " << vertex->GetVertex()->GetPersistentTag() << "\n";
-    bool fits =
-        ioFillet.ConvertSetbacksFromRelativeToAbsolute(converted, relative, lengths, edges, shares, senses) == 0;
-    if (!fits) QORVUXOutput::GetOut() << "Convertion not possible\n";
-    for (int i = 1; fits && i <= edges.Size(); i++)
-      if (std::min(shares[i], 1 - shares[i]) < 2 * Resolution()) {
-        QORVUXOutput::GetOut() << "Convertion Filtered\n";
-        fits = false;
-      }
-    if (!fits) continue;
+    if (ioFillet.ConvertSetbacksFromRelativeToAbsolute(converted, relative, lengths, edges, shares, senses)) continue;
+    if (std::ranges::any_of(shares, [&](double share) { return std::min(share, 1 - share) < 2 * resolution; }))
+      continue;
     QORListPtrQORDynFilletBlendVertexSpec specs;
     for (int i = 1; i <= edges.Size(); i++)
       specs.Append(QORCreateDynFilletBlendVertexSpec(edges[i], shares[i], senses[i]));
@@ -93,77 +82,18 @@ void QORTopAutoFilletOnPliesImpl::AddPatches(const QORFOPChoice& iChoice, Ribbon
   for (QORDynFilletBlendVertex* blend : blends) delete blend;
 }
 
-// A vertex that is still there has no patch.
-void QORTopAutoFilletOnPliesImpl::EndPatches(const QORFOPChoice& iChoice, QORBody* iResult) {
-  for (const QORFOPVertex* vertex : iChoice.patches) {
-    const auto patch = std::ranges::find(_openPatches, vertex->GetVertex(), &Patch::now);
-    if (!iResult || iResult->Contains(patch->now)) _failedPatchVertices.AppendUnique(patch->given);
-    _openPatches.erase(patch);
-  }
-  // Without patches their ribbons have another chance.
-  if (iChoice.patches.Size() && !iResult) _failures.clear();
-}
-
-// ------------------------------------------------------------------ the attempt
-
-QORBody* QORTopAutoFilletOnPliesImpl::RunFillet(const QORFOPChoice& iChoice, QORBody* iBody,
-                                                QORVUXJournalList* ioJournal) {
-  RibbonConverter converter;
-  const std::unique_ptr<QORDynAdvancedFillet> fillet(
-      QORCreateDynAdvancedFillet(GetFactory(), QORTopData(Configuration(), ioJournal), iBody));
-  fillet->SetMultiRibbonSafeMode(true);
-  if (_previewOnly) fillet->SetPreviewMode();
-  fillet->RequireExtensible()->SetParentProgressBar(GetProgressBar(), 0, 0);
-  for (const QORFOPRibbon* ribbon : iChoice.ribbons) {
-    const QORFOPRange& range = RangeOf(*ribbon);
-    fillet->Append(converter.Convert(*ribbon, range.Middle(), iChoice.adapts ? range.smallest : range.Middle()));
-  }
-  if (iChoice.patches.Size()) AddPatches(iChoice, converter, *fillet);
-
-  _lastError.clear();
-  QORBody* result = nullptr;
-  QORError* error = VUXTkCompatCtx::Run([&] {
-    fillet->Run();
-    result = fillet->GetResult();
-    if (!_previewOnly) CheckResult(iBody, result);
-  });
-  if (!error) {
-    if (const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning()); warning) ReadReasons(*warning);
-    return result;
-  }
-  if (result) GetFactory()->Remove(result, 1);
-  if (const auto* located = dynamic_cast<QORTopOpInError*>(error)) ReadReasons(*located);
-  const std::string reason = error->GetShortMessage();
-  if (QORFOPRibbon::IsDebugOn()) _lastError = reason;
-  if (!QORTopRibObject::FilteredFlush(error)) QORError::Throw(error);
-  for (const QORFOPRibbon* ribbon : iChoice.ribbons) SetAside(ribbon->GetEdges(), reason.c_str());
-  return nullptr;
-}
-
-bool QORTopAutoFilletOnPliesImpl::FilletRibbons(const QORFOPChoice& iChoice, Work& ioWork) {
-  QORVUXJournalList journal(Configuration());
-  QORBody* const result = RunFillet(iChoice, ioWork.body, &journal);
-  EndPatches(iChoice, result);
-  if (!result) return false;
-  ioWork.Accept(result);
-  TransferCellsToNewBody(result, journal);
-  journal.Duplicate(&ioWork.journal);
-  return true;
-}
-
-// Faces may vanish under a fillet, solids may not.
-void QORTopAutoFilletOnPliesImpl::CheckResult(QORBody* iOld, QORBody* iNew) const {
+/// Faces may vanish under a fillet, solids may not.
+void CheckSolids(QORBody* iOld, QORBody* iNew) {
   int vertices, edges, faces, old, now;
   iOld->GetNbCells(vertices, edges, faces, old);
   QORVUXCheck(iNew)->GetNbCells(vertices, edges, faces, now);
-  if (now >= old) return;
-  *_trace << "AutoFilletOnPlies Severe Fillet Selection Error. Body rejected.\n";
-  QORError::Throw(new QORTopOpIntError("TopOpIntEmptyResult", plies::catalogue));
+  if (now < old) QORFail(QORFilletSwallowsSolid, iOld->GetFactory());
 }
 
-void QORTopAutoFilletOnPliesImpl::ReadReasons(const QORTopOpInError& iError) {
+/// The edges that the fillet operator names, each with what it says of them.
+void ReadReasons(const QORTopOpInError* iError, std::vector<PliesFailure>& ioFailures) {
   QORListPtrQORVUXDiagnosis diagnoses;
-  iError.GetDiagnosisList(diagnoses);
+  if (iError) iError->GetDiagnosisList(diagnoses);
   for (QORVUXDiagnosis* diagnosis : diagnoses) {
     QORListPtrQORBody places, context;
     diagnosis->GetLocation(places, context);
@@ -172,36 +102,105 @@ void QORTopAutoFilletOnPliesImpl::ReadReasons(const QORTopOpInError& iError) {
       QORListPtrQOREdge edges;
       place->GetCells(1, cells);
       QORGMLumoShapeUtilities::GetEdges(cells, edges);
-      SetAside(edges, diagnosis->GetKey());
+      for (QOREdge* edge : edges) ioFailures.push_back({edge, diagnosis->GetMessageText().CastToCharPtr()});
     }
-    for (QORBody* place : places) GetFactory()->Remove(place, 1);  // nobody else will see them
+    for (QORBody* place : places) place->GetFactory()->Remove(place, 1);  // nobody else will see them
     diagnosis->Release();
   }
 }
 
-// ------------------------------------------------------------------ preview
+}  // namespace
 
-void QORTopAutoFilletOnPliesImpl::RunPreview(Work& ioWork) {
-  SharpEdges edges;
-  AnalyseSharpEdges(ioWork.body, edges);
-  QORFOPNet net;
-  BuildRibbons(ioWork.body, edges.all, net);
-  OfferPatches(net);
-  QORListPtrQORBody previews;
-  while (!_openPatches.empty()) {
-    QORFOPChoice choice;
-    SelectRibbonsToFillet(net, Together, choice);
-    if (!choice.patches.Size()) break;
-    ShowProgress(net.ribbons.Size());
-    QORBody* const preview = RunFillet(choice, ioWork.body, nullptr);
-    if (preview) ioWork.bodies.push_back(preview);
-    previews.Append(preview);
-    EndPatches(choice, preview);
+void RoundRibbons(const PliesPlace& iPlace, const PliesSettings& iSettings, const PliesState& iState,
+                  const QORFOPChoice& iChoice, PliesAttempt& oAttempt) {
+  RibbonConverter converter;
+  const std::unique_ptr<QORDynAdvancedFillet> fillet(QORCreateDynAdvancedFillet(
+      iPlace.factory, iPlace.Data(iSettings.previewOnly ? nullptr : &oAttempt.journal), iState.body));
+  fillet->SetMultiRibbonSafeMode(true);
+  if (iSettings.previewOnly) fillet->SetPreviewMode();
+  fillet->RequireExtensible()->SetParentProgressBar(iPlace.progress, 0, 0);
+  for (const QORFOPRibbon* ribbon : iChoice.ribbons) {
+    const QORFOPRange& range = RangeOf(*ribbon, iSettings, iState);
+    fillet->Append(converter.Convert(*ribbon, range.Middle(), iChoice.adapts ? range.smallest : range.Middle()));
   }
-  previews.RemoveNulls();
-  if (previews.Size() > 1)
-    SetResult(QORGMLumoShapeUtilities::CreateNewBodyByMergingBodyList(Configuration(), previews));
-  if (previews.Size() != 1) return;
-  ioWork.bodies.clear();
-  SetResult(previews[1]);
+  if (iChoice.patches.Size()) AddPatches(iPlace, iChoice.patches, converter, *fillet);
+
+  QORBody* result = nullptr;
+  const auto error = QORTry([&] {
+    fillet->Run();
+    result = fillet->GetResult();
+    if (!iSettings.previewOnly) CheckSolids(iState.body, result);
+  });
+  if (!error) {
+    ReadReasons(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()).get(), oAttempt.failures);
+    oAttempt.body = result;
+    return;
+  }
+  if (result) iPlace.factory->Remove(result, 1);
+  ReadReasons(dynamic_cast<const QORTopOpInError*>(error.get()), oAttempt.failures);
+  oAttempt.error = error->GetMessageText().CastToCharPtr();
+  for (const QORFOPRibbon* ribbon : iChoice.ribbons)
+    for (QOREdge* edge : ribbon->GetEdges()) oAttempt.failures.push_back({edge, oAttempt.error});
+}
+
+// ------------------------------------------------------------------ from one body to the next
+
+namespace {
+
+template <class Cells>
+Cells ImagesOf(const QORVUXCellTracker& iTracker, const Cells& iCells) {
+  QORListPtrQORCell old, images;
+  old.Append(iCells);
+  iTracker.GetImages(old, images);
+  using Cell = std::remove_pointer_t<std::decay_t<decltype(*iCells.begin())>>;
+  Cells cells;
+  for (QORCell* image : images)
+    if (auto* cell = dynamic_cast<Cell*>(image)) cells.AppendUnique(cell);
+  return cells;
+}
+
+PliesState MoveTo(QORBody* iBody, const PliesPlace& iPlace, const PliesState& iState, QORVUXJournalList& ioJournal) {
+  const std::unique_ptr<QORVUXCellTracker> tracker(QORVUXCellTracker::CreateCellTracker(iPlace.configuration));
+  tracker->SetBody(iBody, &ioJournal);
+  PliesState state;
+  state.body = iBody;
+  state.keepFaces = ImagesOf(*tracker, iState.keepFaces);
+  state.slopeEdges = ImagesOf(*tracker, iState.slopeEdges);
+  for (const PliesPatch& patch : iState.patches) {
+    QORListPtrQORVertex vertices;
+    vertices.Append(patch.now);
+    vertices = ImagesOf(*tracker, vertices);
+    state.patches.push_back({patch.given, vertices.Size() ? vertices[1] : nullptr});
+  }
+  for (const PliesFailure& failure : iState.failures) {
+    QORListPtrQOREdge edges;
+    edges.Append(failure.edge);
+    for (QOREdge* edge : ImagesOf(*tracker, edges))
+      state.failures.push_back({edge, failure.reason, failure.isSetAside});
+  }
+  state.sharp = FindSharpEdges(iPlace, iBody, state.keepFaces, false);
+  return state;
+}
+
+}  // namespace
+
+void ReportPatches(const QORFOPChoice& iChoice, QORBody* iResult, PliesState& ioState, PliesReport& ioReport) {
+  for (const QORFOPVertex* vertex : iChoice.patches) {
+    const auto patch = std::ranges::find(ioState.patches, vertex->GetVertex(), &PliesPatch::now);
+    if (!iResult || iResult->Contains(patch->now)) ioReport.failedPatches.AppendUnique(patch->given);
+    ioState.patches.erase(patch);
+  }
+}
+
+PliesState FollowAttempt(const PliesPlace& iPlace, PliesState iState, const QORFOPChoice& iChoice,
+                         PliesAttempt& ioAttempt, PliesReport& ioReport) {
+  for (const PliesFailure& failure : ioAttempt.failures) {
+    QORListPtrQOREdge edges;
+    edges.Append(failure.edge);
+    iState.SetAside(edges, failure.reason);
+  }
+  ReportPatches(iChoice, ioAttempt.body, iState, ioReport);
+  if (ioAttempt.body) return MoveTo(ioAttempt.body, iPlace, iState, ioAttempt.journal);
+  if (iChoice.patches.Size()) iState.failures.clear();  // without patches their ribbons have another chance
+  return iState;
 }

@@ -1,181 +1,244 @@
 #include <algorithm>
 #include <climits>
 #include <cmath>
+#include <map>
+#include <memory>
 
 #include "Base/System.h"
 #include "Base/Trace.h"
+#include "Base/TraceSwitch.h"
 #include "Geometry/Factory.h"
-#include "PliesTools.h"
-#include "PliesWork.h"
+#include "Operators/Domains.h"
+#include "PliesAttempt.h"
+#include "QORAutoFilletMessages.h"
+#include "QORTopAutoFilletOnPliesImpl.h"
+#include "Topology/FilletRecognition.h"
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
-
-QORTopAutoFilletOnPliesImpl::QORTopAutoFilletOnPliesImpl(QORGeoFactory* iFactory, const QORTopData& iData,
-                                                         QORBody* iBody, const QORFOPRange& iConvex,
-                                                         const QORFOPRange& iConcave,
-                                                         const QORListPtrQORFace& iKeepFaces)
-    : QORExtTopOperator(iFactory, iData),
-      _input(iBody),
-      _convex(iConvex),
-      _concave(iConcave),
-      _slopeConvex(iConvex),
-      _slopeConcave(iConcave),
-      _keepFaces(iKeepFaces),
-      _trace(&QORVUXOutput::GetOut()) {}
-
-QORTopAutoFilletOnPliesImpl::~QORTopAutoFilletOnPliesImpl() {
-  for (QORBody* wire : _wires) GetFactory()->Remove(wire, 1);
-}
-
-double QORTopAutoFilletOnPliesImpl::Resolution() const { return GetFactory()->GetResolution(); }
-
-// ------------------------------------------------------------------ the run
-
-int QORTopAutoFilletOnPliesImpl::Run() {
-  if (std::exchange(_started, true)) return 1;
-  CheckRadii();
-  PropagateKeepFaces();
-  PropagateSlopeEdges();
-  Work work(GetFactory(), Configuration(), QORVUXCheck(_input));
-  if (_previewOnly) {
-    RunPreview(work);
-    return 0;
-  }
-  for (const Pass pass : {Together, ByRules}) RunPass(pass, work);
-  if (work.body == _input) RaiseNoGeometry();
-  Finish(work);
-  return 0;
-}
-
-void QORTopAutoFilletOnPliesImpl::CheckRadii() const {
-  const double resolution = Resolution();
-  for (const QORFOPRange& range : {_convex, _concave})
-    if (resolution > range.smallest || resolution > range.largest || !(range.smallest <= range.largest - resolution))
-      QORError::Throw(new QORTopOpInError("TopOpInAutoFilletTooSmallInputRadius_6125", plies::catalogue));
-}
-
-void QORTopAutoFilletOnPliesImpl::RunPass(Pass iPass, Work& ioWork) {
-  for (Failure& failure : _failures) failure.isSetAside = false;
-  int open = 0, fewest = INT_MAX, idle = 0;
-  while (!RunRibbonIteration(iPass, ioWork, open)) {
-    idle = open < fewest ? 0 : idle + 1;
-    fewest = std::min(fewest, open);
-    if (idle <= std::max(8, _ribbonsAtStart)) continue;
-    // Fillets that leave ever new sharp edges would go on for ever. What was done so far is good.
-    AppendWarningOnEdges("TopOpInRibbon_InternalErrorForInfiniteLoop_ERR_6135", SharpEdgesOf(ioWork).all);
-    return;
-  }
-}
-
-// True when the pass is over.
-bool QORTopAutoFilletOnPliesImpl::RunRibbonIteration(Pass iPass, Work& ioWork, int& oOpen) {
-  QORListPtrQOREdge edges = SharpEdgesOf(ioWork).all;
-  const int count = edges.Size();
-  oOpen = count - CountSetAside();
-  if (!count) return true;
-  QORFOPNet net;
-  BuildRibbons(ioWork.body, edges, net);
-  if (edges.Size()) SetAside(edges, "TopOpIntRibbonBadNumberOfEdges");  // they are in no ribbon
-  if (!_selections) OfferPatches(net);
-  ShowProgress(net.ribbons.Size());
-
-  QORFOPChoice choice;
-  choice.adapts = !_nominalPreferred || iPass == ByRules;
-  SelectRibbonsToFillet(net, iPass, choice);
-  if (!choice.ribbons.Size()) return true;
-  RecordEdgesToFillet(choice.ribbons);
-  const bool done = FilletRibbons(choice, ioWork);
-  _attempts.Append(done);
-
-  *_trace << "\n";
-  QORVUXOutputColor::SetTextColor(done ? 10 : 12, 0);
-  *_trace << "AutoFilletOnPlies(" << _selections << ") " << (iPass == Together ? "Regular" : "Fallback")
-          << " SharpEdges=" << count << " Ribbons=" << net.ribbons.Size() << " ToFilletNow=" << choice.ribbons.Size()
-          << " " << choice.rule << " => " << (done ? "   OK   " : "***KO***")
-          << "                      Failed Edges=" << CountSetAside() << "          " << _lastError;
-  QORVUXOutputColor::SetTextColor(7, 0);
-  *_trace << "\n" << std::string(125, '_') << "\n";
-  return false;
-}
-
-const QORTopAutoFilletOnPliesImpl::SharpEdges& QORTopAutoFilletOnPliesImpl::SharpEdgesOf(Work& ioWork) const {
-  if (ioWork.analysed != ioWork.body) {
-    ioWork.edges = {};
-    AnalyseSharpEdges(ioWork.body, ioWork.edges);
-    ioWork.analysed = ioWork.body;
-  }
-  return ioWork.edges;
-}
-
-void QORTopAutoFilletOnPliesImpl::ShowProgress(int iRibbons) {
-  if (!_progress) {
-    _progress = std::make_unique<QORkyvProgressBarManager>(GetTopOperator());
-    _ribbonsAtStart = iRibbons;
-    _progressKey = QORGiveUniqueAttributeKey();
-  }
-  const double start = std::max(1, _ribbonsAtStart);
-  _progress->SetProgress(std::pow(std::clamp((1.2 * start - iRibbons) / start, 0., 1.), 1.2), 1, true, _progressKey);
-}
-
-// ------------------------------------------------------------------ from one body to the next
+#include "Topology/Places.h"
+#include "Topology/ShapeUtilities.h"
 
 namespace {
 
-template <class Cell, int Slots>
-void Follow(const QORVUXCellTracker& iTracker, QORGMList<Cell, Slots>& ioCells) {
-  QORListPtrQORCell old, images;
-  old.Append(ioCells);
-  iTracker.GetImages(old, images);
-  ioCells.RemoveAll();
-  for (QORCell* image : images)
-    if (auto* cell = dynamic_cast<Cell*>(image)) ioCells.AppendUnique(cell);
+/// The bodies on the way live until the end, as the journal speaks of their cells. After an error nothing stays.
+class Bodies {
+ public:
+  ~Bodies() {
+    for (auto body = _bodies.rbegin(); body != _bodies.rend(); ++body) (*body)->GetFactory()->Remove(*body, 1);
+  }
+  void Keep(QORBody* iBody) {
+    if (iBody) _bodies.push_back(iBody);
+  }
+  QORBody* Release(QORBody* iBody) {  // the caller's from now on
+    std::erase(_bodies, iBody);
+    return iBody;
+  }
+
+ private:
+  std::vector<QORBody*> _bodies;
+};
+
+/// Fillets that leave ever new sharp edges would go on for ever.
+class Patience {
+ public:
+  void Restart() { _fewest = INT_MAX, _idle = 0; }
+  bool IsOver(int iOpenEdges, int iRibbons) {
+    if (!_most) _most = std::max(8, iRibbons);  // of the first body
+    _idle = iOpenEdges < _fewest ? 0 : _idle + 1;
+    _fewest = std::min(_fewest, iOpenEdges);
+    return _idle > _most;
+  }
+
+ private:
+  int _most = 0, _fewest = INT_MAX, _idle = 0;
+};
+
+/// Ribbons become fewer while the work goes on.
+class Progress {
+ public:
+  explicit Progress(QORTopOperator* iOperator) : _bar(iOperator), _key(QORGiveUniqueAttributeKey()) {}
+  void Show(int iRibbons) {
+    if (!_first) _first = std::max(1, iRibbons);
+    _bar.SetProgress(std::pow(std::clamp((1.2 * _first - iRibbons) / _first, 0., 1.), 1.2), 1, true, _key);
+  }
+
+ private:
+  QORkyvProgressBarManager _bar;
+  const int _key;
+  double _first = 0;
+};
+
+std::string TextOf(const char* iKey) {
+  return QORVUXDiagnosis(iKey, "QORTopologicalOperators").GetMessageText().CastToCharPtr();
+}
+
+int ReadSwitch(const char* iName) {
+  const char* const text = QORGetEnv(iName);
+  return text ? std::atoi(text) : 0;
+}
+
+void CheckRadii(const PliesSettings& iSettings, QORGeoFactory* iFactory) {
+  const double resolution = iFactory->GetResolution();
+  for (const QORFOPRange& range : {iSettings.convex, iSettings.concave})
+    if (resolution > range.smallest || resolution > range.largest || !(range.smallest <= range.largest - resolution))
+      QORFail(QORFilletRadiusTooSmall, iFactory);
+}
+
+std::vector<PliesPatch> PlanPatches(const PliesPlace& iPlace, const PliesSettings& iSettings, const QORFOPNet& iNet) {
+  static const int always = ReadSwitch("AutoFilletOnPliesWithVertexPatch");
+  QORListPtrQORVertex vertices = iSettings.patchVertices;
+  if (!vertices.Size() && (iSettings.previewOnly || always))
+    vertices = FindComplexVertices(iPlace, iNet, iSettings.convex.Middle());
+  std::vector<PliesPatch> patches;
+  for (QORVertex* vertex : vertices) patches.push_back({vertex, vertex});
+  return patches;
+}
+
+/// The edges as a wire body.
+QORBody* MakeWires(const PliesPlace& iPlace, const QORListPtrQORFOPRibbon& iRibbons) {
+  QORListPtrQORCell edges;
+  for (const QORFOPRibbon* ribbon : iRibbons) edges.AppendUnique(ribbon->GetEdges());
+  QORBody* const body = iPlace.factory->CreateBody();
+  QORListPtrQORDomain wires;
+  const std::unique_ptr<QORTopCreateDomains> create(
+      QORCreateTopCreateDomains(body, edges, QORRawCollint(), wires, iPlace.Data()));
+  create->Run();
+  return body;
+}
+
+void TraceAttempt(QORVUXOutput& ioTrace, const QORFOPNet& iNet, const QORFOPChoice& iChoice,
+                  const PliesAttempt& iAttempt) {
+  if (!ioTrace.IsOpen()) return;
+  ioTrace << iChoice.rule << ": " << iChoice.ribbons.Size() << " of " << iNet.ribbons.Size() << " ribbons, "
+          << (iAttempt.body ? "done" : "refused: ") << iAttempt.error << "\n";
+  for (const QORFOPRibbon* ribbon : iChoice.ribbons) ioTrace << "  " << *ribbon << "\n";
+}
+
+/// The new faces, by their radius.
+void SortFaces(const PliesPlace& iPlace, const PliesSettings& iSettings, QORBody* iBody, QORVUXJournalList& iJournal,
+               PliesReport& ioReport) {
+  QORListPtrQORCell created;
+  QORTopJournalSpy(iPlace.configuration).GetCreatedCells(&iJournal, 2, created);
+  for (QORCell* cell : created) {
+    QORFace* const face = cell->CastToFace();
+    QORFilletForm form;
+    if (!face->IsIn(iBody)) continue;
+    if (!QORRecogniseFillet(face, iBody, form)) {
+      ioReport.noFillet.Append(face);
+    } else if (form.constant) {
+      const bool isNominal =
+          std::min(std::fabs(iSettings.convex.Middle() - form.radius),
+                   std::fabs(iSettings.concave.Middle() - form.radius)) <= iPlace.factory->GetResolution();
+      (isNominal ? ioReport.nominal : ioReport.otherRadius).Append(face);
+      if (!isNominal) ioReport.otherRadii.Append(form.radius);
+    }
+  }
+}
+
+/// One message for each reason, so that every edge is named once.
+QORListPtrQORVUXDiagnosis ExplainSharpEdges(const PliesPlace& iPlace, const PliesState& iState) {
+  std::map<std::string, QORListPtrQOREdge> edgesByReason;
+  for (QOREdge* edge : iState.sharp.all) {
+    const auto failure = std::ranges::find(iState.failures, edge, &PliesFailure::edge);
+    edgesByReason[failure == iState.failures.end() ? "They run on into edges that cannot be rounded." : failure->reason]
+        .Append(edge);
+  }
+  QORListPtrQORVUXDiagnosis messages;
+  for (const auto& [reason, edges] : edgesByReason) {
+    messages.Append(QORCreateDiagnosis(QORFilletEdgesStaySharp, iPlace.factory, edges));
+    messages[messages.Size()]->SetRequestParameter(1, reason.c_str());
+  }
+  return messages;
 }
 
 }  // namespace
 
-void QORTopAutoFilletOnPliesImpl::TransferCellsToNewBody(QORBody* iNew, QORVUXJournalList& iJournal) {
-  const std::unique_ptr<QORVUXCellTracker> tracker(QORVUXCellTracker::CreateCellTracker(Configuration()));
-  tracker->SetBody(iNew, &iJournal);
-  Follow(*tracker, _propagatedKeepFaces);
-  Follow(*tracker, _propagatedSlopeEdges);
-  for (Patch& patch : _openPatches) {
-    QORListPtrQORVertex vertices;
-    vertices.Append(patch.now);
-    Follow(*tracker, vertices);
-    patch.now = vertices.Size() ? vertices[1] : nullptr;
+// ------------------------------------------------------------------ the run
+
+int QORTopAutoFilletOnPliesImpl::Run() {
+  if (std::exchange(_hasRun, true)) return 1;
+  CheckRadii(_settings, GetFactory());
+  const PliesPlace place = Place();
+  PliesState state = StartPlies(place, _settings);
+  if (_settings.previewOnly) return SetResult(Preview(state)), 0;
+
+  Bodies bodies;
+  QORVUXJournalList journal(place.configuration);
+  Progress progress(GetTopOperator());
+  Patience patience;
+  for (const PliesPass pass : {PliesPass::Together, PliesPass::ByRules}) {
+    state.TakeUpFailures();
+    patience.Restart();
+    while (state.sharp.all.Size()) {
+      const int open = state.CountOpen();
+      QORFOPNet net;
+      BuildRibbons(place, state, net);
+      state.SetAside(net.left, TextOf(QORFilletEdgesInNoChain));
+      if (!_report.successes.Size()) state.patches = PlanPatches(place, _settings, net);
+      progress.Show(net.ribbons.Size());
+
+      const QORFOPChoice choice = ChooseRibbons(place, _settings, state, net, pass);
+      if (!choice.ribbons.Size()) break;
+      _report.wires.Append(MakeWires(place, choice.ribbons));
+      PliesAttempt attempt(place.configuration);
+      RoundRibbons(place, _settings, state, choice, attempt);
+      _report.successes.Append(attempt.body != nullptr);
+      TraceAttempt(place.trace, net, choice, attempt);
+      bodies.Keep(attempt.body);
+      if (attempt.body) attempt.journal.Duplicate(&journal);
+      state = FollowAttempt(place, state, choice, attempt, _report);
+
+      if (!patience.IsOver(open, net.ribbons.Size())) continue;
+      Warn(QORFilletWithoutEnd, state.sharp.all);  // what was done so far is good
+      break;
+    }
   }
-  std::vector<Failure> failures;
-  for (const Failure& failure : _failures) {
-    QORListPtrQOREdge edges;
-    edges.Append(failure.edge);
-    Follow(*tracker, edges);
-    for (QOREdge* edge : edges) failures.push_back({edge, failure.reason, failure.isSetAside});
-  }
-  _failures = failures;
+  if (state.body == _settings.body) QORFail(QORFilletNothingRounded, ExplainSharpEdges(place, state));
+
+  _report.sharpEdges = state.sharp.all.Size();
+  WarnOfSharpEdges(state);
+  journal.Tass();
+  SortFaces(place, _settings, state.body, journal, _report);
+  if (GetJournal()) journal.Duplicate(GetJournal());
+  SetResult(bodies.Release(state.body));
+  return 0;
 }
 
-void QORTopAutoFilletOnPliesImpl::SetAside(const QORListPtrQOREdge& iEdges, const char* iReason) {
-  for (QOREdge* edge : iEdges) {
-    const auto known = std::ranges::find(_failures, edge, &Failure::edge);
-    if (known == _failures.end())
-      _failures.push_back({edge, iReason, true});
-    else
-      known->isSetAside = true;  // the first reason counts: later ones often come from what its neighbours have become
+/// The new faces at the vertices for patch, alone.
+QORBody* QORTopAutoFilletOnPliesImpl::Preview(PliesState iState) {
+  const PliesPlace place = Place();
+  QORFOPNet net;
+  BuildRibbons(place, iState, net);
+  iState.patches = PlanPatches(place, _settings, net);
+  Progress progress(GetTopOperator());
+  Bodies bodies;
+  QORListPtrQORBody previews;
+  while (!iState.patches.empty()) {
+    const QORFOPChoice choice = ChooseRibbons(place, _settings, iState, net, PliesPass::Together);
+    if (!choice.patches.Size()) break;
+    progress.Show(net.ribbons.Size());
+    PliesAttempt attempt(place.configuration);
+    RoundRibbons(place, _settings, iState, choice, attempt);
+    bodies.Keep(attempt.body);
+    previews.Append(attempt.body);
+    ReportPatches(choice, attempt.body, iState, _report);
   }
+  previews.RemoveNulls();
+  if (previews.Size() > 1)
+    return QORGMLumoShapeUtilities::CreateNewBodyByMergingBodyList(place.configuration, previews);
+  return previews.Size() ? bodies.Release(previews[1]) : nullptr;
 }
 
-int QORTopAutoFilletOnPliesImpl::CountSetAside() const {
-  return int(std::ranges::count_if(_failures, &Failure::isSetAside));
+void QORTopAutoFilletOnPliesImpl::WarnOfSharpEdges(const PliesState& iState) {
+  if (GetWarningMode() != QORVUXWarningCollect) return;
+  for (QORVUXDiagnosis* message : ExplainSharpEdges(Place(), iState)) {
+    AppendWarning(message);
+    message->Release();
+  }
+  if (iState.sharp.nonManifold.Size()) Warn(QORFilletNonManifold, iState.sharp.nonManifold);
 }
 
-// ------------------------------------------------------------------ the end
-
-void QORTopAutoFilletOnPliesImpl::Finish(Work& ioWork) {
-  const SharpEdges& edges = SharpEdgesOf(ioWork);
-  _remaining = edges.all.Size();
-  if (GetWarningMode() == QORVUXWarningCollect) AddEndOfRunWarnings(edges);
-  ioWork.journal.Tass();
-  ComputeStatistics(ioWork.body, ioWork.journal);
-  if (QORVUXJournalList* const journal = GetJournal()) ioWork.journal.Duplicate(journal);
-  SetResult(ioWork.Release());
+PliesPlace QORTopAutoFilletOnPliesImpl::Place() {
+  return {GetFactory(), GetTopData().GetSoftwareConfiguration(), GetProgressBar(),
+          _trace ? *_trace : QORTraceOutput("AutoFilletOnPlies")};
 }

@@ -5,12 +5,11 @@
 #include <memory>
 
 #include "Base/Diagnosis.h"
-#include "Base/System.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
-#include "PliesTools.h"
-#include "Topology/Objects.h"
-#include "Topology/Queries.h"
+#include "QORAutoFilletMessages.h"
+#include "SideFaces.h"
+#include "Topology/Places.h"
 
 QORFOPRibbon::QORFOPRibbon(QORBody* iBody, const QORListPtrQOREdge& iEdges, QORFOPVertex* iStart, QORFOPVertex* iEnd,
                            short iConvexity)
@@ -24,7 +23,7 @@ QORFOPRibbon::QORFOPRibbon(QORBody* iBody, const QORListPtrQOREdge& iEdges, QORF
     _length += length;
     sum = sum + (centre - QORMathPoint()) * length;
   }
-  if (!(_length > 1e-300)) plies::RaiseNonManifold(_edges);
+  if (!(_length > 1e-300)) QORFail(QORFilletNonManifold, _body->GetFactory(), _edges);
   _centre = QORMathPoint() + sum * (1 / _length);
   for (int end : {0, 1}) _vertices[end]->AddRibbonEnd(this, end);
 }
@@ -82,15 +81,14 @@ int QORFOPRibbon::Compare(QORFOPRibbon* iFirst, QORFOPRibbon* iSecond) {
   if (int sign = order(first.Norm(), second.Norm(), resolution)) return sign;
   for (int i : {0, 1, 2})
     if (int sign = order(first[i], second[i], resolution)) return sign;
-  QORVUXOutput::GetOut() << "FilletOnPlies Warning Could not sort 2 Edges.\n";
   return 0;
 }
 
 int QORFOPRibbon::FindConvexSide(QORSoftwareConfiguration* iConfiguration, QORBody* iBody, QORVertex* iVertex,
                                  QOREdge* iFirst, QOREdge* iSecond) {
   QORFace *first[2], *second[2];
-  plies::GetSideFaces(iBody, iFirst, first);
-  plies::GetSideFaces(iBody, iSecond, second);
+  for (const auto& [edge, faces] : {std::pair{iFirst, first}, {iSecond, second}})
+    if (!FindSideFaces(iBody, edge, faces)) QORFail(QORFilletNonManifold, iBody->GetFactory(), edge);
   QORFace* sides[2] = {nullptr, nullptr};
   for (int i : {0, 1})
     for (int j : {0, 1})
@@ -111,18 +109,6 @@ int QORFOPRibbon::FindConvexSide(QORSoftwareConfiguration* iConfiguration, QORBo
   }
   return 0;
 }
-
-// ------------------------------------------------------------------ traces
-
-namespace {
-int& DebugSwitch() {
-  static int on = QORMathDebug::integerGetEnv("AutoFilletOnPlies");
-  return on;
-}
-}  // namespace
-
-bool QORFOPRibbon::IsDebugOn() { return DebugSwitch() != 0; }
-void QORFOPRibbon::SetDebugSwitch(int iOn) { DebugSwitch() = iOn; }
 
 QORVUXOutput& operator<<(QORVUXOutput& ioOut, const QORFOPRibbon& iRibbon) {
   return ioOut << "Ribbon Edges=" << iRibbon.GetEdges() << " Convexity=" << iRibbon.GetConvexity();

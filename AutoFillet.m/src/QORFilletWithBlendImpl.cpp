@@ -4,7 +4,6 @@
 #include <cmath>
 #include <memory>
 
-#include "Base/Stream.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Operators/Assemble.h"
@@ -12,153 +11,148 @@
 #include "Operators/Domains.h"
 #include "Operators/Parallel.h"
 #include "Operators/Split.h"
+#include "QORAutoFilletMessages.h"
+#include "SideFaces.h"
 #include "Topology/Journal.h"
-#include "Topology/Objects.h"
-#include "Topology/Queries.h"
+#include "Topology/Places.h"
 
 namespace {
 
-constexpr const char* catalogue = "QORTopologicalOperators";
+/// Runs the steps, and removes the bodies between them at the end.
+class Steps {
+ public:
+  explicit Steps(QORFilletWithBlendImpl& ioOperator)
+      : infra(ioOperator.GetPersistentCellInfra()),
+        factory(ioOperator.GetFactory()),
+        // They report to journals of their own: the caller hears of the whole.
+        data(ioOperator.GetTopData().GetSoftwareConfiguration()),
+        shell(ioOperator.GetInputBodyWithCheck()),
+        given(ioOperator.GetInputPersistentBody()),
+        _context(ioOperator.GetRunContext()) {}
+  Steps(const Steps&) = delete;
+  ~Steps() {
+    for (auto body = _bodies.rbegin(); body != _bodies.rend(); ++body) infra.RemoveBody(*body);
+  }
+
+  /// The result of a step, which takes its share of the progress.
+  QORPersistentBody* Run(QORTopOperator* iStep, std::initializer_list<QORPersistentBody*> iInputs, double iFrom,
+                         double iTo) {
+    const std::unique_ptr<QORTopOperator> step(iStep);
+    QORListPtrQORPersistentBody inputs;
+    for (QORPersistentBody* input : iInputs) inputs.Append(input);
+    _context->CreateAChildProgressBar(iFrom, iTo, iStep)->Release();
+    QORPersistentBody* result = nullptr;
+    const long status = infra.RunTopOperatorRethrowingError(iStep, inputs, result, _context);
+    Keep(result);
+    if (status != 0 || !result) QORFail(QORFilletNoBlend, factory);
+    return result;
+  }
+  QORPersistentBody* Keep(QORPersistentBody* iBody) {
+    if (iBody) _bodies.push_back(iBody);
+    return iBody;
+  }
+  QORPersistentBody* Release(QORPersistentBody* iBody) {
+    std::erase(_bodies, iBody);
+    return iBody;
+  }
+
+  QORPersistentCellInfra& infra;
+  QORGeoFactory* const factory;
+  const QORTopData data;
+  QORBody* const shell;
+  QORPersistentBody* const given;
+
+ private:
+  QORkyvContext* const _context;
+  std::vector<QORPersistentBody*> _bodies;
+};
 
 // The side of the chain as the kernel's tools count it.
-int SignOf(int iSide) { return iSide ? -1 : 1; }
+short SignOf(int iSide) { return iSide ? -1 : 1; }
 
-}  // namespace
+/// Removed from its factory at the end of the block, unless somebody takes it.
+struct Remove {
+  QORGeoFactory* factory;
+  void operator()(QORGeometry* iObject) const { factory->Remove(iObject); }
+};
+template <class Object>
+using Temporary = std::unique_ptr<Object, Remove>;
 
-int QORFilletWithBlendImpl::RunPersistentOperator() {
-  RemoveSteps();
-  const bool done = CheckInput() && MakeWire() && MakeLaw() && MakeParallel(0) && MakeParallel(1) && MakeBlend() &&
-                    SplitShell(0) && SplitShell(1) && Assemble();
-  if (done) HandOver();
-  RemoveSteps();
-  return done ? 0 : 1;
-}
-
-// ------------------------------------------------------------------ the steps
-
-bool QORFilletWithBlendImpl::CheckInput() {
-  GetInputBodyWithCheck();
-  return _radius > 0 || Refuse("TopOpInAutoFilletTooSmallInputRadius_6125", _edges);
-}
-
-bool QORFilletWithBlendImpl::MakeWire() {
-  QORPersistentCellInfra& infra = GetPersistentCellInfra();
-  QORBody* wire = GetFactory()->CreateBody();
+QORPersistentBody* MakeWire(Steps& ioSteps, const QORListPtrQOREdge& iEdges) {
   QORListPtrQORCell cells;
-  cells.Append(_edges);
+  cells.Append(iEdges);
   cells.RemoveDuplicates();
   QORListPtrQORDomain domains;
-  QORError* error = VUXTkCompatCtx::Run([&] {
-    std::unique_ptr<QORTopCreateDomains> create(
-        QORCreateTopCreateDomains(wire, cells, QORRawCollint(), domains, StepData()));
-    infra.RunTopOperatorWithoutResult(create.get(), GetRunContext(), 1);
-  });
-  if (error || domains.Size() != 1) {
-    GetFactory()->Remove(wire);
-    if (!error) return Refuse("TopOpInNonConnexInputWire_ERR_8059", _edges);
-    QORVUXOutput::GetOut() << "TopToolsCreateDomains Run throws error " << error->GetKey() << "\n";
-    infra.SetLastError(error);
-    return false;
-  }
-  _wire = infra.CreatePersistentBodyWithNoInfo(wire);
-  return _wire;
+  Temporary<QORBody> wire(ioSteps.factory->CreateBody(), Remove{ioSteps.factory});
+  const std::unique_ptr<QORTopOperator> create(
+      QORCreateTopCreateDomains(wire.get(), cells, QORRawCollint(), domains, ioSteps.data));
+  create->Run();
+  if (domains.Size() != 1) QORFail(QORFilletEdgesNotOneWire, ioSteps.factory, iEdges);
+  return ioSteps.Keep(ioSteps.infra.CreatePersistentBodyWithNoInfo(wire.release()));
 }
 
-// How far from the edges a ball of the radius touches the faces where they meet most sharply. One distance for the
-// whole chain: the blend stays even where the angle changes.
-bool QORFilletWithBlendImpl::MakeLaw() {
+/// How far from the edges a ball of the radius touches the faces where they meet most sharply. One distance for the
+/// whole chain: the blend stays even where the angle changes.
+double FindSetback(const Steps& iSteps, const QORListPtrQOREdge& iEdges, double iRadius) {
   double turn = 0;
-  for (QOREdge* edge : _edges) {
+  for (QOREdge* edge : iEdges) {
     QORFace* faces[2];
-    if (!GetSideFaces(edge, faces)) return false;
+    if (!FindSideFaces(iSteps.shell, edge, faces)) QORFail(QORFilletNotBetweenFaces, iSteps.factory, edge);
     turn = std::max(turn, QORPI - std::fabs(QORTopTools::AverageAngleComputation(edge, faces[0], faces[1])));
   }
-  const double distance = std::max(GetFactory()->GetResolution(), std::tan(turn / 2) * _radius);
-  std::unique_ptr<QORLawUtilities> laws(
-      QORPGMCreateLawUtilities(GetFactory(), GetTopData().GetSoftwareConfiguration()));
-  _setback = laws->CreateConstantLaw(distance, -QORMathInfinite, QORMathInfinite);
-  return _setback;
+  return std::max(iSteps.factory->GetResolution(), std::tan(turn / 2) * iRadius);
 }
 
-bool QORFilletWithBlendImpl::MakeParallel(int iSide) {
-  const QORTopData data = StepData();
-  std::unique_ptr<QORDistanceTool> distance(
-      QORCreateTopEuclidianDistanceTool(GetFactory(), data, short(SignOf(iSide)), _setback));
-  std::unique_ptr<QORExtrapolParallelTool> tool(
-      CreateExtrapolParallelTool(GetFactory(), data, distance.get(), GetInputBody(), 1));
-  std::unique_ptr<QORTopParallel> parallel(QORCreateTopParallel(tool.get(), _wire->GetBody()));
-  return Run(*parallel, {_wire}, 10 * iSide, 10 * iSide + 10, _parallels[iSide]);
+QORPersistentBody* LayParallel(Steps& ioSteps, QORPersistentBody* iWire, double iDistance, int iSide) {
+  const std::unique_ptr<QORLawUtilities> laws(
+      QORPGMCreateLawUtilities(ioSteps.factory, ioSteps.data.GetSoftwareConfiguration()));
+  const Temporary<QORLaw> law(laws->CreateConstantLaw(iDistance, -QORMathInfinite, QORMathInfinite),
+                              Remove{ioSteps.factory});
+  const std::unique_ptr<QORDistanceTool> distance(
+      QORCreateTopEuclidianDistanceTool(ioSteps.factory, ioSteps.data, SignOf(iSide), law.get()));
+  const std::unique_ptr<QORExtrapolParallelTool> tool(
+      CreateExtrapolParallelTool(ioSteps.factory, ioSteps.data, distance.get(), ioSteps.shell, 1));
+  return ioSteps.Run(QORCreateTopParallel(tool.get(), iWire->GetBody()), {iWire}, 10 * iSide, 10 * iSide + 10);
 }
 
-bool QORFilletWithBlendImpl::MakeBlend() {
-  QORBody* shell = GetInputBody();
-  std::unique_ptr<QORTopBlend> blend(
-      QORCreateTopBlend(GetFactory(), StepData(), _parallels[0]->GetBody(), _parallels[1]->GetBody(), shell, shell));
+QORPersistentBody* MakeBlend(Steps& ioSteps, QORPersistentBody* const iParallels[2]) {
+  QORTopBlend* const blend = QORCreateTopBlend(ioSteps.factory, ioSteps.data, iParallels[0]->GetBody(),
+                                               iParallels[1]->GetBody(), ioSteps.shell, ioSteps.shell);
   blend->SetMode(1);
   for (int side : {0, 1}) {
     blend->SetBorderMode(side + 1, 1, 1);
     blend->SetSupportSide(side + 1, SignOf(side));
   }
-  return Run(*blend, {_parallels[0], _parallels[1], GetInputPersistentBody()}, 20, 60, _blend);
+  return ioSteps.Run(blend, {iParallels[0], iParallels[1], ioSteps.given}, 20, 60);
 }
 
-// What lies left of the left parallel and right of the right one stays.
-bool QORFilletWithBlendImpl::SplitShell(int iSide) {
-  std::unique_ptr<QORHybSplit> split(QORCreateTopSplitShell(GetFactory(), StepData(), GetInputBody(),
-                                                            _parallels[iSide]->GetBody(),
-                                                            iSide ? QORHybKeepMinusMinus : QORHybKeepPlusPlus, 1));
-  return Run(*split, {GetInputPersistentBody(), _parallels[iSide]}, 60 + 10 * iSide, 70 + 10 * iSide, _kept[iSide]);
+/// What lies left of the left parallel, or right of the right one.
+QORPersistentBody* CutShell(Steps& ioSteps, const QORListPtrQOREdge& iEdges, QORPersistentBody* iParallel, int iSide) {
+  QORPersistentBody* part = nullptr;
+  const auto error = QORTry([&] {
+    part = ioSteps.Run(QORCreateTopSplitShell(ioSteps.factory, ioSteps.data, ioSteps.shell, iParallel->GetBody(),
+                                              iSide ? QORHybKeepMinusMinus : QORHybKeepPlusPlus, 1),
+                       {ioSteps.given, iParallel}, 60 + 10 * iSide, 70 + 10 * iSide);
+  });
+  if (error) QORFail(QORFilletEndsInside, ioSteps.factory, iEdges);
+  return part;
 }
 
-bool QORFilletWithBlendImpl::Assemble() {
+QORPersistentBody* Assemble(Steps& ioSteps, std::initializer_list<QORPersistentBody*> iParts) {
   QORListPtrQORBody parts;
-  for (QORPersistentBody* part : {_kept[0], _blend, _kept[1]}) parts.Append(part->GetBody());
-  std::unique_ptr<QORHybAssemble> assemble(QORCreateTopAssemble(GetFactory(), StepData(), parts));
-  return Run(*assemble, {_kept[0], _blend, _kept[1]}, 80, 100, _result);
+  for (QORPersistentBody* part : iParts) parts.Append(part->GetBody());
+  return ioSteps.Run(QORCreateTopAssemble(ioSteps.factory, ioSteps.data, parts), iParts, 80, 100);
 }
 
-void QORFilletWithBlendImpl::HandOver() {
-  auto* journal = new QORVUXJournalList(GetTopData().GetSoftwareConfiguration());
-  FillJournal(*journal);
-  SetPersistentBodyResultAndLastJournalResult(std::exchange(_result, nullptr), journal);
-}
-
-// ------------------------------------------------------------------ helpers
-
-bool QORFilletWithBlendImpl::GetSideFaces(QOREdge* iEdge, QORFace* oFaces[2]) {
-  QORBody* body = GetInputBody();
-  QORShell* shell = QORTopTools::GetShell(body, iEdge);
-  if (shell && QORTopTools::GetBnddFacesOnShell(iEdge, shell, body, oFaces, 2) == 2) return true;
-  QORListPtrQOREdge place;
-  place.Append(iEdge);
-  return Refuse("TopOpInNonManifold", place);
-}
-
-bool QORFilletWithBlendImpl::Run(QORTopOperator& ioStep, std::initializer_list<QORPersistentBody*> iInputs,
-                                 double iFrom, double iTo, QORPersistentBody*& oResult) {
+/// The names know the new faces as made from the chain, step by step. Callers want to hear from which faces they grew:
+/// those beside them, and so for their free borders.
+QORVUXJournalList* MakeJournal(const Steps& iSteps, QORPersistentBody* iResult) {
+  auto* const journal = new QORVUXJournalList(iSteps.data.GetSoftwareConfiguration());
   QORListPtrQORPersistentBody inputs;
-  for (QORPersistentBody* input : iInputs) inputs.Append(input);
-  QORkyvContext* context = GetRunContext();
-  context->CreateAChildProgressBar(iFrom, iTo, &ioStep)->Release();
-  return GetPersistentCellInfra().RunTopOperatorRethrowingError(&ioStep, inputs, oResult, context) == 0 && oResult;
-}
-
-bool QORFilletWithBlendImpl::Refuse(const char* iKey, const QORListPtrQOREdge& iPlace) {
-  QORListPtrQORCell cells;
-  cells.Append(iPlace);
-  cells.RemoveNulls();
-  GetPersistentCellInfra().SetLastError(iKey, cells, catalogue);
-  return false;
-}
-
-// The names know the new faces as made from the chain, step by step. Callers want to hear from which faces they grew:
-// those beside them, and so for their free borders.
-void QORFilletWithBlendImpl::FillJournal(QORVUXJournalList& ioJournal) {
-  QORListPtrQORPersistentBody inputs;
-  GetInputPersistentBodies(inputs);
-  GetPersistentCellInfra().FillVUXJournal(_result, &ioJournal, inputs);
+  inputs.Append(iSteps.given);
+  iSteps.infra.FillVUXJournal(iResult, journal, inputs);
   QORListPtrQORCell created;
-  QORTopJournalSpy(GetTopData().GetSoftwareConfiguration()).GetCreatedCells(&ioJournal, 2, created);
+  QORTopJournalSpy(iSteps.data.GetSoftwareConfiguration()).GetCreatedCells(journal, 2, created);
   struct Report {
     QORCell* cell;
     QORListPtrQORGeometry origins;
@@ -170,11 +164,11 @@ void QORFilletWithBlendImpl::FillJournal(QORVUXJournalList& ioJournal) {
     std::vector<QORCell*> made{face};
     face->GetCells(1, edges);
     for (QORCell* edge : edges) {
-      QORFace* neighbour = face->CastToFace()->GetNeighbour(edge->CastToEdge(), _result->GetBody());
+      QORFace* neighbour = face->CastToFace()->GetNeighbour(edge->CastToEdge(), iResult->GetBody());
       if (!neighbour)
         made.push_back(edge);
       else if (!created.Locate(neighbour))
-        ioJournal.FindFirsts(neighbour, origins);
+        journal->FindFirsts(neighbour, origins);
     }
     origins.RemoveDuplicates();
     if (!origins.Size()) continue;  // surrounded by new faces: what the names tell stays
@@ -182,29 +176,41 @@ void QORFilletWithBlendImpl::FillJournal(QORVUXJournalList& ioJournal) {
   }
   for (const Report& report : reports) {
     QORListPtrQORVUXJournal entries;
-    ioJournal.SearchReportsAbout(report.cell, entries);
+    journal->SearchReportsAbout(report.cell, entries);
     for (QORVUXJournal* entry : entries) {
-      ioJournal.RemoveReport(entry);
+      journal->RemoveReport(entry);
       entry->Release();
     }
-    ioJournal.ReportCreation(report.origins, report.cell);
+    journal->ReportCreation(report.origins, report.cell);
   }
-  ioJournal.Tass();
+  journal->Tass();
+  return journal;
 }
 
-void QORFilletWithBlendImpl::RemoveSteps() {
-  QORPersistentCellInfra& infra = GetPersistentCellInfra();
-  for (QORPersistentBody** body : {&_result, &_kept[1], &_kept[0], &_blend, &_parallels[1], &_parallels[0], &_wire})
-    if (*body) infra.RemoveBody(*body);
-  if (_setback) GetFactory()->Remove(std::exchange(_setback, nullptr));
+bool HoldsMatter(QORBody* iBody) {
+  int vertices, edges, faces, volumes;
+  iBody->GetNbCells(vertices, edges, faces, volumes);
+  return volumes > 0;
+}
+
+}  // namespace
+
+int QORFilletWithBlendImpl::RunPersistentOperator() {
+  if (!(_radius > 0)) Fail(QORFilletRadiusTooSmall, _edges);
+  Steps steps(*this);
+  QORPersistentBody* const wire = MakeWire(steps, _edges);
+  const double setback = FindSetback(steps, _edges, _radius);
+  QORPersistentBody* const parallels[] = {LayParallel(steps, wire, setback, 0), LayParallel(steps, wire, setback, 1)};
+  QORPersistentBody* const blend = MakeBlend(steps, parallels);
+  QORPersistentBody* const left = CutShell(steps, _edges, parallels[0], 0);
+  QORPersistentBody* const right = CutShell(steps, _edges, parallels[1], 1);
+  QORPersistentBody* const result = Assemble(steps, {left, blend, right});
+  SetPersistentBodyResultAndLastJournalResult(steps.Release(result), MakeJournal(steps, result));
+  if (HoldsMatter(steps.shell) && !HoldsMatter(result->GetBody())) Warn(QORFilletSolidOpened, _edges);
+  return 0;
 }
 
 // ------------------------------------------------------------------ recording
-
-const QORString* QORFilletWithBlendImpl::GetOperatorId() {
-  static const QORString id("FilletWithBlend");
-  return &id;
-}
 
 void QORFilletWithBlendImpl::RequireDefinitionOfInputAndOutputObjects() {
   if (IsFullyDefinedForInputAndOutputObjects()) return;
@@ -212,15 +218,13 @@ void QORFilletWithBlendImpl::RequireDefinitionOfInputAndOutputObjects() {
   for (QOREdge* edge : _edges) AddInputObject(edge, QORTopOtherInput);
 }
 
-void QORFilletWithBlendImpl::WriteInput(QORVUXStream& ioStream) {
-  QORPersistentExtTopOperator::WriteInput(ioStream);
-  long long position = 0;
-  short mark = 0;
-  ioStream.OpenWriteStreamHeader(1, "", position, mark);
-  ioStream.WriteShort(1, "iVersion");
-  ioStream.WriteLong(_edges.Size(), "NbEdges");
-  ioStream.WriteDouble(_radius, "Radius");
-  ioStream.CloseWriteStreamHeader(position, mark);
+void QORFilletWithBlendImpl::Describe(QORRecordFields& ioFields) {
+  short version = 1;
+  ioFields("iVersion", version);
+  ioFields.Cells("NbEdges", _edges);
+  ioFields.Length("Radius", _radius);
+  if (ioFields.IsReading())
+    for (QOREdge* edge : _edges) QORVUXDebug::PutColor(edge, 9, 7, 15);
 }
 
 void QORFilletWithBlendImpl::Dump(QORVUXOutput& ioOut) {

@@ -1,42 +1,33 @@
 #include "QORTopAutoFilletOnPlies.h"
 
-#include <array>
+#include <cstdlib>
 
-#include "Base/Stream.h"
 #include "Base/System.h"
 #include "Base/Trace.h"
-#include "PliesRecord.h"
-#include "PliesTools.h"
-#include "QORHalvoOpStreamFactory.h"
 #include "QORTopAutoFilletOnPliesImpl.h"
-#include "RecordedRun.h"
 #include "Topology/Objects.h"
+#include "Topology/Queries.h"
 
 QORVUXImplementMetaClass(QORTopAutoFilletOnPlies, QORTopOperator);
-
-namespace {
-
-/// S_OK when the call returns, E_FAIL when it raises an error.
-template <class Call>
-long Guarded(Call&& iCall) {
-  QORError* const error = VUXTkCompatCtx::Run(iCall);
-  if (error) error->Flush();
-  return error ? E_FAIL : S_OK;
-}
-
-}  // namespace
 
 QORTopAutoFilletOnPlies::QORTopAutoFilletOnPlies(QORGeoFactory* iFactory, const QORTopData& iData,
                                                  QORTopAutoFilletOnPliesImpl* iImplementation)
     : QORTopOperator(iFactory, iData, QORBodyFreezeOn, iImplementation), _implementation(iImplementation) {}
 
+static QORTopAutoFilletOnPlies* Create(QORGeoFactory* iFactory, const QORTopData& iData,
+                                       const PliesSettings& iSettings) {
+  return new QORTopAutoFilletOnPlies(iFactory, iData, new QORTopAutoFilletOnPliesImpl(iFactory, iData, iSettings));
+}
+
 QORTopAutoFilletOnPlies* QORCreateTopAutoFilletOnPlies(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
                                                        const double iConvexRadius[2], const double iConcaveRadius[2],
                                                        const QORListPtrQORFace& iKeepFaces) {
-  return new QORTopAutoFilletOnPlies(
-      iFactory, iData,
-      new QORTopAutoFilletOnPliesImpl(iFactory, iData, iBody, {iConvexRadius[0], iConvexRadius[1]},
-                                      {iConcaveRadius[0], iConcaveRadius[1]}, iKeepFaces));
+  PliesSettings settings;
+  settings.body = iBody;
+  settings.convex = {QORVUXCheck(iConvexRadius)[0], iConvexRadius[1]};
+  settings.concave = {QORVUXCheck(iConcaveRadius)[0], iConcaveRadius[1]};
+  settings.keepFaces = iKeepFaces;
+  return Create(QORVUXCheck(iFactory), iData, settings);
 }
 
 int QORTopAutoFilletOnPlies::RunOperator() { return _implementation->Run(); }
@@ -45,8 +36,8 @@ int QORTopAutoFilletOnPlies::RunOperator() { return _implementation->Run(); }
 
 long QORTopAutoFilletOnPlies::SetSlopeEdges(const QORListPtrQOREdge& iEdges, const double iConvexRadius[2],
                                             const double iConcaveRadius[2]) {
-  return _implementation->SetSlopeEdges(iEdges, {iConvexRadius[0], iConvexRadius[1]},
-                                        {iConcaveRadius[0], iConcaveRadius[1]});
+  return _implementation->SetSlopeEdges(iEdges, {QORVUXCheck(iConvexRadius)[0], iConvexRadius[1]},
+                                        {QORVUXCheck(iConcaveRadius)[0], iConcaveRadius[1]});
 }
 
 long QORTopAutoFilletOnPlies::SetVerticesForPatch(const QORListPtrQORVertex& iVertices) {
@@ -68,45 +59,69 @@ void QORTopAutoFilletOnPlies::SetVUXOutput(QORVUXOutput* iOutput) { _implementat
 // ------------------------------------------------------------------ questions
 
 long QORTopAutoFilletOnPlies::GetEdgesToFillet(QORListPtrQOREdge& oConvex, QORListPtrQOREdge& oConcave) {
-  return Guarded([&] { _implementation->GetEdgesToFillet(oConvex, oConcave); });
+  const auto error = QORTry([&] {
+    const PliesSharpEdges edges = _implementation->FindEdgesToFillet();
+    oConvex = edges.convex;
+    oConcave = edges.concave;
+  });
+  return QORError::GetReturn(!error);
 }
 
 long QORTopAutoFilletOnPlies::GetAllComplexVertices(QORListPtrQORVertex& ioVertices) {
-  return Guarded([&] { _implementation->GetAllComplexVertices(ioVertices); });
+  return QORError::GetReturn(!QORTry([&] { ioVertices.Append(_implementation->FindVerticesForPatch()); }));
 }
 
 long QORTopAutoFilletOnPlies::GetFacesCreatedByRun(QORListPtrQORFace& ioNominal, QORListPtrQORFace& ioOtherRadius,
                                                    QORListPtrQORFace& ioNoFillet) {
-  _implementation->GetFacesCreatedByRun(ioNominal, ioOtherRadius, ioNoFillet, nullptr);
+  const PliesReport& report = _implementation->GetReport();
+  ioNominal.Append(report.nominal);
+  ioOtherRadius.Append(report.otherRadius);
+  ioNoFillet.Append(report.noFillet);
   return S_OK;
 }
 
 long QORTopAutoFilletOnPlies::GetFacesCreatedByRun(QORListPtrQORFace& ioNominal, QORListPtrQORFace& ioOtherRadius,
                                                    QORListPtrQORFace& ioNoFillet, QORRawColldouble& ioRadii) {
-  _implementation->GetFacesCreatedByRun(ioNominal, ioOtherRadius, ioNoFillet, &ioRadii);
-  return S_OK;
+  ioRadii.Append(_implementation->GetReport().otherRadii);
+  return GetFacesCreatedByRun(ioNominal, ioOtherRadius, ioNoFillet);
 }
 
 long QORTopAutoFilletOnPlies::GetFailedVertexPatchVertices(QORListPtrQORVertex& ioVertices) {
-  _implementation->GetFailedVertexPatchVertices(ioVertices);
+  ioVertices.Append(_implementation->GetReport().failedPatches);
   return S_OK;
 }
 
 long QORTopAutoFilletOnPlies::GetWireBodiesOfEdgesToBeFilletedDuringRun(QORListPtrQORBody& ioBodies,
                                                                         QORRawCollint& ioResults) {
-  _implementation->GetWireBodies(ioBodies, ioResults);
+  ioBodies.Append(_implementation->GetReport().wires);
+  ioResults.Append(_implementation->GetReport().successes);
   return S_OK;
 }
 
-int QORTopAutoFilletOnPlies::GetRemainingSharpEdgesCount() const {
-  return _implementation->GetRemainingSharpEdgesCount();
-}
+int QORTopAutoFilletOnPlies::GetRemainingSharpEdgesCount() const { return _implementation->GetReport().sharpEdges; }
 
 // ------------------------------------------------------------------ recording
 
-QORExtVUXReplay* QORTopAutoFilletOnPlies::IsRecordable(short& oLevel, short& oVersion) {
-  oLevel = oVersion = 1;
-  return new QORHalvoOpStreamFactory;
+void QORTopAutoFilletOnPlies::Describe(QORRecordFields& ioFields) { _implementation->Describe(ioFields); }
+
+QORImplementRecord(QORTopAutoFilletOnPlies, TopAutoFilletOnPlies, .header = "", .version = 1) {
+  PliesSettings settings;
+  settings.body = iInputs.main.Size() ? iInputs.Body(1) : iInputs.Other(1);  // a preview does not follow its body
+  return Create(iFactory, iData, settings);
+}
+
+static int CountSharpEdges(QORBody* iBody) {
+  QORListPtrQORCell edges;
+  iBody->GetCells(1, edges);
+  int count = 0;
+  for (QORCell* edge : edges) {
+    QORListPtrQORFace faces;
+    QORTopSharpness sharpness;
+    if (TopologicalBasic::GetBnddFaces(edge->CastToEdge(), iBody, faces); faces.Size() != 2) continue;
+    edge->CastToEdge()->GetSharpness(QORTopData(), faces[1], faces[2], sharpness);
+    count += sharpness.kind == 1;
+  }
+  return count;
 }
 
 // A result of another build may differ in its faces and still leave as many sharp edges, which is what users see.
@@ -116,57 +131,11 @@ unsigned char QORTopAutoFilletOnPlies::ValidateTopOutput(QORTopCheckJournal* iRe
   if (QORTopOperator::ValidateTopOutput(iRecorded, ioOut)) return 1;
   static const bool comparesCounts = QORMathDebug::stringGetEnv("QORAutoFilletRestrictedMapping");
   static const int tolerance = QORMathDebug::integerGetEnv("QORAutoFilletRestrictedMappingTolerance");
-  if (!comparesCounts) return 0;
-
-  QORVUXOutput& out = QORVUXOutput::GetOut();
-  out << "\nQORTopAutoFilletOnPlies::ValidateTopOutput required: ";
   QORBody *const result = GetResult(), *const reference = GetOutputBody(iRecorded);
-  if (!result || !reference) {
-    out << "Result Body or Reference Body is NULL.\n";
-    return 0;
-  }
-  const int count = plies::CountSharpEdges(result), expected = plies::CountSharpEdges(reference);
+  if (!comparesCounts || !result || !reference) return 0;
+  const int count = CountSharpEdges(result), expected = CountSharpEdges(reference);
   const bool valid = std::abs(count - expected) <= tolerance;
-  out << " FMA3_enable()=" << (FMA3_enable() ? "TRUE " : "FALSE ") << "\nNumber of sharp edges in result = " << count
-      << ", Number of sharp edges in reference = " << expected << ", Deviation allowed = " << tolerance
-      << " => Output Validated = " << (valid ? "OK\n" : "KO\n");
+  ioOut << "Number of sharp edges in result = " << count << ", Number of sharp edges in reference = " << expected
+        << ", Deviation allowed = " << tolerance << " => Output Validated = " << (valid ? "OK\n" : "KO\n");
   return valid;
-}
-
-// To replay old cases with a narrower range round the same middle.
-static void Narrow(QORFOPRange& ioRange) {
-  static const std::pair<int, double> switches[] = {{plies::ReadSwitch("QORAutoFilletOnPliesRadiusRange3"), .03},
-                                                    {plies::ReadSwitch("QORAutoFilletOnPliesRadiusRange5"), .05},
-                                                    {plies::ReadSwitch("QORAutoFilletOnPliesRadiusRange13"), .13}};
-  const double middle = ioRange.Middle();
-  for (const auto& [isOn, share] : switches)
-    if (isOn) ioRange = {middle * (1 - share), middle * (1 + share)};
-}
-
-extern "C" QORExport QORVUXOperator* QORLoadTopAutoFilletOnPlies(QORVUXStream& ioStream, short, short) {
-  RecordedRun run(ioStream);
-  PliesRecord record;
-  if (!record.Stream(ioStream, run.ratio) || !run.factory) return nullptr;
-  // A preview does not follow its body, so that this one stands among the other objects.
-  QORBody* const body = record.preview         ? (run.others.Size() ? dynamic_cast<QORBody*>(run.others[1]) : nullptr)
-                        : run.main.Size() == 1 ? dynamic_cast<QORBody*>(run.main[1])
-                                               : nullptr;
-  if (record.preview) run.Skip();
-  QORListPtrQORFace keepFaces;
-  QORListPtrQOREdge slopeEdges;
-  QORListPtrQORVertex patchVertices;
-  if (!body || !run.TakeCells(record.keepFaces, keepFaces) || !run.TakeCells(record.slopeEdges, slopeEdges) ||
-      !run.TakeCells(record.patchVertices, patchVertices) ||
-      run.others.Size() != record.preview + record.keepFaces + record.slopeEdges + record.patchVertices)
-    return nullptr;
-  Narrow(record.convex);
-  Narrow(record.concave);
-  const auto radii = [](const QORFOPRange& range) { return std::array<double, 2>{range.smallest, range.largest}; };
-  QORTopAutoFilletOnPlies* const fillet = QORCreateTopAutoFilletOnPlies(
-      run.factory, run.data, body, radii(record.convex).data(), radii(record.concave).data(), keepFaces);
-  fillet->SetSlopeEdges(slopeEdges, radii(record.slopeConvex).data(), radii(record.slopeConcave).data());
-  fillet->SetVerticesForPatch(patchVertices);
-  fillet->SetPreviewOnly(record.preview);
-  fillet->SetCreationWithNominalRadiusPreferred(record.nominal);
-  return run.Complete(fillet);
 }

@@ -10,7 +10,7 @@
 //
 // That also registers the loader; no list of operators is to be kept elsewhere. A block that has changed since its
 // first version says so: QORImplementRecord(QORHollow, TopHollow, .version = 3), and asks GetVersion() for fields that
-// came later.
+// came later. Where the fields belong to an implementation behind the operator, Describe passes them on to it.
 #include "Base/Replay.h"
 #include "Base/Stream.h"
 #include "Topology/Operator.h"
@@ -25,6 +25,7 @@ class QORExport QORRecordedInputs {
   QORListPtrQORBody Bodies() const;  // the main ones
   /// The next of the others, after those that were asked for by rank; null at the end.
   QORIVUXObject* Next() const { return _taken < others.Size() ? others[++_taken] : nullptr; }
+  void Skip(int iCount) { _taken += iCount; }
 
  private:
   static QORBody* At(const QORListPtrQORIVUXObject& iObjects, int iRank);
@@ -36,15 +37,21 @@ struct QORRecordLayout {
   const char* header = "Own";
   short version = 2;  // the newest, which is written
   short oldest = 1;   // that is still read
+  /// Whoever runs the operator again changes some fields: a further run holds these alone, see IsFurtherRun. The
+  /// extension of such an operator answers CreateOrUpdate by recordFrame.Update.
+  bool hasFurtherRuns = false;
 };
 
 class QORExport QORRecordFields {
  public:
   explicit QORRecordFields(QORVUXStream& ioStream) : _stream(ioStream) {}
-  QORRecordFields(QORVUXStream& ioStream, short iVersion, const QORRecordedInputs* iInputs, double iScale)
-      : _stream(ioStream), _version(iVersion), _inputs(iInputs), _scale(iScale) {}
+  QORRecordFields(QORVUXStream& ioStream, short iVersion, bool iIsFurtherRun, const QORRecordedInputs* iInputs = 0,
+                  double iScale = 1)
+      : _stream(ioStream), _version(iVersion), _isFurtherRun(iIsFurtherRun), _inputs(iInputs), _scale(iScale) {}
   bool IsReading() const { return _stream.IsReading(); }
-  short GetVersion() const { return _version; }  // of the layout that is read, or written
+  short GetVersion() const { return _version; }        // of the layout that is read, or written
+  bool IsFurtherRun() const { return _isFurtherRun; }  // of one operator; only where the layout has such runs
+  [[noreturn]] void Refuse(const char* iWhy) const { _stream.Refuse(iWhy); }
 
   void operator()(const char* iLabel, int& ioValue) {
     IsReading() ? void(_stream.ReadLong(ioValue, iLabel)) : _stream.WriteLong(ioValue, iLabel);
@@ -83,12 +90,16 @@ class QORExport QORRecordFields {
   void Cells(const char* iLabel, QORGMList<Cell, Slots>& ioCells) {
     int count = ioCells.Size();
     (*this)(iLabel, count);
-    if (!IsReading()) return;
-    ioCells.RemoveAll();
-    for (int i = 0; i < count; i++) {
+    if (IsReading()) TakeCells(count, ioCells);
+  }
+  /// The same while reading, where the numbers stand elsewhere.
+  template <class Cell, int Slots>
+  void TakeCells(int iCount, QORGMList<Cell, Slots>& oCells) {
+    oCells.RemoveAll();
+    for (int i = 0; i < iCount; i++) {
       auto* const cell = dynamic_cast<Cell*>(_inputs ? _inputs->Next() : nullptr);
-      if (!cell) _stream.Refuse("a cell that the operator worked on is missing");
-      ioCells.Append(cell);
+      if (!cell) Refuse("a cell that the operator worked on is missing");
+      oCells.Append(cell);
     }
   }
   /// A row of records, each described by iDescribe(fields, record).
@@ -109,6 +120,7 @@ class QORExport QORRecordFields {
  private:
   QORVUXStream& _stream;
   short _version = 1;
+  bool _isFurtherRun = false;
   const QORRecordedInputs* _inputs = nullptr;
   double _scale = 1;
 };
@@ -124,8 +136,12 @@ class QORExport QORRecordFrame {
   QORExtVUXReplay* IsRecordable(short& oLevel, short& oVersion) const;
   void Write(QORVUXStream& ioStream, QORTopOperator& iOperator) const;
   QORVUXOperator* Load(QORVUXStream& ioStream, short iVersion) const;
+  /// Gives a rebuilt operator the fields of its next run, with the cells that it works on itself.
+  QORVUXOperator* Update(QORVUXStream& ioStream, short iVersion, QORTopOperator& ioOperator) const;
 
  private:
+  void CheckVersion(const QORVUXStream& iStream, short iVersion) const;
+
   QORRecordLayout _layout;
   Make _make;
   Describe _describe;

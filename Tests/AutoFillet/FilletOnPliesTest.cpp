@@ -13,6 +13,7 @@
 #include "Harness/Queries.h"
 #include "Harness/Record.h"
 #include "Operators/Assemble.h"
+#include "QORAutoFilletMessages.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Parts.h"
@@ -72,36 +73,40 @@ std::string ErrorOf(const Fillet& iFillet) {
   return key;
 }
 
-/// The edges at which warnings point, by the key of the warning.
-std::map<std::string, std::set<QORCell*>> Warnings(const Fillet& iFillet) {
-  std::map<std::string, std::set<QORCell*>> found;
+struct Warning {
+  std::string key, text;
+  QORListPtrQORCell edges;  // at which it points
+};
+
+std::vector<Warning> Warnings(const Fillet& iFillet) {
+  std::vector<Warning> found;
   const std::unique_ptr<QORTopOpInError> warning(iFillet->GetWarning());
   QORListPtrQORVUXDiagnosis diagnoses;
   if (warning) warning->GetDiagnosisList(diagnoses);
   for (QORVUXDiagnosis* diagnosis : diagnoses) {
-    EXPECT_EQ(diagnosis->GetMessageText().SearchSubString("_"), -1) << "users read the key";
+    found.push_back({diagnosis->GetKey(), diagnosis->GetMessageText().CastToCharPtr(), {}});
+    EXPECT_EQ(found.back().text.find('_'), std::string::npos) << "users read the key";
     QORListPtrQORBody places, context;
     diagnosis->GetLocation(places, context);
-    for (QORBody* place : places) {
-      QORListPtrQORCell edges;
-      place->GetCells(1, edges);
-      found[diagnosis->GetKey()].insert(edges.begin(), edges.end());
-    }
+    for (QORBody* place : places) place->GetCells(1, found.back().edges);
     diagnosis->Release();
   }
   return found;
 }
 
-/// Everything that stays sharp is named twice: as a whole, and by the reason.
+/// Everything that stays sharp is named once, with the reason.
 void ExpectSharpEdgesNamed(const Fillet& iFillet) {
-  auto warnings = Warnings(iFillet);
-  const std::set<QORCell*> all = warnings["TopOpInAutoFilletFewFilletsCouldNotBeCreated_6128"];
-  std::set<QORCell*> explained;
-  for (const auto& [key, edges] : warnings)
-    if (key.find("TopOpIn") != 0) explained.insert(edges.begin(), edges.end());
-  EXPECT_EQ(int(all.size()), iFillet->GetRemainingSharpEdgesCount());
-  EXPECT_EQ(all, explained);
-  for (QORCell* edge : all) EXPECT_TRUE(iFillet->GetResult()->Contains(edge));
+  std::set<QORCell*> named;
+  int count = 0;
+  for (const Warning& warning : Warnings(iFillet)) {
+    EXPECT_TRUE(QORFilletEdgesStaySharp == warning.key.c_str()) << warning.key;
+    EXPECT_GT(warning.text.size(), std::string("These edges are still sharp: .").size()) << warning.text;
+    named.insert(warning.edges.begin(), warning.edges.end());
+    count += warning.edges.Size();
+  }
+  EXPECT_EQ(count, iFillet->GetRemainingSharpEdgesCount());
+  EXPECT_EQ(int(named.size()), count);
+  for (QORCell* edge : named) EXPECT_TRUE(iFillet->GetResult()->Contains(edge));
 }
 
 }  // namespace
@@ -180,6 +185,18 @@ TEST(FilletOnPlies, RefusesWhatItCannotDo) {
     EXPECT_EQ(ErrorOf(fillet), one.key);
     EXPECT_EQ(fillet->GetResult() != nullptr, !*one.key);
   }
+}
+
+TEST(FilletOnPlies, RefusesNullInputs) {
+  QORGeoFactory factory;
+  QORBody* const box = Shapes::Box(&factory, 10, 10, 10);
+  const double radii[] = {1, 2};
+  struct {
+    QORGeoFactory* factory;
+    const double *convex, *concave;
+  } const cases[] = {{nullptr, radii, radii}, {&factory, nullptr, radii}, {&factory, radii, nullptr}};
+  for (const auto& one : cases)
+    EXPECT_TRUE(QORTry([&] { QORCreateTopAutoFilletOnPlies(one.factory, {}, box, one.convex, one.concave, {}); }));
 }
 
 TEST(FilletOnPlies, TakesTheLargestRadiusThatFits) {

@@ -12,6 +12,7 @@
 #include "Harness/Queries.h"
 #include "Harness/Record.h"
 #include "Operators/Assemble.h"
+#include "QORAutoFilletMessages.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Shapes.h"
@@ -133,6 +134,22 @@ TEST(FilletWithBlend, NamesWhatItCannotRound) {
     EXPECT_EQ(ErrorOf(box, EdgesAt(box, one.edges), one.radius, &place), one.key);
     EXPECT_EQ(place, one.place) << one.key;
   }
+}
+
+TEST(FilletWithBlend, TellsThatASolidIsOneNoMore) {
+  QORGeoFactory factory;
+  QORBody* const cylinder = Shapes::Cylinder(&factory, 20, 30);
+  const QORListPtrQOREdge rim = EdgesAt(cylinder, {{0, 20, 30}, {0, -20, 30}});
+  const std::unique_ptr<QORFilletWithBlend> fillet(QORCreateFilletWithBlend(&factory, {}, cylinder, rim, 5));
+  ASSERT_EQ(fillet->Run(), 0);
+  ASSERT_TRUE(fillet->GetResult());
+  EXPECT_EQ(Measures::Volume(fillet->GetResult()), 0);
+  const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+  QORListPtrQORVUXDiagnosis messages;
+  if (warning) warning->GetDiagnosisList(messages);
+  ASSERT_EQ(messages.Size(), 1);
+  EXPECT_TRUE(QORFilletSolidOpened == messages[1]->GetKey());
+  messages[1]->Release();
 }
 
 TEST(FilletWithBlend, LeavesNothingBehind) {

@@ -24,13 +24,7 @@
 // ------------------------------------------------------------------ names and notes
 
 QORVUXImplementMetaClass(QORNoteAttribute, QORVUXStreamAttribute);
-constinit QORVUXAttrId QORNoteAttribute::_UAID(&QORVUXStreamAttribute::_UAID);
-
-short QORNoteAttribute::QORVUXAttrIdSecureInit() {
-  return QORVUXAttrId::SecureInit("QORNoteAttribute", "Halvo", QORVUXStreamAttribute::_UAID, 1,
-                                  []() -> QORVUXAttribute* { return new QORNoteAttribute; }) != nullptr;
-}
-[[maybe_unused]] static const short registered = QORNoteAttribute::QORVUXAttrIdSecureInit();
+QORImplementAttribute(QORNoteAttribute, QORVUXStreamAttribute);
 
 void QORNoteAttribute::Stream(QORVUXStream& ioStream) const {
   ioStream.WriteString(_text, "Text");
@@ -268,10 +262,5 @@ int QORCX_NVUX::SaveObjects(const QORListPtrQORGeometry& iObjects) {
 // ------------------------------------------------------------------ errors with a place
 
 QORTopOpInError* MakeDiagError(const char* iKey, QORGeoFactory* iFactory, const QORAnyCells& iCells) {
-  if (iCells.empty()) return nullptr;
-  QORListPtrQORVUXDiagnosis diagnoses;
-  diagnoses.Append(QORCreateDiagnosis(iKey, iFactory, iCells));
-  auto* error = new QORTopOpInError(iKey, QORTopologyCatalogue);
-  error->SetDiagnosisList(diagnoses);
-  return error;
+  return iCells.empty() ? nullptr : QORCreateError(iKey, iFactory, iCells);
 }

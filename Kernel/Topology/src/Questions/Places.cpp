@@ -29,10 +29,22 @@ QORVUXDiagnosis* QORCreateDiagnosis(const char* iKey, QORGeoFactory* iFactory, c
   return diagnosis;
 }
 
-void QORFail(const char* iKey, QORGeoFactory* iFactory, const QORAnyCells& iCells) {
+static QORTopOpInError* CreateError(const char* iKey, const QORListPtrQORVUXDiagnosis& iMessages) {
   auto* const error = new QORTopOpInError(iKey, QORTopologyCatalogue);
-  QORListPtrQORVUXDiagnosis diagnoses;
-  if (!iCells.empty()) diagnoses.Append(QORCreateDiagnosis(iKey, iFactory, iCells));
-  error->SetDiagnosisList(diagnoses);
-  QORError::Throw(error);
+  error->SetDiagnosisList(iMessages);
+  return error;
+}
+
+QORTopOpInError* QORCreateError(const char* iKey, QORGeoFactory* iFactory, const QORAnyCells& iCells) {
+  QORListPtrQORVUXDiagnosis messages;
+  if (!iCells.empty()) messages.Append(QORCreateDiagnosis(iKey, iFactory, iCells));
+  return CreateError(iKey, messages);
+}
+
+void QORFail(const char* iKey, QORGeoFactory* iFactory, const QORAnyCells& iCells) {
+  QORError::Throw(QORCreateError(iKey, iFactory, iCells));
+}
+
+void QORFail(const char* iKey, const QORListPtrQORVUXDiagnosis& iMessages) {
+  QORError::Throw(CreateError(iKey, iMessages));
 }

@@ -1,25 +1,28 @@
-// Which ribbons are rounded next. First all of them: the fillet operator plans their order and shares the room between
-// them. What fails there goes again by the rules. Where ribbons meet, the order decides: one that is rounded first lets
-// its neighbours run on smoothly, the wrong one leaves them nowhere to end. The rules go from the easiest ends to the
-// hardest; the first one that selects something decides.
+#include "PliesChoice.h"
+
 #include <functional>
 #include <string>
 #include <unordered_set>
 
 #include "Base/Configuration.h"
 #include "Base/Trace.h"
-#include "Geometry/Factory.h"
 #include "Operators/Fillet.h"
-#include "PliesTools.h"
-#include "QORTopAutoFilletOnPliesImpl.h"
 #include "Topology/Objects.h"
+
+namespace {
 
 class RibbonSelection {
  public:
-  RibbonSelection(const QORTopAutoFilletOnPliesImpl& iPlies, const QORFOPNet& iNet, QORFOPChoice& ioChoice)
-      : selected(ioChoice.ribbons), _plies(iPlies), _net(iNet), _choice(ioChoice) {
+  RibbonSelection(const PliesPlace& iPlace, const PliesSettings& iSettings, const PliesState& iState,
+                  const QORFOPNet& iNet, QORFOPChoice& ioChoice)
+      : selected(ioChoice.ribbons),
+        _place(iPlace),
+        _settings(iSettings),
+        _state(iState),
+        _net(iNet),
+        _choice(ioChoice) {
     std::unordered_set<const QOREdge*> failing;
-    for (const auto& failure : _plies._failures)
+    for (const PliesFailure& failure : _state.failures)
       if (failure.isSetAside) failing.insert(failure.edge);
     for (QORFOPRibbon* ribbon : _net.ribbons) {
       const QORListPtrQOREdge& edges = ribbon->GetEdges();
@@ -29,8 +32,8 @@ class RibbonSelection {
   }
 
   void Run(bool iByRules) {
-    if (!_plies._openPatches.empty()) Try("Ribbons for Patches", [&] { SelectForPatches(); });
-    if (_plies._previewOnly) return;
+    if (!_state.patches.empty()) Try("Ribbons for Patches", [&] { SelectForPatches(); });
+    if (_settings.previewOnly) return;
     if (iByRules) ApplyRules();
     Try("All Remaining Ribbons", [&] { selected = _open; });
   }
@@ -50,7 +53,7 @@ class RibbonSelection {
     Try("All Chains of 4EdgeVertex", [&] { SelectChains(false); });
     Try("Slope", [&] {
       for (QORFOPRibbon* ribbon : _open)
-        if (ribbon->SharesEdges(_plies._propagatedSlopeEdges)) selected.Append(ribbon);
+        if (ribbon->SharesEdges(_state.slopeEdges)) selected.Append(ribbon);
     });
     Try("Loop through 2 Suitcase Corners Ribbons or closed on delayed edge", [&] { SelectLoopOfTwo(); });
     Try("Suitcase Corner & Stopped Ribbons", [&] { SelectCornerAndStopped(); });
@@ -67,12 +70,12 @@ class RibbonSelection {
   void SelectForPatches() {
     QORListPtrQORFOPVertex& patches = _choice.patches;
     const auto isOpen = [&](const QORFOPVertex* vertex) {
-      return std::ranges::any_of(_plies._openPatches, [&](auto& patch) { return patch.now == vertex->GetVertex(); });
+      return std::ranges::any_of(_state.patches, [&](auto& patch) { return patch.now == vertex->GetVertex(); });
     };
-    for (const auto& patch : _plies._openPatches) {
+    for (const auto& patch : _state.patches) {
       const auto found = std::ranges::find(_net.vertices, patch.now, &QORFOPVertex::GetVertex);
       if (found == _net.vertices.end())
-        QORVUXOutput::GetOut() << "Unexpected situation for Patch creation condition\n";
+        _place.trace << "No ribbon ends at a vertex for a patch\n";
       else if (!patches.Size())
         patches.Append(*found);
     }
@@ -105,7 +108,7 @@ class RibbonSelection {
         if (!position) continue;
         const int otherEnd = other->GetVertex(0) == ribbon->GetVertex(end) ? 0 : 1;
         const int side =
-            QORFOPRibbon::FindConvexSide(_plies.Configuration(), ribbon->GetBody(), ribbon->GetVertex(end)->GetVertex(),
+            QORFOPRibbon::FindConvexSide(_place.configuration, ribbon->GetBody(), ribbon->GetVertex(end)->GetVertex(),
                                          ribbon->GetEndEdge(end), other->GetEndEdge(otherEnd));
         if (side == 1) waiting.AppendUnique(other);
         if (side == 2) waiting.AppendUnique(ribbon);
@@ -227,8 +230,8 @@ class RibbonSelection {
       }
     };
     for (QORFOPRibbon* ribbon : selected) {
-      const double radius = (ribbon->GetConvexity() == 1 ? _plies._convex : _plies._concave).largest;
-      if (!QORFilletUtilities::DoesNeedAKeepEdge(_plies.Configuration(), ribbon->GetBody(), ribbon->GetEdges(), radius,
+      const double radius = (ribbon->GetConvexity() == 1 ? _settings.convex : _settings.concave).largest;
+      if (!QORFilletUtilities::DoesNeedAKeepEdge(_place.configuration, ribbon->GetBody(), ribbon->GetEdges(), radius,
                                                  5))
         add(ribbon);
     }
@@ -247,7 +250,7 @@ class RibbonSelection {
           break;
         }
     if (iType == QORFOPSuitcaseCorner &&
-        QORTopCheckRibVersion(QORVUXVersionLevel_AutoFilletOnPlies_Deadlock, _plies.Configuration()) &&
+        QORTopCheckRibVersion(QORVUXVersionLevel_AutoFilletOnPlies_Deadlock, _place.configuration) &&
         BreakDeadlock(far))
       return;
     // One at each corner: the next one finds it changed.
@@ -329,17 +332,20 @@ class RibbonSelection {
   }
 
   QORListPtrQORFOPRibbon& selected;
-  const QORTopAutoFilletOnPliesImpl& _plies;
+  const PliesPlace& _place;
+  const PliesSettings& _settings;
+  const PliesState& _state;
   const QORFOPNet& _net;
   QORFOPChoice& _choice;
   QORListPtrQORFOPRibbon _open;  // those that have not failed
 };
 
-void QORTopAutoFilletOnPliesImpl::SelectRibbonsToFillet(const QORFOPNet& iNet, Pass iPass, QORFOPChoice& oChoice) {
-  if (QORFOPRibbon::IsDebugOn()) {
-    *_trace << iNet.ribbons.Size() << " Candidate Ribbons:\n";
-    for (int i = 1; i <= iNet.ribbons.Size(); i++) *_trace << i << " " << *iNet.ribbons[i] << "\n";
-  }
-  RibbonSelection(*this, iNet, oChoice).Run(iPass == ByRules);
-  if (oChoice.ribbons.Size()) _selections++;
+}  // namespace
+
+QORFOPChoice ChooseRibbons(const PliesPlace& iPlace, const PliesSettings& iSettings, const PliesState& iState,
+                           const QORFOPNet& iNet, PliesPass iPass) {
+  QORFOPChoice choice;
+  choice.adapts = !iSettings.prefersNominal || iPass == PliesPass::ByRules;
+  RibbonSelection(iPlace, iSettings, iState, iNet, choice).Run(iPass == PliesPass::ByRules);
+  return choice;
 }

@@ -1,0 +1,28 @@
+#pragma once
+// What fillets on plies and fillets with a blend tell their callers.
+#include "Base/MessageTable.h"
+
+inline const QORMessageKey QORFilletRadiusTooSmall("TopOpInAutoFilletTooSmallInputRadius_6125",
+                                                   "A radius is too small, or the largest is not above the smallest.");
+/// Every edge that stays sharp is named by one of these warnings; they differ in the reason.
+inline const QORMessageKey QORFilletEdgesStaySharp("TopOpInAutoFilletFewFilletsCouldNotBeCreated_6128",
+                                                   "These edges are still sharp: /p1");
+inline const QORMessageKey QORFilletWithoutEnd("TopOpInRibbon_InternalErrorForInfiniteLoop_ERR_6135",
+                                               "Fillets left ever new sharp edges, so the work ended before these.");
+inline const QORMessageKey QORFilletNothingRounded("TopOpIntRibbonNoGeometry", "No edge could be rounded.");
+inline const QORMessageKey QORFilletEdgesInNoChain("TopOpIntRibbonBadNumberOfEdges",
+                                                   "These edges belong to no chain that a fillet could follow.");
+inline const QORMessageKey QORFilletSwallowsSolid("TopOpIntEmptyResult", "The fillet would swallow a whole solid.");
+inline const QORMessageKey QORFilletNonManifold("TopOpInAutoFilletNonManifold_ERR_8061",
+                                                "More than two faces meet along these edges.");
+inline const QORMessageKey QORFilletNotBetweenFaces("TopOpInNonManifold",
+                                                    "This edge does not have one face on either side.");
+inline const QORMessageKey QORFilletEdgesNotOneWire("TopOpInNonConnexInputWire_ERR_8059",
+                                                    "These edges do not form one wire.");
+inline const QORMessageKey QORFilletNoBlend("TopOpIntFilletWithBlendNoBlend",
+                                            "No blend of this radius could be laid between the faces.");
+inline const QORMessageKey QORFilletEndsInside(
+    "TopOpInFilletWithBlendEndsInside",
+    "These edges do not cut the shell in two: they must form a ring, or end at its free borders.");
+inline const QORMessageKey QORFilletSolidOpened("TopOpInFilletWithBlendSolidOpened",
+                                                "The solid comes back as a shell: a blend works on its skin alone.");
