@@ -7,7 +7,7 @@ QORVUXImplementMetaClass(QORAutoBaseVoxelGridBuilder, QOROracleObject);
 
 namespace {
 
-constexpr double MostCells = 1e8;
+constexpr double kMostCells = 1e8;
 
 double CountAlong(const QORMathBox& iBox, int iAxis, double iStep) {
   return std::max(1., std::ceil((iBox.GetHigh()[iAxis] - iBox.GetLow()[iAxis]) / iStep));
@@ -82,7 +82,7 @@ QORAutoBaseVoxelGridBuilder* QORAutoBaseVoxelGridBuilder::New(QORTopOracle* iOra
     if (!(steps[axis] > 0)) return nullptr;
     cells *= CountAlong(iBox, axis, steps[axis]);
   }
-  if (!(cells <= MostCells)) return nullptr;
+  if (!(cells <= kMostCells)) return nullptr;
   auto* const builder = new QORAutoBaseVoxelGridBuilder(iOracle);
   builder->_grid = std::make_unique<QORAutoBaseVoxelGrid>(iBox, steps);
   return builder;

@@ -15,7 +15,7 @@ struct SwitchName {
 };
 
 // In the order of QORAUTOOPDEBUG::Switch.
-constexpr SwitchName names[] = {
+constexpr SwitchName kNames[] = {
     {"QORAutoFilletCoupling"},
     {"QORAutoFilletNoClean"},
     {"QORAutoFilletConstructionBody"},
@@ -66,7 +66,7 @@ constexpr SwitchName names[] = {
 };
 
 // Runs on several threads read and refresh them.
-std::atomic<int> values[std::size(names)];
+std::atomic<int> values[std::size(kNames)];
 
 struct Account {
   std::string name;
@@ -94,13 +94,13 @@ thread_local Accounts accounts;
 }  // namespace
 
 bool QORAUTOOPDEBUG::IsOn(Switch iSwitch) {
-  static_assert(std::size(names) == NbSwitches);
+  static_assert(std::size(kNames) == NbSwitches);
   return values[iSwitch].load(std::memory_order_relaxed) != 0;
 }
 
 void QORAUTOOPDEBUG::Init() {
-  for (size_t i = 0; i < std::size(names); i++) {
-    const SwitchName& name = names[i];
+  for (size_t i = 0; i < std::size(kNames); i++) {
+    const SwitchName& name = kNames[i];
     values[i] = name.trace ? CreateTrace(name.variable, name.trace, 0, "STDERR", 1024)->GetLevel()
                            : QORMathDebug::integerGetEnv(name.variable);
   }

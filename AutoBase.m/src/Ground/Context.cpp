@@ -1,0 +1,134 @@
+#include "AutoBase/Context.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "Base/Trace.h"
+#include "Geometry/Factory.h"
+#include "Geometry/Measure.h"
+#include "Geometry/Surfaces.h"
+#include "Meshes/Tessellation.h"
+#include "Operators/Check.h"
+#include "Persistence/PersistentBody.h"
+#include "QORAutoBaseMessages.h"
+#include "Topology/Objects.h"
+#include "Topology/Queries.h"
+
+QORVUXImplementMetaClass(QORAutoBaseOracle, QORTopOracle);
+QORVUXImplementMetaClass(QORAutoOpConstructionContext, QORAutoBaseConstructionContext);
+
+// ------------------------------------------------------------------ the oracle
+
+QORAutoBaseOracle::~QORAutoBaseOracle() { SetCheckData(nullptr); }
+
+void QORAutoBaseOracle::SetCheckData(QORQWTAutoBaseCheckData* iData) {
+  if (iData) iData->AddRef();
+  if (_checkData) _checkData->Release();
+  _checkData = iData;
+}
+
+void QORAutoBaseOracle::OnProgress(int iState) {
+  if (_checkData) _checkData->ReportNewProgressBarState(iState);
+}
+
+// ------------------------------------------------------------------ curvature of what is built
+
+bool QORAutoOpConstructionContext::CheckBodyCurvature(QORPersistentBody* iBody, double iRadius) {
+  QORBody* const body = QORVUXCheck(iBody->GetBody(GetThreadContext()));
+  QORGeoFactory* const factory = QORVUXCheck(GetThreadContext()->GetFactory());
+  QORSoftwareConfiguration* const configuration = GetOracle()->GetSoftwareConfiguration();
+
+  const std::unique_ptr<QORBodyChecker> checker(QORBodyChecker::Create(factory, QORTopData(configuration), body));
+  if (!checker) return true;
+  QORRawCollint checks;
+  checks.Append(2);
+  checker->SetChecks(checks);
+  QORBodyCheckerRules rules;
+  checker->GetRules(rules);
+  rules.radius = iRadius;
+  checker->SetRules(rules);
+  if (checker->Run()) Trace("rval");
+  if (!checker->GetNumberOfProblems()) return true;
+
+  // The checker is strict about faces that only touch the limit: the mesh has the last word.
+  QOREvalBodyExtremeCurvature extremes(factory, configuration, body, iRadius / 150);
+  double radius = 0;
+  extremes.Run();
+  const bool accepted = !extremes.GetMinCurvatureRadius(radius) || radius > iRadius;
+  if (!accepted)
+    QORVUXOutput::GetOut() << "Body " << body->GetPersistentTag() << " : check curvature KO with radius = " << iRadius
+                           << "\n";
+  return accepted;
+}
+
+bool QORAutoOpConstructionContext::ValidateBody(QORPersistentBody* iBody, const char*) {
+  if (_warningRadius >= 0 && !CheckBodyCurvature(iBody, _warningRadius)) iBody->GetAllCells(_warningCells, 2);
+  return _failureRadius < 0 || CheckBodyCurvature(iBody, _failureRadius);
+}
+
+void QORAutoOpConstructionContext::TakeOverRecords(const QORAutoOpConstructionContext& iOther) {
+  _warningCells.Append(iOther._warningCells);
+}
+
+void QORAutoOpConstructionContext::GenerateWarnings(QORPersistentBody* iResult) {
+  if (!_warningCells.Size()) return;
+  QORBody* const place = iResult->CreateExtractBody(GetThreadContext(), _warningCells);
+  if (!place) return;
+  if (!place->GetNbDomains()) {
+    GetThreadContext()->GetFactory()->Remove(place);
+    return;
+  }
+  QORVUXDiagnosis* const warning = new QORVUXDiagnosis(QORAutoLowCurvature, "QORTopologicalOperators");
+  warning->SetLocation(FreezeQORBody(place));
+  GetOracle()->SendWarning(warning, 1);
+  warning->Release();
+}
+
+int QOREvalBodyExtremeCurvature::Run() {
+  _computed = false;
+  if (!_factory || !_body) return 0;
+  QORListPtrQORDomain shells;
+  _body->GetDomains(shells, 2, 3);
+  if (shells.Size() != 1) return 0;
+  QORShell* const shell = QORVUXCheck(shells[1]->CastToShell());
+
+  const QORVar<QORIPolyMesh> mesh(QORPolyMeshImpl::New());
+  mesh->Release();  // the handle has its own reference
+  QORTessPolyMeshVertexAttributeLayer places;
+  const QORTessSettings settings(std::max(_step, QORResolution), QORMathInfinite, QORPI / 4, 0, 2, 3, "Halvo");
+  const long status = QORTessPolyMeshTessellator().Compute(_body, settings, 6, mesh, &places, _configuration, "Halvo");
+  if (status < 0 || status > 1) return 0;
+
+  double least = QORMathInfinite, largest = -QORMathInfinite;
+  for (int v = 1; v <= mesh->GetMaxVertex(); v++) {
+    const QORTessPolyMeshVertexAttribute* const place = places.Get(v);
+    if (!place) continue;
+    for (int i = 1; i <= place->GetNbFaces(); i++) {
+      const QORTessPolyMeshVertexUV* const uv = place->GetFace(i);
+      short ofFace = 0, inShell = 0;
+      const QORSurface* const surface = uv->face->GetSurface(&ofFace);
+      if (shell->GetOrientation(uv->face, inShell) < 0 || !surface) continue;
+      double min, max;
+      QORLocalAnalysis2D(surface, QORSurParam(uv->u, uv->v, surface)).GetMinMaxCurvature(min, max);
+      if (ofFace * inShell < 0) min = std::exchange(max, -min), min = -min;
+      least = std::min(least, std::min(min, max)), largest = std::max(largest, std::max(min, max));
+    }
+  }
+  if (least > largest) return 0;
+  _min = least, _max = largest;
+  _computed = true;
+  return 1;
+}
+
+bool QOREvalBodyExtremeCurvature::GetMinMaxCurvature(double& oMin, double& oMax) const {
+  if (_computed) oMin = _min, oMax = _max;
+  return _computed;
+}
+
+bool QOREvalBodyExtremeCurvature::GetMinCurvatureRadius(double& oRadius) const {
+  if (!_computed) return false;
+  const QORTolerance& tolerance = QORGetDefaultTolerance();
+  const double most = std::max(std::abs(_min), std::abs(_max));
+  oRadius = most > tolerance.GetCurvature() ? 1 / most : tolerance.GetLarge();
+  return true;
+}

@@ -1,0 +1,147 @@
+#include "AutoBase/AtomicOperation.h"
+
+#include "AutoBase/Debug.h"
+#include "AutoBase/Frontiers.h"
+#include "AutoBase/Levels.h"
+#include "AutoBase/PolyLine.h"
+#include "AutoBase/Support.h"
+#include "AutoBase/SupportConnexion.h"
+#include "AutoBase/Tool.h"
+#include "Persistence/PersistentBody.h"
+
+QORVUXImplementMetaClass(QORAutoBaseFrontierSet, QOROracleObject);
+QORVUXImplementMetaClass(QORAutoBaseAtomicOperation, QOROracleObject);
+QORVUXImplementMetaClass(QORAutoBaseShellObject, QOROracleObject);
+QORVUXImplementMetaClass(QORFaceAutoBaseAttr, QORVUXAttribute);
+
+/// Polylines of a single point, and loops of two, are no frontiers.
+static constexpr short QORVUXVersionLevel_Fillet_R18SP6 = 4003;
+
+// ------------------------------------------------------------------ supports of faces
+
+QORVUXAttrId QORFaceAutoBaseAttr::_UAID(&QORVUXAttribute::_UAID);
+short QORFaceAutoBaseAttr::QORVUXAttrIdSecureInit() {
+  return QORVUXAttrId::SecureInit("QORFaceAutoBaseAttr", "NoAppDef", QORVUXAttribute::_UAID, 1,
+                                  []() -> QORVUXAttribute* { return new QORFaceAutoBaseAttr; }) != nullptr;
+}
+static const short registered = QORFaceAutoBaseAttr::QORVUXAttrIdSecureInit();
+
+QORAutoBaseFrontierSet::~QORAutoBaseFrontierSet() {
+  if (_owns)
+    for (QORAutoBasePolyLineSupport* support : _supports) delete support;
+}
+
+// ------------------------------------------------------------------ the shell
+
+QORAutoBaseAtomicOperation::QORAutoBaseAtomicOperation(QORTopOracle* iOracle)
+    : QOROracleObject(iOracle), _frontierSet(iOracle, false), _attributes(&QORFaceAutoBaseAttr::_UAID) {}
+
+QORAutoBaseAtomicOperation::~QORAutoBaseAtomicOperation() {
+  delete _connexion;
+  for (QORAutoBasePolyLine* polyLine : _polyLines) delete polyLine;
+  for (QORAutoBasePolyLineSupport* support : _supports) delete support;
+  if (QORAUTOOPDEBUG::IsConstructionBodyDebugEnabled()) return;
+  for (QORPersistentBody* skin : _skins) skin->GetPersistentCellFactory()->RemoveBody(skin);
+}
+
+void QORAutoBaseAtomicOperation::SetSkin(QORPersistentSkin* iSkin) {
+  if (!_skins.empty()) AutoFilletInternalError();
+  AppendSkinToList(iSkin);
+  OnSkinSet();
+}
+void QORAutoBaseAtomicOperation::AppendSkinToList(QORPersistentSkin* iSkin) { _skins.push_back(QORVUXCheck(iSkin)); }
+
+QORPersistentSkin* QORAutoBaseAtomicOperation::GetSkin(int iRank) const {
+  if (iRank < 1 || iRank > GetNumberOfSkins()) AutoFilletInternalError();
+  return _skins[size_t(iRank) - 1];
+}
+QORPersistentSkin* QORAutoBaseAtomicOperation::GetSkinRepresentation() const {
+  if (_skins.size() != 1) AutoFilletInternalError();
+  return _skins[0];
+}
+QORShell* QORAutoBaseAtomicOperation::GetShell(QORAutoBaseThreadContext* iContext) const {
+  return GetSkinRepresentation()->GetShell(iContext);
+}
+bool QORAutoBaseAtomicOperation::IsPersistentInside(QORPersistentCell* iCell) const {
+  QORVUXCheck(iCell);
+  return std::any_of(_skins.begin(), _skins.end(),
+                     [&](QORPersistentSkin* iSkin) { return iSkin->IsPersistentInside(iCell); });
+}
+
+void QORAutoBaseAtomicOperation::AppendPolyLineSupport(QORAutoBasePolyLineSupport* iSupport) {
+  _supports.Append(QORVUXCheck(iSupport));
+  iSupport->SetNumber(_supports.Size());
+}
+void QORAutoBaseAtomicOperation::MarkSupportsTouchingFaces(const QORListPtrQORPersistentFace& iFaces) {
+  for (QORAutoBasePolyLineSupport* support : _supports) {
+    QORListPtrQORPersistentFace common;
+    QORListPtrQORPersistentFace::Intersection(support->GetFaces(), iFaces, common);
+    if (common.Size()) support->SetMarked(true);
+  }
+}
+QORAutoBaseFrontierSet& QORAutoBaseAtomicOperation::CopySupportsToFrontierSet() {
+  _frontierSet.GetSupports() = _supports;
+  return _frontierSet;
+}
+void QORAutoBaseAtomicOperation::SetPolyLineSupportConnexion(QORAutoBasePolyLineSupportConnexion* iConnexion) {
+  if (iConnexion != _connexion) delete std::exchange(_connexion, iConnexion);
+}
+
+// ------------------------------------------------------------------ polylines
+
+double QORAutoBaseAtomicOperation::GetPolyLineBound(QORAutoBasePolyLine*) { return QORMathInfinite; }
+
+bool QORAutoBaseAtomicOperation::RunFrontiersExtractor(QORAutoBaseProgressBar* iBar,
+                                                       QORListPtrQORAutoBaseFrontier& oFrontiers, QORPersistentBody*) {
+  oFrontiers.RemoveAll(QORCollec::ReleaseMemory);
+  const std::unique_ptr<QORAutoBaseFrontiersExtractor> extractor(
+      QORVUXCheck(_extractors)->PrepareAtomicOperation(this));
+  if (!extractor) return false;
+  QORAUTOOPDEBUG::CallOperator("FrontiersExtractor");
+  QORError* const error = VUXTkCompatCtx::Run([&] { extractor->ExtractFrontiers(iBar, oFrontiers); });
+  QORAUTOOPDEBUG::EndCallOperator("FrontiersExtractor");
+  if (error) QORError::Throw(error);
+  return true;
+}
+
+std::unique_ptr<QORAutoBasePolyLine> QORAutoBaseAtomicOperation::CreatePolyLineFromFrontier(
+    QORAutoBaseFrontier* iFrontier, QORPersistentBody* iInput, bool iOnFreeEdges,
+    QORListPtrQORAutoBasePolyPoint* ioPreview) {
+  auto polyLine = std::make_unique<QORAutoBasePolyLine>(GetOracle(), this);
+  const auto error = QORTry([&] {
+    polyLine->InitFromFrontier(iFrontier, iInput, iOnFreeEdges, ioPreview);
+    polyLine->SetBound(GetPolyLineBound(polyLine.get()));
+  });
+  if (error) polyLine.reset();
+  return polyLine;
+}
+
+bool QORAutoBaseAtomicOperation::CreatePolyLines(QORAutoBaseProgressBar* iBar, int iStep, QORPersistentBody* iInput,
+                                                 bool iOnFreeEdges, QORListPtrQORAutoBasePolyPoint* ioPreview) {
+  if (iBar) iBar->StartStep(iStep, int(GetWeight()));
+  QORListPtrQORAutoBaseFrontier found;
+  std::vector<std::unique_ptr<QORAutoBaseFrontier>> frontiers;  // deleted whatever happens
+  const auto keep = [&] {
+    for (QORAutoBaseFrontier* frontier : found) frontiers.emplace_back(frontier);
+  };
+  bool any = false;
+  if (QORError* const error = VUXTkCompatCtx::Run([&] { any = RunFrontiersExtractor(iBar, found, iInput); })) {
+    keep();
+    QORError::Throw(error);
+  }
+  keep();
+  if (!any) return false;
+
+  const bool dropsPoints = QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_Fillet_R18SP6);
+  bool dropped = false;
+  for (auto& frontier : frontiers) {
+    auto polyLine = CreatePolyLineFromFrontier(QORVUXCheck(frontier.get()), iInput, iOnFreeEdges, ioPreview);
+    frontier.reset();
+    if (!polyLine) continue;
+    if (dropsPoints && polyLine->GetNumberOfPoints() <= (polyLine->IsClosed() ? 2 : 1))
+      dropped = true;
+    else
+      _polyLines.Append(polyLine.release());
+  }
+  return !dropped || _polyLines.Size();
+}

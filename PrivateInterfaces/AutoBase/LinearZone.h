@@ -1,0 +1,197 @@
+#pragma once
+// A ribbon between two stretches of polylines. Its tracks are, in this order: along side +1, across end +1, along side
+// -1, across end -1.
+#include "AutoBase/CutEngine.h"
+#include "AutoBase/HardZone.h"
+#include "Geometry/Laws.h"
+
+class QORAutoDraftLinearZone;
+class QORAutoDraftLinearZoneInit;
+class QORAutoFilletBitangentLinearZone;
+class QORAutoFilletBitangentLinearZoneInit;
+class QORAutoBaseZoneCreatorContext;
+
+class QORExport QORAutoBaseLinearZone : public QORAutoBaseHardZone {
+  QORVUXDeclareMetaClass(QORAutoBaseLinearZone);
+
+ public:
+  explicit QORAutoBaseLinearZone(QORTopOracle* iOracle);
+  ~QORAutoBaseLinearZone() override;  // with its couple
+  void OnFailure() override;
+  bool IsLinear() override { return true; }
+  bool IsTrackEndFree(const QORAutoBaseTrack* iTrack, int iSide) override;
+  void GetFaces(QORListPtrQORPersistentFace& oFaces) override { oFaces = _faces; }
+  void UpdateTrack(QORAutoBaseTrack* ioTrack, QORAutoBaseTrack* iPrevious, QORAutoBaseTrack* iNext,
+                   QORListPtrQORAutoBaseBuildableObject& ioObjects) override;
+  QORAutoBaseLinearZone* GetAsLinearZone() override { return this; }
+  void CreateConstructor() override;
+
+  virtual void SetTracks(QORAutoBaseTrack* iSidePlus, QORAutoBaseTrack* iSideMinus, QORAutoBaseLinkTrack* iEndPlus,
+                         QORAutoBaseLinkTrack* iEndMinus);
+  virtual void SetPolyLineExtractCouple(QORAutoBasePolyLineExtractCouple* iCouple) { _couple = iCouple; }  // taken over
+  virtual QORPersistentSkin* GetRelimitationElement(int iRank) { return _relimitation[iRank]; }
+  virtual QORPersistentSkin* GetRelimitationSkin();  // the skin that its tracks lie on, or null
+  virtual QORAutoFilletBitangentLinearZone* GetAsBitangentLinearZone() { return nullptr; }
+  virtual QORAutoDraftLinearZone* GetAsDraftLinearZone() { return nullptr; }
+  virtual QORAutoBaseLinearZoneInit* CreateInit(int iSide);  // the caller's
+  // Laws of a blend, one for each way in which it is tried; nulls are allowed. They belong to the factory.
+  virtual void GetSetbackLaws(QORAutoBaseThreadContext* iContext, QORListPtrQORLaw& oLaws, int iSide);
+  virtual void GetAuxiliaryLaws(QORAutoBaseThreadContext* iContext, QORListPtrQORLaw& oLaws);
+  virtual bool UseBlendDefaults() { return true; }
+  virtual double GetSetbackFactor(int iSide);
+  virtual bool IsLayDownAllowed() { return false; }
+
+  QORAutoBasePolyLineExtractCouple* GetPolyLineExtractCouple() const { return QORVUXCheck(_couple); }
+  QORAutoBaseTrack* GetSideTrack(int iSide) const;
+  QORAutoBaseLinkTrack* GetEndLinkTrack(int iEnd) const;  // or null
+  int GetEndOfLinkTrack(const QORAutoBaseLinkTrack* iTrack) const;
+  int GetSideOfNeighbourZone(const QORAutoBaseZone* iZone) const;                  // the end at which it is
+  QORAutoBaseZone* GetNeighbourZone(int iEnd) const;                               // or null
+  QORAutoBaseLinearZoneInit* GetInit(int iEnd) const { return _inits[iEnd < 0]; }  // or null
+  bool HasPolyLineExtremityAt(int iEnd) const;
+  void AddRelimitationElement(QORPersistentSkin* iSkin);  // one at most
+  int GetNbRelimitationElements() const { return _relimitation.Size(); }
+  void SetFaces(const QORListPtrQORPersistentFace& iFaces) { _faces = iFaces; }
+  // For the operators.
+  void SetEndMark(int iEnd, bool iOn) { _endMarks[iEnd < 0] = iOn; }
+  bool IsEndMarked(int iEnd) const { return _endMarks[iEnd < 0]; }
+  void SetEndFlag(int iEnd, bool iOn) { _endFlags[iEnd < 0] = iOn; }
+  bool IsEndFlagSet(int iEnd) const { return _endFlags[iEnd < 0]; }
+
+  /// A surface that touches a third support, too.
+  void CreateTritangentConstructor(QORAutoBaseZoneCreatorContext* iContext, bool iForced);
+  void RequestSetback() { _setback = true; }
+  /// Cuts the built ribbon back by a length at an end, square to it, if a setback was requested.
+  void CreateSetbackBody(int iEnd, double iLength, QORPersistentBody* iBody, double iRadius);
+
+ private:
+  struct Disc;
+  bool CreateSetbackDisc(int iSide, int iEnd, double iLength, QORPersistentBody* iBody, double iRadius, Disc& oDisc);
+  void RelimitEndWithBody(QORBody* iDisc, int iEnd, QORPersistentBody* ioBody);
+
+  QORAutoBaseTrack* _sideTracks[2] = {};
+  QORAutoBaseLinkTrack* _endTracks[2] = {};
+  QORAutoBaseLinearZoneInit* _inits[2] = {};
+  QORAutoBasePolyLineExtractCouple* _couple = nullptr;
+  QORListPtrQORPersistentFace _faces;
+  QORGMList<QORPersistentSkin> _relimitation;
+  bool _setback = false, _endMarks[2] = {}, _endFlags[2] = {};
+};
+
+/// An end of a linear zone: what cuts it there, and what the hard zone beyond must know of it.
+class QORExport QORAutoBaseLinearZoneInit : public QORAutoBaseCuttingElement {
+  QORVUXDeclareMetaClass(QORAutoBaseLinearZoneInit);
+
+ public:
+  QORAutoBaseLinearZoneInit(QORTopOracle* iOracle, QORAutoBaseLinearZone* iZone, int iSide)
+      : QORAutoBaseCuttingElement(iOracle), _zone(iZone), _side(iSide) {}
+  ~QORAutoBaseLinearZoneInit() override;
+  void GetCuttingBody(QORPersistentBody*& oBody, QORPersistentCell*& oSecond) override {
+    oBody = _body, oSecond = _second;
+  }
+  virtual void CreateConstructor();
+  virtual QORAutoFilletBitangentLinearZoneInit* GetAsBitangentLinearZoneInit() { return nullptr; }
+  virtual QORAutoDraftLinearZoneInit* GetAsDraftLinearZoneInit() { return nullptr; }
+
+  QORAutoBaseLinearZone* GetLinearZone() const { return QORVUXCheck(_zone); }
+  int GetSide() const { return _side; }
+  QORAutoBaseHardZoneInit* GetHardZoneInit() const { return _hardZoneInit; }  // or null
+  void SetHardZoneInit(QORAutoBaseHardZoneInit* iInit) { _hardZoneInit = iInit; }
+  void SetCuttingBody(QORPersistentBody* iBody, QORPersistentCell* iSecond = 0);  // taken over
+
+  QORAutoBaseLinkTrack* GetEndLinkTrack() const { return GetLinearZone()->GetEndLinkTrack(_side); }
+  void GetEndGeoVertices(QORAutoBaseGeoVertex*& oPlus, QORAutoBaseGeoVertex*& oMinus) const;
+  long GetExtremityPolyPoints(QORAutoBasePolyPoint*& oOnMinus, QORAutoBasePolyPoint*& oOnPlus) const;
+  int CountPointsBefore(QORAutoBaseThreadContext* iContext, const QORMathPoint& iPoint, int iDirection) const;
+  int GetNbSamplesOnOppositeExtract() const;
+  int GetNbSamplesOnOwnExtract() const;
+  QORPersistentVertex* GetPersistentVertex(const QORAutoBaseGeoVertex* iVertex) const;  // as the hard zone knows it
+
+ private:
+  QORAutoBaseLinearZone* _zone;
+  QORAutoBaseHardZoneInit* _hardZoneInit = nullptr;
+  int _side;
+  QORPersistentBody* _body = nullptr;
+  QORPersistentCell* _second = nullptr;
+};
+
+class QORExport QORAutoBaseLinearZoneInitConstructor : public QORAutoBaseConstructor {
+  QORVUXDeclareMetaClass(QORAutoBaseLinearZoneInitConstructor);
+
+ public:
+  explicit QORAutoBaseLinearZoneInitConstructor(QORTopOracle* iOracle) : QORAutoBaseConstructor(iOracle) {}
+  void SetLinearZoneInit(QORAutoBaseLinearZoneInit* iInit) { SetBuildableObject(iInit), _init = iInit; }
+  void DeclareExpectations() override;
+  void ConstructBuildableObject(QORAutoBaseConstructionContext*, QORPersistentCellsJournal*) override { SetBuilt(); }
+
+ protected:
+  QORAutoBaseLinearZoneInit* GetInit() const { return QORVUXCheck(_init); }
+
+ private:
+  QORAutoBaseLinearZoneInit* _init = nullptr;
+};
+
+/// Builds a ribbon from the surface that a derived class makes: its shell, its ends with what may close them, its place
+/// in the construction body and in the journal.
+class QORExport QORAutoBaseLinearZoneConstructor : public QORAutoBaseHardZoneConstructor {
+  QORVUXDeclareMetaClass(QORAutoBaseLinearZoneConstructor);
+
+ public:
+  /// The surface, and what goes with it. Ends: [0] is end +1, [1] end -1.
+  struct Ribbon {
+    QORPersistentBody* body = nullptr;  // null: it could not be made
+    int shellIndex = 1;
+    QORListPtrQORPersistentEdge endEdges[2];
+    int endOrientations[2] = {1, 1};
+    int mode = 0;  // the orientation of the couple: which way caps turn; 0: there are none
+    bool withCaps = false;
+  };
+
+  explicit QORAutoBaseLinearZoneConstructor(QORTopOracle* iOracle) : QORAutoBaseHardZoneConstructor(iOracle) {}
+  void SetLinearZone(QORAutoBaseLinearZone* iZone) { SetHardZone(iZone), _linearZone = iZone; }
+  void DeclareExpectations() override;
+  void ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
+                                QORPersistentCellsJournal* ioJournal) override;
+  virtual void OnBuilt() {}
+  virtual void CreateRibbonBody(QORAutoBaseConstructionContext*, QORPersistentCellsJournal*, Ribbon&) {}
+  virtual int GetShellDisplayIndex() = 0;
+  virtual void GetShellColour(QORAutoBaseColor& oColour) = 0;
+  virtual bool KeepShellFaces() { return true; }
+
+ protected:
+  QORAutoBaseLinearZone* GetLinearZone() const { return QORVUXCheck(_linearZone); }
+  virtual double ComputeCapLength(QORBody* iEndEdges);
+  virtual bool GivesEndsTheirGeometry() { return true; }
+
+ private:
+  void BuildEnd(int iEnd, const Ribbon& iRibbon, QORAutoBaseThreadContext* iContext);
+  void ReportFreeEnds(QORPersistentCellsJournal* ioJournal);
+
+  QORAutoBaseLinearZone* _linearZone = nullptr;
+};
+
+/// The same for ribbons whose ends get their geometry from others.
+class QORExport QORAutoBaseLinearZoneConstructor2 : public QORAutoBaseLinearZoneConstructor {
+  QORVUXDeclareMetaClass(QORAutoBaseLinearZoneConstructor2);
+
+ public:
+  using QORAutoBaseLinearZoneConstructor::QORAutoBaseLinearZoneConstructor;
+
+ protected:
+  double ComputeCapLength(QORBody* iEndEdges) override;
+  bool GivesEndsTheirGeometry() override { return false; }
+};
+
+/// A blend between both side tracks.
+class QORExport QORAutoBaseBlendLinearZoneConstructor : public QORAutoBaseLinearZoneConstructor {
+  QORVUXDeclareMetaClass(QORAutoBaseBlendLinearZoneConstructor);
+
+ public:
+  using QORAutoBaseLinearZoneConstructor::QORAutoBaseLinearZoneConstructor;
+  void DeclareExpectations() override;
+  const char* GetClassDesc() override { return "Blend"; }
+  void CreateRibbonBody(QORAutoBaseConstructionContext* iContext, QORPersistentCellsJournal* ioJournal,
+                        Ribbon& oRibbon) override;
+  int GetShellDisplayIndex() override { return 3; }
+  void GetShellColour(QORAutoBaseColor& oColour) override { oColour = QORAutoBaseColor(7, 7, 7); }
+};

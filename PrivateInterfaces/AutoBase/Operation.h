@@ -1,0 +1,85 @@
+#pragma once
+// One run of an automatic operator over a body. What is particular to fillet or draft comes from its tool.
+//
+//   MyOperation operation(&oracle);
+//   operation.SetTool(&tool);
+//   QORListPtrQORAutoBaseAtomicOperation shells;
+//   operation.SetInputBody(part, shells);
+//   operation.AddAtomicOperations(shells);
+//   operation.RunAtomicOperations(false, nullptr);      // frontiers → polylines      progress step -2
+//   operation.GenerateBuildableObjects();               // → couples, skeleton, zones               -3
+//   operation.BuildObjects(&journal);                   // → surfaces, sewn into the body           -4, -5
+//   if (QORPersistentBody* result = operation.GetResultBody()) …                     // null: no zone was built
+#include <memory>
+
+#include "AutoBase/Objects.h"
+
+class QORExport QORAutoBaseOperation : public QOROracleObject {
+  QORVUXDeclareMetaClass(QORAutoBaseOperation);
+
+ public:
+  // Progress steps of a run, to be declared with their weights on the bar of the oracle.
+  static constexpr int StepPolyLines = -2, StepGeneration = -3, StepBuilding = -4, StepSewing = -5;
+
+  explicit QORAutoBaseOperation(QORTopOracle* iOracle);
+  ~QORAutoBaseOperation() override;
+
+  // For the operator's own operation.
+  virtual void OnZonesBuilt(const QORListPtrQORAutoBaseZone&) {}  // before they are sewn
+  virtual void CreateWorkBody(QORListPtrQORAutoBaseAtomicOperation& ioOperations);
+  virtual void OnAtomicOperationAdded(QORAutoBaseAtomicOperation*) {}
+  virtual QORPersistentBody* GetSewingReferenceBody() { return GetInputBody(); }
+  virtual bool IsSupportExcludedFromSewing(QORAutoBasePolyLineSupport* iSupport) = 0;
+  /// Here the operator tells the user that there is nothing to do.
+  virtual void CheckPolyLinesCreated(bool iAnySucceeded, int iMostPolyLines) = 0;
+
+  // The run.
+  void SetTool(QORAutoTool* iTool) { _tool = iTool; }
+  /// One atomic operation for each shell comes back. With a source and a journal the names of the source go on to it.
+  void SetInputBody(QORPersistentBody* iInput, QORListPtrQORAutoBaseAtomicOperation& ioOperations,
+                    QORPersistentBody* iSource = 0, QORVUXJournalList* iJournal = 0);
+  void SetOperationFlag(bool iOn) { _connectedZonesOnly = iOn; }  // sew connected zones only, in one pass
+  void AddAtomicOperations(const QORListPtrQORAutoBaseAtomicOperation& iOperations);  // taken over
+  void RunAtomicOperations(bool iOnFreeEdges, QORListPtrQORAutoBasePolyPoint* ioPreview);
+  void GenerateBuildableObjects();
+  void BuildObjects(QORPersistentCellsJournal* ioJournal);
+  QORPersistentBody* GetResultBody() const { return _result; }  // the caller's
+  void SetResultBody(QORPersistentBody* iBody);                 // removes the former one, unless it is the input
+
+  // Afterwards, each if wanted, in this order.
+  void ReleaseConstructionBody();
+  void HealZoneEdges();
+  void TreatSharpEdges(QORPersistentCellsJournal* ioJournal);
+  void RemoveFatVertices();
+  void Simplify(QORPersistentCellsJournal* iJournal, bool iWholeBody);  // else what was created only
+  void DumpZones(QORVUXOutput& ioOut);
+  void CommitHighlight();
+  /// Of what the journal calls created, to show where something went wrong; null when nothing was.
+  QORBody* CreateBodyFromCreatedCells(QORPersistentCellsJournal* iJournal);
+
+  QORPersistentBody* GetInputBody(bool iAllowNull = false) const;
+  QORPersistentBody* GetConstructionBody() const { return QORVUXCheck(_construction); }
+  int GetNumberOfAtomicOperations() const { return _operations.Size(); }
+  QORAutoBaseAtomicOperation* GetAtomicOperation(int iRank) const { return QORVUXCheck(_operations[iRank]); }
+  const QORListPtrQORAutoBaseZone& GetZones() const { return _zones; }
+  bool HasFreeEdges() const { return _hasFreeEdges; }
+  bool IsMarkedWithoutFreeEdges() const { return _marked && !_hasFreeEdges; }
+
+ protected:
+  void SetMarked(bool iOn) { _marked = iOn; }
+
+ private:
+  void BuildInOneThread(QORAutoOpConstructionContext& ioContext, QORPersistentCellsJournal* ioJournal);
+  void BuildInThreads(QORAutoOpConstructionContext& ioContext, QORPersistentCellsJournal* ioJournal);
+  void Sew(QORPersistentCellsJournal* ioJournal);
+  void CollectSewingGroups(QORAutoBaseDressmaker& ioDressmaker);
+
+  QORAutoTool* _tool = nullptr;
+  std::unique_ptr<QORAutoWorkBodyCreator> _workBodyCreator;
+  QORPersistentBody *_input = nullptr, *_result = nullptr, *_construction = nullptr;
+  bool _connectedZonesOnly = false, _hasFreeEdges = false, _marked = false;
+  QORListPtrQORAutoBaseAtomicOperation _operations;
+  QORListPtrQORAutoBaseBuildableObject _objects;  // zones, tracks and all others, its own; one group for each shell
+  QORRawCollint _groupSizes;
+  QORListPtrQORAutoBaseZone _zones;  // those among them
+};

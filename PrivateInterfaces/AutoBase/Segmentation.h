@@ -1,0 +1,43 @@
+#pragma once
+// A stretch of a polyline for which partners are looked for.
+#include <memory>
+
+#include "AutoBase/SubInterval.h"
+
+class QORExport QORAutoBasePolyLineSegmentation : public QOROracleObject {
+  QORVUXDeclareMetaClass(QORAutoBasePolyLineSegmentation);
+
+ public:
+  explicit QORAutoBasePolyLineSegmentation(QORTopOracle* iOracle) : QOROracleObject(iOracle) {}
+  void SetPolyLine(QORAutoBasePolyLine* iPolyLine) { _polyLine = QORVUXCheck(iPolyLine); }
+  QORAutoBasePolyLine* GetPolyLine() const { return QORVUXCheck(_polyLine); }
+  void InitFull();                                              // the whole polyline
+  void SetSubInterval(const QORAutoBaseSubInterval& iStretch);  // a part of it; one of them, once
+  const QORAutoBaseSubInterval& GetSubInterval() const { return *QORVUXCheck(_stretch.get()); }
+
+  int GetNumberOfPoints() const { return GetSubInterval().GetNbPoints(); }
+  QORAutoBasePolyPoint* GetPolyPoint(int iRank) const;
+  bool IsClosed() const { return GetSubInterval().IsFull(); }
+  int GetNumber() const { return _number; }  // its position among those that are coupled
+  void SetNumber(int iNumber) { _number = iNumber; }
+  int GetSegmentationIndex() const { return _index; }  // that of all its points
+  bool IsSkipped() const { return _skipped; }          // its points look for no partners, others may find them
+  void SetSkipped(bool iOn) { _skipped = iOn; }
+
+  // New segmentations, the caller's.
+  void CreatePieces(QORListPtrQORAutoBasePolyLineSegmentation& oPieces) const;      // by segmentation index
+  void GetCoupledPieces(QORListPtrQORAutoBasePolyLineSegmentation& oPieces) const;  // whose points have couples
+  void GetUncoupledPieces(QORListPtrQORAutoBasePolyLineSegmentation& oPieces) const;
+  QORAutoBasePolyLineSegmentation* GetRootSegmentation();  // what it was cut from in the first place
+
+ private:
+  template <class Belongs>
+  void Cut(Belongs iBelongs, QORAutoBasePolyLineSegmentation* iParent, int iIndex,
+           QORListPtrQORAutoBasePolyLineSegmentation& ioPieces) const;
+
+  std::unique_ptr<QORAutoBaseSubInterval> _stretch;
+  QORAutoBasePolyLine* _polyLine = nullptr;
+  QORAutoBasePolyLineSegmentation* _parent = nullptr;
+  int _number = 0, _index = 0;
+  bool _skipped = false;
+};

@@ -1,0 +1,103 @@
+#pragma once
+// Which supports of a shell meet along sharp edges, how, and with what radii a fillet between them is to be made.
+#include <memory>
+#include <vector>
+
+#include "AutoBase/Objects.h"
+
+/// The radii of a run.
+class QORExport QORAutoFilletRadiiSpecification {
+ public:
+  virtual ~QORAutoFilletRadiiSpecification() = default;
+  /// Convexity +1 or -1.
+  virtual double GetRadius(const QORAutoBasePolyLineSupport* iFirst, const QORAutoBasePolyLineSupport* iSecond,
+                           int iConvexity) const;
+  void SetConvexRadius(double iRadius) { _convex = iRadius; }
+  void SetConcaveRadius(double iRadius) { _concave = iRadius; }
+  double GetConvexRadius() const { return _convex; }
+  double GetConcaveRadius() const { return _concave; }
+
+ private:
+  double _convex = 0, _concave = 0;
+};
+
+/// The radius of one edge.
+struct QORAutoFilletRadiusData {
+  QOREdge* edge = nullptr;
+  unsigned tag = 0;
+  double radius = 0;
+};
+QORDeclareListVal(QORAutoFilletRadiusData);
+
+/// What is known of two supports that meet.
+class QORExport QORAutoFilletFaceLink {
+ public:
+  void SetKey(int iKey) { _key = iKey; }
+  int GetKey() const { return _key; }  // +1 convex, -1 concave, 0 both
+  void SetFirstRadius(double iRadius) { _first = iRadius; }
+  double GetFirstRadius() const { return _first; }  // where it is convex
+  void SetSecondRadius(double iRadius) { _second = iRadius; }
+  double GetSecondRadius() const { return _second; }  // where it is concave
+  void SetLinkFlag(bool iOn) { _bridged = iOn; }
+  bool GetLinkFlag() const { return _bridged; }  // they meet across a third support
+
+ private:
+  int _key = 0;
+  double _first = 0, _second = 0;
+  bool _bridged = false;
+};
+QORDeclareListPtr(QORAutoFilletFaceLink);
+
+class QORExport QORAutoBasePolyLineSupportConnexion : public QOROracleObject {
+  QORVUXDeclareMetaClass(QORAutoBasePolyLineSupportConnexion);
+
+ public:
+  /// The supports round one vertex.
+  struct VertexRecord {
+    int number;
+    QORListPtrQORAutoBasePolyLineSupport supports;
+    QORRawCollint values;
+  };
+
+  QORAutoBasePolyLineSupportConnexion(QORTopOracle* iOracle, const QORAutoFilletRadiiSpecification* iRadii);
+  ~QORAutoBasePolyLineSupportConnexion() override;
+  void SetRadiusData(const QORListValQORAutoFilletRadiusData& iRadii) { _edgeRadii = iRadii; }
+  /// Supports that do not count: those on both sides of one are linked across it.
+  void SetSelectedSupports(const QORListPtrQORAutoBasePolyLineSupport& iSupports) { _selected = iSupports; }
+
+  /// Links the supports of the shell. Edges that are neither convex nor concave become an error at the oracle, planes
+  /// that face each other within two radii a warning. Radii of edges are found in the second body.
+  void Compute(QORPersistentBody* iBody, QORAutoBaseAtomicOperation* iOperation, bool iWithVertices,
+               QORPersistentBody* iRadiiBody);
+  bool HasLinks() const { return _hasLinks; }
+
+  /// Appends those with this key or with key 0; key 0: all.
+  void GetConnectedSupports(const QORAutoBasePolyLineSupport* iSupport,
+                            QORListPtrQORAutoBasePolyLineSupport& ioSupports, short iKey) const;
+  void GetConnectedSupportsAndKeys(const QORAutoBasePolyLineSupport* iSupport,
+                                   QORListPtrQORAutoBasePolyLineSupport& ioSupports, QORRawCollint& ioKeys) const;
+  int GetConnectionKey(const QORAutoBasePolyLineSupport* iFirst, const QORAutoBasePolyLineSupport* iSecond) const;
+  QORAutoFilletFaceLink* GetConnection(const QORAutoBasePolyLineSupport* iFirst,
+                                       const QORAutoBasePolyLineSupport* iSecond) const;  // null when they do not meet
+  const std::vector<VertexRecord>& GetVertexRecords() const { return _vertices; }
+
+ private:
+  struct Link {
+    int partner;
+    std::unique_ptr<QORAutoFilletFaceLink> data;
+  };
+  const std::vector<Link>& LinksOf(const QORAutoBasePolyLineSupport* iSupport) const;
+  QORAutoFilletFaceLink* AddLink(int iFrom, int iTo, int iKey, double iFirst, double iSecond);
+  void FillSupportGraph(QORAutoBaseAtomicOperation* iOperation, bool iWithVertices, QORPersistentBody* iRadiiBody,
+                        QORListPtrQOREdge& ioUndecided);
+  void RecordVertices(QORAutoBaseAtomicOperation* iOperation, const QORListPtrQORVertex& iVertices);
+  void BridgeSelectedSupports();
+  void WarnOfFacingPlanes(QORAutoBaseAtomicOperation* iOperation);
+
+  const QORAutoFilletRadiiSpecification* _radii;
+  QORListValQORAutoFilletRadiusData _edgeRadii;
+  QORListPtrQORAutoBasePolyLineSupport _supports, _selected;
+  std::vector<std::vector<Link>> _links;  // by the number of the support, from 1
+  std::vector<VertexRecord> _vertices;
+  bool _hasLinks = false;
+};

@@ -1,0 +1,101 @@
+#pragma once
+// A patch of the result: a ribbon, or a corner between ribbons. Its border is a ring of tracks. It is built as a
+// surface of its own, then sewn with others into the body.
+#include "AutoBase/Objects.h"
+
+class QORAutoFilletMultiConvexityCornerZone;
+
+class QORExport QORAutoBaseZone : public QORAutoBaseBuildableObject {
+  QORVUXDeclareMetaClass(QORAutoBaseZone);
+
+ public:
+  explicit QORAutoBaseZone(QORTopOracle* iOracle) : QORAutoBaseBuildableObject(iOracle) {}
+  ~QORAutoBaseZone() override;  // its result body goes, too; the tracks stay
+  void FreeUselessDataAfterConstruction() override;
+  bool IsNeededForSewing() override { return true; }
+
+  virtual bool IsLinear() { return false; }
+  virtual bool IsTrackEndFree(const QORAutoBaseTrack*, int /*iSide*/) { return false; }  // nobody is beyond it
+  virtual const char* GetZoneTypeName() = 0;
+  virtual void GetFaces(QORListPtrQORPersistentFace&) {}
+  virtual void UpdateTracks(QORListPtrQORAutoBaseBuildableObject& ioObjects);  // once all zones exist
+  virtual void UpdateTrack(QORAutoBaseTrack* ioTrack, QORAutoBaseTrack* iPrevious, QORAutoBaseTrack* iNext,
+                           QORListPtrQORAutoBaseBuildableObject& ioObjects);
+  virtual void GetFreeEndVertices(QORListPtrQORPersistentVertex& oVertices);
+  virtual QORAutoBaseLinearZone* GetAsLinearZone() { return nullptr; }
+  virtual QORAutoBaseHardZone* GetAsHardZone() { return nullptr; }
+  virtual QORAutoFilletMultiConvexityCornerZone* GetAsMultiConvexityCornerZone() { return nullptr; }
+
+  // Its ring of tracks, not its own.
+  void AddTrack(QORAutoBaseTrack* iTrack, int iOrientation);
+  void AddTracks(const QORListPtrQORAutoBaseTrack& iTracks, const QORRawCollint& iOrientations);
+  const QORListPtrQORAutoBaseTrack& GetTracks() const { return _tracks; }
+  QORAutoBaseTrack* GetNeighbourTrack(const QORAutoBaseTrack* iTrack, int iSide) const;
+  QORAutoBaseLinkTrack* GetNextLinkTrack(QORAutoBaseTrack* iTrack, int iDirection) const;  // the zone must have one
+  QORAutoBaseLinkTrack* GetLinkTrackTo(const QORAutoBaseZone* iZone) const;                // or null
+  QORAutoBasePolyLineExtractTrack* GetPolyLineExtractTrackOf(const QORAutoBasePolyLineExtract* iExtract) const;
+  void CreateGeoVerticesOfTracks();
+
+  // Neighbours across links; those that have a cap can be left out.
+  void GetNeighbourZones(QORListPtrQORAutoBaseZone& ioZones, bool iSkipVisited, bool iMarkVisited, bool iSkipCapped);
+  void CollectConnectedZones(QORListPtrQORAutoBaseZone& oZones, bool iSkipCapped);  // itself first; they stay marked
+  bool IsVisited() const { return _visited; }
+  void SetVisited(bool iOn) { _visited = iOn; }
+
+  // What its constructor made.
+  QORPersistentShell* GetBuiltShell() const { return GetStatus() == Built ? _shell : nullptr; }
+  void SetShell(QORPersistentShell* iShell, int iDisplayIndex);
+  int GetShellIndex() const { return _shellIndex; }  // how it is oriented when it is sewn
+  void SetShellIndex(int iIndex) { _shellIndex = iIndex; }
+  void SetResultBody(QORPersistentBody* iBody, const QORListPtrQORPersistentCell* iCells = 0);  // taken over
+  QORPersistentBody* GetResultBody() const { return _resultBody; }
+  const QORListPtrQORPersistentCell* GetResultCells() const { return _resultCells.Size() ? &_resultCells : nullptr; }
+  void ForgetResultBody();
+  /// Its faces as created from what the journal of the construction tells, and from the faces beside its tracks.
+  void ReportCreationInJournal(QORAutoBaseThreadContext* iContext, QORPersistentCellsJournal* ioJournal,
+                               QORVUXJournalList* iConstruction, QORPersistentBody* iBody, bool iWithSides);
+  void GetSharpEdges(QORListPtrQORPersistentFace& oPairs) const {
+    oPairs = _sharpEdges;
+  }  // pairs of faces that meet so
+  void SetSharpEdges(const QORListPtrQORPersistentFace& iPairs) { _sharpEdges = iPairs; }
+  void GetHealingCells(QORListPtrQORPersistentFace& oCells) const { oCells = _healingCells; }
+  void SetHealingCells(const QORListPtrQORPersistentFace& iCells) { _healingCells = iCells; }
+
+  // Sewing.
+  bool IsSewable() const;
+  void SetIgnored(bool iOn) { _ignored = iOn; }
+  bool IsIgnored() const { return _ignored; }
+  void SetSewn(bool iOn) { _sewn = iOn; }
+  bool IsSewn() const { return _sewn; }
+  void SetInSewingBatch(bool iOn) { _inBatch = iOn; }
+  bool IsInSewingBatch() const { return _inBatch; }
+  void SetSewWithoutShell(bool iOn) { _sewWithoutShell = iOn; }
+  bool IsSewWithoutShell() const { return _sewWithoutShell; }
+  void SetSewingFlag(bool iOn) { _sewnPieceByPiece = iOn; }  // its shells are sewn one after the other
+  bool GetSewingFlag() const { return _sewnPieceByPiece; }
+  void CollectTracksToSew(QORListPtrQORAutoBaseTrack& oTracks, QORListPtrQORAutoBasePolyLineSupport& ioSupports) const;
+  void GetLaidDownGeoTracks(QORListPtrQORAutoBaseGeoTrack& ioGeoTracks, QORRawCollint& ioOrientations,
+                            QORListPtrQORAutoBasePolyLineSupport& ioSupports);
+  /// False: a cap that is needed could not be built.
+  bool GetCapSurfacesToSew(QORListPtrQORPersistentShell& oCaps, QORRawCollint& oOrientations,
+                           QORPersistentBody* ioConstructionBody, QORPersistentCellsJournal* ioJournal,
+                           QORListPtrQORPersistentCell& ioCells, bool iNewerKind, QORPersistentBody* iVolume);
+  /// When this zone and the first one are sewn together, the second one must be with them.
+  void AddIncompatibility(QORAutoBaseZone* iFirst, QORAutoBaseZone* iSecond);
+  const std::vector<std::pair<QORAutoBaseZone*, QORAutoBaseZone*>>& GetIncompatibilities() const { return _pairs; }
+
+  void Dump(QORPersistentBody* iBody, QORVUXOutput& ioOut);
+  using QORAutoBaseBuildableObject::Dump;
+
+ private:
+  QORListPtrQORAutoBaseTrack _tracks;
+  QORRawCollint _orientations;
+  QORPersistentShell* _shell = nullptr;
+  int _shellIndex = 0;
+  QORPersistentBody* _resultBody = nullptr;
+  QORListPtrQORPersistentCell _resultCells;
+  QORListPtrQORPersistentFace _sharpEdges, _healingCells;
+  std::vector<std::pair<QORAutoBaseZone*, QORAutoBaseZone*>> _pairs;
+  bool _visited = false, _ignored = false, _inBatch = false, _sewn = false, _sewWithoutShell = false;
+  bool _sewnPieceByPiece = false;
+};

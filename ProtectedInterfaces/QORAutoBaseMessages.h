@@ -1,0 +1,14 @@
+#pragma once
+// What the automatic operators may tell: errors, and warnings at the cells concerned.
+#include "Base/MessageTable.h"
+
+inline const QORMessageKey QORAutoNonManifold("TopOpInAutoFilletNonManifold_ERR_8061",
+                                              "More than two faces meet along these edges.");
+inline const QORMessageKey QORAutoUndecidedEdge("TopOpInAutoFilletLivingDeadEdge_6129",
+                                                "Two faces meet along an edge that is neither convex nor concave.");
+inline const QORMessageKey QORAutoFacingFaces("TopOpInAutoFilletComputeAdjacent_ERR_8062",
+                                              "Two faces lie so close to each other that no fillet fits between them.");
+inline const QORMessageKey QORAutoLowCurvature("TopOpInAutoFilletLowCurvatureGenerated_6124",
+                                               "A face of the result curves more tightly than asked for.");
+inline const QORMessageKey QORAutoSharpEdgeLeft("TopOpInAutoFilletSharpEdgeGenerated_8151",
+                                                "An edge stays sharp: no smooth surface could be laid along it.");

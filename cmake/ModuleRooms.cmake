@@ -1,0 +1,21 @@
+# halvo_module_rooms(AutoBase Ground Lines): rooms of a large module, after halvo_module. They are subfolders of src, from
+# the bottom up: each sees the headers of those before it, the sources in src itself see all. Folders that are not there
+# yet are passed over.
+function(halvo_module_rooms name)
+  get_target_property(source ${name} SOURCE_DIR)
+  get_target_property(headers ${name} INCLUDE_DIRECTORIES)
+  get_target_property(below ${name} LINK_LIBRARIES)
+  foreach(room ${ARGN})
+    file(GLOB sources CONFIGURE_DEPENDS ${source}/src/${room}/*.cpp)
+    if(sources)
+      set(target ${name}${room})
+      add_library(${target} OBJECT ${sources})
+      set(root ${CMAKE_BINARY_DIR}/rooms/${name}/${room})
+      halvo_include_root(${root} ${room} ${source}/src/${room})
+      target_include_directories(${target} PUBLIC ${root} PRIVATE ${headers})
+      target_link_libraries(${target} PUBLIC ${below})
+      target_link_libraries(${name} PRIVATE ${target})
+      list(APPEND below ${target})
+    endif()
+  endforeach()
+endfunction()
