@@ -1,7 +1,11 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
+#include <thread>
+
+#include "Base/Error.h"
 #include "Support/Operators/Workers.h"
 
 namespace {
@@ -35,6 +39,48 @@ TEST(WorkerPool, LivesOnWhenWorkersAreKilled) {
     ASSERT_EQ(waitid(P_PID, id_t(process), &end, WEXITED | WNOWAIT), 0);
   }
   EXPECT_EQ(StatesOf(Workers::RoundBoxes({1, 2})), (std::vector<std::string>{"done", "done"}));
+}
+
+// What befalls a worker from outside is no answer about the task.
+TEST(WorkerPool, LostTasksAreCarriedOutAgainThenRaised) {
+  int kills = 1;
+  const auto killAll = [&] {
+    for (const int process : kills-- > 0 ? Workers::Processes() : std::vector<int>()) kill(process, SIGKILL);
+    return false;
+  };
+  EXPECT_EQ(StatesOf(Workers::RoundBoxes({1, 0, 2}, {.interrupted = killAll})),
+            (std::vector<std::string>{"done", "failed", "done"}));
+  kills = 1000;
+  const std::unique_ptr<QORError> error(
+      VUXTkCompatCtx::Run([&] { Workers::RoundBoxes({1}, {.interrupted = killAll}); }));
+  ASSERT_TRUE(error);
+  EXPECT_FALSE(error->IsSoft());  // nobody may take it for "not possible"
+}
+
+TEST(WorkerPool, ExceptionsCostNoWorker) {
+  struct OfTheCaller {};
+  for (int i = 0; i < 2 * int(std::thread::hardware_concurrency()); i++)
+    EXPECT_THROW(Workers::RoundBoxes({1, 2}, {.interrupted = []() -> bool { throw OfTheCaller(); }}), OfTheCaller);
+  EXPECT_EQ(StatesOf(Workers::RoundBoxes({1})), std::vector<std::string>{"done"});
+}
+
+// A forked process and its parent would get each other's answers if they shared the workers.
+TEST(WorkerPool, ForkedProcessesHaveTheirOwnWorkers) {
+  Workers::RoundBoxes({1});
+  const std::vector<int> before = Workers::Processes();
+  const pid_t child = fork();
+  if (!child) {
+    bool good = Workers::Processes().empty();
+    for (int i = 0; i < 3; i++)
+      good &= StatesOf(Workers::RoundBoxes({1, 0})) == std::vector<std::string>{"done", "failed"};
+    _exit(good ? 0 : 1);
+  }
+  for (int i = 0; i < 3; i++)
+    EXPECT_EQ(StatesOf(Workers::RoundBoxes({0, 1})), (std::vector<std::string>{"failed", "done"}));
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+  for (const int process : before) EXPECT_EQ(kill(process, 0), 0);
 }
 
 TEST(WorkerPool, EndsTasksThatUseUpTheirTime) {

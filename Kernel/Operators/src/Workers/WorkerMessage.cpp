@@ -23,12 +23,12 @@ namespace {
 
 // --- Bytes ---------------------------------------------------------------------------------------------------------
 
-void put(std::string& bytes, const std::string& text) {
+void Put(std::string& bytes, const std::string& text) {
   const uint64_t size = text.size();
   bytes.append(reinterpret_cast<const char*>(&size), sizeof size).append(text);
 }
 
-std::string take(const std::string& bytes, size_t& at) {
+std::string Take(const std::string& bytes, size_t& at) {
   uint64_t size = 0;
   if (at + sizeof size > bytes.size()) throw Standard_Failure("a worker's message is cut off");
   std::memcpy(&size, bytes.data() + at, sizeof size);
@@ -43,10 +43,10 @@ std::string take(const std::string& bytes, size_t& at) {
 using Cells = NCollection_DataMap<TopoDS_Shape, TopoDS_Shape, TopTools_ShapeMapHasher>;
 
 // All cells in a fixed order. A shape and its copy have the same.
-void collect(const TopoDS_Shape& shape, TopTools_IndexedMapOfShape& cells) {
+void Collect(const TopoDS_Shape& shape, TopTools_IndexedMapOfShape& cells) {
   const int before = cells.Extent();
   if (cells.Add(shape.Located({}).Oriented(TopAbs_FORWARD)) <= before) return;
-  for (TopoDS_Iterator it(shape, false, false); it.More(); it.Next()) collect(it.Value(), cells);
+  for (TopoDS_Iterator it(shape, false, false); it.More(); it.Next()) Collect(it.Value(), cells);
 }
 
 class Reunion {
@@ -56,9 +56,9 @@ class Reunion {
       for (TopExp_Explorer it(result, TopAbs_FACE); it.More(); it.Next()) _used.Add(surfaceOf(it.Current()));
     TopTools_IndexedMapOfShape from, to;
     for (const TopoDS_Shape& copy : copies)
-      if (!copy.IsNull()) collect(copy, from);
+      if (!copy.IsNull()) Collect(copy, from);
     for (const TopoDS_Shape& original : originals)
-      if (!original.IsNull()) collect(original, to);
+      if (!original.IsNull()) Collect(original, to);
     if (from.Extent() != to.Extent()) return;  // the algorithm took its input apart: everything stays a copy
     for (int i = 1; i <= from.Extent(); i++) {
       _originals.Bind(from(i), to(i));
@@ -157,10 +157,10 @@ class Reunion {
 
 std::string QORWorkerPack(const QORWorkerMessage& iMessage) {
   std::string bytes;
-  put(bytes, {reinterpret_cast<const char*>(iMessage.numbers.data()), iMessage.numbers.size() * sizeof(double)});
+  Put(bytes, {reinterpret_cast<const char*>(iMessage.numbers.data()), iMessage.numbers.size() * sizeof(double)});
   std::string texts;
-  for (const std::string& text : iMessage.texts) put(texts, text);
-  put(bytes, texts);
+  for (const std::string& text : iMessage.texts) Put(texts, text);
+  Put(bytes, texts);
 
   // One compound, so that shapes go on sharing cells and geometry; it cannot hold null shapes.
   TopoDS_Compound all;
@@ -170,24 +170,24 @@ std::string QORWorkerPack(const QORWorkerMessage& iMessage) {
     given += shape.IsNull() ? '0' : '1';
     if (!shape.IsNull()) BRep_Builder().Add(all, shape);
   }
-  put(bytes, given);
+  Put(bytes, given);
   std::ostringstream stream;
   if (given.find('1') != std::string::npos) BinTools::Write(all, stream, false, false, BinTools_FormatVersion_CURRENT);
-  put(bytes, stream.str());
+  Put(bytes, stream.str());
   return bytes;
 }
 
 QORWorkerMessage QORWorkerUnpack(const std::string& iBytes) {
   QORWorkerMessage message;
   size_t at = 0;
-  const std::string numbers = take(iBytes, at);
+  const std::string numbers = Take(iBytes, at);
   message.numbers.resize(numbers.size() / sizeof(double));
   std::memcpy(message.numbers.data(), numbers.data(), message.numbers.size() * sizeof(double));
-  const std::string texts = take(iBytes, at);
-  for (size_t text = 0; text < texts.size();) message.texts.push_back(take(texts, text));
+  const std::string texts = Take(iBytes, at);
+  for (size_t text = 0; text < texts.size();) message.texts.push_back(Take(texts, text));
 
-  const std::string given = take(iBytes, at);
-  std::istringstream stream(take(iBytes, at));
+  const std::string given = Take(iBytes, at);
+  std::istringstream stream(Take(iBytes, at));
   TopoDS_Shape all;
   if (given.find('1') != std::string::npos) BinTools::Read(all, stream);
   TopoDS_Iterator next;

@@ -5,6 +5,9 @@
 // takes a task, answers, and waits for the next. A crash or a task that runs too long costs that task only. Workers
 // are started when first needed, one per core at most, and end with the host.
 //
+// What befalls a worker from outside is no answer: the task is carried out once more, and an error that passes every
+// layer is raised when its worker is lost again.
+//
 //   // beside the algorithm, at the file's level:
 //   QORWorkerMessage OffsetTask(const QORWorkerMessage& iTask) { … }          // runs in the worker
 //   const QORWorkerTask offsetTask("offset", OffsetTask);                      // known to both sides by this name
@@ -36,7 +39,7 @@ struct QORWorkerAnswer {
   enum State {
     Done,
     Failed,     // the task threw; `reason` holds what it said
-    Crashed,    // the worker died
+    Crashed,    // twice by itself, or it needs more memory than a worker may have
     TooSlow,    // the CPU time was used up
     NotNeeded,  // an earlier answer was enough
     Interrupted
@@ -86,12 +89,9 @@ class QORExport QORWorkerPool {
  private:
   QORWorkerPool();
   struct Worker;
+  class Place;
   struct Job;
-  Worker* Take(bool iWait);
-  void GiveBack(Worker* iWorker);
-  void End(Worker* iWorker);
-
   struct State;
   State* _state;  // never deleted: the workers end with the connection
-  int _size;
+  const int _size;
 };

@@ -1,0 +1,18 @@
+#pragma once
+// The line between host and worker: a length, then as many bytes. Instead of a length the worker may send one of these.
+#include <cstddef>
+#include <cstdint>
+#include <string>
+
+enum QORWorkerSignal : uint64_t {
+  QORWorkerUsedUp = ~uint64_t(0),   // the CPU time of the task
+  QORWorkerCrashed = ~uint64_t(1),  // by itself, not by somebody who ended the process
+  QORWorkerShort = ~uint64_t(2)     // an allocation failed, whether the task noticed or not
+};
+
+/// The worker's end.
+constexpr int QORWorkerLine = 0;
+
+// Both wait until all is done; false when the other side has gone.
+bool QORWorkerSend(const void* iData, size_t iSize);
+bool QORWorkerReceive(std::string& oBytes);
