@@ -26,7 +26,7 @@
 
 namespace {
 
-constexpr double Error = 1e-6;  // of the whole
+constexpr double kError = 1e-6;  // of the whole
 
 std::string At(const QORMathPoint& iPoint) {
   char text[100];
@@ -105,7 +105,7 @@ class Trial {
   double VolumeOf(QORBody* iBody) const { return iBody ? Measures::Volume(iBody, &_middle) : 0; }
   static double AreaOf(QORBody* iBody) { return iBody ? Measures::Area(iBody) : 0; }
   static std::string Compared(const char* iWhat, double iFound, double iExpected, double iWhole) {
-    if (std::abs(iFound - iExpected) <= Error * iWhole) return "";
+    if (std::abs(iFound - iExpected) <= kError * iWhole) return "";
     char text[200];
     std::snprintf(text, sizeof text, "%s %.9g instead of %.9g; ", iWhat, iFound, iExpected);
     return text;

@@ -1,10 +1,12 @@
 // How many sharp edges of real parts can be rounded, each with the largest radius between 0.1 and 0.5 % of the part's
-// diagonal that fits. A line for each part: its sharp edges, how many of them are round afterwards, the mean radius as
-// a share of the largest, seconds by the clock and of all processors, and whether the result is sound. Below the table
-// stands why edges stay sharp, the most frequent reason first, each with a few places.
+// diagonal that fits. A line for each part: its sharp edges, how many of them are round afterwards, how many strips
+// have the largest radius, the mean radius as a share of it, seconds by the clock and of all processors, and whether
+// the result is sound. Below the table stands why edges stay sharp, the most frequent reason first, each with a few
+// places.
 //
 //   BenchmarkFilletCoverage [part of a name, or "" [folder]]
 //
+// HALVO_RADIUS: one radius for all edges instead, as a share of the diagonal (0.002): how many get exactly that?
 // With a folder, pictures and shapes of the results are written there, and new faces are searched for crossings with
 // any other, which takes minutes.
 #include <unistd.h>
@@ -21,6 +23,7 @@
 #include <map>
 #include <memory>
 
+#include "Base/Error.h"
 #include "Maths/Boxes.h"
 #include "Meshes/BodyPicture.h"
 #include "Operators/Check.h"
@@ -104,7 +107,7 @@ void ReadReasons(const QORTopOpInError& iWarning, Reasons& ioReasons) {
 
 struct Tally {
   int sharp = 0, rounded = 0;
-  double radius = 0, seconds = 0, cpuSeconds = 0;
+  double exact = 0, radius = 0, seconds = 0, cpuSeconds = 0;
   std::string faults;
 };
 
@@ -117,11 +120,12 @@ Tally Round(const std::string& path, const std::string& folder, Reasons& ioReaso
   Tally tally;
   tally.sharp = edges.Size();
 
-  QORDynFilletRadius radius(0.005 * box.GetDiagonal());
+  const char* const only = std::getenv("HALVO_RADIUS");
+  QORDynFilletRadius radius((only ? std::atof(only) : 0.005) * box.GetDiagonal());
   QORListPtrQORDynFilletRadius radii;
   radii.Append(&radius);
   QORDynEdgeFilletRibbon ribbon(edges, radii, 0, {});
-  ribbon.SetSmallestRadius(0.001 * box.GetDiagonal());
+  if (!only) ribbon.SetSmallestRadius(0.001 * box.GetDiagonal());
   QORVUXJournalList journal;
   const std::unique_ptr<QORDynAdvancedFillet> fillet(
       QORCreateDynAdvancedFillet(&factory, QORTopData(nullptr, &journal), body));
@@ -129,9 +133,14 @@ Tally Round(const std::string& path, const std::string& folder, Reasons& ioReaso
   fillet->SetMultiRibbonSafeMode(true);
   const auto start = std::chrono::steady_clock::now();
   const double cpuStart = CpuSeconds();
-  fillet->Run();
+  const auto error = QORTry([&] { fillet->Run(); });
   tally.seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   tally.cpuSeconds = CpuSeconds() - cpuStart;
+  if (error) {
+    tally.faults = std::string(" ") + error->GetMessageText().CastToCharPtr();
+    if (error->IsAKindOf("QORTopOpInError")) ReadReasons(*static_cast<QORTopOpInError*>(error.get()), ioReasons);
+    return tally;
+  }
   QORBody* const result = fillet->GetResult();
 
   // An edge counts when no sharp piece of it is left; and then it has left matter or taken some.
@@ -156,9 +165,10 @@ Tally Round(const std::string& path, const std::string& folder, Reasons& ioReaso
       journal.FindFirsts(face, origins);
       if (origins.Size() < 2) continue;
       strips.Append(face);
-      tally.radius += std::min(1., RadiusOf(face->CastToFace()) / radius.GetRadius());
+      const double share = RadiusOf(face->CastToFace()) / radius.GetRadius();
+      tally.radius += std::min(1., share), tally.exact += std::abs(share - 1) < 0.001;
     }
-  tally.radius /= std::max(1, strips.Size());
+  tally.radius /= std::max(1, strips.Size()), tally.exact /= std::max(1, strips.Size());
 
   if (!Measures::IsValid(result)) tally.faults += " invalid";
   if (!Measures::CanBeMeshed(result, 0.1 * radius.GetRadius())) tally.faults += " unmeshable";
@@ -175,16 +185,16 @@ Tally Round(const std::string& path, const std::string& folder, Reasons& ioReaso
 }
 
 void Print(const std::string& name, const Tally& tally) {
-  std::printf("%-10s%7d%8d%7.1f%8.0f%8.1f%8.1f  %s\n", name.c_str(), tally.sharp, tally.rounded,
-              100. * tally.rounded / std::max(1, tally.sharp), 100 * tally.radius, tally.seconds, tally.cpuSeconds,
-              tally.faults.empty() ? "sound" : tally.faults.c_str());
+  std::printf("%-11s%7d%8d%7.1f%8.0f%8.0f%8.1f%8.1f  %s\n", name.c_str(), tally.sharp, tally.rounded,
+              100. * tally.rounded / std::max(1, tally.sharp), 100 * tally.exact, 100 * tally.radius, tally.seconds,
+              tally.cpuSeconds, tally.faults.empty() ? "sound" : tally.faults.c_str());
   std::fflush(stdout);
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
-  std::printf("%-10s%7s%8s%7s%8s%8s%8s\n", "part", "sharp", "rounded", "%", "radius %", "s", "cpu s");
+  std::printf("%-11s%7s%8s%7s%8s%8s%8s%8s\n", "part", "sharp", "rounded", "%", "exact %", "radius %", "s", "cpu s");
   Reasons reasons;
   Tally all;
   int parts = 0;
@@ -198,9 +208,10 @@ int main(int count, char** arguments) {
       for (const std::string& place : places) reasons[reason].push_back(part + " " + place);
     all.sharp += tally.sharp, all.rounded += tally.rounded, all.seconds += tally.seconds;
     all.cpuSeconds += tally.cpuSeconds, all.radius += tally.radius, parts++;
+    all.exact += tally.exact;
     if (!tally.faults.empty()) all.faults = "not all sound";
   }
-  all.radius /= std::max(1, parts);
+  all.radius /= std::max(1, parts), all.exact /= std::max(1, parts);
   Print("all", all);
 
   std::vector<std::pair<std::string, std::vector<std::string>>> sorted(reasons.begin(), reasons.end());

@@ -1,10 +1,10 @@
 // What the kernel adds to the algorithms of OCCT: time and memory per face for bodies of growing size, and the share of
 // the frame (copies, body, journal) in the time of whole operators. All should stay flat.
+#include <benchmark/benchmark.h>
+#include <malloc.h>
 #include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
-#include <benchmark/benchmark.h>
 #include <gp.hxx>
-#include <malloc.h>
 
 #include <memory>
 
@@ -16,7 +16,7 @@
 #include "Topology/Journal.h"
 #include "Topology/OcctBridge.h"
 
-static int facesOf(QORBody* iBody) {
+static int FacesOf(QORBody* iBody) {
   int vertices, edges, faces, volumes;
   iBody->GetNbCells(vertices, edges, faces, volumes);
   return faces;
@@ -40,14 +40,14 @@ static void BodyFromShape(benchmark::State& ioState) {
   const size_t before = mallinfo2().uordblks;
   QORGeoFactory factory;
   QOROcctBridge::CreateBody(&factory, shape);
-  ioState.counters["bytes per face"] = double(mallinfo2().uordblks - before) / facesOf(plate);
-  ioState.counters["per face"] = benchmark::Counter(facesOf(plate) * double(ioState.iterations()),
+  ioState.counters["bytes per face"] = double(mallinfo2().uordblks - before) / FacesOf(plate);
+  ioState.counters["per face"] = benchmark::Counter(FacesOf(plate) * double(ioState.iterations()),
                                                     benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
 }
 BENCHMARK(BodyFromShape)->Arg(4)->Arg(9)->Arg(20)->Unit(benchmark::kMillisecond);
 
 template <class Create>
-static void measureFrame(benchmark::State& ioState, QORGeoFactory& ioFactory, QORBody* iBody, Create iCreate) {
+static void MeasureFrame(benchmark::State& ioState, QORGeoFactory& ioFactory, QORBody* iBody, Create iCreate) {
   const double before = Runs::TimeInAlgorithms();
   const std::clock_t start = std::clock();
   for (auto _ : ioState) {
@@ -59,14 +59,14 @@ static void measureFrame(benchmark::State& ioState, QORGeoFactory& ioFactory, QO
   const double algorithm = Runs::TimeInAlgorithms() - before;
   const double frame = double(std::clock() - start) / CLOCKS_PER_SEC - algorithm;
   ioState.counters["frame in % of OCCT"] = 100 * frame / algorithm;
-  ioState.counters["us per face"] = 1e6 * frame / double(ioState.iterations()) / facesOf(iBody);
+  ioState.counters["us per face"] = 1e6 * frame / double(ioState.iterations()) / FacesOf(iBody);
 }
 
 static void Cut(benchmark::State& ioState) {
   QORGeoFactory factory;
   QORBody* plate = Shapes::StuddedPlate(&factory, int(ioState.range(0)));
   QORBody* tool = Shapes::Box(&factory, 3, 3, 20, {-1, -1, -10});
-  measureFrame(ioState, factory, plate, [&](const QORTopData& d) { return Runs::Cut(&factory, d, plate, tool); });
+  MeasureFrame(ioState, factory, plate, [&](const QORTopData& d) { return Runs::Cut(&factory, d, plate, tool); });
 }
 BENCHMARK(Cut)->Arg(4)->Arg(9)->Arg(20)->Unit(benchmark::kMillisecond);
 
@@ -75,7 +75,7 @@ static void Fillet(benchmark::State& ioState) {
   QORBody* plate = Shapes::StuddedPlate(&factory, int(ioState.range(0)));
   QORListPtrQOREdge edges;
   edges.Append(Shapes::EdgeAt(plate, {0, 0, -2.5}));
-  measureFrame(ioState, factory, plate,
+  MeasureFrame(ioState, factory, plate,
                [&](const QORTopData& d) { return Runs::Fillet(&factory, d, plate, edges, 1); });
 }
 BENCHMARK(Fillet)->Arg(4)->Arg(9)->Arg(20)->Unit(benchmark::kMillisecond);

@@ -25,7 +25,7 @@ function(halvo_kernel_folder name)
   add_library(Halvo${name} SHARED ${sources})
   set(root ${CMAKE_BINARY_DIR}/include/${name})
   halvo_include_root(${root} ${name} ${source})
-  target_include_directories(Halvo${name} PUBLIC ${root})
+  target_include_directories(Halvo${name} PUBLIC $<BUILD_INTERFACE:${root}>)
   set(needs)
   foreach(need ${folder_NEEDS})
     list(APPEND needs Halvo${need})
@@ -39,6 +39,7 @@ function(halvo_kernel_folder name)
   endif()
   list(TRANSFORM needs APPEND Occt OUTPUT_VARIABLE occt_needs)
   target_link_libraries(Halvo${name}Occt INTERFACE ${occt_needs})
+  set_property(GLOBAL APPEND PROPERTY HALVO_KERNEL_FOLDERS ${name})
   set_property(GLOBAL APPEND PROPERTY HALVO_OCCT_HEADERS Halvo${name}Occt)
   halvo_link_occt(Halvo${name} Halvo${name}Occt ${folder_OCCT})
 
@@ -64,24 +65,28 @@ endfunction()
 # The modules it needs give it their shared headers, which lie in ProtectedInterfaces and PrivateInterfaces.
 function(halvo_module name)
   cmake_parse_arguments(module "" "" "NEEDS;KERNEL;LIBRARIES" ${ARGN})
-  set(source ${CMAKE_SOURCE_DIR}/${name}.m)
+  set(source ${CMAKE_CURRENT_SOURCE_DIR})
+  get_filename_component(house ${source} DIRECTORY)
   file(GLOB sources CONFIGURE_DEPENDS ${source}/src/*.cpp)
   add_library(${name} SHARED ${sources})
   target_include_directories(${name} PRIVATE ${source}/LocalInterfaces
-                             PUBLIC ${CMAKE_SOURCE_DIR}/ProtectedInterfaces ${CMAKE_SOURCE_DIR}/PrivateInterfaces)
+                             PUBLIC $<BUILD_INTERFACE:${house}/ProtectedInterfaces>
+                                    $<BUILD_INTERFACE:${house}/PrivateInterfaces>)
   target_link_libraries(${name} PUBLIC ${module_NEEDS} PRIVATE ${module_LIBRARIES})
   foreach(need ${module_KERNEL})
     target_link_libraries(${name} PUBLIC Halvo${need})
   endforeach()
-  target_link_libraries(halvo-replay PRIVATE ${name})  # whose loaders register when it is loaded
   set_property(GLOBAL APPEND PROPERTY HALVO_MODULES ${name})
 endfunction()
 
-# halvo_tests(Topology NEEDS HalvoTopology [TIMEOUT 120]): all of Tests/Topology as one program, each test on its own in
-# CTest.
+# halvo_tests(Topology NEEDS HalvoTopology [TIMEOUT 120] [IN folder]): all of Tests/Topology as one program, each test on
+# its own in CTest.
 function(halvo_tests name)
-  cmake_parse_arguments(tests "" "TIMEOUT" "NEEDS" ${ARGN})
-  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Tests/${name}/*.cpp)
+  cmake_parse_arguments(tests "" "TIMEOUT;IN" "NEEDS" ${ARGN})
+  if(NOT tests_IN)
+    set(tests_IN ${CMAKE_SOURCE_DIR}/Tests)
+  endif()
+  file(GLOB sources CONFIGURE_DEPENDS ${tests_IN}/${name}/*.cpp)
   list(FILTER sources EXCLUDE REGEX /RecordedCases.cpp$)
   if(NOT sources)
     return()

@@ -13,6 +13,9 @@ class QORMathVector;
 class QORTopOperator;
 
 /// Text stream. QORVUXOutput::GetOut() << "Faces: " << faces << "\n";
+///
+/// A library prints nothing unless asked: what GetOut and GetStatus receive goes nowhere, in debug mode
+/// (Base/System.h) to standard output, and after SetCurrent where the caller wants it.
 class QORExport QORVUXOutput {
   template <class T, class... Classes>
   static constexpr bool isOneOf = (std::is_same_v<T, Classes> || ...);

@@ -28,10 +28,7 @@ class QORExport QORVUXAttributeDef {
 };
 
 /// Identifier of a kind of attribute; each class has one, as its static member _UAID. An attribute is found by its own
-/// identifier and by those of its parents:
-///
-///   QORVUXAttrId QORRibAttribute::_UAID;
-///   static short registered = QORRibAttribute::QORVUXAttrIdSecureInit();  // calls SecureInit with the class's names
+/// identifier and by those of its parents.
 class QORExport QORVUXAttrId {
  public:
   constexpr explicit QORVUXAttrId(QORVUXAttrId* iParent = nullptr) : _parent(iParent) {}
@@ -96,3 +93,20 @@ class QORExport QORVUXStreamAttribute : public QORVUXAttribute {
   static QORVUXAttrId _UAID;
   static short QORVUXAttrIdSecureInit();
 };
+
+/// What each kind of attribute declares, beside its meta class; its source says
+/// QORImplementAttribute(QORRibAttribute, QORVUXStreamAttribute).
+#define QORDeclareAttribute()                                    \
+ public:                                                         \
+  QORVUXAttrId* GetVUXAttrId() const override { return &_UAID; } \
+  static QORVUXAttrId _UAID;                                     \
+  static short QORVUXAttrIdSecureInit()
+
+/// Makes the class known while its library is loaded.
+#define QORImplementAttribute(Class, Parent)                                                    \
+  constinit QORVUXAttrId Class::_UAID(&Parent::_UAID);                                          \
+  short Class::QORVUXAttrIdSecureInit() {                                                       \
+    return QORVUXAttrId::SecureInit(#Class, "Halvo", Parent::_UAID, 1,                          \
+                                    []() -> QORVUXAttribute* { return new Class; }) != nullptr; \
+  }                                                                                             \
+  [[maybe_unused]] static const short registered##Class = Class::QORVUXAttrIdSecureInit()

@@ -15,12 +15,14 @@ class QORExport QORCurveSmoothing : public QORGeometryOperator {
  public:
   QORCurveSmoothing(QORGeoFactory* iFactory, QORSoftwareConfiguration* iConfiguration,
                     const QORMathSetOfPointsND& iPoints);
-  void SetParametrization(int) {}
-  void SetDegree(int) {}
   void SetArcs(int iMaximum, int = 2) { _arcs = iMaximum, Changed(); }
   void SetExactEnds(bool iYes) { _exactEnds = iYes, Changed(); }
   double GetMaxDeviation(int = 1) { return Ensure(), _deviations[0]; }
   double GetAverageDeviation(int = 1) { return Ensure(), _deviations[1]; }
+
+  // Accepted, without effect.
+  void SetParametrization(int) {}
+  void SetDegree(int) {}
 
  protected:
   void Constrain(int iPoint, const QORMathVector* iTangent);
@@ -52,8 +54,10 @@ class QORExport QORBtoSmoothingOper : public QORCurveSmoothing {
     Constrain(iPoint, iTangent);
   }
   void SetTolerance(double iTolerance, int = 0) { Tolerate(iTolerance); }
-  void SetSmoothing(double, double, int = 0, bool = false) {}
   QORBody* GetResult() { return GetWireBody(); }
+
+  // Accepted, without effect.
+  void SetSmoothing(double, double, int = 0, bool = false) {}
 };
 QORExport QORBtoSmoothingOper* QORBtoCreateSmoothingOper(QORGeoFactory* iFactory,
                                                          QORSoftwareConfiguration* iConfiguration,

@@ -13,12 +13,14 @@ class QORExport QORInclusionPtCrv : public QORGeometryOperator {
                     QORCurve* iCurve, double iTolerance, const QORCrvLimits& iLimits = {});
   void SetPoint(const QORMathPoint& iPoint) { _point = iPoint, Changed(); }
   void SetLimits(const QORCrvLimits& iLimits) { _limits = iLimits, Changed(); }
-  void SetOption(int) {}
 
   bool IsIncluded() { return GetNumberOfSolutions() > 0; }
   int GetNumberOfSolutions() { return Ensure(), int(_found.size()); }
   void GetParam(int iRank, QORCrvParam& oParam) { Ensure(), oParam = _found.at(iRank - 1).param; }
   double GetDistance(int iRank) { return Ensure(), _found.at(iRank - 1).distance; }
+
+  // Accepted, without effect.
+  void SetOption(int) {}
 
  private:
   int Compute() override;
@@ -40,12 +42,14 @@ class QORExport QORInclusionPtSru : public QORGeometryOperator {
                     QORSurface* iSurface, double iTolerance);
   void SetPoint(const QORMathPoint& iPoint) { _point = iPoint, Changed(); }
   void SetLimits(const QORSurLimits& iLimits) { _limits = iLimits, Changed(); }
-  void SetOption(int) {}
 
   bool IsIncluded() { return GetNumberOfSolutions() > 0; }
   int GetNumberOfSolutions() { return Ensure(), int(_found.size()); }
   void GetParam(int iRank, QORSurParam& oParam) { Ensure(), oParam = _found.at(iRank - 1).param; }
   double GetDistance(int iRank) { return Ensure(), _found.at(iRank - 1).distance; }
+
+  // Accepted, without effect.
+  void SetOption(int) {}
 
  private:
   int Compute() override;

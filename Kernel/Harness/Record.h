@@ -10,8 +10,8 @@ class QORExport QORVUXReplayRecord {
   static int Run(QORVUXOperator& ioOperator, const char* iFile);
 
   // Recording of all runs of the process, inner ones too. A case is deleted after its run unless the keep name is part
-  // of the operator's identifier, or the run asked for it. In debug mode the variable "QORVUXReplay" starts it in the
-  // folder of temporary files; its value is the keep name.
+  // of the operator's identifier, or the run asked for it. In debug mode the variable "QORVUXReplay" starts it; its
+  // value is the keep name. The cases lie in a new folder for temporary files, which only the user can read.
   static void Init();
   static bool IsRecording();
   static void Start(const char* iFolder, const char* iKeepName);

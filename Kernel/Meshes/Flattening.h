@@ -4,6 +4,7 @@
 
 #include "Meshes/Mapping.h"
 
+class QORCldPolygon;
 class QORFlatSolver;
 class QORGeoFactory;
 class QORTopData;
@@ -75,6 +76,11 @@ class QORExport QORParamOperator {
   int GetDistortions(double& oLeast, double& oMost, double& oMean) const;
   bool Find(double iU, double iV, Place& oPlace) const;
 };
+
+/// How long the sides of a tessellation are on the surfaces that carry it, for QORParamOperator::SetSides. It must have
+/// its records; the arrays are those of QORCldPolygon::GetData.
+QORExport std::vector<double> QORGetSidesOnSurface(const QORCldPolygon& iMesh, int iNbTriangles, const int* iCorners,
+                                                   const int* iVertices, const int* iTriangles);
 
 /// The mesh laid flat in the plane z = 0, as a mapping; null when that is not possible.
 QORExport QORVar<QORPolyMeshMappingFunction> QORMapToPlane(const QORIPolyMesh& iMesh, bool iHolesOpen = true);

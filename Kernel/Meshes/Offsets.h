@@ -16,9 +16,11 @@ class QORExport QORPolyMeshOffset {
   QORPolyMeshOffset(QORIPolyMesh* iMesh, QORIPolyMesh* oSkin, double iDistance, double iCell);
   virtual ~QORPolyMeshOffset();
   int GetDepth() const;  // the space round the mesh is 2 ^ depth cells wide
-  void SetSharpMode(int) {}
   void SetCallback(QORVUXProgressBar* iProgress) { _progress = iProgress; }
   long Run();
+
+  // Accepted, without effect.
+  void SetSharpMode(int) {}
 
  private:
   QORVar<QORIPolyMesh> _mesh, _skin;

@@ -49,9 +49,11 @@ class QORExport QORPolyBodyBVHTreeSet {
  public:
   explicit QORPolyBodyBVHTreeSet(int = 1);
   ~QORPolyBodyBVHTreeSet();
-  void SetNbMaxTrianglesPerNode(int) {}
   long AddPolyBody(QORPolyBody* iBody, const QORMathTransformation* iPlace = 0);  // moved to its place
   const std::vector<std::unique_ptr<QORTriangleTree>>& GetTrees() const { return _trees; }
+
+  // Accepted, without effect.
+  void SetNbMaxTrianglesPerNode(int) {}
 
  private:
   std::vector<std::unique_ptr<QORTriangleTree>> _trees;

@@ -174,10 +174,12 @@ class QORExport QORPolyMeshCopier {
 class QORExport QORPolyMeshCopyOper {
  public:
   QORPolyMeshCopyOper(const QORIPolyMesh* iFrom, QORIPolyMesh* ioTo);
-  void ForceComputeVertexRange(unsigned char) {}
   long Run();
   int GetNewVertex(int iOld) const;    // 0 = none
   int GetOldTriangle(int iNew) const;  // 0 = none
+
+  // Accepted, without effect.
+  void ForceComputeVertexRange(unsigned char) {}
 
  private:
   const QORIPolyMesh* _from;

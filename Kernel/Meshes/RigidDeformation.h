@@ -55,13 +55,15 @@ class QORExport YRMDynDeformation : public QORPolyRefCounted {
 
 class QORExport YRMDynFactory : public QORPolyRefCounted {
  public:
-  void SetSoftBodyLevel(QORSoftwareConfiguration*) {}
   YRMDynMesh* CreateMesh(int iNbVertices, int iNbTriangles, const double* iXyz, const int* iCorners) {
     return new YRMDynMesh(iNbVertices, iNbTriangles, iXyz, iCorners);
   }
   YRMDynDeformation* CreateDeformation(YRMDynMesh* iFolded, YRMDynMesh* iFlat, double = 0, double = 0, int = 0) {
     return new YRMDynDeformation(iFolded, iFlat);
   }
+
+  // Accepted, without effect.
+  void SetSoftBodyLevel(QORSoftwareConfiguration*) {}
 };
 QORExport YRMDynFactory* YRMDynCreateFactory(QORMemAllocator* iAllocator, int, int& oStatus);  // status 0: done
 QORExport void YRMDynRemoveFactory(YRMDynFactory* iFactory);

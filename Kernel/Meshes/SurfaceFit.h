@@ -14,11 +14,13 @@ class QORExport QORPowerCldPolygon : public QORPolyRefCounted {
   int GetNbPoints() const { return int(_points.size()); }
   void SetUV(int iPoint, double iU, double iV) { _points.at(iPoint).u = iU, _points.at(iPoint).v = iV; }
   void SetTolerance(int iPoint, double iTolerance) { _points.at(iPoint).tolerance = iTolerance; }
-  void SetFilter(int, bool) {}
   void SetFixed(int iPoint, bool iOn) {
     _points.at(iPoint).fixed = iOn;
   }  // the surface goes through it as well as it can
   void SetBorder(int iPoint, bool iOn) { _points.at(iPoint).border = iOn; }
+
+  // Accepted, without effect.
+  void SetFilter(int, bool) {}
 
  private:
   friend class QORPolygon2Surface;
@@ -46,21 +48,14 @@ class QORExport QORPolygon2Surface : public QORTopOperator {
 
   void SetTolerance(double iTolerance) { _tolerance = iTolerance; }
   void SetSuccessRatio(double iRatio) { _share = iRatio; }  // of the points that must lie within the tolerance
-  void SetContinuity(short) {}                              // the surface is always smooth in curvature
   void SetProgress(QORVUXProgressBar* iProgress) { Extension().SetParentProgressBar(iProgress, 0, 100); }
   // Clouds.
-  void SetBorderQuality() {}
-  void SetHighQuality() {}
   void SetMaxArcs(int iCount) { _mostArcs = iCount; }
   void SetStiffness(double iStiffness) { _stiffness = iStiffness; }
-  void SetWeights(const double[10]) {}
-  void SetRefinement(double) {}
   void SetReferenceFace(QORFace* iFace) { _reference = iFace; }
-  void SetKeepBorders(bool) {}
   // Meshes: a coarser mesh of the same surface makes the start faster.
   void SetBase(QORCldPolygon* iBase);  // taken over
   void SetBase(QORIPolyMesh* iBase) { _base = iBase; }
-  void SetVertexOption(int) {}
 
   /// 0 done; 1 fewer points than asked lie within the tolerance: the face is there all the same; 2 not such a mesh; 3
   /// no surface.
@@ -70,6 +65,15 @@ class QORExport QORPolygon2Surface : public QORTopOperator {
   double GetG0Error() const;  // on the border
   double GetSuccessRatio() const;
   void GetPointsOutOfTolerance(QORListValQORMathPoint& ioPoints) const;
+
+  // Accepted, without effect.
+  void SetContinuity(short) {}  // the surface is always smooth in curvature
+  void SetBorderQuality() {}
+  void SetHighQuality() {}
+  void SetWeights(const double[10]) {}
+  void SetRefinement(double) {}
+  void SetKeepBorders(bool) {}
+  void SetVertexOption(int) {}
 
  private:
   QORVar<QORPowerCldPolygon> _cloud;

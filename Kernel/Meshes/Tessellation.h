@@ -15,13 +15,15 @@ class QORExport QORTessSettings {
   QORTessSettings(double iSag, double iStep, double iAngle, int iMode, int iNbU, int iNbV, const char* iCaller);
   void SetStepMin(double iStep) { leastStep = iStep; }  // no shorter side is cut
   void SetSag1D(double iSag) { sagOnEdges = iSag; }     // largest distance to the edge curves
-  void SetTypeSortie(int) {}
-  void SetDoctor(int) {}
   void TemporaryActiveNewModeWithVersionning() {}
 
   const double sag, step, angle;
   const int linesInU, linesInV;  // 0 = free
   double leastStep = 0, sagOnEdges = 0;
+
+  // Accepted, without effect.
+  void SetTypeSortie(int) {}
+  void SetDoctor(int) {}
 };
 
 /// One conforming mesh over all faces of a body, shell after shell; triangles face out of the matter. 0 good; 1 usable,

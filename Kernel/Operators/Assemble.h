@@ -10,6 +10,8 @@ struct QORShapeHistory;
 class QORExport QORExtHybOperatorImp : public QORExtTopOperator {
  public:
   using QORExtTopOperator::QORExtTopOperator;
+
+  // Accepted, without effect.
   void SetAllCellsReport(int) {}  // the journal always tells of all cells
 };
 
@@ -22,17 +24,19 @@ class QORExport QORHybAssemble : public QORTopOperator {
  public:
   QORHybAssemble(QORGeoFactory* iFactory, const QORTopData& iData, const QORListPtrQORBody& iBodies);
   void SetTolerance(double iTolerance) { _tolerance = iTolerance; }  // preset: the resolution
-  void SetCheckMode(short) {}
-  void SetKeepSmallEdges(int) {}
-  void SetSuppressMode(int iOn) { _twinsOnce = iOn; }  // of faces lying on each other one stays
-  void SetSimplifyMode(int iOn) { _simplify = iOn; }   // the result is simplified
-  void KeepInformationClasses() {}                     // numbers on journal items survive in any case
+  void SetSuppressMode(int iOn) { _twinsOnce = iOn; }                // of faces lying on each other one stays
+  void SetSimplifyMode(int iOn) { _simplify = iOn; }                 // the result is simplified
   int RunOperator() override;
 
   /// A new body of the edges where different bodies met, or null.
   QORBody* GetAllMergedEdges();
   /// The edges of the result that an edge of a body has become; with a face only those that bound its images.
   void GetImageEdgesFromInitialEdge(QOREdge* iEdge, QORBody* iBody, QORFace* iFace, QORListPtrQOREdge& ioEdges);
+
+  // Accepted, without effect.
+  void SetCheckMode(short) {}
+  void SetKeepSmallEdges(int) {}
+  void KeepInformationClasses() {}  // numbers on journal items survive in any case
 
  private:
   QORListPtrQORBody _bodies;
@@ -58,20 +62,22 @@ class QORExport QORDynTrimSew : public QORTopOperator {
 
  public:
   QORDynTrimSew(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid);
+  void SetFacesToTrim(const QORListPtrQORFace& iFaces, QORBody* iBody, QORShell* iBodyShell, QORBody* iSewn,
+                      QORShell* iSewnShell, int = 1);
+  void SetFacesToKeep(const QORListPtrQORFace& iFaces) { _kept = iFaces; }
+  int RunOperator() override;
+
+  // Accepted, without effect.
   void SetSewMode(int) {}
   void SetFastMode(bool) {}
   void SetTrimBody(bool) {}
   void SetTrimShell(bool) {}
   void SetCheckResult(bool) {}
   void SetPropagationMode(int) {}
-  void SetFacesToTrim(const QORListPtrQORFace& iFaces, QORBody* iBody, QORShell* iBodyShell, QORBody* iSewn,
-                      QORShell* iSewnShell, int = 1);
-  void SetFacesToKeep(const QORListPtrQORFace& iFaces) { _kept = iFaces; }
   void SetCapFaces(const QORListPtrQORFace&) {}   // of the sewn body: they are found by their place
   void SetSewnFaces(const QORListPtrQORFace&) {}  // sewn earlier
   void SetFreeEndMode(bool) {}
   void SetEndVertices(const QORListPtrQORVertex&) {}
-  int RunOperator() override;
 
  private:
   QORBody *_solid, *_sewn = nullptr;
@@ -87,8 +93,10 @@ class QORExport QORSewSkin : public QORTopOperator {
 
  public:
   QORSewSkin(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, QORBody* iSkin);
-  void SetSewMode(int) {}
   int RunOperator() override;
+
+  // Accepted, without effect.
+  void SetSewMode(int) {}
 
  private:
   QORBody *_solid, *_skin;

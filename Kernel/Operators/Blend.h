@@ -39,6 +39,7 @@ class QORExport QORTopBlend : public QORTopOperator {
   void SetCouplingReference(QORBody* iWire) { _reference = iWire; }
   void SetCouplingCurves(const QORListPtrQORGeometry& iLines) { _lines = iLines; }  // each joins two paired points
 
+  // Accepted, without effect.
   void SetToleranceMode(short, const double* = 0, int = 0, int = 0) {}
   void SetClosedMode(short) {}
   void SetSmoothMode(short) {}

@@ -24,10 +24,12 @@ class QORExport QORChecker : public QORTopOperator {
 
  public:
   QORChecker(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);
-  void SetDiagnosisMode(short) {}  // diagnoses are there in any case
   bool GetLogicalResult() const { return _answer; }
   int GetNbDiagnoses() const { return int(_diagnoses.size()); }
   const QORCheckerDiagnosis* GetDiagnosis(int i) const;  // from 0; null out of range
+
+  // Accepted, without effect.
+  void SetDiagnosisMode(short) {}  // diagnoses are there in any case
 
  protected:
   QORBody* _body;
@@ -61,8 +63,10 @@ class QORExport QORIntersectionChecker : public QORChecker {
   enum Subject { Faces, Edges, Loops };
   QORIntersectionChecker(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, Subject iSubject);
   void SetTopologicalResultMode(short iOn) { _places = iOn; }  // the result is a body of the wires or vertices
-  void SetCheckOnlySelfIntersection(short) {}
   int RunOperator() override;
+
+  // Accepted, without effect.
+  void SetCheckOnlySelfIntersection(short) {}
 
  protected:
   Subject _subject;
@@ -109,13 +113,15 @@ class QORExport QORBodyChecker : public QORBodyChecker2 {
   static QORBodyChecker* Create(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);  // or null
   static void Remove(QORBodyChecker* iChecker) { delete iChecker; }
   ~QORBodyChecker();
-  void SetMode(int) {}
   void SetChecks(const QORRawCollint& iChecks);  // 2 radius of curvature below the limit, 31 self-intersection
   QORBodyChecker2* GetChecker2() { return this; }
   int Run();  // 0 done
   int GetNumberOfProblems() const { return int(_problems.size()); }
   QORUnicodeString GetProblemText(int iProblem) const;                  // from 1
   void GetDiagnosisList(QORListPtrQORVUXDiagnosis& ioDiagnoses) const;  // each with the invalid faces; a reference each
+
+  // Accepted, without effect.
+  void SetMode(int) {}
 
  private:
   QORBodyChecker(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody)

@@ -7,7 +7,6 @@
 class QORExport QORBodiesMapping {
  public:
   QORBodiesMapping(QORBody* iReference, QORBody* iBody) : _reference(iReference), _body(iBody) {}
-  void SetContext(void*) {}
   void SetTolerance(double iTolerance) { _tolerance = iTolerance; }  // preset: the resolution
   void SetMaxAngle(double iDegrees) { _angle = iDegrees; }           // between normals of faces that match
   int Run();                                                         // 0 done
@@ -16,6 +15,9 @@ class QORExport QORBodiesMapping {
   /// The pairs, with their largest distance.
   void GetMapped(QORListPtrQORGeometry& ioReference, QORListPtrQORGeometry& ioBody,
                  QORRawColldouble& ioDeviations) const;
+
+  // Accepted, without effect.
+  void SetContext(void*) {}
 
  private:
   struct Pair {

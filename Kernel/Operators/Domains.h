@@ -79,9 +79,11 @@ class QORExport QORFaceOrder {
   void SetInputBody(QORBody* iBody) { _input = iBody; }
   void SetJournal(QORVUXJournalList* iJournal) { _journal = iJournal; }
   void SetOutputBody(QORBody* iBody) { _output = iBody; }
-  void SetMode(bool) {}
   int Run();
   QORBody* GetResult() const { return _result; }  // the output body itself when its order is right
+
+  // Accepted, without effect.
+  void SetMode(bool) {}
 
  private:
   QORBody *_input = nullptr, *_output = nullptr, *_result = nullptr;

@@ -12,11 +12,13 @@ class QORExport QORPowerFill : public QORTopOperator {
 
  public:
   QORPowerFill(QORGeoFactory* iFactory, const QORTopData& iData, const QORListPtrQORBody& iWires);
-  void SetMode(short) {}
   void AppendInnerBoundary(const QORListPtrQORBody& iWires, const QORListPtrQORBody&, const QORRawCollint&);
   void SetTolerance(double iTolerance) { _tolerance = iTolerance; }
   void Prepare() {}
   int RunOperator() override;
+
+  // Accepted, without effect.
+  void SetMode(short) {}
 
  private:
   std::vector<QORBody*> _wires, _holes;
@@ -41,11 +43,13 @@ class QORExport QORTopologicalAutomaticFill : public QORTopologicalFill {
  public:
   QORTopologicalAutomaticFill(QORGeoFactory* iFactory, const QORTopData& iData, const QORListPtrQORBody& iBorders,
                               const QORListPtrQORBody& iSupports);
-  void SetContinuity(int iBorder, int iOrder);  // 0 (preset) point, 1 tangent to its support
-  void SetAutomaticParameters() {}
-  void SetInternalCheck(short) {}
+  void SetContinuity(int iBorder, int iOrder);        // 0 (preset) point, 1 tangent to its support
   double GetDeviation() const { return _deviation; }  // between the wires and the surface
   int RunOperator() override;
+
+  // Accepted, without effect.
+  void SetAutomaticParameters() {}
+  void SetInternalCheck(short) {}
 
  private:
   struct Side {
@@ -72,10 +76,12 @@ class QORExport QORAutoSkinFillerOpe : public QORTopOperator {
   void SetBorderEdges(const QORListPtrQOREdge& iEdges);
   /// A chain that is only a part of its border is closed by a line or a smooth curve between its ends.
   void SetAllowOpenBoundary(short iOn) { _open = iOn; }
-  void SetBoundaryClosureContinuity(short iOrder) { _closure = iOrder; }  // -1 automatic, 0 a line
-  void SetAllowPiecewiseFill(short) {}                                    // one face for each opening serves as well
+  void SetBoundaryClosureContinuity(short iOrder) { _closure = iOrder; }         // -1 automatic, 0 a line
   const QORListPtrQOREdge& GetUnfilledBorderEdges() const { return _unfilled; }  // cells of the result
   int RunOperator() override;
+
+  // Accepted, without effect.
+  void SetAllowPiecewiseFill(short) {}  // one face for each opening serves as well
 
  private:
   QORBody* _skin;

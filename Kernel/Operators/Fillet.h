@@ -46,11 +46,13 @@ class QORExport QORDynFilletRibbon {
   bool EndsWithLonger() const { return _toLonger; }
 
   // Corners and borders are closed exactly, whatever is chosen here.
+  // No strip runs on over a sharp edge: all that it meets on its way are keep edges, of either convexity.
+
+  // Accepted, without effect.
   void SetReconfigFillFunction(QORDynFillFunction, short) {}
   void SetNotchRelimitationMode(int) {}
   void SetSimplification(short) {}
   void SetSegmentationMode(int, int = 0) {}
-  // No strip runs on over a sharp edge: all that it meets on its way are keep edges, of either convexity.
   void SetKeepEdgeMode(short) {}
   void SetKeepEdgeSameConvexityMode(short) {}
 
@@ -97,8 +99,10 @@ class QORExport QORDynFaceFaceFilletRibbon : public QORDynFilletRibbon {
                              const QORListPtrQORDynFilletRadius& iRadii, int = 0,
                              const QORListPtrQOREdge& = QORListPtrQOREdge())
       : QORDynFilletRibbon(iRadii), _walls{{0, 0, 0, iFaces1}, {0, 0, 0, iFaces2}} {}
-  void SetFaceFaceInitMode(int) {}  // the first ball is looked for all over both sets
   const Wall& GetWall(int iRank) const { return _walls[iRank - 1]; }
+
+  // Accepted, without effect.
+  void SetFaceFaceInitMode(int) {}  // the first ball is looked for all over both sets
 
  private:
   Wall _walls[2];
@@ -140,6 +144,8 @@ class QORExport QORDynFilletBlendVertex {
  public:
   explicit QORDynFilletBlendVertex(const QORListPtrQORDynFilletBlendVertexSpec& iSpecs);
   const std::vector<QORDynFilletBlendVertexSpec>& GetSpecs() const { return _specs; }
+
+  // Accepted, without effect.
   void SetFlatMode(short) {}
   void SetTensionMode(short) {}
 
@@ -155,11 +161,15 @@ QORExport QORDynFilletBlendVertex* QORCreateDynFilletBlendVertex(int,
 class QORExport QORDynSolidXVUX : public QORExtTopOperator {
  public:
   using QORExtTopOperator::QORExtTopOperator;
+
+  // Accepted, without effect.
   void SetPrevisualizationMode(int) {}
 };
 class QORExport QORDynSolidFilletVUX : public QORDynSolidXVUX {
  public:
   using QORDynSolidXVUX::QORDynSolidXVUX;
+
+  // Accepted, without effect.
   void SetLimitsFromVertexPatch() {}
 };
 
@@ -202,12 +212,9 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   void SetBestInInSelectionPoint(const QORMathPoint& iPoint) { _near = iPoint, _hasNear = true; }
   /// Ends the strip there; what lies on that side of the shell stays.
   void AppendLimitingShell(QORBody* iBody, QORShell* iShell, int iSide, int = 0);
-  void SetCrossPartingLinker(QORFilletCrossPartingLinker*) {}
   void DesactiveRelimitation() {}
-  void SetSuperMaxOption(short) {}
   void DesactiveFatEdgeSimplification() {}
   // Missing: two arcs in the place of one whose radius varies. That one is laid all the same.
-  void SetDoubleCircleTritangentFilletMode(short) {}
 
   // For edges.
   void SetBlendVertices(const QORListPtrQORDynFilletBlendVertex& iVertices);  // copied
@@ -231,6 +238,11 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   void GetSharpEdges(QORListPtrQOREdge& ioEdges) const { ioEdges.Append(_sharp); }  // of the input, after the run
 
   // All ribbons of a run are treated together, each edge as far as it goes.
+
+  // Accepted, without effect.
+  void SetCrossPartingLinker(QORFilletCrossPartingLinker*) {}
+  void SetSuperMaxOption(short) {}
+  void SetDoubleCircleTritangentFilletMode(short) {}
   void SetFilletLongPropagation(bool) {}
   void SetBackupMode() {}
   void UseKeepEdgeSameConvexityModeForImplicitKeepEdges(bool) {}  // as on ribbons: all sharp edges are kept

@@ -23,6 +23,8 @@ class QORExport QORTopCompatible : public QORTopMultiResult {
 class QORExport QORTopCompatibleVUX : public QORExtTopMultiResult {
  public:
   using QORExtTopMultiResult::QORExtTopMultiResult;
+
+  // Accepted, without effect.
   void SetAllCellsJournalExpected(int) {}  // the journal always tells of all cells
 };
 
@@ -63,13 +65,15 @@ class QORExport QORHybDisconnect : public QORTopOperator {
 
  public:
   QORHybDisconnect(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, QORBody* iCutter);
-  void SetQueryMode(int) {}
   void SetResultCleaning(short iOn, double iWidth) { _sliver = iOn ? iWidth : 0; }  // narrower pieces are merged away
+  int RunOperator() override;
+
+  // Accepted, without effect.
+  void SetQueryMode(int) {}
   void SetWireMode(int = 1) {}
   void SetImprintMode(int) {}
   void SetSelectionMode(int) {}
   void SetExtrapolationMode(int) {}
-  int RunOperator() override;
 
  private:
   QORBody *_body, *_cutter;
@@ -87,10 +91,12 @@ inline QORHybDisconnect* QORPGMCreateTopDisconnect(QORGeoFactory* iFactory, cons
 class QORExport QORTopBooleanOperator {
  public:
   QORTopBooleanOperator(QORGeoFactory* iFactory, const QORTopData& iData) : _factory(iFactory), _data(iData) {}
-  void SetCleanMode(unsigned char) {}
-  void SetKeepAllMode(unsigned char) {}
   /// The wire with a vertex at every point and crossing; the wire itself when the second body is empty.
   QORBody* Compatible(QORBody* iWire, QORBody* iPointsAndWires);
+
+  // Accepted, without effect.
+  void SetCleanMode(unsigned char) {}
+  void SetKeepAllMode(unsigned char) {}
 
  private:
   QORGeoFactory* _factory;

@@ -8,14 +8,16 @@ class QORExport QORTopHealOperator : public QORTopOperator {
 
  public:
   QORTopHealOperator(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);
-  void SetTopoHealing(short) {}
-  void SetLocalHealing(short) {}
-  void SetLocalFitting(short) {}
   void SetTolerance(double iTolerance) { _tolerance = iTolerance; }         // preset: the resolution
   void SetEdgesToHeal(const QORListPtrQOREdge& iEdges) { _only = iEdges; }  // preset: all
   int RunOperator() override;                                               // nothing to heal: the result is the input
   /// The edges that keep a gap, and how wide it is.
   void GetEdgesWithGap(QORListPtrQOREdge& ioEdges, QORRawColldouble& ioGaps) const;
+
+  // Accepted, without effect.
+  void SetTopoHealing(short) {}
+  void SetLocalHealing(short) {}
+  void SetLocalFitting(short) {}
 
  private:
   QORBody* _body;
@@ -36,8 +38,6 @@ class QORExport QORHealing : public QORTopOperator {
   QORHealing(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);
   void Add(QOREdge* iEdge, short iContinuity);  // 0 close, 1 also tangent
   void Add(const QORListPtrQOREdge& iEdges, short iContinuity);
-  void SetWithHealingTopo(short) {}
-  void SetSearchMode(int) {}
   void SetG0Targets(double iSearch, double iTarget) { _search = iSearch, _gapTarget = iTarget; }  // widest gap to close
   void SetG1Targets(double iLargest, double iTarget) { _largest = iLargest, _angleTarget = iTarget; }  // degrees
   void SetDeviationMode(short iOn, double iLargest) { _deviation = iOn ? iLargest : 0; }  // no face moves farther
@@ -53,6 +53,10 @@ class QORExport QORHealing : public QORTopOperator {
   double GetG1Error(QOREdge* iEdge) const;
   long GetEdgeStatus(QOREdge* iEdge, bool& oDone) const;  // negative: the edge was not given
   void GetOpenEdges(QORListPtrQOREdge& ioEdges) const;    // those of the body that miss their targets
+
+  // Accepted, without effect.
+  void SetWithHealingTopo(short) {}
+  void SetSearchMode(int) {}
 
  private:
   struct Entry {
@@ -77,8 +81,10 @@ class QORExport QORAdvGenericHealing : public QORHealing {
 
  public:
   explicit QORAdvGenericHealing(QORBody* iBody, QORShell* = 0);
-  void SetAngle(double iDegrees) { SetG1Targets(iDegrees, 0.5); }  // sharper edges stay as they are
-  void SetOption(int) {}
+  void SetAngle(double iDegrees) { SetG1Targets(iDegrees, 0.5); }              // sharper edges stay as they are
   void SetFaces(const QORListPtrQORFace& iFaces) { SetMovableFaces(iFaces); }  // only these may change
   void AddEdge(QOREdge* iEdge) { Add(iEdge, 1); }
+
+  // Accepted, without effect.
+  void SetOption(int) {}
 };

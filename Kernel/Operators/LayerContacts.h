@@ -34,9 +34,11 @@ class QORExport QORTopVoBLayerOperator : public QORTopOperator {
 
  public:
   QORTopVoBLayerOperator(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);
-  void SetJournal(QORVUXJournalList*) {}  // the places are found by the cells themselves
   int RunOperator() override;
   const std::vector<QORVUXVoBLayerResult>& GetResults() const { return _results; }
+
+  // Accepted, without effect.
+  void SetJournal(QORVUXJournalList*) {}  // the places are found by the cells themselves
 
  private:
   QORBody* _body;

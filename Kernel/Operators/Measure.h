@@ -15,7 +15,6 @@ class QORExport QORDistanceMinBodyBody : public QORTopOperator {
                          const QORListPtrQORGeometry& iSecond);
   ~QORDistanceMinBodyBody() override;
   void SetDistanceMax(double iDistance) { _limit = iDistance; }  // beyond it nothing exact is needed
-  void SetPointComputationMode(int) {}                           // the points come in any case
   void SetStartPoint(const QORMathPoint& iPoint);                // among equal minima the nearest to it
   void ReplaceBody(QORBody* iBody);                              // body 1 of the next run
   int RunOperator() override;
@@ -23,6 +22,9 @@ class QORExport QORDistanceMinBodyBody : public QORTopOperator {
   double GetDistance() const { return _distance; }
   void GetPoints(QORPoint*& oFirst, QORPoint*& oSecond);            // new points of the factory
   void GetSupportCells(QORCell*& oFirst, QORCell*& oSecond) const;  // the lowest cells that hold them
+
+  // Accepted, without effect.
+  void SetPointComputationMode(int) {}  // the points come in any case
 
  private:
   struct Targets;
@@ -54,12 +56,14 @@ class QORExport QORDistancePointBody : public QORTopOperator {
  public:
   QORDistancePointBody(QORGeoFactory* iFactory, const QORTopData& iData, const QORListPtrQORGeometry& iTarget);
   ~QORDistancePointBody() override;
-  void SetComputationMode(int) {}
   void SetPoint(const QORMathPoint& iPoint) { _point = iPoint; }
   int RunOperator() override;
   double GetDistance() const { return _distance; }
   void GetClosestPoint(QORMathPoint& oPoint) const { oPoint = _foot; }
   QORCell* GetClosestCell() const { return _cell; }  // the lowest one that holds the foot
+
+  // Accepted, without effect.
+  void SetComputationMode(int) {}
 
  private:
   struct Target;
@@ -98,8 +102,10 @@ QORExport QORLengthFromBodyOnWire* QORCreateLengthFromBodyOnWire(QORGeoFactory* 
 class QORExport QORMassProperties3DAPP {
  public:
   explicit QORMassProperties3DAPP(QORGeometry* iBodyOrFace) : _object(iBodyOrFace) {}
-  void SetAccuracy(double) {}  // relative; it is always better than asked for
   double GetArea() const;
+
+  // Accepted, without effect.
+  void SetAccuracy(double) {}  // relative; it is always better than asked for
 
  private:
   QORGeometry* _object;

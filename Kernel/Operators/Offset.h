@@ -20,9 +20,11 @@ class QORExport QOROffsetOperator : public QORTopOperator {
   /// The faces at fault, after a partial result and after a failure: without them the run succeeds.
   void GetTrickyFaces(QORListPtrQORFace& ioFaces) const { ioFaces.Append(_tricky); }
 
-  void SetOffsetMixte(short, int = 0) {}  // splines are always approximated, by 1e-6
   void SetDeviationMode(short iOn) { _deviates = iOn; }
   void SetDeviationAllowed(double iLength) { _deviation = iLength; }  // in deviation mode: gap that edges may have
+
+  // Accepted, without effect.
+  void SetOffsetMixte(short, int = 0) {}  // splines are always approximated, by 1e-6
 
  protected:
   struct Own {
@@ -61,19 +63,19 @@ class QORExport QORThickPlus : public QOROffsetOperator {
   void Append(QORFace* iFace, double iOffset) { AppendOwn(iFace, iOffset, iOffset); }
   void Append(const QORListPtrQORFace& iFaces, double iOffset);
   void SetPropagationOff() { _onlyOwn = true; }  // only appended faces are treated
-  void SetSharpBorderMode(short) {}              // free borders always move along the normal
-
-  void SetG0Hermetization(short) {}
-  void SetG0HermetizationTarget(double) {}
-  void SetG1Smoothing(short) {}
-  void SetG1SmoothingTarget(double) {}
 
   /// Face => its offset: Modification (preset) or Creation.
   void SetJournalTypeForFaceOffset(QORVUXJournal::Type iType, QORVUXJournalInfo* iInfo = 0);
 
-  void SetJournalForBioffsetFaceFromInternalEdge(short) {}  // an inner edge => its step: always reported (Creation)
-
   int RunOperator() override;
+
+  // Accepted, without effect.
+  void SetSharpBorderMode(short) {}  // free borders always move along the normal
+  void SetG0Hermetization(short) {}
+  void SetG0HermetizationTarget(double) {}
+  void SetG1Smoothing(short) {}
+  void SetG1SmoothingTarget(double) {}
+  void SetJournalForBioffsetFaceFromInternalEdge(short) {}  // an inner edge => its step: always reported (Creation)
 
  private:
   double _offset;
@@ -87,6 +89,8 @@ class QORExport QORThick : public QORThickPlus {
 
  public:
   QORThick(const QORTopData& iData, QORBody* iShell, int = 0) : QORThickPlus(iData, iShell) {}
+
+  // Accepted, without effect.
   void SetApproxOffsetMode(int, int) {}  // splines are always answered for
 };
 
@@ -99,10 +103,12 @@ class QORExport QORThickSurfacePlus : public QOROffsetOperator {
  public:
   QORThickSurfacePlus(const QORTopData& iData, QORBody* iSkin, double iOffset1, double iOffset2);
   void Append(QORFace* iFace, double iOffset1, double iOffset2) { AppendOwn(iFace, iOffset1, iOffset2); }
-  void SetG1HealingMode(short) {}
-  void SetConstantThickness(short) {}
 
   int RunOperator() override;
+
+  // Accepted, without effect.
+  void SetG1HealingMode(short) {}
+  void SetConstantThickness(short) {}
 
  private:
   double _offset1, _offset2;

@@ -20,13 +20,15 @@ class QORExport QORDistanceTool : public QORVUXVirtual {
   void SetNumberOfAutoParallels(int iNumber) { _autoParallels = iNumber; }
   bool IsConstantLaw() const;
   bool IsVariableLaw() const { return !IsConstantLaw(); }
-  void SetDeviation(double) {}
-  void SetSmoothing(int) {}
 
   /// For rows of parallels; the tool keeps it until it is removed.
   QORGeodesicParallelFunction* GetExplicitFunctionForAutoParallel(QORSoftwareConfiguration*, QORGeoFactory*,
                                                                   QORParallelConnectTool*, const QORRawColldouble&);
   void RemoveExpliFunc() { _function.reset(); }
+
+  // Accepted, without effect.
+  void SetDeviation(double) {}
+  void SetSmoothing(int) {}
 
  private:
   Type _type;

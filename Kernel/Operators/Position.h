@@ -4,6 +4,7 @@
 
 #include "Geometry/Parameters.h"
 #include "Maths/PointVector.h"
+#include "Maths/Tolerance.h"
 #include "Topology/Operator.h"
 
 class QORExport QORPositionPtFaceOperator : public QORTopOperator {
@@ -41,15 +42,17 @@ class QORExport QORPositionPtClientVol {
   void SetVolume(QORVolume* iVolume);
   void SetXYZTolerance(double iTolerance) { _tolerance = iTolerance; }
   void SetPoint(const QORMathPoint& iPoint) { _point = iPoint; }
-  void ForceComputationOnBorders(short) {}  // always
   int Run();
   short GetPosition() const { return _position; }
+
+  // Accepted, without effect.
+  void ForceComputationOnBorders(short) {}  // always
 
  private:
   struct Classifier;
   std::unique_ptr<Classifier> _classifier;
   QORMathPoint _point;
-  double _tolerance = 1e-3;
+  double _tolerance = QORResolution;
   short _position = 1;
 };
 

@@ -176,8 +176,10 @@ class QORExport QORTopSurToNurbsSurOperator : public QORTopOperator {
   // 0 = accepted.
   long SetTolerance(double iTolerance);
   long SetContinuity(int iOrder);  // 2 (preset)
-  long SetNonRational() { return 0; }
   int RunOperator() override;
+
+  // Accepted, without effect.
+  long SetNonRational() { return 0; }  // there are never weights
 
  private:
   QORFace* _face;

@@ -17,11 +17,13 @@ class QORExport QORHybProject : public QORTopOperator {
                 const QORMathDirection* iDirection, Feet iFeet = Every);
   void SetMaxDistanceValue(double iDistance) { _farthest = iDistance; }  // what lies farther is dropped, also of wires
   void SetExtrapolationMode(short iMode) { _extends = iMode == 1; }      // the support goes on past its borders
-  void SetJoinedMode(short) {}                  // images that touch each other are one wire in either mode
   double GetDomainDistance(int iDomain) const;  // the least distance of that domain of the result, from 1
   /// Parts that miss the support have no image, and no warning tells of them: this does.
   bool IsCompletelyLaidDown() const { return _whole; }
   int RunOperator() override;
+
+  // Accepted, without effect.
+  void SetJoinedMode(short) {}  // images that touch each other are one wire in either mode
 
  protected:
   QORBody *_body, *_support;
@@ -55,8 +57,10 @@ class QORExport QORTopProjection : public QORHybProject {
 
  public:
   using QORHybProject::QORHybProject;
-  void SetNearestOnly(short) {}
   void SetMaxDistance(double iDistance) { SetMaxDistanceValue(iDistance); }
+
+  // Accepted, without effect.
+  void SetNearestOnly(short) {}
 };
 QORExport QORTopProjection* QORCreateTopEuclideanProjection(QORGeoFactory* iFactory, const QORTopData& iData,
                                                             QORBody* iBody, QORBody* iSupport,

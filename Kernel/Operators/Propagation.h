@@ -58,9 +58,11 @@ class QORExport QORTopEdgePropagation : public QORTopOperator {
 
  public:
   QORTopEdgePropagation(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, QOREdge* iEdge);
+  int RunOperator() override;
+
+  // Accepted, without effect.
   void SetPropagationMode(int) {}
   void SetTolerance(double) {}
-  int RunOperator() override;
 
  private:
   QORBody* _body;
@@ -104,10 +106,12 @@ class QORExport QORGMLumoShapeSelectFaceOpe : public QORTopOperator {
   QORGMLumoShapeSelectFaceOpe(const QORTopData& iData, QORBody* iBody, const QORListPtrQORFace& iSeeds, int iMode,
                               const QORListPtrQORCell& iLimits, const QORListPtrQORFace* iCandidates = 0);
   void SetTangencyMaxRadAngle(double iAngle) { _angle = iAngle; }  // QORPI = every edge
-  void SetConvexityMode(int) {}
   void SetStoppingCellList(const QORListPtrQORCell& iCells) { _limits.Append(iCells); }
   int RunOperator() override;
   void GetFaceListResult(QORListPtrQORFace& ioFaces) const { ioFaces.Append(_faces); }
+
+  // Accepted, without effect.
+  void SetConvexityMode(int) {}
 
  private:
   QORBody* _body;

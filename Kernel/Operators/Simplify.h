@@ -13,9 +13,11 @@ class QORExport QORTopSimplify : public QORTopOperator {
   QORTopSimplify(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);
   void SetCellsToSimplify(const QORListPtrQORCell& iCells) { _only = iCells; }  // only these faces or edges
   void SetCellsToProtect(const QORListPtrQORCell& iCells) { _protected = iCells; }
+  int RunOperator() override;
+
+  // Accepted, without effect.
   void SetRatio(double) {}
   void SetRemoteEdgesMode(int) {}
-  int RunOperator() override;
 
  private:
   QORBody* _body;
@@ -32,12 +34,14 @@ class QORExport QORTopCleanCrvOperator : public QORTopOperator {
   QORTopCleanCrvOperator(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iWire);
   void SetTolerance(double iTolerance) { _tolerance = iTolerance; }
   void SetMode(int, double iAngle = 0);  // kinks up to the angle are smoothed
+  void SetTolerances(double iGap, double iDeviation, double);
+  int RunOperator() override;
+
+  // Accepted, without effect.
   void SetMinLength(double) {}
   void SetRatio(double) {}
   void SetSwitch(bool) {}
-  void SetTolerances(double iGap, double iDeviation, double);
   void SetOption(int, int) {}
-  int RunOperator() override;
 
  private:
   QORBody* _wire;
@@ -55,11 +59,13 @@ class QORExport QORRemoveEdgePlusOpe : public QORTopOperator {
  public:
   QORRemoveEdgePlusOpe(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);
   void Append(const QORListPtrQOREdge& iEdges) { _edges.AppendUnique(iEdges); }
-  void SetPropagationMode(int) {}
   void SetPartialRemoveEdgeAllowed(int iMode) { _partial = iMode; }  // 0 all or nothing
   void SetKeepBorderEdges(short iOn) { _keepBorder = iOn; }
   int RunOperator() override;
   void GetAllTrickyEdges(QORListPtrQOREdge& ioEdges) const { ioEdges.Append(_left); }  // not removed
+
+  // Accepted, without effect.
+  void SetPropagationMode(int) {}
 
  private:
   QORBody* _body;
@@ -90,12 +96,14 @@ class QORExport QORAutoBaseRemoveFace {
  public:
   QORAutoBaseRemoveFace(QORAutoBaseThreadContext* iContext, QORSoftwareConfiguration* iConfiguration,
                         QORPersistentBody* iBody, const QORListPtrQORPersistentFace& iFaces);
-  void SetCollapseFamilyFaces(const QORListPtrQORPersistentFace&) {}  // neighbours are found by themselves
-  void SetDraftSide(int, short) {}                                    // so is the side
   void SetAllowedPersistentFacesToRemove(const QORListPtrQORPersistentFace& iFaces) { _allowed = iFaces; }
   int Run();  // 0 done
   QORPersistentBody* GetResultBody() const { return _result; }
   void GetRemainingFaces(QORListPtrQORPersistentFace& ioFaces) const { ioFaces.Append(_left); }
+
+  // Accepted, without effect.
+  void SetCollapseFamilyFaces(const QORListPtrQORPersistentFace&) {}  // neighbours are found by themselves
+  void SetDraftSide(int, short) {}                                    // so is the side
 
  private:
   QORAutoBaseThreadContext* _context;

@@ -31,10 +31,12 @@ class QORExport QORSkinExtrapol : public QORTopOperator {
   /// 0: the sides of a strip prolong the neighbouring border edges; 1: they leave square to the grown edge; 2: as 1,
   /// and the strips of neighbouring groups are joined.
   void SetExtremitiesMode(int iMode) { _extremities = iMode; }
-  void SetApproximateExtrapolationLevel(int) {}
   void SetPartialExtrapolationAllowed(short iOn) { _partial = iOn; }                  // 1: edges that fail are left out
   void GetTrickyEdges(QORListPtrQOREdge& ioEdges) const { ioEdges.Append(_tricky); }  // those that failed
   int RunOperator() override;
+
+  // Accepted, without effect.
+  void SetApproximateExtrapolationLevel(int) {}
 
  protected:
   struct Group {
@@ -80,6 +82,8 @@ class QORExport QORFuzzyExtrapolOpe : public QORSkinExtrapol {
   void SetKeepOnlyExtrapolatedArea(short iOn) { _stripOnly = iOn; }     // the strip alone
   /// Inner loops that are closed: 1 those that the strip touches, 2 those of grown faces, 3 all.
   void SetRemoveHoles(int iMode) { _holes = iMode; }
+
+  // Accepted, without effect.
   void SetContinuityMode(short) {}
   void SetBoundaryPropagation(short) {}
   void SetSpecificCallerMode(short) {}

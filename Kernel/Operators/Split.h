@@ -86,7 +86,6 @@ class QORExport QORSplitShellByWires : public QORTopOperator {
   QORSplitShellByWires(QORGeoFactory* iFactory, const QORTopData& iData, const QORListPtrQORBody& iShells,
                        QORBody* iWire, bool iProlong);
   ~QORSplitShellByWires() override;
-  void SetInnerWireMode(short) {}  // wires that do not cut through are imprinted in any case
   void SetJournal(QORVUXJournalList* iJournal) { _journal = iJournal; }
   int RunOperator() override;
   void GetPieces(QORListPtrQORBody& ioPieces) const { ioPieces.Append(_pieces); }  // one body each
@@ -94,6 +93,9 @@ class QORExport QORSplitShellByWires : public QORTopOperator {
   void GetFacesWithDoubleEdges(QORListPtrQORFace& ioFaces) const {
     ioFaces.Append(_slit);
   }  // the same face on both sides
+
+  // Accepted, without effect.
+  void SetInnerWireMode(short) {}  // wires that do not cut through are imprinted in any case
 
  private:
   QORListPtrQORBody _shells, _pieces;

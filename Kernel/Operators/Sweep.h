@@ -27,12 +27,6 @@ class QORExport QORFrFTopologicalSegmentSweep : public QORTopOperator {
   void SetAngleLaw(QORLaw* iDegrees) { _angle = iDegrees; }  // from the left of the guide; +90 along the normal
   void SetLengthLaw(QORLaw* iForward) { SetLengthLaws(nullptr, iForward); }
   void SetLengthLaws(QORLaw* iBack, QORLaw* iForward) { _back = iBack, _forward = iForward; }
-  void SetCornerMode(short) {}  // corners are always mitred
-  void SetSmoothMode(short) {}
-  void SetLengthTolerance(const double*) {}
-  void SetOption(int) {}
-  void SetFillMode(int) {}
-  void SetSetbackMode(int, double) {}
 
   /// Shares of the guide, in pairs.
   void GetFailingIntervals(QORRawColldouble& ioStarts, QORRawColldouble& ioEnds) const;
@@ -40,8 +34,6 @@ class QORExport QORFrFTopologicalSegmentSweep : public QORTopOperator {
   void SetRetryVertices(const QORListPtrQORVertex& iStarts, const QORListPtrQORVertex& iEnds, const QORRawCollint&) {
     SetRetryVertices(iStarts, iEnds);
   }
-  void SetRetryMode(int, int = 0) {}
-  void SetMode(int) {}
   QORFrFTopologicalSegmentSweep* GetTopologicalSweepR12Adapter() { return this; }
 
   int GetEvaluationOption(int iOption) const;
@@ -49,6 +41,16 @@ class QORExport QORFrFTopologicalSegmentSweep : public QORTopOperator {
   /// At a share of the first guide: its origin lies on the guide, its third direction along it.
   bool EvalFrame(double iShare, QORMathAxis& oFrame);
   int RunOperator() override;
+
+  // Accepted, without effect.
+  void SetCornerMode(short) {}  // corners are always mitred
+  void SetSmoothMode(short) {}
+  void SetLengthTolerance(const double*) {}
+  void SetOption(int) {}
+  void SetFillMode(int) {}
+  void SetSetbackMode(int, double) {}
+  void SetRetryMode(int, int = 0) {}
+  void SetMode(int) {}
 
  private:
   std::vector<QORBody*> _guides;

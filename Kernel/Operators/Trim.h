@@ -41,15 +41,17 @@ class QORExport QORTrimMulti : public QORTopOperator {
   QORTrimMulti(QORGeoFactory* iFactory, const QORTopData& iData, const QORListPtrQORBody& iCutters,
                const QORListPtrQORBody& iTrimmed);
   ~QORTrimMulti() override;
-  void SetPiecesMode(short) {}
   /// The result holds the presumable pieces only: the largest of each body, and what lies between two cuts. Else all.
   void SetTrimMode(bool iOn) { _trims = iOn; }
-  void SetFullTrimMode(short) {}
   void SetPiecesToKeep(const QORListPtrQORPieceToKeep& iPieces);
   int RunOperator() override;  // nothing cut: no pieces and no result
   /// Pieces of trimmed body i, from 1, each with its mark and a journal. The bodies and journals are the caller's.
   void GetPieces(int iBody, QORListPtrQORBody& ioPieces, QORListPtrQORPieceToKeep& ioMarks,
                  QORListPtrQORVUXJournal& ioJournals);
+
+  // Accepted, without effect.
+  void SetPiecesMode(short) {}
+  void SetFullTrimMode(short) {}
 
  private:
   struct Cut;

@@ -213,6 +213,7 @@ class QORExport QORContextForFastRunAdapt : public QORContextForFastRun {
 /// On a result body: the run of an internal operator that it comes from.
 class QORExport QORFastRunAttributeForInternalOperator : public QORVUXAttribute {
   QORVUXDeclareMetaClass(QORFastRunAttributeForInternalOperator);
+  QORDeclareAttribute();
 
  public:
   /// Keeps copies of journal and warning.
@@ -223,10 +224,6 @@ class QORExport QORFastRunAttributeForInternalOperator : public QORVUXAttribute 
   QORVUXJournalList* GetJournal() const { return _journal.get(); }
   int GetResultId() const { return _id; }
   QORTopOpInError* GetWarning() const { return _warning; }
-
-  QORVUXAttrId* GetVUXAttrId() const override { return &_UAID; }
-  static QORVUXAttrId _UAID;
-  static short QORVUXAttrIdSecureInit();
 
  private:
   QORBody_var _oldInput;

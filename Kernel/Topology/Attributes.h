@@ -11,23 +11,22 @@ class QORVUXJournalList;
 /// On the faces of a middle surface: how thick the wall is there.
 class QORExport QORMidSurfaceAttr : public QORVUXStreamAttribute {
   QORVUXDeclareMetaClass(QORMidSurfaceAttr);
+  QORDeclareAttribute();
 
  public:
   void SetThicknesses(double iMin, double iMax, double iAverage);
   void GetThicknesses(double& oMin, double& oMax, double& oAverage) const;
   void SetOrientedOffset(double iOffset) { _offset = iOffset; }
   double GetOrientedOffset() const { return _offset; }  // -1 while unset
-  void SetFactory(QORGeoFactory*) {}
   static int AttachThicknessAttribute(QORFace* iFace, double iMin, double iMax, double iAverage, double iOffset);  // 1
   /// Faces of the result that replaced others, or took them in, get their thickness: ranges are united, means averaged.
   /// Pieces of a divided face get none.
   static void CarryToImages(QORVUXJournalList* iJournal, QORBody* iResult);
-
-  QORVUXAttrId* GetVUXAttrId() const override { return &_UAID; }
   void Stream(QORVUXStream& ioStream) const override;
   void UnStream(QORVUXStream& ioStream) override;
-  static QORVUXAttrId _UAID;
-  static short QORVUXAttrIdSecureInit();
+
+  // Accepted, without effect.
+  void SetFactory(QORGeoFactory*) {}
 
  private:
   double _min = 0, _max = 0, _average = 0, _offset = -1;
@@ -36,16 +35,13 @@ class QORExport QORMidSurfaceAttr : public QORVUXStreamAttribute {
 /// Marks the faces of a body whose pairs were recognised.
 class QORExport QORFacePairingAttribute : public QORVUXStreamAttribute {
   QORVUXDeclareMetaClass(QORFacePairingAttribute);
-
- public:
-  QORVUXAttrId* GetVUXAttrId() const override { return &_UAID; }
-  static QORVUXAttrId _UAID;
-  static short QORVUXAttrIdSecureInit();
+  QORDeclareAttribute();
 };
 
 /// Marks a flat body that was unfolded: the mesh on the shell and the same one in the plane.
 class QORExport QORShellUnfoldAttribute : public QORVUXStreamAttribute {
   QORVUXDeclareMetaClass(QORShellUnfoldAttribute);
+  QORDeclareAttribute();
 
  public:
   /// Three corners for each triangle, from 0; both sets hold the vertices in one order.
@@ -61,12 +57,8 @@ class QORExport QORShellUnfoldAttribute : public QORVUXStreamAttribute {
   void GetSymmetryNormal(QORMathVector& oNormal) const { oNormal = _normal; }
   void SetFlag(int iFlag) { _flag = iFlag; }
   int GetFlag() const { return _flag; }
-
-  QORVUXAttrId* GetVUXAttrId() const override { return &_UAID; }
   void Stream(QORVUXStream& ioStream) const override;
   void UnStream(QORVUXStream& ioStream) override;
-  static QORVUXAttrId _UAID;
-  static short QORVUXAttrIdSecureInit();
 
  private:
   int _vertices = 0, _triangles = 0, _flag = 0;
@@ -79,15 +71,13 @@ class QORExport QORShellUnfoldAttribute : public QORVUXStreamAttribute {
 /// On a flat body: which shell it was made from.
 class QORExport QORUnfoldedShellTrackingAttribute : public QORVUXStreamAttribute {
   QORVUXDeclareMetaClass(QORUnfoldedShellTrackingAttribute);
+  QORDeclareAttribute();
 
  public:
   void SetUnfoldedShellTag(unsigned iTag) { _tag = iTag; }
   unsigned GetUnfoldedShellTag() const { return _tag; }
-  QORVUXAttrId* GetVUXAttrId() const override { return &_UAID; }
   void Stream(QORVUXStream& ioStream) const override;
   void UnStream(QORVUXStream& ioStream) override;
-  static QORVUXAttrId _UAID;
-  static short QORVUXAttrIdSecureInit();
 
  private:
   unsigned _tag = 0;

@@ -61,8 +61,8 @@ class QORExport QORBody : public QORGeometry {
   /// that the tear cuts off.
   long UnMergeEdge(QOREdge* iEdge, QORSoftwareConfiguration* iConfiguration, QORListPtrQORDomain& ioNewDomains,
                    QORListPtrQORCell* ioSides = 0, QORListPtrQOREdge* ioNewEdges = 0);
-  /// A new vertex for each set of faces that is joined across edges there, the first one in place of the given one. With
-  /// one set nothing changes.
+  /// A new vertex for each set of faces that is joined across edges there, the first one in place of the given one.
+  /// With one set nothing changes.
   long UnMergeVertex2(QORVertex*& ioVertex, QORSoftwareConfiguration* iConfiguration,
                       QORListPtrQORVertex* ioNewVertices = 0);
 
@@ -72,9 +72,11 @@ class QORExport QORBody : public QORGeometry {
   void Freeze();
   int IsFrozen() const { return _frozen; }
   void Prepare() {}
-  void SetState(const char*) {}
 
   ~QORBody() override;
+
+  // Accepted, without effect.
+  void SetState(const char*) {}
 
  private:
   friend struct QORTopoAccess;

@@ -7,6 +7,7 @@
 #include "Base/Collection.h"
 #include "Base/Export.h"
 #include "Geometry/Objects.h"
+#include "Maths/Tolerance.h"
 
 class QORLoop;
 class QORMathBox;
@@ -20,9 +21,6 @@ struct QORTopSharpness {
   short kind = 2;       // 1 sharp, 2 smooth
   short convexity = 0;  // +1 convex: the matter fills less than half a turn; -1 concave; 0 undecided
 };
-
-/// The angle up to which faces and edges count as smoothly joined: half a degree.
-constexpr double QORSmoothAngle = 0.0087266463;
 
 /// Cells around another one, in turning order.
 class QORExport QORCellIterator {

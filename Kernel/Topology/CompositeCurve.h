@@ -24,7 +24,6 @@ class QORExport QORFrFCCvParam {
 
 class QORExport QORFrFCompositeCurve {
  public:
-  void SetConfiguration(QORSoftwareConfiguration*) {}
   int GetNumberOfCurves() const { return _curves.Size(); }
   QOREdgeCurve* GetCurve(int iRank) const;                         // from 0
   QOREdgeCurve* GetCurve(int iRank, QORCrvLimits& oLimits) const;  // with the part that the edge uses
@@ -32,6 +31,9 @@ class QORExport QORFrFCompositeCurve {
   const QORListPtrQORCurve* GetCurves() const { return &_curves; }
   const QORListPtrQOREdge* GetEdges() const { return &_edges; }
   void Remove() { delete this; }
+
+  // Accepted, without effect.
+  void SetConfiguration(QORSoftwareConfiguration*) {}
 
  private:
   friend QORExport QORFrFCompositeCurve* CreateCompositeCurve(QORBody*, int, int);

@@ -13,17 +13,15 @@ class QORVUXOutput;
 /// A text on a body, its name, or on a cell.
 class QORExport QORNoteAttribute : public QORVUXStreamAttribute {
   QORVUXDeclareMetaClass(QORNoteAttribute);
+  QORDeclareAttribute();
 
  public:
   explicit QORNoteAttribute(const QORUnicodeString& iText = "", const QORUnicodeString& iKind = "")
       : _text(iText), _kind(iKind) {}
   const QORUnicodeString& GetText() const { return _text; }
   const QORUnicodeString& GetKind() const { return _kind; }
-  QORVUXAttrId* GetVUXAttrId() const override { return &_UAID; }
   void Stream(QORVUXStream& ioStream) const override;
   void UnStream(QORVUXStream& ioStream) override;
-  static QORVUXAttrId _UAID;
-  static short QORVUXAttrIdSecureInit();
 
  private:
   QORUnicodeString _text, _kind;

@@ -75,15 +75,13 @@ QORExport QORFaceAnalyzer* QORCreateFaceAnalyzer(QORSoftwareConfiguration*, QORF
 /// The mark of a fillet face. Copies take it along.
 class QORExport QORFilletAttribute : public QORVUXStreamAttribute {
   QORVUXDeclareMetaClass(QORFilletAttribute);
+  QORDeclareAttribute();
 
  public:
   explicit QORFilletAttribute(double iRadius = 0) : _radius(iRadius) {}
   double GetRadius() const { return _radius; }
-  QORVUXAttrId* GetVUXAttrId() const override { return &_UAID; }
   void Stream(QORVUXStream& ioStream) const override;
   void UnStream(QORVUXStream& ioStream) override;
-  static QORVUXAttrId _UAID;
-  static short QORVUXAttrIdSecureInit();
 
  private:
   double _radius;

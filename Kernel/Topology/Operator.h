@@ -151,7 +151,6 @@ class QORExport QORTopOperator : public QORVUXOperator {
   void EnableCellTracker(unsigned char iOn) { _tracker = iOn; }
   unsigned char IsCellTrackerEnable() const { return _tracker; }
   void CreateManifolds(QORListPtrQORBody&, QORBody*, QORVUXJournalList*, QORVUXJournalList*) {}
-  long AppendDeclarativeManifoldAgent(QORDeclarativeManifoldAgent*&) { return 0; }
   QORBody* GetLumoResult() { return GetResult(); }
   QORBody* GetLumoResult(QORVUXJournalList* ioJournal) { return GetResult(ioJournal); }
 
@@ -169,6 +168,9 @@ class QORExport QORTopOperator : public QORVUXOperator {
   QORVUXQWTScaleManager* GetVUXQWTScaleManager() const { return _scale; }
   /// Removes every object of the factory that is newer than the marker and that nothing uses.
   static void CleanNewerUnused(QORGeoFactory* iFactory, QORBody* iMarker);
+
+  // Accepted, without effect.
+  long AppendDeclarativeManifoldAgent(QORDeclarativeManifoldAgent*&) { return 0; }
 
  protected:
   QORExtTopOperator& Extension() const { return *_top; }

@@ -5,6 +5,7 @@
 //   double angle = QORTopTools::AverageAngleComputation(edge, face, other);  // pi/2 at a square convex edge
 #include <functional>
 #include <memory>
+#include <unordered_map>
 
 #include "Base/TopData.h"
 #include "Topology/AnyCells.h"
@@ -13,6 +14,9 @@
 class QORLaw;
 class QORMath3x3Matrix;
 class QORSoftwareConfiguration;
+
+/// Orientation of each face in the shells of a body.
+QORExport std::unordered_map<const QORCell*, short> QORFaceOrientations(QORBody* iBody);
 
 class QORExport TopologicalBasic {
  public:

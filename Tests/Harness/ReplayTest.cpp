@@ -44,14 +44,14 @@ class Replay : public testing::Test {
   std::filesystem::path _folder;
 };
 
-std::string readFile(const std::string& iPath) {
+std::string ReadFile(const std::string& iPath) {
   std::ifstream file(iPath, std::ios::binary);
   std::ostringstream bytes;
   bytes << file.rdbuf();
   return bytes.str();
 }
 
-void writeFile(const std::string& iPath, const std::string& iBytes) {
+void WriteFile(const std::string& iPath, const std::string& iBytes) {
   std::ofstream(iPath, std::ios::binary) << iBytes;
 }
 
@@ -68,7 +68,7 @@ TEST_F(Replay, GivesTheSameAgain) {
 
 TEST_F(Replay, RunsInAnotherSize) {
   const std::string file = RecordOffset("offset.case", 1);
-  writeFile(Path("ScaleRatio"), "2");
+  WriteFile(Path("ScaleRatio"), "2");
   const QORVUXScenario scenario("twice", _folder.c_str());
   QORReplayedRun run;
   EXPECT_EQ(Play(file, &run), 0) << run.message;
@@ -76,11 +76,11 @@ TEST_F(Replay, RunsInAnotherSize) {
 }
 
 TEST_F(Replay, TellsADifference) {
-  QORStreamFile one = QORStreamFile::FromBytes(readFile(RecordOffset("one.case", 1)));
-  const QORStreamFile other = QORStreamFile::FromBytes(readFile(RecordOffset("other.case", 1.01)));
+  QORStreamFile one = QORStreamFile::FromBytes(ReadFile(RecordOffset("one.case", 1)));
+  const QORStreamFile other = QORStreamFile::FromBytes(ReadFile(RecordOffset("other.case", 1.01)));
   for (QORStreamSection& section : one.sections)
     if (section.type == "OUTP") section = *other.Find("OUTP");
-  writeFile(Path("mixed.case"), one.ToBytes());
+  WriteFile(Path("mixed.case"), one.ToBytes());
   EXPECT_EQ(Play(Path("mixed.case")), 1);
 }
 
@@ -113,15 +113,15 @@ TEST_F(Replay, SeveralInputsAndTheirJournal) {
 
 // Whatever a file has suffered: an answer, no crash, no hang.
 TEST_F(Replay, DamagedFilesAreRefused) {
-  const std::string bytes = readFile(RecordOffset("offset.case", 1));
+  const std::string bytes = ReadFile(RecordOffset("offset.case", 1));
   for (size_t length = 0; length < bytes.size(); length += 1 + bytes.size() / 150) {
-    writeFile(Path("cut.case"), bytes.substr(0, length));
+    WriteFile(Path("cut.case"), bytes.substr(0, length));
     EXPECT_NE(Play(Path("cut.case")), 0) << "cut at " << length;
   }
   for (size_t at = 0; at < bytes.size(); at += 1 + bytes.size() / 150) {
     std::string flipped = bytes;
     flipped[at] = char(flipped[at] ^ 0x10);
-    writeFile(Path("flipped.case"), flipped);
+    WriteFile(Path("flipped.case"), flipped);
     // The id of the factory, in bytes 8 to 15, is not part of the run.
     if (at < 8 || at > 15) {
       EXPECT_EQ(Play(Path("flipped.case")), 2) << "changed at " << at;
@@ -131,7 +131,7 @@ TEST_F(Replay, DamagedFilesAreRefused) {
 
 // A minute of random damage behind checksums that fit: what only the readers themselves can find.
 TEST_F(Replay, FuzzedFilesNeverCrash) {
-  const QORStreamFile sound = QORStreamFile::FromBytes(readFile(RecordOffset("offset.case", 1)));
+  const QORStreamFile sound = QORStreamFile::FromBytes(ReadFile(RecordOffset("offset.case", 1)));
   std::mt19937 random(20261223);
   auto below = [&](size_t iEnd) { return std::uniform_int_distribution<size_t>(0, iEnd - 1)(random); };
   const char* only = std::getenv("HALVO_FUZZ_SECONDS");
@@ -158,7 +158,7 @@ TEST_F(Replay, FuzzedFilesNeverCrash) {
       }
       outer.content = inner.ToBytes();
     }
-    writeFile(Path("fuzzed.case"), damaged.ToBytes());
+    WriteFile(Path("fuzzed.case"), damaged.ToBytes());
     tried++;
     refused += Play(Path("fuzzed.case")) == 2;
   }

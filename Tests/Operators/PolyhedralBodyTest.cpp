@@ -35,12 +35,12 @@ struct Faceted : OneRun {
   }
 };
 
-double volumeOf(QORBody* iBody) {
+double VolumeOf(QORBody* iBody) {
   const std::unique_ptr<QORDynMassProperties3D> mass(QORDynCreateMassProperties3D(QORTopData(), iBody));
   return mass->GetVolume();
 }
 
-QORTopSharpness meetingAt(QORBody* iBody, const QORMathPoint& iPoint) {
+QORTopSharpness MeetingAt(QORBody* iBody, const QORMathPoint& iPoint) {
   QOREdge* edge = Shapes::EdgeAt(iBody, iPoint);
   QORListPtrQORFace faces;
   EXPECT_EQ(QORTopTools::GetBorderedFaces(iBody, edge, faces), 2);
@@ -61,14 +61,14 @@ TEST(PolyhedralBody, HasTheCellsOfTheExactOne) {
   EXPECT_EQ(edges, 12);
   EXPECT_EQ(faces, 6);
   EXPECT_EQ(volumes, 1);
-  EXPECT_NEAR(volumeOf(body), 6000, 1e-6);
+  EXPECT_NEAR(VolumeOf(body), 6000, 1e-6);
   QORListPtrQORCell corners;
   body->GetCells(0, corners);
   for (QORCell* corner : corners) EXPECT_TRUE(box->Contains(corner));
   QORMathBox room;
   ASSERT_EQ(body->GetBox(room), 0);
   EXPECT_NEAR(room.GetHigh().DistanceTo({10, 20, 30}), 0, 1e-9);
-  const QORTopSharpness meeting = meetingAt(body, {0, 0, 15});
+  const QORTopSharpness meeting = MeetingAt(body, {0, 0, 15});
   EXPECT_EQ(meeting.kind, 1);
   EXPECT_EQ(meeting.convexity, 1);
 }
@@ -78,8 +78,8 @@ TEST(PolyhedralBody, KeepsRoundFacesSmooth) {
   Faceted run;
   QORBody* body = run.Of(Shapes::Cylinder(&run.factory, 5, 10), .01);
   const double exact = std::numbers::pi * 250, side = std::numbers::pi * 100;
-  EXPECT_LT(volumeOf(body), exact);
-  EXPECT_GT(volumeOf(body), exact - side * .01);
+  EXPECT_LT(VolumeOf(body), exact);
+  EXPECT_GT(VolumeOf(body), exact - side * .01);
   QORListPtrQORCell edges;
   body->GetCells(1, edges);
   int smooth = 0, sharp = 0;
@@ -87,7 +87,7 @@ TEST(PolyhedralBody, KeepsRoundFacesSmooth) {
     QORMathPoint middle;
     edge->GetReferencePoint(middle);
     const bool isOnRim = std::abs(middle[2] - 5) > 4.9;
-    EXPECT_EQ(meetingAt(body, middle).kind, isOnRim ? 1 : 2);
+    EXPECT_EQ(MeetingAt(body, middle).kind, isOnRim ? 1 : 2);
     (isOnRim ? sharp : smooth)++;
   }
   EXPECT_EQ(smooth, 2);
@@ -150,7 +150,7 @@ TEST(PolyhedralBody, IsRefusedByOperatorsOnSurfaces) {
 TEST(PolyhedralBody, GoesThroughStreamsAndCopies) {
   Faceted run;
   QORBody* body = run.Of(Shapes::HollowBall(&run.factory, 10, 5), .05);
-  const double volume = volumeOf(body);
+  const double volume = VolumeOf(body);
   QORVUXStream out(1);
   QORStreamedModel::Of(out).EnterAll(&run.factory);
   const QORMathStreamBuffer buffer = out.GetBuffer();
@@ -178,7 +178,7 @@ TEST(PolyhedralBody, GoesThroughStreamsAndCopies) {
   for (const auto& [image, size] : images) {
     EXPECT_TRUE(QORTopTools::IsAVUXPolyhedralTopology(image));
     EXPECT_TRUE(image->IsSound());
-    EXPECT_NEAR(volumeOf(image), size * volume, 1e-9 * volume);
+    EXPECT_NEAR(VolumeOf(image), size * volume, 1e-9 * volume);
   }
 }
 
@@ -216,7 +216,7 @@ TEST(PolyhedralBody, OfRealParts) {
     exact->GetBox(room);
     const double tolerance = .0005 * room.GetDiagonal();
     QORBody* body = run.Of(exact, tolerance);
-    EXPECT_NEAR(volumeOf(body), volumeOf(exact), tolerance * Measures::Area(exact));
+    EXPECT_NEAR(VolumeOf(body), VolumeOf(exact), tolerance * Measures::Area(exact));
   }
   if (Parts::List().empty()) GTEST_SKIP() << "no parts here";
 }

@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr double pi = 3.14159265358979323846;
+constexpr double kPi = 3.14159265358979323846;
 
 /// A factory with names, and operators run on them one after the other.
 struct NamedRun {
@@ -103,10 +103,10 @@ TEST(Names, AFaceIsFollowedThroughAllOperators) {
 
   QORPersistentBody* rounded = run.Fillet(cut, {0, 0, 5}, 2);  // less the corner: a square of 2 without a quarter disc
   ASSERT_TRUE(rounded);
-  EXPECT_NEAR(run.Area(top, rounded, 1), 1000 - (4 - pi), 1e-5);
+  EXPECT_NEAR(run.Area(top, rounded, 1), 1000 - (4 - kPi), 1e-5);
 
   // Everything moves by 1 into the matter: outside 38 x 28 with a corner of radius 1, boss 8 x 8, hole 12 x 12.
-  const double after = 38 * 28 - 64 - 144 - (1 - pi / 4);
+  const double after = 38 * 28 - 64 - 144 - (1 - kPi / 4);
   QORPersistentBody* offset = run.Result(new QORThickPlus(run.data, rounded->GetBody(), 1), {rounded});
   ASSERT_TRUE(offset);
   EXPECT_NEAR(run.Area(top, offset, 1), after, 1e-4);
@@ -125,7 +125,7 @@ TEST(Names, AFaceIsFollowedThroughAllOperators) {
                               {skin, wall});
     ASSERT_TRUE(halves[side]);
     // Left of the cut 21 x 28 less boss and corner, right of it 17 x 28 less the hole.
-    EXPECT_NEAR(run.Area(top, halves[side], 1), side ? 17 * 28 - 144 : 21 * 28 - 64 - (1 - pi / 4), 1e-4);
+    EXPECT_NEAR(run.Area(top, halves[side], 1), side ? 17 * 28 - 144 : 21 * 28 - 64 - (1 - kPi / 4), 1e-4);
   }
   QORPersistentBody* sewn =
       run.Result(QORCreateTopAssemble(&run.factory, run.data,
@@ -256,7 +256,7 @@ TEST(Names, CreationsAreFoundBothWaysOverSeveralBodies) {
   run.infra.GetListOfPersistentFacesRepresentationByModificationAndCreation(edges, offset, faces);
   ASSERT_EQ(faces.Size(), 2);
   // A quarter of a cylinder of radius 3 each; from z = 1 to 7 and from 13 to 19.
-  for (QORFace* face : faces) EXPECT_NEAR(Measures::Area(face), pi / 2 * 3 * 6, 1e-4);
+  for (QORFace* face : faces) EXPECT_NEAR(Measures::Area(face), kPi / 2 * 3 * 6, 1e-4);
 
   QORListPtrQORPersistentFace names;
   run.infra.GetListOfPersistentFacesInContainer(faces, offset, names);

@@ -17,11 +17,11 @@ namespace {
 
 const QORMathPoint origin(31, -7, 12);
 const QORMathVector axis(1, 2, -0.7);
-constexpr double angle = 0.83;
-const QORMathTransformation motion(QORMathLine(origin, axis), angle);
+constexpr double kAngle = 0.83;
+const QORMathTransformation motion(QORMathLine(origin, axis), kAngle);
 
 QORBody* MovedAndReadAgain(QORBody* iBody) {
-  return Parts::ReadAgain(iBody->GetFactory(), Shapes::Moved(iBody->GetFactory(), iBody, origin, axis, angle));
+  return Parts::ReadAgain(iBody->GetFactory(), Shapes::Moved(iBody->GetFactory(), iBody, origin, axis, kAngle));
 }
 
 struct Pair {
@@ -96,7 +96,7 @@ double SizeOf(QORBody* iBody) {
   return box.GetDiagonal();
 }
 
-constexpr double holeRadius = 0.005;  // as a share of the part
+constexpr double kHoleRadius = 0.005;  // as a share of the part
 
 /// With a blind hole in its largest plane face, as deep as its radius.
 QORBody* WithAHole(QORBody* iBody) {
@@ -112,7 +112,7 @@ QORBody* WithAHole(QORBody* iBody) {
   largest->GetSurface()->EvalPoint(place, point);
   const QORMathVector inwards = QORkyvOrientationUtil::ComputeNormalVsShell(largest, iBody, place);
   // The axis half way between z and the normal turns one into the other.
-  const double radius = holeRadius * SizeOf(iBody);
+  const double radius = kHoleRadius * SizeOf(iBody);
   const QORMathVector halfWay = inwards.GetZ() > -0.999 ? inwards + QORMathK : QORMathVector(1, 0, 0);
   QORGeoFactory* factory = iBody->GetFactory();
   QORBody* drill = Shapes::Cylinder(factory, radius, 2 * radius, point + QORMathVector(0, 0, -radius));
@@ -179,7 +179,7 @@ TEST(FacesMapParts, FindWhatAChangeLeftAlone) {
       // The fillet has not become the hole.
       int ofTheHole = 0;
       for (QORFace* face : FacesOf(drilled)) {
-        if (body->Contains(face) || Place(face).area > 1.5 * M_PI * std::pow(holeRadius * SizeOf(body), 2)) continue;
+        if (body->Contains(face) || Place(face).area > 1.5 * M_PI * std::pow(kHoleRadius * SizeOf(body), 2)) continue;
         ofTheHole++;
         EXPECT_EQ(PartnersOf(map, face).type, 0);
       }

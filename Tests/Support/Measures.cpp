@@ -63,17 +63,17 @@ double Length(QORGeometry* iObject) {
   return sum;
 }
 
-static double distance(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther) {
+static double ShapeDistance(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther) {
   BRepExtrema_DistShapeShape extrema(iOne, iOther);
   return extrema.IsDone() ? extrema.Value() : 1e100;
 }
 
 double Distance(QORGeometry* iObject, const QORMathPoint& iPoint) {
-  return distance(QOROcctBridge::ToOcct(iObject), BRepBuilderAPI_MakeVertex(QORToOcct(iPoint)).Vertex());
+  return ShapeDistance(QOROcctBridge::ToOcct(iObject), BRepBuilderAPI_MakeVertex(QORToOcct(iPoint)).Vertex());
 }
 
 double Distance(QORGeometry* iOne, QORGeometry* iOther) {
-  return distance(QOROcctBridge::ToOcct(iOne), QOROcctBridge::ToOcct(iOther));
+  return ShapeDistance(QOROcctBridge::ToOcct(iOne), QOROcctBridge::ToOcct(iOther));
 }
 
 bool IsValid(QORGeometry* iObject) { return BRepCheck_Analyzer(QOROcctBridge::ToOcct(iObject)).IsValid(); }

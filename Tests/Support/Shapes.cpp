@@ -40,21 +40,21 @@
 
 namespace Shapes {
 
-static gp_Ax2 upright(const QORMathPoint& iBase) { return gp_Ax2(QORToOcct(iBase), gp::DZ()); }
-static TopoDS_Shape box(double iX, double iY, double iZ, const gp_Pnt& iCorner = gp_Pnt()) {
+static gp_Ax2 Upright(const QORMathPoint& iBase) { return gp_Ax2(QORToOcct(iBase), gp::DZ()); }
+static TopoDS_Shape OcctBox(double iX, double iY, double iZ, const gp_Pnt& iCorner = gp_Pnt()) {
   return BRepPrimAPI_MakeBox(iCorner, iX, iY, iZ).Solid();
 }
-static TopoDS_Shape cylinder(const gp_Pnt& iBase, const gp_Dir& iAxis, double iRadius, double iHeight) {
+static TopoDS_Shape OcctCylinder(const gp_Pnt& iBase, const gp_Dir& iAxis, double iRadius, double iHeight) {
   return BRepPrimAPI_MakeCylinder(gp_Ax2(iBase, iAxis), iRadius, iHeight).Solid();
 }
-static TopoDS_Shape rectangle(const gp_Pnt& iCorner, const gp_Vec& iU, const gp_Vec& iV) {
+static TopoDS_Shape OcctRectangle(const gp_Pnt& iCorner, const gp_Vec& iU, const gp_Vec& iV) {
   BRepBuilderAPI_MakePolygon border(iCorner, iCorner.Translated(iU), iCorner.Translated(iU + iV),
                                     iCorner.Translated(iV), true);
   return BRepBuilderAPI_MakeFace(border.Wire(), true).Face();
 }
 
 /// All parts as they are, cut where they meet: faces and edges in common are shared.
-static TopoDS_Shape glued(std::initializer_list<TopoDS_Shape> iParts) {
+static TopoDS_Shape Glued(std::initializer_list<TopoDS_Shape> iParts) {
   BOPAlgo_Builder builder;
   for (auto& part : iParts) builder.AddArgument(part);
   builder.Perform();
@@ -69,12 +69,12 @@ QORBody* Copy(QORGeoFactory* iFactory, QORGeometry* iBodyOrCell) {
   return FromOcct(iFactory, BRepBuilderAPI_Copy(QOROcctBridge::ToOcct(iBodyOrCell)).Shape());
 }
 
-static TopoDS_Shape storedReversed(const TopoDS_Shape& iShape) {
+static TopoDS_Shape AllReversed(const TopoDS_Shape& iShape) {
   if (iShape.ShapeType() >= TopAbs_EDGE) return iShape;
   const bool turns = iShape.ShapeType() != TopAbs_FACE && iShape.ShapeType() != TopAbs_COMPOUND;
   TopoDS_Shape made = iShape.Oriented(TopAbs_FORWARD).EmptyCopied();
   for (TopoDS_Iterator child(iShape, false, false); child.More(); child.Next()) {
-    const TopoDS_Shape image = storedReversed(child.Value());
+    const TopoDS_Shape image = AllReversed(child.Value());
     BRep_Builder().Add(made, turns ? image.Reversed() : image);
   }
   made.Closed(iShape.Closed());
@@ -83,7 +83,7 @@ static TopoDS_Shape storedReversed(const TopoDS_Shape& iShape) {
 }
 
 QORBody* StoredReversed(QORGeoFactory* iFactory, QORBody* iBody) {
-  return FromOcct(iFactory, storedReversed(BRepBuilderAPI_Copy(QOROcctBridge::ToOcct(iBody)).Shape()));
+  return FromOcct(iFactory, AllReversed(BRepBuilderAPI_Copy(QOROcctBridge::ToOcct(iBody)).Shape()));
 }
 
 QORBody* Moved(QORGeoFactory* iFactory, QORGeometry* iBodyOrCell, const QORMathPoint& iOrigin,
@@ -94,11 +94,11 @@ QORBody* Moved(QORGeoFactory* iFactory, QORGeometry* iBodyOrCell, const QORMathP
 }
 
 QORBody* Box(QORGeoFactory* iFactory, double iX, double iY, double iZ, const QORMathPoint& iCorner) {
-  return FromOcct(iFactory, box(iX, iY, iZ, QORToOcct(iCorner)));
+  return FromOcct(iFactory, OcctBox(iX, iY, iZ, QORToOcct(iCorner)));
 }
 
 QORBody* Cylinder(QORGeoFactory* iFactory, double iRadius, double iHeight, const QORMathPoint& iBase) {
-  return FromOcct(iFactory, BRepPrimAPI_MakeCylinder(upright(iBase), iRadius, iHeight).Solid());
+  return FromOcct(iFactory, BRepPrimAPI_MakeCylinder(Upright(iBase), iRadius, iHeight).Solid());
 }
 
 QORBody* LeaningPost(QORGeoFactory* iFactory) {
@@ -108,11 +108,11 @@ QORBody* LeaningPost(QORGeoFactory* iFactory) {
 }
 
 QORBody* Cone(QORGeoFactory* iFactory, double iRadius, double iTopRadius, double iHeight, const QORMathPoint& iBase) {
-  return FromOcct(iFactory, BRepPrimAPI_MakeCone(upright(iBase), iRadius, iTopRadius, iHeight).Solid());
+  return FromOcct(iFactory, BRepPrimAPI_MakeCone(Upright(iBase), iRadius, iTopRadius, iHeight).Solid());
 }
 
 QORBody* Sphere(QORGeoFactory* iFactory, double iRadius, const QORMathPoint& iCentre) {
-  return FromOcct(iFactory, BRepPrimAPI_MakeSphere(upright(iCentre), iRadius).Solid());
+  return FromOcct(iFactory, BRepPrimAPI_MakeSphere(Upright(iCentre), iRadius).Solid());
 }
 
 QORBody* Torus(QORGeoFactory* iFactory, double iRadius, double iTubeRadius) {
@@ -120,8 +120,8 @@ QORBody* Torus(QORGeoFactory* iFactory, double iRadius, double iTubeRadius) {
 }
 
 QORBody* Tube(QORGeoFactory* iFactory, double iRadius, double iInnerRadius, double iHeight) {
-  return FromOcct(iFactory, BRepAlgoAPI_Cut(cylinder(gp::Origin(), gp::DZ(), iRadius, iHeight),
-                                            cylinder(gp_Pnt(0, 0, -1), gp::DZ(), iInnerRadius, iHeight + 2))
+  return FromOcct(iFactory, BRepAlgoAPI_Cut(OcctCylinder(gp::Origin(), gp::DZ(), iRadius, iHeight),
+                                            OcctCylinder(gp_Pnt(0, 0, -1), gp::DZ(), iInnerRadius, iHeight + 2))
                                 .Shape());
 }
 
@@ -133,7 +133,7 @@ QORBody* HollowBall(QORGeoFactory* iFactory, double iRadius, double iInnerRadius
 
 QORBody* HollowBox(QORGeoFactory* iFactory) {
   return FromOcct(iFactory,
-                  BRepAlgoAPI_Cut(box(20, 20, 20), BRepPrimAPI_MakeSphere(gp_Pnt(10, 10, 10), 5).Solid()).Shape());
+                  BRepAlgoAPI_Cut(OcctBox(20, 20, 20), BRepPrimAPI_MakeSphere(gp_Pnt(10, 10, 10), 5).Solid()).Shape());
 }
 
 QORBody* LBracket(QORGeoFactory* iFactory) {
@@ -142,8 +142,8 @@ QORBody* LBracket(QORGeoFactory* iFactory) {
   for (auto [x, z] : {std::pair(0, 0), {40, 0}, {40, 4}, {4, 4}, {4, 40}, {0, 40}}) profile.Add(gp_Pnt(x, 0, z));
   profile.Close();
   TopoDS_Shape both = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(profile.Wire(), true), gp_Vec(0, 20, 0)).Shape();
-  both = BRepAlgoAPI_Cut(both, cylinder(gp_Pnt(20, 10, -1), gp::DZ(), 3, 6)).Shape();
-  return FromOcct(iFactory, BRepAlgoAPI_Cut(both, cylinder(gp_Pnt(-1, 10, 20), gp::DX(), 3, 6)).Shape());
+  both = BRepAlgoAPI_Cut(both, OcctCylinder(gp_Pnt(20, 10, -1), gp::DZ(), 3, 6)).Shape();
+  return FromOcct(iFactory, BRepAlgoAPI_Cut(both, OcctCylinder(gp_Pnt(-1, 10, 20), gp::DX(), 3, 6)).Shape());
 }
 
 QORBody* BentSheet(QORGeoFactory* iFactory) {
@@ -194,7 +194,7 @@ QORBody* StuddedPlate(QORGeoFactory* iFactory, int iCount) {
   TopoDS_Shell shell;
   builder.MakeShell(shell);
   const double size = 10. * iCount;
-  TopoDS_Shape plate = box(size, size, 5, gp_Pnt(0, 0, -5));
+  TopoDS_Shape plate = OcctBox(size, size, 5, gp_Pnt(0, 0, -5));
   BRepBuilderAPI_MakeFace top;
   for (TopExp_Explorer face(plate, TopAbs_FACE); face.More(); face.Next()) {
     if (std::abs(Measures::Middle(face.Current()).GetZ()) > 1e-9)
@@ -204,7 +204,7 @@ QORBody* StuddedPlate(QORGeoFactory* iFactory, int iCount) {
   }
   for (int i = 0; i < iCount; i++)
     for (int j = 0; j < iCount; j++) {
-      TopoDS_Shape stud = box(4, 4, 3, gp_Pnt(10 * i + 3, 10 * j + 3, 0));
+      TopoDS_Shape stud = OcctBox(4, 4, 3, gp_Pnt(10 * i + 3, 10 * j + 3, 0));
       for (TopExp_Explorer face(stud, TopAbs_FACE); face.More(); face.Next()) {
         if (std::abs(Measures::Middle(face.Current()).GetZ()) > 1e-9) {
           builder.Add(shell, face.Current());
@@ -224,36 +224,36 @@ QORBody* StuddedPlate(QORGeoFactory* iFactory, int iCount) {
 }
 
 QORBody* TwinBoxes(QORGeoFactory* iFactory) {
-  return FromOcct(iFactory, glued({box(10, 10, 10), box(10, 10, 10, gp_Pnt(10, 0, 0))}));
+  return FromOcct(iFactory, Glued({OcctBox(10, 10, 10), OcctBox(10, 10, 10, gp_Pnt(10, 0, 0))}));
 }
 
 QORBody* SplitBar(QORGeoFactory* iFactory) {
-  return FromOcct(iFactory, BRepAlgoAPI_Fuse(box(10, 10, 10), box(10, 10, 10, gp_Pnt(10, 0, 0))).Shape());
+  return FromOcct(iFactory, BRepAlgoAPI_Fuse(OcctBox(10, 10, 10), OcctBox(10, 10, 10, gp_Pnt(10, 0, 0))).Shape());
 }
 
 QORBody* Plate(QORGeoFactory* iFactory, const QORMathPoint& iCorner, const QORMathVector& iU, const QORMathVector& iV) {
-  return FromOcct(iFactory, rectangle(QORToOcct(iCorner), QORToOcct(iU), QORToOcct(iV)));
+  return FromOcct(iFactory, OcctRectangle(QORToOcct(iCorner), QORToOcct(iU), QORToOcct(iV)));
 }
 
 QORBody* GroovedDisc(QORGeoFactory* iFactory) {
   const gp_Pnt floor(0, 0, 7);
-  const TopoDS_Shape groove = BRepAlgoAPI_Cut(cylinder(floor, gp::DZ(), 5, 5), cylinder(floor, gp::DZ(), 4, 5));
-  return FromOcct(iFactory, BRepAlgoAPI_Cut(cylinder(gp::Origin(), gp::DZ(), 10, 10), groove).Shape());
+  const TopoDS_Shape groove = BRepAlgoAPI_Cut(OcctCylinder(floor, gp::DZ(), 5, 5), OcctCylinder(floor, gp::DZ(), 4, 5));
+  return FromOcct(iFactory, BRepAlgoAPI_Cut(OcctCylinder(gp::Origin(), gp::DZ(), 10, 10), groove).Shape());
 }
 
 QORBody* BoxWithHangingBox(QORGeoFactory* iFactory) {
-  return FromOcct(iFactory, BRepAlgoAPI_Fuse(box(10, 10, 10), box(4, 5, 10, gp_Pnt(3, -5, -5))).Shape());
+  return FromOcct(iFactory, BRepAlgoAPI_Fuse(OcctBox(10, 10, 10), OcctBox(4, 5, 10, gp_Pnt(3, -5, -5))).Shape());
 }
 
 QORBody* BoxWithSinkAtSide(QORGeoFactory* iFactory) {
   const gp_Ax2 down(gp_Pnt(5, 2.9, 10), -gp::DZ(), gp::DX());
-  return FromOcct(iFactory, BRepAlgoAPI_Cut(box(10, 10, 10), BRepPrimAPI_MakeCone(down, 3, 1, 2).Solid()).Shape());
+  return FromOcct(iFactory, BRepAlgoAPI_Cut(OcctBox(10, 10, 10), BRepPrimAPI_MakeCone(down, 3, 1, 2).Solid()).Shape());
 }
 
 QORBody* RampWithPost(QORGeoFactory* iFactory) {
   BRepBuilderAPI_MakePolygon profile(gp_Pnt(0, 0, 0), gp_Pnt(10, 0, 0), gp_Pnt(10, 0, 10), true);
   const TopoDS_Shape ramp = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(profile.Wire()), gp_Vec(0, 10, 0));
-  return FromOcct(iFactory, BRepAlgoAPI_Fuse(ramp, cylinder(gp_Pnt(5, 5, 1), gp::DZ(), 1, 5.2)).Shape());
+  return FromOcct(iFactory, BRepAlgoAPI_Fuse(ramp, OcctCylinder(gp_Pnt(5, 5, 1), gp::DZ(), 1, 5.2)).Shape());
 }
 
 QORBody* BoxWithParabolicHole(QORGeoFactory* iFactory) {
@@ -264,22 +264,22 @@ QORBody* BoxWithParabolicHole(QORGeoFactory* iFactory) {
                                  BRepBuilderAPI_MakeEdge(poles(3), poles(1)).Edge());
   const TopoDS_Shape hole = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(border, true).Face(), gp_Vec(0, 0, 10));
   const TopoDS_Shape splines = BRepBuilderAPI_NurbsConvert(hole).Shape();
-  return FromOcct(iFactory, BRepAlgoAPI_Cut(box(8, 8, 10, gp_Pnt(-4, -2, 0)), splines).Shape());
+  return FromOcct(iFactory, BRepAlgoAPI_Cut(OcctBox(8, 8, 10, gp_Pnt(-4, -2, 0)), splines).Shape());
 }
 
 QORBody* SplineSegment(QORGeoFactory* iFactory) {
-  const TopoDS_Shape below = box(20, 15, 10, gp_Pnt(-10, -10, 0));
-  const TopoDS_Shape segment = BRepAlgoAPI_Cut(cylinder(gp::Origin(), gp::DZ(), 10, 10), below);
+  const TopoDS_Shape below = OcctBox(20, 15, 10, gp_Pnt(-10, -10, 0));
+  const TopoDS_Shape segment = BRepAlgoAPI_Cut(OcctCylinder(gp::Origin(), gp::DZ(), 10, 10), below);
   return FromOcct(iFactory, BRepBuilderAPI_NurbsConvert(segment).Shape());
 }
 
 QORBody* Rectangle(QORGeoFactory* iFactory, double iX, double iY) {
-  return FromOcct(iFactory, rectangle(gp::Origin(), gp_Vec(iX, 0, 0), gp_Vec(0, iY, 0)));
+  return FromOcct(iFactory, OcctRectangle(gp::Origin(), gp_Vec(iX, 0, 0), gp_Vec(0, iY, 0)));
 }
 
 QORBody* Sheet(QORGeoFactory* iFactory, const QORMathPoint& iCorner, const QORMathVector& iFirst,
                const QORMathVector& iSecond) {
-  return FromOcct(iFactory, rectangle(QORToOcct(iCorner), QORToOcct(iFirst), QORToOcct(iSecond)));
+  return FromOcct(iFactory, OcctRectangle(QORToOcct(iCorner), QORToOcct(iFirst), QORToOcct(iSecond)));
 }
 
 QORBody* FlatFace(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iCorners) {
@@ -300,12 +300,12 @@ QORBody* WireOf(QORBody* iBody, const std::vector<QORMathPoint>& iPointsOnEdges)
 }
 
 QORBody* RectangleWithHole(QORGeoFactory* iFactory) {
-  TopoDS_Shape plate = rectangle(gp::Origin(), gp_Vec(20, 0, 0), gp_Vec(0, 20, 0));
-  return FromOcct(iFactory, BRepAlgoAPI_Cut(plate, cylinder(gp_Pnt(10, 10, -1), gp::DZ(), 5, 2)).Shape());
+  TopoDS_Shape plate = OcctRectangle(gp::Origin(), gp_Vec(20, 0, 0), gp_Vec(0, 20, 0));
+  return FromOcct(iFactory, BRepAlgoAPI_Cut(plate, OcctCylinder(gp_Pnt(10, 10, -1), gp::DZ(), 5, 2)).Shape());
 }
 
 QORBody* SquareWithFatVertex(QORGeoFactory* iFactory) {
-  TopoDS_Shape square = BRepBuilderAPI_Copy(rectangle(gp::Origin(), gp_Vec(10, 0, 0), gp_Vec(0, 10, 0))).Shape();
+  TopoDS_Shape square = BRepBuilderAPI_Copy(OcctRectangle(gp::Origin(), gp_Vec(10, 0, 0), gp_Vec(0, 10, 0))).Shape();
   BRep_Builder builder;
   for (TopExp_Explorer edges(square, TopAbs_EDGE); edges.More(); edges.Next()) {
     const TopoDS_Edge edge = TopoDS::Edge(edges.Current().Oriented(TopAbs_FORWARD));
@@ -339,16 +339,16 @@ QORBody* OpenBox(QORGeoFactory* iFactory) {
   BRep_Builder builder;
   TopoDS_Shell shell;
   builder.MakeShell(shell);
-  for (TopExp_Explorer face(box(10, 10, 10), TopAbs_FACE); face.More(); face.Next())
+  for (TopExp_Explorer face(OcctBox(10, 10, 10), TopAbs_FACE); face.More(); face.Next())
     if (std::abs(Measures::Middle(face.Current()).GetZ() - 10) > 1e-9) builder.Add(shell, face.Current());
   return FromOcct(iFactory, shell);
 }
 
 QORBody* ThreeFacesOnOneEdge(QORGeoFactory* iFactory) {
   gp_Vec along(0, 10, 0);
-  return FromOcct(iFactory, glued({rectangle(gp::Origin(), gp_Vec(10, 0, 0), along),
-                                   rectangle(gp::Origin(), gp_Vec(0, 0, 10), along),
-                                   rectangle(gp::Origin(), gp_Vec(-10, 0, 0), along)}));
+  return FromOcct(iFactory, Glued({OcctRectangle(gp::Origin(), gp_Vec(10, 0, 0), along),
+                                   OcctRectangle(gp::Origin(), gp_Vec(0, 0, 10), along),
+                                   OcctRectangle(gp::Origin(), gp_Vec(-10, 0, 0), along)}));
 }
 
 QORBody* Polyline(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iPoints) {
@@ -358,10 +358,10 @@ QORBody* Polyline(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iPoi
 }
 
 QORBody* Circle(QORGeoFactory* iFactory, double iRadius, const QORMathPoint& iCentre) {
-  return FromOcct(iFactory, BRepBuilderAPI_MakeEdge(gp_Circ(upright(iCentre), iRadius)).Edge());
+  return FromOcct(iFactory, BRepBuilderAPI_MakeEdge(gp_Circ(Upright(iCentre), iRadius)).Edge());
 }
 
-static QORCell* nearest(QORBody* iBody, int iDimension, const QORMathPoint& iPoint) {
+static QORCell* Nearest(QORBody* iBody, int iDimension, const QORMathPoint& iPoint) {
   QORListPtrQORCell cells;
   iBody->GetCells(iDimension, cells);
   QORCell* best = nullptr;
@@ -371,8 +371,8 @@ static QORCell* nearest(QORBody* iBody, int iDimension, const QORMathPoint& iPoi
   return best;
 }
 
-QORFace* FaceAt(QORBody* iBody, const QORMathPoint& iPoint) { return nearest(iBody, 2, iPoint)->CastToFace(); }
-QOREdge* EdgeAt(QORBody* iBody, const QORMathPoint& iPoint) { return nearest(iBody, 1, iPoint)->CastToEdge(); }
-QORVertex* VertexAt(QORBody* iBody, const QORMathPoint& iPoint) { return nearest(iBody, 0, iPoint)->CastToVertex(); }
+QORFace* FaceAt(QORBody* iBody, const QORMathPoint& iPoint) { return Nearest(iBody, 2, iPoint)->CastToFace(); }
+QOREdge* EdgeAt(QORBody* iBody, const QORMathPoint& iPoint) { return Nearest(iBody, 1, iPoint)->CastToEdge(); }
+QORVertex* VertexAt(QORBody* iBody, const QORMathPoint& iPoint) { return Nearest(iBody, 0, iPoint)->CastToVertex(); }
 
 }  // namespace Shapes

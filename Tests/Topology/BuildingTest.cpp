@@ -19,14 +19,14 @@ using Utilities = QORGMLumoShapeUtilities;
 
 namespace {
 
-QORListPtrQORCell cellsOf(QORBody* iBody, int iDimension = -1) {
+QORListPtrQORCell CellsOf(QORBody* iBody, int iDimension = -1) {
   QORListPtrQORCell cells;
   iBody->GetCells(iDimension, cells);
   return cells;
 }
 
 template <class Call>
-bool raises(Call iCall) {
+bool Raises(Call iCall) {
   try {
     iCall();
   } catch (QORError* error) {
@@ -37,8 +37,8 @@ bool raises(Call iCall) {
 }
 
 /// The same cells in the same order: kinds, places, carriers, orientations in their domains.
-void expectAlike(QORBody* iOne, QORBody* iOther, const QORMathVector& iShift = {}) {
-  const QORListPtrQORCell ones = cellsOf(iOne), others = cellsOf(iOther);
+void ExpectAlike(QORBody* iOne, QORBody* iOther, const QORMathVector& iShift = {}) {
+  const QORListPtrQORCell ones = CellsOf(iOne), others = CellsOf(iOther);
   ASSERT_EQ(ones.Size(), others.Size());
   for (int i = 1; i <= ones.Size(); i++) {
     int keys[4], otherKeys[4];
@@ -64,7 +64,7 @@ TEST(Building, CloneIntoAnotherFactory) {
   QORMidSurfaceAttr::AttachThicknessAttribute(face, 1, 3, 2, 0.5);
   // An edge known to lie on a face of another body that is cloned too.
   QORBody* sheet = Shapes::Rectangle(&here, 50, 50);
-  QORCell *edge = cellsOf(wire, 1)[1], *support = cellsOf(sheet, 2)[1];
+  QORCell *edge = CellsOf(wire, 1)[1], *support = CellsOf(sheet, 2)[1];
   edge->AddSupport(support, -1);
   QORMathPoint onCurve;
   edge->CastToEdge()->GetCurve();  // made before, as usual
@@ -80,15 +80,15 @@ TEST(Building, CloneIntoAnotherFactory) {
   EXPECT_EQ(copy->GetFactory(), &there);
   EXPECT_NEAR(Measures::Volume(copy), 304 * 20 - 72 * M_PI, 1e-6);  // two plates with holes, as the original
   EXPECT_TRUE(Measures::IsValid(copy));
-  expectAlike(bracket, copy);
-  for (QORCell* cell : cellsOf(bracket)) {  // the other factory was empty: all tags were free
+  ExpectAlike(bracket, copy);
+  for (QORCell* cell : CellsOf(bracket)) {  // the other factory was empty: all tags were free
     ASSERT_TRUE(clones.GetClone(cell));
     EXPECT_EQ(clones.GetClone(cell)->GetPersistentTag(), cell->GetPersistentTag());
   }
   // The wire's clone still holds the very edge of the bracket's clone.
   auto* wireCopy = static_cast<QORBody*>(clones.GetClone(wire));
-  EXPECT_EQ(cellsOf(wireCopy, 1)[1], clones.GetClone(edge));
-  EXPECT_TRUE(copy->Contains(cellsOf(wireCopy, 1)[1]));
+  EXPECT_EQ(CellsOf(wireCopy, 1)[1], clones.GetClone(edge));
+  EXPECT_TRUE(copy->Contains(CellsOf(wireCopy, 1)[1]));
 
   auto* mark = static_cast<QORMidSurfaceAttr*>(clones.GetClone(face)->GetAttribute(&QORMidSurfaceAttr::_UAID));
   ASSERT_TRUE(mark);
@@ -113,7 +113,7 @@ TEST(Building, CloneIntoAnotherFactory) {
   back.Add(copy);
   back.Run();
   EXPECT_NE(back.GetClone(copy)->GetPersistentTag(), copy->GetPersistentTag());
-  expectAlike(copy, static_cast<QORBody*>(back.GetClone(copy)));
+  ExpectAlike(copy, static_cast<QORBody*>(back.GetClone(copy)));
 }
 
 TEST(Building, ClonesOfEveryKindOfSurface) {
@@ -125,7 +125,7 @@ TEST(Building, ClonesOfEveryKindOfSurface) {
     clones.Add(body);
     clones.Run();
     auto* copy = static_cast<QORBody*>(clones.GetClone(body));
-    expectAlike(body, copy);
+    ExpectAlike(body, copy);
     EXPECT_NEAR(Measures::Area(copy), Measures::Area(body), 1e-9);
     EXPECT_TRUE(Measures::IsValid(copy));
   }
@@ -134,7 +134,7 @@ TEST(Building, ClonesOfEveryKindOfSurface) {
 TEST(Building, DuplicatorsOfThreeDepths) {
   QORGeoFactory factory;
   QORBody* box = Shapes::Box(&factory, 1, 2, 3);
-  QORCell* face = cellsOf(box, 2)[1];
+  QORCell* face = CellsOf(box, 2)[1];
   struct Case {
     bool full, newCells;
   };
@@ -182,14 +182,14 @@ TEST(Building, MovedTurnedMirroredAndScaled) {
       ASSERT_NE(image, body);
       EXPECT_NEAR(Measures::Volume(image), c.scale * Measures::Volume(body), 1e-4 * Measures::Volume(body));
       EXPECT_TRUE(Measures::IsValid(image));
-      for (QORCell* vertex : cellsOf(body, 0)) {
+      for (QORCell* vertex : CellsOf(body, 0)) {
         QORMathPoint place, moved;
         vertex->CastToVertex()->GetMathPoint(place);
         static_cast<QORVertex*>(manager.ReadImage(vertex))->GetMathPoint(moved);
         EXPECT_NEAR((c.transformation * place).DistanceTo(moved), 0, 1e-9);
       }
       // Normals still point into the matter.
-      for (QORCell* face : cellsOf(image, 2)) {
+      for (QORCell* face : CellsOf(image, 2)) {
         QORSurParam inside;
         QORMathVector normal;
         QORMathPoint place;
@@ -200,7 +200,7 @@ TEST(Building, MovedTurnedMirroredAndScaled) {
       }
     }
   QORMathTransformation flat(QORMath3x3Matrix(i, j, QORMathVector()), {});
-  EXPECT_TRUE(raises([&] { QORTransfoManager(flat, &factory); }));
+  EXPECT_TRUE(Raises([&] { QORTransfoManager(flat, &factory); }));
 }
 
 // A strip of two squares torn along their common edge: two sheets that touch, with an edge each.
@@ -215,7 +215,7 @@ TEST(Building, TearingAnEdgeAndItsVertices) {
   GetInternalEdgesOfShellBody(body, inner);
   ASSERT_EQ(inner.Size(), 1);
   QORVertex* ends[] = {inner[1]->GetStartVertex(), inner[1]->GetEndVertex()};
-  const QORListPtrQORCell faces = cellsOf(body, 2);
+  const QORListPtrQORCell faces = CellsOf(body, 2);
 
   QORListPtrQORDomain parts;
   QORListPtrQORCell sides;
@@ -225,8 +225,8 @@ TEST(Building, TearingAnEdgeAndItsVertices) {
   EXPECT_EQ(parts.Size(), 2);  // three shells where one was
   EXPECT_EQ(body->GetNbDomains(), 3);
   for (int i = 1; i <= 3; i++) EXPECT_TRUE(edges[i]->Bounds(sides[i]));
-  EXPECT_TRUE(Utilities::AreSameLists(faces, cellsOf(body, 2)));  // the very same faces
-  EXPECT_EQ(cellsOf(body, 0).Size(), 8);
+  EXPECT_TRUE(Utilities::AreSameLists(faces, CellsOf(body, 2)));  // the very same faces
+  EXPECT_EQ(CellsOf(body, 0).Size(), 8);
 
   for (QORVertex* end : ends) {
     QORListPtrQORVertex torn;
@@ -239,17 +239,17 @@ TEST(Building, TearingAnEdgeAndItsVertices) {
     EXPECT_EQ(torn.Size(), 0);
   }
   body->Complete();
-  EXPECT_EQ(cellsOf(body, 0).Size(), 12);
+  EXPECT_EQ(CellsOf(body, 0).Size(), 12);
   EXPECT_NEAR(Measures::Area(body), 300, 1e-9);
   EXPECT_TRUE(Measures::IsValid(body));
-  EXPECT_EQ(cellsOf(three, 1).Size(), 10);  // the original is untouched
-  EXPECT_TRUE(raises([&] { three->UnMergeEdge(Shapes::EdgeAt(three, {0, 5, 0}), nullptr, parts); }));
+  EXPECT_EQ(CellsOf(three, 1).Size(), 10);  // the original is untouched
+  EXPECT_TRUE(Raises([&] { three->UnMergeEdge(Shapes::EdgeAt(three, {0, 5, 0}), nullptr, parts); }));
   // Nor is a body torn that may be edited but shares the frozen cells.
   QORBody* shallow = factory.CreateBody();
   duplicator.reset(shallow->CreateDuplicator(three, QORTopData()));
   duplicator->Run();
-  EXPECT_TRUE(raises([&] { shallow->UnMergeEdge(Shapes::EdgeAt(three, {0, 5, 0}), nullptr, parts); }));
-  EXPECT_EQ(cellsOf(shallow, 1).Size(), 10);
+  EXPECT_TRUE(Raises([&] { shallow->UnMergeEdge(Shapes::EdgeAt(three, {0, 5, 0}), nullptr, parts); }));
+  EXPECT_EQ(CellsOf(shallow, 1).Size(), 10);
 }
 
 // The shape is torn like the cells, also where a border is stored as a reversed wire: nothing in it is still shared.
@@ -263,7 +263,7 @@ TEST(Building, TearingFacesWithReversedBorders) {
   QORListPtrQORDomain parts;
   ASSERT_EQ(body->UnMergeEdge(Shapes::EdgeAt(body, {0, 5, 0}), nullptr, parts), 0);
   body->Complete();
-  EXPECT_EQ(cellsOf(body, 1).Size(), 12);
+  EXPECT_EQ(CellsOf(body, 1).Size(), 12);
   EXPECT_NEAR(Measures::Length(body), 120, 1e-9);  // of the shape's edges, each once: three squares 10 x 10
   EXPECT_TRUE(Measures::IsValid(body));
 }
@@ -273,7 +273,7 @@ TEST(Building, SlittingATube) {
   QORGeoFactory factory;
   QORBody* cylinder = Shapes::Cylinder(&factory, 5, 10);
   QORListPtrQORFace sides;
-  for (QORCell* face : cellsOf(cylinder, 2))
+  for (QORCell* face : CellsOf(cylinder, 2))
     if (face->GetGeometry()->GetType() == 0x6051005) sides.Append(face->CastToFace());
   ASSERT_EQ(sides.Size(), 2);
   QORBody* tube = CreateBodyMonoShellMultiFace(sides, QORRawCollint(), &factory);
@@ -303,7 +303,7 @@ TEST(Building, TearingAtAPole) {
   QORGeoFactory factory;
   QORBody* cone = Shapes::Cone(&factory, 3, 0, 4);
   QORListPtrQORFace sides;
-  for (QORCell* face : cellsOf(cone, 2))
+  for (QORCell* face : CellsOf(cone, 2))
     if (face->GetGeometry()->GetType() == 0x6053005) sides.Append(face->CastToFace());
   ASSERT_EQ(sides.Size(), 2);
   QORBody* body = factory.CreateBody();
@@ -316,14 +316,14 @@ TEST(Building, TearingAtAPole) {
   QORListPtrQORDomain parts;
   for (QOREdge* seam : seams) ASSERT_EQ(body->UnMergeEdge(seam, nullptr, parts), 0);
   EXPECT_EQ(parts.Size(), 1);
-  for (QORCell* vertex : cellsOf(body, 0)) {
+  for (QORCell* vertex : CellsOf(body, 0)) {
     QORListPtrQORVertex torn;
     QORVertex* old = vertex->CastToVertex();
     EXPECT_EQ(body->UnMergeVertex2(old, nullptr, &torn), 0);
     EXPECT_EQ(torn.Size(), 2);
   }
   body->Complete();
-  EXPECT_EQ(cellsOf(body, 0).Size(), 6);
+  EXPECT_EQ(CellsOf(body, 0).Size(), 6);
   EXPECT_TRUE(Measures::IsValid(body));
   EXPECT_NEAR(Measures::Area(body), 15 * M_PI, 1e-9);  // pi r times the slant height 5
 }
@@ -332,7 +332,7 @@ TEST(Building, CellsInStreams) {
   QORGeoFactory factory;
   QORBody* box = Shapes::Box(&factory, 1, 1, 1);
   QORListPtrQOREdge edges, read;
-  Utilities::GetEdges(cellsOf(box, 1), edges);
+  Utilities::GetEdges(CellsOf(box, 1), edges);
   edges.Append(nullptr);
   QORListPtrListPOfQOREdge lists, readLists;
   lists.Append(&edges);
@@ -359,7 +359,7 @@ TEST(Building, TrianglesOnAPlane) {
   QORBody* triangle = QORkyvFaceUtil2::CreatePolygonFace(&factory, nullptr, plane, at(0, 0), at(3, 0), at(0, 4));
   ASSERT_TRUE(triangle);
   EXPECT_NEAR(Measures::Area(triangle), 6, 1e-9);
-  EXPECT_EQ(cellsOf(triangle, 2)[1]->GetGeometry(), plane);
+  EXPECT_EQ(CellsOf(triangle, 2)[1]->GetGeometry(), plane);
   EXPECT_EQ(QORkyvFaceUtil2::CreatePolygonFace(&factory, nullptr, plane, at(0, 0), at(1, 1), at(2, 2)), nullptr);
 }
 
@@ -373,7 +373,7 @@ TEST(Building, ClonesOfRealParts) {
     clones.Add(solid);
     clones.Run();
     auto* copy = static_cast<QORBody*>(clones.GetClone(solid));
-    expectAlike(solid, copy);
+    ExpectAlike(solid, copy);
     EXPECT_NEAR(Measures::Volume(copy) / Measures::Volume(solid), 1, 1e-9);
     EXPECT_EQ(Measures::IsValid(copy), Measures::IsValid(solid));
   }

@@ -14,7 +14,7 @@
 
 namespace {
 
-QORListPtrQORFace facesOf(QORBody* iBody) {
+QORListPtrQORFace FacesOf(QORBody* iBody) {
   QORListPtrQORCell cells;
   QORListPtrQORFace faces;
   iBody->GetCells(2, cells);
@@ -22,7 +22,7 @@ QORListPtrQORFace facesOf(QORBody* iBody) {
   return faces;
 }
 
-QORBody* rounded(QORGeoFactory* iFactory, QORBody* iSolid, const std::vector<QORMathPoint>& iEdges, double iRadius) {
+QORBody* Rounded(QORGeoFactory* iFactory, QORBody* iSolid, const std::vector<QORMathPoint>& iEdges, double iRadius) {
   QORListPtrQOREdge edges;
   for (const QORMathPoint& place : iEdges) edges.AppendUnique(Shapes::EdgeAt(iSolid, place));
   std::unique_ptr<QORTopOperator> fillet(Runs::Fillet(iFactory, QORTopData(), iSolid, edges, iRadius));
@@ -30,9 +30,9 @@ QORBody* rounded(QORGeoFactory* iFactory, QORBody* iSolid, const std::vector<QOR
   return fillet->GetResult();
 }
 
-int countFillets(QORBody* iBody) {
+int CountFillets(QORBody* iBody) {
   int count = 0;
-  for (QORFace* face : facesOf(iBody)) count += IsAFilletFace(face);
+  for (QORFace* face : FacesOf(iBody)) count += IsAFilletFace(face);
   return count;
 }
 
@@ -43,7 +43,7 @@ TEST(FilletRecognition, NothingIsRoundedHere) {
   for (QORBody* body : {Shapes::Box(&factory, 1, 2, 3), Shapes::Cylinder(&factory, 2, 3), Shapes::Sphere(&factory, 3),
                         Shapes::Torus(&factory, 5, 2), Shapes::Cone(&factory, 3, 1, 4), Shapes::LBracket(&factory),
                         Shapes::Tube(&factory, 5, 3, 4), Shapes::SplineFace(&factory)})
-    EXPECT_EQ(countFillets(body), 0);
+    EXPECT_EQ(CountFillets(body), 0);
 }
 
 TEST(FilletRecognition, RadiusSupportsAndConvexity) {
@@ -61,14 +61,14 @@ TEST(FilletRecognition, RadiusSupportsAndConvexity) {
   for (const Case& c : {
            // Along x at y = 0, z = 10: the ball's centre is at y = 2, z = 8.
            Case{"convex",
-                rounded(&factory, box, {{10, 0, 10}}, 2),
+                Rounded(&factory, box, {{10, 0, 10}}, 2),
                 {10, 2 - 2 * s, 8 + 2 * s},
                 {{10, 5, 10}, {10, 0, 5}},
                 2,
                 2,
                 1},
            Case{"concave",
-                rounded(&factory, bracket, {{4, 10, 4}}, 1),
+                Rounded(&factory, bracket, {{4, 10, 4}}, 1),
                 {5 - s, 10, 5 - s},
                 {{4, 2, 15}, {15, 2, 4}},
                 1,
@@ -76,7 +76,7 @@ TEST(FilletRecognition, RadiusSupportsAndConvexity) {
                 -1},
            // The upper rim of a cylinder: a piece of torus.
            Case{"rim",
-                rounded(&factory, Shapes::Cylinder(&factory, 5, 10), {{0, 5, 10}, {0, -5, 10}}, 1),
+                Rounded(&factory, Shapes::Cylinder(&factory, 5, 10), {{0, 5, 10}, {0, -5, 10}}, 1),
                 {0, 4 + s, 9 + s},
                 {{0, 5, 5}, {0, 0, 10}},
                 1,
@@ -106,7 +106,7 @@ TEST(FilletRecognition, RadiusSupportsAndConvexity) {
     EXPECT_TRUE((supports[0][1] == expected[0] && supports[1][1] == expected[1]) ||
                 (supports[0][1] == expected[1] && supports[1][1] == expected[0]));
 
-    std::unique_ptr<QORFaceAnalyzer> other(QORCreateFaceAnalyzer(nullptr, facesOf(box)[1]));
+    std::unique_ptr<QORFaceAnalyzer> other(QORCreateFaceAnalyzer(nullptr, FacesOf(box)[1]));
     QORMathPlane plane;
     EXPECT_EQ(other->IsPlane(&plane), S_OK);
     EXPECT_NE(other->GetFillet(radius), S_OK);
@@ -121,9 +121,9 @@ TEST(FilletRecognition, CornersAreFilletsToo) {
     for (double b : {0., 10.})
       for (QORMathPoint place : {QORMathPoint(5, a, b), QORMathPoint(a, 5, b), QORMathPoint(a, b, 5)})
         edges.push_back(place);
-  QORBody* dice = rounded(&factory, Shapes::Box(&factory, 10, 10, 10), edges, 2);
-  ASSERT_EQ(facesOf(dice).Size(), 26);
-  EXPECT_EQ(countFillets(dice), 20);
+  QORBody* dice = Rounded(&factory, Shapes::Box(&factory, 10, 10, 10), edges, 2);
+  ASSERT_EQ(FacesOf(dice).Size(), 26);
+  EXPECT_EQ(CountFillets(dice), 20);
 }
 
 // Where two pipes meet the fillet is a spline that only follows the rolling ball.
@@ -142,10 +142,10 @@ TEST(FilletRecognition, FreeFormFillets) {
   ASSERT_TRUE(pipes);
   // Their common edge at x = 4.5: y² = 25 - x², z² = 9 - y². It is in one piece or in several.
   const double y = std::sqrt(25 - 4.5 * 4.5), z = std::sqrt(9 - y * y);
-  QORBody* joined = rounded(&factory, pipes, {{4.5, y, z}, {4.5, -y, z}, {4.5, y, -z}, {4.5, -y, -z}}, 0.5);
+  QORBody* joined = Rounded(&factory, pipes, {{4.5, y, z}, {4.5, -y, z}, {4.5, y, -z}, {4.5, -y, -z}}, 0.5);
   ASSERT_TRUE(joined);
   int splines = 0;
-  for (QORFace* face : facesOf(joined)) {
+  for (QORFace* face : FacesOf(joined)) {
     if (face->GetSurface()->IsATypeOf(0x6051005) || dynamic_cast<QORPlane*>(face->GetSurface())) {
       EXPECT_FALSE(IsAFilletFace(face));
       continue;
@@ -234,7 +234,7 @@ TEST(FilletRecognition, OperatorsMarkTheFilletsThatTheyMade) {
   Rounding rounding(&factory, data, Runs::Fillet(&factory, data, box, edges, 1));
   rounding.Run();
   int marked = 0;
-  for (QORFace* face : facesOf(rounding.GetResult()))
+  for (QORFace* face : FacesOf(rounding.GetResult()))
     if (auto* mark = static_cast<QORFilletAttribute*>(face->GetAttribute(&QORFilletAttribute::_UAID))) {
       marked++;
       EXPECT_EQ(mark->GetRadius(), 1);
@@ -251,7 +251,7 @@ TEST(FilletRecognition, BallsTouchTheSupportsOnRealParts) {
     QORGeoFactory factory;
     QORBody* solid = Parts::Read(&factory, part);
     ASSERT_TRUE(solid);
-    for (QORFace* face : facesOf(solid)) {
+    for (QORFace* face : FacesOf(solid)) {
       QORFilletForm form;
       QORSurParam place;
       QORMathPoint point;

@@ -12,16 +12,16 @@
 
 namespace {
 
-QORMathStreamBuffer written(QORGeoFactory& iFactory) {
+QORMathStreamBuffer Written(QORGeoFactory& iFactory) {
   QORVUXStream stream(1);
   QORStreamedModel::Of(stream).EnterAll(&iFactory);
   return stream.GetBuffer();
 }
 
-std::string bytesOf(const QORMathStreamBuffer& iBuffer) { return {iBuffer.GetBytes(), iBuffer.GetSize()}; }
+std::string BytesOf(const QORMathStreamBuffer& iBuffer) { return {iBuffer.GetBytes(), iBuffer.GetSize()}; }
 
 /// All that the buffer holds, in a new factory.
-void load(QORGeoFactory& ioFactory, const QORMathStreamBuffer& iBuffer) {
+void Load(QORGeoFactory& ioFactory, const QORMathStreamBuffer& iBuffer) {
   QORVUXStream stream(66, &iBuffer);
   stream.SetFactory(&ioFactory);
   QORListPtrQORGeometry objects;
@@ -41,10 +41,10 @@ TEST(Model, ComesBackAsItWas) {
   QORBodyPutName(bodies[0], "rod");
   Shapes::EdgeAt(bodies[0], {5, 0, 0})->GetCurve();  // objects that exist because somebody asked for them
   Shapes::VertexAt(bodies[1], {0, 0, 0})->GetPoint();
-  const QORMathStreamBuffer buffer = written(factory);
+  const QORMathStreamBuffer buffer = Written(factory);
 
   QORGeoFactory copy;
-  load(copy, buffer);
+  Load(copy, buffer);
   for (QORBody* body : bodies) {
     auto* image = dynamic_cast<QORBody*>(copy.FindObjectFromTag(body->GetPersistentTag()));
     ASSERT_TRUE(image);
@@ -62,7 +62,7 @@ TEST(Model, ComesBackAsItWas) {
   }
   auto* rod = static_cast<QORBody*>(copy.FindObjectFromTag(bodies[0]->GetPersistentTag()));
   EXPECT_TRUE(QORPGMBodyGetName(rod) == QORUnicodeString("rod"));
-  EXPECT_TRUE(bytesOf(written(copy)) == bytesOf(buffer)) << "written again it differs";
+  EXPECT_TRUE(BytesOf(Written(copy)) == BytesOf(buffer)) << "written again it differs";
 }
 
 TEST(Model, RealPartsSurviveByteForByte) {
@@ -72,12 +72,12 @@ TEST(Model, RealPartsSurviveByteForByte) {
     QORGeoFactory factory, copy;
     QORBody* solid = Parts::Read(&factory, part);
     ASSERT_TRUE(solid);
-    const QORMathStreamBuffer buffer = written(factory);
-    load(copy, buffer);
+    const QORMathStreamBuffer buffer = Written(factory);
+    Load(copy, buffer);
     auto* image = dynamic_cast<QORBody*>(copy.FindObjectFromTag(solid->GetPersistentTag()));
     ASSERT_TRUE(image);
     EXPECT_NEAR(Measures::Volume(image) / Measures::Volume(solid), 1, 1e-12);
-    EXPECT_TRUE(bytesOf(written(copy)) == bytesOf(buffer));
+    EXPECT_TRUE(BytesOf(Written(copy)) == BytesOf(buffer));
   }
 }
 
@@ -112,7 +112,7 @@ TEST(Model, TagsThatAreTakenAreReplaced) {
 TEST(Model, DamagedObjectsAreRefused) {
   QORGeoFactory factory;
   Shapes::TwinBoxes(&factory);
-  const QORMathStreamBuffer buffer = written(factory);
+  const QORMathStreamBuffer buffer = Written(factory);
   const QORStreamFile file = QORStreamFile::FromBytes({buffer.GetBytes(), buffer.GetSize()});
   int refused = 0, tried = 0;
   for (const char* type : {"MODL", "ATTR"})
@@ -125,7 +125,7 @@ TEST(Model, DamagedObjectsAreRefused) {
         const QORMathStreamBuffer bytes(damaged.ToBytes());
         tried++;
         try {
-          load(target, bytes);
+          Load(target, bytes);
         } catch (QORError* error) {
           refused++;
           error->Flush();

@@ -16,13 +16,13 @@ std::ostream& operator<<(std::ostream& ioOut, const Count& c) {
   return ioOut << c.vertices << " vertices, " << c.edges << " edges, " << c.faces << " faces, " << c.volumes
                << " volumes";
 }
-Count countOf(QORBody* iBody) {
+Count CountOf(QORBody* iBody) {
   Count count{};
   iBody->GetNbCells(count.vertices, count.edges, count.faces, count.volumes);
   return count;
 }
 
-int freeEdges(QORBody* iBody) {
+int FreeEdges(QORBody* iBody) {
   QORListPtrQORCell edges;
   iBody->GetCells(1, edges);
   int count = 0;
@@ -67,8 +67,8 @@ TEST(Objects, SolidsComeWithoutSeamsAndWithTheirVolume) {
     if (c.area) {
       EXPECT_NEAR(Measures::Area(c.body), c.area, 1e-6 * c.area);
     }
-    EXPECT_EQ(countOf(c.body), c.count);
-    EXPECT_EQ(freeEdges(c.body), 0);
+    EXPECT_EQ(CountOf(c.body), c.count);
+    EXPECT_EQ(FreeEdges(c.body), 0);
     EXPECT_TRUE(Measures::IsValid(c.body));
   }
 }
@@ -76,7 +76,7 @@ TEST(Objects, SolidsComeWithoutSeamsAndWithTheirVolume) {
 namespace {
 
 /// Faces whose oriented normal does not lead from their middle into the matter.
-int facesWithNormalsOut(QORBody* iBody) {
+int FacesWithNormalsOut(QORBody* iBody) {
   int wrong = 0;
   QORListPtrQORCell volumes;
   iBody->GetCells(3, volumes);
@@ -112,7 +112,7 @@ TEST(Objects, NormalsPointIntoTheMatterRoundVoidsToo) {
   QORGeoFactory factory;
   for (QORBody* body : {Shapes::Box(&factory, 1, 2, 3), Shapes::Sphere(&factory, 3), Shapes::Torus(&factory, 5, 2),
                         Shapes::HollowBox(&factory), Shapes::LBracket(&factory), Shapes::TwinBoxes(&factory)})
-    EXPECT_EQ(facesWithNormalsOut(body), 0);
+    EXPECT_EQ(FacesWithNormalsOut(body), 0);
 
   QORBody* hollow = Shapes::HollowBox(&factory);
   QORListPtrQORDomain shells;
@@ -133,8 +133,8 @@ TEST(Objects, RealPartsKeepTheirVolumeAndAreSound) {
     ASSERT_TRUE(body);
     EXPECT_NEAR(Measures::Volume(body), volume, 1e-6 * volume);
     EXPECT_TRUE(Measures::IsValid(body));
-    EXPECT_EQ(freeEdges(body), 0);
-    EXPECT_EQ(facesWithNormalsOut(body), 0);
+    EXPECT_EQ(FreeEdges(body), 0);
+    EXPECT_EQ(FacesWithNormalsOut(body), 0);
   }
 }
 
@@ -195,7 +195,7 @@ TEST(Objects, EdgesOfSheetsTellTheirSides) {
   QORBody* fan = Shapes::ThreeFacesOnOneEdge(&factory);
   QOREdge* middle = Shapes::EdgeAt(fan, {0, 5, 0});
   EXPECT_EQ(middle->GetNbUses(fan), 3);
-  EXPECT_EQ(freeEdges(fan), 9);
+  EXPECT_EQ(FreeEdges(fan), 9);
 
   // Seen from the tip of the normal the border runs to the left round the face: a hole to the right.
   QORBody* plate = Shapes::RectangleWithHole(&factory);

@@ -16,7 +16,7 @@ namespace {
 
 const double pi = M_PI;
 
-QORListPtrQORFace facesOf(QORBody* iBody) {
+QORListPtrQORFace FacesOf(QORBody* iBody) {
   QORListPtrQORCell cells;
   QORListPtrQORFace faces;
   iBody->GetCells(2, cells);
@@ -24,7 +24,7 @@ QORListPtrQORFace facesOf(QORBody* iBody) {
   return faces;
 }
 
-QORListPtrQOREdge edgesOf(QORBody* iBody) {
+QORListPtrQOREdge EdgesOf(QORBody* iBody) {
   QORListPtrQORCell cells;
   QORListPtrQOREdge edges;
   iBody->GetCells(1, cells);
@@ -33,7 +33,7 @@ QORListPtrQOREdge edgesOf(QORBody* iBody) {
 }
 
 template <class List>
-std::vector<int> sizesOf(QORGMList<List>& ioGroups) {
+std::vector<int> SizesOf(QORGMList<List>& ioGroups) {
   std::vector<int> sizes;
   for (List* group : ioGroups) {
     sizes.push_back(group->Size());
@@ -44,7 +44,7 @@ std::vector<int> sizesOf(QORGMList<List>& ioGroups) {
 }
 
 /// A box 20 x 10 x 10 with its four upright edges rounded by 2.
-QORBody* roundedBox(QORGeoFactory* iFactory) {
+QORBody* RoundedBox(QORGeoFactory* iFactory) {
   QORBody* box = Shapes::Box(iFactory, 20, 10, 10);
   QORListPtrQOREdge upright;
   for (double x : {0., 20.})
@@ -72,12 +72,12 @@ TEST(Queries, BordersOfAPlateWithAHole) {
   QORBody* plate = Shapes::RectangleWithHole(&factory);
   QORListPtrQOREdge border, inner;
   QORListPtrQORFace beside;
-  Utilities::GetBorders(facesOf(plate), border, &inner, 0, &beside);
+  Utilities::GetBorders(FacesOf(plate), border, &inner, 0, &beside);
   EXPECT_EQ(border.Size(), 5);  // four sides and the circle
   EXPECT_EQ(inner.Size(), 0);
   EXPECT_EQ(beside.Size(), 5);
   QORListPtrQOREdge hole, free;
-  Utilities::GetEdgesFromInnerLoop(facesOf(plate), hole);
+  Utilities::GetEdgesFromInnerLoop(FacesOf(plate), hole);
   ASSERT_EQ(hole.Size(), 1);
   EXPECT_NEAR(hole[1]->GetLength(), 10 * pi, 1e-9);
   Utilities::GetFreeBorderEdges(plate, &hole, free);
@@ -119,7 +119,7 @@ TEST(Queries, ThreeFacesOnOneEdge) {
   QORGeoFactory factory;
   QORBody* shell = Shapes::ThreeFacesOnOneEdge(&factory);
   QORListPtrQOREdge border, inner;
-  Utilities::GetBorders(facesOf(shell), border, &inner);
+  Utilities::GetBorders(FacesOf(shell), border, &inner);
   EXPECT_EQ(border.Size(), 9);
   ASSERT_EQ(inner.Size(), 1);
   QORFace* some[2];
@@ -148,13 +148,13 @@ TEST(Queries, ThreeFacesOnOneEdge) {
 
 TEST(Queries, GroupsOfARoundedBox) {
   QORGeoFactory factory;
-  QORBody* box = roundedBox(&factory);
-  const QORListPtrQORFace faces = facesOf(box);
+  QORBody* box = RoundedBox(&factory);
+  const QORListPtrQORFace faces = FacesOf(box);
   ASSERT_EQ(faces.Size(), 10);
   // The eight faces round the sides go on smoothly; top and bottom stand alone.
   QORListPtrListPOfQORFace skins;
   Utilities::GetSmoothSkinsWithAnglePropagation(faces, 0.01, skins);
-  EXPECT_EQ(sizesOf(skins), (std::vector{1, 1, 8}));
+  EXPECT_EQ(SizesOf(skins), (std::vector{1, 1, 8}));
 
   QORFace* front = Shapes::FaceAt(box, {10, 0, 5});
   QORFace* corner = Shapes::FaceAt(box, {0.586, 0.586, 5});
@@ -214,9 +214,9 @@ TEST(Queries, ChainsAndTheirEnds) {
     EXPECT_EQ(vertices.Size(), ends);
     QORListPtrListPOfQOREdge connected, smooth;
     Utilities::GetGroupsOfConnexEdges(box, *edges, connected);
-    EXPECT_EQ(int(sizesOf(connected).size()), groups);
+    EXPECT_EQ(int(SizesOf(connected).size()), groups);
     Utilities::GetGroupsOfSmoothConnexEdges(nullptr, box, *edges, smooth);
-    EXPECT_EQ(int(sizesOf(smooth).size()), edges->Size());  // every corner is sharp
+    EXPECT_EQ(int(SizesOf(smooth).size()), edges->Size());  // every corner is sharp
   }
   QORVertexHashTable shared, ofAll;
   QORGMTopoUtilities::GetCommonVertices(ring, shared);
@@ -244,7 +244,7 @@ TEST(Queries, AnglesOfABracketWhateverTheOrderOfFaces) {
   QORGeoFactory factory;
   QORBody* bracket = Shapes::LBracket(&factory);
   int concave = 0;
-  for (QOREdge* edge : edgesOf(bracket)) {
+  for (QOREdge* edge : EdgesOf(bracket)) {
     QORListPtrQORFace faces;
     QORRawCollint sides;
     ASSERT_EQ(QORTopTools::GetBorderedFaces(bracket, edge, faces, &sides), 2);
@@ -286,7 +286,7 @@ TEST(Queries, WhichWayFacesLook) {
 
   // Corners of the face of an L: five convex ones and one re-entrant.
   QORBody* plate = Shapes::FlatFace(&factory, {{0, 0, 0}, {4, 0, 0}, {4, 2, 0}, {2, 2, 0}, {2, 4, 0}, {0, 4, 0}});
-  QORFace* face = facesOf(plate)[1];
+  QORFace* face = FacesOf(plate)[1];
   QORLoop* loop = face->GetDomain(1)->CastToLoop();
   int convex = 0, reentrant = 0;
   for (int i = 1; i <= 6; i++) {
@@ -336,9 +336,9 @@ TEST(Queries, Sizes) {
   // In the hollow of a shell: the boxes overlap, the faces are apart.
   EXPECT_FALSE(QORGeoFilterUtils::IsIntersectionPossible(nullptr, Shapes::OpenBox(&factory),
                                                          Shapes::Box(&factory, 1, 1, 1, {4, 4, 4})));
-  EXPECT_FALSE(IsTwistedFace(facesOf(Shapes::SplineFace(&factory))[1], 1, nullptr, 0));
+  EXPECT_FALSE(IsTwistedFace(FacesOf(Shapes::SplineFace(&factory))[1], 1, nullptr, 0));
   QORBody* crossed = Shapes::FlatFace(&factory, {{0, 0, 0}, {4, 4, 0}, {4, 0, 0}, {0, 4, 0}});
-  EXPECT_TRUE(IsTwistedFace(facesOf(crossed)[1], 1, nullptr, 0));
+  EXPECT_TRUE(IsTwistedFace(FacesOf(crossed)[1], 1, nullptr, 0));
 }
 
 TEST(Queries, WiresAreSmoothUpToAnAngle) {

@@ -18,7 +18,7 @@ using Op = std::unique_ptr<QORTopOperator>;
 namespace {
 
 /// Number of living objects of a factory.
-int objectsIn(QORGeoFactory& iFactory) {
+int ObjectsIn(QORGeoFactory& iFactory) {
   int count = 0;
   for (unsigned tag = 1; tag <= iFactory.GetNewestTag(); tag++) count += iFactory.FindObjectFromTag(tag) != nullptr;
   return count;
@@ -203,7 +203,7 @@ TEST(ShapeOperator, FailuresBecomeErrorsAndLeaveNothing) {
     QORVUXJournalList journal;
     QORBody* box = Shapes::Box(&factory, 10, 10, 10);
     const std::string state = Runs::StateOf(box);
-    const int objects = objectsIn(factory);
+    const int objects = ObjectsIn(factory);
     Op run(Runs::Failing(&factory, QORTopData(nullptr, &journal), box, how));
     static int polls;
     polls = 0;
@@ -231,7 +231,7 @@ TEST(ShapeOperator, FailuresBecomeErrorsAndLeaveNothing) {
     error->Flush();
     EXPECT_FALSE(run->GetResult());
     EXPECT_EQ(journal.GetNbItems(), 0);
-    EXPECT_EQ(objectsIn(factory), objects);
+    EXPECT_EQ(ObjectsIn(factory), objects);
     EXPECT_EQ(Runs::StateOf(box), state);
   }
 }
@@ -273,7 +273,7 @@ TEST(ShapeOperator, ResultsBesideSuccess) {
 namespace {
 
 /// Tags, places and order of all cells, and the journal: what must be the same in every run.
-std::string picture(QORBody* iBody, const QORVUXJournalList& iJournal) {
+std::string Picture(QORBody* iBody, const QORVUXJournalList& iJournal) {
   std::ostringstream picture;
   picture.precision(6);
   QORListPtrQORCell cells;
@@ -298,7 +298,7 @@ std::string picture(QORBody* iBody, const QORVUXJournalList& iJournal) {
 }
 
 /// Joins, rounds and cuts one after the other.
-std::string workOn(const std::function<QORBody*(QORGeoFactory*)>& iPart) {
+std::string WorkOn(const std::function<QORBody*(QORGeoFactory*)>& iPart) {
   QORGeoFactory factory;
   QORVUXJournalList journal;
   const QORTopData data(nullptr, &journal);
@@ -313,22 +313,22 @@ std::string workOn(const std::function<QORBody*(QORGeoFactory*)>& iPart) {
   QORBody* rounded = fillet->GetResult() ? fillet->GetResult() : fuse->GetResult();
   Op split(Runs::Split(&factory, data, rounded));
   split->Run();
-  return picture(split->GetResult(), journal);
+  return Picture(split->GetResult(), journal);
 }
 
 }  // namespace
 
 TEST(ShapeOperator, SameTagsAndOrderWhateverAddressesAndThreads) {
   auto bracket = [](QORGeoFactory* iFactory) { return Shapes::LBracket(iFactory); };
-  const std::string first = workOn(bracket);
+  const std::string first = WorkOn(bracket);
   std::vector<std::unique_ptr<char[]>> clutter;  // other addresses for whatever comes next
   for (int i = 0; i < 5000; i++) clutter.push_back(std::make_unique<char[]>(16 + 37 * i % 900));
   for (int i = 0; i < 5000; i += 3) clutter[i].reset();
-  EXPECT_EQ(workOn(bracket), first);
+  EXPECT_EQ(WorkOn(bracket), first);
 
   std::vector<std::string> pictures(6);
   std::vector<std::thread> threads;
-  for (std::string& picture : pictures) threads.emplace_back([&] { picture = workOn(bracket); });
+  for (std::string& picture : pictures) threads.emplace_back([&] { picture = WorkOn(bracket); });
   for (std::thread& thread : threads) thread.join();
   for (const std::string& picture : pictures) EXPECT_EQ(picture, first);
 }
@@ -340,11 +340,11 @@ TEST(ShapeOperator, SameTagsAndOrderOnRealParts) {
       if (part.find(name) == std::string::npos) continue;
       SCOPED_TRACE(part);
       auto read = [&](QORGeoFactory* iFactory) { return Parts::Read(iFactory, part); };
-      const std::string first = workOn(read);
+      const std::string first = WorkOn(read);
       std::vector<std::unique_ptr<char[]>> clutter;
       for (int i = 0; i < 5000; i++) clutter.push_back(std::make_unique<char[]>(16 + 37 * i % 900));
       for (int i = 0; i < 5000; i += 3) clutter[i].reset();
-      EXPECT_EQ(workOn(read), first);
+      EXPECT_EQ(WorkOn(read), first);
     }
 }
 

@@ -15,7 +15,7 @@ using enum QORTopWallThickness3D::MethodType;
 
 namespace {
 
-QORBody* facetsOf(QORBody* iExact, double iTolerance) {
+QORBody* FacetsOf(QORBody* iExact, double iTolerance) {
   const std::unique_ptr<QORConverterToPolyhedralBody> convert(
       QORPGMCreateConverterToPolyhedralBody(iExact->GetFactory(), QORTopData(), iExact));
   convert->SetTolerance(iTolerance);
@@ -25,7 +25,7 @@ QORBody* facetsOf(QORBody* iExact, double iTolerance) {
 
 /// Whether the exact body is as thick at the very place where the facets were measured. These lie off round walls by up
 /// to the sag, to either side.
-bool isRight(const BruteForce& iExact, const Walls::Sample& iSample, double iSag, double iMost) {
+bool IsRight(const BruteForce& iExact, const Walls::Sample& iSample, double iSag, double iMost) {
   if (iSample.thickness == 0 && iSample.closeToSharpEdge) return true;
   const double least = iExact.GetDiameter(iSample.point, iSample.inwards, .15 * iSag, 1e-6, iMost);
   const double most = iExact.GetDiameter(iSample.point, iSample.inwards, 1.5 * iSag, iSag / 2, iMost);
@@ -48,10 +48,10 @@ TEST(WallThicknessOfFacets, IsThatOfTheExactBody) {
         Case{"cylinder", Shapes::Cylinder(&factory, 5, 40), 1}})
     for (const auto method : {SphereMethod, NormalRayMethod}) {
       const BruteForce exact(c.body, sag / 10);
-      const std::vector<Walls::Sample> samples = Walls(facetsOf(c.body, sag), method, sag, c.length).GetSamples(1000);
+      const std::vector<Walls::Sample> samples = Walls(FacetsOf(c.body, sag), method, sag, c.length).GetSamples(1000);
       EXPECT_GT(samples.size(), 900u);
       for (const Walls::Sample& sample : samples)
-        EXPECT_TRUE(method == SphereMethod ? isRight(exact, sample, sag, 200)
+        EXPECT_TRUE(method == SphereMethod ? IsRight(exact, sample, sag, 200)
                                            : exact.IsWay(sample.thickness, sample.point, sample.inwards, sag))
             << c.name << (method == SphereMethod ? " by spheres: " : " by rays: ") << sample.thickness << " at "
             << sample.point[0] << " " << sample.point[1] << " " << sample.point[2];
@@ -69,9 +69,9 @@ TEST(WallThicknessOfFacets, IsThatOfRealParts) {
     solid->GetBox(box);
     const double size = box.GetDiagonal(), sag = .0005 * size;
     const BruteForce exact(solid, sag / 10);
-    const auto samples = Walls(facetsOf(solid, sag), SphereMethod, sag, .01 * size).GetSamples(300);
+    const auto samples = Walls(FacetsOf(solid, sag), SphereMethod, sag, .01 * size).GetSamples(300);
     EXPECT_LE(std::count_if(samples.begin(), samples.end(),
-                            [&](const Walls::Sample& sample) { return !isRight(exact, sample, sag, 2 * size); }),
+                            [&](const Walls::Sample& sample) { return !IsRight(exact, sample, sag, 2 * size); }),
               20);
   }
   if (Parts::List().empty()) GTEST_SKIP() << "no parts here";
@@ -79,7 +79,7 @@ TEST(WallThicknessOfFacets, IsThatOfRealParts) {
 
 TEST(WallThicknessOfFacets, ShowsGaps) {
   QORGeoFactory factory;
-  QORBody* open = facetsOf(Shapes::OpenBox(&factory), .01);
+  QORBody* open = FacetsOf(Shapes::OpenBox(&factory), .01);
   const std::unique_ptr<QORTopWallThickness3D> operation(QORCreateTopWallThickness3D(&factory, QORTopData(), open));
   QORError* error = VUXTkCompatCtx::Run([&] { operation->Run(); });
   ASSERT_TRUE(error);
@@ -101,7 +101,7 @@ TEST(WallThicknessOfFacets, ComesAgainFromARecord) {
   const std::string file = folder / "Facets.case";
   QORGeoFactory factory;
   const std::unique_ptr<QORTopWallThickness3D> operation(
-      QORCreateTopWallThickness3D(&factory, QORTopData(), facetsOf(Shapes::Cylinder(&factory, 5, 10), .01)));
+      QORCreateTopWallThickness3D(&factory, QORTopData(), FacetsOf(Shapes::Cylinder(&factory, 5, 10), .01)));
   operation->SetTessellationSettings(.01, 1);
   EXPECT_EQ(QORVUXReplayRecord::Run(*operation, file.c_str()), 0);
   for (int ratio : {1, 2}) {

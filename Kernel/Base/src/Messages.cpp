@@ -14,6 +14,6 @@ static const QORMessageTable operators(
         {"TopologicalOperatorsInternalError", "The operator failed."},
     });
 
-static const QORMessageTable maths("QORMathematics",
+static const QORMessageTable Maths("QORMathematics",
                                    {{"MathInteruptedOperator_ERR_110", "The operation was interrupted."},
                                     {"MathNoMoreMemory_ERR_111", "There is not enough memory."}});

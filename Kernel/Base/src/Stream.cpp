@@ -10,7 +10,7 @@
 // A field: type byte, length of the label, label, value. Texts: 32-bit length, bytes. Blocks: 16-bit version, 64-bit
 // length, fields.
 
-static constexpr size_t smallestField = 3;
+static constexpr size_t kSmallestField = 3;
 
 QORMathStreamBuffer::QORMathStreamBuffer(const void* iBytes, size_t iSize)
     : _bytes(std::make_shared<const std::string>(static_cast<const char*>(iBytes), iBytes ? iSize : 0)) {}
@@ -156,7 +156,7 @@ bool QORMathStream::ReadObject(QORIVUXObject*& ioObject, const char* iLabel) {
 }
 
 int QORMathStream::GetRemaining() const {
-  return _reading ? int(std::min<size_t>((_levels.back().end - _at) / smallestField, INT_MAX)) : 0;
+  return _reading ? int(std::min<size_t>((_levels.back().end - _at) / kSmallestField, INT_MAX)) : 0;
 }
 
 bool QORMathStream::ReadCount(int& ioCount, const char* iLabel) {

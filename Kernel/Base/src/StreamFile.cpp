@@ -8,8 +8,8 @@
 
 static_assert(std::endian::native == std::endian::little, "The layout of streams is that of memory");
 
-static constexpr std::string_view magic = "QORVUXS1";
-static constexpr size_t sectionHead = 20, fileHead = 16;
+static constexpr std::string_view kMagic = "QORVUXS1";
+static constexpr size_t kSectionHead = 20, kFileHead = 16;
 
 namespace {
 class RefusedStream : public QORVUXInputError {
@@ -19,7 +19,7 @@ class RefusedStream : public QORVUXInputError {
   }
 };
 
-constexpr std::array<uint32_t, 256> crcTable = [] {
+constexpr std::array<uint32_t, 256> kCrcTable = [] {
   std::array<uint32_t, 256> table{};
   for (uint32_t i = 0; i < 256; i++) {
     uint32_t value = i;
@@ -33,7 +33,7 @@ constexpr std::array<uint32_t, 256> crcTable = [] {
 uint32_t Crc(std::initializer_list<std::string_view> iPieces) {
   uint32_t crc = ~0u;
   for (std::string_view piece : iPieces)
-    for (unsigned char byte : piece) crc = crc >> 8 ^ crcTable[(crc ^ byte) & 0xFF];
+    for (unsigned char byte : piece) crc = crc >> 8 ^ kCrcTable[(crc ^ byte) & 0xFF];
   return ~crc;
 }
 
@@ -59,7 +59,7 @@ const QORStreamSection* QORStreamFile::Find(std::string_view iType) const {
 }
 
 std::string QORStreamFile::ToBytes(uint64_t iFactoryId) {
-  std::string bytes(magic);
+  std::string bytes(kMagic);
   Put(bytes, iFactoryId);
   return bytes;
 }
@@ -83,21 +83,21 @@ std::string QORStreamFile::ToBytes() const {
 }
 
 QORStreamFile QORStreamFile::FromBytes(std::string_view iBytes) {
-  if (iBytes.size() < fileHead || !iBytes.starts_with(magic)) QORRefuseStream("it does not begin as a stream");
+  if (iBytes.size() < kFileHead || !iBytes.starts_with(kMagic)) QORRefuseStream("it does not begin as a stream");
   QORStreamFile file;
-  file.factoryId = Get<uint64_t>(iBytes, magic.size());
-  for (size_t at = fileHead; at < iBytes.size();) {
+  file.factoryId = Get<uint64_t>(iBytes, kMagic.size());
+  for (size_t at = kFileHead; at < iBytes.size();) {
     const std::string_view rest = iBytes.substr(at);
-    const uint64_t length = rest.size() < sectionHead ? 0 : Get<uint64_t>(rest, 12);
-    if (rest.size() < sectionHead || length > rest.size() - sectionHead) {
+    const uint64_t length = rest.size() < kSectionHead ? 0 : Get<uint64_t>(rest, 12);
+    if (rest.size() < kSectionHead || length > rest.size() - kSectionHead) {
       file.isCut = true;
       break;
     }
-    const std::string_view type = rest.substr(0, 4), content = rest.substr(sectionHead, length);
+    const std::string_view type = rest.substr(0, 4), content = rest.substr(kSectionHead, length);
     if (Get<uint32_t>(rest, 4) != Crc({type, rest.substr(8, 12), content}))
       QORRefuseStream("the section at byte " + std::to_string(at) + " is damaged");
     file.sections.push_back({std::string(type), Get<uint32_t>(rest, 8), std::string(content)});
-    at += sectionHead + length;
+    at += kSectionHead + length;
   }
   return file;
 }

@@ -15,6 +15,7 @@
 #include <mutex>
 
 #include "Base/Result.h"
+#include "Base/Trace.h"
 
 const char* QORGetEnv(const char* iName) { return iName ? std::getenv(iName) : nullptr; }
 
@@ -29,7 +30,10 @@ static std::atomic<bool>& Debug() {
   return debug;
 }
 bool QORVUXDebugAvailable() { return Debug(); }
-void QORVUXActivateDebug(const char*) { Debug() = true; }
+void QORVUXActivateDebug(const char*) {
+  Debug() = true;
+  if (QORVUXOutput* const former = QORVUXOutput::SetCurrent(&QORVUXOutput::GetOut())) QORVUXOutput::SetCurrent(former);
+}
 
 const char* QORMathDebug::stringGetEnv(const char* iName) {
   return QORVUXDebugAvailable() ? QORGetEnv(iName) : nullptr;

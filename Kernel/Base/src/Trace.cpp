@@ -5,6 +5,8 @@
 #include <mutex>
 #include <unordered_map>
 
+#include "Base/System.h"
+
 struct QORVUXOutput::Target {
   std::mutex mutex;
   std::string text;
@@ -53,7 +55,7 @@ QORVUXOutput& QORVUXOutput::GetDoc() {
 }
 
 static std::atomic<QORVUXOutput*>& Current() {
-  static std::atomic<QORVUXOutput*> current{&QORVUXOutput::GetOut()};
+  static std::atomic<QORVUXOutput*> current{QORVUXDebugAvailable() ? &QORVUXOutput::GetOut() : nullptr};
   return current;
 }
 

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int samplesPerSpan = 12;
+constexpr int kSamplesPerSpan = 12;
 
 struct Sample {
   double t;
@@ -68,11 +68,11 @@ Feet Find(const QORCurveFunction& iCurve, const std::vector<double>& iBreaks, co
     const double margin = 1e-11 * (high - low);
     Sample last{};
     bool hasLast = false;
-    for (int i = 0; i <= samplesPerSpan; i++) {
+    for (int i = 0; i <= kSamplesPerSpan; i++) {
       Sample next;
-      const double t = i == 0                ? low + margin
-                       : i == samplesPerSpan ? high - margin
-                                             : low + (high - low) * i / samplesPerSpan;
+      const double t = i == 0                 ? low + margin
+                       : i == kSamplesPerSpan ? high - margin
+                                              : low + (high - low) * i / kSamplesPerSpan;
       if (!search.At(t, next)) {
         hasLast = false;
         continue;

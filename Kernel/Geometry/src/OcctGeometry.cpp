@@ -105,7 +105,7 @@ GeomAdaptor_Surface QOROcctGeometry::GetAdaptor(const QORSurface* iSurface, cons
 
 namespace {
 
-constexpr double farAway = 1e6;  // beyond any model
+constexpr double kFarAway = 1e6;  // beyond any model
 
 struct Range {
   double low, high;
@@ -115,8 +115,8 @@ struct Range {
 /// The natural range where it is finite; else what is used of it, or all that any model can need.
 Range FiniteRange(double iFirst, double iLast, double iLow, double iHigh) {
   const bool used = iHigh > iLow;
-  return {Precision::IsInfinite(iFirst) ? (used ? iLow : -farAway) : iFirst,
-          Precision::IsInfinite(iLast) ? (used ? iHigh : farAway) : iLast};
+  return {Precision::IsInfinite(iFirst) ? (used ? iLow : -kFarAway) : iFirst,
+          Precision::IsInfinite(iLast) ? (used ? iHigh : kFarAway) : iLast};
 }
 
 double MeanSpeed(const Handle(Geom_Curve) & iCurve, const Range& iRange) {
@@ -153,10 +153,10 @@ void SetParameters(QORSurfaceData& ioData, const Handle(Geom_Surface) & iSurface
   Range v = FiniteRange(bounds[2], bounds[3], iUsed.v.low, iUsed.v.high);
   ioData.surface = iSurface;
   if (iSurface->IsKind(STANDARD_TYPE(Geom_Plane))) {
-    u = v = {-farAway, farAway};
+    u = v = {-kFarAway, kFarAway};
   } else if (const auto cylinder = Handle(Geom_CylindricalSurface)::DownCast(iSurface); !cylinder.IsNull()) {
     ioData.u = cylinder->Radius();
-    v = {-farAway, farAway};
+    v = {-kFarAway, kFarAway};
   } else if (const auto cone = Handle(Geom_ConicalSurface)::DownCast(iSurface); !cone.IsNull()) {
     const double slope = std::sin(cone->SemiAngle());
     const bool used = iUsed.v.Length() > 0;
@@ -170,7 +170,7 @@ void SetParameters(QORSurfaceData& ioData, const Handle(Geom_Surface) & iSurface
     ioData.u = torus->MajorRadius() + torus->MinorRadius();
     ioData.v = torus->MinorRadius();
   } else {
-    if (iSurface->IsKind(STANDARD_TYPE(Geom_SurfaceOfLinearExtrusion))) v = {-farAway, farAway};
+    if (iSurface->IsKind(STANDARD_TYPE(Geom_SurfaceOfLinearExtrusion))) v = {-kFarAway, kFarAway};
     ioData.u = MeanSpeed(iSurface->VIso((v.low + v.high) / 2), u);
     ioData.v = MeanSpeed(iSurface->UIso((u.low + u.high) / 2), v);
   }
@@ -240,7 +240,7 @@ QORCurve* QOROcctGeometry::FindOrCreate(QORGeoFactory* iFactory, const Handle(Ge
   if (QORGeometry* known = iFactory->_wrappers->Find({curve.get()})) return static_cast<QORCurve*>(known);
   if (trim.Length() > 0) range = trim;
   const Range own = curve->IsKind(STANDARD_TYPE(Geom_Line))
-                        ? Range{-farAway, farAway}
+                        ? Range{-kFarAway, kFarAway}
                         : FiniteRange(curve->FirstParameter(), curve->LastParameter(), range.low, range.high);
   auto* made = new QORCurve(iFactory, TypeOf(curve));
   made->_data->curve = curve;

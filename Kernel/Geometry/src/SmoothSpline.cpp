@@ -15,21 +15,21 @@
 
 namespace {
 
-constexpr int degree = 5;
+constexpr int kDegree = 5;
 
 /// Splines of degree 5 on [0, 1] with arcs of equal length.
 class Basis {
  public:
-  explicit Basis(int iArcs) : _arcs(iArcs), _knots(1, iArcs + 1 + 2 * degree) {
-    for (int i = 1; i <= _knots.Length(); i++) _knots(i) = std::clamp(i - 1 - degree, 0, iArcs) / double(iArcs);
+  explicit Basis(int iArcs) : _arcs(iArcs), _knots(1, iArcs + 1 + 2 * kDegree) {
+    for (int i = 1; i <= _knots.Length(); i++) _knots(i) = std::clamp(i - 1 - kDegree, 0, iArcs) / double(iArcs);
   }
-  int GetNumberOfPoles() const { return _arcs + degree; }
+  int GetNumberOfPoles() const { return _arcs + kDegree; }
   int GetNumberOfArcs() const { return _arcs; }
 
   /// The six functions that are not 0 at t, with three derivatives; gives the rank of the first one, from 0.
   int Eval(double t, math_Matrix& oValues) const {
     int first = 0;
-    BSplCLib::EvalBsplineBasis(3, degree + 1, _knots, t, first, oValues);
+    BSplCLib::EvalBsplineBasis(3, kDegree + 1, _knots, t, first, oValues);
     return first - 1;
   }
 
@@ -41,11 +41,11 @@ class Basis {
 struct Curve {
   std::vector<QORMathVector> poles;
   void Eval(const Basis& iBasis, double t, QORMathVector oDerivatives[3]) const {
-    math_Matrix values(1, 4, 1, degree + 1);
+    math_Matrix values(1, 4, 1, kDegree + 1);
     const int first = iBasis.Eval(t, values);
     for (int d = 0; d < 3; d++) {
       oDerivatives[d] = {};
-      for (int i = 0; i <= degree; i++) oDerivatives[d] += poles[first + i] * values(d + 1, i + 1);
+      for (int i = 0; i <= kDegree; i++) oDerivatives[d] += poles[first + i] * values(d + 1, i + 1);
     }
   }
 };
@@ -57,13 +57,13 @@ class Fitter {
 
   bool Fit(const Basis& iBasis, double iStiffness, Curve& oCurve) const {
     const int n = iBasis.GetNumberOfPoles();
-    QORBandSystem system(n, degree);
+    QORBandSystem system(n, kDegree);
     std::vector<double> right[3] = {std::vector<double>(n, 0), std::vector<double>(n, 0), std::vector<double>(n, 0)};
-    math_Matrix values(1, 4, 1, degree + 1);
+    math_Matrix values(1, 4, 1, kDegree + 1);
     const double weight = 1.0 / _params.size();
     for (size_t k = 0; k < _params.size(); k++) {
       const int first = iBasis.Eval(_params[k], values);
-      for (int i = 0; i <= degree; i++) {
+      for (int i = 0; i <= kDegree; i++) {
         for (int c = 0; c < 3; c++) right[c][first + i] += weight * values(1, i + 1) * _task.points[k][c];
         for (int j = 0; j <= i; j++) system.Add(first + i, first + j, weight * values(1, i + 1) * values(1, j + 1));
       }
@@ -75,7 +75,7 @@ class Fitter {
     for (int a = 0; a < iBasis.GetNumberOfArcs(); a++)
       for (int g = 0; g < 3; g++) {
         const int first = iBasis.Eval((a + 0.5 + places[g] / 2) * arc, values);
-        for (int i = 0; i <= degree; i++)
+        for (int i = 0; i <= kDegree; i++)
           for (int j = 0; j <= i; j++)
             system.Add(first + i, first + j, iStiffness * parts[g] * arc / 2 * values(4, i + 1) * values(4, j + 1));
       }
@@ -134,11 +134,11 @@ class Fitter {
       QORMathVector value;
     };
     std::vector<Row> rows;
-    math_Matrix values(1, 4, 1, degree + 1);
+    math_Matrix values(1, 4, 1, kDegree + 1);
     auto add = [&](double t, int iDerivative, const QORMathVector& iValue) {
       Row row{std::vector<double>(iBasis.GetNumberOfPoles(), 0), iValue};
       const int first = iBasis.Eval(t, values);
-      for (int i = 0; i <= degree; i++) row.coefficients[first + i] = values(iDerivative + 1, i + 1);
+      for (int i = 0; i <= kDegree; i++) row.coefficients[first + i] = values(iDerivative + 1, i + 1);
       rows.push_back(row);
     };
     for (const QORSmoothSpline::Constraint& constraint : _task.constraints) {
@@ -251,7 +251,7 @@ Handle(Geom_BSplineCurve) QORSmoothSpline::Find() {
   TColStd_Array1OfInteger multiplicities(1, bestArcs + 1);
   for (int i = 0; i <= bestArcs; i++) {
     knots(i + 1) = start + length * i / bestArcs;
-    multiplicities(i + 1) = i == 0 || i == bestArcs ? degree + 1 : 1;
+    multiplicities(i + 1) = i == 0 || i == bestArcs ? kDegree + 1 : 1;
   }
-  return new Geom_BSplineCurve(poles, knots, multiplicities, degree);
+  return new Geom_BSplineCurve(poles, knots, multiplicities, kDegree);
 }

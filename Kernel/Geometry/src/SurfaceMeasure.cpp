@@ -232,18 +232,18 @@ QOREdgeCurveQuality::QOREdgeCurveQuality(QORGeoFactory*, QORSoftwareConfiguratio
   _low = std::min(start, end), _high = std::max(start, end);
 }
 
-constexpr int edgeSamples = 40;
+constexpr int kEdgeSamples = 40;
 
 void QOREdgeCurveQuality::ComputeMinMaxAngle(double& oMin, double& oMax) const {
   QORVUXCheck(_sides[0]), QORVUXCheck(_sides[1]);
   oMin = QORPI, oMax = 0;
-  for (int i = 0; i <= edgeSamples; i++) {
+  for (int i = 0; i <= kEdgeSamples; i++) {
     QORMathVector normals[2];
     bool defined = true;
     for (int side = 0; side < 2; side++) {
       QORCrvParam param;
       QORSurParam place;
-      _curve->TransferParam(_curve->CreateParam(_low + (_high - _low) * i / edgeSamples), _sides[side], param);
+      _curve->TransferParam(_curve->CreateParam(_low + (_high - _low) * i / kEdgeSamples), _sides[side], param);
       defined &= _sides[side]->EvalUV(param, place) && _sides[side]->GetSurface()->EvalNormal(place, normals[side]);
     }
     if (!defined) continue;
@@ -255,13 +255,13 @@ void QOREdgeCurveQuality::ComputeMinMaxAngle(double& oMin, double& oMax) const {
 
 double QOREdgeCurveQuality::ComputeGlobalMaxGap(int, int) const {
   double gap = 0;
-  for (int i = 0; i <= edgeSamples; i++) {
+  for (int i = 0; i <= kEdgeSamples; i++) {
     std::vector<QORMathPoint> places;
     for (int rank = 1; rank <= _curve->GetNumberOfCurves(); rank++) {
       QORCurve* curve = _curve->GetCurve(rank);
       QORCrvParam param;
       QORMathPoint place;
-      _curve->TransferParam(_curve->CreateParam(_low + (_high - _low) * i / edgeSamples), curve, param);
+      _curve->TransferParam(_curve->CreateParam(_low + (_high - _low) * i / kEdgeSamples), curve, param);
       if (curve->EvalPoint(param, place)) places.push_back(place);
     }
     for (const QORMathPoint& a : places)

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr QORTopCheckJournalType types[] = {QORTopMainInput, QORTopOtherInput, QORTopReference};
+constexpr QORTopCheckJournalType kTypes[] = {QORTopMainInput, QORTopOtherInput, QORTopReference};
 
 /// A named block that closes itself.
 class Block {
@@ -38,12 +38,12 @@ class Block {
   short _mark = 0;
 };
 
-void writeObjects(QORVUXStream& ioStream, const QORListPtrQORGeometry& iObjects) {
+void WriteObjects(QORVUXStream& ioStream, const QORListPtrQORGeometry& iObjects) {
   ioStream.WriteLong(iObjects.Size(), "Count");
   for (QORGeometry* object : iObjects) ioStream.WriteObject(object, "Object");
 }
 
-void readObjects(QORVUXStream& ioStream, QORListPtrQORGeometry& ioObjects) {
+void ReadObjects(QORVUXStream& ioStream, QORListPtrQORGeometry& ioObjects) {
   int count = 0;
   ioStream.ReadCount(count, "Count");
   for (; count > 0; count--) {
@@ -53,7 +53,7 @@ void readObjects(QORVUXStream& ioStream, QORListPtrQORGeometry& ioObjects) {
   }
 }
 
-void writeJournal(QORVUXStream& ioStream, const QORVUXJournalList* iJournal) {
+void WriteJournal(QORVUXStream& ioStream, const QORVUXJournalList* iJournal) {
   ioStream.WriteBoolean(iJournal != nullptr, "HasJournal");
   if (!iJournal) return;
   const std::vector<QORVUXJournalItem*> items = iJournal->GetItems();
@@ -61,12 +61,12 @@ void writeJournal(QORVUXStream& ioStream, const QORVUXJournalList* iJournal) {
   for (QORVUXJournalItem* item : items) {
     ioStream.WriteShort(short(item->GetType()), "Type");
     ioStream.WriteLong(item->GetAssociatedInfo() ? item->GetAssociatedInfo()->GetValue() : 0, "Info");
-    writeObjects(ioStream, *item->GetFirstObjs());
-    writeObjects(ioStream, *item->GetLastObjs());
+    WriteObjects(ioStream, *item->GetFirstObjs());
+    WriteObjects(ioStream, *item->GetLastObjs());
   }
 }
 
-std::unique_ptr<QORVUXJournalList> readJournal(QORVUXStream& ioStream) {
+std::unique_ptr<QORVUXJournalList> ReadJournal(QORVUXStream& ioStream) {
   bool hasJournal = false;
   ioStream.ReadBoolean(hasJournal, "HasJournal");
   if (!hasJournal) return nullptr;
@@ -79,8 +79,8 @@ std::unique_ptr<QORVUXJournalList> readJournal(QORVUXStream& ioStream) {
     QORListPtrQORGeometry first, last;
     ioStream.ReadShort(type, "Type");
     ioStream.ReadLong(value, "Info");
-    readObjects(ioStream, first);
-    readObjects(ioStream, last);
+    ReadObjects(ioStream, first);
+    ReadObjects(ioStream, last);
     if (type < QORVUXJournal::Creation || type > QORVUXJournal::Keep)
       ioStream.Refuse("a journal item has no known type");
     QORVUXJournalInfo* info = value ? new QORVUXJournalInfo(value) : nullptr;
@@ -91,7 +91,7 @@ std::unique_ptr<QORVUXJournalList> readJournal(QORVUXStream& ioStream) {
 }
 
 /// From here on the stream gives the bodies in the size of the scenario.
-void scale(QORVUXStream& ioStream, QORVUXQWTScaleManager* iScale) {
+void DescribeScale(QORVUXStream& ioStream, QORVUXQWTScaleManager* iScale) {
   QORTransfoManager* transfo = iScale ? iScale->GetTransfoManager() : nullptr;
   if (!transfo) return;
   QORStreamedModel& model = QORStreamedModel::Of(ioStream);
@@ -123,10 +123,10 @@ class CommonRecord : public QORTopRecorder {
     ioStream.WriteShort(GetVUXLevel(data.GetSoftwareConfiguration(), "Record"), "Level");
     ioStream.WriteBoolean(data.GetJournal() != nullptr, "HasJournal");
     ioStream.WriteShort(short(iOperator.GetFreezeMode()), "Freeze");
-    for (QORTopCheckJournalType type : types) {
+    for (QORTopCheckJournalType type : kTypes) {
       QORListPtrQORGeometry objects;
       iOperator.GetInputObjects(type, objects);
-      writeObjects(ioStream, objects);
+      WriteObjects(ioStream, objects);
     }
     ioStream.WriteObject(iOperator.GetResult(), "Result");
     block.Close();
@@ -147,13 +147,13 @@ class CommonRecord : public QORTopRecorder {
     }
     try {
       if (iScale) iScale->Start(ioStream.GetFactory());
-      scale(ioStream, iScale);
+      DescribeScale(ioStream, iScale);
       ioStream.ReadBoolean(hasConfiguration, "HasConfiguration");
       ioStream.ReadShort(level, "Level");
       ioStream.ReadBoolean(hasJournal, "HasJournal");
       ioStream.ReadShort(freeze, "Freeze");
       for (QORListPtrQORIVUXObject* objects : {&oInput.main, &oInput.others, &oInput.references})
-        readObjects(ioStream, *objects);
+        ReadObjects(ioStream, *objects);
       QORIVUXObject* result = nullptr;
       ioStream.ReadObject(result, "Result");
       oInput.result = dynamic_cast<QORBody*>(result);
@@ -172,7 +172,7 @@ class CommonRecord : public QORTopRecorder {
     Block block(ioStream, "Result");
     QORBody* body = iOperator.GetResult();
     ioStream.WriteObject(body, "Body");
-    writeJournal(ioStream, body ? iOperator.GetJournal() : nullptr);
+    WriteJournal(ioStream, body ? iOperator.GetJournal() : nullptr);
     block.Close();
   }
 
@@ -181,11 +181,11 @@ class CommonRecord : public QORTopRecorder {
     QORVUXQWTScaleManager* size = front ? front->GetVUXQWTScaleManager() : nullptr;
     QORVUXQWTScaleManager own;  // the reference lies in a container of its own
     if (size) own.Start(ioStream.GetFactory());
-    scale(ioStream, size ? &own : nullptr);
+    DescribeScale(ioStream, size ? &own : nullptr);
     Block block(ioStream, "Result");
     QORIVUXObject* body = nullptr;
     ioStream.ReadObject(body, "Body");
-    std::unique_ptr<QORVUXJournalList> journal = readJournal(ioStream);
+    std::unique_ptr<QORVUXJournalList> journal = ReadJournal(ioStream);
     block.Close();
     return new QORTopCheckJournal(ioStream.GetFactory(), dynamic_cast<QORBody*>(body), journal.release());
   }

@@ -16,7 +16,7 @@ struct Scenario {
   std::atomic<bool> on{false};
 };
 
-Scenario& scenario() {
+Scenario& CurrentScenario() {
   static Scenario current;
   return current;
 }
@@ -24,7 +24,7 @@ Scenario& scenario() {
 }  // namespace
 
 QORVUXScenario::QORVUXScenario(const char* iName, const char* iFolder) {
-  Scenario& current = scenario();
+  Scenario& current = CurrentScenario();
   const std::lock_guard lock(current.mutex);
   _formerName = std::exchange(current.name, iName);
   _formerFolder = std::exchange(current.folder, iFolder);
@@ -32,16 +32,18 @@ QORVUXScenario::QORVUXScenario(const char* iName, const char* iFolder) {
 }
 
 QORVUXScenario::~QORVUXScenario() {
-  Scenario& current = scenario();
+  Scenario& current = CurrentScenario();
   const std::lock_guard lock(current.mutex);
   current.name = _formerName;
   current.folder = _formerFolder;
   current.on = _former;
 }
 
-bool QORVUXIsUnderQWT::IsUnderQWT(int, unsigned char, void*, void*) { return scenario().on; }
-const char* QORVUXIsUnderQWT::GetQWTName() { return IsUnderQWT() ? scenario().name.CastToCharPtr() : ""; }
-const char* QORVUXIsUnderQWT::GetOutputDirectory() { return IsUnderQWT() ? scenario().folder.CastToCharPtr() : ""; }
+bool QORVUXIsUnderQWT::IsUnderQWT(int, unsigned char, void*, void*) { return CurrentScenario().on; }
+const char* QORVUXIsUnderQWT::GetQWTName() { return IsUnderQWT() ? CurrentScenario().name.CastToCharPtr() : ""; }
+const char* QORVUXIsUnderQWT::GetOutputDirectory() {
+  return IsUnderQWT() ? CurrentScenario().folder.CastToCharPtr() : "";
+}
 
 QORString QORVUXIsUnderQWT::GetFileComputed(const char* iExtension) {
   if (!IsUnderQWT()) return "";

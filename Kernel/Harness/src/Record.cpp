@@ -1,6 +1,7 @@
 #include "Harness/Record.h"
 
 #include <cstdio>
+#include <cstdlib>
 #include <fstream>
 #include <map>
 #include <mutex>
@@ -12,7 +13,7 @@
 
 namespace {
 
-QORStreamSection section(const char* iType, const QORMathStreamBuffer& iStream) {
+QORStreamSection Section(const char* iType, const QORMathStreamBuffer& iStream) {
   const std::string bytes(iStream.GetBytes(), iStream.GetSize());
   uint32_t highest = 0;
   for (const QORStreamSection& inner : QORStreamFile::FromBytes(bytes).sections)
@@ -46,7 +47,7 @@ class QORCaseWriter {
     head.WriteShort(version, "Version");
     head.WriteLong(_runs, "Run");
     Append({"HEAD", 0, head.GetFields()});
-    Append(section("INPT", input.GetBuffer()));
+    Append(Section("INPT", input.GetBuffer()));
     _runs++;
     return true;
   }
@@ -63,7 +64,7 @@ class QORCaseWriter {
       iOperator.WriteTopOutput(output);
       iOperator.WriteOutput(output);
     }
-    Append(section("OUTP", output.GetBuffer()));
+    Append(Section("OUTP", output.GetBuffer()));
   }
 
  private:
@@ -146,7 +147,7 @@ class Observer : public QORVUXRunObserver {
 
 thread_local int Observer::force = 0;
 
-Observer& observer() {
+Observer& OnlyObserver() {
   static auto* const only = new Observer;  // runs may end later than the statics of this library
   return *only;
 }
@@ -156,29 +157,37 @@ Observer& observer() {
 void QORVUXReplayRecord::Init() {
   static std::once_flag once;
   std::call_once(once, [] {
-    const char* keepName = QORVUXDebugAvailable() ? QORGetEnv("QORVUXReplay") : nullptr;
-    const char* folder = GetKYVTmpAddressForDebug();
-    if (keepName && !IsRecording()) Start(folder ? folder : "/tmp", keepName);
+    const char* const keepName = QORVUXDebugAvailable() ? QORGetEnv("QORVUXReplay") : nullptr;
+    if (!keepName || IsRecording()) return;
+    // A folder of our own in one that all may write to: nobody else reads the model or leads the files elsewhere.
+    const char* const place = GetKYVTmpAddressForDebug();
+    std::string folder = std::string(place ? place : "/tmp") + "/halvo-XXXXXX";
+    if (!mkdtemp(folder.data())) {
+      QORVUXOutput::GetErr() << "Recording: no folder can be made in " << (place ? place : "/tmp") << "\n";
+      return;
+    }
+    QORVUXOutput::GetErr() << "Recording in " << folder << "\n";
+    Start(folder.c_str(), keepName);
   });
 }
 
-bool QORVUXReplayRecord::IsRecording() { return observer().on; }
+bool QORVUXReplayRecord::IsRecording() { return OnlyObserver().on; }
 
 void QORVUXReplayRecord::Start(const char* iFolder, const char* iKeepName) {
   {
-    const std::lock_guard lock(observer().mutex);
-    observer().folder = iFolder;
-    observer().keepName = iKeepName ? iKeepName : "";
+    const std::lock_guard lock(OnlyObserver().mutex);
+    OnlyObserver().folder = iFolder;
+    OnlyObserver().keepName = iKeepName ? iKeepName : "";
   }
-  observer().on = true;
-  QORVUXRunObserver::Register(&observer());
+  OnlyObserver().on = true;
+  QORVUXRunObserver::Register(&OnlyObserver());
 }
 
-void QORVUXReplayRecord::Stop() { observer().on = false; }
+void QORVUXReplayRecord::Stop() { OnlyObserver().on = false; }
 
 const char* QORVUXReplayRecord::GetKeepName() {
-  const std::lock_guard lock(observer().mutex);
-  return observer().keepName.c_str();
+  const std::lock_guard lock(OnlyObserver().mutex);
+  return OnlyObserver().keepName.c_str();
 }
 
 void QORVUXReplayRecord::ForceKeepWritingRecord(int iKeep) { Observer::force = iKeep; }

@@ -12,8 +12,8 @@
 
 namespace {
 
-constexpr double equalMoments = 1e-4;  // relative difference below which two moments count as equal
-constexpr double noMoment = 1e-6;      // relative size below which a moment of higher order counts as zero
+constexpr double kEqualMoments = 1e-4;  // relative difference below which two moments count as equal
+constexpr double kNoMoment = 1e-6;      // relative size below which a moment of higher order counts as zero
 
 double Power(double iBase, int iExponent) {
   double product = 1;
@@ -95,7 +95,7 @@ void TurnByShape(const Cloud& iCloud, const QORMathVector& iA, QORMathVector& io
   };
   std::vector<double> candidates;
   auto choose = [&](const std::complex<double>& iMean, int k) {
-    if (std::abs(iMean) < noMoment) return;
+    if (std::abs(iMean) < kNoMoment) return;
     // Even means are smallest across flat sides: a square gets the box of its sides, not of its diagonals.
     const double sense = k % 2 ? 1 : -1;
     if (candidates.empty()) {
@@ -105,7 +105,7 @@ void TurnByShape(const Cloud& iCloud, const QORMathVector& iA, QORMathVector& io
     auto score = [&](double iAngle) { return sense * std::real(iMean * std::polar(1.0, -k * iAngle)); };
     double best = -QORMathInfinite;
     for (double angle : candidates) best = std::max(best, score(angle));
-    std::erase_if(candidates, [&](double angle) { return score(angle) < best - noMoment; });
+    std::erase_if(candidates, [&](double angle) { return score(angle) < best - kNoMoment; });
   };
   for (const Harmonic& harmonic : harmonics) {
     choose(mean(harmonic, [](const QORMathVector&) { return 1.0; }), harmonic.k);
@@ -156,7 +156,7 @@ QORMathVector FindMainDirection(const Cloud& iCloud) {
       lowest = std::min(lowest, value);
       if (value > highest) highest = value, best = d;
     }
-    if (highest - lowest < noMoment) continue;
+    if (highest - lowest < kNoMoment) continue;
     for (double step = 0.1; step > 1e-10; step /= 2)
       for (bool better = true; better;) {
         better = false;
@@ -194,7 +194,7 @@ void ChooseSenses(const Cloud& iCloud, QORMathVector ioAxes[3]) {
       for (int i = 0; i < 3; i++) product *= Power(p * ioAxes[i] / spreads[i], powers[i]);
       return product;
     });
-    if (std::abs(mean) < noMoment) continue;
+    if (std::abs(mean) < kNoMoment) continue;
     auto sign = [&](const Choice& c) {
       return Power(c.a, powers[0]) * Power(c.b, powers[1]) * Power(c.a * c.b, powers[2]) * mean;
     };
@@ -211,8 +211,8 @@ void FindAxes(const Cloud& iCloud, QORMathVector oAxes[3]) {
   FindPrincipalAxes(iCloud, oAxes, moments);
   if (!(moments[0] > 0)) return;
   const double nothing = 1e-15 * moments[0];
-  const bool first = moments[0] - moments[1] < equalMoments * moments[0];
-  const bool last = moments[1] > nothing && moments[1] - moments[2] < equalMoments * moments[1];
+  const bool first = moments[0] - moments[1] < kEqualMoments * moments[0];
+  const bool last = moments[1] > nothing && moments[1] - moments[2] < kEqualMoments * moments[1];
   if (first && last) {
     oAxes[0] = FindMainDirection(iCloud);
     const QORMathPlane across({0, 0, 0}, QORMathDirection(oAxes[0]));

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr int samples = 200;
+constexpr int kSamples = 200;
 
 using Function = std::function<double(double)>;
 
@@ -69,8 +69,8 @@ double Refined(const QORMathFunctionX* iFunction, double iAt, double iLow, doubl
 }
 
 std::vector<double> Abscissas(double iLow, double iHigh) {
-  std::vector<double> x(samples + 1);
-  for (int i = 0; i <= samples; i++) x[i] = i == samples ? iHigh : iLow + (iHigh - iLow) * i / samples;
+  std::vector<double> x(kSamples + 1);
+  for (int i = 0; i <= kSamples; i++) x[i] = i == kSamples ? iHigh : iLow + (iHigh - iLow) * i / kSamples;
   return x;
 }
 

@@ -31,8 +31,8 @@ struct Quadric {
   Point GetLowest() const { return a.ldlt().solve(-b); }
 };
 
-constexpr double PullToVertices = 1e-5;  // on flat ground all places are equal: this keeps the triangles round
-constexpr double LeastCosine = 0.2;      // a triangle that turns further has folded over
+constexpr double kPullToVertices = 1e-5;  // on flat ground all places are equal: this keeps the triangles round
+constexpr double kLeastCosine = 0.2;      // a triangle that turns further has folded over
 
 double DistanceToSegment(const Point& iPoint, const Point& iFrom, const Point& iTo) {
   const Point way = iTo - iFrom;
@@ -137,7 +137,7 @@ void QORPolyDecimatePlusOper::Work::MeasureTriangles() {
     for (int k = 0; k < 3; k++) {
       Vertex &from = _vertices[corners[k]], &to = _vertices[corners[(k + 1) % 3]];
       from.quadric.AddPlane(normal, a, area / 3);
-      from.quadric.AddPoint(from.point, PullToVertices * area / 3);
+      from.quadric.AddPoint(from.point, kPullToVertices * area / 3);
       if (from.after != corners[(k + 1) % 3]) continue;
       const Point along = to.point - from.point;  // a wall on the border
       for (Vertex* end : {&from, &to})
@@ -215,7 +215,7 @@ bool QORPolyDecimatePlusOper::Work::KeepsShape(int iMoved, int iOther, const Poi
     const int k = int(std::find(corners.begin(), corners.end(), iMoved) - corners.begin());
     const Point &b = _vertices[corners[(k + 1) % 3]].point, &c = _vertices[corners[(k + 2) % 3]].point;
     const Point was = (b - before).cross(c - before), is = (b - iPlace).cross(c - iPlace);
-    if (was.dot(is) < LeastCosine * was.norm() * is.norm()) return false;
+    if (was.dot(is) < kLeastCosine * was.norm() * is.norm()) return false;
     return SmallestAngle(iPlace, b, c) > std::min(std::max(_wishes._angle, 1e-3), SmallestAngle(before, b, c));
   });
 }

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr double FlatTurn = 1e-7;  // sine of a corner that is one by rounding only: such an ear has no area
+constexpr double kFlatTurn = 1e-7;  // sine of a corner that is one by rounding only: such an ear has no area
 
 double Turn(const gp_XY& iA, const gp_XY& iB, const gp_XY& iC) { return (iB - iA) ^ (iC - iA); }
 
@@ -97,7 +97,7 @@ class Clipper {
       std::array<int, 3> ear = Corner(i);
       const gp_XY &a = _points[ear[0]], &b = _points[ear[1]], &c = _points[ear[2]];
       double turn = Turn(a, b, c) / std::max(std::sqrt((b - a).SquareModulus() * (c - b).SquareModulus()), 1e-300);
-      if (turn > FlatTurn && Empty(ear))
+      if (turn > kFlatTurn && Empty(ear))
         return _from = i;  // i now names the next point: neighbours are not clipped in a row
       if (turn > most) most = turn, best = i;
     }

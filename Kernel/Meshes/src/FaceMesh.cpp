@@ -7,9 +7,9 @@
 
 namespace {
 
-constexpr int SmoothingPasses = 3;
-constexpr double SagShare = 0.9;   // a triangle is checked at four places: between them it may lie a little further off
-constexpr double ThinSine = 0.35;  // of the smallest angle; thinner triangles are worth some smoothing
+constexpr int kSmoothingPasses = 3;
+constexpr double kSagShare = 0.9;  // a triangle is checked at four places: between them it may lie a little further off
+constexpr double kThinSine = 0.35;  // of the smallest angle; thinner triangles are worth some smoothing
 
 /// Of curvature; 0 where it is not known.
 double LeastRadius(const BRepAdaptor_Surface& iSurface) {
@@ -36,7 +36,7 @@ QORFaceMesh::QORFaceMesh(const TopoDS_Face& iFace, const QORShapeMeshLimits& iLi
   if (!_faceted) _surface.Initialize(iFace);
   _flat = _faceted || _surface.GetType() == GeomAbs_Plane;
   _limits.leastStep = std::min(_limits.leastStep, _limits.step / 2);
-  _limits.sag *= SagShare;
+  _limits.sag *= kSagShare;
   if (_faceted) return;
   // A ball of that radius through the corners of a triangle stands highest over one with three equal sides.
   const double radius = LeastRadius(_surface), height = std::min(_limits.sag, radius / 4);
@@ -339,11 +339,11 @@ int QORFaceMesh::FarthestSide(int iTriangle) const {
 
 /// Moves inner nodes of thin triangles between their neighbours, where that makes the thinnest of them rounder.
 void QORFaceMesh::Smooth() {
-  for (int pass = 0; pass < SmoothingPasses; pass++) {
+  for (int pass = 0; pass < kSmoothingPasses; pass++) {
     std::vector<char> tried(nodes.size(), false);
     int moved = 0;
     for (int t = 0; t < static_cast<int>(triangles.size()); t++) {
-      if (Roundness(triangles[t]) > ThinSine) continue;
+      if (Roundness(triangles[t]) > kThinSine) continue;
       for (int k = 0; k < 3; k++) {
         int node = From(t, k);
         if (nodes[node].global >= 0 || tried[node]) continue;

@@ -28,7 +28,7 @@
 
 namespace {
 
-constexpr size_t MostFromBorder = 300000;
+constexpr size_t kMostFromBorder = 300000;
 
 class ShapeMesher {
  public:
@@ -102,7 +102,7 @@ QORShapeMesh ShapeMesher::Run() {
   tbb::parallel_for(size_t(0), parts.size(), [&](size_t i) {
     parts[i] = MeshFace(TopoDS::Face(_faces(static_cast<int>(i) + 1).Oriented(TopAbs_FORWARD)));
     if (parts[i]) kept[i] = parts[i]->Refine();
-    if (parts[i] && parts[i]->most == MostFromBorder && parts[i]->triangles.size() > MostFromBorder) parts[i].reset();
+    if (parts[i] && parts[i]->most == kMostFromBorder && parts[i]->triangles.size() > kMostFromBorder) parts[i].reset();
   });
   SplitSharedChords(parts);
   _mesh.kept = std::all_of(kept.begin(), kept.end(), [](char all) { return all; });
@@ -308,7 +308,7 @@ ShapeMesher::FaceMeshPtr ShapeMesher::FromBorder(const TopoDS_Face& iFace) const
     }
   }
   for (const auto& [a, b, c] : QORClipEars(points, loops)) mesh->triangles.push_back({{a, b, c}, {}});
-  mesh->most = MostFromBorder;
+  mesh->most = kMostFromBorder;
   return mesh->Connect(onEdges) ? std::move(mesh) : nullptr;
 }
 

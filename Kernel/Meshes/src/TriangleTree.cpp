@@ -11,9 +11,9 @@
 
 namespace {
 
-constexpr int MostInLeaf = 4, Bins = 16, ParallelFrom = 4096;
-constexpr int MostDepth = 40;  // below it parts are halved, so that the stack of a walk suffices
-constexpr float Huge = 1e30f;
+constexpr int kMostInLeaf = 4, kBins = 16, kParallelFrom = 4096;
+constexpr int kMostDepth = 40;  // below it parts are halved, so that the stack of a walk suffices
+constexpr float kHuge = 1e30f;
 
 using Four = float __attribute__((vector_size(16)));  // the four children of a node
 inline Four Most(Four iA, Four iB) { return iA > iB ? iA : iB; }
@@ -157,8 +157,8 @@ struct QORTriangleTree::Builder {
     for (int k = 1; k < 3; k++)
       if (high[k] - low[k] > high[axis] - low[axis]) axis = k;
     const double from = low[axis], size = high[axis] - from;
-    if (size > 1e-12 * tree._size && iDepth < MostDepth) {
-      auto bin = [&](const Triangle& t) { return std::min(Bins - 1, int((Middle(t, axis) - from) / size * Bins)); };
+    if (size > 1e-12 * tree._size && iDepth < kMostDepth) {
+      auto bin = [&](const Triangle& t) { return std::min(kBins - 1, int((Middle(t, axis) - from) / size * kBins)); };
       const int best = BestBin(first, last, bin);
       auto cut = std::partition(first, last, [&](const Triangle& t) { return bin(t) < best; });
       if (cut != first && cut != last) half = cut;
@@ -173,22 +173,22 @@ struct QORTriangleTree::Builder {
       for (int i = 0; i < 3; i++) to.low[i] = std::min(to.low[i], low[i]), to.high[i] = std::max(to.high[i], high[i]);
       to.to += count;
     };
-    Child bins[Bins];
-    std::fill_n(bins, Bins, empty);
+    Child bins[kBins];
+    std::fill_n(bins, kBins, empty);
     for (; iFirst != iLast; ++iFirst) {
       Child& bin = bins[iBin(*iFirst)];
       for (const QORMathPoint* p : {&iFirst->a, &iFirst->b, &iFirst->c}) add(bin, p->GetCoords(), p->GetCoords(), 0);
       bin.to++;
     }
-    double behind[Bins], least = 1e300;
+    double behind[kBins], least = 1e300;
     Child sum = empty;
-    for (int i = Bins - 1; i > 0; i--) {
+    for (int i = kBins - 1; i > 0; i--) {
       add(sum, bins[i].low, bins[i].high, bins[i].to);
       behind[i] = sum.to ? sum.GetArea() * sum.to : 1e300;
     }
     sum = empty;
-    int best = Bins / 2;
-    for (int i = 1; i < Bins; i++) {
+    int best = kBins / 2;
+    for (int i = 1; i < kBins; i++) {
       add(sum, bins[i - 1].low, bins[i - 1].high, bins[i - 1].to);
       if (const double cost = sum.to ? sum.GetArea() * sum.to + behind[i] : 1e300; cost < least) least = cost, best = i;
     }
@@ -281,7 +281,7 @@ struct QORTriangleTree::Builder {
     while (count < 4) {  // the part with the largest surface is cut next
       int largest = -1;
       for (int i = 0; i < count; i++)
-        if (parts[i].to - parts[i].from > MostInLeaf && (largest < 0 || parts[i].GetArea() > parts[largest].GetArea()))
+        if (parts[i].to - parts[i].from > kMostInLeaf && (largest < 0 || parts[i].GetArea() > parts[largest].GetArea()))
           largest = i;
       if (largest < 0) break;
       Child whole = parts[largest];
@@ -291,7 +291,7 @@ struct QORTriangleTree::Builder {
     Node& node = tree._nodes[self];
     for (int i = 0; i < 4; i++) {
       node.count[i] = -1, node.first[i] = node.surface[i] = 0;
-      for (int k = 0; k < 3; k++) node.low[k][i] = Huge, node.high[k][i] = -Huge, node.normal[k][i] = 0;
+      for (int k = 0; k < 3; k++) node.low[k][i] = kHuge, node.high[k][i] = -kHuge, node.normal[k][i] = 0;
       node.below[i] = node.above[i] = node.sag[i] = 0;
     }
     Round rounds[4];
@@ -300,10 +300,10 @@ struct QORTriangleTree::Builder {
       Write(node, i, parts[i]);
       rounds[i] = Fitted(parts[i]);
       const int size = parts[i].to - parts[i].from;
-      node.count[i] = size > MostInLeaf ? 0 : size;
-      node.first[i] = size > MostInLeaf ? Run(parts[i], iDepth + 1) : parts[i].from;
+      node.count[i] = size > kMostInLeaf ? 0 : size;
+      node.first[i] = size > kMostInLeaf ? Run(parts[i], iDepth + 1) : parts[i].from;
     };
-    if (iWhole.to - iWhole.from > ParallelFrom)
+    if (iWhole.to - iWhole.from > kParallelFrom)
       tbb::parallel_invoke([&] { fill(0); }, [&] { fill(1); }, [&] { fill(2); }, [&] { fill(3); });
     else
       for (int i = 0; i < count; i++) fill(i);
@@ -364,8 +364,8 @@ void QORTriangleTree::Walk(Bound iBound, Leaf iLeaf) const {
   };
   Entry stack[256];
   int top = 0;
-  stack[top++] = {-Huge, 0, 0};
-  float most = Huge;
+  stack[top++] = {-kHuge, 0, 0};
+  float most = kHuge;
   while (top) {
     const Entry entry = stack[--top];
     if (entry.bound > most) continue;
@@ -377,7 +377,7 @@ void QORTriangleTree::Walk(Bound iBound, Leaf iLeaf) const {
     const Four bounds = iBound(node);
     const int before = top;
     for (int i = 0; i < 4; i++) {
-      if (node.count[i] < 0 || bounds[i] >= Huge || bounds[i] > most) continue;
+      if (node.count[i] < 0 || bounds[i] >= kHuge || bounds[i] > most) continue;
       int at = top++;  // insertion: the least bound ends on top
       for (; at > before && stack[at - 1].bound < bounds[i]; at--) stack[at] = stack[at - 1];
       stack[at] = {bounds[i], node.first[i], node.count[i]};
@@ -438,7 +438,7 @@ static inline Four Entries(const Node& iNode, const Four* iOrigin, const Four* i
     const Four one = (iNode.low[k] - iOrigin[k]) * iInverse[k], other = (iNode.high[k] - iOrigin[k]) * iInverse[k];
     enter = Most(enter, Least(one, other)), leave = Least(leave, Most(one, other));
   }
-  return enter <= leave + All(2e-6f) * Most(leave, -leave) ? enter : All(Huge);
+  return enter <= leave + All(2e-6f) * Most(leave, -leave) ? enter : All(kHuge);
 }
 
 static void Prepare(const QORMathVector& iLocal, const QORMathVector& iDirection, Four oOrigin[3], Four oInverse[3]) {
@@ -502,7 +502,7 @@ std::vector<QORTriangleTree::Hit> QORTriangleTree::CastThrough(const QORMathPoin
            if (length > iFrom && length <= iTo)
              hits.push_back({_triangles[i].number, length, iOrigin + iDirection * length});
          }
-         return Huge;
+         return kHuge;
        });
   std::sort(hits.begin(), hits.end(), [](const Hit& a, const Hit& b) {
     return a.length != b.length ? a.length < b.length : a.triangle < b.triangle;
@@ -534,7 +534,7 @@ double QORTriangleTree::GetLargestSphere(const QORMathPoint& iPoint, const QORMa
           const double reach = radius - slackOf(node.sag[i], node.surface[i]);
           if (!(bounds[i] < reach * reach) ||
               (node.rounds && node.rounds[i].GetDistance(iPoint + iInwards * radius) >= reach))
-            bounds[i] = Huge;
+            bounds[i] = kHuge;
         }
         return bounds;
       },
@@ -543,7 +543,7 @@ double QORTriangleTree::GetLargestSphere(const QORMathPoint& iPoint, const QORMa
         for (; i < last; i++)
           if (shrink(_triangles[i])) shrunk = true, ioStop = _triangles[i].number;
         if (shrunk) move();
-        return radius > 2 * (iSurface ? 0 : iSlack) ? Huge : -Huge;
+        return radius > 2 * (iSurface ? 0 : iSlack) ? kHuge : -kHuge;
       });
   return radius;
 }
@@ -555,7 +555,7 @@ void QORTriangleTree::ForEachInBox(const QORMathPoint& iLow, const QORMathPoint&
       [&](const Node& node) {
         Four bounds = All(0);
         for (int k = 0; k < 3; k++)
-          bounds = node.low[k] > All(float(high[k])) || node.high[k] < All(float(low[k])) ? All(Huge) : bounds;
+          bounds = node.low[k] > All(float(high[k])) || node.high[k] < All(float(low[k])) ? All(kHuge) : bounds;
         return bounds;
       },
       [&](int i, int last) {
@@ -567,6 +567,6 @@ void QORTriangleTree::ForEachInBox(const QORMathPoint& iLow, const QORMathPoint&
                 apart || std::min({t.a[k], t.b[k], t.c[k]}) > iHigh[k] || std::max({t.a[k], t.b[k], t.c[k]}) < iLow[k];
           if (!apart) iJob(t);
         }
-        return Huge;
+        return kHuge;
       });
 }

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int MostBetween = 4;  // faces; beyond them two faces have nothing to do with each other
+constexpr int kMostBetween = 4;  // faces; beyond them two faces have nothing to do with each other
 
 template <class Job>
 void ForNeighbours(QORBody* iBody, QORFace* iFace, Job iJob) {
@@ -28,7 +28,7 @@ void ForNeighbours(QORBody* iBody, QORFace* iFace, Job iJob) {
 std::map<QORFace*, int, QORCellLess> StepsFrom(QORBody* iBody, QORFace* iStart) {
   std::map<QORFace*, int, QORCellLess> steps{{iStart, 0}};
   std::vector<QORFace*> reached{iStart};
-  for (size_t i = 0; i < reached.size() && steps[reached[i]] <= MostBetween; i++)
+  for (size_t i = 0; i < reached.size() && steps[reached[i]] <= kMostBetween; i++)
     ForNeighbours(iBody, reached[i], [&](QOREdge*, QORFace* next) {
       if (steps.try_emplace(next, steps[reached[i]] + 1).second) reached.push_back(next);
     });

@@ -68,7 +68,7 @@ void QORDynAdvancedFillet::Append(QORDynFilletRibbon* iRibbon) {
 namespace {
 
 // Null, or why the ribbon has no one radius.
-const char* readRadius(const QORDynFilletRibbon& ribbon, double& radius) {
+const char* ReadRadius(const QORDynFilletRibbon& ribbon, double& radius) {
   QORListPtrQORDynFilletRadius radii;
   ribbon.GetRadii(radii);
   radius = 0;
@@ -81,7 +81,7 @@ const char* readRadius(const QORDynFilletRibbon& ribbon, double& radius) {
   return radius > 0 ? nullptr : "a fillet needs a radius";
 }
 
-TopoDS_Shape shellOf(const QORShapes& faces) {
+TopoDS_Shape ShellOf(const QORShapes& faces) {
   TopoDS_Shell shell;
   BRep_Builder().MakeShell(shell);
   for (const TopoDS_Shape& face : faces) BRep_Builder().Add(shell, face);
@@ -101,7 +101,7 @@ int QORDynAdvancedFillet::RoundEdges() {
       auto* const edges = dynamic_cast<QORDynEdgeFilletRibbon*>(ribbon);
       if (!edges) continue;
       double radius;
-      if (const char* reason = readRadius(*ribbon, radius))
+      if (const char* reason = ReadRadius(*ribbon, radius))
         return {{}, {}, {{run.GetShapes(edges->GetEdges()), reason}}};
       QORFilletWish wish{{}, radius, std::min(radius, ribbon->GetSmallestRadius()), edges->Propagates(), {}};
       for (QOREdge* edge : edges->GetEdges())
@@ -138,7 +138,7 @@ int QORDynAdvancedFillet::RoundEdges() {
     if (!outcome.faults.empty() && (!_partial || outcome.strips.empty())) return {{}, {}, outcome.faults};
     if (!_numbersRails)
       for (QORShapeItem& item : outcome.history.items) item.info = 0;
-    if (_onlyStrips) outcome.shape = shellOf(outcome.strips);
+    if (_onlyStrips) outcome.shape = ShellOf(outcome.strips);
     std::vector<double> radii;
     for (const std::vector<double>& one : outcome.radii) radii.insert(radii.end(), one.begin(), one.end());
     surfaces.EnterFillets(outcome.strips, radii);
@@ -149,14 +149,14 @@ int QORDynAdvancedFillet::RoundEdges() {
 namespace {
 
 // A face turned so that its normal is the oriented one of its shell.
-TopoDS_Face orientedIn(QORShapeRun& run, QORShell* shell, QORFace* face) {
+TopoDS_Face OrientedIn(QORShapeRun& run, QORShell* shell, QORFace* face) {
   short inShell = 1;
   if (shell) shell->GetOrientation(face, inShell);
   const bool forward = inShell * face->GetOrientation() > 0;
   return TopoDS::Face(run.GetShape(face).Oriented(forward ? TopAbs_FORWARD : TopAbs_REVERSED));
 }
 
-QORShell* shellOf(QORBody* body, QORFace* face) {
+QORShell* ShellOf(QORBody* body, QORFace* face) {
   QORListPtrQORDomain shells;
   body->GetDomains(shells, 2, 3);
   for (QORDomain* domain : shells)
@@ -191,14 +191,14 @@ int QORDynAdvancedFillet::LayStrip(const QORDynFaceFaceFilletRibbon& iRibbon) {
           const QORDynFaceFaceFilletRibbon::Wall& wall = iRibbon.GetWall(i + 1);
           wish.walls[i].side = wall.side > 0 ? 1 : wall.side < 0 ? -1 : 0;
           for (QORFace* face : wall.faces) {
-            QORShell* const shell = wall.shell ? wall.shell : shellOf(wall.body ? wall.body : _body, face);
-            wish.walls[i].faces.push_back(orientedIn(run, shell, face));
+            QORShell* const shell = wall.shell ? wall.shell : ShellOf(wall.body ? wall.body : _body, face);
+            wish.walls[i].faces.push_back(OrientedIn(run, shell, face));
           }
         }
         if (auto* remove = dynamic_cast<const QORDynRemoveFaceFilletRibbon*>(&iRibbon))
           for (QORFace* face : remove->GetFacesToRemove())
-            wish.ground.push_back(orientedIn(run, shellOf(_body, face), face));
-        else if (const char* reason = readRadius(iRibbon, wish.radius))
+            wish.ground.push_back(OrientedIn(run, ShellOf(_body, face), face));
+        else if (const char* reason = ReadRadius(iRibbon, wish.radius))
           return {{}, {}, {{run.GetShapes(iRibbon.GetWall(1).faces), reason}}};
         if (_hasNear) wish.near = QORToOcct(_near);
         wish.toLonger = iRibbon.EndsWithLonger();
@@ -206,8 +206,8 @@ int QORDynAdvancedFillet::LayStrip(const QORDynFaceFaceFilletRibbon& iRibbon) {
         for (const Limit& limit : _limits) {
           QORShapes faces;
           for (int i = 1; i <= limit.shell->GetNbCells(); i++)
-            faces.push_back(orientedIn(run, limit.shell, limit.shell->GetCell(i)->CastToFace()));
-          wish.limits.push_back({shellOf(faces), limit.side < 0 ? -1 : 1});
+            faces.push_back(OrientedIn(run, limit.shell, limit.shell->GetCell(i)->CastToFace()));
+          wish.limits.push_back({ShellOf(faces), limit.side < 0 ? -1 : 1});
         }
         fillets::BetweenOutcome outcome = fillets::LayBetween(wish);
         if (!_numbersRails)
@@ -232,7 +232,7 @@ struct Arrival {
   double reach;
 };
 
-Arrival arrivalOf(QORBody* body, QOREdge* edge, QORVertex* vertex, double radius) {
+Arrival ArrivalOf(QORBody* body, QOREdge* edge, QORVertex* vertex, double radius) {
   Arrival arrival{edge, {}, 0};
   edge->EvalTangentAtVertex(vertex, arrival.away);
   if (edge->GetEndVertex() == vertex) arrival.away = arrival.away * -1.;
@@ -274,8 +274,8 @@ int QORDynAdvancedFillet::ConvertSetbacksFromRelativeToAbsolute(const QORListPtr
   std::vector<Arrival> arrivals;
   for (const QORDynEdgeFilletRibbon* ribbon : ribbons) {
     double radius;
-    if (readRadius(*ribbon, radius)) return E_FAIL;
-    arrivals.push_back(arrivalOf(_body, edgeAt(ribbon, common), common, radius));
+    if (ReadRadius(*ribbon, radius)) return E_FAIL;
+    arrivals.push_back(ArrivalOf(_body, edgeAt(ribbon, common), common, radius));
   }
   for (size_t i = 0; i < arrivals.size(); i++) {
     const Arrival& own = arrivals[i];

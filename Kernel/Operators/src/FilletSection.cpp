@@ -77,7 +77,7 @@ bool LeavesOverSharpEdge(const Skin& iSkin, const EdgeSection& iSection, int iSi
 
 namespace {
 
-TopoDS_Edge shapeOf(QOREdge* edge) { return TopoDS::Edge(QOROcctBridge::ToOcct(edge)); }
+TopoDS_Edge ShapeOf(QOREdge* edge) { return TopoDS::Edge(QOROcctBridge::ToOcct(edge)); }
 
 }  // namespace
 
@@ -100,7 +100,7 @@ QORRibbonHomotopyVUX::QORRibbonHomotopyVUX(QORGeoFactory* iFactory, const QORTop
 int QORRibbonHomotopyVUX::RunOperator() {
   _status = 0;
   const fillets::Skin skin(QOROcctBridge::ToOcct(_body));
-  const TopoDS_Edge edge = shapeOf(_edge);
+  const TopoDS_Edge edge = ShapeOf(_edge);
   const gp_Pnt point = QORToOcct(_point);
   const auto sectionOf = [&](double radius) { return fillets::SectionOf(skin, edge, point, radius); };
   std::optional<fillets::EdgeSection> found = sectionOf(_chord > 0 ? _chord : _radius);
@@ -155,7 +155,7 @@ QORConstantFilletTool* QORPGMCreateConstantFilletTool(QORSoftwareConfiguration* 
 int QORFilletUtilities::DoesNeedAKeepEdge(QORSoftwareConfiguration*, QORBody* iBody, QOREdge* iEdge, double iRadius,
                                           const QORMathPoint& iPoint) {
   const fillets::Skin skin(QOROcctBridge::ToOcct(QORVUXCheck(iBody)));
-  const auto found = fillets::SectionOf(skin, shapeOf(QORVUXCheck(iEdge)), QORToOcct(iPoint), iRadius);
+  const auto found = fillets::SectionOf(skin, ShapeOf(QORVUXCheck(iEdge)), QORToOcct(iPoint), iRadius);
   return found && (LeavesOverSharpEdge(skin, *found, 0) || LeavesOverSharpEdge(skin, *found, 1));
 }
 
@@ -164,7 +164,7 @@ int QORFilletUtilities::DoesNeedAKeepEdge(QORSoftwareConfiguration*, QORBody* iB
   const fillets::Skin skin(QOROcctBridge::ToOcct(QORVUXCheck(iBody)));
   for (QOREdge* edge : iEdges) {
     if (!edge) continue;
-    const TopoDS_Edge shape = shapeOf(edge);
+    const TopoDS_Edge shape = ShapeOf(edge);
     double first, last;
     const Handle(Geom_Curve) curve = BRep_Tool::Curve(shape, first, last);
     // Not at the very ends: there a ball may always look out of its faces.
@@ -190,7 +190,7 @@ int QORFilletUtilities::IsACapFaceCandidate(const QORListPtrQOREdge& iBorder) {
         known->second++;
     }
     double first, last;
-    const Handle(Geom_Curve) curve = BRep_Tool::Curve(shapeOf(edge), first, last);
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(ShapeOf(edge), first, last);
     for (int i = 0; i < 8; i++) points.push_back(curve->Value(first + (last - first) * i / 8));
   }
   if (points.empty() || std::ranges::any_of(uses, [](const auto& use) { return use.second != 2; })) return 1;

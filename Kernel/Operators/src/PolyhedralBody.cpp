@@ -29,7 +29,7 @@ QORVUXImplementMetaClass(QORConverterToPolyhedralBody, QORTopOperator);
 namespace {
 
 /// All faces, each as its surface looks, so that the triangles look the same way.
-TopoDS_Compound forwardFaces(const TopoDS_Shape& iShape) {
+TopoDS_Compound ForwardFaces(const TopoDS_Shape& iShape) {
   TopoDS_Compound all;
   BRep_Builder().MakeCompound(all);
   for (const TopoDS_Shape& face : skins::CellsOf(iShape, TopAbs_FACE))
@@ -39,7 +39,7 @@ TopoDS_Compound forwardFaces(const TopoDS_Shape& iShape) {
 
 class FacetedShape {
  public:
-  FacetedShape(const TopoDS_Shape& iShape, double iSag) : _mesh(QORMeshShape(forwardFaces(iShape), {iSag})) {}
+  FacetedShape(const TopoDS_Shape& iShape, double iSag) : _mesh(QORMeshShape(ForwardFaces(iShape), {iSag})) {}
 
   QORShapeOutcome Make(const TopoDS_Shape& iShape) {
     if (!_mesh.missing.empty()) return {{}, {}, {{Missing(), "These faces cannot be meshed"}}};

@@ -14,28 +14,15 @@
 #include "Topology/BodyBuilding.h"
 #include "Topology/Journal.h"
 #include "Topology/OcctBridge.h"
+#include "Topology/Queries.h"
 #include "Topology/ShapeUtilities.h"
 
 // ------------------------------------------------------------------ loose cells
 
 namespace {
 
-/// Orientation of each face in the shells of a body.
-std::unordered_map<const QORCell*, short> orientationsIn(QORBody* iBody) {
-  std::unordered_map<const QORCell*, short> orientations;
-  QORListPtrQORDomain shells;
-  iBody->GetDomains(shells, 2, 3);
-  for (QORDomain* shell : shells)
-    for (int i = 1; i <= shell->GetNbCells(); i++) {
-      short orientation = 1;
-      QORCell* face = shell->GetCell(i, &orientation);
-      orientations.emplace(face, orientation);
-    }
-  return orientations;
-}
-
 /// Edges that follow each other without a branch; a wire can hold no other ones.
-std::vector<std::vector<QOREdge*>> chainsOf(const std::vector<QOREdge*>& iEdges) {
+std::vector<std::vector<QOREdge*>> ChainsOf(const std::vector<QOREdge*>& iEdges) {
   std::map<QORVertex*, std::vector<size_t>, QORCellLess> atVertex;
   for (size_t i = 0; i < iEdges.size(); i++) {
     atVertex[iEdges[i]->GetStartVertex()].push_back(i);
@@ -115,7 +102,7 @@ class PackBuilder {
 
   void AddWires() {
     std::erase_if(_edges, [&](QOREdge* edge) { return _held.count(edge); });
-    for (auto& chain : chainsOf(_edges)) {
+    for (auto& chain : ChainsOf(_edges)) {
       QORDomain* wire = _body->CreateDomain(1);
       for (QOREdge* edge : chain) {
         wire->AddCell(edge, _directions.at(edge) ? _directions.at(edge) : 1);
@@ -161,7 +148,7 @@ QORBody* QORPersistentUtilities::RemoveFaces(QORBody* iBody, const QORListPtrQOR
   const std::unordered_set<const void*> removed(iFaces.begin(), iFaces.end());
   QORListPtrQORCell left, all;
   QORRawCollint directions;
-  const auto orientations = orientationsIn(iBody);
+  const auto orientations = QORFaceOrientations(iBody);
   iBody->GetCells(2, all);
   QORGetExpectedCells(iBody, 1, all);  // free wires and points stay; borders of faces go with these
   QORGetExpectedCells(iBody, 0, all);
@@ -188,7 +175,7 @@ bool QORPersistentUtilities::FindPseudoWireExtremities(const QORListPtrQOREdge& 
     if (edges.empty() && i <= iDirections.Size() && iDirections[i] < 0) firstRuns = -1;
     edges.push_back(iEdges[i]);
   }
-  if (edges.empty() || chainsOf(edges).size() != 1) return false;
+  if (edges.empty() || ChainsOf(edges).size() != 1) return false;
   // From the first edge both ways to where the path ends; a path that comes back is closed.
   auto walk = [&](short iSide, QOREdge*& oLast) {
     QOREdge* edge = edges.front();
@@ -244,7 +231,7 @@ QORPersistentBody* QORBodyParts::Adopt(QORBody* iBody, const std::vector<std::pa
 }
 
 QORBody* QORBodyParts::Extract(const QORListPtrQORCell& iCells, const QORRawCollint* iDirections) {
-  const auto orientations = orientationsIn(_from->_body);
+  const auto orientations = QORFaceOrientations(_from->_body);
   QORRawCollint directions;
   for (int i = 1; i <= iCells.Size(); i++) {
     auto found = orientations.find(iCells[i]);
@@ -463,7 +450,7 @@ QORPersistentShell* QORPersistentBody::CreatePersistentShell(QORAutoBaseThreadCo
 }
 
 QORPersistentShell* QORPersistentBody::CreateShellOf(const QORListPtrQORFace& iFaces) {
-  const auto orientations = orientationsIn(_body);
+  const auto orientations = QORFaceOrientations(_body);
   QORPersistentShell* shell = _book->NewShell(this);
   for (QORFace* face : iFaces) {
     if (!_book->IsNamed(this, face)) continue;

@@ -3,12 +3,12 @@
 
 QORVUXImplementMetaClass(QORFastRunAttributeForInternalOperator, QORVUXAttribute);
 
-static std::unique_ptr<QORVUXJournalList> copyOf(const QORVUXJournalList* iJournal) {
+static std::unique_ptr<QORVUXJournalList> CopyOf(const QORVUXJournalList* iJournal) {
   auto copy = iJournal ? std::make_unique<QORVUXJournalList>() : nullptr;
   if (copy) iJournal->Duplicate(copy.get());
   return copy;
 }
-static QORTopOpInError* copyOf(const QORTopOpInError* iWarning) {
+static QORTopOpInError* CopyOf(const QORTopOpInError* iWarning) {
   return iWarning ? QORPGMErrorStreamTools::CopyTopOpInError(iWarning) : nullptr;
 }
 
@@ -46,7 +46,7 @@ QORTopOpInError* QORContextForFastRun::GetOldWarning() const {
 }
 
 void QORContextForFastRun::AddOldResult(QORBody* iBody, QORVUXJournalList* iJournal, QORTopOpInError* iWarning) {
-  _results.emplace_back(new Old{iBody, copyOf(iJournal), copyOf(iWarning)});
+  _results.emplace_back(new Old{iBody, CopyOf(iJournal), CopyOf(iWarning)});
 }
 
 // A copy keeps the order of the cells.
@@ -84,18 +84,12 @@ void QORContextForFastRunExt::TransferFastRunAttribute(QORBody* iBody) {
 
 // ------------------------------------------------------------------ on a result body
 
-QORVUXAttrId QORFastRunAttributeForInternalOperator::_UAID(&QORVUXAttribute::_UAID);
-short QORFastRunAttributeForInternalOperator::QORVUXAttrIdSecureInit() {
-  QORVUXAttrId::SecureInit("QORFastRunAttributeForInternalOperator", "QORPersistence", QORVUXAttribute::_UAID, 1,
-                           []() -> QORVUXAttribute* { return new QORFastRunAttributeForInternalOperator; });
-  return 1;
-}
-[[maybe_unused]] static const short registered = QORFastRunAttributeForInternalOperator::QORVUXAttrIdSecureInit();
+QORImplementAttribute(QORFastRunAttributeForInternalOperator, QORVUXAttribute);
 
 QORFastRunAttributeForInternalOperator::QORFastRunAttributeForInternalOperator(QORBody* iOldInput,
                                                                                QORVUXJournalList* iJournal,
                                                                                int iResultId, QORTopOpInError* iWarning)
-    : _oldInput(iOldInput), _journal(copyOf(iJournal)), _id(iResultId), _warning(copyOf(iWarning)) {}
+    : _oldInput(iOldInput), _journal(CopyOf(iJournal)), _id(iResultId), _warning(CopyOf(iWarning)) {}
 QORFastRunAttributeForInternalOperator::~QORFastRunAttributeForInternalOperator() {
   if (_warning) _warning->Flush();
 }

@@ -62,7 +62,7 @@ struct EdgeEnd {
 };
 
 /// The place where the edges come closest to each other, and how close.
-double meet(std::vector<EdgeEnd>& ioEnds, gp_Pnt& oPlace) {
+double Meet(std::vector<EdgeEnd>& ioEnds, gp_Pnt& oPlace) {
   double gap = 0;
   for (int round = 0; round < 500; round++) {
     gp_XYZ middle;
@@ -97,7 +97,7 @@ class VertexRepair {
     const bool known = std::all_of(ends.begin(), ends.end(), [](const EdgeEnd& end) { return !end.curve.IsNull(); });
     if (ends.empty() || !known || least > _resolution) return;  // a loose edge needs a loose vertex
     gp_Pnt place;
-    const double gap = meet(ends, place);
+    const double gap = Meet(ends, place);
     if (gap > _resolution) return;  // they do not meet
     TopoDS_Vertex vertex;
     BRep_Builder().MakeVertex(vertex, place, std::max(1.01 * gap, least));

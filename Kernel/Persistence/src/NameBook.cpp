@@ -16,12 +16,12 @@ QORNameBook::~QORNameBook() {
 
 // ------------------------------------------------------------------ bodies
 
-static bool isOneShell(QORBody* iBody) {
+static bool IsOneShell(QORBody* iBody) {
   return iBody->GetNbDomains() == 1 && iBody->GetDomain(1)->GetDimension() == 2;
 }
 
 QORPersistentBody* QORNameBook::AddBody(QORBody* iBody, bool iShowsAll) {
-  QORPersistentBody* body = isOneShell(iBody) ? new QORPersistentSkin(this, iBody) : new QORPersistentBody(this, iBody);
+  QORPersistentBody* body = IsOneShell(iBody) ? new QORPersistentSkin(this, iBody) : new QORPersistentBody(this, iBody);
   body->_showsAll = iShowsAll;
   _bodies.push_back(body);
   Refresh(body);
@@ -243,7 +243,7 @@ void QORNameBook::Carry(QORCell* iFrom, QORCell* iTo) {
   for (const Name& name : names) Give(name.name, iTo, sense * name.direction);
 }
 
-static void link(QORNameBook::Names& ioOnes, QORPersistentCell* iOne, QORNameBook::Names& ioOthers,
+static void Link(QORNameBook::Names& ioOnes, QORPersistentCell* iOne, QORNameBook::Names& ioOthers,
                  QORPersistentCell* iOther) {
   if (iOne == iOther || std::find(ioOnes.begin(), ioOnes.end(), iOther) != ioOnes.end()) return;
   ioOnes.push_back(iOther);
@@ -251,18 +251,18 @@ static void link(QORNameBook::Names& ioOnes, QORPersistentCell* iOne, QORNameBoo
 }
 
 void QORNameBook::Refine(QORPersistentCell* iWider, QORPersistentCell* iFiner) {
-  link(iWider->_finer, iWider, iFiner->_wider, iFiner);
+  Link(iWider->_finer, iWider, iFiner->_wider, iFiner);
 }
 
 void QORNameBook::Create(QORPersistentCell* iOrigin, QORPersistentCell* iCreated) {
-  link(iOrigin->_creations, iOrigin, iCreated->_origins, iCreated);
+  Link(iOrigin->_creations, iOrigin, iCreated->_origins, iCreated);
 }
 
 // ------------------------------------------------------------------ cells
 
 namespace {
 
-int senseOf(QORFace* iFrom, QORFace* iTo) {
+int SenseOf(QORFace* iFrom, QORFace* iTo) {
   if (iFrom->GetSurface() == iTo->GetSurface()) return iFrom->GetOrientation() * iTo->GetOrientation();
   QORSurParam here, there;
   QORMathPoint place;
@@ -274,7 +274,7 @@ int senseOf(QORFace* iFrom, QORFace* iTo) {
   return former * normal < 0 ? -1 : 1;
 }
 
-int senseOf(QOREdge* iFrom, QOREdge* iTo) {
+int SenseOf(QOREdge* iFrom, QOREdge* iTo) {
   const TopoDS_Edge from = TopoDS::Edge(QOROcctBridge::ToOcct(iFrom)), to = TopoDS::Edge(QOROcctBridge::ToOcct(iTo));
   if (from.IsNull() || to.IsNull() || BRep_Tool::Degenerated(from) || BRep_Tool::Degenerated(to)) return 1;
   double first, last;
@@ -294,8 +294,8 @@ int senseOf(QOREdge* iFrom, QOREdge* iTo) {
 }  // namespace
 
 int QORSenseOf(QORCell* iFrom, QORCell* iTo) {
-  if (iFrom->CastToFace() && iTo->CastToFace()) return senseOf(iFrom->CastToFace(), iTo->CastToFace());
-  if (iFrom->CastToEdge() && iTo->CastToEdge()) return senseOf(iFrom->CastToEdge(), iTo->CastToEdge());
+  if (iFrom->CastToFace() && iTo->CastToFace()) return SenseOf(iFrom->CastToFace(), iTo->CastToFace());
+  if (iFrom->CastToEdge() && iTo->CastToEdge()) return SenseOf(iFrom->CastToEdge(), iTo->CastToEdge());
   return 1;
 }
 

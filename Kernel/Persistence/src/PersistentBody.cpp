@@ -120,7 +120,7 @@ QORPersistentVertex* QORPersistentBody::AddQORVertex(QORAutoBaseThreadContext* i
 namespace {
 
 /// The images of a cell that are of its kind; itself when the journal does not speak of it.
-QORListPtrQORCell imagesOf(QORCell* iCell, QORVUXJournalList* iJournal, QORTopJournalSpy* iSpy, QORBody* iIn) {
+QORListPtrQORCell ImagesOf(QORCell* iCell, QORVUXJournalList* iJournal, QORTopJournalSpy* iSpy, QORBody* iIn) {
   QORListPtrQORCell images;
   QORTopJournalSpy plain(nullptr);
   (iSpy ? iSpy : &plain)->SpyCell(iCell, iJournal, images, iIn);
@@ -141,7 +141,7 @@ void QORPersistentBody::CreateCellsRepresentationFromJournal(QORAutoBaseThreadCo
   _body->GetCells(iDimension, cells);
   for (QORCell* cell : cells) {
     if (!_book->IsNamed(this, cell)) continue;
-    for (QORCell* image : imagesOf(cell, iJournal, iSpy, ioTarget->_body)) {
+    for (QORCell* image : ImagesOf(cell, iJournal, iSpy, ioTarget->_body)) {
       if (image != cell) _book->Carry(cell, image);
       QORNameBook::Show(ioTarget, image);
     }
@@ -159,7 +159,7 @@ void QORPersistentBody::CreateCellsListRepresentationFromJournal(QORAutoBaseThre
   for (QORPersistentCell* name : iNames) {
     if (!name || (iDimension >= 0 && name->GetDimension() != iDimension)) continue;
     for (auto [cell, direction] : _book->CellsOf(name, this))
-      for (QORCell* image : imagesOf(cell, iJournal, iSpy, ioTarget->_body)) {
+      for (QORCell* image : ImagesOf(cell, iJournal, iSpy, ioTarget->_body)) {
         if (image != cell) _book->Give(name, image, direction * QORSenseOf(cell, image));
         QORNameBook::Show(ioTarget, image);
       }
@@ -171,7 +171,7 @@ void QORPersistentBody::UpdateViewWithJournal(QORAutoBaseThreadContext*, QORVUXJ
   QORLockBook(*_book);
   for (QORCell* cell : _entered) {
     if (_body->Contains(cell) || !iJournal) continue;
-    for (QORCell* image : imagesOf(cell, iJournal, iSpy, _body)) {
+    for (QORCell* image : ImagesOf(cell, iJournal, iSpy, _body)) {
       _book->Carry(cell, image);
       if (_named.count(cell)) QORNameBook::Show(this, image);
     }

@@ -24,28 +24,28 @@ void QORkyvBodyUtil::GetDomainsFromDimension(QORBody* iBody, int iDimension, QOR
 int QORkyvBodyUtil::GetNbDomains(QORBody* iBody) { return iBody ? iBody->GetNbDomains() : 0; }
 
 template <class Class, class Work>
-static void forCells(QORBody* iBody, int iDimension, Work iWork) {
+static void ForCells(QORBody* iBody, int iDimension, Work iWork) {
   QORListPtrQORCell cells;
   if (iBody) iBody->GetCells(iDimension, cells);
   for (QORCell* cell : cells) iWork(static_cast<Class*>(cell));
 }
 void QORkyvBodyUtil::GetAllFaces(QORBody* iBody, QORListPtrQORFace& ioFaces) {
-  forCells<QORFace>(iBody, 2, [&](QORFace* face) { ioFaces.Append(face); });
+  ForCells<QORFace>(iBody, 2, [&](QORFace* face) { ioFaces.Append(face); });
 }
 void QORkyvBodyUtil::GetAllFaces(QORBody* iBody, QORFaceHashTable& ioFaces) {
-  forCells<QORFace>(iBody, 2, [&](QORFace* face) { ioFaces.Insert(face); });
+  ForCells<QORFace>(iBody, 2, [&](QORFace* face) { ioFaces.Insert(face); });
 }
 void QORkyvBodyUtil::GetAllEdges(QORBody* iBody, QORListPtrQOREdge& ioEdges) {
-  forCells<QOREdge>(iBody, 1, [&](QOREdge* edge) { ioEdges.Append(edge); });
+  ForCells<QOREdge>(iBody, 1, [&](QOREdge* edge) { ioEdges.Append(edge); });
 }
 void QORkyvBodyUtil::GetAllEdges(QORBody* iBody, QOREdgeHashTable& ioEdges) {
-  forCells<QOREdge>(iBody, 1, [&](QOREdge* edge) { ioEdges.Insert(edge); });
+  ForCells<QOREdge>(iBody, 1, [&](QOREdge* edge) { ioEdges.Insert(edge); });
 }
 void QORkyvBodyUtil::GetAllVertices(QORBody* iBody, QORListPtrQORVertex& ioVertices) {
-  forCells<QORVertex>(iBody, 0, [&](QORVertex* vertex) { ioVertices.Append(vertex); });
+  ForCells<QORVertex>(iBody, 0, [&](QORVertex* vertex) { ioVertices.Append(vertex); });
 }
 void QORkyvBodyUtil::GetAllVertices(QORBody* iBody, QORVertexHashTable& ioVertices) {
-  forCells<QORVertex>(iBody, 0, [&](QORVertex* vertex) { ioVertices.Insert(vertex); });
+  ForCells<QORVertex>(iBody, 0, [&](QORVertex* vertex) { ioVertices.Insert(vertex); });
 }
 
 void QORkyvBodyUtil::GetBodyDimensions(const QORListPtrQORBody& iBodies, int& oLow, int& oHigh) {
@@ -96,7 +96,7 @@ QORBody* QORkyvBodyUtil::CallBodyDatumiser(QORGeoFactory* iFactory, QORSoftwareC
   if (copy.Run() < 0) return nullptr;
   if (ioJournal)
     for (int dimension = 0; dimension < 3; dimension++)
-      forCells<QORCell>(iBody, dimension, [&](QORCell* cell) { copy.Report(cell, ioJournal); });
+      ForCells<QORCell>(iBody, dimension, [&](QORCell* cell) { copy.Report(cell, ioJournal); });
   return dynamic_cast<QORBody*>(copy.GetClone(iBody));
 }
 
@@ -139,42 +139,42 @@ void QORkyvBodyUtil::GetAllDomainPersistentBodies(QORPersistentBody* iBody, QORL
 
 // ------------------------------------------------------------------ streams
 
-static void streamTag(QORMathStream& ioStream, const QORGeometry* iObject) {
+static void StreamTag(QORMathStream& ioStream, const QORGeometry* iObject) {
   ioStream.WriteULong(iObject ? iObject->GetPersistentTag() : 0, "Tag");
 }
 template <class Class>
-static Class* unStreamTag(QORMathStream& ioStream, QORGeoFactory* iFactory) {
+static Class* UnStreamTag(QORMathStream& ioStream, QORGeoFactory* iFactory) {
   unsigned tag = 0;
   ioStream.ReadULong(tag, "Tag");
   return tag && iFactory ? dynamic_cast<Class*>(iFactory->FindObjectFromTag(tag)) : nullptr;
 }
 template <class List>
-static void streamTags(QORMathStream& ioStream, const List& iObjects) {
+static void StreamTags(QORMathStream& ioStream, const List& iObjects) {
   ioStream.WriteLong(iObjects.Size(), "Number");
-  for (auto* object : iObjects) streamTag(ioStream, object);
+  for (auto* object : iObjects) StreamTag(ioStream, object);
 }
 template <class Class, class List>
-static void unStreamTags(QORMathStream& ioStream, QORGeoFactory* iFactory, List& ioObjects) {
+static void UnStreamTags(QORMathStream& ioStream, QORGeoFactory* iFactory, List& ioObjects) {
   int count = 0;
   ioStream.ReadCount(count, "Number");
-  for (int i = 0; i < count; i++) ioObjects.Append(unStreamTag<Class>(ioStream, iFactory));
+  for (int i = 0; i < count; i++) ioObjects.Append(UnStreamTag<Class>(ioStream, iFactory));
 }
 
-void QORkyvBodyUtil::StreamBody(QORMathStream& ioStream, QORBody* iBody) { streamTag(ioStream, iBody); }
+void QORkyvBodyUtil::StreamBody(QORMathStream& ioStream, QORBody* iBody) { StreamTag(ioStream, iBody); }
 void QORkyvBodyUtil::StreamBodyList(QORMathStream& ioStream, const QORListPtrQORBody& iBodies) {
-  streamTags(ioStream, iBodies);
+  StreamTags(ioStream, iBodies);
 }
 void QORkyvBodyUtil::StreamCellList(QORMathStream& ioStream, const QORListPtrQORCell& iCells) {
-  streamTags(ioStream, iCells);
+  StreamTags(ioStream, iCells);
 }
 void QORkyvBodyUtil::UnStreamBody(QORMathStream& ioStream, QORGeoFactory* iFactory, QORBody*& oBody) {
-  oBody = unStreamTag<QORBody>(ioStream, iFactory);
+  oBody = UnStreamTag<QORBody>(ioStream, iFactory);
 }
 void QORkyvBodyUtil::UnStreamBodyList(QORMathStream& ioStream, QORGeoFactory* iFactory, QORListPtrQORBody& ioBodies) {
-  unStreamTags<QORBody>(ioStream, iFactory, ioBodies);
+  UnStreamTags<QORBody>(ioStream, iFactory, ioBodies);
 }
 void QORkyvBodyUtil::UnStreamCellList(QORMathStream& ioStream, QORGeoFactory* iFactory, QORListPtrQORCell& ioCells) {
-  unStreamTags<QORCell>(ioStream, iFactory, ioCells);
+  UnStreamTags<QORCell>(ioStream, iFactory, ioCells);
 }
 
 void QORkyvBodyUtil::StreamJournal(QORMathStream& ioStream, QORGeoFactory* iFactory,

@@ -96,22 +96,22 @@ void QORPersistentCell::GetPersistentCells(QORPersistentCellFactory* iFactory, c
 
 // ------------------------------------------------------------------ faces
 
-static QORPersistentFace* asFace(QORPersistentCell* iName) { return iName ? iName->GetAsPersistentFace() : nullptr; }
+static QORPersistentFace* AsFace(QORPersistentCell* iName) { return iName ? iName->GetAsPersistentFace() : nullptr; }
 
 QORPersistentFace* QORPersistentFace::GetPersistentFaceFromQORFace(QORPersistentCellFactory* iFactory, QORFace* iFace) {
-  return asFace(GetPersistentCellFromQORCell(iFactory, iFace));
+  return AsFace(GetPersistentCellFromQORCell(iFactory, iFace));
 }
 
 void QORPersistentFace::GetPersistentFaceListFromQORFace(QORPersistentCellFactory* iFactory, QORFace* iFace,
                                                          QORListPtrQORPersistentFace& ioFaces) {
   QORListPtrQORPersistentCell names;
   GetPersistentCellListFromQORCell(iFactory, iFace, names);
-  for (QORPersistentCell* name : names) ioFaces.AppendUnique(asFace(name));
+  for (QORPersistentCell* name : names) ioFaces.AppendUnique(AsFace(name));
 }
 
 QORPersistentFace* QORPersistentFace::GetUniquePersistentFaceFromQORFace(QORPersistentCellFactory* iFactory,
                                                                          QORFace* iFace, bool iCreate) {
-  return asFace(GetUniquePersistentCellFromQORCell(iFactory, iFace, iCreate));
+  return AsFace(GetUniquePersistentCellFromQORCell(iFactory, iFace, iCreate));
 }
 
 void QORPersistentFace::GetPersistentFaces(QORPersistentCellFactory* iFactory, const QORListPtrQORFace& iFaces,

@@ -280,7 +280,7 @@ namespace {
 
 // The lists of one class are all of one layout, but that is no reason to rely on it.
 template <class Names, class List, class Question>
-void ask(const Names& iNames, List& ioCells, Question iQuestion) {
+void AskNames(const Names& iNames, List& ioCells, Question iQuestion) {
   QORListPtrQORPersistentCell names;
   QORListPtrQORCell cells;
   names.Append(iNames);
@@ -298,7 +298,7 @@ void QORPersistentCellInfra::GetListOfPersistentFacesRepresentation(const QORLis
                                                                     QORListPtrQORFace& ioFaces,
                                                                     QORRawCollint* ioDirections,
                                                                     QORRawCollint* ioPositions) {
-  ask(iNames, ioFaces, [&](auto& names, auto& cells) {
+  AskNames(iNames, ioFaces, [&](auto& names, auto& cells) {
     GetListOfPersistentCellsRepresentation(names, iBody, cells, ioDirections, ioPositions);
   });
 }
@@ -308,7 +308,7 @@ void QORPersistentCellInfra::GetListOfPersistentEdgesRepresentation(const QORLis
                                                                     QORListPtrQOREdge& ioEdges,
                                                                     QORRawCollint* ioDirections,
                                                                     QORRawCollint* ioPositions) {
-  ask(iNames, ioEdges, [&](auto& names, auto& cells) {
+  AskNames(iNames, ioEdges, [&](auto& names, auto& cells) {
     GetListOfPersistentCellsRepresentation(names, iBody, cells, ioDirections, ioPositions);
   });
 }
@@ -318,7 +318,7 @@ void QORPersistentCellInfra::GetListOfPersistentVerticesRepresentation(const QOR
                                                                        QORListPtrQORVertex& ioVertices,
                                                                        QORRawCollint* ioDirections,
                                                                        QORRawCollint* ioPositions) {
-  ask(iNames, ioVertices, [&](auto& names, auto& cells) {
+  AskNames(iNames, ioVertices, [&](auto& names, auto& cells) {
     GetListOfPersistentCellsRepresentation(names, iBody, cells, ioDirections, ioPositions);
   });
 }
@@ -384,8 +384,8 @@ void QORPersistentCellInfra::GetListOfPersistentCellsRepresentationByModificatio
 }
 
 template <class List>
-static void followTyped(QORPersistentCellInfra& iInfra, const QORListPtrQORPersistentCell& iNames,
-                        QORPersistentBody* iBody, bool iForward, int iDimension, List& ioCells) {
+static void FollowAs(QORPersistentCellInfra& iInfra, const QORListPtrQORPersistentCell& iNames,
+                     QORPersistentBody* iBody, bool iForward, int iDimension, List& ioCells) {
   QORListPtrQORCell cells;
   if (iForward)
     iInfra.GetListOfPersistentCellsRepresentationByModificationAndCreation(iNames, iBody, cells);
@@ -397,15 +397,15 @@ static void followTyped(QORPersistentCellInfra& iInfra, const QORListPtrQORPersi
 }
 void QORPersistentCellInfra::FollowTyped(const QORListPtrQORPersistentCell& iNames, QORPersistentBody* iBody,
                                          bool iForward, QORListPtrQORFace& ioFaces) {
-  followTyped(*this, iNames, iBody, iForward, 2, ioFaces);
+  FollowAs(*this, iNames, iBody, iForward, 2, ioFaces);
 }
 void QORPersistentCellInfra::FollowTyped(const QORListPtrQORPersistentCell& iNames, QORPersistentBody* iBody,
                                          bool iForward, QORListPtrQOREdge& ioEdges) {
-  followTyped(*this, iNames, iBody, iForward, 1, ioEdges);
+  FollowAs(*this, iNames, iBody, iForward, 1, ioEdges);
 }
 void QORPersistentCellInfra::FollowTyped(const QORListPtrQORPersistentCell& iNames, QORPersistentBody* iBody,
                                          bool iForward, QORListPtrQORVertex& ioVertices) {
-  followTyped(*this, iNames, iBody, iForward, 0, ioVertices);
+  FollowAs(*this, iNames, iBody, iForward, 0, ioVertices);
 }
 
 // ------------------------------------------------------------------ name → names
@@ -461,7 +461,7 @@ void QORPersistentCellInfra::GetParentPersistentCells(QORPersistentCell* iName,
     for (QORPersistentCell* origin : QORNameBook::Origins(name)) ioParents.AppendUnique(origin);
 }
 
-static bool isSeen(QORPersistentCell* iName, const QORListPtrQORPersistentBody& iBodies) {
+static bool IsSeen(QORPersistentCell* iName, const QORListPtrQORPersistentBody& iBodies) {
   return std::any_of(iBodies.begin(), iBodies.end(),
                      [&](QORPersistentBody* iBody) { return iBody && iBody->IsPersistentInside(iName); });
 }
@@ -472,7 +472,7 @@ void QORPersistentCellInfra::GetParentPersistentCellsInContainers(QORPersistentC
   QORListPtrQORPersistentCell parents;
   GetParentPersistentCells(iName, parents);
   for (QORPersistentCell* parent : parents)
-    if (isSeen(parent, iBodies)) ioParents.AppendUnique(parent);
+    if (IsSeen(parent, iBodies)) ioParents.AppendUnique(parent);
 }
 
 void QORPersistentCellInfra::GetParentModifiedPersistentCellsInContainers(const QORListPtrQORPersistentCell& iNames,
@@ -483,7 +483,7 @@ void QORPersistentCellInfra::GetParentModifiedPersistentCellsInContainers(const 
     GetParentPersistentCells(name, parents);
     for (QORPersistentCell* parent : QORListPtrQORPersistentCell(parents)) parent->GetAllChildren(parents);
     for (QORPersistentCell* parent : parents)
-      if (isSeen(parent, iBodies)) ioParents.AppendUnique(parent);
+      if (IsSeen(parent, iBodies)) ioParents.AppendUnique(parent);
   }
 }
 
@@ -497,21 +497,21 @@ void QORPersistentCellInfra::GetExpectedCellsForReporting(QORPersistentBody* iBo
 }
 
 template <class List>
-static void appendAs(const QORListPtrQORPersistentCell& iNames, List& ioNames) {
+static void AppendTyped(const QORListPtrQORPersistentCell& iNames, List& ioNames) {
   std::unordered_set<const void*> seen(ioNames.begin(), ioNames.end());
   for (QORPersistentCell* name : iNames)
     if (auto* typed = dynamic_cast<std::remove_reference_t<decltype(*ioNames[1])>*>(name))
       if (seen.insert(typed).second) ioNames.Append(typed);
 }
 void QORPersistentCellInfra::AppendAs(const QORListPtrQORPersistentCell& iNames, QORListPtrQORPersistentFace& ioFaces) {
-  appendAs(iNames, ioFaces);
+  AppendTyped(iNames, ioFaces);
 }
 void QORPersistentCellInfra::AppendAs(const QORListPtrQORPersistentCell& iNames, QORListPtrQORPersistentEdge& ioEdges) {
-  appendAs(iNames, ioEdges);
+  AppendTyped(iNames, ioEdges);
 }
 void QORPersistentCellInfra::AppendAs(const QORListPtrQORPersistentCell& iNames,
                                       QORListPtrQORPersistentVertex& ioVertices) {
-  appendAs(iNames, ioVertices);
+  AppendTyped(iNames, ioVertices);
 }
 
 // ------------------------------------------------------------------ the journal of all steps

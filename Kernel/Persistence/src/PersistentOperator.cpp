@@ -180,7 +180,7 @@ void QORPersistentExtTopOperator::SetPersistentResultBody(QORPersistentBody* iBo
 }
 
 // Journals are counted and start at 0. One that has an owner already comes with his reference, unless it is shared.
-static QORVUXJournalList* owned(QORVUXJournalList* iJournal, bool iShared = false) {
+static QORVUXJournalList* Owned(QORVUXJournalList* iJournal, bool iShared = false) {
   if (iJournal && iJournal->AddRef() > 1 && !iShared) iJournal->Release();
   return iJournal;
 }
@@ -188,14 +188,14 @@ static QORVUXJournalList* owned(QORVUXJournalList* iJournal, bool iShared = fals
 void QORPersistentExtTopOperator::SetJournalForLastResult(QORVUXJournalList* iJournal, short, short) {
   if (iJournal && iJournal == _lastJournal) return;
   if (_lastJournal) _lastJournal->Release();
-  _lastJournal = owned(iJournal);
+  _lastJournal = Owned(iJournal);
 }
 
 void QORPersistentExtTopOperator::SetPersistentBodyResultAndLastJournalResult(QORPersistentBody* iBody,
                                                                               QORVUXJournalList* iJournal,
                                                                               short iShared) {
   SetPersistentResultBody(iBody);
-  SetJournalForLastResult(iShared ? owned(iJournal, true) : iJournal);
+  SetJournalForLastResult(iShared ? Owned(iJournal, true) : iJournal);
 }
 
 // ------------------------------------------------------------------ context
@@ -260,7 +260,7 @@ QORPersistentExtTopMultiResult::~QORPersistentExtTopMultiResult() { RemoveAllRes
 
 void QORPersistentExtTopMultiResult::AddResult(QORPersistentBody* iBody, QORVUXJournalList* iJournal,
                                                QORUnicodeString iName) {
-  _results.push_back({iBody ? iBody->GetBody() : nullptr, owned(iJournal), std::move(iName)});
+  _results.push_back({iBody ? iBody->GetBody() : nullptr, Owned(iJournal), std::move(iName)});
 }
 
 void QORPersistentExtTopMultiResult::RemoveAllResults() {

@@ -20,7 +20,7 @@ QORVUXImplementMetaClass(QORTopRibTraceObject, QORTopRibObject);
 
 namespace {
 
-constexpr char catalogue[] = "QORTopologicalOperators";
+constexpr char kCatalogue[] = "QORTopologicalOperators";
 
 /// Which objects are alive, in several parts so that threads seldom wait for each other.
 class LiveObjects {
@@ -60,7 +60,7 @@ struct OpenRuns {
   std::mutex mutex;
   std::vector<int> levels;
 };
-OpenRuns& openRuns() {
+OpenRuns& GetOpenRuns() {
   static OpenRuns runs;
   return runs;
 }
@@ -88,8 +88,8 @@ void QORTopRibObject::NotifyProblem(QORError* iError) {
     QORVUXOutput::GetOut() << GetMetaClass()->GetName() << " " << _tag << ": " << iError->GetMessageText() << "\n";
 }
 
-void QORTopRibObject::RIBThrow_InvInput() { QORError::Throw(new QORTopOpIntError("InvalidInput", catalogue)); }
-void QORTopRibObject::RIBThrow_BadTopo() { QORError::Throw(new QORTopOpIntError("InvalidTopology", catalogue)); }
+void QORTopRibObject::RIBThrow_InvInput() { QORError::Throw(new QORTopOpIntError("InvalidInput", kCatalogue)); }
+void QORTopRibObject::RIBThrow_BadTopo() { QORError::Throw(new QORTopOpIntError("InvalidTopology", kCatalogue)); }
 
 QOREdge* QORTopRibObject::ConvertToEdge(QORGeometry* iObject) { return dynamic_cast<QOREdge*>(iObject); }
 QORFace* QORTopRibObject::ConvertToFace(QORGeometry* iObject) { return dynamic_cast<QORFace*>(iObject); }
@@ -106,7 +106,7 @@ bool QORTopRibObject::FilteredFlush(QORError*& ioError) {
 }
 
 void QORTopRibObject::ResetMaxTag(int iLevel) {
-  OpenRuns& runs = openRuns();
+  OpenRuns& runs = GetOpenRuns();
   const std::lock_guard lock(runs.mutex);
   // Runs of one level do not contain each other: what is still open below was left by an error.
   while (!runs.levels.empty() && runs.levels.back() <= iLevel) runs.levels.pop_back();
@@ -115,7 +115,7 @@ void QORTopRibObject::ResetMaxTag(int iLevel) {
 }
 
 void QORTopRibObject::ResetMinOperatorLevelForReset() {
-  OpenRuns& runs = openRuns();
+  OpenRuns& runs = GetOpenRuns();
   const std::lock_guard lock(runs.mutex);
   if (!runs.levels.empty()) runs.levels.pop_back();
 }

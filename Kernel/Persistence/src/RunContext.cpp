@@ -38,15 +38,15 @@ void QORkyvContext::Dump(QORVUXOutput& ioOut) const {
   for (auto& chain : _chains) ioOut << "  " << chain->GetName() << ": " << chain->GetNumberOfElements() << "\n";
 }
 
-static const QORTolerance& toleranceOf(const QORGeoFactory* iFactory) {
+static const QORTolerance& ToleranceOf(const QORGeoFactory* iFactory) {
   return iFactory ? *iFactory->GetTolerance() : QORGetDefaultTolerance();
 }
-double QORkyvContext::GetRelativeFactor() const { return toleranceOf(_factory).GetRelativeFactor(); }
-double QORkyvContext::GetLengthTolerance() const { return toleranceOf(_factory).GetResolution(); }
-double QORkyvContext::GetNumericTolerance() const { return toleranceOf(_factory).GetRatio(); }
-double QORkyvContext::GetParameterTolerance() const { return toleranceOf(_factory).GetSmallLength(); }
-double QORkyvContext::GetAngularTolerance() const { return toleranceOf(_factory).GetAngle(); }
-double QORkyvContext::GetDirectionTolerance() const { return toleranceOf(_factory).GetRatio(); }
+double QORkyvContext::GetRelativeFactor() const { return ToleranceOf(_factory).GetRelativeFactor(); }
+double QORkyvContext::GetLengthTolerance() const { return ToleranceOf(_factory).GetResolution(); }
+double QORkyvContext::GetNumericTolerance() const { return ToleranceOf(_factory).GetRatio(); }
+double QORkyvContext::GetParameterTolerance() const { return ToleranceOf(_factory).GetSmallLength(); }
+double QORkyvContext::GetAngularTolerance() const { return ToleranceOf(_factory).GetAngle(); }
+double QORkyvContext::GetDirectionTolerance() const { return ToleranceOf(_factory).GetRatio(); }
 
 QORVUXProgressBar* QORkyvContext::GetBar() const { return _operator ? _operator->GetProgressBar() : nullptr; }
 
@@ -204,7 +204,7 @@ void QORkyvStreamableAlgoElt::PutNameOnBodies(const QORListPtrQORPersistentBody&
 // ------------------------------------------------------------------ names in dumps
 
 // Objects without a number of their own count in the order in which they are first printed.
-static int numberOf(const QORVUXVirtual* iObject) {
+static int NumberOf(const QORVUXVirtual* iObject) {
   if (auto* element = dynamic_cast<const QORkyvAlgoElt*>(iObject); element && element->GetNumber())
     return element->GetNumber();
   if (auto* cell = dynamic_cast<const QORTopRibObject*>(iObject)) return cell->GetTag();
@@ -216,6 +216,6 @@ static int numberOf(const QORVUXVirtual* iObject) {
 }
 
 QORVUXOutput& operator<<(QORVUXOutput& ioOut, const QORkyvObjName& iName) {
-  if (iName._object) ioOut << iName._object->GetMetaClass()->GetName() << "_" << numberOf(iName._object);
+  if (iName._object) ioOut << iName._object->GetMetaClass()->GetName() << "_" << NumberOf(iName._object);
   return ioOut;
 }

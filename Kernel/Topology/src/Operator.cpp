@@ -25,15 +25,15 @@ QORVUXImplementMetaClass(QORAdvancedOperator, QORDRepOperator);
 
 namespace {
 
-std::unique_ptr<QORTopRecorder>& recorder() {
+std::unique_ptr<QORTopRecorder>& Installed() {
   static std::unique_ptr<QORTopRecorder> installed;
   return installed;
 }
 
 }  // namespace
 
-void QORTopRecorder::Install(QORTopRecorder* iRecorder) { recorder().reset(iRecorder); }
-QORTopRecorder* QORTopRecorder::Get() { return recorder().get(); }
+void QORTopRecorder::Install(QORTopRecorder* iRecorder) { Installed().reset(iRecorder); }
+QORTopRecorder* QORTopRecorder::Get() { return Installed().get(); }
 
 QORTopCheckJournal::QORTopCheckJournal(QORGeoFactory* iFactory, QORBody* iBody, QORVUXJournalList* iJournal)
     : _factory(iFactory), _body(iBody), _journal(iJournal) {}

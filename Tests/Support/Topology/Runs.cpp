@@ -55,7 +55,7 @@ class Operator : public QORShapeOperator {
 };
 
 template <class Boolean>
-static QORShapeOutcome joined(QORShapeRun& ioRun, QORBody* iOne, QORBody* iOther) {
+static QORShapeOutcome Joined(QORShapeRun& ioRun, QORBody* iOne, QORBody* iOther) {
   auto boolean = std::make_shared<Boolean>();
   TopTools_ListOfShape one, other;
   one.Append(ioRun.GetShape(iOne));
@@ -69,7 +69,7 @@ static QORShapeOutcome joined(QORShapeRun& ioRun, QORBody* iOne, QORBody* iOther
 
 QORTopOperator* Fuse(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iOne, QORBody* iOther) {
   auto* fuse = new Operator(
-      iFactory, iData, iOne, [=](QORShapeRun& ioRun) { return joined<BRepAlgoAPI_Fuse>(ioRun, iOne, iOther); },
+      iFactory, iData, iOne, [=](QORShapeRun& ioRun) { return Joined<BRepAlgoAPI_Fuse>(ioRun, iOne, iOther); },
       QORShapeRun::Bare);
   fuse->AddInputBody(iOther, QORTopMainInput);
   return fuse;
@@ -77,13 +77,13 @@ QORTopOperator* Fuse(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* 
 
 QORTopOperator* Cut(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, QORBody* iTool) {
   auto* cut = new Operator(
-      iFactory, iData, iSolid, [=](QORShapeRun& ioRun) { return joined<BRepAlgoAPI_Cut>(ioRun, iSolid, iTool); },
+      iFactory, iData, iSolid, [=](QORShapeRun& ioRun) { return Joined<BRepAlgoAPI_Cut>(ioRun, iSolid, iTool); },
       QORShapeRun::Bare);
   cut->AddInputBody(iTool, QORTopOtherInput);
   return cut;
 }
 
-static QORShapeOutcome rounded(const TopoDS_Shape& iSolid, const QORShapes& iEdges, double iRadius,
+static QORShapeOutcome Rounded(const TopoDS_Shape& iSolid, const QORShapes& iEdges, double iRadius,
                                double iEndRadius = 0) {
   auto fillet = std::make_shared<BRepFilletAPI_MakeFillet>(iSolid);
   for (auto& edge : iEdges) fillet->Add(iRadius, iEndRadius > 0 ? iEndRadius : iRadius, TopoDS::Edge(edge));
@@ -95,7 +95,7 @@ static QORShapeOutcome rounded(const TopoDS_Shape& iSolid, const QORShapes& iEdg
 QORTopOperator* Fillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid,
                        const QORListPtrQOREdge& iEdges, double iRadius, double iEndRadius) {
   return new Operator(iFactory, iData, iSolid, [=](QORShapeRun& ioRun) {
-    return rounded(ioRun.GetShape(iSolid), ioRun.GetShapes(iEdges), iRadius, iEndRadius);
+    return Rounded(ioRun.GetShape(iSolid), ioRun.GetShapes(iEdges), iRadius, iEndRadius);
   });
 }
 
@@ -115,7 +115,7 @@ QORTopOperator* FilletSome(QORGeoFactory* iFactory, const QORTopData& iData, QOR
   }
   return new Operator(iFactory, iData, iSolid, [=](QORShapeRun& ioRun) {
     for (QORShapes some = ioRun.GetShapes(sharp); !some.empty(); some.resize(some.size() / 2)) try {
-        QORShapeOutcome outcome = rounded(ioRun.GetShape(iSolid), some, iRadius);
+        QORShapeOutcome outcome = Rounded(ioRun.GetShape(iSolid), some, iRadius);
         if (!outcome.shape.IsNull() && BRepCheck_Analyzer(outcome.shape).IsValid()) return outcome;
       } catch (const Standard_Failure&) {
       }
@@ -196,7 +196,7 @@ QORTopOperator* Move(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* 
   });
 }
 
-static void touch(const TopoDS_Shape& iShape) {
+static void Touch(const TopoDS_Shape& iShape) {
   for (TopExp_Explorer edge(iShape, TopAbs_EDGE); edge.More(); edge.Next()) {
     BRep_Builder().UpdateEdge(TopoDS::Edge(edge.Current()), 0.01);
     for (TopExp_Explorer vertex(edge.Current(), TopAbs_VERTEX); vertex.More(); vertex.Next())
@@ -238,7 +238,7 @@ QORTopOperator* Failing(QORGeoFactory* iFactory, const QORTopData& iData, QORBod
         return {both, {}, {}};
       }
       case TouchesTheInput:
-        touch(solid);
+        Touch(solid);
         return {solid, {}, {}};
       case Interrupted:
         for (;;) ioRun.Poll();

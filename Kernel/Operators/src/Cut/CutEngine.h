@@ -5,6 +5,7 @@
 #include <memory>
 #include <set>
 
+#include "Maths/Tolerance.h"
 #include "Topology/ShapeHistory.h"
 
 namespace cutting {
@@ -32,7 +33,7 @@ class Engine {
   /// left of a wire; or behind, outside, right of it; or on it; or on both sides, where the cutter stops short.
   enum Side { Behind = -1, On = 0, Ahead = 1, Both = 2 };
 
-  explicit Engine(QORShapes iBodies, Volumes iVolumes = SkinsOnly, double iResolution = 1e-3);
+  explicit Engine(QORShapes iBodies, Volumes iVolumes = SkinsOnly, double iResolution = QORResolution);
   ~Engine();
   /// For cutters that only lie near a body, like wires on a shell: the first trial has this tolerance already.
   void SetTolerance(double iTolerance) { _tolerance = iTolerance; }

@@ -2,6 +2,7 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <Message_ProgressRange.hxx>
 
+#include "Maths/Tolerance.h"
 #include "Topology/ShapeHistory.h"
 
 namespace cutting {
@@ -22,7 +23,7 @@ struct Clash {
 struct ClashOptions {
   bool neighbours = true;  // also between cells that share a border
   QORShapes only;          // when given, one of the two is among these
-  double tolerance = 1e-3;
+  double tolerance = QORResolution;
 };
 
 /// Faces of a shape that cross, touch or lie on each other; of wires the edges.

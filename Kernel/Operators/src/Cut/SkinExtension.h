@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "Grow/SkinGrowth.h"
+#include "Maths/Tolerance.h"
 
 namespace skins {
 
@@ -18,9 +19,9 @@ struct ExtensionGroup {
 
 struct SkinExtension {
   std::vector<ExtensionGroup> groups;
-  bool propagates = true;      // border edges that go on smoothly follow
-  double smoothAngle = .0087;  // up to this angle
-  bool joinsGroups = true;     // strips of neighbouring groups with the same length meet in their common corner
+  bool propagates = true;               // border edges that go on smoothly follow
+  double smoothAngle = QORSmoothAngle;  // up to this angle
+  bool joinsGroups = true;  // strips of neighbouring groups with the same length meet in their common corner
   SkinGrowth::Sides sides = SkinGrowth::Prolonged;
   enum Trim { Pass, Strip, Skin, SkinByLonger } trim = Pass;  // what ends on a limit, also one that is too short
   bool keepLarger = false;  // after a trim: the larger part, else that of the old border

@@ -18,7 +18,7 @@ struct Range {
 };
 
 // Curvature of the iso line through a place, positive towards Su x Sv: along u, or along v.
-double curvatureAt(const Handle(Geom_Surface) & surface, double u, double v, bool alongU) {
+double CurvatureAt(const Handle(Geom_Surface) & surface, double u, double v, bool alongU) {
   gp_Pnt place;
   gp_Vec du, dv, duu, dvv, duv;
   surface->D2(u, v, place, du, dv, duu, dvv, duv);
@@ -28,9 +28,9 @@ double curvatureAt(const Handle(Geom_Surface) & surface, double u, double v, boo
 }
 
 // The ball's sections run along one parameter and have its radius everywhere; the contacts keep that parameter.
-bool fits(const Handle(Geom_Surface) & surface, Range u, Range v, bool alongU, double radius, short& sign) {
+bool Fits(const Handle(Geom_Surface) & surface, Range u, Range v, bool alongU, double radius, short& sign) {
   for (double share : {0.25, 0.5, 0.75}) {
-    const double curvature = curvatureAt(surface, u.At(alongU ? 0.5 : share), v.At(alongU ? share : 0.5), alongU);
+    const double curvature = CurvatureAt(surface, u.At(alongU ? 0.5 : share), v.At(alongU ? share : 0.5), alongU);
     if (std::abs(std::abs(curvature) * radius - 1) > 0.01) return false;
     sign = curvature > 0 ? 1 : -1;
   }
@@ -48,7 +48,7 @@ void QORMadeSurfaces::EnterFillets(const QORShapes& iStrips, const std::vector<d
     QOROcctGeometry::Fillet fillet;
     for (const bool alongU : {true, false})
       for (const double radius : iRadii) {
-        if (fillet.radius > 0 || !(radius > 0) || !fits(surface, u, v, alongU, radius, fillet.sign)) continue;
+        if (fillet.radius > 0 || !(radius > 0) || !Fits(surface, u, v, alongU, radius, fillet.sign)) continue;
         fillet.radius = radius;
         fillet.iso = alongU ? 2 : 1;
         fillet.places[0] = alongU ? gp_Pnt2d(u.low, v.At(0.5)) : gp_Pnt2d(u.At(0.5), v.low);

@@ -12,7 +12,7 @@
 namespace cutting {
 namespace {
 
-constexpr double Parallel = 1e-4;  // a coarse sieve: points decide
+constexpr double kParallel = 1e-4;  // a coarse sieve: points decide
 
 // The angle of the other x axis about the axis of a frame.
 double AngleOf(const gp_Dir& iX, const gp_Dir& iFrameX, const gp_Dir& iFrameY) {
@@ -44,13 +44,13 @@ std::optional<ParameterShift> ShiftBetween(const Handle(Geom_Curve) & iFrom, con
   if (iFrom->DynamicType() != iOnto->DynamicType()) return {};
   if (auto from = Handle(Geom_Line)::DownCast(iFrom); !from.IsNull()) {
     const gp_Ax1 line = from->Position(), onto = Handle(Geom_Line)::DownCast(iOnto)->Position();
-    if (!line.IsParallel(onto, Parallel)) return {};
+    if (!line.IsParallel(onto, kParallel)) return {};
     return ParameterShift{line.Direction().Dot(onto.Direction()) < 0 ? -1. : 1.,
                           gp_Vec(onto.Location(), line.Location()).Dot(onto.Direction())};
   }
   if (auto from = Handle(Geom_Conic)::DownCast(iFrom); !from.IsNull() && iFrom->IsPeriodic()) {
     const gp_Ax2 frame = from->Position(), onto = Handle(Geom_Conic)::DownCast(iOnto)->Position();
-    if (!frame.Direction().IsParallel(onto.Direction(), Parallel)) return {};
+    if (!frame.Direction().IsParallel(onto.Direction(), kParallel)) return {};
     return ParameterShift{frame.Direction().Dot(onto.Direction()) < 0 ? -1. : 1.,
                           AngleOf(frame.XDirection(), onto.XDirection(), onto.YDirection())};
   }
@@ -65,7 +65,7 @@ std::optional<gp_Trsf2d> ShiftBetween(const Handle(Geom_Surface) & iFrom, const 
   const gp_Ax3 frame = from->Position(), base = onto->Position();
   const gp_Vec way(base.Location(), frame.Location());
   const double along = frame.Direction().Dot(base.Direction());
-  if (std::abs(along) < 1 - Parallel) return {};
+  if (std::abs(along) < 1 - kParallel) return {};
   const double angle = AngleOf(frame.XDirection(), base.XDirection(), base.YDirection());
   const bool opposite = (frame.YDirection() ^ frame.XDirection()).Dot(base.YDirection() ^ base.XDirection()) < 0;
   if (from->IsKind(STANDARD_TYPE(Geom_Plane)))

@@ -13,7 +13,7 @@
 namespace cutting {
 namespace {
 
-constexpr double touching = 1e-6;  // below it a distance is noise
+constexpr double kTouching = 1e-6;  // below it a distance is noise
 
 void Take(const BRepExtrema_DistShapeShape& iFound, int iRank, double iDistance, Nearest& oNearest) {
   oNearest = {iDistance, iFound.PointOnShape1(iRank), iFound.PointOnShape2(iRank), iFound.SupportOnShape1(iRank),
@@ -67,14 +67,14 @@ Nearest FindNearest(const DistanceTarget& iFirst, const DistanceTarget& iSecond,
   std::stable_sort(pairs.begin(), pairs.end(), [](const Pair& a, const Pair& b) { return a.atLeast < b.atLeast; });
   double fromStart = std::numeric_limits<double>::infinity();
   for (const Pair& pair : pairs) {
-    if (pair.atLeast > nearest.distance + (iStart ? touching : 0) || (!iStart && nearest.distance == 0)) break;
+    if (pair.atLeast > nearest.distance + (iStart ? kTouching : 0) || (!iStart && nearest.distance == 0)) break;
     BRepExtrema_DistShapeShape found(pair.first->cell, pair.second->cell);
     if (!found.IsDone()) continue;
-    double distance = found.Value() < touching ? 0 : found.Value();
+    double distance = found.Value() < kTouching ? 0 : found.Value();
     for (int i = 1; i <= found.NbSolution(); i++) {
       double away = iStart ? iStart->Distance(found.PointOnShape1(i)) : 0;
-      bool nearer = distance < nearest.distance - touching;
-      if (!nearer && !(distance < nearest.distance + touching && away < fromStart)) continue;
+      bool nearer = distance < nearest.distance - kTouching;
+      if (!nearer && !(distance < nearest.distance + kTouching && away < fromStart)) continue;
       Take(found, i, distance, nearest);
       fromStart = away;
     }

@@ -19,7 +19,7 @@
 namespace cutting {
 namespace {
 
-constexpr double Margin = 1.1;  // gaps are measured at places; between them they may be larger
+constexpr double kMargin = 1.1;  // gaps are measured at places; between them they may be larger
 
 class Rebuilding {
  public:
@@ -35,7 +35,7 @@ class Rebuilding {
     EdgeUnion::Run run;
     std::vector<std::pair<TopoDS_Face, Handle(Geom2d_Curve)>> curves;
     double gap = 0;  // to the farthest one
-    double GetTolerance() const { return std::max(1e-7, Margin * gap); }
+    double GetTolerance() const { return std::max(1e-7, kMargin * gap); }
   };
   void MakeSurfaces();
   void LayEdges();

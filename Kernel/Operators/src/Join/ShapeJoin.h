@@ -2,13 +2,14 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <Message_ProgressRange.hxx>
 
+#include "Maths/Tolerance.h"
 #include "Topology/ShapeHistory.h"
 
 namespace cutting {
 
 struct JoinOptions {
-  double tolerance = 1e-3;  // widest gap that is closed
-  bool twinsOnce = false;   // of two faces lying on each other one goes
+  double tolerance = QORResolution;  // widest gap that is closed
+  bool twinsOnce = false;            // of two faces lying on each other one goes
 };
 
 struct JoinedShapes : QORShapeOutcome {

@@ -2,13 +2,14 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <Message_ProgressRange.hxx>
 
+#include "Maths/Tolerance.h"
 #include "Topology/ShapeHistory.h"
 
 namespace cutting {
 
 struct SewOptions {
   QORShapes offered;  // faces of the solid that may be cut or go; empty = all
-  double tolerance = 1e-3;
+  double tolerance = QORResolution;
 };
 
 /// A solid with a skin sewn into it: the skin replaces the part of the solid that it cuts off. Its oriented normals

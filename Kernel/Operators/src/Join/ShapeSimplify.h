@@ -1,13 +1,14 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include "Maths/Tolerance.h"
 #include "Topology/ShapeHistory.h"
 
 namespace cutting {
 
 struct SimplifyOptions {
-  QORShapes only;           // when given, no other faces and edges merge
-  QORShapes protect;        // stay as they are
-  double tolerance = 1e-3;  // within which two surfaces or curves are the same
+  QORShapes only;                    // when given, no other faces and edges merge
+  QORShapes protect;                 // stay as they are
+  double tolerance = QORResolution;  // within which two surfaces or curves are the same
 };
 
 /// Faces on one surface and edges on one curve merged. Always a result, the same shape when nothing merges.

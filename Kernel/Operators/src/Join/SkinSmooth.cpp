@@ -55,7 +55,7 @@ EdgeFit FitOf(const TopoDS_Shape& iEdge, const QORShapes& iFaces) {
 
 namespace {
 
-constexpr int placesPerEdge = 24;
+constexpr int kPlacesPerEdge = 24;
 
 struct Patch {
   TopoDS_Face face;
@@ -290,11 +290,11 @@ class Smoother {
   bool Move() {
     Conditions conditions(_poles);
     for (const SmoothEdge& edge : _edges)
-      for (int i = 0; i <= placesPerEdge; i++) {
+      for (int i = 0; i <= kPlacesPerEdge; i++) {
         QORShapes faces = FacesAt(edge.edge);
         TopoDS_Edge forward = TopoDS::Edge(edge.edge.Oriented(TopAbs_FORWARD));
-        Side one = SideAt(forward, faces[0], double(i) / placesPerEdge);
-        Side other = SideAt(forward, faces[1], double(i) / placesPerEdge);
+        Side one = SideAt(forward, faces[0], double(i) / kPlacesPerEdge);
+        Side other = SideAt(forward, faces[1], double(i) / kPlacesPerEdge);
         std::vector<std::pair<const Shares*, double>> terms;
         if (one.patch) terms.emplace_back(&one.at, 1);
         if (other.patch) terms.emplace_back(&other.at, -1);
@@ -309,9 +309,9 @@ class Smoother {
     for (const Patch& patch : _patches) {
       for (const TopoDS_Shape& edge : CellsOf(patch.face, TopAbs_EDGE)) {
         if (BRep_Tool::Degenerated(TopoDS::Edge(edge))) continue;
-        for (int i = 0; i <= placesPerEdge; i++) {
+        for (int i = 0; i <= kPlacesPerEdge; i++) {
           if (Follows(edge) && !IsHeldEnd(edge, i)) continue;
-          Side side = SideAt(TopoDS::Edge(edge.Oriented(TopAbs_FORWARD)), patch.face, double(i) / placesPerEdge);
+          Side side = SideAt(TopoDS::Edge(edge.Oriented(TopAbs_FORWARD)), patch.face, double(i) / kPlacesPerEdge);
           gp_Pnt now = BRep_Tool::Surface(patch.face)->Value(side.uv.X(), side.uv.Y());
           conditions.AddPoint({{&side.at, 1}}, now.XYZ() - side.point.XYZ(), 1e3);
         }
@@ -334,7 +334,7 @@ class Smoother {
   bool IsHeldEnd(const TopoDS_Shape& iEdge, int iPlace) const {
     TopoDS_Edge edge = TopoDS::Edge(iEdge.Oriented(TopAbs_FORWARD));
     return (iPlace == 0 && !Follows(TopExp::FirstVertex(edge))) ||
-           (iPlace == placesPerEdge && !Follows(TopExp::LastVertex(edge)));
+           (iPlace == kPlacesPerEdge && !Follows(TopExp::LastVertex(edge)));
   }
 
   // Poles that no condition asks for move little, and with their neighbours.
@@ -356,8 +356,8 @@ class Smoother {
   static double DistanceTo(const TopoDS_Shape& iEdge, const Handle(Geom2d_Curve) & iBorder, const Patch& iPatch) {
     BRepAdaptor_Curve curve(TopoDS::Edge(iEdge));
     double farthest = 0;
-    for (int i = 0; i <= 2 * placesPerEdge; i++) {
-      double t = curve.FirstParameter() + (curve.LastParameter() - curve.FirstParameter()) * i / (2 * placesPerEdge);
+    for (int i = 0; i <= 2 * kPlacesPerEdge; i++) {
+      double t = curve.FirstParameter() + (curve.LastParameter() - curve.FirstParameter()) * i / (2 * kPlacesPerEdge);
       gp_Pnt2d uv = iBorder->Value(t);
       farthest = std::max(farthest, curve.Value(t).Distance(iPatch.surface->Value(uv.X(), uv.Y())));
     }

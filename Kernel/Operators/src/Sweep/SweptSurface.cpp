@@ -17,15 +17,15 @@ namespace {
 constexpr double kTurn = 2 * M_PI, kParallel = 1e-6;
 
 /// Angles between a curve and its way count by how far they lead astray over its length.
-bool isNone(double iDeviation) { return std::abs(iDeviation) < Precision::Confusion() / 2; }
+bool IsNone(double iDeviation) { return std::abs(iDeviation) < Precision::Confusion() / 2; }
 
-gp_Pnt centreOn(const gp_Ax1& iAxis, const gp_Pnt& iPoint) {
+gp_Pnt CentreOn(const gp_Ax1& iAxis, const gp_Pnt& iPoint) {
   const gp_Vec along = iAxis.Direction();
   return iAxis.Location().Translated(along * (gp_Vec(iAxis.Location(), iPoint) * along));
 }
 
 /// Axes of a surface round the axis of a turn. U begins at the profile, Z runs as the profile does.
-gp_Ax3 axesRound(const gp_Ax1& iAxis, const gp_Pnt& iCentre, const gp_Vec& iToProfile, bool iRises) {
+gp_Ax3 AxesRound(const gp_Ax1& iAxis, const gp_Pnt& iCentre, const gp_Vec& iToProfile, bool iRises) {
   gp_Ax3 axes(iCentre, iAxis.Direction(), iToProfile);
   if (!iRises) axes.ZReverse();
   return axes;
@@ -59,7 +59,7 @@ gp_Vec SweepWay::TangentAt(const gp_Pnt& iPoint) const {
 
 Handle(Geom_Curve) SweepWay::PathOf(const gp_Pnt& iPoint) const {
   if (!turns) return new Geom_Line(iPoint, axis.Direction());
-  const gp_Pnt centre = centreOn(axis, iPoint);
+  const gp_Pnt centre = CentreOn(axis, iPoint);
   const gp_Vec radius(centre, iPoint);
   if (radius.Magnitude() < Precision::Confusion()) return {};
   return new Geom_Circle(gp_Ax2(centre, axis.Direction(), radius), radius.Magnitude());
@@ -85,9 +85,9 @@ void SweptSurface::Set(Kind iKind, const Handle(Geom_Surface) & iSurface, double
 
 bool SweptSurface::StaysInPlane(const SweepWay& iWay, const Geom_Conic& iConic, double iFrom, double iTo) {
   const gp_Vec along = iWay.axis.Direction();
-  if (!iWay.turns) return isNone(along * gp_Vec(iConic.Axis().Direction()) * iWay.length);
+  if (!iWay.turns) return IsNone(along * gp_Vec(iConic.Axis().Direction()) * iWay.length);
   const gp_Pnt middle = iConic.Value((iFrom + iTo) / 2);
-  return isNone(along * gp_Vec(middle, iConic.Value(iFrom))) && isNone(along * gp_Vec(middle, iConic.Value(iTo)));
+  return IsNone(along * gp_Vec(middle, iConic.Value(iFrom))) && IsNone(along * gp_Vec(middle, iConic.Value(iTo)));
 }
 
 /// It covers a part of its plane, unless it turns back in the way: then it would cover some parts twice.
@@ -113,7 +113,7 @@ void SweptSurface::GoStraight(const SweepWay& iWay, const Handle(Geom_Curve) & i
   }
   if (const auto circle = Handle(Geom_Circle)::DownCast(iCurve); !circle.IsNull()) {
     const gp_Dir& normal = circle->Axis().Direction();
-    if (isNone(gp_Vec(normal).Crossed(way).Magnitude() * (circle->Radius() + iWay.length))) {
+    if (IsNone(gp_Vec(normal).Crossed(way).Magnitude() * (circle->Radius() + iWay.length))) {
       gp_Ax3 axes(circle->Position());
       if (normal * way > 0) axes.ZReverse();
       return Set(Round, new Geom_CylindricalSurface(axes, circle->Radius()));
@@ -132,27 +132,27 @@ void SweptSurface::Turn(const gp_Ax1& iAxis, const Handle(Geom_Curve) & iCurve, 
 void SweptSurface::TurnLine(const gp_Ax1& iAxis, const Handle(Geom_Line) & iLine, double iFrom, double iTo) {
   const gp_Vec up = iAxis.Direction(), along = iLine->Position().Direction();
   const gp_Pnt first = iLine->Value(iFrom), last = iLine->Value(iTo);
-  const gp_Vec toFirst(centreOn(iAxis, first), first), toLast(centreOn(iAxis, last), last);
+  const gp_Vec toFirst(CentreOn(iAxis, first), first), toLast(CentreOn(iAxis, last), last);
   // The end farther from the axis tells for sure on which side of it the line lies.
   const bool isLast = toLast.SquareMagnitude() > toFirst.SquareMagnitude();
   const gp_Vec& radius = isLast ? toLast : toFirst;
   const double size = radius.Magnitude();
   if (size < Precision::Confusion()) return Set(Nothing, {});
   const gp_Vec out = radius / size;
-  const gp_Pnt centre = centreOn(iAxis, isLast ? last : first);
+  const gp_Pnt centre = CentreOn(iAxis, isLast ? last : first);
   const double rise = along * up, spread = along * out;
   // Between its ends it comes nearest to the axis.
   const bool turnsBack = (along * toFirst) * (along * toLast) < -Precision::SquareConfusion();
   const double length = iTo - iFrom;
-  if (isNone(rise * length)) {
+  if (IsNone(rise * length)) {
     if (!turnsBack) Set(Plane, new Geom_Plane(gp_Ax3(centre, spread > 0 ? -up : up, out)));
     return;  // else it covers parts of the plane twice
   }
-  if (!isNone(along * (up ^ out) * length)) return Set(FreeForm, new Geom_SurfaceOfRevolution(iLine, iAxis));
+  if (!IsNone(along * (up ^ out) * length)) return Set(FreeForm, new Geom_SurfaceOfRevolution(iLine, iAxis));
   if (turnsBack) return;  // it crosses the axis
-  const gp_Ax3 axes = axesRound(iAxis, centre, out, rise > 0);
+  const gp_Ax3 axes = AxesRound(iAxis, centre, out, rise > 0);
   const double zero = isLast ? -iTo : -iFrom;
-  if (isNone(spread * length))
+  if (IsNone(spread * length))
     Set(Round, new Geom_CylindricalSurface(axes, size), zero);
   else
     Set(Round, new Geom_ConicalSurface(axes, std::atan2(spread, std::abs(rise)), size), zero);
@@ -161,10 +161,10 @@ void SweptSurface::TurnLine(const gp_Ax1& iAxis, const Handle(Geom_Line) & iLine
 /// In a plane through the axis it makes a sphere or torus, which run from their widest place upwards.
 void SweptSurface::TurnCircle(const gp_Ax1& iAxis, const Handle(Geom_Circle) & iCircle, double iFrom, double iTo) {
   const gp_Vec up = iAxis.Direction(), normal = iCircle->Axis().Direction();
-  const gp_Pnt middle = iCircle->Location(), centre = centreOn(iAxis, middle);
+  const gp_Pnt middle = iCircle->Location(), centre = CentreOn(iAxis, middle);
   const gp_Vec offset(centre, middle);
   const double radius = iCircle->Radius(), distance = offset.Magnitude();
-  if (!isNone(normal * up * radius) || !isNone(normal * offset))
+  if (!IsNone(normal * up * radius) || !IsNone(normal * offset))
     return Set(FreeForm, new Geom_SurfaceOfRevolution(iCircle, iAxis));
 
   const bool isSphere = distance < Precision::Confusion();
@@ -172,7 +172,7 @@ void SweptSurface::TurnCircle(const gp_Ax1& iAxis, const Handle(Geom_Circle) & i
   if (isSphere && gp_Vec(centre, iCircle->Value((iFrom + iTo) / 2)) * out < 0) out.Reverse();
   const gp_Vec x = iCircle->Position().XDirection(), y = iCircle->Position().YDirection();
   const double widest = std::atan2(out * y, out * x);
-  const gp_Ax3 axes = axesRound(iAxis, centre, out, iCircle->DN(widest, 1) * up > 0);
+  const gp_Ax3 axes = AxesRound(iAxis, centre, out, iCircle->DN(widest, 1) * up > 0);
   if (distance > radius + Precision::Confusion())
     return Set(Round, new Geom_ToroidalSurface(axes, distance, radius),
                -widest - kTurn * std::floor((iFrom - widest) / kTurn + 1e-9));

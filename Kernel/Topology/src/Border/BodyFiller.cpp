@@ -44,23 +44,23 @@ namespace {
 /// of its hash tables, which changes with every run: new cells are put in the order of their places.
 using Place = std::array<long long, 3>;
 
-Place placeOf(const gp_Pnt& iPoint) {
+Place PlaceOf(const gp_Pnt& iPoint) {
   auto rounded = [](double iValue) { return std::llround((iValue + 1.2345e-5) * 1e4); };
   return {rounded(iPoint.X()), rounded(iPoint.Y()), rounded(iPoint.Z())};
 }
 
-Place placeOf(const TopoDS_Edge& iEdge) {
+Place PlaceOf(const TopoDS_Edge& iEdge) {
   double first, last;
   TopLoc_Location location;
   const Handle(Geom_Curve)& curve = BRep_Tool::Curve(iEdge, location, first, last);
-  return curve.IsNull() ? Place{} : placeOf(curve->Value((first + last) / 2));
+  return curve.IsNull() ? Place{} : PlaceOf(curve->Value((first + last) / 2));
 }
 
 /// Places of the edges of a face or shell, smallest first.
 using Places = std::vector<Place>;
 
 /// All numbers that define a simple surface; none of another one.
-std::vector<double> numbersOf(const Handle(Geom_Surface) & iSurface) {
+std::vector<double> NumbersOf(const Handle(Geom_Surface) & iSurface) {
   std::vector<double> numbers;
   numbers.reserve(15);
   auto add = [&](const gp_Ax3& iAxes, double iFirst = 0, double iSecond = 0) {
@@ -230,7 +230,7 @@ class BodyFiller {
     if (!isNew) return *data;
     const TopoDS_Shape edge = QORTopoAccess::Wrapped(iEdge);
     data->isDegenerated = static_cast<const BRep_TEdge*>(iEdge)->Degenerated();
-    if (!data->isDegenerated) data->place = placeOf(TopoDS::Edge(edge));
+    if (!data->isDegenerated) data->place = PlaceOf(TopoDS::Edge(edge));
     for (TopoDS_Iterator vertex(edge, false, false); vertex.More(); vertex.Next()) {
       const TopAbs_Orientation side = vertex.Value().Orientation();
       if (side != TopAbs_FORWARD && side != TopAbs_REVERSED) continue;
@@ -274,11 +274,11 @@ class BodyFiller {
 
   static Place InnerPlace(const TopoDS_Shape& iShape) {
     if (iShape.ShapeType() != TopAbs_FACE) return {};
-    if (QORIsFaceted(iShape)) return placeOf(QORLargestFacet(iShape).Middle());
+    if (QORIsFaceted(iShape)) return PlaceOf(QORLargestFacet(iShape).Middle());
     const TopoDS_Face& face = TopoDS::Face(iShape);
     double uLow, uHigh, vLow, vHigh;
     BRepTools::UVBounds(face, uLow, uHigh, vLow, vHigh);
-    return placeOf(BRep_Tool::Surface(face)->Value((uLow + uHigh) / 2, (vLow + vHigh) / 2));
+    return PlaceOf(BRep_Tool::Surface(face)->Value((uLow + uHigh) / 2, (vLow + vHigh) / 2));
   }
 
   // ------------------------------------------------------------------ cells
@@ -324,7 +324,7 @@ class BodyFiller {
     Handle(Geom_Surface) own = BRep_Tool::Surface(iFace), surface = own;
     if (auto copy = _copies.find(own.get()); copy != _copies.end()) surface = copy->second;
     if (QORGeometry* known = QOROcctGeometry::Find(_factory, own.get())) return static_cast<QORSurface*>(known);
-    const auto [same, isNew] = _surfaces.try_emplace(numbersOf(surface), nullptr);
+    const auto [same, isNew] = _surfaces.try_emplace(NumbersOf(surface), nullptr);
     const bool isFirst = !same->second || same->first.empty();
     if (isFirst) same->second = CreateSurface(iFace, surface);
     if (!isFirst || surface != own) QOROcctGeometry::AddTwin(same->second, own);
@@ -657,7 +657,7 @@ class BodyFiller {
   bool _found = false;
 };
 
-QOREnteredShape copied(const TopoDS_Shape& iShape) {
+QOREnteredShape Copied(const TopoDS_Shape& iShape) {
   auto copy = std::make_shared<BRepBuilderAPI_Copy>(iShape, false, QORHasFacets(iShape));
   return {copy->Shape(), true, QORHistoryOf(copy), {}};
 }
@@ -680,7 +680,7 @@ long QOROcctBridge::FillBody(QORBody* ioBody, const TopoDS_Shape& iShape, QORSha
   QORError* error = VUXTkCompatCtx::Run([&] {
     OCC_CATCH_SIGNALS
     const Survey survey(shape, ioBody->GetFactory(), owners);
-    if (survey.isForeign) pass(copied(shape));  // one shape belongs to one cell
+    if (survey.isForeign) pass(Copied(shape));  // one shape belongs to one cell
     if (survey.hasLocation || survey.isForeign) pass(QORWithoutLocations(shape));
     if (survey.hasRounded || survey.isForeign) pass(QORWithoutSeams(shape));
   });

@@ -24,14 +24,14 @@
 namespace {
 
 // A location may stand on a shape, on a shape inside it, or inside a face, on its surface.
-bool hasLocation(const TopoDS_Shape& iShape, TopTools_MapOfShape& ioSeen) {
+bool HasLocation(const TopoDS_Shape& iShape, TopTools_MapOfShape& ioSeen) {
   if (!iShape.Location().IsIdentity()) return true;
   if (QORShapeRegistry::Find(iShape.TShape().get())) return false;  // a cell's own shape
   if (!ioSeen.Add(iShape)) return false;
   if (iShape.ShapeType() == TopAbs_FACE && !Handle(BRep_TFace)::DownCast(iShape.TShape())->Location().IsIdentity())
     return true;
   for (TopoDS_Iterator child(iShape, false, false); child.More(); child.Next())
-    if (hasLocation(child.Value(), ioSeen)) return true;
+    if (HasLocation(child.Value(), ioSeen)) return true;
   return false;
 }
 
@@ -191,7 +191,7 @@ class LocationRemover {
 
 QOREnteredShape QORWithoutLocations(const TopoDS_Shape& iShape) {
   TopTools_MapOfShape seen;
-  if (iShape.IsNull() || !hasLocation(iShape, seen)) return {iShape, false, {}, {}};
+  if (iShape.IsNull() || !HasLocation(iShape, seen)) return {iShape, false, {}, {}};
   auto remover = std::make_shared<LocationRemover>();
   QOREnteredShape entered{remover->Image(iShape), true, {}, {}};
   remover->CopyContinuity(iShape);

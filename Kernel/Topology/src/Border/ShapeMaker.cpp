@@ -17,9 +17,9 @@
 // them at each call.
 namespace {
 
-TopAbs_Orientation orientationOf(int iSign) { return iSign < 0 ? TopAbs_REVERSED : TopAbs_FORWARD; }
+TopAbs_Orientation OrientationOf(int iSign) { return iSign < 0 ? TopAbs_REVERSED : TopAbs_FORWARD; }
 
-TopoDS_Shape madeVertex(QORVertex* iVertex) {
+TopoDS_Shape MadeVertex(QORVertex* iVertex) {
   QORMathPoint place;
   if (iVertex->GetMathPoint(place)) return {};
   TopoDS_Vertex vertex;
@@ -28,7 +28,7 @@ TopoDS_Shape madeVertex(QORVertex* iVertex) {
 }
 
 /// Where an edge begins or ends, as a parameter of its curve; false when nothing tells.
-bool placeOf(QOREdge* iEdge, short iSide, double& oParam) {
+bool PlaceOf(QOREdge* iEdge, short iSide, double& oParam) {
   QOREdgeCurve* carrier = iEdge->GetCurve();
   QORCrvParam param;
   if (auto* given = dynamic_cast<QORPointOnCurve*>(QORTopoAccess::EndPoint(iEdge, iSide))) {
@@ -45,14 +45,14 @@ bool placeOf(QOREdge* iEdge, short iSide, double& oParam) {
 }
 
 // The vertex must reach the end of the curve. One that others use already is left as it is.
-void widen(QORVertex* iVertex, const TopoDS_Vertex& ioVertex, const gp_Pnt& iEnd) {
+void Widen(QORVertex* iVertex, const TopoDS_Vertex& ioVertex, const gp_Pnt& iEnd) {
   double gap = BRep_Tool::Pnt(ioVertex).Distance(iEnd);
   if (gap > BRep_Tool::Tolerance(ioVertex) && !QORTopoAccess::IsFrozen(iVertex))
     BRep_Builder().UpdateVertex(ioVertex, gap * 1.001);
 }
 
 // An edge that is known by a curve on a surface only gets its curve in space from there.
-TopoDS_Edge edgeOn(QOREdgeCurve* iCarrier, double iFirst, double iLast) {
+TopoDS_Edge EdgeOn(QOREdgeCurve* iCarrier, double iFirst, double iLast) {
   TopoDS_Edge edge;
   BRep_Builder builder;
   double tolerance = std::max(iCarrier->GetTolerance(), 1e-7);
@@ -71,16 +71,16 @@ TopoDS_Edge edgeOn(QOREdgeCurve* iCarrier, double iFirst, double iLast) {
   return BRepLib::BuildCurve3d(edge) ? edge : TopoDS_Edge();
 }
 
-TopoDS_Shape madeEdge(QOREdge* iEdge) {
+TopoDS_Shape MadeEdge(QOREdge* iEdge) {
   short sense = 1;
   QOREdgeCurve* carrier = iEdge->GetCurve(&sense);
   double start, end;
-  if (!carrier || !placeOf(iEdge, 1, start) || !placeOf(iEdge, -1, end)) return {};
+  if (!carrier || !PlaceOf(iEdge, 1, start) || !PlaceOf(iEdge, -1, end)) return {};
   double first = sense > 0 ? start : end, last = sense > 0 ? end : start;
   Handle(Geom_Curve) curve = QOROcctGeometry::GetCurve(carrier);
   if (!curve.IsNull() && curve->IsPeriodic() && last <= first + 1e-9) last += curve->Period();
   if (last <= first) return {};
-  TopoDS_Edge edge = edgeOn(carrier, first, last);
+  TopoDS_Edge edge = EdgeOn(carrier, first, last);
   if (edge.IsNull()) return {};
 
   BRepAdaptor_Curve inSpace(edge);
@@ -90,13 +90,13 @@ TopoDS_Shape madeEdge(QOREdge* iEdge) {
     if (!vertices[i]) continue;
     TopoDS_Shape vertex = QOROcctBridge::ToOcct(vertices[i]);
     if (vertex.IsNull()) return {};
-    widen(vertices[i], TopoDS::Vertex(vertex), inSpace.Value(i ? last : first));
+    Widen(vertices[i], TopoDS::Vertex(vertex), inSpace.Value(i ? last : first));
     BRep_Builder().Add(edge, vertex.Oriented(i ? TopAbs_REVERSED : TopAbs_FORWARD));
   }
   return edge;
 }
 
-TopoDS_Shape madeWire(const QORDomain* iDomain, short iFaceOrientation) {
+TopoDS_Shape MadeWire(const QORDomain* iDomain, short iFaceOrientation) {
   TopoDS_Wire wire;
   BRep_Builder builder;
   builder.MakeWire(wire);
@@ -106,23 +106,23 @@ TopoDS_Shape madeWire(const QORDomain* iDomain, short iFaceOrientation) {
     TopoDS_Shape shape = QOROcctBridge::ToOcct(edge);
     if (shape.IsNull()) return {};
     int sign = side * iFaceOrientation * QORTopoAccess::CurveOrientation(edge->CastToEdge());
-    builder.Add(wire, shape.Oriented(orientationOf(sign)));
+    builder.Add(wire, shape.Oriented(OrientationOf(sign)));
   }
   wire.Closed(iDomain->IsClosed());
   return wire;
 }
 
-TopoDS_Edge edgeShape(QOREdge* iEdge) {
+TopoDS_Edge EdgeShape(QOREdge* iEdge) {
   TopoDS_Shape shape = QOROcctBridge::ToOcct(iEdge);
   return shape.IsNull() ? TopoDS_Edge() : TopoDS::Edge(shape);
 }
 
 // P-curves that were given are taken over; the others are found by projection.
-void addPCurves(QORFace* iFace, const TopoDS_Face& iShape) {
+void AddPCurves(QORFace* iFace, const TopoDS_Face& iShape) {
   for (int l = 1; l <= iFace->GetNbDomains(); l++)
     for (int c = 1; c <= iFace->GetDomain(l)->GetNbCells(); c++) {
       QOREdge* edge = iFace->GetDomain(l)->GetCell(c)->CastToEdge();
-      TopoDS_Edge shape = edgeShape(edge);
+      TopoDS_Edge shape = EdgeShape(edge);
       if (shape.IsNull()) continue;
       Handle(Geom2d_Curve) given[2];  // where the edge runs with the border, and against it
       for (auto& entry : QORTopoAccess::PCurves(edge))
@@ -147,29 +147,29 @@ void addPCurves(QORFace* iFace, const TopoDS_Face& iShape) {
 }
 
 // A loop that passes through a pole needs a degenerated edge there: no cell, but OCCT's face is open without it.
-TopoDS_Shape withPoles(const TopoDS_Face& iFace, const TopoDS_Wire& iWire) {
+TopoDS_Shape WithPoles(const TopoDS_Face& iFace, const TopoDS_Wire& iWire) {
   ShapeFix_Wire fixer(iWire, iFace, 1e-7);
   fixer.FixDegenerated();
   return fixer.Wire();
 }
 
-TopoDS_Shape madeFace(QORFace* iFace) {
+TopoDS_Shape MadeFace(QORFace* iFace) {
   Handle(Geom_Surface) surface = QOROcctGeometry::GetSurface(iFace->GetSurface());
   if (surface.IsNull()) return {};
   TopoDS_Face face;
   BRep_Builder builder;
   builder.MakeFace(face, surface, 1e-7);
-  addPCurves(iFace, face);
+  AddPCurves(iFace, face);
   for (int i = 1; i <= iFace->GetNbDomains(); i++) {
-    TopoDS_Shape wire = madeWire(iFace->GetDomain(i), iFace->GetOrientation());
+    TopoDS_Shape wire = MadeWire(iFace->GetDomain(i), iFace->GetOrientation());
     if (wire.IsNull()) return {};
-    builder.Add(face, withPoles(face, TopoDS::Wire(wire)));
+    builder.Add(face, WithPoles(face, TopoDS::Wire(wire)));
   }
   return face;
 }
 
 /// In the shell of a volume OCCT wants normals out of the matter, the kernel's point into it.
-TopoDS_Shape madeShell(const QORDomain* iShell, bool iOfVolume) {
+TopoDS_Shape MadeShell(const QORDomain* iShell, bool iOfVolume) {
   TopoDS_Shell shell;
   BRep_Builder builder;
   builder.MakeShell(shell);
@@ -179,25 +179,25 @@ TopoDS_Shape madeShell(const QORDomain* iShell, bool iOfVolume) {
     TopoDS_Shape shape = QOROcctBridge::ToOcct(face);
     if (shape.IsNull()) return {};
     int sign = face->GetOrientation() * orientation * (iOfVolume ? -1 : 1);
-    builder.Add(shell, shape.Oriented(orientationOf(sign)));
+    builder.Add(shell, shape.Oriented(OrientationOf(sign)));
   }
   shell.Closed(iOfVolume || iShell->IsClosed());
   return shell;
 }
 
-TopoDS_Shape madeSolid(QORVolume* iVolume) {
+TopoDS_Shape MadeSolid(QORVolume* iVolume) {
   TopoDS_Solid solid;
   BRep_Builder builder;
   builder.MakeSolid(solid);
   for (int i = 1; i <= iVolume->GetNbDomains(); i++) {
-    TopoDS_Shape shell = madeShell(iVolume->GetDomain(i), true);
+    TopoDS_Shape shell = MadeShell(iVolume->GetDomain(i), true);
     if (shell.IsNull()) return {};
     builder.Add(solid, shell);
   }
   return solid;
 }
 
-TopoDS_Shape shapeOf(QORCell* iCell) {
+TopoDS_Shape ShapeOf(QORCell* iCell) {
   TopoDS_Shape shape = QORTopoAccess::GetShape(iCell);
   if (!shape.IsNull() || !iCell->GetFactory()) return shape;
   std::lock_guard lock(iCell->GetFactory()->GetMutex());
@@ -205,16 +205,16 @@ TopoDS_Shape shapeOf(QORCell* iCell) {
   if (!shape.IsNull()) return shape;
   switch (iCell->GetDimension()) {
     case 0:
-      shape = madeVertex(iCell->CastToVertex());
+      shape = MadeVertex(iCell->CastToVertex());
       break;
     case 1:
-      shape = madeEdge(iCell->CastToEdge());
+      shape = MadeEdge(iCell->CastToEdge());
       break;
     case 2:
-      shape = madeFace(iCell->CastToFace());
+      shape = MadeFace(iCell->CastToFace());
       break;
     default:
-      shape = madeSolid(iCell->CastToVolume());
+      shape = MadeSolid(iCell->CastToVolume());
   }
   if (!shape.IsNull()) QORTopoAccess::SetShape(iCell, shape);
   return shape;
@@ -238,28 +238,28 @@ class Assembly {
   std::vector<TopoDS_Shape> _shapes;
 };
 
-TopoDS_Shape shapeOf(QORDomain* iDomain) {
+TopoDS_Shape ShapeOf(QORDomain* iDomain) {
   QORCell* holder = QORTopoAccess::HolderCell(iDomain);
-  if (iDomain->GetDimension() == 2) return madeShell(iDomain, holder != nullptr);
+  if (iDomain->GetDimension() == 2) return MadeShell(iDomain, holder != nullptr);
   if (iDomain->GetDimension() == 1)
-    return madeWire(iDomain, holder && holder->CastToFace() ? holder->CastToFace()->GetOrientation() : 1);
+    return MadeWire(iDomain, holder && holder->CastToFace() ? holder->CastToFace()->GetOrientation() : 1);
   Assembly assembly;
-  for (int i = 1; i <= iDomain->GetNbCells(); i++) assembly.Add(shapeOf(iDomain->GetCell(i)));
+  for (int i = 1; i <= iDomain->GetNbCells(); i++) assembly.Add(ShapeOf(iDomain->GetCell(i)));
   return assembly.GetShape();
 }
 
 }  // namespace
 
 TopoDS_Shape QOROcctBridge::ToOcct(QORGeometry* iCellDomainOrBody) {
-  if (auto* cell = dynamic_cast<QORCell*>(iCellDomainOrBody)) return shapeOf(cell);
-  if (auto* domain = dynamic_cast<QORDomain*>(iCellDomainOrBody)) return shapeOf(domain);
+  if (auto* cell = dynamic_cast<QORCell*>(iCellDomainOrBody)) return ShapeOf(cell);
+  if (auto* domain = dynamic_cast<QORDomain*>(iCellDomainOrBody)) return ShapeOf(domain);
   auto* body = dynamic_cast<QORBody*>(iCellDomainOrBody);
   if (!body) return {};
   Assembly assembly;
   for (int i = 1; i <= body->GetNbDomains(); i++) {
     QORDomain* domain = body->GetDomain(i);
     // A shell that stands free here may bound a volume in another body.
-    assembly.Add(domain->GetDimension() == 2 ? madeShell(domain, false) : shapeOf(domain));
+    assembly.Add(domain->GetDimension() == 2 ? MadeShell(domain, false) : ShapeOf(domain));
   }
   return assembly.GetShape();
 }

@@ -79,7 +79,7 @@ struct Part {
   std::vector<std::pair<QORCell*, short>> cells;
 };
 
-std::vector<Part> partsOf(QORGeometry* iBodyOrCell) {
+std::vector<Part> PartsOf(QORGeometry* iBodyOrCell) {
   if (auto* cell = dynamic_cast<QORCell*>(iBodyOrCell)) return {{cell->GetDimension(), 3, {{cell, short(1)}}}};
   std::vector<Part> parts;
   auto* body = dynamic_cast<QORBody*>(iBodyOrCell);
@@ -99,7 +99,7 @@ std::vector<Part> partsOf(QORGeometry* iBodyOrCell) {
 
 // The domains of the copy are always new: the target may be edited while the source is frozen.
 long QORSmartBodyDuplicator::Run() {
-  const std::vector<Part> parts = partsOf(_source);
+  const std::vector<Part> parts = PartsOf(_source);
   if (_source->GetFactory() != _target->GetFactory()) _mode = All;  // nothing is shared across factories
   if (_mode != Domains) {
     QORListPtrQORGeometry cells;
@@ -213,28 +213,28 @@ void QORTransfoManager::WriteReport(QORVUXJournalList* ioJournal, int iType, QOR
 namespace {
 
 template <class List>
-void streamTags(QORMathStream& ioStream, const List& iCells) {
+void StreamTags(QORMathStream& ioStream, const List& iCells) {
   ioStream.WriteLong(iCells.Size(), "Count");
   for (int i = 1; i <= iCells.Size(); i++) ioStream.WriteULong(iCells[i] ? iCells[i]->GetPersistentTag() : 0, "Tag");
 }
 
 /// A tag that stands for another kind of object now gives null.
 template <class Class>
-Class* readCell(QORMathStream& ioStream, QORGeoFactory* iFactory) {
+Class* ReadCell(QORMathStream& ioStream, QORGeoFactory* iFactory) {
   unsigned int tag = 0;
   ioStream.ReadULong(tag, "Tag");
   return tag && iFactory ? dynamic_cast<Class*>(iFactory->FindObjectFromTag(tag)) : nullptr;
 }
 
-int readCount(QORMathStream& ioStream) {
+int NextCount(QORMathStream& ioStream) {
   int count = 0;
   ioStream.ReadCount(count, "Count");
   return count;
 }
 
 template <class Class, int Slots>
-void readCells(QORMathStream& ioStream, QORGeoFactory* iFactory, QORGMList<Class, Slots>& ioCells) {
-  for (int left = readCount(ioStream); left > 0; left--) ioCells.Append(readCell<Class>(ioStream, iFactory));
+void ReadCells(QORMathStream& ioStream, QORGeoFactory* iFactory, QORGMList<Class, Slots>& ioCells) {
+  for (int left = NextCount(ioStream); left > 0; left--) ioCells.Append(ReadCell<Class>(ioStream, iFactory));
 }
 
 }  // namespace
@@ -243,38 +243,38 @@ void QORkyvEdgeUtil::StreamEdge(QORMathStream& ioStream, QOREdge* iEdge) {
   ioStream.WriteULong(iEdge ? iEdge->GetPersistentTag() : 0, "Tag");
 }
 void QORkyvEdgeUtil::StreamEdgeList(QORMathStream& ioStream, const QORListPtrQOREdge& iEdges) {
-  streamTags(ioStream, iEdges);
+  StreamTags(ioStream, iEdges);
 }
 void QORkyvEdgeUtil::StreamListOfEdgeList(QORMathStream& ioStream, const QORListPtrListPOfQOREdge& iLists) {
   ioStream.WriteLong(iLists.Size(), "Count");
-  for (QORListPtrQOREdge* list : iLists) streamTags(ioStream, list ? *list : QORListPtrQOREdge());
+  for (QORListPtrQOREdge* list : iLists) StreamTags(ioStream, list ? *list : QORListPtrQOREdge());
 }
 void QORkyvEdgeUtil::UnStreamEdge(QORMathStream& ioStream, QORGeoFactory* iFactory, QOREdge*& oEdge, int) {
-  oEdge = readCell<QOREdge>(ioStream, iFactory);
+  oEdge = ReadCell<QOREdge>(ioStream, iFactory);
 }
 void QORkyvEdgeUtil::UnStreamEdgeList(QORMathStream& ioStream, QORGeoFactory* iFactory, QORListPtrQOREdge& ioEdges,
                                       int) {
-  readCells(ioStream, iFactory, ioEdges);
+  ReadCells(ioStream, iFactory, ioEdges);
 }
 void QORkyvEdgeUtil::UnStreamListOfEdgeList(QORMathStream& ioStream, QORGeoFactory* iFactory,
                                             QORListPtrListPOfQOREdge& ioLists, int) {
-  for (int left = readCount(ioStream); left > 0; left--) {
+  for (int left = NextCount(ioStream); left > 0; left--) {
     ioLists.Append(new QORListPtrQOREdge);
-    readCells(ioStream, iFactory, *ioLists[ioLists.Size()]);
+    ReadCells(ioStream, iFactory, *ioLists[ioLists.Size()]);
   }
 }
 void QORkyvFaceUtil::StreamFaceList(QORMathStream& ioStream, const QORListPtrQORFace& iFaces) {
-  streamTags(ioStream, iFaces);
+  StreamTags(ioStream, iFaces);
 }
 void QORkyvFaceUtil::UnStreamFaceList(QORMathStream& ioStream, QORGeoFactory* iFactory, QORListPtrQORFace& ioFaces,
                                       int) {
-  readCells(ioStream, iFactory, ioFaces);
+  ReadCells(ioStream, iFactory, ioFaces);
 }
 void QORkyvVertexUtil::StreamVertex(QORMathStream& ioStream, QORVertex* iVertex) {
   ioStream.WriteULong(iVertex ? iVertex->GetPersistentTag() : 0, "Tag");
 }
 void QORkyvVertexUtil::UnStreamVertex(QORMathStream& ioStream, QORGeoFactory* iFactory, QORVertex*& oVertex, int) {
-  oVertex = readCell<QORVertex>(ioStream, iFactory);
+  oVertex = ReadCell<QORVertex>(ioStream, iFactory);
 }
 
 // ------------------------------------------------------------------ small answers

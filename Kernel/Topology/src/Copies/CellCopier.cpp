@@ -22,7 +22,7 @@
 
 namespace {
 
-gp_GTrsf toOcct(const QORMathTransformation& iTransformation) {
+gp_GTrsf GeneralToOcct(const QORMathTransformation& iTransformation) {
   gp_GTrsf general;
   for (int column = 0; column < 3; column++)
     for (int row = 0; row < 3; row++)
@@ -32,7 +32,7 @@ gp_GTrsf toOcct(const QORMathTransformation& iTransformation) {
 }
 
 /// Equal in all directions, up to rounding; null on a matrix that distorts.
-std::optional<gp_Trsf> similarity(const gp_GTrsf& iGeneral) {
+std::optional<gp_Trsf> Similarity(const gp_GTrsf& iGeneral) {
   const gp_Mat matrix = iGeneral.VectorialPart(), square = matrix.Transposed() * matrix;
   const double size = square(1, 1);
   for (int row = 1; row <= 3; row++)
@@ -46,7 +46,7 @@ std::optional<gp_Trsf> similarity(const gp_GTrsf& iGeneral) {
 }
 
 /// x → -x.
-gp_Trsf mirror() {
+gp_Trsf Mirror() {
   gp_Trsf transformation;
   transformation.SetMirror(gp_Ax2(gp_Pnt(), gp_Dir(1, 0, 0)));
   return transformation;
@@ -71,18 +71,18 @@ struct QORCellCopier::Work {
   Work(QORGeoFactory* iTarget, Geometry iGeometry) : target(QORVUXCheck(iTarget)), geometry(iGeometry) {}
 
   void SetTransformation(const QORMathTransformation& iTransformation) {
-    gp_GTrsf general = toOcct(iTransformation);
+    gp_GTrsf general = GeneralToOcct(iTransformation);
     const double size = general.VectorialPart().Determinant();
     if (std::abs(size) < 1e-12)
       QORError::Throw(new QORVUXInputError("The transformation flattens", QORTopologyCatalogue));
-    std::optional<gp_Trsf> even = similarity(general);
+    std::optional<gp_Trsf> even = Similarity(general);
     moves = true;
     mirrors = size < 0;
     resizes = !even || std::abs(std::abs(size) - 1) > 1e-9;
     if (resizes) {
       first = general;
       for (int column = 1; mirrors && column <= 4; column++) first.SetValue(1, column, -general.Value(1, column));
-      exchange = QORGeometryExchange(mirrors ? mirror() : gp_Trsf());
+      exchange = QORGeometryExchange(mirrors ? Mirror() : gp_Trsf());
     } else {
       exchange = QORGeometryExchange(*even);
     }
@@ -178,7 +178,7 @@ struct QORCellCopier::Work {
     auto keep = [&](BRepBuilderAPI_ModifyShape&& iStep) {
       for (const TopoDS_Shape& cell : cells) resized.Bind(cell, iStep.ModifiedShape(cell).Oriented(TopAbs_FORWARD));
     };
-    if (std::optional<gp_Trsf> even = similarity(first))
+    if (std::optional<gp_Trsf> even = Similarity(first))
       keep(BRepBuilderAPI_Transform(all, *even, true));
     else
       keep(BRepBuilderAPI_GTransform(all, first, true));

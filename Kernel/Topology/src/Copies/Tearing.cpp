@@ -17,10 +17,10 @@
 // their shapes: only what they are joined to is exchanged in there.
 namespace {
 
-TopAbs_Orientation orientationOf(int iSign) { return iSign < 0 ? TopAbs_REVERSED : TopAbs_FORWARD; }
+TopAbs_Orientation OrientationOf(int iSign) { return iSign < 0 ? TopAbs_REVERSED : TopAbs_FORWARD; }
 
 /// Exchanges one child; the order of the children stays.
-void exchange(const TopoDS_Shape& iParent, const TopoDS_Shape& iChild, const TopoDS_Shape& iBy) {
+void Exchange(const TopoDS_Shape& iParent, const TopoDS_Shape& iChild, const TopoDS_Shape& iBy) {
   TopoDS_Shape parent = iParent.Oriented(TopAbs_FORWARD);
   QORShapes children;
   for (TopoDS_Iterator child(parent, false, false); child.More(); child.Next()) children.push_back(child.Value());
@@ -33,21 +33,21 @@ void exchange(const TopoDS_Shape& iParent, const TopoDS_Shape& iChild, const Top
 }
 
 /// Nothing is torn when a part cannot be: cells may be shared with a frozen body.
-void requireEditable(const QORCellSet& iCells) {
+void RequireEditable(const QORCellSet& iCells) {
   for (QORCell* cell : iCells)
     if (QORTopoAccess::IsFrozen(cell))
       QORError::Throw(new QORVUXInternalError(0, "A frozen cell was to be torn", QORTopologyCatalogue));
 }
 
 /// What hangs on a cell, and what it is known to lie on, holds for its parts too.
-void passOn(QORCell* iCell, QORCell* ioPart) {
+void PassOn(QORCell* iCell, QORCell* ioPart) {
   iCell->CopyAttributesTo(ioPart);
   for (const auto& support : std::vector(QORTopoAccess::Supports(iCell)))
     ioPart->AddSupport(support.cell, support.orientation);
 }
 
 /// An edge on the same curves between the same vertices.
-QOREdge* twinOf(QOREdge* iEdge) {
+QOREdge* TwinOf(QOREdge* iEdge) {
   TopoDS_Shape shape = QOROcctBridge::ToOcct(iEdge);
   if (shape.IsNull())
     QORError::Throw(new QORVUXInputError("An edge without shape cannot be torn", QORTopologyCatalogue));
@@ -60,11 +60,11 @@ QOREdge* twinOf(QOREdge* iEdge) {
   QORTopoAccess::SetEnds(twin, iEdge->GetStartVertex(), iEdge->GetEndVertex());
   QORTopoAccess::SetCurve(twin, curve, orientation);
   QORTopoAccess::SetShape(twin, copy);
-  passOn(iEdge, twin);
+  PassOn(iEdge, twin);
   return twin;
 }
 
-void exchangeOnFace(QORFace* ioFace, QOREdge* iEdge, short iSide, QOREdge* iBy) {
+void ExchangeOnFace(QORFace* ioFace, QOREdge* iEdge, short iSide, QOREdge* iBy) {
   TopoDS_Shape face = QORTopoAccess::GetShape(ioFace);
   for (int l = 1; l <= ioFace->GetNbDomains(); l++) {
     QORDomain* loop = ioFace->GetDomain(l);
@@ -77,8 +77,8 @@ void exchangeOnFace(QORFace* ioFace, QOREdge* iEdge, short iSide, QOREdge* iBy) 
   const int sign = iSide * ioFace->GetOrientation() * QORTopoAccess::CurveOrientation(iEdge);
   for (TopoDS_Iterator wire(face, false, false); wire.More(); wire.Next()) {
     // Files often store a border as a reversed wire: its edges stand in it the other way round.
-    const TopAbs_Orientation inWire = orientationOf(wire.Value().Orientation() == TopAbs_REVERSED ? -sign : sign);
-    exchange(wire.Value(), QORTopoAccess::GetShape(iEdge).Oriented(inWire),
+    const TopAbs_Orientation inWire = OrientationOf(wire.Value().Orientation() == TopAbs_REVERSED ? -sign : sign);
+    Exchange(wire.Value(), QORTopoAccess::GetShape(iEdge).Oriented(inWire),
              QORTopoAccess::GetShape(iBy).Oriented(inWire));
   }
   QORTopoAccess::SetShape(ioFace, face);
@@ -93,11 +93,11 @@ long QORBody::UnMergeEdge(QOREdge* iEdge, QORSoftwareConfiguration*, QORListPtrQ
   const std::vector<QORBodyIndex::Use> uses(above.begin(), above.end());
   QORCellSet faces;
   for (auto& use : uses) faces.Insert(use.cell);
-  requireEditable(faces);
+  RequireEditable(faces);
   Changed();
   for (auto& [face, side] : uses) {
-    QOREdge* torn = twinOf(iEdge);
-    exchangeOnFace(face->CastToFace(), iEdge, side, torn);
+    QOREdge* torn = TwinOf(iEdge);
+    ExchangeOnFace(face->CastToFace(), iEdge, side, torn);
     if (ioSides) ioSides->Append(face);
     if (ioNewEdges) ioNewEdges->Append(torn);
   }
@@ -196,20 +196,20 @@ class Fans {
   std::vector<size_t> _groups;
 };
 
-void exchangeEnd(const Fans::End& iEnd, const TopoDS_Shape& iOld, QORVertex* iBy) {
+void ExchangeEnd(const Fans::End& iEnd, const TopoDS_Shape& iOld, QORVertex* iBy) {
   TopoDS_Shape shape = QOROcctBridge::ToOcct(iEnd.edge);
   iEnd.edge->SetVertex(iBy, iEnd.side, QORTopoAccess::EndPoint(iEnd.edge, iEnd.side));
-  const TopAbs_Orientation orientation = orientationOf(iEnd.side * QORTopoAccess::CurveOrientation(iEnd.edge));
-  exchange(shape, iOld.Oriented(orientation), QORTopoAccess::GetShape(iBy).Oriented(orientation));
+  const TopAbs_Orientation orientation = OrientationOf(iEnd.side * QORTopoAccess::CurveOrientation(iEnd.edge));
+  Exchange(shape, iOld.Oriented(orientation), QORTopoAccess::GetShape(iBy).Oriented(orientation));
   QORTopoAccess::SetShape(iEnd.edge, shape);
 }
 
 /// Where a face runs into a pole its border has an edge without length, which is no cell.
-void exchangeAtPole(QORFace* iFace, const TopoDS_Shape& iOld, QORVertex* iBy) {
+void ExchangeAtPole(QORFace* iFace, const TopoDS_Shape& iOld, QORVertex* iBy) {
   for (TopExp_Explorer edge(QORTopoAccess::GetShape(iFace), TopAbs_EDGE); edge.More(); edge.Next())
     if (BRep_Tool::Degenerated(TopoDS::Edge(edge.Current())))
       for (auto orientation : {TopAbs_FORWARD, TopAbs_REVERSED})
-        exchange(edge.Current(), iOld.Oriented(orientation), QORTopoAccess::GetShape(iBy).Oriented(orientation));
+        Exchange(edge.Current(), iOld.Oriented(orientation), QORTopoAccess::GetShape(iBy).Oriented(orientation));
 }
 
 }  // namespace
@@ -220,7 +220,7 @@ long QORBody::UnMergeVertex2(QORVertex*& ioVertex, QORSoftwareConfiguration*, QO
   if (fans.IsOne()) return 0;
   QORCellSet edges;
   for (const Fans::End& end : fans.ends) edges.Insert(end.edge);
-  requireEditable(edges);
+  RequireEditable(edges);
   std::vector<QORVertex*> vertices(fans.ends.size());  // of each group, at the place of its first end
   Changed();
   const TopoDS_Shape old = QOROcctBridge::ToOcct(ioVertex);
@@ -229,12 +229,12 @@ long QORBody::UnMergeVertex2(QORVertex*& ioVertex, QORSoftwareConfiguration*, QO
     if (!vertex) {
       vertex = QORTopoAccess::NewVertex(GetFactory());
       QORTopoAccess::SetShape(vertex, old.EmptyCopied());
-      passOn(ioVertex, vertex);
+      PassOn(ioVertex, vertex);
       if (ioNewVertices) ioNewVertices->Append(vertex);
     }
-    exchangeEnd(fans.ends[i], old, vertex);
+    ExchangeEnd(fans.ends[i], old, vertex);
   }
-  for (const Fans::Corner& corner : fans.corners) exchangeAtPole(corner.face, old, vertices[fans.GroupOf(corner.end)]);
+  for (const Fans::Corner& corner : fans.corners) ExchangeAtPole(corner.face, old, vertices[fans.GroupOf(corner.end)]);
   GetFactory()->Remove(ioVertex, 0);
   ioVertex = vertices[0];
   return 0;

@@ -11,30 +11,10 @@ QORVUXImplementMetaClass(QORFacePairingAttribute, QORVUXStreamAttribute);
 QORVUXImplementMetaClass(QORShellUnfoldAttribute, QORVUXStreamAttribute);
 QORVUXImplementMetaClass(QORUnfoldedShellTrackingAttribute, QORVUXStreamAttribute);
 
-constinit QORVUXAttrId QORMidSurfaceAttr::_UAID(&QORVUXStreamAttribute::_UAID);
-constinit QORVUXAttrId QORFacePairingAttribute::_UAID(&QORVUXStreamAttribute::_UAID);
-constinit QORVUXAttrId QORShellUnfoldAttribute::_UAID(&QORVUXStreamAttribute::_UAID);
-constinit QORVUXAttrId QORUnfoldedShellTrackingAttribute::_UAID(&QORVUXStreamAttribute::_UAID);
-
-template <class Attribute>
-static short Register(const char* iClass) {
-  return QORVUXAttrId::SecureInit(iClass, "Halvo", QORVUXStreamAttribute::_UAID, 1,
-                                  []() -> QORVUXAttribute* { return new Attribute; }) != nullptr;
-}
-
-short QORMidSurfaceAttr::QORVUXAttrIdSecureInit() { return Register<QORMidSurfaceAttr>("QORMidSurfaceAttr"); }
-short QORFacePairingAttribute::QORVUXAttrIdSecureInit() {
-  return Register<QORFacePairingAttribute>("QORFacePairingAttribute");
-}
-short QORShellUnfoldAttribute::QORVUXAttrIdSecureInit() {
-  return Register<QORShellUnfoldAttribute>("QORShellUnfoldAttribute");
-}
-short QORUnfoldedShellTrackingAttribute::QORVUXAttrIdSecureInit() {
-  return Register<QORUnfoldedShellTrackingAttribute>("QORUnfoldedShellTrackingAttribute");
-}
-[[maybe_unused]] static const short registered[] = {
-    QORMidSurfaceAttr::QORVUXAttrIdSecureInit(), QORFacePairingAttribute::QORVUXAttrIdSecureInit(),
-    QORShellUnfoldAttribute::QORVUXAttrIdSecureInit(), QORUnfoldedShellTrackingAttribute::QORVUXAttrIdSecureInit()};
+QORImplementAttribute(QORMidSurfaceAttr, QORVUXStreamAttribute);
+QORImplementAttribute(QORFacePairingAttribute, QORVUXStreamAttribute);
+QORImplementAttribute(QORShellUnfoldAttribute, QORVUXStreamAttribute);
+QORImplementAttribute(QORUnfoldedShellTrackingAttribute, QORVUXStreamAttribute);
 
 // ------------------------------------------------------------------ thickness
 
@@ -103,7 +83,7 @@ void QORShellUnfoldAttribute::GetMesh(int& oVertices, int& oTriangles, QORMathSe
 
 namespace {
 
-void write(QORVUXStream& ioStream, const QORMathSetOfPointsND& iPoints, const char* iLabel) {
+void Write(QORVUXStream& ioStream, const QORMathSetOfPointsND& iPoints, const char* iLabel) {
   ioStream.WriteLong(iPoints.GetNumberOfPoints(), iLabel);
   QORMathPoint point;
   for (int i = 0; i < iPoints.GetNumberOfPoints(); i++) {
@@ -112,7 +92,7 @@ void write(QORVUXStream& ioStream, const QORMathSetOfPointsND& iPoints, const ch
   }
 }
 
-void read(QORVUXStream& ioStream, QORMathSetOfPointsND& oPoints, const char* iLabel) {
+void Read(QORVUXStream& ioStream, QORMathSetOfPointsND& oPoints, const char* iLabel) {
   int count = 0;
   ioStream.ReadCount(count, iLabel);
   oPoints.Reset();
@@ -127,8 +107,8 @@ void QORShellUnfoldAttribute::Stream(QORVUXStream& ioStream) const {
   ioStream.WriteLong(_triangles, "Triangles");
   ioStream.WriteLong(_corners.GetNumber(), "Corners");
   for (int i = 0; i < _corners.GetNumber(); i++) ioStream.WriteLong(_corners[i], "Corner");
-  write(ioStream, _folded, "Folded");
-  write(ioStream, _flat, "Flat");
+  Write(ioStream, _folded, "Folded");
+  Write(ioStream, _flat, "Flat");
   ioStream.WritePoint(_origin, "Origin");
   ioStream.WriteVector(_vector, "Vector");
   ioStream.WriteVector(_normal, "Normal");
@@ -142,8 +122,8 @@ void QORShellUnfoldAttribute::UnStream(QORVUXStream& ioStream) {
   ioStream.ReadCount(count, "Corners");
   _corners = QORMathSetOfLongs();
   for (int corner = 0; count > 0 && ioStream.ReadLong(corner, "Corner"); count--) _corners.Add(corner);
-  read(ioStream, _folded, "Folded");
-  read(ioStream, _flat, "Flat");
+  Read(ioStream, _folded, "Folded");
+  Read(ioStream, _flat, "Flat");
   ioStream.ReadPoint(_origin, "Origin");
   ioStream.ReadVector(_vector, "Vector");
   ioStream.ReadVector(_normal, "Normal");

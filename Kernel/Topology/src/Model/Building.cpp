@@ -22,7 +22,7 @@ QOREdge* CreateEdge(QORBody* iBody, QOREdgeCurve* iCurve, short iOrientation, QO
 
 namespace {
 
-QORBody* createWireBody(QORGeoFactory* iFactory, QORCurve* iCurve) {
+QORBody* CreateWireBody(QORGeoFactory* iFactory, QORCurve* iCurve) {
   QORCrvLimits limits;
   if (!iCurve || iCurve->GetLimits(limits)) return nullptr;
   QORBody* body = QORTopoAccess::NewBody(iFactory);
@@ -109,15 +109,15 @@ class FaceBorders {
   QOREdge* _sides[4] = {};
 };
 
-QORLoop* createFaceBorders(QORFace* iFace, const QORSurParam& iLow, const QORSurParam& iHigh) {
+QORLoop* CreateFaceBorders(QORFace* iFace, const QORSurParam& iLow, const QORSurParam& iHigh) {
   return iFace && iFace->GetSurface() ? FaceBorders(iFace, iLow, iHigh).Create() : nullptr;
 }
 
 const bool registered = [] {
   QORObjectMakers& makers = QORObjectMakers::Get();
   makers.createBody = QORTopoAccess::NewBody;
-  makers.createWireBody = createWireBody;
-  makers.createFaceBorders = createFaceBorders;
+  makers.createWireBody = CreateWireBody;
+  makers.createFaceBorders = CreateFaceBorders;
   return true;
 }();
 

@@ -169,7 +169,7 @@ struct Link {
 };
 
 // The direction of the first edge rules; the others are turned to run on from it, forwards and then backwards.
-std::vector<Link> inOrder(std::vector<Link> iLinks) {
+std::vector<Link> InOrder(std::vector<Link> iLinks) {
   std::vector<Link> chain{iLinks.front()};
   iLinks.erase(iLinks.begin());
   auto takeNext = [&](bool iAtEnd) {
@@ -198,7 +198,7 @@ long QORDomain::Complete() {
     if (std::adjacent_find(_cells.begin(), _cells.end(), isGap) != _cells.end()) {
       std::vector<Link> links;
       for (const Use& use : _cells) links.push_back(linkOf(use));
-      std::vector<Link> chain = inOrder(links);
+      std::vector<Link> chain = InOrder(links);
       if (chain.empty()) return E_FAIL;
       Changed();
       for (size_t i = 0; i < chain.size(); i++) _cells[i] = {chain[i].edge, chain[i].side};

@@ -16,7 +16,7 @@ QORVUXImplementMetaClass(QOREdge, QORCell);
 
 namespace {
 
-TopoDS_Edge shapeOf(QOREdge* iEdge) {
+TopoDS_Edge ShapeOf(QOREdge* iEdge) {
   TopoDS_Shape shape = QOROcctBridge::ToOcct(iEdge);
   return shape.IsNull() ? TopoDS_Edge() : TopoDS::Edge(shape);
 }
@@ -114,7 +114,7 @@ long QOREdge::GetParam(short iSide, QORCrvParam& oParam) {
   if (auto* given = dynamic_cast<QORPointOnCurve*>(_endPoints[iSide < 0].load()); given && given->GetCurve() == _curve)
     return oParam = given->GetParam(), 0;
   QOREdgeCurve* curve = GetCurve();
-  TopoDS_Edge shape = shapeOf(this);
+  TopoDS_Edge shape = ShapeOf(this);
   if (!curve || shape.IsNull()) return E_FAIL;
   double first, last;
   BRep_Tool::Range(shape, first, last);
@@ -142,7 +142,7 @@ long QOREdge::EvalTangentAtVertex(QORVertex* iVertex, QORMathVector& oTangent) {
 }
 
 double QOREdge::GetLength() {
-  TopoDS_Edge shape = shapeOf(this);
+  TopoDS_Edge shape = ShapeOf(this);
   if (shape.IsNull()) return 0;
   return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(shape), 1e-9);
 }
@@ -187,7 +187,7 @@ QORPCurve* QOREdge::GetPCurve(QORFace* iFace, short iSide, short* oOrientation, 
 }
 
 QORPCurve* QOREdge::MakePCurve(QORFace* iFace, short iSide) {
-  TopoDS_Edge edge = shapeOf(this);
+  TopoDS_Edge edge = ShapeOf(this);
   TopoDS_Shape face = QOROcctBridge::ToOcct(iFace);
   QOREdgeCurve* carrier = GetCurve();
   if (edge.IsNull() || face.IsNull() || !carrier) return nullptr;
@@ -214,7 +214,7 @@ QORPCurve* QORTopoAccess::CurveOnFace(QOREdge* iEdge, QORFace* iFace) {
   if (!carrier || !iFace || !iFace->GetSurface()) return nullptr;
   if (QORPCurve* known = carrier->GetCurveOnSurface(iFace->GetSurface(), orientation)) return known;
   double first, last;
-  Handle(Geom_Curve) curve = BRep_Tool::Curve(shapeOf(iEdge), first, last);
+  Handle(Geom_Curve) curve = BRep_Tool::Curve(ShapeOf(iEdge), first, last);
   Handle(Geom2d_Curve) projected;
   ShapeConstruct_ProjectCurveOnSurface projection;
   projection.Init(QOROcctGeometry::GetSurface(iFace->GetSurface()), 1e-7);

@@ -24,24 +24,24 @@ void QORTopoAccess::ForgetGeometry(QORVertex* ioVertex) {
 
 namespace {
 
-constexpr double precision = 1e-6;
+constexpr double kPrecision = 1e-6;
 
-void adaptEdge(const TopoDS_Edge& iEdge) {
+void AdaptEdge(const TopoDS_Edge& iEdge) {
   BRep_Builder builder;
-  builder.UpdateEdge(iEdge, Handle(Geom_Curve)(), precision);
-  BRepLib::BuildCurve3d(iEdge, precision);
+  builder.UpdateEdge(iEdge, Handle(Geom_Curve)(), kPrecision);
+  BRepLib::BuildCurve3d(iEdge, kPrecision);
   builder.SameParameter(iEdge, false);
-  BRepLib::SameParameter(iEdge, precision);
+  BRepLib::SameParameter(iEdge, kPrecision);
 }
 
 /// To the end of one of its edges; the tolerance covers the ends of the others.
-void adaptVertex(const TopoDS_Vertex& iVertex, const std::vector<gp_Pnt>& iEnds) {
-  double gap = precision;
+void AdaptVertex(const TopoDS_Vertex& iVertex, const std::vector<gp_Pnt>& iEnds) {
+  double gap = kPrecision;
   for (const gp_Pnt& end : iEnds) gap = std::max(gap, end.Distance(iEnds.front()));
   BRep_Builder().UpdateVertex(iVertex, iEnds.front(), gap);
 }
 
-void adaptToSurface(QORSurface* iSurface) {
+void AdaptToSurface(QORSurface* iSurface) {
   std::vector<QOREdge*> edges;
   std::set<QOREdge*> known;
   QORGeoFactory* factory = iSurface->GetFactory();
@@ -57,7 +57,7 @@ void adaptToSurface(QORSurface* iSurface) {
   for (QOREdge* edge : edges) {
     const TopoDS_Edge shape = TopoDS::Edge(QORTopoAccess::GetShape(edge));
     if (shape.IsNull()) continue;
-    adaptEdge(shape);
+    AdaptEdge(shape);
     QORTopoAccess::ForgetGeometry(edge);
     double first, last;
     const Handle(Geom_Curve) curve = BRep_Tool::Curve(shape, first, last);
@@ -66,13 +66,13 @@ void adaptToSurface(QORSurface* iSurface) {
     ends[edge->GetEndVertex()].push_back(curve->Value(last));
   }
   for (const auto& [vertex, places] : ends) {
-    adaptVertex(TopoDS::Vertex(QORTopoAccess::GetShape(vertex)), places);
+    AdaptVertex(TopoDS::Vertex(QORTopoAccess::GetShape(vertex)), places);
     QORTopoAccess::ForgetGeometry(vertex);
   }
 }
 
 const bool registered = [] {
-  QORObjectMakers::Get().adaptToSurface = adaptToSurface;
+  QORObjectMakers::Get().adaptToSurface = AdaptToSurface;
   return true;
 }();
 

@@ -61,16 +61,8 @@ struct HalfEdge {
 
 class BorderWalk {
  public:
-  explicit BorderWalk(QORBody* iBody) : _index(QORTopoAccess::Index(iBody)) {
-    QORListPtrQORDomain shells;
-    iBody->GetDomains(shells, 2, 3);
-    for (QORDomain* shell : shells)
-      for (int i = 1; i <= shell->GetNbCells(); i++) {
-        short orientation = 1;
-        QORCell* face = shell->GetCell(i, &orientation);
-        _orientations.emplace(face, orientation);
-      }
-  }
+  explicit BorderWalk(QORBody* iBody)
+      : _index(QORTopoAccess::Index(iBody)), _orientations(QORFaceOrientations(iBody)) {}
 
   /// All free edges, chained in travel order. Where more than two faces meet, a chain ends.
   std::vector<std::vector<HalfEdge>> GetChains() const {

@@ -109,7 +109,7 @@ bool QORCellPlaces::IsOn(const gp_Pnt& iPoint, Entry& ioEntry, double iTolerance
 namespace {
 
 /// The nearest place on a simple surface; false on any other.
-bool placeOn(const GeomAdaptor_Surface& iSurface, const gp_Pnt& iPoint, double& oU, double& oV) {
+bool PlaceOn(const GeomAdaptor_Surface& iSurface, const gp_Pnt& iPoint, double& oU, double& oV) {
   switch (iSurface.GetType()) {
     case GeomAbs_Plane:
       ElSLib::Parameters(iSurface.Plane(), iPoint, oU, oV);
@@ -138,7 +138,7 @@ bool QORCellPlaces::IsOnFace(const gp_Pnt& iPoint, Entry& ioEntry, double iToler
   if (QORIsFaceted(face)) return false;  // what lies on facets is known from journals only
   if (!ioEntry.surface) ioEntry.surface = std::make_unique<GeomAdaptor_Surface>(BRep_Tool::Surface(face));
   double u, v;
-  if (placeOn(*ioEntry.surface, iPoint, u, v) && ioEntry.surface->Value(u, v).Distance(iPoint) > iTolerance)
+  if (PlaceOn(*ioEntry.surface, iPoint, u, v) && ioEntry.surface->Value(u, v).Distance(iPoint) > iTolerance)
     return false;
   return _context->IsValidPointForFace(iPoint, face, iTolerance);
 }

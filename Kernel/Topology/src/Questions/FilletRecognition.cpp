@@ -24,9 +24,9 @@ namespace {
 // along it meet in the centre of the ball. Files hold such surfaces as splines that follow them to about a micrometre,
 // so the circles are fitted: curvatures would magnify that error. Lines of the spline need not be quite square to the
 // way of the ball (2 degrees off where a pipe of radius 3 meets one of radius 5); then the normals miss the centre.
-constexpr int places = 5;
-constexpr double normalTolerance = 0.1;  // between the surface normal and the way to the centre
-constexpr double smoothEnough = 0.02;    // where a fillet of a file runs into its neighbour
+constexpr int kPlaces = 5;
+constexpr double kNormalTolerance = 0.1;  // between the surface normal and the way to the centre
+constexpr double kSmoothEnough = 0.02;    // where a fillet of a file runs into its neighbour
 
 struct Section {
   gp_Pnt centre;
@@ -48,11 +48,11 @@ class Sections {
   double Rail(const gp_Pnt2d& iPlace) const { return _iso == 1 ? iPlace.X() : iPlace.Y(); }
 
   bool Find(double iRail, double iResolution, Section& oSection) const {
-    std::array<gp_Pnt, places> points;
-    std::array<gp_Vec, places> normals;
-    for (int i = 0; i < places; i++) {
+    std::array<gp_Pnt, kPlaces> points;
+    std::array<gp_Vec, kPlaces> normals;
+    for (int i = 0; i < kPlaces; i++) {
       // The very ends may be poles.
-      const double across = _low[2 - _iso] + (0.001 + 0.998 * i / (places - 1)) * (_high[2 - _iso] - _low[2 - _iso]);
+      const double across = _low[2 - _iso] + (0.001 + 0.998 * i / (kPlaces - 1)) * (_high[2 - _iso] - _low[2 - _iso]);
       gp_Vec alongU, alongV;
       _surface->D1(_iso == 1 ? iRail : across, _iso == 1 ? across : iRail, points[i], alongU, alongV);
       normals[i] = alongU.Crossed(alongV);
@@ -72,26 +72,26 @@ class Sections {
 
  private:
   /// The circle through the first, the middle and the last point.
-  static bool Fit(const std::array<gp_Pnt, places>& iPoints, Section& oSection) {
-    const gp_Vec a(iPoints[places / 2], iPoints[0]), b(iPoints[places / 2], iPoints[places - 1]);
+  static bool Fit(const std::array<gp_Pnt, kPlaces>& iPoints, Section& oSection) {
+    const gp_Vec a(iPoints[kPlaces / 2], iPoints[0]), b(iPoints[kPlaces / 2], iPoints[kPlaces - 1]);
     const gp_Vec axis = a.Crossed(b);
     const double square = axis.SquareMagnitude();
     if (square < 1e-10 * a.SquareMagnitude() * b.SquareMagnitude()) return false;
     const gp_Vec toCentre = (a.SquareMagnitude() * b - b.SquareMagnitude() * a).Crossed(axis) / (2 * square);
-    oSection.centre = iPoints[places / 2].Translated(toCentre);
+    oSection.centre = iPoints[kPlaces / 2].Translated(toCentre);
     oSection.radius = toCentre.Magnitude();
     return true;
   }
 
-  static bool IsRound(const std::array<gp_Pnt, places>& iPoints, const std::array<gp_Vec, places>& iNormals,
+  static bool IsRound(const std::array<gp_Pnt, kPlaces>& iPoints, const std::array<gp_Vec, kPlaces>& iNormals,
                       double iResolution, Section& ioSection) {
     const double radius = ioSection.radius, gap = std::max(iResolution, 0.003 * radius);
     ioSection.side = iNormals[0].Dot(gp_Vec(iPoints[0], ioSection.centre)) > 0 ? 1 : -1;
     ioSection.angle = 0;
-    for (int i = 0; i < places; i++) {
+    for (int i = 0; i < kPlaces; i++) {
       const gp_Vec inward(iPoints[i], ioSection.centre);
       if (std::abs(inward.Magnitude() - radius) > gap) return false;
-      if (inward.Angle(iNormals[i] * ioSection.side) > normalTolerance) return false;
+      if (inward.Angle(iNormals[i] * ioSection.side) > kNormalTolerance) return false;
       if (i) ioSection.angle += iNormals[i].Angle(iNormals[i - 1]);
     }
     return true;
@@ -103,14 +103,14 @@ class Sections {
 };
 
 /// Whether the face is a strip of such circles, of less than half a turn: more than that rounds no edge.
-bool hasForm(const Sections& iSections, double iResolution, QORFilletForm& oForm) {
+bool HasForm(const Sections& iSections, double iResolution, QORFilletForm& oForm) {
   double low = 1e100, high = 0;
-  for (int i = 0; i < places; i++) {
+  for (int i = 0; i < kPlaces; i++) {
     Section section;
-    if (!iSections.Find(iSections.Rail(0.1 + 0.8 * i / (places - 1)), iResolution, section)) return false;
+    if (!iSections.Find(iSections.Rail(0.1 + 0.8 * i / (kPlaces - 1)), iResolution, section)) return false;
     if (section.angle > QORPI - 0.05) return false;
     low = std::min(low, section.radius), high = std::max(high, section.radius);
-    if (i == places / 2) oForm.radius = section.radius, oForm.centre = section.side;
+    if (i == kPlaces / 2) oForm.radius = section.radius, oForm.centre = section.side;
   }
   oForm.constant = high - low <= std::max(2 * iResolution, 0.005 * high);
   return true;
@@ -133,7 +133,7 @@ struct Place {
 
 /// A ball that rolls inside a fillet does not fit into a neighbour that is bent more tightly, or goes on with it: then
 /// the face is what lies between fillets.
-bool hasRoomFor(const QORFilletForm& iForm, const Place& iHere, const Place& iThere, const QORMathVector& iAcross) {
+bool HasRoomFor(const QORFilletForm& iForm, const Place& iHere, const Place& iThere, const QORMathVector& iAcross) {
   QORLocalAnalysis2D neighbour(iThere.param.GetSurface(), iThere.param);
   if (!neighbour.ProjectVector(iAcross)) return true;
   const double towardsCentre = (iHere.normal * iThere.normal > 0 ? 1 : -1) * iForm.centre;
@@ -141,7 +141,7 @@ bool hasRoomFor(const QORFilletForm& iForm, const Place& iHere, const Place& iTh
 }
 
 /// Neighbours into which the face runs smoothly, by the end of the cross-sections at which they lie.
-void findSupports(QORFace* iFace, QORBody* iBody, const Sections& iSections, int iIso, QORFilletForm& ioForm) {
+void FindSupports(QORFace* iFace, QORBody* iBody, const Sections& iSections, int iIso, QORFilletForm& ioForm) {
   for (auto& supports : ioForm.supports) supports.RemoveAll();
   for (QORCell* cell : QORBoundaryOf(iFace, 1)) {
     QOREdge* edge = cell->CastToEdge();
@@ -158,14 +158,14 @@ void findSupports(QORFace* iFace, QORBody* iBody, const Sections& iSections, int
     if (std::abs(inward) < 0.5) continue;  // it ends the fillet
     for (auto& use : QORTopoAccess::Index(iBody).Above(edge)) {
       QORFace* next = use.cell->CastToFace();
-      if (next != iFace && there.Find(edge, next) && QORIsSmooth(edge, iFace, next, smoothEnough) &&
-          hasRoomFor(ioForm, here, there, across))
+      if (next != iFace && there.Find(edge, next) && QORIsSmooth(edge, iFace, next, kSmoothEnough) &&
+          HasRoomFor(ioForm, here, there, across))
         ioForm.supports[inward < 0].AppendUnique(next);
     }
   }
 }
 
-bool isKnown(QORFace* iFace, QORFilletForm& oForm) {
+bool IsKnown(QORFace* iFace, QORFilletForm& oForm) {
   if (auto* surface = dynamic_cast<QORFilletSurface*>(iFace->GetSurface())) {
     QORPCurve* curve = nullptr;
     QORSurParam place;
@@ -181,7 +181,7 @@ bool isKnown(QORFace* iFace, QORFilletForm& oForm) {
 }
 
 /// Small radii first: a rounded edge that goes round a corner has circles both ways.
-bool isBetter(const QORFilletForm& iOne, const QORFilletForm& iOther) {
+bool IsBetter(const QORFilletForm& iOne, const QORFilletForm& iOther) {
   if (iOne.constant != iOther.constant) return iOne.constant;
   return iOne.radius < iOther.radius;
 }
@@ -193,20 +193,20 @@ bool QORRecogniseFillet(QORFace* iFace, QORBody* iBody, QORFilletForm& oForm) {
   QORBody* body = iBody ? iBody : QORTopoAccess::AnyBody(iFace);
   const double resolution = iFace->GetFactory()->GetResolution();
   QORFilletForm known;
-  const bool marked = isKnown(iFace, known);
+  const bool marked = IsKnown(iFace, known);
   bool found = false;
   for (int iso : {1, 2}) {
     QORFilletForm form;
     form.iso = iso;
     Sections sections(iFace, iso);
-    if (!hasForm(sections, resolution, form)) continue;
+    if (!HasForm(sections, resolution, form)) continue;
     auto isCarried = [&form] { return form.supports[0].Size() && form.supports[1].Size(); };
-    if (body) findSupports(iFace, body, sections, iso, form);
+    if (body) FindSupports(iFace, body, sections, iso, form);
     // A ball in a corner may touch in any direction: its sections may end in a pole.
     if (body && !isCarried() && dynamic_cast<QORSphere*>(iFace->GetSurface()))
-      findSupports(iFace, body, sections, 3 - iso, form);
+      FindSupports(iFace, body, sections, 3 - iso, form);
     if (!marked && !isCarried()) continue;
-    if (!found || isBetter(form, oForm)) oForm = form;
+    if (!found || IsBetter(form, oForm)) oForm = form;
     found = true;
   }
   if (!found && marked) oForm = known;

@@ -74,7 +74,7 @@ QORDynMassProperties3D* QORDynCreateMassProperties3D(const QORTopData&, QORGeome
 
 namespace {
 
-bool folds(QORFace* iFace, const TopoDS_Face& iShape) {
+bool Folds(QORFace* iFace, const TopoDS_Face& iShape) {
   QORSurLimits limits;
   if (iFace->GetLimits(limits) < 0) return false;
   QORTwistAnalysis analysis(iFace->GetFactory(), nullptr, iFace->GetSurface(), limits);
@@ -91,7 +91,7 @@ bool folds(QORFace* iFace, const TopoDS_Face& iShape) {
   return false;
 }
 
-bool crossesItself(const TopoDS_Face& iShape) {
+bool CrossesItself(const TopoDS_Face& iShape) {
   for (TopoDS_Iterator child(iShape); child.More(); child.Next()) {
     if (child.Value().ShapeType() != TopAbs_WIRE) continue;
     TopoDS_Edge first, second;
@@ -106,7 +106,7 @@ bool crossesItself(const TopoDS_Face& iShape) {
 int IsTwistedFace(QORFace* iFace, unsigned char, QORSoftwareConfiguration*, unsigned char) {
   TopoDS_Shape shape = iFace ? QOROcctBridge::ToOcct(iFace) : TopoDS_Shape();
   if (shape.IsNull() || !iFace->GetSurface()) return 0;
-  return crossesItself(TopoDS::Face(shape)) || folds(iFace, TopoDS::Face(shape));
+  return CrossesItself(TopoDS::Face(shape)) || Folds(iFace, TopoDS::Face(shape));
 }
 
 // ------------------------------------------------------------------ far apart
@@ -119,7 +119,7 @@ struct Extent {
 };
 
 /// Faces, and the edges and vertices that bound none.
-std::vector<Extent> extentsOf(QORBody* iBody, double iGap) {
+std::vector<Extent> ExtentsOf(QORBody* iBody, double iGap) {
   std::vector<Extent> extents;
   const QORBodyIndex& index = QORTopoAccess::Index(iBody);
   for (int dimension : {2, 1, 0})
@@ -141,7 +141,7 @@ std::vector<Extent> extentsOf(QORBody* iBody, double iGap) {
 bool QORGeoFilterUtils::IsIntersectionPossible(QORSoftwareConfiguration*, QORBody* iFirst, QORBody* iSecond) {
   if (!iFirst || !iSecond) return false;
   const double gap = iFirst->GetFactory()->GetResolution();
-  std::vector<Extent> ones = extentsOf(iFirst, gap), others = extentsOf(iSecond, gap);
+  std::vector<Extent> ones = ExtentsOf(iFirst, gap), others = ExtentsOf(iSecond, gap);
   QORBoxTree tree;
   Bnd_Box whole[2];
   for (size_t i = 0; i < ones.size(); i++) {

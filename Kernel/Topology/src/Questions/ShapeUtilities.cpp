@@ -14,17 +14,17 @@ using Cells = QORAnyCells;
 
 namespace {
 
-double toleranceOf(const double* iAngTol) { return iAngTol ? *iAngTol : QORSmoothAngle; }
+double ToleranceOf(const double* iAngTol) { return iAngTol ? *iAngTol : QORSmoothAngle; }
 
 /// The faces at an edge, each once.
-QORCellSet facesAt(QORCell* iEdge, QORBody* iBody) {
+QORCellSet FacesAt(QORCell* iEdge, QORBody* iBody) {
   QORCellSet faces;
   for (auto& use : QORTopoAccess::Index(iBody).Above(iEdge)) faces.Insert(use.cell);
   return faces;
 }
 
 template <class Class, class List>
-void appendGroups(QORCellGroups& iGroups, QORGMList<List>& ioGroups) {
+void AppendGroups(QORCellGroups& iGroups, QORGMList<List>& ioGroups) {
   for (auto& group : iGroups.Get()) {
     auto* list = new List(int(group.size()));
     for (QORCell* cell : group) list->Append(static_cast<Class*>(cell));
@@ -33,23 +33,23 @@ void appendGroups(QORCellGroups& iGroups, QORGMList<List>& ioGroups) {
 }
 
 /// The edges round a vertex, an edge itself, the border of a face.
-QORCellSet edgesOf(QORCell* iCell, QORBody* iBody) {
+QORCellSet EdgesOf(QORCell* iCell, QORBody* iBody) {
   if (iCell->GetDimension()) return QORBoundaryOf(iCell, 1);
   QORCellSet edges;
   for (auto& use : QORTopoAccess::Index(iBody).Above(iCell)) edges.Insert(use.cell);
   return edges;
 }
 
-QORCellSet adjacentFaces(const Cells& iCells, QORBody* iBody) {
+QORCellSet AdjacentFaces(const Cells& iCells, QORBody* iBody) {
   QORCellSet given(iCells), faces;
   for (QORCell* cell : given)
-    for (QORCell* edge : edgesOf(cell, iBody))
-      for (QORCell* face : facesAt(edge, iBody))
+    for (QORCell* edge : EdgesOf(cell, iBody))
+      for (QORCell* face : FacesAt(edge, iBody))
         if (!given.Contains(face)) faces.Insert(face);
   return faces;
 }
 
-QORCellSet adjacentEdges(const Cells& iCells, QORBody* iBody) {
+QORCellSet AdjacentEdges(const Cells& iCells, QORBody* iBody) {
   QORCellSet given(iCells), edges;
   for (QORCell* vertex : QORBoundaryOf(iCells, 0))
     for (auto& use : QORTopoAccess::Index(iBody).Above(vertex))
@@ -57,7 +57,7 @@ QORCellSet adjacentEdges(const Cells& iCells, QORBody* iBody) {
   return edges;
 }
 
-QORCellSet common(const Cells& iOnes, const Cells& iOthers, int iDimension) {
+QORCellSet Common(const Cells& iOnes, const Cells& iOthers, int iDimension) {
   QORCellSet others = QORBoundaryOf(iOthers, iDimension), both;
   for (QORCell* cell : QORBoundaryOf(iOnes, iDimension))
     if (others.Contains(cell)) both.Insert(cell);
@@ -126,7 +126,7 @@ void QORGMLumoShapeUtilities::GetGroupsOfConnexEdges(QORBody*, const Cells& iEdg
   const QORCellSet edges(iEdges, 1);
   QORCellGroups groups(edges);
   groups.JoinThrough(0);
-  appendGroups<QOREdge>(groups, ioGroups);
+  AppendGroups<QOREdge>(groups, ioGroups);
 }
 
 void QORGMLumoShapeUtilities::GetGroupsOfConnexFaces(QORBody*, const Cells& iFaces,
@@ -134,7 +134,7 @@ void QORGMLumoShapeUtilities::GetGroupsOfConnexFaces(QORBody*, const Cells& iFac
   const QORCellSet faces(iFaces, 2);
   QORCellGroups groups(faces);
   groups.JoinThrough(1);
-  appendGroups<QORFace>(groups, ioGroups);
+  AppendGroups<QORFace>(groups, ioGroups);
 }
 
 // Faces among each other through edges, everything else through any cell that both have.
@@ -144,7 +144,7 @@ void QORGMLumoShapeUtilities::GetGroupsOfConnexCells(QORBody*, const Cells& iCel
   QORCellGroups groups(cells);
   bool faces = QORCellSet(iCells, 2).size() == cells.size();
   for (int dimension = faces ? 1 : 0; dimension < 3; dimension++) groups.JoinThrough(dimension);
-  appendGroups<QORCell>(groups, ioGroups);
+  AppendGroups<QORCell>(groups, ioGroups);
 }
 
 void QORGMLumoShapeUtilities::GetGroupsOfSmoothConnexEdges(QORSoftwareConfiguration*, QORBody*, const Cells& iEdges,
@@ -159,12 +159,12 @@ void QORGMLumoShapeUtilities::GetGroupsOfSmoothConnexEdges(QORSoftwareConfigurat
           groups.Join(other, i);
       atVertex[vertex].push_back(i);
     }
-  appendGroups<QOREdge>(groups, ioGroups);
+  AppendGroups<QOREdge>(groups, ioGroups);
 }
 
 int QORGMLumoShapeUtilities::AreConnected(const Cells& iOnes, const Cells& iOthers) {
   for (int dimension = 0; dimension <= 3; dimension++)
-    if (common(iOnes, iOthers, dimension).size()) return 1;
+    if (Common(iOnes, iOthers, dimension).size()) return 1;
   return 0;
 }
 
@@ -172,7 +172,7 @@ int QORGMLumoShapeUtilities::AreConnected(const Cells& iOnes, const Cells& iOthe
 
 void QORGMLumoShapeUtilities::GetAdjacentFaces(QORSoftwareConfiguration*, const Cells& iCells, QORBody* iBody,
                                                QORListPtrQORFace& ioFaces) {
-  if (iBody) adjacentFaces(iCells, iBody).AppendTo(ioFaces);
+  if (iBody) AdjacentFaces(iCells, iBody).AppendTo(ioFaces);
 }
 
 void QORGMLumoShapeUtilities::GetConnectedFaces(QORBody* iBody, const Cells& iFaces, QORListPtrQORFace& ioFaces) {
@@ -187,7 +187,7 @@ QORFace* QORGMLumoShapeUtilities::GetOtherFace(QOREdge* iEdge, QORFace* iFace, Q
   if (!iShell) return GetAdjacentFace(iEdge, iFace, iBody);
   QORFace* found = nullptr;
   if (iEdge && iBody)
-    for (QORCell* face : facesAt(iEdge, iBody)) {
+    for (QORCell* face : FacesAt(iEdge, iBody)) {
       if (face == iFace || !iShell->Locate(face)) continue;
       if (found) return nullptr;
       found = face->CastToFace();
@@ -197,7 +197,7 @@ QORFace* QORGMLumoShapeUtilities::GetOtherFace(QOREdge* iEdge, QORFace* iFace, Q
 
 void QORGMLumoShapeUtilities::GetAdjacentEdges(QORSoftwareConfiguration*, const Cells& iVerticesOrEdges, QORBody* iBody,
                                                QORListPtrQOREdge& ioEdges) {
-  if (iBody) adjacentEdges(iVerticesOrEdges, iBody).AppendTo(ioEdges);
+  if (iBody) AdjacentEdges(iVerticesOrEdges, iBody).AppendTo(ioEdges);
 }
 
 void QORGMLumoShapeUtilities::GetSmoothAdjacentFaces(QORSoftwareConfiguration*, const Cells& iFaces, QORBody* iBody,
@@ -207,7 +207,7 @@ void QORGMLumoShapeUtilities::GetSmoothAdjacentFaces(QORSoftwareConfiguration*, 
   const QORCellSet starts(iFaces, 2), barriers(iBarriers ? Cells(*iBarriers) : Cells(nullptr));
   QORCellSet reached = QORSpread(starts, [&](QORCell* iFace, std::vector<QORCell*>& ioNext) {
     for (QORCell* edge : QORBoundaryOf(iFace, 1))
-      for (QORCell* face : facesAt(edge, iBody))
+      for (QORCell* face : FacesAt(edge, iBody))
         if (face != iFace && !barriers.Contains(face) &&
             QORIsSmooth(edge->CastToEdge(), iFace->CastToFace(), face->CastToFace(), iAngTol))
           ioNext.push_back(face);
@@ -231,7 +231,7 @@ void QORGMLumoShapeUtilities::PropagateEdgesAmongEdges(QORSoftwareConfiguration*
       if (stops.Contains(vertex)) continue;
       for (QORCell* next : atVertex[vertex])
         if (next != iEdge && (!iSmoothOnly || QORIsSmooth(vertex->CastToVertex(), iEdge->CastToEdge(),
-                                                          next->CastToEdge(), toleranceOf(iAngTol))))
+                                                          next->CastToEdge(), ToleranceOf(iAngTol))))
           ioNext.push_back(next);
     }
   }).AppendTo(ioEdges);
@@ -250,7 +250,7 @@ void QORGMLumoShapeUtilities::PropagateFacesAmongFaces(QORSoftwareConfiguration*
       if (barriers.Contains(edge)) continue;
       for (QORCell* next : atEdge[edge])
         if (next != iFace && (!iSmoothOnly || QORIsSmooth(edge->CastToEdge(), iFace->CastToFace(), next->CastToFace(),
-                                                          toleranceOf(iAngTol))))
+                                                          ToleranceOf(iAngTol))))
           ioNext.push_back(next);
     }
   }).AppendTo(ioFaces);
@@ -291,7 +291,7 @@ void QORGMLumoShapeUtilities::GetSmoothSkinsWithAnglePropagation(const Cells& iF
           groups.Join(other, i);
       atEdge[edge].push_back(i);
     }
-  appendGroups<QORFace>(groups, ioGroups);
+  AppendGroups<QORFace>(groups, ioGroups);
 }
 
 // ------------------------------------------------------------------ single answers
@@ -301,10 +301,10 @@ int QORGMLumoShapeUtilities::GetEdgeContinuity(QORSoftwareConfiguration*, QORBod
   int smooth = 0, sharp = 0;
   for (QORCell* edge : iEdges) {
     if (!iBody) return 0;
-    QORCellSet faces = facesAt(edge, iBody);
+    QORCellSet faces = FacesAt(edge, iBody);
     if (faces.size() != 2) return 0;
     bool isSmooth =
-        QORIsSmooth(edge->CastToEdge(), faces[0]->CastToFace(), faces[1]->CastToFace(), toleranceOf(iAngTol));
+        QORIsSmooth(edge->CastToEdge(), faces[0]->CastToFace(), faces[1]->CastToFace(), ToleranceOf(iAngTol));
     (isSmooth ? smooth : sharp)++;
   }
   return smooth && !sharp ? 2 : sharp && !smooth ? 1 : 0;
@@ -319,11 +319,11 @@ long QORGMLumoShapeUtilities::EvalNormal(QORFace* iFace, QORBody* iBody, const Q
 // ------------------------------------------------------------------ sets
 
 void QORGMLumoShapeUtilities::GetCommonEdges(const Cells& iOnes, const Cells& iOthers, QORListPtrQOREdge& ioEdges) {
-  common(iOnes, iOthers, 1).AppendTo(ioEdges);
+  Common(iOnes, iOthers, 1).AppendTo(ioEdges);
 }
 void QORGMLumoShapeUtilities::GetCommonVertices(const Cells& iOnes, const Cells& iOthers,
                                                 QORListPtrQORVertex& ioVertices) {
-  common(iOnes, iOthers, 0).AppendTo(ioVertices);
+  Common(iOnes, iOthers, 0).AppendTo(ioVertices);
 }
 void QORGMLumoShapeUtilities::GetBoundingCells(const Cells& iCells, QORListPtrQORCell& ioCells) {
   QORCellSet below;
@@ -399,7 +399,7 @@ void QORGMTopoUtilities::GetFaces(const Cells& iCells, QORFaceHashTable& ioFaces
 }
 void QORGMTopoUtilities::GetAdjacentFaces(QORSoftwareConfiguration*, const Cells& iCells, QORBody* iBody,
                                           QORFaceHashTable& ioFaces) {
-  if (iBody) adjacentFaces(iCells, iBody).AppendTo(ioFaces);
+  if (iBody) AdjacentFaces(iCells, iBody).AppendTo(ioFaces);
 }
 void QORGMTopoUtilities::GetAdjacentEdges(QORVertex* iVertex, const QORFaceHashTable& iFaces,
                                           QOREdgeHashTable& ioEdges) {
@@ -407,7 +407,7 @@ void QORGMTopoUtilities::GetAdjacentEdges(QORVertex* iVertex, const QORFaceHashT
     if (iVertex && iVertex->Bounds(edge)) ioEdges.Insert(edge->CastToEdge());
 }
 void QORGMTopoUtilities::GetAdjacentEdges(QORVertex* iVertex, QORBody* iBody, QOREdgeHashTable& ioEdges) {
-  if (iBody) adjacentEdges(iVertex, iBody).AppendTo(ioEdges);
+  if (iBody) AdjacentEdges(iVertex, iBody).AppendTo(ioEdges);
 }
 
 void QORGMTopoUtilities::GetCommonVertices(const Cells& iEdges, QORVertexHashTable& ioVertices, int iOfAll) {
@@ -421,7 +421,7 @@ void QORGMTopoUtilities::GetCommonVertices(const Cells& iEdges, QORVertexHashTab
 
 void QORGMTopoUtilities::GetCommonBorderVertices(const Cells& iOnes, const Cells& iOthers,
                                                  QORVertexHashTable& ioVertices) {
-  common(QORBorders(iOnes, 2).border, QORBorders(iOthers, 2).border, 0).AppendTo(ioVertices);
+  Common(QORBorders(iOnes, 2).border, QORBorders(iOthers, 2).border, 0).AppendTo(ioVertices);
 }
 
 void QORGMTopoUtilities::GetSkinBorderVertices(QORBody* iBody, QORVertexHashTable& ioVertices) {
@@ -442,7 +442,7 @@ void QORGMTopoUtilities::GetEdgesFromOuterLoop(const Cells& iFaces, QOREdgeHashT
 namespace {
 
 template <class Class, class Table>
-void handOver(QORCellGroups& iGroups, Table**& oGroups, int& oCount) {
+void HandOver(QORCellGroups& iGroups, Table**& oGroups, int& oCount) {
   auto groups = iGroups.Get();
   oCount = int(groups.size());
   oGroups = static_cast<Table**>(std::malloc(std::max(groups.size(), size_t(1)) * sizeof(Table*)));
@@ -459,7 +459,7 @@ void QORGMTopoUtilities::GetGroupsOfConnectedEdges(QORBody*, const Cells& iEdges
   const QORCellSet edges(iEdges, 1);
   QORCellGroups groups(edges);
   groups.JoinThrough(0);
-  handOver<QOREdge>(groups, oGroups, oCount);
+  HandOver<QOREdge>(groups, oGroups, oCount);
 }
 
 void QORGMTopoUtilities::GetGroupsOfConnectedFaces(const Cells& iFaces, QORFaceHashTable**& oGroups, int& oCount,
@@ -467,7 +467,7 @@ void QORGMTopoUtilities::GetGroupsOfConnectedFaces(const Cells& iFaces, QORFaceH
   const QORCellSet faces(iFaces, 2);
   QORCellGroups groups(faces);
   groups.JoinThrough(1, [&](QORCell* iEdge) { return iSeparators && iSeparators->Contains(iEdge); });
-  handOver<QORFace>(groups, oGroups, oCount);
+  HandOver<QORFace>(groups, oGroups, oCount);
 }
 
 // ------------------------------------------------------------------ points

@@ -8,7 +8,7 @@
 
 namespace {
 
-void set(QORTopSharpness& ioSharpness, const QORMeeting& iMeeting, double iAngTol) {
+void Set(QORTopSharpness& ioSharpness, const QORMeeting& iMeeting, double iAngTol) {
   ioSharpness.kind = iMeeting.angle > iAngTol ? 1 : 2;
   ioSharpness.convexity = ioSharpness.kind == 1 ? iMeeting.convexity : 0;
 }
@@ -52,7 +52,7 @@ long QOREdge::GetSharpness(const QORTopData&, QORFace* iFace1, QORFace* iFace2, 
     if (here.isKnown && (!worst.isKnown || here.angle > worst.angle)) worst = here;
   }
   if (!worst.isKnown) return E_FAIL;
-  set(ioSharpness, worst, iAngTol);
+  Set(ioSharpness, worst, iAngTol);
   return 0;
 }
 
@@ -61,7 +61,7 @@ long QOREdge::GetSharpness(const QORCrvParam& iParam, const QORTopData&, QORFace
   if (!iFace1 || !iFace2 || !GetSide(iFace1) || !GetSide(iFace2)) return E_FAIL;
   QORMeeting here = QOREdgeMeeting(this, iFace1, iFace2, iShell).At(QOROcctGeometry::ToOcct(GetCurve(), iParam));
   if (!here.isKnown) return E_FAIL;
-  set(ioSharpness, here, iAngTol);
+  Set(ioSharpness, here, iAngTol);
   return 0;
 }
 

@@ -47,7 +47,7 @@ void QORCell::GetSupports(QORBody* iSupport, QORListPtrQORCell& ioCells) {
 
 namespace {
 
-QORGeometry* pointOn(QORVertex* iVertex, QORCell* iSupport) {
+QORGeometry* PointOn(QORVertex* iVertex, QORCell* iSupport) {
   QORGeoFactory* factory = iVertex->GetFactory();
   QORMathPoint place;
   if (iVertex->GetMathPoint(place)) return nullptr;
@@ -73,7 +73,7 @@ QORGeometry* QORCell::GetGeometryOn(QORCell* iSupport, short* oOrientation) {
   if (link == _supports.end()) return nullptr;
   if (oOrientation) *oOrientation = link->orientation;
   if (link->on) return link->on;
-  if (QORVertex* vertex = CastToVertex()) link->on = iSupport->CastToVertex() ? nullptr : pointOn(vertex, iSupport);
+  if (QORVertex* vertex = CastToVertex()) link->on = iSupport->CastToVertex() ? nullptr : PointOn(vertex, iSupport);
   if (QOREdge* edge = CastToEdge()) {
     if (iSupport->CastToEdge()) return iSupport->GetGeometry();
     link->on = QORTopoAccess::CurveOnFace(edge, iSupport->CastToFace());

@@ -18,6 +18,19 @@
 
 // ------------------------------------------------------------------ what meets, and how
 
+std::unordered_map<const QORCell*, short> QORFaceOrientations(QORBody* iBody) {
+  std::unordered_map<const QORCell*, short> orientations;
+  QORListPtrQORDomain shells;
+  iBody->GetDomains(shells, 2, 3);
+  for (QORDomain* shell : shells)
+    for (int i = 1; i <= shell->GetNbCells(); i++) {
+      short orientation = 1;
+      QORCell* face = shell->GetCell(i, &orientation);
+      orientations.emplace(face, orientation);
+    }
+  return orientations;
+}
+
 long TopologicalBasic::GetBnddFaces(QOREdge* iEdge, QORBody* iBody, QORListPtrQORFace& ioFaces) {
   return QORTopTools::GetBorderedFaces(iBody, iEdge, ioFaces) < 0 ? long(E_FAIL) : 0;
 }

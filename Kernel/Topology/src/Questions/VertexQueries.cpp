@@ -32,7 +32,7 @@ QORRadialIterator* CreateRadialIterator(QORVertex* iVertex, QORBody* iBody, cons
 namespace {
 
 /// Tangent of an edge at a vertex, pointing away from it.
-bool tangentAway(QOREdge* iEdge, QORVertex* iVertex, QORMathVector& oTangent) {
+bool TangentAway(QOREdge* iEdge, QORVertex* iVertex, QORMathVector& oTangent) {
   if (!iEdge || iEdge->EvalTangentAtVertex(iVertex, oTangent) < 0) return false;
   if (iEdge->GetStartVertex() != iVertex) oTangent = -oTangent;
   return true;
@@ -47,8 +47,8 @@ int ComputeVertexConvexityInFace(QORSoftwareConfiguration*, QORVertex* iVertex, 
   short side = 1;
   QORMathVector away, awayNext, normal;
   QORSurParam place;
-  if (!iVertex || !iFace || !iLoop || !iLoop->Locate(iEdge, &side) || !tangentAway(iEdge, iVertex, away) ||
-      !tangentAway(iNext, iVertex, awayNext) || iVertex->GetParamOnFace(iFace, place) < 0 ||
+  if (!iVertex || !iFace || !iLoop || !iLoop->Locate(iEdge, &side) || !TangentAway(iEdge, iVertex, away) ||
+      !TangentAway(iNext, iVertex, awayNext) || iVertex->GetParamOnFace(iFace, place) < 0 ||
       iFace->EvalNormal(place, normal) < 0)
     return 0;
   oFound = 1;
@@ -95,7 +95,7 @@ double GetSquareMinDist(QORVertex* iVertex, QORCell* iCell) {
 namespace {
 
 /// Largest kink inside an edge: only splines with a full knot there have one.
-double innerKink(QOREdge* iEdge) {
+double InnerKink(QOREdge* iEdge) {
   TopoDS_Shape shape = QOROcctBridge::ToOcct(iEdge);
   if (shape.IsNull()) return 0;
   BRepAdaptor_Curve curve(TopoDS::Edge(shape));
@@ -120,7 +120,7 @@ int QORWireAnalysis::IsG1(double iAngTol) const {
   if (!wire || wire->IsEmpty()) return 0;
   const int count = wire->GetNbEdges();
   for (int i = 1; i <= count; i++) {
-    if (innerKink(wire->GetEdge(i)) > iAngTol) return 0;
+    if (InnerKink(wire->GetEdge(i)) > iAngTol) return 0;
     QORVertex* joint = wire->GetVertex(i);
     if (i == count && joint != wire->GetVertex(0)) break;
     short code = 1;
@@ -181,5 +181,5 @@ long QORTopMathEvalToolKit::EvalTangent(QOREdge* iEdge, const QORCrvParam& iPlac
 
 long QORTopMathEvalToolKit::GetTangentOnEdgeFromVertex(QOREdge* iEdge, QORVertex* iVertex, QORMathVector& oTangent,
                                                        int) const {
-  return tangentAway(iEdge, iVertex, oTangent) ? 0 : long(E_FAIL);
+  return TangentAway(iEdge, iVertex, oTangent) ? 0 : long(E_FAIL);
 }

@@ -18,12 +18,12 @@
 
 namespace {
 
-double angleBetween(const gp_XYZ& iOne, const gp_XYZ& iOther) {
+double AngleBetween(const gp_XYZ& iOne, const gp_XYZ& iOther) {
   return std::atan2((iOne ^ iOther).Modulus(), iOne * iOther);
 }
 
 /// Sides of triangles, each with its direction.
-long long sideOf(int iFrom, int iTo) { return static_cast<long long>(iFrom) << 32 | iTo; }
+long long SideOf(int iFrom, int iTo) { return static_cast<long long>(iFrom) << 32 | iTo; }
 
 Handle(Poly_PolygonOnTriangulation) polygonOf(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace) {
   TopLoc_Location place;
@@ -31,7 +31,7 @@ Handle(Poly_PolygonOnTriangulation) polygonOf(const TopoDS_Edge& iEdge, const To
   return BRep_Tool::PolygonOnTriangulation(iEdge, mesh, place);
 }
 
-bool isSound(const TopoDS_Face& iFace) {
+bool IsSound(const TopoDS_Face& iFace) {
   TopLoc_Location place;
   const Handle(Poly_Triangulation) mesh = BRep_Tool::Triangulation(iFace, place);
   std::unordered_set<long long> open;
@@ -39,7 +39,7 @@ bool isSound(const TopoDS_Face& iFace) {
     mesh->Triangle(t).Get(corners[0], corners[1], corners[2]);
     for (int k : {0, 1, 2}) {
       const int from = corners[k], to = corners[(k + 1) % 3];
-      if (!open.erase(sideOf(to, from)) && !open.insert(sideOf(from, to)).second) return false;
+      if (!open.erase(SideOf(to, from)) && !open.insert(SideOf(from, to)).second) return false;
     }
   }
   for (TopExp_Explorer edge(iFace.Oriented(TopAbs_FORWARD), TopAbs_EDGE); edge.More(); edge.Next()) {
@@ -48,7 +48,7 @@ bool isSound(const TopoDS_Face& iFace) {
     const bool isForward = edge.Current().Orientation() == TopAbs_FORWARD;
     for (int i = 1; i < polygon->NbNodes(); i++) {
       const int from = polygon->Node(i), to = polygon->Node(i + 1);
-      if (!open.erase(isForward ? sideOf(from, to) : sideOf(to, from))) return false;
+      if (!open.erase(isForward ? SideOf(from, to) : SideOf(to, from))) return false;
     }
   }
   return open.empty();
@@ -58,7 +58,7 @@ bool isSound(const TopoDS_Face& iFace) {
 
 bool QORAreFacetsSound(const TopoDS_Shape& iShape) {
   for (TopExp_Explorer face(iShape, TopAbs_FACE); face.More(); face.Next())
-    if (QORIsFaceted(face.Current()) && !isSound(TopoDS::Face(face.Current()))) return false;
+    if (QORIsFaceted(face.Current()) && !IsSound(TopoDS::Face(face.Current()))) return false;
   return true;
 }
 
@@ -102,7 +102,7 @@ QORFacetBorder::QORFacetBorder(const TopoDS_Edge& iEdge, const TopoDS_Face& iFac
   std::unordered_map<long long, size_t> sides;  // → piece
   for (int i = 1; i < polygon->NbNodes(); i++) {
     const int from = polygon->Node(i), to = polygon->Node(i + 1);
-    sides[sideOf(from, to)] = sides[sideOf(to, from)] = _pieces.size();
+    sides[SideOf(from, to)] = sides[SideOf(to, from)] = _pieces.size();
     _pieces.push_back({polygon->Parameter(i + 1), gp_XYZ(), 0});
   }
   TopLoc_Location place;
@@ -116,7 +116,7 @@ QORFacetBorder::QORFacetBorder(const TopoDS_Edge& iEdge, const TopoDS_Face& iFac
   for (size_t f = 0; f < facets.size(); f++) {
     cornersOf(f, corners);
     for (int k : {0, 1, 2}) {
-      auto side = sides.find(sideOf(corners[k], corners[(k + 1) % 3]));
+      auto side = sides.find(SideOf(corners[k], corners[(k + 1) % 3]));
       if (side == sides.end()) continue;
       _pieces[side->second].normal = facets[f].Normal();
       for (int corner : corners) atCorner[corner].push_back(side->second);
@@ -127,7 +127,7 @@ QORFacetBorder::QORFacetBorder(const TopoDS_Edge& iEdge, const TopoDS_Face& iFac
     for (int corner : corners)
       if (auto found = atCorner.find(corner); found != atCorner.end())
         for (size_t piece : found->second)
-          _pieces[piece].turn = std::max(_pieces[piece].turn, angleBetween(_pieces[piece].normal, facets[f].Normal()));
+          _pieces[piece].turn = std::max(_pieces[piece].turn, AngleBetween(_pieces[piece].normal, facets[f].Normal()));
   }
 }
 

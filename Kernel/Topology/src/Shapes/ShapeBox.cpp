@@ -40,13 +40,13 @@ class Reach {
   double _most[6] = {-1e100, -1e100, -1e100, -1e100, -1e100, -1e100};
 };
 
-double along(int iDirection, const gp_XYZ& iVector) {
+double Along(int iDirection, const gp_XYZ& iVector) {
   return iDirection < 3 ? iVector.Coord(iDirection + 1) : -iVector.Coord(iDirection - 2);
 }
 
 /// So many parameters in each stretch without a knot, ends included.
 template <class Intervals>
-std::vector<double> spread(int iStretches, Intervals iIntervals, int iSteps) {
+std::vector<double> Spread(int iStretches, Intervals iIntervals, int iSteps) {
   TColStd_Array1OfReal knots(1, iStretches + 1);
   iIntervals(knots);
   std::vector<double> params;
@@ -58,9 +58,9 @@ std::vector<double> spread(int iStretches, Intervals iIntervals, int iSteps) {
 
 // ------------------------------------------------------------------ edges
 
-void pursue(const BRepAdaptor_Curve& iCurve, int iDirection, double iFrom, double iTo, Reach& ioReach) {
+void PursueCurve(const BRepAdaptor_Curve& iCurve, int iDirection, double iFrom, double iTo, Reach& ioReach) {
   constexpr double golden = 0.6180339887498949;
-  auto reach = [&](double t) { return along(iDirection, iCurve.Value(t).XYZ()); };
+  auto reach = [&](double t) { return Along(iDirection, iCurve.Value(t).XYZ()); };
   double a = iFrom, b = iTo, c = b - golden * (b - a), d = a + golden * (b - a), atC = reach(c), atD = reach(d);
   for (int i = 0; i < 60 && b - a > 1e-9 * (1 + std::abs(a)); i++) {
     if (atC > atD)
@@ -71,13 +71,13 @@ void pursue(const BRepAdaptor_Curve& iCurve, int iDirection, double iFrom, doubl
   ioReach.Add(iCurve.Value((a + b) / 2));
 }
 
-void addEdge(const TopoDS_Edge& iEdge, Reach& ioReach) {
+void AddEdge(const TopoDS_Edge& iEdge, Reach& ioReach) {
   if (BRep_Tool::Degenerated(iEdge)) return;
   BRepAdaptor_Curve curve(iEdge);
   const std::vector<double> params =
       curve.GetType() == GeomAbs_Line
           ? std::vector{curve.FirstParameter(), curve.LastParameter()}
-          : spread(
+          : Spread(
                 curve.NbIntervals(GeomAbs_C2), [&](auto& knots) { curve.Intervals(knots, GeomAbs_C2); }, 8);
   std::vector<gp_XYZ> points;
   for (double t : params) {
@@ -86,11 +86,11 @@ void addEdge(const TopoDS_Edge& iEdge, Reach& ioReach) {
   }
   for (int direction = 0; direction < 6; direction++)
     for (size_t i = 1; i + 1 < points.size(); i++) {
-      const double here = along(direction, points[i]), before = here - along(direction, points[i - 1]),
-                   behind = here - along(direction, points[i + 1]);
+      const double here = Along(direction, points[i]), before = here - Along(direction, points[i - 1]),
+                   behind = here - Along(direction, points[i + 1]);
       // Between samples a smooth curve rises by less than it falls to the neighbours.
       if (before >= 0 && behind >= 0 && before + behind > 0 && here + std::max(before, behind) > ioReach[direction])
-        pursue(curve, direction, params[i - 1], params[i + 1], ioReach);
+        PursueCurve(curve, direction, params[i - 1], params[i + 1], ioReach);
     }
 }
 
@@ -101,9 +101,9 @@ class FaceReach {
   FaceReach(const TopoDS_Face& iFace, Reach& ioReach) : _face(iFace), _surface(iFace), _reach(ioReach) {}
 
   void Find() {
-    _u = spread(
+    _u = Spread(
         _surface.NbUIntervals(GeomAbs_C2), [&](auto& knots) { _surface.UIntervals(knots, GeomAbs_C2); }, 5);
-    _v = spread(
+    _v = Spread(
         _surface.NbVIntervals(GeomAbs_C2), [&](auto& knots) { _surface.VIntervals(knots, GeomAbs_C2); }, 5);
     _points.reserve(_u.size() * _v.size());
     for (double u : _u)
@@ -119,11 +119,11 @@ class FaceReach {
 
   // No neighbour lies farther out, and what it falls to them could carry it beyond what is known.
   bool MayReachOut(int iDirection, int iU, int iV) const {
-    const double here = along(iDirection, Point(iU, iV));
+    const double here = Along(iDirection, Point(iU, iV));
     double fall = 0;
     for (int i = std::max(iU - 1, 0); i <= std::min(iU + 1, int(_u.size()) - 1); i++)
       for (int j = std::max(iV - 1, 0); j <= std::min(iV + 1, int(_v.size()) - 1); j++) {
-        const double there = along(iDirection, Point(i, j));
+        const double there = Along(iDirection, Point(i, j));
         if (there > here) return false;
         fall = std::max(fall, here - there);
       }
@@ -133,14 +133,14 @@ class FaceReach {
   // Newton's way to where the surface stands square to the direction, damped so that it never goes back.
   void Pursue(int iDirection, double iU, double iV) {
     const double uLow = _u.front(), uHigh = _u.back(), vLow = _v.front(), vHigh = _v.back();
-    double u = iU, v = iV, damping = 0, best = along(iDirection, _surface.Value(u, v).XYZ());
+    double u = iU, v = iV, damping = 0, best = Along(iDirection, _surface.Value(u, v).XYZ());
     for (int step = 0; step < 50; step++) {
       gp_Pnt point;
       gp_Vec du, dv, duu, dvv, duv;
       _surface.D2(u, v, point, du, dv, duu, dvv, duv);
-      const double gu = along(iDirection, du.XYZ()), gv = along(iDirection, dv.XYZ());
-      const double a = -along(iDirection, duu.XYZ()), b = -along(iDirection, duv.XYZ()),
-                   c = -along(iDirection, dvv.XYZ());
+      const double gu = Along(iDirection, du.XYZ()), gv = Along(iDirection, dv.XYZ());
+      const double a = -Along(iDirection, duu.XYZ()), b = -Along(iDirection, duv.XYZ()),
+                   c = -Along(iDirection, dvv.XYZ());
       const double size = std::abs(a) + std::abs(b) + std::abs(c) + 1e-12;
       if (damping == 0) damping = 1e-9 * size;
       while ((a + damping) * (c + damping) - b * b <= 1e-12 * size * size || a + damping <= 0)
@@ -148,7 +148,7 @@ class FaceReach {
       const double determinant = (a + damping) * (c + damping) - b * b;
       const double nextU = std::clamp(u + ((c + damping) * gu - b * gv) / determinant, uLow, uHigh);
       const double nextV = std::clamp(v + ((a + damping) * gv - b * gu) / determinant, vLow, vHigh);
-      const double next = along(iDirection, _surface.Value(nextU, nextV).XYZ());
+      const double next = Along(iDirection, _surface.Value(nextU, nextV).XYZ());
       if (next < best) {
         damping *= 10;
         continue;
@@ -180,7 +180,7 @@ bool QORFindTightBox(const TopoDS_Shape& iCell, QORMathBox& oBox) {
   Reach reach;
   for (TopExp_Explorer vertex(iCell, TopAbs_VERTEX); vertex.More(); vertex.Next())
     reach.Add(BRep_Tool::Pnt(TopoDS::Vertex(vertex.Current())));
-  for (TopExp_Explorer edge(iCell, TopAbs_EDGE); edge.More(); edge.Next()) addEdge(TopoDS::Edge(edge.Current()), reach);
+  for (TopExp_Explorer edge(iCell, TopAbs_EDGE); edge.More(); edge.Next()) AddEdge(TopoDS::Edge(edge.Current()), reach);
   for (const QORFacet& facet : QORFacetsOf(iCell))
     for (const gp_XYZ& corner : facet.corners) reach.Add(corner);
   if (iCell.ShapeType() == TopAbs_FACE && !QORIsFaceted(iCell)) {

@@ -47,7 +47,7 @@ QORShapeHistory QORShapeTable::GetHistory(QORShapeHistory::Kind iKind, double iR
 
 namespace {
 
-QORShapes ask(const std::function<QORShapes(const TopoDS_Shape&)>& iQuestion, const TopoDS_Shape& iShape) {
+QORShapes Ask(const std::function<QORShapes(const TopoDS_Shape&)>& iQuestion, const TopoDS_Shape& iShape) {
   return iQuestion ? iQuestion(iShape) : QORShapes();
 }
 
@@ -89,7 +89,7 @@ class Told {
 QORShapeHistory QORChained(const QORShapeHistory& iFirst, const QORShapeHistory& iSecond) {
   auto first = std::make_shared<const Told>(iFirst), second = std::make_shared<const Told>(iSecond);
   auto modifiedLater = [second](const TopoDS_Shape& iShape) {
-    QORShapes images = ask(second->modified, iShape), others = second->Images(iShape, false);
+    QORShapes images = Ask(second->modified, iShape), others = second->Images(iShape, false);
     images.insert(images.end(), others.begin(), others.end());
     return images;
   };
@@ -105,7 +105,7 @@ QORShapeHistory QORChained(const QORShapeHistory& iFirst, const QORShapeHistory&
     return images;
   };
   auto survivors = [first](const TopoDS_Shape& iShape) {
-    QORShapes images = ask(first->modified, iShape), settled = first->Images(iShape, false);
+    QORShapes images = Ask(first->modified, iShape), settled = first->Images(iShape, false);
     images.insert(images.end(), settled.begin(), settled.end());
     return images.empty() ? QORShapes{iShape} : images;
   };
@@ -115,9 +115,9 @@ QORShapeHistory QORChained(const QORShapeHistory& iFirst, const QORShapeHistory&
   history.reach = iFirst.reach + iSecond.reach;
   history.modified = [through, survivors](const TopoDS_Shape& iShape) { return through(survivors(iShape)); };
   history.generated = [through, survivors, first, second](const TopoDS_Shape& iShape) {
-    QORShapes made = through(ask(first->generated, iShape));
+    QORShapes made = through(Ask(first->generated, iShape));
     for (auto& between : survivors(iShape)) {
-      for (auto& shape : ask(second->generated, between)) made.push_back(shape);
+      for (auto& shape : Ask(second->generated, between)) made.push_back(shape);
       for (auto& shape : second->Images(between, true)) made.push_back(shape);
     }
     return made;

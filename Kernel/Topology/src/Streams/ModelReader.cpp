@@ -16,9 +16,9 @@
 
 namespace {
 
-[[noreturn]] void refuse(const char* iReason) { QORRefuseStream(std::string("its model is damaged: ") + iReason); }
+[[noreturn]] void Refuse(const char* iReason) { QORRefuseStream(std::string("its model is damaged: ") + iReason); }
 
-const std::string& contentOf(const QORStreamFile& iFile, const char* iType) {
+const std::string& ContentOf(const QORStreamFile& iFile, const char* iType) {
   static const std::string none;
   const QORStreamSection* section = iFile.Find(iType);
   return section ? section->content : none;
@@ -36,7 +36,7 @@ Object* QORModelReader::Part(unsigned iTag, bool iOptional) const {
   QORGeometry* object = Find(iTag);
   if (!object && !iTag && iOptional) return nullptr;
   auto* part = dynamic_cast<Object*>(object);
-  if (!part) refuse("an object names another one that is missing or of another kind");
+  if (!part) Refuse("an object names another one that is missing or of another kind");
   return part;
 }
 
@@ -45,20 +45,20 @@ Object* QORModelReader::ReadPart(QORModelFields& ioFields, bool iOptional) const
   QORGeometry* object = nullptr;
   ioFields.ReadObject(object);
   auto* part = dynamic_cast<Object*>(object);
-  if (!part && (object || !iOptional)) refuse("an object names another one that is missing or of another kind");
+  if (!part && (object || !iOptional)) Refuse("an object names another one that is missing or of another kind");
   return part;
 }
 
 void QORModelReader::Enter(unsigned iTag, QORGeometry* iObject) {
   const bool fits = iTag && iTag <= _highest && _objects.emplace(iTag, iObject).second;
-  if (!fits) refuse("two objects have one tag");
+  if (!fits) Refuse("two objects have one tag");
   _factory->SetTag(iObject, iTag);  // a taken one stays with its owner
 }
 
 // ------------------------------------------------------------------ the whole
 
 void QORModelReader::Read() {
-  const std::string& records = contentOf(_file, "MODL");
+  const std::string& records = ContentOf(_file, "MODL");
   if (records.empty()) return;
   QORModelFields fields(records, _factory, [this](unsigned iTag) { return Find(iTag); });
   int count = 0;
@@ -70,15 +70,15 @@ void QORModelReader::Read() {
   const std::lock_guard lock(_factory->GetMutex());
   for (const QORStreamSection& section : _file.sections) _highest = std::max(_highest, section.highestTag);
   if (_highest > UINT_MAX / 2 || std::any_of(tags.begin(), tags.end(), [&](unsigned iTag) { return iTag > _highest; }))
-    refuse("its tags are too high");
+    Refuse("its tags are too high");
   _factory->StartTagsAfter(_highest);
   const unsigned newest = _factory->GetNewestTag();
   VUXTkCompatCtx::CatchSignals();
   QORError* error = VUXTkCompatCtx::Run([&] {
-    ReadShapes(contentOf(_file, "SHAP"));
+    ReadShapes(ContentOf(_file, "SHAP"));
     ReadRecords(fields, count);
     BuildTopology();
-    QORModelFields attributes(contentOf(_file, "ATTR"), _factory, [this](unsigned iTag) { return Find(iTag); });
+    QORModelFields attributes(ContentOf(_file, "ATTR"), _factory, [this](unsigned iTag) { return Find(iTag); });
     ReadAttributes(attributes);
   });
   if (!error) return;
@@ -120,26 +120,26 @@ void QORModelReader::ReadShapes(const std::string& iBytes) {
   std::istringstream stream(iBytes);
   OCC_CATCH_SIGNALS
   BinTools::Read(all, stream);
-  if (all.IsNull()) refuse("its shapes cannot be read");
-  const std::string& bytes = contentOf(_file, "AXES");
+  if (all.IsNull()) Refuse("its shapes cannot be read");
+  const std::string& bytes = ContentOf(_file, "AXES");
   std::vector<double> axes(bytes.size() / sizeof(double));
   std::memcpy(axes.data(), bytes.data(), axes.size() * sizeof(double));
-  if (!QORModelAxes::Set(all, axes)) refuse("its axes are not those of its shapes");
+  if (!QORModelAxes::Set(all, axes)) Refuse("its axes are not those of its shapes");
   for (TopoDS_Iterator shape(all, false, false); shape.More(); shape.Next())
     _shapes.push_back(shape.Value().Oriented(TopAbs_FORWARD));
 }
 
 const TopoDS_Shape& QORModelReader::ShapeAt(int iRank) const {
-  if (iRank < 1 || iRank > int(_shapes.size())) refuse("an object names a shape that is missing");
+  if (iRank < 1 || iRank > int(_shapes.size())) Refuse("an object names a shape that is missing");
   return _shapes[iRank - 1];
 }
 
 void QORModelReader::ReadRecords(QORModelFields& ioFields, int iCount) {
   for (; iCount > 0; iCount--) {
     short kind = 0;
-    if (!ioFields.ReadShort(kind)) refuse("objects are missing");
+    if (!ioFields.ReadShort(kind)) Refuse("objects are missing");
     if (kind < short(QORModelRecord::Law) || kind > short(QORModelRecord::Body))
-      refuse("an object is of no known kind");
+      Refuse("an object is of no known kind");
     if (QORModelRecord(kind) >= QORModelRecord::Vertex) {
       _topology.push_back(ReadTopology(ioFields, QORModelRecord(kind)));
       continue;
@@ -147,7 +147,7 @@ void QORModelReader::ReadRecords(QORModelFields& ioFields, int iCount) {
     unsigned tag = 0;
     ioFields.ReadULong(tag);
     QORGeometry* made = ReadGeometry(ioFields, QORModelRecord(kind));
-    if (!made) refuse("a curve, surface or point makes no sense");
+    if (!made) Refuse("a curve, surface or point makes no sense");
     Enter(tag, made);
   }
 }
@@ -164,7 +164,7 @@ QORGeometry* QORModelReader::ReadGeometry(QORModelFields& ioFields, QORModelReco
   for (QORLaw::Piece& piece : pieces) {
     short formula = 0;
     ioFields.ReadShort(formula);
-    if (formula < QORLaw::Piece::Cubic || formula > QORLaw::Piece::AtanCos) refuse("a law has no known formula");
+    if (formula < QORLaw::Piece::Cubic || formula > QORLaw::Piece::AtanCos) Refuse("a law has no known formula");
     piece.formula = QORLaw::Piece::Formula(formula);
     ioFields.ReadDouble(piece.low);
     ioFields.ReadDouble(piece.high);
@@ -329,7 +329,7 @@ QORModelReader::Topology QORModelReader::ReadTopology(QORModelFields& ioFields, 
     ioFields.ReadShort(record.dimension);
     ioFields.ReadShort(record.holderDimension);
     ioFields.ReadShort(record.location);
-    if (record.dimension < 0 || record.dimension > 3) refuse("a domain has no known dimension");
+    if (record.dimension < 0 || record.dimension > 3) Refuse("a domain has no known dimension");
   } else {
     ioFields.ReadLong(record.shape);
   }
@@ -400,7 +400,7 @@ void QORModelReader::Fill(const Topology& iRecord) {
     domain->SetLocation(iRecord.location);
     for (auto& [tag, orientation] : iRecord.parts) {
       auto* cell = Part<QORCell>(tag);
-      if (cell->GetDimension() != iRecord.dimension) refuse("a domain holds cells of another dimension");
+      if (cell->GetDimension() != iRecord.dimension) Refuse("a domain holds cells of another dimension");
       domain->AddCell(cell, orientation);
     }
     return;
@@ -414,7 +414,7 @@ void QORModelReader::Fill(const Topology& iRecord) {
   const TopAbs_ShapeEnum types[] = {TopAbs_VERTEX, TopAbs_EDGE, TopAbs_FACE};
   const TopoDS_Shape shape = iRecord.shape ? ShapeAt(iRecord.shape) : TopoDS_Shape();
   if (!shape.IsNull() && (cell->CastToVolume() || shape.ShapeType() != types[cell->GetDimension()]))
-    refuse("a cell has the shape of another kind");
+    Refuse("a cell has the shape of another kind");
   if (QORFace* face = cell->CastToFace()) {
     if (auto* surface = Part<QORSurface>(iRecord.carrier, true)) {
       if (!shape.IsNull())  // the halves of a closed face have a copy each
@@ -441,7 +441,7 @@ void QORModelReader::ReadAttributes(QORModelFields& ioFields) {
     for (; count > 0; count--) {
       int rank = 0;
       ioFields.ReadLong(rank);
-      if (rank < 1 || rank > int(known.size()) + 1) refuse("an attribute is missing");
+      if (rank < 1 || rank > int(known.size()) + 1) Refuse("an attribute is missing");
       if (rank > int(known.size())) {
         QORString name, application;
         ioFields.ReadString(name);

@@ -17,28 +17,28 @@
 namespace {
 
 // Bodies that hold the cell, however far above it.
-void collectBodies(const QORCell* iCell, std::vector<QORGeometry*>& ioBodies) {
+void CollectBodies(const QORCell* iCell, std::vector<QORGeometry*>& ioBodies) {
   for (QORDomain* domain : QORTopoAccess::Holders(iCell))
     for (QORGeometry* holder : QORTopoAccess::Holders(domain))
       if (auto* cell = dynamic_cast<QORCell*>(holder))
-        collectBodies(cell, ioBodies);
+        CollectBodies(cell, ioBodies);
       else
         ioBodies.push_back(holder);
 }
 
 // The oldest one: the same whatever was made since.
-QORGeometry* bodyOf(QORCell* iCell) {
+QORGeometry* BodyOf(QORCell* iCell) {
   std::vector<QORGeometry*> bodies;
-  collectBodies(iCell, bodies);
+  CollectBodies(iCell, bodies);
   if (auto* vertex = iCell->CastToVertex())
-    for (const auto& end : QORTopoAccess::Ends(vertex)) collectBodies(end.edge, bodies);
+    for (const auto& end : QORTopoAccess::Ends(vertex)) CollectBodies(end.edge, bodies);
   QORGeometry* oldest = nullptr;
   for (QORGeometry* body : bodies)
     if (!oldest || body->GetPersistentTag() < oldest->GetPersistentTag()) oldest = body;
   return oldest;
 }
 
-TopoDS_Shape bareFace(const Handle(Geom_Surface) & iSurface) {
+TopoDS_Shape BareFace(const Handle(Geom_Surface) & iSurface) {
   TopoDS_Face face;
   BRep_Builder().MakeFace(face, iSurface, Precision::Confusion());
   return face;
@@ -46,7 +46,7 @@ TopoDS_Shape bareFace(const Handle(Geom_Surface) & iSurface) {
 
 // Reading clears some flags: what is written is what reading leaves as it is, so that a model that is read and written
 // again gives the same bytes.
-std::string settledBytes(const TopoDS_Shape& iShape, bool iWithTriangles) {
+std::string SettledBytes(const TopoDS_Shape& iShape, bool iWithTriangles) {
   auto bytesOf = [&](const TopoDS_Shape& iWritten) {
     std::ostringstream out;
     BinTools::Write(iWritten, out, iWithTriangles, false, BinTools_FormatVersion_CURRENT);
@@ -80,7 +80,7 @@ unsigned QORModelWriter::Enter(QORGeometry* iObject) {
   }
   _waiting[iObject->GetPersistentTag()] = iObject;
   if (auto* fillet = dynamic_cast<QORFilletSurface*>(iObject)) _carriers[fillet->GetReferenceSurface()] = fillet;
-  if (auto* cell = dynamic_cast<QORCell*>(iObject)) Enter(bodyOf(cell));
+  if (auto* cell = dynamic_cast<QORCell*>(iObject)) Enter(BodyOf(cell));
   return iObject->GetPersistentTag();
 }
 
@@ -200,7 +200,7 @@ void QORModelWriter::PutSurface(QORSurface* iSurface) {
   Start(QORModelRecord::Surface);
   _records.WriteULong(iSurface->GetPersistentTag());
   _records.WriteULong(iSurface->GetType());
-  _records.WriteLong(AddShape(bareFace(QOROcctGeometry::GetSurface(iSurface))));
+  _records.WriteLong(AddShape(BareFace(QOROcctGeometry::GetSurface(iSurface))));
   double factors[2], limits[4];
   QOROcctGeometry::GetFactors(iSurface, factors[0], factors[1]);
   QORSurLimits range;
@@ -407,7 +407,7 @@ void QORModelWriter::Write(QORStreamFile& ioFile) {
     BRep_Builder().Add(all, shape);
     withTriangles |= shape.ShapeType() == TopAbs_FACE && BRep_Tool::Surface(TopoDS::Face(shape)).IsNull();
   }
-  ioFile.sections.push_back({"SHAP", highest, settledBytes(all, withTriangles)});
+  ioFile.sections.push_back({"SHAP", highest, SettledBytes(all, withTriangles)});
   const std::vector<double> axes = QORModelAxes::Get(all);
   ioFile.sections.push_back(
       {"AXES", highest, {reinterpret_cast<const char*>(axes.data()), axes.size() * sizeof(double)}});

@@ -1,0 +1,36 @@
+# `cmake --install build/release --prefix DIR`: libraries, tools, and the headers for applications under one include root,
+# so that a program finds all by find_package(Halvo) and links Halvo::Halvo. Headers that know OCCT stay here.
+include(GNUInstallDirs)
+include(CMakePackageConfigHelpers)
+
+set(headers ${CMAKE_INSTALL_INCLUDEDIR}/halvo)
+get_property(kernel GLOBAL PROPERTY HALVO_KERNEL_FOLDERS)
+get_property(modules GLOBAL PROPERTY HALVO_MODULES)
+foreach(folder ${kernel})
+  file(GLOB public CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Kernel/${folder}/*.h)
+  install(FILES ${public} DESTINATION ${headers}/${folder})
+endforeach()
+install(DIRECTORY ProtectedInterfaces/ DESTINATION ${headers} FILES_MATCHING PATTERN *.h)
+
+# One target for users, and one for each folder behind it: Halvo::HalvoTopology, Halvo::AutoFillet.
+list(TRANSFORM kernel PREPEND Halvo OUTPUT_VARIABLE libraries)
+list(APPEND libraries ${modules})
+add_library(Halvo INTERFACE)
+target_link_libraries(Halvo INTERFACE ${libraries})
+target_compile_features(HalvoBase PUBLIC cxx_std_20)
+target_include_directories(HalvoBase PUBLIC $<INSTALL_INTERFACE:${headers}>)
+set_target_properties(${libraries} PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${HALVO_ABI} INSTALL_RPATH "$ORIGIN")
+install(TARGETS Halvo ${libraries} EXPORT HalvoTargets)
+
+# Libraries look for the worker beside themselves.
+install(TARGETS halvo-worker DESTINATION ${CMAKE_INSTALL_LIBDIR})
+target_link_libraries(halvo-replay PRIVATE ${modules})  # whose loaders register when they are loaded
+install(TARGETS halvo-replay halvo-picture)
+file(RELATIVE_PATH to_libraries /${CMAKE_INSTALL_BINDIR} /${CMAKE_INSTALL_LIBDIR})
+set_target_properties(halvo-worker PROPERTIES INSTALL_RPATH "$ORIGIN")
+set_target_properties(halvo-replay halvo-picture PROPERTIES INSTALL_RPATH "$ORIGIN/${to_libraries}")
+
+set(package ${CMAKE_INSTALL_LIBDIR}/cmake/Halvo)
+install(EXPORT HalvoTargets NAMESPACE Halvo:: FILE HalvoConfig.cmake DESTINATION ${package})
+write_basic_package_version_file(${CMAKE_BINARY_DIR}/HalvoConfigVersion.cmake COMPATIBILITY SameMinorVersion)
+install(FILES ${CMAKE_BINARY_DIR}/HalvoConfigVersion.cmake DESTINATION ${package})
