@@ -92,6 +92,7 @@ Record Sample() {
 /// Reads damaged bytes: whatever happens, it ends, by a value or by an error that tells a place.
 template <class Read>
 void ExpectSurvival(const std::string& iBytes, Read iRead) {
+  VUXTkCompatCtx::Run([] {});  // the first one on a thread makes room to survive crashes
   largestRequest = 0;
   QORError* const error = VUXTkCompatCtx::Run([&] { iRead(QORMathStreamBuffer(iBytes)); });
   EXPECT_LE(largestRequest, 4 * iBytes.size() + 1000);
