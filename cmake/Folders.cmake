@@ -9,11 +9,26 @@ function(halvo_include_root root name folder)
   file(CREATE_LINK ${folder} ${root}/${name} SYMBOLIC)
 endfunction()
 
+# Rooms of a library: subfolders of src, from the bottom up. Each sees those before it, the sources in src itself see all.
+function(halvo_rooms library folder)
+  cmake_parse_arguments(rooms "" "" "ROOMS;BELOW;HEADERS" ${ARGN})
+  get_filename_component(name ${folder} NAME_WE)
+  foreach(room ${rooms_ROOMS})
+    file(GLOB sources CONFIGURE_DEPENDS ${folder}/src/${room}/*.cpp)
+    add_library(${library}${room} OBJECT ${sources})
+    set(root ${CMAKE_BINARY_DIR}/rooms/${name}/${room})
+    halvo_include_root(${root} ${room} ${folder}/src/${room})
+    target_include_directories(${library}${room} PUBLIC ${root} PRIVATE ${rooms_HEADERS})
+    target_link_libraries(${library}${room} PUBLIC ${rooms_BELOW})
+    target_link_libraries(${library} PRIVATE ${library}${room})
+    list(APPEND rooms_BELOW ${library}${room})
+  endforeach()
+endfunction()
+
 # halvo_kernel_folder(Topology NEEDS Geometry ROOMS Shapes Model OCCT TKBRep TKTopAlgo LIBRARIES TBB::tbb)
 #
 # Headers that know OCCT lie in the subfolder Occt. They are included like the others, but only targets that use OCCT see
-# them. ROOMS are subfolders of src, from the bottom up: each sees those before it, the sources in src itself see all.
-# With ROOMS_MAKE_HEADERS they also see the headers of the folder, since they implement them.
+# them. With ROOMS_MAKE_HEADERS the rooms also see the headers of the folder, since they implement them.
 function(halvo_kernel_folder name)
   cmake_parse_arguments(folder "ROOMS_MAKE_HEADERS" "" "NEEDS;ROOMS;OCCT;LIBRARIES" ${ARGN})
   set(source ${CMAKE_SOURCE_DIR}/Kernel/${name})
@@ -43,39 +58,30 @@ function(halvo_kernel_folder name)
   set_property(GLOBAL APPEND PROPERTY HALVO_OCCT_HEADERS Halvo${name}Occt)
   halvo_link_occt(Halvo${name} Halvo${name}Occt ${folder_OCCT})
 
-  set(below ${needs} ${folder_LIBRARIES})
+  if(folder_ROOMS_MAKE_HEADERS)
+    set(headers ${root})
+  endif()
+  halvo_rooms(Halvo${name} ${source} ROOMS ${folder_ROOMS} BELOW ${needs} ${folder_LIBRARIES} HEADERS ${headers})
   foreach(room ${folder_ROOMS})
-    file(GLOB sources CONFIGURE_DEPENDS ${source}/src/${room}/*.cpp)
-    set(target Halvo${name}${room})
-    add_library(${target} OBJECT ${sources})
-    set(rooms_root ${CMAKE_BINARY_DIR}/rooms/${name}/${room})
-    halvo_include_root(${rooms_root} ${room} ${source}/src/${room})
-    target_include_directories(${target} PUBLIC ${rooms_root})
-    if(folder_ROOMS_MAKE_HEADERS)
-      target_include_directories(${target} PRIVATE ${root})
-    endif()
-    target_link_libraries(${target} PUBLIC ${below})
-    halvo_link_occt(${target} Halvo${name}Occt)
-    target_link_libraries(Halvo${name} PRIVATE ${target})
-    list(APPEND below ${target})
+    halvo_link_occt(Halvo${name}${room} Halvo${name}Occt)
   endforeach()
 endfunction()
 
-# halvo_module(AutoFillet NEEDS AutoBase KERNEL Harness): the folder AutoFillet.m, with its LocalInterfaces and src.
+# halvo_module(AutoFillet NEEDS AutoBase KERNEL Harness [ROOMS Ground Lines]): the folder AutoFillet.m, with its
+# LocalInterfaces and src.
 # The modules it needs give it their shared headers, which lie in ProtectedInterfaces and PrivateInterfaces.
 function(halvo_module name)
-  cmake_parse_arguments(module "" "" "NEEDS;KERNEL;LIBRARIES" ${ARGN})
+  cmake_parse_arguments(module "" "" "NEEDS;KERNEL;LIBRARIES;ROOMS" ${ARGN})
   set(source ${CMAKE_CURRENT_SOURCE_DIR})
   get_filename_component(house ${source} DIRECTORY)
   file(GLOB sources CONFIGURE_DEPENDS ${source}/src/*.cpp)
   add_library(${name} SHARED ${sources})
-  target_include_directories(${name} PRIVATE ${source}/LocalInterfaces
-                             PUBLIC $<BUILD_INTERFACE:${house}/ProtectedInterfaces>
-                                    $<BUILD_INTERFACE:${house}/PrivateInterfaces>)
-  target_link_libraries(${name} PUBLIC ${module_NEEDS} PRIVATE ${module_LIBRARIES})
-  foreach(need ${module_KERNEL})
-    target_link_libraries(${name} PUBLIC Halvo${need})
-  endforeach()
+  set(shared ${house}/ProtectedInterfaces ${house}/PrivateInterfaces)
+  target_include_directories(${name} PRIVATE ${source}/LocalInterfaces PUBLIC "$<BUILD_INTERFACE:${shared}>")
+  list(TRANSFORM module_KERNEL PREPEND Halvo)
+  target_link_libraries(${name} PUBLIC ${module_NEEDS} ${module_KERNEL} PRIVATE ${module_LIBRARIES})
+  halvo_rooms(${name} ${source} ROOMS ${module_ROOMS} BELOW ${module_NEEDS} ${module_KERNEL} ${module_LIBRARIES}
+              HEADERS ${source}/LocalInterfaces ${shared})
   set_property(GLOBAL APPEND PROPERTY HALVO_MODULES ${name})
 endfunction()
 

@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <thread>
 
 #include "Base/Error.h"
@@ -98,6 +99,14 @@ TEST(WorkerPool, StopsWhereItIsEnough) {
 TEST(WorkerPool, EndsAllWhenInterrupted) {
   EXPECT_EQ(StatesOf(Workers::RoundBoxes({1, 2}, {.interrupted = [] { return true; }})),
             (std::vector<std::string>{"interrupted", "interrupted"}));
+}
+
+// CTest also runs it with a relative path to the libraries.
+TEST(WorkerPool, IsFoundAfterTheHostWentElsewhere) {
+  const std::filesystem::path former = std::filesystem::current_path();
+  std::filesystem::current_path("/");
+  EXPECT_EQ(StatesOf(Workers::RoundBoxes({1})), std::vector<std::string>{"done"});
+  std::filesystem::current_path(former);
 }
 
 }  // namespace
