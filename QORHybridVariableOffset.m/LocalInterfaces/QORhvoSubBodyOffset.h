@@ -1,0 +1,97 @@
+#pragma once
+#include <memory>
+
+#include "Operators/VarOffset.h"
+#include "QORhvoContext.h"
+#include "Topology/Journal.h"
+
+class QORThickPlus;
+class QORhvoConnectedConstantSubBodies;
+
+/// An area on its way from the input to its offset. It may be divided: then its children stand for it.
+class QORhvoSubBodyOffset : public QORhvoAlgoElt {
+ public:
+  enum Kind {
+    Variable = 1,
+    Constant = 2,
+    SplitIntoChildren = 3,
+    SplitAlongContact = 4  // the part that goes on smoothly in a variable area, and the rest
+  };
+
+  /// The orientation is 1 when the area looks like the base surface, -1 when it looks the other way. Without a value it
+  /// is variable.
+  QORhvoSubBodyOffset(QORhvoHybridVariableOffsetContext* iContext, QORBody* iBody, short iOrientation,
+                      const double* iValue);
+  ~QORhvoSubBodyOffset() override;
+
+  // Inputs.
+  void AppendFacesToRemove(const QORListPtrQORFace& iFaces);  // with children: each to the one that holds it
+  struct Wire {
+    QORBody* body;
+    double start, end;
+    QORListValQORMathLine lines;  // where they cross the wire it has these values
+    QORRawColldouble values;
+  };
+  void AddWires(const std::vector<Wire>& iWires);  // one that is there already counts once
+
+  // Questions.
+  bool IsToOffset() const { return _OffsetKind <= Constant; }
+  QORBody* GetResult() const;
+  QORVUXJournalList* GetOffsetJournal() const;
+  void CopyChildJournalTo(QORVUXJournalList* ioJournal) const {
+    if (_ChildJournal) _ChildJournal->Duplicate(ioJournal);
+  }
+  void GetTrickyFaces(QORListPtrQORFace& oFaces, bool iAddUp = false) const;  // on which the last offset failed, or all
+  QORError* GetOffsetError() const;                                           // or null; stays this element's
+  bool IsEmpty() const;                                                       // all faces were removed
+  void CountInitialFaces();
+  void UpdateProgress();
+
+  // Steps.
+  void CheckMediumCurves(QORListPtrQORVUXDiagnosis& ioDiagnoses);
+  void CreateChildren(QORBody* iJoinBoundary, QORBody* iConstantBoundary);
+  void SplitAlongSmoothContact(const QORListPtrQORFace& iFaces);
+  void ExtrapolateBody(QORBody* iZoneBody, QORVUXJournalList* iZoneJournal);
+  void PrepareBeforeOffset();
+  /// True when the values of a variable area change too fast: it is to be divided first.
+  bool RunOffset();
+  /// Faces of the bodies that were worked on become faces of the area.
+  void TakeTrickyFaces(const QORListPtrQORFace& iFaces);
+  void SetAllFacesTricky();
+  void Dump(QORVUXOutput& ioOut, short iLevel = 1) const override;
+
+  Kind _OffsetKind;
+  double _ConstantOffsetValueVsSubBody;
+  short _OriVsBase;
+  bool _ComesFromInputData = false, _SplitIntoResults = false, _SmoothContactWithVariableSubBody = false;
+  bool _HighVariationWarning = false, _Prepared = false;
+  QORhvoSmoothZone* _SmoothZone = nullptr;
+  QORhvoSubBodyOffset* _FatherSubBodyOffset = nullptr;
+  ListPOfQORhvoSubBodyOffsets _ChildrenList;
+  QORhvoConnectedConstantSubBodies* _ConnectedConstantSubBodies = nullptr;  // which offsets it with others
+  QORBody* const _BodyToOffset;
+  QORBody* _ExtrapolatedBodyToOffset = nullptr;          // where its zone had to grow
+  QORBody* _CleanedBodyToOffset = nullptr;               // without the faces to remove
+  QORBody* _CleanedRightOrientedBodyToOffset = nullptr;  // and turned like the base surface
+  QORListPtrQORFace _FacesToRemove;
+
+ private:
+  QORhvoHybridVariableOffsetContext& Main() const { return *GetContext()->GetAsHybridVariableOffsetContext(); }
+  void AddLine(const Wire& iWire, const QORMathLine& iLine, double iValue);
+  void CheckMediumCurveAndWire(const Wire& iCurve, Wire& ioWire, QORListPtrQORVUXDiagnosis& ioDiagnoses);
+  QORhvoSubBodyOffset* AddChild(QORBody* iBody);
+  void CreateConnectedChildren(const QORListPtrQORFace& iFirst);
+  void SplitIntoResults(QORBody* iJoinBoundary, QORBody* iConstantBoundary);
+  void RunConstantOffset();
+  bool RunVariableOffset();
+  void CheckVariableResult(QORListPtrQORFace& oTwisted);
+  void KeepError(QORError* iError, const QORListPtrQORFace& iFaces);
+
+  QORBody* _Result = nullptr;
+  std::unique_ptr<QORVUXJournalList> _ChildJournal, _OffsetJournal;
+  std::unique_ptr<QORError> _OffsetError;
+  QORListPtrQORFace _TrickyFaces, _AddUpTrickyFaces;
+  std::vector<Wire> _Wires, _MediumCurves;
+  bool _OffsetDone = false;
+  int _facesCounted = 0;
+};

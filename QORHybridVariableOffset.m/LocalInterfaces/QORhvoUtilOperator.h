@@ -1,0 +1,47 @@
+#pragma once
+#include <functional>
+
+#include "QORhvoContext.h"
+
+class QORThickPlus;
+class QORVUXJournalList;
+
+/// The kernel's operators as the hybrid variable offset uses them. A journal may be null; a run that fails leaves it as
+/// it was. "Or null": failures of geometry are an answer.
+class QORhvoUtilOperator {
+ public:
+  static void SetUpOffset(QORThickPlus& ioOffset, const QORhvoHybridVariableOffsetContext& iContext);
+  /// Of faces that an offset named, those that have none even alone. The others only missed these. All when each has
+  /// one.
+  static QORListPtrQORFace GetFacesAtFault(const QORhvoHybridVariableOffsetContext& iContext, QORBody* iBody,
+                                           const QORListPtrQORFace& iNamed,
+                                           const std::function<double(QORFace*)>& iValueOf);
+
+  // Joining.
+  static QORBody* RunAssemble(const QORhvoContext& iContext, const QORListPtrQORBody& iBodies, double iTolerance,
+                              QORVUXJournalList* ioJournal);
+  static QORBody* CreateBoundaryBody(const QORhvoContext& iContext, QORBody* iBody);  // or null when it is closed
+  static int GetNbBoundaryDomains(const QORhvoContext& iContext, QORBody* iBody);
+
+  // Parts. The cells stay the same ones.
+  static QORBody* ExtractFaces(const QORhvoContext& iContext, QORBody* iBody, const QORListPtrQORFace& iFaces);
+  static QORBody* RunRemoveFacesInShell(const QORhvoContext& iContext, QORBody* iBody, const QORListPtrQORFace& iFaces);
+
+  // Cutting.
+  /// The parts of a shell on one side (±1) of another one, a body each; false when it cannot be cut.
+  static bool RunSplitShell(const QORhvoContext& iContext, QORBody* iShell, QORBody* iCutter, int iSide,
+                            QORListPtrQORBody& oParts, QORVUXJournalList* ioJournal);
+  /// The part of a solid behind a skin (side 1) or before it, or null.
+  static QORBody* RunSplitBySkin(const QORhvoContext& iContext, QORBody* iSolid, QORBody* iSkin, int iSide,
+                                 QORVUXJournalList* ioJournal, std::unique_ptr<QORError>* oError = nullptr);
+  /// The same with a skin that is prolonged where it falls short, three times at most.
+  static QORBody* RunSplitWithSkinExtrapolation(const QORhvoContext& iContext, QORBody* iSolid, QORBody*& ioSkin,
+                                                int iSide, QORVUXJournalList* ioJournal,
+                                                QORVUXJournalList* ioSkinJournal);
+
+  // Growing, thickening. Each gives null when it fails.
+  static QORBody* RunSkinExtrapol(const QORhvoContext& iContext, QORBody* iSkin, const QORListPtrQOREdge& iEdges,
+                                  double iLength, QORVUXJournalList* ioJournal);  // no edges: all borders
+  static QORBody* RunThickSurface(const QORhvoContext& iContext, QORBody* iSkin, double iOffset1, double iOffset2,
+                                  QORVUXJournalList* ioJournal);
+};

@@ -1,0 +1,163 @@
+#include "QORhvoConnectedConstantSubBodies.h"
+
+#include "Base/System.h"
+#include "Base/Trace.h"
+#include "Operators/Offset.h"
+#include "QORHybridVariableOffsetMessages.h"
+#include "QORhvoUtil.h"
+#include "QORhvoUtilOperator.h"
+#include "Topology/Objects.h"
+#include "Topology/Places.h"
+#include "Topology/Queries.h"
+
+QORhvoConnectedConstantSubBodies::QORhvoConnectedConstantSubBodies(QORhvoHybridVariableOffsetContext* iContext)
+    : QORhvoAlgoElt(iContext, iContext->GetChainMaster(QORhvoHybridVariableOffsetContext::Connect)) {}
+
+QORhvoConnectedConstantSubBodies::~QORhvoConnectedConstantSubBodies() {
+  GetContext()->RemoveObject(_Result);
+  GetContext()->RemoveObject(_AssembleBodyToOffset);
+}
+
+void QORhvoConnectedConstantSubBodies::AddSubBody(QORhvoSubBodyOffset* iArea) {
+  QORhvoRequire(QORhvoNeeded(iArea)->_OffsetKind == QORhvoSubBodyOffset::Constant);
+  QORhvoRequire(!iArea->_ConnectedConstantSubBodies);
+  _SubBodyOffsetList.Append(iArea);
+  iArea->_ConnectedConstantSubBodies = this;
+}
+
+// The bodies of all areas in one, and which face belongs to which.
+void QORhvoConnectedConstantSubBodies::Prepare() {
+  if (_Prepared) return;
+  _Prepared = true;
+  _faces.clear();
+  _OffsetError.reset();
+  GetContext()->RemoveObject(std::exchange(_Result, nullptr));
+  GetContext()->RemoveObject(std::exchange(_AssembleBodyToOffset, nullptr));
+  _OffsetJournal = std::make_unique<QORVUXJournalList>(GetContext()->GetConfiguration());
+  QORListPtrQORBody bodies;
+  for (QORhvoSubBodyOffset* area : _SubBodyOffsetList) {
+    area->PrepareBeforeOffset();
+    if (!area->IsEmpty()) bodies.Append(area->_CleanedRightOrientedBodyToOffset);
+  }
+  if (!bodies.Size()) return;
+  _AssembleBodyToOffset =
+      bodies.Size() == 1
+          ? QORhvoUtil::CreateCopy(*GetContext(), bodies[1])
+          : QORhvoUtilOperator::RunAssemble(*GetContext(), bodies, GetContext()->GetResolution(), _OffsetJournal.get());
+  for (QORhvoSubBodyOffset* area : _SubBodyOffsetList) {
+    if (area->IsEmpty()) continue;
+    QORListPtrQORCell faces;
+    area->_CleanedRightOrientedBodyToOffset->GetCells(2, faces);
+    for (QORCell* face : faces) {
+      QORListPtrQORCell images;
+      QORhvoUtilJournal::GetAfterCellsFromJournal(face, _OffsetJournal.get(), images);
+      if (face->IsIn(_AssembleBodyToOffset)) images.AppendUnique(face);
+      for (QORCell* image : images)
+        if (image->CastToFace() && image->IsIn(_AssembleBodyToOffset)) _faces.push_back({image->CastToFace(), area});
+    }
+  }
+}
+
+const double* QORhvoConnectedConstantSubBodies::GetValue(QORFace* iFace) const {
+  for (const Valued& face : _faces)
+    if (face.face == iFace) return &face.area->_ConstantOffsetValueVsSubBody;
+  return nullptr;
+}
+
+void QORhvoConnectedConstantSubBodies::CheckInput(QORListPtrQORVUXDiagnosis& ioDiagnoses) {
+  const QORhvoTimer timer(*GetContext(), 2, "QORhvoConnectedConstantSubBodies::CheckInput", GetNumber());
+  Prepare();
+  static const int isAllowed = QORMathDebug::integerGetEnv("QORVariableOffset_MultiConstantG1Allowed");
+  if (isAllowed || Main().tangentMultiConstantAllowedMode || !_AssembleBodyToOffset) return;
+
+  QORListPtrQORCell edges, smooth, weaklySharp, fading, fadingEnds;
+  _AssembleBodyToOffset->GetCells(1, edges);
+  for (QORCell* cell : edges) {
+    QOREdge* const edge = cell->CastToEdge();
+    QORListPtrQORFace faces;
+    TopologicalBasic::GetBnddFaces(edge, _AssembleBodyToOffset, faces);
+    if (faces.Size() != 2) continue;
+    const double *const one = GetValue(faces[1]), *const other = GetValue(faces[2]);
+    if (!one || !other ||
+        std::abs(*one - *other) <= (std::max(std::abs(*one), std::abs(*other)) + 1) * GetContext()->GetValueTolerance())
+      continue;
+    QORShell* const shell = QORTopTools::GetShell(_AssembleBodyToOffset, faces[1]);
+    auto isSmooth = [&](double iAngle) {
+      QORTopSharpness sharpness;
+      edge->GetSharpness(GetContext()->GetData(), faces[1], faces[2], sharpness, shell, 1, iAngle);
+      return sharpness.kind == 2;
+    };
+    auto isOpenAt = [&](short iEnd) {
+      QORCrvParam place;
+      edge->GetParam(iEnd, place);
+      const double angle = std::abs(edge->GetAngle(place, GetContext()->GetData(), faces[1], faces[2]));
+      return std::min(angle, QORPI - angle) >= QORhvoUtil::weaklySharpAngle;
+    };
+    if (isSmooth(QORSmoothAngle)) {
+      smooth.Append(edge);
+    } else if (GetContext()->GetPilot().WeaklySharpEdgeError && isSmooth(QORhvoUtil::weaklySharpAngle)) {
+      weaklySharp.Append(edge);
+    } else if (const bool start = isOpenAt(1); start != isOpenAt(-1)) {
+      fading.Append(edge);
+      fadingEnds.Append(start ? edge->GetEndVertex() : edge->GetStartVertex());
+    }
+  }
+  auto tell = [&](const char* iKey, const QORListPtrQORCell& iPlaces, const QORListPtrQORCell& iAround) {
+    if (!iPlaces.Size()) return;
+    auto* const diagnosis = new QORVUXDiagnosis(iKey, "QORTopologicalOperators");
+    diagnosis->SetLocation(QORCreatePlace(GetContext()->GetFactory(), iPlaces),
+                           QORCreatePlace(GetContext()->GetFactory(), iAround));
+    ioDiagnoses.Append(diagnosis);
+  };
+  tell(QORhvoSmoothBetweenConstants, smooth, {});
+  tell(QORhvoWeaklySharpBetweenConstants, weaklySharp, {});
+  tell(QORhvoFadingBetweenConstants, fadingEnds, fading);
+}
+
+void QORhvoConnectedConstantSubBodies::RunOffsetForSubBody(const QORhvoSubBodyOffset* iArea) {
+  if (!IsFirst(iArea)) return;
+  Prepare();
+  if (_AssembleBodyToOffset && !_Result) RunOffset();
+}
+
+void QORhvoConnectedConstantSubBodies::RunOffset() {
+  const QORhvoTimer timer(*GetContext(), 2, "QORhvoConnectedConstantSubBodies::RunOffset", GetNumber());
+  QORThickPlus offset(GetContext()->GetData(_OffsetJournal.get()), _AssembleBodyToOffset);
+  QORhvoUtilOperator::SetUpOffset(offset, Main());
+  for (const Valued& face : _faces) offset.Append(face.face, face.area->_ConstantOffsetValueVsSubBody);
+  auto error = QORTry([&] {
+    offset.Run();
+    _Result = offset.GetResult();
+    if (!_Result) QORFail(QORhvoInvalidOffset, GetContext()->GetFactory());
+  });
+  if (!error) return;
+  QORhvoTrace() << "HybridVariableOffset Non Fatal Error -- " << error->GetShortMessage() << "\n";
+  QORListPtrQORFace tricky;
+  offset.GetTrickyFaces(tricky);
+  tricky = QORhvoUtilOperator::GetFacesAtFault(Main(), _AssembleBodyToOffset, tricky, [&](QORFace* face) {
+    const double* const value = GetValue(face);
+    return value ? *value : 0;
+  });
+  for (QORhvoSubBodyOffset* area : _SubBodyOffsetList) {
+    QORListPtrQORFace own;
+    for (const Valued& face : _faces) {
+      if (face.area != area || !tricky.Locate(face.face)) continue;
+      QORListPtrQORCell origins;
+      QORhvoUtilJournal::GetBeforeCellsFromJournal(face.face, _OffsetJournal.get(), origins);
+      origins.AppendUnique(face.face);
+      for (QORCell* origin : origins)
+        if (origin->IsIn(area->_CleanedRightOrientedBodyToOffset)) own.AppendUnique(origin->CastToFace());
+    }
+    if (!tricky.Size())
+      area->SetAllFacesTricky();
+    else if (own.Size())
+      area->TakeTrickyFaces(own);
+  }
+  _OffsetError = std::move(error);
+}
+
+void QORhvoConnectedConstantSubBodies::Dump(QORVUXOutput& ioOut, short iLevel) const {
+  QORhvoAlgoElt::Dump(ioOut, iLevel);
+  for (QORhvoSubBodyOffset* area : _SubBodyOffsetList)
+    ioOut << "  _SubBodyOffsetList = " << QORhvoAlgoEltRef{area} << "\n";
+}

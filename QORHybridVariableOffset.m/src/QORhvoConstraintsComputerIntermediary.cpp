@@ -1,0 +1,180 @@
+#include "QORhvoConstraintsComputerIntermediary.h"
+
+#include "Base/Trace.h"
+#include "QORHybridVariableOffsetMessages.h"
+#include "QORhvoInput.h"
+#include "QORhvoSmoothZone.h"
+#include "Topology/Places.h"
+
+using Context = QORhvoHybridVariableOffsetContext;
+
+QORhvoConstraintsComputerIntermediary::QORhvoConstraintsComputerIntermediary(Context* iContext, QORBody* iBaseSurface)
+    : QORhvoAlgoElt(iContext, iContext->GetChainMaster(Context::CCInter)), _BaseSurface(QORhvoNeeded(iBaseSurface)) {}
+
+QORhvoConstraintsComputerIntermediary::~QORhvoConstraintsComputerIntermediary() = default;
+
+void QORhvoConstraintsComputerIntermediary::Gather(const std::vector<QORhvoSubBodyOffset*>& iAreas, bool iGrown) {
+  _Input = {};
+  _Input.baseSurface = _BaseSurface;
+  _ConstantAreas.clear(), _VariableAreas.clear();
+  for (QORhvoSubBodyOffset* area : iAreas) {
+    if (!area->IsToOffset()) continue;
+    QORBody* const body =
+        iGrown && area->_ExtrapolatedBodyToOffset ? area->_ExtrapolatedBodyToOffset : area->_BodyToOffset;
+    const bool isConstant = area->_OffsetKind == QORhvoSubBodyOffset::Constant;
+    (isConstant ? _Input.constantShells : _Input.variableShells)
+        .push_back({body, area->_OriVsBase, isConstant ? area->_ConstantOffsetValueVsSubBody : 0});
+    (isConstant ? _ConstantAreas : _VariableAreas).push_back(area);
+  }
+  if (!_ConstantAreas.empty() || !_VariableAreas.empty()) return;
+  QORhvoTrace() << "HybridVariableOffset Error -- No input surface.\n";
+  QORFail(QORhvoNoSurface, GetContext()->GetFactory());
+}
+
+void QORhvoConstraintsComputerIntermediary::GatherWiresAndVertices() {
+  for (QORhvoInputWire* wire : Main().GetInputWires()) {
+    if (wire->_InputWireType == ImplicitVariableInputWireConstraint)
+      _Input.variableWires.push_back({wire->_WireBody, 0});
+    else if (wire->_InputWireType == ConstantInputWireConstraint)
+      _Input.constantWires.push_back({wire->_WireBody, wire->_FirstValue});
+    else
+      QORhvoRequire(wire->_InputWireType == MediumCurveInputWireConstraint);
+  }
+  for (QORhvoInputVertex* vertex : Main().GetInputVertices())
+    _Input.constantVertices.push_back({vertex->_VertexBody, vertex->_Value});
+}
+
+void QORhvoConstraintsComputerIntermediary::CreateComputer() {
+  const Context& context = Main();
+  if (!context.GetPilot().NewConstraintComputer) QORFail(QORhvoLevelTooOld, context.GetFactory());
+  static const int noFreeBorder = QORMathDebug::integerGetEnv("QORVariableOffset_NoFreeBorder");
+  const bool isComposite = context.compositeOptionsMode || context.linearDeformationMode;
+  _Input.noFreeBorder =
+      noFreeBorder || isComposite || (context.GetPilot().ThickSurfaceLevel >= 2 && !context.GetInputVertices().empty());
+  _Computer = std::make_unique<QORhvoConstraintsComputerOpe>(context.GetFactory(), context.GetData(), _Input);
+  if (context.IsWarningModeOn()) _Computer->SetWarningMode(QORVUXWarningCollect);
+  _Computer->SetLayDownTolerance(context.layDownTolerance);
+  _Computer->SetLinearDeformation(isComposite);
+  if (context.multiConstantMode) _Computer->SetMultiConstantMode(context.multiConstantMode);
+  if (context.partialResultMode && context.GetPilot().AnomaliesLevel >= 2)
+    _Computer->SetPartialResultMode(context.partialResultMode);
+  _Computer->SetVUXMode(context.modelerMode);
+}
+
+void QORhvoConstraintsComputerIntermediary::RunComputer() {
+  if (QORError* const error = VUXTkCompatCtx::Run([&] { _Computer->Run(); })) {
+    QORhvoTrace() << "HybridVariableOffset Error -- VarOffsetInputBuild Operator Error.\n";
+    _Computer.reset();
+    QORError::Throw(error);
+  }
+  GetContext()->TransferWarnings(_Computer.get());
+  _JoinedBody = Answers().GetJoinedBody();
+  GetContext()->AddBodyToClean(_JoinedBody);
+  Answers().GetConstantBorderFaces(_ConstantBorderFaces);
+}
+
+void QORhvoConstraintsComputerIntermediary::DistributeWires() {
+  for (size_t i = 0; i < _VariableAreas.size(); i++) {
+    std::vector<QORhvoSubBodyOffset::Wire> wires;
+    for (const QORhvoInitShellBody::Wire& wire : Answers().GetVariableWires(int(i)))
+      wires.push_back({wire.body, wire.start, wire.end, {}, {}});
+    for (const QORhvoInitShellBody::Wire& wire : Answers().GetConstantWires(int(i)))
+      wires.push_back({wire.body, wire.start, wire.start, {}, {}});
+    for (const QORhvoConstraintsComputerImp::VertexConstraint& vertex : Answers().GetVertexConstraints(int(i)))
+      for (QORhvoSubBodyOffset::Wire& wire : wires)
+        if (wire.body == vertex.wire) wire.lines.Append(vertex.line), wire.values.Append(vertex.value);
+    for (const QORhvoSubBodyOffset::Wire& wire : wires) GetContext()->AddBodyToClean(wire.body);
+    _VariableAreas[i]->AddWires(wires);
+  }
+}
+
+void QORhvoConstraintsComputerIntermediary::ComputeConstraints(const QORhvoSmoothZone* iZone) {
+  Gather(iZone ? iZone->GetSubBodies() : Main().GetSubBodies(), iZone);
+  if (!iZone) GatherWiresAndVertices();
+  _ConstantUsage.clear();
+  if (_VariableAreas.empty()) return;
+  CreateComputer();
+  if (iZone) _Computer->SetClassicalOneSmoothZoneRun();
+  RunComputer();
+  DistributeWires();
+  if (!iZone && Main().multiConstantMode)
+    for (size_t i = 0; i < _ConstantAreas.size(); i++)
+      _ConstantUsage.push_back(!Answers().IsConstantShellUnused(int(i)));
+  _Computer.reset();
+}
+
+// An area counts with those that are offset together with it, that surround its zone, or that came from the same input.
+void QORhvoConstraintsComputerIntermediary::CheckConstantsUsed() const {
+  if (_ConstantUsage.empty() || Main().multiConstantMode != 1 || Main().partialResultMode >= 2) return;
+  QORListPtrQORVUXDiagnosis diagnoses;
+  QORListPtrQORCell places;
+  for (size_t i = 0; i < _ConstantAreas.size(); i++) {
+    const QORhvoSubBodyOffset* const area = _ConstantAreas[i];
+    if (_ConstantUsage[i] || area->_ConnectedConstantSubBodies) continue;
+    if (area->_SmoothZone && area->_SmoothZone->HasNeighbours()) continue;
+    bool isSiblingUsed = false;
+    for (size_t j = 0; j < _ConstantAreas.size(); j++)
+      isSiblingUsed |= area->_FatherSubBodyOffset && _ConstantUsage[j] &&
+                       _ConstantAreas[j]->_FatherSubBodyOffset == area->_FatherSubBodyOffset;
+    if (isSiblingUsed) continue;
+    area->_BodyToOffset->GetCells(2, places);
+    QORhvoTrace() << "  HybridVariableOffset - Constant body not use: tag" << area->_BodyToOffset->GetPersistentTag()
+                  << "\n";
+  }
+  if (places.Size()) QORFail(QORhvoConstantNotUsed, GetContext()->GetFactory(), places);
+}
+
+void QORhvoConstraintsComputerIntermediary::ComputeAllContacts(const std::vector<QORhvoSubBodyOffset*>& iAreas) {
+  Gather(iAreas, false);
+  CreateComputer();
+  _Computer->SetAllContactRun();
+  RunComputer();
+}
+
+bool QORhvoConstraintsComputerIntermediary::AreInContact(const QORhvoSubBodyOffset* iFirst,
+                                                         const QORhvoSubBodyOffset* iSecond, bool iSmoothOnly) const {
+  return Answers().AreInContact(iFirst->_BodyToOffset, iSecond->_BodyToOffset, iSmoothOnly);
+}
+
+void QORhvoConstraintsComputerIntermediary::ComputeSmoothContacts() {
+  Gather(Main().GetSubBodies(), false);
+  if (_VariableAreas.empty()) return;
+  CreateComputer();
+  _Computer->SetFindSmoothContactRun();
+  RunComputer();
+  for (QORhvoSubBodyOffset* area : _ConstantAreas) {
+    if (Main().multiConstantMode == 2 && std::abs(area->_ConstantOffsetValueVsSubBody) < GetContext()->GetResolution())
+      continue;
+    QORListPtrQORFace faces;
+    Answers().GetSmoothContactFaces(area->_BodyToOffset, faces);
+    area->SplitAlongSmoothContact(faces);
+  }
+  _Computer.reset();
+}
+
+void QORhvoConstraintsComputerIntermediary::ComputeSharpContacts() {
+  Gather(Main().GetSubBodies(), false);
+  GatherWiresAndVertices();
+  if (_VariableAreas.empty()) return;
+  CreateComputer();
+  _Computer->SetFindSharpContactRun();
+  QORListPtrQORBody bodies;
+  QORRawCollint zones;
+  for (const auto* areas : {&_ConstantAreas, &_VariableAreas})
+    for (const QORhvoSubBodyOffset* area : *areas)
+      bodies.Append(area->_BodyToOffset), zones.Append(QORhvoNeeded(area->_SmoothZone)->GetNumber());
+  _Computer->SetSmoothZones(bodies, zones);
+  RunComputer();
+  const QORhvoChainMaster* const chain = GetContext()->GetChainMaster(Context::SthZone);
+  for (QORhvoSmoothZone* zone : Main().GetSmoothZones()) {
+    std::vector<QORhvoSmoothZone::Contact> contacts;
+    for (const QORhvoConstraintsComputerImp::SubSetConstraint& found :
+         Answers().GetSubSetConstraints(zone->GetNumber())) {
+      auto* const neighbour = static_cast<QORhvoSmoothZone*>(chain->GetElementFromNumber(found.otherZone));
+      contacts.push_back({found.wire, found.extrapolation, found.convexity, QORhvoNeeded(neighbour)});
+      GetContext()->AddBodyToClean(found.wire);
+    }
+    zone->SetExtrapolationData(std::move(contacts));
+  }
+  _Computer.reset();
+}

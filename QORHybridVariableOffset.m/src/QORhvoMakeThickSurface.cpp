@@ -1,0 +1,184 @@
+#include "Base/Trace.h"
+#include "Operators/Simplify.h"
+#include "QORHybridVariableOffsetMessages.h"
+#include "QORhvoInput.h"
+#include "QORhvoResultSteps.h"
+#include "QORhvoSubBodyOffset.h"
+#include "QORhvoUtil.h"
+#include "QORhvoUtilOperator.h"
+#include "Topology/Objects.h"
+#include "Topology/Places.h"
+
+using Context = QORhvoHybridVariableOffsetContext;
+
+QORListPtrQORBody QORhvoGetInputSkins(const Context& iContext) {
+  QORListPtrQORBody skins, others;
+  for (const QORhvoSubBodyOffset* area : iContext.GetInputSubBodies()) {
+    QORBody* const skin = area->_FacesToRemove.Size() ? QORhvoUtilOperator::RunRemoveFacesInShell(
+                                                            iContext, area->_BodyToOffset, area->_FacesToRemove)
+                                                      : area->_BodyToOffset;
+    if (skin && skin->GetNbDomains()) (area->_OriVsBase == 1 ? skins : others).Append(skin);
+  }
+  skins.Append(others);
+  return skins;
+}
+
+namespace {
+
+[[noreturn]] void Refuse(const Context& iContext, const char* iKey, const char* iTrace,
+                         const QORListPtrQORCell& iPlaces) {
+  QORhvoTrace() << "HybridVariableOffset Error -- " << iTrace << " Result of thick surface fails.\n";
+  QORFail(iKey, iContext.GetFactory(), iPlaces);
+}
+
+struct Range {
+  double low = 0, high = 0;
+  void Add(double iValue) { low = std::min(low, iValue), high = std::max(high, iValue); }
+};
+
+/// How far the offset goes on both sides. It may lie on one only.
+Range GetValues(const Context& iContext) {
+  const double resolution = iContext.GetResolution();
+  Range range;
+  auto addInput = [&](double iValue, QORBody* iInput) {
+    range.Add(iValue);
+    if (iContext.GetPilot().ThickSurfaceLevel >= 2 || std::abs(iValue) >= resolution) return;
+    QORListPtrQORCell cells;
+    iInput->GetCells(iInput->GetDomain(1)->GetDimension(), cells);
+    Refuse(iContext, QORhvoThickWithoutValue, "There are null offset values.", cells);
+  };
+  for (const QORhvoSubBodyOffset* area : iContext.GetSubBodies())
+    if (area->_OffsetKind == QORhvoSubBodyOffset::Constant) range.Add(area->_ConstantOffsetValueVsSubBody);
+  for (const QORhvoInputWire* wire : iContext.GetInputWires())
+    if (wire->HasFirstValue()) addInput(wire->HasLastValue() ? wire->_LastValue : wire->_FirstValue, wire->_WireBody);
+  for (const QORhvoInputVertex* vertex : iContext.GetInputVertices()) addInput(vertex->_Value, vertex->_VertexBody);
+  const bool isNull = range.high < resolution && range.low > -resolution;
+  if (isNull || (range.high > resolution && range.low < -resolution))
+    Refuse(iContext, QORhvoThickOnBothSides, "There are negative and positive offset values.", {});
+  return range;
+}
+
+class ThickSurface {
+ public:
+  ThickSurface(Context& ioContext, QORListPtrQORFace* oSides)
+      : _context(ioContext), _sides(oSides), _steps(new QORVUXJournalList(ioContext.GetConfiguration())) {}
+
+  /// A solid that reaches a little beyond the offset, cut by it. Null when that fails.
+  QORBody* Run(QORBody* iOffset, Range iRange) {
+    const bool isBelow = std::abs(iRange.high) <= std::abs(iRange.low);
+    (isBelow ? iRange.low : iRange.high) += (isBelow ? -100 : 100) * _context.GetResolution();
+    QORBody* const skin = JoinSkins();
+    if (!skin) return nullptr;
+    auto journal = NewJournal();
+    QORBody* const solid = QORhvoUtilOperator::RunThickSurface(_context, skin, isBelow ? iRange.high : iRange.low,
+                                                               isBelow ? iRange.low : iRange.high, journal.get());
+    _context.AddBodyToClean(skin);
+    if (!solid) return nullptr;
+    _context.AddBodyToClean(solid);
+    QORListPtrQORFace lateral;
+    QORhvoUtilJournal::FillListFromJournal(journal.get(), _sides[0], lateral, _sides[1]);
+    _steps->InsertJournal(journal.release());
+
+    journal = NewJournal();
+    auto skinJournal = NewJournal();
+    QORBody* cutter = iOffset;
+    QORBody* const cut = QORhvoUtilOperator::RunSplitWithSkinExtrapolation(_context, solid, cutter, isBelow ? -1 : 1,
+                                                                           journal.get(), skinJournal.get());
+    if (!cut) return nullptr;
+    if (cutter != iOffset) _context.AddBodyToClean(cutter);
+    for (int side : {0, 1}) QORhvoUtilJournal::ReplaceFaceListFromJournal(_sides[side], journal.get());
+    _steps->InsertJournal(skinJournal.release());
+    _steps->InsertJournal(journal.release());
+    return cut;
+  }
+  QORVUXJournalList* TakeJournal() { return _steps.release(); }
+
+ private:
+  std::unique_ptr<QORVUXJournalList> NewJournal() const {
+    return std::make_unique<QORVUXJournalList>(_context.GetConfiguration());
+  }
+
+  QORBody* JoinSkins() {
+    const QORListPtrQORBody skins = QORhvoGetInputSkins(_context);
+    if (!skins.Size()) return nullptr;
+    const std::vector<QORhvoSubBodyOffset*> areas = _context.GetInputSubBodies();
+    const bool isTurned =
+        std::none_of(areas.begin(), areas.end(), [](QORhvoSubBodyOffset* area) { return area->_OriVsBase == 1; });
+    auto journal = NewJournal();
+    QORBody* joined = nullptr;
+    const auto error = QORTry([&] {
+      joined = skins.Size() == 1
+                   ? QORhvoUtil::CreateCopy(_context, skins[1])
+                   : QORhvoUtilOperator::RunAssemble(_context, skins, 100 * _context.GetResolution(), journal.get());
+    });
+    if (!joined) return nullptr;
+    const QORListPtrQORCell seams = GetSeams(skins, joined, journal.get());
+    _steps->InsertJournal(journal.release());
+    if (isTurned) _context.AddBodyToClean(std::exchange(joined, QORhvoUtil::CreateInverted(_context, joined)));
+    return seams.Size() ? Simplify(joined, seams) : joined;
+  }
+
+  // Edges that only the division into areas has made.
+  QORListPtrQORCell GetSeams(const QORListPtrQORBody& iSkins, QORBody* iJoined, QORVUXJournalList* iJournal) const {
+    QORListPtrQORCell seams, base;
+    if (!_context.volumicSimplificationMode || iSkins.Size() < 2) return seams;
+    _context.GetInputBody()->GetCells(1, base);
+    for (QORBody* skin : iSkins) {
+      QORListPtrQORCell edges;
+      skin->GetCells(1, edges);
+      for (QORCell* edge : edges) {
+        if (edge->CastToEdge()->GetNbUses(skin) != 1 || base.Locate(edge)) continue;
+        QORListPtrQORCell images;
+        QORhvoUtilJournal::GetAfterCellsFromJournal(edge, iJournal, images);
+        if (!images.Size() && edge->IsIn(iJoined)) images.Append(edge);
+        if (images.Size() != 1 || !images[1]->CastToEdge() || images[1]->CastToEdge()->GetNbUses(iJoined) < 2) continue;
+        QORListPtrQOREdge old;
+        QORhvoUtil::GetEdgesUnderWire(_context, QORhvoUtil::CreateBody(_context, images[1]), _context.GetInputBody(),
+                                      old);
+        if (!old.Size()) seams.AppendUnique(images[1]);
+      }
+    }
+    return seams;
+  }
+
+  QORBody* Simplify(QORBody* iJoined, const QORListPtrQORCell& iSeams) {
+    auto journal = NewJournal();
+    QORBody* simple = nullptr;
+    const auto error = QORTry([&] {
+      const std::unique_ptr<QORTopSimplify> simplify(
+          QORCreateTopSimplify(_context.GetFactory(), _context.GetData(journal.get()), iJoined));
+      simplify->SetCellsToSimplify(iSeams);
+      simplify->Run();
+      simple = simplify->GetResult();
+    });
+    if (!simple || simple == iJoined) return iJoined;
+    _context.AddBodyToClean(iJoined);
+    _steps->InsertJournal(journal.release());
+    return simple;
+  }
+
+  Context& _context;
+  QORListPtrQORFace* _sides;
+  std::unique_ptr<QORVUXJournalList> _steps;
+};
+
+}  // namespace
+
+void QORhvoMakeThickSurface(Context& ioContext, QORBody*& ioResult, QORVUXJournalList* ioJournal,
+                            QORListPtrQORFace oSides[2]) {
+  if (!ioContext.thickSurfaceMode) return;
+  const QORhvoTimer timer(ioContext, 3, "QORHybridVariableOffsetImp::RunThickSurface");
+  for (const QORhvoSubBodyOffset* area : ioContext.GetInputSubBodies()) {
+    QORListPtrQORFace tricky;
+    area->GetTrickyFaces(tricky, ioContext.partialResultMode);
+    if (!tricky.Size()) continue;
+    QORListPtrQORCell places;
+    places.Append(tricky);
+    Refuse(ioContext, QORhvoThickWithFailedFaces, "There are some faces with offset fails.", places);
+  }
+  ThickSurface thick(ioContext, oSides);
+  QORBody* const solid = thick.Run(ioResult, GetValues(ioContext));
+  if (!solid) QORFail(QORhvoThickFails, ioContext.GetFactory());
+  ioContext.AddBodyToClean(std::exchange(ioResult, solid));
+  ioJournal->InsertJournal(thick.TakeJournal());
+}

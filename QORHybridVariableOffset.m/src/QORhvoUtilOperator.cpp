@@ -1,0 +1,199 @@
+#include "QORhvoUtilOperator.h"
+
+#include "Operators/Assemble.h"
+#include "Operators/Domains.h"
+#include "Operators/Offset.h"
+#include "Operators/SkinExtrapolation.h"
+#include "Operators/Split.h"
+#include "QORhvoUtil.h"
+#include "Topology/BodyBuilding.h"
+#include "Topology/Journal.h"
+#include "Topology/Objects.h"
+#include "Topology/ShapeUtilities.h"
+
+void QORhvoUtilOperator::SetUpOffset(QORThickPlus& ioOffset, const QORhvoHybridVariableOffsetContext& iContext) {
+  ioOffset.SetSharpBorderMode(1);
+  ioOffset.SetJournalTypeForFaceOffset(QORVUXJournal::Creation);
+  if (iContext.offsetMixte) {
+    ioOffset.SetOffsetMixte(1);
+    ioOffset.SetLocalRegularization(iContext.localRegularization);
+  }
+  if (iContext.g0Hermetization) {
+    ioOffset.SetG0Hermetization(iContext.g0Hermetization);
+    ioOffset.SetG0HermetizationTarget(iContext.g0HermetizationTarget);
+  }
+  if (iContext.g1Smoothing) {
+    ioOffset.SetG1Smoothing(iContext.g1Smoothing);
+    ioOffset.SetG1SmoothingTarget(iContext.g1SmoothingTarget);
+  }
+  if (iContext.deviationMode && (iContext.offsetMixte || iContext.g0Hermetization || iContext.g1Smoothing)) {
+    ioOffset.SetDeviationMode(1);
+    ioOffset.SetDeviationAllowed(iContext.deviationAllowed);
+  }
+}
+
+QORListPtrQORFace QORhvoUtilOperator::GetFacesAtFault(const QORhvoHybridVariableOffsetContext& iContext, QORBody* iBody,
+                                                      const QORListPtrQORFace& iNamed,
+                                                      const std::function<double(QORFace*)>& iValueOf) {
+  QORListPtrQORFace atFault;
+  if (iNamed.Size() > 1)
+    for (QORFace* face : iNamed) {
+      QORListPtrQORFace alone;
+      alone.Append(face);
+      const auto error = QORTry([&] {
+        QORThickPlus offset(iContext.GetData(), ExtractFaces(iContext, iBody, alone), iValueOf(face));
+        SetUpOffset(offset, iContext);
+        offset.Run();
+        if (!offset.GetResult()) QORhvoRefuse();
+      });
+      if (error) atFault.Append(face);
+    }
+  return atFault.Size() ? atFault : iNamed;
+}
+
+// ------------------------------------------------------------------ joining
+
+QORBody* QORhvoUtilOperator::RunAssemble(const QORhvoContext& iContext, const QORListPtrQORBody& iBodies,
+                                         double iTolerance, QORVUXJournalList* ioJournal) {
+  const std::unique_ptr<QORHybAssemble> assemble(
+      QORCreateNewTopAssemble(iContext.GetFactory(), iContext.GetData(ioJournal), iBodies));
+  assemble->SetTolerance(iTolerance);
+  assemble->SetKeepSmallEdges(1);
+  assemble->SetSuppressMode(1);
+  assemble->Run();
+  return assemble->GetResult();
+}
+
+QORBody* QORhvoUtilOperator::CreateBoundaryBody(const QORhvoContext& iContext, QORBody* iBody) {
+  return QORhvoUtil::RunOnce(QORCreateTopBoundary(iContext.GetFactory(), iContext.GetData(), QORhvoNeeded(iBody)));
+}
+
+int QORhvoUtilOperator::GetNbBoundaryDomains(const QORhvoContext& iContext, QORBody* iBody) {
+  QORBody* const boundary = CreateBoundaryBody(iContext, iBody);
+  return boundary ? boundary->GetNbDomains() : 0;
+}
+
+// ------------------------------------------------------------------ parts
+
+QORBody* QORhvoUtilOperator::ExtractFaces(const QORhvoContext& iContext, QORBody* iBody,
+                                          const QORListPtrQORFace& iFaces) {
+  QORListPtrQORCell cells;
+  cells.Append(iFaces);
+  return QORhvoNeeded(QORhvoUtil::RunOnce(
+      QORCreateExtractCellsOpe(iContext.GetFactory(), iContext.GetData(), QORhvoNeeded(iBody), cells)));
+}
+
+QORBody* QORhvoUtilOperator::RunRemoveFacesInShell(const QORhvoContext& iContext, QORBody* iBody,
+                                                   const QORListPtrQORFace& iFaces) {
+  QORListPtrQORCell cells;
+  cells.Append(iFaces);
+  return QORhvoUtil::RunOnce(
+      QORCreateRemoveFacesInShell(iContext.GetFactory(), iContext.GetData(), QORhvoNeeded(iBody), cells));
+}
+
+// ------------------------------------------------------------------ cutting
+
+bool QORhvoUtilOperator::RunSplitShell(const QORhvoContext& iContext, QORBody* iShell, QORBody* iCutter, int iSide,
+                                       QORListPtrQORBody& oParts, QORVUXJournalList* ioJournal) {
+  oParts.RemoveAll();
+  QORBody* part = nullptr;
+  const auto error = QORTry([&] {
+    part = QORhvoUtil::RunOnce(QORCreateTopSplitShell(iContext.GetFactory(), iContext.GetData(ioJournal), iShell,
+                                                      iCutter, iSide == -1 ? QORHybKeepMinusPlus : QORHybKeepPlusPlus));
+  });
+  if (error) return false;
+  for (int i = 1; part && i <= part->GetNbDomains(); i++)
+    oParts.Append(part->GetNbDomains() == 1 ? part : QORhvoUtil::CreateBodyFromDomain(iContext, part->GetDomain(i)));
+  return true;
+}
+
+QORBody* QORhvoUtilOperator::RunSplitBySkin(const QORhvoContext& iContext, QORBody* iSolid, QORBody* iSkin, int iSide,
+                                            QORVUXJournalList* ioJournal, std::unique_ptr<QORError>* oError) {
+  QORBody* part = nullptr;
+  auto error = QORTry([&] {
+    const std::unique_ptr<QORSplitBySkin> split(
+        QORCreateSplitBySkin(iContext.GetFactory(), iContext.GetData(ioJournal), iSolid, iSkin));
+    split->SetKeepBehind(iSide == 1);
+    split->Run();
+    part = split->GetResult();
+  });
+  if (oError) *oError = std::move(error);
+  return part;
+}
+
+namespace {
+
+// Where a skin falls short of cutting a solid through: borders of it near what the cut names, else all.
+QORListPtrQOREdge BordersAt(const QORhvoContext& iContext, const QORError* iError, QORBody* iSkin) {
+  QORListPtrQOREdge borders, named;
+  QORGMLumoShapeUtilities::GetBorderEdgeList(iSkin, borders);
+  if (auto* const error = dynamic_cast<const QORTopOpInError*>(iError)) {
+    QORListPtrQORVUXDiagnosis diagnoses;
+    error->GetDiagnosisList(diagnoses);
+    for (QORVUXDiagnosis* diagnosis : diagnoses) {
+      QORListPtrQORBody places, around;
+      diagnosis->GetLocation(places, around);
+      for (QORBody* place : places)
+        if (QORhvoUtil::GetBodyDimension(place) == 1)
+          QORhvoUtil::GetEdgesUnderWire(iContext, place, iSkin, named, &named);
+      diagnosis->Release();
+    }
+  }
+  QORListPtrQOREdge chosen;
+  for (QOREdge* border : borders)
+    if (named.Locate(border)) chosen.Append(border);
+  return chosen.Size() ? chosen : borders;
+}
+
+}  // namespace
+
+QORBody* QORhvoUtilOperator::RunSplitWithSkinExtrapolation(const QORhvoContext& iContext, QORBody* iSolid,
+                                                           QORBody*& ioSkin, int iSide, QORVUXJournalList* ioJournal,
+                                                           QORVUXJournalList* ioSkinJournal) {
+  constexpr int tries = 3;
+  QORBody* skin = ioSkin;
+  double length = 1000 * iContext.GetResolution();
+  for (int turn = 1;; turn++, length *= 10) {
+    std::unique_ptr<QORError> error;
+    if (QORBody* const part = RunSplitBySkin(iContext, iSolid, skin, iSide, ioJournal, &error)) {
+      ioSkin = skin;
+      return part;
+    }
+    if (turn == tries) return nullptr;
+    skin = RunSkinExtrapol(iContext, skin, BordersAt(iContext, error.get(), skin), length, ioSkinJournal);
+    if (!skin) return nullptr;
+  }
+}
+
+// ------------------------------------------------------------------ growing, thickening
+
+QORBody* QORhvoUtilOperator::RunSkinExtrapol(const QORhvoContext& iContext, QORBody* iSkin,
+                                             const QORListPtrQOREdge& iEdges, double iLength,
+                                             QORVUXJournalList* ioJournal) {
+  QORBody* grown = nullptr;
+  const auto error = QORTry([&] {
+    QORSkinExtrapolThickPlus extrapol(iSkin, iContext.GetData(ioJournal));
+    extrapol.SetApproximateExtrapolationLevel(1);
+    extrapol.SetPropagationMode(0);
+    if (iEdges.Size())
+      for (QOREdge* edge : iEdges) extrapol.Append(edge, iLength);
+    else
+      extrapol.SetDefaultExtrapolationValue(iLength);
+    extrapol.Run();
+    grown = extrapol.GetResult();
+  });
+  return grown;
+}
+
+QORBody* QORhvoUtilOperator::RunThickSurface(const QORhvoContext& iContext, QORBody* iSkin, double iOffset1,
+                                             double iOffset2, QORVUXJournalList* ioJournal) {
+  QORBody* solid = nullptr;
+  const auto error = QORTry([&] {
+    QORThickSurfacePlus thick(iContext.GetData(ioJournal), iSkin, iOffset1, iOffset2);
+    thick.SetOffsetMixte(1);
+    thick.SetLocalRegularization(1);
+    thick.Run();
+    solid = thick.GetResult();
+  });
+  return solid;
+}

@@ -1,0 +1,116 @@
+// Areas that move by one value each.
+#include "Operators/Assemble.h"
+#include "Skins.h"
+
+namespace {
+
+const double pi = std::acos(-1.);
+
+class ConstantAreas : public testing::Test {
+ protected:
+  QORBody* Result(QORTopOperator* iOperation) {
+    const std::unique_ptr<QORTopOperator> operation(iOperation);
+    operation->Run();
+    return operation->GetResult();
+  }
+  QORBody* FacesAt(QORBody* iBody, const std::vector<QORMathPoint>& iPoints) {
+    QORListPtrQORCell faces;
+    for (const QORMathPoint& point : iPoints) faces.AppendUnique(Shapes::FaceAt(iBody, point));
+    return Result(QORCreateExtractCellsOpe(&factory, QORTopData(), iBody, faces));
+  }
+
+  QORBody* Floor() { return Shapes::Sheet(&factory, {0, 0, 0}, {100, 0, 0}, {0, 60, 0}); }  // normal up
+  QORBody* Wall() { return Shapes::Sheet(&factory, {0, 0, 0}, {0, 60, 0}, {0, 0, 100}); }   // normal along x
+  /// Radius 50 and length 100, normal outwards.
+  QORBody* HalfCylinder() { return FacesAt(Shapes::Tube(&factory, 60, 50, 100), {{0, 50, 50}}); }
+  /// A plate 100 x 100 with half a ball of radius 3 taken out of its middle; its normal points into the matter below.
+  QORBody* DimpledPlate() {
+    QORBody* const block = Result(QORPGMCreateDynBoolean(&factory, QORTopData(), 3, Shapes::Box(&factory, 100, 100, 20),
+                                                         Shapes::Sphere(&factory, 3, {50, 50, 20})));
+    return FacesAt(block, {{10, 10, 20}, {50, 50, 17}});
+  }
+  QORGeoFactory factory;
+};
+
+}  // namespace
+
+TEST_F(ConstantAreas, APlateMovesAlongItsNormal) {
+  Skin skin({Floor()});
+  skin.Add(skin.base, 5);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  EXPECT_EQ(CountFaces(result), 1);
+  EXPECT_NEAR(Measures::Area(result), 6000, 1e-6);
+  EXPECT_NEAR(Measures::Distance(result, {50, 30, 5}), 0, 1e-9);
+  EXPECT_TRUE(JournalIsComplete({skin.base}, result, &skin.journal));
+}
+
+TEST_F(ConstantAreas, ARoundSkinGrows) {
+  Skin skin({HalfCylinder()});
+  skin.Add(skin.base, 2);
+  EXPECT_NEAR(Measures::Area(skin.Run()), pi * 52 * 100, 1e-3);
+}
+
+TEST_F(ConstantAreas, DifferentValuesMeetInACorner) {
+  Skin skin({Floor(), Wall()});
+  skin.Add(skin.Part({{50, 30, 0}}), 2);
+  skin.Add(skin.Part({{0, 30, 50}}), 3);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  EXPECT_EQ(CountFaces(result), 2);
+  EXPECT_NEAR(Measures::Area(result), 60 * (97 + 98), 1e-3);
+  EXPECT_TRUE(Measures::IsValid(result));
+  EXPECT_TRUE(JournalIsComplete(skin.areas, result, &skin.journal));
+}
+
+TEST_F(ConstantAreas, OneAreaMayHaveACorner) {
+  Skin skin({Floor(), Wall()});
+  skin.Add(skin.base, -2);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  EXPECT_NEAR(Measures::Area(result), 60 * 204, 1e-3);
+  EXPECT_TRUE(JournalIsComplete({skin.base}, result, &skin.journal));
+}
+
+TEST_F(ConstantAreas, AreasThatLookTheOtherWayCount) {
+  // The same corner; the wall was drawn with its normal outwards and says so.
+  Skin skin({Floor(), Wall()});
+  skin.Add(skin.Part({{50, 30, 0}}), 2);
+  skin.Add(Shapes::Sheet(&factory, {0, 0, 0}, {0, 0, 100}, {0, 60, 0}), 3, -1);
+  EXPECT_NEAR(Measures::Area(skin.Run()), 60 * (97 + 98), 1e-3);
+}
+
+TEST_F(ConstantAreas, DifferentValuesAtASmoothEdgeAreRefused) {
+  Skin skin({Floor(), Shapes::Sheet(&factory, {100, 0, 0}, {50, 0, 0}, {0, 60, 0})});
+  skin.Add(skin.Part({{50, 30, 0}}), 2);
+  skin.Add(skin.Part({{120, 30, 0}}), 3);
+  EXPECT_EQ(skin.ErrorOf(), std::string(QORhvoSmoothBetweenConstants));
+  EXPECT_FALSE(skin.offset->GetResult());
+}
+
+TEST_F(ConstantAreas, AFaceThatIsBentTooMuchFails) {
+  Skin skin({DimpledPlate()});
+  skin.Add(skin.base, -5);
+  EXPECT_EQ(skin.ErrorOf(), std::string(QORhvoUpdateFails));
+  EXPECT_FALSE(skin.offset->GetResult());
+}
+
+TEST_F(ConstantAreas, PartialResultsLackWhatFails) {
+  Skin skin({DimpledPlate()});
+  QORBody* const area = skin.Add(skin.base, -5);
+  skin.offset->SetPartialResultMode(1);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  EXPECT_EQ(CountFaces(result), 1);
+  EXPECT_NEAR(Measures::Area(result), 10000 - pi * 9, 0.01);
+  EXPECT_NEAR(Measures::Distance(result, {10, 10, 25}), 0, 1e-6);
+  QORError* error = nullptr;
+  skin.offset->GetErrorWithPartialResultMode(error);
+  ASSERT_TRUE(error);
+  EXPECT_EQ(error->GetKey(), std::string(QORhvoUpdateFails));
+  QORListPtrQORFace tricky;
+  skin.offset->GetTrickyFacesOnSubShellBody(area, tricky);
+  ASSERT_EQ(tricky.Size(), 1);
+  EXPECT_EQ(tricky[1], Shapes::FaceAt(area, {50, 50, 17}));
+  EXPECT_TRUE(JournalIsComplete({area}, result, &skin.journal));
+}
