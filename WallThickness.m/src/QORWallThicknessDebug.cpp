@@ -31,12 +31,12 @@ struct Runs {
   std::vector<Run> all;
 };
 
-Runs& runs() {
+Runs& AllRuns() {
   static auto* const only = new Runs;  // the comparison runs later than the statics of this library end
   return *only;
 }
 
-std::unique_ptr<QORWallThicknessPolyhedralBody> copy(const QORWallThicknessPolyhedralBody& iBody) {
+std::unique_ptr<QORWallThicknessPolyhedralBody> Copy(const QORWallThicknessPolyhedralBody& iBody) {
   using Attribute = QORPGMWallThicknessPolyhedralFace::VertexAttribute;
   auto body = std::make_unique<QORWallThicknessPolyhedralBody>(QORGetDefaultTolerance());
   for (int i = 1; i <= iBody.GetNbFaces(); i++) {
@@ -51,7 +51,7 @@ std::unique_ptr<QORWallThicknessPolyhedralBody> copy(const QORWallThicknessPolyh
 }
 
 template <class Job>
-void forEachVertex(const QORWallThicknessPolyhedralBody& iBody, Job iJob) {
+void ForEachVertex(const QORWallThicknessPolyhedralBody& iBody, Job iJob) {
   QORMathPoint point;
   for (int i = 1; i <= iBody.GetNbFaces(); i++) {
     const QORWallThicknessPolyhedralFace* face = iBody.GetFace(i);
@@ -71,11 +71,11 @@ QORVUXOutput& operator<<(QORVUXOutput& ioOut, const Column& iColumn) {
   ioOut.SetWidth(iColumn.width);
   return ioOut << iColumn.value;
 }
-QORVUXOutput& writePoint(QORVUXOutput& ioOut, const QORMathPoint& iPoint) {
+QORVUXOutput& WritePoint(QORVUXOutput& ioOut, const QORMathPoint& iPoint) {
   return ioOut << Column{iPoint[0]} << Column{iPoint[1]} << Column{iPoint[2]};
 }
 
-void findThickest(Run& ioRun, double iTolerance) {
+void FindThickest(Run& ioRun, double iTolerance) {
   constexpr const char* where = "QORWallThicknessDebug::GetMaxThicknessList";
   if (!ioRun.thickest.empty()) return;
   QORVUXOutput& out = QORVUXOutput::GetOut();
@@ -83,15 +83,15 @@ void findThickest(Run& ioRun, double iTolerance) {
   out << where << "\n"
       << where << " Get thickness values within tolthick\n"
       << where << " sag " << ioRun.sag << " step " << ioRun.step << " max thickness " << most << "\n";
-  forEachVertex(*ioRun.body, [&](const Place& place) {
+  ForEachVertex(*ioRun.body, [&](const Place& place) {
     if (!(std::fabs(most - place.thickness) < iTolerance)) return;
-    writePoint(out << where, place.point) << " thickness " << Column{place.thickness} << " face " << place.face << "\n";
+    WritePoint(out << where, place.point) << " thickness " << Column{place.thickness} << " face " << place.face << "\n";
     ioRun.thickest.push_back(place);
   });
 }
 
 /// Which vertices of the one run lie where the other one is thickest?
-void lookUpThickest(const Run& iRun, const Run& iOther, double iTolerance) {
+void LookUpThickest(const Run& iRun, const Run& iOther, double iTolerance) {
   constexpr const char* where = "QORWallThicknessDebug::CmpMaxThicknessList";
   QORVUXOutput& out = QORVUXOutput::GetOut();
   out << where << "\n"
@@ -99,11 +99,11 @@ void lookUpThickest(const Run& iRun, const Run& iOther, double iTolerance) {
       << where << " sag " << iRun.sag << " step " << iRun.step << " maxthickness " << iRun.body->GetMaxThickness()
       << " vs sag " << iOther.sag << " step " << iOther.step << " maxthickness " << iOther.body->GetMaxThickness()
       << "\n";
-  forEachVertex(*iRun.body, [&](const Place& place) {
+  ForEachVertex(*iRun.body, [&](const Place& place) {
     for (const Place& other : iOther.thickest) {
       const double distance = place.point.DistanceTo(other.point);
       if (!(distance < iTolerance)) continue;
-      writePoint(writePoint(out << where, place.point) << " <=> ", other.point)
+      WritePoint(WritePoint(out << where, place.point) << " <=> ", other.point)
           << "          dist " << Column{distance} << "\n";
       out << where << Column{place.thickness, 45} << " <=> " << other.thickness << std::string(39, ' ') << "delta "
           << Column{std::fabs(place.thickness - other.thickness), 45} << "\n";
@@ -112,17 +112,17 @@ void lookUpThickest(const Run& iRun, const Run& iOther, double iTolerance) {
   });
 }
 
-void compare(Run& ioRun, Run& ioOther) {
+void CompareRuns(Run& ioRun, Run& ioOther) {
   constexpr const char* where = "QORWallThicknessDebug::Compare";
   const double thickness = wallThicknessSwitches.nearMaximum, distance = 10 * thickness;
   QORVUXOutput::GetOut() << where << " comparing data for sag " << ioRun.sag << " step " << ioRun.step << "\n"
                          << where << "               with sag " << ioOther.sag << " step " << ioOther.step << "\n"
                          << where << " tolthick = " << thickness << " (= wtamaxsphere)\n"
                          << where << " tolpoint = " << distance << "(= 10 * tolthick)\n";
-  findThickest(ioRun, thickness);
-  findThickest(ioOther, thickness);
-  lookUpThickest(ioRun, ioOther, distance);
-  lookUpThickest(ioOther, ioRun, distance);
+  FindThickest(ioRun, thickness);
+  FindThickest(ioOther, thickness);
+  LookUpThickest(ioRun, ioOther, distance);
+  LookUpThickest(ioOther, ioRun, distance);
 }
 
 }  // namespace
@@ -130,16 +130,16 @@ void compare(Run& ioRun, Run& ioOther) {
 void QORWallThicknessDebug::AddRun(double iSag, double iStep, const QORWallThicknessPolyhedralBody* iBody) {
   static std::once_flag once;
   std::call_once(once, [] { QORAtExit(CompareAll); });
-  Run run{iSag, iStep, copy(*iBody), {}};
-  const std::lock_guard lock(runs().mutex);
-  runs().all.push_back(std::move(run));
+  Run run{iSag, iStep, Copy(*iBody), {}};
+  const std::lock_guard lock(AllRuns().mutex);
+  AllRuns().all.push_back(std::move(run));
 }
 
 int QORWallThicknessDebug::CompareAll() {
-  const std::lock_guard lock(runs().mutex);
-  std::vector<Run>& all = runs().all;
+  const std::lock_guard lock(AllRuns().mutex);
+  std::vector<Run>& all = AllRuns().all;
   for (size_t i = 0; i < all.size(); i++)
-    for (size_t j = i + 1; j < all.size(); j++) compare(all[i], all[j]);
+    for (size_t j = i + 1; j < all.size(); j++) CompareRuns(all[i], all[j]);
   all.clear();
   return 0;
 }

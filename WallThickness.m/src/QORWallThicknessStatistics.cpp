@@ -10,7 +10,7 @@
 namespace {
 
 template <class Job>
-void forEachSample(QORPGMWallThicknessPolyhedralBody& iBody, bool iSkipCloseToSharpEdge, Job iJob) {
+void ForEachSample(QORPGMWallThicknessPolyhedralBody& iBody, bool iSkipCloseToSharpEdge, Job iJob) {
   for (int i = 1; i <= iBody.GetNbFaces(); i++) {
     QORPGMWallThicknessPolyhedralFace* face = nullptr;
     iBody.GetFace(i, face);
@@ -27,7 +27,7 @@ void forEachSample(QORPGMWallThicknessPolyhedralBody& iBody, bool iSkipCloseToSh
 long QORWallThicknessStatistics::ExtractTendency() const {
   _min = QORMathInfinite, _max = -QORMathInfinite, _nbSamples = 0;
   double sum = 0;
-  forEachSample(_body, false, [&](double thickness) {
+  ForEachSample(_body, false, [&](double thickness) {
     if (thickness < _min) _min = thickness;
     if (thickness > _max) _max = thickness;
     sum += thickness, _nbSamples++;
@@ -42,7 +42,7 @@ QORWallThicknessFrequencyDistribution* QORWallThicknessStatistics::ExtractFreque
   auto* counts = iNbClasses ? static_cast<unsigned int*>(std::calloc(iNbClasses, sizeof(unsigned int))) : nullptr;
   if (!counts) return nullptr;
   const double start = GetMinThickness(), width = (GetMaxThickness() - start) / iNbClasses;
-  forEachSample(_body, iExcludeCloseToSharpEdge, [&](double thickness) {
+  ForEachSample(_body, iExcludeCloseToSharpEdge, [&](double thickness) {
     const double place = (thickness - start) / width;  // the largest value lies at the end of the last class
     counts[place >= 0 && place < iNbClasses ? unsigned(place) : iNbClasses - 1]++;
   });
@@ -54,7 +54,7 @@ QORWallThicknessFrequencyDistribution* QORWallThicknessStatistics::ComputeEquali
   if (!iNbClasses) return nullptr;
   QORRawColldouble values, bounds;
   QORRawCollint counts;
-  forEachSample(_body, iExcludeCloseToSharpEdge, [&](double thickness) { values.Append(thickness); });
+  ForEachSample(_body, iExcludeCloseToSharpEdge, [&](double thickness) { values.Append(thickness); });
   values.QuickSort();
   const int step = int(unsigned(values.Size()) / iNbClasses) + 1;
   for (int i = 1; i <= values.Size(); i += step) {

@@ -22,13 +22,13 @@ class Sum {
   double _sum = 0, _lost = 0;
 };
 
-bool isNear(const char* iWhere, const char* iName, double iValue, double iRef, double iTolerance, QORVUXOutput& ioOut) {
+bool IsNear(const char* iWhere, const char* iName, double iValue, double iRef, double iTolerance, QORVUXOutput& ioOut) {
   if (!(std::fabs(iValue - iRef) > iTolerance)) return true;  // no numbers, of faces without vertices, are the same
   ioOut << iWhere << " " << iName << " mismatch : " << iValue << " vs " << iRef << "\n";
   return false;
 }
 
-bool isSame(const char* iWhere, const char* iName, int iValue, int iRef, QORVUXOutput& ioOut) {
+bool IsSame(const char* iWhere, const char* iName, int iValue, int iRef, QORVUXOutput& ioOut) {
   if (iValue == iRef) return true;
   ioOut << iWhere << " " << iName << " mismatch : " << iValue << " vs " << iRef << "\n";
   return false;
@@ -119,7 +119,7 @@ void WTAResultStream::Read(QORVUXStream& ioStream, QORVUXOutput&, int iVersion) 
 
 bool WTAResultStream::Compare(const WTAResultStream& iRef, QORVUXOutput& ioOut, int, const double& iTolerance) const {
   constexpr const char* where = "WTAResultStream::Compare";
-  bool same = isSame(where, "_nFaces", int(_faces.size()), int(iRef._faces.size()), ioOut);
+  bool same = IsSame(where, "_nFaces", int(_faces.size()), int(iRef._faces.size()), ioOut);
   if (same) {
     for (size_t i = 0; i < _faces.size() && same; i++) {
       same = _faces[i].Compare(iRef._faces[i], ioOut, iTolerance);
@@ -133,13 +133,13 @@ bool WTAResultStream::Compare(const WTAResultStream& iRef, QORVUXOutput& ioOut, 
 
 bool WTAResultStreamFace::Compare(const WTAResultStreamFace& iRef, QORVUXOutput& ioOut, double iTolerance) const {
   constexpr const char* where = "WTAResultStreamFace::Compare";
-  if (!isSame(where, "_id", id, iRef.id, ioOut) ||
-      !isSame(where, "_nVertices", int(vertices.size()), int(iRef.vertices.size()), ioOut))
+  if (!IsSame(where, "_id", id, iRef.id, ioOut) ||
+      !IsSame(where, "_nVertices", int(vertices.size()), int(iRef.vertices.size()), ioOut))
     return false;
-  bool same = isNear(where, "_thicknessMin", thicknessMin, iRef.thicknessMin, iTolerance, ioOut);
-  same &= isNear(where, "_thicknessMax", thicknessMax, iRef.thicknessMax, iTolerance, ioOut);
-  same &= isNear(where, "_thicknessMean", thicknessMean, iRef.thicknessMean, iTolerance, ioOut);
-  same &= isNear(where, "_thicknessStdDev", thicknessStdDev, iRef.thicknessStdDev, iTolerance, ioOut);
+  bool same = IsNear(where, "_thicknessMin", thicknessMin, iRef.thicknessMin, iTolerance, ioOut);
+  same &= IsNear(where, "_thicknessMax", thicknessMax, iRef.thicknessMax, iTolerance, ioOut);
+  same &= IsNear(where, "_thicknessMean", thicknessMean, iRef.thicknessMean, iTolerance, ioOut);
+  same &= IsNear(where, "_thicknessStdDev", thicknessStdDev, iRef.thicknessStdDev, iTolerance, ioOut);
   for (size_t i = 0; i < vertices.size() && same; i++) {
     same = vertices[i].Compare(iRef.vertices[i], ioOut, iTolerance);
     if (!same) ioOut << where << " vertex " << i + 1 << " compare status KO\n";
@@ -149,8 +149,8 @@ bool WTAResultStreamFace::Compare(const WTAResultStreamFace& iRef, QORVUXOutput&
 
 bool WTAResultStreamVertex::Compare(const WTAResultStreamVertex& iRef, QORVUXOutput& ioOut, double iTolerance) const {
   constexpr const char* where = "WTAResultStreamVertex::Compare";
-  if (!isSame(where, "_id", id, iRef.id, ioOut)) return false;
-  const bool same = isNear(where, "_thickness", thickness, iRef.thickness, iTolerance, ioOut);
+  if (!IsSame(where, "_id", id, iRef.id, ioOut)) return false;
+  const bool same = IsNear(where, "_thickness", thickness, iRef.thickness, iTolerance, ioOut);
   const double distance = point.DistanceTo(iRef.point);
   if (!(distance > iTolerance)) return same;
   ioOut << where << " vertex " << id << " MathPoint distance issue : " << distance << "\n";

@@ -12,7 +12,7 @@ namespace {
 
 /// Four columns at a time, with four terms at a time: what is loaded serves four times. Above the diagonal nothing that
 /// is ever read is written.
-QORInline void takeProducts(double* ioTo, int iToStride, const double* iFrom, const double* iBy, int iFromStride,
+QORInline void TakeProducts(double* ioTo, int iToStride, const double* iFrom, const double* iBy, int iFromStride,
                             int iRows, int iCount, int iTerms) {
   int j = 0;
   for (; j + 4 <= iCount; j += 4) {
@@ -56,7 +56,7 @@ QORInline void takeProducts(double* ioTo, int iToStride, const double* iFrom, co
   }
 }
 
-QORInline bool factorise(double* ioColumns, int iRows, int iCount) {
+QORInline bool FactoriseInPlace(double* ioColumns, int iRows, int iCount) {
   constexpr int Width = 16;  // columns that stay in the fastest memory while the others learn of them
   for (int first = 0; first < iCount; first += Width) {
     const int last = std::min(first + Width, iCount);
@@ -73,13 +73,13 @@ QORInline bool factorise(double* ioColumns, int iRows, int iCount) {
       for (int i = j; i < iRows; i++) column[i] *= by;
     }
     const double* const from = ioColumns + ptrdiff_t(first) * iRows + last;
-    takeProducts(ioColumns + ptrdiff_t(last) * iRows + last, iRows, from, from, iRows, iRows - last, iCount - last,
+    TakeProducts(ioColumns + ptrdiff_t(last) * iRows + last, iRows, from, from, iRows, iRows - last, iCount - last,
                  last - first);
   }
   return true;
 }
 
-QORInline void solveDown(const double* iColumns, int iRows, int iCount, double* ioValues) {
+QORInline void SolveDown(const double* iColumns, int iRows, int iCount, double* ioValues) {
   for (int j = 0; j < iCount; j++, iColumns += iRows) {
     const double value = ioValues[j] /= iColumns[j];
 #pragma GCC ivdep
@@ -87,7 +87,7 @@ QORInline void solveDown(const double* iColumns, int iRows, int iCount, double* 
   }
 }
 
-QORInline void solveUp(const double* iColumns, int iRows, int iCount, double* ioValues) {
+QORInline void SolveUp(const double* iColumns, int iRows, int iCount, double* ioValues) {
   for (int j = iCount; j-- > 0;) {
     const double* const column = iColumns + ptrdiff_t(j) * iRows;
     double sums[4] = {0, 0, 0, 0};  // side by side, always in this order
@@ -111,16 +111,16 @@ struct Work {
   struct Name {                                                                                           \
     [[__VA_ARGS__]] static void Take(double* ioTo, int iToStride, const double* iFrom, const double* iBy, \
                                      int iFromStride, int iRows, int iCount, int iTerms) {                \
-      takeProducts(ioTo, iToStride, iFrom, iBy, iFromStride, iRows, iCount, iTerms);                      \
+      TakeProducts(ioTo, iToStride, iFrom, iBy, iFromStride, iRows, iCount, iTerms);                      \
     }                                                                                                     \
     [[__VA_ARGS__]] static bool Factorise(double* ioColumns, int iRows, int iCount) {                     \
-      return factorise(ioColumns, iRows, iCount);                                                         \
+      return FactoriseInPlace(ioColumns, iRows, iCount);                                                  \
     }                                                                                                     \
     [[__VA_ARGS__]] static void Down(const double* iColumns, int iRows, int iCount, double* ioValues) {   \
-      solveDown(iColumns, iRows, iCount, ioValues);                                                       \
+      SolveDown(iColumns, iRows, iCount, ioValues);                                                       \
     }                                                                                                     \
     [[__VA_ARGS__]] static void Up(const double* iColumns, int iRows, int iCount, double* ioValues) {     \
-      solveUp(iColumns, iRows, iCount, ioValues);                                                         \
+      SolveUp(iColumns, iRows, iCount, ioValues);                                                         \
     }                                                                                                     \
     static constexpr Work work{Take, Factorise, Down, Up};                                                \
   }

@@ -14,7 +14,7 @@ namespace {
 constexpr double kGap = 2e-3;  // a patch may lie this far off its borders
 
 // The ends round one vertex, counterclockwise as seen from outside: each next one begins on the face on the left.
-std::vector<LooseEnd> ringOf(std::vector<LooseEnd> ends) {
+std::vector<LooseEnd> RingOf(std::vector<LooseEnd> ends) {
   for (size_t i = 0; i < ends.size(); i++) {
     const auto follows = [&](const LooseEnd& next) { return next.faces[0] == ends[i].faces[1]; };
     const auto next = std::find_if(ends.begin() + i + 1, ends.end(), follows);
@@ -27,7 +27,7 @@ std::vector<LooseEnd> ringOf(std::vector<LooseEnd> ends) {
 }
 
 // A line on the face from strip to strip, which leaves both borders as they come.
-TopoDS_Edge bridge(const Handle(Geom_Surface) & surface, const gp_XY& start, const LooseEnd& from, const LooseEnd& to) {
+TopoDS_Edge Bridge(const Handle(Geom_Surface) & surface, const gp_XY& start, const LooseEnd& from, const LooseEnd& to) {
   const gp_Pnt a = BRep_Tool::Pnt(from.corners[1]), b = BRep_Tool::Pnt(to.corners[0]);
   const double size = a.Distance(b);
   const gp_Vec leave = from.inwards.Normalized() * size, arrive = to.inwards.Normalized() * -size;
@@ -56,7 +56,7 @@ Handle(Geom_Surface) spanned(const std::vector<Side>& sides, const TopoDS_Vertex
 }
 
 // The edge keeps its place; it learns where that is on the patch.
-void layOn(const TopoDS_Edge& edge, const Handle(Geom_Surface) & surface) {
+void LayOn(const TopoDS_Edge& edge, const Handle(Geom_Surface) & surface) {
   double first, last;
   const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, first, last);
   ShapeAnalysis_Surface places(surface);
@@ -85,7 +85,7 @@ std::vector<Change::Strip> CloseCorners(const Skin& iSkin, const Surroundings& i
     const TopoDS_Vertex vertex = rest.front().vertex;
     const auto isElsewhere = [&](const LooseEnd& end) { return !end.vertex.IsSame(vertex); };
     const auto here = std::stable_partition(rest.begin(), rest.end(), isElsewhere);
-    const std::vector<LooseEnd> ring = ringOf({here, rest.end()});
+    const std::vector<LooseEnd> ring = RingOf({here, rest.end()});
     rest.erase(here, rest.end());
 
     std::vector<Side> sides;
@@ -98,7 +98,7 @@ std::vector<Change::Strip> CloseCorners(const Skin& iSkin, const Surroundings& i
       const gp_XY corner = PlaceOf(vertex, face);
       const Support support = SupportOf(face);
       outwards += skins::FrameAt(support.surface, gp_Pnt2d(corner)).normal * support.outward;
-      const TopoDS_Edge line = bridge(iAround.SurfaceOf(number), corner, end, next);
+      const TopoDS_Edge line = Bridge(iAround.SurfaceOf(number), corner, end, next);
       ioSurgery.Add({number, line, false});
       uses.push_back({0, end.end, end.forward});
       uses.push_back({0, line, true});
@@ -107,7 +107,7 @@ std::vector<Change::Strip> CloseCorners(const Skin& iSkin, const Surroundings& i
     }
     const Handle(Geom_Surface) surface = spanned(sides, vertex);
     for (const Side& side : sides) {
-      layOn(side.edge, surface);
+      LayOn(side.edge, surface);
       BRep_Builder().Continuity(side.edge, surface, BRep_Tool::Surface(side.support), {}, {}, GeomAbs_G1);
     }
     double u0, u1, v0, v1;

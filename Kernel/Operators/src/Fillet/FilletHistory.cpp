@@ -13,7 +13,7 @@ namespace {
 
 enum { kCreation = 21 };
 
-void addOnce(QORShapes& shapes, const TopoDS_Shape& shape) {
+void AddOnce(QORShapes& shapes, const TopoDS_Shape& shape) {
   if (std::none_of(shapes.begin(), shapes.end(), [&](const TopoDS_Shape& known) { return known.IsSame(shape); }))
     shapes.push_back(shape.Oriented(TopAbs_FORWARD));
 }
@@ -36,7 +36,7 @@ QORShapeHistory History::Get(const Skin& iSkin, QORShapes& oStrips) const {
     const QORShapes* const known = roots.Seek(from);
     const QORShapes before = known ? *known : QORShapes{from};
     if (!roots.IsBound(to)) roots.Bind(to, {});
-    for (const TopoDS_Shape& root : before) addOnce(roots.ChangeFind(to), root);
+    for (const TopoDS_Shape& root : before) AddOnce(roots.ChangeFind(to), root);
   }
   const auto rootsOf = [&](const TopoDS_Shape& cell) {
     const QORShapes* const known = roots.Seek(cell);
@@ -52,9 +52,9 @@ QORShapeHistory History::Get(const Skin& iSkin, QORShapes& oStrips) const {
       for (const TopoDS_Shape& root : rootsOf(strip.supports[side])) {
         if (const int* earlier = strips.Seek(root))
           for (const QORShapes& origins : supports[*earlier])
-            for (const TopoDS_Shape& origin : origins) addOnce(found[side], origin);
+            for (const TopoDS_Shape& origin : origins) AddOnce(found[side], origin);
         else
-          addOnce(found[side], root);
+          AddOnce(found[side], root);
       }
     strips.Bind(strip.face, int(supports.size()));
     supports.push_back(found);
@@ -76,7 +76,7 @@ QORShapeHistory History::Get(const Skin& iSkin, QORShapes& oStrips) const {
     oStrips.push_back(face);
     QORShapes origins;
     for (const QORShapes& side : supports[*strip])
-      for (const TopoDS_Shape& origin : side) addOnce(origins, origin);
+      for (const TopoDS_Shape& origin : side) AddOnce(origins, origin);
     history.items.push_back({kCreation, origins, {face}});
     for (TopExp_Explorer it(face, TopAbs_EDGE); it.More(); it.Next()) {
       const TopoDS_Edge& edge = TopoDS::Edge(it.Current());

@@ -23,7 +23,7 @@ constexpr double kFit = 3e-6;    // a strip keeps this close to the true one
 constexpr double kExact = 1e-7;  // nearer than this to a cylinder or torus is one
 constexpr int kPoles = 5;        // an arc in two spans, so that it may turn by nearly half a circle
 
-double radiusOf(const Section& section) { return section.centre.Distance(section.touch[0].point); }
+double RadiusOf(const Section& section) { return section.centre.Distance(section.touch[0].point); }
 
 struct Weighted {
   gp_XYZ point;
@@ -31,7 +31,7 @@ struct Weighted {
 };
 
 // The arc round the centre from touch to touch, as poles of a rational curve.
-std::array<Weighted, kPoles> arc(const Section& section) {
+std::array<Weighted, kPoles> Arc(const Section& section) {
   const gp_Vec a(section.centre, section.touch[0].point), c(section.centre, section.touch[1].point);
   const gp_Vec middle = section.top ? gp_Vec(section.centre, *section.top) : a + c;
   if (middle.Magnitude() < 1e-3 * a.Magnitude()) throw Standard_Failure("the ball fills the gap between its sides");
@@ -116,7 +116,7 @@ void Patch::CheckProgress() const {
     gp_Dir along;
     _guide.At((_places[i - 1] + _places[i]) / 2, point, along);
     const Section &before = _sections[i - 1], &now = _sections[i];
-    const double back = -1e-6 * radiusOf(now);
+    const double back = -1e-6 * RadiusOf(now);
     if (gp_Vec(before.centre, now.centre).Dot(along) < back ||
         gp_Vec(before.touch[0].point, now.touch[0].point).Dot(along) < back ||
         gp_Vec(before.touch[1].point, now.touch[1].point).Dot(along) < back)
@@ -152,7 +152,7 @@ void Patch::Interpolate() {
 
   std::vector<double> poles(size_t(count) * size);
   for (int i = 0; i < count; i++) {
-    const std::array<Weighted, kPoles> points = arc(_sections[i]);
+    const std::array<Weighted, kPoles> points = Arc(_sections[i]);
     for (int j = 0; j < kPoles; j++) {
       double* const to = &poles[size_t(i) * size + 4 * j];
       for (int k = 0; k < 3; k++) to[k] = points[j].point.Coord(k + 1) * points[j].weight;
@@ -189,7 +189,7 @@ double Patch::Deviation() const {
     const Section section = At(place);
     most = std::max(most, _work->Value(place, 0).Distance(section.touch[0].point));
     most = std::max(most, _work->Value(place, 1).Distance(section.touch[1].point));
-    most = std::max(most, std::abs(_work->Value(place, 0.5).Distance(section.centre) - radiusOf(section)));
+    most = std::max(most, std::abs(_work->Value(place, 0.5).Distance(section.centre) - RadiusOf(section)));
   }
   return most;
 }
@@ -209,7 +209,7 @@ bool Patch::AsCylinder() {
   const gp_Vec middle = first.top
                             ? gp_Vec(first.centre, *first.top)
                             : gp_Vec(first.centre, first.touch[0].point) + gp_Vec(first.centre, first.touch[1].point);
-  _surface = new Geom_CylindricalSurface(gp_Ax3(first.centre, way, middle.Reversed()), radiusOf(first));
+  _surface = new Geom_CylindricalSurface(gp_Ax3(first.centre, way, middle.Reversed()), RadiusOf(first));
   _outward = _ball->GetLift() < 0 ? 1 : -1;
   _middle = {M_PI, 0};
   return true;
@@ -218,7 +218,7 @@ bool Patch::AsCylinder() {
 bool Patch::AsTorus() {
   if (_sections[0].top) return false;  // its arc may be too long for the place where angles are looked for
   const size_t count = _sections.size();
-  const double radius = radiusOf(_sections[0]);
+  const double radius = RadiusOf(_sections[0]);
   const gp_Pnt a = _sections[0].centre, b = _sections[count / 2].centre, c = _sections[count - 1].centre;
   if (a.Distance(b) < 1e-6 || b.Distance(c) < 1e-6 || a.Distance(c) < 1e-6) return false;
   const gce_MakeCirc through(a, b, c);

@@ -19,14 +19,14 @@
 namespace fillets {
 namespace {
 
-const void* key(const TopoDS_Shape& cell) { return cell.TShape().get(); }
+const void* Key(const TopoDS_Shape& cell) { return cell.TShape().get(); }
 
 // Outward normal of the face, and the direction along the edge that has the face on its left.
 struct Rim {
   gp_Vec normal, along;
 };
 
-Rim rimAt(const TopoDS_Edge& edge, const TopoDS_Face& face, double share) {
+Rim RimAt(const TopoDS_Edge& edge, const TopoDS_Face& face, double share) {
   double first, last;
   const Handle(Geom2d_Curve) place = BRep_Tool::CurveOnSurface(edge, face, first, last);
   gp_Pnt2d uv;
@@ -62,23 +62,23 @@ Skin::Skin(const TopoDS_Shape& iShape) : _input(iShape) {
 void Skin::Add(const TopoDS_Face& iFace, int iShell) {
   const int number = int(_faces.size());
   _faces.push_back({iFace, iShell});
-  _users[key(iFace)] = {number};
+  _users[Key(iFace)] = {number};
   TopTools_MapOfShape seen;
   for (const TopAbs_ShapeEnum kind : {TopAbs_EDGE, TopAbs_VERTEX})
     for (TopExp_Explorer it(iFace, kind); it.More(); it.Next())
-      if (seen.Add(it.Current())) _users[key(it.Current())].push_back(number);
+      if (seen.Add(it.Current())) _users[Key(it.Current())].push_back(number);
 }
 
 void Skin::Remove(int iFace) {
   const TopoDS_Face face = _faces[iFace].face;
-  _users.erase(key(face));
+  _users.erase(Key(face));
   TopTools_MapOfShape seen;
   for (const TopAbs_ShapeEnum kind : {TopAbs_EDGE, TopAbs_VERTEX})
     for (TopExp_Explorer it(face, kind); it.More(); it.Next()) {
       if (!seen.Add(it.Current())) continue;
-      std::vector<int>& users = _users[key(it.Current())];
+      std::vector<int>& users = _users[Key(it.Current())];
       std::erase(users, iFace);
-      if (users.empty()) _users.erase(key(it.Current()));
+      if (users.empty()) _users.erase(Key(it.Current()));
     }
   _faces[iFace].face.Nullify();
 }
@@ -90,7 +90,7 @@ int Skin::FindFace(const TopoDS_Shape& iFace) const {
 
 const std::vector<int>& Skin::FacesOf(const TopoDS_Shape& iCell) const {
   static const std::vector<int> none;
-  const auto found = _users.find(key(iCell));
+  const auto found = _users.find(Key(iCell));
   return found == _users.end() ? none : found->second;
 }
 
@@ -128,14 +128,14 @@ std::vector<TopoDS_Edge> Skin::EdgesAt(const TopoDS_Vertex& iVertex) const {
 
 const Bnd_Box2d& Skin::GetExtent(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace) const {
   const Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace);
-  const auto [first, last] = _extents.equal_range(key(iEdge));
+  const auto [first, last] = _extents.equal_range(Key(iEdge));
   for (auto it = first; it != last; ++it)
     if (it->second.surface == surface) return it->second.box;
   Extent extent{iEdge, surface, {}};
   double from, to;
   const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(iEdge, iFace, from, to);
   if (!curve.IsNull()) BndLib_Add2dCurve::Add(curve, from, to, 0, extent.box);
-  return _extents.emplace(key(iEdge), extent)->second.box;
+  return _extents.emplace(Key(iEdge), extent)->second.box;
 }
 
 void Skin::Replace(const std::vector<int>& iGone, const std::vector<TopoDS_Face>& iNew) {
@@ -183,7 +183,7 @@ void Prepare(const TopoDS_Shape& iShape) {
 }
 
 double TurnAt(const TopoDS_Edge& iEdge, const TopoDS_Face& iFirst, const TopoDS_Face& iSecond, double iShare) {
-  const Rim first = rimAt(iEdge, iFirst, iShare), second = rimAt(iEdge, iSecond, iShare);
+  const Rim first = RimAt(iEdge, iFirst, iShare), second = RimAt(iEdge, iSecond, iShare);
   if (first.normal.Magnitude() < 1e-12 || second.normal.Magnitude() < 1e-12) return 0;
   const double turn = first.normal.Angle(second.normal);
   // The second face leaves the edge on the side away from the first one's normal where the edge stands out.

@@ -497,7 +497,7 @@ class Layer : Way {
 
 // Whether a new edge meets another one of its face elsewhere than at their ends. Only what is near is compared, for
 // large faces have hundreds of edges.
-bool crossesItself(const Skin& skin, const TopoDS_Face& face) {
+bool CrossesItself(const Skin& skin, const TopoDS_Face& face) {
   std::vector<TopoDS_Edge> fresh, known;
   for (TopExp_Explorer it(face.Oriented(TopAbs_FORWARD), TopAbs_EDGE); it.More(); it.Next())
     (skin.Has(it.Current()) ? known : fresh).push_back(TopoDS::Edge(it.Current()));
@@ -515,14 +515,14 @@ bool crossesItself(const Skin& skin, const TopoDS_Face& face) {
              ->SelfIntersect(TopoDS::Face(face.Oriented(TopAbs_FORWARD)), one, other, false) != BRepCheck_NoError;
 }
 
-void verify(const Skin& skin, const Change& change, bool thoroughly) {
+void Verify(const Skin& skin, const Change& change, bool thoroughly) {
   TopoDS_Shell shell;
   BRep_Builder builder;
   builder.MakeShell(shell);
   for (const TopoDS_Face& face : change.faces) builder.Add(shell, face);
   Prepare(shell);
   // The quick look sees crossings that are none, where edges leave a vertex side by side; never the reverse.
-  const auto crosses = [&](const TopoDS_Face& face) { return crossesItself(skin, face); };
+  const auto crosses = [&](const TopoDS_Face& face) { return CrossesItself(skin, face); };
   if ((thoroughly || std::ranges::any_of(change.faces, crosses)) && !BRepCheck_Analyzer(shell).IsValid())
     throw Refusal("the strip would cut through its surroundings");
 }
@@ -549,7 +549,7 @@ Change LayStrips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroug
       surgery.Finish(change);
       for (const auto& layer : layers) layer->AddStrips(change);
       for (const Change::Strip& patch : patches) change.faces.push_back(patch.face), change.strips.push_back(patch);
-      verify(iSkin, change, iThoroughly);
+      Verify(iSkin, change, iThoroughly);
       return change;
     } catch (const TooShort&) {  // a face at the end lies at a flat angle
     }

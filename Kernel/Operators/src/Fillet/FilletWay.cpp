@@ -8,7 +8,7 @@ namespace fillets {
 namespace {
 
 // A ring may begin anywhere, but not in a corner where the ball turns.
-Chain fromLongest(Chain chain) {
+Chain FromLongest(Chain chain) {
   const auto length = [](const TopoDS_Edge& edge) { return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge)); };
   if (chain.closed)
     std::rotate(chain.edges.begin(), std::ranges::max_element(chain.edges, {}, length), chain.edges.end());
@@ -20,7 +20,7 @@ Chain fromLongest(Chain chain) {
 Way::Way(const Skin& iSkin, Surroundings& iAround, const Chain& iChain, double iRadius, double iExcess,
          const Setbacks& iSetbacks)
     : _skin(iSkin),
-      _chain(fromLongest(iChain)),
+      _chain(FromLongest(iChain)),
       _radius(iRadius),
       _excess(iExcess),
       _setbacks(iSetbacks),

@@ -14,7 +14,7 @@ struct Lifted {
   gp_Vec normal, u, v;
 };
 
-bool lift(const Support& support, const gp_XY& uv, double height, Lifted& lifted) {
+bool Lift(const Support& support, const gp_XY& uv, double height, Lifted& lifted) {
   gp_Vec u, v, uu, vv, uv2;
   support.surface->D2(uv.X(), uv.Y(), lifted.foot, u, v, uu, vv, uv2);
   const gp_Vec across = u ^ v;
@@ -38,7 +38,7 @@ Support SupportOf(const TopoDS_Face& iFace) {
 
 bool IsNested(const Support& iSupport, const gp_XY& iPlace, double iLift) {
   Lifted surface, lifted;
-  if (!lift(iSupport, iPlace, 0, surface) || !lift(iSupport, iPlace, iLift, lifted)) return false;
+  if (!Lift(iSupport, iPlace, 0, surface) || !Lift(iSupport, iPlace, iLift, lifted)) return false;
   return (lifted.u ^ lifted.v).Magnitude() < 1e-3 * (surface.u ^ surface.v).Magnitude();
 }
 
@@ -50,7 +50,7 @@ bool RollingBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& io
   double before = 1e300;
   for (int step = 0; step < 40; step++) {
     Lifted side[2];
-    if (!lift(_supports[0], uv[0], _lift, side[0]) || !lift(_supports[1], uv[1], _lift, side[1])) return false;
+    if (!Lift(_supports[0], uv[0], _lift, side[0]) || !Lift(_supports[1], uv[1], _lift, side[1])) return false;
     const gp_Vec gap(side[0].point, side[1].point), off(iPoint, side[0].point);
     const double error = std::max(gap.Magnitude(), std::abs(off.Dot(along)));
     if (error < 1e-10 * (1 + size) || (error < 1e-7 * (1 + size) && error >= before / 2)) {
@@ -103,7 +103,7 @@ bool WedgedBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioS
   for (int step = 0; step < 50; step++) {
     Lifted side[3];
     for (int i : {0, 1, 2})
-      if (!lift(_supports[i], uv[i], radius, side[i])) return false;
+      if (!Lift(_supports[i], uv[i], radius, side[i])) return false;
     const gp_Vec off(iPoint, side[0].point);
     const gp_Vec gaps[] = {gp_Vec(side[0].point, side[1].point), gp_Vec(side[0].point, side[2].point)};
     if (std::max({gaps[0].Magnitude(), gaps[1].Magnitude(), std::abs(off.Dot(along))}) < 1e-9 * (1 + radius)) {
