@@ -26,7 +26,9 @@ namespace {
 // way of the ball (2 degrees off where a pipe of radius 3 meets one of radius 5); then the normals miss the centre.
 constexpr int kPlaces = 5;
 constexpr double kNormalTolerance = 0.1;  // between the surface normal and the way to the centre
-constexpr double kSmoothEnough = 0.02;    // where a fillet of a file runs into its neighbour
+// Where a fillet of a file runs into its neighbour. Files are not that smooth: of 775 fillets in real parts 27 would be
+// lost at QORSmoothAngle.
+constexpr double kSmoothInFiles = 0.02;
 
 struct Section {
   gp_Pnt centre;
@@ -158,7 +160,7 @@ void FindSupports(QORFace* iFace, QORBody* iBody, const Sections& iSections, int
     if (std::abs(inward) < 0.5) continue;  // it ends the fillet
     for (auto& use : QORTopoAccess::Index(iBody).Above(edge)) {
       QORFace* next = use.cell->CastToFace();
-      if (next != iFace && there.Find(edge, next) && QORIsSmooth(edge, iFace, next, kSmoothEnough) &&
+      if (next != iFace && there.Find(edge, next) && QORIsSmooth(edge, iFace, next, kSmoothInFiles) &&
           HasRoomFor(ioForm, here, there, across))
         ioForm.supports[inward < 0].AppendUnique(next);
     }
