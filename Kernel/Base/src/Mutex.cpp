@@ -1,12 +1,20 @@
 #include "Base/Mutex.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
-// The locks of this thread, the latest one last.
+// The locks of this thread, the latest one last. A factory that stands outside of all functions ends after the thread's
+// own variables, and locks once more.
 static std::vector<std::recursive_mutex*>& Held() {
-  static thread_local std::vector<std::recursive_mutex*> held;
-  return held;
+  static thread_local std::vector<std::recursive_mutex*>* held = nullptr;
+  struct Janitor {
+    ~Janitor() { delete std::exchange(held, nullptr); }
+  };
+  static thread_local Janitor janitor;
+  (void)janitor;
+  if (!held) held = new std::vector<std::recursive_mutex*>;
+  return *held;
 }
 
 void QORMutex::lock() {
