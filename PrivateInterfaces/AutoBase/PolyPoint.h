@@ -90,7 +90,7 @@ class QORExport QORAutoBasePolyPoint {
   /// Places of two points on the first face that they share.
   static bool FindCommonContexts(const QORAutoBasePolyPoint& iFirst, const QORAutoBasePolyPoint& iSecond,
                                  const QORAutoBaseUVContext*& oOfFirst, const QORAutoBaseUVContext*& oOfSecond);
-  /// Whether it lies on these faces and inside what the body shows of them.
+  /// Whether it lies on these faces, but outside of what the body shows of them.
   bool EvaluateOnBody(QORAutoBaseThreadContext* iContext, QORTopOracle* iOracle, QORPersistentBody* iBody,
                       const QORAutoBasePolyPoint* iPrevious, bool iPreviousAnswer, const QORListPtrQORFace& iFaces);
 

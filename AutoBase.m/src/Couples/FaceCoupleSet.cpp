@@ -1,46 +1,124 @@
 #include "AutoBase/FaceCoupleSet.h"
 
-#include "NotBuilt.h"
+#include <algorithm>
+#include <cmath>
+
+#include "Persistence/PersistentBody.h"
+#include "Topology/Objects.h"
 
 QORVUXImplementMetaClass(QORAutoBaseFaceCoupleSet, QOROracleObject);
-void QORAutoBaseFaceCoupleSet::Clear() { QORAutoBaseNotBuilt(); }
-void QORAutoBaseFaceCoupleSet::SetFaces(const QORListPtrQORFace& iFaces, const QORRawCollint& iNumbers) {
-  QORAutoBaseNotBuilt();
+QORVUXImplementMetaClass(QORAutoBasePartingContact, QOROracleObject);
+
+// ------------------------------------------------------------------ faces by number
+
+void QORAutoBaseFaceCoupleSet::Clear() {
+  for (QORFace* face : _faces) face->Release();
+  _faces.RemoveAll(QORCollec::ReleaseMemory);
+  _numbers.RemoveAll(QORCollec::ReleaseMemory);
 }
-bool QORAutoBaseFaceCoupleSet::ContainsAnyFace(const QORListPtrQORFace& iFaces) const { QORAutoBaseNotBuilt(); }
+void QORAutoBaseFaceCoupleSet::SetFaces(const QORListPtrQORFace& iFaces, const QORRawCollint& iNumbers) {
+  for (QORFace* face : iFaces) QORVUXCheck(face)->AddRef();
+  Clear();
+  _faces = iFaces, _numbers = iNumbers;
+}
+bool QORAutoBaseFaceCoupleSet::ContainsAnyFace(const QORListPtrQORFace& iFaces) const {
+  return std::any_of(iFaces.begin(), iFaces.end(), [&](const QORFace* iFace) { return _faces.Locate(iFace) > 0; });
+}
 bool QORAutoBaseFaceCoupleSet::ContainsAnyPersistentCell(const QORListPtrQORPersistentFace& iNames) const {
-  QORAutoBaseNotBuilt();
+  return std::any_of(_faces.begin(), _faces.end(), [&](QORFace* iFace) {
+    QORListPtrQORPersistentFace names;
+    QORPersistentFace::GetPersistentFaceListFromQORFace(GetOracle()->GetPersistentCellFactory(), iFace, names);
+    return std::any_of(names.begin(), names.end(), [&](QORPersistentFace* iName) { return iNames.Locate(iName) > 0; });
+  });
 }
 bool QORAutoBaseFaceCoupleSet::AreCoupled(const QORListPtrQORFace& iOnes, const QORListPtrQORFace& iOthers) const {
-  QORAutoBaseNotBuilt();
+  for (const QORFace* one : iOnes)
+    for (const QORFace* other : iOthers) {
+      const int first = _faces.Locate(one), second = _faces.Locate(other);
+      if (first && second && _numbers[first] == -_numbers[second]) return true;
+    }
+  return false;
 }
 
-int QORAutoBaseEdgeReferenceData::CompareValues(QORAutoBaseEdgeReferenceData* iFirst,
-                                                QORAutoBaseEdgeReferenceData* iSecond) {
-  QORAutoBaseNotBuilt();
-}
-void QORAutoBaseEdgeReferenceData::SplitByTolerance(const QORListPtrQORAutoBaseEdgeReferenceData& iSorted,
-                                                    QORListPtrQORAutoBaseEdgeReferenceData& oBefore,
-                                                    QORListPtrQORAutoBaseEdgeReferenceData& oRun,
-                                                    QORListPtrQORAutoBaseEdgeReferenceData& oRest, double iTolerance) {
-  QORAutoBaseNotBuilt();
-}
-void QORAutoBaseEdgeReferenceData::Order(const QORListPtrQORAutoBaseEdgeReferenceData& iRecords,
-                                         QORListPtrQORAutoBaseEdgeReferenceData& oOrdered, double iTolerance,
-                                         int iLevel) {
-  QORAutoBaseNotBuilt();
-}
-void QORAutoBaseEdgeReferenceData::ComputeOrder(const QORListPtrQORAutoBaseEdgeReferenceData& iRecords,
-                                                QORRawCollint& oPositions, double iTolerance) {
-  QORAutoBaseNotBuilt();
-}
-void QORAutoBaseEdgeReferenceData::ComputePointsBarycenter(QORMathPoint& oPoint,
-                                                           const QORListPtrQORAutoBaseEdgeReferenceData& iRecords) {
-  QORAutoBaseNotBuilt();
-}
-void QORAutoBaseEdgeReferenceData::ComputeCellsBarycenter(QORMathPoint& oPoint, QORBody* iBody,
-                                                          const QORListPtrQORCell& iCells) {
-  QORAutoBaseNotBuilt();
+// ------------------------------------------------------------------ edges in order
+
+using Record = QORAutoBaseEdgeReferenceData;
+using Records = QORListPtrQORAutoBaseEdgeReferenceData;
+
+static double ValueOf(const Record* iRecord) {
+  if (!iRecord || iRecord->coordinate < 1 || iRecord->coordinate > 3) QORVUXnull("a record without a coordinate");
+  return iRecord->point[iRecord->coordinate - 1];
 }
 
-QORVUXImplementMetaClass(QORAutoBasePartingContact, QOROracleObject);
+int Record::CompareValues(Record* iFirst, Record* iSecond) {
+  const double first = ValueOf(iFirst), second = ValueOf(iSecond);
+  return first == second ? 0 : first < second ? -1 : 1;
+}
+
+void Record::SplitByTolerance(const Records& iSorted, Records& oBefore, Records& oRun, Records& oRest,
+                              double iTolerance) {
+  oBefore.RemoveAll(), oRun.RemoveAll(), oRest.RemoveAll();
+  const int count = iSorted.Size();
+  const auto gap = [&](int i) { return std::abs(ValueOf(iSorted[i + 1]) - ValueOf(iSorted[i])); };
+  int i = 1;
+  for (; i <= count && !(i < count && gap(i) < iTolerance); i++) oBefore.Append(iSorted[i]);
+  for (; i <= count; i++) {
+    oRun.Append(iSorted[i]);
+    if (i < count && gap(i) > iTolerance) {
+      i++;
+      break;
+    }
+  }
+  for (; i <= count; i++) oRest.Append(iSorted[i]);
+}
+
+void Record::Order(const Records& iRecords, Records& oOrdered, double iTolerance, int iLevel) {
+  Records sorted = iRecords;
+  for (Record* record : sorted) QORVUXCheck(record)->coordinate = iLevel;
+  sorted.QuickSort(CompareValues);
+  oOrdered.RemoveAll();
+  if (iLevel >= 3) {
+    oOrdered = sorted;
+    return;
+  }
+  while (sorted.Size()) {
+    Records before, run, rest, ordered;
+    SplitByTolerance(sorted, before, run, rest, iTolerance);
+    oOrdered.Append(before);
+    if (run.Size()) Order(run, ordered, iTolerance, iLevel + 1);
+    oOrdered.Append(ordered);
+    sorted = rest;
+    for (Record* record : sorted) record->coordinate = iLevel;
+  }
+}
+
+void Record::ComputeOrder(const Records& iRecords, QORRawCollint& oPositions, double iTolerance) {
+  for (int i = 1; i <= iRecords.Size(); i++) QORVUXCheck(iRecords[i])->number = i;
+  Records ordered;
+  Order(iRecords, ordered, iTolerance);
+  oPositions.RemoveAll(QORCollec::ReleaseMemory);
+  for (const Record* record : ordered) oPositions.Append(record->number);
+}
+
+static QORMathPoint Mean(const std::vector<QORMathPoint>& iPoints) {
+  QORMathVector sum;
+  for (const QORMathPoint& point : iPoints) sum += point - QORMathPoint();
+  return iPoints.empty() ? QORMathPoint() : QORMathPoint() + sum / double(iPoints.size());
+}
+
+void Record::ComputePointsBarycenter(QORMathPoint& oPoint, const Records& iRecords) {
+  std::vector<QORMathPoint> points;
+  for (const Record* record : iRecords) points.push_back(QORVUXCheck(record)->point);
+  oPoint = Mean(points);
+}
+
+void Record::ComputeCellsBarycenter(QORMathPoint& oPoint, QORBody* iBody, const QORListPtrQORCell& iCells) {
+  QORListPtrQORCell cells = iCells;
+  if (!cells.Size()) QORVUXCheck(iBody)->GetCells(0, cells);
+  std::vector<QORMathPoint> points;
+  for (QORCell* cell : cells) {
+    points.emplace_back();
+    QORVUXCheck(cell)->GetReferencePoint(points.back());
+  }
+  oPoint = Mean(points);
+}

@@ -1,55 +1,242 @@
 #include "AutoBase/Extract.h"
 
-#include "NotBuilt.h"
+#include <algorithm>
+
+#include "AutoBase/PolyLine.h"
+#include "AutoBase/PolyPoint.h"
+#include "Geometry/Factory.h"
 
 QORVUXImplementMetaClass(QORAutoBasePolyLineExtract, QOROracleObject);
-void QORAutoBasePolyLineExtract::AddPoint(int iIndex, int iSide) { QORAutoBaseNotBuilt(); }
-void QORAutoBasePolyLineExtract::SetSubInterval(const QORAutoBaseSubInterval& iStretch) { QORAutoBaseNotBuilt(); }
-QORAutoBasePolyLine* QORAutoBasePolyLineExtract::GetPolyLine() const { QORAutoBaseNotBuilt(); }
-QORAutoBasePolyLineSupport* QORAutoBasePolyLineExtract::GetSupport() const { QORAutoBaseNotBuilt(); }
-int QORAutoBasePolyLineExtract::GetNumberOfSamples() const { QORAutoBaseNotBuilt(); }
-QORAutoBasePolyPoint* QORAutoBasePolyLineExtract::GetPolyPoint(int iRank) const { QORAutoBaseNotBuilt(); }
-void QORAutoBasePolyLineExtract::GetPolyPoints(QORListPtrQORAutoBasePolyPoint& ioPoints) const {
-  QORAutoBaseNotBuilt();
-}
-QORAutoBasePolyPoint* QORAutoBasePolyLineExtract::GetExtremity(int iSide, QORAutoBasePolyPoint** oBeyond) const {
-  QORAutoBaseNotBuilt();
-}
-double QORAutoBasePolyLineExtract::GetLength() const { QORAutoBaseNotBuilt(); }
-bool QORAutoBasePolyLineExtract::GetMiddlePoint(QORMathPoint& oPoint) const { QORAutoBaseNotBuilt(); }
-double QORAutoBasePolyLineExtract::GetMinSquareDistance(const QORMathPoint& iPoint) const { QORAutoBaseNotBuilt(); }
-QORAutoBaseUVContext* QORAutoBasePolyLineExtract::CreateUVContextAtDistance(int iSide, double iDistance) const {
-  QORAutoBaseNotBuilt();
-}
-int QORAutoBasePolyLineExtract::CountPointsFromEnd(QORAutoBaseThreadContext* iContext, const QORMathPoint& iPoint,
-                                                   int iSide) const {
-  QORAutoBaseNotBuilt();
-}
-int QORAutoBasePolyLineExtract::CountPointsBeforeAlongDirection(QORAutoBaseThreadContext* iContext,
-                                                                const QORMathPoint& iPoint, int iSide) const {
-  QORAutoBaseNotBuilt();
-}
-void QORAutoBasePolyLineExtract::GetPolyPointsBetween(QORAutoBaseThreadContext* iContext,
-                                                      QORListPtrQORAutoBasePolyPoint& ioPoints,
-                                                      const QORMathPoint* iStart, const QORMathPoint* iEnd) const {
-  QORAutoBaseNotBuilt();
-}
-void QORAutoBasePolyLineExtract::DeleteInnerPointData() { QORAutoBaseNotBuilt(); }
-void QORAutoBasePolyLineExtract::SetNeighbourExtract(int iSide, QORAutoBasePolyLineExtract* iExtract) {
-  QORAutoBaseNotBuilt();
-}
-QORAutoBasePolyLineExtract* QORAutoBasePolyLineExtract::GetGapExtract(int iSide) const { QORAutoBaseNotBuilt(); }
-void QORAutoBasePolyLineExtract::SetGapExtract(int iSide, QORAutoBasePolyLineExtract* iGap) { QORAutoBaseNotBuilt(); }
-int QORAutoBasePolyLineExtract::Rank(int iSide) { QORAutoBaseNotBuilt(); }
-int QORAutoBasePolyLineExtract::Turned(int iSide) const { QORAutoBaseNotBuilt(); }
-
 QORVUXImplementMetaClass(QORAutoBasePolyLineExtractContainer, QOROracleObject);
-QORAutoBasePolyLineExtractContainer::~QORAutoBasePolyLineExtractContainer() { /* QORAutoBaseNotBuilt */
+
+using Extract = QORAutoBasePolyLineExtract;
+using Container = QORAutoBasePolyLineExtractContainer;
+using Point = QORAutoBasePolyPoint;
+
+int Extract::Rank(int iSide) {
+  if (iSide != 1 && iSide != -1) QORVUXnull("a side is +1 or -1");
+  return iSide < 0;
 }
-void QORAutoBasePolyLineExtractContainer::InitFull() { QORAutoBaseNotBuilt(); }
-bool QORAutoBasePolyLineExtractContainer::AddExtract(QORAutoBasePolyLineExtract* iExtract) { QORAutoBaseNotBuilt(); }
-void QORAutoBasePolyLineExtractContainer::SortExtracts() { QORAutoBaseNotBuilt(); }
-void QORAutoBasePolyLineExtractContainer::CompleteWithGaps() { QORAutoBaseNotBuilt(); }
-QORAutoBasePolyLineExtract* QORAutoBasePolyLineExtractContainer::CreateGapExtract(int iFrom, int iTo) {
-  QORAutoBaseNotBuilt();
+int Extract::Turned(int iSide) const { return QORVUXCheck(_container)->IsReversed() ? -iSide : iSide; }
+
+QORAutoBasePolyLine* Extract::GetPolyLine() const { return QORVUXCheck(_container)->GetPolyLine(); }
+QORAutoBasePolyLineSupport* Extract::GetSupport() const { return GetPolyLine()->GetSupport(); }
+
+void Extract::AddPoint(int iIndex, int iSide) {
+  if (_stretch)
+    _stretch->Extend(iIndex, iSide);
+  else
+    _stretch.reset(GetPolyLine()->CreateSubInterval(iIndex));
+}
+void Extract::SetSubInterval(const QORAutoBaseSubInterval& iStretch) {
+  if (_stretch) AutoFilletInternalError();
+  _stretch.reset(iStretch.Clone());
+}
+
+// ------------------------------------------------------------------ points
+
+int Extract::GetNumberOfSamples() const {
+  const int points = GetNumberOfPoints();
+  return points < 3 ? 0 : std::max((points + 1) / 2 - 1, 3);
+}
+Point* Extract::GetPolyPoint(int iRank) const {
+  if (iRank < 1 || iRank > GetNumberOfPoints() + IsClosed()) AutoFilletInternalError();
+  return GetPolyLine()->GetPolyPoint(GetSubInterval().GetPoint(iRank));
+}
+void Extract::GetPolyPoints(QORListPtrQORAutoBasePolyPoint& ioPoints) const {
+  QORRawCollint indexes;
+  GetSubInterval().GetPointIndexes(indexes);
+  for (int index : indexes) ioPoints.Append(GetPolyLine()->GetPolyPoint(index));
+}
+
+Point* Extract::GetExtremity(int iSide, Point** oBeyond) const {
+  const int side = Turned(iSide);
+  Rank(side);
+  const QORAutoBaseSubInterval& stretch = GetSubInterval();
+  Point* const point = GetPolyLine()->GetPolyPoint(side > 0 ? stretch.GetEnd() : stretch.GetStart());
+  if (oBeyond) *oBeyond = stretch.IsFull() ? nullptr : GetPolyLine()->GetNeighbour(point, side);
+  return point;
+}
+
+double Extract::GetLength() const {
+  double length = 0;
+  for (int i = 2; i <= GetNumberOfPoints(); i++)
+    length += (GetPolyPoint(i)->GetMathPoint() - GetPolyPoint(i - 1)->GetMathPoint()).Norm();
+  return length;
+}
+bool Extract::GetMiddlePoint(QORMathPoint& oPoint) const {
+  const int points = GetNumberOfPoints();
+  if (points < 1) return true;
+  const int middle = (points - 1) / 2 + 1;
+  oPoint = GetPolyPoint(middle)->GetMathPoint();
+  if (points % 2 == 0) oPoint = oPoint + (GetPolyPoint(middle + 1)->GetMathPoint() - oPoint) * .5;
+  return true;
+}
+double Extract::GetMinSquareDistance(const QORMathPoint& iPoint) const {
+  double least = -1;
+  for (int i = 1; i <= GetNumberOfPoints(); i++) {
+    const Point* const point = GetPolyPoint(i);
+    if (!point->HasData()) continue;
+    const double distance = point->GetMathPoint().SquareDistanceTo(iPoint);
+    if (least < 0 || distance < least) least = distance;
+  }
+  return least;
+}
+
+QORAutoBaseUVContext* Extract::CreateUVContextAtDistance(int iSide, double iDistance) const {
+  Rank(iSide);
+  const QORTolerance& tolerance = GetOracle()->Tolerance();
+  const double length = GetLength(), wanted = std::min(iDistance, length / 3);
+  if (length <= 10 * tolerance.GetResolution()) return nullptr;
+  const int points = GetNumberOfPoints();
+  double gone = 0;
+  for (int i = 1; i < points && gone < wanted; i++) {
+    const Point *from = GetPolyPoint(iSide > 0 ? points - i + 1 : i),
+                *to = GetPolyPoint(iSide > 0 ? points - i : i + 1);
+    const double step = (to->GetMathPoint() - from->GetMathPoint()).Norm();
+    if (step <= tolerance.GetSmallLength()) continue;
+    if (gone + step <= wanted) {
+      gone += step;
+      continue;
+    }
+    const QORAutoBaseUVContext *a, *b;
+    if (!Point::FindCommonContexts(*from, *to, a, b)) return nullptr;
+    const double ratio = (wanted - gone) / step;
+    return new QORAutoBaseUVContext(b->GetFace(), a->GetU() + (b->GetU() - a->GetU()) * ratio,
+                                    a->GetV() + (b->GetV() - a->GetV()) * ratio, b->GetOrientation());
+  }
+  return nullptr;
+}
+
+// ------------------------------------------------------------------ points before another one
+
+int Extract::CountPointsFromEnd(QORAutoBaseThreadContext* iContext, const QORMathPoint& iPoint, int iSide) const {
+  const double resolution = QORVUXCheck(iContext->GetFactory())->GetResolution();
+  QORRawCollint indexes;
+  GetSubInterval().GetPointIndexes(indexes);
+  const int points = indexes.Size();
+  const auto at = [&](int iRank) {  // from that end
+    return GetPolyLine()->GetPolyPoint(indexes[iSide < 0 ? iRank : points - iRank + 1]);
+  };
+  const QORMathPoint end = at(1)->GetMathPoint();
+  int count = 1;
+  for (int i = 2; i < points; i++, count++) {
+    const Point* const point = at(i);
+    if (!point->HasData() || (iPoint - point->GetMathPoint()).Norm() <= resolution) continue;
+    if ((iPoint - point->GetMathPoint()) * (end - point->GetMathPoint()) > 0) break;
+  }
+  return count;
+}
+
+int Extract::CountPointsBeforeAlongDirection(QORAutoBaseThreadContext* iContext, const QORMathPoint& iPoint,
+                                             int iSide) const {
+  const double resolution = QORVUXCheck(iContext->GetFactory())->GetResolution();
+  const int points = GetNumberOfPoints();
+  int count = 0;
+  for (int i = 1; i <= points; i++, count++) {
+    Point* const point = GetPolyPoint(iSide < 0 ? i : points - i + 1);
+    if (!point->HasData() || (iPoint - point->GetMathPoint()).Norm() <= resolution) continue;
+    QORMathVector along;
+    if (point->GetPoint(along, 0, true) ? ((iPoint - point->GetMathPoint()) * along) * iSide > 0 : i == points) break;
+  }
+  return count;
+}
+
+void Extract::GetPolyPointsBetween(QORAutoBaseThreadContext* iContext, QORListPtrQORAutoBasePolyPoint& ioPoints,
+                                   const QORMathPoint* iStart, const QORMathPoint* iEnd) const {
+  QORListPtrQORAutoBasePolyPoint all;
+  GetPolyPoints(all);
+  int first = 1, last = all.Size();
+  if (iStart) first = CountPointsFromEnd(iContext, *iStart, -1) + 1;
+  if (iEnd) last -= CountPointsFromEnd(iContext, *iEnd, 1);
+  if (!iEnd) first = std::min(first, all.Size());
+  if (!iStart) last = std::max(last, 1);
+  for (int i = first; i <= last; i++) ioPoints.Append(all[i]);
+}
+
+void Extract::DeleteInnerPointData() {
+  QORRawCollint indexes;
+  GetSubInterval().GetPointIndexes(indexes);
+  for (int i = 3; i <= indexes.Size() - 2; i++) GetPolyLine()->GetPolyPoint(indexes[i])->DeleteData();
+}
+
+// ------------------------------------------------------------------ neighbours
+
+void Extract::SetNeighbourExtract(int iSide, Extract* iExtract) {
+  if (iExtract && !iExtract->_couple) AutoFilletInternalError();
+  _neighbours[Rank(iSide)] = iExtract;
+}
+Extract* Extract::GetGapExtract(int iSide) const { return _gaps[Rank(Turned(iSide))]; }
+void Extract::SetGapExtract(int iSide, Extract* iGap) {
+  _gaps[Rank(iSide)] = iGap;
+  if (!iGap) return;
+  if (!_couple) AutoFilletInternalError();
+  iGap->_neighbours[Rank(-iSide)] = this;
+}
+
+// ------------------------------------------------------------------ the container
+
+Container::~QORAutoBasePolyLineExtractContainer() {
+  for (Extract* extract : _extracts) delete extract;
+}
+
+void Container::InitFull() {
+  if (_domain) AutoFilletInternalError();
+  _domain.reset(GetPolyLine()->CreateSubInterval(1));
+  _domain->SetFull();
+}
+
+bool Container::AddExtract(Extract* iExtract) {
+  QORVUXCheck(iExtract);
+  for (const Extract* extract : _extracts)
+    if (iExtract->Intersects(extract)) {
+      Trace("QORAutoBasePolyLineExtractContainer::AddExtract FAILED !!!");
+      return false;
+    }
+  _extracts.Append(iExtract);
+  return true;
+}
+
+void Container::SortExtracts() {
+  // They overlap in their ends at most, so their starts tell the order.
+  _extracts.StableSort([](const Extract* iFirst, const Extract* iSecond) {
+    const QORAutoBaseSubInterval &first = iFirst->GetSubInterval(), &second = iSecond->GetSubInterval();
+    return first.GetStart() < second.GetStart() ||
+           (first.GetStart() == second.GetStart() && first.GetLength() < second.GetLength());
+  });
+}
+
+Extract* Container::CreateGapExtract(int iFrom, int iTo) {
+  auto gap = std::make_unique<Extract>(GetOracle(), this);
+  gap->AddPoint(iFrom, 1);
+  const int points = GetPolyLine()->GetNumberOfPoints();
+  for (int index = iFrom; index != iTo;) gap->AddPoint(index = index % points + 1, 1);
+  return gap.release();
+}
+
+void Container::CompleteWithGaps() {
+  const QORAutoBaseSubInterval& domain = *QORVUXCheck(_domain.get());
+  if (!_extracts.Size()) {
+    auto* const all = new Extract(GetOracle(), this);
+    all->SetSubInterval(domain);
+    _extracts.Append(all);
+    return;
+  }
+  const QORListPtrQORAutoBasePolyLineExtract coupled = _extracts;
+  // A gap shares its end points with its neighbours. Where two extracts meet in a point, it is that point.
+  const auto between = [&](Extract* iBefore, Extract* iAfter, int iFrom, int iTo) {
+    Extract* const gap = CreateGapExtract(iFrom, iTo);
+    _extracts.Append(gap);
+    if (iBefore) iBefore->SetGapExtract(1, gap);
+    if (iAfter) iAfter->SetGapExtract(-1, gap);
+  };
+  const int count = coupled.Size();
+  if (!domain.IsFull()) between(nullptr, coupled[1], domain.GetStart(), coupled[1]->GetSubInterval().GetStart());
+  for (int i = 1; i <= (domain.IsFull() ? count : count - 1); i++) {
+    Extract *before = coupled[i], *after = coupled[i % count + 1];
+    if (before->IsClosed()) continue;
+    before->SetNeighbourExtract(1, after), after->SetNeighbourExtract(-1, before);
+    between(before, after, before->GetSubInterval().GetEnd(), after->GetSubInterval().GetStart());
+  }
+  if (!domain.IsFull()) between(coupled[count], nullptr, coupled[count]->GetSubInterval().GetEnd(), domain.GetEnd());
 }

@@ -1,42 +1,231 @@
 #include "AutoBase/PolyLine.h"
 
+#include <map>
+
 #include "AutoBase/Extract.h"
-#include "NotBuilt.h"
+#include "AutoBase/Frontiers.h"
+#include "AutoBase/PolyPoint.h"
+#include "AutoBase/Segmentation.h"
+#include "AutoBase/Support.h"
+#include "Geometry/Factory.h"
+#include "Topology/Objects.h"
 
 QORVUXImplementMetaClass(QORAutoBasePolyLine, QORAutoBaseShellObject);
-QORAutoBasePolyLine::QORAutoBasePolyLine(QORTopOracle* iOracle, QORAutoBaseAtomicOperation* iOperation)
-    : QORAutoBaseShellObject(iOracle, iOperation) {
-  QORAutoBaseNotBuilt();
+
+using PolyLine = QORAutoBasePolyLine;
+using Point = QORAutoBasePolyPoint;
+using Node = QORAutoBaseFrontierNode;
+
+PolyLine::QORAutoBasePolyLine(QORTopOracle* iOracle, QORAutoBaseAtomicOperation* iOperation)
+    : QORAutoBaseShellObject(iOracle, iOperation) {}
+
+PolyLine::~QORAutoBasePolyLine() {
+  if (_support) _support->RemovePolyLine(this);
+  for (Point* point : _points) delete point;
+  RemoveBody();
 }
-QORAutoBasePolyLine::~QORAutoBasePolyLine() { /* QORAutoBaseNotBuilt */
+
+// ------------------------------------------------------------------ from a frontier
+
+namespace {
+
+/// The nodes of a draft frontier that its polyline must not pass by: vertices of the body, and the ends of stretches
+/// along edges.
+std::vector<const Node*> CollectCorners(const QORListPtrQORAutoBaseFrontierNode& iNodes, bool iClosed, double iNear) {
+  std::vector<const Node*> corners;
+  const auto vertexOf = [&](int i) { return iNodes[i]->GetContextSet() ? iNodes[i]->GetContextSet()->GetVertex() : 0; };
+  const auto edgesOf = [&](int i) {
+    return iNodes[i]->GetContextSet() ? iNodes[i]->GetContextSet()->GetNbWContexts() : 0;
+  };
+  const auto far = [&](const Node* iOne, const Node* iOther) {
+    return iOne->GetPosition().SquareDistanceTo(iOther->GetPosition()) > iNear;
+  };
+  int count = iNodes.Size();
+  for (int i = 1; i <= count; i++) {
+    if (QORVertex* const vertex = vertexOf(i)) {
+      if (!corners.empty() && corners.back()->GetContextSet()->GetVertex() == vertex) continue;
+      corners.push_back(iNodes[i]);
+      if (iClosed && i == 1)
+        while (count > 1 && vertexOf(count) == vertex) count--;
+    } else if (const int edges = edgesOf(i)) {
+      const int before = i > 1 ? edgesOf(i - 1) : iClosed ? edgesOf(iNodes.Size()) : 0;
+      const int after = i < count ? edgesOf(i + 1) : iClosed ? edgesOf(1) : 0;
+      if (before >= edges && after >= edges) continue;
+      if (corners.empty() || (far(iNodes[i], corners.back()) && far(iNodes[i], corners.front())))
+        corners.push_back(iNodes[i]);
+    }
+  }
+  return corners;
 }
-void QORAutoBasePolyLine::InitFromFrontier(QORAutoBaseFrontier* ioFrontier, QORPersistentBody* iBody, bool iOnFreeEdges,
-                                           QORListPtrQORAutoBasePolyPoint* ioPreview) {
-  QORAutoBaseNotBuilt();
+
+}  // namespace
+
+void PolyLine::AppendPoint(std::unique_ptr<Point> iPoint) {
+  _points.Append(iPoint.get());
+  iPoint.release()->SetIndex(_points.Size());
 }
-QORAutoBasePolyPoint* QORAutoBasePolyLine::GetNeighbour(const QORAutoBasePolyPoint* iPoint, int iSide) const {
-  QORAutoBaseNotBuilt();
+
+void PolyLine::InitFromFrontier(QORAutoBaseFrontier* ioFrontier, QORPersistentBody* iBody, bool iOnFreeEdges,
+                                QORListPtrQORAutoBasePolyPoint* ioPreview) {
+  const QORListPtrQORAutoBaseFrontierNode& nodes = QORVUXCheck(ioFrontier)->GetNodes();
+  _support = ioFrontier->GetSupport();
+  if (_support) _support->AddPolyLine(this);
+
+  // Points closer than ten resolutions are one; from twenty on a point may be put between them.
+  const double resolution = QORVUXCheck(GetOracle()->GetThreadContext()->GetFactory())->GetResolution();
+  const double near = 100 * resolution * resolution, farOff = 4 * near;
+  std::vector<const Node*> corners;
+  if (nodes.Size() && nodes[1]->IsDraftNode()) corners = CollectCorners(nodes, ioFrontier->IsClosed(), near);
+  size_t cursor = 0;
+
+  _closed = ioFrontier->IsClosed();
+  for (Node* node : nodes) {
+    const auto distanceTo = [&](const QORMathPoint& iPoint) { return node->GetPosition().SquareDistanceTo(iPoint); };
+    const Point* const last = _points.Size() ? _points[_points.Size()] : nullptr;
+    const auto corner = std::find(corners.begin(), corners.end(), node);
+    if (corner != corners.end()) {
+      cursor = size_t(corner - corners.begin());
+    } else {
+      if (!corners.empty() && (distanceTo(corners[cursor]->GetPosition()) <= near ||
+                               distanceTo(corners[(cursor + 1) % corners.size()]->GetPosition()) <= near))
+        continue;
+      if (last && (distanceTo(last->GetMathPoint()) <= near || distanceTo(_points[1]->GetMathPoint()) <= near))
+        continue;
+    }
+    const bool far = last && distanceTo(last->GetMathPoint()) > farOff;
+    auto point = std::make_unique<Point>();
+    point->CreateData(node, this);
+    if (far)
+      if (Point* const between = point->CreateMiddlePoint(_points[_points.Size()], GetOracle()))
+        AppendPoint(std::unique_ptr<Point>(between));
+    AppendPoint(std::move(point));
+  }
+
+  if ((iOnFreeEdges || ioPreview) && _support && _support->HasFreeEdges()) {
+    QORListPtrQORFace faces;
+    _support->GetBorderFaces(faces);
+    const Point* previous = nullptr;
+    bool inside = false;
+    for (Point* point : _points) {
+      inside = point->EvaluateOnBody(GetOracle()->GetThreadContext(), GetOracle(), QORVUXCheck(iBody), previous, inside,
+                                     faces);
+      if (inside && ioPreview) ioPreview->Append(point);
+      previous = point;
+    }
+  }
+
+  _extracts = std::make_unique<QORAutoBasePolyLineExtractContainer>(GetOracle());
+  _extracts->SetPolyLine(this);
+  if (_points.Size()) _extracts->InitFull();
 }
-void QORAutoBasePolyLine::SetSecondExtractContainer(QORAutoBasePolyLineExtractContainer* iContainer) {
-  QORAutoBaseNotBuilt();
+
+// ------------------------------------------------------------------ questions
+
+Point* PolyLine::GetNeighbour(const Point* iPoint, int iSide) const {
+  if (iSide != 1 && iSide != -1) QORVUXnull("a side is +1 or -1");
+  if (QORVUXCheck(iPoint)->GetPolyLine() != this) QORVUXnull("the point lies on another polyline");
+  const int count = GetNumberOfPoints(), index = iPoint->GetIndex() + iSide;
+  if (index >= 1 && index <= count) return GetPolyPoint(index);
+  return _closed ? GetPolyPoint(index < 1 ? count : 1) : nullptr;
 }
-QORBody* QORAutoBasePolyLine::GetBody(QORAutoBaseThreadContext* iContext, QORPersistentBody* iSkin) {
-  QORAutoBaseNotBuilt();
+
+void PolyLine::SetSecondExtractContainer(QORAutoBasePolyLineExtractContainer* iContainer) {
+  if (iContainer != _secondExtracts.get()) _secondExtracts.reset(iContainer);
 }
-QORAutoBaseSubInterval* QORAutoBasePolyLine::CreateSubInterval(int iStart) const { QORAutoBaseNotBuilt(); }
-QORAutoBasePolyLineSegmentation* QORAutoBasePolyLine::CreateSegmentation() { QORAutoBaseNotBuilt(); }
-void QORAutoBasePolyLine::ComputeSubIntervalSets(const QORListPtrQORAutoBaseScan& ioScans,
-                                                 const QORListPtrQORAutoBasePolyPoint* iExcluded) {
-  QORAutoBaseNotBuilt();
+
+void PolyLine::RemoveBody() {
+  QORAutoBaseThreadContext* const context = GetOracle()->GetThreadContext();
+  if (_body && context && context->GetFactory()) context->GetFactory()->Remove(_body);
+  _body = nullptr, _skinOfBody = nullptr;
 }
-QORAutoBasePolyPoint* QORAutoBasePolyLine::FindFacingPointFromEnd(const QORAutoBaseSubInterval& iStretch, int iSide,
-                                                                  const QORAutoBasePolyLineSegmentation* iOwn,
-                                                                  const QORAutoBasePolyLineSegmentation* iOther,
-                                                                  int iType) const {
-  QORAutoBaseNotBuilt();
+
+QORBody* PolyLine::GetBody(QORAutoBaseThreadContext* iContext, QORPersistentBody* iSkin) {
+  if (_skinOfBody != QORVUXCheck(iSkin)) RemoveBody();
+  if (!_body) {
+    _skinOfBody = iSkin;
+    _body = GetSupport()->CreateFacesBody(iContext, iSkin);
+  }
+  return _body;
 }
-void QORAutoBasePolyLine::FillScan(const QORAutoBaseSubIntervalSet& iSet, QORAutoBaseScan& ioScan) const {
-  QORAutoBaseNotBuilt();
+
+QORAutoBaseSubInterval* PolyLine::CreateSubInterval(int iStart) const {
+  return new QORAutoBaseSubInterval(GetOracle(), iStart, GetNumberOfPoints(), _closed);
 }
-void QORAutoBasePolyLine::AppendPoint(std::unique_ptr<QORAutoBasePolyPoint> iPoint) { QORAutoBaseNotBuilt(); }
-void QORAutoBasePolyLine::RemoveBody() { QORAutoBaseNotBuilt(); }
+QORAutoBasePolyLineSegmentation* PolyLine::CreateSegmentation() {
+  auto segmentation = std::make_unique<QORAutoBasePolyLineSegmentation>(GetOracle());
+  segmentation->SetPolyLine(this);
+  segmentation->InitFull();
+  return segmentation.release();
+}
+
+Point* PolyLine::FindFacingPointFromEnd(const QORAutoBaseSubInterval& iStretch, int iSide,
+                                        const QORAutoBasePolyLineSegmentation* iOwn,
+                                        const QORAutoBasePolyLineSegmentation* iOther, int iType) const {
+  if (iSide != 1 && iSide != -1) AutoFilletInternalError();
+  for (int i = 0; i < iStretch.GetNbPoints(); i++) {
+    const int index = iStretch.GetPointFromEnd(iSide, -iSide * i);
+    if (!index) return nullptr;
+    const Point* const point = GetPolyPoint(index);
+    Point* facing = nullptr;
+    for (const QORAutoBasePolyPointCouple* couple : point->GetAllCouples()) {
+      const int side = couple->GetSide(point);
+      if (couple->IsOfType(iType) && couple->GetSegmentationOnSide(side) == iOwn &&
+          couple->GetSegmentationOnSide(3 - side) == iOther)
+        facing = couple->GetPolyPoint(3 - side);
+    }
+    if (facing) return facing;
+  }
+  return nullptr;
+}
+
+// ------------------------------------------------------------------ previews
+
+void PolyLine::ComputeSubIntervalSets(const QORListPtrQORAutoBaseScan& ioScans,
+                                      const QORListPtrQORAutoBasePolyPoint* iExcluded) {
+  const auto shows = [](const Point* iPoint) { return !iPoint->IsDraftPoint() || iPoint->GetNumberOfCouples(); };
+  if (!ioScans.Size() || std::none_of(_points.begin(), _points.end(), shows)) return;
+  const auto isExcluded = [&](Point* iPoint) { return iExcluded && iExcluded->Locate(iPoint); };
+  const int count = GetNumberOfPoints();
+
+  std::vector<QORAutoBaseSubIntervalSet> sets;
+  std::map<int, size_t> setOf;  // by type; the first scan of a type gets its points
+  for (const QORAutoBaseScan* scan : ioScans) {
+    setOf.emplace(int(QORVUXCheck(scan)->GetType()), sets.size());
+    sets.emplace_back(GetOracle(), count, _closed);
+  }
+  int previous = 0, previousType = 0;
+  if (_closed) {
+    previous = count;
+    if (!isExcluded(_points[count])) previousType = _points[count]->GetScanType();
+  }
+  for (int i = 1; i <= count; i++) {
+    if (isExcluded(_points[i])) {
+      previous = 0;
+      continue;
+    }
+    const int type = _points[i]->GetScanType();
+    if (const auto set = setOf.find(type); set != setOf.end()) {
+      // A run begins where the one before it ended.
+      if (previous && type != previousType) sets[set->second].AddPoint(previous, 1);
+      sets[set->second].AddPoint(i, 1);
+    }
+    previous = i, previousType = type;
+  }
+  for (int i = 1; i <= ioScans.Size(); i++) FillScan(sets[size_t(i) - 1], *ioScans[i]);
+}
+
+void PolyLine::FillScan(const QORAutoBaseSubIntervalSet& iSet, QORAutoBaseScan& ioScan) const {
+  for (int i = 1; i <= iSet.GetNumberOfSubIntervals(); i++) {
+    QORRawCollint indexes;
+    iSet.GetPointIndexes(i, indexes);
+    if (iSet.GetNumberOfSubIntervals() == 1 && _closed && indexes.Size() == GetNumberOfPoints())
+      indexes.Append(indexes[1]);
+    for (int index : indexes) {
+      const Point* const point = GetPolyPoint(index);
+      QORMathVector direction = point->GetDirection();
+      direction.Normalize();
+      ioScan.AddPoint(point->GetMathPoint(), direction);
+    }
+    ioScan.EndOfScan();
+  }
+}

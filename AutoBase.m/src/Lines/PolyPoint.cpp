@@ -1,79 +1,283 @@
 #include "AutoBase/PolyPoint.h"
 
-#include "NotBuilt.h"
+#include <algorithm>
 
-QORAutoBasePolyPointData::~QORAutoBasePolyPointData() { /* QORAutoBaseNotBuilt */
-}
-void QORAutoBasePolyPointData::Init(QORAutoBaseFrontierNode* ioNode, QORAutoBasePolyLine* iPolyLine) {
-  QORAutoBaseNotBuilt();
-}
-bool QORAutoBasePolyPointData::ComputeFilletVertexData(QORAutoBasePolyPoint* iPoint, QORMathVector& oInFace) const {
-  QORAutoBaseNotBuilt();
-}
-void QORAutoBasePolyPointData::Set(const QORMathPoint& iPosition, const QORMathVector& iDirection,
-                                   QORAutoBaseUVWContextSet* iContexts, QORAutoBasePolyLine* iPolyLine) {
-  QORAutoBaseNotBuilt();
-}
-
-void QORAutoBasePolyPoint::CreateData(QORAutoBaseFrontierNode* ioNode, QORAutoBasePolyLine* iPolyLine) {
-  QORAutoBaseNotBuilt();
-}
-void QORAutoBasePolyPoint::GetTangent(QORMathVector& oTangent) const { QORAutoBaseNotBuilt(); }
-bool QORAutoBasePolyPoint::GetPoint(QORMathVector& oDirection, int iMode, bool iSide) { QORAutoBaseNotBuilt(); }
-QORFace* QORAutoBasePolyPoint::GetCell() const { QORAutoBaseNotBuilt(); }
-bool QORAutoBasePolyPoint::GetGeometries(int iCellType, QORListPtrQORGeometry& oGeometries) const {
-  QORAutoBaseNotBuilt();
-}
-bool QORAutoBasePolyPoint::GetSurfaceParameters(QORAutoBaseThreadContext* iContext, QORMathVector& oDirection,
-                                                QORSurParam* oParam, QORSurface** oSurface, int* oOrientation) const {
-  QORAutoBaseNotBuilt();
-}
-bool QORAutoBasePolyPoint::FindCommonContexts(const QORAutoBasePolyPoint& iFirst, const QORAutoBasePolyPoint& iSecond,
-                                              const QORAutoBaseUVContext*& oOfFirst,
-                                              const QORAutoBaseUVContext*& oOfSecond) {
-  QORAutoBaseNotBuilt();
-}
-bool QORAutoBasePolyPoint::EvaluateOnBody(QORAutoBaseThreadContext* iContext, QORTopOracle* iOracle,
-                                          QORPersistentBody* iBody, const QORAutoBasePolyPoint* iPrevious,
-                                          bool iPreviousAnswer, const QORListPtrQORFace& iFaces) {
-  QORAutoBaseNotBuilt();
-}
-int QORAutoBasePolyPoint::GetIndex() const { QORAutoBaseNotBuilt(); }
-QORAutoBasePolyLineSupport* QORAutoBasePolyPoint::GetSupport() const { QORAutoBaseNotBuilt(); }
-QORAutoBasePolyPoint* QORAutoBasePolyPoint::GetNeighbour(int iSide) const { QORAutoBaseNotBuilt(); }
-bool QORAutoBasePolyPoint::IsExtremity() const { QORAutoBaseNotBuilt(); }
-void QORAutoBasePolyPoint::AddCouple(QORAutoBasePolyPointCouple* iCouple) { QORAutoBaseNotBuilt(); }
-void QORAutoBasePolyPoint::RemoveCouple(QORAutoBasePolyPointCouple* iCouple) { QORAutoBaseNotBuilt(); }
-bool QORAutoBasePolyPoint::HasCoupleOfType(int iType) const { QORAutoBaseNotBuilt(); }
-void QORAutoBasePolyPoint::GetCouples(int iType, QORListPtrQORAutoBasePolyPointCouple& oOfType,
-                                      QORListPtrQORAutoBasePolyPointCouple& oOthers) const {
-  QORAutoBaseNotBuilt();
-}
-void QORAutoBasePolyPoint::GetFacingSegmentations(QORListPtrQORAutoBasePolyLineSegmentation& oSegmentations) const {
-  QORAutoBaseNotBuilt();
-}
-void QORAutoBasePolyPoint::SetAttachedObject(QORAutoBaseDynamicData* iObject) { QORAutoBaseNotBuilt(); }
-QORAutoBaseCouplingDynamicData* QORAutoBasePolyPoint::GetId() const { QORAutoBaseNotBuilt(); }
-void QORAutoBasePolyPoint::ComputeFilletVertexData(QORMathVector& oInFace) { QORAutoBaseNotBuilt(); }
+#include "AutoBase/AtomicOperation.h"
+#include "AutoBase/Coupling.h"
+#include "AutoBase/Frontiers.h"
+#include "AutoBase/Levels.h"
+#include "AutoBase/PolyLine.h"
+#include "AutoBase/Segmentation.h"
+#include "AutoBase/Utilities.h"
+#include "Geometry/Surfaces.h"
+#include "Operators/Intersect.h"
+#include "Persistence/PersistentBody.h"
+#include "Topology/Objects.h"
 
 QORVUXImplementMetaClass(QORAutoBaseGrade, QORVUXVirtual);
-
 QORVUXImplementMetaClass(QORAutoBasePolyPointCouple, QOROracleObject);
-QORAutoBasePolyPointCouple::~QORAutoBasePolyPointCouple() { /* QORAutoBaseNotBuilt */
+
+using Data = QORAutoBasePolyPointData;
+using Point = QORAutoBasePolyPoint;
+using Couple = QORAutoBasePolyPointCouple;
+
+/// A turn counts as sharp only where the point itself turns away from both its neighbours.
+static constexpr short QORVUXVersionLevel_Fillet_R20SP6 = 6000;
+
+std::atomic<unsigned> Point::_last{0};
+
+// ------------------------------------------------------------------ data
+
+Data::~QORAutoBasePolyPointData() = default;
+
+void Data::Init(QORAutoBaseFrontierNode* ioNode, QORAutoBasePolyLine* iPolyLine) {
+  QORVUXCheck(ioNode);
+  Set(ioNode->GetPosition(), ioNode->GetDirection(), ioNode->ReleaseContextSet(), QORVUXCheck(iPolyLine));
 }
-void QORAutoBasePolyPointCouple::SetPolyPoint(int iSide, QORAutoBasePolyPoint* iPoint,
-                                              QORAutoBasePolyLineSegmentation* iSegmentation) {
-  QORAutoBaseNotBuilt();
+
+void Data::Set(const QORMathPoint& iPosition, const QORMathVector& iDirection, QORAutoBaseUVWContextSet* iContexts,
+               QORAutoBasePolyLine* iPolyLine) {
+  _position = iPosition, _direction = iDirection;
+  _contexts.reset(iContexts);
+  _polyLine = iPolyLine;
 }
-QORAutoBasePolyPoint* QORAutoBasePolyPointCouple::GetOtherPolyPoint(const QORAutoBasePolyPoint* iPoint) const {
-  QORAutoBaseNotBuilt();
+
+bool Data::ComputeFilletVertexData(Point* iPoint, QORMathVector& oInFace) const {
+  QORMathVector along;
+  if (!const_cast<Data*>(this)->ComputePoint(iPoint, along, 0, false)) iPoint->GetTangent(along);
+  oInFace = _direction ^ along;
+  oInFace.Normalize();
+  return true;
 }
-int QORAutoBasePolyPointCouple::GetSide(const QORAutoBasePolyPoint* iPoint) const { QORAutoBaseNotBuilt(); }
-QORAutoBasePolyLineSegmentation* QORAutoBasePolyPointCouple::GetSegmentation(int iSide) const { QORAutoBaseNotBuilt(); }
-void QORAutoBasePolyPointCouple::GetVector(const QORAutoBasePolyPoint* iFrom, QORMathVector& oVector) const {
-  QORAutoBaseNotBuilt();
+
+void Point::CreateData(QORAutoBaseFrontierNode* ioNode, QORAutoBasePolyLine* iPolyLine) {
+  _data.reset(QORVUXCheck(QORVUXCheck(ioNode)->CreatePointData()));
+  _data->Init(ioNode, iPolyLine);
 }
-bool QORAutoBasePolyPointCouple::HasSharpTurn() const { QORAutoBaseNotBuilt(); }
-bool QORAutoBasePolyPointCouple::IsFacing() const { QORAutoBaseNotBuilt(); }
-const QORAutoBasePolyPointCouple::End& QORAutoBasePolyPointCouple::Side(int iSide) const { QORAutoBaseNotBuilt(); }
-std::atomic<unsigned> QORAutoBasePolyPoint::_last{0};
+
+// ------------------------------------------------------------------ its place
+
+void Point::GetTangent(QORMathVector& oTangent) const {
+  const QORAutoBasePolyPoint *before = GetNeighbour(-1), *after = GetNeighbour(1);
+  oTangent = (after ? after : this)->GetMathPoint() - (before ? before : this)->GetMathPoint();
+  oTangent.Normalize();
+}
+
+bool Point::GetPoint(QORMathVector& oDirection, int iMode, bool iSide) {
+  Data& data = GetData();
+  const bool kept = !iMode && iSide;
+  if (kept && data._projected) return oDirection = *data._projected, true;
+  if (!data.ComputePoint(this, oDirection, iMode, iSide)) return false;
+  if (kept) data._projected = std::make_unique<QORMathVector>(oDirection);
+  return true;
+}
+
+void Point::ComputeFilletVertexData(QORMathVector& oInFace) { GetData().ComputeFilletVertexData(this, oInFace); }
+
+QORFace* Point::GetCell() const {
+  const QORAutoBaseUVWContextSet* const places = QORVUXCheck(GetContextSet());
+  return places->GetNbUVContexts() ? places->GetUVContext(1).GetFace() : nullptr;
+}
+
+bool Point::GetGeometries(int iCellType, QORListPtrQORGeometry& oGeometries) const {
+  constexpr int kSurfaces = 0x6000002, kCurves = 0x3000002;
+  oGeometries.RemoveAll();
+  if (iCellType != kSurfaces && iCellType != kCurves) return false;
+  const QORAutoBaseUVWContextSet* const places = GetContextSet();
+  if (!places) return true;
+  const auto add = [&](QORCell* iCell) {
+    if (QORGeometry* const carrier = QORVUXCheck(iCell)->GetGeometry()) oGeometries.AppendUnique(carrier);
+  };
+  const int count = iCellType == kSurfaces ? places->GetNbUVContexts() : places->GetNbWContexts();
+  for (int i = 1; i <= count; i++) {
+    if (iCellType == kSurfaces)
+      add(places->GetUVContext(i).GetFace());
+    else
+      add(places->GetWContext(i).GetEdge());
+  }
+  return count > 0;
+}
+
+bool Point::GetSurfaceParameters(QORAutoBaseThreadContext* iContext, QORMathVector& oDirection, QORSurParam* oParam,
+                                 QORSurface** oSurface, int* oOrientation) const {
+  const QORAutoBaseUVWContextSet* const places = GetContextSet();
+  if (!places || !places->GetNbUVContexts()) return false;
+  const QORAutoBaseUVContext& place = places->GetUVContext(1);
+  short ofFace = 0, inShell = 0;
+  QORSurface* const surface = place.GetFace()->GetSurface(&ofFace);
+  if (oParam) *oParam = QORSurParam(place.GetU(), place.GetV(), surface);
+  if (oSurface) *oSurface = surface;
+  if (oOrientation) {
+    if (GetPolyLine()->GetAtomicOperation()->GetShell(iContext)->GetOrientation(place.GetFace(), inShell) < 0)
+      GetPolyLine()->AutoFilletInternalError();
+    *oOrientation = ofFace * inShell;
+  }
+  oDirection = GetDirection();
+  return true;
+}
+
+bool Point::FindCommonContexts(const Point& iFirst, const Point& iSecond, const QORAutoBaseUVContext*& oOfFirst,
+                               const QORAutoBaseUVContext*& oOfSecond) {
+  oOfFirst = oOfSecond = nullptr;
+  const QORAutoBaseUVWContextSet *first = iFirst.GetContextSet(), *second = iSecond.GetContextSet();
+  if (!first || !second) return false;
+  for (int i = 1; i <= first->GetNbUVContexts(); i++)
+    for (int j = 1; j <= second->GetNbUVContexts(); j++)
+      if (first->GetUVContext(i).GetFace() == second->GetUVContext(j).GetFace()) {
+        oOfFirst = &first->GetUVContext(i), oOfSecond = &second->GetUVContext(j);
+        return true;
+      }
+  return false;
+}
+
+bool Point::EvaluateOnBody(QORAutoBaseThreadContext* iContext, QORTopOracle* iOracle, QORPersistentBody* iBody,
+                           const Point* iPrevious, bool iPreviousAnswer, const QORListPtrQORFace& iFaces) {
+  QORVUXCheck(iBody);
+  const QORAutoBaseUVWContextSet& places = *QORVUXCheck(GetContextSet());
+  for (int i = 1; i <= places.GetNbUVContexts(); i++)
+    if (!iFaces.Locate(places.GetUVContext(i).GetFace())) return false;
+  QORPersistentCellFactory* const names = iOracle->GetPersistentCellFactory();
+
+  // Between two points with no border of the face near them nothing changes.
+  const QORAutoBaseUVContext *here, *there;
+  if (iPrevious && FindCommonContexts(*this, *iPrevious, here, there)) {
+    QORListPtrQORPersistentFace named;
+    QORPersistentFace::GetPersistentFaceListFromQORFace(names, here->GetFace(), named);
+    QORListPtrQORFace shown;
+    if (named.Size() == 1) named[1]->GetFaceRepresentationInContainer(iContext, iBody, shown);
+    if (shown.Size() == 1 && shown[1]->GetSurface()) {
+      QORSurface* const surface = shown[1]->GetSurface();
+      const QORSurLimits limits(
+          QORSurParam(std::min(here->GetU(), there->GetU()), std::min(here->GetV(), there->GetV()), surface),
+          QORSurParam(std::max(here->GetU(), there->GetU()), std::max(here->GetV(), there->GetV()), surface));
+      if (QORAutoBaseUtilities(iOracle, iContext).IsBoundingBoxNotIntersectingFaceLoop(limits, shown[1]))
+        return iPreviousAnswer;
+    }
+  }
+
+  const std::unique_ptr<QORTopologicalOperator> positions(QORCreateTopologicalOperator(
+      QORVUXCheck(iContext->GetFactory()), QORTopData(iOracle->GetSoftwareConfiguration()), iBody->GetBody(iContext)));
+  for (int i = 1; i <= places.GetNbUVContexts(); i++) {
+    const QORAutoBaseUVContext& place = places.GetUVContext(i);
+    QORListPtrQORPersistentFace named;
+    QORPersistentFace::GetPersistentFaceListFromQORFace(names, place.GetFace(), named);
+    for (QORPersistentFace* name : named) {
+      QORListPtrQORFace shown;
+      name->GetFaceRepresentationInContainer(iContext, iBody, shown);
+      for (QORFace* face : shown)
+        if (QORSurface* const surface = face->GetSurface();
+            surface && positions->CalculatePosition(face, QORSurParam(place.GetU(), place.GetV(), surface)) != 1)
+          return false;
+    }
+  }
+  GetData().OnEvaluated();
+  return true;
+}
+
+// ------------------------------------------------------------------ on its polyline
+
+int Point::GetIndex() const {
+  if (!GetData()._index) QORVUXnull("the point has no place on its polyline yet");
+  return GetData()._index;
+}
+QORAutoBasePolyLineSupport* Point::GetSupport() const { return GetPolyLine()->GetSupport(); }
+Point* Point::GetNeighbour(int iSide) const { return GetPolyLine()->GetNeighbour(this, iSide < 1 ? -1 : 1); }
+bool Point::IsExtremity() const {
+  const QORAutoBasePolyLine& polyLine = *GetPolyLine();
+  return !polyLine.IsClosed() && (GetIndex() == 1 || GetIndex() == polyLine.GetNumberOfPoints());
+}
+
+// ------------------------------------------------------------------ its couples
+
+void Point::AddCouple(Couple* iCouple) {
+  if (!QORVUXCheck(iCouple)->GetSide(this)) QORVUXnull("the couple has other points");
+  GetData()._couples.Append(iCouple);
+}
+void Point::RemoveCouple(Couple* iCouple) {
+  if (_data) _data->_couples.RemoveValue(iCouple);
+}
+bool Point::HasCoupleOfType(int iType) const {
+  const auto& couples = GetData()._couples;
+  return std::any_of(couples.begin(), couples.end(), [&](const Couple* iOne) { return iOne->IsOfType(iType); });
+}
+void Point::GetCouples(int iType, QORListPtrQORAutoBasePolyPointCouple& oOfType,
+                       QORListPtrQORAutoBasePolyPointCouple& oOthers) const {
+  oOfType.RemoveAll(), oOthers.RemoveAll();
+  for (Couple* couple : GetData()._couples) (couple->IsOfType(iType) ? oOfType : oOthers).Append(couple);
+}
+void Point::GetFacingSegmentations(QORListPtrQORAutoBasePolyLineSegmentation& oSegmentations) const {
+  oSegmentations.RemoveAll();
+  for (const Couple* couple : GetData()._couples)
+    oSegmentations.AppendUnique(couple->GetSegmentation(3 - couple->GetSide(this)));
+}
+
+void Point::SetAttachedObject(QORAutoBaseDynamicData* iObject) {
+  if (iObject != GetData()._attached.get()) GetData()._attached.reset(iObject);
+}
+QORAutoBaseCouplingDynamicData* Point::GetId() const {
+  return GetData()._attached ? GetData()._attached->GetCouplingData() : nullptr;
+}
+
+// ------------------------------------------------------------------ two points
+
+Couple::~QORAutoBasePolyPointCouple() {
+  for (const End& end : _ends)
+    if (end.point) end.point->RemoveCouple(this);
+}
+
+const Couple::End& Couple::Side(int iSide) const {
+  if (iSide != 1 && iSide != 2) QORVUXnull("a side is 1 or 2");
+  return _ends[iSide - 1];
+}
+
+void Couple::SetPolyPoint(int iSide, Point* iPoint, QORAutoBasePolyLineSegmentation* iSegmentation) {
+  const_cast<End&>(Side(iSide)) = {iPoint, iSegmentation};
+  const Point *first = _ends[0].point, *second = _ends[1].point;
+  if (first && second && !first->IsDraftPoint() && !second->IsDraftPoint() &&
+      first->GetSupport() == second->GetSupport() && !QORAutoBaseIsSharpEdgeInSmoothSkinActive(GetOracle()))
+    AutoFilletInternalError();
+}
+
+int Couple::GetSide(const Point* iPoint) const {
+  return !iPoint ? 0 : iPoint == _ends[0].point ? 1 : iPoint == _ends[1].point ? 2 : 0;
+}
+Point* Couple::GetOtherPolyPoint(const Point* iPoint) const {
+  const int side = GetSide(iPoint);
+  if (!side) QORVUXnull("the couple has other points");
+  return GetPolyPoint(3 - side);
+}
+QORAutoBasePolyLineSegmentation* Couple::GetSegmentation(int iSide) const {
+  return GetSegmentationOnSide(iSide)->GetRootSegmentation();
+}
+void Couple::GetVector(const Point* iFrom, QORMathVector& oVector) const {
+  oVector = GetOtherPolyPoint(iFrom)->GetMathPoint() - iFrom->GetMathPoint();
+}
+
+bool Couple::HasSharpTurn() const {
+  for (int side = 1; side <= 2; side++) {
+    const Point *point = GetPolyPoint(side), *before = point->GetNeighbour(-1), *after = point->GetNeighbour(1);
+    if (!before || !after || !before->HasCoupleOfType(_type) || !after->HasCoupleOfType(_type)) continue;
+    QORMathVector intoIt, outOfIt, here;
+    before->GetTangent(intoIt), after->GetTangent(outOfIt);
+    const double turn = intoIt * outOfIt;
+    if (turn < 0) return true;
+    if (turn >= QORSQRT2 / 2) continue;
+    if (!QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_Fillet_R20SP6)) return true;
+    point->GetTangent(here);
+    if (here * intoIt < .99 && here * outOfIt < .99) return true;
+  }
+  return false;
+}
+
+bool Couple::IsFacing() const {
+  Point *first, *second;
+  GetPolyPoints(first, second);
+  const QORMathVector across = second->GetMathPoint() - first->GetMathPoint();
+  QORMathVector ofFirst, ofSecond;
+  first->ComputeFilletVertexData(ofFirst), second->ComputeFilletVertexData(ofSecond);
+  const double a = (-ofFirst).GetAngleTo(across), b = (-ofSecond).GetAngleTo(-across);
+  const double angle = GetOracle()->Tolerance().GetAngle();
+  return QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_AutoFillet_AutomaticSetback)
+             ? a + b > QORPI + angle
+             : a > QORPI / 2 + angle && b > QORPI / 2 + angle;
+}

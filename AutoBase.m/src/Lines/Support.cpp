@@ -1,34 +1,181 @@
 #include "AutoBase/Support.h"
 
+#include <algorithm>
+
+#include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Polyhedron.h"
-#include "NotBuilt.h"
+#include "AutoBase/Utilities.h"
+#include "Geometry/Factory.h"
+#include "Persistence/PersistentBody.h"
+#include "QORAutoBaseMessages.h"
 #include "Topology/Objects.h"
+#include "Topology/Places.h"
+#include "Topology/Queries.h"
 
 QORVUXImplementMetaClass(QORAutoBasePolyLineSupport, QOROracleObject);
-QORAutoBasePolyLineSupport::QORAutoBasePolyLineSupport(QORTopOracle* iOracle, QORPersistentBody* iBody,
-                                                       QORShell* iShell)
+
+using Support = QORAutoBasePolyLineSupport;
+
+Support::QORAutoBasePolyLineSupport(QORTopOracle* iOracle, QORPersistentBody* iBody, QORShell* iShell)
     : QOROracleObject(iOracle), _body(iBody), _shell(iShell) {
-  QORAutoBaseNotBuilt();
+  if (_shell) _shell->AddRef();
 }
-QORAutoBasePolyLineSupport::~QORAutoBasePolyLineSupport() { /* QORAutoBaseNotBuilt */
+
+Support::~QORAutoBasePolyLineSupport() {
+  ReleaseBodies();
+  if (_extract) _extract->GetPersistentCellFactory()->RemoveBody(_extract);
+  for (QOREdge* edge : _borderEdges) edge->Release();
+  for (QOREdge* edge : _sharpEdges) edge->Release();
+  if (_shell) _shell->Release();
 }
-void QORAutoBasePolyLineSupport::SetFaces(const QORListPtrQORPersistentFace& iFaces) { QORAutoBaseNotBuilt(); }
-void QORAutoBasePolyLineSupport::GetBorderFaces(QORListPtrQORFace& oFaces) const { QORAutoBaseNotBuilt(); }
-void QORAutoBasePolyLineSupport::ComputeBorderEdges(QORPersistentBody* iBody, QORListPtrQOREdge& oEdges) const {
-  QORAutoBaseNotBuilt();
+
+void Support::SetPolyhedron(QORAutoBasePolyhedron* iPolyhedron) { _polyhedron.reset(iPolyhedron); }
+
+QORAutoBasePolyLineSupport* Support::GetSupportOfCell(QORFace* iFace) {
+  auto* const attribute =
+      static_cast<QORFaceAutoBaseAttr*>(QORVUXCheck(iFace)->GetAttribute(&QORFaceAutoBaseAttr::_UAID));
+  return QORVUXCheck(QORVUXCheck(attribute)->GetOwner());
 }
-void QORAutoBasePolyLineSupport::GetCommonBorderEdges(const QORAutoBasePolyLineSupport* iOther,
-                                                      QORListPtrQOREdge& oEdges, QORListPtrQORVertex* oEnds) const {
-  QORAutoBaseNotBuilt();
+
+// ------------------------------------------------------------------ borders
+
+void Support::SetFaces(const QORListPtrQORPersistentFace& iFaces) {
+  _faces = iFaces;
+  _faces.RemoveDuplicates();
+  QORAutoBaseThreadContext* const context = GetOracle()->GetThreadContext();
+  QORBody* const body = QORVUXCheck(QORVUXCheck(_body)->GetBody(context));
+
+  QORListPtrQORFace shown;
+  for (QORPersistentFace* face : _faces) {
+    QORListPtrQORFace cells;
+    face->GetFaceRepresentationInContainer(context, _body, cells);
+    shown.AppendUnique(cells);
+  }
+  // How often the support has each edge, in the order in which they come up.
+  QORListPtrQOREdge edges;
+  std::unordered_map<QOREdge*, int> uses;
+  for (QORFace* face : shown) {
+    QORListPtrQORCell around;
+    face->GetCells(1, around);
+    for (QORCell* cell : around)
+      if (QOREdge* const edge = cell->CastToEdge(); !uses[edge]++) edges.Append(edge);
+  }
+
+  for (QOREdge* edge : edges) {
+    QORFace* faces[2];
+    const int onShell = QORTopTools::GetBnddFacesOnShell(edge, _shell, body, faces, 2);
+    if (uses[edge] == 1) {
+      edge->AddRef();
+      _borderEdges.Append(edge);
+      if (onShell == 1) _freeEdges.Append(edge);
+      continue;
+    }
+    if (onShell != 2) {
+      QORListPtrQORCell place;
+      place.Append(edge);
+      QORListPtrQORVUXDiagnosis diagnoses;
+      diagnoses.Append(QORCreateDiagnosis(QORAutoNonManifold, QORVUXCheck(context->GetFactory()), place));
+      auto* const error = new QORTopOpInError(QORAutoNonManifold, "QORTopologicalOperators");
+      error->SetDiagnosisList(diagnoses);
+      GetOracle()->AttachError(error, 1);
+      return;
+    }
+    QORTopSharpness sharpness;
+    TopologicalBasic::GetGlobalSharpness(GetOracle()->GetSoftwareConfiguration(), edge, faces[0], faces[1], sharpness,
+                                         nullptr, _shell);
+    if (sharpness.kind == 2) continue;
+    edge->AddRef();
+    _sharpEdges.Append(edge);
+  }
 }
-bool QORAutoBasePolyLineSupport::HasUniformBorderConvexity() const { QORAutoBaseNotBuilt(); }
-QORBody* QORAutoBasePolyLineSupport::GetBody(QORAutoBaseThreadContext* iContext) { QORAutoBaseNotBuilt(); }
-QORBody* QORAutoBasePolyLineSupport::CreateFacesBody(QORAutoBaseThreadContext* iContext,
-                                                     QORPersistentBody* iBody) const {
-  QORAutoBaseNotBuilt();
+
+void Support::GetBorderFaces(QORListPtrQORFace& oFaces) const {
+  oFaces.RemoveAll();
+  QORBody* const body = QORVUXCheck(_body)->GetBody(GetOracle()->GetThreadContext());
+  for (QOREdge* edge : _borderEdges) {
+    QORFace* face;
+    if (QORTopTools::GetBnddFacesOnShell(edge, _shell, body, &face, 1) == 1) oFaces.AppendUnique(face);
+  }
 }
-void QORAutoBasePolyLineSupport::ReleaseBodies() { QORAutoBaseNotBuilt(); }
-QORPersistentBody* QORAutoBasePolyLineSupport::GetPersistentExtractBody() { QORAutoBaseNotBuilt(); }
-double QORAutoBasePolyLineSupport::GetArea() { QORAutoBaseNotBuilt(); }
-void QORAutoBasePolyLineSupport::SetPolyhedron(QORAutoBasePolyhedron* iPolyhedron) { QORAutoBaseNotBuilt(); }
-QORAutoBasePolyLineSupport* QORAutoBasePolyLineSupport::GetSupportOfCell(QORFace* iFace) { QORAutoBaseNotBuilt(); }
+
+void Support::ComputeBorderEdges(QORPersistentBody* iBody, QORListPtrQOREdge& oEdges) const {
+  QORListPtrQORFace faces;
+  QORPersistentFace::GetListPOfPersistentFacesRepresentation(GetOracle()->GetThreadContext(), _faces, iBody, faces);
+  oEdges.RemoveAll();
+  QORTopTools::GetBorderEdges(faces, oEdges);
+}
+
+void Support::GetCommonBorderEdges(const Support* iOther, QORListPtrQOREdge& oEdges, QORListPtrQORVertex* oEnds) const {
+  oEdges.RemoveAll();
+  QORListPtrQOREdge::Intersection(_borderEdges, iOther->_borderEdges, oEdges);
+  if (!oEnds) return;
+  oEnds->RemoveAll();
+  QORPersistentUtilities::FindSetOfEdgesBoundingVertices(oEdges, *oEnds);
+}
+
+bool Support::HasUniformBorderConvexity() const {
+  QORBody* const body = QORVUXCheck(_body)->GetBody(GetOracle()->GetThreadContext());
+  int convexity = 0, edges = 0;
+  for (QOREdge* edge : _borderEdges) {
+    QORFace* faces[2];
+    if (QORTopTools::GetBnddFacesOnShell(QORVUXCheck(edge), _shell, body, faces, 2) != 2) continue;
+    QORTopSharpness sharpness;
+    TopologicalBasic::GetGlobalSharpness(GetOracle()->GetSoftwareConfiguration(), edge, faces[0], faces[1], sharpness,
+                                         nullptr, _shell);
+    if (edges++ && sharpness.convexity != convexity) return false;
+    convexity = sharpness.convexity;
+  }
+  return edges > 0;
+}
+
+// ------------------------------------------------------------------ bodies
+
+QORBody* Support::CreateFacesBody(QORAutoBaseThreadContext* iContext, QORPersistentBody* iBody) const {
+  QORVUXCheck(iBody);
+  if (!_faces.Size()) return nullptr;
+  QORVUXCheck(iContext->GetFactory());
+  QORListPtrQORDomain shells;
+  QORVUXCheck(iBody->GetBody(iContext))->GetDomains(shells, 2, 3);
+  if (shells.Size() != 1) AutoFilletInternalError();
+  QORShell* const shell = QORVUXCheck(shells[1]->CastToShell());
+  QORListPtrQORCell cells;
+  QORRawCollint orientations;
+  for (QORPersistentFace* name : _faces) {
+    QORListPtrQORFace faces;
+    name->GetFaceRepresentationInContainer(iContext, iBody, faces);
+    for (QORFace* face : faces) {
+      short orientation = 0;
+      if (shell->GetOrientation(face, orientation) < 0) AutoFilletInternalError();
+      if (cells.AppendUnique(face)) orientations.Append(orientation);
+    }
+  }
+  return QORVUXCheck(QORAutoBaseUtilities(GetOracle(), iContext).CreateBodyFromCellPack(cells, &orientations));
+}
+
+QORBody* Support::GetBody(QORAutoBaseThreadContext* iContext) {
+  QORGeoFactory* const factory = QORVUXCheck(iContext)->GetFactory();
+  for (auto& [context, body] : _bodies)
+    if (context->GetFactory() == factory) return body;
+  _bodies.emplace_back(iContext, CreateFacesBody(iContext, _body));
+  return _bodies.back().second;
+}
+
+void Support::ReleaseBodies() {
+  for (auto& [context, body] : std::exchange(_bodies, {}))
+    if (body) context->GetFactory()->Remove(body);
+}
+
+double Support::GetArea() {
+  if (_area < 0) {
+    const std::unique_ptr<QORDynMassProperties3D> measures(QORVUXCheck(QORDynCreateMassProperties3D(
+        QORTopData(GetOracle()->GetSoftwareConfiguration()), GetBody(GetOracle()->GetThreadContext()))));
+    _area = measures->GetArea();
+  }
+  return _area;
+}
+
+QORPersistentBody* Support::GetPersistentExtractBody() {
+  if (!_extract)
+    _extract = QORVUXCheck(_body)->CreatePersistentExtractBody(GetOracle()->GetThreadContext(), _faces, 1, 0);
+  return _extract;
+}

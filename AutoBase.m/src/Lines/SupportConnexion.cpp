@@ -1,60 +1,258 @@
 #include "AutoBase/SupportConnexion.h"
 
-#include "NotBuilt.h"
+#include <algorithm>
+#include <cmath>
 
-double QORAutoFilletRadiiSpecification::GetRadius(const QORAutoBasePolyLineSupport* iFirst,
-                                                  const QORAutoBasePolyLineSupport* iSecond, int iConvexity) const {
-  QORAutoBaseNotBuilt();
-}
+#include "AutoBase/AtomicOperation.h"
+#include "AutoBase/Levels.h"
+#include "AutoBase/Support.h"
+#include "Geometry/Surfaces.h"
+#include "Operators/Intersect.h"
+#include "Persistence/PersistentBody.h"
+#include "QORAutoBaseMessages.h"
+#include "Topology/Objects.h"
+#include "Topology/Places.h"
+#include "Topology/Queries.h"
 
 QORVUXImplementMetaClass(QORAutoBasePolyLineSupportConnexion, QOROracleObject);
-QORAutoBasePolyLineSupportConnexion::QORAutoBasePolyLineSupportConnexion(QORTopOracle* iOracle,
-                                                                         const QORAutoFilletRadiiSpecification* iRadii)
-    : QOROracleObject(iOracle), _radii(iRadii) {
-  QORAutoBaseNotBuilt();
+
+using Connexion = QORAutoBasePolyLineSupportConnexion;
+using Support = QORAutoBasePolyLineSupport;
+
+/// Supports that were linked before keep their convexity when they are linked across a third one.
+static constexpr short QORVUXVersionLevel_Fillet_R17SP5 = 3001;
+/// Planes that face each other closely are told.
+static constexpr short QORVUXVersionLevel_Fillet_R18SP5 = 4002;
+
+double QORAutoFilletRadiiSpecification::GetRadius(const Support* iFirst, const Support* iSecond, int iConvexity) const {
+  QORVUXCheck(iFirst), QORVUXCheck(iSecond);
+  if (iConvexity != 1 && iConvexity != -1) QORVUXnull("a convexity is +1 or -1");
+  return iConvexity > 0 ? _convex : _concave;
 }
-QORAutoBasePolyLineSupportConnexion::~QORAutoBasePolyLineSupportConnexion() { /* QORAutoBaseNotBuilt */
+
+Connexion::QORAutoBasePolyLineSupportConnexion(QORTopOracle* iOracle, const QORAutoFilletRadiiSpecification* iRadii)
+    : QOROracleObject(iOracle), _radii(iRadii) {}
+Connexion::~QORAutoBasePolyLineSupportConnexion() = default;
+
+// ------------------------------------------------------------------ questions
+
+const std::vector<Connexion::Link>& Connexion::LinksOf(const Support* iSupport) const {
+  const int number = QORVUXCheck(iSupport)->GetNumber();
+  if (number < 1 || size_t(number) > _links.size()) QORVUXnull("the support belongs to another shell");
+  return _links[size_t(number) - 1];
 }
-void QORAutoBasePolyLineSupportConnexion::Compute(QORPersistentBody* iBody, QORAutoBaseAtomicOperation* iOperation,
-                                                  bool iWithVertices, QORPersistentBody* iRadiiBody) {
-  QORAutoBaseNotBuilt();
+
+QORAutoFilletFaceLink* Connexion::GetConnection(const Support* iFirst, const Support* iSecond) const {
+  for (const Link& link : LinksOf(iFirst))
+    if (link.partner == QORVUXCheck(iSecond)->GetNumber()) return link.data.get();
+  return nullptr;
 }
-void QORAutoBasePolyLineSupportConnexion::GetConnectedSupports(const QORAutoBasePolyLineSupport* iSupport,
-                                                               QORListPtrQORAutoBasePolyLineSupport& ioSupports,
-                                                               short iKey) const {
-  QORAutoBaseNotBuilt();
+int Connexion::GetConnectionKey(const Support* iFirst, const Support* iSecond) const {
+  const QORAutoFilletFaceLink* const link = GetConnection(iFirst, iSecond);
+  return link ? link->GetKey() : 0;
 }
-void QORAutoBasePolyLineSupportConnexion::GetConnectedSupportsAndKeys(const QORAutoBasePolyLineSupport* iSupport,
-                                                                      QORListPtrQORAutoBasePolyLineSupport& ioSupports,
-                                                                      QORRawCollint& ioKeys) const {
-  QORAutoBaseNotBuilt();
+void Connexion::GetConnectedSupports(const Support* iSupport, QORListPtrQORAutoBasePolyLineSupport& ioSupports,
+                                     short iKey) const {
+  for (const Link& link : LinksOf(iSupport))
+    if (!iKey || !link.data->GetKey() || link.data->GetKey() == iKey) ioSupports.Append(_supports[link.partner]);
 }
-int QORAutoBasePolyLineSupportConnexion::GetConnectionKey(const QORAutoBasePolyLineSupport* iFirst,
-                                                          const QORAutoBasePolyLineSupport* iSecond) const {
-  QORAutoBaseNotBuilt();
+void Connexion::GetConnectedSupportsAndKeys(const Support* iSupport, QORListPtrQORAutoBasePolyLineSupport& ioSupports,
+                                            QORRawCollint& ioKeys) const {
+  for (const Link& link : LinksOf(iSupport)) {
+    ioSupports.Append(_supports[link.partner]);
+    ioKeys.Append(link.data->GetKey());
+  }
 }
-QORAutoFilletFaceLink* QORAutoBasePolyLineSupportConnexion::GetConnection(
-    const QORAutoBasePolyLineSupport* iFirst, const QORAutoBasePolyLineSupport* iSecond) const {
-  QORAutoBaseNotBuilt();
+
+// ------------------------------------------------------------------ the graph
+
+QORAutoFilletFaceLink* Connexion::AddLink(int iFrom, int iTo, int iKey, double iFirst, double iSecond) {
+  auto data = std::make_unique<QORAutoFilletFaceLink>();
+  data->SetKey(iKey);
+  data->SetFirstRadius(iFirst >= 0 ? iFirst : QORVUXCheck(_radii)->GetConvexRadius());
+  data->SetSecondRadius(iSecond >= 0 ? iSecond : QORVUXCheck(_radii)->GetConcaveRadius());
+  std::vector<Link>& links = _links[size_t(iFrom) - 1];
+  links.push_back({iTo, std::move(data)});
+  return links.back().data.get();
 }
-const std::vector<QORAutoBasePolyLineSupportConnexion::Link>& QORAutoBasePolyLineSupportConnexion::LinksOf(
-    const QORAutoBasePolyLineSupport* iSupport) const {
-  QORAutoBaseNotBuilt();
+
+void Connexion::RecordVertices(QORAutoBaseAtomicOperation* iOperation, const QORListPtrQORVertex& iVertices) {
+  QORBody* const skin = iOperation->GetSkinRepresentation()->GetBody(GetOracle()->GetThreadContext());
+  for (QORVertex* vertex : iVertices) {
+    VertexRecord record{int(_vertices.size()) + 1, {}, {}};
+    QORRadialIterator around(vertex, skin);
+    while (QORCell* const cell = around.Next())
+      if (QORFace* const face = cell->CastToFace())
+        if (record.supports.AppendUnique(Support::GetSupportOfCell(face))) record.values.Append(0);
+    const auto same = [&](const VertexRecord& iOne) { return iOne.supports == record.supports; };
+    if (std::none_of(_vertices.begin(), _vertices.end(), same)) _vertices.push_back(std::move(record));
+  }
 }
-QORAutoFilletFaceLink* QORAutoBasePolyLineSupportConnexion::AddLink(int iFrom, int iTo, int iKey, double iFirst,
-                                                                    double iSecond) {
-  QORAutoBaseNotBuilt();
+
+void Connexion::FillSupportGraph(QORAutoBaseAtomicOperation* iOperation, bool iWithVertices,
+                                 QORPersistentBody* iRadiiBody, QORListPtrQOREdge& ioUndecided) {
+  QORAutoBaseThreadContext* const context = GetOracle()->GetThreadContext();
+  QORShell* const shell = QORVUXCheck(iOperation->GetShell(context));
+  QORBody* const body = QORVUXCheck(iOperation->GetSkinRepresentation()->GetBody(context));
+  QORSoftwareConfiguration* const configuration = GetOracle()->GetSoftwareConfiguration();
+  const bool multiRadius = QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_AutoFillet_MultiRadius);
+
+  const int count = iOperation->GetNumberOfPolyLineSupports();
+  for (int i = 1; i <= count; i++) _supports.Append(iOperation->GetPolyLineSupportAt(i));
+  _links.resize(size_t(count));
+
+  const auto sharpnessOf = [&](QOREdge* iEdge, QORTopSharpness& oSharpness) {
+    QORFace* faces[2];
+    if (QORTopTools::GetBnddFacesOnShell(iEdge, shell, body, faces, 2) != 2) {
+      AutoFilletTrace("QORAutoBasePolyLineSupport::FillSupportGraph: Incoherency detected");
+      return false;
+    }
+    TopologicalBasic::GetGlobalSharpness(configuration, iEdge, faces[0], faces[1], oSharpness, nullptr, shell);
+    return true;
+  };
+
+  // Supports that share an edge, found by their edges: comparing each with each takes too long on large parts.
+  std::unordered_map<const QOREdge*, std::vector<int>> supportsOf;
+  for (int i = 1; i <= count; i++)
+    for (QOREdge* edge : _supports[i]->GetBorderEdgesList()) supportsOf[edge].push_back(i);
+  // Radii of single edges are given on another body.
+  std::vector<QORListPtrQOREdge> edgesForRadii(size_t(count) + 1);
+  if (multiRadius && _edgeRadii.Size() && iRadiiBody)
+    for (int i = 1; i <= count; i++) _supports[i]->ComputeBorderEdges(iRadiiBody, edgesForRadii[size_t(i)]);
+
+  for (int i = 1; i <= count; i++) {
+    std::vector<int> partners;
+    for (QOREdge* edge : _supports[i]->GetBorderEdgesList())
+      for (int j : supportsOf[edge])
+        if (j > i && std::find(partners.begin(), partners.end(), j) == partners.end()) partners.push_back(j);
+    std::sort(partners.begin(), partners.end());
+    for (int j : partners) {
+      QORListPtrQOREdge shared;
+      QORListPtrQORVertex ends;
+      _supports[i]->GetCommonBorderEdges(_supports[j], shared, iWithVertices ? &ends : nullptr);
+      if (iWithVertices) RecordVertices(iOperation, ends);
+
+      double radii[2] = {-1, -1};  // convex, concave
+      for (const QORAutoFilletRadiusData& data : _edgeRadii) {
+        if (!edgesForRadii[size_t(i)].Locate(data.edge) || !edgesForRadii[size_t(j)].Locate(data.edge)) continue;
+        for (QOREdge* edge : shared) {
+          QORTopSharpness sharpness;
+          if (!sharpnessOf(edge, sharpness)) continue;
+          radii[sharpness.convexity == -1] = data.radius;
+          break;
+        }
+      }
+
+      for (QOREdge* edge : shared) {
+        QORTopSharpness sharpness;
+        if (!sharpnessOf(edge, sharpness)) continue;
+        if (sharpness.convexity != 1 && sharpness.convexity != -1) {
+          ioUndecided.AppendUnique(edge);
+        } else if (QORAutoFilletFaceLink* const link = GetConnection(_supports[i], _supports[j])) {
+          if (link->GetKey() == sharpness.convexity) continue;
+          link->SetKey(0);
+          QORVUXCheck(GetConnection(_supports[j], _supports[i]))->SetKey(0);
+        } else {
+          AddLink(i, j, sharpness.convexity, radii[0], radii[1]);
+          AddLink(j, i, sharpness.convexity, radii[0], radii[1]);
+          _hasLinks = true;
+        }
+      }
+    }
+    if (_supports[i]->GetAsAutoFilletSupport() && _supports[i]->GetMaxSegmentationIndex() > 0 &&
+        QORAutoBaseIsSharpEdgeInSmoothSkinActive(GetOracle())) {
+      AddLink(i, i, 0, -1, -1);
+      _hasLinks = true;
+    }
+  }
 }
-void QORAutoBasePolyLineSupportConnexion::FillSupportGraph(QORAutoBaseAtomicOperation* iOperation, bool iWithVertices,
-                                                           QORPersistentBody* iRadiiBody,
-                                                           QORListPtrQOREdge& ioUndecided) {
-  QORAutoBaseNotBuilt();
+
+void Connexion::BridgeSelectedSupports() {
+  const bool resets = !QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_Fillet_R17SP5);
+  for (int i = 1; i <= _supports.Size(); i++) {
+    if (!_selected.Locate(_supports[i])) continue;
+    std::vector<std::pair<int, int>> partners;  // with their keys; new links do not count
+    for (const Link& link : _links[size_t(i) - 1])
+      if (link.partner != i) partners.emplace_back(link.partner, link.data->GetKey());
+    std::sort(partners.begin(), partners.end());
+    for (const auto& [j, keyOfJ] : partners)
+      for (const auto& [k, keyOfK] : partners) {
+        if (j == k) continue;
+        const int key = keyOfJ == keyOfK ? keyOfJ : 0;
+        if (QORAutoFilletFaceLink* const known = GetConnection(_supports[j], _supports[k])) {
+          if (resets && key && key != known->GetKey()) known->SetKey(0);
+        } else {
+          AddLink(j, k, key, -1, -1)->SetLinkFlag(true);
+        }
+      }
+  }
 }
-void QORAutoBasePolyLineSupportConnexion::RecordVertices(QORAutoBaseAtomicOperation* iOperation,
-                                                         const QORListPtrQORVertex& iVertices) {
-  QORAutoBaseNotBuilt();
+
+// ------------------------------------------------------------------ planes that face each other
+
+void Connexion::WarnOfFacingPlanes(QORAutoBaseAtomicOperation* iOperation) {
+  QORAutoBaseThreadContext* const context = GetOracle()->GetThreadContext();
+  QORPersistentSkin* const skin = iOperation->GetSkinRepresentation();
+  QORShell* const shell = iOperation->GetShell(context);
+  const double reach = 2 * std::max(QORVUXCheck(_radii)->GetConvexRadius(), _radii->GetConcaveRadius());
+
+  struct Plane {
+    QORFace* face;
+    QORMathPoint point;  // on the face
+    QORMathVector normal;
+  };
+  const auto planesOf = [&](Support* iSupport) {
+    std::vector<Plane> planes;
+    QORListPtrQORFace faces;
+    QORPersistentFace::GetListPOfPersistentFacesRepresentation(context, iSupport->GetFaces(), skin, faces);
+    for (QORFace* face : faces) {
+      Plane plane{face, {}, {}};
+      if (!dynamic_cast<QORPlane*>(face->GetSurface()) || face->GetReferencePoint(plane.point) < 0) continue;
+      QORTopTools::EvalNormalOnShell(face, plane.normal, nullptr, shell);
+      planes.push_back(plane);
+    }
+    return planes;
+  };
+  std::vector<std::vector<Plane>> planes;
+  for (Support* support : _supports) planes.push_back(planesOf(support));
+
+  const QORTopologicalOperator positions(context->GetFactory(), QORTopData(GetOracle()->GetSoftwareConfiguration()));
+  QORListPtrQORCell facing;
+  for (size_t i = 0; i < _links.size(); i++)
+    for (const Link& link : _links[i])
+      for (const Plane& a : planes[i])
+        for (const Plane& b : planes[size_t(link.partner) - 1]) {
+          if (a.face == b.face || a.normal * b.normal >= 0 || !a.normal.IsParallel(b.normal)) continue;
+          if (std::abs((b.point - a.point) * a.normal) > reach) continue;
+          // The foot of a point of one must lie on the other.
+          const QORMathPoint foot = a.point + b.normal * ((b.point - a.point) * b.normal);
+          QORSurParam place;
+          if (!b.face->GetSurface()->GetParamOf(foot, place) || positions.CalculatePosition(b.face, place) == 1)
+            continue;
+          facing.AppendUnique(a.face), facing.AppendUnique(b.face);
+        }
+  if (!facing.Size()) return;
+  QORVUXDiagnosis* const warning = QORCreateDiagnosis(QORAutoFacingFaces, context->GetFactory(), facing);
+  GetOracle()->SendWarning(warning, 1);
+  warning->Release();
 }
-void QORAutoBasePolyLineSupportConnexion::BridgeSelectedSupports() { QORAutoBaseNotBuilt(); }
-void QORAutoBasePolyLineSupportConnexion::WarnOfFacingPlanes(QORAutoBaseAtomicOperation* iOperation) {
-  QORAutoBaseNotBuilt();
+
+// ------------------------------------------------------------------ all
+
+void Connexion::Compute(QORPersistentBody* iBody, QORAutoBaseAtomicOperation* iOperation, bool iWithVertices,
+                        QORPersistentBody* iRadiiBody) {
+  QORListPtrQOREdge undecided;
+  FillSupportGraph(QORVUXCheck(iOperation), iWithVertices, iRadiiBody, undecided);
+  if (undecided.Size()) {
+    QORVUXCheck(iBody);
+    QORListPtrQORVUXDiagnosis diagnoses;
+    diagnoses.Append(
+        QORCreateDiagnosis(QORAutoUndecidedEdge, GetOracle()->GetThreadContext()->GetFactory(), undecided));
+    auto* const error = new QORTopOpInError(QORAutoUndecidedEdge, "QORTopologicalOperators");
+    error->SetDiagnosisList(diagnoses);
+    GetOracle()->AttachError(error);
+  } else {
+    BridgeSelectedSupports();
+  }
+  if (QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_Fillet_R18SP5)) WarnOfFacingPlanes(iOperation);
 }

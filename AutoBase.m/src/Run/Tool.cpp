@@ -1,10 +1,10 @@
 #include "AutoBase/Tool.h"
 
-#include "NotBuilt.h"
+#include "AutoBase/Context.h"
 
 QORVUXImplementMetaClass(QORAutoTool, QOROracleObject);
-QORAutoOpConstructionContext* QORAutoTool::CreateConstructionContext(QORAutoBaseThreadContext* iContext) {
-  QORAutoBaseNotBuilt();
-}
-
 QORVUXImplementMetaClass(QORAutoWorkBodyCreator, QOROracleObject);
+
+QORAutoOpConstructionContext* QORAutoTool::CreateConstructionContext(QORAutoBaseThreadContext* iContext) {
+  return new QORAutoOpConstructionContext(GetOracle(), iContext);
+}
