@@ -27,7 +27,7 @@ struct QORhvoConstraintsInput {
 
 /// Joins all areas, lays wires and points on them, and finds which offset holds along every border. Inputs that
 /// contradict each other become one error.
-class QORhvoConstraintsComputerImp {
+class QORExport QORhvoConstraintsComputerImp {
  public:
   QORhvoConstraintsComputerImp(QORTopOperator* iOwner, const QORhvoConstraintsInput& iInput);
   ~QORhvoConstraintsComputerImp();

@@ -9,8 +9,8 @@
 
 namespace {
 
-constexpr double nearlySmooth = 5;  // degrees
-constexpr double degree = QORPI / 180;
+constexpr double kNearlySmooth = 5;  // degrees
+constexpr double kDegree = QORPI / 180;
 
 using Edges = QORListPtrQOREdge;
 
@@ -35,7 +35,7 @@ class Healer {
   }
 
  private:
-  double GetSmoothAngle() const { return (_context.g1Smoothing ? _angleTarget : 0.5) * degree; }
+  double GetSmoothAngle() const { return (_context.g1Smoothing ? _angleTarget : 0.5) * kDegree; }
 
   // What may move are the edges of variable areas.
   void FindEdges() {
@@ -89,7 +89,7 @@ class Healer {
 
   bool IsNearlySmooth(QOREdge* iEdge) const {
     double angle = 0;
-    return QORhvoUtil::GetMaxFaceAngleAlongEdge(_context, iEdge, _result, angle) && angle <= nearlySmooth * degree;
+    return QORhvoUtil::GetMaxFaceAngleAlongEdge(_context, iEdge, _result, angle) && angle <= kNearlySmooth * kDegree;
   }
 
   // Not those that the areas had already, nor in flat composite parts those along constant areas.
@@ -120,7 +120,7 @@ class Healer {
     bool isDone = true;
     const auto error = QORTry([&] {
       healing->SetG0Targets(100 * _context.GetResolution(), _gapTarget);
-      if (smooths) healing->SetG1Targets(nearlySmooth, _angleTarget);
+      if (smooths) healing->SetG1Targets(kNearlySmooth, _angleTarget);
       for (QOREdge* edge : _creases)
         if (!_excluded.Locate(edge)) healing->Add(edge, 1);
       healing->Add(_smooth, 1);
@@ -172,7 +172,7 @@ class Healer {
   Edges GetEdgesOutOfTarget(const Edges& iEdges, const QORHealing& iHealing) const {
     Edges out;
     for (QOREdge* edge : iEdges)
-      if ((_context.g1Smoothing && iHealing.GetG1Error(edge) > nearlySmooth) ||
+      if ((_context.g1Smoothing && iHealing.GetG1Error(edge) > kNearlySmooth) ||
           (_context.deviationMode && iHealing.GetG0Error(edge) > _context.GetResolution() + _deviation))
         out.AppendUnique(edge);
     return out;
