@@ -13,13 +13,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Maths/Tolerance.h"
+
 namespace offsets {
-
-namespace {
-
-constexpr double kSmooth = 0.02;  // angle between normals below which faces count as tangent
-
-}  // namespace
 
 Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance) {
   TopTools_IndexedMapOfShape oldVertices, oldEdges;
@@ -118,7 +114,7 @@ double Model::SineBetween(const Edge& iEdge) const {
 bool Model::IsSmooth(const Edge& iEdge) const {
   if (iEdge.pole) return false;
   if (iEdge.faces[1] < 0) return true;
-  return SineBetween(iEdge) < kSmooth;
+  return SineBetween(iEdge) < QORSmoothAngle;
 }
 
 }  // namespace offsets

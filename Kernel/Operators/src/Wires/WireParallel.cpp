@@ -17,7 +17,7 @@ namespace skins {
 
 namespace {
 
-constexpr double kSmooth = 1e-3;  // corners that turn by less are none
+constexpr double kStraight = 1e-3;  // corners that turn by less are none: 10 mm away they would open a gap of 0.01
 constexpr int kSamples = 24;
 
 struct OffTheSkin {};  // thrown where the distance leads beyond the border: that is an answer, no failure
@@ -140,7 +140,7 @@ class ParallelMaker {
   void Join(Piece& ioNext, double iCorner) {
     double next = iCorner >= _track.GetLength() ? 0 : iCorner;
     gp_Vec before = DirectionAt(iCorner, true), after = DirectionAt(next, false);
-    if (before.Angle(after) < kSmooth) return;
+    if (before.Angle(after) < kStraight) return;
     gp_Vec travel = _track.GetTangent(_track.Find(iCorner, true));
     if (after * travel > 0) {  // the direction turns onward: a gap opens
       int vertex = 0;
