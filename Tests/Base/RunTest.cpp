@@ -212,7 +212,10 @@ TEST(Versions, ConstantsAgreeWithTheTable) {
       const auto level = levels.find(found[1]);
       ASSERT_NE(level, levels.end()) << path << ": " << line;
       EXPECT_EQ(found[2], std::to_string(level->second)) << path << ": " << line;
-      EXPECT_NE(former.find("//"), former.npos) << path << ": say what the level changes above\n" << line;
+      // One comment may stand above several.
+      EXPECT_TRUE(former.find("//") != former.npos || former.find("QORVUXVersionLevel_") != former.npos)
+          << path << ": say what the level changes above\n"
+          << line;
       count++;
     }
   }
