@@ -129,3 +129,14 @@ class QORExport QORAUTOOPDEBUG {
   };
   static bool IsOn(Switch iSwitch);
 };
+
+/// Counts the CPU time of a scope under a name.
+class QORAutoBaseCpuScope {
+ public:
+  explicit QORAutoBaseCpuScope(const char* iName) : _name(iName) { QORAUTOOPDEBUG::CallOperator(iName); }
+  ~QORAutoBaseCpuScope() { QORAUTOOPDEBUG::EndCallOperator(_name); }
+  QORAutoBaseCpuScope(const QORAutoBaseCpuScope&) = delete;
+
+ private:
+  const char* _name;
+};

@@ -42,6 +42,7 @@ class QORExport QORAutoBaseOperation : public QOROracleObject {
   void AddAtomicOperations(const QORListPtrQORAutoBaseAtomicOperation& iOperations);  // taken over
   void RunAtomicOperations(bool iOnFreeEdges, QORListPtrQORAutoBasePolyPoint* ioPreview);
   void GenerateBuildableObjects();
+  void SetNumberOfThreads(int iNumber) { _threads = iNumber; }  // that build; preset 1
   void BuildObjects(QORPersistentCellsJournal* ioJournal);
   QORPersistentBody* GetResultBody() const { return _result; }  // the caller's
   void SetResultBody(QORPersistentBody* iBody);                 // removes the former one, unless it is the input
@@ -71,12 +72,16 @@ class QORExport QORAutoBaseOperation : public QOROracleObject {
  private:
   void BuildInOneThread(QORAutoOpConstructionContext& ioContext, QORPersistentCellsJournal* ioJournal);
   void BuildInThreads(QORAutoOpConstructionContext& ioContext, QORPersistentCellsJournal* ioJournal);
+  void TakeOverCreatedObjects(const QORAutoBaseObjectBuilder& iBuilder);
   void Sew(QORPersistentCellsJournal* ioJournal);
   void CollectSewingGroups(QORAutoBaseDressmaker& ioDressmaker);
+  void SetResultFrom(QORBody* iBody, QORVUXJournalList* iJournal);  // a later state of the result
+  QORAutoBaseThreadContext* GetThreadContext() const { return GetOracle()->GetThreadContext(); }
 
   QORAutoTool* _tool = nullptr;
   std::unique_ptr<QORAutoWorkBodyCreator> _workBodyCreator;
   QORPersistentBody *_input = nullptr, *_result = nullptr, *_construction = nullptr;
+  int _threads = 1;
   bool _connectedZonesOnly = false, _hasFreeEdges = false, _marked = false;
   QORListPtrQORAutoBaseAtomicOperation _operations;
   QORListPtrQORAutoBaseBuildableObject _objects;  // zones, tracks and all others, its own; one group for each shell

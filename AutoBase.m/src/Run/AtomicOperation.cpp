@@ -97,10 +97,8 @@ bool QORAutoBaseAtomicOperation::RunFrontiersExtractor(QORAutoBaseProgressBar* i
   const std::unique_ptr<QORAutoBaseFrontiersExtractor> extractor(
       QORVUXCheck(_extractors)->PrepareAtomicOperation(this));
   if (!extractor) return false;
-  QORAUTOOPDEBUG::CallOperator("FrontiersExtractor");
-  QORError* const error = VUXTkCompatCtx::Run([&] { extractor->ExtractFrontiers(iBar, oFrontiers); });
-  QORAUTOOPDEBUG::EndCallOperator("FrontiersExtractor");
-  if (error) QORError::Throw(error);
+  const QORAutoBaseCpuScope time("FrontiersExtractor");
+  extractor->ExtractFrontiers(iBar, oFrontiers);
   return true;
 }
 
