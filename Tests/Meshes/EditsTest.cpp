@@ -1,3 +1,4 @@
+#include "MeshOf.h"
 #include "Meshes/Edits.h"
 
 #include <gtest/gtest.h>
@@ -5,19 +6,9 @@
 #include <cmath>
 
 #include "MeshChecks.h"
-#include "Meshes/Tessellation.h"
 #include "Support/Shapes.h"
 
 namespace {
-
-QORVar<QORIPolyMesh> Mesh(QORBody* iBody, double iSag, double iStep) {
-  QORIPolyMesh* mesh = QORPolyMeshImpl::New();
-  QORVar<QORIPolyMesh> holder(mesh);
-  mesh->Release();
-  QORTessSettings settings(iSag, iStep, M_PI / 4, 0, 2, 3, "test");
-  EXPECT_EQ(QORTessPolyMeshTessellator().Compute(iBody, settings, mesh, nullptr, "test"), 0);
-  return holder;
-}
 
 /// Squares of side 1 in the plane z = 0, each in two triangles, but for those that the job leaves out.
 template <class Out>

@@ -1,3 +1,4 @@
+#include "MeshOf.h"
 #include "Meshes/Search.h"
 
 #include <gtest/gtest.h>
@@ -7,20 +8,10 @@
 
 #include "Maths/Boxes.h"
 #include "Meshes/PolyBody.h"
-#include "Meshes/Tessellation.h"
 #include "Meshes/TriangleTree.h"
 #include "Support/Shapes.h"
 
 namespace {
-
-QORVar<QORIPolyMesh> Mesh(QORBody* iBody, double iSag, double iStep) {
-  QORIPolyMesh* mesh = QORPolyMeshImpl::New();
-  QORVar<QORIPolyMesh> holder(mesh);
-  mesh->Release();
-  QORTessSettings settings(iSag, iStep, M_PI / 4, 0, 2, 3, "test");
-  EXPECT_EQ(QORTessPolyMeshTessellator().Compute(iBody, settings, mesh, nullptr, "test"), 0);
-  return holder;
-}
 
 std::vector<QORTriangleTree::Triangle> Triangles(const QORIPolyMesh& iMesh) {
   std::vector<QORTriangleTree::Triangle> triangles;

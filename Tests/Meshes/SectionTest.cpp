@@ -1,3 +1,4 @@
+#include "MeshOf.h"
 #include "Meshes/Sections.h"
 
 #include <gtest/gtest.h>
@@ -7,20 +8,11 @@
 
 #include "Maths/Boxes.h"
 #include "Meshes/Search.h"
-#include "Meshes/Tessellation.h"
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
 #include "Topology/Body.h"
 
 namespace {
-
-QORVar<QORIPolyMesh> Mesh(QORBody* iBody, double iSag, double iStep) {
-  const QORVar<QORIPolyMesh> mesh = QORPolyMeshImpl::New();
-  mesh->Release();
-  const QORTessSettings settings(iSag, iStep, M_PI / 4, 0, 2, 3, "test");
-  EXPECT_EQ(QORTessPolyMeshTessellator().Compute(iBody, settings, mesh, nullptr, "test"), 0);
-  return mesh;
-}
 
 struct Wires {
   int open = 0, closed = 0, points = 0;
