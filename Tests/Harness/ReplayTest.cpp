@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <memory>
@@ -9,6 +10,7 @@
 
 #include "Base/Error.h"
 #include "Base/StreamFile.h"
+#include "Base/System.h"
 #include "Base/Trace.h"
 #include "Harness/Queries.h"
 #include "Harness/Record.h"
@@ -96,6 +98,26 @@ TEST_F(Replay, ErrorsComeAgain) {
   ASSERT_TRUE(error);
   error->Flush();
   EXPECT_EQ(Play(Path("error.case")), 0);
+}
+
+/// Temporary files lie where all may write: nobody else may read the model.
+TEST_F(Replay, RecordingByVariableHasAFolderOfItsOwn) {
+  setenv("QORVUXReplay", "ThickPlus", 1);
+  setenv("VRK_QWT_TMP", _folder.c_str(), 1);
+  QORVUXActivateDebug("");
+  QORVUXReplayRecord::Init();
+  {
+    OneRun run;
+    QORThickPlus(run.data, Shapes::OpenBox(&run.factory), 1).Run();
+  }
+  QORVUXReplayRecord::Stop();
+  int cases = 0;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(_folder)) {
+    cases += entry.path().extension() == ".case";
+    if (!entry.is_directory()) continue;
+    EXPECT_EQ(entry.status().permissions(), std::filesystem::perms::owner_all);
+  }
+  EXPECT_EQ(cases, 1);
 }
 
 TEST_F(Replay, SeveralInputsAndTheirJournal) {
