@@ -48,8 +48,8 @@ class QORExport QORTriangleTree {
   /// Radius of the largest sphere that touches the point on the side of the unit direction and that no triangle enters
   /// deeper than its sag, or than the slack where that is larger. The slack must be about the sag of the mesh: on
   /// curved walls the triangles round the point would stop any sphere. With the number of the surface on which the
-  /// point lies it holds for those triangles only. ioStop: the triangle that ended the last sphere, 0 for none; a
-  /// neighbour starts well from it.
+  /// point lies it holds for those triangles only; endless, it leaves them out. ioStop: the triangle that ended the
+  /// last sphere, 0 for none; a neighbour starts well from it.
   double GetLargestSphere(const QORMathPoint& iPoint, const QORMathVector& iInwards, double iSlack, double iMost,
                           int& ioStop, int iSurface = 0) const;
 

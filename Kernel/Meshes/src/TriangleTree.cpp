@@ -1,11 +1,10 @@
 #include "Meshes/TriangleTree.h"
 
-#include <tbb/parallel_invoke.h>
-
 #include <algorithm>
 #include <atomic>
 #include <cmath>
 
+#include "Base/ParallelFor.h"
 #include "Meshes/PolyMesh.h"
 #include "RayFinder.h"
 
@@ -296,7 +295,6 @@ struct QORTriangleTree::Builder {
     }
     Round rounds[4];
     auto fill = [&](int i) {
-      if (i >= count) return;
       Write(node, i, parts[i]);
       rounds[i] = Fitted(parts[i]);
       const int size = parts[i].to - parts[i].from;
@@ -304,7 +302,7 @@ struct QORTriangleTree::Builder {
       node.first[i] = size > kMostInLeaf ? Run(parts[i], iDepth + 1) : parts[i].from;
     };
     if (iWhole.to - iWhole.from > kParallelFrom)
-      tbb::parallel_invoke([&] { fill(0); }, [&] { fill(1); }, [&] { fill(2); }, [&] { fill(3); });
+      QORParallelFor(0, size_t(count), [&](size_t i) { fill(int(i)); });
     else
       for (int i = 0; i < count; i++) fill(i);
     if (std::any_of(rounds, rounds + 4, [](const Round& round) { return round.inner > 0; })) {
@@ -532,7 +530,7 @@ double QORTriangleTree::GetLargestSphere(const QORMathPoint& iPoint, const QORMa
         Four bounds = SquareDistances(node, centre);
         for (int i = 0; i < 4; i++) {
           const double reach = radius - slackOf(node.sag[i], node.surface[i]);
-          if (!(bounds[i] < reach * reach) ||
+          if (reach <= 0 || !(bounds[i] < reach * reach) ||
               (node.rounds && node.rounds[i].GetDistance(iPoint + iInwards * radius) >= reach))
             bounds[i] = kHuge;
         }
