@@ -1,6 +1,8 @@
 #pragma once
+#include <deque>
 #include <functional>
 #include <memory>
+#include <set>
 
 #include "Base/Mutex.h"
 #include "Geometry/Objects.h"
@@ -59,6 +61,19 @@ class QORExport QORGeoFactory : public QORVUXVirtual {
   }
   /// Mode 0: the object alone; 1: also what only it uses. What another object uses stays. 0 in any case.
   int Remove(QORGeometry* iObject, int iMode = 0);
+
+  /// While an operator works on the factory, what it removes keeps its address, and answers that it is gone.
+  class Use {
+   public:
+    explicit Use(QORGeoFactory* iFactory);
+    ~Use();
+    Use(const Use&) = delete;
+
+   private:
+    QORGeoFactory* _factory;  // null when it stands inside another one
+    Use* const _outer;        // of this thread
+    unsigned long _since = 0;
+  };
 
   // Bodies.
   QORBody* CreateBody(int = 1, const char* = "Unknown", int = 0, int = 0);  // empty
@@ -140,7 +155,13 @@ class QORExport QORGeoFactory : public QORVUXVirtual {
   unsigned long long _id;
   mutable QORMutex _mutex;
   QORTagTable _objects;
-  std::vector<QORGeometry*> _removed;
+  struct Removed {
+    QORGeometry* object;
+    unsigned long when;
+  };
+  std::deque<Removed> _removed;
+  std::multiset<unsigned long> _uses;         // since when each of them lasts
+  unsigned long _ended = 0;                   // so many have ended
   std::unique_ptr<QORGeometryMap> _wrappers;  // OCCT object → the one object that stands for it
   std::unique_ptr<QORGeoFactoryProtected> _protected;
   unsigned int _lastTag = 0;

@@ -29,9 +29,11 @@ class QORExport QORGeometry : public QORVUXVirtual {
   unsigned int GetPersistentTag() const { return _tag; }  // never 0, never used again in the factory
   QORGeoFactory* GetFactory() const { return _factory; }  // null when it was removed
 
-  // Counted handles keep the memory alive, nothing more: a referenced object may be removed.
+  // Counted handles keep the memory alive, nothing more: a referenced object may be removed. Without one the memory of
+  // a removed object goes with the second operator that ends after it.
   unsigned AddRef() const { return ++_references; }
   unsigned Release() const;
+  bool IsReferenced() const { return _references > _watchers + 1; }  // by somebody besides the factory and QORWatched
   // A locked object is not removed.
   void Lock() const { ++_locks; }
   void Unlock() const { --_locks; }
@@ -63,13 +65,40 @@ class QORExport QORGeometry : public QORVUXVirtual {
 
  private:
   friend class QORGeoFactory;
+  template <class T>
+  friend class QORWatched;
   QORGeoFactory* _factory;
   std::unique_ptr<std::vector<QORVUXAttribute*>> _attributes;
   unsigned int _tag = 0;
   mutable std::atomic<unsigned> _references{1};  // the first one is the factory's
+  mutable std::atomic<unsigned> _watchers{0};    // so many of them are only watching
   mutable std::atomic<int> _users{0};
   mutable std::atomic<short> _locks{0};
   short _mode = 7;
+};
+
+/// For those who remember an object by its address, like journals and names: no other object gets the address as long
+/// as this lives. It may be removed, and what it holds too.
+template <class T>
+class QORWatched {
+ public:
+  QORWatched(T* iObject = nullptr) : _object(iObject) {
+    if (_object) ++_object->_references, ++_object->_watchers;
+  }
+  QORWatched(const QORWatched& iOther) : QORWatched(iOther._object) {}
+  QORWatched(QORWatched&& ioOther) noexcept : _object(ioOther._object) { ioOther._object = nullptr; }
+  QORWatched& operator=(QORWatched iOther) noexcept {
+    std::swap(_object, iOther._object);
+    return *this;
+  }
+  ~QORWatched() {
+    if (_object) --_object->_watchers, _object->Release();
+  }
+  operator T*() const { return _object; }
+  T* operator->() const { return _object; }
+
+ private:
+  T* _object;
 };
 
 using QORIVUXObject = QORGeometry;

@@ -42,8 +42,11 @@ class QORExport QORTagTable {
     std::bitset<kSize> spent;
   };
   Page* PageOf(unsigned int iTag) const;
+  bool IsSpent(unsigned int iPage) const;
+  void Close(unsigned int iPage);
 
   std::map<unsigned int, std::unique_ptr<Page>> _pages;
-  mutable Page* _last = nullptr;  // the one asked for last, mostly the next one too
+  std::map<unsigned int, unsigned int> _spent;  // pages of spent tags only are gone: the first and last of each row
+  mutable Page* _last = nullptr;                // the one asked for last, mostly the next one too
   mutable unsigned int _lastNumber = 0;
 };

@@ -9,6 +9,7 @@
 #include <unordered_set>
 
 #include "Persistence/PersistentCell.h"
+#include "Topology/Body.h"
 
 class QORKYVHashTableBase;
 class QORPersistentSkin;
@@ -103,7 +104,7 @@ class QORExport QORPersistentBody : public QORTopRibObject {
   QORPersistentShell* CreateShellOf(const QORListPtrQORFace& iFaces);
 
   QORNameBook* _book;
-  QORBody* _body;
+  QORWatched<QORBody> _body;
   bool _showsAll = false;  // every name of its cells; else only those of the cells below
   std::unordered_set<const QORCell*> _named;
   std::set<std::pair<const QORPersistentCell*, const QORCell*>> _hidden;  // replaced here, not elsewhere

@@ -9,6 +9,7 @@
 #include "Base/Export.h"
 #include "Base/ObjectModel.h"
 #include "Base/TopData.h"
+#include "Geometry/Geometry.h"
 
 class QORMathStream;
 class QORSoftwareConfiguration;
@@ -90,6 +91,7 @@ class QORExport QORVUXJournalItem : public QORVUXJournal {
  private:
   Type _type;
   QORListPtrQORGeometry _first, _last;
+  std::vector<QORWatched<QORGeometry>> _named;  // removed ones must stay apart from later ones
   QORVUXJournalInfo* _info;
 };
 

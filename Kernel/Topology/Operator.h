@@ -87,12 +87,12 @@ class QORExport QORExtTopOperator : public QORExtGeoOperator {
 
  private:
   struct Input {
-    QORIVUXObject* object;
+    QORWatched<QORIVUXObject> object;
     QORTopCheckJournalType type;
   };
 
   QORBodyFreezeMode _freeze = QORBodyFreezeOn;
-  QORBody* _result = nullptr;
+  QORWatched<QORBody> _result;
   QORListPtrQORVUXDiagnosis _warnings;
   std::vector<Input> _inputs;
   bool _fullyDefined = false;

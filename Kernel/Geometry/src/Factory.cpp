@@ -45,7 +45,7 @@ QORGeoFactory::~QORGeoFactory() {
     object->_factory = nullptr;
     object->Release();
   });
-  for (QORGeometry* object : _removed) object->Release();
+  for (const Removed& removed : _removed) removed.object->Release();
 }
 
 unsigned QORGeoFactory::Release() {
@@ -102,10 +102,36 @@ int QORGeoFactory::Remove(QORGeometry* iObject, int iMode) {
     object->RemoveAllAttributes(nullptr);
     _objects.Remove(object->_tag);
     object->_factory = nullptr;
-    _removed.push_back(object);  // callers may still hold its address
+    _removed.push_back({object, _ended});  // callers may still hold its address
     if (iMode == 1) due.insert(due.end(), parts.begin(), parts.end());
   }
   return 0;
+}
+
+static thread_local QORGeoFactory::Use* innermostUse = nullptr;
+
+QORGeoFactory::Use::Use(QORGeoFactory* iFactory) : _factory(iFactory), _outer(std::exchange(innermostUse, this)) {
+  for (const Use* outer = _outer; outer; outer = outer->_outer)
+    if (outer->_factory == _factory) _factory = nullptr;
+  if (!_factory) return;
+  const std::lock_guard lock(_factory->_mutex);
+  _since = _factory->_ended;
+  _factory->_uses.insert(_since);
+}
+
+// Callers ask a removed object, too, whether it is still there: until the operator after this one has ended.
+QORGeoFactory::Use::~Use() {
+  innermostUse = _outer;
+  if (!_factory) return;
+  std::vector<QORGeometry*> forgotten;
+  {
+    const std::lock_guard lock(_factory->_mutex);
+    _factory->_uses.erase(_factory->_uses.find(_since));
+    const unsigned long ended = ++_factory->_ended, oldest = _factory->_uses.empty() ? ended : *_factory->_uses.begin();
+    for (auto& removed = _factory->_removed; !removed.empty() && removed.front().when + 1 < oldest; removed.pop_front())
+      forgotten.push_back(removed.front().object);
+  }
+  for (const QORGeometry* object : forgotten) object->Release();
 }
 
 // What other folders make.

@@ -17,7 +17,24 @@ QORGeometry* QORTagTable::Find(unsigned int iTag) const {
   return page ? page->objects[iTag % kSize] : nullptr;
 }
 
+bool QORTagTable::IsSpent(unsigned int iPage) const {
+  auto row = _spent.upper_bound(iPage);
+  return row != _spent.begin() && (--row)->second >= iPage;
+}
+
+// A long-lived factory spends millions of tags: rows of such pages stay one entry.
+void QORTagTable::Close(unsigned int iPage) {
+  _pages.erase(iPage);
+  _last = nullptr;
+  unsigned int first = iPage, last = iPage;
+  if (auto after = _spent.find(iPage + 1); after != _spent.end()) last = after->second, _spent.erase(after);
+  if (auto before = _spent.lower_bound(iPage); before != _spent.begin() && (--before)->second + 1 == iPage)
+    first = before->first;
+  _spent[first] = last;
+}
+
 bool QORTagTable::Add(unsigned int iTag, QORGeometry* iObject) {
+  if (IsSpent(iTag / kSize)) return false;
   Page* page = PageOf(iTag);
   if (!page) page = (_pages[iTag / kSize] = std::make_unique<Page>()).get();
   if (page->objects[iTag % kSize] || page->spent[iTag % kSize]) return false;
@@ -30,4 +47,5 @@ void QORTagTable::Remove(unsigned int iTag) {
   if (!page) return;
   page->objects[iTag % kSize] = nullptr;
   page->spent[iTag % kSize] = true;
+  if (page->spent.all()) Close(iTag / kSize);
 }

@@ -4,8 +4,6 @@
 // the envelope bends round the border, and there it is cut.
 #include "Envelope.h"
 
-#include <tbb/parallel_for.h>
-
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -13,6 +11,7 @@
 #include <map>
 #include <unordered_map>
 
+#include "Base/ParallelFor.h"
 #include "Base/Progress.h"
 #include "Maths/Boxes.h"
 #include "Meshes/TriangleTree.h"
@@ -167,9 +166,8 @@ QOREnvelope::Result QOREnvelope::Grid::FindCells(const std::function<bool(double
   for (int level = _depth; level >= 0; level--) {
     const double scale = std::ldexp(1, level), reach = std::sqrt(3.0) / 2 * scale * _cell * (1 + 1e-9);
     std::vector<char> met(_cells.size());
-    tbb::parallel_for(size_t(0), _cells.size(), [&](size_t i) {
-      met[i] = std::abs(_field.DistanceTo(At(_cells[i], 0.5, scale)) - _size) <= reach;
-    });
+    QORParallelFor(0, _cells.size(),
+                   [&](size_t i) { met[i] = std::abs(_field.DistanceTo(At(_cells[i], 0.5, scale)) - _size) <= reach; });
     std::vector<Place> next;
     for (size_t i = 0; i < _cells.size(); i++) {
       const auto& [x, y, z] = _cells[i];
@@ -198,7 +196,7 @@ void QOREnvelope::Grid::MeasureCorners() {
       _cornersOf[i][k] = known->second;
     }
   _heights.resize(_corners.size());
-  tbb::parallel_for(size_t(0), _corners.size(), [&](size_t i) {
+  QORParallelFor(0, _corners.size(), [&](size_t i) {
     const double height = _field.DistanceTo(At(_corners[i])) - _size;
     _heights[i] = std::abs(height) < least ? std::copysign(least, height) : height;
   });
@@ -244,7 +242,7 @@ void QOREnvelope::Grid::March() {
 /// Vertices go where they belong, and tell how far they are on the wished side.
 void QOREnvelope::Grid::Settle() {
   _ways.resize(_points.size());
-  tbb::parallel_for(size_t(0), _points.size(), [&](size_t i) {
+  QORParallelFor(0, _points.size(), [&](size_t i) {
     const QORMathPoint settled = _field.Settled(_points[i]);
     if (settled.DistanceTo(_points[i]) < _cell / 2) _points[i] = settled;
     _ways[i] = _field.WayFromEnd(_points[i], 4 * _cell);

@@ -63,7 +63,7 @@ void QORNameBook::Refresh(QORPersistentBody* ioBody) {
     ioBody->_body->GetCells(dimension, cells);
     for (QORCell* cell : cells) {
       ioBody->_entered.push_back(cell);
-      if (!former.erase(cell)) _cells[cell].holders.push_back(ioBody);
+      if (!former.erase(cell)) EntryOf(cell).holders.push_back(ioBody);
     }
   }
   for (QORCell* cell : former) Leave(ioBody, cell);
@@ -75,6 +75,10 @@ void QORNameBook::ForgetNames(QORPersistentBody* ioBody) {
   ioBody->_named.clear();
   ioBody->_hidden.clear();
   ioBody->_showsAll = false;
+}
+
+QORNameBook::Entry& QORNameBook::EntryOf(const QORCell* iCell) {
+  return _cells.try_emplace(iCell, Entry{iCell, {}, {}}).first->second;
 }
 
 // A cell that no body holds any more has no names: nothing can ask for them.
@@ -137,7 +141,7 @@ void QORNameBook::Replace(QORPersistentCell* iName, QORPersistentBody* ioBody, Q
   for (QORCell* cell : std::vector<QORCell*>(iName->_cells)) {
     if (cell == iCell || !Shows(ioBody, iName, cell)) continue;
     ioBody->_hidden.insert({iName, cell});
-    auto& holders = _cells[cell].holders;
+    auto& holders = EntryOf(cell).holders;
     if (std::none_of(holders.begin(), holders.end(), [&](auto* holder) { return Shows(holder, iName, cell); }))
       Drop(iName, cell);
   }
@@ -150,7 +154,7 @@ void QORNameBook::Replace(QORPersistentCell* iName, QORPersistentBody* ioBody, Q
 void QORNameBook::Invert(QORPersistentCell* iName, const QORPersistentBody* iBody) {
   for (QORCell* cell : iName->_cells)
     if (Shows(iBody, iName, cell))
-      for (Name& name : _cells[cell].names)
+      for (Name& name : EntryOf(cell).names)
         if (name.name == iName) name.direction = -name.direction;
 }
 
@@ -180,7 +184,7 @@ const std::vector<QORNameBook::Name>& QORNameBook::NamesOf(const QORCell* iCell)
 }
 
 void QORNameBook::Give(QORPersistentCell* iName, QORCell* iCell, int iDirection) {
-  auto& names = _cells[iCell].names;
+  auto& names = EntryOf(iCell).names;
   for (const Name& name : names)
     if (name.name == iName) return;
   names.push_back({iName, iDirection});
@@ -188,7 +192,7 @@ void QORNameBook::Give(QORPersistentCell* iName, QORCell* iCell, int iDirection)
 }
 
 void QORNameBook::Drop(QORPersistentCell* iName, QORCell* iCell) {
-  auto& names = _cells[iCell].names;
+  auto& names = EntryOf(iCell).names;
   names.erase(std::remove_if(names.begin(), names.end(), [&](const Name& name) { return name.name == iName; }),
               names.end());
   auto& cells = iName->_cells;

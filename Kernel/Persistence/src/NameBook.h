@@ -10,8 +10,7 @@
 /// Which names stand for which cells, and how names come from each other. A cell has its names wherever it is; bodies
 /// only decide which of them they show. One thread at a time: lock it first.
 ///
-/// Cells are never looked into here when they may have been removed: a factory keeps their addresses free until it
-/// goes.
+/// Cells are never looked into here when they may have been removed.
 class QORNameBook {
  public:
   struct Name {
@@ -81,9 +80,11 @@ class QORNameBook {
 
  private:
   struct Entry {
+    QORWatched<const QORCell> cell;  // no other one may come to its address and to its names
     std::vector<Name> names;
     std::vector<QORPersistentBody*> holders;
   };
+  Entry& EntryOf(const QORCell* iCell);
   bool IsAlone(const QORPersistentCell* iName, const QORCell* iCell, const Entry& iEntry) const;
   void Leave(QORPersistentBody* iBody, QORCell* iCell);
   void Drop(QORPersistentCell* iName, QORCell* iCell);

@@ -127,6 +127,7 @@ QORTopOperator::QORTopOperator(QORGeoFactory* iFactory, const QORTopData& iData,
 QORTopOperator::~QORTopOperator() { SetVUXQWTScaleManager(nullptr); }
 
 int QORTopOperator::Run() {
+  const QORGeoFactory::Use use(GetFactory());
   const int status = QORVUXOperator::Run();
   if (GetJournal()) {
     QORListPtrQORBody inputs;

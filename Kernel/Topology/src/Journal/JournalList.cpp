@@ -36,6 +36,8 @@ void QORVUXJournal::SetActiveMode(int iOn) {
 QORVUXJournalItem::QORVUXJournalItem(Type iType, const QORListPtrQORGeometry& iFirst,
                                      const QORListPtrQORGeometry& iLast, QORVUXJournalInfo* iInfo)
     : _type(iType), _first(iFirst), _last(iLast), _info(iInfo) {
+  _named.reserve(_first.Size() + _last.Size());
+  for (const auto* objects : {&_first, &_last}) _named.insert(_named.end(), objects->begin(), objects->end());
   if (_info) _info->AddRef();
 }
 

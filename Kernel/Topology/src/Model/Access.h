@@ -8,7 +8,7 @@
 #include "Topology/Body.h"
 
 struct QORCell::Support {
-  QORCell* cell;
+  QORWatched<QORCell> cell;
   short orientation;
   QORGeometry* on;  // point on its edge curve or p-curve, null while nobody has asked
 };
@@ -60,11 +60,6 @@ struct QORTopoAccess {
   static void RemoveNewer(QORGeoFactory* iFactory, unsigned int iTag);
   static void SetComplete(QORBody* ioBody) { ioBody->_complete = true; }
   static const QORBodyIndex& Index(const QORBody* iBody) { return QORVUXCheck(iBody)->Index(); }
-  /// Whether somebody besides the factory keeps a reference: such a cell lives on when nothing holds it any more.
-  static bool IsReferenced(const QORGeometry* iObject) {
-    iObject->AddRef();
-    return iObject->Release() > 1;
-  }
   static bool IsFrozen(const QORCell* iCell) { return iCell->_frozen; }
   static void Freeze(QORCell* ioCell) { ioCell->_frozen = true; }
   static void Freeze(QORDomain* ioDomain) { ioDomain->_frozen = true; }

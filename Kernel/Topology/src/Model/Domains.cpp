@@ -34,7 +34,7 @@ void QORDomain::Vanish(std::vector<QORGeometry*>& ioParts) {
   for (Use& use : _cells) {
     std::erase(use.cell->_holders, this);
     Drop(use.cell);
-    if (!QORTopoAccess::IsReferenced(use.cell)) ioParts.push_back(use.cell);
+    if (!use.cell->IsReferenced()) ioParts.push_back(use.cell);
   }
   _cells.clear();
   _ranks.clear();

@@ -57,7 +57,7 @@ void QORTopoAccess::SetEnds(QOREdge* ioEdge, QORVertex* iStart, QORVertex* iEnd,
       former->_ends.erase(end);
     }
     QORGeometry::Drop(former);
-    if (ioParts && !IsReferenced(former)) ioParts->push_back(former);
+    if (ioParts && !former->IsReferenced()) ioParts->push_back(former);
   }
 }
 
