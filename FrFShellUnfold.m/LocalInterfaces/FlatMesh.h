@@ -1,0 +1,39 @@
+#pragma once
+#include <vector>
+
+#include "Maths/LinePlaneFrame.h"
+#include "Meshes/Mapping.h"
+#include "Operators/Redraw.h"
+#include "QORFlattener.h"
+#include "UnfoldMesh.h"
+
+/// A place and two directions square to each other, on the shell and where it lies flat.
+struct Anchor {
+  QORMathPoint at;
+  QORMathVector along, normal;
+};
+
+/// The mesh of a shell where it lies flat, in its plane.
+class FlatMesh {
+ public:
+  FlatMesh(const UnfoldMesh& iMesh, QORFlattener& ioFlattener);
+
+  QORMathPoint GetPoint(int iVertex) const { return plane.EvalPoint(uv[2 * iVertex], uv[2 * iVertex + 1]); }
+  /// In the plane z = 0: the place of a vertex of the shell and the direction of an edge there, along the edge.
+  Anchor GetAnchor(QORVertex* iVertex, QOREdge* iEdge) const;
+  /// Turns the plane so that what lies at one place comes to the other.
+  void Place(const Anchor& iFlat, const Anchor& iGoal);
+
+  /// Where the cells of the shell lie; the plane is this one's.
+  QORNewPlaces GetPlaces(QORBody* iShell) const;
+  QORVar<QORPolyMeshMappingFunction> CreateMapping() const;
+  /// Edges of the shell whose borders cross in the flat shape.
+  void GetCrossingEdges(const std::vector<std::vector<int>>& iBorders, QORListPtrQOREdge& ioEdges) const;
+
+  std::vector<double> uv;  // two for each vertex
+  QORMathPlane plane;
+
+ private:
+  const UnfoldMesh& _mesh;
+  std::vector<int> GetVerticesOn(QOREdge* iEdge) const;  // from its start to its end
+};

@@ -1,0 +1,47 @@
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "Base/Collection.h"
+#include "Geometry/Laws.h"
+#include "Maths/LinePlaneFrame.h"
+#include "QORFlattener.h"
+#include "Topology/Body.h"
+#include "UnfoldMesh.h"
+
+/// Wires on a shell that must come to lie on given plane wires: edge to edge, in equal shares of their lengths, or as a
+/// law says, from 0 to 1 along each. Two angles for each, start and end.
+class QORUnfoldWireConstraints {
+ public:
+  /// Refuses pairs that do not match.
+  void Set(QORGeoFactory* iFactory, const QORListPtrQORBody& iWires, const QORListPtrQORBody& iImages,
+           const QORRawColldouble& iAngles, QORLaw* const* iLaws);
+  QORListPtrQORBody _Wires, _Images;
+  QORRawColldouble _Angles;
+  std::vector<QORLaw*> _Laws;  // one for each wire, or none at all
+};
+
+/// Turns wires, edges and vertices that are to come to given places into places of mesh vertices in one plane.
+class QORConstraintManager {
+ public:
+  explicit QORConstraintManager(QORGeoFactory* iFactory) : _Factory(iFactory) {}
+  void SetFixingPlane(const QORMathPlane& iPlane) { _FixingPlane = std::make_unique<QORMathPlane>(iPlane); }
+  const QORMathPlane* GetFixingPlane() const { return _FixingPlane.get(); }
+
+  void ComputeWireConstraints(const UnfoldMesh& iMesh, QORBody* iSkin, const QORUnfoldWireConstraints& iWires);
+  void ConstrainCells(const UnfoldMesh& iMesh, const QORListPtrQORCell& iEdges);  // they stay where they are
+  int ApplyToFlattener(QORFlattener& ioFlattener);                                // 0 = accepted
+
+ private:
+  struct Target {
+    int vertex;
+    QORMathPoint point;
+  };
+  QORGeoFactory* _Factory;
+  std::unique_ptr<QORMathPlane> _FixingPlane;
+  std::vector<Target> _targets;
+  QORListPtrQOREdge _constrained;  // where a failure is shown
+
+  void ComputeFixingPlane(const UnfoldMesh& iMesh);
+  void Add(int iVertex, const QORMathPoint& iPoint);
+};

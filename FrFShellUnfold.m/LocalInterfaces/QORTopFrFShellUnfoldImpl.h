@@ -1,0 +1,89 @@
+#pragma once
+#include <memory>
+#include <unordered_map>
+
+#include "FlatMesh.h"
+#include "Operators/Flattening.h"
+#include "QORConstraintManager.h"
+#include "SkinBorders.h"
+#include "Topology/RecordFields.h"
+#include "TornShell.h"
+
+/// The unfold of shells of any shape, see QORTopFrFShellUnfold.h. A run tears, meshes, checks and flattens the shell
+/// and makes the flat body; the mesh then stays for questions about the strain.
+class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
+  QORVUXDeclareMetaClass(QORTopFrFShellUnfoldImpl);
+  QORDeclareRecord();
+
+ public:
+  QORTopFrFShellUnfoldImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iShell);
+  QORTopFrFShellUnfoldImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iFolded, QORShell* iShell,
+                           QORBody* iFlat, const QORListPtrQORFace& iFoldedFaces, const QORListPtrQORFace& iFlatFaces);
+  ~QORTopFrFShellUnfoldImpl() override;
+
+  int RunOperator() override;
+  void RequireDefinitionOfInputAndOutputObjects() override;
+  void Dump(QORVUXOutput& ioOut) override;
+  void WriteOutput(QORVUXStream& ioStream) override;
+  unsigned char ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iLevel) override;
+  int CheckOutput(QORVUXOutput& ioOut) override;
+
+  void SetCreateUnfoldedShellTrackingAttribute(unsigned char iOn) override {
+    _CreateUnfoldedShellTrackingAttribute = iOn;
+  }
+  void SetCellsToFix(const QORListPtrQORCell& iCells, const QORRawColldouble* iAngles) override;
+  void SetWireImages(const QORListPtrQORBody& iWires, const QORListPtrQORBody& iImages, const QORRawColldouble& iAngles,
+                     QORLaw* const* iLaws) override;
+  void SetFittingWithAddedPoints() override { _FittingWithAddedPoints = true; }
+  void SetGaussianWeightParameters(const double iLimits[2], double iScale) override;
+  unsigned short SetARAPMode(unsigned short iMode) override;
+
+  int GetMeshSize(int& oTriangles, int& oVertices) override;
+  int GetFlatteningMeshData(double* oUv, double* oFlat, double* oFolded, double* oNormal, double* oValues,
+                            int* oTriangles) override;
+  int ComputeDistortion(int iVertex, double& oLeast, double& oMost, double& oMean) override;
+  int GetDistortionForVertex(int iVertex, double& oMean) override;
+  int GetDistortionForUV(double iU, double iV, double& oDistortion) override;
+  int DistributeDistortion(double iRatio, double& oLeast, double& oMost, double& oMean) override;
+  int GetCellImage(QORCell* iCell, QORListPtrQORCell& ioImages, unsigned char iReverse = 0) override;
+  void GetClosedSharpCorners(QORListPtrQORCell& oVertices) override;
+  int SplitEdgesAtClosedSharpCorners(const QORListPtrQOREdge& iEdges, QORListPtrQOREdge* oTouching,
+                                     QORListPtrQOREdge* oOthers) override;
+  QORListPtrQOREdge ComputeEdgesMustToTear(QORListPtrQOREdge& ioEdges, int iStore) override;
+  QORCell* GetImageInWorkBody(QORCell* iCell) override;
+  bool IsFreeFormUnfold() override { return true; }
+
+ private:
+  enum State { Created, Running, Flattened, Done = 5 };
+  int _RunState = Created;
+  QORVUXJournalList _cells;  // what became of each cell, from the input to the flat body
+  std::unique_ptr<TornShell> _torn;
+  std::unique_ptr<UnfoldMesh> _Mesh;
+  std::unique_ptr<SkinBorders> _borders;
+  std::unique_ptr<QORFlattener> _Flattener;
+  std::unique_ptr<FlatMesh> _flat;
+  std::unique_ptr<QORConstraintManager> _ConstraintManager;
+  std::vector<double> _TriangleWeights;
+  std::unordered_map<QOREdge*, QOREdge*> _flatEdges;  // of those in the work body
+
+  QORUnfoldWireConstraints _WireConstraints;
+  QORListPtrQORCell _CellsToFix;
+  QORRawColldouble _CellsToFixAngles;
+  bool _FittingWithAddedPoints = false;
+  unsigned char _CreateUnfoldedShellTrackingAttribute = 0;
+  short _ARAPMode = 0;
+  double _GaussianWeightLimits[2] = {1000, 100000}, _GaussianWeightScale = -1;  // curved, flat
+
+  void TreatForEdgesToTear();
+  void CheckInputShell();
+  void Tessellate();
+  void CheckBorders();
+  void ApplyConstraints();
+  void Flatten();
+  void PlaceFlatMesh();
+  Anchor GetFoldedAnchor(QORVertex* iVertex, QOREdge* iEdge, QORFace* iFace) const;
+  void ComputeMapping();
+  void ComputeResult(QORVUXJournalList& oStep);
+  void Report(const QORVUXJournalList& iCells);
+  void WarnOfOverlap();
+};

@@ -1,0 +1,17 @@
+#pragma once
+// Questions about a shell that is to be laid flat.
+#include "Topology/Body.h"
+
+class QORSoftwareConfiguration;
+
+/// The one shell that a body consists of; null when it is anything else.
+QORShell* GetOnlyShell(QORBody* iBody);
+QORListPtrQORCell GetFaces(QORBody* iBody);
+
+/// Inner vertices where sharp edges meet and the faces do not add up to a full turn, such as the corner of a box: there
+/// the shell cannot be laid flat unless one of the edges is torn. Those that end at an edge to tear are left out.
+QORListPtrQORCell GetClosedCorners(QORBody* iShell, QORSoftwareConfiguration* iConfiguration,
+                                   const QORListPtrQOREdge& iToTear = {});
+
+/// The edge of the shell that runs where the other one does; null when there is none.
+QOREdge* FindEdgeOfShell(QORBody* iShell, QOREdge* iEdge);

@@ -1,0 +1,29 @@
+#pragma once
+#include <vector>
+
+#include "Base/CellLists.h"
+#include "UnfoldMesh.h"
+
+/// Tells whether a shell can be laid flat as it is. A flat shape has one outer border, which turns once round, and its
+/// holes turn the other way. What a shell turns along its borders and bends inside sums up to that by itself, so a ring
+/// such as a tube shows by a border that does not turn, or by a hole that hides more than the shell itself bends.
+class SkinBorders {
+ public:
+  SkinBorders(const UnfoldMesh& iMesh, QORBody* iBody);
+
+  bool MustBeTorn() const { return _mustBeTorn; }
+  /// The shortest way along inner edges from one border to another that would mend it; the borders when there is none.
+  void GetEdgesToTear(QORListPtrQOREdge& ioEdges) const;
+  const std::vector<std::vector<int>>& GetLoops() const { return _loops; }  // vertices of the mesh, the outer one first
+
+ private:
+  const UnfoldMesh& _mesh;
+  QORBody* _body;
+  std::vector<std::vector<int>> _loops;
+  std::vector<double> _turns;  // of each loop; a full one is 1
+  std::vector<char> _isWrong;  // loops that no flat shape has
+  bool _mustBeTorn = false, _hasHandle = false;
+
+  void FindLoops();
+  void Judge();
+};

@@ -1,0 +1,150 @@
+#include "FlatMesh.h"
+
+#include <algorithm>
+#include <cmath>
+#include <set>
+#include <unordered_map>
+
+#include "Topology/Body.h"
+
+FlatMesh::FlatMesh(const UnfoldMesh& iMesh, QORFlattener& ioFlattener)
+    : uv(2 * size_t(iMesh.GetNbVertices())), _mesh(iMesh) {
+  for (int v = 0; v < iMesh.GetNbVertices(); v++)
+    ioFlattener.GetUVforVertex(v, uv[2 * size_t(v)], uv[2 * size_t(v) + 1]);
+}
+
+namespace {
+
+/// The mesh vertices on each edge, and that at each vertex of the shell.
+struct Borders {
+  std::unordered_map<QOREdge*, std::vector<std::pair<double, int>>> onEdge;  // only looked up
+  std::unordered_map<QORVertex*, int> at;
+
+  explicit Borders(const UnfoldMesh& iMesh) {
+    for (int v = 0; v < iMesh.GetNbVertices(); v++) {
+      iMesh.ForEachEdge(v, [&](QOREdge* edge, double parameter) { onEdge[edge].emplace_back(parameter, v); });
+      for (QORCldAttribute* record = iMesh.GetRecords(v); record; record = record->GetNext())
+        if (QORCell* const cell = record->GetCell(); cell && cell->GetDimension() == 0) at[cell->CastToVertex()] = v;
+    }
+  }
+  std::vector<int> Along(QOREdge* iEdge) {
+    const auto start = at.find(iEdge->GetStartVertex()), end = at.find(iEdge->GetEndVertex());
+    if (start == at.end() || end == at.end()) return {};
+    std::vector<std::pair<double, int>>& places = onEdge[iEdge];
+    std::sort(places.begin(), places.end());
+    std::vector<int> vertices{start->second};
+    for (const auto& [parameter, vertex] : places)
+      if (vertex != start->second && vertex != end->second && vertex != vertices.back()) vertices.push_back(vertex);
+    vertices.push_back(end->second);
+    return vertices;
+  }
+};
+
+}  // namespace
+
+std::vector<int> FlatMesh::GetVerticesOn(QOREdge* iEdge) const { return Borders(_mesh).Along(iEdge); }
+
+Anchor FlatMesh::GetAnchor(QORVertex* iVertex, QOREdge* iEdge) const {
+  std::vector<int> way = GetVerticesOn(iEdge);
+  const bool atEnd = iVertex == iEdge->GetEndVertex() && iVertex != iEdge->GetStartVertex();
+  if (atEnd) std::reverse(way.begin(), way.end());
+  Anchor anchor{{}, QORMathI, QORMathK};
+  if (way.size() < 2) return anchor;
+  auto placeOf = [&](int vertex) { return QORMathPoint(uv[2 * size_t(vertex)], uv[2 * size_t(vertex) + 1], 0); };
+  anchor.at = placeOf(way[0]);
+  anchor.along = placeOf(way[1]) - anchor.at;
+  if (way.size() > 2) {
+    // The tangent of the circle through three points: the chord alone lags behind.
+    const QORMathVector a = anchor.along, b = placeOf(way[2]) - anchor.at, c = b - a;
+    anchor.along = a * (b * b) - b * (a * a);
+    if (anchor.along * a < 0 || anchor.along.Norm() < 1e-12 * (a * a) * (c * c)) anchor.along = a;
+  }
+  anchor.along = anchor.along * ((atEnd ? -1 : 1) / std::max(anchor.along.Norm(), 1e-300));
+  return anchor;
+}
+
+void FlatMesh::Place(const Anchor& iFlat, const Anchor& iGoal) {
+  const QORMathVector n = iGoal.normal * (1 / iGoal.normal.Norm());
+  QORMathVector x = iGoal.along - n * (iGoal.along * n);
+  x = x * (1 / x.Norm());
+  const QORMathVector y = n ^ x;
+  // What runs along (a, b) in the flat mesh comes to run along x.
+  const double a = iFlat.along[0], b = iFlat.along[1];
+  const QORMathVector u = x * a - y * b, v = x * b + y * a;
+  plane = QORMathPlane(iGoal.at - u * iFlat.at[0] - v * iFlat.at[1], u, v);
+}
+
+QORNewPlaces FlatMesh::GetPlaces(QORBody* iShell) const {
+  QORNewPlaces places;
+  places.plane = &plane;
+  Borders borders(_mesh);
+  QORListPtrQORCell edges;
+  iShell->GetCells(1, edges);
+  for (QORCell* cell : edges) {
+    QOREdge* const edge = cell->CastToEdge();
+    const std::vector<int> vertices = borders.Along(edge);
+    if (vertices.size() == 2 && vertices[0] == vertices[1] && !edge->GetUsableGeometry()) continue;  // at a pole
+    QORNewPlaces::Edge& place = places.edges.emplace_back(QORNewPlaces::Edge{edge, {}});
+    for (const int vertex : vertices) place.points.push_back(GetPoint(vertex));
+  }
+  return places;
+}
+
+QORVar<QORPolyMeshMappingFunction> FlatMesh::CreateMapping() const {
+  const QORVar<QORIPolyMesh> folded = QORPolyMeshImpl::New(), flat = QORPolyMeshImpl::New();
+  folded->Release(), flat->Release();  // the handles keep them
+  std::vector<double> places;
+  for (int v = 0; v < _mesh.GetNbVertices(); v++) {
+    const QORMathPoint point = GetPoint(v);
+    places.insert(places.end(), {point[0], point[1], point[2]});
+  }
+  const int* const corners = _mesh.triangles.data()->data();
+  folded->Import(_mesh.GetNbVertices(), _mesh.xyz.data(), _mesh.GetNbTriangles(), corners);
+  flat->Import(_mesh.GetNbVertices(), places.data(), _mesh.GetNbTriangles(), corners);
+  const QORVar<QORPolyMeshMappingFunction> mapping = new QORPolyMeshMappingFunction(folded, flat);
+  mapping->Release();
+  return mapping;
+}
+
+void FlatMesh::GetCrossingEdges(const std::vector<std::vector<int>>& iBorders, QORListPtrQOREdge& ioEdges) const {
+  struct Side {
+    int a, b;
+    double low, high;  // in x
+  };
+  std::vector<Side> sides;
+  auto x = [&](int vertex) { return uv[2 * size_t(vertex)]; };
+  auto y = [&](int vertex) { return uv[2 * size_t(vertex) + 1]; };
+  for (const std::vector<int>& border : iBorders)
+    for (size_t i = 0; i < border.size(); i++) {
+      const int a = border[i], b = border[(i + 1) % border.size()];
+      sides.push_back({a, b, std::min(x(a), x(b)), std::max(x(a), x(b))});
+    }
+  std::sort(sides.begin(), sides.end(), [](const Side& a, const Side& b) { return a.low < b.low; });
+  // Whether two points lie on either side of a line: clearly, as the sides of a cut may touch.
+  auto parts = [&](const Side& line, const Side& ends) {
+    constexpr double Clearly = 1e-3;
+    const double dx = x(line.b) - x(line.a), dy = y(line.b) - y(line.a), least = Clearly * (dx * dx + dy * dy);
+    const double a = dx * (y(ends.a) - y(line.a)) - dy * (x(ends.a) - x(line.a));
+    const double b = dx * (y(ends.b) - y(line.a)) - dy * (x(ends.b) - x(line.a));
+    return (a > least && b < -least) || (a < -least && b > least);
+  };
+  std::set<QOREdge*, QORCellLess> crossing;
+  auto add = [&](const Side& side) {
+    std::set<QOREdge*> atA;
+    _mesh.ForEachEdge(side.a, [&](QOREdge* edge, double) { atA.insert(edge); });
+    _mesh.ForEachEdge(side.b, [&](QOREdge* edge, double) {
+      if (atA.count(edge)) crossing.insert(edge);
+    });
+  };
+  std::vector<const Side*> open;
+  for (const Side& side : sides) {
+    open.erase(std::remove_if(open.begin(), open.end(), [&](const Side* other) { return other->high < side.low; }),
+               open.end());
+    for (const Side* other : open) {
+      if (other->a == side.a || other->a == side.b || other->b == side.a || other->b == side.b) continue;
+      if (parts(side, *other) && parts(*other, side)) add(side), add(*other);
+    }
+    open.push_back(&side);
+  }
+  for (QOREdge* edge : crossing) ioEdges.Append(edge);
+}

@@ -1,0 +1,164 @@
+#include "QORConstraintManager.h"
+
+#include <algorithm>
+#include <cmath>
+#include <unordered_map>
+
+#include "Geometry/Factory.h"
+#include "QORFrFShellUnfoldMessages.h"
+#include "ShellQueries.h"
+#include "Topology/CompositeCurve.h"
+#include "Topology/Places.h"
+
+namespace {
+
+struct CompositeRemover {
+  template <class Composite>
+  void operator()(Composite* iComposite) const {
+    iComposite->Remove();
+  }
+};
+using Composite = std::unique_ptr<QORFrFCompositeCurve, CompositeRemover>;
+using Mapping = std::unique_ptr<QORFrFCompositeCurveMapping, CompositeRemover>;
+
+}  // namespace
+
+void QORUnfoldWireConstraints::Set(QORGeoFactory* iFactory, const QORListPtrQORBody& iWires,
+                                   const QORListPtrQORBody& iImages, const QORRawColldouble& iAngles,
+                                   QORLaw* const* iLaws) {
+  if (iWires.Size() != iImages.Size() || iAngles.Size() != 2 * iWires.Size())
+    QORFail(QORUnfoldConstraintsDiffer, iFactory);
+  for (int i = 1; i <= iWires.Size(); i++) {
+    QORListPtrQORCell edges, images;
+    if (iWires[i]) iWires[i]->GetCells(1, edges);
+    if (iImages[i]) iImages[i]->GetCells(1, images);
+    if (edges.Size() == 0 || edges.Size() != images.Size()) QORFail(QORUnfoldConstraintsDiffer, iFactory, edges);
+  }
+  _Wires = iWires, _Images = iImages, _Angles = iAngles;
+  _Laws.assign(iLaws ? iLaws : nullptr, iLaws ? iLaws + iWires.Size() : nullptr);
+}
+
+void QORConstraintManager::Add(int iVertex, const QORMathPoint& iPoint) {
+  for (const Target& target : _targets)
+    if (target.vertex == iVertex) return;
+  _targets.push_back({iVertex, iPoint});
+}
+
+void QORConstraintManager::ComputeWireConstraints(const UnfoldMesh& iMesh, QORBody* iSkin,
+                                                  const QORUnfoldWireConstraints& iWires) {
+  for (int w = 1; w <= iWires._Wires.Size(); w++) {
+    const Composite wire(CreateCompositeCurve(iWires._Wires[w])), image(CreateCompositeCurve(iWires._Images[w]));
+    if (!wire || !image) QORFail(QORUnfoldConstraintsDiffer, _Factory);
+    const Mapping from(CreatePreciseCompositeCurveMapping(wire.get())),
+        to(CreatePreciseCompositeCurveMapping(image.get()));
+    int count;
+    double *starts, *goals;
+    from->GetJunctions(count, starts), to->GetJunctions(count, goals);
+    const std::unique_ptr<double, decltype(&std::free)> keepStarts(starts, std::free), keepGoals(goals, std::free);
+    QORLaw* const law = iWires._Laws.empty() ? nullptr : iWires._Laws[size_t(w - 1)];
+    for (int rank = 0; rank < wire->GetNumberOfCurves(); rank++) {
+      QOREdge* const edge = (*wire->GetEdges())[rank + 1];
+      QOREdge* const own = FindEdgeOfShell(iSkin, edge);
+      if (!own) QORFail(QORUnfoldNotOnSkin, _Factory, edge);
+      _constrained.Append(own);
+      auto add = [&](int vertex) {
+        // The nearest place on the wire is the place itself, whichever edge says so.
+        QORFrFDistanceMin* const nearest = CreateDistanceMin(_Factory, iMesh.GetPoint(vertex), wire.get());
+        QORFrFCCvParam place;
+        nearest->GetParam(place);
+        nearest->Remove();
+        if (place.GetRank() != rank) return;  // a joint, which the other edge brings
+        const double share = from->GetAbscissa(place), length = starts[rank + 1] - starts[rank];
+        const double goal =
+            law ? law->Eval(share) : goals[rank] + (share - starts[rank]) / length * (goals[rank + 1] - goals[rank]);
+        QORMathPoint point;
+        to->EvalPoint(goal, point);
+        Add(vertex, point);
+      };
+      for (int v = 0; v < iMesh.GetNbVertices(); v++) {
+        bool isOn = false;
+        iMesh.ForEachEdge(v, [&](QOREdge* at, double) { isOn = isOn || at == own; });
+        for (QORCldAttribute* record = iMesh.GetRecords(v); record && !isOn; record = record->GetNext())
+          isOn = record->GetCell() &&
+                 (record->GetCell() == own->GetStartVertex() || record->GetCell() == own->GetEndVertex());
+        if (isOn) add(v);
+      }
+    }
+  }
+  ComputeFixingPlane(iMesh);
+}
+
+void QORConstraintManager::ConstrainCells(const UnfoldMesh& iMesh, const QORListPtrQORCell& iEdges) {
+  for (int v = 0; v < iMesh.GetNbVertices(); v++) {
+    bool isFixed = false;
+    iMesh.ForEachEdge(v, [&](QOREdge* edge, double) { isFixed = isFixed || iEdges.Locate(edge); });
+    for (QORCldAttribute* record = iMesh.GetRecords(v); record && !isFixed; record = record->GetNext())
+      for (QORCell* cell : iEdges)
+        isFixed = isFixed || (record->GetCell() && (record->GetCell() == cell || record->GetCell()->Bounds(cell)));
+    if (isFixed) Add(v, iMesh.GetPoint(v));
+  }
+  for (QORCell* cell : iEdges)
+    if (QOREdge* const edge = cell->CastToEdge()) _constrained.Append(edge);
+  ComputeFixingPlane(iMesh);
+}
+
+void QORConstraintManager::ComputeFixingPlane(const UnfoldMesh& iMesh) {
+  if (_targets.empty()) QORFail(QORUnfoldNotOnSkin, _Factory, _constrained);
+  if (!_FixingPlane) {
+    // Through the two points farthest apart, and the one farthest from their line.
+    const QORMathPoint first = _targets[0].point;
+    auto farthest = [&](auto distance) {
+      return std::max_element(_targets.begin(), _targets.end(),
+                              [&](const Target& a, const Target& b) { return distance(a.point) < distance(b.point); })
+          ->point;
+    };
+    const QORMathPoint last = farthest([&](const QORMathPoint& point) { return point.DistanceTo(first); });
+    const QORMathVector d = last - first;
+    const QORMathPoint side = farthest([&](const QORMathPoint& point) { return ((point - first) ^ d).Norm(); });
+    QORMathVector normal = (side - first) ^ d;
+    const bool isStraight = normal.Norm() <= 1e-4 * (d * d);
+    // All points on a line: the plane also holds the line turned about the diagonal of the axes.
+    if (isStraight) normal = QORMathVector(d[1], d[2], d[0]) ^ d;
+    if (normal.Norm() <= 1e-6 * (d * d)) normal = std::abs(d[0]) < 0.5 * d.Norm() ? QORMathI ^ d : QORMathJ ^ d;
+    if (normal.Norm() <= 0) normal = QORMathK;
+
+    // It looks where the shell does at these places.
+    std::unordered_map<int, size_t> rankOf;
+    for (size_t i = 0; i < _targets.size(); i++) rankOf[_targets[i].vertex] = i;
+    QORMathVector outward;
+    double along = 0;  // how the triangles with a side on the constraints lie to the plane, when it is closed or bent
+    for (const auto& corners : iMesh.triangles) {
+      const QORMathPoint a = iMesh.GetPoint(corners[0]), b = iMesh.GetPoint(corners[1]), c = iMesh.GetPoint(corners[2]);
+      for (const int corner : corners)
+        if (rankOf.count(corner)) outward += (b - a) ^ (c - a);
+      if (isStraight) continue;
+      for (int k = 0; k < 3; k++) {
+        const auto p = rankOf.find(corners[k]), q = rankOf.find(corners[(k + 1) % 3]);
+        if (p == rankOf.end() || q == rankOf.end()) continue;
+        along += ((_targets[p->second].point - first) ^ (_targets[q->second].point - first)) * normal / normal.Norm();
+      }
+    }
+    // A closed border encloses its area the right way round; where that says little the normals do.
+    double x = 0;
+    for (const Target& target : _targets) x = std::max(x, target.point.DistanceTo(first));
+    const bool isClosed = std::abs(along) > 0.5 * x * x;
+    const double side2 = isClosed ? along : outward * normal;
+    if (side2 < 0) normal = -normal;
+    const QORMathDirection n(normal);
+    SetFixingPlane(QORMathPlane(QORMathPoint() + n * ((first - QORMathPoint()) * n), n));
+  }
+  const double tolerance = std::max(10 * _Factory->GetResolution(), 1e-3);
+  for (const Target& target : _targets)
+    if (_FixingPlane->DistanceTo(target.point) > tolerance) QORFail(QORUnfoldNotInPlane, _Factory, _constrained);
+}
+
+int QORConstraintManager::ApplyToFlattener(QORFlattener& ioFlattener) {
+  QORRawCollint vertices;
+  QORRawColldouble places, angles;
+  for (const Target& target : _targets) {
+    double u, v;
+    _FixingPlane->Project(target.point, u, v);
+    vertices.Append(target.vertex), places.Append(u), places.Append(v), angles.Append(0);
+  }
+  return ioFlattener.SetConstrainedUV(&vertices, &places, &angles);
+}

@@ -1,0 +1,472 @@
+#include "QORTopFrFShellUnfoldImpl.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "CurvatureWeights.h"
+#include "Geometry/Curves.h"
+#include "Geometry/Factory.h"
+#include "Geometry/Points.h"
+#include "QORFrFShellUnfoldMessages.h"
+#include "QORTopFrFShellUnfold.h"
+#include "ShellQueries.h"
+#include "Topology/Attributes.h"
+#include "Topology/Places.h"
+#include "Topology/Queries.h"
+
+QORVUXImplementMetaClass(QORTopFrFShellUnfoldImpl, QORTopShellUnfoldCommon);
+
+QORTopShellUnfold* QORCreateTopFrFShellUnfold(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iShell) {
+  if (!iFactory || !iShell) QORError::Throw(new QORTopOpInError(0, "TopOpInNull", "QORTopologicalOperators"));
+  if (!GetOnlyShell(iShell)) QORFail(QORUnfoldInvalidSkin, iFactory, GetFaces(iShell));
+  return new QORTopFrFShellUnfoldImpl(iFactory, iData, iShell);
+}
+
+QORTopShellUnfold* QORCreateTopFrFShellUnfoldTransfer(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                      QORBody* iFolded, QORBody* iFlat,
+                                                      const QORListPtrQORFace& iFoldedFaces,
+                                                      const QORListPtrQORFace& iFlatFaces) {
+  if (!iFactory) QORError::Throw(new QORTopOpInError(0, "TopOpInNull", "QORTopologicalOperators"));
+  QORListPtrQORFace folded = iFoldedFaces, flat = iFlatFaces;
+  QORShell* shell = nullptr;
+  QORTopShellUnfoldUtilities::PrepareInputsForUnfoldTransfer(iFactory, iData, iFolded, iFlat, folded, flat, shell);
+  return new QORTopFrFShellUnfoldImpl(iFactory, iData, iFolded, shell, iFlat, folded, flat);
+}
+
+QORTopFrFShellUnfoldImpl::QORTopFrFShellUnfoldImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iShell)
+    : QORTopShellUnfoldCommon(iFactory, iData, iShell, GetOnlyShell(iShell)) {
+  _UnfoldTolerance = 0.01 * iFactory->GetTolerance()->GetScale();
+  for (QORCell* face : GetFaces(iShell)) _FacesToUnfold.Append(face->CastToFace());
+}
+
+QORTopFrFShellUnfoldImpl::QORTopFrFShellUnfoldImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iFolded,
+                                                   QORShell* iShell, QORBody* iFlat,
+                                                   const QORListPtrQORFace& iFoldedFaces,
+                                                   const QORListPtrQORFace& iFlatFaces)
+    : QORTopShellUnfoldCommon(iFactory, iData, iFolded, iShell, iFlat, iFoldedFaces, iFlatFaces), _RunState(Done) {
+  _UnfoldTolerance = 0.01 * iFactory->GetTolerance()->GetScale();
+}
+
+QORTopFrFShellUnfoldImpl::~QORTopFrFShellUnfoldImpl() = default;
+
+// Settings.
+
+void QORTopFrFShellUnfoldImpl::SetCellsToFix(const QORListPtrQORCell& iCells, const QORRawColldouble* iAngles) {
+  _CellsToFix.Append(iCells);
+  if (!iAngles || !iAngles->Size()) return;
+  if (iAngles->Size() != 2 * _CellsToFix.Size()) Fail(QORUnfoldConstraintsDiffer, iCells);
+  _CellsToFixAngles = *iAngles;
+}
+
+void QORTopFrFShellUnfoldImpl::SetWireImages(const QORListPtrQORBody& iWires, const QORListPtrQORBody& iImages,
+                                             const QORRawColldouble& iAngles, QORLaw* const* iLaws) {
+  if (iWires.Size()) _WireConstraints.Set(GetFactory(), iWires, iImages, iAngles, iLaws);
+}
+
+void QORTopFrFShellUnfoldImpl::SetGaussianWeightParameters(const double iLimits[2], double iScale) {
+  std::copy_n(iLimits, 2, _GaussianWeightLimits);
+  _GaussianWeightScale = iScale;
+}
+
+unsigned short QORTopFrFShellUnfoldImpl::SetARAPMode(unsigned short iMode) {
+  if (iMode >= 1 && iMode <= 3) _ARAPMode = short(iMode);
+  return 1;
+}
+
+void QORTopFrFShellUnfoldImpl::RequireDefinitionOfInputAndOutputObjects() {
+  AddInputBody(_InputBody, QORTopMainInput);
+  auto add = [this](QORIVUXObject* object) {
+    if (object) AddInputObject(object, QORTopOtherInput);
+  };
+  for (QOREdge* edge : _EdgesToTear) add(edge);
+  if (_InitialVertex && _InitialEdge && _InitialFace)
+    add(_InitialVertex), add(_InitialEdge), add(_InitialFace);
+  else if (_FixedWire)
+    add(_FixedWire);
+  else if (_NewPositionPlane)
+    add(_NewPositionFace);
+  for (QORCell* cell : _CellsToFix) add(cell);
+  for (int i = 1; i <= _WireConstraints._Wires.Size(); i++) {
+    add(_WireConstraints._Wires[i]), add(_WireConstraints._Images[i]);
+    if (!_WireConstraints._Laws.empty()) add(_WireConstraints._Laws[size_t(i - 1)]);
+  }
+  QORTopShellUnfoldCommon::RequireDefinitionOfInputAndOutputObjects();
+}
+
+// The run.
+
+int QORTopFrFShellUnfoldImpl::RunOperator() {
+  if (_RunState != Created) return 1;
+  _RunState = Running;
+  TreatForEdgesToTear();
+  CheckInputShell();
+  Tessellate();
+  CheckBorders();
+  ApplyConstraints();
+  Flatten();
+  PlaceFlatMesh();
+  _RunState = Flattened;
+  ComputeMapping();
+  if (_ComputeMappingFunction) return 0;
+  QORVUXJournalList step;
+  ComputeResult(step);
+  Report(_cells);
+  WarnOfOverlap();
+  _RunState = Done;
+  return 0;
+}
+
+void QORTopFrFShellUnfoldImpl::TreatForEdgesToTear() {
+  if (!_EdgesToTear.Size()) return;
+  _torn = std::make_unique<TornShell>(_InputBody, _EdgesToTear, _DifferentiateTearedEdges, GetSoftwareConfiguration(),
+                                      _cells);
+  _WorkBody = _torn->GetBody();
+  _WorkShell = GetOnlyShell(_WorkBody);
+}
+
+void QORTopFrFShellUnfoldImpl::CheckInputShell() {
+  const QORListPtrQORCell faces = GetFaces(_WorkBody);
+  QORListPtrQORCell sorted;
+  QORRawCollint sizes;
+  _WorkBody->GetConnexSets(faces, sorted, sizes);
+  if (!_WorkShell || sizes.Size() != 1) Fail(QORUnfoldInvalidSkin, faces);
+  if (_WorkShell->IsClosed()) Fail(QORUnfoldClosedCorner, faces);
+  if (_ComputeMappingFunction) return;
+  const QORListPtrQORCell corners = GetClosedCorners(_WorkBody, GetSoftwareConfiguration());
+  if (corners.Size()) Fail(QORUnfoldClosedCorner, corners);
+}
+
+void QORTopFrFShellUnfoldImpl::Tessellate() {
+  _Mesh = std::make_unique<UnfoldMesh>(_WorkBody, GetSoftwareConfiguration());
+  if (_Mesh->GetNbTriangles()) return;
+  const double step = UnfoldMesh::GetStepOf(_WorkBody);
+  QORListPtrQORCell edges, small;
+  _WorkBody->GetCells(1, edges);
+  for (QORCell* edge : edges)
+    if (edge->CastToEdge()->GetLength() < step) small.Append(edge);
+  if (small.Size()) Fail(QORUnfoldTooSmall, small);
+  Fail(QORUnfoldFailed, GetFaces(_WorkBody));
+}
+
+void QORTopFrFShellUnfoldImpl::CheckBorders() {
+  _borders = std::make_unique<SkinBorders>(*_Mesh, _WorkBody);
+  if (!_borders->MustBeTorn()) return;
+  QORListPtrQOREdge edges;
+  _borders->GetEdgesToTear(edges);
+  _EdgesMustToTear.RemoveAll();
+  for (QOREdge* edge : edges)
+    if (QORCell* const own = _torn ? _torn->GetOriginal(edge) : edge) _EdgesMustToTear.Append(own->CastToEdge());
+  Fail(QORUnfoldMustBeTorn, edges);
+}
+
+void QORTopFrFShellUnfoldImpl::ApplyConstraints() {
+  if (!_CellsToFix.Size() && !_WireConstraints._Wires.Size()) return;
+  _ConstraintManager = std::make_unique<QORConstraintManager>(GetFactory());
+  if (_TargetPlane) _ConstraintManager->SetFixingPlane(*_TargetPlane);
+  if (!_CellsToFix.Size()) return _ConstraintManager->ComputeWireConstraints(*_Mesh, _WorkBody, _WireConstraints);
+  QORListPtrQORCell cells;
+  for (QORCell* cell : _CellsToFix)
+    if (QORCell* const image = GetImageInWorkBody(cell)) cells.Append(image);
+  _ConstraintManager->ConstrainCells(*_Mesh, cells);
+}
+
+void QORTopFrFShellUnfoldImpl::Flatten() {
+  const int* const corners = _Mesh->triangles.data()->data();
+  auto flattener = std::make_unique<QORFlattenerParamStrategy>(corners, nullptr, _Mesh->xyz.data(),
+                                                               _Mesh->GetNbTriangles(), _Mesh->GetNbVertices(),
+                                                               GetSoftwareConfiguration(), _ConstraintManager ? 3 : -1);
+  flattener->SetSides(_Mesh->sides.data());
+  flattener->AcceptInternalBoundarie(1);
+  _TriangleWeights = GetCurvatureWeights(*_Mesh, _GaussianWeightLimits, _GaussianWeightScale);
+  if (!_TriangleWeights.empty()) flattener->SetStrain(_TriangleWeights.data(), 0, 0);
+  if (_ConstraintManager) _ConstraintManager->ApplyToFlattener(*flattener);
+  const int status = flattener->Run();
+  if (status == 1) Fail(QORUnfoldFailed, GetFaces(_WorkBody));
+  if (status == 2) Warn(QORUnfoldConstraintsMissed, _CellsToFix);
+  _Flattener = std::move(flattener);
+  _flat = std::make_unique<FlatMesh>(*_Mesh, *_Flattener);
+}
+
+// Where the flat shape comes to lie.
+
+Anchor QORTopFrFShellUnfoldImpl::GetFoldedAnchor(QORVertex* iVertex, QOREdge* iEdge, QORFace* iFace) const {
+  Anchor anchor;
+  iVertex->GetMathPoint(anchor.at);
+  iEdge->EvalTangentAtVertex(iVertex, anchor.along);
+  QORSurParam place;
+  iVertex->GetParamOnFace(iFace, place);
+  iFace->EvalNormal(place, anchor.normal);
+  // The side that the triangles show.
+  for (int t = 0; t < _Mesh->GetNbTriangles(); t++) {
+    if (_Mesh->GetFace(t) != iFace) continue;
+    const auto& corners = _Mesh->triangles[size_t(t)];
+    const QORMathPoint a = _Mesh->GetPoint(corners[0]);
+    const QORMathVector n = (_Mesh->GetPoint(corners[1]) - a) ^ (_Mesh->GetPoint(corners[2]) - a);
+    double u, v;
+    QORMathVector there;
+    for (QORCldAttribute* record = _Mesh->GetRecords(corners[0]); record; record = record->GetNext())
+      if (record->GetFace(u, v) == iFace && iFace->EvalNormal(iFace->GetSurface()->CreateParam(u, v), there) == 0) {
+        if (there * n < 0) anchor.normal = -anchor.normal;
+        return anchor;
+      }
+  }
+  return anchor;
+}
+
+void QORTopFrFShellUnfoldImpl::PlaceFlatMesh() {
+  if (_ConstraintManager) {
+    _flat->plane = *_ConstraintManager->GetFixingPlane();
+    return;
+  }
+  if (!_TargetPlane && _UnfoldPlaneGeometry) {
+    _TargetPlane = std::make_unique<QORMathPlane>();
+    _UnfoldPlaneGeometry->GetPlane(*_TargetPlane);
+    QORMathPoint origin;
+    if (_UnfoldOriginPoint) _UnfoldOriginPoint->GetCoord(origin), _TargetPlane->SetOrigin(origin);
+  }
+  QORVertex* vertex = _InitialVertex;
+  QOREdge* edge = _InitialEdge;
+  QORFace* face = _InitialFace;
+  if (!vertex && _FixedWire) {
+    QORListPtrQORCell edges;
+    _FixedWire->GetCells(1, edges);
+    edge = edges.Size() ? FindEdgeOfShell(_InputBody, edges[1]->CastToEdge()) : nullptr;
+    if (!edge) Fail(QORUnfoldNotOnSkin, edges);
+    vertex = edge->GetStartVertex();
+  }
+  Anchor flat{{}, QORMathI, QORMathK}, goal = flat;
+  if (vertex && edge) {
+    if (!face) {
+      QORListPtrQORFace faces;
+      TopologicalBasic::GetBnddFaces(edge, _InputBody, faces);
+      if (_torn && !_torn->GetImage(edge)) Fail(QORUnfoldAmbiguous, edge);
+      face = faces[1];
+    }
+    if (_torn) {
+      if (QORCell* const image = _torn->GetImage(edge))
+        edge = image->CastToEdge();
+      else if (!(edge = _torn->GetPart(edge, face)))
+        Fail(QORUnfoldAmbiguous, _InitialEdge);
+      vertex = _torn->GetPart(vertex, edge);
+      face = _torn->GetImage(face)->CastToFace();
+    }
+    flat = _flat->GetAnchor(vertex, edge);
+    goal = GetFoldedAnchor(vertex, edge, face);
+  } else if (_NewPositionPlane) {
+    // The face keeps its place as far as the plane allows.
+    QORCell* const own = GetImageInWorkBody(_NewPositionFace ? _NewPositionFace : _FacesToUnfold[1]);
+    int first = -1, last = -1;
+    for (int t = 0; t < _Mesh->GetNbTriangles(); t++) {
+      if (_Mesh->GetFace(t) != own) continue;
+      if (first < 0) first = _Mesh->triangles[size_t(t)][0];
+      for (const int corner : _Mesh->triangles[size_t(t)])
+        if (last < 0 || _Mesh->GetPoint(corner).DistanceTo(_Mesh->GetPoint(first)) >
+                            _Mesh->GetPoint(last).DistanceTo(_Mesh->GetPoint(first)))
+          last = corner;
+    }
+    if (first < 0 || last == first) Fail(QORUnfoldFailed, own);
+    flat = {_flat->GetPoint(first), _flat->GetPoint(last) - _flat->GetPoint(first), QORMathK};
+    flat.along = flat.along / flat.along.Norm();
+    goal.at = _NewPositionPlane->Project(_Mesh->GetPoint(first));
+    goal.along = _NewPositionPlane->Project(_Mesh->GetPoint(last)) - goal.at;
+    goal.normal = _NewPositionPlane->GetNormal();
+    if (goal.along.Norm() <= GetFactory()->GetResolution()) goal.along = _NewPositionPlane->GetFirstDirection();
+  }
+  if (_TargetPlane) goal = {_TargetPlane->GetOrigin(), _TargetPlane->GetFirstDirection(), _TargetPlane->GetNormal()};
+  _flat->Place(flat, goal);
+}
+
+// The result.
+
+void QORTopFrFShellUnfoldImpl::ComputeMapping() {
+  if (_ComputeMappingFunction && (_UVBoxLowerCornerGiven || _UVBoxMaxLengthGiven)) {
+    if (_TexturingContext) Fail(QORUnfoldFailed, GetFaces(_WorkBody));
+    double low[2] = {HUGE_VAL, HUGE_VAL}, high[2] = {-HUGE_VAL, -HUGE_VAL};
+    for (size_t i = 0; i < _flat->uv.size(); i++)
+      low[i % 2] = std::min(low[i % 2], _flat->uv[i]), high[i % 2] = std::max(high[i % 2], _flat->uv[i]);
+    const double length = std::max(high[0] - low[0], high[1] - low[1]);
+    const double scale = _UVBoxMaxLengthGiven ? _UVBoxMaxLength / length : 1;
+    for (size_t i = 0; i < _flat->uv.size(); i++)
+      _flat->uv[i] =
+          (_UVBoxLowerCornerGiven ? _UVBoxLowerCorner[i % 2] : low[i % 2]) + scale * (_flat->uv[i] - low[i % 2]);
+  }
+  _MappingFunction = _flat->CreateMapping();
+}
+
+/// Once more after the strain was spread: then the cells of the new flat body replace those of the former one.
+void QORTopFrFShellUnfoldImpl::ComputeResult(QORVUXJournalList& oStep) {
+  const double tolerance =
+      std::max(1e-3 * GetFactory()->GetTolerance()->GetScale(), 5e-4 * UnfoldMesh::GetStepOf(_WorkBody));
+  QORNewPlaces places = _flat->GetPlaces(_WorkBody);
+  if (_ResultBody)
+    for (QORNewPlaces::Edge& place : places.edges) place.edge = _flatEdges.at(place.edge);
+  const std::unique_ptr<QORTopOperator> redraw(QORCreateTopRedrawnBody(
+      GetFactory(), {GetSoftwareConfiguration(), &oStep}, _ResultBody ? _ResultBody : _WorkBody, places, tolerance));
+  redraw->SetFreezeMode(QORBodyFreezeOff);
+  redraw->Run();
+  _ResultBody = redraw->GetResult();
+  if (!_ResultBody) Fail(QORUnfoldAssemblyFailed, GetFaces(_WorkBody));
+  QORListPtrQORCell edges;
+  _WorkBody->GetCells(1, edges);
+  for (QORCell* cell : edges) {
+    QOREdge*& flat = _flatEdges.try_emplace(cell->CastToEdge(), cell->CastToEdge()).first->second;
+    QORListPtrQORGeometry images;
+    oStep.FindLasts(flat, images);
+    if (images.Size()) flat = dynamic_cast<QOREdge*>(images[1]);
+  }
+  oStep.Duplicate(&_cells);
+  _cells.Tass();
+
+  QORPGMSetPolyMeshMappingFunction(_ResultBody, _MappingFunction);
+  if (_CreateUnfoldedShellTrackingAttribute) {
+    auto* const tracking = new QORUnfoldedShellTrackingAttribute;
+    tracking->SetUnfoldedShellTag(_InputBody->GetPersistentTag());
+    _ResultBody->PutAttribute(tracking);
+  }
+  if (GetFreezeMode() == QORBodyFreezeOn) _ResultBody->Freeze();
+  SetResult(_ResultBody);
+}
+
+void QORTopFrFShellUnfoldImpl::WarnOfOverlap() {
+  QORListPtrQOREdge crossing;
+  _flat->GetCrossingEdges(_borders->GetLoops(), crossing);
+  if (crossing.Size()) Warn(QORUnfoldCrossesItself, crossing);
+}
+
+void QORTopFrFShellUnfoldImpl::Report(const QORVUXJournalList& iCells) {
+  _InputFaces.RemoveAll(), _ResultFaces.RemoveAll();
+  for (QORFace* face : _FacesToUnfold) {
+    QORListPtrQORCell images;
+    GetCellImage(face, images);
+    if (images.Size()) _InputFaces.Append(face), _ResultFaces.Append(images[1]->CastToFace());
+  }
+  QORVUXJournalList* const journal = GetReportJournal();
+  if (!journal) return;
+  for (QORVUXJournalItem* item : iCells.GetItems()) {
+    const bool isPlain = item->GetType() == QORVUXJournal::Modification;
+    journal->Report(isPlain ? _JournalItemType : item->GetType(), *item->GetFirstObjs(), *item->GetLastObjs());
+  }
+}
+
+// Questions.
+
+QORCell* QORTopFrFShellUnfoldImpl::GetImageInWorkBody(QORCell* iCell) { return _torn ? _torn->GetImage(iCell) : iCell; }
+
+int QORTopFrFShellUnfoldImpl::GetCellImage(QORCell* iCell, QORListPtrQORCell& ioImages, unsigned char iReverse) {
+  if (!_Mesh) return QORTopShellUnfoldCommon::GetCellImage(iCell, ioImages, iReverse);
+  if (!iCell) return 1;
+  QORListPtrQORGeometry found;
+  iReverse ? _cells.FindFirsts(iCell, found) : _cells.FindLasts(iCell, found);
+  QORBody* const side = iReverse ? _InputBody : _ResultBody;
+  for (QORGeometry* object : found)
+    if (auto* const cell = dynamic_cast<QORCell*>(object); cell && side && side->Contains(cell)) ioImages.Append(cell);
+  return 0;
+}
+
+void QORTopFrFShellUnfoldImpl::GetClosedSharpCorners(QORListPtrQORCell& oVertices) {
+  oVertices = GetClosedCorners(_WorkBody, GetSoftwareConfiguration(), _torn ? QORListPtrQOREdge() : _EdgesToTear);
+}
+
+int QORTopFrFShellUnfoldImpl::SplitEdgesAtClosedSharpCorners(const QORListPtrQOREdge& iEdges,
+                                                             QORListPtrQOREdge* oTouching, QORListPtrQOREdge* oOthers) {
+  if (!oTouching || !oOthers || _ComputeMappingFunction) return 0;
+  oTouching->RemoveAll(), oOthers->RemoveAll();
+  QORListPtrQORCell corners;
+  GetClosedSharpCorners(corners);
+  for (QOREdge* edge : iEdges)
+    (corners.Locate(edge->GetStartVertex()) || corners.Locate(edge->GetEndVertex()) ? oTouching : oOthers)
+        ->Append(edge);
+  return 0;
+}
+
+/// Known after a run that was refused; asked before, the borders tell.
+QORListPtrQOREdge QORTopFrFShellUnfoldImpl::ComputeEdgesMustToTear(QORListPtrQOREdge& ioEdges, int iStore) {
+  QORListPtrQOREdge edges = _EdgesMustToTear;
+  if (_RunState == Created) {
+    const UnfoldMesh mesh(_InputBody, GetSoftwareConfiguration());
+    const SkinBorders borders(mesh, _InputBody);
+    if (borders.MustBeTorn()) borders.GetEdgesToTear(edges);
+  }
+  if (iStore) _EdgesMustToTear = edges;
+  ioEdges.Append(edges);
+  return edges;
+}
+
+int QORTopFrFShellUnfoldImpl::GetMeshSize(int& oTriangles, int& oVertices) {
+  oTriangles = oVertices = -1;
+  if (!_flat) return 1;
+  oTriangles = _Mesh->GetNbTriangles(), oVertices = _Mesh->GetNbVertices();
+  return 0;
+}
+
+int QORTopFrFShellUnfoldImpl::GetFlatteningMeshData(double* oUv, double* oFlat, double* oFolded, double* oNormal,
+                                                    double* oValues, int* oTriangles) {
+  if (!_flat || !(oUv || oFlat || oFolded || oNormal || oValues || oTriangles)) return 1;
+  double limits[4];
+  _Flattener->GetUVLimits(limits);
+  const double length = std::max(limits[2] - limits[0], limits[3] - limits[1]);
+  auto put = [](double* oPlace, const QORMathPoint& iPoint) {
+    for (int k = 0; k < 3; k++) oPlace[k] = iPoint[k];
+  };
+  for (int v = 0; v < _Mesh->GetNbVertices(); v++) {
+    if (oUv)
+      for (int k = 0; k < 2; k++) oUv[2 * v + k] = (_flat->uv[size_t(2 * v + k)] - limits[k]) / length;
+    if (oFlat) put(oFlat + 3 * v, _flat->GetPoint(v));
+    if (oFolded) put(oFolded + 3 * v, _Mesh->GetPoint(v));
+    if (oValues) GetDistortionForVertex(v, oValues[v]);
+  }
+  if (oNormal)
+    for (int k = 0; k < 3; k++) oNormal[k] = _flat->plane.GetNormal()[k];
+  if (oTriangles) std::copy_n(_Mesh->triangles.data()->data(), 3 * _Mesh->GetNbTriangles(), oTriangles);
+  return 0;
+}
+
+// The flattener gives ratios and 1 when it can answer; callers get strains and 0.
+
+int QORTopFrFShellUnfoldImpl::ComputeDistortion(int iVertex, double& oLeast, double& oMost, double& oMean) {
+  oLeast = oMost = oMean = 0;
+  if (!_Flattener || _Flattener->ComputeDistortion(iVertex, oLeast, oMost, oMean) != 1) return 1;
+  oLeast -= 1, oMost -= 1, oMean -= 1;
+  return 0;
+}
+
+int QORTopFrFShellUnfoldImpl::GetDistortionForVertex(int iVertex, double& oMean) {
+  oMean = 0;
+  if (!_Flattener || _Flattener->GetDistortionforVertex(iVertex, oMean) != 1) return 1;
+  oMean -= 1;
+  return 0;
+}
+
+int QORTopFrFShellUnfoldImpl::GetDistortionForUV(double iU, double iV, double& oDistortion) {
+  oDistortion = 0;
+  if (!_Flattener) return 1;
+  double limits[4];
+  _Flattener->GetUVLimits(limits);
+  const double length = std::max(limits[2] - limits[0], limits[3] - limits[1]);
+  if (_Flattener->GetDistortionforUV(limits[0] + length * iU, limits[1] + length * iV, oDistortion) != 1) return 1;
+  oDistortion -= 1;
+  return 0;
+}
+
+/// The flat body is made anew: its cells replace those of the former one.
+int QORTopFrFShellUnfoldImpl::DistributeDistortion(double iRatio, double& oLeast, double& oMost, double& oMean) {
+  oLeast = oMost = oMean = 0;
+  if (!_Flattener || _ConstraintManager || !(iRatio >= 0 && iRatio <= 1) ||
+      _Flattener->DistributeDistortion(iRatio, oLeast, oMost, oMean) != 1)
+    return 1;
+  oLeast -= 1, oMost -= 1, oMean -= 1;
+  _flat = std::make_unique<FlatMesh>(*_Mesh, *_Flattener);
+  PlaceFlatMesh();
+  ComputeMapping();
+  if (!_ResultBody) return 0;
+  QORBody* const former = _ResultBody;
+  QORVUXJournalList step;
+  ComputeResult(step);
+  Report(step);
+  if (QORVUXJournalList* const journal = GetReportJournal()) {
+    QORListPtrQORBody bodies;
+    bodies.Append(former);
+    journal->ReportRun(bodies, _ResultBody);
+  }
+  return 0;
+}

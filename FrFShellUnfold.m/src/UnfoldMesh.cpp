@@ -1,0 +1,155 @@
+#include "UnfoldMesh.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <set>
+
+#include "Geometry/Factory.h"
+#include "Maths/Boxes.h"
+#include "Meshes/Flattening.h"
+#include "Meshes/Tessellation.h"
+#include "Topology/Body.h"
+
+namespace {
+
+/// The square root of the surface of its box: as good for flat parts as for bulky ones.
+double SizeOf(QORBody* iBody) {
+  QORMathBox box;
+  iBody->GetBox(box);
+  double x, y, z;
+  box.GetSides(x, y, z);
+  return std::sqrt(2 * (x * y + y * z + z * x));
+}
+
+/// Triangles without an angle have no shape that could be kept: their shortest side is drawn together.
+class NeedleRemoval {
+ public:
+  explicit NeedleRemoval(QORCldPolygon& ioMesh) : _mesh(ioMesh) {}
+  void Run() {
+    for (int t = 1; t <= _mesh.GetMaxTriangle(); t++)
+      if (int ends[2] = {0, 0}; _mesh.IsTriangle(t) && IsNeedle(t, ends)) Collapse(ends[0], ends[1]);
+  }
+
+ private:
+  QORCldPolygon& _mesh;
+
+  bool IsNeedle(int iTriangle, int oShortest[2]) const {
+    constexpr double Least = 0.01 * M_PI / 180;
+    int corners[3];
+    QORMathPoint points[3];
+    _mesh.GetTriangle(iTriangle, corners);
+    for (int k = 0; k < 3; k++) _mesh.GetPosition(corners[k], points[k]);
+    double shortest = HUGE_VAL;
+    bool isNeedle = false;
+    for (int k = 0; k < 3; k++) {
+      const QORMathVector a = points[(k + 1) % 3] - points[k], b = points[(k + 2) % 3] - points[k];
+      isNeedle = isNeedle || std::atan2((a ^ b).Norm(), a * b) < Least || a.Norm() == 0;
+      if (a.Norm() < shortest) shortest = a.Norm(), oShortest[0] = corners[k], oShortest[1] = corners[(k + 1) % 3];
+    }
+    return isNeedle;
+  }
+
+  std::set<QORCell*> CellsAt(int iVertex) const {
+    std::set<QORCell*> cells;
+    double a, b;
+    int ordinal;
+    for (QORCldAttribute* record = _mesh.GetVertexAttribute(iVertex); record; record = record->GetNext()) {
+      if (QOREdge* edge = record->GetEdge(a, ordinal)) cells.insert(edge);
+      if (QORFace* face = record->GetFace(a, b)) cells.insert(face);
+      if (QORCell* cell = record->GetCell(); cell && cell->GetDimension() == 0) cells.insert(cell);
+    }
+    return cells;
+  }
+
+  /// One vertex moves to the other if it lies on no cell on which that does not lie. Elsewhere the needle stays.
+  void Collapse(int iA, int iB) {
+    const std::set<QORCell*> a = CellsAt(iA), b = CellsAt(iB);
+    const bool moves = std::includes(b.begin(), b.end(), a.begin(), a.end());
+    if (!moves && !std::includes(a.begin(), a.end(), b.begin(), b.end())) return;
+    const int from = moves ? iA : iB, to = moves ? iB : iA;
+    QORRawCollint around, near, nearTo;
+    _mesh.GetVerticesAround(from, near), _mesh.GetVerticesAround(to, nearTo);
+    int common = 0;
+    for (const int vertex : near) common += nearTo.Locate(vertex) > 0;
+    const int across = _mesh.IsBoundaryBar(from, to) ? 1 : 2;
+    if (common != across) return;  // the mesh would be pinched
+    _mesh.GetTrianglesAround(from, around);
+    for (const int triangle : around) {
+      int corners[3];
+      _mesh.GetTriangle(triangle, corners);
+      if (std::find(corners, corners + 3, to) != corners + 3) {
+        _mesh.RemoveTriangle(triangle);
+        continue;
+      }
+      std::replace(corners, corners + 3, from, to);
+      _mesh.SetTriangle(triangle, corners[0], corners[1], corners[2]);
+    }
+    _mesh.RemoveVertex(from);
+  }
+};
+
+}  // namespace
+
+double UnfoldMesh::GetStepOf(QORBody* iBody) { return SizeOf(iBody) / 50; }
+
+UnfoldMesh::UnfoldMesh(QORBody* iBody, QORSoftwareConfiguration* iConfiguration, double iFiner)
+    : polygon(QORGeoFactoryProtected::GetFactoryProtectedInterface(iBody->GetFactory())->CreateCldPolygon()) {
+  // A side that bends by this much is 1.0004 times as long as its chord.
+  constexpr double Bend = 0.1;
+  const double size = SizeOf(iBody);
+  const QORTessSettings settings(size * 1e-4 / iFiner, size / 50 / iFiner, Bend / iFiner, 0, 0, 0, "Halvo");
+  if (TesselateInCl(iBody, settings, polygon, 1, 1, 1, iConfiguration, "Halvo") > 1) return;
+  NeedleRemoval(*polygon).Run();
+  Read();
+}
+
+void UnfoldMesh::Read() {
+  int nbVertices = 0, nbTriangles = 0, *vertices = nullptr, *corners = nullptr, *numbers = nullptr;
+  polygon->GetData(nbVertices, vertices, nbTriangles, corners, numbers);
+  // Only what triangles use.
+  std::vector<int> places(size_t(nbVertices), -1);
+  for (int i = 0; i < 3 * nbTriangles; i++) {
+    int& place = places[size_t(corners[i])];
+    if (place < 0) {
+      place = int(vertexIds.size());
+      vertexIds.push_back(vertices[corners[i]]);
+    }
+    corners[i] = place;
+  }
+  triangleIds.assign(numbers, numbers + nbTriangles);
+  for (int t = 0; t < nbTriangles; t++) triangles.push_back({corners[3 * t], corners[3 * t + 1], corners[3 * t + 2]});
+  for (const int vertex : vertexIds) {
+    QORMathPoint point;
+    polygon->GetPosition(vertex, point);
+    xyz.insert(xyz.end(), {point[0], point[1], point[2]});
+  }
+  sides = QORGetSidesOnSurface(*polygon, nbTriangles, corners, vertexIds.data(), triangleIds.data());
+  std::free(vertices), std::free(corners), std::free(numbers);
+}
+
+UnfoldMesh::~UnfoldMesh() {
+  auto release = [](QORCldAttribute* record) {
+    while (record) {
+      QORCldAttribute* const next = record->GetNext();
+      delete record;
+      record = next;
+    }
+  };
+  for (int v = 1; v <= polygon->GetMaxVertex(); v++) release(polygon->GetVertexAttribute(v));
+  for (int t = 1; t <= polygon->GetMaxTriangle(); t++) release(polygon->GetTriangleAttribute(t));
+  polygon->GetFactory()->Remove(polygon, 1);
+}
+
+QORFace* UnfoldMesh::GetFace(int iTriangle) const {
+  double u, v;
+  QORCldAttribute* const record = polygon->GetTriangleAttribute(triangleIds[iTriangle]);
+  return record ? record->GetFace(u, v) : nullptr;
+}
+
+void UnfoldMesh::ForEachEdge(int iVertex, const std::function<void(QOREdge*, double)>& iDo) const {
+  double parameter;
+  int ordinal;
+  for (QORCldAttribute* record = GetRecords(iVertex); record; record = record->GetNext())
+    if (QOREdge* const edge = record->GetEdge(parameter, ordinal)) iDo(edge, parameter);
+}

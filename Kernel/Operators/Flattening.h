@@ -1,0 +1,212 @@
+#pragma once
+// Shells laid flat, and what lies on them carried over to the flat shape and back.
+#include <memory>
+#include <vector>
+
+#include "Base/TopData.h"
+#include "Geometry/Parameters.h"
+#include "Maths/LinePlaneFrame.h"
+#include "Meshes/Mapping.h"
+#include "Topology/Operator.h"
+
+class QORLaw;
+class QORMathSetOfPointsND;
+class QORPCurve;
+class QORPlane;
+
+QORDeclareListVal(QORMathTransformation2D);
+
+/// Lays a shell flat. Set it up, run it, take the flat body; then carry wires and points over to it and back.
+class QORExport QORTopShellUnfold : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORTopShellUnfold);
+
+ public:
+  using QORTopOperator::QORTopOperator;
+
+  // Where the skin may be cut. An edge to tear has two images in the flat shape.
+  virtual void SetUnfoldMethod(int iMethod) = 0;
+  virtual void SetUnfoldLocation(QORPlane* iPlane, QORPoint* iOrigin) = 0;
+  virtual void SetEdgesToTear(const QORListPtrQOREdge& iEdges) = 0;
+  virtual void GetEdgesMustToTear(QORListPtrQOREdge& ioEdges) = 0;
+  virtual void TreatEdgesToTearAsCluster(int iOn) = 0;
+
+  // Where the flat shape comes to lie: the image of a face, of a wire, or of a vertex with an edge and a face keeps the
+  // place of the original; the target plane takes it further. Without these it lies where it falls.
+  virtual void SetInitialLocation(const QORMathPlane* iPlane, QORFace* iFace = 0) = 0;
+  virtual void SetInitialLocation(QORBody* iWire) = 0;
+  virtual void SetInitialLocation(QORVertex* iVertex, QOREdge* iEdge, QORFace* iFace) = 0;
+  virtual void SetTargetLocation(const QORMathPlane* iPlane) = 0;
+
+  virtual void SetCreateUnfoldedShellTrackingAttribute(unsigned char iOn) = 0;
+  virtual void SetToolData(const QORTopData& iData) = 0;
+  /// Each part of a torn edge comes from its own side only, or from all of them.
+  virtual void SetJournalOptions(unsigned char iDifferentiateTorn, QORVUXJournal::Type iType) = 0;
+
+  /// Wires and points lying on the shell, to the flat shape; reverse: back. Null where nothing came over. 0 = done.
+  virtual int RunTransfer(const QORListPtrQORBody& iBodies, QORListPtrQORBody& oImages, QORVUXJournalList* ioJournal,
+                          unsigned char iReverse) = 0;
+  virtual void RunTransfer(QORBody* iBody, QORBody*& oImage, QORVUXJournalList* ioJournal, unsigned char iReverse) = 0;
+  virtual void SetUnfoldTolerance(double iTolerance) = 0;
+  virtual int GetTransformation2D(QORFace* iFace, QORMathTransformation2D& oTransformation) = 0;
+
+  // The mesh behind it. Distortions are flat to folded length, less 1. 0 = answered.
+  virtual int GetMeshSize(int& oTriangles, int& oVertices) = 0;
+  virtual int GetFlatteningMeshData(double* oUv, double* oFlat, double* oFolded, double* oNormal, double* oValues,
+                                    int* oTriangles) = 0;
+  virtual int ComputeDistortion(int iVertex, double& oLeast, double& oMost, double& oMean) = 0;
+  virtual int GetDistortionForVertex(int iVertex, double& oMean) = 0;
+  virtual int DistributeDistortion(double iRatio, double& oLeast, double& oMost, double& oMean) = 0;
+  virtual int GetDistortionForUV(double iU, double iV, double& oDistortion) = 0;
+
+  virtual int GetCellImage(QORCell* iCell, QORListPtrQORCell& ioImages, unsigned char iReverse = 0) = 0;
+  virtual void GetClosedSharpCorners(QORListPtrQORCell& oVertices) = 0;
+
+  // Constraints: edges that keep their place and shape, and wires that come to lie on given plane wires. Two angles for
+  // each, in radians, between which the skin continues at its ends.
+  virtual void SetCellsToFix(const QORListPtrQORCell& iCells, const QORRawColldouble* iAngles) = 0;
+  virtual void SetWireImages(const QORListPtrQORBody& iWires, const QORListPtrQORBody& iImages,
+                             const QORRawColldouble& iAngles, QORLaw* const* iLaws) = 0;
+  virtual void SetLevel(int iLevel) = 0;
+  virtual void SetFittingWithAddedPoints() = 0;
+  virtual void SetGaussianWeightParameters(const double iLimits[2], double iScale) = 0;
+  virtual void SetMeshOption(int iOption) = 0;
+
+  virtual void SetForceMappingFunctionComputation(unsigned char iOn) = 0;  // no flat body then
+  virtual QORPolyMeshMappingFunction* GetMappingFunction() = 0;            // stays the operator's
+  virtual void SetAdvancedMesh(int iOn) = 0;
+  virtual void SetUVBoxLowerCorner(double iU, double iV) = 0;
+  virtual void SetUVBoxMaxLength(double iLength) = 0;
+  virtual void SetTexturingContext(unsigned char iOn) = 0;
+  virtual unsigned short SetARAPMode(unsigned short iMode) = 0;
+  virtual bool GetFaceTransformation2D(int iFace, QORMathTransformation2D& oTransformation) = 0;
+  virtual void SetGQMMeshingFunction(void* iFunction) = 0;
+  virtual void GetTransformation2DTable(QORListValQORMathTransformation2D& ioTransformations) = 0;
+  virtual bool IsFreeFormUnfold() = 0;
+  virtual double GetAssemblyTolerance() = 0;
+  virtual QORListPtrQOREdge ComputeEdgesMustToTear(QORListPtrQOREdge& ioEdges, int iStore) = 0;
+  /// Edges that touch such a corner, and the rest.
+  virtual int SplitEdgesAtClosedSharpCorners(const QORListPtrQOREdge& iEdges, QORListPtrQOREdge* oTouching,
+                                             QORListPtrQOREdge* oOthers) = 0;
+  virtual QORCell* GetImageInWorkBody(QORCell* iCell) = 0;
+};
+
+/// What all shell unfolds share: settings, images of cells, transfers by the mapping that the flat body carries.
+class QORExport QORTopShellUnfoldCommon : public QORTopShellUnfold {
+  QORVUXDeclareMetaClass(QORTopShellUnfoldCommon);
+
+ public:
+  QORTopShellUnfoldCommon(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, QORShell* iShell,
+                          const QORListPtrQOREdge* iEdgesToTear = 0);
+  /// For transfers between two bodies that are there already; faces run in parallel.
+  QORTopShellUnfoldCommon(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iFolded, QORShell* iShell,
+                          QORBody* iFlat, const QORListPtrQORFace& iFoldedFaces, const QORListPtrQORFace& iFlatFaces);
+  ~QORTopShellUnfoldCommon() override;
+
+  void SetUnfoldMethod(int) override {}
+  void SetUnfoldLocation(QORPlane* iPlane, QORPoint* iOrigin) override;
+  void SetEdgesToTear(const QORListPtrQOREdge& iEdges) override;
+  void GetEdgesMustToTear(QORListPtrQOREdge& ioEdges) override { ioEdges.Append(_EdgesMustToTear); }
+  void TreatEdgesToTearAsCluster(int) override {}
+  void SetInitialLocation(const QORMathPlane* iPlane, QORFace* iFace = 0) override;
+  void SetInitialLocation(QORBody* iWire) override;
+  void SetInitialLocation(QORVertex* iVertex, QOREdge* iEdge, QORFace* iFace) override;
+  void SetTargetLocation(const QORMathPlane* iPlane) override;
+  void SetCreateUnfoldedShellTrackingAttribute(unsigned char) override {}
+  void SetToolData(const QORTopData&) override {}
+  void SetJournalOptions(unsigned char iDifferentiateTorn, QORVUXJournal::Type iType) override;
+  int RunTransfer(const QORListPtrQORBody& iBodies, QORListPtrQORBody& oImages, QORVUXJournalList* ioJournal,
+                  unsigned char iReverse) override;
+  void RunTransfer(QORBody* iBody, QORBody*& oImage, QORVUXJournalList* ioJournal, unsigned char iReverse) override;
+  void SetUnfoldTolerance(double iTolerance) override { _UnfoldTolerance = iTolerance; }
+  int GetTransformation2D(QORFace* iFace, QORMathTransformation2D& oTransformation) override;
+  int GetMeshSize(int& oTriangles, int& oVertices) override;
+  int GetFlatteningMeshData(double*, double*, double*, double*, double*, int*) override { return 1; }
+  int ComputeDistortion(int iVertex, double& oLeast, double& oMost, double& oMean) override;
+  int GetDistortionForVertex(int iVertex, double& oMean) override;
+  int DistributeDistortion(double iRatio, double& oLeast, double& oMost, double& oMean) override;
+  int GetDistortionForUV(double iU, double iV, double& oDistortion) override;
+  int GetCellImage(QORCell* iCell, QORListPtrQORCell& ioImages, unsigned char iReverse = 0) override;
+  void GetClosedSharpCorners(QORListPtrQORCell& oVertices) override { oVertices.RemoveAll(); }
+  void SetCellsToFix(const QORListPtrQORCell&, const QORRawColldouble*) override {}
+  void SetWireImages(const QORListPtrQORBody&, const QORListPtrQORBody&, const QORRawColldouble&,
+                     QORLaw* const*) override {}
+  void SetLevel(int) override {}
+  void SetFittingWithAddedPoints() override {}
+  void SetGaussianWeightParameters(const double*, double) override {}
+  void SetMeshOption(int) override {}
+  void SetForceMappingFunctionComputation(unsigned char iOn) override { _ComputeMappingFunction = iOn; }
+  QORPolyMeshMappingFunction* GetMappingFunction() override { return _MappingFunction; }
+  void SetAdvancedMesh(int) override {}
+  void SetUVBoxLowerCorner(double iU, double iV) override;
+  void SetUVBoxMaxLength(double iLength) override;
+  void SetTexturingContext(unsigned char iOn) override { _TexturingContext = iOn; }
+  unsigned short SetARAPMode(unsigned short) override { return 0; }
+  bool GetFaceTransformation2D(int iFace, QORMathTransformation2D& oTransformation) override;
+  void SetGQMMeshingFunction(void*) override {}
+  void GetTransformation2DTable(QORListValQORMathTransformation2D& ioTransformations) override;
+  bool IsFreeFormUnfold() override { return false; }
+  double GetAssemblyTolerance() override;
+  QORListPtrQOREdge ComputeEdgesMustToTear(QORListPtrQOREdge& ioEdges, int iStore) override;
+  int SplitEdgesAtClosedSharpCorners(const QORListPtrQOREdge&, QORListPtrQOREdge*, QORListPtrQOREdge*) override {
+    return 0;
+  }
+  QORCell* GetImageInWorkBody(QORCell* iCell) override { return iCell; }
+
+ protected:
+  /// The one that reports go to: a journal of the unfold's own, else that of the operator.
+  QORVUXJournalList* GetReportJournal() const { return _UnfoldJournal ? _UnfoldJournal : GetJournal(); }
+
+  QORBody *_InputBody, *_WorkBody, *_ResultBody = nullptr, *_FixedWire = nullptr;  // work: with its torn edges
+  QORShell *_InputShell, *_WorkShell;
+  QORListPtrQOREdge _EdgesToTear, _EdgesMustToTear;
+  QORListPtrQORFace _FacesToUnfold, _InputFaces, _ResultFaces;  // the last two run in parallel
+  QORVertex* _InitialVertex = nullptr;
+  QOREdge* _InitialEdge = nullptr;
+  QORFace *_InitialFace = nullptr, *_NewPositionFace = nullptr;
+  unsigned char _InitialLocationGiven = 0;
+  std::unique_ptr<QORMathPlane> _NewPositionPlane, _TargetPlane;
+  QORPlane* _UnfoldPlaneGeometry = nullptr;
+  QORPoint* _UnfoldOriginPoint = nullptr;
+  double _UnfoldTolerance;
+  unsigned char _DifferentiateTearedEdges = 0;
+  QORVUXJournal::Type _JournalItemType = QORVUXJournal::Modification;
+  QORVUXJournalList* _UnfoldJournal = nullptr;
+  QORVar<QORPolyMeshMappingFunction> _MappingFunction;
+  unsigned char _ComputeMappingFunction = 0, _TexturingContext = 0;
+  unsigned char _UVBoxLowerCornerGiven = 0, _UVBoxMaxLengthGiven = 0;
+  double _UVBoxLowerCorner[2] = {0, 0}, _UVBoxMaxLength = 0;
+};
+
+/// Carries wires and points between a folded shell and its flat shape, both made earlier.
+class QORExport QORTopShellUnfoldTransfer : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORTopShellUnfoldTransfer);
+
+ public:
+  using QORTopOperator::QORTopOperator;
+  virtual void SetTransfertTolerance(double iTolerance) = 0;
+  virtual void SetClean(unsigned char iOn) = 0;
+  virtual void SetAssemblyTolerance(double iTolerance) = 0;
+  virtual void SetOption(int iOption) = 0;
+  virtual int RunTransfer(QORBody* iBody, QORBody*& oImage, QORVUXJournalList* ioJournal, unsigned char iReverse) = 0;
+  virtual int RunTransfer(const QORListPtrQORBody& iBodies, QORListPtrQORBody& oImages, QORVUXJournalList* ioJournal,
+                          unsigned char iReverse) = 0;
+  virtual int IsInputShellFlattenedInputBody() const = 0;
+};
+/// With the mapping that the flat body carries. The folded one may be null: it is then found by what the flat body
+/// tells of it.
+QORExport QORTopShellUnfoldTransfer* QORCreateTopShellUnfoldTransfer(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                                     QORBody* iFolded, QORBody* iFlat,
+                                                                     const QORListPtrQORFace& iFoldedFaces,
+                                                                     const QORListPtrQORFace& iFlatFaces);
+
+class QORExport QORTopShellUnfoldUtilities {
+ public:
+  /// The shell of a folded and a flat body that belong together. Empty lists get all faces, in pairs.
+  static void PrepareInputsForUnfoldTransfer(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iFolded,
+                                             QORBody* iFlat, QORListPtrQORFace& ioFoldedFaces,
+                                             QORListPtrQORFace& ioFlatFaces, QORShell*& oShell);
+  /// How far a curve swings to and fro: the heights over the chords between its turning points. 0 without any.
+  static double ComputeWaviness(const QORMathSetOfPointsND& iPoints, QORGeoFactory* iFactory);
+  static double ComputeWaviness(QORCurve* iCurve, QORGeoFactory* iFactory);
+  static double GetMaxAsslyTolerance(QORGeoFactory* iFactory);
+};

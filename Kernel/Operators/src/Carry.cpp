@@ -1,0 +1,169 @@
+#include "Operators/Carry.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "Geometry/Curves.h"
+#include "Geometry/Factory.h"
+#include "Meshes/Mapping.h"
+#include "Operators/Projection.h"
+#include "Operators/Redraw.h"
+
+namespace {
+
+/// Takes points over one after the other. On a cut a point has several images: the one that continues the way holds.
+class Walk {
+ public:
+  explicit Walk(QORPolyMeshMappingFunction& iMapping) : _mapping(iMapping), _step(StepOf(*iMapping.GetMesh0())) {
+    _mapping.Lock();
+  }
+  ~Walk() { _mapping.UnLock(); }
+  Walk(const Walk&) = delete;
+
+  QORMathPoint ImageOf(const QORMathPoint& iPoint) const { return ImagesOf(iPoint).front(); }
+  /// False when the way is torn apart inside.
+  bool GetImages(QOREdge* iEdge, std::vector<QORMathPoint>& oImages) const;
+
+ private:
+  QORPolyMeshMappingFunction& _mapping;
+  double _step;  // side of a triangle of middle size
+
+  static double StepOf(const QORIPolyMesh& iMesh) {
+    double area = 0;
+    for (int t = 1; t <= iMesh.GetMaxTriangle(); t++) {
+      int corners[3];
+      QORMathPoint p[3];
+      if (iMesh.GetTriangle(t, corners) != S_OK) continue;
+      for (int k = 0; k < 3; k++) iMesh.GetPosition(corners[k], p[k]);
+      area += ((p[1] - p[0]) ^ (p[2] - p[0])).Norm();
+    }
+    return std::sqrt(area / std::max(iMesh.GetNbTriangles(), 1));
+  }
+  std::vector<QORMathPoint> ImagesOf(const QORMathPoint& iPoint) const {
+    int count = 0;
+    QORMathPoint* images = nullptr;
+    if (_mapping.Eval(iPoint, count, images) != S_OK || !count)
+      QORError::Throw(new QORVUXInternalError(0, "A mapping has no triangles", "QORTopologicalOperators"));
+    const std::vector<QORMathPoint> all(images, images + count);
+    std::free(images);
+    return all;
+  }
+};
+
+bool Walk::GetImages(QOREdge* iEdge, std::vector<QORMathPoint>& oImages) const {
+  constexpr double Least = 16, Most = 500;  // pieces: enough for any bend, few enough for a curve
+  constexpr double Torn = 3;                // no sheet is stretched as much as that
+  const QOREdgeCurve* const curve = iEdge->GetCurve();
+  QORCrvLimits limits;
+  if (!curve || iEdge->GetLimits(limits) < 0) return false;
+  const double low = limits.GetLow().GetParam(), high = limits.GetHigh().GetParam();
+  const int pieces = int(std::clamp(iEdge->GetLength() / _step, Least, Most));
+  std::vector<QORMathPoint> points(size_t(pieces) + 1);
+  std::vector<std::vector<QORMathPoint>> images;
+  for (int i = 0; i <= pieces; i++) {
+    curve->EvalPoint(curve->CreateParam(low + (high - low) * i / pieces), points[size_t(i)]);
+    images.push_back(ImagesOf(points[size_t(i)]));
+  }
+  // From a place with one image if there is any: the others follow from it.
+  const auto sure = std::find_if(images.begin(), images.end(), [](const auto& all) { return all.size() == 1; });
+  const int start = sure == images.end() ? pieces / 2 : int(sure - images.begin());
+  oImages.assign(points.size(), images[size_t(start)].front());
+  bool whole = true;
+  for (const int way : {-1, 1})
+    for (int i = start + way; i >= 0 && i <= pieces; i += way) {
+      const QORMathPoint& last = oImages[size_t(i - way)];
+      oImages[size_t(i)] = *std::min_element(
+          images[size_t(i)].begin(), images[size_t(i)].end(),
+          [&](const QORMathPoint& a, const QORMathPoint& b) { return a.DistanceTo(last) < b.DistanceTo(last); });
+      const double folded = points[size_t(i)].DistanceTo(points[size_t(i - way)]);
+      whole = whole && oImages[size_t(i)].DistanceTo(last) <= Torn * folded + 1e-3 * _step;
+    }
+  if (iEdge->GetStartVertex() == iEdge->GetEndVertex() && whole) oImages.back() = oImages.front();
+  return whole;
+}
+
+class CarriedBody : public QORTopOperator {
+ public:
+  CarriedBody(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, QORBody* iSource,
+              QORPolyMeshMappingFunction* iMapping, double iTolerance, QORBody* iTarget)
+      : QORTopOperator(iFactory, iData),
+        _body(iBody),
+        _source(iSource),
+        _target(iTarget),
+        _mapping(iMapping),
+        _tolerance(iTolerance) {
+    AddInputBody(iBody, QORTopMainInput);
+    AddInputBody(iSource, QORTopOtherInput);
+    if (iTarget) AddInputBody(iTarget, QORTopOtherInput);
+  }
+  int RunOperator() override;
+
+ private:
+  bool FindPlaces(QORBody* iBody, QORNewPlaces& oPlaces) const;
+  QORBody *_body, *_source, *_target;
+  QORVar<QORPolyMeshMappingFunction> _mapping;
+  double _tolerance;
+};
+
+bool CarriedBody::FindPlaces(QORBody* iBody, QORNewPlaces& oPlaces) const {
+  const Walk walk(*_mapping);
+  bool whole = true;
+  QORListPtrQORCell edges;
+  iBody->GetCells(1, edges);
+  for (QORCell* edge : edges) {
+    QORNewPlaces::Edge& place = oPlaces.edges.emplace_back(QORNewPlaces::Edge{edge->CastToEdge(), {}});
+    whole = walk.GetImages(place.edge, place.points) && whole;
+  }
+  for (int i = 1; i <= iBody->GetNbDomains(); i++) {
+    QORDomain* const domain = iBody->GetDomain(i);
+    QORMathPoint point;
+    for (int k = 1; domain->GetDimension() == 0 && k <= domain->GetNbCells(); k++) {
+      QORVertex* const vertex = domain->GetCell(k)->CastToVertex();
+      vertex->GetMathPoint(point);
+      oPlaces.vertices.push_back({vertex, walk.ImageOf(point)});
+    }
+  }
+  return whole;
+}
+
+int CarriedBody::RunOperator() {
+  QORTopData data;
+  GetTopData(data);
+  QORVUXJournalList journal(data.GetSoftwareConfiguration());
+  const QORTopData own(data.GetSoftwareConfiguration(), &journal);
+  const std::unique_ptr<QORLayDownOperator> layDown(QORCreateTopLayDown(GetFactory(), own, _body, _source));
+  layDown->SetTolerance(_tolerance);
+  layDown->Run();
+  if (layDown->GetDiagnostic() == QORLayDownNothing) return 0;
+
+  // Cut at the edges of the source only where that is needed.
+  QORNewPlaces places;
+  QORBody* const laid = layDown->GetResult();
+  QORBody* from = layDown->GetDiagnostic() == QORLayDownPartial ? laid : _body;
+  if (!FindPlaces(from, places) && from != laid) {
+    from = laid, places = {};
+    FindPlaces(from, places);
+  }
+  if (from != _body && data.GetJournal()) journal.Duplicate(data.GetJournal());
+  const std::unique_ptr<QORTopOperator> redraw(
+      QORCreateTopRedrawnBody(GetFactory(), data, from, std::move(places), _tolerance / 10));
+  redraw->Run();
+  QORBody* result = redraw->GetResult();
+  if (laid != _body) GetFactory()->Remove(laid, 1);
+  if (_target && result) {
+    const std::unique_ptr<QORTopOperator> project(QORCreateTopEuclideanProjection(GetFactory(), data, result, _target));
+    project->Run();
+    GetFactory()->Remove(std::exchange(result, project->GetResult()), 1);
+  }
+  SetResult(result);
+  return 0;
+}
+
+}  // namespace
+
+QORTopOperator* QORCreateTopCarriedBody(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
+                                        QORBody* iSource, QORPolyMeshMappingFunction* iMapping, double iTolerance,
+                                        QORBody* iTarget) {
+  return new CarriedBody(iFactory, iData, iBody, iSource, iMapping, iTolerance, iTarget);
+}

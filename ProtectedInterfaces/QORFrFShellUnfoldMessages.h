@@ -1,0 +1,35 @@
+#pragma once
+// Why a shell could not be laid flat, or not well: keys of the errors and warnings, with the cells concerned.
+#include "Base/MessageTable.h"
+
+inline const QORMessageKey QORUnfoldInvalidSkin("TopOpInFrFSUInvalidSkin_ERR_7672",
+                                                "Only a body of one connected shell can be laid flat.");
+inline const QORMessageKey QORUnfoldClosedCorner(
+    "TopOpInFrFSUClosedSharpCorner_ERR_7673",
+    "The shell is closed here: it cannot be laid flat unless an edge that ends there is torn.");
+inline const QORMessageKey QORUnfoldFailed("TopOpInFrFSUResultFlatteningFailed_ERR_7679",
+                                           "The shell cannot be laid flat as it is.");
+inline const QORMessageKey QORUnfoldMustBeTorn(
+    "TopOpInFrFSUMustBeTorn_ERR_7681",
+    "The shell runs round in a ring, which no flat shape does: it must be torn from border to border, such as here.");
+inline const QORMessageKey QORUnfoldAssemblyFailed("TopOpInFrFSUResultAssemblyFailed_ERR_7680",
+                                                   "The flat faces cannot be joined here.");
+inline const QORMessageKey QORUnfoldCrossesItself(
+    "TopOpInFrFSUSelfIntersectingResult_ERR_7675",
+    "The flat shape overlaps itself: these edges cross. It cannot be cut from one sheet unless the shell is torn.");
+inline const QORMessageKey QORUnfoldAmbiguous(
+    "TopOpInAmbiguousSituation_ERR_7663",
+    "The edge that is to keep its place is torn, and no face tells which of its sides is meant.");
+inline const QORMessageKey QORUnfoldNotOnSkin("TopOpInLayDownNotOnSkin_ERR_6450",
+                                              "The wire does not lie on the border of the shell.");
+inline const QORMessageKey QORUnfoldTooSmall("TopOpInShExpansionSmallTopology_ERR_7694",
+                                             "These edges are too small for the mesh of the shell.");
+inline const QORMessageKey QORUnfoldConstraintsDiffer(
+    "TopOpInFrFSUConstraintsDiffer_ERR_7682",
+    "Wires and their images do not match: as many of both, with as many edges, and two angles for each.");
+inline const QORMessageKey QORUnfoldNotInPlane(
+    "TopOpInFrFSUConstraintsNotInPlane_ERR_7683",
+    "What is to keep its place in the flat shape does not lie in one plane.");
+inline const QORMessageKey QORUnfoldConstraintsMissed(
+    "TopOpInFrFSUConstraintsMissed_WAR_7684",
+    "The shell does not reach the places given for its edges without folding over: it comes as near as it can.");

@@ -1,0 +1,22 @@
+#pragma once
+#include "Operators/Flattening.h"
+
+/// Lays a shell of any shape flat, with as little strain as possible: developable ones keep all their lengths.
+///
+///   std::unique_ptr<QORTopShellUnfold> unfold(QORCreateTopFrFShellUnfold(factory, data, skin));
+///   unfold->SetEdgesToTear(edges);  // a tube needs a cut
+///   unfold->Run();
+///   QORBody* flat = unfold->GetResult();  // one plane face for each face, joined as they were
+///
+/// A shell that cannot be laid flat as it is ends the run with one of the keys in QORFrFShellUnfoldMessages.h, and
+/// GetEdgesMustToTear then tells where it may be torn. The flat body carries the mapping of the two shapes with it, so
+/// that transfers also work later, when this operator is gone.
+QORExport QORTopShellUnfold* QORCreateTopFrFShellUnfold(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                        QORBody* iShell);
+
+/// For transfers alone, between a shell and its flat shape made earlier. Without the lists all faces belong together in
+/// pairs, in the order of the bodies.
+QORExport QORTopShellUnfold* QORCreateTopFrFShellUnfoldTransfer(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                                QORBody* iFolded, QORBody* iFlat,
+                                                                const QORListPtrQORFace& iFoldedFaces = {},
+                                                                const QORListPtrQORFace& iFlatFaces = {});
