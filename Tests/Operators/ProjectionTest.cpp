@@ -221,6 +221,56 @@ TEST(Projection, AWireRoundASharpEdgeStaysInOnePiece) {
   EXPECT_TRUE(project->IsCompletelyLaidDown());
 }
 
+TEST(Projection, AWireFallsOnThoseStretchesOfAnotherThatFaceIt) {
+  QORGeoFactory factory;
+  const QORMathDirection across(0, 1, 0), down(0, 2, -1);
+  struct Case {
+    const char* name;
+    std::vector<QORMathPoint> wire, support;
+    const QORMathDirection* direction;
+    int edges;
+    double length;
+  };
+  for (const Case& test : {
+           Case{"a shorter one beside it", {{0, 0, 5}, {100, 0, 5}}, {{20, 10, 0}, {60, 10, 0}}, 0, 1, 40},
+           Case{"run the other way", {{0, 0, 5}, {100, 0, 5}}, {{60, 10, 0}, {20, 10, 0}}, 0, 1, 40},
+           Case{"cut itself", {{0, 0, 5}, {50, 0, 5}, {100, 0, 5}}, {{20, 10, 0}, {60, 10, 0}}, 0, 2, 40},
+           Case{"onto two edges", {{0, 0, 5}, {100, 0, 5}}, {{20, 10, 0}, {40, 10, 0}, {60, 10, 0}}, 0, 2, 40},
+           Case{"there and back", {{0, 0, 5}, {80, 1, 5}, {30, 2, 5}}, {{20, 10, 0}, {60, 10, 0}}, 0, 2, 40 + 30},
+           Case{"seen along a direction", {{0, 0, 5}, {100, 0, 5}}, {{20, 10, 0}, {60, 10, 0}}, &down, 1, 40},
+           Case{"missed along a direction", {{0, 0, 5}, {100, 0, 5}}, {{20, 10, 0}, {60, 10, 0}}, &across, 0, 0},
+           Case{"beyond its end", {{70, 0, 0}, {100, 0, 0}}, {{20, 10, 0}, {60, 10, 0}}, 0, 0, 0},
+       })
+    for (const bool smart : {false, true}) {
+      SCOPED_TRACE(test.name);
+      QORBody *wire = Shapes::Polyline(&factory, test.wire), *support = Shapes::Polyline(&factory, test.support);
+      QORVUXJournalList journal;
+      const QORTopData data(nullptr, &journal);
+      std::unique_ptr<QORHybProject> project(
+          smart ? QORCreateTopSmartProject(&factory, data, wire, support, test.direction)
+                : QORCreateTopProject(&factory, data, wire, support, test.direction));
+      project->Run();
+      QORBody* const image = project->GetResult();
+      ASSERT_EQ(image != nullptr, test.edges > 0);
+      if (!image) continue;
+      QORListPtrQORCell edges;
+      image->GetCells(1, edges);
+      EXPECT_EQ(edges.Size(), test.edges);
+      EXPECT_NEAR(Measures::Length(image), test.length, 1e-4);
+      EXPECT_TRUE(JournalIsComplete({wire}, image, &journal, {support}));
+    }
+}
+
+TEST(Projection, AWireRoundACircleFallsOnAllOfIt) {
+  QORGeoFactory factory;
+  QORBody *inner = Shapes::Circle(&factory, 10), *outer = Shapes::Circle(&factory, 20);
+  std::unique_ptr<QORHybProject> project(QORCreateTopSmartProject(&factory, QORTopData(), outer, inner));
+  project->Run();
+  ASSERT_EQ(Domains(project->GetResult()), 1);
+  EXPECT_NEAR(Measures::Length(project->GetResult()), 20 * M_PI, 1e-4);
+  EXPECT_TRUE(project->IsCompletelyLaidDown());
+}
+
 TEST(Projection, PastItsBordersTheSupportGoesOnWhenTold) {
   QORGeoFactory factory;
   QORBody* sheet = Shapes::Rectangle(&factory, 10, 10);

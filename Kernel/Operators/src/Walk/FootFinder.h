@@ -35,9 +35,12 @@ class FootFinder {
   std::vector<Foot> All(const gp_Pnt& iPoint) const;
   /// The nearest place of the support, borders and ends included; along a direction the nearest hit, if any.
   std::optional<Foot> Nearest(const gp_Pnt& iPoint) const;
-  /// The foot on the surface of a face, from a place close by; nothing when there is none. It may lie outside the face.
+  /// The foot on the surface of a face or on an edge, from a place close by; nothing when there is none. It may lie
+  /// outside the face.
   std::optional<Foot> Beside(const Foot& iStart, const gp_Pnt& iPoint) const;
   bool IsInside(const Foot& iFoot) const;
+  /// Whether the way between two feet on a closed edge passes its start.
+  bool ArePartedBySeam(const Foot& iFoot, const Foot& iOther) const;
   /// Along a direction the faces that may have feet of a curve.
   QORShapes GetFacesUnder(const BRepAdaptor_Curve& iCurve) const;
   /// Where a curve passes over borders of the faces, as they are seen along the projection. Sorted parameters; exact
@@ -65,6 +68,8 @@ class FootFinder {
   };
   void FeetOn(const Face& iFace, const gp_Pnt& iPoint, std::vector<Foot>& ioFeet) const;
   void FeetOn(const Edge& iEdge, const gp_Pnt& iPoint, std::vector<Foot>& ioFeet) const;
+  void HitsOn(const Edge& iEdge, const gp_Lin& iLine, std::vector<Foot>& ioFeet) const;
+  std::optional<Foot> BesideOnEdge(const Foot& iStart, const gp_Pnt& iPoint) const;
 
   std::optional<gp_Dir> _direction;
   std::vector<Face> _faces;
