@@ -26,3 +26,19 @@ inline const QORMessageKey QORFilletEndsInside(
     "These edges do not cut the shell in two: they must form a ring, or end at its free borders.");
 inline const QORMessageKey QORFilletSolidOpened("TopOpInFilletWithBlendSolidOpened",
                                                 "The solid comes back as a shell: a blend works on its skin alone.");
+
+// The automatic fillet.
+inline const QORMessageKey QORFilletNoSharpEdge("TopOpInAutoFilletNoFilletToBeDone_ERR_8053",
+                                                "There is no sharp edge to round.");
+inline const QORMessageKey QORFilletRadiusTooLarge("TopOpInAutoFilletTooBigInputRadius_6126",
+                                                   "The radius is too large for every edge.");
+inline const QORMessageKey QORFilletNothingCreated("TopOpInAutoFilletNoFilletCouldBeCreated_6127",
+                                                   "No fillet could be created.");
+inline const QORMessageKey QORFilletRadiusReduced("TopOpInAutoFilletRadiusReduced",
+                                                  "These edges got a radius of /p1: /p2 does not fit.");
+inline const QORMessageKey QORFilletsOfSameRadius("TopOpInAutoFilletExistingSameRadiusFillet_6122",
+                                                  "The part has fillets of this radius already.");
+inline const QORMessageKey QORFilletPartingBeside("TopOpInPartingCannotBeUsed_ERR_6105",
+                                                  "This parting does not meet the part.");
+inline const QORMessageKey QORFilletNeedsFrozenResult("TopOpInAutoFilletFreezeOff",
+                                                      "The automatic fillet cannot leave its result open to changes.");

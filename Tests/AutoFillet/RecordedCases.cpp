@@ -1,10 +1,18 @@
 #include "Operators/Assemble.h"
 #include "QORFilletWithBlend.h"
+#include "QORTopAutoFillet.h"
 #include "QORTopAutoFilletOnPlies.h"
 #include "Support/RecordedCase.h"
 #include "Support/Shapes.h"
 
 static const RecordedCase cases[] = {
+    {"AutoFillet",
+     [](QORGeoFactory* factory, const QORTopData& data) -> QORTopOperator* {
+       QORBody* const bracket = Shapes::LBracket(factory);
+       QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(factory, data, bracket, 0.5, 1);
+       fillet->AddKeepFace(Shapes::FaceAt(bracket, {20, 10, 0}));
+       return fillet;
+     }},
     {"FilletOnPlies",
      [](QORGeoFactory* factory, const QORTopData& data) -> QORTopOperator* {
        QORBody* const bracket = Shapes::LBracket(factory);

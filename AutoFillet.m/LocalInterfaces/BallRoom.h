@@ -1,0 +1,21 @@
+#pragma once
+#include <memory>
+
+#include "SharpEdgeRounding.h"
+
+class QORTriangleTree;
+
+/// Tells whether balls fit beside the edges of a body without running into it elsewhere.
+class BallRoom {
+ public:
+  BallRoom(QORBody* iBody, double iSmallestRadius);
+  ~BallRoom();
+  /// Somewhere along the edge a ball of its radius lies free, rolled over other faces where need be.
+  bool HasRoom(const SharpEdge& iEdge) const;
+
+ private:
+  bool IsFree(QORMathPoint iCentre, double iRadius) const;
+
+  QORBody* _body;
+  std::unique_ptr<QORTriangleTree> _tree;
+};

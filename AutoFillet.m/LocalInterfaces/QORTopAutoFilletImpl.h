@@ -1,0 +1,48 @@
+#pragma once
+#include <vector>
+
+#include "QORAutoFilletParting.h"
+#include "QORTopAutoFillet.h"
+
+/// What a caller asks for.
+struct AutoFilletWish {
+  double convexRadius = 0, concaveRadius = 0;
+  QORListValQORAutoFilletRadiusData radii;  // of single edges
+  QORListPtrQORFace keepFaces, removeFaces, onlyFaces;
+  bool checksCurvature = false, refusesCurvature = false;
+  double curvatureRadius = 0, fatalCurvatureRadius = 0;
+  bool preview = false, firstGeneration = false;
+  bool blendsLinearZones = false, fitsTrimRibbon = false, enhancesHardZones = false, sewsOneByOne = false;
+  // Of the test harness.
+  bool attachesCheckData = false, forcesParanoidMode = false, neverForcesParanoidMode = false, firstThrows = false;
+  std::vector<std::shared_ptr<QORAutoFilletParting>> partings;
+};
+
+/// Implementation of the automatic fillet: what it was asked for, and what it found besides the body.
+class QORTopAutoFilletImpl : public QORExtTopOperator {
+ public:
+  QORTopAutoFilletImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody)
+      : QORExtTopOperator(iFactory, iData), _body(iBody) {}
+  ~QORTopAutoFilletImpl() override;
+
+  AutoFilletWish wish;
+  QORListPtrQORAutoBaseScan previewScans;  // owned
+
+  QORBody* GetInputBody() const { return _body; }
+  QORAutoFilletScan* TakeScan(QORAutoBaseScan::ScanType iType);  // the last one, from now on the caller's; or null
+
+  int RunOperator() override;
+  void RequireDefinitionOfInputAndOutputObjects() override;
+  void Describe(QORRecordFields& ioFields);
+  void Dump(QORVUXOutput& ioOut) override;
+  int CheckOutput(QORVUXOutput& ioOut) override;
+  void AddDeclarativeManifoldAgents(QORCellManifoldsManager* ioManager) override;
+
+ private:
+  void CheckRadii() const;
+  void CheckPartings() const;
+  void Preview(struct Rounding& ioRounding);
+  void AttachCheckData();
+
+  QORBody* _body;
+};

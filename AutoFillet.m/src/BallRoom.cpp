@@ -1,0 +1,64 @@
+#include "BallRoom.h"
+
+#include <algorithm>
+
+#include "Meshes/PolyMesh.h"
+#include "Meshes/Tessellation.h"
+#include "Meshes/TriangleTree.h"
+#include "Topology/Objects.h"
+#include "Topology/Queries.h"
+#include "Topology/ShapeUtilities.h"
+
+namespace {
+
+constexpr double kSag = 0.01;    // of the mesh, in radii
+constexpr double kFree = 0.97;   // a ball is free when nothing is nearer to its centre, in radii: sag and bends
+constexpr int kPlaces = 5;       // along an edge
+constexpr int kMostPushes = 50;  // off other faces, until the ball lies between them
+
+}  // namespace
+
+BallRoom::BallRoom(QORBody* iBody, double iSmallestRadius) : _body(iBody) {
+  QORIPolyMesh* const mesh = QORPolyMeshImpl::New();
+  const QORTessSettings settings(kSag * iSmallestRadius, 0, 0.2, 0, 0, 0, "");
+  QORTessPolyMeshTessellator().Compute(iBody, settings, mesh, nullptr, "");
+  _tree = std::make_unique<QORTriangleTree>(*mesh);
+  mesh->Release();
+}
+
+BallRoom::~BallRoom() = default;
+
+bool BallRoom::HasRoom(const SharpEdge& iEdge) const {
+  QORCrvLimits limits;
+  iEdge.edge->GetLimits(limits);
+  for (int i = 0; i < kPlaces; i++) {
+    QORCrvParam place;
+    place.SetParam((i + .5) / kPlaces, limits.GetLow(), limits.GetHigh());
+    QORMathPoint point;
+    iEdge.edge->GetCurve()->EvalPoint(place, point);
+    QORMathVector normals[2];
+    for (int side : {0, 1}) {
+      QORTopMathEvalToolKit(_body->GetFactory(), QORTopData())
+          .EvalNormalOnEdge(iEdge.sides[side], iEdge.edge, place, normals[side]);
+      const short inShell = QORkyvOrientationUtil::ComputeOrientationFaceVsShell(iEdge.sides[side], _body);
+      normals[side] = normals[side] * double(iEdge.isConvex ? inShell : -inShell);  // to where the ball lies
+    }
+    // Where both tangent planes are a radius away. Faces that nearly fold back would send it to infinity.
+    const double opening = 1 + std::max(normals[0] * normals[1], -.95);
+    if (IsFree(point + (normals[0] + normals[1]) * (iEdge.radius / opening), iEdge.radius)) return true;
+  }
+  return false;
+}
+
+bool BallRoom::IsFree(QORMathPoint iCentre, double iRadius) const {
+  const QORMathPoint start = iCentre;
+  for (int i = 0; i < kMostPushes; i++) {
+    QORTriangleTree::Hit nearest;
+    _tree->GetNearest(iCentre, nearest);
+    if (nearest.length >= kFree * iRadius) return (iCentre - start).Norm() < 8 * iRadius;
+    const QORMathVector away = iCentre - nearest.point;
+    if (away.Norm() < 1e-9) return false;
+    iCentre = nearest.point + away * (iRadius / away.Norm());
+  }
+  return false;
+}

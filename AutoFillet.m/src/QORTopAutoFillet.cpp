@@ -1,0 +1,133 @@
+#include "QORTopAutoFillet.h"
+
+#include "AutoBase/CheckData.h"
+#include "Base/Trace.h"
+#include "QORTopAutoFilletImpl.h"
+#include "Topology/Objects.h"
+
+QORVUXImplementMetaClass(QORAutoFilletScan, QORAutoBaseScan);
+QORVUXImplementMetaClass(QORTopAutoFillet, QORTopOperator);
+
+QORAutoFilletRadiusData::QORAutoFilletRadiusData(QOREdge* iEdge, double iRadius)
+    : _edge(iEdge), _tag(iEdge ? iEdge->GetPersistentTag() : 0), _radius(iRadius) {}
+
+namespace {
+
+class CrossParting : public QORPGMTopAutoFilletParting {
+ public:
+  explicit CrossParting(QORBody* iBody) : _parting(std::make_shared<QORAutoFilletParting>(QORVUXCheck(iBody))) {}
+  std::shared_ptr<QORAutoFilletParting> StealAutoFilletPartingImpl() override {
+    QORVUXCheck(_parting.get());
+    return std::exchange(_parting, nullptr);
+  }
+
+ private:
+  std::shared_ptr<QORAutoFilletParting> _parting;
+};
+
+QORTopQWTAutoFillet* Create(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, double iConvexRadius,
+                            double iConcaveRadius) {
+  auto* const implementation = new QORTopAutoFilletImpl(QORVUXCheck(iFactory), iData, iBody);
+  implementation->wish.convexRadius = iConvexRadius;
+  implementation->wish.concaveRadius = iConcaveRadius;
+  return new QORTopQWTAutoFillet(iFactory, iData, implementation);
+}
+
+}  // namespace
+
+QORPGMTopAutoFilletParting* QORCreateTopAutoFilletCrossParting(QORBody* iParting) { return new CrossParting(iParting); }
+
+QORTopAutoFillet* QORCreateTopAutoFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
+                                         double iConvexRadius, double iConcaveRadius,
+                                         const QORListValQORAutoFilletRadiusData& iRadii) {
+  QORTopAutoFillet* const made = Create(iFactory, iData, iBody, iConvexRadius, iConcaveRadius);
+  made->SetRadData(iRadii);
+  return made;
+}
+
+QORTopAutoFillet* QORCreateTopAutoFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
+                                         double iConvexRadius, double iConcaveRadius,
+                                         const QORListPtrQORAutoFilletRadiusData* iRadii) {
+  QORTopAutoFillet* const made = Create(iFactory, iData, iBody, iConvexRadius, iConcaveRadius);
+  if (iRadii) made->SetRadData(*iRadii);
+  return made;
+}
+
+QORTopAutoFillet::QORTopAutoFillet(QORGeoFactory* iFactory, const QORTopData& iData,
+                                   QORTopAutoFilletImpl* iImplementation)
+    : QORTopOperator(iFactory, iData, QORBodyFreezeOn, iImplementation) {}
+
+QORTopAutoFilletImpl& QORTopAutoFillet::GetAutoFilletImpl() const {
+  return static_cast<QORTopAutoFilletImpl&>(Extension());
+}
+
+// ------------------------------------------------------------------ options
+
+void QORTopAutoFillet::AddKeepFace(QORFace* iFace) { GetAutoFilletImpl().wish.keepFaces.Append(QORVUXCheck(iFace)); }
+void QORTopAutoFillet::AddRemoveFace(QORFace* iFace) {
+  GetAutoFilletImpl().wish.removeFaces.Append(QORVUXCheck(iFace));
+}
+void QORTopAutoFillet::AddOnlyFace(QORFace* iFace) { GetAutoFilletImpl().wish.onlyFaces.Append(QORVUXCheck(iFace)); }
+
+void QORTopAutoFillet::SetMinRadiusForCheck(double iRadius, int) {
+  AutoFilletWish& wish = GetAutoFilletImpl().wish;
+  wish.checksCurvature = true;
+  wish.curvatureRadius = iRadius;
+}
+
+void QORTopAutoFillet::SetFatalMinRadiusForCheck(double iRadius, int) {
+  AutoFilletWish& wish = GetAutoFilletImpl().wish;
+  wish.refusesCurvature = true;
+  wish.fatalCurvatureRadius = iRadius;
+}
+
+void QORTopAutoFillet::AddPartingElement(QORPGMTopAutoFilletParting* iParting) {
+  GetAutoFilletImpl().wish.partings.push_back(QORVUXCheck(iParting)->StealAutoFilletPartingImpl());
+}
+
+void QORTopAutoFillet::ForceAutoFilletV1() { GetAutoFilletImpl().wish.firstGeneration = true; }
+void QORTopAutoFillet::SetPreviewOnly(unsigned char iOn) { GetAutoFilletImpl().wish.preview = iOn; }
+void QORTopAutoFillet::SetRadData(const QORListValQORAutoFilletRadiusData& iRadii) {
+  GetAutoFilletImpl().wish.radii = iRadii;
+}
+void QORTopAutoFillet::SetRadData(const QORListPtrQORAutoFilletRadiusData& iRadii) {
+  for (const QORAutoFilletRadiusData* own : iRadii)
+    if (own) GetAutoFilletImpl().wish.radii.Append(*own);
+}
+
+void QORTopQWTAutoFillet::UseBlendForLinearZones(unsigned char iOn) {
+  GetAutoFilletImpl().wish.blendsLinearZones = iOn;
+}
+void QORTopQWTAutoFillet::FitTrimRibbon(unsigned char iOn) { GetAutoFilletImpl().wish.fitsTrimRibbon = iOn; }
+void QORTopQWTAutoFillet::UseEnhancedHardZonesManagement(unsigned char iOn) {
+  GetAutoFilletImpl().wish.enhancesHardZones = iOn;
+}
+void QORTopQWTAutoFillet::SewOnlyOneByOne(unsigned char iOn) { GetAutoFilletImpl().wish.sewsOneByOne = iOn; }
+void QORTopQWTAutoFillet::ForceParanoidMode() { GetAutoFilletImpl().wish.forcesParanoidMode = true; }
+void QORTopQWTAutoFillet::SetAttachCheckDataOnResult(unsigned char iOn) {
+  GetAutoFilletImpl().wish.attachesCheckData = iOn;
+}
+void QORTopQWTAutoFillet::SetDoNotForceParanoidMode() { GetAutoFilletImpl().wish.neverForcesParanoidMode = true; }
+void QORTopQWTAutoFillet::SetFirstFilletThrow() { GetAutoFilletImpl().wish.firstThrows = true; }
+
+// ------------------------------------------------------------------ previews
+
+QORAutoFilletScan* QORTopAutoFillet::GetFilletTracksPolyLines() {
+  return GetAutoFilletImpl().TakeScan(QORAutoFilletScan::Tracks);
+}
+QORAutoFilletScan* QORTopAutoFillet::GetNonFilletBordersPolyLines() {
+  return GetAutoFilletImpl().TakeScan(QORAutoFilletScan::NonFilletBorders);
+}
+void QORTopAutoFillet::GetPreviewScans(QORListPtrQORAutoBaseScan& oScans) {
+  oScans = std::exchange(GetAutoFilletImpl().previewScans, {});
+}
+
+// ------------------------------------------------------------------ recording
+
+void QORTopAutoFillet::Describe(QORRecordFields& ioFields) { GetAutoFilletImpl().Describe(ioFields); }
+
+QORImplementRecord(QORTopAutoFillet, TopAutoFillet, .header = "") {
+  QORTopQWTAutoFillet* const made = Create(iFactory, iData, iInputs.Other(1), 0, 0);
+  made->SetAttachCheckDataOnResult(1);
+  return made;
+}

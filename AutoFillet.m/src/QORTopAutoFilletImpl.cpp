@@ -1,0 +1,300 @@
+#include "QORTopAutoFilletImpl.h"
+
+#include <cmath>
+#include <map>
+
+#include "AutoBase/CheckData.h"
+#include "BallRoom.h"
+#include "Base/Trace.h"
+#include "FilletPreview.h"
+#include "Geometry/Factory.h"
+#include "Geometry/Surfaces.h"
+#include "Operators/Measure.h"
+#include "QORAutoFilletMessages.h"
+#include "SharpEdgeRounding.h"
+#include "Topology/FilletRecognition.h"
+#include "Topology/JournalTools.h"
+#include "Topology/Objects.h"
+#include "Topology/Places.h"
+
+QORTopAutoFilletImpl::~QORTopAutoFilletImpl() {
+  for (QORAutoBaseScan* scan : previewScans) delete scan;
+}
+
+QORAutoFilletScan* QORTopAutoFilletImpl::TakeScan(QORAutoBaseScan::ScanType iType) {
+  for (int i = previewScans.Size(); i > 0; i--) {
+    QORAutoBaseScan* const scan = previewScans[i];
+    if (!scan || scan->GetType() != iType || !scan->GetAsAutoFilletScan()) continue;
+    previewScans.RemovePosition(i);
+    return scan->GetAsAutoFilletScan();
+  }
+  return nullptr;
+}
+
+// ------------------------------------------------------------------ before the run
+
+void QORTopAutoFilletImpl::CheckRadii() const {
+  // A twentieth of what the model can tell apart would not even show.
+  const double smallest = GetFactory()->GetResolution() / 20;
+  bool areLarge = wish.convexRadius > smallest && wish.concaveRadius > smallest;
+  for (const QORAutoFilletRadiusData& own : wish.radii) areLarge &= own.GetRadius() > smallest;
+  if (!areLarge) Fail(QORFilletRadiusTooSmall);
+}
+
+void QORTopAutoFilletImpl::CheckPartings() const {
+  for (const auto& parting : wish.partings) {
+    const std::unique_ptr<QORDistanceMinBodyBody> distance(
+        QORCreateDistanceMinTopo(GetFactory(), QORTopData(), _body, parting->GetBody()));
+    distance->Run();
+    QORListPtrQORCell faces;
+    parting->GetBody()->GetCells(2, faces);
+    if (distance->GetDistance() > GetFactory()->GetResolution()) Fail(QORFilletPartingBeside, faces);
+  }
+}
+
+// ------------------------------------------------------------------ the run
+
+namespace {
+
+/// The part had fillets of this radius before: a new one beside them may look like a mistake.
+QORListPtrQORCell FindFilletsOfRadius(QORBody* iBody, double iConvex, double iConcave, double iResolution) {
+  QORListPtrQORCell faces, fillets;
+  iBody->GetCells(2, faces);
+  for (QORCell* face : faces) {
+    const auto* surface = dynamic_cast<QORFilletSurface*>(face->CastToFace()->GetSurface());
+    if (surface && surface->HasRadius() &&
+        std::min(std::abs(surface->GetRadius() - iConvex), std::abs(surface->GetRadius() - iConcave)) <= iResolution)
+      fillets.Append(face);
+  }
+  return fillets;
+}
+
+size_t CountExact(const std::vector<SharpEdge>& iEdges, const Rounding& iRounding, double iResolution) {
+  return iEdges.size() - iRounding.sharp.size() - FindSmallerFillets(iEdges, iRounding, iResolution).size();
+}
+
+/// Every edge with its own radius; what doesn't fit then gets the largest smaller one, if that costs no other edge its
+/// own. Without a body nothing could be rounded.
+std::unique_ptr<Rounding> Round(QORGeoFactory* iFactory, QORSoftwareConfiguration* iConfiguration, QORBody* iBody,
+                                const std::vector<SharpEdge>& iEdges, QORVUXProgressBar* iProgress) {
+  const double resolution = iFactory->GetResolution();
+  auto exact = std::make_unique<Rounding>(iConfiguration), smaller = std::make_unique<Rounding>(iConfiguration);
+  RoundEdges(iFactory, iEdges, QORMathInfinite, iProgress, iBody, *exact);
+  if (exact->sharp.empty()) return exact;
+  RoundEdges(iFactory, iEdges, 10 * resolution, iProgress, iBody, *smaller);
+  const bool isBetter =
+      !exact->body || (smaller->sharp.size() < exact->sharp.size() &&
+                       CountExact(iEdges, *smaller, resolution) >= CountExact(iEdges, *exact, resolution));
+  if (isBetter) std::swap(exact, smaller);
+  if (smaller->body) iFactory->Remove(smaller->body, 1);
+  return exact;
+}
+
+QORListPtrQOREdge EdgesOf(const std::vector<SharpEdge>& iEdges) {
+  QORListPtrQOREdge edges;
+  for (const SharpEdge& one : iEdges) edges.Append(one.edge);
+  return edges;
+}
+
+std::string InMm(double iLength) {
+  char text[32];
+  std::snprintf(text, sizeof text, "%.3g mm", iLength);
+  return text;
+}
+
+int CountSpheres(QORBody* iBody) {
+  QORListPtrQORCell faces;
+  iBody->GetCells(2, faces);
+  return int(std::ranges::count_if(faces, [](QORCell* face) {
+    QORSurface* const surface = face->CastToFace()->GetSurface();
+    return dynamic_cast<QORFilletSurface*>(surface) && dynamic_cast<QORSphere*>(surface->GetReferenceSurface());
+  }));
+}
+
+/// One message for each reason and each radius, so that every edge is named once.
+QORListPtrQORVUXDiagnosis Explain(QORGeoFactory* iFactory, const std::vector<SharpEdge>& iEdges,
+                                  const Rounding& iRounding) {
+  QORListPtrQORVUXDiagnosis messages;
+  const auto tell = [&](const char* key, const QORListPtrQOREdge& edges, std::initializer_list<std::string> texts) {
+    messages.Append(QORCreateDiagnosis(key, iFactory, edges));
+    int rank = 0;
+    for (const std::string& text : texts) messages[messages.Size()]->SetRequestParameter(++rank, text.c_str());
+  };
+  std::map<std::string, QORListPtrQOREdge> sharp;
+  for (const Rounding::Failure& failure : iRounding.sharp) sharp[failure.reason].AppendUnique(failure.edge);
+  for (const auto& [reason, edges] : sharp) tell(QORFilletEdgesStaySharp, edges, {reason});
+
+  std::map<std::pair<std::string, std::string>, QORListPtrQOREdge> smaller;
+  for (const SharpEdge& one : FindSmallerFillets(iEdges, iRounding, iFactory->GetResolution()))
+    smaller[{InMm(one.radius), InMm(std::ranges::find(iEdges, one.edge, &SharpEdge::edge)->radius)}].Append(one.edge);
+  for (const auto& [radii, edges] : smaller) tell(QORFilletRadiusReduced, edges, {radii.first, radii.second});
+  return messages;
+}
+
+}  // namespace
+
+int QORTopAutoFilletImpl::RunOperator() {
+  QORVUXCheck(_body);
+  QORGeoFactory* const factory = QORVUXCheck(GetFactory());
+  if (GetFreezeMode() == QORBodyFreezeOff) Fail(QORFilletNeedsFrozenResult);
+  CheckRadii();
+  CheckPartings();
+  const std::vector<SharpEdge> edges = FindSharpEdges(_body, wish);
+  if (edges.empty()) Fail(QORFilletNoSharpEdge);
+  const BallRoom room(_body, std::ranges::min_element(edges, {}, &SharpEdge::radius)->radius);
+  if (std::ranges::none_of(edges, [&](const SharpEdge& edge) { return room.HasRoom(edge); }))
+    Fail(QORFilletRadiusTooLarge, EdgesOf(edges));
+  const QORListPtrQORCell present =
+      FindFilletsOfRadius(_body, wish.convexRadius, wish.concaveRadius, factory->GetResolution());
+  if (present.Size()) Warn(QORFilletsOfSameRadius, present);
+
+  const std::unique_ptr<Rounding> rounding =
+      Round(factory, GetTopData().GetSoftwareConfiguration(), _body, edges, GetProgressBar());
+  const QORListPtrQORVUXDiagnosis messages = Explain(factory, edges, *rounding);
+  if (!rounding->body) QORFail(QORFilletNothingCreated, messages);
+  for (QORVUXDiagnosis* message : messages) {
+    AppendWarning(message);
+    message->Release();
+  }
+  if (wish.preview) return Preview(*rounding), 0;
+
+  SetResult(rounding->body);
+  rounding->journal.Tass();
+  if (GetJournal()) rounding->journal.Duplicate(GetJournal());
+  if (wish.attachesCheckData) AttachCheckData();
+  return 0;
+}
+
+/// The lines where fillets will end, and an empty body.
+void QORTopAutoFilletImpl::Preview(Rounding& ioRounding) {
+  const double sag = 10 * GetFactory()->GetResolution();
+  previewScans.Append(ScanTracks(ioRounding.body, ioRounding.journal, sag));
+  previewScans.Append(ScanEdges(ioRounding.sharp, _body, sag));
+  GetFactory()->Remove(ioRounding.body, 1);
+  SetResult(GetFactory()->CreateBody());
+}
+
+void QORTopAutoFilletImpl::AttachCheckData() {
+  auto* const data = new QORQWTAutoBaseCheckData;
+  data->SetNumberOfSuccessfullyBuiltSpheres(CountSpheres(GetResult()));
+  GetResult()->PutAttribute(data);
+}
+
+// ------------------------------------------------------------------ after the run
+
+void QORTopAutoFilletImpl::AddDeclarativeManifoldAgents(QORCellManifoldsManager* ioManager) {
+  if (std::abs(wish.convexRadius - wish.concaveRadius) > GetFactory()->GetResolution()) return;
+  auto* const agent = new QORFilletManifoldCreator(wish.convexRadius);
+  QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
+  agent->SetCellFollower(
+      new QORVUXJournalCellFollower(configuration, GetFactory(), new QORTopJournalSpy(configuration)));
+  ioManager->AddAgent(agent);
+}
+
+int QORTopAutoFilletImpl::CheckOutput(QORVUXOutput& ioOut) {
+  const bool hasResult = GetResult();
+  if (!hasResult) ioOut << "<** No Result\n";
+  QORVUXOutput::GetStatus() << "   BodyResult existence : " << (hasResult ? "OK\n" : "KO\n");
+  return hasResult ? 0 : 2;
+}
+
+// ------------------------------------------------------------------ recording
+
+void QORTopAutoFilletImpl::RequireDefinitionOfInputAndOutputObjects() {
+  if (IsFullyDefinedForInputAndOutputObjects()) return;
+  RemoveInputObjects();
+  AddInputBody(_body, QORTopOtherInput);
+  for (const auto& parting : wish.partings) AddInputBody(parting->GetBody(), QORTopOtherInput);
+  for (const QORListPtrQORFace* faces : {&wish.keepFaces, &wish.removeFaces, &wish.onlyFaces})
+    for (QORFace* face : *faces) AddInputObject(face, QORTopOtherInput);
+  SetFullyDefinedForInputAndOutputObjects(1);
+}
+
+void QORTopAutoFilletImpl::Describe(QORRecordFields& ioFields) {
+  short version = 7;
+  ioFields("iVersion", version);
+  if (version < 1 || version > 7) ioFields.Refuse("this version of its block is not known here");
+  int keep = wish.keepFaces.Size(), remove = wish.removeFaces.Size(), only = wish.onlyFaces.Size();
+  int partings = int(wish.partings.size());
+  ioFields("NbKeepFaces", keep);
+  ioFields("NbRemoveFaces", remove);
+  if (version >= 3) ioFields("NbOnlyFaces", only);
+  if (version >= 4) ioFields("NbPartingElements", partings);
+  if (ioFields.IsReading()) {
+    QORListPtrQORBody bodies;
+    ioFields.TakeCells(partings, bodies);
+    for (QORBody* body : bodies) wish.partings.push_back(std::make_shared<QORAutoFilletParting>(body));
+    ioFields.TakeCells(keep, wish.keepFaces);
+    ioFields.TakeCells(remove, wish.removeFaces);
+    ioFields.TakeCells(only, wish.onlyFaces);
+  }
+  ioFields.Length("ConvexRadius", wish.convexRadius);
+  ioFields.Length("ConcaveRadius", wish.concaveRadius);
+
+  // Settings of earlier generations keep their places.
+  double unused = 0;
+  bool unusedFlag = false;
+  for (const char* label : {"MaxLength", "Accuracy", "SmoothAccuracy", "IterationsMax", "Sag"}) ioFields(label, unused);
+  for (const char* label : {"LinkRadii", "SmoothBorders", "DivideMovables", "RunSmoothing"})
+    ioFields(label, unusedFlag);
+  ioFields("UseBlendForLinearZones", wish.blendsLinearZones);
+  ioFields("UseEnhancedHardZonesManagement", wish.enhancesHardZones);
+  ioFields("PreviewOnly", wish.preview);
+  ioFields("SewOnlyOneByOne", wish.sewsOneByOne);
+  if (version >= 2) ioFields("FitTrimRibbon", wish.fitsTrimRibbon);
+  if (version >= 5) {
+    ioFields("DoNotForceParanoidMode", wish.neverForcesParanoidMode);
+    ioFields("FirstFilletThrow", wish.firstThrows);
+  }
+  if (ioFields.IsReading()) wish.forcesParanoidMode = !wish.neverForcesParanoidMode;
+  if (version >= 6) {
+    ioFields("CurvatureCheck", wish.checksCurvature);
+    ioFields.Length("CurvatureCheckRadius", wish.curvatureRadius);
+    ioFields("FatalCurvatureCheck", wish.refusesCurvature);
+    ioFields.Length("FatalCurvatureCheckRadius", wish.fatalCurvatureRadius);
+  }
+  if (version < 7) return;
+  std::vector<QORAutoFilletRadiusData> radii(wish.radii.begin(), wish.radii.end());
+  ioFields.Each("RadiusData", radii, [](QORRecordFields& ioRecord, QORAutoFilletRadiusData& ioOwn) {
+    QOREdge* edge = ioOwn.GetEdge();
+    double radius = ioOwn.GetRadius();
+    ioRecord("", edge);
+    ioRecord.Length("", radius);
+    ioOwn = QORAutoFilletRadiusData(edge, radius);
+  });
+  if (ioFields.IsReading()) wish.radii = QORListValQORAutoFilletRadiusData(radii.data(), int(radii.size()));
+}
+
+void QORTopAutoFilletImpl::Dump(QORVUXOutput& ioOut) {
+  QORExtTopOperator::Dump(ioOut);
+  const auto word = [](bool iYes) { return iYes ? "TRUE" : "FALSE"; };
+  const auto tags = [&](const char* iTitle, const QORListPtrQORFace& iFaces) {
+    ioOut << iTitle;
+    for (QORFace* face : iFaces) ioOut << face->GetPersistentTag() << " ";
+    ioOut << "\n";
+  };
+  ioOut << "**** AutoFillet operation ****\nInputBody : " << (_body ? _body->GetPersistentTag() : 0) << "\n";
+  tags("Keep Faces : ", wish.keepFaces);
+  tags("Remove Faces : ", wish.removeFaces);
+  tags("Only Faces : ", wish.onlyFaces);
+  ioOut << "PartingElements : ";
+  for (const auto& parting : wish.partings) ioOut << parting->GetBody()->GetPersistentTag() << " ";
+  ioOut << "\nConvex Radius : " << wish.convexRadius << "\nConcave Radius : " << wish.concaveRadius << "\n";
+  if (wish.radii.Size()) ioOut << "Radius Data:";
+  for (const QORAutoFilletRadiusData& own : wish.radii)
+    ioOut << " (Edge" << own.GetEdgeTag() << ",R=" << own.GetRadius() << ")";
+  if (wish.radii.Size()) ioOut << "\n";
+  ioOut << "Use Blend For Linear Zones : " << word(wish.blendsLinearZones)
+        << "\nFit Trim Ribbon : " << word(wish.fitsTrimRibbon)
+        << "\nUse Enhanced Hard Zones Management : " << word(wish.enhancesHardZones)
+        << "\nPreview Only : " << word(wish.preview)
+        << "\nDoNotForceParanoidMode : " << word(wish.neverForcesParanoidMode)
+        << "\nFirstFilletThrow : " << word(wish.firstThrows) << "\n";
+  const auto check = [&](const char* iTitle, bool iIsOn, double iRadius) {
+    ioOut << iTitle << word(iIsOn);
+    if (iIsOn) ioOut << ", " << iRadius;
+    ioOut << "\n";
+  };
+  check("CurvatureCheck : ", wish.checksCurvature, wish.curvatureRadius);
+  check("FatalCurvatureCheck : ", wish.refusesCurvature, wish.fatalCurvatureRadius);
+}

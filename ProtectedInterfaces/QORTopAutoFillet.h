@@ -1,0 +1,110 @@
+#pragma once
+#include <memory>
+
+#include "Base/CellLists.h"
+#include "QORAutoBaseScan.h"
+#include "Topology/Operator.h"
+#include "Topology/RecordFields.h"
+
+class QORAutoFilletParting;
+class QORTopAutoFilletImpl;
+
+/// Lines of a preview, all on faces of the part.
+class QORExport QORAutoFilletScan : public QORAutoBaseScan {
+  QORVUXDeclareMetaClass(QORAutoFilletScan);
+
+ public:
+  static constexpr ScanType Tracks{0};            // where fillets will end
+  static constexpr ScanType NonFilletBorders{4};  // sharp edges that stay
+  using QORAutoBaseScan::QORAutoBaseScan;
+  QORAutoBaseScan* Clone() const override { return new QORAutoFilletScan(*this); }
+  QORAutoFilletScan* GetAsAutoFilletScan() override { return this; }
+};
+
+/// A radius of its own for one edge.
+class QORExport QORAutoFilletRadiusData {
+ public:
+  QORAutoFilletRadiusData(QOREdge* iEdge = 0, double iRadius = 0);
+  QOREdge* GetEdge() const { return _edge; }
+  unsigned int GetEdgeTag() const { return _tag; }
+  double GetRadius() const { return _radius; }
+
+ private:
+  QOREdge* _edge;
+  unsigned int _tag;
+  double _radius;
+};
+QORDeclareListVal(QORAutoFilletRadiusData);
+QORDeclareListPtr(QORAutoFilletRadiusData);
+
+/// Where a part is split, such as a parting surface of a mould: fillets are laid on each side of it. Copies share it.
+class QORExport QORPGMTopAutoFilletParting {
+ public:
+  virtual ~QORPGMTopAutoFilletParting() = default;
+  virtual std::shared_ptr<QORAutoFilletParting> StealAutoFilletPartingImpl() = 0;  // once
+};
+/// For AddPartingElement; the caller deletes it afterwards.
+QORExport QORPGMTopAutoFilletParting* QORCreateTopAutoFilletCrossParting(QORBody* iParting);
+
+/// Rounds every sharp edge of a body, convex and concave ones with a radius each.
+///
+///   std::unique_ptr<QORTopAutoFillet> fillet(QORCreateTopAutoFillet(factory, data, part, 2, 2));
+///   fillet->AddKeepFace(sealingFace);
+///   fillet->Run();
+///   QORBody* rounded = fillet->GetResult();
+///
+/// Edges that could not be rounded with their radius got the largest smaller one that fits, or stay sharp: a warning at
+/// each such place tells which and why. Only when nothing at all can be rounded an error is raised. Options are set
+/// before the run.
+class QORExport QORTopAutoFillet : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORTopAutoFillet);
+
+ public:
+  QORTopAutoFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORTopAutoFilletImpl* iImplementation);
+  virtual void AddKeepFace(QORFace* iFace);    // stays as it is, and so do its edges
+  virtual void AddRemoveFace(QORFace* iFace);  // the fillets may swallow it
+  virtual void AddOnlyFace(QORFace* iFace);    // with some of these, only edges between two of them are rounded
+  virtual void AddKeepEdge(QOREdge*) {}        // accepted, without effect
+  /// Fillets whose faces bend tighter than this are told by a warning, with the fatal one they are given up.
+  virtual void SetMinRadiusForCheck(double iRadius, int = 0);
+  virtual void SetFatalMinRadiusForCheck(double iRadius, int = 0);
+  virtual QORAutoFilletScan* GetFilletTracksPolyLines();  // of a preview: where fillets will end; the caller's, or null
+  virtual QORAutoFilletScan* GetNonFilletBordersPolyLines();        // and which borders have none
+  virtual void GetPreviewScans(QORListPtrQORAutoBaseScan& oScans);  // all of them, the caller's; once
+  virtual void AddPartingElement(QORPGMTopAutoFilletParting* iParting);
+  virtual void ForceAutoFilletV1();                    // the first generation of the algorithm
+  virtual void SetPreviewOnly(unsigned char iOn = 1);  // no body: the lines where fillets will end
+
+  void SetRadData(const QORListValQORAutoFilletRadiusData& iRadii);
+  void SetRadData(const QORListPtrQORAutoFilletRadiusData& iRadii);  // adds to those known
+  // Accepted, without effect.
+  void AddSpecialConstantRadiusByEdge(QOREdge*, double) {}
+  void AddSpecialConstantRadiusByFaceCouple(QORFace*, QORFace*, double) {}
+
+ protected:
+  QORTopAutoFilletImpl& GetAutoFilletImpl() const;
+
+ private:
+  QORDeclareRecord();
+};
+
+/// With what the test harness sets.
+class QORExport QORTopQWTAutoFillet : public QORTopAutoFillet {
+ public:
+  using QORTopAutoFillet::QORTopAutoFillet;
+  virtual void UseBlendForLinearZones(unsigned char iOn);
+  virtual void FitTrimRibbon(unsigned char iOn);
+  virtual void UseEnhancedHardZonesManagement(unsigned char iOn);
+  virtual void SewOnlyOneByOne(unsigned char iOn);
+  virtual void ForceParanoidMode();
+  void SetAttachCheckDataOnResult(unsigned char iOn);
+  void SetDoNotForceParanoidMode();
+  void SetFirstFilletThrow();
+};
+
+QORExport QORTopAutoFillet* QORCreateTopAutoFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
+                                                   double iConvexRadius, double iConcaveRadius,
+                                                   const QORListValQORAutoFilletRadiusData& iRadii);
+QORExport QORTopAutoFillet* QORCreateTopAutoFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
+                                                   double iConvexRadius, double iConcaveRadius,
+                                                   const QORListPtrQORAutoFilletRadiusData* iRadii = 0);

@@ -1,0 +1,143 @@
+#include "QORTopAutoFillet.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+
+#include "QORAutoFilletMessages.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Replay.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+int CountFaces(QORBody* iBody) {
+  QORListPtrQORCell faces;
+  iBody->GetCells(2, faces);
+  return faces.Size();
+}
+
+std::string KeyOf(const std::function<void()>& iCall) {
+  const auto error = QORTry(iCall);
+  return error ? error->GetKey() : "";
+}
+
+/// Two plates 10 thick at a right angle: 40 x 40 x 20 over all.
+QORBody* Bracket(QORGeoFactory* iFactory) {
+  return Shapes::Bar(iFactory, {{0, 0, 0}, {40, 0, 0}, {40, 0, 10}, {10, 0, 10}, {10, 0, 40}, {0, 0, 40}}, {0, 20, 0});
+}
+
+}  // namespace
+
+// What a box loses: along each edge the corner of a square without its quarter of a circle, at each vertex the corner
+// of a cube without its eighth of a ball.
+TEST(AutoFillet, RoundsSimpleSolidsExactly) {
+  struct Case {
+    const char* name;
+    QORBody* (*make)(QORGeoFactory*);
+    double radius, volume;
+    int faces;
+  };
+  const Case cases[] = {
+      {"box", [](QORGeoFactory* f) { return Shapes::Box(f, 10, 20, 30); }, 1, 5949.835, 26},
+      {"cylinder", [](QORGeoFactory* f) { return Shapes::Cylinder(f, 10, 20); }, 2, 6180.13, 8},
+      {"cube", [](QORGeoFactory* f) { return Shapes::Box(f, 20, 20, 20); }, 2, 7804.70, 26},
+  };
+  for (const Case& one : cases) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    QORBody* const solid = one.make(&run.factory);
+    QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, solid, one.radius, one.radius));
+    EXPECT_NEAR(Measures::Volume(rounded), one.volume, 5e-3);
+    EXPECT_EQ(CountFaces(rounded), one.faces);
+    EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+    EXPECT_EQ(run.operation->GetWarning(), nullptr);
+  }
+}
+
+TEST(AutoFillet, OnlyEdgesBetweenTheFacesChosen) {
+  OneRun run;
+  QORBody* const bracket = Bracket(&run.factory);
+  auto* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, bracket, 3, 3);
+  fillet->AddOnlyFace(Shapes::FaceAt(bracket, {25, 10, 10}));
+  fillet->AddOnlyFace(Shapes::FaceAt(bracket, {10, 10, 25}));
+  EXPECT_NEAR(Measures::Volume(run.Result(fillet)), 14000 + 20 * 9 * (1 - M_PI / 4), 1e-3);  // 14038.63
+  EXPECT_EQ(CountFaces(fillet->GetResult()), 9);
+}
+
+TEST(AutoFillet, RefusesWhatCannotBeRounded) {
+  OneRun run;
+  const auto keyFor = [&](QORBody* body, double radius) {
+    return KeyOf([&] { run.Result(QORCreateTopAutoFillet(&run.factory, run.data, body, radius, radius)); });
+  };
+  EXPECT_EQ(keyFor(Shapes::Box(&run.factory, 10, 10, 10), 0), std::string(QORFilletRadiusTooSmall));
+  EXPECT_EQ(keyFor(Shapes::Box(&run.factory, 10, 10, 10), 6), std::string(QORFilletRadiusTooLarge));
+  EXPECT_EQ(keyFor(Shapes::Sphere(&run.factory, 10), 1), std::string(QORFilletNoSharpEdge));
+}
+
+TEST(AutoFillet, PartingsMustMeetThePart) {
+  OneRun run;
+  QORBody* const cube = Shapes::Box(&run.factory, 20, 20, 20);
+  const auto roundWith = [&](double height) {
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, cube, 2, 2);
+    const std::unique_ptr<QORPGMTopAutoFilletParting> parting(
+        QORCreateTopAutoFilletCrossParting(Shapes::Plate(&run.factory, {-5, -5, height}, {30, 0, 0}, {0, 30, 0})));
+    fillet->AddPartingElement(parting.get());
+    return run.Result(fillet);
+  };
+  EXPECT_NEAR(Measures::Volume(roundWith(10)), 7804.70, 5e-3);
+  EXPECT_EQ(KeyOf([&] { roundWith(25); }), std::string(QORFilletPartingBeside));
+}
+
+TEST(AutoFillet, PreviewShowsWhereFilletsWillEnd) {
+  OneRun run;
+  QORBody* const box = Shapes::Box(&run.factory, 10, 20, 30);
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, box, 1, 1);
+  fillet->SetPreviewOnly();
+  EXPECT_EQ(CountFaces(run.Result(fillet)), 0);
+  const std::unique_ptr<QORAutoFilletScan> tracks(fillet->GetFilletTracksPolyLines());
+  ASSERT_TRUE(tracks);
+  EXPECT_EQ(tracks->GetNumberOfScans(), 6);
+  double length = 0;
+  for (int row = 1; row <= tracks->GetNumberOfScans(); row++) {
+    QORMathPoint first, former, point;
+    QORMathVector normal;
+    tracks->GetPoint(row, 1, first, normal);
+    former = first;
+    for (int i = 2; i <= tracks->GetNumberOfPointsInScan(row); i++, former = point) {
+      tracks->GetPoint(row, i, point, normal);
+      length += (point - former).Norm();
+    }
+    EXPECT_LT((former - first).Norm(), 1e-6) << row;
+  }
+  EXPECT_NEAR(length, 2 * (2 * (8 + 18) + 2 * (8 + 28) + 2 * (18 + 28)), 1e-3);
+  EXPECT_EQ(fillet->GetFilletTracksPolyLines(), nullptr);  // it was handed out
+}
+
+// A plate of 3 mm takes no ball of 2 mm at the edges of its thin sides; its corners are sharp all the same.
+TEST(AutoFillet, WhatDoesNotFitGetsLessAndIsTold) {
+  OneRun run;
+  QORBody* const step =
+      Shapes::Bar(&run.factory, {{0, 0, 0}, {40, 0, 0}, {40, 0, 3}, {20, 0, 3}, {20, 0, 20}, {0, 0, 20}}, {0, 20, 0});
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, step, 2, 2);
+  run.Result(fillet);
+  ASSERT_TRUE(fillet->GetResult());
+  EXPECT_TRUE(Measures::IsValid(fillet->GetResult()));
+  const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+  ASSERT_TRUE(warning);
+  EXPECT_TRUE(QORFilletRadiusReduced == warning->GetKey() || QORFilletEdgesStaySharp == warning->GetKey());
+}
+
+TEST(AutoFillet, IsRecorded) {
+  OneRun run;
+  QORBody* const bracket = Bracket(&run.factory);
+  const std::unique_ptr<QORTopAutoFillet> fillet(QORCreateTopAutoFillet(&run.factory, run.data, bracket, 2, 3));
+  fillet->AddKeepFace(Shapes::FaceAt(bracket, {20, 10, 0}));
+  QORListValQORAutoFilletRadiusData radii;
+  radii.Append(QORAutoFilletRadiusData(Shapes::EdgeAt(bracket, {40, 10, 10}), 1));
+  fillet->SetRadData(radii);
+  EXPECT_TRUE(ReplaysAlike(*fillet));
+}
