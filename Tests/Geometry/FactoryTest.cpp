@@ -45,6 +45,20 @@ TEST(Factory, TagsAreNeverUsedAgain) {
   EXPECT_TRUE(wrapped != 0 && wrapped != tag && wrapped != 1000) << wrapped;
 }
 
+// Also not in a long-lived factory, which remembers spent tags by the row.
+TEST(Factory, RowsOfSpentTags) {
+  QORGeoFactory factory;
+  QORPoint* first = factory.CreatePoint(0, 0, 0);
+  for (int i = 0; i < 5000; i++) factory.Remove(factory.CreatePoint(i, 0, 0), 0);
+  QORPoint* last = factory.CreatePoint(1, 0, 0);
+  EXPECT_EQ(last->GetPersistentTag(), first->GetPersistentTag() + 5001);
+  for (unsigned spent : {2u, 511u, 512u, 1023u, 2500u, 4607u, 5001u}) {
+    EXPECT_FALSE(factory.FindObjectFromTag(spent));
+    EXPECT_FALSE(factory.SetTag(last, spent)) << spent;
+  }
+  EXPECT_EQ(factory.Next(first, 0x4000002), last);
+}
+
 TEST(Factory, WhatIsUsedStays) {
   QORGeoFactory factory;
   QORCurve* line = factory.CreateLine({0, 0, 0}, QORMathPoint(3, 4, 0));

@@ -259,3 +259,14 @@ TEST(Tessellation, RealPartsAreClosedAndTheSameOnAnyNumberOfThreads) {
     EXPECT_EQ(differ, 0);
   }
 }
+
+// Half a tube of radius 10 and length 1, with one line each way: both arcs and both straight edges are cut by them,
+// too. Else no triangle beside these could ever be small enough.
+TEST(Tessellation, ParameterLinesCutTheBorder) {
+  QORGeoFactory factory;
+  QORBody* tube = Shapes::Cylinder(&factory, 10, 1);
+  for (int lines : {1, 2, 3}) {
+    const QORTessSettings settings(0.1, 20, M_PI / 4, 1, lines, lines, "test");
+    EXPECT_LT(Mesh(tube, settings)->GetNbTriangles(), 60 * (lines + 1) * (lines + 1)) << lines;
+  }
+}

@@ -1,5 +1,6 @@
 // Bodies taken apart, joined, merged and intersected.
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <cmath>
 #include <map>
@@ -60,6 +61,21 @@ QORListPtrQORBody Exploded(QORGeoFactory* iFactory, QORBody* iBody, bool iCopies
 }
 
 }  // namespace
+
+// Removed bodies leave nothing behind, however many there were.
+TEST(Join, ALongLivedFactoryKeepsItsSize) {
+  QORGeoFactory factory;
+  QORBody* bar = Shapes::SplitBar(&factory);
+  size_t early = 0;
+  for (int i = 1; i <= 1000; i++) {
+    QORVUXJournalList journal;
+    const std::unique_ptr<QORTopOperator> simplify(QORCreateTopSimplify(&factory, QORTopData(nullptr, &journal), bar));
+    simplify->Run();
+    factory.Remove(simplify->GetResult(), 1);
+    if (i == 10) early = mallinfo2().uordblks;
+  }
+  EXPECT_LT(mallinfo2().uordblks, early + 100000);  // 100 bytes for each
+}
 
 // A plate is cut by a run for each half, and the halves are joined: each run leaves out what the other one keeps. One
 // list over all of them tells what became of the plate, written by the runs themselves or put together from theirs.

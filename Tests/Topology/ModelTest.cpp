@@ -107,6 +107,50 @@ TEST(Model, TagsThatAreTakenAreReplaced) {
   EXPECT_NEAR(Measures::Volume(ball), volume, 1e-12);
 }
 
+// A stream that ends between two sections shows no other trace, and would come back without names or without cells.
+TEST(Model, EachPartIsNeeded) {
+  QORGeoFactory factory;
+  QORVUXStream out(1);
+  out.WriteObject(Shapes::Box(&factory, 1, 2, 3));
+  const QORMathStreamBuffer buffer = out.GetBuffer();
+  const QORStreamFile file = QORStreamFile::FromBytes({buffer.GetBytes(), buffer.GetSize()});
+  ASSERT_EQ(file.sections.size(), 5u);
+  for (size_t left = 1; left < 5; left++) {
+    QORStreamFile cut = file;
+    cut.sections.resize(left);
+    const QORMathStreamBuffer bytes(cut.ToBytes());
+    QORVUXStream in(66, &bytes);
+    QORGeoFactory target;
+    in.SetFactory(&target);
+    QORIVUXObject* object = nullptr;
+    const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { in.ReadObject(object); }));
+    EXPECT_TRUE(error) << left;
+  }
+}
+
+// The shapes are OCCT's own format, which believes each count and each reference: what gets through must be harmless.
+TEST(Model, DamagedShapesDoNoHarm) {
+  QORGeoFactory factory;
+  Shapes::Cylinder(&factory, 5, 10);
+  Shapes::SplineFace(&factory);
+  const QORMathStreamBuffer buffer = Written(factory);
+  const QORStreamFile file = QORStreamFile::FromBytes({buffer.GetBytes(), buffer.GetSize()});
+  int refused = 0, tried = 0;
+  for (size_t at = 0; at < file.Find("SHAP")->content.size(); at += 11)
+    for (unsigned char change : {0x01, 0x7f, 0xff}) {
+      QORStreamFile damaged = file;
+      for (QORStreamSection& section : damaged.sections)
+        if (section.type == "SHAP") section.content[at] = char(section.content[at] ^ change);
+      QORGeoFactory target;
+      const QORMathStreamBuffer bytes(damaged.ToBytes());
+      tried++;
+      const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { Load(target, bytes); }));
+      refused += error != nullptr;
+      EXPECT_TRUE(!error || error->IsSoft()) << at << ": " << error->GetShortMessage();  // no crash, no lack of memory
+    }
+  EXPECT_GT(refused, tried / 10);
+}
+
 // Damage with a checksum that fits it again must be found by the reader itself. Only the objects are damaged: the
 // shapes are OCCT's own format.
 TEST(Model, DamagedObjectsAreRefused) {

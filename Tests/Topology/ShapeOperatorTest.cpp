@@ -270,6 +270,33 @@ TEST(ShapeOperator, ResultsBesideSuccess) {
   EXPECT_EQ(Runs::StateOf(box), state);
 }
 
+// OCCT takes a crash inside it for a failure of geometry and goes on: such a run counts only when it happens again.
+TEST(ShapeOperator, WhatCrashedUnseenIsDoneOnceMore) {
+  QORGeoFactory factory;
+  QORBody* box = Shapes::Box(&factory, 10, 10, 10);
+  Op run(Runs::Failing(&factory, {}, box, Runs::HiddenCrash));
+  run->Run();
+  EXPECT_TRUE(run->GetResult());
+}
+
+// Algorithms ask the caller's function from places that no exception may leave.
+TEST(ShapeOperator, ExceptionsOfTheCallerComeOut) {
+  QORGeoFactory factory;
+  QORBody* one = Shapes::Box(&factory, 10, 10, 10);
+  QORBody* other = Shapes::Box(&factory, 10, 10, 10, {5, 5, 5});
+  static int left;
+  const auto interrupt = [](int, int) -> unsigned char { return --left ? 0 : throw std::runtime_error("own"); };
+  for (int at : {1, 2, 7, 30}) {
+    left = at;
+    Op fuse(Runs::Fuse(&factory, {}, one, other));
+    fuse->EnableInterrupt(interrupt);
+    EXPECT_THROW(fuse->Run(), std::runtime_error) << at;
+  }
+  Op again(Runs::Fuse(&factory, {}, one, other));
+  again->Run();
+  EXPECT_NEAR(Measures::Volume(again->GetResult()), 2000 - 125, 1e-6);
+}
+
 namespace {
 
 /// Tags, places and order of all cells, and the journal: what must be the same in every run.

@@ -20,6 +20,9 @@
 
 class QORExport QOROcctGeometry {
  public:
+  /// The objects with later tags, in their order. Tags may have gaps of any size.
+  static std::vector<QORGeometry*> GetNewer(const QORGeoFactory* iFactory, unsigned int iTag);
+
   // From the kernel to OCCT. Null stays null.
   static Handle(Geom_Curve) GetCurve(const QORCurve* iCurve);       // edge curve: its curve in space; p-curve: null
   static Handle(Geom2d_Curve) GetCurve2d(const QORPCurve* iCurve);  // in the OCCT parameters of its surface

@@ -467,3 +467,14 @@ void QOROcctGeometry::SetFactors(QORSurface* ioSurface, double iU, double iV) {
   data.u = iU, data.v = iV;
   for (int i = 0; i < 2; i++) data.low[i] *= scale[i], data.high[i] *= scale[i];
 }
+
+std::vector<QORGeometry*> QOROcctGeometry::GetNewer(const QORGeoFactory* iFactory, unsigned int iTag) {
+  const std::lock_guard lock(iFactory->_mutex);
+  std::vector<QORGeometry*> found;
+  const auto any = [](const QORGeometry*) { return true; };
+  while (QORGeometry* object = iFactory->_objects.Next(iTag, any)) {
+    found.push_back(object);
+    iTag = object->GetPersistentTag();
+  }
+  return found;
+}

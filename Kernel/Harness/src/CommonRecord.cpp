@@ -195,8 +195,13 @@ class CommonRecord : public QORTopRecorder {
     QORTopOperator* front = iOperator.GetTopOperator();
     QORVUXQWTScaleManager* size = front ? front->GetVUXQWTScaleManager() : nullptr;
     const double tolerance = (factory ? factory->GetResolution() : 1e-3) * (size ? size->GetScaleRatio() : 1);
-    const bool same = iReference && NewTopoProtectedUtilities::BodyMapping(
-                                        iOperator.GetResult(), iReference->GetOutputBody(), tolerance, ioOut);
+    // A result without its history is not the one that was recorded.
+    const bool hasHistory = !iOperator.GetResult() || !iOperator.GetJournal() ||
+                            (iReference && iReference->GetJournal() && iReference->GetJournal()->GetNbItems());
+    if (!hasHistory) ioOut << "The recorded history is missing\n";
+    const bool same =
+        iReference && hasHistory &&
+        NewTopoProtectedUtilities::BodyMapping(iOperator.GetResult(), iReference->GetOutputBody(), tolerance, ioOut);
     QORVUXOutput::GetStatus() << (same ? "   BodyMapping : OK\n" : "   BodyMapping : KO\n");
     return same;
   }

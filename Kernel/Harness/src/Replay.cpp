@@ -1,4 +1,5 @@
 #include <chrono>
+#include <climits>
 #include <fstream>
 #include <memory>
 #include <sstream>
@@ -137,6 +138,7 @@ int QORVUXReplayHarness::Play(const char* iFile, QORVUXOutput& ioOut, QORReplaye
     Head head;
     uint32_t highest = 0;
     for (const QORStreamSection& section : file.sections) highest = std::max(highest, section.highestTag);
+    if (highest > UINT_MAX / 2) QORRefuseStream("its tags are too high");
     for (size_t i = 0; i < file.sections.size() && !verdict; i++) {
       const QORStreamSection& section = file.sections[i];
       if (section.type == "HEAD") {

@@ -31,6 +31,15 @@ double Cotangent(const gp_XYZ& iU, const gp_XYZ& iV) { return iU * iV / std::max
 
 }  // namespace
 
+gp_XY QORMeshCell(const BRepAdaptor_Surface& iSurface, const QORShapeMeshLimits& iLimits) {
+  gp_XY cell(1e300, 1e300);
+  if (iLimits.linesInU > 0)
+    cell.SetX((iSurface.LastUParameter() - iSurface.FirstUParameter()) / (iLimits.linesInU + 1));
+  if (iLimits.linesInV > 0)
+    cell.SetY((iSurface.LastVParameter() - iSurface.FirstVParameter()) / (iLimits.linesInV + 1));
+  return cell;
+}
+
 QORFaceMesh::QORFaceMesh(const TopoDS_Face& iFace, const QORShapeMeshLimits& iLimits)
     : _limits(iLimits), _faceted(QORIsFaceted(iFace)), _cell(1e300, 1e300) {
   if (!_faceted) _surface.Initialize(iFace);
@@ -41,10 +50,7 @@ QORFaceMesh::QORFaceMesh(const TopoDS_Face& iFace, const QORShapeMeshLimits& iLi
   // A ball of that radius through the corners of a triangle stands highest over one with three equal sides.
   const double radius = LeastRadius(_surface), height = std::min(_limits.sag, radius / 4);
   _near = 3 * height * (2 * radius - height);
-  if (iLimits.linesInU > 0)
-    _cell.SetX((_surface.LastUParameter() - _surface.FirstUParameter()) / (iLimits.linesInU + 1));
-  if (iLimits.linesInV > 0)
-    _cell.SetY((_surface.LastVParameter() - _surface.FirstVParameter()) / (iLimits.linesInV + 1));
+  _cell = QORMeshCell(_surface, iLimits) * (1 + 1e-9);  // sides as long as a cell are on time
 }
 
 bool QORFaceMesh::Connect(const QORMeshSides& iOnEdges) {

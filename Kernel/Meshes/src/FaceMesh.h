@@ -13,6 +13,9 @@
 using QORMeshSides = std::unordered_set<long long>;
 inline long long QORMeshSide(int iA, int iB) { return static_cast<long long>(iA) << 32 | static_cast<unsigned>(iB); }
 
+/// How far a side may reach in u and v between the parameter lines across a face.
+gp_XY QORMeshCell(const BRepAdaptor_Surface& iSurface, const QORShapeMeshLimits& iLimits);
+
 /// Triangles of one face over its parameter plane. Sides on edges never change once they are cut: the other face has
 /// them too.
 class QORFaceMesh {

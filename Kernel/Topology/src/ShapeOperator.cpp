@@ -32,11 +32,9 @@ QORVUXDiagnosis* DiagnosisOf(const QORShapeFault& iFault, QORGeoFactory* iFactor
 }
 
 [[noreturn]] void Raise(const std::vector<QORShapeFault>& iFaults, QORGeoFactory* iFactory) {
-  auto* error = new QORTopOpInError(iFaults.front().reason.c_str(), QORTopologyCatalogue);
   QORListPtrQORVUXDiagnosis diagnoses;
   for (auto& fault : iFaults) diagnoses.Append(DiagnosisOf(fault, iFactory));
-  error->SetDiagnosisList(diagnoses);
-  QORError::Throw(error);
+  QORFail(iFaults.front().reason.c_str(), diagnoses);
 }
 
 }  // namespace

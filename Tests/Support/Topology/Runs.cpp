@@ -14,11 +14,13 @@
 #include <BRep_TEdge.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
+#include <Standard_ErrorHandler.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopoDS.hxx>
 #include <atomic>
+#include <csignal>
 #include <ctime>
 #include <new>
 #include <sstream>
@@ -206,7 +208,8 @@ static void Touch(const TopoDS_Shape& iShape) {
 }
 
 QORTopOperator* Failing(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, Failure iHow) {
-  return new Operator(iFactory, iData, iSolid, [=](QORShapeRun& ioRun) -> QORShapeOutcome {
+  return new Operator(iFactory, iData, iSolid, [=, attempts = 0](QORShapeRun& ioRun) mutable -> QORShapeOutcome {
+    attempts++;
     TopoDS_Shape solid = ioRun.GetShape(iSolid), face = TopExp_Explorer(solid, TopAbs_FACE).Current();
     switch (iHow) {
       case Nothing:
@@ -223,6 +226,14 @@ QORTopOperator* Failing(QORGeoFactory* iFactory, const QORTopData& iData, QORBod
         volatile int* volatile nowhere = nullptr;
         return {solid, {}, {{{}, std::to_string(*nowhere)}}};
       }
+      case HiddenCrash:
+        try {
+          OCC_CATCH_SIGNALS
+          if (attempts == 1) std::raise(SIGSEGV);
+          return {solid, {}, {}};
+        } catch (const Standard_Failure&) {
+          return {};
+        }
       case NoMemory:
         throw std::bad_alloc();
       case BrokenResult: {

@@ -31,6 +31,7 @@ enum Failure {
   PartialResult,    // the solid, with the first face as a fault
   OcctException,    // Standard_Failure
   Crash,            // a null pointer is read
+  HiddenCrash,      // the same in the first attempt alone, caught by the algorithm, which then gives nothing
   NoMemory,         // std::bad_alloc
   BrokenResult,     // a face without surface: fails while the body is made
   TouchesTheInput,  // raises tolerances and drops p-curves of the shapes it was given, then gives them back

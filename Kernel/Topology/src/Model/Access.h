@@ -25,6 +25,13 @@ struct QOREdge::PCurve {
   short orientation;
 };
 
+/// Room for one entry more. Two lists that know of each other get it first: a failed allocation between them would
+/// leave an object that is used for ever.
+template <class List>
+void QORMakeRoom(List& ioList) {
+  if (ioList.size() == ioList.capacity()) ioList.reserve(2 * ioList.size() + 1);
+}
+
 /// What the kernel's own sources do with cells and domains beyond their public calls.
 struct QORTopoAccess {
   static QORVertex* NewVertex(QORGeoFactory* iFactory) { return new QORVertex(iFactory); }

@@ -253,8 +253,9 @@ QORDomain* QORBody::CreateDomain(int iDimension, int iHolderDimension, short iLo
 void QORBody::AddDomain(QORDomain* iDomain, short iLocation) {
   QORVUXCheck(iDomain);
   Changed();
-  Hold(iDomain);
   std::lock_guard lock(GetFactory()->GetMutex());  // the domain may be shared with bodies of other threads
+  QORMakeRoom(iDomain->_holders), QORMakeRoom(_domains);
+  Hold(iDomain);
   iDomain->_holders.push_back(this);
   _domains.push_back({iDomain, iLocation});
 }

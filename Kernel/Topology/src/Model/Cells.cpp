@@ -130,6 +130,7 @@ QORDomain* QORCell::GetDomain(int iRank, short* oLocation) const {
 void QORCell::AddDomain(QORDomain* iDomain, short iLocation) {
   QORVUXCheck(iDomain);
   Changed();
+  QORMakeRoom(iDomain->_holders), QORMakeRoom(_domains);
   Hold(iDomain);
   iDomain->_holders.push_back(this);
   iDomain->_location = iLocation;

@@ -102,8 +102,9 @@ void QORDomain::AddCell(QORCell* iCell, short iOrientation) {
   QORVUXCheck(iCell);
   if (!_holders.empty() || _frozen) Changed();
   _ranks.clear();
-  Hold(iCell);
+  QORMakeRoom(_cells);
   if (_dimension > 1) iCell->_holders.push_back(this);
+  Hold(iCell);
   _cells.push_back({iCell, iOrientation});
 }
 

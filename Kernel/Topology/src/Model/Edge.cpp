@@ -44,9 +44,9 @@ void QORTopoAccess::SetEnds(QOREdge* ioEdge, QORVertex* iStart, QORVertex* iEnd,
   for (int i : {0, 1}) {
     short side = i ? -1 : 1;
     if (vertices[i]) {
-      QORGeometry::Hold(vertices[i]);
       if (vertices[i]->_ends.empty()) vertices[i]->_ends.reserve(4);
       vertices[i]->_ends.push_back({ioEdge, side});
+      QORGeometry::Hold(vertices[i]);
     }
     QORVertex* former = std::exchange(ioEdge->_ends[i], vertices[i]);
     if (!former) continue;

@@ -13,6 +13,7 @@
 #include "Model/Access.h"
 #include "Shapes/ModelAxes.h"
 #include "Streams/ModelStream.h"
+#include "Streams/ShapeBytes.h"
 
 namespace {
 
@@ -58,8 +59,12 @@ void QORModelReader::Enter(unsigned iTag, QORGeometry* iObject) {
 // ------------------------------------------------------------------ the whole
 
 void QORModelReader::Read() {
+  // A stream that ends between two sections shows no other trace.
+  int missing = 0;
+  for (const char* section : {"SHAP", "AXES", "MODL", "ATTR"}) missing += !_file.Find(section);
+  if (missing == 4) return;
+  if (missing) Refuse("a part of its objects is missing");
   const std::string& records = ContentOf(_file, "MODL");
-  if (records.empty()) return;
   QORModelFields fields(records, _factory, [this](unsigned iTag) { return Find(iTag); });
   int count = 0;
   fields.ReadCount(count);
@@ -117,6 +122,7 @@ bool QORModelReader::FindKnown(const std::vector<unsigned>& iTags) {
 void QORModelReader::ReadShapes(const std::string& iBytes) {
   if (iBytes.empty()) return;
   TopoDS_Shape all;
+  if (!QORAreShapeBytes(iBytes)) Refuse("its shapes are damaged");
   std::istringstream stream(iBytes);
   OCC_CATCH_SIGNALS
   BinTools::Read(all, stream);
@@ -330,6 +336,8 @@ QORModelReader::Topology QORModelReader::ReadTopology(QORModelFields& ioFields, 
     ioFields.ReadShort(record.holderDimension);
     ioFields.ReadShort(record.location);
     if (record.dimension < 0 || record.dimension > 3) Refuse("a domain has no known dimension");
+    if (record.holderDimension != 3 && record.holderDimension != record.dimension + 1)
+      Refuse("a domain bounds nothing that there is");
   } else {
     ioFields.ReadLong(record.shape);
   }
@@ -392,7 +400,11 @@ void QORModelReader::BuildTopology() {
 
 void QORModelReader::Fill(const Topology& iRecord) {
   if (iRecord.kind == QORModelRecord::Body) {
-    for (auto& [tag, location] : iRecord.parts) Part<QORBody>(iRecord.tag)->AddDomain(Part<QORDomain>(tag), location);
+    for (auto& [tag, location] : iRecord.parts) {
+      auto* domain = Part<QORDomain>(tag);
+      if (QORTopoAccess::HolderDimension(domain) != 3) Refuse("a body holds the border of a face");
+      Part<QORBody>(iRecord.tag)->AddDomain(domain, location);
+    }
     return;
   }
   if (iRecord.kind == QORModelRecord::Domain) {
@@ -406,6 +418,12 @@ void QORModelReader::Fill(const Topology& iRecord) {
     return;
   }
   auto* cell = Part<QORCell>(iRecord.tag);
+  for (auto& [tag, location] : iRecord.parts) {  // a cell that bounds itself would never come to an end
+    const auto* border = Part<QORDomain>(tag);
+    if (border->GetDimension() != cell->GetDimension() - 1 ||
+        QORTopoAccess::HolderDimension(border) != cell->GetDimension() || QORTopoAccess::HolderCell(border))
+      Refuse("a cell has a border that is none of its own");
+  }
   // The outer domain goes to the front when it is added, so it comes last of its kind.
   for (auto part = iRecord.parts.rbegin(); part != iRecord.parts.rend(); ++part)
     if (part->second == 1) cell->AddDomain(Part<QORDomain>(part->first), part->second);
@@ -430,8 +448,24 @@ void QORModelReader::Fill(const Topology& iRecord) {
 
 // ------------------------------------------------------------------ attributes and links
 
+namespace {
+
+struct ReleaseAttribute {
+  void operator()(QORVUXAttribute* iAttribute) const { iAttribute->Release(); }
+};
+
+/// With a reference of its own.
+class AttributePtr : public std::unique_ptr<QORVUXAttribute, ReleaseAttribute> {
+ public:
+  explicit AttributePtr(QORVUXAttribute* iAttribute) : unique_ptr(iAttribute) {
+    if (iAttribute) iAttribute->AddRef();
+  }
+};
+
+}  // namespace
+
 void QORModelReader::ReadAttributes(QORModelFields& ioFields) {
-  std::vector<QORVUXAttribute*> known;
+  std::vector<AttributePtr> known;  // another one may take the place of an attribute on all its objects
   for (unsigned tag = 0; ioFields.ReadULong(tag) && tag;) {
     auto* object = Part<QORGeometry>(tag);
     int colour[3] = {0, 0, 0}, count = 0;
@@ -449,14 +483,14 @@ void QORModelReader::ReadAttributes(QORModelFields& ioFields) {
         const QORVUXAttributeDef* kind = QORVUXAttributeDef::Find(name.CastToCharPtr(), application.CastToCharPtr());
         auto* made = kind ? dynamic_cast<QORVUXStreamAttribute*>(kind->Create()) : nullptr;
         if (!made) QORVUXOutput::GetErr() << "An attribute of the unknown kind " << name << " is left out\n";
+        known.emplace_back(made);
         long long position;
         short version;
         ioFields.OpenReadStreamHeader(short(kind ? kind->GetVersion() : 0), "Attribute", position, version);
         if (made) made->UnStream(ioFields);
         ioFields.CloseReadStreamHeader(position, version);
-        known.push_back(made);
       }
-      if (known[rank - 1]) object->PutAttribute(known[rank - 1]);
+      if (known[rank - 1]) object->PutAttribute(known[rank - 1].get());
     }
   }
   for (unsigned tag = 0; ioFields.ReadULong(tag);) {

@@ -12,7 +12,11 @@ class StreamedModel : public QORStreamedModel {
   void EnterAll(QORGeoFactory* iFactory) override { _writer.EnterAll(iFactory); }
   void Write(QORStreamFile& ioFile) override { _writer.Write(ioFile); }
 
-  QORIVUXObject* Find(unsigned iTag) override { return iTag ? Reader().Find(iTag) : nullptr; }
+  QORIVUXObject* Find(unsigned iTag) override {
+    if (!iTag) return nullptr;
+    if (!_stream.GetFile().Find("MODL")) QORRefuseStream("its objects are missing");
+    return Reader().Find(iTag);
+  }
   void GetAll(QORListPtrQORGeometry& ioObjects) override {
     for (auto& [tag, object] : Reader().GetObjects()) ioObjects.Append(object);
   }

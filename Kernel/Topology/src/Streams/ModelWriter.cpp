@@ -87,8 +87,8 @@ unsigned QORModelWriter::Enter(QORGeometry* iObject) {
 void QORModelWriter::EnterAll(QORGeoFactory* iFactory) {
   const std::lock_guard lock(iFactory->GetMutex());
   // A surface below a fillet belongs to it, so all fillets must be known before anything is written.
-  for (unsigned tag = 1; tag <= iFactory->GetNewestTag(); tag++)
-    if (QORGeometry* object = iFactory->FindObjectFromTag(tag); object && IsWritable(object)) Enter(object);
+  for (QORGeometry* object : QOROcctGeometry::GetNewer(iFactory, 0))
+    if (IsWritable(object)) Enter(object);
 }
 
 int QORModelWriter::AddShape(const TopoDS_Shape& iShape) {
