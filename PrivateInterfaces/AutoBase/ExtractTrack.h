@@ -10,7 +10,6 @@ class QORExport QORAutoBasePolyLineExtractTrack : public QORAutoBaseTrack {
 
  public:
   explicit QORAutoBasePolyLineExtractTrack(QORTopOracle* iOracle) : QORAutoBaseTrack(iOracle) {}
-  void FreeUselessDataAfterConstruction() override;
   bool EstimateMiddle(QORMathPoint& oPoint) override;
   QORAutoBasePolyLineExtractTrack* GetAsPolyLineExtractTrack() override { return this; }
   bool IsToSew(QORAutoBasePolyLineSupport*& oSupport) override { return oSupport = _support, true; }
@@ -26,6 +25,7 @@ class QORExport QORAutoBasePolyLineExtractTrack : public QORAutoBaseTrack {
   void SetPolyLineExtract(QORAutoBasePolyLineExtract* iExtract);
   void SetPolyLineExtracts(const QORListPtrQORAutoBasePolyLineExtract& iExtracts);  // once; one polyline, end to end
   void SetSkin(QORPersistentSkin* iSkin) { _skins.assign(1, QORVUXCheck(iSkin)); }
+  void SetSkins(const std::vector<QORPersistentSkin*>& iSkins) { _skins = iSkins; }
   QORPersistentSkin* GetSkin() const;
   QORAutoBasePolyLineSupport* GetPolyLineSupport() const { return _support; }
   QORAutoBasePolyLine* GetPolyLine() const { return _polyLine; }

@@ -151,6 +151,7 @@ class QORExport QORAutoBaseGeoTrackCreator : public QOROracleObject {
   int GetNbBorderLoops();
   void GetBorderLoop(QORShell* iShell, QOREdge* iEdge, QORListPtrQOREdge& oEdges, QORRawCollint& oOrientations);
   int GetBorderEdgeOrientation(QOREdge* iEdge);  // 0: it is none
+  bool IsBorderEdge(QOREdge* iEdge);
 
  private:
   struct Loop {
@@ -159,6 +160,7 @@ class QORExport QORAutoBaseGeoTrackCreator : public QOROracleObject {
     QORRawCollint orientations;
   };
   const std::vector<Loop>& GetLoops();
+  void AddDefaultKnowledges();
   bool SettleSharedEdges();
 
   QORPersistentBody* _body;

@@ -33,6 +33,7 @@ class QORExport QORAutoBaseSingleZoneCreator : public QOROracleObject {
   QORAutoBaseZoneCreatorContext* GetContext() const { return _context; }
   void SetSkins(const std::vector<QORPersistentSkin*>& iSkins) { _skins = iSkins; }
   QORPersistentSkin* GetSkin(int iRank) const;
+  const std::vector<QORPersistentSkin*>& GetSkins() const { return _skins; }
   QORAutoBaseBuildableObjectsInstanciator* GetOwner() const { return _owner; }
 
  private:

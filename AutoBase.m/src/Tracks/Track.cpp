@@ -1,62 +1,183 @@
 #include "AutoBase/Track.h"
 
-#include "NotBuilt.h"
+#include <algorithm>
+
+#include "AutoBase/HardZone.h"
+#include "AutoBase/LinearZone.h"
+#include "AutoBase/LinkTrack.h"
+#include "AutoBase/Utilities.h"
+#include "AutoBase/Zone.h"
+#include "Geometry/Factory.h"
+#include "Maths/Tolerance.h"
+#include "Persistence/PersistentBody.h"
 
 QORVUXImplementMetaClass(QORAutoBaseTrack, QORAutoBaseBuildableObject);
-QORAutoBaseTrack::~QORAutoBaseTrack() { /* QORAutoBaseNotBuilt */
-}
-void QORAutoBaseTrack::SetGeoTrack(QORAutoBaseGeoTrack* iGeoTrack) { QORAutoBaseNotBuilt(); }
-void QORAutoBaseTrack::SetZone(int iOrientation, QORAutoBaseZone* iZone) { QORAutoBaseNotBuilt(); }
-int QORAutoBaseTrack::GetOrientationInZone(const QORAutoBaseZone* iZone) const { QORAutoBaseNotBuilt(); }
-bool QORAutoBaseTrack::HasTrackPieces() { QORAutoBaseNotBuilt(); }
-void QORAutoBaseTrack::CreateConstructor() { QORAutoBaseNotBuilt(); }
-void QORAutoBaseTrack::UpdateFromZone(QORAutoBaseHardZone* iZone, QORAutoBaseTrack* iPrevious, QORAutoBaseTrack* iNext,
-                                      QORListPtrQORAutoBaseBuildableObject& ioObjects) {
-  QORAutoBaseNotBuilt();
-}
-void QORAutoBaseTrack::UpdateFromZone(QORAutoBaseLinearZone* iZone, QORAutoBaseTrack* iPrevious,
-                                      QORAutoBaseTrack* iNext, QORListPtrQORAutoBaseBuildableObject& ioObjects) {
-  QORAutoBaseNotBuilt();
-}
-QORAutoBaseGeoVertex* QORAutoBaseTrack::GetGeoVertex(int iSide) { QORAutoBaseNotBuilt(); }
-void QORAutoBaseTrack::SetGeoVertices(QORAutoBaseGeoVertex* iStart, QORAutoBaseGeoVertex* iEnd) {
-  QORAutoBaseNotBuilt();
-}
-void QORAutoBaseTrack::CreateGeoVertices() { QORAutoBaseNotBuilt(); }
-QORAutoBaseVertexBuilder* QORAutoBaseTrack::GetEndObject(int iSide) const { QORAutoBaseNotBuilt(); }
-void QORAutoBaseTrack::SetEndObject(int iSide, class QORAutoBaseVertexBuilder* iObject) { QORAutoBaseNotBuilt(); }
-QORAutoBaseTrack* QORAutoBaseTrack::GetNeighbourTrack(int iSide, int* oRelativeOrientation) const {
-  QORAutoBaseNotBuilt();
-}
-QORAutoBaseTrack* QORAutoBaseTrack::GetTrackBeyondLink(int iSide) const { QORAutoBaseNotBuilt(); }
-int QORAutoBaseTrack::GetFirstPieceOrientation() { QORAutoBaseNotBuilt(); }
-QORPersistentBody* QORAutoBaseTrack::GetGeoTrackPersistentBody() { QORAutoBaseNotBuilt(); }
-
 QORVUXImplementMetaClass(QORAutoBaseFromBuiltZoneTrackConstructor, QORAutoBaseConstructor);
-void QORAutoBaseFromBuiltZoneTrackConstructor::DeclareExpectations() { QORAutoBaseNotBuilt(); }
+QORVUXImplementMetaClass(QORAutoBaseVertexBuilder, QORAutoBaseBuildableObject);
+QORVUXImplementMetaClass(QORPersistentVertexOnParting, QOROracleObject);
+
+using Track = QORAutoBaseTrack;
+using GeoVertex = QORAutoBaseGeoVertex;
+
+namespace {
+
+int RankOfSide(int iSide) {
+  if (!iSide) QORVUXnull("a side is +1 or -1");
+  return iSide < 0;
+}
+
+/// The vertex with a reference, in place of the former one.
+void Replace(GeoVertex*& ioHeld, GeoVertex* iVertex) {
+  if (iVertex) iVertex->AddRef();
+  if (ioHeld) ioHeld->Release();
+  ioHeld = iVertex;
+}
+
+}  // namespace
+
+Track::~QORAutoBaseTrack() {
+  if (_geoTrack) _geoTrack->Release();
+  for (GeoVertex*& vertex : _vertices) Replace(vertex, nullptr);
+}
+
+// ------------------------------------------------------------------ its geometry
+
+void Track::SetGeoTrack(QORAutoBaseGeoTrack* iGeoTrack) {
+  QORAutoBaseGeoTrack*& held = QORVUXCheck(GetMainTrack())->_geoTrack;
+  if (held == iGeoTrack) return;
+  if (iGeoTrack) iGeoTrack->AddRef();
+  if (held && iGeoTrack) {
+    // Whoever holds the first one must see what was found out later.
+    if (held->MergeIfSamePieces(*iGeoTrack)) {
+      iGeoTrack->Release();
+      return;
+    }
+    Trace("#t : replacing existing geotrack");
+  }
+  if (held) held->Release();
+  held = iGeoTrack;
+}
+bool Track::HasTrackPieces() { return GetGeoTrack() && GetGeoTrack()->GetTrackPieces().Size(); }
+int Track::GetFirstPieceOrientation() { return QORVUXCheck(GetGeoTrack())->GetTrackPieces()[1]->GetOrientation(); }
+QORPersistentBody* Track::GetGeoTrackPersistentBody() {
+  return GetGeoTrack() ? GetGeoTrack()->GetPersistentBody() : nullptr;
+}
+
+// ------------------------------------------------------------------ its place in the zone
+
+void Track::SetZone(int iOrientation, QORAutoBaseZone* iZone) {
+  if (iOrientation != 1 && iOrientation != -1) QORVUXnull("an orientation is +1 or -1");
+  if (_zone) QORVUXnull("a track belongs to one zone");
+  _orientation = iOrientation, _zone = QORVUXCheck(iZone);
+}
+int Track::GetOrientationInZone(const QORAutoBaseZone* iZone) const {
+  if (iZone != _zone) AutoFilletInternalError();
+  return _orientation;
+}
+void Track::UpdateFromZone(QORAutoBaseHardZone* iZone, Track* iPrevious, Track* iNext,
+                           QORListPtrQORAutoBaseBuildableObject& ioObjects) {
+  UpdateFromZone(static_cast<QORAutoBaseZone*>(iZone), iPrevious, iNext, ioObjects);
+}
+void Track::UpdateFromZone(QORAutoBaseLinearZone* iZone, Track* iPrevious, Track* iNext,
+                           QORListPtrQORAutoBaseBuildableObject& ioObjects) {
+  UpdateFromZone(static_cast<QORAutoBaseHardZone*>(iZone), iPrevious, iNext, ioObjects);
+}
+
+Track* Track::GetNeighbourTrack(int iSide, int* oRelativeOrientation) const {
+  RankOfSide(iSide);
+  Track* const neighbour = QORVUXCheck(QORVUXCheck(_zone)->GetNeighbourTrack(this, _orientation * iSide));
+  if (oRelativeOrientation) *oRelativeOrientation = neighbour->_orientation * _orientation;
+  return neighbour;
+}
+Track* Track::GetTrackBeyondLink(int iSide) const {
+  int relative = 0;
+  QORAutoBaseLinkTrack* const link = GetNeighbourTrack(iSide, &relative)->GetAsLinkTrack();
+  QORAutoBaseLinkTrack* const partner = link ? link->GetPartnerLinkTrack() : nullptr;
+  return partner ? partner->GetNeighbourTrack(-relative * iSide) : nullptr;
+}
+
+// ------------------------------------------------------------------ its ends
+
+GeoVertex* Track::GetGeoVertex(int iSide) {
+  if (iSide != 1 && iSide != -1) AutoFilletInternalError();
+  return QORVUXCheck(GetMainTrack())->_vertices[iSide < 0];
+}
+void Track::SetGeoVertices(GeoVertex* iStart, GeoVertex* iEnd) {
+  Track* const main = QORVUXCheck(GetMainTrack());
+  Replace(main->_vertices[1], iStart);
+  Replace(main->_vertices[0], iEnd);
+}
+
+void Track::CreateGeoVertices() {
+  for (const int side : {-1, 1}) {
+    if (GetGeoVertex(side)) continue;
+    auto* const vertex = new GeoVertex(GetOracle());
+    // Round the point, from track end to track end: to the neighbour in the zone, and across links into the next one.
+    std::vector<std::pair<Track*, int>> ends{{this, side}};
+    const auto add = [&](Track* iTrack, int iSide) {
+      const std::pair end(iTrack, iSide);
+      if (std::find(ends.begin(), ends.end(), end) == ends.end()) ends.push_back(end);
+    };
+    for (size_t i = 0; i < ends.size(); i++) {
+      const auto [track, end] = ends[i];
+      if (track->GetMainTrack() == track) {
+        if (track->_vertices[end < 0]) QORVUXnull("tracks that meet share their vertex");
+        Replace(track->_vertices[end < 0], vertex);
+      }
+      int relative = 0;
+      Track* const neighbour = track->GetNeighbourTrack(end, &relative);
+      add(neighbour, -relative * end);
+      QORAutoBaseLinkTrack* const link = track->GetAsLinkTrack();
+      QORAutoBaseLinkTrack* const partner = link ? link->GetPartnerLinkTrack() : nullptr;
+      // A pair has one geometry. Only where a ribbon closes on itself each has its own: these run against each other.
+      if (partner) add(partner, partner->GetMainTrack() == track->GetMainTrack() ? end : -end);
+    }
+  }
+}
+
+QORAutoBaseVertexBuilder* Track::GetEndObject(int iSide) const { return _endObjects[RankOfSide(iSide)]; }
+void Track::SetEndObject(int iSide, QORAutoBaseVertexBuilder* iObject) { _endObjects[RankOfSide(iSide)] = iObject; }
+
+// ------------------------------------------------------------------ how it is built
+
+void Track::CreateConstructor() {
+  auto* const constructor = new QORAutoBaseFromBuiltZoneTrackConstructor(GetOracle());
+  constructor->SetTrack(this);
+  SetConstructor(constructor);
+}
+void QORAutoBaseFromBuiltZoneTrackConstructor::DeclareExpectations() {
+  SetExpecting(QORVUXCheck(QORVUXCheck(_track)->GetZone()));
+}
 void QORAutoBaseFromBuiltZoneTrackConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext*,
                                                                         QORPersistentCellsJournal*) {
-  QORAutoBaseNotBuilt();
+  QORVUXCheck(_track);
+  SetBuilt();
 }
 
-QORVUXImplementMetaClass(QORAutoBaseVertexBuilder, QORAutoBaseBuildableObject);
-QORPersistentVertex* QORAutoBaseVertexBuilder::GetPersistentVertex(const QORAutoBaseGeoVertex* iVertex) const {
-  QORAutoBaseNotBuilt();
+// ------------------------------------------------------------------ named points
+
+QORPersistentVertex* QORAutoBaseVertexBuilder::GetPersistentVertex(const GeoVertex* iVertex) const {
+  for (const auto& [vertex, name] : _vertices)
+    if (vertex == iVertex) return name;
+  return nullptr;
 }
 
-QORVUXImplementMetaClass(QORPersistentVertexOnParting, QOROracleObject);
 QORPersistentVertexOnParting::QORPersistentVertexOnParting(QORTopOracle* iOracle, QORPersistentVertex* iVertex,
                                                            const QORListPtrQORPersistentCell& iCells,
                                                            QORPersistentBody* iBody)
-    : QOROracleObject(iOracle), _vertex(iVertex), _cells(iCells), _bodies{iBody} {
-  QORAutoBaseNotBuilt();
+    : QOROracleObject(iOracle), _vertex(QORVUXCheck(iVertex)) {
+  Add(iCells, iBody);
 }
-QORPersistentVertexOnParting::~QORPersistentVertexOnParting() { /* QORAutoBaseNotBuilt */
+QORPersistentVertexOnParting::~QORPersistentVertexOnParting() {
+  for (QORPersistentBody* body : _bodies) GetOracle()->GetPersistentCellFactory()->RemoveBody(body);
 }
 void QORPersistentVertexOnParting::Add(const QORListPtrQORPersistentCell& iCells, QORPersistentBody* iBody) {
-  QORAutoBaseNotBuilt();
+  _cells.Append(iCells);
+  if (iBody) _bodies.push_back(iBody);
 }
 bool QORPersistentVertexOnParting::IsNear(QORAutoBaseThreadContext* iContext, QORPersistentBody* iContainer,
                                           const QORMathPoint& iPoint) const {
-  QORAutoBaseNotBuilt();
+  QORMathPoint point;
+  QORAutoBaseUtilities::GetVertexMathPoint(QORVUXCheck(_vertex->GetVertexRepresentation(iContext, iContainer)), point);
+  return point.DistanceTo(iPoint) <= QORVUXCheck(iContext->GetFactory())->GetResolution();
 }

@@ -1,77 +1,170 @@
 #include "AutoBase/LinearZone.h"
 
-#include "NotBuilt.h"
+#include "AutoBase/CheckData.h"
+#include "AutoBase/Extract.h"
+#include "AutoBase/ExtractCouple.h"
+#include "AutoBase/ExtractTrack.h"
+#include "AutoBase/Levels.h"
+#include "AutoBase/LinkTrack.h"
+#include "AutoBase/PolyPoint.h"
+#include "AutoBase/ZoneCreators.h"
+#include "Geometry/Factory.h"
+#include "Maths/Constants.h"
+#include "Persistence/PersistentBody.h"
 
 QORVUXImplementMetaClass(QORAutoBaseLinearZone, QORAutoBaseHardZone);
-QORAutoBaseLinearZone::QORAutoBaseLinearZone(QORTopOracle* iOracle) : QORAutoBaseHardZone(iOracle) {
-  QORAutoBaseNotBuilt();
-}
-QORAutoBaseLinearZone::~QORAutoBaseLinearZone() { /* QORAutoBaseNotBuilt */
-}
-void QORAutoBaseLinearZone::OnFailure() { QORAutoBaseNotBuilt(); }
-bool QORAutoBaseLinearZone::IsTrackEndFree(const QORAutoBaseTrack* iTrack, int iSide) { QORAutoBaseNotBuilt(); }
-void QORAutoBaseLinearZone::UpdateTrack(QORAutoBaseTrack* ioTrack, QORAutoBaseTrack* iPrevious, QORAutoBaseTrack* iNext,
-                                        QORListPtrQORAutoBaseBuildableObject& ioObjects) {
-  QORAutoBaseNotBuilt();
-}
-void QORAutoBaseLinearZone::CreateConstructor() { QORAutoBaseNotBuilt(); }
-void QORAutoBaseLinearZone::SetTracks(QORAutoBaseTrack* iSidePlus, QORAutoBaseTrack* iSideMinus,
-                                      QORAutoBaseLinkTrack* iEndPlus, QORAutoBaseLinkTrack* iEndMinus) {
-  QORAutoBaseNotBuilt();
-}
-QORPersistentSkin* QORAutoBaseLinearZone::GetRelimitationSkin() { QORAutoBaseNotBuilt(); }
-QORAutoBaseLinearZoneInit* QORAutoBaseLinearZone::CreateInit(int iSide) { QORAutoBaseNotBuilt(); }
-void QORAutoBaseLinearZone::GetSetbackLaws(QORAutoBaseThreadContext* iContext, QORListPtrQORLaw& oLaws, int iSide) {
-  QORAutoBaseNotBuilt();
-}
-void QORAutoBaseLinearZone::GetAuxiliaryLaws(QORAutoBaseThreadContext* iContext, QORListPtrQORLaw& oLaws) {
-  QORAutoBaseNotBuilt();
-}
-double QORAutoBaseLinearZone::GetSetbackFactor(int iSide) { QORAutoBaseNotBuilt(); }
-QORAutoBaseTrack* QORAutoBaseLinearZone::GetSideTrack(int iSide) const { QORAutoBaseNotBuilt(); }
-QORAutoBaseLinkTrack* QORAutoBaseLinearZone::GetEndLinkTrack(int iEnd) const { QORAutoBaseNotBuilt(); }
-int QORAutoBaseLinearZone::GetEndOfLinkTrack(const QORAutoBaseLinkTrack* iTrack) const { QORAutoBaseNotBuilt(); }
-int QORAutoBaseLinearZone::GetSideOfNeighbourZone(const QORAutoBaseZone* iZone) const { QORAutoBaseNotBuilt(); }
-QORAutoBaseZone* QORAutoBaseLinearZone::GetNeighbourZone(int iEnd) const { QORAutoBaseNotBuilt(); }
-bool QORAutoBaseLinearZone::HasPolyLineExtremityAt(int iEnd) const { QORAutoBaseNotBuilt(); }
-void QORAutoBaseLinearZone::AddRelimitationElement(QORPersistentSkin* iSkin) { QORAutoBaseNotBuilt(); }
-void QORAutoBaseLinearZone::CreateTritangentConstructor(QORAutoBaseZoneCreatorContext* iContext, bool iForced) {
-  QORAutoBaseNotBuilt();
-}
-void QORAutoBaseLinearZone::CreateSetbackBody(int iEnd, double iLength, QORPersistentBody* iBody, double iRadius) {
-  QORAutoBaseNotBuilt();
-}
-bool QORAutoBaseLinearZone::CreateSetbackDisc(int iSide, int iEnd, double iLength, QORPersistentBody* iBody,
-                                              double iRadius, Disc& oDisc) {
-  QORAutoBaseNotBuilt();
-}
-void QORAutoBaseLinearZone::RelimitEndWithBody(QORBody* iDisc, int iEnd, QORPersistentBody* ioBody) {
-  QORAutoBaseNotBuilt();
-}
-
 QORVUXImplementMetaClass(QORAutoBaseLinearZoneInit, QORAutoBaseCuttingElement);
-QORAutoBaseLinearZoneInit::~QORAutoBaseLinearZoneInit() { /* QORAutoBaseNotBuilt */
-}
-void QORAutoBaseLinearZoneInit::CreateConstructor() { QORAutoBaseNotBuilt(); }
-void QORAutoBaseLinearZoneInit::SetCuttingBody(QORPersistentBody* iBody, QORPersistentCell* iSecond) {
-  QORAutoBaseNotBuilt();
-}
-void QORAutoBaseLinearZoneInit::GetEndGeoVertices(QORAutoBaseGeoVertex*& oPlus, QORAutoBaseGeoVertex*& oMinus) const {
-  QORAutoBaseNotBuilt();
-}
-long QORAutoBaseLinearZoneInit::GetExtremityPolyPoints(QORAutoBasePolyPoint*& oOnMinus,
-                                                       QORAutoBasePolyPoint*& oOnPlus) const {
-  QORAutoBaseNotBuilt();
-}
-int QORAutoBaseLinearZoneInit::CountPointsBefore(QORAutoBaseThreadContext* iContext, const QORMathPoint& iPoint,
-                                                 int iDirection) const {
-  QORAutoBaseNotBuilt();
-}
-int QORAutoBaseLinearZoneInit::GetNbSamplesOnOppositeExtract() const { QORAutoBaseNotBuilt(); }
-int QORAutoBaseLinearZoneInit::GetNbSamplesOnOwnExtract() const { QORAutoBaseNotBuilt(); }
-QORPersistentVertex* QORAutoBaseLinearZoneInit::GetPersistentVertex(const QORAutoBaseGeoVertex* iVertex) const {
-  QORAutoBaseNotBuilt();
+QORVUXImplementMetaClass(QORAutoBaseLinearZoneInitConstructor, QORAutoBaseConstructor);
+
+using LinearZone = QORAutoBaseLinearZone;
+using Init = QORAutoBaseLinearZoneInit;
+using LinkTrack = QORAutoBaseLinkTrack;
+
+static int RankOfSide(int iSide) {
+  if (iSide != 1 && iSide != -1) QORVUXnull("a side is +1 or -1");
+  return iSide < 0;
 }
 
-QORVUXImplementMetaClass(QORAutoBaseLinearZoneInitConstructor, QORAutoBaseConstructor);
-void QORAutoBaseLinearZoneInitConstructor::DeclareExpectations() { QORAutoBaseNotBuilt(); }
+// ------------------------------------------------------------------ the zone
+
+LinearZone::QORAutoBaseLinearZone(QORTopOracle* iOracle) : QORAutoBaseHardZone(iOracle) {
+  if (auto* const data = QORQWTAutoBaseCheckData::Of(GetOracle())) {
+    data->AddCreatedLinearZone();
+    data->RemoveCreatedHardZone();  // as which it was counted before
+  }
+}
+LinearZone::~QORAutoBaseLinearZone() { delete _couple; }
+void LinearZone::OnFailure() {
+  if (auto* const data = QORQWTAutoBaseCheckData::Of(GetOracle())) data->AddFailedLinearZone();
+}
+
+void LinearZone::SetTracks(QORAutoBaseTrack* iSidePlus, QORAutoBaseTrack* iSideMinus, LinkTrack* iEndPlus,
+                           LinkTrack* iEndMinus) {
+  _sideTracks[0] = QORVUXCheck(iSidePlus), _sideTracks[1] = QORVUXCheck(iSideMinus);
+  _endTracks[0] = QORVUXCheck(iEndPlus), _endTracks[1] = QORVUXCheck(iEndMinus);
+  for (LinkTrack* end : _endTracks) end->CreateConstructor();
+  if (GetPolyLineExtractCouple()->IsClosed()) iEndPlus->SetPartner(iEndMinus), iEndMinus->SetPartner(iEndPlus);
+  iEndPlus->SetGeoVertices(iSidePlus->GetEndVertex(), iSideMinus->GetStartVertex());
+  iEndMinus->SetGeoVertices(iSideMinus->GetEndVertex(), iSidePlus->GetStartVertex());
+  for (QORAutoBaseTrack* track :
+       {iSidePlus, static_cast<QORAutoBaseTrack*>(iEndPlus), iSideMinus, static_cast<QORAutoBaseTrack*>(iEndMinus)})
+    AddTrack(track, 1);
+}
+void LinearZone::UpdateTrack(QORAutoBaseTrack* ioTrack, QORAutoBaseTrack* iPrevious, QORAutoBaseTrack* iNext,
+                             QORListPtrQORAutoBaseBuildableObject& ioObjects) {
+  ioTrack->UpdateFromZone(this, iPrevious, iNext, ioObjects);
+}
+
+// ------------------------------------------------------------------ its sides and ends
+
+QORAutoBaseTrack* LinearZone::GetSideTrack(int iSide) const { return QORVUXCheck(_sideTracks[RankOfSide(iSide)]); }
+LinkTrack* LinearZone::GetEndLinkTrack(int iEnd) const { return _endTracks[RankOfSide(iEnd)]; }
+int LinearZone::GetEndOfLinkTrack(const LinkTrack* iTrack) const {
+  if (!iTrack || (iTrack != _endTracks[0] && iTrack != _endTracks[1])) AutoFilletInternalError();
+  return iTrack == _endTracks[0] ? 1 : -1;
+}
+QORAutoBaseZone* LinearZone::GetNeighbourZone(int iEnd) const {
+  return QORVUXCheck(GetEndLinkTrack(iEnd))->GetOtherZone(this);
+}
+int LinearZone::GetSideOfNeighbourZone(const QORAutoBaseZone* iZone) const {
+  for (const int end : {1, -1})
+    if (GetNeighbourZone(end) == iZone) return end;
+  AutoFilletInternalError();
+}
+bool LinearZone::IsTrackEndFree(const QORAutoBaseTrack* iTrack, int iSide) {
+  RankOfSide(iSide);
+  const int side = iTrack == GetSideTrack(1) ? 1 : -1;
+  if (iTrack != GetSideTrack(side)) QORVUXnull("it is no side track of this zone");
+  return !QORVUXCheck(GetEndLinkTrack(side * iSide))->GetPartnerLinkTrack();
+}
+bool LinearZone::HasPolyLineExtremityAt(int iEnd) const {
+  RankOfSide(iEnd);
+  const QORAutoBasePolyLineExtractCouple* const couple = GetPolyLineExtractCouple();
+  return couple->GetExtremity(1, iEnd)->IsExtremity() || couple->GetExtremity(-1, -iEnd)->IsExtremity();
+}
+
+// ------------------------------------------------------------------ where it lies
+
+void LinearZone::AddRelimitationElement(QORPersistentSkin* iSkin) {
+  if (_relimitation.Size()) QORVUXnull("one skin relimits a ribbon");
+  _relimitation.Append(iSkin);
+}
+QORPersistentSkin* LinearZone::GetRelimitationSkin() {
+  if (_relimitation.Size()) return _relimitation[1];
+  QORPersistentSkin* skins[2] = {};
+  for (int i = 0; i < 2; i++) {
+    if (!_sideTracks[i]) return nullptr;
+    skins[i] = QORVUXCheck(_sideTracks[i]->GetAsPolyLineExtractTrack())->GetSkin();
+  }
+  if (skins[0] != skins[1]) QORVUXnull("both sides of a ribbon lie on one skin");
+  return QORVUXCheck(skins[0]);
+}
+
+// ------------------------------------------------------------------ how it is built
+
+void LinearZone::CreateConstructor() {
+  if (GetPolyLineExtractCouple()->GetType() == 5) return UseFailureConstructor();
+  auto* const constructor = new QORAutoBaseBlendLinearZoneConstructor(GetOracle());
+  constructor->SetLinearZone(this);
+  SetConstructor(constructor);
+}
+void LinearZone::CreateTritangentConstructor(QORAutoBaseZoneCreatorContext* iContext, bool iForced) {
+  QORAutoBaseLinearZoneConstructor* const constructor = QORVUXCheck(QORVUXCheck(iContext)->CreateTritangentConstructor(
+      GetOracle(), iForced || GetOracle()->IsOracleSwitchActivated()));
+  constructor->SetLinearZone(this);
+  SetConstructor(constructor);
+}
+Init* LinearZone::CreateInit(int iSide) { return _inits[iSide < 0] = new Init(GetOracle(), this, iSide); }
+
+void LinearZone::GetSetbackLaws(QORAutoBaseThreadContext* iContext, QORListPtrQORLaw& oLaws, int iSide) {
+  oLaws.RemoveAll();
+  oLaws.Append(QORVUXCheck(iContext->GetFactory())->CreateConstantLaw(GetSetbackFactor(iSide), 0, 1));
+}
+void LinearZone::GetAuxiliaryLaws(QORAutoBaseThreadContext*, QORListPtrQORLaw& oLaws) {
+  oLaws.RemoveAll();
+  oLaws.Append(nullptr);
+}
+double LinearZone::GetSetbackFactor(int /*iSide*/) {
+  return QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_AutoFillet_AutomaticSetback) ? QORSQRT2 : 1;
+}
+
+// ------------------------------------------------------------------ its ends, for hard zones
+
+Init::~QORAutoBaseLinearZoneInit() {
+  if (_body) QORVUXCheck(_body->GetPersistentCellFactory())->RemoveBody(_body);
+}
+void Init::CreateConstructor() {
+  auto* const constructor = new QORAutoBaseLinearZoneInitConstructor(GetOracle());
+  constructor->SetLinearZoneInit(this);
+  SetConstructor(constructor);
+}
+void Init::SetCuttingBody(QORPersistentBody* iBody, QORPersistentCell* iSecond) { _body = iBody, _second = iSecond; }
+void Init::GetEndGeoVertices(QORAutoBaseGeoVertex*& oPlus, QORAutoBaseGeoVertex*& oMinus) const {
+  LinkTrack* const end = QORVUXCheck(GetEndLinkTrack());
+  oPlus = end->GetGeoVertex(1), oMinus = end->GetGeoVertex(-1);
+}
+long Init::GetExtremityPolyPoints(QORAutoBasePolyPoint*& oOnMinus, QORAutoBasePolyPoint*& oOnPlus) const {
+  const QORAutoBasePolyLineExtractCouple* const couple = GetLinearZone()->GetPolyLineExtractCouple();
+  oOnMinus = QORVUXCheck(couple->GetExtremity(-1, -_side)), oOnPlus = QORVUXCheck(couple->GetExtremity(1, _side));
+  return oOnMinus->HasData() && oOnPlus->HasData() ? S_OK : E_FAIL;
+}
+int Init::CountPointsBefore(QORAutoBaseThreadContext* iContext, const QORMathPoint& iPoint, int iDirection) const {
+  return GetLinearZone()
+      ->GetPolyLineExtractCouple()
+      ->GetExtract(_side * iDirection)
+      ->CountPointsBeforeAlongDirection(iContext, iPoint, iDirection);
+}
+int Init::GetNbSamplesOnOppositeExtract() const {
+  return GetLinearZone()->GetPolyLineExtractCouple()->GetExtract(-_side)->GetNumberOfSamples();
+}
+int Init::GetNbSamplesOnOwnExtract() const {
+  return GetLinearZone()->GetPolyLineExtractCouple()->GetExtract(_side)->GetNumberOfSamples();
+}
+QORPersistentVertex* Init::GetPersistentVertex(const QORAutoBaseGeoVertex* iVertex) const {
+  return _hardZoneInit ? _hardZoneInit->GetPersistentVertex(iVertex) : nullptr;
+}
+
+void QORAutoBaseLinearZoneInitConstructor::DeclareExpectations() {
+  if (GetInit()->GetHardZoneInit()) SetExpecting(GetInit()->GetHardZoneInit());
+  SetExpecting(GetInit()->GetFirstCells());
+}

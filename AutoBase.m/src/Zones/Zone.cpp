@@ -1,64 +1,202 @@
 #include "AutoBase/Zone.h"
 
-#include "NotBuilt.h"
+#include <deque>
+#include <string>
+
+#include "AutoBase/ExtractTrack.h"
+#include "AutoBase/LinkTrack.h"
+#include "Base/Trace.h"
+#include "Persistence/PersistentBody.h"
+#include "Topology/Objects.h"
 
 QORVUXImplementMetaClass(QORAutoBaseZone, QORAutoBaseBuildableObject);
-QORAutoBaseZone::~QORAutoBaseZone() { /* QORAutoBaseNotBuilt */
+
+using Zone = QORAutoBaseZone;
+using Track = QORAutoBaseTrack;
+using LinkTrack = QORAutoBaseLinkTrack;
+
+Zone::~QORAutoBaseZone() { ForgetResultBody(); }
+
+void Zone::FreeUselessDataAfterConstruction() {
+  for (Track* track : _tracks)
+    if (auto* const along = track->GetAsPolyLineExtractTrack()) along->DeleteInnerPointData();
 }
-void QORAutoBaseZone::FreeUselessDataAfterConstruction() { QORAutoBaseNotBuilt(); }
-void QORAutoBaseZone::UpdateTracks(QORListPtrQORAutoBaseBuildableObject& ioObjects) { QORAutoBaseNotBuilt(); }
-void QORAutoBaseZone::UpdateTrack(QORAutoBaseTrack* ioTrack, QORAutoBaseTrack* iPrevious, QORAutoBaseTrack* iNext,
-                                  QORListPtrQORAutoBaseBuildableObject& ioObjects) {
-  QORAutoBaseNotBuilt();
+
+// ------------------------------------------------------------------ its ring of tracks
+
+void Zone::AddTrack(Track* iTrack, int iOrientation) {
+  QORVUXCheck(iTrack)->SetZone(iOrientation, this);
+  _tracks.Append(iTrack), _orientations.Append(iOrientation);
 }
-void QORAutoBaseZone::GetFreeEndVertices(QORListPtrQORPersistentVertex& oVertices) { QORAutoBaseNotBuilt(); }
-void QORAutoBaseZone::AddTrack(QORAutoBaseTrack* iTrack, int iOrientation) { QORAutoBaseNotBuilt(); }
-void QORAutoBaseZone::AddTracks(const QORListPtrQORAutoBaseTrack& iTracks, const QORRawCollint& iOrientations) {
-  QORAutoBaseNotBuilt();
+void Zone::AddTracks(const QORListPtrQORAutoBaseTrack& iTracks, const QORRawCollint& iOrientations) {
+  for (int i = 1; i <= iTracks.Size(); i++) AddTrack(iTracks[i], iOrientations[i]);
 }
-QORAutoBaseTrack* QORAutoBaseZone::GetNeighbourTrack(const QORAutoBaseTrack* iTrack, int iSide) const {
-  QORAutoBaseNotBuilt();
+
+Track* Zone::GetNeighbourTrack(const Track* iTrack, int iSide) const {
+  const int position = _tracks.Locate(iTrack), count = _tracks.Size();
+  if ((iSide != 1 && iSide != -1) || !position) AutoFilletInternalError();
+  return _tracks[(position - 1 + iSide + count) % count + 1];
 }
-QORAutoBaseLinkTrack* QORAutoBaseZone::GetNextLinkTrack(QORAutoBaseTrack* iTrack, int iDirection) const {
-  QORAutoBaseNotBuilt();
+LinkTrack* Zone::GetNextLinkTrack(Track* iTrack, int iDirection) const {
+  Track* track = iTrack;
+  for (int i = 0; i < _tracks.Size(); i++) {
+    track = GetNeighbourTrack(track, iDirection);
+    if (LinkTrack* const link = track->GetAsLinkTrack()) return link;
+  }
+  QORVUXnull("a zone without links");
 }
-QORAutoBaseLinkTrack* QORAutoBaseZone::GetLinkTrackTo(const QORAutoBaseZone* iZone) const { QORAutoBaseNotBuilt(); }
-QORAutoBasePolyLineExtractTrack* QORAutoBaseZone::GetPolyLineExtractTrackOf(
-    const QORAutoBasePolyLineExtract* iExtract) const {
-  QORAutoBaseNotBuilt();
+LinkTrack* Zone::GetLinkTrackTo(const Zone* iZone) const {
+  for (Track* track : _tracks)
+    if (LinkTrack* const link = track->GetAsLinkTrack(); link && link->GetOtherZone(this) == iZone) return link;
+  return nullptr;
 }
-void QORAutoBaseZone::CreateGeoVerticesOfTracks() { QORAutoBaseNotBuilt(); }
-void QORAutoBaseZone::GetNeighbourZones(QORListPtrQORAutoBaseZone& ioZones, bool iSkipVisited, bool iMarkVisited,
-                                        bool iSkipCapped) {
-  QORAutoBaseNotBuilt();
+QORAutoBasePolyLineExtractTrack* Zone::GetPolyLineExtractTrackOf(const QORAutoBasePolyLineExtract* iExtract) const {
+  for (Track* track : _tracks)
+    if (auto* const along = track->GetAsPolyLineExtractTrack(); along && along->ContainsExtract(iExtract)) return along;
+  return nullptr;
 }
-void QORAutoBaseZone::CollectConnectedZones(QORListPtrQORAutoBaseZone& oZones, bool iSkipCapped) {
-  QORAutoBaseNotBuilt();
+
+void Zone::CreateGeoVerticesOfTracks() {
+  for (Track* track : _tracks) track->CreateGeoVertices();
 }
-void QORAutoBaseZone::SetShell(QORPersistentShell* iShell, int iDisplayIndex) { QORAutoBaseNotBuilt(); }
-void QORAutoBaseZone::SetResultBody(QORPersistentBody* iBody, const QORListPtrQORPersistentCell* iCells) {
-  QORAutoBaseNotBuilt();
+void Zone::UpdateTracks(QORListPtrQORAutoBaseBuildableObject& ioObjects) {
+  const QORListPtrQORAutoBaseTrack tracks = _tracks;
+  for (Track* track : tracks) UpdateTrack(track, GetNeighbourTrack(track, -1), GetNeighbourTrack(track, 1), ioObjects);
 }
-void QORAutoBaseZone::ForgetResultBody() { QORAutoBaseNotBuilt(); }
-void QORAutoBaseZone::ReportCreationInJournal(QORAutoBaseThreadContext* iContext, QORPersistentCellsJournal* ioJournal,
-                                              QORVUXJournalList* iConstruction, QORPersistentBody* iBody,
-                                              bool iWithSides) {
-  QORAutoBaseNotBuilt();
+void Zone::UpdateTrack(Track* ioTrack, Track* iPrevious, Track* iNext,
+                       QORListPtrQORAutoBaseBuildableObject& ioObjects) {
+  ioTrack->UpdateFromZone(this, iPrevious, iNext, ioObjects);
 }
-bool QORAutoBaseZone::IsSewable() const { QORAutoBaseNotBuilt(); }
-void QORAutoBaseZone::CollectTracksToSew(QORListPtrQORAutoBaseTrack& oTracks,
-                                         QORListPtrQORAutoBasePolyLineSupport& ioSupports) const {
-  QORAutoBaseNotBuilt();
+void Zone::GetFreeEndVertices(QORListPtrQORPersistentVertex& oVertices) {
+  oVertices.RemoveAll();
+  for (Track* track : _tracks) {
+    QORListPtrQORPersistentVertex vertices;  // of this track: it may empty the list
+    track->GetFreeEndVertices(vertices);
+    oVertices.Append(vertices);
+  }
 }
-void QORAutoBaseZone::GetLaidDownGeoTracks(QORListPtrQORAutoBaseGeoTrack& ioGeoTracks, QORRawCollint& ioOrientations,
-                                           QORListPtrQORAutoBasePolyLineSupport& ioSupports) {
-  QORAutoBaseNotBuilt();
+
+// ------------------------------------------------------------------ its neighbours
+
+void Zone::GetNeighbourZones(QORListPtrQORAutoBaseZone& ioZones, bool iSkipVisited, bool iMarkVisited,
+                             bool iSkipCapped) {
+  for (Track* track : _tracks) {
+    LinkTrack* const link = track->GetAsLinkTrack();
+    if (!link || (iSkipCapped && link->HasCapSurface())) continue;
+    Zone* const zone = link->GetOtherZone(this);
+    if (!zone || (iSkipVisited && zone->_visited)) continue;
+    ioZones.Append(zone);
+    if (iMarkVisited) zone->_visited = true;
+  }
 }
-bool QORAutoBaseZone::GetCapSurfacesToSew(QORListPtrQORPersistentShell& oCaps, QORRawCollint& oOrientations,
-                                          QORPersistentBody* ioConstructionBody, QORPersistentCellsJournal* ioJournal,
-                                          QORListPtrQORPersistentCell& ioCells, bool iNewerKind,
-                                          QORPersistentBody* iVolume) {
-  QORAutoBaseNotBuilt();
+void Zone::CollectConnectedZones(QORListPtrQORAutoBaseZone& oZones, bool iSkipCapped) {
+  oZones.RemoveAll();
+  if (_visited) return;
+  _visited = true;
+  oZones.Append(this);
+  for (int i = 1; i <= oZones.Size(); i++) oZones[i]->GetNeighbourZones(oZones, true, true, iSkipCapped);
 }
-void QORAutoBaseZone::AddIncompatibility(QORAutoBaseZone* iFirst, QORAutoBaseZone* iSecond) { QORAutoBaseNotBuilt(); }
-void QORAutoBaseZone::Dump(QORPersistentBody* iBody, QORVUXOutput& ioOut) { QORAutoBaseNotBuilt(); }
+
+// ------------------------------------------------------------------ what was built
+
+void Zone::SetShell(QORPersistentShell* iShell, int /*iDisplayIndex*/) { _shell = iShell; }
+void Zone::SetResultBody(QORPersistentBody* iBody, const QORListPtrQORPersistentCell* iCells) {
+  _resultBody = iBody;
+  _resultCells = iCells ? *iCells : QORListPtrQORPersistentCell();
+}
+void Zone::ForgetResultBody() {
+  if (_resultBody) QORVUXCheck(_resultBody->GetPersistentCellFactory())->RemoveBody(_resultBody);
+  _resultBody = nullptr;
+  _resultCells.RemoveAll(QORCollec::ReleaseMemory);
+}
+
+void Zone::ReportCreationInJournal(QORAutoBaseThreadContext* iContext, QORPersistentCellsJournal* ioJournal,
+                                   QORVUXJournalList* iConstruction, QORPersistentBody* iBody, bool iWithSides) {
+  QORVUXCheck(ioJournal), QORVUXCheck(iConstruction);
+  QORListPtrQORCell faces;
+  QORVUXCheck(iBody)->GetAllQORCells(iContext, faces, 2);
+  if (!iWithSides) return ioJournal->ReportCreationFromVUXJournal(faces, iConstruction);
+
+  // The construction knows the edges of the tracks only. Behind them stand the faces that these run on.
+  QORVUXJournalList journal(GetOracle()->GetSoftwareConfiguration());
+  for (int i = 1; i <= _tracks.Size(); i++)
+    if (const QORAutoBaseGeoTrack* const geometry = _tracks[i]->GetGeoTrack())
+      geometry->ReportSideInJournal(iContext, &journal, _orientations[i]);
+  iConstruction->Duplicate(&journal);
+  QORPersistentCellFactory* const names = GetOracle()->GetPersistentCellFactory();
+  for (QORCell* face : faces) {
+    QORListPtrQORGeometry origins;
+    journal.FindFirsts(face, origins, QORVUXJournalEnds | QORVUXJournalCellsOnly);
+    QORListPtrQORPersistentCell parents;
+    for (QORGeometry* origin : origins)
+      if (origin != face)
+        parents.Append(QORPersistentCell::GetUniquePersistentCellFromQORCell(names, static_cast<QORCell*>(origin)));
+    parents.RemoveNulls();
+    if (parents.Size())
+      ioJournal->ReportCreation(QORPersistentCell::GetUniquePersistentCellFromQORCell(names, face), parents);
+  }
+}
+
+// ------------------------------------------------------------------ sewing
+
+bool Zone::IsSewable() const {
+  if (_sewWithoutShell) return !_sewn;
+  return !_ignored && !_sewn && GetBuiltShell();
+}
+
+void Zone::CollectTracksToSew(QORListPtrQORAutoBaseTrack& oTracks,
+                              QORListPtrQORAutoBasePolyLineSupport& ioSupports) const {
+  oTracks.RemoveAll();
+  for (Track* track : _tracks) {
+    QORAutoBasePolyLineSupport* support = nullptr;
+    if (!track->IsToSew(support)) continue;
+    oTracks.Append(track);
+    if (support) ioSupports.AppendUnique(support);
+  }
+}
+void Zone::GetLaidDownGeoTracks(QORListPtrQORAutoBaseGeoTrack& ioGeoTracks, QORRawCollint& ioOrientations,
+                                QORListPtrQORAutoBasePolyLineSupport& ioSupports) {
+  QORListPtrQORAutoBaseTrack tracks;
+  CollectTracksToSew(tracks, ioSupports);
+  for (Track* track : tracks) {
+    if (QORAutoBaseGeoTrack* const geometry = track->GetGeoTrack()) {
+      ioGeoTracks.Append(geometry);
+      ioOrientations.Append(track->GetOrientationInZone(this));
+    } else {
+      Trace("#t : GetLaidDownGeoTracks() -> Track without a geotrack");
+    }
+  }
+}
+bool Zone::GetCapSurfacesToSew(QORListPtrQORPersistentShell& oCaps, QORRawCollint& oOrientations,
+                               QORPersistentBody* ioConstructionBody, QORPersistentCellsJournal* ioJournal,
+                               QORListPtrQORPersistentCell& ioCells, bool iNewerKind, QORPersistentBody* iVolume) {
+  oCaps.RemoveAll(), oOrientations.RemoveAll();
+  for (int i = 1; i <= _tracks.Size(); i++) {
+    LinkTrack* const link = _tracks[i]->GetAsLinkTrack();
+    const Zone* const beyond = link ? link->GetOtherZone(this) : nullptr;
+    if (beyond && (beyond->_sewn || beyond->_inBatch)) continue;  // that one closes the end
+    bool failed = false;
+    QORListPtrQORPersistentCell cells;
+    QORPersistentShell* const cap =
+        _tracks[i]->GetCapSurface(ioConstructionBody, ioJournal, failed, cells, iNewerKind, iVolume);
+    ioCells.AppendUnique(cells);
+    if (cap) oCaps.Append(cap), oOrientations.Append(_orientations[i]);
+    if (failed) return false;
+  }
+  return true;
+}
+void Zone::AddIncompatibility(Zone* iFirst, Zone* iSecond) { _pairs.emplace_back(iFirst, iSecond); }
+
+void Zone::Dump(QORPersistentBody* iBody, QORVUXOutput& ioOut) {
+  ioOut << GetZoneTypeName() << GetTag() << " (Ctor = ";
+  DumpConstructor(ioOut);
+  ioOut << ") -> ";
+  if (_ignored)
+    ioOut << "Deactivated, ";
+  else if (!_sewn)
+    ioOut << "Not sewn, ";
+  if (_shell)
+    _shell->Dump(GetOracle()->GetThreadContext(), QORVUXCheck(iBody), ioOut);
+  else
+    ioOut << "No PersistentShell";
+}
