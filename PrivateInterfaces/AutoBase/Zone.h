@@ -61,6 +61,10 @@ class QORExport QORAutoBaseZone : public QORAutoBaseBuildableObject {
   void GetHealingCells(QORListPtrQORPersistentFace& oCells) const { oCells = _healingCells; }
   void SetHealingCells(const QORListPtrQORPersistentFace& iCells) { _healingCells = iCells; }
 
+  /// One warning at the edges and corners where zones could not be built. For operators that do not look for what is
+  /// left in their result.
+  static void WarnOfUnbuiltZones(QORTopOracle* iOracle, const QORListPtrQORAutoBaseZone& iZones);
+
   // Sewing.
   bool IsSewable() const;
   void SetIgnored(bool iOn) { _ignored = iOn; }
