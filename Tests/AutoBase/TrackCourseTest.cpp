@@ -1,53 +1,16 @@
 // Tracks along polylines, and the curves that close a corner between them.
 #include <gtest/gtest.h>
 
-#include "AutoBase/AtomicOperation.h"
-#include "AutoBase/Extract.h"
 #include "AutoBase/ExtractTrack.h"
-#include "AutoBase/Frontiers.h"
 #include "AutoBase/HardZone.h"
 #include "AutoBase/LinkTrack.h"
-#include "AutoBase/PolyLine.h"
-#include "AutoBase/PolyPoint.h"
-#include "AutoBase/Support.h"
 #include "Engine.h"
-#include "Maths/Numerics.h"
+#include "TrackCourse.h"
 
 namespace {
 
 using ExtractTrack = QORAutoBasePolyLineExtractTrack;
 using Points = std::vector<QORMathPoint>;
-
-struct PointData : QORAutoBasePolyPointData {
-  bool ComputePoint(QORAutoBasePolyPoint*, QORMathVector&, int, bool) override { return false; }
-  int GetScanType() override { return 1; }
-};
-struct Node : QORAutoBaseFrontierNode {
-  explicit Node(const QORMathPoint& iPosition) : QORAutoBaseFrontierNode(iPosition, {0, 0, 1}, nullptr) {}
-  QORAutoBasePolyPointData* CreatePointData() const override { return new PointData; }
-};
-
-/// A polyline with extracts on it.
-struct Course {
-  Course(QORTopOracle* iOracle, const Points& iPoints, bool iClosed = false)
-      : shell(iOracle), support(iOracle, nullptr, nullptr), line(iOracle, &shell), container(iOracle) {
-    QORListPtrQORAutoBaseFrontierNode nodes;
-    for (const QORMathPoint& point : iPoints) nodes.Append(new Node(point));
-    QORAutoBaseFrontier frontier(iClosed, &support, nodes);
-    line.InitFromFrontier(&frontier, nullptr, false, nullptr);
-    container.SetPolyLine(&line);
-  }
-  QORAutoBasePolyLineExtract* Extract(int iFrom, int iTo) {
-    auto* const extract = new QORAutoBasePolyLineExtract(container.GetOracle(), &container);
-    for (int i = iFrom; i <= iTo; i++) extract->AddPoint(i, 1);
-    EXPECT_TRUE(container.AddExtract(extract));
-    return extract;
-  }
-  QORAutoBaseAtomicOperation shell;
-  QORAutoBasePolyLineSupport support;
-  QORAutoBasePolyLine line;
-  QORAutoBasePolyLineExtractContainer container;
-};
 
 /// Names the ends of tracks, as all constructors of zones can.
 struct Binder : QORAutoBaseHardZoneConstructor {

@@ -8,6 +8,7 @@
 #include "AutoBase/LinkTrack.h"
 #include "AutoBase/Support.h"
 #include "AutoBase/Utilities.h"
+#include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Operators/Intersect.h"
@@ -36,8 +37,6 @@ struct LinearZone::Disc {
 
 namespace {
 
-using Place = QORCrvParam;
-
 /// Where a side of a ribbon is cut, and how its track runs there.
 struct Foot {
   QOREdge* edge = nullptr;
@@ -62,9 +61,8 @@ bool FindFoot(QORBody* iWire, QORVertex* iFrom, double iLength, bool iAsShare, F
   if (edges.Size() != 1 || !edges[1]->CastToEdge()) return false;
   oFoot.edge = edges[1]->CastToEdge();
   wire->Locate(oFoot.edge, &oFoot.sense);
-  Place place;
-  if (oFoot.vertex->GetMathPoint(oFoot.point) < 0 ||
-      TopologicalBasic::GetGeometryOn(oFoot.vertex, oFoot.edge, place) < 0 ||
+  QORCrvParam place;
+  if (oFoot.vertex->GetMathPoint(oFoot.point) < 0 || !oFoot.edge->GetCurve()->GetParamOf(oFoot.point, place) ||
       oFoot.edge->EvalTangent(place, oFoot.along) < 0)
     return false;
   oFoot.along = oFoot.along * oFoot.sense;
