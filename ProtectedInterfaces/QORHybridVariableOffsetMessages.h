@@ -61,6 +61,9 @@ inline const QORMessageKey QORhvoMediumPartly("TopOpInVarOffPartiallyLies_ERR_76
 // The run.
 inline const QORMessageKey QORhvoUpdateFails("TopOpInVarOffUpdateFails_ERR_7648", "These faces could not be offset.");
 inline const QORMessageKey QORhvoInvalidOffset("TopOpInInvalidOperator", "The offset of an area gave no result.");
+inline const QORMessageKey QORhvoRoundingsVanish("TopOpInVarOffRoundingsVanish",
+                                                 "These roundings are tighter than the offset: the faces beside them "
+                                                 "meet without them.");
 inline const QORMessageKey QORhvoAllOffsetsFail("TopOpIntVarOffAllOffsetsFail_ERR_7644",
                                                 "None of the areas could be offset.");
 inline const QORMessageKey QORhvoExtrapolationFails("TopOpInVarOffExtrapolationPb_ERR_7659",

@@ -28,6 +28,9 @@ class QORExport QORTopVarOffsetBridge {
   void AppendVariableWire(QORBody* iWire, double iStart, double iEnd, const QORListValQORMathLine& iLines,
                           const QORRawColldouble& iValues);
   void AppendMediumCurve(QORBody* iWire, double iValue);  // inside the skin
+  /// Faces of the skin that move by one value: the field holds on the others, and is tangent to them where the skin is
+  /// smooth.
+  void AppendConstantFaces(const QORListPtrQORFace& iFaces, double iValue);
   /// The skin with all that surrounds it, and those of its faces that move by one value: along smooth borders to them
   /// the result is tangent.
   void SetSewnSurface(QORBody* iBody);
@@ -35,6 +38,7 @@ class QORExport QORTopVarOffsetBridge {
   void SetG1Constraint(short iOn);  // 0: no tangency there
   /// 1: faces that the offset would fold, such as tight fillets, are taken out first and their neighbours joined.
   void SetLocalRegularization(short iOn);
+  void GetVanishedFaces(QORListPtrQORFace& ioFaces) const;  // those that were
 
   /// False when the values change faster than the skin is long between two places: the result is steeper than 45
   /// degrees.

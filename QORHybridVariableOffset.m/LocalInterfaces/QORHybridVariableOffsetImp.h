@@ -31,12 +31,14 @@ class QORHybridVariableOffsetImp {
   void CheckMediumCurveIntersections();
   void ConnectedConstantSubBodiesCheckInput();
   void CreateSubBodyOffsetChildren();
+  void OffsetOneByOne();
   void CreateSmoothZones(const QORhvoConstraintsComputerIntermediary& iOfAllAreas);
   QORBody* GetBoundary(bool iOfConstant);
   bool RunOnSubBodies(bool iAgain);
   bool TakeFailedFaces();
   void RunJoin();
   void JoinZones();
+  void FinishResult();
   void AppendWarnings();
 
   QORhvoHybridVariableOffsetContext _context;

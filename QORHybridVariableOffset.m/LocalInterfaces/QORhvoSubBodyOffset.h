@@ -53,6 +53,8 @@ class QORhvoSubBodyOffset : public QORhvoAlgoElt {
   void SplitAlongSmoothContact(const QORListPtrQORFace& iFaces);
   void ExtrapolateBody(QORBody* iZoneBody, QORVUXJournalList* iZoneJournal);
   void PrepareBeforeOffset();
+  void ForgetPreparation();
+  void SetUpVariableOffset(QORTopVarOffsetBridge& ioOffset) const;  // with its wires
   /// True when the values of a variable area change too fast: it is to be divided first.
   bool RunOffset();
   /// Faces of the bodies that were worked on become faces of the area.

@@ -6,18 +6,32 @@
 class QORThickPlus;
 class QORVUXJournalList;
 
+/// An offset that may be run several times.
+struct QORhvoOffsetRun {
+  std::function<void(bool)> setWithoutVanishing;
+  std::function<void()> run;  // raises when it gives no result
+  std::function<void(QORListPtrQORFace&)> getTrickyFaces;
+};
+
 /// The kernel's operators as the hybrid variable offset uses them. A journal may be null; a run that fails leaves it as
 /// it was. "Or null": failures of geometry are an answer.
 class QORhvoUtilOperator {
  public:
   static void SetUpOffset(QORThickPlus& ioOffset, const QORhvoHybridVariableOffsetContext& iContext);
+  /// An offset of a skin. When it fails it is run again without the faces that vanish; that counts if the caller asked
+  /// for it, or if these are roundings: faces that go on smoothly in others on both sides, which meet without them.
+  /// They are told.
+  static std::unique_ptr<QORError> RunWithoutRoundings(QORhvoHybridVariableOffsetContext& ioContext, QORBody* iSkin,
+                                                       QORVUXJournalList* ioJournal, const QORhvoOffsetRun& iOffset,
+                                                       QORListPtrQORFace& oTricky);
   /// Of faces that an offset named, those that have none even alone. The others only missed these. All when each has
   /// one.
   static QORListPtrQORFace GetFacesAtFault(const QORhvoHybridVariableOffsetContext& iContext, QORBody* iBody,
                                            const QORListPtrQORFace& iNamed,
                                            const std::function<double(QORFace*)>& iValueOf);
 
-  // Joining.
+  // Joining. The tolerance is a most: short edges need a finer one.
+  static double GetSewingTolerance(const QORhvoContext& iContext, const QORListPtrQORBody& iBodies, double iMost);
   static QORBody* RunAssemble(const QORhvoContext& iContext, const QORListPtrQORBody& iBodies, double iTolerance,
                               QORVUXJournalList* ioJournal);
   static QORBody* CreateBoundaryBody(const QORhvoContext& iContext, QORBody* iBody);  // or null when it is closed

@@ -7,6 +7,7 @@
 #include "QORhvoConstraintsComputerIntermediary.h"
 #include "QORhvoInput.h"
 #include "QORhvoInputChecks.h"
+#include "QORhvoJointOffset.h"
 #include "QORhvoResultSteps.h"
 #include "QORhvoSmoothZone.h"
 #include "QORhvoUtil.h"
@@ -60,12 +61,26 @@ void QORHybridVariableOffsetImp::Run() {
   const QORhvoTimer timer(_context, 1, "QORHybridVariableOffsetImp::Run");
   ComputeConstraints();
   if (!_context.MayContinue()) return;
+  QORhvoJointOffset joint(_context);
+  _result = joint.Run();
+  if (_result) {
+    for (const QORhvoSubBodyOffset* area : _context.GetSubBodies()) area->CopyChildJournalTo(_journal.get());
+    _journal->InsertJournal(joint.TakeJournal());
+  } else {
+    OffsetOneByOne();
+  }
+  FinishResult();
+}
+
+void QORHybridVariableOffsetImp::OffsetOneByOne() {
+  for (QORhvoSmoothZone* zone : _context.GetSmoothZones()) zone->PrepareOffset();
   if (RunOnSubBodies(false)) {
     for (QORhvoSubBodyOffset* area : _context.GetSubBodies())
       if (area->_HighVariationWarning) area->CreateChildren(GetBoundary(false), GetBoundary(true));
     QORhvoConstraintsComputerIntermediary intermediary(&_context, _context.GetInputBody());
     intermediary.ComputeConstraints();
     CreateSmoothZones(intermediary);
+    for (QORhvoSmoothZone* zone : _context.GetSmoothZones()) zone->PrepareOffset();
     RunOnSubBodies(true);
   }
   if (!_context.partialResultMode && _keptError) QORError::Throw(_keptError.release());
@@ -227,7 +242,11 @@ void QORHybridVariableOffsetImp::RunJoin() {
   for (const QORhvoSubBodyOffset* area : _context.GetSubBodies()) area->CopyChildJournalTo(_journal.get());
   for (const QORhvoSmoothZone* zone : zones) zone->CopyJournalsTo(_journal.get());
   JoinZones();
+}
 
+void QORHybridVariableOffsetImp::FinishResult() {
+  const QORhvoTimer timer(_context, 1, "QORHybridVariableOffsetImp::FinishResult");
+  for (QORhvoSubBodyOffset* area : _context.GetSubBodies()) area->UpdateProgress();
   QORListPtrQORFace sides[2];
   QORhvoMakeThickSurface(_context, _result, _journal.get(), sides);
   _journal->Tass();

@@ -125,15 +125,20 @@ void QORhvoConnectedConstantSubBodies::RunOffset() {
   QORThickPlus offset(GetContext()->GetData(_OffsetJournal.get()), _AssembleBodyToOffset);
   QORhvoUtilOperator::SetUpOffset(offset, Main());
   for (const Valued& face : _faces) offset.Append(face.face, face.area->_ConstantOffsetValueVsSubBody);
-  auto error = QORTry([&] {
-    offset.Run();
-    _Result = offset.GetResult();
-    if (!_Result) QORFail(QORhvoInvalidOffset, GetContext()->GetFactory());
-  });
-  if (!error) return;
-  QORhvoTrace() << "HybridVariableOffset Non Fatal Error -- " << error->GetShortMessage() << "\n";
   QORListPtrQORFace tricky;
-  offset.GetTrickyFaces(tricky);
+  auto error =
+      QORhvoUtilOperator::RunWithoutRoundings(Main(), _AssembleBodyToOffset, _OffsetJournal.get(),
+                                              {[&](bool iWithout) { offset.SetLocalRegularization(iWithout); },
+                                               [&] {
+                                                 offset.Run();
+                                                 _Result = offset.GetResult();
+                                                 if (!_Result) QORFail(QORhvoInvalidOffset, GetContext()->GetFactory());
+                                               },
+                                               [&](QORListPtrQORFace& oFaces) { offset.GetTrickyFaces(oFaces); }},
+                                              tricky);
+  if (!error) return;
+  GetContext()->RemoveObject(std::exchange(_Result, nullptr));
+  QORhvoTrace() << "HybridVariableOffset Non Fatal Error -- " << error->GetShortMessage() << "\n";
   tricky = QORhvoUtilOperator::GetFacesAtFault(Main(), _AssembleBodyToOffset, tricky, [&](QORFace* face) {
     const double* const value = GetValue(face);
     return value ? *value : 0;

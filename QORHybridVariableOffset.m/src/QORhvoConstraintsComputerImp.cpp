@@ -6,6 +6,7 @@
 #include "QORhvoLinkCell.h"
 #include "QORhvoLinkEdgeSubSet.h"
 #include "QORhvoUtil.h"
+#include "QORhvoUtilOperator.h"
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
 
@@ -75,7 +76,7 @@ void QORhvoConstraintsComputerImp::AssembleInitBodies() {
   _AssembleJournal = std::make_unique<QORVUXJournalList>(_context->GetConfiguration());
   const std::unique_ptr<QORHybAssemble> assemble(
       QORCreateNewTopAssemble(_context->GetFactory(), _context->GetData(_AssembleJournal.get()), bodies));
-  assemble->SetTolerance(100 * _context->GetResolution());
+  assemble->SetTolerance(QORhvoUtilOperator::GetSewingTolerance(*_context, bodies, 100 * _context->GetResolution()));
   assemble->SetKeepSmallEdges(1);
   assemble->KeepInformationClasses();
   if (QORError* const error = VUXTkCompatCtx::Run([&] { assemble->Run(); })) {

@@ -294,7 +294,6 @@ void QORhvoSmoothZonesCreator::Run(const QORhvoConstraintsComputerIntermediary& 
   for (QORhvoSmoothZone* zone : _context.GetSmoothZones())
     zone->SetSewnSurface(iOfAllAreas.GetJoinedBody(), iOfAllAreas.GetConstantBorderFaces());
   QORhvoConstraintsComputerIntermediary(&_context, _context.GetInputBody()).ComputeSharpContacts();
-  for (QORhvoSmoothZone* zone : _context.GetSmoothZones()) zone->PrepareOffset();
 }
 
 void QORhvoSmoothZonesCreator::CreateZones(const std::vector<QORhvoSubBodyOffset*>& iAreas, bool iSmooth) {

@@ -29,11 +29,8 @@ QORhvoSubBodyOffset::QORhvoSubBodyOffset(QORhvoHybridVariableOffsetContext* iCon
 
 QORhvoSubBodyOffset::~QORhvoSubBodyOffset() {
   QORhvoContext* const context = GetContext();
-  if (_Result != _CleanedRightOrientedBodyToOffset) context->RemoveObject(_Result);
-  if (_CleanedRightOrientedBodyToOffset != _CleanedBodyToOffset)
-    context->RemoveObject(_CleanedRightOrientedBodyToOffset);
-  if (_CleanedBodyToOffset != _BodyToOffset && _CleanedBodyToOffset != _ExtrapolatedBodyToOffset)
-    context->RemoveObject(_CleanedBodyToOffset);
+  context->RemoveObject(_Result);
+  ForgetPreparation();
   context->RemoveObject(_ExtrapolatedBodyToOffset);
   if (!_ComesFromInputData) context->RemoveObject(_BodyToOffset);
 }
@@ -53,7 +50,8 @@ void QORhvoSubBodyOffset::AppendFacesToRemove(const QORListPtrQORFace& iFaces) {
     }
   if (_ChildrenList.Size() || !iFaces.Size()) return;
   _FacesToRemove.AppendUnique(iFaces);
-  _Prepared = _OffsetDone = false;
+  _OffsetDone = false;
+  ForgetPreparation();
   if (_ConnectedConstantSubBodies) _ConnectedConstantSubBodies->Invalidate();
 }
 
@@ -339,6 +337,16 @@ void QORhvoSubBodyOffset::PrepareBeforeOffset() {
                                           : _CleanedBodyToOffset;
 }
 
+void QORhvoSubBodyOffset::ForgetPreparation() {
+  QORhvoContext* const context = GetContext();
+  if (_CleanedRightOrientedBodyToOffset != _CleanedBodyToOffset)
+    context->RemoveObject(_CleanedRightOrientedBodyToOffset);
+  if (_CleanedBodyToOffset != _BodyToOffset && _CleanedBodyToOffset != _ExtrapolatedBodyToOffset)
+    context->RemoveObject(_CleanedBodyToOffset);
+  _CleanedBodyToOffset = _CleanedRightOrientedBodyToOffset = nullptr;
+  _Prepared = false;
+}
+
 // ------------------------------------------------------------------ offset
 
 bool QORhvoSubBodyOffset::RunOffset() {
@@ -377,18 +385,31 @@ void QORhvoSubBodyOffset::RunConstantOffset() {
   QORThickPlus offset(GetContext()->GetData(_OffsetJournal.get()), _CleanedRightOrientedBodyToOffset,
                       _ConstantOffsetValueVsSubBody);
   QORhvoUtilOperator::SetUpOffset(offset, Main());
-  auto error = QORTry([&] {
-    offset.Run();
-    _Result = offset.GetResult();
-    if (!_Result) QORFail(QORhvoInvalidOffset, GetContext()->GetFactory());
-  });
+  QORListPtrQORFace tricky;
+  auto error =
+      QORhvoUtilOperator::RunWithoutRoundings(Main(), _CleanedRightOrientedBodyToOffset, _OffsetJournal.get(),
+                                              {[&](bool iWithout) { offset.SetLocalRegularization(iWithout); },
+                                               [&] {
+                                                 offset.Run();
+                                                 _Result = offset.GetResult();
+                                                 if (!_Result) QORFail(QORhvoInvalidOffset, GetContext()->GetFactory());
+                                               },
+                                               [&](QORListPtrQORFace& oFaces) { offset.GetTrickyFaces(oFaces); }},
+                                              tricky);
+  if (error) GetContext()->RemoveObject(std::exchange(_Result, nullptr));
   if (GetContext()->modelerMode > 0) QORhvoUtil::PutNameAndColor(_Result, "CstOffRlt", GetNumber());
   if (!error) return;
-  QORListPtrQORFace faces;
-  offset.GetTrickyFaces(faces);
   KeepError(error.release(),
-            QORhvoUtilOperator::GetFacesAtFault(Main(), _CleanedRightOrientedBodyToOffset, faces,
+            QORhvoUtilOperator::GetFacesAtFault(Main(), _CleanedRightOrientedBodyToOffset, tricky,
                                                 [&](QORFace*) { return _ConstantOffsetValueVsSubBody; }));
+}
+
+void QORhvoSubBodyOffset::SetUpVariableOffset(QORTopVarOffsetBridge& ioOffset) const {
+  const QORhvoHybridVariableOffsetContext& context = Main();
+  ioOffset.GetInternalOperator()->SetWarningMode(context.GetOperator()->GetWarningMode());
+  ioOffset.SetG1Constraint(!context.compositeOptionsMode && !context.linearDeformationMode);
+  for (const Wire& curve : _MediumCurves) ioOffset.AppendMediumCurve(curve.body, curve.start);
+  for (const Wire& wire : _Wires) ioOffset.AppendVariableWire(wire.body, wire.start, wire.end, wire.lines, wire.values);
 }
 
 bool QORhvoSubBodyOffset::RunVariableOffset() {
@@ -397,15 +418,11 @@ bool QORhvoSubBodyOffset::RunVariableOffset() {
   const std::unique_ptr<QORTopVarOffsetBridge> offset(
       QORTopVarOffsetBridge::Create(context.GetFactory(), context.GetData(_OffsetJournal.get()),
                                     _CleanedRightOrientedBodyToOffset, QORListPtrQORBody(), QORRawColldouble()));
-  offset->GetInternalOperator()->SetWarningMode(context.GetOperator()->GetWarningMode());
-  offset->SetG1Constraint(!context.compositeOptionsMode && !context.linearDeformationMode);
-  offset->SetLocalRegularization(context.offsetMixte && context.localRegularization);
+  SetUpVariableOffset(*offset);
   if (context.GetPilot().DevR15Healing) {
     offset->SetSewnSurface(QORhvoNeeded(QORhvoNeeded(_SmoothZone)->GetSewnSurfaceBody()));
     offset->SetConstraintFaces(_SmoothZone->GetConstraintFaces());
   }
-  for (const Wire& curve : _MediumCurves) offset->AppendMediumCurve(curve.body, curve.start);
-  for (const Wire& wire : _Wires) offset->AppendVariableWire(wire.body, wire.start, wire.end, wire.lines, wire.values);
 
   double slope, places[2][3];
   if (!offset->CheckVariation(slope, places[0], places[1])) {
@@ -425,18 +442,22 @@ bool QORhvoSubBodyOffset::RunVariableOffset() {
     warning->Release();
   }
 
-  QORListPtrQORFace twisted;
-  auto error = QORTry([&] {
-    offset->Run();
-    _Result = offset->GetResult();
-    if (_Result) CheckVariableResult(twisted);
-    if (!_Result || twisted.Size()) QORFail(QORhvoInvalidOffset, context.GetFactory(), twisted);
-  });
+  QORListPtrQORFace twisted, tricky;
+  auto error = QORhvoUtilOperator::RunWithoutRoundings(
+      context, _CleanedRightOrientedBodyToOffset, _OffsetJournal.get(),
+      {[&](bool iWithout) { offset->SetLocalRegularization(iWithout); },
+       [&] {
+         twisted.RemoveAll();
+         offset->Run();
+         _Result = offset->GetResult();
+         if (_Result) CheckVariableResult(twisted);
+         if (!_Result || twisted.Size()) QORFail(QORhvoInvalidOffset, context.GetFactory(), twisted);
+       },
+       [&](QORListPtrQORFace& oFaces) { oFaces = twisted, offset->GetTrickyFaces(oFaces); }},
+      tricky);
   if (error) {
     context.RemoveObject(std::exchange(_Result, nullptr));
-    QORListPtrQORFace faces;
-    offset->GetTrickyFaces(faces);
-    KeepError(error.release(), faces.Size() ? faces : twisted);
+    KeepError(error.release(), tricky);
     return false;
   }
   if (context.GetPilot().TopoHealing && context.compositeOptionsMode) {

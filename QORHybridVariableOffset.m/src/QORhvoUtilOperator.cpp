@@ -5,19 +5,18 @@
 #include "Operators/Offset.h"
 #include "Operators/SkinExtrapolation.h"
 #include "Operators/Split.h"
+#include "QORHybridVariableOffsetMessages.h"
 #include "QORhvoUtil.h"
 #include "Topology/BodyBuilding.h"
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
+#include "Topology/Queries.h"
 #include "Topology/ShapeUtilities.h"
 
 void QORhvoUtilOperator::SetUpOffset(QORThickPlus& ioOffset, const QORhvoHybridVariableOffsetContext& iContext) {
   ioOffset.SetSharpBorderMode(1);
   ioOffset.SetJournalTypeForFaceOffset(QORVUXJournal::Creation);
-  if (iContext.offsetMixte) {
-    ioOffset.SetOffsetMixte(1);
-    ioOffset.SetLocalRegularization(iContext.localRegularization);
-  }
+  if (iContext.offsetMixte) ioOffset.SetOffsetMixte(1);
   if (iContext.g0Hermetization) {
     ioOffset.SetG0Hermetization(iContext.g0Hermetization);
     ioOffset.SetG0HermetizationTarget(iContext.g0HermetizationTarget);
@@ -30,6 +29,53 @@ void QORhvoUtilOperator::SetUpOffset(QORThickPlus& ioOffset, const QORhvoHybridV
     ioOffset.SetDeviationMode(1);
     ioOffset.SetDeviationAllowed(iContext.deviationAllowed);
   }
+}
+
+namespace {
+
+bool IsRounding(const QORhvoContext& iContext, QORFace* iFace, QORBody* iSkin) {
+  QORListPtrQORCell edges;
+  QORListPtrQORFace smooth;
+  iFace->GetCells(1, edges);
+  for (QORCell* edge : edges) {
+    QORListPtrQORFace pair;
+    TopologicalBasic::GetBnddFaces(edge->CastToEdge(), iSkin, pair);
+    if (pair.Size() != 2) continue;
+    QORTopSharpness sharpness;
+    edge->CastToEdge()->GetSharpness(iContext.GetData(), pair[1], pair[2], sharpness,
+                                     QORTopTools::GetShell(iSkin, iFace), 1, QORSmoothAngle);
+    if (sharpness.kind == 2) smooth.AppendUnique(pair[pair[1] == iFace ? 2 : 1]);
+  }
+  return smooth.Size() >= 2;
+}
+
+}  // namespace
+
+std::unique_ptr<QORError> QORhvoUtilOperator::RunWithoutRoundings(QORhvoHybridVariableOffsetContext& ioContext,
+                                                                  QORBody* iSkin, QORVUXJournalList* ioJournal,
+                                                                  const QORhvoOffsetRun& iOffset,
+                                                                  QORListPtrQORFace& oTricky) {
+  const bool isAsked = ioContext.offsetMixte && ioContext.localRegularization;
+  iOffset.setWithoutVanishing(isAsked);
+  auto error = QORTry(iOffset.run);
+  if (!error) return nullptr;
+  iOffset.getTrickyFaces(oTricky);
+  if (isAsked) return error;
+  iOffset.setWithoutVanishing(true);
+  if (const auto again = QORTry(iOffset.run)) return error;
+  QORListPtrQORCell faces, gone;
+  iSkin->GetCells(2, faces);
+  for (QORCell* face : faces) {
+    QORListPtrQORCell images;
+    QORhvoUtilJournal::GetAfterCellsFromJournal(face, ioJournal, images);
+    if (std::none_of(images.begin(), images.end(), [](QORCell* image) { return image->CastToFace(); }))
+      gone.Append(face);
+  }
+  if (std::any_of(gone.begin(), gone.end(),
+                  [&](QORCell* face) { return !IsRounding(ioContext, face->CastToFace(), iSkin); }))
+    return error;
+  ioContext.GetOperator()->Warn(QORhvoRoundingsVanish, gone);
+  return nullptr;
 }
 
 QORListPtrQORFace QORhvoUtilOperator::GetFacesAtFault(const QORhvoHybridVariableOffsetContext& iContext, QORBody* iBody,
@@ -53,11 +99,24 @@ QORListPtrQORFace QORhvoUtilOperator::GetFacesAtFault(const QORhvoHybridVariable
 
 // ------------------------------------------------------------------ joining
 
+double QORhvoUtilOperator::GetSewingTolerance(const QORhvoContext& iContext, const QORListPtrQORBody& iBodies,
+                                              double iMost) {
+  double shortest = 4 * iMost;
+  for (QORBody* body : iBodies) {
+    QORListPtrQORCell edges;
+    body->GetCells(1, edges);
+    for (QORCell* edge : edges)
+      if (const double length = edge->CastToEdge()->GetLength(); length > iContext.GetResolution())
+        shortest = std::min(shortest, length);
+  }
+  return std::max(iContext.GetResolution(), shortest / 4);  // more could join the ends of an edge
+}
+
 QORBody* QORhvoUtilOperator::RunAssemble(const QORhvoContext& iContext, const QORListPtrQORBody& iBodies,
                                          double iTolerance, QORVUXJournalList* ioJournal) {
   const std::unique_ptr<QORHybAssemble> assemble(
       QORCreateNewTopAssemble(iContext.GetFactory(), iContext.GetData(ioJournal), iBodies));
-  assemble->SetTolerance(iTolerance);
+  assemble->SetTolerance(GetSewingTolerance(iContext, iBodies, iTolerance));
   assemble->SetKeepSmallEdges(1);
   assemble->SetSuppressMode(1);
   assemble->Run();
