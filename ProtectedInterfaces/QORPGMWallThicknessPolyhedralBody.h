@@ -14,7 +14,7 @@ class QORExport QORPGMWallThicknessPolyhedralFace {
   struct VertexAttribute {
     QORMathVector direction;  // unit, into the matter: the wall was measured this way
     double thickness;
-    bool flag;  // false, and free for who holds the face
+    bool flag;  // the wall ends here in a sharp edge: its corner limits the thickness
   };
 
   virtual ~QORPGMWallThicknessPolyhedralFace() = default;

@@ -1,6 +1,6 @@
 #pragma once
 #include "Base/CellLists.h"
-#include "Topology/Operator.h"
+#include "Topology/RecordFields.h"
 
 class QORTopFacesMapInSimilarBodiesImpl;
 
@@ -16,6 +16,7 @@ class QORTopFacesMapInSimilarBodiesImpl;
 /// It makes no body. It may run several times.
 class QORExport QORTopFacesMapInSimilarBodies : public QORTopOperator {
   QORVUXDeclareMetaClass(QORTopFacesMapInSimilarBodies);
+  QORDeclareRecord();
 
  public:
   QORTopFacesMapInSimilarBodies(QORGeoFactory* iFactory, const QORTopData& iData,

@@ -1,5 +1,5 @@
 #pragma once
-#include "Topology/Operator.h"
+#include "Topology/RecordFields.h"
 
 class QORTopWallThickness3DImpl;
 class QORTopWallThicknessImpl;
@@ -13,10 +13,12 @@ class QORExport QORTopWallThickness : public QORTopOperator {
  public:
   virtual long SetTessellationSettings(double, double) { return E_FAIL; }  // this class has none
   long DoGlobalAnalysis(double iSag, double iMaxLength) { return SetTessellationSettings(iSag, iMaxLength); }
-  long UseSphereMethod() { return 0; }  // it has no other
   /// The caller's from now on; null when there is none, or it was taken before.
   QORWallThicknessPolyhedralBody* DetachResultingPolyhedralBody();
   unsigned char GivesBodyAsResult() const override { return 0; }
+
+  // Accepted, without effect.
+  long UseSphereMethod() { return 0; }  // there is no other one
 
  protected:
   QORTopWallThickness(QORGeoFactory* iFactory, const QORTopData& iData, QORTopWallThicknessImpl* iImplementation);
@@ -29,12 +31,13 @@ class QORExport QORTopWallThickness : public QORTopOperator {
 ///   operation->SetTessellationSettings(.01, 2);
 ///   operation->Run();
 ///   std::unique_ptr<QORWallThicknessPolyhedralBody> walls(operation->DetachResultingPolyhedralBody());
-///   double thinnest = walls->GetMinThickness(), here = walls->GetThicknessNearPoint(point);
+///   double thinnest = walls->GetThinnestWall(), here = walls->GetThicknessNearPoint(point);
 ///
 /// A solid with gaps, or one that cannot be measured, raises an error that shows where. Single faces that could not be
 /// measured are missing in the result and named by a warning.
 class QORExport QORTopWallThickness3D : public QORTopWallThickness {
   QORVUXDeclareMetaClass(QORTopWallThickness3D);
+  QORDeclareRecord();
 
  public:
   enum MethodType {
@@ -43,7 +46,8 @@ class QORExport QORTopWallThickness3D : public QORTopWallThickness {
   };
 
   /// How far the mesh may lie from the faces, and its longest side, which is also the distance at which the thickness
-  /// is asked. Preset: the resolution of the model, and 1.5 % of the size of the body.
+  /// is asked. Preset: the resolution of the model, and 1.5 % of the size of the body. A length that is none, or longer
+  /// than the faces, asks each of them at a few places.
   long SetTessellationSettings(double iSag, double iMaxLength) override;
   long GetMethod(MethodType& oMethod) const;
   long UseSphereMethod();

@@ -50,6 +50,9 @@ class QORExport QORWallThicknessPolyhedralBody : public QORPGMWallThicknessPolyh
   double GetThicknessNearPoint(const QORMathPoint& iPoint) const override;
   double GetMaxThickness() const override { return _statistics->GetMaxThickness(); }
   double GetMinThickness() const override { return _statistics->GetMinThickness(); }
+  /// How thin the walls are, corners left out: towards a sharp edge every wall ends, so that the least of all values is
+  /// 0 there. Where: a place on the thinnest wall. -1 when there is nothing but corners.
+  double GetThinnestWall(QORMathPoint* oWhere = 0) const;
   void AddFace(QORPGMWallThicknessPolyhedralFace* iFace) override;
   long Absorb(QORPGMWallThicknessPolyhedralBody& ioOther) override;
   void DumpOutputExt(QORVUXOutput& ioOut) const;

@@ -1,6 +1,7 @@
 #pragma once
 #include "Base/CellLists.h"
 #include "Base/Result.h"
+#include "Signatures/Settings.h"
 
 class QORMathPoint;
 class QORTopData;
@@ -42,7 +43,8 @@ class QORExport ShapeLibrary {
                                 QORListPtrQOREdge& ioEdges) = 0;
   /// Those within the threshold, with their distances; the walk ends early at a gap that sets the rest apart.
   virtual long FindSimilarFaces(QORFace* iFace, QORBody* iBody, QORBody* iOther, const QORListPtrQORFace& iSkipped,
-                                QORListPtrQORFace& ioFaces, QORRawColldouble& ioDistances, double iThreshold) = 0;
+                                QORListPtrQORFace& ioFaces, QORRawColldouble& ioDistances, double iThreshold,
+                                const SignatureWeights& iWeights = {}) = 0;
   /// Bodies of the library, the given one included unless it is left out.
   virtual long FindSimilarBodies(QORBody* iBody, const QORListPtrQORBody& iLeftOut, QORListPtrQORBody& ioBodies) = 0;
   /// The cells are taken as a ring. The groups are new, also when there are none.
@@ -50,6 +52,7 @@ class QORExport ShapeLibrary {
                                      const QORListPtrQORCell& iSkipped, SimilarCellGroups*& oGroups) = 0;
   /// The same among some cells of the other body. It takes no longer for a larger body.
   virtual long FindSimilarFaceGroupsAmong(const QORListPtrQORCell& iCells, QORBody* iBody, QORBody* iOther,
-                                          const QORListPtrQORCell& iAllowed, SimilarCellGroups*& oGroups) = 0;
+                                          const QORListPtrQORCell& iAllowed, SimilarCellGroups*& oGroups,
+                                          const SignatureWeights& iWeights = {}) = 0;
   virtual void Release() = 0;  // the end of the library
 };

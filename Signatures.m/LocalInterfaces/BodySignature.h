@@ -42,10 +42,12 @@ class QORExport QORBodySignature : public QORShapeSignatureGenerator {
   void MeasureFaces(const QORListPtrQORCell& iFaces) const;           // side by side
   /// By increasing distance, up to the threshold or to the first gap.
   long FindSimilarFaces(const QORBodySignature& iSignature, QORFace* iFace, const QORListPtrQORFace& iExcluded,
-                        double iThreshold, QORListPtrQORFace& ioFaces, QORRawColldouble& ioScores) const;
+                        double iThreshold, QORListPtrQORFace& ioFaces, QORRawColldouble& ioScores,
+                        const SignatureWeights& iWeights = {}) const;
   /// Sequences of the allowed cells that fit a ring of cells, the best first.
   long FindSimilarFaceGroups(const QORBodySignature& iSignature, const QORListPtrQORCell& iCells,
-                             const QORListPtrQORCell& iAllowed, std::vector<QORListPtrQORCell>& ioSequences) const;
+                             const QORListPtrQORCell& iAllowed, std::vector<QORListPtrQORCell>& ioSequences,
+                             const SignatureWeights& iWeights = {}) const;
   /// Do both faces lie on surfaces of one kind? Splines count as what they look like.
   bool AreCompatible(QORFace* iFirst, QORFace* iSecond) const;
 
@@ -58,10 +60,10 @@ class QORExport QORBodySignature : public QORShapeSignatureGenerator {
   unsigned int GetCanonicalType(QORFace* iFace) const;
   bool HaveFittingLoops(const QORBodySignature& iSignature, QORFace* iTheirs, QORFace* iMine) const;
   long FindCandidates(const QORBodySignature& iSignature, const QORListPtrQORCell& iCells,
-                      const QORListPtrQORCell& iAllowed, const Sequence& iPartial,
+                      const QORListPtrQORCell& iAllowed, const SignatureWeights& iWeights, const Sequence& iPartial,
                       std::vector<Sequence>& oExtended) const;
   long Search(const QORBodySignature& iSignature, const QORListPtrQORCell& iCells, const QORListPtrQORCell& iAllowed,
-              const Sequence& iPartial, std::vector<Sequence>& ioFound) const;
+              const SignatureWeights& iWeights, const Sequence& iPartial, std::vector<Sequence>& ioFound) const;
 
   std::unique_ptr<FaceRecords> _records;  // null: the body has no surface
   mutable std::unordered_map<const QORFace*, unsigned int> _canonicalTypes;

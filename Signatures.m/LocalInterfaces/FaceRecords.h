@@ -20,7 +20,8 @@ class FaceRecords {
   class Ranking {
    public:
     /// Only those that fit, which is asked of each face at most once; few: so few that one can look at each.
-    Ranking(FaceRecords& ioRecords, const FaceSignatureRecord& iFrom, bool iFew, std::function<bool(QORFace*)> iFits);
+    Ranking(FaceRecords& ioRecords, const FaceSignatureRecord& iFrom, bool iFew, const SignatureWeights& iWeights,
+            std::function<bool(QORFace*)> iFits);
     QORFace* Next(double& oDistance);  // null at the end
 
    private:
@@ -38,7 +39,7 @@ class FaceRecords {
     std::unique_ptr<FaceSignatureRecord> record;
   };
   void Measure(const std::vector<int>& iRanks);  // from 0
-  const SimilarityTree& GetTree();
+  const SimilarityTree& GetTree(const SignatureWeights& iWeights);
 
   const QORVar<QORSignatureBodyMesh> _mesh;
   const unsigned int _nbSamples, _nbDivisions;

@@ -5,6 +5,7 @@
 
 #include "Base/CellLists.h"
 #include "Signatures/Histogram.h"
+#include "Signatures/Settings.h"
 #include "Signatures/Shapes.h"
 
 class QORTolerance;
@@ -64,6 +65,7 @@ class QORExport FaceSignatureRecord : public SingleCellSignatureRecord {
   FaceSignatureRecord(QORFace* iFace, unsigned int iTag, unsigned int iNbSamples, unsigned int iNbDivisions);
   bool Build(const Shape2D& iFace, const Shape2D& iOthers, const Shape2D& iBody);
   double Distance(const CellSignatureRecord& iOther) const override;
+  double Distance(const FaceSignatureRecord& iOther, const SignatureWeights& iWeights) const;
   int GetTypeCode() const override { return 0x8010004; }
   QORFace* GetFace() const { return _face; }
   double GetAreaRatio() const { return _areaRatio; }
@@ -73,7 +75,7 @@ class QORExport FaceSignatureRecord : public SingleCellSignatureRecord {
   void SetLoops(std::vector<std::unique_ptr<LoopSignatureRecord>> iLoops);
   /// Everything whose squared difference adds to the distance, by the weights of this moment. The distance is never
   /// smaller than the squared one of two such lists.
-  void GetFeatures(std::vector<float>& oFeatures) const;
+  void GetFeatures(std::vector<float>& oFeatures, const SignatureWeights& iWeights) const;
 
  private:
   double GetLoopsDistance(const FaceSignatureRecord& iOther) const;

@@ -1,6 +1,7 @@
 #include "BodySignature.h"
 
 #include "Base/Trace.h"
+#include "Base/TraceSwitch.h"
 #include "Geometry/Factory.h"
 #include "Signatures/Measures.h"
 #include "Topology/Body.h"
@@ -133,9 +134,10 @@ double QORBodySignature::ComputeDistance(const QORBodySignature& iOther) const {
   };
   double sum = 0;
   for (auto [label, term] : terms) sum += term;
-  QORVUXOutput& out = QORVUXOutput::GetOut();
-  out << ">>>Dbg,Diff=" << sum;
-  for (auto [label, term] : terms) out << label << term;
-  out << "\n";
+  if (QORVUXOutput& trace = QORTraceOutput("FacesMap"); trace.IsOpen()) {
+    trace << ">>>Dbg,Diff=" << sum;
+    for (auto [label, term] : terms) trace << label << term;
+    trace << "\n";
+  }
   return sum;
 }

@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr unsigned plane = 0x6090004, spline = 0x6070004;
+constexpr unsigned kPlane = 0x6090004, kSpline = 0x6070004;
 
 QORSurface* CarrierOf(QORSurface* iSurface) {
   while (iSurface->GetReferenceSurface() != iSurface) iSurface = iSurface->GetReferenceSurface();
@@ -48,7 +48,7 @@ const FaceLook& FaceLooks::Get(QORFace* iFace) {
   QORMathVector normal, mixed;
   surface->EvalNormal(middle, normal);
   look.normal = QORMathDirection(normal * side);
-  look.isCurved = look.carrier->GetType() != plane && !look.carrier->IsATypeOf(spline);
+  look.isCurved = look.carrier->GetType() != kPlane && !look.carrier->IsATypeOf(kSpline);
   if (!look.isCurved) return look;
   surface->EvalSecondDeriv(middle, look.bend[0], mixed, look.bend[1]);
   MeasureBending(iFace, limits, side, look);

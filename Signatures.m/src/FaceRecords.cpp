@@ -1,10 +1,9 @@
 #include "FaceRecords.h"
 
-#include <tbb/parallel_for.h>
-
 #include <algorithm>
 #include <numeric>
 
+#include "Base/ParallelFor.h"
 #include "Signatures/Settings.h"
 #include "Topology/Cells.h"
 #include "Topology/Domains.h"
@@ -78,10 +77,10 @@ void FaceRecords::Measure(const std::vector<int>& iRanks) {
       slot.measured = true;
       work.emplace_back(&slot, Prepare(*_mesh, rank + 1));
     }
-  tbb::parallel_for(size_t(0), work.size(), [&](size_t i) {
+  QORParallelFor(0, work.size(), [&](size_t i) {
     auto& [slot, face] = work[i];
     std::vector<std::unique_ptr<LoopSignatureRecord>> loops(face.loops.size());
-    tbb::parallel_for(size_t(0), loops.size() + 1, [&](size_t k) {
+    QORParallelFor(0, loops.size() + 1, [&](size_t k) {
       if (k == loops.size()) {
         slot->record.reset(CreateFaceSignatureRecord(face.face, face.face->GetPersistentTag(), _nbSamples, _nbDivisions,
                                                      *face.shape, *face.others, *face.body));
@@ -110,9 +109,9 @@ void FaceRecords::Require(const QORListPtrQORCell& iFaces) {
   Measure(ranks);
 }
 
-const SimilarityTree& FaceRecords::GetTree() {
-  if (_tree && _tiltWeight == TiltSignatureWeight) return *_tree;
-  _tiltWeight = TiltSignatureWeight;
+const SimilarityTree& FaceRecords::GetTree(const SignatureWeights& iWeights) {
+  if (_tree && _tiltWeight == iWeights.tilt) return *_tree;
+  _tiltWeight = iWeights.tilt;
   _ranksInTree.clear();
   std::vector<int> all(_slots.size());
   std::iota(all.begin(), all.end(), 0);
@@ -120,20 +119,20 @@ const SimilarityTree& FaceRecords::GetTree() {
   std::vector<float> features;
   for (int rank : all)
     if (_slots[rank].record) {
-      _slots[rank].record->GetFeatures(features);
+      _slots[rank].record->GetFeatures(features, iWeights);
       _ranksInTree.push_back(rank);
     }
   return _tree.emplace(std::move(features), int(_ranksInTree.size()));
 }
 
 FaceRecords::Ranking::Ranking(FaceRecords& ioRecords, const FaceSignatureRecord& iFrom, bool iFew,
-                              std::function<bool(QORFace*)> iFits)
+                              const SignatureWeights& iWeights, std::function<bool(QORFace*)> iFits)
     : _records(ioRecords), _fits(std::move(iFits)) {
   if (!iFew) {
     std::vector<float> features;
-    iFrom.GetFeatures(features);
-    _walk.emplace(ioRecords.GetTree(), std::move(features), [&ioRecords, &iFrom](int position) {
-      return ioRecords._slots[ioRecords._ranksInTree[position]].record->Distance(iFrom);
+    iFrom.GetFeatures(features, iWeights);
+    _walk.emplace(ioRecords.GetTree(iWeights), std::move(features), [&ioRecords, &iFrom, iWeights](int position) {
+      return ioRecords._slots[ioRecords._ranksInTree[position]].record->Distance(iFrom, iWeights);
     });
     return;
   }
@@ -142,7 +141,7 @@ FaceRecords::Ranking::Ranking(FaceRecords& ioRecords, const FaceSignatureRecord&
     if (_fits(ioRecords._slots[i].face)) ranks.push_back(i);
   ioRecords.Measure(ranks);
   for (int rank : ranks)
-    if (const auto& record = ioRecords._slots[rank].record) _few.emplace_back(record->Distance(iFrom), rank);
+    if (const auto& record = ioRecords._slots[rank].record) _few.emplace_back(record->Distance(iFrom, iWeights), rank);
   std::sort(_few.begin(), _few.end());
 }
 

@@ -1,138 +1,138 @@
-// Recorded runs and dumps. In recordings a face is named by its tag.
+// What callers say and ask, recorded runs, and dumps. In recordings a face is named by its tag.
 #include <algorithm>
 #include <climits>
+#include <unordered_set>
 
-#include "Base/Configuration.h"
 #include "Base/Stream.h"
 #include "Base/Trace.h"
+#include "BodyPair.h"
 #include "Geometry/Factory.h"
 #include "Harness/Queries.h"
-#include "QORHalvoOpStreamFactory.h"
 #include "QORTopFacesMapInSimilarBodies.h"
 #include "QORTopFacesMapInSimilarBodiesImpl.h"
-#include "RecordedRun.h"
 #include "Topology/BodyBuilding.h"
 
-using Impl = QORTopFacesMapInSimilarBodiesImpl;
-
-const QORString* Impl::GetDefaultOperatorId() {
-  static const QORString id("QORTopFacesMapInSimilarBodies");
-  return &id;
+QORTopFacesMapInSimilarBodiesImpl::QORTopFacesMapInSimilarBodiesImpl(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                                     QORBody* iBody1, QORBody* iBody2)
+    : QORExtTopOperator(iFactory, iData), _bodies{iBody1, iBody2}, _similarity(iBody1, iBody2, iData) {
+  SetOptions(0x20000, 0x20000);
 }
 
-QORExtVUXReplay* Impl::IsRecordableExt(short& oLevel, short& oVersion) {
-  oLevel = oVersion = 1;
-  return new QORHalvoOpStreamFactory;
-}
-
-// ------------------------------------------------------------------ inputs
-
-void Impl::RequireDefinitionOfInputAndOutputObjects() {
-  if (IsFullyDefinedForInputAndOutputObjects()) return;
-  RemoveInputObjects();
-  for (QORBody* body : _Bodies) AddInputObject(body, QORTopOtherInput);
-  for (QORBodySide side : {QORBody1, QORBody2})
-    for (int i = 1; i <= _InitMatch.Size(); i++)
-      for (QORFace* face : _InitMatch[i].faces[side]) AddInputObject(face, QORTopOtherInput);
-}
+// ------------------------------------------------------------------ known matches
 
 namespace {
 
-void WriteSize(QORVUXStream& ioStream, int iSize, const char* iLabel) {
-  if (iSize > SHRT_MAX) ioStream.Refuse("too many known matches, or too many faces in one");
-  ioStream.WriteShort(short(iSize), iLabel);
+/// The faces of a body that have the tags of these: its own, when they belong to a copy.
+QORListPtrQORFace FindByTag(const QORListPtrQORFace& iBodyFaces, const QORListPtrQORFace& iFaces) {
+  std::unordered_set<unsigned> tags;
+  for (QORFace* face : iFaces) tags.insert(face->GetPersistentTag());
+  QORListPtrQORFace found;
+  for (QORFace* face : iBodyFaces)
+    if (tags.count(face->GetPersistentTag())) found.Append(face);
+  return found;
 }
 
-int ReadSize(QORVUXStream& ioStream, const char* iLabel) {
-  short size = 0;
-  ioStream.ReadShort(size, iLabel);
-  if (size < 0) ioStream.Refuse("a number of faces is negative");
-  return size;
-}
-
-/// A recorded face, as the body that the operator works on has it: the model of a further run is a copy.
-QORFace* FindOwnFace(QORGeometry* iRecorded, QORBody* iRecordedBody, QORBody* iOwnBody) {
-  QORListPtrQORCell recorded, own;
-  iRecordedBody->GetCells(2, recorded);
-  iOwnBody->GetCells(2, own);
-  const int rank = recorded.Locate(iRecorded);
-  return rank && rank <= own.Size() ? own[rank]->CastToFace() : nullptr;
-}
-
-/// The known matches of the next run. Recorded are both bodies, then the faces of the matches.
-void ReadKnownMatches(QORVUXStream& ioStream, const QORListPtrQORIVUXObject& iObjects, QORBody* const iBodies[2],
-                      QORTopFacesMapInSimilarBodiesImpl& ioMap) {
-  const int count = ReadSize(ioStream, "InitMatchFacesSize");
-  if (2 * count > ioStream.GetRemaining()) ioStream.Refuse("it holds fewer known matches than it says");
-  std::vector<std::array<int, 2>> sizes(count);
-  int all = 0;
-  for (auto& [one, other] : sizes) {
-    one = ReadSize(ioStream, "CurMatchListSizeRef");
-    other = ReadSize(ioStream, "CurMatchListSizeSim");
-    all += one + other;
-  }
-  if (all > iObjects.Size() - 2) return;
-  int next = iObjects.Size() - all;
-  std::vector<std::array<QORListPtrQORFace, 2>> matches(count);
-  for (int side : {0, 1}) {
-    auto* recorded = static_cast<QORBody*>(iObjects[side + 1]);
-    for (int i = 0; i < count; i++)
-      for (int j = 0; j < sizes[i][side]; j++)
-        matches[i][side].Append(FindOwnFace(iObjects[++next], recorded, iBodies[side]));
-  }
-  for (const auto& [faces1, faces2] : matches) ioMap.AddOneMapping(faces1, faces2);
+bool AreIn(QORBody* iBody, const QORListPtrQORFace& iFaces) {
+  return std::all_of(iFaces.begin(), iFaces.end(), [&](QORFace* face) { return iBody->Contains(face); });
 }
 
 }  // namespace
 
-void Impl::WriteInput(QORVUXStream& ioStream) {
-  QORExtTopOperator::WriteInput(ioStream);
-  const bool isFirst = !_NbRuns;
-  long long position = 0;
-  short mark = 0;
-  if (isFirst) {
-    ioStream.OpenWriteStreamHeader(1, "", position, mark);
-    ioStream.WriteShort(1);  // samples and divisions follow
-    ioStream.WriteLong(samples);
-    ioStream.WriteLong(divisions);
+void QORTopFacesMapInSimilarBodiesImpl::AddOneMapping(const QORListPtrQORFace& iFaces1,
+                                                      const QORListPtrQORFace& iFaces2) {
+  if (!iFaces1.Size() || !iFaces2.Size() || iFaces1.Locate(nullptr) || iFaces2.Locate(nullptr)) return;
+  QORBody *body1 = _bodies[QORBody1], *body2 = _bodies[QORBody2];
+  QORListPtrQORFace set1 = iFaces1, set2 = iFaces2;
+  if (AreIn(body1, iFaces2) && AreIn(body2, iFaces1)) {
+    std::swap(set1, set2);
+  } else if (!body1->Contains(iFaces1[1]) && !body2->Contains(iFaces1[1])) {
+    // Faces of copies. When both bodies know the first one, it is meant for the second.
+    QORListPtrQORFace first;
+    first.Append(iFaces1[1]);
+    if (FindByTag(FacesOf(_bodies[QORBody2]), first).Size()) std::swap(set1, set2);
+    set1 = FindByTag(FacesOf(_bodies[QORBody1]), set1);
+    set2 = FindByTag(FacesOf(_bodies[QORBody2]), set2);
   }
-  WriteSize(ioStream, _InitMatch.Size(), "InitMatchFacesSize");
-  for (int i = 1; i <= _InitMatch.Size(); i++) {
-    WriteSize(ioStream, _InitMatch[i].faces[QORBody1].Size(), "CurMatchListSizeRef");
-    WriteSize(ioStream, _InitMatch[i].faces[QORBody2].Size(), "CurMatchListSizeSim");
-  }
-  if (isFirst) ioStream.CloseWriteStreamHeader(position, mark);
+  if (!set1.Size() || !set2.Size() || !AreIn(body1, set1) || !AreIn(body2, set2)) return;
+  for (QORFace* face : set1)
+    while (const int former = _said.Locate(QORBody1, face)) _said.Remove(former);
+  for (QORFace* face : set2)
+    while (const int former = _said.Locate(QORBody2, face)) _said.Remove(former);
+  _said.Append(set1, set2, {});
+  SetFullyDefinedForInputAndOutputObjects(0);  // what was declared for recording has changed
 }
 
-QORVUXOperator* Impl::CreateOrUpdate(QORTopFacesMapInSimilarBodiesImpl* iImplementation, QORVUXStream& ioStream,
-                                     short iLevel, short iVersion) {
-  RecordedRun run(ioStream);
-  QORListPtrQORBody bodies;
-  if (!run.TakeCells(2, bodies)) return nullptr;
-  if (ioStream.GetRunKind(iLevel, iVersion) == 1) {
-    if (run.data.GetSoftwareConfiguration()) run.data.GetSoftwareConfiguration()->Release();
-    delete run.data.GetJournal();  // those of the first run go on
-    if (!iImplementation) return nullptr;
-    ReadKnownMatches(ioStream, run.others, iImplementation->_Bodies, *iImplementation);
-    return iImplementation->GetOperator();
+// ------------------------------------------------------------------ answers
+
+void QORTopFacesMapInSimilarBodiesImpl::GetSimilarFaces(QORFace* iFace, QORListPtrQORFace& ioSimilarFaces,
+                                                        int& oMatchType) const {
+  if (!iFace) return;
+  oMatchType = 0;
+  for (const QORBodySide side : {QORBody1, QORBody2}) {
+    const auto answer = [&](const SimilarFacesMap& pairs, const SimilarFaceSetsMap& sets, int type) {
+      if (QORFace* partner = pairs.GetPartner(side, iFace))
+        ioSimilarFaces.Append(partner);
+      else if (const int rank = sets.Locate(side, iFace))
+        ioSimilarFaces.Append(sets[rank].faces[QOROtherSide(side)]);
+      else
+        return false;
+      oMatchType = type;
+      return true;
+    };
+    if (answer(_matches.perfect, _matches.perfectSets, 1) || answer(_matches.partial, _matches.partialSets, 2)) return;
   }
-  long long position = 0;
-  short mark = 0, hasSettings = 0;
-  if (!ioStream.OpenReadStreamHeader(1, "", position, mark)) return nullptr;
-  int ignored = 0;  // numbers of samples and divisions: they are always the same
-  ioStream.ReadShort(hasSettings);
-  ioStream.ReadLong(ignored);
-  ioStream.ReadLong(ignored);
-  auto* map = QORCreateTopFacesMapInSimilarBodies(run.factory, &run.data, bodies[1], bodies[2]);
-  auto& made = static_cast<QORTopFacesMapInSimilarBodiesImpl&>(*map->RequireExtensible());
-  ReadKnownMatches(ioStream, run.others, made._Bodies, made);
-  ioStream.CloseReadStreamHeader(position, mark);
-  return run.Complete(map);
 }
 
-extern "C" QORExport QORVUXOperator* QORLoadQORTopFacesMapInSimilarBodies(QORVUXStream& ioStream, short iLevel,
-                                                                          short iVersion) {
-  return Impl::CreateOrUpdate(nullptr, ioStream, iLevel, iVersion);
+// ------------------------------------------------------------------ recording
+
+void QORTopFacesMapInSimilarBodiesImpl::RequireDefinitionOfInputAndOutputObjects() {
+  if (IsFullyDefinedForInputAndOutputObjects()) return;
+  RemoveInputObjects();
+  for (QORBody* body : _bodies) AddInputObject(body, QORTopOtherInput);
+  for (QORBodySide side : {QORBody1, QORBody2})
+    for (int i = 1; i <= _said.Size(); i++)
+      for (QORFace* face : _said[i].faces[side]) AddInputObject(face, QORTopOtherInput);
+}
+
+/// First the sizes of all matches, then their faces, those of body 1 first.
+void QORTopFacesMapInSimilarBodiesImpl::Describe(QORRecordFields& ioFields) {
+  if (!ioFields.IsFurtherRun()) {
+    short hasSettings = 1;
+    int samples = FaceSimilarity::kSamples, divisions = FaceSimilarity::kDivisions;  // always the same
+    ioFields(nullptr, hasSettings);
+    ioFields(nullptr, samples);
+    ioFields(nullptr, divisions);
+  }
+  const auto size = [&](const char* label, int count) {
+    if (count > SHRT_MAX) ioFields.Refuse("too many known matches, or too many faces in one");
+    short written = short(count);
+    ioFields(label, written);
+    if (written < 0) ioFields.Refuse("a number of faces is negative");
+    return int(written);
+  };
+  const int count = size("InitMatchFacesSize", _said.Size());
+  std::vector<std::array<int, 2>> sizes;
+  for (int i = 1; i <= count; i++) {
+    const bool isWriting = !ioFields.IsReading();
+    const int one = size("CurMatchListSizeRef", isWriting ? _said[i].faces[QORBody1].Size() : 0);
+    sizes.push_back({one, size("CurMatchListSizeSim", isWriting ? _said[i].faces[QORBody2].Size() : 0)});
+  }
+  if (!ioFields.IsReading()) return;
+  std::vector<std::array<QORListPtrQORFace, 2>> matches(sizes.size());
+  for (int side : {0, 1})
+    for (size_t i = 0; i < sizes.size(); i++) ioFields.TakeCells(sizes[i][side], matches[i][side]);
+  for (const auto& [faces1, faces2] : matches) AddOneMapping(faces1, faces2);
+}
+
+void QORTopFacesMapInSimilarBodies::Describe(QORRecordFields& ioFields) { Implementation().Describe(ioFields); }
+
+QORImplementRecord(QORTopFacesMapInSimilarBodies, QORTopFacesMapInSimilarBodies, .header = "", .version = 1,
+                   .hasFurtherRuns = true) {
+  return QORCreateTopFacesMapInSimilarBodies(iFactory, &iData, iInputs.Other(1), iInputs.Other(2));
+}
+
+QORVUXOperator* QORTopFacesMapInSimilarBodiesImpl::CreateOrUpdate(QORVUXStream& ioStream, short, short iVersion) {
+  return QORTopFacesMapInSimilarBodies::recordFrame.Update(ioStream, iVersion, *GetTopOperator());
 }
 
 // ------------------------------------------------------------------ results
@@ -237,14 +237,16 @@ bool HaveSameCount(const std::string& iWhat, size_t iReference, size_t iCurrent)
 
 }  // namespace
 
-void Impl::WriteOutputExt(QORVUXStream& ioStream) {
-  RecordedMatches types[] = {{"Perfect", _PerfectSF, _PerfectSFSF}, {"Partial", _PartialSF, _PartialSFSF}};
+void QORTopFacesMapInSimilarBodiesImpl::WriteOutputExt(QORVUXStream& ioStream) {
+  RecordedMatches types[] = {{"Perfect", _matches.perfect, _matches.perfectSets},
+                             {"Partial", _matches.partial, _matches.partialSets}};
   for (RecordedMatches& matches : types) matches.StreamPairs(ioStream);
   for (RecordedMatches& matches : types) matches.StreamSets(ioStream);
 }
 
-unsigned char Impl::ValidateOutputExt(QORVUXStream& ioStream, QORVUXOutput&, int) {
-  const RecordedMatches types[] = {{"Perfect", _PerfectSF, _PerfectSFSF}, {"Partial", _PartialSF, _PartialSFSF}};
+unsigned char QORTopFacesMapInSimilarBodiesImpl::ValidateOutputExt(QORVUXStream& ioStream, QORVUXOutput&, int) {
+  const RecordedMatches types[] = {{"Perfect", _matches.perfect, _matches.perfectSets},
+                                   {"Partial", _matches.partial, _matches.partialSets}};
   const QORVUXQWTScaleManager* size = GetTopOperator()->GetVUXQWTScaleManager();
   const QORTransfoManager* copies = size ? size->GetTransfoManager() : nullptr;
   for (const RecordedMatches& current : types) {
@@ -267,28 +269,30 @@ unsigned char Impl::ValidateOutputExt(QORVUXStream& ioStream, QORVUXOutput&, int
 
 // ------------------------------------------------------------------ dumps
 
-void Impl::DumpExt(QORVUXOutput& ioOut) {
-  ioOut << "Operator " << *GetDefaultOperatorId() << "\n";
+void QORTopFacesMapInSimilarBodiesImpl::DumpExt(QORVUXOutput& ioOut) {
+  ioOut << "Operator "
+        << "QORTopFacesMapInSimilarBodies"
+        << "\n";
   for (QORBodySide side : {QORBody1, QORBody2})
-    ioOut << "- InputBody" << side + 1 << ":  " << _Bodies[side]->GetPersistentTag() << "\n";
-  ioOut << "- Nb Samples: " << samples << "\n- Nb Divisions: " << divisions << "\n";
-  ioOut << "\nNo. of init face matches: " << _InitMatch.Size() << "\n";
-  for (int i = 1; i <= _InitMatch.Size(); i++) {
+    ioOut << "- InputBody" << side + 1 << ":  " << _bodies[side]->GetPersistentTag() << "\n";
+  ioOut << "- Nb Samples: " << FaceSimilarity::kSamples << "\n- Nb Divisions: " << FaceSimilarity::kDivisions << "\n";
+  ioOut << "\nNo. of init face matches: " << _said.Size() << "\n";
+  for (int i = 1; i <= _said.Size(); i++) {
     ioOut << i << ") ";
-    for (QORFace* face : _InitMatch[i].faces[QORBody1]) ioOut << face->GetPersistentTag() << " ";
+    for (QORFace* face : _said[i].faces[QORBody1]) ioOut << face->GetPersistentTag() << " ";
     ioOut << " -> ";
-    for (QORFace* face : _InitMatch[i].faces[QORBody2]) ioOut << face->GetPersistentTag() << " ";
+    for (QORFace* face : _said[i].faces[QORBody2]) ioOut << face->GetPersistentTag() << " ";
     ioOut << "\n";
   }
   QORExtTopOperator::DumpExt(ioOut);
 }
 
 /// Colours the faces by the type of their match, and counts them.
-void Impl::DumpOutput(QORVUXOutput& ioOut) {
+void QORTopFacesMapInSimilarBodiesImpl::DumpOutput(QORVUXOutput& ioOut) {
   const int colours[][3] = {{15, 0, 0}, {0, 15, 0}, {15, 8, 2}};
   int counts[2][3] = {};
   for (QORBodySide side : {QORBody1, QORBody2})
-    for (QORFace* face : GetFaces(side)) {
+    for (QORFace* face : FacesOf(_bodies[side])) {
       QORListPtrQORFace partners;
       int type = 0;
       GetSimilarFaces(face, partners, type);

@@ -15,7 +15,7 @@ QORVUXImplementMetaClass(QORTopNupbsSurToGridOperator, QORTopOperator);
 
 namespace {
 
-constexpr int notOneFace = 1, noSurface = 10;
+constexpr int kNotOneFace = 1, kNoSurface = 10;
 
 void GetControlPoints(const QORNupbsSurface& iSurface, QORMathGridOfPoints& oGrid) {
   const QORKnotVector *u, *v;
@@ -113,7 +113,7 @@ class OneFaceOperator : public Interface {
   /// 0, or what to answer when the face lies on no spline surface without weights.
   int FindSpline(int iOtherSurface, QORNupbsSurface*& oSpline) const {
     QORSurface* const surface = _face->GetSurface();
-    if (!surface) return noSurface;
+    if (!surface) return kNoSurface;
     oSpline = dynamic_cast<QORNupbsSurface*>(surface);
     return oSpline && !oSpline->IsRational() ? 0 : iOtherSurface;
   }
@@ -151,7 +151,7 @@ bool GridToSurface::FitKnots() const {
 
 int GridToSurface::RunOperator() {
   constexpr int badKnots = 2, otherSurface = 3;
-  if (!IsOneFace()) return notOneFace;
+  if (!IsOneFace()) return kNotOneFace;
   if (!FitKnots()) return badKnots;
   QORNupbsSurface* spline;
   if (const int status = FindSpline(otherSurface, spline)) return status;
@@ -199,14 +199,11 @@ class SurfaceToGrid : public OneFaceOperator<QORTopNupbsSurToGridOperator> {
 
 int SurfaceToGrid::RunOperator() {
   constexpr int otherSurface = 2;
-  if (!IsOneFace()) return notOneFace;
+  if (!IsOneFace()) return kNotOneFace;
   QORNupbsSurface* spline;
   if (const int code = FindSpline(otherSurface, spline)) return code;
-  int status = noSurface;
-  if (QORError* error = VUXTkCompatCtx::Run([&] { status = Convert(); })) {
-    if (!error->IsSoft()) QORError::Throw(error);  // interruption and exhausted memory are the caller's
-    error->Flush();
-  }
+  int status = kNoSurface;
+  QORTry([&] { status = Convert(); });  // the status tells that it failed
   return status;
 }
 
@@ -231,7 +228,7 @@ int SurfaceToGrid::Convert() {
   factory->Remove(result, 1);
   if (surface) surface->Unlock();
   _surface = dynamic_cast<QORNupbsSurface*>(surface);
-  return _surface ? 0 : notOneFace;
+  return _surface ? 0 : kNotOneFace;
 }
 
 long SurfaceToGrid::GetKnotVectors(const QORKnotVector*& oU, const QORKnotVector*& oV) {

@@ -12,7 +12,7 @@ const double Utils::MaxGMCValue = QORINV2PI;
 namespace {
 
 /// Directions that differ by less are one: planes that were turned are parallel only up to rounding.
-constexpr double sameDirection = 1e-6;
+constexpr double kSameDirection = 1e-6;
 
 /// The distance of two points if they fit, else 0: is the second one behind the tangent plane of the first or on it,
 /// and the first one before that of the second or on it?
@@ -67,7 +67,7 @@ long Utils::AreaPerimeterSolver(const QORMathDirection iNormals[3], double& oAre
   // The tangent of half the spherical excess is this volume over this sum. Both vanish when two of the directions are
   // opposite: then any area would do, and rounding must not choose one.
   const double volume = std::abs((a ^ b) * c), sum = 1 + a * b + b * c + c * a;
-  oArea = volume < sameDirection && sum > -sameDirection ? 0 : 2 * std::atan2(volume, sum);
+  oArea = volume < kSameDirection && sum > -kSameDirection ? 0 : 2 * std::atan2(volume, sum);
   return 1;
 }
 
@@ -80,7 +80,7 @@ long Utils::AreaPerimeterSolver(const QORMathDirection& iN1, const QORMathDirect
 double Utils::GMC(const QORMathDirection& iN1, const QORMathDirection& iN2, const QORMathDirection& iN3) {
   double area = 0, perimeter = 0;
   AreaPerimeterSolver(iN1, iN2, iN3, area, perimeter);
-  return perimeter > sameDirection ? area / (perimeter * perimeter) : QORINV2PI;
+  return perimeter > kSameDirection ? area / (perimeter * perimeter) : QORINV2PI;
 }
 
 double Utils::INVD2(const QORMathPoint& iP1, const QORMathPoint& iP2, const QORTolerance& iTolerance) {

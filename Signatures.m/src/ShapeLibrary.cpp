@@ -48,12 +48,14 @@ class SignatureLibrary : public ShapeLibrary {
     return Require(iBody, iOther);
   }
   long FindSimilarFaces(QORFace* iFace, QORBody* iBody, QORBody* iOther, const QORListPtrQORFace& iSkipped,
-                        QORListPtrQORFace& ioFaces, QORRawColldouble& ioDistances, double iThreshold) override;
+                        QORListPtrQORFace& ioFaces, QORRawColldouble& ioDistances, double iThreshold,
+                        const SignatureWeights& iWeights) override;
   long FindSimilarBodies(QORBody* iBody, const QORListPtrQORBody& iLeftOut, QORListPtrQORBody& ioBodies) override;
   long FindSimilarFaceGroups(const QORListPtrQORCell& iCells, QORBody* iBody, QORBody* iOther,
                              const QORListPtrQORCell& iSkipped, SimilarCellGroups*& oGroups) override;
   long FindSimilarFaceGroupsAmong(const QORListPtrQORCell& iCells, QORBody* iBody, QORBody* iOther,
-                                  const QORListPtrQORCell& iAllowed, SimilarCellGroups*& oGroups) override;
+                                  const QORListPtrQORCell& iAllowed, SimilarCellGroups*& oGroups,
+                                  const SignatureWeights& iWeights) override;
   void Release() override { delete this; }
 
  private:
@@ -97,9 +99,10 @@ long SignatureLibrary::GetCentreOfMass(QORBody* iBody, QORMathPoint& oCentre) {
 
 long SignatureLibrary::FindSimilarFaces(QORFace* iFace, QORBody* iBody, QORBody* iOther,
                                         const QORListPtrQORFace& iSkipped, QORListPtrQORFace& ioFaces,
-                                        QORRawColldouble& ioDistances, double iThreshold) {
+                                        QORRawColldouble& ioDistances, double iThreshold,
+                                        const SignatureWeights& iWeights) {
   if (Require(iBody, iOther) != S_OK) return E_FAIL;
-  return Find(iOther)->FindSimilarFaces(*Find(iBody), iFace, iSkipped, iThreshold, ioFaces, ioDistances);
+  return Find(iOther)->FindSimilarFaces(*Find(iBody), iFace, iSkipped, iThreshold, ioFaces, ioDistances, iWeights);
 }
 
 long SignatureLibrary::FindSimilarBodies(QORBody* iBody, const QORListPtrQORBody& iLeftOut,
@@ -119,12 +122,13 @@ long SignatureLibrary::FindSimilarBodies(QORBody* iBody, const QORListPtrQORBody
 }
 
 long SignatureLibrary::FindSimilarFaceGroupsAmong(const QORListPtrQORCell& iCells, QORBody* iBody, QORBody* iOther,
-                                                  const QORListPtrQORCell& iAllowed, SimilarCellGroups*& oGroups) {
+                                                  const QORListPtrQORCell& iAllowed, SimilarCellGroups*& oGroups,
+                                                  const SignatureWeights& iWeights) {
   if (Require(iBody, iOther) != S_OK) return E_FAIL;
   CellGroups* const groups = new (std::nothrow) CellGroups;
   oGroups = groups;
   if (!groups) return E_OUTOFMEMORY;
-  return Find(iOther)->FindSimilarFaceGroups(*Find(iBody), iCells, iAllowed, groups->groups);
+  return Find(iOther)->FindSimilarFaceGroups(*Find(iBody), iCells, iAllowed, groups->groups, iWeights);
 }
 
 long SignatureLibrary::FindSimilarFaceGroups(const QORListPtrQORCell& iCells, QORBody* iBody, QORBody* iOther,
@@ -136,7 +140,7 @@ long SignatureLibrary::FindSimilarFaceGroups(const QORListPtrQORCell& iCells, QO
   iOther->GetCells(2, faces);
   for (QORCell* face : faces)
     if (!skipped.Contains(face)) allowed.Append(face);
-  return FindSimilarFaceGroupsAmong(iCells, iBody, iOther, allowed, oGroups);
+  return FindSimilarFaceGroupsAmong(iCells, iBody, iOther, allowed, oGroups, {});
 }
 
 }  // namespace

@@ -144,25 +144,28 @@ double FaceSignatureRecord::GetLoopsDistance(const FaceSignatureRecord& iOther) 
 }
 
 double FaceSignatureRecord::Distance(const CellSignatureRecord& iOther) const {
-  const auto& other = static_cast<const FaceSignatureRecord&>(iOther);
+  return Distance(static_cast<const FaceSignatureRecord&>(iOther), SignatureWeights());
+}
+
+double FaceSignatureRecord::Distance(const FaceSignatureRecord& iOther, const SignatureWeights& iWeights) const {
   double distance = 0;
   for (Histogram FaceSignatureRecord::*histogram :
        {&FaceSignatureRecord::_D2, &FaceSignatureRecord::_D2PP, &FaceSignatureRecord::_D2NN,
         &FaceSignatureRecord::_D2_NP, &FaceSignatureRecord::_D2N, &FaceSignatureRecord::_GMC,
         &FaceSignatureRecord::_A2_SFSF, &FaceSignatureRecord::_A2_SFMF})
-    distance += (this->*histogram).SquareL2Norm(other.*histogram);
-  distance += TiltSignatureWeight * _Tilt.SquareL2Norm(other._Tilt);
-  distance += 0.2 * RelativeDifference(_areaRatio, other._areaRatio);
-  distance += (_compactness - other._compactness) * (_compactness - other._compactness);
-  if (LoopSignatureWeight == 0) return distance;
-  const double loops = LoopSignatureWeight * GetLoopsDistance(other);
+    distance += (this->*histogram).SquareL2Norm(iOther.*histogram);
+  distance += iWeights.tilt * _Tilt.SquareL2Norm(iOther._Tilt);
+  distance += 0.2 * RelativeDifference(_areaRatio, iOther._areaRatio);
+  distance += (_compactness - iOther._compactness) * (_compactness - iOther._compactness);
+  if (iWeights.loops == 0) return distance;
+  const double loops = iWeights.loops * GetLoopsDistance(iOther);
   return distance + loops * loops;
 }
 
-void FaceSignatureRecord::GetFeatures(std::vector<float>& oFeatures) const {
+void FaceSignatureRecord::GetFeatures(std::vector<float>& oFeatures, const SignatureWeights& iWeights) const {
   for (const Histogram* histogram : {&_D2, &_D2PP, &_D2NN, &_D2_NP, &_D2N, &_GMC, &_A2_SFSF, &_A2_SFMF})
     oFeatures.insert(oFeatures.end(), histogram->Get().begin(), histogram->Get().end());
-  for (double share : _Tilt.Get()) oFeatures.push_back(float(std::sqrt(TiltSignatureWeight) * share));
+  for (double share : _Tilt.Get()) oFeatures.push_back(float(std::sqrt(iWeights.tilt) * share));
   oFeatures.push_back(float(_compactness));
 }
 

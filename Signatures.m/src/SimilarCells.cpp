@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr unsigned int spline = 0x6070004;
+constexpr unsigned int kSpline = 0x6070004;
 
 /// The surface below offsets, fillets and the like.
 QORSurface* CarrierOf(QORFace* iFace) {
@@ -62,7 +62,8 @@ unsigned int QORBodySignature::GetCanonicalType(QORFace* iFace) const {
   QORSurface* const surface = iFace->GetSurface();
   QORGeoFactory* const factory = surface->GetFactory();
   unsigned int type = surface->GetType();
-  QORError* error = VUXTkCompatCtx::Run([&] {
+  // What is not recognised stays a spline.
+  QORTry([&] {
     QORSurLimits limits;
     iFace->GetLimits(limits);
     const std::unique_ptr<QORSurfaceToCanonic> recognizer(
@@ -77,7 +78,6 @@ unsigned int QORBodySignature::GetCanonicalType(QORFace* iFace) const {
     type = canonical->GetType();
     factory->Remove(canonical);
   });
-  if (error) error->Flush();  // it stays a spline
   return _canonicalTypes[iFace] = type;
 }
 
@@ -85,14 +85,14 @@ bool QORBodySignature::AreCompatible(QORFace* iFirst, QORFace* iSecond) const {
   const QORSurface *first = CarrierOf(iFirst), *second = CarrierOf(iSecond);
   if (!first || !second) return false;
   if (first->IsSameTypeAs(second)) return true;
-  if (!first->IsATypeOf(spline) && !second->IsATypeOf(spline)) return false;
-  return (first->IsATypeOf(spline) ? GetCanonicalType(iFirst) : first->GetType()) ==
-         (second->IsATypeOf(spline) ? GetCanonicalType(iSecond) : second->GetType());
+  if (!first->IsATypeOf(kSpline) && !second->IsATypeOf(kSpline)) return false;
+  return (first->IsATypeOf(kSpline) ? GetCanonicalType(iFirst) : first->GetType()) ==
+         (second->IsATypeOf(kSpline) ? GetCanonicalType(iSecond) : second->GetType());
 }
 
 bool QORBodySignature::HaveFittingLoops(const QORBodySignature& iSignature, QORFace* iTheirs, QORFace* iMine) const {
   const int theirs = iTheirs->GetNbDomains(), mine = iMine->GetNbDomains();
-  if (!LoopCountCheck || theirs == mine) return true;
+  if (theirs == mine) return true;
   if (theirs != 1 && mine != 1) return false;
   return theirs == 1 ? CountMergedLoops(iTheirs, iSignature._body) >= mine : CountMergedLoops(iMine, _body) >= theirs;
 }
@@ -101,16 +101,18 @@ bool QORBodySignature::HaveFittingLoops(const QORBodySignature& iSignature, QORF
 
 long QORBodySignature::FindSimilarFaces(const QORBodySignature& iSignature, QORFace* iFace,
                                         const QORListPtrQORFace& iExcluded, double iThreshold,
-                                        QORListPtrQORFace& ioFaces, QORRawColldouble& ioScores) const {
+                                        QORListPtrQORFace& ioFaces, QORRawColldouble& ioScores,
+                                        const SignatureWeights& iWeights) const {
   constexpr int few = 100;
   const FaceSignatureRecord* const reference = iSignature.FindRecord(iFace);
   if (!reference || !_records) return S_OK;
   QORFaceHashTable excluded(2 * iExcluded.Size() + 1);
   excluded.Insert(iExcluded);
-  FaceRecords::Ranking ranking(
-      *_records, *reference, _records->GetNbFaces() - excluded.Size() <= few, [&](QORFace* face) {
-        return !excluded.Contains(face) && AreCompatible(iFace, face) && HaveFittingLoops(iSignature, iFace, face);
-      });
+  FaceRecords::Ranking ranking(*_records, *reference, _records->GetNbFaces() - excluded.Size() <= few, iWeights,
+                               [&](QORFace* face) {
+                                 return !excluded.Contains(face) && AreCompatible(iFace, face) &&
+                                        (!iWeights.needsFittingLoops || HaveFittingLoops(iSignature, iFace, face));
+                               });
   // Two signatures of one face differ by the chance of their samples only: nine histograms by about two samples' worth
   // each. After such a match nothing counts that surely is another face.
   const double chance = 20.0 / _nbSamples, surelyOther = 2.5 * chance;
@@ -133,8 +135,8 @@ struct QORBodySignature::Sequence {
 };
 
 long QORBodySignature::FindCandidates(const QORBodySignature& iSignature, const QORListPtrQORCell& iCells,
-                                      const QORListPtrQORCell& iAllowed, const Sequence& iPartial,
-                                      std::vector<Sequence>& oExtended) const {
+                                      const QORListPtrQORCell& iAllowed, const SignatureWeights& iWeights,
+                                      const Sequence& iPartial, std::vector<Sequence>& oExtended) const {
   constexpr size_t most = 2;
   constexpr double worst = 5, gap = 0.1, weight = 100;
   const FaceSignatureRecord* const reference = iSignature.FindRecord(iCells[iPartial.cells.Size() + 1]);
@@ -150,7 +152,7 @@ long QORBodySignature::FindCandidates(const QORBodySignature& iSignature, const 
     const FaceSignatureRecord* const candidate = FindRecord(cell);
     if (!candidate || iPartial.cells.Locate(cell) || !AreCompatible(reference->GetFace(), candidate->GetFace()))
       continue;
-    double score = candidate->Distance(*reference);
+    double score = candidate->Distance(*reference, iWeights);
     // The cells found so far must lie to this one and to the centre as those of the other body do.
     for (int i = 1; i <= iPartial.cells.Size(); i++) {
       const QORMathVector theirs =
@@ -171,19 +173,20 @@ long QORBodySignature::FindCandidates(const QORBodySignature& iSignature, const 
 }
 
 long QORBodySignature::Search(const QORBodySignature& iSignature, const QORListPtrQORCell& iCells,
-                              const QORListPtrQORCell& iAllowed, const Sequence& iPartial,
-                              std::vector<Sequence>& ioFound) const {
+                              const QORListPtrQORCell& iAllowed, const SignatureWeights& iWeights,
+                              const Sequence& iPartial, std::vector<Sequence>& ioFound) const {
   if (iPartial.cells.Size() == iCells.Size()) return ioFound.push_back(iPartial), S_OK;
   std::vector<Sequence> extended;
-  long code = FindCandidates(iSignature, iCells, iAllowed, iPartial, extended);
+  long code = FindCandidates(iSignature, iCells, iAllowed, iWeights, iPartial, extended);
   for (size_t i = 0; i < extended.size() && code == S_OK; i++)
-    code = Search(iSignature, iCells, iAllowed, extended[i], ioFound);
+    code = Search(iSignature, iCells, iAllowed, iWeights, extended[i], ioFound);
   return code;
 }
 
 long QORBodySignature::FindSimilarFaceGroups(const QORBodySignature& iSignature, const QORListPtrQORCell& iCells,
                                              const QORListPtrQORCell& iAllowed,
-                                             std::vector<QORListPtrQORCell>& ioSequences) const {
+                                             std::vector<QORListPtrQORCell>& ioSequences,
+                                             const SignatureWeights& iWeights) const {
   constexpr double worst = 2, gap = 1;
   // The best candidates for one cell decide which are left for the next: each cell is the first one once.
   const int size = iCells.Size();
@@ -195,7 +198,8 @@ long QORBodySignature::FindSimilarFaceGroups(const QORBodySignature& iSignature,
       return turned;
     };
     const size_t before = found.size();
-    if (const long code = Search(iSignature, rotated(iCells, shift), iAllowed, {}, found); code != S_OK) return code;
+    if (const long code = Search(iSignature, rotated(iCells, shift), iAllowed, iWeights, {}, found); code != S_OK)
+      return code;
     for (size_t i = before; i < found.size(); i++) found[i].cells = rotated(found[i].cells, size - shift);
   }
   std::stable_sort(found.begin(), found.end(), [](const Sequence& a, const Sequence& b) { return a.score < b.score; });

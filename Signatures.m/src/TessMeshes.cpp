@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Meshes/Tessellation.h"
@@ -36,7 +35,6 @@ TessResult::TessResult(QORBody* iBody, QORSoftwareConfiguration* iConfiguration)
   QORTessPolyMeshTessellator tessellator;
   if (tessellator.Compute(iBody, settings, 21, _mesh, _layer.get(), iConfiguration, "Halvo") > 1) return;
   _mesh->Complete();
-  QORVUXOutput::GetOut() << "Mesh has " << _mesh->GetNbTriangles() << " triangles\n";
 }
 
 TessResult::~TessResult() = default;

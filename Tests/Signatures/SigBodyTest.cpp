@@ -159,9 +159,9 @@ TEST(SigBody, LoopsCountAsFarAsTheirWeight) {
   ASSERT_TRUE(withHole && without);
   ASSERT_EQ(withHole->GetLoops().size(), 2u);
   const double distance = withHole->Distance(*without);
-  LoopSignatureWeight = 0;
-  const double plain = withHole->Distance(*without);
-  LoopSignatureWeight = 1;
+  SignatureWeights noLoops;
+  noLoops.loops = 0;
+  const double plain = withHole->Distance(*without, noLoops);
   EXPECT_NEAR(distance - plain, 1, 1e-12);  // other numbers of loops
 }
 

@@ -25,7 +25,6 @@ struct Solid {
   QORTopOracle oracle;
   QORBody* body;
   std::unique_ptr<QORWallThicknessVolume> volume;
-  std::unique_ptr<QORWallThicknessVolume::Decoration> attributes;
   QORWallThicknessFrontierSupportSet* supports = nullptr;
   QORWallThicknessCollidablePolyhedron* walls = nullptr;
 
@@ -33,12 +32,11 @@ struct Solid {
       : thread(iBody->GetFactory()),
         oracle(&configuration, QORGetDefaultTolerance(), &thread, &names),
         body(iBody),
-        volume(QORWallThicknessVolume::New(&oracle, iBody, iBody->GetDomain(1)->GetCell(1))),
-        attributes(new QORWallThicknessVolume::Decoration(*volume)) {
+        volume(QORWallThicknessVolume::New(&oracle, iBody, iBody->GetDomain(1)->GetCell(1))) {
     EXPECT_EQ(volume->GetSupportsAndCollidable(iSag, supports, walls), 0);
   }
   QORWallThicknessFace* FaceAt(const QORMathPoint& iPoint) const {
-    return QORWallThicknessFaceAttribute::GetWallThicknessFace(Shapes::FaceAt(body, iPoint));
+    return volume->GetCells().FindFace(Shapes::FaceAt(body, iPoint));
   }
   QORWallThicknessCollisionQuery At(const QORMathPoint& iPoint, const QORMathVector& iInwards) const {
     QORWallThicknessCollisionQuery query;
@@ -210,7 +208,7 @@ TEST(WallThicknessCore, FacetsBesideRoundEdgesStopNoSphere) {
 TEST(WallThicknessCore, PolyhedraKnowTheirSharpVertices) {
   QORGeoFactory factory;
   Solid solid(Shapes::Cylinder(&factory, 5, 10));
-  QORWallThicknessPolyhedronFactory polyhedra(&solid.oracle);
+  QORWallThicknessPolyhedronFactory polyhedra(&solid.oracle, solid.volume->GetCells());
   int sharp = 0, inner = 0;
   for (QORBody* component : solid.supports->GetComponentBodies()) {
     const std::unique_ptr<QORWallThicknessPolyhedron> polyhedron(polyhedra.CreatePolyhedron(component, .01, 2));

@@ -1,7 +1,9 @@
 // How thick walls are whose thickness is known.
 #include <cmath>
 #include <set>
+#include <thread>
 
+#include "Operators/Assemble.h"
 #include "Support/OneRun.h"
 #include "Walls.h"
 
@@ -48,6 +50,59 @@ TEST(WallThickness, OfACylinderIsItsDiameter) {
   const Walls walls(Shapes::Cylinder(&factory, 5, 40), SphereMethod, .01, 1);
   for (double angle = 0; angle < 6.28; angle += .5)
     EXPECT_NEAR(walls.At({5 * std::cos(angle), 5 * std::sin(angle), 20}), 10, .02) << "at " << angle;
+}
+
+// Towards the edges of a box every wall ends, and still it is 10 thin.
+TEST(WallThickness, HowThinItIsDoesNotCountCorners) {
+  QORGeoFactory factory;
+  const Walls walls(Shapes::Box(&factory, 100, 60, 10), SphereMethod, .01, 2);
+  EXPECT_EQ(walls.body->GetMinThickness(), 0);
+  QORMathPoint place;
+  EXPECT_NEAR(walls.body->GetThinnestWall(&place), 10, 1e-6);
+  EXPECT_NEAR(std::fabs(place[2] - 5), 5, 1e-6) << "on the top or the bottom";
+}
+
+// Lengths that leave no place inside a face, or are none.
+TEST(WallThickness, AsksInsideEachFaceWhateverTheLength) {
+  for (const double length : {40., 100., 0., -1., double(NAN), double(INFINITY)}) {
+    SCOPED_TRACE(length);
+    QORGeoFactory factory;
+    const Walls walls(Shapes::Box(&factory, 40, 30, 20), SphereMethod, .01, length);
+    EXPECT_NEAR(walls.body->GetMaxThickness(), 20, 1e-6);
+    EXPECT_NEAR(walls.body->GetThinnestWall(), 20, 1e-6);
+  }
+}
+
+// A ridge with an edge of 21.8° leans out of a block. Along that edge a ray from its floor leaves the ridge at once,
+// but where it meets the block it goes on through this: 15 up at a slope of 2 in 1, 15 · √5 / 2 long.
+TEST(WallThickness, RaysGoOnBehindACorner) {
+  QORGeoFactory factory;
+  QORBody* const block = Shapes::Box(&factory, 20, 20, 20, {-20, 0, 0});
+  QORBody* const ridge = Shapes::Bar(&factory, {{0, 5, 5}, {0, 15, 5}, {0, 5, 9}}, {10, 0, 5});
+  const std::unique_ptr<QORTopOperator> join(QORPGMCreateDynBoolean(&factory, QORTopData(), 1, block, ridge));
+  join->Run();
+  const Walls walls(join->GetResult(), NormalRayMethod, .001, 2);
+  const QORMathPoint corner(0, 15, 5);
+  int found = 0;
+  for (const Walls::Sample& sample : walls.GetSamples(1 << 30)) {
+    if (sample.point.DistanceTo(corner) > 1e-6 || std::fabs(sample.inwards[0] + 1 / std::sqrt(5)) > 1e-6) continue;
+    EXPECT_NEAR(sample.thickness, 7.5 * std::sqrt(5), 1e-3);
+    found++;
+  }
+  EXPECT_EQ(found, 1);
+}
+
+// What an analysis knows of the cells does not hang on them: they belong to others, who may measure them, too.
+TEST(WallThickness, TwoThreadsMeasureOneBody) {
+  QORGeoFactory factory;
+  QORBody* const body = Shapes::LBracket(&factory);
+  const double expected = Walls(body, SphereMethod, .05, 2).body->GetMaxThickness();
+  const auto work = [&] {
+    for (int i = 0; i < 20; i++) EXPECT_EQ(Walls(body, SphereMethod, .05, 2).body->GetMaxThickness(), expected);
+  };
+  std::thread other(work);
+  work();
+  other.join();
 }
 
 TEST(WallThickness, GapsAreShown) {

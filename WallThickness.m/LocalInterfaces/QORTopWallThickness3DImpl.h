@@ -49,9 +49,7 @@ class QORTopWallThickness3DImpl : public QORTopWallThicknessImpl {
   void RequireDefinitionOfInputAndOutputObjects() override;
 
   // Recording.
-  const QORString* GetOperatorId() override;
-  QORExtVUXReplay* IsRecordableExt(short& oLevel, short& oVersion) override;
-  void WriteInputExt(QORVUXStream& ioStream) override;
+  void Describe(QORRecordFields& ioFields);
   void WriteOutputExt(QORVUXStream& ioStream) override;
   unsigned char ValidateOutputExt(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;
   void DumpExt(QORVUXOutput& ioOut) override;

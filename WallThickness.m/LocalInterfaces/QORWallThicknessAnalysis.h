@@ -1,5 +1,6 @@
 #pragma once
 // What an operator analyses, and how: it hands a domain, which is all volumes of a body, to a method.
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -45,10 +46,6 @@ class QORWallThicknessAnalysisDomainFactory : public QOROracleObject {
 double QORWallThicknessComputeDefaultSag(const QORTopOracle& iOracle);
 double QORWallThicknessComputeDefaultMaxLength(QORBody* iBody);  // −1 when the body has no size
 
-inline constexpr const char* QORWallThicknessMissing = "TopOpInWTAVolumeNotAnalysed_WNG_8253";
-/// Tells the user that the result has nothing to say about this body.
-void QORWallThicknessReportMissing(QORTopOracle& ioOracle, QORBody* iPlace);
-
 class QORWallThicknessAnalysisMethod : public QOROracleObject {
  public:
   using QOROracleObject::QOROracleObject;
@@ -78,9 +75,8 @@ class QORWallThicknessMethod : public QORWallThicknessAnalysisMethod {
   using Faces = std::vector<std::unique_ptr<QORWallThicknessPolyhedralFace>>;
   long AnalyseVolume(QORAutoBaseProgressBar& ioProgress, QORWallThicknessVolume& ioVolume, double iSag,
                      double iMaxLength);
-  /// Empty when the component cannot be meshed.
-  Faces AnalyseComponent(QORBody* iComponent, const QORWallThicknessFrontierSupportSet& iSupports,
-                         const QORWallThicknessCollidablePolyhedron& iWalls, double iSag, double iMaxLength) const;
+  void MeasureVertices(QORWallThicknessPolyhedron& ioPolyhedron, const QORWallThicknessCollidablePolyhedron& iWalls,
+                       const std::function<void()>& iListen) const;  // which is called now and then
   Faces BuildResultFaces(const QORWallThicknessPolyhedron& iPolyhedron,
                          const QORWallThicknessFrontierSupportSet& iSupports) const;
   void Report(QORListPtrQORCell iMissing) const;

@@ -25,7 +25,7 @@ class QORExport QORWallThicknessCollidablePolyhedron : public QOROracleObject {
 
  public:
   /// Null when the faces cannot be meshed. The caller deletes it.
-  static QORWallThicknessCollidablePolyhedron* New(QORTopOracle* iOracle,
+  static QORWallThicknessCollidablePolyhedron* New(QORTopOracle* iOracle, const QORWallThicknessCells& iCells,
                                                    const QORWallThicknessFrontierSupportSet& iSet, double iSag);
   ~QORWallThicknessCollidablePolyhedron() override;
   struct Wall {
@@ -42,7 +42,7 @@ class QORExport QORWallThicknessCollidablePolyhedron : public QOROracleObject {
 
  private:
   QORWallThicknessCollidablePolyhedron(QORTopOracle* iOracle, double iSag) : QOROracleObject(iOracle), _sag(iSag) {}
-  void Fill(const QORCldPolygon& iPolygon);
+  void Fill(const QORCldPolygon& iPolygon, const QORWallThicknessCells& iCells);
   struct Corners {
     float u[3], v[3];
   };

@@ -1,8 +1,8 @@
 #pragma once
-// What hangs on the faces and edges of a volume while it is analysed.
+// What an analysis knows of the faces, edges and vertices of a volume.
 #include <memory>
+#include <unordered_map>
 
-#include "Geometry/Attributes.h"
 #include "Persistence/Oracle.h"
 
 /// A face that is analysed, in its shell.
@@ -17,6 +17,8 @@ class QORExport QORWallThicknessFace : public QOROracleObject {
   /// Number in the support set and of the smooth component there, both from 1; 0 before the set is made.
   int GetSupportIndex() const { return _supportIndex; }
   int GetComponent() const { return _component; }
+  /// Its component is one plane, cylinder, cone, ball or torus: no ball that fits its curvature enters it elsewhere.
+  bool IsAloneOnRoundSurface() const { return _isAlone; }
 
  private:
   friend class QORWallThicknessFrontierSupportSet;
@@ -24,47 +26,45 @@ class QORExport QORWallThicknessFace : public QOROracleObject {
   QORShell* _shell;
   short _orientation = 1;
   int _supportIndex = 0, _component = 0;
+  bool _isAlone = false;
 };
 QORDeclareListPtr(QORWallThicknessFace);
 using QORWallThicknessFaceList = QORListPtrQORWallThicknessFace;
 
-class QORExport QORWallThicknessFaceAttribute : public QORVUXAttribute {
-  QORVUXDeclareMetaClass(QORWallThicknessFaceAttribute);
-
- public:
-  explicit QORWallThicknessFaceAttribute(QORWallThicknessFace* iFace = 0) : _face(iFace) {}  // takes it over
-  QORVUXAttrId* GetVUXAttrId() const override { return &_UAID; }
-  QORWallThicknessFace* GetFace() const { return _face.get(); }
-  static QORWallThicknessFace* GetWallThicknessFace(const QORCell* iCell);  // null when it carries none
-
-  static QORVUXAttrId _UAID;
-  static short QORVUXAttrIdSecureInit();
-
- private:
-  std::unique_ptr<QORWallThicknessFace> _face;
+/// How the two faces along an edge meet; presets: no faces, smooth.
+struct QORWallThicknessEdge {
+  QORWallThicknessFace *first = nullptr, *second = nullptr;  // null on borders and where more than two meet
+  short kind = 2;                                            // 1 sharp, 2 smooth
+  short value = 0;                                           // 1 convex, -1 concave
+  /// Of the contact: 0 smooth, 1 sharp and convex, -1 sharp and concave.
+  int GetFrontier() const { return kind == 2 ? 0 : value; }
 };
 
-/// How the two faces along an edge meet; presets: no faces, smooth.
-class QORExport QORWallThicknessEdgeAttribute : public QORVUXAttribute {
-  QORVUXDeclareMetaClass(QORWallThicknessEdgeAttribute);
+struct QORWallThicknessVertex {
+  QORWallThicknessFaceList faces;  // round it, each once
+  int value = 0;  // as on edges, where it ends any: 1 when one of them is sharp and convex, -1 when they are concave
+};
 
+/// The records of all cells of a volume. They stand beside the cells, not on them: cells belong to the caller, and to
+/// other bodies that may be measured at the same time.
+class QORWallThicknessCells {
  public:
-  QORWallThicknessEdgeAttribute() = default;
-  QORWallThicknessEdgeAttribute(QORWallThicknessFace* iFirst, QORWallThicknessFace* iSecond, short iKind, short iValue)
-      : _faces{iFirst, iSecond}, _kind(iKind), _value(iValue) {}
-  QORVUXAttrId* GetVUXAttrId() const override { return &_UAID; }
-  QORWallThicknessFace* GetFirstFace() const { return _faces[0]; }  // null on borders and where more than two meet
-  QORWallThicknessFace* GetSecondFace() const { return _faces[1]; }
-  short GetKind() const { return _kind; }    // 1 sharp, 2 smooth
-  short GetValue() const { return _value; }  // 1 convex, -1 concave
-  /// Of the contact: 0 smooth, 1 sharp and convex, -1 sharp and concave.
-  int GetFrontier() const { return _kind == 2 ? 0 : _value; }
-  static QORWallThicknessEdgeAttribute* Get(const QORCell* iCell);  // null when it carries none
+  // Null for cells of other volumes.
+  QORWallThicknessFace* FindFace(const QORCell* iCell) const {
+    const auto found = faces.find(iCell);
+    return found == faces.end() ? nullptr : found->second.get();
+  }
+  const QORWallThicknessEdge* FindEdge(const QORCell* iCell) const { return Find(edges, iCell); }
+  const QORWallThicknessVertex* FindVertex(const QORCell* iCell) const { return Find(vertices, iCell); }
 
-  static QORVUXAttrId _UAID;
-  static short QORVUXAttrIdSecureInit();
+  std::unordered_map<const QORCell*, std::unique_ptr<QORWallThicknessFace>> faces;
+  std::unordered_map<const QORCell*, QORWallThicknessEdge> edges;
+  std::unordered_map<const QORCell*, QORWallThicknessVertex> vertices;
 
  private:
-  QORWallThicknessFace* _faces[2] = {nullptr, nullptr};
-  short _kind = 2, _value = 0;
+  template <class Records>
+  static const typename Records::mapped_type* Find(const Records& iRecords, const QORCell* iCell) {
+    const auto found = iRecords.find(iCell);
+    return found == iRecords.end() ? nullptr : &found->second;
+  }
 };

@@ -8,9 +8,9 @@ class QORExport QORWallThicknessFrontierSupportSet : public QOROracleObject {
   QORVUXDeclareMetaClass(QORWallThicknessFrontierSupportSet);
 
  public:
-  /// Of shells whose faces, edges and vertices carry their attributes. The caller deletes it; the component bodies go
-  /// with it.
-  static QORWallThicknessFrontierSupportSet* New(QORTopOracle* iOracle, const QORListPtrQORShell& iShells);
+  /// The caller deletes it; the component bodies go with it.
+  static QORWallThicknessFrontierSupportSet* New(QORTopOracle* iOracle, const QORWallThicknessCells& iCells,
+                                                 const QORListPtrQORShell& iShells);
   ~QORWallThicknessFrontierSupportSet() override;
 
   const QORWallThicknessFaceList& GetFaces() const { return _faces; }
@@ -22,12 +22,14 @@ class QORExport QORWallThicknessFrontierSupportSet : public QOROracleObject {
   bool IsSharpBetween(const QORWallThicknessFace* iA, const QORWallThicknessFace* iB) const;
 
  private:
-  explicit QORWallThicknessFrontierSupportSet(QORTopOracle* iOracle) : QOROracleObject(iOracle) {}
+  QORWallThicknessFrontierSupportSet(QORTopOracle* iOracle, const QORWallThicknessCells& iCells)
+      : QOROracleObject(iOracle), _cells(iCells) {}
   void GatherFaces(const QORListPtrQORShell& iShells);
   void GatherContacts(const QORListPtrQORShell& iShells);
   void MakeComponents(const QORListPtrQORShell& iShells);
   void MakeBody(const QORWallThicknessFaceList& iFaces);
 
+  const QORWallThicknessCells& _cells;
   QORWallThicknessFaceList _faces;
   std::unordered_map<uint64_t, int> _contacts;  // by two support indexes: 0 smooth, 1 sharp and convex, -1 concave
   QORListPtrQORBody _bodies;

@@ -15,6 +15,8 @@ class QORExport QORWallThicknessRayMeasurer {
  public:
   explicit QORWallThicknessRayMeasurer(const QORWallThicknessCollidablePolyhedron& iWalls) : _walls(iWalls) {}
   QORWallThicknessMeasure Measure(const QORWallThicknessCollisionQuery& iQuery) const;
+  /// The same from the very place, which lies on edges: 0 when the ray leaves the matter there.
+  QORWallThicknessMeasure MeasureAtCorner(const QORWallThicknessCollisionQuery& iQuery) const;
 
  private:
   const QORWallThicknessCollidablePolyhedron& _walls;

@@ -33,8 +33,9 @@ class QORExport QORWallThicknessPolyhedronVertexAttribute {
 class QORExport QORWallThicknessPolyhedron {
  public:
   /// Takes over the records.
-  QORWallThicknessPolyhedron(QORShell* iShell, QORIPolyMesh* iMesh, QORTessPolyMeshVertexAttributeLayer& ioRecords,
-                             double iSag);
+  QORWallThicknessPolyhedron(const QORWallThicknessCells& iCells, QORShell* iShell, QORIPolyMesh* iMesh,
+                             QORTessPolyMeshVertexAttributeLayer& ioRecords, double iSag);
+  const QORWallThicknessCells& GetCells() const { return _cells; }
   QORShell* GetShell() const { return _shell; }
   QORIPolyMesh* GetMesh() const { return _mesh; }  // its triangles face out of the matter
   /// Null where the mesh has no vertex.
@@ -46,6 +47,7 @@ class QORExport QORWallThicknessPolyhedron {
  private:
   void LookAround(int iVertex, QORMathVector& oOutwards, QORMathVector& oMiddle) const;
 
+  const QORWallThicknessCells& _cells;
   QORShell* _shell;
   QORVar<QORIPolyMesh> _mesh;
   double _sag;
@@ -57,8 +59,12 @@ class QORExport QORWallThicknessPolyhedronFactory : public QOROracleObject {
   QORVUXDeclareMetaClass(QORWallThicknessPolyhedronFactory);
 
  public:
-  explicit QORWallThicknessPolyhedronFactory(QORTopOracle* iOracle) : QOROracleObject(iOracle) {}
+  QORWallThicknessPolyhedronFactory(QORTopOracle* iOracle, const QORWallThicknessCells& iCells)
+      : QOROracleObject(iOracle), _cells(iCells) {}
   /// The caller deletes it. Null when the body is not one shell, or cannot be meshed. No longest side when it is not
   /// positive or infinite.
   QORWallThicknessPolyhedron* CreatePolyhedron(QORBody* iBody, double iSag, double iLongestSide);
+
+ private:
+  const QORWallThicknessCells& _cells;
 };

@@ -12,5 +12,6 @@ class QORWallThicknessRayMethod : public QORWallThicknessMethod {
 
  private:
   /// On an edge the ray may leave the matter at once, through the other face.
-  bool IsBlockedAtEdge(const QORMathVector& iDirection, const QORTessPolyMeshVertexEdge& iPlace) const;
+  bool IsBlockedAtEdge(const QORWallThicknessCells& iCells, const QORMathVector& iDirection,
+                       const QORTessPolyMeshVertexEdge& iPlace) const;
 };

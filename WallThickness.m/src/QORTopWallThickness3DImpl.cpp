@@ -5,9 +5,11 @@
 #include "AutoBase/Debug.h"
 #include "Geometry/Factory.h"
 #include "QORWallThicknessDebug.h"
+#include "QORWallThicknessMessages.h"
 #include "QORWallThicknessRayMethod.h"
 #include "QORWallThicknessSphereMethod.h"
 #include "Topology/Objects.h"
+#include "Topology/Places.h"
 #include "WallThicknessSwitches.h"
 
 // ------------------------------------------------------------------ what runs share
@@ -48,6 +50,12 @@ void QORTopWallThickness3DImpl::SetTessellationSettings(double iSag, double iMax
   _automaticSag = _automaticMaxLength = false;
 }
 
+static QORListPtrQORCell CellsOf(QORBody* iBody) {
+  QORListPtrQORCell cells;
+  for (int dimension = 3; dimension >= 0 && !cells.Size(); dimension--) iBody->GetCells(dimension, cells);
+  return cells;
+}
+
 int QORTopWallThickness3DImpl::RunOperator() {
   _polyhedralBody.reset();
   RemoveAllWarning();
@@ -58,7 +66,7 @@ int QORTopWallThickness3DImpl::RunOperator() {
   if (_automaticSag) _sag = QORWallThicknessComputeDefaultSag(oracle);
   if (_automaticMaxLength) _maxLength = QORWallThicknessComputeDefaultMaxLength(_body);
   QORWallThicknessGlobalAnalysisDomain& domain = *_context.GetOrCreateGlobalDomain(_body, _sag, _maxLength);
-  if (domain.GetVolumes().empty()) QORWallThicknessReportMissing(oracle, _body);
+  if (domain.GetVolumes().empty()) Fail(QORWallsNotMeasured, CellsOf(_body));
   std::unique_ptr<QORWallThicknessMethod> method;
   if (_method == QORTopWallThickness3D::SphereMethod)
     method = std::make_unique<QORWallThicknessSphereMethod>(&oracle);
@@ -67,8 +75,9 @@ int QORTopWallThickness3DImpl::RunOperator() {
   if (SUCCEEDED(domain.Accept(*method))) _polyhedralBody = method->DetachResultingPolyhedralBody();
   oracle.ReallySendWarnings();
   if (!_polyhedralBody) {  // what would have been warnings beside a result
-    QORTopOpInError* error = GetWarning();
-    QORError::Throw(error ? error : new QORTopOpInError(QORWallThicknessMissing, "QORTopologicalOperators"));
+    QORListPtrQORVUXDiagnosis messages;
+    if (const std::unique_ptr<QORTopOpInError> warnings(GetWarning()); warnings) warnings->GetDiagnosisList(messages);
+    QORFail(QORWallsNotMeasured, messages);
   }
   if (wallThicknessSwitches.compareRuns) {
     if (wallThicknessSwitches.traces) {

@@ -3,12 +3,12 @@
 #include <algorithm>
 
 #include "AutoBase/Polyhedron.h"
-#include "AutoBase/Utilities.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Maths/Tolerance.h"
 #include "Meshes/CldPolygon.h"
 #include "Meshes/Tessellation.h"
+#include "Persistence/PersistentBody.h"
 #include "QORWallThicknessFrontierSupportSet.h"
 #include "Topology/Body.h"
 #include "Topology/Queries.h"
@@ -34,7 +34,8 @@ QORBody* MakeBody(QORTopOracle* iOracle, const QORWallThicknessFrontierSupportSe
   QORRawCollint orientations;
   for (QORWallThicknessFace* face : iSet.GetFaces())
     cells.Append(face->GetFace()), orientations.Append(face->GetOrientation());
-  return QORAutoBaseUtilities(iOracle, iOracle->GetThreadContext()).CreateBodyFromCellPack(cells, &orientations);
+  return QORPersistentUtilities(iOracle->GetThreadContext()->GetFactory(), iOracle->GetSoftwareConfiguration())
+      .CreateBodyFromCellPack(cells, &orientations);
 }
 
 /// Distance of each vertex on a border from the surfaces that meet there. In loose parts it is larger than any sag, and
@@ -63,14 +64,14 @@ bool IsPlane(QORFace* iFace) { return !iFace->GetSurface() || dynamic_cast<const
 
 /// Whether a side is a chord of a concave edge. The triangle then reaches across the edge, into the matter below the
 /// neighbour.
-bool IsChord(const QORCldPolygon& iPolygon, int iFrom, int iTo) {
+bool IsChord(const QORCldPolygon& iPolygon, const QORWallThicknessCells& iCells, int iFrom, int iTo) {
   double at;
   int ordinal;
   for (QORCldAttribute* a = iPolygon.GetVertexAttribute(iFrom); a; a = a->GetNext()) {
     QOREdge* const edge = a->GetEdge(at, ordinal);
-    const auto* const attribute = QORWallThicknessEdgeAttribute::Get(edge);
-    if (!attribute || attribute->GetFrontier() != -1 ||
-        (IsPlane(attribute->GetFirstFace()->GetFace()) && IsPlane(attribute->GetSecondFace()->GetFace())))
+    const QORWallThicknessEdge* const contact = iCells.FindEdge(edge);
+    if (!contact || contact->GetFrontier() != -1 ||
+        (IsPlane(contact->first->GetFace()) && IsPlane(contact->second->GetFace())))
       continue;
     for (QORCldAttribute* b = iPolygon.GetVertexAttribute(iTo); b; b = b->GetNext())
       if (b->GetEdge(at, ordinal) == edge) return true;
@@ -89,7 +90,8 @@ void GetPlaceOn(const QORCldPolygon& iPolygon, int iVertex, const QORFace* iFace
 QORWallThicknessCollidablePolyhedron::~QORWallThicknessCollidablePolyhedron() = default;
 
 QORWallThicknessCollidablePolyhedron* QORWallThicknessCollidablePolyhedron::New(
-    QORTopOracle* iOracle, const QORWallThicknessFrontierSupportSet& iSet, double iSag) {
+    QORTopOracle* iOracle, const QORWallThicknessCells& iCells, const QORWallThicknessFrontierSupportSet& iSet,
+    double iSag) {
   QORGeoFactory* const factory = iOracle->GetThreadContext()->GetFactory();
   QORBody* const body = MakeBody(iOracle, iSet);
   if (!body) return nullptr;
@@ -108,11 +110,11 @@ QORWallThicknessCollidablePolyhedron* QORWallThicknessCollidablePolyhedron::New(
   if (status != 0 && status != 1) return nullptr;  // 1: usable, though a limit is missed somewhere
   std::unique_ptr<QORWallThicknessCollidablePolyhedron> walls(
       new QORWallThicknessCollidablePolyhedron(iOracle, 1.1 * meshSag));
-  walls->Fill(*polygon);
+  walls->Fill(*polygon, iCells);
   return walls.release();
 }
 
-void QORWallThicknessCollidablePolyhedron::Fill(const QORCldPolygon& iPolygon) {
+void QORWallThicknessCollidablePolyhedron::Fill(const QORCldPolygon& iPolygon, const QORWallThicknessCells& iCells) {
   iPolygon.GetBox(_box);
   _box.Inflate(2 * _sag);  // round walls bulge out of their triangles
   const std::vector<double> gaps = GetGaps(iPolygon);
@@ -123,7 +125,7 @@ void QORWallThicknessCollidablePolyhedron::Fill(const QORCldPolygon& iPolygon) {
     double u, v;
     if (QORFace* next = iPolygon.GetTriangleAttribute(t)->GetFace(u, v); next != face) {  // they come face by face
       face = next;
-      wall.face = QORVUXCheck(QORWallThicknessFaceAttribute::GetWallThicknessFace(next));
+      wall.face = QORVUXCheck(iCells.FindFace(next));
       wall.isPlane = IsPlane(next);
     }
     iPolygon.GetTriangle(t, corners);
@@ -131,8 +133,9 @@ void QORWallThicknessCollidablePolyhedron::Fill(const QORCldPolygon& iPolygon) {
     triangle.number = t;
     triangle.surface = wall.face->GetComponent();
     const double gap = std::max({gaps[size_t(corners[0])], gaps[size_t(corners[1])], gaps[size_t(corners[2])]});
-    const bool reachesOver = IsChord(iPolygon, corners[0], corners[1]) || IsChord(iPolygon, corners[1], corners[2]) ||
-                             IsChord(iPolygon, corners[2], corners[0]);
+    const bool reachesOver = IsChord(iPolygon, iCells, corners[0], corners[1]) ||
+                             IsChord(iPolygon, iCells, corners[1], corners[2]) ||
+                             IsChord(iPolygon, iCells, corners[2], corners[0]);
     triangle.sag = float((reachesOver ? _sag : GetOracle()->Tolerance().GetSmallLength()) + 2 * gap);
     Corners places{};
     for (int k = 0; k < 3 && !wall.isPlane; k++) GetPlaceOn(iPolygon, corners[k], face, places.u[k], places.v[k]);

@@ -4,8 +4,10 @@
 #include <memory>
 #include <vector>
 
-#include "AutoBase/Utilities.h"
 #include "Geometry/Factory.h"
+#include "Geometry/SurfaceMaking.h"
+#include "Geometry/Surfaces.h"
+#include "Persistence/PersistentBody.h"
 #include "QORWallThicknessCollidablePolyhedron.h"
 #include "QORWallThicknessVolume.h"
 #include "Topology/Body.h"
@@ -13,8 +15,9 @@
 QORVUXImplementMetaClass(QORWallThicknessFrontierSupportSet, QOROracleObject);
 
 QORWallThicknessFrontierSupportSet* QORWallThicknessFrontierSupportSet::New(QORTopOracle* iOracle,
+                                                                            const QORWallThicknessCells& iCells,
                                                                             const QORListPtrQORShell& iShells) {
-  std::unique_ptr<QORWallThicknessFrontierSupportSet> set(new QORWallThicknessFrontierSupportSet(iOracle));
+  std::unique_ptr<QORWallThicknessFrontierSupportSet> set(new QORWallThicknessFrontierSupportSet(iOracle, iCells));
   set->GatherFaces(iShells);
   set->GatherContacts(iShells);
   set->MakeComponents(iShells);
@@ -48,12 +51,26 @@ bool QORWallThicknessFrontierSupportSet::IsFrontierBetween(const QORWallThicknes
 
 // ------------------------------------------------------------------ the steps
 
+/// Closed surfaces come in several faces.
+static bool AreOnOneRoundSurface(const QORWallThicknessFaceList& iFaces) {
+  const auto* const first = dynamic_cast<const QORRoundSurface*>(iFaces[1]->GetFace()->GetSurface());
+  if (!first) return false;
+  return std::all_of(iFaces.begin() + 1, iFaces.end(), [&](const QORWallThicknessFace* face) {
+    QORSurface* const surface = face->GetFace()->GetSurface();
+    if (surface == first) return true;
+    const std::unique_ptr<QORIdenticalSurSur> identity(
+        surface ? QORCreateIdentical(surface->GetFactory(), nullptr, iFaces[1]->GetFace()->GetSurface(), surface)
+                : nullptr);
+    return identity && identity->IsIdentical();
+  });
+}
+
 void QORWallThicknessFrontierSupportSet::GatherFaces(const QORListPtrQORShell& iShells) {
   for (QORShell* shell : iShells) {
     QORListPtrQORCell cells;
     shell->GetCells(2, cells);
     for (QORCell* cell : cells) {
-      QORWallThicknessFace* const face = QORVUXCheck(QORWallThicknessFaceAttribute::GetWallThicknessFace(cell));
+      QORWallThicknessFace* const face = QORVUXCheck(_cells.FindFace(cell));
       _faces.Append(face);
       face->_supportIndex = _faces.Size(), face->_component = 0;
     }
@@ -65,16 +82,14 @@ void QORWallThicknessFrontierSupportSet::GatherContacts(const QORListPtrQORShell
   QORListPtrQORCell edges, vertices;
   for (QORShell* shell : iShells) shell->GetCells(1, edges), shell->GetCells(0, vertices);
   for (QORCell* edge : edges) {
-    const auto* attribute = QORVUXCheck(QORWallThicknessEdgeAttribute::Get(edge));
-    if (attribute->GetFirstFace() && attribute->GetSecondFace())
-      _contacts.try_emplace(KeyOf(attribute->GetFirstFace(), attribute->GetSecondFace()), attribute->GetFrontier());
+    const QORWallThicknessEdge& contact = *QORVUXCheck(_cells.FindEdge(edge));
+    if (contact.first && contact.second)
+      _contacts.try_emplace(KeyOf(contact.first, contact.second), contact.GetFrontier());
   }
   for (QORCell* vertex : vertices) {
-    const auto* attribute = QORVUXCheck(QORWallThicknessVertexAttribute::Get(vertex));
-    const QORWallThicknessFaceList& faces = attribute->GetSupports();
+    const auto& [faces, value] = *QORVUXCheck(_cells.FindVertex(vertex));
     for (int i = 1; i <= faces.Size(); i++)
-      for (int j = i + 1; j <= faces.Size(); j++)
-        _contacts.try_emplace(KeyOf(faces[i], faces[j]), attribute->GetValue());
+      for (int j = i + 1; j <= faces.Size(); j++) _contacts.try_emplace(KeyOf(faces[i], faces[j]), value);
   }
 }
 
@@ -86,11 +101,10 @@ void QORWallThicknessFrontierSupportSet::MakeComponents(const QORListPtrQORShell
     QORListPtrQORCell edges;
     shell->GetCells(1, edges);
     for (QORCell* edge : edges) {
-      const auto* attribute = QORWallThicknessEdgeAttribute::Get(edge);
-      QORWallThicknessFace *first = attribute->GetFirstFace(), *second = attribute->GetSecondFace();
-      if (!first || !second || attribute->GetFrontier() != 0) continue;
-      smooth[first->_supportIndex].push_back(second);
-      smooth[second->_supportIndex].push_back(first);
+      const QORWallThicknessEdge& contact = *_cells.FindEdge(edge);
+      if (!contact.first || !contact.second || contact.GetFrontier() != 0) continue;
+      smooth[contact.first->_supportIndex].push_back(contact.second);
+      smooth[contact.second->_supportIndex].push_back(contact.first);
     }
   }
   for (QORWallThicknessFace* seed : _faces) {
@@ -104,6 +118,8 @@ void QORWallThicknessFrontierSupportSet::MakeComponents(const QORListPtrQORShell
     add(seed);
     for (int i = 1; i <= component.Size(); i++)
       for (QORWallThicknessFace* next : smooth[component[i]->_supportIndex]) add(next);
+    const bool isAlone = AreOnOneRoundSurface(component);
+    for (QORWallThicknessFace* face : component) face->_isAlone = isAlone;
     MakeBody(component);
   }
 }
@@ -112,6 +128,7 @@ void QORWallThicknessFrontierSupportSet::MakeBody(const QORWallThicknessFaceList
   QORListPtrQORCell cells;
   QORRawCollint orientations;
   for (QORWallThicknessFace* face : iFaces) cells.Append(face->GetFace()), orientations.Append(face->GetOrientation());
-  QORAutoBaseUtilities utilities(GetOracle(), GetOracle()->GetThreadContext());
+  QORPersistentUtilities utilities(GetOracle()->GetThreadContext()->GetFactory(),
+                                   GetOracle()->GetSoftwareConfiguration());
   _bodies.Append(QORVUXCheck(utilities.CreateBodyFromCellPack(cells, &orientations)));
 }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "Geometry/Surfaces.h"
+#include "Maths/LinePlaneFrame.h"
 #include "QORWallThicknessSphereGeometry.h"
 #include "Topology/Cells.h"
 
@@ -13,6 +15,19 @@ using Triangle = QORTriangleTree::Triangle;
 bool IsExit(const Triangle& iTriangle, const QORMathVector& iDirection) {
   const QORMathVector outwards = (iTriangle.b - iTriangle.a) ^ (iTriangle.c - iTriangle.a);
   return outwards * iDirection > 1e-7 * outwards.Norm();
+}
+
+/// Whether a sphere no larger than the curvature of its place allows can't meet the surface again: in and on cylinders,
+/// cones and balls, and in the tube of a torus.
+bool FitsOwnSurface(const QORWallThicknessCollisionQuery& iQuery) {
+  if (!iQuery.ownFace->IsAloneOnRoundSurface()) return false;
+  const auto* const torus = dynamic_cast<const QORTorus*>(iQuery.ownFace->GetFace()->GetSurface());
+  if (!torus) return true;
+  QORMathAxis axis;
+  torus->GetAxis(axis);
+  const QORMathVector way = iQuery.origin - axis.GetOrigin();
+  const QORMathVector outwards = way - axis.GetK() * (way * axis.GetK());
+  return (outwards * (torus->GetRadius() / outwards.Norm()) - way) * iQuery.direction > 0;
 }
 
 }  // namespace
@@ -35,6 +50,15 @@ QORWallThicknessMeasure QORWallThicknessRayMeasurer::Measure(const QORWallThickn
   return {-1, iQuery.ownFace, nullptr};
 }
 
+QORWallThicknessMeasure QORWallThicknessRayMeasurer::MeasureAtCorner(
+    const QORWallThicknessCollisionQuery& iQuery) const {
+  QORTriangleTree::Hit hit;
+  const bool isInside = _walls.GetTree().CastRay(iQuery.origin, iQuery.direction, hit, 2 * _walls.GetSag()) &&
+                        IsExit(_walls.GetTree().GetTriangle(hit.triangle), iQuery.direction);
+  if (!isInside) return {0, iQuery.ownFace, nullptr};
+  return {hit.length, iQuery.ownFace, _walls.GetWall(hit.triangle).face};
+}
+
 /// The triangles about the place itself would stop any sphere on a round wall, so it may enter those of the own surface
 /// as deep as they may lie off. All others count as they are: where they meet the sphere at a small angle, a slack
 /// would move the answer far.
@@ -45,8 +69,10 @@ QORWallThicknessMeasure QORWallThicknessSphereMeasurer::Measure(const QORWallThi
   if (iQuery.radius < most) most = iQuery.radius, measure.secondFace = nullptr;
   const QORTriangleTree& tree = _walls.GetTree();
   const int surface = iQuery.ownFace->GetComponent();
+  // Of all the walls the own one touches the sphere all along, and takes nearly all the time.
+  const double ownSlack = FitsOwnSurface(iQuery) ? QORTriangleTree::Endless : _walls.GetSag();
   int stop = 0;
-  double radius = tree.GetLargestSphere(iQuery.origin, iQuery.direction, _walls.GetSag(), most, stop, surface);
+  double radius = tree.GetLargestSphere(iQuery.origin, iQuery.direction, ownSlack, most, stop, surface);
   if (stop) {
     radius = std::min(GetExactRadius(sphere, iQuery, stop, radius), most);
     measure.secondFace = _walls.GetWall(stop).face;

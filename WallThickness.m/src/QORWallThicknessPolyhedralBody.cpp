@@ -61,6 +61,18 @@ long QORWallThicknessPolyhedralBody::Absorb(QORPGMWallThicknessPolyhedralBody& i
   return S_OK;
 }
 
+double QORWallThicknessPolyhedralBody::GetThinnestWall(QORMathPoint* oWhere) const {
+  double least = -1;
+  for (QORPGMWallThicknessPolyhedralFace* face : _faces)
+    for (int vertex = 1; vertex <= face->GetMesh()->GetMaxVertex(); vertex++) {
+      const auto* sample = face->GetVertexAttribute(vertex);
+      if (!sample || sample->flag || (least >= 0 && sample->thickness >= least)) continue;
+      least = sample->thickness;
+      if (oWhere) face->GetMesh()->GetPosition(vertex, *oWhere);
+    }
+  return least;
+}
+
 void QORWallThicknessPolyhedralBody::DumpOutputExt(QORVUXOutput& ioOut) const {
   ioOut << "QORWallThicknessPolyhedralBody::DumpOutputExt\n"
         << "MaxThickness = " << GetMaxThickness() << "\n"
@@ -102,7 +114,7 @@ using Attribute = QORPGMWallThicknessPolyhedralFace::VertexAttribute;
 
 /// Adds up what the corners have, by their shares in the point. A location that is none leaves the value as it is.
 template <class Value>
-long interpolate(const Point& iPoint, Value Attribute::*iField, Value& ioValue) {
+long Interpolate(const Point& iPoint, Value Attribute::*iField, Value& ioValue) {
   constexpr bool counts[7][3] = {{true, true, true},   {true, true, false},  {false, true, true}, {true, false, true},
                                  {true, false, false}, {false, true, false}, {false, false, true}};
   if (!iPoint.face || !iPoint.triangle) return E_FAIL;
@@ -122,11 +134,11 @@ long interpolate(const Point& iPoint, Value Attribute::*iField, Value& ioValue) 
 }  // namespace
 
 long QORWallThicknessPolyhedralBody::GetThickness(const FaceTrianglePoint& iPoint, double& oThickness) const {
-  return interpolate(iPoint, &Attribute::thickness, oThickness);
+  return Interpolate(iPoint, &Attribute::thickness, oThickness);
 }
 
 long QORWallThicknessPolyhedralBody::GetNormal(const FaceTrianglePoint& iPoint, QORMathVector& oNormal) const {
-  const long status = interpolate(iPoint, &Attribute::direction, oNormal);
+  const long status = Interpolate(iPoint, &Attribute::direction, oNormal);
   if (SUCCEEDED(status)) oNormal.Normalize();
   return status;
 }

@@ -1,16 +1,19 @@
 #include "QORWallThicknessPolyhedralFaceBuilder.h"
 
-#include <tbb/parallel_for.h>
-
 #include <cstdlib>
 #include <new>
 
 #include "Base/Error.h"
+#include "Base/ParallelFor.h"
 
 using Attribute = QORPGMWallThicknessPolyhedralFace::VertexAttribute;
 
-QORWallThicknessPolyhedralFaceBuilder::QORWallThicknessPolyhedralFaceBuilder(const QORWallThicknessPolyhedron& iSource)
-    : _source(iSource), _mesh(new QORIPolyMesh), _newVertices(size_t(iSource.GetMesh()->GetMaxVertex() + 1)) {
+QORWallThicknessPolyhedralFaceBuilder::QORWallThicknessPolyhedralFaceBuilder(
+    const QORWallThicknessPolyhedron& iSource, const QORWallThicknessFrontierSupportSet& iSupports)
+    : _source(iSource),
+      _supports(iSupports),
+      _mesh(new QORIPolyMesh),
+      _newVertices(size_t(iSource.GetMesh()->GetMaxVertex() + 1)) {
   _mesh->Release();  // the handle keeps it
 }
 
@@ -34,7 +37,7 @@ QORWallThicknessPolyhedralFace* QORWallThicknessPolyhedralFaceBuilder::CreateFac
   if (!_mesh->GetNbTriangles()) return nullptr;
   auto* face = QORVUXCheck(new QORWallThicknessPolyhedralFace(_mesh));
   std::vector<Attribute*> attributes(_sources.size());
-  tbb::parallel_for(size_t(0), attributes.size(), [&](size_t i) { attributes[i] = CreateAttribute(_sources[i]); });
+  QORParallelFor(0, attributes.size(), [&](size_t i) { attributes[i] = CreateAttribute(_sources[i]); });
   for (size_t i = attributes.size(); i > 0; i--) face->SetVertexAttribute(int(i), attributes[i - 1]);
   return face;
 }
@@ -42,6 +45,8 @@ QORWallThicknessPolyhedralFace* QORWallThicknessPolyhedralFaceBuilder::CreateFac
 Attribute* QORWallThicknessPolyhedralFaceBuilder::CreateAttribute(int iSourceVertex) const {
   void* memory = std::malloc(sizeof(Attribute));
   if (!memory) QORError::Throw(new QORVUXNoMoreMemoryError(sizeof(Attribute)));
-  return new (memory) Attribute{_source.GetQuery(iSourceVertex).direction,
-                                _source.GetVertexAttribute(iSourceVertex)->GetThickness(), false};
+  const QORWallThicknessMeasure& measure = _source.GetVertexAttribute(iSourceVertex)->GetMeasure();
+  const bool isInCorner =
+      measure.secondFace ? _supports.IsSharpBetween(measure.firstFace, measure.secondFace) : measure.thickness == 0;
+  return new (memory) Attribute{_source.GetQuery(iSourceVertex).direction, measure.thickness, isInCorner};
 }

@@ -15,13 +15,13 @@ using VertexAttribute = QORWallThicknessPolyhedronVertexAttribute;
 
 /// A vertex beside a smooth or concave edge has matter below it; one that only touches convex edges or borders has
 /// none.
-VertexAttribute::Kind KindOf(QORTessPolyMeshVertexAttribute& iRecord) {
+VertexAttribute::Kind KindOf(QORTessPolyMeshVertexAttribute& iRecord, const QORWallThicknessCells& iCells) {
   VertexAttribute::Kind kind = VertexAttribute::Ordinary;
   for (int i = 1; i <= iRecord.GetNbEdges(); i++) {
-    const auto* edge = QORVUXCheck(QORWallThicknessEdgeAttribute::Get(iRecord.GetEdge(i)->edge));
-    const int frontier = edge->GetFrontier();
-    if (!edge->GetFirstFace() || !edge->GetSecondFace()) return VertexAttribute::Sharp;
-    if (edge->GetKind() == 2 || frontier == -1)
+    const QORWallThicknessEdge& edge = *QORVUXCheck(iCells.FindEdge(iRecord.GetEdge(i)->edge));
+    const int frontier = edge.GetFrontier();
+    if (!edge.first || !edge.second) return VertexAttribute::Sharp;
+    if (edge.kind == 2 || frontier == -1)
       kind = VertexAttribute::OnFrontier;
     else if (frontier == 1 && kind == VertexAttribute::Ordinary)
       kind = VertexAttribute::Sharp;
@@ -42,15 +42,16 @@ QORMathVector NormalAtPole(const QORTessPolyMeshVertexUV& iPlace) {
 
 }  // namespace
 
-QORWallThicknessPolyhedron::QORWallThicknessPolyhedron(QORShell* iShell, QORIPolyMesh* iMesh,
+QORWallThicknessPolyhedron::QORWallThicknessPolyhedron(const QORWallThicknessCells& iCells, QORShell* iShell,
+                                                       QORIPolyMesh* iMesh,
                                                        QORTessPolyMeshVertexAttributeLayer& ioRecords, double iSag)
-    : _shell(iShell), _mesh(iMesh), _sag(iSag), _vertices(iMesh->GetMaxVertex()) {
+    : _cells(iCells), _shell(iShell), _mesh(iMesh), _sag(iSag), _vertices(iMesh->GetMaxVertex()) {
   for (int v = 1; v <= iMesh->GetMaxVertex(); v++) {
     if (!iMesh->IsVertex(v)) continue;
     VertexAttribute& vertex = _vertices[v - 1];
     vertex._record.reset(QORVUXCheck(ioRecords.Get(v)));
     ioRecords.Set(v, nullptr);
-    vertex._kind = KindOf(*vertex._record);
+    vertex._kind = KindOf(*vertex._record, iCells);
   }
 }
 
@@ -65,7 +66,7 @@ QORWallThicknessCollisionQuery QORWallThicknessPolyhedron::GetQuery(int iVertex)
   const VertexAttribute* const vertex = QORVUXCheck(GetVertexAttribute(iVertex));
   const QORTessPolyMeshVertexUV* const place = QORVUXCheck(vertex->_record->GetFace(1));
   QORWallThicknessCollisionQuery query;
-  query.ownFace = QORVUXCheck(QORWallThicknessFaceAttribute::GetWallThicknessFace(place->face));
+  query.ownFace = QORVUXCheck(_cells.FindFace(place->face));
   if (place->EvalPoint(query.origin) != S_OK) _mesh->GetPosition(iVertex, query.origin);
   QORMathVector outwards, middle;
   if (place->EvalNormal(query.direction, query.ownFace->GetOrientation() < 0) != S_OK) {
@@ -115,5 +116,5 @@ QORWallThicknessPolyhedron* QORWallThicknessPolyhedronFactory::CreatePolyhedron(
   const long status = QORTessPolyMeshTessellator().Compute(iBody, settings, 6, mesh, &records,
                                                            GetOracle()->GetSoftwareConfiguration(), "Halvo");
   // 1: usable, though a side is a little too long or too far from its surface somewhere.
-  return status == 0 || status == 1 ? new QORWallThicknessPolyhedron(shell, mesh, records, iSag) : nullptr;
+  return status == 0 || status == 1 ? new QORWallThicknessPolyhedron(_cells, shell, mesh, records, iSag) : nullptr;
 }

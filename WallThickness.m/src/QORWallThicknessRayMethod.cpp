@@ -7,19 +7,23 @@
 
 QORWallThicknessMeasure QORWallThicknessRayMethod::Measure(const QORWallThicknessPolyhedron& iPolyhedron, int iVertex,
                                                            const QORWallThicknessCollidablePolyhedron& iWalls) const {
-  constexpr double most = 100000;
+  constexpr double kMost = 100000;
   const QORWallThicknessCollisionQuery query = iPolyhedron.GetQuery(iVertex);
   QORTessPolyMeshVertexAttribute& places = *iPolyhedron.GetVertexAttribute(iVertex)->GetRecord();
-  for (int i = 1; i <= places.GetNbEdges(); i++)
-    if (IsBlockedAtEdge(query.direction, *places.GetEdge(i))) return {0, query.ownFace, nullptr};
-  QORWallThicknessMeasure measure = QORWallThicknessRayMeasurer(iWalls).Measure(query);
-  if (!(measure.thickness > 0 && measure.thickness <= most)) measure.thickness = 0;
+  const QORWallThicknessRayMeasurer measurer(iWalls);
+  bool isBlocked = false;
+  for (int i = 1; i <= places.GetNbEdges() && !isBlocked; i++)
+    isBlocked = IsBlockedAtEdge(iPolyhedron.GetCells(), query.direction, *places.GetEdge(i));
+  // At a corner the matter may go on behind a third face.
+  if (isBlocked && !places.GetVertex()) return {0, query.ownFace, nullptr};
+  QORWallThicknessMeasure measure = isBlocked ? measurer.MeasureAtCorner(query) : measurer.Measure(query);
+  if (!(measure.thickness > 0 && measure.thickness <= kMost)) measure.thickness = 0;
   return measure;
 }
 
-bool QORWallThicknessRayMethod::IsBlockedAtEdge(const QORMathVector& iDirection,
+bool QORWallThicknessRayMethod::IsBlockedAtEdge(const QORWallThicknessCells& iCells, const QORMathVector& iDirection,
                                                 const QORTessPolyMeshVertexEdge& iPlace) const {
-  const QORWallThicknessEdgeAttribute& edge = *QORVUXCheck(QORWallThicknessEdgeAttribute::Get(iPlace.edge));
+  const QORWallThicknessEdge& edge = *QORVUXCheck(iCells.FindEdge(iPlace.edge));
   const double tolerance = GetOracle()->Tolerance().GetRatio();
   const QORTopMathEvalToolKit evaluation(iPlace.edge->GetFactory(), GetOracle()->GetSoftwareConfiguration());
   const QORCrvParam place(iPlace.w);
@@ -31,7 +35,7 @@ bool QORWallThicknessRayMethod::IsBlockedAtEdge(const QORMathVector& iDirection,
   QORMathVector tangent;
   if (evaluation.EvalTangent(iPlace.edge, place, tangent) < 0) return false;
   for (int i : {0, 1}) {
-    const QORWallThicknessFace* face = i ? edge.GetSecondFace() : edge.GetFirstFace();
+    const QORWallThicknessFace* face = i ? edge.second : edge.first;
     QORMathVector normal;
     if (!face || evaluation.EvalNormalOnEdge(face->GetFace(), iPlace.edge, place, normal) < 0) return false;
     sides[i].normal = normal * face->GetOrientation();

@@ -35,7 +35,7 @@ bool QORWallThicknessSphereMethod::ComputeCurvatureRadius(const QORTessPolyMeshV
   if (!surface) return false;
   double curvature = 0;
   // A surface has no curvature in its singular points.
-  QORError* error = VUXTkCompatCtx::Run([&] {
+  const auto error = QORTry([&] {
     const QORSurParam place = surface->CreateParam(iPlace.u, iPlace.v);
     double least, most;
     QORLocalAnalysis2D(surface, place).GetMinMaxCurvature(least, most);
@@ -43,8 +43,7 @@ bool QORWallThicknessSphereMethod::ComputeCurvatureRadius(const QORTessPolyMeshV
     surface->EvalNormal(place, normal);
     curvature = normal * iDirection < 0 ? -least : most;
   });
-  if (error) error->Flush();
-  if (!(curvature >= GetOracle()->Tolerance().GetCurvature())) return false;
+  if (error || !(curvature >= GetOracle()->Tolerance().GetCurvature())) return false;
   oRadius = 1 / curvature;
   return true;
 }

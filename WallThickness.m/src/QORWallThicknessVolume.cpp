@@ -1,35 +1,21 @@
 #include "QORWallThicknessVolume.h"
 
-#include "AutoBase/Utilities.h"
-#include "Base/Trace.h"
+#include "Persistence/PersistentBody.h"
 #include "QORWallThicknessCollidablePolyhedron.h"
 #include "QORWallThicknessFrontierSupportSet.h"
+#include "QORWallThicknessMessages.h"
 #include "Topology/Objects.h"
+#include "Topology/Places.h"
 #include "Topology/Queries.h"
 #include "WallThicknessSwitches.h"
 
 QORVUXImplementMetaClass(QORWallThicknessVolume, QOROracleObject);
-QORVUXImplementMetaClass(QORWallThicknessVertexAttribute, QORVUXAttribute);
-
-constinit QORVUXAttrId QORWallThicknessVertexAttribute::_UAID(&QORVUXAttribute::_UAID);
-
-short QORWallThicknessVertexAttribute::QORVUXAttrIdSecureInit() {
-  return QORVUXAttrId::SecureInit("QORWallThicknessVertexAttribute", "NoAppDef", QORVUXAttribute::_UAID, 1,
-                                  []() -> QORVUXAttribute* { return new QORWallThicknessVertexAttribute; }) != nullptr;
-}
-[[maybe_unused]] static const short registered = QORWallThicknessVertexAttribute::QORVUXAttrIdSecureInit();
-
-QORWallThicknessVertexAttribute* QORWallThicknessVertexAttribute::Get(const QORCell* iCell) {
-  return iCell ? static_cast<QORWallThicknessVertexAttribute*>(iCell->GetAttribute(&_UAID)) : nullptr;
-}
 
 namespace {
 
-constexpr const char* catalogue = "QORTopologicalOperators";
-
 /// Calls the job for the cells of the shells, each once for each shell.
 template <class Job>
-void forEachCell(const QORListPtrQORShell& iShells, int iDimension, Job iJob) {
+void ForEachCell(const QORListPtrQORShell& iShells, int iDimension, Job iJob) {
   for (QORShell* shell : iShells) {
     QORListPtrQORCell cells;
     QORVUXCheck(shell)->GetCells(iDimension, cells);
@@ -38,7 +24,7 @@ void forEachCell(const QORListPtrQORShell& iShells, int iDimension, Job iJob) {
 }
 
 /// A wall between two volumes has faces of both along its border: only those of these shells count.
-QORListPtrQORFace facesAlong(QOREdge* iEdge, const QORListPtrQORShell& iShells, QORBody* iBody) {
+QORListPtrQORFace FacesAlong(QOREdge* iEdge, const QORListPtrQORShell& iShells, QORBody* iBody) {
   QORListPtrQORFace all, own;
   QORTopTools::GetBorderedFaces(iBody, iEdge, all);
   for (QORFace* face : all)
@@ -48,144 +34,102 @@ QORListPtrQORFace facesAlong(QOREdge* iEdge, const QORListPtrQORShell& iShells, 
 }
 
 /// Edges between the facets of a faceted face bound one face only, and yet the surface goes on there.
-bool isFull(QOREdge* iEdge, const QORListPtrQORFace& iFaces) {
+bool IsFull(QOREdge* iEdge, const QORListPtrQORFace& iFaces) {
   return wallThicknessSwitches.fullEdges && iFaces.Size() == 1 && QORTopTools::IsAVUXPolyhedralTopology(iFaces[1]) &&
          iEdge->GetMeshBorderCode() == 0;
 }
 
-void addDiagnosis(const char* iKey, const QORListPtrQORBody& iPlaces, QORListPtrQORVUXDiagnosis& ioDiagnoses) {
-  if (!iPlaces.Size()) return;
-  auto* diagnosis = new QORVUXDiagnosis(iKey, catalogue);
-  diagnosis->SetLocation(iPlaces, QORListPtrQORBody());
-  ioDiagnoses.Append(diagnosis);
+QORWallThicknessEdge DescribeEdge(const QORTopOracle& iOracle, QOREdge* iEdge, const QORListPtrQORFace& iFaces,
+                                  const QORWallThicknessCells& iCells) {
+  if (iFaces.Size() < 2) return {};
+  if (iFaces.Size() > 2) return {nullptr, nullptr, 1, 1};
+  QORWallThicknessFace *const first = iCells.FindFace(iFaces[1]), *const second = iCells.FindFace(iFaces[2]);
+  QORTopSharpness meeting;
+  iEdge->GetSharpness(QORTopData(iOracle.GetSoftwareConfiguration()), iFaces[1], iFaces[2], meeting, first->GetShell());
+  return {first, second, meeting.kind, meeting.convexity};
+}
+
+QORWallThicknessVertex DescribeVertex(QORVertex* iVertex, QORBody* iBody, const QORWallThicknessCells& iCells) {
+  const std::unique_ptr<QORCellIterator> neighbours(QORVUXCheck(iVertex->CreateNeighbourIterator(iBody)));
+  QORWallThicknessVertex vertex;
+  while (QORCell* cell = neighbours->Next()) {
+    if (QORWallThicknessFace* face = iCells.FindFace(cell)) vertex.faces.AppendUnique(face);
+    const QORWallThicknessEdge* edge = iCells.FindEdge(cell);
+    if (edge && edge->kind == 1 && vertex.value != 1) vertex.value = edge->value;
+  }
+  return vertex;
+}
+
+/// Edges look at their faces, vertices at both.
+QORWallThicknessCells DescribeCells(QORTopOracle* iOracle, const QORListPtrQORShell& iShells, QORBody* iBody) {
+  QORWallThicknessCells cells;
+  for (QORShell* shell : iShells) {
+    QORListPtrQORCell faces;
+    shell->GetCells(2, faces);
+    for (QORCell* face : faces)
+      cells.faces[face] = std::make_unique<QORWallThicknessFace>(iOracle, face->CastToFace(), shell);
+  }
+  ForEachCell(iShells, 1, [&](QORCell* edge) {
+    if (!cells.FindEdge(edge))
+      cells.edges[edge] =
+          DescribeEdge(*iOracle, edge->CastToEdge(), FacesAlong(edge->CastToEdge(), iShells, iBody), cells);
+  });
+  ForEachCell(iShells, 0, [&](QORCell* vertex) {
+    if (!cells.FindVertex(vertex)) cells.vertices[vertex] = DescribeVertex(vertex->CastToVertex(), iBody, cells);
+  });
+  return cells;
 }
 
 }  // namespace
 
-// ------------------------------------------------------------------ making
-
 QORWallThicknessVolume* QORWallThicknessVolume::New(QORTopOracle* iOracle, QORBody* iBody, QORCell* iVolume) {
-  std::unique_ptr<QORWallThicknessVolume> volume(new QORWallThicknessVolume(iOracle, iBody));
+  std::unique_ptr<QORWallThicknessVolume> volume(new QORWallThicknessVolume(iOracle));
   for (int i = 1; i <= iVolume->GetNbDomains(); i++)
     if (QORShell* shell = iVolume->GetDomain(i)->CastToShell()) volume->_shells.Append(shell);
-  if (QORTopOpInError* error = CreateErrorWithInfo(iOracle, volume->_shells, iBody)) QORError::Throw(error);
-  volume->DecorateCells();
+  CheckClosed(iOracle, volume->_shells, iBody);
+  volume->_cells = DescribeCells(iOracle, volume->_shells, iBody);
   return volume.release();
 }
 
-QORWallThicknessVolume::QORWallThicknessVolume(QORTopOracle* iOracle, QORBody* iBody)
-    : QOROracleObject(iOracle), _body(iBody) {}
-
+QORWallThicknessVolume::QORWallThicknessVolume(QORTopOracle* iOracle) : QOROracleObject(iOracle) {}
 QORWallThicknessVolume::~QORWallThicknessVolume() = default;
 
-QORTopOpInError* QORWallThicknessVolume::CreateErrorWithInfo(QORTopOracle* iOracle, const QORListPtrQORShell& iShells,
-                                                             QORBody* iBody) {
+void QORWallThicknessVolume::CheckClosed(QORTopOracle* iOracle, const QORListPtrQORShell& iShells, QORBody* iBody) {
   QORListPtrQOREdge free, crowded;
-  forEachCell(iShells, 1, [&](QORCell* cell) {
+  ForEachCell(iShells, 1, [&](QORCell* cell) {
     QOREdge* edge = cell->CastToEdge();
-    const QORListPtrQORFace faces = facesAlong(edge, iShells, iBody);
-    if (faces.Size() < 2 && !isFull(edge, faces)) free.Append(edge);
+    const QORListPtrQORFace faces = FacesAlong(edge, iShells, iBody);
+    if (faces.Size() < 2 && !IsFull(edge, faces)) free.Append(edge);
     if (faces.Size() > 2) crowded.Append(edge);
   });
-  if (!free.Size()) return nullptr;  // walls that only touch along an edge can be measured
-  QORVUXOutput& out = QORVUXOutput::GetOut();
-  out << "CreateErrorWithInfo being called on Body[" << iBody->GetPersistentTag() << "]\n";
-  QORAutoBaseUtilities utilities(iOracle, iOracle->GetThreadContext());
-  // For each edge its faces, then the edge itself.
-  auto show = [&](const char* iWhat, const QORListPtrQOREdge& iEdges) {
-    QORListPtrQORBody places;
+  if (!free.Size()) return;  // walls that only touch along an edge can be measured
+  QORPersistentUtilities utilities(iBody->GetFactory(), iOracle->GetSoftwareConfiguration());
+  QORListPtrQORVUXDiagnosis messages;
+  int counts[2] = {0, 0};
+  const auto show = [&](const char* iKey, const QORListPtrQOREdge& iEdges) {
+    QORListPtrQORBody places;  // for each edge its faces, then the edge itself
     for (QOREdge* edge : iEdges) {
-      out << "CreateErrorWithInfo : " << iWhat << " edge[" << edge->GetPersistentTag() << "]\n";
       QORListPtrQORCell faces, itself;
-      faces.Append(facesAlong(edge, iShells, iBody));
+      faces.Append(FacesAlong(edge, iShells, iBody));
       itself.Append(edge);
       for (const QORListPtrQORCell* cells : {&faces, &itself})
         if (QORBody* place = utilities.CreateBodyFromCellPack(*cells)) places.Append(place);
     }
-    return places;
+    if (!places.Size()) return 0;
+    messages.Append(new QORVUXDiagnosis(iKey, "QORTopologicalOperators"));
+    messages[messages.Size()]->SetLocation(places, QORListPtrQORBody());
+    return places.Size();
   };
-  const QORListPtrQORBody freePlaces = show("free", free), crowdedPlaces = show("non-manifold", crowded);
-  QORListPtrQORVUXDiagnosis diagnoses;
-  addDiagnosis("TopOpInWTAVolumeContainsFreeEdge_ERR_8252", freePlaces, diagnoses);
-  addDiagnosis("TopOpInWTANonManifold_ERR_8251", crowdedPlaces, diagnoses);
-  auto* error =
-      new QORTopOpInError(crowdedPlaces.Size() > freePlaces.Size() ? "TopOpInWTANonManifold_ERR_8251"
-                                                                   : "TopOpInWTAVolumeContainsFreeEdge_ERR_8252",
-                          catalogue);
-  error->SetDiagnosisList(diagnoses);
-  return error;
+  counts[0] = show(QORWallsOpen, free);
+  counts[1] = show(QORWallsNonManifold, crowded);
+  QORFail(counts[1] > counts[0] ? QORWallsNonManifold : QORWallsOpen, messages);
 }
-
-// ------------------------------------------------------------------ what hangs on its cells
-
-void QORWallThicknessVolume::DecorateCells() {
-  const Decoration whileMaking(*this);  // edges look at their faces, vertices at both
-  for (QORShell* shell : _shells) {
-    QORListPtrQORCell faces;
-    shell->GetCells(2, faces);
-    for (QORCell* face : faces)
-      Decorate(face,
-               new QORWallThicknessFaceAttribute(new QORWallThicknessFace(GetOracle(), face->CastToFace(), shell)));
-  }
-  forEachCell(_shells, 1, [&](QORCell* edge) {
-    if (!QORWallThicknessEdgeAttribute::Get(edge)) DecorateEdge(edge->CastToEdge());
-  });
-  forEachCell(_shells, 0, [&](QORCell* vertex) {
-    if (!QORWallThicknessVertexAttribute::Get(vertex)) DecorateVertex(vertex->CastToVertex());
-  });
-}
-
-void QORWallThicknessVolume::DecorateEdge(QOREdge* iEdge) {
-  const QORListPtrQORFace faces = facesAlong(iEdge, _shells, _body);
-  if (faces.Size() == 2) {
-    QORWallThicknessFace* first = QORWallThicknessFaceAttribute::GetWallThicknessFace(faces[1]);
-    QORWallThicknessFace* second = QORWallThicknessFaceAttribute::GetWallThicknessFace(faces[2]);
-    QORTopSharpness meeting;
-    iEdge->GetSharpness(QORTopData(GetOracle()->GetSoftwareConfiguration()), faces[1], faces[2], meeting,
-                        first->GetShell());
-    Decorate(iEdge, new QORWallThicknessEdgeAttribute(first, second, meeting.kind, meeting.convexity));
-  } else if (faces.Size() < 2) {
-    Decorate(iEdge, new QORWallThicknessEdgeAttribute);
-  } else {
-    if (wallThicknessSwitches.traces)
-      WallThicknessTrace("DecorateCells") << "non-manifold edge[" << iEdge->GetPersistentTag() << "]\n";
-    Decorate(iEdge, new QORWallThicknessEdgeAttribute(nullptr, nullptr, 1, 1));
-  }
-}
-
-void QORWallThicknessVolume::DecorateVertex(QORVertex* iVertex) {
-  const std::unique_ptr<QORCellIterator> neighbours(QORVUXCheck(iVertex->CreateNeighbourIterator(_body)));
-  QORWallThicknessFaceList faces;
-  int value = 0;
-  while (QORCell* cell = neighbours->Next()) {
-    if (QORWallThicknessFace* face = QORWallThicknessFaceAttribute::GetWallThicknessFace(cell)) faces.Append(face);
-    const QORWallThicknessEdgeAttribute* edge = QORWallThicknessEdgeAttribute::Get(cell);
-    if (edge && edge->GetKind() == 1 && value != 1) value = edge->GetValue();
-  }
-  faces.RemoveDuplicates();
-  Decorate(iVertex, new QORWallThicknessVertexAttribute(faces, value));
-}
-
-void QORWallThicknessVolume::Decorate(QORCell* iCell, QORVUXAttribute* iAttribute) {
-  _attributes.emplace_back(iCell, iAttribute);
-  iCell->PutAttribute(iAttribute);
-}
-
-QORWallThicknessVolume::Decoration::Decoration(const QORWallThicknessVolume& iVolume) : _volume(iVolume) {
-  for (auto& [cell, attribute] : _volume._attributes) cell->PutAttribute(attribute);
-}
-
-QORWallThicknessVolume::Decoration::~Decoration() {
-  for (auto& [cell, attribute] : _volume._attributes) cell->RemoveAttribute(attribute->GetVUXAttrId());
-}
-
-// ------------------------------------------------------------------ what all measures need
 
 long QORWallThicknessVolume::GetSupportsAndCollidable(double iSag, QORWallThicknessFrontierSupportSet*& oSupports,
                                                       QORWallThicknessCollidablePolyhedron*& oCollidable) {
-  if (!_supports) _supports.reset(QORWallThicknessFrontierSupportSet::New(GetOracle(), _shells));
+  if (!_supports) _supports.reset(QORWallThicknessFrontierSupportSet::New(GetOracle(), _cells, _shells));
   if (!_collidable && _supports)
-    _collidable.reset(QORWallThicknessCollidablePolyhedron::New(GetOracle(), *_supports, iSag));
+    _collidable.reset(QORWallThicknessCollidablePolyhedron::New(GetOracle(), _cells, *_supports, iSag));
   oSupports = _supports.get();
   oCollidable = _collidable.get();
   return oSupports && oCollidable ? S_OK : E_FAIL;

@@ -1,78 +1,28 @@
-// Recording of wall-thickness runs: what goes into a case, and how it is read, dumped and compared.
+// Recording of wall-thickness runs: what goes into a case, and how it is dumped and compared.
 #include "Base/Stream.h"
 #include "Harness/Queries.h"
-#include "QORHalvoOpStreamFactory.h"
 #include "QORTopWallThickness3DImpl.h"
-#include "RecordedRun.h"
 #include "Topology/Queries.h"
-#include "Topology/RecordFields.h"
 #include "WTAResultStream.h"
 #include "WallThicknessSwitches.h"
 
-namespace {
-
-struct Settings {
-  int method = 0;
-  bool automaticSag = false, automaticMaxLength = false;
-  double sag = 0, maxLength = 0;
-
-  void Stream(QORVUXStream& ioStream) {
-    QORRecordFields fields(ioStream);
-    fields("_Method", method);
-    fields("_AutomaticSagP", automaticSag);
-    fields("_Sag", sag);
-    fields("_AutomaticMaxLengthP", automaticMaxLength);
-    fields("_MaxLength", maxLength);
-  }
-};
-
-}  // namespace
-
-const QORString* QORTopWallThickness3DImpl::GetOperatorId() {
-  static const QORString id("WallThickness3D");
-  return &id;
+void QORTopWallThickness3DImpl::Describe(QORRecordFields& ioFields) {
+  ioFields("_Method", _method);
+  ioFields("_AutomaticSagP", _automaticSag);
+  ioFields.Length("_Sag", _sag);
+  ioFields("_AutomaticMaxLengthP", _automaticMaxLength);
+  ioFields.Length("_MaxLength", _maxLength);
+  if (_method != QORTopWallThickness3D::NormalRayMethod) _method = QORTopWallThickness3D::SphereMethod;
+  if (_automaticSag || _automaticMaxLength) _automaticSag = _automaticMaxLength = true;  // both or none
 }
 
-QORExtVUXReplay* QORTopWallThickness3DImpl::IsRecordableExt(short& oLevel, short& oVersion) {
-  oLevel = 1, oVersion = 2;
-  return new QORHalvoOpStreamFactory;
-}
+void QORTopWallThickness3D::Describe(QORRecordFields& ioFields) { GetWallThickness3DImpl().Describe(ioFields); }
 
-void QORTopWallThickness3DImpl::WriteInputExt(QORVUXStream& ioStream) {
-  if (wallThicknessSwitches.traces) WallThicknessTrace("QORTopWallThickness3DImpl::WriteInputExt") << "\n";
-  QORTopWallThicknessImpl::WriteInputExt(ioStream);
-  long long position = 0;
-  short mark = 0;
-  ioStream.OpenWriteStreamHeader(1, "", position, mark);
-  Settings{_method, _automaticSag, _automaticMaxLength, _sag, _maxLength}.Stream(ioStream);
-  ioStream.CloseWriteStreamHeader(position, mark);
-}
-
-extern "C" QORExport QORVUXOperator* QORLoadWallThickness3D(QORVUXStream& ioStream, short, short iVersion) {
-  constexpr const char* where = "QORLoadWallThickness3D";
-  RecordedRun run(ioStream);
-  long long position = 0;
-  short mark = 0;
-  if (iVersion < 1 || iVersion > 2 || !ioStream.OpenReadStreamHeader(1, "", position, mark)) return nullptr;
-  Settings settings;
-  settings.Stream(ioStream);
-  ioStream.CloseReadStreamHeader(position, mark);
-  auto* body = run.others.Size() == 1 ? dynamic_cast<QORBody*>(run.others[1]) : nullptr;
-  if (wallThicknessSwitches.traces) WallThicknessTrace(where) << " inputBody " << (body ? "defined" : "NULL") << "\n";
-  QORTopWallThickness3D* operation = QORCreateTopWallThickness3D(run.factory, run.data, body);
-  if (wallThicknessSwitches.traces) WallThicknessTrace(where) << " op " << (operation ? "defined" : "NULL") << "\n";
-  if (!operation) return nullptr;
-  if (settings.method == QORTopWallThickness3D::NormalRayMethod)
-    operation->UseNormalRayMethod();
-  else if (settings.method != QORTopWallThickness3D::SphereMethod && wallThicknessSwitches.traces)
-    WallThicknessTrace(where) << " warning : unrecognized method index\n";
-  if (!settings.automaticSag && !settings.automaticMaxLength)
-    operation->SetTessellationSettings(run.ratio * settings.sag, run.ratio * settings.maxLength);
-  return run.Complete(operation);
+QORImplementRecord(QORTopWallThickness3D, WallThickness3D, .header = "") {
+  return QORCreateTopWallThickness3D(iFactory, iData, iInputs.Other(1));
 }
 
 void QORTopWallThickness3DImpl::WriteOutputExt(QORVUXStream& ioStream) {
-  if (wallThicknessSwitches.traces) WallThicknessTrace("QORTopWallThickness3DImpl::WriteOutputExt") << "\n";
   QORTopWallThicknessImpl::WriteOutputExt(ioStream);
   if (_context.GetOracle()) WTAResultStream(_context.GetOracle(), _polyhedralBody.get()).Write(ioStream);
 }

@@ -7,6 +7,7 @@
 #include "Geometry/Factory.h"
 #include "Ground/ShapeGroups.h"
 #include "Operators/Domains.h"
+#include "Topology/Places.h"
 #include "Topology/Queries.h"
 
 QORVUXImplementMetaClass(QORChecker, QORTopOperator);
@@ -133,13 +134,7 @@ void QORBodyChecker::SetChecks(const QORRawCollint& iChecks) {
 }
 
 void QORBodyChecker::Add(const char* iText, const QORListPtrQORCell& iFaces) {
-  QORBody* place = _factory->CreateBody();
-  QORListPtrQORDomain domains;
-  QORTopCreateDomains(place, iFaces, QORRawCollint(), domains, _data.GetSoftwareConfiguration()).Run();
-  place->Complete();
-  place->Freeze();
-  _problems.push_back(new QORVUXDiagnosis(iText, "QORTopologicalOperators"));
-  _problems.back()->SetLocation(place);
+  _problems.push_back(QORCreateDiagnosis(iText, _factory, iFaces));
 }
 
 int QORBodyChecker::Run() {

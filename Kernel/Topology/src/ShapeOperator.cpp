@@ -26,9 +26,7 @@ struct QORShapeRun::Work {
 namespace {
 
 QORVUXDiagnosis* DiagnosisOf(const QORShapeFault& iFault, QORGeoFactory* iFactory) {
-  auto* diagnosis = new QORVUXDiagnosis(iFault.reason.c_str(), QORTopologyCatalogue);
-  diagnosis->SetLocation(QORCreatePlace(iFactory, iFault.cells));
-  return diagnosis;
+  return QORCreateDiagnosis(iFault.reason.c_str(), QORCreatePlace(iFactory, iFault.cells));
 }
 
 [[noreturn]] void Raise(const std::vector<QORShapeFault>& iFaults, QORGeoFactory* iFactory) {

@@ -1,0 +1,40 @@
+#include "BodyPair.h"
+
+#include <memory>
+
+#include "Geometry/Curves.h"
+#include "Geometry/SurfaceMaking.h"
+#include "Topology/Objects.h"
+
+QORListPtrQORFace FacesOf(QORBody* iBody) {
+  QORListPtrQORCell cells;
+  iBody->GetCells(2, cells);
+  QORListPtrQORFace faces(cells.Size());
+  for (QORCell* cell : cells) faces.Append(cell->CastToFace());
+  return faces;
+}
+
+int BodyPair::CountFaces(QORBodySide iSide) const {
+  int vertices, edges, faces, volumes;
+  _bodies[iSide]->GetNbCells(vertices, edges, faces, volumes);
+  return faces;
+}
+
+bool BodyPair::MeetAlike(QORBodySide iSide, QORFace* iFace1, QORFace* iFace2, QORFace* iOther1, QORFace* iOther2) {
+  const QORListPtrQOREdge edges = _looks[iSide].GetCommonEdges(iFace1, iFace2);
+  const QORListPtrQOREdge others = _looks[QOROtherSide(iSide)].GetCommonEdges(iOther1, iOther2);
+  if (!edges.Size() || edges.Size() != others.Size()) return false;
+  if (edges.Size() > 1) return true;
+  QORTopSharpness sharpness, otherSharpness;
+  edges[1]->GetSharpness(QORTopData(_configuration), iFace1, iFace2, sharpness);
+  others[1]->GetSharpness(QORTopData(_configuration), iOther1, iOther2, otherSharpness);
+  return sharpness.kind == otherSharpness.kind && sharpness.convexity == otherSharpness.convexity &&
+         edges[1]->GetCurve()->GetReferenceCurve()->IsSameTypeAs(others[1]->GetCurve()->GetReferenceCurve());
+}
+
+bool BodyPair::AreOnOneSurface(QORFace* iFace1, QORFace* iFace2) const {
+  if (iFace1->GetSurface() == iFace2->GetSurface()) return true;
+  const std::unique_ptr<QORIdenticalSurSur> identity(
+      QORCreateIdentical(iFace1->GetFactory(), _configuration, iFace1->GetSurface(), iFace2->GetSurface()));
+  return identity && identity->IsIdentical();
+}

@@ -1,0 +1,272 @@
+#include "MatchReview.h"
+
+#include <algorithm>
+
+#include "Topology/Objects.h"
+
+namespace {
+
+/// Joins the match of a neighbour on the same surface: one of the bodies has the face in two parts.
+bool JoinMatchOf(FaceMatches& ioMatches, QORBodySide iSide, QORFace* iFace, const QORFace* iNeighbour) {
+  if (const int pair = ioMatches.perfect.Locate(iSide, iNeighbour)) {
+    QORListPtrQORFace sets[2];
+    sets[iSide].Append(ioMatches.perfect.GetFace(iSide, pair));
+    sets[iSide].Append(iFace);
+    sets[QOROtherSide(iSide)].Append(ioMatches.perfect.GetFace(QOROtherSide(iSide), pair));
+    QORRawColldouble distances;
+    distances.Append(ioMatches.perfect.GetDistance(pair));
+    ioMatches.perfect.Remove(pair);
+    ioMatches.perfect.Compact();
+    ioMatches.perfectSets.Append(sets[QORBody1], sets[QORBody2], distances);
+  } else if (const int partial = ioMatches.partialSets.Locate(iSide, iNeighbour)) {
+    ioMatches.partialSets.AddFace(partial, iSide, iFace);
+  } else if (const int perfect = ioMatches.perfectSets.Locate(iSide, iNeighbour)) {
+    ioMatches.perfectSets.AddFace(perfect, iSide, iFace);
+  } else {
+    return false;
+  }
+  ioMatches.used[iSide].Insert(iFace);
+  return true;
+}
+
+void JoinDividedFaces(MapWork& ioWork) {
+  for (QORBodySide side : {QORBody1, QORBody2})
+    for (QORFace* face : FacesOf(ioWork.bodies[side])) {
+      if (ioWork.matches.IsUsed(side, face)) continue;
+      for (QORFace* neighbour : ioWork.bodies.GetNeighbours(side, face))
+        if (ioWork.bodies.AreOnOneSurface(face, neighbour) && JoinMatchOf(ioWork.matches, side, face, neighbour)) break;
+    }
+}
+
+bool DoNeighboursAgree(MapWork& ioWork, QORFace* iFace1, QORFace* iFace2) {
+  const SimilarFacesMap& pairs = ioWork.matches.perfect;
+  int matched1 = 0, matched2 = 0, agreeing = 0;
+  for (QORFace* neighbour : ioWork.bodies.GetNeighbours(QORBody2, iFace2))
+    matched2 += pairs.Contains(QORBody2, neighbour);
+  for (QORFace* neighbour : ioWork.bodies.GetNeighbours(QORBody1, iFace1))
+    if (QORFace* partner = pairs.GetPartner(QORBody1, neighbour)) {
+      matched1++;
+      agreeing += ioWork.bodies.MeetAlike(QORBody1, iFace1, neighbour, iFace2, partner);
+    }
+  if (!matched1 && !matched2) return true;
+  if (matched1 && matched2) {
+    // Seen from either side: a hole that went and a notch that was rounded may have one neighbour in common.
+    const int others = matched1 + matched2 - 2 * agreeing;
+    if (others <= agreeing) return true;
+    if (others > 2 * agreeing) return false;
+  }
+  return ioWork.boxes.Allows(iFace1, iFace2, {PlaceTest::Places});
+}
+
+/// Gives up pairs whose neighbours are matched with something else.
+void GiveUpLonelyPairs(MapWork& ioWork) {
+  ioWork.matches.KeepPairs([&](QORFace* face1, QORFace* face2) {
+    return ioWork.IsKnown(face1, face2) || DoNeighboursAgree(ioWork, face1, face2);
+  });
+}
+
+/// Faces all of whose neighbours are matched, when just one face lies between the partners of these.
+void MatchEnclosedFaces(MapWork& ioWork) {
+  if (!ioWork.IsAnythingLeft()) return;
+  BodyPair& bodies = ioWork.bodies;
+  const auto isEnclosed = [&](QORBodySide side, QORFace* face) {
+    return !ioWork.matches.IsUsed(side, face) &&
+           std::ranges::all_of(bodies.GetNeighbours(side, face),
+                               [&](QORFace* neighbour) { return ioWork.matches.IsUsed(side, neighbour); });
+  };
+  for (QORFace* face : FacesOf(bodies[QORBody1])) {
+    if (!isEnclosed(QORBody1, face)) continue;
+    QORFaceHashTable partners, fitting;
+    for (QORFace* neighbour : bodies.GetNeighbours(QORBody1, face))
+      partners.Insert(ioWork.matches.GetPartners(QORBody1, neighbour));
+    for (int i = 1; i <= partners.Size(); i++)
+      for (QORFace* candidate : bodies.GetNeighbours(QORBody2, partners[i])) {
+        if (!isEnclosed(QORBody2, candidate) || fitting.Contains(candidate)) continue;
+        if (!bodies.Look(QORBody1, face).carrier->IsSameTypeAs(bodies.Look(QORBody2, candidate).carrier)) continue;
+        const QORListPtrQORFace& around = bodies.GetNeighbours(QORBody2, candidate);
+        const int common =
+            int(std::ranges::count_if(around, [&](QORFace* neighbour) { return partners.Contains(neighbour); }));
+        if (common != around.Size() && common != partners.Size()) continue;
+        if (ioWork.boxes.Allows(face, candidate, {PlaceTest::Directions})) fitting.Insert(candidate);
+      }
+    if (fitting.Size() == 1) ioWork.matches.Record(face, fitting[1], -1);
+  }
+}
+
+/// Takes the candidates that are left alone when the places are compared.
+void MatchSingleCandidates(MapWork& ioWork, SimilarFacesList& ioCandidates) {
+  for (SimilarFacesList::Entry& entry : ioCandidates) {
+    if (ioWork.matches.IsUsed(QORBody1, entry.face)) continue;
+    entry.Prune([&](QORFace* candidate) { return ioWork.boxes.Allows(entry.face, candidate, {PlaceTest::Places}); });
+    if (entry.candidates.Size() == 1) ioWork.matches.Record(entry.face, entry.candidates[1], -1);
+  }
+}
+
+/// What body 1 could not find from its side body 2 may find from the other.
+void SearchBackwards(MapWork& ioWork, PlaceTest iTest) {
+  if (!ioWork.IsAnythingLeft()) return;
+  MatchSearch search(ioWork, QORBody2, iTest);
+  search.MatchLonely(ioWork.threshold);
+  for (SimilarFacesList::Entry& entry : search.back) {
+    if (ioWork.matches.IsUsed(QORBody1, entry.face)) continue;
+    entry.Prune([&](QORFace* candidate) {
+      return ioWork.boxes.Allows(entry.face, candidate, {PlaceTest::Places, iTest.isLenient});
+    });
+    if (entry.candidates.Size() == 1) ioWork.matches.Record(entry.face, entry.candidates[1], -1);
+  }
+  search.MatchByNearest(true, false);
+  search.MatchByNearest(true, true);
+}
+
+// ------------------------------------------------------------------ several faces on one surface
+
+/// Faces without partner, those on one surface together.
+std::vector<QORListPtrQORFace> GroupBySurface(MapWork& ioWork, QORBodySide iSide) {
+  BodyPair& bodies = ioWork.bodies;
+  std::vector<QORListPtrQORFace> groups;
+  for (QORFace* face : FacesOf(bodies[iSide])) {
+    if (ioWork.matches.IsUsed(iSide, face)) continue;
+    auto group = std::ranges::find_if(groups, [&](const QORListPtrQORFace& one) {
+      return bodies.Look(iSide, face).carrier->IsSameTypeAs(bodies.Look(iSide, one[1]).carrier) &&
+             bodies.AreOnOneSurface(face, one[1]);
+    });
+    if (group == groups.end()) group = groups.emplace(groups.end());
+    group->Append(face);
+  }
+  return groups;
+}
+
+/// Whether most matched faces of one neighbourhood have their partners in the other.
+bool DoMostAgree(const FaceMatches& iMatches, QORBodySide iSide, const QORFaceHashTable& iNeighbours,
+                 const QORFaceHashTable& iOthers) {
+  int agreeing = 0, others = 0;
+  for (int i = 1; i <= iNeighbours.Size(); i++)
+    if (QORFace* partner = iMatches.perfect.GetPartner(iSide, iNeighbours[i]))
+      (iOthers.Contains(partner) ? agreeing : others)++;
+  return agreeing > others;
+}
+
+bool AreConnected(QORBody* iBody, const QORListPtrQORFace& iFaces) {
+  QORListPtrQORCell cells, sorted;
+  QORRawCollint sizes;
+  cells.Append(iFaces);
+  iBody->GetConnexSets(cells, sorted, sizes);
+  return sizes.Size() == 1;
+}
+
+/// Faces on one surface may be cut in other places in the two bodies. They match as sets when more of their matched
+/// neighbours agree than disagree, seen from either side: a hole that went and a fillet that came have one neighbour in
+/// common.
+void MatchFacesOfOneSurface(MapWork& ioWork, SimilarFacesList& ioCandidates) {
+  if (!ioWork.IsAnythingLeft()) return;
+  constexpr double kWidest = 10;
+  BodyPair& bodies = ioWork.bodies;
+  FaceMatches& matches = ioWork.matches;
+  const std::vector<QORListPtrQORFace> images = GroupBySurface(ioWork, QORBody2);
+  const auto neighboursOf = [&](QORBodySide side, const QORListPtrQORFace& group) {
+    QORFaceHashTable neighbours;
+    for (QORFace* face : group) neighbours.Insert(bodies.GetNeighbours(side, face));
+    return neighbours;
+  };
+  for (const QORListPtrQORFace& group : GroupBySurface(ioWork, QORBody1)) {
+    QORFaceHashTable candidates;
+    QORRawColldouble distances;
+    for (QORFace* face : group) {
+      SimilarFacesList::Entry& entry = ioCandidates.FindOrAdd(face);
+      const auto isFree = [&](QORFace* candidate) { return !matches.IsUsed(QORBody2, candidate); };
+      if (!entry.candidates.Size() || !std::ranges::all_of(entry.candidates, isFree))
+        entry = ioWork.similarity.FindCandidates(QORBody1, face, kWidest, matches, true);
+      candidates.Insert(entry.candidates);
+      distances.Append(entry.distances);
+    }
+    if (!candidates.Size()) continue;
+    const QORFaceHashTable around = neighboursOf(QORBody1, group);
+    for (const QORListPtrQORFace& image : images) {
+      if (group.Size() == 1 && image.Size() == 1) continue;
+      if (matches.IsUsed(QORBody2, image[1])) continue;
+      if (!bodies.Look(QORBody1, group[1]).carrier->IsSameTypeAs(bodies.Look(QORBody2, image[1]).carrier)) continue;
+      QORFaceHashTable members;
+      members.Insert(image);
+      if (!members.Contains(candidates)) continue;
+      const QORFaceHashTable there = neighboursOf(QORBody2, image);
+      if (!DoMostAgree(matches, QORBody1, around, there) || !DoMostAgree(matches, QORBody2, there, around)) continue;
+      const bool whole = AreConnected(bodies[QORBody1], group) && AreConnected(bodies[QORBody2], image);
+      matches.RecordSets(whole ? matches.perfectSets : matches.partialSets, group, image, distances);
+      break;
+    }
+  }
+}
+
+/// Two faces that match two others become pairs where the boxes tell which is which.
+void DivideSets(const BoxRelation& iBoxes, SimilarFaceSetsMap& ioSets, SimilarFacesMap& ioPairs) {
+  if (!iBoxes.IsKnown()) return;
+  const auto allows = [&](QORFace* face1, QORFace* face2) {
+    return iBoxes.Allows(face1, face2, {PlaceTest::Directions});
+  };
+  for (int i = ioSets.Size(); i >= 1; i--) {
+    const QORListPtrQORFace ones = ioSets[i].faces[QORBody1], others = ioSets[i].faces[QORBody2];
+    if (ones.Size() != 2 || others.Size() != 2) continue;
+    const int straight = allows(ones[1], others[1]) + allows(ones[2], others[2]);
+    const int crossed = allows(ones[2], others[1]) + allows(ones[1], others[2]);
+    if (std::max(straight, crossed) != 2 || std::min(straight, crossed) != 0) continue;
+    ioSets.Remove(i);
+    ioPairs.Append(ones[1], others[straight ? 1 : 2], -1);
+    ioPairs.Append(ones[2], others[straight ? 2 : 1], -1);
+  }
+}
+
+}  // namespace
+
+void ReviewMatches(MapWork& ioWork, SimilarFacesList& ioCandidates) {
+  GiveUpLonelyPairs(ioWork);  // first: others would join wrong matches
+  JoinDividedFaces(ioWork);
+  MatchEnclosedFaces(ioWork);
+  SearchBackwards(ioWork, {PlaceTest::Places});
+  SearchBackwards(ioWork, {PlaceTest::Directions});
+  MatchSingleCandidates(ioWork, ioCandidates);
+  MatchFacesOfOneSurface(ioWork, ioCandidates);
+  GiveUpLonelyPairs(ioWork);
+  JoinDividedFaces(ioWork);
+  SearchBackwards(ioWork, {PlaceTest::DirectionsOfPlaces, true});
+  GiveUpLonelyPairs(ioWork);
+  JoinDividedFaces(ioWork);
+  MatchEnclosedFaces(ioWork);
+  DivideSets(ioWork.boxes, ioWork.matches.perfectSets, ioWork.matches.perfect);
+  DivideSets(ioWork.boxes, ioWork.matches.partialSets, ioWork.matches.partial);
+}
+
+// ------------------------------------------------------------------ perfect or partial
+
+void FindPartialMatches(MapWork& ioWork) {
+  BodyPair& bodies = ioWork.bodies;
+  FaceMatches& matches = ioWork.matches;
+  const auto demote = [&](auto iIsPerfect) {
+    for (int i = 1; i <= matches.perfect.Size(); i++) {
+      QORFace *face1 = matches.perfect.GetFace(QORBody1, i), *face2 = matches.perfect.GetFace(QORBody2, i);
+      if (iIsPerfect(face1, face2)) continue;
+      matches.partial.Append(face1, face2, matches.perfect.GetDistance(i));
+      matches.perfect.Remove(i);
+    }
+    matches.perfect.Compact();
+  };
+  const auto isSurrounded = [&](QORBodySide side, QORFace* face) {
+    return std::ranges::all_of(bodies.GetNeighbours(side, face),
+                               [&](QORFace* neighbour) { return matches.IsUsed(side, neighbour); });
+  };
+  demote(
+      [&](QORFace* face1, QORFace* face2) { return isSurrounded(QORBody1, face1) && isSurrounded(QORBody2, face2); });
+  // Each neighbour of the first face must have a partner beside the second, and nothing else may lie there.
+  demote([&](QORFace* face1, QORFace* face2) {
+    QORFaceHashTable partners;
+    for (QORFace* neighbour : bodies.GetNeighbours(QORBody1, face1)) {
+      bool isBeside = false;
+      for (QORFace* partner : matches.GetPartners(QORBody1, neighbour)) {
+        if (!bodies.AreNeighbours(QORBody2, partner, face2)) continue;
+        partners.Insert(partner);
+        isBeside = true;
+      }
+      if (!isBeside) return false;
+    }
+    return partners.Size() >= bodies.GetNeighbours(QORBody2, face2).Size();
+  });
+}
