@@ -52,7 +52,7 @@ QORBody* QORhvoJointOffset::Run() {
                                                    offset->Run();
                                                    result = QORhvoNeeded(offset->GetResult());
                                                  },
-                                                 [](QORListPtrQORFace&) {}},
+                                                 [&](QORListPtrQORFace& oFaces) { offset->GetTrickyFaces(oFaces); }},
                                                 tricky);
     if (failure) _context.RemoveObject(std::exchange(result, nullptr));
     if (result) _context.TransferWarnings(offset->GetInternalOperator());

@@ -60,7 +60,8 @@ std::unique_ptr<QORError> QORhvoUtilOperator::RunWithoutRoundings(QORhvoHybridVa
   auto error = QORTry(iOffset.run);
   if (!error) return nullptr;
   iOffset.getTrickyFaces(oTricky);
-  if (isAsked) return error;
+  auto isRounding = [&](QORFace* face) { return IsRounding(ioContext, face, iSkin); };
+  if (isAsked || (oTricky.Size() && std::none_of(oTricky.begin(), oTricky.end(), isRounding))) return error;
   iOffset.setWithoutVanishing(true);
   if (const auto again = QORTry(iOffset.run)) return error;
   QORListPtrQORCell faces, gone;
@@ -71,8 +72,7 @@ std::unique_ptr<QORError> QORhvoUtilOperator::RunWithoutRoundings(QORhvoHybridVa
     if (std::none_of(images.begin(), images.end(), [](QORCell* image) { return image->CastToFace(); }))
       gone.Append(face);
   }
-  if (std::any_of(gone.begin(), gone.end(),
-                  [&](QORCell* face) { return !IsRounding(ioContext, face->CastToFace(), iSkin); }))
+  if (!std::all_of(gone.begin(), gone.end(), [&](QORCell* face) { return isRounding(face->CastToFace()); }))
     return error;
   ioContext.GetOperator()->Warn(QORhvoRoundingsVanish, gone);
   return nullptr;

@@ -329,6 +329,7 @@ class QORTopVarOffsetBridge::Work : public QORShapeOperator {
     }
     constexpr double beyond = 1.1;
     offsets::Terms terms;
+    terms.work = 0;  // a skin that crosses itself after the move fails in any case
     terms.poll = poll, terms.progress = [&] { return ioRun.GetProgress(); };
     for (double distance : {beyond * enough, farthest}) {
       if (!distance || (std::abs(distance) > std::abs(farthest) && distance != farthest)) continue;
