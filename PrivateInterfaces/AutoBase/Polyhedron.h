@@ -105,12 +105,13 @@ class QORExport QORAutoBasePolyhedron : public QOROracleObject {
   /// of the triangle. 0: they have no face in common.
   int ComputeVertexContexts(int iFirst, double iFirstWeight, int iSecond, double iSecondWeight, bool iOnBorder,
                             bool iSnap);
+  /// The places of such a vertex; null when both have no face in common.
+  std::unique_ptr<QORAutoBaseUVWContextSet> CreatePlaceBetween(int iFirst, double iFirstWeight, int iSecond,
+                                                               double iSecondWeight) const;
   int AddVertex(const QORMathPoint& iPoint, QORAutoBasePolyhedronVertexAttribute* iAttribute);  // taken over
 
   /// Deletes all records on the triangles and vertices of a polygon, with those chained to them, before it is removed.
   static void DeleteAttributes(QORCldPolygon* ioPolygon, bool iChained = true);
-  /// For debugging: the triangles of each state as a polygon of its own.
-  void DumpPolygons(const char* iCheckPoint);
 
  private:
   QORVar<QORIPolyMesh> _mesh;

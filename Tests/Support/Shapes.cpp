@@ -16,12 +16,14 @@
 #include <BRepPrimAPI_MakePrism.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
+#include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GC_MakeArcOfCircle.hxx>
 #include <GeomAPI_PointsToBSplineSurface.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_BezierCurve.hxx>
+#include <Geom_CylindricalSurface.hxx>
 #include <TColgp_Array1OfPnt.hxx>
 #include <TColgp_Array2OfPnt.hxx>
 #include <TopExp.hxx>
@@ -227,6 +229,14 @@ QORBody* TwinBoxes(QORGeoFactory* iFactory) {
   return FromOcct(iFactory, Glued({OcctBox(10, 10, 10), OcctBox(10, 10, 10, gp_Pnt(10, 0, 0))}));
 }
 
+QORBody* BoxesOnOneEdge(QORGeoFactory* iFactory) {
+  TopoDS_Shell shell;
+  BRep_Builder().MakeShell(shell);
+  const TopoDS_Shape boxes = Glued({OcctBox(10, 10, 10), OcctBox(10, 10, 10, gp_Pnt(10, 0, 10))});
+  for (TopExp_Explorer face(boxes, TopAbs_FACE); face.More(); face.Next()) BRep_Builder().Add(shell, face.Current());
+  return FromOcct(iFactory, shell);
+}
+
 QORBody* SplitBar(QORGeoFactory* iFactory) {
   return FromOcct(iFactory, BRepAlgoAPI_Fuse(OcctBox(10, 10, 10), OcctBox(10, 10, 10, gp_Pnt(10, 0, 0))).Shape());
 }
@@ -333,6 +343,31 @@ QORBody* SplineFace(QORGeoFactory* iFactory) {
 QORBody* ClosedSpline(QORGeoFactory* iFactory) {
   TopoDS_Face side = BRepPrimAPI_MakeCylinder(2, 3).Face();
   return FromOcct(iFactory, BRepBuilderAPI_NurbsConvert(side, true).Shape());
+}
+
+QORBody* BentStripATurnApart(QORGeoFactory* iFactory) {
+  const Handle(Geom_Surface) surface = new Geom_CylindricalSurface(gp_Ax3(), 2);
+  const TopoDS_Face one = BRepBuilderAPI_MakeFace(surface, M_PI - 0.8, M_PI, 0, 3, 1e-7).Face();
+  const TopoDS_Face other = BRepBuilderAPI_MakeFace(surface, 3 * M_PI, 3 * M_PI + 0.8, 0, 3, 1e-7).Face();
+  double first, last;
+  auto edgeAt = [&](const TopoDS_Face& face, double u) {
+    for (TopExp_Explorer edge(face, TopAbs_EDGE);; edge.Next())
+      if (const TopoDS_Edge& found = TopoDS::Edge(edge.Current());
+          std::abs(BRep_Tool::CurveOnSurface(found, face, first, last)->Value((first + last) / 2).X() - u) < 1e-9)
+        return TopoDS::Edge(found.Oriented(TopAbs_FORWARD));
+  };
+  const TopoDS_Edge kept = edgeAt(one, M_PI), gone = edgeAt(other, 3 * M_PI);
+  BRep_Builder().UpdateEdge(kept, BRep_Tool::CurveOnSurface(kept, one, first, last),
+                            BRep_Tool::CurveOnSurface(gone, other, first, last), one, 1e-7);
+  BRepTools_ReShape join;
+  join.Replace(gone, kept);
+  join.Replace(TopExp::FirstVertex(gone), TopExp::FirstVertex(kept));
+  join.Replace(TopExp::LastVertex(gone), TopExp::LastVertex(kept));
+  TopoDS_Shell shell;
+  BRep_Builder().MakeShell(shell);
+  BRep_Builder().Add(shell, one);
+  BRep_Builder().Add(shell, join.Apply(other));
+  return FromOcct(iFactory, shell);
 }
 
 QORBody* OpenBox(QORGeoFactory* iFactory) {

@@ -39,6 +39,8 @@ QORExport QORBody* RibbedPlate(QORGeoFactory* iFactory, int iRibs = 3);
 QORExport QORBody* StuddedPlate(QORGeoFactory* iFactory, int iCount);
 /// Boxes 10 x 10 x 10 side by side along x; the face between them is one face.
 QORExport QORBody* TwinBoxes(QORGeoFactory* iFactory);
+/// Boxes 10 x 10 x 10 that stand on each other by one edge only: one shell, four faces at that edge.
+QORExport QORBody* BoxesOnOneEdge(QORGeoFactory* iFactory);
 /// A bar 20 x 10 x 10 along x whose long faces are each in two halves.
 QORExport QORBody* SplitBar(QORGeoFactory* iFactory);
 /// A cylinder of radius and height 10 with a groove in its top, from radius 4 to 5 and 3 deep.
@@ -69,6 +71,9 @@ QORExport QORBody* SquareWithFatVertex(QORGeoFactory* iFactory);
 QORExport QORBody* SplineFace(QORGeoFactory* iFactory);
 /// The side of a cylinder, radius 2 and height 3, as a spline surface.
 QORExport QORBody* ClosedSpline(QORGeoFactory* iFactory);
+/// Two pieces of one cylinder surface, radius 2, each 0.8 rad wide and 3 high, side by side. The parameters of the
+/// second are those of the next turn.
+QORExport QORBody* BentStripATurnApart(QORGeoFactory* iFactory);
 /// The five faces of a box 10 x 10 x 10 without its top.
 QORExport QORBody* OpenBox(QORGeoFactory* iFactory);
 /// Three rectangles 10 x 10 that meet in one edge on the y axis, at 0, 90 and 180 degrees.

@@ -64,7 +64,7 @@ void Support::SetFaces(const QORListPtrQORPersistentFace& iFaces) {
   for (QOREdge* edge : edges) {
     QORFace* faces[2];
     const int onShell = QORTopTools::GetBnddFacesOnShell(edge, _shell, body, faces, 2);
-    if (uses[edge] == 1) {
+    if (uses[edge] == 1 && onShell <= 2) {
       edge->AddRef();
       _borderEdges.Append(edge);
       if (onShell == 1) _freeEdges.Append(edge);

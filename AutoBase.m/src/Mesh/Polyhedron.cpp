@@ -96,12 +96,39 @@ int QORAutoBasePolyhedron::AddVertex(const QORMathPoint& iPoint, VertexAttribute
   return vertex;
 }
 
+std::unique_ptr<QORAutoBaseUVWContextSet> QORAutoBasePolyhedron::CreatePlaceBetween(int iFirst, double iFirstWeight,
+                                                                                    int iSecond,
+                                                                                    double iSecondWeight) const {
+  using Places = QORAutoBaseUVWContextSet;
+  const Places &first = *QORVUXCheck(_vertices[iFirst].GetContextSet()),
+               &second = *QORVUXCheck(_vertices[iSecond].GetContextSet());
+  const auto between = [&](QORFace* iFace) {
+    return std::unique_ptr<Places>(
+        Places::CreateBarycenter(first, iFirstWeight, second, iSecondWeight, GetOracle(), _surfaceTolerance, iFace));
+  };
+  std::unique_ptr<Places> places = between(nullptr);
+  if (!places || !places->GetNbWContexts() || _surfaceTolerance <= 0) return places;
+
+  // Both may lie on one edge while the side cuts across a face: through a disc, say.
+  QORMathPoint from, to, onEdge;
+  _mesh->GetPosition(iFirst, from), _mesh->GetPosition(iSecond, to);
+  places->GetWContext(1).GetMathPoint(onEdge);
+  const QORMathPoint straight = from + (to - from) * iSecondWeight;
+  double least = onEdge.DistanceTo(straight);
+  if (least <= _surfaceTolerance) return places;
+  for (int i = 1; i <= first.GetNbUVContexts(); i++) {
+    std::unique_ptr<Places> across = between(first.GetUVContext(i).GetFace());
+    if (!across || !across->GetNbUVContexts()) continue;
+    QORMathPoint point;
+    across->GetUVContext(1).GetMathPoint(point);
+    if (point.DistanceTo(straight) < least) least = point.DistanceTo(straight), places = std::move(across);
+  }
+  return places;
+}
+
 int QORAutoBasePolyhedron::ComputeVertexContexts(int iFirst, double iFirstWeight, int iSecond, double iSecondWeight,
                                                  bool iOnBorder, bool iSnap) {
-  const VertexAttribute &first = _vertices[iFirst], &second = _vertices[iSecond];
-  std::unique_ptr<QORAutoBaseUVWContextSet> places(QORAutoBaseUVWContextSet::CreateBarycenter(
-      *QORVUXCheck(first.GetContextSet()), iFirstWeight, *QORVUXCheck(second.GetContextSet()), iSecondWeight,
-      GetOracle(), _surfaceTolerance));
+  std::unique_ptr<QORAutoBaseUVWContextSet> places = CreatePlaceBetween(iFirst, iFirstWeight, iSecond, iSecondWeight);
   if (!places) return 0;
   QORMathPoint from, to, point;
   _mesh->GetPosition(iFirst, from), _mesh->GetPosition(iSecond, to);
@@ -112,7 +139,7 @@ int QORAutoBasePolyhedron::ComputeVertexContexts(int iFirst, double iFirstWeight
     else
       places->GetUVContext(1).GetMathPoint(point);
   }
-  return AddVertex(point, CreateVertexAttribute(first, second, iOnBorder, places.release()));
+  return AddVertex(point, CreateVertexAttribute(_vertices[iFirst], _vertices[iSecond], iOnBorder, places.release()));
 }
 
 void QORAutoBasePolyhedron::DeleteAttributes(QORCldPolygon* ioPolygon, bool iChained) {
