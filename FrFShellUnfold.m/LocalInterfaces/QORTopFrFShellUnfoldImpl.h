@@ -1,10 +1,12 @@
 #pragma once
 #include <memory>
+#include <optional>
 #include <unordered_map>
 
 #include "FlatMesh.h"
 #include "Operators/Flattening.h"
 #include "QORConstraintManager.h"
+#include "QORFlattenerODFStrategyNew.h"
 #include "SkinBorders.h"
 #include "Topology/RecordFields.h"
 #include "TornShell.h"
@@ -20,6 +22,17 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   QORTopFrFShellUnfoldImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iFolded, QORShell* iShell,
                            QORBody* iFlat, const QORListPtrQORFace& iFoldedFaces, const QORListPtrQORFace& iFlatFaces);
   ~QORTopFrFShellUnfoldImpl() override;
+
+  /// For the plating of a ship: laid out girth by girth instead of with the least strain. A start continues the drawing
+  /// of the piece before, which ended there.
+  struct Hull {
+    QORFlattenerODFStrategyNew::Frame frame;
+    std::optional<double> start;
+  };
+  void SetHull(const Hull& iHull) { _hull = iHull; }
+  const QORFlattenerODFStrategyNew* GetHullFlattener() const {
+    return dynamic_cast<QORFlattenerODFStrategyNew*>(_Flattener.get());
+  }
 
   int RunOperator() override;
   void RequireDefinitionOfInputAndOutputObjects() override;
@@ -57,6 +70,10 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   enum State { Created, Running, Flattened, Done = 5 };
   int _RunState = Created;
   QORVUXJournalList _cells;  // what became of each cell, from the input to the flat body
+  struct JournalRelease {
+    void operator()(QORVUXJournalList* iJournal) const { iJournal->Release(); }
+  };
+  std::unique_ptr<QORVUXJournalList, JournalRelease> _report;  // the part of the caller's journal that tells it
   std::unique_ptr<TornShell> _torn;
   std::unique_ptr<UnfoldMesh> _Mesh;
   std::unique_ptr<SkinBorders> _borders;
@@ -64,6 +81,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   std::unique_ptr<FlatMesh> _flat;
   std::unique_ptr<QORConstraintManager> _ConstraintManager;
   std::vector<double> _TriangleWeights;
+  std::optional<Hull> _hull;
   std::unordered_map<QOREdge*, QOREdge*> _flatEdges;  // of those in the work body
 
   QORUnfoldWireConstraints _WireConstraints;
@@ -80,10 +98,11 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   void CheckBorders();
   void ApplyConstraints();
   void Flatten();
+  std::unique_ptr<QORFlattener> CreateFlattener();
   void PlaceFlatMesh();
   Anchor GetFoldedAnchor(QORVertex* iVertex, QOREdge* iEdge, QORFace* iFace) const;
   void ComputeMapping();
-  void ComputeResult(QORVUXJournalList& oStep);
-  void Report(const QORVUXJournalList& iCells);
+  void ComputeResult();
+  void Report();
   void WarnOfOverlap();
 };

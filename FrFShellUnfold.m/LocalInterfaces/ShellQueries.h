@@ -2,6 +2,7 @@
 // Questions about a shell that is to be laid flat.
 #include "Topology/Body.h"
 
+class QORError;
 class QORSoftwareConfiguration;
 
 /// The one shell that a body consists of; null when it is anything else.
@@ -15,3 +16,6 @@ QORListPtrQORCell GetClosedCorners(QORBody* iShell, QORSoftwareConfiguration* iC
 
 /// The edge of the shell that runs where the other one does; null when there is none.
 QOREdge* FindEdgeOfShell(QORBody* iShell, QOREdge* iEdge);
+
+/// The cells that an error names.
+QORListPtrQORCell GetCellsAtFault(const QORError& iError);

@@ -108,9 +108,8 @@ int QORTopFrFShellUnfoldImpl::RunOperator() {
   _RunState = Flattened;
   ComputeMapping();
   if (_ComputeMappingFunction) return 0;
-  QORVUXJournalList step;
-  ComputeResult(step);
-  Report(_cells);
+  ComputeResult();
+  Report();
   WarnOfOverlap();
   _RunState = Done;
   return 0;
@@ -131,7 +130,7 @@ void QORTopFrFShellUnfoldImpl::CheckInputShell() {
   _WorkBody->GetConnexSets(faces, sorted, sizes);
   if (!_WorkShell || sizes.Size() != 1) Fail(QORUnfoldInvalidSkin, faces);
   if (_WorkShell->IsClosed()) Fail(QORUnfoldClosedCorner, faces);
-  if (_ComputeMappingFunction) return;
+  if (_ComputeMappingFunction || _hull) return;
   const QORListPtrQORCell corners = GetClosedCorners(_WorkBody, GetSoftwareConfiguration());
   if (corners.Size()) Fail(QORUnfoldClosedCorner, corners);
 }
@@ -150,7 +149,7 @@ void QORTopFrFShellUnfoldImpl::Tessellate() {
 
 void QORTopFrFShellUnfoldImpl::CheckBorders() {
   _borders = std::make_unique<SkinBorders>(*_Mesh, _WorkBody);
-  if (!_borders->MustBeTorn()) return;
+  if (_hull || !_borders->MustBeTorn()) return;
   QORListPtrQOREdge edges;
   _borders->GetEdgesToTear(edges);
   _EdgesMustToTear.RemoveAll();
@@ -170,20 +169,28 @@ void QORTopFrFShellUnfoldImpl::ApplyConstraints() {
   _ConstraintManager->ConstrainCells(*_Mesh, cells);
 }
 
-void QORTopFrFShellUnfoldImpl::Flatten() {
-  const int* const corners = _Mesh->triangles.data()->data();
-  auto flattener = std::make_unique<QORFlattenerParamStrategy>(corners, nullptr, _Mesh->xyz.data(),
-                                                               _Mesh->GetNbTriangles(), _Mesh->GetNbVertices(),
-                                                               GetSoftwareConfiguration(), _ConstraintManager ? 3 : -1);
+std::unique_ptr<QORFlattener> QORTopFrFShellUnfoldImpl::CreateFlattener() {
+  if (_hull) {
+    auto flattener = std::make_unique<QORFlattenerODFStrategyNew>(*_Mesh, _hull->frame);
+    if (_hull->start) flattener->SetStart(*_hull->start);
+    return flattener;
+  }
+  auto flattener = std::make_unique<QORFlattenerParamStrategy>(
+      _Mesh->triangles.data()->data(), nullptr, _Mesh->xyz.data(), _Mesh->GetNbTriangles(), _Mesh->GetNbVertices(),
+      GetSoftwareConfiguration(), _ConstraintManager ? 3 : -1);
   flattener->SetSides(_Mesh->sides.data());
   flattener->AcceptInternalBoundarie(1);
   _TriangleWeights = GetCurvatureWeights(*_Mesh, _GaussianWeightLimits, _GaussianWeightScale);
   if (!_TriangleWeights.empty()) flattener->SetStrain(_TriangleWeights.data(), 0, 0);
   if (_ConstraintManager) _ConstraintManager->ApplyToFlattener(*flattener);
-  const int status = flattener->Run();
+  return flattener;
+}
+
+void QORTopFrFShellUnfoldImpl::Flatten() {
+  _Flattener = CreateFlattener();
+  const int status = _Flattener->Run();
   if (status == 1) Fail(QORUnfoldFailed, GetFaces(_WorkBody));
   if (status == 2) Warn(QORUnfoldConstraintsMissed, _CellsToFix);
-  _Flattener = std::move(flattener);
   _flat = std::make_unique<FlatMesh>(*_Mesh, *_Flattener);
 }
 
@@ -214,6 +221,7 @@ Anchor QORTopFrFShellUnfoldImpl::GetFoldedAnchor(QORVertex* iVertex, QOREdge* iE
 }
 
 void QORTopFrFShellUnfoldImpl::PlaceFlatMesh() {
+  if (_hull) return;
   if (_ConstraintManager) {
     _flat->plane = *_ConstraintManager->GetFixingPlane();
     return;
@@ -294,16 +302,17 @@ void QORTopFrFShellUnfoldImpl::ComputeMapping() {
 }
 
 /// Once more after the strain was spread: then the cells of the new flat body replace those of the former one.
-void QORTopFrFShellUnfoldImpl::ComputeResult(QORVUXJournalList& oStep) {
+void QORTopFrFShellUnfoldImpl::ComputeResult() {
   const double tolerance =
       std::max(1e-3 * GetFactory()->GetTolerance()->GetScale(), 5e-4 * UnfoldMesh::GetStepOf(_WorkBody));
   QORNewPlaces places = _flat->GetPlaces(_WorkBody);
   if (_ResultBody)
     for (QORNewPlaces::Edge& place : places.edges) place.edge = _flatEdges.at(place.edge);
+  QORVUXJournalList step;
   const std::unique_ptr<QORTopOperator> redraw(QORCreateTopRedrawnBody(
-      GetFactory(), {GetSoftwareConfiguration(), &oStep}, _ResultBody ? _ResultBody : _WorkBody, places, tolerance));
+      GetFactory(), {GetSoftwareConfiguration(), &step}, _ResultBody ? _ResultBody : _WorkBody, places, tolerance));
   redraw->SetFreezeMode(QORBodyFreezeOff);
-  redraw->Run();
+  if (const auto error = QORTry([&] { redraw->Run(); })) Fail(QORUnfoldAssemblyFailed, GetCellsAtFault(*error));
   _ResultBody = redraw->GetResult();
   if (!_ResultBody) Fail(QORUnfoldAssemblyFailed, GetFaces(_WorkBody));
   QORListPtrQORCell edges;
@@ -311,10 +320,10 @@ void QORTopFrFShellUnfoldImpl::ComputeResult(QORVUXJournalList& oStep) {
   for (QORCell* cell : edges) {
     QOREdge*& flat = _flatEdges.try_emplace(cell->CastToEdge(), cell->CastToEdge()).first->second;
     QORListPtrQORGeometry images;
-    oStep.FindLasts(flat, images);
+    step.FindLasts(flat, images);
     if (images.Size()) flat = dynamic_cast<QOREdge*>(images[1]);
   }
-  oStep.Duplicate(&_cells);
+  step.Duplicate(&_cells);
   _cells.Tass();
 
   QORPGMSetPolyMeshMappingFunction(_ResultBody, _MappingFunction);
@@ -333,7 +342,7 @@ void QORTopFrFShellUnfoldImpl::WarnOfOverlap() {
   if (crossing.Size()) Warn(QORUnfoldCrossesItself, crossing);
 }
 
-void QORTopFrFShellUnfoldImpl::Report(const QORVUXJournalList& iCells) {
+void QORTopFrFShellUnfoldImpl::Report() {
   _InputFaces.RemoveAll(), _ResultFaces.RemoveAll();
   for (QORFace* face : _FacesToUnfold) {
     QORListPtrQORCell images;
@@ -342,10 +351,15 @@ void QORTopFrFShellUnfoldImpl::Report(const QORVUXJournalList& iCells) {
   }
   QORVUXJournalList* const journal = GetReportJournal();
   if (!journal) return;
-  for (QORVUXJournalItem* item : iCells.GetItems()) {
+  if (_report) journal->RemoveReport(_report.get());  // of a flat body that is replaced now
+  _report.reset(new QORVUXJournalList(GetSoftwareConfiguration()));
+  _report->AddRef();
+  for (QORVUXJournalItem* item : _cells.GetItems()) {
     const bool isPlain = item->GetType() == QORVUXJournal::Modification;
-    journal->Report(isPlain ? _JournalItemType : item->GetType(), *item->GetFirstObjs(), *item->GetLastObjs());
+    _report->Report(isPlain ? _JournalItemType : item->GetType(), *item->GetFirstObjs(), *item->GetLastObjs());
   }
+  _report->AddRef();  // the journal's own
+  journal->InsertJournal(_report.get());
 }
 
 // Questions.
@@ -460,9 +474,8 @@ int QORTopFrFShellUnfoldImpl::DistributeDistortion(double iRatio, double& oLeast
   ComputeMapping();
   if (!_ResultBody) return 0;
   QORBody* const former = _ResultBody;
-  QORVUXJournalList step;
-  ComputeResult(step);
-  Report(step);
+  ComputeResult();
+  Report();
   if (QORVUXJournalList* const journal = GetReportJournal()) {
     QORListPtrQORBody bodies;
     bodies.Append(former);

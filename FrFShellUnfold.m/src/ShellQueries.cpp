@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Base/Diagnosis.h"
 #include "Geometry/Factory.h"
 #include "Topology/CompositeCurve.h"
 #include "Topology/Queries.h"
@@ -116,4 +117,18 @@ QOREdge* FindEdgeOfShell(QORBody* iShell, QOREdge* iEdge) {
   if (curve) curve->Remove();
   iShell->GetFactory()->Remove(wire);
   return found;
+}
+
+QORListPtrQORCell GetCellsAtFault(const QORError& iError) {
+  QORListPtrQORCell cells;
+  QORListPtrQORVUXDiagnosis messages;
+  if (const auto* const error = dynamic_cast<const QORTopOpInError*>(&iError)) error->GetDiagnosisList(messages);
+  for (QORVUXDiagnosis* message : messages) {
+    QORListPtrQORBody places, context;
+    message->GetLocation(places, context);
+    for (QORBody* place : places)
+      for (int dimension = 2; dimension >= 0 && !cells.Size(); dimension--) place->GetCells(dimension, cells);
+    message->Release();
+  }
+  return cells;
 }

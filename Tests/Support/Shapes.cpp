@@ -14,6 +14,7 @@
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
 #include <BRepPrimAPI_MakePrism.hxx>
+#include <BRepPrimAPI_MakeRevol.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
 #include <BRepTools_ReShape.hxx>
@@ -390,6 +391,14 @@ QORBody* Polyline(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iPoi
   BRepBuilderAPI_MakePolygon polygon;
   for (auto& point : iPoints) polygon.Add(QORToOcct(point));
   return FromOcct(iFactory, polygon.Wire());
+}
+
+QORBody* TurnedSheet(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iProfile, const QORMathDirection& iAxis,
+                     double iAngle) {
+  BRepBuilderAPI_MakePolygon profile;
+  for (auto& point : iProfile) profile.Add(QORToOcct(point));
+  const gp_Ax1 axis(gp::Origin(), gp_Dir(iAxis[0], iAxis[1], iAxis[2]));
+  return FromOcct(iFactory, BRepPrimAPI_MakeRevol(profile.Wire(), axis, iAngle).Shape());
 }
 
 QORBody* Circle(QORGeoFactory* iFactory, double iRadius, const QORMathPoint& iCentre) {

@@ -74,6 +74,9 @@ QORExport QORBody* ClosedSpline(QORGeoFactory* iFactory);
 /// Two pieces of one cylinder surface, radius 2, each 0.8 rad wide and 3 high, side by side. The parameters of the
 /// second are those of the next turn.
 QORExport QORBody* BentStripATurnApart(QORGeoFactory* iFactory);
+/// What a polyline sweeps on its turn about an axis through the origin.
+QORExport QORBody* TurnedSheet(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iProfile,
+                               const QORMathDirection& iAxis, double iAngle);
 /// The five faces of a box 10 x 10 x 10 without its top.
 QORExport QORBody* OpenBox(QORGeoFactory* iFactory);
 /// Three rectangles 10 x 10 that meet in one edge on the y axis, at 0, 90 and 180 degrees.

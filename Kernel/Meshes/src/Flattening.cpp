@@ -338,12 +338,19 @@ int QORParamOperator::GetDistortions(double& oLeast, double& oMost, double& oMea
   return 1;
 }
 
-/// What is strained most becomes heavier, and the rest gives way.
+/// What is strained most becomes heavier, and the rest gives way, as long as the worst place gains by it.
 int QORParamOperator::DistributeDistortion(double iShare, double& oLeast, double& oMost, double& oMean) {
   constexpr int Rounds = 6;
   if (_uv.empty()) return 0;
   std::vector<double> weights = _weights;
   weights.resize(_mesh->triangles.size(), 1);
+  auto worst = [&] {
+    Keep();
+    GetDistortions(oLeast, oMost, oMean);
+    return std::max(oMost, 1 / oLeast);
+  };
+  double least = worst();
+  std::vector<Point> best = _mesh->flat;
   for (int round = 0; round < Rounds && iShare > 0; round++) {
     const std::vector<double> strains = _mesh->solver->GetStrains(_mesh->flat);
     double mean = 0;
@@ -353,7 +360,9 @@ int QORParamOperator::DistributeDistortion(double iShare, double& oLeast, double
       weights[t] *= std::pow(std::clamp((strains[t] - 4) / mean, 0.1, 10.0), std::min(iShare, 1.0) / 2);
     _mesh->solver->SetWeights(weights);
     _mesh->solver->Relax(_mesh->flat);
+    if (const double now = worst(); now < least) least = now, best = _mesh->flat;
   }
+  _mesh->flat = std::move(best);
   Keep();
   return GetDistortions(oLeast, oMost, oMean);
 }

@@ -9,6 +9,7 @@
 #include "Meshes/Mapping.h"
 #include "Operators/Projection.h"
 #include "Operators/Redraw.h"
+#include "Topology/JournalTools.h"
 
 namespace {
 
@@ -145,17 +146,24 @@ int CarriedBody::RunOperator() {
     from = laid, places = {};
     FindPlaces(from, places);
   }
-  if (from != _body && data.GetJournal()) journal.Duplicate(data.GetJournal());
   const std::unique_ptr<QORTopOperator> redraw(
-      QORCreateTopRedrawnBody(GetFactory(), data, from, std::move(places), _tolerance / 10));
+      QORCreateTopRedrawnBody(GetFactory(), own, from, std::move(places), _tolerance / 10));
   redraw->Run();
-  QORBody* result = redraw->GetResult();
-  if (laid != _body) GetFactory()->Remove(laid, 1);
-  if (_target && result) {
-    const std::unique_ptr<QORTopOperator> project(QORCreateTopEuclideanProjection(GetFactory(), data, result, _target));
+  QORBody *const carried = redraw->GetResult(), *result = carried;
+  if (_target && carried) {
+    const std::unique_ptr<QORTopOperator> project(QORCreateTopEuclideanProjection(GetFactory(), own, carried, _target));
     project->Run();
-    GetFactory()->Remove(std::exchange(result, project->GetResult()), 1);
+    result = project->GetResult();
   }
+  if (data.GetJournal() && result) {
+    // The caller hears of the body and its image only.
+    QORTopJournalTools tools(&journal, result, data.GetSoftwareConfiguration());
+    tools.AddInputCopyBody(_body);
+    tools.CorrectOutputs();
+    journal.Duplicate(data.GetJournal());
+  }
+  if (laid != _body) GetFactory()->Remove(laid, 1);
+  if (result != carried) GetFactory()->Remove(carried, 1);
   SetResult(result);
   return 0;
 }

@@ -1,0 +1,21 @@
+#pragma once
+#include <vector>
+
+#include "QORFlattenerODFStrategyNew.h"
+#include "Topology/Body.h"
+
+/// How the plating of a ship lies, and where it must be cut.
+struct HullAnalysis {
+  /// The vector along the ship and the normal of its plane of symmetry, both unit.
+  HullAnalysis(QORBody* iPlating, const QORMathPoint& iOrigin, const QORMathVector& iAlong,
+               const QORMathVector& iSymmetry);
+
+  QORFlattenerODFStrategyNew::Frame frame;  // along the main axis nearest to the ship's own
+  std::vector<double> stations;             // along the frame's length axis, ascending, at least 1 apart
+
+ private:
+  QORBody* _plating;
+  bool IsAcross(QORFace* iFace) const;  // a flat bulkhead, in a plane across the ship
+  bool IsFold(QOREdge* iEdge) const;    // across the ship, where the plating turns back
+  double StationOf(const QORMathPoint& iPoint) const { return (iPoint - frame.origin) * frame.length; }
+};

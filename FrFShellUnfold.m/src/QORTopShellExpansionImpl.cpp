@@ -1,0 +1,240 @@
+#include <algorithm>
+#include <cmath>
+#include <memory>
+
+#include "Base/Trace.h"
+#include "Geometry/Factory.h"
+#include "Geometry/Surfaces.h"
+#include "HullAnalysis.h"
+#include "Maths/Boxes.h"
+#include "Operators/Assemble.h"
+#include "Operators/Primitives.h"
+#include "Operators/Split.h"
+#include "QORFrFShellUnfoldMessages.h"
+#include "QORTopFrFShellUnfoldImpl.h"
+#include "QORTopShellExpansion.h"
+#include "ShellQueries.h"
+#include "Topology/JournalTools.h"
+#include "Topology/Places.h"
+
+QORVUXImplementMetaClass(QORTopShellExpansion, QORTopOperator);
+
+namespace {
+
+class QORTopShellExpansionImpl : public QORTopShellExpansion {
+  QORDeclareRecord();
+
+ public:
+  QORTopShellExpansionImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iPlating)
+      : QORTopShellExpansion(iFactory, iData), _InputBody(iPlating) {}
+
+  void SetReferenceOrigin(const QORMathPoint& iOrigin) override { _ReferenceOrigin = iOrigin; }
+  void SetReferenceVector(const QORMathVector& iAlong) override { _ReferenceVector = iAlong; }
+  void SetSymmetryNormal(const QORMathVector& iNormal) override { _SymmetryNormal = iNormal; }
+  void SetTransferTolerance(double iTolerance) override { _TransferTolerance = iTolerance; }
+  void SetBodiesToTransfer(const QORListPtrQORBody& iBodies, QORVUXJournalList* ioJournal) override {
+    _BodiesToTransfer = iBodies, _TransferJournal = ioJournal;
+  }
+  void SetShellExpansionMode(int iMode) override { _Mode = iMode; }
+
+  void RequireDefinitionOfInputAndOutputObjects() override {
+    AddInputBody(_InputBody, QORTopMainInput);
+    for (QORBody* body : _BodiesToTransfer) AddInputObject(body, QORTopOtherInput);
+    QORTopShellExpansion::RequireDefinitionOfInputAndOutputObjects();
+  }
+  void Dump(QORVUXOutput& ioOut) override;
+  int RunOperator() override;
+
+  QORBody* GetResult() override { return QORTopShellExpansion::GetResult(); }
+  QORBody* GetResult(QORVUXJournalList* ioJournal) override { return QORTopShellExpansion::GetResult(ioJournal); }
+  QORBody* GetResult(QORListPtrQORBody& ioTransferred) override {
+    GetBodiesTransferred(ioTransferred);
+    return GetResult();
+  }
+  void GetBodiesTransferred(QORListPtrQORBody& ioTransferred) override { ioTransferred.Append(_TransferredBodies); }
+  int RunTransfer(const QORListPtrQORBody& iBodies, QORListPtrQORBody& oImages, QORVUXJournalList* ioJournal,
+                  unsigned char iReverse) override;
+  void RunTransfer(QORBody* iBody, QORBody*& oImage, QORVUXJournalList* ioJournal, unsigned char iReverse) override;
+
+  // Accepted, without effect.
+  void SetAttachMeshAttributes() override {}
+  void SetSecondReference(QORBody*, const QORMathVector&, const QORMathVector&) override {}
+
+ private:
+  QORBody* _InputBody;
+  QORMathPoint _ReferenceOrigin;
+  QORMathVector _ReferenceVector = QORMathI, _SymmetryNormal = QORMathJ;
+  int _Mode = 0;
+  double _TransferTolerance = 0;
+  QORListPtrQORBody _BodiesToTransfer, _TransferredBodies;
+  QORVUXJournalList* _TransferJournal = nullptr;
+  std::vector<std::unique_ptr<QORTopFrFShellUnfoldImpl>> _PieceActuators;
+
+  std::vector<QORBody*> CutIntoPieces(const HullAnalysis& iHull, QORVUXJournalList& ioCells) const;
+  QORBody* GetSide(QORBody* iBody, const HullAnalysis& iHull, double iStation, bool iAhead,
+                   QORVUXJournalList& ioCells) const;
+  QORBody* JoinPieces(QORVUXJournalList& ioCells) const;
+};
+
+/// How far a body reaches along the ship.
+std::pair<double, double> GetReach(QORBody* iBody, const QORFlattenerODFStrategyNew::Frame& iFrame) {
+  QORMathBox box;
+  iBody->GetBox(box);
+  const QORMathPoint low = box.GetLow(), high = box.GetHigh();
+  return std::minmax((low - iFrame.origin) * iFrame.length, (high - iFrame.origin) * iFrame.length);
+}
+
+}  // namespace
+
+/// What lies on one side of a plane across the ship; null when nothing does.
+QORBody* QORTopShellExpansionImpl::GetSide(QORBody* iBody, const HullAnalysis& iHull, double iStation, bool iAhead,
+                                           QORVUXJournalList& ioCells) const {
+  const auto [low, high] = GetReach(iBody, iHull.frame);
+  const double resolution = GetFactory()->GetResolution();
+  if (high <= iStation + resolution) return iAhead ? nullptr : iBody;
+  if (low >= iStation - resolution) return iAhead ? iBody : nullptr;
+  QORMathBox box;
+  iBody->GetBox(box);
+  const QORMathPoint corner = box.GetLow(), other = box.GetHigh();
+  const double size = 2 * corner.DistanceTo(other);
+  const QORMathPoint centre = corner + (other - corner) * 0.5;
+  const QORMathPoint origin =
+      centre + iHull.frame.length * (iStation - (centre - iHull.frame.origin) * iHull.frame.length);
+  const QORMathVector v = iHull.frame.length ^ iHull.frame.symmetry;  // so that the normal looks ahead
+  QORPlane* const plane = GetFactory()->CreatePlane(origin, iHull.frame.symmetry, v);
+  const QORSurLimits limits(plane->CreateParam(-size, -size), plane->CreateParam(size, size));
+  const QORTopData data(GetSoftwareConfiguration());
+  const std::unique_ptr<QORTopOperator> skin(QORCreateTopSkin(GetFactory(), data, plane, &limits));
+  skin->Run();
+  QORBody* const cutter = skin->GetResult();
+  const std::unique_ptr<QORTopOperator> split(
+      QORCreateTopSplitShell(GetFactory(), {GetSoftwareConfiguration(), &ioCells}, iBody, cutter,
+                             iAhead ? QORHybKeepPlusPlus : QORHybKeepMinusPlus));
+  split->Run();
+  return split->GetResult();
+}
+
+std::vector<QORBody*> QORTopShellExpansionImpl::CutIntoPieces(const HullAnalysis& iHull,
+                                                              QORVUXJournalList& ioCells) const {
+  constexpr double kStrip = 1;  // left out on either side of a station
+  std::vector<QORBody*> pieces;
+  QORVUXJournalList cuts;
+  QORBody* rest = _InputBody;
+  for (const double station : iHull.stations) {
+    if (!rest) break;
+    if (QORBody* const behind = GetSide(rest, iHull, station - kStrip, false, cuts)) pieces.push_back(behind);
+    rest = GetSide(rest, iHull, station + kStrip, true, cuts);
+  }
+  if (rest) pieces.push_back(rest);
+
+  // What one cut leaves out lives on in the piece of another one.
+  auto isIn = [](QORBody* body, QORGeometry* object) {
+    auto* const cell = dynamic_cast<QORCell*>(object);
+    return cell && body->Contains(cell);
+  };
+  for (QORVUXJournalItem* item : cuts.GetItems()) {
+    QORListPtrQORGeometry origins;
+    for (QORGeometry* origin : *item->GetFirstObjs())
+      if (item->GetType() != QORVUXJournal::Deletion ||
+          std::none_of(pieces.begin(), pieces.end(), [&](QORBody* piece) { return isIn(piece, origin); }))
+        origins.Append(origin);
+    if (origins.Size()) ioCells.Report(item->GetType(), origins, *item->GetLastObjs());
+  }
+  return pieces;
+}
+
+QORBody* QORTopShellExpansionImpl::JoinPieces(QORVUXJournalList& ioCells) const {
+  if (_PieceActuators.size() == 1) return _PieceActuators[0]->GetResult();
+  constexpr double kGap = 1;
+  QORListPtrQORBody flat;
+  for (const auto& piece : _PieceActuators) flat.Append(piece->GetResult());
+  const std::unique_ptr<QORHybAssemble> assemble(
+      QORCreateNewTopAssemble(GetFactory(), {GetSoftwareConfiguration(), &ioCells}, flat));
+  assemble->SetTolerance(kGap * GetFactory()->GetTolerance()->GetScale());
+  assemble->Run();
+  return assemble->GetResult();
+}
+
+int QORTopShellExpansionImpl::RunOperator() {
+  const double least = GetFactory()->GetResolution();
+  if (_ReferenceVector.Norm() < least || _SymmetryNormal.Norm() < least)
+    QORError::Throw(new QORTopOpInError(51, "TopOpIntInvalidInput", "QORTopologicalOperators"));
+  const QORMathVector along = _ReferenceVector / _ReferenceVector.Norm(),
+                      side = _SymmetryNormal / _SymmetryNormal.Norm();
+  if (std::abs(along * side) > least)
+    QORError::Throw(new QORTopOpInError(51, "TopOpIntInvalidInput", "QORTopologicalOperators"));
+
+  QORVUXJournalList cells;
+  const HullAnalysis hull(_InputBody, _ReferenceOrigin, along, side);
+  QORTopFrFShellUnfoldImpl::Hull layout{hull.frame, {}};
+  for (QORBody* piece : CutIntoPieces(hull, cells)) {
+    auto unfold =
+        std::make_unique<QORTopFrFShellUnfoldImpl>(GetFactory(), QORTopData(GetSoftwareConfiguration(), &cells), piece);
+    unfold->SetHull(layout);
+    if (_TransferTolerance > 0) unfold->SetUnfoldTolerance(_TransferTolerance);
+    unfold->Run();
+    layout.start = unfold->GetHullFlattener()->GetUMax();
+    _PieceActuators.push_back(std::move(unfold));
+  }
+  if (_PieceActuators.empty()) Fail(QORUnfoldFailed, GetFaces(_InputBody));
+  SetResult(JoinPieces(cells));
+  if (GetJournal()) {
+    // Without the steps between the plating and the whole drawing.
+    QORTopJournalTools tools(&cells, QORTopShellExpansion::GetResult(), GetSoftwareConfiguration());
+    tools.AddInputCopyBody(_InputBody);
+    tools.CorrectOutputs();
+    cells.Duplicate(GetJournal());
+  }
+  RunTransfer(_BodiesToTransfer, _TransferredBodies, _TransferJournal, 0);
+  return 0;
+}
+
+int QORTopShellExpansionImpl::RunTransfer(const QORListPtrQORBody& iBodies, QORListPtrQORBody& oImages,
+                                          QORVUXJournalList* ioJournal, unsigned char iReverse) {
+  for (QORBody* body : iBodies)
+    for (const auto& piece : _PieceActuators) {
+      QORBody* image = nullptr;
+      piece->RunTransfer(body, image, ioJournal, iReverse);
+      if (image) oImages.Append(image);
+    }
+  return 0;
+}
+
+void QORTopShellExpansionImpl::RunTransfer(QORBody* iBody, QORBody*& oImage, QORVUXJournalList* ioJournal,
+                                           unsigned char iReverse) {
+  oImage = nullptr;
+  for (const auto& piece : _PieceActuators)
+    if (!oImage) piece->RunTransfer(iBody, oImage, ioJournal, iReverse);
+}
+
+void QORTopShellExpansionImpl::Dump(QORVUXOutput& ioOut) {
+  QORTopShellExpansion::Dump(ioOut);
+  ioOut << " Reference Origin        : " << _ReferenceOrigin << "\n Reference Vector        : " << _ReferenceVector
+        << "\n Symmetry Normal         : " << _SymmetryNormal << "\n Shell expansion Mode    : " << _Mode
+        << "\n Wire Transfer Activated : " << (_BodiesToTransfer.Size() ? "TRUE" : "FALSE");
+}
+
+void QORTopShellExpansionImpl::Describe(QORRecordFields& ioFields) {
+  double values[9];
+  for (int k = 0; k < 3; k++)
+    values[k] = _ReferenceOrigin[k], values[3 + k] = _ReferenceVector[k], values[6 + k] = _SymmetryNormal[k];
+  for (int k = 0; k < 9; k++)
+    k < 3 ? ioFields.Length("ReferenceOrigin", values[k])
+          : ioFields(k < 6 ? "ReferenceVector" : "SymmetryNormal", values[k]);
+  ioFields("ShellExpansionMode", _Mode);
+  ioFields.Length("TransferTolerance", _TransferTolerance);
+  ioFields("BodiesToTransfer", _BodiesToTransfer);
+  _ReferenceOrigin = QORMathPoint(values[0], values[1], values[2]);
+  _ReferenceVector = QORMathVector(values[3], values[4], values[5]);
+  _SymmetryNormal = QORMathVector(values[6], values[7], values[8]);
+}
+
+QORImplementRecord(QORTopShellExpansionImpl, QORTopShellExpansion) {
+  return new QORTopShellExpansionImpl(iFactory, iData, iInputs.Body(1));
+}
+
+QORTopShellExpansion* QORCreateTopShellExpansion(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iPlating) {
+  if (!iFactory || !iPlating) QORError::Throw(new QORTopOpInError(0, "TopOpInNull", "QORTopologicalOperators"));
+  if (!GetOnlyShell(iPlating)) QORFail(QORUnfoldInvalidSkin, iFactory, GetFaces(iPlating));
+  return new QORTopShellExpansionImpl(iFactory, iData, iPlating);
+}

@@ -1,0 +1,215 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+
+#include "Operators/Assemble.h"
+#include "QORFrFShellUnfoldMessages.h"
+#include "QORTopFrFShellUnfold.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Shapes.h"
+#include "Topology/Queries.h"
+
+namespace {
+
+const double kHalf = std::sqrt(0.5);
+
+/// Runs an unfold and checks what holds for every flat body.
+class UnfoldTest : public testing::Test {
+ protected:
+  QORGeoFactory factory;
+  QORVUXJournalList journal;
+  std::unique_ptr<QORTopShellUnfold> unfold;
+
+  QORTopShellUnfold& Make(QORBody* iShell) {
+    unfold.reset(QORCreateTopFrFShellUnfold(&factory, {nullptr, &journal}, iShell));
+    return *unfold;
+  }
+  QORBody* Run(QORBody* iShell) {
+    if (!unfold) Make(iShell);
+    unfold->Run();
+    QORBody* const flat = unfold->GetResult();
+    EXPECT_TRUE(Measures::IsValid(flat));
+    EXPECT_TRUE(JournalIsComplete({iShell}, flat, &journal));
+    return flat;
+  }
+  std::string KeyOf(QORBody* iShell) {
+    const auto error = QORTry([&] {
+      if (!unfold) Make(iShell);
+      unfold->Run();
+    });
+    return error ? error->GetKey() : "";
+  }
+  QORBody* Joined(std::initializer_list<QORBody*> iSheets) {
+    QORListPtrQORBody sheets;
+    for (QORBody* sheet : iSheets) sheets.Append(sheet);
+    const std::unique_ptr<QORTopOperator> assemble(QORCreateTopAssemble(&factory, {}, sheets));
+    assemble->Run();
+    return assemble->GetResult();
+  }
+  /// Radius 100 about the y axis from x to z, 200 long.
+  QORBody* QuarterCylinder() {
+    return Shapes::TurnedSheet(&factory, {{100, 0, 0}, {100, 200, 0}}, {0, -1, 0}, QORPI / 2);
+  }
+  /// Three sides of a cube of 100.
+  QORBody* Corner() {
+    return Joined({Shapes::Plate(&factory, {}, {100, 0, 0}, {0, 100, 0}),
+                   Shapes::Plate(&factory, {}, {0, 100, 0}, {0, 0, 100}),
+                   Shapes::Plate(&factory, {}, {0, 0, 100}, {100, 0, 0})});
+  }
+  double LengthOfImage(QORBody* iShell, const QORMathPoint& iOnEdge) {
+    QORListPtrQORCell images;
+    unfold->GetCellImage(Shapes::EdgeAt(iShell, iOnEdge), images);
+    return images.Size() == 1 ? images[1]->CastToEdge()->GetLength() : -1;
+  }
+  static int CountFaces(QORBody* iBody) {
+    QORListPtrQORCell faces;
+    iBody->GetCells(2, faces);
+    return faces.Size();
+  }
+};
+
+TEST_F(UnfoldTest, QuarterCylinderBecomesARectangle) {
+  QORBody* const shell = QuarterCylinder();
+  QORBody* const flat = Run(shell);
+  EXPECT_EQ(CountFaces(flat), 1);
+  EXPECT_NEAR(Measures::Area(flat), 50 * QORPI * 200, 0.1);
+  EXPECT_NEAR(LengthOfImage(shell, {100 * kHalf, 0, 100 * kHalf}), 50 * QORPI, 1e-3);
+  EXPECT_NEAR(LengthOfImage(shell, {100, 100, 0}), 200, 1e-3);
+}
+
+TEST_F(UnfoldTest, BentSheetKeepsItsFacesAndItsHole) {
+  // 20 flat with a hole of radius 5, a quarter turn of radius 10 about the y axis, 30 upright; 20 wide.
+  QORBody* const lying = Shapes::Moved(&factory, Shapes::RectangleWithHole(&factory), {0, 0, -5}, {0, 1, 0}, QORPI);
+  QORBody* const bend = Shapes::TurnedSheet(&factory, {{0, 0, -10}, {0, 20, -10}}, {0, -1, 0}, QORPI / 2);
+  QORBody* const shell = Joined({lying, bend, Shapes::Plate(&factory, {10, 0, 0}, {0, 20, 0}, {0, 0, 30})});
+  QORBody* const flat = Run(shell);
+  EXPECT_EQ(CountFaces(flat), 3);
+  EXPECT_NEAR(Measures::Area(flat), 20 * (20 + 5 * QORPI + 30) - 25 * QORPI, 0.02);
+  QORListPtrQORCell edges;
+  flat->GetCells(1, edges);
+  EXPECT_EQ(edges.Size(), 11);
+  EXPECT_NEAR(LengthOfImage(shell, {-5, 10, -10}), 10 * QORPI, 1e-3);
+}
+
+TEST_F(UnfoldTest, CubeCornerMustBeTorn) {
+  EXPECT_EQ(KeyOf(Corner()), std::string(QORUnfoldClosedCorner));
+
+  unfold.reset();
+  QORBody* const shell = Corner();
+  QORListPtrQOREdge torn;
+  torn.Append(Shapes::EdgeAt(shell, {50, 0, 0}));
+  Make(shell).SetEdgesToTear(torn);
+  QORBody* const flat = Run(shell);
+  EXPECT_NEAR(Measures::Area(flat), 30000, 1e-3);
+  QORListPtrQORCell images;
+  unfold->GetCellImage(torn[1], images);
+  ASSERT_EQ(images.Size(), 2);
+  for (QORCell* image : images) EXPECT_NEAR(image->CastToEdge()->GetLength(), 100, 1e-3);
+}
+
+TEST_F(UnfoldTest, TubeTellsWhereToTear) {
+  QORBody* const tube = Shapes::TurnedSheet(&factory, {{50, 0, 0}, {50, 0, 80}}, {0, 0, 1}, 2 * QORPI);
+  EXPECT_EQ(KeyOf(tube), std::string(QORUnfoldMustBeTorn));
+  QORListPtrQOREdge torn;
+  unfold->GetEdgesMustToTear(torn);
+  ASSERT_EQ(torn.Size(), 1);
+  Make(tube).SetEdgesToTear(torn);
+  EXPECT_NEAR(Measures::Area(Run(tube)), 100 * QORPI * 80, 0.1);
+}
+
+TEST_F(UnfoldTest, RefusesWhatIsNotOneShell) {
+  QORBody* const two =
+      Joined({Shapes::Rectangle(&factory, 10, 10), Shapes::Plate(&factory, {50, 0, 0}, {10, 0, 0}, {0, 10, 0})});
+  EXPECT_EQ(KeyOf(two), std::string(QORUnfoldInvalidSkin));
+  EXPECT_EQ(KeyOf(Shapes::Box(&factory, 1, 1, 1)), std::string(QORUnfoldInvalidSkin));
+}
+
+TEST_F(UnfoldTest, FlatShapeComesWhereItIsWanted) {
+  QORBody* const shell = QuarterCylinder();
+  Make(shell).SetInitialLocation(Shapes::VertexAt(shell, {100, 0, 0}), Shapes::EdgeAt(shell, {100, 100, 0}),
+                                 Shapes::FaceAt(shell, {100 * kHalf, 100, 100 * kHalf}));
+  QORBody* const flat = Run(shell);  // upright along the edge that keeps its place
+  for (const QORMathPoint corner :
+       {QORMathPoint(100, 0, 0), QORMathPoint(100, 200, 0), QORMathPoint(100, 200, 50 * QORPI)})
+    EXPECT_LT(Measures::Distance(Shapes::VertexAt(flat, corner), corner), 1e-3);
+}
+
+TEST_F(UnfoldTest, ArcComesToLieOnTheSegmentGivenForIt) {
+  QORBody* const shell = QuarterCylinder();
+  const QORMathPoint onArc(100 * kHalf, 0, 100 * kHalf);
+  QORListPtrQORBody wires, images;
+  QORRawColldouble angles;
+  wires.Append(Shapes::WireOf(shell, {onArc})), images.Append(Shapes::Polyline(&factory, {{0, 0, 0}, {160, 0, 0}}));
+  for (int i = 0; i < 2; i++) angles.Append(QORPI / 2);
+  Make(shell).SetWireImages(wires, images, angles, nullptr);
+  Run(shell);
+  EXPECT_NEAR(LengthOfImage(shell, onArc), 160, 0.005);
+  QORListPtrQORCell image;
+  unfold->GetCellImage(Shapes::EdgeAt(shell, onArc), image);
+  for (const double x : {0, 40, 160}) EXPECT_LT(Measures::Distance(image[1], {x, 0, 0}), 0.005);
+
+  unfold.reset();
+  wires.RemoveAll();
+  wires.Append(Shapes::Polyline(&factory, {{110, 0, 0}, {110, 200, 0}}));
+  Make(shell).SetWireImages(wires, images, angles, nullptr);
+  EXPECT_EQ(KeyOf(shell), std::string(QORUnfoldNotOnSkin));
+}
+
+TEST_F(UnfoldTest, WiresAndPointsGoOverAndComeBack) {
+  QORBody* const shell = QuarterCylinder();
+  Make(shell).SetInitialLocation(Shapes::VertexAt(shell, {100, 0, 0}), Shapes::EdgeAt(shell, {100, 100, 0}),
+                                 Shapes::FaceAt(shell, {100 * kHalf, 100, 100 * kHalf}));
+  QORBody* const flat = Run(shell);
+  // An eighth of a turn at height 50: the border of a narrower sheet.
+  QORBody* const strip = Shapes::TurnedSheet(&factory, {{100, 50, 0}, {100, 80, 0}}, {0, -1, 0}, QORPI / 4);
+  QORBody* const arc = Shapes::WireOf(strip, {{100 * std::cos(QORPI / 8), 50, 100 * std::sin(QORPI / 8)}});
+  QORBody *over = nullptr, *back = nullptr;
+  QORVUXJournalList there, home;
+  unfold->RunTransfer(arc, over, &there, 0);
+  ASSERT_TRUE(over);
+  EXPECT_TRUE(JournalIsComplete({arc}, over, &there, {shell, flat}));
+  EXPECT_NEAR(Measures::Length(over), 25 * QORPI, 0.01);
+  for (const double height : {0.0, 12.5 * QORPI, 25 * QORPI})
+    EXPECT_LT(Measures::Distance(over, {100, 50, height}), 0.01);
+  unfold->RunTransfer(over, back, &home, 1);
+  ASSERT_TRUE(back);
+  EXPECT_TRUE(JournalIsComplete({over}, back, &home, {shell, flat}));
+  EXPECT_NEAR(Measures::Length(back), 25 * QORPI, 0.01);
+  for (const double angle : {0.0, QORPI / 8, QORPI / 4})
+    EXPECT_LT(Measures::Distance(back, {100 * std::cos(angle), 50, 100 * std::sin(angle)}), 0.01);
+
+  // The flat body brings along what later transfers need.
+  const std::unique_ptr<QORTopShellUnfold> later(QORCreateTopFrFShellUnfoldTransfer(&factory, {}, shell, flat));
+  later->RunTransfer(arc, over, nullptr, 0);
+  ASSERT_TRUE(over);
+  EXPECT_NEAR(Measures::Length(over), 25 * QORPI, 0.01);
+}
+
+TEST_F(UnfoldTest, StrainOfACurvedSkinCanBeSpread) {
+  QORBody* const shell = Shapes::SplineFace(&factory);
+  QORBody* const flat = Run(shell);
+  EXPECT_NEAR(Measures::Area(flat) / Measures::Area(shell), 1, 0.01);
+  int triangles, vertices;
+  ASSERT_EQ(unfold->GetMeshSize(triangles, vertices), 0);
+  auto worst = [&] {
+    double largest = 0, least, most, mean;
+    for (int v = 0; v < vertices; v++) {
+      EXPECT_EQ(unfold->ComputeDistortion(v, least, most, mean), 0);
+      largest = std::max({largest, -least, most});
+    }
+    return largest;
+  };
+  const double before = worst();
+  EXPECT_GT(before, 0);
+  double least, most, mean;
+  ASSERT_EQ(unfold->DistributeDistortion(1, least, most, mean), 0);
+  EXPECT_LE(worst(), before * 1.0001);
+  QORBody* const spread = unfold->GetResult();
+  EXPECT_NE(spread, flat);
+  EXPECT_TRUE(Measures::IsValid(spread));
+  EXPECT_TRUE(JournalIsComplete({shell}, spread, &journal));
+}
+
+}  // namespace
