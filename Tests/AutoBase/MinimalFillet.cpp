@@ -2,7 +2,12 @@
 
 #include <algorithm>
 
-#include "AutoBase/Utilities.h"
+#include "AutoBase/LinkTrack.h"
+#include "Geometry/FilletContact.h"
+#include "Operators/Assemble.h"
+#include "Operators/Fillet.h"
+#include "Operators/Primitives.h"
+#include "Topology/Journal.h"
 #include "Topology/Queries.h"
 
 namespace MinimalFillet {
@@ -234,8 +239,9 @@ QORAutoBasePolyPointCouple* CouplingEngine::CreateCouple(QORAutoBasePolyPoint* i
 
 QORAutoTool* Generator::GetCoupleBuilderContext() { return &tool; }
 
-void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, QORListPtrQORAutoBaseZone&,
-                                           QORListPtrQORAutoBaseBuildableObject&, QORAutoBaseProgressBar*, int) {
+void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, QORListPtrQORAutoBaseZone& ioZones,
+                                           QORListPtrQORAutoBaseBuildableObject& ioObjects, QORAutoBaseProgressBar*,
+                                           int) {
   Findings& findings = tool.findings;
   for (int i = 1; i <= iShell->GetNumberOfPolyLines(); i++) {
     findings.frontiers++;
@@ -271,8 +277,209 @@ void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, Q
     findings.bonesAtJoints.push_back(bones);
   }
   std::sort(findings.bonesAtJoints.begin(), findings.bonesAtJoints.end());
+  if (tool.createsZones) {
+    QORAutoBaseMultiZoneCreator creator(GetOracle(), nullptr);
+    creator.AddCreator(new RibbonCreator(GetOracle(), tool.radius));
+    creator.AddCreator(new CornerCreator(GetOracle()));
+    creator.SetSkin(iShell->GetSkinRepresentation());
+    QORListPtrQORAutoBaseZone zones;
+    QORListPtrQORAutoBaseTrack tracks;
+    creator.CreateZonesFromSkeleton(skeleton, zones, tracks, ioObjects);
+    for (QORAutoBaseTrack* track : tracks) ioObjects.Append(track);
+    for (QORAutoBaseZone* zone : zones) ioObjects.Append(zone);
+    ioZones.Append(zones);
+  }
   for (QORAutoBasePolyPointCouple* couple : pointCouples) delete couple;
-  for (QORAutoBasePolyLineExtractCouple* couple : couples) delete couple;
+  if (!tool.createsZones)
+    for (QORAutoBasePolyLineExtractCouple* couple : couples) delete couple;
+}
+
+// ------------------------------------------------------------------ zones
+
+void RibbonCreator::CreateZoneConstructor(QORAutoBaseLinearZone* ioZone) {
+  auto* const constructor = new RibbonConstructor(GetOracle(), radius);
+  constructor->SetLinearZone(ioZone);
+  ioZone->SetConstructor(constructor);
+  for (int end : {1, -1}) {
+    const QORAutoBaseSkeletonCartilage* const cartilage =
+        ioZone->GetPolyLineExtractCouple()->GetBone()->GetCartilage(end);
+    if (!cartilage || !cartilage->GetJoint()) continue;
+    for (const QORAutoBaseSkeletonCartilage* one : cartilage->GetJoint()->GetCartilages()) {
+      if (!one->GetBone()) continue;
+      for (int side : {1, -1}) {
+        // End e of a couple is end e of its extract +1 and end -e of the other one.
+        const QORAutoBasePolyPoint* const point =
+            one->GetBone()->GetCouple()->GetExtremity(side, side * one->GetSide());
+        const QORAutoBaseUVContext& place = point->GetContextSet()->GetUVContext(1);
+        auto& corner = constructor->corners[end < 0];
+        if (std::none_of(corner.begin(), corner.end(), [&](const Contact& iOne) {
+              return QORAutoBasePolyLineSupport::GetSupportOfCell(iOne.face) == point->GetSupport();
+            }))
+          corner.push_back({place.GetFace(), QORSurParam(place.GetU(), place.GetV(), place.GetSurface())});
+      }
+    }
+  }
+}
+
+/// The ball that touches three faces: its centre and the contacts. False when there is none.
+static bool FindBall(QORGeoFactory* iFactory, const std::vector<Contact>& iFaces, QORBody* iBody, int iConvexity,
+                     double iRadius, QORMathPoint& oCentre, QORMathPoint oContacts[3]) {
+  if (iFaces.size() != 3) return false;
+  QORSurface* surfaces[3];
+  QORSurLimits limits[3];
+  short sides[3];
+  for (int i = 0; i < 3; i++) {
+    QORFace* const face = iFaces[size_t(i)].face;
+    surfaces[i] = face->GetSurface();
+    face->GetLimits(limits[i]);
+    QORMathVector ofSurface;
+    surfaces[i]->EvalNormal(iFaces[size_t(i)].place, ofSurface);
+    const QORMathVector inwards = QORkyvOrientationUtil::ComputeNormalVsShell(face, iBody, iFaces[size_t(i)].place);
+    sides[i] = ofSurface * inwards * iConvexity > 0 ? 1 : -1;
+  }
+  const QORConstantFilletTool tool(nullptr, iRadius);
+  QORConnectSphereReconverge ball(iFactory, nullptr, surfaces[0], sides[0], limits[0], iFaces[0].place, surfaces[1],
+                                  sides[1], limits[1], iFaces[1].place, surfaces[2], sides[2], limits[2],
+                                  iFaces[2].place, &tool);
+  if (!ball.HasSolution()) return false;
+  for (int i = 0; i < 3; i++) {
+    QORSurParam place;
+    QORMathVector normal;
+    ball.GetParam(i + 1, place);
+    surfaces[i]->EvalPoint(place, oContacts[i]);
+    surfaces[i]->EvalNormal(place, normal);
+    oCentre = oContacts[i] + normal * (sides[i] * iRadius);
+  }
+  return true;
+}
+
+void RibbonConstructor::CreateRibbonBody(QORAutoBaseConstructionContext* iContext, QORPersistentCellsJournal*,
+                                         Ribbon& oRibbon) {
+  QORAutoBaseThreadContext* const context = iContext->GetThreadContext();
+  QORGeoFactory* const factory = context->GetFactory();
+  QORPersistentCellFactory* const names = GetOracle()->GetPersistentCellFactory();
+  QORAutoBasePolyLineExtractCouple* const couple = GetLinearZone()->GetPolyLineExtractCouple();
+  const int convexity = couple->GetOrientation();
+  QORAutoBaseAtomicOperation* const shell = couple->GetExtract(1)->GetPolyLine()->GetAtomicOperation();
+  QORBody* const body = shell->GetWorkBody()->GetBody(context);
+
+  QORListPtrQORFace faces[2];
+  for (int side : {1, -1})
+    QORPersistentFace::GetListPOfPersistentFacesRepresentation(
+        context, couple->GetExtract(side)->GetPolyLine()->GetSupport()->GetFaces(), shell->GetSkinRepresentation(),
+        faces[side < 0]);
+  const QORVar<QORVUXJournalList> journal(new QORVUXJournalList(GetOracle()->GetSoftwareConfiguration()));
+  const QORTopData data(GetOracle()->GetSoftwareConfiguration(), journal);
+  const QORAutoBasePolyLineExtract* const along = couple->GetExtract(1);
+  const QORMathPoint middle = along->GetPolyPoint((along->GetNumberOfPoints() + 1) / 2)->GetMathPoint();
+
+  struct End {
+    QORMathPoint centre;
+    QORMathVector inwards;
+    QORMathPoint start;  // of the track across it
+  };
+  std::vector<std::pair<int, End>> ends;
+  std::vector<std::pair<QORBody*, int>> limits;
+  for (int end : {1, -1}) {
+    QORMathPoint centre, contacts[3];
+    const std::vector<Contact>& corner = corners[end < 0];
+    if (corner.empty() || !FindBall(factory, corner, body, convexity, radius, centre, contacts)) continue;
+    std::vector<QORMathVector> arms;  // to its own two supports
+    for (const QORListPtrQORFace& own : faces)
+      for (size_t i = 0; i < 3; i++)
+        if (own.Locate(corner[i].face)) arms.push_back(contacts[i] - centre);
+    if (arms.size() != 2) continue;
+    QORMathVector inwards = arms[0] ^ arms[1];
+    inwards.Normalize();
+    if (inwards * (middle - centre) < 0) inwards *= -1;
+    const QORMathVector u = arms[0], v = inwards ^ u;
+    QORBody* const disc = QORCreateCircularBody(factory, centre, factory->CreatePlane(centre, centre + u, centre + v),
+                                                2 * radius, QORTopData());
+    QORListPtrQORCell discFaces;
+    QORMathVector normal;
+    disc->GetCells(2, discFaces);
+    QORTopTools::EvalNormalOnShell(discFaces[1]->CastToFace(), normal);
+    limits.emplace_back(disc, normal * inwards > 0 ? 1 : -1);
+    // The track across an end runs from the side of the same sign to the other one.
+    ends.push_back({end, {centre, inwards, centre + arms[end < 0]}});
+  }
+
+  // No strip closes to a ring: one for each face along it.
+  QORListPtrQORBody strips;
+  const int longer = faces[1].Size() > faces[0].Size();
+  const int pieces = couple->IsClosed() ? faces[longer].Size() : 1;
+  for (int i = 1; i <= pieces; i++) {
+    QORListPtrQORFace part[2] = {faces[0], faces[1]};
+    if (pieces > 1) part[longer].RemoveAll(), part[longer].Append(faces[longer][i]);
+    QORDynFilletRadius one(radius);
+    QORListPtrQORDynFilletRadius radii;
+    radii.Append(&one);
+    QORDynFaceFaceFilletRibbon ribbon(part[0], part[1], radii);
+    QORDynAdvancedFillet fillet(factory, data, body);
+    fillet.Append(&ribbon);
+    if (pieces == 1) fillet.SetBestInInSelectionPoint(middle);
+    for (auto& [disc, side] : limits) fillet.AppendLimitingShell(disc, disc->GetDomain(1)->CastToShell(), side);
+    fillet.Run();
+    if (QORBody* const strip = fillet.GetResult()) strips.Append(strip);
+  }
+  if (strips.Size() != pieces) return;
+  QORBody* strip = strips[1];
+  if (pieces > 1) {
+    const std::unique_ptr<QORTopOperator> join(QORCreateTopAssemble(factory, data, strips));
+    join->Run();
+    strip = join->GetResult();
+  }
+  if (!strip) return;
+  oRibbon.body = CreatePersistentBody(names, strip, convexity > 0, journal);
+  oRibbon.mode = 0;
+  QORListPtrQORCell edges;
+  strip->GetCells(1, edges);
+  for (const auto& [end, at] : ends)
+    for (QORCell* cell : edges) {
+      QOREdge* const edge = cell->CastToEdge();
+      QORMathPoint point;
+      QORTopTools::EvalMiddle(edge, point);
+      if (std::abs((point - at.centre) * at.inwards) > 1e-3 * radius || point.DistanceTo(at.centre) > 2 * radius)
+        continue;
+      QORAutoBaseLinkTrack* const track = GetLinearZone()->GetEndLinkTrack(end);
+      const int orientation = track->GetOrientationInZone(GetLinearZone());
+      QORMathPoint from, to;
+      edge->GetStartVertex()->GetMathPoint(from), edge->GetEndVertex()->GetMathPoint(to);
+      const int direction = from.DistanceTo(at.start) < to.DistanceTo(at.start) ? 1 : -1;
+      oRibbon.endEdges[end < 0].Append(QORPersistentEdge::GetUniquePersistentEdgeFromQOREdge(names, edge));
+      oRibbon.endOrientations[end < 0] = direction * orientation;
+      // Ribbons that meet at a corner share its points by name.
+      for (int side : {-1, 1}) {
+        QORAutoBaseGeoVertex* const vertex = track->GetGeoVertex(side * orientation);
+        QORPersistentVertex* name = vertex->GetPersistentVertex();
+        if (!name) name = names->CreatePersistentVertex();
+        name->SetRepresentationInContainer(context, oRibbon.body,
+                                           side * direction < 0 ? edge->GetStartVertex() : edge->GetEndVertex(), 1);
+        vertex->SetPersistentVertex(name, oRibbon.body);
+      }
+    }
+}
+
+void CornerCreator::CreateZone(QORAutoBaseSkeletonElement* iElement, QORListPtrQORAutoBaseZone& ioZones,
+                               QORListPtrQORAutoBaseTrack& ioTracks, QORListPtrQORAutoBaseBuildableObject& ioObjects) {
+  int bones = 0, sum = 0;
+  for (QORAutoBaseSkeletonCartilage* cartilage : iElement->GetAsJoint()->GetCartilages())
+    if (cartilage->GetBone()) bones++, sum += cartilage->GetBone()->GetCouple()->GetOrientation();
+  if (bones != 3 || std::abs(sum) != 3) return;
+  auto* const zone = new QORAutoBaseHardZone(GetOracle());
+  ioZones.Append(zone);
+  QORListPtrQORAutoBaseTrack tracks;
+  QORRawCollint orientations;
+  for (QORAutoBaseSkeletonCartilage* cartilage : iElement->GetAsJoint()->GetCartilages())
+    if (cartilage->GetBone()) CreateTrackForCartilage(cartilage, tracks, orientations);
+  ioTracks.Append(tracks);
+  zone->AddTracks(tracks, orientations);
+  auto* const init = new QORAutoBaseHardZoneInit(GetOracle(), zone);
+  ioObjects.Append(init);
+  init->CreateConstructor();
+  zone->CreateConstructor();
+  iElement->GetAsJoint()->SetAssociatedObject(zone);
+  iElement->SetHandled(true);
 }
 
 // ------------------------------------------------------------------ the run

@@ -10,10 +10,12 @@
 // for concave ones; the frontier runs where it begins to touch a support that it meets along such an edge.
 #include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Coupling.h"
+#include "AutoBase/Dressmaker.h"
 #include "AutoBase/Extract.h"
 #include "AutoBase/ExtractCouple.h"
 #include "AutoBase/Frontiers.h"
 #include "AutoBase/Generator.h"
+#include "AutoBase/LinearZone.h"
 #include "AutoBase/Operation.h"
 #include "AutoBase/PolyLine.h"
 #include "AutoBase/Segmentation.h"
@@ -21,6 +23,7 @@
 #include "AutoBase/Support.h"
 #include "AutoBase/SupportConnexion.h"
 #include "AutoBase/Tool.h"
+#include "AutoBase/ZoneCreators.h"
 #include "Engine.h"
 #include "Meshes/Tessellation.h"
 #include "Meshes/TriangleTree.h"
@@ -158,6 +161,41 @@ struct Generator : QORAutoBuildableObjectsGenerator {
   Tool& tool;
 };
 
+// ------------------------------------------------------------------ zones
+
+/// Where a ball at a corner touches the skin.
+struct Contact {
+  QORFace* face;
+  QORSurParam place;
+};
+
+/// The strip that the ball leaves between two supports. At corners it ends where the ball touches a third one.
+struct RibbonConstructor : QORAutoBaseLinearZoneConstructor {
+  RibbonConstructor(QORTopOracle* iOracle, double iRadius)
+      : QORAutoBaseLinearZoneConstructor(iOracle), radius(iRadius) {}
+  void CreateRibbonBody(QORAutoBaseConstructionContext* iContext, QORPersistentCellsJournal* ioJournal,
+                        Ribbon& oRibbon) override;
+  int GetShellDisplayIndex() override { return 1; }
+  void GetShellColour(QORAutoBaseColor& oColour) override { oColour = QORAutoBaseColor(0, 15, 0); }
+
+  double radius;
+  std::vector<Contact> corners[2];  // at its ends +1 and -1: about the contacts with all supports that meet there
+};
+
+struct RibbonCreator : QORAutoBaseLinearZoneCreator {
+  RibbonCreator(QORTopOracle* iOracle, double iRadius)
+      : QORAutoBaseLinearZoneCreator(iOracle, nullptr), radius(iRadius) {}
+  void CreateZoneConstructor(QORAutoBaseLinearZone* ioZone) override;
+  double radius;
+};
+
+/// A fill where three ribbons of one kind meet.
+struct CornerCreator : QORAutoBaseHardZoneCreator {
+  explicit CornerCreator(QORTopOracle* iOracle) : QORAutoBaseHardZoneCreator(iOracle, nullptr) {}
+  void CreateZone(QORAutoBaseSkeletonElement* iElement, QORListPtrQORAutoBaseZone& ioZones,
+                  QORListPtrQORAutoBaseTrack& ioTracks, QORListPtrQORAutoBaseBuildableObject& ioObjects) override;
+};
+
 // ------------------------------------------------------------------ the tool
 
 /// What came out of the steps, for tests to look at.
@@ -182,9 +220,10 @@ class Tool : public QORAutoTool {
     couple->SetOrientation(iModel->GetOrientation());
     return couple;
   }
-  void ConfigureDressmaker(QORAutoBaseDressmaker*) override {}
+  void ConfigureDressmaker(QORAutoBaseDressmaker* ioDressmaker) override { ioDressmaker->SetTrimAllFaces(true); }
 
   double radius;
+  bool createsZones = false;
   bool smoothSkins = true;  // else each face is a support of its own
   QORAutoFilletRadiiSpecification radii;
   Findings findings;
@@ -203,6 +242,16 @@ class Operation : public QORAutoBaseOperation {
     AddAtomicOperations(shells);
     RunAtomicOperations(false, nullptr);
     GenerateBuildableObjects();
+  }
+
+  /// The whole fillet. Null: no zone was sewn.
+  QORPersistentBody* Fillet(QORPersistentBody* iPart) {
+    tool.createsZones = true;
+    Analyse(iPart);
+    QORPersistentCellsJournal journal(GetOracle()->GetPersistentCellFactory(), GetOracle()->GetSoftwareConfiguration(),
+                                      GetOracle()->GetThreadContext());
+    BuildObjects(&journal);
+    return GetResultBody();
   }
 
   Tool& tool;

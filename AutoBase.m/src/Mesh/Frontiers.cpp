@@ -258,12 +258,13 @@ void Extractor::ChainFrontiers(QORAutoBasePolyhedron& ioPolyhedron, const QORAut
   std::vector<bool> visited(size_t(entries) + 1);
 
   // A frontier enters a triangle across one side and leaves it across another. The free vertex lies on the same hand
-  // all along: that tells the two sides apart.
+  // all along: that tells the two sides apart. Triangles face out of the matter; seen from there, what collides lies on
+  // the left.
   const auto exitOf = [&](int iEntry, bool iBackwards) -> const QORAutoBaseSplitRecord::SplitPoint* {
     const auto& points = iRecord[iEntry].points;
     for (auto point = points.rbegin(); point != points.rend(); ++point) {
       const auto from = vertices[point->from].GetState(), to = vertices[point->to].GetState();
-      if (point->neighbour && from != to && (iBackwards ? from : to) == VertexAttribute::Free) return &*point;
+      if (point->neighbour && from != to && (iBackwards ? to : from) == VertexAttribute::Free) return &*point;
     }
     return nullptr;
   };

@@ -1,18 +1,159 @@
-#include "AutoBase/LinearZone.h"
+#include <algorithm>
 
-#include "NotBuilt.h"
+#include "AutoBase/Context.h"
+#include "AutoBase/Debug.h"
+#include "AutoBase/Levels.h"
+#include "AutoBase/LinearZone.h"
+#include "AutoBase/LinkTrack.h"
+#include "Geometry/Factory.h"
+#include "Maths/LinePlaneFrame.h"
+#include "Persistence/PersistentBody.h"
+#include "Topology/Journal.h"
+#include "Topology/Objects.h"
 
 QORVUXImplementMetaClass(QORAutoBaseLinearZoneConstructor, QORAutoBaseHardZoneConstructor);
-void QORAutoBaseLinearZoneConstructor::DeclareExpectations() { QORAutoBaseNotBuilt(); }
-void QORAutoBaseLinearZoneConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
-                                                                QORPersistentCellsJournal* ioJournal) {
-  QORAutoBaseNotBuilt();
-}
-double QORAutoBaseLinearZoneConstructor::ComputeCapLength(QORBody* iEndEdges) { QORAutoBaseNotBuilt(); }
-void QORAutoBaseLinearZoneConstructor::BuildEnd(int iEnd, const Ribbon& iRibbon, QORAutoBaseThreadContext* iContext) {
-  QORAutoBaseNotBuilt();
-}
-void QORAutoBaseLinearZoneConstructor::ReportFreeEnds(QORPersistentCellsJournal* ioJournal) { QORAutoBaseNotBuilt(); }
-
 QORVUXImplementMetaClass(QORAutoBaseLinearZoneConstructor2, QORAutoBaseLinearZoneConstructor);
-double QORAutoBaseLinearZoneConstructor2::ComputeCapLength(QORBody* iEndEdges) { QORAutoBaseNotBuilt(); }
+
+using Constructor = QORAutoBaseLinearZoneConstructor;
+
+/// Caps reach three times as far as needed instead of twice.
+static constexpr short QORVUXVersionLevel_AutoFillet_CapSurfaceV2_Rattrape = 6003;
+
+void Constructor::DeclareExpectations() {
+  QORAutoBaseLinearZone* const zone = GetLinearZone();
+  for (int end : {1, -1})
+    if (QORAutoBaseLinearZoneInit* const init = zone->GetInit(end)) SetExpecting(init);
+  for (int end : {-1, 1}) QORVUXCheck(zone->GetEndLinkTrack(end))->CreateConstructor();
+}
+
+// ------------------------------------------------------------------ ends
+
+/// How far a cap must reach so that both its ends meet: their way to the point at which their tangents do.
+static double ComputeReach(QORBody* iEndEdges, double iFactor) {
+  QORListPtrQORDomain wires;
+  QORVUXCheck(iEndEdges)->GetDomains(wires, 1, 3);
+  QORWire* const wire = wires.Size() ? wires[1]->CastToWire() : nullptr;
+  QORVertex* ends[2] = {};
+  QORMathVector tangents[2];
+  if (!wire || wire->GetExtremities(ends[0], ends[1], &tangents[0], &tangents[1]) < 0 || !ends[0] || !ends[1]) return 0;
+  QORMathPoint points[2];
+  for (int i : {0, 1}) ends[i]->GetMathPoint(points[i]);
+  tangents[1] *= -1;  // both into the wire
+  const QORMathLine first(points[0], QORMathDirection(tangents[0])), second(points[1], QORMathDirection(tangents[1]));
+  double ways[2] = {};
+  int diagnostic = 0;
+  first.DistanceTo(second, ways[0], ways[1], diagnostic);
+  return iFactor * (diagnostic == 1 ? std::max(ways[0], ways[1]) : points[0].DistanceTo(points[1]));
+}
+
+double Constructor::ComputeCapLength(QORBody* iEndEdges) {
+  return ComputeReach(iEndEdges,
+                      QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_AutoFillet_CapSurfaceV2_Rattrape) ? 3 : 2);
+}
+double QORAutoBaseLinearZoneConstructor2::ComputeCapLength(QORBody* iEndEdges) { return ComputeReach(iEndEdges, 2); }
+
+/// The track across the end gets the edges of the ribbon there, with the faces that they bound.
+void Constructor::BuildEnd(int iEnd, const Ribbon& iRibbon, QORAutoBaseThreadContext* iContext) {
+  QORAutoBaseLinkTrack* const track = QORVUXCheck(GetLinearZone()->GetEndLinkTrack(iEnd));
+  QORPersistentCellFactory* const names = GetOracle()->GetPersistentCellFactory();
+  const int side = -track->GetOrientationInZone(GetLinearZone());
+  QORListPtrQORCell faces;
+  iRibbon.body->GetBody(iContext)->GetCells(2, faces);
+  QORListPtrQORAutoBaseTrackPiece pieces;
+  for (QORPersistentEdge* name : iRibbon.endEdges[iEnd < 0]) {
+    QOREdge* const edge = QORVUXCheck(name->GetEdgeRepresentation(iContext, iRibbon.body));
+    QORCell* beside = nullptr;
+    for (QORCell* face : faces)
+      if (edge->Bounds(face)) beside = face;
+    auto* const piece = new QORAutoBaseTrackPiece(GetOracle());
+    piece->SetCell(name, iRibbon.endOrientations[iEnd < 0]);
+    piece->SetSideFace(side, QORPersistentCell::GetUniquePersistentCellFromQORCell(names, QORVUXCheck(beside)));
+    pieces.Append(piece);
+  }
+  auto* const geometry = new QORAutoBaseGeoTrack(GetOracle());
+  geometry->SetTrackPieces(pieces);
+  geometry->SetPersistentBody(iRibbon.body);
+  geometry->SetSidePersistentBody(iRibbon.body, side);
+  geometry->SetCapFlag(iRibbon.withCaps);
+  track->SetGeoTrack(geometry);
+}
+
+/// Edges at ends where nobody goes on come from the faces beside them.
+void Constructor::ReportFreeEnds(QORPersistentCellsJournal* ioJournal) {
+  if (!ioJournal || !QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_AutoFillet_SkinJournal)) return;
+  for (int end : {1, -1}) {
+    QORAutoBaseLinkTrack* const track = GetLinearZone()->GetEndLinkTrack(end);
+    if (!track || track->GetOtherZone(GetLinearZone()) || !track->GetGeoTrack()) continue;
+    QORListPtrQORPersistentCell cells, sides;
+    track->GetGeoTrack()->GetCells(cells);
+    track->GetGeoTrack()->GetSideFaces(-track->GetOrientationInZone(GetLinearZone()), sides);
+    for (int i = 1; cells.Size() == sides.Size() && i <= cells.Size(); i++) {
+      QORListPtrQORPersistentCell origin;
+      origin.Append(sides[i]);
+      if (cells[i]) ioJournal->ReportCreation(cells[i], origin);
+    }
+  }
+}
+
+// ------------------------------------------------------------------ the ribbon
+
+void Constructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
+                                           QORPersistentCellsJournal* ioJournal) {
+  QORAutoBaseLinearZone* const zone = GetLinearZone();
+  QORAutoBaseThreadContext* const context = QORVUXCheck(iContext)->GetThreadContext();
+  QORGeoFactory* const factory = QORVUXCheck(context->GetFactory());
+  QORPersistentCellFactory* const names = QORVUXCheck(GetOracle()->GetPersistentCellFactory());
+  for (int end : {1, -1})
+    if (QORAutoBaseLinkTrack* const track = zone->GetEndLinkTrack(end); track && track->GetGeoTrack())
+      return SetFailure();
+
+  Ribbon ribbon;
+  CreateRibbonBody(iContext, ioJournal, ribbon);
+  if (ribbon.body && (ribbon.endEdges[0].Locate(nullptr) || ribbon.endEdges[1].Locate(nullptr)))
+    names->RemoveBody(ribbon.body);
+  if (!ribbon.body) return SetFailure();
+  QORVUXCheck(ribbon.body->GetBody(context));
+
+  double capSide = 0, capLengths[2] = {};
+  for (int end : {1, -1}) {
+    const QORListPtrQORPersistentEdge& edges = ribbon.endEdges[end < 0];
+    if (!edges.Size()) continue;
+    if (ribbon.mode && !QORAUTOOPDEBUG::IsGroupSurfacesDebugEnabled()) {
+      capSide = ribbon.mode == 1 ? -1 : 1;
+      QORListPtrQORPersistentCell cells;
+      for (QORPersistentEdge* edge : edges) cells.Append(edge);
+      QORBody* const wire = ribbon.body->CreateExtractBody(context, cells);
+      capLengths[end < 0] = ComputeCapLength(wire);
+      factory->Remove(wire);
+    }
+    if (GivesEndsTheirGeometry()) BuildEnd(end, ribbon, context);
+  }
+
+  QORPersistentShell* const shell = ribbon.body->CreatePersistentShell(context);
+  if (shell) {
+    QORAutoBaseColor colour;
+    GetShellColour(colour);
+    shell->SetColor(colour);
+  }
+  zone->SetShell(shell, GetShellDisplayIndex());
+  zone->SetShellIndex(ribbon.shellIndex);
+
+  QORAutoOpConstructionContext* const own = iContext->GetAsAutoOpConstructionContext();
+  QORPersistentBody* const construction = own ? own->ReadConstructionBody() : nullptr;
+  if (construction && !ribbon.body->MergeBodyInto(context, construction)) {
+    QORListPtrQORTopRibObject traced;
+    traced.Append(zone);
+    Trace("#t : Merge failed (#o)", &traced);
+    SetFailure();
+  } else {
+    zone->SetResultBody(ribbon.body);
+    SetBuilt();
+    QORListPtrQORPersistentFace faces;
+    if (shell && KeepShellFaces()) shell->GetPersistentFaces(faces), zone->SetFaces(faces);
+    for (int end : {1, -1})
+      if (QORAutoBaseLinkTrack* const track = zone->GetEndLinkTrack(end); track && ribbon.withCaps && capSide)
+        track->SetEndParameters(shell, capSide, capLengths[end < 0]);
+    OnBuilt();
+  }
+  ReportFreeEnds(ioJournal);
+}

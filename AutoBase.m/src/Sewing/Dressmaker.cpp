@@ -1,31 +1,357 @@
 #include "AutoBase/Dressmaker.h"
 
-#include "NotBuilt.h"
+#include <unordered_set>
+
+#include "AutoBase/CheckData.h"
+#include "AutoBase/Context.h"
+#include "AutoBase/Debug.h"
+#include "AutoBase/GeoTrack.h"
+#include "AutoBase/Levels.h"
+#include "AutoBase/Support.h"
+#include "AutoBase/Utilities.h"
+#include "AutoBase/Zone.h"
+#include "Base/Trace.h"
+#include "Geometry/Factory.h"
+#include "Operators/Assemble.h"
+#include "Persistence/PersistentBody.h"
+#include "Topology/Journal.h"
+#include "Topology/Objects.h"
+#include "Topology/Queries.h"
 
 QORVUXImplementMetaClass(QORAutoBaseDressmaker, QOROracleObject);
-QORAutoBaseDressmaker::QORAutoBaseDressmaker(QORTopOracle* iOracle, QORPersistentBody* iConstruction,
-                                             QORPersistentBody* iReference, const QORListPtrQORAutoBaseZone& iZones)
+
+using Dressmaker = QORAutoBaseDressmaker;
+
+/// Where an error lies is read from all its bodies, not from the last one only.
+static constexpr short QORVUXVersionLevel_AutoDraft_R19SP1 = 5003;
+
+/// What a trial brings to the sewing.
+struct Dressmaker::Batch {
+  QORListPtrQORPersistentShell shells, caps;  // the caps are among the shells, too
+  QORRawCollint shellIndexes;
+  bool pieceByPiece = false;
+  QORListPtrQORAutoBaseGeoTrack geoTracks;
+  QORRawCollint orientations;
+  QORListPtrQORPersistentVertex freeEnds;
+  QORListPtrQORAutoBasePolyLineSupport supports;
+  QORListPtrQORPersistentCell capCells;
+};
+
+Dressmaker::QORAutoBaseDressmaker(QORTopOracle* iOracle, QORPersistentBody* iConstruction,
+                                  QORPersistentBody* iReference, const QORListPtrQORAutoBaseZone& iZones)
     : QOROracleObject(iOracle), _zones(iZones), _reference(iReference), _construction(iConstruction) {
-  QORAutoBaseNotBuilt();
+  _current = _reference;
 }
-QORAutoBaseDressmaker::~QORAutoBaseDressmaker() { /* QORAutoBaseNotBuilt */
+Dressmaker::~QORAutoBaseDressmaker() = default;
+
+void Dressmaker::SetStrategist(QORAutoBaseDressmakerStrategist* iStrategist) { _strategist.reset(iStrategist); }
+
+// ------------------------------------------------------------------ passes
+
+void Dressmaker::Run() {
+  if (QORAUTOOPDEBUG::IsNoSewingDebugEnabled()) QORVUXnull("sewing is switched off");
+  QORAutoBaseProgressBar* const bar = GetOracle()->ReadProgressBar();
+  bar->StartStep(-5, _zones.Size());
+  GetOracle()->CheckForInterruption();
+  _current = QORVUXCheck(_reference);
+  if (!_strategist) _strategist = std::make_unique<QORAutoBaseDressmakerStrategist>(GetOracle());
+  _strategist->SetZones(_zones);
+  _strategist->SetConnectedZonesOnly(_operationFlag);
+
+  std::vector<std::unique_ptr<QORAutoBaseSewingTrial>> trials;  // all passes; those that failed are asked for
+  QORListPtrQORAutoBaseSewingTrial planned, failed;
+  int sewn = 0;
+  while (_strategist->PlanPass(planned)) {
+    for (QORAutoBaseSewingTrial* trial : planned) trials.emplace_back(QORVUXCheck(trial));
+    for (QORAutoBaseSewingTrial* trial : planned) {
+      QORListPtrQORPersistentCell failureCells;
+      if (SewTrial(*trial, failed, failureCells)) {
+        sewn += trial->GetZones().Size();
+      } else {
+        _strategist->OnTrialFailed(trial, failureCells);
+        failed.Append(trial);
+      }
+    }
+  }
+  if (auto* const data = QORQWTAutoBaseCheckData::Of(GetOracle())) {
+    data->SetNumberOfSewings(_sewings, _successfulSewings);
+    data->SetNumberOfSewedZones(sewn, _zones.Size());
+  }
 }
-void QORAutoBaseDressmaker::SetStrategist(QORAutoBaseDressmakerStrategist* iStrategist) { QORAutoBaseNotBuilt(); }
-void QORAutoBaseDressmaker::Run() { QORAutoBaseNotBuilt(); }
-bool QORAutoBaseDressmaker::SewTrial(QORAutoBaseSewingTrial& ioTrial, const QORListPtrQORAutoBaseSewingTrial& iFailed,
-                                     QORListPtrQORPersistentCell& oFailureCells) {
-  QORAutoBaseNotBuilt();
+
+bool Dressmaker::CollectBatch(QORAutoBaseSewingTrial& ioTrial, Batch& oBatch) {
+  bool complete = true;
+  for (QORAutoBaseZone* zone : ioTrial.GetZones()) {
+    if (QORPersistentShell* const shell = zone->GetBuiltShell()) {
+      oBatch.shells.Append(shell);
+      oBatch.shellIndexes.Append(zone->GetShellIndex());
+      oBatch.pieceByPiece |= zone->GetSewingFlag();
+    } else if (!zone->IsSewWithoutShell()) {
+      continue;
+    }
+    zone->GetLaidDownGeoTracks(oBatch.geoTracks, oBatch.orientations, oBatch.supports);
+    QORListPtrQORPersistentShell caps;
+    QORRawCollint orientations;
+    complete =
+        zone->GetCapSurfacesToSew(caps, orientations, _construction, _journal, oBatch.capCells, _marked, _reference);
+    oBatch.caps.Append(caps);
+    oBatch.shells.Append(caps);
+    for (int orientation : orientations) oBatch.shellIndexes.Append(orientation);
+    if (!QORAUTOOPDEBUG::RelimitFreeFilletByInputBody()) zone->GetFreeEndVertices(oBatch.freeEnds);
+    if (!complete) break;
+  }
+  ioTrial.SetNumberOfCapSurfaces(oBatch.caps.Size());
+  return complete;
 }
-bool QORAutoBaseDressmaker::CollectBatch(QORAutoBaseSewingTrial& ioTrial, Batch& oBatch) { QORAutoBaseNotBuilt(); }
-bool QORAutoBaseDressmaker::SewShells(const Batch& iBatch, QORListPtrQORPersistentCell& oFailureCells) {
-  QORAutoBaseNotBuilt();
+
+bool Dressmaker::SewTrial(QORAutoBaseSewingTrial& ioTrial, const QORListPtrQORAutoBaseSewingTrial& iFailed,
+                          QORListPtrQORPersistentCell& oFailureCells) {
+  const QORListPtrQORAutoBaseZone& zones = ioTrial.GetZones();
+  GetOracle()->ReadProgressBar()->SetSubstep(_zonesSewn);
+  GetOracle()->CheckForInterruption();
+  if (!zones.Size()) return false;
+  QORVUXOutput::GetOut() << "  > Number of QORAutoFilletZones to sew: " << zones.Size() << "\n";
+
+  for (QORAutoBaseZone* zone : zones) QORVUXCheck(zone)->SetInSewingBatch(true);
+  Batch batch;
+  bool sewn = false;
+  QORError* const error = VUXTkCompatCtx::Run([&] {
+    if (!CollectBatch(ioTrial, batch)) return;
+    for (QORPersistentVertex* vertex : batch.freeEnds)
+      if (vertex) vertex->SetColor(QORAutoBaseColor(15, 0, 0));
+    const bool isNew = std::none_of(iFailed.begin(), iFailed.end(),
+                                    [&](const QORAutoBaseSewingTrial* iOne) { return iOne->IsSameAs(ioTrial); });
+    sewn = isNew && SewShells(batch, oFailureCells);
+  });
+  for (QORAutoBaseZone* zone : zones) zone->SetInSewingBatch(false);
+  if (error) QORError::Throw(error);
+  if (!sewn) return false;
+  _zonesSewn += zones.Size();
+  for (QORAutoBaseZone* zone : zones) zone->SetSewn(true);
+  return true;
 }
-QORPersistentBody* QORAutoBaseDressmaker::TrimSew(QORBody* iToSew, const Batch& iBatch,
-                                                  const QORListPtrQORPersistentCell& iZoneCells,
-                                                  QORPersistentBody* iCurrent, QORListPtrQORFace& oFailureFaces) {
-  QORAutoBaseNotBuilt();
+
+// ------------------------------------------------------------------ one batch
+
+/// All shells in one body, or each in a body of its own. The cells are those of the construction body.
+static std::vector<QORBody*> SplitShells(QORGeoFactory* iFactory, QORBody* iAll, bool iPieceByPiece) {
+  if (!iPieceByPiece) return {iAll};
+  std::vector<QORBody*> bodies;
+  QORListPtrQORDomain shells;
+  iAll->GetDomains(shells, 2, 3);
+  for (QORDomain* shell : shells) {
+    bodies.push_back(QORVUXCheck(iFactory->CreateBody()));
+    bodies.back()->AddDomain(shell);
+    bodies.back()->Complete();
+  }
+  iFactory->Remove(iAll);
+  return bodies;
 }
-bool QORAutoBaseDressmaker::CheckGroupsKept(QORPersistentBody* iNew,
-                                            const QORListPtrQORAutoBasePolyLineSupport& iSupports) {
-  QORAutoBaseNotBuilt();
+
+bool Dressmaker::SewShells(const Batch& iBatch, QORListPtrQORPersistentCell& oFailureCells) {
+  QORAutoBaseThreadContext* const context = GetOracle()->GetThreadContext();
+  QORGeoFactory* const factory = QORVUXCheck(context->GetFactory());
+  QORPersistentCellFactory* const names = _construction->GetPersistentCellFactory();
+  oFailureCells.RemoveAll();
+  QORBody* const all =
+      QORVUXCheck(_construction)->CreateExtractBodyFromShells(context, iBatch.shells, iBatch.shellIndexes);
+  if (!all) return false;
+  if (iBatch.pieceByPiece ? !all->GetNbDomains() : all->GetNbDomains() != 1) {
+    Trace(iBatch.pieceByPiece ? "#t : BodyToSew->GetNbDomains() == 0 !!!" : "#t : BodyToSew->GetNbDomains() != 1 !!!");
+    factory->Remove(all);
+    return false;
+  }
+
+  QORPersistentBody* current = _current;
+  QORListPtrQORPersistentCell sewnCells;
+  bool sewn = false;
+  for (QORBody* body : SplitShells(factory, all, iBatch.pieceByPiece)) {
+    QORListPtrQORPersistentCell cells;
+    QORListPtrQORCell parts;
+    body->GetCells(2, parts);
+    if (QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_AutoFillet_SkinJournal)) body->GetCells(1, parts);
+    QORPersistentCell::GetPersistentCells(names, parts, cells);
+    QORListPtrQORFace failureFaces;
+    QORPersistentBody* const next = TrimSew(body, iBatch, cells, current, failureFaces);
+    QORListPtrQORPersistentFace failed;
+    QORPersistentFace::GetPersistentFaces(names, failureFaces, failed);
+    for (QORPersistentFace* face : failed) oFailureCells.AppendUnique(face);
+    sewn = next != nullptr;
+    if (sewn) {
+      if (current != _reference && current != _current) names->RemoveBody(current);
+      current = next;
+      sewnCells.Append(cells);
+    }
+    factory->Remove(body);
+  }
+  if (!sewn) {
+    // What earlier pieces gave goes with the batch.
+    if (current != _current) names->RemoveBody(current);
+    return false;
+  }
+  _sewnCells.Append(sewnCells);
+  if (_current != _reference && _current != current) names->RemoveBody(_current);
+  _current = current;
+  return true;
+}
+
+/// The faces that a body shows of some names.
+template <class Names>
+static QORListPtrQORFace FacesOf(const Names& iNames, QORAutoBaseThreadContext* iContext, QORPersistentBody* iBody) {
+  QORListPtrQORFace faces;
+  for (QORPersistentCell* name : iNames)
+    if (QORPersistentFace* const face = name ? name->GetAsPersistentFace() : nullptr)
+      face->GetFaceRepresentationInContainer(iContext, iBody, faces);
+  faces.RemoveDuplicates();
+  return faces;
+}
+
+QORPersistentBody* Dressmaker::TrimSew(QORBody* iToSew, const Batch& iBatch,
+                                       const QORListPtrQORPersistentCell& iZoneCells, QORPersistentBody* iCurrent,
+                                       QORListPtrQORFace& oFailureFaces) {
+  const std::string number = "#t : Sewing number " + std::to_string(++_sewings);
+  Trace(number.c_str(), nullptr, 1);
+  GetOracle()->CheckForInterruption();
+  QORAutoBaseThreadContext* const context = GetOracle()->GetThreadContext();
+  QORGeoFactory* const factory = context->GetFactory();
+  QORSoftwareConfiguration* const configuration = GetOracle()->GetSoftwareConfiguration();
+  QORPersistentCellFactory* const names = QORVUXCheck(_reference->GetPersistentCellFactory());
+  QORBody* const solid = QORVUXCheck(QORVUXCheck(iCurrent)->GetBody(context));
+
+  // The operator works on a copy: the construction body stays as it is.
+  const QORVar<QORVUXJournalList> journal(new QORVUXJournalList(configuration));
+  QORBody* const copy = QORAutoBaseUtilities(GetOracle(), context).CloneWithLyingOn(iToSew, journal);
+  copy->Finish();
+  QORListPtrQORDomain shells;
+  copy->GetDomains(shells, 2, 3);
+  if (!shells.Size()) AutoFilletInternalError();
+  const auto inCopy = [&](const QORListPtrQORFace& iFaces) {
+    QORListPtrQORFace images;
+    for (QORFace* face : iFaces) {
+      QORListPtrQORGeometry lasts;
+      journal->FindLasts(face, lasts);
+      for (QORGeometry* last : lasts)
+        if (auto* const image = dynamic_cast<QORFace*>(last)) images.AppendUnique(image);
+    }
+    return images;
+  };
+  QORListPtrQORFace caps;
+  for (QORPersistentShell* cap : iBatch.caps) {
+    QORListPtrQORPersistentFace faces;
+    QORVUXCheck(cap)->GetPersistentFaces(faces);
+    caps.AppendUnique(inCopy(FacesOf(faces, context, _construction)));
+  }
+
+  // What the zones may cut: the faces beside their tracks, or all.
+  QORListPtrQORFace offered;
+  QORShell* shell = nullptr;
+  if (_trimAllFaces) {
+    QORListPtrQORCell faces;
+    solid->GetCells(2, faces);
+    for (QORCell* face : faces) offered.Append(face->CastToFace());
+  } else {
+    for (int i = 1; i <= iBatch.geoTracks.Size(); i++) {
+      QORListPtrQORPersistentCell beside;
+      QORVUXCheck(iBatch.geoTracks[i])->GetSideFaces(iBatch.orientations[i], beside);
+      if (beside.Locate(nullptr)) Trace("#t NULL support");
+      offered.AppendUnique(FacesOf(beside, context, iCurrent));
+    }
+  }
+  for (int i = 1; i <= offered.Size() && !shell; i++) shell = QORTopTools::GetShell(solid, offered[i]);
+  if (!_trimAllFaces) offered.AppendUnique(FacesOf(iBatch.capCells, context, iCurrent));
+  const QORListPtrQORFace kept = FacesOf(_facesToKeep, context, iCurrent);
+  if (_trimAllFaces)
+    for (QORFace* face : kept) offered.RemoveValue(face);
+  QORListPtrQORVertex freeEnds;
+  for (QORPersistentVertex* end : iBatch.freeEnds) {
+    QORVertex* const vertex = end ? end->GetVertexRepresentation(context, _construction) : nullptr;
+    QORListPtrQORCell images;
+    if (vertex) QORTopJournalSpy(configuration).SpyCell(vertex, journal, images);
+    if (images.Size() == 1 && images[1]->CastToVertex()) freeEnds.Append(images[1]->CastToVertex());
+  }
+
+  QORBody* result = nullptr;
+  std::unique_ptr<QORDynTrimSew> sewing;
+  const auto error = QORTry([&] {
+    const QORAutoBaseCpuScope time("QORDynSolidTrimSew");
+    sewing.reset(QORVUXCheck(QORCreateDynTrimSew(factory, QORTopData(configuration, journal), solid)));
+    sewing->SetFacesToTrim(offered, solid, shell, copy, shells[1]->CastToShell(), 1);
+    sewing->SetFacesToKeep(kept);
+    sewing->SetCapFaces(caps);
+    sewing->SetSewnFaces(FacesOf(_sewnCells, context, iCurrent));
+    if (freeEnds.Size()) sewing->SetEndVertices(freeEnds);
+    sewing->Run();
+    result = sewing->GetResult();
+  });
+  if (error) {
+    if (const char* const reason = error->GetShortMessage()) Trace((std::string("#t : ") + reason).c_str());
+    if (result) factory->Remove(std::exchange(result, nullptr));
+    if (auto* const told = dynamic_cast<QORTopOpInError*>(error.get())) {
+      QORListPtrQORVUXDiagnosis diagnoses;
+      QORListPtrQORBody places;
+      told->GetDiagnosisList(diagnoses);
+      for (QORVUXDiagnosis* diagnosis : diagnoses) {
+        if (!QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_AutoDraft_R19SP1)) places.RemoveAll();
+        diagnosis->GetLocation(places, places);
+        diagnosis->Release();
+      }
+      // The places show faces of the copy, or what became of them.
+      QORListPtrQORCell own;
+      iToSew->GetCells(2, own);
+      for (QORCell* face : own) {
+        QORListPtrQORFace one;
+        one.Append(face->CastToFace());
+        for (QORFace* image : inCopy(one))
+          if (std::any_of(places.begin(), places.end(), [&](QORBody* iPlace) { return iPlace->Contains(image); }))
+            oFailureFaces.AppendUnique(face->CastToFace());
+      }
+    }
+  }
+
+  QORPersistentBody* made = nullptr;
+  if (result) {
+    _successfulSewings++;
+    made = QORVUXCheck(names->CreatePersistentBody(context, FreezeQORBody(result)));
+    QORTopJournalSpy ofSolid(configuration), ofZones(configuration);
+    iCurrent->CreateCellsRepresentationFromJournal(context, made, journal, &ofSolid);
+    ofZones.SetFollowOnlyUsingModifyOrders(1);
+    _construction->CreateCellsListRepresentationFromJournal(context, iZoneCells, made, journal, &ofZones);
+    made->Freeze();
+    const char* refusal = nullptr;
+    if (!CheckGroupsKept(made, iBatch.supports))
+      refusal = "#t : TRIMSEW FORCED TO KO - IMPORTANT PART OF THE BODY REMOVED";
+    else if (!made->DoAllQORFacesHaveAnAttachedPersistentFace(context))
+      refusal = "#t : TRIMSEW FORCED TO KO - QORFACE WITHOUT PERSISTENTFACE";
+    if (refusal) {
+      Trace(refusal);
+      names->RemoveBody(made);
+    }
+  }
+  factory->Remove(copy);
+  Trace(made ? "#t : TrimSew is ok" : (number + " FAILED !").c_str(), nullptr, made ? 1 : 0);
+  return made;
+}
+
+bool Dressmaker::CheckGroupsKept(QORPersistentBody* iNew, const QORListPtrQORAutoBasePolyLineSupport& iSupports) {
+  for (QORListPtrQORPersistentFace& group : _groups) {
+    bool kept = false, underZones = false, any = false;
+    for (QORPersistentFace* face : group) {
+      if (!face) continue;
+      any = true;
+      underZones |= std::any_of(iSupports.begin(), iSupports.end(), [&](const QORAutoBasePolyLineSupport* iSupport) {
+        return QORVUXCheck(iSupport)->GetFaces().Locate(face);
+      });
+      QORListPtrQORFace shown;
+      face->GetFaceRepresentationInContainer(GetOracle()->GetThreadContext(), iNew, shown);
+      if ((kept = shown.Size() > 0)) break;
+    }
+    if (!any || kept) continue;
+    if (underZones) {
+      group.RemoveAll();  // it was meant to go: later sewings do not miss it
+      continue;
+    }
+    for (QORPersistentFace* face : group) face->SetColor(QORAutoBaseColor(0, 7, 15));
+    return false;
+  }
+  return true;
 }
