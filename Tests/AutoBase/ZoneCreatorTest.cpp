@@ -1,0 +1,207 @@
+// A skeleton becomes zones: ribbons along edges, corners where they meet.
+#include <gtest/gtest.h>
+
+#include <map>
+#include <set>
+
+#include "AutoBase/ExtractTrack.h"
+#include "AutoBase/LinearZone.h"
+#include "AutoBase/LinkTrack.h"
+#include "AutoBase/ZoneCreators.h"
+#include "MinimalFillet.h"
+#include "Topology/Operator.h"
+
+namespace {
+
+using Status = QORAutoBaseBuildableObject::Status;
+
+/// Nothing is really built here: it is the order and what becomes of it that counts.
+struct Formal : QORAutoBaseHardZoneConstructor {
+  using QORAutoBaseHardZoneConstructor::QORAutoBaseHardZoneConstructor;
+  void ConstructBuildableObject(QORAutoBaseConstructionContext*, QORPersistentCellsJournal*) override { SetBuilt(); }
+};
+struct FormalRibbon : Formal {
+  using Formal::Formal;
+  void DeclareExpectations() override {}
+};
+
+struct RibbonCreator : QORAutoBaseLinearZoneCreator {
+  RibbonCreator(QORTopOracle* iOracle, const QORMathPoint& iFailing)
+      : QORAutoBaseLinearZoneCreator(iOracle, nullptr), failing(iFailing) {}
+  void CreateZoneConstructor(QORAutoBaseLinearZone* ioZone) override {
+    for (const int side : {-1, 1}) ioZone->GetSideTrack(side)->UseWaitConstructor({});
+    QORMathPoint middle;
+    if (ioZone->EstimateMiddle(middle) && middle.DistanceTo(failing) < 1) return ioZone->UseFailureConstructor();
+    auto* const constructor = new FormalRibbon(GetOracle());
+    constructor->SetHardZone(ioZone);
+    ioZone->SetConstructor(constructor);
+  }
+  const QORMathPoint failing;
+};
+
+struct CornerCreator : QORAutoBaseHardZoneCreator {
+  using QORAutoBaseHardZoneCreator::QORAutoBaseHardZoneCreator;
+  void CreateZone(QORAutoBaseSkeletonElement* iElement, QORListPtrQORAutoBaseZone& ioZones,
+                  QORListPtrQORAutoBaseTrack& ioTracks, QORListPtrQORAutoBaseBuildableObject& ioObjects) override {
+    auto* const zone = new QORAutoBaseHardZone(GetOracle());
+    QORListPtrQORAutoBaseTrack tracks;
+    QORRawCollint orientations;
+    CreateTracksForElement(iElement, tracks, orientations);
+    zone->AddTracks(tracks, orientations);
+    for (QORAutoBaseTrack* track : tracks)
+      if (track->GetAsPolyLineExtractTrack()) track->UseWaitConstructor({});
+    auto* const init = new QORAutoBaseHardZoneInit(GetOracle(), zone);
+    FillHardZoneInit(iElement->GetAsJoint(), init, nullptr);
+    init->CreateConstructor();
+    auto* const constructor = new Formal(GetOracle());
+    constructor->SetHardZone(zone);
+    zone->SetConstructor(constructor);
+    ioZones.Append(zone), ioTracks.Append(tracks), ioObjects.Append(init);
+    iElement->SetHandled(true);
+  }
+};
+
+struct Generator : MinimalFillet::Generator {
+  Generator(QORTopOracle* iOracle, MinimalFillet::Tool& iTool, const QORMathPoint& iFailing)
+      : MinimalFillet::Generator(iOracle, iTool), failing(iFailing) {}
+  void GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, QORListPtrQORAutoBaseZone& ioZones,
+                                  QORListPtrQORAutoBaseBuildableObject& ioObjects, QORAutoBaseProgressBar*,
+                                  int) override {
+    QORListPtrQORAutoBasePolyLineSegmentation segmentations;
+    CreateSegmentations(iShell, segmentations, false);
+    GetSegmentations().Append(segmentations);
+    QORListPtrQORAutoBasePolyPointCouple pointCouples;
+    MinimalFillet::CouplingEngine coupling(GetOracle(), tool.radius);
+    coupling.SetSegmentations(segmentations);
+    coupling.Run(pointCouples);
+    FilterPolyPointCouples(segmentations, 1, pointCouples);
+    QORListPtrQORAutoBasePolyLineExtractCouple couples;
+    CreatePolyLineExtractCouples(iShell, segmentations, pointCouples, couples);
+    QORListPtrQORAutoBasePolyLineExtractContainer containers;
+    CollectSegmentationExtracts(segmentations, containers);
+    QORAutoBaseSkeleton skeleton(GetOracle());
+    QORAutoBaseSkeletonCreator(GetOracle()).CreateSkeleton(containers, couples, skeleton);
+    for (QORAutoBasePolyPointCouple* couple : pointCouples) delete couple;
+
+    QORAutoBaseMultiZoneCreator creator(GetOracle(), nullptr);
+    creator.AddCreator(new RibbonCreator(GetOracle(), failing));
+    creator.AddCreator(new CornerCreator(GetOracle(), nullptr));
+    creator.SetSkin(iShell->GetSkinRepresentation());
+    QORListPtrQORAutoBaseZone zones;
+    QORListPtrQORAutoBaseTrack tracks;
+    creator.CreateZonesFromSkeleton(skeleton, zones, tracks, ioObjects);
+    ioObjects.Append(tracks), ioObjects.Append(zones), ioZones.Append(zones);
+  }
+  const QORMathPoint failing;
+};
+
+/// A run that stops in front of the sewing.
+class Trial : public Engine {
+  struct Tool : MinimalFillet::Tool {
+    using MinimalFillet::Tool::Tool;
+    QORAutoBuildableObjectsGenerator* CreateGenerator() override { return new Generator(GetOracle(), *this, failing); }
+    QORMathPoint failing{1e6, 0, 0};
+  };
+  struct Operation : MinimalFillet::Operation {
+    using MinimalFillet::Operation::Operation;
+    void OnZonesBuilt(const QORListPtrQORAutoBaseZone& iZones) override {
+      QORAutoBaseZone::WarnOfUnbuiltZones(GetOracle(), iZones);
+      AutoFilletInternalError();
+    }
+  };
+
+ public:
+  Trial(QORBody* (*iMake)(QORGeoFactory*), double iRadius) : tool(&oracle, iRadius), part(iMake(&factory)) {}
+  void Analyse() { operation.Analyse(Named(part)); }
+  void Build(int iThreads) {
+    operation.SetNumberOfThreads(iThreads);
+    EXPECT_TRUE(QORTry([&] { operation.BuildObjects(nullptr); }));
+  }
+
+  Tool tool;
+  Operation operation{&oracle, tool};
+  QORBody* part;
+};
+
+}  // namespace
+
+TEST(ZoneCreators, ZonesCloseRoundThePart) {
+  const struct {
+    const char* what;
+    QORBody* (*make)(QORGeoFactory*);
+    double radius;
+    int ribbons, corners, points;
+  } cases[] = {
+      // Each corner of the box has six points: two on each of its faces.
+      {"box", [](QORGeoFactory* f) { return Shapes::Box(f, 10, 20, 30); }, 1, 12, 8, 48},
+      // Both rims are ribbons that close on themselves: one point on each frontier.
+      {"cylinder", [](QORGeoFactory* f) { return Shapes::Cylinder(f, 10, 20); }, 1, 2, 0, 4},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.what);
+    Trial run(one.make, one.radius);
+    run.Analyse();
+    int ribbons = 0;
+    std::map<QORAutoBaseGeoVertex*, QORMathPoint> points;
+    for (QORAutoBaseZone* zone : run.operation.GetZones()) {
+      ribbons += zone->IsLinear();
+      for (QORAutoBaseTrack* track : zone->GetTracks())
+        for (const int end : {-1, 1}) {
+          ASSERT_TRUE(track->GetGeoVertex(end));
+          const QORAutoBasePolyLineExtractTrack* const along = track->GetAsPolyLineExtractTrack();
+          if (!along) continue;
+          const QORMathPoint point = along->GetExtremity(end)->GetMathPoint();
+          EXPECT_LT(points.emplace(track->GetGeoVertex(end), point).first->second.DistanceTo(point), 1e-9)
+              << "tracks that share a point end there";
+        }
+    }
+    EXPECT_EQ(ribbons, one.ribbons);
+    EXPECT_EQ(run.operation.GetZones().Size() - ribbons, one.corners);
+    EXPECT_EQ(int(points.size()), one.points);
+    for (QORAutoBaseZone* zone : run.operation.GetZones())
+      if (!zone->IsLinear()) {
+        EXPECT_EQ(zone->GetAsHardZone()->GetHardZoneInit()->GetInitPairs().size(), 3u) << "three ribbons in a ring";
+      }
+  }
+}
+
+// A ribbon that cannot be built costs the corners at its ends, and nothing else; the user is told where.
+TEST(ZoneCreators, AFailureLeavesTheNeighboursStanding) {
+  std::vector<int> first;
+  for (const int threads : {1, 8}) {
+    SCOPED_TRACE(threads);
+    Trial run([](QORGeoFactory* f) { return Shapes::Box(f, 10, 20, 30); }, 1);
+    run.tool.failing = {.5, .5, 15};
+    run.Analyse();
+    run.Build(threads);
+    std::map<std::pair<bool, int>, int> counts;
+    std::vector<int> states;
+    for (QORAutoBaseZone* zone : run.operation.GetZones()) {
+      counts[{zone->IsLinear(), zone->GetStatus()}]++;
+      states.push_back(zone->GetStatus());
+    }
+    EXPECT_EQ((counts[{true, Status::Built}]), 11);
+    EXPECT_EQ((counts[{true, Status::Failure}]), 1);
+    EXPECT_EQ((counts[{false, Status::Built}]), 6);
+    EXPECT_EQ((counts[{false, Status::Unbuildable}]), 2);
+    if (first.empty()) first = states;
+    EXPECT_EQ(states, first);
+
+    QORExtTopOperator master(&run.factory);
+    run.oracle.SetMasterOperator(&master);
+    run.oracle.ReallySendWarnings();
+    const std::unique_ptr<QORTopOpInError> warning(master.GetWarning());
+    ASSERT_TRUE(warning);
+    QORListPtrQORVUXDiagnosis diagnoses;
+    warning->GetDiagnosisList(diagnoses);
+    ASSERT_EQ(diagnoses.Size(), 1);
+    QORListPtrQORBody places, context;
+    diagnoses[1]->GetLocation(places, context);
+    ASSERT_EQ(places.Size(), 1);
+    EXPECT_TRUE(places[1]->Contains(Shapes::EdgeAt(run.part, {0, 0, 15})));
+    QORListPtrQORCell edges;
+    places[1]->GetCells(1, edges);
+    EXPECT_EQ(edges.Size(), 1);
+    diagnoses[1]->Release();
+  }
+}
