@@ -20,3 +20,9 @@ QORExport QORTopShellUnfold* QORCreateTopFrFShellUnfoldTransfer(QORGeoFactory* i
                                                                 QORBody* iFolded, QORBody* iFlat,
                                                                 const QORListPtrQORFace& iFoldedFaces = {},
                                                                 const QORListPtrQORFace& iFlatFaces = {});
+/// The same from the flat body alone, when that was asked to remember its shell: by
+/// SetCreateUnfoldedShellTrackingAttribute, or by SetAttachMeshAttributes of a ship shell expansion.
+QORExport QORTopShellUnfoldTransfer* QORCreateTopShellGenericTransfer(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                                      QORBody* iFolded, QORBody* iFlat,
+                                                                      const QORListPtrQORFace& iFoldedFaces = {},
+                                                                      const QORListPtrQORFace& iFlatFaces = {});

@@ -33,6 +33,13 @@ QORTopShellUnfold* QORCreateTopFrFShellUnfoldTransfer(QORGeoFactory* iFactory, c
   return new QORTopFrFShellUnfoldImpl(iFactory, iData, iFolded, shell, iFlat, folded, flat);
 }
 
+QORTopShellUnfoldTransfer* QORCreateTopShellGenericTransfer(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                            QORBody* iFolded, QORBody* iFlat,
+                                                            const QORListPtrQORFace& iFoldedFaces,
+                                                            const QORListPtrQORFace& iFlatFaces) {
+  return QORCreateTopShellUnfoldTransfer(iFactory, iData, iFolded, iFlat, iFoldedFaces, iFlatFaces);
+}
+
 QORTopFrFShellUnfoldImpl::QORTopFrFShellUnfoldImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iShell)
     : QORTopShellUnfoldCommon(iFactory, iData, iShell, GetOnlyShell(iShell)) {
   _UnfoldTolerance = 0.01 * iFactory->GetTolerance()->GetScale();
@@ -351,14 +358,18 @@ void QORTopFrFShellUnfoldImpl::Report() {
   }
   QORVUXJournalList* const journal = GetReportJournal();
   if (!journal) return;
-  if (_report) journal->RemoveReport(_report.get());  // of a flat body that is replaced now
+  for (QORVUXJournal* entry = journal->Next(nullptr); entry && _report; entry = journal->Next(entry))
+    if (entry == _report.get()) {  // it tells of a flat body that is replaced now
+      journal->RemoveReport(entry);
+      entry->Release();
+      break;
+    }
   _report.reset(new QORVUXJournalList(GetSoftwareConfiguration()));
   _report->AddRef();
   for (QORVUXJournalItem* item : _cells.GetItems()) {
     const bool isPlain = item->GetType() == QORVUXJournal::Modification;
     _report->Report(isPlain ? _JournalItemType : item->GetType(), *item->GetFirstObjs(), *item->GetLastObjs());
   }
-  _report->AddRef();  // the journal's own
   journal->InsertJournal(_report.get());
 }
 

@@ -36,6 +36,7 @@ class QORTopShellExpansionImpl : public QORTopShellExpansion {
     _BodiesToTransfer = iBodies, _TransferJournal = ioJournal;
   }
   void SetShellExpansionMode(int iMode) override { _Mode = iMode; }
+  void SetAttachMeshAttributes() override { _AttachMeshAttributes = true; }
 
   void RequireDefinitionOfInputAndOutputObjects() override {
     AddInputBody(_InputBody, QORTopMainInput);
@@ -57,7 +58,6 @@ class QORTopShellExpansionImpl : public QORTopShellExpansion {
   void RunTransfer(QORBody* iBody, QORBody*& oImage, QORVUXJournalList* ioJournal, unsigned char iReverse) override;
 
   // Accepted, without effect.
-  void SetAttachMeshAttributes() override {}
   void SetSecondReference(QORBody*, const QORMathVector&, const QORMathVector&) override {}
 
  private:
@@ -65,6 +65,7 @@ class QORTopShellExpansionImpl : public QORTopShellExpansion {
   QORMathPoint _ReferenceOrigin;
   QORMathVector _ReferenceVector = QORMathI, _SymmetryNormal = QORMathJ;
   int _Mode = 0;
+  bool _AttachMeshAttributes = false;
   double _TransferTolerance = 0;
   QORListPtrQORBody _BodiesToTransfer, _TransferredBodies;
   QORVUXJournalList* _TransferJournal = nullptr;
@@ -171,6 +172,7 @@ int QORTopShellExpansionImpl::RunOperator() {
     auto unfold =
         std::make_unique<QORTopFrFShellUnfoldImpl>(GetFactory(), QORTopData(GetSoftwareConfiguration(), &cells), piece);
     unfold->SetHull(layout);
+    unfold->SetCreateUnfoldedShellTrackingAttribute(_AttachMeshAttributes);
     if (_TransferTolerance > 0) unfold->SetUnfoldTolerance(_TransferTolerance);
     unfold->Run();
     layout.start = unfold->GetHullFlattener()->GetUMax();
@@ -221,7 +223,7 @@ void QORTopShellExpansionImpl::Describe(QORRecordFields& ioFields) {
   for (int k = 0; k < 9; k++)
     k < 3 ? ioFields.Length("ReferenceOrigin", values[k])
           : ioFields(k < 6 ? "ReferenceVector" : "SymmetryNormal", values[k]);
-  ioFields("ShellExpansionMode", _Mode);
+  ioFields("ShellExpansionMode", _Mode), ioFields("AttachMeshAttributes", _AttachMeshAttributes);
   ioFields.Length("TransferTolerance", _TransferTolerance);
   ioFields("BodiesToTransfer", _BodiesToTransfer);
   _ReferenceOrigin = QORMathPoint(values[0], values[1], values[2]);

@@ -6,6 +6,7 @@
 #include "QORTopShellExpansion.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/Replay.h"
 #include "Support/Shapes.h"
 
 namespace {
@@ -36,7 +37,7 @@ TEST_P(ExpansionTest, MeasuresAlongTheGirths) {
       QORCreateTopShellExpansion(&factory, {nullptr, &journal}, plating));
   expansion->SetReferenceVector({1, 0, 0});
   expansion->SetSymmetryNormal({0, 1, 0});
-  expansion->Run();
+  EXPECT_TRUE(ReplaysAlike(*expansion));
   QORBody* const flat = expansion->GetResult();
   EXPECT_TRUE(Measures::IsValid(flat));
   EXPECT_TRUE(JournalIsComplete({plating}, flat, &journal));

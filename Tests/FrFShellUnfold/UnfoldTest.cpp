@@ -8,6 +8,7 @@
 #include "QORTopFrFShellUnfold.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/Replay.h"
 #include "Support/Shapes.h"
 #include "Topology/Queries.h"
 
@@ -161,6 +162,7 @@ TEST_F(UnfoldTest, WiresAndPointsGoOverAndComeBack) {
   QORBody* const shell = QuarterCylinder();
   Make(shell).SetInitialLocation(Shapes::VertexAt(shell, {100, 0, 0}), Shapes::EdgeAt(shell, {100, 100, 0}),
                                  Shapes::FaceAt(shell, {100 * kHalf, 100, 100 * kHalf}));
+  unfold->SetCreateUnfoldedShellTrackingAttribute(1);
   QORBody* const flat = Run(shell);
   // An eighth of a turn at height 50: the border of a narrower sheet.
   QORBody* const strip = Shapes::TurnedSheet(&factory, {{100, 50, 0}, {100, 80, 0}}, {0, -1, 0}, QORPI / 4);
@@ -181,7 +183,7 @@ TEST_F(UnfoldTest, WiresAndPointsGoOverAndComeBack) {
     EXPECT_LT(Measures::Distance(back, {100 * std::cos(angle), 50, 100 * std::sin(angle)}), 0.01);
 
   // The flat body brings along what later transfers need.
-  const std::unique_ptr<QORTopShellUnfold> later(QORCreateTopFrFShellUnfoldTransfer(&factory, {}, shell, flat));
+  const std::unique_ptr<QORTopShellUnfoldTransfer> later(QORCreateTopShellGenericTransfer(&factory, {}, nullptr, flat));
   later->RunTransfer(arc, over, nullptr, 0);
   ASSERT_TRUE(over);
   EXPECT_NEAR(Measures::Length(over), 25 * QORPI, 0.01);
@@ -210,6 +212,32 @@ TEST_F(UnfoldTest, StrainOfACurvedSkinCanBeSpread) {
   EXPECT_NE(spread, flat);
   EXPECT_TRUE(Measures::IsValid(spread));
   EXPECT_TRUE(JournalIsComplete({shell}, spread, &journal));
+}
+
+TEST_F(UnfoldTest, RunsAgainFromItsRecord) {
+  const QORMathPlane plane({10, 20, 30}, {0, 1, 0}, {0, 0, 1});
+  QORBody* const corner = Corner();
+  QORListPtrQOREdge torn;
+  torn.Append(Shapes::EdgeAt(corner, {50, 0, 0}));
+  Make(corner).SetEdgesToTear(torn);
+  unfold->SetInitialLocation(Shapes::VertexAt(corner, {}), Shapes::EdgeAt(corner, {0, 50, 0}),
+                             Shapes::FaceAt(corner, {50, 50, 0}));
+  unfold->SetTargetLocation(&plane);
+  EXPECT_TRUE(ReplaysAlike(*unfold));
+
+  QORBody* const shell = QuarterCylinder();
+  QORListPtrQORBody wires, images;
+  QORRawColldouble angles;
+  wires.Append(Shapes::WireOf(shell, {{100 * kHalf, 0, 100 * kHalf}}));
+  images.Append(Shapes::Polyline(&factory, {{0, 0, 0}, {160, 0, 0}}));
+  for (int i = 0; i < 2; i++) angles.Append(QORPI / 2);
+  Make(shell).SetWireImages(wires, images, angles, nullptr);
+  EXPECT_TRUE(ReplaysAlike(*unfold));
+
+  Make(shell).SetForceMappingFunctionComputation(1);
+  EXPECT_TRUE(ReplaysAlike(*unfold));
+  EXPECT_FALSE(unfold->GetResult());
+  EXPECT_TRUE(unfold->GetMappingFunction());
 }
 
 }  // namespace
