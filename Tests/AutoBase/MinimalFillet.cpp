@@ -239,6 +239,11 @@ QORAutoBasePolyPointCouple* CouplingEngine::CreateCouple(QORAutoBasePolyPoint* i
 
 QORAutoTool* Generator::GetCoupleBuilderContext() { return &tool; }
 
+void Generator::AddCreators(QORAutoBaseMultiZoneCreator& ioCreator) {
+  ioCreator.AddCreator(new RibbonCreator(GetOracle(), tool.radius));
+  ioCreator.AddCreator(new CornerCreator(GetOracle()));
+}
+
 void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, QORListPtrQORAutoBaseZone& ioZones,
                                            QORListPtrQORAutoBaseBuildableObject& ioObjects, QORAutoBaseProgressBar*,
                                            int) {
@@ -279,8 +284,7 @@ void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, Q
   std::sort(findings.bonesAtJoints.begin(), findings.bonesAtJoints.end());
   if (tool.createsZones) {
     QORAutoBaseMultiZoneCreator creator(GetOracle(), nullptr);
-    creator.AddCreator(new RibbonCreator(GetOracle(), tool.radius));
-    creator.AddCreator(new CornerCreator(GetOracle()));
+    AddCreators(creator);
     creator.SetSkin(iShell->GetSkinRepresentation());
     QORListPtrQORAutoBaseZone zones;
     QORListPtrQORAutoBaseTrack tracks;

@@ -158,6 +158,7 @@ struct Generator : QORAutoBuildableObjectsGenerator {
   void GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, QORListPtrQORAutoBaseZone& ioZones,
                                   QORListPtrQORAutoBaseBuildableObject& ioObjects, QORAutoBaseProgressBar*,
                                   int) override;
+  virtual void AddCreators(QORAutoBaseMultiZoneCreator& ioCreator);  // of zones
   Tool& tool;
 };
 

@@ -64,33 +64,9 @@ struct CornerCreator : QORAutoBaseHardZoneCreator {
 struct Generator : MinimalFillet::Generator {
   Generator(QORTopOracle* iOracle, MinimalFillet::Tool& iTool, const QORMathPoint& iFailing)
       : MinimalFillet::Generator(iOracle, iTool), failing(iFailing) {}
-  void GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, QORListPtrQORAutoBaseZone& ioZones,
-                                  QORListPtrQORAutoBaseBuildableObject& ioObjects, QORAutoBaseProgressBar*,
-                                  int) override {
-    QORListPtrQORAutoBasePolyLineSegmentation segmentations;
-    CreateSegmentations(iShell, segmentations, false);
-    GetSegmentations().Append(segmentations);
-    QORListPtrQORAutoBasePolyPointCouple pointCouples;
-    MinimalFillet::CouplingEngine coupling(GetOracle(), tool.radius);
-    coupling.SetSegmentations(segmentations);
-    coupling.Run(pointCouples);
-    FilterPolyPointCouples(segmentations, 1, pointCouples);
-    QORListPtrQORAutoBasePolyLineExtractCouple couples;
-    CreatePolyLineExtractCouples(iShell, segmentations, pointCouples, couples);
-    QORListPtrQORAutoBasePolyLineExtractContainer containers;
-    CollectSegmentationExtracts(segmentations, containers);
-    QORAutoBaseSkeleton skeleton(GetOracle());
-    QORAutoBaseSkeletonCreator(GetOracle()).CreateSkeleton(containers, couples, skeleton);
-    for (QORAutoBasePolyPointCouple* couple : pointCouples) delete couple;
-
-    QORAutoBaseMultiZoneCreator creator(GetOracle(), nullptr);
-    creator.AddCreator(new RibbonCreator(GetOracle(), failing));
-    creator.AddCreator(new CornerCreator(GetOracle(), nullptr));
-    creator.SetSkin(iShell->GetSkinRepresentation());
-    QORListPtrQORAutoBaseZone zones;
-    QORListPtrQORAutoBaseTrack tracks;
-    creator.CreateZonesFromSkeleton(skeleton, zones, tracks, ioObjects);
-    ioObjects.Append(tracks), ioObjects.Append(zones), ioZones.Append(zones);
+  void AddCreators(QORAutoBaseMultiZoneCreator& ioCreator) override {
+    ioCreator.AddCreator(new RibbonCreator(GetOracle(), failing));
+    ioCreator.AddCreator(new CornerCreator(GetOracle(), nullptr));
   }
   const QORMathPoint failing;
 };
@@ -111,7 +87,9 @@ class Trial : public Engine {
   };
 
  public:
-  Trial(QORBody* (*iMake)(QORGeoFactory*), double iRadius) : tool(&oracle, iRadius), part(iMake(&factory)) {}
+  Trial(QORBody* (*iMake)(QORGeoFactory*), double iRadius) : tool(&oracle, iRadius), part(iMake(&factory)) {
+    tool.createsZones = true;
+  }
   void Analyse() { operation.Analyse(Named(part)); }
   void Build(int iThreads) {
     operation.SetNumberOfThreads(iThreads);
