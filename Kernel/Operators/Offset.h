@@ -17,6 +17,8 @@ class QORExport QOROffsetOperator : public QORTopOperator {
   void SetPartialResultMode(int iMode) { _partial = iMode; }
   void SetNbMaxTries(int iTries) { _tries = iTries; }                         // mode 2, preset 15
   void SetStoppingRatioForPartialMode(double iRatio) { _mostLost = iRatio; }  // of all faces, mode 2, preset 0.1
+  /// 1 (preset): faces that cross after the move are cut by each other, which may take a minute; 0: they fail.
+  void SetCrossingsAllowed(short iOn) { _cutsCrossings = iOn; }
   /// The faces at fault, after a partial result and after a failure: without them the run succeeds.
   void GetTrickyFaces(QORListPtrQORFace& ioFaces) const { ioFaces.Append(_tricky); }
 
@@ -40,7 +42,7 @@ class QORExport QOROffsetOperator : public QORTopOperator {
 
   QORBody* _body;
   std::vector<Own> _own;  // faces with distances of their own
-  short _dropVanished = 0, _deviates = 0;
+  short _dropVanished = 0, _deviates = 0, _cutsCrossings = 1;
   int _partial = 0, _tries = 15;
   double _mostLost = 0.1, _deviation = 0;
   QORListPtrQORFace _tricky;

@@ -119,6 +119,7 @@ class QORhvoHybridVariableOffsetContext : public QORhvoContext {
   double g0HermetizationTarget, g1SmoothingTarget = 0.5;
   QORVUXProgressBar* progressBar = nullptr;
   int facesToOffset = 0;  // of all areas
+  bool hasTriedJointly = false;
 
  private:
   void ReadEnvironment();

@@ -60,6 +60,7 @@ class QORhvoSubBodyOffset : public QORhvoAlgoElt {
   /// Faces of the bodies that were worked on become faces of the area.
   void TakeTrickyFaces(const QORListPtrQORFace& iFaces);
   void SetAllFacesTricky();
+  void KeepError(QORError* iError, const QORListPtrQORFace& iFaces);  // taken over; no faces: all
   void Dump(QORVUXOutput& ioOut, short iLevel = 1) const override;
 
   Kind _OffsetKind;
@@ -87,7 +88,6 @@ class QORhvoSubBodyOffset : public QORhvoAlgoElt {
   void RunConstantOffset();
   bool RunVariableOffset();
   void CheckVariableResult(QORListPtrQORFace& oTwisted);
-  void KeepError(QORError* iError, const QORListPtrQORFace& iFaces);
 
   QORBody* _Result = nullptr;
   std::unique_ptr<QORVUXJournalList> _ChildJournal, _OffsetJournal;

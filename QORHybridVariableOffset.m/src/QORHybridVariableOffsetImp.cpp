@@ -62,7 +62,11 @@ void QORHybridVariableOffsetImp::Run() {
   ComputeConstraints();
   if (!_context.MayContinue()) return;
   QORhvoJointOffset joint(_context);
-  _result = joint.Run();
+  do {
+    _result = joint.Run();
+  } while (!_result && joint.FailsAtVariableArea() && TakeFailedFaces() && _context.partialResultMode &&
+           _context.MayContinue());
+  if (!_context.partialResultMode && _keptError) QORError::Throw(_keptError.release());
   if (_result) {
     for (const QORhvoSubBodyOffset* area : _context.GetSubBodies()) area->CopyChildJournalTo(_journal.get());
     _journal->InsertJournal(joint.TakeJournal());

@@ -4,7 +4,32 @@
 #include "QORhvoUtilOperator.h"
 #include "Topology/Objects.h"
 
+// Each area gets its own faces.
+void QORhvoJointOffset::TellAreas(QORError* iError, const QORListPtrQORFace& iFaces,
+                                  const std::vector<QORhvoSubBodyOffset*>& iAreas) {
+  std::unique_ptr<QORError> error(iError);
+  std::vector<std::pair<QORhvoSubBodyOffset*, QORListPtrQORFace>> atFault;
+  for (QORhvoSubBodyOffset* area : iAreas) {
+    QORListPtrQORFace own;
+    for (QORFace* face : iFaces) {
+      QORListPtrQORCell origins;
+      QORhvoUtilJournal::GetBeforeCellsFromJournal(face, _journal.get(), origins);
+      origins.AppendUnique(face);
+      for (QORCell* origin : origins)
+        if (!area->IsEmpty() && origin->CastToFace() && origin->IsIn(area->_CleanedRightOrientedBodyToOffset))
+          own.AppendUnique(origin->CastToFace());
+    }
+    if (!own.Size()) continue;
+    atFault.push_back({area, own});
+    _failsAtVariable |= area->_OffsetKind == QORhvoSubBodyOffset::Variable;
+  }
+  if (!_failsAtVariable) return;
+  for (auto& [area, faces] : atFault) error ? area->KeepError(error.release(), faces) : area->TakeTrickyFaces(faces);
+}
+
 QORBody* QORhvoJointOffset::Run() {
+  _failsAtVariable = false;
+  _journal = std::make_unique<QORVUXJournalList>(_context.GetConfiguration());
   const QORhvoTimer timer(_context, 1, "QORhvoJointOffset::Run");
   using Area = QORhvoSubBodyOffset;
   std::vector<Area*> areas = _context.GetSubBodies();
@@ -13,6 +38,7 @@ QORBody* QORhvoJointOffset::Run() {
       std::any_of(areas.begin(), areas.end(), [](Area* area) { return area->_OffsetKind == Area::Variable; });
   if (!hasVariable || areas.size() < 2 || !_context.multiConstantMode) return nullptr;
 
+  _context.hasTriedJointly = true;
   QORBody *skin = nullptr, *result = nullptr;
   const auto error = QORTry([&] {
     QORListPtrQORBody bodies;
@@ -54,7 +80,10 @@ QORBody* QORhvoJointOffset::Run() {
                                                  },
                                                  [&](QORListPtrQORFace& oFaces) { offset->GetTrickyFaces(oFaces); }},
                                                 tricky);
-    if (failure) _context.RemoveObject(std::exchange(result, nullptr));
+    if (failure) {
+      _context.RemoveObject(std::exchange(result, nullptr));
+      TellAreas(failure.release(), tricky, areas);
+    }
     if (result) _context.TransferWarnings(offset->GetInternalOperator());
   });
   _context.AddBodyToClean(skin);  // the journal names its cells

@@ -15,6 +15,7 @@
 
 void QORhvoUtilOperator::SetUpOffset(QORThickPlus& ioOffset, const QORhvoHybridVariableOffsetContext& iContext) {
   ioOffset.SetSharpBorderMode(1);
+  ioOffset.SetCrossingsAllowed(!iContext.hasTriedJointly);  // a second way is only worth a quick try
   ioOffset.SetJournalTypeForFaceOffset(QORVUXJournal::Creation);
   if (iContext.offsetMixte) ioOffset.SetOffsetMixte(1);
   if (iContext.g0Hermetization) {

@@ -1,6 +1,7 @@
 // Areas between others, and those that wires and points rule.
 #include "Operators/Primitives.h"
 #include "Skins.h"
+#include "Support/Replay.h"
 
 namespace {
 
@@ -31,6 +32,9 @@ TEST_F(VariableAreas, GoOverFromOneValueToAnother) {
   EXPECT_TRUE(Measures::IsValid(result));
   for (const QORMathPoint& point : {QORMathPoint(10, 10, 2), QORMathPoint(50, 30, 3), QORMathPoint(90, 50, 4)})
     EXPECT_NEAR(Measures::Distance(result, point), 0, 1e-3);
+  // Tangent at both ends: a straight ramp would have risen by 0.05 here.
+  for (const QORMathPoint& point : {QORMathPoint(31, 30, 2), QORMathPoint(69, 30, 4)})
+    EXPECT_NEAR(Measures::Distance(result, point), 0, 0.01);
   EXPECT_TRUE(JournalIsComplete(skin.areas, result, &skin.journal));
 }
 
@@ -65,4 +69,42 @@ TEST_F(VariableAreas, FollowWires) {
     EXPECT_NEAR(Measures::Distance(result, {100, y, high}), 0, 1e-3);
     EXPECT_NEAR(Measures::Distance(result, {50, y, 2}), 0, 1e-3);
   }
+}
+
+TEST_F(VariableAreas, FollowPoints) {
+  // The right border has no value of its own: it runs from that of one end to that of the other.
+  Skin skin({Strip(0, 30), Strip(30, 100)});
+  skin.Add(skin.Part({{10, 30, 0}}), 2);
+  skin.AddVariable(skin.Part({{50, 30, 0}}));
+  skin.offset->AppendWireBody(Shapes::Polyline(&factory, {{100, 0, 0}, {100, 60, 0}}), nullptr, nullptr);
+  skin.offset->AppendVertexBody(QORCreateVertex(&factory, QORTopData(), QORMathPoint(100, 0, 0)), 3);
+  skin.offset->AppendVertexBody(QORCreateVertex(&factory, QORTopData(), QORMathPoint(100, 60, 0)), 5);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  for (const QORMathPoint& point : {QORMathPoint(100, 0, 3), QORMathPoint(100, 30, 4), QORMathPoint(100, 60, 5)})
+    EXPECT_NEAR(Measures::Distance(result, point), 0, 1e-3);
+}
+
+TEST_F(VariableAreas, PassThroughMediumCurves) {
+  Skin skin({Strip(0, 30), Strip(30, 70), Strip(70, 100)});
+  DivideInThree(skin);
+  skin.offset->AppendMediumWireBody(Shapes::Polyline(&factory, {{50, 10, 0}, {50, 50, 0}}), 5);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  for (double y : {10., 30., 50.}) EXPECT_NEAR(Measures::Distance(result, {50, y, 5}), 0, 1e-3);
+  EXPECT_TRUE(Measures::IsValid(result));
+}
+
+TEST_F(VariableAreas, TearWhereValuesContradict) {
+  Skin skin({Strip(0, 30), Strip(30, 70), Strip(70, 100)});
+  DivideInThree(skin);
+  const double other = 3;
+  skin.offset->AppendWireBody(Shapes::Polyline(&factory, {{30, 0, 0}, {30, 60, 0}}), &other, nullptr);
+  EXPECT_EQ(skin.ErrorOf(), std::string(QORhvoTearing));
+}
+
+TEST_F(VariableAreas, ComeAgainFromARecord) {
+  Skin skin({Strip(0, 30), Strip(30, 70), Strip(70, 100)});
+  DivideInThree(skin);
+  EXPECT_TRUE(ReplaysAlike(*skin.offset));
 }

@@ -63,6 +63,7 @@ int QOROffsetOperator::RunPartly(const Treatment& iTreatment) {
   const double mostLost = _partial == 2 ? _mostLost : 1;
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) {
     const offsets::Terms terms{_deviates ? _deviation : 0, [&] { return run.GetProgress(); }, [&] { run.Poll(); }};
+    if (!_cutsCrossings) terms.work = 0;
     auto treat = [&](const TopoDS_Shape& shape) {
       run.Poll();
       QORShapeOutcome outcome = iTreatment.treat(shape, terms);

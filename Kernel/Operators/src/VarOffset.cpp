@@ -27,33 +27,37 @@ struct Law {
   QORRawColldouble values;
 };
 
-/// What the value is at a share of the length: through all knots, without overshoot between them.
+/// What the value is at a share of the length: through all knots, without overshoot between them, smooth but where the
+/// wire has a corner.
 class Values {
  public:
-  explicit Values(std::vector<std::pair<double, double>> iKnots) : _knots(std::move(iKnots)) {
-    std::sort(_knots.begin(), _knots.end());
+  struct Knot {
+    double share, value;
+    bool isCorner = false;
+  };
+  explicit Values(std::vector<Knot> iKnots) : _knots(std::move(iKnots)) {
+    std::sort(_knots.begin(), _knots.end(), [](const Knot& a, const Knot& b) { return a.share < b.share; });
     const size_t count = _knots.size();
     auto rise = [&](size_t i) {
-      return (_knots[i + 1].second - _knots[i].second) / (_knots[i + 1].first - _knots[i].first);
+      return (_knots[i + 1].value - _knots[i].value) / (_knots[i + 1].share - _knots[i].share);
     };
-    _slopes.assign(count, 0);
-    _slopes.front() = rise(0), _slopes.back() = rise(count - 2);
-    for (size_t i = 1; i + 1 < count; i++) {
-      const double before = rise(i - 1), after = rise(i);
-      _slopes[i] = before * after > 0 ? 2 * before * after / (before + after) : 0;
+    for (size_t i = 0; i < count; i++) {
+      const double before = rise(i ? i - 1 : 0), after = rise(i + 1 < count ? i : i - 1);
+      const double both = before * after > 0 ? 2 * before * after / (before + after) : 0;
+      _slopes.push_back(_knots[i].isCorner ? std::pair(before, after) : std::pair(both, both));
     }
   }
   double At(double iShare) const {
     size_t i = 0;
-    while (i + 2 < _knots.size() && _knots[i + 1].first < iShare) i++;
-    const double width = _knots[i + 1].first - _knots[i].first, t = (iShare - _knots[i].first) / width, s = 1 - t;
-    return s * s * (1 + 2 * t) * _knots[i].second + t * t * (1 + 2 * s) * _knots[i + 1].second +
-           t * s * width * (s * _slopes[i] - t * _slopes[i + 1]);
+    while (i + 2 < _knots.size() && _knots[i + 1].share < iShare) i++;
+    const double width = _knots[i + 1].share - _knots[i].share, t = (iShare - _knots[i].share) / width, s = 1 - t;
+    return s * s * (1 + 2 * t) * _knots[i].value + t * t * (1 + 2 * s) * _knots[i + 1].value +
+           t * s * width * (s * _slopes[i].second - t * _slopes[i + 1].first);
   }
 
  private:
-  std::vector<std::pair<double, double>> _knots;
-  std::vector<double> _slopes;
+  std::vector<Knot> _knots;
+  std::vector<std::pair<double, double>> _slopes;  // before and after each
 };
 
 struct Station {
@@ -88,11 +92,20 @@ std::vector<Station> StationsOf(const TopoDS_Shape& iWire) {
   return stations;
 }
 
+bool HasCorner(const std::vector<Station>& iStations, double iLength) {
+  for (size_t i = 1; i < iStations.size(); i++)
+    if (iStations[i].length - iStations[i - 1].length < varoffset::kPrecision &&
+        std::abs(iStations[i].length - iLength) < varoffset::kWidestGap &&
+        iStations[i].tangent.dot(iStations[i - 1].tangent) < varoffset::smoothCosine)
+      return true;
+  return false;
+}
+
 std::vector<Held> HeldAlong(const Law& iLaw, const TopoDS_Shape& iWire) {
   const std::vector<Station> stations = StationsOf(iWire);
   const double whole = stations.empty() ? 0 : stations.back().length;
   if (whole <= 0) return {};
-  std::vector<std::pair<double, double>> knots{{0, iLaw.start}, {1, iLaw.end}};
+  std::vector<Values::Knot> knots{{0, iLaw.start}, {1, iLaw.end}};
   for (int i = 1; i <= std::min(iLaw.lines.Size(), iLaw.values.Size()); i++) {
     const QORMathPoint origin = iLaw.lines[i].GetOrigin();
     const Vector place(origin.GetX(), origin.GetY(), origin.GetZ());
@@ -101,9 +114,9 @@ std::vector<Held> HeldAlong(const Law& iLaw, const TopoDS_Shape& iWire) {
     });
     const double share = (nearest->length + (place - nearest->point).dot(nearest->tangent)) / whole;
     constexpr double apart = 1e-6;  // a value at a place that has one already changes nothing
-    if (std::none_of(knots.begin(), knots.end(), [&](auto& knot) { return std::abs(knot.first - share) < apart; }) &&
+    if (std::none_of(knots.begin(), knots.end(), [&](auto& knot) { return std::abs(knot.share - share) < apart; }) &&
         share > 0 && share < 1)
-      knots.push_back({share, iLaw.values[i]});
+      knots.push_back({share, iLaw.values[i], HasCorner(stations, share * whole)});
   }
   const Values values(knots);
   std::vector<Held> held;

@@ -23,8 +23,10 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms) {
   constexpr size_t kFew = 3;
   QORShapeOutcome best = Follow(iPart, MoveOnly, iTerms.progress(), iTerms.work);
   if (!best.shape.IsNull()) return best;
-  std::vector<Road> roads{MoveAndArrange};
-  if (CanFold(iPart)) roads.insert(best.faults[0].cells.size() > kFew ? roads.begin() : roads.end(), FoldAndArrange);
+  std::vector<Road> roads;
+  if (iTerms.work > 0) roads = {MoveAndArrange};
+  if (iTerms.work > 0 && CanFold(iPart))
+    roads.insert(best.faults[0].cells.size() > kFew ? roads.begin() : roads.end(), FoldAndArrange);
   for (QORShapeOutcome& outcome : ArrangeInWorkers(iPart, roads, iTerms.work, iTerms.poll)) {
     if (!outcome.shape.IsNull()) return outcome;
     const size_t known = best.faults[0].cells.size(), named = outcome.faults[0].cells.size();
