@@ -6,6 +6,8 @@
 #include "AutoBase/LinearZone.h"
 #include "AutoBase/LinkTrack.h"
 #include "Engine.h"
+#include "Maths/Constants.h"
+#include "Operators/Fillet.h"
 #include "TrackCourse.h"
 
 namespace {
@@ -18,15 +20,16 @@ struct BuiltAtOnce : QORAutoBaseConstructor {
   void ConstructBuildableObject(QORAutoBaseConstructionContext*, QORPersistentCellsJournal*) override { SetBuilt(); }
 };
 
-/// A flat ribbon on four corners, anticlockwise from the start of side +1, in a body that can be changed.
+/// A ribbon on four corners, anticlockwise from the start of side +1, in a body that can be changed. Flat, or the round
+/// edge of a bar 100 long, of radius 2.
 struct Ribbon : Engine {
-  explicit Ribbon(const std::vector<QORMathPoint>& iCorners)
+  explicit Ribbon(const std::vector<QORMathPoint>& iCorners, bool iRound = false)
       : plus(&oracle, {iCorners[0], iCorners[1]}),
         minus(&oracle, {iCorners[2], iCorners[3]}),
         sides{ExtractTrack(&oracle), ExtractTrack(&oracle)},
         ends{LinkTrack(&oracle), LinkTrack(&oracle)},
         zone(&oracle) {
-    QORPersistentBody* const strip = Named(Shapes::FlatFace(&factory, iCorners));
+    QORPersistentBody* const strip = Named(iRound ? RoundStrip() : Shapes::FlatFace(&factory, iCorners));
     body = names.CreatePersistentBody(&thread, factory.CreateBody());
     EXPECT_TRUE(strip->MergeBodyInto(&thread, body));
 
@@ -57,6 +60,21 @@ struct Ribbon : Engine {
     objects.Append(&zone);
     builder.AppendObjects(objects, QORRawCollint());
     builder.Run();
+  }
+
+  QORBody* RoundStrip() {
+    QORBody* const bar = Shapes::Box(&factory, 10, 10, 100);
+    QORListPtrQOREdge edges;
+    edges.Append(Shapes::EdgeAt(bar, {0, 0, 50}));
+    QORDynFilletRadius radius(2);
+    QORListPtrQORDynFilletRadius radii;
+    radii.Append(&radius);
+    QORDynEdgeFilletRibbon ribbon(edges, radii, 1, {});
+    QORDynAdvancedFillet fillet(&factory, QORTopData(), bar);
+    fillet.Append(&ribbon);
+    fillet.SetPreviewMode();
+    fillet.Run();
+    return fillet.GetResult();
   }
 
   Course plus, minus;
@@ -95,23 +113,30 @@ TEST(LinearZone, KnowsItsSidesAndEnds) {
 }
 
 TEST(LinearZone, AnEndIsCutBack) {
-  const std::vector<QORMathPoint> straight = {{0, 0, 0}, {100, 0, 0}, {100, 10, 0}, {0, 10, 0}},
-                                  slanted = {{0, 0, 0}, {100, 0, 0}, {70, 10, 0}, {0, 10, 0}};
+  using Corners = std::vector<QORMathPoint>;
+  const Corners straight = {{0, 0, 0}, {100, 0, 0}, {100, 10, 0}, {0, 10, 0}},
+                slanted = {{0, 0, 0}, {100, 0, 0}, {70, 10, 0}, {0, 10, 0}},
+                round = {{2, 0, 0}, {2, 0, 100}, {0, 2, 100}, {0, 2, 0}};
+  const double across = 2 - QORSQRT2;  // the middle of the round edge
   const struct {
     const char* what;
-    const std::vector<QORMathPoint>& corners;
+    const Corners& corners;
     int end;
-    double length, left, cut;  // the area that is left, and where it was cut
-  } cases[] = {{"at end +1", straight, 1, 20, 800, 80},
-               {"at end -1", straight, -1, 20, 800, 20},
-               {"by more than there is: in the middle", straight, 1, 150, 500, 50},
-               {"square to the shorter side, so that both lose their end", slanted, 1, 20, 500, 50}};
+    double length, all, left;  // areas
+    QORMathPoint cut;          // the middle of the new end
+    double width;
+  } cases[] = {
+      {"at end +1", straight, 1, 20, 1000, 800, {80, 5, 0}, 10},
+      {"at end -1", straight, -1, 20, 1000, 800, {20, 5, 0}, 10},
+      {"by more than there is: in the middle", straight, 1, 150, 1000, 500, {50, 5, 0}, 10},
+      {"square to the shorter side, so that both lose their end", slanted, 1, 20, 850, 500, {50, 5, 0}, 10},
+      {"along its cross-section", round, 1, 20, 100 * QORPI, 80 * QORPI, {across, across, 80}, QORPI},
+  };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.what);
-    Ribbon ribbon(one.corners);
+    Ribbon ribbon(one.corners, &one.corners == &round);
     ribbon.zone.CreateSetbackBody(one.end, one.length, ribbon.body, 15);
-    EXPECT_NEAR(Measures::Area(ribbon.body->GetBody()), one.corners[2].GetX() > 70 ? 1000 : 850, 1e-6)
-        << "only on request";
+    EXPECT_NEAR(Measures::Area(ribbon.body->GetBody()), one.all, 1e-6) << "only on request";
     ribbon.zone.RequestSetback();
     ribbon.zone.CreateSetbackBody(one.end, one.length, ribbon.body, 15);
     EXPECT_NEAR(Measures::Area(ribbon.body->GetBody()), one.left, 1e-6);
@@ -120,8 +145,8 @@ TEST(LinearZone, AnEndIsCutBack) {
     QORAutoBaseGeoTrack* const geometry = ribbon.zone.GetEndLinkTrack(one.end)->GetGeoTrack();
     geometry->GetRepresentationInContainer(&ribbon.thread, ribbon.body, edges);
     ASSERT_EQ(edges.Size(), 1);
-    EXPECT_NEAR(Measures::Length(edges[1]), 10, 1e-6);
-    EXPECT_NEAR(Measures::Distance(edges[1], {one.cut, 5, 0}), 0, 1e-6);
+    EXPECT_NEAR(Measures::Length(edges[1]), one.width, 1e-6);
+    EXPECT_NEAR(Measures::Distance(edges[1], one.cut), 0, 1e-6);
     EXPECT_TRUE(geometry->GetSideFaceOfPiece(1, -1)) << "the ribbon";
   }
 }

@@ -101,7 +101,8 @@ bool FindSection(QORFace* iFace, const Foot& iFoot, QORSoftwareConfiguration* iC
     return false;
   const QORSurface* const surface = QORVUXCheck(iFace->GetSurface());
   QORMathVector alongU, alongV, normal;
-  if ((iso != 1 && iso != 2) || !surface->EvalPoint(place, oOrigin) ||
+  // The place of the answer may be elsewhere on the edge: the face does not know the foot.
+  if ((iso != 1 && iso != 2) || !surface->GetParamOf(iFoot.point, place) || !surface->EvalPoint(place, oOrigin) ||
       !surface->EvalFirstDeriv(place, alongU, alongV) || !surface->EvalNormal(place, normal))
     return false;
   oNormal = normal ^ (iso == 1 ? alongV : alongU);
