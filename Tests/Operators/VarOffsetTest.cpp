@@ -1,0 +1,99 @@
+#include "Operators/VarOffset.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "Operators/Assemble.h"
+#include "Operators/Domains.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+class VarOffset : public testing::Test {
+ protected:
+  QORBody* Result(QORTopOperator* iOperation) {
+    const std::unique_ptr<QORTopOperator> operation(iOperation);
+    operation->Run();
+    return operation->GetResult();
+  }
+  QORBody* FacesAt(QORBody* iBody, const std::vector<QORMathPoint>& iPoints) {
+    QORListPtrQORCell faces;
+    for (const QORMathPoint& point : iPoints) faces.AppendUnique(Shapes::FaceAt(iBody, point));
+    return Result(QORCreateExtractCellsOpe(&factory, QORTopData(), iBody, faces));
+  }
+  std::unique_ptr<QORTopVarOffsetBridge> Make(QORBody* iSkin) {
+    return std::unique_ptr<QORTopVarOffsetBridge>(
+        QORTopVarOffsetBridge::Create(&factory, QORTopData(nullptr, &journal), iSkin, {}, {}));
+  }
+  QORGeoFactory factory;
+  QORVUXJournalList journal;
+};
+
+}  // namespace
+
+TEST_F(VarOffset, KeepsSharpEdgesSharp) {
+  // A floor and a wall that look into the room between them: 2 along their common edge, 4 and 6 at their far borders.
+  QORListPtrQORBody walls;
+  walls.Append(Shapes::Sheet(&factory, {0, 0, 0}, {100, 0, 0}, {0, 60, 0}));
+  walls.Append(Shapes::Sheet(&factory, {0, 0, 0}, {0, 60, 0}, {0, 0, 100}));
+  QORBody* const room = Result(QORCreateTopAssemble(&factory, QORTopData(), walls));
+  const auto offset = Make(room);
+  auto hold = [&](const QORMathPoint& from, const QORMathPoint& to, double value) {
+    offset->AppendVariableWire(Shapes::Polyline(&factory, {from, to}), value, value);
+  };
+  hold({0, 0, 0}, {0, 60, 0}, 2), hold({100, 0, 0}, {100, 60, 0}, 4), hold({0, 0, 100}, {0, 60, 100}, 6);
+  offset->Run();
+  QORBody* const result = offset->GetResult();
+  ASSERT_TRUE(result);
+  EXPECT_TRUE(Measures::IsValid(result));
+  EXPECT_NEAR(Measures::Distance(result, {100, 30, 4}), 0, 1e-3);
+  EXPECT_NEAR(Measures::Distance(result, {6, 30, 100}), 0, 1e-3);
+  EXPECT_NEAR(Measures::Distance(result, {2, 30, 2}), 0, 0.1);
+  EXPECT_TRUE(JournalIsComplete({room}, result, &journal));
+}
+
+TEST_F(VarOffset, MovesFacesWithOneValueExactly) {
+  // Half a tube: 2 on its one half, and from there to 3 at the far border.
+  QORBody* const tube = Shapes::Tube(&factory, 60, 50, 100);
+  QORBody* const half = FacesAt(tube, {{0, 50, 50}});
+  const auto offset = Make(half);
+  QORListPtrQORFace all;
+  all.Append(Shapes::FaceAt(half, {0, 50, 50}));
+  offset->AppendConstantFaces(all, 2);
+  offset->Run();
+  ASSERT_TRUE(offset->GetResult());
+  EXPECT_NEAR(Measures::Area(offset->GetResult()), std::acos(-1.) * 52 * 100, 1e-3);
+}
+
+TEST_F(VarOffset, NamesOrLeavesOutWhatWouldFold) {
+  // The inner side of a sheet with a bend of radius 3, moved in by 4 and 5: its sides meet in a corner.
+  QORBody* const sheet = Shapes::BentSheet(&factory);
+  const double diagonal = 3 * std::sqrt(0.5);
+  QORBody* const inner = FacesAt(sheet, {{10, 10, 2}, {30 + diagonal, 10, 5 - diagonal}, {33, 10, 15}});
+  ASSERT_EQ(inner->GetNbDomains(), 1);
+  QORFace* const bend = Shapes::FaceAt(inner, {30 + diagonal, 10, 5 - diagonal});
+  for (bool dropsFolds : {false, true}) {
+    const auto offset = Make(inner);
+    offset->AppendVariableWire(Shapes::Polyline(&factory, {{0, 0, 2}, {0, 20, 2}}), -4, -4);
+    offset->AppendVariableWire(Shapes::Polyline(&factory, {{33, 0, 25}, {33, 20, 25}}), -5, -5);
+    offset->SetLocalRegularization(dropsFolds);
+    const auto error = QORTry([&] { offset->Run(); });
+    QORListPtrQORFace faces;
+    if (!dropsFolds) {
+      EXPECT_TRUE(error);
+      offset->GetTrickyFaces(faces);
+    } else {
+      ASSERT_FALSE(error) << error->GetShortMessage();
+      EXPECT_TRUE(Measures::IsValid(offset->GetResult()));
+      EXPECT_NEAR(Measures::Distance(offset->GetResult(), {0, 10, 6}), 0, 1e-3);
+      EXPECT_NEAR(Measures::Distance(offset->GetResult(), {28, 10, 25}), 0, 1e-3);
+      EXPECT_TRUE(JournalIsComplete({inner}, offset->GetResult(), &journal));
+      offset->GetVanishedFaces(faces);
+    }
+    ASSERT_EQ(faces.Size(), 1);
+    EXPECT_EQ(faces[1], bend);
+  }
+}
