@@ -51,7 +51,7 @@ struct CornerCreator : QORAutoBaseHardZoneCreator {
     for (QORAutoBaseTrack* track : tracks)
       if (track->GetAsPolyLineExtractTrack()) track->UseWaitConstructor({});
     auto* const init = new QORAutoBaseHardZoneInit(GetOracle(), zone);
-    FillHardZoneInit(iElement->GetAsJoint(), init, nullptr);
+    if (iElement->GetAsJoint()) FillHardZoneInit(iElement->GetAsJoint(), init, nullptr);
     init->CreateConstructor();
     auto* const constructor = new Formal(GetOracle());
     constructor->SetHardZone(zone);
@@ -61,22 +61,40 @@ struct CornerCreator : QORAutoBaseHardZoneCreator {
   }
 };
 
+/// One zone in place of the first ribbon and both its corners.
+struct WideCornerCreator : CornerCreator {
+  using CornerCreator::CornerCreator;
+  bool IsApplicable(QORAutoBaseSkeletonElement* iElement) override { return !done && iElement->GetAsBone(); }
+  void CreateZone(QORAutoBaseSkeletonElement* iElement, QORListPtrQORAutoBaseZone& ioZones,
+                  QORListPtrQORAutoBaseTrack& ioTracks, QORListPtrQORAutoBaseBuildableObject& ioObjects) override {
+    done = true;
+    CornerCreator::CreateZone(iElement, ioZones, ioTracks, ioObjects);
+    for (const int end : {1, -1}) iElement->GetAsBone()->GetCartilage(end)->GetJoint()->SetHandled(true);
+  }
+  bool done = false;
+};
+
 struct Generator : MinimalFillet::Generator {
-  Generator(QORTopOracle* iOracle, MinimalFillet::Tool& iTool, const QORMathPoint& iFailing)
-      : MinimalFillet::Generator(iOracle, iTool), failing(iFailing) {}
+  Generator(QORTopOracle* iOracle, MinimalFillet::Tool& iTool, const QORMathPoint& iFailing, bool iWideCorner)
+      : MinimalFillet::Generator(iOracle, iTool), failing(iFailing), wideCorner(iWideCorner) {}
   void AddCreators(QORAutoBaseMultiZoneCreator& ioCreator) override {
+    if (wideCorner) ioCreator.AddCreator(new WideCornerCreator(GetOracle(), nullptr));
     ioCreator.AddCreator(new RibbonCreator(GetOracle(), failing));
     ioCreator.AddCreator(new CornerCreator(GetOracle(), nullptr));
   }
   const QORMathPoint failing;
+  const bool wideCorner;
 };
 
 /// A run that stops in front of the sewing.
 class Trial : public Engine {
   struct Tool : MinimalFillet::Tool {
     using MinimalFillet::Tool::Tool;
-    QORAutoBuildableObjectsGenerator* CreateGenerator() override { return new Generator(GetOracle(), *this, failing); }
+    QORAutoBuildableObjectsGenerator* CreateGenerator() override {
+      return new Generator(GetOracle(), *this, failing, wideCorner);
+    }
     QORMathPoint failing{1e6, 0, 0};
+    bool wideCorner = false;
   };
   struct Operation : MinimalFillet::Operation {
     using MinimalFillet::Operation::Operation;
@@ -107,17 +125,20 @@ TEST(ZoneCreators, ZonesCloseRoundThePart) {
   const struct {
     const char* what;
     QORBody* (*make)(QORGeoFactory*);
-    double radius;
+    bool wideCorner;
     int ribbons, corners, points;
   } cases[] = {
       // Each corner of the box has six points: two on each of its faces.
-      {"box", [](QORGeoFactory* f) { return Shapes::Box(f, 10, 20, 30); }, 1, 12, 8, 48},
+      {"box", [](QORGeoFactory* f) { return Shapes::Box(f, 10, 20, 30); }, false, 12, 8, 48},
+      // Its ring has eight points, where the two corners that it replaces had twelve.
+      {"box with a wide corner", [](QORGeoFactory* f) { return Shapes::Box(f, 10, 20, 30); }, true, 11, 7, 44},
       // Both rims are ribbons that close on themselves: one point on each frontier.
-      {"cylinder", [](QORGeoFactory* f) { return Shapes::Cylinder(f, 10, 20); }, 1, 2, 0, 4},
+      {"cylinder", [](QORGeoFactory* f) { return Shapes::Cylinder(f, 10, 20); }, false, 2, 0, 4},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.what);
-    Trial run(one.make, one.radius);
+    Trial run(one.make, 1);
+    run.tool.wideCorner = one.wideCorner;
     run.Analyse();
     int ribbons = 0;
     std::map<QORAutoBaseGeoVertex*, QORMathPoint> points;
@@ -137,7 +158,7 @@ TEST(ZoneCreators, ZonesCloseRoundThePart) {
     EXPECT_EQ(run.operation.GetZones().Size() - ribbons, one.corners);
     EXPECT_EQ(int(points.size()), one.points);
     for (QORAutoBaseZone* zone : run.operation.GetZones())
-      if (!zone->IsLinear()) {
+      if (zone->GetTracks().Size() == 6) {
         EXPECT_EQ(zone->GetAsHardZone()->GetHardZoneInit()->GetInitPairs().size(), 3u) << "three ribbons in a ring";
       }
   }

@@ -76,7 +76,10 @@ QORBody* GhostTrackConstructor::CreateWire(const End& iStart, const End& iEnd,
 
 void GhostTrackConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
                                                      QORPersistentCellsJournal*) {
-  if (_track->GetGeoTrack()) return SetBuilt();
+  if (_track->GetGeoTrack()) {
+    _track->Trace("  *  track #t is RE-BUILT");
+    return SetBuilt();
+  }
   QORAutoBaseThreadContext* const context = iContext->GetThreadContext();
   End start, end;
   if (!FindEnd(-1, context, start) || !FindEnd(1, context, end)) return SetFailure();
