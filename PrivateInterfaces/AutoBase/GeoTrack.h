@@ -1,7 +1,10 @@
 #pragma once
 // The geometry of tracks, by names: the edges along a track, the faces on its sides, the points at its ends. Several
-// tracks share it. All of it belongs to one thread at a time.
+// tracks share it. Zones that are built in several threads may hold it and name its points at the same time; all else
+// belongs to one of them.
+#include <atomic>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 #include "AutoBase/Objects.h"
@@ -81,7 +84,7 @@ class QORExport QORAutoBaseGeoTrack : public QOROracleObject {
   std::vector<QORPersistentBody*> _owned;
   QORPersistentBody *_body = nullptr, *_sideBodies[2] = {};
   bool _degenerated = false, _capFlag = false;
-  unsigned _references = 0;
+  std::atomic<unsigned> _references{0};
 };
 
 /// Geo tracks of a ribbon: along its borders and at its ends.
@@ -116,6 +119,9 @@ class QORExport QORAutoBaseGeoVertex : public QOROracleObject {
   unsigned Release();  // the last one deletes it
 
   QORPersistentVertex* GetPersistentVertex() const { return _vertex; }
+  /// The same; a new name when it has none yet. Whoever builds a zone there gives its own vertex this name: by it the
+  /// zones are joined.
+  QORPersistentVertex* ProvidePersistentVertex(QORPersistentCellFactory& iNames);
   QORPersistentBody* GetContainer() const { return _container; }  // that shows the vertex
   void SetPersistentVertex(QORPersistentVertex* iVertex, QORPersistentBody* iContainer) {
     _vertex = iVertex, _container = iContainer;
@@ -125,8 +131,9 @@ class QORExport QORAutoBaseGeoVertex : public QOROracleObject {
   long GetMathPoint(QORAutoBaseThreadContext* iContext, QORMathPoint& oPoint) const;  // of the vertex; E_FAIL without
 
  private:
-  QORPersistentVertex* _vertex = nullptr;
-  QORPersistentBody* _container = nullptr;
+  std::mutex _naming;
+  std::atomic<QORPersistentVertex*> _vertex{nullptr};
+  std::atomic<QORPersistentBody*> _container{nullptr};
   std::unique_ptr<QORMathPoint> _point;
-  unsigned _references = 0;
+  std::atomic<unsigned> _references{0};
 };

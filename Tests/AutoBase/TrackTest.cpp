@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <set>
+#include <thread>
 
 #include "AutoBase/HardZone.h"
 #include "AutoBase/LinkTrack.h"
@@ -203,6 +204,22 @@ TEST(Track, TheSidesOfAClosedRibbonStayApart) {
   EXPECT_EQ(minus.GetStartVertex(), minus.GetEndVertex());
   EXPECT_NE(plus.GetStartVertex(), minus.GetStartVertex());
   EXPECT_EQ(end.GetStartVertex(), start.GetEndVertex());
+}
+
+// By its name the zones round it are joined: ribbons that are built side by side may not give it two.
+TEST(Track, ThreadsAgreeOnTheNameOfAPoint) {
+  Engine engine;
+  for (int i = 0; i < 50; i++) {
+    QORAutoBaseGeoVertex vertex(&engine.oracle);
+    QORPersistentVertex* names[4] = {};
+    {
+      std::vector<std::jthread> threads;
+      for (QORPersistentVertex*& name : names)
+        threads.emplace_back([&] { name = vertex.ProvidePersistentVertex(engine.names); });
+    }
+    ASSERT_TRUE(names[0]);
+    for (const QORPersistentVertex* name : names) EXPECT_EQ(name, names[0]);
+  }
 }
 
 TEST(Track, PartnersWaitForEachOther) {

@@ -22,6 +22,8 @@ int RankOfSide(int iSide) {
   return iSide < 0;
 }
 
+unsigned CountDown(std::atomic<unsigned>& ioReferences) { return ioReferences ? --ioReferences : 0; }
+
 Piece* FindPieceOf(const QORListPtrQORAutoBaseTrackPiece& iPieces, const QORPersistentCell* iCell) {
   for (Piece* piece : iPieces)
     if (piece->GetCell() == iCell) return piece;
@@ -87,10 +89,9 @@ GeoTrack* GeoTrack::CreateDegenerated(QORTopOracle* iOracle) {
   return track;
 }
 unsigned GeoTrack::Release() {
-  if (_references > 1) return --_references;
-  _references = 0;
-  delete this;
-  return 0;
+  const unsigned left = CountDown(_references);
+  if (!left) delete this;
+  return left;
 }
 GeoTrack::~QORAutoBaseGeoTrack() {
   for (Piece* piece : _pieces) delete piece;
@@ -247,12 +248,18 @@ GeoTrack* Bag::GetEndGeoTrack(int iSide) const {
 // ------------------------------------------------------------------ a vertex
 
 unsigned QORAutoBaseGeoVertex::Release() {
-  if (_references > 1) return --_references;
-  delete this;
-  return 0;
+  const unsigned left = CountDown(_references);
+  if (!left) delete this;
+  return left;
+}
+QORPersistentVertex* QORAutoBaseGeoVertex::ProvidePersistentVertex(QORPersistentCellFactory& iNames) {
+  const std::lock_guard lock(_naming);
+  if (!_vertex) _vertex = iNames.CreatePersistentVertex();
+  return _vertex;
 }
 long QORAutoBaseGeoVertex::GetMathPoint(QORAutoBaseThreadContext* iContext, QORMathPoint& oPoint) const {
-  if (!_vertex || !_container) return E_FAIL;
-  QORVertex* const vertex = _vertex->GetVertexRepresentation(iContext, _container);
+  QORPersistentVertex* const name = _vertex;
+  QORPersistentBody* const container = _container;
+  QORVertex* const vertex = name && container ? name->GetVertexRepresentation(iContext, container) : nullptr;
   return vertex ? vertex->GetMathPoint(oPoint) : E_FAIL;
 }

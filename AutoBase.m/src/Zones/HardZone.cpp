@@ -119,7 +119,7 @@ bool QORAutoBaseHardZoneConstructor::BindTrackEndVertices(QORAutoBaseThreadConte
     QORAutoBaseGeoVertex* const vertex = QORVUXCheck(iTracks[i]->GetGeoVertex(iOrientations[i]));
     QORPersistentVertex* name = nullptr;
     if (iInits.Size() == iTracks.Size() && iInits[i]) name = iInits[i]->GetPersistentVertex(vertex);
-    if (!name) name = GetOracle()->PersistentCellFactory().CreatePersistentVertex();
+    if (!name) name = vertex->ProvidePersistentVertex(GetOracle()->PersistentCellFactory());
     name->SetRepresentationInContainer(iContext, iContainer, ends[iOrientations[i] < 0], 1);
     vertex->SetPersistentVertex(name, iContainer);
   }
