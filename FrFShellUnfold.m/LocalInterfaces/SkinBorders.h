@@ -20,10 +20,12 @@ class SkinBorders {
   const UnfoldMesh& _mesh;
   QORBody* _body;
   std::vector<std::vector<int>> _loops;
-  std::vector<double> _turns;  // of each loop; a full one is 1
-  std::vector<char> _isWrong;  // loops that no flat shape has
+  std::vector<double> _angles;  // of each triangle corner
+  std::vector<double> _turns;   // of each loop; a full one is 1
+  std::vector<char> _isWrong;   // loops that no flat shape has
   bool _mustBeTorn = false, _hasHandle = false;
 
+  void MeasureAngles();
   void FindLoops();
   void Judge();
 };

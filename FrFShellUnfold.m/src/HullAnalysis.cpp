@@ -28,7 +28,8 @@ HullAnalysis::HullAnalysis(QORBody* iPlating, const QORMathPoint& iOrigin, const
   // A little outside the plating, so that the distances of all girths from the axis count to one side.
   const QORMathVector across = iAlong ^ iSymmetry, way = centre - foot;
   QORMathVector aside = way - across * (across * way);
-  if (aside.Norm() > 0) aside = aside / aside.Norm();
+  const double unit = iPlating->GetFactory()->GetTolerance()->GetScale();
+  if (aside.Norm() > 0) aside = aside * (unit / aside.Norm());
   frame.origin = QORMathPoint(corner[0], corner[1], corner[2]) - aside;
   frame.length = QORMathVector(axis[0], axis[1], axis[2]);
   frame.symmetry = iSymmetry - frame.length * (iSymmetry * frame.length);
@@ -55,7 +56,7 @@ HullAnalysis::HullAnalysis(QORBody* iPlating, const QORMathPoint& iOrigin, const
   std::sort(stations.begin(), stations.end());
   std::vector<double> apart;
   for (const double station : stations)
-    if (apart.empty() || station - apart.back() >= 1) apart.push_back(station);
+    if (apart.empty() || station - apart.back() >= unit) apart.push_back(station);
   stations = apart;
 }
 

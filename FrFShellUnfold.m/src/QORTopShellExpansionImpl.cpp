@@ -117,14 +117,14 @@ QORBody* QORTopShellExpansionImpl::GetSide(QORBody* iBody, const HullAnalysis& i
 
 std::vector<QORBody*> QORTopShellExpansionImpl::CutIntoPieces(const HullAnalysis& iHull,
                                                               QORVUXJournalList& ioCells) const {
-  constexpr double kStrip = 1;  // left out on either side of a station
+  const double strip = GetFactory()->GetTolerance()->GetScale();  // left out on either side of a station
   std::vector<QORBody*> pieces;
   QORVUXJournalList cuts;
   QORBody* rest = _InputBody;
   for (const double station : iHull.stations) {
     if (!rest) break;
-    if (QORBody* const behind = GetSide(rest, iHull, station - kStrip, false, cuts)) pieces.push_back(behind);
-    rest = GetSide(rest, iHull, station + kStrip, true, cuts);
+    if (QORBody* const behind = GetSide(rest, iHull, station - strip, false, cuts)) pieces.push_back(behind);
+    rest = GetSide(rest, iHull, station + strip, true, cuts);
   }
   if (rest) pieces.push_back(rest);
 

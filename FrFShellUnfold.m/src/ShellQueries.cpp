@@ -43,7 +43,9 @@ double AngleRound(QORVertex* iVertex, const QORListPtrQORFace& iFaces) {
       };
       const QORMathVector back = -tangent(in, in.side > 0 ? -1 : 1), on = tangent(out, out.side > 0 ? 1 : -1);
       const double angle = std::atan2((on ^ back) * normal, on * back);
-      sum += angle > 0 ? angle : angle + 2 * M_PI;
+      // Edges that run out side by side enclose nothing; round the end of a slit it is the whole turn.
+      const bool isCusp = std::abs(angle) < QORSmoothAngle && out.edge != in.edge;
+      sum += angle > 0 || isCusp ? angle : angle + 2 * M_PI;
     }
   }
   return sum;

@@ -10,54 +10,65 @@
 #include "Topology/Queries.h"
 
 SkinBorders::SkinBorders(const UnfoldMesh& iMesh, QORBody* iBody) : _mesh(iMesh), _body(iBody) {
+  MeasureAngles();
   FindLoops();
   Judge();
 }
 
+/// Follows the triangles round each vertex from one border side to the next: where borders touch they stay apart.
 void SkinBorders::FindLoops() {
-  std::vector<std::vector<int>> ways(size_t(_mesh.GetNbVertices()));
-  for (const auto& corners : _mesh.triangles)
-    for (int k = 0; k < 3; k++) ways[size_t(corners[k])].push_back(corners[(k + 1) % 3]);
-  std::vector<std::vector<int>> next(ways.size());  // several where borders touch
-  for (size_t from = 0; from < ways.size(); from++)
-    for (const int to : ways[from])
-      if (!std::count(ways[size_t(to)].begin(), ways[size_t(to)].end(), int(from))) next[from].push_back(to);
-  auto lengthOf = [&](const std::vector<int>& loop) {
-    double length = 0;
-    for (size_t i = 0; i < loop.size(); i++)
-      length += _mesh.GetPoint(loop[i]).DistanceTo(_mesh.GetPoint(loop[(i + 1) % loop.size()]));
-    return length;
+  std::map<std::pair<int, int>, int> cornerAt;  // that begins a side, by the ends of the side
+  for (int t = 0; t < _mesh.GetNbTriangles(); t++)
+    for (int k = 0; k < 3; k++)
+      cornerAt[{_mesh.triangles[size_t(t)][k], _mesh.triangles[size_t(t)][(k + 1) % 3]}] = 3 * t + k;
+  auto vertexAt = [&](int corner) { return _mesh.triangles[size_t(corner / 3)][corner % 3]; };
+  auto next = [](int corner) { return corner % 3 == 2 ? corner - 2 : corner + 1; };
+
+  struct Loop {
+    std::vector<int> vertices;
+    double turn = 0, length = 0;
   };
-  for (size_t start = 0; start < next.size(); start++)
-    while (!next[start].empty()) {
-      std::vector<int>& loop = _loops.emplace_back();
-      for (int at = int(start); !next[size_t(at)].empty();) {
-        loop.push_back(at);
-        const int to = next[size_t(at)].back();
-        next[size_t(at)].pop_back();
-        at = to;
+  std::vector<Loop> loops;
+  std::set<int> taken;
+  for (const auto& [ends, first] : cornerAt) {
+    if (taken.count(first) || cornerAt.count({ends.second, ends.first})) continue;
+    Loop& loop = loops.emplace_back();
+    for (int corner = first; taken.insert(corner).second;) {
+      loop.vertices.push_back(vertexAt(corner));
+      loop.length += _mesh.sides[size_t(corner)];
+      corner = next(corner);  // the end of this side
+      double angle = _angles[size_t(corner)];
+      for (auto across = cornerAt.find({vertexAt(next(corner)), vertexAt(corner)}); across != cornerAt.end();
+           across = cornerAt.find({vertexAt(next(corner)), vertexAt(corner)})) {
+        corner = next(across->second);
+        angle += _angles[size_t(corner)];
       }
+      loop.turn += M_PI - angle;
     }
-  std::stable_sort(_loops.begin(), _loops.end(),
-                   [&](const auto& a, const auto& b) { return lengthOf(a) > lengthOf(b) * (1 + 1e-9); });
+  }
+  std::stable_sort(loops.begin(), loops.end(),
+                   [](const Loop& a, const Loop& b) { return a.length > b.length * (1 + 1e-9); });
+  for (const Loop& loop : loops) _loops.push_back(loop.vertices), _turns.push_back(loop.turn / (2 * M_PI));
+}
+
+void SkinBorders::MeasureAngles() {
+  for (size_t t = 0; t < _mesh.triangles.size(); t++)
+    for (size_t k = 0; k < 3; k++) {
+      const double a = _mesh.sides[3 * t + k], b = _mesh.sides[3 * t + (k + 2) % 3];
+      const double opposite = _mesh.sides[3 * t + (k + 1) % 3];
+      const double cosine = (a * a + b * b - opposite * opposite) / (2 * a * b);
+      _angles.push_back(a * b > 0 ? std::acos(std::clamp(cosine, -1.0, 1.0)) : 0);
+    }
 }
 
 void SkinBorders::Judge() {
   constexpr double Turn = 2 * M_PI, Noise = 0.01;  // the mesh tells curvature no better
   std::vector<double> angles(size_t(_mesh.GetNbVertices()), 0);
-  for (int t = 0; t < _mesh.GetNbTriangles(); t++)
-    for (int k = 0; k < 3; k++) {
-      const double a = _mesh.sides[size_t(3 * t + k)], b = _mesh.sides[size_t(3 * t + (k + 2) % 3)];
-      const double opposite = _mesh.sides[size_t(3 * t + (k + 1) % 3)];
-      const double cosine = (a * a + b * b - opposite * opposite) / (2 * a * b);
-      angles[size_t(_mesh.triangles[size_t(t)][k])] += a * b > 0 ? std::acos(std::clamp(cosine, -1.0, 1.0)) : 0;
-    }
+  for (size_t corner = 0; corner < _angles.size(); corner++)
+    angles[size_t(_mesh.triangles[corner / 3][corner % 3])] += _angles[corner];
   std::vector<char> onBorder(angles.size(), false);
-  for (const std::vector<int>& loop : _loops) {
-    double turn = 0;
-    for (const int vertex : loop) turn += M_PI - angles[size_t(vertex)], onBorder[size_t(vertex)] = true;
-    _turns.push_back(turn / Turn);
-  }
+  for (const std::vector<int>& loop : _loops)
+    for (const int vertex : loop) onBorder[size_t(vertex)] = true;
   double bend = 0, sum = 0;
   for (size_t v = 0; v < angles.size(); v++)
     if (!onBorder[v]) bend += std::abs(Turn - angles[v]) / Turn, sum += (Turn - angles[v]) / Turn;
@@ -80,17 +91,21 @@ void SkinBorders::Judge() {
     for (size_t i = 0; i < _turns.size(); i++) _isWrong[i] = _isWrong[i] || std::abs(_turns[i] + 1) > Noise;
   // A single border may turn as it likes: the shell is a bag, strained when it lies flat but whole.
   _mustBeTorn = _loops.empty() || _hasHandle || (_loops.size() > 1 && (hasWrong || outer < 0 || hidesTooMuch));
-  if (outer >= 0) std::rotate(_loops.begin(), _loops.begin() + outer, _loops.begin() + outer + 1);
+  if (outer < 0) return;
+  std::rotate(_loops.begin(), _loops.begin() + outer, _loops.begin() + outer + 1);
+  std::rotate(_isWrong.begin(), _isWrong.begin() + outer, _isWrong.begin() + outer + 1);
 }
 
 void SkinBorders::GetEdgesToTear(QORListPtrQOREdge& ioEdges) const {
-  // Vertices of the shell on each border; a way leads from a wrong one to another border.
+  // Vertices of the shell on each border. A way leads from one wrong border to another; holes on it need no tear.
   std::map<QORVertex*, size_t, QORCellLess> borderOf;
+  std::vector<std::vector<QORVertex*>> verticesOf(_loops.size());
   for (size_t i = 0; i < _loops.size(); i++)
     for (const int vertex : _loops[i])
       for (QORCldAttribute* record = _mesh.GetRecords(vertex); record; record = record->GetNext())
         if (QORCell* const cell = record->GetCell(); cell && cell->GetDimension() == 0)
-          borderOf.emplace(cell->CastToVertex(), i);
+          if (borderOf.emplace(cell->CastToVertex(), i).second) verticesOf[i].push_back(cell->CastToVertex());
+  const bool areSeveralWrong = std::count(_isWrong.begin(), _isWrong.end(), true) > 1;
   QORListPtrQOREdge inner;
   GetInternalEdgesOfShellBody(_body, inner);
   std::map<QORVertex*, std::vector<QOREdge*>, QORCellLess> at;
@@ -98,37 +113,41 @@ void SkinBorders::GetEdgesToTear(QORListPtrQOREdge& ioEdges) const {
 
   std::vector<QOREdge*> shortest;
   double best = HUGE_VAL;
-  for (const auto& [start, border] : borderOf) {
+  for (size_t border = 0; border < _loops.size(); border++) {
+    if (areSeveralWrong && !_isWrong[border]) continue;
     struct Reached {
       double way = 0;
-      QOREdge* by = nullptr;
+      QORVertex* from = nullptr;
+      QOREdge* by = nullptr;  // none round a hole
     };
-    std::map<QORVertex*, Reached, QORCellLess> reached{{start, Reached()}};
+    std::map<QORVertex*, Reached, QORCellLess> reached;
     using Next = std::pair<double, QORVertex*>;
     auto later = [](const Next& a, const Next& b) {
       return a.first != b.first ? a.first > b.first : QORCellLess()(b.second, a.second);
     };
     std::priority_queue<Next, std::vector<Next>, decltype(later)> open(later);
-    open.emplace(0, start);
+    auto reach = [&](QORVertex* vertex, const Reached& how) {
+      const auto known = reached.find(vertex);
+      if (known != reached.end() && known->second.way <= how.way) return;
+      reached[vertex] = how;
+      open.emplace(how.way, vertex);
+    };
+    for (QORVertex* vertex : verticesOf[border]) reach(vertex, Reached());
     while (!open.empty() && open.top().first < best) {
       const auto [way, vertex] = open.top();
       open.pop();
       if (way > reached[vertex].way) continue;
       const auto there = borderOf.find(vertex);
       if (there != borderOf.end() && there->second != border) {
-        best = way, shortest.clear();
-        for (QORVertex* back = vertex; reached[back].by; back = GetOtherVertex(reached[back].by, back))
-          shortest.push_back(reached[back].by);
-        break;
+        if (!areSeveralWrong || _isWrong[there->second]) {
+          best = way, shortest.clear();
+          for (QORVertex* back = vertex; back; back = reached[back].from)
+            if (reached[back].by) shortest.push_back(reached[back].by);
+          break;
+        }
+        for (QORVertex* other : verticesOf[there->second]) reach(other, {way, vertex, nullptr});
       }
-      for (QOREdge* edge : at[vertex]) {
-        QORVertex* const to = GetOtherVertex(edge, vertex);
-        const double further = way + edge->GetLength();
-        const auto known = reached.find(to);
-        if (known != reached.end() && known->second.way <= further) continue;
-        reached[to] = {further, edge};
-        open.emplace(further, to);
-      }
+      for (QOREdge* edge : at[vertex]) reach(GetOtherVertex(edge, vertex), {way + edge->GetLength(), vertex, edge});
     }
   }
   for (QOREdge* edge : shortest) ioEdges.Append(edge);

@@ -1,7 +1,5 @@
 #include "TornShell.h"
 
-#include <set>
-
 #include "Geometry/Factory.h"
 
 TornShell::TornShell(QORBody* iShell, const QORListPtrQOREdge& iEdges, bool iDifferentiate,
@@ -24,11 +22,9 @@ TornShell::~TornShell() {
 
 void TornShell::Tear(const QORListPtrQOREdge& iEdges, bool iDifferentiate, QORSoftwareConfiguration* iConfiguration,
                      QORVUXJournalList& ioJournal) {
-  std::set<QORVertex*, QORCellLess> ends;
   for (QOREdge* edge : iEdges) {
     QOREdge* const image = edge ? _copy->GetImage(edge)->CastToEdge() : nullptr;
     if (!image || !_body->Contains(image)) continue;
-    ends.insert(image->GetStartVertex()), ends.insert(image->GetEndVertex());
     QORListPtrQORDomain domains;
     QORListPtrQORCell sides;
     QORListPtrQOREdge parts;
@@ -46,8 +42,11 @@ void TornShell::Tear(const QORListPtrQOREdge& iEdges, bool iDifferentiate, QORSo
     }
     iDifferentiate ? ioJournal.Report(QORVUXJournal::Deletion, torn, made) : ioJournal.ReportUnspecModify(torn, made);
   }
-  for (QORVertex* vertex : ends) {
-    QORVertex* first = vertex;
+  // Also where borders touched before, and the tear has made one of them.
+  QORListPtrQORCell vertices;
+  _body->GetCells(0, vertices);
+  for (QORCell* cell : vertices) {
+    QORVertex *const vertex = cell->CastToVertex(), *first = vertex;
     QORListPtrQORVertex parts;
     if (_body->UnMergeVertex2(first, iConfiguration, &parts) < 0 || parts.Size() < 2) continue;
     QORListPtrQORGeometry torn, made;
