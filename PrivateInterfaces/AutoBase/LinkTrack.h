@@ -26,7 +26,7 @@ class QORExport QORAutoBaseLinkTrack : public QORAutoBaseTrack {
   void SetFreeEnd(bool iOn) { _freeEnd = iOn; }
 
   // The cap, kept on the main track and built when first asked for, once.
-  /// Turns by -90 × side from the shell, and is that long.
+  /// Stands on the shell, along its normal (side +1) or against it (-1), and is that long.
   void SetEndParameters(QORPersistentShell* iSupport, double iSide, double iLength);
   void SetEndOffset(int iSide, double iLength);  // that much longer at one of its ends
   void DisableCapSurface();
@@ -36,11 +36,10 @@ class QORExport QORAutoBaseLinkTrack : public QORAutoBaseTrack {
   QORPersistentShell* NewCapSurface(QORPersistentBody* ioConstructionBody, QORPersistentCellsJournal* ioJournal,
                                     bool& oFailed, QORListPtrQORPersistentCell& oCells, bool iNewerKind,
                                     QORPersistentBody* iVolume);
-  QORBody* BuildCapSurfaceV2(QORVUXJournalList* ioJournal, QORBody* iEdges, QORPersistentBody* iConstructionBody,
-                             bool& oFallBack, QORListPtrQORPersistentCell& oCells, QORPersistentBody* iVolume);
-  QORBody* BuildCapSurfaceV2Rattrape(QORVUXJournalList* ioJournal, QORPersistentBody* iVolume, QORBody* iSwept,
-                                     QORPersistentBody* iConstructionBody, int iDirection,
-                                     QORListPtrQORPersistentCell& oCells);
+  QORBody* SweepCap(QORVUXJournalList* ioJournal, QORBody* iEdges, QORPersistentBody* iConstructionBody);
+  QORBody* CutCapBySolid(QORVUXJournalList* ioJournal, QORBody* iWall, QORBody* iEdges, QORPersistentBody* iVolume,
+                         QORListPtrQORPersistentCell& oCells);
+  QORPersistentBody* ExtendCap(QORPersistentBody* iCap, int iSide, double iLength);
   QORAutoBaseLinkTrack* MainLinkTrack() { return GetMainTrack()->GetAsLinkTrack(); }
 
   QORPersistentShell* _cap = nullptr;

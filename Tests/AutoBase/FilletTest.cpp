@@ -35,3 +35,40 @@ TEST(Fillet, RoundsWholeSolids) {
       EXPECT_TRUE(result->DoAllQORFacesHaveAnAttachedPersistentFace(&engine.thread));
     }
 }
+
+TEST(Fillet, ZonesThatFailLeaveTheOthersStanding) {
+  // A cube 20, radius 2. Between two balls a ribbon takes away 16 times the square of the radius without its quarter
+  // disc, a corner the cube of the radius without its eighth of the ball. Caps close the ends of what stands.
+  const double ribbon = 16 * (4 - QORPI), corner = 8 - QORPI * 4 / 3;
+  struct {
+    const char* name;
+    std::function<bool(int)> failsAt;
+    int sewn, faces;
+    double volume;
+  } cases[] = {
+      {"one ribbon alone", [](int iRibbon) { return iRibbon != 1; }, 1, 6 + 1 + 2, 8000 - ribbon},
+      {"all but one", [](int iRibbon) { return iRibbon == 1; }, 11 + 6, 6 + 17 + 4 + 2,
+       8000 - 11 * ribbon - 6 * corner},
+      {"none", [](int) { return true; }, 0, 0, 0},
+  };
+  for (auto& one : cases)
+    for (const bool marked : {false, true}) {
+      SCOPED_TRACE(std::string(one.name) + (marked ? ", caps cut by the solid" : ""));
+      Engine engine;
+      MinimalFillet::Tool tool(&engine.oracle, 2);
+      tool.failsAt = one.failsAt;
+      MinimalFillet::Operation operation(&engine.oracle, tool);
+      operation.SetMarked(marked);
+      QORPersistentBody* const result = operation.Fillet(engine.Named(Shapes::Box(&engine.factory, 20, 20, 20)));
+      int sewn = 0;
+      for (const QORAutoBaseZone* zone : operation.GetZones()) sewn += zone->IsSewn();
+      EXPECT_EQ(sewn, one.sewn);
+      ASSERT_EQ(result != nullptr, one.sewn > 0);
+      if (!result) continue;
+      QORListPtrQORCell faces;
+      result->GetBody()->GetCells(2, faces);
+      EXPECT_EQ(faces.Size(), one.faces);
+      EXPECT_NEAR(Measures::Volume(result->GetBody()), one.volume, 1e-3);
+      EXPECT_TRUE(Measures::IsValid(result->GetBody()));
+    }
+}

@@ -240,7 +240,7 @@ QORAutoBasePolyPointCouple* CouplingEngine::CreateCouple(QORAutoBasePolyPoint* i
 QORAutoTool* Generator::GetCoupleBuilderContext() { return &tool; }
 
 void Generator::AddCreators(QORAutoBaseMultiZoneCreator& ioCreator) {
-  ioCreator.AddCreator(new RibbonCreator(GetOracle(), tool.radius));
+  ioCreator.AddCreator(new RibbonCreator(GetOracle(), tool));
   ioCreator.AddCreator(new CornerCreator(GetOracle()));
 }
 
@@ -301,7 +301,8 @@ void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, Q
 // ------------------------------------------------------------------ zones
 
 void RibbonCreator::CreateZoneConstructor(QORAutoBaseLinearZone* ioZone) {
-  auto* const constructor = new RibbonConstructor(GetOracle(), radius);
+  created++;
+  auto* const constructor = new RibbonConstructor(GetOracle(), tool.radius, tool.failsAt && tool.failsAt(created));
   constructor->SetLinearZone(ioZone);
   ioZone->SetConstructor(constructor);
   for (int end : {1, -1}) {
@@ -359,6 +360,7 @@ static bool FindBall(QORGeoFactory* iFactory, const std::vector<Contact>& iFaces
 
 void RibbonConstructor::CreateRibbonBody(QORAutoBaseConstructionContext* iContext, QORPersistentCellsJournal*,
                                          Ribbon& oRibbon) {
+  if (fails) return;
   QORAutoBaseThreadContext* const context = iContext->GetThreadContext();
   QORGeoFactory* const factory = context->GetFactory();
   QORPersistentCellFactory* const names = GetOracle()->GetPersistentCellFactory();
@@ -435,7 +437,8 @@ void RibbonConstructor::CreateRibbonBody(QORAutoBaseConstructionContext* iContex
   }
   if (!strip) return;
   oRibbon.body = CreatePersistentBody(names, strip, convexity > 0, journal);
-  oRibbon.mode = 0;
+  oRibbon.mode = convexity;
+  oRibbon.withCaps = true;
   QORListPtrQORCell edges;
   strip->GetCells(1, edges);
   for (const auto& [end, at] : ends)

@@ -8,6 +8,8 @@
 //
 // A support is a smooth skin. On its mesh a ball is put on each vertex, inside the matter for convex edges and outside
 // for concave ones; the frontier runs where it begins to touch a support that it meets along such an edge.
+#include <functional>
+
 #include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Coupling.h"
 #include "AutoBase/Dressmaker.h"
@@ -172,22 +174,23 @@ struct Contact {
 
 /// The strip that the ball leaves between two supports. At corners it ends where the ball touches a third one.
 struct RibbonConstructor : QORAutoBaseLinearZoneConstructor {
-  RibbonConstructor(QORTopOracle* iOracle, double iRadius)
-      : QORAutoBaseLinearZoneConstructor(iOracle), radius(iRadius) {}
+  RibbonConstructor(QORTopOracle* iOracle, double iRadius, bool iFails)
+      : QORAutoBaseLinearZoneConstructor(iOracle), radius(iRadius), fails(iFails) {}
   void CreateRibbonBody(QORAutoBaseConstructionContext* iContext, QORPersistentCellsJournal* ioJournal,
                         Ribbon& oRibbon) override;
   int GetShellDisplayIndex() override { return 1; }
   void GetShellColour(QORAutoBaseColor& oColour) override { oColour = QORAutoBaseColor(0, 15, 0); }
 
   double radius;
+  bool fails;
   std::vector<Contact> corners[2];  // at its ends +1 and -1: about the contacts with all supports that meet there
 };
 
 struct RibbonCreator : QORAutoBaseLinearZoneCreator {
-  RibbonCreator(QORTopOracle* iOracle, double iRadius)
-      : QORAutoBaseLinearZoneCreator(iOracle, nullptr), radius(iRadius) {}
+  RibbonCreator(QORTopOracle* iOracle, Tool& iTool) : QORAutoBaseLinearZoneCreator(iOracle, nullptr), tool(iTool) {}
   void CreateZoneConstructor(QORAutoBaseLinearZone* ioZone) override;
-  double radius;
+  Tool& tool;
+  int created = 0;
 };
 
 /// A fill where three ribbons of one kind meet.
@@ -225,7 +228,8 @@ class Tool : public QORAutoTool {
 
   double radius;
   bool createsZones = false;
-  bool smoothSkins = true;  // else each face is a support of its own
+  std::function<bool(int)> failsAt;  // ribbons that are not to be built, by their numbers
+  bool smoothSkins = true;           // else each face is a support of its own
   QORAutoFilletRadiiSpecification radii;
   Findings findings;
 };
@@ -233,6 +237,7 @@ class Tool : public QORAutoTool {
 class Operation : public QORAutoBaseOperation {
  public:
   Operation(QORTopOracle* iOracle, Tool& iTool) : QORAutoBaseOperation(iOracle), tool(iTool) { SetTool(&iTool); }
+  using QORAutoBaseOperation::SetMarked;  // caps are cut by the solid before they are sewn
   bool IsSupportExcludedFromSewing(QORAutoBasePolyLineSupport*) override { return false; }
   void CheckPolyLinesCreated(bool iAnySucceeded, int iMostPolyLines) override;
 
@@ -243,6 +248,10 @@ class Operation : public QORAutoBaseOperation {
     AddAtomicOperations(shells);
     RunAtomicOperations(false, nullptr);
     GenerateBuildableObjects();
+  }
+
+  void OnZonesBuilt(const QORListPtrQORAutoBaseZone& iZones) override {
+    QORAutoBaseZone::WarnOfUnbuiltZones(GetOracle(), iZones);
   }
 
   /// The whole fillet. Null: no zone was sewn.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 #include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Levels.h"
@@ -121,16 +122,16 @@ void Connexion::FillSupportGraph(QORAutoBaseAtomicOperation* iOperation, bool iW
     for (int i = 1; i <= count; i++) _supports[i]->ComputeBorderEdges(iRadiiBody, edgesForRadii[size_t(i)]);
 
   for (int i = 1; i <= count; i++) {
-    std::vector<int> partners;
+    std::map<int, QORListPtrQOREdge> partners;  // with the edges that they share
     for (QOREdge* edge : _supports[i]->GetBorderEdgesList())
       for (int j : supportsOf[edge])
-        if (j > i && std::find(partners.begin(), partners.end(), j) == partners.end()) partners.push_back(j);
-    std::sort(partners.begin(), partners.end());
-    for (int j : partners) {
-      QORListPtrQOREdge shared;
+        if (j > i) partners[j].Append(edge);
+    for (const auto& [j, shared] : partners) {
       QORListPtrQORVertex ends;
-      _supports[i]->GetCommonBorderEdges(_supports[j], shared, iWithVertices ? &ends : nullptr);
-      if (iWithVertices) RecordVertices(iOperation, ends);
+      if (iWithVertices) {
+        QORPersistentUtilities::FindSetOfEdgesBoundingVertices(shared, ends);
+        RecordVertices(iOperation, ends);
+      }
 
       double radii[2] = {-1, -1};  // convex, concave
       for (const QORAutoFilletRadiusData& data : _edgeRadii) {
@@ -143,19 +144,18 @@ void Connexion::FillSupportGraph(QORAutoBaseAtomicOperation* iOperation, bool iW
         }
       }
 
+      QORAutoFilletFaceLink* links[2] = {};  // from either side
       for (QOREdge* edge : shared) {
         QORTopSharpness sharpness;
         if (!sharpnessOf(edge, sharpness)) continue;
         if (sharpness.convexity != 1 && sharpness.convexity != -1) {
           ioUndecided.AppendUnique(edge);
-        } else if (QORAutoFilletFaceLink* const link = GetConnection(_supports[i], _supports[j])) {
-          if (link->GetKey() == sharpness.convexity) continue;
-          link->SetKey(0);
-          QORVUXCheck(GetConnection(_supports[j], _supports[i]))->SetKey(0);
-        } else {
-          AddLink(i, j, sharpness.convexity, radii[0], radii[1]);
-          AddLink(j, i, sharpness.convexity, radii[0], radii[1]);
+        } else if (!links[0]) {
+          links[0] = AddLink(i, j, sharpness.convexity, radii[0], radii[1]);
+          links[1] = AddLink(j, i, sharpness.convexity, radii[0], radii[1]);
           _hasLinks = true;
+        } else if (links[0]->GetKey() != sharpness.convexity) {
+          for (QORAutoFilletFaceLink* link : links) link->SetKey(0);
         }
       }
     }
