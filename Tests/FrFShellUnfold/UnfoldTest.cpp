@@ -137,6 +137,24 @@ TEST_F(UnfoldTest, FlatShapeComesWhereItIsWanted) {
     EXPECT_LT(Measures::Distance(Shapes::VertexAt(flat, corner), corner), 1e-3);
 }
 
+TEST_F(UnfoldTest, FaceBesideATornEdgeKeepsItsPlace) {
+  QORBody* const shell = Corner();
+  QORFace* const kept = Shapes::FaceAt(shell, {50, 50, 0});
+  QORListPtrQOREdge torn;
+  torn.Append(Shapes::EdgeAt(shell, {50, 0, 0}));
+  Make(shell).SetEdgesToTear(torn);
+  unfold->SetInitialLocation(Shapes::VertexAt(shell, {}), torn[1], nullptr);
+  EXPECT_EQ(KeyOf(shell), std::string(QORUnfoldAmbiguous));  // there are two of them
+
+  Make(shell).SetEdgesToTear(torn);
+  unfold->SetInitialLocation(Shapes::VertexAt(shell, {}), torn[1], kept);
+  Run(shell);
+  QORListPtrQORCell images;
+  unfold->GetCellImage(kept, images);
+  ASSERT_EQ(images.Size(), 1);
+  EXPECT_LT(Measures::Middle(images[1]).DistanceTo({50, 50, 0}), 1e-3);
+}
+
 TEST_F(UnfoldTest, ArcComesToLieOnTheSegmentGivenForIt) {
   QORBody* const shell = QuarterCylinder();
   const QORMathPoint onArc(100 * kHalf, 0, 100 * kHalf);
