@@ -105,6 +105,7 @@ void Unified::SolveConflicts() {
       bool blocked = false, encloses = false;
       for (int rank = 1; rank <= 2; rank++) {
         const Stretch &mine = first.GetSubInterval(rank), &other = second.GetSubInterval(rank);
+        if (&first == &second && mine.IsFull()) continue;  // the other one is to be closed
         if (&first != &second && mine.Intersects(other)) {
           encloses |= mine.EnclosesEndsOf(other);
         } else {
@@ -123,7 +124,7 @@ void Unified::SolveConflicts() {
         continue;
       }
       changed = true;
-      if (encloses && closesLoops)
+      if (&first == &second || (encloses && closesLoops))
         first.SetFull();
       else
         first.Join(second, sides[0], sides[1]);
