@@ -17,8 +17,6 @@ class QORExport QORAutoBaseSharpEdgeTreatment : public QOROracleObject {
   QORPersistentBody* TreatFacePair(QORPersistentBody* iBody, QORPersistentFace* iFirst, QORPersistentFace* iSecond);
   bool CreateRibbonWires(QORBody* iBody, QOREdge* iEdge, QORFace* iFirst, QORFace* iSecond, QORBody* oWires[2]) const;
   QORBody* CreateProjectedCurve(const QORMathPoint iPoints[3], QORBody* iBody, double iMostDistance) const;
-  QORBody* CreateBlend(QORBody* const iWires[2], QORBody* iSupport, const int iOrientations[2],
-                       QORVUXJournalList* ioJournal) const;
   QORBody* SewSkin(QORBody* iSkin, QORBody* iBody, QORVUXJournalList* ioJournal) const;
 
   QORPersistentBody *_body, *_result = nullptr;

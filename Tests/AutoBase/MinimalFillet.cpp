@@ -288,9 +288,12 @@ void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, Q
     creator.SetSkin(iShell->GetSkinRepresentation());
     QORListPtrQORAutoBaseZone zones;
     QORListPtrQORAutoBaseTrack tracks;
-    creator.CreateZonesFromSkeleton(skeleton, zones, tracks, ioObjects);
-    for (QORAutoBaseTrack* track : tracks) ioObjects.Append(track);
+    QORListPtrQORAutoBaseBuildableObject inits;
+    creator.CreateZonesFromSkeleton(skeleton, zones, tracks, inits);
+    // Zones first: they give their tracks the constructors that they need.
     for (QORAutoBaseZone* zone : zones) ioObjects.Append(zone);
+    for (QORAutoBaseTrack* track : tracks) ioObjects.Append(track);
+    ioObjects.Append(inits);
     ioZones.Append(zones);
   }
   for (QORAutoBasePolyPointCouple* couple : pointCouples) delete couple;
@@ -301,6 +304,7 @@ void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, Q
 // ------------------------------------------------------------------ zones
 
 void RibbonCreator::CreateZoneConstructor(QORAutoBaseLinearZone* ioZone) {
+  if (tool.blends) return QORAutoBaseLinearZoneCreator::CreateZoneConstructor(ioZone);
   created++;
   auto* const constructor = new RibbonConstructor(GetOracle(), tool.radius, tool.failsAt && tool.failsAt(created));
   constructor->SetLinearZone(ioZone);

@@ -228,6 +228,7 @@ class Tool : public QORAutoTool {
 
   double radius;
   bool createsZones = false;
+  bool blends = false;               // ribbons as the engine builds them by itself, without a ball
   std::function<bool(int)> failsAt;  // ribbons that are not to be built, by their numbers
   bool smoothSkins = true;           // else each face is a support of its own
   QORAutoFilletRadiiSpecification radii;

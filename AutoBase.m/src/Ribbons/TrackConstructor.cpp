@@ -4,6 +4,7 @@
 #include "AutoBase/Debug.h"
 #include "AutoBase/ExtractTrack.h"
 #include "AutoBase/Levels.h"
+#include "AutoBase/LinkTrack.h"
 #include "AutoBase/PolyLine.h"
 #include "AutoBase/PolyPoint.h"
 #include "AutoBase/Support.h"
@@ -31,7 +32,9 @@ static constexpr short QORVUXVersionLevel_AutoFillet_HandleProjectError = 6002;
 void Constructor::DeclareExpectations() {
   Track* const track = GetTrack();
   for (int side : {-1, 1}) {
-    if (!track->GetEndFlag(side)) SetExpecting(QORVUXCheck(track->GetNeighbourTrack(side)));
+    // A link that gets its geometry from this very zone comes after it.
+    QORAutoBaseTrack* const next = track->GetEndFlag(side) ? nullptr : QORVUXCheck(track->GetNeighbourTrack(side));
+    if (next && !(next->GetAsLinkTrack() && next->GetMainTrack()->GetZone() == track->GetZone())) SetExpecting(next);
     if (QORAutoBaseVertexBuilder* const builder = track->GetEndObject(side)) SetExpecting(builder);
   }
 }
