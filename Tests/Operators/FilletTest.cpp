@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
 #include <memory>
 
 #include "Maths/Boxes.h"
@@ -575,6 +576,52 @@ TEST(Fillet, RoundsCornersWithASharpEdgeInAnyNumber) {
   const double stud = 48 - 8 * 0.25 * spandrel + 0.125 * (5. / 3 - pi / 2);
   EXPECT_NEAR(Measures::Volume(result.body), 60 * 60 * 5 + 36 * stud, 1e-3);
   EXPECT_TRUE(JournalIsComplete({plate}, result.body, &result.journal));
+}
+
+// Each edge with the largest radius of a range that fits; what stays sharp is in `oSharp`.
+QORBody* RoundAsFarAsTheyGo(QORBody* iBody, const QORListPtrQOREdge& iEdges, double iSmallest, double iLargest,
+                            QORVUXJournalList* ioJournal, QORListPtrQOREdge& oSharp) {
+  QORDynFilletRadius radius(iLargest);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(iEdges, radii, 0, {});
+  ribbon.SetSmallestRadius(iSmallest);
+  QORDynAdvancedFillet fillet(iBody->GetFactory(), QORTopData(nullptr, ioJournal), iBody);
+  fillet.Append(&ribbon);
+  fillet.SetMultiRibbonSafeMode(true);
+  fillet.Run();
+  fillet.GetSharpEdges(oSharp);
+  return fillet.GetResult();
+}
+
+// Strips cannot end on each other in these corners: ridges cross notches where a box hangs over the side of another,
+// and chamfers meet in corners of four edges.
+TEST(Fillet, PatchesCloseCornersOfAnyKind) {
+  for (QORBody* (*const make)(QORGeoFactory*) : {Shapes::BoxWithHangingBox, Shapes::ChamferedBox}) {
+    QORGeoFactory factory;
+    QORBody* const solid = make(&factory);
+    QORVUXJournalList journal;
+    QORListPtrQOREdge sharp;
+    QORBody* const result = RoundAsFarAsTheyGo(solid, AllEdges(solid), 0.1, 0.5, &journal, sharp);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(sharp.Size(), 0);
+    EXPECT_TRUE(Measures::IsValid(result));
+    EXPECT_TRUE(Measures::CanBeMeshed(result, 0.1));
+    EXPECT_TRUE(JournalIsComplete({solid}, result, &journal));
+  }
+}
+
+// A plate 2 thick has room for a ball of 1 on both sides. The uprights stay sharp: corners as above.
+TEST(Fillet, TakesTheLargestRadiusThatFits) {
+  QORGeoFactory factory;
+  QORBody* const plate = Shapes::Box(&factory, 60, 40, 2);
+  QORListPtrQOREdge edges, sharp;
+  for (const double z : {0, 2}) edges.Append(EdgesAt(plate, {{30, 0, z}, {30, 40, z}, {0, 20, z}, {60, 20, z}}));
+  QORBody* const result = RoundAsFarAsTheyGo(plate, edges, 0.2, 4, nullptr, sharp);
+  ASSERT_TRUE(result);
+  EXPECT_EQ(sharp.Size(), 0);
+  const double removed = 400 * spandrel - 8 * (5. / 3 - pi / 2);
+  EXPECT_NEAR(4800 - Measures::Volume(result), removed, 0.01 * removed);
 }
 
 // One has an edge whose neighbours leave it no room when they go first, the other outlines that turn by a few degrees.

@@ -256,6 +256,21 @@ QORBody* BoxWithHangingBox(QORGeoFactory* iFactory) {
   return FromOcct(iFactory, BRepAlgoAPI_Fuse(OcctBox(10, 10, 10), OcctBox(4, 5, 10, gp_Pnt(3, -5, -5))).Shape());
 }
 
+QORBody* ChamferedBox(QORGeoFactory* iFactory) {
+  TopoDS_Shape box = OcctBox(20, 16, 12);
+  // From a corner along an edge, and along both faces beside it.
+  const auto chamfer = [&](const gp_Pnt& corner, const gp_Vec& along, const gp_Vec& first, const gp_Vec& second) {
+    BRepBuilderAPI_MakePolygon profile(corner, corner.Translated(first * 2), corner.Translated(second * 2), true);
+    box = BRepAlgoAPI_Cut(box, BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(profile.Wire()), along)).Shape();
+  };
+  const gp_Vec x(1, 0, 0), y(0, 1, 0), z(0, 0, 1);
+  chamfer({0, 0, 12}, x * 20, y, -z);
+  chamfer({0, 0, 12}, y * 16, x, -z);
+  chamfer({20, 0, 0}, y * 16, -x, z);
+  chamfer({20, 0, 0}, z * 12, -x, y);
+  return FromOcct(iFactory, box);
+}
+
 QORBody* BoxWithSinkAtSide(QORGeoFactory* iFactory) {
   const gp_Ax2 down(gp_Pnt(5, 2.9, 10), -gp::DZ(), gp::DX());
   return FromOcct(iFactory, BRepAlgoAPI_Cut(OcctBox(10, 10, 10), BRepPrimAPI_MakeCone(down, 3, 1, 2).Solid()).Shape());

@@ -47,6 +47,8 @@ QORExport QORBody* SplitBar(QORGeoFactory* iFactory);
 QORExport QORBody* GroovedDisc(QORGeoFactory* iFactory);
 /// A box 10 x 10 x 10 on the plane z = 0 and one 4 x 5 x 10 on its side y = 0, which reaches 5 below that plane.
 QORExport QORBody* BoxWithHangingBox(QORGeoFactory* iFactory);
+/// A box 20 x 16 x 12 with chamfers of 2 on four edges: three corners of four edges.
+QORExport QORBody* ChamferedBox(QORGeoFactory* iFactory);
 /// A box 10 x 10 x 10. A countersink in its top, radius 3 to 1 and 2 deep, cuts the side y = 0: its axis is at y = 2.9.
 QORExport QORBody* BoxWithSinkAtSide(QORGeoFactory* iFactory);
 /// Half a box 10 x 10 x 10, cut from edge to edge, and a round post on its slope: radius 1, its top 6.2 high.

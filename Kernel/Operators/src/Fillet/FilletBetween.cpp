@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Base/OcctGuard.h"
 #include "Fillet/FilletLines.h"
 #include "Fillet/FilletPatch.h"
 #include "Fillet/FilletSurgery.h"
@@ -41,7 +42,8 @@ struct Ground {
         try {
           const skins::Frame frame = skins::FrameAt(support.surface, uv);
           places.push_back({uv.XY(), frame.point, frame.normal * support.outward});
-        } catch (const Standard_Failure&) {  // a pole
+        } catch (const Standard_Failure& failure) {  // a pole
+          QORPassOnMishap(failure);
         }
       }
   }

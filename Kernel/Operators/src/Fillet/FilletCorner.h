@@ -6,18 +6,21 @@ namespace fillets {
 
 /// A strip that stops before a vertex. Right and left as seen from the vertex outwards.
 struct LooseEnd {
+  size_t lay;        // whose strip it is, by rank
+  TopoDS_Edge edge;  // that the strip has replaced, up to the vertex
   TopoDS_Vertex vertex;
   TopoDS_Edge end;
   bool forward;  // the end runs from right to left
   Handle(Geom_Surface) surface;
+  double outward;  // 1 when its normal points out of the material
   std::array<int, 2> faces;
   std::array<TopoDS_Vertex, 2> corners;
   gp_Vec inwards;  // along the strip towards the vertex
 };
 
-/// One face for each vertex, tangent to the strips that stop round it and to the faces between them. All edges that
-/// meet there must have a strip.
+/// One face for each vertex or knot, tangent to the strips that stop round it and to the faces between them. Edges
+/// without a strip end in its border. Throws a LayRefusal that names the strips round all corners that stay open.
 std::vector<Change::Strip> CloseCorners(const Skin& iSkin, const Surroundings& iAround, Surgery& ioSurgery,
-                                        const std::vector<LooseEnd>& iEnds);
+                                        const std::vector<LooseEnd>& iEnds, const std::vector<Knot>& iKnots);
 
 }  // namespace fillets

@@ -10,6 +10,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "Maths/Tolerance.h"
 #include "Topology/ShapeHistory.h"
 
 /// Rounding sharp edges: the skin in work, the strips that a rolling ball leaves, their place in the skin.
@@ -74,6 +75,6 @@ void Prepare(const TopoDS_Shape& iShape);
 /// material fills less than half, negative in a notch.
 double TurnAt(const TopoDS_Edge& iEdge, const TopoDS_Face& iFirst, const TopoDS_Face& iSecond, double iShare = 0.5);
 
-constexpr double kSmooth = 0.01;  // radians: faces that turn less are tangent
+constexpr double kSmooth = QORSmoothAngle;  // faces that turn less are tangent
 
 }  // namespace fillets

@@ -1,0 +1,21 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include "Fillet/FilletOcct.h"
+#include "Fillet/FilletWork.h"
+
+namespace fillets {
+
+/// Plain shapes, the most frequent by far: OCCT does all edges in one call.
+bool RoundAtOnce(Work& ioWork);
+
+/// What our strips leave goes to OCCT, which knows some ends and corners that we do not: chain by chain, or all chains
+/// together that meet, for where two edges of a corner are wished and the third is not, one after the other finds no
+/// end. False = nothing more was rounded.
+enum class Leftovers { ChainByChain, Together, UrgentTogether };
+bool RoundLeftovers(Work& ioWork, Leftovers iWhich, Failures& ioFailures, const std::function<void()>& iPoll);
+
+/// Edges that meet urgent ones, directly or not, go to OCCT together with them. Where it fails, one edge is in the way
+/// of all others: that one gets a smaller radius or none, or the group is halved, again and again.
+void RoundGroups(Work& ioWork, Failures& ioFailures, const std::function<void()>& iPoll);
+
+}  // namespace fillets

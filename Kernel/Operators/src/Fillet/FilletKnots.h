@@ -1,0 +1,15 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include "Fillet/FilletWork.h"
+
+namespace fillets {
+
+/// Corners that a caller wants closed by a patch: all chains that meet in them, at once.
+void RoundSetbacks(Work& ioWork, const std::vector<QORFilletCorner>& iCorners, bool iThoroughly);
+
+/// Corners in which strips cannot end on each other: where four and more sharp edges meet, where edges are shorter than
+/// the ball needs, and at both ends of urgent edges. There strips stop early, and a patch closes the corner.
+/// A chain that is in the way of the others gets a smaller radius, or none.
+void RoundKnots(Work& ioWork, const std::function<void()>& iPoll);
+
+}  // namespace fillets

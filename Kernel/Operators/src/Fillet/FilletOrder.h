@@ -1,0 +1,19 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include "Fillet/FilletWork.h"
+
+namespace fillets {
+
+/// Chooses the chains that go before their neighbours. A corner of three edges is round when one of them goes first:
+/// the other two then run into each other smoothly and become one chain. So one chain is chosen at each corner to lead
+/// there, at both its ends if possible. Where ridges and notches meet it must be the odd one. Elsewhere parallel edges
+/// are chosen together, as the uprights of a prism: what they leave are rings round its ends.
+void ChooseLeaders(Work& ioWork);
+
+/// Whether an odd edge at one of the ends, a notch among ridges or a ridge among notches, still has to go first.
+bool MustWait(const Work& iWork, const Chain& iChain);
+
+/// The wish that is next in turn, −1 = none.
+int NextWish(const Work& iWork);
+
+}  // namespace fillets

@@ -1,0 +1,84 @@
+#include "Fillet/FilletTurns.h"
+
+#include <algorithm>
+
+#include "Base/OcctGuard.h"
+#include "Fillet/FilletOrder.h"
+
+namespace fillets {
+namespace {
+
+class Turn {
+ public:
+  Turn(Work& work, int wish, bool thoroughly) : _work(work), _task(work.TaskOf(wish)), _thoroughly(thoroughly) {}
+
+  const Task& GetTask() const { return _task; }
+
+  bool Round() {
+    // The radii of strips that the ball passes are worth a try of their own: there it can turn on the spot.
+    std::vector<double> radii{_task.largest};
+    for (const double beside : _work.RadiiBeside(_task.chain))
+      if (beside < _task.largest) radii.push_back(beside);
+    std::ranges::sort(radii, std::greater());
+    radii.erase(std::unique(radii.begin(), radii.end()), radii.end());
+    double failed = 0;
+    for (const double radius : radii) {
+      if (radius < _task.smallest) break;
+      if (Try(radius)) return Accept(radius);
+      failed = radius;
+    }
+    if (_task.smallest >= _task.largest || !Try(_task.smallest)) return false;
+    double fits = _task.smallest;
+    for (int i = 0; i < 4; i++) {
+      const double middle = (fits + failed) / 2;
+      (Try(middle) ? fits : failed) = middle;
+    }
+    return Accept(fits);
+  }
+
+ private:
+  bool Try(double radius) {
+    try {
+      _best = LayStrips(_work.GetSkin(), {_work.LayOf(_task.chain, radius)}, _thoroughly);
+      return true;
+    } catch (const Refusal& refusal) {
+      _work.Explain(_task.members, refusal.what());
+    } catch (const Standard_Failure& failure) {
+      QORPassOnMishap(failure);
+      _work.Explain(_task.members, failure.GetMessageString());
+    }
+    return false;
+  }
+
+  bool Accept(double radius) {
+    _work.Commit(_best, radius, _task.members);
+    return true;
+  }
+
+  Work& _work;
+  const Task _task;
+  const bool _thoroughly;
+  Change _best;  // of the last radius that fitted
+};
+
+}  // namespace
+
+void RoundInTurn(Work& ioWork, bool iThoroughly, const std::function<void()>& iPoll) {
+  std::vector<Wish>& wishes = ioWork.Wishes();
+  for (bool progress = true; progress;) {
+    progress = false;
+    for (Wish& wish : wishes) wish.tried = wish.waits = false;
+    for (int next; (next = NextWish(ioWork)) >= 0;) {
+      if (iPoll) iPoll();
+      Turn turn(ioWork, next, iThoroughly);
+      if (!wishes[next].waits && MustWait(ioWork, turn.GetTask().chain)) {
+        for (const int member : turn.GetTask().members) wishes[member].waits = true;
+        continue;
+      }
+      for (const int member : turn.GetTask().members) wishes[member].tried = true;
+      progress |= turn.Round();
+    }
+  }
+}
+
+}  // namespace fillets
