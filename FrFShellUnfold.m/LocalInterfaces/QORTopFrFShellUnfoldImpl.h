@@ -96,6 +96,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   void CheckInputShell();
   void Tessellate();
   void CheckBorders();
+  void KeepEdgesToTear(const QORListPtrQOREdge& iEdges);
   void ApplyConstraints();
   void Flatten();
   std::unique_ptr<QORFlattener> CreateFlattener();

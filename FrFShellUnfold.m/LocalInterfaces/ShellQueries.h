@@ -14,6 +14,9 @@ QORListPtrQORCell GetFaces(QORBody* iBody);
 QORListPtrQORCell GetClosedCorners(QORBody* iShell, QORSoftwareConfiguration* iConfiguration,
                                    const QORListPtrQOREdge& iToTear = {});
 
+/// The shortest ways from vertices to the border, or to the way of another one.
+QORListPtrQOREdge GetWaysToBorder(QORBody* iShell, const QORListPtrQORCell& iVertices);
+
 /// The edge of the shell that runs where the other one does; null when there is none.
 QOREdge* FindEdgeOfShell(QORBody* iShell, QOREdge* iEdge);
 

@@ -14,6 +14,9 @@ class SkinBorders {
   bool MustBeTorn() const { return _mustBeTorn; }
   /// The shortest way along inner edges from one border to another that would mend it; the borders when there is none.
   void GetEdgesToTear(QORListPtrQOREdge& ioEdges) const;
+  /// Sharp edges that hold nearly all of what bends the shell two ways, such as the corners of a tray: torn there, it
+  /// lies flat without strain. None when the faces themselves are bent so.
+  void GetBentEdges(QORListPtrQOREdge& ioEdges) const;
   const std::vector<std::vector<int>>& GetLoops() const { return _loops; }  // vertices of the mesh, the outer one first
 
  private:
@@ -22,9 +25,11 @@ class SkinBorders {
   std::vector<std::vector<int>> _loops;
   std::vector<double> _angles;  // of each triangle corner
   std::vector<double> _turns;   // of each loop; a full one is 1
+  std::vector<double> _bends;   // what is missing to a full turn at each inner vertex, in radians
   std::vector<char> _isWrong;   // loops that no flat shape has
   bool _mustBeTorn = false, _hasHandle = false;
 
+  std::vector<std::vector<QORVertex*>> GetVerticesOnBorders() const;  // of the shell
   void MeasureAngles();
   void FindLoops();
   void Judge();

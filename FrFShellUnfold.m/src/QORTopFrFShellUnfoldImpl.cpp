@@ -139,7 +139,9 @@ void QORTopFrFShellUnfoldImpl::CheckInputShell() {
   if (_WorkShell->IsClosed()) Fail(QORUnfoldClosedCorner, faces);
   if (_ComputeMappingFunction || _hull) return;
   const QORListPtrQORCell corners = GetClosedCorners(_WorkBody, GetSoftwareConfiguration());
-  if (corners.Size()) Fail(QORUnfoldClosedCorner, corners);
+  if (!corners.Size()) return;
+  KeepEdgesToTear(GetWaysToBorder(_WorkBody, corners));
+  Fail(QORUnfoldClosedCorner, corners);
 }
 
 void QORTopFrFShellUnfoldImpl::Tessellate() {
@@ -154,15 +156,22 @@ void QORTopFrFShellUnfoldImpl::Tessellate() {
   Fail(QORUnfoldFailed, GetFaces(_WorkBody));
 }
 
+/// For the caller, who knows those of the input.
+void QORTopFrFShellUnfoldImpl::KeepEdgesToTear(const QORListPtrQOREdge& iEdges) {
+  _EdgesMustToTear.RemoveAll();
+  for (QOREdge* edge : iEdges)
+    if (QORCell* const own = _torn ? _torn->GetOriginal(edge) : edge) _EdgesMustToTear.Append(own->CastToEdge());
+}
+
 void QORTopFrFShellUnfoldImpl::CheckBorders() {
   _borders = std::make_unique<SkinBorders>(*_Mesh, _WorkBody);
-  if (_hull || !_borders->MustBeTorn()) return;
+  if (_hull) return;
   QORListPtrQOREdge edges;
-  _borders->GetEdgesToTear(edges);
-  _EdgesMustToTear.RemoveAll();
-  for (QOREdge* edge : edges)
-    if (QORCell* const own = _torn ? _torn->GetOriginal(edge) : edge) _EdgesMustToTear.Append(own->CastToEdge());
-  Fail(QORUnfoldMustBeTorn, edges);
+  const bool isRing = _borders->MustBeTorn();
+  isRing ? _borders->GetEdgesToTear(edges) : _borders->GetBentEdges(edges);
+  KeepEdgesToTear(edges);
+  if (isRing) Fail(QORUnfoldMustBeTorn, edges);
+  if (edges.Size() && !_ComputeMappingFunction) Fail(QORUnfoldBentEdges, edges);
 }
 
 void QORTopFrFShellUnfoldImpl::ApplyConstraints() {

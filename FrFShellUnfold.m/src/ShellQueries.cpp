@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 #include "Base/Diagnosis.h"
 #include "Geometry/Factory.h"
+#include "InnerEdges.h"
 #include "Topology/CompositeCurve.h"
 #include "Topology/Queries.h"
 
@@ -93,6 +95,26 @@ QORListPtrQORCell GetClosedCorners(QORBody* iShell, QORSoftwareConfiguration* iC
     if (std::abs(AngleRound(vertex, around) - 2 * M_PI) > QORSmoothAngle) corners.Append(vertex);
   }
   return corners;
+}
+
+QORListPtrQOREdge GetWaysToBorder(QORBody* iShell, const QORListPtrQORCell& iVertices) {
+  std::set<QORVertex*, QORCellLess> reached;
+  QORListPtrQORCell edges;
+  iShell->GetCells(1, edges);
+  for (QORCell* cell : edges)
+    if (QOREdge* const edge = cell->CastToEdge(); edge->GetNbUses(iShell) == 1)
+      reached.insert(edge->GetStartVertex()), reached.insert(edge->GetEndVertex());
+  const InnerEdges inner(iShell);
+  QORListPtrQOREdge ways;
+  for (QORCell* vertex : iVertices) {
+    double length = HUGE_VAL;
+    for (QOREdge* edge :
+         inner.FindWay({vertex->CastToVertex()}, length, [&](QORVertex* at) { return reached.count(at) > 0; })) {
+      ways.Append(edge);
+      reached.insert(edge->GetStartVertex()), reached.insert(edge->GetEndVertex());
+    }
+  }
+  return ways;
 }
 
 QOREdge* FindEdgeOfShell(QORBody* iShell, QOREdge* iEdge) {

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
-#include <queue>
 #include <set>
 
+#include "InnerEdges.h"
 #include "Topology/Body.h"
 #include "Topology/Queries.h"
 
@@ -70,8 +70,10 @@ void SkinBorders::Judge() {
   for (const std::vector<int>& loop : _loops)
     for (const int vertex : loop) onBorder[size_t(vertex)] = true;
   double bend = 0, sum = 0;
-  for (size_t v = 0; v < angles.size(); v++)
-    if (!onBorder[v]) bend += std::abs(Turn - angles[v]) / Turn, sum += (Turn - angles[v]) / Turn;
+  for (size_t v = 0; v < angles.size(); v++) {
+    _bends.push_back(onBorder[v] ? 0 : Turn - angles[v]);
+    bend += std::abs(_bends[v]) / Turn, sum += _bends[v] / Turn;
+  }
   // Bends and turns of a shell with b borders and h handles sum up to 2 - 2 h - b.
   for (const double turn : _turns) sum += turn;
   _hasHandle = std::lround(2 - double(_loops.size()) - sum) > 0;
@@ -96,59 +98,89 @@ void SkinBorders::Judge() {
   std::rotate(_isWrong.begin(), _isWrong.begin() + outer, _isWrong.begin() + outer + 1);
 }
 
-void SkinBorders::GetEdgesToTear(QORListPtrQOREdge& ioEdges) const {
-  // Vertices of the shell on each border. A way leads from one wrong border to another; holes on it need no tear.
-  std::map<QORVertex*, size_t, QORCellLess> borderOf;
-  std::vector<std::vector<QORVertex*>> verticesOf(_loops.size());
+void SkinBorders::GetBentEdges(QORListPtrQOREdge& ioEdges) const {
+  constexpr double Noise = 0.01 * 2 * M_PI, Sharp = 0.1, Rest = 0.1;
+  std::map<QOREdge*, double, QORCellLess> onEdge;
+  double others = 0, held = 0;
+  for (int v = 0; v < _mesh.GetNbVertices(); v++) {
+    QOREdge* at = nullptr;
+    int edges = 0;
+    _mesh.ForEachEdge(v, [&](QOREdge* edge, double) { edges += edge != at, at = edge; });
+    if (edges == 1)
+      onEdge[at] += _bends[size_t(v)];
+    else
+      others += std::abs(_bends[size_t(v)]);
+  }
+  std::vector<QOREdge*> bent;
+  for (const auto& [edge, bend] : onEdge) {
+    QORListPtrQORFace faces;
+    TopologicalBasic::GetBnddFaces(edge, _body, faces);
+    const bool isSharp = faces.Size() == 2 && std::abs(bend) > Noise &&
+                         std::abs(QORTopTools::AverageAngleComputation(edge, faces[1], faces[2])) < M_PI - Sharp;
+    (isSharp ? held : others) += std::abs(bend);
+    if (isSharp) bent.push_back(edge);
+  }
+  if (others > Rest * held) return;
+
+  // Each with a way to the border, or to what is torn already. One that would close a loop stays.
+  const InnerEdges inner(_body);
+  std::set<QORVertex*, QORCellLess> torn;
+  for (const std::vector<QORVertex*>& border : GetVerticesOnBorders()) torn.insert(border.begin(), border.end());
+  auto tear = [&](QOREdge* edge) {
+    ioEdges.Append(edge);
+    torn.insert(edge->GetStartVertex()), torn.insert(edge->GetEndVertex());
+  };
+  for (QOREdge* edge : bent) {
+    const bool start = torn.count(edge->GetStartVertex()), end = torn.count(edge->GetEndVertex());
+    if (ioEdges.Locate(edge) || (start && end)) continue;
+    if (!start && !end) {
+      double length = HUGE_VAL;
+      const std::vector<QOREdge*> way = inner.FindWay({edge->GetStartVertex(), edge->GetEndVertex()}, length,
+                                                      [&](QORVertex* vertex) { return torn.count(vertex) > 0; });
+      for (QOREdge* other : way) tear(other);
+      if (ioEdges.Locate(edge)) continue;
+    }
+    tear(edge);
+  }
+}
+
+std::vector<std::vector<QORVertex*>> SkinBorders::GetVerticesOnBorders() const {
+  std::vector<std::vector<QORVertex*>> vertices(_loops.size());
   for (size_t i = 0; i < _loops.size(); i++)
     for (const int vertex : _loops[i])
       for (QORCldAttribute* record = _mesh.GetRecords(vertex); record; record = record->GetNext())
         if (QORCell* const cell = record->GetCell(); cell && cell->GetDimension() == 0)
-          if (borderOf.emplace(cell->CastToVertex(), i).second) verticesOf[i].push_back(cell->CastToVertex());
-  const bool areSeveralWrong = std::count(_isWrong.begin(), _isWrong.end(), true) > 1;
-  QORListPtrQOREdge inner;
-  GetInternalEdgesOfShellBody(_body, inner);
-  std::map<QORVertex*, std::vector<QOREdge*>, QORCellLess> at;
-  for (QOREdge* edge : inner) at[edge->GetStartVertex()].push_back(edge), at[edge->GetEndVertex()].push_back(edge);
+          vertices[i].push_back(cell->CastToVertex());
+  return vertices;
+}
 
+void SkinBorders::GetEdgesToTear(QORListPtrQOREdge& ioEdges) const {
+  // From one wrong border to another. Holes on the way need no tear.
+  const std::vector<std::vector<QORVertex*>> verticesOn = GetVerticesOnBorders();
+  std::map<QORVertex*, size_t, QORCellLess> borderOf;
+  for (size_t i = 0; i < _loops.size(); i++)
+    for (QORVertex* vertex : verticesOn[i]) borderOf.emplace(vertex, i);
+  const bool areSeveralWrong = std::count(_isWrong.begin(), _isWrong.end(), true) > 1;
+  const InnerEdges inner(_body);
   std::vector<QOREdge*> shortest;
-  double best = HUGE_VAL;
+  double length = HUGE_VAL;
   for (size_t border = 0; border < _loops.size(); border++) {
     if (areSeveralWrong && !_isWrong[border]) continue;
-    struct Reached {
-      double way = 0;
-      QORVertex* from = nullptr;
-      QOREdge* by = nullptr;  // none round a hole
-    };
-    std::map<QORVertex*, Reached, QORCellLess> reached;
-    using Next = std::pair<double, QORVertex*>;
-    auto later = [](const Next& a, const Next& b) {
-      return a.first != b.first ? a.first > b.first : QORCellLess()(b.second, a.second);
-    };
-    std::priority_queue<Next, std::vector<Next>, decltype(later)> open(later);
-    auto reach = [&](QORVertex* vertex, const Reached& how) {
-      const auto known = reached.find(vertex);
-      if (known != reached.end() && known->second.way <= how.way) return;
-      reached[vertex] = how;
-      open.emplace(how.way, vertex);
-    };
-    for (QORVertex* vertex : verticesOf[border]) reach(vertex, Reached());
-    while (!open.empty() && open.top().first < best) {
-      const auto [way, vertex] = open.top();
-      open.pop();
-      if (way > reached[vertex].way) continue;
+    auto otherAt = [&](QORVertex* vertex) {
       const auto there = borderOf.find(vertex);
-      if (there != borderOf.end() && there->second != border) {
-        if (!areSeveralWrong || _isWrong[there->second]) {
-          best = way, shortest.clear();
-          for (QORVertex* back = vertex; back; back = reached[back].from)
-            if (reached[back].by) shortest.push_back(reached[back].by);
-          break;
-        }
-        for (QORVertex* other : verticesOf[there->second]) reach(other, {way, vertex, nullptr});
-      }
-      for (QOREdge* edge : at[vertex]) reach(GetOtherVertex(edge, vertex), {way + edge->GetLength(), vertex, edge});
-    }
+      return there == borderOf.end() || there->second == border ? _loops.size() : there->second;
+    };
+    const std::vector<QOREdge*> way = inner.FindWay(
+        verticesOn[border], length,
+        [&](QORVertex* vertex) {
+          const size_t other = otherAt(vertex);
+          return other < _loops.size() && (!areSeveralWrong || _isWrong[other]);
+        },
+        [&](QORVertex* vertex) {
+          const size_t other = otherAt(vertex);
+          return other < _loops.size() ? verticesOn[other] : std::vector<QORVertex*>();
+        });
+    if (!way.empty()) shortest = way;
   }
   for (QOREdge* edge : shortest) ioEdges.Append(edge);
   if (!shortest.empty()) return;

@@ -95,12 +95,11 @@ TEST_F(UnfoldTest, BentSheetKeepsItsFacesAndItsHole) {
 }
 
 TEST_F(UnfoldTest, CubeCornerMustBeTorn) {
-  EXPECT_EQ(KeyOf(Corner()), std::string(QORUnfoldClosedCorner));
-
-  unfold.reset();
   QORBody* const shell = Corner();
+  EXPECT_EQ(KeyOf(shell), std::string(QORUnfoldClosedCorner));
   QORListPtrQOREdge torn;
-  torn.Append(Shapes::EdgeAt(shell, {50, 0, 0}));
+  unfold->GetEdgesMustToTear(torn);
+  ASSERT_EQ(torn.Size(), 1);
   Make(shell).SetEdgesToTear(torn);
   QORBody* const flat = Run(shell);
   EXPECT_NEAR(Measures::Area(flat), 30000, 1e-3);
@@ -118,6 +117,19 @@ TEST_F(UnfoldTest, TubeTellsWhereToTear) {
   ASSERT_EQ(torn.Size(), 1);
   Make(tube).SetEdgesToTear(torn);
   EXPECT_NEAR(Measures::Area(Run(tube)), 100 * QORPI * 80, 0.1);
+}
+
+TEST_F(UnfoldTest, OpenBoxBecomesACrossOnceItsCornersAreTorn) {
+  QORBody* const box = Shapes::OpenBox(&factory);
+  EXPECT_EQ(KeyOf(box), std::string(QORUnfoldClosedCorner));
+  QORListPtrQOREdge torn;
+  unfold->GetEdgesMustToTear(torn);
+  ASSERT_EQ(torn.Size(), 4);
+  for (QOREdge* edge : torn) EXPECT_NEAR(edge->GetLength(), 10, 1e-6);
+  Make(box).SetEdgesToTear(torn);
+  QORBody* const flat = Run(box);
+  EXPECT_NEAR(Measures::Area(flat), 500, 1e-3);
+  EXPECT_NEAR(Measures::Length(flat), 160, 1e-3);  // 12 sides round the cross, 4 folds
 }
 
 TEST_F(UnfoldTest, RefusesWhatIsNotOneShell) {
