@@ -222,8 +222,7 @@ TEST(ShapeOperator, FailuresBecomeErrorsAndLeaveNothing) {
       places[1]->GetCells(2, faces);
       ASSERT_EQ(faces.Size(), 1);
       EXPECT_TRUE(box->Contains(faces[1]));  // the very face, not a copy
-      diagnoses[1]->Release();
-      factory.Remove(places[1], 1);
+      diagnoses[1]->Release();               // with the last message its place goes, too
     }
     if (how == Runs::Interrupted || how == Runs::NoMemory) {
       EXPECT_EQ(error->GetId(), how == Runs::Interrupted ? 110 : 111);

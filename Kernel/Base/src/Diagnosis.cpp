@@ -1,20 +1,68 @@
 #include "Base/Diagnosis.h"
 
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+#include <vector>
+
+#include "Base/PlaceOwner.h"
+
 QORVUXImplementMetaClass(QORVUXDiagnosis, QORVUXVirtual);
 QORVUXImplementMetaClass(QORTopOpInError, QORVUXInputError);
 
+namespace {
+
+/// Who removes the bodies that were made to show places. Whoever takes an owner out lets it go behind the lock.
+struct PlaceOwners {
+  using Owners = std::vector<std::shared_ptr<void>>;
+  std::mutex mutex;
+  std::unordered_map<const QORBody*, std::weak_ptr<void>> byPlace;
+  std::unordered_map<const QORVUXDiagnosis*, Owners> byDiagnosis;
+
+  static PlaceOwners& Get() {
+    static auto* const owners = new PlaceOwners;  // messages may go at the very end
+    return *owners;
+  }
+  Owners Exchange(const QORVUXDiagnosis* iDiagnosis, std::initializer_list<const QORListPtrQORBody*> iPlaces) {
+    const std::lock_guard lock(mutex);
+    Owners owners, former;
+    for (const QORListPtrQORBody* places : iPlaces)
+      for (QORBody* place : *places)
+        if (const auto found = byPlace.find(place); found != byPlace.end())
+          if (std::shared_ptr<void> owner = found->second.lock()) owners.push_back(std::move(owner));
+    const auto known = byDiagnosis.find(iDiagnosis);
+    if (known != byDiagnosis.end()) former = std::move(known->second), byDiagnosis.erase(known);
+    if (!owners.empty()) byDiagnosis.emplace(iDiagnosis, std::move(owners));
+    return former;
+  }
+};
+
+}  // namespace
+
+void QORSetPlaceOwner(QORBody* iPlace, const std::shared_ptr<void>& iOwner) {
+  PlaceOwners& all = PlaceOwners::Get();
+  const std::lock_guard lock(all.mutex);
+  std::erase_if(all.byPlace, [](const auto& entry) { return entry.second.expired(); });
+  all.byPlace[iPlace] = iOwner;
+}
+
 QORVUXDiagnosis::QORVUXDiagnosis(const QORVUXDiagnosis& iOther)
-    : QORVUXVirtual(iOther), _message(iOther._message), _main(iOther._main), _context(iOther._context) {}
+    : QORVUXVirtual(iOther), _message(iOther._message), _main(iOther._main), _context(iOther._context) {
+  PlaceOwners::Get().Exchange(this, {&_main, &_context});
+}
 
 unsigned QORVUXDiagnosis::Release() {
   const unsigned left = --_count;
-  if (!left) delete this;
-  return left;
+  if (left) return left;
+  const PlaceOwners::Owners owners = PlaceOwners::Get().Exchange(this, {});
+  delete this;
+  return 0;
 }
 
 void QORVUXDiagnosis::SetLocation(const QORListPtrQORBody& iMain, const QORListPtrQORBody& iContext, int) {
   _main = iMain;
   _context = iContext;
+  PlaceOwners::Get().Exchange(this, {&_main, &_context});
 }
 
 void QORVUXDiagnosis::SetLocation(QORBody* iMain, QORBody* iContext, int) {
@@ -22,6 +70,7 @@ void QORVUXDiagnosis::SetLocation(QORBody* iMain, QORBody* iContext, int) {
   _context.RemoveAll();
   if (iMain) _main.Append(iMain);
   if (iContext) _context.Append(iContext);
+  PlaceOwners::Get().Exchange(this, {&_main, &_context});
 }
 
 void QORVUXDiagnosis::GetLocation(QORListPtrQORBody& ioMain, QORListPtrQORBody& ioContext, int) const {

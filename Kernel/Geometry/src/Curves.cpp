@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "Base/Error.h"
+#include "Base/OcctGuard.h"
 #include "Feet.h"
 #include "Geometry/Factory.h"
 #include "Geometry/OcctGeometry.h"
@@ -85,7 +86,8 @@ bool QORCurve::Evaluate(double iParam, int iOrder, QORMathPoint& oPoint, QORMath
       _data->curve->D1(iParam / factor, point, first);
     else
       _data->curve->D2(iParam / factor, point, first, second);
-  } catch (const Standard_Failure&) {
+  } catch (const Standard_Failure& failure) {
+    QORPassOnMishap(failure);
     return false;
   }
   oPoint = QORFromOcct(point);

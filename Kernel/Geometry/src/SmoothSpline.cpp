@@ -11,6 +11,7 @@
 #include <numeric>
 
 #include "BandSystem.h"
+#include "Base/OcctGuard.h"
 #include "QuinticSpline.h"
 
 namespace {
@@ -164,7 +165,8 @@ class Fitter {
     math_Matrix inverse(1, m, 1, m);
     try {
       inverse = effect.Inverse();
-    } catch (const Standard_Failure&) {
+    } catch (const Standard_Failure& failure) {
+      QORPassOnMishap(failure);
       return false;  // constraints that exclude each other
     }
     for (int c = 0; c < 3; c++) {

@@ -19,6 +19,7 @@
 #include <memory>
 #include <utility>
 
+#include "Base/OcctGuard.h"
 #include "Base/ParallelFor.h"
 #include "EarClipping.h"
 #include "FaceMesh.h"
@@ -231,7 +232,8 @@ ShapeMesher::FaceMeshPtr ShapeMesher::MeshFace(const TopoDS_Face& iFace) const {
   try {
     if (FaceMeshPtr mesh = FromFirstMesh(iFace); mesh || QORIsFaceted(iFace)) return mesh;
     return FromBorder(iFace);
-  } catch (const Standard_Failure&) {
+  } catch (const Standard_Failure& failure) {
+    QORPassOnMishap(failure);
     return nullptr;
   }
 }

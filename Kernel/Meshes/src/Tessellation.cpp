@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Base/OcctGuard.h"
 #include "Geometry/OcctGeometry.h"
 #include "Meshes/ShapeMesh.h"
 #include "Topology/OcctBridge.h"
@@ -104,7 +105,8 @@ long BodyMesh::Run(QORBody* iBody, const QORTessSettings& iSettings) {
   limits.linesInU = iSettings.linesInU, limits.linesInV = iSettings.linesInV;
   try {
     _mesh = QORMeshShape(shape, limits);
-  } catch (const Standard_Failure&) {
+  } catch (const Standard_Failure& failure) {
+    QORPassOnMishap(failure);
     return 4;
   }
   if (_mesh.triangles.empty()) return 4;

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <map>
 
+#include "Base/OcctGuard.h"
 #include "Geometry/Curves.h"
 #include "Geometry/OcctGeometry.h"
 #include "Geometry/Surfaces.h"
@@ -113,7 +114,8 @@ int QORGeodesicAutoParallelComputer::Run() {
         ground.Describe(at, (at.direction ^ ground.NormalAt(at)) * turn, place);
         places.AddPoint(place);
       }
-    } catch (const Standard_Failure&) {  // a pole, or beside the support: this sample ends here
+    } catch (const Standard_Failure& failure) {  // a pole, or beside the support: this sample ends here
+      QORPassOnMishap(failure);
     }
   }
   return 0;

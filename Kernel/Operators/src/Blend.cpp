@@ -5,6 +5,7 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 
+#include "Base/OcctGuard.h"
 #include "ComputedOperator.h"
 #include "Ground/ShapeItems.h"
 #include "Wires/WireBlend.h"
@@ -81,6 +82,7 @@ int QORTopBlend::RunOperator() {
         for (int i : {0, 1}) blend.sides[i].order = order[i];
         return skins::BlendWires(blend);
       } catch (const Standard_Failure& failure) {
+        QORPassOnMishap(failure);
         if (order[0] <= least[0] && order[1] <= least[1]) {
           std::string reason = failure.GetMessageString();
           if (reason.empty()) reason = "no surface fits between the wires";

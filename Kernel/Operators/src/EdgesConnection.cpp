@@ -5,6 +5,7 @@
 #include <TopoDS_Compound.hxx>
 #include <algorithm>
 
+#include "Base/OcctGuard.h"
 #include "ComputedOperator.h"
 #include "Geometry/OcctGeometry.h"
 #include "Wires/ChainMatcher.h"
@@ -53,7 +54,8 @@ int QORTopEdgesConnection::AddEdges(const QORListPtrQOREdge& iEdges, double iWei
   }
   try {
     skins::ChainMatcher().Add(shapes);
-  } catch (const Standard_Failure&) {
+  } catch (const Standard_Failure& failure) {
+    QORPassOnMishap(failure);
     return int(E_FAIL);  // no single chain
   }
   _chains.push_back(chain);

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Base/OcctGuard.h"
 #include "ComputedOperator.h"
 #include "Cut/SkinExtension.h"
 #include "Geometry/Factory.h"
@@ -78,6 +79,7 @@ int QORTopParallel::RunOperator() {
         try {
           parallel = skins::ParallelOn(skin, guide, way);
         } catch (const Standard_Failure& failure) {
+          QORPassOnMishap(failure);
           return {{}, {}, {{{guide}, failure.GetMessageString()}}};
         }
         for (auto& [cell, carrier] : parallel.lyingOn) carrier = grown.OriginalOf(carrier);

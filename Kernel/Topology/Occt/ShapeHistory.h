@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "Base/Export.h"
+#include "Base/OcctGuard.h"
 
 using QORShapes = std::vector<TopoDS_Shape>;
 
@@ -58,7 +59,8 @@ QORShapeHistory QORHistoryOf(std::shared_ptr<Algorithm> iAlgorithm,
       try {
         const TopTools_ListOfShape& images = iMethod(*iAlgorithm, iShape);
         return {images.begin(), images.end()};
-      } catch (const Standard_Failure&) {
+      } catch (const Standard_Failure& failure) {
+        QORPassOnMishap(failure);
         return {};
       }
     };

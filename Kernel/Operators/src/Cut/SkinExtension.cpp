@@ -20,6 +20,7 @@
 #include <cmath>
 #include <gp_Lin.hxx>
 
+#include "Base/OcctGuard.h"
 #include "Cut/CutEngine.h"
 #include "Cut/ShapeSplit.h"
 #include "Ground/ShapeGroups.h"
@@ -335,7 +336,8 @@ std::optional<Landing> LandingOn(const TopoDS_Shape& iSkin, const TopoDS_Shape& 
         if (!known) landing.faces.push_back(hits.Face(1));
         break;
       }
-    } catch (const Standard_Failure&) {  // this way ends in a pole
+    } catch (const Standard_Failure& failure) {  // this way ends in a pole
+      QORPassOnMishap(failure);
     }
   if (landing.faces.empty()) return {};
   return landing;

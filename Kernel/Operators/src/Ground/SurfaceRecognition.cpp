@@ -19,6 +19,8 @@
 #include <math_Matrix.hxx>
 #include <vector>
 
+#include "Base/OcctGuard.h"
+
 namespace skins {
 
 namespace {
@@ -39,7 +41,8 @@ std::vector<Sample> Samples(const SurfacePtr& iSurface, const Patch& iPatch, int
         double v = iPatch.vFirst + (iPatch.vLast - iPatch.vFirst) * k / iPlaces;
         Frame frame = FrameAt(iSurface, {u, v});
         samples.push_back({frame.point, frame.normal});
-      } catch (const Standard_Failure&) {  // a pole says nothing about the shape round it
+      } catch (const Standard_Failure& failure) {  // a pole says nothing about the shape round it
+        QORPassOnMishap(failure);
       }
   return samples;
 }

@@ -17,6 +17,8 @@
 #include <cmath>
 #include <limits>
 
+#include "Base/OcctGuard.h"
+
 namespace skins {
 
 gp_Pnt PointAt(const SurfacePtr& iSurface, gp_Pnt2d iPlace) { return iSurface->Value(iPlace.X(), iPlace.Y()); }
@@ -147,7 +149,8 @@ std::optional<Meeting> Meet(const SurfacePtr& iSurface, const Path& iFirst, cons
       b += (between ^ da) / det;
       if (std::abs(a) + std::abs(b) > 1e3) break;
     }
-  } catch (const Standard_Failure&) {  // a step led over a pole: no crossing in reach
+  } catch (const Standard_Failure& failure) {  // a step led over a pole: no crossing in reach
+    QORPassOnMishap(failure);
   }
   return {};
 }
@@ -192,7 +195,8 @@ SurfacePtr Prolonged(const SurfacePtr& iSurface, double iLength) {
       try {
         GeomLib::ExtendSurfByLength(side, iLength, 2, inU, after);
         longer = side;
-      } catch (const Standard_Failure&) {  // a side shrunk to a point cannot grow
+      } catch (const Standard_Failure& failure) {  // a side shrunk to a point cannot grow
+        QORPassOnMishap(failure);
       }
     }
   return longer;

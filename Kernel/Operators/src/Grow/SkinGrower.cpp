@@ -11,6 +11,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Base/OcctGuard.h"
+
 namespace skins {
 
 QORShapeOutcome GrowSkin(const TopoDS_Shape& iSkin, const QORShapes& iBorderEdges, const SkinGrowth& iGrowth) {
@@ -41,6 +43,7 @@ QORShapeOutcome SkinGrower::Grow(const QORShapes& iBorderEdges) {
       for (auto& run : runs) Trace(run);
       if (_culprits.empty()) skin = Build(runs);
     } catch (const Standard_Failure& failure) {
+      QORPassOnMishap(failure);
       // No culprit: what failed was no single run, and another round would fail again.
       if (_culprits.empty())
         for (int edge : grown) _culprits[edge] = failure.GetMessageString();
@@ -166,10 +169,12 @@ void SkinGrower::Trace(Run& ioRun) {
         ioRun.outline.emplace(_faces[ioRun.face].surface, _growth.length * (1 + nudge));
         ioRun.outline->Trace(borders, ioRun.face, ioRun.begin, ioRun.end);
         return;
-      } catch (const Standard_Failure&) {
+      } catch (const Standard_Failure& failure) {
+        QORPassOnMishap(failure);
         if (nudge < 0) throw;
       }
   } catch (const Standard_Failure& failure) {
+    QORPassOnMishap(failure);
     Blame(ioRun, ClosesUp(ioRun) ? "the hole would close" : failure.GetMessageString());
   }
 }

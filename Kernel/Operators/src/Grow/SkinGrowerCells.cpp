@@ -10,6 +10,7 @@
 #include <cmath>
 #include <gp_Lin.hxx>
 
+#include "Base/OcctGuard.h"
 #include "Ground/EdgeFitting.h"
 #include "Ground/ShapeItems.h"
 #include "Grow/SkinGrower.h"
@@ -23,6 +24,7 @@ TopoDS_Shape SkinGrower::Build(std::vector<Run>& ioRuns) {
   for (auto& run : ioRuns) try {
       BuildRails(run);
     } catch (const Standard_Failure& failure) {
+      QORPassOnMishap(failure);
       Blame(run, failure.GetMessageString());
       throw;
     }

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Base/OcctGuard.h"
 #include "Ground/EdgeFitting.h"
 
 namespace skins {
@@ -30,7 +31,8 @@ bool LiesOn(Side& ioSide, const std::vector<SideStart>& iStarts, double iToleran
         feet.table.push_back(place);
       }
     }
-  } catch (const Standard_Failure&) {
+  } catch (const Standard_Failure& failure) {
+    QORPassOnMishap(failure);
     return false;
   }
   return true;
@@ -119,7 +121,8 @@ std::optional<Side> ProlongEdge(const TopoDS_Edge& iEdge, const TopoDS_Vertex& i
     side.start = 0;
     side.rate = 1;
     if (LiesOn(side, iStarts, kResolution / 2)) return side;
-  } catch (const Standard_Failure&) {  // the surfaces part or end in a pole
+  } catch (const Standard_Failure& failure) {  // the surfaces part or end in a pole
+    QORPassOnMishap(failure);
   }
   return {};
 }

@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "Base/OcctGuard.h"
 #include "Cut/CutNear.h"
 #include "Ground/CutSoundness.h"
 #include "Ground/ShapeGroups.h"
@@ -76,7 +77,8 @@ std::optional<QORShapeOutcome> Try(const TopoDS_Shape& iSolid, const QORShapes& 
   removal->SetRunParallel(false);
   try {
     removal->Build();
-  } catch (const Standard_Failure&) {
+  } catch (const Standard_Failure& failure) {
+    QORPassOnMishap(failure);
     return {};
   }
   if (removal->HasErrors() || removal->Shape().IsNull() || removal->Shape().IsSame(iSolid)) return {};

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <gp_Mat.hxx>
 
+#include "Base/OcctGuard.h"
 #include "Ground/CutSoundness.h"
 #include "Ground/EdgeFitting.h"
 #include "Ground/Exchange.h"
@@ -101,7 +102,8 @@ TopoDS_Shape Refitted(const TopoDS_Edge& iEdge, const QORShapes& iFaces) {
     ways.push_back({carriers[i].surface, [&, i](double t) { return MeetAt(carriers, curve, t)[i]; }});
   try {
     return skins::FitEdge(ways, first, last, TopExp::FirstVertex(iEdge), TopExp::LastVertex(iEdge));
-  } catch (const Standard_Failure&) {
+  } catch (const Standard_Failure& failure) {
+    QORPassOnMishap(failure);
     return TopoDS_Shape();
   }
 }

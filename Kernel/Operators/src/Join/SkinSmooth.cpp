@@ -30,6 +30,7 @@
 #include <cmath>
 #include <map>
 
+#include "Base/OcctGuard.h"
 #include "Ground/EdgeFitting.h"
 #include "Ground/EdgeLeaf.h"
 #include "Ground/ShapeGroups.h"
@@ -392,7 +393,8 @@ class Smoother {
       try {
         _change->Replace(edge, skins::FitEdge(ways, first, last, CornerAt(TopExp::FirstVertex(edge), ways[0], first),
                                               CornerAt(TopExp::LastVertex(edge), ways[0], last)));
-      } catch (const Standard_Failure&) {
+      } catch (const Standard_Failure& failure) {
+        QORPassOnMishap(failure);
         return TopoDS_Shape();
       }
     }

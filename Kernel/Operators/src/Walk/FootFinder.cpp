@@ -13,6 +13,7 @@
 #include <cmath>
 #include <gp_Lin.hxx>
 
+#include "Base/OcctGuard.h"
 #include "Ground/ShapeItems.h"
 
 namespace skins {
@@ -240,7 +241,8 @@ std::optional<FootFinder::Foot> FootFinder::Beside(const Foot& iStart, const gp_
     gp_Vec way(frame.point, iPoint);
     if (!_direction && way.Magnitude() > 1e-6 && (way ^ frame.normal).Magnitude() > 1e-5 * way.Magnitude()) return {};
     return Foot{face->face, frame.point, way.Magnitude(), *place};
-  } catch (const Standard_Failure&) {  // over a pole
+  } catch (const Standard_Failure& failure) {  // over a pole
+    QORPassOnMishap(failure);
     return {};
   }
 }

@@ -14,6 +14,7 @@
 #include <cmath>
 #include <memory>
 
+#include "Base/OcctGuard.h"
 #include "Ground/EdgeFitting.h"
 #include "Ground/ShapeItems.h"
 #include "Ground/SurfaceWalk.h"
@@ -68,7 +69,8 @@ class Finder {
     gp_Vec normal;
     try {
       normal = FrameAt(_surface, iPlace).normal;
-    } catch (const Standard_Failure&) {  // a pole: as close beside it
+    } catch (const Standard_Failure& failure) {  // a pole: as close beside it
+      QORPassOnMishap(failure);
       gp_XY middle((_low[0] + _high[0]) / 2, (_low[1] + _high[1]) / 2);
       normal = FrameAt(_surface, iPlace.XY() * (1 - 1e-5) + middle * 1e-5).normal;
     }
@@ -220,7 +222,8 @@ class Finder {
         gp_Pnt2d start;
         try {
           start = OnLine(placeAt(i, k));
-        } catch (const Standard_Failure&) {
+        } catch (const Standard_Failure& failure) {
+          QORPassOnMishap(failure);
           continue;
         }
         if (_inside->Perform(start) != TopAbs_IN || IsOnLine(PointAt(_surface, start))) continue;

@@ -3,6 +3,8 @@
 #include <BRep_Builder.hxx>
 #include <TopoDS_Compound.hxx>
 
+#include "Base/PlaceOwner.h"
+#include "Geometry/Factory.h"
 #include "Model/Access.h"
 #include "Questions/CellSets.h"
 #include "Topology/OcctBridge.h"
@@ -17,6 +19,19 @@ QORBody* QORCreatePlace(QORGeoFactory* iFactory, const QORShapes& iShapes) {
   return place;
 }
 
+QORVUXDiagnosis* QORCreateDiagnosis(const char* iKey, QORBody* iPlace) {
+  auto* const diagnosis = new QORVUXDiagnosis(iKey, QORTopologyCatalogue);
+  if (!iPlace) return diagnosis;
+  iPlace->AddRef();
+  const std::shared_ptr<QORBody> owner(iPlace, [](QORBody* ioPlace) {
+    if (QORGeoFactory* factory = ioPlace->GetFactory()) factory->Remove(ioPlace, 1);
+    ioPlace->Release();
+  });
+  QORSetPlaceOwner(iPlace, owner);
+  diagnosis->SetLocation(iPlace);
+  return diagnosis;
+}
+
 QORBody* QORCreatePlace(QORGeoFactory* iFactory, const QORAnyCells& iCells) {
   QORShapes shapes;
   for (QORCell* cell : QORCellSet(iCells)) shapes.push_back(QOROcctBridge::ToOcct(cell));
@@ -24,9 +39,7 @@ QORBody* QORCreatePlace(QORGeoFactory* iFactory, const QORAnyCells& iCells) {
 }
 
 QORVUXDiagnosis* QORCreateDiagnosis(const char* iKey, QORGeoFactory* iFactory, const QORAnyCells& iCells) {
-  auto* const diagnosis = new QORVUXDiagnosis(iKey, QORTopologyCatalogue);
-  diagnosis->SetLocation(QORCreatePlace(iFactory, iCells));
-  return diagnosis;
+  return QORCreateDiagnosis(iKey, QORCreatePlace(iFactory, iCells));
 }
 
 static QORTopOpInError* CreateError(const char* iKey, const QORListPtrQORVUXDiagnosis& iMessages) {

@@ -110,10 +110,9 @@ class ShapeBytes {
     return count;
   }
   void ReadVersion() {
-    SkipSpace();
-    const std::string_view line = _rest.substr(0, _rest.find('\n'));
-    if (line != "Open CASCADE Topology V4, (c) Open Cascade") throw Damage();
-    _rest.remove_prefix(line.size());
+    constexpr std::string_view kVersion = "\nOpen CASCADE Topology V4, (c) Open Cascade\n";
+    if (!_rest.starts_with(kVersion)) throw Damage();
+    _rest.remove_prefix(kVersion.size());
   }
 
   // ---- locations: a matrix, or a product of powers of earlier ones
