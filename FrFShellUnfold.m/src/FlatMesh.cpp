@@ -17,25 +17,35 @@ namespace {
 
 /// The mesh vertices on each edge, and that at each vertex of the shell.
 struct Borders {
+  const UnfoldMesh& mesh;
   std::unordered_map<QOREdge*, std::vector<std::pair<double, int>>> onEdge;  // only looked up
   std::unordered_map<QORVertex*, int> at;
 
-  explicit Borders(const UnfoldMesh& iMesh) {
+  explicit Borders(const UnfoldMesh& iMesh) : mesh(iMesh) {
     for (int v = 0; v < iMesh.GetNbVertices(); v++) {
       iMesh.ForEachEdge(v, [&](QOREdge* edge, double parameter) { onEdge[edge].emplace_back(parameter, v); });
       for (QORCldAttribute* record = iMesh.GetRecords(v); record; record = record->GetNext())
         if (QORCell* const cell = record->GetCell(); cell && cell->GetDimension() == 0) at[cell->CastToVertex()] = v;
     }
   }
+  /// The mesh may have one vertex where the shell has two, hardly apart.
+  int VertexAt(QORVertex* iVertex) {
+    const auto [found, isNew] = at.try_emplace(iVertex, 0);
+    if (!isNew) return found->second;
+    QORMathPoint place;
+    iVertex->GetMathPoint(place);
+    for (int v = 1; v < mesh.GetNbVertices(); v++)
+      if (mesh.GetPoint(v).DistanceTo(place) < mesh.GetPoint(found->second).DistanceTo(place)) found->second = v;
+    return found->second;
+  }
   std::vector<int> Along(QOREdge* iEdge) {
-    const auto start = at.find(iEdge->GetStartVertex()), end = at.find(iEdge->GetEndVertex());
-    if (start == at.end() || end == at.end()) return {};
+    const int start = VertexAt(iEdge->GetStartVertex()), end = VertexAt(iEdge->GetEndVertex());
     std::vector<std::pair<double, int>>& places = onEdge[iEdge];
     std::sort(places.begin(), places.end());
-    std::vector<int> vertices{start->second};
+    std::vector<int> vertices{start};
     for (const auto& [parameter, vertex] : places)
-      if (vertex != start->second && vertex != end->second && vertex != vertices.back()) vertices.push_back(vertex);
-    vertices.push_back(end->second);
+      if (vertex != start && vertex != end && vertex != vertices.back()) vertices.push_back(vertex);
+    vertices.push_back(end);
     return vertices;
   }
 };

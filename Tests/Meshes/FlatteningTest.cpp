@@ -194,3 +194,58 @@ TEST(Flattening, FlatMeshesTakeTheShapesOfFoldedOnes) {
   folded->Release(), flat->Release(), allocator->Release();
   YRMDynRemoveFactory(solver);
 }
+
+TEST(Flattening, StrainsNoMoreThanTrianglesKeptRigid) {
+  QORGeoFactory factory;
+  for (QORBody* skin : {Shapes::SplineFace(&factory),
+                        Shapes::Copy(&factory, Shapes::FaceAt(Shapes::Sphere(&factory, 10), {0, 10, 0}))}) {
+    QORMathBox box;
+    skin->GetBox(box);
+    const Arrays mesh(factory, skin, 0.01, box.GetLow().DistanceTo(box.GetHigh()) / 40);
+    QORParamOperator flattening = mesh.Flattening();
+    ASSERT_EQ(flattening.Run(), 0);
+    EXPECT_EQ(mesh.CountOverturned(flattening), 0);
+    std::vector<double> start, ours, rigid(2 * mesh.nbVertices);
+    for (int v = 0; v < mesh.nbVertices; v++) {
+      double x, y;
+      flattening.GetUVforVertex(v, x, y);
+      ours.insert(ours.end(), {x, y}), start.insert(start.end(), {x, y, 0});
+    }
+    const QORVar<YRMDynMesh> folded = new YRMDynMesh(mesh.nbVertices, mesh.nbTriangles, mesh.xyz.data(), mesh.corners);
+    const QORVar<YRMDynMesh> flat = new YRMDynMesh(mesh.nbVertices, mesh.nbTriangles, start.data(), mesh.corners);
+    const QORVar<YRMDynDeformation> deformation = new YRMDynDeformation(folded, flat);
+    folded->Release(), flat->Release(), deformation->Release();  // the handles keep them
+    deformation->SetNbIterations(1000);
+    deformation->Run(rigid.data());
+
+    // Of each triangle the larger of its longest stretch and its hardest push; the mean by area.
+    struct Strain {
+      double mean = 0, worst = 0;
+    };
+    auto strainOf = [&](const std::vector<double>& places) {
+      Strain strain;
+      double area = 0;
+      for (int t = 0; t < mesh.nbTriangles; t++) {
+        const int* c = mesh.corners + 3 * t;
+        QORMathPoint p[3], q[3];
+        for (int k = 0; k < 3; k++) {
+          const double* at = &mesh.xyz[3 * c[k]];
+          p[k] = {at[0], at[1], at[2]}, q[k] = {places[2 * c[k]], places[2 * c[k] + 1], 0};
+        }
+        const QORMathVector a = p[1] - p[0], b = p[2] - p[0], u = q[1] - q[0], v = q[2] - q[0];
+        const double length = a.Norm(), along = a * b / length, height = (a ^ b).Norm() / length;
+        const QORMathVector x = u / length, y = (v - x * along) / height;  // where the sides of a unit square go
+        const double sum = x * x + y * y, size = x[0] * y[1] - x[1] * y[0];
+        const double half = std::sqrt(std::max(sum * sum / 4 - size * size, 0.0));
+        const double stretch = std::max(std::sqrt(sum / 2 + half), 1 / std::sqrt(sum / 2 - half));
+        area += length * height, strain.mean += length * height * (stretch - 1);
+        strain.worst = std::max(strain.worst, stretch);
+      }
+      strain.mean /= area;
+      return strain;
+    };
+    const Strain mine = strainOf(ours), theirs = strainOf(rigid);
+    EXPECT_LE(mine.mean, theirs.mean);
+    EXPECT_LE(mine.worst, theirs.worst);
+  }
+}
