@@ -22,6 +22,7 @@
 #include <cmath>
 #include <optional>
 
+#include "Base/OcctGuard.h"
 #include "Ground/BlendSurface.h"
 #include "Ground/ShapeItems.h"
 #include "Ground/SurfaceRecognition.h"
@@ -156,7 +157,11 @@ class Filler {
       if (surface.IsNull()) return false;
       attempt.face = _loop.Bound(surface, attempt.items, _holes);
       Judge(attempt);
-    } catch (const Standard_Failure&) {  // also crashes inside the library: another way may do
+    } catch (const Standard_OutOfMemory&) {
+      throw;
+    } catch (const Standard_Failure&) {
+      // Also a crash inside the library: another way may do. Whoever runs the operator has it done once more then, so
+      // that only borders which make it crash each time take that other way.
       return false;
     }
     bool good = IsGood(attempt), before = IsGood(_best);

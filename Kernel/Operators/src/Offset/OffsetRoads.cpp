@@ -6,6 +6,7 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 
+#include "Base/OcctGuard.h"
 #include "Ground/ShapeGroups.h"
 #include "Offset/OffsetCheck.h"
 #include "Offset/OffsetJournal.h"
@@ -115,7 +116,8 @@ bool CanFold(const Part& iPart) {
       if (model.IsFolded()) return true;
     }
     return false;
-  } catch (const Standard_Failure&) {  // the road itself tells why
+  } catch (const Standard_Failure& failure) {  // the road itself tells why
+    QORPassOnMishap(failure);
     return true;
   }
 }
@@ -142,12 +144,15 @@ QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRang
     }
     if (!fault.reason.empty()) return Failure(model, fault);
     if (plan.movedSide) KeepSide(model, plan.movedSide < 0, built);
+    if (built.shape.IsNull() || !TopExp_Explorer(built.shape, TopAbs_FACE).More())
+      return {{}, {}, {{cutting::CellsOf(iPart.shape, TopAbs_FACE), "Nothing of the shape is left at this distance"}}};
     QORShapeHistory history;
     history.kind = QORShapeHistory::Moves;
     history.reach = 4 * model.GetMostDistance();
     history.items = ItemsOf(model, built, plan.style);
     return {built.shape, history, {}};
-  } catch (const Standard_Failure&) {
+  } catch (const Standard_Failure& failure) {
+    QORPassOnMishap(failure);
     return Failure(model, {"The offset faces cannot be built", model.GetTricky(loose), {}});
   }
 }
