@@ -108,8 +108,11 @@ int QOREvalBodyExtremeCurvature::Run() {
       short ofFace = 0, inShell = 0;
       const QORSurface* const surface = uv->face->GetSurface(&ofFace);
       if (shell->GetOrientation(uv->face, inShell) < 0 || !surface) continue;
+      const QORSurParam at(uv->u, uv->v, surface);
+      QORMathVector normal;
+      if (!surface->EvalNormal(at, normal)) continue;  // a pole: its neighbours tell
       double min, max;
-      QORLocalAnalysis2D(surface, QORSurParam(uv->u, uv->v, surface)).GetMinMaxCurvature(min, max);
+      QORLocalAnalysis2D(surface, at).GetMinMaxCurvature(min, max);
       if (ofFace * inShell < 0) min = std::exchange(max, -min), min = -min;
       least = std::min(least, std::min(min, max)), largest = std::max(largest, std::max(min, max));
     }
