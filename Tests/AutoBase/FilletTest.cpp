@@ -18,7 +18,7 @@ TEST(Fillet, RoundsWholeSolids) {
        8 * 18 * 28 + 2 * (8 * 18 + 8 * 28 + 18 * 28) + QORPI * (8 + 18 + 28) + 4 * QORPI / 3},
   };
   for (auto& one : cases)
-    for (int threads : {1, 4}) {
+    for (int threads : {1, 8}) {
       SCOPED_TRACE(std::string(one.name) + ", threads: " + std::to_string(threads));
       Engine engine;
       MinimalFillet::Tool tool(&engine.oracle, 1);
@@ -34,6 +34,20 @@ TEST(Fillet, RoundsWholeSolids) {
       EXPECT_TRUE(Measures::IsValid(result->GetBody()));
       EXPECT_TRUE(result->DoAllQORFacesHaveAnAttachedPersistentFace(&engine.thread));
     }
+}
+
+TEST(Fillet, RibbonsCanBeBlendsBetweenTheirTracks) {
+  Engine engine;
+  MinimalFillet::Tool tool(&engine.oracle, 1);
+  tool.blends = true;
+  MinimalFillet::Operation operation(&engine.oracle, tool);
+  QORPersistentBody* const result = operation.Fillet(engine.Named(Shapes::Cylinder(&engine.factory, 10, 20)));
+  ASSERT_TRUE(result);
+  for (const QORAutoBaseZone* zone : operation.GetZones()) EXPECT_TRUE(zone->IsSewn());
+  const double volume = Measures::Volume(result->GetBody());
+  EXPECT_GT(volume, 6256.820) << "a blend bulges farther out than a ball";
+  EXPECT_LT(volume, 2000 * QORPI);
+  EXPECT_TRUE(Measures::IsValid(result->GetBody()));
 }
 
 TEST(Fillet, ZonesThatFailLeaveTheOthersStanding) {

@@ -241,7 +241,7 @@ QORAutoTool* Generator::GetCoupleBuilderContext() { return &tool; }
 
 void Generator::AddCreators(QORAutoBaseMultiZoneCreator& ioCreator) {
   ioCreator.AddCreator(new RibbonCreator(GetOracle(), tool));
-  ioCreator.AddCreator(new CornerCreator(GetOracle()));
+  ioCreator.AddCreator(new CornerCreator(GetOracle(), tool.blends));
 }
 
 void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, QORListPtrQORAutoBaseZone& ioZones,
@@ -481,8 +481,9 @@ void CornerCreator::CreateZone(QORAutoBaseSkeletonElement* iElement, QORListPtrQ
   ioZones.Append(zone);
   QORListPtrQORAutoBaseTrack tracks;
   QORRawCollint orientations;
+  // Balls leave no gap between ribbons; blends end before the corner, and the fill lies on the skin there.
   for (QORAutoBaseSkeletonCartilage* cartilage : iElement->GetAsJoint()->GetCartilages())
-    if (cartilage->GetBone()) CreateTrackForCartilage(cartilage, tracks, orientations);
+    if (cartilage->GetBone() || withGaps) CreateTrackForCartilage(cartilage, tracks, orientations);
   ioTracks.Append(tracks);
   zone->AddTracks(tracks, orientations);
   auto* const init = new QORAutoBaseHardZoneInit(GetOracle(), zone);

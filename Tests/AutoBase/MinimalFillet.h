@@ -195,9 +195,11 @@ struct RibbonCreator : QORAutoBaseLinearZoneCreator {
 
 /// A fill where three ribbons of one kind meet.
 struct CornerCreator : QORAutoBaseHardZoneCreator {
-  explicit CornerCreator(QORTopOracle* iOracle) : QORAutoBaseHardZoneCreator(iOracle, nullptr) {}
+  CornerCreator(QORTopOracle* iOracle, bool iWithGaps)
+      : QORAutoBaseHardZoneCreator(iOracle, nullptr), withGaps(iWithGaps) {}
   void CreateZone(QORAutoBaseSkeletonElement* iElement, QORListPtrQORAutoBaseZone& ioZones,
                   QORListPtrQORAutoBaseTrack& ioTracks, QORListPtrQORAutoBaseBuildableObject& ioObjects) override;
+  bool withGaps;
 };
 
 // ------------------------------------------------------------------ the tool

@@ -9,7 +9,10 @@
 #include "AutoBase/Utilities.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
+#include "Geometry/PointOnGeometry.h"
 #include "Operators/Blend.h"
+#include "Operators/Primitives.h"
+#include "Operators/Split.h"
 #include "Persistence/PersistentBody.h"
 #include "Ribbons/Blend.h"
 #include "Topology/Journal.h"
@@ -22,26 +25,53 @@ using Constructor = QORAutoBaseBlendLinearZoneConstructor;
 /// Zones without laws of their own are tried, too.
 static constexpr short QORVUXVersionLevel_Fillet_R17SP5 = 3001;
 
+/// Rings start anywhere. The second one, made to start across from the first; itself when that fails.
+static QORBody* StartAcross(QORBody* iRing, QORBody* iFirst, const QORTopData& iData) {
+  QORGeoFactory* const factory = iRing->GetFactory();
+  QORMathPoint start, nearest;
+  QORVUXCheck(iFirst->GetDomain(1)->CastToWire())->GetVertex(0)->GetMathPoint(start);
+  QORListPtrQORCell edges;
+  double least = QORMathInfinite;
+  iRing->GetCells(1, edges);
+  for (QORCell* edge : edges) {
+    QORCrvLimits limits;
+    QOREdgeCurve* const curve = edge->CastToEdge()->GetCurve();
+    edge->CastToEdge()->GetLimits(limits);
+    const std::unique_ptr<QORDistanceMin> way(
+        QORCreateDistanceMin(factory, iData.GetSoftwareConfiguration(), start, QORVUXCheck(curve)));
+    way->SetLimits(limits);
+    if (way->GetDistance() >= least) continue;
+    QORCrvParam place;
+    least = way->GetDistance();
+    way->GetParam(place);
+    curve->EvalPoint(place, nearest);
+  }
+  QORBody* const vertex = QORCreateVertex(factory, iData, nearest);
+  QORBody* turned = nullptr;
+  const int failed = QORTopInsertClosureVertex(factory, iRing, vertex, turned, iData);
+  factory->Remove(vertex);
+  return failed || !turned ? iRing : turned;
+}
+
 QORBody* QORAutoBaseCreateBlend(QORTopOracle* iOracle, QORVUXJournalList* ioJournal, QORBody* const iWires[2],
-                                QORBody* const iSkins[2], QORLaw* const iLaws[2]) {
-  QORBody* result = nullptr;
+                                QORBody* const iSkins[2], bool iOpposite, QORLaw* const iLaws[2]) {
+  QORBody *result = nullptr, *second = iWires[1];
   const auto error = QORTry([&] {
     const QORAutoBaseCpuScope time("QORTopBlend");
-    const std::unique_ptr<QORTopBlend> blend(QORVUXCheck(QORCreateTopBlend(
-        iOracle->GetThreadContext()->GetFactory(), QORTopData(iOracle->GetSoftwareConfiguration(), ioJournal),
-        iWires[0], iWires[1], iSkins[0], iSkins[1])));
+    const QORTopData data(iOracle->GetSoftwareConfiguration(), ioJournal);
+    const bool rings = iWires[0]->GetDomain(1)->IsClosed() && iWires[1]->GetDomain(1)->IsClosed();
+    if (rings) second = StartAcross(iWires[1], iWires[0], data);
+    const std::unique_ptr<QORTopBlend> blend(QORVUXCheck(
+        QORCreateTopBlend(iOracle->GetThreadContext()->GetFactory(), data, iWires[0], second, iSkins[0], iSkins[1])));
     for (int side : {1, 2}) {
       blend->SetContinuity(side, 0, 2);
+      blend->SetOrientation(side, iOpposite && side == 1 ? -1 : 1);
       if (iLaws && iLaws[side - 1]) blend->SetTension(side, iLaws[side - 1]);
-    }
-    // Rings start anywhere: their places belong together across, not from their starts.
-    if (iWires[0]->GetDomain(1)->IsClosed() && iWires[1]->GetDomain(1)->IsClosed()) {
-      blend->SetCouplingMode(4);
-      blend->SetCouplingReference(iWires[0]);
     }
     blend->Run();
     result = blend->GetResult();
   });
+  if (second != iWires[1]) second->GetFactory()->Remove(second);
   if (error) QORVUXOutput::GetOut() << "QORTopBlend: " << error->GetShortMessage() << "\n";
   return error ? nullptr : result;
 }
@@ -142,7 +172,7 @@ void Constructor::CreateRibbonBody(QORAutoBaseConstructionContext* iContext, QOR
       QORLaw* tensions[2] = {lawAt(laws[0]), lawAt(laws[1])};
       if (!tensions[0] || !tensions[1]) tensions[0] = tensions[1] = lawAt(laws[2]);
       QORBody *const wires[2] = {sides[0].wire, sides[1].wire}, *const skins[2] = {sides[0].skin, sides[1].skin};
-      blend = QORAutoBaseCreateBlend(GetOracle(), journal, wires, skins, tensions);
+      blend = QORAutoBaseCreateBlend(GetOracle(), journal, wires, skins, true, tensions);
       if (!blend) AutoFilletTrace("Throw in TopBlend");
     }
     if (blend) {

@@ -76,6 +76,12 @@ void Constructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iCont
   if (!geometry) return SetFailure();
   geometry->AddRef();
   track->SetGeoTrack(geometry);
+  // From now on others can ask where the ends lie.
+  for (int side : {-1, 1}) {
+    QORAutoBaseGeoVertex* const vertex = track->GetGeoVertex(side);
+    if (vertex->GetPersistentVertex() && !vertex->GetContainer() && geometry->GetPersistentBody())
+      vertex->SetPersistentVertex(vertex->GetPersistentVertex(), geometry->GetPersistentBody());
+  }
   geometry->Release();
   SetBuilt();
 }
@@ -268,6 +274,8 @@ QORBody* Constructor::SmoothPoints(QORAutoBaseThreadContext* iContext, const Poi
     points.erase(points.begin() + 1, points.begin() + long(first));
   }
   if (points.size() < 2) return nullptr;
+  if (points.size() == 2)
+    return iContext->GetFactory()->CreateWireBody(iContext->GetFactory()->CreateLine(points[0], points[1]));
 
   double roughness = 0;
   for (size_t i = 1; i + 1 < points.size(); i++) {

@@ -81,7 +81,7 @@ QORPersistentBody* Treatment::TreatFacePair(QORPersistentBody* iBody, QORPersist
       QORBody *wires[2] = {}, *blend = nullptr, *sewn = nullptr;
       if (sharp.Size() == 1 && CreateRibbonWires(current, sharp[1], firsts[i], seconds[j], wires)) {
         QORBody* const skins[2] = {current, current};
-        blend = QORAutoBaseCreateBlend(GetOracle(), journal, wires, skins);
+        blend = QORAutoBaseCreateBlend(GetOracle(), journal, wires, skins, false);
         for (QORBody* wire : wires) factory->Remove(wire);
       }
       if (blend) sewn = SewSkin(blend, current, journal);
