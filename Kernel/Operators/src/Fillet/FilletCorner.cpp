@@ -148,26 +148,25 @@ struct Side {
   std::array<bool, 2> creased;  // whether a sharp edge ends there, to which no surface can be tangent
 };
 
-// The edge keeps its place; it learns where that is on the patch. False where that lies off it.
+// The edge keeps its place; it learns where that is on the patch.
 template <class PlaceOf>
-bool LayOn(const TopoDS_Edge& edge, const Handle(Geom_Surface) & surface, const PlaceOf& placeOf) {
-  double first, last, gap = 0;
+void LayOn(const TopoDS_Edge& edge, const Handle(Geom_Surface) & surface, const PlaceOf& placeOf) {
+  double first, last;
   const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, first, last);
   std::vector<gp_Pnt2d> uv;
   std::vector<double> parameters;
   constexpr int kCount = 33;
   for (int i = 0; i < kCount; i++) {
-    parameters.push_back(first + (last - first) * i / (kCount - 1));
-    const gp_Pnt point = curve->Value(parameters.back());
-    uv.push_back(placeOf(point, double(i) / (kCount - 1)));
-    gap = std::max(gap, surface->Value(uv.back().X(), uv.back().Y()).Distance(point));
+    const double part = double(i) / (kCount - 1);
+    parameters.push_back(first + (last - first) * part);
+    uv.push_back(placeOf(curve->Value(parameters.back()), part));
   }
-  if (gap > kGap) return false;
   BRep_Builder builder;
   builder.UpdateEdge(edge, skins::CurveInPlane(uv, parameters), surface, {}, BRep_Tool::Tolerance(edge));
   builder.Range(edge, surface, {}, first, last);
   Measure(edge, {surface});
-  return BRep_Tool::Tolerance(edge) <= kGap;
+  if (BRep_Tool::Tolerance(edge) > 1.2 * kGap)
+    throw Refusal("the patch in this corner does not reach its borders", {edge});
 }
 
 // Places of the border on a polygon in the unit circle. It has a corner at both ends of each strip; between strips the
@@ -203,14 +202,12 @@ class Polygon {
   std::vector<double> _starts, _corners;  // by length
 };
 
-// A surface by equations; null where that does not reach the border.
-Handle(Geom_Surface) Spanned(const std::vector<Side>& sides) {
-  const Polygon polygon(sides);
+std::vector<Span::Place> BorderOf(const std::vector<Side>& sides, const Polygon& polygon) {
   std::vector<Span::Place> border;
   for (size_t i = 0; i < sides.size(); i++) {
     double first, last;
     const Handle(Geom2d_Curve) way = BRep_Tool::CurveOnSurface(sides[i].edge, sides[i].surface, {}, first, last);
-    if (way.IsNull()) return {};
+    if (way.IsNull()) throw Refusal("an edge has no curve on its face", {sides[i].edge});
     constexpr int kCount = 24;
     for (int k = 0; k < kCount; k++) {
       const double part = (k + 0.5) / kCount;
@@ -222,25 +219,58 @@ Handle(Geom_Surface) Spanned(const std::vector<Side>& sides) {
       border.push_back({frame.point, frame.normal * sides[i].outward, polygon.At(i, part), firm * firm});
     }
   }
+  return border;
+}
+
+// The simplest surface that reaches the border, if there is one.
+std::optional<Span> FindSpan(const std::vector<Side>& sides, const Polygon& polygon,
+                             const std::vector<Span::Place>& border) {
+  const auto reaches = [&](const Span& span, size_t i) {
+    const BRepAdaptor_Curve curve(sides[i].edge);
+    constexpr int kCount = 32;
+    for (int k = 0; k <= kCount; k++) {
+      const double part = double(k) / kCount;
+      const gp_Pnt point =
+          curve.Value(curve.FirstParameter() + (curve.LastParameter() - curve.FirstParameter()) * part);
+      const gp_Pnt2d uv = span.PlaceOf(point, polygon.At(i, part));
+      if (span.GetSurface()->Value(uv.X(), uv.Y()).Distance(point) > kGap) return false;
+    }
+    return true;
+  };
   using Make = std::optional<Span> (*)(const std::vector<Span::Place>&, int);
-  const std::pair<Make, int> ways[] = {
-      {Span::OverPlane, 16}, {Span::OverPlane, 32}, {Span::InPolygon, 16}, {Span::InPolygon, 32}};
-  for (const auto& [make, spans] : ways) {
+  for (const auto& [make, spans] :
+       {std::pair<Make, int>{Span::OverPlane, 16}, {Span::OverPlane, 32}, {Span::InPolygon, 16}}) {
     const std::optional<Span> span = make(border, spans);
-    if (!span) continue;
-    const auto reaches = [&](size_t i) {
-      const auto placeOf = [&](const gp_Pnt& point, double part) { return span->PlaceOf(point, polygon.At(i, part)); };
-      return LayOn(sides[i].edge, span->GetSurface(), placeOf);
-    };
-    bool all = true;
-    for (size_t i = 0; i < sides.size() && all; i++) all = reaches(i);
-    if (all) return Handle(Geom_Surface)(span->GetSurface());
+    bool all = span.has_value();
+    for (size_t i = 0; i < sides.size() && all; i++) all = reaches(*span, i);
+    if (all) return span;
   }
   return {};
 }
 
+Handle(Geom_Surface) Spanned(const std::vector<Side>& sides, KnownSpans* known, const TopoDS_Vertex& vertex) {
+  const Polygon polygon(sides);
+  const std::vector<Span::Place> border = BorderOf(sides, polygon);
+  std::vector<double> key;
+  for (const Span::Place& place : border)
+    for (int i = 1; i <= 3; i++) key.push_back(place.point.Coord(i)), key.push_back(place.normal.Coord(i));
+  std::optional<Span> span;
+  if (const auto found = known ? known->find(key) : KnownSpans::iterator(); known && found != known->end()) {
+    span = found->second;
+  } else {
+    span = FindSpan(sides, polygon, border);
+    if (known) (*known)[key] = span;
+  }
+  if (!span) throw Refusal("no patch closes this corner", {vertex});
+  const Handle(Geom_Surface) surface(span->GetSurface());
+  for (size_t i = 0; i < sides.size(); i++)
+    LayOn(sides[i].edge, surface,
+          [&](const gp_Pnt& point, double part) { return span->PlaceOf(point, polygon.At(i, part)); });
+  return surface;
+}
+
 Change::Strip CloseCorner(const Skin& skin, const Surroundings& around, Surgery& surgery, const Knot& knot,
-                          const std::vector<LooseEnd>& ends) {
+                          const std::vector<LooseEnd>& ends, KnownSpans* spans) {
   const TopoDS_Vertex& vertex = ends.front().vertex;
   const Ring ring(skin, surgery, knot, ends);
   const std::vector<Spoke>& spokes = ring.GetSpokes();
@@ -271,8 +301,7 @@ Change::Strip CloseCorner(const Skin& skin, const Surroundings& around, Surgery&
                      {spoke.turns, next.turns},
                      {spoke.turns && !spoke.end, next.turns && !next.end}});
   }
-  Handle(Geom_Surface) surface = Spanned(sides);
-  if (surface.IsNull()) throw Refusal("no patch closes this corner", {vertex});
+  const Handle(Geom_Surface) surface = Spanned(sides, spans, vertex);
   for (const Side& side : sides) BRep_Builder().Continuity(side.edge, surface, side.surface, {}, {}, GeomAbs_G1);
   for (const TopoDS_Edge& edge : knot.inner) surgery.Remove(edge);
   double u0, u1, v0, v1;
@@ -287,7 +316,8 @@ Change::Strip CloseCorner(const Skin& skin, const Surroundings& around, Surgery&
 }  // namespace
 
 std::vector<Change::Strip> CloseCorners(const Skin& iSkin, const Surroundings& iAround, Surgery& ioSurgery,
-                                        const std::vector<LooseEnd>& iEnds, const std::vector<Knot>& iKnots) {
+                                        const std::vector<LooseEnd>& iEnds, const std::vector<Knot>& iKnots,
+                                        KnownSpans* ioSpans) {
   std::vector<Change::Strip> patches;
   LayRefusal::Places guilty;
   std::optional<Refusal> why;
@@ -309,7 +339,7 @@ std::vector<Change::Strip> CloseCorners(const Skin& iSkin, const Surroundings& i
       for (const LooseEnd& end : ends) guilty.back().insert(end.lay);
     };
     try {
-      patches.push_back(CloseCorner(iSkin, iAround, ioSurgery, knot, ends));
+      patches.push_back(CloseCorner(iSkin, iAround, ioSurgery, knot, ends, ioSpans));
     } catch (const Refusal& refusal) {
       blame(refusal);
     } catch (const Standard_Failure& failure) {

@@ -21,6 +21,7 @@ struct LooseEnd {
 /// One face for each vertex or knot, tangent to the strips that stop round it and to the faces between them. Edges
 /// without a strip end in its border. Throws a LayRefusal that names the strips round all corners that stay open.
 std::vector<Change::Strip> CloseCorners(const Skin& iSkin, const Surroundings& iAround, Surgery& ioSurgery,
-                                        const std::vector<LooseEnd>& iEnds, const std::vector<Knot>& iKnots);
+                                        const std::vector<LooseEnd>& iEnds, const std::vector<Knot>& iKnots,
+                                        KnownSpans* ioSpans);
 
 }  // namespace fillets

@@ -43,7 +43,7 @@ class Net {
   /// Each failure costs the chains at its place half their radius, and at last the fillet. Then they grow again as far
   /// as they can.
   void Round(const std::function<void()>& poll) {
-    constexpr int kAttempts = 12, kRefinements = 4;
+    constexpr int kAttempts = 12, kRefinements = 3;
     std::optional<Change> best;
     std::vector<Line> kept;
     int attempt = 0;
@@ -81,7 +81,7 @@ class Net {
   };
 
   // Places that do not work out, by the lines that meet there.
-  LayRefusal::Places Lay(Change& change) const {
+  LayRefusal::Places Lay(Change& change) {
     std::vector<fillets::Lay> lays;
     std::vector<size_t> ranks;
     for (size_t i = 0; i < _lines.size(); i++) {
@@ -91,7 +91,7 @@ class Net {
     }
     if (lays.empty()) return {};
     try {
-      change = LayStrips(_skin, lays, true, _knots);
+      change = LayStrips(_skin, lays, true, _knots, &_spans);
       return {};
     } catch (const LayRefusal& refusal) {
       LayRefusal::Places places;
@@ -255,6 +255,7 @@ class Net {
   std::vector<Line> _lines;
   TopTools_MapOfShape _corners;  // that get a patch
   std::vector<Knot> _knots;      // of several vertices
+  KnownSpans _spans;
 };
 
 bool IsTangled(const Work& work, const TopoDS_Vertex& vertex) {

@@ -19,7 +19,7 @@ struct Grid {
 };
 
 // The border counts most, then the slopes there; the inside is as little bent as they allow.
-constexpr double kSlope = 0.01, kBend = 1e-6;
+constexpr double kSlope = 0.1, kBend = 1e-6;
 
 // The four even cubic B-splines that live on a span, with their slopes; t runs from 0 to 1 there.
 void Blend(double t, std::array<double, 4>& value, std::array<double, 4>& slope) {

@@ -574,7 +574,8 @@ void Verify(const Skin& skin, const Change& change, bool thoroughly,
 
 }  // namespace
 
-Change LayStrips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly, const std::vector<Knot>& iKnots) {
+Change LayStrips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly, const std::vector<Knot>& iKnots,
+                 KnownSpans* ioSpans) {
   double largest = 0;
   for (const Lay& lay : iLays) largest = std::max(largest, lay.radius);
   for (const double excess : {2.5, 10., 40.}) {
@@ -604,7 +605,7 @@ Change LayStrips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroug
         }
       }
       if (why) throw LayRefusal(*why, guilty);
-      const std::vector<Change::Strip> patches = CloseCorners(iSkin, around, surgery, ends, iKnots);
+      const std::vector<Change::Strip> patches = CloseCorners(iSkin, around, surgery, ends, iKnots, ioSpans);
       Change change;
       surgery.Finish(change);
       std::vector<std::vector<TopoDS_Face>> strips;

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "Fillet/FilletChain.h"
+#include "Fillet/FilletSpan.h"
 
 namespace fillets {
 
@@ -53,6 +54,6 @@ struct LayRefusal : Refusal {
 /// Throws a LayRefusal, a Refusal or Standard_Failure. New borders are checked against what lies near them; thoroughly
 /// means all that BRepCheck knows, which takes most of the time on large faces.
 Change LayStrips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly = false,
-                 const std::vector<Knot>& iKnots = {});
+                 const std::vector<Knot>& iKnots = {}, KnownSpans* ioSpans = nullptr);
 
 }  // namespace fillets
