@@ -11,7 +11,7 @@ class QORGeoFactory;
 class QORSoftwareConfiguration;
 
 /// The triangles of a shell that is laid flat. Vertices and triangles count from 0; records tell which cells of the
-/// shell a vertex lies on.
+/// shell a vertex lies on. Where borders touch there is a vertex for each of them.
 class UnfoldMesh {
  public:
   using Triangle = std::array<int, 3>;
@@ -39,4 +39,5 @@ class UnfoldMesh {
 
  private:
   void Read();
+  void PartBorders();
 };

@@ -15,36 +15,63 @@ FlatMesh::FlatMesh(const UnfoldMesh& iMesh, QORFlattener& ioFlattener)
 
 namespace {
 
-/// The mesh vertices on each edge, and that at each vertex of the shell.
+/// The mesh vertices on each edge and at each vertex of the shell: several where borders touch.
 struct Borders {
   const UnfoldMesh& mesh;
   std::unordered_map<QOREdge*, std::vector<std::pair<double, int>>> onEdge;  // only looked up
-  std::unordered_map<QORVertex*, int> at;
+  std::unordered_map<QORVertex*, std::vector<int>> at;
 
   explicit Borders(const UnfoldMesh& iMesh) : mesh(iMesh) {
     for (int v = 0; v < iMesh.GetNbVertices(); v++) {
       iMesh.ForEachEdge(v, [&](QOREdge* edge, double parameter) { onEdge[edge].emplace_back(parameter, v); });
       for (QORCldAttribute* record = iMesh.GetRecords(v); record; record = record->GetNext())
-        if (QORCell* const cell = record->GetCell(); cell && cell->GetDimension() == 0) at[cell->CastToVertex()] = v;
+        if (QORCell* const cell = record->GetCell(); cell && cell->GetDimension() == 0)
+          if (std::vector<int>& own = at[cell->CastToVertex()]; own.empty() || own.back() != v) own.push_back(v);
     }
   }
-  /// The mesh may have one vertex where the shell has two, hardly apart.
-  int VertexAt(QORVertex* iVertex) {
-    const auto [found, isNew] = at.try_emplace(iVertex, 0);
-    if (!isNew) return found->second;
+
+  const std::vector<int>& VerticesAt(QORVertex* iVertex) {
+    std::vector<int>& own = at[iVertex];
+    if (!own.empty()) return own;
+    // The mesh may have one vertex where the shell has two, hardly apart.
     QORMathPoint place;
     iVertex->GetMathPoint(place);
+    own.push_back(0);
     for (int v = 1; v < mesh.GetNbVertices(); v++)
-      if (mesh.GetPoint(v).DistanceTo(place) < mesh.GetPoint(found->second).DistanceTo(place)) found->second = v;
-    return found->second;
+      if (mesh.GetPoint(v).DistanceTo(place) < mesh.GetPoint(own[0]).DistanceTo(place)) own[0] = v;
+    return own;
   }
+
+  bool AreNeighbours(int iA, int iB) const {
+    return std::any_of(mesh.triangles.begin(), mesh.triangles.end(), [&](const UnfoldMesh::Triangle& triangle) {
+      return std::count(triangle.begin(), triangle.end(), iA) && std::count(triangle.begin(), triangle.end(), iB);
+    });
+  }
+  int Beside(const std::vector<int>& iOnes, int iOther) const {
+    for (const int vertex : iOnes)
+      if (iOnes.size() > 1 && AreNeighbours(vertex, iOther)) return vertex;
+    return iOnes[0];
+  }
+
+  /// From the start of the edge to its end.
   std::vector<int> Along(QOREdge* iEdge) {
-    const int start = VertexAt(iEdge->GetStartVertex()), end = VertexAt(iEdge->GetEndVertex());
+    const std::vector<int> starts = VerticesAt(iEdge->GetStartVertex()), ends = VerticesAt(iEdge->GetEndVertex());
     std::vector<std::pair<double, int>>& places = onEdge[iEdge];
     std::sort(places.begin(), places.end());
-    std::vector<int> vertices{start};
+    std::vector<int> vertices;
     for (const auto& [parameter, vertex] : places)
-      if (vertex != start && vertex != end && vertex != vertices.back()) vertices.push_back(vertex);
+      if (!std::count(starts.begin(), starts.end(), vertex) && !std::count(ends.begin(), ends.end(), vertex) &&
+          (vertices.empty() || vertex != vertices.back()))
+        vertices.push_back(vertex);
+    int start = starts[0], end = ends[0];
+    if (!vertices.empty()) {
+      start = Beside(starts, vertices.front()), end = Beside(ends, vertices.back());
+    } else if (starts.size() > 1 || ends.size() > 1) {
+      for (const int one : starts)
+        for (const int other : ends)
+          if (AreNeighbours(one, other)) start = one, end = other;
+    }
+    vertices.insert(vertices.begin(), start);
     vertices.push_back(end);
     return vertices;
   }

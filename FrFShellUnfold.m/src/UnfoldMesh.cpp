@@ -126,6 +126,43 @@ void UnfoldMesh::Read() {
   }
   sides = QORGetSidesOnSurface(*polygon, nbTriangles, corners, vertexIds.data(), triangleIds.data());
   std::free(vertices), std::free(corners), std::free(numbers);
+  PartBorders();
+}
+
+/// Triangles round a vertex that are not joined through sides get vertices of their own.
+void UnfoldMesh::PartBorders() {
+  std::vector<std::pair<int, int>> sides;  // directed, sorted
+  for (const Triangle& triangle : triangles)
+    for (int k = 0; k < 3; k++) sides.emplace_back(triangle[k], triangle[(k + 1) % 3]);
+  std::sort(sides.begin(), sides.end());
+  std::vector<int> borders(size_t(GetNbVertices()), 0);  // that leave each vertex
+  for (const auto& [from, to] : sides)
+    borders[size_t(from)] += !std::binary_search(sides.begin(), sides.end(), std::pair(to, from));
+  std::vector<std::vector<int>> around(borders.size());  // only where borders touch
+  for (int t = 0; t < GetNbTriangles(); t++)
+    for (const int corner : triangles[size_t(t)])
+      if (borders[size_t(corner)] > 1) around[size_t(corner)].push_back(t);
+  for (size_t v = 0; v < around.size(); v++) {
+    std::vector<int>& left = around[v];
+    for (bool isFirst = true; !left.empty(); isFirst = false) {
+      std::vector<int> fan{left.back()};
+      left.pop_back();
+      auto isBeside = [&](int a, int b) {
+        int common = 0;
+        for (const int corner : triangles[size_t(a)])
+          common += std::count(triangles[size_t(b)].begin(), triangles[size_t(b)].end(), corner) > 0;
+        return common > 1;
+      };
+      for (size_t i = 0; i < fan.size(); i++)
+        for (size_t k = left.size(); k-- > 0;)
+          if (isBeside(fan[i], left[k])) fan.push_back(left[k]), left.erase(left.begin() + std::ptrdiff_t(k));
+      if (isFirst) continue;
+      const int own = GetNbVertices();
+      vertexIds.push_back(vertexIds[v]);
+      for (size_t k = 0; k < 3; k++) xyz.push_back(xyz[3 * v + k]);
+      for (const int t : fan) std::replace(triangles[size_t(t)].begin(), triangles[size_t(t)].end(), int(v), own);
+    }
+  }
 }
 
 UnfoldMesh::~UnfoldMesh() {
