@@ -462,8 +462,7 @@ void RibbonConstructor::CreateRibbonBody(QORAutoBaseConstructionContext* iContex
       // Ribbons that meet at a corner share its points by name.
       for (int side : {-1, 1}) {
         QORAutoBaseGeoVertex* const vertex = track->GetGeoVertex(side * orientation);
-        QORPersistentVertex* name = vertex->GetPersistentVertex();
-        if (!name) name = names->CreatePersistentVertex();
+        QORPersistentVertex* const name = vertex->ProvidePersistentVertex(*names);
         name->SetRepresentationInContainer(context, oRibbon.body,
                                            side * direction < 0 ? edge->GetStartVertex() : edge->GetEndVertex(), 1);
         vertex->SetPersistentVertex(name, oRibbon.body);
