@@ -7,7 +7,9 @@
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
+#include <TopoDS_Vertex.hxx>
 
 #include "BesideOcct.h"
 #include "Operators/Assemble.h"
@@ -17,13 +19,13 @@
 
 namespace {
 
-constexpr double width = 60, step = 30;
+constexpr double kWidth = 60, kStep = 30;
 
 /// Strips along x, the odd ones variable.
 struct Strips {
   explicit Strips(int iBands) {
     for (int i = 0; i <= 2 * iBands; i++)
-      strips.Append(Shapes::Sheet(&factory, {i * step, 0, 0}, {step, 0, 0}, {0, width, 0}));
+      strips.Append(Shapes::Sheet(&factory, {i * kStep, 0, 0}, {kStep, 0, 0}, {0, kWidth, 0}));
     base = RunOnce(QORCreateNewTopAssemble(&factory, QORTopData(), strips));
   }
   static double ValueOf(int iStrip) { return iStrip % 4 ? 4 : 2; }
@@ -65,7 +67,7 @@ void VariableOffset(benchmark::State& ioState) {
           sewing.Add(plates.back());
           if (i)
             sewing.Add(
-                BRepFill::Face(EdgeAt(plates[plates.size() - 2], (i - 1) * step), EdgeAt(plates.back(), i * step)));
+                BRepFill::Face(EdgeAt(plates[plates.size() - 2], (i - 1) * kStep), EdgeAt(plates.back(), i * kStep)));
         }
         sewing.Perform();
         return sewing.SewedShape();

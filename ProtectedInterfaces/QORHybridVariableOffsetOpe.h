@@ -30,8 +30,8 @@ class QORExport QORHybridVariableOffsetOpe : public QORTopOperator {
   void AppendSubBody(QORBody* iShell, short iOrientation, const QORListPtrQORFace& iFacesToRemove,
                      const double* iValue);
   void AppendFacesToRemoveToSubBody(QORBody* iShell, const QORListPtrQORFace& iFaces);
-  /// A wire along the border of a variable area, with one value, with a value at each end, or with none: then it runs
-  /// between those at its ends.
+  /// A wire along the border of a variable area, with one value, or with none: then it runs between those of the points
+  /// and areas at its ends. Two values are refused at the run; give them to points.
   void AppendWireBody(QORBody* iWire, const double* iStart, const double* iEnd);
   void AppendMediumWireBody(QORBody* iWire, double iValue);  // a smooth one inside a variable area
   void AppendVertexBody(QORBody* iVertex, double iValue);    // on a border of a variable area

@@ -72,6 +72,7 @@ class QORExport QORhvoConstraintsComputerImp {
   void ComputeFinalConstraints();
   void GroupSharpContacts();
   void CheckVertices();
+  void ShowFinalWires();
   void ThrowErrorFromAnomalies();
   void AppendWarningsFromAnomalies();
 

@@ -246,6 +246,13 @@ void QORHybridVariableOffsetImp::RunJoin() {
   for (const QORhvoSubBodyOffset* area : _context.GetSubBodies()) area->CopyChildJournalTo(_journal.get());
   for (const QORhvoSmoothZone* zone : zones) zone->CopyJournalsTo(_journal.get());
   JoinZones();
+  if (_result->IsSound()) return;
+  // The areas do not fit together, and none of them stands out.
+  _context.RemoveObject(std::exchange(_result, nullptr));
+  for (QORhvoSubBodyOffset* area : _context.GetSubBodies()) area->SetAllFacesTricky();
+  TakeFailedFaces();
+  QORhvoNeeded(_keptError.get());
+  QORError::Throw(_keptError.release());
 }
 
 void QORHybridVariableOffsetImp::FinishResult() {

@@ -3,6 +3,7 @@
 #include "Base/Trace.h"
 #include "Operators/Assemble.h"
 #include "QORhvoAnomaly.h"
+#include "QORhvoDebugValueAttr.h"
 #include "QORhvoLinkCell.h"
 #include "QORhvoLinkEdgeSubSet.h"
 #include "QORhvoUtil.h"
@@ -38,6 +39,7 @@ void QORhvoConstraintsComputerImp::RunSteps() {
       std::any_of(anomalies.begin(), anomalies.end(), [](QORhvoAnomaly* anomaly) { return anomaly->IsFatal(); }))
     return;
   ComputeFinalConstraints();
+  if (_context->modelerMode > 0) ShowFinalWires();
   if (_context->runType != ClassicalRun) return;
   ThrowErrorFromAnomalies();
   AppendWarningsFromAnomalies();
@@ -158,6 +160,20 @@ void QORhvoConstraintsComputerImp::CheckVertices() {
     if (point->usage == QORhvoInitVertexBody::SplitsWire &&
         !(point->layDownVertex && QORhvoUtil::CheckBoundaryTangencyAtVertex(point->layDownVertex, _JoinedBody)))
       new QORhvoAnomalySplittingWireVertex(_context.get(), point->GetVertex());
+  }
+}
+
+// For those who debug: names, and the values at both ends.
+void QORhvoConstraintsComputerImp::ShowFinalWires() {
+  for (auto* wire : All<QORhvoFinalWire>(Context::FnlWire)) {
+    QORhvoUtil::PutNameAndColor(wire->GetBody(), "WireFSet", wire->GetNumber());
+    QORVertex* ends[2];
+    QORhvoUtil::GetEnds(wire->GetBody(), ends);
+    for (int end : {0, 1}) {
+      auto* const value = new QORhvoDebugValueAttr(end ? wire->GetEndValue() : wire->GetStartValue(), 2);
+      value->PutColor(232, 151, 182);
+      ends[end]->PutAttribute(value);
+    }
   }
 }
 

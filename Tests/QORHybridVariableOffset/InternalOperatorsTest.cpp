@@ -1,6 +1,8 @@
 // The two operators inside a hybrid variable offset, each by itself.
+#include "Base/Stream.h"
 #include "Operators/Primitives.h"
 #include "QORhvoConstraintsComputerOpe.h"
+#include "QORhvoDebugValueAttr.h"
 #include "QORhvoSplitOpe.h"
 #include "Skins.h"
 #include "Support/Replay.h"
@@ -93,4 +95,19 @@ TEST_F(ConstraintsComputer, RefusesPointsThatLieNowhere) {
   const auto error = QORTry([&] { Make(points, values)->Run(); });
   ASSERT_TRUE(error);
   EXPECT_EQ(error->GetKey(), std::string(QORhvoVertexNotUsed));
+}
+
+TEST(HybridOffsetDebugValue, IsSavedWithItsColour) {
+  QORhvoDebugValueAttr value(2.5, 2), loaded;
+  value.PutColor(232, 151, 182);
+  QORVUXStream written(11);
+  value.Stream(written);
+  const QORMathStreamBuffer bytes = written.GetBuffer();
+  QORVUXStream read(66, &bytes);
+  loaded.UnStream(read);
+  short precision = 0;
+  EXPECT_EQ(loaded.GetValue(precision), 2.5);
+  EXPECT_EQ(precision, 2);
+  ASSERT_TRUE(loaded.GetColor());
+  EXPECT_EQ(loaded.GetColor()->blue, 182);
 }

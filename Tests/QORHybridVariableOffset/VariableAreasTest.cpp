@@ -108,3 +108,38 @@ TEST_F(VariableAreas, ComeAgainFromARecord) {
   DivideInThree(skin);
   EXPECT_TRUE(ReplaysAlike(*skin.offset));
 }
+
+TEST_F(VariableAreas, TellWhereValuesChangeFasterThanTheyAreLong) {
+  Skin skin({Strip(0, 30), Strip(30, 34), Strip(34, 100)});
+  skin.Add(skin.Part({{10, 30, 0}}), 2);
+  skin.AddVariable(skin.Part({{32, 30, 0}}));
+  skin.Add(skin.Part({{90, 30, 0}}), 8);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  EXPECT_NEAR(Measures::Distance(result, {90, 30, 8}), 0, 1e-3);
+  const std::unique_ptr<QORTopOpInError> warnings(skin.offset->GetWarning());
+  ASSERT_TRUE(warnings);
+  QORListPtrQORVUXDiagnosis told;
+  warnings->GetDiagnosisList(told);
+  bool isTold = false;
+  for (QORVUXDiagnosis* warning : told)
+    isTold |= warning->GetKey() == std::string(QORhvoHighVariation), warning->Release();
+  EXPECT_TRUE(isTold);
+}
+
+TEST_F(VariableAreas, WithHolesMayBeDivided) {
+  for (short split : {0, 1, 2}) {
+    QORBody* const plate = Shapes::RectangleWithHole(&factory);  // 20 x 20, a hole of radius 5 in its middle
+    Skin skin({plate});
+    skin.AddVariable(plate);
+    skin.offset->SetVariableAreasAutomaticSplit(split);
+    const double low = 1, high = 2;
+    skin.offset->AppendWireBody(Shapes::Polyline(&factory, {{0, 0, 0}, {0, 20, 0}}), &low, nullptr);
+    skin.offset->AppendWireBody(Shapes::Polyline(&factory, {{20, 0, 0}, {20, 20, 0}}), &high, nullptr);
+    QORBody* const result = skin.Run();
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(Measures::IsValid(result));
+    for (const QORMathPoint& point : {QORMathPoint(0, 10, 1), QORMathPoint(20, 10, 2), QORMathPoint(10, 2, 1.5)})
+      EXPECT_NEAR(Measures::Distance(result, point), 0, 0.02) << split;
+  }
+}
