@@ -280,10 +280,14 @@ void QORTopFrFShellUnfoldImpl::PlaceFlatMesh() {
     // The face keeps its place as far as the plane allows.
     QORCell* const own = GetImageInWorkBody(_NewPositionFace ? _NewPositionFace : _FacesToUnfold[1]);
     int first = -1, last = -1;
+    QORMathVector side;
     for (int t = 0; t < _Mesh->GetNbTriangles(); t++) {
       if (_Mesh->GetFace(t) != own) continue;
-      if (first < 0) first = _Mesh->triangles[size_t(t)][0];
-      for (const int corner : _Mesh->triangles[size_t(t)])
+      const auto& corners = _Mesh->triangles[size_t(t)];
+      if (first < 0) first = corners[0];
+      const QORMathPoint a = _Mesh->GetPoint(corners[0]);
+      side += (_Mesh->GetPoint(corners[1]) - a) ^ (_Mesh->GetPoint(corners[2]) - a);
+      for (const int corner : corners)
         if (last < 0 || _Mesh->GetPoint(corner).DistanceTo(_Mesh->GetPoint(first)) >
                             _Mesh->GetPoint(last).DistanceTo(_Mesh->GetPoint(first)))
           last = corner;
@@ -294,6 +298,7 @@ void QORTopFrFShellUnfoldImpl::PlaceFlatMesh() {
     goal.at = _NewPositionPlane->Project(_Mesh->GetPoint(first));
     goal.along = _NewPositionPlane->Project(_Mesh->GetPoint(last)) - goal.at;
     goal.normal = _NewPositionPlane->GetNormal();
+    if (side * goal.normal < 0) goal.normal = -goal.normal;  // it goes on looking where it did
     if (goal.along.Norm() <= GetFactory()->GetResolution()) goal.along = _NewPositionPlane->GetFirstDirection();
   }
   if (_TargetPlane) goal = {_TargetPlane->GetOrigin(), _TargetPlane->GetFirstDirection(), _TargetPlane->GetNormal()};

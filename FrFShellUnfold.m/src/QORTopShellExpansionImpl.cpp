@@ -27,6 +27,10 @@ class QORTopShellExpansionImpl : public QORTopShellExpansion {
  public:
   QORTopShellExpansionImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iPlating)
       : QORTopShellExpansion(iFactory, iData), _InputBody(iPlating) {}
+  ~QORTopShellExpansionImpl() override {
+    _PieceActuators.clear();
+    for (QORBody* body : _steps) GetFactory()->Remove(body, 1);
+  }
 
   void SetReferenceOrigin(const QORMathPoint& iOrigin) override { _ReferenceOrigin = iOrigin; }
   void SetReferenceVector(const QORMathVector& iAlong) override { _ReferenceVector = iAlong; }
@@ -71,10 +75,11 @@ class QORTopShellExpansionImpl : public QORTopShellExpansion {
   QORVUXJournalList* _TransferJournal = nullptr;
   std::vector<std::unique_ptr<QORTopFrFShellUnfoldImpl>> _PieceActuators;
 
-  std::vector<QORBody*> CutIntoPieces(const HullAnalysis& iHull, QORVUXJournalList& ioCells) const;
-  QORBody* GetSide(QORBody* iBody, const HullAnalysis& iHull, double iStation, bool iAhead,
-                   QORVUXJournalList& ioCells) const;
-  QORBody* JoinPieces(QORVUXJournalList& ioCells) const;
+  std::vector<QORBody*> _steps;  // bodies between the plating and the drawing
+
+  std::vector<QORBody*> CutIntoPieces(const HullAnalysis& iHull, QORVUXJournalList& ioCells);
+  QORBody* GetSide(QORBody* iBody, const HullAnalysis& iHull, double iStation, bool iAhead, QORVUXJournalList& ioCells);
+  QORBody* JoinPieces(QORVUXJournalList& ioCells);
 };
 
 /// How far a body reaches along the ship.
@@ -89,7 +94,7 @@ std::pair<double, double> GetReach(QORBody* iBody, const QORFlattenerODFStrategy
 
 /// What lies on one side of a plane across the ship; null when nothing does.
 QORBody* QORTopShellExpansionImpl::GetSide(QORBody* iBody, const HullAnalysis& iHull, double iStation, bool iAhead,
-                                           QORVUXJournalList& ioCells) const {
+                                           QORVUXJournalList& ioCells) {
   const auto [low, high] = GetReach(iBody, iHull.frame);
   const double resolution = GetFactory()->GetResolution();
   if (high <= iStation + resolution) return iAhead ? nullptr : iBody;
@@ -112,11 +117,11 @@ QORBody* QORTopShellExpansionImpl::GetSide(QORBody* iBody, const HullAnalysis& i
       QORCreateTopSplitShell(GetFactory(), {GetSoftwareConfiguration(), &ioCells}, iBody, cutter,
                              iAhead ? QORHybKeepPlusPlus : QORHybKeepMinusPlus));
   split->Run();
+  _steps.insert(_steps.end(), {split->GetResult(), cutter});
   return split->GetResult();
 }
 
-std::vector<QORBody*> QORTopShellExpansionImpl::CutIntoPieces(const HullAnalysis& iHull,
-                                                              QORVUXJournalList& ioCells) const {
+std::vector<QORBody*> QORTopShellExpansionImpl::CutIntoPieces(const HullAnalysis& iHull, QORVUXJournalList& ioCells) {
   const double strip = GetFactory()->GetTolerance()->GetScale();  // left out on either side of a station
   std::vector<QORBody*> pieces;
   QORVUXJournalList cuts;
@@ -144,11 +149,11 @@ std::vector<QORBody*> QORTopShellExpansionImpl::CutIntoPieces(const HullAnalysis
   return pieces;
 }
 
-QORBody* QORTopShellExpansionImpl::JoinPieces(QORVUXJournalList& ioCells) const {
+QORBody* QORTopShellExpansionImpl::JoinPieces(QORVUXJournalList& ioCells) {
   if (_PieceActuators.size() == 1) return _PieceActuators[0]->GetResult();
   constexpr double kGap = 1;
   QORListPtrQORBody flat;
-  for (const auto& piece : _PieceActuators) flat.Append(piece->GetResult());
+  for (const auto& piece : _PieceActuators) flat.Append(piece->GetResult()), _steps.push_back(piece->GetResult());
   const std::unique_ptr<QORHybAssemble> assemble(
       QORCreateNewTopAssemble(GetFactory(), {GetSoftwareConfiguration(), &ioCells}, flat));
   assemble->SetTolerance(kGap * GetFactory()->GetTolerance()->GetScale());
