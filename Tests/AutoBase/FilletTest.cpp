@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "MinimalFillet.h"
+#include "Support/JournalChecker.h"
+#include "Topology/Journal.h"
 #include "Topology/Queries.h"
 
 TEST(Fillet, RoundsWholeSolids) {
@@ -24,7 +26,8 @@ TEST(Fillet, RoundsWholeSolids) {
       MinimalFillet::Tool tool(&engine.oracle, 1);
       MinimalFillet::Operation operation(&engine.oracle, tool);
       operation.SetNumberOfThreads(threads);
-      QORPersistentBody* const result = operation.Fillet(engine.Named(one.create(&engine.factory)));
+      QORPersistentBody* const part = engine.Named(one.create(&engine.factory));
+      QORPersistentBody* const result = operation.Fillet(part);
       ASSERT_TRUE(result);
       for (const QORAutoBaseZone* zone : operation.GetZones()) EXPECT_TRUE(zone->IsSewn());
       QORListPtrQORCell faces;
@@ -32,7 +35,17 @@ TEST(Fillet, RoundsWholeSolids) {
       EXPECT_EQ(faces.Size(), one.faces);
       EXPECT_NEAR(Measures::Volume(result->GetBody()), one.volume, 1e-3);
       EXPECT_TRUE(Measures::IsValid(result->GetBody()));
-      EXPECT_TRUE(result->DoAllQORFacesHaveAnAttachedPersistentFace(&engine.thread));
+      // Names live on, and the journal knows where each cell comes from.
+      QORListPtrQORPersistentFace names;
+      part->GetAllFaces(names);
+      for (QORPersistentFace* name : names) {
+        QORListPtrQORFace shown;
+        name->GetFaceRepresentationInContainer(&engine.thread, result, shown);
+        EXPECT_EQ(shown.Size(), 1);
+      }
+      QORVUXJournalList journal(&engine.configuration);
+      operation.journal.FillVUXJournal(&journal, part, result, false, false, false);
+      EXPECT_TRUE(JournalIsComplete({part->GetBody()}, result->GetBody(), &journal));
     }
 }
 

@@ -362,7 +362,7 @@ static bool FindBall(QORGeoFactory* iFactory, const std::vector<Contact>& iFaces
   return true;
 }
 
-void RibbonConstructor::CreateRibbonBody(QORAutoBaseConstructionContext* iContext, QORPersistentCellsJournal*,
+void RibbonConstructor::CreateRibbonBody(QORAutoBaseConstructionContext* iContext, QORPersistentCellsJournal* ioJournal,
                                          Ribbon& oRibbon) {
   if (fails) return;
   QORAutoBaseThreadContext* const context = iContext->GetThreadContext();
@@ -441,6 +441,7 @@ void RibbonConstructor::CreateRibbonBody(QORAutoBaseConstructionContext* iContex
   }
   if (!strip) return;
   oRibbon.body = CreatePersistentBody(names, strip, convexity > 0, journal);
+  if (ioJournal) GetLinearZone()->ReportCreationInJournal(context, ioJournal, journal, oRibbon.body, false);
   oRibbon.mode = convexity;
   oRibbon.withCaps = true;
   QORListPtrQORCell edges;

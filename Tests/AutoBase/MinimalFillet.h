@@ -261,13 +261,13 @@ class Operation : public QORAutoBaseOperation {
   QORPersistentBody* Fillet(QORPersistentBody* iPart) {
     tool.createsZones = true;
     Analyse(iPart);
-    QORPersistentCellsJournal journal(GetOracle()->GetPersistentCellFactory(), GetOracle()->GetSoftwareConfiguration(),
-                                      GetOracle()->GetThreadContext());
     BuildObjects(&journal);
     return GetResultBody();
   }
 
   Tool& tool;
+  QORPersistentCellsJournal journal{GetOracle()->GetPersistentCellFactory(), GetOracle()->GetSoftwareConfiguration(),
+                                    GetOracle()->GetThreadContext()};
 };
 
 }  // namespace MinimalFillet
