@@ -226,7 +226,9 @@ class Tool : public QORAutoTool {
     couple->SetOrientation(iModel->GetOrientation());
     return couple;
   }
-  void ConfigureDressmaker(QORAutoBaseDressmaker* ioDressmaker) override { ioDressmaker->SetTrimAllFaces(true); }
+  void ConfigureDressmaker(QORAutoBaseDressmaker* ioDressmaker) override {
+    ioDressmaker->SetTrimAllFaces(!blends);  // balls leave no tracks on the skin that would tell which faces to trim
+  }
 
   double radius;
   bool createsZones = false;
