@@ -99,3 +99,34 @@ TEST(Fillet, ZonesThatFailLeaveTheOthersStanding) {
       EXPECT_TRUE(Measures::IsValid(result->GetBody()));
     }
 }
+
+TEST(Fillet, WhatFollowsTheSewing) {
+  // A bar 20 x 10 x 10 whose long faces are in two halves, and so are the ribbons along them.
+  Engine engine;
+  MinimalFillet::Tool tool(&engine.oracle, 1);
+  MinimalFillet::Operation operation(&engine.oracle, tool);
+  ASSERT_TRUE(operation.Fillet(engine.Named(Shapes::SplitBar(&engine.factory))));
+  const auto faces = [&] {
+    QORListPtrQORCell cells;
+    operation.GetResultBody()->GetBody()->GetCells(2, cells);
+    return cells.Size();
+  };
+  EXPECT_EQ(faces(), 6 + 4 + 12 + 4 + 8);
+  QORBody* const created = operation.CreateBodyFromCreatedCells(&operation.journal);
+  ASSERT_TRUE(created);
+  EXPECT_NEAR(Measures::Area(created), 2 * QORPI * (18 + 8 + 8) + 4 * QORPI, 1e-3);
+
+  operation.ReleaseConstructionBody();
+  operation.HealZoneEdges();
+  operation.TreatSharpEdges(&operation.journal);
+  operation.RemoveFatVertices();
+  operation.Simplify(&operation.journal, false);
+  EXPECT_EQ(faces(), 6 + 4 + 12 + 8) << "what was there before stays in halves";
+  operation.Simplify(&operation.journal, true);
+  EXPECT_EQ(faces(), 26);
+  QORPersistentBody* const result = operation.GetResultBody();
+  EXPECT_NEAR(Measures::Volume(result->GetBody()),
+              18 * 8 * 8 + 2 * (2 * 18 * 8 + 8 * 8) + QORPI * (18 + 8 + 8) + 4 * QORPI / 3, 1e-3);
+  EXPECT_TRUE(Measures::IsValid(result->GetBody()));
+  EXPECT_TRUE(result->DoAllQORFacesHaveAnAttachedPersistentFace(&engine.thread));
+}
