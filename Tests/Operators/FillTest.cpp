@@ -143,6 +143,22 @@ TEST(Fill, AShellWithFlatOpeningsBecomesASolid) {
   EXPECT_FALSE(close->GetResult()) << "its border is not flat";
 }
 
+TEST(Fill, AFlatSheetHasNoOpening) {
+  QORGeoFactory factory;
+  QORBody* sheet = Shapes::Rectangle(&factory, 10, 20);
+  std::unique_ptr<QORTopOperator> close(QORCreateCloseOperator(&factory, QORTopData(), sheet));
+  close->Run();
+  EXPECT_FALSE(close->GetResult()) << "its solid would hold nothing";
+  std::unique_ptr<QORAutoSkinFillerOpe> filler(QORCreateAutoSkinFillerOpe(&factory, QORTopData(), sheet));
+  QORListPtrQORCell cells;
+  QORListPtrQOREdge edges;
+  sheet->GetCells(1, cells);
+  for (QORCell* edge : cells) edges.Append(edge->CastToEdge());
+  filler->SetBorderEdges(edges);
+  filler->Run();
+  EXPECT_EQ(filler->GetUnfilledBorderEdges().Size(), 4);
+}
+
 TEST(Fill, APartOfABorderIsClosedByALine) {
   // Two neighbouring sides of the open top, 10 x 10: half of it.
   QORGeoFactory factory;

@@ -358,6 +358,43 @@ TEST(Assemble, BooleansOfSolidsThatTouchOrHoldEachOther) {
   }
 }
 
+TEST(Assemble, BooleansOfRoundSolidsInRegularPositions) {
+  // Poles and seams that lie on the other body: intersections lose curves there, and the overlap with them.
+  OneRun run;
+  QORBody* ball = Shapes::Sphere(&run.factory, 15, {10, 5, 15});
+  auto lens = [](double R, double r, double d) {  // what two balls have in common
+    return M_PI * std::pow(R + r - d, 2) * (d * d + 2 * d * (r + R) - 3 * (r - R) * (r - R)) / (12 * d);
+  };
+  struct Case {
+    const char* name;
+    QORBody *one, *other;
+    double common, precision;
+  };
+  for (const Case& expected : {
+           Case{"pole on a ball", ball, Shapes::Sphere(&run.factory, 10, {20, 15, 30}),
+                lens(15, 10, std::sqrt(100. + 100 + 225)), 1e-3},
+           // Counted on a grid of 8 million points.
+           Case{"rings that meet in two places", Shapes::Torus(&run.factory, 20, 5),
+                Shapes::Moved(&run.factory, Shapes::Torus(&run.factory, 20, 10), {7.5, 5, -5},
+                              QORMathDirection(-10, 15, 0), M_PI),
+                1137.4, 2},
+       }) {
+    SCOPED_TRACE(expected.name);
+    double volumes[4] = {};
+    const double one = Measures::Volume(expected.one), other = Measures::Volume(expected.other);
+    for (int type : {1, 2, 3}) {
+      QORBody* result =
+          run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), type, expected.one, expected.other));
+      ASSERT_TRUE(result);
+      EXPECT_TRUE(Measures::IsValid(result)) << type;
+      volumes[type] = Measures::Volume(result);
+    }
+    EXPECT_NEAR(volumes[2], expected.common, expected.precision);
+    EXPECT_NEAR(volumes[1] + volumes[2], one + other, 1e-4 * one);
+    EXPECT_NEAR(volumes[3] + volumes[2], one, 1e-4 * one);
+  }
+}
+
 TEST(Assemble, ASkinReplacesWhatItCutsOff) {
   // A plane cuts the edge x = z = 10 of a box off, 4 from it on both sides: 1000 - 4 * 4 / 2 * 10.
   OneRun run;

@@ -8,6 +8,7 @@
 
 #include "Cut/CutNear.h"
 #include "Cut/CutTrial.h"
+#include "Cut/LostSections.h"
 #include "Ground/ShapeGroups.h"
 
 namespace cutting {
@@ -16,15 +17,17 @@ Engine::Engine(QORShapes iBodies, Volumes iVolumes, double iResolution)
     : _bodies(std::move(iBodies)), _volumes(iVolumes), _resolution(iResolution) {}
 Engine::~Engine() = default;
 
-std::shared_ptr<Engine::Trial> Engine::Try(double iTolerance, const Message_ProgressRange& iProgress) {
+std::shared_ptr<Engine::Trial> Engine::Try(double iTolerance, const QORShapes& iSections,
+                                           const Message_ProgressRange& iProgress) {
   auto trial = std::make_shared<Trial>(_slits, _whole);
   Message_ProgressScope scope(iProgress, "Cutting", 2);
-  if (!IntersectNear(*trial, iTolerance, scope.Next())) {
+  if (!IntersectNear(*trial, iTolerance, iSections, scope.Next())) {
     trial = std::make_shared<Trial>(_slits, _whole);
     QORShapes arguments;
     for (const TopoDS_Shape& body : _bodies)
       arguments.push_back(_volumes == SkinsOnly && !CellsOf(body, TopAbs_SOLID).empty() ? Together(OwnCells(body))
                                                                                         : body);
+    arguments.insert(arguments.end(), iSections.begin(), iSections.end());
     if (!trial->Intersect(arguments, iTolerance, scope.Next())) return nullptr;
   }
   trial->Collect(_bodies);
@@ -35,7 +38,8 @@ std::shared_ptr<Engine::Trial> Engine::Try(double iTolerance, const Message_Prog
 }
 
 // Most faces of a large part are far from the cut, and OCCT takes long for each.
-bool Engine::IntersectNear(Trial& ioTrial, double iTolerance, const Message_ProgressRange& iProgress) const {
+bool Engine::IntersectNear(Trial& ioTrial, double iTolerance, const QORShapes& iSections,
+                           const Message_ProgressRange& iProgress) const {
   if (_volumes != SkinsOnly || _bodies.size() < 2) return false;
   std::vector<QORShapes> cells;
   for (const TopoDS_Shape& body : _bodies) cells.push_back(OwnCells(body));
@@ -46,17 +50,31 @@ bool Engine::IntersectNear(Trial& ioTrial, double iTolerance, const Message_Prog
   for (const QORShapes& near : sorted.near)
     if (!near.empty()) arguments.push_back(Together(near));
   if (arguments.empty()) return true;  // nothing meets
+  arguments.insert(arguments.end(), iSections.begin(), iSections.end());
   if (!ioTrial.Intersect(arguments, iTolerance, iProgress)) return false;
   // A border that changed all the same would tear these cells from their neighbours.
   return std::all_of(sorted.far.begin(), sorted.far.end(), [&](auto& far) { return ioTrial.LeavesAlone(far); });
 }
 
+std::shared_ptr<Engine::Trial> Engine::TryWithLost(double iTolerance, const Message_ProgressRange& iProgress) {
+  Message_ProgressScope scope(iProgress, "Cutting", 2);
+  std::shared_ptr<Trial> trial = Try(iTolerance, {}, scope.Next());
+  if (!trial) return trial;
+  const QORShapes lost = FindLostSections(_bodies, trial->places);
+  if (lost.empty()) return trial;
+  std::shared_ptr<Trial> second = Try(iTolerance, lost, scope.Next());
+  const size_t still = second ? FindLostSections(_bodies, second->places).size() : lost.size();
+  if (still < lost.size()) trial = second;
+  trial->flaws += int(std::min(still, lost.size()));
+  return trial;
+}
+
 bool Engine::Run(const Message_ProgressRange& iProgress) {
   _faults.clear();
   Message_ProgressScope scope(iProgress, "Cutting", 2);
-  auto best = Try(_tolerance, scope.Next());
+  auto best = TryWithLost(_tolerance, scope.Next());
   if (!best || best->flaws) {
-    auto second = Try(_tolerance + _resolution, scope.Next());
+    auto second = TryWithLost(_tolerance + _resolution, scope.Next());
     if (second && (!best || second->flaws < best->flaws)) best = second;
   }
   _trial = best;

@@ -73,8 +73,11 @@ class Engine {
 
  private:
   struct Trial;
-  std::shared_ptr<Trial> Try(double iTolerance, const Message_ProgressRange& iProgress);
-  bool IntersectNear(Trial& ioTrial, double iTolerance, const Message_ProgressRange& iProgress) const;
+  /// Section curves that the intersection would lose come with it.
+  std::shared_ptr<Trial> Try(double iTolerance, const QORShapes& iSections, const Message_ProgressRange& iProgress);
+  std::shared_ptr<Trial> TryWithLost(double iTolerance, const Message_ProgressRange& iProgress);
+  bool IntersectNear(Trial& ioTrial, double iTolerance, const QORShapes& iSections,
+                     const Message_ProgressRange& iProgress) const;
   bool Meets(const TopoDS_Shape& iShape, int iBody, const std::vector<int>& iCutters) const;
 
   QORShapes _bodies;

@@ -207,6 +207,11 @@ int Engine::Trial::CountSlivers(double iWidth) const {
       if (piece.shape.ShapeType() != TopAbs_FACE || piece.shape.IsSame(piece.origin)) continue;
       slivers += WidthOf(piece.shape) < iWidth;
     }
+  // Two curves that should end in one vertex, and a crumb between them.
+  for (const Place& place : places)
+    if (place.shape.ShapeType() == TopAbs_EDGE && place.carriers.size() > 1 &&
+        !BRep_Tool::Degenerated(TopoDS::Edge(place.shape)))
+      slivers += BRep_Tool::Tolerance(TopoDS::Edge(place.shape)) > 10 * iWidth || LengthOf(place.shape) < iWidth;
   return slivers;
 }
 

@@ -22,7 +22,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Base/OcctGuard.h"
 #include "Fill/ContourFill.h"
+#include "Ground/EdgeLeaf.h"
 #include "Ground/ShapeItems.h"
 #include "Wires/ContourLoop.h"
 #include "Wires/WireTrack.h"
@@ -148,6 +150,24 @@ TopoDS_Face Joined(const QORShapes& iContour, const ContourFill& iFill) {
   return ContourLoop(iContour, ContourLoop::Own).Bound(surface, items);
 }
 
+// Whether a cap lies back on a face beside it: the border of a flat sheet is no opening, the sheet itself fills it.
+bool LiesOnSkin(const TopoDS_Face& iCap, const TopoDS_Shape& iSkin) {
+  constexpr double kFolded = 0.99995;  // an angle of 0.01
+  TopTools_IndexedDataMapOfShapeListOfShape owners;
+  TopExp::MapShapesAndAncestors(iSkin, TopAbs_EDGE, TopAbs_FACE, owners);
+  for (TopExp_Explorer edge(iCap, TopAbs_EDGE); edge.More(); edge.Next()) {
+    cutting::Leaf cap, beside;
+    if (!owners.Contains(edge.Current()) || !cutting::LeafAt(TopoDS::Edge(edge.Current()), iCap, 0.5, cap)) continue;
+    for (const TopoDS_Shape& face : owners.FindFromKey(edge.Current()))
+      for (TopExp_Explorer use(face, TopAbs_EDGE); use.More(); use.Next())
+        if (use.Current().IsSame(edge.Current()) &&
+            cutting::LeafAt(TopoDS::Edge(use.Current()), TopoDS::Face(face), 0.5, beside) &&
+            cap.inward * beside.inward > kFolded)
+          return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 SkinCaps CapOpenings(const TopoDS_Shape& iSkin, const QORShapes& iEdges, Closure iClosure, double iTolerance) {
@@ -163,17 +183,19 @@ SkinCaps CapOpenings(const TopoDS_Shape& iSkin, const QORShapes& iEdges, Closure
       ContourFill fill;
       try {
         if (loop.Closed()) fill = Fill(contour, iSkin, iTolerance);
-      } catch (const Standard_Failure&) {  // this opening stays, the others are closed
+      } catch (const Standard_Failure& failure) {  // this opening stays, the others are closed
+        QORPassOnMishap(failure);
       }
       QORShapes origins;
       for (const auto& edge : contour)
         if (wanted.Contains(edge) || iClosure == Closure::None) origins.push_back(edge);
-      if (fill.outcome.shape.IsNull() || fill.deviation > iTolerance) {
+      TopoDS_Face cap;
+      if (!fill.outcome.shape.IsNull() && fill.deviation <= iTolerance) cap = Joined(contour, fill);
+      if (cap.IsNull() || LiesOnSkin(cap, iSkin)) {
         for (const auto& edge : origins)
           if (wanted.Contains(edge)) caps.open.push_back(edge);
         continue;
       }
-      TopoDS_Face cap = Joined(contour, fill);
       make.Add(shell, cap);
       caps.outcome.history.items.push_back({kCreation, origins, {cap}});
     }
@@ -194,6 +216,7 @@ QORShapeOutcome Closed(const TopoDS_Shape& iShell, double iTolerance) {
     if (cap.outcome.shape.IsNull() || BRepAdaptor_Surface(TopoDS::Face(cap.outcome.shape)).GetType() != GeomAbs_Plane)
       return {};
     TopoDS_Face joined = Joined({loop}, cap);
+    if (LiesOnSkin(joined, iShell)) return {};
     make.Add(shell, joined);
     outcome.history.items.push_back({kCreation, EdgesOf(loop), {joined}});
   }

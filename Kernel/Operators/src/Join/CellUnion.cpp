@@ -147,6 +147,11 @@ bool Rebuilding::Lay(const EdgeUnion::Run& iRun) {
     const int group = _faces.GroupOf(side);
     const TopoDS_Face& face = _surfaces[group];
     const Handle(Geom2d_Curve) on = CurveOn(face, group, iRun, limit);
+    for (auto& [other, there] : laid.curves)  // a full turn apart on one surface object: two curves for each piece
+      if (iRun.pieces.size() > 1 && !on.IsNull() && !there.IsNull() &&
+          BRep_Tool::Surface(other) == BRep_Tool::Surface(face) &&
+          on->Value(iRun.first).Distance(there->Value(iRun.first)) > 1e-6)
+        return false;
     laid.curves.push_back({face, on});
     laid.gap = std::max(laid.gap, GapOf(GeomAdaptor_Curve(iRun.curve, iRun.first, iRun.last), face, on));
     asItWas &= on.IsNull() || !IsOnNewSurface(group);

@@ -133,6 +133,12 @@ bool FaceUnion::IsInner(int iSide) const {
 
 // ---------------------------------------------------------------- joining
 
+// Where two faces of one surface object meet a full turn apart, the edge has two curves there: its direction tells
+// which.
+TopoDS_Edge FaceUnion::EdgeOf(const Side& iSide) const {
+  return TopoDS::Edge(EdgeAt(iSide.edge).Oriented(iSide.forward ? TopAbs_FORWARD : TopAbs_REVERSED));
+}
+
 gp_Pnt2d FaceUnion::PlaceOn(int iSide, double iShare) const {
   const Side& side = _sides[iSide];
   const Face& face = _faces[side.face];
@@ -144,7 +150,7 @@ gp_Pnt2d FaceUnion::PlaceOn(int iSide, double iShare) const {
     ElSLib::Parameters(plane->Pln(), curve.Value(first * (1 - iShare) + last * iShare), u, v);
     return {u, v};
   }
-  Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(EdgeAt(side.edge), face.shape, first, last);
+  const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(EdgeOf(side), face.shape, first, last);
   return curve->Value(first * (1 - iShare) + last * iShare);
 }
 
@@ -235,7 +241,7 @@ bool FaceUnion::IsOnOneSurface(int iGroup) const {
 Handle(Geom2d_Curve) FaceUnion::CurveOf(int iSide) const {
   const Face& face = _faces[_sides[iSide].face];
   double first, last;
-  Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(EdgeAt(_sides[iSide].edge), face.shape, first, last);
+  const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(EdgeOf(_sides[iSide]), face.shape, first, last);
   return face.moved ? Handle(Geom2d_Curve)::DownCast(curve->Transformed(face.onto)) : curve;
 }
 

@@ -68,6 +68,7 @@ class FaceUnion {
   bool CanGo(int iFace, int iGroup, const gp_Trsf2d& iOnto) const;
   bool LiesOn(const Face& iFace, const Handle(Geom_Surface) & iSurface, const gp_Trsf2d& iOnto) const;
   bool AreInLine(int iSide, int iOther, bool iTurned) const;
+  TopoDS_Edge EdgeOf(const Side& iSide) const;       // as its face uses it
   gp_Pnt2d PlaceOn(int iSide, double iShare) const;  // on the surface of the face
   gp_XY TurnsBetween(int iSide, const gp_Trsf2d& iOnto, int iOther) const;
   const Handle(Geom_Surface) & CarrierOf(int iGroup) const { return _faces[_members[iGroup][0]].surface; }

@@ -49,6 +49,7 @@ Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance) {
   }
   for (size_t i = 0; i < oldFaces.size(); i++) ReadFace(oldFaces[i], distances[i], oldEdges);
   for (Edge& edge : edges) edge.smooth = IsSmooth(edge);
+  FreeBordersFromPoles();
   OpenSteps();
   _read = edges.size();
   CutWhereTurned();

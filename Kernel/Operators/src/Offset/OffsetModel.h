@@ -6,6 +6,7 @@
 //
 //   Model model(shape, distance);   OffsetModel.cpp    faces, loops and edges as plain records
 //                                   OffsetTurns.cpp    faces that turn round in parts are cut there
+//                                   OffsetPoles.cpp    balls whose poles lie on a border get others
 //   model.Settle(…);                OffsetVanish.cpp   what the move makes vanish goes, OffsetCorners.cpp the rest is
 //                                                      placed, corners that no longer meet are split
 //   model.Build();                  OffsetShape.cpp    edges and faces at their new places
@@ -134,6 +135,9 @@ class Model {
   void CutClosedEdge(int iEdge);
   int CutEdge(int iEdge, double iPlace);
   void ReadFace(const TopoDS_Face& iFace, double iDistance, const TopTools_IndexedMapOfShape& iEdges);
+
+  bool HasPoleOnBorder(int iFace) const;
+  void FreeBordersFromPoles();
 
   void CutWhereTurned();
   void CutFace(int iFace, bool iInU, double iLine);

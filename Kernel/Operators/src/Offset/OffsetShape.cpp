@@ -271,6 +271,9 @@ std::vector<gp_Pnt2d> Model::LayOn(const Face& iFace, Edge& ioEdge) {
 
 // A pole spans what its neighbours leave.
 void Model::LayPole(const Face& iFace, Edge& ioEdge, gp_Pnt2d iFrom, gp_Pnt2d iTo) {
+  const gp_XY middle = 0.5 * (iFrom.XY() + iTo.XY());
+  if (iFace.moved->Value(middle.X(), middle.Y()).Distance(iFace.moved->Value(iFrom.X(), iFrom.Y())) > QORResolution)
+    throw Standard_Failure("the border has left the pole");
   BRep_Builder make;
   make.UpdateEdge(ioEdge.made, FitFlatCurve({iFrom, iTo}, 0, 1), iFace.made, 1e-7);
   make.Range(ioEdge.made, iFace.made, 0, 1);

@@ -120,28 +120,51 @@ class ParallelMaker {
 
   // ---- the pieces and their corners
 
+  // Beyond its radius of curvature a guide's parallel runs backwards.
+  enum Way { Ahead, Back, BackInParts };
+  Way WayOf(const Piece& iPiece) const {
+    constexpr int kSteps = 12;
+    int back = 0;
+    std::optional<gp_Pnt> last;
+    for (int i = 0; i <= kSteps; i++) {
+      const double place = std::lerp(iPiece.from, iPiece.to, double(i) / kSteps);
+      const auto end = EndAt(iPiece, place);
+      if (!end) return Ahead;  // it leaves the skin, and that is told elsewhere
+      const gp_Pnt point = _walker.PointAt(*end);
+      const double step = (iPiece.to - iPiece.from) / kSteps;
+      if (last) back += gp_Vec(*last, point) * _track.GetTangent(_track.Find(place, true)) < 1e-6 * step;
+      last = point;
+    }
+    return back == kSteps ? Back : back > 0 ? BackInParts : Ahead;
+  }
+
   void FindPieces() {
     int n = _track.GetNbEdges();
     for (int e = 0; e < n; e++) {
       Piece piece{e, _track.GetEdge(e), _track.GetStart(e), EndOf(e), 0, {}, {}};
+      const Way way = WayOf(piece);
+      if (way == BackInParts) throw Standard_Failure("the guide bends too sharply for its parallel");
+      if (way == Back) continue;  // its neighbours meet before it
       if (!_pieces.empty()) Join(piece, _track.GetStart(e));
       _pieces.push_back(piece);
     }
+    if (_pieces.empty()) throw Standard_Failure("the guide bends too sharply for its parallel");
     if (!_track.IsClosed()) return;
     Piece first = _pieces.front();
     size_t count = _pieces.size();
-    Join(first, _track.GetLength());
+    Join(first, first.from > 0 ? first.from : _track.GetLength());
     if (_pieces.size() < count) throw Standard_Failure("the guide is too short for its parallel");
     _pieces.front().from = first.from;
   }
 
   // At an outer corner an arc fills the gap; at an inner one both pieces end where they cross. What is shorter than
-  // that vanishes.
+  // that vanishes. Between the pieces others may have gone.
   void Join(Piece& ioNext, double iCorner) {
     double next = iCorner >= _track.GetLength() ? 0 : iCorner;
-    gp_Vec before = DirectionAt(iCorner, true), after = DirectionAt(next, false);
+    const double last = _pieces.back().edge < 0 ? iCorner : EndOf(_pieces.back().edge);
+    gp_Vec before = DirectionAt(last, true), after = DirectionAt(next, false);
     if (before.Angle(after) < kStraight) return;
-    gp_Vec travel = _track.GetTangent(_track.Find(iCorner, true));
+    gp_Vec travel = _track.GetTangent(_track.Find(last, true));
     if (after * travel > 0) {  // the direction turns onward: a gap opens
       int vertex = 0;
       while (vertex < _track.GetNbEdges() && std::abs(_track.GetStart(vertex) - next) > 1e-9) vertex++;
@@ -149,8 +172,7 @@ class ParallelMaker {
       return;
     }
     while (!_pieces.empty()) {
-      Piece& last = _pieces.back();
-      if (Cross(last, ioNext)) return;
+      if (Cross(_pieces.back(), ioNext)) return;
       _pieces.pop_back();
     }
     throw Standard_Failure("the guide is too short for its parallel");
