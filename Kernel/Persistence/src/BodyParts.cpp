@@ -450,13 +450,14 @@ QORPersistentShell* QORPersistentBody::CreatePersistentShell(QORAutoBaseThreadCo
 }
 
 QORPersistentShell* QORPersistentBody::CreateShellOf(const QORListPtrQORFace& iFaces) {
-  const auto orientations = QORFaceOrientations(_body);
   QORPersistentShell* shell = _book->NewShell(this);
   for (QORFace* face : iFaces) {
     if (!_book->IsNamed(this, face)) continue;
+    short orientation = 1;
+    QORTopTools::GetShell(_body, face, &orientation);
     auto* name = static_cast<QORPersistentFace*>(_book->Exact(face));
     for (auto [cell, direction] : _book->CellsOf(name, this))
-      if (cell == face) shell->_faces.emplace_back(name, orientations.at(face) * direction);
+      if (cell == face) shell->_faces.emplace_back(name, orientation * direction);
   }
   return shell;
 }
