@@ -4,14 +4,16 @@
 //   Context        the run: oracle, construction context; Debug, CheckData
 //   Operation      body in, body out; AtomicOperation: its work on one shell; Tool: what differs from kind to kind
 //   Support        regions of faces; SupportConnexion: which of them meet
-//   Polyhedron     the mesh of a skin; Frontiers: lines on it where the operation begins and ends
+//   Polyhedron     the mesh of a skin; Frontiers: lines on it where the operation begins and ends; StaticPolyhedron and
+//                  VoxelGrid: meshes to search in
 //   PolyLine       a frontier as points; PolyPoint, PointPlaces, SubInterval, Extract, Segmentation
 //   Coupling       points that face each other; ExtractCouple: stretches that do; Skeleton: how these meet
 //   Zone           patches of the result: HardZone, LinearZone, ZoneCreators
-//   Track          their borders: GeoTrack, GeoTrackCreator, ExtractTrack, LinkTrack, GhostTrack
-//   CutEngine      ribbons cut at their ends; Extrapolation, SharpEdges
+//   Track          their borders: GeoTrack, GeoTrackCreator, ExtractTrack, LinkTrack
+//   CutEngine      ribbons cut at their ends; SkinExtension, SharpEdges
 //   Dressmaker     zones sewn into the body
 //
+// Utilities has questions on cells that all of them need, Levels the version levels that several of them read.
 // Sides and ends are +1 and -1 everywhere; positions count from 1. A null or a number where none may be raises an
 // internal error.
 #include "Base/CellLists.h"
