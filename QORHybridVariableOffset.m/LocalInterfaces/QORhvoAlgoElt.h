@@ -31,14 +31,11 @@ inline void QORhvoRequire(bool iHolds, const char* iFile = __builtin_FILE(), int
 /// All elements of one kind in a run, in the order in which they were made.
 class QORhvoChainMaster {
  public:
-  QORhvoChainMaster(const char* iName, bool iKeeps) : _name(iName), _keeps(iKeeps) {}
+  explicit QORhvoChainMaster(const char* iName) : _name(iName) {}
   QORhvoChainMaster(const QORhvoChainMaster&) = delete;
   ~QORhvoChainMaster() { DeleteAllElements(); }
 
   const char* GetName() const { return _name; }
-  /// Off: whoever makes an element for a question deletes it after the answer.
-  bool IsKeepingElements() const { return _keeps; }
-  void SetKeepingElements(bool iOn) { _keeps = iOn; }
   int GetLastNumber() const;  // of the newest element, 0 when there is none
   int GetCount() const { return _count; }
   QORhvoAlgoElt* GetNewest() const { return _newest; }
@@ -66,7 +63,6 @@ class QORhvoChainMaster {
   static QORhvoAlgoElt* Older(const QORhvoAlgoElt* iElement);
 
   const char* _name;
-  bool _keeps;
   int _count = 0;  // made so far; numbers are not used again
   QORhvoAlgoElt *_newest = nullptr, *_oldest = nullptr;
 };

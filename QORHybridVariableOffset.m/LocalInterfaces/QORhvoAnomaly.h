@@ -13,7 +13,6 @@ class QORhvoAnomaly : public QORhvoAlgoElt {
   bool IsFatal() const { return _isFatal; }
   const char* GetMessageKey() const { return _key; }
   const QORAnyCells& GetCells() const { return _cells; }
-  const QORAnyCells& GetSurroundings() const { return _surroundings; }
   void SetSurroundings(const QORAnyCells& iCells) { _surroundings = iCells; }
   QORBody* CreateHighlightBody() const;      // a new one, null without cells
   QORVUXDiagnosis* CreateDiagnosis() const;  // the caller's

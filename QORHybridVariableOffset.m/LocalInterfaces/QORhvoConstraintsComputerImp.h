@@ -54,7 +54,6 @@ class QORExport QORhvoConstraintsComputerImp {
   };
   std::vector<VertexConstraint> GetVertexConstraints(int iVariableShell) const;
   QORBody* GetJoinedBody() const { return _JoinedBody; }
-  QORVUXJournalList* GetAssembleJournal() const { return _AssembleJournal.get(); }
 
  private:
   template <class Element>

@@ -51,9 +51,7 @@ class QORhvoContext : public QORVUXVirtual {
   short modelerMode = 0;  // above 0 intermediate bodies get names and colours
 
  protected:
-  void AddChain(const char* iName, bool iKeeps) {
-    _chains.push_back(std::make_unique<QORhvoChainMaster>(iName, iKeeps));
-  }
+  void AddChain(const char* iName) { _chains.push_back(std::make_unique<QORhvoChainMaster>(iName)); }
 
  private:
   QORTopOperator* _operator;

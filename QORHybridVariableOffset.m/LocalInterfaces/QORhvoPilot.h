@@ -12,11 +12,10 @@ class QORhvoPilot {
   short DevR15Healing = 0, CheckInputBodies3DBox = 0, WeaklySharpEdgeError = 0, NewConstraintComputer = 0;
   short DevR18TrimExtrapol = 0, BetterConstraintWiresCreationLevel = 0, CheckInputOverlap = 0;
   short SharpMediumCurveDetection = 0, RobustSplit = 0, StabilzeImpliceVertexValue = 0, BetterDistrictAndSector = 0;
-  short BiOffsetFaceJournal = 0, RabbitEarsRemoval = 0, TolerantExtrapol = 0, ITPSnapping = 0;
-  short WarningInternalLoop = 0, WireTrimOri = 0, NanoScale = 0, TopoHealing = 0;
+  short TolerantExtrapol = 0, ITPSnapping = 0;
+  short WarningInternalLoop = 0, NanoScale = 0, TopoHealing = 0;
   short RobustSplitDiagnosis = 0;  // 0 to 7
   short NulOffsetSplitter = 0;     // 0 to 2
-  short FinalWireExtrapol = 0;
   short ConstraintPrioritize = 0;  // 0 to 2
   short AutoSplitRulesLevel = 0, RedundantVertices = 0;
   short ThickSurfaceLevel = 0;  // 0 to 2

@@ -9,7 +9,7 @@ class QORVUXJournalList;
 class QORhvoSplitContext : public QORhvoContext {
  public:
   QORhvoSplitContext(QORBody* iBodyToSplit, QORTopOperator* iOperator) : QORhvoContext(iBodyToSplit, iOperator) {
-    AddChain("Anomaly", true);
+    AddChain("Anomaly");
   }
   QORhvoChainMaster* GetAnomalyChainMaster() override { return GetChainMaster(0); }
 };

@@ -83,7 +83,6 @@ class QORhvoSubBodyOffset : public QORhvoAlgoElt {
   void AddLine(const Wire& iWire, const QORMathLine& iLine, double iValue);
   void CheckMediumCurveAndWire(const Wire& iCurve, Wire& ioWire, QORListPtrQORVUXDiagnosis& ioDiagnoses);
   QORhvoSubBodyOffset* AddChild(QORBody* iBody);
-  void CreateConnectedChildren(const QORListPtrQORFace& iFirst);
   void SplitIntoResults(QORBody* iJoinBoundary, QORBody* iConstantBoundary);
   void RunConstantOffset();
   bool RunVariableOffset();

@@ -85,7 +85,7 @@ QORhvoConstraintsComputerContext::QORhvoConstraintsComputerContext(QORBody* iBas
     : QORhvoContext(iBaseSurface, iOperator) {
   for (const char* chain : {"LkVertex", "LkEdge", "LkSubSet", "BrVertex", "BrEdge", "BrWire", "ItWireB", "ItShell",
                             "ItShellB", "Anomaly", "ItVrtxB", "FnlWire"})
-    AddChain(chain, true);
+    AddChain(chain);
 }
 
 QORhvoLinkCell* QORhvoConstraintsComputerContext::GetLinkCell(const QORCell* iCell) const {

@@ -102,9 +102,9 @@ QORhvoTimer::~QORhvoTimer() {
 
 QORhvoHybridVariableOffsetContext::QORhvoHybridVariableOffsetContext(QORBody* iBaseSurface, QORTopOperator* iOperator)
     : QORhvoContext(iBaseSurface, iOperator), g0HermetizationTarget(GetResolution()), _inputBody(iBaseSurface) {
-  AddChain("SubBody", true), AddChain("InputW", true), AddChain("InputV", true), AddChain("Connect", true);
-  AddChain("SthZone", true), AddChain("CCInter", false), AddChain("Anomaly", false), AddChain("SthZSpltr", true);
-  AddChain("HvoBox", true);
+  AddChain("SubBody"), AddChain("InputW"), AddChain("InputV"), AddChain("Connect");
+  AddChain("SthZone"), AddChain("CCInter"), AddChain("Anomaly"), AddChain("SthZSpltr");
+  AddChain("HvoBox");
   ReadEnvironment();
 }
 

@@ -32,18 +32,12 @@ inline constexpr short QORVUXVersionLevel_HybridVarOffset_RobustSplit = 5015;
 inline constexpr short QORVUXVersionLevel_HybridVarOffset_StabilzeImpliceVertexValue = 5016;
 /// Constant areas of one zone are offset together.
 inline constexpr short QORVUXVersionLevel_Thick_BetterDistrictAndSector = 5017;
-/// The journal tells of edges between tangent areas with different constants.
-inline constexpr short QORVUXVersionLevel_HybridVarOffset_BiOffsetFaceJournal = 6011;
-/// Cuts are cleaned of what bounds nothing.
-inline constexpr short QORVUXVersionLevel_HybridVarOffset_RabbitEarsRemoval = 6012;
 /// Areas may be prolonged by approximated strips, and be divided by themselves.
 inline constexpr short QORVUXVersionLevel_HybridVarOffset_TolerantExtrapol = 6013;
 /// A point with a value near an end of a wire gives it its value.
 inline constexpr short QORVUXVersionLevel_HybridVarOffset_ITPSnapping = 7009;
 /// Holes in variable areas are warned of.
 inline constexpr short QORVUXVersionLevel_HybridVarOffset_WarningInternalLoop = 7011;
-/// The side of a cut is told along the direction of its wire.
-inline constexpr short QORVUXVersionLevel_HVOSplit_WireTrimOri = 8003;
 /// Margins grow with the model.
 inline constexpr short QORVUXVersionLevel_TrimByThick_RobustnessLevel11 = 8004;
 /// Gaps in variable results of composite parts are closed.
@@ -52,8 +46,6 @@ inline constexpr short QORVUXVersionLevel_Regul_WeaklySharpEdgesLevel2 = 8005;
 inline constexpr short QORVUXVersionLevel_HybridVarOffset_RobustSplitDiagnosis = 9002;
 /// Areas with the value 0 are cut like others.
 inline constexpr short QORVUXVersionLevel_Thick_TolerantPcPcExtTol = 9003;
-/// Only the edge itself tells where a wire has gone.
-inline constexpr short QORVUXVersionLevel_Thick_CodeSymmetrisationLevel6 = 9004;
 /// Wires laid down by the caller win over borders.
 inline constexpr short QORVUXVersionLevel_HybridVarOffset_ConstraintPrioritize = 9005;
 /// Areas are divided on both sides of a plane at once, along short cuts.
@@ -127,21 +119,16 @@ const Switch switches[] = {
     {&QORhvoPilot::RobustSplit, LEVEL(HybridVarOffset_RobustSplit), 1},
     {&QORhvoPilot::StabilzeImpliceVertexValue, LEVEL(HybridVarOffset_StabilzeImpliceVertexValue), 1},
     {&QORhvoPilot::BetterDistrictAndSector, LEVEL(Thick_BetterDistrictAndSector), 1},
-    {&QORhvoPilot::BiOffsetFaceJournal, LEVEL(HybridVarOffset_BiOffsetFaceJournal), 1},
-    {&QORhvoPilot::RabbitEarsRemoval, LEVEL(HybridVarOffset_RabbitEarsRemoval), 1},
     {&QORhvoPilot::TolerantExtrapol, LEVEL(HybridVarOffset_TolerantExtrapol), 1},
     {&QORhvoPilot::ITPSnapping, LEVEL(HybridVarOffset_ITPSnapping), 1, Switch::ByVariable, VARIABLE(ITPSnapping)},
     {&QORhvoPilot::WarningInternalLoop, LEVEL(HybridVarOffset_WarningInternalLoop), 1, Switch::ByVariable,
      VARIABLE(WarningInternalLoop)},
-    {&QORhvoPilot::WireTrimOri, LEVEL(HVOSplit_WireTrimOri), 1, Switch::ByVariable, "QORHVOSplit_WireTrimOri"},
     {&QORhvoPilot::NanoScale, LEVEL(TrimByThick_RobustnessLevel11), 1, Switch::ByVariable, VARIABLE(NanoScale)},
     {&QORhvoPilot::TopoHealing, LEVEL(Regul_WeaklySharpEdgesLevel2), 1, Switch::ByVariable, VARIABLE(TopoHealing)},
     {&QORhvoPilot::RobustSplitDiagnosis, LEVEL(HybridVarOffset_RobustSplitDiagnosis), 1, Switch::ByVariable,
      VARIABLE(RobustSplitDiagnosis)},
     {&QORhvoPilot::NulOffsetSplitter, LEVEL(Thick_TolerantPcPcExtTol), 1, Switch::ByVariable,
      VARIABLE(NulOffsetSplitter)},
-    {&QORhvoPilot::FinalWireExtrapol, LEVEL(Thick_CodeSymmetrisationLevel6), 1, Switch::ByVariable,
-     VARIABLE(FinalWireExtrapol)},
     {&QORhvoPilot::ConstraintPrioritize, LEVEL(HybridVarOffset_ConstraintPrioritize), 1, Switch::ByVariable,
      VARIABLE(ConstraintPrioritize)},
     {&QORhvoPilot::AutoSplitRulesLevel, LEVEL(HybridVarOffset_AutoSplitRulesLevel), 1, Switch::ByVariable,
