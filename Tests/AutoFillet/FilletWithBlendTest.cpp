@@ -12,6 +12,7 @@
 #include "Harness/Queries.h"
 #include "Harness/Record.h"
 #include "Operators/Assemble.h"
+#include "Operators/Domains.h"
 #include "QORAutoFilletMessages.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -112,6 +113,30 @@ TEST(FilletWithBlend, LeavesBothSheetsAtTheSetback) {
       for (QORGeometry* origin : origins) EXPECT_TRUE(dynamic_cast<QORFace*>(origin));
     }
   }
+}
+
+TEST(FilletWithBlend, FollowsAChainOfLineArcAndLine) {
+  // The front of a bent sheet and the outside of its bend, 30 + 5 π / 2 + 20 long and 20 wide, lose 0.5 on both sides
+  // of their common border. Between them lies a quarter of a tube: π / 4 · 50 on the lines, π² / 4 · 4.5 · 0.5 + π / 4
+  // · 0.5 on the arc.
+  QORGeoFactory factory;
+  QORBody* const sheet = Shapes::BentSheet(&factory);
+  const double half = 5 * std::sqrt(0.5), length = 50 + 2.5 * M_PI;
+  QORListPtrQORCell faces;
+  for (const QORMathPoint& place : {QORMathPoint(15, 0, 1), QORMathPoint(15, 10, 0),
+                                    QORMathPoint(30 + half, 10, 5 - half), QORMathPoint(35, 10, 15)})
+    faces.Append(Shapes::FaceAt(sheet, place));
+  const std::unique_ptr<QORExtractCellsOpe> extract(QORCreateExtractCellsOpe(&factory, QORTopData(), sheet, faces));
+  extract->Run();
+  QORBody* const corner = extract->GetResult();
+  const std::unique_ptr<QORFilletWithBlend> fillet(QORCreateFilletWithBlend(
+      &factory, QORTopData(), corner, EdgesAt(corner, {{15, 0, 0}, {30 + half, 0, 5 - half}, {35, 0, 15}}), 0.5));
+  fillet->Run();
+  ASSERT_TRUE(fillet->GetResult());
+  EXPECT_TRUE(Measures::IsValid(fillet->GetResult()));
+  const double front = 2 * 50 + M_PI / 4 * (25 - 9), lost = 0.5 * 50 + M_PI / 4 * (25 - 4.5 * 4.5);
+  const double tube = M_PI / 4 * 50 + M_PI * M_PI / 4 * 4.5 * 0.5 + M_PI / 4 * 0.5;
+  EXPECT_NEAR(Measures::Area(fillet->GetResult()), front - lost + length * 19.5 + tube, 0.01);
 }
 
 TEST(FilletWithBlend, NamesWhatItCannotRound) {

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "Operators/Domains.h"
+#include "Operators/Split.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Parts.h"
@@ -163,6 +164,43 @@ TEST(Offset, VanishedFacesFailUnlessTheyMayBeDropped) {
   EXPECT_FALSE(outcome.body);
   ASSERT_EQ(outcome.tricky.Size(), 2);  // the hole, which is two half cylinders
   for (QORFace* face : outcome.tricky) EXPECT_NEAR(Measures::Area(face), pi * 10, 1e-6);
+}
+
+TEST(Offset, HalvesOfABallMoveAlikeHoweverTheyWereCut) {
+  // A hollow ball, 20 and 12, cut through its middle: two of the cuts pass through the poles of its surfaces.
+  QORGeoFactory factory;
+  auto below = [](double radius, double height) {  // volume of a ball up to a height above its middle
+    return pi * (2 * std::pow(radius, 3) / 3 + radius * radius * height - std::pow(height, 3) / 3);
+  };
+  for (const int axis : {0, 1, 2})
+    for (const double distance : {1., -1.}) {
+      SCOPED_TRACE("axis " + std::to_string(axis) + " by " + std::to_string(distance));
+      QORMathVector sides[2];
+      sides[0].SetCoord(axis == 2 ? 100 : 0, axis == 0 ? 100 : 0, axis == 1 ? 100 : 0);
+      sides[1].SetCoord(axis == 1 ? 100 : 0, axis == 2 ? 100 : 0, axis == 0 ? 100 : 0);
+      const QORMathPoint corner(axis == 0 ? 0 : -50, axis == 1 ? 0 : -50, axis == 2 ? 0 : -50);
+      std::unique_ptr<QORTopOperator> cut(QORCreateSplitBySkin(&factory, QORTopData(),
+                                                               Shapes::HollowBall(&factory, 20, 12),
+                                                               Shapes::Sheet(&factory, corner, sides[0], sides[1])));
+      cut->Run();
+      QORThickPlus offset(QORTopData(), cut->GetResult(), distance);
+      const Outcome outcome = Ran(offset);
+      ASSERT_TRUE(outcome.body);
+      EXPECT_TRUE(Measures::IsValid(outcome.body));
+      EXPECT_NEAR(Measures::Volume(outcome.body), below(20 - distance, -distance) - below(12 + distance, -distance),
+                  0.01);
+    }
+}
+
+TEST(Offset, ByMoreThanASolidHoldsNothingIsLeft) {
+  QORGeoFactory factory;
+  for (const double distance : {2., 9.}) {  // it is 3 thick
+    QORThickPlus offset(QORTopData(), Shapes::Box(&factory, 10, 6, 3), distance);
+    std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { offset.Run(); }));
+    ASSERT_TRUE(error);
+    EXPECT_FALSE(offset.GetResult());
+    EXPECT_STREQ(error->GetShortMessage(), "Nothing of the shape is left at this distance");
+  }
 }
 
 TEST(Offset, FacesHaveDistancesOfTheirOwn) {

@@ -93,6 +93,15 @@ TEST(Parallel, ShortEdgesVanish) {
   EXPECT_NEAR(Measures::Length(parallel), (18 - 5) + (30 - 13), 1e-4);
 }
 
+TEST(Parallel, InsideACircleThereIsNoneBeyondItsMiddle) {
+  Maker maker;
+  QORBody* plate = Shapes::Sheet(&maker.factory, {-20, -20, 0}, {40, 0, 0}, {0, 40, 0});
+  QORBody* circle = Shapes::Circle(&maker.factory, 10);
+  EXPECT_NEAR(Measures::Length(maker.Run(plate, circle, 1, 4)), 12 * M_PI, 1e-4);
+  std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { maker.Run(plate, circle, 1, 12); }));
+  EXPECT_TRUE(error) << "it would run backwards, on a circle of 2";
+}
+
 TEST(AutoParallel, GeodesicsRunOverEdgesUntilTheBorder) {
   // From a line on the bottom of an open box, 2 before a wall 10 high: 1 further on the bottom, 3 further 2 up the
   // wall, and 20 further beyond its upper border.

@@ -104,6 +104,15 @@ TEST(Simplify, FacesWithinTheResolutionAreOne) {
   }
 }
 
+TEST(Simplify, PiecesWithParametersATurnApartBecomeOne) {
+  OneRun run;
+  QORBody* strip = Shapes::BentStripATurnApart(&run.factory);
+  ASSERT_EQ(CountsOf(strip)[0], 2);
+  QORBody* simple = Simple(run, strip);
+  EXPECT_EQ(CountsOf(simple), (Counts{1, 4, 4}));
+  EXPECT_NEAR(Measures::Area(simple), 2 * 1.6 * 3, 1e-6);
+}
+
 TEST(Simplify, OnlyWhatIsAskedFor) {
   OneRun run;
   QORBody* bar = Shapes::SplitBar(&run.factory);  // its four long faces are halves, with an edge between them

@@ -298,6 +298,27 @@ TEST(Trim, AShellThatStopsShortGrowsToTheOther) {
   EXPECT_TRUE(JournalIsComplete({floor, wall}, corner, &run.journal));
 }
 
+TEST(Trim, WhatAShellGrewBeyondTheCutGoesAgain) {
+  // A wall at half the height of an open box covers half of it, and reaches 5 over its sides. It must grow to cut the
+  // box, but its part outside stays 200 - 5 x 10.
+  OneRun run;
+  QORBody *box = Shapes::OpenBox(&run.factory),
+          *wall = Shapes::Sheet(&run.factory, {-5, -5, 5}, {10, 0, 0}, {0, 20, 0});
+  const double above = 200, below = 300, outside = 150, inside = 100;
+  double areas[4];
+  for (int mode : {1, 2, 3, 4}) {
+    QORVUXJournalList journal;
+    QORBody* trimmed = run.Result(QORCreateTopTrimShell(&run.factory, QORTopData(nullptr, &journal), box, wall, mode,
+                                                        QORHybTangentExtrapolation));
+    ASSERT_TRUE(trimmed);
+    EXPECT_TRUE(JournalIsComplete({box, wall}, trimmed, &journal)) << mode;
+    areas[mode - 1] = Measures::Area(trimmed);
+  }
+  std::sort(areas, areas + 4);
+  const double expected[] = {above + inside, above + outside, below + inside, below + outside};
+  for (int i : {0, 1, 2, 3}) EXPECT_NEAR(areas[i], expected[i], 1e-6);
+}
+
 TEST(Trim, ManyBodiesByEachOther) {
   // Floor 10 x 10 and a wall over x = 8 that reaches 1 below it: overshoots of 2 x 10 and 1 x 10 go.
   OneRun run;

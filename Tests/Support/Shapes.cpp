@@ -21,6 +21,7 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GC_MakeArcOfCircle.hxx>
+#include <Geom2d_Curve.hxx>
 #include <GeomAPI_PointsToBSplineSurface.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_BezierCurve.hxx>
@@ -364,8 +365,14 @@ QORBody* ClosedSpline(QORGeoFactory* iFactory) {
 QORBody* BentStripATurnApart(QORGeoFactory* iFactory) {
   const Handle(Geom_Surface) surface = new Geom_CylindricalSurface(gp_Ax3(), 2);
   const TopoDS_Face one = BRepBuilderAPI_MakeFace(surface, M_PI - 0.8, M_PI, 0, 3, 1e-7).Face();
-  const TopoDS_Face other = BRepBuilderAPI_MakeFace(surface, 3 * M_PI, 3 * M_PI + 0.8, 0, 3, 1e-7).Face();
+  const TopoDS_Face other = BRepBuilderAPI_MakeFace(surface, M_PI, M_PI + 0.8, 0, 3, 1e-7).Face();
   double first, last;
+  for (TopExp_Explorer edge(other, TopAbs_EDGE); edge.More(); edge.Next()) {
+    const auto curve = Handle(Geom2d_Curve)::DownCast(
+        BRep_Tool::CurveOnSurface(TopoDS::Edge(edge.Current()), other, first, last)->Copy());
+    curve->Translate(gp_Vec2d(2 * M_PI, 0));
+    BRep_Builder().UpdateEdge(TopoDS::Edge(edge.Current()), curve, other, 1e-7);
+  }
   auto edgeAt = [&](const TopoDS_Face& face, double u) {
     for (TopExp_Explorer edge(face, TopAbs_EDGE);; edge.Next())
       if (const TopoDS_Edge& found = TopoDS::Edge(edge.Current());

@@ -4,7 +4,8 @@
 static const QORMessageTable messages(
     "QORTopologicalOperators",
     {
-        {"TopOpInSplitNotThrough_ERR_6605", "The cutting element does not cut through."},
+        {"TopOpInSplitNotThrough_ERR_6605",
+         "The cutting shape ends inside the other one here: it has to reach from border to border."},
         {"TopObInBoolIncompleteCut_ERR_4503", "The skin ends inside the solid here: prolong it."},
         {"TopObInBoolImpossibleSplit_ERR_4501", "The skin touches the solid here without dividing it."},
         {"TopObInBoolDiscoFaces_ERR_4530", "The parts beside this cut do not close."},

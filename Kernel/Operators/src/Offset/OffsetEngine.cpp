@@ -28,7 +28,7 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms) {
   if (iTerms.work > 0 && CanFold(iPart))
     roads.insert(best.faults[0].cells.size() > kFew ? roads.begin() : roads.end(), FoldAndArrange);
   for (QORShapeOutcome& outcome : ArrangeInWorkers(iPart, roads, iTerms.work, iTerms.poll)) {
-    if (!outcome.shape.IsNull()) return outcome;
+    if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
     const size_t known = best.faults[0].cells.size(), named = outcome.faults[0].cells.size();
     if (!known || (named && named < known)) best = outcome;
   }

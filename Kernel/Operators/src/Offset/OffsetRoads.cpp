@@ -10,6 +10,7 @@
 #include "Ground/ShapeGroups.h"
 #include "Offset/OffsetCheck.h"
 #include "Offset/OffsetJournal.h"
+#include "Topology/ShapeMass.h"
 
 namespace offsets {
 
@@ -98,6 +99,18 @@ Fault ArrangeUntilFar(const Model& iModel, const Source& iSource, double iLoose,
   }
 }
 
+// Whether all faces of a solid move into it by more than it can hold: their layers would fill it.
+bool HoldsLess(const Part& iPart) {
+  if (iPart.kind != Part::Solid) return false;
+  double layers = 0;
+  for (const TopoDS_Shape& face : cutting::CellsOf(iPart.shape, TopAbs_FACE)) {
+    const double way = iPart.first(TopoDS::Face(face));
+    if (way >= 0) return false;
+    layers -= way * QORAreaProperties(face).Mass();
+  }
+  return layers > QORVolumeProperties(iPart.shape).Mass();
+}
+
 QORShapeOutcome Failure(const Model& iModel, const Fault& iFault) {
   QORShapeFault fault{{}, iFault.reason};
   for (int face : iFault.faces)
@@ -141,11 +154,13 @@ QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRang
       if (model.GetMostDistance() > 0 || plan.thick) fault = Check(built, model, source, loose, iProgress);
     } else {
       fault = ArrangeUntilFar(model, source, loose, iProgress, ioWork, built);
+      if (built.shape.IsNull() && HoldsLess(iPart))
+        return {{}, {}, {{cutting::CellsOf(iPart.shape, TopAbs_FACE), kNothingLeft}}};
     }
     if (!fault.reason.empty()) return Failure(model, fault);
     if (plan.movedSide) KeepSide(model, plan.movedSide < 0, built);
     if (built.shape.IsNull() || !TopExp_Explorer(built.shape, TopAbs_FACE).More())
-      return {{}, {}, {{cutting::CellsOf(iPart.shape, TopAbs_FACE), "Nothing of the shape is left at this distance"}}};
+      return {{}, {}, {{cutting::CellsOf(iPart.shape, TopAbs_FACE), kNothingLeft}}};
     QORShapeHistory history;
     history.kind = QORShapeHistory::Moves;
     history.reach = 4 * model.GetMostDistance();

@@ -22,6 +22,9 @@ struct Part {
   double deviation;  // gap that edges of the result may have, when more than the usual
 };
 
+/// What a solid answers that holds less than the distance.
+constexpr char kNothingLeft[] = "Nothing of the shape is left at this distance";
+
 /// The ways to a result. All their results are checked; a failure names faces.
 enum Road {
   MoveOnly,        // the moved topology as it is: each face keeps its neighbours
