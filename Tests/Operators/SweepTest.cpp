@@ -201,6 +201,24 @@ TEST(Sweep, ABandStandsOnItsGuide) {
   }
 }
 
+TEST(Sweep, ObliqueBandsKeepTheirAngleAtCorners) {
+  // Round a square of 20, 60 degrees below the plate and inwards: four trapezes, 2 high, their short side 20 - 2 · 1.
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::Rectangle(&factory, 30, 30);
+  QORListPtrQORBody guides;
+  guides.Append(Shapes::Polyline(&factory, {{5, 5, 0}, {25, 5, 0}, {25, 25, 0}, {5, 25, 0}, {5, 5, 0}}));
+  std::unique_ptr<QORFrFTopologicalSegmentSweep> sweep(
+      QORCreateFrFTopologicalSegmentSweep(&factory, QORTopData(), guides));
+  sweep->SetReference(plate);
+  sweep->SetAngleLaw(factory.CreateConstantLaw(-60));
+  sweep->SetLengthLaw(factory.CreateConstantLaw(2));
+  sweep->Run();
+  QORBody* band = sweep->GetResult();
+  ASSERT_TRUE(band);
+  EXPECT_NEAR(Measures::Area(band), 4 * 2 * 19, 1e-6);
+  EXPECT_NEAR(Measures::Distance(band, {6, 6, -std::sqrt(3.)}), 0, 1e-6) << "the lower corner";
+}
+
 TEST(Sweep, AGuideMayTouchItself) {
   // Once round two squares with sides of 5 that share a corner: the band stands 1 high on all 8 sides.
   QORGeoFactory factory;

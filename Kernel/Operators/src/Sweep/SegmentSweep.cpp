@@ -38,11 +38,18 @@ gp_Vec SegmentSweep::CornerAt(int iRank, bool iForward) const {
   bool closes = iRank == 0 || iRank == n;
   double share = length / whole, size = iForward ? _laws.forward(share) : -_laws.back(share);
   if (closes && !_track.IsClosed()) return DirectionAt(_track.Find(length, iRank == n), share) * size;
-  gp_Vec before = DirectionAt(_track.Find(closes ? whole : length, true), share);
-  gp_Vec after = DirectionAt(_track.Find(closes ? 0 : length), share);
+  const Track::Place end = _track.Find(closes ? whole : length, true), start = _track.Find(closes ? 0 : length);
+  gp_Vec before = DirectionAt(end, share), after = DirectionAt(start, share);
   double turn = before * after;
   if (turn < -.99) throw Standard_Failure("the guide turns back on itself");
-  return (before + after) * (size / (1 + turn));
+  const gp_Vec mean = (before + after) * (size / (1 + turn));
+  // At a corner the bands of straight edges are planes: the segment lies in both, so that each keeps its angle. Where
+  // they are one plane, or nearly so, the mean does.
+  const gp_Vec travel = _track.GetTangent(end), other = _track.GetTangent(start) ^ after;
+  const double steepness = other * travel;
+  if (std::abs(steepness) < 1e-3) return mean;
+  const gp_Vec common = before * size - travel * (size * (other * before) / steepness);
+  return common.Magnitude() < 10 * std::abs(size) ? common : mean;
 }
 
 // From corner to corner the difference to the edge's own segments fades evenly: outer borders of straight guides stay
