@@ -1,0 +1,61 @@
+// Inputs that cannot be used are told before anything is offset.
+#include "Skins.h"
+
+namespace {
+
+class InputErrors : public testing::Test {
+ protected:
+  QORBody* Strip(double iFrom, double iTo) {
+    return Shapes::Sheet(&factory, {iFrom, 0, 0}, {iTo - iFrom, 0, 0}, {0, 60, 0});
+  }
+  QORGeoFactory factory;
+};
+
+}  // namespace
+
+TEST_F(InputErrors, NoBaseSurface) {
+  const auto error = QORTry([&] { QORCreateTopHybridVariableOffset(QORTopData(), nullptr); });
+  ASSERT_TRUE(error);
+  EXPECT_EQ(error->GetKey(), std::string(QORhvoNullInput));
+}
+
+TEST_F(InputErrors, NoArea) {
+  Skin skin({Strip(0, 100)});
+  EXPECT_EQ(skin.ErrorOf(), std::string(QORhvoNoSurface));
+}
+
+TEST_F(InputErrors, AnAreaTwice) {
+  Skin skin({Strip(0, 100)});
+  skin.Add(skin.base, 2);
+  EXPECT_TRUE(QORTry([&] { skin.Add(skin.base, 3); }));
+  EXPECT_NEAR(Measures::Distance(skin.Run(), {50, 30, 2}), 0, 1e-6);  // the first one stays
+}
+
+TEST_F(InputErrors, AreasOnEachOther) {
+  Skin skin({Strip(0, 100)});
+  skin.Add(Strip(0, 60), 2);
+  skin.Add(Strip(40, 100), 2);
+  EXPECT_EQ(skin.ErrorOf(), std::string(QORhvoOverlap));
+}
+
+TEST_F(InputErrors, AreasElsewhere) {
+  Skin skin({Strip(0, 100)});
+  skin.Add(Strip(0, 50), 2);
+  skin.Add(Strip(150, 200), 2);
+  EXPECT_EQ(skin.ErrorOf(), std::string(QORhvoNotOnBaseSurface));
+}
+
+TEST_F(InputErrors, ToleranceBelowTheResolution) {
+  Skin skin({Strip(0, 100)});
+  EXPECT_TRUE(QORTry([&] { skin.offset->SetLayDownTolerance(factory.GetResolution() / 2); }));
+  EXPECT_FALSE(QORTry([&] { skin.offset->SetLayDownTolerance(factory.GetResolution()); }));
+}
+
+TEST_F(InputErrors, ThickSurfaceOnBothSides) {
+  Skin skin({Strip(0, 30), Strip(30, 70), Strip(70, 100)});
+  skin.Add(skin.Part({{10, 30, 0}}), 2);
+  skin.AddVariable(skin.Part({{50, 30, 0}}));
+  skin.Add(skin.Part({{90, 30, 0}}), -1);
+  skin.offset->SetThickSurfaceMode(1);
+  EXPECT_EQ(skin.ErrorOf(), std::string(QORhvoThickOnBothSides));
+}
