@@ -136,7 +136,7 @@ void QORModelReader::ReadShapes(const std::string& iBytes) {
   if (all.IsNull()) Refuse("its shapes cannot be read");
   const std::string& bytes = ContentOf(_file, "AXES");
   std::vector<double> axes(bytes.size() / sizeof(double));
-  std::memcpy(axes.data(), bytes.data(), axes.size() * sizeof(double));
+  if (!axes.empty()) std::memcpy(axes.data(), bytes.data(), axes.size() * sizeof(double));
   if (!QORModelAxes::Set(all, axes)) Refuse("its axes are not those of its shapes");
   for (TopoDS_Iterator shape(all, false, false); shape.More(); shape.Next())
     _shapes.push_back(shape.Value().Oriented(TopAbs_FORWARD));

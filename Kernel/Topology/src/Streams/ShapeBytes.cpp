@@ -295,8 +295,9 @@ class ShapeBytes {
   // ---- shapes
 
   void ReadShape(int iShapes) {
-    const auto type = TopAbs_ShapeEnum(Byte());
-    if (type > TopAbs_VERTEX) throw Damage();
+    const int kind = Byte();
+    if (kind > TopAbs_VERTEX) throw Damage();
+    const auto type = TopAbs_ShapeEnum(kind);
     if (type == TopAbs_VERTEX) ReadVertex();
     if (type == TopAbs_EDGE) ReadEdge();
     if (type == TopAbs_FACE) ReadFace();
