@@ -39,8 +39,8 @@ class QORhvoContext : public QORVUXVirtual {
   void CheckValid() const;
 
   // Bodies on the way.
-  void RemoveObject(QORGeometry* iObject);  // with what only it uses; null is allowed
-  void AddBodyToClean(QORBody* iBody);      // goes at the end of the run
+  void RemoveObject(QORGeometry* iObject);    // with what only it uses; null is allowed
+  void AddBodyToClean(QORBody* iBody) const;  // goes at the end of the run
 
   /// Hands the warnings of an operator inside this one to its caller.
   void TransferWarnings(QORTopOperator* iInternal);
@@ -60,7 +60,7 @@ class QORhvoContext : public QORVUXVirtual {
   double _resolution;
   int _elements = 0;
   std::vector<std::unique_ptr<QORhvoChainMaster>> _chains;
-  QORListPtrQORBody _toClean;
+  mutable QORListPtrQORBody _toClean;
 };
 
 /// Writes how long a step took, when a debug switch asks for steps of this level.

@@ -18,6 +18,7 @@ QORListPtrQOREdge FreeEdgesOfInput(const Context& iContext, QORVUXJournalList* i
   QORBody* joined = nullptr;
   const auto error = QORTry(
       [&] { joined = QORhvoUtilOperator::RunAssemble(iContext, skins, 100 * iContext.GetResolution(), ioJoin); });
+  iContext.AddBodyToClean(joined);
   QORBody* const boundary = joined ? QORhvoUtilOperator::CreateBoundaryBody(iContext, joined) : nullptr;
   if (!boundary) return free;
   QORListPtrQORCell edges;

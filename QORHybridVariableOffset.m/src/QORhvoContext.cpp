@@ -54,7 +54,7 @@ void QORhvoContext::CheckValid() const {
 void QORhvoContext::RemoveObject(QORGeometry* iObject) {
   if (iObject && iObject->GetFactory() && !iObject->IsLocked()) _factory->Remove(iObject, 1);
 }
-void QORhvoContext::AddBodyToClean(QORBody* iBody) {
+void QORhvoContext::AddBodyToClean(QORBody* iBody) const {
   if (iBody) _toClean.AppendUnique(iBody);
 }
 

@@ -67,6 +67,7 @@ void CheckOverlapByBodyChecker(const Context& iContext) {
   QORListPtrQORCell faces;
   for (const QORhvoSubBodyOffset* area : iContext.GetSubBodies()) area->_BodyToOffset->GetCells(2, faces);
   QORBody* const all = QORhvoUtil::CreateBody(iContext, faces);
+  iContext.AddBodyToClean(all);
   const std::unique_ptr<QORShellIntersectionChecker> checker(
       QORCreateShellIntersectionChecker(iContext.GetFactory(), iContext.GetData(), all));
   if (const auto error = QORTry([&] { checker->Run(); })) return;

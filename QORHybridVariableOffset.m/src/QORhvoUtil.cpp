@@ -91,6 +91,7 @@ void QORhvoUtil::GetEdgesUnderWire(const QORhvoContext& iContext, QORBody* iWire
   QORhvoLaidDown laid{nullptr, QORLayDownNothing};
   const auto error = QORTry([&] { laid = LayDown(iContext, iWire, iShell, 100 * iContext.GetResolution()); });
   if (!laid.body) return;
+  if (laid.body != iWire) iContext.AddBodyToClean(laid.body);
   auto collect = [&](int dimension, QORListPtrQOREdge& ioEdges) {
     QORListPtrQORCell cells;
     laid.body->GetCells(dimension, cells);

@@ -125,7 +125,10 @@ QORBody* QORhvoUtilOperator::RunAssemble(const QORhvoContext& iContext, const QO
 }
 
 QORBody* QORhvoUtilOperator::CreateBoundaryBody(const QORhvoContext& iContext, QORBody* iBody) {
-  return QORhvoUtil::RunOnce(QORCreateTopBoundary(iContext.GetFactory(), iContext.GetData(), QORhvoNeeded(iBody)));
+  QORBody* const boundary =
+      QORhvoUtil::RunOnce(QORCreateTopBoundary(iContext.GetFactory(), iContext.GetData(), QORhvoNeeded(iBody)));
+  iContext.AddBodyToClean(boundary);
+  return boundary;
 }
 
 int QORhvoUtilOperator::GetNbBoundaryDomains(const QORhvoContext& iContext, QORBody* iBody) {

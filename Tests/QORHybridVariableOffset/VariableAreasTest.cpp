@@ -143,3 +143,20 @@ TEST_F(VariableAreas, WithHolesMayBeDivided) {
       EXPECT_NEAR(Measures::Distance(result, point), 0, 0.02) << split;
   }
 }
+
+TEST_F(VariableAreas, LeaveNothingButTheResult) {
+  for (int areMovedAtOnce : {1, 0}) {
+    Skin skin({Strip(0, 30), Strip(30, 70), Strip(70, 100)});
+    DivideInThree(skin);
+    skin.offset->SetMultiConstantMode(short(areMovedAtOnce));
+    auto countBodies = [&] {
+      int count = 0;
+      for (QORGeometry* body = nullptr; (body = factory.Next(body, skin.base->GetType()));) count++;
+      return count;
+    };
+    const int before = countBodies();
+    EXPECT_TRUE(skin.Run());
+    skin.offset.reset();
+    EXPECT_EQ(countBodies(), before + 1);
+  }
+}
