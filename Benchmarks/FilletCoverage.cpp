@@ -131,6 +131,7 @@ Tally Round(const std::string& path, const std::string& folder, Reasons& ioReaso
       QORCreateDynAdvancedFillet(&factory, QORTopData(nullptr, &journal), body));
   fillet->Append(&ribbon);
   fillet->SetMultiRibbonSafeMode(true);
+  if (edges.Size() == 0) return tally;
   const auto start = std::chrono::steady_clock::now();
   const double cpuStart = CpuSeconds();
   const auto error = QORTry([&] { fillet->Run(); });
@@ -166,7 +167,7 @@ Tally Round(const std::string& path, const std::string& folder, Reasons& ioReaso
       if (origins.Size() < 2) continue;
       strips.Append(face);
       const double share = RadiusOf(face->CastToFace()) / radius.GetRadius();
-      tally.radius += std::min(1., share), tally.exact += std::abs(share - 1) < 0.001;
+      tally.radius += std::min(1., share), tally.exact += std::abs(share - 1) < 0.01;
     }
   tally.radius /= std::max(1, strips.Size()), tally.exact /= std::max(1, strips.Size());
 

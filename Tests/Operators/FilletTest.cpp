@@ -511,6 +511,22 @@ TEST(FilletBetweenFaces, RollsInACorner) {
   }
 }
 
+// Places spread over faces of this size all lie far from the ball.
+TEST(FilletBetweenFaces, FindsASmallBallNearTheGivenPlace) {
+  QORGeoFactory factory;
+  QORBody* const box = Shapes::Box(&factory, 400, 400, 400);
+  QORDynFilletRadius radius(0.2);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynFaceFaceFilletRibbon ribbon(FacesAt(box, {{200, 200, 400}}), FacesAt(box, {{400, 200, 200}}), radii);
+  QORDynAdvancedFillet fillet(&factory, {}, box);
+  fillet.Append(&ribbon);
+  fillet.SetBestInInSelectionPoint({400, 200, 400});
+  fillet.Run();
+  ASSERT_TRUE(fillet.GetResult());
+  EXPECT_NEAR(Measures::Area(fillet.GetResult()), 400 * 0.2 * pi / 2, 1e-3);
+}
+
 TEST(FilletBetweenFaces, EndsAtLimits) {
   QORGeoFactory factory;
   QORBody* plate = Shapes::RibbedPlate(&factory, 1);

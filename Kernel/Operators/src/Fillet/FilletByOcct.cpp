@@ -119,27 +119,24 @@ bool RoundLeftovers(Work& ioWork, Leftovers iWhich, Failures& ioFailures, const 
   // comes next, and then what lies between.
   std::vector<Request> requests(tasks.size());
   std::vector<std::unique_ptr<Change>> changes(tasks.size());
-  std::vector<double> fits(tasks.size()), failed(tasks.size());
+  std::vector<double> fits(tasks.size()), failed(tasks.size(), 1e300);
+  const auto nextRadius = [&](size_t i) {
+    if (!changes[i]) return tasks[i].smallest;
+    return failed[i] == 1e300 ? tasks[i].largest : (fits[i] + failed[i]) / 2;
+  };
   for (int round = 0; round < 5; round++) {
     std::vector<Request> asked;
     std::vector<size_t> places;
     for (size_t i = 0; i < tasks.size(); i++) {
-      if (round > 0 && (!changes[i] || failed[i] < 1.05 * fits[i])) continue;
-      const double radius = round == 0 ? tasks[i].smallest : round == 1 ? tasks[i].largest : (fits[i] + failed[i]) / 2;
-      asked.push_back({tasks[i].chain.edges, std::vector<double>(tasks[i].chain.edges.size(), radius)});
+      if (round > 0 && (!changes[i] || fits[i] >= tasks[i].largest || failed[i] < 1.05 * fits[i])) continue;
+      asked.push_back({tasks[i].chain.edges, std::vector<double>(tasks[i].chain.edges.size(), nextRadius(i))});
       places.push_back(i);
     }
     std::vector<std::unique_ptr<Change>> found = RoundInWorkers(ioWork.GetSkin(), asked, 2, ioFailures, iPoll);
     for (size_t k = 0; k < places.size(); k++) {
       const size_t i = places[k];
-      if (found[k]) changes[i] = std::move(found[k]), requests[i] = asked[k], fits[i] = asked[k].radii[0];
-      // The largest that has not been asked for yet counts as failed, so that it is.
-      if (round == 0)
-        failed[i] = tasks[i].largest > tasks[i].smallest ? 1e300 : 0;
-      else if (fits[i] != asked[k].radii[0])
-        failed[i] = asked[k].radii[0];
-      else if (round == 1)
-        failed[i] = 0;
+      (found[k] ? fits : failed)[i] = asked[k].radii[0];
+      if (found[k]) changes[i] = std::move(found[k]), requests[i] = asked[k];
     }
   }
   return Merge(ioWork, changes, requests);

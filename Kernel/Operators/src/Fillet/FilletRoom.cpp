@@ -10,6 +10,7 @@ namespace fillets {
 namespace {
 
 constexpr double kAlike = 0.95;              // strips of nearly the same radius do not run into each other smoothly
+constexpr double kSame = 0.99;               // nobody minds so little
 constexpr double kLeft = 5 * QORResolution;  // of the face between two strips
 
 }  // namespace
@@ -19,6 +20,7 @@ void ShareRoom(Work& ioWork) {
   const Skin& skin = ioWork.GetSkin();
   std::vector<Wish>& wishes = ioWork.Wishes();
   std::vector<std::array<gp_Pnt, count>> points(wishes.size());
+  std::vector<bool> reduced(wishes.size());
   std::map<int, std::vector<size_t>> byFace;
   for (size_t i = 0; i < wishes.size(); i++) {
     if (!ioWork.IsOpen(wishes[i].now)) continue;
@@ -47,7 +49,7 @@ void ShareRoom(Work& ioWork) {
             fair = std::min(fair, ((to - way * share).Magnitude() - kLeft) / 2 / std::max(spread, 1e-6));
           }
       }
-      if (fair < wishes[i].largest) wishes[i].largest = std::max(fair, wishes[i].smallest);
+      if (fair < wishes[i].largest) wishes[i].largest = std::max(fair, wishes[i].smallest), reduced[i] = true;
     }
 
   // So edges that meet take the smaller one of two that are alike.
@@ -60,16 +62,23 @@ void ShareRoom(Work& ioWork) {
       around[corners.Find(vertex)].push_back(i);
     }
   }
-  for (bool changed = true; changed;) {
-    changed = false;
+  // One that has room for all that was asked gives way by a trifle only; else its neighbour becomes clearly smaller.
+  const auto forAlike = [&](const auto& change) {
     for (const std::vector<size_t>& corner : around)
       for (const size_t i : corner)
-        for (const size_t j : corner) {
-          const double small = wishes[i].largest;
-          double& large = wishes[j].largest;
-          if (small >= large || small < kAlike * large || small < wishes[j].smallest) continue;
-          large = small, changed = true;
-        }
+        for (const size_t j : corner)
+          if (const double share = wishes[i].largest / wishes[j].largest; share < 1 && share > kAlike)
+            change(wishes[i], wishes[j], reduced[j] || share > kSame);
+  };
+  forAlike([](Wish& small, const Wish& large, bool givesWay) {
+    if (!givesWay) small.largest = std::max(kAlike * large.largest, small.smallest);
+  });
+  for (bool changed = true; changed;) {
+    changed = false;
+    forAlike([&](const Wish& small, Wish& large, bool givesWay) {
+      if (!givesWay || small.largest < large.smallest) return;
+      large.largest = small.largest, changed = true;
+    });
   }
 }
 

@@ -66,6 +66,7 @@ class Work {
   void Forget(const TopoDS_Edge& iEdge) { _edgeNow.UnBind(iEdge); }
   void Miss(const QORShapeFault& iFault) { _missed.push_back(iFault); }
 
+  size_t CountOpen() const;  // wishes without a fillet
   QORFilletOutcome GetOutcome(const std::vector<QORFilletWish>& iWishes) const;
 
  private:
