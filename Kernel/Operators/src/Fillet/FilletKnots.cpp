@@ -47,18 +47,20 @@ class Net {
     std::optional<Change> best;
     std::vector<Line> kept;
     int attempt = 0;
+    size_t laid = 0;  // strips: large nets are not refined for ever
     for (int more = 0; attempt < kAttempts && more < kRefinements; attempt++) {
       if (poll) poll();
       Arrange();
       Change change;
       const LayRefusal::Places guilty = Lay(change);
+      laid += _lines.size();
       if (guilty.empty()) {
         if (change.faces.empty()) break;  // nothing left to lay
         best = change, kept = _lines;
       }
       if (best) {
         more++;
-        if (!Grow(guilty, kept)) break;
+        if (laid > 500 || !Grow(guilty, kept)) break;
       } else if (!GiveWay(guilty)) {
         return;
       }
