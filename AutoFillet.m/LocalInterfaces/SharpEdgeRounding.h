@@ -1,4 +1,5 @@
 #pragma once
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -8,7 +9,7 @@
 /// An edge to round.
 struct SharpEdge {
   QOREdge* edge;
-  double radius;
+  double radius, smallest;  // what it gets, and down to what where that doesn't fit
   bool isConvex;
   QORFace* sides[2];
 };
@@ -16,24 +17,23 @@ struct SharpEdge {
 /// The sharp edges that a wish is about, in the order of the body.
 std::vector<SharpEdge> FindSharpEdges(QORBody* iBody, const AutoFilletWish& iWish);
 
-/// What came of rounding them.
+/// What came of rounding them. Edges are those of the body that was rounded.
 struct Rounding {
-  explicit Rounding(QORSoftwareConfiguration* iConfiguration)
-      : configuration(iConfiguration), journal(iConfiguration) {}
-  QORSoftwareConfiguration* configuration;
+  explicit Rounding(QORSoftwareConfiguration* iConfiguration) : journal(iConfiguration) {}
   QORBody* body = nullptr;  // null: nothing was rounded
   QORVUXJournalList journal;
   struct Failure {
     QOREdge* edge;
     std::string reason;
   };
-  std::vector<Failure> sharp;  // edges that stay, of the body before
+  std::vector<Failure> sharp;  // edges that stay
+  struct Reduced {
+    QOREdge* edge;
+    double radius;
+  };
+  std::vector<Reduced> reduced;  // edges that got less than they were to have
 };
 
-/// Rounds all edges with their radius, or down to the smallest one where that doesn't fit. Those left out stay sharp.
-void RoundEdges(QORGeoFactory* iFactory, const std::vector<SharpEdge>& iEdges, double iSmallest,
-                QORVUXProgressBar* iProgress, QORBody* iBody, Rounding& oRounding);
-
-/// Edges whose fillet got less than they were to have, each with what it got.
-std::vector<SharpEdge> FindSmallerFillets(const std::vector<SharpEdge>& iEdges, const Rounding& iRounding,
-                                          double iResolution);
+/// Rounds every edge with its own radius; what stays sharp then gets the largest smaller one that fits.
+std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                     QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress);

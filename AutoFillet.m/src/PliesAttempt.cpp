@@ -7,13 +7,13 @@
 
 #include "Base/Diagnosis.h"
 #include "Base/Trace.h"
+#include "FilletReasons.h"
 #include "Geometry/Factory.h"
 #include "Operators/Fillet.h"
 #include "QORAutoFilletMessages.h"
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
-#include "Topology/ShapeUtilities.h"
 
 namespace {
 
@@ -90,25 +90,6 @@ void CheckSolids(QORBody* iOld, QORBody* iNew) {
   if (now < old) QORFail(QORFilletSwallowsSolid, iOld->GetFactory());
 }
 
-/// The edges that the fillet operator names, each with what it says of them.
-void ReadReasons(const QORTopOpInError* iError, std::vector<PliesFailure>& ioFailures) {
-  QORListPtrQORVUXDiagnosis diagnoses;
-  if (iError) iError->GetDiagnosisList(diagnoses);
-  for (QORVUXDiagnosis* diagnosis : diagnoses) {
-    QORListPtrQORBody places, context;
-    diagnosis->GetLocation(places, context);
-    for (QORBody* place : places) {
-      QORListPtrQORCell cells;
-      QORListPtrQOREdge edges;
-      place->GetCells(1, cells);
-      QORGMLumoShapeUtilities::GetEdges(cells, edges);
-      for (QOREdge* edge : edges) ioFailures.push_back({edge, diagnosis->GetMessageText().CastToCharPtr()});
-    }
-    for (QORBody* place : places) place->GetFactory()->Remove(place, 1);  // nobody else will see them
-    diagnosis->Release();
-  }
-}
-
 }  // namespace
 
 void RoundRibbons(const PliesPlace& iPlace, const PliesSettings& iSettings, const PliesState& iState,
@@ -132,12 +113,12 @@ void RoundRibbons(const PliesPlace& iPlace, const PliesSettings& iSettings, cons
     if (!iSettings.previewOnly) CheckSolids(iState.body, result);
   });
   if (!error) {
-    ReadReasons(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()).get(), oAttempt.failures);
+    ReadFilletReasons(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()).get(), oAttempt.failures);
     oAttempt.body = result;
     return;
   }
   if (result) iPlace.factory->Remove(result, 1);
-  ReadReasons(dynamic_cast<const QORTopOpInError*>(error.get()), oAttempt.failures);
+  ReadFilletReasons(dynamic_cast<const QORTopOpInError*>(error.get()), oAttempt.failures);
   oAttempt.error = error->GetMessageText().CastToCharPtr();
   for (const QORFOPRibbon* ribbon : iChoice.ribbons)
     for (QOREdge* edge : ribbon->GetEdges()) oAttempt.failures.push_back({edge, oAttempt.error});

@@ -69,27 +69,6 @@ QORListPtrQORCell FindFilletsOfRadius(QORBody* iBody, double iConvex, double iCo
   return fillets;
 }
 
-size_t CountExact(const std::vector<SharpEdge>& iEdges, const Rounding& iRounding, double iResolution) {
-  return iEdges.size() - iRounding.sharp.size() - FindSmallerFillets(iEdges, iRounding, iResolution).size();
-}
-
-/// Every edge with its own radius; what doesn't fit then gets the largest smaller one, if that costs no other edge its
-/// own. Without a body nothing could be rounded.
-std::unique_ptr<Rounding> Round(QORGeoFactory* iFactory, QORSoftwareConfiguration* iConfiguration, QORBody* iBody,
-                                const std::vector<SharpEdge>& iEdges, QORVUXProgressBar* iProgress) {
-  const double resolution = iFactory->GetResolution();
-  auto exact = std::make_unique<Rounding>(iConfiguration), smaller = std::make_unique<Rounding>(iConfiguration);
-  RoundEdges(iFactory, iEdges, QORMathInfinite, iProgress, iBody, *exact);
-  if (exact->sharp.empty()) return exact;
-  RoundEdges(iFactory, iEdges, 10 * resolution, iProgress, iBody, *smaller);
-  const bool isBetter =
-      !exact->body || (smaller->sharp.size() < exact->sharp.size() &&
-                       CountExact(iEdges, *smaller, resolution) >= CountExact(iEdges, *exact, resolution));
-  if (isBetter) std::swap(exact, smaller);
-  if (smaller->body) iFactory->Remove(smaller->body, 1);
-  return exact;
-}
-
 QORListPtrQOREdge EdgesOf(const std::vector<SharpEdge>& iEdges) {
   QORListPtrQOREdge edges;
   for (const SharpEdge& one : iEdges) edges.Append(one.edge);
@@ -125,7 +104,7 @@ QORListPtrQORVUXDiagnosis Explain(QORGeoFactory* iFactory, const std::vector<Sha
   for (const auto& [reason, edges] : sharp) tell(QORFilletEdgesStaySharp, edges, {reason});
 
   std::map<std::pair<std::string, std::string>, QORListPtrQOREdge> smaller;
-  for (const SharpEdge& one : FindSmallerFillets(iEdges, iRounding, iFactory->GetResolution()))
+  for (const Rounding::Reduced& one : iRounding.reduced)
     smaller[{InMm(one.radius), InMm(std::ranges::find(iEdges, one.edge, &SharpEdge::edge)->radius)}].Append(one.edge);
   for (const auto& [radii, edges] : smaller) tell(QORFilletRadiusReduced, edges, {radii.first, radii.second});
   return messages;
@@ -149,7 +128,7 @@ int QORTopAutoFilletImpl::RunOperator() {
   if (present.Size()) Warn(QORFilletsOfSameRadius, present);
 
   const std::unique_ptr<Rounding> rounding =
-      Round(factory, GetTopData().GetSoftwareConfiguration(), _body, edges, GetProgressBar());
+      RoundEdges(_body, edges, GetTopData().GetSoftwareConfiguration(), GetProgressBar());
   const QORListPtrQORVUXDiagnosis messages = Explain(factory, edges, *rounding);
   if (!rounding->body) QORFail(QORFilletNothingCreated, messages);
   for (QORVUXDiagnosis* message : messages) {
@@ -159,7 +138,6 @@ int QORTopAutoFilletImpl::RunOperator() {
   if (wish.preview) return Preview(*rounding), 0;
 
   SetResult(rounding->body);
-  rounding->journal.Tass();
   if (GetJournal()) rounding->journal.Duplicate(GetJournal());
   if (wish.attachesCheckData) AttachCheckData();
   return 0;
