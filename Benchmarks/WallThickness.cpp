@@ -86,14 +86,14 @@ struct Scene {
   Scene(int iShape, int iTriangles) : settings(iShape, iTriangles) {
     QORBody* body = Body(iShape);
     volume.reset(QORWallThicknessVolume::New(&oracle, body, body->GetDomain(1)->GetCell(1)));
-    const QORWallThicknessVolume::Decoration attributes(*volume);
     QORWallThicknessFrontierSupportSet* supports = nullptr;
     QORWallThicknessCollidablePolyhedron* made = nullptr;
     volume->GetSupportsAndCollidable(settings.sag, supports, made);
     walls = made;
     for (QORBody* component : supports->GetComponentBodies()) {
       const std::unique_ptr<QORWallThicknessPolyhedron> polyhedron(
-          QORWallThicknessPolyhedronFactory(&oracle).CreatePolyhedron(component, settings.sag, settings.step));
+          QORWallThicknessPolyhedronFactory(&oracle, volume->GetCells())
+              .CreatePolyhedron(component, settings.sag, settings.step));
       const QORIPolyMesh& mesh = *polyhedron->GetMesh();
       for (int v = 1; v <= mesh.GetMaxVertex(); v++)
         if (polyhedron->GetVertexAttribute(v)->GetKind() != QORWallThicknessPolyhedronVertexAttribute::Sharp)

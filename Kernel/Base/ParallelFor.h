@@ -1,18 +1,17 @@
 #pragma once
-// For those who link TBB.
-#include <tbb/blocked_range.h>
-#include <tbb/parallel_for.h>
+#include <cstddef>
+#include <functional>
 
-#include "Base/Error.h"
+#include "Base/Export.h"
 
-/// Calls iBody(i) for i from iFrom up to, without, iTo, on all cores. What it raises comes out here, crashes as well:
-/// on a thread of TBB nobody else could catch them.
+/// Calls iBody(first, end) for stretches that together make up iFrom to iTo, on all cores. What it raises comes out
+/// here, crashes as well: on another thread nobody else could catch them.
+QORExport void QORParallelStretches(size_t iFrom, size_t iTo, const std::function<void(size_t, size_t)>& iBody);
+
+/// Calls iBody(i) for i from iFrom up to, without, iTo, in the same way.
 template <class Body>
 void QORParallelFor(size_t iFrom, size_t iTo, const Body& iBody) {
-  tbb::parallel_for(tbb::blocked_range<size_t>(iFrom, iTo), [&](const tbb::blocked_range<size_t>& iRange) {
-    QORError* const error = VUXTkCompatCtx::Run([&] {
-      for (size_t i = iRange.begin(); i < iRange.end(); i++) iBody(i);
-    });
-    if (error) QORError::Throw(error);
+  QORParallelStretches(iFrom, iTo, [&iBody](size_t iFirst, size_t iEnd) {
+    for (size_t i = iFirst; i < iEnd; i++) iBody(i);
   });
 }
