@@ -1,5 +1,6 @@
 # `cmake --install build/release --prefix DIR`: libraries, tools, and the headers for applications under one include root,
-# so that a program finds all by find_package(Halvo) and links Halvo::Halvo. Headers that know OCCT stay here.
+# so that a program finds all by find_package(Halvo) and links Halvo::Halvo. The bridge to OCCT lies beside them, for
+# programs that name Halvo::Occt too: they bring OCCT themselves.
 include(GNUInstallDirs)
 include(CMakePackageConfigHelpers)
 
@@ -21,6 +22,14 @@ target_compile_features(HalvoBase PUBLIC cxx_std_20)
 target_include_directories(HalvoBase PUBLIC $<INSTALL_INTERFACE:${headers}>)
 set_target_properties(${libraries} PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${HALVO_ABI} INSTALL_RPATH "$ORIGIN")
 install(TARGETS Halvo ${libraries} EXPORT HalvoTargets)
+
+set(bridge ${headers}-occt)
+install(FILES Kernel/Topology/Occt/OcctBridge.h Kernel/Topology/Occt/ShapeHistory.h DESTINATION ${bridge}/Topology)
+install(FILES Kernel/Base/Occt/OcctGuard.h DESTINATION ${bridge}/Base)
+add_library(Occt INTERFACE)
+target_link_libraries(Occt INTERFACE Halvo)
+target_include_directories(Occt INTERFACE $<INSTALL_INTERFACE:${bridge}>)
+install(TARGETS Occt EXPORT HalvoTargets)
 
 # Libraries look for the worker beside themselves.
 install(TARGETS halvo-worker DESTINATION ${CMAKE_INSTALL_LIBDIR})

@@ -22,8 +22,29 @@ string(REPLACE ";" "" headers "${headers}")
 file(WRITE ${work}/program/headers.cpp "${headers}")
 file(APPEND ${work}/program/CMakeLists.txt "target_sources(first PRIVATE headers.cpp)\n")
 
+# A part that the program made or read by OCCT itself.
+file(WRITE ${work}/program/bridge.cpp [[
+#include <BRepPrimAPI_MakeBox.hxx>
+
+#include "Geometry/Factory.h"
+#include "Topology/OcctBridge.h"
+int main() {
+  QORGeoFactory factory;
+  QORListPtrQORCell faces;
+  QOROcctBridge::CreateBody(&factory, BRepPrimAPI_MakeBox(1, 2, 3).Shape())->GetCells(2, faces);
+  return faces.Size() - 6;
+}
+]])
+file(APPEND ${work}/program/CMakeLists.txt "
+find_package(OpenCASCADE REQUIRED)
+add_executable(bridge bridge.cpp)
+target_include_directories(bridge PRIVATE \${OpenCASCADE_INCLUDE_DIR})
+target_link_libraries(bridge Halvo::Occt TKPrim TKTopAlgo TKBRep TKMath TKernel)
+")
+
 run(${CMAKE_COMMAND} -S ${work}/program -B ${work}/program/build -DCMAKE_PREFIX_PATH=${work}/halvo)
 run(${CMAKE_COMMAND} --build ${work}/program/build --parallel 2)
+run(${work}/program/build/bridge)
 run(${CMAKE_COMMAND} -E chdir ${work}/program ${work}/program/build/first)
 
 # A rounded box: 6 faces of its own, 12 strips along edges, 8 corners.
