@@ -1,5 +1,6 @@
 #include "QORhvoConstraintsComputerImp.h"
 
+#include "Base/AtEnd.h"
 #include "Base/Trace.h"
 #include "Operators/Assemble.h"
 #include "QORhvoAnomaly.h"
@@ -21,9 +22,8 @@ QORhvoConstraintsComputerImp::~QORhvoConstraintsComputerImp() = default;
 void QORhvoConstraintsComputerImp::Run() {
   static const char* const names[] = {"_ClassicalRun", "_FindSmoothContactRun", "_AllContactRun",
                                       "_FindSharpContactRun", "_FindSharpContactRun"};
-  QORError* const error = VUXTkCompatCtx::Run([&] { RunSteps(); });
-  _context->DumpElements(names[_context->runType]);
-  if (error) QORError::Throw(error);
+  const QORAtEnd dump([&] { _context->DumpElements(names[_context->runType]); });
+  RunSteps();
 }
 
 void QORhvoConstraintsComputerImp::RunSteps() {
@@ -81,10 +81,12 @@ void QORhvoConstraintsComputerImp::AssembleInitBodies() {
   assemble->SetTolerance(QORhvoUtilOperator::GetSewingTolerance(*_context, bodies, 100 * _context->GetResolution()));
   assemble->SetKeepSmallEdges(1);
   assemble->KeepInformationClasses();
-  if (QORError* const error = VUXTkCompatCtx::Run([&] { assemble->Run(); })) {
-    QORhvoTrace() << "HybridVariableOffset Error -- Assemble Operator Error of all input shells.\n";
-    QORError::Throw(error);
-  }
+  bool done = false;
+  const QORAtEnd tell([&] {
+    if (!done) QORhvoTrace() << "HybridVariableOffset Error -- Assemble Operator Error of all input shells.\n";
+  });
+  assemble->Run();
+  done = true;
   for (QORhvoConstraintKind kind : {VariableConstraint, ConstantConstraint})
     for (auto* wire : All<QORhvoBorderWire>(Context::BrWire))
       if (wire->GetInitBody()->GetConstraintType() == kind && dynamic_cast<QORhvoInitShellBody*>(wire->GetInitBody()))

@@ -1,5 +1,6 @@
 #include "QORhvoConstraintsComputerIntermediary.h"
 
+#include "Base/AtEnd.h"
 #include "Base/Trace.h"
 #include "QORHybridVariableOffsetMessages.h"
 #include "QORhvoInput.h"
@@ -62,11 +63,12 @@ void QORhvoConstraintsComputerIntermediary::CreateComputer() {
 }
 
 void QORhvoConstraintsComputerIntermediary::RunComputer() {
-  if (QORError* const error = VUXTkCompatCtx::Run([&] { _Computer->Run(); })) {
-    QORhvoTrace() << "HybridVariableOffset Error -- VarOffsetInputBuild Operator Error.\n";
-    _Computer.reset();
-    QORError::Throw(error);
-  }
+  bool done = false;
+  const QORAtEnd tell([&] {
+    if (!done) QORhvoTrace() << "HybridVariableOffset Error -- VarOffsetInputBuild Operator Error.\n";
+  });
+  _Computer->Run();
+  done = true;
   GetContext()->TransferWarnings(_Computer.get());
   _JoinedBody = Answers().GetJoinedBody();
   GetContext()->AddBodyToClean(_JoinedBody);

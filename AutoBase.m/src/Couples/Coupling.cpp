@@ -8,6 +8,7 @@
 #include "AutoBase/PolyLine.h"
 #include "AutoBase/Segmentation.h"
 #include "AutoBase/Support.h"
+#include "Base/AtEnd.h"
 #include "Maths/LinePlaneFrame.h"
 
 QORVUXImplementMetaClass(QORAutoBaseCouplingEngine, QOROracleObject);
@@ -167,14 +168,13 @@ void Engine::CreateCouples(QORListPtrQORAutoBasePolyPointCouple& ioCouples) {
 
 void Engine::Run(QORListPtrQORAutoBasePolyPointCouple& ioCouples) {
   QORAUTOOPDEBUG::CallOperator("Coupling");
-  QORError* const error = VUXTkCompatCtx::Run([&] {
-    PreparePoints();
-    if (!_segmentations.Size()) return;
-    BuildVoxelTree();
-    SearchCandidates();
-    CreateCouples(ioCouples);
+  const QORAtEnd end([&] {
+    _tree.reset();
+    QORAUTOOPDEBUG::EndCallOperator("Coupling");
   });
-  _tree.reset();
-  QORAUTOOPDEBUG::EndCallOperator("Coupling");
-  if (error) QORError::Throw(error);
+  PreparePoints();
+  if (!_segmentations.Size()) return;
+  BuildVoxelTree();
+  SearchCandidates();
+  CreateCouples(ioCouples);
 }

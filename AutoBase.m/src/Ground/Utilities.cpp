@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "AutoBase/Levels.h"
+#include "Base/AtEnd.h"
 #include "Base/TopData.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Points.h"
@@ -27,18 +28,17 @@ QORBody* QORAutoBaseUtilities::CreateBodyFromCellPack(const QORListPtrQORCell& i
   QORBody* const body = QORTopTools::CreateBodyWithTheSameTypeOf(iCells[1], factory);
   if (!body) return nullptr;
   QORListPtrQORDomain domains;
-  QORError* const error = VUXTkCompatCtx::Run([&] {
+  const QORAtEnd clean([&] {
+    if (!domains.Size()) factory->Remove(body);
+  });
+  const auto error = QORTry([&] {
     std::unique_ptr<QORTopCreateDomains> create(
         QORCreateTopCreateDomains(body, iCells, iOrientations ? *iOrientations : QORRawCollint(), domains,
                                   QORTopData(GetOracle()->GetSoftwareConfiguration())));
     create->Run();
   });
-  if (error || !domains.Size()) {
-    factory->Remove(body);
-    if (error && !error->IsSoft()) QORError::Throw(error);
-    if (error) error->Flush();
-    return nullptr;
-  }
+  if (error) domains.RemoveAll();
+  if (!domains.Size()) return nullptr;
   if (ioDomains) ioDomains->Append(domains);
   return body;
 }

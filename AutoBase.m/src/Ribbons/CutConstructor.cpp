@@ -3,6 +3,7 @@
 #include "AutoBase/GeoTrackCreator.h"
 #include "AutoBase/Levels.h"
 #include "AutoBase/Utilities.h"
+#include "Base/AtEnd.h"
 #include "Geometry/Factory.h"
 #include "Operators/SplitSets.h"
 #include "Persistence/PersistentBody.h"
@@ -70,46 +71,45 @@ bool Constructor::Cut(QORAutoBaseThreadContext* iContext, QORPersistentBody* iBo
   bool closed = QORAutoBaseIsSharpEdgeInSmoothSkinActive(GetOracle()) && engine.HasSameNeighbourAtBothEnds();
   QORBody* const parts = QORAutoBaseSplitUtilities(GetOracle(), iContext)
                              .MultiIntersectAndDisconnect(journal, iBody, cutting, sets, edges, closed);
-  bool done = false;
-  QORError* const error = VUXTkCompatCtx::Run([&] {
-    if (!parts) return;
-    QORPersistentBody* all = QORVUXCheck(names.CreatePersistentBody(iContext, FreezeQORBody(parts)));
-    all->Freeze();
-    for (QOREdge* edge : edges) all->AddQOREdge(iContext, edge);
-    for (Set* set : sets) {
-      if (!cutting.Size() || QORVUXCheck(set)->GetLocation() == -1)
-        kept.Append(set);
-      else if (set->GetLocation() == 1)
-        outside.Append(set);
-    }
-    if (kept.Size() == 1) {
-      QORListPtrQORCell faces;
-      QORPersistentBody* piece = QORVUXCheck(CreateBodyFromFaceSets(iContext, kept, faces));
-      QORTopJournalSpy spy(configuration, &faces);
-      iBody->CreateCellsRepresentationFromJournal(iContext, piece, journal, &spy);
-      Bag tracks(GetOracle());
-      done = CreateCutGeoTracks(iContext, *kept[1], journal, tracks, piece, iBody, ends[0], ends[1], false);
-      if (done) {
-        engine.AddGeoTracksOf(tracks);
-        engine.SetBody(piece);
-      } else {
-        names.RemoveBody(piece);
-      }
-    }
-    if (outside.Size())
-      engine.SetOutsideBody(CreateOutsideBody(iContext, outside, iBody, journal, ioJournal, ends[0], ends[1]));
-    for (int side : {1, -1}) {
-      QORAutoBaseCuttingElement* const init = engine.GetLinearZoneInit(side);
-      QORListPtrQORPersistentCell cells;
-      if (!done || !init || !engine.GetEndGeoTrack(side)) continue;
-      engine.GetEndGeoTrack(side)->GetCells(cells);
-      init->SetCells(cells, engine.GetBody());
-    }
-    names.RemoveBody(all);
+  const QORAtEnd clean([&] {
+    for (Set* set : sets) delete set;
+    if (made) names.RemoveBody(made);
   });
-  for (Set* set : sets) delete set;
-  if (made) names.RemoveBody(made);
-  if (error) QORError::Throw(error);
+  if (!parts) return false;
+  bool done = false;
+  QORPersistentBody* all = QORVUXCheck(names.CreatePersistentBody(iContext, FreezeQORBody(parts)));
+  all->Freeze();
+  for (QOREdge* edge : edges) all->AddQOREdge(iContext, edge);
+  for (Set* set : sets) {
+    if (!cutting.Size() || QORVUXCheck(set)->GetLocation() == -1)
+      kept.Append(set);
+    else if (set->GetLocation() == 1)
+      outside.Append(set);
+  }
+  if (kept.Size() == 1) {
+    QORListPtrQORCell faces;
+    QORPersistentBody* piece = QORVUXCheck(CreateBodyFromFaceSets(iContext, kept, faces));
+    QORTopJournalSpy spy(configuration, &faces);
+    iBody->CreateCellsRepresentationFromJournal(iContext, piece, journal, &spy);
+    Bag tracks(GetOracle());
+    done = CreateCutGeoTracks(iContext, *kept[1], journal, tracks, piece, iBody, ends[0], ends[1], false);
+    if (done) {
+      engine.AddGeoTracksOf(tracks);
+      engine.SetBody(piece);
+    } else {
+      names.RemoveBody(piece);
+    }
+  }
+  if (outside.Size())
+    engine.SetOutsideBody(CreateOutsideBody(iContext, outside, iBody, journal, ioJournal, ends[0], ends[1]));
+  for (int side : {1, -1}) {
+    QORAutoBaseCuttingElement* const init = engine.GetLinearZoneInit(side);
+    QORListPtrQORPersistentCell cells;
+    if (!done || !init || !engine.GetEndGeoTrack(side)) continue;
+    engine.GetEndGeoTrack(side)->GetCells(cells);
+    init->SetCells(cells, engine.GetBody());
+  }
+  names.RemoveBody(all);
   return done;
 }
 

@@ -7,6 +7,7 @@
 #include "AutoBase/Support.h"
 #include "AutoBase/SupportConnexion.h"
 #include "AutoBase/Tool.h"
+#include "Base/AtEnd.h"
 #include "Persistence/PersistentBody.h"
 
 QORVUXImplementMetaClass(QORAutoBaseFrontierSet, QOROracleObject);
@@ -119,16 +120,12 @@ bool QORAutoBaseAtomicOperation::CreatePolyLines(QORAutoBaseProgressBar* iBar, i
   if (iBar) iBar->StartStep(iStep, int(GetWeight()));
   QORListPtrQORAutoBaseFrontier found;
   std::vector<std::unique_ptr<QORAutoBaseFrontier>> frontiers;  // deleted whatever happens
-  const auto keep = [&] {
-    for (QORAutoBaseFrontier* frontier : found) frontiers.emplace_back(frontier);
-  };
-  bool any = false;
-  if (QORError* const error = VUXTkCompatCtx::Run([&] { any = RunFrontiersExtractor(iBar, found, iInput); })) {
-    keep();
-    QORError::Throw(error);
+  {
+    const QORAtEnd keep([&] {
+      for (QORAutoBaseFrontier* frontier : found) frontiers.emplace_back(frontier);
+    });
+    if (!RunFrontiersExtractor(iBar, found, iInput)) return false;
   }
-  keep();
-  if (!any) return false;
 
   const bool dropsPoints = QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_Fillet_R18SP6);
   bool dropped = false;

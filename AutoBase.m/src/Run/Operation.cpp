@@ -12,6 +12,7 @@
 #include "AutoBase/Support.h"
 #include "AutoBase/Tool.h"
 #include "AutoBase/Zone.h"
+#include "Base/AtEnd.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Operators/Heal.h"
@@ -80,11 +81,14 @@ void QORAutoBaseOperation::SetInputBody(QORPersistentBody* iInput, QORListPtrQOR
   QORBody* const empty = QORVUXCheck(GetThreadContext()->GetFactory())->CreateBody();
   _construction = QORVUXCheck(GetOracle()->PersistentCellFactory().CreatePersistentBody(GetThreadContext(), empty));
 
-  if (QORError* const error = VUXTkCompatCtx::Run([&] { CreateWorkBody(ioOperations); })) {
+  bool done = false;
+  const QORAtEnd clean([&] {
+    if (done) return;
     for (QORAutoBaseAtomicOperation* operation : ioOperations) delete operation;
     ioOperations.RemoveAll();
-    QORError::Throw(error);
-  }
+  });
+  CreateWorkBody(ioOperations);
+  done = true;
 }
 
 void QORAutoBaseOperation::AddAtomicOperations(const QORListPtrQORAutoBaseAtomicOperation& iOperations) {

@@ -10,6 +10,7 @@
 #include "AutoBase/Support.h"
 #include "AutoBase/Utilities.h"
 #include "AutoBase/Zone.h"
+#include "Base/AtEnd.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Operators/Assemble.h"
@@ -113,19 +114,16 @@ bool Dressmaker::SewTrial(QORAutoBaseSewingTrial& ioTrial, const QORListPtrQORAu
   QORVUXOutput::GetOut() << "  > Number of QORAutoFilletZones to sew: " << zones.Size() << "\n";
 
   for (QORAutoBaseZone* zone : zones) QORVUXCheck(zone)->SetInSewingBatch(true);
-  Batch batch;
-  bool sewn = false;
-  QORError* const error = VUXTkCompatCtx::Run([&] {
-    if (!CollectBatch(ioTrial, batch)) return;
-    for (QORPersistentVertex* vertex : batch.freeEnds)
-      if (vertex) vertex->SetColor(QORAutoBaseColor(15, 0, 0));
-    const bool isNew = std::none_of(iFailed.begin(), iFailed.end(),
-                                    [&](const QORAutoBaseSewingTrial* iOne) { return iOne->IsSameAs(ioTrial); });
-    sewn = isNew && SewShells(batch, oFailureCells);
+  const QORAtEnd end([&] {
+    for (QORAutoBaseZone* zone : zones) zone->SetInSewingBatch(false);
   });
-  for (QORAutoBaseZone* zone : zones) zone->SetInSewingBatch(false);
-  if (error) QORError::Throw(error);
-  if (!sewn) return false;
+  Batch batch;
+  if (!CollectBatch(ioTrial, batch)) return false;
+  for (QORPersistentVertex* vertex : batch.freeEnds)
+    if (vertex) vertex->SetColor(QORAutoBaseColor(15, 0, 0));
+  const bool isNew = std::none_of(iFailed.begin(), iFailed.end(),
+                                  [&](const QORAutoBaseSewingTrial* iOne) { return iOne->IsSameAs(ioTrial); });
+  if (!isNew || !SewShells(batch, oFailureCells)) return false;
   _zonesSewn += zones.Size();
   for (QORAutoBaseZone* zone : zones) zone->SetSewn(true);
   return true;
