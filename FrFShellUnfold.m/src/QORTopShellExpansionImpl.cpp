@@ -14,6 +14,7 @@
 #include "QORTopFrFShellUnfoldImpl.h"
 #include "QORTopShellExpansion.h"
 #include "ShellQueries.h"
+#include "Topology/Attributes.h"
 #include "Topology/JournalTools.h"
 #include "Topology/Places.h"
 
@@ -158,7 +159,17 @@ QORBody* QORTopShellExpansionImpl::JoinPieces(QORVUXJournalList& ioCells) {
       QORCreateNewTopAssemble(GetFactory(), {GetSoftwareConfiguration(), &ioCells}, flat));
   assemble->SetTolerance(kGap * GetFactory()->GetTolerance()->GetScale());
   assemble->Run();
-  return assemble->GetResult();
+  QORBody* const drawing = assemble->GetResult();
+  if (_AttachMeshAttributes) {
+    // The mapping of one piece is not that of the whole: later transfers expand the plating again, in this frame.
+    auto* const frame = new QORShellUnfoldAttribute;
+    frame->SetReferenceOrigin(_ReferenceOrigin);
+    frame->SetReferenceVector(_ReferenceVector);
+    frame->SetSymmetryNormal(_SymmetryNormal);
+    frame->SetFlag(1);
+    drawing->PutAttribute(frame);
+  }
+  return drawing;
 }
 
 int QORTopShellExpansionImpl::RunOperator() {

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <memory>
 
+#include "Operators/Primitives.h"
 #include "QORTopShellExpansion.h"
+#include "QORTopShellExpansionTransfer.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Replay.h"
@@ -61,6 +63,74 @@ TEST_P(ExpansionTest, MeasuresAlongTheGirths) {
   expansion->RunTransfer(over, back, &home, 1);
   ASSERT_TRUE(back);
   EXPECT_LT(Measures::Distance(back, {end[0], end[1] * std::sqrt(0.5), end[1] * std::sqrt(0.5)}), 0.01);
+}
+
+// The drawing alone, without the operator that made it: a point and a line along the ship, on the middle of the turn.
+TEST_P(ExpansionTest, CarriesWiresAndPointsOverAndBackLater) {
+  QORGeoFactory factory;
+  const std::vector<QORMathPoint>& profile = GetParam().profile;
+  auto onTurn = [](const QORMathPoint& p) { return QORMathPoint(p[0], p[1] * std::sqrt(0.5), p[1] * std::sqrt(0.5)); };
+  QORBody* const plating = Shapes::TurnedSheet(&factory, profile, {1, 0, 0}, QORPI / 2);
+  const std::unique_ptr<QORTopShellExpansion> expansion(QORCreateTopShellExpansion(&factory, {}, plating));
+  expansion->SetReferenceVector({1, 0, 0});
+  expansion->SetSymmetryNormal({0, 1, 0});
+  expansion->SetAttachMeshAttributes();
+  expansion->Run();
+  QORBody* const drawing = expansion->GetResult();
+
+  const QORMathPoint a = profile[profile.size() - 2], b = profile.back();
+  const QORMathPoint start = onTurn(a + (b - a) * 0.25), middle = onTurn(a + (b - a) * 0.5),
+                     end = onTurn(a + (b - a) * 0.9);
+  QORListPtrQORBody bodies, there, back;
+  bodies.Append(Shapes::Polyline(&factory, {start, end}));
+  bodies.Append(QORCreateVertex(&factory, {}, middle));
+  QORVUXJournalList journal, home;
+  const std::unique_ptr<QORTopShellExpansionTransfer> transfer(
+      QORCreateTopShellExpansionTransfer(&factory, {nullptr, &journal}, plating, drawing));
+  transfer->SetBodiesToTransfer(bodies, 0);
+  EXPECT_TRUE(ReplaysAlike(*transfer));
+  transfer->GetBodiesTransferred(there, nullptr);
+  ASSERT_EQ(there.Size(), 2);
+  ASSERT_TRUE(there[1] && there[2]);
+  EXPECT_TRUE(JournalIsComplete({bodies[1], bodies[2]}, transfer->GetResult(), &journal, {plating, drawing}));
+  // A girth is drawn from its distance to the plane of symmetry, and its middle lies half a quarter turn further.
+  const double rise = 0.65 * (b[1] - a[1]) * (1 + QORPI / 4);
+  EXPECT_NEAR(Measures::Length(there[1]), std::hypot(end[0] - start[0], rise), 0.01);
+  EXPECT_LT(Measures::Distance(there[1], there[2]), 0.01);
+  EXPECT_LT(Measures::Distance(drawing, there[2]), 0.01);
+
+  transfer->RunTransfer(there, back, &home, 1);
+  ASSERT_EQ(back.Size(), 2);
+  ASSERT_TRUE(back[1] && back[2]);
+  EXPECT_TRUE(JournalIsComplete({there[1], there[2]}, transfer->GetResult(), &home, {plating, drawing}));
+  for (const QORMathPoint& place : {start, middle, end}) EXPECT_LT(Measures::Distance(back[1], place), 0.01);
+  EXPECT_LT(Measures::Distance(back[2], middle), 0.01);
+}
+
+TEST(ExpansionTransferTest, FallsIntoPartsWhereThePlatingWasCut) {
+  QORGeoFactory factory;
+  QORBody* const plating = Shapes::TurnedSheet(&factory, platings[2].profile, {1, 0, 0}, QORPI / 2);
+  const std::unique_ptr<QORTopShellExpansion> expansion(QORCreateTopShellExpansion(&factory, {}, plating));
+  expansion->Run();  // along x, the normal along y: as preset here and there
+  std::vector<QORMathPoint> way;
+  for (const QORMathPoint& p : platings[2].profile)
+    way.emplace_back(p[0], p[1] * std::sqrt(0.5), p[1] * std::sqrt(0.5));
+  QORBody *over = nullptr, *back = nullptr;
+  const std::unique_ptr<QORTopShellExpansionTransfer> transfer(
+      QORCreateTopShellExpansionTransfer(&factory, {}, plating, expansion->GetResult()));
+  transfer->RunTransfer(Shapes::Polyline(&factory, way), over, nullptr, 0);
+  ASSERT_TRUE(over);
+  EXPECT_EQ(over->GetNbDomains(), 2);
+  EXPECT_NEAR(Measures::Length(over), 1999 + 2999, 0.02);
+  transfer->RunTransfer(over, back, nullptr, 1);
+  ASSERT_TRUE(back);
+  EXPECT_NEAR(Measures::Length(back), 1999 + 2999, 0.02);
+  for (const double x : {0, 1000, 1999}) EXPECT_LT(Measures::Distance(back, {x, way[0][1], way[0][2]}), 0.01);
+  for (const double x : {2001, 4000, 5000}) EXPECT_LT(Measures::Distance(back, {x, way[3][1], way[3][2]}), 0.01);
+
+  // In another frame the plating expands to another drawing.
+  transfer->SetReferenceVector({0, 0, 1});
+  EXPECT_TRUE(QORTry([&] { transfer->RunTransfer(over, back, nullptr, 1); }));
 }
 
 INSTANTIATE_TEST_SUITE_P(Platings, ExpansionTest, testing::ValuesIn(platings),

@@ -1,5 +1,8 @@
+#include <memory>
+
 #include "QORTopFrFShellUnfold.h"
 #include "QORTopShellExpansion.h"
+#include "QORTopShellExpansionTransfer.h"
 #include "Support/RecordedCase.h"
 #include "Support/Shapes.h"
 
@@ -25,5 +28,19 @@ static const RecordedCase cases[] = {
        expansion->SetReferenceVector({1, 0, 0});
        expansion->SetSymmetryNormal({0, 1, 0});
        return expansion;
+     }},
+    {"ShellExpansionTransfer",
+     [](QORGeoFactory* factory, const QORTopData& data) -> QORTopOperator* {
+       QORBody* const plating =
+           Shapes::TurnedSheet(factory, {{0, 100, 0}, {200, 100, 0}, {200, 80, 0}, {500, 80, 0}}, {1, 0, 0}, QORPI / 2);
+       const std::unique_ptr<QORTopShellExpansion> expansion(QORCreateTopShellExpansion(factory, {}, plating));
+       expansion->Run();
+       QORTopShellExpansionTransfer* const transfer =
+           QORCreateTopShellExpansionTransfer(factory, data, plating, expansion->GetResult());
+       QORListPtrQORBody bodies;
+       bodies.Append(Shapes::Polyline(factory, {{0, 60, 80}, {200, 60, 80}}));
+       bodies.Append(Shapes::Polyline(factory, {{300, 48, 64}, {500, 48, 64}}));
+       transfer->SetBodiesToTransfer(bodies, 0);
+       return transfer;
      }},
 };
