@@ -80,7 +80,7 @@ TEST_P(ExpansionTest, CarriesWiresAndPointsOverAndBackLater) {
 
   const QORMathPoint a = profile[profile.size() - 2], b = profile.back();
   const QORMathPoint start = onTurn(a + (b - a) * 0.25), middle = onTurn(a + (b - a) * 0.5),
-                     end = onTurn(a + (b - a) * 0.9);
+                     end = onTurn(b);  // on the border
   QORListPtrQORBody bodies, there, back;
   bodies.Append(Shapes::Polyline(&factory, {start, end}));
   bodies.Append(QORCreateVertex(&factory, {}, middle));
@@ -94,7 +94,7 @@ TEST_P(ExpansionTest, CarriesWiresAndPointsOverAndBackLater) {
   ASSERT_TRUE(there[1] && there[2]);
   EXPECT_TRUE(JournalIsComplete({bodies[1], bodies[2]}, transfer->GetResult(), &journal, {plating, drawing}));
   // A girth is drawn from its distance to the plane of symmetry, and its middle lies half a quarter turn further.
-  const double rise = 0.65 * (b[1] - a[1]) * (1 + QORPI / 4);
+  const double rise = 0.75 * (b[1] - a[1]) * (1 + QORPI / 4);
   EXPECT_NEAR(Measures::Length(there[1]), std::hypot(end[0] - start[0], rise), 0.01);
   EXPECT_LT(Measures::Distance(there[1], there[2]), 0.01);
   EXPECT_LT(Measures::Distance(drawing, there[2]), 0.01);
@@ -131,6 +131,26 @@ TEST(ExpansionTransferTest, FallsIntoPartsWhereThePlatingWasCut) {
   // In another frame the plating expands to another drawing.
   transfer->SetReferenceVector({0, 0, 1});
   EXPECT_TRUE(QORTry([&] { transfer->RunTransfer(over, back, nullptr, 1); }));
+}
+
+TEST(ExpansionTransferTest, TakesTheFootOfWhatLiesBesideThePlating) {
+  QORGeoFactory factory;
+  QORBody* const plating = Shapes::TurnedSheet(&factory, platings[0].profile, {1, 0, 0}, QORPI / 2);
+  const std::unique_ptr<QORTopShellExpansion> expansion(QORCreateTopShellExpansion(&factory, {}, plating));
+  expansion->Run();
+  const std::unique_ptr<QORTopShellExpansionTransfer> transfer(
+      QORCreateTopShellExpansionTransfer(&factory, {}, plating, expansion->GetResult()));
+  QORListPtrQORBody wires, images;
+  wires.Append(Shapes::Polyline(&factory, {{6000, 594, 792}, {7000, 594, 792}}));  // ahead of the ship
+  wires.Append(Shapes::Polyline(&factory, {{500, 594, 792}, {2500, 594, 792}}));   // 10 inside
+  for (const int mode : {1, 0}) {                                                  // by its mapping, by its frame
+    transfer->SetShellExpansionMode(mode);
+    transfer->RunTransfer(wires, images, nullptr, 0);
+    ASSERT_EQ(images.Size(), 2);
+    EXPECT_FALSE(images[1]);
+    ASSERT_TRUE(images[2]);
+    EXPECT_NEAR(Measures::Length(images[2]), 2000, 0.01);
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(Platings, ExpansionTest, testing::ValuesIn(platings),

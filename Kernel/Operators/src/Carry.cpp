@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <optional>
 
 #include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
 #include "Meshes/Mapping.h"
+#include "Operators/Measure.h"
 #include "Operators/Projection.h"
 #include "Operators/Redraw.h"
 #include "Topology/JournalTools.h"
@@ -23,8 +25,8 @@ class Walk {
   Walk(const Walk&) = delete;
 
   QORMathPoint ImageOf(const QORMathPoint& iPoint) const { return ImagesOf(iPoint).front(); }
-  /// False when the way is torn apart inside.
-  bool GetImages(QOREdge* iEdge, std::vector<QORMathPoint>& oImages) const;
+  /// Of points along the edge. False when the way is torn apart inside.
+  bool GetImages(QOREdge* iEdge, std::vector<QORMathPoint>& oPoints, std::vector<QORMathPoint>& oImages) const;
 
  private:
   QORPolyMeshMappingFunction& _mapping;
@@ -52,7 +54,7 @@ class Walk {
   }
 };
 
-bool Walk::GetImages(QOREdge* iEdge, std::vector<QORMathPoint>& oImages) const {
+bool Walk::GetImages(QOREdge* iEdge, std::vector<QORMathPoint>& oPoints, std::vector<QORMathPoint>& oImages) const {
   constexpr double Least = 16, Most = 500;  // pieces: enough for any bend, few enough for a curve
   constexpr double Torn = 3;                // no sheet is stretched as much as that
   const QOREdgeCurve* const curve = iEdge->GetCurve();
@@ -60,16 +62,16 @@ bool Walk::GetImages(QOREdge* iEdge, std::vector<QORMathPoint>& oImages) const {
   if (!curve || iEdge->GetLimits(limits) < 0) return false;
   const double low = limits.GetLow().GetParam(), high = limits.GetHigh().GetParam();
   const int pieces = int(std::clamp(iEdge->GetLength() / _step, Least, Most));
-  std::vector<QORMathPoint> points(size_t(pieces) + 1);
+  oPoints.resize(size_t(pieces) + 1);
   std::vector<std::vector<QORMathPoint>> images;
   for (int i = 0; i <= pieces; i++) {
-    curve->EvalPoint(curve->CreateParam(low + (high - low) * i / pieces), points[size_t(i)]);
-    images.push_back(ImagesOf(points[size_t(i)]));
+    curve->EvalPoint(curve->CreateParam(low + (high - low) * i / pieces), oPoints[size_t(i)]);
+    images.push_back(ImagesOf(oPoints[size_t(i)]));
   }
   // From a place with one image if there is any: the others follow from it.
   const auto sure = std::find_if(images.begin(), images.end(), [](const auto& all) { return all.size() == 1; });
   const int start = sure == images.end() ? pieces / 2 : int(sure - images.begin());
-  oImages.assign(points.size(), images[size_t(start)].front());
+  oImages.assign(oPoints.size(), images[size_t(start)].front());
   bool whole = true;
   for (const int way : {-1, 1})
     for (int i = start + way; i >= 0 && i <= pieces; i += way) {
@@ -77,12 +79,48 @@ bool Walk::GetImages(QOREdge* iEdge, std::vector<QORMathPoint>& oImages) const {
       oImages[size_t(i)] = *std::min_element(
           images[size_t(i)].begin(), images[size_t(i)].end(),
           [&](const QORMathPoint& a, const QORMathPoint& b) { return a.DistanceTo(last) < b.DistanceTo(last); });
-      const double folded = points[size_t(i)].DistanceTo(points[size_t(i - way)]);
+      const double folded = oPoints[size_t(i)].DistanceTo(oPoints[size_t(i - way)]);
       whole = whole && oImages[size_t(i)].DistanceTo(last) <= Torn * folded + 1e-3 * _step;
     }
   if (iEdge->GetStartVertex() == iEdge->GetEndVertex() && whole) oImages.back() = oImages.front();
   return whole;
 }
+
+/// Takes what lies on the border of the source to the border of the target. The mesh cuts off the bend of a border, and
+/// the foot of a place on it lies off the border where the target slopes there.
+class BorderLanding {
+ public:
+  BorderLanding(QORBody* iSource, QORBody* iTarget, double iTolerance)
+      : _from(BorderOf(iSource)),
+        _to(BorderOf(iTarget)),
+        _target(QORCreateDistancePointBody(iTarget, {})),
+        _tolerance(iTolerance) {}
+  QORMathPoint Land(const QORMathPoint& iPoint, const QORMathPoint& iImage) const {
+    constexpr double Steepest = 2;  // border to surface distance; what was torn lies inside the target
+    if (!_from || !_to || DistanceTo(*_from, iPoint) > _tolerance) return iImage;
+    if (DistanceTo(*_to, iImage) > Steepest * DistanceTo(*_target, iImage) + _tolerance) return iImage;
+    QORMathPoint place;
+    _to->GetClosestPoint(place);
+    return place;
+  }
+
+ private:
+  std::unique_ptr<QORDistancePointBody> _from, _to, _target;
+  double _tolerance;
+
+  static QORDistancePointBody* BorderOf(QORBody* iBody) {
+    QORListPtrQORCell edges, border;
+    iBody->GetCells(1, edges);
+    for (QORCell* edge : edges)
+      if (edge->CastToEdge()->GetNbUses(iBody) == 1) border.Append(edge);
+    return QORCreateDistancePointBody(border, {});
+  }
+  static double DistanceTo(QORDistancePointBody& ioTarget, const QORMathPoint& iPoint) {
+    ioTarget.SetPoint(iPoint);
+    ioTarget.RunOperator();
+    return ioTarget.GetDistance();
+  }
+};
 
 class CarriedBody : public QORTopOperator {
  public:
@@ -109,12 +147,16 @@ class CarriedBody : public QORTopOperator {
 
 bool CarriedBody::FindPlaces(QORBody* iBody, QORNewPlaces& oPlaces) const {
   const Walk walk(*_mapping);
+  std::optional<BorderLanding> landing;
+  if (_target) landing.emplace(_source, _target, _tolerance / 10);
   bool whole = true;
   QORListPtrQORCell edges;
   iBody->GetCells(1, edges);
   for (QORCell* edge : edges) {
     QORNewPlaces::Edge& place = oPlaces.edges.emplace_back(QORNewPlaces::Edge{edge->CastToEdge(), {}});
-    whole = walk.GetImages(place.edge, place.points) && whole;
+    std::vector<QORMathPoint> starts;
+    whole = walk.GetImages(place.edge, starts, place.points) && whole;
+    for (size_t i = 0; landing && i < starts.size(); i++) place.points[i] = landing->Land(starts[i], place.points[i]);
   }
   for (int i = 1; i <= iBody->GetNbDomains(); i++) {
     QORDomain* const domain = iBody->GetDomain(i);
@@ -122,7 +164,8 @@ bool CarriedBody::FindPlaces(QORBody* iBody, QORNewPlaces& oPlaces) const {
     for (int k = 1; domain->GetDimension() == 0 && k <= domain->GetNbCells(); k++) {
       QORVertex* const vertex = domain->GetCell(k)->CastToVertex();
       vertex->GetMathPoint(point);
-      oPlaces.vertices.push_back({vertex, walk.ImageOf(point)});
+      const QORMathPoint image = walk.ImageOf(point);
+      oPlaces.vertices.push_back({vertex, landing ? landing->Land(point, image) : image});
     }
   }
   return whole;
