@@ -51,6 +51,10 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   void SetGaussianWeightParameters(const double iLimits[2], double iScale) override;
   unsigned short SetARAPMode(unsigned short iMode) override;
 
+  using QORTopShellUnfoldCommon::RunTransfer;
+  void RunTransfer(QORBody* iBody, QORBody*& oImage, QORVUXJournalList* ioJournal, unsigned char iReverse) override;
+  void DescribeSettings(QORRecordFields& ioFields) { Describe(ioFields); }  // for records of its transfers
+
   int GetMeshSize(int& oTriangles, int& oVertices) override;
   int GetFlatteningMeshData(double* oUv, double* oFlat, double* oFolded, double* oNormal, double* oValues,
                             int* oTriangles) override;

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <filesystem>
 #include <memory>
 
 #include "Operators/Assemble.h"
@@ -217,6 +218,31 @@ TEST_F(UnfoldTest, WiresAndPointsGoOverAndComeBack) {
   later->RunTransfer(arc, over, nullptr, 0);
   ASSERT_TRUE(over);
   EXPECT_NEAR(Measures::Length(over), 25 * QORPI, 0.01);
+}
+
+TEST_F(UnfoldTest, TransfersAreRecordedWithTheirUnfold) {
+  QORBody* const shell = QuarterCylinder();
+  const QORMathPlane plane;
+  Make(shell).SetTargetLocation(&plane);
+  Run(shell);
+  std::string folder = testing::TempDir() + "halvo-XXXXXX";
+  ASSERT_TRUE(mkdtemp(folder.data()));
+  QORBody *over = nullptr, *back = nullptr;
+  QORVUXReplayRecord::Start(folder.c_str(), "QORTopFrFShellUnfoldTransfer");
+  unfold->RunTransfer(Shapes::Polyline(&factory, {{100 * kHalf, 50, 100 * kHalf}, {100 * kHalf, 80, 100 * kHalf}}),
+                      over, nullptr, 0);
+  unfold->RunTransfer(over, back, nullptr, 1);
+  QORVUXReplayRecord::Stop();
+  int played = 0;
+  for (const auto& file : std::filesystem::directory_iterator(folder)) {
+    QORVUXOutput verdict("", 3);
+    QORReplayedRun run;
+    EXPECT_EQ(QORVUXReplayHarness::Play(file.path().c_str(), verdict, &run), 0) << verdict.Get();
+    EXPECT_NEAR(run.size, 30, 0.01);
+    played++;
+  }
+  EXPECT_EQ(played, 2);
+  std::filesystem::remove_all(folder);
 }
 
 TEST_F(UnfoldTest, StrainOfACurvedSkinCanBeSpread) {
