@@ -9,6 +9,7 @@
 #include "Geometry/Points.h"
 #include "QORFrFShellUnfoldMessages.h"
 #include "QORTopFrFShellUnfold.h"
+#include "QORTopShellExpansionTransfer.h"
 #include "ShellQueries.h"
 #include "Topology/Attributes.h"
 #include "Topology/Places.h"
@@ -37,6 +38,14 @@ QORTopShellUnfoldTransfer* QORCreateTopShellGenericTransfer(QORGeoFactory* iFact
                                                             QORBody* iFolded, QORBody* iFlat,
                                                             const QORListPtrQORFace& iFoldedFaces,
                                                             const QORListPtrQORFace& iFlatFaces) {
+  if (iFactory && iFlat && iFlat->GetAttribute(&QORShellUnfoldAttribute::_UAID)) {
+    // A ship's plating, expanded in pieces: its faces are not those of the drawing.
+    auto* const tracking = dynamic_cast<QORUnfoldedShellTrackingAttribute*>(
+        iFlat->GetAttribute(&QORUnfoldedShellTrackingAttribute::_UAID));
+    if (!iFolded && tracking)
+      iFolded = dynamic_cast<QORBody*>(iFactory->FindObjectFromTag(tracking->GetUnfoldedShellTag()));
+    return QORCreateTopShellExpansionTransfer(iFactory, iData, iFolded, iFlat);
+  }
   return QORCreateTopShellUnfoldTransfer(iFactory, iData, iFolded, iFlat, iFoldedFaces, iFlatFaces);
 }
 

@@ -168,6 +168,9 @@ QORBody* QORTopShellExpansionImpl::JoinPieces(QORVUXJournalList& ioCells) {
     frame->SetSymmetryNormal(_SymmetryNormal);
     frame->SetFlag(1);
     drawing->PutAttribute(frame);
+    auto* const tracking = new QORUnfoldedShellTrackingAttribute;
+    tracking->SetUnfoldedShellTag(_InputBody->GetPersistentTag());
+    drawing->PutAttribute(tracking);
   }
   return drawing;
 }

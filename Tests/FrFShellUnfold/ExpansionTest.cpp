@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "Operators/Primitives.h"
+#include "QORTopFrFShellUnfold.h"
 #include "QORTopShellExpansion.h"
 #include "QORTopShellExpansionTransfer.h"
 #include "Support/JournalChecker.h"
@@ -111,7 +112,8 @@ TEST(ExpansionTransferTest, FallsIntoPartsWhereThePlatingWasCut) {
   QORGeoFactory factory;
   QORBody* const plating = Shapes::TurnedSheet(&factory, platings[2].profile, {1, 0, 0}, QORPI / 2);
   const std::unique_ptr<QORTopShellExpansion> expansion(QORCreateTopShellExpansion(&factory, {}, plating));
-  expansion->Run();  // along x, the normal along y: as preset here and there
+  expansion->SetAttachMeshAttributes();
+  expansion->Run();
   std::vector<QORMathPoint> way;
   for (const QORMathPoint& p : platings[2].profile)
     way.emplace_back(p[0], p[1] * std::sqrt(0.5), p[1] * std::sqrt(0.5));
@@ -128,7 +130,15 @@ TEST(ExpansionTransferTest, FallsIntoPartsWhereThePlatingWasCut) {
   for (const double x : {0, 1000, 1999}) EXPECT_LT(Measures::Distance(back, {x, way[0][1], way[0][2]}), 0.01);
   for (const double x : {2001, 4000, 5000}) EXPECT_LT(Measures::Distance(back, {x, way[3][1], way[3][2]}), 0.01);
 
+  // The drawing itself knows its plating.
+  const std::unique_ptr<QORTopShellUnfoldTransfer> later(
+      QORCreateTopShellGenericTransfer(&factory, {}, nullptr, expansion->GetResult()));
+  later->RunTransfer(Shapes::Polyline(&factory, way), over, nullptr, 0);
+  ASSERT_TRUE(over);
+  EXPECT_NEAR(Measures::Length(over), 1999 + 2999, 0.02);
+
   // In another frame the plating expands to another drawing.
+  transfer->SetShellExpansionMode(0);
   transfer->SetReferenceVector({0, 0, 1});
   EXPECT_TRUE(QORTry([&] { transfer->RunTransfer(over, back, nullptr, 1); }));
 }
