@@ -16,7 +16,8 @@ class JournalTest : public testing::Test {
   JournalTest() {
     for (int i = 0; i < 2; i++) {
       QORListPtrQORCell cells;
-      Shapes::Box(&_factory, 1, 1, 1)->GetCells(2, cells);
+      _boxes.Append(Shapes::Box(&_factory, 1, 1, 1));
+      _boxes[i + 1]->GetCells(2, cells);
       _faces.Append(cells);
     }
   }
@@ -60,6 +61,7 @@ class JournalTest : public testing::Test {
   }
 
   QORGeoFactory _factory;
+  QORListPtrQORBody _boxes;
   QORListPtrQORCell _faces;  // a … l
   QORVUXJournalList _journal;
 };
@@ -95,6 +97,17 @@ TEST_F(JournalTest, WhatAnotherRunKeepsLivesOn) {
   EXPECT_EQ(Text(_journal), "21 a>b; 21 de>f; 27 acd>; 26 e>f");
   Report(26, "c", "");
   EXPECT_EQ(Lasts("c"), "");  // this time it has gone for good
+}
+
+// One run leaves a face out and another one keeps it, while something is created from it.
+TEST_F(JournalTest, TassKeepsWhatLivesOnBesideItsCreations) {
+  Report(26, "a", "");
+  Report(21, "a", "g");
+  for (QORBody* result : _boxes) _journal.ReportRun({}, result);
+  EXPECT_EQ(Lasts("a"), "ag");
+  _journal.Tass();
+  EXPECT_EQ(Lasts("a"), "ag");
+  EXPECT_EQ(Text(_journal), "21 a>g; 27 a>");
 }
 
 TEST_F(JournalTest, TassBridgesWhatCameAndWent) {
