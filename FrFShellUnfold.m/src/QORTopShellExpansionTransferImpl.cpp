@@ -82,6 +82,7 @@ class QORTopShellExpansionTransferImpl : public QORTopShellExpansionTransfer {
   void ExpandAgain();
   QORBody* Carry(QORBody* iBody, QORVUXJournalList& ioSteps);
   QORBody* Transfer(QORBody* iBody);
+  void TransferBodies();
   QORBody* InOneBody(const QORListPtrQORBody& iBodies) const;
 };
 
@@ -187,7 +188,7 @@ QORBody* QORTopShellExpansionTransferImpl::Transfer(QORBody* iBody) {
   return image;
 }
 
-int QORTopShellExpansionTransferImpl::RunOperator() {
+void QORTopShellExpansionTransferImpl::TransferBodies() {
   CheckInputs();
   _TransferredBodies.RemoveAll();
   _cells.emplace(GetSoftwareConfiguration());
@@ -201,6 +202,10 @@ int QORTopShellExpansionTransferImpl::RunOperator() {
     }
   }
   for (QORBody* body : _BodiesToTransfer) _TransferredBodies.Append(Transfer(QORVUXCheck(body)));
+}
+
+int QORTopShellExpansionTransferImpl::RunOperator() {
+  TransferBodies();
   SetResult(InOneBody(_TransferredBodies));
   if (GetJournal()) _cells->Duplicate(GetJournal());
   return 0;
@@ -209,7 +214,7 @@ int QORTopShellExpansionTransferImpl::RunOperator() {
 int QORTopShellExpansionTransferImpl::RunTransfer(const QORListPtrQORBody& iBodies, QORListPtrQORBody& oImages,
                                                   QORVUXJournalList* ioJournal, unsigned char iReverse) {
   SetBodiesToTransfer(iBodies, iReverse);
-  RunOperator();
+  TransferBodies();
   GetBodiesTransferred(oImages, ioJournal);
   return 0;
 }

@@ -100,7 +100,9 @@ TEST_P(ExpansionTest, CarriesWiresAndPointsOverAndBackLater) {
   EXPECT_LT(Measures::Distance(there[1], there[2]), 0.01);
   EXPECT_LT(Measures::Distance(drawing, there[2]), 0.01);
 
-  transfer->RunTransfer(there, back, &home, 1);
+  transfer->SetBodiesToTransfer(there, 1);
+  transfer->Run();
+  transfer->GetBodiesTransferred(back, &home);
   ASSERT_EQ(back.Size(), 2);
   ASSERT_TRUE(back[1] && back[2]);
   EXPECT_TRUE(JournalIsComplete({there[1], there[2]}, transfer->GetResult(), &home, {plating, drawing}));
