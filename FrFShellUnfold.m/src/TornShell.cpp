@@ -23,8 +23,9 @@ TornShell::~TornShell() {
 void TornShell::Tear(const QORListPtrQOREdge& iEdges, bool iDifferentiate, QORSoftwareConfiguration* iConfiguration,
                      QORVUXJournalList& ioJournal) {
   for (QOREdge* edge : iEdges) {
-    QOREdge* const image = edge ? _copy->GetImage(edge)->CastToEdge() : nullptr;
-    if (!image || !_body->Contains(image)) continue;
+    QORCell* const copy = edge ? GetImage(edge) : nullptr;  // none for an edge of another body
+    if (!copy) continue;
+    QOREdge* const image = copy->CastToEdge();
     QORListPtrQORDomain domains;
     QORListPtrQORCell sides;
     QORListPtrQOREdge parts;

@@ -140,6 +140,14 @@ TEST_F(UnfoldTest, RefusesWhatIsNotOneShell) {
   EXPECT_EQ(KeyOf(Shapes::Box(&factory, 1, 1, 1)), std::string(QORUnfoldInvalidSkin));
 }
 
+TEST_F(UnfoldTest, EdgesOfOtherBodiesTearNothing) {
+  QORListPtrQOREdge edges;
+  edges.Append(Shapes::EdgeAt(Shapes::Box(&factory, 10, 10, 10), {5, 0, 0}));
+  QORBody* const skin = QuarterCylinder();
+  Make(skin).SetEdgesToTear(edges);
+  EXPECT_NEAR(Measures::Area(Run(skin)), 100 * QORPI / 2 * 200, 1);
+}
+
 TEST_F(UnfoldTest, FlatShapeComesWhereItIsWanted) {
   QORBody* const shell = QuarterCylinder();
   Make(shell).SetInitialLocation(Shapes::VertexAt(shell, {100, 0, 0}), Shapes::EdgeAt(shell, {100, 100, 0}),
