@@ -194,8 +194,12 @@ TEST(Offset, HalvesOfABallMoveAlikeHoweverTheyWereCut) {
 
 TEST(Offset, ByMoreThanASolidHoldsNothingIsLeft) {
   QORGeoFactory factory;
-  for (const double distance : {2., 9.}) {  // it is 3 thick
-    QORThickPlus offset(QORTopData(), Shapes::Box(&factory, 10, 6, 3), distance);
+  const std::pair<QORBody*, double> cases[] = {{Shapes::Box(&factory, 10, 6, 3), 2},
+                                               {Shapes::Box(&factory, 10, 6, 3), 9},
+                                               {Shapes::Sphere(&factory, 5), 5},
+                                               {Shapes::Sphere(&factory, 5), 6}};
+  for (const auto& [solid, distance] : cases) {
+    QORThickPlus offset(QORTopData(), solid, distance);
     std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { offset.Run(); }));
     ASSERT_TRUE(error);
     EXPECT_FALSE(offset.GetResult());

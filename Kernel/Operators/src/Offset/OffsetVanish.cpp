@@ -41,7 +41,11 @@ bool Model::CloseFace(int iFace) {
         std::erase_if(loop, [&](Use use) { return use.edge == spur; });
         changed = true;
       }
-  std::erase_if(face.loops, [](auto& loop) { return loop.empty(); });
+  std::erase_if(face.loops, [this](auto& loop) {
+    if (!std::ranges::all_of(loop, [this](const Use& use) { return edges[use.edge].pole; })) return false;
+    for (const Use& use : loop) edges[use.edge].alive = false;  // a ball's meridians went, its poles bound nothing
+    return true;
+  });
   if (face.loops.empty()) {
     face.alive = false;
     return true;
