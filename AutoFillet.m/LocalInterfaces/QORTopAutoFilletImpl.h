@@ -41,6 +41,7 @@ class QORTopAutoFilletImpl : public QORExtTopOperator {
  private:
   void CheckRadii() const;
   void CheckPartings() const;
+  std::unique_ptr<struct Rounding> Round(const std::vector<struct SharpEdge>& iEdges);
   void Preview(struct Rounding& ioRounding);
   void AttachCheckData();
 

@@ -1,6 +1,8 @@
 #include "QORTopAutoFilletImpl.h"
 
+#include <algorithm>
 #include <cmath>
+#include <functional>
 #include <map>
 
 #include "AutoBase/CheckData.h"
@@ -9,7 +11,9 @@
 #include "FilletPreview.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
+#include "Operators/Check.h"
 #include "Operators/Measure.h"
+#include "QORAutoBaseMessages.h"
 #include "QORAutoFilletMessages.h"
 #include "SharpEdgeRounding.h"
 #include "Topology/FilletRecognition.h"
@@ -110,7 +114,78 @@ QORListPtrQORVUXDiagnosis Explain(QORGeoFactory* iFactory, const std::vector<Sha
   return messages;
 }
 
+/// Faces of fillets that bend tighter than a radius.
+QORListPtrQORCell FindTightFillets(Rounding& ioRounding, double iRadius) {
+  QORGeoFactory* const factory = ioRounding.body->GetFactory();
+  const std::unique_ptr<QORBodyChecker> checker(QORBodyChecker::Create(factory, QORTopData(), ioRounding.body));
+  QORRawCollint checks;
+  checks.Append(2);
+  checker->SetChecks(checks);
+  QORBodyCheckerRules rules;
+  rules.radius = iRadius - factory->GetResolution();  // a fillet of just this radius will do
+  checker->SetRules(rules);
+  checker->Run();
+
+  QORListPtrQORCell created, tight;
+  QORTopJournalSpy(nullptr).GetCreatedCells(&ioRounding.journal, 2, created);
+  QORListPtrQORVUXDiagnosis problems;
+  checker->GetDiagnosisList(problems);
+  for (QORVUXDiagnosis* problem : problems) {
+    QORListPtrQORBody places, context;
+    problem->GetLocation(places, context);
+    for (QORBody* place : places)
+      for (QORCell* fillet : created)
+        if (place->Contains(fillet)) tight.AppendUnique(fillet);
+    problem->Release();
+  }
+  return tight;
+}
+
+/// Takes out the edges that got less than a radius; when there are none, those whose fillets bend tighter all the same.
+std::vector<SharpEdge> TakeTightEdges(Rounding& ioRounding, double iRadius, std::vector<SharpEdge>& ioEdges) {
+  const auto take = [&](const auto& isTight) {
+    const auto rest = std::stable_partition(ioEdges.begin(), ioEdges.end(), std::not_fn(isTight));
+    const std::vector<SharpEdge> taken(rest, ioEdges.end());
+    ioEdges.erase(rest, ioEdges.end());
+    return taken;
+  };
+  if (!(iRadius > 0)) return {};
+  const std::vector<SharpEdge> small = take([&](const SharpEdge& one) {
+    const auto reduced = std::ranges::find(ioRounding.reduced, one.edge, &Rounding::Reduced::edge);
+    return (reduced == ioRounding.reduced.end() ? one.radius : reduced->radius) < iRadius;
+  });
+  if (!small.empty() || !ioRounding.body) return small;
+  std::vector<QORListPtrQORGeometry> sides;
+  for (QORCell* fillet : FindTightFillets(ioRounding, iRadius))
+    ioRounding.journal.FindFirsts(fillet, sides.emplace_back());
+  return take([&](const SharpEdge& one) {
+    return std::ranges::any_of(sides, [&](const QORListPtrQORGeometry& faces) {
+      return faces.Locate(one.sides[0]) && faces.Locate(one.sides[1]);
+    });
+  });
+}
+
 }  // namespace
+
+/// Rounds the edges; those whose fillets would bend too tightly stay sharp.
+std::unique_ptr<Rounding> QORTopAutoFilletImpl::Round(const std::vector<SharpEdge>& iEdges) {
+  QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
+  const double limit = wish.refusesCurvature ? wish.fatalCurvatureRadius : 0;
+  std::vector<SharpEdge> edges = iEdges;
+  std::vector<Rounding::Failure> givenUp;
+  auto rounding = std::make_unique<Rounding>(configuration);
+  std::vector<SharpEdge> taken = TakeTightEdges(*rounding, limit, edges);
+  do {
+    for (const SharpEdge& one : taken)
+      givenUp.push_back({one.edge, "the fillet would bend tighter than " + InMm(limit)});
+    if (rounding->body) GetFactory()->Remove(rounding->body, 1);
+    rounding = edges.empty() ? std::make_unique<Rounding>(configuration)
+                             : RoundEdges(_body, edges, configuration, GetProgressBar());
+    taken = TakeTightEdges(*rounding, limit, edges);
+  } while (!taken.empty());
+  rounding->sharp.insert(rounding->sharp.end(), givenUp.begin(), givenUp.end());
+  return rounding;
+}
 
 int QORTopAutoFilletImpl::RunOperator() {
   QORVUXCheck(_body);
@@ -127,8 +202,7 @@ int QORTopAutoFilletImpl::RunOperator() {
       FindFilletsOfRadius(_body, wish.convexRadius, wish.concaveRadius, factory->GetResolution());
   if (present.Size()) Warn(QORFilletsOfSameRadius, present);
 
-  const std::unique_ptr<Rounding> rounding =
-      RoundEdges(_body, edges, GetTopData().GetSoftwareConfiguration(), GetProgressBar());
+  const std::unique_ptr<Rounding> rounding = Round(edges);
   const QORListPtrQORVUXDiagnosis messages = Explain(factory, edges, *rounding);
   if (!rounding->body) QORFail(QORFilletNothingCreated, messages);
   for (QORVUXDiagnosis* message : messages) {
@@ -137,6 +211,10 @@ int QORTopAutoFilletImpl::RunOperator() {
   }
   if (wish.preview) return Preview(*rounding), 0;
 
+  if (wish.checksCurvature) {
+    const QORListPtrQORCell tight = FindTightFillets(*rounding, wish.curvatureRadius);
+    if (tight.Size()) Warn(QORAutoLowCurvature, tight);
+  }
   SetResult(rounding->body);
   if (GetJournal()) rounding->journal.Duplicate(GetJournal());
   if (wish.attachesCheckData) AttachCheckData();

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <memory>
 
+#include "QORAutoBaseMessages.h"
 #include "QORAutoFilletMessages.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -129,6 +130,37 @@ TEST(AutoFillet, WhatDoesNotFitGetsLessAndIsTold) {
   const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
   ASSERT_TRUE(warning);
   EXPECT_TRUE(QORFilletRadiusReduced == warning->GetKey() || QORFilletEdgesStaySharp == warning->GetKey());
+}
+
+// All edges of a box get 2 mm, one gets 4.
+TEST(AutoFillet, FilletsThatBendTooTightlyAreToldOrGivenUp) {
+  struct Case {
+    double told, fatal;
+    const char* key;
+    double volume;  // what is left of the box
+  };
+  const double all = 1 - QORPI / 4;  // of the square on a radius, cut off by a fillet
+  for (const Case& one : {Case{2, 2, nullptr, 0}, Case{3, 0, QORAutoLowCurvature, 0},
+                          Case{0, 3, QORFilletEdgesStaySharp, 40 * 30 * 20 - all * 16 * 40}}) {
+    SCOPED_TRACE(testing::Message() << one.told << " " << one.fatal);
+    OneRun run;
+    QORBody* const box = Shapes::Box(&run.factory, 40, 30, 20);
+    QORListValQORAutoFilletRadiusData radii;
+    radii.Append(QORAutoFilletRadiusData(Shapes::EdgeAt(box, {20, 0, 20}), 4));
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, box, 2, 2, radii);
+    if (one.told) fillet->SetMinRadiusForCheck(one.told);
+    if (one.fatal) fillet->SetFatalMinRadiusForCheck(one.fatal);
+    QORBody* const rounded = run.Result(fillet);
+    EXPECT_TRUE(JournalIsComplete({box}, rounded, &run.journal));
+    if (one.volume) {
+      EXPECT_NEAR(Measures::Volume(rounded), one.volume, 1e-3);
+    }
+    const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+    ASSERT_EQ(bool(warning), bool(one.key));
+    if (warning) {
+      EXPECT_STREQ(warning->GetKey(), one.key);
+    }
+  }
 }
 
 TEST(AutoFillet, IsRecorded) {
