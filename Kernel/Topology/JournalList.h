@@ -125,7 +125,8 @@ class QORExport QORVUXJournalList : public QORVUXJournal {
   QORVUXJournal* Next(QORVUXJournal* iPrevious) const;  // null starts, null at the end
   int GetNbItems() const;                               // nested ones included
   std::vector<QORVUXJournalItem*> GetItems() const;     // the active ones in order, nested ones included
-  /// Origins and images through all chains. An object without items answers itself, a deleted one nothing.
+  /// Origins and images through all chains. What lives on is an image of its own, beside the things created from it; a
+  /// deleted object without images answers nothing.
   void FindFirsts(QORGeometry* iObject, QORListPtrQORGeometry& ioFirsts, int iRequest = QORVUXJournalEnds) const;
   void FindLasts(QORGeometry* iObject, QORListPtrQORGeometry& ioLasts, int iRequest = QORVUXJournalEnds) const;
   /// What became of an object, in the end: Gone is what was replaced or deleted, Back what one run left out of its

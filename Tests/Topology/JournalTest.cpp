@@ -74,7 +74,8 @@ TEST_F(JournalTest, ChainsLeadFromOriginsToImages) {
   Report(25, "ce", "f");
   Report(26, "d", "");
   Report(21, "f", "g");
-  EXPECT_EQ(Lasts("a"), "fg");  // f lives on beside what was made from it
+  EXPECT_EQ(Lasts("a"), "fg");  // f lives on beside what was made from it …
+  EXPECT_EQ(Lasts("f"), "fg");  // … whoever asks
   EXPECT_EQ(Lasts("a", 4), "bcdfg");
   EXPECT_EQ(Lasts("d"), "");   // deleted
   EXPECT_EQ(Lasts("h"), "h");  // nobody spoke of it
@@ -107,7 +108,7 @@ TEST_F(JournalTest, TassKeepsWhatLivesOnBesideItsCreations) {
   EXPECT_EQ(Lasts("a"), "ag");
   _journal.Tass();
   EXPECT_EQ(Lasts("a"), "ag");
-  EXPECT_EQ(Text(_journal), "21 a>g; 27 a>");
+  EXPECT_EQ(Text(_journal), "21 a>g");
 }
 
 TEST_F(JournalTest, TassBridgesWhatCameAndWent) {

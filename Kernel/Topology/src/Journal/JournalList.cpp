@@ -289,19 +289,14 @@ void QORVUXJournalList::FindLasts(QORGeometry* iObject, QORListPtrQORGeometry& i
   std::vector<QORGeometry*> due{iObject}, answers;
   for (size_t next = 0; next < due.size(); next++) {
     QORGeometry* object = due[next];
-    const Fate fate = GetFate(object);
-    bool leads = false, isKept = fate == Back;
+    // What lives on beside the things made from it is an end as well.
+    const bool isEnd = GetFate(object) != Gone;
     if (auto found = index.asFirst.find(object); found != index.asFirst.end())
       for (QORVUXJournalItem* item : found->second) {
-        isKept |= item->GetType() == Keep;
         if (item->GetType() == Keep) continue;
-        leads = true;
         for (QORGeometry* last : *item->GetLastObjs())
           if (seen.insert(last).second) due.push_back(last);
       }
-    // What lives on beside the things made from it is an end as well, but nobody asks for images to get the object,
-    // unless the journal says that it was kept.
-    bool isEnd = fate != Gone && (next || !leads || isKept);
     if ((isEnd || (!(iRequest & QORVUXJournalEnds) && next)) && Fits(object, iRequest)) answers.push_back(object);
   }
   for (QORGeometry* answer : answers) ioLasts.AppendUnique(answer);
