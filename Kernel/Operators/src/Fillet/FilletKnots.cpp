@@ -40,6 +40,13 @@ class Net {
 
   bool Covers(const TopoDS_Vertex& vertex) const { return _corners.Contains(vertex); }
 
+  /// The same for every net of the same chains, whichever corner it was found from.
+  std::set<std::pair<int, double>> GetIdentity() const {
+    std::set<std::pair<int, double>> identity;
+    for (const Line& line : _lines) identity.emplace(std::ranges::min(line.task.members), line.length);
+    return identity;
+  }
+
   /// Each failure costs the chains at its place half their radius, and at last the fillet. Then they grow again as far
   /// as they can.
   void Round(const std::function<void()>& poll) {
@@ -280,12 +287,14 @@ void RoundKnots(Work& ioWork, const std::function<void()>& iPoll) {
       for (const TopoDS_Vertex& vertex : {StartOf(wish.now), EndOf(wish.now)})
         if (IsTangled(ioWork, vertex)) add(vertex);
   TopTools_MapOfShape seen;
+  // A corner within a chain leads to a net that others have led to before: what failed then would fail again.
+  std::set<std::set<std::pair<int, double>>> tried;
   for (const TopoDS_Vertex& seed : order) {
     if (seen.Contains(seed) || !ioWork.GetSkin().Has(seed)) continue;
     Net net(ioWork, seed, seeds);
     for (const TopoDS_Vertex& other : order)
       if (net.Covers(other)) seen.Add(other);
-    net.Round(iPoll);
+    if (tried.insert(net.GetIdentity()).second) net.Round(iPoll);
   }
 }
 
