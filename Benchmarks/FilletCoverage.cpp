@@ -77,6 +77,16 @@ QORListPtrQOREdge SharpEdges(QORBody* body) {
   return sharp;
 }
 
+// Faces that no mesher can fill; some parts come with such.
+int CountFolds(QORBody* body, double sag) {
+  if (Measures::CanBeMeshed(body, sag)) return 0;
+  QORListPtrQORCell faces;
+  body->GetCells(2, faces);
+  int folds = 0;
+  for (QORCell* face : faces) folds += !Measures::CanBeMeshed(face, sag);
+  return std::max(1, folds);
+}
+
 // Across a strip the surface bends as the ball does.
 double RadiusOf(QORFace* strip) {
   const BRepAdaptor_Surface surface(TopoDS::Face(QOROcctBridge::ToOcct(strip)));
@@ -172,7 +182,8 @@ Tally Round(const std::string& path, const std::string& folder, Reasons& ioReaso
   tally.radius /= std::max(1, strips.Size()), tally.exact /= std::max(1, strips.Size());
 
   if (!Measures::IsValid(result)) tally.faults += " invalid";
-  if (!Measures::CanBeMeshed(result, 0.1 * radius.GetRadius())) tally.faults += " unmeshable";
+  if (CountFolds(result, 0.1 * radius.GetRadius()) > CountFolds(body, 0.1 * radius.GetRadius()))
+    tally.faults += " unmeshable";
   if (!JournalIsComplete({body}, result, &journal)) tally.faults += " journal";
   if (!(std::abs(Measures::Volume(result) - Measures::Volume(body)) < mostVolume)) tally.faults += " volume";
   if (!folder.empty()) {
