@@ -117,7 +117,9 @@ void QORVUXThrowFunction(const char* iFile, int iLine) { nextPlace.Set(iFile, iL
 // Checks.
 
 void QORVUXnull(const char* iText, const char* iFile, int iLine) {
-  QORError::Throw(new TextError("NullPointer", iText ? iText : "Null pointer"), iFile, iLine);
+  QORError::Throw(
+      new TextError("NullPointer", iText ? iText : "A body or another object that is needed here is missing."), iFile,
+      iLine);
 }
 
 void QORFatalErrorSimple(const char* iCondition, const char* iFile, int iLine) {

@@ -9,6 +9,7 @@ static const QORMessageTable operators(
         {"OperatorWithoutRun", "This operator has no algorithm."},
         {"TopOpInInvalidInternalData", "What the operator was given led to data that cannot be."},
         {"TopOpIntInternalOperator", "An inner step of the operator failed."},
+        {"TopOpIntInvalidInput", "What the operator was given cannot be used."},
         {"TopOpIntInvalidInternalData", "The operator came to data that cannot be."},
         {"TopologicalOperatorsInputError", "What the operator was given cannot be used."},
         {"TopologicalOperatorsInternalError", "The operator failed."},

@@ -24,7 +24,8 @@ gp_Pnt LongEdge::Find(double t, std::array<gp_XY, 2>& uv) const {
   gp_Vec along;
   _curve->D1(inside, point, along);
   if (inside == t) return point;
-  if (_faces.size() != 2 || along.Magnitude() < 1e-12) throw Refusal("this edge cannot be made longer");
+  if (_faces.size() != 2 || along.Magnitude() < 1e-12)
+    throw Refusal("the fillet cannot run on past the end of this edge");
   point.Translate(along * (t - inside));
   Section section;
   for (int i : {0, 1}) section.touch[i].uv = uv[i];
@@ -39,7 +40,7 @@ gp_Pnt LongEdge::Onward(double t, std::array<gp_XY, 2>& uv) const {
   for (int i : {0, 1}) {
     const gp_Pnt2d foot = skins::FootOf(point, _supports[i].surface, gp_Pnt2d(uv[i]));
     if (skins::PointAt(_supports[i].surface, foot).Distance(point) > 1e-4)
-      throw Refusal("this edge cannot be made longer");
+      throw Refusal("the fillet cannot run on past the end of this edge");
     uv[i] = foot.XY();
   }
   return point;

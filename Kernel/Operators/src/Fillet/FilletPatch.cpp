@@ -63,7 +63,7 @@ Section Follow(const Guide& iGuide, const Roller& iBall, const Section& iSection
         (iFrom == iTo || tried.centre.Distance(now.centre) < 4 * std::abs(next - reached) + 1e-6)) {
       now = tried, reached = next;
     } else if (std::abs(step /= 2) < 1e-3 * std::abs(iBall.GetLift())) {
-      throw Standard_Failure("the ball gets stuck");
+      throw Standard_Failure("a ball of this radius cannot roll on here");
     }
   } while (reached != iTo);
   return now;
@@ -135,7 +135,7 @@ Section Patch::At(double iPlace) const {
   gp_Pnt point;
   gp_Dir along;
   _guide.At(iPlace, point, along);
-  if (!_ball->Settle(point, along, section)) throw Standard_Failure("the ball gets stuck");
+  if (!_ball->Settle(point, along, section)) throw Standard_Failure("a ball of this radius cannot roll on here");
   return section;
 }
 

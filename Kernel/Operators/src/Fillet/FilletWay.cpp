@@ -122,7 +122,8 @@ Cut Way::PassOver(const Guide& guide, size_t joint, int side, const std::array<i
     gp_Pnt point;
     gp_Dir along;
     guide.At(s, point, along);
-    if (!ball.Settle(point, along, section)) throw Refusal("the ball gets stuck before this edge", {gate});
+    if (!ball.Settle(point, along, section))
+      throw Refusal("a ball of this radius cannot roll as far as this edge", {gate});
     return section.touch[side].uv - border.At(t);
   };
   if (!SolveTwo(gap, place, at, 1e-4 * _radius, 1e-5 * range)) {
@@ -345,7 +346,7 @@ std::vector<gp_Pnt> Way::Trace(const RollingBall& ball, const Section& start, co
     return along.Dot(before) < 0 ? along.Reversed() : along;
   };
   gp_Vec along = wayOn(ahead);
-  if (!ball.Settle(now.centre, along, now)) throw Standard_Failure("the ball gets stuck");
+  if (!ball.Settle(now.centre, along, now)) throw Standard_Failure("a ball of this radius cannot roll on here");
   std::vector<gp_Pnt> centres{now.centre};
   for (double step = _radius / 8; now.centre.Distance(target) > step;) {
     Section next = now;
@@ -354,9 +355,9 @@ std::vector<gp_Pnt> Way::Trace(const RollingBall& ball, const Section& start, co
       now = next;
       along = wayOn(along);
       centres.push_back(now.centre);
-      if (centres.size() > 3000) throw Standard_Failure("the ball loses its way");
+      if (centres.size() > 3000) throw Standard_Failure("a ball of this radius finds no way along here");
     } else if ((step /= 2) < 1e-3 * _radius) {
-      throw Standard_Failure("the ball gets stuck");
+      throw Standard_Failure("a ball of this radius cannot roll on here");
     }
   }
   if (centres.size() > 1) centres.pop_back();
@@ -386,7 +387,7 @@ Guide Way::LineOfCentres(const Stretch& stretch, const RollingBall& ball, double
   ioStartPlace = stretch.from + (stretch.to - stretch.from) * double(before) / double(samples.points.size() - 1);
   samples.parameters.resize(samples.points.size());
   const Handle(Geom_Curve) curve = samples.points.size() < 4 ? skins::AsLine(samples) : skins::CurveThrough(samples);
-  if (curve.IsNull()) throw Standard_Failure("the ball gets stuck");
+  if (curve.IsNull()) throw Standard_Failure("a ball of this radius cannot roll on here");
   const TopoDS_Edge edge = BRepBuilderAPI_MakeEdge(curve, samples.parameters.front(), samples.parameters.back());
   return Guide({{edge}, false}).Over(stretch.from, stretch.to);
 }

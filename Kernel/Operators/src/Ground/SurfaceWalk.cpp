@@ -30,7 +30,7 @@ Frame FrameOn(const Surface& iSurface, gp_Pnt2d iPlace) {
   Frame frame;
   iSurface.D1(iPlace.X(), iPlace.Y(), frame.point, frame.u, frame.v);
   frame.normal = frame.u ^ frame.v;
-  if (frame.normal.Magnitude() < 1e-12) throw Standard_Failure("singular point of a surface");
+  if (frame.normal.Magnitude() < 1e-12) throw Standard_Failure("a face comes to a point or folds here");
   frame.normal.Normalize();
   return frame;
 }
@@ -42,7 +42,7 @@ Frame FrameAt(const GeomAdaptor_Surface& iSurface, gp_Pnt2d iPlace) { return Fra
 
 gp_Vec2d PullBack(const gp_Vec& iU, const gp_Vec& iV, const gp_Vec& iDirection) {
   double uu = iU * iU, uv = iU * iV, vv = iV * iV, x = iU * iDirection, y = iV * iDirection, det = uu * vv - uv * uv;
-  if (det < 1e-28) throw Standard_Failure("singular point of a surface");
+  if (det < 1e-28) throw Standard_Failure("a face comes to a point or folds here");
   return {(vv * x - uv * y) / det, (uu * y - uv * x) / det};
 }
 
