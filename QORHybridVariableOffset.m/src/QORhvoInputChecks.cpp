@@ -44,6 +44,14 @@ void CheckAllSubBodyAreOnBaseSurface(const Context& iContext) {
   if (away.Size()) Refuse(iContext, QORhvoNotOnBaseSurface, "A subBody is not laying on the base surface.", away);
 }
 
+void CheckAreasHaveFaces(const Context& iContext) {
+  for (const QORhvoSubBodyOffset* area : iContext.GetSubBodies()) {
+    QORListPtrQORCell faces;
+    area->_BodyToOffset->GetCells(2, faces);
+    if (!faces.Size()) Refuse(iContext, QORhvoNoSurface, "A subBody has no face.", {});
+  }
+}
+
 void CheckDuplicatedFaces(const Context& iContext) {
   QORListPtrQORCell seen, twice;
   for (const QORhvoSubBodyOffset* area : iContext.GetSubBodies()) {
@@ -89,6 +97,7 @@ void QORhvoCheckInputAreas(const Context& iContext) {
   const QORhvoPilot& pilot = iContext.GetPilot();
   if (pilot.CheckInputBodies3DBox) CheckAllSubBodyAreOnBaseSurface(iContext);
   if (!pilot.NewConstraintComputer || iContext.GetSubBodies().empty()) return;
+  CheckAreasHaveFaces(iContext);
   if (pilot.CheckInputOverlap >= 2) CheckDuplicatedFaces(iContext);
   if (pilot.CheckInputOverlap >= 3)
     CheckOverlapByBodyChecker(iContext);

@@ -24,6 +24,12 @@ TEST_F(InputErrors, NoArea) {
   EXPECT_EQ(skin.ErrorOf(), std::string(QORhvoNoSurface));
 }
 
+TEST_F(InputErrors, AWireIsNoArea) {
+  Skin skin({Strip(0, 100)});
+  skin.Add(Shapes::Polyline(&factory, {{10, 10, 0}, {50, 10, 0}, {50, 50, 0}}), 2);
+  EXPECT_EQ(skin.ErrorOf(), std::string(QORhvoNoSurface));
+}
+
 TEST_F(InputErrors, AnAreaTwice) {
   Skin skin({Strip(0, 100)});
   skin.Add(skin.base, 2);
