@@ -22,13 +22,14 @@ BallRoom::BallRoom(QORBody* iBody, double iSmallestRadius) : _body(iBody) {
   QORIPolyMesh* const mesh = QORPolyMeshImpl::New();
   const QORTessSettings settings(kSag * iSmallestRadius, 0, 0.2, 0, 0, 0, "");
   QORTessPolyMeshTessellator().Compute(iBody, settings, mesh, nullptr, "");
-  _tree = std::make_unique<QORTriangleTree>(*mesh);
+  if (mesh->GetMaxTriangle()) _tree = std::make_unique<QORTriangleTree>(*mesh);  // some bodies cannot be meshed
   mesh->Release();
 }
 
 BallRoom::~BallRoom() = default;
 
 bool BallRoom::HasRoom(const SharpEdge& iEdge) const {
+  if (!_tree) return true;
   QORCrvLimits limits;
   iEdge.edge->GetLimits(limits);
   for (int i = 0; i < kPlaces; i++) {
