@@ -11,7 +11,8 @@ inline const QORMessageKey QORUnfoldFailed("TopOpInFrFSUResultFlatteningFailed_E
                                            "The shell cannot be laid flat as it is.");
 inline const QORMessageKey QORUnfoldMustBeTorn(
     "TopOpInFrFSUMustBeTorn_ERR_7681",
-    "The shell runs round in a ring, which no flat shape does: it must be torn from border to border, such as here.");
+    "The shell branches or runs round in a ring, which no flat shape does: it must be torn from border to border, such "
+    "as here.");
 inline const QORMessageKey QORUnfoldBentEdges(
     "TopOpInFrFSUBentEdges_ERR_7685",
     "Each face can be laid flat, but not joined to its neighbours along these edges: some of them must be torn.");

@@ -487,7 +487,7 @@ int QORTopFrFShellUnfoldImpl::GetDistortionForVertex(int iVertex, double& oMean)
 
 int QORTopFrFShellUnfoldImpl::GetDistortionForUV(double iU, double iV, double& oDistortion) {
   oDistortion = 0;
-  if (!_Flattener) return 1;
+  if (!_Flattener || std::isnan(iU) || std::isnan(iV)) return 1;
   double limits[4];
   _Flattener->GetUVLimits(limits);
   const double length = std::max(limits[2] - limits[0], limits[3] - limits[1]);

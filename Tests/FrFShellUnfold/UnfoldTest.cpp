@@ -270,6 +270,8 @@ TEST_F(UnfoldTest, StrainOfACurvedSkinCanBeSpread) {
   const double before = worst();
   EXPECT_GT(before, 0);
   double least, most, mean;
+  EXPECT_EQ(unfold->GetDistortionForUV(0.5, 0.5, mean), 0);
+  EXPECT_EQ(unfold->GetDistortionForUV(std::nan(""), 0.5, mean), 1);
   ASSERT_EQ(unfold->DistributeDistortion(1, least, most, mean), 0);
   EXPECT_LE(worst(), before * 1.0001);
   QORBody* const spread = unfold->GetResult();
