@@ -85,10 +85,8 @@ bool IsSound(const Order& order, const QORFilletOutcome& outcome, bool isValid, 
   const auto has = [](const QORShapes& shapes, const TopoDS_Shape& one) {
     return std::ranges::any_of(shapes, [&](const TopoDS_Shape& shape) { return shape.IsSame(one); });
   };
-  bool isExplained = false, isSpoilt = false;
   for (const TopoDS_Shape& face : fresh) {
     if (isSound(face)) continue;
-    isExplained = true;
     QORShapes origins;
     for (const QORShapeItem& item : outcome.history.items)
       if (has(item.last, face)) origins = item.first;
@@ -97,7 +95,6 @@ bool IsSound(const Order& order, const QORFilletOutcome& outcome, bool isValid, 
         if (has(outcome.history.modified(given(i)), face)) origins.push_back(given(i));
       if (std::ranges::any_of(origins, [&](const TopoDS_Shape& origin) { return !isSound(origin); })) continue;
     }
-    isSpoilt = true;
     // A strip lies between two faces, and the edge it stands for did so too.
     TopTools_DataMapOfShapeInteger uses;
     for (const TopoDS_Shape& origin : origins) {
@@ -113,7 +110,7 @@ bool IsSound(const Order& order, const QORFilletOutcome& outcome, bool isValid, 
         if (outcome.radii[i][k] > 0 && uses.IsBound(edge) && uses.Find(edge) >= least) oSpoilers.push_back(edge);
       }
   }
-  return isExplained && !isSpoilt;
+  return oSpoilers.empty() && !CanBeMeshed(order.shape, sag);
 }
 
 struct Attempt {
