@@ -86,6 +86,7 @@ class QORExport QORPolygon2Surface : public QORTopOperator {
 
   int FitCloud();
   int FitMesh();
+  int FitMesh(const std::vector<int>& iBorder, bool iOnSquare);
 };
 
 QORExport QORPolygon2Surface* QORCreatePolygon2Surface(QORGeoFactory* iFactory, const QORTopData& iData,
