@@ -71,6 +71,8 @@ class QORExport QORTopAutoFillet : public QORTopOperator {
   virtual QORAutoFilletScan* GetFilletTracksPolyLines();  // of a preview: where fillets will end; the caller's, or null
   virtual QORAutoFilletScan* GetNonFilletBordersPolyLines();        // and which borders have none
   virtual void GetPreviewScans(QORListPtrQORAutoBaseScan& oScans);  // all of them, the caller's; once
+  /// Faces of the part that the fillets have swallowed, as they do with slivers and cracks narrower than they are.
+  virtual void GetPotentiallyMissingSliversAndCracks(QORListPtrQORFace& oFaces);
   virtual void AddPartingElement(QORPGMTopAutoFilletParting* iParting);
   virtual void ForceAutoFilletV1();                    // the first generation of the algorithm
   virtual void SetPreviewOnly(unsigned char iOn = 1);  // no body: the lines where fillets will end
@@ -80,6 +82,8 @@ class QORExport QORTopAutoFillet : public QORTopOperator {
   // Accepted, without effect.
   void AddSpecialConstantRadiusByEdge(QOREdge*, double) {}
   void AddSpecialConstantRadiusByFaceCouple(QORFace*, QORFace*, double) {}
+
+  unsigned char ValidateTopOutput(QORTopCheckJournal* iRecorded, QORVUXOutput& ioOut) override;
 
  protected:
   QORTopAutoFilletImpl& GetAutoFilletImpl() const;

@@ -14,7 +14,8 @@ class BallRoom {
   bool HasRoom(const SharpEdge& iEdge) const;
 
  private:
-  bool IsFree(QORMathPoint iCentre, double iRadius) const;
+  bool IsFree(const QORMathPoint& iOnEdge, QORMathPoint iCentre, double iRadius) const;
+  bool IsOnTheSameSide(const QORMathPoint& iOnEdge, const QORMathPoint& iCentre, double iRadius) const;
 
   QORBody* _body;
   std::unique_ptr<QORTriangleTree> _tree;

@@ -27,6 +27,7 @@ class QORTopAutoFilletImpl : public QORExtTopOperator {
 
   AutoFilletWish wish;
   QORListPtrQORAutoBaseScan previewScans;  // owned
+  QORListPtrQORFace missingSlivers;        // or cracks, that fillets have swallowed
 
   QORBody* GetInputBody() const { return _body; }
   QORAutoFilletScan* TakeScan(QORAutoBaseScan::ScanType iType);  // the last one, from now on the caller's; or null
@@ -38,12 +39,18 @@ class QORTopAutoFilletImpl : public QORExtTopOperator {
   int CheckOutput(QORVUXOutput& ioOut) override;
   void AddDeclarativeManifoldAgents(QORCellManifoldsManager* ioManager) override;
 
- private:
+  // Whether a replayed run did what the recorded one did.
+  bool ValidateSharpEdgesCount(QORTopCheckJournal* iRecorded, QORVUXOutput& ioOut);
+  virtual bool ValidateCheckData(QORTopCheckJournal* iRecorded, QORVUXOutput& ioOut);
+
+ protected:
   void CheckRadii() const;
+
+ private:
   void CheckPartings() const;
   std::unique_ptr<struct Rounding> Round(const std::vector<struct SharpEdge>& iEdges);
   void Preview(struct Rounding& ioRounding);
-  void AttachCheckData();
+  void AttachCheckData(const struct Rounding& iRounding);
 
   QORBody* _body;
 };

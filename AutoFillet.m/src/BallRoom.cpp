@@ -46,17 +46,31 @@ bool BallRoom::HasRoom(const SharpEdge& iEdge) const {
     }
     // Where both tangent planes are a radius away. Faces that nearly fold back would send it to infinity.
     const double opening = 1 + std::max(normals[0] * normals[1], -.95);
-    if (IsFree(point + (normals[0] + normals[1]) * (iEdge.radius / opening), iEdge.radius)) return true;
+    if (IsFree(point, point + (normals[0] + normals[1]) * (iEdge.radius / opening), iEdge.radius)) return true;
   }
   return false;
 }
 
-bool BallRoom::IsFree(QORMathPoint iCentre, double iRadius) const {
+/// A ball too large for a thin wall would find room beyond it.
+bool BallRoom::IsOnTheSameSide(const QORMathPoint& iOnEdge, const QORMathPoint& iCentre, double iRadius) const {
+  const double length = (iCentre - iOnEdge).Norm(), apart = (1 - kFree) * iRadius;
+  double last = 0;
+  int crossings = 0;
+  for (const QORTriangleTree::Hit& hit :
+       _tree->CastThrough(iOnEdge, (iCentre - iOnEdge) * (1 / length), apart, length)) {
+    crossings += hit.length > last + 1e-6 * iRadius;  // where triangles meet, each of them is hit
+    last = hit.length;
+  }
+  return crossings % 2 == 0;
+}
+
+bool BallRoom::IsFree(const QORMathPoint& iOnEdge, QORMathPoint iCentre, double iRadius) const {
   const QORMathPoint start = iCentre;
   for (int i = 0; i < kMostPushes; i++) {
     QORTriangleTree::Hit nearest;
     _tree->GetNearest(iCentre, nearest);
-    if (nearest.length >= kFree * iRadius) return (iCentre - start).Norm() < 8 * iRadius;
+    if (nearest.length >= kFree * iRadius)
+      return (iCentre - start).Norm() < 8 * iRadius && IsOnTheSameSide(iOnEdge, iCentre, iRadius);
     const QORMathVector away = iCentre - nearest.point;
     if (away.Norm() < 1e-9) return false;
     iCentre = nearest.point + away * (iRadius / away.Norm());

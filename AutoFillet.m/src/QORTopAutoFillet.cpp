@@ -121,6 +121,9 @@ QORAutoFilletScan* QORTopAutoFillet::GetNonFilletBordersPolyLines() {
 void QORTopAutoFillet::GetPreviewScans(QORListPtrQORAutoBaseScan& oScans) {
   oScans = std::exchange(GetAutoFilletImpl().previewScans, {});
 }
+void QORTopAutoFillet::GetPotentiallyMissingSliversAndCracks(QORListPtrQORFace& oFaces) {
+  oFaces = GetAutoFilletImpl().missingSlivers;
+}
 
 // ------------------------------------------------------------------ recording
 

@@ -15,7 +15,9 @@
 #include "Operators/Measure.h"
 #include "QORAutoBaseMessages.h"
 #include "QORAutoFilletMessages.h"
+#include "RoundingCounts.h"
 #include "SharpEdgeRounding.h"
+#include "SmoothSkins.h"
 #include "Topology/FilletRecognition.h"
 #include "Topology/JournalTools.h"
 #include "Topology/Objects.h"
@@ -83,15 +85,6 @@ std::string InMm(double iLength) {
   char text[32];
   std::snprintf(text, sizeof text, "%.3g mm", iLength);
   return text;
-}
-
-int CountSpheres(QORBody* iBody) {
-  QORListPtrQORCell faces;
-  iBody->GetCells(2, faces);
-  return int(std::ranges::count_if(faces, [](QORCell* face) {
-    QORSurface* const surface = face->CastToFace()->GetSurface();
-    return dynamic_cast<QORFilletSurface*>(surface) && dynamic_cast<QORSphere*>(surface->GetReferenceSurface());
-  }));
 }
 
 /// One message for each reason and each radius, so that every edge is named once.
@@ -217,7 +210,8 @@ int QORTopAutoFilletImpl::RunOperator() {
   }
   SetResult(rounding->body);
   if (GetJournal()) rounding->journal.Duplicate(GetJournal());
-  if (wish.attachesCheckData) AttachCheckData();
+  if (wish.attachesCheckData) AttachCheckData(*rounding);
+  missingSlivers = FindSwallowedSkins(_body, &rounding->journal, wish.removeFaces);
   return 0;
 }
 
@@ -228,11 +222,12 @@ void QORTopAutoFilletImpl::Preview(Rounding& ioRounding) {
   previewScans.Append(ScanEdges(ioRounding.sharp, _body, sag));
   GetFactory()->Remove(ioRounding.body, 1);
   SetResult(GetFactory()->CreateBody());
+  if (wish.attachesCheckData) AttachCheckData(ioRounding);
 }
 
-void QORTopAutoFilletImpl::AttachCheckData() {
+void QORTopAutoFilletImpl::AttachCheckData(const Rounding& iRounding) {
   auto* const data = new QORQWTAutoBaseCheckData;
-  data->SetNumberOfSuccessfullyBuiltSpheres(CountSpheres(GetResult()));
+  wish.preview ? data->SetCheckPreview(previewScans) : CountZones(iRounding, *data);
   GetResult()->PutAttribute(data);
 }
 

@@ -7,6 +7,7 @@
 
 #include "QORAutoBaseMessages.h"
 #include "QORAutoFilletMessages.h"
+#include "SmoothSkins.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -75,7 +76,8 @@ TEST(AutoFillet, RefusesWhatCannotBeRounded) {
     return KeyOf([&] { run.Result(QORCreateTopAutoFillet(&run.factory, run.data, body, radius, radius)); });
   };
   EXPECT_EQ(keyFor(Shapes::Box(&run.factory, 10, 10, 10), 0), std::string(QORFilletRadiusTooSmall));
-  EXPECT_EQ(keyFor(Shapes::Box(&run.factory, 10, 10, 10), 6), std::string(QORFilletRadiusTooLarge));
+  for (double radius : {6, 12, 40})
+    EXPECT_EQ(keyFor(Shapes::Box(&run.factory, 10, 10, 10), radius), std::string(QORFilletRadiusTooLarge)) << radius;
   EXPECT_EQ(keyFor(Shapes::Sphere(&run.factory, 10), 1), std::string(QORFilletNoSharpEdge));
 }
 
@@ -172,4 +174,22 @@ TEST(AutoFillet, IsRecorded) {
   radii.Append(QORAutoFilletRadiusData(Shapes::EdgeAt(bracket, {40, 10, 10}), 1));
   fillet->SetRadData(radii);
   EXPECT_TRUE(ReplaysAlike(*fillet));
+}
+
+// Of a step with a chamfer on it, the chamfer is convex all round, the wall has a convex and a concave side.
+TEST(AutoFillet, SliversThatWereSwallowedAreNamed) {
+  OneRun run;
+  QORBody* const part = Shapes::Bar(
+      &run.factory, {{0, 0, 0}, {20, 0, 0}, {20, 0, 10}, {8, 0, 10}, {8, 0, 19}, {7, 0, 20}, {0, 0, 20}}, {0, 20, 0});
+  QORFace* const chamfer = Shapes::FaceAt(part, {7.5, 10, 19.5});
+  QORListPtrQORGeometry gone;
+  gone.Append(chamfer);
+  gone.Append(Shapes::FaceAt(part, {8, 10, 15}));
+  run.journal.ReportDeletion(gone);
+  QORListPtrQORFace mayGo;
+  const QORListPtrQORFace swallowed = FindSwallowedSkins(part, &run.journal, mayGo);
+  ASSERT_EQ(swallowed.Size(), 1);
+  EXPECT_EQ(swallowed[1], chamfer);
+  mayGo.Append(chamfer);
+  EXPECT_EQ(FindSwallowedSkins(part, &run.journal, mayGo).Size(), 0);
 }
