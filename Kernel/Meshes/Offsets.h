@@ -1,5 +1,6 @@
 #pragma once
 #include <memory>
+#include <vector>
 
 #include "Maths/Tolerance.h"
 #include "Meshes/PolyMesh.h"
@@ -16,14 +17,18 @@ class QORExport QORPolyMeshOffset {
   QORPolyMeshOffset(QORIPolyMesh* iMesh, QORIPolyMesh* oSkin, double iDistance, double iCell);
   virtual ~QORPolyMeshOffset();
   int GetDepth() const;  // the space round the mesh is 2 ^ depth cells wide
+  // Instead of a skin on one side, both with triangles that face outwards:
+  void SetEnvelopeMode();      // a closed skin right round the mesh
+  void SetThickSurfaceMode();  // a closed skin round all between the mesh and the offset
   void SetCallback(QORVUXProgressBar* iProgress) { _progress = iProgress; }
-  long Run();
+  long Run();  // E_ABORT: stopped; E_OUTOFMEMORY: the cells are too small
 
   // Accepted, without effect.
   void SetSharpMode(int) {}
 
  private:
   QORVar<QORIPolyMesh> _mesh, _skin;
+  double _distance, _cell;
   QORVUXProgressBar* _progress = nullptr;
   std::unique_ptr<QOREnvelope> _envelope;
 };
@@ -51,3 +56,31 @@ class QORExport QORFuzzyOffsetOper {
   QORVUXProgressBar* _progress = nullptr;
   int _error = 0;
 };
+
+/// The skin in the middle between two offsets of a mesh, one on each side: slits, steps and creases much smaller than
+/// the distance are gone from it, the rest lies where it was. Its triangles keep the sense of the mesh.
+class QORExport QORPolyMeshMorphoClosure {
+ public:
+  QORPolyMeshMorphoClosure(QORIPolyMesh* iMesh, QORIPolyMesh* oSkin, double iDistance, double iCell)
+      : _mesh(iMesh), _skin(oSkin), _distance(iDistance), _cell(iCell) {}
+  void SetCallback(QORVUXProgressBar* iProgress) { _progress = iProgress; }
+  long Run();  // as of an offset
+
+  QORIPolyMesh* GetMesh() const { return _skin; }
+  bool IsInClosedZone(int iVertex) const;                 // it bridges a slit
+  double GetMaxDistance() const { return _farthest[0]; }  // from the mesh, outside those zones
+  double GetMaxDistanceInClosedZones() const { return _farthest[1]; }
+
+  // Accepted, without effect.
+  void SetOption(int, int) {}
+
+ private:
+  QORVar<QORIPolyMesh> _mesh, _skin;
+  double _distance, _cell;
+  QORVUXProgressBar* _progress = nullptr;
+  std::vector<char> _closed;  // by vertex
+  double _farthest[2] = {0, 0};
+};
+QORExport QORPolyMeshMorphoClosure* QORCreateQORPolyMeshMorphoClosure(QORSoftwareConfiguration*, const QORTolerance&,
+                                                                      QORIPolyMesh* iMesh, QORIPolyMesh* oSkin,
+                                                                      double iDistance, double iCell);

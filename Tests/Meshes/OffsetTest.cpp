@@ -10,6 +10,31 @@
 #include "Meshes/TriangleTree.h"
 #include "Support/Shapes.h"
 
+namespace {
+
+using Mesh = QORVar<QORIPolyMesh>;
+
+Mesh MeshOf(QORBody* iBody) {
+  const Mesh mesh = QORPolyMeshImpl::New();
+  mesh->Release();  // the handle keeps it
+  const QORTessSettings settings(0.01, 0, M_PI / 8, 0, 2, 3, "test");
+  EXPECT_EQ(QORTessPolyMeshTessellator().Compute(iBody, settings, mesh, nullptr, "test"), 0);
+  return mesh;
+}
+Mesh EmptyMesh() {
+  const Mesh mesh = QORPolyMeshImpl::New();
+  mesh->Release();
+  return mesh;
+}
+
+int BordersOf(QORIPolyMesh* iMesh) {
+  QORPolyGetHolesOper holes(iMesh);
+  EXPECT_EQ(holes.Run(), S_OK);
+  return holes.GetNbHoles();
+}
+
+}  // namespace
+
 TEST(MeshOffset, SkinsAtADistance) {
   QORGeoFactory factory;
   struct Case {
@@ -76,4 +101,42 @@ TEST(MeshOffset, SenseAndSize) {
   EXPECT_EQ(skin->GetNbTriangles(), 0);
   std::unique_ptr<QORPolyMeshOffset> offset(QORCreateQORPolyMeshOffset(nullptr, QORTolerance(), mesh, skin, 1.0, 5));
   EXPECT_EQ(offset->GetDepth(), 5);
+}
+
+TEST(MeshOffset, ClosedSkinsRoundAPlate) {
+  QORGeoFactory factory;
+  const Mesh mesh = MeshOf(Shapes::Rectangle(&factory, 40, 30)), skin = EmptyMesh();
+  QORPolyMeshOffset offset(mesh, skin, 2, 0.5);
+  offset.SetThickSurfaceMode();
+  ASSERT_EQ(offset.Run(), S_OK);
+  const MeshChecks thick(*skin);
+  EXPECT_EQ(thick.faults + thick.borders, 0);
+  EXPECT_NEAR(thick.volume, 40 * 30 * 2, 24);
+  offset.SetEnvelopeMode();
+  ASSERT_EQ(offset.Run(), S_OK);
+  const MeshChecks whole(*skin);  // half a cylinder of radius 2 along each side, and a ball in the corners
+  EXPECT_EQ(whole.faults + whole.borders, 0);
+  EXPECT_NEAR(whole.volume, 40 * 30 * 4 + 140 * 2 * M_PI + 32 * M_PI / 3, 60);
+}
+
+// Two plates 20 x 20 on either side of a slit of 0.4, one of them 0.4 higher.
+TEST(MeshOffset, TheMiddleSkinBridgesSlitsAndSteps) {
+  QORGeoFactory factory;
+  const Mesh mesh = MeshOf(Shapes::Sheet(&factory, {0, 0, 0}, {20, 0, 0}, {0, 20, 0})), skin = EmptyMesh();
+  QORPolyMeshCopier::Copy(MeshOf(Shapes::Sheet(&factory, {20.4, 0, 0.4}, {20, 0, 0}, {0, 20, 0})), mesh);
+  QORPolyMeshMorphoClosure closure(mesh, skin, 2, 1);
+  ASSERT_EQ(closure.Run(), S_OK);
+  const MeshChecks checks(*skin);
+  EXPECT_EQ(checks.faults, 0);
+  EXPECT_EQ(BordersOf(skin), 1);
+  EXPECT_NEAR(checks.area, 40.4 * 20, 8);
+  EXPECT_LT(closure.GetMaxDistance(), 0.4);
+  EXPECT_GT(closure.GetMaxDistanceInClosedZones(), 0.1);
+  EXPECT_LT(closure.GetMaxDistanceInClosedZones(), 0.35);
+  for (int t = 1, corners[3]; t <= skin->GetMaxTriangle(); t++) {
+    QORMathPoint p[3];
+    skin->GetTriangle(t, corners);
+    for (int k = 0; k < 3; k++) skin->GetPosition(corners[k], p[k]);
+    EXPECT_LT(((p[1] - p[0]) ^ (p[2] - p[0]))[2], 1e-9);  // as the triangles of the plates
+  }
 }

@@ -1,26 +1,28 @@
 #pragma once
-#include <vector>
+#include "NarrowGrid.h"
 
-#include "Meshes/PolyMesh.h"
-
+class QORSkinField;
 class QORVUXProgressBar;
 
-/// All places at one distance from a mesh, on one side of it. An open mesh gives an open skin that ends square above
-/// the old border.
+/// All places at one distance from a mesh.
 class QOREnvelope {
  public:
-  enum Result { Done, Interrupted, TooFine };
+  enum Part {
+    OneSide,  // an open mesh gives an open skin that ends square above the old border
+    Whole,    // a closed skin right round the mesh
+    Thick     // round all between the mesh and that skin
+  };
   /// The distance is positive towards the normals of the triangles. Details smaller than a cell are lost.
-  QOREnvelope(const QORIPolyMesh& iMesh, double iDistance, double iCell);
-  int GetDepth() const { return _depth; }  // the space round the mesh is 2 ^ depth cells wide
-  /// The triangles are appended and face as those of the mesh.
-  Result Run(QORIPolyMesh& ioSkin, QORVUXProgressBar* iProgress) const;
+  QOREnvelope(const QORIPolyMesh& iMesh, double iDistance, double iCell, Part iPart = OneSide);
+  int GetDepth() const;  // the space round the mesh is 2 ^ depth cells wide
+  /// The triangles are appended. They face as those of the mesh, those of closed skins to the outside.
+  QORNarrowGrid::Result Run(QORIPolyMesh& ioSkin, QORVUXProgressBar* iProgress) const;
 
  private:
-  class Field;
-  class Grid;
   const QORIPolyMesh& _mesh;
   double _distance, _cell;
-  QORMathPoint _corner;
-  int _depth = 0;
+  Part _part;
+
+  QORNarrowGrid MakeGrid() const;
+  QORNarrowGrid::Result RunThick(QORIPolyMesh& ioSkin, const QORNarrowGrid::Progress& iGoesOn) const;
 };

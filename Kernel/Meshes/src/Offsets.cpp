@@ -4,23 +4,33 @@
 
 #include "Envelope.h"
 #include "Maths/Boxes.h"
+#include "Median.h"
+#include "SkinField.h"
+
+static long AnswerOf(QORNarrowGrid::Result iResult) {
+  return iResult == QORNarrowGrid::Done ? S_OK : iResult == QORNarrowGrid::TooFine ? E_OUTOFMEMORY : E_ABORT;
+}
 
 QORPolyMeshOffset::QORPolyMeshOffset(QORIPolyMesh* iMesh, QORIPolyMesh* oSkin, double iDistance, double iCell)
-    : _mesh(iMesh), _skin(oSkin), _envelope(new QOREnvelope(*iMesh, iDistance, iCell)) {}
+    : _mesh(iMesh),
+      _skin(oSkin),
+      _distance(iDistance),
+      _cell(iCell),
+      _envelope(new QOREnvelope(*iMesh, iDistance, iCell)) {}
 QORPolyMeshOffset::~QORPolyMeshOffset() = default;
 
 int QORPolyMeshOffset::GetDepth() const { return _envelope->GetDepth(); }
 
+void QORPolyMeshOffset::SetEnvelopeMode() {
+  _envelope = std::make_unique<QOREnvelope>(*_mesh, _distance, _cell, QOREnvelope::Whole);
+}
+void QORPolyMeshOffset::SetThickSurfaceMode() {
+  _envelope = std::make_unique<QOREnvelope>(*_mesh, _distance, _cell, QOREnvelope::Thick);
+}
+
 long QORPolyMeshOffset::Run() {
   _skin->Clear();
-  switch (_envelope->Run(*_skin, _progress)) {
-    case QOREnvelope::Interrupted:
-      return E_ABORT;
-    case QOREnvelope::TooFine:
-      return E_OUTOFMEMORY;
-    default:
-      return S_OK;
-  }
+  return AnswerOf(_envelope->Run(*_skin, _progress));
 }
 
 QORPolyMeshOffset* QORCreateQORPolyMeshOffset(QORSoftwareConfiguration*, const QORTolerance&, QORIPolyMesh* iMesh,
@@ -51,4 +61,33 @@ long QORFuzzyOffsetOper::Run(int) {
   for (int t = 1, corners[3]; t <= _skin->GetMaxTriangle(); t++)
     if (_skin->GetTriangle(t, corners) == S_OK) _skin->SetTriangle(t, corners[0], corners[2], corners[1]);
   return result;
+}
+
+bool QORPolyMeshMorphoClosure::IsInClosedZone(int iVertex) const {
+  return iVertex > 0 && iVertex < int(_closed.size()) && _closed[iVertex];
+}
+
+long QORPolyMeshMorphoClosure::Run() {
+  _skin->Clear();
+  _closed.clear();
+  _farthest[0] = _farthest[1] = 0;
+  const long result = AnswerOf(QORMakeMedian(*_mesh, _distance, _cell, *_skin, _progress));
+  if (result != S_OK) return result;
+  const QORSkinField field(*_mesh);
+  _closed.resize(_skin->GetMaxVertex() + 1);
+  for (int v = 1; v <= _skin->GetMaxVertex(); v++) {
+    QORMathPoint point;
+    if (!_skin->IsVertexUsed(v) || _skin->GetPosition(v, point) != S_OK) continue;
+    const QORSkinField::Foot foot = field.FootOf(point);
+    _closed[v] = foot.onBorder && !_skin->IsBoundaryVertex(v);
+    _farthest[int(_closed[v])] = std::max(_farthest[int(_closed[v])], foot.distance);
+  }
+  return S_OK;
+}
+
+QORPolyMeshMorphoClosure* QORCreateQORPolyMeshMorphoClosure(QORSoftwareConfiguration*, const QORTolerance&,
+                                                            QORIPolyMesh* iMesh, QORIPolyMesh* oSkin, double iDistance,
+                                                            double iCell) {
+  if (!iMesh || !oSkin || iMesh == oSkin || !(iDistance > 0) || !(iCell > 0)) return nullptr;
+  return new QORPolyMeshMorphoClosure(iMesh, oSkin, iDistance, iCell);
 }
