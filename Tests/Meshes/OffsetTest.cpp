@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "Maths/Boxes.h"
 #include "MeshChecks.h"
 #include "Meshes/Edits.h"
 #include "Meshes/Tessellation.h"
@@ -101,6 +102,23 @@ TEST(MeshOffset, SenseAndSize) {
   EXPECT_EQ(skin->GetNbTriangles(), 0);
   std::unique_ptr<QORPolyMeshOffset> offset(QORCreateQORPolyMeshOffset(nullptr, QORTolerance(), mesh, skin, 1.0, 5));
   EXPECT_EQ(offset->GetDepth(), 5);
+}
+
+TEST(MeshOffset, CellsMayBeLargerThanTheDistance) {
+  QORGeoFactory factory;
+  const Mesh mesh = MeshOf(Shapes::RectangleWithHole(&factory)), skin = EmptyMesh();
+  for (const double distance : {0.3, -0.3}) {
+    QORPolyMeshOffset offset(mesh, skin, distance, 1);
+    ASSERT_EQ(offset.Run(), S_OK);
+    const MeshChecks checks(*skin);
+    EXPECT_EQ(checks.faults, 0);
+    EXPECT_EQ(BordersOf(skin), 2);
+    EXPECT_NEAR(checks.area, 400 - 25 * M_PI, 5);  // corners are cut
+    QORMathBox box;
+    skin->GetBox(box);
+    EXPECT_NEAR(box.GetLow()[2], -distance, 0.01);  // the triangles of the plate look downwards
+    EXPECT_NEAR(box.GetHigh()[2], -distance, 0.01);
+  }
 }
 
 TEST(MeshOffset, ClosedSkinsRoundAPlate) {

@@ -15,6 +15,10 @@
 
 namespace {
 
+int SideOf(const QORSkinField::Foot& iFoot, const QORMathPoint& iPoint, double iDistance) {
+  return ((iPoint - iFoot.point) * iFoot.normal < 0) == (iDistance < 0) ? 1 : -1;
+}
+
 /// Way along the envelope from the end of the wished side: positive on that side.
 double WayFromEnd(const QORSkinField& iField, const QORMathPoint& iPoint, double iDistance, double iMost) {
   const QORSkinField::Foot foot = iField.FootOf(iPoint);
@@ -53,8 +57,11 @@ double HeightOverThick(const QORSkinField& iField, const QORMathPoint& iPoint, d
 
 QOREnvelope::QOREnvelope(const QORIPolyMesh& iMesh, double iDistance, double iCell, Part iPart)
     : _mesh(iMesh), _distance(iDistance), _part(iPart) {
-  // A cell may not reach from one side of the mesh to the other, nor through what is thick.
-  _cell = std::min(iCell, (iPart == Thick ? 0.4 : 0.6) * std::abs(iDistance));
+  // A cell may not reach from one side of the mesh to the other, nor through what is thick. One side can be told from
+  // the other where it does, but folds in the mesh then leave pits.
+  const double most = (iPart == Thick ? 0.4 : 0.6) * std::abs(iDistance);
+  _tellsSides = iPart == OneSide && iCell > most;
+  _cell = _tellsSides ? iCell : std::min(iCell, most);
 }
 
 QORNarrowGrid QOREnvelope::MakeGrid() const {
@@ -73,12 +80,16 @@ QORNarrowGrid::Result QOREnvelope::Run(QORIPolyMesh& ioSkin, QORVUXProgressBar* 
   const double size = std::abs(_distance);
   const QORSkinField field(_mesh);
   QORNarrowGrid grid = MakeGrid();
+  const auto distanceTo = [&](const QORMathPoint& point, double most) {
+    const double distance = field.DistanceTo(point, most);
+    return _tellsSides && distance < most ? SideOf(field.FootOf(point), point, _distance) * distance : distance;
+  };
   const QORNarrowGrid::Result result = grid.Run(
       [&](const QORMathPoint& point, double reach) {
-        const double far = size + reach, distance = field.DistanceTo(point, far);
+        const double far = size + reach, distance = distanceTo(point, far);
         return distance < far && distance >= size - reach;
       },
-      [&](const QORMathPoint& point) { return field.DistanceTo(point, size + 4 * _cell) - size; },
+      [&](const QORMathPoint& point) { return distanceTo(point, size + 4 * _cell) - size; },
       [&](double share) { return goesOn(0.7 * share); });
   if (result) return result;
 
@@ -89,13 +100,26 @@ QORNarrowGrid::Result QOREnvelope::Run(QORIPolyMesh& ioSkin, QORVUXProgressBar* 
     const QORMathPoint settled = foot.point + (point - foot.point) * (size / std::max(foot.distance, 1e-300));
     if (settled.DistanceTo(point) < _cell / 2) point = settled;
     if (_part == Whole) return;
-    ways[i] = WayFromEnd(field, point, _distance, 4 * _cell);
+    const bool isOff = _tellsSides && point.DistanceTo(settled) > 0;  // where the side changes, not the distance
+    ways[i] = isOff ? -std::max(foot.distance, M_PI * size) : WayFromEnd(field, point, _distance, 4 * _cell);
     if (std::abs(ways[i]) < 0.05 * _cell) ways[i] = 0;  // no slivers along the cut
   });
   if (_part == OneSide && field.IsClosed()) Agree(grid, ways);
   if (!goesOn(0.9)) return QORNarrowGrid::Interrupted;
   grid.Deliver(ways, _part == OneSide && _distance < 0, ioSkin);
+  if (_tellsSides) SettleBorder(field, ioSkin);
   return QORNarrowGrid::Done;
+}
+
+/// In cells larger than the distance the cut runs anywhere between the mesh and the skin.
+void QOREnvelope::SettleBorder(const QORSkinField& iField, QORIPolyMesh& ioSkin) const {
+  for (int v = 1; v <= ioSkin.GetMaxVertex(); v++) {
+    QORMathPoint point;
+    if (!ioSkin.IsVertexUsed(v) || !ioSkin.IsBoundaryVertex(v) || ioSkin.GetPosition(v, point) != S_OK) continue;
+    const QORSkinField::Foot foot = iField.FootOf(point);
+    if (foot.normal.SquareNorm() > 0)
+      ioSkin.SetPosition(v, foot.point + foot.normal * (_distance / foot.normal.Norm()));
+  }
 }
 
 /// Where the nearest place of a folded mesh jumps from one fold to another, the height may jump as well. Cells that

@@ -22,7 +22,9 @@ class QOREnvelope {
   const QORIPolyMesh& _mesh;
   double _distance, _cell;
   Part _part;
+  bool _tellsSides;
 
   QORNarrowGrid MakeGrid() const;
+  void SettleBorder(const QORSkinField& iField, QORIPolyMesh& ioSkin) const;
   QORNarrowGrid::Result RunThick(QORIPolyMesh& ioSkin, const QORNarrowGrid::Progress& iGoesOn) const;
 };

@@ -1,0 +1,50 @@
+#pragma once
+#include "FuzzySteps.h"
+#include "QORFuzzySurfaceOffsetOper.h"
+
+/// Settings of a fuzzy offset, and what its last run has left.
+class QORFuzzySurfaceOffsetOper::Work {
+ public:
+  Work(QORFuzzySurfaceOffsetOper& iOperator, QORBody* iSkin) : skin(iSkin), _operator(iOperator) {}
+
+  QORBody* const skin;
+  QORFuzzySurfaceOffsetOperType type = ExactRoughOffset;
+  bool typeIsSet = false, offsetIsSet = false, asSkin = true, smooths = false;
+  double deviation = 0, offset = 0, share = 1;
+
+  void Run();
+  bool MakesFace() const;
+  FuzzyShares GetShares() const;
+
+  int error = 0;
+  FuzzyMeshCheck checks[3];  // of the skin, of its offset, of the simpler one
+  int done = 0;              // steps: offset, simpler mesh, face
+  bool hasDeviation = false;
+  FuzzyDeviation measured;
+
+ private:
+  enum Code {
+    NoError,
+    ToleranceTooSmall,
+    ToleranceTooLarge,
+    TessellationError,
+    VRepError,
+    IsoSurfaceExtractionError,
+    PolyFuzzyOffsetError,
+    DecimationError,
+    FittingError,
+    MemoryError,
+    Interrupted,
+    OffsetTooSmall,
+    Other
+  };
+  QORFuzzySurfaceOffsetOper& _operator;
+  QORListPtrQORVUXDiagnosis _faults;  // of the skin, until somebody hears of them
+
+  [[noreturn]] void Stop(Code iCode, double iLeast = 0);
+  void CheckInterruption();
+  void MakeFace();
+  void MakeTriangles();
+  Code TryCell(QORIPolyMesh* iSkin, const FuzzyShares& iShares, double iCell);
+  Code OffsetMesh(QORIPolyMesh* iSkin, double iCell, QORIPolyMesh* oMesh);
+};

@@ -1,0 +1,88 @@
+#pragma once
+// The steps that fuzzy offset and fuzzy simplification share: a mesh of the skin, changed by either of them, becomes
+// one face, which is then held against the skin.
+#include <vector>
+
+#include "Base/CellLists.h"
+#include "Maths/Constants.h"
+#include "Meshes/PolyMesh.h"
+#include "Topology/Operator.h"
+
+using FuzzyMesh = QORVar<QORIPolyMesh>;
+
+/// How a deviation is shared among the steps, in mm.
+struct FuzzyShares {
+  explicit FuzzyShares(double iDeviation, double iFactor = 2);
+  bool Suffice() const { return offset > 0; }
+  static constexpr double Sag = 0.05;  // of the mesh of the skin
+  double mesh, offset, fitting;
+  double cell;  // of the grid in which meshes are offset
+};
+
+FuzzyMesh NewFuzzyMesh();
+/// Its triangles face as the normals of the skin, and no side is longer than the step; null when a face cannot be
+/// meshed.
+FuzzyMesh TessellateFuzzySkin(QORBody* iSkin, double iStep = QORMathInfinite);
+
+/// What the mesh is as a surface. A sheet has one border; a handle joins two of its places, as the wall of a hole does.
+struct FuzzyMeshCheck {
+  int borders = 0, branches = 0, handles = 0;  // a branch is a side with more than two triangles
+  bool IsSheet() const { return borders == 1 && branches == 0; }
+};
+FuzzyMeshCheck CheckFuzzyMesh(QORIPolyMesh* iMesh, const char* iStep);  // traced under the name of the step
+
+void KeepLargestFuzzyPart(QORIPolyMesh* ioMesh);
+/// A copy with fewer triangles; null when the run was stopped.
+FuzzyMesh SimplifyFuzzyMesh(const QORIPolyMesh* iMesh, double iBorderDeviation, QORVUXProgressBar* iProgress);
+void TurnFuzzyMesh(QORIPolyMesh* ioMesh);
+
+/// Places where a skin is no single sheet, as messages; the caller's.
+QORListPtrQORVUXDiagnosis FindFuzzySkinFaults(QORBody* iSkin);
+
+/// How far points of a result are from where they belong.
+struct FuzzyDeviation {
+  double most = 0;
+  int points = 0;
+  std::vector<std::pair<QORMathPoint, double>> beyond;  // points farther off than allowed
+  double GetShare() const { return points ? 1 - double(beyond.size()) / points : 0; }  // of the others
+};
+/// Of a result at one distance from a skin.
+FuzzyDeviation MeasureFuzzyResult(QORBody* iResult, QORIPolyMesh* iSkin, double iOffset, double iAllowed);
+
+/// Fits one face to a mesh, ever closer until it keeps the deviation from the skin.
+class FuzzyFitting {
+ public:
+  FuzzyFitting(QORGeoFactory* iFactory, QORSoftwareConfiguration* iConfiguration, QORIPolyMesh* iSkin, double iOffset,
+               double iAllowed)
+      : _factory(iFactory), _configuration(iConfiguration), _skin(iSkin), _offset(iOffset), _allowed(iAllowed) {}
+  /// The face as a body; null when less than the share keeps the deviation.
+  QORBody* Run(QORIPolyMesh* iMesh, QORIPolyMesh* iBase, double iTolerance, double iShare,
+               QORVUXProgressBar* iProgress);
+  const FuzzyDeviation& GetDeviation() const { return _deviation; }
+
+ private:
+  QORGeoFactory* _factory;
+  QORSoftwareConfiguration* _configuration;
+  FuzzyMesh _skin;
+  double _offset, _allowed;
+  FuzzyDeviation _deviation;
+};
+
+/// The result comes from all faces of the skin, its border from that of the skin.
+void ReportFuzzyResult(QORBody* iSkin, QORBody* iResult, QORVUXJournalList* ioJournal);
+
+/// What both operators write about the deviation of their result.
+void DumpFuzzyDeviation(QORVUXOutput& ioOut, const char* iOperator, double iAllowed, const FuzzyDeviation* iDeviation);
+const char* NameOfMemoryGuess(int iGuess);
+
+/// Progress of a step on the bar of an operator; null without one.
+class FuzzyStep {
+ public:
+  FuzzyStep(QORTopOperator* iOperator, double iFrom, double iTo);
+  FuzzyStep(const FuzzyStep&) = delete;
+  ~FuzzyStep();
+  operator QORVUXProgressBar*() const { return _bar; }
+
+ private:
+  QORVUXProgressBar* _bar;
+};

@@ -1,0 +1,222 @@
+#include "FuzzySteps.h"
+
+#include <memory>
+
+#include "Base/Progress.h"
+#include "Base/Trace.h"
+#include "Geometry/Factory.h"
+#include "Maths/Boxes.h"
+#include "Meshes/Edits.h"
+#include "Meshes/SurfaceFit.h"
+#include "Meshes/Tessellation.h"
+#include "Meshes/TriangleTree.h"
+#include "Operators/Domains.h"
+#include "QORFuzzyOffsetMessages.h"
+#include "Topology/Objects.h"
+#include "Topology/Places.h"
+
+FuzzyShares::FuzzyShares(double iDeviation, double iFactor) : mesh(Sag * iFactor) {
+  constexpr double OffByCell = 0.35;  // how far an offset mesh may be off, as a share of its cell
+  offset = fitting = (iDeviation - mesh) / 2;
+  cell = offset / OffByCell;
+}
+
+// ------------------------------------------------------------------ meshes
+
+FuzzyMesh NewFuzzyMesh() {
+  FuzzyMesh mesh = QORPolyMeshImpl::New();
+  mesh->Release();  // the handle keeps it
+  return mesh;
+}
+
+FuzzyMesh TessellateFuzzySkin(QORBody* iSkin, double iStep) {
+  const FuzzyMesh mesh = NewFuzzyMesh();
+  const QORTessSettings settings(FuzzyShares::Sag, iStep, QORPI / 4, 0, 2, 3, "Halvo");
+  if (QORTessPolyMeshTessellator().Compute(iSkin, settings, mesh, nullptr, "Halvo") > 1) return {};
+  TurnFuzzyMesh(mesh);  // it faced out of the matter
+  return mesh;
+}
+
+void TurnFuzzyMesh(QORIPolyMesh* ioMesh) {
+  for (int t = 1, corners[3]; t <= ioMesh->GetMaxTriangle(); t++)
+    if (ioMesh->GetTriangle(t, corners) == S_OK) ioMesh->SetTriangle(t, corners[0], corners[2], corners[1]);
+}
+
+FuzzyMeshCheck CheckFuzzyMesh(QORIPolyMesh* iMesh, const char* iStep) {
+  FuzzyMeshCheck check;
+  QORPolyGetHolesOper holes(iMesh);
+  QORPolyMeshChecker checker(iMesh);
+  if (holes.Run() != S_OK || checker.Run() != S_OK) {
+    check.branches = 1;  // a border that touches itself
+    return check;
+  }
+  check.borders = holes.GetNbHoles();
+  check.branches = checker.GetNbNonManifoldBars();
+  int vertices = 0;
+  for (int v = 1; v <= iMesh->GetMaxVertex(); v++) vertices += iMesh->IsVertexUsed(v);
+  const int sides = (3 * iMesh->GetNbTriangles() + checker.GetNbHoleBars()) / 2;
+  check.handles = (2 - check.borders - (vertices - sides + iMesh->GetNbTriangles())) / 2;
+  QORVUXOutput::GetOut() << "Number of boundaries (" << iStep << "): " << check.borders
+                         << "\nNumber of non-manifold bars (" << iStep << "): " << check.branches
+                         << "\nEuler Genus for " << iStep << ": " << check.handles << "\n";
+  return check;
+}
+
+void KeepLargestFuzzyPart(QORIPolyMesh* ioMesh) {
+  QORPolyAttributeDomains parts;
+  if (QORPolyMeshComponentOper(ioMesh, parts).Run() != S_OK) return;
+  std::vector<QORRawCollint> triangles(parts.GetNbDomains());
+  size_t largest = 0;
+  for (size_t i = 0; i < triangles.size(); i++) {
+    parts.GetTriangles(int(i) + 1, triangles[i]);
+    if (triangles[i].Size() > triangles[largest].Size()) largest = i;
+  }
+  for (size_t i = 0; i < triangles.size(); i++)
+    if (i != largest) ioMesh->RemoveTriangles(triangles[i], 1);
+}
+
+FuzzyMesh SimplifyFuzzyMesh(const QORIPolyMesh* iMesh, double iBorderDeviation, QORVUXProgressBar* iProgress) {
+  constexpr int Triangles = 5000;  // it only tells the fitted face where its parameters run
+  const FuzzyMesh simple = NewFuzzyMesh();
+  QORPolyMeshCopier::Copy(iMesh, simple);
+  QORPolyDecimatePlusOper decimation;
+  decimation.SetTriangleCount(Triangles);
+  decimation.SetChordalDeviationForFreeBars(iBorderDeviation);
+  decimation.SetCallback(iProgress);
+  decimation.SetMesh(simple);
+  if (decimation.Run() != S_OK) return {};
+  return simple;
+}
+
+// ------------------------------------------------------------------ the skin
+
+QORListPtrQORVUXDiagnosis FindFuzzySkinFaults(QORBody* iSkin) {
+  QORListPtrQORVUXDiagnosis faults;
+  QORGeoFactory* const factory = iSkin->GetFactory();
+  const std::unique_ptr<QORTopOperator> boundary(QORCreateTopBoundary(factory, QORTopData(), iSkin));
+  if (!QORTry([&] { boundary->Run(); }) && boundary->GetResult()) {
+    QORBody* const wires = boundary->GetResult();
+    QORListPtrQORCell edges;
+    wires->GetCells(1, edges);
+    if (wires->GetNbDomains() > 1) faults.Append(QORCreateDiagnosis(QORFuzzySeveralBorders, factory, edges));
+    factory->Remove(wires);
+  }
+  QORListPtrQORCell edges, branching;
+  iSkin->GetCells(1, edges);
+  for (QORCell* edge : edges) {
+    QORListPtrQORCell faces;
+    edge->GetBoundedCells(iSkin, faces);
+    if (faces.Size() > 2) branching.Append(edge);
+  }
+  if (branching.Size()) faults.Append(QORCreateDiagnosis(QORFuzzyBranches, factory, branching));
+  return faults;
+}
+
+// ------------------------------------------------------------------ deviation
+
+FuzzyDeviation MeasureFuzzyResult(QORBody* iResult, QORIPolyMesh* iSkin, double iOffset, double iAllowed) {
+  constexpr double Lines = 80;  // of points across the result
+  FuzzyDeviation deviation;
+  QORMathBox box;
+  if (iResult->GetBox(box) < 0) return deviation;
+  const FuzzyMesh mesh = NewFuzzyMesh();
+  const QORTessSettings settings(FuzzyShares::Sag, box.GetDiagonal() / Lines, QORPI / 4, 0, 2, 3, "Halvo");
+  if (QORTessPolyMeshTessellator().Compute(iResult, settings, mesh, nullptr, "Halvo") > 1) return deviation;
+  const QORTriangleTree skin(*iSkin);
+  for (int v = 1; v <= mesh->GetMaxVertex(); v++) {
+    QORMathPoint point;
+    QORTriangleTree::Hit foot;
+    if (mesh->GetPosition(v, point) != S_OK || !skin.GetNearest(point, foot)) continue;
+    const double off = std::abs(foot.length - std::abs(iOffset));
+    deviation.points++;
+    deviation.most = std::max(deviation.most, off);
+    if (off > iAllowed) deviation.beyond.emplace_back(point, off);
+  }
+  return deviation;
+}
+
+QORBody* FuzzyFitting::Run(QORIPolyMesh* iMesh, QORIPolyMesh* iBase, double iTolerance, double iShare,
+                           QORVUXProgressBar* iProgress) {
+  constexpr int Tries = 3, MostArcs = 16384;
+  QORBody* best = nullptr;
+  for (int i = 0; i < Tries; i++, iTolerance /= 2) {
+    const std::unique_ptr<QORPolygon2Surface> fit(
+        QORCreatePolygon2Surface(_factory, QORTopData(_configuration), iMesh));
+    fit->SetBase(iBase);
+    fit->SetTolerance(iTolerance);
+    fit->SetSuccessRatio(std::min(iShare, 0.99));  // the last points are told by the deviation
+    fit->SetMaxArcs(MostArcs);
+    if (iProgress) fit->SetProgress(iProgress);
+    if (fit->Run() > 1 || !fit->GetResult()) break;
+    const FuzzyDeviation deviation = MeasureFuzzyResult(fit->GetResult(), _skin, _offset, _allowed);
+    QORVUXOutput::GetOut() << "Fitted within " << iTolerance << ": off by up to " << deviation.most << "\n";
+    const bool isBetter = !best || deviation.GetShare() > _deviation.GetShare();
+    QORBody* const worse = isBetter ? std::exchange(best, fit->GetResult()) : fit->GetResult();
+    if (worse) _factory->Remove(worse, 1);
+    if (isBetter) _deviation = deviation;
+    if (_deviation.beyond.empty()) break;
+  }
+  if (!best || _deviation.GetShare() >= iShare) return best;
+  _factory->Remove(best, 1);
+  return nullptr;
+}
+
+void ReportFuzzyResult(QORBody* iSkin, QORBody* iResult, QORVUXJournalList* ioJournal) {
+  if (!ioJournal) return;
+  QORListPtrQORCell faces, edges;
+  QORListPtrQORGeometry allFaces, border, ends;
+  iSkin->GetCells(2, faces), iSkin->GetCells(1, edges);
+  allFaces.Append(faces);
+  for (QORCell* edge : edges) {
+    QORListPtrQORCell beside, vertices;
+    edge->GetBoundedCells(iSkin, beside);
+    if (beside.Size() != 1) continue;
+    border.Append(edge);
+    edge->GetCells(0, vertices);
+    ends.Append(vertices);
+  }
+  ends.RemoveDuplicates();
+  if (!border.Size()) border = ends = allFaces;
+  for (int dimension : {2, 1, 0}) {
+    QORListPtrQORCell made;
+    iResult->GetCells(dimension, made);
+    for (QORCell* cell : made)
+      ioJournal->ReportCreation(dimension == 2 ? allFaces : dimension == 1 ? border : ends, cell);
+  }
+}
+
+// ------------------------------------------------------------------ dumps
+
+const char* NameOfMemoryGuess(int iGuess) {
+  constexpr const char* Names[] = {"--------- MemAlloc_SECURE ---------\n", ">>>>>>>>> MemAlloc_NOT_SECURE <<<<<<<<<\n",
+                                   "********* MemAlloc_DEADLOCK *********\n"};
+  return Names[iGuess];
+}
+
+void DumpFuzzyDeviation(QORVUXOutput& ioOut, const char* iOperator, double iAllowed, const FuzzyDeviation* iDeviation) {
+  constexpr const char* Line = "---------------------------------------------------------\n";
+  ioOut << "\n" << Line << iOperator << "::GetMaxDeviation() : ";
+  if (!iDeviation) {
+    ioOut << " FAILED !\n" << Line;
+    return;
+  }
+  int classes[3] = {0, 0, 0};
+  for (const auto& [point, off] : iDeviation->beyond) classes[off < 1.5 * iAllowed ? 0 : off < 2 * iAllowed ? 1 : 2]++;
+  ioOut << " SUCCEEDED\n User Deviation = " << iAllowed << "\n Max Deviation Computed = " << iDeviation->most
+        << "\n Nb Points KO / User Deviation = " << int(iDeviation->beyond.size())
+        << "\n NbPtsKO (100% UserDev < PtDev < 150% UserDev) = " << classes[0]
+        << "\n NbPtsKO (150% UserDev < PtDev < 200% UserDev) = " << classes[1]
+        << "\n NbPtsKO (PtDev > 200% UserDev) = " << classes[2] << "\n Nb All Check Points = " << iDeviation->points
+        << "\n Ratio OK = " << iDeviation->GetShare() << "\n"
+        << Line;
+}
+
+FuzzyStep::FuzzyStep(QORTopOperator* iOperator, double iFrom, double iTo) {
+  QORVUXProgressBar* const whole = iOperator->RequireExtensible()->GetProgressBar();
+  _bar = whole ? whole->CreateChild(iFrom, iTo) : nullptr;
+}
+FuzzyStep::~FuzzyStep() {
+  if (!_bar) return;
+  _bar->ForceComplete();
+  _bar->Release();
+}

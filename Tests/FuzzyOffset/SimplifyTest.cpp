@@ -1,0 +1,90 @@
+#include <gtest/gtest.h>
+
+#include "Operators/Assemble.h"
+#include "QORFuzzyOffsetMessages.h"
+#include "QORFuzzyTopoSimplifyOper.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Replay.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+QORBody* Joined(QORGeoFactory* iFactory, const std::vector<QORBody*>& iSheets) {
+  QORListPtrQORBody sheets;
+  for (QORBody* sheet : iSheets) sheets.Append(sheet);
+  const std::unique_ptr<QORTopOperator> assemble(QORCreateTopAssemble(iFactory, QORTopData(), sheets));
+  assemble->Run();
+  return assemble->GetResult();
+}
+
+/// 4 x 4 squares with slits between them, over 100 x 100.
+QORBody* Tiles(QORGeoFactory* iFactory, double iSlit) {
+  std::vector<QORBody*> tiles;
+  for (int i = 0; i < 16; i++)
+    tiles.push_back(Shapes::Sheet(iFactory, {25. * (i % 4), 25. * (i / 4), 0}, {25 - iSlit, 0, 0}, {0, 25 - iSlit, 0}));
+  return Joined(iFactory, tiles);
+}
+
+}  // namespace
+
+TEST(FuzzySimplify, OneFaceForMany) {
+  QORGeoFactory factory;
+  const auto half = [&](double x, double z) { return Shapes::Sheet(&factory, {x, 0, z}, {50, 0, 0}, {0, 100, 0}); };
+  QORBody* const riser = Shapes::Sheet(&factory, {50, 0, 0}, {0, 0, 0.5}, {0, 100, 0});
+  struct Case {
+    const char* name;
+    QORBody* skin;
+    bool warns;  // of its borders
+  };
+  const Case cases[] = {{"16 tiles", Tiles(&factory, 0), false},
+                        {"with slits", Tiles(&factory, 0.4), true},
+                        {"a step", Joined(&factory, {half(0, 0), riser, half(50, 0.5)}), false}};
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.name);
+    QORVUXJournalList journal;
+    const std::unique_ptr<QORFuzzyTopoSimplifyOper> simplify(
+        QORCreateFuzzyTopoSimplifyOper(&factory, {nullptr, &journal}, test.skin, 1));
+    EXPECT_TRUE(ReplaysAlike(*simplify));
+    QORBody* const result = simplify->GetResult();
+    ASSERT_TRUE(result);
+    int vertices, edges, faces, volumes;
+    result->GetNbCells(vertices, edges, faces, volumes);
+    EXPECT_EQ(faces, 1);
+    EXPECT_TRUE(Measures::IsValid(result));
+    EXPECT_NEAR(Measures::Area(result), 10000, 200);
+    for (double x = 2; x < 100; x += 8)  // each place of the skin has the result near it
+      for (double y = 2; y < 100; y += 8)
+        EXPECT_LT(Measures::Distance(result, {x, y, x > 50 && test.skin == cases[2].skin ? 0.5 : 0}), 1);
+    double most;
+    int points;
+    QORListValQORMathPoint beyond;
+    QORRawColldouble deviations;
+    EXPECT_EQ(simplify->GetMaxDeviation(most, points, beyond, deviations), S_OK);
+    EXPECT_LT(most, 1);
+    EXPECT_GT(points, 1000);
+    EXPECT_EQ(beyond.Size(), 0);
+    QORTopOpInError* const warning = simplify->GetWarning();
+    EXPECT_EQ(bool(warning), test.warns);
+    if (warning) {
+      EXPECT_TRUE(QORFuzzySeveralBorders == warning->GetKey());
+      warning->Flush();
+    }
+    EXPECT_TRUE(JournalIsComplete({}, result, &journal, {test.skin}));
+  }
+}
+
+TEST(FuzzySimplify, NeedsADeviationOfAtLeastAFifth) {
+  QORGeoFactory factory;
+  QORBody* const tiles = Tiles(&factory, 0);
+  const std::unique_ptr<QORTopOperator> fits(QORCreateFuzzyTopoSimplifyOper(&factory, QORTopData(), tiles, 0.2));
+  EXPECT_EQ(fits->Run(), 0);
+  const std::unique_ptr<QORTopOperator> fails(QORCreateFuzzyTopoSimplifyOper(&factory, QORTopData(), tiles, 0.19));
+  QORError* const error = VUXTkCompatCtx::Run([&] { fails->Run(); });
+  ASSERT_TRUE(error);
+  EXPECT_TRUE(QORFuzzyFailed == error->GetKey());
+  error->Flush();
+  EXPECT_FALSE(QORCreateFuzzyTopoSimplifyOper(&factory, QORTopData(), nullptr, 1));
+  EXPECT_FALSE(QORCreateFuzzyTopoSimplifyOper(&factory, QORTopData(), QORListPtrQORBody()));
+}

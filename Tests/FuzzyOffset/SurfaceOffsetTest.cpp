@@ -1,0 +1,120 @@
+#include <gtest/gtest.h>
+
+#include <numbers>
+
+#include "Meshes/Tessellation.h"
+#include "QORFuzzyOffsetMessages.h"
+#include "QORFuzzySurfaceOffsetOper.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Replay.h"
+#include "Support/Shapes.h"
+#include "Topology/Queries.h"
+
+namespace {
+
+constexpr double kPi = std::numbers::pi;
+
+/// Largest and least distance from the vertices of a mesh of one body to another body.
+std::pair<double, double> DistancesOf(QORBody* iResult, QORBody* iSkin, double iStep) {
+  const QORVar<QORIPolyMesh> mesh = QORPolyMeshImpl::New();
+  mesh->Release();
+  const QORTessSettings settings(0.05, iStep, QORPI / 4, 0, 2, 3, "");
+  EXPECT_LE(QORTessPolyMeshTessellator().Compute(iResult, settings, mesh, nullptr, ""), 1);
+  double least = HUGE_VAL, most = 0;
+  QORMathPoint point;
+  for (int v = 1; v <= mesh->GetMaxVertex(); v++) {
+    if (mesh->GetPosition(v, point) != S_OK) continue;
+    const double distance = Measures::Distance(iSkin, point);
+    least = std::min(least, distance), most = std::max(most, distance);
+  }
+  return {least, most};
+}
+
+}  // namespace
+
+TEST(FuzzySurfaceOffset, OneFaceNearTheOffset) {
+  QORGeoFactory factory;
+  struct Case {
+    const char* name;
+    QORBody* skin;
+    double offset, area;
+    QORMathPoint onIt;  // a place of the true offset
+  };
+  const Case cases[] = {
+      {"plate", Shapes::Rectangle(&factory, 100, 100), 10, 10000, {50, 50, 10}},
+      {"half cylinder",
+       Shapes::TurnedSheet(&factory, {{50, 0, 0}, {50, 0, 100}}, {0, 0, 1}, kPi),
+       10,
+       60 * kPi * 100,
+       {0, 60, 50}},
+  };
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.name);
+    QORVUXJournalList journal;
+    QORFuzzySurfaceOffsetOper offset({nullptr, &journal}, test.skin);
+    offset.SetClientOffsetValue(test.offset);
+    offset.SetDeviationAllowed(1);
+    EXPECT_TRUE(ReplaysAlike(offset));
+    QORBody* const result = offset.GetResult();
+    ASSERT_TRUE(result);
+    int vertices, edges, faces, volumes;
+    result->GetNbCells(vertices, edges, faces, volumes);
+    EXPECT_EQ(faces, 1);
+    EXPECT_TRUE(Measures::IsValid(result));
+    EXPECT_NEAR(Measures::Area(result), test.area, 0.04 * test.area);
+    EXPECT_LT(Measures::Distance(result, test.onIt), 1);
+    const auto [least, most] = DistancesOf(result, test.skin, 5);
+    EXPECT_GT(least, 9);
+    EXPECT_LT(most, 11);
+    EXPECT_TRUE(JournalIsComplete({}, result, &journal, {test.skin}));
+  }
+}
+
+TEST(FuzzySurfaceOffset, SaysWhatItCannotDo) {
+  QORGeoFactory factory;
+  QORBody* const plate = Shapes::Rectangle(&factory, 100, 100);
+  QORBody* const tube = Shapes::TurnedSheet(&factory, {{20, 0, 0}, {20, 0, 50}}, {0, 0, 1}, 2 * kPi);
+  struct Case {
+    const char* name;
+    QORBody* skin;
+    double offset, deviation;
+    const QORMessageKey& key;
+    const QORMessageKey* place;  // the last one
+    int error;
+  };
+  const Case cases[] = {
+      {"no deviation", plate, 10, 5e-9, QORFuzzyDeviationTooSmall, nullptr, 1},
+      {"less than the mesh may stray", plate, 10, 0.1, QORFuzzyDeviationTooSmall, nullptr, 1},
+      {"open tube", tube, 5, 1, QORFuzzySkinIsNoSheet, &QORFuzzySeveralBorders, 3},
+      {"three faces on one edge", Shapes::ThreeFacesOnOneEdge(&factory), 1, 0.5, QORFuzzySkinIsNoSheet,
+       &QORFuzzyBranches, 3},
+      {"inside a box", Shapes::Box(&factory, 10, 10, 10), 6, 0.5, QORFuzzyNothingLeft, nullptr, 2},
+      {"round a box", Shapes::Box(&factory, 10, 10, 10), -5, 1, QORFuzzyFailed, nullptr, 7},
+  };
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.name);
+    const unsigned newest = factory.GetNewestTag();
+    QORFuzzySurfaceOffsetOper offset(QORTopData(), test.skin);
+    offset.SetClientOffsetValue(test.offset);
+    offset.SetDeviationAllowed(test.deviation);
+    QORError* const error = VUXTkCompatCtx::Run([&] { offset.Run(); });
+    ASSERT_TRUE(error);
+    EXPECT_TRUE(test.key == error->GetKey()) << error->GetKey();
+    EXPECT_EQ(offset.GetError(), test.error);
+    EXPECT_FALSE(offset.GetResult());
+    QORListPtrQORVUXDiagnosis places;
+    dynamic_cast<QORTopOpInError&>(*error).GetDiagnosisList(places);
+    EXPECT_EQ(places.Size() > 0, bool(test.place));
+    EXPECT_TRUE(!test.place || *test.place == places[places.Size()]->GetKey());
+    for (QORVUXDiagnosis* place : places) {
+      QORListPtrQORBody bodies, context;
+      place->GetLocation(bodies, context);
+      EXPECT_EQ(bodies.Size(), 1);
+      place->Release();
+    }
+    error->Flush();
+    EXPECT_FALSE(factory.Next(factory.FindObjectFromTag(newest), 0)) << "the factory is as it was";
+  }
+}
