@@ -1,0 +1,68 @@
+#pragma once
+#include <memory>
+#include <optional>
+
+#include "Base/TopData.h"
+#include "ShellSections.h"
+#include "WireTrack.h"
+
+class QORGeoFactory;
+class QORUnFoldedAeroReportLaw;
+class QORLaw;
+
+/// One state of a sheet: the shell, and on it the line along which it is bent.
+struct SheetState {
+  QORBody *shell = nullptr, *bendLine = nullptr;
+  QORBody* spine = nullptr;               // sections stand square to it; null: to the bend line
+  const QORMathVector* across = nullptr;  // leaves the bend line on the side that answers to the other state's; or null
+};
+
+/// Carries points of one state of a sheet to the other: an image lies as far from the bend line, measured over the
+/// shell square to the line, and at the place on the line that answers to it.
+class SheetTransfer {
+ public:
+  /// The law leads from the first bend line, or spine, to the second one. It stays the caller's.
+  SheetTransfer(QORGeoFactory* iFactory, const QORTopData& iData, const SheetState& iFrom, const SheetState& iTo,
+                QORUnFoldedAeroReportLaw* iLaw);
+  ~SheetTransfer();
+
+  /// Points beyond the ends of the bend line are measured from the section at that end. Else they have no image.
+  void SetBeyondEnds(bool iYes) { _beyondEnds = iYes; }
+  void SetFarthest(double iDistance) { _farthest = iDistance; }  // of a point from its shell
+  /// Sections on the second shell are turned by an angle about an axis, and lengths on them change with its cosine.
+  void SetTurn(const QORLaw* iAngles, const QORMathVector& iAxis, bool iShorter) {
+    _angles = iAngles, _axis = iAxis, _shorter = iShorter;
+  }
+
+  struct Image {
+    QORMathPoint point;
+    QORFace *from, *to;  // the faces of both states
+    double beyond = 0;   // the ends of the spine, or the border of the second shell
+  };
+  enum Outcome { Done, BesideShell, BesideSpine, NoSection, BeyondBorder };
+  Outcome Carry(const QORMathPoint& iPoint, Image& oImage) const;
+
+ private:
+  struct Side {
+    explicit Side(const SheetState& iState, const QORTopData& iData);
+    ShellSections shell;
+    WireTrack bendLine;
+    std::optional<WireTrack> spine;
+    double sense = 0;  // +1: the side that answers is the left of the line; 0: not known
+    const WireTrack& Spine() const { return spine ? *spine : bendLine; }
+    /// Through a place on the spine; it starts at the bend line.
+    ShellSections::Section Cut(double iPlace, double iMost = HUGE_VAL) const;
+    double GetSense(const QORMathVector& iAcross) const;
+  };
+  Outcome CarryBeyond(const ShellSections::Place& iFrom, bool iAtEnd, Image& oImage) const;
+  bool CarryPlace(double iPlace, double& oPlace) const;
+  double ChooseSide(const ShellSections::Section& iFrom, const ShellSections::Section& iTo, double iLength) const;
+
+  QORGeoFactory* _factory;
+  Side _from, _to;
+  QORUnFoldedAeroReportLaw* _law;
+  bool _beyondEnds = false, _shorter = false;
+  double _farthest = -1;
+  const QORLaw* _angles = nullptr;
+  QORMathVector _axis;
+};

@@ -1,0 +1,247 @@
+#include "WireTransfer.h"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+
+#include "Base/ParallelFor.h"
+#include "Geometry/Curves.h"
+#include "Geometry/Factory.h"
+#include "Operators/Primitives.h"
+
+namespace {
+
+constexpr double kFit = 1e-4;    // how near the curves run to the images
+constexpr double kPlace = 1e-7;  // how exactly ends are found
+
+QORListPtrQORGeometry One(QORGeometry* iObject) {
+  QORListPtrQORGeometry objects;
+  objects.Append(iObject);
+  return objects;
+}
+
+}  // namespace
+
+WireTransfer::WireTransfer(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iWire, Map iMap)
+    : _factory(iFactory), _data(iData), _track(iWire), _map(std::move(iMap)) {}
+
+bool WireTransfer::IsInside(double iPlace) const {
+  Image image;
+  return Carry(iPlace, image) && image.beyond <= kPlace;
+}
+
+double WireTransfer::FindEnd(double iGood, double iBad) const {
+  while (std::abs(iBad - iGood) > kPlace) {
+    const double middle = (iGood + iBad) / 2;
+    (IsInside(middle) ? iGood : iBad) = middle;
+  }
+  return iGood;
+}
+
+bool WireTransfer::FindSource() {
+  // Fine enough to find every part that is worth carrying.
+  const double length = _track.GetLength();
+  std::vector<double> places;
+  for (int edge = 0; edge < _track.GetNbEdges(); edge++) {
+    constexpr int Pieces = 24;
+    const double low = _track.GetJoint(edge), high = _track.GetJoint(edge + 1);
+    for (int i = 0; i < Pieces; i++) places.push_back(low + (high - low) * i / Pieces);
+  }
+  places.push_back(length);
+  std::vector<char> good(places.size());
+  QORParallelFor(0, places.size(), [&](size_t i) { good[i] = IsInside(places[i]); });
+  if (std::ranges::find(good, char(false)) == good.end()) {
+    _whole = true, _stretch = {0, length};
+    return true;
+  }
+  std::vector<Stretch> stretches;
+  for (size_t i = 0; i < places.size(); i++) {
+    if (!good[i]) continue;
+    size_t last = i;
+    while (last + 1 < places.size() && good[last + 1]) last++;
+    stretches.push_back({i ? FindEnd(places[i], places[i - 1]) : 0,
+                         last + 1 < places.size() ? FindEnd(places[last], places[last + 1]) : length});
+    i = last;
+  }
+  const double resolution = _factory->GetResolution();
+  Image image;
+  for (Stretch& stretch : stretches) {
+    if (stretch.from < 2 * resolution && Carry(0, image)) stretch.from = 0;
+    if (stretch.to > length - 2 * resolution && Carry(length, image)) stretch.to = length;
+  }
+  if (stretches.size() == 1 && stretches[0].from == 0 && stretches[0].to == length) {
+    _whole = true, _stretch = stretches[0];
+    return true;
+  }
+  if (_track.IsClosed() && stretches.size() > 1 && stretches.front().from == 0 && stretches.back().to == length) {
+    stretches.back().to += stretches.front().to;
+    stretches.erase(stretches.begin());
+  }
+  std::erase_if(stretches, [&](const Stretch& iStretch) { return iStretch.to - iStretch.from < resolution; });
+  if (stretches.empty()) return false;
+  _stretch = *std::ranges::max_element(stretches, {}, [](const Stretch& s) { return s.to - s.from; });
+  for (const Stretch& stretch : stretches)
+    for (const double place : {_place, _place + length})
+      if (_place >= 0 && place > stretch.from - resolution && place < stretch.to + resolution) _stretch = stretch;
+  return true;
+}
+
+/// Where the image passes to another face, or the map has a kink.
+std::vector<double> WireTransfer::FindBreaks(double iFrom, double iTo, std::vector<bool>& oNewFace) const {
+  constexpr int Pieces = 48;
+  std::vector<double> breaks;
+  Image before;
+  double last = iFrom;
+  // Ends may lie on the edge between two faces, where either of them answers.
+  const double inside = std::min((iTo - iFrom) * 1e-3, 10 * kPlace);
+  Carry(iFrom + inside, before);
+  for (int i = 1; i <= Pieces; i++) {
+    const double place = i == Pieces ? iTo - inside : iFrom + (iTo - iFrom) * i / Pieces;
+    Image here;
+    Carry(place, here);
+    while (here.face != before.face || here.mark != before.mark) {
+      double low = last, high = place;
+      Image next = here, middle;
+      while (high - low > kPlace) {
+        const double half = (low + high) / 2;
+        Carry(half, middle);
+        if (middle.face == before.face && middle.mark == before.mark)
+          low = half;
+        else
+          high = half, next = middle;
+      }
+      const double found = (low + high) / 2;
+      if (found - (breaks.empty() ? iFrom : breaks.back()) > 1e-3 && iTo - found > 1e-3)
+        breaks.push_back(found), oNewFace.push_back(next.face != before.face);
+      before = next, last = high;
+    }
+    last = place;
+  }
+  return breaks;
+}
+
+double WireTransfer::GetEdgeEnd(double iFrom) const {
+  const double turn = iFrom >= _track.GetLength() - kPlace ? _track.GetLength() : 0;
+  return std::min(_track.GetJoint(_track.GetEdgeAt(iFrom) + 1) + turn, _stretch.to);
+}
+
+QORBody* WireTransfer::Run() {
+  if (!FindSource()) return nullptr;
+  std::vector<QORCurve*> curves;
+  CurveFit fit(_factory, _data.GetSoftwareConfiguration(), kFit);
+  const auto image = [this](double iPlace, QORMathPoint& oPoint) {
+    Image found;
+    const bool done = Carry(iPlace, found);
+    oPoint = found.point;
+    return done;
+  };
+  for (double from = _stretch.from; from < _stretch.to - kPlace;) {
+    const int edge = _track.GetEdgeAt(from);
+    const double to = GetEdgeEnd(from);
+    std::vector<bool> newFace;
+    std::vector<double> ends = FindBreaks(from, to, newFace);
+    ends.push_back(to), newFace.push_back(true);
+    QORListPtrQORCurve pieces;
+    Part part{edge, {}, {}};
+    for (size_t i = 0; i < ends.size(); i++) {
+      if (QORCurve* const curve = fit.Fit(image, from, ends[i])) {
+        pieces.Append(curve);
+        part.places.insert(part.places.end(), fit.GetPlaces().begin() + !part.places.empty(), fit.GetPlaces().end());
+        part.points.insert(part.points.end(), fit.GetImages().begin() + !part.points.empty(), fit.GetImages().end());
+      }
+      from = ends[i];
+      if (!newFace[i] || !pieces.Size()) continue;
+      const std::vector<short> forwards(size_t(pieces.Size()), 1);
+      QORCurve* const joined = pieces.Size() > 1 ? _factory->CreateCurve(pieces, forwards.data()) : pieces[1];
+      if (joined && joined != pieces[1])
+        for (QORCurve* piece : pieces) _factory->Remove(piece, 0);
+      if (!joined) return nullptr;
+      curves.push_back(joined), _parts.push_back(std::move(part));
+      pieces.RemoveAll(), part = {edge, {}, {}};
+    }
+    from = to;
+  }
+  if (curves.empty()) return nullptr;
+
+  std::vector<QORCrvLimits> limits(curves.size());
+  for (size_t i = 0; i < curves.size(); i++) curves[i]->GetLimits(limits[i]);
+  const std::unique_ptr<QORTopWire> wire(QORCreateTopOldWire(_factory, QORTopData(_data.GetSoftwareConfiguration()),
+                                                             int(curves.size()), curves.data(), limits.data()));
+  wire->SetFreezeMode(QORBodyFreezeOff);
+  wire->Run();
+  for (QORCurve* curve : curves) _factory->Remove(curve, 0);  // the edges keep what they need
+  std::vector<int> edges;
+  for (const Part& part : _parts) edges.push_back(part.edge);
+  Report(wire->GetResult(), edges);
+  return wire->GetResult();
+}
+
+/// iEdges: for each edge of the image that of the wire.
+void WireTransfer::Report(QORBody* iImage, const std::vector<int>& iEdges) const {
+  QORVUXJournalList* const journal = _data.GetJournal();
+  if (!journal || !iImage) return;
+  QORWire* const wire = iImage->GetDomain(1)->CastToWire();
+  const int nbEdges = _track.GetNbEdges();
+  for (int edge = 0; edge < nbEdges; edge++) {
+    QORListPtrQORGeometry images;
+    for (size_t i = 0; i < iEdges.size(); i++)
+      if (iEdges[i] == edge) images.Append(wire->GetEdge(int(i) + 1));
+    journal->ReportUnspecModify(One(_track.GetWire()->GetEdge(edge + 1)), images);
+  }
+  // A vertex of the wire goes to the one between the parts of its edges; where the image goes over to another face, the
+  // edge brings a new one.
+  QORListPtrQORGeometry told;
+  const auto tell = [&](QORGeometry* iFrom, int iRank) {
+    QORVertex* const image = iRank < 0 ? nullptr : wire->GetVertex(iRank);
+    if (image && told.Locate(image)) return;
+    if (image) told.Append(image);
+    if (iFrom->IsATypeOf(0x8010005))
+      journal->ReportUnspecModify(One(iFrom), image ? One(image) : QORListPtrQORGeometry());
+    else
+      journal->ReportCreation(One(iFrom), image);
+  };
+  const double length = _track.GetLength();
+  const auto isReached = [&](double iPlace) {
+    for (const double place : {iPlace, iPlace + length})
+      if (place > _stretch.from - 1e-6 && place < _stretch.to + 1e-6) return true;
+    return false;
+  };
+  const int nbVertices = _track.IsClosed() ? nbEdges : nbEdges + 1;
+  for (int i = 0; i < nbVertices; i++) {
+    int rank = -1;
+    if (isReached(_track.GetJoint(i)))
+      for (size_t part = 0; part < iEdges.size() && rank < 0; part++) {
+        if (iEdges[part] == i && (part == 0 || iEdges[part - 1] != i)) rank = int(part);
+        if (iEdges[part] == i - 1 && (part + 1 == iEdges.size() || iEdges[part + 1] != i - 1)) rank = int(part) + 1;
+      }
+    tell(_track.GetWire()->GetVertex(i), rank);
+  }
+  for (int rank = 0; rank <= int(iEdges.size()); rank++)
+    tell(_track.GetWire()->GetEdge(iEdges[size_t(std::min(rank, int(iEdges.size()) - 1))] + 1), rank);
+  QORListPtrQORBody inputs;
+  inputs.Append(_track.GetBody());
+  journal->ReportRun(inputs, iImage);
+}
+
+QORBody* WireTransfer::CreateSource(bool iReport) const {
+  if (_whole) return _track.GetBody();
+  std::vector<QORCurve*> curves;
+  std::vector<QORCrvLimits> limits;
+  std::vector<short> directions;
+  std::vector<int> edges;
+  for (double from = _stretch.from; from < _stretch.to - kPlace; from = GetEdgeEnd(from)) {
+    const int edge = _track.GetEdgeAt(from);
+    QOREdgeCurve* const curve = _track.GetCurve(edge);
+    double low = _track.GetParam(from, edge), high = _track.GetParam(GetEdgeEnd(from), edge);
+    if (low > high) std::swap(low, high);
+    curves.push_back(curve), edges.push_back(edge);
+    limits.emplace_back(curve->CreateParam(low), curve->CreateParam(high));
+    directions.push_back(_track.GetOrientation(edge));
+  }
+  const std::unique_ptr<QORTopWire> wire(QORCreateTopWire(_factory, QORTopData(_data.GetSoftwareConfiguration()),
+                                                          int(curves.size()), curves.data(), limits.data(),
+                                                          directions.data()));
+  wire->Run();
+  if (iReport) Report(wire->GetResult(), edges);
+  return wire->GetResult();
+}

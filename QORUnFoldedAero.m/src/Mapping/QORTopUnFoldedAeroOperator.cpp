@@ -1,0 +1,430 @@
+#include "QORTopUnFoldedAeroOperator.h"
+
+#include <atomic>
+#include <cmath>
+#include <memory>
+#include <optional>
+
+#include "Base/Configuration.h"
+#include "Base/Trace.h"
+#include "Base/VersionLevels.h"
+#include "BodyTransfer.h"
+#include "CompensationAngle.h"
+#include "Geometry/Factory.h"
+#include "Geometry/Laws.h"
+#include "Operators/Compare.h"
+#include "Operators/Projection.h"
+#include "QORTopCompensation.h"
+#include "QORUnFoldedAeroAttributes.h"
+#include "QORUnFoldedAeroMessages.h"
+#include "SheetTransfer.h"
+#include "Topology/Queries.h"
+#include "Topology/RecordFields.h"
+
+QORVUXImplementMetaClass(QORTopUnFoldedAeroOperator, QORTopOperator);
+
+namespace {
+
+/// Places on the bend lines answer to each other edge by edge, or by what the lines carry; before, by their share of
+/// the whole length.
+inline constexpr short QORVUXVersionLevel_UnFoldedAero_ReportLaw = 5018;
+/// Only what stands square to the bend line is carried over; before, points beyond its ends too.
+inline constexpr short QORVUXVersionLevel_UnFoldedAero_QuickComputation = 5022;
+/// A compensation shears the flat side; before, it turned the sections of the other one.
+inline constexpr short QORVUXVersionLevel_UnFoldedAero_Compensation = 4014;
+
+constexpr double kSmooth = 0.5 * QORPI / 180;
+
+class QORTopUnFoldedAeroOperatorVUX : public QORTopUnFoldedAeroOperator {
+  QORDeclareRecord();
+
+ public:
+  QORTopUnFoldedAeroOperatorVUX(QORGeoFactory* iFactory, const QORTopData& iData)
+      : QORTopUnFoldedAeroOperator(iFactory, iData), _data(QORCreateUnFoldedAeroDataTransfo()) {}
+  ~QORTopUnFoldedAeroOperatorVUX() override { DropSource(); }
+
+  void SetSurfSupports(QORBody* iFD, QORBody* iFP) override { _data->SetSur_FD(iFD), _data->SetSur_FP(iFP), Forget(); }
+  void SetRefCurves(QORBody* iFD, QORBody* iFP) override {
+    _data->SetBTL_FD(iFD), _data->SetBTL_FP(iFP);
+    if (!_SpineMode) _data->SetSpn_FD(iFD), _data->SetSpn_FP(iFP), _data->SetSpnMode(0);
+    Forget();
+  }
+  void SetSpnCurves(QORBody* iFD, QORBody* iFP) override {
+    _data->SetSpn_FD(iFD), _data->SetSpn_FP(iFP);
+    _SpineMode = true;
+    Forget();
+  }
+  long SetUnusedAeras(QORListPtrQORIVUXObject& iAreas) override { return _data->SetUnusedAeras(iAreas); }
+  long GetUnusedAeras(QORListPtrQORIVUXObject*& oAreas) override { return _data->GetUnusedAeras(oAreas); }
+  void SetMAPVectors(const QORMathDirection& iFoldToUnfold, const QORMathDirection& iUnfoldToFold) override {
+    _data->SetMAPVector_FD(iUnfoldToFold), _data->SetMAPVector_FP(iFoldToUnfold), Forget();
+  }
+  void SetActivateMapping(unsigned char iOn) override { _ActivateMapping = iOn; }
+  void SetBodyToTransform(QORBody* iBody) override { _BodyToTransform = iBody; }
+  void SetShellStart(QORBody* iShell) override {
+    if (iShell) _ShellStart = iShell;
+  }
+  void SetShellTarget(QORBody* iShell) override {
+    if (iShell) _ShellTarget = iShell;
+  }
+  void SetWhichSens(int iSense) override { _WhichSens = iSense; }
+  void SetDistanceToProject(double iDistance) override { _DistanceToProject = iDistance; }
+  void SetInitPoints(QORBody* iOnWire, QORBody* iOnTarget) override { _InitPoint1 = iOnWire, _InitPoint2 = iOnTarget; }
+  void GetRelimitedWire(QORBody*& oWire) override { oWire = _RelimitedWire, _ownsSource = false; }
+  void SetReportLaw(QORUnFoldedAeroReportLaw* iLaw) override {
+    if (!iLaw) return;
+    _data->SetReportLaw(iLaw), _ReportLawGiven = true;
+    _transfer.reset();
+  }
+  void GetRefCurves(QORBody*& oFD, QORBody*& oFP) override { oFD = _data->GetBTL_FD(), oFP = _data->GetBTL_FP(); }
+  void GetSpnCurves(QORBody*& oFD, QORBody*& oFP) override { oFD = _data->GetSpn_FD(), oFP = _data->GetSpn_FP(); }
+  void GetSurfSupports(QORBody*& oFD, QORBody*& oFP) override { oFD = _data->GetSur_FD(), oFP = _data->GetSur_FP(); }
+  void GetMAPVectors(const QORMathDirection*& oFoldToUnfold, const QORMathDirection*& oUnfoldToFold) override {
+    oFoldToUnfold = _data->GetMAPVector_FP(), oUnfoldToFold = _data->GetMAPVector_FD();
+  }
+  void GetBodyToTransform(QORBody*& oBody) override { oBody = _BodyToTransform; }
+  void GetShellStart(QORBody*& oShell) override { oShell = _ShellStart; }
+  void GetShellTarget(QORBody*& oShell) override { oShell = _ShellTarget; }
+  void GetWhichSens(int& oSense) override { oSense = _WhichSens; }
+  void SetCompensation(int iMode, const QORRawColldouble& iAngles, const QORRawColldouble& iAbscissae) override {
+    _data->SetCompensation(iMode, iAngles, iAbscissae);
+    _transfer.reset();
+  }
+  long GetCompensation(int& oMode, QORRawColldouble& oAngles, QORRawColldouble& oAbscissae) override {
+    return _data->GetCompensation(oMode, oAngles, oAbscissae);
+  }
+  void SetDataTransfo(QORPGMUnFoldedAeroDataTransfo* iData) override { _data.reset(QORVUXCheck(iData)), Forget(); }
+  void GetDataTransfo(QORPGMUnFoldedAeroDataTransfo*& oData) override { oData = _data.get(); }
+  void SetActivateC1Check(unsigned char iOn) override { _ActivateC1Check = iOn, _isChecked = false; }
+
+  void RequireDefinitionOfInputAndOutputObjects() override;
+  void Dump(QORVUXOutput& ioOut) override;
+  unsigned char ValidateTopOutput(QORTopCheckJournal* iRecorded, QORVUXOutput& ioOut) override;
+  int RunOperator() override;
+
+  // Accepted, without effect.
+  void SetActivateTopoMap(unsigned char iOn) override { _ActivateTopoMap = iOn; }  // images always end on the borders
+  long SetCompensationParams(QORBody* iBody, const QORRawColldouble&, const QORRawColldouble&) override {
+    return iBody ? S_OK : E_FAIL;
+  }
+
+ private:
+  std::unique_ptr<QORPGMUnFoldedAeroDataTransfo> _data;
+  QORBody *_BodyToTransform = nullptr, *_ShellStart = nullptr, *_ShellTarget = nullptr;
+  QORBody *_InitPoint1 = nullptr, *_InitPoint2 = nullptr, *_RelimitedWire = nullptr;
+  int _WhichSens = 0;
+  double _DistanceToProject = -1;
+  bool _ActivateTopoMap = false, _ActivateMapping = false, _ActivateC1Check = true, _SpineMode = false;
+  bool _ReportLawGiven = false, _ownsSource = true;
+
+  // Prepared for several runs.
+  bool _isChecked = false;
+  std::unique_ptr<QORUnFoldedAeroReportLaw> _law;  // unless the caller gave one
+  std::unique_ptr<SheetTransfer> _transfer;
+  QORLaw* _angles = nullptr;
+
+  void Forget() { _transfer.reset(), _law.reset(), _isChecked = false; }
+  void DropSource() {
+    if (_ownsSource && _RelimitedWire && _RelimitedWire != _BodyToTransform && _RelimitedWire->GetFactory())
+      _RelimitedWire->GetFactory()->Remove(_RelimitedWire, 1);
+    _RelimitedWire = nullptr, _ownsSource = true;
+  }
+  short GetLevel() const {
+    QORSoftwareConfiguration* const configuration = GetSoftwareConfiguration();
+    return configuration ? GetVUXLevel(configuration, "QORTopUnFoldedAeroOperatorVUX") : QORVUXVersionLevel_Newest;
+  }
+  void CheckSpines();
+  void Prepare();
+  QORBody* Carry(QORBody* iBody, const QORTopData& iData);
+  QORBody* Compensate(QORBody* iBody, bool iForth, QORBody* iSupport, QORBody* iBendLine);
+  void MarkPlaces(const BodyTransfer& iTransfer, QORBody* iImage);
+};
+
+// ---------------------------------------------------------------- what both bend lines say
+
+QORWire* GetOnlyWire(QORBody* iBody) {
+  return iBody->GetNbDomains() == 1 ? iBody->GetDomain(1)->CastToWire() : nullptr;
+}
+int CountMarks(QORGeometry* iObject) {
+  QORMathSetOfPointsND marks(3);
+  QORUnFoldedAeroArrayUtilities::GetArrayAttribute(iObject, marks);
+  return marks.GetNumberOfPoints();
+}
+
+void QORTopUnFoldedAeroOperatorVUX::CheckSpines() {
+  QORBody* const spines[2] = {_data->GetSpn_FD(), _data->GetSpn_FP()};
+  for (QORBody* body : {spines[0], spines[1], _data->GetBTL_FD(), _data->GetBTL_FP()})
+    if (!body) Fail(QORUnfoldedNoSpine);
+  for (QORBody* spine : spines) {
+    QORListPtrQORCell edges;
+    spine->GetCells(1, edges);
+    QORWire* const wire = GetOnlyWire(spine);
+    if (!wire) Fail(QORUnfoldedNotOneWire, edges);
+    if (_ActivateC1Check && !QORWireAnalysis(wire).IsG1(kSmooth)) Fail(QORUnfoldedKink, edges);
+  }
+  if (_ReportLawGiven || _law) return;
+  QORWire* const wires[2] = {GetOnlyWire(spines[0]), GetOnlyWire(spines[1])};
+  const bool hasLaw = GetLevel() >= QORVUXVersionLevel_UnFoldedAero_ReportLaw;
+  const auto take = [&](QORUnFoldedAeroReportLaw* iLaw) {
+    if (!iLaw) Fail(QORUnfoldedSpinesDiffer);
+    _law.reset(iLaw);
+  };
+  const auto with = [&](auto* iCreate) {
+    if (hasLaw) take(iCreate(GetFactory(), GetSoftwareConfiguration(), spines[0], spines[1]));
+  };
+  if (CountMarks(wires[0]) || CountMarks(wires[1])) return with(&QORCreateUnFoldedAeroCCVMapping3DReportLaw);
+
+  QORListPtrQORCell edges;
+  spines[1]->GetCells(1, edges);
+  if (wires[0]->GetNbEdges() != wires[1]->GetNbEdges()) Fail(QORUnfoldedEdgeCounts, edges);
+  int marked = 0;
+  for (int i = 1; i <= wires[0]->GetNbEdges(); i++) {
+    const int counts[2] = {CountMarks(wires[0]->GetEdge(i)), CountMarks(wires[1]->GetEdge(i))};
+    if (counts[0] != counts[1]) Fail(QORUnfoldedSpinesDiffer, wires[1]->GetEdge(i));
+    marked += counts[0] > 0;
+  }
+  if (!marked) {
+    if (wires[0] != wires[1]) with(&QORCreateUnFoldedAeroIsotopologicalReportLaw);
+    return;
+  }
+  if (marked < wires[0]->GetNbEdges()) Fail(QORUnfoldedSpinesDiffer, edges);
+  with(&QORCreateUnFoldedAeroMapping3DReportLaw);
+}
+
+// ---------------------------------------------------------------- the run
+
+void QORTopUnFoldedAeroOperatorVUX::Prepare() {
+  if (!_isChecked) CheckSpines();
+  _isChecked = true;
+  if (_transfer) return;
+  const bool separate = _data->GetSpn_FD() != _data->GetBTL_FD() || _data->GetSpn_FP() != _data->GetBTL_FP();
+  const auto state = [&](QORBody* iShell, QORBody* iLine, QORBody* iSpine, const QORMathDirection* iAcross) {
+    if (!iShell) Fail(QORUnfoldedNoResult);
+    return SheetState{iShell, iLine, separate ? iSpine : nullptr, iAcross};
+  };
+  QORUnFoldedAeroReportLaw* law = _law.get();
+  if (_ReportLawGiven) _data->GetReportLaw(law);
+  _transfer = std::make_unique<SheetTransfer>(
+      GetFactory(), QORTopData(GetSoftwareConfiguration()),
+      state(_data->GetSur_FD(), _data->GetBTL_FD(), _data->GetSpn_FD(), _data->GetMAPVector_FD()),
+      state(_data->GetSur_FP(), _data->GetBTL_FP(), _data->GetSpn_FP(), _data->GetMAPVector_FP()), law);
+  _transfer->SetBeyondEnds(GetLevel() < QORVUXVersionLevel_UnFoldedAero_QuickComputation);
+}
+
+QORBody* QORTopUnFoldedAeroOperatorVUX::Carry(QORBody* iBody, const QORTopData& iData) {
+  _transfer->SetFarthest(_ActivateMapping ? -1 : _DistanceToProject);
+  std::atomic<int> outcomes[SheetTransfer::BeyondBorder + 1]{};
+  BodyTransfer transfer(GetFactory(), iData, iBody, [&](const QORMathPoint& iPoint, WireTransfer::Image& oImage) {
+    SheetTransfer::Image image;
+    const SheetTransfer::Outcome outcome = _transfer->Carry(iPoint, image);
+    outcomes[outcome]++;
+    if (outcome != SheetTransfer::Done) return false;
+    oImage = {image.point, image.to, image.from, image.beyond};
+    return true;
+  });
+  if (QORMathPoint point; _InitPoint1) {
+    QORListPtrQORCell vertices;
+    _InitPoint1->GetCells(0, vertices);
+    if (vertices.Size() && vertices[1]->CastToVertex()->GetMathPoint(point) >= 0) transfer.SetPlace(point);
+  }
+  QORBody* const image = transfer.Run(_data->GetSur_FP());
+  if (!image) {
+    QORListPtrQORCell cells;
+    iBody->GetCells(-1, cells);
+    if (outcomes[SheetTransfer::BesideShell] && !outcomes[SheetTransfer::Done] && !outcomes[SheetTransfer::BesideSpine])
+      Fail(QORUnfoldedBesideSupport, cells);
+    if (outcomes[SheetTransfer::BesideSpine] && !outcomes[SheetTransfer::Done]) Fail(QORUnfoldedBesideSpine, cells);
+    Fail(QORUnfoldedNoResult, cells);
+  }
+  if (transfer.GetWire()) {
+    DropSource();
+    _RelimitedWire = transfer.GetWire()->CreateSource(false);
+    if (_ActivateMapping) MarkPlaces(transfer, image);
+  }
+  return image;
+}
+
+/// Both wires carry places that answer to each other, for a report law between them.
+void QORTopUnFoldedAeroOperatorVUX::MarkPlaces(const BodyTransfer& iTransfer, QORBody* iImage) {
+  const std::vector<WireTransfer::Part>& parts = iTransfer.GetWire()->GetParts();
+  QORWire *const source = GetOnlyWire(_RelimitedWire), *const image = GetOnlyWire(iImage);
+  if (!source || !image || image->GetNbEdges() != int(parts.size())) return;
+  const WireTrack from(_RelimitedWire), to(iImage);
+  QORMathSetOfPointsND marks(3), answers(3);
+  const WireTrack whole(iTransfer.GetWire()->IsWhole() ? _RelimitedWire : _BodyToTransform);
+  for (size_t i = 0; i < parts.size(); i++)
+    for (size_t k = 0; k < parts[i].places.size(); k++) {
+      if (i && !k) continue;  // the last one of the part before
+      const double place = from.Project(whole.GetPoint(parts[i].places[k]));
+      const int edge = from.GetEdgeAt(place);
+      const double answer = to.Project(parts[i].points[k]);
+      marks.AddPoint(QORMathPoint(from.GetParam(place, edge), edge + 1, 0));
+      answers.AddPoint(QORMathPoint(to.GetParam(answer, int(i)), double(i) + 1, 0));
+    }
+  QORUnFoldedAeroArrayUtilities::CreateArrayAttribute(source, marks);
+  QORUnFoldedAeroArrayUtilities::CreateArrayAttribute(image, answers);
+}
+
+QORBody* QORTopUnFoldedAeroOperatorVUX::Compensate(QORBody* iBody, bool iForth, QORBody* iSupport, QORBody* iBendLine) {
+  int mode;
+  QORRawColldouble angles, places;
+  _data->GetCompensation(mode, angles, places);
+  const std::unique_ptr<QORTopCompensation> compensation(QORCreateTopCompensation(
+      GetFactory(), QORTopData(GetSoftwareConfiguration(), GetJournal()), iSupport, iBendLine));
+  compensation->SetCompensation(angles, places);
+  compensation->SetBodyToCompensate(iBody);
+  compensation->SetApplyMode(iForth ? 1 : 2);
+  compensation->Run();
+  return compensation->GetResult();
+}
+
+int QORTopUnFoldedAeroOperatorVUX::RunOperator() {
+  if (!_BodyToTransform) Fail(QORUnfoldedNoResult);
+  Prepare();
+  const QORTopData data(GetSoftwareConfiguration(), GetJournal());
+  int mode;
+  QORRawColldouble angles, places;
+  _data->GetCompensation(mode, angles, places);
+  if (mode && GetLevel() < QORVUXVersionLevel_UnFoldedAero_Compensation) {
+    if (!_angles) _angles = CreateAngleLaw(GetFactory(), angles, places);
+    ShellSections::Place middle;
+    const ShellSections support(_data->GetSur_FP(), GetSoftwareConfiguration());
+    support.Find(WireTrack(_data->GetBTL_FP()).GetPoint(0), middle);
+    if (_angles) _transfer->SetTurn(_angles, support.GetNormal(middle), _WhichSens == 2);
+    mode = 0;
+  }
+  QORBody *body = _BodyToTransform, *between = nullptr;
+  if (mode && _WhichSens == 2) body = between = Compensate(body, false, _data->GetSur_FD(), _data->GetBTL_FD());
+  QORBody* image = Carry(body, data);
+  if (mode && _WhichSens != 2) image = Compensate(between = image, true, _data->GetSur_FP(), _data->GetBTL_FP());
+  if (between) GetFactory()->Remove(between, 1);
+  if (GetJournal()) GetJournal()->Tass();
+  SetResult(image);
+  return 0;
+}
+
+// ---------------------------------------------------------------- records
+
+void QORTopUnFoldedAeroOperatorVUX::RequireDefinitionOfInputAndOutputObjects() {
+  AddInputBody(_BodyToTransform, QORTopMainInput);
+  for (QORBody* body : {_data->GetBTL_FD(), _data->GetBTL_FP(), _data->GetSur_FD(), _data->GetSur_FP()})
+    AddInputBody(body, QORTopOtherInput);
+  for (QORBody* body : {_ShellStart, _ShellTarget, _InitPoint1, _InitPoint2})
+    if (body) AddInputBody(body, QORTopOtherInput);
+  if (_SpineMode)
+    for (QORBody* body : {_data->GetSpn_FD(), _data->GetSpn_FP()}) AddInputBody(body, QORTopOtherInput);
+  QORTopUnFoldedAeroOperator::RequireDefinitionOfInputAndOutputObjects();
+}
+
+const char* Say(bool iYes) { return iYes ? "TRUE" : "FALSE"; }
+
+void QORTopUnFoldedAeroOperatorVUX::Dump(QORVUXOutput& ioOut) {
+  const auto tag = [](QORBody* iBody) { return iBody ? iBody->GetPersistentTag() : 0; };
+  static const char* const senses[] = {"Undefined", "FoldedToFlatten", "FlattenToFolded"};
+  int mode;
+  QORRawColldouble angles, places;
+  _data->GetCompensation(mode, angles, places);
+  QORTopUnFoldedAeroOperator::Dump(ioOut);
+  ioOut << "\n\n\nUnFoldedAero Operation Options: \n----------------------------------------   \n"
+        << " iBodyToTransform " << tag(_BodyToTransform) << "\n iBodyShell_FP " << tag(_ShellTarget)
+        << "\n iBodyShell_FD " << tag(_ShellStart) << "\n Compensation    :" << mode
+        << "\n ActivateTopoMap    :" << Say(_ActivateTopoMap) << "\n ActivateC1Check    :" << Say(_ActivateC1Check)
+        << "\n SpineMode    :" << Say(_SpineMode) << "\n ActivateMapping    :" << Say(_ActivateMapping)
+        << "\n DistanceToProject    :" << _DistanceToProject << "\n Cheminement    :" << Say(_InitPoint1)
+        << "\n ReportLaw    :" << Say(_ReportLawGiven) << "\n";
+  if (_WhichSens >= 0 && _WhichSens < 3) ioOut << " WhichSens    :" << senses[_WhichSens] << "\n";
+  const QORMathDirection *fold, *unfold;
+  GetMAPVectors(fold, unfold);
+  if (!fold || !unfold) {
+    ioOut << " No MAP Vector\n";
+    return;
+  }
+  const auto write = [&](const char* iName, const QORMathDirection& iVector) {
+    ioOut << iName << "\n";
+    for (int axis = 0; axis < 3; axis++)
+      ioOut << "          "
+            << "XYZ"[axis] << " = " << iVector[axis] << "\n";
+  };
+  ioOut << "\n";
+  write(" pFoldToUnFoldDir    :", *fold), write(" pUnFoldToFoldDir    :", *unfold);
+}
+
+/// Also tells how far the image has moved since it was recorded.
+unsigned char QORTopUnFoldedAeroOperatorVUX::ValidateTopOutput(QORTopCheckJournal* iRecorded, QORVUXOutput& ioOut) {
+  QORBody *const result = GetResult(), *const recorded = GetOutputBody(iRecorded);
+  double gap = -1;
+  if (result && recorded && GetOnlyWire(result) && GetOnlyWire(recorded)) {
+    const WireTrack now(result), then(recorded);
+    for (int i = 0; i <= 100; i++) {
+      const QORMathPoint point = then.GetPoint(then.GetLength() * i / 100);
+      gap = std::max(gap, point.DistanceTo(now.GetPoint(now.Project(point))));
+    }
+  }
+  ioOut << "** Max Gap entre la Ref : " << gap << " mm\n";
+  return QORTopUnFoldedAeroOperator::ValidateTopOutput(iRecorded, ioOut);
+}
+
+}  // namespace
+
+void QORTopUnFoldedAeroOperatorVUX::Describe(QORRecordFields& ioFields) {
+  const QORMathDirection* vectors[2];
+  GetMAPVectors(vectors[0], vectors[1]);
+  bool hasVectors = vectors[0] && vectors[1];
+  ioFields("IsMAPVector", hasVectors);
+  if (hasVectors) {
+    QORMathVector read[2];
+    for (int k = 0; k < 2; k++) {
+      double c[3] = {0, 0, 0};
+      for (int axis = 0; axis < 3; axis++) {
+        if (!ioFields.IsReading()) c[axis] = (*vectors[k])[axis];
+        ioFields(k ? "iUnFoldToFoldVct" : "iFoldToUnfoldVct", c[axis]);
+      }
+      read[k].SetCoord(c[0], c[1], c[2]);
+    }
+    if (ioFields.IsReading()) SetMAPVectors(read[0], read[1]);
+  }
+  int mode = 0;
+  QORRawColldouble lists[2];
+  GetCompensation(mode, lists[0], lists[1]);
+  ioFields("", mode);
+  for (QORRawColldouble& list : lists) {
+    std::vector<double> values;
+    for (int i = 1; i <= list.Size(); i++) values.push_back(list[i]);
+    ioFields.Each("", values, [](QORRecordFields& ioRecord, double& ioValue) { ioRecord("", ioValue); });
+    list.RemoveAll();
+    for (const double value : values) list.Append(value);
+  }
+  if (ioFields.IsReading()) SetCompensation(mode, lists[0], lists[1]);
+  ioFields("", _ActivateTopoMap);
+  ioFields("", _ActivateC1Check);
+  ioFields("", _WhichSens);
+  ioFields("", _ActivateMapping);
+  if (_DistanceToProject == -1) {  // no length
+    ioFields("", _DistanceToProject);
+  } else {
+    ioFields.Length("", _DistanceToProject);
+  }
+  ioFields("", _ShellStart), ioFields("", _ShellTarget), ioFields("", _InitPoint1), ioFields("", _InitPoint2);
+  ioFields("", _SpineMode);
+  QORBody* spines[2] = {_data->GetSpn_FD(), _data->GetSpn_FP()};
+  if (_SpineMode) {
+    ioFields("", spines[0]), ioFields("", spines[1]);
+    if (ioFields.IsReading()) SetSpnCurves(spines[0], spines[1]);
+  }
+  // A law of the caller's cannot be written: the share of the whole length stands in for it.
+  ioFields("", _ReportLawGiven);
+  if (ioFields.IsReading() && std::exchange(_ReportLawGiven, false))
+    _law.reset(QORCreateUnFoldedAeroGlobalReportLaw(GetFactory(), GetSoftwareConfiguration(), _data->GetSpn_FD(),
+                                                    _data->GetSpn_FP()));
+}
+QORImplementRecord(QORTopUnFoldedAeroOperatorVUX, UnFoldedAeroOperator, .version = 5, .oldest = 5) {
+  auto* const made = new QORTopUnFoldedAeroOperatorVUX(iFactory, iData);
+  made->SetBodyToTransform(iInputs.Body(1));
+  made->SetRefCurves(iInputs.Other(1), iInputs.Other(2));
+  made->SetSurfSupports(iInputs.Other(3), iInputs.Other(4));
+  return made;
+}
+
+QORTopUnFoldedAeroOperator* QORCreateTopUnFoldedAeroOperator(QORGeoFactory* iFactory, const QORTopData& iData) {
+  return new QORTopUnFoldedAeroOperatorVUX(iFactory, iData);
+}

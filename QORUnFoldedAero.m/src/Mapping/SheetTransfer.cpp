@@ -1,0 +1,146 @@
+#include "SheetTransfer.h"
+
+#include <cmath>
+
+#include "Geometry/Factory.h"
+#include "Maths/LinePlaneFrame.h"
+#include "Operators/Primitives.h"
+#include "PlaceLaw.h"
+#include "QORUnFoldedAeroMessages.h"
+#include "QORUnFoldedAeroReportLaw.h"
+#include "Topology/Places.h"
+
+SheetTransfer::Side::Side(const SheetState& iState, const QORTopData& iData)
+    : shell(iState.shell, iData.GetSoftwareConfiguration()), bendLine(iState.bendLine) {
+  if (iState.spine && iState.spine != iState.bendLine) spine.emplace(iState.spine);
+  if (iState.across) sense = GetSense(*iState.across);
+}
+
+/// The direction is given once: it holds halfway along the line.
+double SheetTransfer::Side::GetSense(const QORMathVector& iAcross) const {
+  const double middle = bendLine.GetLength() / 2;
+  ShellSections::Place place;
+  if (!shell.Find(bendLine.GetPoint(middle), place)) return 0;
+  const double left = (shell.GetNormal(place) ^ bendLine.GetTangent(middle)) * iAcross;
+  return std::abs(left) < 1e-9 ? 0 : left > 0 ? 1 : -1;
+}
+
+ShellSections::Section SheetTransfer::Side::Cut(double iPlace, double iMost) const {
+  const QORMathPoint origin = Spine().GetPoint(iPlace);
+  const QORMathVector normal = Spine().GetTangent(iPlace);
+  if (!spine) return shell.Cut(origin, normal, iMost);
+  const QORMathPoint* nearest = nullptr;
+  QORMathPoint point, best;
+  for (const double place : bendLine.Cross(origin, normal)) {
+    point = bendLine.GetPoint(place);
+    if (!nearest || point.DistanceTo(origin) < best.DistanceTo(origin)) best = point, nearest = &best;
+  }
+  return nearest ? shell.Cut(best, normal, iMost) : ShellSections::Section();
+}
+
+SheetTransfer::SheetTransfer(QORGeoFactory* iFactory, const QORTopData& iData, const SheetState& iFrom,
+                             const SheetState& iTo, QORUnFoldedAeroReportLaw* iLaw)
+    : _factory(iFactory), _from(iFrom, iData), _to(iTo, iData), _law(iLaw) {}
+SheetTransfer::~SheetTransfer() = default;
+
+bool SheetTransfer::CarryPlace(double iPlace, double& oPlace) const {
+  const WireTrack &from = _from.Spine(), &to = _to.Spine();
+  if (from.GetBody() == to.GetBody()) return oPlace = iPlace, true;
+  if (!_law) return oPlace = iPlace / from.GetLength() * to.GetLength(), true;
+  if (const auto* const law = dynamic_cast<const PlaceLaw*>(_law)) return law->Carry(iPlace, false, oPlace);
+  // A law of the caller's own speaks of points.
+  QORUnFoldedVertex place(_factory);
+  const int edge = from.GetEdgeAt(iPlace);
+  place._Object = QORCreateVertex(_factory, {}, from.GetPoint(iPlace));
+  place._Wire = from.GetWire(), place._CellNumber = edge + 1, place._Param = from.GetParam(iPlace, edge);
+  QORUnFoldedVertex* found = nullptr;
+  if (_law->FindEquivalentPointFromWire1ToWire2(&place, found) < 0 || !found) return false;
+  const std::unique_ptr<QORUnFoldedVertex> image(found);
+  QORListPtrQORCell vertices;
+  if (image->_Object) image->_Object->GetCells(0, vertices);
+  QORMathPoint point;
+  if (vertices.Size() != 1 || vertices[1]->CastToVertex()->GetMathPoint(point) < 0) return false;
+  oPlace = to.Project(point);
+  return true;
+}
+
+/// Signs follow the directions that were given. Without them an image stays on the same side of the line, unless the
+/// shell lies on the other side only.
+double SheetTransfer::ChooseSide(const ShellSections::Section& iFrom, const ShellSections::Section& iTo,
+                                 double iLength) const {
+  const double sense = (_from.sense ? _from.sense : 1) * (_to.sense ? _to.sense : 1);
+  const double length = iLength * sense;
+  if (_from.sense && _to.sense) return length;
+  const double resolution = _factory->GetResolution();
+  if (std::abs(length) > resolution && iTo.GetReach(length > 0) < resolution && iTo.GetReach(length < 0) > resolution)
+    return -length;
+  (void)iFrom;
+  return length;
+}
+
+SheetTransfer::Outcome SheetTransfer::Carry(const QORMathPoint& iPoint, Image& oImage) const {
+  const double resolution = _factory->GetResolution();
+  ShellSections::Place place;
+  if (!_from.shell.Find(iPoint, place)) return BesideShell;
+  // A foot on the border counts only when the point stands above it.
+  const QORMathVector off = iPoint - place.point;
+  const QORMathVector normal = _from.shell.GetNormal(place);
+  if ((off - normal * (off * normal)).Norm() > 2 * resolution) return BesideShell;
+  if (_farthest >= 0 && off.Norm() > _farthest + resolution) return BesideShell;
+  oImage.from = _from.shell.GetFace(place);
+
+  double behind;
+  const double foot = _from.Spine().Project(place.point, &behind);
+  oImage.beyond = behind;
+  if (behind > resolution) {
+    oImage.beyond = 0;
+    if (_from.spine || !_beyondEnds) return BesideSpine;
+    return CarryBeyond(place, foot > _from.bendLine.GetLength() / 2, oImage);
+  }
+  double target;
+  if (!CarryPlace(foot, target)) return BesideSpine;
+
+  const ShellSections::Section from = _from.Cut(foot);
+  double length;
+  if (!from || !from.GetLength(place.point, length)) return NoSection;
+  ShellSections::Section to = _to.Cut(target, std::abs(length) * 1.01 + resolution);
+  if (!to) return NoSection;
+  length = ChooseSide(from, to, length);
+  if (_angles) {
+    const double angle = _angles->Eval(target / _to.Spine().GetLength()) * (_shorter ? -1 : 1);
+    const double factor = _shorter ? std::cos(angle) : 1 / std::cos(angle);
+    if (!std::isfinite(factor) || factor < 0) return NoSection;
+    length *= factor;
+    const QORMathVector turned =
+        QORMathTransformation(QORMathLine(to.GetStart(), _axis), angle) * _to.Spine().GetTangent(target);
+    to = _to.shell.Cut(to.GetStart(), turned, std::abs(length) * 1.01 + resolution);
+    if (!to) return NoSection;
+  }
+  ShellSections::Place image;
+  if (!to.GetPlace(length, image)) return BeyondBorder;
+  oImage.beyond = std::max(oImage.beyond, std::abs(length) - to.GetReach(length > 0));
+  oImage.point = image.point, oImage.to = _to.shell.GetFace(image);
+  return Done;
+}
+
+/// First along the section at the end of the line, then square to that section, away from the line.
+SheetTransfer::Outcome SheetTransfer::CarryBeyond(const ShellSections::Place& iFrom, bool iAtEnd, Image& oImage) const {
+  const double ends[2] = {iAtEnd ? _from.bendLine.GetLength() : 0, iAtEnd ? _to.bendLine.GetLength() : 0};
+  const ShellSections::Section from = _from.Cut(ends[0]), to = _to.Cut(ends[1]);
+  if (!from || !to) return NoSection;
+  const double across = from.Project(iFrom.point);
+  ShellSections::Place foot, start;
+  QORMathVector alongFrom, alongTo;
+  if (!from.GetPlace(across, foot, &alongFrom)) return NoSection;
+  const ShellSections::Section out = _from.shell.Cut(foot.point, alongFrom);
+  double length;
+  if (!out || !out.GetLength(iFrom.point, length)) return NoSection;
+  if (!to.GetPlace(ChooseSide(from, to, across), start, &alongTo)) return BeyondBorder;
+  const ShellSections::Section image = _to.shell.Cut(start.point, alongTo, std::abs(length) * 1.01 + 1e-3);
+  if (!image) return NoSection;
+  const QORMathVector outwards = _to.bendLine.GetTangent(ends[1]) * (iAtEnd ? 1 : -1);
+  ShellSections::Place place;
+  if (!image.GetPlace(std::abs(length) * (image.GetTangent() * outwards > 0 ? 1 : -1), place)) return BeyondBorder;
+  oImage.point = place.point, oImage.to = _to.shell.GetFace(place);
+  return Done;
+}

@@ -1,0 +1,103 @@
+#include <memory>
+
+#include "Base/AtEnd.h"
+#include "Base/Trace.h"
+#include "Geometry/Factory.h"
+#include "ImageReport.h"
+#include "Operators/GeneralFuse.h"
+#include "Operators/Intersect.h"
+#include "QORProjectionWireWire.h"
+#include "QORUnFoldedAeroMessages.h"
+#include "Topology/RecordFields.h"
+
+QORVUXImplementMetaClass(QORDisconnectWireFromSetOfPlane, QORTopOperator);
+
+namespace {
+
+class QORDisconnectWireFromSetOfPlaneImpl : public QORDisconnectWireFromSetOfPlane {
+  QORDeclareRecord();
+
+ public:
+  QORDisconnectWireFromSetOfPlaneImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iWire, QORBody* iShell,
+                                      QORBody* iBoundary, const QORListPtrQORIVUXObject& iPlanes)
+      : QORDisconnectWireFromSetOfPlane(iFactory, iData),
+        _WireToDisconnect(iWire),
+        _ShellSupport(iShell),
+        _WireBoundary(iBoundary),
+        _planes(iPlanes) {}
+
+  void RequireDefinitionOfInputAndOutputObjects() override {
+    AddInputBody(_WireToDisconnect, QORTopMainInput);
+    AddInputBody(_ShellSupport, QORTopOtherInput), AddInputBody(_WireBoundary, QORTopOtherInput);
+    for (QORIVUXObject* plane : _planes) AddInputObject(plane, QORTopOtherInput);
+    QORDisconnectWireFromSetOfPlane::RequireDefinitionOfInputAndOutputObjects();
+  }
+  void Dump(QORVUXOutput& ioOut) override;
+  int RunOperator() override;
+
+ private:
+  QORBody *_WireToDisconnect, *_ShellSupport, *_WireBoundary;
+  QORListPtrQORIVUXObject _planes;
+};
+
+int QORDisconnectWireFromSetOfPlaneImpl::RunOperator() {
+  const QORTopData silent(GetSoftwareConfiguration());
+  const auto intersect = [&](QORBody* iFirst, QORBody* iSecond) {
+    const std::unique_ptr<QORTopOperator> meeting(QORCreateTopIntersect(GetFactory(), silent, iFirst, iSecond));
+    meeting->Run();
+    return meeting->GetResult();
+  };
+  QORBody* const places = GetFactory()->CreateBody();
+  std::vector<QORBody*> temporary{places};
+  const QORAtEnd clean([&] {
+    for (QORBody* body : temporary) GetFactory()->Remove(body, 1);
+  });
+  for (QORIVUXObject* object : _planes) {
+    auto* const plane = dynamic_cast<QORBody*>(QORVUXCheck(object));
+    QORListPtrQORCell faces;
+    if (plane) plane->GetCells(2, faces);
+    QORBody* const trace = plane ? intersect(_ShellSupport, plane) : nullptr;
+    if (!trace) Fail(QORUnfoldedNoResult, faces);
+    temporary.push_back(trace);
+    if (QORBody* const points = intersect(plane, _WireToDisconnect)) {
+      temporary.push_back(points);
+      for (int i = 1; i <= points->GetNbDomains(); i++)
+        if (points->GetDomain(i)->GetDimension() == 0) places->AddDomain(points->GetDomain(i));
+    }
+  }
+  places->Complete();
+  QORVUXJournalList history(GetSoftwareConfiguration());
+  QORBody* const result = QORTopBooleanOperator(GetFactory(), QORTopData(GetSoftwareConfiguration(), &history))
+                              .Compatible(_WireToDisconnect, places);
+  if (GetJournal() && result) ReportImages(history, _WireToDisconnect, result, *GetJournal());
+  SetResult(result);
+  return 0;
+}
+
+void QORDisconnectWireFromSetOfPlaneImpl::Dump(QORVUXOutput& ioOut) {
+  QORDisconnectWireFromSetOfPlane::Dump(ioOut);
+  ioOut << "\n\nQORDisconnectWireFromSetOfPlane Operation Options: \n----------------------------------------   \n"
+        << " _WireToDisconnect : " << _WireToDisconnect->GetPersistentTag()
+        << "\n _ShellSupport : " << _ShellSupport->GetPersistentTag()
+        << "\n _WireBoundary : " << _WireBoundary->GetPersistentTag() << "\n";
+  for (int i = 1; i <= _planes.Size(); i++)
+    ioOut << " pPlane : " << i << " tag : " << _planes[i]->GetPersistentTag() << "\n";
+}
+
+}  // namespace
+
+void QORDisconnectWireFromSetOfPlaneImpl::Describe(QORRecordFields&) {}
+QORImplementRecord(QORDisconnectWireFromSetOfPlaneImpl, DisconnectWireFromSetOfPlane, .version = 1) {
+  QORListPtrQORIVUXObject planes;
+  for (int i = 3; i <= iInputs.others.Size(); i++) planes.Append(iInputs.others[i]);
+  return new QORDisconnectWireFromSetOfPlaneImpl(iFactory, iData, iInputs.Body(1), iInputs.Other(1), iInputs.Other(2),
+                                                 planes);
+}
+
+QORDisconnectWireFromSetOfPlane* QORCreateDisconnectWireFromSetOfPlane(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                                       QORBody* iWire, QORBody* iShell,
+                                                                       QORBody* iBoundary,
+                                                                       const QORListPtrQORIVUXObject* iPlanes) {
+  for (QORBody* body : {iWire, iShell, iBoundary}) QORVUXCheck(body);
+  return new QORDisconnectWireFromSetOfPlaneImpl(iFactory, iData, iWire, iShell, iBoundary, *QORVUXCheck(iPlanes));
+}

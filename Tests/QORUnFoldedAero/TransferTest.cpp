@@ -1,0 +1,242 @@
+#include "QORTopUnFoldedAeroOperator.h"
+
+#include <cmath>
+
+#include "Geometry/Curves.h"
+#include "Operators/Primitives.h"
+#include "QORUnFoldedAeroAttributes.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Replay.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+/// A flat face, x 0…100 and y 0…80, bent along the x axis.
+struct Sheet : OneRun {
+  QORBody* flat = Shapes::Sheet(&factory, {0, 0, 0}, {100, 0, 0}, {0, 80, 0});
+  QORBody* line = Shapes::Polyline(&factory, {{0, 0, 0}, {100, 0, 0}});
+  QORBody *folded, *foldedLine;
+  std::unique_ptr<QORTopUnFoldedAeroOperator> transfer;
+
+  /// The folded shell leaves its own line, at some height, in a direction.
+  Sheet(QORBody* (*iFold)(QORGeoFactory*), double iHeight, const QORMathDirection& iAcross)
+      : folded(iFold(&factory)),
+        foldedLine(Shapes::Polyline(&factory, {{0, 0, iHeight}, {100, 0, iHeight}})),
+        across(iAcross) {
+    Make(false);
+  }
+  QORMathDirection across;
+  void Make(bool iBack) {
+    transfer.reset(QORCreateTopUnFoldedAeroOperator(&factory, data));
+    transfer->SetSurfSupports(iBack ? folded : flat, iBack ? flat : folded);
+    transfer->SetRefCurves(iBack ? foldedLine : line, iBack ? line : foldedLine);
+    const QORMathDirection onFlat(0, 1, 0);
+    transfer->SetMAPVectors(iBack ? onFlat : across, iBack ? across : onFlat);
+    transfer->SetWhichSens(iBack ? 1 : 2);
+  }
+  QORBody* Carry(QORBody* iBody) {
+    transfer->SetBodyToTransform(iBody);
+    transfer->Run();
+    return transfer->GetResult();
+  }
+  QORMathPoint Carry(const QORMathPoint& iPoint) {
+    QORListPtrQORCell vertices;
+    Carry(QORCreateVertex(&factory, {}, iPoint))->GetCells(0, vertices);
+    QORMathPoint image;
+    vertices[1]->CastToVertex()->GetMathPoint(image);
+    return image;
+  }
+};
+
+QORBody* Flange(QORGeoFactory* iFactory) { return Shapes::Sheet(iFactory, {0, 0, 0}, {100, 0, 0}, {0, 0, 80}); }
+/// A quarter of a cylinder of radius 50 about the x axis, from its lowest line on.
+QORBody* QuarterBend(QORGeoFactory* iFactory) {
+  return Shapes::TurnedSheet(iFactory, {{0, 0, -50}, {100, 0, -50}}, {1, 0, 0}, QORPI / 2);
+}
+
+std::string ErrorOf(QORTopOperator& ioOperator) {
+  QORError* const error = VUXTkCompatCtx::Run([&] { ioOperator.Run(); });
+  const std::string key = error ? error->GetKey() : "";
+  if (error) error->Flush();
+  return key;
+}
+
+int CountEdges(QORBody* iBody) {
+  QORListPtrQORCell edges;
+  iBody->GetCells(1, edges);
+  return edges.Size();
+}
+
+void ExpectAt(const QORMathPoint& iPoint, const QORMathPoint& iExpected, double iTolerance = 1e-4) {
+  EXPECT_LE(iPoint.DistanceTo(iExpected), iTolerance) << iPoint[0] << " " << iPoint[1] << " " << iPoint[2];
+}
+
+}  // namespace
+
+TEST(UnfoldedAero, FlangeTakesPointsAndWires) {
+  Sheet sheet(Flange, 0, {0, 0, 1});
+  ExpectAt(sheet.Carry(QORMathPoint(30, 20, 0)), {30, 0, 20});
+  QORBody* const wire = Shapes::Polyline(&sheet.factory, {{10, 10, 0}, {90, 40, 0}});
+  QORBody* const image = sheet.Carry(wire);
+  EXPECT_EQ(CountEdges(image), 1);
+  EXPECT_NEAR(Measures::Length(image), std::hypot(80, 30), 1e-4);
+  EXPECT_LT(Measures::Distance(image, {10, 0, 10}), 1e-5);
+  EXPECT_LT(Measures::Distance(image, {90, 0, 40}), 1e-5);
+}
+
+TEST(UnfoldedAero, BendTakesLengthsRound) {
+  Sheet sheet(QuarterBend, -50, {0, 1, 0});
+  const double half = 50 * std::sqrt(0.5);
+  ExpectAt(sheet.Carry(QORMathPoint(30, 50 * QORPI / 4, 0)), {30, half, -half});
+  QORBody* image = sheet.Carry(Shapes::Polyline(&sheet.factory, {{30, 0, 0}, {30, 25 * QORPI, 0}}));
+  EXPECT_EQ(CountEdges(image), 1);
+  EXPECT_NEAR(Measures::Length(image), 25 * QORPI, 1e-4);
+  EXPECT_LT(Measures::Distance(image, {30, half, -half}), 1e-4);
+  // A slanted line becomes a helix.
+  image = sheet.Carry(Shapes::Polyline(&sheet.factory, {{10, 5, 0}, {90, 70, 0}}));
+  EXPECT_EQ(CountEdges(image), 1);
+  EXPECT_NEAR(Measures::Length(image), std::hypot(80, 65), 1e-3);
+  EXPECT_LT(Measures::Distance(image, {50, 50 * std::sin(0.75), -50 * std::cos(0.75)}), 1e-3);
+}
+
+TEST(UnfoldedAero, ImageComesBack) {
+  Sheet sheet(QuarterBend, -50, {0, 1, 0});
+  QORBody* const wire = Shapes::Circle(&sheet.factory, 20, {50, 40, 0});
+  QORBody* const image = sheet.Carry(wire);
+  EXPECT_TRUE(JournalIsComplete({wire}, image, &sheet.journal));
+  EXPECT_NEAR(Measures::Length(image), 40 * QORPI, 1e-3);
+  sheet.Make(true);
+  QORBody* const back = sheet.Carry(image);
+  EXPECT_NEAR(Measures::Length(back), 40 * QORPI, 1e-3);
+  for (double angle = 0; angle < 6; angle += 0.5)
+    EXPECT_LT(Measures::Distance(back, {50 + 20 * std::cos(angle), 40 + 20 * std::sin(angle), 0}), 1e-3);
+}
+
+TEST(UnfoldedAero, SaysWhatIsWrong) {
+  Sheet sheet(Flange, 0, {0, 0, 1});
+  sheet.transfer->SetBodyToTransform(Shapes::Polyline(&sheet.factory, {{10, 10, 0}, {90, 40, 0}}));
+  const auto tryLine = [&](QORBody* iLine) {
+    sheet.transfer->SetRefCurves(iLine, iLine);
+    return ErrorOf(*sheet.transfer);
+  };
+  EXPECT_EQ(tryLine(Shapes::Polyline(&sheet.factory, {{0, 0, 0}, {100, 0, 0}, {100, 50, 0}})),
+            "TopOpInUnFoldedAero_ERR_6907");
+  EXPECT_EQ(tryLine(nullptr), "TopOpInUnFoldedAero_ERR_6904");
+  EXPECT_EQ(tryLine(sheet.flat), "TopOpInUnFoldedAero_ERR_6902");
+  EXPECT_EQ(tryLine(sheet.line), "");
+  // High above the shell; beside it.
+  sheet.transfer->SetDistanceToProject(5);
+  sheet.transfer->SetBodyToTransform(Shapes::Polyline(&sheet.factory, {{10, 10, 6}, {90, 40, 6}}));
+  EXPECT_EQ(ErrorOf(*sheet.transfer), "TopOpInUnFoldedAero_ERR_6910");
+  sheet.transfer->SetBodyToTransform(QORCreateVertex(&sheet.factory, {}, QORMathPoint(120, 10, 0)));
+  EXPECT_EQ(ErrorOf(*sheet.transfer), "TopOpInUnFoldedAero_ERR_6910");
+  // Marks along one line only.
+  QORMathSetOfPointsND marks(3);
+  marks.AddPoint(QORMathPoint(0, 1, 0)), marks.AddPoint(QORMathPoint(100, 1, 0));
+  QORBody* const marked = Shapes::Polyline(&sheet.factory, {{0, 0, 0}, {100, 0, 0}});
+  QORUnFoldedAeroArrayUtilities::CreateArrayAttribute(marked->GetDomain(1), marks);
+  sheet.transfer->SetRefCurves(marked, sheet.line);
+  EXPECT_EQ(ErrorOf(*sheet.transfer), "TopOpInUnFoldedAero_ERR_6905");
+}
+
+TEST(UnfoldedAero, PlacesOnTheBendLineAnswerToEachOther) {
+  OneRun run;
+  QORBody* const from = Shapes::Polyline(&run.factory, {{0, 0, 0}, {40, 0, 0}, {100, 0, 0}});
+  QORBody* const to = Shapes::Polyline(&run.factory, {{0, 0, 0}, {80, 0, 0}, {200, 0, 0}});
+  QORBody* const uneven = Shapes::Polyline(&run.factory, {{0, 0, 0}, {20, 0, 0}, {100, 0, 0}});
+  const auto carry = [&](QORUnFoldedAeroReportLaw* iLaw, double iX, bool iBack = false) {
+    const std::unique_ptr<QORUnFoldedAeroReportLaw> law(iLaw);
+    if (!law) return -1.;
+    QORUnFoldedVertex place(&run.factory), *image = nullptr;
+    place._Object = QORCreateVertex(&run.factory, {}, QORMathPoint(iX, 0, 0));
+    iBack ? law->FindEquivalentPointFromWire2ToWire1(&place, image)
+          : law->FindEquivalentPointFromWire1ToWire2(&place, image);
+    if (!image) return -2.;
+    const std::unique_ptr<QORUnFoldedVertex> owned(image);
+    return Measures::Middle(image->_Object)[0];
+  };
+  const auto mark = [](QORGeometry* iObject, const std::vector<QORMathPoint>& iMarks) {
+    QORMathSetOfPointsND marks(3);
+    for (const QORMathPoint& point : iMarks) marks.AddPoint(point);
+    QORUnFoldedAeroArrayUtilities::CreateArrayAttribute(iObject, marks);
+  };
+  // By share of the whole; by share of each edge.
+  EXPECT_NEAR(carry(QORCreateUnFoldedAeroGlobalReportLaw(&run.factory, 0, from, uneven), 20), 20, 1e-6);
+  EXPECT_NEAR(carry(QORCreateUnFoldedAeroIsotopologicalReportLaw(&run.factory, 0, from, uneven), 20), 10, 1e-6);
+  EXPECT_NEAR(carry(QORCreateUnFoldedAeroIsotopologicalReportLaw(&run.factory, 0, from, uneven), 10, true), 20, 1e-6);
+  // By marks: a parameter and the number of its edge. The second edge of each wire starts at its parameter 0.
+  mark(from->GetDomain(1), {{0, 1, 0}, {20, 1, 0}, {60, 2, 0}});
+  mark(to->GetDomain(1), {{0, 1, 0}, {60, 1, 0}, {120, 2, 0}});
+  EXPECT_NEAR(carry(QORCreateUnFoldedAeroCCVMapping3DReportLaw(&run.factory, 0, from, to), 10), 30, 1e-6);
+  EXPECT_NEAR(carry(QORCreateUnFoldedAeroCCVMapping3DReportLaw(&run.factory, 0, from, to), 60), 130, 1e-6);
+  // By points on the edges.
+  QORWire *const first = from->GetDomain(1)->CastToWire(), *const second = to->GetDomain(1)->CastToWire();
+  mark(first->GetEdge(1), {{0, 0, 0}, {10, 0, 0}, {40, 0, 0}}),
+      mark(second->GetEdge(1), {{0, 0, 0}, {50, 0, 0}, {80, 0, 0}});
+  EXPECT_EQ(QORCreateUnFoldedAeroMapping3DReportLaw(&run.factory, 0, from, to), nullptr);
+  mark(first->GetEdge(2), {{40, 0, 0}, {100, 0, 0}}), mark(second->GetEdge(2), {{80, 0, 0}, {200, 0, 0}});
+  EXPECT_NEAR(carry(QORCreateUnFoldedAeroMapping3DReportLaw(&run.factory, 0, from, to), 5), 25, 1e-6);
+  EXPECT_NEAR(carry(QORCreateUnFoldedAeroMapping3DReportLaw(&run.factory, 0, from, to), 70), 140, 1e-6);
+}
+
+TEST(UnfoldedAero, CompensatesTheFlatSide) {
+  // The flat pattern is sheared along the bend line by sin(30°) of the distance: back before the way up, forth after
+  // the way down.
+  Sheet sheet(Flange, 0, {0, 0, 1});
+  QORRawColldouble angles, places;
+  angles.Append(QORPI / 6);
+  sheet.transfer->SetCompensation(1, angles, places);
+  ExpectAt(sheet.Carry(QORMathPoint(50, 10, 0)), {55, 0, 10});
+  QORBody* const image = sheet.Carry(Shapes::Polyline(&sheet.factory, {{50, 0, 0}, {50, 10, 0}}));
+  EXPECT_NEAR(Measures::Length(image), std::hypot(5, 10), 1e-4);
+  sheet.Make(true);
+  sheet.transfer->SetCompensation(1, angles, places);
+  ExpectAt(sheet.Carry(QORMathPoint(55, 0, 10)), {50, 10, 0});
+}
+
+TEST(UnfoldedAero, ManyPointsAndWiresComeBackFromACurvedFlange) {
+  // The sheet is bent along an arc of radius 200; the flange has two faces.
+  OneRun run;
+  constexpr double Angle = 0.5, Radius = 200;
+  QORBody* const flat = Shapes::TurnedSheet(&run.factory, {{Radius, 0, 0}, {Radius + 60, 0, 0}}, {0, 0, 1}, Angle);
+  QORBody* const flange =
+      Shapes::TurnedSheet(&run.factory, {{Radius, 0, 0}, {Radius + 3, 0, 4}, {Radius + 3, 0, 70}}, {0, 0, 1}, Angle);
+  const QORMathPoint middle(Radius * std::cos(Angle / 2), Radius * std::sin(Angle / 2), 0);
+  QORBody *const line = Shapes::WireOf(flat, {middle}), *const foldedLine = Shapes::WireOf(flange, {middle});
+  std::unique_ptr<QORTopUnFoldedAeroOperator> ways[2];
+  for (int back = 0; back < 2; back++) {
+    ways[back].reset(QORCreateTopUnFoldedAeroOperator(&run.factory, {}));
+    ways[back]->SetSurfSupports(back ? flange : flat, back ? flat : flange);
+    ways[back]->SetRefCurves(back ? foldedLine : line, back ? line : foldedLine);
+  }
+  const auto there = [&](QORBody* iBody, int iBack) {
+    ways[iBack]->SetBodyToTransform(iBody);
+    ways[iBack]->Run();
+    return ways[iBack]->GetResult();
+  };
+  const auto at = [](double iOut, double iAngle) {
+    return QORMathPoint((Radius + iOut) * std::cos(iAngle), (Radius + iOut) * std::sin(iAngle), 0);
+  };
+  // 30 out: 5 up the cone, 25 up the cylinder.
+  QORBody* const corner = there(QORCreateVertex(&run.factory, {}, at(30, 0.2)), 0);
+  ExpectAt(Measures::Middle(corner), {203 * std::cos(0.2), 203 * std::sin(0.2), 29});
+  double worst = 0;
+  for (int i = 0; i < 1000; i++) {
+    const QORMathPoint point = at(0.05 * (i + 1), 0.01 + 0.48 * (i * 7 % 1000) / 1000);
+    QORBody* const back = there(there(QORCreateVertex(&run.factory, {}, point), 0), 1);
+    worst = std::max(worst, Measures::Middle(back).DistanceTo(point));
+  }
+  EXPECT_LT(worst, 1e-3);
+  worst = 0;
+  for (int i = 0; i < 100; i++) {
+    const QORMathPoint from = at(1 + 0.5 * i, 0.05), to = at(50 - 0.45 * i, 0.4);
+    QORBody* const wire = Shapes::Polyline(&run.factory, {from, to});
+    QORBody* const back = there(there(wire, 0), 1);
+    EXPECT_NEAR(Measures::Length(back), from.DistanceTo(to), 1e-3);
+    for (const double share : {0., 0.1, 0.5, 0.77, 1.})
+      worst = std::max(worst, Measures::Distance(back, from + (to - from) * share));
+  }
+  EXPECT_LT(worst, 1e-3);
+}

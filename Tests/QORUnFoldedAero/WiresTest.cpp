@@ -1,0 +1,98 @@
+#include <cmath>
+
+#include "Operators/Primitives.h"
+#include "QORProjectionWireWire.h"
+#include "QORTopCompensation.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Replay.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+std::vector<double> EdgeLengths(QORBody* iWire) {
+  std::vector<double> lengths;
+  QORWire* const wire = iWire->GetDomain(1)->CastToWire();
+  for (int i = 1; i <= wire->GetNbEdges(); i++)
+    lengths.push_back(std::round(wire->GetEdge(i)->GetLength() * 1e4) / 1e4);
+  return lengths;
+}
+using Lengths = std::vector<double>;
+
+}  // namespace
+
+TEST(WireOnWire, TakesThePartAboveTheTarget) {
+  OneRun run;
+  QORBody* const target = Shapes::Polyline(&run.factory, {{20, 10, 0}, {60, 10, 0}});
+  struct Case {
+    std::vector<QORMathPoint> source;
+    Lengths lengths;
+  };
+  for (const Case& one : {Case{{{0, 0, 0}, {100, 0, 0}}, {40}}, Case{{{0, 0, 0}, {50, 0, 0}, {100, 0, 0}}, {30, 10}},
+                          Case{{{100, 0, 0}, {50, 0, 0}, {0, 0, 0}}, {10, 30}}, Case{{{30, 0, 0}, {50, 0, 0}}, {20}}}) {
+    OneRun projection;
+    QORBody* const source = Shapes::Polyline(&run.factory, one.source);
+    QORBody* const part = projection.Result(QORCreateProjectionWireWire(&run.factory, projection.data, source, target));
+    EXPECT_EQ(EdgeLengths(part), one.lengths);
+    EXPECT_EQ(part == source, one.lengths == Lengths{20});
+    EXPECT_TRUE(JournalIsComplete({source}, part, &projection.journal));
+  }
+}
+
+TEST(WireOnWire, TellsWhichPlacesAnswer) {
+  OneRun run;
+  QORBody* const source = Shapes::Polyline(&run.factory, {{0, 0, 0}, {100, 0, 0}});
+  QORBody* const target = Shapes::Polyline(&run.factory, {{20, 10, 0}, {35, 10, 0}, {60, 10, 0}});
+  auto* const projection = QORCreateProjectionWireWire(&run.factory, run.data, source, target);
+  EXPECT_TRUE(ReplaysAlike(*projection));
+  QORUnFoldedVertex place(&run.factory), *image = nullptr;
+  place._CellNumber = 1, place._Param = 50;
+  ASSERT_EQ(projection->MapVertex(&place, image), 0);
+  EXPECT_EQ(image->_CellNumber, 2);
+  QORMathPoint point;
+  projection->EvalPointOnWire2(image->_Param, image->_CellNumber, point);
+  EXPECT_LT(point.DistanceTo({50, 10, 0}), 1e-6);
+  delete image;
+  place._Param = 10;
+  EXPECT_LT(projection->MapVertex(&place, image), 0);
+  EXPECT_EQ(image, nullptr);
+  delete projection;
+}
+
+TEST(WireDisconnection, PlanesCutTheWire) {
+  OneRun run;
+  QORBody* const plate = Shapes::Sheet(&run.factory, {0, 0, 0}, {100, 0, 0}, {0, 100, 0});
+  QORBody* const wire = Shapes::Polyline(&run.factory, {{0, 50, 0}, {100, 50, 0}});
+  QORListPtrQORIVUXObject planes;
+  for (const double x : {30., 70.}) planes.Append(Shapes::Sheet(&run.factory, {x, -10, -10}, {0, 120, 0}, {0, 0, 20}));
+  const std::unique_ptr<QORTopOperator> cut(
+      QORCreateDisconnectWireFromSetOfPlane(&run.factory, run.data, wire, plate, wire, &planes));
+  EXPECT_TRUE(ReplaysAlike(*cut));
+  EXPECT_EQ(EdgeLengths(cut->GetResult()), (Lengths{30, 40, 30}));
+  EXPECT_TRUE(JournalIsComplete({wire}, cut->GetResult(), &run.journal));
+}
+
+TEST(Compensation, SlidesAlongTheBendLine) {
+  OneRun run;
+  QORBody* const plate = Shapes::Sheet(&run.factory, {0, -50, 0}, {100, 0, 0}, {0, 100, 0});
+  QORBody* const line = Shapes::Polyline(&run.factory, {{0, 0, 0}, {100, 0, 0}});
+  const std::unique_ptr<QORTopCompensation> shear(QORCreateTopCompensation(&run.factory, run.data, plate, line));
+  QORRawColldouble angles, places;
+  angles.Append(QORPI / 6);
+  shear->SetCompensation(angles, places);
+  const auto slide = [&](const QORMathPoint& iPoint, int iMode) {
+    shear->SetBodyToCompensate(QORCreateVertex(&run.factory, {}, iPoint));
+    shear->SetApplyMode(iMode);
+    shear->Run();
+    return Measures::Middle(shear->GetResult());
+  };
+  EXPECT_LT(slide({50, 10, 0}, 1).DistanceTo({45, 10, 0}), 1e-6);
+  EXPECT_LT(slide({50, -10, 0}, 1).DistanceTo({55, -10, 0}), 1e-6);
+  EXPECT_LT(slide({45, 10, 0}, 2).DistanceTo({50, 10, 0}), 1e-6);
+
+  shear->SetBodyToCompensate(Shapes::Polyline(&run.factory, {{50, 0, 0}, {50, 10, 0}}));
+  shear->SetApplyMode(1);
+  EXPECT_TRUE(ReplaysAlike(*shear));
+  EXPECT_EQ(EdgeLengths(shear->GetResult()), Lengths{11.1803});
+}
