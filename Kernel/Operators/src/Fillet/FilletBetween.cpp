@@ -19,6 +19,7 @@
 #include "Fillet/FilletLines.h"
 #include "Fillet/FilletPatch.h"
 #include "Fillet/FilletSurgery.h"
+#include "Ground/ArcLength.h"
 
 namespace fillets {
 namespace {
@@ -252,6 +253,8 @@ class Roll {
     along.Normalize();
     double length = _size / 2;
     size_t beyond = 0;  // steps behind the end of the walls
+    bool startsWithin = true;
+    for (size_t i = 0; i < _limits.size(); i++) startsWithin &= HeightOver(i, now.section.centre) > 0;
     for (int count = 0; count < 20000;) {
       const gp_Pnt target = now.section.centre.Translated(along * length);
       Step next = now;
@@ -275,6 +278,7 @@ class Roll {
       count++;
       length = std::min(2 * length, _size / 2);
       const bool ended = _wish.toLonger ? now.out[0] && now.out[1] : now.out[0] || now.out[1];
+      if (startsWithin && IsPast(now.section.centre)) return;  // it may lie within the walls, as on a ring
       if (!ended) {
         beyond = 0;
         continue;
@@ -303,6 +307,7 @@ class Roll {
       other.faces[side] = i;
       other.section.touch[side].uv = wall[i]->FootOf(step.section.touch[side].point);
       if (!BallBetween(other.faces)->Settle(target, along, other.section)) continue;
+      if (other.section.centre.Distance(step.section.centre) > _size / 2) continue;  // leapt to another place
       if (!wall[i]->Has(other.section.touch[side].uv)) continue;
       step = other;
       return;
@@ -350,8 +355,8 @@ class Roll {
     const double first = samples.parameters.front(), last = samples.parameters.back();
     const TopoDS_Edge edge = BRepBuilderAPI_MakeEdge(curve, first, last);
     _guide = std::make_unique<Guide>(Chain{{edge}, false});
-    for (size_t i = 0; i < steps.size(); i++)
-      _places.push_back((samples.parameters[i] - first) / (last - first) * _guide->GetLength());
+    const skins::ArcLength lengths{BRepAdaptor_Curve(edge)};
+    for (const double parameter : samples.parameters) _places.push_back(lengths.LengthAt(parameter));
     _steps = std::move(steps);
   }
 
