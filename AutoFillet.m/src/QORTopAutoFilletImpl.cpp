@@ -16,6 +16,7 @@
 #include "QORAutoBaseMessages.h"
 #include "QORAutoFilletMessages.h"
 #include "RoundingCounts.h"
+#include "Run/ZoneRounding.h"
 #include "SharpEdgeRounding.h"
 #include "SmoothSkins.h"
 #include "Topology/FilletRecognition.h"
@@ -172,8 +173,9 @@ std::unique_ptr<Rounding> QORTopAutoFilletImpl::Round(const std::vector<SharpEdg
     for (const SharpEdge& one : taken)
       givenUp.push_back({one.edge, "the fillet would bend tighter than " + InMm(limit)});
     if (rounding->body) GetFactory()->Remove(rounding->body, 1);
-    rounding = edges.empty() ? std::make_unique<Rounding>(configuration)
-                             : RoundEdges(_body, edges, configuration, GetProgressBar());
+    rounding = edges.empty()          ? std::make_unique<Rounding>(configuration)
+               : wish.firstGeneration ? RoundByZones(_body, edges, configuration, GetProgressBar())
+                                      : RoundEdges(_body, edges, configuration, GetProgressBar());
     taken = TakeTightEdges(*rounding, limit, edges);
   } while (!taken.empty());
   rounding->sharp.insert(rounding->sharp.end(), givenUp.begin(), givenUp.end());

@@ -1,0 +1,6 @@
+#pragma once
+#include "SharpEdgeRounding.h"
+
+/// Rounds edges on the engine, each with exactly its radius. What cannot be laid stays sharp and is named.
+std::unique_ptr<Rounding> RoundByZones(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                       QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress);

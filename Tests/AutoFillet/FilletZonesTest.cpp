@@ -1,0 +1,96 @@
+// Fillets that the engine lays zone by zone, without the kernel's fillet.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <memory>
+
+#include "Geometry/Surfaces.h"
+#include "Operators/Assemble.h"
+#include "QORTopAutoFillet.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Shapes.h"
+#include "Topology/Objects.h"
+
+namespace {
+
+enum { kUnite = 1, kCut = 3 };
+
+QORBody* Combine(QORGeoFactory* iFactory, int iHow, QORBody* iFirst, QORBody* iSecond) {
+  const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(iFactory, QORTopData(), iHow, iFirst, iSecond));
+  both->Run();
+  return both->GetResult();
+}
+
+/// Two plates 10 thick at a right angle: 40 x 40 x 20 over all.
+QORBody* Bracket(QORGeoFactory* iFactory) {
+  return Shapes::Bar(iFactory, {{0, 0, 0}, {40, 0, 0}, {40, 0, 10}, {10, 0, 10}, {10, 0, 40}, {0, 0, 40}}, {0, 20, 0});
+}
+
+/// Of edges and corners at right angles.
+struct Rounded {
+  double radius, ridges, notches;                    // lengths between convex and concave faces
+  int convex, concave, mostlyConvex, mostlyConcave;  // corners of three edges
+  double Change() const {
+    const double side = 1 - M_PI / 4, tip = 5. / 3 - M_PI / 2;
+    const double same = (2 - M_PI / 2) * side + M_PI / 4 * tip, mixed = (2 - M_PI / 2) * side - M_PI / 4 * tip;
+    return side * radius * radius * (notches - ridges) +
+           std::pow(radius, 3) * (same * (convex - concave) + mixed * (mostlyConvex - mostlyConcave));
+  }
+};
+
+struct Case {
+  const char* name;
+  std::function<QORBody*(QORGeoFactory*)> make;
+  double radius, volume;
+  int faces, spheres;
+  std::vector<QORMathPoint> only = {};  // on the faces whose edges are meant
+};
+
+}  // namespace
+
+TEST(FilletZones, RoundSolidsExactly) {
+  const Case cases[] = {
+      {"box", [](QORGeoFactory* f) { return Shapes::Box(f, 10, 20, 30); }, 1, 5949.8348, 26, 8},
+      {"cylinder", [](QORGeoFactory* f) { return Shapes::Cylinder(f, 10, 20); }, 2, 6180.1336, 8, 0},
+      {"inside of a bracket", Bracket, 3, 14038.6283, 9, 0, {{25, 10, 10}, {10, 10, 25}}},
+      {"bracket", Bracket, 3, 14000 + Rounded{3, 420, 20, 10, 0, 2, 0}.Change(), 38, 10},
+      {"box without a corner",
+       [](QORGeoFactory* f) {
+         return Combine(f, kCut, Shapes::Box(f, 20, 20, 20), Shapes::Box(f, 20, 20, 20, {10, 10, 10}));
+       },
+       1, 7000 + Rounded{1, 270, 30, 10, 1, 3, 0}.Change(), 44, 11},
+      {"pocket",
+       [](QORGeoFactory* f) {
+         return Combine(f, kCut, Shapes::Box(f, 40, 30, 20), Shapes::Box(f, 20, 12, 30, {10, 9, 10}));
+       },
+       2, 21600 + Rounded{2, 424, 104, 8, 4, 4, 0}.Change(), 51, 12},
+      {"boss",
+       [](QORGeoFactory* f) {
+         return Combine(f, kUnite, Shapes::Box(f, 40, 30, 10), Shapes::Box(f, 20, 12, 10, {10, 9, 10}));
+       },
+       2, 14400 + Rounded{2, 424, 64, 12, 0, 0, 4}.Change(), 51, 12},
+  };
+  for (const Case& one : cases) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    QORBody* const solid = one.make(&run.factory);
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, one.radius, one.radius);
+    fillet->ForceAutoFilletV1();
+    for (const QORMathPoint& place : one.only) fillet->AddOnlyFace(Shapes::FaceAt(solid, place));
+    QORBody* const rounded = run.Result(fillet);
+    EXPECT_NEAR(Measures::Volume(rounded), one.volume, 1e-3);
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+    EXPECT_EQ(fillet->GetWarning(), nullptr);
+    QORListPtrQORCell faces;
+    rounded->GetCells(2, faces);
+    int spheres = 0;
+    for (QORCell* face : faces)
+      spheres += dynamic_cast<QORSphere*>(face->CastToFace()->GetSurface()->GetReferenceSurface()) != nullptr;
+    EXPECT_EQ(faces.Size(), one.faces);
+    EXPECT_EQ(spheres, one.spheres);
+  }
+}
