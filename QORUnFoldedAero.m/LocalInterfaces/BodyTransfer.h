@@ -10,6 +10,8 @@ class BodyTransfer {
       : _factory(iFactory), _data(iData), _body(iBody), _map(std::move(iMap)) {}
   /// The image lies on the support. Null when nothing of the body has one.
   QORBody* Run(QORBody* iSupport);
+  /// The edges of the image carry the points that they were made through.
+  void MarkEdges() { _marks = true; }
   void SetPlace(const QORMathPoint& iPoint) { _place = iPoint; }  // on the part of a wire that is wanted
 
   /// Of a wire, else null. Lives as long as this.
@@ -23,6 +25,7 @@ class BodyTransfer {
   QORTopData _data;
   QORBody* _body;
   WireTransfer::Map _map;
+  bool _marks = false;
   std::optional<QORMathPoint> _place;
   std::optional<WireTransfer> _wire;
 };

@@ -45,6 +45,8 @@ class SheetTransfer {
  private:
   struct Side {
     explicit Side(const SheetState& iState, const QORTopData& iData);
+    ~Side();
+    QORBody *shellBody, *filled;  // the shell without its holes: a section runs on over them
     ShellSections shell;
     WireTrack bendLine;
     std::optional<WireTrack> spine;

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "Base/Configuration.h"
 #include "Geometry/Curves.h"
 #include "Operators/Primitives.h"
 #include "QORUnFoldedAeroAttributes.h"
@@ -179,6 +180,46 @@ TEST(UnfoldedAero, PlacesOnTheBendLineAnswerToEachOther) {
   mark(first->GetEdge(2), {{40, 0, 0}, {100, 0, 0}}), mark(second->GetEdge(2), {{80, 0, 0}, {200, 0, 0}});
   EXPECT_NEAR(carry(QORCreateUnFoldedAeroMapping3DReportLaw(&run.factory, 0, from, to), 5), 25, 1e-6);
   EXPECT_NEAR(carry(QORCreateUnFoldedAeroMapping3DReportLaw(&run.factory, 0, from, to), 70), 140, 1e-6);
+}
+
+TEST(UnfoldedAero, LengthsRunOnOverHoles) {
+  // The flat face, 20 x 20, has a hole of radius 5 in its middle; its line is the side y = 0.
+  OneRun run;
+  QORBody* const line = Shapes::Polyline(&run.factory, {{0, 0, 0}, {20, 0, 0}});
+  const std::unique_ptr<QORTopUnFoldedAeroOperator> transfer(QORCreateTopUnFoldedAeroOperator(&run.factory, run.data));
+  transfer->SetSurfSupports(Shapes::RectangleWithHole(&run.factory),
+                            Shapes::Sheet(&run.factory, {0, 0, 0}, {20, 0, 0}, {0, 0, 20}));
+  transfer->SetRefCurves(line, line);
+  transfer->SetBodyToTransform(QORCreateVertex(&run.factory, {}, QORMathPoint(10, 18, 0)));
+  transfer->Run();
+  ExpectAt(Measures::Middle(transfer->GetResult()), {10, 0, 18});
+}
+
+TEST(UnfoldedAero, CutsOffWhatLiesBeyondTheBendLine) {
+  Sheet sheet(Flange, 0, {0, 0, 1});
+  QORBody* const half = Shapes::Polyline(&sheet.factory, {{0, 0, 0}, {50, 0, 0}});
+  QORBody* const wire = Shapes::Polyline(&sheet.factory, {{10, 10, 0}, {90, 10, 0}});
+  sheet.transfer->SetRefCurves(half, half);
+  EXPECT_NEAR(Measures::Length(sheet.Carry(wire)), 40, 1e-4);
+  QORBody* rest = nullptr;
+  sheet.transfer->GetRelimitedWire(rest);
+  EXPECT_NEAR(Measures::Length(rest), 40, 1e-4);
+  EXPECT_TRUE(JournalIsComplete({wire}, sheet.transfer->GetResult(), &sheet.journal));
+  // Older data: points beyond the line had images, then a cut wire had none.
+  for (const auto& [level, length] : {std::pair(5000, 80.), std::pair(6000, -1.), std::pair(7000, 40.)}) {
+    QORSoftwareConfiguration* const old = GetVUXSoftwareConfiguration(short(level));
+    sheet.data = QORTopData(old, nullptr);
+    sheet.Make(false);
+    sheet.transfer->SetRefCurves(half, half);
+    sheet.transfer->SetBodyToTransform(wire);
+    const std::string error = ErrorOf(*sheet.transfer);
+    EXPECT_EQ(error, length < 0 ? "TopOpInUnFoldedAero_ERR_6900" : "") << level;
+    if (error.empty()) {
+      EXPECT_NEAR(Measures::Length(sheet.transfer->GetResult()), length, 1e-3) << level;
+    }
+    sheet.transfer.reset();
+    old->Release();
+  }
 }
 
 TEST(UnfoldedAero, CompensatesTheFlatSide) {

@@ -5,7 +5,7 @@
 #include "Base/Error.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Laws.h"
-#include "Geometry/Surfaces.h"
+#include "UnFoldedAero/TopoTools.h"
 
 namespace {
 
@@ -59,22 +59,6 @@ class AngleAlongLine : public QORCompensationAngle {
   }
 };
 
-/// False when the faces do not all lie in one plane.
-bool FindPlane(QORBody* iShell, QORMathPlane& oPlane) {
-  QORListPtrQORCell faces;
-  iShell->GetCells(2, faces);
-  for (int i = 1; i <= faces.Size(); i++) {
-    auto* const surface = dynamic_cast<QORPlane*>(faces[i]->CastToFace()->GetSurface()->GetReferenceSurface());
-    if (!surface) return false;
-    QORMathPlane plane;
-    surface->GetPlane(plane);
-    if (i == 1) oPlane = plane;
-    if (!plane.GetNormal().IsParallel(oPlane.GetNormal()) || oPlane.DistanceTo(plane.GetOrigin()) > QORResolution)
-      return false;
-  }
-  return faces.Size() > 0;
-}
-
 }  // namespace
 
 QORLaw* CreateAngleLaw(QORGeoFactory* iFactory, const QORRawColldouble& iAngles, const QORRawColldouble& iAbscissae) {
@@ -94,7 +78,7 @@ std::unique_ptr<QORCompensationAngle> CreateCompensationAngle(const QORTopData& 
                                                               QORBody* iBendLine, const QORRawColldouble& iAngles,
                                                               const QORRawColldouble& iAbscissae) {
   QORMathPlane plane;
-  if (!FindPlane(iSupport, plane)) return nullptr;
+  if (!QORUnFoldedAeroTopoTools::IsPlane(iSupport, plane)) return nullptr;
   QORLaw* const law = CreateAngleLaw(iSupport->GetFactory(), iAngles, iAbscissae);
   if (!law) return nullptr;
   return std::make_unique<AngleAlongLine>(iData, iSupport, iBendLine, plane, law);

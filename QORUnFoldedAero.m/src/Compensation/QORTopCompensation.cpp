@@ -64,6 +64,7 @@ int QORTopCompensationImpl::RunOperator() {
     if ((_mode == 1 ? angle->Eval(u, v, 1, 0, 0, x, y, dx, dy) : angle->ReverseEvalPoint(u, v, x, y)) < 0) return false;
     return oImage.point = plane->EvalPoint(x, y), true;
   });
+  transfer.MarkEdges();
   QORBody* const image = transfer.Run(_support);
   if (!image) Fail(QORUnfoldedNoResult);
   SetResult(image);

@@ -46,7 +46,7 @@ QORBody* BodyTransfer::RunWire(QORBody* iSupport) {
   if (!laid || lay->GetDiagnostic() == QORLayDownPartial) laid = image;
 
   QORWire* const wire = laid->GetDomain(1)->CastToWire();
-  if (wire && wire->GetNbEdges() == int(_wire->GetParts().size()))
+  if (_marks && wire && wire->GetNbEdges() == int(_wire->GetParts().size()))
     for (int i = 1; i <= wire->GetNbEdges(); i++) {
       QORMathSetOfPointsND points(3);
       for (const QORMathPoint& point : _wire->GetParts()[size_t(i) - 1].points) points.AddPoint(point);

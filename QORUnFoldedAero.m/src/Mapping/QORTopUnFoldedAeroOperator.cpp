@@ -30,6 +30,8 @@ namespace {
 inline constexpr short QORVUXVersionLevel_UnFoldedAero_ReportLaw = 5018;
 /// Only what stands square to the bend line is carried over; before, points beyond its ends too.
 inline constexpr short QORVUXVersionLevel_UnFoldedAero_QuickComputation = 5022;
+/// What lies beyond the bend line is cut off; before, a wire of which a part had no image had none.
+inline constexpr short QORVUXVersionLevel_UnFoldedAero_Iteratif = 6020;
 /// A compensation shears the flat side; before, it turned the sections of the other one.
 inline constexpr short QORVUXVersionLevel_UnFoldedAero_Compensation = 4014;
 
@@ -41,7 +43,10 @@ class QORTopUnFoldedAeroOperatorVUX : public QORTopUnFoldedAeroOperator {
  public:
   QORTopUnFoldedAeroOperatorVUX(QORGeoFactory* iFactory, const QORTopData& iData)
       : QORTopUnFoldedAeroOperator(iFactory, iData), _data(QORCreateUnFoldedAeroDataTransfo()) {}
-  ~QORTopUnFoldedAeroOperatorVUX() override { DropSource(); }
+  ~QORTopUnFoldedAeroOperatorVUX() override {
+    DropSource();
+    if (_angles && _angles->GetFactory()) _angles->GetFactory()->Remove(_angles, 0);
+  }
 
   void SetSurfSupports(QORBody* iFD, QORBody* iFP) override { _data->SetSur_FD(iFD), _data->SetSur_FP(iFP), Forget(); }
   void SetRefCurves(QORBody* iFD, QORBody* iFP) override {
@@ -137,6 +142,7 @@ class QORTopUnFoldedAeroOperatorVUX : public QORTopUnFoldedAeroOperator {
   void Prepare();
   QORBody* Carry(QORBody* iBody, const QORTopData& iData);
   QORBody* Compensate(QORBody* iBody, bool iForth, QORBody* iSupport, QORBody* iBendLine);
+  void MarkSource(const BodyTransfer& iTransfer);
   void MarkPlaces(const BodyTransfer& iTransfer, QORBody* iImage);
 };
 
@@ -227,8 +233,11 @@ QORBody* QORTopUnFoldedAeroOperatorVUX::Carry(QORBody* iBody, const QORTopData& 
     _InitPoint1->GetCells(0, vertices);
     if (vertices.Size() && vertices[1]->CastToVertex()->GetMathPoint(point) >= 0) transfer.SetPlace(point);
   }
+  const bool isOld = GetLevel() < QORVUXVersionLevel_UnFoldedAero_Iteratif;
+  if (isOld && _ActivateMapping) transfer.MarkEdges();
   QORBody* const image = transfer.Run(_data->GetSur_FP());
-  if (!image) {
+  const bool isCut = image && transfer.GetWire() && !transfer.GetWire()->IsWhole();
+  if (!image || (isOld && isCut && !_InitPoint1)) {
     QORListPtrQORCell cells;
     iBody->GetCells(-1, cells);
     if (outcomes[SheetTransfer::BesideShell] && !outcomes[SheetTransfer::Done] && !outcomes[SheetTransfer::BesideSpine])
@@ -239,9 +248,19 @@ QORBody* QORTopUnFoldedAeroOperatorVUX::Carry(QORBody* iBody, const QORTopData& 
   if (transfer.GetWire()) {
     DropSource();
     _RelimitedWire = transfer.GetWire()->CreateSource(false);
-    if (_ActivateMapping) MarkPlaces(transfer, image);
+    if (_ActivateMapping) isOld ? MarkSource(transfer) : MarkPlaces(transfer, image);
   }
   return image;
+}
+
+/// The edges carry points, as those of the image do.
+void QORTopUnFoldedAeroOperatorVUX::MarkSource(const BodyTransfer& iTransfer) {
+  const WireTrack wire(_BodyToTransform);
+  for (const WireTransfer::Part& part : iTransfer.GetWire()->GetParts()) {
+    QORMathSetOfPointsND points(3);
+    for (const double place : part.places) points.AddPoint(wire.GetPoint(place));
+    QORUnFoldedAeroArrayUtilities::CreateArrayAttribute(wire.GetWire()->GetEdge(part.edge + 1), points);
+  }
 }
 
 /// Both wires carry places that answer to each other, for a report law between them.

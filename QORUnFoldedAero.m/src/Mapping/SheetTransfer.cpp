@@ -5,13 +5,44 @@
 #include "Geometry/Factory.h"
 #include "Maths/LinePlaneFrame.h"
 #include "Operators/Primitives.h"
+#include "Operators/Simplify.h"
 #include "PlaceLaw.h"
 #include "QORUnFoldedAeroMessages.h"
 #include "QORUnFoldedAeroReportLaw.h"
 #include "Topology/Places.h"
 
+namespace {
+
+/// The shell itself when it has no holes, or when they cannot be closed.
+QORBody* CloseHoles(QORBody* iShell, const QORTopData& iData) {
+  QORListPtrQORCell faces;
+  QORListPtrQOREdge holes;
+  iShell->GetCells(2, faces);
+  for (QORCell* face : faces)
+    for (int i = 1; i <= face->GetNbDomains(); i++) {
+      short location;
+      QORDomain* const loop = face->GetDomain(i, &location);
+      for (int k = 1; location < 0 && k <= loop->GetNbCells(); k++)
+        if (QOREdge* const edge = loop->GetCell(k)->CastToEdge(); edge->GetNbUses(iShell) == 1) holes.Append(edge);
+    }
+  if (!holes.Size()) return iShell;
+  QORRemoveEdgePlusOpe removal(iShell->GetFactory(), iData, iShell);
+  removal.Append(holes);
+  const std::unique_ptr<QORError> error = QORTry([&] { removal.Run(); });
+  return error || !removal.GetResult() ? iShell : removal.GetResult();
+}
+
+}  // namespace
+
+SheetTransfer::Side::~Side() {
+  if (filled != shellBody && filled->GetFactory()) filled->GetFactory()->Remove(filled, 1);
+}
+
 SheetTransfer::Side::Side(const SheetState& iState, const QORTopData& iData)
-    : shell(iState.shell, iData.GetSoftwareConfiguration()), bendLine(iState.bendLine) {
+    : shellBody(iState.shell),
+      filled(CloseHoles(iState.shell, iData)),
+      shell(filled, iData.GetSoftwareConfiguration()),
+      bendLine(iState.bendLine) {
   if (iState.spine && iState.spine != iState.bendLine) spine.emplace(iState.spine);
   if (iState.across) sense = GetSense(*iState.across);
 }

@@ -1,0 +1,101 @@
+#pragma once
+// Points and planes on wires and sections of shells. Results are negative when nothing could be made; then outputs are
+// null. Bodies that are made belong to the caller.
+#include "Base/Collection.h"
+#include "Maths/PointSets.h"
+#include "QORUnFoldedAeroReportLaw.h"
+#include "UnFoldedAero/TopoEval.h"
+
+class QORExport QORUnFoldedAeroGeomTools {
+ public:
+  enum SensReport { SensUndefined = 0, SensStretch = 1, SensShrink = 2 };  // lengths over or times the cosine
+
+  ~QORUnFoldedAeroGeomTools();
+  long SetBuildParams(QORGeoFactory* iFactory, const QORTopData& iData);
+  QORBody* Create3DPoint(const QORMathPoint& iPoint);
+  QORBody* Create3DPoint(const double* iCoordinates);
+
+  // ------------------------------------------------------------- compensation
+  /// Sections are turned about a direction by an angle that may change along the wire. Without parameters two angles
+  /// hold at its ends.
+  long CreateAngleLawOnWire(const QORRawColldouble& iParameters, const QORRawColldouble& iAngles, QORBody* iWire,
+                            const QORMathDirection& iDirection);
+  /// Along the section of the shell at a point of the wire. The direction, when given, chooses the side and becomes the
+  /// way that was taken; else the point must lie at an end of the section.
+  long CreatePtAtLengthFromWire(QORBody* iShell, QORBody* iWire, QORBody* iPoint, QORMathVector* ioDirection,
+                                SensReport iSense, double iLength, QORBody*& oPoint);
+
+  // ------------------------------------------------------------- points that answer to each other
+  /// Places on the circle through three points, as angles from the second one; on a line, as lengths.
+  long EvalInterpolation(const QORMathPoint& iA, const QORMathPoint& iB, const QORMathPoint& iC, const QORMathPoint* iD,
+                         QORMathPoint& oCenter, double& oA, double& oB, double& oC, double& oD) const;
+  long EvalDirectionFromPoints(const QORMathPoint& iA, const QORMathPoint& iB, const QORMathPoint& iC,
+                               QORMathDirection& oAtA) const;
+  /// Carries a point near three others to where it lies near their images.
+  long InterpolationFunction(const QORMathPoint iFrom[3], const QORMathPoint& iPoint, const QORMathPoint iTo[3],
+                             QORMathPoint& oPoint) const;
+  long FindEquivalentPointByInterpolation(const QORMathSetOfPointsND& iFrom, const QORMathSetOfPointsND& iTo,
+                                          int& ioLow, int& ioHigh, const QORMathPoint& iPoint,
+                                          QORMathPoint& oPoint) const;
+
+  // ------------------------------------------------------------- curves through points
+  bool IsLookLikeLinear(const QORMathSetOfPointsNDTwoTangents& iPoints) const;
+  /// Constraints: 0 free, 1 tangent, 3 both derivatives imposed.
+  long Interpolation(const QORMathSetOfPointsND& iPoints, const QORMathSetOfPointsND& iFirst,
+                     const QORMathSetOfPointsND& iSecond, const QORMathSetOfPointsND& iConstraints, QORCurve*& oCurve);
+  /// Derivatives that keep straight pieces straight; pieces end at the breaks.
+  long RecognizeLineAndFixFirstAndSecondDerivatives(const QORMathSetOfPointsND& iPoints, QORMathSetOfPointsND& ioBreaks,
+                                                    QORMathSetOfPointsND& oFirst, QORMathSetOfPointsND& oSecond,
+                                                    QORMathSetOfPointsND& oConstraints, double iLength);
+  /// One smooth edge through points that were found one after the other: repeated ones and small steps back are left
+  /// out, and told by their position; its ends are exact.
+  long LissageNew(const QORMathSetOfPointsNDTwoTangents& iPoints, QORBody*& oWire, QORRawCollint& oTwists,
+                  double iMergeTolerance = 0);
+
+  // ------------------------------------------------------------- on wires and shells
+  static long Bracket(const QORMathSetOfPointsND& iSet, int iCoordinate, double iValue, int& oIndex, double iTolerance);
+  static long CreatePlaneNrmlToCrvPnt(QORGeoFactory* iFactory, QORBody* iWire, QORBody* iPoint, QORBody*& oPlane,
+                                      const QORTopData& iData);
+  static QORBody* CreatePointBodyFromVertex(QORGeoFactory* iFactory, QORVertex* iVertex);  // holds that very vertex
+  static long CreatePointOnWire(QORGeoFactory* iFactory, QORBody* iWire, QORBody* iOrigin, QORBody*& oPoint,
+                                double iLength, const QORTopData& iData);
+  static long EvalPointLyingOnWire(QORBody* iPoint, QORBody* iWire, QOREdge*& oEdge, QORCurve*& oCurve,
+                                   QORCrvParam& oParam);
+  static long EvalPointLyingOnWire(const QORUnFoldedVertex* iVertex, QORBody* iWire, QOREdge*& oEdge, QORCurve*& oCurve,
+                                   QORCrvParam& oParam);
+  /// A direction across a wire on a shell, given halfway along it, as it is at another point. The flag: it lies in the
+  /// shell.
+  static long EvalVectorialProductOnNewPoint(QORBody* iWire, QORBody* iShell, QORBody* iPoint, QORMathVector& ioVector,
+                                             unsigned char& oInShell, const QORTopData& iData);
+  /// Both directions of a transfer at a point, and whether they lie in their shells.
+  static long ReEvaluateMAPVector(QORBody* iWireA, QORBody* iWireB, QORUnFoldedAeroReportLaw* iLaw, QORBody* iShellB,
+                                  QORBody* iShellA, QORBody* iPoint, QORMathVector& ioVectorB, QORMathVector& ioVectorA,
+                                  unsigned char& oStable, const QORTopData& iData);
+  /// Closer where the edge bends more.
+  static long ExtractPointFromEdge(QOREdge* iEdge, QORMathSetOfPointsND& oPoints, QORMathSetOfPointsND& oParams,
+                                   const QORTopData& iData, unsigned char iFollowEdge);
+  static long GetMathPoint(QORBody* iPoint, QORMathPoint& oPoint);
+  static long GetVertex(const QORBody* iPoint, QORVertex*& oVertex);
+  static long GetWire(const QORBody* iBody, QORWire*& oWire);
+  /// One wire of the section: the one nearest to the reference, or without it to the origin of the plane. Unless
+  /// nearest is asked for, it must reach it.
+  static long IntersectPlaneShell(QORGeoFactory* iFactory, QORBody* iPlane, QORBody* iShell, QORBody*& oSection,
+                                  const QORTopData& iData, QORBody* iReference, unsigned char iNearest);
+  /// The crossing nearest to the origin of the plane.
+  static long IntersectPlaneWire(QORGeoFactory* iFactory, QORBody* iPlane, QORBody* iWire, QORBody*& oPoint,
+                                 const QORTopData& iData);
+  /// The nearest point of a wire, unless that is one of its ends.
+  static long NoProjectionButDistanceMin(QORGeoFactory* iFactory, QORBody* iPoint, QORBody* iWire, QORBody*& oPoint,
+                                         const QORTopData& iData);
+  static long LengthPtPtAlongWire(QORBody* iFrom, QORBody* iTo, QORBody* iWire, double& oLength);  // signed
+  /// Positions of points that a set passes on a small way back; a larger one raises an error.
+  static void IsSetOfPointTwisted(QORGeoFactory* iFactory, const QORMathSetOfPointsND& iPoints,
+                                  QORRawCollint& ioTwists);
+
+ private:
+  QORGeoFactory* _factory = nullptr;
+  QORTopData _data;
+  QORLaw* _angles = nullptr;
+  QORBody* _lawWire = nullptr;
+  QORMathDirection _axis;
+};

@@ -1,0 +1,23 @@
+#pragma once
+#include "Topology/Body.h"
+
+/// Journals of wires that were carried over, cut and laid down: each cell of the result is told once, with its origins
+/// in the body that the caller gave.
+class QORExport QORUnFoldedAeroJournalTools {
+ public:
+  /// What the journal says of the result is put in terms of the input; everything else in it is dropped.
+  static long FormatJournal(QORBody* iInput, QORBody* iResult, QORVUXJournalList* ioJournal,
+                            QORVUXJournal::Type iType = QORVUXJournal::Modification);
+  /// The same, without cells that come from larger ones, such as a vertex made on an edge.
+  static long FormatJournalByHomogenization(QORBody* iInput, QORBody* iResult, QORVUXJournalList* ioJournal,
+                                            QORVUXJournal::Type iType = QORVUXJournal::Modification);
+  /// Creations become replacements, cells of the support are forgotten, and the ends of open wires answer to each
+  /// other.
+  static long FormatProjectJournal(QORBody* iFrom, QORBody* iTo, QORBody* iSupport, QORVUXJournalList* ioJournal);
+  /// Drops what speaks of anything but the input.
+  static long RemoveNoPertinentItems(QORBody* iInput, QORVUXJournalList* ioJournal);
+  /// Numbers on items are removed: 1 those that made vertices, 0 the others, -1 all.
+  static long RemoveInfoJournalAfterCleanCurve(QORVUXJournalList* ioJournal, int iVertices);
+  static void SuppresGeometricTypeFromJournalItem(QORVUXJournalList* ioJournal, unsigned iType);
+  static void SuppresItemTypeFromJournal(QORVUXJournalList* ioJournal, QORVUXJournal::Type iType);
+};

@@ -1,0 +1,39 @@
+#pragma once
+// Small questions about points on wires. Point bodies hold one vertex; what is made belongs to the caller. Results are
+// negative when an answer is impossible, and then outputs stay as they were.
+#include "Base/TopData.h"
+#include "Geometry/Factory.h"
+#include "Topology/Body.h"
+
+class QORExport QORUnFoldedAeroTopoEval {
+ public:
+  /// Where a point lies on a wire.
+  struct WireParm {
+    QOREdgeCurve* EdgeCurve = nullptr;
+    QORCrvParam Param;
+    short EdgeOrientation = 1;   // of the edge in the wire
+    short CurveOrientation = 1;  // of the curve in the edge
+  };
+
+  long SetBuildParams(QORGeoFactory* iFactory, const QORTopData& iData);
+  long GetSupportGeoFromVertexOnCurve(QORBody* iWire, QORBody* iPoint, WireParm& oParm) const;
+
+  /// From the middle of the box round one body to that of the other: between two points, the way.
+  static long DistanceTo(QORBody* iFrom, QORBody* iTo, QORMathVector& oVector);
+  /// In travel direction, as long as the derivative of the curve.
+  static long TangentFromWirePt(QORBody* iWire, QORBody* iPoint, QORMathVector& oTangent);
+  /// The nearest foot, square to the wire. Without one the projection is null.
+  static long ProjectPointOnWire(QORGeoFactory* iFactory, QORBody* iPoint, QORBody* iWire, QORBody*& oProjection,
+                                 const QORTopData& iData);
+  static long WireDuplication(QORGeoFactory* iFactory, QORBody* iWire, QORBody*& oWire, const QORTopData& iData);
+  /// One smooth edge on a support from the first point to the second. Tangents that are zero run along the chord, and
+  /// none points backwards.
+  static long CreateEdgesOnSupportFromTowPointsAndTangents(QORGeoFactory* iFactory, QORBody* iPoint1, QORBody* iPoint2,
+                                                           const QORMathVector& iTangent1,
+                                                           const QORMathVector& iTangent2, QORBody* iSupport,
+                                                           QORBody*& oWire, const QORTopData& iData);
+
+ private:
+  QORGeoFactory* _factory = nullptr;
+  QORTopData _data;
+};
