@@ -42,6 +42,7 @@ Carrier::Carrier(const Handle(Geom_Surface) & iSurface, double iSide)
   surface->Bounds(_u0, _u1, _v0, _v1);
   for (double* bound : {&_u0, &_u1, &_v0, &_v1})
     if (std::abs(*bound) > 1e50) *bound = 0;
+  if (type > GeomAbs_Torus) FillGrid();
 }
 
 gp_Vec Carrier::Normal(gp_Pnt2d iPlace) const {

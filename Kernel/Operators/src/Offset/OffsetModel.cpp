@@ -17,7 +17,7 @@
 
 namespace offsets {
 
-Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance) {
+Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance, double iLeast) : _most(iLeast) {
   TopTools_IndexedMapOfShape oldVertices, oldEdges;
   TopExp::MapShapes(iShape, TopAbs_VERTEX, oldVertices);
   TopExp::MapShapes(iShape, TopAbs_EDGE, oldEdges);

@@ -84,11 +84,15 @@ struct Face {
 /// How far a face moves along its oriented normal.
 using DistanceOf = std::function<double(const TopoDS_Face&)>;
 
+/// Gives the edge a line or an arc where the points lie on one, else a spline with the parameters 0 to 1.
+void FitCurve(const std::vector<gp_Pnt>& iPoints, Edge& ioEdge);
+
 class Model {
  public:
   Model() = default;
-  /// A solid or a skin whose faces have no seams.
-  Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance);
+  /// A solid or a skin whose faces have no seams. `iLeast`: the surfaces must be known as far beyond their faces as for
+  /// this distance, even when no face moves by it.
+  Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance, double iLeast = 0);
 
   std::vector<Vertex> vertices;
   std::vector<Edge> edges;
@@ -130,7 +134,7 @@ class Model {
   /// Faces to name when all fails: invalid alone, or beside an edge or vertex that misses its surfaces.
   std::set<int> GetTricky(double iLoose) const;
 
- private:
+ protected:                                     // drafts move the topology, too
   double SineBetween(const Edge& iEdge) const;  // of the angle between both faces, 2 when it is more than square
   void CutClosedEdge(int iEdge);
   int CutEdge(int iEdge, double iPlace);

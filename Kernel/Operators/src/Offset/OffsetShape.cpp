@@ -48,41 +48,6 @@ bool IsStraight(const std::vector<gp_Pnt>& iPoints) {
   return std::all_of(iPoints.begin(), iPoints.end(), [&](const gp_Pnt& p) { return line.Distance(p) < kRough; });
 }
 
-// A line or an arc where the points lie on one, else a spline with the parameters 0 to 1.
-void FitCurve(const std::vector<gp_Pnt>& iPoints, Edge& ioEdge) {
-  const int n = iPoints.size();
-  if (iPoints[0].Distance(iPoints[n - 1]) < 1e-9 && iPoints[0].Distance(iPoints[n / 2]) < 1e-6) {  // a point
-    ioEdge.curve = new Geom_Line(iPoints[0], gp::DX());
-    ioEdge.start = 0, ioEdge.end = 1e-7;
-    return;
-  }
-  if (IsStraight(iPoints)) {
-    ioEdge.curve = new Geom_Line(iPoints[0], gp_Vec(iPoints[0], iPoints[n - 1]));
-    ioEdge.start = 0, ioEdge.end = iPoints[0].Distance(iPoints[n - 1]);
-    return;
-  }
-  skins::Samples samples{std::vector<double>(n), iPoints};
-  ioEdge.curve = skins::AsCircle(samples);
-  if (!ioEdge.curve.IsNull()) {
-    ioEdge.start = samples.parameters.front(), ioEdge.end = samples.parameters.back();
-    return;
-  }
-  for (int i = 1; i < n; i++)
-    if (iPoints[i].Distance(iPoints[i - 1]) < 1e-8) {  // it stands still somewhere: no even parameters
-      ioEdge.curve = skins::AsSpline(samples);
-      ioEdge.start = samples.parameters.front(), ioEdge.end = samples.parameters.back();
-      return;
-    }
-  Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, n);
-  for (int i = 0; i < n; i++) points->SetValue(i + 1, iPoints[i]);
-  GeomAPI_Interpolate spline(points, EvenKnots(0, 1, n), false, 1e-9);
-  const double step = 1. / (n - 1);
-  spline.Load(EndSlope(iPoints, step, false), EndSlope(iPoints, step, true), false);
-  spline.Perform();
-  ioEdge.curve = spline.Curve();
-  ioEdge.start = 0, ioEdge.end = 1;
-}
-
 Handle(Geom2d_Curve) FitFlatCurve(const std::vector<gp_Pnt2d>& iPlaces, double iFirst, double iLast) {
   const int n = iPlaces.size();
   const gp_XY first = iPlaces[0].XY(), way = iPlaces[n - 1].XY() - first;
@@ -157,6 +122,40 @@ double Deviation(const Edge& iEdge, const Handle(Geom2d_Curve) & iFlat, const Ha
 }
 
 }  // namespace
+
+void FitCurve(const std::vector<gp_Pnt>& iPoints, Edge& ioEdge) {
+  const int n = iPoints.size();
+  if (iPoints[0].Distance(iPoints[n - 1]) < 1e-9 && iPoints[0].Distance(iPoints[n / 2]) < 1e-6) {  // a point
+    ioEdge.curve = new Geom_Line(iPoints[0], gp::DX());
+    ioEdge.start = 0, ioEdge.end = 1e-7;
+    return;
+  }
+  if (IsStraight(iPoints)) {
+    ioEdge.curve = new Geom_Line(iPoints[0], gp_Vec(iPoints[0], iPoints[n - 1]));
+    ioEdge.start = 0, ioEdge.end = iPoints[0].Distance(iPoints[n - 1]);
+    return;
+  }
+  skins::Samples samples{std::vector<double>(n), iPoints};
+  ioEdge.curve = skins::AsCircle(samples);
+  if (!ioEdge.curve.IsNull()) {
+    ioEdge.start = samples.parameters.front(), ioEdge.end = samples.parameters.back();
+    return;
+  }
+  for (int i = 1; i < n; i++)
+    if (iPoints[i].Distance(iPoints[i - 1]) < 1e-8) {  // it stands still somewhere: no even parameters
+      ioEdge.curve = skins::AsSpline(samples);
+      ioEdge.start = samples.parameters.front(), ioEdge.end = samples.parameters.back();
+      return;
+    }
+  Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, n);
+  for (int i = 0; i < n; i++) points->SetValue(i + 1, iPoints[i]);
+  GeomAPI_Interpolate spline(points, EvenKnots(0, 1, n), false, 1e-9);
+  const double step = 1. / (n - 1);
+  spline.Load(EndSlope(iPoints, step, false), EndSlope(iPoints, step, true), false);
+  spline.Perform();
+  ioEdge.curve = spline.Curve();
+  ioEdge.start = 0, ioEdge.end = 1;
+}
 
 // Points of the moved edge in planes across the old one, shifted so that its ends come to the new vertices. A sharp
 // edge goes where both heights are right, a smooth one along the normal. A plane may cut a tight fillet twice, on

@@ -1,0 +1,179 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+//
+// Draft by moving the topology: every wall gets an inclined surface, and its neighbours meet it anew. Each face keeps
+// its neighbours, as in offsets, whose model this one is.
+//
+//   Model model(solid, terms);   DraftRead.cpp     which faces are walls, which rounds and chamfers go with them, and
+//                                                  which walls turn about one line
+//   model.Incline()              DraftSurfaces.cpp the surfaces of today's try
+//                                DraftBorders.cpp  between which surfaces each border runs now
+//                                DraftCorners.cpp  new places of the vertices
+//                                DraftEdges.cpp    new edges
+//   model.Build()                DraftShape.cpp    the shape; cells that nothing has changed stay as they are
+//
+// Heights are measured along the pulling direction. A level line or plane is square to it.
+#include <gp_Dir.hxx>
+#include <memory>
+
+#include "Offset/OffsetArrange.h"
+
+namespace drafts {
+
+using offsets::Carrier;
+using Sheet = std::shared_ptr<const Carrier>;
+
+struct Terms {
+  gp_Dir up;           // the way the part leaves its mold
+  double angle = 0;    // of a wall to that direction, in radians
+  bool isCut = false;  // matter is removed above the neutral line instead of being added below it
+  std::function<bool(const TopoDS_Face&)> stays;  // faces that are not to be drafted
+  std::function<void()> poll = {};                // throws when the caller interrupts
+};
+
+/// Walls that go smoothly into each other, so that they must turn about one level line.
+struct Chain {
+  std::vector<int> walls;
+  double low = 1e100, high = -1e100, area = 0;
+  bool drafted = true;
+  double level = 0;  // of the neutral line
+  double shift = 0;  // outwards on that level: past a round above the wall, which stays
+  std::string why;   // it could not be drafted
+};
+
+/// What a face has to do with a draft. A round or chamfer between a wall and a level face goes with its wall.
+struct Role {
+  int chain = -1;            // of a wall
+  int wall = -1, onto = -1;  // of a round or chamfer: the wall and the level face beside it
+  int border = -1;           // of a free-form round: its edge on the level face
+  double radius = 0;         // 0: a chamfer
+  double level = 0;          // where the wall goes over into it
+  double bulge = 1;          // 1: its centre lies behind the wall; -1: in front of it
+  gp_Vec outward;            // from the wall, level
+  Sheet upright;             // stands on the line where it touches the level face
+};
+
+/// A surface that remembers where it was asked last: for splines the next foot is near.
+class Probe {
+ public:
+  explicit Probe(const Carrier& iOn) : _on(&iOn) {}
+  /// Height of a point over the surface, and the outward normal at its foot.
+  double operator()(const gp_Pnt& iPoint, gp_Vec& oNormal) {
+    if (!_isPlaced) _place = _on->Locate(iPoint);
+    _isPlaced = true;
+    return -_on->Lack(iPoint, _place, oNormal);
+  }
+
+ private:
+  const Carrier* _on;
+  gp_Pnt2d _place;
+  bool _isPlaced = false;
+};
+
+class Model : public offsets::Model {
+ public:
+  Model(const TopoDS_Shape& iSolid, const Terms& iTerms);
+
+  std::vector<Chain> chains;
+  double wallArea = 0;
+
+  /// Places the topology on the inclined surfaces. False: the chains in `blamed` are in the way, each with its reason.
+  bool Incline();
+  /// The shape; null when a face of it is not sound, with its chains blamed.
+  offsets::Built Build();
+  std::set<int> blamed;
+
+  double HeightOf(const gp_Pnt& iPoint) const { return gp_Vec(iPoint.XYZ()) * _up; }
+  bool IsTurned(int iFace) const { return _roles[iFace].chain >= 0 && chains[_roles[iFace].chain].drafted; }
+  bool Changes(int iFace) const { return IsTurned(iFace) || Follows(iFace); }
+  /// The chain that a face belongs to or goes with, -1 for others.
+  int ChainOf(int iFace) const;
+
+ private:
+  enum class Way {  // how a border is found
+    Stays,          // both faces do
+    Crosses,        // where both surfaces cross
+    AlongNormal,    // both touch and turn together: the old border moves along the normal
+    ToRound,        // a wall goes over into its round where that is as steep
+    OfRound,        // a round touches its level face
+    OutOfRound,     // a wall cuts into a smooth face that stays, or leaves it
+    Torn            // a round that moves beside a smooth face that stays
+  };
+  struct Border {
+    Way way = Way::Stays;
+    Sheet first, second;  // cross in it
+  };
+  struct Star {  // round a vertex
+    std::vector<int> faces, edges;
+  };
+
+  // Reading.
+  bool IsWall(int iFace) const;
+  void FindRounds();
+  void FindChamfers();
+  void FindChains();
+  void FindStars();
+  int FindLevelBorder(int iFace, int iFrom) const;
+  bool IsFreeRound(int iEdge, int iWall, int iFace);
+
+  // Questions on the old shape.
+  using offsets::Model::Across;
+  gp_Vec Outward(int iFace, const gp_Pnt& iPoint) const { return _old[iFace]->NormalNear(iPoint); }
+  gp_Vec Level(const gp_Vec& iWay) const { return iWay - _up * (iWay * _up); }
+  gp_Vec Across(int iEdge, int iFace, double iPlace) const;
+  gp_Pnt MiddleOf(int iEdge) const;
+  gp_Pnt MiddleOf(const TopoDS_Face& iFace) const;
+  bool Follows(int iFace) const { return _roles[iFace].wall >= 0 && IsTurned(_roles[iFace].wall); }
+  const Chain& ChainAt(int iWall) const { return chains[_roles[iWall].chain]; }
+  double ShiftAt(int iWall, double iHeight) const;
+  double DepthIn(int iWall, int iFace, const gp_Pnt& iPoint, const gp_Vec& iInto) const;
+
+  // Surfaces.
+  void ShiftPastRounds();
+  Sheet Inclined(int iWall) const;
+  Sheet InclinedPlane(int iWall) const;
+  Sheet InclinedRing(int iWall) const;
+  Sheet InclinedFree(int iWall) const;
+  bool FindSlopingBorder(int iWall, gp_Pnt& oOn, gp_Vec& oAlong) const;
+  Sheet Moved(int iRound);
+  Sheet MovedChamfer(int iFace, double iBy) const;
+  Sheet MovedFree(int iRound, double iBy);
+
+  // Places.
+  Border BorderOf(int iEdge) const;
+  bool Place(int iVertex);
+  bool Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn, gp_Pnt& oPlace);
+  bool Cross(int iVertex, std::vector<Probe>& ioOn, gp_Pnt& ioPlace);
+  bool FitsAll(int iVertex, const gp_Pnt& iPlace) const;
+  bool SplitCorners(const std::vector<int>& iCorners);
+  bool Trace(int iEdge);
+  bool Shorten(int iEdge);
+  bool Follow(int iEdge, std::vector<gp_Pnt>& oPoints);
+
+  // The shape.
+  bool Grows(int iFace) const;
+  void FindKept();
+  void BuildOwnEdge(int iEdge);
+  void BuildOwnFace(int iFace);
+  bool IsSoundAt(int iFace) const;
+
+  bool Blame(int iFace, const char* iWhy);  // false
+  template <class Faces>
+  bool BlameAll(const Faces& iFaces, const char* iWhy) {
+    for (int face : iFaces) Blame(face, iWhy);
+    return false;
+  }
+
+  gp_Vec _up;
+  Terms _terms;
+  double _tan, _sin, _cos, _size = 1;
+  std::vector<Role> _roles;
+  std::vector<Sheet> _old;                  // the surfaces as they were; those of now are in the faces
+  std::vector<Border> _borders;             // of each edge
+  std::vector<Star> _stars;                 // of each vertex
+  std::vector<std::array<bool, 2>> _along;  // whether an edge runs along the border of each of its faces
+  std::vector<char> _isMoved;               // vertices
+  std::vector<char> _keepsVertex, _keepsEdge, _keepsFace, _grows;
+};
+
+}  // namespace drafts

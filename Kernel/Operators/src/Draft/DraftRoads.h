@@ -1,0 +1,11 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include "Draft/DraftModel.h"
+
+namespace drafts {
+
+/// The solid with as many of its walls inclined as can be. Those that stay are the faults, each group with its reason;
+/// without a shape there was nothing to incline, or nothing could be. It has no seams, and no two faces on one surface.
+QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms);
+
+}  // namespace drafts
