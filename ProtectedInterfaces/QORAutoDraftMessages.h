@@ -36,7 +36,7 @@ inline const QORMessageKey QORDraftNotClosed("TopOpInAutoDraftResultCannotBeClos
 
 // Warnings: the result is good as far as it goes.
 inline const QORMessageKey QORDraftFacesLeft("TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101",
-                                             "These faces still need a draft.");
+                                             "These faces still need a draft: /p1.");
 inline const QORMessageKey QORDraftConesLeft(
     "TopOpInAutoDraftConicalFacesRemain_8102",
     "These faces, cones round a corner, could not be replaced by a sharp edge.");

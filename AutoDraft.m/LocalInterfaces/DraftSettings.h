@@ -1,0 +1,15 @@
+#pragma once
+#include "Base/CellLists.h"
+#include "Maths/PointVector.h"
+
+class QORBody;
+
+/// What a caller asks of the automatic draft.
+struct DraftSettings {
+  QORBody *body = nullptr, *parting = nullptr;
+  double angle = 0;       // in degrees
+  QORMathVector pulling;  // as it was given
+  bool adds = true;       // matter, instead of removing it
+  bool bothSides = false, previewOnly = false;
+  QORListPtrQORFace keepFaces;
+};

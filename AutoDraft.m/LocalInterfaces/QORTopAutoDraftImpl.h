@@ -1,0 +1,30 @@
+#pragma once
+// The run drafts the side of the part that the pulling direction points to: all of it, or what lies above the parting.
+// Each wall turns in its place; chains of walls for which that fails are drafted as zones, which may change how faces
+// meet. Both sides are joined again at the end.
+#include "DraftSettings.h"
+#include "QORTopAutoDraft.h"
+
+class QORTopAutoDraftImpl : public QORExtTopOperator {
+  QORVUXDeclarePool(QORTopAutoDraftImpl);
+
+ public:
+  QORTopAutoDraftImpl(QORGeoFactory* iFactory, const QORTopData& iData, const DraftSettings& iSettings)
+      : QORExtTopOperator(iFactory, iData), settings(iSettings) {}
+  ~QORTopAutoDraftImpl() override;
+
+  DraftSettings settings;
+  QORListPtrQORAutoBaseScan previewScans;  // owned
+  bool attachesCheckData = false;          // for the test harness
+
+  int RunOperator() override;
+  void RequireDefinitionOfInputAndOutputObjects() override;
+  void Describe(QORRecordFields& ioFields);
+  void Dump(QORVUXOutput& ioOut) override;
+  int CheckOutput(QORVUXOutput& ioOut) override;
+
+ private:
+  void CheckInputs() const;
+  void Preview();
+  void AttachCheckData();
+};

@@ -1,0 +1,177 @@
+#include <cmath>
+#include <map>
+#include <memory>
+
+#include "Base/AtEnd.h"
+#include "Geometry/Factory.h"
+#include "Maths/Tolerance.h"
+#include "Operators/Assemble.h"
+#include "Operators/Simplify.h"
+#include "QORAutoDraftMessages.h"
+#include "QORTopAutoDraftImpl.h"
+#include "Run/DraftPreview.h"
+#include "Topology/Journal.h"
+#include "Topology/Objects.h"
+#include "Topology/Places.h"
+#include "Walls/PartingCut.h"
+#include "Walls/SolidFaces.h"
+
+namespace {
+
+/// The bodies on the way live until the end, as the journal speaks of their cells. After an error nothing stays.
+class Bodies {
+ public:
+  ~Bodies() {
+    for (auto body = _bodies.rbegin(); body != _bodies.rend(); ++body) (*body)->GetFactory()->Remove(*body, 1);
+  }
+  QORBody* Keep(QORBody* iBody) {
+    if (iBody && std::find(_bodies.begin(), _bodies.end(), iBody) == _bodies.end()) _bodies.push_back(iBody);
+    return iBody;
+  }
+  QORBody* Release(QORBody* iBody) {  // the caller's from now on
+    std::erase(_bodies, iBody);
+    return iBody;
+  }
+
+ private:
+  std::vector<QORBody*> _bodies;
+};
+
+/// Why faces still need a draft.
+using Reasons = std::map<std::string, QORListPtrQORFace>;
+
+constexpr char kHangs[] =
+    "they hang from faces on which others stand, and land on nothing; a parting surface would catch them";
+constexpr char kRound[] = "a part of each is steeper than the angle";
+
+/// What became of faces, in a later body.
+QORListPtrQORFace ImagesOf(const QORListPtrQORFace& iFaces, QORVUXJournalList& iJournal, QORBody* iLater) {
+  QORListPtrQORFace images;
+  QORTopJournalSpy spy(nullptr);
+  spy.SetDimension(2);
+  for (QORFace* face : iFaces) {
+    QORListPtrQORCell found;
+    if (iLater->Contains(face))
+      found.Append(face);
+    else
+      spy.SpyCell(face, &iJournal, found, iLater);
+    for (QORCell* cell : found) images.AppendUnique(cell->CastToFace());
+  }
+  return images;
+}
+
+}  // namespace
+
+QORTopAutoDraftImpl::~QORTopAutoDraftImpl() {
+  for (QORAutoBaseScan* scan : previewScans) delete scan;
+}
+
+void QORTopAutoDraftImpl::CheckInputs() const {
+  QORListPtrQORDomain domains;
+  QORVUXCheck(settings.body)->GetDomains(domains);
+  bool isSolid = domains.Size() > 0;
+  for (QORDomain* domain : domains) isSolid &= domain->GetDimension() == 3 && domain->GetNbCells() == 1;
+  if (!isSolid) Fail(QORDraftInputNoSolid);
+  if (!(settings.pulling.Norm() > 0) || !std::isfinite(settings.pulling.Norm())) Fail(QORDraftNoDirection);
+  if (settings.parting) CheckParting(settings, GetFactory());
+  const double tolerance = QORGetDefaultTolerance().GetSmallLength();
+  if (!(settings.angle >= GetFactory()->GetResolution() - tolerance && settings.angle <= 15 + tolerance))
+    Fail(QORDraftAngleNotSupported);
+  if (domains.Size() > 1 && !settings.parting) Fail(QORDraftSeveralSolids);
+
+  QORListPtrQORFace elsewhere, leaving;
+  for (QORFace* face : settings.keepFaces)
+    if (!settings.body->Contains(face)) elsewhere.Append(face);
+  if (elsewhere.Size()) Fail(QORDraftKeepFaceElsewhere, elsewhere);
+  if (settings.bothSides || !settings.keepFaces.Size()) return;
+  const SolidFaces faces(settings.body, settings.pulling, settings.angle);
+  for (QORFace* face : settings.keepFaces)
+    if (faces.GetMoldability(face) & (QORPartlyMoldable | QORMoldable)) leaving.Append(face);
+  if (leaving.Size()) Fail(QORDraftKeepFaceUnsupported, leaving);
+}
+
+void QORTopAutoDraftImpl::Preview() {
+  for (QORAutoBaseScan* scan : previewScans) delete scan;
+  previewScans.RemoveAll();
+  ScanDraft(settings, previewScans);
+  int points = 0;
+  for (const QORAutoBaseScan* scan : previewScans) points += scan->GetNumberOfPoints();
+  if (!points) Fail(QORDraftNothingToDo);
+  SetResult(GetFactory()->CreateBody());
+  if (attachesCheckData) AttachCheckData();
+}
+
+int QORTopAutoDraftImpl::RunOperator() {
+  CheckInputs();
+  if (settings.previewOnly) return Preview(), 0;
+  if (settings.bothSides) Fail(QORDraftNothingCreated);  // the draft of both sides exists as a preview only
+
+  QORGeoFactory* const factory = GetFactory();
+  QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
+  const QORMathDirection pulling(settings.pulling);
+  Bodies bodies;
+  QORVUXJournalList journal(configuration);
+  const QORTopData data(configuration, &journal);
+
+  // Faces on one surface are one face: else four of them would have to meet in a corner.
+  QORTopSimplify simplify(factory, data, settings.body);
+  simplify.Run();
+  QORBody* const solid = bodies.Keep(simplify.GetResult());
+  MoldHalves halves{solid, nullptr};
+  if (settings.parting) halves = CutAtParting(settings, solid, data);
+  if (!halves.upper) Fail(QORDraftNothingToDo);
+  bodies.Keep(halves.upper), bodies.Keep(halves.lower);
+
+  const SolidFaces faces(halves.upper, pulling, settings.angle);
+  if (faces.GetVoids().Size()) Warn(QORDraftVoidsKept, faces.GetVoids());
+  if (faces.GetDrafted().Size()) Warn(QORDraftExists, faces.GetDrafted());
+  const QORListPtrQORFace kept = ImagesOf(settings.keepFaces, journal, halves.upper);
+  const QORListPtrQORFace hanging = settings.parting ? QORListPtrQORFace() : faces.FindHanging();
+  Reasons reasons;
+  if (hanging.Size()) {
+    reasons[kHangs] = hanging;
+    for (QORFace* wall : hanging) {
+      QORListPtrQORFace beside;
+      wall->GetNeighbours(halves.upper, beside);
+      for (QORFace* face : beside)
+        if (faces.FacesDown(face)) reasons[kHangs].AppendUnique(face);
+    }
+  }
+  if (!faces.GetWalls().Size()) Fail(QORDraftNothingToDo);
+
+  QORWallDraft draft(factory, data, halves.upper, pulling, settings.angle,
+                     settings.adds ? QORWallDraft::Add : QORWallDraft::Remove);
+  draft.KeepFaces(kept), draft.KeepFaces(hanging), draft.KeepFaces(faces.GetVoids());
+  const auto error = QORTry([&] { draft.Run(); });
+  for (const QORWallDraft::Left& left : draft.GetLeft()) reasons[left.why].Append(left.wall);
+  if (!draft.GetResult()) {
+    QORListPtrQORVUXDiagnosis messages;
+    for (const auto& [why, walls] : reasons) {
+      messages.Append(QORCreateDiagnosis(QORDraftNothingCreated, factory, walls));
+      messages[messages.Size()]->SetRequestParameter(1, why.c_str());
+    }
+    QORFail(QORDraftNothingCreated, messages);
+  }
+  QORBody* result = bodies.Keep(draft.GetResult());
+
+  if (halves.lower) {
+    const std::unique_ptr<QORTopOperator> unite(QORPGMCreateDynBoolean(factory, data, 1, result, halves.lower));
+    QORTry([&] { unite->Run(); });
+    if (!bodies.Keep(unite->GetResult())) Fail(QORDraftNotClosed);
+    QORTopSimplify merge(factory, data, unite->GetResult());
+    merge.Run();
+    result = bodies.Keep(merge.GetResult());
+  }
+  for (const auto& [why, left] : reasons) {
+    const QORListPtrQORFace images = ImagesOf(left, journal, result);
+    QORVUXDiagnosis* const message = QORCreateDiagnosis(QORDraftFacesLeft, factory, images);
+    message->SetRequestParameter(1, why.c_str());
+    AppendWarning(message);
+    message->Release();
+  }
+  journal.Tass();
+  if (GetJournal()) journal.Duplicate(GetJournal());
+  SetResult(bodies.Release(result));
+  if (attachesCheckData) AttachCheckData();
+  return 0;
+}

@@ -1,0 +1,155 @@
+#include "QORTopAutoDraft.h"
+
+#include "AutoBase/CheckData.h"
+#include "AutoBase/Validation.h"
+#include "Base/Trace.h"
+#include "Geometry/Factory.h"
+#include "QORTopAutoDraftImpl.h"
+#include "Topology/Objects.h"
+
+QORVUXImplementMetaClass(QORTopAutoDraft, QORTopOperator);
+
+QORTopAutoDraft::QORTopAutoDraft(QORGeoFactory* iFactory, const QORTopData& iData, QORTopAutoDraftImpl* iImplementation)
+    : QORTopOperator(iFactory, iData, QORBodyFreezeOn, iImplementation) {}
+
+QORTopAutoDraftImpl& QORTopAutoDraft::GetAutoDraftImpl() const {
+  return static_cast<QORTopAutoDraftImpl&>(Extension());
+}
+
+void QORTopAutoDraft::SetPreviewOnly(unsigned char iOn) { GetAutoDraftImpl().settings.previewOnly = iOn; }
+void QORTopAutoDraft::GetPreviewScans(QORListPtrQORAutoBaseScan& oScans) {
+  oScans = std::exchange(GetAutoDraftImpl().previewScans, {});
+}
+void QORTopAutoDraft::ActivateBothSidesMode() { GetAutoDraftImpl().settings.bothSides = true; }
+void QORTopAutoDraft::AddKeepFace(QORFace* iFace) { GetAutoDraftImpl().settings.keepFaces.Append(QORVUXCheck(iFace)); }
+void QORTopAutoDraft::SetPartingBody(QORBody* iParting) { GetAutoDraftImpl().settings.parting = iParting; }
+
+const QORString* QORTopAutoDraft::GetDefaultOperatorId() {
+  static const QORString id("TopAutoDraft");
+  return &id;
+}
+
+// ------------------------------------------------------------------ making
+
+static QORTopQWTAutoDraft* Create(QORGeoFactory* iFactory, const QORTopData& iData, const DraftSettings& iSettings) {
+  return new QORTopQWTAutoDraft(iFactory, iData, new QORTopAutoDraftImpl(iFactory, iData, iSettings));
+}
+
+static DraftSettings SettingsOf(QORBody* iBody, double iAngle, const QORMathVector& iPulling, int iMode) {
+  DraftSettings settings;
+  settings.body = QORVUXCheck(iBody);
+  settings.angle = iAngle;
+  settings.pulling = iPulling;
+  settings.adds = iMode != QORTopAutoDraft::Remove;
+  return settings;
+}
+
+QORTopAutoDraft* QORCreateTopAutoDraft(QORGeoFactory* iFactory, const QORTopData* iData, QORBody* iBody, double iAngle,
+                                       const QORMathVector& iPulling, QORTopAutoDraft::QORAutoDraftMode iMode) {
+  return Create(QORVUXCheck(iFactory), *QORVUXCheck(iData), SettingsOf(iBody, iAngle, iPulling, iMode));
+}
+
+QORTopQWTAutoDraft* QORCreateTopQWTAutoDraft(QORGeoFactory* iFactory, const QORTopData* iData, QORBody* iBody,
+                                             double iAngle, const QORMathVector& iPulling,
+                                             QORTopAutoDraft::QORAutoDraftMode iMode) {
+  QORTopQWTAutoDraft* const made =
+      Create(QORVUXCheck(iFactory), *QORVUXCheck(iData), SettingsOf(iBody, iAngle, iPulling, iMode));
+  made->GetAutoDraftImpl().attachesCheckData = true;
+  return made;
+}
+
+void QORTopQWTAutoDraft::CreatePreviewBodies() {
+  QORTopData data;
+  GetTopData(data);
+  for (const QORAutoBaseScan* scan : GetAutoDraftImpl().previewScans) scan->CreateBody(GetFactory(), data);
+}
+
+// ------------------------------------------------------------------ recording
+
+void QORTopAutoDraft::Describe(QORRecordFields& ioFields) { GetAutoDraftImpl().Describe(ioFields); }
+
+QORImplementRecord(QORTopAutoDraft, TopAutoDraft, .header = "", .version = 1) {
+  DraftSettings settings;
+  settings.body = iInputs.Other(1);
+  QORTopQWTAutoDraft* const made = Create(iFactory, iData, settings);
+  made->GetAutoDraftImpl().attachesCheckData = true;
+  return made;
+}
+
+void QORTopAutoDraftImpl::RequireDefinitionOfInputAndOutputObjects() {
+  if (IsFullyDefinedForInputAndOutputObjects()) return;
+  RemoveInputObjects();
+  AddInputBody(settings.body, QORTopOtherInput);
+  if (settings.parting) AddInputBody(settings.parting, QORTopOtherInput);
+  for (QORFace* face : settings.keepFaces) AddInputObject(face, QORTopOtherInput);
+  SetFullyDefinedForInputAndOutputObjects(1);
+}
+
+void QORTopAutoDraftImpl::Describe(QORRecordFields& ioFields) {
+  short version = 1, mode = settings.adds ? QORTopAutoDraft::Add : QORTopAutoDraft::Remove;
+  ioFields("iVersion", version);
+  if (version != 1) ioFields.Refuse("this version of the draft's settings is not known here");
+  double x = settings.pulling.GetX(), y = settings.pulling.GetY(), z = settings.pulling.GetZ();
+  ioFields("", settings.angle);
+  for (double* part : {&x, &y, &z}) ioFields("", *part);
+  ioFields("", mode);
+  ioFields("", settings.bothSides);
+  ioFields("", settings.previewOnly);
+  int kept = settings.keepFaces.Size();
+  bool hasParting = settings.parting;
+  ioFields("", kept);
+  ioFields("", hasParting);
+  if (!ioFields.IsReading()) return;
+  settings.pulling = QORMathDirection(x, y, z);
+  settings.adds = mode != QORTopAutoDraft::Remove;
+  QORListPtrQORBody parting;
+  ioFields.TakeCells(hasParting, parting);
+  if (hasParting) settings.parting = parting[1];
+  ioFields.TakeCells(kept, settings.keepFaces);
+}
+
+unsigned char QORTopAutoDraft::ValidateTopOutput(QORTopCheckJournal* iRecorded, QORVUXOutput& ioOut) {
+  QORBody* const recorded = GetOutputBody(QORVUXCheck(iRecorded));
+  const bool sameCounts = QORHaveAsManySharpEdges(GetResult(), recorded, ioOut);
+  // A preview has an empty body; its lines are among the numbers of the run.
+  const bool sameCells = GetAutoDraftImpl().settings.previewOnly || QORTopOperator::ValidateTopOutput(iRecorded, ioOut);
+  const bool sameWork = QORHaveSameCheckData(GetResult(), recorded, ioOut);
+  return (QORComparesSharpEdges() ? sameCounts : sameCells) && sameWork;
+}
+
+void QORTopAutoDraftImpl::AttachCheckData() {
+  auto* const data = new QORQWTAutoBaseCheckData;
+  if (settings.previewOnly) data->SetCheckPreview(previewScans);
+  GetResult()->PutAttribute(data);
+}
+
+// ------------------------------------------------------------------ telling
+
+void QORTopAutoDraftImpl::Dump(QORVUXOutput& ioOut) {
+  QORExtTopOperator::Dump(ioOut);
+  const auto tagOf = [](const QORGeometry* object) { return object ? object->GetPersistentTag() : 0; };
+  const auto word = [](bool iYes) { return iYes ? "YES" : "NO"; };
+  const QORMathVector& pulling = settings.pulling;
+  ioOut << "**** AutoDraft operation ****\nInputBody : " << tagOf(settings.body) << "\nDraft Angle : " << settings.angle
+        << "deg\nPullingDirection : (" << pulling.GetX() << ", " << pulling.GetY() << ", " << pulling.GetZ()
+        << ")\nAutoDraft Mode : " << (settings.adds ? "Add" : "Remove") << "\n";
+  if (settings.parting)
+    ioOut << "PartingBody : " << tagOf(settings.parting) << "\n";
+  else
+    ioOut << "No PartingBody\n";
+  ioOut << "BothSides Mode : " << word(settings.bothSides) << "\nPreview Mode : " << word(settings.previewOnly) << "\n";
+  if (!settings.keepFaces.Size()) {
+    ioOut << "No Keep Faces\n";
+    return;
+  }
+  ioOut << "Keep Faces : ";
+  for (const QORFace* face : settings.keepFaces) ioOut << tagOf(face) << " ";
+  ioOut << "\n";
+}
+
+int QORTopAutoDraftImpl::CheckOutput(QORVUXOutput& ioOut) {
+  const bool hasResult = GetResult();
+  if (!hasResult) ioOut << "<** No Result\n";
+  QORVUXOutput::GetStatus() << "   BodyResult existence : " << (hasResult ? "OK\n" : "KO\n");
+  return hasResult ? 0 : 2;
+}

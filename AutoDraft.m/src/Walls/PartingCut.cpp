@@ -1,0 +1,145 @@
+#include "Walls/PartingCut.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "Base/AtEnd.h"
+#include "Geometry/Factory.h"
+#include "Geometry/Surfaces.h"
+#include "Maths/Boxes.h"
+#include "Operators/Draft.h"
+#include "Operators/Primitives.h"
+#include "Operators/Projection.h"
+#include "Operators/Split.h"
+#include "QORAutoDraftMessages.h"
+#include "Topology/BodyBuilding.h"
+#include "Topology/Objects.h"
+#include "Topology/Places.h"
+#include "Topology/Queries.h"
+
+namespace {
+
+QORListPtrQORFace FacesOf(QORBody* iBody) {
+  QORListPtrQORCell cells;
+  iBody->GetCells(2, cells);
+  QORListPtrQORFace faces;
+  for (QORCell* cell : cells) faces.Append(cell->CastToFace());
+  return faces;
+}
+
+/// A single plane means the whole plane: one without borders, or a face of the part.
+bool IsWholePlane(QORBody* iParting, QORBody* iSolid) {
+  const QORListPtrQORFace faces = FacesOf(iParting);
+  return faces.Size() == 1 && dynamic_cast<QORPlane*>(faces[1]->GetSurface()) &&
+         (iParting->IsInfinite() || iSolid->Contains(faces[1]));
+}
+
+/// A disc in the plane that reaches beyond the part on all sides.
+QORBody* MakeWholePlane(QORBody* iParting, QORBody* iSolid, const QORTopData& iData) {
+  auto* const plane = static_cast<QORPlane*>(FacesOf(iParting)[1]->GetSurface());
+  QORMathBox box;
+  iSolid->GetBox(box);
+  QORMathPoint origin;
+  QORMathVector normal;
+  plane->GetNormal(origin, normal);
+  const QORMathVector size = box.GetHigh() - box.GetLow();
+  const QORMathPoint middle = box.GetLow() + size * 0.5;
+  const QORMathPoint centre = middle - normal * ((middle - origin) * normal);
+  return QORCreateCircularBody(iSolid->GetFactory(), centre, plane, 2 * size.Norm(),
+                               QORTopData(iData.GetSoftwareConfiguration()));
+}
+
+/// The surface with all normals upwards.
+QORBody* Orient(QORBody* iParting, const QORMathDirection& iPulling) {
+  const QORListPtrQORFace faces = FacesOf(iParting);
+  QORRawCollint orientations;
+  QORListPtrQORFace wrong;
+  for (QORFace* face : faces) {
+    constexpr double kUpright = 1e-3;
+    double least = 1, most = -1;
+    QORSurLimits limits;
+    QORTopTools::Get2DExactBoundingBox(face, limits);
+    for (int i = 0; i <= 4; i++)
+      for (int j = 0; j <= 4; j++) {
+        QORMathVector normal;
+        const QORSurParam place(std::lerp(limits.GetLow().GetU(), limits.GetHigh().GetU(), i / 4.),
+                                std::lerp(limits.GetLow().GetV(), limits.GetHigh().GetV(), j / 4.));
+        if (face->EvalNormal(place, normal) < 0) continue;
+        least = std::min(least, normal * iPulling), most = std::max(most, normal * iPulling);
+      }
+    if (least < kUpright && most > -kUpright) wrong.Append(face);
+    orientations.Append(least > 0 ? 1 : -1);
+  }
+  if (wrong.Size()) QORFail(QORDraftPartingNotOriented, iParting->GetFactory(), wrong);
+  return FreezeQORBody(CreateBodyMonoShellMultiFace(faces, orientations, iParting->GetFactory()));
+}
+
+/// On which side of the surface a part lies: 1 above, -1 below, 0 on both.
+int SideOf(QORBody* iSolid, QORBody* iParting, const QORMathDirection& iPulling) {
+  constexpr int kMost = 200;
+  QORListPtrQORCell vertices;
+  iSolid->GetCells(0, vertices);
+  QORGeoFactory* const factory = iSolid->GetFactory();
+  bool isAbove = false, isBelow = false;
+  for (int i = 1; i <= vertices.Size(); i += 1 + vertices.Size() / kMost) {
+    QORMathPoint point, foot;
+    vertices[i]->CastToVertex()->GetMathPoint(point);
+    QORBody* const start = QORCreateVertex(factory, QORTopData(), point);
+    const std::unique_ptr<QORTopOperator> project(
+        QORCreateTopProject(factory, QORTopData(), start, iParting, &iPulling));
+    QORTry([&] { project->Run(); });
+    QORListPtrQORCell feet;
+    if (project->GetResult()) project->GetResult()->GetCells(0, feet);
+    for (QORCell* cell : feet) {
+      cell->CastToVertex()->GetMathPoint(foot);
+      const double height = (point - foot) * iPulling;
+      isAbove |= height > factory->GetResolution(), isBelow |= height < -factory->GetResolution();
+    }
+    if (project->GetResult()) factory->Remove(project->GetResult(), 1);
+    factory->Remove(start, 1);
+  }
+  return isAbove && isBelow ? 0 : isBelow ? -1 : 1;
+}
+
+}  // namespace
+
+void CheckParting(const DraftSettings& iSettings, QORGeoFactory* iFactory) {
+  QORListPtrQORDomain domains;
+  iSettings.parting->GetDomains(domains);
+  const bool isSheet = domains.Size() && std::all_of(domains.begin(), domains.end(),
+                                                     [](QORDomain* domain) { return domain->GetDimension() == 2; });
+  const QORListPtrQORFace faces = FacesOf(iSettings.parting);
+  const bool isPlane = faces.Size() == 1 && dynamic_cast<QORPlane*>(faces[1]->GetSurface());
+  if (!isSheet || (iSettings.parting->IsInfinite() && !isPlane)) QORFail(QORDraftPartingUnusable, iFactory, faces);
+}
+
+MoldHalves CutAtParting(const DraftSettings& iSettings, QORBody* iSolid, const QORTopData& iData) {
+  QORGeoFactory* const factory = iSolid->GetFactory();
+  const QORListPtrQORFace faces = FacesOf(iSettings.parting);
+  QORBody* parting = iSettings.parting;
+  std::vector<QORBody*> made;  // on the way
+  const QORAtEnd clean([&] {
+    for (QORBody* body : made) factory->Remove(body, 1);
+  });
+  if (IsWholePlane(parting, iSettings.body)) {
+    made.push_back(parting = MakeWholePlane(parting, iSolid, iData));
+  } else if (iSettings.adds &&
+             std::all_of(faces.begin(), faces.end(), [&](QORFace* face) { return iSettings.body->Contains(face); })) {
+    QORFail(QORDraftPartingOfPart, factory, faces);
+  }
+  made.push_back(parting = Orient(parting, iSettings.pulling));
+
+  MoldHalves halves;
+  for (const bool below : {false, true}) {
+    QORSplitBySkin split(factory, iData, iSolid, parting);
+    split.SetKeepBehind(below);
+    QORTry([&] { split.Run(); });
+    (below ? halves.lower : halves.upper) = split.GetResult();
+    if (!split.GetResult()) break;
+  }
+  if (halves.upper && halves.lower) return halves;
+  if (halves.upper) factory->Remove(halves.upper, 1);
+  const int side = SideOf(iSolid, parting, iSettings.pulling);
+  if (!side) QORFail(QORDraftPartingBeside, factory, faces);
+  return side > 0 ? MoldHalves{iSolid, nullptr} : MoldHalves{nullptr, iSolid};
+}

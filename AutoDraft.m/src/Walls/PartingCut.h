@@ -1,0 +1,15 @@
+#pragma once
+#include "DraftSettings.h"
+#include "Topology/JournalList.h"
+#include "Topology/Operator.h"
+
+/// A part on both sides of its parting surface, as seen along the pulling direction. Without anything below, the upper
+/// side is the part itself.
+struct MoldHalves {
+  QORBody *upper = nullptr, *lower = nullptr;
+};
+
+/// Raises an error when the surface cannot part the mold. The journal follows the cells.
+MoldHalves CutAtParting(const DraftSettings& iSettings, QORBody* iSolid, const QORTopData& iData);
+/// Whether the surface can be used at all, whatever the part.
+void CheckParting(const DraftSettings& iSettings, QORGeoFactory* iFactory);

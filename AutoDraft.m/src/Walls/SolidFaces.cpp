@@ -1,0 +1,119 @@
+#include "Walls/SolidFaces.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Geometry/Surfaces.h"
+#include "Maths/Constants.h"
+#include "Topology/Objects.h"
+#include "Topology/Queries.h"
+
+namespace {
+
+constexpr double kSame = 1e-4;  // of an angle: drafts made elsewhere are no better
+
+/// Faces in groups, joined across their edges.
+class Groups {
+ public:
+  Groups(QORBody* iSolid, const QORListPtrQORFace& iFaces) {
+    for (QORFace* face : iFaces) _leaders[face] = face;
+    for (QORFace* face : iFaces) {
+      QORListPtrQORFace neighbours;
+      face->GetNeighbours(iSolid, neighbours);
+      for (QORFace* other : neighbours)
+        if (_leaders.count(other)) _leaders[Of(other)] = Of(face);
+    }
+  }
+  QORFace* Of(QORFace* iFace) {  // the leader; null for other faces
+    const auto found = _leaders.find(iFace);
+    if (found == _leaders.end()) return nullptr;
+    QORFace* leader = found->second;
+    while (_leaders[leader] != leader) leader = _leaders[leader];
+    return leader;
+  }
+
+ private:
+  std::map<QORFace*, QORFace*, QORCellLess> _leaders;
+};
+
+QORMathPoint InnerPoint(QORFace* iFace) {
+  QORSurParam inside;
+  QORMathPoint point;
+  if (iFace->GetInnerParam(inside) >= 0) iFace->GetSurface()->EvalPoint(inside, point);
+  return point;
+}
+
+}  // namespace
+
+SolidFaces::SolidFaces(QORBody* iSolid, const QORMathDirection& iPulling, double iDegrees)
+    : _solid(iSolid), _pulling(iPulling), _sine(std::sin(iDegrees * QORPI / 180)) {
+  QORListPtrQORDomain shells;
+  iSolid->GetDomains(shells, 2, 3);
+  QORListPtrQORFace faces;
+  for (QORDomain* shell : shells) {
+    QORListPtrQORCell cells;
+    shell->GetCells(2, cells);
+    for (QORCell* cell : cells) (shell->GetLocation() == -1 ? _voids : faces).Append(cell->CastToFace());
+  }
+  const std::vector<QORFaceSlopes> slopes = QORMeasureSlopes(iSolid, faces, iPulling);
+  for (int i = 1; i <= faces.Size(); i++) {
+    const QORFaceSlopes& slope = _slopes[faces[i]] = slopes[i - 1];
+    if (slope.least >= _sine - kSame && slope.most <= _sine + kSame) _drafted.Append(faces[i]);
+    if (slope.least >= -_sine - kSame && slope.most < _sine - kSame) _walls.Append(faces[i]);
+  }
+}
+
+QORAutoDraftMoldability SolidFaces::GetMoldability(QORFace* iFace) const {
+  const auto found = _slopes.find(iFace);
+  if (found == _slopes.end()) return QORMoldabilityUndefined;
+  if (found->second.least >= _sine - kSame) return QORMoldable;
+  return found->second.most < _sine - kSame ? QORNotMoldable : QORPartlyMoldable;
+}
+
+bool SolidFaces::FacesDown(QORFace* iFace) const {
+  const auto found = _slopes.find(iFace);
+  return found != _slopes.end() && found->second.least + found->second.most < 0 && !IsWall(iFace);
+}
+
+QORListPtrQORFace SolidFaces::GetPartlyMoldable() const {
+  QORListPtrQORFace faces;
+  for (const auto& [face, slope] : _slopes)
+    if (GetMoldability(face) == QORPartlyMoldable) faces.Append(face);
+  return faces;
+}
+
+bool SolidFaces::IsAtTop(QOREdge* iEdge, QORFace* iWall) const {
+  QORMathPoint place;
+  return QORTopTools::EvalMiddle(iEdge, place) >= 0 && (place - InnerPoint(iWall)) * _pulling > 0;
+}
+
+QORListPtrQORFace SolidFaces::FindHanging() const {
+  QORListPtrQORFace up;
+  for (const auto& [face, slope] : _slopes)
+    if (!IsWall(face) && !FacesDown(face)) up.Append(face);
+  Groups grounds(_solid, up), walls(_solid, _walls);
+  struct Ends {
+    std::set<QORFace*, QORCellLess> above, below;  // the grounds from which its walls hang, and on which they stand
+  };
+  std::map<QORFace*, Ends, QORCellLess> ends;
+  std::set<QORFace*, QORCellLess> stoodOn;
+  for (QORFace* wall : _walls) {
+    QORListPtrQOREdge edges;
+    QORTopTools::GetAllEdges(wall, edges);
+    for (QOREdge* edge : edges) {
+      QORFace* const ground = grounds.Of(wall->GetNeighbour(edge, _solid));
+      if (!ground) continue;
+      const bool stands = !IsAtTop(edge, wall);
+      (stands ? ends[walls.Of(wall)].below : ends[walls.Of(wall)].above).insert(ground);
+      if (stands) stoodOn.insert(ground);
+    }
+  }
+  QORListPtrQORFace hanging;
+  for (QORFace* wall : _walls) {
+    const Ends& end = ends[walls.Of(wall)];
+    if (!end.below.empty() || end.above.empty()) continue;
+    if (std::all_of(end.above.begin(), end.above.end(), [&](QORFace* ground) { return stoodOn.count(ground) > 0; }))
+      hanging.Append(wall);
+  }
+  return hanging;
+}

@@ -1,0 +1,37 @@
+#pragma once
+#include <map>
+#include <set>
+
+#include "AutoDraft/Moldability.h"
+#include "Base/CellLists.h"
+#include "Operators/Draft.h"
+
+class QORBody;
+
+/// How the faces of a solid leave a mold that is opened along a direction.
+class SolidFaces {
+ public:
+  SolidFaces(QORBody* iSolid, const QORMathDirection& iPulling, double iDegrees);
+
+  QORAutoDraftMoldability GetMoldability(QORFace* iFace) const;
+  /// Nowhere inclined enough, and not overhanging by more than that.
+  bool IsWall(QORFace* iFace) const { return _walls.Locate(iFace) > 0; }
+  bool FacesDown(QORFace* iFace) const;
+  bool IsAtTop(QOREdge* iEdge, QORFace* iWall) const;  // of a wall, or at its foot
+  QORListPtrQORFace GetPartlyMoldable() const;
+
+  const QORListPtrQORFace& GetWalls() const { return _walls; }
+  const QORListPtrQORFace& GetDrafted() const { return _drafted; }  // by this very angle
+  const QORListPtrQORFace& GetVoids() const { return _voids; }      // walls of voids, which no mold reaches
+
+  /// Without a parting the mold ends where the part does, unless something stands on it. Then that ground is taken for
+  /// the parting: walls that hang from it and land on nothing belong to the other half, with the faces below them.
+  QORListPtrQORFace FindHanging() const;
+
+ private:
+  QORBody* _solid;
+  QORMathDirection _pulling;
+  double _sine;
+  std::map<QORFace*, QORFaceSlopes, QORCellLess> _slopes;
+  QORListPtrQORFace _walls, _drafted, _voids;
+};

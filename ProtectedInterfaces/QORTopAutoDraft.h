@@ -1,0 +1,58 @@
+#pragma once
+#include "QORAutoBaseScan.h"
+#include "Topology/RecordFields.h"
+
+class QORTopAutoDraftImpl;
+
+/// Inclines the walls of a solid so that it slips out of its mold along the pulling direction.
+///
+///   std::unique_ptr<QORTopAutoDraft> draft(
+///       QORCreateTopAutoDraft(factory, &data, part, 3, QORMathDirection(0, 0, 1), QORTopAutoDraft::Add));
+///   draft->SetPartingBody(parting);
+///   draft->Run();
+///   QORBody* drafted = draft->GetResult();
+///
+/// Walls turn about their upper border where matter is added, about their lower one where it is removed. Without a
+/// parting surface, faces on which other walls stand are taken for it. What could not be drafted is told by warnings at
+/// the faces, see QORAutoDraftMessages.h. Options are set before the run.
+class QORExport QORTopAutoDraft : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORTopAutoDraft);
+
+ public:
+  enum QORAutoDraftMode { Add = 1, Remove = -1 };
+
+  QORTopAutoDraft(QORGeoFactory* iFactory, const QORTopData& iData, QORTopAutoDraftImpl* iImplementation);
+
+  virtual void SetPreviewOnly(unsigned char iOn);                   // lines in place of a body, see GetPreviewScans
+  virtual void GetPreviewScans(QORListPtrQORAutoBaseScan& oScans);  // the caller's; once
+  void ActivateBothSidesMode();                                     // of the parting; there is only a preview of it
+  void AddKeepFace(QORFace* iFace);                                 // a wall that stays upright
+  /// A surface between the halves of the mold: what lies above it, seen along the pulling direction, is drafted. A
+  /// single plane without borders, or one that is a face of the part, stands for the whole plane.
+  void SetPartingBody(QORBody* iParting);
+  static const QORString* GetDefaultOperatorId();
+
+  unsigned char ValidateTopOutput(QORTopCheckJournal* iRecorded, QORVUXOutput& ioOut) override;
+
+ protected:
+  QORTopAutoDraftImpl& GetAutoDraftImpl() const;
+
+ private:
+  QORDeclareRecord();
+};
+
+/// With what the test harness needs: the result carries numbers of the run.
+class QORExport QORTopQWTAutoDraft : public QORTopAutoDraft {
+ public:
+  using QORTopAutoDraft::GetAutoDraftImpl;
+  using QORTopAutoDraft::QORTopAutoDraft;
+  void CreatePreviewBodies();  // one for each scan, in the factory
+};
+
+/// The angle in degrees, up to 15. A pulling direction of no length is refused by the run.
+QORExport QORTopAutoDraft* QORCreateTopAutoDraft(QORGeoFactory* iFactory, const QORTopData* iData, QORBody* iBody,
+                                                 double iAngle, const QORMathVector& iPulling,
+                                                 QORTopAutoDraft::QORAutoDraftMode iMode);
+QORExport QORTopQWTAutoDraft* QORCreateTopQWTAutoDraft(QORGeoFactory* iFactory, const QORTopData* iData, QORBody* iBody,
+                                                       double iAngle, const QORMathVector& iPulling,
+                                                       QORTopAutoDraft::QORAutoDraftMode iMode);

@@ -1,0 +1,212 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+
+#include "Geometry/Surfaces.h"
+#include "Operators/Assemble.h"
+#include "Operators/Draft.h"
+#include "QORAutoDraftMessages.h"
+#include "QORTopAutoDraft.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Replay.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+constexpr auto kAdd = QORTopAutoDraft::Add, kRemove = QORTopAutoDraft::Remove;
+const QORMathDirection kUp(0, 0, 1);
+
+QORTopAutoDraft* Draft(OneRun& ioRun, QORBody* iBody, double iAngle, QORTopAutoDraft::QORAutoDraftMode iMode = kAdd,
+                       QORBody* iParting = nullptr) {
+  QORTopAutoDraft* const draft = QORCreateTopAutoDraft(&ioRun.factory, &ioRun.data, iBody, iAngle, kUp, iMode);
+  if (iParting) draft->SetPartingBody(iParting);
+  return draft;
+}
+
+QORListPtrQORFace FacesOf(QORBody* iBody) {
+  QORListPtrQORCell cells;
+  iBody->GetCells(2, cells);
+  QORListPtrQORFace faces;
+  for (QORCell* cell : cells) faces.Append(cell->CastToFace());
+  return faces;
+}
+
+std::string KeyOf(const std::function<void()>& iCall) {
+  const auto error = QORTry(iCall);
+  return error ? error->GetKey() : "";
+}
+
+/// Of the faces at which a message of this key was told.
+double AreaOfWarning(const QORTopOperator& iOperator, const char* iKey) {
+  const std::unique_ptr<QORTopOpInError> warning(iOperator.GetWarning());
+  double area = 0;
+  QORListPtrQORVUXDiagnosis messages;
+  if (warning) warning->GetDiagnosisList(messages);
+  for (QORVUXDiagnosis* message : messages) {
+    QORListPtrQORBody places, context;
+    message->GetLocation(places, context);
+    for (QORBody* place : places)
+      if (!std::strcmp(message->GetKey(), iKey)) area += Measures::Area(place);
+    message->Release();
+  }
+  return area;
+}
+
+/// Angle between a face and the pulling direction, in degrees.
+double SlopeAt(QORBody* iBody, const QORMathPoint& iPoint) {
+  QORListPtrQORFace face;
+  face.Append(Shapes::FaceAt(iBody, iPoint));
+  return std::asin(QORMeasureSlopes(iBody, face, kUp)[0].least) * 180 / M_PI;
+}
+
+QORBody* PadOnPlate(OneRun& ioRun) {
+  const std::unique_ptr<QORTopOperator> unite(
+      QORPGMCreateDynBoolean(&ioRun.factory, QORTopData(), 1, Shapes::Box(&ioRun.factory, 100, 80, 10),
+                             Shapes::Box(&ioRun.factory, 60, 40, 20, {20, 20, 10})));
+  unite->Run();
+  return unite->GetResult();
+}
+
+}  // namespace
+
+// Frustums: height / 3 · (lower + upper + √(lower · upper)).
+TEST(AutoDraft, SimpleSolids) {
+  struct Case {
+    const char* name;
+    QORBody* (*make)(QORGeoFactory*);
+    double angle;
+    QORTopAutoDraft::QORAutoDraftMode mode;
+    double volume;
+    int faces, cones;
+  };
+  const Case cases[] = {
+      {"block", [](QORGeoFactory* f) { return Shapes::Box(f, 20, 20, 10); }, 3, kAdd, 4213.29, 6, 0},
+      {"block cut", [](QORGeoFactory* f) { return Shapes::Box(f, 20, 20, 10); }, 3, kRemove, 3794.03, 6, 0},
+      {"cylinder", [](QORGeoFactory* f) { return Shapes::Cylinder(f, 10, 10); }, 3, kAdd, 3309.11, 4, 2},
+      // The hole narrows from radius 5 to 4.476 while the outside widens from 10 to 10.524.
+      {"tube", [](QORGeoFactory* f) { return Shapes::Tube(f, 10, 5, 10); }, 3, kAdd, 2603.16, 6, 4},
+  };
+  for (const Case& one : cases) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    QORBody* const solid = one.make(&run.factory);
+    QORBody* const drafted = run.Result(Draft(run, solid, one.angle, one.mode));
+    EXPECT_NEAR(Measures::Volume(drafted), one.volume, 5e-3);
+    int cones = 0;
+    for (QORFace* face : FacesOf(drafted)) cones += dynamic_cast<QORCone*>(face->GetSurface()) != nullptr;
+    EXPECT_EQ(FacesOf(drafted).Size(), one.faces);
+    EXPECT_EQ(cones, one.cones);
+    EXPECT_TRUE(Measures::IsValid(drafted));
+    EXPECT_TRUE(JournalIsComplete({solid}, drafted, &run.journal));
+    EXPECT_EQ(run.operation->GetWarning(), nullptr);
+  }
+}
+
+// The pad's foot grows by 20 tan 5° on each side. Nothing would catch the feet of the plate's walls.
+TEST(AutoDraft, PadOnAPlateWithoutParting) {
+  OneRun run;
+  QORBody* const part = PadOnPlate(run);
+  QORBody* const drafted = run.Result(Draft(run, part, 5));
+  EXPECT_NEAR(Measures::Volume(drafted), 131581, 0.5);
+  EXPECT_EQ(FacesOf(drafted).Size(), 11);
+  EXPECT_NEAR(Measures::Area(Shapes::FaceAt(drafted, {50, 40, 30})), 60 * 40, 1e-6);
+  const double foot = 20 * std::tan(5 * M_PI / 180);
+  EXPECT_NEAR(Measures::Distance(Shapes::VertexAt(drafted, {18, 18, 10}), {20 - foot, 20 - foot, 10}), 0, 1e-6);
+  for (const QORMathPoint& wall : {QORMathPoint(19, 40, 20), {81, 40, 20}, {50, 19, 20}, {50, 61, 20}})
+    EXPECT_NEAR(SlopeAt(drafted, wall), 5, 1e-6);
+  EXPECT_NEAR(AreaOfWarning(*run.operation, QORDraftFacesLeft), 100 * 80 + 2 * 10 * (100 + 80), 1e-6);
+  EXPECT_TRUE(JournalIsComplete({part}, drafted, &run.journal));
+}
+
+TEST(AutoDraft, BoxOnAPlanarParting) {
+  struct Case {
+    const char* name;
+    QORTopAutoDraft::QORAutoDraftMode mode;
+    double volume, top, bottom;
+  };
+  const double foot = 2 * 40 * std::tan(5 * M_PI / 180);  // 7.00
+  for (const Case& one : {Case{"add", kAdd, 263050, 100 * 60, (100 + foot) * (60 + foot)},
+                          Case{"remove", kRemove, 218256, (100 - foot) * (60 - foot), 100 * 60}}) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    QORBody* const box = Shapes::Box(&run.factory, 100, 60, 40);
+    QORBody* const parting = Shapes::Plate(&run.factory, {-50, -50, 0}, {200, 0, 0}, {0, 200, 0});
+    QORBody* const drafted = run.Result(Draft(run, box, 5, one.mode, parting));
+    EXPECT_NEAR(Measures::Volume(drafted), one.volume, 0.5);
+    EXPECT_EQ(FacesOf(drafted).Size(), 6);
+    EXPECT_NEAR(Measures::Area(Shapes::FaceAt(drafted, {50, 30, 40})), one.top, 1e-6);
+    EXPECT_NEAR(Measures::Area(Shapes::FaceAt(drafted, {50, 30, 0})), one.bottom, 1e-6);
+    EXPECT_EQ(run.operation->GetWarning(), nullptr);
+    EXPECT_TRUE(JournalIsComplete({box}, drafted, &run.journal, {parting}));
+  }
+}
+
+TEST(AutoDraft, RefusesWhatCannotBeDrafted) {
+  OneRun run;
+  QORBody* const box = Shapes::Box(&run.factory, 20, 20, 10);
+  QORBody* const drafted = run.Result(Draft(run, box, 5));
+  const std::unique_ptr<QORTopAutoDraft> first(static_cast<QORTopAutoDraft*>(run.operation.release()));
+  auto keyOf = [&](QORTopAutoDraft* draft) { return KeyOf([&] { run.Result(draft); }); };
+  EXPECT_EQ(keyOf(Draft(run, drafted, 5)), "TopOpInAutoDraftNoDraftToBeDone_ERR_8111");
+  for (const double angle : {20., 15.1, -3., double(NAN)})
+    EXPECT_EQ(keyOf(Draft(run, box, angle)), "TopOpInAutoDraftAngleNotSupported_ERR_8107") << angle;
+  EXPECT_EQ(keyOf(QORCreateTopAutoDraft(&run.factory, &run.data, box, 5, QORMathVector(0, 0, 0), kAdd)),
+            std::string(QORDraftNoDirection));
+  EXPECT_EQ(keyOf(Draft(run, Shapes::Rectangle(&run.factory, 20, 20), 5)), std::string(QORDraftInputNoSolid));
+  EXPECT_EQ(keyOf(Draft(run, box, 5, kAdd, box)), std::string(QORDraftPartingUnusable));
+  QORBody* const upright = Shapes::Plate(&run.factory, {10, -50, -50}, {0, 100, 0}, {0, 0, 100});
+  EXPECT_EQ(keyOf(Draft(run, box, 5, kAdd, upright)), std::string(QORDraftPartingNotOriented));
+
+  QORTopAutoDraft* const keepsTop = Draft(run, box, 5);
+  keepsTop->AddKeepFace(Shapes::FaceAt(box, {10, 10, 10}));
+  EXPECT_EQ(keyOf(keepsTop), std::string(QORDraftKeepFaceUnsupported));
+  QORTopAutoDraft* const keepsOther = Draft(run, box, 5);
+  keepsOther->AddKeepFace(Shapes::FaceAt(Shapes::Box(&run.factory, 20, 20, 10), {0, 10, 5}));
+  EXPECT_EQ(keyOf(keepsOther), std::string(QORDraftKeepFaceElsewhere));
+}
+
+TEST(AutoDraft, KeptWallsStayUpright) {
+  OneRun run;
+  QORBody* const box = Shapes::Box(&run.factory, 20, 20, 10);
+  QORTopAutoDraft* const draft = Draft(run, box, 3);
+  draft->AddKeepFace(Shapes::FaceAt(box, {0, 10, 5}));
+  QORBody* const drafted = run.Result(draft);
+  const double foot = 10 * std::tan(3 * M_PI / 180);
+  // From 20 x 20 at the top to (20 + foot) x (20 + 2 foot).
+  EXPECT_NEAR(Measures::Volume(drafted),
+              10. / 6 * (400 + 4 * (20 + foot / 2) * (20 + foot) + (20 + foot) * (20 + 2 * foot)), 1e-6);
+  EXPECT_NEAR(SlopeAt(drafted, {0, 10, 5}), 0, 1e-9);
+}
+
+TEST(AutoDraft, BothSidesOfAPartingHaveAPreviewOnly) {
+  OneRun run;
+  QORBody* const box = Shapes::Box(&run.factory, 20, 20, 10);
+  QORBody* const parting = Shapes::Plate(&run.factory, {-50, -50, 5}, {200, 0, 0}, {0, 200, 0});
+  QORTopAutoDraft* const draft = Draft(run, box, 3, kAdd, parting);
+  draft->ActivateBothSidesMode();
+  EXPECT_EQ(KeyOf([&] { run.Result(draft); }), "TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103");
+
+  QORTopAutoDraft* const preview = Draft(run, box, 3, kAdd, parting);
+  preview->ActivateBothSidesMode();
+  preview->SetPreviewOnly(1);
+  EXPECT_EQ(FacesOf(run.Result(preview)).Size(), 0);
+  QORListPtrQORAutoBaseScan scans, again;
+  preview->GetPreviewScans(scans);
+  preview->GetPreviewScans(again);
+  ASSERT_EQ(scans.Size(), 3);
+  EXPECT_EQ(again.Size(), 0);
+  EXPECT_EQ(scans[1]->GetNumberOfScans(), 8);  // four walls turn about their upper edge, and four about their lower one
+  for (QORAutoBaseScan* scan : scans) delete scan;
+}
+
+TEST(AutoDraft, RecordedRunsAreRunAgain) {
+  OneRun run;
+  QORBody* const box = Shapes::Box(&run.factory, 100, 60, 40);
+  const std::unique_ptr<QORTopAutoDraft> draft(
+      Draft(run, box, 5, kRemove, Shapes::Plate(&run.factory, {-50, -50, 10}, {200, 0, 0}, {0, 200, 0})));
+  draft->AddKeepFace(Shapes::FaceAt(box, {0, 30, 20}));
+  EXPECT_TRUE(ReplaysAlike(*draft));
+}
