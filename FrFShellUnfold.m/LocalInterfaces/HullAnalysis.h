@@ -11,6 +11,7 @@ struct HullAnalysis {
                const QORMathVector& iSymmetry);
 
   QORFlattenerODFStrategyNew::Frame frame;  // along the main axis nearest to the ship's own
+  QORFlattenerODFStrategyNew::Frame given;  // the ship's own
   std::vector<double> stations;             // along the frame's length axis, ascending, at least 1 apart
 
  private:

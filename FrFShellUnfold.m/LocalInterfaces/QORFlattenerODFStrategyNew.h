@@ -2,19 +2,26 @@
 #include <optional>
 #include <vector>
 
+#include "HullSections.h"
 #include "QORFlattener.h"
-#include "UnfoldMesh.h"
 
 /// Develops the plating of a hull girth by girth: a place comes to lie at its station along the ship and at its length
 /// along the girth there, the section line across the ship. Girths keep their length, lines along the ship do not.
+///
+/// Where the plating reaches out in tongues, such as bulb and bow, a girth falls into pieces. The lowest one starts at
+/// its distance from the axis; the others go on where the girth before them, towards the middle of the ship, has the
+/// same place.
 class QORFlattenerODFStrategyNew : public QORFlattener {
  public:
-  /// The length axis and the normal of the plane of symmetry, both unit and square to each other.
-  struct Frame {
-    QORMathPoint origin;
-    QORMathVector length, symmetry, second;
+  using Frame = HullSections::Frame;
+  enum Mode {
+    Apart = -1,     // each girth starts at its distance from the axis: for plating with holes
+    Plain = 0,      // but where its start jumps aside it follows the girth before it
+    Predicted = 1,  // also the lowest pieces follow the girth before them
+    Corrected = 2   // and the first and last girth start at their distances from the axis again
   };
-  QORFlattenerODFStrategyNew(const UnfoldMesh& iMesh, const Frame& iFrame) : _mesh(iMesh), _frame(iFrame) {}
+  QORFlattenerODFStrategyNew(const UnfoldMesh& iMesh, const Frame& iFrame, int iMode)
+      : _sections(iMesh, iFrame), _mode(iMode) {}
 
   void SetStart(double iU) { _start = iU; }  // where the flat shape begins, in place of its station
   double GetUMax() const { return _high; }   // where it ends
@@ -24,22 +31,33 @@ class QORFlattenerODFStrategyNew : public QORFlattener {
   int GetUVforVertex(int iVertex, double& oU, double& oV) override;
 
  private:
-  struct Point {
-    double y, z, distance = 0;  // along the girth, on the surface
+  using Point = HullSections::Point;
+  struct Piece {
+    HullSections::Piece points;  // from the keel upwards
+    bool isLowest = true;        // or goes on from a lowest one
   };
-  using Girth = std::vector<Point>;
+  struct Girth {
+    double station;
+    std::vector<int> vertices;
+    std::vector<Piece> pieces;
+  };
+  struct Foot {
+    const Piece* piece = nullptr;
+    Point point;
+    double off = HUGE_VAL;
+  };
 
-  const UnfoldMesh& _mesh;
-  Frame _frame;
+  HullSections _sections;
+  int _mode;
   std::optional<double> _start;
-  double _high = 0;
-  std::vector<double> _x, _y, _z;  // of each vertex, in the frame
+  double _move = 0, _high = 0;
   std::vector<double> _v;
 
-  void MeasureVertices();
-  double GetLengthIn(int iTriangle, const double iWay[3]) const;
-  std::vector<std::vector<int>> GroupByStation() const;
-  std::vector<Girth> Cut(double iStation, const std::vector<int>& iTriangles) const;
-  Girth Chain(std::vector<Girth> iPieces) const;
-  static void StartGirth(Girth& ioGirth, const Girth* iBefore);
+  std::vector<Girth> FindGirths() const;
+  static void PutInOrder(std::vector<Piece>& ioPieces);
+  static void JoinStrayPieces(std::vector<Girth>& ioGirths);
+  void Measure(std::vector<Girth>& ioGirths) const;
+  double GetStart(const Piece& iPiece, const Girth& iBefore, const Girth& iOwn, const Girth* iNext) const;
+  static void CorrectEnds(std::vector<Girth>& ioGirths, size_t iMiddle);
+  static Foot GetFoot(const Girth& iGirth, double iY, double iZ);
 };

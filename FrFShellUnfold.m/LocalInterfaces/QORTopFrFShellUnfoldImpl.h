@@ -27,6 +27,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   /// of the piece before, which ended there.
   struct Hull {
     QORFlattenerODFStrategyNew::Frame frame;
+    int mode;
     std::optional<double> start;
   };
   void SetHull(const Hull& iHull) { _hull = iHull; }
@@ -109,5 +110,5 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   void ComputeMapping();
   void ComputeResult();
   void Report();
-  void WarnOfOverlap();
+  QORListPtrQOREdge GetCrossingEdges() const;  // of borders, in the flat shape
 };

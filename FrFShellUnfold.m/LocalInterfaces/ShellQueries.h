@@ -14,7 +14,8 @@ QORListPtrQORCell GetFaces(QORBody* iBody);
 QORListPtrQORCell GetClosedCorners(QORBody* iShell, QORSoftwareConfiguration* iConfiguration,
                                    const QORListPtrQOREdge& iToTear = {});
 
-/// The shortest ways from vertices to the border, or to the way of another one.
+/// The shortest ways from vertices to the border, or to the way of another one. A closed shell gets its first border
+/// this way: from one vertex to the others, or along its longest edge.
 QORListPtrQOREdge GetWaysToBorder(QORBody* iShell, const QORListPtrQORCell& iVertices);
 
 /// The edge of the shell that runs where the other one does; null when there is none.

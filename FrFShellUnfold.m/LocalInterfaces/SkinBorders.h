@@ -12,8 +12,10 @@ class SkinBorders {
   SkinBorders(const UnfoldMesh& iMesh, QORBody* iBody);
 
   bool MustBeTorn() const { return _mustBeTorn; }
-  /// The shortest way along inner edges from one border to another that would mend it; the borders when there is none.
+  /// The shortest way along inner edges from one border to another that would mend it, if there is one.
   void GetEdgesToTear(QORListPtrQOREdge& ioEdges) const;
+  /// Faces that keep borders apart since no edge leads across them, such as a ring; all of them when there are none.
+  QORListPtrQORCell GetFacesInTheWay() const;
   /// Sharp edges that hold nearly all of what bends the shell two ways, such as the corners of a tray: torn there, it
   /// lies flat without strain. None when the faces themselves are bent so.
   void GetBentEdges(QORListPtrQOREdge& ioEdges) const;

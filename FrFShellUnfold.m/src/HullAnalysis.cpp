@@ -34,8 +34,13 @@ HullAnalysis::HullAnalysis(QORBody* iPlating, const QORMathPoint& iOrigin, const
   frame.length = QORMathVector(axis[0], axis[1], axis[2]);
   frame.symmetry = iSymmetry - frame.length * (iSymmetry * frame.length);
   frame.symmetry = frame.symmetry / frame.symmetry.Norm();
-  frame.second = frame.length ^ frame.symmetry;
-  if ((centre - frame.origin) * frame.second < 0) frame.second = -frame.second;
+  given = {iOrigin, iAlong, iSymmetry, {}};
+  for (auto* each : {&frame, &given}) {
+    // Outwards and upwards are where the plating is.
+    each->second = each->length ^ each->symmetry;
+    for (QORMathVector* axis : {&each->second, &each->symmetry})
+      if ((centre - each->origin) * *axis < 0) *axis = -*axis;
+  }
 
   QORListPtrQORCell faces = GetFaces(iPlating), edges;
   QORListPtrQORCell outlines;

@@ -126,7 +126,7 @@ int QORTopFrFShellUnfoldImpl::RunOperator() {
   if (_ComputeMappingFunction) return 0;
   ComputeResult();
   Report();
-  WarnOfOverlap();
+  if (const QORListPtrQOREdge crossing = GetCrossingEdges(); crossing.Size()) Warn(QORUnfoldCrossesItself, crossing);
   _RunState = Done;
   return 0;
 }
@@ -145,12 +145,12 @@ void QORTopFrFShellUnfoldImpl::CheckInputShell() {
   QORRawCollint sizes;
   _WorkBody->GetConnexSets(faces, sorted, sizes);
   if (!_WorkShell || sizes.Size() != 1) Fail(QORUnfoldInvalidSkin, faces);
-  if (_WorkShell->IsClosed()) Fail(QORUnfoldClosedCorner, faces);
-  if (_ComputeMappingFunction || _hull) return;
+  const bool isClosed = _WorkShell->IsClosed();
+  if ((_ComputeMappingFunction || _hull) && !isClosed) return;
   const QORListPtrQORCell corners = GetClosedCorners(_WorkBody, GetSoftwareConfiguration());
-  if (!corners.Size()) return;
+  if (!corners.Size() && !isClosed) return;
   KeepEdgesToTear(GetWaysToBorder(_WorkBody, corners));
-  Fail(QORUnfoldClosedCorner, corners);
+  Fail(QORUnfoldClosedCorner, isClosed ? faces : corners);
 }
 
 void QORTopFrFShellUnfoldImpl::Tessellate() {
@@ -179,6 +179,7 @@ void QORTopFrFShellUnfoldImpl::CheckBorders() {
   const bool isRing = _borders->MustBeTorn();
   isRing ? _borders->GetEdgesToTear(edges) : _borders->GetBentEdges(edges);
   KeepEdgesToTear(edges);
+  if (isRing && !edges.Size()) Fail(QORUnfoldNoWayToTear, _borders->GetFacesInTheWay());
   if (isRing) Fail(QORUnfoldMustBeTorn, edges);
   if (edges.Size() && !_ComputeMappingFunction) Fail(QORUnfoldBentEdges, edges);
 }
@@ -196,7 +197,9 @@ void QORTopFrFShellUnfoldImpl::ApplyConstraints() {
 
 std::unique_ptr<QORFlattener> QORTopFrFShellUnfoldImpl::CreateFlattener() {
   if (_hull) {
-    auto flattener = std::make_unique<QORFlattenerODFStrategyNew>(*_Mesh, _hull->frame);
+    const bool isWhole = _borders->GetLoops().size() == 1;
+    auto flattener = std::make_unique<QORFlattenerODFStrategyNew>(
+        *_Mesh, _hull->frame, isWhole || _hull->mode > 0 ? _hull->mode : QORFlattenerODFStrategyNew::Apart);
     if (_hull->start) flattener->SetStart(*_hull->start);
     return flattener;
   }
@@ -333,8 +336,7 @@ void QORTopFrFShellUnfoldImpl::ComputeMapping() {
 
 /// Once more after the strain was spread: then the cells of the new flat body replace those of the former one.
 void QORTopFrFShellUnfoldImpl::ComputeResult() {
-  const double tolerance =
-      std::max(1e-3 * GetFactory()->GetTolerance()->GetScale(), 5e-4 * UnfoldMesh::GetStepOf(_WorkBody));
+  const double tolerance = 5e-4 * UnfoldMesh::GetStepOf(_WorkBody);  // borders then enclose their area to 1e-4
   QORNewPlaces places = _flat->GetPlaces(_WorkBody);
   if (_ResultBody)
     for (QORNewPlaces::Edge& place : places.edges) place.edge = _flatEdges.at(place.edge);
@@ -342,7 +344,11 @@ void QORTopFrFShellUnfoldImpl::ComputeResult() {
   const std::unique_ptr<QORTopOperator> redraw(QORCreateTopRedrawnBody(
       GetFactory(), {GetSoftwareConfiguration(), &step}, _ResultBody ? _ResultBody : _WorkBody, places, tolerance));
   redraw->SetFreezeMode(QORBodyFreezeOff);
-  if (const auto error = QORTry([&] { redraw->Run(); })) Fail(QORUnfoldAssemblyFailed, GetCellsAtFault(*error));
+  if (const auto error = QORTry([&] { redraw->Run(); })) {
+    // A single face that overlaps itself is none.
+    if (const QORListPtrQOREdge crossing = GetCrossingEdges(); crossing.Size()) Fail(QORUnfoldCrossesItself, crossing);
+    Fail(QORUnfoldAssemblyFailed, GetCellsAtFault(*error));
+  }
   _ResultBody = redraw->GetResult();
   if (!_ResultBody) Fail(QORUnfoldAssemblyFailed, GetFaces(_WorkBody));
   QORListPtrQORCell edges;
@@ -366,10 +372,10 @@ void QORTopFrFShellUnfoldImpl::ComputeResult() {
   SetResult(_ResultBody);
 }
 
-void QORTopFrFShellUnfoldImpl::WarnOfOverlap() {
+QORListPtrQOREdge QORTopFrFShellUnfoldImpl::GetCrossingEdges() const {
   QORListPtrQOREdge crossing;
   _flat->GetCrossingEdges(_borders->GetLoops(), crossing);
-  if (crossing.Size()) Warn(QORUnfoldCrossesItself, crossing);
+  return crossing;
 }
 
 void QORTopFrFShellUnfoldImpl::Report() {

@@ -185,8 +185,11 @@ int QORTopShellExpansionImpl::RunOperator() {
     QORError::Throw(new QORTopOpInError(51, "TopOpIntInvalidInput", "QORTopologicalOperators"));
 
   QORVUXJournalList cells;
-  const HullAnalysis hull(_InputBody, _ReferenceOrigin, along, side);
-  QORTopFrFShellUnfoldImpl::Hull layout{hull.frame, {}};
+  HullAnalysis hull(_InputBody, _ReferenceOrigin, along, side);
+  if (_Mode == QORFlattenerODFStrategyNew::Corrected && hull.stations.empty()) hull.frame = hull.given;
+  // What is cut has no ends of its own to correct.
+  const int mode = hull.stations.empty() ? _Mode : std::min<int>(_Mode, QORFlattenerODFStrategyNew::Predicted);
+  QORTopFrFShellUnfoldImpl::Hull layout{hull.frame, mode, {}};
   for (QORBody* piece : CutIntoPieces(hull, cells)) {
     auto unfold =
         std::make_unique<QORTopFrFShellUnfoldImpl>(GetFactory(), QORTopData(GetSoftwareConfiguration(), &cells), piece);

@@ -104,8 +104,15 @@ QORListPtrQOREdge GetWaysToBorder(QORBody* iShell, const QORListPtrQORCell& iVer
   for (QORCell* cell : edges)
     if (QOREdge* const edge = cell->CastToEdge(); edge->GetNbUses(iShell) == 1)
       reached.insert(edge->GetStartVertex()), reached.insert(edge->GetEndVertex());
-  const InnerEdges inner(iShell);
   QORListPtrQOREdge ways;
+  if (reached.empty() && iVertices.Size()) reached.insert(iVertices[1]->CastToVertex());
+  if (reached.empty()) {
+    ways.Append((*std::max_element(edges.begin(), edges.end(), [](QORCell* a, QORCell* b) {
+                  return a->CastToEdge()->GetLength() < b->CastToEdge()->GetLength();
+                }))->CastToEdge());
+    return ways;
+  }
+  const InnerEdges inner(iShell);
   for (QORCell* vertex : iVertices) {
     double length = HUGE_VAL;
     for (QOREdge* edge :

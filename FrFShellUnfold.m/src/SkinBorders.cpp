@@ -183,12 +183,26 @@ void SkinBorders::GetEdgesToTear(QORListPtrQOREdge& ioEdges) const {
     if (!way.empty()) shortest = way;
   }
   for (QOREdge* edge : shortest) ioEdges.Append(edge);
-  if (!shortest.empty()) return;
-  std::set<QOREdge*, QORCellLess> borders;
-  for (const std::vector<int>& loop : _loops)
-    for (const int vertex : loop)
-      _mesh.ForEachEdge(vertex, [&](QOREdge* edge, double) {
-        if (edge->GetNbUses(_body) == 1) borders.insert(edge);
-      });
-  for (QOREdge* edge : borders) ioEdges.Append(edge);
+}
+
+QORListPtrQORCell SkinBorders::GetFacesInTheWay() const {
+  std::map<QORVertex*, QORVertex*, QORCellLess> leaders;  // of vertices that edges join
+  auto leaderOf = [&](QORVertex* vertex) {
+    for (auto at = leaders.emplace(vertex, vertex).first; at->second != vertex; at = leaders.find(vertex))
+      vertex = at->second;
+    return vertex;
+  };
+  QORListPtrQORCell edges, faces, rings;
+  _body->GetCells(1, edges), _body->GetCells(2, faces);
+  for (QORCell* edge : edges)
+    leaders[leaderOf(edge->CastToEdge()->GetStartVertex())] = leaderOf(edge->CastToEdge()->GetEndVertex());
+  for (QORCell* face : faces) {
+    QORListPtrQORCell corners;
+    face->GetCells(0, corners);
+    if (std::any_of(corners.begin(), corners.end(), [&](QORCell* corner) {
+          return leaderOf(corner->CastToVertex()) != leaderOf(corners[1]->CastToVertex());
+        }))
+      rings.Append(face);
+  }
+  return rings.Size() ? rings : faces;
 }

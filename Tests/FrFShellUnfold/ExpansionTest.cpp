@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "Operators/Assemble.h"
 #include "Operators/Primitives.h"
 #include "QORTopFrFShellUnfold.h"
 #include "QORTopShellExpansion.h"
@@ -108,6 +109,29 @@ TEST_P(ExpansionTest, CarriesWiresAndPointsOverAndBackLater) {
   EXPECT_TRUE(JournalIsComplete({there[1], there[2]}, transfer->GetResult(), &home, {plating, drawing}));
   for (const QORMathPoint& place : {start, middle, end}) EXPECT_LT(Measures::Distance(back[1], place), 0.01);
   EXPECT_LT(Measures::Distance(back[2], middle), 0.01);
+}
+
+// A hull with the same section all along, so that it unrolls without strain. Ahead of x = 3000 the middle third of its
+// turn is missing: below it a bulb goes on to 4000, above it the bow to 5000.
+TEST(ExpansionSeamTest, BulbAndBowGoOnWhereTheHullLeavesThem) {
+  QORGeoFactory factory;
+  auto plate = [&](double from, double to, int third) {
+    const double angle = third * QORPI / 6, y = 1000 * std::cos(angle), z = 1000 * std::sin(angle);
+    return Shapes::TurnedSheet(&factory, {{from, y, z}, {to, y, z}}, {1, 0, 0}, QORPI / 6);
+  };
+  QORListPtrQORBody plates;
+  for (const int third : {0, 1, 2}) plates.Append(plate(0, 3000, third));
+  plates.Append(plate(3000, 4000, 0)), plates.Append(plate(3000, 5000, 2));
+  const std::unique_ptr<QORTopOperator> assemble(QORCreateTopAssemble(&factory, {}, plates));
+  assemble->Run();
+  QORBody* const hull = assemble->GetResult();
+  for (const int mode : {0, 1, 2}) {
+    const std::unique_ptr<QORTopShellExpansion> expansion(QORCreateTopShellExpansion(&factory, {}, hull));
+    expansion->SetShellExpansionMode(mode);
+    expansion->Run();
+    EXPECT_NEAR(Measures::Area(expansion->GetResult()) / Measures::Area(hull), 1, 1e-5) << mode;
+    EXPECT_NEAR(Measures::Length(expansion->GetResult()), Measures::Length(hull), 0.5) << mode;
+  }
 }
 
 TEST(ExpansionTransferTest, FallsIntoPartsWhereThePlatingWasCut) {

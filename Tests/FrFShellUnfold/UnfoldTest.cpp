@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "Operators/Assemble.h"
+#include "Operators/Primitives.h"
 #include "QORFrFShellUnfoldMessages.h"
 #include "QORTopFrFShellUnfold.h"
 #include "Support/JournalChecker.h"
@@ -133,6 +134,32 @@ TEST_F(UnfoldTest, OpenBoxBecomesACrossOnceItsCornersAreTorn) {
   EXPECT_NEAR(Measures::Length(flat), 160, 1e-3);  // 12 sides round the cross, 4 folds
 }
 
+TEST_F(UnfoldTest, ClosedBoxBecomesANetOfItsSixSides) {
+  QORBody* const box = Joined({Shapes::OpenBox(&factory), Shapes::Plate(&factory, {0, 0, 10}, {10, 0, 0}, {0, 10, 0})});
+  EXPECT_EQ(KeyOf(box), std::string(QORUnfoldClosedCorner));
+  QORListPtrQOREdge torn;
+  unfold->GetEdgesMustToTear(torn);
+  EXPECT_EQ(torn.Size(), 7);
+  Make(box).SetEdgesToTear(torn);
+  EXPECT_NEAR(Measures::Area(Run(box)), 600, 1e-3);
+}
+
+TEST_F(UnfoldTest, NamesTheFaceThatNoTearCanCross) {
+  // A pipe through a plate: no edge leads from the hole to the border.
+  QORBody* const plate = Shapes::RectangleWithHole(&factory);
+  const QORMathPoint middle = Measures::Middle(plate);
+  QORBody* const pipe =
+      Shapes::Moved(&factory, Shapes::TurnedSheet(&factory, {{5, 0, 0}, {5, 0, 8}}, {0, 0, 1}, 2 * QORPI),
+                    {middle[0] / 2, middle[1] / 2, 0}, {0, 0, 1}, QORPI);
+  QORBody* const shell = Joined({plate, pipe});
+  const auto error = QORTry([&] { Make(shell).Run(); });
+  ASSERT_TRUE(error);
+  EXPECT_EQ(error->GetKey(), std::string(QORUnfoldNoWayToTear));
+  QORListPtrQOREdge torn;
+  unfold->GetEdgesMustToTear(torn);
+  EXPECT_EQ(torn.Size(), 0);
+}
+
 TEST_F(UnfoldTest, RefusesWhatIsNotOneShell) {
   QORBody* const two =
       Joined({Shapes::Rectangle(&factory, 10, 10), Shapes::Plate(&factory, {50, 0, 0}, {10, 0, 0}, {0, 10, 0})});
@@ -226,6 +253,21 @@ TEST_F(UnfoldTest, WiresAndPointsGoOverAndComeBack) {
   later->RunTransfer(arc, over, nullptr, 0);
   ASSERT_TRUE(over);
   EXPECT_NEAR(Measures::Length(over), 25 * QORPI, 0.01);
+}
+
+TEST_F(UnfoldTest, WhatLiesOnACurvedBorderLandsOnItsImage) {
+  QORBody* const cone = Shapes::TurnedSheet(&factory, {{100, 0, 0}, {50, 80, 0}}, {0, -1, 0}, QORPI / 2);
+  QORBody *flat = Run(cone), *over = nullptr, *back = nullptr;
+  for (const double angle : {0.31, 0.77, 1.32}) {
+    const QORMathPoint place(100 * std::cos(angle), 0, 100 * std::sin(angle));
+    unfold->RunTransfer(QORCreateVertex(&factory, {}, place), over, nullptr, 0);
+    ASSERT_TRUE(over);
+    const QORMathPoint image = Measures::Middle(over);
+    EXPECT_LT(Measures::Distance(Shapes::EdgeAt(flat, image), image), 1e-4);
+    unfold->RunTransfer(over, back, nullptr, 1);
+    ASSERT_TRUE(back);
+    EXPECT_LT(Measures::Distance(back, place), 0.01);
+  }
 }
 
 TEST_F(UnfoldTest, TransfersAreRecordedWithTheirUnfold) {

@@ -283,12 +283,13 @@ int QORParamOperator::GetXYZforUV(double iU, double iV, double& oX, double& oY, 
 }
 
 double QORParamOperator::GetRatio(int iCorner) const {
+  constexpr double SamePoint = 1e-7;
   const int from = _corners[iCorner], to = _corners[iCorner / 3 * 3 + (iCorner + 1) % 3];
   double folded = 0, flat = 0;
   for (int k = 0; k < 3; k++) folded += std::pow(_xyz[3 * to + k] - _xyz[3 * from + k], 2);
   for (int k = 0; k < 2; k++) flat += std::pow(_uv[2 * to + k] - _uv[2 * from + k], 2);
   folded = _sides.empty() ? std::sqrt(folded) : _sides[iCorner];
-  return folded > 0 ? std::sqrt(flat) / folded : 1;
+  return folded > SamePoint ? std::sqrt(flat) / folded : 1;
 }
 
 int QORParamOperator::ComputeDistortion(int iVertex, double& oLeast, double& oMost, double& oMean) const {

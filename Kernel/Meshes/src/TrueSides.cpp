@@ -9,37 +9,41 @@
 
 namespace {
 
-/// Normals of all faces at each vertex of the mesh.
-class Normals {
+/// Where each vertex of the mesh lies on the surfaces of its faces: an edge may run beside them, within its tolerance.
+class Places {
  public:
-  Normals(const QORCldPolygon& iMesh) : _mesh(iMesh), _byVertex(size_t(iMesh.GetMaxVertex()) + 1) {}
-  /// Null where the face has none, such as at a pole.
-  const QORMathVector* At(int iVertex, const QORFace* iFace) {
-    std::vector<Normal>& known = _byVertex[iVertex];
+  struct Place {
+    const QORFace* face;
+    QORMathPoint point;
+    QORMathVector normal;  // null where there is none, such as at a pole
+  };
+  Places(const QORCldPolygon& iMesh) : _mesh(iMesh), _byVertex(size_t(iMesh.GetMaxVertex()) + 1) {}
+  Place At(int iVertex, const QORFace* iFace) {
+    std::vector<Place>& known = _byVertex[iVertex];
     if (known.empty()) Find(iVertex, known);
-    for (const Normal& normal : known)
-      if (normal.face == iFace) return normal.exists ? &normal.direction : nullptr;
-    return nullptr;
+    for (const Place& place : known)
+      if (place.face == iFace) return place;
+    return known[0];
   }
 
  private:
-  struct Normal {
-    const QORFace* face;
-    QORMathVector direction;
-    bool exists;
-  };
-  void Find(int iVertex, std::vector<Normal>& ioNormals) const {
+  /// The first one is that of the mesh itself.
+  void Find(int iVertex, std::vector<Place>& ioPlaces) const {
+    Place own{nullptr, {}, {}};
+    _mesh.GetPosition(iVertex, own.point);
+    ioPlaces.push_back(own);
     for (QORCldAttribute* record = _mesh.GetVertexAttribute(iVertex); record; record = record->GetNext()) {
       double u, v;
       QORFace* const face = record->GetFace(u, v);
-      if (!face) continue;
-      Normal& normal = ioNormals.emplace_back(Normal{face, {}, false});
-      const QORSurface* const surface = face->GetSurface();
-      normal.exists = surface && surface->EvalNormal(surface->CreateParam(u, v), normal.direction);
+      const QORSurface* const surface = face ? face->GetSurface() : nullptr;
+      if (!surface) continue;
+      Place& place = ioPlaces.emplace_back(Place{face, own.point, {}});
+      surface->EvalPoint(surface->CreateParam(u, v), place.point);
+      surface->EvalNormal(surface->CreateParam(u, v), place.normal);
     }
   }
   const QORCldPolygon& _mesh;
-  std::vector<std::vector<Normal>> _byVertex;
+  std::vector<std::vector<Place>> _byVertex;
 };
 
 }  // namespace
@@ -47,7 +51,7 @@ class Normals {
 /// A curve that bends evenly leaves its chord at either end by half the angle that it turns.
 std::vector<double> QORGetSidesOnSurface(const QORCldPolygon& iMesh, int iNbTriangles, const int* iCorners,
                                          const int* iVertices, const int* iTriangles) {
-  Normals normals(iMesh);
+  Places places(iMesh);
   std::vector<double> sides(3 * size_t(iNbTriangles));
   std::vector<std::vector<std::pair<int, int>>> bars(size_t(iMesh.GetMaxVertex()) + 1);  // by the lower vertex
   for (int t = 0; t < iNbTriangles; t++) {
@@ -56,14 +60,12 @@ std::vector<double> QORGetSidesOnSurface(const QORCldPolygon& iMesh, int iNbTria
     const QORFace* const face = record ? record->GetFace(u, v) : nullptr;
     for (int k = 0; k < 3; k++) {
       const int corner = 3 * t + k, from = iVertices[iCorners[corner]], to = iVertices[iCorners[3 * t + (k + 1) % 3]];
-      QORMathPoint a, b;
-      iMesh.GetPosition(from, a), iMesh.GetPosition(to, b);
-      const QORMathVector chord = b - a;
+      const Places::Place a = places.At(from, face), b = places.At(to, face);
+      const QORMathVector chord = b.point - a.point;
       const double length = chord.Norm();
       double squares = 0;
-      for (const int end : {from, to})
-        if (const QORMathVector* const normal = length > 0 ? normals.At(end, face) : nullptr)
-          squares += std::pow(std::asin(std::min(std::abs(*normal * chord) / length, 1.0)), 2) / 2;
+      for (const QORMathVector& normal : {a.normal, b.normal})
+        if (length > 0) squares += std::pow(std::asin(std::min(std::abs(normal * chord) / length, 1.0)), 2) / 2;
       const double half = std::sqrt(squares);
       double& side = sides[corner] = half > 1e-6 ? length * half / std::sin(half) : length;
       // Two faces that meet there must agree.

@@ -7,6 +7,8 @@
 
 #include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
+#include "Geometry/Surfaces.h"
+#include "Maths/Tolerance.h"
 #include "Meshes/Mapping.h"
 #include "Operators/Measure.h"
 #include "Operators/Projection.h"
@@ -86,25 +88,45 @@ bool Walk::GetImages(QOREdge* iEdge, std::vector<QORMathPoint>& oPoints, std::ve
   return whole;
 }
 
+bool LiesInOnePlane(QORBody* iBody, double iTolerance) {
+  QORListPtrQORCell faces;
+  iBody->GetCells(2, faces);
+  QORMathPoint place, origin;
+  QORMathVector normal;
+  for (QORCell* cell : faces) {
+    const auto* const plane = dynamic_cast<QORPlane*>(cell->CastToFace()->GetSurface());
+    if (!plane) return false;
+    QORMathVector own;
+    plane->GetNormal(place, own);
+    if (cell == faces[1]) origin = place, normal = own;
+    if ((own ^ normal).Norm() > QORSmoothAngle || std::abs((place - origin) * normal) > iTolerance) return false;
+  }
+  return true;
+}
+
 /// Takes what lies on the border of the source to the border of the target. The mesh cuts off the bend of a border, and
 /// the foot of a place on it lies off the border where the target slopes there.
 class BorderLanding {
  public:
-  BorderLanding(QORBody* iSource, QORBody* iTarget, double iTolerance)
-      : _from(BorderOf(iSource)),
+  BorderLanding(QORBody* iSource, QORBody* iTarget, bool iIsFlat, double iTolerance)
+      : _isFlat(iIsFlat),
+        _from(BorderOf(iSource)),
         _to(BorderOf(iTarget)),
         _target(QORCreateDistancePointBody(iTarget, {})),
         _tolerance(iTolerance) {}
   QORMathPoint Land(const QORMathPoint& iPoint, const QORMathPoint& iImage) const {
-    constexpr double Steepest = 2;  // border to surface distance; what was torn lies inside the target
+    // What was torn lies inside a folded target, and only there. Then the border is farther than the surface.
+    constexpr double Steepest = 2;
     if (!_from || !_to || DistanceTo(*_from, iPoint) > _tolerance) return iImage;
-    if (DistanceTo(*_to, iImage) > Steepest * DistanceTo(*_target, iImage) + _tolerance) return iImage;
+    const double off = DistanceTo(*_to, iImage);
+    if (!_isFlat && off > Steepest * DistanceTo(*_target, iImage) + _tolerance) return iImage;
     QORMathPoint place;
     _to->GetClosestPoint(place);
     return place;
   }
 
  private:
+  bool _isFlat;
   std::unique_ptr<QORDistancePointBody> _from, _to, _target;
   double _tolerance;
 
@@ -130,6 +152,7 @@ class CarriedBody : public QORTopOperator {
         _body(iBody),
         _source(iSource),
         _target(iTarget),
+        _isFlat(iTarget && LiesInOnePlane(iTarget, iFactory->GetResolution())),
         _mapping(iMapping),
         _tolerance(iTolerance) {
     AddInputBody(iBody, QORTopMainInput);
@@ -141,6 +164,7 @@ class CarriedBody : public QORTopOperator {
  private:
   bool FindPlaces(QORBody* iBody, QORNewPlaces& oPlaces) const;
   QORBody *_body, *_source, *_target;
+  bool _isFlat;  // the target: then places need no correction but at its border
   QORVar<QORPolyMeshMappingFunction> _mapping;
   double _tolerance;
 };
@@ -148,7 +172,7 @@ class CarriedBody : public QORTopOperator {
 bool CarriedBody::FindPlaces(QORBody* iBody, QORNewPlaces& oPlaces) const {
   const Walk walk(*_mapping);
   std::optional<BorderLanding> landing;
-  if (_target) landing.emplace(_source, _target, _tolerance / 10);
+  if (_target) landing.emplace(_source, _target, _isFlat, _tolerance / 10);
   bool whole = true;
   QORListPtrQORCell edges;
   iBody->GetCells(1, edges);
@@ -193,7 +217,7 @@ int CarriedBody::RunOperator() {
       QORCreateTopRedrawnBody(GetFactory(), own, from, std::move(places), _tolerance / 10));
   redraw->Run();
   QORBody *const carried = redraw->GetResult(), *result = carried;
-  if (_target && carried) {
+  if (_target && carried && !_isFlat) {
     const std::unique_ptr<QORTopOperator> project(QORCreateTopEuclideanProjection(GetFactory(), own, carried, _target));
     project->Run();
     result = project->GetResult();

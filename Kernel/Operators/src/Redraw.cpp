@@ -17,6 +17,7 @@
 #include <optional>
 #include <set>
 
+#include "Geometry/Factory.h"
 #include "Ground/PointCurve.h"
 #include "Topology/ShapeOperator.h"
 
@@ -146,7 +147,8 @@ bool RedrawnBody::IsSound(const TopoDS_Face& ioFace) const {
   for (const double growth : {1.0, 3.0, 10.0}) {
     if (BRepCheck_Analyzer(ioFace).IsValid()) return true;
     for (TopExp_Explorer vertex(ioFace, TopAbs_VERTEX); vertex.More(); vertex.Next())
-      BRep_Builder().UpdateVertex(TopoDS::Vertex(vertex.Current()), growth * _tolerance);
+      BRep_Builder().UpdateVertex(TopoDS::Vertex(vertex.Current()),
+                                  growth * std::max(_tolerance, GetFactory()->GetResolution()));
   }
   return BRepCheck_Analyzer(ioFace).IsValid();
 }

@@ -118,7 +118,7 @@ void QORTopShellUnfoldCommon::RunTransfer(QORBody* iBody, QORBody*& oImage, QORV
   GetTopData(data);
   const std::unique_ptr<QORTopOperator> carry(QORCreateTopCarriedBody(
       GetFactory(), {data.GetSoftwareConfiguration(), ioJournal}, iBody, iReverse ? _ResultBody : _InputBody, mapping,
-      _UnfoldTolerance, iReverse ? _InputBody : nullptr));
+      _UnfoldTolerance, iReverse ? _InputBody : _ResultBody));
   carry->Run();
   oImage = carry->GetResult();
 }
