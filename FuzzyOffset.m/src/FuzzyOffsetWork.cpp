@@ -1,6 +1,7 @@
 #include "FuzzyOffsetWork.h"
 
 #include <cmath>
+#include <functional>
 #include <memory>
 
 #include "Base/Configuration.h"
@@ -156,4 +157,42 @@ QORFuzzySurfaceOffsetOper::Work::Code QORFuzzySurfaceOffsetOper::Work::TryCell(Q
   return NoError;
 }
 
-void QORFuzzySurfaceOffsetOper::Work::MakeTriangles() { Stop(Other); }
+/// An exact skin becomes triangles first, which takes its share of the deviation.
+void QORFuzzySurfaceOffsetOper::Work::MakeTriangles() {
+  QORGeoFactory* const factory = skin->GetFactory();
+  const bool isExact = !QORTopTools::IsAVUXPolyhedralTopology(skin);
+  const double ofMesh = isExact ? GetShares().mesh : 0, allowed = deviation - ofMesh;
+  if (!(allowed > 0)) Stop(ToleranceTooSmall);
+  QORBody* faceted = skin;
+  if (isExact) {
+    const std::unique_ptr<QORConverterToPolyhedralBody> convert(
+        QORPGMCreateConverterToPolyhedralBody(factory, QORTopData(), skin));
+    convert->SetTolerance(ofMesh);
+    if (QORTry([&] { convert->Run(); }) || !convert->GetResult()) Stop(TessellationError);
+    faceted = convert->GetResult();
+  }
+  const std::unique_ptr<QORBody, std::function<void(QORBody*)>> between(
+      isExact ? faceted : nullptr, [=](QORBody* body) { factory->Remove(body, 1); });
+  CheckInterruption();
+
+  const std::unique_ptr<QORIPGMPolyhedralRoughOffset> rough(
+      QORPGMCreatePolyhedralRoughOffset(factory, QORTopData(), faceted));
+  rough->SetOffsetValue(offset);
+  if (type == PolyEnvelopOffset) rough->SetEnvelopeMode(1);
+  if (type == PolyThickSurface) rough->SetThickSurfaceMode(1);
+  const FuzzyStep step(&_operator, 5, 95);
+  rough->RequireExtensible()->SetParentProgressBar(step, 0, 100);
+  int level = 0, failure = 0;
+  if (rough->CheckInput(allowed, level, failure) != S_OK)
+    Stop(failure == 1 ? OffsetTooSmall : ToleranceTooSmall,
+         failure == 1 ? rough->GetMinOffsetValue() : rough->GetMinDeviation() + ofMesh);
+  rough->SetLevel(level);
+  const auto failed = QORTry([&] { rough->Run(); });
+  CheckInterruption();
+  if (failed) Stop(Other);
+  if (!rough->GetResult()) Stop(ToleranceTooLarge);
+  done = 3;
+  measured = {rough->GetMaxDeviation() + ofMesh, 0, {}}, hasDeviation = true;
+  _operator.SetResult(rough->GetResult());
+  ReportFuzzyResult(skin, rough->GetResult(), _operator.GetJournal());
+}

@@ -1,4 +1,6 @@
 #pragma once
+#include <cmath>
+#include <functional>
 #include <vector>
 
 #include "Maths/Tolerance.h"
@@ -102,9 +104,13 @@ class QORExport QORPolyDecimatePlusOper {
   void SetTriangleCount(int iCount) {
     _count = iCount;
   }  // the run ends there, or before when nothing more may collapse
-  void SetMinimumAngle(double iAngle) { _angle = iAngle; }  // no triangle becomes sharper, unless it was
+  void SetMaxDeviation(double iDeviation) { _most = iDeviation; }  // from the first surface, about; preset: any
+  void SetMinimumAngle(double iAngle) { _angle = iAngle; }         // no triangle becomes sharper, unless it was
   void SetChordalDeviationForFreeBars(double iDeviation) { _deviation = iDeviation; }  // of the border, preset 0
-  void SetFreezeBoundary(unsigned char iOn) { _freezesBorder = iOn; }                  // no vertex there moves or goes
+  /// Whether a triangle with these corners may come in; preset: any.
+  using Test = std::function<bool(const QORMathPoint&, const QORMathPoint&, const QORMathPoint&)>;
+  void SetTest(const Test& iTest) { _test = iTest; }
+  void SetFreezeBoundary(unsigned char iOn) { _freezesBorder = iOn; }  // no vertex there moves or goes
   void SetMesh(QORIPolyMesh* ioMesh) { _mesh = ioMesh; }
   void SetCallback(QORVUXProgressBar* iProgress) { _progress = iProgress; }
   long Run();  // E_ABORT: the mesh is as it was
@@ -114,7 +120,8 @@ class QORExport QORPolyDecimatePlusOper {
   QORIPolyMesh* _mesh = nullptr;
   QORVUXProgressBar* _progress = nullptr;
   int _count = 0;
-  double _angle = 0, _deviation = 0;
+  double _angle = 0, _deviation = 0, _most = HUGE_VAL;
+  Test _test;
   bool _freezesBorder = false;
 };
 

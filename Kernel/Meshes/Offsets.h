@@ -22,6 +22,12 @@ class QORExport QORPolyMeshOffset {
   void SetThickSurfaceMode();  // a closed skin round all between the mesh and the offset
   void SetCallback(QORVUXProgressBar* iProgress) { _progress = iProgress; }
   long Run();  // E_ABORT: stopped; E_OUTOFMEMORY: the cells are too small
+  /// How far the triangles of the skin, or of a simpler one, are off at most.
+  double MeasureDeviation(const QORIPolyMesh& iSkin) const;
+  /// Fewer triangles, which are off by no more than this.
+  long Simplify(QORIPolyMesh* ioSkin, double iDeviation) const;
+  /// Where each triangle of a closed skin belongs, by number: 0 on the mesh or behind it, 1 on the offset, 2 beside.
+  std::vector<int> FindSides(const QORIPolyMesh& iSkin) const;
 
   // Accepted, without effect.
   void SetSharpMode(int) {}

@@ -83,6 +83,7 @@ TEST(FuzzySurfaceOffset, SaysWhatItCannotDo) {
     const QORMessageKey& key;
     const QORMessageKey* place;  // the last one
     int error;
+    QORFuzzySurfaceOffsetOperType type = ExactRoughOffset;
   };
   const Case cases[] = {
       {"no deviation", plate, 10, 5e-9, QORFuzzyDeviationTooSmall, nullptr, 1},
@@ -90,6 +91,8 @@ TEST(FuzzySurfaceOffset, SaysWhatItCannotDo) {
       {"open tube", tube, 5, 1, QORFuzzySkinIsNoSheet, &QORFuzzySeveralBorders, 3},
       {"three faces on one edge", Shapes::ThreeFacesOnOneEdge(&factory), 1, 0.5, QORFuzzySkinIsNoSheet,
        &QORFuzzyBranches, 3},
+      {"thinner than the grid", plate, 1e-4, 1, QORFuzzyOffsetBelow, nullptr, 11, PolyThickSurface},
+      {"finer than the grid", plate, 5, 0.101, QORFuzzyDeviationBelow, nullptr, 1, PolyThickSurface},
       {"inside a box", Shapes::Box(&factory, 10, 10, 10), 6, 0.5, QORFuzzyNothingLeft, nullptr, 2},
       {"round a box", Shapes::Box(&factory, 10, 10, 10), -5, 1, QORFuzzyFailed, nullptr, 7},
   };
@@ -99,6 +102,7 @@ TEST(FuzzySurfaceOffset, SaysWhatItCannotDo) {
     QORFuzzySurfaceOffsetOper offset(QORTopData(), test.skin);
     offset.SetClientOffsetValue(test.offset);
     offset.SetDeviationAllowed(test.deviation);
+    offset.SetTypeOfOperation(test.type);
     QORError* const error = VUXTkCompatCtx::Run([&] { offset.Run(); });
     ASSERT_TRUE(error);
     EXPECT_TRUE(test.key == error->GetKey()) << error->GetKey();
@@ -116,5 +120,37 @@ TEST(FuzzySurfaceOffset, SaysWhatItCannotDo) {
     }
     error->Flush();
     EXPECT_FALSE(factory.Next(factory.FindObjectFromTag(newest), 0)) << "the factory is as it was";
+  }
+}
+
+TEST(FuzzySurfaceOffset, Triangles) {
+  QORGeoFactory factory;
+  QORBody* const plate = Shapes::Rectangle(&factory, 100, 100);
+  struct Case {
+    const char* name;
+    QORFuzzySurfaceOffsetOperType type;
+    double area, volume;
+  };
+  const Case cases[] = {
+      {"skin", PolyRoughOffset, 10000, 0},
+      {"all round", PolyEnvelopOffset, 20000 + 800 * kPi + 16 * kPi, 40000 + 800 * kPi + 32 * kPi / 3},
+      {"thick", PolyThickSurface, 20800, 20000},
+  };
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.name);
+    QORVUXJournalList journal;
+    QORFuzzySurfaceOffsetOper offset({nullptr, &journal}, plate);
+    offset.SetClientOffsetValue(2);
+    offset.SetDeviationAllowed(0.5);
+    offset.SetTypeOfOperation(test.type);
+    EXPECT_TRUE(ReplaysAlike(offset));
+    QORBody* const result = offset.GetResult();
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(QORTopTools::IsAVUXPolyhedralTopology(result));
+    EXPECT_TRUE(result->IsSound());
+    EXPECT_NEAR(Measures::Area(result), test.area, 0.02 * test.area);
+    const std::unique_ptr<QORDynMassProperties3D> mass(QORDynCreateMassProperties3D(QORTopData(), result));
+    EXPECT_NEAR(test.volume ? mass->GetVolume() : 0, test.volume, 0.02 * test.volume);
+    EXPECT_TRUE(JournalIsComplete({}, result, &journal, {plate}));
   }
 }

@@ -220,3 +220,67 @@ TEST(PolyhedralBody, OfRealParts) {
   }
   if (Parts::List().empty()) GTEST_SKIP() << "no parts here";
 }
+
+// A plate 40 x 30 and a box 20 x 20 x 20, offset as a whole.
+TEST(PolyhedralRoughOffset, SkinsAndSolids) {
+  Faceted ofPlate, ofBox;
+  QORBody* const plate = ofPlate.Of(Shapes::Rectangle(&ofPlate.factory, 40, 30), .01);
+  QORBody* const box = ofBox.Of(Shapes::Box(&ofBox.factory, 20, 20, 20), .01);
+  enum { Skin, Envelope, Thick };
+  struct Case {
+    const char* name;
+    QORBody* body;
+    double offset;
+    int mode;
+    double area, volume;  // 0 for skins
+  };
+  const double pi = std::numbers::pi;
+  const Case cases[] = {
+      {"over a plate", plate, 2, Skin, 1200, 0},
+      {"under a plate", plate, -2, Skin, 1200, 0},
+      {"round a plate", plate, 2, Envelope, 2400 + 140 * 2 * pi + 16 * pi, 4800 + 140 * 2 * pi + 32 * pi / 3},
+      {"a thick plate", plate, 2, Thick, 2400 + 280, 2400},
+      {"round a box", box, -2, Skin, 2400 + 240 * pi + 16 * pi, 8000 + 4800 + 240 * pi + 32 * pi / 3},
+      {"all round a box", box, 2, Envelope, 2400 + 240 * pi + 16 * pi, 8000 + 4800 + 240 * pi + 32 * pi / 3},
+      {"in a box", box, 2, Skin, 6 * 256, 4096},
+      {"walls of a box", box, 2, Thick, 2400 + 6 * 256, 8000 - 4096},
+  };
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.name);
+    QORVUXJournalList journal;
+    QORIPGMPolyhedralRoughOffset offset(test.body->GetFactory(), {nullptr, &journal}, test.body);
+    offset.SetOffsetValue(test.offset);
+    if (test.mode == Envelope) offset.SetEnvelopeMode(1);
+    if (test.mode == Thick) offset.SetThickSurfaceMode(1);
+    int level, failure;
+    ASSERT_EQ(offset.CheckInput(.2, level, failure), S_OK);
+    offset.SetLevel(level);
+    ASSERT_EQ(offset.Run(), 0);
+    QORBody* const result = offset.GetResult();
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(QORTopTools::IsAVUXPolyhedralTopology(result));
+    EXPECT_TRUE(result->IsSound());
+    EXPECT_TRUE(JournalIsComplete({test.body}, result, &journal));
+    EXPECT_LE(offset.GetMaxDeviation(), .2);
+    EXPECT_NEAR(Measures::Area(result), test.area, .03 * test.area);
+    int vertices, edges, faces, volumes;
+    result->GetNbCells(vertices, edges, faces, volumes);
+    EXPECT_EQ(volumes, test.volume ? 1 : 0);
+    EXPECT_NEAR(test.volume ? VolumeOf(result) : 0, test.volume, .03 * test.volume);
+  }
+}
+
+TEST(PolyhedralRoughOffset, TellsItsLimits) {
+  Faceted run;
+  QORIPGMPolyhedralRoughOffset offset(&run.factory, run.data, run.Of(Shapes::Rectangle(&run.factory, 40, 30), .01));
+  int level, failure;
+  offset.SetOffsetValue(2);
+  EXPECT_LT(offset.CheckInput(1e-4, level, failure), 0);
+  EXPECT_EQ(failure, 2);
+  EXPECT_EQ(offset.CheckInput(offset.GetMinDeviation(), level, failure), S_OK);
+  offset.SetThickSurfaceMode(1);
+  offset.SetOffsetValue(1e-3);
+  EXPECT_LT(offset.CheckInput(.1, level, failure), 0);
+  EXPECT_EQ(failure, 1);
+  EXPECT_GT(offset.GetMinOffsetValue(), .01);
+}

@@ -17,16 +17,19 @@ using Point = Eigen::Vector3d;
 struct Quadric {
   Eigen::Matrix3d a = Eigen::Matrix3d::Zero();
   Point b = Point::Zero();
-  double c = 0;
+  double c = 0, weight = 0;
 
   void AddPlane(const Point& iNormal, const Point& iPoint, double iWeight) {
     const double height = -iNormal.dot(iPoint);
     a += iWeight * iNormal * iNormal.transpose(), b += iWeight * height * iNormal, c += iWeight * height * height;
+    weight += iWeight;
   }
   void AddPoint(const Point& iPoint, double iWeight) {
     a += iWeight * Eigen::Matrix3d::Identity(), b -= iWeight * iPoint, c += iWeight * iPoint.squaredNorm();
   }
-  Quadric operator+(const Quadric& iOther) const { return {a + iOther.a, b + iOther.b, c + iOther.c}; }
+  Quadric operator+(const Quadric& iOther) const {
+    return {a + iOther.a, b + iOther.b, c + iOther.c, weight + iOther.weight};
+  }
   double operator()(const Point& iPoint) const { return iPoint.dot(a * iPoint) + 2 * b.dot(iPoint) + c; }
   Point GetLowest() const { return a.ldlt().solve(-b); }
 };
@@ -159,7 +162,10 @@ std::vector<int> QORPolyDecimatePlusOper::Work::GetAround(int iVertex) const {
 void QORPolyDecimatePlusOper::Work::OfferInto(int iKept, int iRemoved, const Point& iPlace) {
   const Vertex &kept = _vertices[iKept], &removed = _vertices[iRemoved];
   if (removed.fixed) return;
-  _queue.push({(kept.quadric + removed.quadric)(iPlace), iKept, iRemoved, kept.changes + removed.changes, iPlace});
+  const Quadric both = kept.quadric + removed.quadric;
+  const double cost = both(iPlace);
+  if (cost > both.weight * _wishes._most * _wishes._most) return;
+  _queue.push({cost, iKept, iRemoved, kept.changes + removed.changes, iPlace});
 }
 
 /// Inner vertices go to the border, never the other way round, and the border collapses only along itself.
@@ -216,15 +222,18 @@ bool QORPolyDecimatePlusOper::Work::KeepsShape(int iMoved, int iOther, const Poi
     const Point &b = _vertices[corners[(k + 1) % 3]].point, &c = _vertices[corners[(k + 2) % 3]].point;
     const Point was = (b - before).cross(c - before), is = (b - iPlace).cross(c - iPlace);
     if (was.dot(is) < kLeastCosine * was.norm() * is.norm()) return false;
-    return SmallestAngle(iPlace, b, c) > std::min(std::max(_wishes._angle, 1e-3), SmallestAngle(before, b, c));
+    if (SmallestAngle(iPlace, b, c) <= std::min(std::max(_wishes._angle, 1e-3), SmallestAngle(before, b, c)))
+      return false;
+    const auto point = [](const Point& place) { return QORMathPoint(place[0], place[1], place[2]); };
+    return !_wishes._test || _wishes._test(point(iPlace), point(b), point(c));
   });
 }
 
 bool QORPolyDecimatePlusOper::Work::IsAllowed(const Collapse& iCollapse) const {
   return (!_vertices[iCollapse.removed].IsOnBorder() || KeepsBorder(iCollapse.removed)) &&
+         KeepsTopology(iCollapse.kept, iCollapse.removed) &&
          KeepsShape(iCollapse.removed, iCollapse.kept, iCollapse.place) &&
-         KeepsShape(iCollapse.kept, iCollapse.removed, iCollapse.place) &&
-         KeepsTopology(iCollapse.kept, iCollapse.removed);
+         KeepsShape(iCollapse.kept, iCollapse.removed, iCollapse.place);
 }
 
 void QORPolyDecimatePlusOper::Work::Do(const Collapse& iCollapse) {
@@ -253,7 +262,7 @@ void QORPolyDecimatePlusOper::Work::Do(const Collapse& iCollapse) {
 /// A bar that is refused may become free when others have gone: rounds go on while they gain anything.
 bool QORPolyDecimatePlusOper::Work::Run(int iCount, QORVUXProgressBar* iProgress) {
   const int first = _count;
-  for (int before = _count + 1; _count > iCount && _count < before;) {
+  for (int before = 2 * _count; _count > iCount && _count < before - before / 50;) {
     before = _count;
     for (int v = 1; v < int(_vertices.size()); v++)
       for (int other : GetAround(v))

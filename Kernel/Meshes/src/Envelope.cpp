@@ -137,8 +137,93 @@ QORNarrowGrid::Result QOREnvelope::RunThick(QORIPolyMesh& ioSkin, const QORNarro
         [&](const QORMathPoint& point) { return HeightOverThick(field, point, _distance, 4 * _cell); }, iGoesOn);
     if (result) return result;
     if (!all && !grid.IsClosed()) continue;
+    Sharpen(field, grid);
     grid.Deliver(std::vector<double>(grid.points.size()), false, ioSkin);
     break;
   }
   return QORNarrowGrid::Done;
+}
+
+QOREnvelope::Side QOREnvelope::SideAt(const QORSkinField& iField, const QORMathPoint& iPoint) const {
+  const QORSkinField::Foot foot = iField.FootOf(iPoint);
+  const double size = std::abs(_distance), length = std::max(foot.normal.Norm(), 1e-300);
+  const double height = (iPoint - foot.point) * foot.normal * ((_distance < 0 ? -1 : 1) / length);
+  if (_part != Thick) return foot.onBorder ? Beside : height < 0 ? OnMesh : OnOffset;
+  const double out = foot.onBorder ? std::sqrt(std::max(0.0, foot.distance * foot.distance - height * height))
+                                   : -iField.DistanceToBorder(foot.point, 2 * size);
+  const double up = (foot.onBorder ? height : foot.distance) - size, down = -height;
+  return out > std::max(up, down) ? Beside : up > down ? OnOffset : OnMesh;
+}
+
+std::vector<QOREnvelope::Side> QOREnvelope::FindSides(const QORIPolyMesh& iSkin) const {
+  std::vector<Side> sides(iSkin.GetMaxTriangle() + 1, OnMesh);
+  const QORSkinField field(_mesh);
+  QORParallelFor(1, sides.size(), [&](size_t t) {
+    int corners[3];
+    QORMathPoint p[3];
+    if (iSkin.GetTriangle(int(t), corners) != S_OK) return;
+    for (int k = 0; k < 3; k++) iSkin.GetPosition(corners[k], p[k]);
+    sides[t] = SideAt(field, p[0] + ((p[1] - p[0]) + (p[2] - p[0])) / 3);
+  });
+  return sides;
+}
+
+/// The grid cuts off the edges where mesh and offset end. Its points go to the surface, or the edge, on which they lie.
+void QOREnvelope::Sharpen(const QORSkinField& iField, QORNarrowGrid& ioGrid) const {
+  std::vector<char> sides(ioGrid.triangles.size()), around(ioGrid.points.size());
+  QORParallelFor(0, sides.size(), [&](size_t i) {
+    const auto& [a, b, c] = ioGrid.triangles[i];
+    const QORMathPoint &p = ioGrid.points[a], &q = ioGrid.points[b], &r = ioGrid.points[c];
+    sides[i] = char(1 << SideAt(iField, p + ((q - p) + (r - p)) / 3));
+  });
+  for (size_t i = 0; i < sides.size(); i++)
+    for (const int point : ioGrid.triangles[i]) around[point] |= sides[i];
+  const double size = std::abs(_distance);
+  QORParallelFor(0, ioGrid.points.size(), [&](size_t i) {
+    QORMathPoint& point = ioGrid.points[i];
+    const QORSkinField::Foot foot = iField.FootOf(point);
+    const auto above = [&](const QORMathPoint& border, double height) {
+      const QORMathVector normal = iField.FootOf(border).normal;
+      return border + normal * ((_distance < 0 ? -height : height) / std::max(normal.Norm(), 1e-300));
+    };
+    QORMathPoint place = point;
+    if (around[i] == 1 << OnMesh)
+      place = foot.point;
+    else if (around[i] == 1 << OnOffset && foot.distance > 0)
+      place = foot.point + (point - foot.point) * (size / foot.distance);
+    else if (around[i] == 1 << Beside)
+      place = above(iField.NearestOnBorder(foot.point), std::min(size, foot.distance));
+    else if (around[i] == (1 << Beside | 1 << OnMesh))
+      place = iField.NearestOnBorder(foot.point);
+    else if (around[i] == (1 << Beside | 1 << OnOffset))
+      place = above(iField.NearestOnBorder(foot.point), size);
+    if (place.DistanceTo(point) < _cell) point = place;
+  });
+}
+
+QOREnvelope::Measure QOREnvelope::MakeMeasure() const {
+  const auto field = std::make_shared<QORSkinField>(_mesh);
+  return [field, distance = _distance, part = _part](const QORMathPoint& a, const QORMathPoint& b,
+                                                     const QORMathPoint& c) {
+    const double size = std::abs(distance);
+    double off = 0;
+    for (const QORMathPoint& place : {a + ((b - a) + (c - a)) / 3, a + (b - a) / 2, b + (c - b) / 2, c + (a - c) / 2})
+      off = std::max(off, std::abs(part == Thick ? HeightOverThick(*field, place, distance, size)
+                                                 : field->DistanceTo(place) - size));
+    return off;
+  };
+}
+
+double QOREnvelope::MeasureDeviation(const QORIPolyMesh& iSkin) const {
+  if (!_mesh.GetNbTriangles()) return 0;
+  const Measure measure = MakeMeasure();
+  std::vector<double> off(iSkin.GetMaxTriangle() + 1);
+  QORParallelFor(1, off.size(), [&](size_t t) {
+    int corners[3];
+    QORMathPoint p[3];
+    if (iSkin.GetTriangle(int(t), corners) != S_OK) return;
+    for (int k = 0; k < 3; k++) iSkin.GetPosition(corners[k], p[k]);
+    off[t] = measure(p[0], p[1], p[2]);
+  });
+  return *std::max_element(off.begin(), off.end());
 }

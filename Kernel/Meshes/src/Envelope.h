@@ -17,6 +17,13 @@ class QOREnvelope {
   int GetDepth() const;  // the space round the mesh is 2 ^ depth cells wide
   /// The triangles are appended. They face as those of the mesh, those of closed skins to the outside.
   QORNarrowGrid::Result Run(QORIPolyMesh& ioSkin, QORVUXProgressBar* iProgress) const;
+  /// How far the triangles of such a skin are off at most, between their corners too.
+  double MeasureDeviation(const QORIPolyMesh& iSkin) const;
+  using Measure = std::function<double(const QORMathPoint&, const QORMathPoint&, const QORMathPoint&)>;
+  Measure MakeMeasure() const;  // the same for one triangle; it may outlive this
+  /// Where each triangle of a closed skin belongs, by number.
+  enum Side { OnMesh, OnOffset, Beside };
+  std::vector<Side> FindSides(const QORIPolyMesh& iSkin) const;
 
  private:
   const QORIPolyMesh& _mesh;
@@ -26,5 +33,7 @@ class QOREnvelope {
 
   QORNarrowGrid MakeGrid() const;
   void SettleBorder(const QORSkinField& iField, QORIPolyMesh& ioSkin) const;
+  Side SideAt(const QORSkinField& iField, const QORMathPoint& iPoint) const;
+  void Sharpen(const QORSkinField& iField, QORNarrowGrid& ioGrid) const;
   QORNarrowGrid::Result RunThick(QORIPolyMesh& ioSkin, const QORNarrowGrid::Progress& iGoesOn) const;
 };

@@ -5,6 +5,7 @@
 #include "Envelope.h"
 #include "Maths/Boxes.h"
 #include "Median.h"
+#include "Meshes/Edits.h"
 #include "SkinField.h"
 
 static long AnswerOf(QORNarrowGrid::Result iResult) {
@@ -31,6 +32,28 @@ void QORPolyMeshOffset::SetThickSurfaceMode() {
 long QORPolyMeshOffset::Run() {
   _skin->Clear();
   return AnswerOf(_envelope->Run(*_skin, _progress));
+}
+
+double QORPolyMeshOffset::MeasureDeviation(const QORIPolyMesh& iSkin) const {
+  return _envelope->MeasureDeviation(iSkin);
+}
+
+long QORPolyMeshOffset::Simplify(QORIPolyMesh* ioSkin, double iDeviation) const {
+  const QOREnvelope::Measure measure = _envelope->MakeMeasure();
+  QORPolyDecimatePlusOper decimation;
+  decimation.SetMaxDeviation(iDeviation);
+  decimation.SetChordalDeviationForFreeBars(iDeviation / 2);
+  decimation.SetTest([&](const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
+    return measure(a, b, c) <= iDeviation;
+  });
+  decimation.SetCallback(_progress);
+  decimation.SetMesh(ioSkin);
+  return decimation.Run();
+}
+
+std::vector<int> QORPolyMeshOffset::FindSides(const QORIPolyMesh& iSkin) const {
+  const std::vector<QOREnvelope::Side> sides = _envelope->FindSides(iSkin);
+  return {sides.begin(), sides.end()};
 }
 
 QORPolyMeshOffset* QORCreateQORPolyMeshOffset(QORSoftwareConfiguration*, const QORTolerance&, QORIPolyMesh* iMesh,

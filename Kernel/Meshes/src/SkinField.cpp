@@ -39,6 +39,11 @@ double QORSkinField::DistanceToBorder(const QORMathPoint& iPoint, double iMost) 
   return _border && _border->GetNearest(iPoint, hit, iMost) ? hit.length : iMost;
 }
 
+QORMathPoint QORSkinField::NearestOnBorder(const QORMathPoint& iPoint) const {
+  QORTriangleTree::Hit hit;
+  return _border && _border->GetNearest(iPoint, hit) ? hit.point : iPoint;
+}
+
 QORSkinField::Foot QORSkinField::FootOf(const QORMathPoint& iPoint) const {
   QORTriangleTree::Hit hit;
   if (!_tree.GetNearest(iPoint, hit)) return {};

@@ -22,6 +22,7 @@ class QORSkinField {
   /// Both give the most when nothing is nearer, and are the faster the less that is.
   double DistanceTo(const QORMathPoint& iPoint, double iMost = QORTriangleTree::Endless) const;
   double DistanceToBorder(const QORMathPoint& iPoint, double iMost = QORTriangleTree::Endless) const;
+  QORMathPoint NearestOnBorder(const QORMathPoint& iPoint) const;  // the point itself without one
   bool IsClosed() const { return !_border; }
 
  private:
