@@ -9,6 +9,9 @@ inline const QORMessageKey QORUnfoldClosedCorner(
     "The shell is closed here: it cannot be laid flat unless an edge that ends there is torn.");
 inline const QORMessageKey QORUnfoldFailed("TopOpInFrFSUResultFlatteningFailed_ERR_7679",
                                            "The shell cannot be laid flat as it is.");
+inline const QORMessageKey QORUnfoldPointedFaces(
+    "TopOpInFrFSUDegenSurface_ERR_7671",
+    "These faces shrink to a point at a side: data of this version cannot lay them flat.");
 inline const QORMessageKey QORUnfoldMustBeTorn(
     "TopOpInFrFSUMustBeTorn_ERR_7681",
     "The shell branches or runs round in a ring, which no flat shape does: it must be torn from border to border, such "
@@ -32,6 +35,9 @@ inline const QORMessageKey QORUnfoldNotOnSkin("TopOpInLayDownNotOnSkin_ERR_6450"
                                               "The wire does not lie on the border of the shell.");
 inline const QORMessageKey QORUnfoldTooSmall("TopOpInShExpansionSmallTopology_ERR_7694",
                                              "These edges are too small for the mesh of the shell.");
+inline const QORMessageKey QORUnfoldComplexEnds(
+    "TopOpInShExpansionComplexEnds_ERR_7695",
+    "Planes across the ship meet this plating more than twice: data of this version cannot develop that.");
 inline const QORMessageKey QORUnfoldConstraintsDiffer(
     "TopOpInFrFSUConstraintsDiffer_ERR_7682",
     "Wires and their images do not match: as many of both, with as many edges, and two angles for each.");

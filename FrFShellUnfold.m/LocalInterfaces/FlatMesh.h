@@ -3,15 +3,10 @@
 
 #include "Maths/LinePlaneFrame.h"
 #include "Meshes/Mapping.h"
+#include "Operators/Flattening.h"
 #include "Operators/Redraw.h"
 #include "QORFlattener.h"
 #include "UnfoldMesh.h"
-
-/// A place and two directions square to each other, on the shell and where it lies flat.
-struct Anchor {
-  QORMathPoint at;
-  QORMathVector along, normal;
-};
 
 /// The mesh of a shell where it lies flat, in its plane.
 class FlatMesh {
@@ -20,9 +15,13 @@ class FlatMesh {
 
   QORMathPoint GetPoint(int iVertex) const { return plane.EvalPoint(uv[2 * iVertex], uv[2 * iVertex + 1]); }
   /// In the plane z = 0: the place of a vertex of the shell and the direction of an edge there, along the edge.
-  Anchor GetAnchor(QORVertex* iVertex, QOREdge* iEdge) const;
+  QORUnfoldAnchor GetAnchor(QORVertex* iVertex, QOREdge* iEdge) const;
   /// Turns the plane so that what lies at one place comes to the other.
-  void Place(const Anchor& iFlat, const Anchor& iGoal);
+  void Place(const QORUnfoldAnchor& iFlat, const QORUnfoldAnchor& iGoal) { plane = QORPlaneBetween(iFlat, iGoal); }
+
+  /// Lets each triangle keep its shape as it can, whatever others of them must stretch; with a weight the border keeps
+  /// its length. Nothing changes where that would turn triangles over.
+  void StiffenTriangles(double iBorderWeight);
 
   /// Where the cells of the shell lie; the plane is this one's.
   QORNewPlaces GetPlaces(QORBody* iShell) const;

@@ -5,11 +5,11 @@
 
 #include "FlatMesh.h"
 #include "Operators/Flattening.h"
+#include "Operators/TornShell.h"
 #include "QORConstraintManager.h"
 #include "QORFlattenerODFStrategyNew.h"
 #include "SkinBorders.h"
 #include "Topology/RecordFields.h"
-#include "TornShell.h"
 
 /// The unfold of shells of any shape, see QORTopFrFShellUnfold.h. A run tears, meshes, checks and flattens the shell
 /// and makes the flat body; the mesh then stays for questions about the strain.
@@ -28,6 +28,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   struct Hull {
     QORFlattenerODFStrategyNew::Frame frame;
     int mode;
+    bool isOlder = false;  // by QORFlattenerODFStrategy
     std::optional<double> start;
   };
   void SetHull(const Hull& iHull) { _hull = iHull; }
@@ -72,14 +73,14 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   bool IsFreeFormUnfold() override { return true; }
 
  private:
-  enum State { Created, Running, Flattened, Done = 5 };
+  enum State { Created, Running, Flattened, Unrolled = 4, Done };
   int _RunState = Created;
   QORVUXJournalList _cells;  // what became of each cell, from the input to the flat body
   struct JournalRelease {
     void operator()(QORVUXJournalList* iJournal) const { iJournal->Release(); }
   };
   std::unique_ptr<QORVUXJournalList, JournalRelease> _report;  // the part of the caller's journal that tells it
-  std::unique_ptr<TornShell> _torn;
+  std::unique_ptr<QORTornShell> _torn;
   std::unique_ptr<UnfoldMesh> _Mesh;
   std::unique_ptr<SkinBorders> _borders;
   std::unique_ptr<QORFlattener> _Flattener;
@@ -97,6 +98,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   short _ARAPMode = 0;
   double _GaussianWeightLimits[2] = {1000, 100000}, _GaussianWeightScale = -1;  // curved, flat
 
+  bool RunRuledUnfoldIfPossible();
   void TreatForEdgesToTear();
   void CheckInputShell();
   void Tessellate();
@@ -106,7 +108,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   void Flatten();
   std::unique_ptr<QORFlattener> CreateFlattener();
   void PlaceFlatMesh();
-  Anchor GetFoldedAnchor(QORVertex* iVertex, QOREdge* iEdge, QORFace* iFace) const;
+  QORUnfoldAnchor GetFoldedAnchor(QORVertex* iVertex, QOREdge* iEdge, QORFace* iFace) const;
   void ComputeMapping();
   void ComputeResult();
   void Report();

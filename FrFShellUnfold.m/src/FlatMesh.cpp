@@ -5,12 +5,30 @@
 #include <set>
 #include <unordered_map>
 
+#include "Meshes/RigidDeformation.h"
 #include "Topology/Body.h"
 
 FlatMesh::FlatMesh(const UnfoldMesh& iMesh, QORFlattener& ioFlattener)
     : uv(2 * size_t(iMesh.GetNbVertices())), _mesh(iMesh) {
   for (int v = 0; v < iMesh.GetNbVertices(); v++)
     ioFlattener.GetUVforVertex(v, uv[2 * size_t(v)], uv[2 * size_t(v) + 1]);
+}
+
+void FlatMesh::StiffenTriangles(double iBorderWeight) {
+  constexpr int kMost = 50;
+  std::vector<double> flat;
+  for (size_t i = 0; i < uv.size(); i += 2) flat.insert(flat.end(), {uv[i], uv[i + 1], 0});
+  const int nbVertices = _mesh.GetNbVertices(), nbTriangles = _mesh.GetNbTriangles();
+  const int* const corners = _mesh.triangles.data()->data();
+  const QORVar<YRMDynMesh> folded = new YRMDynMesh(nbVertices, nbTriangles, _mesh.xyz.data(), corners);
+  const QORVar<YRMDynMesh> start = new YRMDynMesh(nbVertices, nbTriangles, flat.data(), corners);
+  const QORVar<YRMDynDeformation> deformation = new YRMDynDeformation(folded, start);
+  folded->Release(), start->Release(), deformation->Release();  // the handles keep them
+  deformation->SetBorderLength(iBorderWeight);
+  deformation->SetNbIterations(kMost);
+  std::vector<double> places(uv.size());
+  deformation->Run(places.data());
+  if (deformation->IsSuccessful()) uv = places;
 }
 
 namespace {
@@ -81,11 +99,11 @@ struct Borders {
 
 std::vector<int> FlatMesh::GetVerticesOn(QOREdge* iEdge) const { return Borders(_mesh).Along(iEdge); }
 
-Anchor FlatMesh::GetAnchor(QORVertex* iVertex, QOREdge* iEdge) const {
+QORUnfoldAnchor FlatMesh::GetAnchor(QORVertex* iVertex, QOREdge* iEdge) const {
   std::vector<int> way = GetVerticesOn(iEdge);
   const bool atEnd = iVertex == iEdge->GetEndVertex() && iVertex != iEdge->GetStartVertex();
   if (atEnd) std::reverse(way.begin(), way.end());
-  Anchor anchor{{}, QORMathI, QORMathK};
+  QORUnfoldAnchor anchor{{}, QORMathI, QORMathK};
   if (way.size() < 2) return anchor;
   auto placeOf = [&](int vertex) { return QORMathPoint(uv[2 * size_t(vertex)], uv[2 * size_t(vertex) + 1], 0); };
   anchor.at = placeOf(way[0]);
@@ -98,17 +116,6 @@ Anchor FlatMesh::GetAnchor(QORVertex* iVertex, QOREdge* iEdge) const {
   }
   anchor.along = anchor.along * ((atEnd ? -1 : 1) / std::max(anchor.along.Norm(), 1e-300));
   return anchor;
-}
-
-void FlatMesh::Place(const Anchor& iFlat, const Anchor& iGoal) {
-  const QORMathVector n = iGoal.normal * (1 / iGoal.normal.Norm());
-  QORMathVector x = iGoal.along - n * (iGoal.along * n);
-  x = x * (1 / x.Norm());
-  const QORMathVector y = n ^ x;
-  // What runs along (a, b) in the flat mesh comes to run along x.
-  const double a = iFlat.along[0], b = iFlat.along[1];
-  const QORMathVector u = x * a - y * b, v = x * b + y * a;
-  plane = QORMathPlane(iGoal.at - u * iFlat.at[0] - v * iFlat.at[1], u, v);
 }
 
 QORNewPlaces FlatMesh::GetPlaces(QORBody* iShell) const {

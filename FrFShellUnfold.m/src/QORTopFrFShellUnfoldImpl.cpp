@@ -7,6 +7,8 @@
 #include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Points.h"
+#include "OlderUnfold.h"
+#include "QORFlattenerODFStrategy.h"
 #include "QORFrFShellUnfoldMessages.h"
 #include "QORTopFrFShellUnfold.h"
 #include "QORTopShellExpansionTransfer.h"
@@ -114,6 +116,7 @@ void QORTopFrFShellUnfoldImpl::RequireDefinitionOfInputAndOutputObjects() {
 int QORTopFrFShellUnfoldImpl::RunOperator() {
   if (_RunState != Created) return 1;
   _RunState = Running;
+  if (RunRuledUnfoldIfPossible()) return _RunState = Unrolled, 0;
   TreatForEdgesToTear();
   CheckInputShell();
   Tessellate();
@@ -133,8 +136,8 @@ int QORTopFrFShellUnfoldImpl::RunOperator() {
 
 void QORTopFrFShellUnfoldImpl::TreatForEdgesToTear() {
   if (!_EdgesToTear.Size()) return;
-  _torn = std::make_unique<TornShell>(_InputBody, _EdgesToTear, _DifferentiateTearedEdges, GetSoftwareConfiguration(),
-                                      _cells);
+  _torn = std::make_unique<QORTornShell>(_InputBody, _EdgesToTear, _DifferentiateTearedEdges,
+                                         GetSoftwareConfiguration(), _cells);
   _WorkBody = _torn->GetBody();
   _WorkShell = GetOnlyShell(_WorkBody);
 }
@@ -147,6 +150,8 @@ void QORTopFrFShellUnfoldImpl::CheckInputShell() {
   if (!_WorkShell || sizes.Size() != 1) Fail(QORUnfoldInvalidSkin, faces);
   const bool isClosed = _WorkShell->IsClosed();
   if ((_ComputeMappingFunction || _hull) && !isClosed) return;
+  const QORListPtrQORCell pointed = GetRefusedPointedFaces(_WorkBody, GetSoftwareConfiguration());
+  if (pointed.Size() && !_hull) Fail(QORUnfoldPointedFaces, pointed);
   const QORListPtrQORCell corners = GetClosedCorners(_WorkBody, GetSoftwareConfiguration());
   if (!corners.Size() && !isClosed) return;
   KeepEdgesToTear(GetWaysToBorder(_WorkBody, corners));
@@ -196,6 +201,8 @@ void QORTopFrFShellUnfoldImpl::ApplyConstraints() {
 }
 
 std::unique_ptr<QORFlattener> QORTopFrFShellUnfoldImpl::CreateFlattener() {
+  if (_hull && _hull->isOlder)
+    return std::make_unique<QORFlattenerODFStrategy>(*_Mesh, _hull->frame, _borders->GetLoops());
   if (_hull) {
     const bool isWhole = _borders->GetLoops().size() == 1;
     auto flattener = std::make_unique<QORFlattenerODFStrategyNew>(
@@ -217,15 +224,19 @@ std::unique_ptr<QORFlattener> QORTopFrFShellUnfoldImpl::CreateFlattener() {
 void QORTopFrFShellUnfoldImpl::Flatten() {
   _Flattener = CreateFlattener();
   const int status = _Flattener->Run();
+  if (status == 3) Fail(QORUnfoldComplexEnds, GetFaces(_WorkBody));
   if (status == 1) Fail(QORUnfoldFailed, GetFaces(_WorkBody));
   if (status == 2) Warn(QORUnfoldConstraintsMissed, _CellsToFix);
   _flat = std::make_unique<FlatMesh>(*_Mesh, *_Flattener);
+  constexpr double kBorder = 1000;
+  const bool isFree = !_ConstraintManager && !_torn && !_hull && !_ComputeMappingFunction && !_FittingWithAddedPoints;
+  if (_ARAPMode && isFree) _flat->StiffenTriangles(_ARAPMode == 2 ? 0 : kBorder);
 }
 
 // Where the flat shape comes to lie.
 
-Anchor QORTopFrFShellUnfoldImpl::GetFoldedAnchor(QORVertex* iVertex, QOREdge* iEdge, QORFace* iFace) const {
-  Anchor anchor;
+QORUnfoldAnchor QORTopFrFShellUnfoldImpl::GetFoldedAnchor(QORVertex* iVertex, QOREdge* iEdge, QORFace* iFace) const {
+  QORUnfoldAnchor anchor;
   iVertex->GetMathPoint(anchor.at);
   iEdge->EvalTangentAtVertex(iVertex, anchor.along);
   QORSurParam place;
@@ -270,7 +281,7 @@ void QORTopFrFShellUnfoldImpl::PlaceFlatMesh() {
     if (!edge) Fail(QORUnfoldNotOnSkin, edges);
     vertex = edge->GetStartVertex();
   }
-  Anchor flat{{}, QORMathI, QORMathK}, goal = flat;
+  QORUnfoldAnchor flat{{}, QORMathI, QORMathK}, goal = flat;
   if (vertex && edge) {
     if (!face) {
       QORListPtrQORFace faces;

@@ -7,6 +7,7 @@
 #include "Geometry/Surfaces.h"
 #include "HullAnalysis.h"
 #include "Maths/Boxes.h"
+#include "OlderUnfold.h"
 #include "Operators/Assemble.h"
 #include "Operators/Primitives.h"
 #include "Operators/Split.h"
@@ -188,8 +189,11 @@ int QORTopShellExpansionImpl::RunOperator() {
   HullAnalysis hull(_InputBody, _ReferenceOrigin, along, side);
   if (_Mode == QORFlattenerODFStrategyNew::Corrected && hull.stations.empty()) hull.frame = hull.given;
   // What is cut has no ends of its own to correct.
+  if (!IsLevelOn(QORVUXVersionLevel_ShellExpansion_SplitJoinMethod, GetSoftwareConfiguration()))
+    hull.frame = hull.given, hull.stations.clear();
   const int mode = hull.stations.empty() ? _Mode : std::min<int>(_Mode, QORFlattenerODFStrategyNew::Predicted);
-  QORTopFrFShellUnfoldImpl::Hull layout{hull.frame, mode, {}};
+  QORTopFrFShellUnfoldImpl::Hull layout{
+      hull.frame, mode, !IsLevelOn(QORVUXVersionLevel_ShellExpansion_AdvancedStrategy, GetSoftwareConfiguration()), {}};
   for (QORBody* piece : CutIntoPieces(hull, cells)) {
     auto unfold =
         std::make_unique<QORTopFrFShellUnfoldImpl>(GetFactory(), QORTopData(GetSoftwareConfiguration(), &cells), piece);
@@ -197,7 +201,7 @@ int QORTopShellExpansionImpl::RunOperator() {
     unfold->SetCreateUnfoldedShellTrackingAttribute(_AttachMeshAttributes);
     if (_TransferTolerance > 0) unfold->SetUnfoldTolerance(_TransferTolerance);
     unfold->Run();
-    layout.start = unfold->GetHullFlattener()->GetUMax();
+    if (const auto* const flattener = unfold->GetHullFlattener()) layout.start = flattener->GetUMax();
     _PieceActuators.push_back(std::move(unfold));
   }
   if (_PieceActuators.empty()) Fail(QORUnfoldFailed, GetFaces(_InputBody));

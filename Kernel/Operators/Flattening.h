@@ -1,5 +1,6 @@
 #pragma once
 // Shells laid flat, and what lies on them carried over to the flat shape and back.
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -13,8 +14,53 @@ class QORLaw;
 class QORMathSetOfPointsND;
 class QORPCurve;
 class QORPlane;
+class QORSmartBodyDuplicator;
 
 QORDeclareListVal(QORMathTransformation2D);
+
+/// A place and two directions square to each other, on a shell and where it lies flat.
+struct QORUnfoldAnchor {
+  QORMathPoint at;
+  QORMathVector along, normal;
+};
+/// The plane in which what lies at one place of (u, v) comes to the other.
+QORExport QORMathPlane QORPlaneBetween(const QORUnfoldAnchor& iFlat, const QORUnfoldAnchor& iGoal);
+
+/// Cuts a body open along edges: each becomes two, one for each side, and their ends part where no faces join them any
+/// more.
+class QORExport QORTopTearEdges {
+ public:
+  QORTopTearEdges(QORGeoFactory*, const QORTopData& iData) : _configuration(iData.GetSoftwareConfiguration()) {}
+  void SetBody(QORBody* iBody) { _body = iBody; }
+  void SetEdges(const QORListPtrQOREdge& iEdges) { _edges = iEdges; }
+  void SetDuplicator(QORSmartBodyDuplicator* iCopy) {
+    _copy = iCopy;
+  }           // that made the body: the edges are its source's
+  int Run();  // 0 done; 1 nothing to tear
+
+  /// Those that were torn: free borders and edges of other bodies drop out. A record for each, from 1.
+  const QORListPtrQOREdge& GetEdges() const { return _edges; }
+  void GetEdgeRecord(int iEdge, QOREdge*& oTorn, QORListPtrQOREdge& oMade, QORListPtrQORFace& oSides) const;
+  /// End 1 or 2. What was made begins with the vertex itself when it lives on; alone when nothing parted it.
+  void GetVertexRecord(int iEdge, int iEnd, QORVertex*& oVertex, QORListPtrQORVertex& oMade) const;
+
+  // Accepted, without effect.
+  void SetMode(int) {}
+  void SetFaces(const QORListPtrQORFace&) {}
+
+ private:
+  struct Record {
+    QORListPtrQOREdge made;
+    QORListPtrQORFace sides;
+    QORVertex* ends[2];
+  };
+  QORSoftwareConfiguration* _configuration;
+  QORBody* _body = nullptr;
+  QORSmartBodyDuplicator* _copy = nullptr;
+  QORListPtrQOREdge _edges;
+  std::vector<Record> _records;
+  std::map<QORVertex*, QORListPtrQORVertex> _parts;  // only looked up
+};
 
 /// Lays a shell flat. Set it up, run it, take the flat body; then carry wires and points over to it and back.
 class QORExport QORTopShellUnfold : public QORTopOperator {
@@ -176,6 +222,20 @@ class QORExport QORTopShellUnfoldCommon : public QORTopShellUnfold {
   unsigned char _UVBoxLowerCornerGiven = 0, _UVBoxMaxLengthGiven = 0;
   double _UVBoxLowerCorner[2] = {0, 0}, _UVBoxMaxLength = 0;
 };
+
+/// Unrolls a shell of planes, cylinders, cones and other surfaces of parallel lines exactly, hinged at its edges.
+///
+/// Refuses shells with other faces, and those that do not close again in the plane unless edges to tear part them.
+class QORExport QORTopRuledUnfold : public QORTopShellUnfoldCommon {
+  QORVUXDeclareMetaClass(QORTopRuledUnfold);
+
+ public:
+  using QORTopShellUnfoldCommon::QORTopShellUnfoldCommon;
+  virtual void GetFacesInAssembleOrder(QORListPtrQORFace& ioFolded, QORListPtrQORFace& ioFlat) = 0;
+};
+QORExport QORTopRuledUnfold* QORCreateTopShellUnfold(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
+                                                     QORShell* iShell, const QORListPtrQOREdge& iEdgesToTear,
+                                                     int iMethod = 0);
 
 /// Carries wires and points between a folded shell and its flat shape, both made earlier.
 class QORExport QORTopShellUnfoldTransfer : public QORTopOperator {

@@ -9,7 +9,8 @@
 
 namespace {
 
-/// Where each vertex of the mesh lies on the surfaces of its faces: an edge may run beside them, within its tolerance.
+/// Where each vertex of the mesh lies on the surfaces of its faces: an edge may run beside them, within its tolerance,
+/// and so may its image in their parameters.
 class Places {
  public:
   struct Place {
@@ -37,10 +38,27 @@ class Places {
       QORFace* const face = record->GetFace(u, v);
       const QORSurface* const surface = face ? face->GetSurface() : nullptr;
       if (!surface) continue;
-      Place& place = ioPlaces.emplace_back(Place{face, own.point, {}});
-      surface->EvalPoint(surface->CreateParam(u, v), place.point);
-      surface->EvalNormal(surface->CreateParam(u, v), place.normal);
+      ioPlaces.push_back(FootOf(own.point, *surface, u, v));
+      ioPlaces.back().face = face;
     }
+  }
+  /// From a place nearby.
+  static Place FootOf(const QORMathPoint& iPoint, const QORSurface& iSurface, double iU, double iV) {
+    constexpr int Steps = 5;
+    constexpr double Near = 1e-9;
+    Place foot{nullptr, iPoint, {}};
+    for (int i = 0; i < Steps; i++) {
+      const QORSurParam at = iSurface.CreateParam(iU, iV);
+      QORMathVector u, v;
+      if (!iSurface.EvalPoint(at, foot.point) || !iSurface.EvalNormal(at, foot.normal)) break;
+      iSurface.EvalFirstDeriv(at, u, v);
+      const QORMathVector off = iPoint - foot.point;
+      const double uu = u * u, uv = u * v, vv = v * v, square = uu * vv - uv * uv, a = off * u, b = off * v;
+      if (std::abs(a) <= Near * std::sqrt(uu) && std::abs(b) <= Near * std::sqrt(vv)) break;
+      if (!(square > 0)) break;
+      iU += (a * vv - b * uv) / square, iV += (b * uu - a * uv) / square;
+    }
+    return foot;
   }
   const QORCldPolygon& _mesh;
   std::vector<std::vector<Place>> _byVertex;

@@ -33,6 +33,17 @@ QORTopShellUnfoldCommon::QORTopShellUnfoldCommon(QORGeoFactory* iFactory, const 
 
 QORTopShellUnfoldCommon::~QORTopShellUnfoldCommon() = default;
 
+QORMathPlane QORPlaneBetween(const QORUnfoldAnchor& iFlat, const QORUnfoldAnchor& iGoal) {
+  const QORMathVector n = iGoal.normal * (1 / iGoal.normal.Norm());
+  QORMathVector x = iGoal.along - n * (iGoal.along * n);
+  x = x * (1 / x.Norm());
+  const QORMathVector y = n ^ x;
+  // What runs along (a, b) in the flat shape comes to run along x.
+  const double a = iFlat.along[0], b = iFlat.along[1];
+  const QORMathVector u = x * a - y * b, v = x * b + y * a;
+  return QORMathPlane(iGoal.at - u * iFlat.at[0] - v * iFlat.at[1], u, v);
+}
+
 // Settings.
 
 void QORTopShellUnfoldCommon::SetUnfoldLocation(QORPlane* iPlane, QORPoint* iOrigin) {

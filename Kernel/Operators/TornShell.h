@@ -7,13 +7,13 @@
 #include "Topology/JournalList.h"
 
 /// A copy of a shell, cut open along some of its edges.
-class TornShell {
+class QORExport QORTornShell {
  public:
   /// The journal tells each copy from its original. Differentiated parts of an edge come from their own side only.
-  TornShell(QORBody* iShell, const QORListPtrQOREdge& iEdges, bool iDifferentiate,
+  QORTornShell(QORBody* iShell, const QORListPtrQOREdge& iEdges, bool iDifferentiate,
             QORSoftwareConfiguration* iConfiguration, QORVUXJournalList& ioJournal);
-  ~TornShell();
-  TornShell(const TornShell&) = delete;
+  ~QORTornShell();
+  QORTornShell(const QORTornShell&) = delete;
 
   QORBody* GetBody() const { return _body; }
   QORCell* GetImage(QORCell* iCell) const;                       // null for what was torn

@@ -1,0 +1,142 @@
+#include <gtest/gtest.h>
+
+#include <memory>
+
+#include "Base/Configuration.h"
+#include "Operators/Assemble.h"
+#include "Operators/Primitives.h"
+#include "QORFrFShellUnfoldMessages.h"
+#include "QORTopFrFShellUnfold.h"
+#include "QORTopShellExpansion.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+QORBody* Joined(QORGeoFactory* iFactory, const std::vector<QORBody*>& iSheets) {
+  QORListPtrQORBody sheets;
+  for (QORBody* sheet : iSheets) sheets.Append(sheet);
+  const std::unique_ptr<QORTopOperator> assemble(QORCreateTopAssemble(iFactory, {}, sheets));
+  assemble->Run();
+  return assemble->GetResult();
+}
+
+// Ruled shells.
+
+struct Ruled {
+  const char* name;
+  QORBody* (*make)(QORGeoFactory*);
+  double area;
+};
+class RuledUnfoldTest : public testing::TestWithParam<Ruled> {};
+
+const Ruled ruled[] = {
+    {"Cylinder",
+     [](QORGeoFactory* factory) {
+       return Shapes::TurnedSheet(factory, {{100, 0, 0}, {100, 200, 0}}, {0, -1, 0}, QORPI / 2);
+     },
+     50 * QORPI * 200},
+    // A slant of 5 between radii of 10 and 13.
+    {"Cone",
+     [](QORGeoFactory* factory) {
+       return Shapes::TurnedSheet(factory, {{10, 0, 0}, {13, 0, 4}}, {0, 0, 1}, QORPI / 2);
+     },
+     QORPI / 2 * 11.5 * 5},
+    // 20 wide: a plane of 30, a quarter turn of radius 10 and a plane of 40.
+    {"BentSheet",
+     [](QORGeoFactory* factory) {
+       return Joined(factory, {Shapes::Plate(factory, {0, 0, -10}, {0, 20, 0}, {-30, 0, 0}),
+                               Shapes::TurnedSheet(factory, {{0, 0, -10}, {0, 20, -10}}, {0, -1, 0}, QORPI / 2),
+                               Shapes::Plate(factory, {10, 0, 0}, {0, 20, 0}, {0, 0, 40})});
+     },
+     20 * (70 + 5 * QORPI)},
+};
+
+TEST_P(RuledUnfoldTest, UnrollsExactlyInOldData) {
+  QORGeoFactory factory;
+  QORSoftwareConfiguration older(9500);
+  QORVUXJournalList journal(&older);
+  QORBody* const shell = GetParam().make(&factory);
+  const std::unique_ptr<QORTopShellUnfold> unfold(QORCreateTopFrFShellUnfold(&factory, {&older, &journal}, shell));
+  unfold->Run();
+  QORBody* const flat = unfold->GetResult();
+  EXPECT_TRUE(Measures::IsValid(flat));
+  EXPECT_TRUE(JournalIsComplete({shell}, flat, &journal));
+  EXPECT_NEAR(Measures::Area(flat), GetParam().area, 1e-6 * GetParam().area);
+  EXPECT_NEAR(Measures::Length(flat), Measures::Length(shell), 1e-4);
+  int triangles, vertices;
+  EXPECT_EQ(unfold->GetMeshSize(triangles, vertices), 1);  // there is none
+
+  QORListPtrQORCell faces;
+  shell->GetCells(2, faces);
+  QORMathPoint place;
+  faces[1]->CastToFace()->GetReferencePoint(place);
+  QORBody *over = nullptr, *back = nullptr;
+  unfold->RunTransfer(QORCreateVertex(&factory, {}, place), over, nullptr, 0);
+  ASSERT_TRUE(over);
+  unfold->RunTransfer(over, back, nullptr, 1);
+  ASSERT_TRUE(back);
+  EXPECT_LT(Measures::Distance(back, place), 0.01);
+}
+INSTANTIATE_TEST_SUITE_P(Shells, RuledUnfoldTest, testing::ValuesIn(ruled),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+TEST(RuledUnfoldOfTubesTest, NeedsATear) {
+  QORGeoFactory factory;
+  QORBody* const tube = Shapes::TurnedSheet(&factory, {{50, 0, 0}, {50, 0, 80}}, {0, 0, 1}, 2 * QORPI);
+  QORShell* const shell = tube->GetDomain(1)->CastToShell();
+  std::unique_ptr<QORTopRuledUnfold> unfold(QORCreateTopShellUnfold(&factory, {}, tube, shell, {}));
+  EXPECT_TRUE(QORTry([&] { unfold->Run(); }));
+  QORListPtrQOREdge torn;
+  torn.Append(Shapes::EdgeAt(tube, {50, 0, 40}));
+  QORVUXJournalList journal;
+  unfold.reset(QORCreateTopShellUnfold(&factory, {nullptr, &journal}, tube, shell, torn));
+  const QORMathPlane plane({0, 0, 7}, {1, 0, 0}, {0, 1, 0});
+  unfold->SetTargetLocation(&plane);
+  unfold->Run();
+  EXPECT_NEAR(Measures::Area(unfold->GetResult()), 100 * QORPI * 80, 1e-3);
+  EXPECT_NEAR(Measures::Middle(unfold->GetResult())[2], 7, 1e-6);
+  EXPECT_TRUE(JournalIsComplete({tube}, unfold->GetResult(), &journal));
+}
+
+TEST(OlderUnfoldTest, RefusesPointedFaces) {
+  QORGeoFactory factory;
+  QORSoftwareConfiguration older(5000);
+  QORBody* const tip = Shapes::TurnedSheet(&factory, {{0, 0, 80}, {50, 0, 0}}, {0, 0, 1}, QORPI / 2);
+  const std::unique_ptr<QORTopShellUnfold> unfold(QORCreateTopFrFShellUnfold(&factory, {&older}, tip));
+  const auto error = QORTry([&] { unfold->Run(); });
+  ASSERT_TRUE(error);
+  EXPECT_EQ(error->GetKey(), std::string(QORUnfoldPointedFaces));
+}
+
+// Ship shells in one piece, girth by girth from the axis that was given.
+TEST(OlderExpansionTest, MeasuresFromTheAxis) {
+  QORGeoFactory factory;
+  QORSoftwareConfiguration older(8000);
+  for (const double end : {1000, 500}) {  // radius at x = 3000
+    QORBody* const plating = Shapes::TurnedSheet(&factory, {{0, 1000, 0}, {3000, end, 0}}, {1, 0, 0}, QORPI / 2);
+    const std::unique_ptr<QORTopShellExpansion> expansion(QORCreateTopShellExpansion(&factory, {&older}, plating));
+    expansion->Run();
+    EXPECT_NEAR(Measures::Area(expansion->GetResult()), QORPI / 4 * (1000 + end) * 3000, 50);
+    EXPECT_LT(Measures::Distance(expansion->GetResult(), {0, 1000, 0}), 0.01);
+  }
+}
+
+TEST(OlderExpansionTest, BowGoesOnAboveTheBulb) {
+  QORGeoFactory factory;
+  QORSoftwareConfiguration older(8000);
+  auto plate = [&](double from, double to, int third) {
+    const double angle = third * QORPI / 6, y = 1000 * std::cos(angle), z = 1000 * std::sin(angle);
+    return Shapes::TurnedSheet(&factory, {{from, y, z}, {to, y, z}}, {1, 0, 0}, QORPI / 6);
+  };
+  QORBody* const hull = Joined(
+      &factory, {plate(0, 3000, 0), plate(0, 3000, 1), plate(0, 3000, 2), plate(3000, 4000, 0), plate(3000, 5000, 2)});
+  const std::unique_ptr<QORTopShellExpansion> expansion(QORCreateTopShellExpansion(&factory, {&older}, hull));
+  expansion->SetReferenceOrigin({0, 1000, 0});  // along the keel
+  expansion->Run();
+  EXPECT_NEAR(Measures::Area(expansion->GetResult()) / Measures::Area(hull), 1, 1e-4);
+  EXPECT_NEAR(Measures::Length(expansion->GetResult()), Measures::Length(hull), 2);
+}
+
+}  // namespace
