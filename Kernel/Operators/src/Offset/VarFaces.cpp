@@ -89,8 +89,32 @@ void FindPull(const Grid& iGrid, const Gaps& iGaps, Patch& ioPatch) {
   ioPatch.pullGrid = iGrid;
 }
 
+// How a deformed face moves at places all over it.
+std::vector<Vector> WaysOf(const Patch& iPatch) {
+  constexpr int steps = 8;
+  const Grid& grid = iPatch.grid;
+  std::vector<Vector> ways;
+  for (int i = 0; i <= steps; i++)
+    for (int j = 0; j <= steps; j++) {
+      const double u = grid.u0 + (grid.u1 - grid.u0) * i / steps, v = grid.v0 + (grid.v1 - grid.v0) * j / steps;
+      ways.push_back(iPatch.Moved(u, v) - iPatch.Point(u, v));
+    }
+  return ways;
+}
+
+// A face that moves as a whole keeps its surface.
+Handle(Geom_Surface) Shifted(const Patch& iPatch) {
+  const std::vector<Vector> ways = WaysOf(iPatch);
+  for (const Vector& way : ways)
+    if ((way - ways[0]).norm() > 1e-7) return {};
+  auto moved = Handle(Geom_Surface)::DownCast(iPatch.surface->Copy());
+  moved->Translate(gp_Vec(ways[0][0], ways[0][1], ways[0][2]));
+  return moved;
+}
+
 // A face that moves by one distance stays a plane, cylinder, cone, sphere or torus.
 Handle(Geom_Surface) SameKind(const Patch& iPatch, double iWidestGap) {
+  if (iPatch.goesTo) return iWidestGap > 0.5 * kPrecision ? Handle(Geom_Surface)() : Shifted(iPatch);
   if (GeomAdaptor_Surface(iPatch.surface).GetType() > GeomAbs_Torus || iWidestGap > 0.5 * kPrecision) return {};
   const double value = iPatch.Value(iPatch.samples[0].u, iPatch.samples[0].v);
   for (const Patch::Sample& sample : iPatch.samples)
@@ -300,6 +324,8 @@ Faults MakeShape(Skin& ioSkin, QORShapeOutcome& oOutcome) {
     faces.push_back(face.Oriented(patch.old.Orientation()));
     for (const Patch::Sample& sample : patch.samples)
       reach = std::max(reach, std::abs(patch.Value(sample.u, sample.v)));
+    if (patch.goesTo)
+      for (const Vector& way : WaysOf(patch)) reach = std::max(reach, way.norm());
   }
   oOutcome.shape = cutting::Assembled(faces);
   const BRepCheck_Analyzer check(oOutcome.shape);

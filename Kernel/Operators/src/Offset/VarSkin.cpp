@@ -41,7 +41,7 @@ double Patch::Value(double u, double v) const {
 }
 
 Vector Patch::Moved(double u, double v) const {
-  Vector point = Point(u, v) + Value(u, v) * Normal(u, v);
+  Vector point = goesTo ? goesTo(u, v) : Point(u, v) + Value(u, v) * Normal(u, v);
   if (pull.size()) pullGrid.Each(u, v, 0, 0, [&](int i, double weight) { point += weight * pull.row(i).transpose(); });
   return point;
 }
