@@ -18,6 +18,7 @@ class QORExport QORGeodesicField {
     int nbVertices = 0;
     std::vector<int> corners;     // three a triangle
     std::vector<double> lengths;  // by side; may be longer than the chords, where the sides stand for arcs
+    std::vector<int> stops;       // vertices round which no way turns, though the mesh is open there
 
     /// The same side in the other triangle, −1 at a border.
     std::vector<int> FindTwins() const;
@@ -48,6 +49,9 @@ class QORExport QORGeodesicField {
   double GetLengthOfGuide() const { return _lengthOfGuide; }
   bool IsGuideClosed() const { return _closed; }
   double GetDistance(int iVertex) const { return _vertices[iVertex].distance; }
+  Way GetWayOfVertex(int iVertex) const;  // without the plane
+  /// Of the triangles left or right of the guide, along it; −1 where there is none.
+  const std::vector<int>& GetSides(Origin iOrigin) const { return iOrigin == Left ? _left : _right; }
   /// At a place in the plane of a triangle.
   Way GetWay(int iTriangle, double iX, double iY) const;
   /// At a share of a side, seen from its triangle.
@@ -83,7 +87,7 @@ class QORExport QORGeodesicField {
   struct Spreading;
 
   Mesh _mesh;
-  std::vector<int> _twins;
+  std::vector<int> _twins, _left, _right;
   std::vector<Apex> _apexes;  // of the third corner, by side
   std::vector<Vertex> _vertices;
   std::vector<Window> _windows;

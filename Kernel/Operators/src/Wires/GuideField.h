@@ -1,0 +1,73 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <TopoDS_Edge.hxx>
+#include <TopoDS_Face.hxx>
+#include <memory>
+#include <set>
+#include <vector>
+
+#include "Ground/SurfaceWalk.h"
+#include "Meshes/GeodesicField.h"
+#include "Meshes/ShapeMesh.h"
+#include "Topology/ShapeHistory.h"
+
+namespace skins {
+
+/// Distances over a skin from a guide that runs along its edges. They are measured on a mesh whose sides are as long as
+/// the arcs over them, and places on the mesh lead back to the faces.
+class GuideField {
+ public:
+  /// Nothing is asked beyond the largest distance. Throws Standard_Failure when the guide is no row of edges.
+  GuideField(const TopoDS_Shape& iSkin, const QORShapes& iGuide, double iMost);
+
+  const QORGeodesicField& GetField() const { return *_field; }
+  /// From the guide itself, not from the sides of the mesh along it: so the lines at one distance from a smooth guide
+  /// are smooth.
+  double GetDistance(int iVertex) const { return _distances[iVertex]; }
+  QORGeodesicField::Way GetWay(int iTriangle, const gp_XY& iPlace) const;
+  QORGeodesicField::Way GetWayOnSide(int iSide, double iShare) const;
+  int GetNbTriangles() const { return int(_mesh.triangles.size()); }
+  int FaceOf(int iTriangle) const { return _mesh.triangles[iTriangle].face; }  // rank, from 1
+  const TopoDS_Face& GetFace(int iRank) const;
+  const QORShapes& GetUnmeshed() const { return _unmeshed; }  // there nothing can be measured
+
+  /// Where the triangle lies on its face.
+  gp_Pnt2d PlaceAt(int iTriangle, const gp_XY& iPlace) const;
+
+  gp_Vec DirectionIn(int iTriangle, const gp_XY& iDirection) const;  // of its plane, in space
+
+  /// The edge of the skin under a side of the mesh, null inside a face.
+  TopoDS_Edge EdgeUnder(int iSide) const;
+  gp_Pnt PointOnEdge(int iSide, double iShare) const;
+  /// The guide turns there, so that parallels go round it on an arc.
+  bool IsSharp(int iVertex) const { return _sharp.count(iVertex); }
+
+ private:
+  QORShapeMesh _mesh;
+  QORShapes _unmeshed;
+  std::unique_ptr<QORGeodesicField> _field;
+  std::set<int> _sharp;
+  std::vector<std::vector<int>> _chains;  // mesh vertices along each edge, by rank
+  mutable std::vector<std::unique_ptr<GeomAdaptor_Surface>> _surfaces;
+  struct Bow {
+    double start, length;  // of a side along the guide
+    double left, right;    // how far the middle of the guide reaches beyond it on the faces there
+  };
+  std::vector<Bow> _bows;
+  std::vector<double> _distances;
+  double _near = 0;  // a foot farther from its triangle is none
+
+  void OrientFaces();
+  void FindChains();
+  std::vector<int> FindGuide(const QORShapes& iGuide);
+  std::set<int> FindWalls(const TopoDS_Shape& iSkin, const QORShapes& iGuide) const;
+  void OpenAt(const std::set<int>& iWalls, const std::vector<int>& iGuide, QORGeodesicField::Mesh& ioMesh) const;
+  void FindBows(const std::vector<int>& iGuide);
+  double BowAt(double iFoot, QORGeodesicField::Origin iOrigin) const;
+  std::vector<double> MeasureSides(const std::vector<int>& iCorners, const std::vector<int>& iTwins) const;
+  int RankUnder(int iSide, bool iInsideFacesToo = false) const;
+  double ParameterOf(int iVertex, const TopoDS_Edge& iEdge, bool iAtStart) const;
+  gp_Pnt PointBetween(int iRank, int iFrom, int iTo, double iShare) const;
+};
+
+}  // namespace skins

@@ -1,0 +1,86 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <TopoDS_Vertex.hxx>
+#include <utility>
+#include <vector>
+
+#include "Wires/GuideField.h"
+
+namespace skins {
+
+/// A line at one distance from the guide, which runs like the guide. It ends where the skin does, where it would come
+/// nearer to another part of the guide, or square to the end of an open guide.
+struct LevelLine {
+  QORShapes edges;  // in travel order; each lies on one face and is smooth
+  bool closed = false;
+  double footFrom = 0, footTo = 0;   // lengths along the guide
+  TopoDS_Edge borderFrom, borderTo;  // on which it ends, null inside the skin
+};
+
+/// Whatever the guide is like, its corners, holes of the skin, and places where the guide bends too sharply need no
+/// code of their own: no line ever runs back on itself.
+class LevelLines {
+ public:
+  explicit LevelLines(const GuideField& iField) : _field(iField) {}
+
+  /// Left and right as the faces are oriented in the skin. Sorted along the guide.
+  std::vector<LevelLine> At(double iDistance, bool iOnLeft);
+
+  /// Each cell that was made, and the cell of the skin that carries it.
+  const std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>>& GetLyingOn() const { return _lyingOn; }
+
+ private:
+  struct End {
+    gp_XY place;         // in the plane of the triangle
+    int side = -1;       // of the mesh on which it lies, −1 inside the triangle
+    double share = 0;    // of that side
+    double foot = 0;     // length along the guide
+    gp_Vec grows = {};   // in space: where the distance does
+    bool turns = false;  // the line goes on in another direction
+  };
+  /// Straight through one triangle.
+  struct Step {
+    int triangle;
+    End from, to;
+    QORGeodesicField::Origin origin = QORGeodesicField::Nowhere;
+    int corner = -1;  // of the guide, round which it runs; −1 beside a side
+    gp_XY Way() const { return to.place - from.place; }
+  };
+  using Steps = std::vector<Step>;
+  struct Walk {
+    Steps steps;
+    bool closed;
+  };
+
+  const GuideField& _field;
+  double _distance = 0;
+  std::vector<int> _reached;  // by triangle: number of the last level that passed
+  int _level = 0;
+  std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> _lyingOn;
+
+  std::vector<Walk> Trace();
+  double ShareAtLevel(int iSide) const;
+  gp_XY OnSide(int iSide, double iShare) const;
+  void Add(const Step& iStep, Steps& ioSteps) const;
+  bool FindTurn(const Step& iStep, const QORGeodesicField::Way& iFirst, const QORGeodesicField::Way& iLast,
+                gp_XY& oPlace) const;
+  gp_XY AtLevel(int iTriangle, gp_XY iPlace) const;
+  gp_XY FindChange(const Step& iStep, const QORGeodesicField::Way& iFirst) const;
+  bool GoStraight(Step iStep, End iTo, gp_XY& ioCarried, Steps& ioSteps) const;
+  int CornerOf(const QORGeodesicField::Way& iWay) const;
+
+  /// Steps on one face without a turn.
+  struct Stretch {
+    Steps steps;
+    std::vector<double> lengths;  // up to the start of each, then the whole
+    gp_Pnt2d PlaceAt(const LevelLines& iLines, double iLength) const;
+  };
+  std::vector<Stretch> CutAtEdges(const Walk& iWalk) const;
+  TopoDS_Edge BorderAt(const End& iEnd) const;
+  LevelLine MakeLine(const Walk& iWalk);
+  TopoDS_Vertex MakeVertex(int iTriangle, const End& iEnd);
+  void MakeEdges(const Stretch& iStretch, double iFrom, double iTo, const TopoDS_Vertex& iStart,
+                 const TopoDS_Vertex& iEnd, QORShapes& ioEdges);
+};
+
+}  // namespace skins

@@ -1,0 +1,134 @@
+#include "Operators/ParallelRow.h"
+
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+struct Row {
+  QORGeoFactory factory;
+  std::unique_ptr<QORTopParallelRow> row;
+  std::vector<QORBody*> Run(QORBody* iSkin, QORBody* iGuide, const std::vector<double>& iDistances) {
+    std::vector<QORTopParallelRow::Line> lines;
+    for (double distance : iDistances) lines.push_back({distance});
+    row.reset(QORCreateTopParallelRow(&factory, {}, iSkin, iGuide, lines));
+    if (QORError* error = VUXTkCompatCtx::Run([&] { row->Run(); })) {
+      ADD_FAILURE() << error->GetShortMessage();
+      error->Flush();
+      return std::vector<QORBody*>(iDistances.size());
+    }
+    std::vector<QORBody*> bodies;
+    for (row->BeginningResult(); row->NextResult();) {
+      QORVUXJournalList journal;
+      bodies.push_back(row->GetResult(&journal));
+      if (!bodies.back()) continue;
+      EXPECT_TRUE(JournalIsComplete({iGuide}, bodies.back(), &journal, {iSkin}));
+    }
+    return bodies;
+  }
+};
+
+}  // namespace
+
+TEST(ParallelRow, OnAPlateTheyAreStraightOnBothSides) {
+  Row maker;
+  QORBody* const plate = Shapes::Rectangle(&maker.factory, 200, 100);
+  QORBody* const guide = Shapes::Polyline(&maker.factory, {{0, 50, 0}, {200, 50, 0}});
+  const std::vector<QORBody*> lines = maker.Run(plate, guide, {5, 20, -30, 60});
+  ASSERT_EQ(lines.size(), 4u);
+  const double heights[] = {55, 70, 20};
+  for (int i = 0; i < 3; i++) {
+    ASSERT_TRUE(lines[i]);
+    EXPECT_NEAR(Measures::Length(lines[i]), 200, 1e-6);
+    EXPECT_NEAR(Measures::Distance(lines[i], {30, heights[i], 0}), 0, 1e-6);
+    EXPECT_EQ(lines[i]->GetDomain(1)->GetNbCells(), 1);
+  }
+  EXPECT_FALSE(lines[3]);
+}
+
+TEST(ParallelRow, RoundACylinderAndOverABend) {
+  Row maker;
+  QORBody* const post = Shapes::Cylinder(&maker.factory, 20, 100);
+  QORBody* const ruling = Shapes::Polyline(&maker.factory, {{20, 0, 0}, {20, 0, 100}});
+  for (QORBody* line : maker.Run(post, ruling, {10 * QORPI, -10 * QORPI})) {
+    ASSERT_TRUE(line);
+    EXPECT_NEAR(Measures::Length(line), 100, 1e-3);
+    EXPECT_NEAR(Measures::Distance(line, {20, 0, 50}), 20 * std::sqrt(2), 1e-3);
+    EXPECT_NEAR(Measures::Distance(line, {0, 0, 50}), 20, 1e-4);
+  }
+
+  QORBody* const bent = Shapes::Bar(&maker.factory, {{0, 0, 0}, {40, 0, 0}, {40, 0, 30}}, {0, 60, 0});
+  QORBody* const across = Shapes::Polyline(&maker.factory, {{30, 0, 0}, {30, 60, 0}});
+  const std::vector<QORBody*> lines = maker.Run(bent, across, {25, -25});
+  ASSERT_TRUE(lines[0] && lines[1]);
+  const double up = Measures::Distance(lines[0], {40, 20, 15}), down = Measures::Distance(lines[0], {5, 20, 0});
+  EXPECT_NEAR(std::min(up, down), 0, 1e-6);
+  QORBody* const behind = up < down ? lines[0] : lines[1];
+  EXPECT_NEAR(Measures::Distance(behind, {40, 20, 15}), 0, 1e-6);
+  EXPECT_NEAR(Measures::Length(behind), 60, 1e-6);
+}
+
+TEST(ParallelRow, CornersAreSharpInsideAndRoundOutside) {
+  Row maker;
+  QORBody* const plate = Shapes::Rectangle(&maker.factory, 100, 100);
+  QORBody* const square =
+      Shapes::Polyline(&maker.factory, {{30, 30, 0}, {70, 30, 0}, {70, 70, 0}, {30, 70, 0}, {30, 30, 0}});
+  const std::vector<QORBody*> lines = maker.Run(plate, square, {1, 10, 25, -10});
+  EXPECT_NEAR(Measures::Length(lines[0]), 4 * 38, 1e-6);
+  EXPECT_NEAR(Measures::Length(lines[1]), 4 * 20, 1e-6);
+  EXPECT_EQ(lines[1]->GetDomain(1)->GetNbCells(), 4);
+  EXPECT_FALSE(lines[2]) << "the middle is nearer";
+  EXPECT_NEAR(Measures::Length(lines[3]), 4 * 40 + 20 * QORPI, 1e-4);
+  EXPECT_EQ(lines[3]->GetDomain(1)->GetNbCells(), 8);
+
+  // Of its whole border inwards.
+  QORBody* const border = Shapes::WireOf(plate, {{50, 0, 0}, {100, 50, 0}, {50, 100, 0}, {0, 50, 0}});
+  EXPECT_NEAR(Measures::Length(maker.Run(plate, border, {20})[0]), 4 * 60, 1e-6);
+}
+
+TEST(ParallelRow, AZigzagNeverRunsBack) {
+  Row maker;
+  QORBody* const plate = Shapes::Rectangle(&maker.factory, 200, 100);
+  std::vector<QORMathPoint> zigzag;
+  for (int i = 0; i <= 10; i++) zigzag.push_back({20. * i, i % 2 ? 30. : 20., 0});
+  QORBody* const guide = Shapes::Polyline(&maker.factory, zigzag);
+  const std::vector<QORBody*> lines = maker.Run(plate, guide, {2, 8, 30, 60});
+  for (size_t i = 0; i < lines.size(); i++) {
+    ASSERT_TRUE(lines[i]);
+    EXPECT_EQ(lines[i]->GetNbDomains(), 1);
+    EXPECT_NEAR(Measures::Distance(lines[i], guide), std::vector<double>({2, 8, 30, 60})[i], 1e-4);
+  }
+  // Five arcs of 60 round the upper corners meet half way between them.
+  EXPECT_NEAR(Measures::Length(lines[3]), 5 * 2 * 60 * std::asin(20. / 60), 1e-3);
+}
+
+TEST(ParallelRow, EndsAtBordersAndSquareToAGuideThatStopsInside) {
+  Row maker;
+  QORBody* const plate = Shapes::Rectangle(&maker.factory, 200, 100);
+  QORBody* const inside = Shapes::Polyline(&maker.factory, {{50, 50, 0}, {150, 50, 0}});
+  for (QORBody* line : maker.Run(plate, inside, {20, -20})) {
+    ASSERT_TRUE(line);
+    EXPECT_NEAR(Measures::Length(line), 100, 1e-4);
+  }
+  // A border at 60 degrees to the guide: shorter on one side, on the other one it is reached on an arc of 30 degrees.
+  QORBody* const leaning = Shapes::Plate(&maker.factory, {0, 0, 0}, {100, 0, 0}, {50, 50 * std::sqrt(3), 0});
+  QORBody* const bottom = Shapes::WireOf(leaning, {{50, 0, 0}});
+  QORBody* const line = maker.Run(leaning, bottom, {20})[0];
+  ASSERT_TRUE(line);
+  EXPECT_NEAR(Measures::Length(line), 100 - 20 / std::sqrt(3) + 20 * QORPI / 6, 1e-4);
+}
+
+TEST(ParallelRow, AHoleCutsALineInTwo) {
+  Row maker;
+  QORBody* const plate = Shapes::RectangleWithHole(&maker.factory);  // 20 x 20, radius 5
+  QORBody* const side = Shapes::WireOf(plate, {{10, 0, 0}});
+  const std::vector<QORBody*> lines = maker.Run(plate, side, {3, 10, 18});
+  ASSERT_TRUE(lines[0] && lines[1] && lines[2]);
+  EXPECT_EQ(lines[1]->GetNbDomains(), 2);
+  EXPECT_NEAR(Measures::Length(lines[1]), 10, 1e-3);
+  EXPECT_EQ(maker.row->GetGapAtHole(1), 0);
+  EXPECT_NEAR(maker.row->GetGapAtHole(2), 10, 1e-2);
+  EXPECT_EQ(lines[2]->GetNbDomains(), 1);
+}
