@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "Base/MessageTable.h"
 #include "Base/TopData.h"
 #include "Geometry/Parameters.h"
 #include "Maths/LinePlaneFrame.h"
@@ -233,6 +234,12 @@ class QORExport QORTopRuledUnfold : public QORTopShellUnfoldCommon {
   using QORTopShellUnfoldCommon::QORTopShellUnfoldCommon;
   virtual void GetFacesInAssembleOrder(QORListPtrQORFace& ioFolded, QORListPtrQORFace& ioFlat) = 0;
 };
+inline const QORMessageKey QORUnfoldNotRuled(
+    "TopOpInRuledUnfoldNotRuled_ERR_7687",
+    "These faces cannot be unrolled exactly: only planes, cylinders, cones and surfaces of parallel lines can.");
+inline const QORMessageKey QORUnfoldNotClosing(
+    "TopOpInRuledUnfoldNotClosing_ERR_7688",
+    "Unrolled, the faces at these edges do not meet again: they must be torn there.");
 QORExport QORTopRuledUnfold* QORCreateTopShellUnfold(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
                                                      QORShell* iShell, const QORListPtrQOREdge& iEdgesToTear,
                                                      int iMethod = 0);

@@ -322,6 +322,19 @@ TEST_F(UnfoldTest, StrainOfACurvedSkinCanBeSpread) {
   EXPECT_TRUE(JournalIsComplete({shell}, spread, &journal));
 }
 
+TEST_F(UnfoldTest, BorderKeepsItsLengthWhenThatIsWanted) {
+  auto strainOfBorder = [&](unsigned short mode) {
+    QORBody* const shell = Shapes::SplineFace(&factory);
+    unfold.reset(QORCreateTopFrFShellUnfold(&factory, {}, shell));
+    unfold->SetARAPMode(mode);
+    unfold->Run();
+    return std::abs(Measures::Length(unfold->GetResult()) / Measures::Length(shell) - 1);
+  };
+  const double free = strainOfBorder(0), held = strainOfBorder(1);
+  EXPECT_GT(free, 3e-4);
+  EXPECT_LT(held, 3e-5);
+}
+
 TEST_F(UnfoldTest, RunsAgainFromItsRecord) {
   const QORMathPlane plane({10, 20, 30}, {0, 1, 0}, {0, 0, 1});
   QORBody* const corner = Corner();

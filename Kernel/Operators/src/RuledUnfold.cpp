@@ -5,7 +5,6 @@
 #include <map>
 #include <optional>
 
-#include "Base/MessageTable.h"
 #include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
@@ -21,12 +20,6 @@
 QORVUXImplementMetaClass(QORTopRuledUnfold, QORTopShellUnfoldCommon);
 
 namespace {
-
-const QORMessageKey kNotRuled("TopOpInRuledUnfoldNotRuled_ERR_7687",
-                              "These faces cannot be unrolled exactly: only planes, cylinders, cones and surfaces of "
-                              "parallel lines can.");
-const QORMessageKey kNotClosing("TopOpInRuledUnfoldNotClosing_ERR_7688",
-                                "Unrolled, the faces at these edges do not meet again: they must be torn there.");
 
 struct Flat {
   double x = 0, y = 0;
@@ -203,7 +196,7 @@ RuledUnfold::Way RuledUnfold::GetWay(QOREdge* iEdge, QORFace* iFace) const {
     if (!curve ||
         iEdge->ConvertParam(iEdge->GetCurve()->CreateParam(low + (high - low) * i / kPieces), curve, param) < 0 ||
         !curve->EvalUV(param, at))
-      QORFail(kNotRuled, GetFactory(), iFace);
+      QORFail(QORUnfoldNotRuled, GetFactory(), iFace);
     way[size_t(i)] = place.Put(place.unrolling->Eval(at.GetU(), at.GetV()));
   }
   return way;
@@ -241,7 +234,7 @@ void RuledUnfold::Hinge() {
     place.unrolling = Unrolling::Of(face), place.side = orientation * face->GetOrientation();
     if (!place.unrolling) others.Append(face);
   }
-  if (others.Size()) QORFail(kNotRuled, GetFactory(), others);
+  if (others.Size()) QORFail(QORUnfoldNotRuled, GetFactory(), others);
 
   std::deque<QORFace*> open{faces[1]->CastToFace()};
   QORListPtrQORFace placed;
@@ -264,7 +257,7 @@ void RuledUnfold::Hinge() {
     for (size_t i = 0; i < one.size(); i++) meets = meets && Distance(one[i], other[i]) <= _UnfoldTolerance;
     if (!meets) apart.Append(edge);
   }
-  if (apart.Size()) QORFail(kNotClosing, GetFactory(), apart);
+  if (apart.Size()) QORFail(QORUnfoldNotClosing, GetFactory(), apart);
 }
 
 /// Where the flat shape is to lie; the plane z = 0 without wishes.
