@@ -1,6 +1,7 @@
 #pragma once
 #include <vector>
 
+#include "Base/CellLists.h"
 #include "Topology/Operator.h"
 
 /// Many parallels of one guide at once, measured over the skin that carries it. No line runs back on itself: where
@@ -25,14 +26,20 @@ class QORExport QORTopParallelRow : public QORTopMultiResult {
   void SetInSpace(bool iOn) { _inSpace = iOn; }
   int RunOperator() override;
 
-  // Of a result, from 1.
-  /// The longest stretch of the guide, by length, whose parallel is lost in a hole of a face. 0 = none.
-  double GetGapAtHole(int iRank) const { return _gaps[iRank - 1]; }
+  /// The longest stretch of the guide whose parallel is lost in a hole of a face.
+  struct Gap {
+    double length = 0;        // 0 = none
+    QORListPtrQOREdge edges;  // of the hole, where the parallel ends
+  };
+  // Of a result, by its rank from 1.
+  const Gap& GetGapAtHole(int iRank) const { return _gaps[iRank - 1]; }
+  bool IsLaid(int iRank) const { return _laid[iRank - 1]; }  // the faces carry it
 
  private:
   QORBody *_skin, *_guide;
   std::vector<Line> _lines;
-  std::vector<double> _gaps;
+  std::vector<Gap> _gaps;
+  std::vector<bool> _laid;
   bool _inSpace = false;
 };
 QORExport QORTopParallelRow* QORCreateTopParallelRow(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSkin,

@@ -128,7 +128,8 @@ TEST(ParallelRow, AHoleCutsALineInTwo) {
   ASSERT_TRUE(lines[0] && lines[1] && lines[2]);
   EXPECT_EQ(lines[1]->GetNbDomains(), 2);
   EXPECT_NEAR(Measures::Length(lines[1]), 10, 1e-3);
-  EXPECT_EQ(maker.row->GetGapAtHole(1), 0);
-  EXPECT_NEAR(maker.row->GetGapAtHole(2), 10, 1e-2);
+  EXPECT_EQ(maker.row->GetGapAtHole(1).length, 0);
+  EXPECT_NEAR(maker.row->GetGapAtHole(2).length, 10, 1e-2);
+  EXPECT_EQ(maker.row->GetGapAtHole(2).edges[1], Shapes::EdgeAt(plate, {15, 10, 0}));
   EXPECT_EQ(lines[2]->GetNbDomains(), 1);
 }

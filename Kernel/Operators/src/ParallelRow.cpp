@@ -20,6 +20,7 @@
 #include "Cut/CutEngine.h"
 #include "Ground/EdgeFitting.h"
 #include "Ground/ShapeItems.h"
+#include "Topology/Cells.h"
 #include "Wires/LevelLines.h"
 #include "Wires/WireTrack.h"
 
@@ -93,17 +94,22 @@ TopTools_MapOfShape HolesOf(const TopoDS_Shape& iSkin) {
   return holes;
 }
 
-double GapAtHole(const std::vector<skins::LevelLine>& iLines, const TopTools_MapOfShape& iHoles, bool iClosed,
-                 double iLength) {
+struct HoleGap {
+  double length = 0;
+  TopoDS_Edge from, to;
+};
+
+HoleGap GapAtHole(const std::vector<skins::LevelLine>& iLines, const TopTools_MapOfShape& iHoles, bool iClosed,
+                  double iLength) {
   auto endsInHole = [&](const TopoDS_Edge& edge) { return !edge.IsNull() && iHoles.Contains(edge); };
-  double widest = 0;
+  HoleGap widest;
   for (size_t i = 0; i < iLines.size(); i++) {
     const bool isLast = i + 1 == iLines.size();
     const skins::LevelLine &line = iLines[i], &next = iLines[isLast ? 0 : i + 1];
     if (line.closed || (isLast && !iClosed)) continue;
     if (!endsInHole(line.borderTo) || !endsInHole(next.borderFrom)) continue;
-    const double gap = next.footFrom - line.footTo;
-    widest = std::max(widest, gap < 0 && isLast ? gap + iLength : gap);
+    const double gap = next.footFrom - line.footTo, length = gap < 0 && isLast ? gap + iLength : gap;
+    if (length > widest.length) widest = {length, line.borderTo, next.borderFrom};
   }
   return widest;
 }
@@ -143,7 +149,8 @@ TopoDS_Wire InSpace(const skins::LevelLine& iLine) {
 struct Drawn {
   QORShapeOutcome outcome;
   std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> lyingOn;
-  double gap = 0;
+  HoleGap gap;
+  bool isLaid = true;
 };
 
 }  // namespace
@@ -180,8 +187,12 @@ int QORTopParallelRow::RunOperator() {
         drawn[i].gap = GapAtHole(lines, holes, track.IsClosed(), track.GetLength());
         QORShapes wires;
         for (const skins::LevelLine& line : lines) wires.push_back(_inSpace ? InSpace(line) : WireOf(line));
-        if (!_inSpace) drawn[i].lyingOn = levels.GetLyingOn();
+        drawn[i].isLaid = !_inSpace && std::all_of(lines.begin(), lines.end(), [](const auto& l) { return l.isLaid; });
+        if (drawn[i].isLaid) drawn[i].lyingOn = levels.GetLyingOn();
         for (auto& [cell, carrier] : drawn[i].lyingOn) ground.origins.Find(carrier, carrier);
+        for (TopoDS_Edge* edge : {&drawn[i].gap.from, &drawn[i].gap.to})
+          if (TopoDS_Shape origin; ground.origins.Find(*edge, origin) && origin.ShapeType() == TopAbs_EDGE)
+            *edge = TopoDS::Edge(origin);
 
         QORShapeOutcome& outcome = drawn[i].outcome;
         TopoDS_Compound all;
@@ -211,11 +222,16 @@ int QORTopParallelRow::RunOperator() {
   std::vector<QORBody*> bodies;
   std::vector<QORVUXJournalList*> journals;
   _gaps.clear();
+  _laid.clear();
   for (const Drawn& line : drawn) {
     journals.push_back(new QORVUXJournalList(GetSoftwareConfiguration()));
     bodies.push_back(line.outcome.shape.IsNull() ? nullptr : run.Deliver(line.outcome, journals.back()));
     if (bodies.back()) QORWriteLinks(run, line.lyingOn);
-    _gaps.push_back(line.gap);
+    Gap& gap = _gaps.emplace_back();
+    gap.length = line.gap.length;
+    for (const TopoDS_Edge& edge : {line.gap.from, line.gap.to})
+      if (QORCell* const cell = edge.IsNull() ? nullptr : run.GetCell(edge)) gap.edges.AppendUnique(cell->CastToEdge());
+    _laid.push_back(line.isLaid);
   }
   Results().AddResults(bodies.data(), journals.data(), int(bodies.size()));
   return 0;

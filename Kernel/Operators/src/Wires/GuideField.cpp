@@ -375,6 +375,11 @@ gp_Pnt2d GuideField::PlaceAt(int iTriangle, const gp_XY& iPlace) const {
   return place;
 }
 
+gp_XY GuideField::PlaceOf(int iTriangle, const gp_Pnt& iPoint) const {
+  const gp_Vec way(gp_Pnt(_mesh.vertices[_mesh.triangles[iTriangle].corners[0]].point), iPoint);
+  return {way * DirectionIn(iTriangle, {1, 0}), way * DirectionIn(iTriangle, {0, 1})};
+}
+
 gp_Vec GuideField::DirectionIn(int iTriangle, const gp_XY& iDirection) const {
   const auto& corners = _mesh.triangles[iTriangle].corners;
   const gp_XYZ& origin = _mesh.vertices[corners[0]].point;

@@ -34,6 +34,7 @@ class GuideField {
   /// Where the triangle lies on its face.
   gp_Pnt2d PlaceAt(int iTriangle, const gp_XY& iPlace) const;
 
+  gp_XY PlaceOf(int iTriangle, const gp_Pnt& iPoint) const;          // its foot in the plane
   gp_Vec DirectionIn(int iTriangle, const gp_XY& iDirection) const;  // of its plane, in space
 
   /// The edge of the skin under a side of the mesh, null inside a face.

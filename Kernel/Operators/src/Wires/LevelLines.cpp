@@ -12,6 +12,7 @@
 #include <gp_Circ.hxx>
 #include <gp_Lin.hxx>
 
+#include "Base/OcctGuard.h"
 #include "Ground/EdgeFitting.h"
 
 namespace skins {
@@ -270,7 +271,18 @@ std::vector<LevelLine> LevelLines::At(double iDistance, bool iOnLeft) {
       std::reverse(walk.steps.begin(), walk.steps.end());
       for (Step& step : walk.steps) std::swap(step.from, step.to);
     }
-    LevelLine line = MakeLine(walk);
+    LevelLine line;
+    const size_t known = _lyingOn.size();
+    _inSpace = false;
+    try {
+      line = MakeLine(walk);
+    } catch (const Standard_Failure& failure) {  // a face too wrinkled for curves on it
+      QORPassOnMishap(failure);
+      _lyingOn.resize(known);
+      _inSpace = true;
+      line = MakeLine(walk);
+    }
+    line.isLaid = !_inSpace;
     if (!line.edges.empty()) lines.push_back(std::move(line));
   }
   std::stable_sort(lines.begin(), lines.end(),
@@ -303,6 +315,23 @@ std::vector<LevelLines::Stretch> LevelLines::CutAtEdges(const Walk& iWalk) const
   return stretches;
 }
 
+/// The edge bends beside its side of the mesh, and the line meets it there.
+gp_Pnt LevelLines::PointOnEdge(int iTriangle, const End& iEnd) const {
+  auto excess = [&](double share) {
+    const gp_XY place = _field.PlaceOf(iTriangle, _field.PointOnEdge(iEnd.side, share));
+    return _field.GetWay(iTriangle, place).distance - _distance;
+  };
+  double share = iEnd.share, step = share < .5 ? 1e-3 : -1e-3, value = excess(share);
+  for (int i = 0; i < 5 && std::abs(value) > 1e-9; i++) {
+    const double slope = (excess(share + step) - value) / step, next = share - value / slope;
+    if (!(std::abs(next - iEnd.share) < .2)) break;  // the line runs along the edge
+    const double there = excess(next);
+    if (std::abs(there) >= std::abs(value)) break;
+    share = next, value = there;
+  }
+  return _field.PointOnEdge(iEnd.side, share);
+}
+
 TopoDS_Vertex LevelLines::MakeVertex(int iTriangle, const End& iEnd) {
   const TopoDS_Edge edge = iEnd.side < 0 ? TopoDS_Edge() : _field.EdgeUnder(iEnd.side);
   const TopoDS_Face& face = _field.GetFace(_field.FaceOf(iTriangle));
@@ -311,7 +340,7 @@ TopoDS_Vertex LevelLines::MakeVertex(int iTriangle, const End& iEnd) {
     vertex = VertexAt(PointAt(BRep_Tool::Surface(face), _field.PlaceAt(iTriangle, iEnd.place)));
     _lyingOn.push_back({vertex, face});
   } else {
-    vertex = VertexAt(_field.PointOnEdge(iEnd.side, iEnd.share));
+    vertex = VertexAt(PointOnEdge(iTriangle, iEnd));
     _lyingOn.push_back({vertex, edge});
   }
   return vertex;
@@ -468,6 +497,8 @@ void LevelLines::MakeEdges(const Stretch& iStretch, double iFrom, double iTo, co
     make.Add(edge, iStart.Oriented(TopAbs_FORWARD));
     make.Add(edge, iEnd.Oriented(TopAbs_REVERSED));
     make.Range(edge, parameters.front(), parameters.back());
+    ioEdges.push_back(edge);
+    if (_inSpace) return;
     PutOnSurface(edge, surface, [&](double parameter) {
       const size_t next = std::clamp<size_t>(
           std::upper_bound(parameters.begin(), parameters.end(), parameter) - parameters.begin(), 1, count - 1);
@@ -475,7 +506,6 @@ void LevelLines::MakeEdges(const Stretch& iStretch, double iFrom, double iTo, co
       const gp_XY start = places[next - 1].XY() * (1 - share) + places[next].XY() * share;
       return FootOf(curve->Value(parameter), adaptor, start);
     });
-    ioEdges.push_back(edge);
     _lyingOn.push_back({edge, face});
     return;
   }

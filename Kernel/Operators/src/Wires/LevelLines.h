@@ -13,6 +13,7 @@ namespace skins {
 struct LevelLine {
   QORShapes edges;  // in travel order; each lies on one face and is smooth
   bool closed = false;
+  bool isLaid = true;                // the faces carry all edges; else no curve keeps to one of them
   double footFrom = 0, footTo = 0;   // lengths along the guide
   TopoDS_Edge borderFrom, borderTo;  // on which it ends, null inside the skin
 };
@@ -56,6 +57,7 @@ class LevelLines {
   double _distance = 0;
   std::vector<int> _reached;  // by triangle: number of the last level that passed
   int _level = 0;
+  bool _inSpace = false;  // edges get no curves on the faces
   std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> _lyingOn;
 
   std::vector<Walk> Trace();
@@ -78,6 +80,7 @@ class LevelLines {
   std::vector<Stretch> CutAtEdges(const Walk& iWalk) const;
   TopoDS_Edge BorderAt(const End& iEnd) const;
   LevelLine MakeLine(const Walk& iWalk);
+  gp_Pnt PointOnEdge(int iTriangle, const End& iEnd) const;
   TopoDS_Vertex MakeVertex(int iTriangle, const End& iEnd);
   void MakeEdges(const Stretch& iStretch, double iFrom, double iTo, const TopoDS_Vertex& iStart,
                  const TopoDS_Vertex& iEnd, QORShapes& ioEdges);

@@ -1,0 +1,17 @@
+#pragma once
+
+/// Switches of the parallels in the environment, for debugging; each is read once. All but the last count only in debug
+/// mode.
+struct AutoParallelEnv {
+  enum ResultMode {
+    OnFaces = 0,         // laid on the faces; thrown onto them where that fails
+    PointsOnly = 1,      // vertices for a look at them, and no results
+    InSpace = 2,         // smooth wires that no face carries
+    OnFacesOrNone = 3,   // never thrown
+    AlwaysProjected = 4  // never laid
+  };
+  static ResultMode GetResultMode();       // VUX_AutoPar_ResultMode
+  static bool GetSingleResultBody();       // VUX_AutoPar_SingleResultBody: all parallels in one body
+  static bool GetForceFallbackCreation();  // VUX_AutoPar_Force_FallbackCreation
+  static bool GetNoFallback();             // VUX_AutoPar_No_Fallback
+};

@@ -1,0 +1,55 @@
+#pragma once
+// The steps of a run of parallels. Each takes values and gives values back.
+#include <memory>
+#include <vector>
+
+#include "Operators/ParallelRow.h"
+#include "QORTopAutoParallel.h"
+
+/// Where the parallels of a run are, by the caller's rank from 0.
+struct ParallelPlan {
+  std::vector<double> distances;  // from the guide, positive on the side of the distance tool
+  std::vector<int> numbers;       // on its side, counted from the guide: negative on the other side
+  std::vector<bool> isGuide;      // no farther than the resolution
+};
+ParallelPlan PlanParallels(const QORRawColldouble& iOffsets, double iResolution);
+
+struct ParallelResult {
+  QORBody* body = nullptr;
+  std::unique_ptr<QORVUXJournalList> journal;
+  QORListPtrQOREdge hole;  // that cuts it
+  bool isProjected = false;
+};
+
+struct ParallelPlace {
+  QORGeoFactory* factory;
+  QORTopData data;  // without a journal
+  QORBody *support, *guide;
+  QORDistanceTool* distance;
+};
+
+/// The first wire of a body, lying on the support; the body itself where it does. Another one is removed at the end.
+class LaidGuide {
+ public:
+  LaidGuide(const ParallelPlace& iPlace);
+  ~LaidGuide();
+  LaidGuide(const LaidGuide&) = delete;
+  QORBody* Get() const { return _made.empty() ? _given : _made.back(); }  // null when it lies elsewhere
+
+ private:
+  QORBody* _given;
+  std::vector<QORBody*> _made;
+};
+
+/// The guide itself, as a result.
+ParallelResult MakeGuideResult(const ParallelPlace& iPlace, QORBody* iGuide);
+
+enum class ParallelForm { OnFaces, OnFacesOrNone, Projected, InSpace, Points };
+/// All that have to be computed, the guide itself left out. Beyond a hole that cuts the parallel of an open guide there
+/// are none on that side: their places all lie in its shadow.
+void DrawParallels(const ParallelPlace& iPlace, QORBody* iGuide, const ParallelPlan& iPlan, ParallelForm iForm,
+                   std::vector<ParallelResult>& ioResults);
+
+/// A parallel of another kind: the first that works. It may leave the support, whose border faces then go on.
+ParallelResult MakeOther(const ParallelPlace& iPlace, double iDistance, const QORListPtrQORAutoParallelFallback& iSpecs,
+                         bool iMayLeave);

@@ -1,0 +1,66 @@
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "ParallelSteps.h"
+#include "QORTopAutoParallel.h"
+#include "Topology/RecordFields.h"
+
+/// A record holds one result: all parallels in one body.
+class QORExtTopAutoParallel : public QORExtTopMultiResult {
+ public:
+  using QORExtTopMultiResult::QORExtTopMultiResult;
+  ~QORExtTopAutoParallel() override;
+  void WriteTopOutput(QORVUXStream& ioStream) override;
+  unsigned char ValidateTopOutput(QORTopCheckJournal* iReference, QORVUXOutput& ioOut) override;
+
+ private:
+  void Merge();
+  QORWatched<QORBody> _merged;
+};
+
+class QORTopAutoParallelImpl : public QORTopAutoParallel {
+  QORVUXDeclareMetaClass(QORTopAutoParallelImpl);
+  QORDeclareRecord();
+
+ public:
+  QORTopAutoParallelImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSupport, QORBody* iGuide,
+                         QORDistanceTool* iDistance);
+  ~QORTopAutoParallelImpl() override;
+
+  void SetConstantOffset(double iOffset, int iCount) override;
+  void SetReserved(int) override {}
+  void SetListOfOffsets(const QORRawColldouble& iOffsets) override;
+  void SetListOfSpecs(short iCount, const QORAutoParallelFallback* iSpecs) override;
+  void SetListOfSpecs(const QORListPtrQORAutoParallelFallback& iSpecs) override;
+  void SetSpareOption(const short&) override {}
+  void SetCurveResultOff() override { _makesCurves = false; }
+  void SetNoReplayRecording() override { _mayRecord = false; }
+  void GetListOfProjectedParallels(QORRawCollint& oRanks) const override { oRanks = _projected; }
+  void SetLawOwnership() override { _ownsLaw = true; }
+  void GetListOfDistances(QORRawColldouble& oDistances) const override;
+
+  int RunOperator() override;
+  using QORTopAutoParallel::GetResult;
+  QORBody* GetResult(QORVUXJournalList* ioJournal) override;
+  void Dump(QORVUXOutput& ioOut) override;
+  unsigned char ValidateTopOutput(QORTopCheckJournal* iReference, QORVUXOutput& ioOut) override;
+
+ private:
+  ParallelPlace Place();
+  ParallelForm GetForm() const;
+  void FillGaps(const ParallelPlace& iPlace, const ParallelPlan& iPlan, std::vector<ParallelResult>& ioResults);
+  void WarnOfMissing(const std::vector<ParallelResult>& iResults);
+  void CheckSigns(const QORRawColldouble& iOffsets);
+
+  QORBody *_support, *_guide;
+  QORDistanceTool* _distance;
+  std::unique_ptr<QORDistanceTool> _ownDistance;  // of a record
+  QORRawColldouble _offsets;
+  QORListPtrQORAutoParallelFallback _specs;
+  std::vector<QORAutoParallelFallback> _ownSpecs;
+  bool _makesCurves = true, _mayRecord = true, _ownsLaw = false;
+
+  QORRawCollint _projected;
+  QORListPtrQOREdge _hole;  // that cut a parallel
+};

@@ -1,0 +1,197 @@
+#include <cmath>
+
+#include "Base/Error.h"
+#include "Geometry/Factory.h"
+#include "Operators/Projection.h"
+#include "ParallelSteps.h"
+#include "Topology/Body.h"
+#include "Topology/Domains.h"
+#include "Topology/Objects.h"
+
+namespace {
+
+QORBody* BodyOf(QORGeoFactory* iFactory, QORDomain* iDomain, short iLocation) {
+  QORBody* const body = iFactory->CreateBody();
+  body->AddDomain(iDomain, iLocation);
+  body->Complete();
+  return body;
+}
+
+QORBody* FirstWireOf(QORGeoFactory* iFactory, QORBody* iBody) {
+  short location = 3;
+  QORDomain* const first = iBody->GetDomain(1, &location);
+  return BodyOf(iFactory, first, location);
+}
+
+bool IsMadeOf(QORBody* iGuide, QORBody* iSupport) {
+  QORListPtrQORCell edges;
+  iGuide->GetCells(1, edges);
+  for (QORCell* edge : edges)
+    if (!iSupport->Contains(edge)) return false;
+  return true;
+}
+
+double LengthOfSample(QORBody* iGuide) {
+  QORListPtrQORCell edges;
+  iGuide->GetCells(1, edges);
+  double length = 0;
+  for (QORCell* edge : edges) length += edge->CastToEdge()->GetLength();
+  return length / (40 * edges.Size());
+}
+
+}  // namespace
+
+// ---------------------------------------------------------------- the guide
+
+LaidGuide::LaidGuide(const ParallelPlace& iPlace) : _given(iPlace.guide) {
+  if (_given->GetNbDomains() == 0) {
+    _given = nullptr;
+    return;
+  }
+  if (_given->GetNbDomains() > 1) _made.push_back(FirstWireOf(iPlace.factory, _given));
+  QORBody* const wire = Get();
+  if (IsMadeOf(wire, iPlace.support)) return;
+  const std::unique_ptr<QORLayDownOperator> laying(
+      QORCreateTopLayDown(iPlace.factory, iPlace.data, wire, iPlace.support));
+  laying->Run();
+  QORBody* laid = laying->GetResult();
+  if (laying->GetDiagnostic() == QORLayDownUnchanged) return;
+  if (laying->GetDiagnostic() != QORLayDownDone) {  // it runs a little beside the support
+    if (laid) iPlace.factory->Remove(laid);
+    const std::unique_ptr<QORHybProject> throwing(
+        QORCreateTopSmartProject(iPlace.factory, iPlace.data, wire, iPlace.support));
+    throwing->SetMaxDistanceValue(0.5);
+    throwing->Run();
+    laid = throwing->GetResult();
+  }
+  if (laid)
+    _made.push_back(laid);
+  else
+    _given = nullptr;
+}
+
+LaidGuide::~LaidGuide() {
+  for (auto body = _made.rbegin(); body != _made.rend(); ++body) (*body)->GetFactory()->Remove(*body);
+}
+
+ParallelResult MakeGuideResult(const ParallelPlace& iPlace, QORBody* iGuide) {
+  ParallelResult result;
+  result.body = FirstWireOf(iPlace.factory, iGuide);
+  result.journal = std::make_unique<QORVUXJournalList>(iPlace.data.GetSoftwareConfiguration());
+  QORListPtrQORBody inputs;
+  inputs.Append(iPlace.guide);
+  result.journal->ReportRun(inputs, result.body);
+  return result;
+}
+
+// ---------------------------------------------------------------- the parallels
+
+namespace {
+
+void DropBody(const ParallelPlace& iPlace, ParallelResult& ioResult) {
+  if (ioResult.body) iPlace.factory->Remove(ioResult.body);
+  ioResult.body = nullptr;
+}
+
+/// A wire in space gives way to its image on the support.
+void Throw(const ParallelPlace& iPlace, ParallelResult& ioWire) {
+  QORBody* const wire = ioWire.body;
+  const std::unique_ptr<QORTopSmartProject> throwing(QORCreateTopSmartProject(
+      iPlace.factory, QORTopData(iPlace.data.GetSoftwareConfiguration(), ioWire.journal.get()), wire, iPlace.support));
+  ioWire.body = QORTry([&] { throwing->Run(); }) ? nullptr : throwing->GetResult();
+  // A part that was lost on the way would leave a gap that nobody sees.
+  if (ioWire.body && ioWire.body->GetNbDomains() != wire->GetNbDomains()) DropBody(iPlace, ioWire);
+  if (ioWire.body) ioWire.journal->Tass();
+  iPlace.factory->Remove(wire);
+  ioWire.isProjected = true;
+}
+
+/// Samples along the guide decide: a hole that only a few of them miss may be crossed.
+bool CutsTheMiddle(const QORTopParallelRow::Gap& iGap, double iSample) { return iGap.length >= 3 * iSample; }
+
+}  // namespace
+
+void DrawParallels(const ParallelPlace& iPlace, QORBody* iGuide, const ParallelPlan& iPlan, ParallelForm iForm,
+                   std::vector<ParallelResult>& ioResults) {
+  std::vector<QORTopParallelRow::Line> lines;
+  std::vector<int> ranks;
+  for (int i = 0; i < int(iPlan.distances.size()); i++) {
+    if (iPlan.isGuide[i]) continue;
+    ranks.push_back(i);
+    lines.push_back({iPlan.distances[i] * iPlace.distance->GetSide(), iPlan.numbers[i]});
+  }
+  if (lines.empty()) return;
+  if (iPlace.distance->GetType() == QORDistanceTool::QOREuclidian) {
+    QORAutoParallelFallback throughSpace;
+    QORListPtrQORAutoParallelFallback only;
+    only.Append(&throughSpace);
+    for (int rank : ranks) ioResults[rank] = MakeOther(iPlace, iPlan.distances[rank], only, false);
+    return;
+  }
+  const std::unique_ptr<QORTopParallelRow> row(
+      QORCreateTopParallelRow(iPlace.factory, iPlace.data, iPlace.support, iGuide, lines));
+  row->SetInSpace(iForm == ParallelForm::InSpace || iForm == ParallelForm::Projected);
+  row->Run();
+
+  const bool isOpen = !iGuide->GetDomain(1)->IsClosed();
+  const double sample = LengthOfSample(iGuide);
+  int firstCut[2] = {0, 0};  // on each side, by number
+  QORListPtrQOREdge holes[2];
+  row->BeginningResult();
+  for (size_t i = 0; i < ranks.size() && row->NextResult(); i++) {
+    ParallelResult& result = ioResults[ranks[i]];
+    result.journal = std::make_unique<QORVUXJournalList>(iPlace.data.GetSoftwareConfiguration());
+    result.body = row->GetResult(result.journal.get());
+    const QORTopParallelRow::Gap& gap = row->GetGapAtHole(int(i) + 1);
+    const int number = iPlan.numbers[ranks[i]], side = number < 0;
+    if (!isOpen || !CutsTheMiddle(gap, sample)) continue;
+    if (firstCut[side] && firstCut[side] <= std::abs(number)) continue;
+    firstCut[side] = std::abs(number);
+    holes[side] = gap.edges;
+  }
+  for (size_t i = 0; i < ranks.size(); i++) {
+    ParallelResult& result = ioResults[ranks[i]];
+    const int number = iPlan.numbers[ranks[i]], side = number < 0;
+    if (firstCut[side] && std::abs(number) >= firstCut[side]) {
+      DropBody(iPlace, result);
+      result.hole = holes[side];
+      continue;
+    }
+    if (!result.body) continue;
+    const bool mustThrow = iForm == ParallelForm::Projected || !row->IsLaid(int(i) + 1);
+    if (iForm == ParallelForm::InSpace || !mustThrow) continue;
+    if (iForm == ParallelForm::OnFacesOrNone)
+      DropBody(iPlace, result);
+    else
+      Throw(iPlace, result);
+  }
+}
+
+// ---------------------------------------------------------------- other kinds
+
+ParallelResult MakeOther(const ParallelPlace& iPlace, double iDistance, const QORListPtrQORAutoParallelFallback& iSpecs,
+                         bool iMayLeave) {
+  const QORTopData& data = iPlace.data;
+  QORLaw* const law = iPlace.factory->CreateConstantLaw(std::abs(iDistance));
+  const short side = short(iPlace.distance->GetSide() * iDistance > 0 ? 1 : -1);
+  ParallelResult result;
+  for (const QORAutoParallelFallback* spec : iSpecs) {
+    if (!spec || spec->GetType() < 0 || spec->GetType() > 1) continue;
+    const std::unique_ptr<QORDistanceTool> distance(
+        spec->GetType() == 1 ? QORCreateTopGeodesicDistanceTool(iPlace.factory, data, side, law)
+                             : QORCreateTopEuclidianDistanceTool(iPlace.factory, data, side, law));
+    if (spec->GetDeviation() >= 0) distance->SetDeviation(spec->GetDeviation());
+    distance->SetSmoothing(spec->GetSmoothing());
+    auto journal = std::make_unique<QORVUXJournalList>(data.GetSoftwareConfiguration());
+    const std::unique_ptr<QORExtrapolParallelTool> tool(
+        CreateExtrapolParallelTool(iPlace.factory, QORTopData(data.GetSoftwareConfiguration(), journal.get()),
+                                   distance.get(), iPlace.support, iMayLeave));
+    const std::unique_ptr<QORTopParallel> parallel(QORCreateTopParallel(tool.get(), iPlace.guide));
+    if (!QORTry([&] { parallel->Run(); })) result.body = parallel->GetResult();
+    if (!result.body) continue;
+    result.journal = std::move(journal);
+    break;
+  }
+  iPlace.factory->Remove(law);
+  return result;
+}

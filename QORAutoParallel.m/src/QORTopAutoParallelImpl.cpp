@@ -1,0 +1,288 @@
+#include "QORTopAutoParallelImpl.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "AutoParallelEnv.h"
+#include "Base/Configuration.h"
+#include "Base/Trace.h"
+#include "Geometry/Factory.h"
+#include "Topology/Places.h"
+#include "Topology/ShapeUtilities.h"
+
+QORVUXImplementMetaClass(QORTopAutoParallel, QORTopMultiResult);
+QORVUXImplementMetaClass(QORTopAutoParallelImpl, QORTopAutoParallel);
+
+/// Offsets may lead to both sides of the guide.
+inline constexpr short QORVUXVersionLevel_AutoParallel_Improvements_R21SP2 = 7000;
+/// To ask for a parallel that a hole has cut raises an error.
+inline constexpr short QORVUXVersionLevel_AutoPar_ErrMsg_CrossingHoles = 14011;
+
+namespace {
+
+constexpr double kLeastDeviation = 0.001;
+
+/// Callers without a configuration get the newest behaviour.
+bool IsOn(short iLevel, const QORSoftwareConfiguration* iConfiguration) {
+  return !iConfiguration || QORTopCheckRibVersion(iLevel, iConfiguration);
+}
+
+QORListPtrQORCell EdgesOf(QORBody* iWire) {
+  QORListPtrQORCell edges;
+  iWire->GetCells(1, edges);
+  return edges;
+}
+
+}  // namespace
+
+// ---------------------------------------------------------------- records
+
+QORExtTopAutoParallel::~QORExtTopAutoParallel() {
+  if (QORBody* const merged = _merged) merged->GetFactory()->Remove(merged);
+}
+
+void QORExtTopAutoParallel::Merge() {
+  if (_merged) return;
+  QORBody** bodies;
+  QORVUXJournalList** journals;
+  int count;
+  GetAllResults(bodies, journals, count);
+  QORListPtrQORBody all;
+  for (int i = 0; i < count; i++)
+    if (bodies[i]) all.Append(bodies[i]);
+  std::free(bodies);
+  std::free(journals);
+  _merged = QORGMLumoShapeUtilities::CreateNewBodyByMergingBodyList(GetTopData().GetSoftwareConfiguration(), all);
+  SetResult(_merged);
+}
+
+void QORExtTopAutoParallel::WriteTopOutput(QORVUXStream& ioStream) {
+  Merge();
+  QORExtTopMultiResult::WriteTopOutput(ioStream);
+}
+
+unsigned char QORExtTopAutoParallel::ValidateTopOutput(QORTopCheckJournal* iReference, QORVUXOutput& ioOut) {
+  Merge();
+  return QORExtTopMultiResult::ValidateTopOutput(iReference, ioOut);
+}
+
+void QORTopAutoParallelImpl::Describe(QORRecordFields& ioFields) {
+  short type = short(_distance ? _distance->GetType() : QORDistanceTool::QORGeodesic);
+  short side = short(_distance ? _distance->GetSide() : 1);
+  ioFields("DistanceType", type);
+  ioFields("Orientation", side);
+  std::vector<double> offsets(_offsets.begin(), _offsets.end());
+  ioFields.Each("Number of Parallels", offsets,
+                [](QORRecordFields& record, double& offset) { record.Length("offset distance", offset); });
+  std::vector<QORAutoParallelFallback> specs;
+  for (const QORAutoParallelFallback* spec : _specs)
+    if (spec) specs.push_back(*spec);
+  ioFields.Each("Number of Fallback types", specs, [](QORRecordFields& record, QORAutoParallelFallback& spec) {
+    short kind = spec.GetType(), smoothing = spec.GetSmoothing();
+    double deviation = spec.GetDeviation();
+    record("Fallback type", kind);
+    record("Fallback smoothing", smoothing);
+    record.Length("Fallback deviation", deviation);
+    spec = QORAutoParallelFallback(kind, smoothing, deviation);
+  });
+  if (!ioFields.IsReading()) return;
+  if (type != QORDistanceTool::QOREuclidian && type != QORDistanceTool::QORGeodesic)
+    ioFields.Refuse("no such kind of distance");
+  if (side != 1 && side != -1) ioFields.Refuse("no such side");
+  _ownDistance = std::make_unique<QORDistanceTool>(QORDistanceTool::Type(type), side, nullptr);
+  _distance = _ownDistance.get();
+  _offsets.RemoveAll();
+  for (double offset : offsets) _offsets.Append(offset);
+  SetListOfSpecs(short(specs.size()), specs.data());
+}
+
+QORImplementRecord(QORTopAutoParallelImpl, QORTopAutoParallel) {
+  return new QORTopAutoParallelImpl(iFactory, iData, iInputs.Other(1), iInputs.Body(1), nullptr);
+}
+
+// ---------------------------------------------------------------- settings
+
+QORTopAutoParallel* QORCreateTopAutoParallel(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSupport,
+                                             QORBody* iGuide, QORDistanceTool* iDistance) {
+  if (!iFactory || !iSupport || !iGuide || !iDistance) QORFail(QORParallelNullInput, iFactory);
+  return new QORTopAutoParallelImpl(iFactory, iData, iSupport, iGuide, iDistance);
+}
+
+QORTopAutoParallelImpl::QORTopAutoParallelImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSupport,
+                                               QORBody* iGuide, QORDistanceTool* iDistance)
+    : QORTopAutoParallel(1, iFactory, iData, QORBodyFreezeOn, new QORExtTopAutoParallel(iFactory, iData)),
+      _support(iSupport),
+      _guide(iGuide),
+      _distance(iDistance) {
+  AddInputBody(iGuide, QORTopMainInput);
+  AddInputBody(iSupport, QORTopOtherInput);
+}
+
+QORTopAutoParallelImpl::~QORTopAutoParallelImpl() {
+  if (_ownsLaw && _distance && _distance->GetLaw()) GetFactory()->Remove(_distance->GetLaw());
+}
+
+void QORTopAutoParallelImpl::SetConstantOffset(double iOffset, int iCount) {
+  if (iCount < 0) QORVUXnull("a negative number of parallels");
+  if (iCount == 0) _offsets.Append(0.0);
+  for (int i = 0; i < iCount; i++) _offsets.Append(iOffset);
+}
+
+void QORTopAutoParallelImpl::SetListOfOffsets(const QORRawColldouble& iOffsets) {
+  if (!iOffsets.Size()) return _offsets.Append(0.0);
+  CheckSigns(iOffsets);
+  _offsets = iOffsets;
+}
+
+void QORTopAutoParallelImpl::CheckSigns(const QORRawColldouble& iOffsets) {
+  if (IsOn(QORVUXVersionLevel_AutoParallel_Improvements_R21SP2, GetSoftwareConfiguration())) return;
+  const auto isSign = [&](double sign) {
+    return std::all_of(iOffsets.begin(), iOffsets.end(), [&](double offset) { return offset * sign >= 0; });
+  };
+  if (!iOffsets.Size() || !(isSign(1) || isSign(-1))) QORVUXnull("offsets to both sides");
+}
+
+void QORTopAutoParallelImpl::SetListOfSpecs(short iCount, const QORAutoParallelFallback* iSpecs) {
+  _specs.RemoveAll();
+  if (iCount < 1 || !iSpecs || !_ownSpecs.empty()) return;
+  _ownSpecs.assign(iSpecs, iSpecs + iCount);
+  for (QORAutoParallelFallback& spec : _ownSpecs) _specs.Append(&spec);
+}
+
+void QORTopAutoParallelImpl::SetListOfSpecs(const QORListPtrQORAutoParallelFallback& iSpecs) { _specs = iSpecs; }
+
+void QORTopAutoParallelImpl::GetListOfDistances(QORRawColldouble& oDistances) const {
+  oDistances.RemoveAll();
+  double sum = 0;
+  for (double offset : _offsets) oDistances.Append(sum += offset);
+}
+
+// ---------------------------------------------------------------- the run
+
+ParallelPlace QORTopAutoParallelImpl::Place() {
+  return {GetFactory(), QORTopData(GetSoftwareConfiguration(), nullptr), _support, _guide, _distance};
+}
+
+ParallelForm QORTopAutoParallelImpl::GetForm() const {
+  switch (AutoParallelEnv::GetResultMode()) {
+    case AutoParallelEnv::PointsOnly:
+      return ParallelForm::Points;
+    case AutoParallelEnv::InSpace:
+      return ParallelForm::InSpace;
+    case AutoParallelEnv::OnFacesOrNone:
+      return ParallelForm::OnFacesOrNone;
+    case AutoParallelEnv::AlwaysProjected:
+      return ParallelForm::Projected;
+    default:
+      return ParallelForm::OnFaces;
+  }
+}
+
+int QORTopAutoParallelImpl::RunOperator() {
+  if (!GetFactory() || !_support || !_guide || !_distance) QORFail(QORParallelNullInput, GetFactory());
+  if (!_offsets.Size()) QORVUXnull("no offsets");
+  CheckSigns(_offsets);
+  if (_guide->GetNbDomains() > 1) Warn(QORParallelSeveralGuides, EdgesOf(_guide));
+  const ParallelPlace place = Place();
+  const ParallelPlan plan = PlanParallels(_offsets, GetFactory()->GetResolution());
+  const ParallelForm form = GetForm();
+  _distance->SetNumberOfAutoParallels(_offsets.Size());
+  _projected.RemoveAll();
+  _hole.RemoveAll();
+
+  const LaidGuide guide(place);
+  if (!guide.Get()) Fail(QORParallelGuideOffSupport, EdgesOf(_guide));
+  std::vector<ParallelResult> results(plan.distances.size());
+  if (_makesCurves || form != ParallelForm::OnFaces) {
+    for (size_t i = 0; i < results.size(); i++)
+      if (plan.isGuide[i]) results[i] = MakeGuideResult(place, guide.Get());
+    DrawParallels(place, guide.Get(), plan, form, results);
+  }
+  for (size_t i = 0; i < results.size(); i++) {
+    if (results[i].isProjected) _projected.Append(int(i) + 1);
+    for (QOREdge* edge : results[i].hole) _hole.AppendUnique(edge);
+  }
+  if (form == ParallelForm::Points || !_makesCurves) return 0;
+  if (!AutoParallelEnv::GetNoFallback()) FillGaps(place, plan, results);
+  WarnOfMissing(results);
+
+  std::vector<QORBody*> bodies;
+  std::vector<QORVUXJournalList*> journals;
+  for (ParallelResult& result : results) {
+    if (GetJournal() && result.body) result.journal->Duplicate(GetJournal());
+    bodies.push_back(result.body);
+    journals.push_back(result.body ? result.journal.release() : nullptr);
+  }
+  Results().AddResults(bodies.data(), journals.data(), int(bodies.size()));
+  return 0;
+}
+
+void QORTopAutoParallelImpl::FillGaps(const ParallelPlace& iPlace, const ParallelPlan& iPlan,
+                                      std::vector<ParallelResult>& ioResults) {
+  if (!_specs.Size() && AutoParallelEnv::GetForceFallbackCreation()) {
+    const QORAutoParallelFallback usual[] = {QORAutoParallelFallback(0, 2, 0.01), QORAutoParallelFallback(1, 1, 0.005),
+                                             QORAutoParallelFallback(0, 0)};
+    SetListOfSpecs(3, usual);
+  }
+  if (!_specs.Size()) return;
+  for (size_t i = 0; i < ioResults.size(); i++) {
+    if (ioResults[i].body) continue;
+    ParallelResult other = MakeOther(iPlace, iPlan.distances[i], _specs, true);
+    if (other.body) ioResults[i] = std::move(other);
+  }
+}
+
+void QORTopAutoParallelImpl::WarnOfMissing(const std::vector<ParallelResult>& iResults) {
+  QORListPtrQOREdge holes;
+  bool isMissing = false;
+  for (const ParallelResult& result : iResults) {
+    if (result.body) continue;
+    isMissing |= !result.hole.Size();
+    for (QOREdge* edge : result.hole) holes.AppendUnique(edge);
+  }
+  if (holes.Size()) Warn(QORParallelCutByHole, holes);
+  if (isMissing) Warn(QORParallelMissing, EdgesOf(_guide));
+}
+
+QORBody* QORTopAutoParallelImpl::GetResult(QORVUXJournalList* ioJournal) {
+  QORBody* const result = QORTopAutoParallel::GetResult(ioJournal);
+  const bool tells = IsOn(QORVUXVersionLevel_AutoPar_ErrMsg_CrossingHoles, GetSoftwareConfiguration()) ||
+                     GetWeekVersioning("KWQ", 27, "AutoPar_ErrMsg_CrossingHoles", 0);
+  if (!result && ioJournal && _hole.Size() && tells) Fail(QORParallelCutByHole, _hole);
+  return result;
+}
+
+// ---------------------------------------------------------------- traces
+
+unsigned char QORTopAutoParallelImpl::ValidateTopOutput(QORTopCheckJournal* iReference, QORVUXOutput& ioOut) {
+  QORVUXCheck(iReference);
+  ioOut << "Total Parallels = " << _distance->GetNumberOfAutoParallels() << " \n"
+        << "LayDown failures = " << _projected.Size() << " \n";
+  for (int rank : _projected) ioOut << "Used Projection for parallel number = " << rank << " \n";
+  return QORTopAutoParallel::ValidateTopOutput(iReference, ioOut);
+}
+
+void QORTopAutoParallelImpl::Dump(QORVUXOutput& ioOut) {
+  ioOut << "Operator QORTopAutoParallel\n";
+  QORTopAutoParallel::Dump(ioOut);
+  ioOut << "- Curve : " << int(_guide->GetPersistentTag()) << "\n- Support : " << int(_support->GetPersistentTag())
+        << "\n- Distance Type : " << (_distance->GetType() == QORDistanceTool::QOREuclidian ? "Euclidian" : "Geodesic")
+        << "\n- Orientation : " << (_distance->GetSide() > 0 ? "Positive" : "Negative")
+        << "(GetSide=" << int(_distance->GetSide()) << ")\nNumber of Parallels : " << _offsets.Size() << "\n";
+  for (double offset : _offsets) ioOut << "offset distance : " << offset << "\n";
+  if (!_specs.Size()) {
+    ioOut << "-> No Fallback \n";
+    return;
+  }
+  ioOut << "Number of Fallback types: " << _specs.Size() << "\n";
+  for (int i = 1; i <= _specs.Size(); i++) {
+    const QORAutoParallelFallback* const spec = _specs[i];
+    if (!spec) continue;
+    ioOut << "-> Fallback type " << i << "\n"
+          << (spec->GetType() ? "Geodesic " : "Euclidian ")
+          << (spec->GetSmoothing() == 1   ? "; Smoothing in Tangency "
+              : spec->GetSmoothing() == 2 ? "; Smoothing in Curvature "
+                                          : "; No Smoothing ")
+          << "; Deviation of  " << std::max(spec->GetDeviation(), kLeastDeviation) << " mm. \n";
+  }
+}

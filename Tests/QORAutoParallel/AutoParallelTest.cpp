@@ -1,0 +1,168 @@
+#include "QORTopAutoParallel.h"
+
+#include <cmath>
+
+#include "Operators/Assemble.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Replay.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+struct Parallels {
+  QORGeoFactory factory;
+  QORVUXJournalList journal;
+  QORTopData data{nullptr, &journal};
+  std::unique_ptr<QORDistanceTool> distance;
+  std::unique_ptr<QORTopAutoParallel> operation;
+
+  QORTopAutoParallel& Make(QORBody* iSupport, QORBody* iGuide, const std::vector<double>& iOffsets, short iSide = 1) {
+    distance.reset(QORCreateTopGeodesicDistanceTool(&factory, data, iSide, nullptr));
+    operation.reset(QORCreateTopAutoParallel(&factory, data, iSupport, iGuide, distance.get()));
+    QORRawColldouble offsets;
+    for (double offset : iOffsets) offsets.Append(offset);
+    operation->SetListOfOffsets(offsets);
+    return *operation;
+  }
+  std::vector<QORBody*> Results() {
+    std::vector<QORBody*> bodies;
+    for (operation->BeginningResult(); operation->NextResult();) bodies.push_back(operation->GetResult());
+    return bodies;
+  }
+  std::vector<QORBody*> Run(QORBody* iSupport, QORBody* iGuide, const std::vector<double>& iOffsets, short iSide = 1) {
+    Make(iSupport, iGuide, iOffsets, iSide).Run();
+    return Results();
+  }
+};
+
+std::string KeyOf(const std::function<void()>& iCall) {
+  const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run(iCall));
+  return error ? error->GetKey() : "";
+}
+
+}  // namespace
+
+TEST(AutoParallel, EachOffsetIsMeasuredFromTheParallelBefore) {
+  Parallels parallels;
+  QORBody* const plate = Shapes::Rectangle(&parallels.factory, 200, 100);
+  QORBody* const guide = Shapes::Polyline(&parallels.factory, {{0, 50, 0}, {200, 50, 0}});
+  const struct {
+    std::vector<double> offsets, heights;
+  } cases[] = {{{5, 5, 5}, {55, 60, 65}},   {{5, -10}, {55, 45}},      {{-2, -3}, {48, 45}},      {{5, -2}, {55, 53}},
+               {{5, -5, -3}, {55, 50, 47}}, {{0, 0, 4}, {50, 50, 54}}, {{0, 0, -4}, {50, 50, 46}}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.offsets[0]);
+    const std::vector<QORBody*> lines = parallels.Run(plate, guide, one.offsets);
+    ASSERT_EQ(lines.size(), one.heights.size());
+    for (size_t i = 0; i < lines.size(); i++) {
+      ASSERT_TRUE(lines[i]);
+      EXPECT_NEAR(Measures::Length(lines[i]), 200, 1e-6);
+      EXPECT_NEAR(Measures::Distance(lines[i], {120, one.heights[i], 0}), 0, 1e-6);
+    }
+  }
+  QORRawColldouble distances;
+  parallels.Make(plate, guide, {5, 5, 5}).GetListOfDistances(distances);
+  EXPECT_EQ(std::vector<double>(distances.begin(), distances.end()), std::vector<double>({5, 10, 15}));
+}
+
+TEST(AutoParallel, RoundACylinderAndOverABend) {
+  Parallels parallels;
+  QORBody* const side = Shapes::TurnedSheet(&parallels.factory, {{20, 0, 0}, {20, 0, 100}}, {0, 0, 1}, 2 * QORPI);
+  QORBody* const ruling = Shapes::Polyline(&parallels.factory, {{20, 0, 0}, {20, 0, 100}});
+  for (QORBody* support : {side, Shapes::Cylinder(&parallels.factory, 20, 100)})
+    for (QORBody* line : parallels.Run(support, ruling, {10 * QORPI, -20 * QORPI})) {
+      ASSERT_TRUE(line);
+      EXPECT_NEAR(Measures::Length(line), 100, 1e-3);
+      EXPECT_NEAR(Measures::Distance(line, ruling), 20 * std::sqrt(2), 1e-3);
+    }
+
+  QORListPtrQORBody sheets;
+  sheets.Append(Shapes::Plate(&parallels.factory, {0, 0, 0}, {40, 0, 0}, {0, 60, 0}));
+  sheets.Append(Shapes::Plate(&parallels.factory, {40, 0, 0}, {0, 0, 30}, {0, 60, 0}));
+  OneRun join;
+  join.operation.reset(QORCreateTopAssemble(&parallels.factory, {}, sheets));
+  join.operation->Run();
+  QORBody* const across = Shapes::Polyline(&parallels.factory, {{30, 0, 0}, {30, 60, 0}});
+  const std::vector<QORBody*> lines = parallels.Run(join.operation->GetResult(), across, {25}, -1);
+  ASSERT_TRUE(lines[0]);
+  EXPECT_NEAR(Measures::Length(lines[0]), 60, 1e-6);
+  EXPECT_NEAR(Measures::Distance(lines[0], {40, 0, 15}), 0, 1e-6);
+  EXPECT_NEAR(Measures::Distance(lines[0], {40, 60, 15}), 0, 1e-6);
+}
+
+TEST(AutoParallel, AHoleEndsTheRowOfAnOpenGuide) {
+  Parallels parallels;
+  QORBody* const plate = Shapes::RectangleWithHole(&parallels.factory);  // 20 x 20, radius 5
+  QORBody* const side = Shapes::WireOf(plate, {{10, 0, 0}});
+  const std::vector<QORBody*> lines = parallels.Run(plate, side, {3, 7, 8});
+  EXPECT_NEAR(Measures::Length(lines[0]), 20, 1e-6);
+  EXPECT_FALSE(lines[1] || lines[2]);
+  parallels.operation->BeginningResult();
+  QORVUXJournalList journal;
+  for (const char* key : {"", "TopOpInAutoParallelOperatorResult_ERR_9185"}) {
+    parallels.operation->NextResult();
+    EXPECT_EQ(KeyOf([&] { parallels.operation->GetResult(&journal); }), key);
+  }
+  const std::unique_ptr<QORTopOpInError> warning(parallels.operation->GetWarning());
+  ASSERT_TRUE(warning);
+  EXPECT_STREQ(warning->GetKey(), "TopOpInAutoParallelOperatorResult_ERR_9185");
+
+  // Of a closed guide what leaves the skin ends on its border.
+  QORBody* const border = Shapes::WireOf(plate, {{10, 0, 0}, {20, 10, 0}, {10, 20, 0}, {0, 10, 0}});
+  const std::vector<QORBody*> inner = parallels.Run(plate, border, {4, 2});
+  EXPECT_NEAR(Measures::Length(inner[0]), 4 * 12, 1e-6);
+  ASSERT_TRUE(inner[1]);
+  EXPECT_EQ(inner[1]->GetNbDomains(), 4);
+  EXPECT_NEAR(Measures::Length(inner[1]), 4 * (8 - 6), 1e-3);  // the chord at 4 from the middle is 6 long
+}
+
+TEST(AutoParallel, MissingOnesAreReplacedByOtherKinds) {
+  Parallels parallels;
+  QORBody* const plate = Shapes::Rectangle(&parallels.factory, 40, 30);
+  QORBody* const guide = Shapes::Polyline(&parallels.factory, {{0, 20, 0}, {40, 20, 0}});
+  EXPECT_FALSE(parallels.Run(plate, guide, {15})[0]);
+  const std::unique_ptr<QORTopOpInError> warning(parallels.operation->GetWarning());
+  ASSERT_TRUE(warning);
+  EXPECT_TRUE(QORParallelMissing == warning->GetKey());
+
+  QORTopAutoParallel& again = parallels.Make(plate, guide, {15});
+  const QORAutoParallelFallback spec(0, 0);
+  again.SetListOfSpecs(1, &spec);
+  again.Run();
+  QORBody* const beyond = parallels.Results()[0];  // on the plate as it goes on
+  ASSERT_TRUE(beyond);
+  EXPECT_NEAR(Measures::Distance(beyond, {20, 35, 0}), 0, 1e-4);
+}
+
+TEST(AutoParallel, TellsWhatIsMissingOrElsewhere) {
+  Parallels parallels;
+  QORBody* const plate = Shapes::Rectangle(&parallels.factory, 40, 30);
+  QORBody* const guide = Shapes::Polyline(&parallels.factory, {{0, 20, 0}, {40, 20, 0}});
+  parallels.distance.reset(QORCreateTopGeodesicDistanceTool(&parallels.factory, {}, 1, nullptr));
+  QORDistanceTool* const tool = parallels.distance.get();
+  QORGeoFactory* const factory = &parallels.factory;
+  EXPECT_EQ(KeyOf([&] { QORCreateTopAutoParallel(factory, {}, nullptr, guide, tool); }), "TopOpInNull");
+  EXPECT_EQ(KeyOf([&] { QORCreateTopAutoParallel(factory, {}, plate, nullptr, tool); }), "TopOpInNull");
+  EXPECT_EQ(KeyOf([&] { QORCreateTopAutoParallel(factory, {}, plate, guide, nullptr); }), "TopOpInNull");
+  EXPECT_EQ(KeyOf([&] { QORCreateTopAutoParallel(nullptr, {}, plate, guide, tool); }), "TopOpInNull");
+  QORBody* const above = Shapes::Polyline(&parallels.factory, {{0, 20, 5}, {40, 20, 5}});
+  EXPECT_EQ(KeyOf([&] { parallels.Run(plate, above, {5}); }), "TopOpInNotLyingOn");
+  // A little beside it is near enough.
+  QORBody* const low = Shapes::Polyline(&parallels.factory, {{0, 20, .1}, {40, 20, .1}});
+  EXPECT_NEAR(Measures::Distance(parallels.Run(plate, low, {5})[0], {10, 25, 0}), 0, 1e-4);
+}
+
+TEST(AutoParallel, ReplaysWithItsHistory) {
+  Parallels parallels;
+  QORBody* const plate = Shapes::Rectangle(&parallels.factory, 200, 100);
+  QORBody* const guide = Shapes::Polyline(&parallels.factory, {{0, 50, 0}, {100, 60, 0}, {200, 50, 0}});
+  QORTopAutoParallel& operation = parallels.Make(plate, guide, {10, 10, -40});
+  EXPECT_TRUE(ReplaysAlike(operation));
+  for (operation.BeginningResult(); operation.NextResult();) {
+    QORVUXJournalList journal;
+    QORBody* const line = operation.GetResult(&journal);
+    EXPECT_TRUE(JournalIsComplete({guide}, line, &journal, {plate}));
+  }
+}
