@@ -55,16 +55,16 @@ class SheetTransfer {
     /// Through a place on the spine; it starts at the bend line.
     ShellSections::Section Cut(double iPlace, double iMost = HUGE_VAL) const;
     double GetSense(const QORMathVector& iAcross) const;
+    double GetOnlySide() const;  // as sense; 0 when the shell lies on both
   };
   Outcome CarryBeyond(const ShellSections::Place& iFrom, bool iAtEnd, Image& oImage) const;
   bool CarryPlace(double iPlace, double& oPlace) const;
-  double ChooseSide(const ShellSections::Section& iFrom, const ShellSections::Section& iTo, double iLength) const;
 
   QORGeoFactory* _factory;
   Side _from, _to;
   QORUnFoldedAeroReportLaw* _law;
   bool _beyondEnds = false, _shorter = false;
-  double _farthest = -1;
+  double _farthest = -1, _sense;  // -1: what is left of one line is right of the other
   const QORLaw* _angles = nullptr;
   QORMathVector _axis;
 };

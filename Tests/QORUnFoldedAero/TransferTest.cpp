@@ -195,6 +195,19 @@ TEST(UnfoldedAero, LengthsRunOnOverHoles) {
   ExpectAt(Measures::Middle(transfer->GetResult()), {10, 0, 18});
 }
 
+TEST(UnfoldedAero, SidesOfTheBendLineAreNotMixedUp) {
+  // The flat shell lies on both sides of its line, the folded one only on one: what crosses the line ends there.
+  OneRun run;
+  QORBody* const line = Shapes::Polyline(&run.factory, {{0, 0, 0}, {100, 0, 0}});
+  const std::unique_ptr<QORTopUnFoldedAeroOperator> transfer(QORCreateTopUnFoldedAeroOperator(&run.factory, run.data));
+  transfer->SetSurfSupports(Shapes::Sheet(&run.factory, {0, -40, 0}, {100, 0, 0}, {0, 80, 0}),
+                            Shapes::Sheet(&run.factory, {0, 0, 0}, {100, 0, 0}, {0, 0, 80}));
+  transfer->SetRefCurves(line, line);
+  transfer->SetBodyToTransform(Shapes::Polyline(&run.factory, {{20, -20, 0}, {60, 20, 0}}));
+  transfer->Run();
+  EXPECT_NEAR(Measures::Length(transfer->GetResult()), 20 * std::sqrt(2), 1e-3);
+}
+
 TEST(UnfoldedAero, CutsOffWhatLiesBeyondTheBendLine) {
   Sheet sheet(Flange, 0, {0, 0, 1});
   QORBody* const half = Shapes::Polyline(&sheet.factory, {{0, 0, 0}, {50, 0, 0}});

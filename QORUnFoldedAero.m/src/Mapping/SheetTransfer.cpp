@@ -71,7 +71,11 @@ ShellSections::Section SheetTransfer::Side::Cut(double iPlace, double iMost) con
 
 SheetTransfer::SheetTransfer(QORGeoFactory* iFactory, const QORTopData& iData, const SheetState& iFrom,
                              const SheetState& iTo, QORUnFoldedAeroReportLaw* iLaw)
-    : _factory(iFactory), _from(iFrom, iData), _to(iTo, iData), _law(iLaw) {}
+    : _factory(iFactory), _from(iFrom, iData), _to(iTo, iData), _law(iLaw) {
+  // Without directions an image stays on the same side of the line, unless one shell lies to its left and the other one
+  // to its right.
+  _sense = _from.sense && _to.sense ? _from.sense * _to.sense : _from.GetOnlySide() * _to.GetOnlySide() < 0 ? -1 : 1;
+}
 SheetTransfer::~SheetTransfer() = default;
 
 bool SheetTransfer::CarryPlace(double iPlace, double& oPlace) const {
@@ -95,18 +99,12 @@ bool SheetTransfer::CarryPlace(double iPlace, double& oPlace) const {
   return true;
 }
 
-/// Signs follow the directions that were given. Without them an image stays on the same side of the line, unless the
-/// shell lies on the other side only.
-double SheetTransfer::ChooseSide(const ShellSections::Section& iFrom, const ShellSections::Section& iTo,
-                                 double iLength) const {
-  const double sense = (_from.sense ? _from.sense : 1) * (_to.sense ? _to.sense : 1);
-  const double length = iLength * sense;
-  if (_from.sense && _to.sense) return length;
-  const double resolution = _factory->GetResolution();
-  if (std::abs(length) > resolution && iTo.GetReach(length > 0) < resolution && iTo.GetReach(length < 0) > resolution)
-    return -length;
-  (void)iFrom;
-  return length;
+/// Where only one side of a bend line has a shell.
+double SheetTransfer::Side::GetOnlySide() const {
+  const ShellSections::Section section =
+      shell.Cut(bendLine.GetPoint(bendLine.GetLength() / 2), bendLine.GetTangent(bendLine.GetLength() / 2));
+  const double left = section ? section.GetReach(true) : 0, right = section ? section.GetReach(false) : 0;
+  return std::min(left, right) > 1e-2 * std::max(left, right) ? 0 : left > right ? 1 : -1;
 }
 
 SheetTransfer::Outcome SheetTransfer::Carry(const QORMathPoint& iPoint, Image& oImage) const {
@@ -136,7 +134,7 @@ SheetTransfer::Outcome SheetTransfer::Carry(const QORMathPoint& iPoint, Image& o
   if (!from || !from.GetLength(place.point, length)) return NoSection;
   ShellSections::Section to = _to.Cut(target, std::abs(length) * 1.01 + resolution);
   if (!to) return NoSection;
-  length = ChooseSide(from, to, length);
+  length *= _sense;
   if (_angles) {
     const double angle = _angles->Eval(target / _to.Spine().GetLength()) * (_shorter ? -1 : 1);
     const double factor = _shorter ? std::cos(angle) : 1 / std::cos(angle);
@@ -166,7 +164,7 @@ SheetTransfer::Outcome SheetTransfer::CarryBeyond(const ShellSections::Place& iF
   const ShellSections::Section out = _from.shell.Cut(foot.point, alongFrom);
   double length;
   if (!out || !out.GetLength(iFrom.point, length)) return NoSection;
-  if (!to.GetPlace(ChooseSide(from, to, across), start, &alongTo)) return BeyondBorder;
+  if (!to.GetPlace(across * _sense, start, &alongTo)) return BeyondBorder;
   const ShellSections::Section image = _to.shell.Cut(start.point, alongTo, std::abs(length) * 1.01 + 1e-3);
   if (!image) return NoSection;
   const QORMathVector outwards = _to.bendLine.GetTangent(ends[1]) * (iAtEnd ? 1 : -1);
