@@ -132,6 +132,7 @@ void GuideField::FindChains() {
 }
 
 std::vector<int> GuideField::FindGuide(const QORShapes& iGuide) {
+  if (iGuide.empty()) throw Standard_Failure("the guide does not lie on the faces");
   std::vector<int> guide;
   gp_Vec arriving, first;
   auto compare = [&](int vertex, const gp_Vec& one, const gp_Vec& next) {
@@ -157,7 +158,10 @@ std::vector<int> GuideField::FindGuide(const QORShapes& iGuide) {
     arriving = end;
     guide.insert(guide.end(), chain.begin() + !guide.empty(), chain.end());
   }
-  if (guide.size() > 1 && guide.front() == guide.back()) compare(guide.front(), arriving, first);
+  if (guide.front() == guide.back())
+    compare(guide.front(), arriving, first);
+  else  // round an end on a border, too
+    _sharp.insert({guide.front(), guide.back()});
   return guide;
 }
 
