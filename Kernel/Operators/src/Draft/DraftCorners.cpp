@@ -13,7 +13,8 @@ namespace {
 
 constexpr double kDone = 1e-9;  // a step that leaves a place where it is
 constexpr int kSteps = 40;
-constexpr double kFar = 0.3;  // share of the part by which no corner moves
+constexpr double kFar = 0.3;          // share of the part by which no corner moves
+constexpr double kLeastShare = 0.02;  // of its length that an edge keeps
 
 Sheet PlaneAt(const gp_Pnt& iPoint, const gp_Vec& iNormal) {
   return std::make_shared<Carrier>(new Geom_Plane(iPoint, gp_Dir(iNormal)), 1);
@@ -26,6 +27,12 @@ Model::Border Model::BorderOf(int iEdge) const {
   const offsets::Edge& edge = edges[iEdge];
   int a = edge.faces[0], b = edge.faces[1];
   if (edge.pole || !(Changes(a) || Changes(b))) return {};
+  if (b < 0) {
+    if (edge.opens) return {};
+    const double middle = 0.5 * (edge.first + edge.last);
+    return {Way::AtStep, std::make_shared<Carrier>(faces[a].on),
+            PlaneAt(edge.guide->Value(middle), AsideAt(iEdge, middle))};
+  }
   if (Follows(b) || (!Follows(a) && IsTurned(b))) std::swap(a, b);
   const auto sheetOf = [&](int face) { return std::make_shared<Carrier>(faces[face].on); };
   if (!edge.smooth) return {Way::Crosses, sheetOf(a), sheetOf(b)};
@@ -34,6 +41,20 @@ Model::Border Model::BorderOf(int iEdge) const {
   edge.guide->D1(0.5 * (edge.first + edge.last), middle, along);
   const gp_Vec aside = Outward(a, middle).Crossed(along);
   const Role &first = _roles[a], &second = _roles[b];
+  // A ball ends square to the rounds that meet in it, a leaning round where the walls beside it touch it.
+  for (const auto& [one, other] : {std::pair{a, b}, {b, a}}) {
+    if (_roles[one].isBall && Changes(one)) {
+      const GeomAdaptor_Surface round(faces[other].on.surface);
+      if (round.GetType() != GeomAbs_Cylinder) return {Way::Torn, sheetOf(a), sheetOf(b)};
+      return {Way::AlongNormal, sheetOf(one), PlaneAt(CentreOf(one), round.Cylinder().Axis().Direction())};
+    }
+    const auto& between = _roles[one].between;
+    if (IsTurned(one) && between[0] >= 0 && (other == between[0] || other == between[1])) {
+      const gp_Ax1 axis = LeaningAxis(one);
+      return {Way::AlongNormal, sheetOf(other),
+              PlaneAt(axis.Location(), gp_Vec(axis.Direction()).Crossed(faces[other].on.Normal({0, 0})))};
+    }
+  }
   const bool hasChamfer = (Follows(a) && first.radius == 0) || (Follows(b) && second.radius == 0);
   if (!hasChamfer && Follows(a) && IsTurned(b)) {
     const double height = first.level + first.bulge * first.radius * _sin;
@@ -44,6 +65,31 @@ Model::Border Model::BorderOf(int iEdge) const {
       hasChamfer ? Changes(a) && Changes(b) : IsTurned(a) == IsTurned(b) && Follows(a) == Follows(b);
   if (changeAlike && aside.Magnitude() > 1e-9) return {Way::AlongNormal, sheetOf(a), PlaneAt(middle, aside)};
   return {Follows(a) ? Way::Torn : Way::OutOfRound, sheetOf(a), sheetOf(b)};
+}
+
+/// The level way in which a face moves at a point.
+gp_Vec Model::WayOf(int iFace, const gp_Pnt& iPoint) const {
+  if (IsTurned(iFace)) return Level(Outward(iFace, iPoint));
+  const Role& role = _roles[iFace];
+  const GeomAdaptor_Surface surface(_old[iFace]->surface);
+  if (surface.GetType() != GeomAbs_Torus && surface.GetType() != GeomAbs_Cone) return role.outward;
+  const gp_Pnt axis = surface.GetType() == GeomAbs_Torus ? surface.Torus().Location() : surface.Cone().Location();
+  const gp_Vec out = Level(gp_Vec(axis, iPoint)), middle = Level(gp_Vec(axis, MiddleOf(faces[iFace].old)));
+  return Level(Outward(iFace, MiddleOf(faces[iFace].old))) * middle > 0 ? out : -out;
+}
+
+/// Square to a border and to the way in which its face moves. Where a round ends on its level face both run alike: the
+/// border goes on in the plane that it came in.
+gp_Vec Model::AsideAt(int iEdge, double iPlace) const {
+  const offsets::Edge& edge = edges[iEdge];
+  for (const double share : {0., 0.05, 0.5}) {
+    gp_Pnt point;
+    gp_Vec along;
+    edge.guide->D1(std::lerp(iPlace, 0.5 * (edge.first + edge.last), share), point, along);
+    const gp_Vec aside = WayOf(edge.faces[0], point).Crossed(along);
+    if (aside.Magnitude() > 1e-3 * along.Magnitude()) return aside.Normalized();
+  }
+  throw Standard_Failure("a border along the way in which its face moves");
 }
 
 /// Across an edge into a face.
@@ -103,6 +149,7 @@ bool Model::Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn
     const double height = (*steepest)(oPlace, normal), slope = normal * along;
     if (std::abs(height) < kDone) {
       const double left = isStart ? edge.last - place : place - edge.first;
+      if (left < kLeastShare * length) vanishing.insert(iAlong);
       return left > 1e-6 * length || BlameAll(around, "it would run over a whole face");
     }
     if (std::abs(slope) < 1e-9 * speed) break;
@@ -123,18 +170,20 @@ bool Solve(const std::array<gp_Vec, 3>& iNormals, const std::array<double, 3>& i
 
 }  // namespace
 
-/// The place where three surfaces cross that do so at the largest angles.
-bool Model::Cross(int iVertex, std::vector<Probe>& ioOn, gp_Pnt& ioPlace) {
+/// The place where three surfaces cross that do so at the largest angles; only the first ones when these will do.
+bool Model::Cross(int iVertex, std::vector<Probe>& ioOn, size_t iFirst, gp_Pnt& ioPlace) {
   const std::vector<int>& around = _stars[iVertex].faces;
   std::vector<gp_Vec> normals(ioOn.size());
   for (size_t i = 0; i < ioOn.size(); i++) ioOn[i](ioPlace, normals[i]);
   std::array<size_t, 3> chosen{};
-  double best = 1e-4;
-  for (size_t i = 0; i < ioOn.size(); i++)
-    for (size_t j = i + 1; j < ioOn.size(); j++)
-      for (size_t k = j + 1; k < ioOn.size(); k++)
-        if (const double space = std::abs(normals[i] * normals[j].Crossed(normals[k])); space > 1.01 * best)
-          best = space, chosen = {i, j, k};
+  for (const size_t count : {iFirst, ioOn.size()}) {
+    double best = count < ioOn.size() ? 1e-2 : 1e-4;
+    for (size_t i = 0; i < count && !chosen[2]; i++)
+      for (size_t j = i + 1; j < count; j++)
+        for (size_t k = j + 1; k < count; k++)
+          if (const double space = std::abs(normals[i] * normals[j].Crossed(normals[k])); space > 1.01 * best)
+            best = space, chosen = {i, j, k};
+  }
   if (!chosen[1]) {  // two surfaces alone: the place stays level on their line
     for (size_t i = 0; i < ioOn.size() && !chosen[1]; i++)
       for (size_t j = i + 1; j < ioOn.size() && !chosen[1]; j++)
@@ -160,6 +209,33 @@ bool Model::Cross(int iVertex, std::vector<Probe>& ioOn, gp_Pnt& ioPlace) {
   return BlameAll(around, "its corner cannot be found");
 }
 
+/// Whether a wall leaves the smooth face beside it somewhere along their border.
+bool Model::Leaves(int iEdge) const {
+  constexpr int kPlaces = 4;
+  if (_borders[iEdge].way == Way::Torn) return true;
+  if (_borders[iEdge].way != Way::OutOfRound) return false;
+  const offsets::Edge& edge = edges[iEdge];
+  const int wall = edge.faces[!IsTurned(edge.faces[0])], other = edge.faces[IsTurned(edge.faces[0])];
+  for (int i = 0; i <= kPlaces; i++) {
+    const double place = std::lerp(edge.first, edge.last, double(i) / kPlaces);
+    if (DepthIn(wall, other, edge.guide->Value(place), Across(iEdge, other, place)) < 0) return true;
+  }
+  return false;
+}
+
+/// Steps open wherever the chain leaves a smooth face: one that ended halfway would have to end on nothing.
+void Model::Part(int iEdge) {
+  std::set<int> leaving;
+  for (const int face : edges[iEdge].faces)
+    if (Changes(face)) leaving.insert(ChainOf(face));
+  for (size_t e = 0; e < edges.size(); e++) {
+    const bool isOfChain = edges[e].alive && std::ranges::any_of(edges[e].faces, [&](int face) {
+                             return Changes(face) && leaving.count(ChainOf(face));
+                           });
+    if (isOfChain && Leaves(e)) parting.insert(e);
+  }
+}
+
 /// The new place of a vertex. False: it cannot be found, with the chains blamed.
 bool Model::Place(int iVertex) {
   const Star& star = _stars[iVertex];
@@ -179,21 +255,33 @@ bool Model::Place(int iVertex) {
   _isMoved[iVertex] = true;
   gp_Pnt place = from.Translated(shift);
   std::vector<Probe> on;
+  std::vector<Sheet> planes;  // at steps
   int stays = -1;
   double run = 0;
   for (const int e : star.edges) {
     const Border& border = _borders[e];
     if (border.way == Way::Stays) {
-      if (stays < 0) stays = e;
+      if (stays < 0 && !edges[e].opens) stays = e;
       continue;
     }
-    if (border.way == Way::Torn) return BlameAll(star.faces, "a round that goes with it meets one that stays");
+    if (border.way == Way::Torn) {
+      Part(e);
+      return BlameAll(star.faces, "a round that goes with it meets one that stays");
+    }
+    if (border.way == Way::AtStep) {
+      on.emplace_back(*border.first);
+      planes.push_back(PlaneAt(from, AsideAt(e, End(e, false) == iVertex ? edges[e].first : edges[e].last)));
+      continue;
+    }
     if (border.way == Way::OutOfRound) {
       const auto [first, second] = edges[e].faces;
       const int wall = IsTurned(first) ? first : second, other = wall == first ? second : first;
       const gp_Vec into = Across(e, other, End(e, false) == iVertex ? edges[e].first : edges[e].last);
       run = DepthIn(wall, other, from, into);
-      if (run < 0) return Blame(wall, "it no longer meets the round beside it");
+      if (run < 0) {
+        Part(e);
+        return Blame(wall, "it no longer meets the round beside it");
+      }
       place = from.Translated(into * run);
       gp_Vec normal;
       const double height = Probe(faces[other].on)(place, normal);
@@ -204,7 +292,9 @@ bool Model::Place(int iVertex) {
   if (on.empty())
     for (const int face : star.faces)
       if (Changes(face)) on.emplace_back(faces[face].on);
-  const bool isFound = stays >= 0 ? Slide(iVertex, stays, run, on, place) : Cross(iVertex, on, place);
+  const size_t first = on.size();
+  for (const Sheet& plane : planes) on.emplace_back(*plane);
+  const bool isFound = stays >= 0 ? Slide(iVertex, stays, run, on, place) : Cross(iVertex, on, first, place);
   if (isFound) vertices[iVertex].to = place;
   return isFound;
 }
@@ -213,11 +303,7 @@ bool Model::Place(int iVertex) {
 bool Model::SplitCorners(const std::vector<int>& iCorners) {
   bool isDone = true;
   for (const int vertex : iCorners) {
-    gp_Vec normal;
-    vertices[vertex].gap = 0;
-    for (const int face : _stars[vertex].faces)
-      vertices[vertex].gap =
-          std::max(vertices[vertex].gap, std::abs(Probe(faces[face].on)(vertices[vertex].to, normal)));
+    vertices[vertex].gap = 0;  // no face may fold
     const size_t before = edges.size();
     const std::vector<int> around = _stars[vertex].faces;
     if (SplitVertex(vertex, 0.1 * QORResolution, false) && edges.size() > before) {
@@ -231,15 +317,28 @@ bool Model::SplitCorners(const std::vector<int>& iCorners) {
       isDone = BlameAll(around, "more than three faces no longer meet in its corner");
     }
   }
+  if (!iCorners.empty()) FindStars();
   return isDone;
 }
 
+/// Edges whose ends come together or pass each other.
+void Model::FindVanishing(const std::vector<int>& iMisfits) {
+  const std::set<int> misfits(iMisfits.begin(), iMisfits.end());
+  for (size_t e = 0; e < edges.size(); e++) {
+    const int start = End(e, false), end = End(e, true);
+    if (!edges[e].alive || edges[e].pole || edges[e].opens || start == end || !(_isMoved[start] || _isMoved[end]))
+      continue;
+    if (misfits.count(start) || misfits.count(end)) continue;
+    if (ShareLeft(e) < kLeastShare) vanishing.insert(e);
+  }
+}
+
 bool Model::Incline() {
-  blamed.clear();
+  blamed.clear(), vanishing.clear(), parting.clear();
   ShiftPastRounds();
   for (const bool rounds : {false, true}) {
     for (size_t f = 0; f < faces.size(); f++) {
-      if (rounds ? !Follows(f) : !IsTurned(f)) continue;
+      if (!faces[f].alive || (rounds ? !Follows(f) : !IsTurned(f))) continue;
       try {
         faces[f].on = *(rounds ? Moved(f) : Inclined(f));
       } catch (const Standard_Failure& failure) {
@@ -256,13 +355,16 @@ bool Model::Incline() {
   _isMoved.assign(vertices.size(), false);
   std::vector<int> corners;
   for (size_t v = 0; v < vertices.size(); v++) try {
-      if (vertices[v].same == int(v) && Place(v) && _isMoved[v] && !FitsAll(v, vertices[v].to)) corners.push_back(v);
+      if (vertices[v].same == int(v) && !_stars[v].faces.empty() && Place(v) && _isMoved[v] &&
+          !FitsAll(v, vertices[v].to))
+        corners.push_back(v);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
       BlameAll(_stars[v].faces, "its corner cannot be found");
     }
   if (!blamed.empty()) return false;
-  if (!SplitCorners(corners)) return false;
+  FindVanishing(corners);
+  if (!vanishing.empty() || !SplitCorners(corners)) return false;
   for (size_t e = 0; e < edges.size(); e++) try {
       if (edges[e].alive && !edges[e].pole) Trace(e);
     } catch (const Standard_Failure& failure) {

@@ -50,7 +50,11 @@ struct Role {
   double level = 0;          // where the wall goes over into it
   double bulge = 1;          // 1: its centre lies behind the wall; -1: in front of it
   gp_Vec outward;            // from the wall, level
-  Sheet upright;             // stands on the line where it touches the level face
+  bool isBall = false;       // of rounds that meet in a corner; its wall is the upright one of them
+  /// Of the upright round between two plane walls that ends in a ball: these walls. It keeps its radius and leans, as
+  /// only so the rounds still meet in a ball; any other becomes a cone.
+  std::array<int, 2> between{-1, -1};
+  Sheet upright;  // stands on the line where it touches the level face
 };
 
 /// A surface that remembers where it was asked last: for splines the next foot is near.
@@ -82,9 +86,17 @@ class Model : public offsets::Model {
   /// The shape; null when a face of it is not sound, with its chains blamed.
   offsets::Built Build();
   std::set<int> blamed;
+  /// Edges that a try has turned round: without them, and the faces between them, another one may end well.
+  std::set<int> vanishing;
+  void Drop(const std::set<int>& iEdges);
+  /// Edges at which a wall leaves a smooth face that stays: a step may open there.
+  std::set<int> parting;
+  void Open(const std::set<int>& iEdges);
 
   double HeightOf(const gp_Pnt& iPoint) const { return gp_Vec(iPoint.XYZ()) * _up; }
-  bool IsTurned(int iFace) const { return _roles[iFace].chain >= 0 && chains[_roles[iFace].chain].drafted; }
+  bool IsTurned(int iFace) const {
+    return iFace >= 0 && _roles[iFace].chain >= 0 && chains[_roles[iFace].chain].drafted;
+  }
   bool Changes(int iFace) const { return IsTurned(iFace) || Follows(iFace); }
   /// The chain that a face belongs to or goes with, -1 for others.
   int ChainOf(int iFace) const;
@@ -97,7 +109,8 @@ class Model : public offsets::Model {
     ToRound,        // a wall goes over into its round where that is as steep
     OfRound,        // a round touches its level face
     OutOfRound,     // a wall cuts into a smooth face that stays, or leaves it
-    Torn            // a round that moves beside a smooth face that stays
+    Torn,           // a round that moves beside a smooth face that stays
+    AtStep          // the old border moves along the normal of its wall, and a step joins both
   };
   struct Border {
     Way way = Way::Stays;
@@ -110,20 +123,25 @@ class Model : public offsets::Model {
   // Reading.
   bool IsWall(int iFace) const;
   void FindRounds();
+  void FindBalls();
   void FindChamfers();
   void FindChains();
   void FindStars();
+  void FindVanishing(const std::vector<int>& iMisfits);
   int FindLevelBorder(int iFace, int iFrom) const;
   bool IsFreeRound(int iEdge, int iWall, int iFace);
 
   // Questions on the old shape.
   using offsets::Model::Across;
+  using offsets::Model::Part;
   gp_Vec Outward(int iFace, const gp_Pnt& iPoint) const { return _old[iFace]->NormalNear(iPoint); }
   gp_Vec Level(const gp_Vec& iWay) const { return iWay - _up * (iWay * _up); }
   gp_Vec Across(int iEdge, int iFace, double iPlace) const;
   gp_Pnt MiddleOf(int iEdge) const;
   gp_Pnt MiddleOf(const TopoDS_Face& iFace) const;
-  bool Follows(int iFace) const { return _roles[iFace].wall >= 0 && IsTurned(_roles[iFace].wall); }
+  bool Follows(int iFace) const { return iFace >= 0 && IsTurned(_roles[iFace].wall); }
+  gp_Vec WayOf(int iFace, const gp_Pnt& iPoint) const;
+  gp_Vec AsideAt(int iEdge, double iPlace) const;
   const Chain& ChainAt(int iWall) const { return chains[_roles[iWall].chain]; }
   double ShiftAt(int iWall, double iHeight) const;
   double DepthIn(int iWall, int iFace, const gp_Pnt& iPoint, const gp_Vec& iInto) const;
@@ -134,6 +152,9 @@ class Model : public offsets::Model {
   Sheet InclinedPlane(int iWall) const;
   Sheet InclinedRing(int iWall) const;
   Sheet InclinedFree(int iWall) const;
+  gp_Ax1 LeaningAxis(int iWall) const;
+  Sheet LeaningRound(int iWall) const;
+  gp_Pnt CentreOf(int iBall) const;
   bool FindSlopingBorder(int iWall, gp_Pnt& oOn, gp_Vec& oAlong) const;
   Sheet Moved(int iRound);
   Sheet MovedChamfer(int iFace, double iBy) const;
@@ -141,9 +162,11 @@ class Model : public offsets::Model {
 
   // Places.
   Border BorderOf(int iEdge) const;
+  bool Leaves(int iEdge) const;
+  void Part(int iEdge);
   bool Place(int iVertex);
   bool Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn, gp_Pnt& oPlace);
-  bool Cross(int iVertex, std::vector<Probe>& ioOn, gp_Pnt& ioPlace);
+  bool Cross(int iVertex, std::vector<Probe>& ioOn, size_t iFirst, gp_Pnt& ioPlace);
   bool FitsAll(int iVertex, const gp_Pnt& iPlace) const;
   bool SplitCorners(const std::vector<int>& iCorners);
   bool Trace(int iEdge);
@@ -155,6 +178,7 @@ class Model : public offsets::Model {
   void FindKept();
   void BuildOwnEdge(int iEdge);
   void BuildOwnFace(int iFace);
+  void JoinSteps();
   bool IsSoundAt(int iFace) const;
 
   bool Blame(int iFace, const char* iWhy);  // false

@@ -44,20 +44,22 @@ Model::Model(const TopoDS_Shape& iSolid, const Terms& iTerms)
   BRepBndLib::Add(iSolid, box);
   _size = std::sqrt(box.SquareExtent());
   for (const offsets::Face& face : faces) _old.push_back(std::make_shared<Carrier>(face.on));
-  _along.resize(edges.size());
-  for (size_t f = 0; f < faces.size(); f++)
-    for (const offsets::Loop& loop : faces[f].loops)
-      for (const offsets::Use& use : loop) _along[use.edge][edges[use.edge].faces[0] != int(f)] = use.forward;
   _roles.resize(faces.size());
   FindStars();
   for (size_t f = 0; f < faces.size(); f++)
     if (IsWall(f)) _roles[f].chain = 0;
   FindRounds();
+  FindBalls();
   FindChamfers();
   FindChains();
 }
 
+/// What lies round each vertex, and how the edges run.
 void Model::FindStars() {
+  _along.assign(edges.size(), {});
+  for (size_t f = 0; f < faces.size(); f++)
+    for (const offsets::Loop& loop : faces[f].loops)
+      for (const offsets::Use& use : loop) _along[use.edge][edges[use.edge].faces[0] != int(f)] = use.forward;
   _stars.assign(vertices.size(), {});
   auto add = [](std::vector<int>& list, int item) {
     if (std::find(list.begin(), list.end(), item) == list.end()) list.push_back(item);
@@ -175,6 +177,38 @@ bool Model::IsFreeRound(int iEdge, int iWall, int iFace) {
   return true;
 }
 
+/// The corner of a solid whose edges are all rounded by one radius.
+void Model::FindBalls() {
+  for (size_t f = 0; f < faces.size(); f++) {
+    if (_old[f]->type != GeomAbs_Sphere || _roles[f].chain >= 0) continue;
+    const gp_Sphere ball = GeomAdaptor_Surface(_old[f]->surface).Sphere();
+    auto isLikeBall = [&](int face) {
+      return _old[face]->type == GeomAbs_Cylinder &&
+             std::abs(GeomAdaptor_Surface(_old[face]->surface).Cylinder().Radius() - ball.Radius()) < kLevel;
+    };
+    int upright = -1, level = 0;
+    for (const int face : GetNeighbours({int(f)})) {
+      if (!isLikeBall(face)) continue;
+      if (_roles[face].chain >= 0) upright = face;
+      level += _roles[face].wall >= 0;
+    }
+    if (upright < 0 || level != 2) continue;
+    std::vector<int> beside;
+    for (const offsets::Loop& loop : faces[upright].loops)
+      for (const offsets::Use& use : loop) {
+        const int other = Across(use.edge, upright);
+        if (edges[use.edge].smooth && _old[other]->type == GeomAbs_Plane && _roles[other].chain >= 0)
+          beside.push_back(other);
+      }
+    if (beside.size() != 2) continue;
+    _roles[upright].between = {beside[0], beside[1]};
+    _roles[f].isBall = true;
+    _roles[f].wall = upright, _roles[f].radius = ball.Radius(), _roles[f].level = HeightOf(ball.Location());
+    const gp_Pnt middle = MiddleOf(faces[upright].old);
+    _roles[f].bulge = gp_Vec(ball.Location(), middle) * Outward(upright, middle) > 0 ? 1 : -1;
+  }
+}
+
 /// A chamfer goes with its wall where another one meets both in a corner: else four faces would have to meet there.
 void Model::FindChamfers() {
   for (size_t e = 0; e < edges.size(); e++) {
@@ -236,12 +270,42 @@ void Model::FindChains() {
 }
 
 int Model::ChainOf(int iFace) const {
+  if (iFace < 0 || iFace >= int(_roles.size())) return -1;  // a free border, or the side of a step
   const Role& role = _roles[iFace];
   return role.chain >= 0 ? role.chain : role.wall >= 0 ? _roles[role.wall].chain : -1;
 }
 
+void Model::Drop(const std::set<int>& iEdges) {
+  for (const int edge : iEdges)
+    if (edges[edge].alive) Contract(edge);
+  FindStars();
+}
+
+/// Both sides get a border of their own, and a side between them is added at the end. On the neutral line they still
+/// meet.
+void Model::Open(const std::set<int>& iEdges) {
+  std::set<int> ends;
+  ShiftPastRounds();
+  for (size_t f = 0; f < faces.size(); f++) faces[f].on.distance = Changes(f) ? (_terms.isCut ? -1 : 1) : 0;
+  for (const int edge : iEdges) {
+    if (!edges[edge].alive || edges[edge].faces[1] < 0) continue;
+    OpenStep(edge);
+    for (const bool last : {false, true}) ends.insert(End(edge, last));
+  }
+  for (const int vertex : ends) {
+    double least = 1e100;
+    for (const int face : _stars[vertex].faces)
+      if (IsTurned(face) && ChainAt(face).shift == 0)
+        least = std::min(least, std::abs(ShiftAt(face, HeightOf(vertices[vertex].from))));
+    if (least > QORResolution) PartVertex(vertex);
+  }
+  for (offsets::Face& face : faces) face.on.distance = 0;
+  _most = std::max(_most, 1e-3 * _size);
+  FindStars();
+}
+
 bool Model::Blame(int iFace, const char* iWhy) {
-  const int chain = iFace < 0 ? -1 : ChainOf(iFace);
+  const int chain = ChainOf(iFace);
   if (chain < 0 || !chains[chain].drafted) return false;
   blamed.insert(chain);
   if (chains[chain].why.empty()) chains[chain].why = iWhy;

@@ -10,21 +10,34 @@ namespace drafts {
 
 namespace {
 
+constexpr size_t kMostDropped = 30;  // tries; each takes some edges away
+
 /// All chains together; those that are in the way stay.
 class Tries {
  public:
   explicit Tries(const Model& iModel) : _read(iModel) {}
 
-  /// Whether the chains as they are set give a shape.
+  /// Whether the chains as they are set give a shape, maybe without some edges that would turn round.
   bool Try() {
-    _tried = _read;
-    _tried.blamed.clear();
-    if (!_tried.Incline()) return false;
-    offsets::Built built = _tried.Build();
-    if (built.shape.IsNull()) return false;
-    _built = std::move(built);
-    _best = _tried;
-    return true;
+    std::set<int> dropped = _dropped, opened = _opened;
+    for (size_t round = 0; round <= kMostDropped; round++) {
+      _tried = _read;
+      _tried.Drop(dropped);
+      _tried.Open(opened);
+      offsets::Built built;
+      if (_tried.Incline()) built = _tried.Build();
+      if (!built.shape.IsNull()) {
+        _built = std::move(built);
+        _best = _tried;
+        _dropped = dropped, _opened = opened;
+        return true;
+      }
+      const size_t before = dropped.size() + opened.size();
+      Take(_tried.vanishing, dropped);
+      if (dropped.size() + opened.size() == before) Take(_tried.parting, opened);
+      if (dropped.size() + opened.size() == before) return false;
+    }
+    return false;
   }
 
   void Run() {
@@ -50,6 +63,10 @@ class Tries {
   const std::vector<Chain>& GetChains() const { return _read.chains; }
 
  private:
+  /// Edges that a try has added mean nothing to the next one.
+  void Take(const std::set<int>& iEdges, std::set<int>& ioEdges) const {
+    ioEdges.insert(iEdges.begin(), iEdges.lower_bound(_read.edges.size()));
+  }
   bool HasDrafted() const { return std::ranges::any_of(_read.chains, &Chain::drafted); }
   void Leave(int iChain, const std::string& iWhy) {
     _read.chains[iChain].drafted = false;
@@ -58,6 +75,7 @@ class Tries {
 
   Model _read, _tried = _read, _best = _read;
   offsets::Built _built;
+  std::set<int> _dropped, _opened;  // edges that are not in it, and those with a step
 };
 
 /// Of cells that changed; the others are in the result as they were.

@@ -46,15 +46,21 @@ void Model::FindKept() {
     list[item] = false;
   };
   _grows.assign(faces.size(), false);
-  for (size_t f = 0; f < faces.size(); f++) _grows[f] = Grows(f);
+  for (size_t f = 0; f < faces.size(); f++) _grows[f] = faces[f].alive && Grows(f);
   bool again = false;
   for (size_t v = 0; v < vertices.size(); v++) {
-    const bool isNew = vertices[v].old.IsNull() || _isMoved[v];
+    const TopoDS_Shape& old = vertices[v].old;
+    bool isNew = old.IsNull() || _isMoved[v];
+    if (!isNew && old.ShapeType() == TopAbs_VERTEX)  // two that were merged stand in their middle
+      isNew = BRep_Tool::Pnt(TopoDS::Vertex(old)).Distance(vertices[v].to) > 1e-9;
     if (isNew || std::ranges::any_of(_stars[v].faces, [&](int f) { return Changes(f); })) _keepsVertex[v] = false;
   }
   for (size_t e = 0; e < edges.size(); e++)
     if (_borders[e].way != Way::Stays || edges[e].origins.empty() || edges[e].origins[0].ShapeType() != TopAbs_EDGE)
       _keepsEdge[e] = false;
+  for (const auto& [first, second] : _steps)  // both sides get new vertices, for the step between them
+    for (const int e : {first, second})
+      _keepsEdge[e] = _keepsVertex[End(e, false)] = _keepsVertex[End(e, true)] = false;
   do {
     again = false;
     for (size_t e = 0; e < edges.size(); e++) {
@@ -64,17 +70,19 @@ void Model::FindKept() {
       // Of a ring the model has two halves: it stays only where both its faces do.
       const bool isHalf = _secondHalves.count(e) ||
                           std::ranges::any_of(_secondHalves, [&](auto& pair) { return pair.second == int(e); });
-      if (isHalf && (!_keepsFace[edges[e].faces[0]] || !_keepsFace[edges[e].faces[1]])) drop(_keepsEdge, e, again);
+      auto isRebuilt = [&](int face) { return face >= 0 && !_keepsFace[face]; };
+      if (isHalf && std::ranges::any_of(edges[e].faces, isRebuilt)) drop(_keepsEdge, e, again);
       if (isHalf && !_keepsEdge[e]) drop(_keepsVertex, start, again), drop(_keepsVertex, end, again);
-      if (_grows[edges[e].faces[0]] || _grows[edges[e].faces[1]]) {
+      if (std::ranges::any_of(edges[e].faces, [&](int face) { return face >= 0 && _grows[face]; })) {
         drop(_keepsEdge, e, again);
         drop(_keepsVertex, start, again), drop(_keepsVertex, end, again);
       }
       if (!_keepsEdge[e])
-        for (const int face : edges[e].faces) drop(_keepsFace, face, again);
+        for (const int face : edges[e].faces)
+          if (face >= 0) drop(_keepsFace, face, again);
     }
     for (size_t f = 0; f < faces.size(); f++)
-      if (Changes(f)) drop(_keepsFace, f, again);
+      if (Changes(f) || faces[f].shrunk) drop(_keepsFace, f, again);
   } while (again);
 }
 
@@ -145,6 +153,23 @@ void Model::BuildOwnFace(int iFace) {
   face.made.Orientation(face.on.side > 0 ? TopAbs_FORWARD : TopAbs_REVERSED);
 }
 
+void Model::JoinSteps() {
+  std::map<std::array<int, 2>, int> risers;
+  for (size_t e = 0; e < edges.size(); e++) {
+    if (!edges[e].alive || !edges[e].opens) continue;
+    risers[{End(e, false), End(e, true)}] = e;
+  }
+  for (const auto& [first, second] : _steps) {
+    if (!edges[first].alive || !edges[second].alive) throw Standard_Failure("a step vanishes");
+    const bool isOutside = Changes(edges[first].faces[0]) != _terms.isCut;
+    AddSide(isOutside ? first : second, isOutside ? second : first, risers);
+  }
+  _roles.resize(faces.size());
+  _keepsFace.resize(faces.size());
+  _keepsEdge.resize(edges.size());
+  _borders.resize(edges.size());
+}
+
 /// Tolerances must not hide a border that misses its surfaces: a checker would call that valid.
 bool Model::IsSoundAt(int iFace) const {
   for (const offsets::Loop& loop : faces[iFace].loops)
@@ -177,6 +202,14 @@ offsets::Built Model::Build() {
       QORPassOnMishap(failure);
       faces[f].made.Nullify();
     }
+  }
+  try {
+    JoinSteps();
+  } catch (const Standard_Failure& failure) {
+    QORPassOnMishap(failure);
+    for (const auto& [first, second] : _steps)
+      for (const int edge : {first, second}) BlameAll(edges[edge].faces, "no step could be built beside it");
+    return {};
   }
   for (size_t e = 0; e < edges.size(); e++) {
     offsets::Edge& edge = edges[e];

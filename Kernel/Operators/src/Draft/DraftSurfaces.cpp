@@ -60,7 +60,7 @@ void Model::ShiftPastRounds() {
   for (Chain& chain : chains) chain.shift = 0;
   for (size_t f = 0; f < faces.size(); f++) {
     const Role& role = _roles[f];
-    if (!Follows(f) || role.radius == 0) continue;
+    if (!faces[f].alive || !Follows(f) || role.radius == 0 || role.isBall) continue;
     Chain& chain = chains[_roles[role.wall].chain];
     if (std::abs(role.level - chain.level) < 1e-5) chain.shift = role.bulge * role.radius * (1 / _cos - 1);
   }
@@ -72,7 +72,7 @@ Sheet Model::Inclined(int iWall) const {
       return InclinedPlane(iWall);
     case GeomAbs_Cylinder:
     case GeomAbs_Cone:
-      return InclinedRing(iWall);
+      return _roles[iWall].between[0] >= 0 ? LeaningRound(iWall) : InclinedRing(iWall);
     default:
       return InclinedFree(iWall);
   }
@@ -105,7 +105,8 @@ bool Model::FindSlopingBorder(int iWall, gp_Pnt& oOn, gp_Vec& oAlong) const {
   for (const offsets::Loop& loop : faces[iWall].loops)
     for (const offsets::Use& use : loop) {
       const offsets::Edge& edge = edges[use.edge];
-      if (edge.pole || _roles[Across(use.edge, iWall)].wall >= 0) return false;
+      const int beside = Across(use.edge, iWall);
+      if (edge.pole || edge.opens || (beside >= 0 && _roles[beside].wall >= 0)) return false;
       const double middle = 0.5 * (edge.first + edge.last);
       const double rise = -(Across(use.edge, iWall, middle) * _up) * (_terms.isCut ? -1 : 1);
       if (rise < 0.02) continue;
@@ -134,6 +135,46 @@ Sheet Model::InclinedRing(int iWall) const {
   // The seam lies opposite to the face.
   const gp_Ax3 frame(centre, gp_Dir(isBoss ? -_up : _up), gp_Dir(-out));
   return std::make_shared<Carrier>(new Geom_ConicalSurface(frame, _terms.angle, radius), isBoss ? 1 : -1);
+}
+
+/// At one distance from both inclined walls beside it.
+gp_Ax1 Model::LeaningAxis(int iWall) const {
+  const gp_Cylinder old = GeomAdaptor_Surface(_old[iWall]->surface).Cylinder();
+  const gp_Pnt middle = MiddleOf(faces[iWall].old);
+  const bool isBoss = gp_Vec(old.Location(), middle) * Outward(iWall, middle) > 0;
+  gp_Vec normals[2];
+  double heights[2];
+  for (const int side : {0, 1}) {
+    const int wall = _roles[iWall].between[side];
+    const Sheet plane = IsTurned(wall) ? InclinedPlane(wall) : _old[wall];
+    const gp_Pnt on = plane->surface->Value(0, 0);
+    normals[side] = plane->Normal({0, 0});
+    heights[side] = gp_Vec(on.XYZ()) * normals[side] + (isBoss ? -old.Radius() : old.Radius());
+  }
+  gp_Vec along = normals[0].Crossed(normals[1]);
+  const double square = along.SquareMagnitude();
+  if (square < 1e-6) throw Standard_Failure("a round between walls that go on into each other");
+  const gp_Vec foot = (normals[1].Crossed(along) * heights[0] + along.Crossed(normals[0]) * heights[1]) / square;
+  if (along * _up < 0) along.Reverse();
+  const gp_Dir direction(along);
+  const gp_Pnt start(foot.XYZ());
+  return {start.Translated(gp_Vec(direction) * (gp_Vec(start, middle) * gp_Vec(direction))), direction};
+}
+
+Sheet Model::LeaningRound(int iWall) const {
+  const gp_Ax1 axis = LeaningAxis(iWall);
+  const gp_Pnt middle = MiddleOf(faces[iWall].old);
+  const double radius = GeomAdaptor_Surface(_old[iWall]->surface).Cylinder().Radius();
+  const bool isBoss = gp_Vec(axis.Location(), middle) * Outward(iWall, middle) > 0;
+  const gp_Ax3 frame(axis.Location(), axis.Direction(), gp_Dir(gp_Vec(middle, axis.Location())));
+  return std::make_shared<Carrier>(new Geom_CylindricalSurface(frame, radius), isBoss ? 1 : -1);
+}
+
+/// A ball moves along its upright round, on its level.
+gp_Pnt Model::CentreOf(int iBall) const {
+  const gp_Ax1 axis = LeaningAxis(_roles[iBall].wall);
+  const gp_Vec along(axis.Direction());
+  return axis.Location().Translated(along * ((_roles[iBall].level - HeightOf(axis.Location())) / (along * _up)));
 }
 
 /// Ruled along the lines of steepest descent from the level neutral line.
@@ -177,6 +218,11 @@ Sheet Model::InclinedFree(int iWall) const {
 /// The round of the same radius between the inclined wall and its level face.
 Sheet Model::Moved(int iRound) {
   Role& role = _roles[iRound];
+  if (role.isBall) {
+    const gp_Pnt centre = GeomAdaptor_Surface(_old[iRound]->surface).Sphere().Location();
+    const Handle(Geom_Geometry) ball = _old[iRound]->surface->Translated(centre, CentreOf(iRound));
+    return std::make_shared<Carrier>(_old[iRound]->On(Handle(Geom_Surface)::DownCast(ball)));
+  }
   const double by = ShiftAt(role.wall, role.level) - role.bulge * role.radius * (1 / _cos - 1);
   const bool rests = std::abs(by) < kAtRest;
   if (role.border >= 0) return MovedFree(iRound, by);
@@ -186,7 +232,7 @@ Sheet Model::Moved(int iRound) {
     gp_Cylinder round = old.Cylinder();
     round.Translate(role.outward * by);
     role.upright = PlaneAt(round.Location(), role.outward);
-    return rests ? _old[iRound] : std::make_shared<Carrier>(new Geom_CylindricalSurface(round), _old[iRound]->side);
+    return rests ? _old[iRound] : std::make_shared<Carrier>(_old[iRound]->On(new Geom_CylindricalSurface(round)));
   }
   const gp_Torus ring = old.Torus();
   const bool isOutside = Level(gp_Vec(ring.Location(), MiddleOf(faces[iRound].old))).Magnitude() > ring.MajorRadius();
@@ -197,7 +243,7 @@ Sheet Model::Moved(int iRound) {
   if (rests) return _old[iRound];
   // Its constructor takes a large radius below the small one, its setter does not.
   const gp_Torus moved(ring.Position(), radius, ring.MinorRadius());
-  return std::make_shared<Carrier>(new Geom_ToroidalSurface(moved), _old[iRound]->side);
+  return std::make_shared<Carrier>(_old[iRound]->On(new Geom_ToroidalSurface(moved)));
 }
 
 Sheet Model::MovedChamfer(int iFace, double iBy) const {
@@ -209,7 +255,7 @@ Sheet Model::MovedChamfer(int iFace, double iBy) const {
     const bool isBoss = Level(gp_Vec(cone.Location(), middle)) * Outward(iFace, middle) > 0;
     way = gp_Vec(cone.Axis().Direction()) * ((isBoss ? -iBy : iBy) / std::tan(cone.SemiAngle()));
   }
-  return std::make_shared<Carrier>(Handle(Geom_Surface)::DownCast(old.surface->Translated(way)), old.side);
+  return std::make_shared<Carrier>(old.On(Handle(Geom_Surface)::DownCast(old.surface->Translated(way))));
 }
 
 /// Every level section of a free-form round moves by the same length.

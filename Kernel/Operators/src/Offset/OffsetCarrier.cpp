@@ -45,6 +45,15 @@ Carrier::Carrier(const Handle(Geom_Surface) & iSurface, double iSide)
   if (type > GeomAbs_Torus) FillGrid();
 }
 
+Carrier Carrier::On(const Handle(Geom_Surface) & iSurface) const {
+  Carrier other = *this;
+  other.surface = iSurface;
+  other._adaptor = new GeomAdaptor_Surface(iSurface);
+  other.type = other._adaptor->GetType();
+  if (type > GeomAbs_Torus) other.FillGrid();
+  return other;
+}
+
 gp_Vec Carrier::Normal(gp_Pnt2d iPlace) const {
   if (type == GeomAbs_Sphere) {  // exact at the poles too
     gp_Sphere sphere = _adaptor->Sphere();

@@ -24,6 +24,8 @@ class Carrier {
   Carrier(const TopoDS_Face& iFace, double iDistance, double iReach);
   /// For surfaces that are made where they belong.
   Carrier(const Handle(Geom_Surface) & iSurface, double iSide);
+  /// The same part of another surface that has the same parameters.
+  Carrier On(const Handle(Geom_Surface) & iSurface) const;
 
   gp_Vec Normal(gp_Pnt2d iPlace) const;  // of length 1, outward from the face; null where there is none
   gp_Vec NormalNear(const gp_Pnt& iPoint) const { return Normal(Locate(iPoint)); }

@@ -187,6 +187,7 @@ class Model {
   void FitTolerances();
 
   void OpenSteps();
+  void OpenStep(int iEdge);
   void PartVertex(int iVertex);
   int TwinOf(int iVertex);
   void MoveEnds(const std::vector<Wedge>& iChain, size_t iFirst, size_t iLast, int iVertex);

@@ -21,19 +21,24 @@ void Model::OpenSteps() {
     if (edges[i].pole || edges[i].faces[1] < 0) continue;
     const double first = faces[edges[i].faces[0]].on.distance, second = faces[edges[i].faces[1]].on.distance;
     if (std::abs(first - second) < 1e-7 || SineBetween(edges[i]) > kSteep) continue;
-    Edge twin = edges[i];
-    const int added = edges.size();
-    for (Loop& loop : faces[twin.faces[1]].loops)
-      for (Use& use : loop)
-        if (use.edge == i) use.edge = added;
-    twin.faces = {twin.faces[1], -1};
-    edges[i].faces[1] = -1;
-    edges[i].smooth = twin.smooth = true;
-    edges.push_back(twin);
-    _steps.push_back({i, added});
-    ends.insert(twin.vertices.begin(), twin.vertices.end());
+    OpenStep(i);
+    ends.insert(edges[i].vertices.begin(), edges[i].vertices.end());
   }
   for (int vertex : ends) PartVertex(vertex);
+}
+
+// The second face gets a border of its own.
+void Model::OpenStep(int iEdge) {
+  Edge twin = edges[iEdge];
+  const int added = edges.size();
+  for (Loop& loop : faces[twin.faces[1]].loops)
+    for (Use& use : loop)
+      if (use.edge == iEdge) use.edge = added;
+  twin.faces = {twin.faces[1], -1};
+  edges[iEdge].faces[1] = -1;
+  edges[iEdge].smooth = twin.smooth = true;
+  edges.push_back(twin);
+  _steps.push_back({iEdge, added});
 }
 
 // Faces round a vertex that still hang together share its new place.
@@ -72,7 +77,13 @@ int Model::TwinOf(int iVertex) {
 
 // The edges by which these wedges come in, and the one by which the last one leaves, end at another vertex.
 void Model::MoveEnds(const std::vector<Wedge>& iChain, size_t iFirst, size_t iLast, int iVertex) {
-  auto move = [&](const Use& use, bool end) { edges[use.edge].vertices[end == use.forward] = iVertex; };
+  auto move = [&](const Use& use, bool end) {
+    Edge& edge = edges[use.edge];
+    if (edge.pole)
+      edge.vertices = {iVertex, iVertex};
+    else
+      edge.vertices[end == use.forward] = iVertex;
+  };
   for (size_t i = iFirst; i < iLast; i++) move(UseAt(iChain[i], -1), true);
   move(UseAt(iChain[iLast - 1], 0), false);
 }

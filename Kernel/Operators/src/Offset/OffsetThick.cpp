@@ -51,9 +51,37 @@ Handle(Geom_Surface) ExactSide(const Edge& iLower, const Edge& iUpper) {
   return new Geom_ConicalSurface(frame, std::atan(widening / height), lower->Radius());
 }
 
+// All lines between both edges run one way, if they do. Some of them may have no length.
+gp_Vec CommonWay(const Edge& iLower, const Edge& iUpper) {
+  gp_Vec longest;
+  for (int i = 0; i <= kSamples; i++) {
+    const gp_Vec way(At(iLower, double(i) / kSamples), At(iUpper, double(i) / kSamples));
+    if (way.Magnitude() > longest.Magnitude()) longest = way;
+  }
+  if (longest.Magnitude() < kExact) return {};
+  for (int i = 0; i <= kSamples; i++) {
+    const gp_Vec way(At(iLower, double(i) / kSamples), At(iUpper, double(i) / kSamples));
+    if (way.Crossed(longest.Normalized()).Magnitude() > 10 * kExact) return {};
+  }
+  return longest;
+}
+
+// The lower edge swept along that way, and a little further at both ends: where the edges meet it has no pole.
+Handle(Geom_Surface) SweptSide(const Edge& iLower, const gp_Vec& iWay) {
+  auto circle = Handle(Geom_Circle)::DownCast(iLower.curve);
+  if (!circle.IsNull() && gp_Vec(circle->Axis().Direction()).Crossed(iWay.Normalized()).Magnitude() < 1e-9)
+    return new Geom_CylindricalSurface(
+        gp_Ax3(circle->Location(), circle->Axis().Direction(), gp_Vec(At(iLower, 0.5), circle->Location())),
+        circle->Radius());
+  const Handle(Geom_Curve) curve = new Geom_TrimmedCurve(iLower.curve, iLower.start, iLower.end);
+  return GeomFill::Surface(Handle(Geom_Curve)::DownCast(curve->Translated(iWay * -0.5)),
+                           Handle(Geom_Curve)::DownCast(curve->Translated(iWay * 1.5)));
+}
+
 Handle(Geom_Surface) SideBetween(const Edge& iLower, const Edge& iUpper) {
   Handle(Geom_Surface) exact = ExactSide(iLower, iUpper);
   if (!exact.IsNull()) return exact;
+  if (const gp_Vec way = CommonWay(iLower, iUpper); way.Magnitude() > 0) return SweptSide(iLower, way);
   return GeomFill::Surface(new Geom_TrimmedCurve(iLower.curve, iLower.start, iLower.end),
                            new Geom_TrimmedCurve(iUpper.curve, iUpper.start, iUpper.end));
 }
@@ -89,6 +117,11 @@ int Model::AddRiser(int iLower, int iUpper) {
   Edge riser;
   riser.vertices = {iLower, iUpper};
   riser.origins = {vertices[iUpper].old};
+  if (iLower == iUpper) {  // the side ends in a point
+    riser.alive = false;
+    edges.push_back(riser);
+    return edges.size() - 1;
+  }
   const gp_Pnt low = vertices[iLower].to, high = vertices[iUpper].to;
   riser.curve = new Geom_Line(low, gp_Dir(gp_Vec(low, high)));
   riser.end = low.Distance(high);
