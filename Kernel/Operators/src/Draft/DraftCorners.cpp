@@ -125,6 +125,13 @@ bool Model::FitsAll(int iVertex, const gp_Pnt& iPlace) const {
                              [&](int face) { return std::abs(Probe(faces[face].on)(iPlace, normal)) < QORResolution; });
 }
 
+/// A curve goes on straight beyond its ends: the polynomials of a short spline run away there.
+void GoAlong(const Geom_Curve& iCurve, double iPlace, gp_Pnt& oPoint, gp_Vec& oAlong) {
+  const double on = iCurve.IsPeriodic() ? iPlace : std::clamp(iPlace, iCurve.FirstParameter(), iCurve.LastParameter());
+  iCurve.D1(on, oPoint, oAlong);
+  if (on != iPlace) oPoint.Translate(oAlong * (iPlace - on));
+}
+
 /// A vertex at the end of an edge that stays slides along it.
 bool Model::Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn, gp_Pnt& oPlace) {
   const offsets::Edge& edge = edges[iAlong];
@@ -132,11 +139,11 @@ bool Model::Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn
   const bool isStart = End(iAlong, false) == iVertex;
   double place = isStart ? edge.first : edge.last;
   gp_Vec along, normal;
-  edge.guide->D1(place, oPlace, along);
+  GoAlong(*edge.guide, place, oPlace, along);
   const double speed = along.Magnitude(), length = edge.last - edge.first;
   if (speed < 1e-12) return BlameAll(around, "an edge beside it stands still");
   place += (isStart ? iRun : -iRun) / speed;
-  edge.guide->D1(place, oPlace, along);
+  GoAlong(*edge.guide, place, oPlace, along);
   Probe* steepest = nullptr;
   double best = 1e-3;
   for (Probe& probe : ioOn) {
@@ -144,16 +151,22 @@ bool Model::Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn
     if (const double slope = std::abs(normal * along) / speed; slope > best) best = slope, steepest = &probe;
   }
   if (!steepest) return BlameAll(around, "it no longer meets an edge beside it");
+  const double most = std::max(0.5 * length, _most / speed);
   for (int i = 0; i < kSteps; i++) {
-    edge.guide->D1(place, oPlace, along);
+    GoAlong(*edge.guide, place, oPlace, along);
     const double height = (*steepest)(oPlace, normal), slope = normal * along;
     if (std::abs(height) < kDone) {
       const double left = isStart ? edge.last - place : place - edge.first;
       if (left < kLeastShare * length) vanishing.insert(iAlong);
-      return left > 1e-6 * length || BlameAll(around, "it would run over a whole face");
+      if (left < 1e-6 * length) return BlameAll(around, "it would run over a whole face");
+      const bool isBeyond =
+          !edge.guide->IsPeriodic() && (place < edge.guide->FirstParameter() || place > edge.guide->LastParameter());
+      if (!isBeyond || edge.smooth || edge.faces[1] < 0) return true;
+      std::vector<Probe> on{*steepest, Probe(faces[edge.faces[0]].on), Probe(faces[edge.faces[1]].on)};
+      return Cross(iVertex, on, on.size(), oPlace);
     }
     if (std::abs(slope) < 1e-9 * speed) break;
-    place -= std::clamp(height / slope, -0.5 * length, 0.5 * length);
+    place -= std::clamp(height / slope, -most, most);
   }
   return BlameAll(around, "it no longer meets an edge beside it");
 }

@@ -20,7 +20,7 @@ double FootOn(const Geom_Curve& iCurve, const gp_Pnt& iPoint, double iGuess) {
   for (int i = 0; i < kSteps; i++) {
     gp_Pnt foot;
     gp_Vec along;
-    iCurve.D1(iGuess, foot, along);
+    GoAlong(iCurve, iGuess, foot, along);
     if (along.SquareMagnitude() < 1e-24) break;
     const double step = gp_Vec(foot, iPoint) * along / along.SquareMagnitude();
     iGuess += step;
@@ -48,16 +48,19 @@ bool Model::Shorten(int iEdge) {
   Probe one(faces[edge.faces[0]].on), other(faces[edge.faces[1]].on);
   for (int i = 1; i < kOnCurve; i++) {
     gp_Pnt place;
-    gp_Vec along, normal, second;
-    edge.guide->D1(std::lerp(first, last, double(i) / kOnCurve), place, along);
+    gp_Vec along, normals[2];
+    GoAlong(*edge.guide, std::lerp(first, last, double(i) / kOnCurve), place, along);
+    along.Normalize();
+    const gp_Pnt base = place;
     for (int round = 0; round < kSteps && !edge.smooth; round++) {
-      const double height = one(place, normal);
-      place.Translate(normal * -height);
-      const double left = other(place, second);
-      gp_Vec way = second - normal * (second * normal);
-      if (way.SquareMagnitude() < 1e-12) break;
-      place.Translate(way * (-left / way.SquareMagnitude()));
-      if (std::abs(height) + std::abs(left) < kDone) break;
+      const double heights[] = {one(place, normals[0]), other(place, normals[1]), gp_Vec(base, place) * along};
+      const double space = normals[0] * normals[1].Crossed(along);
+      if (std::abs(space) < 1e-9) break;
+      const gp_Vec step = (normals[1].Crossed(along) * heights[0] + along.Crossed(normals[0]) * heights[1] +
+                           normals[0].Crossed(normals[1]) * heights[2]) /
+                          space;
+      place.Translate(-step);
+      if (step.Magnitude() < kDone) break;
     }
     points.push_back(place);
   }

@@ -44,6 +44,7 @@ struct Chain {
 /// What a face has to do with a draft. A round or chamfer between a wall and a level face goes with its wall.
 struct Role {
   int chain = -1;            // of a wall
+  double anchor = 0;         // of a wall: the height where it is nearest to the neutral line
   int wall = -1, onto = -1;  // of a round or chamfer: the wall and the level face beside it
   int border = -1;           // of a free-form round: its edge on the level face
   double radius = 0;         // 0: a chamfer
@@ -73,6 +74,9 @@ class Probe {
   gp_Pnt2d _place;
   bool _isPlaced = false;
 };
+
+/// A curve, which goes on straight beyond its ends.
+void GoAlong(const Geom_Curve& iCurve, double iPlace, gp_Pnt& oPoint, gp_Vec& oAlong);
 
 class Model : public offsets::Model {
  public:
@@ -144,6 +148,7 @@ class Model : public offsets::Model {
   gp_Vec AsideAt(int iEdge, double iPlace) const;
   const Chain& ChainAt(int iWall) const { return chains[_roles[iWall].chain]; }
   double ShiftAt(int iWall, double iHeight) const;
+  double ShiftOf(int iFace, double iHeight) const;
   double DepthIn(int iWall, int iFace, const gp_Pnt& iPoint, const gp_Vec& iInto) const;
 
   // Surfaces.

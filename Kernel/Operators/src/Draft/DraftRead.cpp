@@ -18,6 +18,8 @@ namespace drafts {
 
 namespace {
 
+// Sine of the angle up to which walls share their neutral line: the corner between others would run along them.
+constexpr double kFlatCorner = 0.2;
 constexpr double kLevel = 1e-4;    // heights of one line differ by less
 constexpr double kUpright = 1e-7;  // of a cosine
 
@@ -245,9 +247,16 @@ void Model::FindChains() {
     while (leaders[i] != i) i = leaders[i] = leaders[leaders[i]];
     return i;
   };
-  for (const offsets::Edge& edge : edges)
-    if (edge.smooth && edge.faces[1] >= 0 && _roles[edge.faces[0]].chain >= 0 && _roles[edge.faces[1]].chain >= 0)
-      leaders[leaderOf(edge.faces[0])] = leaderOf(edge.faces[1]);
+  for (size_t e = 0; e < edges.size(); e++) {
+    const auto [first, second] = edges[e].faces;
+    if (edges[e].pole || second < 0 || _roles[first].chain < 0 || _roles[second].chain < 0) continue;
+    const gp_Pnt middle = MiddleOf(e);
+    const gp_Vec one = Level(Outward(first, middle)).Normalized(), other = Level(Outward(second, middle)).Normalized();
+    const double sine = one.Crossed(other).Magnitude();
+    if (one * other < 0 || sine > kFlatCorner) continue;
+    leaders[leaderOf(first)] = leaderOf(second);
+    if (sine < QORSmoothAngle) edges[e].smooth = true;  // equally inclined, one goes on in the other
+  }
   std::map<int, int> ranks;
   for (size_t f = 0; f < faces.size(); f++) {
     if (_roles[f].chain < 0) continue;
@@ -257,14 +266,17 @@ void Model::FindChains() {
     chain.walls.push_back(f);
     const double area = QORAreaProperties(faces[f].old).Mass();
     chain.area += area, wallArea += area;
+    double low = 1e100, high = -1e100;
     for (const offsets::Loop& loop : faces[f].loops)
       for (const offsets::Use& use : loop) {
         const offsets::Edge& edge = edges[use.edge];
         for (int i = 0; i <= 8 && !edge.pole; i++) {
           const double height = HeightOf(edge.guide->Value(std::lerp(edge.first, edge.last, i / 8.)));
-          chain.low = std::min(chain.low, height), chain.high = std::max(chain.high, height);
+          low = std::min(low, height), high = std::max(high, height);
         }
       }
+    chain.low = std::min(chain.low, low), chain.high = std::max(chain.high, high);
+    _roles[f].anchor = _terms.isCut ? low : high;
   }
   for (Chain& chain : chains) chain.level = _terms.isCut ? chain.low : chain.high;
 }
@@ -286,7 +298,6 @@ void Model::Drop(const std::set<int>& iEdges) {
 void Model::Open(const std::set<int>& iEdges) {
   std::set<int> ends;
   ShiftPastRounds();
-  for (size_t f = 0; f < faces.size(); f++) faces[f].on.distance = Changes(f) ? (_terms.isCut ? -1 : 1) : 0;
   for (const int edge : iEdges) {
     if (!edges[edge].alive || edges[edge].faces[1] < 0) continue;
     OpenStep(edge);
@@ -294,9 +305,11 @@ void Model::Open(const std::set<int>& iEdges) {
   }
   for (const int vertex : ends) {
     double least = 1e100;
-    for (const int face : _stars[vertex].faces)
-      if (IsTurned(face) && ChainAt(face).shift == 0)
-        least = std::min(least, std::abs(ShiftAt(face, HeightOf(vertices[vertex].from))));
+    const double height = HeightOf(vertices[vertex].from);
+    for (const int face : _stars[vertex].faces) {
+      faces[face].on.distance = ShiftOf(face, height);  // tells which side of the step is the higher one
+      if (IsTurned(face) && ChainAt(face).shift == 0) least = std::min(least, std::abs(ShiftAt(face, height)));
+    }
     if (least > QORResolution) PartVertex(vertex);
   }
   for (offsets::Face& face : faces) face.on.distance = 0;

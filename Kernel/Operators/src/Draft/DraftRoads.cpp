@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "Base/OcctGuard.h"
+#include "Draft/DraftCrossings.h"
 #include "Offset/OffsetJournal.h"
 
 namespace drafts {
@@ -15,7 +16,7 @@ constexpr size_t kMostDropped = 30;  // tries; each takes some edges away
 /// All chains together; those that are in the way stay.
 class Tries {
  public:
-  explicit Tries(const Model& iModel) : _read(iModel) {}
+  Tries(const TopoDS_Shape& iSolid, const Terms& iTerms) : _solid(iSolid), _read(iSolid, iTerms) {}
 
   /// Whether the chains as they are set give a shape, maybe without some edges that would turn round.
   bool Try() {
@@ -58,6 +59,21 @@ class Tries {
     }
   }
 
+  /// Until no walls run into each other.
+  void PartCrossing() {
+    constexpr int kMostRounds = 20;
+    for (int round = 0; round < kMostRounds && !_built.shape.IsNull(); round++) {
+      std::set<int> crossing = FindCrossing(_best, _solid, _built.shape);
+      if (crossing.empty()) return;
+      do {
+        for (const int chain : crossing) Leave(chain, "it would run into another wall");
+        crossing.clear();
+        _dropped.clear(), _opened.clear(), _built = {};
+        if (HasDrafted() && !Try()) crossing = _tried.blamed;
+      } while (!crossing.empty());
+    }
+  }
+
   const offsets::Built& GetBuilt() const { return _built; }
   const Model& GetBest() const { return _best; }
   const std::vector<Chain>& GetChains() const { return _read.chains; }
@@ -73,6 +89,7 @@ class Tries {
     _read.chains[iChain].why = iWhy;
   }
 
+  const TopoDS_Shape _solid;
   Model _read, _tried = _read, _best = _read;
   offsets::Built _built;
   std::set<int> _dropped, _opened;  // edges that are not in it, and those with a step
@@ -90,8 +107,9 @@ std::vector<QORShapeItem> ItemsOfChanges(const Model& iModel, const offsets::Bui
 }  // namespace
 
 QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms) {
-  Tries tries{Model(iSolid, iTerms)};
+  Tries tries(iSolid, iTerms);
   tries.Run();
+  tries.PartCrossing();
   QORShapeOutcome outcome;
   for (const Chain& chain : tries.GetChains()) {
     if (chain.drafted) continue;

@@ -55,6 +55,12 @@ double Model::ShiftAt(int iWall, double iHeight) const {
   return (chain.level - iHeight) * _tan + chain.shift;
 }
 
+/// The same of any face.
+double Model::ShiftOf(int iFace, double iHeight) const {
+  if (IsTurned(iFace)) return ShiftAt(iFace, iHeight);
+  return Follows(iFace) ? ShiftAt(_roles[iFace].wall, _roles[iFace].level) : 0;
+}
+
 /// A round at the neutral line stays where it is: the wall leaves it where it is as steep as the wall.
 void Model::ShiftPastRounds() {
   for (Chain& chain : chains) chain.shift = 0;
@@ -92,9 +98,9 @@ Sheet Model::InclinedPlane(int iWall) const {
   }
   const gp_Pnt middle = MiddleOf(faces[iWall].old);
   const gp_Vec down = _up - normal * (normal * _up);
-  const Chain& chain = ChainAt(iWall);
-  const gp_Pnt neutral = middle.Translated(down * ((chain.level - HeightOf(middle)) / (down * _up)));
-  return PlaneAt(neutral.Translated(outward * chain.shift), outward * _cos + _up * _sin);
+  const double anchor = _roles[iWall].anchor;
+  const gp_Pnt place = middle.Translated(down * ((anchor - HeightOf(middle)) / (down * _up)));
+  return PlaneAt(place.Translated(outward * ShiftAt(iWall, anchor)), outward * _cos + _up * _sin);
 }
 
 /// A plane wall by itself with one border on its neutral side, straight and sloping: the wall turns about that one.
@@ -119,10 +125,10 @@ bool Model::FindSlopingBorder(int iWall, gp_Pnt& oOn, gp_Vec& oAlong) const {
 
 Sheet Model::InclinedRing(int iWall) const {
   const GeomAdaptor_Surface ring(_old[iWall]->surface);
-  const Chain& chain = ChainAt(iWall);
+  const double anchor = _roles[iWall].anchor;
   const bool isCone = ring.GetType() == GeomAbs_Cone;
   gp_Pnt centre = isCone ? ring.Cone().Location() : ring.Cylinder().Location();
-  const double way = chain.level - HeightOf(centre);
+  const double way = anchor - HeightOf(centre);
   double radius = isCone ? ring.Cone().RefRadius() : ring.Cylinder().Radius();
   if (isCone)
     radius += way * std::tan(ring.Cone().SemiAngle()) * (gp_Vec(ring.Cone().Axis().Direction()) * _up > 0 ? 1 : -1);
@@ -130,7 +136,7 @@ Sheet Model::InclinedRing(int iWall) const {
   const gp_Pnt middle = MiddleOf(faces[iWall].old);
   const gp_Vec out = Level(gp_Vec(centre, middle));
   const bool isBoss = out * Outward(iWall, middle) > 0;
-  radius += isBoss ? chain.shift : -chain.shift;
+  radius += isBoss ? ShiftAt(iWall, anchor) : -ShiftAt(iWall, anchor);
   if (radius < 0 || out.Magnitude() < 1e-9) throw Standard_Failure("a ring without radius");
   // The seam lies opposite to the face.
   const gp_Ax3 frame(centre, gp_Dir(isBoss ? -_up : _up), gp_Dir(-out));
@@ -181,6 +187,7 @@ gp_Pnt Model::CentreOf(int iBall) const {
 Sheet Model::InclinedFree(int iWall) const {
   constexpr int kLines = 60;
   const Chain& chain = ChainAt(iWall);
+  const double anchor = _roles[iWall].anchor;
   const BRepAdaptor_Surface face(faces[iWall].old);
   const double u0 = face.FirstUParameter(), u1 = face.LastUParameter();
   const double v0 = face.FirstVParameter(), v1 = face.LastVParameter();
@@ -200,13 +207,13 @@ Sheet Model::InclinedFree(int iWall) const {
     if (normal.Magnitude() < 1e-12) throw Standard_Failure("a wall without normal");
     normal.Normalize();
     const gp_Vec down = _up - normal * (normal * _up), outward = Level(normal).Normalized();
-    point.Translate(down * ((chain.level - HeightOf(point)) / (down * _up)));
+    point.Translate(down * ((anchor - HeightOf(point)) / (down * _up)));
     if (i && point.Distance(last) < 1e-7) throw Standard_Failure("a wall that stands still");
     places.push_back(i ? places.back() + point.Distance(last) : 0);
     last = point;
     for (const double height : {low, high})
       (height == low ? lower : upper)
-          .push_back(point.Translated(_up * (height - chain.level) + outward * ShiftAt(iWall, height)));
+          .push_back(point.Translated(_up * (height - anchor) + outward * ShiftAt(iWall, height)));
   }
   Handle(Geom_BoundedSurface) surface = Ruled(lower, upper, places, high - low);
   for (const bool after : {true, false}) GeomLib::ExtendSurfByLength(surface, margin, 1, true, after);
