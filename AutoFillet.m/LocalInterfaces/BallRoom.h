@@ -12,11 +12,18 @@ class BallRoom {
   ~BallRoom();
   /// Somewhere along the edge a ball of its radius lies free, rolled over other faces where need be.
   bool HasRoom(const SharpEdge& iEdge) const;
+  /// The faces that balls on the edge run into, besides those on its sides.
+  std::vector<QORFace*> FindObstacles(const SharpEdge& iEdge) const;
 
  private:
+  struct Ball {
+    QORMathPoint onEdge, centre;
+  };
+  std::vector<Ball> PlaceBalls(const SharpEdge& iEdge) const;
   bool IsFree(const QORMathPoint& iOnEdge, QORMathPoint iCentre, double iRadius) const;
   bool IsOnTheSameSide(const QORMathPoint& iOnEdge, const QORMathPoint& iCentre, double iRadius) const;
 
   QORBody* _body;
   std::unique_ptr<QORTriangleTree> _tree;
+  std::vector<QORFace*> _faces;  // by triangle
 };

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 
-#include "Meshes/PolyMesh.h"
+#include "Geometry/Factory.h"
+#include "Meshes/CldPolygon.h"
 #include "Meshes/Tessellation.h"
 #include "Meshes/TriangleTree.h"
 #include "Topology/Objects.h"
@@ -19,17 +20,29 @@ constexpr int kMostPushes = 50;  // off other faces, until the ball lies between
 }  // namespace
 
 BallRoom::BallRoom(QORBody* iBody, double iSmallestRadius) : _body(iBody) {
-  QORIPolyMesh* const mesh = QORPolyMeshImpl::New();
+  QORGeoFactory* const factory = iBody->GetFactory();
+  QORCldPolygon* const mesh = QORGeoFactoryProtected(factory).CreateCldPolygon();
   const QORTessSettings settings(kSag * iSmallestRadius, 0, 0.2, 0, 0, 0, "");
-  QORTessPolyMeshTessellator().Compute(iBody, settings, mesh, nullptr, "");
-  if (mesh->GetMaxTriangle()) _tree = std::make_unique<QORTriangleTree>(*mesh);  // some bodies cannot be meshed
-  mesh->Release();
+  TesselateInCl(iBody, settings, mesh, 1, 0, 0, nullptr, "");
+  std::vector<QORTriangleTree::Triangle> triangles;
+  for (int t = 1, corners[3]; t <= mesh->GetMaxTriangle(); t++) {
+    QORTriangleTree::Triangle one{{}, {}, {}, t};
+    mesh->GetTriangle(t, corners);
+    mesh->GetPosition(corners[0], one.a), mesh->GetPosition(corners[1], one.b), mesh->GetPosition(corners[2], one.c);
+    triangles.push_back(one);
+    const std::unique_ptr<QORCldAttribute> record(mesh->GetTriangleAttribute(t));
+    double u, v;
+    _faces.push_back(record->GetFace(u, v));
+  }
+  factory->Remove(mesh, 1);
+  if (!triangles.empty()) _tree = std::make_unique<QORTriangleTree>(std::move(triangles));  // some cannot be meshed
 }
 
 BallRoom::~BallRoom() = default;
 
-bool BallRoom::HasRoom(const SharpEdge& iEdge) const {
-  if (!_tree) return true;
+/// Some along the edge, each touching the tangent planes of both faces.
+std::vector<BallRoom::Ball> BallRoom::PlaceBalls(const SharpEdge& iEdge) const {
+  std::vector<Ball> balls;
   QORCrvLimits limits;
   iEdge.edge->GetLimits(limits);
   for (int i = 0; i < kPlaces; i++) {
@@ -44,11 +57,32 @@ bool BallRoom::HasRoom(const SharpEdge& iEdge) const {
       const short inShell = QORkyvOrientationUtil::ComputeOrientationFaceVsShell(iEdge.sides[side], _body);
       normals[side] = normals[side] * double(iEdge.isConvex ? inShell : -inShell);  // to where the ball lies
     }
-    // Where both tangent planes are a radius away. Faces that nearly fold back would send it to infinity.
+    // Faces that nearly fold back would send it to infinity.
     const double opening = 1 + std::max(normals[0] * normals[1], -.95);
-    if (IsFree(point, point + (normals[0] + normals[1]) * (iEdge.radius / opening), iEdge.radius)) return true;
+    balls.push_back({point, point + (normals[0] + normals[1]) * (iEdge.radius / opening)});
   }
-  return false;
+  return balls;
+}
+
+bool BallRoom::HasRoom(const SharpEdge& iEdge) const {
+  return !_tree || std::ranges::any_of(PlaceBalls(iEdge), [&](const Ball& ball) {
+    return IsFree(ball.onEdge, ball.centre, iEdge.radius);
+  });
+}
+
+std::vector<QORFace*> BallRoom::FindObstacles(const SharpEdge& iEdge) const {
+  std::vector<QORFace*> faces;
+  if (!_tree) return faces;
+  const QORMathVector reach(iEdge.radius, iEdge.radius, iEdge.radius);
+  for (const Ball& ball : PlaceBalls(iEdge))
+    _tree->ForEachInBox(ball.centre - reach, ball.centre + reach, [&](const QORTriangleTree::Triangle& triangle) {
+      QORFace* const face = _faces[size_t(triangle.number) - 1];
+      if (face != iEdge.sides[0] && face != iEdge.sides[1] &&
+          QORTriangleTree::GetClosest(triangle, ball.centre).DistanceTo(ball.centre) < kFree * iEdge.radius &&
+          std::ranges::find(faces, face) == faces.end())
+        faces.push_back(face);
+    });
+  return faces;
 }
 
 /// A ball too large for a thin wall would find room beyond it.

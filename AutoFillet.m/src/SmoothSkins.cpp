@@ -35,8 +35,8 @@ SmoothSkins::SmoothSkins(QORBody* iBody) {
     if (sharpness.kind == 1) {
       sharp.push_back(one);
     } else {
-      const auto [first, later] = std::minmax(firstOf(one.sides[0]), firstOf(one.sides[1]));
-      next[size_t(later)] = first;
+      const int first = firstOf(one.sides[0]), other = firstOf(one.sides[1]);
+      next[size_t(std::max(first, other))] = std::min(first, other);
     }
   }
 

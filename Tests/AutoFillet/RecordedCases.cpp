@@ -2,6 +2,7 @@
 #include "QORFilletWithBlend.h"
 #include "QORTopAutoFillet.h"
 #include "QORTopAutoFilletOnPlies.h"
+#include "QORTopFilletAssistant.h"
 #include "Support/RecordedCase.h"
 #include "Support/Shapes.h"
 
@@ -12,6 +13,10 @@ static const RecordedCase cases[] = {
        QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(factory, data, bracket, 0.5, 1);
        fillet->AddKeepFace(Shapes::FaceAt(bracket, {20, 10, 0}));
        return fillet;
+     }},
+    {"AutoFilletInSteps",
+     [](QORGeoFactory* factory, const QORTopData& data) -> QORTopOperator* {
+       return QORCreateTopMetaAutoFillet(factory, data, Shapes::RampWithPost(factory), 0.2, 0.3);
      }},
     {"FilletOnPlies",
      [](QORGeoFactory* factory, const QORTopData& data) -> QORTopOperator* {

@@ -1,0 +1,18 @@
+#pragma once
+#include "QORFilletAssistantGroups.h"
+#include "QORTopAutoFilletImpl.h"
+
+class QORTopFilletAssistantImpl : public QORTopAutoFilletImpl {
+ public:
+  using QORTopAutoFilletImpl::QORTopAutoFilletImpl;
+  int RunOperator() override;
+  int CheckOutput(QORVUXOutput&) override { return 0; }  // it has no body
+
+  std::unique_ptr<QORVUXFilletAssistantGroupSet> groupSet;
+  std::unique_ptr<QORTopFilletAssistantOperationSet> operationSet;
+};
+
+/// A group for each smooth skin that is to be rounded, with its links and what couples them.
+std::unique_ptr<QORVUXFilletAssistantGroupSet> CreateFilletAssistantGroupSet(
+    QORBody* iBody, const AutoFilletWish& iWish, const std::vector<struct SharpEdge>& iEdges,
+    const class BallRoom& iRoom);

@@ -1,0 +1,117 @@
+// The groups of a part, and which of their links belong together.
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "BallRoom.h"
+#include "QORFilletAssistantSubSet.h"
+#include "QORTopFilletAssistantImpl.h"
+#include "SmoothSkins.h"
+
+using Group = QORVUXFilletAssistantGroup;
+using Link = QORFilletAssistantGroupLink;
+using GroupSet = QORVUXFilletAssistantGroupSet;
+
+namespace {
+
+using Knot = std::set<int>;  // skins whose fillets meet
+
+/// Skins that meet at one vertex.
+std::set<Knot> FindCorners(const SmoothSkins& iParts) {
+  std::map<const QORVertex*, Knot> around;
+  for (const SmoothSkins::Contact& contact : iParts.contacts)
+    for (const QORVertex* end : {contact.edge->GetStartVertex(), contact.edge->GetEndVertex()})
+      around[end].insert(contact.skins, contact.skins + 2);
+  std::set<Knot> corners;
+  for (const auto& [vertex, knot] : around) corners.insert(knot);
+  return corners;
+}
+
+bool IsMeant(const AutoFilletWish& iWish, QORFace* iFace) {
+  return !iWish.keepFaces.Locate(iFace) && (!iWish.onlyFaces.Size() || iWish.onlyFaces.Locate(iFace));
+}
+
+/// Couples the links among some groups: all, or those of one of them.
+class Coupler {
+ public:
+  explicit Coupler(const std::vector<Group*>& iGroups) : _groups(iGroups) {}
+  void Couple(const Knot& iKnot, int iCentre = -1) {
+    if (!_known.insert(iKnot).second || QORFilletAssistantSubSet::GetDecouplingLevel() > 0) return;
+    FilletAssistantGroups groups;
+    for (int skin : iKnot)
+      if (_groups[size_t(skin)]) groups.push_back(_groups[size_t(skin)]);
+    FilletAssistantLinks links = FilletAssistantLinkSet(groups).GetInner();
+    if (iCentre >= 0)
+      std::erase_if(links, [&](const Link* link) {
+        return std::ranges::find(link->GetGroups(), _groups[size_t(iCentre)]) == link->GetGroups().end();
+      });
+    Link::CoupleLinks(links, ++_last);
+  }
+
+ private:
+  const std::vector<Group*>& _groups;
+  std::set<Knot> _known;
+  int _last = 0;
+};
+
+/// Links of faces that have no part in the rounding: faces that may go join those on their sides.
+void BridgeRemoved(const SmoothSkins& iParts, const AutoFilletWish& iWish, const std::vector<Group*>& iGroups) {
+  for (QORFace* removed : iWish.removeFaces) {
+    const auto found = iParts.skinOf.find(removed);
+    Group* const across = found == iParts.skinOf.end() ? nullptr : iGroups[size_t(found->second)];
+    if (!across) continue;
+    std::map<Group*, int> sides;  // with the kind of their links, 0 when there are both
+    for (const auto& link : across->GetLinks())
+      if (Group* const side = link->GetOtherGroup(across); side != across)
+        if (const auto [known, isNew] = sides.try_emplace(side, link->GetType()); !isNew) known->second = 0;
+    for (const auto& [one, type] : sides)
+      for (const auto& [other, otherType] : sides) {
+        if (one->GetNumber() >= other->GetNumber()) continue;
+        if (std::ranges::any_of(one->GetLinks(), [&](const auto& link) { return link->GetOtherGroup(one) == other; }))
+          continue;
+        for (const int kind : {Link::Convex, Link::Concave})
+          if (type != otherType || !type || type == kind) one->AddLink(*other, kind);
+      }
+  }
+}
+
+}  // namespace
+
+std::unique_ptr<GroupSet> CreateFilletAssistantGroupSet(QORBody* iBody, const AutoFilletWish& iWish,
+                                                        const std::vector<SharpEdge>& iEdges, const BallRoom& iRoom) {
+  const SmoothSkins parts(iBody);
+  auto set = std::make_unique<GroupSet>();
+  std::vector<Group*> groups;  // by skin; null where nothing is to be rounded
+  for (const QORListPtrQORFace& skin : parts.skins) {
+    QORListPtrQORFace meant;
+    for (QORFace* face : skin)
+      if (IsMeant(iWish, face)) meant.Append(face);
+    groups.push_back(meant.Size() ? &set->Add<QORFaceFilletAssistantGroup>(meant) : nullptr);
+  }
+  for (const SmoothSkins::Contact& contact : parts.contacts) {
+    Group *const one = groups[size_t(contact.skins[0])], *const other = groups[size_t(contact.skins[1])];
+    if (one && other) one->AddLink(*other, contact.convexity);
+  }
+  BridgeRemoved(parts, iWish, groups);
+
+  // Balls that touch three skins at once between their corners: the fillets round the middle one run into each other.
+  const std::set<Knot> corners = FindCorners(parts);
+  const auto meetAtCorner = [&](int one, int other) {
+    return std::ranges::any_of(corners, [&](const Knot& corner) { return corner.count(one) && corner.count(other); });
+  };
+  Coupler coupler(groups);
+  for (const SharpEdge& edge : iEdges)
+    for (QORFace* obstacle : iRoom.FindObstacles(edge)) {
+      const Knot knot{parts.skinOf.at(edge.sides[0]), parts.skinOf.at(edge.sides[1]), parts.skinOf.at(obstacle)};
+      if (knot.size() < 3) continue;
+      for (const int centre : knot) {
+        Knot others = knot;
+        others.erase(centre);
+        if (!meetAtCorner(*others.begin(), *others.rbegin())) coupler.Couple(knot, centre);
+      }
+    }
+  // Where more than three fillets meet, none can be made without the others.
+  for (const Knot& corner : corners)
+    if (corner.size() > 3) coupler.Couple(corner);
+  return set;
+}

@@ -1,0 +1,311 @@
+// The automatic fillet in several steps, as the assistant proposes them.
+#include <algorithm>
+#include <functional>
+#include <map>
+#include <unordered_set>
+#include <utility>
+
+#include "AutoBase/CheckData.h"
+#include "Geometry/Factory.h"
+#include "QORAutoFilletMessages.h"
+#include "QORTopFilletAssistantImpl.h"
+#include "Topology/Objects.h"
+#include "Topology/Places.h"
+
+QORVUXImplementMetaClass(QORTopMetaAutoFillet, QORTopQWTAutoFillet);
+
+namespace {
+
+using Faces = std::unordered_set<const QORGeometry*>;  // of the input
+
+/// Fillets one after the other, each on the body that the one before has left.
+class FilletSteps {
+ public:
+  explicit FilletSteps(const QORTopAutoFilletImpl& iOperator)
+      : _operator(iOperator),
+        _input(iOperator.GetInputBody()),
+        _current(_input),
+        _journal(iOperator.GetTopData().GetSoftwareConfiguration()) {}
+  ~FilletSteps();
+  FilletSteps(const FilletSteps&) = delete;
+
+  /// False when an edge among these faces stays sharp, or gets less than it should. Unless that may be, all stays as it
+  /// was then. The range is of the operator's progress.
+  bool Round(const Faces& iFaces, bool iMayLeaveEdges, double iFrom, double iTo);
+
+  QORBody* GetBody() const { return _current == _input ? nullptr : _current; }
+  QORBody* TakeBody() { return std::exchange(_current, _input); }
+  const QORVUXJournalList& GetJournal() const { return _journal; }  // from the input to the body
+  // Of the last fillet that was free to leave edges, and what all of them have done.
+  const QORListPtrQORVUXDiagnosis& GetMessages() const { return _messages; }
+  int CountMissedEdges() const;
+  QORQWTAutoBaseCheckData* TakeCounts() { return _counts.release(); }
+  const QORListPtrQORFace& GetMissingSlivers() const { return _missingSlivers; }
+  /// When no fillet at all was made.
+  [[noreturn]] void Fail() {
+    if (_error) QORError::Throw(_error.release());
+    _operator.Fail(QORFilletNothingCreated);
+  }
+
+ private:
+  AutoFilletWish MakeWish(const Faces& iFaces) const;
+  QORListPtrQORGeometry FindOrigins(QORGeometry* iObject) const;
+  QORListPtrQORVUXDiagnosis TellOfInput(const QORTopOpInError* iMessages) const;
+  void GoOnFrom(QORBody* iBody, const QORVUXJournalList& iJournal, const QORListPtrQORFace& iMissingSlivers);
+
+  const QORTopAutoFilletImpl& _operator;
+  QORBody *const _input, *_current;
+  QORVUXJournalList _journal;
+  QORListPtrQORVUXDiagnosis _messages;
+  std::unique_ptr<QORError> _error;
+  std::unique_ptr<QORQWTAutoBaseCheckData> _counts = std::make_unique<QORQWTAutoBaseCheckData>();
+  QORListPtrQORFace _missingSlivers;
+};
+
+bool IsMissedEdge(const QORVUXDiagnosis* iMessage) {
+  const std::string key = iMessage->GetKey();
+  return key == std::string(QORFilletEdgesStaySharp) || key == std::string(QORFilletRadiusReduced);
+}
+
+FilletSteps::~FilletSteps() {
+  for (QORVUXDiagnosis* message : _messages) message->Release();
+  if (GetBody()) _input->GetFactory()->Remove(_current, 1);
+}
+
+int FilletSteps::CountMissedEdges() const {
+  int count = 0;
+  for (const QORVUXDiagnosis* message : _messages) {
+    QORListPtrQORBody places, context;
+    QORListPtrQORCell edges;
+    if (IsMissedEdge(message)) message->GetLocation(places, context);
+    for (QORBody* place : places) place->GetCells(1, edges);
+    count += edges.Size();
+  }
+  return count;
+}
+
+// ------------------------------------------------------------------ from body to body
+
+QORListPtrQORGeometry FilletSteps::FindOrigins(QORGeometry* iObject) const {
+  QORListPtrQORGeometry origins;
+  _journal.FindFirsts(iObject, origins);
+  if (!origins.Size()) origins.Append(iObject);
+  return origins;
+}
+
+/// What is wanted of the input, among these faces, as a wish for the current body. Fillets between them belong to them.
+AutoFilletWish FilletSteps::MakeWish(const Faces& iFaces) const {
+  const AutoFilletWish& wish = _operator.wish;
+  AutoFilletWish made = wish;
+  for (QORListPtrQORFace* faces : {&made.keepFaces, &made.onlyFaces, &made.removeFaces}) faces->RemoveAll();
+  QORListPtrQORCell faces, edges;
+  _current->GetCells(2, faces);
+  for (QORCell* face : faces) {
+    const QORListPtrQORGeometry origins = FindOrigins(face);
+    if (std::ranges::all_of(origins, [&](const QORGeometry* one) { return iFaces.count(one) > 0; }))
+      made.onlyFaces.Append(face->CastToFace());
+    if (std::ranges::any_of(wish.removeFaces, [&](QORFace* removed) { return origins.Locate(removed); }))
+      made.removeFaces.Append(face->CastToFace());
+  }
+  if (!wish.radii.Size()) return made;
+  std::map<const QORGeometry*, double> radii;
+  for (const QORAutoFilletRadiusData& own : wish.radii) radii[own.GetEdge()] = own.GetRadius();
+  made.radii = {};
+  _current->GetCells(1, edges);
+  for (QORCell* edge : edges)
+    for (const QORGeometry* origin : FindOrigins(edge))
+      if (const auto own = radii.find(origin); own != radii.end())
+        made.radii.Append(QORAutoFilletRadiusData(edge->CastToEdge(), own->second));
+  return made;
+}
+
+/// The same messages at the edges of the input. Those that fillets have made stay where they are.
+QORListPtrQORVUXDiagnosis FilletSteps::TellOfInput(const QORTopOpInError* iMessages) const {
+  QORListPtrQORVUXDiagnosis messages;
+  if (iMessages) iMessages->GetDiagnosisList(messages);
+  if (_current == _input) return messages;
+  for (QORVUXDiagnosis* message : messages) {
+    QORListPtrQORBody places, context;
+    message->GetLocation(places, context);
+    QORListPtrQORCell cells;
+    for (QORBody* place : places) {
+      QORListPtrQORCell edges;
+      place->GetCells(1, edges);
+      for (QORCell* edge : edges) {
+        const QORListPtrQORGeometry origins = FindOrigins(edge);
+        auto* const origin = origins.Size() == 1 ? dynamic_cast<QOREdge*>(origins[1]) : nullptr;
+        cells.AppendUnique(origin ? origin : edge);
+      }
+    }
+    message->SetLocation(QORCreatePlace(_input->GetFactory(), cells));
+    for (QORBody* place : places) _input->GetFactory()->Remove(place, 1);
+  }
+  return messages;
+}
+
+bool FilletSteps::Round(const Faces& iFaces, bool iMayLeaveEdges, double iFrom, double iTo) {
+  QORGeoFactory* const factory = _input->GetFactory();
+  QORSoftwareConfiguration* const configuration = _operator.GetTopData().GetSoftwareConfiguration();
+  QORVUXJournalList journal(configuration);
+  const QORTopData data(configuration, &journal);
+  auto* const step = new QORTopAutoFilletImpl(factory, data, _current);
+  QORTopAutoFillet fillet(factory, data, step);
+  step->wish = MakeWish(iFaces);
+  step->SetParentProgressBar(_operator.GetProgressBar(), iFrom, iTo);
+  auto error = QORTry([&] { fillet.Run(); });
+  if (error && std::string(error->GetKey()) == std::string(QORFilletNoSharpEdge)) return true;  // all round already
+
+  const std::unique_ptr<QORTopOpInError> warning(fillet.GetWarning());
+  QORListPtrQORVUXDiagnosis messages =
+      TellOfInput(error ? dynamic_cast<const QORTopOpInError*>(error.get()) : warning.get());
+  const bool isWhole = !error && std::ranges::none_of(messages, IsMissedEdge);
+  if (iMayLeaveEdges) std::swap(messages, _messages);
+  for (QORVUXDiagnosis* message : messages) message->Release();
+  if (error)
+    _error = std::move(error);
+  else if (isWhole || iMayLeaveEdges)
+    GoOnFrom(fillet.GetResult(), journal, step->missingSlivers);
+  else
+    factory->Remove(fillet.GetResult(), 1);
+  return isWhole;
+}
+
+void FilletSteps::GoOnFrom(QORBody* iBody, const QORVUXJournalList& iJournal,
+                           const QORListPtrQORFace& iMissingSlivers) {
+  for (QORFace* face : iMissingSlivers)
+    for (QORGeometry* origin : FindOrigins(face))
+      if (auto* const first = dynamic_cast<QORFace*>(origin)) _missingSlivers.AppendUnique(first);
+  const QORVUXAttrId* const kind = &QORQWTAutoBaseCheckData::_UAID;
+  if (const auto* counts = dynamic_cast<const QORQWTAutoBaseCheckData*>(iBody->GetAttribute(kind))) {
+    counts->AddToOtherCheckData(*_counts);
+    iBody->RemoveAttribute(kind);
+  }
+  _counts->AddSuccessfulMetaOperation();
+  iJournal.Duplicate(&_journal);
+  _journal.Tass();
+  if (GetBody()) _input->GetFactory()->Remove(_current, 1);
+  _current = iBody;
+}
+
+// ------------------------------------------------------------------ the proposal of the assistant
+
+class MetaFillet : public QORTopAutoFilletImpl {
+ public:
+  using QORTopAutoFilletImpl::QORTopAutoFilletImpl;
+  int RunOperator() override;
+  bool ValidateCheckData(QORTopCheckJournal*, QORVUXOutput&) override { return true; }  // steps may count otherwise
+
+ private:
+  struct Entry {
+    Faces faces;
+    bool isGood;  // no fillet among them has failed
+  };
+  /// Gives the fillets of the program, from the first one on, with all faces that each of them is about. The answer is
+  /// whether it succeeded.
+  using Work = std::function<bool(const QORTopFilletAssistantOperation&, const Entry&)>;
+  static Entry Walk(const QORTopFilletAssistantGroupSet& iGroups, const QORTopFilletAssistantOperationSet& iSteps,
+                    const Work& iWork);
+};
+
+MetaFillet::Entry MetaFillet::Walk(const QORTopFilletAssistantGroupSet& iGroups,
+                                   const QORTopFilletAssistantOperationSet& iSteps, const Work& iWork) {
+  std::vector<Entry> stack;
+  const auto unite = [&](int count) {
+    Entry all{{}, true};
+    for (; count > 0; count--, stack.pop_back()) {
+      all.faces.insert(stack.back().faces.begin(), stack.back().faces.end());
+      all.isGood &= stack.back().isGood;
+    }
+    return all;
+  };
+  std::map<int, bool> known;  // fillets that have run
+  for (int i = 1, value, number; i <= iSteps.GetNbOperations(); i++) {
+    const QORTopFilletAssistantOperation& step = iSteps.GetOperation(i);
+    if (step.IsLoadGroup(value)) {
+      QORListPtrQORFace faces;
+      iGroups.GetFacesOfGroup(value, faces);
+      stack.push_back({Faces(faces.begin(), faces.end()), true});
+      continue;
+    }
+    const bool isFillet = step.IsAutoFillet(value, number);
+    Entry entry = unite(value);
+    const auto former = known.find(number);
+    if (isFillet) entry.isGood = number && former != known.end() ? former->second : iWork(step, entry);
+    if (isFillet && number) known[number] = entry.isGood;
+    stack.push_back(std::move(entry));
+  }
+  return unite(int(stack.size()));
+}
+
+int MetaFillet::RunOperator() {
+  // Partings and previews are of the whole part.
+  if (wish.preview || !wish.partings.empty()) return QORTopAutoFilletImpl::RunOperator();
+  if (GetFreezeMode() == QORBodyFreezeOff) Fail(QORFilletNeedsFrozenResult);
+  const QORTopData data(GetTopData().GetSoftwareConfiguration());
+  auto* const proposal = new QORTopFilletAssistantImpl(GetFactory(), data, GetInputBody());
+  QORTopFilletAssistant assistant(GetFactory(), data, proposal);
+  proposal->wish = wish;
+  proposal->SetParentProgressBar(GetProgressBar(), 0, 5);
+  assistant.Run();
+  const QORTopFilletAssistantGroupSet& groups = *proposal->groupSet;
+  const QORTopFilletAssistantOperationSet& steps = *proposal->operationSet;
+
+  double work = 0;  // in faces
+  int fillets = 0;
+  const Entry all = Walk(groups, steps, [&](const auto&, const Entry& entry) {
+    work += double(entry.faces.size());
+    return ++fillets;
+  });
+  // Most corners can be made at once all the same, and then no fillet has to run on over another one.
+  const double middle = fillets > 1 ? 40 : 100;
+  FilletSteps atOnce(*this), inSteps(*this);
+  FilletSteps* best = &atOnce;
+  if (!atOnce.Round(all.faces, true, 5, middle) && fillets > 1) {
+    double done = middle;
+    bool isFinished = false;
+    Walk(groups, steps, [&](const QORTopFilletAssistantOperation& step, const Entry& entry) {
+      const bool isLast = step.IsFinalFillet() || step.IsFinalMergedGroupFillet();
+      const double start = std::exchange(done, done + (100 - middle) * double(entry.faces.size()) / work);
+      if (entry.isGood ? step.IsFinalMergedGroupFillet() : !isLast) return entry.isGood;
+      isFinished |= isLast;
+      return inSteps.Round(entry.faces, isLast, start, done);
+    });
+    // Steps that all succeeded may have left out edges between them.
+    if (!isFinished) inSteps.Round(all.faces, true, done, 100);
+    if (inSteps.GetBody() && (!atOnce.GetBody() || inSteps.CountMissedEdges() < atOnce.CountMissedEdges()))
+      best = &inSteps;
+  }
+
+  if (!best->GetBody()) best->Fail();
+  for (QORVUXDiagnosis* message : best->GetMessages()) AppendWarning(message);
+  missingSlivers = best->GetMissingSlivers();
+  if (GetJournal()) best->GetJournal().Duplicate(GetJournal());
+  SetResult(best->TakeBody());
+  if (wish.attachesCheckData) GetResult()->PutAttribute(best->TakeCounts());
+  return 0;
+}
+
+QORTopQWTAutoFillet* Create(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, double iConvexRadius,
+                            double iConcaveRadius, const QORTopAutoFilletImpl* iOptions) {
+  auto* const implementation = new MetaFillet(QORVUXCheck(iFactory), iData, iBody);
+  if (iOptions) implementation->wish = iOptions->wish;
+  implementation->wish.convexRadius = iConvexRadius;
+  implementation->wish.concaveRadius = iConcaveRadius;
+  return new QORTopMetaAutoFillet(iFactory, iData, implementation);
+}
+
+}  // namespace
+
+QORTopAutoFillet* QORCreateTopMetaAutoFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
+                                             double iConvexRadius, double iConcaveRadius,
+                                             const QORTopAutoFilletImpl* iOptions) {
+  return Create(iFactory, iData, iBody, iConvexRadius, iConcaveRadius, iOptions);
+}
+
+void QORTopMetaAutoFillet::Describe(QORRecordFields& ioFields) { GetAutoFilletImpl().Describe(ioFields); }
+
+QORImplementRecord(QORTopMetaAutoFillet, TopMetaAutoFillet, .header = "") {
+  QORTopQWTAutoFillet* const made = Create(iFactory, iData, iInputs.Other(1), 0, 0, nullptr);
+  made->SetAttachCheckDataOnResult(1);
+  return made;
+}
