@@ -55,17 +55,36 @@ class LevelLines {
 
   const GuideField& _field;
   double _distance = 0;
-  std::vector<int> _reached;  // by triangle: number of the last level that passed
-  int _level = 0;
-  bool _inSpace = false;  // edges get no curves on the faces
+  struct Crossings {
+    int level = 0, count = 0;
+    double shares[2] = {};
+  };
+  std::vector<Crossings> _crossings;  // by side; of two the lower one
+  int _level = 0;                     // number of the last distance
+  bool _inSpace = false;              // edges get no curves on the faces
   std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> _lyingOn;
 
+  struct Crossing {
+    int side;
+    double share;
+    bool rises;   // the distance, along the side
+    int partner;  // to which a line leads
+    bool done;
+  };
+  struct Cell {
+    int triangle;
+    std::vector<Crossing> points;
+  };
+  double ShareBetween(int iSide, double iFrom, double iTo) const;
+  const Crossings& CrossingsOn(int iSide);
+  Cell MakeCell(int iTriangle);
   std::vector<Walk> Trace();
-  double ShareAtLevel(int iSide) const;
   gp_XY OnSide(int iSide, double iShare) const;
   void Add(const Step& iStep, Steps& ioSteps) const;
-  bool FindTurn(const Step& iStep, const QORGeodesicField::Way& iFirst, const QORGeodesicField::Way& iLast,
-                gp_XY& oPlace) const;
+  enum Course { Straight, Bends, Turns };
+  Course FindTurn(const Step& iStep, const QORGeodesicField::Way& iFirst, const QORGeodesicField::Way& iLast,
+                  gp_XY& oPlace) const;
+  bool Meet(const QORGeodesicField::Way& iOne, const QORGeodesicField::Way& iOther, double iSize, gp_XY& ioPlace) const;
   gp_XY AtLevel(int iTriangle, gp_XY iPlace) const;
   gp_XY FindChange(const Step& iStep, const QORGeodesicField::Way& iFirst) const;
   bool GoStraight(Step iStep, End iTo, gp_XY& ioCarried, Steps& ioSteps) const;
