@@ -4,9 +4,9 @@
 
 // Errors. The first one comes with the two after it, which show the places.
 inline const QORMessageKey QORFuzzySkinIsNoSheet("TopOpInRoughOffset_ERR_6975",
-                                                 "This skin is no single sheet with one border.");
+                                                 "This skin is no single sheet with an outer border.");
 inline const QORMessageKey QORFuzzySeveralBorders("TopOpInRoughOffset_ERR_6976",
-                                                  "The skin has more than one border: here.");
+                                                  "The skin has several borders, and none is the outer one.");
 inline const QORMessageKey QORFuzzyBranches("TopOpInRoughOffset_ERR_6981",
                                             "More than two faces of the skin meet at these edges.");
 inline const QORMessageKey QORFuzzyNoSurface("TopOpInRoughOffset_ERR_6977",

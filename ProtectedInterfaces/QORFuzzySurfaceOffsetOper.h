@@ -22,7 +22,8 @@ enum QORFuzzySurfaceOffsetOperType {
 ///   offset.SetDeviationAllowed(1);
 ///   offset.Run();
 ///
-/// A face needs a skin with one border; triangles come from any body. The deviation must be above 0.1.
+/// A face needs a skin with an outer border, in which there may be holes; triangles come from any body. The deviation
+/// must be above 0.1.
 class QORExport QORFuzzySurfaceOffsetOper : public QORTopOperator {
   QORVUXDeclareMetaClass(QORFuzzySurfaceOffsetOper);
   QORDeclareRecord();

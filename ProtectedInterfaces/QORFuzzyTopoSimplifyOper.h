@@ -12,8 +12,8 @@ class QORRawColldouble;
 ///   std::unique_ptr<QORFuzzyTopoSimplifyOper> simplify(QORCreateFuzzyTopoSimplifyOper(factory, data, skin, 0.5));
 ///   simplify->Run();
 ///
-/// The skin must have one border, besides slits and holes about as narrow as the deviation. The deviation must be at
-/// least 0.2.
+/// The skin must have an outer border, in which there may be holes. Slits about as narrow as the deviation are closed,
+/// also between parts that do not touch. The deviation must be at least 0.2.
 class QORExport QORFuzzyTopoSimplifyOper : public QORTopOperator {
   QORVUXDeclareMetaClass(QORFuzzyTopoSimplifyOper);
   QORDeclareRecord();

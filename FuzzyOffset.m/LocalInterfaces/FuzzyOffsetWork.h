@@ -40,6 +40,7 @@ class QORFuzzySurfaceOffsetOper::Work {
   };
   QORFuzzySurfaceOffsetOper& _operator;
   QORListPtrQORVUXDiagnosis _faults;  // of the skin, until somebody hears of them
+  int _borders = 0;                   // of the skin
 
   [[noreturn]] void Stop(Code iCode, double iLeast = 0);
   void CheckInterruption();

@@ -24,10 +24,10 @@ FuzzyMesh NewFuzzyMesh();
 /// meshed.
 FuzzyMesh TessellateFuzzySkin(QORBody* iSkin, double iStep = QORMathInfinite);
 
-/// What the mesh is as a surface. A sheet has one border; a handle joins two of its places, as the wall of a hole does.
+/// What the mesh is as a surface. A handle joins two of its places, as the wall of a hole through a bowl does.
 struct FuzzyMeshCheck {
   int borders = 0, branches = 0, handles = 0;  // a branch is a side with more than two triangles
-  bool IsSheet() const { return borders == 1 && branches == 0; }
+  bool IsSheet() const { return borders > 0 && branches == 0; }
 };
 FuzzyMeshCheck CheckFuzzyMesh(QORIPolyMesh* iMesh, const char* iStep);  // traced under the name of the step
 
@@ -36,8 +36,9 @@ void KeepLargestFuzzyPart(QORIPolyMesh* ioMesh);
 FuzzyMesh SimplifyFuzzyMesh(const QORIPolyMesh* iMesh, double iBorderDeviation, QORVUXProgressBar* iProgress);
 void TurnFuzzyMesh(QORIPolyMesh* ioMesh);
 
-/// Places where a skin is no single sheet, as messages; the caller's.
-QORListPtrQORVUXDiagnosis FindFuzzySkinFaults(QORBody* iSkin);
+/// Borders of a skin, and the places where it is no single sheet, as messages; the caller's. A sheet has an outer
+/// border and may have holes in it. Of the two borders of a tube, or of parts side by side, none is the outer one.
+QORListPtrQORVUXDiagnosis FindFuzzySkinFaults(QORBody* iSkin, int& oBorders);
 
 /// How far points of a result are from where they belong.
 struct FuzzyDeviation {

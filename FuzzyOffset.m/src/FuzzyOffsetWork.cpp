@@ -90,7 +90,7 @@ QORFuzzySurfaceOffsetOper::Work::Code QORFuzzySurfaceOffsetOper::Work::OffsetMes
   KeepLargestFuzzyPart(oMesh);
   if (!oMesh->GetNbTriangles()) return ToleranceTooLarge;
   checks[1] = CheckFuzzyMesh(oMesh, "fuzzy offset");
-  if (checks[1].borders > 1) {
+  if (_borders == 1 && checks[1].borders > 1) {
     QORPolyFillAllHolesOper fill(oMesh);
     if (fill.Run() == S_OK) checks[1] = CheckFuzzyMesh(oMesh, "fuzzy offset, holes filled");
   }
@@ -110,7 +110,7 @@ void QORFuzzySurfaceOffsetOper::Work::MakeFace() {
   CheckInterruption();
   if (!mesh) Stop(TessellationError);
   checks[0] = CheckFuzzyMesh(mesh, "tessellation");
-  _faults = FindFuzzySkinFaults(skin);
+  _faults = FindFuzzySkinFaults(skin, _borders);
   if (_faults.Size() && Reaches(_operator, QORVUXVersionLevel_FuzzySurfaceOffset_ForceErrorIfBadInput))
     Stop(TessellationError);
 
@@ -130,7 +130,7 @@ QORFuzzySurfaceOffsetOper::Work::Code QORFuzzySurfaceOffsetOper::Work::TryCell(Q
   const FuzzyMesh moved = NewFuzzyMesh();
   if (const Code code = OffsetMesh(iSkin, iCell, moved)) return code;
   if (checks[1].branches) return IsoSurfaceExtractionError;
-  if (checks[1].borders > 1) return VRepError;
+  if (checks[1].borders > std::max(1, _borders) && iCell > iShares.cell) return VRepError;
   done = 1;
 
   const FuzzyMesh simple = SimplifyFuzzyMesh(moved, iCell, FuzzyStep(&_operator, 50, 75));

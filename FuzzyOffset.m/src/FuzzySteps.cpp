@@ -1,5 +1,6 @@
 #include "FuzzySteps.h"
 
+#include <algorithm>
 #include <memory>
 
 #include "Base/Progress.h"
@@ -11,6 +12,7 @@
 #include "Meshes/Tessellation.h"
 #include "Meshes/TriangleTree.h"
 #include "Operators/Domains.h"
+#include "Operators/Utilities.h"
 #include "QORFuzzyOffsetMessages.h"
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
@@ -90,15 +92,23 @@ FuzzyMesh SimplifyFuzzyMesh(const QORIPolyMesh* iMesh, double iBorderDeviation, 
 
 // ------------------------------------------------------------------ the skin
 
-QORListPtrQORVUXDiagnosis FindFuzzySkinFaults(QORBody* iSkin) {
+QORListPtrQORVUXDiagnosis FindFuzzySkinFaults(QORBody* iSkin, int& oBorders) {
+  constexpr double Hole = 0.9;  // of the length of the outer border
   QORListPtrQORVUXDiagnosis faults;
   QORGeoFactory* const factory = iSkin->GetFactory();
   const std::unique_ptr<QORTopOperator> boundary(QORCreateTopBoundary(factory, QORTopData(), iSkin));
+  oBorders = 0;
   if (!QORTry([&] { boundary->Run(); }) && boundary->GetResult()) {
     QORBody* const wires = boundary->GetResult();
+    std::vector<double> lengths;
+    for (int i = 1; i <= wires->GetNbDomains(); i++)
+      QORSurfacicTopoTools::ComputeWireLenght(factory, nullptr, wires->GetDomain(i), lengths.emplace_back());
+    std::sort(lengths.rbegin(), lengths.rend());
+    oBorders = int(lengths.size());
     QORListPtrQORCell edges;
     wires->GetCells(1, edges);
-    if (wires->GetNbDomains() > 1) faults.Append(QORCreateDiagnosis(QORFuzzySeveralBorders, factory, edges));
+    if (oBorders > 1 && lengths[1] > Hole * lengths[0])
+      faults.Append(QORCreateDiagnosis(QORFuzzySeveralBorders, factory, edges));
     factory->Remove(wires);
   }
   QORListPtrQORCell edges, branching;

@@ -98,7 +98,8 @@ void QORFuzzyTopoSimplifyOper::Work::Run() {
       !QORTopCheckRibVersion(QORVUXVersionLevel_FuzzySimplify_OffsetBothSidesThenMedianMesh, configuration))
     return TakeSkin();
 
-  const QORListPtrQORVUXDiagnosis faults = FindFuzzySkinFaults(skin);
+  int borders;
+  const QORListPtrQORVUXDiagnosis faults = FindFuzzySkinFaults(skin, borders);
   std::unique_ptr<QORError> error;
   if (!faults.Size() && !(error = QORTry([&] { TakeSkin(); }))) return;
   offset.reset();

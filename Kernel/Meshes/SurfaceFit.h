@@ -6,6 +6,7 @@
 
 class QORIPolyMesh;
 class QORSplineFit;
+struct QORDisc;
 
 /// Points that know where on a surface they belong. Points count from 0. Counted.
 class QORExport QORPowerCldPolygon : public QORPolyRefCounted {
@@ -36,8 +37,8 @@ QORExport QORPowerCldPolygon* CreatePowerCloudOfPoints(int iCount, const double*
                                                        double iTolerance);  // the caller's
 
 /// Fits a face to points. Those of a cloud keep their parameters, so what is known in them holds on the new surface,
-/// which covers all of them and the reference face. A mesh must have one border and no handle; the face has its border
-/// and its normals.
+/// which covers all of them and the reference face. A mesh may have holes and handles; the face has
+/// its borders and its normals, and a slit where a handle had to be cut.
 class QORExport QORPolygon2Surface : public QORTopOperator {
   QORVUXDeclareMetaClass(QORPolygon2Surface);
 
@@ -86,7 +87,7 @@ class QORExport QORPolygon2Surface : public QORTopOperator {
 
   int FitCloud();
   int FitMesh();
-  int FitMesh(const std::vector<int>& iBorder, bool iOnSquare);
+  int FitMesh(const QORDisc& iDisc, bool iOnSquare);
 };
 
 QORExport QORPolygon2Surface* QORCreatePolygon2Surface(QORGeoFactory* iFactory, const QORTopData& iData,

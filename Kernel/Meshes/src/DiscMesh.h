@@ -1,0 +1,12 @@
+#pragma once
+#include "Meshes/PolyMesh.h"
+
+/// A mesh made simple enough to lie flat: without holes, and cut open where it has handles.
+struct QORDisc {
+  QORVar<QORIPolyMesh> mesh;  // null when there is no way
+  int firstFilling = 0;       // number of the first triangle that closes a hole
+  bool isCut = false;
+};
+
+/// The longest border stays the border.
+QORDisc QORMakeDisc(const QORIPolyMesh& iMesh);
