@@ -1,0 +1,16 @@
+#include "DraftByZones.h"
+
+#include "Operators/Mold.h"
+
+DraftedZones DraftByZones(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid,
+                          const QORMathDirection& iPulling, double iDegrees, int iMode,
+                          const QORListPtrQORFace& iWalls) {
+  DraftedZones zones;
+  QORMoldWalls inclined(iFactory, iData, iSolid, iWalls, iPulling, iDegrees, iMode > 0);
+  const auto error = QORTry([&] { inclined.Run(); });
+  zones.body = error ? nullptr : inclined.GetResult();
+  for (const QORMoldWalls::Left& left : inclined.GetLeft()) zones.left.push_back({left.wall, left.why});
+  if (error)
+    for (QORFace* wall : iWalls) zones.left.push_back({wall, "its zone cannot be built"});
+  return zones;
+}

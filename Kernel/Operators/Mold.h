@@ -1,0 +1,35 @@
+#pragma once
+#include <string>
+#include <vector>
+
+#include "Maths/PointVector.h"
+#include "Topology/Operator.h"
+
+/// Walls of a solid inclined against the way it leaves its mold, by new surfaces that hang from their neutral lines:
+/// the upper border of the walls where matter is added, the lower one where it is taken away. Unlike a draft that turns
+/// each face in its place it may change how faces meet: rounds are covered, ribs run into each other.
+///
+///   QORMoldWalls inclined(factory, data, solid, walls, QORMathDirection(0, 0, 1), 3, true);
+///   inclined.Run();
+class QORExport QORMoldWalls : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORMoldWalls);
+
+ public:
+  QORMoldWalls(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, const QORListPtrQORFace& iWalls,
+               const QORMathDirection& iPulling, double iDegrees, bool iAdds);
+  int RunOperator() override;  // no result when all walls stay
+  /// A wall that stays as it was, and why.
+  struct Left {
+    QORFace* wall;
+    std::string why;
+  };
+  const std::vector<Left>& GetLeft() const { return _left; }  // after the run
+
+ private:
+  QORBody* _solid;
+  QORListPtrQORFace _walls;
+  QORMathDirection _pulling;
+  double _degrees;
+  bool _adds;
+  std::vector<Left> _left;
+};

@@ -1,0 +1,18 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <Message_ProgressRange.hxx>
+#include <functional>
+
+#include "Mold/MoldWalls.h"
+
+namespace molding {
+
+/// A solid with as many of some walls inclined as can be. Walls that stay are told with the reason; when all of them do
+/// there is no shape.
+///
+/// Walls that meet are tried together, so that their ribbons meet in sharp corners. Where that fails they are tried by
+/// smooth chains, one after the other: each then ends at the walls beside it, which may be inclined already.
+QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull,
+                         const std::function<Message_ProgressRange()>& iProgress);
+
+}  // namespace molding

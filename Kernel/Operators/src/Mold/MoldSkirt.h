@@ -1,0 +1,15 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <Message_ProgressRange.hxx>
+
+#include "Mold/MoldWalls.h"
+
+namespace molding {
+
+/// A solid with some of its walls inclined in one go. Where matter is added the room between each wall and its ribbon
+/// is filled, where it is taken away the part is cut along the ribbon; whatever lies between goes. Walls that stay
+/// while others move are the faults beside a shape.
+QORShapeOutcome InclinedTogether(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull,
+                                 const Message_ProgressRange& iProgress = Message_ProgressRange());
+
+}  // namespace molding

@@ -1,0 +1,164 @@
+// Walls inclined by ribbons that hang from their neutral lines. Volumes are computed by hand.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "Operators/Assemble.h"
+#include "Operators/Fillet.h"
+#include "Operators/Mold.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+QORListPtrQORFace FacesAt(QORBody* iBody, const std::vector<QORMathPoint>& iPlaces) {
+  QORListPtrQORFace faces;
+  for (const QORMathPoint& place : iPlaces) faces.Append(Shapes::FaceAt(iBody, place));
+  return faces;
+}
+
+QORBody* Joined(QORGeoFactory* iFactory, int iKind, QORBody* iFirst, QORBody* iSecond) {
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> joining(QORPGMCreateDynBoolean(iFactory, run.data, iKind, iFirst, iSecond));
+  joining->Run();
+  return joining->GetResult();
+}
+
+/// A frustum over rectangles, the second one moved out by a shift all round.
+double Frustum(double iX, double iY, double iHeight, double iShift) {
+  const double top = iX * iY, foot = (iX + 2 * iShift) * (iY + 2 * iShift);
+  const double middle = (iX + iShift) * (iY + iShift);
+  return iHeight * (top + 4 * middle + foot) / 6;
+}
+
+struct Case {
+  const char* name;
+  QORBody* (*create)(QORGeoFactory*);
+  std::vector<QORMathPoint> walls;
+  double degrees;
+  bool adds;
+  int faces;
+  double volume;
+};
+
+}  // namespace
+
+TEST(Mold, InclinesWalls) {
+  const auto slope = [](double iDegrees) { return std::tan(iDegrees * QORPI / 180); };
+  const std::vector<QORMathPoint> sides = {{0, 30, 20}, {100, 30, 20}, {50, 0, 20}, {50, 60, 20}};
+  const Case cases[] = {
+      {"box, matter added below its top", [](QORGeoFactory* f) { return Shapes::Box(f, 100, 60, 40); }, sides, 5, true,
+       6, Frustum(100, 60, 40, 40 * slope(5))},
+      {"box, matter taken away above its foot", [](QORGeoFactory* f) { return Shapes::Box(f, 100, 60, 40); }, sides, 5,
+       false, 6, Frustum(100, 60, 40, -40 * slope(5))},
+      // One wall alone ends at its neighbours.
+      {"one wall of a box",
+       [](QORGeoFactory* f) { return Shapes::Box(f, 100, 60, 40); },
+       {{100, 30, 20}},
+       5,
+       true,
+       6,
+       240000 + 60 * 40 * 40 * slope(5) / 2},
+      {"pad on a plate",
+       [](QORGeoFactory* f) {
+         return Joined(f, 1, Shapes::Box(f, 100, 80, 10), Shapes::Box(f, 60, 40, 20, {20, 20, 10}));
+       },
+       {{20, 40, 20}, {80, 40, 20}, {50, 20, 20}, {50, 60, 20}},
+       5,
+       true,
+       11,
+       80000 + Frustum(60, 40, 20, 20 * slope(5))},
+      // The hole keeps its bore of 6 through the wedge before the wall.
+      {"wall with a hole",
+       [](QORGeoFactory* f) {
+         QORBody* const bar = Shapes::Moved(f, Shapes::Cylinder(f, 3, 20, {-10, 10, 0}), {}, {0, 1, 0}, QORPI / 2);
+         return Joined(f, 3, Shapes::Box(f, 20, 20, 20), bar);
+       },
+       {{20, 2, 2}},
+       3,
+       true,
+       8,
+       8000 - 9 * QORPI * 20 + slope(3) * (20 * 20 * 20 / 2 - 9 * QORPI * 10)},
+      // Two ribs 1 apart and 20 high: 5.715 below their tops their walls meet, and no gap is left.
+      {"ribs that run into each other",
+       [](QORGeoFactory* f) {
+         return Shapes::Bar(f,
+                            {{0, 0, 0},
+                             {20, 0, 0},
+                             {20, 0, 2},
+                             {14, 0, 2},
+                             {14, 0, 22},
+                             {10, 0, 22},
+                             {10, 0, 2},
+                             {9, 0, 2},
+                             {9, 0, 22},
+                             {5, 0, 22},
+                             {5, 0, 2},
+                             {0, 0, 2}},
+                            {0, 40, 0});
+       },
+       {{9, 20, 12}, {10, 20, 12}},
+       5,
+       true,
+       13,
+       40 * (40 + 160 + 20 - .25 / slope(5))},
+  };
+  for (const Case& one : cases) {
+    SCOPED_TRACE(one.name);
+    QORGeoFactory factory;
+    QORVUXJournalList journal;
+    QORBody* const part = one.create(&factory);
+    QORMoldWalls inclined(&factory, QORTopData(nullptr, &journal), part, FacesAt(part, one.walls), {0, 0, 1},
+                          one.degrees, one.adds);
+    inclined.Run();
+    ASSERT_TRUE(inclined.GetResult());
+    EXPECT_TRUE(inclined.GetLeft().empty());
+    QORListPtrQORCell faces;
+    inclined.GetResult()->GetCells(2, faces);
+    EXPECT_EQ(faces.Size(), one.faces);
+    EXPECT_NEAR(Measures::Volume(inclined.GetResult()), one.volume, 1e-6 * one.volume);
+    EXPECT_TRUE(Measures::IsValid(inclined.GetResult()));
+    EXPECT_TRUE(JournalIsComplete({part}, inclined.GetResult(), &journal));
+  }
+}
+
+TEST(Mold, LeavesRoundsWhereTheyAreInclinedEnough) {
+  // A wall of a box 20 x 20 x 20 hangs from a round of radius 4. Its ribbon touches the round at the angle.
+  const double angle = 6 * QORPI / 180, slope = std::tan(angle), below = 16, offset = 4 * (1 / std::cos(angle) - 1);
+  QORGeoFactory factory;
+  QORBody* const box = Shapes::Box(&factory, 20, 20, 20);
+  QORListPtrQOREdge edges;
+  edges.Append(Shapes::EdgeAt(box, {20, 10, 20}));
+  QORDynFilletRadius radius(4);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(edges, radii, 1, {});
+  QORDynAdvancedFillet fillet(&factory, QORTopData(), box);
+  fillet.Append(&ribbon);
+  fillet.Run();
+  QORBody* const rounded = fillet.GetResult();
+  QORMoldWalls inclined(&factory, QORTopData(), rounded, FacesAt(rounded, {{20, 10, 5}}), {0, 0, 1}, 6, true);
+  inclined.Run();
+  ASSERT_TRUE(inclined.GetResult());
+  const double section = below * (offset + below * slope / 2) + 16 * (slope - angle) / 2;
+  EXPECT_NEAR(Measures::Volume(inclined.GetResult()), Measures::Volume(rounded) + 20 * section, 1e-3);
+  EXPECT_TRUE(Measures::IsValid(inclined.GetResult()));
+}
+
+TEST(Mold, TellsOfWallsThatStay) {
+  // A hole of radius 1 in a plate 40 thick: at 3 degrees its walls would meet before they end.
+  QORGeoFactory factory;
+  QORBody* const bore = Shapes::Cylinder(&factory, 1, 40, {10, 10, 0});
+  QORBody* const part = Joined(&factory, 3, Shapes::Box(&factory, 20, 20, 40), bore);
+  QORMoldWalls inclined(&factory, QORTopData(), part, FacesAt(part, {{11, 10, 20}, {9, 10, 20}, {20, 10, 20}}),
+                        {0, 0, 1}, 3, true);
+  inclined.Run();
+  ASSERT_TRUE(inclined.GetResult());
+  ASSERT_EQ(inclined.GetLeft().size(), 2);
+  for (const QORMoldWalls::Left& left : inclined.GetLeft()) {
+    EXPECT_TRUE(part->Contains(left.wall));
+    EXPECT_FALSE(left.why.empty());
+  }
+}
