@@ -6,6 +6,7 @@
 #include "Geometry/Surfaces.h"
 #include "Operators/Assemble.h"
 #include "Operators/Draft.h"
+#include "Operators/Sweep.h"
 #include "QORAutoDraftMessages.h"
 #include "QORTopAutoDraft.h"
 #include "Support/JournalChecker.h"
@@ -13,6 +14,8 @@
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
 #include "Support/Shapes.h"
+#include "Topology/BodyBuilding.h"
+#include "Topology/ShapeUtilities.h"
 
 namespace {
 
@@ -141,6 +144,133 @@ TEST(AutoDraft, BoxOnAPlanarParting) {
     EXPECT_NEAR(Measures::Area(Shapes::FaceAt(drafted, {50, 30, 0})), one.bottom, 1e-6);
     EXPECT_EQ(run.operation->GetWarning(), nullptr);
     EXPECT_TRUE(JournalIsComplete({box}, drafted, &run.journal, {parting}));
+  }
+}
+
+namespace {
+
+const double kSlope = std::tan(5 * M_PI / 180);
+
+double Integral(const std::function<double(double)>& iArea, double iFrom, double iTo) {
+  constexpr int kSteps = 100000;
+  double sum = 0;
+  for (int i = 0; i < kSteps; i++) sum += iArea(iFrom + (iTo - iFrom) * (i + 0.5) / kSteps);
+  return sum * (iTo - iFrom) / kSteps;
+}
+
+/// Of a box 40 high on a parting that is highest over its middle line. iCover: half the width over which the parting
+/// lies above a height, seen from the top of the box. Above the parting the walls lean out, below it they are upright.
+double OnARidge(double iWidth, double iLength, const std::function<double(double)>& iCover) {
+  return Integral(
+      [&](double depth) {
+        const double out = kSlope * depth, cover = iCover(depth);
+        return 2 * std::min(iWidth / 2, cover) * iLength +
+               2 * std::max(0., iWidth / 2 + out - cover) * (iLength + 2 * out);
+      },
+      0, 40);
+}
+
+QORBody* Together(std::initializer_list<QORBody*> iBodies) {
+  QORListPtrQORBody bodies;
+  for (QORBody* body : iBodies) bodies.Append(body);
+  return FreezeQORBody(QORGMLumoShapeUtilities::CreateNewBodyByMergingBodyList(nullptr, bodies));
+}
+
+}  // namespace
+
+// Above the parting the walls lean out by tan 5° of the way below the top; below it the part is as it was.
+TEST(AutoDraft, PartingsOfAllKinds) {
+  struct Case {
+    const char* name;
+    QORBody* (*part)(OneRun&);
+    QORBody* (*parting)(OneRun&, QORBody*);
+    double volume;
+    int faces;  // 0: not counted
+  };
+  const auto box = [](OneRun& run) { return Shapes::Box(&run.factory, 100, 60, 40); };
+  const auto below = [](double height) {  // the top of the box
+    return Integral([](double depth) { return (100 + 2 * kSlope * depth) * (60 + 2 * kSlope * depth); }, 0, height);
+  };
+  const auto leg = [](double height) {  // of a bridge, from its underside down to the parting
+    return Integral(
+        [](double depth) { return (10 + kSlope * (10 + depth) + kSlope * depth) * (20 + 2 * kSlope * (10 + depth)); },
+        0, height);
+  };
+  const double bridge =
+      Integral([](double depth) { return (40 + 2 * kSlope * depth) * (20 + 2 * kSlope * depth); }, 0, 10);
+  const Case cases[] = {
+      {"half way up", box,
+       [](OneRun& run, QORBody*) {
+         return Shapes::Plate(&run.factory, {-50, -50, 20}, {200, 0, 0}, {0, 200, 0});
+       },
+       120000 + below(20), 0},
+      {"upside down", box,
+       [](OneRun& run, QORBody*) {
+         return Shapes::Plate(&run.factory, {-50, -50, 20}, {0, 200, 0}, {200, 0, 0});
+       },
+       120000 + below(20), 0},
+      {"below the part", box,
+       [](OneRun& run, QORBody*) {
+         return Shapes::Plate(&run.factory, {-50, -50, -5}, {200, 0, 0}, {0, 200, 0});
+       },
+       below(40), 6},
+      {"the bottom of the part", box,
+       [](OneRun& run, QORBody* part) {
+         QORListPtrQORFace bottom;
+         bottom.Append(Shapes::FaceAt(part, {50, 30, 0}));
+         return FreezeQORBody(CreateBodyMonoShellMultiFace(bottom, {}, &run.factory));
+       },
+       below(40), 6},
+      {"the plate under a pad", PadOnPlate,
+       [](OneRun& run, QORBody* part) {
+         QORListPtrQORFace ground;
+         ground.Append(Shapes::FaceAt(part, {5, 5, 10}));
+         return FreezeQORBody(CreateBodyMonoShellMultiFace(ground, {}, &run.factory));
+       },
+       131581.2, 11},
+      {"a ridge of two planes", box,
+       [](OneRun& run, QORBody*) {
+         return run.Result(QORCreateTopPrism(
+             &run.factory, QORTopData(), Shapes::Polyline(&run.factory, {{-50, -50, 0}, {50, -50, 20}, {150, -50, 0}}),
+             {0, 1, 0}, 0, 200));
+       },
+       OnARidge(100, 60, [](double depth) { return depth < 20 ? 0 : 5 * (depth - 20); }), 0},
+      {"a round ridge",
+       [](OneRun& run) {
+         return Shapes::Box(&run.factory, 100, 60, 40, {0, -30, 80});
+       },
+       [](OneRun& run, QORBody*) {
+         return Shapes::TurnedSheet(&run.factory, {{-50, 60, 80}, {150, 60, 80}}, {1, 0, 0}, 2 * std::atan(0.75));
+       },
+       OnARidge(60, 100,
+                [](double depth) { return depth < 20 ? 0 : std::sqrt(10000 - (120 - depth) * (120 - depth)); }),
+       0},
+      {"two shells under a bridge",
+       [](OneRun& run) {
+         return Shapes::Bar(
+             &run.factory,
+             {{0, 0, 0}, {10, 0, 0}, {10, 0, 10}, {30, 0, 10}, {30, 0, 0}, {40, 0, 0}, {40, 0, 20}, {0, 0, 20}},
+             {0, 20, 0});
+       },
+       [](OneRun& run, QORBody*) {
+         return Together({Shapes::Plate(&run.factory, {-20, -20, 3}, {35, 0, 0}, {0, 60, 0}),
+                          Shapes::Plate(&run.factory, {25, -20, 6}, {35, 0, 0}, {0, 60, 0})});
+       },
+       bridge + leg(7) + leg(4) + 200 * 3 + 200 * 6, 0},
+  };
+  for (const Case& one : cases) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    QORBody* const part = one.part(run);
+    QORBody* const parting = one.parting(run, part);
+    QORBody* const drafted = run.Result(Draft(run, part, 5, kAdd, parting));
+    EXPECT_NEAR(Measures::Volume(drafted), one.volume, 0.5);
+    EXPECT_TRUE(Measures::IsValid(drafted));
+    if (one.faces) {
+      EXPECT_EQ(FacesOf(drafted).Size(), one.faces);
+    }
+    EXPECT_EQ(run.operation->GetWarning(), nullptr);
+    EXPECT_TRUE(JournalIsComplete({part}, drafted, &run.journal, {parting}));
   }
 }
 

@@ -2,7 +2,8 @@
 #include <map>
 #include <memory>
 
-#include "Base/AtEnd.h"
+#include "Base/System.h"
+#include "DraftByZones.h"
 #include "Geometry/Factory.h"
 #include "Maths/Tolerance.h"
 #include "Operators/Assemble.h"
@@ -117,10 +118,11 @@ int QORTopAutoDraftImpl::RunOperator() {
   QORTopSimplify simplify(factory, data, settings.body);
   simplify.Run();
   QORBody* const solid = bodies.Keep(simplify.GetResult());
-  MoldHalves halves{solid, nullptr};
+  MoldHalves halves{solid, nullptr, {}};
   if (settings.parting) halves = CutAtParting(settings, solid, data);
   if (!halves.upper) Fail(QORDraftNothingToDo);
   bodies.Keep(halves.upper), bodies.Keep(halves.lower);
+  for (QORBody* body : halves.made) bodies.Keep(body);
 
   const SolidFaces faces(halves.upper, pulling, settings.angle);
   if (faces.GetVoids().Size()) Warn(QORDraftVoidsKept, faces.GetVoids());
@@ -139,12 +141,30 @@ int QORTopAutoDraftImpl::RunOperator() {
   }
   if (!faces.GetWalls().Size()) Fail(QORDraftNothingToDo);
 
-  QORWallDraft draft(factory, data, halves.upper, pulling, settings.angle,
-                     settings.adds ? QORWallDraft::Add : QORWallDraft::Remove);
-  draft.KeepFaces(kept), draft.KeepFaces(hanging), draft.KeepFaces(faces.GetVoids());
-  const auto error = QORTry([&] { draft.Run(); });
-  for (const QORWallDraft::Left& left : draft.GetLeft()) reasons[left.why].Append(left.wall);
-  if (!draft.GetResult()) {
+  QORBody* result = nullptr;
+  Reasons open;  // walls that still can be drafted as zones
+  static const bool onlyZones = QORMathDebug::integerGetEnv("QORAutoDraftOnlyZones");
+  if (onlyZones) {
+    open[""] = faces.GetWalls();
+    open[""].Remove(kept), open[""].Remove(hanging);
+  } else {
+    QORWallDraft draft(factory, data, halves.upper, pulling, settings.angle,
+                       settings.adds ? QORWallDraft::Add : QORWallDraft::Remove);
+    draft.KeepFaces(kept), draft.KeepFaces(hanging), draft.KeepFaces(faces.GetVoids());
+    QORTry([&] { draft.Run(); });
+    for (const QORWallDraft::Left& left : draft.GetLeft()) open[left.why].Append(left.wall);
+    result = bodies.Keep(draft.GetResult());
+  }
+  if (!open.empty()) {
+    QORBody* const start = result ? result : halves.upper;
+    QORListPtrQORFace walls;
+    for (const auto& [why, left] : open) walls.Append(ImagesOf(left, journal, start));
+    const DraftedZones zones =
+        DraftByZones(factory, data, start, pulling, settings.angle, settings.adds ? 1 : -1, walls);
+    if (zones.body) result = bodies.Keep(zones.body);
+    for (const DraftedZones::Left& left : zones.left) reasons[left.why].Append(left.wall);
+  }
+  if (!result) {
     QORListPtrQORVUXDiagnosis messages;
     for (const auto& [why, walls] : reasons) {
       messages.Append(QORCreateDiagnosis(QORDraftNothingCreated, factory, walls));
@@ -152,7 +172,6 @@ int QORTopAutoDraftImpl::RunOperator() {
     }
     QORFail(QORDraftNothingCreated, messages);
   }
-  QORBody* result = bodies.Keep(draft.GetResult());
 
   if (halves.lower) {
     const std::unique_ptr<QORTopOperator> unite(QORPGMCreateDynBoolean(factory, data, 1, result, halves.lower));
@@ -168,6 +187,14 @@ int QORTopAutoDraftImpl::RunOperator() {
     message->SetRequestParameter(1, why.c_str());
     AppendWarning(message);
     message->Release();
+  }
+  for (QORBody* body : halves.made) {  // nobody knows these cells, unless they are those of the parting
+    QORListPtrQORCell cells;
+    body->GetCells(-1, cells);
+    QORListPtrQORGeometry unknown;
+    for (QORCell* cell : cells)
+      if (!settings.parting->Contains(cell)) unknown.Append(cell);
+    journal.ForgetObjects(unknown);
   }
   journal.Tass();
   if (GetJournal()) journal.Duplicate(GetJournal());

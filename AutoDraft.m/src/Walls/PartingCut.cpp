@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <memory>
 
-#include "Base/AtEnd.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Maths/Boxes.h"
@@ -35,7 +34,7 @@ bool IsWholePlane(QORBody* iParting, QORBody* iSolid) {
 }
 
 /// A disc in the plane that reaches beyond the part on all sides.
-QORBody* MakeWholePlane(QORBody* iParting, QORBody* iSolid, const QORTopData& iData) {
+QORBody* MakeWholePlane(QORBody* iParting, QORBody* iSolid) {
   auto* const plane = static_cast<QORPlane*>(FacesOf(iParting)[1]->GetSurface());
   QORMathBox box;
   iSolid->GetBox(box);
@@ -45,8 +44,7 @@ QORBody* MakeWholePlane(QORBody* iParting, QORBody* iSolid, const QORTopData& iD
   const QORMathVector size = box.GetHigh() - box.GetLow();
   const QORMathPoint middle = box.GetLow() + size * 0.5;
   const QORMathPoint centre = middle - normal * ((middle - origin) * normal);
-  return QORCreateCircularBody(iSolid->GetFactory(), centre, plane, 2 * size.Norm(),
-                               QORTopData(iData.GetSoftwareConfiguration()));
+  return QORCreateCircularBody(iSolid->GetFactory(), centre, plane, 2 * size.Norm(), QORTopData());
 }
 
 /// The surface with all normals upwards.
@@ -117,19 +115,14 @@ MoldHalves CutAtParting(const DraftSettings& iSettings, QORBody* iSolid, const Q
   QORGeoFactory* const factory = iSolid->GetFactory();
   const QORListPtrQORFace faces = FacesOf(iSettings.parting);
   QORBody* parting = iSettings.parting;
-  std::vector<QORBody*> made;  // on the way
-  const QORAtEnd clean([&] {
-    for (QORBody* body : made) factory->Remove(body, 1);
-  });
+  MoldHalves halves;
   if (IsWholePlane(parting, iSettings.body)) {
-    made.push_back(parting = MakeWholePlane(parting, iSolid, iData));
+    halves.made.push_back(parting = MakeWholePlane(parting, iSolid));
   } else if (iSettings.adds &&
              std::all_of(faces.begin(), faces.end(), [&](QORFace* face) { return iSettings.body->Contains(face); })) {
     QORFail(QORDraftPartingOfPart, factory, faces);
   }
-  made.push_back(parting = Orient(parting, iSettings.pulling));
-
-  MoldHalves halves;
+  halves.made.push_back(parting = Orient(parting, iSettings.pulling));
   for (const bool below : {false, true}) {
     QORSplitBySkin split(factory, iData, iSolid, parting);
     split.SetKeepBehind(below);
@@ -141,5 +134,7 @@ MoldHalves CutAtParting(const DraftSettings& iSettings, QORBody* iSolid, const Q
   if (halves.upper) factory->Remove(halves.upper, 1);
   const int side = SideOf(iSolid, parting, iSettings.pulling);
   if (!side) QORFail(QORDraftPartingBeside, factory, faces);
-  return side > 0 ? MoldHalves{iSolid, nullptr} : MoldHalves{nullptr, iSolid};
+  halves.upper = side > 0 ? iSolid : nullptr;
+  halves.lower = side > 0 ? nullptr : iSolid;
+  return halves;
 }

@@ -1,4 +1,6 @@
 #pragma once
+#include <vector>
+
 #include "DraftSettings.h"
 #include "Topology/JournalList.h"
 #include "Topology/Operator.h"
@@ -7,6 +9,7 @@
 /// side is the part itself.
 struct MoldHalves {
   QORBody *upper = nullptr, *lower = nullptr;
+  std::vector<QORBody*> made;  // of the parting, on the way: the journal names their cells
 };
 
 /// Raises an error when the surface cannot part the mold. The journal follows the cells.

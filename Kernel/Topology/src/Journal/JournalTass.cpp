@@ -100,7 +100,7 @@ class Tassing {
     if (iItem->GetType() == QORVUXJournal::Keep) {
       Objects kept;
       for (QORGeometry* object : *iItem->GetFirstObjs())
-        if (!IsGone(object) && _kept.insert(object).second) kept.push_back(object);
+        if (!IsGone(object) && !_makers.count(object) && _kept.insert(object).second) kept.push_back(object);
       if (!kept.empty()) _entries.push_back({QORVUXJournal::Keep, kept, {}, iItem->GetAssociatedInfo()});
       return;
     }
