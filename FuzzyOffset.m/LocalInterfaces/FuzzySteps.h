@@ -8,6 +8,8 @@
 #include "Meshes/PolyMesh.h"
 #include "Topology/Operator.h"
 
+class QORPolygon2Surface;
+
 using FuzzyMesh = QORVar<QORIPolyMesh>;
 
 /// How a deviation is shared among the steps, in mm.
@@ -47,8 +49,8 @@ struct FuzzyDeviation {
   std::vector<std::pair<QORMathPoint, double>> beyond;  // points farther off than allowed
   double GetShare() const { return points ? 1 - double(beyond.size()) / points : 0; }  // of the others
 };
-/// Of a result at one distance from a skin.
-FuzzyDeviation MeasureFuzzyResult(QORBody* iResult, QORIPolyMesh* iSkin, double iOffset, double iAllowed);
+/// Of a fitted face at one distance from a skin, both ways: no place of the face, and of what it was fitted to, is off.
+FuzzyDeviation MeasureFuzzyResult(QORPolygon2Surface& iFit, QORIPolyMesh* iSkin, double iOffset, double iAllowed);
 
 /// Fits one face to a mesh, ever closer until it keeps the deviation from the skin.
 class FuzzyFitting {

@@ -124,24 +124,65 @@ QORListPtrQORVUXDiagnosis FindFuzzySkinFaults(QORBody* iSkin, int& oBorders) {
 
 // ------------------------------------------------------------------ deviation
 
-FuzzyDeviation MeasureFuzzyResult(QORBody* iResult, QORIPolyMesh* iSkin, double iOffset, double iAllowed) {
-  constexpr double Lines = 80;  // of points across the result
+/// Places all over a face, its border included.
+static QORListValQORMathPoint PlacesOn(QORFace* iFace) {
+  constexpr int Steps = 64;
+  QORListValQORMathPoint points;
+  QORkyvXTrimUtil::ComputeSamples(iFace, Steps, points);
+  QORListPtrQORCell edges;
+  iFace->GetCells(1, edges);
+  for (QORCell* cell : edges) {
+    QORCrvParam start, end;
+    cell->CastToEdge()->GetParam(1, start), cell->CastToEdge()->GetParam(-1, end);
+    const QORCurve* const curve = cell->CastToEdge()->GetCurve();
+    for (int i = 0; i <= Steps; i++) {
+      QORMathPoint point;
+      const double at = start.GetParam() + (end.GetParam() - start.GetParam()) * i / Steps;
+      if (curve->EvalPoint(curve->CreateParam(at), point)) points.Append(point);
+    }
+  }
+  return points;
+}
+
+/// The surface of a face as triangles, without its borders.
+static QORTriangleTree TrianglesOf(QORFace* iFace) {
+  constexpr int Steps = 160;
+  QORSurLimits limits;
+  double u0, v0, u1, v1;
+  iFace->GetLimits(limits);
+  limits.GetExtremities(u0, v0, u1, v1);
+  const QORSurface* const surface = iFace->GetSurface();
+  std::vector<QORMathPoint> points((Steps + 1) * (Steps + 1));
+  const auto at = [&](int i, int j) -> QORMathPoint& { return points[i * (Steps + 1) + j]; };
+  for (int i = 0; i <= Steps; i++)
+    for (int j = 0; j <= Steps; j++)
+      surface->EvalPoint(surface->CreateParam(u0 + (u1 - u0) * i / Steps, v0 + (v1 - v0) * j / Steps), at(i, j));
+  std::vector<QORTriangleTree::Triangle> triangles;
+  for (int i = 0; i < Steps; i++)
+    for (int j = 0; j < Steps; j++) {
+      triangles.push_back({at(i, j), at(i + 1, j), at(i + 1, j + 1), int(triangles.size()) + 1});
+      triangles.push_back({at(i, j), at(i + 1, j + 1), at(i, j + 1), int(triangles.size()) + 1});
+    }
+  return QORTriangleTree(std::move(triangles));
+}
+
+FuzzyDeviation MeasureFuzzyResult(QORPolygon2Surface& iFit, QORIPolyMesh* iSkin, double iOffset, double iAllowed) {
   FuzzyDeviation deviation;
-  QORMathBox box;
-  if (iResult->GetBox(box) < 0) return deviation;
-  const FuzzyMesh mesh = NewFuzzyMesh();
-  const QORTessSettings settings(FuzzyShares::Sag, box.GetDiagonal() / Lines, QORPI / 4, 0, 2, 3, "Halvo");
-  if (QORTessPolyMeshTessellator().Compute(iResult, settings, mesh, nullptr, "Halvo") > 1) return deviation;
-  const QORTriangleTree skin(*iSkin);
-  for (int v = 1; v <= mesh->GetMaxVertex(); v++) {
-    QORMathPoint point;
-    QORTriangleTree::Hit foot;
-    if (mesh->GetPosition(v, point) != S_OK || !skin.GetNearest(point, foot)) continue;
-    const double off = std::abs(foot.length - std::abs(iOffset));
+  const auto add = [&](const QORMathPoint& point, double off) {
     deviation.points++;
     deviation.most = std::max(deviation.most, off);
     if (off > iAllowed) deviation.beyond.emplace_back(point, off);
-  }
+  };
+  QORTriangleTree::Hit foot;
+  const QORTriangleTree skin(*iSkin);
+  for (const QORMathPoint& point : PlacesOn(iFit.GetFace()))
+    if (skin.GetNearest(point, foot)) add(point, std::abs(foot.length - std::abs(iOffset)));
+  QORListValQORMathPoint strayed;  // the others are near enough in any case
+  iFit.GetPointsOutOfTolerance(strayed);
+  if (!strayed.Size()) return deviation;
+  const QORTriangleTree face = TrianglesOf(iFit.GetFace());
+  for (const QORMathPoint& point : strayed)
+    if (face.GetNearest(point, foot)) add(point, foot.length);
   return deviation;
 }
 
@@ -158,7 +199,7 @@ QORBody* FuzzyFitting::Run(QORIPolyMesh* iMesh, QORIPolyMesh* iBase, double iTol
     fit->SetMaxArcs(MostArcs);
     if (iProgress) fit->SetProgress(iProgress);
     if (fit->Run() > 1 || !fit->GetResult()) break;
-    const FuzzyDeviation deviation = MeasureFuzzyResult(fit->GetResult(), _skin, _offset, _allowed);
+    const FuzzyDeviation deviation = MeasureFuzzyResult(*fit, _skin, _offset, _allowed);
     QORVUXOutput::GetOut() << "Fitted within " << iTolerance << ": off by up to " << deviation.most << "\n";
     const bool isBetter = !best || deviation.GetShare() > _deviation.GetShare();
     QORBody* const worse = isBetter ? std::exchange(best, fit->GetResult()) : fit->GetResult();

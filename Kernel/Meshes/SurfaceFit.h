@@ -6,7 +6,6 @@
 
 class QORIPolyMesh;
 class QORSplineFit;
-struct QORDisc;
 
 /// Points that know where on a surface they belong. Points count from 0. Counted.
 class QORExport QORPowerCldPolygon : public QORPolyRefCounted {
@@ -87,7 +86,6 @@ class QORExport QORPolygon2Surface : public QORTopOperator {
 
   int FitCloud();
   int FitMesh();
-  int FitMesh(const QORDisc& iDisc, bool iOnSquare);
 };
 
 QORExport QORPolygon2Surface* QORCreatePolygon2Surface(QORGeoFactory* iFactory, const QORTopData& iData,

@@ -13,32 +13,44 @@ namespace {
 
 using Side = std::pair<int, int>;  // the lower vertex first
 
-/// Finds two ways for each handle that lead from the border to the border: cut along them, the mesh is a disc.
+/// Finds ways along which a mesh can be cut. They lead to its border, round closed holes where they can.
 class Opener {
  public:
-  explicit Opener(const QORIPolyMesh& iMesh)
-      : _mesh(iMesh), _points(iMesh.GetMaxVertex() + 1), _ways(_points.size(), HUGE_VAL), _next(_points.size()) {
-    for (int v = 1; v <= iMesh.GetMaxVertex(); v++) iMesh.GetPosition(v, _points[v]);
-    for (int t = 1, corners[3]; t <= iMesh.GetMaxTriangle(); t++) {
-      if (iMesh.GetTriangle(t, corners) != S_OK) continue;
+  explicit Opener(const QORDisc& iDisc)
+      : _mesh(*iDisc.mesh),
+        _points(_mesh.GetMaxVertex() + 1),
+        _onHole(_points.size()),
+        _ways(_points.size(), HUGE_VAL),
+        _next(_points.size()) {
+    for (int v = 1; v <= _mesh.GetMaxVertex(); v++) _mesh.GetPosition(v, _points[v]);
+    for (int t = 1, corners[3]; t <= _mesh.GetMaxTriangle(); t++) {
+      if (_mesh.GetTriangle(t, corners) != S_OK) continue;
       for (int k = 0; k < 3; k++) _sides[std::minmax(corners[k], corners[(k + 1) % 3])].push_back(t);
+      for (const int corner : corners) _onHole[corner] |= t >= iDisc.firstFilling;
     }
+    MeasureWays();
   }
 
-  std::set<Side> Run() {
-    MeasureWays();
+  std::set<Side> FindWay(int iVertex) const {
+    std::set<Side> way;
+    for (; _next[iVertex]; iVertex = _next[iVertex]) way.insert(std::minmax(iVertex, _next[iVertex]));
+    return way;
+  }
+
+  /// Two ways for each handle: cut along them, the mesh is a disc.
+  std::set<Side> FindCuts() const {
     std::set<Side> cuts;
-    for (const Side& side : FindLinks())
-      for (int vertex : {side.first, side.second}) {
-        cuts.insert(side);
-        for (; _next[vertex]; vertex = _next[vertex]) cuts.insert(std::minmax(vertex, _next[vertex]));
-      }
+    for (const Side& side : FindLinks()) {
+      cuts.insert(side);
+      cuts.merge(FindWay(side.first)), cuts.merge(FindWay(side.second));
+    }
     return cuts;
   }
 
  private:
   const QORIPolyMesh& _mesh;
   std::vector<QORMathPoint> _points;
+  std::vector<char> _onHole;
   std::vector<double> _ways;                // to the border, by vertex
   std::vector<int> _next;                   // vertex on the way
   std::map<Side, std::vector<int>> _sides;  // with their triangles
@@ -56,7 +68,8 @@ class Opener {
       queue.pop();
       if (-way > _ways[vertex]) continue;
       for (const int other : around[vertex]) {
-        const double longer = _ways[vertex] + _points[vertex].DistanceTo(_points[other]);
+        const double detour = _onHole[vertex] || _onHole[other] ? 1000 : 1;
+        const double longer = _ways[vertex] + detour * _points[vertex].DistanceTo(_points[other]);
         if (longer >= _ways[other]) continue;
         _ways[other] = longer, _next[other] = vertex;
         queue.push({-longer, other});
@@ -146,9 +159,32 @@ QORDisc QORMakeDisc(const QORIPolyMesh& iMesh) {
   QORPolyFillAllHolesOper fill(disc.mesh);
   if (fill.Run() != S_OK || fill.GetNbHoles() != 1) return {};
   if (CountHandles(*disc.mesh) == 0) return disc;
-  disc.mesh = CutAlong(*disc.mesh, Opener(*disc.mesh).Run());
+  disc.mesh = CutAlong(*disc.mesh, Opener(disc).FindCuts());
   disc.isCut = true;
   QORPolyGetHolesOper holes(disc.mesh);
   if (holes.Run() != S_OK || holes.GetNbHoles() != 1 || CountHandles(*disc.mesh) != 0) return {};
   return disc;
+}
+
+bool QOROpenFurther(QORDisc& ioDisc, const QORIPolyMesh& iFlat) {
+  constexpr double Much = 8;  // times smaller, in length
+  std::vector<double> real(ioDisc.mesh->GetMaxVertex() + 1), flat(real.size());
+  double allReal = 0, allFlat = 0;
+  for (int t = 1, corners[3]; t <= ioDisc.mesh->GetMaxTriangle(); t++) {
+    QORMathPoint p[3], q[3];
+    if (ioDisc.mesh->GetTriangle(t, corners) != S_OK) continue;
+    for (int k = 0; k < 3; k++) ioDisc.mesh->GetPosition(corners[k], p[k]), iFlat.GetPosition(corners[k], q[k]);
+    const double one = ((p[1] - p[0]) ^ (p[2] - p[0])).Norm(), other = ((q[1] - q[0]) ^ (q[2] - q[0])).Norm();
+    for (const int corner : corners) real[corner] += one, flat[corner] += other;
+    allReal += one, allFlat += other;
+  }
+  int worst = 0;
+  double most = Much * Much;
+  for (size_t v = 1; v < real.size(); v++)
+    if (const double shrunk = real[v] * allFlat / std::max(flat[v] * allReal, 1e-300);
+        real[v] > 0 && shrunk > most && !ioDisc.mesh->IsBoundaryVertex(int(v)))
+      most = shrunk, worst = int(v);
+  if (!worst) return false;
+  ioDisc.mesh = CutAlong(*ioDisc.mesh, Opener(ioDisc).FindWay(worst));
+  return ioDisc.isCut = true;
 }

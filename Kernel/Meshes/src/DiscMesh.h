@@ -10,3 +10,7 @@ struct QORDisc {
 
 /// The longest border stays the border.
 QORDisc QORMakeDisc(const QORIPolyMesh& iMesh);
+
+/// Cuts the disc from its border to the place that its flat image shows smallest, such as the tip of a long finger.
+/// False when nothing is shown much smaller than the rest.
+bool QOROpenFurther(QORDisc& ioDisc, const QORIPolyMesh& iFlat);

@@ -178,6 +178,13 @@ double QORSplineFit::GetShare() const {
   return _errors.empty() ? 0 : double(near) / double(_errors.size());
 }
 
+double QORSplineFit::GetLargestError() const {
+  double largest = 0;
+  for (size_t i = 0; i < _errors.size(); i++)
+    if (_samples[i].tolerance < HUGE_VAL) largest = std::max(largest, _errors[i]);
+  return largest;
+}
+
 /// Halves the spans in which samples are too far off, where enough samples lie to tell the halves apart. False when
 /// nothing may be halved.
 bool QORSplineFit::Refine() {

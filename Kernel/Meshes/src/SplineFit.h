@@ -11,7 +11,7 @@ class QORSplineFit {
   struct Sample {
     gp_XYZ point;
     gp_XY uv;
-    double tolerance;
+    double tolerance;  // infinite where nothing is known
     double weight = 1;
   };
   QORSplineFit(std::vector<Sample> iSamples, const gp_XY& iLow, const gp_XY& iHigh);
@@ -25,6 +25,7 @@ class QORSplineFit {
   const std::vector<Sample>& GetSamples() const { return _samples; }
   const std::vector<double>& GetErrors() const { return _errors; }
   double GetShare() const;  // of the samples that are near enough
+  double GetLargestError() const;
 
  private:
   std::vector<Sample> _samples;
