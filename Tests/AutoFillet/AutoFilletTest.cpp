@@ -5,6 +5,8 @@
 #include <cmath>
 #include <memory>
 
+#include "AutoBase/CheckData.h"
+#include "Operators/Assemble.h"
 #include "QORAutoBaseMessages.h"
 #include "QORAutoFilletMessages.h"
 #include "SmoothSkins.h"
@@ -60,6 +62,28 @@ TEST(AutoFillet, RoundsSimpleSolidsExactly) {
   }
 }
 
+TEST(AutoFillet, RoundsAllSolidsOfABody) {
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> join(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1,
+                                                                    Shapes::Box(&run.factory, 10, 20, 30),
+                                                                    Shapes::Box(&run.factory, 10, 20, 30, {50, 0, 0})));
+  join->Run();
+  auto* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, join->GetResult(), 1, 1);
+  static_cast<QORTopQWTAutoFillet*>(fillet)->SetAttachCheckDataOnResult(1);
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_NEAR(Measures::Volume(rounded), 11899.67, 1e-2);
+  EXPECT_EQ(CountFaces(rounded), 52);
+  // A strip for each edge and a ball for each corner.
+  QORQWTAutoBaseCheckData expected;
+  expected.SetNumberOfSuccessfullyBuiltSpheres(2 * 8);
+  expected.SetNumberOfCreatedHardZones(2 * 8);
+  expected.SetNumberOfCreatedLinearZones(2 * 12);
+  const auto* counted =
+      dynamic_cast<const QORQWTAutoBaseCheckData*>(rounded->GetAttribute(&QORQWTAutoBaseCheckData::_UAID));
+  ASSERT_TRUE(counted);
+  EXPECT_TRUE(expected.CheckResultCheckData(*counted, &run.factory));
+}
+
 TEST(AutoFillet, OnlyEdgesBetweenTheFacesChosen) {
   OneRun run;
   QORBody* const bracket = Bracket(&run.factory);
@@ -83,16 +107,17 @@ TEST(AutoFillet, RefusesWhatCannotBeRounded) {
 
 TEST(AutoFillet, PartingsMustMeetThePart) {
   OneRun run;
-  QORBody* const cube = Shapes::Box(&run.factory, 20, 20, 20);
-  const auto roundWith = [&](double height) {
-    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, cube, 2, 2);
+  const auto roundWith = [&](QORBody* body, double height) {
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, body, 2, 2);
     const std::unique_ptr<QORPGMTopAutoFilletParting> parting(
-        QORCreateTopAutoFilletCrossParting(Shapes::Plate(&run.factory, {-5, -5, height}, {30, 0, 0}, {0, 30, 0})));
+        QORCreateTopAutoFilletCrossParting(Shapes::Plate(&run.factory, {-15, -15, height}, {40, 0, 0}, {0, 40, 0})));
     fillet->AddPartingElement(parting.get());
     return run.Result(fillet);
   };
-  EXPECT_NEAR(Measures::Volume(roundWith(10)), 7804.70, 5e-3);
-  EXPECT_EQ(KeyOf([&] { roundWith(25); }), std::string(QORFilletPartingBeside));
+  QORBody* const cube = Shapes::Box(&run.factory, 20, 20, 20);
+  EXPECT_NEAR(Measures::Volume(roundWith(cube, 10)), 7804.70, 5e-3);
+  EXPECT_NEAR(Measures::Volume(roundWith(Shapes::Cylinder(&run.factory, 10, 20), 10)), 6180.13, 5e-3);
+  EXPECT_EQ(KeyOf([&] { roundWith(cube, 25); }), std::string(QORFilletPartingBeside));
 }
 
 TEST(AutoFillet, PreviewShowsWhereFilletsWillEnd) {

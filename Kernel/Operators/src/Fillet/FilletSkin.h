@@ -31,6 +31,7 @@ class Skin {
   TopoDS_Shape GetShape() const;  // of the same kind as the one given
   int GetFaceCount() const { return int(_faces.size()); }
   const TopoDS_Face& GetFace(int iFace) const { return _faces[iFace].face; }  // null = gone; oriented as in the shell
+  int GetShell(int iFace) const { return _faces[iFace].shell; }               // its rank
   int FindFace(const TopoDS_Shape& iFace) const;                              // −1 when it is not in the skin
 
   /// The faces that use an edge or a vertex, in order, each once; an edge may be in one twice (a seam).
