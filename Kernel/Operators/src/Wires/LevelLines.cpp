@@ -126,8 +126,22 @@ LevelLines::Cell LevelLines::MakeCell(int iTriangle) {
   return cell;
 }
 
+/// The distance of a vertex may be the one asked for but for a rounding, and then lines may be torn there: a little
+/// farther they are whole.
+std::vector<LevelLines::Walk> LevelLines::TraceWhole() {
+  const double distance = _distance;
+  std::vector<Walk> walks;
+  for (double more : {0.0, 1e-3, 1e-2}) {
+    _distance = distance + more * kResolution;
+    bool isTorn = false;
+    walks = Trace(isTorn);
+    if (!isTorn) break;
+  }
+  return walks;
+}
+
 /// All lines at the distance, with the nearer side on their right.
-std::vector<LevelLines::Walk> LevelLines::Trace() {
+std::vector<LevelLines::Walk> LevelLines::Trace(bool& oTorn) {
   const Field& field = _field.GetField();
   const int count = _field.GetNbTriangles();
   _crossings.resize(3 * size_t(count));
@@ -155,6 +169,11 @@ std::vector<LevelLines::Walk> LevelLines::Trace() {
     }
     return {nearest < 0 ? -1 : ranks[twin / 3], nearest};
   };
+  auto isReached = [&](int triangle) {
+    const std::vector<int>& corners = field.GetMesh().corners;
+    return std::all_of(corners.begin() + 3 * triangle, corners.begin() + 3 * triangle + 3,
+                       [&](int corner) { return _field.GetDistance(corner) < Field::Endless / 2; });
+  };
   std::vector<Walk> walks;
   auto follow = [&](int rank, int from) {
     Walk& walk = walks.emplace_back();
@@ -169,6 +188,8 @@ std::vector<LevelLines::Walk> LevelLines::Trace() {
       std::tie(rank, from) = across(end);
     }
     walk.closed = rank >= 0;
+    const int last = walk.steps.empty() ? -1 : walk.steps.back().to.side, beyond = last < 0 ? -1 : field.GetTwin(last);
+    oTorn |= !walk.closed && beyond >= 0 && isReached(beyond / 3);
   };
   for (const bool onlyOpen : {true, false})
     for (int rank = 0; rank < int(cells.size()); rank++)
@@ -225,7 +246,11 @@ void LevelLines::Add(const Step& iStep, Steps& ioSteps) const {
   // The place may lie beside the triangle: the line goes there and comes back.
   gp_XY end = to;
   const size_t start = ioSteps.size();
-  if (!GoStraight(step, {between, -1, 0, first.foot, {}, true}, end, ioSteps)) return;  // it leaves the skin
+  if (!GoStraight(step, {between, -1, 0, first.foot, {}, true}, end, ioSteps)) {  // only just beside the skin
+    ioSteps.resize(start, step);
+    ioSteps.push_back(step);
+    return;
+  }
   Step after = step;
   after.origin = last.origin, after.corner = CornerOf(last);
   if (ioSteps.size() > start) after.triangle = ioSteps.back().triangle, after.from = ioSteps.back().to;
@@ -259,7 +284,10 @@ LevelLines::Course LevelLines::FindTurn(const Step& iStep, const Field::Way& iFi
       break;
     oPlace = place;
   }
-  return _field.GetWay(iStep.triangle, oPlace).distance < _distance - kLoose ? Bends : Turns;
+  iFirst.Continue(oPlace.X(), oPlace.Y(), one.ChangeCoord(1), one.ChangeCoord(2));
+  iLast.Continue(oPlace.X(), oPlace.Y(), other.ChangeCoord(1), other.ChangeCoord(2));
+  const bool isSmooth = std::abs(std::atan2(one ^ other, one * other)) < kTurn / 2;  // a side and the arc behind it
+  return isSmooth || _field.GetWay(iStep.triangle, oPlace).distance < _distance - kLoose ? Bends : Turns;
 }
 
 /// The place near the given one that lies at the distance both ways.
@@ -353,7 +381,7 @@ std::vector<LevelLine> LevelLines::At(double iDistance, bool iOnLeft) {
   _distance = iDistance;
   const Field::Origin wanted = iOnLeft ? Field::Left : Field::Right;
   std::vector<Walk> wholes;
-  for (Walk& walk : Trace()) {
+  for (Walk& walk : TraceWhole()) {
     Steps& steps = walk.steps;
     auto isOther = [&](const Step& step) { return step.origin != wanted; };
     const auto gap = std::find_if(steps.begin(), steps.end(), isOther);
@@ -554,11 +582,20 @@ void LevelLines::MakeEdges(const Stretch& iStretch, double iFrom, double iTo, co
 
   std::vector<gp_Pnt2d> places;
   for (int i = 0; i < kFirstSamples; i++) places.push_back(placeAt(double(i) / (kFirstSamples - 1)));
+  // In many a part an edge lies a little off its faces: then the vertex reaches to the curve on the face.
+  auto endAt = [&](gp_Pnt2d& place, const TopoDS_Vertex& vertex) {
+    const gp_Pnt point = BRep_Tool::Pnt(vertex), foot = pointAt(place = FootOf(point, adaptor, place));
+    const double gap = foot.Distance(point);
+    if (gap < kFine) return point;
+    BRep_Builder().UpdateVertex(vertex, std::max(BRep_Tool::Tolerance(vertex), gap * 1.1));
+    return foot;
+  };
+  const gp_Pnt start = endAt(places.front(), iStart), end = endAt(places.back(), iEnd);
   for (double before = 1e100;;) {
     const int count = int(places.size());
     Samples samples{std::vector<double>(count), {}};
     for (const gp_Pnt2d& place : places) samples.points.push_back(pointAt(place));
-    samples.points.front() = BRep_Tool::Pnt(iStart), samples.points.back() = BRep_Tool::Pnt(iEnd);
+    samples.points.front() = start, samples.points.back() = end;
     const Handle(Geom_Curve) curve = CurveNear(samples);
     const std::vector<double>& parameters = samples.parameters;
 

@@ -78,7 +78,8 @@ class LevelLines {
   double ShareBetween(int iSide, double iFrom, double iTo) const;
   const Crossings& CrossingsOn(int iSide);
   Cell MakeCell(int iTriangle);
-  std::vector<Walk> Trace();
+  std::vector<Walk> TraceWhole();
+  std::vector<Walk> Trace(bool& oTorn);
   gp_XY OnSide(int iSide, double iShare) const;
   void Add(const Step& iStep, Steps& ioSteps) const;
   enum Course { Straight, Bends, Turns };
