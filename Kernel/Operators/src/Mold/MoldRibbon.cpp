@@ -203,10 +203,10 @@ Handle(Geom_BoundedSurface) RuledFrom(const TopoDS_Edge& iEdge, RulingAt iRuling
     TColStd_Array1OfInteger contacts(1, poles);
     contacts.Init(0);
     gp_Vec ruling;
-    const auto at = [&](double parameter) {  // a spline may run through its curve at another pace
-      return spline->IsRational()
-                 ? GeomAPI_ProjectPointOnCurve(spline->Value(parameter), curve, first, last).LowerDistanceParameter()
-                 : parameter;
+    const auto at = [&](double parameter) {  // a rational spline runs through its curve at another pace
+      if (!spline->IsRational()) return parameter;
+      const GeomAPI_ProjectPointOnCurve foot(spline->Value(parameter), curve, first, last);
+      return foot.NbPoints() ? foot.LowerDistanceParameter() : parameter < (first + last) / 2 ? first : last;
     };
     for (int i = 1; i <= poles; i++) {
       if (!iRulingAt(at(places(i)), ruling)) return {};
@@ -537,10 +537,16 @@ void LayCaps(const Walls& iWalls, double iReach, Ribbons& ioRibbons) {
               {PlaneBeyond(TopoDS::Face(beyond.Oriented(TopAbs_FORWARD)), TopoDS::Wire(wires.Current()), 6 * reach),
                beyond});
   };
-  for (const Wall& wall : iWalls.GetWalls())
-    for (const Border& border : wall.borders) close(wall, border, false);
-  for (const Wall& heel : iWalls.GetHeels())
-    for (const Border& border : heel.borders) close(heel, border, true);
+  const auto closeAll = [&](const std::vector<Wall>& walls, bool areHeels) {
+    for (const Wall& wall : walls)
+      for (const Border& border : wall.borders) try {
+          close(wall, border, areHeels);
+        } catch (const Standard_Failure& failure) {
+          QORPassOnMishap(failure);  // without this cap the room may stay open: then the wall does not move
+        }
+  };
+  closeAll(iWalls.GetWalls(), false);
+  closeAll(iWalls.GetHeels(), true);
 }
 
 }  // namespace
