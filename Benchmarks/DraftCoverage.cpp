@@ -1,0 +1,261 @@
+// How much of the upright walls of real parts the automatic draft inclines by 2 degrees, pulled along the thinnest side
+// of the part, on a parting plane at its lower end. A line for each part: the area of its upright walls as a share of
+// all its faces, how much of it is drafted, how much of the rest a warning names, how much matter was added, seconds,
+// whether the result is sound, and beside it what the bare draft of OpenCASCADE makes of the same walls. Below the
+// table stands why walls stay upright, the most frequent reason first.
+//
+//   BenchmarkDraftCoverage [part of a name, or "" [folder]]
+//
+// HALVO_PARTING=0: without a parting surface. HALVO_DRAFT: another angle; a negative one removes matter. With a folder,
+// pictures of the results are written there. Each part has a process of its own, which ends after two minutes.
+#include <sys/wait.h>
+#include <unistd.h>
+#include <BRepCheck_Analyzer.hxx>
+#include <BRepOffsetAPI_DraftAngle.hxx>
+#include <TopoDS.hxx>
+#include <gp_Pln.hxx>
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <csignal>
+#include <cstdio>
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <memory>
+
+#include "Base/Error.h"
+#include "Maths/Boxes.h"
+#include "Meshes/BodyPicture.h"
+#include "Operators/Draft.h"
+#include "QORAutoDraftMessages.h"
+#include "QORTopAutoDraft.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Parts.h"
+#include "Support/Shapes.h"
+#include "Topology/Journal.h"
+#include "Topology/OcctBridge.h"
+
+namespace {
+
+using Reasons = std::map<std::string, double>;  // with the share of the upright walls
+
+QORListPtrQORFace FacesOf(QORBody* body) {
+  QORListPtrQORCell cells;
+  body->GetCells(2, cells);
+  QORListPtrQORFace faces;
+  for (QORCell* cell : cells) faces.Append(cell->CastToFace());
+  return faces;
+}
+
+QORListPtrQORFace UprightFacesOf(QORBody* body, const QORMathDirection& pulling) {
+  constexpr double kUpright = 1e-3;
+  const QORListPtrQORFace faces = FacesOf(body);
+  const std::vector<QORFaceSlopes> slopes = QORMeasureSlopes(body, faces, pulling);
+  QORListPtrQORFace upright;
+  for (int i = 1; i <= faces.Size(); i++)
+    if (slopes[i - 1].least > -kUpright && slopes[i - 1].most < kUpright) upright.Append(faces[i]);
+  return upright;
+}
+
+double AreaOf(const QORListPtrQORFace& faces) {
+  double area = 0;
+  for (QORFace* face : faces) area += Measures::Area(face);
+  return area;
+}
+
+/// The bare draft of the same walls about the upper end of the part: what share it inclines, or why none.
+std::string DraftBare(QORBody* body, const QORListPtrQORFace& walls, const QORMathDirection& pulling, double top,
+                      double angle) {
+  const gp_Dir up(pulling.GetX(), pulling.GetY(), pulling.GetZ());
+  const gp_Pln neutral(gp_Pnt(top * up.X(), top * up.Y(), top * up.Z()), up);
+  std::string answer = "raises";
+  const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] {
+    BRepOffsetAPI_DraftAngle draft(QOROcctBridge::ToOcct(body));
+    double drafted = 0;
+    for (QORFace* wall : walls) {
+      const TopoDS_Face face = TopoDS::Face(QOROcctBridge::ToOcct(wall));
+      draft.Add(face, up, -angle, neutral);
+      if (draft.AddDone())
+        drafted += Measures::Area(wall);
+      else
+        draft.Remove(face);
+    }
+    draft.Build();
+    char share[16];
+    std::snprintf(share, sizeof share, "%.0f %%", 100 * drafted / AreaOf(walls));
+    answer = !draft.IsDone() ? "fails" : BRepCheck_Analyzer(draft.Shape()).IsValid() ? share : "invalid";
+  }));
+  return answer;
+}
+
+/// The answer of a call that may crash or never end.
+std::string Answer(const std::function<std::string()>& call) {
+  constexpr int kPatience = 20;
+  int ends[2];
+  if (pipe(ends)) return "";
+  std::fflush(stdout);
+  const pid_t child = fork();
+  if (!child) {
+    alarm(kPatience);
+    const std::string answer = call();
+    _exit(write(ends[1], answer.data(), answer.size()) < 0);
+  }
+  close(ends[1]);
+  char answer[100];
+  const ssize_t length = read(ends[0], answer, sizeof answer);
+  close(ends[0]);
+  int status = 0;
+  waitpid(child, &status, 0);
+  return length > 0 ? std::string(answer, length) : WTERMSIG(status) == SIGALRM ? "hangs" : "crashes";
+}
+
+struct Tally {
+  double upright = 0, drafted = 0, named = 0, added = 0, seconds = 0;
+  std::string faults, bare;
+};
+
+Tally Draft(const std::string& path, const std::string& folder, Reasons& ioReasons) {
+  QORGeoFactory factory;
+  QORBody* const body = Parts::Read(&factory, path);
+  QORMathBox box;
+  body->GetBox(box);
+  const QORMathVector size = box.GetHigh() - box.GetLow();
+  int thinnest = 0;
+  for (int axis : {1, 2})
+    if (size[axis] < size[thinnest] - 1e-6) thinnest = axis;
+  const QORMathDirection pulling(thinnest == 0, thinnest == 1, thinnest == 2);
+  const double angle = std::getenv("HALVO_DRAFT") ? std::atof(std::getenv("HALVO_DRAFT")) : 2;
+  const QORListPtrQORFace walls = UprightFacesOf(body, pulling);
+  Tally tally;
+  const double area = AreaOf(walls);
+  tally.upright = area / AreaOf(FacesOf(body));
+  tally.bare =
+      Answer([&] { return DraftBare(body, walls, pulling, box.GetHigh()[thinnest], std::abs(angle) * M_PI / 180); });
+
+  QORVUXJournalList journal;
+  const QORTopData data(nullptr, &journal);
+  const std::unique_ptr<QORTopAutoDraft> draft(QORCreateTopAutoDraft(
+      &factory, &data, body, std::abs(angle), pulling, angle > 0 ? QORTopAutoDraft::Add : QORTopAutoDraft::Remove));
+  const char* const wish = std::getenv("HALVO_PARTING");
+  QORBody* parting = nullptr;
+  if (!wish || std::atoi(wish)) {
+    const QORMathVector one(thinnest == 2, thinnest == 0, thinnest == 1), other = pulling ^ one;
+    const double reach = size.Norm();
+    const QORMathPoint middle = box.GetLow() + size * 0.5;
+    const QORMathPoint corner = middle - pulling * (0.5 * size[thinnest]) - one * reach - other * reach;
+    parting = Shapes::Plate(&factory, corner, one * (2 * reach), other * (2 * reach));
+    draft->SetPartingBody(parting);
+  }
+  const auto start = std::chrono::steady_clock::now();
+  const auto error = QORTry([&] { draft->Run(); });
+  tally.seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  if (error) {
+    tally.faults.append(" ").append(error->GetMessageText().CastToCharPtr());
+    return tally;
+  }
+  QORBody* const result = draft->GetResult();
+  const QORListPtrQORFace left = UprightFacesOf(result, pulling);
+  tally.drafted = std::max(0., 1 - AreaOf(left) / area);
+  tally.added = Measures::Volume(result) / Measures::Volume(body) - 1;
+
+  QORListPtrQORFace named;
+  QORListPtrQORVUXDiagnosis messages;
+  if (const std::unique_ptr<QORTopOpInError> warning(draft->GetWarning()); warning) warning->GetDiagnosisList(messages);
+  for (QORVUXDiagnosis* message : messages) {
+    QORListPtrQORBody places, context;
+    message->GetLocation(places, context);
+    if (QORDraftFacesLeft == message->GetKey())
+      for (QORFace* face : left)
+        for (QORBody* place : places)
+          if (place->Contains(face) && named.AppendUnique(face))
+            ioReasons[message->GetMessageText().CastToCharPtr()] += Measures::Area(face) / area;
+    message->Release();
+  }
+  tally.named = left.Size() ? AreaOf(named) / AreaOf(left) : 1;
+
+  // No drafted wall may be steeper than asked.
+  int steep = 0;
+  for (QORFace* wall : walls) {
+    QORListPtrQORGeometry images;
+    journal.FindLasts(wall, images);
+    QORListPtrQORFace inclined;
+    for (QORGeometry* image : images)
+      if (auto* const face = dynamic_cast<QORFace*>(image); face && result->Contains(face) && !left.Locate(face))
+        inclined.Append(face);
+    for (const QORFaceSlopes& slopes : QORMeasureSlopes(result, inclined, pulling))
+      steep += slopes.least < std::sin(std::abs(angle) * M_PI / 180) - 1e-4;
+  }
+  if (steep) tally.faults.append(" steep:").append(std::to_string(steep));
+  if (!Measures::IsValid(result)) tally.faults += " invalid";
+  if (result->GetNbDomains() != body->GetNbDomains()) tally.faults += " in pieces";
+  const double sag = 1e-3 * size.Norm();
+  if (Measures::CanBeMeshed(body, sag) && !Measures::CanBeMeshed(result, sag)) tally.faults += " unmeshable";
+  if (!JournalIsComplete({body}, result, &journal, {parting})) tally.faults += " journal";
+  if (tally.added * angle < 0) tally.faults += " volume";
+  if (!folder.empty()) {
+    std::filesystem::create_directories(folder);
+    QORBodyWritePicture(result, folder + "/" + std::filesystem::path(path).stem().string());
+  }
+  return tally;
+}
+
+constexpr int kMostSeconds = 120;
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  std::printf("%-14s%9s%10s%8s%8s%7s  %-10s%s\n", "part", "upright %", "drafted %", "named %", "added %", "s", "bare",
+              "ours");
+  // Lines of the children: numbers for the sums, and reasons.
+  int parts = 0, good = 0, sound = 0;
+  double drafted = 0;
+  Reasons reasons;
+  for (const std::string& path : Parts::List()) {
+    const std::string part = std::filesystem::path(path).stem();
+    if (count > 1 && part.find(arguments[1]) == std::string::npos) continue;
+    std::fflush(stdout);
+    int ends[2];
+    if (pipe(ends)) return 1;
+    const pid_t child = fork();
+    if (!child) {
+      alarm(kMostSeconds);
+      Reasons here;
+      const Tally tally = Draft(path, count > 2 ? arguments[2] : "", here);
+      std::printf("%-14s%9.1f%10.1f%8.0f%8.2f%7.1f  %-10s%s\n", part.c_str(), 100 * tally.upright, 100 * tally.drafted,
+                  100 * tally.named, 100 * tally.added, tally.seconds, tally.bare.c_str(),
+                  tally.faults.empty() ? "sound" : tally.faults.c_str());
+      std::fflush(stdout);
+      FILE* const out = fdopen(ends[1], "w");
+      std::fprintf(out, "%g %d\n", tally.drafted, tally.faults.empty());
+      for (const auto& [reason, share] : here) std::fprintf(out, "%g %s\n", share, reason.c_str());
+      std::fclose(out);
+      _exit(0);
+    }
+    close(ends[1]);
+    FILE* const in = fdopen(ends[0], "r");
+    double share = 0;
+    int isSound = 0;
+    if (std::fscanf(in, "%lf %d\n", &share, &isSound) != 2)
+      std::printf("%-14s ended without an answer\n", part.c_str());
+    parts++, good += share >= 0.9, sound += isSound, drafted += share;
+    char line[1000];
+    while (std::fgets(line, sizeof line, in)) {
+      char* text = line;
+      const double left = std::strtod(line, &text);
+      std::string reason(text);
+      while (!reason.empty() && reason.back() == '\n') reason.pop_back();
+      reasons[reason] += left;
+    }
+    std::fclose(in);
+    waitpid(child, nullptr, 0);
+  }
+  std::printf("\n%d parts, %d of them sound, %d with at least 90 %% drafted, %.1f %% on average\n", parts, sound, good,
+              100 * drafted / std::max(1, parts));
+  std::vector<std::pair<double, std::string>> sorted;
+  for (const auto& [reason, share] : reasons) sorted.push_back({share / parts, reason});
+  std::ranges::sort(sorted, std::greater());
+  for (const auto& [share, reason] : sorted) std::printf("%5.1f %% %s\n", 100 * share, reason.c_str());
+}
