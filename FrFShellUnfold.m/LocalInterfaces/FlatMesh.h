@@ -26,6 +26,7 @@ class FlatMesh {
   /// Where the cells of the shell lie; the plane is this one's.
   QORNewPlaces GetPlaces(QORBody* iShell) const;
   QORVar<QORPolyMeshMappingFunction> CreateMapping() const;
+  std::vector<int> GetVerticesOn(QOREdge* iEdge) const;  // from its start to its end
   /// Edges of the shell whose borders cross in the flat shape.
   void GetCrossingEdges(const std::vector<std::vector<int>>& iBorders, QORListPtrQOREdge& ioEdges) const;
 
@@ -34,5 +35,4 @@ class FlatMesh {
 
  private:
   const UnfoldMesh& _mesh;
-  std::vector<int> GetVerticesOn(QOREdge* iEdge) const;  // from its start to its end
 };

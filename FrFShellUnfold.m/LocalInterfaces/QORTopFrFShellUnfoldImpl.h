@@ -42,6 +42,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   void WriteOutput(QORVUXStream& ioStream) override;
   unsigned char ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iLevel) override;
   int CheckOutput(QORVUXOutput& ioOut) override;
+  unsigned char ValidateTopOutput(QORTopCheckJournal* iRecorded, QORVUXOutput& ioOut) override;
 
   void SetCreateUnfoldedShellTrackingAttribute(unsigned char iOn) override {
     _CreateUnfoldedShellTrackingAttribute = iOn;
@@ -113,4 +114,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   void ComputeResult();
   void Report();
   QORListPtrQOREdge GetCrossingEdges() const;  // of borders, in the flat shape
+  void ReportDistortion(bool iOfResult);       // for a harness
+  bool IsInPlace();
+  void TellOfWireImages(QORVUXOutput& ioOut);
 };

@@ -124,10 +124,12 @@ int QORTopFrFShellUnfoldImpl::RunOperator() {
   ApplyConstraints();
   Flatten();
   PlaceFlatMesh();
+  ReportDistortion(false);
   _RunState = Flattened;
   ComputeMapping();
   if (_ComputeMappingFunction) return 0;
   ComputeResult();
+  ReportDistortion(true);
   Report();
   if (const QORListPtrQOREdge crossing = GetCrossingEdges(); crossing.Size()) Warn(QORUnfoldCrossesItself, crossing);
   _RunState = Done;
@@ -356,6 +358,7 @@ void QORTopFrFShellUnfoldImpl::ComputeResult() {
       GetFactory(), {GetSoftwareConfiguration(), &step}, _ResultBody ? _ResultBody : _WorkBody, places, tolerance));
   redraw->SetFreezeMode(QORBodyFreezeOff);
   if (const auto error = QORTry([&] { redraw->Run(); })) {
+    ReportDistortion(true);
     // A single face that overlaps itself is none.
     if (const QORListPtrQOREdge crossing = GetCrossingEdges(); crossing.Size()) Fail(QORUnfoldCrossesItself, crossing);
     Fail(QORUnfoldAssemblyFailed, GetCellsAtFault(*error));

@@ -65,6 +65,14 @@ QORListPtrQORCell GetFaces(QORBody* iBody) {
   return faces;
 }
 
+QORListPtrQORCell GetFreeEdges(QORBody* iShell) {
+  QORListPtrQORCell edges, free;
+  iShell->GetCells(1, edges);
+  for (QORCell* edge : edges)
+    if (edge->CastToEdge()->GetNbUses(iShell) == 1) free.Append(edge);
+  return free;
+}
+
 QORListPtrQORCell GetClosedCorners(QORBody* iShell, QORSoftwareConfiguration* iConfiguration,
                                    const QORListPtrQOREdge& iToTear) {
   QORListPtrQORCell corners, vertices;

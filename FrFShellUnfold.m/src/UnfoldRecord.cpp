@@ -1,4 +1,4 @@
-// How an unfold is recorded, described and checked.
+// How an unfold is recorded and described.
 #include <algorithm>
 #include <cmath>
 
@@ -150,51 +150,4 @@ void QORTopFrFShellUnfoldImpl::Dump(QORVUXOutput& ioOut) {
           << " , EndAngle: " << _WireConstraints._Angles[2 * i] << "\n";
   ioOut << std::string(123, '-') << "\n\n";
   QORTopShellUnfoldCommon::Dump(ioOut);
-}
-
-// What a harness asks of a new result.
-
-namespace {
-
-double LengthOfBorder(QORBody* iBody) {
-  double length = 0;
-  QORListPtrQORCell edges;
-  iBody->GetCells(1, edges);
-  for (QORCell* edge : edges)
-    if (edge->CastToEdge()->GetNbUses(iBody) == 1) length += edge->CastToEdge()->GetLength();
-  return length;
-}
-
-}  // namespace
-
-int QORTopFrFShellUnfoldImpl::CheckOutput(QORVUXOutput& ioOut) {
-  const int status = QORTopShellUnfoldCommon::CheckOutput(ioOut);
-  QORVUXOutput& verdict = QORVUXOutput::GetStatus();
-  if (_ComputeMappingFunction) return _MappingFunction ? status : 2;
-  if (!_ResultBody) return status;
-  bool isGood = true;
-  if (QORVUXDebugAvailable() && QORGetEnv("QORTopFrFShellUnfold_Waviness_Check")) {
-    double waviness = 0;
-    QORListPtrQORCell edges;
-    _ResultBody->GetCells(1, edges);
-    for (QORCell* cell : edges)
-      if (cell->CastToEdge()->GetNbUses(_ResultBody) == 1)
-        waviness += QORTopShellUnfoldUtilities::ComputeWaviness(cell->CastToEdge()->GetCurve(), GetFactory());
-    const double tolerance = GetFactory()->GetResolution();
-    const int severity = waviness <= tolerance         ? 0
-                         : waviness <= 10 * tolerance  ? 1
-                         : waviness <= 100 * tolerance ? 2
-                                                       : 3;
-    ioOut << "Waviness value: " << severity << "\n";
-    verdict << "   CheckWaviness : " << (severity ? "KO" : "OK") << " (Severity= " << severity << ")\n";
-    isGood = severity == 0;
-  }
-  if (QORVUXDebugAvailable() && QORGetEnv("QORTopFrFShellUnfold_Distortion_Check")) {
-    constexpr double Percent = 0.03;
-    const double folded = LengthOfBorder(_WorkBody);
-    const double distortion = 100 * std::abs(folded - LengthOfBorder(_ResultBody)) / folded;
-    verdict << "   CheckDistortion : " << (distortion >= Percent ? "KO" : "OK") << " (Value= " << distortion << ")\n";
-    isGood = isGood && distortion < Percent;
-  }
-  return isGood ? status : 2;
 }

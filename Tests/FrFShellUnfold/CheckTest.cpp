@@ -1,0 +1,140 @@
+// What a test harness asks of an unfold.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <sstream>
+
+#include "Base/System.h"
+#include "Base/Trace.h"
+#include "Harness/Queries.h"
+#include "QORTopFrFShellUnfold.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+using Row = std::vector<std::string>;
+
+class UnfoldCheckTest : public testing::Test {
+ protected:
+  const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "UnfoldCheck";
+  QORGeoFactory factory;
+  /// Radius 100 about the y axis from x to z, 200 long.
+  QORBody* const shell = Shapes::TurnedSheet(&factory, {{100, 0, 0}, {100, 200, 0}}, {0, -1, 0}, QORPI / 2);
+  std::unique_ptr<QORTopShellUnfold> unfold{QORCreateTopFrFShellUnfold(&factory, {}, shell)};
+  QORVUXOutput text{"", 3};
+  QORVUXOutput* const former = QORVUXOutput::SetCurrent(&text);
+
+  UnfoldCheckTest() {
+    QORVUXActivateDebug("test");
+    std::filesystem::remove_all(folder);
+    std::filesystem::create_directories(folder);
+    setenv("VRK_QWT_TMP", folder.c_str(), 1);
+  }
+  ~UnfoldCheckTest() override {
+    QORVUXOutput::SetCurrent(former);
+    std::filesystem::remove_all(folder);
+    for (const char* name : {"VRK_QWT_TMP", "_GenerateGlobalDistortionReport", "_GenerateDetailedDistortionReport",
+                             "QORTopFrFShellUnfold_Distortion_Check"})
+      unsetenv(name);
+  }
+  static std::vector<Row> Read(const std::filesystem::path& iFile) {
+    std::vector<Row> rows;
+    std::ifstream file(iFile);
+    for (std::string line; std::getline(file, line);) {
+      Row& row = rows.emplace_back();
+      std::istringstream values(line);
+      for (std::string value; std::getline(values, value, ',');)
+        row.push_back(value.substr(std::min(value.find_first_not_of(' '), value.size())));
+    }
+    return rows;
+  }
+  int Check() { return unfold->CheckOutput(text); }
+  bool Told(const char* iText) const { return std::string(text.Get()).find(iText) != std::string::npos; }
+};
+
+TEST_F(UnfoldCheckTest, FlatBodyMustLieWhereItWasPut) {
+  QORVertex* const corner = Shapes::VertexAt(shell, {100, 0, 0});
+  unfold->SetInitialLocation(corner, Shapes::EdgeAt(shell, {100, 100, 0}), Shapes::FaceAt(shell, {70.7, 100, 70.7}));
+  unfold->Run();
+  EXPECT_EQ(Check(), 0);
+  EXPECT_TRUE(Told("CheckTransfo : OK")) << text.Get();
+  // It does not lie there.
+  const QORMathPlane elsewhere({0, 0, 500}, QORMathI, QORMathJ);
+  unfold->SetTargetLocation(&elsewhere);
+  EXPECT_EQ(Check(), 2);
+  EXPECT_TRUE(Told("CheckTransfo : KO")) << text.Get();
+}
+
+TEST_F(UnfoldCheckTest, FlatBodyOnItsPlaneIsGood) {
+  const QORMathPlane plane({10, 20, 30}, QORMathJ, QORMathK);
+  unfold->SetInitialLocation(Shapes::VertexAt(shell, {100, 0, 0}), Shapes::EdgeAt(shell, {100, 100, 0}),
+                             Shapes::FaceAt(shell, {70.7, 100, 70.7}));
+  unfold->SetTargetLocation(&plane);
+  unfold->Run();
+  EXPECT_EQ(Check(), 0);
+  EXPECT_TRUE(Told("CheckTransfo : OK")) << text.Get();
+}
+
+TEST_F(UnfoldCheckTest, DistortionIsReportedToAHarness) {
+  setenv("_GenerateGlobalDistortionReport", "1", 1);
+  unfold->Run();
+  EXPECT_TRUE(std::filesystem::is_empty(folder));  // there is none
+
+  const QORVUXScenario scenario("Quarter", folder.c_str());
+  for (const char* tables : {"0", "1"}) {
+    setenv("_GenerateDetailedDistortionReport", tables, 1);
+    unfold.reset(QORCreateTopFrFShellUnfold(&factory, {}, shell));
+    unfold->Run();
+  }
+  const double area = 50 * QORPI * 200, border = 100 * QORPI + 400;
+  const std::vector<Row> lines = Read(folder / "DistortionReport.csv");
+  ASSERT_EQ(lines.size(), 3u);  // the first one is empty
+  for (const Row& line : {lines[1], lines[2]}) {
+    ASSERT_EQ(line.size(), 2u + 5 + 5 + 4 + 5);
+    EXPECT_EQ(line[0], "Quarter");
+    const struct {
+      size_t at;
+      double value, tolerance;
+    } expected[] = {{2, area, 1e-3 * area}, {7, border, 1e-3 * border}, {12, area, 1e-3}, {13, 0, 1e-4 * area},
+                    {16, border, 1e-3},     {17, 0, 1e-4 * border},     {20, 0, 0.01}};
+    for (const auto& [at, value, tolerance] : expected) EXPECT_NEAR(std::stod(line[at]), value, tolerance) << at;
+  }
+
+  const std::vector<Row> rows = Read(QORVUXIsUnderQWT::GetFileComputed("csv").CastToCharPtr());
+  auto at = [&](const char* iTitle) {
+    for (size_t i = 0; i < rows.size(); i++)
+      if (rows[i].size() && rows[i][0] == iTitle) return i;
+    return rows.size();
+  };
+  for (const auto& [title, column] : {std::pair("G1EdgeSet", 1), std::pair("ConnectedBoundaryEdge", 2)}) {
+    SCOPED_TRACE(title);
+    ASSERT_LE(at(title) + 4, rows.size() - 1);
+    double sum = 0;
+    for (size_t i = 1; i <= 4; i++) {  // four corners
+      const Row& row = rows[at(title) + i];
+      EXPECT_EQ(row[0], std::to_string(i - 1));
+      const double length = std::stod(row[size_t(column)]);
+      EXPECT_LT(std::min(std::abs(length - 200), std::abs(length - 50 * QORPI)), 0.01);
+      sum += length;
+    }
+    EXPECT_NEAR(sum, border, 0.02);
+  }
+}
+
+TEST_F(UnfoldCheckTest, ConstrainedUnfoldHasNoFigures) {
+  setenv("_GenerateGlobalDistortionReport", "1", 1);
+  const QORVUXScenario scenario("Quarter", folder.c_str());
+  QORListPtrQORCell fixed;
+  fixed.Append(Shapes::EdgeAt(shell, {100, 100, 0}));
+  unfold->SetCellsToFix(fixed, nullptr);
+  unfold->Run();
+  const std::vector<Row> lines = Read(folder / "DistortionReport.csv");
+  ASSERT_EQ(lines.size(), 2u);
+  EXPECT_EQ(lines[1], (Row{"Quarter", "Quarter", "FixationOrConstraining"}));
+}
+
+}  // namespace
