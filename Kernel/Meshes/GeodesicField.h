@@ -71,7 +71,6 @@ class QORExport QORGeodesicField {
     double footFrom, footTo;
     Origin origin;
     int corner;
-    int next;  // on the same side
     double At(double iPlace) const;
   };
   struct Vertex {
@@ -91,7 +90,11 @@ class QORExport QORGeodesicField {
   std::vector<Apex> _apexes;  // of the third corner, by side
   std::vector<Vertex> _vertices;
   std::vector<Window> _windows;
-  std::vector<int> _first;             // window by side, −1 for none
+  struct Opening {
+    double from, to;
+    int window;
+  };
+  std::vector<std::vector<Opening>> _openings;  // by side: of the windows that count
   std::vector<Origin> _aroundCorners;  // by side that leaves a vertex of the guide: of ways that begin in that vertex
   double _lengthOfGuide = 0;
   bool _closed = false;

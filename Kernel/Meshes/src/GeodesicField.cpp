@@ -140,10 +140,11 @@ struct QORGeodesicField::Spreading {
     if (last > f._vertices[f.From(iWindow.side)].distance + iWindow.to + slack) return true;
     if (first > f._vertices[f.To(iWindow.side)].distance + length - iWindow.from + slack) return true;
     const double half = (iWindow.from + iWindow.to) / 2, middle = iWindow.At(half);
-    for (int w = f._first[iWindow.side]; w >= 0; w = f._windows[w].next) {
-      const Window& other = f._windows[w];
-      if (other.from <= iWindow.from + slack && other.to >= iWindow.to - slack && other.At(half) <= middle + slack &&
-          other.At(iWindow.from) <= first + slack && other.At(iWindow.to) <= last + slack)
+    for (const Opening& opening : f._openings[iWindow.side]) {
+      if (opening.from > iWindow.from + slack || opening.to < iWindow.to - slack) continue;
+      const Window& other = f._windows[opening.window];
+      if (other.At(half) <= middle + slack && other.At(iWindow.from) <= first + slack &&
+          other.At(iWindow.to) <= last + slack)
         return true;
     }
     return false;
@@ -180,7 +181,7 @@ struct QORGeodesicField::Spreading {
       const double from = low <= kTurn ? 0 : meet(low), to = high >= angle - kTurn ? length : meet(high);
       const Apex& apex = f._apexes[across];
       Push({twin, length - to, length - from, false, length - apex.x, -apex.y, iDistance, iFoot, iFoot, iOrigin,
-            iVertex, -1});
+            iVertex});
     }
   }
 
@@ -199,7 +200,9 @@ struct QORGeodesicField::Spreading {
     if (const double entry = std::clamp(shadow, w.from, w.to); std::abs(shadow - entry) < kBetween * length)
       Reach(f.From(Previous(side)), w.At(entry) + std::hypot(apex.x - entry, apex.y), footAt(entry), w.origin);
 
-    auto send = [&](int through, Apex start, Apex end, double from, double to) {  // as the neighbour sees the side
+    // As the neighbour sees the side. All ways there pass between its one end and a corner of this triangle. When that
+    // corner is nearer to the way at the end, it is so to every way that crosses the line between them.
+    auto send = [&](int through, Apex start, Apex end, double from, double to, int corner, Apex at, bool isAtStart) {
       const int twin = f._twins[through];
       if (twin < 0 || to - from < slack) return;
       const double size = f._mesh.lengths[through], ux = (end.x - start.x) / size, uy = (end.y - start.y) / size;
@@ -223,10 +226,14 @@ struct QORGeodesicField::Spreading {
         next.x = sx * ux + sy * uy;
         next.y = std::min(0.0, sy * ux - sx * uy);
       }
+      const double place = isAtStart ? next.from : next.to;
+      const double around =
+          f._vertices[corner].distance + std::hypot(start.x + ux * place - at.x, start.y + uy * place - at.y);
+      if (around < next.At(place) - 1e-10 * (1 + size)) return;
       Push(next);
     };
-    send(Previous(side), {0, 0}, apex, w.from, std::min(w.to, shadow));
-    send(Next(side), apex, {length, 0}, std::max(w.from, shadow), w.to);
+    send(Previous(side), {0, 0}, apex, w.from, std::min(w.to, shadow), f.To(side), {length, 0}, true);
+    send(Next(side), apex, {length, 0}, std::max(w.from, shadow), w.to, f.From(side), {0, 0}, false);
   }
 
   void Run() {
@@ -237,8 +244,7 @@ struct QORGeodesicField::Spreading {
       if (event.vertex < 0) {
         Window& window = field._windows[event.window];
         if (IsUseless(window)) continue;
-        window.next = field._first[window.side];
-        field._first[window.side] = event.window;
+        field._openings[window.side].push_back({window.from, window.to, event.window});
         Spread(window);
         continue;
       }
@@ -287,8 +293,8 @@ struct QORGeodesicField::Spreading {
     for (int i = count; i >= 0; i--) f._vertices[iGuide[i]].distance = 0, f._vertices[iGuide[i]].foot = feet[i];
     for (int i = 0; i < count; i++) {
       const double length = feet[i + 1] - feet[i];
-      if (left[i] >= 0) Push({left[i], 0, length, true, 0, 1, 0, feet[i], feet[i + 1], Left, -1, -1});
-      if (right[i] >= 0) Push({right[i], 0, length, true, 0, 1, 0, feet[i + 1], feet[i], Right, -1, -1});
+      if (left[i] >= 0) Push({left[i], 0, length, true, 0, 1, 0, feet[i], feet[i + 1], Left, -1});
+      if (right[i] >= 0) Push({right[i], 0, length, true, 0, 1, 0, feet[i + 1], feet[i], Right, -1});
     }
     for (int i = f._closed ? 0 : 1; i < count; i++) {
       const int before = i ? i - 1 : count - 1;
@@ -364,7 +370,7 @@ QORGeodesicField::QORGeodesicField(Mesh iMesh, const std::vector<int>& iGuide, d
   if (iGuide.size() < 2) Refuse("The guide has no length");
   _closed = iGuide.front() == iGuide.back();
   Measure();
-  _first.assign(_mesh.corners.size(), -1);
+  _openings.resize(_mesh.corners.size());
   // Triangles that hold a place at that distance are reached as a whole.
   const double longest = *std::max_element(_mesh.lengths.begin(), _mesh.lengths.end());
   Spreading spreading{*this, iMost + longest, {}};
@@ -415,12 +421,12 @@ QORGeodesicField::Way QORGeodesicField::GetWay(int iTriangle, double iX, double 
   double entry = 0;
   bool isBent = false;
   for (int k = 0; k < 3; k++) {
-    if (_first[first + k] < 0) continue;
+    if (_openings[first + k].empty()) continue;
     const Apex &from = places[k], &to = places[(k + 1) % 3];
     const double length = _mesh.lengths[first + k], ux = (to.x - from.x) / length, uy = (to.y - from.y) / length;
     const double px = (iX - from.x) * ux + (iY - from.y) * uy, py = (iY - from.y) * ux - (iX - from.x) * uy;
-    for (int i = _first[first + k]; i >= 0; i = _windows[i].next) {
-      const Window& w = _windows[i];
+    for (const Opening& opening : _openings[first + k]) {
+      const Window& w = _windows[opening.window];
       if (w.parallel && w.y < kRound) continue;
       const double straight = w.parallel ? px - Aside(w.x, w.y, py) : w.x + Aside(px - w.x, py - w.y, -w.y);
       const double x = std::clamp(straight, w.from, w.to), distance = w.At(x) + std::hypot(px - x, py);
