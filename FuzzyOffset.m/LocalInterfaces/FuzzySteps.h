@@ -33,7 +33,8 @@ struct FuzzyMeshCheck {
 };
 FuzzyMeshCheck CheckFuzzyMesh(QORIPolyMesh* iMesh, const char* iStep);  // traced under the name of the step
 
-void KeepLargestFuzzyPart(QORIPolyMesh* ioMesh);
+/// Gives the share of the triangles that went.
+double KeepLargestFuzzyPart(QORIPolyMesh* ioMesh);
 /// A copy with fewer triangles; null when the run was stopped.
 FuzzyMesh SimplifyFuzzyMesh(const QORIPolyMesh* iMesh, double iBorderDeviation, QORVUXProgressBar* iProgress);
 void TurnFuzzyMesh(QORIPolyMesh* ioMesh);
@@ -70,6 +71,9 @@ class FuzzyFitting {
   double _offset, _allowed;
   FuzzyDeviation _deviation;
 };
+
+/// Says where a result strays beyond the deviation, if it does.
+void WarnOfFuzzyDeviation(QORTopOperator& ioOperator, const FuzzyDeviation& iDeviation);
 
 /// The result comes from all faces of the skin, its border from that of the skin.
 void ReportFuzzyResult(QORBody* iSkin, QORBody* iResult, QORVUXJournalList* ioJournal);

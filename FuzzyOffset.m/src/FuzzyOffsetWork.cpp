@@ -87,7 +87,7 @@ QORFuzzySurfaceOffsetOper::Work::Code QORFuzzySurfaceOffsetOper::Work::OffsetMes
     CheckInterruption();
     if (result != S_OK) return result == E_OUTOFMEMORY ? MemoryError : PolyFuzzyOffsetError;
   }
-  KeepLargestFuzzyPart(oMesh);
+  _lost = KeepLargestFuzzyPart(oMesh);
   if (!oMesh->GetNbTriangles()) return ToleranceTooLarge;
   checks[1] = CheckFuzzyMesh(oMesh, "fuzzy offset");
   if (_borders == 1 && checks[1].borders > 1) {
@@ -120,6 +120,9 @@ void QORFuzzySurfaceOffsetOper::Work::MakeFace() {
     if (code == NoError) break;
     if (cell <= shares.cell) Stop(code);
   }
+  constexpr double Crumbs = 0.01;
+  if (_lost > Crumbs) _operator.Warn(QORFuzzyFellApart);
+  WarnOfFuzzyDeviation(_operator, measured);
   for (QORVUXDiagnosis* fault : _faults) _operator.AppendWarning(fault);
 }
 

@@ -13,6 +13,7 @@
 #include "Meshes/TriangleTree.h"
 #include "Operators/Domains.h"
 #include "Operators/Utilities.h"
+#include "Persistence/PersistentBodyTools.h"
 #include "QORFuzzyOffsetMessages.h"
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
@@ -64,10 +65,11 @@ FuzzyMeshCheck CheckFuzzyMesh(QORIPolyMesh* iMesh, const char* iStep) {
   return check;
 }
 
-void KeepLargestFuzzyPart(QORIPolyMesh* ioMesh) {
+double KeepLargestFuzzyPart(QORIPolyMesh* ioMesh) {
   QORPolyAttributeDomains parts;
-  if (QORPolyMeshComponentOper(ioMesh, parts).Run() != S_OK) return;
+  if (QORPolyMeshComponentOper(ioMesh, parts).Run() != S_OK || !parts.GetNbDomains()) return 0;
   std::vector<QORRawCollint> triangles(parts.GetNbDomains());
+  const int all = ioMesh->GetNbTriangles();
   size_t largest = 0;
   for (size_t i = 0; i < triangles.size(); i++) {
     parts.GetTriangles(int(i) + 1, triangles[i]);
@@ -75,6 +77,7 @@ void KeepLargestFuzzyPart(QORIPolyMesh* ioMesh) {
   }
   for (size_t i = 0; i < triangles.size(); i++)
     if (i != largest) ioMesh->RemoveTriangles(triangles[i], 1);
+  return 1 - double(triangles[largest].Size()) / all;
 }
 
 FuzzyMesh SimplifyFuzzyMesh(const QORIPolyMesh* iMesh, double iBorderDeviation, QORVUXProgressBar* iProgress) {
@@ -188,7 +191,7 @@ FuzzyDeviation MeasureFuzzyResult(QORPolygon2Surface& iFit, QORIPolyMesh* iSkin,
 
 QORBody* FuzzyFitting::Run(QORIPolyMesh* iMesh, QORIPolyMesh* iBase, double iTolerance, double iShare,
                            QORVUXProgressBar* iProgress) {
-  constexpr int Tries = 3, MostArcs = 16384;
+  constexpr int Tries = 2, MostArcs = 16384;
   QORBody* best = nullptr;
   for (int i = 0; i < Tries; i++, iTolerance /= 2) {
     const std::unique_ptr<QORPolygon2Surface> fit(
@@ -210,6 +213,22 @@ QORBody* FuzzyFitting::Run(QORIPolyMesh* iMesh, QORIPolyMesh* iBase, double iTol
   if (!best || _deviation.GetShare() >= iShare) return best;
   _factory->Remove(best, 1);
   return nullptr;
+}
+
+void WarnOfFuzzyDeviation(QORTopOperator& ioOperator, const FuzzyDeviation& iDeviation) {
+  if (iDeviation.beyond.empty()) return;
+  const auto& [place, off] = *std::max_element(iDeviation.beyond.begin(), iDeviation.beyond.end(),
+                                               [](const auto& a, const auto& b) { return a.second < b.second; });
+  QORGeoFactory* const factory = ioOperator.GetFactory();
+  QORVertex* vertex = nullptr;
+  QORBody* const body = QORkyvBodyUtil::CreateVertexBody(factory, place, vertex);
+  QORVUXDiagnosis* const message = QORCreateDiagnosis(QORFuzzyStrays, factory, vertex);
+  factory->Remove(body);
+  char text[32];
+  std::snprintf(text, sizeof text, "%.3g", off);
+  message->SetRequestParameter(1, text);
+  ioOperator.AppendWarning(message);
+  message->Release();
 }
 
 void ReportFuzzyResult(QORBody* iSkin, QORBody* iResult, QORVUXJournalList* ioJournal) {

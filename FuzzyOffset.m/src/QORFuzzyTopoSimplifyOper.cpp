@@ -135,6 +135,7 @@ bool QORFuzzyTopoSimplifyOper::Work::TakeMiddle(const FuzzyMesh& iMesh, const Fu
   _operator.SetResult(face);
   ReportFuzzyResult(skin, face, _operator.GetJournal());
   measured = fitting.GetDeviation(), hasDeviation = true;
+  WarnOfFuzzyDeviation(_operator, measured);
   return true;
 }
 
