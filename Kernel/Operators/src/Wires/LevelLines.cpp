@@ -469,13 +469,23 @@ TopoDS_Vertex LevelLines::MakeVertex(int iTriangle, const End& iEnd) {
   const TopoDS_Face& face = _field.GetFace(_field.FaceOf(iTriangle));
   TopoDS_Vertex vertex;
   if (edge.IsNull()) {
-    vertex = VertexAt(PointAt(BRep_Tool::Surface(face), _field.PlaceAt(iTriangle, iEnd.place)));
+    const GeomAdaptor_Surface& surface = SurfaceOf(_field.FaceOf(iTriangle));
+    const gp_Pnt2d place = _field.PlaceAt(iTriangle, iEnd.place, surface);
+    vertex = VertexAt(surface.Value(place.X(), place.Y()));
     _lyingOn.push_back({vertex, face});
   } else {
     vertex = VertexAt(PointOnEdge(iTriangle, iEnd));
     _lyingOn.push_back({vertex, edge});
   }
   return vertex;
+}
+
+/// Kept: it has the last piece of a spline ready.
+const GeomAdaptor_Surface& LevelLines::SurfaceOf(int iFace) {
+  const auto known = _surfaces.find(iFace);
+  return known != _surfaces.end()
+             ? known->second
+             : _surfaces.emplace(iFace, GeomAdaptor_Surface(BRep_Tool::Surface(_field.GetFace(iFace)))).first->second;
 }
 
 TopoDS_Edge LevelLines::BorderAt(const End& iEnd) const {
@@ -519,14 +529,16 @@ LevelLine LevelLines::MakeLine(const Walk& iWalk) {
 }
 
 /// On the face, brought from the straight step to the true distance.
-gp_Pnt2d LevelLines::Stretch::PlaceAt(const LevelLines& iLines, double iLength) const {
+gp_Pnt2d LevelLines::Stretch::PlaceAt(const LevelLines& iLines, const GeomAdaptor_Surface& iSurface,
+                                      double iLength) const {
   const size_t rank =
       std::clamp<size_t>(std::upper_bound(lengths.begin(), lengths.end(), iLength) - lengths.begin(), 1, steps.size()) -
       1;
   const Step& step = steps[rank];
   const double share =
       std::clamp((iLength - lengths[rank]) / std::max(lengths[rank + 1] - lengths[rank], 1e-300), 0., 1.);
-  return iLines._field.PlaceAt(step.triangle, iLines.AtLevel(step.triangle, step.from.place + step.Way() * share));
+  return iLines._field.PlaceAt(step.triangle, iLines.AtLevel(step.triangle, step.from.place + step.Way() * share),
+                               iSurface);
 }
 
 namespace {
@@ -576,8 +588,8 @@ void LevelLines::MakeEdges(const Stretch& iStretch, double iFrom, double iTo, co
                            const TopoDS_Vertex& iEnd, QORShapes& ioEdges) {
   const TopoDS_Face& face = _field.GetFace(_field.FaceOf(iStretch.steps.front().triangle));
   const SurfacePtr surface = BRep_Tool::Surface(face);
-  const GeomAdaptor_Surface adaptor(surface);
-  auto placeAt = [&](double share) { return iStretch.PlaceAt(*this, iFrom + (iTo - iFrom) * share); };
+  const GeomAdaptor_Surface& adaptor = SurfaceOf(_field.FaceOf(iStretch.steps.front().triangle));
+  auto placeAt = [&](double share) { return iStretch.PlaceAt(*this, adaptor, iFrom + (iTo - iFrom) * share); };
   auto pointAt = [&](const gp_Pnt2d& place) { return adaptor.Value(place.X(), place.Y()); };
 
   std::vector<gp_Pnt2d> places;
@@ -625,7 +637,7 @@ void LevelLines::MakeEdges(const Stretch& iStretch, double iFrom, double iTo, co
     }
     if (most > kLoose && iTo - iFrom > 100 * kResolution) {  // a bend that no spline takes: two edges meet there
       const double at = iFrom + (iTo - iFrom) * std::clamp((worst + .5) / (count - 1), .05, .95);
-      const TopoDS_Vertex between = VertexAt(pointAt(iStretch.PlaceAt(*this, at)));
+      const TopoDS_Vertex between = VertexAt(pointAt(iStretch.PlaceAt(*this, adaptor, at)));
       _lyingOn.push_back({between, face});
       MakeEdges(iStretch, iFrom, at, iStart, between, ioEdges);
       MakeEdges(iStretch, at, iTo, between, iEnd, ioEdges);

@@ -1,6 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
 #include <TopoDS_Vertex.hxx>
+#include <map>
 #include <utility>
 #include <vector>
 
@@ -59,9 +60,10 @@ class LevelLines {
     int level = 0, count = 0;
     double shares[2] = {};
   };
-  std::vector<Crossings> _crossings;  // by side; of two the lower one
-  int _level = 0;                     // number of the last distance
-  bool _inSpace = false;              // edges get no curves on the faces
+  std::vector<Crossings> _crossings;             // by side; of two the lower one
+  int _level = 0;                                // number of the last distance
+  std::map<int, GeomAdaptor_Surface> _surfaces;  // by face
+  bool _inSpace = false;                         // edges get no curves on the faces
   std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> _lyingOn;
 
   struct Crossing {
@@ -95,9 +97,10 @@ class LevelLines {
   struct Stretch {
     Steps steps;
     std::vector<double> lengths;  // up to the start of each, then the whole
-    gp_Pnt2d PlaceAt(const LevelLines& iLines, double iLength) const;
+    gp_Pnt2d PlaceAt(const LevelLines& iLines, const GeomAdaptor_Surface& iSurface, double iLength) const;
   };
   std::vector<Stretch> CutAtEdges(const Walk& iWalk) const;
+  const GeomAdaptor_Surface& SurfaceOf(int iFace);
   TopoDS_Edge BorderAt(const End& iEnd) const;
   LevelLine MakeLine(const Walk& iWalk);
   gp_Pnt PointOnEdge(int iTriangle, const End& iEnd) const;
