@@ -2,7 +2,9 @@
 #include <string>
 #include <vector>
 
+#include "Base/Collection.h"
 #include "Maths/PointVector.h"
+#include "Operators/Fillet.h"
 #include "Topology/RecordFields.h"
 
 /// A solid whose walls are inclined by an angle to the way it leaves its mold. Each wall turns about a level line: at
@@ -51,3 +53,104 @@ struct QORFaceSlopes {
 /// Of some faces of a solid, in their order.
 QORExport std::vector<QORFaceSlopes> QORMeasureSlopes(QORBody* iSolid, const QORListPtrQORFace& iFaces,
                                                       const QORMathDirection& iDirection);
+
+// ---------------------------------------------------------------- the strip along one neutral line
+
+/// Faces and the angle that they are to have to the pulling direction.
+class QORExport QORDynDraftAngle {
+ public:
+  QORDynDraftAngle(const QORListPtrQORFace& iFaces, double iDegrees) : _faces(iFaces), _degrees(iDegrees) {}
+  const QORListPtrQORFace& GetFaces() const { return _faces; }
+  double GetDegrees() const { return _degrees; }
+
+ private:
+  QORListPtrQORFace _faces;
+  double _degrees;
+};
+QORDeclareListPtr(QORDynDraftAngle);
+
+class QORExport QORDynDraftRibbon {
+ public:
+  explicit QORDynDraftRibbon(const QORListPtrQORDynDraftAngle& iAngles, int = 1) : _angles(iAngles) {}
+  const QORListPtrQORDynDraftAngle& GetAngles() const { return _angles; }
+
+ private:
+  QORListPtrQORDynDraftAngle _angles;
+};
+QORDeclareListPtr(QORDynDraftRibbon);
+
+/// What is drafted, and about which line. Ribbons and angles stay the caller's and must outlive the operator.
+class QORExport QORDynDraftDomain {
+ public:
+  enum Type {
+    FromIsocline = 2,  // the line on the faces where they lean by the angle
+    FromNeutral = 3    // the edges between the faces and the neutral body
+  };
+  QORDynDraftDomain(const QORMathDirection& iPulling, const QORListPtrQORDynDraftRibbon& iRibbons, int iType,
+                    QORBody* iNeutral = 0)
+      : _pulling(iPulling), _ribbons(iRibbons), _type(iType), _neutral(iNeutral) {}
+  const QORMathDirection& GetPullingDirection() const { return _pulling; }
+  const QORListPtrQORDynDraftRibbon& GetRibbons() const { return _ribbons; }
+  int GetType() const { return _type; }
+  QORBody* GetNeutral() const { return _neutral; }
+
+ private:
+  QORMathDirection _pulling;
+  QORListPtrQORDynDraftRibbon _ribbons;
+  int _type;
+  QORBody* _neutral;
+};
+
+class QORExport QORAutomaticDraftContext {
+ public:
+  QORAutomaticDraftContext(QORGeoFactory*, QORSoftwareConfiguration*) {}
+  void SetReverse(short iOn) { _isReversed = iOn; }  // matter is taken away above the neutral line
+  void SetLength(double iLength) { _length = iLength; }
+  /// Where the strip ends: -1 at its start, 1 at its end. Seen from outside it starts on the right. Without limits it
+  /// is as long as its neutral line.
+  void SetLimit(int iEnd, const QORMathPoint& iPoint, const QORListPtrQORFace& = {}) {
+    (iEnd < 0 ? _hasStart : _hasEnd) = true;
+    (iEnd < 0 ? _start : _end) = iPoint;
+  }
+  bool IsReversed() const { return _isReversed; }
+  double GetLength() const { return _length; }
+  const QORMathPoint* GetLimit(int iEnd) const {
+    return iEnd < 0 ? (_hasStart ? &_start : nullptr) : (_hasEnd ? &_end : nullptr);
+  }
+
+  // Accepted, without effect: the whole strip has one length, and its rulings never cross.
+  void SetStoppingAngle(double) {}
+  void SetCriticalPointMode(short) {}
+  void SetHeights(const QORListPtrQORGeometry&, const QORRawColldouble&, const QORRawColldouble&) {}
+  void SetDebugFaces(const QORListPtrQORFace&, QORBody*) {}
+
+ private:
+  bool _isReversed = false, _hasStart = false, _hasEnd = false;
+  double _length = 0;
+  QORMathPoint _start, _end;
+};
+
+/// The inclined strip that starts on a neutral line and goes down from it, or up when matter is taken away. It does not
+/// know where it meets the part: callers trim it. An error tells why there is none.
+///
+/// Journal: drafted face => strip face, neutral face => border (Creation).
+class QORExport QORDynAdvancedDraft : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORDynAdvancedDraft);
+
+ public:
+  QORDynAdvancedDraft(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);
+  void Append(QORDynDraftDomain* iDomain);  // one
+  void SetAutomaticDraftContext(QORAutomaticDraftContext* iContext) { _context = iContext; }
+  int RunOperator() override;
+
+  // Accepted, without effect: corners are closed exactly, and strips that would fold are refused.
+  void SetFillFunction(QORDynFillFunction) {}
+  void SetAutomaticUntwistMode(short) {}
+
+ private:
+  QORBody* _body;
+  QORDynDraftDomain* _domain = nullptr;
+  QORAutomaticDraftContext* _context = nullptr;
+};
+QORExport QORDynAdvancedDraft* QORCreateDynAdvancedDraft(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                         QORBody* iBody, int = 0);

@@ -7,9 +7,14 @@
 #include "ComputedOperator.h"
 #include "Draft/DraftRoads.h"
 #include "Draft/DraftSlopes.h"
+#include "Draft/DraftStrip.h"
+#include "Geometry/OcctGeometry.h"
 #include "Maths/Constants.h"
+#include "Topology/BodyBuilding.h"
+#include "Topology/Places.h"
 
 QORVUXImplementMetaClass(QORWallDraft, QORTopOperator);
+QORVUXImplementMetaClass(QORDynAdvancedDraft, QORTopOperator);
 
 QORWallDraft::QORWallDraft(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid,
                            const QORMathDirection& iPulling, double iDegrees, Mode iMode)
@@ -64,4 +69,49 @@ std::vector<QORFaceSlopes> QORMeasureSlopes(QORBody* iSolid, const QORListPtrQOR
     slopes.push_back({of.least, of.most});
   }
   return slopes;
+}
+
+QORDynAdvancedDraft::QORDynAdvancedDraft(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody)
+    : QORTopOperator(iFactory, iData), _body(iBody) {
+  // The strip is no successor of the body: the journal names its cells without accounting for them.
+  AddInputBody(iBody, QORTopOtherInput);
+}
+
+void QORDynAdvancedDraft::Append(QORDynDraftDomain* iDomain) {
+  if (_domain) QORFail("A strip has one neutral line: the operator takes one domain", GetFactory());
+  _domain = QORVUXCheck(iDomain);
+  if (iDomain->GetNeutral()) AddInputBody(iDomain->GetNeutral(), QORTopOtherInput);
+}
+
+int QORDynAdvancedDraft::RunOperator() {
+  if (!_domain || !_context || _context->GetLength() < QORResolution)
+    QORFail("A strip needs a domain, and a context that tells its length", GetFactory());
+  if (_domain->GetType() == QORDynDraftDomain::FromNeutral && !_domain->GetNeutral())
+    QORFail("A strip from neutral edges needs the neutral body", GetFactory());
+  drafts::StripOutcome strip;
+  return QORRunAlgorithm(
+      *this,
+      [&](QORShapeRun& run) {
+        drafts::StripWish wish;
+        wish.up = gp_Dir(QORToOcct(_domain->GetPullingDirection()));
+        wish.isCut = _context->IsReversed();
+        wish.length = _context->GetLength();
+        if (_domain->GetType() == QORDynDraftDomain::FromNeutral) wish.neutral = run.GetShape(_domain->GetNeutral());
+        for (const int end : {0, 1})
+          if (const QORMathPoint* const limit = _context->GetLimit(end ? 1 : -1)) wish.ends[end] = QORToOcct(*limit);
+        for (QORDynDraftRibbon* ribbon : _domain->GetRibbons())
+          for (QORDynDraftAngle* angle : ribbon->GetAngles())
+            for (QORFace* face : angle->GetFaces()) {
+              const double inward = face->GetOrientation() * GetOrientationInFirstShell(face);
+              wish.walls.push_back({{TopoDS::Face(run.GetShape(face).Oriented(TopAbs_FORWARD)), -inward},
+                                    angle->GetDegrees() * QORPI / 180});
+            }
+        strip = drafts::LayStrip(wish);
+        return strip;
+      },
+      QORShapeRun::Sheltered, [&](QORShapeRun& run, QORBody*) { QORWriteLinks(run, strip.lyingOn); });
+}
+
+QORDynAdvancedDraft* QORCreateDynAdvancedDraft(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, int) {
+  return iFactory && iBody ? new QORDynAdvancedDraft(iFactory, iData, iBody) : nullptr;
 }

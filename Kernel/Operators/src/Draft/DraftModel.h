@@ -162,6 +162,7 @@ class Model : public offsets::Model {
   gp_Pnt CentreOf(int iBall) const;
   bool FindSlopingBorder(int iWall, gp_Pnt& oOn, gp_Vec& oAlong) const;
   Sheet Moved(int iRound);
+  Sheet MovedBall(int iBall);
   Sheet MovedChamfer(int iFace, double iBy) const;
   Sheet MovedFree(int iRound, double iBy);
 

@@ -1,0 +1,258 @@
+#include "Operators/Draft.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <memory>
+
+#include "Operators/Assemble.h"
+#include "Operators/Domains.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Shapes.h"
+#include "Topology/JournalTools.h"
+
+namespace {
+
+constexpr double kDegree = M_PI / 180;
+const QORMathDirection kUp(0, 0, 1);
+
+double Integral(const std::function<double(double)>& iArea, double iFrom, double iTo) {
+  constexpr int kSteps = 20000;
+  double sum = 0;
+  for (int i = 0; i < kSteps; i++) sum += iArea(iFrom + (iTo - iFrom) * (i + 0.5) / kSteps);
+  return sum * (iTo - iFrom) / kSteps;
+}
+
+QORListPtrQORFace FacesOf(QORBody* iBody) {
+  QORListPtrQORCell cells;
+  iBody->GetCells(2, cells);
+  QORListPtrQORFace faces;
+  for (QORCell* cell : cells) faces.Append(cell->CastToFace());
+  return faces;
+}
+
+QORBody* Rounded(OneRun& ioRun, QORBody* iBody, double iRadius) {
+  QORListPtrQORCell cells;
+  iBody->GetCells(1, cells);
+  QORListPtrQOREdge edges;
+  for (QORCell* cell : cells) edges.Append(cell->CastToEdge());
+  QORDynFilletRadius radius(iRadius);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(edges, radii, 1, {});
+  QORDynAdvancedFillet* const fillet = QORCreateDynAdvancedFillet(&ioRun.factory, QORTopData(), iBody);
+  fillet->Append(&ribbon);
+  return ioRun.Result(fillet);
+}
+
+/// A ball rolled over a frustum with square ends: volume, surface and edges of the frustum tell its own.
+double RoundedFrustum(double iTop, double iHeight, double iAngle, double iRadius) {
+  const double grows = iHeight * std::tan(iAngle), foot = iTop + 2 * grows;
+  const double volume = iHeight / 3 * (iTop * iTop + foot * foot + iTop * foot);
+  const double surface = iTop * iTop + foot * foot + 2 * (iTop + foot) * iHeight / std::cos(iAngle);
+  const double turns =
+      4 * iTop * (M_PI / 2 - iAngle) + 4 * foot * (M_PI / 2 + iAngle) +
+      4 * std::sqrt(iHeight * iHeight + 2 * grows * grows) * std::acos(std::sin(iAngle) * std::sin(iAngle));
+  return volume + surface * iRadius + turns / 2 * iRadius * iRadius + 4 * M_PI / 3 * std::pow(iRadius, 3);
+}
+
+}  // namespace
+
+TEST(WallDraft, VolumesByHand) {
+  struct Case {
+    const char* name;
+    QORBody* (*make)(OneRun&);
+    double degrees;
+    double volume;
+  };
+  const double slope = std::tan(3 * kDegree);
+  // A wall under a sloping border turns about that one. The line falls by 1 in 4.
+  const double fall = std::sqrt(17.) / 4, share = std::sin(3 * kDegree) * fall;
+  const double aside = share / std::sqrt(1 - share * share) / fall;  // for each unit below the border
+  const Case cases[] = {
+      {"cube with rounds of 1 on all edges",
+       [](OneRun& run) { return Rounded(run, Shapes::Box(&run.factory, 10, 10, 10), 1); }, 2,
+       RoundedFrustum(8, 8, 2 * kDegree, 1)},
+      {"cube with rounds of 3 on all edges",
+       [](OneRun& run) { return Rounded(run, Shapes::Box(&run.factory, 10, 10, 10), 3); }, 5,
+       RoundedFrustum(4, 4, 5 * kDegree, 3)},
+      {"roof",
+       [](OneRun& run) {
+         return Shapes::Bar(&run.factory, {{0, 0, 0}, {20, 0, 0}, {20, 0, 15}, {0, 0, 10}}, {0, 20, 0});
+       },
+       3,
+       Integral(
+           [&](double z) {
+             const double left = z < 10 ? (z - 10) * slope : 4 * (z - 10), right = 20 + (15 - z) * slope;
+             return (right - left) * (20 + 2 * aside * (10 + (left + right) / 8 - z));
+           },
+           0, 15)},
+  };
+  for (const Case& one : cases) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    QORBody* const solid = one.make(run);
+    auto* const draft = new QORWallDraft(&run.factory, run.data, solid, kUp, one.degrees);
+    QORBody* drafted = nullptr;
+    const auto error = QORTry([&] { drafted = run.Result(draft); });
+    ASSERT_FALSE(error) << error->GetMessageText().CastToCharPtr();
+    EXPECT_NEAR(Measures::Volume(drafted), one.volume, 2e-6 * one.volume);
+    EXPECT_TRUE(Measures::IsValid(drafted));
+    EXPECT_TRUE(draft->GetLeft().empty());
+    EXPECT_TRUE(JournalIsComplete({solid}, drafted, &run.journal));
+  }
+}
+
+TEST(WallDraft, AddTakesNothingAwayAndRemoveAddsNothing) {
+  struct Case {
+    const char* name;
+    QORBody* (*make)(QORGeoFactory*);
+  };
+  const Case cases[] = {{"bracket", Shapes::LBracket},
+                        {"bent sheet", Shapes::BentSheet},
+                        {"ribs", [](QORGeoFactory* f) { return Shapes::RibbedPlate(f); }},
+                        {"groove", Shapes::GroovedDisc},
+                        {"hole with a corner", Shapes::BoxWithParabolicHole},
+                        {"chamfers", Shapes::ChamferedBox},
+                        {"post on a ramp", Shapes::RampWithPost}};
+  for (const Case& one : cases)
+    for (const auto mode : {QORWallDraft::Add, QORWallDraft::Remove}) {
+      SCOPED_TRACE(std::string(one.name) + (mode == QORWallDraft::Add ? ", add" : ", remove"));
+      OneRun run;
+      QORBody* const solid = one.make(&run.factory);
+      auto* const draft = new QORWallDraft(&run.factory, run.data, solid, kUp, 2, mode);
+      QORBody* const drafted = run.Result(draft);
+      EXPECT_TRUE(Measures::IsValid(drafted));
+      EXPECT_TRUE(JournalIsComplete({solid}, drafted, &run.journal));
+      for (const QORFaceSlopes& slopes : QORMeasureSlopes(drafted, FacesOf(drafted), kUp))
+        EXPECT_FALSE(std::abs(slopes.least) < 1e-6 && std::abs(slopes.most) < 1e-6 && draft->GetLeft().empty());
+      QORBody* const both = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 2, solid, drafted));
+      const double smaller = Measures::Volume(mode == QORWallDraft::Add ? solid : drafted);
+      EXPECT_NEAR(Measures::Volume(both), smaller, 1e-5 * smaller);
+      EXPECT_GT(std::abs(Measures::Volume(drafted) - Measures::Volume(solid)), 1e-3 * smaller);
+    }
+}
+
+namespace {
+
+struct StripCase {
+  const char* name;
+  QORBody* (*make)(QORGeoFactory*);
+  std::vector<QORMathPoint> walls;
+  std::vector<QORMathPoint> neutral;  // faces; none: the line where the walls lean enough
+  bool takesAway;
+  double area;
+  int faces;
+};
+
+QORBody* PartOf(OneRun& ioRun, QORBody* iBody, const std::vector<QORMathPoint>& iPlaces) {
+  QORListPtrQORCell cells;
+  for (const QORMathPoint& place : iPlaces) cells.Append(Shapes::FaceAt(iBody, place));
+  return ioRun.Result(QORCreateExtractCellsOpe(&ioRun.factory, QORTopData(), iBody, cells));
+}
+
+}  // namespace
+
+TEST(AdvancedDraft, StripsAlongNeutralLines) {
+  constexpr double kAngle = 5 * kDegree;
+  const double slope = std::tan(kAngle), down = 40 / std::cos(kAngle);
+  const auto cone = [&](double radius, double length) {
+    return M_PI * (2 * radius + length * slope) * length / std::cos(kAngle);
+  };
+  const std::vector<QORMathPoint> sides = {{50, 0, 20}, {100, 30, 20}, {50, 60, 20}, {0, 30, 20}};
+  const auto box = [](QORGeoFactory* f) { return Shapes::Box(f, 100, 60, 40); };
+  const StripCase cases[] = {
+      {"round a box", box, sides, {{50, 30, 40}}, false, down * (320 + 4 * 40 * slope), 4},
+      {"round a box, upwards", box, sides, {{50, 30, 0}}, true, down * (320 - 4 * 40 * slope), 4},
+      {"one side of a box", box, {{50, 0, 20}}, {{50, 30, 40}}, false, down * 100, 1},
+      {"two sides of a box", box, {{50, 0, 20}, {100, 30, 20}}, {{50, 30, 40}}, false, down * (160 + 40 * slope), 2},
+      {"round a cylinder",
+       [](QORGeoFactory* f) { return Shapes::Cylinder(f, 10, 40); },
+       {{7, 7, 20}, {-7, 7, 20}, {7, -7, 20}, {-7, -7, 20}},  // closed faces come in halves
+       {{0, 0, 40}},
+       false,
+       cone(10, 40),
+       2},
+      {"tangent to a ball",
+       [](QORGeoFactory* f) { return Shapes::Sphere(f, 50); },
+       {{30, 40, 0}, {-30, 40, 0}, {30, -40, 0}, {-30, -40, 0}},
+       {},
+       false,
+       cone(50 * std::cos(kAngle), 40),
+       2},
+  };
+  for (const StripCase& one : cases) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    QORBody* const part = one.make(&run.factory);
+    QORListPtrQORFace walls;
+    for (const QORMathPoint& wall : one.walls) walls.AppendUnique(Shapes::FaceAt(part, wall));
+    QORDynDraftAngle angle(walls, 5);
+    QORListPtrQORDynDraftAngle angles;
+    angles.Append(&angle);
+    QORDynDraftRibbon ribbon(angles);
+    QORListPtrQORDynDraftRibbon ribbons;
+    ribbons.Append(&ribbon);
+    QORBody* const neutral = one.neutral.empty() ? nullptr : PartOf(run, part, one.neutral);
+    QORDynDraftDomain domain(kUp, ribbons, neutral ? QORDynDraftDomain::FromNeutral : QORDynDraftDomain::FromIsocline,
+                             neutral);
+    QORAutomaticDraftContext context(&run.factory, nullptr);
+    context.SetLength(40);
+    context.SetReverse(one.takesAway);
+    QORDynAdvancedDraft* const draft = QORCreateDynAdvancedDraft(&run.factory, run.data, part);
+    draft->Append(&domain);
+    draft->SetAutomaticDraftContext(&context);
+    QORBody* const strip = run.Result(draft);
+    EXPECT_NEAR(Measures::Area(strip), one.area, 1e-4);
+    EXPECT_EQ(FacesOf(strip).Size(), one.faces);
+    EXPECT_EQ(strip->GetNbDomains(), 1);
+    EXPECT_TRUE(Measures::IsValid(strip));
+    // The normals of a skin point into the matter.
+    for (const QORFaceSlopes& slopes : QORMeasureSlopes(strip, FacesOf(strip), kUp)) {
+      EXPECT_NEAR(slopes.least, -std::sin(kAngle), 1e-7);
+      EXPECT_NEAR(slopes.most, -std::sin(kAngle), 1e-7);
+    }
+    EXPECT_TRUE(JournalIsComplete({}, strip, &run.journal, {part, neutral ? neutral : part}));
+    // Each face comes from its wall, and the line from what lies beyond it.
+    for (QORFace* wall : walls) {
+      QORListPtrQORCell made;
+      QORTopJournalSpy spy(nullptr);
+      spy.SetDimension(2);
+      spy.SpyCell(wall, &run.journal, made, strip);
+      EXPECT_EQ(made.Size(), 1);
+    }
+  }
+}
+
+TEST(AdvancedDraft, EndsAtItsLimits) {
+  OneRun run;
+  QORBody* const box = Shapes::Box(&run.factory, 100, 60, 40);
+  QORListPtrQORFace walls;
+  for (const QORMathPoint& wall : {QORMathPoint(50, 0, 20), {100, 30, 20}, {50, 60, 20}, {0, 30, 20}})
+    walls.Append(Shapes::FaceAt(box, wall));
+  QORDynDraftAngle angle(walls, 5);
+  QORListPtrQORDynDraftAngle angles;
+  angles.Append(&angle);
+  QORDynDraftRibbon ribbon(angles);
+  QORListPtrQORDynDraftRibbon ribbons;
+  ribbons.Append(&ribbon);
+  QORDynDraftDomain domain(kUp, ribbons, QORDynDraftDomain::FromNeutral, PartOf(run, box, {{50, 30, 40}}));
+  const double slope = std::tan(5 * kDegree), down = 40 / std::cos(5 * kDegree);
+  // Seen from outside a strip starts on the right, so that its way round the top is clockwise from above.
+  const QORMathPoint places[2] = {{70, 0, 40}, {100, 20, 40}};
+  for (const bool isLong : {false, true}) {
+    QORAutomaticDraftContext context(&run.factory, nullptr);
+    context.SetLength(40);
+    context.SetLimit(isLong ? -1 : 1, places[0], {});
+    context.SetLimit(isLong ? 1 : -1, places[1], {});
+    QORDynAdvancedDraft* const draft = QORCreateDynAdvancedDraft(&run.factory, run.data, box);
+    draft->Append(&domain);
+    draft->SetAutomaticDraftContext(&context);
+    QORBody* const strip = run.Result(draft);
+    EXPECT_NEAR(Measures::Area(strip), isLong ? down * (270 + 3 * 40 * slope) : down * (50 + 40 * slope), 1e-4);
+    EXPECT_EQ(FacesOf(strip).Size(), isLong ? 4 : 2);
+  }
+}
