@@ -88,6 +88,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   std::unique_ptr<FlatMesh> _flat;
   std::unique_ptr<QORConstraintManager> _ConstraintManager;
   std::vector<double> _TriangleWeights;
+  std::unique_ptr<QORTopUVUnwrap> _UVUnwrapOperator;  // makes the mapping in place of the flat mesh
   std::optional<Hull> _hull;
   std::unordered_map<QOREdge*, QOREdge*> _flatEdges;  // of those in the work body
 

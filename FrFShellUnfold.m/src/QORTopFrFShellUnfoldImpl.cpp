@@ -345,6 +345,7 @@ void QORTopFrFShellUnfoldImpl::ComputeMapping() {
           (_UVBoxLowerCornerGiven ? _UVBoxLowerCorner[i % 2] : low[i % 2]) + scale * (_flat->uv[i] - low[i % 2]);
   }
   _MappingFunction = _flat->CreateMapping();
+  if (_UVUnwrapOperator && _UVUnwrapOperator->Run() == 0) _MappingFunction = _UVUnwrapOperator->GetMappingFunction();
 }
 
 /// Once more after the strain was spread: then the cells of the new flat body replace those of the former one.

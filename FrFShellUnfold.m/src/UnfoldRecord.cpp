@@ -1,6 +1,7 @@
 // How an unfold is recorded and described.
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 
 #include "Base/System.h"
 #include "Base/Trace.h"
@@ -86,6 +87,10 @@ void QORTopFrFShellUnfoldImpl::Describe(QORRecordFields& ioFields) {
   if (!ioFields.IsReading()) return;
   _DifferentiateTearedEdges = differentiate, _JournalItemType = QORVUXJournal::Type(type);
   _ComputeMappingFunction = mappingOnly, _CreateUnfoldedShellTrackingAttribute = isTracked;
+  const char* const unwraps = QORGetEnv("ForceLoadTopUVUnwrap");
+  if (!mappingOnly || !unwraps || !std::atoi(unwraps)) return;
+  _UVUnwrapOperator.reset(QORPGMCreateTopUVUnwrap(GetFactory(), {GetSoftwareConfiguration(), nullptr}, _InputBody));
+  _UVUnwrapOperator->SetEdgesToTear(_EdgesToTear);
 }
 
 QORImplementRecord(QORTopFrFShellUnfoldImpl, QORTopFrFShellUnfold, .version = 9, .oldest = 9) {

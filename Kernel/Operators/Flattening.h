@@ -34,9 +34,8 @@ class QORExport QORTopTearEdges {
   QORTopTearEdges(QORGeoFactory*, const QORTopData& iData) : _configuration(iData.GetSoftwareConfiguration()) {}
   void SetBody(QORBody* iBody) { _body = iBody; }
   void SetEdges(const QORListPtrQOREdge& iEdges) { _edges = iEdges; }
-  void SetDuplicator(QORSmartBodyDuplicator* iCopy) {
-    _copy = iCopy;
-  }           // that made the body: the edges are its source's
+  /// The one that made the body: the edges are its source's.
+  void SetDuplicator(QORSmartBodyDuplicator* iCopy) { _copy = iCopy; }
   int Run();  // 0 done; 1 nothing to tear
 
   /// Those that were torn: free borders and edges of other bodies drop out. A record for each, from 1.
@@ -62,6 +61,29 @@ class QORExport QORTopTearEdges {
   std::vector<Record> _records;
   std::map<QORVertex*, QORListPtrQORVertex> _parts;  // only looked up
 };
+
+/// Lays a shell flat as a mapping alone, without a flat body.
+class QORExport QORTopUVUnwrap {
+ public:
+  QORTopUVUnwrap(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);
+  ~QORTopUVUnwrap();
+  void SetEdgesToTear(const QORListPtrQOREdge& iEdges) { _edgesToTear = iEdges; }
+  int Run();                                                               // 0 done
+  QORPolyMeshMappingFunction* GetMappingFunction() const { return _map; }  // stays the operator's
+
+  // Accepted, without effect.
+  void SetJournalOptions(unsigned char, QORVUXJournal::Type) {}
+
+ private:
+  QORGeoFactory* _factory;
+  QORTopData _data;
+  QORBody* _body;
+  QORListPtrQOREdge _edgesToTear;
+  QORVar<QORPolyMeshMappingFunction> _map;
+};
+/// The caller deletes it.
+QORExport QORTopUVUnwrap* QORPGMCreateTopUVUnwrap(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
+                                                  QORShell* = 0);
 
 /// Lays a shell flat. Set it up, run it, take the flat body; then carry wires and points over to it and back.
 class QORExport QORTopShellUnfold : public QORTopOperator {

@@ -335,6 +335,25 @@ TEST_F(UnfoldTest, BorderKeepsItsLengthWhenThatIsWanted) {
   EXPECT_LT(held, 3e-5);
 }
 
+TEST_F(UnfoldTest, ShellIsUnwrappedWithoutABody) {
+  QORBody* const corner = Corner();
+  QORListPtrQOREdge torn;
+  torn.Append(Shapes::EdgeAt(corner, {0, 0, 50}));
+  const std::unique_ptr<QORTopUVUnwrap> unwrap(QORPGMCreateTopUVUnwrap(&factory, {}, corner));
+  unwrap->SetEdgesToTear(torn);
+  ASSERT_EQ(unwrap->Run(), 0);
+  auto flat = [&](const QORMathPoint& iPoint) {
+    int count = 0;
+    QORMathPoint* images = nullptr;
+    unwrap->GetMappingFunction()->Eval(iPoint, count, images);
+    const std::unique_ptr<QORMathPoint, decltype(&std::free)> keep(images, std::free);
+    EXPECT_EQ(count, 1);
+    return count ? images[0] : QORMathPoint();
+  };
+  // From one wall over the floor to the other: two squares lie beside the third.
+  EXPECT_NEAR(flat({0, 100, 50}).DistanceTo(flat({100, 0, 50})), std::sqrt(2) * 150, 1e-3);
+}
+
 TEST_F(UnfoldTest, RunsAgainFromItsRecord) {
   const QORMathPlane plane({10, 20, 30}, {0, 1, 0}, {0, 0, 1});
   QORBody* const corner = Corner();
