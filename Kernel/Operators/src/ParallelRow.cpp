@@ -16,6 +16,7 @@
 #include <cmath>
 
 #include "Base/OcctGuard.h"
+#include "Base/ParallelFor.h"
 #include "ComputedOperator.h"
 #include "Cut/CutEngine.h"
 #include "Ground/EdgeFitting.h"
@@ -153,6 +154,57 @@ struct Drawn {
   bool isLaid = true;
 };
 
+/// The guide on its skin, for all lines.
+struct Drawing {
+  skins::Track track;
+  Ground ground;
+  skins::GuideField field;
+  TopTools_MapOfShape holes;
+  bool isTurned;  // the oriented normals of a solid point into its matter, those of its faces out of it
+
+  Drawing(const TopoDS_Shape& iSkin, const TopoDS_Shape& iGuide, double iMost, const Message_ProgressRange& iProgress)
+      : track(iGuide),
+        ground(MakeGround(iSkin, track, iGuide, iProgress)),
+        field(ground.skin, ground.guide, iMost * (1 + 1e-6) + skins::kResolution),
+        holes(HolesOf(ground.skin)),
+        isTurned(TopExp_Explorer(iSkin, TopAbs_SOLID).More()) {}
+  Drawn Draw(const QORTopParallelRow::Line& iLine, bool iInSpace) const;
+};
+
+Drawn Drawing::Draw(const QORTopParallelRow::Line& iLine, bool iInSpace) const {
+  Drawn drawn;
+  skins::LevelLines levels(field);
+  const std::vector<skins::LevelLine> lines = levels.At(std::abs(iLine.distance), (iLine.distance >= 0) != isTurned);
+  if (lines.empty()) return drawn;
+  drawn.gap = GapAtHole(lines, holes, track.IsClosed(), track.GetLength());
+  for (TopoDS_Edge* edge : {&drawn.gap.from, &drawn.gap.to})
+    if (TopoDS_Shape origin; ground.origins.Find(*edge, origin) && origin.ShapeType() == TopAbs_EDGE)
+      *edge = TopoDS::Edge(origin);
+  drawn.isLaid = !iInSpace && std::all_of(lines.begin(), lines.end(), [](const auto& line) { return line.isLaid; });
+  if (drawn.isLaid) drawn.lyingOn = levels.GetLyingOn();
+  for (auto& [cell, carrier] : drawn.lyingOn) ground.origins.Find(carrier, carrier);
+
+  TopoDS_Compound wires;
+  BRep_Builder().MakeCompound(wires);
+  TopoDS_Vertex first, last, other;
+  for (const skins::LevelLine& line : lines) {
+    const TopoDS_Wire wire = iInSpace ? InSpace(line) : WireOf(line);
+    BRep_Builder().Add(wires, wire);
+    TopExp::Vertices(wire, first.IsNull() ? first : other, last);
+  }
+  drawn.outcome.shape = wires;
+  auto create = [&](const QORShapes& from, const TopoDS_Shape& cell) {
+    drawn.outcome.history.items.push_back({skins::kCreation, from, {cell}, iLine.number});
+  };
+  QORShapes guide;
+  for (int i = 0; i < track.GetNbEdges(); i++) guide.push_back(track.GetEdge(i));
+  for (const TopoDS_Shape& edge : skins::CellsOf(wires, TopAbs_EDGE)) create(guide, edge);
+  if (track.IsClosed() || lines.front().closed) return drawn;
+  create({track.GetVertex(0)}, first);
+  create({track.GetVertex(track.GetNbEdges())}, last);
+  return drawn;
+}
+
 }  // namespace
 
 QORTopParallelRow::QORTopParallelRow(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSkin, QORBody* iGuide,
@@ -171,46 +223,9 @@ int QORTopParallelRow::RunOperator() {
     double most = 0;
     for (const Line& line : _lines) most = std::max(most, std::abs(line.distance));
     try {
-      const skins::Track track(wire);
-      const Ground ground = MakeGround(skin, track, wire, run.GetProgress());
+      const Drawing drawing(skin, wire, most, run.GetProgress());
       run.Poll();
-      const skins::GuideField field(ground.skin, ground.guide, most * (1 + 1e-6) + skins::kResolution);
-      const TopTools_MapOfShape holes = HolesOf(ground.skin);
-      // The oriented normals of a solid point into its matter, those of its faces out of it.
-      const bool turned = TopExp_Explorer(skin, TopAbs_SOLID).More();
-      for (size_t i = 0; i < _lines.size(); i++) {
-        run.Poll();
-        skins::LevelLines levels(field);
-        const std::vector<skins::LevelLine> lines =
-            levels.At(std::abs(_lines[i].distance), (_lines[i].distance >= 0) != turned);
-        if (lines.empty()) continue;
-        drawn[i].gap = GapAtHole(lines, holes, track.IsClosed(), track.GetLength());
-        QORShapes wires;
-        for (const skins::LevelLine& line : lines) wires.push_back(_inSpace ? InSpace(line) : WireOf(line));
-        drawn[i].isLaid = !_inSpace && std::all_of(lines.begin(), lines.end(), [](const auto& l) { return l.isLaid; });
-        if (drawn[i].isLaid) drawn[i].lyingOn = levels.GetLyingOn();
-        for (auto& [cell, carrier] : drawn[i].lyingOn) ground.origins.Find(carrier, carrier);
-        for (TopoDS_Edge* edge : {&drawn[i].gap.from, &drawn[i].gap.to})
-          if (TopoDS_Shape origin; ground.origins.Find(*edge, origin) && origin.ShapeType() == TopAbs_EDGE)
-            *edge = TopoDS::Edge(origin);
-
-        QORShapeOutcome& outcome = drawn[i].outcome;
-        TopoDS_Compound all;
-        BRep_Builder().MakeCompound(all);
-        for (const TopoDS_Shape& one : wires) BRep_Builder().Add(all, one);
-        outcome.shape = all;
-        QORShapes guide;
-        for (int e = 0; e < track.GetNbEdges(); e++) guide.push_back(track.GetEdge(e));
-        for (const TopoDS_Shape& edge : skins::CellsOf(all, TopAbs_EDGE))
-          outcome.history.items.push_back({skins::kCreation, guide, {edge}, _lines[i].number});
-        if (track.IsClosed() || lines.front().closed) continue;
-        TopoDS_Vertex first, last, other;
-        TopExp::Vertices(TopoDS::Wire(wires.front()), first, other);
-        TopExp::Vertices(TopoDS::Wire(wires.back()), other, last);
-        outcome.history.items.push_back({skins::kCreation, {track.GetVertex(0)}, {first}, _lines[i].number});
-        outcome.history.items.push_back(
-            {skins::kCreation, {track.GetVertex(track.GetNbEdges())}, {last}, _lines[i].number});
-      }
+      QORParallelFor(0, _lines.size(), [&](size_t i) { drawn[i] = drawing.Draw(_lines[i], _inSpace); });
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
       return {{}, {}, {{{wire}, failure.GetMessageString()}}};

@@ -47,11 +47,8 @@ GuideField::GuideField(const TopoDS_Shape& iSkin, const QORShapes& iGuide, doubl
   _near = 10 * limits.sag + kResolution;
   _mesh = QORMeshShape(iSkin, limits);
   for (int face : _mesh.missing) _unmeshed.push_back(_mesh.faces(face));
-  for (int f = 1; f <= _mesh.faces.Extent(); f++) {
-    const SurfacePtr surface = BRep_Tool::Surface(GetFace(f));
-    if (surface.IsNull()) throw Standard_Failure("a face has no surface, only facets");
-    _surfaces.push_back(std::make_unique<GeomAdaptor_Surface>(surface));
-  }
+  for (int f = 1; f <= _mesh.faces.Extent(); f++)
+    if (BRep_Tool::Surface(GetFace(f)).IsNull()) throw Standard_Failure("a face has no surface, only facets");
   OrientFaces();
   FindChains();
   const std::vector<int> guide = FindGuide(iGuide);
@@ -359,7 +356,7 @@ std::vector<double> GuideField::MeasureSides(const std::vector<int>& iCorners, c
   return lengths;
 }
 
-gp_Pnt2d GuideField::PlaceAt(int iTriangle, const gp_XY& iPlace) const {
+gp_Pnt2d GuideField::PlaceAt(int iTriangle, const gp_XY& iPlace, const GeomAdaptor_Surface& iSurface) const {
   double weights[3];
   _field->GetWeights(iTriangle, iPlace.X(), iPlace.Y(), weights);
   const QORShapeMesh::Triangle& triangle = _mesh.triangles[iTriangle];
@@ -369,10 +366,9 @@ gp_Pnt2d GuideField::PlaceAt(int iTriangle, const gp_XY& iPlace) const {
     point += _mesh.vertices[triangle.corners[k]].point * weights[k];
     place += triangle.uv[k] * weights[k];
   }
-  const GeomAdaptor_Surface& surface = *_surfaces[triangle.face - 1];
   try {
-    const gp_Pnt2d foot = FootOf(point, surface, place);
-    if (surface.Value(foot.X(), foot.Y()).Distance(point) < _near) return foot;
+    const gp_Pnt2d foot = FootOf(point, iSurface, place);
+    if (iSurface.Value(foot.X(), foot.Y()).Distance(point) < _near) return foot;
   } catch (const Standard_Failure& failure) {  // at a pole
     QORPassOnMishap(failure);
   }

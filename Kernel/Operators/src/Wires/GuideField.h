@@ -13,8 +13,8 @@
 
 namespace skins {
 
-/// Distances over a skin from a guide that runs along its edges. They are measured on a mesh whose sides are as long as
-/// the arcs over them, and places on the mesh lead back to the faces.
+/// Distances over a skin from a guide that runs along its edges, for any number of threads. They are measured on a mesh
+/// whose sides are as long as the arcs over them, and places on the mesh lead back to the faces.
 class GuideField {
  public:
   /// Nothing is asked beyond the largest distance. Throws Standard_Failure when the guide is no row of edges.
@@ -31,8 +31,8 @@ class GuideField {
   const TopoDS_Face& GetFace(int iRank) const;
   const QORShapes& GetUnmeshed() const { return _unmeshed; }  // there nothing can be measured
 
-  /// Where the triangle lies on its face.
-  gp_Pnt2d PlaceAt(int iTriangle, const gp_XY& iPlace) const;
+  /// Where the triangle lies on its face, whose surface the caller has ready: one for each thread.
+  gp_Pnt2d PlaceAt(int iTriangle, const gp_XY& iPlace, const GeomAdaptor_Surface& iSurface) const;
 
   gp_XY PlaceOf(int iTriangle, const gp_Pnt& iPoint) const;          // its foot in the plane
   gp_Vec DirectionIn(int iTriangle, const gp_XY& iDirection) const;  // of its plane, in space
@@ -49,7 +49,6 @@ class GuideField {
   std::unique_ptr<QORGeodesicField> _field;
   std::set<int> _sharp;
   std::vector<std::vector<int>> _chains;  // mesh vertices along each edge, by rank
-  mutable std::vector<std::unique_ptr<GeomAdaptor_Surface>> _surfaces;
   struct Bow {
     double start, length;  // of a side along the guide
     double left, right;    // how far the middle of the guide reaches beyond it on the faces there
