@@ -44,8 +44,21 @@ class QORExport QORVUXProgressBar : public QORVUXVirtual {
   bool MustInterruptExecution(int iCheckpoint = 0, int = 0);
   void RethrowCallersException();  // when there is one
   bool WasInterrupted() const { return _stopped; }
-  Interrupt GetInterruptFunction() const;  // its own, else the nearest parent's
-  void SetInterruptFunction(Interrupt iFunction) { _interrupt = iFunction; }
+  Interrupt GetInterruptFunction() const;          // its own, else the nearest parent's
+  void SetInterruptFunction(Interrupt iFunction);  // it starts anew: what the former one said is forgotten
+
+  /// The bar of the innermost operator that runs in this thread, for steps that nobody hands one to; or null.
+  static QORVUXProgressBar* OfRun();
+  /// Stands while an operator with this bar runs.
+  class QORExport Running {
+   public:
+    explicit Running(QORVUXProgressBar* iBar);
+    ~Running();
+    Running(const Running&) = delete;
+
+   private:
+    QORVUXProgressBar* const _former;
+  };
 
  private:
   void Advance(double iReached);

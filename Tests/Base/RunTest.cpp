@@ -132,6 +132,8 @@ TEST(Operator, AnInterruptedRunRaises110) {
     EXPECT_STREQ(error->GetCatalogue(), "QORMathematics");
     EXPECT_EQ(stopped.sum, stop == 1 ? 0 : 1 + 2 + 3);
     error->Flush();
+    stopped.EnableInterrupt(nullptr);  // and may run again
+    EXPECT_EQ(stopped.Run(), 3);
   }
 }
 

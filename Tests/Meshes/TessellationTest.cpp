@@ -13,6 +13,7 @@
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
 #include "Topology/Body.h"
+#include "Topology/Operator.h"
 
 namespace {
 
@@ -269,4 +270,26 @@ TEST(Tessellation, ParameterLinesCutTheBorder) {
     const QORTessSettings settings(0.1, 20, M_PI / 4, 1, lines, lines, "test");
     EXPECT_LT(Mesh(tube, settings)->GetNbTriangles(), 60 * (lines + 1) * (lines + 1)) << lines;
   }
+}
+
+// A mesh takes as long as it is fine. Whoever stops the operator around it doesn't wait for its end.
+TEST(Tessellation, EndsWithTheOperatorAroundIt) {
+  struct Meshing : QORTopOperator {
+    explicit Meshing(QORBody* iBody) : QORTopOperator(iBody->GetFactory(), QORTopData()), body(iBody) {}
+    int RunOperator() override {
+      mesh = Mesh(body, Settings(0.01, 2));
+      return 0;
+    }
+    QORBody* body;
+    decltype(Mesh(nullptr, Settings(1, 1))) mesh;
+  };
+  static int asked = 0;
+  QORGeoFactory factory;
+  Meshing operation(Shapes::StuddedPlate(&factory, 4));
+  operation.EnableInterrupt([](int, int) -> unsigned char { return ++asked > 20; });
+  const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { operation.Run(); }));
+  ASSERT_TRUE(error);
+  EXPECT_FALSE(error->IsSoft());
+  EXPECT_FALSE(operation.mesh);
+  EXPECT_LT(asked, 25);
 }

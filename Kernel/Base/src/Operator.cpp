@@ -125,6 +125,7 @@ int QORVUXOperator::Run() {
         explicit Watch(QORTimer& iTimer) : timer(iTimer) { timer.Start(); }
         ~Watch() { timer.Stop(); }
       } watch(_timer);
+      const QORVUXProgressBar::Running running(progress);
       status = RunOperator();
       // An algorithm that was told to stop ends early; what it leaves is no result.
       if (status >= 0 && progress && progress->WasInterrupted()) QORError::Throw(QORVUXInterruptCreation());

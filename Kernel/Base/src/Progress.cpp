@@ -52,6 +52,19 @@ bool QORVUXProgressBar::MustInterruptExecution(int iCheckpoint, int iStep) {
   return _stopped;
 }
 
+void QORVUXProgressBar::SetInterruptFunction(Interrupt iFunction) {
+  _interrupt = iFunction;
+  _stopped = false;
+}
+
+static thread_local QORVUXProgressBar* running = nullptr;
+
+QORVUXProgressBar* QORVUXProgressBar::OfRun() { return running; }
+QORVUXProgressBar::Running::Running(QORVUXProgressBar* iBar) : _former(running) {
+  if (iBar) running = iBar;  // without one of its own, an operator ends with the one that called it
+}
+QORVUXProgressBar::Running::~Running() { running = _former; }
+
 void QORVUXProgressBar::RethrowCallersException() {
   std::exception_ptr thrown;
   {
