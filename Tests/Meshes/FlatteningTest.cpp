@@ -78,6 +78,37 @@ TEST(Flattening, DevelopableMeshesKeepTheirLengths) {
   }
 }
 
+TEST(Flattening, DeepBagsOpenOut) {
+  // A tube of radius 1 with a floor. Rings at depth z on circles of radius √(1 + 2 z) would keep all areas: as wide as
+  // that and as narrow as its inverse is no triangle.
+  constexpr int Around = 24;
+  constexpr double Side = 2 * M_PI / Around, Depth = 20;
+  std::vector<double> xyz = {0, 0, 0};
+  std::vector<int> corners;
+  int last = 1 - Around;
+  auto add = [&](double iRadius, double iHeight) {
+    const bool isFirst = last < 0;
+    last += Around;
+    for (int i = 0; i < Around; i++) {
+      xyz.insert(xyz.end(), {iRadius * std::cos(i * Side), iRadius * std::sin(i * Side), iHeight});
+      const int next = last + (i + 1) % Around, below = last - Around;
+      if (isFirst)
+        corners.insert(corners.end(), {0, last + i, next});
+      else
+        corners.insert(corners.end(), {below + i, last + i, next, below + i, next, next - Around});
+    }
+  };
+  for (int i = 1; i <= 4; i++) add(i / 4.0, 0);
+  for (double height = Side; height < Depth; height += Side) add(1, height);
+  QORParamOperator flat(corners.data(), nullptr, xyz.data(), int(corners.size() / 3), int(xyz.size() / 3));
+  ASSERT_EQ(flat.Run(), 0);
+  double least, most, mean;
+  ASSERT_EQ(flat.ApplyCorrectionRatio(1, least, most, mean), 1);
+  const double widest = std::sqrt(1 + 2 * Depth);
+  EXPECT_LT(most, widest);
+  EXPECT_GT(least, 1 / widest);
+}
+
 TEST(Flattening, StrainCanBeSpread) {
   QORGeoFactory factory;
   QORBody* ball = Shapes::Sphere(&factory, 10);
