@@ -1,10 +1,12 @@
 #include "Mold/MoldPlan.h"
 
 #include <TopExp.hxx>
+#include <TopoDS.hxx>
 #include <algorithm>
 
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
+#include "Mold/MoldReflect.h"
 #include "Mold/MoldSkirt.h"
 
 namespace molding {
@@ -18,17 +20,18 @@ class Plan {
 
   /// Inclines what it can of some walls and gives back those that stay, with the reason.
   std::vector<QORShapeFault> Try(const QORShapes& iWalls) {
+    Divide(iWalls);
     QORShapes walls;
     std::vector<size_t> origins;
     for (size_t i = 0; i < iWalls.size(); i++)
-      for (const TopoDS_Shape& image : ImagesOf(iWalls[i])) walls.push_back(image), origins.push_back(i);
+      for (const TopoDS_Shape& image : ImagesOf(iWalls[i]))
+        if (IsSteep(TopoDS::Face(image), _pull)) walls.push_back(image), origins.push_back(i);
     if (walls.empty()) return {};  // swallowed by what was inclined before
     const QORShapeOutcome step = InclinedTogether(_solid, walls, _pull, _progress());
     if (step.shape.IsNull())
       return {{iWalls, step.faults.empty() ? "These walls cannot be inclined" : step.faults[0].reason}};
-    _history = _any ? QORChained(_history, step.history) : step.history;
-    _solid = step.shape;
-    _any = true;
+    Go(step);
+    _inclines = true;
     std::vector<QORShapeFault> left;
     for (const QORShapeFault& fault : step.faults)
       for (const TopoDS_Shape& face : fault.cells)
@@ -38,9 +41,29 @@ class Plan {
   }
   void Leave(const std::vector<QORShapeFault>& iLeft) { _faults.insert(_faults.end(), iLeft.begin(), iLeft.end()); }
 
-  QORShapeOutcome GetOutcome() const { return {_any ? _solid : TopoDS_Shape(), _history, _faults}; }
+  QORShapeOutcome GetOutcome() {
+    if (_inclines && _divided)
+      if (const QORShapeOutcome simple = WithoutCuts(_solid, _given); !simple.shape.IsNull()) Go(simple);
+    return {_inclines ? _solid : TopoDS_Shape(), _history, _faults};
+  }
 
  private:
+  /// Of faces that are too steep in part only, that part is inclined.
+  void Divide(const QORShapes& iWalls) {
+    QORShapes faces;
+    for (const TopoDS_Shape& wall : iWalls)
+      for (const TopoDS_Shape& image : ImagesOf(wall)) faces.push_back(image);
+    const QORShapeOutcome divided = DividedWhereSteep(_solid, faces, _pull, _progress());
+    if (divided.shape.IsNull() || divided.shape.ShapeType() != TopAbs_SOLID) return;
+    Go(divided);
+    _divided = true;
+  }
+  void Go(const QORShapeOutcome& iStep) {
+    if (iStep.history.modified) _history = _any ? QORChained(_history, iStep.history) : iStep.history;
+    _solid = iStep.shape;
+    _any = true;
+  }
+
   /// What became of a wall of the given solid.
   QORShapes ImagesOf(const TopoDS_Shape& iWall) const {
     if (!_any) return {iWall};
@@ -53,10 +76,10 @@ class Plan {
     return images;
   }
 
-  TopoDS_Shape _solid;
+  TopoDS_Shape _solid, _given = _solid;
   const Pull& _pull;
   const std::function<Message_ProgressRange()>& _progress;
-  bool _any = false;
+  bool _any = false, _inclines = false, _divided = false;
   QORShapeHistory _history;
   std::vector<QORShapeFault> _faults;
 };

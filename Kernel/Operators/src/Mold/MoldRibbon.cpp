@@ -88,15 +88,15 @@ Extent FindExtent(const Walls& iWalls, const Wall& iWall, const Pull& iPull, Gro
     for (double share : {.1, .5, .9}) {
       const gp_Pnt place =
           curve.Value(curve.FirstParameter() + share * (curve.LastParameter() - curve.FirstParameter()));
-      const double height = iPull.HeightOf(place), shift = iWalls.ShiftAt(iWall, height);
+      const double height = iPull.HeightOf(place), shift = iWalls.ReachAt(iWall, height);
       const double depth = ioGround.DepthBelow(
           place.Translated(iWall.level * (iPull.Sense() * (kSpare * shift + QORResolution)) + iPull.Up() * 1e-4));
       if (depth < 1e50) bottom = std::min(bottom, height - depth);
     }
   }
-  const double shift = iWalls.ShiftAt(iWall, bottom);
+  const double shift = iWalls.ReachAt(iWall, bottom);
   bottom -= std::max(shift, 10 * QORResolution);
-  const double reach = iWalls.ShiftAt(iWall, bottom);
+  const double reach = iWalls.ReachAt(iWall, bottom);
   return {bottom, reach, reach};
 }
 
@@ -258,13 +258,19 @@ class Laying {
     }
   }
 
-  Ribbon Lay(int iRank) const {
+  std::vector<Ribbon> Lay(int iRank) const {
     const Wall& wall = _walls.GetWalls()[size_t(iRank)];
     Extent extent = _extents.at(wall.face);
     // It must reach the ribbons beside it, which may hang from higher up.
     for (const Border& border : wall.borders)
       if (const auto beside = _extents.find(border.beyond); beside != _extents.end())
         extent.width = std::max(extent.width, beside->second.reach);
+    if (wall.Reflects()) {
+      std::vector<Ribbon> ribbons;
+      for (const Border& border : wall.borders)
+        if (border.reflects) LayBelow(wall, border, extent, ribbons.emplace_back(Ribbon{iRank, {}, {}}));
+      return ribbons;
+    }
     const BRepAdaptor_Surface surface(_walls.FaceAt(wall.face), false);
     Ribbon ribbon{iRank, {}, {}};
     const bool upright = surface.GetType() == GeomAbs_Cylinder &&
@@ -276,7 +282,7 @@ class Laying {
       LayCone(wall, extent, surface, ribbon);
     else
       LayFreely(wall, extent, surface, ribbon);
-    return ribbon;
+    return {ribbon};
   }
   double GetReach() const { return _reach; }  // the widest shift of all ribbons
 
@@ -420,6 +426,48 @@ class Laying {
       }
       if (off < QORResolution / 10) surface = ruled;
     }
+    LayOn(surface, iWall, iExtent, oRibbon);
+  }
+
+  /// A ribbon that goes on tangentially from where a round face is inclined enough.
+  void LayBelow(const Wall& iWall, const Border& iBorder, const Extent& iExtent, Ribbon& oRibbon) const {
+    const TopoDS_Face& face = _walls.FaceAt(iWall.face);
+    const gp_Vec up = _pull.Up();
+    double first, last;
+    const Handle(Geom2d_Curve) line = BRep_Tool::CurveOnSurface(iBorder.edge, face, first, last);
+    const BRepAdaptor_Curve curve(iBorder.edge);
+    const auto rulingAt = [&](double parameter, gp_Vec& oRuling) {
+      if (!cutting::NormalAt(face, line->Value(parameter), oRuling)) return false;
+      oRuling = (_pull.Level(oRuling).Normalized() * _pull.Slope() - up) *
+                (_pull.HeightOf(curve.Value(parameter)) - iExtent.bottom);
+      return true;
+    };
+    const gp_Pnt start = curve.Value(first), end = curve.Value(last), middle = curve.Value((first + last) / 2);
+    gp_Vec down, other;
+    if (!rulingAt(first, down) || !rulingAt(last, other)) throw Standard_Failure("The wall has no side at some place");
+    const gp_Vec way(start, end);
+    const bool straight = way.Magnitude() > QORResolution && down.IsParallel(other, 1e-5) &&
+                          gp_Vec(start, middle).Crossed(way.Normalized()).Magnitude() < QORResolution / 10;
+    if (!straight) {
+      const Handle(Geom_BoundedSurface) surface = RuledFrom(iBorder.edge, rulingAt);
+      if (surface.IsNull()) throw Standard_Failure("No ribbon follows this wall");
+      return LayOn(surface, iWall, iExtent, oRibbon);
+    }
+    const gp_Vec along = way.Normalized(), spare = down.Normalized() * -iExtent.width;
+    gp_Vec normal = down.Crossed(along).Normalized();
+    if (normal * iBorder.normal < 0) normal.Reverse();
+    const Ends ends = FindEnds(_walls, iWall, [&](const gp_Pnt& iPoint) { return gp_Vec(start, iPoint) * along; });
+    const gp_Pnt from = start.Translated(along * (ends.first.way - ends.LengthBefore(iExtent.width))),
+                 to = start.Translated(along * (ends.last.way + ends.LengthBehind(iExtent.width)));
+    const gp_Vec deep = down.Magnitude() > other.Magnitude() ? down : other;
+    BRepBuilderAPI_MakePolygon border(from.Translated(spare), to.Translated(spare), to.Translated(deep),
+                                      from.Translated(deep), true);
+    oRibbon.face = BRepBuilderAPI_MakeFace(gp_Pln(start, gp_Dir(normal)), border.Wire(), true).Face();
+    oRibbon.standsOut = [=](const gp_Pnt& iPoint) { return gp_Vec(start, iPoint) * normal; };
+  }
+
+  /// A ruled surface, continued beyond the ends of its wall.
+  void LayOn(Handle(Geom_BoundedSurface) surface, const Wall& iWall, const Extent& iExtent, Ribbon& oRibbon) const {
     // The rows run one way along the wall; its borders tell which end is which.
     const Handle(ShapeAnalysis_Surface) places = new ShapeAnalysis_Surface(surface);
     const Ends ends =
@@ -556,7 +604,7 @@ Ribbons LayRibbons(const TopoDS_Shape& iSolid, const Walls& iWalls, const Pull& 
   Laying laying(iSolid, iWalls, iPull);
   for (size_t i = 0; i < iWalls.GetWalls().size(); i++) {
     try {
-      laid.ribbons.push_back(laying.Lay(int(i)));
+      for (const Ribbon& ribbon : laying.Lay(int(i))) laid.ribbons.push_back(ribbon);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
       laid.faults.push_back({{iWalls.FaceAt(iWalls.GetWalls()[i].face)}, failure.GetMessageString()});

@@ -53,6 +53,20 @@ class Rooms {
       _origins.push_back(piece.body ? 0 : iWalls.RankOf(piece.origin));
     }
     for (const TopoDS_Shape& room : RoomsWithin(_faces)) Judge(room);
+    // Where a ribbon leaves a round face three faces meet, and two lie so close that OCCT takes one for the other. The
+    // rooms behind such ribbons close without the face above.
+    std::set<int> above;
+    const std::vector<int> standing = GetStanding();
+    for (const Wall& wall : iWalls.GetWalls())
+      if (std::count(standing.begin(), standing.end(), wall.face))
+        for (const Border& border : wall.borders)
+          if (border.reflects) above.insert(border.beyond);
+    if (above.empty()) return;
+    QORShapes others;
+    for (size_t i = 0; i < _faces.size(); i++)
+      if (!above.count(_origins[i])) others.push_back(_faces[i]);
+    for (const TopoDS_Shape& room : RoomsWithin(others))
+      if (IsNew(room)) Judge(room);
   }
 
   /// Walls that keep their place, by the ranks of their faces. Crumbs left beside the neutral line do not count.
@@ -76,6 +90,12 @@ class Rooms {
   }
 
  private:
+  bool IsNew(const TopoDS_Shape& iRoom) const {
+    for (TopExp_Explorer faces(iRoom, TopAbs_FACE); faces.More(); faces.Next())
+      if (const int rank = _pieces.FindIndex(faces.Current()) - 1; _gone.count(rank) || _new.count(rank)) return false;
+    return true;
+  }
+
   /// A room counts when a wall bounds it on the side to which it moves, and all of it lies behind the ribbon of such a
   /// wall.
   void Judge(const TopoDS_Shape& iRoom) {
@@ -128,18 +148,6 @@ class Rooms {
   int _taken = 0;
 };
 
-/// Pieces of faces that were cut for nothing are one again, and what lies in one plane with them.
-QORShapeOutcome WithoutCuts(const TopoDS_Shape& iSolid, const TopoDS_Shape& iBefore) {
-  TopTools_IndexedMapOfShape former;
-  for (auto type : {TopAbs_EDGE, TopAbs_FACE})
-    for (const TopoDS_Shape& cell : cutting::CellsOf(iBefore, type)) former.Add(cell);
-  cutting::SimplifyOptions options;
-  for (auto type : {TopAbs_EDGE, TopAbs_FACE})
-    for (const TopoDS_Shape& cell : cutting::CellsOf(iSolid, type))
-      if (!former.Contains(cell)) options.only.push_back(cell);
-  return cutting::Simplify(iSolid, options);
-}
-
 /// All ribbons and caps that are to be built into a solid.
 class Skirt {
  public:
@@ -167,10 +175,9 @@ class Skirt {
     if (const QORShapes open = cutting::BorderOf(skin); !open.empty())
       return {{}, {}, {{open, "The inclined walls and the part do not meet here"}}};
     const TopoDS_Shape solid = cutting::Solids(skin);
-    if (solid.IsNull() || solid.ShapeType() != TopAbs_SOLID || !BRepCheck_Analyzer(solid).IsValid())
-      return {{}, {}, {{_given, "The part with these walls inclined would be invalid"}}};
-
-    const QORShapeOutcome simple = WithoutCuts(solid, _solid);
+    QORShapeOutcome simple;
+    if (!solid.IsNull() && solid.ShapeType() == TopAbs_SOLID) simple = WithoutCuts(solid, _solid);
+    if (simple.shape.IsNull()) return {{}, {}, {{_given, "The part with these walls inclined would be invalid"}}};
     QORShapeOutcome outcome{simple.shape, cut.GetHistory(), {}};
     if (simple.history.modified) outcome.history = QORChained(outcome.history, simple.history);
     outcome.history.items = ItemsOf(cut, simple);
@@ -218,6 +225,19 @@ class Skirt {
 };
 
 }  // namespace
+
+QORShapeOutcome WithoutCuts(const TopoDS_Shape& iSolid, const TopoDS_Shape& iBefore) {
+  TopTools_IndexedMapOfShape former;
+  for (auto type : {TopAbs_EDGE, TopAbs_FACE})
+    for (const TopoDS_Shape& cell : cutting::CellsOf(iBefore, type)) former.Add(cell);
+  cutting::SimplifyOptions options;
+  for (auto type : {TopAbs_EDGE, TopAbs_FACE})
+    for (const TopoDS_Shape& cell : cutting::CellsOf(iSolid, type))
+      if (!former.Contains(cell)) options.only.push_back(cell);
+  const QORShapeOutcome simple = cutting::Simplify(iSolid, options);
+  if (BRepCheck_Analyzer(simple.shape).IsValid()) return simple;
+  return BRepCheck_Analyzer(iSolid).IsValid() ? QORShapeOutcome{iSolid, {}, {}} : QORShapeOutcome{};
+}
 
 QORShapeOutcome InclinedTogether(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull,
                                  const Message_ProgressRange& iProgress) {

@@ -12,4 +12,8 @@ namespace molding {
 QORShapeOutcome InclinedTogether(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull,
                                  const Message_ProgressRange& iProgress = Message_ProgressRange());
 
+/// Pieces of faces that were cut for nothing are one again, and what lies in one plane with them. Null when the solid
+/// is invalid.
+QORShapeOutcome WithoutCuts(const TopoDS_Shape& iSolid, const TopoDS_Shape& iBefore);
+
 }  // namespace molding

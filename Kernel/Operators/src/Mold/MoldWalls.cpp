@@ -52,7 +52,7 @@ std::optional<Wall> Walls::Look(int iRank) const {
   for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
     const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
     if (BRep_Tool::Degenerated(edge)) continue;
-    Border border{edge, 0, 1e100, -1e100, {}, {}, {}, {}, false, false, 0, 0};
+    Border border{edge, 0, 1e100, -1e100, {}, {}, {}, {}, false, false, false, 0, 0};
     TopoDS_Edge there;
     for (const TopoDS_Shape& other : _around.FindFromKey(edge))
       if (const int rank = _ranks.FindIndex(other); rank != iRank) border.beyond = rank;
@@ -75,6 +75,9 @@ std::optional<Wall> Walls::Look(int iRank) const {
     border.smooth = here.normal.Angle(beyond.normal) < QORSmoothAngle;
     if (border.smooth) border.bend = _pull.Sense() * BendOf(there, FaceAt(border.beyond), beyond);
     border.open = border.smooth ? border.bend > 1e-6 : _pull.Sense() * (beyond.inward * here.normal) < 0;
+    border.reflects = _pull.adds && border.smooth && border.IsTop() && std::abs(_pull.Spare(here.normal)) < 1e-4;
+    const double over = -here.normal * gp_Vec(_pull.direction);
+    wall.lean = std::max(wall.lean, over < 1e-6 ? 0 : over / std::sqrt(std::max(1 - over * over, .2)));
     wall.borders.push_back(border);
   }
   return wall;
@@ -98,7 +101,8 @@ void Walls::FindChains() {
   for (size_t i = 0; i < _walls.size(); i++)
     for (const Border& border : _walls[i].borders)
       for (size_t j = 0; j < _walls.size(); j++)
-        if (border.smooth && _walls[j].face == border.beyond && group[i] != group[j])
+        if (border.smooth && _walls[j].face == border.beyond && group[i] != group[j] && !_walls[i].Reflects() &&
+            !_walls[j].Reflects())
           std::replace(group.begin(), group.end(), std::max(group[i], group[j]), std::min(group[i], group[j]));
   _chains.resize(_walls.size());
   for (size_t i = 0; i < _walls.size(); i++) {
@@ -111,7 +115,7 @@ void Walls::FindChains() {
   for (const Wall& wall : _walls)
     for (const Border& border : wall.borders)
       if (border.IsTop() && border.low > _chains[wall.chain].neutral - QORResolution && !Moves(border.beyond)) {
-        const double radius = border.smooth && border.open ? 1 / border.bend : 0;
+        const double radius = border.smooth && border.open && !border.reflects ? 1 / border.bend : 0;
         double& so_far = least[wall.chain];
         so_far = so_far < 0 ? radius : std::min(so_far, radius);
       }
@@ -132,6 +136,10 @@ void Walls::FindHeels() {
 double Walls::ShiftAt(const Wall& iWall, double iHeight) const {
   const Chain& chain = ChainOf(iWall);
   return (chain.neutral - iHeight) * _pull.Slope() + chain.round * (1 / std::cos(_pull.angle) - 1);
+}
+
+double Walls::ReachAt(const Wall& iWall, double iHeight) const {
+  return ShiftAt(iWall, iHeight) + iWall.lean * (ChainOf(iWall).neutral - iHeight);
 }
 
 }  // namespace molding
