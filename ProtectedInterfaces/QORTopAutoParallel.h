@@ -1,6 +1,7 @@
 #pragma once
 #include "Base/MessageTable.h"
 #include "Operators/Parallel.h"
+#include "Topology/RecordFields.h"
 
 inline const QORMessageKey QORParallelNullInput("TopOpInNull", "A body or the data of the operation is missing.");
 inline const QORMessageKey QORParallelGuideOffSupport("TopOpInNotLyingOn", "The guide does not lie on the support.");
@@ -40,7 +41,7 @@ class QORExport QORTopAutoParallel : public QORTopMultiResult {
   virtual void SetListOfSpecs(const QORListPtrQORAutoParallelFallback& iSpecs) = 0;  // they stay the caller's
   virtual void SetSpareOption(const short&) = 0;                                     // without effect
   virtual void SetCurveResultOff() = 0;                                              // no curves are made
-  virtual void SetNoReplayRecording() = 0;
+  virtual void SetNoReplayRecording() = 0;  // without effect: runs are recorded when somebody asks for it
 
   /// Ranks of those that could not be laid on the faces and were thrown onto them instead.
   virtual void GetListOfProjectedParallels(QORRawCollint& oRanks) const = 0;
@@ -51,3 +52,24 @@ class QORExport QORTopAutoParallel : public QORTopMultiResult {
 /// A null raises "TopOpInNull". The tool stays the caller's and must outlive the operator.
 QORExport QORTopAutoParallel* QORCreateTopAutoParallel(QORGeoFactory* iFactory, const QORTopData& iData,
                                                        QORBody* iSupport, QORBody* iGuide, QORDistanceTool* iDistance);
+
+/// A run of parallels with all of them in one body: for those who keep or compare results.
+class QORExport QORTopAutoParallelVUXReplay : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORTopAutoParallelVUXReplay);
+  QORDeclareRecord();
+
+ public:
+  /// Owns the tool. With a result its run only hands that on, with its journal.
+  QORTopAutoParallelVUXReplay(QORGeoFactory* iFactory, const QORTopData& iData, QORDistanceTool* iDistance,
+                              QORBody* iSupport, QORBody* iGuide, const QORRawColldouble& iOffsets,
+                              QORBody* iResult = 0, QORVUXJournalList* iJournal = 0);
+  ~QORTopAutoParallelVUXReplay() override;
+  void SetListOfSpecs(short iCount, const QORAutoParallelFallback* iSpecs);
+  void SetListOfSpecs(const QORListPtrQORAutoParallelFallback& iSpecs);
+  int RunOperator() override;
+
+ private:
+  QORBody *_support, *_guide, *_known;
+  QORVUXJournalList* _journal;
+  std::unique_ptr<struct ParallelRequest> _request;
+};

@@ -50,6 +50,12 @@ enum class ParallelForm { OnFaces, OnFacesOrNone, Projected, InSpace, Points };
 void DrawParallels(const ParallelPlace& iPlace, QORBody* iGuide, const ParallelPlan& iPlan, ParallelForm iForm,
                    std::vector<ParallelResult>& ioResults);
 
+/// For a look at them: the parallels give way to vertices along them, which stay in the factory.
+void MakePoints(const ParallelPlace& iPlace, std::vector<ParallelResult>& ioResults);
+
+/// All in one body with one journal.
+std::vector<ParallelResult> MergeResults(const ParallelPlace& iPlace, std::vector<ParallelResult> iResults);
+
 /// A parallel of another kind: the first that works. It may leave the support, whose border faces then go on.
 ParallelResult MakeOther(const ParallelPlace& iPlace, double iDistance, const QORListPtrQORAutoParallelFallback& iSpecs,
                          bool iMayLeave);

@@ -19,6 +19,18 @@ class QORExtTopAutoParallel : public QORExtTopMultiResult {
   QORWatched<QORBody> _merged;
 };
 
+/// What a record tells of a run besides its bodies.
+struct ParallelRequest {
+  QORDistanceTool* distance = nullptr;
+  QORRawColldouble offsets = {};
+  QORListPtrQORAutoParallelFallback specs = {};
+  std::unique_ptr<QORDistanceTool> ownDistance = {};  // of a record
+  std::vector<QORAutoParallelFallback> ownSpecs = {};
+
+  void SetSpecs(short iCount, const QORAutoParallelFallback* iSpecs);  // copies; a second call only empties the list
+  void Describe(QORRecordFields& ioFields);
+};
+
 class QORTopAutoParallelImpl : public QORTopAutoParallel {
   QORVUXDeclareMetaClass(QORTopAutoParallelImpl);
   QORDeclareRecord();
@@ -31,11 +43,13 @@ class QORTopAutoParallelImpl : public QORTopAutoParallel {
   void SetConstantOffset(double iOffset, int iCount) override;
   void SetReserved(int) override {}
   void SetListOfOffsets(const QORRawColldouble& iOffsets) override;
-  void SetListOfSpecs(short iCount, const QORAutoParallelFallback* iSpecs) override;
-  void SetListOfSpecs(const QORListPtrQORAutoParallelFallback& iSpecs) override;
+  void SetListOfSpecs(short iCount, const QORAutoParallelFallback* iSpecs) override {
+    _request.SetSpecs(iCount, iSpecs);
+  }
+  void SetListOfSpecs(const QORListPtrQORAutoParallelFallback& iSpecs) override { _request.specs = iSpecs; }
   void SetSpareOption(const short&) override {}
   void SetCurveResultOff() override { _makesCurves = false; }
-  void SetNoReplayRecording() override { _mayRecord = false; }
+  void SetNoReplayRecording() override {}  // whoever records runs decides
   void GetListOfProjectedParallels(QORRawCollint& oRanks) const override { oRanks = _projected; }
   void SetLawOwnership() override { _ownsLaw = true; }
   void GetListOfDistances(QORRawColldouble& oDistances) const override;
@@ -54,12 +68,8 @@ class QORTopAutoParallelImpl : public QORTopAutoParallel {
   void CheckSigns(const QORRawColldouble& iOffsets);
 
   QORBody *_support, *_guide;
-  QORDistanceTool* _distance;
-  std::unique_ptr<QORDistanceTool> _ownDistance;  // of a record
-  QORRawColldouble _offsets;
-  QORListPtrQORAutoParallelFallback _specs;
-  std::vector<QORAutoParallelFallback> _ownSpecs;
-  bool _makesCurves = true, _mayRecord = true, _ownsLaw = false;
+  ParallelRequest _request;
+  bool _makesCurves = true, _ownsLaw = false;
 
   QORRawCollint _projected;
   QORListPtrQOREdge _hole;  // that cut a parallel

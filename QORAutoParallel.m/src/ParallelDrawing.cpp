@@ -2,11 +2,13 @@
 
 #include "Base/Error.h"
 #include "Geometry/Factory.h"
+#include "Operators/Primitives.h"
 #include "Operators/Projection.h"
 #include "ParallelSteps.h"
 #include "Topology/Body.h"
 #include "Topology/Domains.h"
 #include "Topology/Objects.h"
+#include "Topology/ShapeUtilities.h"
 
 namespace {
 
@@ -165,6 +167,47 @@ void DrawParallels(const ParallelPlace& iPlace, QORBody* iGuide, const ParallelP
     else
       Throw(iPlace, result);
   }
+}
+
+// ---------------------------------------------------------------- other forms
+
+void MakePoints(const ParallelPlace& iPlace, std::vector<ParallelResult>& ioResults) {
+  constexpr int kPoints = 10;  // on each edge
+  for (ParallelResult& result : ioResults) {
+    if (!result.body) continue;
+    QORListPtrQORCell edges;
+    result.body->GetCells(1, edges);
+    QORListPtrQORBody points;
+    for (QORCell* cell : edges) {
+      QORCrvLimits limits;
+      cell->CastToEdge()->GetLimits(limits);
+      const double low = limits.GetLow().GetParam(), high = limits.GetHigh().GetParam();
+      for (int i = 0; i <= kPoints; i++) {
+        QORMathPoint point;
+        QORCurve* const curve = cell->CastToEdge()->GetCurve();
+        if (curve->EvalPoint(curve->CreateParam(low + (high - low) * i / kPoints), point))
+          points.Append(QORCreateVertex(iPlace.factory, iPlace.data, point));
+      }
+    }
+    QORGMLumoShapeUtilities::CreateNewBodyByMergingBodyList(iPlace.data.GetSoftwareConfiguration(), points);
+    for (QORBody* point : points) iPlace.factory->Remove(point, 0);
+    DropBody(iPlace, result);
+  }
+}
+
+std::vector<ParallelResult> MergeResults(const ParallelPlace& iPlace, std::vector<ParallelResult> iResults) {
+  std::vector<ParallelResult> merged(1);
+  merged[0].journal = std::make_unique<QORVUXJournalList>(iPlace.data.GetSoftwareConfiguration());
+  QORListPtrQORBody bodies;
+  for (const ParallelResult& result : iResults) {
+    if (!result.body) continue;
+    bodies.Append(result.body);
+    result.journal->Duplicate(merged[0].journal.get());
+  }
+  merged[0].body =
+      QORGMLumoShapeUtilities::CreateNewBodyByMergingBodyList(iPlace.data.GetSoftwareConfiguration(), bodies);
+  for (QORBody* body : bodies) iPlace.factory->Remove(body, 0);
+  return merged;
 }
 
 // ---------------------------------------------------------------- other kinds

@@ -66,18 +66,18 @@ unsigned char QORExtTopAutoParallel::ValidateTopOutput(QORTopCheckJournal* iRefe
   return QORExtTopMultiResult::ValidateTopOutput(iReference, ioOut);
 }
 
-void QORTopAutoParallelImpl::Describe(QORRecordFields& ioFields) {
-  short type = short(_distance ? _distance->GetType() : QORDistanceTool::QORGeodesic);
-  short side = short(_distance ? _distance->GetSide() : 1);
+void ParallelRequest::Describe(QORRecordFields& ioFields) {
+  short type = short(distance ? distance->GetType() : QORDistanceTool::QORGeodesic);
+  short side = short(distance ? distance->GetSide() : 1);
   ioFields("DistanceType", type);
   ioFields("Orientation", side);
-  std::vector<double> offsets(_offsets.begin(), _offsets.end());
-  ioFields.Each("Number of Parallels", offsets,
+  std::vector<double> steps(offsets.begin(), offsets.end());
+  ioFields.Each("Number of Parallels", steps,
                 [](QORRecordFields& record, double& offset) { record.Length("offset distance", offset); });
-  std::vector<QORAutoParallelFallback> specs;
-  for (const QORAutoParallelFallback* spec : _specs)
-    if (spec) specs.push_back(*spec);
-  ioFields.Each("Number of Fallback types", specs, [](QORRecordFields& record, QORAutoParallelFallback& spec) {
+  std::vector<QORAutoParallelFallback> kinds;
+  for (const QORAutoParallelFallback* spec : specs)
+    if (spec) kinds.push_back(*spec);
+  ioFields.Each("Number of Fallback types", kinds, [](QORRecordFields& record, QORAutoParallelFallback& spec) {
     short kind = spec.GetType(), smoothing = spec.GetSmoothing();
     double deviation = spec.GetDeviation();
     record("Fallback type", kind);
@@ -89,12 +89,21 @@ void QORTopAutoParallelImpl::Describe(QORRecordFields& ioFields) {
   if (type != QORDistanceTool::QOREuclidian && type != QORDistanceTool::QORGeodesic)
     ioFields.Refuse("no such kind of distance");
   if (side != 1 && side != -1) ioFields.Refuse("no such side");
-  _ownDistance = std::make_unique<QORDistanceTool>(QORDistanceTool::Type(type), side, nullptr);
-  _distance = _ownDistance.get();
-  _offsets.RemoveAll();
-  for (double offset : offsets) _offsets.Append(offset);
-  SetListOfSpecs(short(specs.size()), specs.data());
+  ownDistance = std::make_unique<QORDistanceTool>(QORDistanceTool::Type(type), side, nullptr);
+  distance = ownDistance.get();
+  offsets.RemoveAll();
+  for (double step : steps) offsets.Append(step);
+  SetSpecs(short(kinds.size()), kinds.data());
 }
+
+void ParallelRequest::SetSpecs(short iCount, const QORAutoParallelFallback* iSpecs) {
+  specs.RemoveAll();
+  if (iCount < 1 || !iSpecs || !ownSpecs.empty()) return;
+  ownSpecs.assign(iSpecs, iSpecs + iCount);
+  for (QORAutoParallelFallback& spec : ownSpecs) specs.Append(&spec);
+}
+
+void QORTopAutoParallelImpl::Describe(QORRecordFields& ioFields) { _request.Describe(ioFields); }
 
 QORImplementRecord(QORTopAutoParallelImpl, QORTopAutoParallel) {
   return new QORTopAutoParallelImpl(iFactory, iData, iInputs.Other(1), iInputs.Body(1), nullptr);
@@ -113,25 +122,25 @@ QORTopAutoParallelImpl::QORTopAutoParallelImpl(QORGeoFactory* iFactory, const QO
     : QORTopAutoParallel(1, iFactory, iData, QORBodyFreezeOn, new QORExtTopAutoParallel(iFactory, iData)),
       _support(iSupport),
       _guide(iGuide),
-      _distance(iDistance) {
+      _request{iDistance} {
   AddInputBody(iGuide, QORTopMainInput);
   AddInputBody(iSupport, QORTopOtherInput);
 }
 
 QORTopAutoParallelImpl::~QORTopAutoParallelImpl() {
-  if (_ownsLaw && _distance && _distance->GetLaw()) GetFactory()->Remove(_distance->GetLaw());
+  if (_ownsLaw && _request.distance && _request.distance->GetLaw()) GetFactory()->Remove(_request.distance->GetLaw());
 }
 
 void QORTopAutoParallelImpl::SetConstantOffset(double iOffset, int iCount) {
   if (iCount < 0) QORVUXnull("a negative number of parallels");
-  if (iCount == 0) _offsets.Append(0.0);
-  for (int i = 0; i < iCount; i++) _offsets.Append(iOffset);
+  if (iCount == 0) _request.offsets.Append(0.0);
+  for (int i = 0; i < iCount; i++) _request.offsets.Append(iOffset);
 }
 
 void QORTopAutoParallelImpl::SetListOfOffsets(const QORRawColldouble& iOffsets) {
-  if (!iOffsets.Size()) return _offsets.Append(0.0);
+  if (!iOffsets.Size()) return _request.offsets.Append(0.0);
   CheckSigns(iOffsets);
-  _offsets = iOffsets;
+  _request.offsets = iOffsets;
 }
 
 void QORTopAutoParallelImpl::CheckSigns(const QORRawColldouble& iOffsets) {
@@ -142,25 +151,16 @@ void QORTopAutoParallelImpl::CheckSigns(const QORRawColldouble& iOffsets) {
   if (!iOffsets.Size() || !(isSign(1) || isSign(-1))) QORVUXnull("offsets to both sides");
 }
 
-void QORTopAutoParallelImpl::SetListOfSpecs(short iCount, const QORAutoParallelFallback* iSpecs) {
-  _specs.RemoveAll();
-  if (iCount < 1 || !iSpecs || !_ownSpecs.empty()) return;
-  _ownSpecs.assign(iSpecs, iSpecs + iCount);
-  for (QORAutoParallelFallback& spec : _ownSpecs) _specs.Append(&spec);
-}
-
-void QORTopAutoParallelImpl::SetListOfSpecs(const QORListPtrQORAutoParallelFallback& iSpecs) { _specs = iSpecs; }
-
 void QORTopAutoParallelImpl::GetListOfDistances(QORRawColldouble& oDistances) const {
   oDistances.RemoveAll();
   double sum = 0;
-  for (double offset : _offsets) oDistances.Append(sum += offset);
+  for (double offset : _request.offsets) oDistances.Append(sum += offset);
 }
 
 // ---------------------------------------------------------------- the run
 
 ParallelPlace QORTopAutoParallelImpl::Place() {
-  return {GetFactory(), QORTopData(GetSoftwareConfiguration(), nullptr), _support, _guide, _distance};
+  return {GetFactory(), QORTopData(GetSoftwareConfiguration(), nullptr), _support, _guide, _request.distance};
 }
 
 ParallelForm QORTopAutoParallelImpl::GetForm() const {
@@ -179,14 +179,14 @@ ParallelForm QORTopAutoParallelImpl::GetForm() const {
 }
 
 int QORTopAutoParallelImpl::RunOperator() {
-  if (!GetFactory() || !_support || !_guide || !_distance) QORFail(QORParallelNullInput, GetFactory());
-  if (!_offsets.Size()) QORVUXnull("no offsets");
-  CheckSigns(_offsets);
+  if (!GetFactory() || !_support || !_guide || !_request.distance) QORFail(QORParallelNullInput, GetFactory());
+  if (!_request.offsets.Size()) QORVUXnull("no offsets");
+  CheckSigns(_request.offsets);
   if (_guide->GetNbDomains() > 1) Warn(QORParallelSeveralGuides, EdgesOf(_guide));
   const ParallelPlace place = Place();
-  const ParallelPlan plan = PlanParallels(_offsets, GetFactory()->GetResolution());
+  const ParallelPlan plan = PlanParallels(_request.offsets, GetFactory()->GetResolution());
   const ParallelForm form = GetForm();
-  _distance->SetNumberOfAutoParallels(_offsets.Size());
+  _request.distance->SetNumberOfAutoParallels(_request.offsets.Size());
   _projected.RemoveAll();
   _hole.RemoveAll();
 
@@ -194,18 +194,20 @@ int QORTopAutoParallelImpl::RunOperator() {
   if (!guide.Get()) Fail(QORParallelGuideOffSupport, EdgesOf(_guide));
   std::vector<ParallelResult> results(plan.distances.size());
   if (_makesCurves || form != ParallelForm::OnFaces) {
+    DrawParallels(place, guide.Get(), plan, form, results);
     for (size_t i = 0; i < results.size(); i++)
       if (plan.isGuide[i]) results[i] = MakeGuideResult(place, guide.Get());
-    DrawParallels(place, guide.Get(), plan, form, results);
   }
   for (size_t i = 0; i < results.size(); i++) {
     if (results[i].isProjected) _projected.Append(int(i) + 1);
     for (QOREdge* edge : results[i].hole) _hole.AppendUnique(edge);
   }
+  if (form == ParallelForm::Points) MakePoints(place, results);
   if (form == ParallelForm::Points || !_makesCurves) return 0;
   if (!AutoParallelEnv::GetNoFallback()) FillGaps(place, plan, results);
   WarnOfMissing(results);
 
+  if (AutoParallelEnv::GetSingleResultBody()) results = MergeResults(place, std::move(results));
   std::vector<QORBody*> bodies;
   std::vector<QORVUXJournalList*> journals;
   for (ParallelResult& result : results) {
@@ -219,15 +221,15 @@ int QORTopAutoParallelImpl::RunOperator() {
 
 void QORTopAutoParallelImpl::FillGaps(const ParallelPlace& iPlace, const ParallelPlan& iPlan,
                                       std::vector<ParallelResult>& ioResults) {
-  if (!_specs.Size() && AutoParallelEnv::GetForceFallbackCreation()) {
+  if (!_request.specs.Size() && AutoParallelEnv::GetForceFallbackCreation()) {
     const QORAutoParallelFallback usual[] = {QORAutoParallelFallback(0, 2, 0.01), QORAutoParallelFallback(1, 1, 0.005),
                                              QORAutoParallelFallback(0, 0)};
-    SetListOfSpecs(3, usual);
+    _request.SetSpecs(3, usual);
   }
-  if (!_specs.Size()) return;
+  if (!_request.specs.Size()) return;
   for (size_t i = 0; i < ioResults.size(); i++) {
     if (ioResults[i].body) continue;
-    ParallelResult other = MakeOther(iPlace, iPlan.distances[i], _specs, true);
+    ParallelResult other = MakeOther(iPlace, iPlan.distances[i], _request.specs, true);
     if (other.body) ioResults[i] = std::move(other);
   }
 }
@@ -256,7 +258,7 @@ QORBody* QORTopAutoParallelImpl::GetResult(QORVUXJournalList* ioJournal) {
 
 unsigned char QORTopAutoParallelImpl::ValidateTopOutput(QORTopCheckJournal* iReference, QORVUXOutput& ioOut) {
   QORVUXCheck(iReference);
-  ioOut << "Total Parallels = " << _distance->GetNumberOfAutoParallels() << " \n"
+  ioOut << "Total Parallels = " << _request.distance->GetNumberOfAutoParallels() << " \n"
         << "LayDown failures = " << _projected.Size() << " \n";
   for (int rank : _projected) ioOut << "Used Projection for parallel number = " << rank << " \n";
   return QORTopAutoParallel::ValidateTopOutput(iReference, ioOut);
@@ -266,17 +268,19 @@ void QORTopAutoParallelImpl::Dump(QORVUXOutput& ioOut) {
   ioOut << "Operator QORTopAutoParallel\n";
   QORTopAutoParallel::Dump(ioOut);
   ioOut << "- Curve : " << int(_guide->GetPersistentTag()) << "\n- Support : " << int(_support->GetPersistentTag())
-        << "\n- Distance Type : " << (_distance->GetType() == QORDistanceTool::QOREuclidian ? "Euclidian" : "Geodesic")
-        << "\n- Orientation : " << (_distance->GetSide() > 0 ? "Positive" : "Negative")
-        << "(GetSide=" << int(_distance->GetSide()) << ")\nNumber of Parallels : " << _offsets.Size() << "\n";
-  for (double offset : _offsets) ioOut << "offset distance : " << offset << "\n";
-  if (!_specs.Size()) {
+        << "\n- Distance Type : "
+        << (_request.distance->GetType() == QORDistanceTool::QOREuclidian ? "Euclidian" : "Geodesic")
+        << "\n- Orientation : " << (_request.distance->GetSide() > 0 ? "Positive" : "Negative")
+        << "(GetSide=" << int(_request.distance->GetSide()) << ")\nNumber of Parallels : " << _request.offsets.Size()
+        << "\n";
+  for (double offset : _request.offsets) ioOut << "offset distance : " << offset << "\n";
+  if (!_request.specs.Size()) {
     ioOut << "-> No Fallback \n";
     return;
   }
-  ioOut << "Number of Fallback types: " << _specs.Size() << "\n";
-  for (int i = 1; i <= _specs.Size(); i++) {
-    const QORAutoParallelFallback* const spec = _specs[i];
+  ioOut << "Number of Fallback types: " << _request.specs.Size() << "\n";
+  for (int i = 1; i <= _request.specs.Size(); i++) {
+    const QORAutoParallelFallback* const spec = _request.specs[i];
     if (!spec) continue;
     ioOut << "-> Fallback type " << i << "\n"
           << (spec->GetType() ? "Geodesic " : "Euclidian ")

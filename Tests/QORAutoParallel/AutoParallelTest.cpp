@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "Base/System.h"
 #include "Operators/Assemble.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -164,5 +165,54 @@ TEST(AutoParallel, ReplaysWithItsHistory) {
     QORVUXJournalList journal;
     QORBody* const line = operation.GetResult(&journal);
     EXPECT_TRUE(JournalIsComplete({guide}, line, &journal, {plate}));
+  }
+
+  QORRawColldouble offsets;
+  for (double offset : {10, 10, -40}) offsets.Append(offset);
+  QORTopAutoParallelVUXReplay all(&parallels.factory, parallels.data,
+                                  QORCreateTopGeodesicDistanceTool(&parallels.factory, {}, 1, nullptr), plate, guide,
+                                  offsets);
+  EXPECT_TRUE(ReplaysAlike(all));
+  EXPECT_EQ(all.GetResult()->GetNbDomains(), 3);
+}
+
+TEST(AutoParallel, FormsForALookAtThem) {
+  // The switches are read once in a process: each case has its own.
+  testing::GTEST_FLAG(death_test_style) = "threadsafe";
+  const struct {
+    const char *variable, *value;
+    int results, edges, projected;
+  } cases[] = {{"", "", 2, 4, 0},
+               {"VUX_AutoPar_ResultMode", "1", 0, 0, 0},
+               {"VUX_AutoPar_ResultMode", "2", 2, 2, 0},
+               {"VUX_AutoPar_ResultMode", "4", 2, 4, 2},
+               {"VUX_AutoPar_SingleResultBody", "1", 1, 4, 0}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(std::string(one.variable) + " " + one.value);
+    auto run = [&] {
+      setenv(one.variable, one.value, 1);
+      QORVUXActivateDebug("");
+      Parallels parallels;
+      // A bow on two plates side by side, across the edge between them.
+      QORListPtrQORBody sheets;
+      sheets.Append(Shapes::Plate(&parallels.factory, {0, 0, 0}, {40, 0, 0}, {0, 60, 0}));
+      sheets.Append(Shapes::Plate(&parallels.factory, {40, 0, 0}, {40, 0, 0}, {0, 60, 0}));
+      const std::unique_ptr<QORTopOperator> join(QORCreateTopAssemble(&parallels.factory, {}, sheets));
+      join->Run();
+      QORBody* const guide = Shapes::Polyline(&parallels.factory, {{0, 20, 0}, {80, 20, 0}});
+      int edges = 0, count = 0;
+      for (QORBody* line : parallels.Run(join->GetResult(), guide, {10, 10})) {
+        int vertices, more, faces, volumes;
+        if (line) line->GetNbCells(vertices, more, faces, volumes), edges += more;
+        count++;
+      }
+      QORRawCollint projected;
+      parallels.operation->GetListOfProjectedParallels(projected);
+      std::fprintf(stderr, "%d results, %d edges, %d projected\n", count, edges, projected.Size());
+      std::exit(0);
+    };
+    EXPECT_EXIT(run(), testing::ExitedWithCode(0),
+                std::to_string(one.results) + " results, " + std::to_string(one.edges) + " edges, " +
+                    std::to_string(one.projected) + " projected");
   }
 }
