@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "Maths/Boxes.h"
+#include "Operators/Assemble.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Parts.h"
@@ -625,6 +626,30 @@ TEST(Fillet, PatchesCloseCornersOfAnyKind) {
     EXPECT_TRUE(Measures::CanBeMeshed(result, 0.1));
     EXPECT_TRUE(JournalIsComplete({solid}, result, &journal));
   }
+}
+
+// The outer side of a bent sheet: 30 flat, a quarter turn of radius 5, 20 upright. A slot half way up leaves the ball
+// nothing to roll on. The fillet looks into the upright edge by its radius and ends there in a flat wall.
+TEST(Fillet, GoesAsFarAsItCanBeforeABadPlace) {
+  QORGeoFactory factory;
+  QORBody* const sheet = Shapes::BentSheet(&factory);
+  const std::unique_ptr<QORTopOperator> cut(
+      QORPGMCreateDynBoolean(&factory, QORTopData(), 3, sheet, Shapes::Box(&factory, 1, 1.5, 2, {34.5, 0.2, 14})));
+  cut->Run();
+  QORBody* const solid = cut->GetResult();
+  ASSERT_TRUE(solid);
+  const double turn = 5 - 0.5 * (10 - 3 * pi) / (3 * (4 - pi));  // way of the middle of the spandrel round the bend
+  QORVUXJournalList journal;
+  QORListPtrQOREdge sharp;
+  QORBody* const result = RoundAsFarAsTheyGo(
+      solid, EdgesAt(solid, {{15, 0, 0}, {30 + 5 * std::sqrt(0.5), 0, 5 - 5 * std::sqrt(0.5)}, {35, 0, 24}}), 0.5, 0.5,
+      &journal, sharp);
+  ASSERT_TRUE(result);
+  ASSERT_EQ(sharp.Size(), 1);
+  EXPECT_EQ(sharp[1], Shapes::EdgeAt(solid, {35, 0, 24}));
+  EXPECT_TRUE(Measures::IsValid(result));
+  EXPECT_TRUE(JournalIsComplete({solid}, result, &journal));
+  EXPECT_NEAR(Measures::Volume(solid) - Measures::Volume(result), 0.25 * spandrel * (30 + pi / 2 * turn + 0.5), 1e-5);
 }
 
 // A plate 2 thick has room for a ball of 1 on both sides. The uprights stay sharp: corners as above.

@@ -5,6 +5,9 @@
 
 namespace fillets {
 
+constexpr size_t kMostAtOnce = 60;   // edges in one call of OCCT: more seldom succeed, and take long
+constexpr size_t kMostMeeting = 12;  // edges in chains that meet: larger groups fail as a whole
+
 /// Plain shapes, the most frequent by far: OCCT does all edges in one call.
 bool RoundAtOnce(Work& ioWork);
 

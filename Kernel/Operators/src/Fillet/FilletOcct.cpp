@@ -58,7 +58,7 @@ double LargestTolerance(const TopoDS_Shape& shape) {
   return largest;
 }
 
-// OCCT widens vertices of its input: afterwards they must be as they were.
+// OCCT widens vertices of its input; after a failure they must be as they were.
 class VertexKeeper {
  public:
   explicit VertexKeeper(const TopoDS_Shape& shape) {
@@ -72,6 +72,7 @@ class VertexKeeper {
   void Restore() const {
     for (const auto& [vertex, tolerance] : _kept) vertex->Tolerance(tolerance);
   }
+  void Release() { _kept.clear(); }
 
  private:
   std::vector<std::pair<Handle(BRep_TVertex), double>> _kept;
@@ -259,8 +260,7 @@ class Call {
     for (const TopoDS_Face& face : _faces) {
       if (_after.Contains(face)) continue;
       change.gone.push_back(_skin.FindFace(face));
-      for (const TopoDS_Shape& image : _fillet.Modified(face))
-        change.modified.emplace_back(face, image), told.Add(image);
+      for (const TopoDS_Face& image : ImagesOf(face)) change.modified.emplace_back(face, image), told.Add(image);
     }
     FindShortened(_piece, _result, change);
     for (int i = 1; i <= _fillet.NbContours(); i++)
@@ -288,6 +288,16 @@ class Call {
       if (!before.Contains(it.Current())) _fresh.push_back(TopoDS::Face(it.Current()));
     }
     TopExp::MapShapesAndAncestors(_result, TopAbs_EDGE, TopAbs_FACE, _facesOf);
+  }
+
+  // OCCT does not always tell them. They lie on the same surface, which no strip does.
+  std::vector<TopoDS_Face> ImagesOf(const TopoDS_Face& face) {
+    std::vector<TopoDS_Face> images;
+    for (const TopoDS_Shape& image : _fillet.Modified(face)) images.push_back(TopoDS::Face(image));
+    if (images.empty())
+      for (const TopoDS_Face& now : _fresh)
+        if (BRep_Tool::Surface(now) == BRep_Tool::Surface(face)) images.push_back(now);
+    return images;
   }
 
   // With the orientation that they have in the result.
@@ -402,9 +412,8 @@ Change RoundByOcct(const Skin& iSkin, const Request& iRequest) {
     Call call(iSkin, faces, iRequest, radii);
     std::set<int> guilty = call.GetGuilty();
     if (call.IsDone() && guilty.empty()) {
-      // Mostly without need; and the answer of a worker must hold the cells that it was given.
-      keeper.Restore();
       if (!call.FitsIn()) throw Refusal("the fillet does not fit into its surroundings", all);
+      keeper.Release();
       Change change = call.GetChange();
       PrepareNewEdges(iSkin, change.faces);
       return change;

@@ -33,6 +33,9 @@ struct Lay {
   Chain chain;
   double radius;
   Setbacks setbacks = {};
+  /// Whether the strip only enters the first or last edge: it ends at the setback in a flat wall, and the rest of the
+  /// edge stays as it is.
+  std::array<bool, 2> enters = {};
 };
 
 /// Vertices that one patch covers, with the short edges between them.

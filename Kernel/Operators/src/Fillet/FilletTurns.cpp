@@ -72,9 +72,11 @@ void RoundInTurn(Work& ioWork, bool iThoroughly, const std::function<void()>& iP
       if (iPoll) iPoll();
       Turn turn(ioWork, next, iThoroughly);
       if (!wishes[next].waits && MustWait(ioWork, turn.GetTask().chain)) {
+        wishes[next].waits = true;
         for (const int member : turn.GetTask().members) wishes[member].waits = true;
         continue;
       }
+      wishes[next].tried = true;  // it may lie under another one by now, and so not in its own chain
       for (const int member : turn.GetTask().members) wishes[member].tried = true;
       progress |= turn.Round();
     }

@@ -19,13 +19,13 @@ Chain FromLongest(Chain chain) {
 
 }  // namespace
 
-Way::Way(const Skin& iSkin, Surroundings& iAround, const Chain& iChain, double iRadius, double iExcess,
-         const Setbacks& iSetbacks)
+Way::Way(const Skin& iSkin, Surroundings& iAround, const Lay& iLay, double iExcess)
     : _skin(iSkin),
-      _chain(FromLongest(iChain)),
-      _radius(iRadius),
+      _chain(FromLongest(iLay.chain)),
+      _radius(iLay.radius),
       _excess(iExcess),
-      _setbacks(iSetbacks),
+      _setbacks(iLay.setbacks),
+      _enters(iLay.enters),
       _guide(_chain),
       _around(iAround) {
   FindSides();
@@ -251,7 +251,9 @@ void Way::FindStretches() {
   _crossings = FindCrossings();
   if (!_chain.closed || _crossings.empty()) {
     const RollingBall ball = BallBetween(_sides[0]);
-    const Section start = inside ? SectionInside(0, ball) : SectionAt(0, ball, _sides[0]);
+    const Section start = Enters(false) ? SectionAt(1, ball, _sides[0])
+                          : inside      ? SectionInside(0, ball)
+                                        : SectionAt(0, ball, _sides[0]);
     _crossings.insert(_crossings.begin(), {_setbacks[0].value_or(0), _sides[0], start, {}, -1, false, 0, {}, {}});
     // No face meets an edge of its own twice: a ring between two faces becomes two strips.
     if (_chain.closed) {
@@ -270,7 +272,8 @@ void Way::FindStretches() {
       throw Refusal("the radius is too large for the faces beside this edge", {_chain.edges[0]});
     _stretches.push_back(
         {crossing.after, crossing.place, to, crossing.start, crossing.place, crossing.turns, nullptr, nullptr});
-    if (i == 0 && inside) _stretches[0].startPlace = (_guide.GetJoint(0) + _guide.GetJoint(1)) / 2;
+    if (i == 0 && inside)
+      _stretches[0].startPlace = Enters(false) ? _guide.GetJoint(1) : (_guide.GetJoint(0) + _guide.GetJoint(1)) / 2;
   }
   if (!_chain.closed) _crossings.push_back({length, _stretches.back().faces, {}, {}, -1, false, 0, {}, {}});
 }
@@ -299,13 +302,13 @@ void Way::Roll(Stretch& stretch) const {
   if (!_chain.closed && &stretch == &_stretches.front()) {
     if (IsPointed(false))
       tips.push_back(TipAt(false));
-    else if (!IsSetBack(false))
+    else if (!IsSetBack(false) || _setbacks[0] == 0.)
       from -= Room(stretch, ball, -1);
   }
   if (!_chain.closed && &stretch == &_stretches.back()) {
     if (IsPointed(true))
       tips.push_back(TipAt(true));
-    else if (!IsSetBack(true))
+    else if (!IsSetBack(true) || _setbacks[1] == 0.)
       to += Room(stretch, ball, 1);
   }
   const size_t i = &stretch - _stretches.data();

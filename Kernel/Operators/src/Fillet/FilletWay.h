@@ -21,9 +21,8 @@ struct Cut {
 class Way {
  public:
   /// Open ends are made longer by the excess, so that the faces there can cut them off; or they end a length before the
-  /// vertex, where a patch is to close the corner.
-  Way(const Skin& iSkin, Surroundings& iAround, const Chain& iChain, double iRadius, double iExcess,
-      const Setbacks& iSetbacks = {});
+  /// vertex, where a patch is to close the corner, or in a wall.
+  Way(const Skin& iSkin, Surroundings& iAround, const Lay& iLay, double iExcess);
 
  protected:
   // A part of the strip between the same two faces, right and left.
@@ -55,12 +54,14 @@ class Way {
   TopoDS_Vertex Joint(size_t joint) const;
   bool IsPointed(bool atEnd) const;
   bool IsSetBack(bool atEnd) const { return _setbacks[atEnd].has_value(); }
-  bool IsWalled(bool atEnd) const { return _setbacks[atEnd] == 0.; }
+  bool Enters(bool atEnd) const { return _enters[atEnd]; }
+  bool IsWalled(bool atEnd) const { return _setbacks[atEnd] == 0. || Enters(atEnd); }
 
   const Skin& _skin;
   const Chain _chain;
   const double _radius, _excess;
   const Setbacks _setbacks;
+  const std::array<bool, 2> _enters;
   const Guide _guide;
   Surroundings& _around;
   double _lift = 0;

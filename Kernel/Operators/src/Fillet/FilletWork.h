@@ -18,6 +18,8 @@ struct Wish {
   double radius = 0;   // that it got
   std::string reason = {};
   bool tried = false;
+  bool held = false;    // its group is not in turn: it is left as it is for the time being
+  bool ran = false;     // its chain was rounded in runs, as far as it could
   bool leads = false;   // goes before its neighbours
   bool urgent = false;  // it has stayed sharp before: it goes before those that lead
   bool waits = false;   // for an odd one at its end
@@ -30,6 +32,9 @@ struct Task {
   std::vector<int> members;  // numbers of wishes
   double largest = 1e300, smallest = 0;
 };
+
+/// Chains that meet in vertices, directly or by others.
+std::vector<std::vector<Task>> Connected(const std::vector<Task>& iTasks);
 
 /// The skin in work with all that is wished of it: each step takes chains from here and brings back what it has made.
 class Work {
