@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
 #include <memory>
 
 #include "AutoBase/CheckData.h"
@@ -157,6 +158,51 @@ TEST(AutoFillet, WhatDoesNotFitGetsLessAndIsTold) {
   const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
   ASSERT_TRUE(warning);
   EXPECT_TRUE(QORFilletRadiusReduced == warning->GetKey() || QORFilletEdgesStaySharp == warning->GetKey());
+}
+
+// The fillets beside an edge that can't have its radius keep theirs. On the box it is one edge that is to have 25 mm,
+// on the step the three at the end of a plate whose lower edges are round already.
+TEST(AutoFillet, OneRadiusTooLargeCostsNoOther) {
+  struct Case {
+    const char* name;
+    std::function<QORBody*(QORGeoFactory*)> make;
+    std::vector<QORMathPoint> large;
+    size_t reduced;
+  };
+  const Case cases[] = {
+      {"box", [](QORGeoFactory* f) { return Shapes::Box(f, 40, 30, 20); }, {{20, 0, 20}}, 1},
+      {"step",
+       [](QORGeoFactory* f) {
+         return Shapes::Bar(f, {{0, 0, 0}, {40, 0, 0}, {40, 0, 3}, {20, 0, 3}, {20, 0, 20}, {0, 0, 20}}, {0, 20, 0});
+       },
+       {},
+       3},
+  };
+  for (const Case& one : cases) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    QORBody* const solid = one.make(&run.factory);
+    QORListValQORAutoFilletRadiusData own;
+    for (const QORMathPoint& place : one.large) own.Append(QORAutoFilletRadiusData(Shapes::EdgeAt(solid, place), 25));
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 2, 2, own);
+    EXPECT_TRUE(Measures::IsValid(run.Result(fillet)));
+    const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+    ASSERT_TRUE(warning);
+    QORListPtrQORVUXDiagnosis messages;
+    warning->GetDiagnosisList(messages);
+    size_t named = 0;
+    for (QORVUXDiagnosis* message : messages) {
+      QORListPtrQORBody places, others;
+      message->GetLocation(places, others);
+      for (QORBody* place : places) {
+        QORListPtrQORCell edges;
+        place->GetCells(1, edges);
+        named += size_t(edges.Size());
+      }
+      message->Release();
+    }
+    EXPECT_EQ(named, one.reduced);
+  }
 }
 
 // All edges of a box get 2 mm, one gets 4.
