@@ -113,6 +113,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   QORUnfoldAnchor GetFoldedAnchor(QORVertex* iVertex, QOREdge* iEdge, QORFace* iFace) const;
   void ComputeMapping();
   void ComputeResult();
+  void PutFacesInOrder();
   void Report();
   QORListPtrQOREdge GetCrossingEdges() const;  // of borders, in the flat shape
   void ReportDistortion(bool iOfResult);       // for a harness

@@ -14,6 +14,7 @@
 #include "QORTopShellExpansionTransfer.h"
 #include "ShellQueries.h"
 #include "Topology/Attributes.h"
+#include "Topology/BodyBuilding.h"
 #include "Topology/Places.h"
 #include "Topology/Queries.h"
 
@@ -376,6 +377,7 @@ void QORTopFrFShellUnfoldImpl::ComputeResult() {
   }
   step.Duplicate(&_cells);
   _cells.Tass();
+  PutFacesInOrder();
 
   QORPGMSetPolyMeshMappingFunction(_ResultBody, _MappingFunction);
   if (_CreateUnfoldedShellTrackingAttribute) {
@@ -385,6 +387,26 @@ void QORTopFrFShellUnfoldImpl::ComputeResult() {
   }
   if (GetFreezeMode() == QORBodyFreezeOn) _ResultBody->Freeze();
   SetResult(_ResultBody);
+}
+
+/// That of the folded shell: callers go through both side by side.
+void QORTopFrFShellUnfoldImpl::PutFacesInOrder() {
+  const QORListPtrQORCell folded = GetFaces(_InputBody), flat = GetFaces(_ResultBody);
+  QORListPtrQORFace faces;
+  QORRawCollint orientations;
+  bool isInOrder = true;
+  for (int i = 1; i <= folded.Size(); i++) {
+    QORListPtrQORCell images;
+    GetCellImage(folded[i], images);
+    if (images.Size() != 1) return;
+    faces.Append(images[1]->CastToFace());
+    orientations.Append(GetSideFaceVsShell(_ResultBody->GetDomain(1), faces[i]));
+    isInOrder = isInOrder && flat[i] == images[1];
+  }
+  if (isInOrder || faces.Size() != flat.Size()) return;
+  QORBody* const former = _ResultBody;
+  _ResultBody = CreateBodyMonoShellMultiFace(faces, orientations, GetFactory());
+  GetFactory()->Remove(former);
 }
 
 QORListPtrQOREdge QORTopFrFShellUnfoldImpl::GetCrossingEdges() const {

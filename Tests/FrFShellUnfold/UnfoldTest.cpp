@@ -35,6 +35,10 @@ class UnfoldTest : public testing::Test {
     QORBody* const flat = unfold->GetResult();
     EXPECT_TRUE(Measures::IsValid(flat));
     EXPECT_TRUE(JournalIsComplete({iShell}, flat, &journal));
+    QORListPtrQORCell faces, flatFaces, images;  // side by side
+    iShell->GetCells(2, faces), flat->GetCells(2, flatFaces);
+    for (QORCell* face : faces) unfold->GetCellImage(face, images);
+    EXPECT_TRUE(std::equal(images.begin(), images.end(), flatFaces.begin(), flatFaces.end()));
     return flat;
   }
   std::string KeyOf(QORBody* iShell) {
