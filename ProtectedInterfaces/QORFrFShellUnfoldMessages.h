@@ -2,8 +2,9 @@
 // Why a shell could not be laid flat, or not well: keys of the errors and warnings, with the cells concerned.
 #include "Base/MessageTable.h"
 
-inline const QORMessageKey QORUnfoldInvalidSkin("TopOpInFrFSUInvalidSkin_ERR_7672",
-                                                "Only a body of one connected shell can be laid flat.");
+inline const QORMessageKey QORUnfoldInvalidSkin(
+    "TopOpInFrFSUInvalidSkin_ERR_7672",
+    "Only a body of one connected shell can be laid flat, and tears must not part it.");
 inline const QORMessageKey QORUnfoldClosedCorner(
     "TopOpInFrFSUClosedSharpCorner_ERR_7673",
     "The shell is closed here: it cannot be laid flat unless an edge that ends there is torn.");

@@ -22,6 +22,8 @@ class DistortionReport {
   void TellOfMesh(const UnfoldMesh& iMesh, const FlatMesh& iFlat, const FlatMesh* iStiffened,
                   const ImageOf& iImageOf) const;
   void TellOfBody(const ImageOf& iImageOf) const;
+  /// Whether triangles could be stiffened: a line in ARAPMeshStatus_Report.csv, beside the other one.
+  static void TellOfStiffening(bool iIsDone);
   /// In place of figures: why there are none.
   void TellThatNone(const char* iReason, bool iIsNewLine) const;
 

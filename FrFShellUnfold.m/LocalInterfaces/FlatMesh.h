@@ -19,9 +19,14 @@ class FlatMesh {
   /// Turns the plane so that what lies at one place comes to the other.
   void Place(const QORUnfoldAnchor& iFlat, const QORUnfoldAnchor& iGoal) { plane = QORPlaneBetween(iFlat, iGoal); }
 
-  /// Lets each triangle keep its shape as it can, whatever others of them must stretch; with a weight the border keeps
-  /// its length. Nothing changes where that would turn triangles over.
-  void StiffenTriangles(double iBorderWeight);
+  /// Weights of further wishes beside the shapes of the triangles, which count 1.
+  struct Wishes {
+    double borderLength = 0, borderPlace = 0, area = 0, straightness = 0;
+    std::vector<int> straight;  // vertices of the border where it runs straight
+  };
+  /// Lets each triangle keep its shape as it can, whatever others of them must stretch. Nothing changes, and it says
+  /// false, where that would turn triangles over.
+  bool StiffenTriangles(const Wishes& iWishes);
 
   /// Where the cells of the shell lie; the plane is this one's.
   QORNewPlaces GetPlaces(QORBody* iShell) const;

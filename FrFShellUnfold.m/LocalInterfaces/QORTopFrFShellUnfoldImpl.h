@@ -108,6 +108,8 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   void KeepEdgesToTear(const QORListPtrQOREdge& iEdges);
   void ApplyConstraints();
   void Flatten();
+  void StiffenTriangles();
+  std::vector<int> GetVerticesToStraighten() const;
   std::unique_ptr<QORFlattener> CreateFlattener();
   void PlaceFlatMesh();
   QORUnfoldAnchor GetFoldedAnchor(QORVertex* iVertex, QOREdge* iEdge, QORFace* iFace) const;

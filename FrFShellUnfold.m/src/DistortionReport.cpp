@@ -19,19 +19,23 @@ namespace {
 bool WantsLines() { return QORMathDebug::integerGetEnv("_GenerateGlobalDistortionReport"); }
 bool WantsTables() { return QORMathDebug::integerGetEnv("_GenerateDetailedDistortionReport"); }
 
+/// In the folder of the harness' logs; not open when there is none.
+void OpenLog(std::ofstream& oFile, const char* iName) {
+  const char *const images = QORGetEnv("VRK_IMAGE_DOS_DIR"), *const other = QORGetEnv("VRK_QWT_TMP");
+  const std::string separator = QORVUXIsUnderQWT::DirectorySeparator();
+  if (images || other)
+    oFile.open((images ? images + separator + "LOG" : other) + separator + iName, std::ios::app);
+  else
+    QORVUXOutput::GetOut() << "Error, expects that VRK_QWT_TMP has been valuated to a directory \n";
+}
+
 /// Where the report goes. What nobody asked for is not opened, and takes no text.
 struct Files {
   std::ofstream line, tables;
   Files() {
     line.precision(20), tables.precision(20);
     if (WantsTables()) tables.open(QORVUXIsUnderQWT::GetFileComputed("csv").CastToCharPtr(), std::ios::app);
-    if (!WantsLines()) return;
-    const char *const images = QORGetEnv("VRK_IMAGE_DOS_DIR"), *const other = QORGetEnv("VRK_QWT_TMP");
-    const std::string separator = QORVUXIsUnderQWT::DirectorySeparator();
-    if (images || other)
-      line.open((images ? images + separator + "LOG" : other) + separator + "DistortionReport.csv", std::ios::app);
-    else
-      QORVUXOutput::GetOut() << "Error, expects that VRK_QWT_TMP has been valuated to a directory \n";
+    if (WantsLines()) OpenLog(line, "DistortionReport.csv");
   }
 };
 
@@ -142,6 +146,13 @@ std::vector<std::vector<int>> GetSmoothPieces(const QORListPtrQORCell& iFree, bo
 }  // namespace
 
 bool DistortionReport::IsWanted() { return QORVUXIsUnderQWT::IsUnderQWT() && (WantsLines() || WantsTables()); }
+
+void DistortionReport::TellOfStiffening(bool iIsDone) {
+  std::ofstream file;
+  OpenLog(file, "ARAPMeshStatus_Report.csv");
+  const char* const name = QORVUXIsUnderQWT::GetQWTName();
+  file << name << ", " << name << ", " << iIsDone << "\n";
+}
 
 void DistortionReport::TellThatNone(const char* iReason, bool iIsNewLine) const {
   Files files;

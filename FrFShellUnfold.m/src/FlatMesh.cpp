@@ -14,7 +14,7 @@ FlatMesh::FlatMesh(const UnfoldMesh& iMesh, QORFlattener& ioFlattener)
     ioFlattener.GetUVforVertex(v, uv[2 * size_t(v)], uv[2 * size_t(v) + 1]);
 }
 
-void FlatMesh::StiffenTriangles(double iBorderWeight) {
+bool FlatMesh::StiffenTriangles(const Wishes& iWishes) {
   constexpr int kMost = 50;
   std::vector<double> flat;
   for (size_t i = 0; i < uv.size(); i += 2) flat.insert(flat.end(), {uv[i], uv[i + 1], 0});
@@ -24,11 +24,14 @@ void FlatMesh::StiffenTriangles(double iBorderWeight) {
   const QORVar<YRMDynMesh> start = new YRMDynMesh(nbVertices, nbTriangles, flat.data(), corners);
   const QORVar<YRMDynDeformation> deformation = new YRMDynDeformation(folded, start);
   folded->Release(), start->Release(), deformation->Release();  // the handles keep them
-  deformation->SetBorderLength(iBorderWeight);
+  deformation->SetBorderLength(iWishes.borderLength), deformation->SetBorderFixing(iWishes.borderPlace);
+  deformation->SetArea(iWishes.area);
+  deformation->SetAngles(int(iWishes.straight.size()), iWishes.straight.data(), iWishes.straightness);
   deformation->SetNbIterations(kMost);
   std::vector<double> places(uv.size());
   deformation->Run(places.data());
   if (deformation->IsSuccessful()) uv = places;
+  return deformation->IsSuccessful();
 }
 
 namespace {

@@ -150,7 +150,8 @@ void QORTopFrFShellUnfoldImpl::CheckInputShell() {
   QORListPtrQORCell sorted;
   QORRawCollint sizes;
   _WorkBody->GetConnexSets(faces, sorted, sizes);
-  if (!_WorkShell || sizes.Size() != 1) Fail(QORUnfoldInvalidSkin, faces);
+  if (!_WorkShell || sizes.Size() != 1)
+    _torn ? Fail(QORUnfoldInvalidSkin, _EdgesToTear) : Fail(QORUnfoldInvalidSkin, faces);
   const bool isClosed = _WorkShell->IsClosed();
   if ((_ComputeMappingFunction || _hull) && !isClosed) return;
   const QORListPtrQORCell pointed = GetRefusedPointedFaces(_WorkBody, GetSoftwareConfiguration());
@@ -231,9 +232,7 @@ void QORTopFrFShellUnfoldImpl::Flatten() {
   if (status == 1) Fail(QORUnfoldFailed, GetFaces(_WorkBody));
   if (status == 2) Warn(QORUnfoldConstraintsMissed, _CellsToFix);
   _flat = std::make_unique<FlatMesh>(*_Mesh, *_Flattener);
-  constexpr double kBorder = 1000;
-  const bool isFree = !_ConstraintManager && !_torn && !_hull && !_ComputeMappingFunction && !_FittingWithAddedPoints;
-  if (_ARAPMode && isFree) _flat->StiffenTriangles(_ARAPMode == 2 ? 0 : kBorder);
+  StiffenTriangles();
 }
 
 // Where the flat shape comes to lie.

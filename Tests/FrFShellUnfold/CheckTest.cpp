@@ -13,6 +13,7 @@
 #include "Harness/Queries.h"
 #include "QORTopFrFShellUnfold.h"
 #include "Support/Shapes.h"
+#include "Topology/Queries.h"
 
 namespace {
 
@@ -123,6 +124,43 @@ TEST_F(UnfoldCheckTest, DistortionIsReportedToAHarness) {
     }
     EXPECT_NEAR(sum, border, 0.02);
   }
+}
+
+TEST_F(UnfoldCheckTest, StiffenedMeshesAreSaved) {
+  // A quarter of a ball's zone between 0 and 45 degrees, its upper border held straight.
+  const double h = 100 * std::sqrt(0.5);
+  QORBody* const zone = Shapes::TurnedSheet(&factory, {{100, 0, 0}, {h, 0, h}}, {0, 0, 1}, QORPI / 2);
+  QOREdge* const upper = Shapes::EdgeAt(zone, {h * std::sqrt(0.5), h * std::sqrt(0.5), h});
+  std::ofstream(folder / "edges") << upper->GetPersistentTag() << "\n";
+  const QORVUXScenario scenario("Zone", folder.c_str());
+  for (const char* name : {"QORTopFrFShellUnfold_SaveObj", "QORTopFrFShellUnfold_SaveTopoEdgesMap",
+                           "QORTopFrFShellUnfold_RectitudeContraintsARAP", "_GenerateGlobalDistortionReport"})
+    setenv(name, "1", 1);
+  setenv("QORTopFrFShellUnfold_ConstraintEdgesFile", (folder / "edges").c_str(), 1);
+  setenv("QORTemp", folder.c_str(), 1);
+  unfold.reset(QORCreateTopFrFShellUnfold(&factory, {}, zone));
+  unfold->SetARAPMode(2);
+  unfold->Run();
+  for (const char* name : {"QORTopFrFShellUnfold_SaveObj", "QORTopFrFShellUnfold_SaveTopoEdgesMap", "QORTemp",
+                           "QORTopFrFShellUnfold_RectitudeContraintsARAP", "QORTopFrFShellUnfold_ConstraintEdgesFile"})
+    unsetenv(name);
+
+  int triangles, vertices;
+  unfold->GetMeshSize(triangles, vertices);
+  for (const char* mesh : {"Mesh3D", "Mesh2D_BeforeARAP", "Mesh2D_AfterARAP"})
+    EXPECT_EQ(Read(folder / (std::string("Zone_") + mesh + ".OBJ")).size(), size_t(triangles + vertices)) << mesh;
+  const std::vector<Row> edges = Read(folder / "TopoEdgesMap.txt");
+  ASSERT_EQ(edges.size(), 1u);
+  EXPECT_EQ(edges[0].size() % 2, 0u);
+  EXPECT_EQ(Read(folder / "ARAPMeshStatus_Report.csv"), (std::vector<Row>{{"Zone", "Zone", "1"}}));
+  // Without the wish the flat border would be an arc, as the zone is a cone's.
+  QORListPtrQORCell image;
+  unfold->GetCellImage(upper, image);
+  QORMathPoint from, to, middle;
+  image[1]->CastToEdge()->GetStartVertex()->GetMathPoint(from),
+      image[1]->CastToEdge()->GetEndVertex()->GetMathPoint(to);
+  QORTopTools::EvalMiddle(image[1]->CastToEdge(), middle);
+  EXPECT_LT(((middle - from) ^ (to - from)).Norm() / from.DistanceTo(to), 1);
 }
 
 TEST_F(UnfoldCheckTest, ConstrainedUnfoldHasNoFigures) {
