@@ -1,4 +1,5 @@
 #pragma once
+#include <optional>
 #include <vector>
 
 #include "HullSections.h"
@@ -13,6 +14,14 @@ class QORFlattenerODFStrategy : public QORFlattener {
   QORFlattenerODFStrategy(const UnfoldMesh& iMesh, const HullSections::Frame& iFrame,
                           const std::vector<std::vector<int>>& iLoops);
 
+  /// Girths that count from their upper ends, where these reach a height; there is room for all of them below.
+  struct FromAbove {
+    double height, whole;
+  };
+  void SetFromAbove(const FromAbove& iAbove) { _above = iAbove; }
+  /// The room that they take: the longest girth, with what its upper end lacks to a height. After the run.
+  double GetWhole(double iHeight) const;
+
   int Run(double* = 0) override;  // 3 when a section meets the plating more than twice
   int GetUVforVertex(int iVertex, double& oU, double& oV) override;
 
@@ -20,6 +29,7 @@ class QORFlattenerODFStrategy : public QORFlattener {
   using Line = HullSections::Piece;
   struct Place {
     double rest = 0;         // along its line, from here to the end
+    double height = 0;       // of that end
     double gapFromAxis = 0;  // where two lines part: the middle between them
     bool isSingle = false, isDouble = false, isOnNearLine = false;
   };
@@ -34,6 +44,8 @@ class QORFlattenerODFStrategy : public QORFlattener {
   };
 
   HullSections _sections;
+  HullSections::Frame _frame;
+  std::optional<FromAbove> _above;
   std::vector<Hole> _holes;
   std::vector<double> _v;
   std::vector<Place> _places;

@@ -7,6 +7,7 @@
 #include "Operators/Flattening.h"
 #include "Operators/TornShell.h"
 #include "QORConstraintManager.h"
+#include "QORFlattenerODFStrategy.h"
 #include "QORFlattenerODFStrategyNew.h"
 #include "SkinBorders.h"
 #include "Topology/RecordFields.h"
@@ -30,8 +31,10 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
     int mode;
     bool isOlder = false;  // by QORFlattenerODFStrategy
     std::optional<double> start;
+    std::optional<QORFlattenerODFStrategy::FromAbove> above;  // of an upper part
   };
   void SetHull(const Hull& iHull) { _hull = iHull; }
+  bool IsFromAbove() const { return _hull && _hull->above; }
   const QORFlattenerODFStrategyNew* GetHullFlattener() const {
     return dynamic_cast<QORFlattenerODFStrategyNew*>(_Flattener.get());
   }

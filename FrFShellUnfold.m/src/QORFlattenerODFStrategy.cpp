@@ -22,7 +22,7 @@ bool IsBefore(const Point& iA, const Point& iB) {
 
 QORFlattenerODFStrategy::QORFlattenerODFStrategy(const UnfoldMesh& iMesh, const HullSections::Frame& iFrame,
                                                  const std::vector<std::vector<int>>& iLoops)
-    : _sections(iMesh, iFrame) {
+    : _sections(iMesh, iFrame), _frame(iFrame) {
   for (size_t i = 1; i < iLoops.size(); i++) {
     Hole& hole = _holes.emplace_back(Hole{{HUGE_VAL, HUGE_VAL, HUGE_VAL}, {-HUGE_VAL, -HUGE_VAL, -HUGE_VAL}});
     for (const int vertex : iLoops[i])
@@ -82,6 +82,8 @@ void QORFlattenerODFStrategy::Measure(int iVertex, const std::vector<Line>& iLin
       nearest = off;
       const double way = a.distance + share * (b.distance - a.distance);
       place.rest = line.back().distance - way;
+      place.height = (_frame.origin + _frame.length * _sections.x[size_t(iVertex)] + _frame.symmetry * line.back().y +
+                      _frame.second * line.back().z)[2];
       place.isOnNearLine = &line == &iLines.front();
       girth = place.isOnNearLine ? FromAxis(line.front()) + way : place.rest;
     }
@@ -162,7 +164,16 @@ int QORFlattenerODFStrategy::Run(double*) {
     Measure(vertex, lines);
   }
   JoinEnds();
+  for (size_t i = 0; i < _v.size() && _above; i++)
+    if (_places[i].isSingle) _v[i] = _above->whole - (_above->height - _places[i].height + _places[i].rest);
   return 0;
+}
+
+double QORFlattenerODFStrategy::GetWhole(double iHeight) const {
+  double whole = 0;
+  for (size_t i = 0; i < _v.size(); i++)
+    if (_places[i].isSingle) whole = std::max(whole, _v[i] + _places[i].rest + iHeight - _places[i].height);
+  return whole;
 }
 
 int QORFlattenerODFStrategy::GetUVforVertex(int iVertex, double& oU, double& oV) {

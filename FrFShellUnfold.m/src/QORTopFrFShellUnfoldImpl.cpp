@@ -8,7 +8,6 @@
 #include "Geometry/Factory.h"
 #include "Geometry/Points.h"
 #include "OlderUnfold.h"
-#include "QORFlattenerODFStrategy.h"
 #include "QORFrFShellUnfoldMessages.h"
 #include "QORTopFrFShellUnfold.h"
 #include "QORTopShellExpansionTransfer.h"
@@ -205,8 +204,11 @@ void QORTopFrFShellUnfoldImpl::ApplyConstraints() {
 }
 
 std::unique_ptr<QORFlattener> QORTopFrFShellUnfoldImpl::CreateFlattener() {
-  if (_hull && _hull->isOlder)
-    return std::make_unique<QORFlattenerODFStrategy>(*_Mesh, _hull->frame, _borders->GetLoops());
+  if (_hull && _hull->isOlder) {
+    auto flattener = std::make_unique<QORFlattenerODFStrategy>(*_Mesh, _hull->frame, _borders->GetLoops());
+    if (_hull->above) flattener->SetFromAbove(*_hull->above);
+    return flattener;
+  }
   if (_hull) {
     const bool isWhole = _borders->GetLoops().size() == 1;
     auto flattener = std::make_unique<QORFlattenerODFStrategyNew>(

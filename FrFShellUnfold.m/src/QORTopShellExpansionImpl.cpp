@@ -2,6 +2,7 @@
 #include <cmath>
 #include <memory>
 
+#include "Base/System.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
@@ -16,6 +17,7 @@
 #include "QORTopShellExpansion.h"
 #include "ShellQueries.h"
 #include "Topology/Attributes.h"
+#include "Topology/BodyBuilding.h"
 #include "Topology/JournalTools.h"
 #include "Topology/Places.h"
 
@@ -62,14 +64,19 @@ class QORTopShellExpansionImpl : public QORTopShellExpansion {
   int RunTransfer(const QORListPtrQORBody& iBodies, QORListPtrQORBody& oImages, QORVUXJournalList* ioJournal,
                   unsigned char iReverse) override;
   void RunTransfer(QORBody* iBody, QORBody*& oImage, QORVUXJournalList* ioJournal, unsigned char iReverse) override;
-
-  // Accepted, without effect.
-  void SetSecondReference(QORBody*, const QORMathVector&, const QORMathVector&) override {}
+  /// For developers, and data of older versions: the plating above a wire is laid out by itself, from the height of the
+  /// second vector down.
+  void SetSecondReference(QORBody* iWire, const QORMathVector&, const QORMathVector& iHeight) override {
+    if (QORMathDebug::integerGetEnv("VUX_ShellExpansion_2Ref"))
+      _SecondReferenceBody = iWire, _SecondReference = iHeight;
+  }
 
  private:
   QORBody* _InputBody;
   QORMathPoint _ReferenceOrigin;
   QORMathVector _ReferenceVector = QORMathI, _SymmetryNormal = QORMathJ;
+  QORBody* _SecondReferenceBody = nullptr;
+  QORMathVector _SecondReference;
   int _Mode = 0;
   bool _AttachMeshAttributes = false;
   double _TransferTolerance = 0;
@@ -81,6 +88,8 @@ class QORTopShellExpansionImpl : public QORTopShellExpansion {
 
   std::vector<QORBody*> CutIntoPieces(const HullAnalysis& iHull, QORVUXJournalList& ioCells);
   QORBody* GetSide(QORBody* iBody, const HullAnalysis& iHull, double iStation, bool iAhead, QORVUXJournalList& ioCells);
+  std::vector<QORBody*> CutAtSecondReference(QORVUXJournalList& ioCells);
+  double GetRoomBelow(const QORFlattenerODFStrategyNew::Frame& iFrame) const;
   QORBody* JoinPieces(QORVUXJournalList& ioCells);
 };
 
@@ -90,6 +99,22 @@ std::pair<double, double> GetReach(QORBody* iBody, const QORFlattenerODFStrategy
   iBody->GetBox(box);
   const QORMathPoint low = box.GetLow(), high = box.GetHigh();
   return std::minmax((low - iFrame.origin) * iFrame.length, (high - iFrame.origin) * iFrame.length);
+}
+
+/// What one cut leaves out lives on in the piece of another one.
+void TellWhatLives(const QORVUXJournalList& iCuts, const std::vector<QORBody*>& iPieces, QORVUXJournalList& ioCells) {
+  auto isIn = [](QORBody* body, QORGeometry* object) {
+    auto* const cell = dynamic_cast<QORCell*>(object);
+    return cell && body->Contains(cell);
+  };
+  for (QORVUXJournalItem* item : iCuts.GetItems()) {
+    QORListPtrQORGeometry origins;
+    for (QORGeometry* origin : *item->GetFirstObjs())
+      if (item->GetType() != QORVUXJournal::Deletion ||
+          std::none_of(iPieces.begin(), iPieces.end(), [&](QORBody* piece) { return isIn(piece, origin); }))
+        origins.Append(origin);
+    if (origins.Size()) ioCells.Report(item->GetType(), origins, *item->GetLastObjs());
+  }
 }
 
 }  // namespace
@@ -135,24 +160,51 @@ std::vector<QORBody*> QORTopShellExpansionImpl::CutIntoPieces(const HullAnalysis
   }
   if (rest) pieces.push_back(rest);
 
-  // What one cut leaves out lives on in the piece of another one.
-  auto isIn = [](QORBody* body, QORGeometry* object) {
-    auto* const cell = dynamic_cast<QORCell*>(object);
-    return cell && body->Contains(cell);
-  };
-  for (QORVUXJournalItem* item : cuts.GetItems()) {
-    QORListPtrQORGeometry origins;
-    for (QORGeometry* origin : *item->GetFirstObjs())
-      if (item->GetType() != QORVUXJournal::Deletion ||
-          std::none_of(pieces.begin(), pieces.end(), [&](QORBody* piece) { return isIn(piece, origin); }))
-        origins.Append(origin);
-    if (origins.Size()) ioCells.Report(item->GetType(), origins, *item->GetLastObjs());
-  }
+  TellWhatLives(cuts, pieces, ioCells);
   return pieces;
+}
+
+/// The lower part, which lies nearer to the origin, and the upper one.
+std::vector<QORBody*> QORTopShellExpansionImpl::CutAtSecondReference(QORVUXJournalList& ioCells) {
+  std::vector<QORBody*> parts;
+  QORVUXJournalList cuts;
+  for (const int side : {-1, 1}) {
+    const std::unique_ptr<QORTopOperator> split(
+        QORCreateTopSplit(GetFactory(), {GetSoftwareConfiguration(), &cuts}, _InputBody, side, _SecondReferenceBody));
+    split->Run();
+    if (!split->GetResult()) Fail(QORUnfoldNotOnSkin, GetFaces(_InputBody));
+    parts.push_back(split->GetResult()), _steps.push_back(split->GetResult());
+  }
+  auto distanceOf = [this](QORBody* part) {
+    QORMathBox box;
+    part->GetBox(box);
+    return box.GetLow().DistanceTo(_ReferenceOrigin) + box.GetHigh().DistanceTo(_ReferenceOrigin);
+  };
+  if (distanceOf(parts[1]) < distanceOf(parts[0])) std::swap(parts[0], parts[1]);
+  TellWhatLives(cuts, parts, ioCells);
+  return parts;
+}
+
+/// The girths of the whole plating, up to the second reference.
+double QORTopShellExpansionImpl::GetRoomBelow(const QORFlattenerODFStrategyNew::Frame& iFrame) const {
+  const UnfoldMesh mesh(_InputBody, GetSoftwareConfiguration());
+  QORFlattenerODFStrategy girths(mesh, iFrame, SkinBorders(mesh, _InputBody).GetLoops());
+  if (girths.Run() != 0) Fail(QORUnfoldComplexEnds, GetFaces(_InputBody));
+  return girths.GetWhole(_SecondReference[2]);
 }
 
 QORBody* QORTopShellExpansionImpl::JoinPieces(QORVUXJournalList& ioCells) {
   if (_PieceActuators.size() == 1) return _PieceActuators[0]->GetResult();
+  if (_PieceActuators.back()->IsFromAbove()) {  // they touch, but stay apart
+    QORBody* const drawing = GetFactory()->CreateBody();
+    for (const auto& piece : _PieceActuators) {
+      const std::unique_ptr<QORSmartBodyDuplicator> shells(
+          drawing->CreateDuplicator(piece->GetResult(), {GetSoftwareConfiguration(), nullptr}));
+      shells->Run();
+      _steps.push_back(piece->GetResult());
+    }
+    return drawing;
+  }
   constexpr double kGap = 1;
   QORListPtrQORBody flat;
   for (const auto& piece : _PieceActuators) flat.Append(piece->GetResult()), _steps.push_back(piece->GetResult());
@@ -193,8 +245,15 @@ int QORTopShellExpansionImpl::RunOperator() {
     hull.frame = hull.given, hull.stations.clear();
   const int mode = hull.stations.empty() ? _Mode : std::min<int>(_Mode, QORFlattenerODFStrategyNew::Predicted);
   QORTopFrFShellUnfoldImpl::Hull layout{
-      hull.frame, mode, !IsLevelOn(QORVUXVersionLevel_ShellExpansion_AdvancedStrategy, GetSoftwareConfiguration()), {}};
-  for (QORBody* piece : CutIntoPieces(hull, cells)) {
+      hull.frame,
+      mode,
+      !IsLevelOn(QORVUXVersionLevel_ShellExpansion_AdvancedStrategy, GetSoftwareConfiguration()),
+      {},
+      {}};
+  const bool hasUpperPart = _SecondReferenceBody && layout.isOlder;
+  for (QORBody* piece : hasUpperPart ? CutAtSecondReference(cells) : CutIntoPieces(hull, cells)) {
+    if (hasUpperPart && !_PieceActuators.empty())
+      layout.above = QORFlattenerODFStrategy::FromAbove{_SecondReference[2], GetRoomBelow(hull.frame)};
     auto unfold =
         std::make_unique<QORTopFrFShellUnfoldImpl>(GetFactory(), QORTopData(GetSoftwareConfiguration(), &cells), piece);
     unfold->SetHull(layout);

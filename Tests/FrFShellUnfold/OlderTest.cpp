@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "Base/Configuration.h"
+#include "Base/System.h"
 #include "Operators/Assemble.h"
 #include "Operators/Primitives.h"
 #include "QORFrFShellUnfoldMessages.h"
@@ -121,6 +122,28 @@ TEST(OlderExpansionTest, MeasuresFromTheAxis) {
     EXPECT_NEAR(Measures::Area(expansion->GetResult()), QORPI / 4 * (1000 + end) * 3000, 50);
     EXPECT_LT(Measures::Distance(expansion->GetResult(), {0, 1000, 0}), 0.01);
   }
+}
+
+TEST(OlderExpansionTest, UpperPartIsLaidOutFromAbove) {
+  // The upper border rises from 1000 at the stern to 1500 at the bow; the cut runs at 800.
+  QORGeoFactory factory;
+  QORSoftwareConfiguration older(8000);
+  QORVUXActivateDebug("test");
+  setenv("VUX_ShellExpansion_2Ref", "1", 1);
+  QORBody* const side = Shapes::FlatFace(&factory, {{0, 500, 0}, {5000, 500, 0}, {5000, 500, 1500}, {0, 500, 1000}});
+  QORVUXJournalList journal;
+  const std::unique_ptr<QORTopShellExpansion> expansion(QORCreateTopShellExpansion(&factory, {&older, &journal}, side));
+  expansion->SetReferenceOrigin({0, 500, 0});
+  expansion->SetSecondReference(Shapes::Polyline(&factory, {{0, 500, 800}, {5000, 500, 800}}), {}, {0, 0, 1500});
+  unsetenv("VUX_ShellExpansion_2Ref");
+  expansion->Run();
+  QORBody* const drawing = expansion->GetResult();
+  EXPECT_TRUE(JournalIsComplete({side}, drawing, &journal));
+  ASSERT_EQ(drawing->GetNbDomains(), 2);
+  EXPECT_NEAR(Measures::Area(drawing), 1250 * 5000, 50);
+  EXPECT_NEAR(Measures::Length(drawing), 5000 + 1500 + std::hypot(5000, 500) + 1000 + 2 * 5000, 1);
+  for (const QORMathPoint& corner : {QORMathPoint(0, 0, 0), QORMathPoint(0, 1000, 0), QORMathPoint(5000, 1500, 0)})
+    EXPECT_LT(Measures::Distance(drawing, corner), 0.1);
 }
 
 TEST(OlderExpansionTest, BowGoesOnAboveTheBulb) {
