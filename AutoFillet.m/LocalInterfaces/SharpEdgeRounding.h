@@ -14,6 +14,9 @@ struct SharpEdge {
   QORFace* sides[2];
 };
 
+/// Finds out its convexity and the faces beside it, too.
+bool IsSharp(QORBody* iBody, SharpEdge& ioEdge);
+
 /// The sharp edges that a wish is about, in the order of the body.
 std::vector<SharpEdge> FindSharpEdges(QORBody* iBody, const AutoFilletWish& iWish);
 

@@ -166,6 +166,7 @@ std::unique_ptr<Rounding> QORTopAutoFilletImpl::Round(const std::vector<SharpEdg
   QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
   const double limit = wish.refusesCurvature ? wish.fatalCurvatureRadius : 0;
   std::vector<SharpEdge> edges = iEdges;
+  for (SharpEdge& one : edges) one.smallest = std::min(one.radius, 10 * GetFactory()->GetResolution());
   std::vector<Rounding::Failure> givenUp;
   auto rounding = std::make_unique<Rounding>(configuration);
   std::vector<SharpEdge> taken = TakeTightEdges(*rounding, limit, edges);

@@ -7,6 +7,7 @@
 
 #include "Geometry/Surfaces.h"
 #include "Operators/Assemble.h"
+#include "QORAutoFilletMessages.h"
 #include "QORTopAutoFillet.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -93,4 +94,31 @@ TEST(FilletZones, RoundSolidsExactly) {
     EXPECT_EQ(faces.Size(), one.faces);
     EXPECT_EQ(spheres, one.spheres);
   }
+}
+
+// A wall of 3 mm takes no balls of 2 mm on both its sides: its own edges get what fits, those at its foot their radius.
+TEST(FilletZones, AThinWallGetsLess) {
+  OneRun run;
+  QORBody* const solid = Combine(&run.factory, kUnite, Shapes::Box(&run.factory, 40, 30, 10),
+                                 Shapes::Box(&run.factory, 30, 3, 10, {5, 13.5, 10}));
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 2, 2);
+  fillet->ForceAutoFilletV1();
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+  const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+  ASSERT_TRUE(warning);
+  EXPECT_EQ(warning->GetKey(), std::string(QORFilletRadiusReduced));
+
+  QORListPtrQORCell faces;
+  rounded->GetCells(2, faces);
+  int own = 0, less = 0;
+  for (QORCell* face : faces) {
+    const auto* const strip = dynamic_cast<QORFilletSurface*>(face->CastToFace()->GetSurface());
+    if (!strip || !strip->HasRadius()) continue;
+    (strip->GetRadius() > 1.99 ? own : less)++;
+    EXPECT_GT(strip->GetRadius(), 1.4);
+  }
+  EXPECT_EQ(own, 12 + 6);  // of the plate, and round the foot, where the ends of the wall have hardly any width left
+  EXPECT_EQ(less, 8);
 }

@@ -23,7 +23,8 @@ const QORMathPoint* CornerBall::FindContact(QORFace* iFace) const {
 namespace {
 
 constexpr double kStraightOn = 0.05;  // rad, between edges that one ball follows; smooth ones meet better in practice
-constexpr double kSameBall = 0.01;    // of the radius, between places of a ball that turns on the spot
+constexpr const char* kNoBall = "no ball of this radius fits into the corner";
+constexpr double kSameBall = 0.01;  // of the radius, between places of a ball that turns on the spot
 
 /// The sharp edges at a vertex in turning order, and the faces between them: fan i lies behind spoke i.
 struct Star {
@@ -135,8 +136,10 @@ class Planner {
     for (size_t i = 0; i < chains.size(); i++) {
       const size_t leader = leaderOf(i);
       if (const auto hindrance = hindrances.find(leader); hindrance != hindrances.end()) {
-        for (const FilletChain::Piece& piece : chains[i].pieces)
+        for (const FilletChain::Piece& piece : chains[i].pieces) {
           plan.hindered.push_back({piece.edge.edge, reasons[i] ? reasons[i] : hindrance->second});
+          if (reasons[i] == kNoBall || hindrance->second == kNoBall) plan.tooLarge.push_back(piece.edge.edge);
+        }
         continue;
       }
       const auto [group, isNew] = groups.emplace(leader, plan.groups.size());
@@ -266,7 +269,7 @@ class Planner {
             _balls.push_back(ball);
           }
     }
-    if (known->second < 0) return {.reason = "no ball of this radius fits into the corner"};
+    if (known->second < 0) return {.reason = kNoBall};
     return {.kind = Way::AtBall, .ball = known->second};
   }
 

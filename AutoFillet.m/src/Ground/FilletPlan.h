@@ -49,6 +49,7 @@ struct FilletGroup {
 struct FilletPlan {
   std::vector<FilletGroup> groups;          // that can be laid now
   std::vector<Rounding::Failure> hindered;  // edges that cannot, each with its reason
+  std::vector<QOREdge*> tooLarge;           // those for which a smaller radius may do
 };
 
 /// At a corner of mixed convexity the odd edge goes first and runs out on the face opposite; afterwards the other two

@@ -8,18 +8,19 @@
 #include "Geometry/Factory.h"
 #include "Persistence/PersistentBody.h"
 #include "Run/FilletTool.h"
-#include "SideFaces.h"
 #include "Topology/Objects.h"
 #include "Zones/FilletZone.h"
 
 namespace {
 
-constexpr int kMostPasses = 12;  // a part needs two or three: odd edges, the others, what these have set free
+constexpr int kMostPasses = 40;    // a part needs two or three, more where radii have to be found that fit
+constexpr double kSmaller = 0.93;  // of a radius that does not fit
 
 /// An edge to round, by name, with the edge that the caller gave.
 struct Named {
   QORPersistentEdge* name;
   SharpEdge edge;  // of the part as it was given; one that a fillet has made is told as its neighbour
+  double radius;   // that it is to have now
 };
 
 class Run {
@@ -34,16 +35,19 @@ class Run {
     if (iProgress) _oracle.SetVUXProgressBar(iProgress);
     _part = _now = _names.CreatePersistentBodyHelper(&_thread, iBody, 1, true, true, true);
     for (const SharpEdge& edge : iEdges)
-      _wanted.push_back({QORPersistentEdge::GetUniquePersistentEdgeFromQOREdge(&_names, edge.edge), edge});
+      _wanted.push_back({QORPersistentEdge::GetUniquePersistentEdgeFromQOREdge(&_names, edge.edge), edge, edge.radius});
   }
 
   std::unique_ptr<Rounding> Round() {
-    for (int pass = 0; pass < kMostPasses && RunPass(); pass++) {
+    for (int pass = 0; pass < kMostPasses && (RunPass() || Shrink()); pass++) {
     }
     std::unordered_set<QOREdge*> told;
     for (const Named& one : _wanted)
       for (const SharpEdge& left : SharpImages(one))
         if (told.insert(one.edge.edge).second) _made->sharp.push_back({one.edge.edge, _reasons[left.edge]});
+    for (const Named& one : _wanted)
+      if (one.radius < one.edge.radius && told.insert(one.edge.edge).second)
+        _made->reduced.push_back({one.edge.edge, one.radius});
     if (_now != _part) {
       _made->body = _now->GetBody(&_thread);
       _journal.FillVUXJournal(&_made->journal, _part, _now, false, false, false);
@@ -60,20 +64,28 @@ class Run {
     for (QOREdge* edge : shown) {
       SharpEdge image = iOne.edge;
       image.edge = edge;
+      image.radius = iOne.radius;
       if (IsSharp(_now->GetBody(&_thread), image)) images.push_back(image);
     }
     return images;
   }
 
-  static bool IsSharp(QORBody* iBody, SharpEdge& ioEdge) {
-    if (!FindSideFaces(iBody, ioEdge.edge, ioEdge.sides)) return false;
-    QORTopSharpness sharpness;
-    ioEdge.edge->GetSharpness(QORTopData(), ioEdge.sides[0], ioEdge.sides[1], sharpness);
-    ioEdge.isConvex = sharpness.convexity >= 0;
-    return sharpness.kind == 1;
+  /// A smaller radius for edges that can't have theirs, down to their smallest. False when there are none.
+  bool Shrink() {
+    bool any = false;
+    for (Named& one : _wanted) {
+      if (one.radius * kSmaller < one.edge.smallest) continue;
+      const std::vector<SharpEdge> images = SharpImages(one);
+      if (std::ranges::none_of(images, [&](const SharpEdge& image) { return _tooLarge.count(image.edge) > 0; }))
+        continue;
+      one.radius *= kSmaller;
+      any = true;
+    }
+    if (any) _failed.clear(), _tooLarge.clear();
+    return any;
   }
 
-  /// False: nothing more can be done.
+  /// False: nothing more can be done with these radii.
   bool RunPass() {
     std::vector<SharpEdge> edges;
     for (const Named& one : _wanted)
@@ -82,6 +94,7 @@ class Run {
     FilletPlan plan = PlanFillets(_now->GetBody(&_thread), edges);
     std::erase_if(plan.groups, [&](const FilletGroup& group) { return _failed.count(KeyOf(group)) > 0; });
     for (const Rounding::Failure& one : plan.hindered) _reasons.emplace(one.edge, one.reason);
+    _tooLarge.insert(plan.tooLarge.begin(), plan.tooLarge.end());
     if (plan.groups.empty()) return false;
 
     QORAutoConstantFilletTool tool(&_oracle, plan);
@@ -92,9 +105,11 @@ class Run {
       if (zone->IsSewn()) continue;
       _failed.insert(KeyOf(zone->GetGroup()));
       for (const FilletChain& chain : zone->GetGroup().chains)
-        for (const FilletChain::Piece& piece : chain.pieces)
+        for (const FilletChain::Piece& piece : chain.pieces) {
+          _tooLarge.insert(piece.edge.edge);
           _reasons[piece.edge.edge] =
               zone->GetReason().empty() ? "the fillet does not fit into its surroundings" : zone->GetReason();
+        }
     }
     if (!next) return true;  // others may have been hindered by those that failed
     FindNewEdges(operation, next);
@@ -146,7 +161,7 @@ class Run {
               vertex->GetContinuity(fresh.edge, beside.edge, code, 0.05);
               if (beside.isConvex != fresh.isConvex || code != 2 || !known.insert(fresh.edge).second) continue;
               SharpEdge origin = given.at(beside.edge);
-              _wanted.push_back({iNext->AddQOREdge(&_thread, fresh.edge), origin});
+              _wanted.push_back({iNext->AddQOREdge(&_thread, fresh.edge), origin, beside.radius});
             }
         }
       }
@@ -162,6 +177,7 @@ class Run {
   std::vector<Named> _wanted;
   std::unordered_map<QOREdge*, std::string> _reasons;
   std::unordered_set<unsigned> _failed;
+  std::unordered_set<QOREdge*> _tooLarge;  // edges as they are now
 };
 
 }  // namespace

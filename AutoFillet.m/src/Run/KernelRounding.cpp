@@ -1,0 +1,129 @@
+#include "Run/KernelRounding.h"
+
+#include <algorithm>
+#include <list>
+#include <map>
+#include <unordered_set>
+
+#include "FilletReasons.h"
+#include "Geometry/Factory.h"
+#include "Geometry/Surfaces.h"
+#include "Operators/Fillet.h"
+#include "Topology/Objects.h"
+
+namespace {
+
+QORMathPoint MiddleOf(QOREdge* iEdge) {
+  QORCrvLimits limits;
+  iEdge->GetLimits(limits);
+  QORCrvParam place;
+  place.SetParam(.5, limits.GetLow(), limits.GetHigh());
+  QORMathPoint middle;
+  iEdge->GetCurve()->EvalPoint(place, middle);
+  return middle;
+}
+
+std::vector<Rounding::Reduced> FindReduced(const std::vector<SharpEdge>& iEdges, const Rounding& iRounding) {
+  // The journal tells between which faces a fillet lies. Two faces may have several edges in common: the nearest one
+  // is meant.
+  struct Strip {
+    QORMathPoint middle;
+    double radius;
+  };
+  std::map<std::pair<QORGeometry*, QORGeometry*>, std::vector<Strip>> strips;
+  QORListPtrQORCell faces;
+  iRounding.body->GetCells(2, faces);
+  for (QORCell* face : faces) {
+    const auto* surface = dynamic_cast<QORFilletSurface*>(face->CastToFace()->GetSurface());
+    QORListPtrQORGeometry supports;
+    iRounding.journal.FindFirsts(face, supports);
+    if (!surface || !surface->HasRadius() || supports.Size() != 2) continue;
+    QORSurParam inside;
+    QORMathPoint middle;
+    face->CastToFace()->GetInnerParam(inside);
+    face->CastToFace()->GetSurface()->EvalPoint(inside, middle);
+    strips[std::minmax(supports[1], supports[2])].push_back({middle, surface->GetRadius()});
+  }
+  const double resolution = iRounding.body->GetFactory()->GetResolution();
+  std::vector<Rounding::Reduced> reduced;
+  for (const SharpEdge& one : iEdges) {
+    const auto found = strips.find(std::minmax<QORGeometry*>(one.sides[0], one.sides[1]));
+    if (found == strips.end()) continue;
+    const QORMathPoint middle = MiddleOf(one.edge);
+    const Strip& strip = *std::ranges::min_element(found->second, {},
+                                                   [&](const Strip& other) { return (other.middle - middle).Norm(); });
+    if (strip.radius >= one.radius - resolution) continue;
+    reduced.push_back({one.edge, strip.radius});
+  }
+  return reduced;
+}
+
+}  // namespace
+
+Stop StopNear(const SharpEdge& iEdge, bool iAtEnd, double iLength) {
+  QORCrvLimits limits;
+  QORCrvParam param;
+  Stop stop;
+  const double share = std::min(iLength / iEdge.edge->GetLength(), .2);
+  iEdge.edge->GetLimits(limits);
+  short alongEdge = 1;
+  QORCurve* const curve = iEdge.edge->GetCurve(&alongEdge);
+  param.SetParam((alongEdge > 0) == iAtEnd ? 1 - share : share, limits.GetLow(), limits.GetHigh());
+  curve->EvalPoint(param, stop.place);
+  curve->EvalTangent(param, stop.inwards);
+  if ((alongEdge > 0) == iAtEnd) stop.inwards = stop.inwards * -1.;
+  return stop;
+}
+
+std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                        QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
+                                        const std::vector<Stop>& iStops) {
+  auto made = std::make_unique<Rounding>(iConfiguration);
+  struct Ribbon {
+    explicit Ribbon(const SharpEdge& iEdge) : radius(iEdge.radius), smallest(iEdge.smallest) {}
+    QORDynFilletRadius radius;
+    double smallest;
+    QORListPtrQOREdge edges;
+    std::unique_ptr<QORDynEdgeFilletRibbon> laid;
+  };
+  std::list<Ribbon> ribbons;  // one for each radius; they stand still, since the operator points at them
+  for (const SharpEdge& one : iEdges) {
+    auto ribbon = std::ranges::find_if(ribbons, [&](const Ribbon& other) {
+      return other.radius.GetRadius() == one.radius && other.smallest == one.smallest;
+    });
+    if (ribbon == ribbons.end()) ribbon = ribbons.emplace(ribbon, one);
+    ribbon->edges.Append(one.edge);
+  }
+
+  QORTopData data(iConfiguration, &made->journal);
+  const std::unique_ptr<QORDynAdvancedFillet> fillet(QORCreateDynAdvancedFillet(iBody->GetFactory(), data, iBody));
+  fillet->SetMultiRibbonSafeMode(true);
+  fillet->RequireExtensible()->SetParentProgressBar(iProgress, 0, 0);
+  for (Ribbon& ribbon : ribbons) {
+    QORListPtrQORDynFilletRadius radii;
+    radii.Append(&ribbon.radius);
+    ribbon.laid = std::make_unique<QORDynEdgeFilletRibbon>(ribbon.edges, radii, 0, QORListPtrQOREdge());
+    ribbon.laid->SetSmallestRadius(ribbon.smallest);
+    fillet->Append(ribbon.laid.get());
+  }
+  QORListValQORMathPoint places;
+  QORListValQORMathDirection inwards;
+  for (const Stop& stop : iStops) {
+    places.Append(stop.place);
+    inwards.Append(QORMathDirection(stop.inwards));
+  }
+  fillet->CreateLimitingBodiesFrom(places, inwards);
+  const auto error = QORTry([&] { fillet->Run(); });
+  if (!error) made->body = fillet->GetResult();
+  const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+  ReadFilletReasons(error ? dynamic_cast<const QORTopOpInError*>(error.get()) : warning.get(), made->sharp);
+  if (!error) {
+    made->reduced = FindReduced(iEdges, *made);
+    return made;
+  }
+  std::unordered_set<QOREdge*> named;
+  for (const Rounding::Failure& failure : made->sharp) named.insert(failure.edge);
+  for (const SharpEdge& one : iEdges)
+    if (!named.count(one.edge)) made->sharp.push_back({one.edge, error->GetMessageText().CastToCharPtr()});
+  return made;
+}

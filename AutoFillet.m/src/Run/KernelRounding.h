@@ -1,0 +1,18 @@
+#pragma once
+#include "Maths/PointVector.h"
+#include "SharpEdgeRounding.h"
+
+/// Where a fillet stops before the end of its edge, in a flat wall, and the way to the part that is rounded.
+struct Stop {
+  QORMathPoint place;
+  QORMathVector inwards;
+};
+
+/// At a length from one end of the edge, a fifth of it at most.
+Stop StopNear(const SharpEdge& iEdge, bool iAtEnd, double iLength);
+
+/// One run of the kernel's fillet. Edges get their radius or, where that does not fit, the largest down to their
+/// smallest.
+std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                        QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
+                                        const std::vector<Stop>& iStops = {});
