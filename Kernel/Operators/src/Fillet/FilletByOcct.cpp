@@ -104,7 +104,7 @@ bool RoundLeftovers(Work& ioWork, Leftovers iWhich, Failures& ioFailures, const 
       asked.push_back({tasks[i].chain.edges, std::vector<double>(tasks[i].chain.edges.size(), nextRadius(i))});
       places.push_back(i);
     }
-    std::vector<std::unique_ptr<Change>> found = RoundInWorkers(ioWork.GetSkin(), asked, 2, ioFailures, iPoll);
+    std::vector<std::unique_ptr<Change>> found = RoundInWorkers(ioWork.GetSkin(), asked, 1, ioFailures, iPoll);
     for (size_t k = 0; k < places.size(); k++) {
       const size_t i = places[k];
       (found[k] ? fits : failed)[i] = asked[k].radii[0];

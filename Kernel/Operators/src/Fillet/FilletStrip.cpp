@@ -609,22 +609,27 @@ void Verify(const Skin& skin, const Change& change, bool thoroughly,
   for (const TopoDS_Face& face : change.faces) builder.Add(shell, face);
   Prepare(shell);
   // The quick look sees crossings that are none, where edges leave a vertex side by side; never the reverse.
-  std::vector<TopoDS_Edge> crossing;
-  for (const TopoDS_Face& face : change.faces) {
-    const std::vector<TopoDS_Edge> here = CrossingOn(skin, face);
-    crossing.insert(crossing.end(), here.begin(), here.end());
-  }
-  if (!thoroughly && crossing.empty()) return;
+  std::vector<std::vector<TopoDS_Edge>> crossing;  // of each face
+  for (const TopoDS_Face& face : change.faces) crossing.push_back(CrossingOn(skin, face));
+  const auto isClear = [](const std::vector<TopoDS_Edge>& edges) { return edges.empty(); };
+  const bool isQuiet = std::ranges::all_of(crossing, isClear);
+  if (!thoroughly && isQuiet) return;
   const BRepCheck_Analyzer check(shell);
   if (check.IsValid()) return;
+  // All places at once: each costs the strips that meet there, and the others are laid again.
+  LayRefusal::Places places;
+  for (size_t i = 0; i < change.faces.size(); i++) {
+    if (check.IsValid(change.faces[i])) continue;
+    std::vector<TopoDS_Edge>& edges = crossing[i];
+    if (edges.empty())
+      for (TopExp_Explorer it(change.faces[i], TopAbs_EDGE); it.More(); it.Next())
+        if (!skin.Has(it.Current())) edges.push_back(TopoDS::Edge(it.Current()));
+    const std::set<size_t> guilty = StripsAt(edges, strips, patches);
+    if (!guilty.empty() && std::ranges::count(places, guilty) == 0) places.push_back(guilty);
+  }
   const Refusal refusal("the strip would cut through its surroundings");
-  for (const TopoDS_Face& face : change.faces)
-    if (crossing.empty() && !check.IsValid(face))
-      for (TopExp_Explorer it(face, TopAbs_EDGE); it.More(); it.Next())
-        if (!skin.Has(it.Current())) crossing.push_back(TopoDS::Edge(it.Current()));
-  const std::set<size_t> guilty = StripsAt(crossing, strips, patches);
-  if (guilty.empty()) throw refusal;
-  throw LayRefusal(refusal, {guilty});
+  if (places.empty()) throw refusal;
+  throw LayRefusal(refusal, places);
 }
 
 }  // namespace
