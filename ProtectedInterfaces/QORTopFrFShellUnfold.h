@@ -14,6 +14,14 @@
 QORExport QORTopShellUnfold* QORCreateTopFrFShellUnfold(QORGeoFactory* iFactory, const QORTopData& iData,
                                                         QORBody* iShell);
 
+/// A mesher of the caller's own, for SetGQMMeshingFunction. It gives a mesh, the face of each triangle and the cell
+/// that each vertex lies on, with its parameter on an edge or both on a face. The unfold takes it in debug mode, while
+/// the variable "GQM_Integration_X7Q" is set.
+using QORMeshingFunction = void (*)(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
+                                    QORIPolyMesh*& oMesh, QORListPtrQORFace& ioTriangleFaces,
+                                    QORListPtrQORCell& ioVertexCells, QORRawColldouble& ioFirstParams,
+                                    QORRawColldouble& ioSecondParams);
+
 /// For transfers alone, between a shell and its flat shape made earlier. Without the lists all faces belong together in
 /// pairs, in the order of the bodies.
 QORExport QORTopShellUnfold* QORCreateTopFrFShellUnfoldTransfer(QORGeoFactory* iFactory, const QORTopData& iData,

@@ -56,6 +56,9 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   void SetFittingWithAddedPoints() override { _FittingWithAddedPoints = true; }
   void SetGaussianWeightParameters(const double iLimits[2], double iScale) override;
   unsigned short SetARAPMode(unsigned short iMode) override;
+  void SetGQMMeshingFunction(void* iFunction) override {
+    _GQMMeshingFunction = reinterpret_cast<QORMeshingFunction>(iFunction);
+  }
 
   using QORTopShellUnfoldCommon::RunTransfer;
   void RunTransfer(QORBody* iBody, QORBody*& oImage, QORVUXJournalList* ioJournal, unsigned char iReverse) override;
@@ -101,6 +104,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   bool _FittingWithAddedPoints = false;
   unsigned char _CreateUnfoldedShellTrackingAttribute = 0;
   short _ARAPMode = 0;
+  QORMeshingFunction _GQMMeshingFunction = nullptr;
   double _GaussianWeightLimits[2] = {1000, 100000}, _GaussianWeightScale = -1;  // curved, flat
 
   bool RunRuledUnfoldIfPossible();
@@ -118,7 +122,6 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   QORUnfoldAnchor GetFoldedAnchor(QORVertex* iVertex, QOREdge* iEdge, QORFace* iFace) const;
   void ComputeMapping();
   void ComputeResult();
-  void PutFacesInOrder();
   void Report();
   QORListPtrQOREdge GetCrossingEdges() const;  // of borders, in the flat shape
   void ReportDistortion(bool iOfResult);       // for a harness

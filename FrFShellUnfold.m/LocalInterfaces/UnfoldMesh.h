@@ -5,6 +5,7 @@
 
 #include "Maths/PointVector.h"
 #include "Meshes/CldPolygon.h"
+#include "QORTopFrFShellUnfold.h"
 
 class QORBody;
 class QORGeoFactory;
@@ -18,6 +19,8 @@ class UnfoldMesh {
 
   /// As fine as the size of the shell asks for; finer by a factor. Without triangles when the shell cannot be meshed.
   UnfoldMesh(QORBody* iBody, QORSoftwareConfiguration* iConfiguration, double iFiner = 1);
+  /// From a mesher of the caller's own; without triangles when its mesh does not fit the body.
+  UnfoldMesh(QORBody* iBody, const QORTopData& iData, QORMeshingFunction iMesher);
   ~UnfoldMesh();
   UnfoldMesh(const UnfoldMesh&) = delete;
 
@@ -39,5 +42,6 @@ class UnfoldMesh {
 
  private:
   void Read();
+  bool Describe(int iVertex, QORCell* iCell, double iFirst, double iSecond, QORBody* iBody);
   void PartBorders();
 };

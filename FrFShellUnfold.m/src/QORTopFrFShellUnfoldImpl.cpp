@@ -8,12 +8,12 @@
 #include "Geometry/Factory.h"
 #include "Geometry/Points.h"
 #include "OlderUnfold.h"
+#include "Operators/Domains.h"
 #include "QORFrFShellUnfoldMessages.h"
 #include "QORTopFrFShellUnfold.h"
 #include "QORTopShellExpansionTransfer.h"
 #include "ShellQueries.h"
 #include "Topology/Attributes.h"
-#include "Topology/BodyBuilding.h"
 #include "Topology/Places.h"
 #include "Topology/Queries.h"
 
@@ -162,8 +162,13 @@ void QORTopFrFShellUnfoldImpl::CheckInputShell() {
 }
 
 void QORTopFrFShellUnfoldImpl::Tessellate() {
-  _Mesh = std::make_unique<UnfoldMesh>(_WorkBody, GetSoftwareConfiguration());
+  const bool isGiven = _GQMMeshingFunction && !_hull && QORMathDebug::integerGetEnv("GQM_Integration_X7Q");
+  if (isGiven)
+    _Mesh = std::make_unique<UnfoldMesh>(_WorkBody, QORTopData(GetSoftwareConfiguration()), _GQMMeshingFunction);
+  else
+    _Mesh = std::make_unique<UnfoldMesh>(_WorkBody, GetSoftwareConfiguration());
   if (_Mesh->GetNbTriangles()) return;
+  if (isGiven) Fail(QORUnfoldFailed, GetFaces(_WorkBody));
   const double step = UnfoldMesh::GetStepOf(_WorkBody);
   QORListPtrQORCell edges, small;
   _WorkBody->GetCells(1, edges);
@@ -378,7 +383,12 @@ void QORTopFrFShellUnfoldImpl::ComputeResult() {
   }
   step.Duplicate(&_cells);
   _cells.Tass();
-  PutFacesInOrder();
+
+  // Callers go through both shells side by side.
+  QORFaceOrder order;
+  order.SetInputBody(_InputBody), order.SetOutputBody(_ResultBody), order.SetJournal(&_cells);
+  order.Run();
+  if (order.GetResult() != _ResultBody) GetFactory()->Remove(std::exchange(_ResultBody, order.GetResult()));
 
   QORPGMSetPolyMeshMappingFunction(_ResultBody, _MappingFunction);
   if (_CreateUnfoldedShellTrackingAttribute) {
@@ -388,26 +398,6 @@ void QORTopFrFShellUnfoldImpl::ComputeResult() {
   }
   if (GetFreezeMode() == QORBodyFreezeOn) _ResultBody->Freeze();
   SetResult(_ResultBody);
-}
-
-/// That of the folded shell: callers go through both side by side.
-void QORTopFrFShellUnfoldImpl::PutFacesInOrder() {
-  const QORListPtrQORCell folded = GetFaces(_InputBody), flat = GetFaces(_ResultBody);
-  QORListPtrQORFace faces;
-  QORRawCollint orientations;
-  bool isInOrder = true;
-  for (int i = 1; i <= folded.Size(); i++) {
-    QORListPtrQORCell images;
-    GetCellImage(folded[i], images);
-    if (images.Size() != 1) return;
-    faces.Append(images[1]->CastToFace());
-    orientations.Append(GetSideFaceVsShell(_ResultBody->GetDomain(1), faces[i]));
-    isInOrder = isInOrder && flat[i] == images[1];
-  }
-  if (isInOrder || faces.Size() != flat.Size()) return;
-  QORBody* const former = _ResultBody;
-  _ResultBody = CreateBodyMonoShellMultiFace(faces, orientations, GetFactory());
-  GetFactory()->Remove(former);
 }
 
 QORListPtrQOREdge QORTopFrFShellUnfoldImpl::GetCrossingEdges() const {

@@ -12,6 +12,7 @@
 #include "Base/Trace.h"
 #include "Harness/Queries.h"
 #include "QORTopFrFShellUnfold.h"
+#include "Support/Measures.h"
 #include "Support/Shapes.h"
 #include "Topology/Queries.h"
 
@@ -161,6 +162,42 @@ TEST_F(UnfoldCheckTest, StiffenedMeshesAreSaved) {
       image[1]->CastToEdge()->GetEndVertex()->GetMathPoint(to);
   QORTopTools::EvalMiddle(image[1]->CastToEdge(), middle);
   EXPECT_LT(((middle - from) ^ (to - from)).Norm() / from.DistanceTo(to), 1);
+}
+
+/// Four triangles from the middle of a plate to its sides.
+void MeshPlate(QORGeoFactory*, const QORTopData&, QORBody* iBody, QORIPolyMesh*& oMesh, QORListPtrQORFace& ioFaces,
+               QORListPtrQORCell& ioCells, QORRawColldouble& ioFirst, QORRawColldouble& ioSecond) {
+  const QORMathPoint corners[] = {{0, 0, 0}, {100, 0, 0}, {100, 60, 0}, {0, 60, 0}}, middle(50, 30, 0);
+  QORFace* const face = Shapes::FaceAt(iBody, middle);
+  oMesh = QORPolyMeshImpl::New();
+  int number;
+  for (const QORMathPoint& corner : corners) {
+    oMesh->AddVertex(corner, number);
+    ioCells.Append(Shapes::VertexAt(iBody, corner)), ioFirst.Append(0), ioSecond.Append(0);
+  }
+  oMesh->AddVertex(middle, number);
+  QORSurParam place;
+  face->GetSurface()->GetParamOf(middle, place);
+  ioCells.Append(face), ioFirst.Append(place.GetU()), ioSecond.Append(place.GetV());
+  for (int k = 0; k < 4; k++) oMesh->AddTriangle(k + 1, (k + 1) % 4 + 1, 5, number), ioFaces.Append(face);
+}
+
+TEST_F(UnfoldCheckTest, MeshesOfOthersAreTaken) {
+  setenv("GQM_Integration_X7Q", "1", 1);
+  QORBody* const plate = Shapes::Plate(&factory, {}, {100, 0, 0}, {0, 60, 0});
+  unfold.reset(QORCreateTopFrFShellUnfold(&factory, {}, plate));
+  unfold->SetGQMMeshingFunction(reinterpret_cast<void*>(&MeshPlate));
+  unfold->Run();
+  int triangles, vertices;
+  unfold->GetMeshSize(triangles, vertices);
+  EXPECT_EQ(triangles, 4);
+  EXPECT_EQ(vertices, 5);
+  EXPECT_NEAR(Measures::Area(unfold->GetResult()), 6000, 1e-3);
+  // It does not fit any other shell.
+  unfold.reset(QORCreateTopFrFShellUnfold(&factory, {}, Shapes::Plate(&factory, {}, {100, 0, 0}, {0, 70, 0})));
+  unfold->SetGQMMeshingFunction(reinterpret_cast<void*>(&MeshPlate));
+  EXPECT_TRUE(QORTry([&] { unfold->Run(); }));
+  unsetenv("GQM_Integration_X7Q");
 }
 
 TEST_F(UnfoldCheckTest, ConstrainedUnfoldHasNoFigures) {
