@@ -6,6 +6,8 @@
 
 namespace molding {
 
+constexpr double kSpare = 1.25;  // ribbons reach that much farther than they must, or they would only touch
+
 /// The inclined surface that takes the place of a wall, from its neutral line to beyond all that it must meet.
 struct Ribbon {
   int wall;  // rank among the walls

@@ -19,6 +19,7 @@
 #include "Maths/Tolerance.h"
 #include "Mold/MoldCut.h"
 #include "Mold/MoldRibbon.h"
+#include "Topology/ShapeMass.h"
 
 namespace molding {
 namespace {
@@ -80,6 +81,7 @@ class Rooms {
     return standing;
   }
   int CountTaken() const { return _taken; }
+  double GetVolume() const { return _volume; }  // of the rooms that count
   /// The skin of the solid after all rooms that count were filled or emptied.
   QORShapes GetSkin() const {
     QORShapes skin;
@@ -111,6 +113,7 @@ class Rooms {
     if (isOther || touched.empty()) return;
     if (!IsBehind(iRoom, touched)) return;
     _taken++;
+    _volume += std::abs(QORVolumeProperties(iRoom).Mass());
     for (TopExp_Explorer faces(iRoom, TopAbs_FACE); faces.More(); faces.Next()) {
       const int rank = _pieces.FindIndex(faces.Current()) - 1;
       if (rank < 0) continue;
@@ -146,13 +149,14 @@ class Rooms {
   std::set<int> _gone;
   std::map<int, TopAbs_Orientation> _new;
   int _taken = 0;
+  double _volume = 0;
 };
 
 /// All ribbons and caps that are to be built into a solid.
 class Skirt {
  public:
-  Skirt(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull)
-      : _solid(iSolid), _given(iWalls), _pull(iPull), _walls(iSolid, iWalls, iPull) {
+  Skirt(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, bool iHangs)
+      : _solid(iSolid), _given(iWalls), _pull(iPull), _walls(iSolid, iWalls, iPull, iHangs) {
     _laid = LayRibbons(iSolid, _walls, iPull);
     for (const Ribbon& ribbon : _laid.ribbons) {
       _cutters.push_back(ribbon.face);
@@ -177,7 +181,10 @@ class Skirt {
     const TopoDS_Shape solid = cutting::Solids(skin);
     QORShapeOutcome simple;
     if (!solid.IsNull() && solid.ShapeType() == TopAbs_SOLID) simple = WithoutCuts(solid, _solid);
-    if (simple.shape.IsNull()) return {{}, {}, {{_given, "The part with these walls inclined would be invalid"}}};
+    const double before = QORVolumeProperties(_solid).Mass(), change = _pull.Sense() * rooms.GetVolume();
+    if (simple.shape.IsNull() ||
+        std::abs(QORVolumeProperties(simple.shape).Mass() - before - change) > 1e-3 * std::abs(change) + 1e-6 * before)
+      return {{}, {}, {{_given, "The part with these walls inclined would be invalid"}}};
     QORShapeOutcome outcome{simple.shape, cut.GetHistory(), {}};
     if (simple.history.modified) outcome.history = QORChained(outcome.history, simple.history);
     outcome.history.items = ItemsOf(cut, simple);
@@ -239,9 +246,9 @@ QORShapeOutcome WithoutCuts(const TopoDS_Shape& iSolid, const TopoDS_Shape& iBef
   return BRepCheck_Analyzer(iSolid).IsValid() ? QORShapeOutcome{iSolid, {}, {}} : QORShapeOutcome{};
 }
 
-QORShapeOutcome InclinedTogether(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull,
+QORShapeOutcome InclinedTogether(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, bool iHangs,
                                  const Message_ProgressRange& iProgress) {
-  const Skirt skirt(iSolid, iWalls, iPull);
+  const Skirt skirt(iSolid, iWalls, iPull, iHangs);
   if (skirt.IsEmpty()) return {{}, {}, skirt.GetFaults()};
   // Ribbons of walls that go smoothly into each other meet as well as these do. With a tolerance small gaps are closed.
   Message_ProgressScope scope(iProgress, "Inclining walls", 2);

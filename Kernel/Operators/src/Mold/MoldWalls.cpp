@@ -83,7 +83,8 @@ std::optional<Wall> Walls::Look(int iRank) const {
   return wall;
 }
 
-Walls::Walls(const TopoDS_Shape& iSolid, const QORShapes& iFaces, const Pull& iPull) : _pull(iPull) {
+Walls::Walls(const TopoDS_Shape& iSolid, const QORShapes& iFaces, const Pull& iPull, bool iHangs)
+    : _pull(iPull), _hangs(iHangs) {
   for (TopExp_Explorer faces(iSolid, TopAbs_FACE); faces.More(); faces.Next())
     if (_ranks.Add(faces.Current()) > int(_faces.size())) _faces.push_back(TopoDS::Face(faces.Current()));
   TopExp::MapShapesAndUniqueAncestors(iSolid, TopAbs_EDGE, TopAbs_FACE, _around);
@@ -101,8 +102,8 @@ void Walls::FindChains() {
   for (size_t i = 0; i < _walls.size(); i++)
     for (const Border& border : _walls[i].borders)
       for (size_t j = 0; j < _walls.size(); j++)
-        if (border.smooth && _walls[j].face == border.beyond && group[i] != group[j] && !_walls[i].Reflects() &&
-            !_walls[j].Reflects())
+        if (!_hangs && border.smooth && _walls[j].face == border.beyond && group[i] != group[j] &&
+            !_walls[i].Reflects() && !_walls[j].Reflects())
           std::replace(group.begin(), group.end(), std::max(group[i], group[j]), std::min(group[i], group[j]));
   _chains.resize(_walls.size());
   for (size_t i = 0; i < _walls.size(); i++) {
@@ -119,7 +120,7 @@ void Walls::FindChains() {
         double& so_far = least[wall.chain];
         so_far = so_far < 0 ? radius : std::min(so_far, radius);
       }
-  for (size_t i = 0; i < _chains.size(); i++) _chains[i].round = std::max(0., least[i]);
+  for (size_t i = 0; i < _chains.size() && !_hangs; i++) _chains[i].round = std::max(0., least[i]);
 }
 
 void Walls::FindHeels() {

@@ -70,12 +70,13 @@ struct Chain {
 class Walls {
  public:
   /// Heels are the rounds below a wall that turns away over them: they sink in behind its ribbon.
-  Walls(const TopoDS_Shape& iSolid, const QORShapes& iFaces, const Pull& iPull);
+  Walls(const TopoDS_Shape& iSolid, const QORShapes& iFaces, const Pull& iPull, bool iHangs = false);
 
   const std::vector<Wall>& GetWalls() const { return _walls; }
   const std::vector<Wall>& GetHeels() const { return _heels; }
   const Chain& ChainOf(const Wall& iWall) const { return _chains[iWall.chain]; }
   const TopoDS_Face& FaceAt(int iRank) const { return _faces[size_t(iRank) - 1]; }  // as it stands in the solid
+  bool Hangs() const { return _hangs; }  // each wall from its own border, not all from one height
   int RankOf(const TopoDS_Shape& iFace) const { return _ranks.FindIndex(iFace); }
   bool Moves(int iRank) const { return _moving.count(iRank) > 0; }  // a wall or a heel
   /// How far the ribbon of a wall stands from where the wall stood, at a height.
@@ -89,6 +90,7 @@ class Walls {
   void FindHeels();
 
   const Pull& _pull;
+  const bool _hangs;
   TopTools_IndexedMapOfShape _ranks;
   TopTools_IndexedDataMapOfShapeListOfShape _around;  // edge → faces
   std::vector<TopoDS_Face> _faces;
