@@ -30,7 +30,16 @@ Way::Way(const Skin& iSkin, Surroundings& iAround, const Lay& iLay, double iExce
       _around(iAround) {
   FindSides();
   FindStretches();
-  for (Stretch& stretch : _stretches) Roll(stretch);
+  for (Stretch& stretch : _stretches) {
+    try {
+      Roll(stretch);
+    } catch (const Standard_Failure& failure) {
+      QORPassOnMishap(failure);
+      size_t edge = _chain.edges.size() - 1;
+      while (edge > 0 && _guide.GetJoint(edge) > (stretch.from + stretch.to) / 2) edge--;
+      throw Refusal(failure.GetMessageString(), {_chain.edges[edge]});
+    }
+  }
 }
 
 void Way::FindSides() {
@@ -140,7 +149,8 @@ Cut Way::PassOver(const Guide& guide, size_t joint, int side, const std::array<i
 // name.
 bool Way::FindPlace(Crossing& crossing, size_t joint) const {
   const double here = _guide.GetJoint(joint), next = _guide.GetJoint(joint + 1);
-  if (crossing.place <= here) return true;
+  // Smooth edges mostly leave square to the chain; then the place is the joint itself, but for the last digits.
+  if (crossing.place <= here + 1e-6 * _radius) return true;
   const auto ahead = [&](double place) {
     gp_Pnt point;
     gp_Dir along;
