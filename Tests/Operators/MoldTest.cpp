@@ -3,6 +3,7 @@
 
 #include <cmath>
 
+#include "Geometry/Surfaces.h"
 #include "Operators/Assemble.h"
 #include "Operators/Fillet.h"
 #include "Operators/Mold.h"
@@ -145,6 +146,47 @@ TEST(Mold, LeavesRoundsWhereTheyAreInclinedEnough) {
   const double section = below * (offset + below * slope / 2) + 16 * (slope - angle) / 2;
   EXPECT_NEAR(Measures::Volume(inclined.GetResult()), Measures::Volume(rounded) + 20 * section, 1e-3);
   EXPECT_TRUE(Measures::IsValid(inclined.GetResult()));
+}
+
+TEST(Mold, HangsFromWhereRoundBodiesAreInclinedEnough) {
+  // Centres 4 above a plate. From the reflect line to the plate matter is added, under the bodies, too.
+  const double angle = 3 * QORPI / 180, radius = 8, above = 4;
+  const double rise = radius * std::sin(angle), height = above + rise, top = radius * std::cos(angle);
+  const double foot = top + height * std::tan(angle);
+  const auto section = [&](double t) {  // of a circle, up to a height over its centre
+    return (t * std::sqrt(radius * radius - t * t) + radius * radius * std::asin(t / radius)) / 2;
+  };
+  const auto segment = [&](double t) { return QORPI * (radius * radius * t - t * t * t / 3); };  // of a ball
+  const struct {
+    const char* name;
+    bool isBall;
+    double added;
+  } cases[] = {
+      {"rod lying across the pull", false, 2 * 30 * (height * (top + foot) / 2 - section(rise) + section(-above))},
+      {"ball", true, QORPI * height * (top * top + top * foot + foot * foot) / 3 - segment(rise) + segment(-above)},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    QORGeoFactory factory;
+    QORVUXJournalList journal;
+    QORBody* const body = one.isBall ? Shapes::Sphere(&factory, radius, {0, 0, above})
+                                     : Shapes::Moved(&factory, Shapes::Cylinder(&factory, radius, 30, {0, 0, -15}), {},
+                                                     {0, 1, 0}, QORPI / 2);
+    QORBody* const plate = Shapes::Box(&factory, 60, 60, 10, {-30, -30, one.isBall ? -10 : -10 - above});
+    QORBody* const part = Joined(&factory, 1, plate, body);
+    QORListPtrQORCell faces;
+    part->GetCells(2, faces);
+    QORListPtrQORFace round;
+    for (QORCell* face : faces)
+      if (!dynamic_cast<QORPlane*>(face->CastToFace()->GetSurface())) round.Append(face->CastToFace());
+    QORMoldWalls inclined(&factory, QORTopData(nullptr, &journal), part, round, {0, 0, 1}, 3, true);
+    inclined.Run();
+    ASSERT_TRUE(inclined.GetResult());
+    EXPECT_TRUE(inclined.GetLeft().empty());
+    EXPECT_NEAR(Measures::Volume(inclined.GetResult()), Measures::Volume(part) + one.added, 1e-2);
+    EXPECT_TRUE(Measures::IsValid(inclined.GetResult()));
+    EXPECT_TRUE(JournalIsComplete({part}, inclined.GetResult(), &journal));
+  }
 }
 
 TEST(Mold, TellsOfWallsThatStay) {
