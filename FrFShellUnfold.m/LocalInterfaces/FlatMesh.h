@@ -40,4 +40,5 @@ class FlatMesh {
 
  private:
   const UnfoldMesh& _mesh;
+  std::vector<QORMathPoint> GetWayAcross(QOREdge* iEdge) const;
 };

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <set>
 #include <unordered_map>
 
+#include "Geometry/Curves.h"
 #include "Meshes/RigidDeformation.h"
 #include "Topology/Body.h"
 
@@ -61,6 +63,14 @@ struct Borders {
     for (int v = 1; v < mesh.GetNbVertices(); v++)
       if (mesh.GetPoint(v).DistanceTo(place) < mesh.GetPoint(own[0]).DistanceTo(place)) own[0] = v;
     return own;
+  }
+
+  /// Where a border touches itself the mesh may run on across it.
+  bool IsPassedOver(QORVertex* iVertex) {
+    constexpr double kBeside = 0.01;
+    QORMathPoint place;
+    iVertex->GetMathPoint(place);
+    return mesh.GetPoint(VerticesAt(iVertex)[0]).DistanceTo(place) > kBeside;
   }
 
   bool AreNeighbours(int iA, int iB) const {
@@ -133,8 +143,36 @@ QORNewPlaces FlatMesh::GetPlaces(QORBody* iShell) const {
     if (vertices.size() == 2 && vertices[0] == vertices[1] && !edge->GetUsableGeometry()) continue;  // at a pole
     QORNewPlaces::Edge& place = places.edges.emplace_back(QORNewPlaces::Edge{edge, {}});
     for (const int vertex : vertices) place.points.push_back(GetPoint(vertex));
+    const bool isLost[] = {borders.IsPassedOver(edge->GetStartVertex()), borders.IsPassedOver(edge->GetEndVertex())};
+    if (!isLost[0] && !isLost[1]) continue;
+    const std::vector<QORMathPoint> way = GetWayAcross(edge);
+    place.points = {isLost[0] ? way.front() : place.points.front()};
+    place.points.insert(place.points.end(), way.begin() + 1, way.end() - 1);
+    place.points.push_back(isLost[1] ? way.back() : GetPoint(vertices.back()));
   }
   return places;
+}
+
+/// By the triangles that it runs over.
+std::vector<QORMathPoint> FlatMesh::GetWayAcross(QOREdge* iEdge) const {
+  constexpr int kPieces = 8;
+  const QORVar<QORPolyMeshMappingFunction> mapping = CreateMapping();
+  QORCrvLimits limits;
+  iEdge->GetLimits(limits);
+  std::vector<QORMathPoint> way;
+  for (int i = 0; i <= kPieces; i++) {
+    QORCrvParam parameter;
+    parameter.SetParam(double(i) / kPieces, limits);
+    QORMathPoint point, *images = nullptr;
+    int count = 0;
+    iEdge->GetCurve()->EvalPoint(parameter, point);
+    if (i == 0) iEdge->GetStartVertex()->GetMathPoint(point);
+    if (i == kPieces) iEdge->GetEndVertex()->GetMathPoint(point);
+    mapping->Eval(point, count, images);
+    way.push_back(count ? images[0] : point);
+    std::free(images);
+  }
+  return way;
 }
 
 QORVar<QORPolyMeshMappingFunction> FlatMesh::CreateMapping() const {

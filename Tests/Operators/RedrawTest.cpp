@@ -33,4 +33,27 @@ TEST(Redraw, NarrowFaceWithFewPointsStaysWhole) {
   EXPECT_NEAR(Measures::Area(redraw->GetResult()), 3 - 0.25 * 10 / 2, 1e-6);
 }
 
+TEST(Redraw, BorderMayTouchItself) {
+  // A triangular opening of 5.95 hangs at the corner where the lower side steps down.
+  QORGeoFactory factory;
+  QORBody* const sheet = Shapes::FlatFace(
+      &factory,
+      {{0, 10, 0}, {0, 0, 0}, {5, 0, 0}, {6, 3, 0}, {9, 0.1, 0}, {5, 0, 0}, {6, -5, 0}, {20, -5, 0}, {20, 10, 0}});
+  const QORMathPlane plane({}, QORMathI, QORMathJ);
+  QORNewPlaces places;
+  places.plane = &plane;
+  QORListPtrQORCell edges;
+  sheet->GetCells(1, edges);
+  for (QORCell* cell : edges) {
+    QORMathPoint from, to;
+    cell->CastToEdge()->GetStartVertex()->GetMathPoint(from), cell->CastToEdge()->GetEndVertex()->GetMathPoint(to);
+    places.edges.push_back({cell->CastToEdge(), {from, to}});
+  }
+  const std::unique_ptr<QORTopOperator> redraw(QORCreateTopRedrawnBody(&factory, {}, sheet, places, 1e-4));
+  redraw->Run();
+  ASSERT_TRUE(redraw->GetResult());
+  EXPECT_TRUE(Measures::IsValid(redraw->GetResult()));
+  EXPECT_NEAR(Measures::Area(redraw->GetResult()), 200 + 5 * 14.5 - 5.95, 1e-6);
+}
+
 }  // namespace

@@ -70,7 +70,7 @@ class RedrawnBody : public QORShapeOperator {
   QORShapeOutcome Draw(QORShapeRun& ioRun);
   TopoDS_Vertex VertexAt(const TopoDS_Vertex& iOld, const gp_Pnt& iPlace);
   bool MakeEdge(const TopoDS_Edge& iOld, Points iPoints);
-  bool MakeFace(const TopoDS_Face& iOld, TopoDS_Face& oNew) const;
+  bool MakeFace(const TopoDS_Face& iOld, TopoDS_Face& oNew, bool iLoopsApart) const;
   bool IsSound(const TopoDS_Face& ioFace) const;
   void MakeWires(const TopoDS_Shape& iOld, const TopoDS_Compound& ioAll) const;
   double AreaUnder(const Points& iPoints) const;
@@ -137,28 +137,52 @@ bool RedrawnBody::MakeEdge(const TopoDS_Edge& iOld, Points iPoints) {
   return true;
 }
 
+/// Cut where it comes to a vertex again.
+std::vector<QORShapes> LoopsOf(const QORShapes& iBorder) {
+  std::vector<QORShapes> loops;
+  QORShapes way;
+  for (const TopoDS_Shape& edge : iBorder) {
+    way.push_back(edge);
+    const TopoDS_Vertex end = TopExp::LastVertex(TopoDS::Edge(edge), true);
+    for (size_t i = way.size(); i-- > 0;)
+      if (TopExp::FirstVertex(TopoDS::Edge(way[i]), true).IsSame(end)) {
+        loops.emplace_back(way.begin() + ptrdiff_t(i), way.end());
+        way.resize(i);
+        break;
+      }
+  }
+  if (!way.empty()) loops.push_back(way);
+  return loops;
+}
+
 /// The same borders on a plane. Where these come to run the other way round, its normal is turned.
-bool RedrawnBody::MakeFace(const TopoDS_Face& iOld, TopoDS_Face& oNew) const {
+bool RedrawnBody::MakeFace(const TopoDS_Face& iOld, TopoDS_Face& oNew, bool iLoopsApart) const {
   BRep_Builder builder;
   std::vector<TopoDS_Wire> wires;
   double outer = 0;
   for (TopoDS_Iterator border(iOld.Oriented(TopAbs_FORWARD)); border.More(); border.Next()) {
     if (border.Value().ShapeType() != TopAbs_WIRE) continue;
-    TopoDS_Wire wire;
-    builder.MakeWire(wire);
-    double area = 0;
+    QORShapes edges;
     // A border that is stored reversed comes out forward, with its edges turned.
     for (TopoDS_Iterator old(border.Value()); old.More(); old.Next()) {
       if (BRep_Tool::Degenerated(TopoDS::Edge(old.Value()))) continue;  // at a pole: it has no length
       const TopoDS_Shape* const edge = _edges.Seek(old.Value());
       if (!edge) return false;
-      builder.Add(wire, edge->Oriented(old.Value().Orientation()));
-      const double under = _areas.at(edge->TShape().get());
-      area += old.Value().Orientation() == TopAbs_REVERSED ? -under : under;
+      edges.push_back(edge->Oriented(old.Value().Orientation()));
     }
-    wire.Closed(true);
-    if (std::abs(area) > std::abs(outer)) outer = area;
-    wires.push_back(wire);
+    for (const QORShapes& loop : iLoopsApart ? LoopsOf(edges) : std::vector<QORShapes>{edges}) {
+      TopoDS_Wire wire;
+      builder.MakeWire(wire);
+      double area = 0;
+      for (const TopoDS_Shape& edge : loop) {
+        builder.Add(wire, edge);
+        const double under = _areas.at(edge.TShape().get());
+        area += edge.Orientation() == TopAbs_REVERSED ? -under : under;
+      }
+      wire.Closed(true);
+      if (std::abs(area) > std::abs(outer)) outer = area;
+      wires.push_back(wire);
+    }
   }
   gp_Ax3 frame = *_frame;
   if (outer < 0) frame = gp_Ax3(frame.Location(), frame.Direction().Reversed(), frame.XDirection());
@@ -238,7 +262,9 @@ QORShapeOutcome RedrawnBody::Draw(QORShapeRun& ioRun) {
     for (TopoDS_Iterator face(old); face.More(); face.Next()) {
       ioRun.Poll();
       TopoDS_Face flat;
-      if (!MakeFace(TopoDS::Face(face.Value()), flat) || !IsSound(flat)) {
+      const TopoDS_Face old = TopoDS::Face(face.Value());
+      // A border that touches itself may have to be one border beside another.
+      if (!(MakeFace(old, flat, false) && IsSound(flat)) && !(MakeFace(old, flat, true) && IsSound(flat))) {
         outcome.faults.push_back({{face.Value().Oriented(TopAbs_FORWARD)}, "The border of this face crosses itself"});
         continue;
       }
