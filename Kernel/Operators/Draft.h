@@ -118,7 +118,9 @@ class QORExport QORAutomaticDraftContext {
     return iEnd < 0 ? (_hasStart ? &_start : nullptr) : (_hasEnd ? &_end : nullptr);
   }
 
-  // Accepted, without effect: the whole strip has one length, and its rulings never cross.
+  // The whole strip has one length, and its rulings never cross.
+
+  // Accepted, without effect.
   void SetStoppingAngle(double) {}
   void SetCriticalPointMode(short) {}
   void SetHeights(const QORListPtrQORGeometry&, const QORRawColldouble&, const QORRawColldouble&) {}
@@ -143,7 +145,9 @@ class QORExport QORDynAdvancedDraft : public QORTopOperator {
   void SetAutomaticDraftContext(QORAutomaticDraftContext* iContext) { _context = iContext; }
   int RunOperator() override;
 
-  // Accepted, without effect: corners are closed exactly, and strips that would fold are refused.
+  // Corners are closed exactly, and strips that would fold are refused.
+
+  // Accepted, without effect.
   void SetFillFunction(QORDynFillFunction) {}
   void SetAutomaticUntwistMode(short) {}
 

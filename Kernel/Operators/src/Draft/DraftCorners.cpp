@@ -158,7 +158,7 @@ bool Model::Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn
     if (std::abs(height) < kDone) {
       const double left = isStart ? edge.last - place : place - edge.first;
       if (left < kLeastShare * length) vanishing.insert(iAlong);
-      if (left < 1e-6 * length) return BlameAll(around, "it would run over a whole face");
+      if (left < 1e-6 * length && !folds) return BlameAll(around, "it would run over a whole face");
       const bool isBeyond =
           !edge.guide->IsPeriodic() && (place < edge.guide->FirstParameter() || place > edge.guide->LastParameter());
       if (!isBeyond || edge.smooth || edge.faces[1] < 0) return true;
@@ -363,8 +363,13 @@ bool Model::Incline() {
   }
   if (_terms.poll) _terms.poll();
   _borders.resize(edges.size());
-  for (size_t e = 0; e < edges.size(); e++)
-    if (edges[e].alive) _borders[e] = BorderOf(e);
+  for (size_t e = 0; e < edges.size(); e++) try {
+      if (edges[e].alive) _borders[e] = BorderOf(e);
+    } catch (const Standard_Failure& failure) {
+      QORPassOnMishap(failure);
+      BlameAll(edges[e].faces, "one of its borders cannot be found");
+    }
+  if (!blamed.empty()) return false;
   _isMoved.assign(vertices.size(), false);
   std::vector<int> corners;
   for (size_t v = 0; v < vertices.size(); v++) try {
@@ -377,7 +382,7 @@ bool Model::Incline() {
     }
   if (!blamed.empty()) return false;
   FindVanishing(corners);
-  if (!vanishing.empty() || !SplitCorners(corners)) return false;
+  if ((!vanishing.empty() && !folds) || !SplitCorners(corners)) return false;
   for (size_t e = 0; e < edges.size(); e++) try {
       if (edges[e].alive && !edges[e].pole) Trace(e);
     } catch (const Standard_Failure& failure) {

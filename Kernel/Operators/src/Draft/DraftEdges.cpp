@@ -36,14 +36,15 @@ bool Model::Shorten(int iEdge) {
   offsets::Edge& edge = edges[iEdge];
   const gp_Pnt start = vertices[End(iEdge, false)].to, end = vertices[End(iEdge, true)].to;
   const double first = FootOn(*edge.guide, start, edge.first), last = FootOn(*edge.guide, end, edge.last);
-  if (last - first < 1e-7) {
+  const double speed = edge.guide->DN(edge.first, 1).Magnitude();
+  if (last - first < 1e-7 && !(folds && (first - last) * speed > kLeast)) {
     vanishing.insert(iEdge);
     for (const bool at : {false, true}) BlameAll(_stars[End(iEdge, at)].faces, "an edge beside it would vanish");
     return false;
   }
   edge.curve = edge.guide, edge.start = first, edge.end = last;
   const double least = edge.guide->FirstParameter(), most = edge.guide->LastParameter();
-  if (edge.guide->IsPeriodic() || (first >= least && last <= most)) return true;
+  if (first < last && (edge.guide->IsPeriodic() || (first >= least && last <= most))) return true;
   std::vector<gp_Pnt> points{start};
   Probe one(faces[edge.faces[0]].on), other(faces[edge.faces[1]].on);
   for (int i = 1; i < kOnCurve; i++) {
@@ -138,7 +139,7 @@ bool Model::Trace(int iEdge) {
   bool turns = points.front().Distance(points.back()) < kLeast;
   for (size_t i = 2; i < points.size() && !turns; i++)
     turns = gp_Vec(points[i - 2], points[i - 1]) * gp_Vec(points[i - 1], points[i]) < 0;
-  if (turns) {
+  if (turns && !(folds && points.front().Distance(points.back()) > kLeast)) {
     vanishing.insert(iEdge);
     return BlameAll(edge.faces, "one of its borders would vanish");
   }

@@ -36,9 +36,10 @@ struct Chain {
   std::vector<int> walls;
   double low = 1e100, high = -1e100, area = 0;
   bool drafted = true;
-  double level = 0;  // of the neutral line
-  double shift = 0;  // outwards on that level: past a round above the wall, which stays
-  std::string why;   // it could not be drafted
+  bool hasChamfers = false, sheds = false;  // its chamfers stay where they are
+  double level = 0;                         // of the neutral line
+  double shift = 0;                         // outwards on that level: past a round above the wall, which stays
+  std::string why;                          // it could not be drafted
 };
 
 /// What a face has to do with a draft. A round or chamfer between a wall and a level face goes with its wall.
@@ -85,6 +86,8 @@ class Model : public offsets::Model {
   std::vector<Chain> chains;
   double wallArea = 0;
 
+  /// Faces may fold and cross others: the shape must go through Unite.
+  bool folds = false;
   /// Places the topology on the inclined surfaces. False: the chains in `blamed` are in the way, each with its reason.
   bool Incline();
   /// The shape; null when a face of it is not sound, with its chains blamed.
@@ -143,7 +146,10 @@ class Model : public offsets::Model {
   gp_Vec Across(int iEdge, int iFace, double iPlace) const;
   gp_Pnt MiddleOf(int iEdge) const;
   gp_Pnt MiddleOf(const TopoDS_Face& iFace) const;
-  bool Follows(int iFace) const { return iFace >= 0 && IsTurned(_roles[iFace].wall); }
+  bool Follows(int iFace) const {
+    if (iFace < 0 || !IsTurned(_roles[iFace].wall)) return false;
+    return _roles[iFace].radius > 0 || !ChainAt(_roles[iFace].wall).sheds;
+  }
   gp_Vec WayOf(int iFace, const gp_Pnt& iPoint) const;
   gp_Vec AsideAt(int iEdge, double iPlace) const;
   const Chain& ChainAt(int iWall) const { return chains[_roles[iWall].chain]; }

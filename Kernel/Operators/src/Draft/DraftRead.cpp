@@ -279,6 +279,8 @@ void Model::FindChains() {
     _roles[f].anchor = _terms.isCut ? low : high;
   }
   for (Chain& chain : chains) chain.level = _terms.isCut ? chain.low : chain.high;
+  for (const Role& role : _roles)
+    if (role.wall >= 0 && role.radius == 0) chains[_roles[role.wall].chain].hasChamfers = true;
 }
 
 int Model::ChainOf(int iFace) const {

@@ -11,7 +11,8 @@ namespace drafts {
 
 namespace {
 
-constexpr size_t kMostDropped = 30;  // tries; each takes some edges away
+constexpr size_t kMostDropped = 30;     // tries; each takes some edges away
+constexpr double kWorthFolding = 0.02;  // share of all walls
 
 /// All chains together; those that are in the way stay.
 class Tries {
@@ -44,7 +45,13 @@ class Tries {
   void Run() {
     while (HasDrafted() && !Try()) {
       if (_tried.blamed.empty()) return;
-      for (const int chain : _tried.blamed) Leave(chain, _tried.chains[chain].why);
+      for (const int chain : _tried.blamed) {
+        Chain& blamed = _read.chains[chain];
+        if (blamed.hasChamfers && !blamed.sheds)
+          blamed.sheds = true;
+        else
+          Leave(chain, _tried.chains[chain].why);
+      }
     }
     // What failed beside another that failed may do by itself.
     std::vector<int> left;
@@ -55,8 +62,43 @@ class Tries {
       _read.chains[chain].drafted = true;
       const std::string why = _read.chains[chain].why;
       _read.chains[chain].why.clear();
-      if (!Try()) Leave(chain, _tried.chains[chain].why.empty() ? why : _tried.chains[chain].why);
+      bool isDone = Try();
+      if (!isDone && _read.chains[chain].hasChamfers) {
+        _read.chains[chain].sheds = !_read.chains[chain].sheds;
+        isDone = Try();
+      }
+      if (!isDone) Leave(chain, _tried.chains[chain].why.empty() ? why : _tried.chains[chain].why);
     }
+    for (const int chain : left) {  // at the end: with folds no other try does any more
+      if (_read.chains[chain].drafted || _read.chains[chain].area < kWorthFolding * _read.wallArea) continue;
+      _read.chains[chain].drafted = true;
+      if (!TryFolded()) _read.chains[chain].drafted = false;
+    }
+  }
+
+  /// The same where faces may fold: what crosses then is cut.
+  bool TryFolded() {
+    std::set<int> opened = _opened;
+    for (size_t before = opened.size() + 1; before != opened.size() && _work > 0;) {
+      before = opened.size();
+      _tried = _read;
+      _tried.folds = true;
+      _tried.Drop(_dropped);
+      _tried.Open(opened);
+      if (_tried.Incline() && !_tried.Build().shape.IsNull()) try {
+          offsets::Built united = Unite(_tried, _solid, _work);
+          if (united.shape.IsNull()) return false;
+          _built = std::move(united);
+          _best = _tried;
+          _opened = opened;
+          return true;
+        } catch (const Standard_Failure& failure) {
+          QORPassOnMishap(failure);
+          return false;
+        }
+      Take(_tried.parting, opened);
+    }
+    return false;
   }
 
   /// Until no walls run into each other.
@@ -65,6 +107,14 @@ class Tries {
     for (int round = 0; round < kMostRounds && !_built.shape.IsNull(); round++) {
       std::set<int> crossing = FindCrossing(_best, _solid, _built.shape);
       if (crossing.empty()) return;
+      try {
+        if (offsets::Built united = Unite(_best, _solid, _work); !united.shape.IsNull()) {
+          _built = std::move(united);
+          return;
+        }
+      } catch (const Standard_Failure& failure) {
+        QORPassOnMishap(failure);  // then some of them stay upright
+      }
       do {
         for (const int chain : crossing) Leave(chain, "it would run into another wall");
         crossing.clear();
@@ -93,6 +143,7 @@ class Tries {
   Model _read, _tried = _read, _best = _read;
   offsets::Built _built;
   std::set<int> _dropped, _opened;  // edges that are not in it, and those with a step
+  double _work = 30;                // left for cutting faces that cross, in seconds of a usual core
 };
 
 /// Of cells that changed; the others are in the result as they were.

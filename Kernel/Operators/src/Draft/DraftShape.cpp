@@ -176,22 +176,23 @@ bool Model::IsSoundAt(int iFace) const {
   for (const offsets::Loop& loop : faces[iFace].loops)
     for (const offsets::Use& use : loop) {
       const offsets::Edge& edge = edges[use.edge];
-      if (edge.pole || _keepsEdge[use.edge]) continue;
-      const bool isOld = !edge.origins.empty() && edge.origins[0].ShapeType() == TopAbs_EDGE;
-      const double before = isOld ? BRep_Tool::Tolerance(TopoDS::Edge(edge.origins[0])) : 0;
-      if (edge.tolerance > std::max(2 * QORResolution, 1.2 * before)) return false;
+      const bool isPartOfOld = _borders[use.edge].way == Way::Stays && edge.curve == edge.guide;  // as good as it was
+      if (!edge.pole && !isPartOfOld && edge.tolerance > 2 * QORResolution) return false;
     }
-  return BRepCheck_Analyzer(faces[iFace].made).IsValid();
+  return folds || BRepCheck_Analyzer(faces[iFace].made).IsValid();
 }
 
 offsets::Built Model::Build() {
   FindKept();
   BRep_Builder make;
-  for (size_t v = 0; v < vertices.size(); v++)
-    if (_keepsVertex[v] && vertices[v].old.ShapeType() == TopAbs_VERTEX)
-      vertices[v].made = TopoDS::Vertex(vertices[v].old.Oriented(TopAbs_FORWARD));
-    else
-      make.MakeVertex(vertices[v].made, vertices[v].to, 1e-7);
+  for (size_t v = 0; v < vertices.size(); v++) {
+    const TopoDS_Shape& old = vertices[v].old;
+    const bool isOld = !old.IsNull() && old.ShapeType() == TopAbs_VERTEX;
+    if (_keepsVertex[v] && isOld)
+      vertices[v].made = TopoDS::Vertex(old.Oriented(TopAbs_FORWARD));
+    else  // edges that met badly still do
+      make.MakeVertex(vertices[v].made, vertices[v].to, isOld ? BRep_Tool::Tolerance(TopoDS::Vertex(old)) : 1e-7);
+  }
   for (size_t e = 0; e < edges.size(); e++)
     if (edges[e].alive) BuildOwnEdge(e);
   for (size_t f = 0; f < faces.size(); f++) {
@@ -219,7 +220,8 @@ offsets::Built Model::Build() {
     for (const bool last : {false, true}) {
       const TopoDS_Vertex& vertex = vertices[End(e, last)].made;
       const double gap = edge.curve->Value(last ? edge.end : edge.start).Distance(BRep_Tool::Pnt(vertex));
-      make.UpdateVertex(vertex, std::max(edge.tolerance, 1.1 * gap + 1e-7));
+      // Edges that miss each other cross about as far from their vertex.
+      make.UpdateVertex(vertex, std::max(edge.tolerance, (gap > 1e-5 ? 2 : 1.1) * gap + 1e-7));
     }
   }
   for (size_t f = 0; f < faces.size(); f++) {
