@@ -61,6 +61,22 @@ QORListPtrQORFace ImagesOf(const QORListPtrQORFace& iFaces, QORVUXJournalList& i
   return images;
 }
 
+/// Faces too steep in part only that do not round off a wall that stays.
+QORListPtrQORFace FindRoundBodies(QORBody* iSolid, const QORMathDirection& iPulling, double iDegrees,
+                                  const QORListPtrQORFace& iSpared) {
+  const SolidFaces faces(iSolid, iPulling, iDegrees);
+  QORListPtrQORFace round;
+  for (QORFace* face : faces.GetPartlyMoldable()) {
+    QORListPtrQORFace beside;
+    face->GetNeighbours(iSolid, beside);
+    const bool roundsOff = std::any_of(beside.begin(), beside.end(), [&](QORFace* iOther) {
+      return faces.IsWall(iOther) || iSpared.Locate(iOther) > 0;
+    });
+    if (!roundsOff && !iSpared.Locate(face)) round.Append(face);
+  }
+  return round;
+}
+
 }  // namespace
 
 QORTopAutoDraftImpl::~QORTopAutoDraftImpl() {
@@ -139,11 +155,11 @@ int QORTopAutoDraftImpl::RunOperator() {
         if (faces.FacesDown(face)) reasons[kHangs].AppendUnique(face);
     }
   }
-  if (!faces.GetWalls().Size()) Fail(QORDraftNothingToDo);
+  if (!faces.GetWalls().Size() && !faces.GetPartlyMoldable().Size()) Fail(QORDraftNothingToDo);
 
   QORBody* result = nullptr;
   Reasons open;  // walls that still can be drafted as zones
-  static const bool onlyZones = QORMathDebug::integerGetEnv("QORAutoDraftOnlyZones");
+  const bool onlyZones = QORMathDebug::integerGetEnv("QORAutoDraftOnlyZones");
   if (onlyZones) {
     open[""] = faces.GetWalls();
     open[""].Remove(kept), open[""].Remove(hanging);
@@ -163,6 +179,16 @@ int QORTopAutoDraftImpl::RunOperator() {
         DraftByZones(factory, data, start, pulling, settings.angle, settings.adds ? 1 : -1, walls);
     if (zones.body) result = bodies.Keep(zones.body);
     for (const DraftedZones::Left& left : zones.left) reasons[left.why].Append(left.wall);
+  }
+  // Round bodies: below the lines where they are inclined enough matter goes on at the angle.
+  QORBody* const drafted = result ? result : halves.upper;
+  QORListPtrQORFace spared = ImagesOf(kept, journal, drafted);
+  spared.Append(ImagesOf(hanging, journal, drafted));
+  const QORListPtrQORFace round = FindRoundBodies(drafted, pulling, settings.angle, spared);
+  if (settings.adds && round.Size()) {
+    const DraftedZones zones = DraftByZones(factory, data, drafted, pulling, settings.angle, 1, round);
+    if (zones.body) result = bodies.Keep(zones.body);
+    for (const DraftedZones::Left& left : zones.left) reasons[kRound].Append(left.wall);
   }
   if (!result) {
     QORListPtrQORVUXDiagnosis messages;

@@ -1,0 +1,72 @@
+// The automatic draft by zones alone. Volumes are computed by hand.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <memory>
+
+#include "Operators/Assemble.h"
+#include "QORTopAutoDraft.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+class DraftByZonesAlone : public testing::Test {
+ protected:
+  void SetUp() override { setenv("QORAutoDraftOnlyZones", "1", 1); }
+  void TearDown() override { unsetenv("QORAutoDraftOnlyZones"); }
+
+  QORBody* Joined(QORBody* iFirst, QORBody* iSecond) {
+    const std::unique_ptr<QORTopOperator> joining(
+        QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, iFirst, iSecond));
+    joining->Run();
+    return joining->GetResult();
+  }
+  void Expect(QORBody* iPart, double iDegrees, bool iAdds, int iFaces, double iVolume) {
+    const std::unique_ptr<QORTopAutoDraft> draft(QORCreateTopAutoDraft(
+        &run.factory, &run.data, iPart, iDegrees, {0, 0, 1}, iAdds ? QORTopAutoDraft::Add : QORTopAutoDraft::Remove));
+    draft->Run();
+    ASSERT_TRUE(draft->GetResult());
+    QORListPtrQORCell faces;
+    draft->GetResult()->GetCells(2, faces);
+    EXPECT_EQ(faces.Size(), iFaces);
+    EXPECT_NEAR(Measures::Volume(draft->GetResult()), iVolume, 1e-6 * iVolume);
+    EXPECT_TRUE(Measures::IsValid(draft->GetResult()));
+    EXPECT_TRUE(JournalIsComplete({iPart}, draft->GetResult(), &run.journal));
+  }
+
+  OneRun run;
+};
+
+}  // namespace
+
+TEST_F(DraftByZonesAlone, BlockWithMatterAdded) {
+  const double shift = 10 * std::tan(3 * QORPI / 180), foot = 20 + 2 * shift, middle = 20 + shift;
+  Expect(Shapes::Box(&run.factory, 20, 20, 10), 3, true, 6, 10 * (400 + 4 * middle * middle + foot * foot) / 6);
+}
+
+TEST_F(DraftByZonesAlone, BlockWithMatterTakenAway) {
+  const double shift = 10 * std::tan(3 * QORPI / 180), top = 20 - 2 * shift, middle = 20 - shift;
+  Expect(Shapes::Box(&run.factory, 20, 20, 10), 3, false, 6, 10 * (400 + 4 * middle * middle + top * top) / 6);
+}
+
+TEST_F(DraftByZonesAlone, Cylinder) {
+  const double foot = 10 + 10 * std::tan(3 * QORPI / 180);
+  Expect(Shapes::Cylinder(&run.factory, 10, 10), 3, true, 4, 10 * QORPI * (100 + 10 * foot + foot * foot) / 3);
+}
+
+/// It has no walls, and from its reflect line to the plate it is too steep.
+TEST_F(DraftByZonesAlone, BallOnAnInclinedPlate) {
+  const double angle = 3 * QORPI / 180, slope = std::tan(angle), radius = 8, above = 4;
+  const double rise = radius * std::sin(angle), height = above + rise, top = radius * std::cos(angle);
+  const double foot = top + height * slope;
+  const auto segment = [&](double t) { return QORPI * (radius * radius * t - t * t * t / 3); };
+  QORBody* const part = Joined(Shapes::Cone(&run.factory, 30 + 10 * slope, 30, 10),
+                               Shapes::Sphere(&run.factory, radius, {0, 0, 10 + above}));
+  Expect(part, 3, true, 8,
+         Measures::Volume(part) + QORPI * height * (top * top + top * foot + foot * foot) / 3 - segment(rise) +
+             segment(-above));
+}
