@@ -94,6 +94,10 @@ class QORExport QORGeodesicField {
     double from, to;
     int window;
   };
+  struct Holder {
+    double distance = Endless, entry = 0;
+  };
+  std::vector<Holder> _holders;                 // by side: of the shortest way through it to the third corner
   std::vector<std::vector<Opening>> _openings;  // by side: of the windows that count
   std::vector<Origin> _aroundCorners;  // by side that leaves a vertex of the guide: of ways that begin in that vertex
   double _lengthOfGuide = 0;

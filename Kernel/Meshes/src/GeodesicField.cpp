@@ -154,7 +154,8 @@ struct QORGeodesicField::Spreading {
   }
 
   void Push(const Window& iWindow) {
-    if (iWindow.to - iWindow.from < 1e-9 * field._mesh.lengths[iWindow.side] || IsUseless(iWindow)) return;
+    // At a pole sides may have no length at all.
+    if (!(iWindow.to - iWindow.from > 1e-9 * field._mesh.lengths[iWindow.side]) || IsUseless(iWindow)) return;
     const bool facesSource = !iWindow.parallel && iWindow.x > iWindow.from && iWindow.x < iWindow.to;
     const double least =
         facesSource ? iWindow.start - iWindow.y : std::min(iWindow.At(iWindow.from), iWindow.At(iWindow.to));
@@ -203,11 +204,25 @@ struct QORGeodesicField::Spreading {
     if (const double entry = std::clamp(shadow, w.from, w.to); std::abs(shadow - entry) < kBetween * length)
       Reach(f.From(Previous(side)), w.At(entry) + Length(apex.x - entry, apex.y), footAt(entry), w.origin);
 
+    // Ways on both sides of a corner go on only from the window that is nearest to it; others would cross its way
+    // there.
+    bool goesLeft = true, goesRight = true;
+    if (shadow > w.from && shadow < w.to) {
+      Holder& holder = field._holders[side];
+      const double there = w.At(shadow) + Length(apex.x - shadow, apex.y), near = 1e-9 * (1 + there);
+      if (there > holder.distance + near) {
+        goesLeft = shadow <= holder.entry + slack;
+        goesRight = shadow >= holder.entry - slack;
+      } else if (there < holder.distance) {
+        holder = {there, shadow};
+      }
+    }
+
     // As the neighbour sees the side. All ways there pass between its one end and a corner of this triangle. When that
     // corner is nearer to the way at the end, it is so to every way that crosses the line between them.
     auto send = [&](int through, Apex start, Apex end, double from, double to, int corner, Apex at, bool isAtStart) {
       const int twin = f._twins[through];
-      if (twin < 0 || to - from < slack) return;
+      if (twin < 0 || !(to - from > slack)) return;
       const double size = f._mesh.lengths[through], ux = (end.x - start.x) / size, uy = (end.y - start.y) / size;
       auto hit = [&](double x) {
         const double rx = w.parallel ? w.x : x - w.x, ry = w.parallel ? w.y : -w.y;
@@ -235,8 +250,8 @@ struct QORGeodesicField::Spreading {
       if (around < next.At(place) - 1e-10 * (1 + size)) return;
       Push(next);
     };
-    send(Previous(side), {0, 0}, apex, w.from, std::min(w.to, shadow), f.To(side), {length, 0}, true);
-    send(Next(side), apex, {length, 0}, std::max(w.from, shadow), w.to, f.From(side), {0, 0}, false);
+    if (goesLeft) send(Previous(side), {0, 0}, apex, w.from, std::min(w.to, shadow), f.To(side), {length, 0}, true);
+    if (goesRight) send(Next(side), apex, {length, 0}, std::max(w.from, shadow), w.to, f.From(side), {0, 0}, false);
   }
 
   void Run() {
@@ -374,6 +389,7 @@ QORGeodesicField::QORGeodesicField(Mesh iMesh, const std::vector<int>& iGuide, d
   _closed = iGuide.front() == iGuide.back();
   Measure();
   _openings.resize(_mesh.corners.size());
+  _holders.resize(_mesh.corners.size());
   // Triangles that hold a place at that distance are reached as a whole.
   const double longest = *std::max_element(_mesh.lengths.begin(), _mesh.lengths.end());
   Spreading spreading{*this, iMost + longest, {}};

@@ -286,7 +286,7 @@ LevelLines::Course LevelLines::FindTurn(const Step& iStep, const Field::Way& iFi
   }
   iFirst.Continue(oPlace.X(), oPlace.Y(), one.ChangeCoord(1), one.ChangeCoord(2));
   iLast.Continue(oPlace.X(), oPlace.Y(), other.ChangeCoord(1), other.ChangeCoord(2));
-  const bool isSmooth = std::abs(std::atan2(one ^ other, one * other)) < kTurn / 2;  // a side and the arc behind it
+  const bool isSmooth = std::abs(std::atan2(one ^ other, one * other)) < kTurn;  // a side and the arc behind it
   return isSmooth || _field.GetWay(iStep.triangle, oPlace).distance < _distance - kLoose ? Bends : Turns;
 }
 
