@@ -53,7 +53,7 @@ struct FuzzyDeviation {
 /// Of a fitted face at one distance from a skin, both ways: no place of the face, and of what it was fitted to, is off.
 FuzzyDeviation MeasureFuzzyResult(QORPolygon2Surface& iFit, QORIPolyMesh* iSkin, double iOffset, double iAllowed);
 
-/// Fits one face to a mesh, ever closer until it keeps the deviation from the skin.
+/// Fits one face to a mesh, so that it keeps the deviation from the skin.
 class FuzzyFitting {
  public:
   FuzzyFitting(QORGeoFactory* iFactory, QORSoftwareConfiguration* iConfiguration, QORIPolyMesh* iSkin, double iOffset,

@@ -1,4 +1,5 @@
 #pragma once
+#include <cmath>
 #include <memory>
 
 #include "Meshes/CldPolygon.h"
@@ -53,7 +54,9 @@ class QORExport QORPolygon2Surface : public QORTopOperator {
   void SetMaxArcs(int iCount) { _mostArcs = iCount; }
   void SetStiffness(double iStiffness) { _stiffness = iStiffness; }
   void SetReferenceFace(QORFace* iFace) { _reference = iFace; }
-  // Meshes: a coarser mesh of the same surface makes the start faster.
+  // Meshes.
+  void SetMaxDeviation(double iMost) { _most = iMost; }  // that no vertex should pass; preset: any
+  // A coarser mesh of the same surface makes the start faster.
   void SetBase(QORCldPolygon* iBase);  // taken over
   void SetBase(QORIPolyMesh* iBase) { _base = iBase; }
 
@@ -79,7 +82,7 @@ class QORExport QORPolygon2Surface : public QORTopOperator {
   QORVar<QORPowerCldPolygon> _cloud;
   QORVar<QORIPolyMesh> _mesh, _base;
   QORFace* _reference = nullptr;
-  double _tolerance, _share = 0.99, _stiffness = 1;
+  double _tolerance, _share = 0.99, _most = HUGE_VAL, _stiffness = 1;
   int _mostArcs = 1024;
   std::unique_ptr<QORSplineFit> _fit;
   std::vector<char> _onBorder;  // by sample

@@ -49,13 +49,17 @@ TEST(FuzzySurfaceOffset, OneFaceNearTheOffset) {
        10,
        60 * kPi * 100,
        {0, 60, 50}},
+      // All five walls on one face. Outside, edges and corners are round: 8 quarters of cylinders, 4 eighths of a ball.
+      {"open box", Shapes::OpenBox(&factory), 2, 500 + 80 * kPi + 8 * kPi, {5, 5, -2}},
+      {"with a hole", Shapes::RectangleWithHole(&factory), 3, 400 - 25 * kPi, {2, 2, 3}},
   };
   for (const Case& test : cases) {
     SCOPED_TRACE(test.name);
     QORVUXJournalList journal;
     QORFuzzySurfaceOffsetOper offset({nullptr, &journal}, test.skin);
     offset.SetClientOffsetValue(test.offset);
-    offset.SetDeviationAllowed(1);
+    const double deviation = 0.1 * std::abs(test.offset);
+    offset.SetDeviationAllowed(deviation);
     EXPECT_TRUE(ReplaysAlike(offset));
     QORBody* const result = offset.GetResult();
     ASSERT_TRUE(result);
@@ -64,10 +68,10 @@ TEST(FuzzySurfaceOffset, OneFaceNearTheOffset) {
     EXPECT_EQ(faces, 1);
     EXPECT_TRUE(Measures::IsValid(result));
     EXPECT_NEAR(Measures::Area(result), test.area, 0.04 * test.area);
-    EXPECT_LT(Measures::Distance(result, test.onIt), 1);
-    const auto [least, most] = DistancesOf(result, test.skin, 5);
-    EXPECT_GT(least, 9);
-    EXPECT_LT(most, 11);
+    EXPECT_LT(Measures::Distance(result, test.onIt), deviation);
+    const auto [least, most] = DistancesOf(result, test.skin, std::abs(test.offset) / 2);
+    EXPECT_GT(least, std::abs(test.offset) - deviation);
+    EXPECT_LT(most, std::abs(test.offset) + deviation);
     EXPECT_TRUE(JournalIsComplete({}, result, &journal, {test.skin}));
   }
 }

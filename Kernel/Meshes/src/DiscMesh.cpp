@@ -31,6 +31,7 @@ class Opener {
     MeasureWays();
   }
 
+  double GetWay(int iVertex) const { return _ways[iVertex]; }
   std::set<Side> FindWay(int iVertex) const {
     std::set<Side> way;
     for (; _next[iVertex]; iVertex = _next[iVertex]) way.insert(std::minmax(iVertex, _next[iVertex]));
@@ -167,7 +168,8 @@ QORDisc QORMakeDisc(const QORIPolyMesh& iMesh) {
 }
 
 bool QOROpenFurther(QORDisc& ioDisc, const QORIPolyMesh& iFlat) {
-  constexpr double Much = 8;  // times smaller, in length
+  constexpr double Much = 8;     // times smaller, in length
+  constexpr double Near = 0.05;  // as a share of the size of the disc: a cut so short changes nothing
   std::vector<double> real(ioDisc.mesh->GetMaxVertex() + 1), flat(real.size());
   double allReal = 0, allFlat = 0;
   for (int t = 1, corners[3]; t <= ioDisc.mesh->GetMaxTriangle(); t++) {
@@ -178,13 +180,15 @@ bool QOROpenFurther(QORDisc& ioDisc, const QORIPolyMesh& iFlat) {
     for (const int corner : corners) real[corner] += one, flat[corner] += other;
     allReal += one, allFlat += other;
   }
+  const Opener opener(ioDisc);
+  const double least = Near * std::sqrt(allReal);
   int worst = 0;
   double most = Much * Much;
   for (size_t v = 1; v < real.size(); v++)
     if (const double shrunk = real[v] * allFlat / std::max(flat[v] * allReal, 1e-300);
-        real[v] > 0 && shrunk > most && !ioDisc.mesh->IsBoundaryVertex(int(v)))
+        real[v] > 0 && shrunk > most && opener.GetWay(int(v)) > least)
       most = shrunk, worst = int(v);
   if (!worst) return false;
-  ioDisc.mesh = CutAlong(*ioDisc.mesh, Opener(ioDisc).FindWay(worst));
+  ioDisc.mesh = CutAlong(*ioDisc.mesh, opener.FindWay(worst));
   return ioDisc.isCut = true;
 }

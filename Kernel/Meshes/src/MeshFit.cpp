@@ -20,6 +20,7 @@
 #include <cmath>
 
 #include "Base/OcctGuard.h"
+#include "Base/ParallelFor.h"
 #include "DiscMesh.h"
 #include "Geometry/OcctGeometry.h"
 #include "Maths/Boxes.h"
@@ -132,6 +133,30 @@ TopoDS_Face FaceBetween(const Handle(Geom_BSplineSurface) & iSurface, const Loop
   return {};
 }
 
+/// Whether a surface turns back all over on the way to places close by. Such a one takes for ever to mesh.
+bool IsCrumpled(const Geom_BSplineSurface& iSurface) {
+  constexpr int Steps = 256;
+  constexpr double Most = 0.005;  // of all ways; sharp folds alone come to half of that
+  constexpr double Back = -0.3;   // cosine: a smoothed sharp fold turns by a right angle and a little more
+  double u0, u1, v0, v1;
+  iSurface.Bounds(u0, u1, v0, v1);
+  std::vector<gp_Vec> normals((Steps + 1) * (Steps + 1));
+  QORParallelFor(0, normals.size(), [&](size_t i) {
+    gp_Pnt point;
+    gp_Vec u, v;
+    iSurface.D1(u0 + (u1 - u0) * double(i / (Steps + 1)) / Steps, v0 + (v1 - v0) * double(i % (Steps + 1)) / Steps,
+                point, u, v);
+    normals[i] = u ^ v;
+    if (normals[i].Magnitude() > 1e-12) normals[i].Normalize();
+  });
+  int folds = 0;
+  for (size_t i = 0; i < normals.size(); i++) {
+    if (i % (Steps + 1)) folds += normals[i] * normals[i - 1] < Back;
+    if (i > Steps) folds += normals[i] * normals[i - Steps - 1] < Back;
+  }
+  return folds > Most * 2 * double(normals.size());
+}
+
 /// The vertices of a mesh with their places on a flat image of it.
 struct Places {
   std::vector<QORSplineFit::Sample> samples;
@@ -205,14 +230,14 @@ QORMeshFit FitOn(const QORMeshFitTask& iTask, const QORDisc& iDisc, const QORPol
   constexpr int MostOnPlane = 1024;
   result.fit->SetStiffness(iTask.stiffness), result.fit->SetMoving(!iOnSquare);
   result.fit->SetMostArcs(iOnSquare ? iTask.mostArcs : std::min(iTask.mostArcs, MostOnPlane));
-  const Handle(Geom_BSplineSurface) surface = result.fit->Run(iTask.share);
+  const Handle(Geom_BSplineSurface) surface = result.fit->Run(iTask.share, iTask.most);
   if (surface.IsNull() || (!iOnSquare && result.fit->GetShare() < iTask.share)) return result;
   std::vector<Loop> loops = LoopsOf(iTask.mesh, *result.fit, places.ranks);
   if (loops.empty()) return result;
   const Loop outer = loops.front();
   loops.erase(loops.begin());
   result.face = FaceBetween(surface, iOnSquare ? nullptr : &outer, loops, iTask.tolerance / 2);
-  if (!result.face.IsNull() && HasAreaOf(result.face, iTask.mesh, iOnSquare ? 0.1 : 0.04))
+  if (!result.face.IsNull() && !IsCrumpled(*surface) && HasAreaOf(result.face, iTask.mesh, iOnSquare ? 0.1 : 0.04))
     result.answer = result.fit->GetShare() < iTask.share;
   return result;
 }
@@ -224,16 +249,15 @@ QORMeshFit FitOn(const QORMeshFitTask& iTask, const QORDisc& iDisc, const QORPol
 /// What is pressed together too much there stays off by far. Cut open up to that place, it gets more room.
 QORMeshFit QORFitMesh(const QORMeshFitTask& iTask) {
   constexpr int MostCuts = 5;
-  constexpr double Far = 4;  // times the tolerance
   QORDisc disc = QORMakeDisc(iTask.base);
   QORMeshFit best;
   if (!disc.mesh) return best;
   const auto isGood = [&](QORMeshFit next) {
-    const auto priceOf = [](const QORMeshFit& fit) {
-      return std::pair(fit.answer, fit.fit ? fit.fit->GetLargestError() : HUGE_VAL);
+    const auto priceOf = [&](const QORMeshFit& fit) {
+      return std::pair(fit.answer, fit.fit ? -fit.fit->GetShare() : 0);
     };
     if (priceOf(next) < priceOf(best)) best = std::move(next);
-    return best.answer == 0 && best.fit->GetLargestError() < Far * iTask.tolerance;
+    return best.answer == 0 && best.fit->GetLargestError() <= iTask.most;
   };
   if (!disc.isCut) {
     const QORVar<QORPolyMeshMappingFunction> map = QORMapToPlane(*disc.mesh);

@@ -10,6 +10,7 @@
 struct QORMeshFitTask {
   const QORIPolyMesh &mesh, &base;  // the base is a coarser mesh of the same surface
   double tolerance, share;          // of the vertices that must lie within the tolerance
+  double most;                      // how far off the others may be
   double stiffness;
   int mostArcs;
 };

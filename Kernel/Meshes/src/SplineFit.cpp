@@ -210,7 +210,7 @@ bool QORSplineFit::Refine() {
   return refined;
 }
 
-Handle(Geom_BSplineSurface) QORSplineFit::Run(double iShare) {
+Handle(Geom_BSplineSurface) QORSplineFit::Run(double iShare, double iMost) {
   constexpr int Corrections = 4;
   Handle(Geom_BSplineSurface) surface;
   do {
@@ -219,6 +219,6 @@ Handle(Geom_BSplineSurface) QORSplineFit::Run(double iShare) {
       if (surface.IsNull()) return nullptr;
       Measure(*surface);
     }
-  } while (GetShare() < iShare && Refine());
+  } while ((GetShare() < iShare || GetLargestError() > iMost) && Refine());
   return surface;
 }
