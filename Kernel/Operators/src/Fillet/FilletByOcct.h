@@ -17,8 +17,4 @@ bool RoundAtOnce(Work& ioWork);
 enum class Leftovers { ChainByChain, Together, UrgentTogether };
 bool RoundLeftovers(Work& ioWork, Leftovers iWhich, Failures& ioFailures, const std::function<void()>& iPoll);
 
-/// Edges that meet urgent ones, directly or not, go to OCCT together with them. Where it fails, one edge is in the way
-/// of all others: that one gets a smaller radius or none, or the group is halved, again and again.
-void RoundGroups(Work& ioWork, Failures& ioFailures, const std::function<void()>& iPoll);
-
 }  // namespace fillets

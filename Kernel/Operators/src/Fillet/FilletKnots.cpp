@@ -31,9 +31,11 @@ class Net {
         line.ends = {StartOf(edges.front()), EndOf(edges.back())};
         line.length = Guide(line.task.chain).GetLength();
         line.radius = line.task.largest;
+        // Two strips cannot end on each other. And what is laid at one end of an edge that is shorter than the ball is
+        // wide reaches the other end.
+        const bool isShort = line.length < 2 * line.radius;
         for (const TopoDS_Vertex& end : line.ends)
-          // Two strips cannot end on each other.
-          if ((seeds.Contains(end) || !met.Add(end)) && _corners.Add(end)) corners.push_back(end);
+          if ((seeds.Contains(end) || !met.Add(end) || isShort) && _corners.Add(end)) corners.push_back(end);
         _lines.push_back(line);
       }
   }

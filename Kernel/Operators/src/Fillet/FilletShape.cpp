@@ -12,6 +12,7 @@
 #include <TopoDS_Compound.hxx>
 
 #include <algorithm>
+#include <map>
 #include <memory>
 
 #include "Fillet/FilletByOcct.h"
@@ -35,14 +36,9 @@ struct Order {
   const std::function<void()>& poll;
 };
 
-// Ways to round edges that meet. Most fail because of their neighbours: those that have stayed sharp go first, or get
-// patches at both ends. What OCCT can do with all that meet comes last, for it takes longest.
-enum class Manner { Plain, UrgentFirst, InGroups };
-
 // The road of what is open.
-void RoundOpen(Work& work, Manner manner, bool thoroughly, Failures& failures, const std::function<void()>& poll) {
+void RoundOpen(Work& work, bool thoroughly, Failures& failures, const std::function<void()>& poll) {
   RoundLeftovers(work, Leftovers::UrgentTogether, failures, poll);
-  if (manner == Manner::InGroups) RoundGroups(work, failures, poll);
   RoundKnots(work, poll);
   ChooseLeaders(work);
   do RoundInTurn(work, thoroughly, poll);
@@ -139,16 +135,25 @@ Attempt TryTogether(const Order& order, bool thoroughly, Failures& failures) {
   }
   if (!order.corners.empty()) RoundSetbacks(*work, order.corners, thoroughly);
   ShareRoom(*work);
-  RoundOpen(*work, Manner::Plain, thoroughly, failures, order.poll);
+  RoundOpen(*work, thoroughly, failures, order.poll);
   // Seldom does a step pass its own check and leave the whole invalid; then each one is looked at closely.
   return Judge(order, attempt) || thoroughly ? attempt : TryTogether(order, true, failures);
 }
 
-// Edges that meet, directly or by others, with a fault among them: each group gets the manner that suits it best.
+// The edges of a group that go before the others, by the first edge of the group: what has done best.
+using Choices = std::map<int, std::vector<int>>;
+
+// Edges that meet, directly or by others, with a fault among them. Most fail because of their neighbours: so each group
+// is tried once more with those first that have stayed sharp.
 class Groups {
  public:
-  Groups(const Order& order, const Attempt& before, const QORShapes& sharp, bool thoroughly, Failures& failures)
-      : _order(order), _thoroughly(thoroughly), _failures(failures), _work(order.shape, order.wishes) {
+  Groups(const Order& order, const Attempt& before, const QORShapes& sharp, bool thoroughly, Choices& choices,
+         Failures& failures)
+      : _order(order),
+        _thoroughly(thoroughly),
+        _choices(choices),
+        _failures(failures),
+        _work(order.shape, order.wishes) {
     SetLimits(_work, order.limits);
     ShareRoom(_work);
     std::vector<std::vector<int>> faulty;
@@ -167,7 +172,7 @@ class Groups {
         _work.Forget(TopoDS::Edge(edge));
       }
     for (const std::vector<int>& group : faulty) Hold(group, true);
-    RoundOpen(_work, Manner::Plain, thoroughly, failures, order.poll);
+    RoundOpen(_work, thoroughly, failures, order.poll);
     for (const std::vector<int>& group : faulty) Round(group);
   }
 
@@ -178,38 +183,53 @@ class Groups {
     for (const int wish : group) _work.Wishes()[wish].held = held;
   }
 
+  // Answers which edges the road itself leaves; what is left of them are runs.
+  std::vector<int> Try(Work& work, const std::vector<int>& group, const std::vector<int>& urgent) {
+    for (const int wish : urgent) work.Wishes()[wish].urgent = true;
+    RoundOpen(work, _thoroughly, _failures, _order.poll);
+    std::vector<int> left;
+    std::ranges::copy_if(group, std::back_inserter(left), [&](int wish) { return IsLeft(work, wish); });
+    if (!left.empty()) RoundRuns(work, _order.poll);
+    return left;
+  }
+
+  static bool IsLeft(const Work& work, int wish) { return work.Wishes()[wish].radius == 0; }
+
   void Round(const std::vector<int>& group) {
     Hold(group, false);
-    std::vector<int> urgent;
-    size_t least = group.size();
-    Work best = _work;
-    for (const Manner manner : {Manner::Plain, Manner::UrgentFirst, Manner::InGroups}) {
-      // Small groups have been given to OCCT already.
-      if (manner == Manner::InGroups && (group.size() > kMostAtOnce || group.size() <= kMostMeeting)) continue;
-      Work work = _work;
-      for (const int wish : urgent) work.Wishes()[wish].urgent = true;
-      RoundOpen(work, manner, _thoroughly, _failures, _order.poll);
-      const auto isLeft = [&](int wish) { return work.Wishes()[wish].radius == 0; };
-      if (urgent.empty()) std::ranges::copy_if(group, std::back_inserter(urgent), isLeft);
-      if (std::ranges::any_of(group, isLeft)) RoundRuns(work, _order.poll);
-      const size_t left = size_t(std::ranges::count_if(group, isLeft));
-      if (left < least) least = left, best = std::move(work);
-      if (least == 0) break;
+    if (const auto known = _choices.find(group.front()); known != _choices.end()) {
+      Try(_work, group, known->second);
+      return Hold(group, true);
     }
-    _work = std::move(best);
+    const auto count = [&](const Work& work) {
+      return std::ranges::count_if(group, [&](int wish) { return IsLeft(work, wish); });
+    };
+    Work work = _work;
+    const std::vector<int> urgent = Try(work, group, {});
+    _choices[group.front()] = {};
+    // What little is left of a large group is not worth the same time again.
+    constexpr long kFew = 20;
+    if (kFew * count(work) > long(group.size())) {
+      Work other = _work;
+      Try(other, group, urgent);
+      if (count(other) < count(work)) work = std::move(other), _choices[group.front()] = urgent;
+    }
+    _work = std::move(work);
     Hold(group, true);
   }
 
   const Order& _order;
   const bool _thoroughly;
+  Choices& _choices;
   Failures& _failures;
   Work _work;
 };
 
-Attempt TryByGroups(const Order& order, const Attempt& before, const QORShapes& sharp, Failures& failures) {
+Attempt TryByGroups(const Order& order, const Attempt& before, const QORShapes& sharp, Choices& choices,
+                    Failures& failures) {
   Attempt attempt;
   for (const bool thoroughly : {false, true}) {
-    attempt = {std::make_shared<Work>(Groups(order, before, sharp, thoroughly, failures).GetWork())};
+    attempt = {std::make_shared<Work>(Groups(order, before, sharp, thoroughly, choices, failures).GetWork())};
     if (Judge(order, attempt)) break;
   }
   return attempt;
@@ -227,8 +247,9 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   Attempt best = first;
   // A few fillets spoil the faces beside them: the others do without.
   QORShapes sharp = best.spoilers;
+  Choices choices;
   for (int i = 0; i < 3 && (best.left > 0 || !best.sound) && iCorners.empty(); i++) {
-    const Attempt other = TryByGroups(order, first, sharp, failures);
+    const Attempt other = TryByGroups(order, first, sharp, choices, failures);
     if (other.IsBetterThan(best)) best = other;
     if (other.spoilers.empty()) break;
     sharp.insert(sharp.end(), other.spoilers.begin(), other.spoilers.end());
