@@ -22,11 +22,13 @@ namespace {
 
 using Field = QORGeodesicField;
 
-constexpr double kTurn = 0.2;               // more than between two sides of the mesh along a smooth guide
-constexpr double kFine = kResolution / 10;  // what lies so near to a line or an arc is one
-constexpr double kLoose = kResolution / 2;  // a spline keeps so close to its line
-constexpr double kNear = 0.02;              // share of a step
-constexpr double kShort = kResolution;      // shorter stretches are left out
+constexpr double kTurn = 0.2;                // more than between two sides of the mesh along a smooth guide
+constexpr double kFine = kResolution / 10;   // what lies so near to a line or an arc is one
+constexpr double kSimple = kResolution / 2;  // and becomes one when it is drawn
+constexpr double kAside = 2 * kResolution;   // along the face: distances on the mesh waver by about as much
+constexpr double kLoose = kResolution / 2;   // a spline keeps so close to its line
+constexpr double kNear = 0.02;               // share of a step
+constexpr double kShort = kResolution;       // shorter stretches are left out
 constexpr int kFirstSamples = 5, kEnough = 33, kMostSamples = 257;
 
 int NextSide(int iSide) { return iSide % 3 == 2 ? iSide - 2 : iSide + 1; }
@@ -275,6 +277,7 @@ LevelLines::Course LevelLines::FindTurn(const Step& iStep, const Field::Way& iFi
   oPlace = (from + to) / 2;
   if (here < _distance + kFine / 10 || !Meet(iFirst, iLast, iStep.Way().Modulus(), oPlace)) return Bends;
   // Ways from a bent guide change on the way there: those close to the place count.
+  Field::Way before = iFirst, after = iLast;
   for (int i = 0; i < 3; i++) {
     const Field::Way near = _field.GetWay(iStep.triangle, oPlace + (from - oPlace) * kNear);
     const Field::Way beyond = _field.GetWay(iStep.triangle, oPlace + (to - oPlace) * kNear);
@@ -282,10 +285,10 @@ LevelLines::Course LevelLines::FindTurn(const Step& iStep, const Field::Way& iFi
     if (near.origin != iFirst.origin || beyond.origin != iLast.origin ||
         !Meet(near, beyond, iStep.Way().Modulus(), place) || (place - oPlace).Modulus() > iStep.Way().Modulus() / 2)
       break;
-    oPlace = place;
+    oPlace = place, before = near, after = beyond;
   }
-  iFirst.Continue(oPlace.X(), oPlace.Y(), one.ChangeCoord(1), one.ChangeCoord(2));
-  iLast.Continue(oPlace.X(), oPlace.Y(), other.ChangeCoord(1), other.ChangeCoord(2));
+  before.Continue(oPlace.X(), oPlace.Y(), one.ChangeCoord(1), one.ChangeCoord(2));
+  after.Continue(oPlace.X(), oPlace.Y(), other.ChangeCoord(1), other.ChangeCoord(2));
   const bool isSmooth = std::abs(std::atan2(one ^ other, one * other)) < kTurn;  // a side and the arc behind it
   return isSmooth || _field.GetWay(iStep.triangle, oPlace).distance < _distance - kLoose ? Bends : Turns;
 }
@@ -559,7 +562,7 @@ Handle(Geom_Curve) ArcNear(Samples& ioSamples) {
     return turn < 0 ? turn + 2 * M_PI : turn;
   };
   for (size_t i = 0; i < points.size(); i++) {
-    if (circle.Distance(points[i]) > kFine) return {};
+    if (circle.Distance(points[i]) > kSimple) return {};
     ioSamples.parameters[i] = i ? angle(points[i]) : 0;
     if (i && ioSamples.parameters[i] <= ioSamples.parameters[i - 1]) return {};
   }
@@ -572,7 +575,7 @@ Handle(Geom_Curve) CurveNear(Samples& ioSamples) {
   const gp_Pnt &first = points.front(), &last = points.back();
   if (first.Distance(last) > kShort) {
     const gp_Lin line(first, gp_Vec(first, last));
-    if (std::all_of(points.begin(), points.end(), [&](const gp_Pnt& p) { return line.Distance(p) < kFine; })) {
+    if (std::all_of(points.begin(), points.end(), [&](const gp_Pnt& p) { return line.Distance(p) < kSimple; })) {
       for (size_t i = 0; i < points.size(); i++)
         ioSamples.parameters[i] = gp_Vec(first, points[i]) * gp_Vec(line.Direction());
       return new Geom_Line(line);
@@ -626,7 +629,9 @@ void LevelLines::MakeEdges(const Stretch& iStretch, double iFrom, double iTo, co
         curve->D1(at, near, along);
         at += gp_Vec(near, point) * along / std::max(1e-18, along.SquareMagnitude());
       }
-      const double off = curve->Value(at).Distance(point);
+      near = curve->Value(at);
+      const gp_Pnt2d foot = FootOf(near, adaptor, finer[finer.size() - 2]);
+      const double off = std::max(near.Distance(pointAt(foot)), near.Distance(point) * kLoose / kAside);
       if (off > most) most = off, worst = i;
     }
     // Twice as many samples bring a smooth line far nearer, one with a bend in it hardly.
