@@ -50,9 +50,17 @@ QORListPtrQORFace FacesOf(QORBody* body) {
   return faces;
 }
 
+/// Of the outside: voids are never drafted.
 QORListPtrQORFace UprightFacesOf(QORBody* body, const QORMathDirection& pulling) {
   constexpr double kUpright = 1e-3;
-  const QORListPtrQORFace faces = FacesOf(body);
+  QORListPtrQORDomain shells;
+  body->GetDomains(shells, 2, 3);
+  QORListPtrQORFace faces;
+  for (QORDomain* shell : shells) {
+    QORListPtrQORCell cells;
+    if (shell->GetLocation() > 0) shell->GetCells(2, cells);
+    for (QORCell* cell : cells) faces.Append(cell->CastToFace());
+  }
   const std::vector<QORFaceSlopes> slopes = QORMeasureSlopes(body, faces, pulling);
   QORListPtrQORFace upright;
   for (int i = 1; i <= faces.Size(); i++)

@@ -79,6 +79,16 @@ TEST(WallDraft, VolumesByHand) {
       {"cube with rounds of 3 on all edges",
        [](OneRun& run) { return Rounded(run, Shapes::Box(&run.factory, 10, 10, 10), 3); }, 5,
        RoundedFrustum(4, 4, 5 * kDegree, 3)},
+      {"a slot, 1 wide and 25 deep, whose walls meet",
+       [](OneRun& run) {
+         return Shapes::Bar(
+             &run.factory,
+             {{0, 0, 0}, {20, 0, 0}, {20, 0, 30}, {11, 0, 30}, {11, 0, 5}, {10, 0, 5}, {10, 0, 30}, {0, 0, 30}},
+             {0, 20, 0});
+       },
+       3,
+       Integral([&](double depth) { return std::pow(20 + 2 * depth * slope, 2); }, 0, 30) -
+           Integral([&](double depth) { return (1 - 2 * depth * slope) * (20 + 2 * depth * slope); }, 0, 0.5 / slope)},
       {"roof",
        [](OneRun& run) {
          return Shapes::Bar(&run.factory, {{0, 0, 0}, {20, 0, 0}, {20, 0, 15}, {0, 0, 10}}, {0, 20, 0});

@@ -13,7 +13,6 @@ namespace {
 
 constexpr double kDone = 1e-9;  // a step that leaves a place where it is
 constexpr int kSteps = 40;
-constexpr double kFar = 0.3;          // share of the part by which no corner moves
 constexpr double kLeastShare = 0.02;  // of its length that an edge keeps
 
 Sheet PlaneAt(const gp_Pnt& iPoint, const gp_Vec& iNormal) {

@@ -118,7 +118,7 @@ bool Model::Follow(int iEdge, std::vector<gp_Pnt>& oPoints) {
       point.Translate(-step);
       isFound = step.Magnitude() < kDone;
     }
-    if (!isFound || point.Distance(from) > 0.3 * _size)
+    if (!isFound || point.Distance(from) > kFar * _size)
       return BlameAll(edge.faces, "one of its borders cannot be found");
     oPoints.push_back(point);
   }

@@ -23,6 +23,8 @@ namespace drafts {
 using offsets::Carrier;
 using Sheet = std::shared_ptr<const Carrier>;
 
+constexpr double kFar = 0.5;  // share of the part by which no place on a border moves
+
 struct Terms {
   gp_Dir up;           // the way the part leaves its mold
   double angle = 0;    // of a wall to that direction, in radians

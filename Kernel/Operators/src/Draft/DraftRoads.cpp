@@ -77,20 +77,22 @@ class Tries {
   }
 
   /// The same where faces may fold: what crosses then is cut.
-  bool TryFolded() {
+  bool TryFolded() { return TryFolded(_dropped) || (!_dropped.empty() && TryFolded({})); }
+
+  bool TryFolded(const std::set<int>& iDropped) {
     std::set<int> opened = _opened;
     for (size_t before = opened.size() + 1; before != opened.size() && _work > 0;) {
       before = opened.size();
       _tried = _read;
       _tried.folds = true;
-      _tried.Drop(_dropped);
+      _tried.Drop(iDropped);
       _tried.Open(opened);
       if (_tried.Incline() && !_tried.Build().shape.IsNull()) try {
           offsets::Built united = Unite(_tried, _solid, _work);
           if (united.shape.IsNull()) return false;
           _built = std::move(united);
           _best = _tried;
-          _opened = opened;
+          _dropped = iDropped, _opened = opened;
           return true;
         } catch (const Standard_Failure& failure) {
           QORPassOnMishap(failure);

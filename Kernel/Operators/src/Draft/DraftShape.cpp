@@ -12,6 +12,12 @@
 
 namespace drafts {
 
+namespace {
+
+bool IsVertex(const TopoDS_Shape& iShape) { return !iShape.IsNull() && iShape.ShapeType() == TopAbs_VERTEX; }
+
+}  // namespace
+
 /// Whether a spline face that stays has borders now beyond the end of its surface.
 bool Model::Grows(int iFace) const {
   const offsets::Face& face = faces[iFace];
@@ -177,7 +183,11 @@ bool Model::IsSoundAt(int iFace) const {
     for (const offsets::Use& use : loop) {
       const offsets::Edge& edge = edges[use.edge];
       const bool isPartOfOld = _borders[use.edge].way == Way::Stays && edge.curve == edge.guide;  // as good as it was
-      if (!edge.pole && !isPartOfOld && edge.tolerance > 2 * QORResolution) return false;
+      double limit = 2 * QORResolution;
+      for (const bool last : {false, true})  // no edge is better than what it starts from
+        if (const TopoDS_Shape& end = vertices[End(use.edge, last)].old; IsVertex(end))
+          limit = std::max(limit, 1.2 * BRep_Tool::Tolerance(TopoDS::Vertex(end)));
+      if (!edge.pole && !isPartOfOld && edge.tolerance > limit) return false;
     }
   return folds || BRepCheck_Analyzer(faces[iFace].made).IsValid();
 }
@@ -187,7 +197,7 @@ offsets::Built Model::Build() {
   BRep_Builder make;
   for (size_t v = 0; v < vertices.size(); v++) {
     const TopoDS_Shape& old = vertices[v].old;
-    const bool isOld = !old.IsNull() && old.ShapeType() == TopAbs_VERTEX;
+    const bool isOld = IsVertex(old);
     if (_keepsVertex[v] && isOld)
       vertices[v].made = TopoDS::Vertex(old.Oriented(TopAbs_FORWARD));
     else  // edges that met badly still do
