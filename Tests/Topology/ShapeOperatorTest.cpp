@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cmath>
+#include <csignal>
 #include <memory>
 #include <sstream>
 #include <thread>
@@ -419,4 +420,24 @@ TEST(ShapeOperator, JournalsOfRealPartsAreComplete) {
       EXPECT_EQ(Runs::StateOf(solid), state);
     }
   }
+}
+
+// A crash leaves all functions without their ends, so that nobody else removes what they have made.
+TEST(Operators, CrashesLeaveNothingInTheFactory) {
+  struct Crashing : QORTopOperator {
+    using QORTopOperator::QORTopOperator;
+    int RunOperator() override {
+      Shapes::Box(GetFactory(), 1, 2, 3);
+      return std::raise(SIGSEGV);
+    }
+  };
+  QORGeoFactory factory;
+  QORBody* const kept = Shapes::Box(&factory, 4, 5, 6);
+  const int before = ObjectsIn(factory);
+  Crashing operation(&factory, QORTopData());
+  const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { operation.Run(); }));
+  ASSERT_TRUE(error);
+  EXPECT_FALSE(error->IsSoft());
+  EXPECT_EQ(ObjectsIn(factory), before);
+  EXPECT_NEAR(Measures::Volume(kept), 120, 1e-9);
 }

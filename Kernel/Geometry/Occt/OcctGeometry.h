@@ -22,6 +22,7 @@ class QORExport QOROcctGeometry {
  public:
   /// The objects with later tags, in their order. Tags may have gaps of any size.
   static std::vector<QORGeometry*> GetNewer(const QORGeoFactory* iFactory, unsigned int iTag);
+  static bool HasOneUse(const QORGeoFactory* iFactory);  // no operator of another thread works on it
 
   // From the kernel to OCCT. Null stays null.
   static Handle(Geom_Curve) GetCurve(const QORCurve* iCurve);       // edge curve: its curve in space; p-curve: null

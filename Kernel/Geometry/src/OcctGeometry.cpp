@@ -478,3 +478,8 @@ std::vector<QORGeometry*> QOROcctGeometry::GetNewer(const QORGeoFactory* iFactor
   }
   return found;
 }
+
+bool QOROcctGeometry::HasOneUse(const QORGeoFactory* iFactory) {
+  const std::lock_guard lock(iFactory->_mutex);
+  return iFactory->_uses.size() == 1;
+}

@@ -128,17 +128,27 @@ QORTopOperator::QORTopOperator(QORGeoFactory* iFactory, const QORTopData& iData,
 QORTopOperator::~QORTopOperator() { SetVUXQWTScaleManager(nullptr); }
 
 int QORTopOperator::Run() {
-  const QORGeoFactory::Use use(GetFactory());
-  const int status = QORVUXOperator::Run();
-  if (GetJournal()) {
-    QORListPtrQORBody inputs;
-    ReadInputBodies(inputs, inputs);
-    GetJournal()->ReportRun(inputs, Extension().GetResult());
-  }
-  QORCellManifoldsManager features;
-  if (status >= 0) Extension().AddDeclarativeManifoldAgents(&features);
-  features.Mark(Extension().GetResult(), GetJournal());
-  return status;
+  QORGeoFactory* const factory = GetFactory();
+  const QORGeoFactory::Use use(factory);
+  const unsigned newest = factory ? factory->GetNewestTag() : 0;
+  int status = int(E_FAIL);
+  // What follows the run works on the model, too: a crash there would jump over the end of the use.
+  QORError* const error = VUXTkCompatCtx::Run([&] {
+    status = QORVUXOperator::Run();
+    if (GetJournal()) {
+      QORListPtrQORBody inputs;
+      ReadInputBodies(inputs, inputs);
+      GetJournal()->ReportRun(inputs, Extension().GetResult());
+    }
+    QORCellManifoldsManager features;
+    if (status >= 0) Extension().AddDeclarativeManifoldAgents(&features);
+    features.Mark(Extension().GetResult(), GetJournal());
+  });
+  if (!error) return status;
+  // Nobody cleans up behind a crash: it leaves all functions without their ends.
+  const bool hasCrashed = std::strcmp(error->GetKey(), "OcctSignal") == 0;
+  if (hasCrashed && factory && QOROcctGeometry::HasOneUse(factory)) QORTopoAccess::RemoveNewer(factory, newest);
+  QORError::Throw(error);
 }
 
 QORBody* QORTopOperator::GetResult() { return Extension().GetResult(); }
