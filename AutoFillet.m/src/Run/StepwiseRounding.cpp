@@ -2,7 +2,6 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "BallRoom.h"
 #include "Geometry/Factory.h"
 #include "Ground/FilletPlan.h"
 #include "Operators/Check.h"
@@ -32,7 +31,8 @@ class Rounder {
   std::unique_ptr<Rounding> Round() {
     // What hinders one group would make the others wait.
     for (const std::vector<QOREdge*>& group : Groups()) Lay(ImagesOf(group));
-    LayWhatFits();
+    // Fillets make room for others, and those that run on over them find their way now.
+    Lay(_left);
     LayByZones();
     LayBetweenStops();
     std::unordered_map<QOREdge*, double> smallest;
@@ -54,20 +54,6 @@ class Rounder {
   static constexpr double kStub = 0.05;      // in radii: what stays sharp where a fillet stops before its end
 
   QORBody* GetBody() const { return _made->body ? _made->body : _body; }
-
-  void LayWhatFits() {
-    // Fillets make room for others, and those that run on over them find their way now.
-    while (!_left.empty() && Lay(_left)) {
-    }
-    const std::unordered_set<QOREdge*> obstacles = _left.empty() ? std::unordered_set<QOREdge*>() : FindObstacles();
-    if (obstacles.empty()) return;
-    const auto isObstacle = [&](const SharpEdge& one) { return obstacles.count(_originals[one.edge]) > 0; };
-    for (;;) {
-      std::vector<SharpEdge> others = _left;
-      std::erase_if(others, isObstacle);
-      if (!Lay(others)) return;
-    }
-  }
 
   /// What the engine can lay in their place. Its result stays if it is sound and has fewer sharp edges.
   void LayByZones() {
@@ -110,34 +96,31 @@ class Rounder {
   /// An edge that no ball can follow would keep all from having their radius that go on into it. So they stop before
   /// it.
   void LayBetweenStops() {
-    for (const bool everywhere : {false, true}) {
-      std::vector<SharpEdge> edges = _left;
-      std::erase_if(edges, [](const SharpEdge& one) { return one.edge->GetLength() < kShort * one.radius; });
-      if (edges.empty()) return;
-      std::vector<Stop> stops;
-      for (const SharpEdge& one : edges)
-        for (const bool atEnd : {false, true}) stops.push_back(StopNear(one, atEnd, kStub * one.radius));
-      if (!everywhere) {  // a trial tells which edges can be laid at all
-        QORBody* const body = GetBody();
-        const std::unique_ptr<Rounding> trial = RoundByKernel(body, edges, _configuration, _progress, stops);
-        if (!trial->body) return;
-        body->GetFactory()->Remove(trial->body, 1);
-        std::unordered_set<QOREdge*> failed;
-        for (const Rounding::Failure& failure : trial->sharp) failed.insert(failure.edge);
-        std::erase_if(edges, [&](const SharpEdge& one) { return failed.count(one.edge) > 0; });
-        stops = StopsBeforeOthers(edges);
-      }
-      Lay(edges, stops);
-    }
+    // A trial tells which edges can be laid at all.
+    std::vector<SharpEdge> edges = _left;
+    std::erase_if(edges, [](const SharpEdge& one) { return one.edge->GetLength() < kShort * one.radius; });
+    if (edges.empty()) return;
+    QORBody* const body = GetBody();
+    const std::unique_ptr<Rounding> trial = RoundByKernel(body, edges, _configuration, _progress, StopsOf(edges));
+    if (!trial->body) return;
+    body->GetFactory()->Remove(trial->body, 1);
+    std::unordered_set<QOREdge*> failed;
+    for (const Rounding::Failure& failure : trial->sharp) failed.insert(failure.edge);
+    std::erase_if(edges, [&](const SharpEdge& one) { return failed.count(one.edge) > 0; });
+
+    std::unordered_set<QOREdge*> originals;
+    for (const SharpEdge& one : edges) originals.insert(_originals[one.edge]);
+    Lay(edges, StopsBeforeOthers(edges));
+    edges = _left;
+    std::erase_if(edges, [&](const SharpEdge& one) { return !originals.count(_originals[one.edge]); });
+    Lay(edges, StopsOf(edges));
   }
 
-  /// Edges, as they were given, that can't have their radius and keep others from having theirs.
-  std::unordered_set<QOREdge*> FindObstacles() const {
-    std::unordered_set<QOREdge*> obstacles = _tooLarge;
-    const BallRoom room(GetBody(), std::ranges::min_element(_left, {}, &SharpEdge::radius)->radius);
-    for (const SharpEdge& one : _left)
-      if (one.edge->GetLength() < kShort * one.radius || !room.HasRoom(one)) obstacles.insert(_originals.at(one.edge));
-    return obstacles;
+  static std::vector<Stop> StopsOf(const std::vector<SharpEdge>& iEdges) {
+    std::vector<Stop> stops;
+    for (const SharpEdge& one : iEdges)
+      for (const bool atEnd : {false, true}) stops.push_back(StopNear(one, atEnd, kStub * one.radius));
+    return stops;
   }
 
   /// Edges joined at their ends; first all the small groups.
@@ -172,9 +155,9 @@ class Rounder {
     return images;
   }
 
-  /// One run of the fillet on the part as it is now. False when it changes nothing.
-  bool Lay(const std::vector<SharpEdge>& iEdges, const std::vector<Stop>& iStops = {}) {
-    if (iEdges.empty()) return false;
+  /// One run of the fillet on the part as it is now.
+  void Lay(const std::vector<SharpEdge>& iEdges, const std::vector<Stop>& iStops = {}) {
+    if (iEdges.empty()) return;
     const std::unique_ptr<Rounding> next = RoundByKernel(GetBody(), iEdges, _configuration, _progress, iStops);
     std::vector<SharpEdge> others;
     for (const SharpEdge& one : iEdges)
@@ -182,26 +165,22 @@ class Rounder {
             return reduced.edge == one.edge;
           }))
         others.push_back(one);
-      else
-        _tooLarge.insert(_originals[one.edge]);
     if (others.size() < iEdges.size()) {  // a group of several radii may get less than it was to have
       if (next->body) next->body->GetFactory()->Remove(next->body, 1);
       return Lay(others, iStops);
     }
     for (const Rounding::Failure& failure : next->sharp) _reasons[_originals[failure.edge]] = failure.reason;
-    return Adopt(*next);
+    Adopt(*next);
   }
 
-  /// Goes on from this result. False when no edge has become round by it.
-  bool Adopt(const Rounding& iNext) {
-    if (!iNext.body) return false;
+  /// Goes on from this result.
+  void Adopt(const Rounding& iNext) {
+    if (!iNext.body) return;
     for (const Rounding::Reduced& one : iNext.reduced) _made->reduced.push_back({_originals[one.edge], one.radius});
     if (QORBody* const before = std::exchange(_made->body, iNext.body)) before->GetFactory()->Remove(before, 1);
     iNext.journal.Duplicate(&_made->journal);
     _made->journal.Tass();
-    const size_t count = _left.size();
     FollowSharpEdges();
-    return _left.size() < count;
   }
 
   /// What the edges have become, where they are still sharp.
@@ -231,7 +210,6 @@ class Rounder {
   std::vector<SharpEdge> _exact;  // the edges, without leave to get less
   std::vector<SharpEdge> _left;   // edges of the part as it is now
   std::unordered_map<QOREdge*, QOREdge*> _originals;
-  std::unordered_set<QOREdge*> _tooLarge;
   std::unordered_map<QOREdge*, std::string> _reasons;  // why an edge has stayed sharp so far
 };
 
