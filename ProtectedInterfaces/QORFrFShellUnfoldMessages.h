@@ -32,6 +32,9 @@ inline const QORMessageKey QORUnfoldCrossesItself(
 inline const QORMessageKey QORUnfoldAmbiguous(
     "TopOpInAmbiguousSituation_ERR_7663",
     "The edge that is to keep its place is torn, and no face tells which of its sides is meant.");
+inline const QORMessageKey QORUnfoldInvalidLocation(
+    "TopOpInFrFSUInvalidLocation_ERR_7689",
+    "The vertex, edge and face that are to keep their places must belong to the shell and meet each other.");
 inline const QORMessageKey QORUnfoldNotOnSkin("TopOpInLayDownNotOnSkin_ERR_6450",
                                               "The wire does not lie on the border of the shell.");
 inline const QORMessageKey QORUnfoldTooSmall("TopOpInShExpansionSmallTopology_ERR_7694",

@@ -292,6 +292,8 @@ void QORTopFrFShellUnfoldImpl::PlaceFlatMesh() {
   }
   QORUnfoldAnchor flat{{}, QORMathI, QORMathK}, goal = flat;
   if (vertex && edge) {
+    const bool areThere = edge->IsIn(_InputBody) && (!face || face->IsIn(_InputBody));
+    if (!areThere || !vertex->Bounds(edge) || (face && !edge->Bounds(face))) Fail(QORUnfoldInvalidLocation, edge);
     if (!face) {
       QORListPtrQORFace faces;
       TopologicalBasic::GetBnddFaces(edge, _InputBody, faces);
@@ -369,6 +371,10 @@ void QORTopFrFShellUnfoldImpl::ComputeResult() {
     ReportDistortion(true);
     // A single face that overlaps itself is none.
     if (const QORListPtrQOREdge crossing = GetCrossingEdges(); crossing.Size()) Fail(QORUnfoldCrossesItself, crossing);
+    // Only planes across a ship go round it in a ring.
+    QORListPtrQOREdge ring;
+    if (_hull && _borders->MustBeTorn()) _borders->GetEdgesToTear(ring);
+    if (ring.Size()) Fail(QORUnfoldMustBeTorn, ring);
     Fail(QORUnfoldAssemblyFailed, GetCellsAtFault(*error));
   }
   _ResultBody = redraw->GetResult();

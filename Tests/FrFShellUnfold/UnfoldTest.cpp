@@ -228,6 +228,31 @@ TEST_F(UnfoldTest, ArcComesToLieOnTheSegmentGivenForIt) {
   EXPECT_EQ(KeyOf(shell), std::string(QORUnfoldNotOnSkin));
 }
 
+TEST_F(UnfoldTest, WhatKeepsItsPlaceMustBelongToTheShell) {
+  QORBody *const shell = QuarterCylinder(), *const other = Corner();
+  QORVertex* const corner = Shapes::VertexAt(shell, {100, 0, 0});
+  QOREdge* const edge = Shapes::EdgeAt(shell, {100, 100, 0});
+  QORFace* const face = Shapes::FaceAt(other, {50, 50, 0});
+  const std::tuple<QORVertex*, QOREdge*, QORFace*> places[] = {
+      {corner, edge, face},
+      {Shapes::VertexAt(shell, {0, 0, 100}), edge, nullptr},
+      {Shapes::VertexAt(other, {}), Shapes::EdgeAt(other, {50, 0, 0}), face}};
+  for (const auto& [vertex, along, on] : places) {
+    Make(shell).SetInitialLocation(vertex, along, on);
+    EXPECT_EQ(KeyOf(shell), std::string(QORUnfoldInvalidLocation));
+  }
+}
+
+TEST_F(UnfoldTest, OnlyWiresAndPointsGoOver) {
+  QORBody* const shell = QuarterCylinder();
+  Run(shell);
+  for (QORBody* body : {shell, Shapes::Box(&factory, 10, 10, 10), factory.CreateBody()}) {
+    QORBody* image = shell;
+    unfold->RunTransfer(body, image, nullptr, 0);
+    EXPECT_FALSE(image);
+  }
+}
+
 TEST_F(UnfoldTest, WiresAndPointsGoOverAndComeBack) {
   QORBody* const shell = QuarterCylinder();
   Make(shell).SetInitialLocation(Shapes::VertexAt(shell, {100, 0, 0}), Shapes::EdgeAt(shell, {100, 100, 0}),

@@ -196,6 +196,9 @@ bool CarriedBody::FindPlaces(QORBody* iBody, QORNewPlaces& oPlaces) const {
 }
 
 int CarriedBody::RunOperator() {
+  QORListPtrQORCell faces;
+  _body->GetCells(2, faces);
+  if (faces.Size()) return 0;  // only wires and points lie on a shell
   QORTopData data;
   GetTopData(data);
   QORVUXJournalList journal(data.GetSoftwareConfiguration());

@@ -257,6 +257,7 @@ QORShapeOutcome RedrawnBody::Draw(QORShapeRun& ioRun) {
     const TopoDS_Shape old = ioRun.GetShape(domain);
     if (domain->GetDimension() == 1) MakeWires(old, all);
     if (domain->GetDimension() != 2) continue;
+    if (!_frame) return {{}, {}, {{{old}, "No plane is given for these faces"}}};
     TopoDS_Shell shell;
     builder.MakeShell(shell);
     for (TopoDS_Iterator face(old); face.More(); face.Next()) {
