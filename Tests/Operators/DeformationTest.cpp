@@ -98,3 +98,18 @@ TEST(Deformation, PairsOfPoints) {
   EXPECT_NEAR(inData, 20, 1e-9);
   EXPECT_NEAR(inBody, 20, 0.5);
 }
+
+TEST(Deformation, RefusesContradictions) {
+  OneRun run;
+  QORBody* const plate = Shapes::Rectangle(&run.factory, 50, 100);
+  QORMarshDefine map(&run.factory, run.data, plate);
+  map.AppendFixedElement(Shapes::WireOf(plate, {{0, 50, 0}}));
+  map.AppendTranslation(Shapes::WireOf(plate, {{25, 0, 0}}), {0, 0, 5});  // they share a corner
+  QORError* const error = VUXTkCompatCtx::Run([&] { map.Run(); });
+  ASSERT_TRUE(error);
+  QORListPtrQORVUXDiagnosis places;
+  dynamic_cast<QORTopOpInError&>(*error).GetDiagnosisList(places);
+  EXPECT_EQ(places.Size(), 1);
+  for (QORVUXDiagnosis* place : places) place->Release();
+  error->Flush();
+}

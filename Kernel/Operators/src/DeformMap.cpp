@@ -246,6 +246,16 @@ double QORSpaceMap::GetLargest(int iElement) const {
   return largest;
 }
 
+std::optional<Vector> QORSpaceMap::FindContradiction() const {
+  for (size_t i = 0; i < _pairs.size(); i++)
+    for (size_t j = 0; j < i; j++) {
+      const double allowed = kOnTrack + _tolerances[_pairs[i].element - 1] + _tolerances[_pairs[j].element - 1];
+      if ((_pairs[i].from - _pairs[j].from).norm() < kOnTrack && (_pairs[i].way - _pairs[j].way).norm() > 2 * allowed)
+        return _pairs[i].from;
+    }
+  return {};
+}
+
 // ------------------------------------------------------------------ the map between
 
 /// Evenly along the curves; of points and samples every so manieth when there are too many.

@@ -28,6 +28,8 @@ class QORSpaceMap {
   void SetAttenuation(int iDegree) { _attenuation = iDegree; }
   void SetSmoothness(double iFactor) { _smoothness = iFactor; }
 
+  /// A point that is to go to two places at once.
+  std::optional<Vector> FindContradiction() const;
   bool Solve();  // false when nothing is known
   /// The displacement at a place where it is known.
   std::optional<Vector> KnownAt(const Vector& iPoint) const;

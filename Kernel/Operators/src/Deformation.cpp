@@ -6,6 +6,7 @@
 #include "Geometry/Factory.h"
 #include "Geometry/OcctGeometry.h"
 #include "Topology/OcctBridge.h"
+#include "Topology/Places.h"
 
 QORVUXImplementMetaClass(QORTopDeformation, QORTopOperator);
 
@@ -27,6 +28,17 @@ QORSpaceDeformationMapDefine::QORSpaceDeformationMapDefine(QORGeoFactory* iFacto
 QORSpaceDeformationMapDefine::~QORSpaceDeformationMapDefine() = default;
 
 int QORSpaceDeformationMapDefine::Run() {
+  if (const std::optional<Vector> place = _map->FindContradiction()) {
+    QORListPtrQORCell vertices, there;
+    if (_body) _body->GetCells(0, vertices);
+    for (QORCell* vertex : vertices) {
+      QORMathPoint point;
+      if (vertex->CastToVertex()->GetMathPoint(point) >= 0 &&
+          (ToVector(QORToOcct(point)) - *place).norm() < varoffset::kWidestGap)
+        there.Append(vertex);
+    }
+    QORFail("This point is to go to two places at once", _factory, there);
+  }
   _isDone = _map->Solve();
   if (!_isDone) return 1;
   _result._map = _map;
