@@ -9,6 +9,8 @@ inline const QORMessageKey QORParallelCutByHole("TopOpInAutoParallelOperatorResu
                                                 "A hole of the support cuts this parallel in its middle.");
 inline const QORMessageKey QORParallelSeveralGuides("TopOpInAutoParallelSeveralGuides",
                                                     "Only the first of these guides has parallels.");
+inline const QORMessageKey QORParallelPartOfGuide("TopOpInAutoParallelPartOfGuide",
+                                                  "Only the part of the guide that lies on the support has parallels.");
 inline const QORMessageKey QORParallelMissing("TopOpInAutoParallelMissing",
                                               "No place of the support lies at this distance from the guide.");
 

@@ -2,7 +2,11 @@
 #include <vector>
 
 #include "Base/CellLists.h"
+#include "Base/MessageTable.h"
 #include "Topology/Operator.h"
+
+inline const QORMessageKey QORParallelRowUnmeasured(
+    "TopOpInParallelRowUnmeasured", "Nothing can be measured on these faces: parallels end where they begin.");
 
 /// Many parallels of one guide at once, measured over the skin that carries it. No line runs back on itself: where
 /// parts of the guide come near each other, it stops or turns. Outer corners are passed on arcs. A line that leaves the

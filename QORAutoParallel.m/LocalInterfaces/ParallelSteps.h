@@ -35,10 +35,12 @@ class LaidGuide {
   ~LaidGuide();
   LaidGuide(const LaidGuide&) = delete;
   QORBody* Get() const { return _made.empty() ? _given : _made.back(); }  // null when it lies elsewhere
+  bool IsWhole() const { return _whole; }
 
  private:
   QORBody* _given;
   std::vector<QORBody*> _made;
+  bool _whole = true;
 };
 
 /// The guide itself, as a result.
@@ -46,9 +48,9 @@ ParallelResult MakeGuideResult(const ParallelPlace& iPlace, QORBody* iGuide);
 
 enum class ParallelForm { OnFaces, OnFacesOrNone, Projected, InSpace, Points };
 /// All that have to be computed, the guide itself left out. Beyond a hole that cuts the parallel of an open guide there
-/// are none on that side: their places all lie in its shadow.
+/// are none on that side: their places all lie in its shadow. The caller gets the warnings.
 void DrawParallels(const ParallelPlace& iPlace, QORBody* iGuide, const ParallelPlan& iPlan, ParallelForm iForm,
-                   std::vector<ParallelResult>& ioResults);
+                   std::vector<ParallelResult>& ioResults, QORTopOperator& ioCaller);
 
 /// For a look at them: the parallels give way to vertices along them, which stay in the factory.
 void MakePoints(const ParallelPlace& iPlace, std::vector<ParallelResult>& ioResults);

@@ -65,6 +65,7 @@ LaidGuide::LaidGuide(const ParallelPlace& iPlace) : _given(iPlace.guide) {
     throwing->SetMaxDistanceValue(0.5);
     throwing->Run();
     laid = throwing->GetResult();
+    _whole = throwing->IsCompletelyLaidDown();
   }
   if (laid)
     _made.push_back(laid);
@@ -114,7 +115,7 @@ bool CutsTheMiddle(const QORTopParallelRow::Gap& iGap, double iSample) { return 
 }  // namespace
 
 void DrawParallels(const ParallelPlace& iPlace, QORBody* iGuide, const ParallelPlan& iPlan, ParallelForm iForm,
-                   std::vector<ParallelResult>& ioResults) {
+                   std::vector<ParallelResult>& ioResults, QORTopOperator& ioCaller) {
   std::vector<QORTopParallelRow::Line> lines;
   std::vector<int> ranks;
   for (int i = 0; i < int(iPlan.distances.size()); i++) {
@@ -134,6 +135,14 @@ void DrawParallels(const ParallelPlace& iPlace, QORBody* iGuide, const ParallelP
       QORCreateTopParallelRow(iPlace.factory, iPlace.data, iPlace.support, iGuide, lines));
   row->SetInSpace(iForm == ParallelForm::InSpace || iForm == ParallelForm::Projected);
   row->Run();
+  if (const std::unique_ptr<QORTopOpInError> warnings{row->GetWarning()}) {
+    QORListPtrQORVUXDiagnosis list;
+    warnings->GetDiagnosisList(list);
+    for (QORVUXDiagnosis* warning : list) {
+      ioCaller.AppendWarning(warning);
+      warning->Release();
+    }
+  }
 
   const bool isOpen = !iGuide->GetDomain(1)->IsClosed();
   const double sample = LengthOfSample(iGuide);

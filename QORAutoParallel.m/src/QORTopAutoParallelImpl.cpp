@@ -192,9 +192,10 @@ int QORTopAutoParallelImpl::RunOperator() {
 
   const LaidGuide guide(place);
   if (!guide.Get()) Fail(QORParallelGuideOffSupport, EdgesOf(_guide));
+  if (!guide.IsWhole()) Warn(QORParallelPartOfGuide, EdgesOf(_guide));
   std::vector<ParallelResult> results(plan.distances.size());
   if (_makesCurves || form != ParallelForm::OnFaces) {
-    DrawParallels(place, guide.Get(), plan, form, results);
+    DrawParallels(place, guide.Get(), plan, form, results, *this);
     for (size_t i = 0; i < results.size(); i++)
       if (plan.isGuide[i]) results[i] = MakeGuideResult(place, guide.Get());
   }

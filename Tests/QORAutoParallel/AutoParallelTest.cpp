@@ -153,6 +153,11 @@ TEST(AutoParallel, TellsWhatIsMissingOrElsewhere) {
   // A little beside it is near enough.
   QORBody* const low = Shapes::Polyline(&parallels.factory, {{0, 20, .1}, {40, 20, .1}});
   EXPECT_NEAR(Measures::Distance(parallels.Run(plate, low, {5})[0], {10, 25, 0}), 0, 1e-4);
+  QORBody* const half = Shapes::Polyline(&parallels.factory, {{20, 20, 0}, {60, 20, 0}});
+  EXPECT_NEAR(Measures::Length(parallels.Run(plate, half, {5})[0]), 20, 1e-4);
+  const std::unique_ptr<QORTopOpInError> warning(parallels.operation->GetWarning());
+  ASSERT_TRUE(warning);
+  EXPECT_TRUE(QORParallelPartOfGuide == warning->GetKey());
 }
 
 TEST(AutoParallel, ReplaysWithItsHistory) {

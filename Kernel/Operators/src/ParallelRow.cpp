@@ -243,6 +243,7 @@ QORTopParallelRow::QORTopParallelRow(QORGeoFactory* iFactory, const QORTopData& 
 int QORTopParallelRow::RunOperator() {
   QORShapeRun run(*this, QORShapeRun::Bare);
   std::vector<Drawn> drawn;
+  QORListPtrQORCell unmeasured;
   const QORShapeOutcome fault = run.Compute([&]() -> QORShapeOutcome {
     drawn.assign(_lines.size(), {});
     const TopoDS_Shape skin = run.GetShape(_skin), wire = run.GetShape(_guide);
@@ -252,6 +253,11 @@ int QORTopParallelRow::RunOperator() {
     try {
       const Drawing drawing(skin, wire, most, run.GetProgress());
       run.Poll();
+      unmeasured.RemoveAll();
+      for (TopoDS_Shape face : drawing.field.GetUnmeshed()) {
+        drawing.ground.origins.Find(face, face);
+        if (QORCell* const cell = run.GetCell(face)) unmeasured.AppendUnique(cell);
+      }
       QORParallelFor(0, _lines.size(), [&](size_t i) {
         if (std::isfinite(_lines[i].distance)) drawn[i] = drawing.Draw(_lines[i], _inSpace);
       });
@@ -262,6 +268,7 @@ int QORTopParallelRow::RunOperator() {
     return {};
   });
   if (!fault.faults.empty()) run.Deliver(fault, nullptr);  // raises it
+  if (unmeasured.Size()) Warn(QORParallelRowUnmeasured, unmeasured);
 
   std::vector<QORBody*> bodies;
   std::vector<QORVUXJournalList*> journals;
