@@ -96,6 +96,13 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   std::vector<double> _TriangleWeights;
   std::unique_ptr<QORTopUVUnwrap> _UVUnwrapOperator;  // makes the mapping in place of the flat mesh
   std::optional<Hull> _hull;
+  /// What an edge of the work body must run along at one of its ends, in the flat body.
+  struct Heading {
+    QORVertex* vertex;
+    QOREdge* edge;
+    QORUnfoldAnchor flat, goal;
+  };
+  std::optional<Heading> _heading;
   std::unordered_map<QOREdge*, QOREdge*> _flatEdges;  // of those in the work body
 
   QORUnfoldWireConstraints _WireConstraints;
@@ -119,6 +126,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   std::vector<int> GetVerticesToStraighten() const;
   std::unique_ptr<QORFlattener> CreateFlattener();
   void PlaceFlatMesh();
+  void CorrectHeading();
   QORUnfoldAnchor GetFoldedAnchor(QORVertex* iVertex, QOREdge* iEdge, QORFace* iFace) const;
   void ComputeMapping();
   void ComputeResult();

@@ -129,6 +129,7 @@ int QORTopFrFShellUnfoldImpl::RunOperator() {
   ComputeMapping();
   if (_ComputeMappingFunction) return 0;
   ComputeResult();
+  CorrectHeading();
   ReportDistortion(true);
   Report();
   if (const QORListPtrQOREdge crossing = GetCrossingEdges(); crossing.Size()) Warn(QORUnfoldCrossesItself, crossing);
@@ -337,6 +338,24 @@ void QORTopFrFShellUnfoldImpl::PlaceFlatMesh() {
   }
   if (_TargetPlane) goal = {_TargetPlane->GetOrigin(), _TargetPlane->GetFirstDirection(), _TargetPlane->GetNormal()};
   _flat->Place(flat, goal);
+  if (vertex && edge) _heading = Heading{vertex, edge, flat, goal};
+}
+
+/// The flat edge is smooth: where the shell is strained it leaves its end in another direction than the mesh.
+void QORTopFrFShellUnfoldImpl::CorrectHeading() {
+  constexpr double kOff = QORSmoothAngle / 50;
+  if (!_heading) return;
+  QOREdge* const edge = _flatEdges.at(_heading->edge);
+  QORMathVector along;
+  edge->EvalTangentAtVertex(
+      _heading->vertex == _heading->edge->GetStartVertex() ? edge->GetStartVertex() : edge->GetEndVertex(), along);
+  if ((along ^ _heading->goal.along).Norm() <= kOff * _heading->goal.along.Norm()) return;
+  _heading->flat.along = {along * _flat->plane.GetFirstDirection(), along * _flat->plane.GetSecondDirection(), 0};
+  _flat->Place(_heading->flat, _heading->goal);
+  QORBody* const former = _ResultBody;
+  ComputeMapping();
+  ComputeResult();
+  GetFactory()->Remove(former, 1);
 }
 
 // The result.
@@ -549,6 +568,7 @@ int QORTopFrFShellUnfoldImpl::DistributeDistortion(double iRatio, double& oLeast
   if (!_ResultBody) return 0;
   QORBody* const former = _ResultBody;
   ComputeResult();
+  CorrectHeading();
   Report();
   if (QORVUXJournalList* const journal = GetReportJournal()) {
     QORListPtrQORBody bodies;

@@ -12,6 +12,7 @@
 #include "Base/Trace.h"
 #include "Harness/Queries.h"
 #include "QORTopFrFShellUnfold.h"
+#include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Shapes.h"
 #include "Topology/Queries.h"
@@ -69,6 +70,27 @@ TEST_F(UnfoldCheckTest, FlatBodyMustLieWhereItWasPut) {
   unfold->SetTargetLocation(&elsewhere);
   EXPECT_EQ(Check(), 2);
   EXPECT_TRUE(Told("CheckTransfo : KO")) << text.Get();
+}
+
+TEST_F(UnfoldCheckTest, StrainedEdgeKeepsItsDirection) {
+  // Edges of a pillow leave their corners in other directions than the first triangles do.
+  QORBody* const pillow = Shapes::SplineFace(&factory);
+  QORListPtrQORCell edges, faces;
+  pillow->GetCells(1, edges), pillow->GetCells(2, faces);
+  for (QORCell* edge : edges) {
+    QORVUXJournalList journal;
+    unfold.reset(QORCreateTopFrFShellUnfold(&factory, {nullptr, &journal}, pillow));
+    unfold->SetInitialLocation(edge->CastToEdge()->GetStartVertex(), edge->CastToEdge(), faces[1]->CastToFace());
+    unfold->Run();
+    EXPECT_TRUE(JournalIsComplete({pillow}, unfold->GetResult(), &journal));
+    QORListPtrQORCell image;
+    unfold->GetCellImage(edge, image);
+    QORMathVector folded, flat;
+    edge->CastToEdge()->EvalTangentAtVertex(edge->CastToEdge()->GetStartVertex(), folded);
+    image[1]->CastToEdge()->EvalTangentAtVertex(image[1]->CastToEdge()->GetStartVertex(), flat);
+    EXPECT_LT((folded ^ flat).Norm(), 2e-4);
+    EXPECT_EQ(Check(), 0);
+  }
 }
 
 TEST_F(UnfoldCheckTest, FlatBodyOnItsPlaneIsGood) {
