@@ -134,6 +134,18 @@ class Trial {
   }
 };
 
+/// OCCT's check turns down some faces in one of their two orientations. Where an input has such faces, those that are
+/// new must be sound.
+static bool IsSound(QORBody* iResult, const std::vector<QORBody*>& iInputs) {
+  if (Measures::IsValid(iResult)) return true;
+  if (std::ranges::all_of(iInputs, Measures::IsValid)) return false;
+  QORListPtrQORCell faces;
+  iResult->GetCells(2, faces);
+  return std::ranges::all_of(faces, [&](QORCell* face) {
+    return Measures::IsValid(face) || std::ranges::any_of(iInputs, [&](QORBody* body) { return body->Contains(face); });
+  });
+}
+
 /// Runs an operator that records its journal; the result must be sound, and right.
 void Trial::Run(Tally& ioTally, const std::string& iName, QORTopOperator& ioOperator,
                 const std::vector<QORBody*>& iInputs, const Judge& iJudge, const std::vector<QORBody*>& iOthers) {
@@ -150,7 +162,7 @@ void Trial::Run(Tally& ioTally, const std::string& iName, QORTopOperator& ioOper
     error->Flush();
   } else {
     QORBody* const result = ioOperator.GetResult();
-    if (result && !Measures::IsValid(result)) wrong = "unsound result; ";
+    if (result && !IsSound(result, iInputs)) wrong = "unsound result; ";
     wrong += iJudge(result);
     if (result) {
       const auto complete = JournalIsComplete(iInputs, result, ioOperator.GetJournal(), iOthers);
