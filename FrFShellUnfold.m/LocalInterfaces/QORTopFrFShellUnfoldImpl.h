@@ -133,6 +133,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   void Report();
   QORListPtrQOREdge GetCrossingEdges() const;  // of borders, in the flat shape
   void ReportDistortion(bool iOfResult);       // for a harness
+  void TellOfGaps() const;
   bool IsInPlace();
   void TellOfWireImages(QORVUXOutput& ioOut);
 };

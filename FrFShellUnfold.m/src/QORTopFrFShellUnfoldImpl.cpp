@@ -131,6 +131,7 @@ int QORTopFrFShellUnfoldImpl::RunOperator() {
   ComputeResult();
   CorrectHeading();
   ReportDistortion(true);
+  TellOfGaps();
   Report();
   if (const QORListPtrQOREdge crossing = GetCrossingEdges(); crossing.Size()) Warn(QORUnfoldCrossesItself, crossing);
   _RunState = Done;

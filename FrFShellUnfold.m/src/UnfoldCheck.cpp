@@ -7,6 +7,7 @@
 #include "DistortionReport.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
+#include "Harness/Queries.h"
 #include "Operators/Measure.h"
 #include "Operators/Projection.h"
 #include "QORTopFrFShellUnfoldImpl.h"
@@ -90,6 +91,36 @@ void QORTopFrFShellUnfoldImpl::ReportDistortion(bool iOfResult) {
     tellOfMesh(imageOf);
   else if (!_hull)
     report.TellOfBody(imageOf);
+}
+
+/// How far the flat mesh lies from the images that were given for wires, and from the flat edges made of it.
+void QORTopFrFShellUnfoldImpl::TellOfGaps() const {
+  if (!_ConstraintManager || !QORVUXIsUnderQWT::IsUnderQWT() || QORMathDebug::integerGetEnv("ComputeGaps") != 1) return;
+  auto farthestFrom = [this](QOREdge* edge, const std::vector<int>& vertices) {
+    QORListPtrQORCell cells;
+    cells.Append(edge);
+    const std::unique_ptr<QORDistancePointBody> distance(QORCreateDistancePointBody(cells, {}));
+    double farthest = 0;
+    for (const int vertex : vertices) {
+      distance->SetPoint(_flat->GetPoint(vertex));
+      distance->RunOperator();
+      farthest = std::max(farthest, distance->GetDistance());
+    }
+    return farthest;
+  };
+  double before = 0, after = 0;
+  for (int w = 1; w <= _WireConstraints._Wires.Size(); w++) {
+    const QORListPtrQORCell edges = GetEdges(_WireConstraints._Wires[w]),
+                            images = GetEdges(_WireConstraints._Images[w]);
+    for (int i = 1; i <= edges.Size(); i++) {
+      QOREdge* const own = FindEdgeOfShell(_WorkBody, edges[i]->CastToEdge());
+      const std::vector<int> vertices = _flat->GetVerticesOn(own);
+      before = std::max(before, farthestFrom(images[i]->CastToEdge(), vertices));
+      after = std::max(after, farthestFrom(_flatEdges.at(own), vertices));
+    }
+  }
+  QORVUXOutput::GetOut() << "Maximum Deviation Before P2S:  " << before << "\nMaximum Deviation After  P2S:  " << after
+                         << "\n";
 }
 
 /// The place that the caller gave for the flat body: nothing else moves it then.

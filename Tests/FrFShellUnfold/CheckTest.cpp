@@ -149,6 +149,23 @@ TEST_F(UnfoldCheckTest, DistortionIsReportedToAHarness) {
   }
 }
 
+TEST_F(UnfoldCheckTest, GapsToGivenImagesAreTold) {
+  setenv("ComputeGaps", "1", 1);
+  const QORVUXScenario scenario("Quarter", folder.c_str());
+  QORListPtrQORBody wires, images;
+  QORRawColldouble angles;
+  wires.Append(Shapes::WireOf(shell, {{100, 100, 0}})), images.Append(Shapes::Polyline(&factory, {{}, {0, 0, 200}}));
+  for (int i = 0; i < 2; i++) angles.Append(QORPI / 2);
+  unfold->SetWireImages(wires, images, angles, nullptr);
+  unfold->Run();
+  unsetenv("ComputeGaps");
+  for (const std::string title : {"Maximum Deviation Before P2S:  ", "Maximum Deviation After  P2S:  "}) {
+    const std::string all = text.Get();
+    ASSERT_TRUE(Told(title.c_str())) << all;
+    EXPECT_LT(std::stod(all.substr(all.find(title) + title.size())), 1e-5);
+  }
+}
+
 TEST_F(UnfoldCheckTest, StiffenedMeshesAreSaved) {
   // A quarter of a ball's zone between 0 and 45 degrees, its upper border held straight.
   const double h = 100 * std::sqrt(0.5);
