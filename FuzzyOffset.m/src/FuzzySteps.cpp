@@ -192,18 +192,27 @@ FuzzyDeviation MeasureFuzzyResult(QORPolygon2Surface& iFit, QORIPolyMesh* iSkin,
 QORBody* FuzzyFitting::Run(QORIPolyMesh* iMesh, QORIPolyMesh* iBase, double iTolerance, double iShare,
                            QORVUXProgressBar* iProgress) {
   constexpr int MostArcs = 16384;
-  const std::unique_ptr<QORPolygon2Surface> fit(QORCreatePolygon2Surface(_factory, QORTopData(_configuration), iMesh));
-  fit->SetBase(iBase);
-  fit->SetTolerance(iTolerance);
-  fit->SetSuccessRatio(std::min(iShare, 0.99));  // the last points are told by the deviation
-  fit->SetMaxDeviation(_allowed - FuzzyShares::Sag);
-  fit->SetMaxArcs(MostArcs);
-  if (iProgress) fit->SetProgress(iProgress);
-  if (fit->Run() > 1 || !fit->GetResult()) return nullptr;
-  _deviation = MeasureFuzzyResult(*fit, _skin, _offset, _allowed);
-  QORVUXOutput::GetOut() << "Fitted within " << iTolerance << ": off by up to " << _deviation.most << "\n";
-  if (_deviation.GetShare() >= iShare) return fit->GetResult();
-  _factory->Remove(fit->GetResult(), 1);
+  QORBody* best = nullptr;
+  for (const double tolerance : {iTolerance, iTolerance / 2}) {
+    const std::unique_ptr<QORPolygon2Surface> fit(
+        QORCreatePolygon2Surface(_factory, QORTopData(_configuration), iMesh));
+    fit->SetBase(iBase);
+    fit->SetTolerance(tolerance);
+    fit->SetSuccessRatio(std::min(iShare, 0.99));  // the last points are told by the deviation
+    fit->SetMaxDeviation(4 * tolerance);
+    fit->SetMaxArcs(MostArcs);
+    if (iProgress) fit->SetProgress(iProgress);
+    if (fit->Run() > 1 || !fit->GetResult()) break;
+    const FuzzyDeviation deviation = MeasureFuzzyResult(*fit, _skin, _offset, _allowed);
+    QORVUXOutput::GetOut() << "Fitted within " << tolerance << ": off by up to " << deviation.most << "\n";
+    const bool isBetter = !best || deviation.GetShare() > _deviation.GetShare();
+    QORBody* const worse = isBetter ? std::exchange(best, fit->GetResult()) : fit->GetResult();
+    if (worse) _factory->Remove(worse, 1);
+    if (isBetter) _deviation = deviation;
+    if (_deviation.beyond.empty()) break;
+  }
+  if (!best || _deviation.GetShare() >= iShare) return best;
+  _factory->Remove(best, 1);
   return nullptr;
 }
 

@@ -55,7 +55,8 @@ class QORExport QORPolygon2Surface : public QORTopOperator {
   void SetStiffness(double iStiffness) { _stiffness = iStiffness; }
   void SetReferenceFace(QORFace* iFace) { _reference = iFace; }
   // Meshes.
-  void SetMaxDeviation(double iMost) { _most = iMost; }  // that no vertex should pass; preset: any
+  /// Beyond it a vertex makes the run go on, with the mesh cut open where it is pressed together. Preset: any.
+  void SetMaxDeviation(double iMost) { _most = iMost; }
   // A coarser mesh of the same surface makes the start faster.
   void SetBase(QORCldPolygon* iBase);  // taken over
   void SetBase(QORIPolyMesh* iBase) { _base = iBase; }

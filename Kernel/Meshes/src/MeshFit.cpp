@@ -20,7 +20,6 @@
 #include <cmath>
 
 #include "Base/OcctGuard.h"
-#include "Base/ParallelFor.h"
 #include "DiscMesh.h"
 #include "Geometry/OcctGeometry.h"
 #include "Maths/Boxes.h"
@@ -133,30 +132,6 @@ TopoDS_Face FaceBetween(const Handle(Geom_BSplineSurface) & iSurface, const Loop
   return {};
 }
 
-/// Whether a surface turns back all over on the way to places close by. Such a one takes for ever to mesh.
-bool IsCrumpled(const Geom_BSplineSurface& iSurface) {
-  constexpr int Steps = 256;
-  constexpr double Most = 0.005;  // of all ways; sharp folds alone come to half of that
-  constexpr double Back = -0.3;   // cosine: a smoothed sharp fold turns by a right angle and a little more
-  double u0, u1, v0, v1;
-  iSurface.Bounds(u0, u1, v0, v1);
-  std::vector<gp_Vec> normals((Steps + 1) * (Steps + 1));
-  QORParallelFor(0, normals.size(), [&](size_t i) {
-    gp_Pnt point;
-    gp_Vec u, v;
-    iSurface.D1(u0 + (u1 - u0) * double(i / (Steps + 1)) / Steps, v0 + (v1 - v0) * double(i % (Steps + 1)) / Steps,
-                point, u, v);
-    normals[i] = u ^ v;
-    if (normals[i].Magnitude() > 1e-12) normals[i].Normalize();
-  });
-  int folds = 0;
-  for (size_t i = 0; i < normals.size(); i++) {
-    if (i % (Steps + 1)) folds += normals[i] * normals[i - 1] < Back;
-    if (i > Steps) folds += normals[i] * normals[i - Steps - 1] < Back;
-  }
-  return folds > Most * 2 * double(normals.size());
-}
-
 /// The vertices of a mesh with their places on a flat image of it.
 struct Places {
   std::vector<QORSplineFit::Sample> samples;
@@ -230,14 +205,14 @@ QORMeshFit FitOn(const QORMeshFitTask& iTask, const QORDisc& iDisc, const QORPol
   constexpr int MostOnPlane = 1024;
   result.fit->SetStiffness(iTask.stiffness), result.fit->SetMoving(!iOnSquare);
   result.fit->SetMostArcs(iOnSquare ? iTask.mostArcs : std::min(iTask.mostArcs, MostOnPlane));
-  const Handle(Geom_BSplineSurface) surface = result.fit->Run(iTask.share, iTask.most);
+  const Handle(Geom_BSplineSurface) surface = result.fit->Run(iTask.share);
   if (surface.IsNull() || (!iOnSquare && result.fit->GetShare() < iTask.share)) return result;
   std::vector<Loop> loops = LoopsOf(iTask.mesh, *result.fit, places.ranks);
   if (loops.empty()) return result;
   const Loop outer = loops.front();
   loops.erase(loops.begin());
   result.face = FaceBetween(surface, iOnSquare ? nullptr : &outer, loops, iTask.tolerance / 2);
-  if (!result.face.IsNull() && !IsCrumpled(*surface) && HasAreaOf(result.face, iTask.mesh, iOnSquare ? 0.1 : 0.04))
+  if (!result.face.IsNull() && HasAreaOf(result.face, iTask.mesh, iOnSquare ? 0.1 : 0.04))
     result.answer = result.fit->GetShare() < iTask.share;
   return result;
 }

@@ -210,7 +210,7 @@ bool QORSplineFit::Refine() {
   return refined;
 }
 
-Handle(Geom_BSplineSurface) QORSplineFit::Run(double iShare, double iMost) {
+Handle(Geom_BSplineSurface) QORSplineFit::Run(double iShare) {
   constexpr int Corrections = 4;
   Handle(Geom_BSplineSurface) surface;
   do {
@@ -219,6 +219,6 @@ Handle(Geom_BSplineSurface) QORSplineFit::Run(double iShare, double iMost) {
       if (surface.IsNull()) return nullptr;
       Measure(*surface);
     }
-  } while ((GetShare() < iShare || GetLargestError() > iMost) && Refine());
+  } while (GetShare() < iShare && Refine());
   return surface;
 }

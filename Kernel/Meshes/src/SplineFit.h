@@ -21,9 +21,8 @@ class QORSplineFit {
   /// Samples may move on the surface to the place that is nearest to them: their parameters were only a guess.
   void SetMoving(bool iOn) { _moving = iOn; }
 
-  /// Ever finer where the error is, until this share of the samples lies within their tolerances, and none is farther
-  /// off than the most.
-  Handle(Geom_BSplineSurface) Run(double iShare, double iMost = HUGE_VAL);
+  /// Ever finer where the error is, until this share of the samples lies within their tolerances.
+  Handle(Geom_BSplineSurface) Run(double iShare);
   const std::vector<Sample>& GetSamples() const { return _samples; }
   const std::vector<double>& GetErrors() const { return _errors; }
   double GetShare() const;  // of the samples that are near enough

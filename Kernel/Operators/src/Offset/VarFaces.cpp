@@ -278,11 +278,13 @@ Faults MakeSurfaces(Skin& ioSkin, const Poll& iPoll) {
     const Gaps gaps(patch, around[i]);
     patch.made = SameKind(patch, gaps.widest);
     if (!patch.made.IsNull()) continue;
-    for (int finer = 1; gaps.widest > 0.5 * kPrecision && finer <= 8; finer *= 2) {
+    const int finest = patch.goesTo ? 32 : 8;  // deformed borders may turn suddenly where they go on smoothly
+    for (int finer = 1; gaps.widest > 0.5 * kPrecision && finer <= finest; finer *= 2) {
       Grid grid = boxes[i];
       grid.cellsU = patch.grid.cellsU * finer, grid.cellsV = patch.grid.cellsV * finer;
       FindPull(grid, gaps, patch);
-      if (Gaps(patch, around[i]).widest < kPrecision) break;
+      const double left = Gaps(patch, around[i]).widest;
+      if (left < kPrecision || (finer >= 8 && left < 0.3 * kWidestGap)) break;
     }
     double error = 0;
     patch.made = SurfaceThrough([&](double u, double v) { return patch.Moved(u, v); }, KnotsOf(patch, boxes[i], true),
