@@ -143,6 +143,11 @@ QORListPtrQORVUXDiagnosis FilletSteps::TellOfInput(const QORTopOpInError* iMessa
   return messages;
 }
 
+/// Steps tell less than that they have ended.
+void Advance(const QORTopAutoFilletImpl& iOperator, double iTo) {
+  if (QORVUXProgressBar* const bar = iOperator.GetProgressBar()) bar->SetProgress(iTo);
+}
+
 bool FilletSteps::Round(const Faces& iFaces, bool iMayLeaveEdges, double iFrom, double iTo) {
   QORGeoFactory* const factory = _input->GetFactory();
   QORSoftwareConfiguration* const configuration = _operator.GetTopData().GetSoftwareConfiguration();
@@ -153,6 +158,7 @@ bool FilletSteps::Round(const Faces& iFaces, bool iMayLeaveEdges, double iFrom, 
   step->wish = MakeWish(iFaces);
   step->SetParentProgressBar(_operator.GetProgressBar(), iFrom, iTo);
   auto error = QORTry([&] { fillet.Run(); });
+  Advance(_operator, iTo);
   if (error && std::string(error->GetKey()) == std::string(QORFilletNoSharpEdge)) return true;  // all round already
 
   const std::unique_ptr<QORTopOpInError> warning(fillet.GetWarning());
@@ -247,6 +253,7 @@ int MetaFillet::RunOperator() {
   proposal->wish = wish;
   proposal->SetParentProgressBar(GetProgressBar(), 0, 5);
   assistant.Run();
+  Advance(*this, 5);
   const QORTopFilletAssistantGroupSet& groups = *proposal->groupSet;
   const QORTopFilletAssistantOperationSet& steps = *proposal->operationSet;
 
@@ -276,6 +283,7 @@ int MetaFillet::RunOperator() {
       best = &inSteps;
   }
 
+  Advance(*this, 100);
   if (!best->GetBody()) best->Fail();
   for (QORVUXDiagnosis* message : best->GetMessages()) AppendWarning(message);
   missingSlivers = best->GetMissingSlivers();

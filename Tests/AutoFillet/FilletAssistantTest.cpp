@@ -112,8 +112,13 @@ TEST(MetaFillet, GivesTheSameSolidAsOneRun) {
     QORBody *const part = one.make(&single.factory), *const same = one.make(&meta.factory);
     QORBody* const expected =
         single.Result(QORCreateTopAutoFillet(&single.factory, single.data, part, one.convex, one.concave));
-    QORBody* const found =
-        meta.Result(QORCreateTopMetaAutoFillet(&meta.factory, meta.data, same, one.convex, one.concave));
+    QORTopAutoFillet* const inSteps =
+        QORCreateTopMetaAutoFillet(&meta.factory, meta.data, same, one.convex, one.concave);
+    const QORVar<QORVUXProgressBar> progress(new QORVUXProgressBar);
+    progress->Release();
+    inSteps->RequireExtensible()->SetParentProgressBar(progress, 0, 50);
+    QORBody* const found = meta.Result(inSteps);
+    EXPECT_EQ(progress->GetProgress(), 50);
     EXPECT_EQ(meta.operation->GetWarning(), nullptr);
     EXPECT_NEAR(Measures::Volume(found), Measures::Volume(expected), 1e-3);
     EXPECT_TRUE(Measures::IsValid(found));
