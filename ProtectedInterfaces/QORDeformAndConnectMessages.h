@@ -10,3 +10,5 @@ inline const QORMessageKey QORDeformForeignFaces("TopOpInDeformForeignFaces",
                                                  "These faces are no part of the body to deform.");
 inline const QORMessageKey QORDeformNotConnected("TopOpInDeformNotConnected",
                                                  "The deformed faces do not meet the rest of the body any more.");
+inline const QORMessageKey QORDeformSolidOpened("TopOpInDeformSolidOpened",
+                                                "The result is the skin of the solid, no solid.");

@@ -97,6 +97,7 @@ int QORDeformAndConnectImpl::RunPersistentOperator() {
   inputs.Append(given);
   infra.FillVUXJournal(result, journal, inputs);
   SetPersistentBodyResultAndLastJournalResult(result, journal);
+  if (CellsOf(body, 3).Size() && !CellsOf(result->GetBody(), 3).Size()) Warn(QORDeformSolidOpened);
   return 0;
 }
 

@@ -162,6 +162,7 @@ QORFuzzySurfaceOffsetOper::Work::Code QORFuzzySurfaceOffsetOper::Work::TryCell(Q
 
 /// An exact skin becomes triangles first, which takes its share of the deviation.
 void QORFuzzySurfaceOffsetOper::Work::MakeTriangles() {
+  if (type < ExactRoughOffset || type > AdaptiveRoughOffset) Stop(Other);
   QORGeoFactory* const factory = skin->GetFactory();
   const bool isExact = !QORTopTools::IsAVUXPolyhedralTopology(skin);
   const double ofMesh = isExact ? GetShares().mesh : 0, allowed = deviation - ofMesh;

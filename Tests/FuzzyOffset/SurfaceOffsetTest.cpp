@@ -97,6 +97,7 @@ TEST(FuzzySurfaceOffset, SaysWhatItCannotDo) {
        &QORFuzzyBranches, 3},
       {"thinner than the grid", plate, 1e-4, 1, QORFuzzyOffsetBelow, nullptr, 11, PolyThickSurface},
       {"finer than the grid", plate, 5, 0.101, QORFuzzyDeviationBelow, nullptr, 1, PolyThickSurface},
+      {"no such type", plate, 5, 1, QORFuzzyFailed, nullptr, 12, QORFuzzySurfaceOffsetOperType(7)},
       {"inside a box", Shapes::Box(&factory, 10, 10, 10), 6, 0.5, QORFuzzyNothingLeft, nullptr, 2},
       {"round a box", Shapes::Box(&factory, 10, 10, 10), -5, 1, QORFuzzyFailed, nullptr, 7},
   };

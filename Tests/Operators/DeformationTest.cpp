@@ -99,6 +99,20 @@ TEST(Deformation, PairsOfPoints) {
   EXPECT_NEAR(inBody, 20, 0.5);
 }
 
+// The top of a box goes up by 2 and grows by 2 on each side.
+TEST(Deformation, ASolidStaysOne) {
+  OneRun run;
+  QORBody* const box = Shapes::Box(&run.factory, 10, 10, 10);
+  QORMarshDefine map(&run.factory, run.data, box);
+  map.AppendFixedElement(Shapes::WireOf(box, {{5, 0, 0}, {10, 5, 0}, {5, 10, 0}, {0, 5, 0}}));
+  map.AppendMapping(
+      Shapes::WireOf(box, {{5, 0, 10}, {10, 5, 10}, {5, 10, 10}, {0, 5, 10}}),
+      Shapes::Polyline(&run.factory, {{-2, -2, 12}, {12, -2, 12}, {12, 12, 12}, {-2, 12, 12}, {-2, -2, 12}}));
+  QORBody* const bucket = Deformed(run, map, box);
+  ASSERT_TRUE(bucket);
+  EXPECT_NEAR(Measures::Volume(bucket), 12 * (100 + 196 + 140) / 3., 1);
+}
+
 TEST(Deformation, RefusesContradictions) {
   OneRun run;
   QORBody* const plate = Shapes::Rectangle(&run.factory, 50, 100);
