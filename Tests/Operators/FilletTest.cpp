@@ -612,14 +612,20 @@ QORBody* RoundAsFarAsTheyGo(QORBody* iBody, const QORListPtrQOREdge& iEdges, dou
 }
 
 // Strips cannot end on each other in these corners: ridges cross notches where a box hangs over the side of another,
-// and chamfers meet in corners of four edges.
+// and chamfers meet in corners of four edges; those of a pocket are shorter than the ball is large.
 TEST(Fillet, PatchesCloseCornersOfAnyKind) {
-  for (QORBody* (*const make)(QORGeoFactory*) : {Shapes::BoxWithHangingBox, Shapes::ChamferedBox}) {
+  struct {
+    QORBody* (*make)(QORGeoFactory*);
+    double smallest, largest;
+  } const cases[] = {{Shapes::BoxWithHangingBox, 0.1, 0.5},
+                     {Shapes::ChamferedBox, 0.1, 0.5},
+                     {Shapes::BlockWithChamferedPocket, 0.04, 0.2}};
+  for (const auto& one : cases) {
     QORGeoFactory factory;
-    QORBody* const solid = make(&factory);
+    QORBody* const solid = one.make(&factory);
     QORVUXJournalList journal;
     QORListPtrQOREdge sharp;
-    QORBody* const result = RoundAsFarAsTheyGo(solid, AllEdges(solid), 0.1, 0.5, &journal, sharp);
+    QORBody* const result = RoundAsFarAsTheyGo(solid, AllEdges(solid), one.smallest, one.largest, &journal, sharp);
     ASSERT_TRUE(result);
     EXPECT_EQ(sharp.Size(), 0);
     EXPECT_TRUE(Measures::IsValid(result));

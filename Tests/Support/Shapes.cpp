@@ -17,6 +17,7 @@
 #include <BRepPrimAPI_MakeRevol.hxx>
 #include <BRepPrimAPI_MakeSphere.hxx>
 #include <BRepPrimAPI_MakeTorus.hxx>
+#include <BRepPrimAPI_MakeWedge.hxx>
 #include <BRepTools_ReShape.hxx>
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
@@ -270,6 +271,14 @@ QORBody* ChamferedBox(QORGeoFactory* iFactory) {
   chamfer({20, 0, 0}, y * 16, -x, z);
   chamfer({20, 0, 0}, z * 12, -x, y);
   return FromOcct(iFactory, box);
+}
+
+QORBody* BlockWithChamferedPocket(QORGeoFactory* iFactory) {
+  const TopoDS_Shape pocket = BRepAlgoAPI_Cut(OcctBox(20, 20, 10), OcctBox(8, 8, 5, gp_Pnt(6, 6, 5)));
+  // The top, 0.05 larger all round, down to the size of the pocket.
+  const gp_Ax2 down(gp_Pnt(5.95, 5.95, 10), gp::DY(), gp::DX());
+  const TopoDS_Shape rim = BRepPrimAPI_MakeWedge(down, 8.1, 0.05, 8.1, 0.05, 0.05, 8.05, 8.05).Solid();
+  return FromOcct(iFactory, BRepAlgoAPI_Cut(pocket, rim).Shape());
 }
 
 QORBody* BoxWithSinkAtSide(QORGeoFactory* iFactory) {

@@ -49,6 +49,8 @@ QORExport QORBody* GroovedDisc(QORGeoFactory* iFactory);
 QORExport QORBody* BoxWithHangingBox(QORGeoFactory* iFactory);
 /// A box 20 x 16 x 12 with chamfers of 2 on four edges: three corners of four edges.
 QORExport QORBody* ChamferedBox(QORGeoFactory* iFactory);
+/// A block 20 x 20 x 10 with a pocket 8 x 8 and 5 deep from its corner (6, 6) on; the rim has a chamfer of 0.05.
+QORExport QORBody* BlockWithChamferedPocket(QORGeoFactory* iFactory);
 /// A box 10 x 10 x 10. A countersink in its top, radius 3 to 1 and 2 deep, cuts the side y = 0: its axis is at y = 2.9.
 QORExport QORBody* BoxWithSinkAtSide(QORGeoFactory* iFactory);
 /// Half a box 10 x 10 x 10, cut from edge to edge, and a round post on its slope: radius 1, its top 6.2 high.

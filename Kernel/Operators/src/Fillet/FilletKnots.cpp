@@ -16,7 +16,8 @@ namespace {
 class Net {
  public:
   /// All chains that end in a seed, and those that they meet elsewhere.
-  Net(Work& work, const TopoDS_Vertex& seed, const TopTools_MapOfShape& seeds) : _work(work), _skin(work.GetSkin()) {
+  Net(Work& work, const TopoDS_Vertex& seed, const TopTools_MapOfShape& seeds, bool tiesShort)
+      : _work(work), _skin(work.GetSkin()) {
     std::vector<TopoDS_Vertex> corners{seed};
     _corners.Add(seed);
     TopTools_MapOfShape met;
@@ -33,7 +34,7 @@ class Net {
         line.radius = line.task.largest;
         // Two strips cannot end on each other. And what is laid at one end of an edge that is shorter than the ball is
         // wide reaches the other end.
-        const bool isShort = line.length < 2 * line.radius;
+        const bool isShort = tiesShort && line.length < 2 * line.radius;
         for (const TopoDS_Vertex& end : line.ends)
           if ((seeds.Contains(end) || !met.Add(end) || isShort) && _corners.Add(end)) corners.push_back(end);
         _lines.push_back(line);
@@ -276,7 +277,7 @@ bool IsTangled(const Work& work, const TopoDS_Vertex& vertex) {
 
 }  // namespace
 
-void RoundKnots(Work& ioWork, const std::function<void()>& iPoll) {
+void RoundKnots(Work& ioWork, bool iTiesShort, const std::function<void()>& iPoll) {
   TopTools_MapOfShape seeds;
   std::vector<TopoDS_Vertex> order;
   const auto add = [&](const TopoDS_Vertex& vertex) {
@@ -293,7 +294,7 @@ void RoundKnots(Work& ioWork, const std::function<void()>& iPoll) {
   std::set<std::set<std::pair<int, double>>> tried;
   for (const TopoDS_Vertex& seed : order) {
     if (seen.Contains(seed) || !ioWork.GetSkin().Has(seed)) continue;
-    Net net(ioWork, seed, seeds);
+    Net net(ioWork, seed, seeds, iTiesShort);
     for (const TopoDS_Vertex& other : order)
       if (net.Covers(other)) seen.Add(other);
     if (tried.insert(net.GetIdentity()).second) net.Round(iPoll);

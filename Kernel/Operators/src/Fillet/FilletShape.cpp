@@ -36,10 +36,18 @@ struct Order {
   const std::function<void()>& poll;
 };
 
+// What one try does otherwise than another.
+struct Manner {
+  bool tiesShort = true;         // corners at both ends of short edges are closed together
+  std::vector<int> urgent = {};  // wishes that go before the others
+};
+
 // The road of what is open.
-void RoundOpen(Work& work, bool thoroughly, Failures& failures, const std::function<void()>& poll) {
+void RoundOpen(Work& work, const Manner& manner, bool thoroughly, Failures& failures,
+               const std::function<void()>& poll) {
+  for (const int wish : manner.urgent) work.Wishes()[wish].urgent = true;
   RoundLeftovers(work, Leftovers::UrgentTogether, failures, poll);
-  RoundKnots(work, poll);
+  RoundKnots(work, manner.tiesShort, poll);
   ChooseLeaders(work);
   do RoundInTurn(work, thoroughly, poll);
   while (RoundLeftovers(work, Leftovers::ChainByChain, failures, poll) ||
@@ -135,16 +143,16 @@ Attempt TryTogether(const Order& order, bool thoroughly, Failures& failures) {
   }
   if (!order.corners.empty()) RoundSetbacks(*work, order.corners, thoroughly);
   ShareRoom(*work);
-  RoundOpen(*work, thoroughly, failures, order.poll);
+  RoundOpen(*work, {}, thoroughly, failures, order.poll);
   // Seldom does a step pass its own check and leave the whole invalid; then each one is looked at closely.
   return Judge(order, attempt) || thoroughly ? attempt : TryTogether(order, true, failures);
 }
 
-// The edges of a group that go before the others, by the first edge of the group: what has done best.
-using Choices = std::map<int, std::vector<int>>;
+// What has done best, by the first edge of each group.
+using Choices = std::map<int, Manner>;
 
 // Edges that meet, directly or by others, with a fault among them. Most fail because of their neighbours: so each group
-// is tried once more with those first that have stayed sharp.
+// is tried in other manners, at last with those first that have stayed sharp.
 class Groups {
  public:
   Groups(const Order& order, const Attempt& before, const QORShapes& sharp, bool thoroughly, Choices& choices,
@@ -172,7 +180,7 @@ class Groups {
         _work.Forget(TopoDS::Edge(edge));
       }
     for (const std::vector<int>& group : faulty) Hold(group, true);
-    RoundOpen(_work, thoroughly, failures, order.poll);
+    RoundOpen(_work, {}, thoroughly, failures, order.poll);
     for (const std::vector<int>& group : faulty) Round(group);
   }
 
@@ -183,10 +191,10 @@ class Groups {
     for (const int wish : group) _work.Wishes()[wish].held = held;
   }
 
-  // Answers which edges the road itself leaves; what is left of them are runs.
-  std::vector<int> Try(Work& work, const std::vector<int>& group, const std::vector<int>& urgent) {
-    for (const int wish : urgent) work.Wishes()[wish].urgent = true;
-    RoundOpen(work, _thoroughly, _failures, _order.poll);
+  // Answers which edges the road itself leaves; what can be saved of them are runs.
+  std::vector<int> Try(Work& work, const std::vector<int>& group, const Manner& manner) {
+    RoundOpen(work, manner, _thoroughly, _failures, _order.poll);
+    for (const int wish : manner.urgent) work.Wishes()[wish].urgent = false;
     std::vector<int> left;
     std::ranges::copy_if(group, std::back_inserter(left), [&](int wish) { return IsLeft(work, wish); });
     if (!left.empty()) RoundRuns(work, _order.poll);
@@ -204,17 +212,20 @@ class Groups {
     const auto count = [&](const Work& work) {
       return std::ranges::count_if(group, [&](int wish) { return IsLeft(work, wish); });
     };
-    Work work = _work;
-    const std::vector<int> urgent = Try(work, group, {});
+    Work best = _work;
+    Try(best, group, {});
     _choices[group.front()] = {};
-    // What little is left of a large group is not worth the same time again.
-    constexpr long kFew = 20;
-    if (kFew * count(work) > long(group.size())) {
+    Manner manner{false};
+    for (int i = 0; i < 2; i++) {
+      // What little is left of a large group is not worth the same time again.
+      constexpr long kFew = 20;
+      if (kFew * count(best) <= long(group.size())) break;
       Work other = _work;
-      Try(other, group, urgent);
-      if (count(other) < count(work)) work = std::move(other), _choices[group.front()] = urgent;
+      const std::vector<int> left = Try(other, group, manner);
+      if (count(other) < count(best)) best = std::move(other), _choices[group.front()] = manner;
+      manner.urgent = left;
     }
-    _work = std::move(work);
+    _work = std::move(best);
     Hold(group, true);
   }
 
