@@ -113,14 +113,22 @@ class Plan {
   std::vector<QORShapeFault> _faults;
 };
 
-/// Whether rounds lie along the tops of walls that go smoothly into each other, but not at one height.
-bool AreUneven(const Walls& iWalls) {
+/// What lies along the tops of walls.
+enum class Tops {
+  Sharp,
+  Round,
+  Uneven
+};  // uneven: rounds of walls that go smoothly into each other, at several heights
+
+Tops TopsOf(const Walls& iWalls) {
+  Tops tops = Tops::Sharp;
   for (const Wall& wall : iWalls.GetWalls())
     for (const Border& border : wall.borders)
-      if (border.IsTop() && border.smooth && border.open && !iWalls.Moves(border.beyond) &&
-          border.low < iWalls.ChainOf(wall).neutral - QORResolution)
-        return true;
-  return false;
+      if (border.IsTop() && border.smooth && border.open && !iWalls.Moves(border.beyond)) {
+        if (border.low < iWalls.ChainOf(wall).neutral - QORResolution) return Tops::Uneven;
+        tops = Tops::Round;
+      }
+  return tops;
 }
 
 std::vector<QORShapes> GroupsOf(const QORShapes& iWalls, const std::function<bool(const TopoDS_Shape&)>& iSeparates) {
@@ -144,17 +152,21 @@ QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, co
       if (!border.smooth) corners.Add(border.edge);
   Plan plan(iSolid, iPull, iProgress);
   for (const QORShapes& group : GroupsOf(iWalls, {})) {
-    const std::vector<QORShapeFault> left = plan.Try(group, iPull.adds && AreUneven(Walls(iSolid, group, iPull)));
+    const auto topsOf = [&](const QORShapes& iSome) {
+      return iPull.adds ? TopsOf(Walls(iSolid, iSome, iPull)) : Tops::Sharp;
+    };
+    const std::vector<QORShapeFault> left = plan.Try(group, topsOf(group) == Tops::Uneven);
     QORShapes still;
     for (const QORShapeFault& fault : left) still.insert(still.end(), fault.cells.begin(), fault.cells.end());
     const std::vector<QORShapes> chains =
         GroupsOf(still, [&](const TopoDS_Shape& iEdge) { return corners.Contains(iEdge); });
     for (const QORShapes& chain : chains) {
-      std::vector<QORShapeFault> rest = plan.Try(chain, true);
-      if (rest.size() && (chains.size() > 1 || still.size() < group.size())) {
+      const Tops tops = topsOf(chain);
+      std::vector<QORShapeFault> rest = chain.size() == group.size() ? left : plan.Try(chain, tops == Tops::Uneven);
+      if (rest.size() && tops != Tops::Sharp) {
         QORShapes stays;
         for (const QORShapeFault& fault : rest) stays.insert(stays.end(), fault.cells.begin(), fault.cells.end());
-        rest = plan.Try(stays, false);
+        rest = plan.Try(stays, tops == Tops::Round);
       }
       plan.Leave(rest);
     }

@@ -76,7 +76,7 @@ Extent FindExtent(const Walls& iWalls, const Wall& iWall, const Pull& iPull, Gro
     bottom = std::min(bottom, border.low);
     if (!border.IsFoot() || border.open) continue;
     const BRepAdaptor_Curve curve(border.edge);
-    for (double share : {.1, .5, .9}) {
+    for (double share : {.02, .1, .3, .5, .7, .9, .98}) {
       const gp_Pnt place =
           curve.Value(curve.FirstParameter() + share * (curve.LastParameter() - curve.FirstParameter()));
       const double height = iPull.HeightOf(place), shift = iWalls.ReachAt(iWall, height);
