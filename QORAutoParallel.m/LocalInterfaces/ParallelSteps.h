@@ -59,5 +59,5 @@ void MakePoints(const ParallelPlace& iPlace, std::vector<ParallelResult>& ioResu
 std::vector<ParallelResult> MergeResults(const ParallelPlace& iPlace, std::vector<ParallelResult> iResults);
 
 /// A parallel of another kind: the first that works. It may leave the support, whose border faces then go on.
-ParallelResult MakeOther(const ParallelPlace& iPlace, double iDistance, const QORListPtrQORAutoParallelFallback& iSpecs,
-                         bool iMayLeave);
+ParallelResult MakeOther(const ParallelPlace& iPlace, double iDistance,
+                         const QORListPtrQORAutoParallelFallback& iSpecs);

@@ -109,6 +109,18 @@ void Throw(const ParallelPlace& iPlace, ParallelResult& ioWire) {
   ioWire.isProjected = true;
 }
 
+/// Only what lies on the support stays of a parallel that may leave it.
+void KeepOnSupport(const ParallelPlace& iPlace, ParallelResult& ioLine) {
+  QORBody* const whole = ioLine.body;
+  const std::unique_ptr<QORLayDownOperator> laying(QORCreateTopLayDown(
+      iPlace.factory, QORTopData(iPlace.data.GetSoftwareConfiguration(), ioLine.journal.get()), whole, iPlace.support));
+  laying->Run();
+  if (laying->GetDiagnostic() == QORLayDownUnchanged) return;
+  ioLine.body = laying->GetResult();
+  if (ioLine.body) ioLine.journal->Tass();
+  iPlace.factory->Remove(whole);
+}
+
 /// Samples along the guide decide: a hole that only a few of them miss may be crossed.
 bool CutsTheMiddle(const QORTopParallelRow::Gap& iGap, double iSample) { return iGap.length >= 3 * iSample; }
 
@@ -128,7 +140,10 @@ void DrawParallels(const ParallelPlace& iPlace, QORBody* iGuide, const ParallelP
     QORAutoParallelFallback throughSpace;
     QORListPtrQORAutoParallelFallback only;
     only.Append(&throughSpace);
-    for (int rank : ranks) ioResults[rank] = MakeOther(iPlace, iPlan.distances[rank], only, false);
+    for (int rank : ranks) {
+      ioResults[rank] = MakeOther(iPlace, iPlan.distances[rank], only);
+      if (ioResults[rank].body) KeepOnSupport(iPlace, ioResults[rank]);
+    }
     return;
   }
   const std::unique_ptr<QORTopParallelRow> row(
@@ -221,8 +236,8 @@ std::vector<ParallelResult> MergeResults(const ParallelPlace& iPlace, std::vecto
 
 // ---------------------------------------------------------------- other kinds
 
-ParallelResult MakeOther(const ParallelPlace& iPlace, double iDistance, const QORListPtrQORAutoParallelFallback& iSpecs,
-                         bool iMayLeave) {
+ParallelResult MakeOther(const ParallelPlace& iPlace, double iDistance,
+                         const QORListPtrQORAutoParallelFallback& iSpecs) {
   const QORTopData& data = iPlace.data;
   QORLaw* const law = iPlace.factory->CreateConstantLaw(std::abs(iDistance));
   const short side = short(iPlace.distance->GetSide() * iDistance > 0 ? 1 : -1);
@@ -235,9 +250,8 @@ ParallelResult MakeOther(const ParallelPlace& iPlace, double iDistance, const QO
     if (spec->GetDeviation() >= 0) distance->SetDeviation(spec->GetDeviation());
     distance->SetSmoothing(spec->GetSmoothing());
     auto journal = std::make_unique<QORVUXJournalList>(data.GetSoftwareConfiguration());
-    const std::unique_ptr<QORExtrapolParallelTool> tool(
-        CreateExtrapolParallelTool(iPlace.factory, QORTopData(data.GetSoftwareConfiguration(), journal.get()),
-                                   distance.get(), iPlace.support, iMayLeave));
+    const std::unique_ptr<QORExtrapolParallelTool> tool(CreateExtrapolParallelTool(
+        iPlace.factory, QORTopData(data.GetSoftwareConfiguration(), journal.get()), distance.get(), iPlace.support, 1));
     const std::unique_ptr<QORTopParallel> parallel(QORCreateTopParallel(tool.get(), iPlace.guide));
     if (!QORTry([&] { parallel->Run(); })) result.body = parallel->GetResult();
     if (!result.body) continue;

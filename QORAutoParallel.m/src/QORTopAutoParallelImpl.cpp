@@ -230,7 +230,7 @@ void QORTopAutoParallelImpl::FillGaps(const ParallelPlace& iPlace, const Paralle
   if (!_request.specs.Size()) return;
   for (size_t i = 0; i < ioResults.size(); i++) {
     if (ioResults[i].body) continue;
-    ParallelResult other = MakeOther(iPlace, iPlan.distances[i], _request.specs, true);
+    ParallelResult other = MakeOther(iPlace, iPlan.distances[i], _request.specs);
     if (other.body) ioResults[i] = std::move(other);
   }
 }

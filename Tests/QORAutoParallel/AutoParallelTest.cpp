@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "Base/Configuration.h"
 #include "Base/System.h"
 #include "Operators/Assemble.h"
 #include "Support/JournalChecker.h"
@@ -91,6 +92,37 @@ TEST(AutoParallel, RoundACylinderAndOverABend) {
   EXPECT_NEAR(Measures::Length(lines[0]), 60, 1e-6);
   EXPECT_NEAR(Measures::Distance(lines[0], {40, 0, 15}), 0, 1e-6);
   EXPECT_NEAR(Measures::Distance(lines[0], {40, 60, 15}), 0, 1e-6);
+}
+
+TEST(AutoParallel, ThroughSpaceOnRequest) {
+  Parallels parallels;
+  QORListPtrQORBody sheets;
+  sheets.Append(Shapes::Plate(&parallels.factory, {0, 0, 0}, {40, 0, 0}, {0, 60, 0}));
+  sheets.Append(Shapes::Plate(&parallels.factory, {40, 0, 0}, {0, 0, 30}, {0, 60, 0}));
+  const std::unique_ptr<QORTopOperator> join(QORCreateTopAssemble(&parallels.factory, {}, sheets));
+  join->Run();
+  QORBody* const guide = Shapes::Polyline(&parallels.factory, {{30, 0, 0}, {30, 60, 0}});
+  const std::unique_ptr<QORDistanceTool> straight(
+      QORCreateTopEuclidianDistanceTool(&parallels.factory, {}, -1, nullptr));
+  parallels.operation.reset(
+      QORCreateTopAutoParallel(&parallels.factory, parallels.data, join->GetResult(), guide, straight.get()));
+  parallels.operation->SetConstantOffset(26, 1);
+  EXPECT_TRUE(ReplaysAlike(*parallels.operation));
+  QORBody* const line = parallels.Results()[0];
+  ASSERT_TRUE(line);
+  EXPECT_NEAR(Measures::Distance(line, {40, 30, 24}), 0, 1e-4);  // 10, 24, 26
+}
+
+TEST(AutoParallel, OldLevelsKnowOneSideOnly) {
+  Parallels parallels;
+  QORBody* const plate = Shapes::Rectangle(&parallels.factory, 40, 30);
+  QORBody* const guide = Shapes::Polyline(&parallels.factory, {{0, 20, 0}, {40, 20, 0}});
+  QORSoftwareConfiguration* const old = GetVUXSoftwareConfiguration(6999);
+  parallels.data = QORTopData(old, nullptr);
+  EXPECT_EQ(parallels.Run(plate, guide, {-5, -5}).size(), 2u);
+  EXPECT_NE(KeyOf([&] { parallels.Run(plate, guide, {5, -10}); }), "");
+  parallels.operation.reset();
+  old->Release();
 }
 
 TEST(AutoParallel, AHoleEndsTheRowOfAnOpenGuide) {

@@ -139,8 +139,8 @@ std::vector<int> GuideField::FindGuide(const QORShapes& iGuide) {
     const int rank = _mesh.edges.FindIndex(shape);
     std::vector<int> chain = rank ? _chains[rank] : std::vector<int>();
     if (chain.empty())
-      throw Standard_Failure(_unmeshed.empty() ? "the guide does not lie on the faces"
-                                               : "nothing can be measured on a face under the guide");
+      throw Standard_Failure(rank ? "the guide cannot be followed inside a face"
+                                  : "the guide does not lie on the faces");
     const bool back = shape.Orientation() == TopAbs_REVERSED;
     if (back) std::reverse(chain.begin(), chain.end());
     if (!guide.empty() && guide.back() != chain.front()) throw Standard_Failure("the guide has a gap");
