@@ -68,12 +68,27 @@ bool IsSharp(QOREdge* edge, QORBody* body) {
   return sharpness.kind == 1;
 }
 
+// Splines between rounded faces may waver about them by a degree: tangent in the middle, a kink on either side. No ball
+// leaves a strip along such a seam.
+bool IsWavering(QOREdge* edge, QORBody* body) {
+  QORListPtrQORFace faces;
+  TopologicalBasic::GetBnddFaces(edge, body, faces);
+  QORCrvLimits limits;
+  edge->GetLimits(limits);
+  for (const double share : {0.4, 0.5, 0.6}) {
+    QORCrvParam place;
+    place.SetParam(share, limits.GetLow(), limits.GetHigh());
+    if (edge->GetAngle(place, QORTopData(), faces[1], faces[2]) == 0) return true;
+  }
+  return false;
+}
+
 QORListPtrQOREdge SharpEdges(QORBody* body) {
   QORListPtrQORCell cells;
   body->GetCells(1, cells);
   QORListPtrQOREdge sharp;
   for (QORCell* cell : cells)
-    if (IsSharp(cell->CastToEdge(), body)) sharp.Append(cell->CastToEdge());
+    if (IsSharp(cell->CastToEdge(), body) && !IsWavering(cell->CastToEdge(), body)) sharp.Append(cell->CastToEdge());
   return sharp;
 }
 

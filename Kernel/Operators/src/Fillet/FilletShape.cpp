@@ -38,7 +38,7 @@ struct Order {
 
 // What one try does otherwise than another.
 struct Manner {
-  bool tiesShort = true;         // corners at both ends of short edges are closed together
+  bool tiesShort = false;        // corners at both ends of short edges are closed together
   std::vector<int> urgent = {};  // wishes that go before the others
 };
 
@@ -213,17 +213,17 @@ class Groups {
       return std::ranges::count_if(group, [&](int wish) { return IsLeft(work, wish); });
     };
     Work best = _work;
-    Try(best, group, {});
+    const std::vector<int> urgent = Try(best, group, {});
     _choices[group.front()] = {};
-    Manner manner{false};
-    for (int i = 0; i < 2; i++) {
-      // What little is left of a large group is not worth the same time again.
+    for (const Manner& manner : {Manner{.tiesShort = true}, Manner{.urgent = urgent}}) {
+      // A try takes as long as the group is large: what little is left of hundreds of edges is not worth that.
+      constexpr size_t kLarge = 200;
       constexpr long kFew = 20;
-      if (kFew * count(best) <= long(group.size())) break;
+      const long left = count(best);
+      if (left == 0 || (group.size() > kLarge && kFew * left <= long(group.size()))) break;
       Work other = _work;
-      const std::vector<int> left = Try(other, group, manner);
+      Try(other, group, manner);
       if (count(other) < count(best)) best = std::move(other), _choices[group.front()] = manner;
-      manner.urgent = left;
     }
     _work = std::move(best);
     Hold(group, true);
