@@ -43,12 +43,13 @@ class Rounder {
     std::unordered_set<QOREdge*> told;
     for (const SharpEdge& one : _left)
       if (QOREdge* const original = _originals[one.edge]; told.insert(original).second)
-        _made->sharp.push_back({original, _reasons[original]});
+        _made->sharp.push_back({original, _reasons.emplace(original, "no ball has come as far as here").first->second});
     return std::move(_made);
   }
 
  private:
   static constexpr size_t kLargeGroup = 20;  // edges; smaller groups are taken together
+  static constexpr int kMostFaces = 200;     // zones take too long to sew into larger parts
   static constexpr double kShort = 0.1;      // in radii: an edge on which no ball finds its place
   static constexpr double kSmooth = 0.05;    // rad
   static constexpr double kStub = 0.05;      // in radii: what stays sharp where a fillet stops before its end
@@ -57,7 +58,9 @@ class Rounder {
 
   /// What the engine can lay in their place. Its result stays if it is sound and has fewer sharp edges.
   void LayByZones() {
-    if (_left.empty() || PlanFillets(GetBody(), _left).groups.empty()) return;
+    QORListPtrQORCell faces;
+    GetBody()->GetCells(2, faces);
+    if (_left.empty() || faces.Size() > kMostFaces || PlanFillets(GetBody(), _left).groups.empty()) return;
     const std::unique_ptr<Rounding> next = RoundByZones(GetBody(), _left, _configuration, _progress);
     if (!next->body) return;
     const std::unique_ptr<QORCheckerBody> check(

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr int kMostPasses = 40;    // a part needs two or three, more where radii have to be found that fit
+constexpr int kMostPasses = 12;    // a part needs two or three, more where radii have to be found that fit
 constexpr double kSmaller = 0.93;  // of a radius that does not fit
 
 /// An edge to round, by name, with the edge that the caller gave.
