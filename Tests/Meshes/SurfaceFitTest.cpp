@@ -9,6 +9,7 @@
 #include "Meshes/TriangleTree.h"
 #include "Support/Measures.h"
 #include "Support/Shapes.h"
+#include "Topology/BodyBuilding.h"
 #include "Topology/Queries.h"
 
 TEST(SurfaceFit, PointsKeepTheirParameters) {
@@ -73,4 +74,29 @@ TEST(SurfaceFit, FacesOfMeshes) {
     const QORTriangleTree::Triangle& below = tree.GetTriangle(hit.triangle);
     EXPECT_GT(normal * ((below.b - below.a) ^ (below.c - below.a)), 0) << "it has the normals of the mesh";
   }
+}
+
+// A box 8 x 8 x 10 with a hole right through it, without one of its sides: the wall of the hole is a handle of this
+// bowl.
+TEST(SurfaceFit, HandlesAreCutOpen) {
+  QORGeoFactory factory;
+  QORBody* const box = Shapes::BoxWithParabolicHole(&factory);
+  QORListPtrQORCell faces;
+  QORListPtrQORFace rest;
+  box->GetCells(2, faces);
+  QORFace* const side = Shapes::FaceAt(box, {-4, 0, 5});
+  QORRawCollint orientations;
+  for (QORCell* face : faces)
+    if (face != side) rest.Append(face->CastToFace()), orientations.Append(QORFaceOrientations(box).at(face));
+  QORBody* const bowl = CreateBodyMonoShellMultiFace(rest, orientations, &factory);
+  const QORVar<QORIPolyMesh> mesh = QORPolyMeshImpl::New();
+  mesh->Release();
+  const QORTessSettings settings(0.02, 0.4, M_PI / 8, 0, 2, 3, "test");
+  ASSERT_EQ(QORTessPolyMeshTessellator().Compute(bowl, settings, mesh, nullptr, "test"), 0);
+  std::unique_ptr<QORPolygon2Surface> fit(QORCreatePolygon2Surface(&factory, QORTopData(), mesh));
+  fit->SetTolerance(0.1);
+  fit->SetMaxArcs(16384);
+  ASSERT_EQ(fit->Run(), 0);
+  EXPECT_TRUE(Measures::IsValid(fit->GetResult()));
+  EXPECT_NEAR(Measures::Area(fit->GetResult()), Measures::Area(bowl), 0.05 * Measures::Area(bowl));
 }
