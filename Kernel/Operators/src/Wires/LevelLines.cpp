@@ -253,6 +253,10 @@ void LevelLines::Add(const Step& iStep, Steps& ioSteps) const {
     ioSteps.push_back(step);
     return;
   }
+  // Beside the triangle other parts of the guide may be nearer.
+  if (Step& there = ioSteps.back();
+      std::abs(_field.GetWay(there.triangle, there.to.place).distance - _distance) > kLoose)
+    there.to.place = AtLevel(there.triangle, there.to.place);
   Step after = step;
   after.origin = last.origin, after.corner = CornerOf(last);
   if (ioSteps.size() > start) after.triangle = ioSteps.back().triangle, after.from = ioSteps.back().to;
