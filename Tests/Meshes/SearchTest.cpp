@@ -3,9 +3,11 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
 #include <random>
 
+#include "Base/ParallelFor.h"
 #include "Maths/Boxes.h"
 #include "Meshes/PolyBody.h"
 #include "Meshes/TriangleTree.h"
@@ -207,4 +209,29 @@ TEST(PolyBody, RaysGoThroughAllFaces) {
   caster.CastRay({20, 5, -2}, {0, 0, 1}, hits);
   EXPECT_EQ(hits->GetNbOfIntersections(), 0);
   delete hits;
+}
+
+// The first ray is cast within a loop; loops that fail after the end of that one must not look for it.
+TEST(TriangleTree, OutlivesTheLoopOfItsFirstRay) {
+  QORGeoFactory factory;
+  const auto triangles = Triangles(*Mesh(Shapes::Box(&factory, 1, 1, 1), 0.1, 1));
+  for (int round = 0; round < 30; round++) {
+    const QORTriangleTree tree(triangles);
+    std::atomic<int> hits{0};
+    QORParallelFor(0, 8, [&](size_t) {
+      QORParallelFor(0, 8, [&](size_t) {
+        QORTriangleTree::Hit hit;
+        hits += tree.CastRay({.5, .4, -1}, {0, 0, 1}, hit);
+      });
+    });
+    EXPECT_EQ(hits, 64);
+    const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] {
+      QORParallelFor(0, 8, [&](size_t) {
+        QORParallelFor(0, 8, [&](size_t i) {
+          if (i == 5) QORVUXnull("");
+        });
+      });
+    }));
+    EXPECT_TRUE(error);
+  }
 }

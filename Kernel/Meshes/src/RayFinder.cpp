@@ -1,6 +1,7 @@
 #include "RayFinder.h"
 
 #include <embree3/rtcore.h>
+#include <tbb/task_arena.h>
 
 #include <algorithm>
 
@@ -29,7 +30,9 @@ QORRayFinder::QORRayFinder(const std::vector<QORTriangleTree::Triangle>& iTriang
   rtcCommitGeometry(geometry);
   rtcAttachGeometry(_scene, geometry);
   rtcReleaseGeometry(geometry);
-  rtcCommitScene(_scene);
+  // The scene remembers the parallel loop in which it was built, and a loop that fails later looks there. So it must be
+  // built in none.
+  tbb::task_arena().execute([&] { rtcCommitScene(_scene); });
 }
 
 QORRayFinder::~QORRayFinder() { rtcReleaseScene(_scene); }
