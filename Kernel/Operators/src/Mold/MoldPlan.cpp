@@ -151,26 +151,32 @@ QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, co
     for (const Border& border : wall.borders)
       if (!border.smooth) corners.Add(border.edge);
   Plan plan(iSolid, iPull, iProgress);
-  for (const QORShapes& group : GroupsOf(iWalls, {})) {
-    const auto topsOf = [&](const QORShapes& iSome) {
-      return iPull.adds ? TopsOf(Walls(iSolid, iSome, iPull)) : Tops::Sharp;
-    };
-    const std::vector<QORShapeFault> left = plan.Try(group, topsOf(group) == Tops::Uneven);
-    QORShapes still;
-    for (const QORShapeFault& fault : left) still.insert(still.end(), fault.cells.begin(), fault.cells.end());
+  const auto facesOf = [](const std::vector<QORShapeFault>& iLeft) {
+    QORShapes faces;
+    for (const QORShapeFault& fault : iLeft) faces.insert(faces.end(), fault.cells.begin(), fault.cells.end());
+    return faces;
+  };
+  // Walls that meet are inclined together, or their ribbons would end at each other's old places. Where that does not
+  // work out one half after the other, down to those that go smoothly into each other.
+  const std::function<void(const QORShapes&)> incline = [&](const QORShapes& iSome) {
+    const Tops tops = iPull.adds ? TopsOf(Walls(iSolid, iSome, iPull)) : Tops::Sharp;
+    std::vector<QORShapeFault> left = plan.Try(iSome, tops == Tops::Uneven);
+    if (left.empty()) return;
     const std::vector<QORShapes> chains =
-        GroupsOf(still, [&](const TopoDS_Shape& iEdge) { return corners.Contains(iEdge); });
-    for (const QORShapes& chain : chains) {
-      const Tops tops = topsOf(chain);
-      std::vector<QORShapeFault> rest = chain.size() == group.size() ? left : plan.Try(chain, tops == Tops::Uneven);
-      if (rest.size() && tops != Tops::Sharp) {
-        QORShapes stays;
-        for (const QORShapeFault& fault : rest) stays.insert(stays.end(), fault.cells.begin(), fault.cells.end());
-        rest = plan.Try(stays, tops == Tops::Round);
-      }
-      plan.Leave(rest);
+        GroupsOf(facesOf(left), [&](const TopoDS_Shape& iEdge) { return corners.Contains(iEdge); });
+    if (chains.size() == 1 && chains[0].size() < iSome.size()) return incline(chains[0]);
+    if (chains.size() == 1) {
+      if (iPull.adds) left = plan.Try(chains[0], tops != Tops::Uneven);
+      return plan.Leave(left);
     }
-  }
+    QORShapes halves[2];
+    for (size_t i = 0; i < chains.size(); i++) {
+      QORShapes& half = halves[2 * i >= chains.size()];
+      half.insert(half.end(), chains[i].begin(), chains[i].end());
+    }
+    for (const QORShapes& half : halves) incline(half);
+  };
+  for (const QORShapes& group : GroupsOf(iWalls, {})) incline(group);
   return plan.GetOutcome();
 }
 

@@ -30,6 +30,7 @@ namespace molding {
 namespace {
 
 constexpr double kCrumbs = .01;  // share of a wall
+constexpr size_t kMany = 24;     // walls
 
 double AreaOf(const TopoDS_Shape& iFace) {
   GProp_GProps area;
@@ -286,6 +287,7 @@ QORShapeOutcome InclinedTogether(const TopoDS_Shape& iSolid, const QORShapes& iW
   // Ribbons of walls that go smoothly into each other meet as well as these do. With a tolerance small gaps are closed.
   Message_ProgressScope scope(iProgress, "Inclining walls", 2);
   QORShapeOutcome outcome = skirt.BuildIn(0, scope.Next());
+  if (outcome.shape.IsNull() && iWalls.size() > kMany) return outcome;  // fewer at once are the better next step
   if (outcome.shape.IsNull() || HasSlivers(outcome.shape)) outcome = skirt.BuildIn(QORResolution, scope.Next());
   if (outcome.shape.IsNull() || !HasSlivers(outcome.shape)) return outcome;
   return {{}, {}, {{iWalls, "The inclined walls and the part would leave slivers between them"}}};
