@@ -32,7 +32,8 @@ QORRayFinder::QORRayFinder(const std::vector<QORTriangleTree::Triangle>& iTriang
   rtcReleaseGeometry(geometry);
   // The scene remembers the parallel loop in which it was built, and a loop that fails later looks there. So it must be
   // built in none.
-  tbb::task_arena().execute([&] { rtcCommitScene(_scene); });
+  static tbb::task_arena apart;
+  apart.execute([&] { rtcCommitScene(_scene); });
 }
 
 QORRayFinder::~QORRayFinder() { rtcReleaseScene(_scene); }
