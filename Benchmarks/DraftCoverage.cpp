@@ -79,6 +79,7 @@ std::string DraftBare(QORBody* body, const QORListPtrQORFace& walls, const QORMa
                       double angle) {
   const gp_Dir up(pulling.GetX(), pulling.GetY(), pulling.GetZ());
   const gp_Pln neutral(gp_Pnt(top * up.X(), top * up.Y(), top * up.Z()), up);
+  if (!walls.Size()) return "-";
   std::string answer = "raises";
   const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] {
     BRepOffsetAPI_DraftAngle draft(QOROcctBridge::ToOcct(body));

@@ -30,7 +30,7 @@ inline const QORMessageKey QORDraftKeepFaceUnsupported("TopOpInAutoDraftKeepFace
 inline const QORMessageKey QORDraftNothingToDo("TopOpInAutoDraftNoDraftToBeDone_ERR_8111",
                                                "Every face leaves the mold as it is: there is nothing to draft.");
 inline const QORMessageKey QORDraftNothingCreated("TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103",
-                                                  "No draft could be created: /p1.");
+                                                  "No draft could be created.");
 inline const QORMessageKey QORDraftNotClosed("TopOpInAutoDraftResultCannotBeClosed_ERR_8104",
                                              "The drafted faces could not be closed to a solid.");
 

@@ -7,6 +7,7 @@
 #include "Geometry/Factory.h"
 #include "Maths/Tolerance.h"
 #include "Operators/Assemble.h"
+#include "Operators/Measure.h"
 #include "Operators/Simplify.h"
 #include "QORAutoDraftMessages.h"
 #include "QORTopAutoDraftImpl.h"
@@ -59,6 +60,20 @@ QORListPtrQORFace ImagesOf(const QORListPtrQORFace& iFaces, QORVUXJournalList& i
     for (QORCell* cell : found) images.AppendUnique(cell->CastToFace());
   }
   return images;
+}
+
+double AreaOf(const QORListPtrQORFace& iFaces) {
+  double area = 0;
+  for (QORFace* face : iFaces) area += QORMassProperties3DAPP(face).GetArea();
+  return area;
+}
+
+/// Each zone is cut by the whole part. For the small remains of a large one that takes longer than it is worth.
+bool AreWorthZones(const QORListPtrQORFace& iFaces, QORBody* iSolid, double iAllArea) {
+  constexpr double kMostCuts = 2e4;  // of a zone by a face, for all walls of the part
+  QORListPtrQORCell cutting;
+  iSolid->GetCells(2, cutting);
+  return double(iFaces.Size()) * cutting.Size() * iAllArea <= kMostCuts * AreaOf(iFaces);
 }
 
 /// Faces too steep in part only that do not round off a wall that stays.
@@ -171,6 +186,13 @@ int QORTopAutoDraftImpl::RunOperator() {
     for (const QORWallDraft::Left& left : draft.GetLeft()) open[left.why].Append(left.wall);
     result = bodies.Keep(draft.GetResult());
   }
+  const double wallArea = AreaOf(faces.GetWalls());
+  QORListPtrQORFace left;
+  for (const auto& [why, walls] : open) left.Append(walls);
+  if (!AreWorthZones(left, halves.upper, wallArea)) {
+    for (const auto& [why, left] : open) reasons[why].Append(left);
+    open.clear();
+  }
   if (!open.empty()) {
     QORBody* const start = result ? result : halves.upper;
     QORListPtrQORFace walls;
@@ -185,15 +207,18 @@ int QORTopAutoDraftImpl::RunOperator() {
   QORListPtrQORFace spared = ImagesOf(kept, journal, drafted);
   spared.Append(ImagesOf(hanging, journal, drafted));
   const QORListPtrQORFace round = FindRoundBodies(drafted, pulling, settings.angle, spared);
-  if (settings.adds && round.Size()) {
+  if (settings.adds && !AreWorthZones(round, drafted, wallArea + AreaOf(round))) {
+    reasons[kRound].Append(round);
+  } else if (settings.adds && round.Size()) {
     const DraftedZones zones = DraftByZones(factory, data, drafted, pulling, settings.angle, 1, round);
     if (zones.body) result = bodies.Keep(zones.body);
     for (const DraftedZones::Left& left : zones.left) reasons[kRound].Append(left.wall);
   }
+  if (!result && reasons.empty()) Fail(QORDraftNothingToDo);
   if (!result) {
     QORListPtrQORVUXDiagnosis messages;
     for (const auto& [why, walls] : reasons) {
-      messages.Append(QORCreateDiagnosis(QORDraftNothingCreated, factory, walls));
+      messages.Append(QORCreateDiagnosis(QORDraftFacesLeft, factory, walls));
       messages[messages.Size()]->SetRequestParameter(1, why.c_str());
     }
     QORFail(QORDraftNothingCreated, messages);
