@@ -232,8 +232,9 @@ void LevelLines::Add(const Step& iStep, Steps& ioSteps) const {
   const Course course = FindTurn(step, first, last, between);
   if (course == Bends && step.Way().Modulus() > 10 * kShort) {  // in two steps
     const End middle{AtLevel(step.triangle, (from + to) / 2)};
-    const gp_XY half = middle.place - from;
-    if (half.Modulus() < step.Way().Modulus() && (to - middle.place).Modulus() < step.Way().Modulus()) {
+    const double size = step.Way().Modulus(), there = _field.GetWay(step.triangle, middle.place).distance;
+    if ((middle.place - from).Modulus() < size && (to - middle.place).Modulus() < size &&
+        std::abs(there - _distance) < kLoose) {
       Add({step.triangle, step.from, middle}, ioSteps);
       Add({step.triangle, middle, step.to}, ioSteps);
       return;
@@ -254,9 +255,10 @@ void LevelLines::Add(const Step& iStep, Steps& ioSteps) const {
     return;
   }
   // Beside the triangle other parts of the guide may be nearer.
-  if (Step& there = ioSteps.back();
-      std::abs(_field.GetWay(there.triangle, there.to.place).distance - _distance) > kLoose)
-    there.to.place = AtLevel(there.triangle, there.to.place);
+  Step& there = ioSteps.back();
+  auto gap = [&](const gp_XY& place) { return std::abs(_field.GetWay(there.triangle, place).distance - _distance); };
+  if (const double off = gap(there.to.place); off > kLoose)
+    if (const gp_XY nearer = AtLevel(there.triangle, there.to.place); gap(nearer) < off / 2) there.to.place = nearer;
   Step after = step;
   after.origin = last.origin, after.corner = CornerOf(last);
   if (ioSteps.size() > start) after.triangle = ioSteps.back().triangle, after.from = ioSteps.back().to;
