@@ -695,3 +695,15 @@ TEST(Assemble, FilletStripsAreSewnIntoTheirSolid) {
     EXPECT_TRUE(JournalIsComplete({expected.solid, skin}, rounded, &journal));
   }
 }
+
+TEST(Assemble, BooleansTellBodiesOfSolidsAndSkins) {
+  OneRun run;
+  QORBody* const both = run.factory.CreateBody();
+  both->AddDomain(Shapes::Box(&run.factory, 10, 10, 10)->GetDomain(1));
+  both->AddDomain(Shapes::Plate(&run.factory, {20, 0, 0}, {10, 0, 0}, {0, 10, 0})->GetDomain(1));
+  both->Complete();
+  QORBody* const other = Shapes::Box(&run.factory, 10, 10, 10, {5, 5, 5});
+  const auto error = QORTry([&] { run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, 1, both, other)); });
+  ASSERT_TRUE(error);
+  EXPECT_NE(std::string(error->GetMessageText().CastToCharPtr()).find("solids and skins"), std::string::npos);
+}

@@ -33,6 +33,11 @@ bool IsOfSolids(const TopoDS_Shape& iShape) {
          cutting::CellsOf(iShape, TopAbs_VERTEX, TopAbs_EDGE).empty();
 }
 
+bool HasSolidsAndSkins(const TopoDS_Shape& iShape) {
+  return !cutting::CellsOf(iShape, TopAbs_SOLID).empty() &&
+         !cutting::CellsOf(iShape, TopAbs_FACE, TopAbs_SOLID).empty();
+}
+
 // Places on a face, a few of them, that lie in both boxes.
 std::vector<gp_Pnt> PlacesOn(const TopoDS_Face& iFace, const Bnd_Box& iOne, const Bnd_Box& iOther) {
   constexpr int kSteps = 8;
@@ -130,6 +135,9 @@ QORShapeOutcome Boolean(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, con
     if (areSolids && !EndsWhereItShould(iType, iFirst, iSecond, result, iResolution)) continue;
     return {result, QORHistoryOf(operation), {}};
   }
+  for (const TopoDS_Shape& body : {iFirst, iSecond})
+    if (HasSolidsAndSkins(body))
+      return {{}, {}, {{{body}, "This body holds solids and skins: only one kind can be combined at a time"}}};
   return {{}, {}, {{{iFirst, iSecond}, "These bodies cannot be combined"}}};
 }
 
