@@ -406,6 +406,14 @@ std::vector<LevelLine> LevelLines::At(double iDistance, bool iOnLeft) {
       from = to;
     }
   }
+  // A ring within a triangle or two, where the ways of the whole guide meet, cannot be drawn as it is.
+  std::erase_if(wholes, [&](const Walk& walk) {
+    return walk.closed && std::any_of(walk.steps.begin(), walk.steps.end(), [&](const Step& step) {
+             const gp_XY middle = AtLevel(step.triangle, (step.from.place + step.to.place) / 2);
+             return walk.steps.size() < 12 &&
+                    std::abs(_field.GetWay(step.triangle, middle).distance - _distance) > 5 * kAside;
+           });
+  });
   std::vector<LevelLine> lines;
   for (Walk& walk : wholes) {
     if (!iOnLeft) {  // like the guide
