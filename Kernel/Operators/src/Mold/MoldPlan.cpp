@@ -3,6 +3,7 @@
 #include <TopExp.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
+#include <utility>
 
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
@@ -12,6 +13,8 @@
 
 namespace molding {
 namespace {
+
+constexpr size_t kTogether = 16;  // walls
 
 /// The work on one solid, step by step.
 class Plan {
@@ -176,7 +179,13 @@ QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, co
     }
     for (const QORShapes& half : halves) incline(half);
   };
-  for (const QORShapes& group : GroupsOf(iWalls, {})) incline(group);
+  // Each step looks at the whole part: small groups go together.
+  QORShapes together;
+  for (const QORShapes& group : GroupsOf(iWalls, {})) {
+    if (together.size() + group.size() > kTogether && !together.empty()) incline(std::exchange(together, {}));
+    together.insert(together.end(), group.begin(), group.end());
+  }
+  if (!together.empty()) incline(together);
   return plan.GetOutcome();
 }
 
