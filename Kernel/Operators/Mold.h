@@ -7,7 +7,8 @@
 
 /// Walls of a solid inclined against the way it leaves its mold, by new surfaces that hang from their neutral lines:
 /// the upper border of the walls where matter is added, the lower one where it is taken away. Unlike a draft that turns
-/// each face in its place it may change how faces meet: rounds are covered, ribs run into each other.
+/// each face in its place it may change how faces meet: rounds are covered, ribs run into each other. Of a face that is
+/// too steep in part only, that part is a wall, and matter is added below the line where it is inclined enough.
 ///
 ///   QORMoldWalls inclined(factory, data, solid, walls, QORMathDirection(0, 0, 1), 3, true);
 ///   inclined.Run();
