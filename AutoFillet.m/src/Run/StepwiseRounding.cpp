@@ -4,10 +4,11 @@
 
 #include "Geometry/Factory.h"
 #include "Ground/FilletPlan.h"
+#include "Maths/Boxes.h"
 #include "Operators/Check.h"
 #include "Run/KernelRounding.h"
 #include "Run/ZoneRounding.h"
-#include "Topology/Journal.h"
+#include "Topology/JournalTools.h"
 #include "Topology/Objects.h"
 
 namespace {
@@ -30,16 +31,14 @@ class Rounder {
 
   std::unique_ptr<Rounding> Round() {
     // What hinders one group would make the others wait.
-    for (const std::vector<QOREdge*>& group : Groups()) Lay(ImagesOf(group));
+    bool isWhole = true;
+    for (const std::vector<QOREdge*>& group : Groups()) isWhole = isWhole && Lay(ImagesOf(group));
+    if (!isWhole) StartAgain(), Lay(_left);
     // Fillets make room for others, and those that run on over them find their way now.
     Lay(_left);
     LayByZones();
     LayBetweenStops();
-    std::unordered_map<QOREdge*, double> smallest;
-    for (const SharpEdge& one : _edges) smallest[one.edge] = one.smallest;
-    std::vector<SharpEdge> rest = _left;
-    for (SharpEdge& one : rest) one.smallest = smallest[_originals[one.edge]];
-    Lay(rest, StopsBeforeOthers(rest));
+    LayCarefully(_left, true);
     std::unordered_set<QOREdge*> told;
     for (const SharpEdge& one : _left)
       if (QOREdge* const original = _originals[one.edge]; told.insert(original).second)
@@ -111,12 +110,62 @@ class Rounder {
     for (const Rounding::Failure& failure : trial->sharp) failed.insert(failure.edge);
     std::erase_if(edges, [&](const SharpEdge& one) { return failed.count(one.edge) > 0; });
 
-    std::unordered_set<QOREdge*> originals;
-    for (const SharpEdge& one : edges) originals.insert(_originals[one.edge]);
-    Lay(edges, StopsBeforeOthers(edges));
-    edges = _left;
-    std::erase_if(edges, [&](const SharpEdge& one) { return !originals.count(_originals[one.edge]); });
-    Lay(edges, StopsOf(edges));
+    LayCarefully(edges, false);
+  }
+
+  /// With stops before others. Where fillets cut away more than their edges, the guilty ones are looked for by halves
+  /// and left out.
+  void LayCarefully(std::vector<SharpEdge> iEdges, bool iMayGetLess) {
+    if (iEdges.empty()) return;
+    if (iMayGetLess)
+      for (SharpEdge& one : iEdges)
+        one.smallest = std::ranges::find(_edges, _originals[one.edge], &SharpEdge::edge)->smallest;
+    const std::unique_ptr<Rounding> next =
+        RoundByKernel(GetBody(), iEdges, _configuration, _progress, StopsBeforeOthers(iEdges));
+    for (const Rounding::Failure& failure : next->sharp) _reasons[_originals[failure.edge]] = failure.reason;
+    if (!next->body) return;
+    if (!LosesFaces(*next)) return Adopt(*next);
+    _body->GetFactory()->Remove(next->body, 1);
+    for (const std::vector<QOREdge*>& half : HalvesOf(iEdges)) LayCarefully(ImagesOf(half), iMayGetLess);
+  }
+
+  /// None of a single edge: it is given up.
+  std::vector<std::vector<QOREdge*>> HalvesOf(const std::vector<SharpEdge>& iEdges) {
+    std::vector<QOREdge*> originals;
+    for (const SharpEdge& one : iEdges)
+      if (!std::ranges::count(originals, _originals[one.edge])) originals.push_back(_originals[one.edge]);
+    if (originals.size() == 1) {
+      _reasons[originals[0]] = "its fillet would take other faces away";
+      return {};
+    }
+    const auto middle = originals.begin() + long(originals.size() / 2);
+    return {{originals.begin(), middle}, {middle, originals.end()}};
+  }
+
+  bool LosesPart(const Rounding& iNext) const {
+    QORMathBox before, now;
+    GetBody()->GetBox(before);
+    iNext.body->GetBox(now);
+    double largest = 0;
+    for (const SharpEdge& one : _exact) largest = std::max(largest, one.radius);
+    for (int i = 0; i < 3; i++)
+      if (now.GetLow()[i] > before.GetLow()[i] + largest || now.GetHigh()[i] < before.GetHigh()[i] - largest)
+        return true;
+    return false;
+  }
+
+  bool LosesFaces(Rounding& iNext) const {
+    QORTopJournalSpy spy(_configuration);
+    spy.SetFollowOnlyUsingModifyOrders(1);
+    spy.SetDimension(2);
+    if (LosesPart(iNext)) return true;
+    QORListPtrQORCell faces;
+    GetBody()->GetCells(2, faces);
+    return std::ranges::any_of(faces, [&](QORCell* face) {
+      QORListPtrQORCell images;
+      spy.SpyCell(face, &iNext.journal, images, iNext.body);
+      return images.Size() == 0;
+    });
   }
 
   static std::vector<Stop> StopsOf(const std::vector<SharpEdge>& iEdges) {
@@ -158,9 +207,17 @@ class Rounder {
     return images;
   }
 
-  /// One run of the fillet on the part as it is now.
-  void Lay(const std::vector<SharpEdge>& iEdges, const std::vector<Stop>& iStops = {}) {
-    if (iEdges.empty()) return;
+  void StartAgain() {
+    if (_made->body) _made->body->GetFactory()->Remove(_made->body, 1);
+    _made = std::make_unique<Rounding>(_configuration);
+    _left = _exact;
+    _originals.clear();
+    for (const SharpEdge& one : _exact) _originals[one.edge] = one.edge;
+  }
+
+  /// One run of the fillet on the part as it is now. False when it cut off a part of it and was taken back.
+  bool Lay(const std::vector<SharpEdge>& iEdges, const std::vector<Stop>& iStops = {}) {
+    if (iEdges.empty()) return true;
     const std::unique_ptr<Rounding> next = RoundByKernel(GetBody(), iEdges, _configuration, _progress, iStops);
     std::vector<SharpEdge> others;
     for (const SharpEdge& one : iEdges)
@@ -173,7 +230,10 @@ class Rounder {
       return Lay(others, iStops);
     }
     for (const Rounding::Failure& failure : next->sharp) _reasons[_originals[failure.edge]] = failure.reason;
-    Adopt(*next);
+    if (!next->body) return true;
+    const bool isWhole = !LosesPart(*next);
+    isWhole ? Adopt(*next) : void(_body->GetFactory()->Remove(next->body, 1));
+    return isWhole;
   }
 
   /// Goes on from this result.
