@@ -54,6 +54,10 @@ class QORExport QORTopAutoParallel : public QORTopMultiResult {
 /// A null raises "TopOpInNull". The tool stays the caller's and must outlive the operator.
 QORExport QORTopAutoParallel* QORCreateTopAutoParallel(QORGeoFactory* iFactory, const QORTopData& iData,
                                                        QORBody* iSupport, QORBody* iGuide, QORDistanceTool* iDistance);
+/// The operator keeps a reference to the tool.
+QORExport QORTopAutoParallel* QORCreateTopAutoParallel(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                       QORBody* iSupport, QORBody* iGuide,
+                                                       QORIVUXDistanceTool* iDistance);
 
 /// A run of parallels with all of them in one body: for those who keep or compare results.
 class QORExport QORTopAutoParallelVUXReplay : public QORTopOperator {

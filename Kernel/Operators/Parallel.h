@@ -39,10 +39,22 @@ class QORExport QORDistanceTool : public QORVUXVirtual {
 };
 using QORTopDistanceTool = QORDistanceTool;
 
+/// A distance tool that several share: whoever keeps it takes a reference, and the last one to release it deletes it.
+class QORExport QORIVUXDistanceTool : public QORPolyRefCounted {
+ public:
+  virtual QORDistanceTool* GetDistanceTool() = 0;  // lasts as long as this
+};
+
 QORExport QORDistanceTool* QORCreateTopEuclidianDistanceTool(QORGeoFactory* iFactory, const QORTopData& iData,
                                                              short iSide, QORLaw* iLaw);
 QORExport QORDistanceTool* QORCreateTopGeodesicDistanceTool(QORGeoFactory* iFactory, const QORTopData& iData,
                                                             short iSide, QORLaw* iLaw);
+
+// The same to share. The caller has the first reference.
+QORExport QORIVUXDistanceTool* QORPGMCreateTopEuclidianDistanceTool(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                                    short iSide, QORLaw* iLaw);
+QORExport QORIVUXDistanceTool* QORPGMCreateTopGeodesicDistanceTool(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                                   short iSide, QORLaw* iLaw);
 
 /// A distance tool with the support on which it measures.
 class QORExport QORExtrapolParallelTool : public QORVUXVirtual {

@@ -37,7 +37,7 @@ class QORTopAutoParallelImpl : public QORTopAutoParallel {
 
  public:
   QORTopAutoParallelImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSupport, QORBody* iGuide,
-                         QORDistanceTool* iDistance);
+                         QORDistanceTool* iDistance, const QORVar<QORIVUXDistanceTool>& iShared = nullptr);
   ~QORTopAutoParallelImpl() override;
 
   void SetConstantOffset(double iOffset, int iCount) override;
@@ -68,6 +68,7 @@ class QORTopAutoParallelImpl : public QORTopAutoParallel {
   void CheckSigns(const QORRawColldouble& iOffsets);
 
   QORBody *_support, *_guide;
+  QORVar<QORIVUXDistanceTool> _shared;  // keeps the tool, null when that is the caller's
   ParallelRequest _request;
   bool _makesCurves = true, _ownsLaw = false;
 

@@ -1,4 +1,4 @@
-#include "AutoParallelEnv.h"
+#include "AutoParallel/AutoParallelEnv.h"
 
 #include <cstdlib>
 

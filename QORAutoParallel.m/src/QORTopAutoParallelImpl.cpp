@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "AutoParallelEnv.h"
+#include "AutoParallel/AutoParallelEnv.h"
 #include "Base/Configuration.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
@@ -117,11 +117,20 @@ QORTopAutoParallel* QORCreateTopAutoParallel(QORGeoFactory* iFactory, const QORT
   return new QORTopAutoParallelImpl(iFactory, iData, iSupport, iGuide, iDistance);
 }
 
+QORTopAutoParallel* QORCreateTopAutoParallel(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSupport,
+                                             QORBody* iGuide, QORIVUXDistanceTool* iDistance) {
+  QORDistanceTool* const tool = iDistance ? iDistance->GetDistanceTool() : nullptr;
+  if (!iFactory || !iSupport || !iGuide || !tool) QORFail(QORParallelNullInput, iFactory);
+  return new QORTopAutoParallelImpl(iFactory, iData, iSupport, iGuide, tool, iDistance);
+}
+
 QORTopAutoParallelImpl::QORTopAutoParallelImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSupport,
-                                               QORBody* iGuide, QORDistanceTool* iDistance)
+                                               QORBody* iGuide, QORDistanceTool* iDistance,
+                                               const QORVar<QORIVUXDistanceTool>& iShared)
     : QORTopAutoParallel(1, iFactory, iData, QORBodyFreezeOn, new QORExtTopAutoParallel(iFactory, iData)),
       _support(iSupport),
       _guide(iGuide),
+      _shared(iShared),
       _request{iDistance} {
   AddInputBody(iGuide, QORTopMainInput);
   AddInputBody(iSupport, QORTopOtherInput);

@@ -69,6 +69,30 @@ TEST(AutoParallel, EachOffsetIsMeasuredFromTheParallelBefore) {
   EXPECT_EQ(std::vector<double>(distances.begin(), distances.end()), std::vector<double>({5, 10, 15}));
 }
 
+TEST(AutoParallel, KeepsASharedDistanceTool) {
+  struct Tool : QORIVUXDistanceTool {
+    QORDistanceTool tool{QORDistanceTool::QORGeodesic, -1, nullptr};
+    bool& gone;
+    explicit Tool(bool& oGone) : gone(oGone) {}
+    ~Tool() override { gone = true; }
+    QORDistanceTool* GetDistanceTool() override { return &tool; }
+  };
+  Parallels parallels;
+  QORBody* const plate = Shapes::Rectangle(&parallels.factory, 200, 100);
+  QORBody* const guide = Shapes::Polyline(&parallels.factory, {{0, 50, 0}, {200, 50, 0}});
+  bool isGone = false;
+  QORIVUXDistanceTool* const tool = new Tool(isGone);
+  parallels.operation.reset(QORCreateTopAutoParallel(&parallels.factory, parallels.data, plate, guide, tool));
+  tool->Release();
+  ASSERT_FALSE(isGone);
+  parallels.operation->SetConstantOffset(5, 2);
+  parallels.operation->Run();
+  ASSERT_EQ(parallels.Results().size(), 2u);
+  EXPECT_NEAR(Measures::Distance(parallels.Results()[1], {120, 40, 0}), 0, 1e-6);
+  parallels.operation.reset();
+  EXPECT_TRUE(isGone);
+}
+
 TEST(AutoParallel, RoundACylinderAndOverABend) {
   Parallels parallels;
   QORBody* const side = Shapes::TurnedSheet(&parallels.factory, {{20, 0, 0}, {20, 0, 100}}, {0, 0, 1}, 2 * QORPI);
@@ -178,7 +202,10 @@ TEST(AutoParallel, TellsWhatIsMissingOrElsewhere) {
   QORGeoFactory* const factory = &parallels.factory;
   EXPECT_EQ(KeyOf([&] { QORCreateTopAutoParallel(factory, {}, nullptr, guide, tool); }), "TopOpInNull");
   EXPECT_EQ(KeyOf([&] { QORCreateTopAutoParallel(factory, {}, plate, nullptr, tool); }), "TopOpInNull");
-  EXPECT_EQ(KeyOf([&] { QORCreateTopAutoParallel(factory, {}, plate, guide, nullptr); }), "TopOpInNull");
+  QORDistanceTool* const none = nullptr;
+  QORIVUXDistanceTool* const noneShared = nullptr;
+  EXPECT_EQ(KeyOf([&] { QORCreateTopAutoParallel(factory, {}, plate, guide, none); }), "TopOpInNull");
+  EXPECT_EQ(KeyOf([&] { QORCreateTopAutoParallel(factory, {}, plate, guide, noneShared); }), "TopOpInNull");
   EXPECT_EQ(KeyOf([&] { QORCreateTopAutoParallel(nullptr, {}, plate, guide, tool); }), "TopOpInNull");
   QORBody* const above = Shapes::Polyline(&parallels.factory, {{0, 20, 5}, {40, 20, 5}});
   EXPECT_EQ(KeyOf([&] { parallels.Run(plate, above, {5}); }), "TopOpInNotLyingOn");

@@ -24,6 +24,17 @@ double Largest(QORLaw* iLaw) {
   return most;
 }
 
+class SharedDistanceTool : public QORIVUXDistanceTool {
+ public:
+  SharedDistanceTool(QORDistanceTool* iTool) : _tool(iTool) {}
+  QORDistanceTool* GetDistanceTool() override { return _tool.get(); }
+
+ private:
+  std::unique_ptr<QORDistanceTool> _tool;
+};
+
+QORIVUXDistanceTool* Share(QORDistanceTool* iTool) { return iTool ? new SharedDistanceTool(iTool) : nullptr; }
+
 }  // namespace
 
 bool QORDistanceTool::IsConstantLaw() const {
@@ -48,6 +59,16 @@ QORDistanceTool* QORCreateTopEuclidianDistanceTool(QORGeoFactory* iFactory, cons
 QORDistanceTool* QORCreateTopGeodesicDistanceTool(QORGeoFactory* iFactory, const QORTopData&, short iSide,
                                                   QORLaw* iLaw) {
   return iFactory ? new QORDistanceTool(QORDistanceTool::QORGeodesic, iSide, iLaw) : nullptr;
+}
+
+QORIVUXDistanceTool* QORPGMCreateTopEuclidianDistanceTool(QORGeoFactory* iFactory, const QORTopData& iData, short iSide,
+                                                          QORLaw* iLaw) {
+  return Share(QORCreateTopEuclidianDistanceTool(iFactory, iData, iSide, iLaw));
+}
+
+QORIVUXDistanceTool* QORPGMCreateTopGeodesicDistanceTool(QORGeoFactory* iFactory, const QORTopData& iData, short iSide,
+                                                         QORLaw* iLaw) {
+  return Share(QORCreateTopGeodesicDistanceTool(iFactory, iData, iSide, iLaw));
 }
 
 QORExtrapolParallelTool* CreateExtrapolParallelTool(QORGeoFactory* iFactory, const QORTopData& iData,

@@ -1,8 +1,9 @@
 #pragma once
+#include "Base/Export.h"
 
 /// Switches of the parallels in the environment, for debugging; each is read once. All but the last count only in debug
 /// mode.
-struct AutoParallelEnv {
+struct QORExport AutoParallelEnv {
   enum ResultMode {
     OnFaces = 0,         // laid on the faces; thrown onto them where that fails
     PointsOnly = 1,      // vertices for a look at them, and no results
@@ -14,4 +15,14 @@ struct AutoParallelEnv {
   static bool GetSingleResultBody();       // VUX_AutoPar_SingleResultBody: all parallels in one body
   static bool GetForceFallbackCreation();  // VUX_AutoPar_Force_FallbackCreation
   static bool GetNoFallback();             // VUX_AutoPar_No_Fallback
+
+  // For callers that ask: always so.
+  static int DisableImprovedDensityOfPoints() { return 0; }
+  static int DisableTwistImprovement() { return 0; }
+  static int GetBodyMappingOn() { return 0; }
+  static int GetMultiSmoothingMode() { return 0; }
+  static int GetSkipJournalCheck() { return 0; }
+  static int GetSplineMode() { return 0; }
+  static bool GetCheckOffsetRange(int&, int&) { return false; }  // leaves both as they are
+  static double GetLaidDownTol() { return 0; }                   // the operator's own
 };
