@@ -23,7 +23,9 @@ using Row = std::vector<std::string>;
 
 class UnfoldCheckTest : public testing::Test {
  protected:
-  const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "UnfoldCheck";
+  // Of this test alone: others run beside it.
+  const std::filesystem::path folder =
+      std::filesystem::path(testing::TempDir()) / testing::UnitTest::GetInstance()->current_test_info()->name();
   QORGeoFactory factory;
   /// Radius 100 about the y axis from x to z, 200 long.
   QORBody* const shell = Shapes::TurnedSheet(&factory, {{100, 0, 0}, {100, 200, 0}}, {0, -1, 0}, QORPI / 2);
