@@ -70,7 +70,7 @@ double AreaOf(const QORListPtrQORFace& iFaces) {
 
 /// Each zone is cut by the whole part. For the small remains of a large one that takes longer than it is worth.
 bool AreWorthZones(const QORListPtrQORFace& iFaces, QORBody* iSolid, double iAllArea) {
-  constexpr double kMostCuts = 2e5;  // of two faces for a zone, for all walls of the part
+  constexpr double kMostCuts = 5e4;  // of two faces for a zone, for all walls of the part
   QORListPtrQORCell cutting;
   iSolid->GetCells(2, cutting);
   return std::pow(cutting.Size(), 2) * iFaces.Size() * iAllArea <= kMostCuts * AreaOf(iFaces);
