@@ -6,10 +6,12 @@
 #include "Ground/FilletPlan.h"
 #include "Maths/Boxes.h"
 #include "Operators/Check.h"
+#include "Operators/Measure.h"
 #include "Run/KernelRounding.h"
 #include "Run/ZoneRounding.h"
 #include "Topology/JournalTools.h"
 #include "Topology/Objects.h"
+#include "Topology/Queries.h"
 
 namespace {
 
@@ -124,7 +126,7 @@ class Rounder {
         RoundByKernel(GetBody(), iEdges, _configuration, _progress, StopsBeforeOthers(iEdges));
     for (const Rounding::Failure& failure : next->sharp) _reasons[_originals[failure.edge]] = failure.reason;
     if (!next->body) return;
-    if (!LosesFaces(*next)) return Adopt(*next);
+    if (!LosesFaces(*next, iEdges)) return Adopt(*next);
     _body->GetFactory()->Remove(next->body, 1);
     for (const std::vector<QOREdge*>& half : HalvesOf(iEdges)) LayCarefully(ImagesOf(half), iMayGetLess);
   }
@@ -142,29 +144,49 @@ class Rounder {
     return {{originals.begin(), middle}, {middle, originals.end()}};
   }
 
-  bool LosesPart(const Rounding& iNext) const {
+  /// Fillets change what lies along their edges. A result that lacks more has lost a piece of the part.
+  bool LosesPart(const Rounding& iNext, const std::vector<SharpEdge>& iEdges) const {
     QORMathBox before, now;
     GetBody()->GetBox(before);
     iNext.body->GetBox(now);
-    double largest = 0;
-    for (const SharpEdge& one : _exact) largest = std::max(largest, one.radius);
+    double largest = 0, along = 0;
+    for (const SharpEdge& one : iEdges) {
+      largest = std::max(largest, one.radius);
+      // A fillet takes so much of its own square off an edge of 30 degrees, and less off blunter ones.
+      along += 2.5 * one.radius * one.radius * (one.edge->GetLength() + 2 * one.radius);
+    }
     for (int i = 0; i < 3; i++)
       if (now.GetLow()[i] > before.GetLow()[i] + largest || now.GetHigh()[i] < before.GetHigh()[i] - largest)
         return true;
-    return false;
+    return std::abs(GetVolume(GetBody()) - GetVolume(iNext.body)) > along;
   }
 
-  bool LosesFaces(Rounding& iNext) const {
+  double GetVolume(QORBody* iBody) const {
+    const std::unique_ptr<QORDynMassProperties3D> mass(QORDynCreateMassProperties3D(QORTopData(_configuration), iBody));
+    return mass->GetVolume();
+  }
+
+  /// Two fillets may meet over a narrow face; a wider one has no reason to go.
+  bool LosesFaces(Rounding& iNext, const std::vector<SharpEdge>& iEdges) const {
+    if (LosesPart(iNext, iEdges)) return true;
     QORTopJournalSpy spy(_configuration);
     spy.SetFollowOnlyUsingModifyOrders(1);
     spy.SetDimension(2);
-    if (LosesPart(iNext)) return true;
+    double largest = 0;
+    for (const SharpEdge& one : _exact) largest = std::max(largest, one.radius);
+    const auto isNarrow = [&](QORCell* face) {
+      QORListPtrQORCell edges;
+      face->GetCells(1, edges);
+      double around = 0;
+      for (QORCell* edge : edges) around += edge->CastToEdge()->GetLength();
+      return 2 * QORMassProperties3DAPP(face).GetArea() <= 2 * largest * around;
+    };
     QORListPtrQORCell faces;
     GetBody()->GetCells(2, faces);
     return std::ranges::any_of(faces, [&](QORCell* face) {
       QORListPtrQORCell images;
       spy.SpyCell(face, &iNext.journal, images, iNext.body);
-      return images.Size() == 0;
+      return images.Size() == 0 && !isNarrow(face);
     });
   }
 
@@ -231,7 +253,7 @@ class Rounder {
     }
     for (const Rounding::Failure& failure : next->sharp) _reasons[_originals[failure.edge]] = failure.reason;
     if (!next->body) return true;
-    const bool isWhole = !LosesPart(*next);
+    const bool isWhole = !LosesPart(*next, iEdges);
     isWhole ? Adopt(*next) : void(_body->GetFactory()->Remove(next->body, 1));
     return isWhole;
   }
