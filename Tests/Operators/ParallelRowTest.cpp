@@ -88,6 +88,27 @@ TEST(ParallelRow, CornersAreSharpInsideAndRoundOutside) {
   EXPECT_NEAR(Measures::Length(maker.Run(plate, border, {20})[0]), 4 * 60, 1e-6);
 }
 
+TEST(ParallelRow, TurnsTwiceInANarrowStrip) {
+  // Round three sides of a strip: there, across and back, so near to itself that one triangle of a mesh holds it all.
+  const struct {
+    double width, lean, distance;  // the third side leans by so much
+  } cases[] = {{4, 0, 1.98}, {1, .75, .475}, {1, .75, .485}, {.5, 0, .2}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.distance);
+    Row maker;
+    QORBody* const strip =
+        Shapes::FlatFace(&maker.factory, {{0, 0, 0}, {20, 0, 0}, {20, one.width, 0}, {one.lean, one.width, 0}});
+    QORBody* const guide = Shapes::WireOf(strip, {{10, 0, 0}, {one.lean / 2, one.width / 2, 0}, {10, one.width, 0}});
+    QORBody* const line = maker.Run(strip, guide, {one.distance})[0];
+    ASSERT_TRUE(line);
+    const double slope = one.lean / one.width, stretch = std::hypot(1, slope);
+    const double across = (one.width - 2 * one.distance) * stretch;
+    const double along = 20 - one.distance * stretch - one.lean / 2;  // the mean of both
+    EXPECT_NEAR(Measures::Length(line), 2 * along + across, 1e-5);
+    EXPECT_EQ(line->GetDomain(1)->GetNbCells(), 3);
+  }
+}
+
 TEST(ParallelRow, AZigzagNeverRunsBack) {
   Row maker;
   QORBody* const plate = Shapes::Rectangle(&maker.factory, 200, 100);

@@ -83,8 +83,9 @@ class LevelLines {
   std::vector<Walk> TraceWhole();
   std::vector<Walk> Trace(bool& oTorn);
   gp_XY OnSide(int iSide, double iShare) const;
-  void Add(const Step& iStep, Steps& ioSteps) const;
-  enum Course { Straight, Bends, Turns };
+  void Add(const Step& iStep, Steps& ioSteps, int iHalvings = 0) const;
+  bool FindMiddle(const Step& iStep, bool iInside, gp_XY& oPlace) const;
+  enum Course { Straight, Bends, MayTurn, Turns };
   Course FindTurn(const Step& iStep, const QORGeodesicField::Way& iFirst, const QORGeodesicField::Way& iLast,
                   gp_XY& oPlace) const;
   bool Meet(const QORGeodesicField::Way& iOne, const QORGeodesicField::Way& iOther, double iSize, gp_XY& ioPlace) const;
