@@ -675,6 +675,17 @@ void LevelLines::MakeEdges(const Stretch& iStretch, double iFrom, double iTo, co
       const double off = std::max(near.Distance(pointAt(foot)), near.Distance(point) * kLoose / kAside);
       if (off > most) most = off, worst = i;
     }
+    // A short bend between the samples shows in the distance.
+    for (size_t rank = 0; most <= kLoose && rank < iStretch.steps.size(); rank++) {
+      const double middle = (iStretch.lengths[rank] + iStretch.lengths[rank + 1]) / 2;
+      if (middle <= iFrom || middle >= iTo) continue;
+      const double place = (middle - iFrom) / (iTo - iFrom) * (count - 1);
+      const int next = std::min(int(place), count - 2);
+      const gp_Pnt point = curve->Value(parameters[next] + (place - next) * (parameters[next + 1] - parameters[next]));
+      const int triangle = iStretch.steps[rank].triangle;
+      const double gap = std::abs(_field.GetWay(triangle, _field.PlaceOf(triangle, point)).distance - _distance);
+      if (gap > 2 * kAside) most = gap, worst = next;
+    }
     // Twice as many samples bring a smooth line far nearer, one with a bend in it hardly.
     if (most > kLoose && count < kMostSamples && (count < kEnough || most < before / 3)) {
       places = std::move(finer);
