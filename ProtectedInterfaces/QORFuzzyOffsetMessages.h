@@ -21,6 +21,6 @@ inline const QORMessageKey QORFuzzyOffsetBelow("TopOpInRoughOffset_ERR_6982", "T
 inline const QORMessageKey QORFuzzyDeviationBelow("TopOpInRoughOffset_ERR_6983", "The deviation must be at least /p1.");
 
 // Warnings.
-inline const QORMessageKey QORFuzzyStrays("TopOpInRoughOffsetStrays", "The result strays by up to /p1 here.");
+inline const QORMessageKey QORFuzzyStrays("TopOpInRoughOffsetStrays", "The face strays by up to /p1 here.");
 inline const QORMessageKey QORFuzzyFellApart("TopOpInRoughOffsetFellApart",
                                              "The offset of this skin falls apart: the result is its largest part.");

@@ -41,6 +41,7 @@ class QORFuzzySurfaceOffsetOper::Work {
   QORFuzzySurfaceOffsetOper& _operator;
   QORListPtrQORVUXDiagnosis _faults;  // of the skin, until somebody hears of them
   int _borders = 0;                   // of the skin
+  FuzzyDeviation _refused;            // of a face that strays too often
   double _lost = 0;                   // share of the offset that has fallen off
 
   [[noreturn]] void Stop(Code iCode, double iLeast = 0);

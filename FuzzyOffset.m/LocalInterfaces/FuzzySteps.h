@@ -72,6 +72,8 @@ class FuzzyFitting {
   FuzzyDeviation _deviation;
 };
 
+/// How far a face strays beyond the deviation, and where it does most; the caller's, null where it does not.
+QORVUXDiagnosis* TellFuzzyStray(QORGeoFactory* iFactory, const FuzzyDeviation& iDeviation);
 /// Says where a result strays beyond the deviation, if it does.
 void WarnOfFuzzyDeviation(QORTopOperator& ioOperator, const FuzzyDeviation& iDeviation);
 

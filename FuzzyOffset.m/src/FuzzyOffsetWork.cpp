@@ -38,6 +38,7 @@ bool QORFuzzySurfaceOffsetOper::Work::MakesFace() const {
 void QORFuzzySurfaceOffsetOper::Work::Run() {
   error = done = 0;
   hasDeviation = false;
+  _refused = {};
   for (FuzzyMeshCheck& check : checks) check = {};
   for (QORVUXDiagnosis* fault : _faults) fault->Release();
   _faults.RemoveAll();
@@ -52,6 +53,11 @@ void QORFuzzySurfaceOffsetOper::Work::Stop(Code iCode, double iLeast) {
     const QORListPtrQORVUXDiagnosis faults = _faults;
     _faults.RemoveAll();
     QORFail(QORFuzzySkinIsNoSheet, faults);
+  }
+  if (QORVUXDiagnosis* const stray = iCode == FittingError ? TellFuzzyStray(skin->GetFactory(), _refused) : nullptr) {
+    QORListPtrQORVUXDiagnosis places;
+    places.Append(stray);
+    QORFail(QORFuzzyNoSurface, places);
   }
   const char* key = QORFuzzyFailed;
   if (iCode == FittingError) key = QORFuzzyNoSurface;
@@ -152,7 +158,10 @@ QORFuzzySurfaceOffsetOper::Work::Code QORFuzzySurfaceOffsetOper::Work::TryCell(Q
   FuzzyFitting fitting(skin->GetFactory(), _operator.GetSoftwareConfiguration(), iSkin, offset, deviation);
   QORBody* const face = fitting.Run(moved, simple, iShares.fitting, share, FuzzyStep(&_operator, 75, 100));
   CheckInterruption();
-  if (!face) return FittingError;
+  if (!face) {
+    _refused = fitting.GetDeviation();
+    return FittingError;
+  }
   done = 3;
   measured = fitting.GetDeviation(), hasDeviation = true;
   _operator.SetResult(face);

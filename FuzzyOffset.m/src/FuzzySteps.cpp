@@ -181,11 +181,12 @@ FuzzyDeviation MeasureFuzzyResult(QORPolygon2Surface& iFit, QORIPolyMesh* iSkin,
   for (const QORMathPoint& point : PlacesOn(iFit.GetFace()))
     if (skin.GetNearest(point, foot)) add(point, std::abs(foot.length - std::abs(iOffset)));
   QORListValQORMathPoint strayed;  // the others are near enough in any case
-  iFit.GetPointsOutOfTolerance(strayed);
+  QORRawColldouble errors;
+  iFit.GetPointsOutOfTolerance(strayed, &errors);
   if (!strayed.Size()) return deviation;
   const QORTriangleTree face = TrianglesOf(iFit.GetFace());
-  for (const QORMathPoint& point : strayed)
-    if (face.GetNearest(point, foot)) add(point, foot.length);
+  for (int i = 1; i <= strayed.Size(); i++)  // another part of the face may be nearer than the one fitted to the point
+    if (face.GetNearest(strayed[i], foot)) add(strayed[i], std::min(foot.length, errors[i]));
   return deviation;
 }
 
@@ -199,7 +200,7 @@ QORBody* FuzzyFitting::Run(QORIPolyMesh* iMesh, QORIPolyMesh* iBase, double iTol
     fit->SetBase(iBase);
     fit->SetTolerance(tolerance);
     fit->SetSuccessRatio(std::min(iShare, 0.99));  // the last points are told by the deviation
-    fit->SetMaxDeviation(4 * tolerance);
+    fit->SetMaxDeviation(3 * tolerance);           // few points lose as much in the steps before as these may
     fit->SetMaxArcs(MostArcs);
     if (iProgress) fit->SetProgress(iProgress);
     if (fit->Run() > 1 || !fit->GetResult()) break;
@@ -216,18 +217,23 @@ QORBody* FuzzyFitting::Run(QORIPolyMesh* iMesh, QORIPolyMesh* iBase, double iTol
   return nullptr;
 }
 
-void WarnOfFuzzyDeviation(QORTopOperator& ioOperator, const FuzzyDeviation& iDeviation) {
-  if (iDeviation.beyond.empty()) return;
+QORVUXDiagnosis* TellFuzzyStray(QORGeoFactory* iFactory, const FuzzyDeviation& iDeviation) {
+  if (iDeviation.beyond.empty()) return nullptr;
   const auto& [place, off] = *std::max_element(iDeviation.beyond.begin(), iDeviation.beyond.end(),
                                                [](const auto& a, const auto& b) { return a.second < b.second; });
-  QORGeoFactory* const factory = ioOperator.GetFactory();
   QORVertex* vertex = nullptr;
-  QORBody* const body = QORkyvBodyUtil::CreateVertexBody(factory, place, vertex);
-  QORVUXDiagnosis* const message = QORCreateDiagnosis(QORFuzzyStrays, factory, vertex);
-  factory->Remove(body);
+  QORBody* const body = QORkyvBodyUtil::CreateVertexBody(iFactory, place, vertex);
+  QORVUXDiagnosis* const message = QORCreateDiagnosis(QORFuzzyStrays, iFactory, vertex);
+  iFactory->Remove(body);
   char text[32];
   std::snprintf(text, sizeof text, "%.3g", off);
   message->SetRequestParameter(1, text);
+  return message;
+}
+
+void WarnOfFuzzyDeviation(QORTopOperator& ioOperator, const FuzzyDeviation& iDeviation) {
+  QORVUXDiagnosis* const message = TellFuzzyStray(ioOperator.GetFactory(), iDeviation);
+  if (!message) return;
   ioOperator.AppendWarning(message);
   message->Release();
 }

@@ -68,7 +68,7 @@ class QORExport QORPolygon2Surface : public QORTopOperator {
   double GetMaxDeviation() const;
   double GetG0Error() const;  // on the border
   double GetSuccessRatio() const;
-  void GetPointsOutOfTolerance(QORListValQORMathPoint& ioPoints) const;
+  void GetPointsOutOfTolerance(QORListValQORMathPoint& ioPoints, QORRawColldouble* ioErrors = nullptr) const;
 
   // Accepted, without effect.
   void SetContinuity(short) {}  // the surface is always smooth in curvature

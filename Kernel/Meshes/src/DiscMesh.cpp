@@ -168,7 +168,7 @@ QORDisc QORMakeDisc(const QORIPolyMesh& iMesh) {
 }
 
 bool QOROpenFurther(QORDisc& ioDisc, const QORIPolyMesh& iFlat) {
-  constexpr double Much = 8;     // times smaller, in length
+  constexpr double Much = 4;     // times smaller, in length
   constexpr double Near = 0.05;  // as a share of the size of the disc: a cut so short changes nothing
   std::vector<double> real(ioDisc.mesh->GetMaxVertex() + 1), flat(real.size());
   double allReal = 0, allFlat = 0;

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -149,6 +150,27 @@ Handle(Geom_BSplineSurface) QORSplineFit::Solve() const {
                                  countsOf(_knots[1]), kDegree, kDegree);
 }
 
+/// From the surface near the parameters of a sample.
+static double DistanceFrom(const Geom_BSplineSurface& iSurface, const QORSplineFit::Sample& iSample) {
+  constexpr int Steps = 4;
+  double u0, u1, v0, v1, least = HUGE_VAL;
+  iSurface.Bounds(u0, u1, v0, v1);
+  gp_XY uv = iSample.uv;
+  for (int i = 0; i < Steps; i++) {
+    gp_Pnt place;
+    gp_Vec alongU, alongV;
+    iSurface.D1(uv.X(), uv.Y(), place, alongU, alongV);
+    const gp_Vec off(place, gp_Pnt(iSample.point));
+    if (!(off.Magnitude() < least)) break;
+    least = off.Magnitude();
+    const double a = alongU * alongU, b = alongU * alongV, c = alongV * alongV, size = a * c - b * b;
+    if (!(size > 1e-12 * a * c)) break;
+    uv.SetCoord(std::clamp(uv.X() + ((off * alongU) * c - (off * alongV) * b) / size, u0, u1),
+                std::clamp(uv.Y() + ((off * alongV) * a - (off * alongU) * b) / size, v0, v1));
+  }
+  return least;
+}
+
 void QORSplineFit::Measure(const Geom_BSplineSurface& iSurface) {
   _errors.clear();
   for (Sample& sample : _samples) {
@@ -168,6 +190,7 @@ void QORSplineFit::Measure(const Geom_BSplineSurface& iSurface) {
         if (moved < error) error = moved, sample.uv = uv;
       }
     }
+    if (_free && error > sample.tolerance) error = DistanceFrom(iSurface, sample);
     _errors.push_back(error);
   }
 }
@@ -185,9 +208,9 @@ double QORSplineFit::GetLargestError() const {
   return largest;
 }
 
-/// Halves the spans in which samples are too far off, where enough samples lie to tell the halves apart. False when
-/// nothing may be halved.
-bool QORSplineFit::Refine() {
+/// Halves the spans in which samples are too far off, by at least this much, where enough samples lie to tell the
+/// halves apart. False when nothing may be halved.
+bool QORSplineFit::Refine(double iLeast) {
   bool refined = false;
   for (int k = 0; k < 2; k++) {
     std::vector<double>& knots = _knots[k];
@@ -195,7 +218,7 @@ bool QORSplineFit::Refine() {
     for (size_t i = 0; i < _samples.size(); i++) {
       const double t = _samples[i].uv.Coord(k + 1);
       const size_t span = std::upper_bound(knots.begin() + 1, knots.end() - 1, t) - knots.begin() - 1;
-      all[span]++, far[span] += _errors[i] > _samples[i].tolerance;
+      all[span]++, far[span] += _errors[i] > std::max(_samples[i].tolerance, iLeast);
     }
     std::vector<double> finer;
     const size_t across = _knots[1 - k].size() - 1;
@@ -210,15 +233,21 @@ bool QORSplineFit::Refine() {
   return refined;
 }
 
-Handle(Geom_BSplineSurface) QORSplineFit::Run(double iShare) {
+Handle(Geom_BSplineSurface) QORSplineFit::Run(double iShare, double iMost) {
   constexpr int Corrections = 4;
+  constexpr double Gain = 0.95;
   Handle(Geom_BSplineSurface) surface;
+  auto refine = [&, before = HUGE_VAL]() mutable {
+    if (GetShare() < iShare) return Refine(0);
+    const double largest = GetLargestError();
+    return largest > iMost && largest < Gain * std::exchange(before, largest) && Refine(iMost);
+  };
   do {
     for (int i = 0; i < (_moving ? Corrections : 1); i++) {
       surface = Solve();
       if (surface.IsNull()) return nullptr;
       Measure(*surface);
     }
-  } while (GetShare() < iShare && Refine());
+  } while (refine());
   return surface;
 }

@@ -20,9 +20,12 @@ class QORSplineFit {
   void SetMostArcs(int iCount) { _mostArcs = iCount; }               // patches of the surface
   /// Samples may move on the surface to the place that is nearest to them: their parameters were only a guess.
   void SetMoving(bool iOn) { _moving = iOn; }
+  /// Samples keep their parameters, but their errors are distances from the surface, wherever they fall on it.
+  void SetFree(bool iOn) { _free = iOn; }
 
-  /// Ever finer where the error is, until this share of the samples lies within their tolerances.
-  Handle(Geom_BSplineSurface) Run(double iShare);
+  /// Ever finer where the error is, until this share of the samples lies within their tolerances, and none is farther
+  /// off than the most as long as that helps.
+  Handle(Geom_BSplineSurface) Run(double iShare, double iMost = HUGE_VAL);
   const std::vector<Sample>& GetSamples() const { return _samples; }
   const std::vector<double>& GetErrors() const { return _errors; }
   double GetShare() const;  // of the samples that are near enough
@@ -34,9 +37,9 @@ class QORSplineFit {
   std::vector<double> _knots[2];  // of both directions, each once
   double _stiffness = 1;
   int _mostArcs = 1024;
-  bool _moving = false;
+  bool _moving = false, _free = false;
 
   Handle(Geom_BSplineSurface) Solve() const;
   void Measure(const Geom_BSplineSurface& iSurface);
-  bool Refine();
+  bool Refine(double iLeast);
 };

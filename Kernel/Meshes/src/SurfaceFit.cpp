@@ -93,10 +93,12 @@ double QORPolygon2Surface::GetG0Error() const {
 
 double QORPolygon2Surface::GetSuccessRatio() const { return _fit ? _fit->GetShare() : 0; }
 
-void QORPolygon2Surface::GetPointsOutOfTolerance(QORListValQORMathPoint& ioPoints) const {
+void QORPolygon2Surface::GetPointsOutOfTolerance(QORListValQORMathPoint& ioPoints, QORRawColldouble* ioErrors) const {
   for (size_t i = 0; _fit && i < _fit->GetErrors().size(); i++) {
     const QORSplineFit::Sample& sample = _fit->GetSamples()[i];
-    if (_fit->GetErrors()[i] > sample.tolerance) ioPoints.Append(QORFromOcct(gp_Pnt(sample.point)));
+    if (_fit->GetErrors()[i] <= sample.tolerance) continue;
+    ioPoints.Append(QORFromOcct(gp_Pnt(sample.point)));
+    if (ioErrors) ioErrors->Append(_fit->GetErrors()[i]);
   }
 }
 
