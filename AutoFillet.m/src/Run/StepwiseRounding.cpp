@@ -53,6 +53,7 @@ class Rounder {
   static constexpr int kMostFaces = 200;     // zones take too long to sew into larger parts
   static constexpr double kShort = 0.1;      // in radii: an edge on which no ball finds its place
   static constexpr double kSmooth = 0.05;    // rad
+  static constexpr double kSliver = 0.5;     // in radii: the width of a face that fillets may swallow
   static constexpr double kStub = 0.05;      // in radii: what stays sharp where a fillet stops before its end
 
   QORBody* GetBody() const { return _made->body ? _made->body : _body; }
@@ -112,23 +113,27 @@ class Rounder {
     for (const Rounding::Failure& failure : trial->sharp) failed.insert(failure.edge);
     std::erase_if(edges, [&](const SharpEdge& one) { return failed.count(one.edge) > 0; });
 
+    std::vector<QOREdge*> originals;
+    for (const SharpEdge& one : edges) originals.push_back(_originals[one.edge]);
     LayCarefully(edges, false);
+    LayCarefully(ImagesOf(originals), false, true);
   }
 
-  /// With stops before others. Where fillets cut away more than their edges, the guilty ones are looked for by halves
-  /// and left out.
-  void LayCarefully(std::vector<SharpEdge> iEdges, bool iMayGetLess) {
+  /// With stops before others, or at all ends. Where fillets cut away more than their edges, the guilty ones are looked
+  /// for by halves and left out.
+  void LayCarefully(std::vector<SharpEdge> iEdges, bool iMayGetLess, bool iStopsAtAllEnds = false) {
     if (iEdges.empty()) return;
     if (iMayGetLess)
       for (SharpEdge& one : iEdges)
         one.smallest = std::ranges::find(_edges, _originals[one.edge], &SharpEdge::edge)->smallest;
-    const std::unique_ptr<Rounding> next =
-        RoundByKernel(GetBody(), iEdges, _configuration, _progress, StopsBeforeOthers(iEdges));
+    const std::unique_ptr<Rounding> next = RoundByKernel(GetBody(), iEdges, _configuration, _progress,
+                                                         iStopsAtAllEnds ? StopsOf(iEdges) : StopsBeforeOthers(iEdges));
     for (const Rounding::Failure& failure : next->sharp) _reasons[_originals[failure.edge]] = failure.reason;
     if (!next->body) return;
     if (!LosesFaces(*next, iEdges)) return Adopt(*next);
     _body->GetFactory()->Remove(next->body, 1);
-    for (const std::vector<QOREdge*>& half : HalvesOf(iEdges)) LayCarefully(ImagesOf(half), iMayGetLess);
+    for (const std::vector<QOREdge*>& half : HalvesOf(iEdges))
+      LayCarefully(ImagesOf(half), iMayGetLess, iStopsAtAllEnds);
   }
 
   /// None of a single edge: it is given up.
@@ -166,7 +171,7 @@ class Rounder {
     return mass->GetVolume();
   }
 
-  /// Two fillets may meet over a narrow face; a wider one has no reason to go.
+  /// Slivers go with the edges beside them. Over a wider face two fillets would meet in a ridge.
   bool LosesFaces(Rounding& iNext, const std::vector<SharpEdge>& iEdges) const {
     if (LosesPart(iNext, iEdges)) return true;
     QORTopJournalSpy spy(_configuration);
@@ -179,7 +184,7 @@ class Rounder {
       face->GetCells(1, edges);
       double around = 0;
       for (QORCell* edge : edges) around += edge->CastToEdge()->GetLength();
-      return 2 * QORMassProperties3DAPP(face).GetArea() <= 2 * largest * around;
+      return 2 * QORMassProperties3DAPP(face).GetArea() <= kSliver * largest * around;
     };
     QORListPtrQORCell faces;
     GetBody()->GetCells(2, faces);
