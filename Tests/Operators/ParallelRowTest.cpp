@@ -125,6 +125,68 @@ TEST(ParallelRow, AZigzagNeverRunsBack) {
   EXPECT_NEAR(Measures::Length(lines[3]), 5 * 2 * 60 * std::asin(20. / 60), 1e-3);
 }
 
+TEST(ParallelRow, KeepsItsDistanceWhereABentGuideComesNearItself) {
+  const struct {
+    double distance;
+    std::vector<QORMathPoint> guide;
+  } cases[] = {{-1.6, {{0, 30}, {79.7, 29.5}, {80.2, 30.6}, {80.6, 31.9}, {81.9, 32.5}, {97.1, 18.8}, {100, 15.7}}},
+               {1.3, {{0, 30}, {4.8, 28.5}, {6, 28.5}, {6.8, 28.6}, {18.9, 29.3}, {100, 24.5}}},
+               {2.4,
+                {{0, 30},
+                 {11.5, 31.4},
+                 {11.9, 30.3},
+                 {12.2, 29.1},
+                 {14.8, 23.1},
+                 {16.5, 28.9},
+                 {17.1, 30},
+                 {18.3, 31.5},
+                 {19, 32.4},
+                 {100, 28.2}}},
+               {-1.2,
+                {{0, 30},
+                 {43.3, 48.2},
+                 {58.8, 46.2},
+                 {68.4, 43.8},
+                 {69, 43.4},
+                 {71.3, 42.4},
+                 {72.7, 41.9},
+                 {73.7, 41.1},
+                 {74.3, 40.8},
+                 {79.4, 33.5},
+                 {100, 30}}}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.distance);
+    Row maker;
+    QORBody* const plate = Shapes::Rectangle(&maker.factory, 100, 60);
+    QORBody* const line = maker.Run(plate, Shapes::Polyline(&maker.factory, one.guide), {one.distance})[0];
+    ASSERT_TRUE(line);
+    auto distance = [&](const QORMathPoint& point) {
+      double least = 1e100;
+      for (size_t i = 0; i + 1 < one.guide.size(); i++) {
+        const QORMathVector side = one.guide[i + 1] - one.guide[i], way = point - one.guide[i];
+        const double share = std::clamp((way * side) / (side * side), 0., 1.);
+        least = std::min(least, (way - side * share).Norm());
+      }
+      return least;
+    };
+    QORListPtrQORCell edges;
+    line->GetCells(1, edges);
+    double worst = 0;
+    for (QORCell* cell : edges) {
+      QOREdge* const edge = cell->CastToEdge();
+      QORCrvLimits limits;
+      edge->GetLimits(limits);
+      for (int i = 0; i <= 20; i++) {
+        QORMathPoint point;
+        const double at = limits.GetLow().GetParam() + limits.GetLength() * i / 20;
+        edge->GetCurve()->EvalPoint(edge->GetCurve()->CreateParam(at), point);
+        worst = std::max(worst, std::abs(distance(point) - std::abs(one.distance)));
+      }
+    }
+    EXPECT_LT(worst, .005);
+  }
+}
+
 TEST(ParallelRow, EndsAtBordersAndSquareToAGuideThatStopsInside) {
   Row maker;
   QORBody* const plate = Shapes::Rectangle(&maker.factory, 200, 100);

@@ -289,13 +289,17 @@ bool LevelLines::FindMiddle(const Step& iStep, bool iInside, gp_XY& oPlace) cons
   auto excess = [&](const gp_XY& place) { return _field.GetWay(iStep.triangle, place).distance - _distance; };
   const double start = excess(middle);
   const gp_XY across = start > 0 ? gp_XY(way.Y(), -way.X()) : gp_XY(-way.Y(), way.X());
+  double here[3], there[3], exit = 1e100;
+  _field.GetField().GetWeights(iStep.triangle, middle.X(), middle.Y(), here);
+  _field.GetField().GetWeights(iStep.triangle, (middle + across).X(), (middle + across).Y(), there);
+  for (int k = 0; k < 3; k++)
+    if (there[k] < here[k]) exit = std::min(exit, std::max(0.0, here[k]) / (here[k] - there[k]));
   double near = 0, far = 0;
   while ((excess(middle + across * far) > 0) == (start > 0)) {
-    near = far, far += 1. / 8;
-    double weights[3];
-    const gp_XY next = middle + across * far;
-    _field.GetField().GetWeights(iStep.triangle, next.X(), next.Y(), weights);
-    if (*std::min_element(weights, weights + 3) >= 0) continue;
+    if (far < exit) {
+      near = far, far = std::min(far + 1. / 8, exit);
+      continue;
+    }
     if (iInside) return false;
     oPlace = AtLevel(iStep.triangle, middle);  // just beside the triangle
     return (oPlace - middle).Modulus() < way.Modulus() / 2 && std::abs(excess(oPlace)) < kLoose;
