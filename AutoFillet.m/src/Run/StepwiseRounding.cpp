@@ -149,8 +149,9 @@ class Rounder {
     return {{originals.begin(), middle}, {middle, originals.end()}};
   }
 
-  /// Fillets change what lies along their edges. A result that lacks more has lost a piece of the part.
-  bool LosesPart(const Rounding& iNext, const std::vector<SharpEdge>& iEdges) const {
+  /// Fillets change what lies along their edges. A result that lacks more has lost a piece of the part. Not every step
+  /// looks at what those before it left.
+  bool IsDamaged(const Rounding& iNext, const std::vector<SharpEdge>& iEdges) const {
     QORMathBox before, now;
     GetBody()->GetBox(before);
     iNext.body->GetBox(now);
@@ -163,7 +164,8 @@ class Rounder {
     for (int i = 0; i < 3; i++)
       if (now.GetLow()[i] > before.GetLow()[i] + largest || now.GetHigh()[i] < before.GetHigh()[i] - largest)
         return true;
-    return std::abs(GetVolume(GetBody()) - GetVolume(iNext.body)) > along;
+    return std::abs(GetVolume(GetBody()) - GetVolume(iNext.body)) > along ||
+           (!iNext.body->IsSound() && GetBody()->IsSound());
   }
 
   double GetVolume(QORBody* iBody) const {
@@ -173,7 +175,7 @@ class Rounder {
 
   /// Slivers go with the edges beside them. Over a wider face two fillets would meet in a ridge.
   bool LosesFaces(Rounding& iNext, const std::vector<SharpEdge>& iEdges) const {
-    if (LosesPart(iNext, iEdges)) return true;
+    if (IsDamaged(iNext, iEdges)) return true;
     QORTopJournalSpy spy(_configuration);
     spy.SetFollowOnlyUsingModifyOrders(1);
     spy.SetDimension(2);
@@ -258,7 +260,7 @@ class Rounder {
     }
     for (const Rounding::Failure& failure : next->sharp) _reasons[_originals[failure.edge]] = failure.reason;
     if (!next->body) return true;
-    const bool isWhole = !LosesPart(*next, iEdges);
+    const bool isWhole = !IsDamaged(*next, iEdges);
     isWhole ? Adopt(*next) : void(_body->GetFactory()->Remove(next->body, 1));
     return isWhole;
   }
