@@ -187,6 +187,23 @@ TEST(ParallelRow, KeepsItsDistanceWhereABentGuideComesNearItself) {
   }
 }
 
+TEST(ParallelRow, AGuideMayCrossItself) {
+  // Along, up, back and down across its own start; that ends on the border or inside the face.
+  for (double end : {0., 5.}) {
+    SCOPED_TRACE(end);
+    Row maker;
+    QORBody* const plate = Shapes::Rectangle(&maker.factory, 100, 60);
+    QORBody* const guide =
+        Shapes::Polyline(&maker.factory, {{0, 10, 0}, {60, 10, 0}, {60, 40, 0}, {30, 40, 0}, {30, end, 0}});
+    const std::vector<QORBody*> lines = maker.Run(plate, guide, {3, -3});
+    ASSERT_TRUE(lines[0] && lines[1]);
+    for (QORBody* line : lines) EXPECT_NEAR(Measures::Distance(line, guide), 3, 1e-6);
+    EXPECT_EQ(lines[0]->GetNbDomains(), 3);  // before the crossing, inside the loop, behind the crossing
+    EXPECT_NEAR(Measures::Length(lines[0]), 27 + 4 * 24 + 7 - end, 1e-5);
+    EXPECT_NEAR(Measures::Length(lines[1]), 27 + 7 - end + 27 + 30 + 30 + 27 + 4.5 * QORPI, 1e-4);
+  }
+}
+
 TEST(ParallelRow, EndsAtBordersAndSquareToAGuideThatStopsInside) {
   Row maker;
   QORBody* const plate = Shapes::Rectangle(&maker.factory, 200, 100);

@@ -102,7 +102,7 @@ Ground MakeGround(const TopoDS_Shape& iSkin, const skins::Track& iGuide, const T
   QORShapes singly{iSkin};
   singly.insert(singly.end(), ground.guide.begin(), ground.guide.end());
   for (double tolerance : {1.0, 10.0})
-    for (const QORShapes& bodies : {QORShapes{iSkin, iWire}, singly})
+    for (const QORShapes& bodies : {singly, QORShapes{iSkin, iWire}})
       if (Cut(bodies, iGuide, tolerance * skins::kResolution, iProgress, ground)) return ground;
   throw Standard_Failure("the guide cannot be drawn on the faces");
 }
