@@ -120,11 +120,14 @@ void QORFuzzySurfaceOffsetOper::Work::MakeFace() {
   if (_faults.Size() && Reaches(_operator, QORVUXVersionLevel_FuzzySurfaceOffset_ForceErrorIfBadInput))
     Stop(TessellationError);
 
-  // Coarse cells give an exact offset, too, without its details. Where these matter, the deviation tells.
-  for (double cell = std::max(shares.cell, SizeOf(*mesh) / 100);; cell = std::max(shares.cell, cell / 3)) {
+  // Coarse cells give an exact offset, too, without its details. Where these matter, the deviation tells. A large one
+  // allows cells so coarse that thin places and holes suffer: then finer ones are tried as long as they cost little.
+  const double size = SizeOf(*mesh), least = std::min(shares.cell, std::max(shares.cell / 3, size / 300));
+  for (double cell = std::max(shares.cell, size / 100);;
+       cell = std::max(cell > shares.cell ? shares.cell : least, cell / 3)) {
     const Code code = TryCell(mesh, shares, cell);
     if (code == NoError) break;
-    if (cell <= shares.cell) Stop(code);
+    if (cell <= least) Stop(code);
   }
   constexpr double Crumbs = 0.01;
   if (_lost > Crumbs) _operator.Warn(QORFuzzyFellApart);

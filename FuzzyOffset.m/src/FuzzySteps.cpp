@@ -193,17 +193,19 @@ FuzzyDeviation MeasureFuzzyResult(QORPolygon2Surface& iFit, QORIPolyMesh* iSkin,
 QORBody* FuzzyFitting::Run(QORIPolyMesh* iMesh, QORIPolyMesh* iBase, double iTolerance, double iShare,
                            QORVUXProgressBar* iProgress) {
   constexpr int MostArcs = 16384;
+  constexpr double Reserve = 0.9;  // the face is measured at other places than it is fitted to
   QORBody* best = nullptr;
+  // Faces that are far rougher than the details of a mesh may cross themselves or lack area. Finer ones then do better.
   for (const double tolerance : {iTolerance, iTolerance / 2}) {
     const std::unique_ptr<QORPolygon2Surface> fit(
         QORCreatePolygon2Surface(_factory, QORTopData(_configuration), iMesh));
     fit->SetBase(iBase);
     fit->SetTolerance(tolerance);
     fit->SetSuccessRatio(std::min(iShare, 0.99));  // the last points are told by the deviation
-    fit->SetMaxDeviation(3 * tolerance);           // few points lose as much in the steps before as these may
+    fit->SetMaxDeviation(Reserve * _allowed * tolerance / iTolerance);
     fit->SetMaxArcs(MostArcs);
     if (iProgress) fit->SetProgress(iProgress);
-    if (fit->Run() > 1 || !fit->GetResult()) break;
+    if (fit->Run() > 1 || !fit->GetResult()) continue;
     const FuzzyDeviation deviation = MeasureFuzzyResult(*fit, _skin, _offset, _allowed);
     QORVUXOutput::GetOut() << "Fitted within " << tolerance << ": off by up to " << deviation.most << "\n";
     const bool isBetter = !best || deviation.GetShare() > _deviation.GetShare();
