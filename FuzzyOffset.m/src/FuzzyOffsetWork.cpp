@@ -162,7 +162,7 @@ QORFuzzySurfaceOffsetOper::Work::Code QORFuzzySurfaceOffsetOper::Work::TryCell(Q
   QORBody* const face = fitting.Run(moved, simple, iShares.fitting, share, FuzzyStep(&_operator, 75, 100));
   CheckInterruption();
   if (!face) {
-    _refused = fitting.GetDeviation();
+    if (fitting.GetDeviation().points) _refused = fitting.GetDeviation();
     return FittingError;
   }
   done = 3;
