@@ -311,6 +311,18 @@ TEST(AutoDraft, KeptWallsStayUpright) {
   EXPECT_NEAR(SlopeAt(drafted, {0, 10, 5}), 0, 1e-9);
 }
 
+// A ball of radius 8 with its centre 4 above a plate: matter cannot be taken away from it, and its foot overhangs.
+TEST(AutoDraft, TellsOfRoundBodiesWhenMatterIsRemoved) {
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> unite(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1,
+                                                                     Shapes::Box(&run.factory, 60, 60, 10),
+                                                                     Shapes::Sphere(&run.factory, 8, {30, 30, 14})));
+  unite->Run();
+  QORBody* const drafted = run.Result(Draft(run, unite->GetResult(), 3, kRemove));
+  EXPECT_NEAR(SlopeAt(drafted, {0.25, 30, 5}), 3, 1e-6);
+  EXPECT_NEAR(AreaOfWarning(*run.operation, QORDraftFacesLeft), 2 * M_PI * 8 * (8 + 4), 1e-3);
+}
+
 TEST(AutoDraft, BothSidesOfAPartingHaveAPreviewOnly) {
   OneRun run;
   QORBody* const box = Shapes::Box(&run.factory, 20, 20, 10);

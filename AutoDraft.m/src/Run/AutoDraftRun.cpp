@@ -202,14 +202,14 @@ int QORTopAutoDraftImpl::RunOperator() {
     if (zones.body) result = bodies.Keep(zones.body);
     for (const DraftedZones::Left& left : zones.left) reasons[left.why].Append(left.wall);
   }
-  // Round bodies: below the lines where they are inclined enough matter goes on at the angle.
+  // Round bodies: below the lines where they are inclined enough matter goes on at the angle. None can be taken away.
   QORBody* const drafted = result ? result : halves.upper;
   QORListPtrQORFace spared = ImagesOf(kept, journal, drafted);
   spared.Append(ImagesOf(hanging, journal, drafted));
   const QORListPtrQORFace round = FindRoundBodies(drafted, pulling, settings.angle, spared);
-  if (settings.adds && !AreWorthZones(round, drafted, wallArea + AreaOf(round))) {
+  if (round.Size() && (!settings.adds || !AreWorthZones(round, drafted, wallArea + AreaOf(round)))) {
     reasons[kRound].Append(round);
-  } else if (settings.adds && round.Size()) {
+  } else if (round.Size()) {
     const DraftedZones zones = DraftByZones(factory, data, drafted, pulling, settings.angle, 1, round);
     if (zones.body) result = bodies.Keep(zones.body);
     for (const DraftedZones::Left& left : zones.left) reasons[kRound].Append(left.wall);
