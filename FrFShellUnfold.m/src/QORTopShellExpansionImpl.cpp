@@ -4,6 +4,7 @@
 
 #include "Base/System.h"
 #include "Base/Trace.h"
+#include "FrameRecord.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "HullAnalysis.h"
@@ -302,18 +303,11 @@ void QORTopShellExpansionImpl::Dump(QORVUXOutput& ioOut) {
 }
 
 void QORTopShellExpansionImpl::Describe(QORRecordFields& ioFields) {
-  double values[9];
-  for (int k = 0; k < 3; k++)
-    values[k] = _ReferenceOrigin[k], values[3 + k] = _ReferenceVector[k], values[6 + k] = _SymmetryNormal[k];
-  for (int k = 0; k < 9; k++)
-    k < 3 ? ioFields.Length("ReferenceOrigin", values[k])
-          : ioFields(k < 6 ? "ReferenceVector" : "SymmetryNormal", values[k]);
+  static const char* const labels[] = {"ReferenceOrigin", "ReferenceVector", "SymmetryNormal"};
+  DescribeFrame(ioFields, labels, _ReferenceOrigin, _ReferenceVector, _SymmetryNormal);
   ioFields("ShellExpansionMode", _Mode), ioFields("AttachMeshAttributes", _AttachMeshAttributes);
   ioFields.Length("TransferTolerance", _TransferTolerance);
   ioFields("BodiesToTransfer", _BodiesToTransfer);
-  _ReferenceOrigin = QORMathPoint(values[0], values[1], values[2]);
-  _ReferenceVector = QORMathVector(values[3], values[4], values[5]);
-  _SymmetryNormal = QORMathVector(values[6], values[7], values[8]);
 }
 
 QORImplementRecord(QORTopShellExpansionImpl, QORTopShellExpansion) {

@@ -5,6 +5,7 @@
 
 #include "Base/System.h"
 #include "Base/Trace.h"
+#include "FrameRecord.h"
 #include "Geometry/Factory.h"
 #include "MappingComparison.h"
 #include "QORFrFShellUnfoldMessages.h"
@@ -15,19 +16,25 @@
 
 // Recording.
 
+void DescribeFrame(QORRecordFields& ioFields, const char* const iLabels[3], QORMathPoint& ioOrigin,
+                   QORMathVector& ioFirst, QORMathVector& ioSecond) {
+  double values[9];
+  for (int k = 0; k < 3; k++) values[k] = ioOrigin[k], values[3 + k] = ioFirst[k], values[6 + k] = ioSecond[k];
+  for (int k = 0; k < 9; k++) k < 3 ? ioFields.Length(iLabels[0], values[k]) : ioFields(iLabels[k / 3], values[k]);
+  ioOrigin = QORMathPoint(values[0], values[1], values[2]);
+  ioFirst = QORMathVector(values[3], values[4], values[5]);
+  ioSecond = QORMathVector(values[6], values[7], values[8]);
+}
+
 namespace {
 
 void DescribePlane(QORRecordFields& ioFields, const char* const iLabels[3], std::unique_ptr<QORMathPlane>& ioPlane) {
-  double values[9] = {};
+  QORMathPoint origin;
+  QORMathVector first, second;
   if (ioPlane)
-    for (int k = 0; k < 3; k++)
-      values[k] = ioPlane->GetOrigin()[k], values[3 + k] = ioPlane->GetFirstDirection()[k],
-      values[6 + k] = ioPlane->GetSecondDirection()[k];
-  for (int k = 0; k < 9; k++) k < 3 ? ioFields.Length(iLabels[0], values[k]) : ioFields(iLabels[k / 3], values[k]);
-  if (ioFields.IsReading())
-    ioPlane = std::make_unique<QORMathPlane>(QORMathPoint(values[0], values[1], values[2]),
-                                             QORMathVector(values[3], values[4], values[5]),
-                                             QORMathVector(values[6], values[7], values[8]));
+    origin = ioPlane->GetOrigin(), first = ioPlane->GetFirstDirection(), second = ioPlane->GetSecondDirection();
+  DescribeFrame(ioFields, iLabels, origin, first, second);
+  if (ioFields.IsReading()) ioPlane = std::make_unique<QORMathPlane>(origin, first, second);
 }
 
 void DescribeAngles(QORRecordFields& ioFields, QORRawColldouble& ioAngles) {
