@@ -33,9 +33,13 @@ class Rounder {
 
   std::unique_ptr<Rounding> Round() {
     // What hinders one group would make the others wait.
-    bool isWhole = true;
-    for (const std::vector<QOREdge*>& group : Groups()) isWhole = isWhole && Lay(ImagesOf(group));
-    if (!isWhole) StartAgain(), Lay(_left);
+    const std::vector<std::vector<QOREdge*>> groups = Groups();
+    const auto layGroup = [&](const std::vector<QOREdge*>& group) { return Lay(ImagesOf(group)); };
+    if (!std::ranges::all_of(groups, layGroup)) {
+      StartAgain();
+      // Where all at once damage the part too, the groups that don't are kept.
+      if (!Lay(_left)) std::ranges::for_each(groups, layGroup);
+    }
     // Fillets make room for others, and those that run on over them find their way now.
     Lay(_left);
     LayByZones();
@@ -58,7 +62,8 @@ class Rounder {
 
   QORBody* GetBody() const { return _made->body ? _made->body : _body; }
 
-  /// What the engine can lay in their place. Its result stays if it is sound and has fewer sharp edges.
+  /// What the engine can lay in their place. Its result stays if it is sound, has lost no piece of the part and has
+  /// fewer sharp edges.
   void LayByZones() {
     QORListPtrQORCell faces;
     GetBody()->GetCells(2, faces);
@@ -68,7 +73,7 @@ class Rounder {
     const std::unique_ptr<QORCheckerBody> check(
         QORCreateBodyChecker(_body->GetFactory(), QORTopData(_configuration), next->body));
     check->Run();
-    if (next->sharp.size() < _left.size() && check->GetLogicalResult())
+    if (next->sharp.size() < _left.size() && check->GetLogicalResult() && !IsDamaged(*next, _left))
       Adopt(*next);
     else
       _body->GetFactory()->Remove(next->body, 1);
