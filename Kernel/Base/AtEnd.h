@@ -1,7 +1,7 @@
 #pragma once
 #include <utility>
 
-/// Does something when its scope ends, whether it is left by an error or not:
+/// Does something when its scope ends, whether it is left by an error or not; only a crash inside jumps over it:
 ///
 ///   const QORAtEnd release([&] { tree.reset(); });
 template <class Action>

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -93,6 +95,26 @@ struct Extension : QORExtGeoOperator {
 };
 int Extension::alive = 0;
 }  // namespace
+
+// A crash leaves all functions without their ends.
+TEST(Operator, CrashesLeaveNoBarAndNoTimerBehind) {
+  struct Crashing : Adder {
+    int RunOperator() override {
+      EXPECT_EQ(QORVUXProgressBar::OfRun(), GetProgressBar());
+      return std::raise(SIGSEGV);
+    }
+  };
+  Crashing operation;
+  operation.EnableInterrupt(StopLater);
+  asked = 0, stopAt = 100;
+  ASSERT_TRUE(operation.GetProgressBar());
+  const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { operation.Run(); }));
+  ASSERT_TRUE(error);
+  EXPECT_EQ(QORVUXProgressBar::OfRun(), nullptr);
+  const double elapsed = operation.GetTimer()->GetElapsed();
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  EXPECT_EQ(operation.GetTimer()->GetElapsed(), elapsed);
+}
 
 TEST(Operator, RunsAndRecordsThroughItsExtension) {
   std::string calls;

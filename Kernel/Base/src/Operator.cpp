@@ -1,5 +1,6 @@
 #include "Base/Operator.h"
 
+#include "Base/AtEnd.h"
 #include "Base/Error.h"
 #include "Base/Stream.h"
 
@@ -119,13 +120,11 @@ int QORVUXOperator::Run() {
   _runs++;
   QORError* error = nullptr;
   try {
+    // Outside of what a crash jumps out of: there they would not end.
+    _timer.Start();
+    const QORAtEnd stop([&] { _timer.Stop(); });
+    const QORVUXProgressBar::Running running(progress);
     error = VUXTkCompatCtx::Run([&] {
-      struct Watch {
-        QORTimer& timer;
-        explicit Watch(QORTimer& iTimer) : timer(iTimer) { timer.Start(); }
-        ~Watch() { timer.Stop(); }
-      } watch(_timer);
-      const QORVUXProgressBar::Running running(progress);
       status = RunOperator();
       // An algorithm that was told to stop ends early; what it leaves is no result.
       if (status >= 0 && progress && progress->WasInterrupted()) QORError::Throw(QORVUXInterruptCreation());
