@@ -35,6 +35,7 @@ FuzzyMeshCheck CheckFuzzyMesh(QORIPolyMesh* iMesh, const char* iStep);  // trace
 
 /// Gives the share of the triangles that went.
 double KeepLargestFuzzyPart(QORIPolyMesh* ioMesh);
+inline constexpr double kFuzzyCrumbs = 0.01;  // a share that may go without a warning
 /// A copy with fewer triangles; null when the run was stopped.
 FuzzyMesh SimplifyFuzzyMesh(const QORIPolyMesh* iMesh, double iBorderDeviation, QORVUXProgressBar* iProgress);
 void TurnFuzzyMesh(QORIPolyMesh* ioMesh);

@@ -129,8 +129,7 @@ void QORFuzzySurfaceOffsetOper::Work::MakeFace() {
     if (code == NoError) break;
     if (cell <= least) Stop(code);
   }
-  constexpr double Crumbs = 0.01;
-  if (_lost > Crumbs) _operator.Warn(QORFuzzyFellApart);
+  if (_lost > kFuzzyCrumbs) _operator.Warn(QORFuzzyFellApart);
   WarnOfFuzzyDeviation(_operator, measured);
   for (QORVUXDiagnosis* fault : _faults) _operator.AppendWarning(fault);
 }

@@ -122,7 +122,7 @@ bool QORFuzzyTopoSimplifyOper::Work::TakeMiddle(const FuzzyMesh& iMesh, const Fu
   const long result = closure->Run();
   CheckInterruption();
   if (result != S_OK) return false;
-  KeepLargestFuzzyPart(middle);
+  const double lost = KeepLargestFuzzyPart(middle);
   const FuzzyMeshCheck check = CheckFuzzyMesh(middle, "fuzzy simplify");
   if (!check.IsSheet()) return false;
   const FuzzyMesh simple = SimplifyFuzzyMesh(middle, iShares.cell, FuzzyStep(&_operator, 50, 75));
@@ -135,6 +135,7 @@ bool QORFuzzyTopoSimplifyOper::Work::TakeMiddle(const FuzzyMesh& iMesh, const Fu
   _operator.SetResult(face);
   ReportFuzzyResult(skin, face, _operator.GetJournal());
   measured = fitting.GetDeviation(), hasDeviation = true;
+  if (lost > kFuzzyCrumbs) _operator.Warn(QORFuzzyFellApart);
   WarnOfFuzzyDeviation(_operator, measured);
   return true;
 }

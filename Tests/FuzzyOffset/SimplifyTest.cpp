@@ -75,6 +75,23 @@ TEST(FuzzySimplify, OneFaceForMany) {
   }
 }
 
+TEST(FuzzySimplify, TellsThatOnlyTheLargestPartIsLeft) {
+  QORGeoFactory factory;
+  const auto sheet = [&](double x) { return Shapes::Sheet(&factory, {x, 0, 0}, {50, 0, 0}, {0, 50, 0}); };
+  const std::unique_ptr<QORTopOperator> simplify(
+      QORCreateFuzzyTopoSimplifyOper(&factory, QORTopData(), Joined(&factory, {sheet(0), sheet(80)}), 1));
+  simplify->Run();
+  ASSERT_TRUE(simplify->GetResult());
+  EXPECT_NEAR(Measures::Area(simplify->GetResult()), 2500, 100);
+  const std::unique_ptr<QORTopOpInError> warning(simplify->GetWarning());
+  ASSERT_TRUE(warning);
+  QORListPtrQORVUXDiagnosis messages;
+  warning->GetDiagnosisList(messages);
+  bool tells = false;
+  for (QORVUXDiagnosis* message : messages) tells |= QORFuzzyFellApart == message->GetKey(), message->Release();
+  EXPECT_TRUE(tells);
+}
+
 TEST(FuzzySimplify, NeedsADeviationOfAtLeastAFifth) {
   QORGeoFactory factory;
   QORBody* const tiles = Tiles(&factory, 0);
