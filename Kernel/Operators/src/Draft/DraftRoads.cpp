@@ -103,10 +103,9 @@ class Tries {
     return false;
   }
 
-  /// Until no walls run into each other.
+  /// Until no walls run into each other. Each round leaves some of them upright, so this ends.
   void PartCrossing() {
-    constexpr int kMostRounds = 20;
-    for (int round = 0; round < kMostRounds && !_built.shape.IsNull(); round++) {
+    while (!_built.shape.IsNull()) {
       std::set<int> crossing = FindCrossing(_best, _solid, _built.shape);
       if (crossing.empty()) return;
       try {
@@ -164,13 +163,13 @@ QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms) {
   tries.Run();
   tries.PartCrossing();
   QORShapeOutcome outcome;
+  outcome.shape = tries.GetBuilt().shape;
   for (const Chain& chain : tries.GetChains()) {
-    if (chain.drafted) continue;
-    QORShapeFault fault{{}, chain.why};
+    if (chain.drafted && !outcome.shape.IsNull()) continue;
+    QORShapeFault fault{{}, chain.why.empty() ? "no sound solid came of the inclined walls" : chain.why};
     for (const int wall : chain.walls) fault.cells.push_back(tries.GetBest().faces[wall].old);
     outcome.faults.push_back(fault);
   }
-  outcome.shape = tries.GetBuilt().shape;
   if (outcome.shape.IsNull()) return outcome;
   outcome.history.kind = QORShapeHistory::Moves;
   outcome.history.reach = 4 * tries.GetBest().GetMostDistance();
