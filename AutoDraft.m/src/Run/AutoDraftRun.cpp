@@ -175,15 +175,17 @@ int QORTopAutoDraftImpl::RunOperator() {
   QORBody* result = nullptr;
   Reasons open;  // walls that still can be drafted as zones
   const bool onlyZones = QORMathDebug::integerGetEnv("QORAutoDraftOnlyZones");
+  QORListPtrQORFace wanted = faces.GetWalls();
+  wanted.Remove(kept), wanted.Remove(hanging);
   if (onlyZones) {
-    open[""] = faces.GetWalls();
-    open[""].Remove(kept), open[""].Remove(hanging);
+    open[""] = wanted;
   } else {
     QORWallDraft draft(factory, data, halves.upper, pulling, settings.angle,
                        settings.adds ? QORWallDraft::Add : QORWallDraft::Remove);
     draft.KeepFaces(kept), draft.KeepFaces(hanging), draft.KeepFaces(faces.GetVoids());
-    QORTry([&] { draft.Run(); });
+    const auto error = QORTry([&] { draft.Run(); });
     for (const QORWallDraft::Left& left : draft.GetLeft()) open[left.why].Append(left.wall);
+    if (error && open.empty() && wanted.Size()) open["they cannot be inclined in their places"] = wanted;
     result = bodies.Keep(draft.GetResult());
   }
   const double wallArea = AreaOf(faces.GetWalls());
