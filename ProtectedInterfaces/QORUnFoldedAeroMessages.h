@@ -21,7 +21,3 @@ inline const QORMessageKey QORUnfoldedBesideSupport("TopOpInUnFoldedAero_ERR_691
                                                     "This body does not lie on the shell that it is to leave.");
 inline const QORMessageKey QORUnfoldedTurnsBack("TopOpInUnFoldedAero_ERR_6911",
                                                 "The image of this wire turns back on itself.");
-inline const QORMessageKey QORUnfoldedTwisted("TopOpInUnFoldedAero_ERR_6912",
-                                              "The image of this wire was twisted and has been straightened.");
-inline const QORMessageKey QORUnfoldedNotYet("TopOpInUnFoldedAero_ERR_NotYetImpl",
-                                             "The spine's section crosses the bend line several times here.");

@@ -18,8 +18,9 @@ class CurveFit {
       : _factory(iFactory), _configuration(iConfiguration), _tolerance(iTolerance) {}
 
   /// One smooth curve over a stretch on which the function has no corner: a line or a circle where the images lie on
-  /// one. Null when a place has no image, or all images are one point.
+  /// one. Null when all images are one point, and when they make no curve: then IsPoint answers false.
   QORCurve* Fit(const Function& iFunction, double iFrom, double iTo);
+  bool IsPoint() const { return _isPoint; }  // of the last stretch
   /// The places whose images the last curve was made from.
   const std::vector<double>& GetPlaces() const { return _places; }
   const std::vector<QORMathPoint>& GetImages() const { return _images; }
@@ -32,6 +33,7 @@ class CurveFit {
   QORGeoFactory* _factory;
   QORSoftwareConfiguration* _configuration;
   double _tolerance;
+  bool _isPoint = false;
   std::vector<double> _places;
   std::vector<QORMathPoint> _images;
 };

@@ -66,10 +66,12 @@ QORCurve* CurveFit::Fit(const Function& iFunction, double iFrom, double iTo) {
   constexpr size_t First = 8, Most = 4096;
   std::vector<double> places;
   for (size_t i = 0; i <= First; i++) places.push_back(iFrom + (iTo - iFrom) * double(i) / First);
+  _isPoint = false;
   if (!Sample(iFunction, places)) return nullptr;
   double length = 0;
   for (size_t i = 1; i < _images.size(); i++) length += _images[i].DistanceTo(_images[i - 1]);
-  if (length < _factory->GetResolution()) return nullptr;
+  _isPoint = length < _factory->GetResolution();
+  if (_isPoint) return nullptr;
   if (QORCurve* const line = FitLine()) return line;
 
   while (true) {
@@ -113,12 +115,9 @@ QORCurve* CurveFit::Fit(const Function& iFunction, double iFrom, double iTo) {
       nextPlaces.push_back(halves[i]), nextImages.push_back(between[i]);
     }
     _places = std::move(nextPlaces), _images = std::move(nextImages);
-    if (good || _places.size() > Most) {
-      QORCurve* const circle = FitCircle(curve);
-      if (!circle) return curve;
-      _factory->Remove(curve, 0);
-      return circle;
-    }
+    QORCurve* const circle = good ? FitCircle(curve) : nullptr;
+    if (good && !circle) return curve;
     _factory->Remove(curve, 0);
+    if (good || _places.size() > Most) return circle;  // null where no number of points is enough
   }
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 
+#include "Base/AtEnd.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Maths/Boxes.h"
@@ -74,13 +75,11 @@ void ShellSections::Read(QORSoftwareConfiguration* iConfiguration) {
   _size = box.GetDiagonal();
   QORGeoFactory* const factory = _shell->GetFactory();
   QORCldPolygon* const mesh = QORGeoFactoryProtected::GetFactoryProtectedInterface(factory)->CreateCldPolygon();
+  const QORAtEnd clean([&] { factory->Remove(mesh, 1); });
   // Lengths come from the faces: the mesh need only tell neighbouring parts of the shell apart.
   _sag = _size * 2e-4;
   const QORTessSettings settings(_sag, 0, 0.15, 0, 0, 0, "Halvo");
-  if (TesselateInCl(_shell, settings, mesh, 1, 1, 1, iConfiguration, "Halvo") > 1) {
-    factory->Remove(mesh, 1);
-    return;
-  }
+  if (TesselateInCl(_shell, settings, mesh, 1, 1, 1, iConfiguration, "Halvo") > 1) return;
   QORListPtrQORCell faces;
   _shell->GetCells(2, faces);
   for (QORCell* cell : faces) {
@@ -113,7 +112,6 @@ void ShellSections::Read(QORSoftwareConfiguration* iConfiguration) {
         if (record->GetFace(u, v) == face) triangle.u[k] = u, triangle.v[k] = v;
   }
   _tree = std::make_unique<QORTriangleTree>(*mesh);
-  factory->Remove(mesh, 1);
 }
 
 // ---------------------------------------------------------------- places on the faces

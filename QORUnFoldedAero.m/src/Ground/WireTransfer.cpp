@@ -4,6 +4,7 @@
 #include <cmath>
 #include <memory>
 
+#include "Base/AtEnd.h"
 #include "Base/ParallelFor.h"
 #include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
@@ -127,7 +128,10 @@ double WireTransfer::GetEdgeEnd(double iFrom) const {
 
 QORBody* WireTransfer::Run() {
   if (!FindSource()) return nullptr;
-  std::vector<QORCurve*> curves;
+  std::vector<QORCurve*> curves, temporary;  // edges keep what they need of them
+  const QORAtEnd clean([&] {
+    for (QORCurve* curve : temporary) _factory->Remove(curve, 0);
+  });
   CurveFit fit(_factory, _data.GetSoftwareConfiguration(), kFit);
   const auto image = [this](double iPlace, QORMathPoint& oPoint) {
     Image found;
@@ -145,17 +149,18 @@ QORBody* WireTransfer::Run() {
     Part part{edge, {}, {}};
     for (size_t i = 0; i < ends.size(); i++) {
       if (QORCurve* const curve = fit.Fit(image, from, ends[i])) {
-        pieces.Append(curve);
+        pieces.Append(curve), temporary.push_back(curve);
         part.places.insert(part.places.end(), fit.GetPlaces().begin() + !part.places.empty(), fit.GetPlaces().end());
         part.points.insert(part.points.end(), fit.GetImages().begin() + !part.points.empty(), fit.GetImages().end());
+      } else if (!fit.IsPoint()) {
+        return nullptr;  // a wire with a piece left out would be no image
       }
       from = ends[i];
       if (!newFace[i] || !pieces.Size()) continue;
       const std::vector<short> forwards(size_t(pieces.Size()), 1);
       QORCurve* const joined = pieces.Size() > 1 ? _factory->CreateCurve(pieces, forwards.data()) : pieces[1];
-      if (joined && joined != pieces[1])
-        for (QORCurve* piece : pieces) _factory->Remove(piece, 0);
       if (!joined) return nullptr;
+      if (joined != pieces[1]) temporary.push_back(joined);
       curves.push_back(joined), _parts.push_back(std::move(part));
       pieces.RemoveAll(), part = {edge, {}, {}};
     }
@@ -169,7 +174,6 @@ QORBody* WireTransfer::Run() {
                                                              int(curves.size()), curves.data(), limits.data()));
   wire->SetFreezeMode(QORBodyFreezeOff);
   wire->Run();
-  for (QORCurve* curve : curves) _factory->Remove(curve, 0);  // the edges keep what they need
   std::vector<int> edges;
   for (const Part& part : _parts) edges.push_back(part.edge);
   Report(wire->GetResult(), edges);

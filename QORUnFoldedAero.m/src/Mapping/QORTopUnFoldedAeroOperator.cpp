@@ -43,10 +43,7 @@ class QORTopUnFoldedAeroOperatorVUX : public QORTopUnFoldedAeroOperator {
  public:
   QORTopUnFoldedAeroOperatorVUX(QORGeoFactory* iFactory, const QORTopData& iData)
       : QORTopUnFoldedAeroOperator(iFactory, iData), _data(QORCreateUnFoldedAeroDataTransfo()) {}
-  ~QORTopUnFoldedAeroOperatorVUX() override {
-    DropSource();
-    if (_angles && _angles->GetFactory()) _angles->GetFactory()->Remove(_angles, 0);
-  }
+  ~QORTopUnFoldedAeroOperatorVUX() override { DropSource(), DropAngles(); }
 
   void SetSurfSupports(QORBody* iFD, QORBody* iFP) override { _data->SetSur_FD(iFD), _data->SetSur_FP(iFP), Forget(); }
   void SetRefCurves(QORBody* iFD, QORBody* iFP) override {
@@ -93,7 +90,7 @@ class QORTopUnFoldedAeroOperatorVUX : public QORTopUnFoldedAeroOperator {
   void GetWhichSens(int& oSense) override { oSense = _WhichSens; }
   void SetCompensation(int iMode, const QORRawColldouble& iAngles, const QORRawColldouble& iAbscissae) override {
     _data->SetCompensation(iMode, iAngles, iAbscissae);
-    _transfer.reset();
+    _transfer.reset(), DropAngles();
   }
   long GetCompensation(int& oMode, QORRawColldouble& oAngles, QORRawColldouble& oAbscissae) override {
     return _data->GetCompensation(oMode, oAngles, oAbscissae);
@@ -129,6 +126,10 @@ class QORTopUnFoldedAeroOperatorVUX : public QORTopUnFoldedAeroOperator {
   QORLaw* _angles = nullptr;
 
   void Forget() { _transfer.reset(), _law.reset(), _isChecked = false; }
+  void DropAngles() {
+    if (_angles && _angles->GetFactory()) _angles->GetFactory()->Remove(_angles, 0);
+    _angles = nullptr;
+  }
   void DropSource() {
     if (_ownsSource && _RelimitedWire && _RelimitedWire != _BodyToTransform && _RelimitedWire->GetFactory())
       _RelimitedWire->GetFactory()->Remove(_RelimitedWire, 1);
