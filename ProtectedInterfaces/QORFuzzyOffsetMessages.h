@@ -22,5 +22,7 @@ inline const QORMessageKey QORFuzzyDeviationBelow("TopOpInRoughOffset_ERR_6983",
 
 // Warnings.
 inline const QORMessageKey QORFuzzyStrays("TopOpInRoughOffsetStrays", "The face strays by up to /p1 here.");
+inline const QORMessageKey QORFuzzyTrianglesStray("TopOpInRoughOffsetTrianglesStray",
+                                                  "The result strays from the offset by up to /p1.");
 inline const QORMessageKey QORFuzzyFellApart("TopOpInRoughOffsetFellApart",
                                              "The offset of this skin falls apart: the result is its largest part.");

@@ -208,6 +208,14 @@ void QORFuzzySurfaceOffsetOper::Work::MakeTriangles() {
   if (!rough->GetResult()) Stop(ToleranceTooLarge);
   done = 3;
   measured = {rough->GetMaxDeviation() + ofMesh, 0, {}}, hasDeviation = true;
+  if (measured.most > deviation) {
+    QORVUXDiagnosis* const message = QORCreateDiagnosis(QORFuzzyTrianglesStray, factory, {});
+    char most[32];
+    std::snprintf(most, sizeof most, "%.3g", measured.most);
+    message->SetRequestParameter(1, most);
+    _operator.AppendWarning(message);
+    message->Release();
+  }
   _operator.SetResult(rough->GetResult());
   ReportFuzzyResult(skin, rough->GetResult(), _operator.GetJournal());
 }

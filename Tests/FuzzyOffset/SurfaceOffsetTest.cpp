@@ -159,3 +159,23 @@ TEST(FuzzySurfaceOffset, Triangles) {
     EXPECT_TRUE(JournalIsComplete({}, result, &journal, {plate}));
   }
 }
+
+TEST(FuzzySurfaceOffset, TrianglesBeyondTheDeviationAreTold) {
+  QORGeoFactory factory;
+  for (const double allowed : {1.0, 0.5}) {  // the corners inside the box ask for finer cells than its size does
+    QORFuzzySurfaceOffsetOper offset(QORTopData(), Shapes::OpenBox(&factory));
+    offset.SetClientOffsetValue(2);
+    offset.SetDeviationAllowed(allowed);
+    offset.SetTypeOfOperation(PolyThickSurface);
+    offset.Run();
+    ASSERT_TRUE(offset.GetResult());
+    double most;
+    int points;
+    QORListValQORMathPoint beyond;
+    QORRawColldouble deviations;
+    EXPECT_EQ(offset.GetMaxDeviation(most, points, beyond, deviations), S_OK);
+    const std::unique_ptr<QORTopOpInError> warning(offset.GetWarning());
+    EXPECT_EQ(bool(warning), most > allowed);
+    EXPECT_TRUE(!warning || QORFuzzyTrianglesStray == warning->GetKey());
+  }
+}
