@@ -5,7 +5,9 @@
 #include <cstdlib>
 #include <memory>
 
+#include "Base/System.h"
 #include "Operators/Assemble.h"
+#include "QORAutoDraftMessages.h"
 #include "QORTopAutoDraft.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -16,7 +18,10 @@ namespace {
 
 class DraftByZonesAlone : public testing::Test {
  protected:
-  void SetUp() override { setenv("QORAutoDraftOnlyZones", "1", 1); }
+  void SetUp() override {
+    QORVUXActivateDebug(nullptr);  // else the variable means nothing
+    setenv("QORAutoDraftOnlyZones", "1", 1);
+  }
   void TearDown() override { unsetenv("QORAutoDraftOnlyZones"); }
 
   QORBody* Joined(QORBody* iFirst, QORBody* iSecond) {
@@ -30,6 +35,13 @@ class DraftByZonesAlone : public testing::Test {
         &run.factory, &run.data, iPart, iDegrees, {0, 0, 1}, iAdds ? QORTopAutoDraft::Add : QORTopAutoDraft::Remove));
     draft->Run();
     ASSERT_TRUE(draft->GetResult());
+    const std::unique_ptr<QORTopOpInError> warning(draft->GetWarning());
+    QORListPtrQORVUXDiagnosis messages;
+    if (warning) warning->GetDiagnosisList(messages);
+    for (QORVUXDiagnosis* message : messages) {
+      EXPECT_STRNE(message->GetKey(), QORDraftFacesLeft);
+      message->Release();
+    }
     QORListPtrQORCell faces;
     draft->GetResult()->GetCells(2, faces);
     EXPECT_EQ(faces.Size(), iFaces);
