@@ -44,6 +44,7 @@ using Reasons = std::map<std::string, QORListPtrQORFace>;
 
 constexpr char kHangs[] =
     "they hang from faces on which others stand, and land on nothing; a parting surface would catch them";
+constexpr char kSteep[] = "its zone is steeper than the angle";
 constexpr char kRound[] = "a part of each is steeper than the angle";
 
 /// What became of faces, in a later body.
@@ -188,6 +189,16 @@ int QORTopAutoDraftImpl::RunOperator() {
     if (error && open.empty() && wanted.Size()) open["they cannot be inclined in their places"] = wanted;
     result = bodies.Keep(draft.GetResult());
   }
+  const auto adopt = [&](const DraftedZones& iZones, QORListPtrQORFace iWalls) {
+    if (!iZones.body) return;
+    result = bodies.Keep(iZones.body);
+    QORListPtrQORFace stay;
+    for (const DraftedZones::Left& left : iZones.left) stay.Append(left.wall);
+    iWalls.Remove(stay);
+    const SolidFaces now(result, pulling, settings.angle);
+    for (QORFace* face : ImagesOf(iWalls, journal, result))
+      if (now.GetMoldability(face) != QORMoldable) reasons[kSteep].AppendUnique(face);
+  };
   const double wallArea = AreaOf(faces.GetWalls());
   QORListPtrQORFace left;
   for (const auto& [why, walls] : open) left.Append(walls);
@@ -201,7 +212,7 @@ int QORTopAutoDraftImpl::RunOperator() {
     for (const auto& [why, left] : open) walls.Append(ImagesOf(left, journal, start));
     const DraftedZones zones =
         DraftByZones(factory, data, start, pulling, settings.angle, settings.adds ? 1 : -1, walls);
-    if (zones.body) result = bodies.Keep(zones.body);
+    adopt(zones, walls);
     for (const DraftedZones::Left& left : zones.left) reasons[left.why].Append(left.wall);
   }
   // Round bodies: below the lines where they are inclined enough matter goes on at the angle. None can be taken away.
@@ -213,7 +224,7 @@ int QORTopAutoDraftImpl::RunOperator() {
     reasons[kRound].Append(round);
   } else if (round.Size()) {
     const DraftedZones zones = DraftByZones(factory, data, drafted, pulling, settings.angle, 1, round);
-    if (zones.body) result = bodies.Keep(zones.body);
+    adopt(zones, round);
     for (const DraftedZones::Left& left : zones.left) reasons[kRound].Append(left.wall);
   }
   if (!result && reasons.empty()) Fail(QORDraftNothingToDo);
