@@ -72,21 +72,26 @@ QORPersistentBody* Treatment::TreatFacePair(QORPersistentBody* iBody, QORPersist
   iFirst->GetFaceRepresentationInContainer(context, iBody, firsts);
   iSecond->GetFaceRepresentationInContainer(context, iBody, seconds);
 
+  // Edges that stay sharp are named as they stand in the body given: those of the steps between go with their bodies.
+  const QORListPtrQORFace givenFirsts = firsts, givenSeconds = seconds;
   QORListPtrQORCell untreated;
   std::vector<QORPersistentBody*> blends;
   for (int i = 1; i <= firsts.Size(); i++)
     for (int j = 1; j <= seconds.Size(); j++) {
-      if (!firsts[i] || !seconds[j]) continue;
-      const QORListPtrQOREdge sharp = FindSharpEdges(firsts[i], seconds[j], QORTopData(configuration));
+      if (!givenFirsts[i] || !givenSeconds[j]) continue;
+      QORListPtrQOREdge sharp;
+      if (firsts[i] && seconds[j]) sharp = FindSharpEdges(firsts[i], seconds[j], QORTopData(configuration));
       QORBody *wires[2] = {}, *blend = nullptr, *sewn = nullptr;
       if (sharp.Size() == 1 && CreateRibbonWires(current, sharp[1], firsts[i], seconds[j], wires)) {
         QORBody* const skins[2] = {current, current};
-        blend = QORAutoBaseCreateBlend(GetOracle(), journal, wires, skins, false);
+        QORTry([&] { blend = QORAutoBaseCreateBlend(GetOracle(), journal, wires, skins, false); });
         for (QORBody* wire : wires) factory->Remove(wire);
       }
       if (blend) sewn = SewSkin(blend, current, journal);
       if (!sewn) {
-        for (QOREdge* edge : sharp) untreated.AppendUnique(edge);
+        if (blend) factory->Remove(blend);
+        for (QOREdge* edge : FindSharpEdges(givenFirsts[i], givenSeconds[j], QORTopData(configuration)))
+          untreated.AppendUnique(edge);
         continue;
       }
       blends.push_back(QORVUXCheck(names->CreatePersistentBody(context, FreezeQORBody(blend))));
