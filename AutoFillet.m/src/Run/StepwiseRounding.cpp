@@ -166,9 +166,9 @@ class Rounder {
       // A fillet takes so much of its own square off an edge of 30 degrees, and less off blunter ones.
       along += 2.5 * one.radius * one.radius * (one.edge->GetLength() + 2 * one.radius);
     }
+    const double tip = 3 * largest;  // so far the tip of such an edge draws back
     for (int i = 0; i < 3; i++)
-      if (now.GetLow()[i] > before.GetLow()[i] + largest || now.GetHigh()[i] < before.GetHigh()[i] - largest)
-        return true;
+      if (now.GetLow()[i] > before.GetLow()[i] + tip || now.GetHigh()[i] < before.GetHigh()[i] - tip) return true;
     return std::abs(GetVolume(GetBody()) - GetVolume(iNext.body)) > along ||
            (!iNext.body->IsSound() && GetBody()->IsSound());
   }
