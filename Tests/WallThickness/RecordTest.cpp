@@ -1,4 +1,6 @@
 // Runs are recorded with their results, and replays compare them; the number of threads changes nothing.
+#include <unistd.h>
+
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -17,7 +19,7 @@ namespace {
 
 class WallThicknessRecord : public testing::Test {
  protected:
-  WallThicknessRecord() : folder(fs::path(testing::TempDir()) / "WallThicknessRecord") {
+  WallThicknessRecord() : folder(fs::path(testing::TempDir()) / ("WallThicknessRecord" + std::to_string(getpid()))) {
     fs::create_directories(folder);
   }
   ~WallThicknessRecord() override { fs::remove_all(folder); }
