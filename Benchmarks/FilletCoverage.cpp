@@ -9,17 +9,11 @@
 // HALVO_RADIUS: one radius for all edges instead, as a share of the diagonal (0.002): how many get exactly that?
 // With a folder, pictures and shapes of the results are written there, and new faces are searched for crossings with
 // any other, which takes minutes.
-#include <unistd.h>
-#include <BRepAdaptor_Surface.hxx>
-#include <BRepLProp_SLProps.hxx>
-#include <TopoDS.hxx>
-
 #include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <filesystem>
-#include <fstream>
 #include <map>
 #include <memory>
 
@@ -28,69 +22,15 @@
 #include "Meshes/BodyPicture.h"
 #include "Operators/Check.h"
 #include "Operators/Fillet.h"
+#include "SharpEdges.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Parts.h"
 #include "Topology/Journal.h"
-#include "Topology/OcctBridge.h"
-#include "Topology/Queries.h"
 
 namespace {
 
 using Reasons = std::map<std::string, std::vector<std::string>>;  // with the places
-
-// Of this process and its workers.
-double CpuSeconds() {
-  double ticks = 0;
-  const auto add = [&](const std::string& process) {
-    std::ifstream file("/proc/" + process + "/stat");
-    std::string text;
-    std::getline(file, text);
-    unsigned long user = 0, system = 0;
-    const size_t name = text.rfind(')');
-    if (name != std::string::npos)
-      std::sscanf(text.c_str() + name + 1, " %*c %*d %*d %*d %*d %*d %*u %*u %*u %*u %*u %lu %lu", &user, &system);
-    ticks += double(user + system);
-  };
-  add("self");
-  for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
-    std::ifstream children(thread.path() / "children");
-    for (std::string child; children >> child;) add(child);
-  }
-  return ticks / double(sysconf(_SC_CLK_TCK));
-}
-
-bool IsSharp(QOREdge* edge, QORBody* body) {
-  QORListPtrQORFace faces;
-  QORTopSharpness sharpness;
-  if (TopologicalBasic::GetBnddFaces(edge, body, faces); faces.Size() == 2)
-    TopologicalBasic::GetGlobalSharpness(nullptr, edge, faces[1], faces[2], sharpness);
-  return sharpness.kind == 1;
-}
-
-// Splines between rounded faces may waver about them by a degree: tangent in the middle, a kink on either side. No ball
-// leaves a strip along such a seam.
-bool IsWavering(QOREdge* edge, QORBody* body) {
-  QORListPtrQORFace faces;
-  TopologicalBasic::GetBnddFaces(edge, body, faces);
-  QORCrvLimits limits;
-  edge->GetLimits(limits);
-  for (const double share : {0.4, 0.5, 0.6}) {
-    QORCrvParam place;
-    place.SetParam(share, limits.GetLow(), limits.GetHigh());
-    if (edge->GetAngle(place, QORTopData(), faces[1], faces[2]) == 0) return true;
-  }
-  return false;
-}
-
-QORListPtrQOREdge SharpEdges(QORBody* body) {
-  QORListPtrQORCell cells;
-  body->GetCells(1, cells);
-  QORListPtrQOREdge sharp;
-  for (QORCell* cell : cells)
-    if (IsSharp(cell->CastToEdge(), body) && !IsWavering(cell->CastToEdge(), body)) sharp.Append(cell->CastToEdge());
-  return sharp;
-}
 
 // Faces that no mesher can fill; some parts come with such.
 int CountFolds(QORBody* body, double sag) {
@@ -100,15 +40,6 @@ int CountFolds(QORBody* body, double sag) {
   int folds = 0;
   for (QORCell* face : faces) folds += !Measures::CanBeMeshed(face, sag);
   return std::max(1, folds);
-}
-
-// Across a strip the surface bends as the ball does.
-double RadiusOf(QORFace* strip) {
-  const BRepAdaptor_Surface surface(TopoDS::Face(QOROcctBridge::ToOcct(strip)));
-  BRepLProp_SLProps middle(surface, (surface.FirstUParameter() + surface.LastUParameter()) / 2,
-                           (surface.FirstVParameter() + surface.LastVParameter()) / 2, 2, 1e-9);
-  if (!middle.IsCurvatureDefined()) return 0;
-  return 1 / std::max(std::abs(middle.MaxCurvature()), std::abs(middle.MinCurvature()));
 }
 
 void ReadReasons(const QORTopOpInError& iWarning, Reasons& ioReasons) {

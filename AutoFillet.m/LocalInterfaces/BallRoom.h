@@ -6,12 +6,13 @@
 class QORTriangleTree;
 
 /// Tells whether balls fit beside the edges of a body without running into it elsewhere.
-class BallRoom {
+class QORExport BallRoom {
  public:
   BallRoom(QORBody* iBody, double iSmallestRadius);
   ~BallRoom();
   /// Somewhere along the edge a ball of its radius lies free, rolled over other faces where need be.
   bool HasRoom(const SharpEdge& iEdge) const;
+  double GetFreeShare(const SharpEdge& iEdge) const;  // 0 … 1: along how much of it
   /// The faces that balls on the edge run into, besides those on its sides.
   std::vector<QORFace*> FindObstacles(const SharpEdge& iEdge) const;
 

@@ -70,6 +70,12 @@ bool BallRoom::HasRoom(const SharpEdge& iEdge) const {
   });
 }
 
+double BallRoom::GetFreeShare(const SharpEdge& iEdge) const {
+  const std::vector<Ball> balls = PlaceBalls(iEdge);
+  const auto isFree = [&](const Ball& ball) { return IsFree(ball.onEdge, ball.centre, iEdge.radius); };
+  return _tree ? double(std::ranges::count_if(balls, isFree)) / kPlaces : 1;
+}
+
 std::vector<QORFace*> BallRoom::FindObstacles(const SharpEdge& iEdge) const {
   std::vector<QORFace*> faces;
   if (!_tree) return faces;

@@ -1,0 +1,286 @@
+// How the automatic fillet rounds real parts, with one radius for all edges: a share of the part's diagonal. A line for
+// each part: its sharp edges, how many of them have exactly this radius afterwards, how many a smaller one, how many
+// are still sharp; how many of these two kinds no warning names; at how many edges a ball of this radius has room, and
+// how many of those have it; seconds of all processors and by the clock; whether the result is sound. Below the table
+// stands what the warnings say, the most frequent first, each with a few places.
+//
+//   BenchmarkAutoFilletCoverage [share of the diagonal (0.002) [part of a name]]
+//
+// The parts are those of ../shared/parts and its neighbour more-parts, or of the folder HALVO_PARTS. Each has a process
+// of its own, which ends after five minutes.
+#include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepExtrema_DistShapeShape.hxx>
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <iostream>
+#include <map>
+#include <memory>
+#include <sstream>
+#include <unordered_set>
+
+#include "BallRoom.h"
+#include "Base/Error.h"
+#include "Geometry/Factory.h"
+#include "Maths/Boxes.h"
+#include "QORAutoFilletMessages.h"
+#include "QORTopAutoFillet.h"
+#include "SharpEdges.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Parts.h"
+#include "Topology/Journal.h"
+
+namespace {
+
+struct Tally {
+  int sharp = 0, exact = 0, smaller = 0, left = 0, unnamed = 0, withRoom = 0, exactOfRoom = 0;
+  double cpuSeconds = 0, seconds = 0;
+  std::string faults = "sound";
+};
+
+void Print(const std::string& iName, const Tally& iTally) {
+  std::printf("%-12s%6d%7d%7.1f%8d%6d%8d%6d%7.1f%8.1f%8.1f  %s\n", iName.c_str(), iTally.sharp, iTally.exact,
+              100. * iTally.exact / std::max(1, iTally.sharp), iTally.smaller, iTally.left, iTally.unnamed,
+              iTally.withRoom, 100. * iTally.exactOfRoom / std::max(1, iTally.withRoom), iTally.cpuSeconds,
+              iTally.seconds, iTally.faults.c_str());
+  std::fflush(stdout);
+}
+
+QORMathPoint MiddleOf(QOREdge* iEdge) {
+  QORCrvLimits limits;
+  iEdge->GetLimits(limits);
+  QORCrvParam place;
+  place.SetParam(.5, limits.GetLow(), limits.GetHigh());
+  QORMathPoint middle;
+  iEdge->GetCurve()->EvalPoint(place, middle);
+  return middle;
+}
+
+/// New faces, found by the place that an edge had: the journal has no say here.
+class NewFaces {
+ public:
+  NewFaces(QORBody* iBefore, QORBody* iAfter) {
+    QORListPtrQORCell faces;
+    iAfter->GetCells(2, faces);
+    for (QORCell* cell : faces) {
+      if (cell->IsIn(iBefore)) continue;
+      QORMathBox box;
+      cell->CastToFace()->GetBox(box);
+      _faces.emplace_back(cell->CastToFace(), box);
+    }
+  }
+  /// How the surface bends where it is nearest to a point, within a reach; 0 where there is none.
+  double RadiusNear(const QORMathPoint& iPoint, double iReach) const {
+    const TopoDS_Shape point = BRepBuilderAPI_MakeVertex(gp_Pnt(iPoint.GetX(), iPoint.GetY(), iPoint.GetZ())).Shape();
+    double nearest = iReach, radius = 0;
+    for (const auto& [face, box] : _faces) {
+      double apart = 0;
+      for (int i = 0; i < 3; i++) apart = std::max({apart, box.GetLow()[i] - iPoint[i], iPoint[i] - box.GetHigh()[i]});
+      if (apart >= nearest) continue;
+      const TopoDS_Face shape = TopoDS::Face(QOROcctBridge::ToOcct(face));
+      const BRepExtrema_DistShapeShape distance(point, shape);
+      if (!distance.IsDone() || distance.Value() >= nearest) continue;
+      nearest = distance.Value();
+      if (distance.SupportTypeShape2(1) != BRepExtrema_IsInFace) {
+        radius = RadiusOf(face);
+        continue;
+      }
+      double u, v;
+      distance.ParOnFaceS2(1, u, v);
+      BRepLProp_SLProps there(BRepAdaptor_Surface(shape), u, v, 2, 1e-9);
+      radius = there.IsCurvatureDefined()
+                   ? 1 / std::max({std::abs(there.MaxCurvature()), std::abs(there.MinCurvature()), 1e-12})
+                   : 0;
+    }
+    return radius;
+  }
+
+ private:
+  std::vector<std::pair<QORFace*, QORMathBox>> _faces;
+};
+
+/// The edges that warnings name, and what they say.
+std::unordered_set<QORCell*> ReadWarnings(const QORTopOpInError* iWarning) {
+  std::unordered_set<QORCell*> named;
+  QORListPtrQORVUXDiagnosis diagnoses;
+  if (iWarning) iWarning->GetDiagnosisList(diagnoses);
+  for (QORVUXDiagnosis* diagnosis : diagnoses) {
+    QORListPtrQORBody places, context;
+    diagnosis->GetLocation(places, context);
+    QORListPtrQORCell edges;
+    for (QORBody* place : places) place->GetCells(1, edges);
+    std::printf("\t%d\t%s\t", edges.Size(), diagnosis->GetMessageText().CastToCharPtr());
+    for (int i = 1; i <= edges.Size(); i++) {
+      const QORMathPoint middle = Measures::Middle(edges[i]);
+      if (i <= 3) std::printf(" (%.4g %.4g %.4g)", middle[0], middle[1], middle[2]);
+    }
+    std::printf("\n");
+    const bool namesEdges =
+        QORFilletEdgesStaySharp == diagnosis->GetKey() || QORFilletRadiusReduced == diagnosis->GetKey();
+    if (namesEdges) named.insert(edges.begin(), edges.end());
+    diagnosis->Release();
+  }
+  return named;
+}
+
+int CountWithRoom(QORBody* iBody, const QORListPtrQOREdge& iEdges, double iRadius,
+                  std::unordered_set<QOREdge*>& oFree) {
+  const BallRoom room(iBody, iRadius);
+  for (QOREdge* edge : iEdges) {
+    SharpEdge one{edge, iRadius, iRadius, true, {}};
+    QORListPtrQORFace faces;
+    QORTopSharpness sharpness;
+    TopologicalBasic::GetBnddFaces(edge, iBody, faces);
+    TopologicalBasic::GetGlobalSharpness(nullptr, edge, faces[1], faces[2], sharpness);
+    one.isConvex = sharpness.convexity >= 0;
+    one.sides[0] = faces[1], one.sides[1] = faces[2];
+    if (room.GetFreeShare(one) > 0.7) oFree.insert(edge);
+  }
+  return int(oFree.size());
+}
+
+Tally Round(const std::string& iPath, double iShare) {
+  QORGeoFactory factory;
+  QORBody* const body = Parts::Read(&factory, iPath);
+  QORMathBox box;
+  body->GetBox(box);
+  const double radius = iShare * box.GetDiagonal();
+  const QORListPtrQOREdge edges = SharpEdges(body);
+  Tally tally;
+  tally.sharp = edges.Size();
+
+  QORVUXJournalList journal;
+  const std::unique_ptr<QORTopAutoFillet> fillet(
+      QORCreateTopAutoFillet(&factory, QORTopData(nullptr, &journal), body, radius, radius));
+  const auto start = std::chrono::steady_clock::now();
+  const double cpuStart = CpuSeconds();
+  const auto error = QORTry([&] { fillet->Run(); });
+  tally.seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  tally.cpuSeconds = CpuSeconds() - cpuStart;
+  std::unordered_set<QOREdge*> free;
+  tally.withRoom = CountWithRoom(body, edges, radius, free);
+  if (error) {
+    ReadWarnings(dynamic_cast<const QORTopOpInError*>(error.get()));
+    tally.left = tally.sharp;
+    tally.faults = error->GetMessageText().CastToCharPtr();
+    return tally;
+  }
+  const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+  const std::unordered_set<QORCell*> named = ReadWarnings(warning.get());
+
+  QORBody* const result = fillet->GetResult();
+  const NewFaces fresh(body, result);
+  for (QOREdge* edge : edges) {
+    QORListPtrQORGeometry images;
+    journal.FindLasts(edge, images);
+    if (edge->IsIn(result)) images.AppendUnique(edge);
+    // What stays of an edge before an obstacle, shorter than a tenth of the radius, makes no sharp edge.
+    double left = 0;
+    for (QORGeometry* image : images)
+      if (auto* const piece = dynamic_cast<QOREdge*>(image); piece && piece->IsIn(result) && IsSharp(piece, result))
+        left += piece->GetLength();
+    const bool isExact = left < std::min(0.1 * radius, 0.5 * edge->GetLength()) &&
+                         std::abs(fresh.RadiusNear(MiddleOf(edge), 8 * radius) / radius - 1) < 0.01;
+    if (isExact) {
+      tally.exact++;
+      tally.exactOfRoom += free.count(edge) > 0;
+      continue;
+    }
+    (left > 0 ? tally.left : tally.smaller)++;
+    if (named.count(edge)) continue;
+    tally.unnamed++;
+    const QORMathPoint middle = MiddleOf(edge);
+    std::printf("\t1\tunnamed, %s\t (%.4g %.4g %.4g)\n", left > 0 ? "sharp" : "smaller", middle[0], middle[1],
+                middle[2]);
+  }
+  std::string faults;
+  if (!Measures::IsValid(result)) faults += Measures::IsValid(body) ? " invalid" : " invalid like the part";
+  if (!JournalIsComplete({body}, result, &journal)) faults += " journal";
+  // Along its edge, a fillet takes or adds less than the square on its radius; at acute edges more.
+  double most = 0;
+  for (QOREdge* edge : edges) most += 2.5 * radius * radius * (edge->GetLength() + 2 * radius);
+  if (!(std::abs(Measures::Volume(result) - Measures::Volume(body)) < most)) faults += " volume";
+  if (!faults.empty()) tally.faults = faults.substr(1);
+  return tally;
+}
+
+std::vector<std::string> ListParts() {
+  std::vector<std::string> parts = Parts::List();
+  if (parts.empty() || std::getenv("HALVO_PARTS")) return parts;
+  const std::string more = std::filesystem::path(parts[0]).parent_path() / "../more-parts";
+  setenv("HALVO_PARTS", more.c_str(), 1);
+  const std::vector<std::string> others = Parts::List();
+  parts.insert(parts.end(), others.begin(), others.end());
+  return parts;
+}
+
+/// What a program prints, line by line, until it ends or its time is over.
+std::vector<std::string> Ask(const std::string& iCommand) {
+  std::vector<std::string> lines(1);
+  FILE* const pipe = popen(("timeout 300 " + iCommand).c_str(), "r");
+  for (int c; (c = std::fgetc(pipe)) != EOF;) c == '\n' ? void(lines.emplace_back()) : lines.back().push_back(char(c));
+  pclose(pipe);
+  return lines;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  if (count > 3) {  // a process for one part
+    const Tally tally = Round(arguments[3], std::atof(arguments[1]));
+    std::cout << "tally " << tally.sharp << " " << tally.exact << " " << tally.smaller << " " << tally.left << " "
+              << tally.unnamed << " " << tally.withRoom << " " << tally.exactOfRoom << " " << tally.cpuSeconds << " "
+              << tally.seconds << " " << tally.faults << std::endl;
+    return 0;
+  }
+  const std::string self = std::filesystem::read_symlink("/proc/self/exe");
+  const std::string share = count > 1 ? arguments[1] : "0.002", name = count > 2 ? arguments[2] : "";
+  std::printf("%-12s%6s%7s%7s%8s%6s%8s%6s%7s%8s%8s\n", "part", "sharp", "exact", "%", "smaller", "left", "unnamed",
+              "room", "%", "cpu s", "s");
+  struct Message {
+    int edges = 0;
+    std::vector<std::string> places;
+  };
+  std::map<std::string, Message> messages;
+  Tally all;
+  double slowest = 0;
+  for (const std::string& path : ListParts()) {
+    const std::string part = std::filesystem::path(path).stem();
+    if (part.find(name) == std::string::npos) continue;
+    Tally tally;
+    tally.faults = "no end, or a crash";
+    for (const std::string& line : Ask("'" + self + "' " + share + " - '" + path + "'")) {
+      std::istringstream words(line);
+      std::string edges, text, places;
+      if (line.starts_with("tally ")) {
+        words >> text >> tally.sharp >> tally.exact >> tally.smaller >> tally.left >> tally.unnamed >> tally.withRoom >>
+            tally.exactOfRoom >> tally.cpuSeconds >> tally.seconds;
+        std::getline(words >> std::ws, tally.faults);
+      } else if (line.starts_with("\t") && std::getline(words.ignore(1), edges, '\t') &&
+                 std::getline(words, text, '\t') && std::getline(words, places)) {
+        messages[text].edges += std::atoi(edges.c_str());
+        messages[text].places.push_back(part + places);
+      }
+    }
+    Print(part, tally);
+    all.sharp += tally.sharp, all.exact += tally.exact, all.smaller += tally.smaller, all.left += tally.left;
+    all.unnamed += tally.unnamed, all.withRoom += tally.withRoom, all.exactOfRoom += tally.exactOfRoom;
+    all.cpuSeconds += tally.cpuSeconds, slowest = std::max(slowest, tally.seconds);
+    if (tally.faults != "sound") all.faults = "not all sound";
+  }
+  all.seconds = slowest;
+  Print("all, slowest", all);
+
+  std::vector<std::pair<std::string, Message>> sorted(messages.begin(), messages.end());
+  std::ranges::stable_sort(sorted, std::greater(), [](const auto& one) { return one.second.edges; });
+  for (const auto& [text, message] : sorted) {
+    std::printf("\n%5d  %s\n", message.edges, text.c_str());
+    for (size_t i = 0; i < message.places.size(); i += message.places.size() / 6 + 1)
+      std::printf("         %s\n", message.places[i].c_str());
+  }
+}
