@@ -152,10 +152,7 @@ std::string Trial::Split() {
 /// A plate that replaces what it cuts off gives the half in front of it.
 std::string Trial::Sew() {
   std::string wrong;
-  QORListPtrQORFace faces;
-  QORListPtrQORCell cells;
-  _part->GetCells(2, cells);
-  for (QORCell* cell : cells) faces.Append(cell->CastToFace());
+  const QORListPtrQORFace faces = _part->GetFaces();
   for (QORBody* plate : _plates) {
     auto split = [&](const QORTopData& data) {
       auto* half = QORCreateSplitBySkin(&_factory, data, _part, plate);
@@ -164,7 +161,7 @@ std::string Trial::Sew() {
     };
     auto sew = [&](const QORTopData& data) {
       auto* sewing = QORCreateDynTrimSew(&_factory, data, _part);
-      sewing->SetFacesToTrim(faces, _part, QORTopTools::GetShell(_part, cells[1]), plate,
+      sewing->SetFacesToTrim(faces, _part, QORTopTools::GetShell(_part, faces[1]), plate,
                              plate->GetDomain(1)->CastToShell());
       return sewing;
     };

@@ -42,14 +42,6 @@ namespace {
 
 using Reasons = std::map<std::string, double>;  // with the share of the upright walls
 
-QORListPtrQORFace FacesOf(QORBody* body) {
-  QORListPtrQORCell cells;
-  body->GetCells(2, cells);
-  QORListPtrQORFace faces;
-  for (QORCell* cell : cells) faces.Append(cell->CastToFace());
-  return faces;
-}
-
 /// Of the outside: voids are never drafted.
 QORListPtrQORFace UprightFacesOf(QORBody* body, const QORMathDirection& pulling) {
   constexpr double kUpright = 1e-3;
@@ -140,7 +132,7 @@ Tally Draft(const std::string& path, const std::string& folder, Reasons& ioReaso
   const QORListPtrQORFace walls = UprightFacesOf(body, pulling);
   Tally tally;
   const double area = AreaOf(walls);
-  tally.upright = area / AreaOf(FacesOf(body));
+  tally.upright = area / AreaOf(body->GetFaces());
   tally.bare =
       Answer([&] { return DraftBare(body, walls, pulling, box.GetHigh()[thinnest], std::abs(angle) * M_PI / 180); });
 

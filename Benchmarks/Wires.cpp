@@ -158,10 +158,7 @@ void Silhouette(benchmark::State& ioState) {
   QORBody* const part = ioState.range(0) == 0   ? PartOf(&factory, 0)
                         : ioState.range(0) == 1 ? Shapes::Sphere(&factory, 10)
                                                 : Shapes::Torus(&factory, 20, 5);
-  QORListPtrQORCell cells;
-  part->GetCells(2, cells);
-  QORListPtrQORFace faces;
-  for (QORCell* cell : cells) faces.Append(cell->CastToFace());
+  const QORListPtrQORFace faces = part->GetFaces();
   const QORMathDirection up(0.3, 0.2, 1);
   Compare(
       ioState,

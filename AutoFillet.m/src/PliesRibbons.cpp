@@ -98,10 +98,7 @@ namespace {
 
 /// Vertices at which faces end that are rounded: the border of the body, and that of the kept faces.
 std::unordered_set<const QORVertex*> FindBorder(const PliesState& iState) {
-  QORListPtrQORCell cells;
-  QORListPtrQORFace faces;
-  iState.body->GetCells(2, cells);
-  for (QORCell* cell : cells) faces.Append(cell->CastToFace());
+  QORListPtrQORFace faces = iState.body->GetFaces();
   faces.Remove(iState.keepFaces);
   QORListPtrQOREdge border;
   QORGMLumoShapeUtilities::GetBorders(faces, border);

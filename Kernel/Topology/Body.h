@@ -30,7 +30,9 @@ class QORExport QORBody : public QORGeometry {
 
   // Cells, each once, in order of construction.
   void GetCells(int iDimension, QORListPtrQORCell& ioCells) const;  // -1 = all
-  QORCellHashTable* GetCellTable(int iDimension = -1) const;        // new, null when there are none
+  QORListPtrQORFace GetFaces() const;
+  QORListPtrQOREdge GetEdges() const;
+  QORCellHashTable* GetCellTable(int iDimension = -1) const;  // new, null when there are none
   void GetNbCells(int& oVertices, int& oEdges, int& oFaces, int& oVolumes) const;
   int Contains(const QORCell* iCell) const;
   /// Sets of cells joined by a shared or a bounding cell, one after the other, and the size of each.

@@ -97,11 +97,7 @@ void QORhvoSmoothZone::MarkContactsOnLocalBaseSurface(const QORListPtrQORBody& i
   }
   context->AddBodyToClean(std::exchange(_LocalBaseSurface, marked));
   if (QORhvoUtil::GetBodyDimension(marked) != 2) {  // pieces of wire beside it
-    QORListPtrQORCell cells;
-    marked->GetCells(2, cells);
-    QORListPtrQORFace faces;
-    for (QORCell* cell : cells) faces.Append(cell->CastToFace());
-    _LocalBaseSurface = QORhvoUtilOperator::ExtractFaces(*context, marked, faces);
+    _LocalBaseSurface = QORhvoUtilOperator::ExtractFaces(*context, marked, marked->GetFaces());
     context->AddBodyToClean(marked);
   }
   _LocalBaseSurfaceJournal->InsertJournal(journal.release());

@@ -206,10 +206,7 @@ QORBody* QORhvoSplitImp::CreateWireToBorder(QORVertex* iEnd, const QORMathVector
   iEnd->GetMathPoint(place);
   QORBody* const point = QORCreateVertex(_context.GetFactory(), _context.GetData(), place);
   _context.AddBodyToClean(point);
-  QORListPtrQORCell faces;
-  bodyToSplit->GetCells(2, faces);
-  QORListPtrQORFace all;
-  for (QORCell* face : faces) all.Append(face->CastToFace());
+  const QORListPtrQORFace all = bodyToSplit->GetFaces();
   QORSurParam at;
   QORCrvParam onEdge;
   QOREdge* edge = nullptr;

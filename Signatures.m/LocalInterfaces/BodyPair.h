@@ -3,8 +3,6 @@
 #include "FaceLooks.h"
 #include "SimilarFaces.h"
 
-QORListPtrQORFace FacesOf(QORBody* iBody);
-
 /// Both bodies of a map, and what is measured on their faces.
 class BodyPair {
  public:

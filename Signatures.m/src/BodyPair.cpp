@@ -6,14 +6,6 @@
 #include "Geometry/SurfaceMaking.h"
 #include "Topology/Objects.h"
 
-QORListPtrQORFace FacesOf(QORBody* iBody) {
-  QORListPtrQORCell cells;
-  iBody->GetCells(2, cells);
-  QORListPtrQORFace faces(cells.Size());
-  for (QORCell* cell : cells) faces.Append(cell->CastToFace());
-  return faces;
-}
-
 int BodyPair::CountFaces(QORBodySide iSide) const {
   int vertices, edges, faces, volumes;
   _bodies[iSide]->GetNbCells(vertices, edges, faces, volumes);

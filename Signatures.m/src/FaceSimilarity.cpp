@@ -13,7 +13,7 @@ ShapeLibrary& FaceSimilarity::GetLibrary(const FaceMatches& iMatches) {
   for (QORBodySide side : {QORBody1, QORBody2}) {
     library->AddBody(_bodies[side]);
     QORListPtrQORCell open;  // the questions will be about these
-    for (QORFace* face : FacesOf(_bodies[side]))
+    for (QORFace* face : _bodies[side]->GetFaces())
       if (!iMatches.IsUsed(side, face)) open.Append(face);
     library->MeasureFaces(_bodies[side], open);
   }
@@ -38,7 +38,7 @@ SimilarFacesList::Entry FaceSimilarity::FindCandidates(QORBodySide iSide, QORFac
 double FaceSimilarity::FindThreshold(const FaceMatches& iMatches) {
   constexpr double kLowest = 0.9, kHighest = 4, kStep = 0.5;
   double found = kLowest;
-  for (QORFace* face : FacesOf(_bodies[QORBody1])) {
+  for (QORFace* face : _bodies[QORBody1]->GetFaces()) {
     if (iMatches.IsUsed(QORBody1, face)) continue;
     for (double threshold = found; threshold < kHighest; threshold += kStep) {
       const QORRawColldouble distances = FindCandidates(QORBody1, face, threshold, iMatches).distances;

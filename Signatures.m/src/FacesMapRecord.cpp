@@ -49,9 +49,9 @@ void QORTopFacesMapInSimilarBodiesImpl::AddOneMapping(const QORListPtrQORFace& i
     // Faces of copies. When both bodies know the first one, it is meant for the second.
     QORListPtrQORFace first;
     first.Append(iFaces1[1]);
-    if (FindByTag(FacesOf(_bodies[QORBody2]), first).Size()) std::swap(set1, set2);
-    set1 = FindByTag(FacesOf(_bodies[QORBody1]), set1);
-    set2 = FindByTag(FacesOf(_bodies[QORBody2]), set2);
+    if (FindByTag(_bodies[QORBody2]->GetFaces(), first).Size()) std::swap(set1, set2);
+    set1 = FindByTag(_bodies[QORBody1]->GetFaces(), set1);
+    set2 = FindByTag(_bodies[QORBody2]->GetFaces(), set2);
   }
   if (!set1.Size() || !set2.Size() || !AreIn(body1, set1) || !AreIn(body2, set2)) return;
   for (QORFace* face : set1)
@@ -292,7 +292,7 @@ void QORTopFacesMapInSimilarBodiesImpl::DumpOutput(QORVUXOutput& ioOut) {
   const int colours[][3] = {{15, 0, 0}, {0, 15, 0}, {15, 8, 2}};
   int counts[2][3] = {};
   for (QORBodySide side : {QORBody1, QORBody2})
-    for (QORFace* face : FacesOf(_bodies[side])) {
+    for (QORFace* face : _bodies[side]->GetFaces()) {
       QORListPtrQORFace partners;
       int type = 0;
       GetSimilarFaces(face, partners, type);

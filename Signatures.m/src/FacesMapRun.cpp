@@ -137,8 +137,8 @@ QORTopFacesMapInSimilarBodiesImpl::Images QORTopFacesMapInSimilarBodiesImpl::Fin
   report->GetSameGroups(groups, images);
   // A changed face weighs by its area: a plate that lost a hole is no longer like itself by that measure, though all
   // but two of its faces are where they were. So the number of faces counts as well.
-  const QORListPtrQORFace faces = FacesOf(_bodies[QORBody1]);
-  const int most = std::min(faces.Size(), FacesOf(_bodies[QORBody2]).Size()) / 2;
+  const QORListPtrQORFace faces = _bodies[QORBody1]->GetFaces();
+  const int most = std::min(faces.Size(), _bodies[QORBody2]->GetFaces().Size()) / 2;
   const char* anyLikeness = QORGetEnv("FacesMap_UseBodyAnalyzerForInitMap");
   const bool isTrusted = report->GetSimilarity() >= 0.9 || groups.Size() > most ||
                          (anyLikeness && std::atoi(anyLikeness)) ||

@@ -31,7 +31,7 @@ bool JoinMatchOf(FaceMatches& ioMatches, QORBodySide iSide, QORFace* iFace, cons
 
 void JoinDividedFaces(MapWork& ioWork) {
   for (QORBodySide side : {QORBody1, QORBody2})
-    for (QORFace* face : FacesOf(ioWork.bodies[side])) {
+    for (QORFace* face : ioWork.bodies[side]->GetFaces()) {
       if (ioWork.matches.IsUsed(side, face)) continue;
       for (QORFace* neighbour : ioWork.bodies.GetNeighbours(side, face))
         if (ioWork.bodies.AreOnOneSurface(face, neighbour) && JoinMatchOf(ioWork.matches, side, face, neighbour)) break;
@@ -74,7 +74,7 @@ void MatchEnclosedFaces(MapWork& ioWork) {
            std::ranges::all_of(bodies.GetNeighbours(side, face),
                                [&](QORFace* neighbour) { return ioWork.matches.IsUsed(side, neighbour); });
   };
-  for (QORFace* face : FacesOf(bodies[QORBody1])) {
+  for (QORFace* face : bodies[QORBody1]->GetFaces()) {
     if (!isEnclosed(QORBody1, face)) continue;
     QORFaceHashTable partners, fitting;
     for (QORFace* neighbour : bodies.GetNeighbours(QORBody1, face))
@@ -124,7 +124,7 @@ void SearchBackwards(MapWork& ioWork, PlaceTest iTest) {
 std::vector<QORListPtrQORFace> GroupBySurface(MapWork& ioWork, QORBodySide iSide) {
   BodyPair& bodies = ioWork.bodies;
   std::vector<QORListPtrQORFace> groups;
-  for (QORFace* face : FacesOf(bodies[iSide])) {
+  for (QORFace* face : bodies[iSide]->GetFaces()) {
     if (ioWork.matches.IsUsed(iSide, face)) continue;
     auto group = std::ranges::find_if(groups, [&](const QORListPtrQORFace& one) {
       return bodies.Look(iSide, face).carrier->IsSameTypeAs(bodies.Look(iSide, one[1]).carrier) &&

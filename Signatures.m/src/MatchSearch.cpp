@@ -45,7 +45,7 @@ void MatchSearch::MatchLonely(double iThreshold) {
   const auto find = [&](QORBodySide side, QORFace* face) {
     return _work.similarity.FindCandidates(side, face, iThreshold, _work.matches);
   };
-  for (QORFace* face : FacesOf(_work.bodies[_source])) {
+  for (QORFace* face : _work.bodies[_source]->GetFaces()) {
     if (IsUsed(_source, face)) continue;
     const Entry there = find(_source, face);
     candidates.Merge(face, there.candidates, there.distances);

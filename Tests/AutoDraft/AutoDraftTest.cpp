@@ -29,14 +29,6 @@ QORTopAutoDraft* Draft(OneRun& ioRun, QORBody* iBody, double iAngle, QORTopAutoD
   return draft;
 }
 
-QORListPtrQORFace FacesOf(QORBody* iBody) {
-  QORListPtrQORCell cells;
-  iBody->GetCells(2, cells);
-  QORListPtrQORFace faces;
-  for (QORCell* cell : cells) faces.Append(cell->CastToFace());
-  return faces;
-}
-
 std::string KeyOf(const std::function<void()>& iCall) {
   const auto error = QORTry(iCall);
   return error ? error->GetKey() : "";
@@ -99,8 +91,8 @@ TEST(AutoDraft, SimpleSolids) {
     QORBody* const drafted = run.Result(Draft(run, solid, one.angle, one.mode));
     EXPECT_NEAR(Measures::Volume(drafted), one.volume, 5e-3);
     int cones = 0;
-    for (QORFace* face : FacesOf(drafted)) cones += dynamic_cast<QORCone*>(face->GetSurface()) != nullptr;
-    EXPECT_EQ(FacesOf(drafted).Size(), one.faces);
+    for (QORFace* face : drafted->GetFaces()) cones += dynamic_cast<QORCone*>(face->GetSurface()) != nullptr;
+    EXPECT_EQ(drafted->GetFaces().Size(), one.faces);
     EXPECT_EQ(cones, one.cones);
     EXPECT_TRUE(Measures::IsValid(drafted));
     EXPECT_TRUE(JournalIsComplete({solid}, drafted, &run.journal));
@@ -114,7 +106,7 @@ TEST(AutoDraft, PadOnAPlateWithoutParting) {
   QORBody* const part = PadOnPlate(run);
   QORBody* const drafted = run.Result(Draft(run, part, 5));
   EXPECT_NEAR(Measures::Volume(drafted), 131581, 0.5);
-  EXPECT_EQ(FacesOf(drafted).Size(), 11);
+  EXPECT_EQ(drafted->GetFaces().Size(), 11);
   EXPECT_NEAR(Measures::Area(Shapes::FaceAt(drafted, {50, 40, 30})), 60 * 40, 1e-6);
   const double foot = 20 * std::tan(5 * M_PI / 180);
   EXPECT_NEAR(Measures::Distance(Shapes::VertexAt(drafted, {18, 18, 10}), {20 - foot, 20 - foot, 10}), 0, 1e-6);
@@ -139,7 +131,7 @@ TEST(AutoDraft, BoxOnAPlanarParting) {
     QORBody* const parting = Shapes::Plate(&run.factory, {-50, -50, 0}, {200, 0, 0}, {0, 200, 0});
     QORBody* const drafted = run.Result(Draft(run, box, 5, one.mode, parting));
     EXPECT_NEAR(Measures::Volume(drafted), one.volume, 0.5);
-    EXPECT_EQ(FacesOf(drafted).Size(), 6);
+    EXPECT_EQ(drafted->GetFaces().Size(), 6);
     EXPECT_NEAR(Measures::Area(Shapes::FaceAt(drafted, {50, 30, 40})), one.top, 1e-6);
     EXPECT_NEAR(Measures::Area(Shapes::FaceAt(drafted, {50, 30, 0})), one.bottom, 1e-6);
     EXPECT_EQ(run.operation->GetWarning(), nullptr);
@@ -267,7 +259,7 @@ TEST(AutoDraft, PartingsOfAllKinds) {
     EXPECT_NEAR(Measures::Volume(drafted), one.volume, 0.5);
     EXPECT_TRUE(Measures::IsValid(drafted));
     if (one.faces) {
-      EXPECT_EQ(FacesOf(drafted).Size(), one.faces);
+      EXPECT_EQ(drafted->GetFaces().Size(), one.faces);
     }
     EXPECT_EQ(run.operation->GetWarning(), nullptr);
     EXPECT_TRUE(JournalIsComplete({part}, drafted, &run.journal, {parting}));
@@ -334,7 +326,7 @@ TEST(AutoDraft, BothSidesOfAPartingHaveAPreviewOnly) {
   QORTopAutoDraft* const preview = Draft(run, box, 3, kAdd, parting);
   preview->ActivateBothSidesMode();
   preview->SetPreviewOnly(1);
-  EXPECT_EQ(FacesOf(run.Result(preview)).Size(), 0);
+  EXPECT_EQ(run.Result(preview)->GetFaces().Size(), 0);
   QORListPtrQORAutoBaseScan scans, again;
   preview->GetPreviewScans(scans);
   preview->GetPreviewScans(again);

@@ -26,14 +26,6 @@ struct Corner {
   }
 };
 
-std::vector<QORFace*> Faces(QORBody* iBody) {
-  QORListPtrQORCell cells;
-  iBody->GetCells(2, cells);
-  std::vector<QORFace*> faces;
-  for (QORCell* cell : cells) faces.push_back(cell->CastToFace());
-  return faces;
-}
-
 }  // namespace
 
 TEST(Blend, TangentToTwoPlanesItIsAQuarterCylinder) {
@@ -46,8 +38,8 @@ TEST(Blend, TangentToTwoPlanesItIsAQuarterCylinder) {
   QORBody* strip = blend->GetResult();
   ASSERT_TRUE(strip);
   EXPECT_NEAR(Measures::Area(strip), M_PI / 2 * 2 * 20, 1e-4);
-  ASSERT_EQ(Faces(strip).size(), 1u);
-  auto* cylinder = dynamic_cast<QORCylinder*>(Faces(strip)[0]->GetSurface());
+  ASSERT_EQ(strip->GetFaces().Size(), 1);
+  auto* cylinder = dynamic_cast<QORCylinder*>(strip->GetFaces()[1]->GetSurface());
   ASSERT_TRUE(cylinder);
   EXPECT_NEAR(cylinder->GetRadius(), 2, 1e-6);
   EXPECT_TRUE(JournalIsComplete({corner.lower, corner.upper}, strip, &journal, {corner.lying, corner.standing}));
@@ -97,7 +89,7 @@ TEST(Blend, LeftAloneItIsRuledAndKeepsEveryCorner) {
   QORBody* tube = blend->GetResult();
   ASSERT_TRUE(tube);
   EXPECT_NEAR(Measures::Area(tube), 2 * 9 * 5 + 2 * 9 * std::sqrt(29.), 1e-6);
-  for (QORFace* face : Faces(tube)) EXPECT_TRUE(dynamic_cast<QORPlane*>(face->GetSurface()));
+  for (QORFace* face : tube->GetFaces()) EXPECT_TRUE(dynamic_cast<QORPlane*>(face->GetSurface()));
   EXPECT_TRUE(JournalIsComplete({low, high}, tube, &journal));
 }
 
@@ -175,7 +167,7 @@ TEST(Blend, ItFacesAsItsSupportOrAgainstIt) {
     QORBody* strip = blend->GetResult();
     ASSERT_TRUE(strip);
     QORMathVector normal;
-    QORTopTools::EvalNormalOnShell(Faces(strip)[0], normal, nullptr, strip->GetDomain(1)->CastToShell());
+    QORTopTools::EvalNormalOnShell(strip->GetFaces()[1], normal, nullptr, strip->GetDomain(1)->CastToShell());
     EXPECT_GT(normal[2] * value, 0.5);  // the lying sheet faces up
   }
 }

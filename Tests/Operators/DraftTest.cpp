@@ -26,19 +26,8 @@ double Integral(const std::function<double(double)>& iArea, double iFrom, double
   return sum * (iTo - iFrom) / kSteps;
 }
 
-QORListPtrQORFace FacesOf(QORBody* iBody) {
-  QORListPtrQORCell cells;
-  iBody->GetCells(2, cells);
-  QORListPtrQORFace faces;
-  for (QORCell* cell : cells) faces.Append(cell->CastToFace());
-  return faces;
-}
-
 QORBody* Rounded(OneRun& ioRun, QORBody* iBody, double iRadius) {
-  QORListPtrQORCell cells;
-  iBody->GetCells(1, cells);
-  QORListPtrQOREdge edges;
-  for (QORCell* cell : cells) edges.Append(cell->CastToEdge());
+  const QORListPtrQOREdge edges = iBody->GetEdges();
   QORDynFilletRadius radius(iRadius);
   QORListPtrQORDynFilletRadius radii;
   radii.Append(&radius);
@@ -137,7 +126,7 @@ TEST(WallDraft, AddTakesNothingAwayAndRemoveAddsNothing) {
       QORBody* const drafted = run.Result(draft);
       EXPECT_TRUE(Measures::IsValid(drafted));
       EXPECT_TRUE(JournalIsComplete({solid}, drafted, &run.journal));
-      for (const QORFaceSlopes& slopes : QORMeasureSlopes(drafted, FacesOf(drafted), kUp))
+      for (const QORFaceSlopes& slopes : QORMeasureSlopes(drafted, drafted->GetFaces(), kUp))
         EXPECT_FALSE(std::abs(slopes.least) < 1e-6 && std::abs(slopes.most) < 1e-6 && draft->GetLeft().empty());
       QORBody* const both = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 2, solid, drafted));
       const double smaller = Measures::Volume(mode == QORWallDraft::Add ? solid : drafted);
@@ -217,11 +206,11 @@ TEST(AdvancedDraft, StripsAlongNeutralLines) {
     draft->SetAutomaticDraftContext(&context);
     QORBody* const strip = run.Result(draft);
     EXPECT_NEAR(Measures::Area(strip), one.area, 1e-4);
-    EXPECT_EQ(FacesOf(strip).Size(), one.faces);
+    EXPECT_EQ(strip->GetFaces().Size(), one.faces);
     EXPECT_EQ(strip->GetNbDomains(), 1);
     EXPECT_TRUE(Measures::IsValid(strip));
     // The normals of a skin point into the matter.
-    for (const QORFaceSlopes& slopes : QORMeasureSlopes(strip, FacesOf(strip), kUp)) {
+    for (const QORFaceSlopes& slopes : QORMeasureSlopes(strip, strip->GetFaces(), kUp)) {
       EXPECT_NEAR(slopes.least, -std::sin(kAngle), 1e-7);
       EXPECT_NEAR(slopes.most, -std::sin(kAngle), 1e-7);
     }
@@ -263,6 +252,6 @@ TEST(AdvancedDraft, EndsAtItsLimits) {
     draft->SetAutomaticDraftContext(&context);
     QORBody* const strip = run.Result(draft);
     EXPECT_NEAR(Measures::Area(strip), isLong ? down * (270 + 3 * 40 * slope) : down * (50 + 40 * slope), 1e-4);
-    EXPECT_EQ(FacesOf(strip).Size(), isLong ? 4 : 2);
+    EXPECT_EQ(strip->GetFaces().Size(), isLong ? 4 : 2);
   }
 }

@@ -10,14 +10,6 @@
 
 namespace {
 
-QORListPtrQOREdge EdgesOf(QORBody* iBody) {
-  QORListPtrQORCell cells;
-  QORListPtrQOREdge edges;
-  iBody->GetCells(1, cells);
-  for (QORCell* cell : cells) edges.Append(cell->CastToEdge());
-  return edges;
-}
-
 QORTopEdgesConnection* Connection(QORGeoFactory* iFactory, bool iWire) {
   return QORCreateTopEdgesConnection(iFactory, QORTopData(), QORTopEvalEquation::QORTopEvalEquationType(iWire ? 0 : 2),
                                      QORTopEvalQuality::QORTopEvalQualityType(iWire ? 0 : 2),
@@ -41,8 +33,8 @@ TEST(EdgesConnection, OnlyStretchesThatFaceEachOtherMatch) {
            Case{{{10, 3, 0}, {10, 30, 0}}, 0, 0},            // square to it
        }) {
     std::unique_ptr<QORTopEdgesConnection> connection(Connection(&factory, false));
-    EXPECT_EQ(connection->AddEdges(EdgesOf(line), 1), 0);
-    EXPECT_EQ(connection->AddEdges(EdgesOf(Shapes::Polyline(&factory, test.other)), 1), 0);
+    EXPECT_EQ(connection->AddEdges(line->GetEdges(), 1), 0);
+    EXPECT_EQ(connection->AddEdges(Shapes::Polyline(&factory, test.other)->GetEdges(), 1), 0);
     connection->Run();
     QORTopEdgesConnectionResult* raw = nullptr;
     ASSERT_EQ(connection->GetResult(raw), 0);
@@ -59,7 +51,7 @@ TEST(EdgesConnection, OnlyStretchesThatFaceEachOtherMatch) {
       QORListPtrQORCrvParam params;
       matches[i]->GetNUplet(curves, params);
       ASSERT_EQ(curves.Size(), 2);
-      EXPECT_EQ(curves[1], EdgesOf(line)[1]->GetCurve());
+      EXPECT_EQ(curves[1], line->GetEdges()[1]->GetCurve());
       QORMathPoint point;
       curves[1]->EvalPoint(*params[1], point);
       EXPECT_NEAR(point[0], i == 1 ? test.from : test.to, 1e-3);
@@ -73,7 +65,7 @@ TEST(EdgesConnection, AWireThroughTheWeightedMeans) {
   std::unique_ptr<QORTopEdgesConnection> connection(Connection(&factory, true));
   double weights[] = {1, 1, 4};
   for (int i = 0; i < 3; i++)
-    connection->AddEdges(EdgesOf(Shapes::Polyline(&factory, {{0, 0, 6. * i}, {20, 0, 6. * i}})), weights[i]);
+    connection->AddEdges(Shapes::Polyline(&factory, {{0, 0, 6. * i}, {20, 0, 6. * i}})->GetEdges(), weights[i]);
   connection->Run();
   QORBody* wire = connection->GetResult();
   ASSERT_TRUE(wire);
@@ -87,11 +79,11 @@ TEST(EdgesConnection, TheMiddleWireKeepsTheCorners) {
   QORBody* inner = Shapes::Polyline(&factory, {{0, 0, 0}, {10, 0, 0}, {10, 10, 0}});
   QORBody* outer = Shapes::Polyline(&factory, {{0, -2, 0}, {12, -2, 0}, {12, 10, 0}});
   std::unique_ptr<QORMiddleWireOpe> middle(QORCreateMiddleWireOpe(&factory, QORTopData(), inner));
-  middle->AppendEdgeSets(EdgesOf(inner), EdgesOf(outer));
+  middle->AppendEdgeSets(inner->GetEdges(), outer->GetEdges());
   middle->Run();
   QORBody* wire = middle->GetResult();
   ASSERT_TRUE(wire);
-  EXPECT_EQ(EdgesOf(wire).Size(), 2);
+  EXPECT_EQ(wire->GetEdges().Size(), 2);
   EXPECT_NEAR(Measures::Length(wire), 22, 1e-3);
   EXPECT_NEAR(Measures::Distance(wire, {11, -1, 0}), 0, 1e-3);
 }

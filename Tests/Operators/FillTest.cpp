@@ -150,11 +150,7 @@ TEST(Fill, AFlatSheetHasNoOpening) {
   close->Run();
   EXPECT_FALSE(close->GetResult()) << "its solid would hold nothing";
   std::unique_ptr<QORAutoSkinFillerOpe> filler(QORCreateAutoSkinFillerOpe(&factory, QORTopData(), sheet));
-  QORListPtrQORCell cells;
-  QORListPtrQOREdge edges;
-  sheet->GetCells(1, cells);
-  for (QORCell* edge : cells) edges.Append(edge->CastToEdge());
-  filler->SetBorderEdges(edges);
+  filler->SetBorderEdges(sheet->GetEdges());
   filler->Run();
   EXPECT_EQ(filler->GetUnfilledBorderEdges().Size(), 4);
 }

@@ -43,14 +43,6 @@ QORListPtrQOREdge EdgesAt(QORBody* iBody, const std::vector<QORMathPoint>& iPoin
   return edges;
 }
 
-QORListPtrQOREdge AllEdges(QORBody* iBody) {
-  QORListPtrQORCell cells;
-  iBody->GetCells(1, cells);
-  QORListPtrQOREdge edges;
-  for (QORCell* cell : cells) edges.Append(cell->CastToEdge());
-  return edges;
-}
-
 int CountFaces(QORBody* iBody) {
   int vertices, edges, faces, volumes;
   iBody->GetNbCells(vertices, edges, faces, volumes);
@@ -71,7 +63,7 @@ TEST_P(Fillets, HaveTheExactVolume) {
   QORGeoFactory factory;
   QORBody* solid = GetParam().make(&factory);
   Filleted result;
-  Fillet(result, solid, GetParam().edges.empty() ? AllEdges(solid) : EdgesAt(solid, GetParam().edges),
+  Fillet(result, solid, GetParam().edges.empty() ? solid->GetEdges() : EdgesAt(solid, GetParam().edges),
          GetParam().radius);
   ASSERT_TRUE(result.body);
   EXPECT_TRUE(Measures::IsValid(result.body));
@@ -625,7 +617,7 @@ TEST(Fillet, PatchesCloseCornersOfAnyKind) {
     QORBody* const solid = one.make(&factory);
     QORVUXJournalList journal;
     QORListPtrQOREdge sharp;
-    QORBody* const result = RoundAsFarAsTheyGo(solid, AllEdges(solid), one.smallest, one.largest, &journal, sharp);
+    QORBody* const result = RoundAsFarAsTheyGo(solid, solid->GetEdges(), one.smallest, one.largest, &journal, sharp);
     ASSERT_TRUE(result);
     EXPECT_EQ(sharp.Size(), 0);
     EXPECT_TRUE(Measures::IsValid(result));
@@ -685,7 +677,7 @@ TEST(Fillet, TakesEdgesOfRealPartsInAGoodOrder) {
     QORDynFilletRadius radius(0.005 * box.GetDiagonal());
     QORListPtrQORDynFilletRadius radii;
     radii.Append(&radius);
-    QORDynEdgeFilletRibbon ribbon(AllEdges(part), radii, 0, {});
+    QORDynEdgeFilletRibbon ribbon(part->GetEdges(), radii, 0, {});
     ribbon.SetSmallestRadius(0.001 * box.GetDiagonal());
     QORDynAdvancedFillet fillet(&factory, QORTopData(), part);
     fillet.Append(&ribbon);
@@ -695,7 +687,7 @@ TEST(Fillet, TakesEdgesOfRealPartsInAGoodOrder) {
     EXPECT_TRUE(Measures::IsValid(fillet.GetResult())) << name;
     QORListPtrQOREdge sharp;
     fillet.GetSharpEdges(sharp);
-    EXPECT_LE(sharp.Size(), AllEdges(part).Size() / 10) << name;
+    EXPECT_LE(sharp.Size(), part->GetEdges().Size() / 10) << name;
   }
 }
 
@@ -707,7 +699,7 @@ TEST(Fillet, RoundsAWholeGear) {
     if (part.find("30419") != std::string::npos) gear = Parts::Read(&factory, part);
   if (!gear) GTEST_SKIP() << "no parts here";
   Filleted result;
-  Fillet(result, gear, AllEdges(gear), 0.145082);
+  Fillet(result, gear, gear->GetEdges(), 0.145082);
   ASSERT_TRUE(result.body);
   EXPECT_TRUE(Measures::IsValid(result.body));
   EXPECT_TRUE(JournalIsComplete({gear}, result.body, &result.journal));

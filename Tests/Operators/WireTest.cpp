@@ -146,11 +146,8 @@ TEST(ReflectLine, RunsWhereTheOutwardNormalHasTheAngle) {
   const QORMathDirection up(0, 0, 1);
   QORGeoFactory factory;
   auto lines = [&](QORBody* body, const QORMathDirection& direction, double angle) {
-    QORListPtrQORCell cells;
-    QORListPtrQORFace faces;
-    body->GetCells(2, cells);
-    for (QORCell* cell : cells) faces.Append(cell->CastToFace());
-    std::unique_ptr<QORTopOperator> reflect(QORCreateTopReflectLine(&factory, QORTopData(), faces, direction, angle));
+    std::unique_ptr<QORTopOperator> reflect(
+        QORCreateTopReflectLine(&factory, QORTopData(), body->GetFaces(), direction, angle));
     reflect->Run();
     return reflect->GetResult();
   };

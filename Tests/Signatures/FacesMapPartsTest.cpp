@@ -58,7 +58,7 @@ struct Score {
 
 /// Symmetric parts may be found turned, but all their faces in the same way: one motion judges them.
 Score Judge(const FacesMap& iMap, QORBody* iBody, QORBody* iCopy) {
-  const std::vector<Place> faces = PlacesOf(FacesOf(iBody)), copies = PlacesOf(FacesOf(iCopy));
+  const std::vector<Place> faces = PlacesOf(iBody->GetFaces()), copies = PlacesOf(iCopy->GetFaces());
   std::vector<Pair> pairs;
   for (const Place& face : faces)
     for (const Place& copy : copies)
@@ -101,7 +101,7 @@ constexpr double kHoleRadius = 0.005;  // as a share of the part
 /// With a blind hole in its largest plane face, as deep as its radius.
 QORBody* WithAHole(QORBody* iBody) {
   std::vector<Place> planes;
-  for (QORFace* face : FacesOf(iBody))
+  for (QORFace* face : iBody->GetFaces())
     if (dynamic_cast<QORPlane*>(face->GetSurface())) planes.emplace_back(face);
   QORFace* largest = std::max_element(planes.begin(), planes.end(), [](const Place& a, const Place& b) {
                        return a.area < b.area;
@@ -153,7 +153,7 @@ TEST(FacesMapParts, FindTheirCopies) {
     QORBody *body = Parts::Read(&factory, part), *copy = MovedAndReadAgain(body);
     ASSERT_TRUE(copy);
     const Score score = Judge(MapFaces(body, copy), body, copy);
-    EXPECT_EQ(score.images, int(FacesOf(body).size()));
+    EXPECT_EQ(score.images, body->GetFaces().Size());
     EXPECT_GE(score.found, 0.99 * score.images);
     EXPECT_EQ(score.wrong, 0);
   }
@@ -169,16 +169,16 @@ TEST(FacesMapParts, FindWhatAChangeLeftAlone) {
     QORBody* body = Parts::Read(&factory, part);
     QORBody *drilled = WithAHole(body), *rounded = WithAFillet(body);
     ASSERT_TRUE(drilled && rounded);
-    EXPECT_EQ(FacesOf(drilled).size(), FacesOf(body).size() + 3);
+    EXPECT_EQ(drilled->GetFaces().Size(), body->GetFaces().Size() + 3);
     for (QORBody* changed : {rounded, MovedAndReadAgain(rounded)}) {  // the first one shares faces with the part
       const FacesMap map = MapFaces(drilled, changed);
       const Score score = Judge(map, drilled, changed);
-      EXPECT_GE(score.images, 0.5 * FacesOf(body).size());
+      EXPECT_GE(score.images, 0.5 * body->GetFaces().Size());
       EXPECT_GE(score.found, 0.95 * score.images);
       EXPECT_EQ(score.wrong, 0);
       // The fillet has not become the hole.
       int ofTheHole = 0;
-      for (QORFace* face : FacesOf(drilled)) {
+      for (QORFace* face : drilled->GetFaces()) {
         if (body->Contains(face) || Place(face).area > 1.5 * M_PI * std::pow(kHoleRadius * SizeOf(body), 2)) continue;
         ofTheHole++;
         EXPECT_EQ(PartnersOf(map, face).type, 0);

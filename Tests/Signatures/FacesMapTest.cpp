@@ -127,9 +127,9 @@ TEST(FacesMap, FindsFacesWhenSizesChange) {
     const QORMathVector axis(1, 2, 3);
     const FacesMap map = MapFaces(body, Shapes::Moved(&factory, changed, origin, axis, 0.8));
     const QORMathTransformation motion(QORMathLine(origin, axis), 0.8);
-    const std::vector<QORFace*> faces = FacesOf(body), images = FacesOf(changed);
-    ASSERT_EQ(faces.size(), 22u);
-    for (size_t i = 0; i < faces.size(); i++) {
+    const QORListPtrQORFace faces = body->GetFaces(), images = changed->GetFaces();
+    ASSERT_EQ(faces.Size(), 22);
+    for (int i = 1; i <= faces.Size(); i++) {
       const Partners partners = PartnersOf(map, faces[i]);
       ASSERT_EQ(partners.faces.size(), 1u);
       EXPECT_TRUE(Place(partners.faces[0]).Covers(Place(images[i]), motion)) << i;
@@ -144,7 +144,7 @@ TEST(FacesMap, AFaceCutInTwoMatchesBothParts) {
     QORGeoFactory factory;
     QORBody *bracket = Bracket(&factory), *other = Bracket(&factory, 60, &corner);
     const FacesMap map = MapFaces(bracket, other);
-    ASSERT_EQ(FacesOf(other).size(), 9u);
+    ASSERT_EQ(other->GetFaces().Size(), 9);
     for (const QORMathPoint& place : bracketPlaces) {
       const Partners partners = PartnersOf(map, Shapes::FaceAt(bracket, place));
       EXPECT_EQ(partners.faces.size(), &place - &bracketPlaces[0] == cut ? 2u : 1u);
@@ -202,7 +202,7 @@ TEST(FacesMap, FacesThatBodiesShareAreTheirOwnImages) {
   QORGeoFactory factory;
   QORBody* bracket = Bracket(&factory);
   const FacesMap map = MapFaces(bracket, bracket);
-  for (QORFace* face : FacesOf(bracket)) EXPECT_EQ(PartnersOf(map, face).faces, std::vector{face});
+  for (QORFace* face : bracket->GetFaces()) EXPECT_EQ(PartnersOf(map, face).faces, std::vector{face});
 }
 
 TEST(FacesMap, FailsOnFacets) {
@@ -212,7 +212,7 @@ TEST(FacesMap, FailsOnFacets) {
   ASSERT_TRUE(faceted);
   const FacesMap map(QORCreateTopFacesMapInSimilarBodies(&run.factory, &run.data, box, faceted));
   EXPECT_EQ(map->Run(), 1);
-  EXPECT_EQ(PartnersOf(map, FacesOf(box)[0]).type, 0);
+  EXPECT_EQ(PartnersOf(map, box->GetFaces()[1]).type, 0);
 }
 
 TEST(FacesMap, AnswersAlikeFromSeveralThreads) {
@@ -225,8 +225,8 @@ TEST(FacesMap, AnswersAlikeFromSeveralThreads) {
       QORGeoFactory factory;
       QORBody *bracket = Bracket(&factory), *longer = Bracket(&factory, 66);
       const FacesMap map = MapFaces(bracket, longer);
-      const std::vector<QORFace*> images = FacesOf(longer);
-      for (QORFace* face : FacesOf(bracket)) {
+      const QORListPtrQORFace images = longer->GetFaces();
+      for (QORFace* face : bracket->GetFaces()) {
         const Partners partners = PartnersOf(map, face);
         answer.push_back(partners.type);
         for (QORFace* partner : partners.faces)

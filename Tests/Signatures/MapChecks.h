@@ -20,14 +20,6 @@ inline FacesMap MapFaces(QORBody* iBody1, QORBody* iBody2) {
   return map;
 }
 
-inline std::vector<QORFace*> FacesOf(QORBody* iBody) {
-  QORListPtrQORCell cells;
-  iBody->GetCells(2, cells);
-  std::vector<QORFace*> faces;
-  for (QORCell* cell : cells) faces.push_back(cell->CastToFace());
-  return faces;
-}
-
 struct Partners {
   std::vector<QORFace*> faces;
   int type = -1;
@@ -58,6 +50,6 @@ struct Place {
   }
 };
 
-inline std::vector<Place> PlacesOf(const std::vector<QORFace*>& iFaces) {
+inline std::vector<Place> PlacesOf(const QORListPtrQORFace& iFaces) {
   return std::vector<Place>(iFaces.begin(), iFaces.end());
 }

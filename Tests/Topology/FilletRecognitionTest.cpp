@@ -14,14 +14,6 @@
 
 namespace {
 
-QORListPtrQORFace FacesOf(QORBody* iBody) {
-  QORListPtrQORCell cells;
-  QORListPtrQORFace faces;
-  iBody->GetCells(2, cells);
-  QORGMLumoShapeUtilities::GetFaces(cells, faces);
-  return faces;
-}
-
 QORBody* Rounded(QORGeoFactory* iFactory, QORBody* iSolid, const std::vector<QORMathPoint>& iEdges, double iRadius) {
   QORListPtrQOREdge edges;
   for (const QORMathPoint& place : iEdges) edges.AppendUnique(Shapes::EdgeAt(iSolid, place));
@@ -32,7 +24,7 @@ QORBody* Rounded(QORGeoFactory* iFactory, QORBody* iSolid, const std::vector<QOR
 
 int CountFillets(QORBody* iBody) {
   int count = 0;
-  for (QORFace* face : FacesOf(iBody)) count += IsAFilletFace(face);
+  for (QORFace* face : iBody->GetFaces()) count += IsAFilletFace(face);
   return count;
 }
 
@@ -106,7 +98,7 @@ TEST(FilletRecognition, RadiusSupportsAndConvexity) {
     EXPECT_TRUE((supports[0][1] == expected[0] && supports[1][1] == expected[1]) ||
                 (supports[0][1] == expected[1] && supports[1][1] == expected[0]));
 
-    std::unique_ptr<QORFaceAnalyzer> other(QORCreateFaceAnalyzer(nullptr, FacesOf(box)[1]));
+    std::unique_ptr<QORFaceAnalyzer> other(QORCreateFaceAnalyzer(nullptr, box->GetFaces()[1]));
     QORMathPlane plane;
     EXPECT_EQ(other->IsPlane(&plane), S_OK);
     EXPECT_NE(other->GetFillet(radius), S_OK);
@@ -122,7 +114,7 @@ TEST(FilletRecognition, CornersAreFilletsToo) {
       for (QORMathPoint place : {QORMathPoint(5, a, b), QORMathPoint(a, 5, b), QORMathPoint(a, b, 5)})
         edges.push_back(place);
   QORBody* dice = Rounded(&factory, Shapes::Box(&factory, 10, 10, 10), edges, 2);
-  ASSERT_EQ(FacesOf(dice).Size(), 26);
+  ASSERT_EQ(dice->GetFaces().Size(), 26);
   EXPECT_EQ(CountFillets(dice), 20);
 }
 
@@ -145,7 +137,7 @@ TEST(FilletRecognition, FreeFormFillets) {
   QORBody* joined = Rounded(&factory, pipes, {{4.5, y, z}, {4.5, -y, z}, {4.5, y, -z}, {4.5, -y, -z}}, 0.5);
   ASSERT_TRUE(joined);
   int splines = 0;
-  for (QORFace* face : FacesOf(joined)) {
+  for (QORFace* face : joined->GetFaces()) {
     if (face->GetSurface()->IsATypeOf(0x6051005) || dynamic_cast<QORPlane*>(face->GetSurface())) {
       EXPECT_FALSE(IsAFilletFace(face));
       continue;
@@ -234,7 +226,7 @@ TEST(FilletRecognition, OperatorsMarkTheFilletsThatTheyMade) {
   Rounding rounding(&factory, data, Runs::Fillet(&factory, data, box, edges, 1));
   rounding.Run();
   int marked = 0;
-  for (QORFace* face : FacesOf(rounding.GetResult()))
+  for (QORFace* face : rounding.GetResult()->GetFaces())
     if (auto* mark = static_cast<QORFilletAttribute*>(face->GetAttribute(&QORFilletAttribute::_UAID))) {
       marked++;
       EXPECT_EQ(mark->GetRadius(), 1);
@@ -251,7 +243,7 @@ TEST(FilletRecognition, BallsTouchTheSupportsOnRealParts) {
     QORGeoFactory factory;
     QORBody* solid = Parts::Read(&factory, part);
     ASSERT_TRUE(solid);
-    for (QORFace* face : FacesOf(solid)) {
+    for (QORFace* face : solid->GetFaces()) {
       QORFilletForm form;
       QORSurParam place;
       QORMathPoint point;

@@ -16,22 +16,6 @@ namespace {
 
 const double pi = M_PI;
 
-QORListPtrQORFace FacesOf(QORBody* iBody) {
-  QORListPtrQORCell cells;
-  QORListPtrQORFace faces;
-  iBody->GetCells(2, cells);
-  Utilities::GetFaces(cells, faces);
-  return faces;
-}
-
-QORListPtrQOREdge EdgesOf(QORBody* iBody) {
-  QORListPtrQORCell cells;
-  QORListPtrQOREdge edges;
-  iBody->GetCells(1, cells);
-  Utilities::GetEdges(cells, edges);
-  return edges;
-}
-
 template <class List>
 std::vector<int> SizesOf(QORGMList<List>& ioGroups) {
   std::vector<int> sizes;
@@ -72,12 +56,12 @@ TEST(Queries, BordersOfAPlateWithAHole) {
   QORBody* plate = Shapes::RectangleWithHole(&factory);
   QORListPtrQOREdge border, inner;
   QORListPtrQORFace beside;
-  Utilities::GetBorders(FacesOf(plate), border, &inner, 0, &beside);
+  Utilities::GetBorders(plate->GetFaces(), border, &inner, 0, &beside);
   EXPECT_EQ(border.Size(), 5);  // four sides and the circle
   EXPECT_EQ(inner.Size(), 0);
   EXPECT_EQ(beside.Size(), 5);
   QORListPtrQOREdge hole, free;
-  Utilities::GetEdgesFromInnerLoop(FacesOf(plate), hole);
+  Utilities::GetEdgesFromInnerLoop(plate->GetFaces(), hole);
   ASSERT_EQ(hole.Size(), 1);
   EXPECT_NEAR(hole[1]->GetLength(), 10 * pi, 1e-9);
   Utilities::GetFreeBorderEdges(plate, &hole, free);
@@ -119,7 +103,7 @@ TEST(Queries, ThreeFacesOnOneEdge) {
   QORGeoFactory factory;
   QORBody* shell = Shapes::ThreeFacesOnOneEdge(&factory);
   QORListPtrQOREdge border, inner;
-  Utilities::GetBorders(FacesOf(shell), border, &inner);
+  Utilities::GetBorders(shell->GetFaces(), border, &inner);
   EXPECT_EQ(border.Size(), 9);
   ASSERT_EQ(inner.Size(), 1);
   QORFace* some[2];
@@ -149,7 +133,7 @@ TEST(Queries, ThreeFacesOnOneEdge) {
 TEST(Queries, GroupsOfARoundedBox) {
   QORGeoFactory factory;
   QORBody* box = RoundedBox(&factory);
-  const QORListPtrQORFace faces = FacesOf(box);
+  const QORListPtrQORFace faces = box->GetFaces();
   ASSERT_EQ(faces.Size(), 10);
   // The eight faces round the sides go on smoothly; top and bottom stand alone.
   QORListPtrListPOfQORFace skins;
@@ -244,7 +228,7 @@ TEST(Queries, AnglesOfABracketWhateverTheOrderOfFaces) {
   QORGeoFactory factory;
   QORBody* bracket = Shapes::LBracket(&factory);
   int concave = 0;
-  for (QOREdge* edge : EdgesOf(bracket)) {
+  for (QOREdge* edge : bracket->GetEdges()) {
     QORListPtrQORFace faces;
     QORRawCollint sides;
     ASSERT_EQ(QORTopTools::GetBorderedFaces(bracket, edge, faces, &sides), 2);
@@ -286,7 +270,7 @@ TEST(Queries, WhichWayFacesLook) {
 
   // Corners of the face of an L: five convex ones and one re-entrant.
   QORBody* plate = Shapes::FlatFace(&factory, {{0, 0, 0}, {4, 0, 0}, {4, 2, 0}, {2, 2, 0}, {2, 4, 0}, {0, 4, 0}});
-  QORFace* face = FacesOf(plate)[1];
+  QORFace* face = plate->GetFaces()[1];
   QORLoop* loop = face->GetDomain(1)->CastToLoop();
   int convex = 0, reentrant = 0;
   for (int i = 1; i <= 6; i++) {
@@ -336,9 +320,9 @@ TEST(Queries, Sizes) {
   // In the hollow of a shell: the boxes overlap, the faces are apart.
   EXPECT_FALSE(QORGeoFilterUtils::IsIntersectionPossible(nullptr, Shapes::OpenBox(&factory),
                                                          Shapes::Box(&factory, 1, 1, 1, {4, 4, 4})));
-  EXPECT_FALSE(IsTwistedFace(FacesOf(Shapes::SplineFace(&factory))[1], 1, nullptr, 0));
+  EXPECT_FALSE(IsTwistedFace(Shapes::SplineFace(&factory)->GetFaces()[1], 1, nullptr, 0));
   QORBody* crossed = Shapes::FlatFace(&factory, {{0, 0, 0}, {4, 4, 0}, {4, 0, 0}, {0, 4, 0}});
-  EXPECT_TRUE(IsTwistedFace(FacesOf(crossed)[1], 1, nullptr, 0));
+  EXPECT_TRUE(IsTwistedFace(crossed->GetFaces()[1], 1, nullptr, 0));
 }
 
 TEST(Queries, WiresAreSmoothUpToAnAngle) {

@@ -244,9 +244,7 @@ QORPersistentBody* Dressmaker::TrimSew(QORBody* iToSew, const Batch& iBatch,
   QORListPtrQORFace offered;
   QORShell* shell = nullptr;
   if (_trimAllFaces) {
-    QORListPtrQORCell faces;
-    solid->GetCells(2, faces);
-    for (QORCell* face : faces) offered.Append(face->CastToFace());
+    offered = solid->GetFaces();
   } else {
     for (int i = 1; i <= iBatch.geoTracks.Size(); i++) {
       QORListPtrQORPersistentCell beside;

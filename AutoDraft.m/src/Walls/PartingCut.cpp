@@ -18,24 +18,16 @@
 
 namespace {
 
-QORListPtrQORFace FacesOf(QORBody* iBody) {
-  QORListPtrQORCell cells;
-  iBody->GetCells(2, cells);
-  QORListPtrQORFace faces;
-  for (QORCell* cell : cells) faces.Append(cell->CastToFace());
-  return faces;
-}
-
 /// A single plane means the whole plane: one without borders, or a face of the part.
 bool IsWholePlane(QORBody* iParting, QORBody* iSolid) {
-  const QORListPtrQORFace faces = FacesOf(iParting);
+  const QORListPtrQORFace faces = iParting->GetFaces();
   return faces.Size() == 1 && dynamic_cast<QORPlane*>(faces[1]->GetSurface()) &&
          (iParting->IsInfinite() || iSolid->Contains(faces[1]));
 }
 
 /// A disc in the plane that reaches beyond the part on all sides.
 QORBody* MakeWholePlane(QORBody* iParting, QORBody* iSolid) {
-  auto* const plane = static_cast<QORPlane*>(FacesOf(iParting)[1]->GetSurface());
+  auto* const plane = static_cast<QORPlane*>(iParting->GetFaces()[1]->GetSurface());
   QORMathBox box;
   iSolid->GetBox(box);
   QORMathPoint origin;
@@ -49,7 +41,7 @@ QORBody* MakeWholePlane(QORBody* iParting, QORBody* iSolid) {
 
 /// The surface with all normals upwards.
 QORBody* Orient(QORBody* iParting, const QORMathDirection& iPulling) {
-  const QORListPtrQORFace faces = FacesOf(iParting);
+  const QORListPtrQORFace faces = iParting->GetFaces();
   QORRawCollint orientations;
   QORListPtrQORFace wrong;
   for (QORFace* face : faces) {
@@ -106,14 +98,14 @@ void CheckParting(const DraftSettings& iSettings, QORGeoFactory* iFactory) {
   iSettings.parting->GetDomains(domains);
   const bool isSheet = domains.Size() && std::all_of(domains.begin(), domains.end(),
                                                      [](QORDomain* domain) { return domain->GetDimension() == 2; });
-  const QORListPtrQORFace faces = FacesOf(iSettings.parting);
+  const QORListPtrQORFace faces = iSettings.parting->GetFaces();
   const bool isPlane = faces.Size() == 1 && dynamic_cast<QORPlane*>(faces[1]->GetSurface());
   if (!isSheet || (iSettings.parting->IsInfinite() && !isPlane)) QORFail(QORDraftPartingUnusable, iFactory, faces);
 }
 
 MoldHalves CutAtParting(const DraftSettings& iSettings, QORBody* iSolid, const QORTopData& iData) {
   QORGeoFactory* const factory = iSolid->GetFactory();
-  const QORListPtrQORFace faces = FacesOf(iSettings.parting);
+  const QORListPtrQORFace faces = iSettings.parting->GetFaces();
   QORBody* parting = iSettings.parting;
   MoldHalves halves;
   if (IsWholePlane(parting, iSettings.body)) {

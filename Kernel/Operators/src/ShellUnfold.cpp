@@ -198,13 +198,8 @@ void QORTopShellUnfoldUtilities::PrepareInputsForUnfoldTransfer(QORGeoFactory*, 
                                                                 QORListPtrQORFace& ioFlatFaces, QORShell*& oShell) {
   oShell = nullptr;
   if (!iFolded || !iFlat) QORError::Throw(new QORTopOpInError(0, "TopOpInNull", "QORTopologicalOperators"));
-  auto fill = [](QORBody* body, QORListPtrQORFace& faces) {
-    if (faces.Size()) return;
-    QORListPtrQORCell cells;
-    body->GetCells(2, cells);
-    for (QORCell* cell : cells) faces.Append(cell->CastToFace());
-  };
-  fill(iFolded, ioFoldedFaces), fill(iFlat, ioFlatFaces);
+  if (!ioFoldedFaces.Size()) ioFoldedFaces = iFolded->GetFaces();
+  if (!ioFlatFaces.Size()) ioFlatFaces = iFlat->GetFaces();
   QORDomain* const domain = iFolded->GetDomain(1);
   oShell = domain ? domain->CastToShell() : nullptr;
   if (!oShell || ioFoldedFaces.Size() != ioFlatFaces.Size())

@@ -442,11 +442,7 @@ bool QORPersistentBody::MergeBodyInto(QORAutoBaseThreadContext*, QORPersistentBo
 
 QORPersistentShell* QORPersistentBody::CreatePersistentShell(QORAutoBaseThreadContext*, short) {
   QORLockBook(*_book);
-  QORListPtrQORCell cells;
-  QORListPtrQORFace faces;
-  _body->GetCells(2, cells);
-  for (QORCell* cell : cells) faces.Append(cell->CastToFace());
-  return CreateShellOf(faces);
+  return CreateShellOf(_body->GetFaces());
 }
 
 QORPersistentShell* QORPersistentBody::CreateShellOf(const QORListPtrQORFace& iFaces) {

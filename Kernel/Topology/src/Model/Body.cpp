@@ -85,6 +85,20 @@ void QORBody::GetCells(int iDimension, QORListPtrQORCell& ioCells) const {
       for (QORCell* cell : Index().Cells(dimension)) ioCells.Append(cell);
 }
 
+QORListPtrQORFace QORBody::GetFaces() const {
+  const std::vector<QORCell*>& cells = Index().Cells(2);
+  QORListPtrQORFace faces(int(cells.size()));
+  for (QORCell* cell : cells) faces.Append(cell->CastToFace());
+  return faces;
+}
+
+QORListPtrQOREdge QORBody::GetEdges() const {
+  const std::vector<QORCell*>& cells = Index().Cells(1);
+  QORListPtrQOREdge edges(int(cells.size()));
+  for (QORCell* cell : cells) edges.Append(cell->CastToEdge());
+  return edges;
+}
+
 QORCellHashTable* QORBody::GetCellTable(int iDimension) const {
   QORListPtrQORCell cells;
   GetCells(iDimension, cells);
