@@ -149,11 +149,7 @@ void QORFuzzyTopoSimplifyOper::Work::TakeSkin() {
   offset->SetCallback(_operator.RequireExtensible()->GetProgressBar());
   offset->Run(0.99, 1);
   _operator.SetResult(offset->GetResult());
-  const std::unique_ptr<QORTopOpInError> warning(offset->GetWarning());
-  if (!warning) return;
-  QORListPtrQORVUXDiagnosis messages;
-  warning->GetDiagnosisList(messages);
-  for (QORVUXDiagnosis* message : messages) _operator.AppendWarning(message), message->Release();
+  QORPassOnWarnings(*offset, _operator);
 }
 
 // ------------------------------------------------------------------ answers

@@ -30,7 +30,7 @@ class QORExport QORTopParallelRow : public QORTopMultiResult {
   void SetInSpace(bool iOn) { _inSpace = iOn; }
   int RunOperator() override;
 
-  /// The longest stretch of the guide whose parallel is lost in a hole of a face.
+  /// The longest stretch of the guide whose parallel is lost in a hole of the skin.
   struct Gap {
     double length = 0;        // 0 = none
     QORListPtrQOREdge edges;  // of the hole, where the parallel ends

@@ -8,6 +8,7 @@
 #include "Topology/Body.h"
 #include "Topology/Domains.h"
 #include "Topology/Objects.h"
+#include "Topology/Places.h"
 #include "Topology/ShapeUtilities.h"
 
 namespace {
@@ -114,9 +115,10 @@ void KeepOnSupport(const ParallelPlace& iPlace, ParallelResult& ioLine) {
   QORBody* const whole = ioLine.body;
   const std::unique_ptr<QORLayDownOperator> laying(QORCreateTopLayDown(
       iPlace.factory, QORTopData(iPlace.data.GetSoftwareConfiguration(), ioLine.journal.get()), whole, iPlace.support));
-  laying->Run();
-  if (laying->GetDiagnostic() == QORLayDownUnchanged) return;
-  ioLine.body = laying->GetResult();
+  // One that cannot be laid is missing; the others of its row are not.
+  const bool isLaid = !QORTry([&] { laying->Run(); });
+  if (isLaid && laying->GetDiagnostic() == QORLayDownUnchanged) return;
+  ioLine.body = isLaid ? laying->GetResult() : nullptr;
   if (ioLine.body) ioLine.journal->Tass();
   iPlace.factory->Remove(whole);
 }
@@ -150,14 +152,7 @@ void DrawParallels(const ParallelPlace& iPlace, QORBody* iGuide, const ParallelP
       QORCreateTopParallelRow(iPlace.factory, iPlace.data, iPlace.support, iGuide, lines));
   row->SetInSpace(iForm == ParallelForm::InSpace || iForm == ParallelForm::Projected);
   row->Run();
-  if (const std::unique_ptr<QORTopOpInError> warnings{row->GetWarning()}) {
-    QORListPtrQORVUXDiagnosis list;
-    warnings->GetDiagnosisList(list);
-    for (QORVUXDiagnosis* warning : list) {
-      ioCaller.AppendWarning(warning);
-      warning->Release();
-    }
-  }
+  QORPassOnWarnings(*row, ioCaller);
 
   const bool isOpen = !iGuide->GetDomain(1)->IsClosed();
   const double sample = LengthOfSample(iGuide);

@@ -1,5 +1,6 @@
 #include "Geometry/Factory.h"
 #include "QORTopAutoParallelImpl.h"
+#include "Topology/Places.h"
 
 QORVUXImplementMetaClass(QORTopAutoParallelVUXReplay, QORTopOperator);
 
@@ -46,6 +47,7 @@ int QORTopAutoParallelVUXReplay::RunOperator() {
   parallels->SetListOfOffsets(_request->offsets);
   parallels->SetListOfSpecs(_request->specs);
   parallels->Run();
+  QORPassOnWarnings(*parallels, *this);
   std::vector<ParallelResult> results;
   for (parallels->BeginningResult(); parallels->NextResult();) {
     ParallelResult& result = results.emplace_back();

@@ -175,6 +175,47 @@ TEST(AutoParallel, AHoleEndsTheRowOfAnOpenGuide) {
   EXPECT_NEAR(Measures::Length(inner[1]), 4 * (8 - 6), 1e-3);  // the chord at 4 from the middle is 6 long
 }
 
+TEST(AutoParallel, AHoleAcrossFacesEndsTheRowAndTheEndOfATubeDoesNot) {
+  Parallels parallels;
+  QORGeoFactory* const factory = &parallels.factory;
+  auto joined = [&](const std::vector<QORBody*>& iPlates) {
+    QORListPtrQORBody plates;
+    for (QORBody* plate : iPlates) plates.Append(plate);
+    const std::unique_ptr<QORTopOperator> join(QORCreateTopAssemble(factory, {}, plates));
+    join->Run();
+    return join->GetResult();
+  };
+  // 30 x 30 with a hole of 10 x 10 in the middle, round which lie four faces. Also bent along the middle of the hole.
+  for (const QORMathVector& up : {QORMathVector(0, 1, 0), QORMathVector(0, 0, 1)}) {
+    const QORMathPoint fold(0, 15, 0);
+    const QORMathVector x(1, 0, 0), y(0, 1, 0);
+    QORBody* const frame =
+        joined({Shapes::Plate(factory, {0, 0, 0}, x * 30, y * 10), Shapes::Plate(factory, {0, 10, 0}, x * 10, y * 5),
+                Shapes::Plate(factory, {20, 10, 0}, x * 10, y * 5), Shapes::Plate(factory, fold, x * 10, up * 5),
+                Shapes::Plate(factory, fold + x * 20, x * 10, up * 5),
+                Shapes::Plate(factory, fold + up * 5, x * 30, up * 10)});
+    const std::vector<QORBody*> lines = parallels.Run(frame, Shapes::WireOf(frame, {{15, 0, 0}}), {5, 7, 13});
+    EXPECT_NEAR(Measures::Length(lines[0]), 30, 1e-6);
+    EXPECT_FALSE(lines[1] || lines[2]);
+    const std::unique_ptr<QORTopOpInError> warning(parallels.operation->GetWarning());
+    ASSERT_TRUE(warning);
+    EXPECT_TRUE(QORParallelCutByHole == warning->GetKey());
+  }
+
+  // Round a square tube: the parallel of a notch leaves it over the open end and comes back.
+  std::vector<QORBody*> walls;
+  const QORMathPoint corners[] = {{0, 0, 0}, {20, 0, 0}, {20, 20, 0}, {0, 20, 0}, {0, 0, 0}};
+  for (int i = 0; i < 4; i++)
+    walls.push_back(Shapes::Plate(factory, corners[i], corners[i + 1] - corners[i], {0, 0, 40}));
+  QORBody* const notch = Shapes::Polyline(factory, {{0, 0, 14}, {10, 0, 4}, {20, 0, 14}});
+  for (short side : {1, -1}) {
+    QORBody* const line = parallels.Run(joined(walls), notch, {6}, side)[0];
+    ASSERT_TRUE(line);
+    const bool isBelow = Measures::Distance(line, {0, 0, 14 - 6 * std::sqrt(2)}) < 1e-3;
+    EXPECT_EQ(line->GetNbDomains(), isBelow ? 2 : 1);
+  }
+}
+
 TEST(AutoParallel, MissingOnesAreReplacedByOtherKinds) {
   Parallels parallels;
   QORBody* const plate = Shapes::Rectangle(&parallels.factory, 40, 30);

@@ -58,7 +58,9 @@ GuideField::GuideField(const TopoDS_Shape& iSkin, const QORShapes& iGuide, doubl
   mesh.corners.reserve(3 * _mesh.triangles.size());
   for (const auto& triangle : _mesh.triangles)
     mesh.corners.insert(mesh.corners.end(), triangle.corners, triangle.corners + 3);
-  mesh.lengths = MeasureSides(mesh.corners, mesh.FindTwins());
+  const std::vector<int> twins = mesh.FindTwins();
+  mesh.lengths = MeasureSides(mesh.corners, twins);
+  FindHoles(mesh, twins);
   if (guide.front() != guide.back()) OpenAt(FindWalls(iSkin, iGuide), guide, mesh);
   _field = std::make_unique<QORGeodesicField>(std::move(mesh), guide, iMost);
   FindBows(guide);
@@ -104,6 +106,36 @@ void GuideField::OrientFaces() {
     if (state[triangle.face] != 2) continue;
     std::swap(triangle.corners[1], triangle.corners[2]);
     std::swap(triangle.uv[1], triangle.uv[2]);
+  }
+}
+
+/// A hole is a border that a patch without much curvature would close: then the skin turns round it by nearly a full
+/// turn, and against the sense of an outer border. Round the open end of a tube it does not turn at all.
+void GuideField::FindHoles(const QORGeodesicField::Mesh& iMesh, const std::vector<int>& iTwins) {
+  constexpr double kLeastTurn = M_PI;
+  std::set<int> atGaps;  // round faces that could not be meshed
+  for (int face : _mesh.missing)
+    for (TopExp_Explorer edge(_mesh.faces(face), TopAbs_EDGE); edge.More(); edge.Next())
+      atGaps.insert(_mesh.edges.FindIndex(edge.Current()));
+  auto angleAt = [&](int side) {  // between it and the side before it
+    const double a = iMesh.lengths[side], b = iMesh.lengths[NextSide(NextSide(side))],
+                 c = iMesh.lengths[NextSide(side)];
+    return a * b > 0 ? std::acos(std::clamp((a * a + b * b - c * c) / (2 * a * b), -1.0, 1.0)) : 0.0;
+  };
+  std::vector<char> seen(iTwins.size());
+  for (int first = 0; first < int(iTwins.size()); first++) {
+    double turn = 0;
+    std::set<int> edges;
+    for (int side = first; iTwins[side] < 0 && !seen[side];) {
+      seen[side] = true;
+      const int next = NextSide(side);
+      edges.insert(RankBetween(side / 3, iMesh.corners[side], iMesh.corners[next]));
+      double room = angleAt(next);
+      for (side = next; iTwins[side] >= 0; room += angleAt(side)) side = NextSide(iTwins[side]);
+      turn += M_PI - room;
+    }
+    const bool isGap = std::any_of(edges.begin(), edges.end(), [&](int edge) { return atGaps.count(edge); });
+    if (turn < -kLeastTurn && !isGap) _atHoles.merge(edges);
   }
 }
 
@@ -397,12 +429,16 @@ int GuideField::RankUnder(int iSide, bool iInsideFacesToo) const {
   const int from = corners[iSide % 3], to = corners[NextSide(iSide) % 3];
   const int twin = _field->GetTwin(iSide);
   if (!iInsideFacesToo && twin >= 0 && FaceOf(twin / 3) == FaceOf(iSide / 3)) return 0;
-  for (int v : {from, to})
+  return RankBetween(iSide / 3, from, to);
+}
+
+int GuideField::RankBetween(int iTriangle, int iFrom, int iTo) const {
+  for (int v : {iFrom, iTo})
     if (_mesh.vertices[v].place == QORShapeMesh::OnEdge) return _mesh.vertices[v].cell;
-  for (TopExp_Explorer edge(GetFace(FaceOf(iSide / 3)), TopAbs_EDGE); edge.More(); edge.Next()) {
+  for (TopExp_Explorer edge(GetFace(FaceOf(iTriangle)), TopAbs_EDGE); edge.More(); edge.Next()) {
     const int rank = _mesh.edges.FindIndex(edge.Current());
     const std::vector<int>& chain = _chains[rank];
-    if (chain.size() == 2 && std::minmax(chain[0], chain[1]) == std::minmax(from, to)) return rank;
+    if (chain.size() == 2 && std::minmax(chain[0], chain[1]) == std::minmax(iFrom, iTo)) return rank;
   }
   return 0;
 }

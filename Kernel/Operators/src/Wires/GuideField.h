@@ -40,6 +40,8 @@ class GuideField {
   /// The edge of the skin under a side of the mesh, null inside a face.
   TopoDS_Edge EdgeUnder(int iSide) const;
   gp_Pnt PointOnEdge(int iSide, double iShare) const;
+  /// An edge of the skin on the border of a hole, over however many faces that reaches.
+  bool IsAtHole(const TopoDS_Edge& iEdge) const { return _atHoles.count(_mesh.edges.FindIndex(iEdge)); }
   /// The guide turns there, so that parallels go round it on an arc.
   bool IsSharp(int iVertex) const { return _sharp.count(iVertex); }
 
@@ -48,6 +50,7 @@ class GuideField {
   QORShapes _unmeshed;
   std::unique_ptr<QORGeodesicField> _field;
   std::set<int> _sharp;
+  std::set<int> _atHoles;                 // edges, by rank
   std::vector<std::vector<int>> _chains;  // mesh vertices along each edge, by rank
   struct Bow {
     double start, length;  // of a side along the guide
@@ -58,6 +61,7 @@ class GuideField {
   double _near = 0;  // a foot farther from its triangle is none
 
   void OrientFaces();
+  void FindHoles(const QORGeodesicField::Mesh& iMesh, const std::vector<int>& iTwins);
   void FindChains();
   std::vector<int> FindGuide(const QORShapes& iGuide);
   std::set<int> FindWalls(const TopoDS_Shape& iSkin, const QORShapes& iGuide) const;
@@ -66,6 +70,7 @@ class GuideField {
   double BowAt(double iFoot, QORGeodesicField::Origin iOrigin) const;
   std::vector<double> MeasureSides(const std::vector<int>& iCorners, const std::vector<int>& iTwins) const;
   int RankUnder(int iSide, bool iInsideFacesToo = false) const;
+  int RankBetween(int iTriangle, int iFrom, int iTo) const;  // of its corners, both on one edge
   double ParameterOf(int iVertex, const TopoDS_Edge& iEdge, bool iAtStart) const;
   gp_Pnt PointBetween(int iRank, int iFrom, int iTo, double iShare) const;
 };

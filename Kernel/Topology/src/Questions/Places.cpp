@@ -8,6 +8,7 @@
 #include "Model/Access.h"
 #include "Questions/CellSets.h"
 #include "Topology/OcctBridge.h"
+#include "Topology/Operator.h"
 
 QORBody* QORCreatePlace(QORGeoFactory* iFactory, const QORShapes& iShapes) {
   TopoDS_Compound shapes;
@@ -19,16 +20,30 @@ QORBody* QORCreatePlace(QORGeoFactory* iFactory, const QORShapes& iShapes) {
   return place;
 }
 
+void QORShowPlaces(QORVUXDiagnosis& ioMessage, const QORListPtrQORBody& iPlaces, const QORListPtrQORBody& iAround) {
+  std::vector<std::shared_ptr<QORBody>> owners;  // until the message shares them
+  for (const QORListPtrQORBody* places : {&iPlaces, &iAround})
+    for (QORBody* place : *places) {
+      place->AddRef();
+      owners.emplace_back(place, [](QORBody* ioPlace) {
+        if (QORGeoFactory* factory = ioPlace->GetFactory()) factory->Remove(ioPlace, 1);
+        ioPlace->Release();
+      });
+      QORSetPlaceOwner(place, owners.back());
+    }
+  ioMessage.SetLocation(iPlaces, iAround);
+}
+
+void QORShowPlaces(QORVUXDiagnosis& ioMessage, QORBody* iPlace, QORBody* iAround) {
+  QORListPtrQORBody places, around;
+  if (iPlace) places.Append(iPlace);
+  if (iAround) around.Append(iAround);
+  QORShowPlaces(ioMessage, places, around);
+}
+
 QORVUXDiagnosis* QORCreateDiagnosis(const char* iKey, QORBody* iPlace) {
   auto* const diagnosis = new QORVUXDiagnosis(iKey, QORTopologyCatalogue);
-  if (!iPlace) return diagnosis;
-  iPlace->AddRef();
-  const std::shared_ptr<QORBody> owner(iPlace, [](QORBody* ioPlace) {
-    if (QORGeoFactory* factory = ioPlace->GetFactory()) factory->Remove(ioPlace, 1);
-    ioPlace->Release();
-  });
-  QORSetPlaceOwner(iPlace, owner);
-  diagnosis->SetLocation(iPlace);
+  QORShowPlaces(*diagnosis, iPlace);
   return diagnosis;
 }
 
@@ -60,4 +75,15 @@ void QORFail(const char* iKey, QORGeoFactory* iFactory, const QORAnyCells& iCell
 
 void QORFail(const char* iKey, const QORListPtrQORVUXDiagnosis& iMessages) {
   QORError::Throw(CreateError(iKey, iMessages));
+}
+
+void QORPassOnWarnings(const QORTopOperator& iInner, QORTopOperator& ioCaller) {
+  const std::unique_ptr<QORTopOpInError> warnings(iInner.GetWarning());
+  if (!warnings) return;
+  QORListPtrQORVUXDiagnosis messages;
+  warnings->GetDiagnosisList(messages);
+  for (QORVUXDiagnosis* message : messages) {
+    ioCaller.AppendWarning(message);
+    message->Release();
+  }
 }
