@@ -21,3 +21,8 @@ inline const QORMessageKey QORUnfoldedBesideSupport("TopOpInUnFoldedAero_ERR_691
                                                     "This body does not lie on the shell that it is to leave.");
 inline const QORMessageKey QORUnfoldedTurnsBack("TopOpInUnFoldedAero_ERR_6911",
                                                 "The image of this wire turns back on itself.");
+inline const QORMessageKey QORUnfoldedTwisted(
+    "TopOpInUnFoldedAero_ERR_6912", "The image of this wire doubled back a little: there it was drawn straight on.");
+inline const QORMessageKey QORUnfoldedPartOfWire(
+    "TopOpInUnFoldedAeroPartOfWire",
+    "Only one part of this wire was carried over: these edges have no image, or none all along.");

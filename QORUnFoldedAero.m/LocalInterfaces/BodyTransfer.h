@@ -3,6 +3,8 @@
 
 #include "WireTransfer.h"
 
+class QORTopOperator;
+
 /// Makes the image of a point or a wire under a map of points, with its history.
 class BodyTransfer {
  public:
@@ -13,6 +15,9 @@ class BodyTransfer {
   /// The edges of the image carry the points that they were made through.
   void MarkEdges() { _marks = true; }
   void SetPlace(const QORMathPoint& iPoint) { _place = iPoint; }  // on the part of a wire that is wanted
+
+  /// Tells what the image lacks of a wire, and where it runs straight on.
+  void WarnOfChanges(QORTopOperator& ioOperator) const;
 
   /// Of a wire, else null. Lives as long as this.
   const WireTransfer* GetWire() const { return _wire ? &*_wire : nullptr; }

@@ -1,5 +1,6 @@
 #pragma once
 #include <functional>
+#include <optional>
 #include <vector>
 
 #include "Base/TopData.h"
@@ -31,6 +32,9 @@ class WireTransfer {
   // The part of the wire that has an image.
   bool FindSource();  // false when there is none; a run does it, too
   bool IsWhole() const { return _whole; }
+  QORListPtrQORCell GetCutEdges() const;  // that it leaves out, in whole or in part
+  /// The image doubled back somewhere, by too little to matter; there it runs straight on.
+  bool IsTwisted() const { return _twisted; }
   double GetStart() const { return _stretch.from; }  // places on the wire; beyond its end they go round
   double GetEnd() const { return _stretch.to; }
   /// The wire itself when that is all of it, else a new body, the caller's. The journal tells of it when asked to.
@@ -53,6 +57,14 @@ class WireTransfer {
   double FindEnd(double iGood, double iBad) const;
   std::vector<double> FindBreaks(double iFrom, double iTo, std::vector<bool>& oNewFace) const;
   double GetEdgeEnd(double iFrom) const;  // along the part
+  bool IsReached(double iPlace) const;
+  /// Places on the wire between which the image doubles back, and the images there.
+  struct Twist {
+    double from, to;
+    QORMathPoint start, end;
+  };
+  std::optional<Twist> FindTwist(const CurveFit& iFit) const;
+  bool Fit(CurveFit& ioFit, Stretch iStretch, QORListPtrQORCurve& ioCurves, Part& ioPart);
   void Report(QORBody* iImage, const std::vector<int>& iEdges) const;
 
   QORGeoFactory* _factory;
@@ -61,6 +73,6 @@ class WireTransfer {
   Map _map;
   double _place = -1;
   Stretch _stretch{0, 0};
-  bool _whole = false;
+  bool _whole = false, _twisted = false;
   std::vector<Part> _parts;
 };

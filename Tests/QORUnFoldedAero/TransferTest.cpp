@@ -6,6 +6,7 @@
 #include "Geometry/Curves.h"
 #include "Operators/Primitives.h"
 #include "QORUnFoldedAeroAttributes.h"
+#include "QORUnFoldedAeroMessages.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -232,6 +233,65 @@ TEST(UnfoldedAero, CutsOffWhatLiesBeyondTheBendLine) {
     }
     sheet.transfer.reset();
     old->Release();
+  }
+}
+
+TEST(UnfoldedAero, TellsOfPartsThatHaveNoImage) {
+  // A wire of three edges, of which the middle one leaves the shell: only the longest part goes over.
+  Sheet sheet(Flange, 0, {0, 0, 1});
+  const auto told = [&] { return std::unique_ptr<QORTopOpInError>(sheet.transfer->GetWarning()); };
+  QORBody* const wire = Shapes::Polyline(&sheet.factory, {{10, 60, 0}, {40, 60, 0}, {40, 100, 0}, {70, 60, 0}});
+  QORBody* const image = sheet.Carry(wire);
+  EXPECT_NEAR(Measures::Length(image), 30 + 20, 1e-3);
+  ASSERT_TRUE(told());
+  EXPECT_TRUE(QORUnfoldedPartOfWire == told()->GetKey());
+  QORListPtrQORVUXDiagnosis messages;
+  told()->GetDiagnosisList(messages);
+  ASSERT_EQ(messages.Size(), 1);
+  QORListPtrQORBody places, context;
+  messages[1]->GetLocation(places, context);
+  EXPECT_EQ(CountEdges(places[1]), 2);  // that goes up, and comes down
+  EXPECT_NEAR(Measures::Length(places[1]), 40 + 50, 1e-6);
+  messages[1]->Release();
+  // The next wire is whole.
+  sheet.Carry(Shapes::Polyline(&sheet.factory, {{10, 10, 0}, {90, 40, 0}}));
+  EXPECT_FALSE(told());
+}
+
+TEST(UnfoldedAero, ImagesThatDoubleBackAreStraightenedOrRefused) {
+  // A straight bend line answers to one with a quarter turn of radius 10. What lies farther than that on its inner side
+  // runs backwards round the turn.
+  OneRun run;
+  const double turn = 5 * QORPI;
+  QORBody* const straight =
+      Shapes::Polyline(&run.factory, {{0, 0, 0}, {40, 0, 0}, {40 + turn, 0, 0}, {80 + turn, 0, 0}});
+  QORBody* const quarter = Shapes::TurnedSheet(&run.factory, {{10, 0, 0}, {10, 0, 5}}, {0, 0, 1}, QORPI / 2);
+  QOREdge* const arc = Shapes::EdgeAt(quarter, {10 * std::sqrt(.5), 10 * std::sqrt(.5), 0});
+  QORCurve* const curves[] = {run.factory.CreateLine(QORMathPoint(10, -40, 0), QORMathPoint(10, 0, 0)), arc->GetCurve(),
+                              run.factory.CreateLine(QORMathPoint(0, 10, 0), QORMathPoint(-40, 10, 0))};
+  QORCrvLimits limits[3];
+  curves[0]->GetLimits(limits[0]), arc->GetLimits(limits[1]), curves[2]->GetLimits(limits[2]);
+  const std::unique_ptr<QORTopWire> bent(QORCreateTopOldWire(&run.factory, {}, 3, curves, limits));
+  bent->Run();
+  const struct {
+    double distance;
+    const char *error, *warning;
+  } cases[] = {{6, "", ""}, {10.05, "", "TopOpInUnFoldedAero_ERR_6912"}, {13, "TopOpInUnFoldedAero_ERR_6911", ""}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.distance);
+    const std::unique_ptr<QORTopUnFoldedAeroOperator> transfer(
+        QORCreateTopUnFoldedAeroOperator(&run.factory, run.data));
+    transfer->SetSurfSupports(Shapes::Sheet(&run.factory, {0, 0, 0}, {80 + turn, 0, 0}, {0, 50, 0}),
+                              Shapes::Sheet(&run.factory, {-60, -60, 0}, {90, 0, 0}, {0, 90, 0}));
+    transfer->SetRefCurves(straight, bent->GetResult());
+    transfer->SetMAPVectors({0, 1, 0}, {-1, 0, 0});
+    transfer->SetBodyToTransform(Shapes::Polyline(&run.factory, {{10, one.distance, 0}, {70 + turn, one.distance, 0}}));
+    EXPECT_EQ(ErrorOf(*transfer), one.error);
+    if (*one.error) continue;
+    const double inner = std::max(10 - one.distance, 0.);
+    EXPECT_NEAR(Measures::Length(transfer->GetResult()), 60 + inner * QORPI / 2, 0.5);  // a corner may be cut
+    const std::unique_ptr<QORTopOpInError> warning(transfer->GetWarning());
+    EXPECT_STREQ(warning ? warning->GetKey() : "", one.warning);
   }
 }
 

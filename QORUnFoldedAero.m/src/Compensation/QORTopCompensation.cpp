@@ -67,6 +67,7 @@ int QORTopCompensationImpl::RunOperator() {
   transfer.MarkEdges();
   QORBody* const image = transfer.Run(_support);
   if (!image) Fail(QORUnfoldedNoResult);
+  transfer.WarnOfChanges(*this);
   SetResult(image);
   return 0;
 }

@@ -7,6 +7,8 @@
 #include "Operators/Primitives.h"
 #include "Operators/Projection.h"
 #include "QORUnFoldedAeroAttributes.h"
+#include "QORUnFoldedAeroMessages.h"
+#include "Topology/Operator.h"
 
 QORBody* BodyTransfer::Run(QORBody* iSupport) {
   if (!_body || _body->GetNbDomains() != 1) return nullptr;
@@ -59,4 +61,13 @@ QORBody* BodyTransfer::RunWire(QORBody* iSupport) {
   }
   _factory->Remove(image, 1);
   return laid;
+}
+
+void BodyTransfer::WarnOfChanges(QORTopOperator& ioOperator) const {
+  if (!_wire) return;
+  if (!_wire->IsWhole()) ioOperator.Warn(QORUnfoldedPartOfWire, _wire->GetCutEdges());
+  if (!_wire->IsTwisted()) return;
+  QORListPtrQORCell edges;
+  _body->GetCells(1, edges);
+  ioOperator.Warn(QORUnfoldedTwisted, edges);
 }

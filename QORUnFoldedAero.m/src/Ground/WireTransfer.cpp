@@ -5,15 +5,20 @@
 #include <memory>
 
 #include "Base/AtEnd.h"
+#include "Base/Error.h"
 #include "Base/ParallelFor.h"
 #include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
 #include "Operators/Primitives.h"
+#include "QORUnFoldedAeroMessages.h"
+#include "Topology/Places.h"
+#include "UnFoldedAero/GeomTools.h"
 
 namespace {
 
 constexpr double kFit = 1e-4;    // how near the curves run to the images
 constexpr double kPlace = 1e-7;  // how exactly ends are found
+constexpr double kReach = 1e-6;  // what lies so near to an end belongs to it
 
 QORListPtrQORGeometry One(QORGeometry* iObject) {
   QORListPtrQORGeometry objects;
@@ -121,9 +126,64 @@ std::vector<double> WireTransfer::FindBreaks(double iFrom, double iTo, std::vect
   return breaks;
 }
 
+/// Beyond the middle of a narrow bend of a bend line, images run backwards. A little of that is bridged.
+std::optional<WireTransfer::Twist> WireTransfer::FindTwist(const CurveFit& iFit) const {
+  const std::vector<QORMathPoint>& images = iFit.GetImages();
+  QORMathSetOfPointsND points(3, int(images.size()));
+  for (const QORMathPoint& image : images) points.AddPoint(image);
+  const auto refuse = [&] {
+    QORFail(QORUnfoldedTurnsBack, _factory, _track.GetWire()->GetEdge(_track.GetEdgeAt(iFit.GetPlaces()[0]) + 1));
+  };
+  QORRawCollint doubled;
+  if (QORTry([&] { QORUnFoldedAeroGeomTools::IsSetOfPointTwisted(_factory, points, doubled); })) refuse();
+  if (!doubled.Size()) return {};
+  size_t from = size_t(doubled[1]) - 1, to = size_t(doubled[doubled.Size()]) + 1;
+  const size_t last = images.size() - 1;
+  const QORMathVector way = from ? images[from] - images[from - 1] : images[last] - images[last - 1];
+  while ((images[to] - images[from]) * way <= 0) {  // until the way back is made good
+    if (from == 0 && to == last) refuse();
+    if (from) from--;
+    if (to < last) to++;
+  }
+  return Twist{iFit.GetPlaces()[from], iFit.GetPlaces()[to], images[from], images[to]};
+}
+
 double WireTransfer::GetEdgeEnd(double iFrom) const {
   const double turn = iFrom >= _track.GetLength() - kPlace ? _track.GetLength() : 0;
   return std::min(_track.GetJoint(_track.GetEdgeAt(iFrom) + 1) + turn, _stretch.to);
+}
+
+/// The curves over a stretch without a corner: none when its image is one point, several across a twist. False when
+/// there is no curve: a wire with a piece left out would be no image.
+bool WireTransfer::Fit(CurveFit& ioFit, Stretch iStretch, QORListPtrQORCurve& ioCurves, Part& ioPart) {
+  const auto image = [this](double iPlace, QORMathPoint& oPoint) {
+    Image found;
+    const bool done = Carry(iPlace, found);
+    oPoint = found.point;
+    return done;
+  };
+  const auto add = [&](QORCurve* curve) {
+    if (!curve) return ioFit.IsPoint();
+    ioCurves.Append(curve);
+    ioPart.places.insert(ioPart.places.end(), ioFit.GetPlaces().begin() + !ioPart.places.empty(),
+                         ioFit.GetPlaces().end());
+    ioPart.points.insert(ioPart.points.end(), ioFit.GetImages().begin() + !ioPart.points.empty(),
+                         ioFit.GetImages().end());
+    return true;
+  };
+  QORCurve* const curve = ioFit.Fit(image, iStretch.from, iStretch.to);
+  if (ioFit.IsPoint()) return true;
+  const std::optional<Twist> twist = FindTwist(ioFit);
+  if (!twist) return add(curve);
+  _twisted = true;
+  if (curve) _factory->Remove(curve, 0);
+  const auto bridge = [&](double iPlace, QORMathPoint& oPoint) {
+    oPoint = twist->start + (twist->end - twist->start) * ((iPlace - twist->from) / (twist->to - twist->from));
+    return true;
+  };
+  return (twist->from <= iStretch.from || add(ioFit.Fit(image, iStretch.from, twist->from))) &&
+         add(ioFit.Fit(bridge, twist->from, twist->to)) &&
+         (twist->to >= iStretch.to || add(ioFit.Fit(image, twist->to, iStretch.to)));
 }
 
 QORBody* WireTransfer::Run() {
@@ -133,12 +193,6 @@ QORBody* WireTransfer::Run() {
     for (QORCurve* curve : temporary) _factory->Remove(curve, 0);
   });
   CurveFit fit(_factory, _data.GetSoftwareConfiguration(), kFit);
-  const auto image = [this](double iPlace, QORMathPoint& oPoint) {
-    Image found;
-    const bool done = Carry(iPlace, found);
-    oPoint = found.point;
-    return done;
-  };
   for (double from = _stretch.from; from < _stretch.to - kPlace;) {
     const int edge = _track.GetEdgeAt(from);
     const double to = GetEdgeEnd(from);
@@ -148,13 +202,10 @@ QORBody* WireTransfer::Run() {
     QORListPtrQORCurve pieces;
     Part part{edge, {}, {}};
     for (size_t i = 0; i < ends.size(); i++) {
-      if (QORCurve* const curve = fit.Fit(image, from, ends[i])) {
-        pieces.Append(curve), temporary.push_back(curve);
-        part.places.insert(part.places.end(), fit.GetPlaces().begin() + !part.places.empty(), fit.GetPlaces().end());
-        part.points.insert(part.points.end(), fit.GetImages().begin() + !part.points.empty(), fit.GetImages().end());
-      } else if (!fit.IsPoint()) {
-        return nullptr;  // a wire with a piece left out would be no image
-      }
+      const int known = pieces.Size();
+      const bool isDone = Fit(fit, {from, ends[i]}, pieces, part);
+      for (int k = known + 1; k <= pieces.Size(); k++) temporary.push_back(pieces[k]);
+      if (!isDone) return nullptr;
       from = ends[i];
       if (!newFace[i] || !pieces.Size()) continue;
       const std::vector<short> forwards(size_t(pieces.Size()), 1);
@@ -178,6 +229,23 @@ QORBody* WireTransfer::Run() {
   for (const Part& part : _parts) edges.push_back(part.edge);
   Report(wire->GetResult(), edges);
   return wire->GetResult();
+}
+
+/// Of a closed wire, perhaps on a further round.
+bool WireTransfer::IsReached(double iPlace) const {
+  for (const double place : {iPlace, iPlace + _track.GetLength()})
+    if (place > _stretch.from - kReach && place < _stretch.to + kReach) return true;
+  return false;
+}
+
+QORListPtrQORCell WireTransfer::GetCutEdges() const {
+  QORListPtrQORCell edges;
+  for (int edge = 0; edge < _track.GetNbEdges(); edge++) {
+    const double from = _track.GetJoint(edge), to = _track.GetJoint(edge + 1);
+    if (!IsReached(from) || !IsReached(to) || !IsReached((from + to) / 2))
+      edges.Append(_track.GetWire()->GetEdge(edge + 1));
+  }
+  return edges;
 }
 
 /// iEdges: for each edge of the image that of the wire.
@@ -204,16 +272,10 @@ void WireTransfer::Report(QORBody* iImage, const std::vector<int>& iEdges) const
     else
       journal->ReportCreation(One(iFrom), image);
   };
-  const double length = _track.GetLength();
-  const auto isReached = [&](double iPlace) {
-    for (const double place : {iPlace, iPlace + length})
-      if (place > _stretch.from - 1e-6 && place < _stretch.to + 1e-6) return true;
-    return false;
-  };
   const int nbVertices = _track.IsClosed() ? nbEdges : nbEdges + 1;
   for (int i = 0; i < nbVertices; i++) {
     int rank = -1;
-    if (isReached(_track.GetJoint(i)))
+    if (IsReached(_track.GetJoint(i)))
       for (size_t part = 0; part < iEdges.size() && rank < 0; part++) {
         if (iEdges[part] == i && (part == 0 || iEdges[part - 1] != i)) rank = int(part);
         if (iEdges[part] == i - 1 && (part + 1 == iEdges.size() || iEdges[part + 1] != i - 1)) rank = int(part) + 1;

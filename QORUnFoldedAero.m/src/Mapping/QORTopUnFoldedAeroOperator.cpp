@@ -246,6 +246,7 @@ QORBody* QORTopUnFoldedAeroOperatorVUX::Carry(QORBody* iBody, const QORTopData& 
     if (outcomes[SheetTransfer::BesideSpine] && !outcomes[SheetTransfer::Done]) Fail(QORUnfoldedBesideSpine, cells);
     Fail(QORUnfoldedNoResult, cells);
   }
+  transfer.WarnOfChanges(*this);
   if (transfer.GetWire()) {
     DropSource();
     _RelimitedWire = transfer.GetWire()->CreateSource(false);
@@ -299,6 +300,7 @@ QORBody* QORTopUnFoldedAeroOperatorVUX::Compensate(QORBody* iBody, bool iForth, 
 }
 
 int QORTopUnFoldedAeroOperatorVUX::RunOperator() {
+  RemoveAllWarning();  // of the body before
   if (!_BodyToTransform) Fail(QORUnfoldedNoResult);
   Prepare();
   const QORTopData data(GetSoftwareConfiguration(), GetJournal());
