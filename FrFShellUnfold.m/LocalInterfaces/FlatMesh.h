@@ -40,5 +40,5 @@ class FlatMesh {
 
  private:
   const UnfoldMesh& _mesh;
-  std::vector<QORMathPoint> GetWayAcross(QOREdge* iEdge) const;
+  static std::vector<QORMathPoint> GetWayAcross(QOREdge* iEdge, QORPolyMeshMappingFunction& ioMapping);
 };

@@ -6,13 +6,14 @@
 
 /// How the plating of a ship lies, and where it must be cut.
 struct HullAnalysis {
-  /// The vector along the ship and the normal of its plane of symmetry, both unit.
+  /// The vector along the ship and the normal of its plane of symmetry, both unit. A strip is left out on either side
+  /// of a station.
   HullAnalysis(QORBody* iPlating, const QORMathPoint& iOrigin, const QORMathVector& iAlong,
-               const QORMathVector& iSymmetry);
+               const QORMathVector& iSymmetry, double iStrip);
 
   QORFlattenerODFStrategyNew::Frame frame;  // along the main axis nearest to the ship's own
   QORFlattenerODFStrategyNew::Frame given;  // the ship's own
-  std::vector<double> stations;             // along the frame's length axis, ascending, at least 1 apart
+  std::vector<double> stations;             // along the frame's length axis, ascending, at least a strip apart
 
  private:
   QORBody* _plating;

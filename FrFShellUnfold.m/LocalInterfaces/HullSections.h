@@ -21,6 +21,7 @@ class HullSections {
   std::vector<Piece> Cut(double iStation) const;
   double GetFirst() const { return _first; }
   double GetLast() const { return _last; }
+  double GetResolution() const { return _mesh.GetResolution(); }
 
   std::vector<double> x, y, z;  // of each vertex of the mesh, in the frame
 

@@ -53,11 +53,12 @@ class QORFlattenerODFStrategyNew : public QORFlattener {
   double _move = 0, _high = 0;
   std::vector<double> _v;
 
+  double GetOneStation() const { return 300 * _sections.GetResolution(); }  // nearer places belong to one section
   std::vector<Girth> FindGirths() const;
-  static void PutInOrder(std::vector<Piece>& ioPieces);
+  void PutInOrder(std::vector<Piece>& ioPieces) const;
   static void JoinStrayPieces(std::vector<Girth>& ioGirths);
   void Measure(std::vector<Girth>& ioGirths) const;
   double GetStart(const Piece& iPiece, const Girth& iBefore, const Girth& iOwn, const Girth* iNext) const;
-  static void CorrectEnds(std::vector<Girth>& ioGirths, size_t iMiddle);
+  void CorrectEnds(std::vector<Girth>& ioGirths, size_t iMiddle) const;
   static Foot GetFoot(const Girth& iGirth, double iY, double iZ);
 };

@@ -33,6 +33,7 @@ class UnfoldMesh {
   std::vector<double> xyz;    // three for each vertex
   std::vector<double> sides;  // on the surfaces, from each corner to the next
 
+  double GetResolution() const;  // of the shell's factory
   int GetNbVertices() const { return int(vertexIds.size()); }
   int GetNbTriangles() const { return int(triangles.size()); }
   QORMathPoint GetPoint(int iVertex) const { return {xyz[3 * iVertex], xyz[3 * iVertex + 1], xyz[3 * iVertex + 2]}; }

@@ -67,10 +67,9 @@ struct Borders {
 
   /// Where a border touches itself the mesh may run on across it.
   bool IsPassedOver(QORVertex* iVertex) {
-    constexpr double kBeside = 0.01;
     QORMathPoint place;
     iVertex->GetMathPoint(place);
-    return mesh.GetPoint(VerticesAt(iVertex)[0]).DistanceTo(place) > kBeside;
+    return mesh.GetPoint(VerticesAt(iVertex)[0]).DistanceTo(place) > 10 * mesh.GetResolution();
   }
 
   bool AreNeighbours(int iA, int iB) const {
@@ -135,6 +134,7 @@ QORNewPlaces FlatMesh::GetPlaces(QORBody* iShell) const {
   QORNewPlaces places;
   places.plane = &plane;
   Borders borders(_mesh);
+  QORVar<QORPolyMeshMappingFunction> mapping;  // only needed where a border touches itself
   QORListPtrQORCell edges;
   iShell->GetCells(1, edges);
   for (QORCell* cell : edges) {
@@ -145,7 +145,8 @@ QORNewPlaces FlatMesh::GetPlaces(QORBody* iShell) const {
     for (const int vertex : vertices) place.points.push_back(GetPoint(vertex));
     const bool isLost[] = {borders.IsPassedOver(edge->GetStartVertex()), borders.IsPassedOver(edge->GetEndVertex())};
     if (!isLost[0] && !isLost[1]) continue;
-    const std::vector<QORMathPoint> way = GetWayAcross(edge);
+    if (!mapping) mapping = CreateMapping();
+    const std::vector<QORMathPoint> way = GetWayAcross(edge, *mapping);
     place.points = {isLost[0] ? way.front() : place.points.front()};
     place.points.insert(place.points.end(), way.begin() + 1, way.end() - 1);
     place.points.push_back(isLost[1] ? way.back() : GetPoint(vertices.back()));
@@ -154,9 +155,8 @@ QORNewPlaces FlatMesh::GetPlaces(QORBody* iShell) const {
 }
 
 /// By the triangles that it runs over.
-std::vector<QORMathPoint> FlatMesh::GetWayAcross(QOREdge* iEdge) const {
+std::vector<QORMathPoint> FlatMesh::GetWayAcross(QOREdge* iEdge, QORPolyMeshMappingFunction& ioMapping) {
   constexpr int kPieces = 8;
-  const QORVar<QORPolyMeshMappingFunction> mapping = CreateMapping();
   QORCrvLimits limits;
   iEdge->GetLimits(limits);
   std::vector<QORMathPoint> way;
@@ -168,7 +168,7 @@ std::vector<QORMathPoint> FlatMesh::GetWayAcross(QOREdge* iEdge) const {
     iEdge->GetCurve()->EvalPoint(parameter, point);
     if (i == 0) iEdge->GetStartVertex()->GetMathPoint(point);
     if (i == kPieces) iEdge->GetEndVertex()->GetMathPoint(point);
-    mapping->Eval(point, count, images);
+    ioMapping.Eval(point, count, images);
     way.push_back(count ? images[0] : point);
     std::free(images);
   }

@@ -11,7 +11,7 @@
 #include "Topology/Queries.h"
 
 HullAnalysis::HullAnalysis(QORBody* iPlating, const QORMathPoint& iOrigin, const QORMathVector& iAlong,
-                           const QORMathVector& iSymmetry)
+                           const QORMathVector& iSymmetry, double iStrip)
     : _plating(iPlating) {
   QORMathBox box;
   iPlating->GetBox(box);
@@ -28,8 +28,7 @@ HullAnalysis::HullAnalysis(QORBody* iPlating, const QORMathPoint& iOrigin, const
   // A little outside the plating, so that the distances of all girths from the axis count to one side.
   const QORMathVector across = iAlong ^ iSymmetry, way = centre - foot;
   QORMathVector aside = way - across * (across * way);
-  const double unit = iPlating->GetFactory()->GetTolerance()->GetScale();
-  if (aside.Norm() > 0) aside = aside * (unit / aside.Norm());
+  if (aside.Norm() > 0) aside = aside * (iStrip / aside.Norm());
   frame.origin = QORMathPoint(corner[0], corner[1], corner[2]) - aside;
   frame.length = QORMathVector(axis[0], axis[1], axis[2]);
   frame.symmetry = iSymmetry - frame.length * (iSymmetry * frame.length);
@@ -61,7 +60,7 @@ HullAnalysis::HullAnalysis(QORBody* iPlating, const QORMathPoint& iOrigin, const
   std::sort(stations.begin(), stations.end());
   std::vector<double> apart;
   for (const double station : stations)
-    if (apart.empty() || station - apart.back() >= unit) apart.push_back(station);
+    if (apart.empty() || station - apart.back() >= iStrip) apart.push_back(station);
   stations = apart;
 }
 
@@ -102,6 +101,7 @@ bool HullAnalysis::IsFold(QOREdge* iEdge) const {
   const QORMathVector chord = place - first;
   if (chord.Norm() <= tolerance || std::abs(chord * frame.symmetry) >= 0.1 * chord.Norm()) return false;
   // Its faces look to different sides of the ship, and both go the same way from here.
+  const double square = iEdge->GetFactory()->GetTolerance()->GetAngle();
   double sides[2];
   QORMathVector ways[2];
   for (int k = 0; k < 2; k++) {
@@ -109,7 +109,7 @@ bool HullAnalysis::IsFold(QOREdge* iEdge) const {
     QORMathVector normal;
     faces[k + 1]->GetInnerParam(param);
     QORTopTools::EvalNormalOnShell(faces[k + 1], normal, &param, GetOnlyShell(_plating));
-    sides[k] = std::abs(normal * frame.symmetry) < tolerance ? 0 : normal * frame.symmetry;
+    sides[k] = std::abs(normal * frame.symmetry) < square ? 0 : normal * frame.symmetry;
     QORMathPoint inner;
     faces[k + 1]->GetReferencePoint(inner);
     ways[k] = inner - first;

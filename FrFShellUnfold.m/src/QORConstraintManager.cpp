@@ -147,7 +147,7 @@ void QORConstraintManager::ComputeFixingPlane(const UnfoldMesh& iMesh) {
     const QORMathDirection n(normal);
     SetFixingPlane(QORMathPlane(QORMathPoint() + n * ((first - QORMathPoint()) * n), n));
   }
-  const double tolerance = std::max(10 * _Factory->GetResolution(), 1e-3);
+  const double tolerance = 10 * _Factory->GetResolution();
   for (const Target& target : _targets)
     if (_FixingPlane->DistanceTo(target.point) > tolerance) QORFail(QORUnfoldNotInPlane, _Factory, _constrained);
 }

@@ -12,10 +12,9 @@ double FromAxis(const Point& iPoint) { return std::hypot(iPoint.y, iPoint.z); }
 double Between(const Point& iA, const Point& iB) { return std::hypot(iB.y - iA.y, iB.z - iA.z); }
 
 /// Nearer to the axis; of two as near, the lower one.
-bool IsBefore(const Point& iA, const Point& iB) {
-  constexpr double kAsNear = 1e-2;
+bool IsBefore(const Point& iA, const Point& iB, double iAsNear) {
   const double off = FromAxis(iB) - FromAxis(iA);
-  return std::abs(off) > kAsNear ? off > 0 : iA.z < iB.z;
+  return std::abs(off) > iAsNear ? off > 0 : iA.z < iB.z;
 }
 
 }  // namespace
@@ -34,13 +33,13 @@ QORFlattenerODFStrategy::QORFlattenerODFStrategy(const UnfoldMesh& iMesh, const 
 }
 
 bool QORFlattenerODFStrategy::RunsAcrossHole(double iStation, const Point& iEnd, const Point& iStart) const {
-  constexpr double kTouching = 1e-3;
-  if (Between(iEnd, iStart) < kTouching) return true;
+  const double touching = _sections.GetResolution();
+  if (Between(iEnd, iStart) < touching) return true;
   return std::count_if(_holes.begin(), _holes.end(), [&](const Hole& hole) {
            const double ends[2][3] = {{iStation, iEnd.y, iEnd.z}, {iStation, iStart.y, iStart.z}};
            for (const auto& end : ends)
              for (int k = 0; k < 3; k++)
-               if (end[k] < hole.low[k] - kTouching || end[k] > hole.high[k] + kTouching) return false;
+               if (end[k] < hole.low[k] - touching || end[k] > hole.high[k] + touching) return false;
            return true;
          }) == 1;
 }
@@ -48,14 +47,15 @@ bool QORFlattenerODFStrategy::RunsAcrossHole(double iStation, const Point& iEnd,
 /// From the axis outwards.
 std::vector<QORFlattenerODFStrategy::Line> QORFlattenerODFStrategy::FindLines(double iStation) const {
   std::vector<Line> pieces = _sections.Cut(iStation), lines;
+  const double asNear = 10 * _sections.GetResolution();
   for (Line& piece : pieces)
-    if (IsBefore(piece.back(), piece.front())) {
+    if (IsBefore(piece.back(), piece.front(), asNear)) {
       std::reverse(piece.begin(), piece.end());
       const double whole = piece.front().distance;
       for (Point& point : piece) point.distance = whole - point.distance;
     }
   std::stable_sort(pieces.begin(), pieces.end(),
-                   [](const Line& a, const Line& b) { return IsBefore(a.front(), b.front()); });
+                   [&](const Line& a, const Line& b) { return IsBefore(a.front(), b.front(), asNear); });
   for (Line& piece : pieces) {
     if (lines.empty() || !RunsAcrossHole(iStation, lines.back().back(), piece.front())) {
       lines.push_back(std::move(piece));

@@ -6,7 +6,6 @@
 
 namespace {
 
-constexpr double kOneStation = 0.3;  // what lies so near belongs to the same section
 using Line = HullSections::Piece;
 
 double Between(const HullSections::Point& iA, const HullSections::Point& iB) {
@@ -39,6 +38,7 @@ void Append(Line& ioLine, Line iNext) {
 std::vector<QORFlattenerODFStrategyNew::Girth> QORFlattenerODFStrategyNew::FindGirths() const {
   const std::vector<double>& x = _sections.x;
   const double first = _sections.GetFirst(), last = _sections.GetLast(), inside = 1e-6 * (last - first);
+  const double near = GetOneStation();
   auto cut = [&](double station) {
     Girth girth{std::clamp(station, first + inside, last - inside), {}, {}};
     for (Line& line : _sections.Cut(girth.station))
@@ -52,56 +52,57 @@ std::vector<QORFlattenerODFStrategyNew::Girth> QORFlattenerODFStrategyNew::FindG
   std::vector<Girth> girths;
   for (auto from = order.begin(); from != order.end();) {
     const auto to =
-        std::find_if(from, order.end(), [&](int vertex) { return x[size_t(vertex)] - x[size_t(*from)] > kOneStation; });
+        std::find_if(from, order.end(), [&](int vertex) { return x[size_t(vertex)] - x[size_t(*from)] > near; });
     const double station = (x[size_t(*from)] + x[size_t(*(to - 1))]) / 2;
     Girth girth = cut(station);
     girth.vertices.assign(from, to);
     const bool isBeside = std::any_of(from, to, [&](int vertex) {
-      return GetFoot(girth, _sections.y[size_t(vertex)], _sections.z[size_t(vertex)]).off > kOneStation;
+      return GetFoot(girth, _sections.y[size_t(vertex)], _sections.z[size_t(vertex)]).off > near;
     });
-    if (isBeside) girths.push_back(cut(station - kOneStation));
+    if (isBeside) girths.push_back(cut(station - near));
     girths.push_back(std::move(girth));
-    if (isBeside) girths.push_back(cut(station + kOneStation));
+    if (isBeside) girths.push_back(cut(station + near));
     from = to;
   }
   return girths;
 }
 
 /// From the keel upwards, and outwards where they run level. Small loops and what lies beside a larger piece drop out.
-void QORFlattenerODFStrategyNew::PutInOrder(std::vector<Piece>& ioPieces) {
-  constexpr double kLevel = 1e-3, kTouching = 1;
+void QORFlattenerODFStrategyNew::PutInOrder(std::vector<Piece>& ioPieces) const {
+  const double level = _sections.GetResolution(), touching = 1000 * level;
   struct Range {
     double low[2], high[2];
     explicit Range(const Line& line)
         : low{std::min(line.front().y, line.back().y), std::min(line.front().z, line.back().z)},
           high{std::max(line.front().y, line.back().y), std::max(line.front().z, line.back().z)} {}
-    bool Holds(const Range& other) const {
+    bool Holds(const Range& other, double more) const {
       for (int k = 0; k < 2; k++)
-        if (other.low[k] < low[k] - kLevel || other.high[k] > high[k] + kLevel) return false;
+        if (other.low[k] < low[k] - more || other.high[k] > high[k] + more) return false;
       return true;
     }
   };
   for (auto& [line, isLowest] : ioPieces) {
     const double rise = line.back().z - line.front().z;
-    if (rise < -kLevel || (rise <= kLevel && line.back().y < line.front().y)) Reverse(line);
+    if (rise < -level || (rise <= level && line.back().y < line.front().y)) Reverse(line);
   }
   std::stable_sort(ioPieces.begin(), ioPieces.end(),
                    [](const Piece& a, const Piece& b) { return LengthOf(a.points) > LengthOf(b.points); });
   std::vector<Piece> kept;
   for (Piece& piece : ioPieces) {
-    const bool isLoop = Between(piece.points.front(), piece.points.back()) <= kOneStation;
-    const bool isCovered = std::any_of(
-        kept.begin(), kept.end(), [&](const Piece& larger) { return Range(larger.points).Holds(Range(piece.points)); });
+    const bool isLoop = Between(piece.points.front(), piece.points.back()) <= GetOneStation();
+    const bool isCovered = std::any_of(kept.begin(), kept.end(), [&](const Piece& larger) {
+      return Range(larger.points).Holds(Range(piece.points), level);
+    });
     if (ioPieces.size() == 1 || (!isLoop && !isCovered)) kept.push_back(std::move(piece));
   }
-  std::stable_sort(kept.begin(), kept.end(), [](const Piece& a, const Piece& b) {
+  std::stable_sort(kept.begin(), kept.end(), [&](const Piece& a, const Piece& b) {
     const Range one(a.points), other(b.points);
-    const bool areSideBySide = one.high[1] > other.low[1] + kLevel && other.high[1] > one.low[1] + kLevel;
-    return areSideBySide ? one.low[0] < other.low[0] - kLevel : one.low[1] < other.low[1] - kLevel;
+    const bool areSideBySide = one.high[1] > other.low[1] + level && other.high[1] > one.low[1] + level;
+    return areSideBySide ? one.low[0] < other.low[0] - level : one.low[1] < other.low[1] - level;
   });
   ioPieces.clear();
   for (Piece& piece : kept)
-    if (!ioPieces.empty() && Between(ioPieces.back().points.back(), piece.points.front()) <= kTouching)
+    if (!ioPieces.empty() && Between(ioPieces.back().points.back(), piece.points.front()) <= touching)
       Append(ioPieces.back().points, piece.points);
     else
       ioPieces.push_back(std::move(piece));
@@ -143,10 +144,11 @@ double QORFlattenerODFStrategyNew::GetStart(const Piece& iPiece, const Girth& iB
   const Point &start = iPiece.points.front(), &end = iPiece.points.back();
   if (iPiece.isLowest && _mode == Apart) return FromAxis(start);
   const Foot low = GetFoot(iBefore, start.y, start.z);
+  const double resolution = _sections.GetResolution();
   if (_mode >= Predicted) {
     // By the end that has the nearer counterpart.
     const Foot high = GetFoot(iBefore, end.y, end.z);
-    if (high.off + 1e-3 >= low.off) return low.point.distance + start.z - low.point.z;
+    if (high.off + resolution >= low.off) return low.point.distance + start.z - low.point.z;
     return high.point.distance + end.z - high.point.z - LengthOf(iPiece.points);
   }
   if (iPiece.isLowest && iNext && !iNext->pieces.empty()) {
@@ -199,8 +201,8 @@ void QORFlattenerODFStrategyNew::Measure(std::vector<Girth>& ioGirths) const {
 
 /// What the first and last girth are off is spread over the girths up to the middle, or to the other end when that is
 /// right.
-void QORFlattenerODFStrategyNew::CorrectEnds(std::vector<Girth>& ioGirths, size_t iMiddle) {
-  constexpr double kOff = 1e-3;
+void QORFlattenerODFStrategyNew::CorrectEnds(std::vector<Girth>& ioGirths, size_t iMiddle) const {
+  const double resolution = _sections.GetResolution();
   auto lengthOf = [](const Girth& girth) {
     double length = 0;
     for (const Piece& piece : girth.pieces) length += LengthOf(piece.points);
@@ -210,7 +212,7 @@ void QORFlattenerODFStrategyNew::CorrectEnds(std::vector<Girth>& ioGirths, size_
     if (lengthOf(girth) <= lengthOf(ioGirths[iMiddle]) / 2) return 0.0;
     const Point& start = girth.pieces[0].points.front();
     const double offset = FromAxis(start) - start.distance;
-    return std::abs(offset) > kOff ? offset : 0;
+    return std::abs(offset) > resolution ? offset : 0;
   };
   const size_t last = ioGirths.size() - 1;
   const double first = offsetOf(ioGirths[0]), end = offsetOf(ioGirths[last]);
@@ -234,14 +236,15 @@ int QORFlattenerODFStrategyNew::Run(double*) {
     for (const int vertex : girths[i].vertices) {
       const double y = _sections.y[size_t(vertex)], z = _sections.z[size_t(vertex)];
       Foot foot = GetFoot(girths[i], y, z);
-      for (size_t reach = 1; foot.off > kOneStation && reach < girths.size() && (reach == 1 || !foot.piece); reach++)
+      for (size_t reach = 1; foot.off > GetOneStation() && reach < girths.size() && (reach == 1 || !foot.piece);
+           reach++)
         for (const size_t other : {i - reach, i + reach})
           if (other < girths.size())
             if (const Foot beside = GetFoot(girths[other], y, z); beside.off < foot.off) foot = beside;
       if (!foot.piece) return 1;
       const double aside = y - foot.point.y, above = z - foot.point.z;
       _v[size_t(vertex)] = foot.point.distance;
-      if (foot.off > kOneStation) _v[size_t(vertex)] += (above > 0 ? std::abs(aside) : aside) + above;
+      if (foot.off > GetOneStation()) _v[size_t(vertex)] += (above > 0 ? std::abs(aside) : aside) + above;
     }
   _move = _start ? *_start - _sections.GetFirst() : 0;
   _high = _sections.GetLast() + _move;

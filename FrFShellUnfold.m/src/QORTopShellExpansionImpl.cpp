@@ -4,6 +4,7 @@
 
 #include "Base/System.h"
 #include "Base/Trace.h"
+#include "ExpansionStrip.h"
 #include "FrameRecord.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
@@ -15,7 +16,6 @@
 #include "Operators/Split.h"
 #include "QORFrFShellUnfoldMessages.h"
 #include "QORTopFrFShellUnfoldImpl.h"
-#include "QORTopShellExpansion.h"
 #include "ShellQueries.h"
 #include "Topology/Attributes.h"
 #include "Topology/BodyBuilding.h"
@@ -30,8 +30,8 @@ class QORTopShellExpansionImpl : public QORTopShellExpansion {
   QORDeclareRecord();
 
  public:
-  QORTopShellExpansionImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iPlating)
-      : QORTopShellExpansion(iFactory, iData), _InputBody(iPlating) {}
+  QORTopShellExpansionImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iPlating, double iStrip)
+      : QORTopShellExpansion(iFactory, iData), _InputBody(iPlating), _Strip(iStrip) {}
   ~QORTopShellExpansionImpl() override {
     _PieceActuators.clear();
     for (QORBody* body : _steps) GetFactory()->Remove(body, 1);
@@ -74,6 +74,7 @@ class QORTopShellExpansionImpl : public QORTopShellExpansion {
 
  private:
   QORBody* _InputBody;
+  double _Strip;  // left out on either side of a station
   QORMathPoint _ReferenceOrigin;
   QORMathVector _ReferenceVector = QORMathI, _SymmetryNormal = QORMathJ;
   QORBody* _SecondReferenceBody = nullptr;
@@ -150,14 +151,13 @@ QORBody* QORTopShellExpansionImpl::GetSide(QORBody* iBody, const HullAnalysis& i
 }
 
 std::vector<QORBody*> QORTopShellExpansionImpl::CutIntoPieces(const HullAnalysis& iHull, QORVUXJournalList& ioCells) {
-  const double strip = GetFactory()->GetTolerance()->GetScale();  // left out on either side of a station
   std::vector<QORBody*> pieces;
   QORVUXJournalList cuts;
   QORBody* rest = _InputBody;
   for (const double station : iHull.stations) {
     if (!rest) break;
-    if (QORBody* const behind = GetSide(rest, iHull, station - strip, false, cuts)) pieces.push_back(behind);
-    rest = GetSide(rest, iHull, station + strip, true, cuts);
+    if (QORBody* const behind = GetSide(rest, iHull, station - _Strip, false, cuts)) pieces.push_back(behind);
+    rest = GetSide(rest, iHull, station + _Strip, true, cuts);
   }
   if (rest) pieces.push_back(rest);
 
@@ -206,12 +206,11 @@ QORBody* QORTopShellExpansionImpl::JoinPieces(QORVUXJournalList& ioCells) {
     }
     return drawing;
   }
-  constexpr double kGap = 1;
   QORListPtrQORBody flat;
   for (const auto& piece : _PieceActuators) flat.Append(piece->GetResult()), _steps.push_back(piece->GetResult());
   const std::unique_ptr<QORHybAssemble> assemble(
       QORCreateNewTopAssemble(GetFactory(), {GetSoftwareConfiguration(), &ioCells}, flat));
-  assemble->SetTolerance(kGap * GetFactory()->GetTolerance()->GetScale());
+  assemble->SetTolerance(GetExpansionStrip(GetFactory()));
   assemble->Run();
   QORBody* const drawing = assemble->GetResult();
   if (_AttachMeshAttributes) {
@@ -239,7 +238,7 @@ int QORTopShellExpansionImpl::RunOperator() {
     QORError::Throw(new QORTopOpInError(51, "TopOpIntInvalidInput", "QORTopologicalOperators"));
 
   QORVUXJournalList cells;
-  HullAnalysis hull(_InputBody, _ReferenceOrigin, along, side);
+  HullAnalysis hull(_InputBody, _ReferenceOrigin, along, side, _Strip);
   if (_Mode == QORFlattenerODFStrategyNew::Corrected && hull.stations.empty()) hull.frame = hull.given;
   // What is cut has no ends of its own to correct.
   if (!IsLevelOn(QORVUXVersionLevel_ShellExpansion_SplitJoinMethod, GetSoftwareConfiguration()))
@@ -308,14 +307,28 @@ void QORTopShellExpansionImpl::Describe(QORRecordFields& ioFields) {
   ioFields("ShellExpansionMode", _Mode), ioFields("AttachMeshAttributes", _AttachMeshAttributes);
   ioFields.Length("TransferTolerance", _TransferTolerance);
   ioFields("BodiesToTransfer", _BodiesToTransfer);
+  DescribeExpansionStrip(ioFields, _Strip);
 }
 
-QORImplementRecord(QORTopShellExpansionImpl, QORTopShellExpansion) {
-  return new QORTopShellExpansionImpl(iFactory, iData, iInputs.Body(1));
+QORImplementRecord(QORTopShellExpansionImpl, QORTopShellExpansion, .version = 3) {
+  return new QORTopShellExpansionImpl(iFactory, iData, iInputs.Body(1), GetExpansionStrip(iFactory));
+}
+
+double GetExpansionStrip(QORGeoFactory* iFactory) { return iFactory->GetTolerance()->GetScale(); }
+
+void DescribeExpansionStrip(QORRecordFields& ioFields, double& ioStrip) {
+  if (ioFields.GetVersion() < 3) return;
+  ioFields.Length("Strip", ioStrip);
+  if (!(ioStrip > 0)) ioFields.Refuse("the strip beside a station has no width");
 }
 
 QORTopShellExpansion* QORCreateTopShellExpansion(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iPlating) {
+  return CreateExpansionWithStrip(iFactory, iData, iPlating, iFactory ? GetExpansionStrip(iFactory) : 0);
+}
+
+QORTopShellExpansion* CreateExpansionWithStrip(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iPlating,
+                                               double iStrip) {
   if (!iFactory || !iPlating) QORError::Throw(new QORTopOpInError(0, "TopOpInNull", "QORTopologicalOperators"));
   if (!GetOnlyShell(iPlating)) QORFail(QORUnfoldInvalidSkin, iFactory, GetFaces(iPlating));
-  return new QORTopShellExpansionImpl(iFactory, iData, iPlating);
+  return new QORTopShellExpansionImpl(iFactory, iData, iPlating, iStrip);
 }

@@ -5,12 +5,12 @@
 #include <optional>
 
 #include "Base/Trace.h"
+#include "ExpansionStrip.h"
 #include "FrameRecord.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Operators/Compare.h"
 #include "Operators/Projection.h"
-#include "QORTopShellExpansion.h"
 #include "ShellQueries.h"
 #include "Topology/Attributes.h"
 #include "Topology/JournalTools.h"
@@ -30,7 +30,10 @@ class QORTopShellExpansionTransferImpl : public QORTopShellExpansionTransfer {
 
  public:
   QORTopShellExpansionTransferImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iHull, QORBody* iDrawing)
-      : QORTopShellExpansionTransfer(iFactory, iData), _Hull(iHull), _ExpansionDrawing(iDrawing) {}
+      : QORTopShellExpansionTransfer(iFactory, iData),
+        _Hull(iHull),
+        _ExpansionDrawing(iDrawing),
+        _Strip(GetExpansionStrip(iFactory)) {}
   ~QORTopShellExpansionTransferImpl() override { Forget(); }
 
   void SetTransfertTolerance(double iTolerance) override { _TransfertTolerance = iTolerance, Forget(); }
@@ -65,6 +68,7 @@ class QORTopShellExpansionTransferImpl : public QORTopShellExpansionTransfer {
 
  private:
   QORBody *_Hull, *_ExpansionDrawing;
+  double _Strip;  // of the drawing, beside its stations
   int _ShellExpansionMode = 1;
   QORMathPoint _ReferenceOrigin;
   QORMathVector _ReferenceVector = QORMathI, _SymmetryNormal = QORMathJ;
@@ -121,7 +125,7 @@ void QORTopShellExpansionTransferImpl::ExpandAgain() {
   if (known && _ShellExpansionMode)
     known->GetReferenceOrigin(origin), known->GetReferenceVector(along), known->GetSymmetryNormal(normal);
   std::unique_ptr<QORTopShellExpansion> expansion(
-      QORCreateTopShellExpansion(GetFactory(), QORTopData(GetSoftwareConfiguration()), _Hull));
+      CreateExpansionWithStrip(GetFactory(), QORTopData(GetSoftwareConfiguration()), _Hull, _Strip));
   expansion->SetReferenceOrigin(origin);
   expansion->SetReferenceVector(along);
   expansion->SetSymmetryNormal(normal);
@@ -244,9 +248,10 @@ void QORTopShellExpansionTransferImpl::Describe(QORRecordFields& ioFields) {
   ioFields("ShellExpansionMode", _ShellExpansionMode), ioFields("ReverseTransfer", _ReverseTransfer);
   ioFields.Length("TransferTolerance", _TransfertTolerance);
   ioFields("BodiesToTransfer", _BodiesToTransfer);
+  DescribeExpansionStrip(ioFields, _Strip);
 }
 
-QORImplementRecord(QORTopShellExpansionTransferImpl, QORTopShellExpansionTransfer) {
+QORImplementRecord(QORTopShellExpansionTransferImpl, QORTopShellExpansionTransfer, .version = 3) {
   return new QORTopShellExpansionTransferImpl(iFactory, iData, iInputs.Other(1), iInputs.Other(2));
 }
 

@@ -178,6 +178,8 @@ UnfoldMesh::~UnfoldMesh() {
   polygon->GetFactory()->Remove(polygon, 1);
 }
 
+double UnfoldMesh::GetResolution() const { return polygon->GetFactory()->GetResolution(); }
+
 QORFace* UnfoldMesh::GetFace(int iTriangle) const {
   double u, v;
   QORCldAttribute* const record = polygon->GetTriangleAttribute(triangleIds[iTriangle]);

@@ -41,7 +41,7 @@ TEST_P(ExpansionTest, MeasuresAlongTheGirths) {
       QORCreateTopShellExpansion(&factory, {nullptr, &journal}, plating));
   expansion->SetReferenceVector({1, 0, 0});
   expansion->SetSymmetryNormal({0, 1, 0});
-  EXPECT_TRUE(ReplaysAlike(*expansion));
+  EXPECT_TRUE(ReplaysAlike(*expansion, 2));
   QORBody* const flat = expansion->GetResult();
   EXPECT_TRUE(Measures::IsValid(flat));
   EXPECT_TRUE(JournalIsComplete({plating}, flat, &journal));
@@ -90,7 +90,8 @@ TEST_P(ExpansionTest, CarriesWiresAndPointsOverAndBackLater) {
   const std::unique_ptr<QORTopShellExpansionTransfer> transfer(
       QORCreateTopShellExpansionTransfer(&factory, {nullptr, &journal}, plating, drawing));
   transfer->SetBodiesToTransfer(bodies, 0);
-  EXPECT_TRUE(ReplaysAlike(*transfer));
+  const bool isCut = GetParam().areas.size() > 1;  // only whole drawings carry a mapping, which keeps its size
+  EXPECT_TRUE(ReplaysAlike(*transfer, isCut ? 2 : 1));
   transfer->GetBodiesTransferred(there, nullptr);
   ASSERT_EQ(there.Size(), 2);
   ASSERT_TRUE(there[1] && there[2]);
