@@ -50,11 +50,20 @@ QORExport QORDistanceTool* QORCreateTopEuclidianDistanceTool(QORGeoFactory* iFac
 QORExport QORDistanceTool* QORCreateTopGeodesicDistanceTool(QORGeoFactory* iFactory, const QORTopData& iData,
                                                             short iSide, QORLaw* iLaw);
 
-// The same to share. The caller has the first reference.
-QORExport QORIVUXDistanceTool* QORPGMCreateTopEuclidianDistanceTool(QORGeoFactory* iFactory, const QORTopData& iData,
-                                                                    short iSide, QORLaw* iLaw);
-QORExport QORIVUXDistanceTool* QORPGMCreateTopGeodesicDistanceTool(QORGeoFactory* iFactory, const QORTopData& iData,
-                                                                   short iSide, QORLaw* iLaw);
+/// One to share that answers for its tool.
+class QORExport QORIPGMTopDistanceTool : public QORIVUXDistanceTool {
+ public:
+  bool IsConstantLaw() { return GetDistanceTool()->IsConstantLaw(); }
+  bool IsVariableLaw() { return GetDistanceTool()->IsVariableLaw(); }
+  // Accepted, without effect.
+  void SetDeviation(double iDeviation) { GetDistanceTool()->SetDeviation(iDeviation); }
+  void SetSmoothing(int iSmoothing) { GetDistanceTool()->SetSmoothing(iSmoothing); }
+};
+// The caller has the first reference.
+QORExport QORIPGMTopDistanceTool* QORPGMCreateTopEuclidianDistanceTool(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                                       short iSide, QORLaw* iLaw);
+QORExport QORIPGMTopDistanceTool* QORPGMCreateTopGeodesicDistanceTool(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                                      short iSide, QORLaw* iLaw);
 
 /// A distance tool with the support on which it measures.
 class QORExport QORExtrapolParallelTool : public QORVUXVirtual {
@@ -62,8 +71,13 @@ class QORExport QORExtrapolParallelTool : public QORVUXVirtual {
 
  public:
   QORExtrapolParallelTool(QORGeoFactory* iFactory, const QORTopData& iData, QORDistanceTool* iDistance,
-                          QORBody* iSupport, int iExtend)
-      : _factory(iFactory), _data(iData), _distance(iDistance), _support(iSupport), _extends(iExtend == 1) {}
+                          QORBody* iSupport, int iExtend, QORIVUXDistanceTool* iShared = nullptr)
+      : _factory(iFactory),
+        _data(iData),
+        _distance(iDistance),
+        _shared(iShared),
+        _support(iSupport),
+        _extends(iExtend == 1) {}
   QORGeoFactory* GetFactory() const { return _factory; }
   const QORTopData& GetTopData() const { return _data; }
   QORDistanceTool* GetDistanceTool() const { return _distance; }
@@ -74,6 +88,7 @@ class QORExport QORExtrapolParallelTool : public QORVUXVirtual {
   QORGeoFactory* _factory;
   QORTopData _data;
   QORDistanceTool* _distance;
+  QORVar<QORIVUXDistanceTool> _shared;  // keeps the tool, null when that is the caller's
   QORBody* _support;
   bool _extends;
 };
@@ -81,6 +96,10 @@ class QORExport QORExtrapolParallelTool : public QORVUXVirtual {
 QORExport QORExtrapolParallelTool* CreateExtrapolParallelTool(QORGeoFactory* iFactory, const QORTopData& iData,
                                                               QORDistanceTool* iDistance, QORBody* iSupport,
                                                               int iExtend);
+/// The same, with a reference to a shared tool.
+QORExport QORExtrapolParallelTool* QORVUXCreateExtrapolParallelTool(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                                    QORIVUXDistanceTool* iDistance, QORBody* iSupport,
+                                                                    int iExtend);
 
 /// The wire on a support at a distance from a guide, over all faces, run like the guide; round its outer corners on
 /// arcs. No result when the distance leaves a support that is not extended.
@@ -103,3 +122,8 @@ class QORExport QORTopParallel : public QORTopOperator {
   double _layDownTolerance = .1;  // 100 resolutions
 };
 QORExport QORTopParallel* QORCreateTopParallel(QORExtrapolParallelTool* iTool, QORBody* iGuide);
+
+// Other names of the same operator: all parallels are as smooth as their guide lets them be.
+using QORIPGMTopParallel = QORTopParallel;
+using QORIPGMTopParallelFreeze = QORTopParallel;
+QORExport QORIPGMTopParallel* QORPGMCreateTopParallelMostContinuous(QORExtrapolParallelTool* iTool, QORBody* iGuide);

@@ -170,3 +170,18 @@ TEST(AutoParallel, GeodesicsRunOverEdgesUntilTheBorder) {
   }
   EXPECT_EQ(found, 1);
 }
+
+TEST(Parallel, ASharedDistanceToolLastsAsLongAsItIsNeeded) {
+  QORGeoFactory factory;
+  QORBody* const plate = Shapes::Rectangle(&factory, 40, 30);
+  QORBody* const guide = Shapes::Polyline(&factory, {{0, 20, 0}, {40, 20, 0}});
+  QORIPGMTopDistanceTool* const distance =
+      QORPGMCreateTopGeodesicDistanceTool(&factory, {}, 1, factory.CreateConstantLaw(15));
+  EXPECT_TRUE(distance->IsConstantLaw());
+  const std::unique_ptr<QORExtrapolParallelTool> tool(
+      QORVUXCreateExtrapolParallelTool(&factory, {}, distance, plate, 1));
+  distance->Release();
+  const std::unique_ptr<QORIPGMTopParallel> parallel(QORPGMCreateTopParallelMostContinuous(tool.get(), guide));
+  parallel->Run();
+  EXPECT_NEAR(Measures::Distance(parallel->GetResult(), {20, 35, 0}), 0, 1e-4);
+}

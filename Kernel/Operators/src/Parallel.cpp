@@ -24,7 +24,7 @@ double Largest(QORLaw* iLaw) {
   return most;
 }
 
-class SharedDistanceTool : public QORIVUXDistanceTool {
+class SharedDistanceTool : public QORIPGMTopDistanceTool {
  public:
   SharedDistanceTool(QORDistanceTool* iTool) : _tool(iTool) {}
   QORDistanceTool* GetDistanceTool() override { return _tool.get(); }
@@ -33,7 +33,7 @@ class SharedDistanceTool : public QORIVUXDistanceTool {
   std::unique_ptr<QORDistanceTool> _tool;
 };
 
-QORIVUXDistanceTool* Share(QORDistanceTool* iTool) { return iTool ? new SharedDistanceTool(iTool) : nullptr; }
+QORIPGMTopDistanceTool* Share(QORDistanceTool* iTool) { return iTool ? new SharedDistanceTool(iTool) : nullptr; }
 
 }  // namespace
 
@@ -61,13 +61,13 @@ QORDistanceTool* QORCreateTopGeodesicDistanceTool(QORGeoFactory* iFactory, const
   return iFactory ? new QORDistanceTool(QORDistanceTool::QORGeodesic, iSide, iLaw) : nullptr;
 }
 
-QORIVUXDistanceTool* QORPGMCreateTopEuclidianDistanceTool(QORGeoFactory* iFactory, const QORTopData& iData, short iSide,
-                                                          QORLaw* iLaw) {
+QORIPGMTopDistanceTool* QORPGMCreateTopEuclidianDistanceTool(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                             short iSide, QORLaw* iLaw) {
   return Share(QORCreateTopEuclidianDistanceTool(iFactory, iData, iSide, iLaw));
 }
 
-QORIVUXDistanceTool* QORPGMCreateTopGeodesicDistanceTool(QORGeoFactory* iFactory, const QORTopData& iData, short iSide,
-                                                         QORLaw* iLaw) {
+QORIPGMTopDistanceTool* QORPGMCreateTopGeodesicDistanceTool(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                            short iSide, QORLaw* iLaw) {
   return Share(QORCreateTopGeodesicDistanceTool(iFactory, iData, iSide, iLaw));
 }
 
@@ -75,6 +75,14 @@ QORExtrapolParallelTool* CreateExtrapolParallelTool(QORGeoFactory* iFactory, con
                                                     QORDistanceTool* iDistance, QORBody* iSupport, int iExtend) {
   if (!iFactory || !iDistance || !iSupport) return nullptr;
   return new QORExtrapolParallelTool(iFactory, iData, iDistance, iSupport, iExtend);
+}
+
+QORExtrapolParallelTool* QORVUXCreateExtrapolParallelTool(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                          QORIVUXDistanceTool* iDistance, QORBody* iSupport,
+                                                          int iExtend) {
+  QORDistanceTool* const tool = iDistance ? iDistance->GetDistanceTool() : nullptr;
+  if (!iFactory || !tool || !iSupport) return nullptr;
+  return new QORExtrapolParallelTool(iFactory, iData, tool, iSupport, iExtend, iDistance);
 }
 
 QORTopParallel::QORTopParallel(QORExtrapolParallelTool* iTool, QORBody* iGuide)
@@ -111,4 +119,8 @@ int QORTopParallel::RunOperator() {
 
 QORTopParallel* QORCreateTopParallel(QORExtrapolParallelTool* iTool, QORBody* iGuide) {
   return iTool && iGuide ? new QORTopParallel(iTool, iGuide) : nullptr;
+}
+
+QORIPGMTopParallel* QORPGMCreateTopParallelMostContinuous(QORExtrapolParallelTool* iTool, QORBody* iGuide) {
+  return QORCreateTopParallel(iTool, iGuide);
 }
