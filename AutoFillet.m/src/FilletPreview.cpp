@@ -3,34 +3,16 @@
 #include <algorithm>
 #include <unordered_set>
 
-#include "Geometry/CurveTessellator.h"
-#include "Geometry/PointOnGeometry.h"
+#include "AutoBase/EdgePoints.h"
 #include "Geometry/Surfaces.h"
 #include "Topology/JournalTools.h"
 #include "Topology/Objects.h"
 
 namespace {
 
-constexpr double kAngle = QORPI / 18;  // from point to point of a curved line
-
-std::vector<QORMathPoint> PointsOf(QOREdge* iEdge, bool iForward, double iSag) {
-  short along = 1;
-  QORCurve* const curve = iEdge->GetCurve(&along);
-  QORCrvLimits limits;
-  iEdge->GetLimits(limits);
-  QORCurveTessellator tessellator(iSag, kAngle);
-  tessellator.AddCurve(curve, limits);
-  tessellator.Run();
-  QORMathSetOfPointsND *points = nullptr, *parameters = nullptr;
-  tessellator.GetCurve(curve, points, parameters);
-  std::vector<QORMathPoint> row(points ? points->GetNumberOfPoints() : 0);
-  for (size_t i = 0; i < row.size(); i++) points->GetPoint(int(i), row[i]);
-  if ((along > 0) != iForward) std::ranges::reverse(row);
-  return row;
-}
-
 void AddEdge(QORAutoFilletScan& ioScan, QOREdge* iEdge, bool iForward, bool iGoesOn, QORFace* iFace, double iSag) {
-  std::vector<QORMathPoint> points = PointsOf(iEdge, iForward, iSag);
+  std::vector<QORMathPoint> points = QORPointsAlong(iEdge, iSag);
+  if (!iForward) std::ranges::reverse(points);
   QORMathVector normal;
   QORSurParam inside;
   if (iFace && iFace->GetInnerParam(inside) >= 0) iFace->EvalNormal(inside, normal);

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "Geometry/CurveTessellator.h"
+#include "AutoBase/EdgePoints.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Operators/Wires.h"
@@ -12,23 +12,10 @@
 
 namespace {
 
-constexpr double kAngle = QORPI / 18;  // from point to point of a curved line
 enum Kind { Neutral = 1, Reflect = 2, Limiting = 3 };
 
 void AddEdge(QORAutoBaseScan& ioScan, QOREdge* iEdge, const QORMathVector& iNormal, double iSag) {
-  QORCurve* const curve = iEdge->GetCurve();
-  QORCrvLimits limits;
-  iEdge->GetLimits(limits);
-  QORCurveTessellator tessellator(iSag, kAngle);
-  tessellator.AddCurve(curve, limits);
-  tessellator.Run();
-  QORMathSetOfPointsND *points = nullptr, *parameters = nullptr;
-  tessellator.GetCurve(curve, points, parameters);
-  for (int i = 0; points && i < points->GetNumberOfPoints(); i++) {
-    QORMathPoint point;
-    points->GetPoint(i, point);
-    ioScan.AddPoint(point, iNormal);
-  }
+  for (const QORMathPoint& point : QORPointsAlong(iEdge, iSag)) ioScan.AddPoint(point, iNormal);
   ioScan.EndOfScan();
 }
 
