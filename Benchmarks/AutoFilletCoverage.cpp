@@ -51,14 +51,26 @@ void Print(const std::string& iName, const Tally& iTally) {
   std::fflush(stdout);
 }
 
-QORMathPoint MiddleOf(QOREdge* iEdge) {
+QORCrvParam MiddleParamOf(QOREdge* iEdge) {
   QORCrvLimits limits;
   iEdge->GetLimits(limits);
   QORCrvParam place;
   place.SetParam(.5, limits.GetLow(), limits.GetHigh());
+  return place;
+}
+
+QORMathPoint MiddleOf(QOREdge* iEdge) {
   QORMathPoint middle;
-  iEdge->GetCurve()->EvalPoint(place, middle);
+  iEdge->GetCurve()->EvalPoint(MiddleParamOf(iEdge), middle);
   return middle;
+}
+
+/// How far a ball that rolls along an edge stays away from its middle, a tenth of its radius more for bent faces.
+double ReachOf(QOREdge* iEdge, QORBody* iBody, double iRadius) {
+  QORListPtrQORFace faces;
+  TopologicalBasic::GetBnddFaces(iEdge, iBody, faces);
+  const double turn = std::abs(iEdge->GetAngle(MiddleParamOf(iEdge), QORTopData(), faces[1], faces[2]));
+  return iRadius * (1 / std::cos(std::min(turn, 3.) / 2) - 0.9);
 }
 
 /// New faces, found by the place that an edge had: the journal has no say here.
@@ -74,30 +86,26 @@ class NewFaces {
       _faces.emplace_back(cell->CastToFace(), box);
     }
   }
-  /// How the surface bends where it is nearest to a point, within a reach; 0 where there is none.
-  double RadiusNear(const QORMathPoint& iPoint, double iReach) const {
+  /// Whether one of them bends by a radius where it is nearest to a point, and no farther away than a reach.
+  bool HasBall(const QORMathPoint& iPoint, double iReach, double iRadius) const {
     const TopoDS_Shape point = BRepBuilderAPI_MakeVertex(gp_Pnt(iPoint.GetX(), iPoint.GetY(), iPoint.GetZ())).Shape();
-    double nearest = iReach, radius = 0;
-    for (const auto& [face, box] : _faces) {
-      double apart = 0;
-      for (int i = 0; i < 3; i++) apart = std::max({apart, box.GetLow()[i] - iPoint[i], iPoint[i] - box.GetHigh()[i]});
-      if (apart >= nearest) continue;
+    return std::ranges::any_of(_faces, [&](const auto& one) {
+      const auto& [face, box] = one;
+      for (int i = 0; i < 3; i++)
+        if (std::max(box.GetLow()[i] - iPoint[i], iPoint[i] - box.GetHigh()[i]) > iReach) return false;
       const TopoDS_Face shape = TopoDS::Face(QOROcctBridge::ToOcct(face));
       const BRepExtrema_DistShapeShape distance(point, shape);
-      if (!distance.IsDone() || distance.Value() >= nearest) continue;
-      nearest = distance.Value();
-      if (distance.SupportTypeShape2(1) != BRepExtrema_IsInFace) {
-        radius = RadiusOf(face);
-        continue;
+      if (!distance.IsDone() || distance.Value() > iReach) return false;
+      double radius = RadiusOf(face);
+      if (distance.SupportTypeShape2(1) == BRepExtrema_IsInFace) {
+        double u, v;
+        distance.ParOnFaceS2(1, u, v);
+        BRepLProp_SLProps there(BRepAdaptor_Surface(shape), u, v, 2, 1e-9);
+        if (there.IsCurvatureDefined())
+          radius = 1 / std::max({std::abs(there.MaxCurvature()), std::abs(there.MinCurvature()), 1e-12});
       }
-      double u, v;
-      distance.ParOnFaceS2(1, u, v);
-      BRepLProp_SLProps there(BRepAdaptor_Surface(shape), u, v, 2, 1e-9);
-      radius = there.IsCurvatureDefined()
-                   ? 1 / std::max({std::abs(there.MaxCurvature()), std::abs(there.MinCurvature()), 1e-12})
-                   : 0;
-    }
-    return radius;
+      return std::abs(radius / iRadius - 1) < 0.01;
+    });
   }
 
  private:
@@ -179,13 +187,13 @@ Tally Round(const std::string& iPath, double iShare) {
     QORListPtrQORGeometry images;
     journal.FindLasts(edge, images);
     if (edge->IsIn(result)) images.AppendUnique(edge);
-    // What stays of an edge before an obstacle, shorter than a tenth of the radius, makes no sharp edge.
+    // What stays of an edge before an obstacle, shorter than a fifth of the radius, makes no sharp edge.
     double left = 0;
     for (QORGeometry* image : images)
       if (auto* const piece = dynamic_cast<QOREdge*>(image); piece && piece->IsIn(result) && IsSharp(piece, result))
         left += piece->GetLength();
-    const bool isExact = left < std::min(0.1 * radius, 0.5 * edge->GetLength()) &&
-                         std::abs(fresh.RadiusNear(MiddleOf(edge), 8 * radius) / radius - 1) < 0.01;
+    const bool isExact = !named.count(edge) && left < std::min(0.2 * radius, 0.5 * edge->GetLength()) &&
+                         fresh.HasBall(MiddleOf(edge), ReachOf(edge, body, radius), radius);
     if (isExact) {
       tally.exact++;
       tally.exactOfRoom += free.count(edge) > 0;

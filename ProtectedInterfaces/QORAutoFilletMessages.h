@@ -36,6 +36,12 @@ inline const QORMessageKey QORFilletNothingCreated("TopOpInAutoFilletNoFilletCou
                                                    "No fillet could be created.");
 inline const QORMessageKey QORFilletRadiusReduced("TopOpInAutoFilletRadiusReduced",
                                                   "These edges got a radius of /p1: /p2 does not fit.");
+inline const QORMessageKey QORFilletStopsEarly(
+    "TopOpInAutoFilletStopsEarly",
+    "These edges are round but for a short piece at an end, where no fillet could go on.");
+inline const QORMessageKey QORFilletEdgesSwallowed(
+    "TopOpInAutoFilletEdgesSwallowed",
+    "These edges are too short, or too near to others, for a fillet of their own: those beside them close over them.");
 inline const QORMessageKey QORFilletsOfSameRadius("TopOpInAutoFilletExistingSameRadiusFillet_6122",
                                                   "The part has fillets of this radius already.");
 inline const QORMessageKey QORFilletPartingBeside("TopOpInPartingCannotBeUsed_ERR_6105",

@@ -34,7 +34,9 @@ struct Rounding {
     QOREdge* edge;
     double radius;
   };
-  std::vector<Reduced> reduced;  // edges that got less than they were to have
+  std::vector<Reduced> reduced;     // edges that got less than they were to have
+  std::vector<QOREdge*> stopped;    // round but for a short piece at an end
+  std::vector<QOREdge*> swallowed;  // gone without a strip of their own
 };
 
 /// Rounds every edge with its own radius; what stays sharp then gets the largest smaller one that fits.

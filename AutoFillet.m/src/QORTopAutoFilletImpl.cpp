@@ -16,6 +16,7 @@
 #include "QORAutoBaseMessages.h"
 #include "QORAutoFilletMessages.h"
 #include "RoundingCounts.h"
+#include "Run/RoundingReview.h"
 #include "Run/ZoneRounding.h"
 #include "SharpEdgeRounding.h"
 #include "SmoothSkins.h"
@@ -105,6 +106,12 @@ QORListPtrQORVUXDiagnosis Explain(QORGeoFactory* iFactory, const std::vector<Sha
   for (const Rounding::Reduced& one : iRounding.reduced)
     smaller[{InMm(one.radius), InMm(std::ranges::find(iEdges, one.edge, &SharpEdge::edge)->radius)}].Append(one.edge);
   for (const auto& [radii, edges] : smaller) tell(QORFilletRadiusReduced, edges, {radii.first, radii.second});
+
+  const auto tellOf = [&](const char* key, const std::vector<QOREdge*>& edges) {
+    if (!edges.empty()) tell(key, QORListPtrQOREdge(edges.data(), int(edges.size())), {});
+  };
+  tellOf(QORFilletStopsEarly, iRounding.stopped);
+  tellOf(QORFilletEdgesSwallowed, iRounding.swallowed);
   return messages;
 }
 
@@ -161,6 +168,19 @@ std::vector<SharpEdge> TakeTightEdges(Rounding& ioRounding, double iRadius, std:
 
 }  // namespace
 
+/// On the engine alone. A result that has lost a piece of the part is none.
+static std::unique_ptr<Rounding> RoundByFirstGeneration(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                                        QORSoftwareConfiguration* iConfiguration,
+                                                        QORVUXProgressBar* iProgress) {
+  std::unique_ptr<Rounding> made = RoundByZones(iBody, iEdges, iConfiguration, iProgress);
+  std::map<unsigned, double> volumes;
+  if (!made->body || !IsDamaged(iBody, made->body, iEdges, volumes)) return made;
+  iBody->GetFactory()->Remove(made->body, 1);
+  made = std::make_unique<Rounding>(iConfiguration);
+  for (const SharpEdge& one : iEdges) made->sharp.push_back({one.edge, "the fillets would take other faces away"});
+  return made;
+}
+
 /// Rounds the edges; those whose fillets would bend too tightly stay sharp.
 std::unique_ptr<Rounding> QORTopAutoFilletImpl::Round(const std::vector<SharpEdge>& iEdges) {
   QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
@@ -175,11 +195,12 @@ std::unique_ptr<Rounding> QORTopAutoFilletImpl::Round(const std::vector<SharpEdg
       givenUp.push_back({one.edge, "the fillet would bend tighter than " + InMm(limit)});
     if (rounding->body) GetFactory()->Remove(rounding->body, 1);
     rounding = edges.empty()          ? std::make_unique<Rounding>(configuration)
-               : wish.firstGeneration ? RoundByZones(_body, edges, configuration, GetProgressBar())
+               : wish.firstGeneration ? RoundByFirstGeneration(_body, edges, configuration, GetProgressBar())
                                       : RoundEdges(_body, edges, configuration, GetProgressBar());
     taken = TakeTightEdges(*rounding, limit, edges);
   } while (!taken.empty());
   rounding->sharp.insert(rounding->sharp.end(), givenUp.begin(), givenUp.end());
+  ReviewRounding(iEdges, *rounding);
   return rounding;
 }
 

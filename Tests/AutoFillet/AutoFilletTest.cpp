@@ -2,18 +2,22 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 #include <memory>
+#include <unordered_set>
 
 #include "AutoBase/CheckData.h"
 #include "Operators/Assemble.h"
 #include "QORAutoBaseMessages.h"
 #include "QORAutoFilletMessages.h"
+#include "SideFaces.h"
 #include "SmoothSkins.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
+#include "Support/Parts.h"
 #include "Support/Replay.h"
 #include "Support/Shapes.h"
 
@@ -197,8 +201,9 @@ TEST(AutoFillet, OneRadiusTooLargeCostsNoOther) {
       for (QORBody* place : places) {
         QORListPtrQORCell edges;
         place->GetCells(1, edges);
-        named += size_t(edges.Size());
+        if (QORFilletRadiusReduced == message->GetKey()) named += size_t(edges.Size());
       }
+      EXPECT_FALSE(QORFilletEdgesStaySharp == message->GetKey());
       message->Release();
     }
     EXPECT_EQ(named, one.reduced);
@@ -245,6 +250,48 @@ TEST(AutoFillet, IsRecorded) {
   radii.Append(QORAutoFilletRadiusData(Shapes::EdgeAt(bracket, {40, 10, 10}), 1));
   fillet->SetRadData(radii);
   EXPECT_TRUE(ReplaysAlike(*fillet));
+}
+
+// On a real part with a radius as large as some of its steps: who looks for a sharp edge finds a message at it, and so
+// do the four edges over which the corners at their ends have closed.
+TEST(AutoFillet, EveryEdgeThatIsNotRoundIsNamed) {
+  const std::vector<std::string> parts = Parts::List();
+  const auto path = std::ranges::find_if(parts, [](const std::string& one) { return one.ends_with("52890.stp"); });
+  if (path == parts.end()) GTEST_SKIP() << "no parts here";
+  OneRun run;
+  QORBody* const part = Parts::Read(&run.factory, *path);
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, part, 0.252, 0.252));
+  const std::unique_ptr<QORTopOpInError> warning(run.operation->GetWarning());
+  ASSERT_TRUE(warning);
+  QORListPtrQORVUXDiagnosis messages;
+  warning->GetDiagnosisList(messages);
+  std::unordered_set<QORGeometry*> named;
+  int swallowed = 0;
+  for (QORVUXDiagnosis* message : messages) {
+    QORListPtrQORBody places, others;
+    message->GetLocation(places, others);
+    for (QORBody* place : places)
+      for (QOREdge* edge : place->GetEdges()) {
+        named.insert(edge);
+        swallowed += QORFilletEdgesSwallowed == message->GetKey();
+      }
+    message->Release();
+  }
+  EXPECT_EQ(swallowed, 4);
+  for (QOREdge* edge : rounded->GetEdges()) {
+    QORFace* sides[2];
+    QORTopSharpness sharpness;
+    if (!FindSideFaces(rounded, edge, sides)) continue;
+    edge->GetSharpness(QORTopData(), sides[0], sides[1], sharpness);
+    if (sharpness.kind != 1) continue;
+    QORListPtrQORGeometry origins;
+    run.journal.FindFirsts(edge, origins);
+    if (edge->IsIn(part)) origins.AppendUnique(edge);
+    for (QORGeometry* origin : origins)
+      if (dynamic_cast<QOREdge*>(origin)) {
+        EXPECT_TRUE(named.count(origin)) << edge->GetPersistentTag();
+      }
+  }
 }
 
 // Of a step with a chamfer on it, the chamfer is convex all round, the wall has a convex and a concave side.

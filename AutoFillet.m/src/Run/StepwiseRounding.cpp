@@ -1,13 +1,15 @@
 #include <algorithm>
+#include <map>
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 
 #include "Geometry/Factory.h"
 #include "Ground/FilletPlan.h"
-#include "Maths/Boxes.h"
 #include "Operators/Check.h"
 #include "Operators/Measure.h"
 #include "Run/KernelRounding.h"
+#include "Run/RoundingReview.h"
 #include "Run/ZoneRounding.h"
 #include "Topology/JournalTools.h"
 #include "Topology/Objects.h"
@@ -34,8 +36,11 @@ class Rounder {
   std::unique_ptr<Rounding> Round() {
     // What hinders one group would make the others wait.
     const std::vector<std::vector<QOREdge*>> groups = Groups();
-    const auto layGroup = [&](const std::vector<QOREdge*>& group) { return Lay(ImagesOf(group)); };
-    if (!std::ranges::all_of(groups, layGroup)) {
+    const auto layGroup = [&](const std::vector<QOREdge*>& group) { Lay(ImagesOf(group)); };
+    std::ranges::for_each(groups, layGroup);
+    // Looking at the part takes as long as many a group: it is done once, and after each step only where it must be.
+    _looksAtEachStep = true;
+    if (_made->body && ::IsDamaged(_body, _made->body, _exact, _volumes)) {
       StartAgain();
       // Where all at once damage the part too, the groups that don't are kept.
       if (!Lay(_left)) std::ranges::for_each(groups, layGroup);
@@ -61,6 +66,22 @@ class Rounder {
   static constexpr double kStub = 0.05;      // in radii: what stays sharp where a fillet stops before its end
 
   QORBody* GetBody() const { return _made->body ? _made->body : _body; }
+
+  /// One run of the kernel's fillet on the part as it is now. Null when the same run has been refused before; where it
+  /// came to nothing, it does so again.
+  std::unique_ptr<Rounding> Try(const std::vector<SharpEdge>& iEdges, const std::vector<Stop>& iStops) {
+    std::vector<double> order{double(GetBody()->GetPersistentTag())};
+    for (const SharpEdge& one : iEdges)
+      order.insert(order.end(), {double(one.edge->GetPersistentTag()), one.radius, one.smallest});
+    for (const Stop& stop : iStops)
+      for (int i = 0; i < 3; i++) order.push_back(stop.place[i]);
+    if (const auto known = _tried.find(order); known != _tried.end())
+      return known->second ? nullptr : std::make_unique<Rounding>(_configuration);
+    auto next = RoundByKernel(GetBody(), iEdges, _configuration, _progress, iStops);
+    _tried[order] = next->body != nullptr;
+    for (const Rounding::Failure& failure : next->sharp) _reasons[_originals[failure.edge]] = failure.reason;
+    return next;
+  }
 
   /// What the engine can lay in their place. Its result stays if it is sound, has lost no piece of the part and has
   /// fewer sharp edges.
@@ -111,9 +132,8 @@ class Rounder {
     std::erase_if(edges, [](const SharpEdge& one) { return one.edge->GetLength() < kShort * one.radius; });
     if (edges.empty()) return;
     QORBody* const body = GetBody();
-    const std::unique_ptr<Rounding> trial = RoundByKernel(body, edges, _configuration, _progress, StopsOf(edges));
-    if (!trial->body) return;
-    body->GetFactory()->Remove(trial->body, 1);
+    const std::unique_ptr<Rounding> trial = Try(edges, StopsOf(edges));
+    if (!trial || !trial->body) return;
     std::unordered_set<QOREdge*> failed;
     for (const Rounding::Failure& failure : trial->sharp) failed.insert(failure.edge);
     std::erase_if(edges, [&](const SharpEdge& one) { return failed.count(one.edge) > 0; });
@@ -121,24 +141,37 @@ class Rounder {
     std::vector<QOREdge*> originals;
     for (const SharpEdge& one : edges) originals.push_back(_originals[one.edge]);
     LayCarefully(edges, false);
+    if (GetBody() == body && !FindHarm(*trial, edges)) return Adopt(*trial);
+    _body->GetFactory()->Remove(trial->body, 1);
     LayCarefully(ImagesOf(originals), false, true);
   }
 
-  /// With stops before others, or at all ends. Where fillets cut away more than their edges, the guilty ones are looked
-  /// for by halves and left out.
-  void LayCarefully(std::vector<SharpEdge> iEdges, bool iMayGetLess, bool iStopsAtAllEnds = false) {
+  /// With stops before others, or at all ends. Where fillets take away more than their edges, the guilty ones are left
+  /// out; where they cannot be told, what does no harm is looked for by halves, and by their halves.
+  void LayCarefully(std::vector<SharpEdge> iEdges, bool iMayGetLess, bool iStopsAtAllEnds = false, int iHalvings = 2) {
     if (iEdges.empty()) return;
     if (iMayGetLess)
       for (SharpEdge& one : iEdges)
         one.smallest = std::ranges::find(_edges, _originals[one.edge], &SharpEdge::edge)->smallest;
-    const std::unique_ptr<Rounding> next = RoundByKernel(GetBody(), iEdges, _configuration, _progress,
-                                                         iStopsAtAllEnds ? StopsOf(iEdges) : StopsBeforeOthers(iEdges));
-    for (const Rounding::Failure& failure : next->sharp) _reasons[_originals[failure.edge]] = failure.reason;
-    if (!next->body) return;
-    if (!LosesFaces(*next, iEdges)) return Adopt(*next);
-    _body->GetFactory()->Remove(next->body, 1);
-    for (const std::vector<QOREdge*>& half : HalvesOf(iEdges))
-      LayCarefully(ImagesOf(half), iMayGetLess, iStopsAtAllEnds);
+    const std::unique_ptr<Rounding> next = Try(iEdges, iStopsAtAllEnds ? StopsOf(iEdges) : StopsBeforeOthers(iEdges));
+    if (next && !next->body) return;
+    std::vector<QOREdge*> harmless;
+    if (next) {
+      const Harm harm = FindHarm(*next, iEdges);
+      if (!harm) return Adopt(*next);
+      _body->GetFactory()->Remove(next->body, 1);
+      for (const SharpEdge& one : iEdges)
+        if (std::ranges::none_of(one.sides, [&](QORFace* side) { return harm->count(side) > 0; }))
+          harmless.push_back(_originals[one.edge]);
+    }
+    for (const SharpEdge& one : iEdges)
+      if (!std::ranges::count(harmless, _originals[one.edge]))
+        _reasons[_originals[one.edge]] = "its fillet would take other faces away";
+    if (!harmless.empty() && harmless.size() < iEdges.size())
+      return LayCarefully(ImagesOf(harmless), iMayGetLess, iStopsAtAllEnds, iHalvings);
+    if (iHalvings > 0)
+      for (const std::vector<QOREdge*>& half : HalvesOf(iEdges))
+        LayCarefully(ImagesOf(half), iMayGetLess, iStopsAtAllEnds, iHalvings - 1);
   }
 
   /// None of a single edge: it is given up.
@@ -146,41 +179,20 @@ class Rounder {
     std::vector<QOREdge*> originals;
     for (const SharpEdge& one : iEdges)
       if (!std::ranges::count(originals, _originals[one.edge])) originals.push_back(_originals[one.edge]);
-    if (originals.size() == 1) {
-      _reasons[originals[0]] = "its fillet would take other faces away";
-      return {};
-    }
+    if (originals.size() == 1) return {};
     const auto middle = originals.begin() + long(originals.size() / 2);
     return {{originals.begin(), middle}, {middle, originals.end()}};
   }
 
-  /// Fillets change what lies along their edges. A result that lacks more has lost a piece of the part. Not every step
-  /// looks at what those before it left.
-  bool IsDamaged(const Rounding& iNext, const std::vector<SharpEdge>& iEdges) const {
-    QORMathBox before, now;
-    GetBody()->GetBox(before);
-    iNext.body->GetBox(now);
-    double largest = 0, along = 0;
-    for (const SharpEdge& one : iEdges) {
-      largest = std::max(largest, one.radius);
-      // A fillet takes so much of its own square off an edge of 30 degrees, and less off blunter ones.
-      along += 2.5 * one.radius * one.radius * (one.edge->GetLength() + 2 * one.radius);
-    }
-    const double tip = 3 * largest;  // so far the tip of such an edge draws back
-    for (int i = 0; i < 3; i++)
-      if (now.GetLow()[i] > before.GetLow()[i] + tip || now.GetHigh()[i] < before.GetHigh()[i] - tip) return true;
-    return std::abs(GetVolume(GetBody()) - GetVolume(iNext.body)) > along ||
-           (!iNext.body->IsSound() && GetBody()->IsSound());
+  bool IsDamaged(const Rounding& iNext, const std::vector<SharpEdge>& iEdges) {
+    return _looksAtEachStep && ::IsDamaged(GetBody(), iNext.body, iEdges, _volumes);
   }
 
-  double GetVolume(QORBody* iBody) const {
-    const std::unique_ptr<QORDynMassProperties3D> mass(QORDynCreateMassProperties3D(QORTopData(_configuration), iBody));
-    return mass->GetVolume();
-  }
-
-  /// Slivers go with the edges beside them. Over a wider face two fillets would meet in a ridge.
-  bool LosesFaces(Rounding& iNext, const std::vector<SharpEdge>& iEdges) const {
-    if (IsDamaged(iNext, iEdges)) return true;
+  /// Faces that are gone, though they are no slivers: these go with the edges beside them, while over a wider face two
+  /// fillets would meet in a ridge. None when nothing is wrong; an empty set when no face tells what is.
+  using Harm = std::optional<std::unordered_set<QORCell*>>;
+  Harm FindHarm(Rounding& iNext, const std::vector<SharpEdge>& iEdges) {
+    if (IsDamaged(iNext, iEdges)) return Harm(std::in_place);
     QORTopJournalSpy spy(_configuration);
     spy.SetFollowOnlyUsingModifyOrders(1);
     spy.SetDimension(2);
@@ -195,11 +207,13 @@ class Rounder {
     };
     QORListPtrQORCell faces;
     GetBody()->GetCells(2, faces);
-    return std::ranges::any_of(faces, [&](QORCell* face) {
+    std::unordered_set<QORCell*> lost;
+    for (QORCell* face : faces) {
       QORListPtrQORCell images;
       spy.SpyCell(face, &iNext.journal, images, iNext.body);
-      return images.Size() == 0 && !isNarrow(face);
-    });
+      if (images.Size() == 0 && !isNarrow(face)) lost.insert(face);
+    }
+    return lost.empty() ? Harm() : Harm(lost);
   }
 
   static std::vector<Stop> StopsOf(const std::vector<SharpEdge>& iEdges) {
@@ -245,14 +259,17 @@ class Rounder {
     if (_made->body) _made->body->GetFactory()->Remove(_made->body, 1);
     _made = std::make_unique<Rounding>(_configuration);
     _left = _exact;
+    _tried.clear();
     _originals.clear();
     for (const SharpEdge& one : _exact) _originals[one.edge] = one.edge;
   }
 
-  /// One run of the fillet on the part as it is now. False when it cut off a part of it and was taken back.
+  /// One run of the fillet on the part as it is now. False when it cut off a part of it and was taken back, now or
+  /// before.
   bool Lay(const std::vector<SharpEdge>& iEdges, const std::vector<Stop>& iStops = {}) {
     if (iEdges.empty()) return true;
-    const std::unique_ptr<Rounding> next = RoundByKernel(GetBody(), iEdges, _configuration, _progress, iStops);
+    const std::unique_ptr<Rounding> next = Try(iEdges, iStops);
+    if (!next) return false;
     std::vector<SharpEdge> others;
     for (const SharpEdge& one : iEdges)
       if (one.smallest < one.radius || std::ranges::none_of(next->reduced, [&](const Rounding::Reduced& reduced) {
@@ -263,7 +280,6 @@ class Rounder {
       if (next->body) next->body->GetFactory()->Remove(next->body, 1);
       return Lay(others, iStops);
     }
-    for (const Rounding::Failure& failure : next->sharp) _reasons[_originals[failure.edge]] = failure.reason;
     if (!next->body) return true;
     const bool isWhole = !IsDamaged(*next, iEdges);
     isWhole ? Adopt(*next) : void(_body->GetFactory()->Remove(next->body, 1));
@@ -308,6 +324,9 @@ class Rounder {
   std::vector<SharpEdge> _left;   // edges of the part as it is now
   std::unordered_map<QOREdge*, QOREdge*> _originals;
   std::unordered_map<QOREdge*, std::string> _reasons;  // why an edge has stayed sharp so far
+  bool _looksAtEachStep = false;
+  std::map<unsigned, double> _volumes;         // see IsDamaged
+  std::map<std::vector<double>, bool> _tried;  // runs of the kernel, and whether a body came of them
 };
 
 }  // namespace

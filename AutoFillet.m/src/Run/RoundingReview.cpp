@@ -1,0 +1,125 @@
+#include "Run/RoundingReview.h"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <unordered_set>
+
+#include "Geometry/Factory.h"
+#include "Geometry/Surfaces.h"
+#include "Maths/Boxes.h"
+#include "Operators/Measure.h"
+#include "Topology/Queries.h"
+
+namespace {
+
+constexpr double kStub = 0.1;    // in radii: what stays sharp of an edge whose fillet stops before its end
+constexpr double kMostTurn = 3;  // rad: where faces nearly fold back, no ball comes near the edge
+constexpr double kBent = 0.1;    // in radii: how much farther from the edge a ball may lie between bent faces
+
+/// A face that a ball has left, with what it leaned on.
+struct Strip {
+  QORFace* face;
+  QORMathBox box;
+  double radius;
+  QORListPtrQORGeometry supports;
+};
+
+std::vector<Strip> FindStrips(const Rounding& iRounding) {
+  std::vector<Strip> strips;
+  QORListPtrQORCell faces;
+  iRounding.body->GetCells(2, faces);
+  for (QORCell* cell : faces) {
+    const auto* surface = dynamic_cast<QORFilletSurface*>(cell->CastToFace()->GetSurface());
+    if (!surface || !surface->HasRadius()) continue;
+    Strip strip{cell->CastToFace(), {}, surface->GetRadius(), {}};
+    strip.face->GetBox(strip.box);
+    iRounding.journal.FindFirsts(cell, strip.supports);
+    strips.push_back(std::move(strip));
+  }
+  return strips;
+}
+
+/// What is left of an edge, as far as it is sharp.
+double GetSharpLength(const SharpEdge& iEdge, const Rounding& iRounding) {
+  QORListPtrQORGeometry images;
+  iRounding.journal.FindLasts(iEdge.edge, images);
+  images.AppendUnique(iEdge.edge);
+  double length = 0;
+  for (QORGeometry* image : images) {
+    SharpEdge piece = iEdge;
+    piece.edge = dynamic_cast<QOREdge*>(image);
+    if (piece.edge && piece.edge->IsIn(iRounding.body) && IsSharp(iRounding.body, piece))
+      length += piece.edge->GetLength();
+  }
+  return length;
+}
+
+/// Whether a ball of its radius lay at the middle of the edge, be it in a corner.
+bool HasStrip(const SharpEdge& iEdge, const std::vector<Strip>& iStrips) {
+  QORCrvLimits limits;
+  QORCrvParam place;
+  QORMathPoint middle;
+  iEdge.edge->GetLimits(limits);
+  place.SetParam(.5, limits.GetLow(), limits.GetHigh());
+  iEdge.edge->GetCurve()->EvalPoint(place, middle);
+  const double turn = std::abs(iEdge.edge->GetAngle(place, QORTopData(), iEdge.sides[0], iEdge.sides[1]));
+  const double reach = iEdge.radius * (1 / std::cos(std::min(turn, kMostTurn) / 2) - 1 + kBent);
+  return std::ranges::any_of(iStrips, [&](const Strip& strip) {
+    if (std::abs(strip.radius - iEdge.radius) > 1e-2 * iEdge.radius) return false;
+    if (!strip.supports.Locate(iEdge.sides[0]) && !strip.supports.Locate(iEdge.sides[1])) return false;
+    for (int i = 0; i < 3; i++)
+      if (std::max(strip.box.GetLow()[i] - middle[i], middle[i] - strip.box.GetHigh()[i]) > reach) return false;
+    QORListPtrQORGeometry face;
+    face.Append(strip.face);
+    QORDistancePointBody distance(strip.face->GetFactory(), QORTopData(), face);
+    distance.SetPoint(middle);
+    distance.Run();
+    return std::abs(distance.GetDistance()) <= reach;
+  });
+}
+
+}  // namespace
+
+bool IsDamaged(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges,
+               std::map<unsigned, double>& ioVolumes) {
+  const auto getVolume = [&](QORBody* body) {
+    const auto [known, isNew] = ioVolumes.try_emplace(body->GetPersistentTag(), 0);
+    if (isNew) {
+      const std::unique_ptr<QORDynMassProperties3D> mass(QORDynCreateMassProperties3D(QORTopData(), body));
+      known->second = mass->GetVolume();
+    }
+    return known->second;
+  };
+  QORMathBox before, now;
+  iBefore->GetBox(before);
+  iRounded->GetBox(now);
+  double largest = 0, along = 0;
+  for (const SharpEdge& one : iEdges) {
+    largest = std::max(largest, one.radius);
+    // A fillet takes so much of its own square off an edge of 30 degrees, and less off blunter ones.
+    along += 2.5 * one.radius * one.radius * (one.edge->GetLength() + 2 * one.radius);
+  }
+  const double tip = 3 * largest;  // so far the tip of such an edge draws back
+  for (int i = 0; i < 3; i++)
+    if (now.GetLow()[i] > before.GetLow()[i] + tip || now.GetHigh()[i] < before.GetHigh()[i] - tip) return true;
+  return std::abs(getVolume(iBefore) - getVolume(iRounded)) > along || (!iRounded->IsSound() && iBefore->IsSound());
+}
+
+void ReviewRounding(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) {
+  if (!ioRounding.body) return;
+  std::unordered_set<const QOREdge*> named;
+  for (const Rounding::Failure& one : ioRounding.sharp) named.insert(one.edge);
+  for (const Rounding::Reduced& one : ioRounding.reduced) named.insert(one.edge);
+  const std::vector<Strip> strips = FindStrips(ioRounding);
+  for (const SharpEdge& one : iEdges) {
+    if (named.count(one.edge)) continue;
+    const double left = GetSharpLength(one, ioRounding);
+    if (left > 2 * kStub * std::min(one.radius, one.edge->GetLength()))
+      ioRounding.sharp.push_back({one.edge, "no ball has come as far as here"});
+    else if (left > 0)
+      ioRounding.stopped.push_back(one.edge);
+    else if (!HasStrip(one, strips))
+      ioRounding.swallowed.push_back(one.edge);
+  }
+}
