@@ -12,11 +12,14 @@ class QORPolygon2Surface;
 
 using FuzzyMesh = QORVar<QORIPolyMesh>;
 
-/// How a deviation is shared among the steps, in mm.
+/// How a deviation is shared among the steps, in mm. The mesh of the skin takes little: what it takes makes all other
+/// steps dearer.
 struct FuzzyShares {
+  /// Meshes may stray by the factor times their sag.
   explicit FuzzyShares(double iDeviation, double iFactor = 2);
-  bool Suffice() const { return offset > 0; }
-  static constexpr double Sag = 0.05;  // of the mesh of the skin
+  bool Suffice() const { return sag > 0; }
+  static constexpr double Least = 0.05;  // smaller deviations, times the factor, are refused
+  double sag;                            // of the mesh of the skin
   double mesh, offset, fitting;
   double cell;  // of the grid in which meshes are offset
 };
@@ -24,7 +27,7 @@ struct FuzzyShares {
 FuzzyMesh NewFuzzyMesh();
 /// Its triangles face as the normals of the skin, and no side is longer than the step; null when a face cannot be
 /// meshed.
-FuzzyMesh TessellateFuzzySkin(QORBody* iSkin, double iStep = QORMathInfinite);
+FuzzyMesh TessellateFuzzySkin(QORBody* iSkin, const FuzzyShares& iShares, double iStep = QORMathInfinite);
 
 /// What the mesh is as a surface. A handle joins two of its places, as the wall of a hole through a bowl does.
 struct FuzzyMeshCheck {

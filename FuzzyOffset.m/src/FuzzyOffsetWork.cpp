@@ -81,7 +81,7 @@ void QORFuzzySurfaceOffsetOper::Work::CheckInterruption() {
 QORFuzzySurfaceOffsetOper::Work::Code QORFuzzySurfaceOffsetOper::Work::OffsetMesh(QORIPolyMesh* iSkin, double iCell,
                                                                                   QORIPolyMesh* oMesh) {
   if (std::abs(offset) < skin->GetFactory()->GetResolution()) {
-    const FuzzyMesh fine = TessellateFuzzySkin(skin, iCell);
+    const FuzzyMesh fine = TessellateFuzzySkin(skin, GetShares(), iCell);
     if (!fine) return TessellationError;
     QORPolyMeshCopier::Copy(fine, oMesh);
   } else {
@@ -112,7 +112,7 @@ static double SizeOf(const QORIPolyMesh& iMesh) {
 void QORFuzzySurfaceOffsetOper::Work::MakeFace() {
   const FuzzyShares shares = GetShares();
   if (!shares.Suffice()) Stop(ToleranceTooSmall);
-  const FuzzyMesh mesh = TessellateFuzzySkin(skin);
+  const FuzzyMesh mesh = TessellateFuzzySkin(skin, shares);
   CheckInterruption();
   if (!mesh) Stop(TessellationError);
   checks[0] = CheckFuzzyMesh(mesh, "tessellation");
@@ -177,7 +177,7 @@ void QORFuzzySurfaceOffsetOper::Work::MakeTriangles() {
   QORGeoFactory* const factory = skin->GetFactory();
   const bool isExact = !QORTopTools::IsAVUXPolyhedralTopology(skin);
   const double ofMesh = isExact ? GetShares().mesh : 0, allowed = deviation - ofMesh;
-  if (!(allowed > 0)) Stop(ToleranceTooSmall);
+  if (!(allowed > 0) || (isExact && !GetShares().Suffice())) Stop(ToleranceTooSmall);
   QORBody* faceted = skin;
   if (isExact) {
     const std::unique_ptr<QORConverterToPolyhedralBody> convert(

@@ -18,7 +18,8 @@
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
 
-FuzzyShares::FuzzyShares(double iDeviation, double iFactor) : mesh(Sag * iFactor) {
+FuzzyShares::FuzzyShares(double iDeviation, double iFactor)
+    : sag(iDeviation > Least * iFactor ? iDeviation / 20 : 0), mesh(sag * iFactor) {
   constexpr double OffByCell = 0.35;  // how far an offset mesh may be off, as a share of its cell
   offset = fitting = (iDeviation - mesh) / 2;
   cell = offset / OffByCell;
@@ -32,9 +33,9 @@ FuzzyMesh NewFuzzyMesh() {
   return mesh;
 }
 
-FuzzyMesh TessellateFuzzySkin(QORBody* iSkin, double iStep) {
+FuzzyMesh TessellateFuzzySkin(QORBody* iSkin, const FuzzyShares& iShares, double iStep) {
   const FuzzyMesh mesh = NewFuzzyMesh();
-  const QORTessSettings settings(FuzzyShares::Sag, iStep, QORPI / 4, 0, 2, 3, "Halvo");
+  const QORTessSettings settings(iShares.sag, iStep, QORPI / 4, 0, 2, 3, "Halvo");
   if (QORTessPolyMeshTessellator().Compute(iSkin, settings, mesh, nullptr, "Halvo") > 1) return {};
   TurnFuzzyMesh(mesh);  // it faced out of the matter
   return mesh;

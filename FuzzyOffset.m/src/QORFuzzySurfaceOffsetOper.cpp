@@ -163,7 +163,7 @@ void QORFuzzySurfaceOffsetOper::Dump(QORVUXOutput& ioOut) {
         << NameOfMemoryGuess(GetMemoryAllocationGuessDiag(GetSoftwareConfiguration(), _work->skin, _work->deviation,
                                                           _work->offset, _work->type))
         << "\n Private Data (depending on input data and versionning level):\n ========\n Tessellation SAG: "
-        << FuzzyShares::Sag << "\n Tessellation tolerance: " << shares.mesh
+        << shares.sag << "\n Tessellation tolerance: " << shares.mesh
         << "\n Polyhedral fuzzy offset tolerance: " << shares.offset << "\n Voxel size: " << shares.cell
         << "\n Fitting tolerance: " << shares.fitting << "\n";
 }

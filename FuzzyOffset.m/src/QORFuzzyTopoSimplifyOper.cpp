@@ -88,9 +88,9 @@ void QORFuzzyTopoSimplifyOper::Work::Run() {
   hasDeviation = false;
   QORGeoFactory* const factory = _operator.GetFactory();
   const FuzzyShares shares(deviation);
-  if (!(deviation >= 2 * shares.mesh)) {
-    QORVUXOutput::GetOut() << " Too small deviation for Simplify operator, please increase value greater than "
-                           << 2 * shares.mesh << "\n";
+  if (constexpr double least = 4 * FuzzyShares::Least; !(deviation >= least)) {
+    QORVUXOutput::GetOut() << " Too small deviation for Simplify operator, please increase value greater than " << least
+                           << "\n";
     QORFail(QORFuzzyFailed, factory);
   }
   const QORSoftwareConfiguration* const configuration = _operator.GetSoftwareConfiguration();
@@ -103,7 +103,7 @@ void QORFuzzyTopoSimplifyOper::Work::Run() {
   std::unique_ptr<QORError> error;
   if (!faults.Size() && !(error = QORTry([&] { TakeSkin(); }))) return;
   offset.reset();
-  const FuzzyMesh mesh = TessellateFuzzySkin(skin);
+  const FuzzyMesh mesh = TessellateFuzzySkin(skin, shares);
   CheckInterruption();
   if (mesh && TakeMiddle(mesh, shares)) {
     for (QORVUXDiagnosis* fault : faults) _operator.AppendWarning(fault), fault->Release();
