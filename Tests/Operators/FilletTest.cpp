@@ -626,6 +626,39 @@ TEST(Fillet, PatchesCloseCornersOfAnyKind) {
   }
 }
 
+// A box with a chamfer round its top, narrower than the ball is large. Nothing but balls closes its corners of four
+// edges: then the result is the chamfered box in which their centres lie, a ball's radius larger all round.
+TEST(Fillet, BallsCloseTheCornersOfAChamferedRim) {
+  const double side = 10, height = 5, chamfer = 0.5, radius = 0.7;
+  QORGeoFactory factory;
+  QORBody* solid = Shapes::Box(&factory, side, side, height);
+  for (const double at : {0., side})
+    for (const bool alongX : {false, true}) {
+      const double in = at == 0 ? chamfer : -chamfer;
+      std::vector<QORMathPoint> profile{{at, 0, height}, {at + in, 0, height}, {at, 0, height - chamfer}};
+      if (alongX)
+        for (QORMathPoint& corner : profile) corner = {0, corner[0], corner[2]};
+      QORBody* const bar =
+          Shapes::Bar(&factory, profile, alongX ? QORMathVector(side, 0, 0) : QORMathVector(0, side, 0));
+      const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(&factory, QORTopData(), 3, solid, bar));
+      cut->Run();
+      solid = cut->GetResult();
+    }
+  Filleted result;
+  Fillet(result, solid, solid->GetEdges(), radius);
+  ASSERT_TRUE(result.body);
+  EXPECT_TRUE(Measures::IsValid(result.body));
+  EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
+
+  const double a = side - 2 * radius, h = height - 2 * radius, c = chamfer - (2 - std::sqrt(2)) * radius;
+  const double top = a - 2 * c;
+  const double volume = a * a * (h - c) + (a * a * a - top * top * top) / 6;
+  const double area = a * a + 4 * a * (h - c) + top * top + 2 * (a + top) * c * std::sqrt(2);
+  const double bends = 4 * pi * ((a + h - c) / 2 + (a + top) / 4 + c * std::sqrt(3) / 3);  // lengths by angles
+  EXPECT_NEAR(Measures::Volume(result.body),
+              volume + area * radius + bends / 2 * std::pow(radius, 2) + 4 * pi / 3 * std::pow(radius, 3), 1e-5);
+}
+
 // The outer side of a bent sheet: 30 flat, a quarter turn of radius 5, 20 upright. A slot half way up leaves the ball
 // nothing to roll on. The fillet looks into the upright edge by its radius and ends there in a flat wall.
 TEST(Fillet, GoesAsFarAsItCanBeforeABadPlace) {

@@ -7,7 +7,7 @@
 #include <optional>
 #include <set>
 
-#include "Base/OcctGuard.h"
+#include "Fillet/FilletOrder.h"
 
 namespace fillets {
 namespace {
@@ -103,7 +103,7 @@ class Net {
     }
     if (lays.empty()) return {};
     try {
-      change = LayStrips(_skin, lays, true, _knots, &_spans);
+      change = _work.Strips(lays, true, _knots, &_spans);
       return {};
     } catch (const LayRefusal& refusal) {
       LayRefusal::Places places;
@@ -112,9 +112,7 @@ class Net {
         for (const size_t i : place) places.back().insert(ranks[i]);
       }
       return places;
-    } catch (const Refusal&) {
-    } catch (const Standard_Failure& failure) {
-      QORPassOnMishap(failure);
+    } catch (const Refusal& refusal) {
     }
     return {{ranks.begin(), ranks.end()}};
   }
@@ -275,6 +273,9 @@ bool IsTangled(const Work& work, const TopoDS_Vertex& vertex) {
   return edges.size() >= 4 && std::ranges::all_of(edges, [&](const TopoDS_Edge& edge) { return work.IsOpen(edge); });
 }
 
+// A ball can round the corner by itself, once two of its edges are round.
+bool IsMirrored(const Work& work, const TopoDS_Vertex& vertex) { return !MirrorEdges(work, vertex).empty(); }
+
 }  // namespace
 
 void RoundKnots(Work& ioWork, bool iTiesShort, const std::function<void()>& iPoll) {
@@ -288,7 +289,7 @@ void RoundKnots(Work& ioWork, bool iTiesShort, const std::function<void()>& iPol
   for (const Wish& wish : ioWork.Wishes())
     if (ioWork.IsOpen(wish.now))
       for (const TopoDS_Vertex& vertex : {StartOf(wish.now), EndOf(wish.now)})
-        if (IsTangled(ioWork, vertex)) add(vertex);
+        if (IsTangled(ioWork, vertex) && (iTiesShort || !IsMirrored(ioWork, vertex))) add(vertex);
   TopTools_MapOfShape seen;
   // A corner within a chain leads to a net that others have led to before: what failed then would fail again.
   std::set<std::set<std::pair<int, double>>> tried;
@@ -323,13 +324,10 @@ void RoundSetbacks(Work& ioWork, const std::vector<QORFilletCorner>& iCorners, b
   std::vector<int> all;
   for (const std::vector<int>& some : members) all.insert(all.end(), some.begin(), some.end());
   try {
-    const Change change = LayStrips(ioWork.GetSkin(), lays, iThoroughly);
+    const Change change = ioWork.Strips(lays, iThoroughly);
     for (size_t i = 0; i < lays.size(); i++) ioWork.Commit(i == 0 ? change : Change(), lays[i].radius, members[i]);
   } catch (const Refusal& refusal) {
     ioWork.Explain(all, refusal.what());
-  } catch (const Standard_Failure& failure) {
-    QORPassOnMishap(failure);
-    ioWork.Explain(all, failure.GetMessageString());
   }
   // Without its patch such a corner must not be closed in another way.
   for (const int wish : all)

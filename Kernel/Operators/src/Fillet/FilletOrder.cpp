@@ -7,6 +7,8 @@
 namespace fillets {
 namespace {
 
+constexpr double kAlike = 1e-2;  // angles
+
 // Where two edges run on nearly straight, a strip along one of them would never meet the other: the third edge of the
 // corner must be rounded before. Null = there is none.
 TopoDS_Edge UprightAt(const Work& work, const TopoDS_Vertex& vertex) {
@@ -50,6 +52,37 @@ std::vector<Run> OpenRuns(const Work& work) {
 
 }  // namespace
 
+std::vector<TopoDS_Edge> MirrorEdges(const Work& iWork, const TopoDS_Vertex& iVertex) {
+  std::vector<TopoDS_Edge> edges = iWork.GetSkin().EdgesAt(iVertex);
+  if (edges.size() != 4 || !std::ranges::all_of(edges, [&](const TopoDS_Edge& edge) { return iWork.IsOpen(edge); }))
+    return {};
+  const Skin& skin = iWork.GetSkin();
+  const auto isOpposite = [&](const TopoDS_Edge& other) {
+    return std::ranges::none_of(skin.FacesOf(edges[0]),
+                                [&](int face) { return std::ranges::count(skin.FacesOf(other), face) > 0; });
+  };
+  const auto opposite = std::find_if(edges.begin() + 1, edges.end(), isOpposite);
+  if (opposite == edges.end()) return {};
+  std::iter_swap(edges.begin() + 1, opposite);
+  std::array<gp_Vec, 4> ways;
+  std::array<double, 4> turns;
+  for (size_t i = 0; i < 4; i++) {
+    const std::vector<int>& faces = skin.FacesOf(edges[i]);
+    ways[i] = AwayFrom(iVertex, edges[i]);
+    turns[i] = TurnAt(edges[i], skin.GetFace(faces[0]), skin.GetFace(faces[1]));
+  }
+  const auto isMirrored = [&](size_t one, size_t other, size_t mirror) {
+    const gp_Vec apart = ways[one] - ways[other];
+    return std::abs(turns[one] - turns[other]) < kAlike && std::abs(apart.Dot(ways[mirror])) < kAlike &&
+           std::abs(apart.Dot(ways[mirror + 1])) < kAlike;
+  };
+  const bool first = isMirrored(2, 3, 0), last = isMirrored(0, 1, 2);
+  if (first && (!last || std::abs(turns[0]) + std::abs(turns[1]) > std::abs(turns[2]) + std::abs(turns[3])))
+    return {edges[0], edges[1]};
+  if (last) return {edges[2], edges[3]};
+  return {};
+}
+
 void ChooseLeaders(Work& ioWork) {
   const std::vector<Run> runs = OpenRuns(ioWork);
   TopTools_DataMapOfShapeInteger corners;
@@ -68,6 +101,15 @@ void ChooseLeaders(Work& ioWork) {
     for (const TopoDS_Vertex& end : run.ends) led[corners.Find(end)] = true;
   };
 
+  for (size_t i = 0; i < runs.size(); i++)
+    for (const TopoDS_Vertex& end : runs[i].ends) {
+      if (led[corners.Find(end)]) continue;
+      std::vector<size_t> line;
+      for (const TopoDS_Edge& edge : MirrorEdges(ioWork, end))
+        for (const size_t j : runsAt[corners.Find(end)])
+          if (std::ranges::count(runs[j].wishes, ioWork.Find(edge)) > 0) line.push_back(j);
+      if (line.size() == 2 && isFree(runs[line[0]]) && isFree(runs[line[1]])) lead(runs[line[0]]), lead(runs[line[1]]);
+    }
   for (const Run& run : runs)
     for (const TopoDS_Vertex& end : run.ends) {
       const TopoDS_Edge upright = UprightAt(ioWork, end);

@@ -4,6 +4,11 @@
 
 namespace fillets {
 
+/// Where the uprights of a chamfered or drafted prism come to the corner of its ring, four edges meet, and two of them
+/// lie in the plane that mirrors the other two. With those two rounded, the ring runs smoothly round the corner. None:
+/// the corner is of another kind, or not all its edges are open.
+std::vector<TopoDS_Edge> MirrorEdges(const Work& iWork, const TopoDS_Vertex& iVertex);
+
 /// Chooses the chains that go before their neighbours. A corner of three edges is round when one of them goes first:
 /// the other two then run into each other smoothly and become one chain. So one chain is chosen at each corner to lead
 /// there, at both its ends if possible. Where ridges and notches meet it must be the odd one. Elsewhere parallel edges

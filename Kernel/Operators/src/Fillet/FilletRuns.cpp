@@ -7,7 +7,6 @@
 #include <TopoDS_Compound.hxx>
 #include <algorithm>
 
-#include "Base/OcctGuard.h"
 #include "Fillet/FilletOcct.h"
 
 namespace fillets {
@@ -47,15 +46,16 @@ class Runs {
     size_t first, last;
   };
 
-  // The last edge of a run. A failure mostly tells its place; else it is looked for by halves.
+  // The last edge of a run. A failure mostly tells its place; else, or when it moves along with the end, it is looked
+  // for by halves.
   size_t LongestFrom(size_t first, size_t end) {
     size_t last = first, beyond = end, guess = end - 1;
-    while (last + 1 < beyond) {
+    for (int told = 0; last + 1 < beyond;) {
       (Try(first, guess) ? last : beyond) = guess;
       if (_blamed == last + 1)
         guess = last + 1;
       else
-        guess = _blamed > last && _blamed < beyond ? _blamed - 1 : (last + beyond) / 2;
+        guess = _blamed > last && _blamed < beyond && told++ < 2 ? _blamed - 1 : (last + beyond) / 2;
     }
     return last;
   }
@@ -100,14 +100,12 @@ class Runs {
 
   bool Lays(const Lay& lay, size_t first, size_t last) {
     try {
-      _found.change = LayStrips(_work.GetSkin(), {lay});
+      _found.change = _work.Strips({lay});
       return true;
     } catch (const Refusal& refusal) {
       for (size_t i = first; i <= last; i++)
         if (std::ranges::any_of(refusal.cells, [&](const TopoDS_Shape& cell) { return Concerns(cell, _edges[i]); }))
           _blamed = std::max(_blamed, i);
-    } catch (const Standard_Failure& failure) {
-      QORPassOnMishap(failure);
     }
     return false;
   }

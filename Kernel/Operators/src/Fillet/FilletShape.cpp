@@ -34,6 +34,7 @@ struct Order {
   const std::vector<QORFilletCorner>& corners;
   const std::vector<QORFilletLimit>& limits;
   const std::function<void()>& poll;
+  Layings& known;
 };
 
 // What one try does otherwise than another.
@@ -133,7 +134,7 @@ bool Judge(const Order& order, Attempt& attempt) {
 
 // All edges at once.
 Attempt TryTogether(const Order& order, bool thoroughly, Failures& failures) {
-  const auto work = std::make_shared<Work>(order.shape, order.wishes);
+  const auto work = std::make_shared<Work>(order.shape, order.wishes, order.known);
   Attempt attempt{work};
   SetLimits(*work, order.limits);
   if (order.corners.empty() && RoundAtOnce(*work)) {
@@ -161,7 +162,7 @@ class Groups {
         _thoroughly(thoroughly),
         _choices(choices),
         _failures(failures),
-        _work(order.shape, order.wishes) {
+        _work(order.shape, order.wishes, order.known) {
     SetLimits(_work, order.limits);
     ShareRoom(_work);
     std::vector<std::vector<int>> faulty;
@@ -252,7 +253,8 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
                                 const std::function<void()>& iPoll, const std::vector<QORFilletCorner>& iCorners,
                                 const std::vector<QORFilletLimit>& iLimits) {
   Prepare(iShape);
-  const Order order{iShape, iWishes, iCorners, iLimits, iPoll};
+  Layings known;
+  const Order order{iShape, iWishes, iCorners, iLimits, iPoll, known};
   Failures failures;
   const Attempt first = TryTogether(order, false, failures);
   Attempt best = first;
@@ -262,8 +264,11 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   for (int i = 0; i < 3 && (best.left > 0 || !best.sound) && iCorners.empty(); i++) {
     const Attempt other = TryByGroups(order, first, sharp, choices, failures);
     if (other.IsBetterThan(best)) best = other;
-    if (other.spoilers.empty()) break;
-    sharp.insert(sharp.end(), other.spoilers.begin(), other.spoilers.end());
+    const size_t before = sharp.size();
+    for (const TopoDS_Shape& spoiler : other.spoilers)
+      if (std::ranges::none_of(sharp, [&](const TopoDS_Shape& edge) { return edge.IsSame(spoiler); }))
+        sharp.push_back(spoiler);
+    if (sharp.size() == before) break;
   }
   return best.outcome;
 }

@@ -92,7 +92,16 @@ int Skin::FindFace(const TopoDS_Shape& iFace) const {
 const std::vector<int>& Skin::FacesOf(const TopoDS_Shape& iCell) const {
   static const std::vector<int> none;
   const auto found = _users.find(Key(iCell));
-  return found == _users.end() ? none : found->second;
+  if (found == _users.end()) return none;
+  for (const int face : found->second) Notice(face);
+  return found->second;
+}
+
+std::vector<int> Skin::Watch::GetSeen() const {
+  std::vector<int> seen;
+  for (size_t i = 0; i < _skin._seen.size(); i++)
+    if (_skin._seen[i] && !_skin._faces[i].face.IsNull()) seen.push_back(int(i));
+  return seen;
 }
 
 bool Skin::IsSharp(const TopoDS_Edge& iEdge) const {

@@ -30,9 +30,12 @@ class Skin {
 
   TopoDS_Shape GetShape() const;  // of the same kind as the one given
   int GetFaceCount() const { return int(_faces.size()); }
-  const TopoDS_Face& GetFace(int iFace) const { return _faces[iFace].face; }  // null = gone; oriented as in the shell
-  int GetShell(int iFace) const { return _faces[iFace].shell; }               // its rank
-  int FindFace(const TopoDS_Shape& iFace) const;                              // −1 when it is not in the skin
+  const TopoDS_Face& GetFace(int iFace) const {  // null = gone; oriented as in the shell
+    Notice(iFace);
+    return _faces[iFace].face;
+  }
+  int GetShell(int iFace) const { return _faces[iFace].shell; }  // its rank
+  int FindFace(const TopoDS_Shape& iFace) const;                 // −1 when it is not in the skin
 
   /// The faces that use an edge or a vertex, in order, each once; an edge may be in one twice (a seam).
   const std::vector<int>& FacesOf(const TopoDS_Shape& iCell) const;
@@ -49,7 +52,21 @@ class Skin {
   /// New faces take the place of old ones and belong to the same shell.
   void Replace(const std::vector<int>& iGone, const std::vector<TopoDS_Face>& iNew);
 
+  /// Notes which faces are looked at while it lives: what has been found out of them holds as long as they stay.
+  class Watch {
+   public:
+    explicit Watch(const Skin& iSkin) : _skin(iSkin) { iSkin._seen.assign(iSkin._faces.size(), false); }
+    ~Watch() { _skin._seen.clear(); }
+    std::vector<int> GetSeen() const;
+
+   private:
+    const Skin& _skin;
+  };
+
  private:
+  void Notice(int iFace) const {
+    if (!_seen.empty()) _seen[iFace] = true;
+  }
   struct Entry {
     TopoDS_Face face;
     int shell;
@@ -67,6 +84,7 @@ class Skin {
     Bnd_Box2d box;
   };
   mutable std::unordered_multimap<const void*, Extent> _extents;
+  mutable std::vector<bool> _seen;
 };
 
 /// Makes a shape ready for rounding: every edge of a plane gets its p-curve, every edge knows whether it is smooth.

@@ -436,29 +436,30 @@ class Layer : Way {
     for (size_t i = 0; i < _crossings.size(); i++)
       if (_crossings[i].corners[0].IsNull()) MakeCorners(i);
     for (Stretch& stretch : _stretches)
-      if (stretch.turns >= 0) MakeCap(stretch);
+      if (stretch.turns != kRolls) MakeCap(stretch);
     for (size_t i = 0; i < _crossings.size(); i++)
       if (_chain.closed || (i > 0 && i + 1 < _crossings.size())) DrawAcross(i);
     for (size_t i = 0; i < _stretches.size(); i++)
       for (int side : {0, 1})
-        if (_stretches[i].turns < 0)
+        if (_stretches[i].turns == kRolls)
           DrawRail(i, side);
-        else if (_stretches[i].turns == side)
-          DrawTurn(i);
+        else if (_stretches[i].TurnsOn(side))
+          DrawTurn(i, side);
   }
 
-  // The strips' corners on a line across. Where the ball turns, both lines across begin in the same point.
+  // The strips' corners on a line across. Where the ball turns on one side only, both lines across begin in the same
+  // point on the other.
   void MakeCorners(size_t i) {
     Crossing& crossing = _crossings[i];
     crossing.rails = {crossing.place, crossing.place};
-    const bool leaves = _stretches[i].turns >= 0, arrives = _stretches[Before(i)].turns >= 0;
+    const bool leaves = _stretches[i].turns != kRolls, arrives = _stretches[Before(i)].turns != kRolls;
     const Section section = leaves || arrives ? crossing.start : _stretches[i].patch->At(crossing.place);
     for (int side : {0, 1}) {
       const Crossing& last = _crossings[Before(i)];
       const Crossing& next = _crossings[After(i)];
-      if (arrives && side != _stretches[Before(i)].turns && !last.corners[side].IsNull())
+      if (_stretches[Before(i)].StaysOn(side) && !last.corners[side].IsNull())
         crossing.corners[side] = last.corners[side];
-      else if (leaves && side != _stretches[i].turns && !next.corners[side].IsNull())
+      else if (_stretches[i].StaysOn(side) && !next.corners[side].IsNull())
         crossing.corners[side] = next.corners[side];
       else
         crossing.corners[side] = skins::VertexAt(section.touch[side].point);
@@ -469,7 +470,7 @@ class Layer : Way {
   void MakeCap(Stretch& stretch) {
     const size_t i = &stretch - _stretches.data();
     const Crossing &from = _crossings[i], &to = _crossings[After(i)];
-    const int side = stretch.turns;
+    const int side = stretch.TurnsOn(0) ? 0 : 1;
     stretch.cap = std::make_unique<Cap>(from.start.centre, _lift,
                                         std::array{BRep_Tool::Pnt(from.corners[side]), BRep_Tool::Pnt(to.corners[side]),
                                                    BRep_Tool::Pnt(from.corners[1 - side])});
@@ -505,9 +506,11 @@ class Layer : Way {
     const Stretch& stretch = _stretches[i];
     const Crossing &from = _crossings[i], &to = _crossings[After(i)];
     const double end = to.rails[side] + (After(i) == 0 ? _guide.GetLength() : 0);
-    if (end - from.rails[side] < 1e-6) throw Refusal("the radius is too large for this edge", {_chain.edges[0]});
+    const double middle = (from.rails[side] + end) / 2;
+    if (end - from.rails[side] < 1e-6) throw Refusal("the radius is too large for this edge", {EdgeAt(middle)});
     const Patch& patch = *stretch.patch;
-    CheckInside(stretch.faces[side], patch.At((from.rails[side] + end) / 2).touch[side]);
+    if (_around.IsOutside(stretch.faces[side], patch.At(middle).touch[side].uv))
+      throw Refusal("the radius is too large for this face", {Face(stretch.faces[side]), EdgeAt(middle)});
     const TopoDS_Edge rail = FittedSmooth(
         {{_around.SurfaceOf(stretch.faces[side]), [&](double s) { return gp_Pnt2d(patch.At(s).touch[side].uv); }},
          {patch.GetSurface(), [&](double s) { return patch.PlaceOn(s, side); }}},
@@ -517,10 +520,11 @@ class Layer : Way {
   }
 
   // The border of a cap on the strip in which the ball has turned: an arc round its centre.
-  void DrawTurn(size_t i) {
+  void DrawTurn(size_t i, int side) {
     const Stretch& stretch = _stretches[i];
-    const int side = stretch.turns, face = stretch.faces[side];
+    const int face = stretch.faces[side];
     const Crossing &from = _crossings[i], &to = _crossings[After(i)];
+    const size_t rank = stretch.turns == kOnBoth ? side : 0;
     const gp_Pnt centre = from.start.centre;
     const gp_Vec first(centre, BRep_Tool::Pnt(from.corners[side])), last(centre, BRep_Tool::Pnt(to.corners[side]));
     const double angle = first.Angle(last);
@@ -530,8 +534,8 @@ class Layer : Way {
                                std::sin(angle));
     };
     const Handle(Geom_Surface) surface = _around.SurfaceOf(face);
-    const gp_XY start = Border(from.cuts[0].edge, Face(face)).At(from.cuts[0].at);
-    const gp_XY end = Border(to.cuts[0].edge, Face(face)).At(to.cuts[0].at);
+    const gp_XY start = Border(from.cuts[rank].edge, Face(face)).At(from.cuts[rank].at);
+    const gp_XY end = Border(to.cuts[rank].edge, Face(face)).At(to.cuts[rank].at);
     const auto onFace = [=](double share) {
       return skins::FootOf(point(share), surface, gp_Pnt2d(start * (1 - share) + end * share));
     };
@@ -540,10 +544,6 @@ class Layer : Way {
                                           from.corners[side], to.corners[side]);
     _stripUses.push_back({int(i), turn, side == 0});
     _surgery.Add({face, turn, side == 1});
-  }
-
-  void CheckInside(int face, const Touch& touch) const {
-    if (_around.IsOutside(face, touch.uv)) throw Refusal("the radius is too large for this face", {Face(face)});
   }
 
   Surgery& _surgery;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "Base/OcctGuard.h"
 #include "Fillet/FilletOrder.h"
 
 namespace fillets {
@@ -39,13 +38,10 @@ class Turn {
  private:
   bool Try(double radius) {
     try {
-      _best = LayStrips(_work.GetSkin(), {_work.LayOf(_task.chain, radius)}, _thoroughly);
+      _best = _work.Strips({_work.LayOf(_task.chain, radius)}, _thoroughly);
       return true;
     } catch (const Refusal& refusal) {
       _work.Explain(_task.members, refusal.what());
-    } catch (const Standard_Failure& failure) {
-      QORPassOnMishap(failure);
-      _work.Explain(_task.members, failure.GetMessageString());
     }
     return false;
   }

@@ -35,9 +35,7 @@ Way::Way(const Skin& iSkin, Surroundings& iAround, const Lay& iLay, double iExce
       Roll(stretch);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
-      size_t edge = _chain.edges.size() - 1;
-      while (edge > 0 && _guide.GetJoint(edge) > (stretch.from + stretch.to) / 2) edge--;
-      throw Refusal(failure.GetMessageString(), {_chain.edges[edge]});
+      throw Refusal(failure.GetMessageString(), {EdgeAt((stretch.from + stretch.to) / 2)});
     }
   }
 }
@@ -54,6 +52,13 @@ RollingBall Way::BallBetween(const std::array<int, 2>& faces) const {
 
 TopoDS_Vertex Way::Joint(size_t joint) const {
   return joint < _chain.edges.size() ? StartOf(_chain.edges[joint]) : EndOf(_chain.edges.back());
+}
+
+const TopoDS_Edge& Way::EdgeAt(double place) const {
+  if (_chain.closed) place -= std::floor(place / _guide.GetLength()) * _guide.GetLength();
+  size_t edge = _chain.edges.size() - 1;
+  while (edge > 0 && _guide.GetJoint(edge) > place) edge--;
+  return _chain.edges[edge];
 }
 
 // The ball over a vertex of the chain, between any two faces that meet there.
@@ -118,10 +123,9 @@ TopoDS_Edge Way::GateAt(size_t joint, int from, int to) const {
   return fan.edges[0];
 }
 
-// Where a ball between two faces touches the smooth edge at the border of one of them.
+// Where a ball between two faces touches the smooth edge that leaves a vertex at the border of one of them.
 Cut Way::PassOver(const Guide& guide, size_t joint, int side, const std::array<int, 2>& faces, const TopoDS_Edge& gate,
-                  Section& section) const {
-  const TopoDS_Vertex vertex = Joint(joint);
+                  const TopoDS_Vertex& vertex, Section& section) const {
   const RollingBall ball = BallBetween(faces);
   section = SectionAt(joint, ball, faces);
   const Border border(gate, Face(faces[side]));
@@ -195,7 +199,7 @@ std::array<Way::Crossing, 2> Way::TurnAround(size_t edge, int side) const {
     const double joint = _guide.GetJoint(edge + i);
     const Guide guide =
         i ? _guide.Between(joint, joint + 1e-3 * _radius) : _guide.Between(joint - 1e-3 * _radius, joint);
-    crossing.cuts = {PassOver(guide, edge + i, side, faces, gate, crossing.start)};
+    crossing.cuts = {PassOver(guide, edge + i, side, faces, gate, Joint(edge + i), crossing.start)};
     crossing.joint = joint;
     crossing.place = crossing.cuts[0].place;
     crossing.after = i ? faces : _sides[edge];
@@ -203,6 +207,45 @@ std::array<Way::Crossing, 2> Way::TurnAround(size_t edge, int side) const {
   crossings[0].turns = side;
   if (crossings[0].start.centre.Distance(crossings[1].start.centre) > 1e-3 * _radius)
     throw Refusal("the ball has no room to turn here", {_chain.edges[edge]});
+  return crossings;
+}
+
+// The same in a corner of four edges, two of which balls of this size have rounded before: it turns in both their
+// strips. On either side it leaves its face for a strip at one vertex and the strip for a face at another.
+std::array<Way::Crossing, 2> Way::TurnBetween(size_t first, size_t last) const {
+  const size_t count = _chain.edges.size();
+  const std::array<std::array<int, 2>, 2> beyond{_sides[(first + count - 1) % count], _sides[(last + 1) % count]};
+  const Refusal refusal("the faces beside the edges part here", {_chain.edges[first]});
+  std::array<Crossing, 2> crossings;
+  for (int i : {0, 1}) crossings[i].joint = _guide.GetJoint(i ? last + 1 : first);
+  std::array<int, 2> strips;
+  for (int side : {0, 1}) {
+    size_t in = first, out = last;  // the edges along the strip
+    while (in <= last && _sides[in][side] == beyond[0][side]) in++;
+    while (out > first && _sides[out][side] == beyond[1][side]) out--;
+    if (in > out) throw refusal;
+    strips[side] = _sides[in][side];
+    for (size_t edge = in; edge <= out; edge++)
+      if (_sides[edge][side] != strips[side]) throw refusal;
+    for (int i : {0, 1}) {
+      const size_t vertex = i ? out + 1 : in;
+      const TopoDS_Edge gate =
+          i ? GateAt(vertex, strips[side], beyond[1][side]) : GateAt(vertex, beyond[0][side], strips[side]);
+      const double joint = crossings[i].joint;
+      const Guide guide =
+          i ? _guide.Between(joint, joint + 1e-3 * _radius) : _guide.Between(joint - 1e-3 * _radius, joint);
+      crossings[i].cuts.push_back(
+          PassOver(guide, i ? last + 1 : first, side, beyond[i], gate, Joint(vertex), crossings[i].start));
+    }
+  }
+  for (int i : {0, 1}) {
+    if (std::abs(crossings[i].cuts[0].place - crossings[i].cuts[1].place) > 1e-4 * _radius) throw refusal;
+    crossings[i].place = crossings[i].cuts[0].place;
+    crossings[i].after = i ? beyond[1] : strips;
+  }
+  crossings[0].turns = kOnBoth;
+  if (crossings[0].start.centre.Distance(crossings[1].start.centre) > 1e-3 * _radius)
+    throw Refusal("the ball has no room to turn here", {_chain.edges[first]});
   return crossings;
 }
 
@@ -215,8 +258,11 @@ std::vector<Way::Crossing> Way::FindCrossings() const {
   const bool begins = _chain.closed && TurnsAt(count - 1) < 0;
   for (size_t joint = begins ? 0 : 1; joint < count; joint++) {
     if (const int side = TurnsAt(joint); side >= 0) {
-      for (const Crossing& crossing : TurnAround(joint, side)) crossings.push_back(crossing);
-      joint++;
+      size_t last = joint;
+      while (last + 1 < count && TurnsAt(last + 1) >= 0) last++;
+      for (const Crossing& crossing : last > joint ? TurnBetween(joint, last) : TurnAround(joint, side))
+        crossings.push_back(crossing);
+      joint = last + 1;
       continue;
     }
     std::array<int, 2> faces = _sides[(joint + count - 1) % count];
@@ -229,14 +275,15 @@ std::vector<Way::Crossing> Way::FindCrossings() const {
         const TopoDS_Edge gate = GateAt(joint, faces[side], after[side]);
         // Beyond the joint the chain may bend so that the ball would not get ahead: the edge before it leads on.
         const double here = _guide.GetJoint(joint);
-        const Cut cut = PassOver(_guide.Between(here - _guide.GetLength(), here), joint, side, faces, gate, section);
+        const Cut cut =
+            PassOver(_guide.Between(here - _guide.GetLength(), here), joint, side, faces, gate, Joint(joint), section);
         section.touch[side].uv = Border(gate, Face(after[side])).At(cut.at);
         passes.emplace_back(cut, section);
       }
       const bool both = passes.size() == 2 && std::abs(passes[0].first.place - passes[1].first.place) < 1e-4 * _radius;
       const size_t first = passes.size() == 2 && passes[1].first.place < passes[0].first.place ? 1 : 0;
       Crossing crossing{
-          passes[first].first.place, faces, passes[first].second, {passes[first].first}, -1, false, 0, {}, {}};
+          passes[first].first.place, faces, passes[first].second, {passes[first].first}, kRolls, false, 0, {}, {}};
       if (both) {
         crossing.cuts.push_back(passes[1 - first].first);
         const int other = int(passes[1 - first].first.across);
@@ -264,7 +311,7 @@ void Way::FindStretches() {
     const Section start = Enters(false) ? SectionAt(1, ball, _sides[0])
                           : inside      ? SectionInside(0, ball)
                                         : SectionAt(0, ball, _sides[0]);
-    _crossings.insert(_crossings.begin(), {_setbacks[0].value_or(0), _sides[0], start, {}, -1, false, 0, {}, {}});
+    _crossings.insert(_crossings.begin(), {_setbacks[0].value_or(0), _sides[0], start, {}, kRolls, false, 0, {}, {}});
     // No face meets an edge of its own twice: a ring between two faces becomes two strips.
     if (_chain.closed) {
       Crossing half = _crossings[0];
@@ -279,13 +326,13 @@ void Way::FindStretches() {
                       : _chain.closed           ? _crossings[0].place + length
                                                 : length;
     if (to - crossing.place < 1e-5 * _radius)
-      throw Refusal("the radius is too large for the faces beside this edge", {_chain.edges[0]});
+      throw Refusal("the radius is too large for the faces beside this edge", {EdgeAt(crossing.place)});
     _stretches.push_back(
         {crossing.after, crossing.place, to, crossing.start, crossing.place, crossing.turns, nullptr, nullptr});
     if (i == 0 && inside)
       _stretches[0].startPlace = Enters(false) ? _guide.GetJoint(1) : (_guide.GetJoint(0) + _guide.GetJoint(1)) / 2;
   }
-  if (!_chain.closed) _crossings.push_back({length, _stretches.back().faces, {}, {}, -1, false, 0, {}, {}});
+  if (!_chain.closed) _crossings.push_back({length, _stretches.back().faces, {}, {}, kRolls, false, 0, {}, {}});
 }
 
 // How far the ball can go on beyond an open end. Surfaces that bend away from the straight guide leave it soon.
@@ -305,7 +352,7 @@ double Way::Room(const Stretch& stretch, const RollingBall& ball, int direction)
 
 // Open ends are made longer, so that the faces there can cut them off.
 void Way::Roll(Stretch& stretch) const {
-  if (stretch.turns >= 0) return;
+  if (stretch.turns != kRolls) return;
   const RollingBall ball = BallBetween(stretch.faces);
   double from = stretch.from, to = stretch.to;
   std::vector<Patch::Tip> tips;
@@ -322,8 +369,8 @@ void Way::Roll(Stretch& stretch) const {
       to += Room(stretch, ball, 1);
   }
   const size_t i = &stretch - _stretches.data();
-  const bool afterTurn = _stretches[Before(i)].turns >= 0,
-             beforeTurn = _stretches[(i + 1) % _stretches.size()].turns >= 0;
+  const bool afterTurn = _stretches[Before(i)].turns != kRolls,
+             beforeTurn = _stretches[(i + 1) % _stretches.size()].turns != kRolls;
   const double round = i + 1 == _crossings.size() ? _guide.GetLength() : 0;
   const Guide guide = _guide.Between(afterTurn       ? _crossings[i].joint
                                      : _chain.closed ? -1e300

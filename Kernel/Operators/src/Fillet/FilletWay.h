@@ -25,15 +25,19 @@ class Way {
   Way(const Skin& iSkin, Surroundings& iAround, const Lay& iLay, double iExcess);
 
  protected:
+  // The side on which the ball turns on the spot, in the strip of an earlier one, or both.
+  enum { kRolls = -1, kOnBoth = 2 };
   // A part of the strip between the same two faces, right and left.
   struct Stretch {
     std::array<int, 2> faces;
     double from, to;
     Section start;
     double startPlace;
-    int turns = -1;  // the side on which the ball turns on the spot, in the strip of an earlier one; −1 = it rolls
+    int turns = kRolls;
     std::unique_ptr<Patch> patch;
     std::unique_ptr<Cap> cap;  // instead, where it turns
+    bool TurnsOn(int side) const { return turns == side || turns == kOnBoth; }
+    bool StaysOn(int side) const { return turns != kRolls && !TurnsOn(side); }  // with one point
   };
   // A line across the strip: where the ball passes over a smooth edge, or an end.
   struct Crossing {
@@ -41,7 +45,7 @@ class Way {
     std::array<int, 2> after;
     Section start;  // of the ball on the faces after it
     std::vector<Cut> cuts;
-    int turns = -1;
+    int turns = kRolls;
     bool bent = false;            // the ball is ahead of the chain here, which cannot guide it
     double joint = 0;             // beside a place where the ball turns: where its way is interrupted
     std::array<double, 2> rails;  // where the strip's right and left border cross it
@@ -52,6 +56,7 @@ class Way {
   size_t Before(size_t crossing) const { return (crossing + _stretches.size() - 1) % _stretches.size(); }
   size_t After(size_t stretch) const { return (stretch + 1) % _crossings.size(); }
   TopoDS_Vertex Joint(size_t joint) const;
+  const TopoDS_Edge& EdgeAt(double place) const;  // of the chain
   bool IsPointed(bool atEnd) const;
   bool IsSetBack(bool atEnd) const { return _setbacks[atEnd].has_value(); }
   bool Enters(bool atEnd) const { return _enters[atEnd]; }
@@ -77,13 +82,14 @@ class Way {
   Patch::Tip TipAt(bool atEnd) const;
   TopoDS_Edge GateAt(size_t joint, int from, int to) const;
   Cut PassOver(const Guide& guide, size_t joint, int side, const std::array<int, 2>& faces, const TopoDS_Edge& gate,
-               Section& section) const;
+               const TopoDS_Vertex& start, Section& section) const;
   bool FindPlace(Crossing& crossing, size_t joint) const;
   std::vector<gp_Pnt> Trace(const RollingBall& ball, const Section& start, const gp_Vec& ahead,
                             const gp_Pnt& target) const;
   Guide LineOfCentres(const Stretch& stretch, const RollingBall& ball, double& ioStartPlace) const;
   int TurnsAt(size_t edge) const;
   std::array<Crossing, 2> TurnAround(size_t edge, int side) const;
+  std::array<Crossing, 2> TurnBetween(size_t first, size_t last) const;
   std::vector<Crossing> FindCrossings() const;
   void FindStretches();
   double Room(const Stretch& stretch, const RollingBall& ball, int direction) const;

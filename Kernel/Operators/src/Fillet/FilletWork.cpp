@@ -17,7 +17,8 @@ gp_Vec AwayFrom(const TopoDS_Vertex& iVertex, const TopoDS_Edge& iEdge) {
   return along.Magnitude() > 0 ? along.Normalized() * (starts ? 1 : -1) : gp_Vec(1, 0, 0);
 }
 
-Work::Work(const TopoDS_Shape& iShape, const std::vector<QORFilletWish>& iWishes) : _skin(iShape), _history(_skin) {
+Work::Work(const TopoDS_Shape& iShape, const std::vector<QORFilletWish>& iWishes, Layings& ioKnown)
+    : _skin(iShape), _known(&ioKnown), _history(_skin) {
   for (size_t i = 0; i < iWishes.size(); i++)
     for (size_t j = 0; j < iWishes[i].edges.size(); j++) Add(TopoDS::Edge(iWishes[i].edges[j]), iWishes[i], i, j);
   // Those that go on come last: what was asked for by itself keeps its own radius.

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "Fillet/FilletHistory.h"
+#include "Fillet/FilletMemory.h"
 #include "Fillet/FilletShape.h"
 #include "Fillet/FilletStrip.h"
 
@@ -39,7 +40,7 @@ std::vector<std::vector<Task>> Connected(const std::vector<Task>& iTasks);
 /// The skin in work with all that is wished of it: each step takes chains from here and brings back what it has made.
 class Work {
  public:
-  Work(const TopoDS_Shape& iShape, const std::vector<QORFilletWish>& iWishes);
+  Work(const TopoDS_Shape& iShape, const std::vector<QORFilletWish>& iWishes, Layings& ioKnown);
 
   const Skin& GetSkin() const { return _skin; }
   std::vector<Wish>& Wishes() { return _wishes; }
@@ -57,6 +58,12 @@ class Work {
   bool EndsAtLimit(const Chain& iChain) const;
   /// The radii of strips beside the chain.
   std::vector<double> RadiiBeside(const Chain& iChain) const;
+
+  /// As LayStrips on the skin, but nothing twice. Throws a LayRefusal or a Refusal.
+  Change Strips(const std::vector<Lay>& iLays, bool iThoroughly = false, const std::vector<Knot>& iKnots = {},
+                KnownSpans* ioSpans = nullptr) const {
+    return _known->Strips(_skin, iLays, iThoroughly, iKnots, ioSpans);
+  }
 
   void Commit(const Change& iChange, double iRadius, const std::vector<int>& iMembers);
   void Commit(const Change& iChange, const std::vector<std::pair<int, double>>& iRounded);  // wishes with their radii
@@ -79,6 +86,7 @@ class Work {
   void GoOn(const TopoDS_Edge& from, const QORFilletWish& wish, size_t group);
 
   Skin _skin;
+  Layings* _known;
   History _history;
   std::vector<Wish> _wishes;
   TopTools_DataMapOfShapeInteger _edgeNow, _joining;
