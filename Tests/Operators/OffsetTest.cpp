@@ -7,6 +7,7 @@
 #include <memory>
 #include <string>
 
+#include "Operators/Assemble.h"
 #include "Operators/Domains.h"
 #include "Operators/Split.h"
 #include "Support/JournalChecker.h"
@@ -49,6 +50,31 @@ double ParabolaLeft() {
 double Segment(double iRadius, double iDistance) {
   return iRadius * iRadius * std::acos(iDistance / iRadius) -
          iDistance * std::sqrt(iRadius * iRadius - iDistance * iDistance);
+}
+
+// A flange, 8.5 wide and 1 high, with a flank of 45 degrees up to 4, where a ring of 0.5 is left round a post of radius
+// 5. Moved by 1 the post is wider than the ring: it meets the flank, r + z = 9.5 + sqrt(2). The post is cut elsewhere
+// than the flange, so that their borders have no vertices side by side.
+QORBody* PostOnFlange(QORGeoFactory* iFactory) {
+  QORBody* const flange = Shapes::Turned(iFactory, {{0, 0, 0}, {8.5, 0, 0}, {8.5, 0, 1}, {5.5, 0, 4}, {0, 0, 4}});
+  QORBody* const post =
+      Shapes::Moved(iFactory, Shapes::Cylinder(iFactory, 5, 10), {0, 0, 0}, QORMathDirection(0, 0, 1), 0.5);
+  const std::unique_ptr<QORTopOperator> fuse(QORPGMCreateDynBoolean(iFactory, QORTopData(), 1, flange, post));
+  fuse->Run();
+  return fuse->GetResult();
+}
+double VolumeOfMovedPost() {
+  const double high = 10.5 + std::sqrt(2);
+  return pi * 36 * 12 + 2 * pi * (high * (9.5 * 9.5 - 36) / 2 - (9.5 * 9.5 * 9.5 - 216) / 3);
+}
+
+// Round a post of radius 10 a ring rises to it from radius 20, by 0.1 only: z = 5.2 - r / 100.
+QORBody* PostOnFlatCone(QORGeoFactory* iFactory) {
+  return Shapes::Turned(iFactory, {{0, 0, 0}, {20, 0, 0}, {20, 0, 5}, {10, 0, 5.1}, {10, 0, 10}, {0, 0, 10}});
+}
+double VolumeOfMovedFlatCone() {
+  const double high = 6.2 + std::sqrt(1.0001);
+  return pi * 121 * 12 + 2 * pi * (high * (441 - 121) / 2 - (9261 - 1331) / 300.);
 }
 
 class SolidOffset : public testing::TestWithParam<SolidCase> {};
@@ -106,6 +132,9 @@ INSTANTIATE_TEST_SUITE_P(
         SolidCase{"BendVanishesInPart", Shapes::BoxWithParabolicHole, -1, (10 * 10 - ParabolaLeft()) * 12},
         // The arc has to reach beyond its old ends.
         SolidCase{"SplinesReachFurther", Shapes::SplineSegment, -1, 12 * Segment(11, 4)},
+        SolidCase{"PostGrowsOverItsRing", PostOnFlange, -1, VolumeOfMovedPost()},
+        // Its moved faces lie beyond the apex.
+        SolidCase{"FlatCone", PostOnFlatCone, -1, VolumeOfMovedFlatCone()},
         // The hole of radius 1 closes.
         SolidCase{"Tube", [](QORGeoFactory* f) { return Shapes::Tube(f, 5, 1, 10); }, -1.5, pi * 6.5 * 6.5 * 13}),
     [](auto& info) { return info.param.name; });

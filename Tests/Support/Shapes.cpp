@@ -424,6 +424,13 @@ QORBody* Polyline(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iPoi
   return FromOcct(iFactory, polygon.Wire());
 }
 
+QORBody* Turned(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iProfile) {
+  BRepBuilderAPI_MakePolygon profile;
+  for (auto& point : iProfile) profile.Add(QORToOcct(point));
+  profile.Close();
+  return FromOcct(iFactory, BRepPrimAPI_MakeRevol(BRepBuilderAPI_MakeFace(profile.Wire()), gp::OZ()).Shape());
+}
+
 QORBody* TurnedSheet(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iProfile, const QORMathDirection& iAxis,
                      double iAngle) {
   BRepBuilderAPI_MakePolygon profile;

@@ -21,6 +21,8 @@ QORExport QORBody* Cone(QORGeoFactory* iFactory, double iRadius, double iTopRadi
                         const QORMathPoint& iBase = {});
 QORExport QORBody* Sphere(QORGeoFactory* iFactory, double iRadius, const QORMathPoint& iCentre = {});
 QORExport QORBody* Torus(QORGeoFactory* iFactory, double iRadius, double iTubeRadius);
+/// What a closed profile in the half plane x >= 0, y = 0 sweeps on a whole turn about the z axis.
+QORExport QORBody* Turned(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iProfile);
 /// A hollow cylinder, open at both ends.
 QORExport QORBody* Tube(QORGeoFactory* iFactory, double iRadius, double iInnerRadius, double iHeight);
 /// A ball with a smaller one taken out of its middle: two shells.

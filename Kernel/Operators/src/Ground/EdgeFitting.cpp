@@ -48,6 +48,10 @@ Handle(Geom_Curve) AsLine(Samples& ioSamples) {
 Handle(Geom_Curve) AsCircle(Samples& ioSamples) {
   const auto& points = ioSamples.points;
   size_t n = points.size();
+  const gp_Vec chord(points[0], points[n / 3]), other(points[0], points[2 * n / 3]);
+  if ((chord ^ other).Magnitude() <= 1e-9 * chord.Magnitude() * other.Magnitude()) return {};  // OCCT would throw
+  // OCCT raises for points that go to and fro on a line.
+  if ((gp_Vec(points[0], points[n / 3]) ^ gp_Vec(points[0], points[2 * n / 3])).Magnitude() < 1e-12) return {};
   gce_MakeCirc through(points[0], points[n / 3], points[2 * n / 3]);
   if (!through.IsDone() || through.Value().Radius() > 1e5) return {};
   gp_Pnt centre = through.Value().Location();

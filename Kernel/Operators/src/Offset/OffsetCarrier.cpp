@@ -71,11 +71,12 @@ gp_Vec Carrier::Normal(gp_Pnt2d iPlace) const {
   return normal.Magnitude() > 1e-30 ? normal.Normalized() * side : gp_Vec();
 }
 
-bool Carrier::IsPole(gp_Pnt2d iPlace) const {
+bool Carrier::IsPole(gp_Pnt2d iPlace, bool iInV) const {
   gp_Pnt point;
   gp_Vec u, v;
   surface->D1(iPlace.X(), iPlace.Y(), point, u, v);
-  return u.Magnitude() * (_u1 - _u0) < 1e-3 * v.Magnitude() * (_v1 - _v0);
+  const double lengths[] = {u.Magnitude() * (_u1 - _u0), v.Magnitude() * (_v1 - _v0)};
+  return lengths[iInV] < 1e-3 * lengths[!iInV];
 }
 
 gp_Pnt2d Carrier::ToPeriod(gp_Pnt2d iPlace, gp_Pnt2d iNear) const {
@@ -95,8 +96,7 @@ gp_Pnt2d Carrier::Foot(const gp_Pnt& iPoint, gp_Pnt2d iGuess) const {
       ElSLib::Parameters(_adaptor->Cylinder(), iPoint, u, v);
       break;
     case GeomAbs_Cone:
-      ElSLib::Parameters(_adaptor->Cone(), iPoint, u, v);
-      break;
+      return ToPeriod(FootOnCone(iPoint), iGuess);
     case GeomAbs_Sphere:
       ElSLib::Parameters(_adaptor->Sphere(), iPoint, u, v);
       break;
@@ -107,6 +107,17 @@ gp_Pnt2d Carrier::Foot(const gp_Pnt& iPoint, gp_Pnt2d iGuess) const {
       return FootOnSpline(iPoint, iGuess);
   }
   return ToPeriod({u, v}, iGuess);
+}
+
+// On the half of the cone that holds the face: above a flat one, places not far from it are beyond its apex.
+gp_Pnt2d Carrier::FootOnCone(const gp_Pnt& iPoint) const {
+  const gp_Cone cone = _adaptor->Cone();
+  const double sine = std::sin(cone.SemiAngle()), cosine = std::cos(cone.SemiAngle());
+  const double half = cone.RefRadius() + Middle().Y() * sine < 0 ? -1 : 1;
+  const gp_Vec way(cone.Location(), iPoint);
+  const double x = half * (way * cone.Position().XDirection()), y = half * (way * cone.Position().YDirection());
+  return {std::atan2(y, x),
+          sine * (half * std::hypot(x, y) - cone.RefRadius()) + cosine * (way * cone.Position().Direction())};
 }
 
 gp_Pnt2d Carrier::Locate(const gp_Pnt& iPoint) const {
@@ -347,9 +358,14 @@ void Carrier::CutOff(bool iInU, double iLine, bool iAfter) {
   FillGrid();
 }
 
+std::optional<gp_Pnt> Carrier::Tip() const {
+  if (type != GeomAbs_Cone) return {};
+  return GeomAdaptor_Surface(Moved({})).Cone().Apex();
+}
+
 std::optional<gp_Pnt> Carrier::MovedApex(const gp_Pnt& iPoint) const {
   if (type != GeomAbs_Cone || _adaptor->Cone().Apex().Distance(iPoint) > 1e-6) return {};
-  return GeomAdaptor_Surface(Moved({})).Cone().Apex();
+  return Tip();
 }
 
 Handle(Geom_Surface) Carrier::Moved(const std::vector<gp_Pnt2d>& iUsed) const {

@@ -29,7 +29,8 @@ class Carrier {
 
   gp_Vec Normal(gp_Pnt2d iPlace) const;  // of length 1, outward from the face; null where there is none
   gp_Vec NormalNear(const gp_Pnt& iPoint) const { return Normal(Locate(iPoint)); }
-  bool IsPole(gp_Pnt2d iPlace) const;
+  /// Whether any u fits there, or any v.
+  bool IsPole(gp_Pnt2d iPlace, bool iInV = false) const;
   gp_Pnt2d Foot(const gp_Pnt& iPoint, gp_Pnt2d iGuess) const;
   gp_Pnt2d Locate(const gp_Pnt& iPoint) const;  // the foot without a guess
   gp_Pnt2d Middle() const { return {0.5 * (_u0 + _u1), 0.5 * (_v0 + _v1)}; }
@@ -38,6 +39,8 @@ class Carrier {
   /// What is missing to the distance along the normal at the foot.
   double Lack(const gp_Pnt& iPoint, gp_Pnt2d& ioPlace, gp_Vec& oNormal) const;
 
+  /// The apex of a cone after the move.
+  std::optional<gp_Pnt> Tip() const;
   /// Where the apex of a cone goes, if that is where the point lies: there is no normal to follow.
   std::optional<gp_Pnt> MovedApex(const gp_Pnt& iPoint) const;
 
@@ -58,6 +61,7 @@ class Carrier {
   void Prolong(double iLength);
   void FillGrid();
   double WidthLeft(bool iInU, double iLine) const;
+  gp_Pnt2d FootOnCone(const gp_Pnt& iPoint) const;
   gp_Pnt2d FootOnSpline(const gp_Pnt& iPoint, gp_Pnt2d iGuess) const;
 
   Handle(GeomAdaptor_Surface) _adaptor;

@@ -62,6 +62,7 @@ double Model::Meet(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const {
 
 void Model::PlaceVertices() {
   std::map<int, Corner> corners;
+  _tips.clear();
   for (size_t i = 0; i < faces.size(); i++) {
     if (!faces[i].alive) continue;
     for (auto& loop : faces[i].loops)
@@ -80,7 +81,43 @@ void Model::PlaceVertices() {
     vertex.gap = Meet(corner, rank, vertex.to);
     for (int face : corner.faces)
       if (auto apex = faces[face].on.MovedApex(vertex.from)) vertex.to = *apex, vertex.gap = 0;
+    if (auto tip = FindTip(rank, corner.faces)) vertex.to = *tip, vertex.gap = 0, _tips.insert(rank);
   }
+}
+
+// Where a hole closes at the foot of its countersink, the halves of that cone go on to their tip.
+std::optional<gp_Pnt> Model::FindTip(int iVertex, const std::set<int>& iFaces) const {
+  std::optional<gp_Pnt> tip;
+  if (iFaces.size() < 2) return tip;
+  for (const int face : iFaces) {
+    const auto other = faces[face].on.Tip();
+    if (!other || (tip && tip->Distance(*other) > 1e-6)) return {};
+    tip = other;
+  }
+  // On a line from the tip both edges of a face have one direction.
+  for (const Wedge& wedge : WedgesAt(iVertex)) {
+    double around[2];
+    for (const int step : {0, -1}) {
+      const Edge& edge = edges[UseAt(wedge, step).edge];
+      if (edge.pole || !edge.smooth) return {};
+      around[step + 1] = faces[wedge.face].on.Locate(edge.guide->Value(0.5 * (edge.first + edge.last))).X();
+    }
+    if (std::abs(around[1] - around[0]) < 1e-3) return {};
+  }
+  return tip;
+}
+
+// There a face has a border of no length, as wide as itself.
+void Model::CloseTips() {
+  for (const int tip : _tips)
+    for (const Wedge& wedge : WedgesAt(tip)) {
+      Edge pole;
+      pole.vertices = {tip, tip}, pole.faces = {wedge.face, -1};
+      pole.pole = true;
+      Loop& loop = faces[wedge.face].loops[wedge.loop];
+      loop.insert(loop.begin() + wedge.leaves, {int(edges.size()), true});
+      edges.push_back(pole);
+    }
 }
 
 const Use& Model::UseAt(const Wedge& iWedge, int iStep) const {
@@ -265,6 +302,7 @@ bool Model::SplitVertex(int iVertex, double iTight, bool iMayFold) {
 void Model::Settle(bool iCollapse) {
   const double tight = kTight * _most;
   DropTurnedEdges();
+  if (iCollapse) DropTurnedRings();
   PlaceVertices();
   while (DropPartingEdge() || (iCollapse && DropReversedEdge())) PlaceVertices();
   _isFolded = !iCollapse && FindReversedEdge() >= 0;
@@ -276,6 +314,7 @@ void Model::Settle(bool iCollapse) {
     _isFolded |= !iCollapse;  // corners may be split otherwise
     PlaceVertices();
   }
+  CloseTips();
 }
 
 }  // namespace offsets

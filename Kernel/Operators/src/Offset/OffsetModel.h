@@ -22,6 +22,7 @@
 #include <array>
 #include <functional>
 #include <map>
+#include <optional>
 #include <set>
 
 #include "Offset/OffsetCarrier.h"
@@ -150,7 +151,14 @@ class Model {
   void Contract(int iEdge);
   void CloseGaps();
   bool CloseFace(int iFace);
+  void Zip(int iFace, const Use& iKept, const Use& iGone);
   void DropTurnedEdges();
+  double MovePlace(int iEdge, gp_Pnt& ioPlace) const;
+  std::pair<int, double> NearestOn(const Loop& iLoop, const gp_Pnt& iPoint) const;
+  bool IsTurnedRing(int iFace) const;
+  bool CutOpposite(int iFace, int iLoop, std::map<int, int>& ioPairs);
+  bool ZipRing(int iFace);
+  bool DropTurnedRings();
   int FaceAround(int iEdge) const;
   double ShareLeft(int iEdge) const;
   int FindReversedEdge() const;
@@ -167,6 +175,8 @@ class Model {
   };
   double Meet(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const;
   void PlaceVertices();
+  std::optional<gp_Pnt> FindTip(int iVertex, const std::set<int>& iFaces) const;
+  void CloseTips();
   const Use& UseAt(const Wedge& iWedge, int iStep) const;
   std::vector<Wedge> WedgesAt(int iVertex) const;
   Use LeavesBy(const std::vector<Wedge>& iRing, int iRank) const;
@@ -203,6 +213,7 @@ class Model {
   bool _isFolded = false;
   std::map<int, int> _secondHalves;         // of closed edges
   std::vector<std::pair<int, int>> _steps;  // the borders on both sides
+  std::set<int> _tips;                      // vertices where a cone comes to an end
 };
 
 }  // namespace offsets

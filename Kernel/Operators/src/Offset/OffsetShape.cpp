@@ -83,8 +83,12 @@ std::vector<gp_Pnt2d> Footprint(const Carrier& iOn, const Edge& iEdge, int iCoun
     gp_Pnt2d place = iOn.Locate(point(iCount / 2));
     for (int i = iCount / 2; i >= 0 && i <= iCount; i += way) {
       places[i] = place = iOn.Foot(point(i), place);
-      if (i % iCount == 0 && iOn.IsPole(place))  // any u fits there
-        places[i].SetX(2 * places[i - way].X() - places[i - 2 * way].X());
+      if (i % iCount) continue;
+      const std::optional<gp_Pnt> tip = iOn.Tip();
+      const bool isTip = tip && tip->Distance(point(i)) < 1e-6;
+      for (const bool inV : {false, true})
+        if (iOn.IsPole(place, inV) || (isTip && !inV))  // any u fits there, or any v
+          places[i].SetCoord(1 + inV, 2 * places[i - way].Coord(1 + inV) - places[i - 2 * way].Coord(1 + inV));
     }
   }
   return places;
@@ -143,6 +147,10 @@ void FitCurve(const std::vector<gp_Pnt>& iPoints, Edge& ioEdge) {
   }
   for (int i = 1; i < n; i++)
     if (iPoints[i].Distance(iPoints[i - 1]) < 1e-8) {  // it stands still somewhere: no even parameters
+      std::vector<gp_Pnt> moving{iPoints[0]};
+      for (const gp_Pnt& point : iPoints)
+        if (point.Distance(moving.back()) > 1e-8) moving.push_back(point);
+      samples = {std::vector<double>(moving.size()), moving};
       ioEdge.curve = skins::AsSpline(samples);
       ioEdge.start = samples.parameters.front(), ioEdge.end = samples.parameters.back();
       return;
@@ -205,6 +213,11 @@ std::vector<gp_Pnt> Model::Transport(int iEdge, int iCount) const {
     along.Normalize();
     const gp_Pnt middle = lifted(t).Translated(startShift * (1 - share) + endShift * share);
     gp_Pnt point = middle.Translated(slip);
+    for (int side : {0, 1}) {  // from a pole no way leads aside
+      if (edge.faces[side] < 0) continue;
+      const Carrier& on = faces[edge.faces[side]].on;
+      if (on.IsPole(places[side]) || on.IsPole(places[side], true)) places[side] = on.Locate(point);
+    }
     for (int round = 0; round < (edge.smooth ? 3 : 30); round++) {
       std::vector<Equation> equations{{along, gp_Vec(point, middle) * along}};
       gp_Vec halfway;
@@ -268,12 +281,14 @@ std::vector<gp_Pnt2d> Model::LayOn(const Face& iFace, Edge& ioEdge) {
   return places;
 }
 
-// A pole spans what its neighbours leave.
+// A pole spans what its neighbours leave. A spline that was fitted to a corner has a normal of its own on each line to
+// its pole: there the vertex must hold what the move makes of the pole.
 void Model::LayPole(const Face& iFace, Edge& ioEdge, gp_Pnt2d iFrom, gp_Pnt2d iTo) {
   const gp_XY middle = 0.5 * (iFrom.XY() + iTo.XY());
-  if (iFace.moved->Value(middle.X(), middle.Y()).Distance(iFace.moved->Value(iFrom.X(), iFrom.Y())) > QORResolution)
-    throw Standard_Failure("the border has left the pole");
+  const double length = iFace.moved->Value(middle.X(), middle.Y()).Distance(iFace.moved->Value(iFrom.X(), iFrom.Y()));
+  if (length > std::max(QORResolution, kLoose * _most)) throw Standard_Failure("the border has left the pole");
   BRep_Builder make;
+  make.UpdateVertex(vertices[Root(ioEdge.vertices[0])].made, 1.1 * length + 1e-7);
   make.UpdateEdge(ioEdge.made, FitFlatCurve({iFrom, iTo}, 0, 1), iFace.made, 1e-7);
   make.Range(ioEdge.made, iFace.made, 0, 1);
 }

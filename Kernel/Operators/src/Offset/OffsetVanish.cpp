@@ -53,18 +53,23 @@ bool Model::CloseFace(int iFace) {
   if (face.loops.size() > 1 || face.loops[0].size() != 2 || !face.loops[0].narrowed) return changed;
 
   const Use kept = face.loops[0][0], gone = face.loops[0][1];
-  const int first = Across(kept.edge, iFace), second = Across(gone.edge, iFace);
-  if (first < 0 || second < 0) return changed;
+  if (Across(kept.edge, iFace) < 0 || Across(gone.edge, iFace) < 0) return changed;
+  Zip(iFace, kept, gone);
+  return true;
+}
+
+// Two edges between which nothing is left of the face become one.
+void Model::Zip(int iFace, const Use& iKept, const Use& iGone) {
+  const int first = Across(iKept.edge, iFace), second = Across(iGone.edge, iFace);
   for (auto& loop : faces[second].loops)
     for (Use& use : loop)
-      if (use.edge == gone.edge) use = kept;
-  Edge& edge = edges[kept.edge];
+      if (use.edge == iGone.edge) use = iKept;
+  Edge& edge = edges[iKept.edge];
   edge.faces = {first, second};
   edge.smooth = IsSmooth(edge);
-  edge.origins.insert(edge.origins.end(), edges[gone.edge].origins.begin(), edges[gone.edge].origins.end());
-  edges[gone.edge].alive = face.alive = false;
+  edge.origins.insert(edge.origins.end(), edges[iGone.edge].origins.begin(), edges[iGone.edge].origins.end());
+  edges[iGone.edge].alive = faces[iFace].alive = false;
   faces[first].shrunk = faces[second].shrunk = true;
-  return true;
 }
 
 // Moving along the normals of a curved face turns its edge round: a fillet or a hole tighter than the distance.
@@ -80,6 +85,119 @@ void Model::DropTurnedEdges() {
       gp_Vec old(a, b), now = old + (on.NormalNear(b) - on.NormalNear(a)) * on.distance;
       if (now * old < kTurned * (old * old)) Contract(i);
     }
+}
+
+// Takes a place on an edge along, across it. Returns by how much it misses the faces there.
+double Model::MovePlace(int iEdge, gp_Pnt& ioPlace) const {
+  Corner corner;
+  for (const int face : edges[iEdge].faces)
+    if (face >= 0) corner.faces.insert(face);
+  return Meet(corner, -1, ioPlace);
+}
+
+// The edge and its parameter.
+std::pair<int, double> Model::NearestOn(const Loop& iLoop, const gp_Pnt& iPoint) const {
+  constexpr int kPlaces = 16;
+  std::pair<int, double> nearest;
+  double least = 1e100;
+  for (const Use& use : iLoop) {
+    const Edge& edge = edges[use.edge];
+    for (int i = 0; i <= kPlaces; i++) {
+      const double t = std::lerp(edge.first, edge.last, double(i) / kPlaces);
+      if (const double distance = edge.guide->Value(t).SquareDistance(iPoint); distance < least)
+        least = distance, nearest = {use.edge, t};
+    }
+  }
+  const Edge& edge = edges[nearest.first];
+  nearest.second = std::clamp(FootOnGuide(edge, iPoint, nearest.second), edge.first, edge.last);
+  return nearest;
+}
+
+// Whether the two borders of a ring pass each other all along.
+bool Model::IsTurnedRing(int iFace) const {
+  const Face& face = faces[iFace];
+  if (!face.alive || face.loops.size() != 2) return false;
+  for (const int side : {0, 1})
+    for (const Use& use : face.loops[side]) {
+      const Edge& edge = edges[use.edge];
+      if (edge.pole || edge.opens || edge.faces[1] < 0 || edge.faces[0] == edge.faces[1]) return false;
+    }
+  for (const int side : {0, 1})
+    for (const Use& use : face.loops[side]) {
+      const Edge& edge = edges[use.edge];
+      for (const double share : {0., 0.5}) {
+        gp_Pnt place = edge.guide->Value(std::lerp(edge.first, edge.last, share));
+        const auto [opposite, parameter] = NearestOn(face.loops[!side], place);
+        gp_Pnt other = edges[opposite].guide->Value(parameter);
+        const gp_Vec old(place, other);
+        MovePlace(use.edge, place), MovePlace(opposite, other);
+        if (gp_Vec(place, other) * old > 0.01 * (old * old)) return false;
+      }
+    }
+  return true;
+}
+
+// Gives each vertex of one border a partner on the other one.
+bool Model::CutOpposite(int iFace, int iLoop, std::map<int, int>& ioPairs) {
+  const Loop border = faces[iFace].loops[iLoop];
+  for (const Use& use : border) {
+    const int vertex = Start(use);
+    if (ioPairs.count(vertex)) continue;
+    const auto [edge, place] = NearestOn(faces[iFace].loops[!iLoop], vertices[vertex].from);
+    const double length = edges[edge].last - edges[edge].first;
+    int partner;
+    if (place - edges[edge].first < 1e-3 * length)
+      partner = End(edge, false);
+    else if (edges[edge].last - place < 1e-3 * length)
+      partner = End(edge, true);
+    else
+      CutEdge(edge, place), partner = int(vertices.size()) - 1;
+    if (!ioPairs.insert({vertex, partner}).second || !ioPairs.insert({partner, vertex}).second) return false;
+  }
+  return true;
+}
+
+// The borders become one, between the faces on both sides.
+bool Model::ZipRing(int iFace) {
+  std::map<int, int> pairs;
+  if (!CutOpposite(iFace, 0, pairs) || !CutOpposite(iFace, 1, pairs)) return false;
+  const Loop kept = faces[iFace].loops[0];
+  Loop gone = faces[iFace].loops[1];
+  if (kept.size() != gone.size()) return false;
+  std::reverse(gone.begin(), gone.end());
+  const auto end = [&](const Use& use) { return End(use.edge, use.forward); };
+  const auto first = std::ranges::find_if(gone, [&](const Use& use) { return end(use) == pairs[Start(kept[0])]; });
+  if (first == gone.end()) return false;
+  std::rotate(gone.begin(), first, gone.end());
+  for (size_t k = 0; k < kept.size(); k++)
+    if (end(gone[k]) != pairs[Start(kept[k])] || Start(gone[k]) != pairs[end(kept[k])]) return false;
+
+  for (const Use& use : kept) {
+    const int vertex = Start(use), partner = pairs[vertex];
+    vertices[partner].same = vertex;
+    vertices[vertex].from = gp_Pnt(0.5 * (vertices[vertex].from.XYZ() + vertices[partner].from.XYZ()));
+  }
+  for (size_t k = 0; k < kept.size(); k++) Zip(iFace, kept[k], gone[k]);
+  // The walls of a groove pass each other with its bottom and meet nowhere.
+  return std::ranges::all_of(kept, [&](const Use& use) {
+    const Edge& edge = edges[use.edge];
+    gp_Pnt place = edge.guide->Value(0.5 * (edge.first + edge.last));
+    return MovePlace(use.edge, place) < kTight * _most;
+  });
+}
+
+// Between a post and the fillet round it, say, when the post grows beyond the fillet.
+bool Model::DropTurnedRings() {
+  bool dropped = false;
+  for (size_t i = 0; i < faces.size() && _steps.empty(); i++) {
+    if (!IsTurnedRing(i)) continue;
+    Model zipped = *this;
+    if (!zipped.ZipRing(i)) continue;
+    *this = std::move(zipped);
+    dropped = true;
+  }
+  if (dropped) CloseGaps();
+  return dropped;
 }
 
 // The face that lies beyond both ends of an edge, or -1.
