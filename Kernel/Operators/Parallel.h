@@ -102,12 +102,13 @@ QORExport QORExtrapolParallelTool* QORVUXCreateExtrapolParallelTool(QORGeoFactor
                                                                     int iExtend);
 
 /// The wire on a support at a distance from a guide, over all faces, run like the guide; round its outer corners on
-/// arcs. No result when the distance leaves a support that is not extended.
+/// arcs. No result when the distance leaves a support that is not extended, unless it may end there.
 class QORExport QORTopParallel : public QORTopOperator {
   QORVUXDeclareMetaClass(QORTopParallel);
 
  public:
   QORTopParallel(QORExtrapolParallelTool* iTool, QORBody* iGuide);
+  void SetEndsAtBorders(bool iOn) { _endsAtBorders = iOn; }  // each part between borders is a domain then
   // Stated only: parallels have no needless corners, and lie on the support to much less.
   void SetPolylineSimplification(short iOn) { _simplified = iOn; }
   bool IsPolylineSimplified() const { return _simplified; }
@@ -118,7 +119,7 @@ class QORExport QORTopParallel : public QORTopOperator {
  private:
   QORExtrapolParallelTool* _tool;
   QORBody* _guide;
-  bool _simplified = true;
+  bool _simplified = true, _endsAtBorders = false;
   double _layDownTolerance = .1;  // 100 resolutions
 };
 QORExport QORTopParallel* QORCreateTopParallel(QORExtrapolParallelTool* iTool, QORBody* iGuide);

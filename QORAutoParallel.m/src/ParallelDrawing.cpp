@@ -110,17 +110,33 @@ void Throw(const ParallelPlace& iPlace, ParallelResult& ioWire) {
   ioWire.isProjected = true;
 }
 
-/// Only what lies on the support stays of a parallel that may leave it.
-void KeepOnSupport(const ParallelPlace& iPlace, ParallelResult& ioLine) {
-  QORBody* const whole = ioLine.body;
-  const std::unique_ptr<QORLayDownOperator> laying(QORCreateTopLayDown(
-      iPlace.factory, QORTopData(iPlace.data.GetSoftwareConfiguration(), ioLine.journal.get()), whole, iPlace.support));
-  // One that cannot be laid is missing; the others of its row are not.
-  const bool isLaid = !QORTry([&] { laying->Run(); });
-  if (isLaid && laying->GetDiagnostic() == QORLayDownUnchanged) return;
-  ioLine.body = isLaid ? laying->GetResult() : nullptr;
-  if (ioLine.body) ioLine.journal->Tass();
-  iPlace.factory->Remove(whole);
+enum AtBorders { LeavesSupport, EndsAtBorders };
+ParallelResult MakeOne(const ParallelPlace& iPlace, double iDistance, const QORAutoParallelFallback& iSpec,
+                       AtBorders iAtBorders, QORTopOperator* ioToTell = nullptr) {
+  const QORTopData& data = iPlace.data;
+  QORLaw* const law = iPlace.factory->CreateConstantLaw(std::abs(iDistance));
+  const short side = short(iPlace.distance->GetSide() * iDistance > 0 ? 1 : -1);
+  const std::unique_ptr<QORDistanceTool> distance(
+      iSpec.GetType() == 1 ? QORCreateTopGeodesicDistanceTool(iPlace.factory, data, side, law)
+                           : QORCreateTopEuclidianDistanceTool(iPlace.factory, data, side, law));
+  if (iSpec.GetDeviation() >= 0) distance->SetDeviation(iSpec.GetDeviation());
+  distance->SetSmoothing(iSpec.GetSmoothing());
+  ParallelResult result;
+  result.journal = std::make_unique<QORVUXJournalList>(data.GetSoftwareConfiguration());
+  const std::unique_ptr<QORExtrapolParallelTool> tool(
+      CreateExtrapolParallelTool(iPlace.factory, QORTopData(data.GetSoftwareConfiguration(), result.journal.get()),
+                                 distance.get(), iPlace.support, iAtBorders == LeavesSupport));
+  const std::unique_ptr<QORTopParallel> parallel(QORCreateTopParallel(tool.get(), iPlace.guide));
+  parallel->SetEndsAtBorders(iAtBorders == EndsAtBorders);
+  const std::unique_ptr<QORError> error = QORTry([&] { parallel->Run(); });
+  if (!error) result.body = parallel->GetResult();
+  iPlace.factory->Remove(law);
+  if (const auto* const located = dynamic_cast<const QORTopOpInError*>(error.get()); located && ioToTell) {
+    QORListPtrQORVUXDiagnosis reasons;
+    located->GetDiagnosisList(reasons);
+    for (QORVUXDiagnosis* reason : reasons) ioToTell->AppendWarning(reason), reason->Release();
+  }
+  return result;
 }
 
 /// Samples along the guide decide: a hole that only a few of them miss may be crossed.
@@ -140,12 +156,8 @@ void DrawParallels(const ParallelPlace& iPlace, QORBody* iGuide, const ParallelP
   if (lines.empty()) return;
   if (iPlace.distance->GetType() == QORDistanceTool::QOREuclidian) {
     QORAutoParallelFallback throughSpace;
-    QORListPtrQORAutoParallelFallback only;
-    only.Append(&throughSpace);
-    for (int rank : ranks) {
-      ioResults[rank] = MakeOther(iPlace, iPlan.distances[rank], only);
-      if (ioResults[rank].body) KeepOnSupport(iPlace, ioResults[rank]);
-    }
+    for (int rank : ranks)
+      ioResults[rank] = MakeOne(iPlace, iPlan.distances[rank], throughSpace, EndsAtBorders, &ioCaller);
     return;
   }
   const std::unique_ptr<QORTopParallelRow> row(
@@ -233,26 +245,9 @@ std::vector<ParallelResult> MergeResults(const ParallelPlace& iPlace, std::vecto
 
 ParallelResult MakeOther(const ParallelPlace& iPlace, double iDistance,
                          const QORListPtrQORAutoParallelFallback& iSpecs) {
-  const QORTopData& data = iPlace.data;
-  QORLaw* const law = iPlace.factory->CreateConstantLaw(std::abs(iDistance));
-  const short side = short(iPlace.distance->GetSide() * iDistance > 0 ? 1 : -1);
-  ParallelResult result;
   for (const QORAutoParallelFallback* spec : iSpecs) {
     if (!spec || spec->GetType() < 0 || spec->GetType() > 1) continue;
-    const std::unique_ptr<QORDistanceTool> distance(
-        spec->GetType() == 1 ? QORCreateTopGeodesicDistanceTool(iPlace.factory, data, side, law)
-                             : QORCreateTopEuclidianDistanceTool(iPlace.factory, data, side, law));
-    if (spec->GetDeviation() >= 0) distance->SetDeviation(spec->GetDeviation());
-    distance->SetSmoothing(spec->GetSmoothing());
-    auto journal = std::make_unique<QORVUXJournalList>(data.GetSoftwareConfiguration());
-    const std::unique_ptr<QORExtrapolParallelTool> tool(CreateExtrapolParallelTool(
-        iPlace.factory, QORTopData(data.GetSoftwareConfiguration(), journal.get()), distance.get(), iPlace.support, 1));
-    const std::unique_ptr<QORTopParallel> parallel(QORCreateTopParallel(tool.get(), iPlace.guide));
-    if (!QORTry([&] { parallel->Run(); })) result.body = parallel->GetResult();
-    if (!result.body) continue;
-    result.journal = std::move(journal);
-    break;
+    if (ParallelResult result = MakeOne(iPlace, iDistance, *spec, LeavesSupport); result.body) return result;
   }
-  iPlace.factory->Remove(law);
-  return result;
+  return {};
 }

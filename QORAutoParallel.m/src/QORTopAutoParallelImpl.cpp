@@ -38,7 +38,7 @@ QORListPtrQORCell EdgesOf(QORBody* iWire) {
 // ---------------------------------------------------------------- records
 
 QORExtTopAutoParallel::~QORExtTopAutoParallel() {
-  if (QORBody* const merged = _merged) merged->GetFactory()->Remove(merged);
+  if (_merged && _merged->GetFactory()) _merged->GetFactory()->Remove(_merged);
 }
 
 void QORExtTopAutoParallel::Merge() {

@@ -135,6 +135,23 @@ TEST(AutoParallel, ThroughSpaceOnRequest) {
   QORBody* const line = parallels.Results()[0];
   ASSERT_TRUE(line);
   EXPECT_NEAR(Measures::Distance(line, {40, 30, 24}), 0, 1e-4);  // 10, 24, 26
+
+  // What leaves the skin ends at its border; one that leaves it altogether does not end its row.
+  QORBody* const plate = Shapes::RectangleWithHole(&parallels.factory);  // 20 x 20, radius 5
+  parallels.operation.reset(QORCreateTopAutoParallel(&parallels.factory, parallels.data, plate,
+                                                     Shapes::WireOf(plate, {{10, 0, 0}}), straight.get()));
+  QORRawColldouble offsets;
+  for (double offset : {-3, -27, 20, -8}) offsets.Append(offset);
+  parallels.operation->SetListOfOffsets(offsets);
+  parallels.operation->Run();
+  const std::vector<QORBody*> lines = parallels.Results();
+  ASSERT_TRUE(lines[0] && lines[2] && lines[3]);
+  EXPECT_NEAR(Measures::Length(lines[0]), 20, 1e-4);
+  EXPECT_FALSE(lines[1]);
+  for (QORBody* cut : {lines[2], lines[3]}) {  // across the middle of the hole, and behind it
+    EXPECT_EQ(cut->GetNbDomains(), 2);
+    EXPECT_NEAR(Measures::Length(cut), 10, 0.01);
+  }
 }
 
 TEST(AutoParallel, OldLevelsKnowOneSideOnly) {

@@ -104,7 +104,8 @@ int QORTopParallel::RunOperator() {
         // A negative distance lies on the other side.
         bool negative = law->Eval(.5) < 0;
         skins::ParallelLaw way{[law](double share) { return std::abs(law->Eval(share)); },
-                               (tool->GetSide() >= 0) != negative, tool->GetType() == QORDistanceTool::QORGeodesic};
+                               (tool->GetSide() >= 0) != negative, tool->GetType() == QORDistanceTool::QORGeodesic,
+                               _endsAtBorders};
         try {
           parallel = skins::ParallelOn(skin, guide, way);
         } catch (const Standard_Failure& failure) {

@@ -12,10 +12,11 @@ struct ParallelLaw {
   std::function<double(double)> distance;  // by share of the guide's length
   bool onLeft = true;                      // of the guide, seen against the oriented normal of the skin
   bool geodesic = false;                   // measured on the skin, else through space
+  bool endsAtBorders = false;              // where the distance leaves the skin; else there is nothing at all then
 };
 
 struct Parallel {
-  QORShapeOutcome outcome;                                     // null where the distance leaves the skin
+  QORShapeOutcome outcome;                                     // null where the distance leaves the skin; wires
   std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> lyingOn;  // cell of the wire, cell of the skin
 };
 
