@@ -307,6 +307,23 @@ TEST(Assemble, RealPartsFromTheirFaces) {
   if (Parts::List().empty()) GTEST_SKIP() << "no parts here";
 }
 
+// OCCT makes vertices anew where they lie on the other solid, and with them all that ends there.
+TEST(Assemble, WhatOnlyTouchesStaysTheSame) {
+  OneRun run;
+  const QORMathDirection leaning(1, 2, 3);
+  QORBody* plate = Shapes::Moved(&run.factory, Shapes::Box(&run.factory, 20, 20, 10), {0, 0, 0}, leaning, 0.7);
+  QORBody* block = Shapes::Moved(&run.factory, Shapes::Box(&run.factory, 5, 5, 5, {5, 5, 10}), {0, 0, 0}, leaning, 0.7);
+  QORBody* joined = run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, 1, plate, block));
+  ASSERT_TRUE(joined);
+  EXPECT_TRUE(JournalIsComplete({plate, block}, joined, &run.journal));
+  EXPECT_EQ(joined->GetFaces().Size(), 11);
+  int shared = 0;
+  for (QORBody* body : {plate, block})
+    for (QORFace* face : body->GetFaces()) shared += joined->Contains(face);
+  EXPECT_EQ(shared, 10) << "all but the two that lie on each other";
+  for (QOREdge* edge : block->GetEdges()) EXPECT_TRUE(joined->Contains(edge));
+}
+
 TEST(Assemble, Booleans) {
   // Boxes 10³ that share a corner cube of 5³ = 125.
   OneRun run;

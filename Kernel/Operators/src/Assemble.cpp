@@ -59,6 +59,10 @@ QORBody* QORHybAssemble::GetAllMergedEdges() {
 void QORHybAssemble::GetImageEdgesFromInitialEdge(QOREdge* iEdge, QORBody* iBody, QORFace* iFace,
                                                   QORListPtrQOREdge& ioEdges) {
   if (!_history || !iEdge || (iBody && !iBody->Contains(iEdge)) || (iFace && !iEdge->Bounds(iFace))) return;
+  if (GetResult()->Contains(iEdge)) {
+    ioEdges.AppendUnique(iEdge);
+    return;
+  }
   const TopoDS_Shape shape = QOROcctBridge::ToOcct(iEdge);
   QORShapes images = _history->modified ? _history->modified(shape) : QORShapes();
   if (images.empty()) images = {shape};

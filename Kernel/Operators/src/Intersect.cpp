@@ -144,7 +144,12 @@ int QORTopologicalOperator::DisconnectShell(QORShell* iShell, QORBody*) {
     TopoDS_Shape result = cutting::Assembled(faces);
     return {result, engine.GetHistory(result, {0}), {}};
   };
-  QORError* error = VUXTkCompatCtx::Run([&] { QORRunAlgorithm(disconnect, cut, QORShapeRun::Bare); });
+  std::vector<QORCell*> cells;
+  QORError* error = VUXTkCompatCtx::Run([&] {
+    QORRunAlgorithm(disconnect, cut, QORShapeRun::Bare, [&](QORShapeRun& run, QORBody*) {
+      for (const TopoDS_Shape& face : faces) cells.push_back(run.GetCell(face));
+    });
+  });
   _factory->Remove(shell);
   _factory->Remove(cutter);
   if (error) QORError::Throw(error);
@@ -153,8 +158,7 @@ int QORTopologicalOperator::DisconnectShell(QORShell* iShell, QORBody*) {
 
   QORFaceHashTable stay;
   for (size_t i = 0; i < faces.size(); i++) {
-    QORCell* cell = QOROcctBridge::FindCell(faces[i]);
-    QORFace* face = cell ? cell->CastToFace() : nullptr;
+    QORFace* face = cells[i] ? cells[i]->CastToFace() : nullptr;
     if (!face) continue;  // a closed face that was split as it entered: its group is found by the others
     while (int(_groups.size()) <= groups[i]) {
       _groups.emplace_back();

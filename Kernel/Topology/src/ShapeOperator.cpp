@@ -16,7 +16,7 @@
 struct QORShapeRun::Work {
   QORTopOperator& caller;
   Inputs inputs;
-  QORShapeShelter shelter;
+  QORShapeShelter shelter, made;  // copies for the algorithm, and those that it made itself
   Handle(QOROcctProgress) progress;
   Message_ProgressRange whole;
 
@@ -37,7 +37,8 @@ QORVUXDiagnosis* DiagnosisOf(const QORShapeFault& iFault, QORGeoFactory* iFactor
 
 }  // namespace
 
-QORShapeRun::QORShapeRun(QORTopOperator& iOperator, Inputs iInputs) : _work(new Work{iOperator, iInputs, {}, {}, {}}) {
+QORShapeRun::QORShapeRun(QORTopOperator& iOperator, Inputs iInputs)
+    : _work(new Work{iOperator, iInputs, {}, {}, {}, {}}) {
   _work->progress = new QOROcctProgress(_work->Bar());
 }
 
@@ -59,7 +60,7 @@ TopoDS_Shape QORShapeRun::GetOwnShape(QORGeometry* iCellDomainOrBody) {
 }
 
 QORCell* QORShapeRun::GetCell(const TopoDS_Shape& iShape) const {
-  return QOROcctBridge::FindCell(_work->shelter.Original(iShape));
+  return QOROcctBridge::FindCell(_work->shelter.Original(_work->made.Original(iShape)));
 }
 
 Message_ProgressRange QORShapeRun::GetProgress() { return _work->progress->Start(); }
@@ -101,8 +102,15 @@ QORBody* QORShapeRun::Deliver(const QORShapeOutcome& iOutcome, QORVUXJournalList
   QORTopOperator& caller = _work->caller;
   QORGeoFactory* factory = caller.GetFactory();
   const bool isSheltered = !_work->shelter.IsEmpty();
-  const QORShapeOutcome restored = isSheltered ? _work->shelter.Restored(iOutcome) : QORShapeOutcome();
-  const QORShapeOutcome& outcome = isSheltered ? restored : iOutcome;
+  QORShapeOutcome outcome = isSheltered ? _work->shelter.Restored(iOutcome) : iOutcome;
+  if (!outcome.shape.IsNull() && outcome.history.kind != QORShapeHistory::Moves) {
+    QORListPtrQORBody inputs, others;
+    caller.ReadInputBodies(inputs, others);
+    QORShapes shapes;
+    for (QORBody* body : inputs) shapes.push_back(GetOwnShape(body));
+    _work->made.Recognise(outcome, shapes);
+    if (!_work->made.IsEmpty()) outcome = _work->made.Restored(outcome);
+  }
   if (outcome.shape.IsNull()) {
     if (!outcome.faults.empty()) Raise(outcome.faults, factory);
     return nullptr;

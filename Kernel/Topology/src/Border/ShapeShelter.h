@@ -15,6 +15,10 @@ class QORShapeShelter {
   TopoDS_Shape Shelter(const TopoDS_Shape& iShape);
   /// The sheltered shape of which this is the copy, or the shape itself.
   TopoDS_Shape Original(const TopoDS_Shape& iCopy) const;
+  /// Algorithms make cells anew in which nothing changed: a vertex near a cut, then all that holds it. Where the
+  /// history tells of such a copy, the cell of the inputs takes its place in the result; what holds it stays the same
+  /// object.
+  void Recognise(const QORShapeOutcome& iOutcome, const QORShapes& iInputs);
   bool IsEmpty() const { return _entries.empty(); }  // nothing was sheltered
   /// The outcome in terms of the originals. Its history asks the shelter, until the next outcome.
   QORShapeOutcome Restored(const QORShapeOutcome& iOutcome);
@@ -24,9 +28,11 @@ class QORShapeShelter {
   struct Entry {
     TopoDS_Shape original, copy;
     State state = Unknown;
-    bool came = false;  // the copy is part of the result
+    bool came = false;        // the copy is part of the result
+    bool recognised = false;  // as a copy that an algorithm made
   };
 
+  void PutBackInto(const TopoDS_Shape& iShape, QORPointerMap<bool>& ioSeen);
   Entry* FindCopy(const TopoDS_Shape& iShape);
   bool IsIntact(Entry& ioEntry);
   void Visit(const TopoDS_Shape& iResult, QORPointerMap<bool>& ioSeen);
