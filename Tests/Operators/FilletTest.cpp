@@ -659,6 +659,21 @@ TEST(Fillet, BallsCloseTheCornersOfAChamferedRim) {
               volume + area * radius + bends / 2 * std::pow(radius, 2) + 4 * pi / 3 * std::pow(radius, 3), 1e-5);
 }
 
+// Two boxes with a common face: the fillet of an edge of one of them leaves both volumes, and the face between them.
+TEST(Fillet, KeepsVolumesSideBySide) {
+  QORGeoFactory factory;
+  QORBody* const boxes = Shapes::TwinBoxes(&factory);
+  Filleted result;
+  Fillet(result, boxes, EdgesAt(boxes, {{0, 5, 10}}), 2);
+  ASSERT_TRUE(result.body);
+  int vertices, edges, faces, volumes;
+  result.body->GetNbCells(vertices, edges, faces, volumes);
+  EXPECT_EQ(volumes, 2);
+  EXPECT_EQ(faces, 12);
+  EXPECT_TRUE(Measures::IsValid(result.body));
+  EXPECT_NEAR(Measures::Volume(result.body), 2000 - 10 * 4 * spandrel, 1e-6);
+}
+
 // The outer side of a bent sheet: 30 flat, a quarter turn of radius 5, 20 upright. A slot half way up leaves the ball
 // nothing to roll on. The fillet looks into the upright edge by its radius and ends there in a flat wall.
 TEST(Fillet, GoesAsFarAsItCanBeforeABadPlace) {

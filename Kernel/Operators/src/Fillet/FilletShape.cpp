@@ -37,6 +37,12 @@ struct Order {
   Layings& known;
 };
 
+constexpr const char* kFolds = "the faces beside this edge would fold";
+
+bool Has(const QORShapes& shapes, const TopoDS_Shape& one) {
+  return std::ranges::any_of(shapes, [&](const TopoDS_Shape& shape) { return shape.IsSame(one); });
+}
+
 // What one try does otherwise than another.
 struct Manner {
   bool tiesShort = false;        // corners at both ends of short edges are closed together
@@ -81,17 +87,14 @@ bool IsSound(const Order& order, const QORFilletOutcome& outcome, bool isValid, 
   const auto isSound = [&](const TopoDS_Shape& face) {
     return CanBeMeshed(face, sag) && (isValid || BRepCheck_Analyzer(face).IsValid());
   };
-  const auto has = [](const QORShapes& shapes, const TopoDS_Shape& one) {
-    return std::ranges::any_of(shapes, [&](const TopoDS_Shape& shape) { return shape.IsSame(one); });
-  };
   for (const TopoDS_Shape& face : fresh) {
     if (isSound(face)) continue;
     QORShapes origins;
     for (const QORShapeItem& item : outcome.history.items)
-      if (has(item.last, face)) origins = item.first;
+      if (Has(item.last, face)) origins = item.first;
     if (origins.empty()) {
       for (int i = 1; i <= given.Extent(); i++)
-        if (has(outcome.history.modified(given(i)), face)) origins.push_back(given(i));
+        if (Has(outcome.history.modified(given(i)), face)) origins.push_back(given(i));
       if (std::ranges::any_of(origins, [&](const TopoDS_Shape& origin) { return !isSound(origin); })) continue;
     }
     // A strip lies between two faces, and the edge it stands for did so too.
@@ -134,13 +137,17 @@ bool Judge(const Order& order, Attempt& attempt) {
 
 // All edges at once.
 Attempt TryTogether(const Order& order, bool thoroughly, Failures& failures) {
-  const auto work = std::make_shared<Work>(order.shape, order.wishes, order.known);
+  const auto start = [&] {
+    const auto work = std::make_shared<Work>(order.shape, order.wishes, order.known);
+    SetLimits(*work, order.limits);
+    return work;
+  };
+  auto work = start();
   Attempt attempt{work};
-  SetLimits(*work, order.limits);
   if (order.corners.empty() && RoundAtOnce(*work)) {
-    attempt.outcome = work->GetOutcome(order.wishes);
-    attempt.sound = true;
-    return attempt;
+    if (Judge(order, attempt); attempt.sound) return attempt;
+    work = start();
+    attempt = {work};
   }
   if (!order.corners.empty()) RoundSetbacks(*work, order.corners, thoroughly);
   ShareRoom(*work);
@@ -170,15 +177,15 @@ class Groups {
       std::vector<int> group;
       for (const Task& task : tasks) group.insert(group.end(), task.members.begin(), task.members.end());
       const auto isFaulty = [&](int wish) {
-        const auto isThis = [&](const TopoDS_Shape& edge) { return edge.IsSame(_work.Wishes()[wish].edge); };
-        return before.work->Wishes()[wish].radius == 0 || std::ranges::any_of(sharp, isThis);
+        return before.work->Wishes()[wish].radius == 0 || Has(sharp, _work.Wishes()[wish].edge);
       };
       if (std::ranges::any_of(group, isFaulty)) faulty.push_back(group);
     }
-    for (const TopoDS_Shape& edge : sharp)
-      if (const int wish = _work.Find(edge); wish >= 0) {
-        _work.Explain({wish}, "the faces beside this edge would fold");
-        _work.Forget(TopoDS::Edge(edge));
+    // A limit has put another edge in the place of the one that was given.
+    for (size_t i = 0; i < _work.Wishes().size(); i++)
+      if (Has(sharp, _work.Wishes()[i].edge)) {
+        _work.Explain({int(i)}, kFolds);
+        _work.Forget(_work.Wishes()[i].now);
       }
     for (const std::vector<int>& group : faulty) Hold(group, true);
     RoundOpen(_work, {}, thoroughly, failures, order.poll);
@@ -247,6 +254,39 @@ Attempt TryByGroups(const Order& order, const Attempt& before, const QORShapes& 
   return attempt;
 }
 
+// Where nobody knows which fillets spoil the result, they are looked for by halves. None of them may be left in it.
+Attempt TryByHalves(const Order& order, const Attempt& before, const QORShapes& sharp, Failures& failures) {
+  constexpr int kMostTries = 12;
+  const auto halve = [](const QORShapes& edges, std::vector<QORShapes>& halves) {
+    const auto middle = edges.begin() + long(edges.size() / 2);
+    if (edges.size() > 1) halves.insert(halves.end(), {{middle, edges.end()}, {edges.begin(), middle}});
+  };
+  QORShapes all, kept;
+  for (const QORFilletWish& wish : order.wishes)
+    std::ranges::copy_if(wish.edges, std::back_inserter(all), [&](const auto& edge) { return !Has(sharp, edge); });
+  const auto work = std::make_shared<Work>(order.shape, order.wishes, order.known);
+  for (size_t i = 0; i < work->Wishes().size(); i++) work->Explain({int(i)}, kFolds);
+  Attempt best{work, work->GetOutcome(order.wishes), work->CountOpen(), true};
+  std::vector<QORShapes> parts;
+  halve(all, parts);
+  for (int i = 0; i < kMostTries && !parts.empty(); i++) {
+    const QORShapes part = parts.back();
+    parts.pop_back();
+    QORShapes without = sharp;
+    std::ranges::copy_if(all, std::back_inserter(without),
+                         [&](const auto& edge) { return !Has(kept, edge) && !Has(part, edge); });
+    Choices choices;
+    const Attempt attempt = TryByGroups(order, before, without, choices, failures);
+    if (!attempt.sound) {
+      halve(part, parts);
+      continue;
+    }
+    kept.insert(kept.end(), part.begin(), part.end());
+    if (attempt.IsBetterThan(best)) best = attempt;
+  }
+  return best;
+}
+
 }  // namespace
 
 QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QORFilletWish>& iWishes,
@@ -270,5 +310,6 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
         sharp.push_back(spoiler);
     if (sharp.size() == before) break;
   }
+  if (!best.sound && iCorners.empty()) best = TryByHalves(order, first, sharp, failures);
   return best.outcome;
 }
