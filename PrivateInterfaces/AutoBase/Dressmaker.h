@@ -110,6 +110,9 @@ class QORExport QORAutoBaseDressmaker : public QOROracleObject {
   void SetStrategist(QORAutoBaseDressmakerStrategist* iStrategist);  // taken over
   void SetFacesToKeep(const QORListPtrQORPersistentFace& iFaces) { _facesToKeep = iFaces; }
   void SetTrimAllFaces(bool iOn) { _trimAllFaces = iOn; }  // else those beside the tracks
+  /// The borders of all zones lie on the body, so that none has to be trimmed: this is many times faster. The zones of
+  /// one trial may lie apart.
+  void SetZonesEndOnBody(bool iOn) { _endOnBody = iOn; }
   void SetSewingParameter(QORPersistentCellsJournal* iJournal) { _journal = iJournal; }
   void SetOperationFlag(bool iOn) { _operationFlag = iOn; }
   void SetMarkedWithoutFreeEdges(bool iOn) { _marked = iOn; }
@@ -132,7 +135,7 @@ class QORExport QORAutoBaseDressmaker : public QOROracleObject {
   QORListPtrQORAutoBaseZone _zones;
   QORPersistentBody *_current = nullptr, *_reference, *_construction;
   std::unique_ptr<QORAutoBaseDressmakerStrategist> _strategist;
-  bool _operationFlag = false, _marked = false, _trimAllFaces = false;
+  bool _operationFlag = false, _marked = false, _trimAllFaces = false, _endOnBody = false;
   QORListPtrQORPersistentCell _sewnCells;
   QORListPtrQORPersistentFace _facesToKeep;
   QORPersistentCellsJournal* _journal = nullptr;

@@ -119,6 +119,6 @@ TEST(FilletZones, AThinWallGetsLess) {
     (strip->GetRadius() > 1.99 ? own : less)++;
     EXPECT_GT(strip->GetRadius(), 1.4);
   }
-  EXPECT_EQ(own, 12 + 6);  // of the plate, and round the foot, where the ends of the wall have hardly any width left
+  EXPECT_EQ(own, 12 + 4 + 4);  // of the plate, and round the foot: its sides and, over the fillets there, its corners
   EXPECT_EQ(less, 8);
 }

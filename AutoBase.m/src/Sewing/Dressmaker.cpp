@@ -14,6 +14,7 @@
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Operators/Assemble.h"
+#include "Operators/SkinInsert.h"
 #include "Persistence/PersistentBody.h"
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
@@ -154,8 +155,9 @@ bool Dressmaker::SewShells(const Batch& iBatch, QORListPtrQORPersistentCell& oFa
   QORBody* const all =
       QORVUXCheck(_construction)->CreateExtractBodyFromShells(context, iBatch.shells, iBatch.shellIndexes);
   if (!all) return false;
-  if (iBatch.pieceByPiece ? !all->GetNbDomains() : all->GetNbDomains() != 1) {
-    Trace(iBatch.pieceByPiece ? "#t : BodyToSew->GetNbDomains() == 0 !!!" : "#t : BodyToSew->GetNbDomains() != 1 !!!");
+  const bool mayBeApart = iBatch.pieceByPiece || _endOnBody;
+  if (mayBeApart ? !all->GetNbDomains() : all->GetNbDomains() != 1) {
+    Trace(mayBeApart ? "#t : BodyToSew->GetNbDomains() == 0 !!!" : "#t : BodyToSew->GetNbDomains() != 1 !!!");
     factory->Remove(all);
     return false;
   }
@@ -267,15 +269,21 @@ QORPersistentBody* Dressmaker::TrimSew(QORBody* iToSew, const Batch& iBatch,
   }
 
   QORBody* result = nullptr;
-  std::unique_ptr<QORDynTrimSew> sewing;
+  std::unique_ptr<QORTopOperator> sewing;
   const auto error = QORTry([&] {
     const QORAutoBaseCpuScope time("QORDynSolidTrimSew");
-    sewing.reset(QORVUXCheck(QORCreateDynTrimSew(factory, QORTopData(configuration, journal), solid)));
-    sewing->SetFacesToTrim(offered, solid, shell, copy, shells[1]->CastToShell(), 1);
-    sewing->SetFacesToKeep(kept);
-    sewing->SetCapFaces(caps);
-    sewing->SetSewnFaces(FacesOf(_sewnCells, context, iCurrent));
-    if (freeEnds.Size()) sewing->SetEndVertices(freeEnds);
+    const QORTopData data(configuration, journal);
+    if (_endOnBody) {
+      sewing.reset(QORCreateSkinInsert(factory, data, solid, copy));
+    } else {
+      auto* const trim = QORVUXCheck(QORCreateDynTrimSew(factory, data, solid));
+      sewing.reset(trim);
+      trim->SetFacesToTrim(offered, solid, shell, copy, shells[1]->CastToShell(), 1);
+      trim->SetFacesToKeep(kept);
+      trim->SetCapFaces(caps);
+      trim->SetSewnFaces(FacesOf(_sewnCells, context, iCurrent));
+      if (freeEnds.Size()) trim->SetEndVertices(freeEnds);
+    }
     sewing->Run();
     result = sewing->GetResult();
   });

@@ -1,6 +1,7 @@
 #pragma once
 // Which fillets can be laid on a part as it is, where they end and how they meet.
 #include <array>
+#include <unordered_set>
 #include <vector>
 
 #include "Maths/PointVector.h"
@@ -23,6 +24,16 @@ struct CornerBall {
   const QORMathPoint* FindContact(QORFace* iFace) const;  // null: it does not touch the face or its fan
 };
 
+/// A corner that no ball closes. A patch does, tangent to the fillets that stop round it.
+struct PatchCorner {
+  QORVertex* vertex;
+  struct Spoke {
+    QOREdge* edge;
+    std::array<QORFace*, 2> sides;  // the second one is the first one of the next spoke
+  };
+  std::vector<Spoke> spokes;  // in turning order
+};
+
 /// Edges along which one ball rolls without a stop.
 struct FilletChain {
   struct Piece {
@@ -32,7 +43,10 @@ struct FilletChain {
   struct End {
     QORVertex* vertex = nullptr;
     int ball = -1;            // the number of the ball that it meets, or
-    QORFace* face = nullptr;  // the face on which it runs out
+    QORFace* face = nullptr;  // the face on which it runs out, or
+    double setback = 0;       // how long before the vertex it stops: in a flat wall, or
+    int corner = -1;          // at the patch of this corner
+    bool fades = false;       // the faces become tangent there: it ends where it has no width left
   };
   std::vector<Piece> pieces;
   bool closed = false;
@@ -43,15 +57,28 @@ struct FilletChain {
 /// Fillets that are joined by balls: they are laid together or not at all.
 struct FilletGroup {
   std::vector<CornerBall> balls;
+  std::vector<PatchCorner> corners;
   std::vector<FilletChain> chains;
+};
+
+/// What is done where a ball finds no way on.
+struct FilletDetours {
+  enum Kind {
+    None,     // the edges wait for others
+    Corners,  // a patch closes the corner, or fillets stop before it
+    Alone     // all fillets stop before their ends, each by itself
+  } kind = None;
+  std::unordered_set<QORVertex*> open = {};  // corners that no patch has closed
 };
 
 struct FilletPlan {
   std::vector<FilletGroup> groups;          // that can be laid now
   std::vector<Rounding::Failure> hindered;  // edges that cannot, each with its reason
   std::vector<QOREdge*> tooLarge;           // those for which a smaller radius may do
+  std::vector<QOREdge*> stuck;              // those that no other fillet can help
+  std::vector<QOREdge*> awaited;            // those for which others wait
 };
 
 /// At a corner of mixed convexity the odd edge goes first and runs out on the face opposite; afterwards the other two
 /// go on smoothly over its fillet. Where all wait for each other, only the odd ones are laid.
-FilletPlan PlanFillets(QORBody* iBody, const std::vector<SharpEdge>& iEdges);
+FilletPlan PlanFillets(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const FilletDetours& iDetours = {});

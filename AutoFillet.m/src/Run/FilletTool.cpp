@@ -1,5 +1,7 @@
 #include "Run/FilletTool.h"
 
+#include <utility>
+
 #include "AutoBase/Dressmaker.h"
 #include "Zones/FilletZone.h"
 
@@ -35,12 +37,42 @@ struct Generator : QORAutoBuildableObjectsGenerator {
   QORAutoConstantFilletTool* tool;
 };
 
+/// Sews all fillets in at once; where that fails, by halves.
+class Strategist : public QORAutoBaseDressmakerStrategist {
+ public:
+  using QORAutoBaseDressmakerStrategist::QORAutoBaseDressmakerStrategist;
+  void OnTrialFailed(QORAutoBaseSewingTrial* iTrial, const QORListPtrQORPersistentCell& iCells) override {
+    const QORListPtrQORAutoBaseZone& zones = iTrial->GetZones();
+    if (zones.Size() == 1) return static_cast<QORAutoFilletGroupZone*>(zones[1])->Blame(iCells);
+    QORListPtrQORAutoBaseZone halves[2];
+    for (int i = 1; i <= zones.Size(); i++) halves[2 * i > zones.Size()].Append(zones[i]);
+    _next.insert(_next.end(), halves, halves + 2);
+  }
+  bool ComputeTrials(QORListPtrQORAutoBaseSewingTrial& ioTrials) override {
+    if (GetPassNumber() == 1) {
+      _next.emplace_back();
+      for (QORAutoBaseZone* zone : GetZones())
+        if (zone->IsSewable()) _next.back().Append(zone);
+    }
+    for (const QORListPtrQORAutoBaseZone& zones : std::exchange(_next, {})) {
+      if (!zones.Size()) continue;
+      ioTrials.Append(new QORAutoBaseSewingTrial(GetOracle()));
+      ioTrials[ioTrials.Size()]->SetZones(zones);
+    }
+    return ioTrials.Size() > 0;
+  }
+
+ private:
+  std::vector<QORListPtrQORAutoBaseZone> _next;
+};
+
 }  // namespace
 
 QORAutoWorkBodyCreator* QORAutoConstantFilletTool::CreateWorkBodyCreator() { return new WorkBodyCreator(GetOracle()); }
 QORAutoBuildableObjectsGenerator* QORAutoConstantFilletTool::CreateGenerator() { return new Generator(this); }
 void QORAutoConstantFilletTool::ConfigureDressmaker(QORAutoBaseDressmaker* ioDressmaker) {
-  ioDressmaker->SetTrimAllFaces(true);  // the zones have no tracks that would tell which faces to trim
+  ioDressmaker->SetZonesEndOnBody(true);
+  ioDressmaker->SetStrategist(new Strategist(GetOracle()));
 }
 
 QORPersistentBody* QORAutoFilletBody::Round(QORPersistentBody* iPart, QORPersistentCellsJournal* ioJournal) {

@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "AutoBase/Context.h"
+#include "BallRoom.h"
 #include "Geometry/Factory.h"
 #include "Persistence/PersistentBody.h"
 #include "Run/FilletTool.h"
@@ -13,14 +14,16 @@
 
 namespace {
 
-constexpr int kMostPasses = 12;    // a part needs two or three, more where radii have to be found that fit
+constexpr int kMostPasses = 60;    // a part needs two or three, more where radii have to be found that fit
 constexpr double kSmaller = 0.93;  // of a radius that does not fit
+constexpr double kStub = 0.2;      // in radii: what may stay sharp of an edge at its ends
 
 /// An edge to round, by name, with the edge that the caller gave.
 struct Named {
   QORPersistentEdge* name;
-  SharpEdge edge;  // of the part as it was given; one that a fillet has made is told as its neighbour
-  double radius;   // that it is to have now
+  SharpEdge edge;   // of the part as it was given; one that a fillet has made is told as its neighbour
+  double radius;    // that it is to have now
+  double stub = 0;  // the length that stays sharp where its fillet stops before a corner
 };
 
 class Run {
@@ -39,15 +42,12 @@ class Run {
   }
 
   std::unique_ptr<Rounding> Round() {
-    for (int pass = 0; pass < kMostPasses && (RunPass() || Shrink()); pass++) {
-    }
-    std::unordered_set<QOREdge*> told;
-    for (const Named& one : _wanted)
-      for (const SharpEdge& left : SharpImages(one))
-        if (told.insert(one.edge.edge).second) _made->sharp.push_back({one.edge.edge, _reasons[left.edge]});
-    for (const Named& one : _wanted)
-      if (one.radius < one.edge.radius && told.insert(one.edge.edge).second)
-        _made->reduced.push_back({one.edge.edge, one.radius});
+    // Whatever was laid makes room for others in the plainest way.
+    for (int pass = 0; pass < kMostPasses; pass++)
+      if (!RunPass(FilletDetours::None) && !Shrink(true) && !RunPass(FilletDetours::Corners) &&
+          !RunPass(FilletDetours::Alone) && !Shrink(false))
+        break;
+    Tell();
     if (_now != _part) {
       _made->body = _now->GetBody(&_thread);
       _journal.FillVUXJournal(&_made->journal, _part, _now, false, false, false);
@@ -56,6 +56,28 @@ class Run {
   }
 
  private:
+  void Tell() {
+    std::unordered_map<QOREdge*, double> left;
+    for (const Named& one : _wanted)
+      for (const SharpEdge& image : SharpImages(one)) {
+        left[one.edge.edge] += image.edge->GetLength();
+        if (const auto reason = _reasons.find(image.edge); reason != _reasons.end())
+          _reasons.emplace(one.edge.edge, reason->second);
+      }
+    std::unordered_set<QOREdge*> told;
+    for (const Named& one : _wanted) {
+      const auto sharp = left.find(one.edge.edge);
+      if (sharp == left.end() || sharp->second <= kStub * std::min(one.radius, one.edge.edge->GetLength())) continue;
+      if (!told.insert(one.edge.edge).second) continue;
+      const std::string& reason = _reasons[one.edge.edge];
+      _made->sharp.push_back(
+          {one.edge.edge, one.stub > 0 && reason.empty() ? "its fillet stops before a corner" : reason});
+    }
+    for (const Named& one : _wanted)
+      if (one.radius < one.edge.radius && told.insert(one.edge.edge).second)
+        _made->reduced.push_back({one.edge.edge, one.radius});
+  }
+
   /// What an edge is now, as far as it is still sharp.
   std::vector<SharpEdge> SharpImages(const Named& iOne) {
     QORListPtrQOREdge shown;
@@ -70,46 +92,70 @@ class Run {
     return images;
   }
 
-  /// A smaller radius for edges that can't have theirs, down to their smallest. False when there are none.
-  bool Shrink() {
-    bool any = false;
-    for (Named& one : _wanted) {
-      if (one.radius * kSmaller < one.edge.smallest) continue;
-      const std::vector<SharpEdge> images = SharpImages(one);
-      if (std::ranges::none_of(images, [&](const SharpEdge& image) { return _tooLarge.count(image.edge) > 0; }))
-        continue;
-      one.radius *= kSmaller;
-      any = true;
+  /// A smaller radius for fillets that do not fit, down to their smallest; those that were laid together get the same.
+  /// False when there are none.
+  bool Shrink(bool iWithoutRoom) {
+    std::unordered_map<QOREdge*, Named*> owners;
+    for (Named& one : _wanted)
+      for (const SharpEdge& image : SharpImages(one)) owners[image.edge] = &one;
+    std::unique_ptr<BallRoom> room;
+    std::unordered_set<Named*> smaller;
+    for (const std::vector<SharpEdge>& group : _crowded) {
+      const auto canShrink = [&](const SharpEdge& edge) {
+        const auto owner = owners.find(edge.edge);
+        return owner != owners.end() && owner->second->radius * kSmaller >= owner->second->edge.smallest;
+      };
+      const auto lacksRoom = [&](const SharpEdge& edge) {
+        const auto owner = owners.find(edge.edge);
+        if (owner != owners.end() && owner->second->radius < owner->second->edge.radius) return true;
+        if (!room) room = std::make_unique<BallRoom>(_now->GetBody(&_thread), edge.radius);
+        return !room->HasRoom(edge);
+      };
+      if (!std::ranges::any_of(group, canShrink) || (iWithoutRoom && std::ranges::none_of(group, lacksRoom))) continue;
+      for (const SharpEdge& edge : group)
+        if (canShrink(edge)) smaller.insert(owners.at(edge.edge));
     }
-    if (any) _failed.clear(), _tooLarge.clear();
-    return any;
+    for (Named* one : smaller) one->radius *= kSmaller;
+    if (!smaller.empty()) _failed.clear(), _crowded.clear(), _givenUp.clear(), _open.clear();
+    return !smaller.empty();
   }
 
-  /// False: nothing more can be done with these radii.
-  bool RunPass() {
+  /// False: nothing more can be done in this way.
+  bool RunPass(FilletDetours::Kind iDetours) {
     std::vector<SharpEdge> edges;
-    for (const Named& one : _wanted)
-      for (const SharpEdge& image : SharpImages(one)) edges.push_back(image);
+    std::unordered_map<QOREdge*, size_t> numbers;
+    for (size_t i = 0; i < _wanted.size(); i++)
+      for (const SharpEdge& image : SharpImages(_wanted[i])) {
+        if (image.edge->GetLength() < 1.05 * _wanted[i].stub) continue;
+        if (iDetours == FilletDetours::Corners && _givenUp.count(image.edge)) continue;
+        if (iDetours == FilletDetours::Alone && !_givenUp.count(image.edge)) continue;
+        edges.push_back(image);
+        numbers[image.edge] = i;
+      }
     if (edges.empty()) return false;
-    FilletPlan plan = PlanFillets(_now->GetBody(&_thread), edges);
-    std::erase_if(plan.groups, [&](const FilletGroup& group) { return _failed.count(KeyOf(group)) > 0; });
-    for (const Rounding::Failure& one : plan.hindered) _reasons.emplace(one.edge, one.reason);
-    _tooLarge.insert(plan.tooLarge.begin(), plan.tooLarge.end());
+    FilletDetours detours{iDetours, {}};
+    if (iDetours != FilletDetours::None) detours.open = _open;
+    FilletPlan plan;
+    while (true) {
+      plan = PlanFillets(_now->GetBody(&_thread), edges, detours);
+      std::erase_if(plan.groups, [&](const FilletGroup& group) { return _failed.count(KeyOf(group, iDetours)) > 0; });
+      for (const Rounding::Failure& one : plan.hindered) _reasons.emplace(one.edge, one.reason);
+      for (QOREdge* edge : plan.tooLarge) _crowded.push_back({*std::ranges::find(edges, edge, &SharpEdge::edge)});
+      if (iDetours != FilletDetours::Corners) break;
+      // Nothing shall wait for edges that cannot be laid, nor others for each other.
+      const std::vector<QOREdge*>& left = plan.stuck.empty() && plan.groups.empty() ? plan.awaited : plan.stuck;
+      if (left.empty()) break;
+      _givenUp.insert(left.begin(), left.end());
+      std::erase_if(edges, [&](const SharpEdge& edge) { return _givenUp.count(edge.edge) > 0; });
+    }
     if (plan.groups.empty()) return false;
 
     QORAutoConstantFilletTool tool(&_oracle, plan);
     QORAutoFilletBody operation(&_oracle, &tool);
     QORPersistentBody* const next = operation.Round(_now, &_journal);
     for (QORAutoBaseZone* one : operation.GetZones()) {
-      const auto* const zone = static_cast<QORAutoFilletGroupZone*>(one);
-      if (zone->IsSewn()) continue;
-      _failed.insert(KeyOf(zone->GetGroup()));
-      for (const FilletChain& chain : zone->GetGroup().chains)
-        for (const FilletChain::Piece& piece : chain.pieces) {
-          _tooLarge.insert(piece.edge.edge);
-          _reasons[piece.edge.edge] =
-              zone->GetReason().empty() ? "the fillet does not fit into its surroundings" : zone->GetReason();
-        }
+      const auto& zone = static_cast<QORAutoFilletGroupZone&>(*one);
+      zone.IsSewn() ? NoteStubs(zone.GetGroup(), numbers) : NoteFailure(zone, iDetours);
     }
     if (!next) return true;  // others may have been hindered by those that failed
     FindNewEdges(operation, next);
@@ -117,11 +163,51 @@ class Run {
     return true;
   }
 
-  /// A group is tried once, as long as its edges stay what they are.
-  static unsigned KeyOf(const FilletGroup& iGroup) {
-    unsigned key = 0;
+  void NoteStubs(const FilletGroup& iGroup, const std::unordered_map<QOREdge*, size_t>& iNumbers) {
     for (const FilletChain& chain : iGroup.chains)
-      for (const FilletChain::Piece& piece : chain.pieces) key = std::max(key, piece.edge.edge->GetPersistentTag());
+      for (const bool atEnd : {false, true}) {
+        const FilletChain::End& end = chain.ends[atEnd];
+        double left = end.corner < 0 ? end.setback : 0;
+        for (size_t k = 0; k < chain.pieces.size() && (left > 0 || (end.fades && k == 0)); k++) {
+          const SharpEdge& edge = chain.pieces[atEnd ? chain.pieces.size() - 1 - k : k].edge;
+          Named& one = _wanted[iNumbers.at(edge.edge)];
+          one.stub = std::max(one.stub, end.fades ? edge.edge->GetLength() / 2 : left);
+          left -= edge.edge->GetLength();
+        }
+      }
+  }
+
+  void NoteFailure(const QORAutoFilletGroupZone& iZone, FilletDetours::Kind iDetours) {
+    const FilletGroup& group = iZone.GetGroup();
+    _failed.insert(KeyOf(group, iDetours));
+    std::vector<QOREdge*> guilty = iZone.GetGuiltyEdges();
+    std::vector<QORVertex*> open = iZone.GetOpenCorners();
+    if (guilty.empty() && open.empty())  // the fillets are tried each by itself
+      for (const FilletChain& chain : group.chains)
+        for (const FilletChain::End& end : chain.ends)
+          if (end.ball >= 0 || end.corner >= 0) open.push_back(end.vertex);
+    if (guilty.empty() && open.empty())
+      for (const FilletChain& chain : group.chains)
+        for (const FilletChain::Piece& piece : chain.pieces) guilty.push_back(piece.edge.edge);
+    _open.insert(open.begin(), open.end());
+    _givenUp.insert(guilty.begin(), guilty.end());
+    _crowded.emplace_back();
+    for (const FilletChain& chain : group.chains)
+      for (const FilletChain::Piece& piece : chain.pieces) _crowded.back().push_back(piece.edge);
+    for (const FilletChain& chain : group.chains)
+      for (const FilletChain::Piece& piece : chain.pieces)
+        _reasons[piece.edge.edge] =
+            iZone.GetReason().empty() ? "the fillet does not fit into its surroundings" : iZone.GetReason();
+  }
+
+  /// A group is tried once in each way, as long as its edges stay what they are.
+  static size_t KeyOf(const FilletGroup& iGroup, FilletDetours::Kind iDetours) {
+    size_t key = iDetours;
+    const auto add = [&](size_t part) { key = key * 1000003 ^ part; };
+    for (const FilletChain& chain : iGroup.chains) {
+      for (const FilletChain::Piece& piece : chain.pieces) add(piece.edge.edge->GetPersistentTag());
+      for (const FilletChain::End& end : chain.ends) add(end.setback > 0 ? 2 + (end.corner >= 0) : end.ball >= 0);
+    }
     return key;
   }
 
@@ -176,8 +262,11 @@ class Run {
   QORPersistentBody *_part, *_now;
   std::vector<Named> _wanted;
   std::unordered_map<QOREdge*, std::string> _reasons;
-  std::unordered_set<unsigned> _failed;
-  std::unordered_set<QOREdge*> _tooLarge;  // edges as they are now
+  std::unordered_set<size_t> _failed;
+  // Of the part as it is now.
+  std::vector<std::vector<SharpEdge>> _crowded;  // edges whose fillets did not fit, by group
+  std::unordered_set<QOREdge*> _givenUp;         // edges for which no other shall wait
+  std::unordered_set<QORVertex*> _open;          // corners that could not be closed
 };
 
 }  // namespace

@@ -1,7 +1,11 @@
 #include "Zones/FilletZone.h"
 
+#include <algorithm>
+
 #include "AutoBase/CheckData.h"
 #include "AutoBase/Context.h"
+#include "Geometry/Curves.h"
+#include "Geometry/Surfaces.h"
 #include "Persistence/PersistentBody.h"
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
@@ -24,6 +28,39 @@ void QORAutoFilletGroupZone::CreateConstructor() {
   SetConstructor(new QORAutoFilletGroupConstructor(GetOracle(), this));
 }
 
+void QORAutoFilletGroupZone::Blame(const QORListPtrQORPersistentCell& iFaces) {
+  QORAutoBaseThreadContext* const context = GetOracle()->GetThreadContext();
+  for (QORPersistentCell* cell : iFaces) {
+    QORListPtrQORFace shown;
+    if (QORPersistentFace* const name = cell ? cell->GetAsPersistentFace() : nullptr)
+      name->GetFaceRepresentationInContainer(context, GetResultBody(), shown);
+    for (QORFace* face : shown) {
+      QORSurParam inside;
+      QORMathPoint point;
+      face->GetInnerParam(inside);
+      face->GetSurface()->EvalPoint(inside, point);
+      const FilletChain* nearest = nullptr;
+      double least = QORMathInfinite;
+      for (const FilletChain& chain : _group.chains)
+        for (const FilletChain::Piece& piece : chain.pieces) {
+          constexpr int kPlaces = 16;
+          QORCrvLimits limits;
+          piece.edge.edge->GetLimits(limits);
+          for (int i = 0; i <= kPlaces; i++) {
+            QORCrvParam place;
+            QORMathPoint on;
+            place.SetParam(double(i) / kPlaces, limits.GetLow(), limits.GetHigh());
+            piece.edge.edge->GetCurve()->EvalPoint(place, on);
+            if (on.DistanceTo(point) < least) least = on.DistanceTo(point), nearest = &chain;
+          }
+        }
+      if (!nearest) continue;
+      for (const FilletChain::Piece& piece : nearest->pieces)
+        if (!std::ranges::count(_guiltyEdges, piece.edge.edge)) _guiltyEdges.push_back(piece.edge.edge);
+    }
+  }
+}
+
 void QORAutoFilletGroupConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
                                                              QORPersistentCellsJournal* ioJournal) {
   QORAutoBaseThreadContext* const context = iContext->GetThreadContext();
@@ -34,6 +71,7 @@ void QORAutoFilletGroupConstructor::ConstructBuildableObject(QORAutoBaseConstruc
   const GroupSkin skin = LayGroup(_zone->GetPart()->GetBody(context), group, configuration, journal);
   if (!skin.body) {
     _zone->SetReason(skin.reason);
+    _zone->SetGuilty(skin.at, skin.open);
     return SetFailure();
   }
 

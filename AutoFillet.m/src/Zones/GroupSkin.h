@@ -8,7 +8,8 @@
 struct GroupSkin {
   QORBody* body = nullptr;  // the factory's; null: it could not be laid, and the reason says why
   std::string reason = {};
-  std::vector<QOREdge*> at;  // the edges at fault
+  std::vector<QOREdge*> at = {};      // the edges at fault, or
+  std::vector<QORVertex*> open = {};  // the corners that could not be closed
 };
 
 /// The journal tells from which faces of the part each face was made.

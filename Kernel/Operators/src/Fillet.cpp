@@ -216,7 +216,7 @@ int QORDynAdvancedFillet::LayStrip(const QORDynFaceFaceFilletRibbon& iRibbon) {
         surfaces.EnterFillets(skins::CellsOf(outcome.shape, TopAbs_FACE), {wish.radius});
         return outcome;
       },
-      QORShapeRun::Sheltered, [&](QORShapeRun& run, QORBody*) { QORWriteLinks(run, laid); });
+      QORShapeRun::Bare, [&](QORShapeRun& run, QORBody*) { QORWriteLinks(run, laid); });
 }
 
 QORDynAdvancedFillet* QORCreateDynAdvancedFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody) {

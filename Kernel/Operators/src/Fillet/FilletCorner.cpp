@@ -7,13 +7,11 @@
 #include <optional>
 
 #include "Base/OcctGuard.h"
-#include "Fillet/FilletSpan.h"
+#include "Fillet/FilletPatchBorder.h"
 #include "Ground/ArcLength.h"
 
 namespace fillets {
 namespace {
-
-constexpr double kGap = 2e-3;  // a patch may lie this far off its borders
 
 // Where the border of a patch meets an edge that leaves the corner: the end of a strip, or a point on an edge that has
 // none.
@@ -125,156 +123,12 @@ class Ring {
   std::vector<Passed> _passed;
 };
 
-// A line on the face from spoke to spoke, which leaves both as they come.
-TopoDS_Edge Bridge(const Handle(Geom_Surface) & surface, const gp_XY& start, const Spoke& from, const Spoke& to) {
-  const gp_Pnt a = BRep_Tool::Pnt(from.corners[1]), b = BRep_Tool::Pnt(to.corners[0]);
-  const double size = a.Distance(b);
-  const gp_Vec leave = from.leaves * size, arrive = to.arrives * size;
-  const auto onFace = [=](double t) {
-    const double u = t * t * (3 - 2 * t), v = t * (1 - t) * (1 - t), w = t * t * (t - 1);
-    const gp_Pnt point = a.Translated(gp_Vec(a, b) * u + leave * v + arrive * w);
-    return skins::FootOf(point, surface, gp_Pnt2d(start));
-  };
-  return Fitted({{surface, onFace}}, 0, 1, from.corners[1], to.corners[0]);
-}
-
-// A border of the patch with the face that goes on beyond it.
-struct Side {
-  TopoDS_Edge edge;
-  Handle(Geom_Surface) surface;  // of the support, on which the edge lies
-  double outward;
-  bool forward;                 // the edge runs counterclockwise as seen from outside
-  std::array<bool, 2> turns;    // whether the border has a corner at its ends
-  std::array<bool, 2> creased;  // whether a sharp edge ends there, to which no surface can be tangent
-};
-
-// The edge keeps its place; it learns where that is on the patch.
-template <class PlaceOf>
-void LayOn(const TopoDS_Edge& edge, const Handle(Geom_Surface) & surface, const PlaceOf& placeOf) {
-  double first, last;
-  const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, first, last);
-  std::vector<gp_Pnt2d> uv;
-  std::vector<double> parameters;
-  constexpr int kCount = 33;
-  for (int i = 0; i < kCount; i++) {
-    const double part = double(i) / (kCount - 1);
-    parameters.push_back(first + (last - first) * part);
-    uv.push_back(placeOf(curve->Value(parameters.back()), part));
-  }
-  BRep_Builder builder;
-  builder.UpdateEdge(edge, skins::CurveInPlane(uv, parameters), surface, {}, BRep_Tool::Tolerance(edge));
-  builder.Range(edge, surface, {}, first, last);
-  Measure(edge, {surface});
-  if (BRep_Tool::Tolerance(edge) > 1.2 * kGap)
-    throw Refusal("the patch in this corner does not reach its borders", {edge});
-}
-
-// Places of the border on a polygon in the unit circle. It has a corner at both ends of each strip; between strips the
-// border runs on smoothly over edges that have none.
-class Polygon {
- public:
-  explicit Polygon(const std::vector<Side>& sides) : _sides(sides) {
-    _starts.push_back(0);
-    const auto turns = [](const Side& side) { return side.turns[0]; };
-    const bool isFlat = std::ranges::count_if(sides, turns) < 3;  // two corners would make no polygon
-    for (size_t i = 0; i < sides.size(); i++) {
-      if (isFlat || i == 0 || sides[i].turns[0]) _corners.push_back(_starts.back());
-      _starts.push_back(_starts.back() + skins::ArcLength(BRepAdaptor_Curve(sides[i].edge)).GetLength());
-    }
-    _corners.push_back(_starts.back());
-  }
-
-  gp_XY At(size_t side, double part) const {
-    const double along = _sides[side].forward ? part : 1 - part;
-    const double place = _starts[side] + (_starts[side + 1] - _starts[side]) * along;
-    const size_t i = std::clamp<size_t>(std::ranges::upper_bound(_corners, _starts[side]) - _corners.begin(), 1,
-                                        _corners.size() - 1);
-    const auto corner = [&](size_t k) {
-      const double angle = 2 * M_PI * _corners[k] / _starts.back();
-      return gp_XY(std::cos(angle), std::sin(angle));
-    };
-    const double share = (place - _corners[i - 1]) / (_corners[i] - _corners[i - 1]);
-    return corner(i - 1) * (1 - share) + corner(i) * share;
-  }
-
- private:
-  const std::vector<Side>& _sides;
-  std::vector<double> _starts, _corners;  // by length
-};
-
-std::vector<Span::Place> BorderOf(const std::vector<Side>& sides, const Polygon& polygon) {
-  std::vector<Span::Place> border;
-  for (size_t i = 0; i < sides.size(); i++) {
-    double first, last;
-    const Handle(Geom2d_Curve) way = BRep_Tool::CurveOnSurface(sides[i].edge, sides[i].surface, {}, first, last);
-    if (way.IsNull()) throw Refusal("an edge has no curve on its face", {sides[i].edge});
-    constexpr int kCount = 24;
-    for (int k = 0; k < kCount; k++) {
-      const double part = (k + 0.5) / kCount;
-      const skins::Frame frame = skins::FrameAt(sides[i].surface, way->Value(first + (last - first) * part));
-      const double along = sides[i].forward ? part : 1 - part;
-      double firm = 1;
-      if (sides[i].creased[0]) firm = std::min(1., 3 * along);
-      if (sides[i].creased[1]) firm = std::min(firm, 3 * (1 - along));
-      border.push_back({frame.point, frame.normal * sides[i].outward, polygon.At(i, part), firm * firm});
-    }
-  }
-  return border;
-}
-
-// The simplest surface that reaches the border, if there is one.
-std::optional<Span> FindSpan(const std::vector<Side>& sides, const Polygon& polygon,
-                             const std::vector<Span::Place>& border) {
-  const auto reaches = [&](const Span& span, size_t i) {
-    const BRepAdaptor_Curve curve(sides[i].edge);
-    constexpr int kCount = 32;
-    for (int k = 0; k <= kCount; k++) {
-      const double part = double(k) / kCount;
-      const gp_Pnt point =
-          curve.Value(curve.FirstParameter() + (curve.LastParameter() - curve.FirstParameter()) * part);
-      const gp_Pnt2d uv = span.PlaceOf(point, polygon.At(i, part));
-      if (span.GetSurface()->Value(uv.X(), uv.Y()).Distance(point) > kGap) return false;
-    }
-    return true;
-  };
-  using Make = std::optional<Span> (*)(const std::vector<Span::Place>&, int);
-  for (const auto& [make, spans] :
-       {std::pair<Make, int>{Span::OverPlane, 16}, {Span::OverPlane, 32}, {Span::InPolygon, 16}}) {
-    const std::optional<Span> span = make(border, spans);
-    bool all = span.has_value();
-    for (size_t i = 0; i < sides.size() && all; i++) all = reaches(*span, i);
-    if (all) return span;
-  }
-  return {};
-}
-
-Handle(Geom_Surface) Spanned(const std::vector<Side>& sides, KnownSpans* known, const TopoDS_Vertex& vertex) {
-  const Polygon polygon(sides);
-  const std::vector<Span::Place> border = BorderOf(sides, polygon);
-  std::vector<double> key;
-  for (const Span::Place& place : border)
-    for (int i = 1; i <= 3; i++) key.push_back(place.point.Coord(i)), key.push_back(place.normal.Coord(i));
-  std::optional<Span> span;
-  if (const auto found = known ? known->find(key) : KnownSpans::iterator(); known && found != known->end()) {
-    span = found->second;
-  } else {
-    span = FindSpan(sides, polygon, border);
-    if (known) (*known)[key] = span;
-  }
-  if (!span) throw Refusal("no patch closes this corner", {vertex});
-  const Handle(Geom_Surface) surface(span->GetSurface());
-  for (size_t i = 0; i < sides.size(); i++)
-    LayOn(sides[i].edge, surface,
-          [&](const gp_Pnt& point, double part) { return span->PlaceOf(point, polygon.At(i, part)); });
-  return surface;
-}
-
 Change::Strip CloseCorner(const Skin& skin, const Surroundings& around, Surgery& surgery, const Knot& knot,
                           const std::vector<LooseEnd>& ends, KnownSpans* spans) {
   const TopoDS_Vertex& vertex = ends.front().vertex;
   const Ring ring(skin, surgery, knot, ends);
   const std::vector<Spoke>& spokes = ring.GetSpokes();
-  std::vector<Side> sides;
+  std::vector<CornerSide> sides;
   std::vector<Surgery::Use> uses;
   gp_Vec outwards(0, 0, 0);
   for (size_t i = 0; i < spokes.size(); i++) {
@@ -286,7 +140,8 @@ Change::Strip CloseCorner(const Skin& skin, const Surroundings& around, Surgery&
     const auto known = std::ranges::find_if(knot.vertices, isOn);
     const gp_XY corner = PlaceOf(known == knot.vertices.end() ? vertex : *known, face);
     outwards += skins::FrameAt(support.surface, gp_Pnt2d(corner)).normal * support.outward;
-    const TopoDS_Edge line = Bridge(around.SurfaceOf(spoke.face), corner, spoke, next);
+    const TopoDS_Edge line =
+        Bridge(around.SurfaceOf(spoke.face), corner, spoke.corners[1], spoke.leaves, next.corners[0], next.arrives);
     surgery.Add({spoke.face, line, false});
     if (spoke.end) {
       uses.push_back({0, spoke.end->end, spoke.end->forward});
@@ -302,7 +157,7 @@ Change::Strip CloseCorner(const Skin& skin, const Surroundings& around, Surgery&
                      {spoke.turns && !spoke.end, next.turns && !next.end}});
   }
   const Handle(Geom_Surface) surface = Spanned(sides, spans, vertex);
-  for (const Side& side : sides) BRep_Builder().Continuity(side.edge, surface, side.surface, {}, {}, GeomAbs_G1);
+  for (const CornerSide& side : sides) BRep_Builder().Continuity(side.edge, surface, side.surface, {}, {}, GeomAbs_G1);
   for (const TopoDS_Edge& edge : knot.inner) surgery.Remove(edge);
   double u0, u1, v0, v1;
   surface->Bounds(u0, u1, v0, v1);
