@@ -121,6 +121,7 @@ TEST_F(JournalTest, TassBridgesWhatCameAndWent) {
       {"pieces of one face", {{24, "a", "bc", 0}, {24, "b", "de", 0}}, "24 a>cde"},
       {"several become one", {{23, "a", "b", 0}, {25, "bc", "d", 0}}, "25 ac>d"},
       {"created on the way", {{23, "a", "b", 0}, {21, "b", "c", 0}, {23, "c", "d", 0}}, "23 a>b; 21 a>d"},
+      {"absorbed with something new", {{21, "a", "b", 0}, {25, "bc", "d", 0}}, "21 ac>d; 26 c>d"},
       {"gone in the end", {{23, "a", "b", 0}, {26, "b", "", 0}}, "26 a>"},
       {"made and gone again", {{21, "a", "b", 0}, {26, "b", "", 0}}, ""},
       {"one piece gone", {{24, "a", "bc", 0}, {26, "b", "", 0}}, "23 a>c"},

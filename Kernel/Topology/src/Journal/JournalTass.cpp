@@ -35,6 +35,7 @@ class Tassing {
 
   void Write(QORVUXJournalList& ioList) {
     for (QORVUXJournalItem* item : _items) Bridge(item);
+    ReportForgotten();
     for (size_t i = 0; i < _entries.size(); i++) SpareLiving(i);
     for (Entry& entry : _entries) {
       if (entry.last.empty() && entry.type != QORVUXJournal::Keep && entry.type != QORVUXJournal::Deletion) continue;
@@ -94,6 +95,22 @@ class Tassing {
     if (!gone.empty()) _entries.push_back({QORVUXJournal::Deletion, gone, entry.last, entry.info});
     std::erase_if(living, [&](QORGeometry* object) { return !_kept.insert(object).second; });
     if (!living.empty()) _entries.push_back({QORVUXJournal::Keep, living, {}, nullptr});
+  }
+
+  /// What was absorbed together with something that was only created on the way: the creation alone would not tell that
+  /// it has gone.
+  void ReportForgotten() {
+    std::unordered_set<QORGeometry*> told;
+    for (const Entry& entry : _entries)
+      if (entry.type != QORVUXJournal::Creation && entry.type != QORVUXJournal::Keep)
+        told.insert(entry.first.begin(), entry.first.end());
+    for (size_t i = 0, count = _entries.size(); i < count; i++) {
+      const Entry entry = _entries[i];
+      if (entry.type != QORVUXJournal::Creation) continue;
+      for (QORGeometry* object : entry.first)
+        if (IsGone(object) && told.insert(object).second)
+          _entries.push_back({QORVUXJournal::Deletion, {object}, entry.last, entry.info});
+    }
   }
 
   void Bridge(QORVUXJournalItem* iItem) {
