@@ -112,9 +112,13 @@ class NewFaces {
   std::vector<std::pair<QORFace*, QORMathBox>> _faces;
 };
 
+struct Named {
+  std::unordered_set<QORCell*> all, notExact;  // edges that are still sharp or got less
+};
+
 /// The edges that warnings name, and what they say.
-std::unordered_set<QORCell*> ReadWarnings(const QORTopOpInError* iWarning) {
-  std::unordered_set<QORCell*> named;
+Named ReadWarnings(const QORTopOpInError* iWarning) {
+  Named named;
   QORListPtrQORVUXDiagnosis diagnoses;
   if (iWarning) iWarning->GetDiagnosisList(diagnoses);
   for (QORVUXDiagnosis* diagnosis : diagnoses) {
@@ -128,9 +132,10 @@ std::unordered_set<QORCell*> ReadWarnings(const QORTopOpInError* iWarning) {
       if (i <= 3) std::printf(" (%.4g %.4g %.4g)", middle[0], middle[1], middle[2]);
     }
     std::printf("\n");
-    const bool namesEdges =
-        QORFilletEdgesStaySharp == diagnosis->GetKey() || QORFilletRadiusReduced == diagnosis->GetKey();
-    if (namesEdges) named.insert(edges.begin(), edges.end());
+    const char* const key = diagnosis->GetKey();
+    if (!(QORFilletsOfSameRadius == key)) named.all.insert(edges.begin(), edges.end());
+    if (QORFilletEdgesStaySharp == key || QORFilletRadiusReduced == key)
+      named.notExact.insert(edges.begin(), edges.end());
     diagnosis->Release();
   }
   return named;
@@ -179,7 +184,7 @@ Tally Round(const std::string& iPath, double iShare) {
     return tally;
   }
   const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
-  const std::unordered_set<QORCell*> named = ReadWarnings(warning.get());
+  const Named named = ReadWarnings(warning.get());
 
   QORBody* const result = fillet->GetResult();
   const NewFaces fresh(body, result);
@@ -192,7 +197,7 @@ Tally Round(const std::string& iPath, double iShare) {
     for (QORGeometry* image : images)
       if (auto* const piece = dynamic_cast<QOREdge*>(image); piece && piece->IsIn(result) && IsSharp(piece, result))
         left += piece->GetLength();
-    const bool isExact = !named.count(edge) && left < std::min(0.2 * radius, 0.5 * edge->GetLength()) &&
+    const bool isExact = !named.notExact.count(edge) && left < std::min(0.2 * radius, 0.5 * edge->GetLength()) &&
                          fresh.HasBall(MiddleOf(edge), ReachOf(edge, body, radius), radius);
     if (isExact) {
       tally.exact++;
@@ -200,7 +205,7 @@ Tally Round(const std::string& iPath, double iShare) {
       continue;
     }
     (left > 0 ? tally.left : tally.smaller)++;
-    if (named.count(edge)) continue;
+    if (named.all.count(edge)) continue;
     tally.unnamed++;
     const QORMathPoint middle = MiddleOf(edge);
     std::printf("\t1\tunnamed, %s\t (%.4g %.4g %.4g)\n", left > 0 ? "sharp" : "smaller", middle[0], middle[1],

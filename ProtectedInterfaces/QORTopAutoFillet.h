@@ -61,7 +61,7 @@ class QORExport QORTopAutoFillet : public QORTopOperator {
 
  public:
   QORTopAutoFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORTopAutoFilletImpl* iImplementation);
-  virtual void AddKeepFace(QORFace* iFace);    // stays as it is, and so do its edges
+  virtual void AddKeepFace(QORFace* iFace);    // its edges stay sharp; fillets of others may end on it
   virtual void AddRemoveFace(QORFace* iFace);  // the fillets may swallow it
   virtual void AddOnlyFace(QORFace* iFace);    // with some of these, only edges between two of them are rounded
   virtual void AddKeepEdge(QOREdge*) {}        // accepted, without effect

@@ -1,6 +1,7 @@
 #pragma once
 #include <memory>
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "QORTopAutoFilletImpl.h"
@@ -16,6 +17,20 @@ struct SharpEdge {
 
 /// Finds out its convexity and the faces beside it, too.
 bool IsSharp(QORBody* iBody, SharpEdge& ioEdge);
+
+/// Splines between rounded faces may waver about them by a degree: smooth in the middle, a kink on either side. No ball
+/// leaves a strip along such a seam.
+bool IsWavering(const SharpEdge& iEdge);
+
+/// The faces whose edges a wish is about. Closed faces have been cut in two: who chooses one half means both.
+class MeantFaces {
+ public:
+  MeantFaces(QORBody* iBody, const AutoFilletWish& iWish);
+  bool Has(QORFace* iFace) const { return !_keep.count(iFace) && (_only.empty() || _only.count(iFace)); }
+
+ private:
+  std::unordered_set<QORFace*> _keep, _only;
+};
 
 /// The sharp edges that a wish is about, in the order of the body.
 std::vector<SharpEdge> FindSharpEdges(QORBody* iBody, const AutoFilletWish& iWish);

@@ -27,10 +27,6 @@ std::set<Knot> FindCorners(const SmoothSkins& iParts) {
   return corners;
 }
 
-bool IsMeant(const AutoFilletWish& iWish, QORFace* iFace) {
-  return !iWish.keepFaces.Locate(iFace) && (!iWish.onlyFaces.Size() || iWish.onlyFaces.Locate(iFace));
-}
-
 /// Couples the links among some groups: all, or those of one of them.
 class Coupler {
  public:
@@ -81,11 +77,12 @@ std::unique_ptr<GroupSet> CreateFilletAssistantGroupSet(QORBody* iBody, const Au
                                                         const std::vector<SharpEdge>& iEdges, const BallRoom& iRoom) {
   const SmoothSkins parts(iBody);
   auto set = std::make_unique<GroupSet>();
+  const MeantFaces wanted(iBody, iWish);
   std::vector<Group*> groups;  // by skin; null where nothing is to be rounded
   for (const QORListPtrQORFace& skin : parts.skins) {
     QORListPtrQORFace meant;
     for (QORFace* face : skin)
-      if (IsMeant(iWish, face)) meant.Append(face);
+      if (wanted.Has(face)) meant.Append(face);
     groups.push_back(meant.Size() ? &set->Add<QORFaceFilletAssistantGroup>(meant) : nullptr);
   }
   for (const SmoothSkins::Contact& contact : parts.contacts) {

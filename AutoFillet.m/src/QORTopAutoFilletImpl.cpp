@@ -188,6 +188,11 @@ std::unique_ptr<Rounding> QORTopAutoFilletImpl::Round(const std::vector<SharpEdg
   std::vector<SharpEdge> edges = iEdges;
   for (SharpEdge& one : edges) one.smallest = std::min(one.radius, 10 * GetFactory()->GetResolution());
   std::vector<Rounding::Failure> givenUp;
+  std::erase_if(edges, [&](const SharpEdge& one) {
+    if (!IsWavering(one)) return false;
+    givenUp.push_back({one.edge, "its faces are smooth there in part, so that no ball lies against both"});
+    return true;
+  });
   auto rounding = std::make_unique<Rounding>(configuration);
   std::vector<SharpEdge> taken = TakeTightEdges(*rounding, limit, edges);
   do {

@@ -1,5 +1,7 @@
 #include "SharpEdgeRounding.h"
 
+#include <algorithm>
+#include <array>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -14,19 +16,46 @@ bool IsSharp(QORBody* iBody, SharpEdge& ioEdge) {
   return sharpness.kind == 1;
 }
 
+bool IsWavering(const SharpEdge& iEdge) {
+  QORCrvLimits limits;
+  iEdge.edge->GetLimits(limits);
+  return std::ranges::any_of(std::array{0.4, 0.5, 0.6}, [&](double share) {
+    QORCrvParam place;
+    place.SetParam(share, limits.GetLow(), limits.GetHigh());
+    return iEdge.edge->GetAngle(place, QORTopData(), iEdge.sides[0], iEdge.sides[1]) == 0;
+  });
+}
+
+MeantFaces::MeantFaces(QORBody* iBody, const AutoFilletWish& iWish) {
+  const auto addWithHalves = [&](const QORListPtrQORFace& faces, std::unordered_set<QORFace*>& ioSet) {
+    std::vector<QORFace*> open(faces.begin(), faces.end());
+    while (!open.empty()) {
+      QORFace* const face = open.back();
+      open.pop_back();
+      if (!ioSet.insert(face).second) continue;
+      QORListPtrQORCell edges;
+      face->GetCells(1, edges);
+      for (QORCell* edge : edges)
+        if (QORFace* const beside = face->GetNeighbour(edge->CastToEdge(), iBody);
+            beside && beside->GetSurface() == face->GetSurface())
+          open.push_back(beside);
+    }
+  };
+  addWithHalves(iWish.keepFaces, _keep);
+  addWithHalves(iWish.onlyFaces, _only);
+}
+
 std::vector<SharpEdge> FindSharpEdges(QORBody* iBody, const AutoFilletWish& iWish) {
   std::unordered_map<unsigned, double> ownRadii;
   for (const QORAutoFilletRadiusData& own : iWish.radii) ownRadii[own.GetEdgeTag()] = own.GetRadius();
-  const std::unordered_set<QORFace*> keep(iWish.keepFaces.begin(), iWish.keepFaces.end());
-  const std::unordered_set<QORFace*> only(iWish.onlyFaces.begin(), iWish.onlyFaces.end());
-  const auto isMeant = [&](QORFace* face) { return !keep.count(face) && (only.empty() || only.count(face)); };
+  const MeantFaces faces(iBody, iWish);
 
   std::vector<SharpEdge> found;
   QORListPtrQORCell edges;
   iBody->GetCells(1, edges);
   for (QORCell* cell : edges) {
     SharpEdge one{cell->CastToEdge(), 0, 0, true, {}};
-    if (!IsSharp(iBody, one) || !isMeant(one.sides[0]) || !isMeant(one.sides[1])) continue;
+    if (!IsSharp(iBody, one) || !faces.Has(one.sides[0]) || !faces.Has(one.sides[1])) continue;
     const auto own = ownRadii.find(one.edge->GetPersistentTag());
     one.radius = own != ownRadii.end() ? own->second : one.isConvex ? iWish.convexRadius : iWish.concaveRadius;
     one.smallest = one.radius;

@@ -9,6 +9,7 @@
 #include <unordered_set>
 
 #include "AutoBase/CheckData.h"
+#include "Geometry/Surfaces.h"
 #include "Operators/Assemble.h"
 #include "QORAutoBaseMessages.h"
 #include "QORAutoFilletMessages.h"
@@ -97,6 +98,25 @@ TEST(AutoFillet, OnlyEdgesBetweenTheFacesChosen) {
   fillet->AddOnlyFace(Shapes::FaceAt(bracket, {10, 10, 25}));
   EXPECT_NEAR(Measures::Volume(run.Result(fillet)), 14000 + 20 * 9 * (1 - M_PI / 4), 1e-3);  // 14038.63
   EXPECT_EQ(CountFaces(fillet->GetResult()), 9);
+}
+
+// The side of a cylinder comes in halves. One of them stands for both, so that one whole rim becomes round.
+TEST(AutoFillet, HalfOfAClosedFaceStandsForAll) {
+  for (const bool keeps : {false, true}) {
+    OneRun run;
+    QORBody* const cylinder = Shapes::Cylinder(&run.factory, 10, 20);
+    QORFace *half = nullptr, *end = nullptr;
+    for (QORFace* face : cylinder->GetFaces()) (dynamic_cast<QORCylinder*>(face->GetSurface()) ? half : end) = face;
+    auto* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, cylinder, 2, 2);
+    if (keeps) {
+      fillet->AddKeepFace(half);
+      EXPECT_EQ(KeyOf([&] { run.Result(fillet); }), std::string(QORFilletNoSharpEdge));
+      continue;
+    }
+    fillet->AddOnlyFace(half);
+    fillet->AddOnlyFace(end);
+    EXPECT_NEAR(Measures::Volume(run.Result(fillet)), (2000 * M_PI + 6180.13) / 2, 5e-3);  // one rim of two
+  }
 }
 
 TEST(AutoFillet, RefusesWhatCannotBeRounded) {

@@ -79,7 +79,10 @@ class Rounder {
       return known->second ? nullptr : std::make_unique<Rounding>(_configuration);
     auto next = RoundByKernel(GetBody(), iEdges, _configuration, _progress, iStops);
     _tried[order] = next->body != nullptr;
-    for (const Rounding::Failure& failure : next->sharp) _reasons[_originals[failure.edge]] = failure.reason;
+    // What a fillet that has to stop somewhere says of its stops tells a caller less than what was said before.
+    for (const Rounding::Failure& failure : next->sharp)
+      if (QOREdge* const original = _originals[failure.edge]; !_reasons.count(original) || iStops.empty())
+        _reasons[original] = failure.reason;
     return next;
   }
 
