@@ -42,6 +42,7 @@ void QORFuzzySurfaceOffsetOper::Work::Run() {
   for (FuzzyMeshCheck& check : checks) check = {};
   for (QORVUXDiagnosis* fault : _faults) fault->Release();
   _faults.RemoveAll();
+  if (!std::isfinite(deviation) || !std::isfinite(offset)) Stop(Other);
   MakesFace() ? MakeFace() : MakeTriangles();
 }
 

@@ -113,7 +113,7 @@ QORListPtrQORVUXDiagnosis FindFuzzySkinFaults(QORBody* iSkin, int& oBorders) {
     wires->GetCells(1, edges);
     if (oBorders > 1 && lengths[1] > Hole * lengths[0])
       faults.Append(QORCreateDiagnosis(QORFuzzySeveralBorders, factory, edges));
-    factory->Remove(wires);
+    factory->Remove(wires, 1);
   }
   QORListPtrQORCell edges, branching;
   iSkin->GetCells(1, edges);
@@ -227,7 +227,7 @@ QORVUXDiagnosis* TellFuzzyStray(QORGeoFactory* iFactory, const FuzzyDeviation& i
   QORVertex* vertex = nullptr;
   QORBody* const body = QORkyvBodyUtil::CreateVertexBody(iFactory, place, vertex);
   QORVUXDiagnosis* const message = QORCreateDiagnosis(QORFuzzyStrays, iFactory, vertex);
-  iFactory->Remove(body);
+  iFactory->Remove(body, 1);
   char text[32];
   std::snprintf(text, sizeof text, "%.3g", off);
   message->SetRequestParameter(1, text);

@@ -149,7 +149,7 @@ void DrawParallels(const ParallelPlace& iPlace, QORBody* iGuide, const ParallelP
   std::vector<QORTopParallelRow::Line> lines;
   std::vector<int> ranks;
   for (int i = 0; i < int(iPlan.distances.size()); i++) {
-    if (iPlan.isGuide[i]) continue;
+    if (iPlan.isGuide[i] || !std::isfinite(iPlan.distances[i])) continue;
     ranks.push_back(i);
     lines.push_back({iPlan.distances[i] * iPlace.distance->GetSide(), iPlan.numbers[i]});
   }

@@ -57,7 +57,7 @@ class WireTransfer {
   double FindEnd(double iGood, double iBad) const;
   std::vector<double> FindBreaks(double iFrom, double iTo, std::vector<bool>& oNewFace) const;
   double GetEdgeEnd(double iFrom) const;  // along the part
-  bool IsReached(double iPlace) const;
+  bool IsReached(double iPlace, double iNear) const;
   /// Places on the wire between which the image doubles back, and the images there.
   struct Twist {
     double from, to;

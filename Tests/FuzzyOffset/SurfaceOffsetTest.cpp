@@ -91,6 +91,7 @@ TEST(FuzzySurfaceOffset, SaysWhatItCannotDo) {
   };
   const Case cases[] = {
       {"no deviation", plate, 10, 5e-9, QORFuzzyDeviationTooSmall, nullptr, 1},
+      {"any deviation", plate, 10, HUGE_VAL, QORFuzzyFailed, nullptr, 12},
       {"less than the mesh may stray", plate, 10, 0.1, QORFuzzyDeviationTooSmall, nullptr, 1},
       {"open tube", tube, 5, 1, QORFuzzySkinIsNoSheet, &QORFuzzySeveralBorders, 3},
       {"three faces on one edge", Shapes::ThreeFacesOnOneEdge(&factory), 1, 0.5, QORFuzzySkinIsNoSheet,

@@ -253,8 +253,8 @@ TEST(UnfoldedAero, TellsOfPartsThatHaveNoImage) {
   EXPECT_EQ(CountEdges(places[1]), 2);  // that goes up, and comes down
   EXPECT_NEAR(Measures::Length(places[1]), 40 + 50, 1e-6);
   messages[1]->Release();
-  // The next wire is whole.
-  sheet.Carry(Shapes::Polyline(&sheet.factory, {{10, 10, 0}, {90, 40, 0}}));
+  // The next wire is whole, from border to border.
+  sheet.Carry(Shapes::Polyline(&sheet.factory, {{0, 10, 0}, {100, 40, 0}}));
   EXPECT_FALSE(told());
 }
 

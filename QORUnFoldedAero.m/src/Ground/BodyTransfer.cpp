@@ -65,7 +65,7 @@ QORBody* BodyTransfer::RunWire(QORBody* iSupport) {
 
 void BodyTransfer::WarnOfChanges(QORTopOperator& ioOperator) const {
   if (!_wire) return;
-  if (!_wire->IsWhole()) ioOperator.Warn(QORUnfoldedPartOfWire, _wire->GetCutEdges());
+  if (const QORListPtrQORCell cut = _wire->GetCutEdges(); cut.Size()) ioOperator.Warn(QORUnfoldedPartOfWire, cut);
   if (!_wire->IsTwisted()) return;
   QORListPtrQORCell edges;
   _body->GetCells(1, edges);

@@ -232,17 +232,18 @@ QORBody* WireTransfer::Run() {
 }
 
 /// Of a closed wire, perhaps on a further round.
-bool WireTransfer::IsReached(double iPlace) const {
+bool WireTransfer::IsReached(double iPlace, double iNear) const {
   for (const double place : {iPlace, iPlace + _track.GetLength()})
-    if (place > _stretch.from - kReach && place < _stretch.to + kReach) return true;
+    if (place > _stretch.from - iNear && place < _stretch.to + iNear) return true;
   return false;
 }
 
 QORListPtrQORCell WireTransfer::GetCutEdges() const {
   QORListPtrQORCell edges;
+  const double near = 2 * _factory->GetResolution();
   for (int edge = 0; edge < _track.GetNbEdges(); edge++) {
     const double from = _track.GetJoint(edge), to = _track.GetJoint(edge + 1);
-    if (!IsReached(from) || !IsReached(to) || !IsReached((from + to) / 2))
+    if (!IsReached(from, near) || !IsReached(to, near) || !IsReached((from + to) / 2, near))
       edges.Append(_track.GetWire()->GetEdge(edge + 1));
   }
   return edges;
@@ -275,7 +276,7 @@ void WireTransfer::Report(QORBody* iImage, const std::vector<int>& iEdges) const
   const int nbVertices = _track.IsClosed() ? nbEdges : nbEdges + 1;
   for (int i = 0; i < nbVertices; i++) {
     int rank = -1;
-    if (IsReached(_track.GetJoint(i)))
+    if (IsReached(_track.GetJoint(i), kReach))
       for (size_t part = 0; part < iEdges.size() && rank < 0; part++) {
         if (iEdges[part] == i && (part == 0 || iEdges[part - 1] != i)) rank = int(part);
         if (iEdges[part] == i - 1 && (part + 1 == iEdges.size() || iEdges[part + 1] != i - 1)) rank = int(part) + 1;
