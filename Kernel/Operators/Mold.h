@@ -18,6 +18,9 @@ class QORExport QORMoldWalls : public QORTopOperator {
  public:
   QORMoldWalls(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, const QORListPtrQORFace& iWalls,
                const QORMathDirection& iPulling, double iDegrees, bool iAdds);
+  /// For about how long it may look for a way, in seconds. It counts its steps, so the result is the same on a slow
+  /// machine. Walls for which that is not enough stay.
+  void SetPatience(double iSeconds) { _patience = iSeconds; }
   int RunOperator() override;  // no result when all walls stay
   /// A wall that stays as it was, and why.
   struct Left {
@@ -30,7 +33,7 @@ class QORExport QORMoldWalls : public QORTopOperator {
   QORBody* _solid;
   QORListPtrQORFace _walls;
   QORMathDirection _pulling;
-  double _degrees;
+  double _degrees, _patience = 20;
   bool _adds;
   std::vector<Left> _left;
 };

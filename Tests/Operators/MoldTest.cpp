@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
 
 #include "Geometry/Surfaces.h"
 #include "Operators/Assemble.h"
@@ -32,6 +33,35 @@ double Frustum(double iX, double iY, double iHeight, double iShift) {
   const double top = iX * iY, foot = (iX + 2 * iShift) * (iY + 2 * iShift);
   const double middle = (iX + iShift) * (iY + iShift);
   return iHeight * (top + 4 * middle + foot) / 6;
+}
+
+double Integral(double iFirst, double iLast, const std::function<double(double)>& iFunction, int iSteps = 20000) {
+  double sum = 0;
+  for (int i = 0; i < iSteps; i++) sum += iFunction(iFirst + (i + .5) * (iLast - iFirst) / iSteps);
+  return sum * (iLast - iFirst) / iSteps;
+}
+
+QORBody* Rounded(QORGeoFactory* iFactory, QORBody* iBody, const QORMathPoint& iOnEdge, double iRadius) {
+  QORListPtrQOREdge edges;
+  edges.Append(Shapes::EdgeAt(iBody, iOnEdge));
+  QORDynFilletRadius radius(iRadius);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(edges, radii, 1, {});
+  QORDynAdvancedFillet fillet(iFactory, QORTopData(), iBody);
+  fillet.Append(&ribbon);
+  fillet.Run();
+  return fillet.GetResult();
+}
+
+/// Between a parabola and y = 10/3, moved inwards by a shift.
+double ParabolicSection(double iShift) {
+  const auto root = [](double t) { return std::sqrt(1 + 4 * t * t); };
+  const auto height = [&](double t) { return 10. / 3 - iShift - t * t - iShift / root(t); };
+  double low = 0, high = 2;
+  for (int i = 0; i < 60; i++) (height((low + high) / 2) > 0 ? low : high) = (low + high) / 2;
+  return 2 * Integral(
+                 0, low, [&](double t) { return height(t) * (1 - 2 * iShift / std::pow(root(t), 3)); }, 500);
 }
 
 struct Case {
@@ -105,6 +135,39 @@ TEST(Mold, InclinesWalls) {
        true,
        13,
        40 * (40 + 160 + 20 - .25 / slope(5))},
+      // Four outward corners more than inward ones: each adds a square to the level section, each inward one takes it.
+      {"angle, corners of both kinds",
+       [](QORGeoFactory* f) {
+         return Shapes::Bar(f, {{0, 0, 0}, {30, 0, 0}, {30, 10, 0}, {10, 10, 0}, {10, 30, 0}, {0, 30, 0}}, {0, 0, 20});
+       },
+       {{15, 0, 9}, {30, 5, 9}, {20, 10, 9}, {10, 20, 9}, {5, 30, 9}, {0, 15, 9}},
+       5,
+       true,
+       8,
+       500 * 20 + 120 * slope(5) * 200 + 4 * slope(5) * slope(5) * 8000 / 3},
+      // Below 0.4 the round at its foot is inclined enough and stays.
+      {"boss with a round at its foot",
+       [](QORGeoFactory* f) {
+         return Rounded(f, Joined(f, 1, Shapes::Box(f, 30, 30, 5, {-15, -15, -5}), Shapes::Cylinder(f, 6, 10)),
+                        {6, 0, 0}, 2);
+       },
+       {{6, 0, 6}, {-6, 0, 6}, {0, 6, 6}, {0, -6, 6}},
+       5,
+       true,
+       11,
+       4500 + QORPI * Integral(0, 10,
+                               [&](double z) {
+                                 const double round = z < 2 ? 8 - std::sqrt(4 - (z - 2) * (z - 2)) : 6;
+                                 return std::pow(std::max(round, 6 + (10 - z) * slope(5)), 2);
+                               })},
+      {"free-form hole",
+       Shapes::BoxWithParabolicHole,
+       {{0, 0, 5}, {0, 10. / 3, 5}},
+       2,
+       true,
+       8,
+       640 - Integral(
+                 0, 10, [&](double depth) { return ParabolicSection(depth * slope(2)); }, 500)},
   };
   for (const Case& one : cases) {
     SCOPED_TRACE(one.name);
@@ -130,16 +193,7 @@ TEST(Mold, LeavesRoundsWhereTheyAreInclinedEnough) {
   const double angle = 6 * QORPI / 180, slope = std::tan(angle), below = 16, offset = 4 * (1 / std::cos(angle) - 1);
   QORGeoFactory factory;
   QORBody* const box = Shapes::Box(&factory, 20, 20, 20);
-  QORListPtrQOREdge edges;
-  edges.Append(Shapes::EdgeAt(box, {20, 10, 20}));
-  QORDynFilletRadius radius(4);
-  QORListPtrQORDynFilletRadius radii;
-  radii.Append(&radius);
-  QORDynEdgeFilletRibbon ribbon(edges, radii, 1, {});
-  QORDynAdvancedFillet fillet(&factory, QORTopData(), box);
-  fillet.Append(&ribbon);
-  fillet.Run();
-  QORBody* const rounded = fillet.GetResult();
+  QORBody* const rounded = Rounded(&factory, box, {20, 10, 20}, 4);
   QORMoldWalls inclined(&factory, QORTopData(), rounded, FacesAt(rounded, {{20, 10, 5}}), {0, 0, 1}, 6, true);
   inclined.Run();
   ASSERT_TRUE(inclined.GetResult());

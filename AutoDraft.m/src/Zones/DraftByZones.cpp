@@ -1,12 +1,17 @@
 #include "DraftByZones.h"
 
+#include <algorithm>
+
 #include "Operators/Mold.h"
 
 DraftedZones DraftByZones(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid,
-                          const QORMathDirection& iPulling, double iDegrees, int iMode,
-                          const QORListPtrQORFace& iWalls) {
+                          const QORMathDirection& iPulling, double iDegrees, int iMode, const QORListPtrQORFace& iWalls,
+                          double iShare) {
   DraftedZones zones;
   QORMoldWalls inclined(iFactory, iData, iSolid, iWalls, iPulling, iDegrees, iMode > 0);
+  // A tenth of the walls is worth all the time that somebody would wait for a part.
+  constexpr double kMostSeconds = 20;
+  inclined.SetPatience(kMostSeconds * std::min(1., 10 * iShare));
   const auto error = QORTry([&] { inclined.Run(); });
   zones.body = error ? nullptr : inclined.GetResult();
   for (const QORMoldWalls::Left& left : inclined.GetLeft()) zones.left.push_back({left.wall, left.why});

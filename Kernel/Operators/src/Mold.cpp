@@ -23,10 +23,11 @@ int QORMoldWalls::RunOperator() {
                            _adds};
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) {
     _left.clear();
-    QORShapeOutcome outcome = molding::Inclined(run.GetShape(_solid), run.GetShapes(_walls), pull, [&] {
-      run.Poll();
-      return run.GetProgress();
-    });
+    QORShapeOutcome outcome =
+        molding::Inclined(run.GetShape(_solid), run.GetShapes(_walls), pull, 1e3 * _patience, [&] {
+          run.Poll();
+          return run.GetProgress();
+        });
     for (const QORShapeFault& fault : outcome.faults)
       for (const TopoDS_Shape& wall : fault.cells)
         if (QORCell* const cell = run.GetCell(wall)) _left.push_back({cell->CastToFace(), fault.reason});

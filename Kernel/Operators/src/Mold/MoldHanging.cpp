@@ -104,12 +104,12 @@ Ribbon HangingRibbons::LayFrom(const Line& iLine, double iBottom, double iWidth)
     return true;
   });
   if (surface.IsNull()) throw Standard_Failure("No ribbon follows this wall");
+  double u0, u1, v0, v1;
+  surface->Bounds(u0, u1, v0, v1);
   for (int end : {0, 1})
     if (const double length = LengthBeyond(iLine, end, iWidth); length > 0)
       GeomLib::ExtendSurfByLength(surface, length, 1, true, end == 1);
-  double u0, u1, v0, v1;
-  surface->Bounds(u0, u1, v0, v1);
-  ribbon.face = FaceOn(surface, u0, u1, v0, v1);
+  ribbon.face = HangingFace(surface, u0, u1);
   const Handle(ShapeAnalysis_Surface) whole = new ShapeAnalysis_Surface(surface);
   const gp_Vec side = iLine.normals[0] + iLine.normals[1];
   ribbon.standsOut = [=](const gp_Pnt& iPoint) {

@@ -11,8 +11,9 @@ namespace molding {
 /// there is no shape.
 ///
 /// Walls that meet are tried together, so that their ribbons meet in sharp corners. Where that fails they are tried by
-/// smooth chains, one after the other: each then ends at the walls beside it, which may be inclined already.
-QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull,
+/// smooth chains, one after the other: each then ends at the walls beside it, which may be inclined already. What takes
+/// longer than the patience, in milliseconds, stays.
+QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, double iPatience,
                          const std::function<Message_ProgressRange()>& iProgress);
 
 }  // namespace molding

@@ -343,13 +343,13 @@ class Laying {
     const Handle(ShapeAnalysis_Surface) places = new ShapeAnalysis_Surface(surface);
     const Ends ends =
         FindEnds(_walls, iWall, [&](const gp_Pnt& iPoint) { return places->ValueOfUV(iPoint, 1e-7).X(); });
+    double u0, u1, v0, v1;
+    surface->Bounds(u0, u1, v0, v1);
     for (const bool behind : {false, true})
       if (const double length = behind ? ends.LengthBehind(iExtent.width) : ends.LengthBefore(iExtent.width);
           length > 0)
         GeomLib::ExtendSurfByLength(surface, length, 1, true, behind);
-    double a0, a1, b0, b1;
-    surface->Bounds(a0, a1, b0, b1);
-    oRibbon.face = FaceOn(surface, a0, a1, b0, b1);
+    oRibbon.face = HangingFace(surface, u0, u1);
     const Handle(ShapeAnalysis_Surface) whole = new ShapeAnalysis_Surface(surface);
     const gp_Vec side = iWall.level;
     oRibbon.standsOut = [=](const gp_Pnt& iPoint) {

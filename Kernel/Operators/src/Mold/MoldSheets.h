@@ -23,4 +23,8 @@ Handle(Geom_BoundedSurface) RuledFrom(const TopoDS_Edge& iEdge, const RulingAt& 
 
 TopoDS_Face FaceOn(const Handle(Geom_Surface) & iSurface, double u0, double u1, double v0, double v1);
 
+/// All of a surface ruled from an edge and continued at its ends. Its border has a corner where the edge starts and
+/// where it ends: OCCT takes seconds to find out where one edge leaves another on which it lies.
+TopoDS_Face HangingFace(const Handle(Geom_BoundedSurface) & iSurface, double iFirst, double iLast);
+
 }  // namespace molding

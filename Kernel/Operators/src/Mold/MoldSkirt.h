@@ -2,15 +2,19 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <Message_ProgressRange.hxx>
 
+#include "Mold/MoldPairs.h"
 #include "Mold/MoldWalls.h"
 
 namespace molding {
+
+constexpr char kTooLong[] = "To find where these inclined walls meet the part would take too long";
 
 /// A solid with some of its walls inclined in one go. Where matter is added the room between each wall and its ribbon
 /// is filled, where it is taken away the part is cut along the ribbon; whatever lies between goes. Walls that stay
 /// while others move are the faults beside a shape. Each wall hangs from its own border, or those that go smoothly into
 /// each other from one height.
 QORShapeOutcome InclinedTogether(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, bool iHangs,
+                                 Patience& ioPatience,
                                  const Message_ProgressRange& iProgress = Message_ProgressRange());
 
 /// Pieces of faces that were cut for nothing are one again, and what lies in one plane with them. Null when the solid

@@ -21,20 +21,22 @@ constexpr int kSamples = 12;  // along a border, for its heights
 
 // How fast a face turns away from where it is entered. Measured over a step, for the second derivatives of a spline are
 // not continuous at its knots.
-double BendOf(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const cutting::Leaf& iLeaf) {
+double BendOf(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, double iShare) {
+  cutting::Leaf leaf;
+  if (!cutting::LeafAt(iEdge, iFace, iShare, leaf)) return 0;
   double first, last;
   const Handle(Geom2d_Curve) border = BRep_Tool::CurveOnSurface(iEdge, iFace, first, last);
-  const gp_Pnt2d place = border->Value((first + last) / 2);
+  const gp_Pnt2d place = border->Value(first + iShare * (last - first));
   const BRepAdaptor_Surface surface(iFace, false);
   gp_Pnt point;
   gp_Vec u, v;
   surface.D1(place.X(), place.Y(), point, u, v);
   if (u.Crossed(v).Magnitude() < 1e-12) return 0;
   const double step = 10 * QORResolution;
-  const gp_Vec2d way = skins::PullBack(u, v, iLeaf.inward * step);
+  const gp_Vec2d way = skins::PullBack(u, v, leaf.inward * step);
   gp_Vec normal;
   if (!cutting::NormalAt(iFace, place.Translated(way), normal)) return 0;
-  return (normal - iLeaf.normal) * iLeaf.inward / step;
+  return (normal - leaf.normal) * leaf.inward / step;
 }
 
 }  // namespace
@@ -52,7 +54,7 @@ std::optional<Wall> Walls::Look(int iRank) const {
   for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
     const TopoDS_Edge& edge = TopoDS::Edge(edges.Current());
     if (BRep_Tool::Degenerated(edge)) continue;
-    Border border{edge, 0, 1e100, -1e100, {}, {}, {}, {}, false, false, false, 0, 0};
+    Border border{edge, 0, 1e100, -1e100, {}, {}, {}, {}, false, false, false, true, 0, 0};
     TopoDS_Edge there;
     for (const TopoDS_Shape& other : _around.FindFromKey(edge))
       if (const int rank = _ranks.FindIndex(other); rank != iRank) border.beyond = rank;
@@ -73,7 +75,11 @@ std::optional<Wall> Walls::Look(int iRank) const {
     border.normal = here.normal, border.inward = here.inward, border.outward = beyond.inward;
     border.rise = here.inward * _pull.Up();
     border.smooth = here.normal.Angle(beyond.normal) < QORSmoothAngle;
-    if (border.smooth) border.bend = _pull.Sense() * BendOf(there, FaceAt(border.beyond), beyond);
+    if (border.smooth) {
+      const auto bendAt = [&](double share) { return _pull.Sense() * BendOf(there, FaceAt(border.beyond), share); };
+      border.bend = bendAt(.5);
+      border.steady = std::abs(bendAt(.1) - bendAt(.9)) < .01 * std::abs(border.bend) + 1e-6;
+    }
     border.open = border.smooth ? border.bend > 1e-6 : _pull.Sense() * (beyond.inward * here.normal) < 0;
     border.reflects = _pull.adds && border.smooth && border.IsTop() && std::abs(_pull.Spare(here.normal)) < 1e-4;
     const double over = -here.normal * gp_Vec(_pull.direction);

@@ -43,6 +43,7 @@ struct Border {
   gp_Vec normal, inward, outward;  // of the wall, along the wall, and along the face beyond
   bool smooth, open;               // open: the room between wall and ribbon goes on over the face beyond
   bool reflects;                   // above it the face beyond is inclined enough
+  bool steady;                     // the bend is the same all along
   double bend;                     // curvature of the face beyond across the border, positive where it turns away
   bool IsTop() const { return rise < -.05; }  // the wall hangs from it
   bool IsFoot() const { return rise > .05; }  // the wall stands on it
@@ -76,6 +77,7 @@ class Walls {
   const std::vector<Wall>& GetHeels() const { return _heels; }
   const Chain& ChainOf(const Wall& iWall) const { return _chains[iWall.chain]; }
   const TopoDS_Face& FaceAt(int iRank) const { return _faces[size_t(iRank) - 1]; }  // as it stands in the solid
+  size_t CountFaces() const { return _faces.size(); }
   bool Hangs() const { return _hangs; }  // each wall from its own border, not all from one height
   int RankOf(const TopoDS_Shape& iFace) const { return _ranks.FindIndex(iFace); }
   bool Moves(int iRank) const { return _moving.count(iRank) > 0; }  // a wall or a heel
