@@ -137,7 +137,7 @@ QORListPtrQORVUXDiagnosis FilletSteps::TellOfInput(const QORTopOpInError* iMessa
         cells.AppendUnique(origin ? origin : edge);
       }
     }
-    message->SetLocation(QORCreatePlace(_input->GetFactory(), cells));
+    QORShowPlaces(*message, QORCreatePlace(_input->GetFactory(), cells));
     for (QORBody* place : places) _input->GetFactory()->Remove(place, 1);
   }
   return messages;

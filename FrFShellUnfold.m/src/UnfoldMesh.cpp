@@ -175,7 +175,7 @@ UnfoldMesh::~UnfoldMesh() {
   };
   for (int v = 1; v <= polygon->GetMaxVertex(); v++) release(polygon->GetVertexAttribute(v));
   for (int t = 1; t <= polygon->GetMaxTriangle(); t++) release(polygon->GetTriangleAttribute(t));
-  polygon->GetFactory()->Remove(polygon, 1);
+  if (QORGeoFactory* const factory = polygon->GetFactory()) factory->Remove(polygon, 1);  // not after a broken-off run
 }
 
 double UnfoldMesh::GetResolution() const { return polygon->GetFactory()->GetResolution(); }

@@ -17,7 +17,7 @@ QORBody* QORhvoAnomaly::CreateHighlightBody() const { return QORCreatePlace(GetC
 
 QORVUXDiagnosis* QORhvoAnomaly::CreateDiagnosis() const {
   auto* const diagnosis = new QORVUXDiagnosis(_key, "QORTopologicalOperators");
-  diagnosis->SetLocation(CreateHighlightBody(), QORCreatePlace(GetContext()->GetFactory(), _surroundings));
+  QORShowPlaces(*diagnosis, CreateHighlightBody(), QORCreatePlace(GetContext()->GetFactory(), _surroundings));
   return diagnosis;
 }
 

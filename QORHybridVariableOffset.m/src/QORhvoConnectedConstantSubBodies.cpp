@@ -105,8 +105,8 @@ void QORhvoConnectedConstantSubBodies::CheckInput(QORListPtrQORVUXDiagnosis& ioD
   auto tell = [&](const char* iKey, const QORListPtrQORCell& iPlaces, const QORListPtrQORCell& iAround) {
     if (!iPlaces.Size()) return;
     auto* const diagnosis = new QORVUXDiagnosis(iKey, "QORTopologicalOperators");
-    diagnosis->SetLocation(QORCreatePlace(GetContext()->GetFactory(), iPlaces),
-                           QORCreatePlace(GetContext()->GetFactory(), iAround));
+    QORShowPlaces(*diagnosis, QORCreatePlace(GetContext()->GetFactory(), iPlaces),
+                  QORCreatePlace(GetContext()->GetFactory(), iAround));
     ioDiagnoses.Append(diagnosis);
   };
   tell(QORhvoSmoothBetweenConstants, smooth, {});

@@ -433,11 +433,11 @@ bool QORhvoSubBodyOffset::RunVariableOffset() {
     QORListPtrQORCell faces;
     _BodyToOffset->GetCells(2, faces);
     auto* const warning = new QORVUXDiagnosis(QORhvoHighVariation, "QORTopologicalOperators");
-    QORListPtrQORBody location, others;
+    QORListPtrQORBody location;
     location.Append(QORCreatePlace(context.GetFactory(), faces));
     for (const double* place : places)
       location.Append(QORCreateVertex(context.GetFactory(), QORTopData(), QORMathPoint(place[0], place[1], place[2])));
-    warning->SetLocation(location, others);
+    QORShowPlaces(*warning, location, {});
     context.GetOperator()->AppendWarning(warning);
     warning->Release();
   }

@@ -22,6 +22,7 @@ class QORWallThicknessRunContext {
   QORTopOracle* GetOracle() const { return _oracle.get(); }  // null before the first run
   QORTopOracle* GetOrCreateOracle(QORGeoFactory* iFactory, const QORTopData& iData);
   QORWallThicknessGlobalAnalysisDomain* GetOrCreateGlobalDomain(QORBody* iBody, double iSag, double iMaxLength);
+  void Forget() { _domain.reset(); }
 
  private:
   QORVar<QORSoftwareConfiguration> _configuration;
@@ -63,4 +64,5 @@ class QORTopWallThickness3DImpl : public QORTopWallThicknessImpl {
   bool _automaticSag = true, _automaticMaxLength = true;
   double _sag = 0, _maxLength = 0;
   QORWallThicknessRunContext _context;
+  bool _isRunning = false;  // also after a run that failed
 };

@@ -14,7 +14,7 @@ class QORExport QORWallThicknessVolume : public QOROracleObject {
   /// Raises an error that shows the places when its shells are not closed. The caller deletes it.
   static QORWallThicknessVolume* New(QORTopOracle* iOracle, QORBody* iBody, QORCell* iVolume);
   /// Raises an error that tells of free edges in these shells, and of edges where more than two faces meet.
-  static void CheckClosed(QORTopOracle* iOracle, const QORListPtrQORShell& iShells, QORBody* iBody);
+  static void CheckClosed(const QORListPtrQORShell& iShells, QORBody* iBody);
   ~QORWallThicknessVolume() override;
 
   const QORListPtrQORShell& GetShells() const { return _shells; }

@@ -59,6 +59,7 @@ static QORListPtrQORCell CellsOf(QORBody* iBody) {
 int QORTopWallThickness3DImpl::RunOperator() {
   _polyhedralBody.reset();
   RemoveAllWarning();
+  if (std::exchange(_isRunning, true)) _context.Forget();  // the last run failed, and its bodies may have gone
   QORAUTOOPDEBUG::Init();
   QORTopOracle& oracle = *_context.GetOrCreateOracle(GetFactory(), GetTopData());
   oracle.SetMasterOperator(this);
@@ -87,6 +88,7 @@ int QORTopWallThickness3DImpl::RunOperator() {
     }
     QORWallThicknessDebug::AddRun(_sag, _maxLength, _polyhedralBody.get());
   }
+  _isRunning = false;
   return 0;
 }
 

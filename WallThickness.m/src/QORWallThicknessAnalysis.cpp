@@ -34,7 +34,7 @@ std::unique_ptr<QORWallThicknessGlobalAnalysisDomain> QORWallThicknessAnalysisDo
       volumes.emplace_back(QORWallThicknessVolume::New(GetOracle(), iBody, domain->GetCell(j)));
   }
   // A solid that has lost a face comes as a skin: its user wants to know where the gap is.
-  if (volumes.empty()) QORWallThicknessVolume::CheckClosed(GetOracle(), skins, iBody);
+  if (volumes.empty()) QORWallThicknessVolume::CheckClosed(skins, iBody);
   return std::make_unique<QORWallThicknessGlobalAnalysisDomain>(GetOracle(), std::move(volumes), _sag, _maxLength);
 }
 

@@ -95,7 +95,7 @@ QORWallThicknessCollidablePolyhedron* QORWallThicknessCollidablePolyhedron::New(
   QORGeoFactory* const factory = iOracle->GetThreadContext()->GetFactory();
   QORBody* const body = MakeBody(iOracle, iSet);
   if (!body) return nullptr;
-  AtEnd removeBody{[&] { factory->Remove(body); }};
+  AtEnd removeBody{[&] { factory->Remove(body, 1); }};
   QORCldPolygon* const polygon = QORGeoFactoryProtected(factory).CreateCldPolygon();
   AtEnd removePolygon{[&] {
     QORAutoBasePolyhedron::DeleteAttributes(polygon);

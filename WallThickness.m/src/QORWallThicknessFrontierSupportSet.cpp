@@ -25,7 +25,7 @@ QORWallThicknessFrontierSupportSet* QORWallThicknessFrontierSupportSet::New(QORT
 }
 
 QORWallThicknessFrontierSupportSet::~QORWallThicknessFrontierSupportSet() {
-  for (QORBody* body : _bodies) GetOracle()->GetThreadContext()->GetFactory()->Remove(body);
+  for (QORBody* body : _bodies) GetOracle()->GetThreadContext()->GetFactory()->Remove(body, 1);
 }
 
 static uint64_t KeyOf(const QORWallThicknessFace* iA, const QORWallThicknessFace* iB) {

@@ -1,6 +1,5 @@
 #include "QORWallThicknessVolume.h"
 
-#include "Persistence/PersistentBody.h"
 #include "QORWallThicknessCollidablePolyhedron.h"
 #include "QORWallThicknessFrontierSupportSet.h"
 #include "QORWallThicknessMessages.h"
@@ -86,7 +85,7 @@ QORWallThicknessVolume* QORWallThicknessVolume::New(QORTopOracle* iOracle, QORBo
   std::unique_ptr<QORWallThicknessVolume> volume(new QORWallThicknessVolume(iOracle));
   for (int i = 1; i <= iVolume->GetNbDomains(); i++)
     if (QORShell* shell = iVolume->GetDomain(i)->CastToShell()) volume->_shells.Append(shell);
-  CheckClosed(iOracle, volume->_shells, iBody);
+  CheckClosed(volume->_shells, iBody);
   volume->_cells = DescribeCells(iOracle, volume->_shells, iBody);
   return volume.release();
 }
@@ -94,7 +93,7 @@ QORWallThicknessVolume* QORWallThicknessVolume::New(QORTopOracle* iOracle, QORBo
 QORWallThicknessVolume::QORWallThicknessVolume(QORTopOracle* iOracle) : QOROracleObject(iOracle) {}
 QORWallThicknessVolume::~QORWallThicknessVolume() = default;
 
-void QORWallThicknessVolume::CheckClosed(QORTopOracle* iOracle, const QORListPtrQORShell& iShells, QORBody* iBody) {
+void QORWallThicknessVolume::CheckClosed(const QORListPtrQORShell& iShells, QORBody* iBody) {
   QORListPtrQOREdge free, crowded;
   ForEachCell(iShells, 1, [&](QORCell* cell) {
     QOREdge* edge = cell->CastToEdge();
@@ -103,7 +102,6 @@ void QORWallThicknessVolume::CheckClosed(QORTopOracle* iOracle, const QORListPtr
     if (faces.Size() > 2) crowded.Append(edge);
   });
   if (!free.Size()) return;  // walls that only touch along an edge can be measured
-  QORPersistentUtilities utilities(iBody->GetFactory(), iOracle->GetSoftwareConfiguration());
   QORListPtrQORVUXDiagnosis messages;
   int counts[2] = {0, 0};
   const auto show = [&](const char* iKey, const QORListPtrQOREdge& iEdges) {
@@ -113,11 +111,11 @@ void QORWallThicknessVolume::CheckClosed(QORTopOracle* iOracle, const QORListPtr
       faces.Append(FacesAlong(edge, iShells, iBody));
       itself.Append(edge);
       for (const QORListPtrQORCell* cells : {&faces, &itself})
-        if (QORBody* place = utilities.CreateBodyFromCellPack(*cells)) places.Append(place);
+        if (QORBody* place = QORCreatePlace(iBody->GetFactory(), *cells)) places.Append(place);
     }
     if (!places.Size()) return 0;
     messages.Append(new QORVUXDiagnosis(iKey, "QORTopologicalOperators"));
-    messages[messages.Size()]->SetLocation(places, QORListPtrQORBody());
+    QORShowPlaces(*messages[messages.Size()], places, {});
     return places.Size();
   };
   counts[0] = show(QORWallsOpen, free);

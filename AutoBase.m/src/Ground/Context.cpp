@@ -12,6 +12,7 @@
 #include "Persistence/PersistentBody.h"
 #include "QORAutoBaseMessages.h"
 #include "Topology/Objects.h"
+#include "Topology/Places.h"
 #include "Topology/Queries.h"
 
 QORVUXImplementMetaClass(QORAutoBaseOracle, QORTopOracle);
@@ -79,7 +80,7 @@ void QORAutoOpConstructionContext::GenerateWarnings(QORPersistentBody* iResult) 
     return;
   }
   QORVUXDiagnosis* const warning = new QORVUXDiagnosis(QORAutoLowCurvature, "QORTopologicalOperators");
-  warning->SetLocation(FreezeQORBody(place));
+  QORShowPlaces(*warning, FreezeQORBody(place));
   GetOracle()->SendWarning(warning, 1);
   warning->Release();
 }

@@ -20,7 +20,7 @@ QORTornShell::QORTornShell(QORBody* iShell, const QORListPtrQOREdge& iEdges, boo
 
 QORTornShell::~QORTornShell() {
   _copy.reset();
-  _body->GetFactory()->Remove(_body, 1);
+  if (QORGeoFactory* const factory = _body->GetFactory()) factory->Remove(_body, 1);  // not after a broken-off run
 }
 
 void QORTornShell::Tear(const QORListPtrQOREdge& iEdges, bool iDifferentiate, QORSoftwareConfiguration* iConfiguration,

@@ -10,6 +10,7 @@
 #include "Topology/Debug.h"
 #include "Topology/JournalTools.h"
 #include "Topology/Operator.h"
+#include "Topology/Places.h"
 
 QORVUXImplementMetaClass(QORGMBaseInfra, QORVUXVirtual);
 
@@ -45,7 +46,7 @@ QORVUXDiagnosis* QORGMBaseInfra::CreateDiagnosis(const char* iKey, const QORList
   auto* diagnosis = new QORVUXDiagnosis(iKey, iCatalogue);
   if (iCells.Size()) {
     QORBody* place = QORPersistentUtilities(_factory, _configuration).CreateBodyFromCellPack(iCells);
-    if (place) diagnosis->SetLocation(place);
+    QORShowPlaces(*diagnosis, place);
   }
   return diagnosis;
 }

@@ -1,10 +1,11 @@
 #include "Topology/Operator.h"
 
 #include <cstdlib>
-#include <cstring>
 #include <mutex>
+#include <unordered_map>
 #include <unordered_set>
 
+#include "Base/Mutex.h"
 #include "Base/Stream.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
@@ -45,7 +46,36 @@ QORTopCheckJournal::~QORTopCheckJournal() { delete _journal; }
 QORExtTopOperator::QORExtTopOperator(QORGeoFactory* iFactory, const QORTopData& iData)
     : QORExtGeoOperator(iFactory, iData) {}
 
-QORExtTopOperator::~QORExtTopOperator() { RemoveAllWarning(); }
+namespace {
+
+/// What broken-off runs had made. It is out of the factory, but members of the operator may point at it still.
+struct Remains {
+  QORMutex mutex;
+  std::unordered_map<const QORExtTopOperator*, std::vector<QORWatched<QORGeometry>>> byOperator;
+
+  static Remains& Get() {
+    static auto* const remains = new Remains;  // operators may go at the very end
+    return *remains;
+  }
+  std::vector<QORWatched<QORGeometry>> Take(const QORExtTopOperator* iOperator) {
+    const std::lock_guard lock(mutex);
+    const auto found = byOperator.find(iOperator);
+    return found == byOperator.end() ? std::vector<QORWatched<QORGeometry>>()
+                                     : std::move(byOperator.extract(found).mapped());
+  }
+  void Keep(const QORExtTopOperator* iOperator, const std::vector<QORGeometry*>& iObjects) {
+    const std::lock_guard lock(mutex);
+    auto& kept = byOperator[iOperator];
+    kept.insert(kept.end(), iObjects.begin(), iObjects.end());
+  }
+};
+
+}  // namespace
+
+QORExtTopOperator::~QORExtTopOperator() {
+  RemoveAllWarning();
+  Remains::Get().Take(this);
+}
 
 QORBody* QORExtTopOperator::GetResult() { return _result; }
 
@@ -131,23 +161,36 @@ int QORTopOperator::Run() {
   QORGeoFactory* const factory = GetFactory();
   const QORGeoFactory::Use use(factory);
   const unsigned newest = factory ? factory->GetNewestTag() : 0;
+  // Few steps reckon with being broken off, and a crash leaves all functions without their ends.
+  const auto cleanUp = [&] {
+    RemoveAllWarning();
+    if (!factory || !QOROcctGeometry::HasOneUse(factory)) return;
+    Remains::Get().Keep(&Extension(), QOROcctGeometry::GetNewer(factory, newest));
+    QORTopoAccess::RemoveNewer(factory, newest);
+    QORBody* const result = Extension().QORExtTopOperator::GetResult();
+    if (result && !result->GetFactory()) SetResult(nullptr);
+  };
   int status = int(E_FAIL);
   // What follows the run works on the model, too: a crash there would jump over the end of the use.
-  QORError* const error = VUXTkCompatCtx::Run([&] {
-    status = QORVUXOperator::Run();
-    if (GetJournal()) {
-      QORListPtrQORBody inputs;
-      ReadInputBodies(inputs, inputs);
-      GetJournal()->ReportRun(inputs, Extension().GetResult());
-    }
-    QORCellManifoldsManager features;
-    if (status >= 0) Extension().AddDeclarativeManifoldAgents(&features);
-    features.Mark(Extension().GetResult(), GetJournal());
-  });
+  QORError* error = nullptr;
+  try {
+    error = VUXTkCompatCtx::Run([&] {
+      status = QORVUXOperator::Run();
+      if (GetJournal()) {
+        QORListPtrQORBody inputs;
+        ReadInputBodies(inputs, inputs);
+        GetJournal()->ReportRun(inputs, Extension().GetResult());
+      }
+      QORCellManifoldsManager features;
+      if (status >= 0) Extension().AddDeclarativeManifoldAgents(&features);
+      features.Mark(Extension().GetResult(), GetJournal());
+    });
+  } catch (...) {  // one of the caller's own
+    cleanUp();
+    throw;
+  }
   if (!error) return status;
-  // Nobody cleans up behind a crash: it leaves all functions without their ends.
-  const bool hasCrashed = std::strcmp(error->GetKey(), "OcctSignal") == 0;
-  if (hasCrashed && factory && QOROcctGeometry::HasOneUse(factory)) QORTopoAccess::RemoveNewer(factory, newest);
+  if (!error->IsSoft()) cleanUp();  // a refusal shows places that lie in the factory
   QORError::Throw(error);
 }
 
