@@ -428,5 +428,9 @@ void ShapeMesher::Append(const QORFaceMesh& iPart, int iFace, const QORLargeVect
 }  // namespace
 
 QORShapeMesh QORMeshShape(const TopoDS_Shape& iShape, const QORShapeMeshLimits& iLimits) {
-  return ShapeMesher(iShape, iLimits).Run();
+  // OCCT leaves a face out when something crashes or an allocation fails there. What happens twice comes from the
+  // shape.
+  const unsigned mishaps = VUXTkCompatCtx::CountMishaps();
+  QORShapeMesh mesh = ShapeMesher(iShape, iLimits).Run();
+  return mishaps == VUXTkCompatCtx::CountMishaps() ? std::move(mesh) : ShapeMesher(iShape, iLimits).Run();
 }
