@@ -19,7 +19,10 @@
 namespace fillets {
 namespace {
 
-constexpr double kFit = 3e-6;    // a strip keeps this close to the true one
+constexpr double kFit = 3e-6;          // a strip keeps this close to the true one
+constexpr double kRough = 300 * kFit;  // where it cannot, this will do
+constexpr double kTip = 2e-3;    // before a tip the faces are nearly tangent, which leaves the ball as much play as a
+                                 // patch in a corner may lie off its borders
 constexpr double kExact = 1e-7;  // nearer than this to a cylinder or torus is one
 constexpr int kPoles = 5;        // an arc in two spans, so that it may turn by nearly half a circle
 
@@ -79,7 +82,7 @@ Patch::Patch(const Guide& iGuide, std::shared_ptr<const Roller> iBall, const Sec
     const double off = Deviation();
     if (off <= kFit) break;
     if (count < 200) continue;
-    if (off > 300 * kFit) throw Standard_Failure("the strip is too uneven here");
+    if (off > (_tips.empty() ? kRough : kTip)) throw Standard_Failure("the strip is too uneven here");
     break;
   }
   _surface = _work;
