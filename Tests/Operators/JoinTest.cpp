@@ -471,6 +471,21 @@ TEST(Fuse, ASkinDividesAVolume) {
   EXPECT_TRUE(JournalIsComplete({box, wall}, divided, &run.journal));
 }
 
+TEST(Fuse, ASkinInsideAVolumeIsNoBorderOfIt) {
+  OneRun run;
+  QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
+  QORBody* flake = Shapes::Plate(&run.factory, {4, 3, 3}, {0, 4, 0}, {0, 0, 4});
+  QORBody* both = run.Result(QORCreateCompatibleForHJU(&run.factory, run.data, ListOf({box, flake})));
+  ASSERT_TRUE(both);
+  QORListPtrQORCell volumes;
+  both->GetCells(3, volumes);
+  ASSERT_EQ(volumes.Size(), 1);
+  EXPECT_EQ(volumes[1]->GetNbDomains(), 1);
+  EXPECT_EQ(both->GetNbDomains(), 2);
+  EXPECT_EQ(both->GetFaces().Size(), 7);
+  EXPECT_TRUE(JournalIsComplete({box, flake}, both, &run.journal));
+}
+
 TEST(Fuse, LooseFacesEncloseVolumes) {
   OneRun run;
   QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);

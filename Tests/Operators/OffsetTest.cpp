@@ -135,6 +135,14 @@ INSTANTIATE_TEST_SUITE_P(
         SolidCase{"PostGrowsOverItsRing", PostOnFlange, -1, VolumeOfMovedPost()},
         // Its moved faces lie beyond the apex.
         SolidCase{"FlatCone", PostOnFlatCone, -1, VolumeOfMovedFlatCone()},
+        // The hole of radius 0.5 closes at the foot of its countersink, and that goes on to its tip.
+        SolidCase{"CountersinkEndsInItsTip",
+                  [](QORGeoFactory* f) {
+                    return Shapes::Turned(f, {{0.5, 0, 0}, {10, 0, 0}, {10, 0, 5}, {1.5, 0, 5}, {0.5, 0, 4}});
+                  },
+                  -1, pi * 121 * 7 - pi / 3 * std::pow(2.5 - std::sqrt(2), 3)},
+        SolidCase{"SplineBall", [](QORGeoFactory* f) { return Shapes::SplineBall(f, 5); }, -0.5,
+                  4. / 3 * pi * 5.5 * 5.5 * 5.5},
         // The hole of radius 1 closes.
         SolidCase{"Tube", [](QORGeoFactory* f) { return Shapes::Tube(f, 5, 1, 10); }, -1.5, pi * 6.5 * 6.5 * 13}),
     [](auto& info) { return info.param.name; });
@@ -363,6 +371,22 @@ TEST(Offset, LayersFillNarrowGrooves) {
   EXPECT_TRUE(Measures::IsValid(outcome.body));
   EXPECT_NEAR(Measures::Volume(outcome.body), pi * (10.8 * 10.8 * 10.8 - 1000 + 3 * (25 - 16)), 1e-4);
   EXPECT_TRUE(JournalIsComplete({skin}, outcome.body, &journal));
+}
+
+TEST(Offset, LayersOfSeparatePlatesGrowTogether) {
+  // Two squares 1 apart, 0.8 thick on either side: 100 x (1 + 2 x 0.8).
+  QORGeoFactory factory;
+  QORListPtrQORBody plates;
+  for (const double height : {0., 1.}) plates.Append(Shapes::Plate(&factory, {0, 0, height}, {10, 0, 0}, {0, 10, 0}));
+  const std::unique_ptr<QORTopOperator> both(QORCreateTopAssemble(&factory, QORTopData(), plates));
+  both->Run();
+  QORVUXJournalList journal(0);
+  QORThickSurfacePlus thick(QORTopData(0, &journal), both->GetResult(), 0.8, -0.8);
+  const Outcome outcome = Ran(thick);
+  ASSERT_TRUE(outcome.body);
+  EXPECT_EQ(outcome.body->GetNbDomains(), 1);
+  EXPECT_NEAR(Measures::Volume(outcome.body), 260, 1e-6);
+  EXPECT_TRUE(JournalIsComplete({both->GetResult()}, outcome.body, &journal));
 }
 
 // 1 thick outwards, without the bottom of the upper box. Where its border meets the hanging box, a wall ends above and

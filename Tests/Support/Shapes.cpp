@@ -10,6 +10,7 @@
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
+#include <BRepLib.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
@@ -24,9 +25,11 @@
 #include <GC_MakeArcOfCircle.hxx>
 #include <Geom2d_Curve.hxx>
 #include <GeomAPI_PointsToBSplineSurface.hxx>
+#include <GeomConvert.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_BezierCurve.hxx>
 #include <Geom_CylindricalSurface.hxx>
+#include <Geom_SphericalSurface.hxx>
 #include <TColgp_Array1OfPnt.hxx>
 #include <TColgp_Array2OfPnt.hxx>
 #include <TopExp.hxx>
@@ -35,6 +38,8 @@
 #include <TopoDS_Compound.hxx>
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Iterator.hxx>
+#include <TopoDS_Shell.hxx>
+#include <TopoDS_Solid.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <cmath>
 #include <gp_Circ.hxx>
@@ -422,6 +427,22 @@ QORBody* Polyline(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iPoi
   BRepBuilderAPI_MakePolygon polygon;
   for (auto& point : iPoints) polygon.Add(QORToOcct(point));
   return FromOcct(iFactory, polygon.Wire());
+}
+
+QORBody* SplineBall(QORGeoFactory* iFactory, double iRadius) {
+  const Handle(Geom_BSplineSurface) surface =
+      GeomConvert::SurfaceToBSplineSurface(new Geom_SphericalSurface(gp::XOY(), iRadius));
+  surface->ExchangeUV();
+  TopoDS_Shell shell;
+  TopoDS_Solid solid;
+  BRep_Builder make;
+  make.MakeShell(shell);
+  make.Add(shell, BRepBuilderAPI_MakeFace(surface, 1e-7).Face());
+  shell.Closed(true);
+  make.MakeSolid(solid);
+  make.Add(solid, shell);
+  BRepLib::OrientClosedSolid(solid);
+  return FromOcct(iFactory, solid);
 }
 
 QORBody* Turned(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iProfile) {

@@ -73,6 +73,8 @@ QORExport QORBody* RectangleWithHole(QORGeoFactory* iFactory);
 /// The square 10 x 10 whose border stops short of the corner at the origin by 0.02 on either side: only the tolerance
 /// of the vertex there closes it.
 QORExport QORBody* SquareWithFatVertex(QORGeoFactory* iFactory);
+/// A ball as a spline surface: in one direction, u, it goes from pole to pole.
+QORExport QORBody* SplineBall(QORGeoFactory* iFactory, double iRadius);
 /// A free-form face over the square 20 x 20, up to 3 high.
 QORExport QORBody* SplineFace(QORGeoFactory* iFactory);
 /// The side of a cylinder, radius 2 and height 3, as a spline surface.

@@ -62,6 +62,7 @@ class Carrier {
   void FillGrid();
   double WidthLeft(bool iInU, double iLine) const;
   gp_Pnt2d FootOnCone(const gp_Pnt& iPoint) const;
+  Handle(Geom_Surface) MovedCone() const;
   gp_Pnt2d FootOnSpline(const gp_Pnt& iPoint, gp_Pnt2d iGuess) const;
 
   Handle(GeomAdaptor_Surface) _adaptor;

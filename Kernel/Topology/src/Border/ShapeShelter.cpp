@@ -214,6 +214,7 @@ void QORShapeShelter::Recognise(const QORShapeOutcome& iOutcome, const QORShapes
     if (item.type == QORVUXJournal::Modification && item.first.size() == 1)
       for (const TopoDS_Shape& image : item.last) origins.Bind(image, item.first[0]);
   auto goesOnIn = [&](const TopoDS_Shape& cell, const TopoDS_Shape& copy) {
+    if (cell.ShapeType() == TopAbs_EDGE && BRep_Tool::Degenerated(TopoDS::Edge(cell))) return true;  // nobody tells
     if (const TopoDS_Shape* origin = origins.Seek(copy)) return origin->IsSame(cell);
     const QORShapes images = iOutcome.history.modified ? iOutcome.history.modified(cell) : QORShapes();
     return images.size() == 1 && images[0].IsSame(copy);
