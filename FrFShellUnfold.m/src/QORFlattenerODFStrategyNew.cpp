@@ -155,7 +155,7 @@ double QORFlattenerODFStrategyNew::GetStart(const Piece& iPiece, const Girth& iB
     auto wayTo = [&](const Girth& other) {
       return std::hypot(other.station - iOwn.station, Between(other.pieces[0].points.front(), start));
     };
-    const auto [less, more] = std::minmax(wayTo(iBefore), wayTo(*iNext));
+    const auto [less, more] = std::minmax({wayTo(iBefore), wayTo(*iNext)});
     if (less >= kEven * more) return FromAxis(start);
   }
   const Foot own = GetFoot({0, {}, {iPiece}}, low.point.y, low.point.z);
