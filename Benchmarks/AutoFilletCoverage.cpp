@@ -197,18 +197,19 @@ Tally Round(const std::string& iPath, double iShare) {
     for (QORGeometry* image : images)
       if (auto* const piece = dynamic_cast<QOREdge*>(image); piece && piece->IsIn(result) && IsSharp(piece, result))
         left += piece->GetLength();
-    const bool isExact = !named.notExact.count(edge) && left < std::min(0.2 * radius, 0.5 * edge->GetLength()) &&
-                         fresh.HasBall(MiddleOf(edge), ReachOf(edge, body, radius), radius);
+    const bool isRound = left < std::min(0.2 * radius, 0.5 * edge->GetLength());
+    const bool isExact =
+        isRound && !named.notExact.count(edge) && fresh.HasBall(MiddleOf(edge), ReachOf(edge, body, radius), radius);
     if (isExact) {
       tally.exact++;
       tally.exactOfRoom += free.count(edge) > 0;
       continue;
     }
-    (left > 0 ? tally.left : tally.smaller)++;
+    (isRound ? tally.smaller : tally.left)++;
     if (named.all.count(edge)) continue;
     tally.unnamed++;
     const QORMathPoint middle = MiddleOf(edge);
-    std::printf("\t1\tunnamed, %s\t (%.4g %.4g %.4g)\n", left > 0 ? "sharp" : "smaller", middle[0], middle[1],
+    std::printf("\t1\tunnamed, %s\t (%.4g %.4g %.4g)\n", isRound ? "smaller" : "sharp", middle[0], middle[1],
                 middle[2]);
   }
   std::string faults;
