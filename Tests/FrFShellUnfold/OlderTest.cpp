@@ -12,6 +12,7 @@
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Shapes.h"
+#include "ThereAndBack.h"
 
 namespace {
 
@@ -71,14 +72,7 @@ TEST_P(RuledUnfoldTest, UnrollsExactlyInOldData) {
 
   QORListPtrQORCell faces;
   shell->GetCells(2, faces);
-  QORMathPoint place;
-  faces[1]->CastToFace()->GetReferencePoint(place);
-  QORBody *over = nullptr, *back = nullptr;
-  unfold->RunTransfer(QORCreateVertex(&factory, {}, place), over, nullptr, 0);
-  ASSERT_TRUE(over);
-  unfold->RunTransfer(over, back, nullptr, 1);
-  ASSERT_TRUE(back);
-  EXPECT_LT(Measures::Distance(back, place), 0.01);
+  ExpectThereAndBack(*unfold, faces[1]->CastToFace());
 }
 INSTANTIATE_TEST_SUITE_P(Shells, RuledUnfoldTest, testing::ValuesIn(ruled),
                          [](const auto& info) { return std::string(info.param.name); });

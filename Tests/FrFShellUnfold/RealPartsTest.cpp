@@ -14,6 +14,7 @@
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Parts.h"
+#include "ThereAndBack.h"
 #include "Topology/Queries.h"
 
 namespace {
@@ -77,15 +78,7 @@ TEST(RealParts, RoundFacesKeepTheirLengths) {
         const double length = edge->CastToEdge()->GetLength();
         for (QORCell* image : images) EXPECT_NEAR(image->CastToEdge()->GetLength(), length, 1e-4 * length + resolution);
       }
-      // A point inside goes over and comes back.
-      QORMathPoint place;
-      face->CastToFace()->GetReferencePoint(place);
-      QORBody *over = nullptr, *back = nullptr;
-      unfold->RunTransfer(QORCreateVertex(&factory, {}, place), over, nullptr, 0);
-      ASSERT_TRUE(over);
-      unfold->RunTransfer(over, back, nullptr, 1);
-      ASSERT_TRUE(back);
-      EXPECT_LT(Measures::Distance(back, place), 0.01);
+      ExpectThereAndBack(*unfold, face->CastToFace());
     }
   }
 }
