@@ -3,10 +3,12 @@
 
 #include <cmath>
 #include <functional>
+#include <map>
 #include <memory>
 
 #include "Geometry/Surfaces.h"
 #include "Operators/Assemble.h"
+#include "Operators/Simplify.h"
 #include "QORAutoFilletMessages.h"
 #include "QORTopAutoFillet.h"
 #include "Support/JournalChecker.h"
@@ -14,6 +16,7 @@
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
 #include "Topology/Objects.h"
+#include "Topology/Queries.h"
 
 namespace {
 
@@ -93,6 +96,136 @@ TEST(FilletZones, RoundSolidsExactly) {
       spheres += dynamic_cast<QORSphere*>(face->CastToFace()->GetSurface()->GetReferenceSurface()) != nullptr;
     EXPECT_EQ(faces.Size(), one.faces);
     EXPECT_EQ(spheres, one.spheres);
+  }
+}
+
+namespace {
+
+/// One solid, its faces as large as they go.
+QORBody* Merge(QORGeoFactory* iFactory, int iHow, QORBody* iFirst, QORBody* iSecond) {
+  const std::unique_ptr<QORTopSimplify> simplify(
+      QORCreateTopSimplify(iFactory, QORTopData(), Combine(iFactory, iHow, iFirst, iSecond)));
+  simplify->Run();
+  return simplify->GetResult();
+}
+
+/// What is left of a solid with right angles only, three edges at each corner.
+double RoundedVolume(QORBody* iSolid, double iRadius) {
+  Rounded counted{iRadius, 0, 0, 0, 0, 0, 0};
+  std::map<QORVertex*, int> balance;  // of its ridges and notches
+  QORListPtrQORCell edges;
+  iSolid->GetCells(1, edges);
+  for (QORCell* cell : edges) {
+    QOREdge* const edge = cell->CastToEdge();
+    QORListPtrQORFace sides;
+    TopologicalBasic::GetBnddFaces(edge, iSolid, sides);
+    QORTopSharpness sharpness;
+    TopologicalBasic::GetGlobalSharpness(nullptr, edge, sides[1], sides[2], sharpness);
+    const bool isRidge = sharpness.convexity > 0;
+    (isRidge ? counted.ridges : counted.notches) += edge->GetLength();
+    for (QORVertex* vertex : {edge->GetStartVertex(), edge->GetEndVertex()}) balance[vertex] += isRidge ? 1 : -1;
+  }
+  for (const auto& [vertex, sum] : balance)
+    (sum == 3    ? counted.convex
+     : sum == -3 ? counted.concave
+     : sum == 1  ? counted.mostlyConvex
+                 : counted.mostlyConcave)++;
+  return Measures::Volume(iSolid) + counted.Change();
+}
+
+}  // namespace
+
+// Fillets that end on others, run into walls and go round corners of all kinds.
+TEST(FilletZones, CornersOfAllKindsAreExact) {
+  using Factory = QORGeoFactory;
+  const auto box = [](Factory* f, QORMathPoint low, double x, double y, double z) {
+    return Shapes::Box(f, x, y, z, low);
+  };
+  const auto plate = [&](Factory* f) { return box(f, {0, 0, 0}, 40, 40, 10); };
+  const auto block = [&](Factory* f) { return box(f, {0, 0, 0}, 40, 40, 20); };
+  const auto bracket = [&](Factory* f, double height) {
+    return Merge(f, kUnite, plate(f), box(f, {0, 0, 0}, 10, 40, height));
+  };
+  const std::pair<const char*, std::function<QORBody*(Factory*)>> solids[] = {
+      {"slot",
+       [&](Factory* f) {
+         return Merge(f, kCut, block(f), box(f, {15, -1, 10}, 10, 50, 20));
+       }},
+      {"blind slot",
+       [&](Factory* f) {
+         return Merge(f, kCut, block(f), box(f, {15, -1, 10}, 10, 21, 20));
+       }},
+      {"crossed slots",
+       [&](Factory* f) {
+         return Merge(f, kCut, Merge(f, kCut, block(f), box(f, {15, -1, 10}, 10, 50, 20)),
+                      box(f, {-1, 15, 10}, 50, 10, 20));
+       }},
+      {"crossed slots, one deeper",
+       [&](Factory* f) {
+         return Merge(f, kCut, Merge(f, kCut, block(f), box(f, {15, -1, 10}, 10, 50, 20)),
+                      box(f, {-1, 15, 5}, 50, 10, 20));
+       }},
+      {"box flush with a side",
+       [&](Factory* f) {
+         return Merge(f, kUnite, plate(f), box(f, {10, 0, 10}, 20, 20, 10));
+       }},
+      {"box flush with a corner",
+       [&](Factory* f) {
+         return Merge(f, kUnite, plate(f), box(f, {0, 0, 10}, 20, 20, 10));
+       }},
+      {"rib",
+       [&](Factory* f) {
+         return Merge(f, kUnite, bracket(f, 40), box(f, {5, 16, 5}, 20, 8, 20));
+       }},
+      {"rib as high as the wall",
+       [&](Factory* f) {
+         return Merge(f, kUnite, bracket(f, 25), box(f, {5, 16, 5}, 20, 8, 20));
+       }},
+      {"rib as long as the plate",
+       [&](Factory* f) {
+         return Merge(f, kUnite, bracket(f, 40), box(f, {5, 16, 5}, 35, 8, 20));
+       }},
+      {"steps in two directions",
+       [&](Factory* f) {
+         return Merge(f, kUnite, Merge(f, kUnite, plate(f), box(f, {0, 0, 0}, 25, 40, 20)),
+                      box(f, {0, 0, 0}, 15, 25, 30));
+       }},
+  };
+  for (const auto& [name, make] : solids) {
+    SCOPED_TRACE(name);
+    OneRun run;
+    QORBody* const solid = make(&run.factory);
+    const double expected = RoundedVolume(solid, 2);
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 2, 2);
+    fillet->ForceAutoFilletV1();
+    QORBody* const rounded = run.Result(fillet);
+    EXPECT_NEAR(Measures::Volume(rounded), expected, 1e-3);
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+    EXPECT_EQ(fillet->GetWarning(), nullptr);
+  }
+}
+
+// A box that hangs over the border of a plate: two ridges and two notches meet in two of its corners. A patch closes
+// them, so that no edge stays sharp.
+TEST(FilletZones, PatchesCloseCornersThatNoBallFits) {
+  OneRun run;
+  QORBody* const solid = Merge(&run.factory, kUnite, Shapes::Box(&run.factory, 40, 40, 10),
+                               Shapes::Box(&run.factory, 20, 20, 10, {10, -10, 10}));
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 1, 1);
+  fillet->ForceAutoFilletV1();
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+  EXPECT_EQ(fillet->GetWarning(), nullptr);
+  QORListPtrQORCell edges;
+  rounded->GetCells(1, edges);
+  for (QORCell* edge : edges) {
+    QORListPtrQORFace sides;
+    QORTopSharpness sharpness;
+    TopologicalBasic::GetBnddFaces(edge->CastToEdge(), rounded, sides);
+    TopologicalBasic::GetGlobalSharpness(nullptr, edge->CastToEdge(), sides[1], sides[2], sharpness, nullptr);
+    EXPECT_NE(sharpness.kind, 1) << edge->CastToEdge()->GetLength();
   }
 }
 

@@ -331,6 +331,7 @@ class Planner {
     if (count == 2) iVertex->GetContinuity(star.spokes[0].edge, star.spokes[1].edge, code, kStraightOn);
     if (code == 2) way.setback = kStub * _edges[size_t(iWish)].radius;
     if (_detours.kind == FilletDetours::Corners && code != 2) way.corner = CornerAt(iVertex, star);
+    if (!_detours.walls && way.corner < 0 && code != 2) return {.reason = iReason};
     return way;
   }
 

@@ -68,6 +68,7 @@ struct FilletDetours {
     Corners,  // a patch closes the corner, or fillets stop before it
     Alone     // all fillets stop before their ends, each by itself
   } kind = None;
+  bool walls = true;                         // fillets may stop far before a corner
   std::unordered_set<QORVertex*> open = {};  // corners that no patch has closed
 };
 

@@ -5,7 +5,6 @@
 #include <unordered_set>
 
 #include "Geometry/Factory.h"
-#include "Ground/FilletPlan.h"
 #include "Operators/Check.h"
 #include "Operators/Measure.h"
 #include "Run/KernelRounding.h"
@@ -59,7 +58,6 @@ class Rounder {
 
  private:
   static constexpr size_t kLargeGroup = 20;  // edges; smaller groups are taken together
-  static constexpr int kMostFaces = 200;     // zones take too long to sew into larger parts
   static constexpr double kShort = 0.1;      // in radii: an edge on which no ball finds its place
   static constexpr double kSmooth = 0.05;    // rad
   static constexpr double kSliver = 0.5;     // in radii: the width of a face that fillets may swallow
@@ -89,15 +87,16 @@ class Rounder {
   /// What the engine can lay in their place. Its result stays if it is sound, has lost no piece of the part and has
   /// fewer sharp edges.
   void LayByZones() {
-    QORListPtrQORCell faces;
-    GetBody()->GetCells(2, faces);
-    if (_left.empty() || faces.Size() > kMostFaces || PlanFillets(GetBody(), _left).groups.empty()) return;
-    const std::unique_ptr<Rounding> next = RoundByZones(GetBody(), _left, _configuration, _progress);
+    if (_left.empty()) return;
+    const std::unique_ptr<Rounding> next = RoundByZones(GetBody(), _left, _configuration, _progress, false);
     if (!next->body) return;
-    const std::unique_ptr<QORCheckerBody> check(
-        QORCreateBodyChecker(_body->GetFactory(), QORTopData(_configuration), next->body));
-    check->Run();
-    if (next->sharp.size() < _left.size() && check->GetLogicalResult() && !IsDamaged(*next, _left))
+    const auto isFine = [&](QORBody* body) {
+      const std::unique_ptr<QORCheckerBody> check(
+          QORCreateBodyChecker(_body->GetFactory(), QORTopData(_configuration), body));
+      check->Run();
+      return check->GetLogicalResult();
+    };
+    if (next->sharp.size() < _left.size() && !IsDamaged(*next, _left) && (isFine(next->body) || !isFine(GetBody())))
       Adopt(*next);
     else
       _body->GetFactory()->Remove(next->body, 1);

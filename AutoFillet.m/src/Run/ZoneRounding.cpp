@@ -29,12 +29,13 @@ struct Named {
 class Run {
  public:
   Run(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORSoftwareConfiguration* iConfiguration,
-      QORVUXProgressBar* iProgress)
+      QORVUXProgressBar* iProgress, bool iMayStop)
       : _thread(iBody->GetFactory()),
         _names(iConfiguration),
         _oracle(iConfiguration, *iBody->GetFactory()->GetTolerance(), &_thread, &_names),
         _journal(&_names, iConfiguration, &_thread),
-        _made(std::make_unique<Rounding>(iConfiguration)) {
+        _made(std::make_unique<Rounding>(iConfiguration)),
+        _mayStop(iMayStop) {
     if (iProgress) _oracle.SetVUXProgressBar(iProgress);
     _part = _now = _names.CreatePersistentBodyHelper(&_thread, iBody, 1, true, true, true);
     for (const SharpEdge& edge : iEdges)
@@ -45,7 +46,7 @@ class Run {
     // Whatever was laid makes room for others in the plainest way.
     for (int pass = 0; pass < kMostPasses; pass++)
       if (!RunPass(FilletDetours::None) && !Shrink(true) && !RunPass(FilletDetours::Corners) &&
-          !RunPass(FilletDetours::Alone) && !Shrink(false))
+          !(_mayStop && RunPass(FilletDetours::Alone)) && !Shrink(false))
         break;
     Tell();
     if (_now != _part) {
@@ -133,7 +134,7 @@ class Run {
         numbers[image.edge] = i;
       }
     if (edges.empty()) return false;
-    FilletDetours detours{iDetours, {}};
+    FilletDetours detours{iDetours, _mayStop, {}};
     if (iDetours != FilletDetours::None) detours.open = _open;
     FilletPlan plan;
     while (true) {
@@ -153,11 +154,12 @@ class Run {
     QORAutoConstantFilletTool tool(&_oracle, plan);
     QORAutoFilletBody operation(&_oracle, &tool);
     QORPersistentBody* const next = operation.Round(_now, &_journal);
+    const bool isSound = next && (next->GetBody(&_thread)->IsSound() || !_now->GetBody(&_thread)->IsSound());
     for (QORAutoBaseZone* one : operation.GetZones()) {
       const auto& zone = static_cast<QORAutoFilletGroupZone&>(*one);
-      zone.IsSewn() ? NoteStubs(zone.GetGroup(), numbers) : NoteFailure(zone, iDetours);
+      zone.IsSewn() && isSound ? NoteStubs(zone.GetGroup(), numbers) : NoteFailure(zone, iDetours);
     }
-    if (!next) return true;  // others may have been hindered by those that failed
+    if (!isSound) return true;  // others may have been hindered by those that failed
     FindNewEdges(operation, next);
     _now = next;
     return true;
@@ -259,6 +261,7 @@ class Run {
   QORAutoBaseOracle _oracle;
   QORPersistentCellsJournal _journal;
   std::unique_ptr<Rounding> _made;
+  bool _mayStop;
   QORPersistentBody *_part, *_now;
   std::vector<Named> _wanted;
   std::unordered_map<QOREdge*, std::string> _reasons;
@@ -272,6 +275,7 @@ class Run {
 }  // namespace
 
 std::unique_ptr<Rounding> RoundByZones(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                       QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
-  return Run(iBody, iEdges, iConfiguration, iProgress).Round();
+                                       QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
+                                       bool iMayStop) {
+  return Run(iBody, iEdges, iConfiguration, iProgress, iMayStop).Round();
 }

@@ -78,8 +78,15 @@ TopoDS_Edge CutLine(const Handle(Geom_Plane) & plane, const SurfacePtr& surface,
 }
 
 QORBody* RunAlone(QORGeoFactory* factory, const QORTopData& data, QORBody* body, const QORShapeAlgorithm& algorithm) {
+  const auto answer = [&](QORShapeRun& run) -> QORShapeOutcome {
+    try {
+      return algorithm(run);
+    } catch (const fillets::Refusal& refusal) {
+      return {{}, {}, {{refusal.cells, refusal.what()}}};
+    }
+  };
   // The face is no successor of the body: whoever sews it in tells what it was made from.
-  return QORRunOnce(new QORComputedOperator(factory, QORTopData(data.GetSoftwareConfiguration()), {body}, algorithm));
+  return QORRunOnce(new QORComputedOperator(factory, QORTopData(data.GetSoftwareConfiguration()), {body}, answer));
 }
 
 }  // namespace

@@ -314,6 +314,7 @@ class Roll {
   }
 
   gp_Vec DirectionOf(const Step& step) const {  // between parallel walls: along the ground
+    if (_ground.empty()) throw Refusal("a ball between parallel faces knows no way", AllFaces());
     const skins::Frame ground = skins::FrameAt(_ground[0]->support.surface, gp_Pnt2d(step.section.ground));
     return ground.normal ^ step.section.touch[0].normal;
   }

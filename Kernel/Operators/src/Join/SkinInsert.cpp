@@ -289,16 +289,16 @@ class Inserter {
       loops.push_back({first});
       while (!EndOf(loops.back().back().edge).IsSame(StartOf(first.edge))) {
         const TopoDS_Vertex here = EndOf(loops.back().back().edge);
-        Half* next = nullptr;
-        int count = 0;
+        std::vector<Half*> ways;
         const auto look = [&](Loop& among) {
           for (Half& half : among)
-            if (!half.used && StartOf(half.edge).IsSame(here)) next = &half, count++;
+            if (!half.used && StartOf(half.edge).IsSame(here)) ways.push_back(&half);
         };
         look(cuts);
-        if (!next)
+        if (ways.empty())
           for (Loop& loop : old) look(loop);
-        if (count != 1) return false;
+        if (ways.empty()) return false;
+        Half* const next = ways.size() == 1 ? ways[0] : Nearest(face, loops.back().back().edge, ways);
         next->used = true;
         loops.back().push_back(*next);
       }
@@ -329,6 +329,23 @@ class Inserter {
     };
     std::ranges::stable_sort(loops, {}, rankOf);
     return true;
+  }
+
+  // Where a border touches itself it goes on so that the face stays on its left.
+  Half* Nearest(size_t face, const TopoDS_Edge& edge, const std::vector<Half*>& ways) {
+    const gp_Pnt here = BRep_Tool::Pnt(EndOf(edge));
+    Detail& detail = DetailOf(face);
+    const gp_Pnt2d place = detail.surface.ValueOfUV(here, 1e-7);
+    gp_Pnt point;
+    gp_Vec u, v;
+    detail.surface.Surface()->D1(place.X(), place.Y(), point, u, v);
+    const gp_Vec down = (u ^ v) * (_faces[face].Orientation() == TopAbs_REVERSED ? 1 : -1);
+    const gp_Vec back = Direction(edge, here).Reversed();
+    const auto turnTo = [&](const Half* way) {
+      const double turn = back.AngleWithRef(Direction(way->edge, here), down);
+      return turn > 1e-6 ? turn : turn + 2 * M_PI;
+    };
+    return *std::ranges::min_element(ways, {}, turnTo);
   }
 
   // What hangs on dropped edges goes too. False when some of it is still needed.
