@@ -14,6 +14,7 @@
 #include "Ground/EdgeFitting.h"
 #include "Ground/ShapeItems.h"
 #include "Grow/SkinGrower.h"
+#include "Topology/ShapeMass.h"
 
 namespace skins {
 
@@ -246,9 +247,12 @@ TopoDS_Face SkinGrower::BuildFace(int iFace, const std::vector<Run>& iRuns) {
     wire.Closed(true);
     make.Add(face, wire);
   }
-  if (!BRepCheck_Analyzer(face).IsValid())
-    for (const auto& run : iRuns)
-      if (run.face == iFace) Blame(run, "the grown face would cross itself");
+  const char* fault = !BRepCheck_Analyzer(face).IsValid() ? "the grown face would cross itself" : nullptr;
+  // On a surface that turns back the rails may close round a piece of nothing.
+  if (!fault && QORAreaProperties(face).Mass() < QORAreaProperties(data.old.Oriented(TopAbs_FORWARD)).Mass())
+    fault = "the surface folds beyond this border";
+  for (const auto& run : iRuns)
+    if (fault && run.face == iFace) Blame(run, fault);
   _created.push_back({kModification, {data.old}, {face}});
   return TopoDS::Face(face.Oriented(data.old.Orientation()));
 }
