@@ -45,7 +45,7 @@ void TurnFuzzyMesh(QORIPolyMesh* ioMesh);
 
 /// Borders of a skin, and the places where it is no single sheet, as messages; the caller's. A sheet has an outer
 /// border and may have holes in it. Of the two borders of a tube, or of parts side by side, none is the outer one.
-QORListPtrQORVUXDiagnosis FindFuzzySkinFaults(QORBody* iSkin, int& oBorders);
+QORListPtrQORVUXDiagnosis FindFuzzySkinFaults(QORBody* iSkin, const QORIPolyMesh& iMesh, int& oBorders);
 
 /// How far points of a result are from where they belong.
 struct FuzzyDeviation {

@@ -117,7 +117,7 @@ void QORFuzzySurfaceOffsetOper::Work::MakeFace() {
   CheckInterruption();
   if (!mesh) Stop(TessellationError);
   checks[0] = CheckFuzzyMesh(mesh, "tessellation");
-  _faults = FindFuzzySkinFaults(skin, _borders);
+  _faults = FindFuzzySkinFaults(skin, *mesh, _borders);
   if (_faults.Size() && Reaches(_operator, QORVUXVersionLevel_FuzzySurfaceOffset_ForceErrorIfBadInput))
     Stop(TessellationError);
 

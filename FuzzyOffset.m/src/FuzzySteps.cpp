@@ -96,8 +96,29 @@ FuzzyMesh SimplifyFuzzyMesh(const QORIPolyMesh* iMesh, double iBorderDeviation, 
 
 // ------------------------------------------------------------------ the skin
 
-QORListPtrQORVUXDiagnosis FindFuzzySkinFaults(QORBody* iSkin, int& oBorders) {
-  constexpr double Hole = 0.9;  // of the length of the outer border
+/// Round a hole, which a patch without much curvature would close, the skin turns by nearly a full turn backwards.
+static int CountBordersWithoutHoles(const QORIPolyMesh& iMesh) {
+  QORPolyGetHolesOper borders(&iMesh);
+  if (borders.Run() != S_OK) return 0;
+  std::vector<double> around(size_t(iMesh.GetMaxVertex()) + 1, 0);  // angles of the triangles at each vertex
+  for (int t = 1, corners[3]; t <= iMesh.GetMaxTriangle(); t++) {
+    if (iMesh.GetTriangle(t, corners) != S_OK) continue;
+    QORMathPoint points[3];
+    for (int k = 0; k < 3; k++) iMesh.GetPosition(corners[k], points[k]);
+    for (int k = 0; k < 3; k++)
+      around[size_t(corners[k])] += (points[(k + 1) % 3] - points[k]).GetAngleTo(points[(k + 2) % 3] - points[k]);
+  }
+  int count = 0;
+  for (int i = 1; i <= borders.GetNbHoles(); i++) {
+    double turn = 0;
+    for (const int vertex : borders.GetHole(i)) turn += QORPI - around[size_t(vertex)];
+    count += turn > -QORPI;
+  }
+  return count;
+}
+
+QORListPtrQORVUXDiagnosis FindFuzzySkinFaults(QORBody* iSkin, const QORIPolyMesh& iMesh, int& oBorders) {
+  constexpr double Hole = 0.9;  // of the length of the outer border; larger ones must show that they are holes
   QORListPtrQORVUXDiagnosis faults;
   QORGeoFactory* const factory = iSkin->GetFactory();
   const std::unique_ptr<QORTopOperator> boundary(QORCreateTopBoundary(factory, QORTopData(), iSkin));
@@ -111,7 +132,7 @@ QORListPtrQORVUXDiagnosis FindFuzzySkinFaults(QORBody* iSkin, int& oBorders) {
     oBorders = int(lengths.size());
     QORListPtrQORCell edges;
     wires->GetCells(1, edges);
-    if (oBorders > 1 && lengths[1] > Hole * lengths[0])
+    if (oBorders > 1 && lengths[1] > Hole * lengths[0] && CountBordersWithoutHoles(iMesh) != 1)
       faults.Append(QORCreateDiagnosis(QORFuzzySeveralBorders, factory, edges));
     factory->Remove(wires, 1);
   }

@@ -99,13 +99,14 @@ void QORFuzzyTopoSimplifyOper::Work::Run() {
     return TakeSkin();
 
   int borders;
-  const QORListPtrQORVUXDiagnosis faults = FindFuzzySkinFaults(skin, borders);
+  const FuzzyMesh mesh = TessellateFuzzySkin(skin, shares);
+  CheckInterruption();
+  if (!mesh) QORFail(QORFuzzyFailed, factory);
+  const QORListPtrQORVUXDiagnosis faults = FindFuzzySkinFaults(skin, *mesh, borders);
   std::unique_ptr<QORError> error;
   if (!faults.Size() && !(error = QORTry([&] { TakeSkin(); }))) return;
   offset.reset();
-  const FuzzyMesh mesh = TessellateFuzzySkin(skin, shares);
-  CheckInterruption();
-  if (mesh && TakeMiddle(mesh, shares)) {
+  if (TakeMiddle(mesh, shares)) {
     for (QORVUXDiagnosis* fault : faults) _operator.AppendWarning(fault), fault->Release();
     return;
   }

@@ -3,6 +3,7 @@
 #include <numbers>
 
 #include "Meshes/Tessellation.h"
+#include "Operators/Assemble.h"
 #include "QORFuzzyOffsetMessages.h"
 #include "QORFuzzySurfaceOffsetOper.h"
 #include "Support/JournalChecker.h"
@@ -36,6 +37,16 @@ std::pair<double, double> DistancesOf(QORBody* iResult, QORBody* iSkin, double i
 
 TEST(FuzzySurfaceOffset, OneFaceNearTheOffset) {
   QORGeoFactory factory;
+  // A frame 100 x 100, 2 wide: its inner border is nearly as long as the outer one.
+  const QORMathPoint corners[] = {{0, 0, 0}, {100, 0, 0}, {100, 100, 0}, {0, 100, 0}, {0, 0, 0}};
+  QORListPtrQORBody bars;
+  for (int i = 0; i < 4; i++) {
+    const QORMathVector along = (corners[i + 1] - corners[i]) / 100, in(-along[1], along[0], 0);
+    bars.Append(Shapes::FlatFace(
+        &factory, {corners[i], corners[i + 1], corners[i + 1] + (in - along) * 2, corners[i] + (in + along) * 2}));
+  }
+  const std::unique_ptr<QORTopOperator> frame(QORCreateTopAssemble(&factory, {}, bars));
+  frame->Run();
   struct Case {
     const char* name;
     QORBody* skin;
@@ -51,6 +62,7 @@ TEST(FuzzySurfaceOffset, OneFaceNearTheOffset) {
        {0, 60, 50}},
       // All five walls on one face. Outside, edges and corners are round: 8 quarters of cylinders, 4 eighths of a ball.
       {"open box", Shapes::OpenBox(&factory), 2, 500 + 80 * kPi + 8 * kPi, {5, 5, -2}},
+      {"a narrow frame", frame->GetResult(), 5, 10000 - 96 * 96, {50, 1, 5}},
       {"with a hole", Shapes::RectangleWithHole(&factory), 3, 400 - 25 * kPi, {2, 2, 3}},
   };
   for (const Case& test : cases) {
