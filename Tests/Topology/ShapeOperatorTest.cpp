@@ -3,8 +3,11 @@
 #include <atomic>
 #include <cmath>
 #include <csignal>
+#include <functional>
 #include <memory>
+#include <new>
 #include <sstream>
+#include <stdexcept>
 #include <thread>
 
 #include "Maths/Boxes.h"
@@ -25,7 +28,71 @@ int ObjectsIn(QORGeoFactory& iFactory) {
   return count;
 }
 
+/// Makes a body, warns at it, and is broken off in one way or another.
+struct BrokenOff : QORTopOperator {
+  using QORTopOperator::QORTopOperator;
+  ~BrokenOff() override { EXPECT_FALSE(made->GetFactory()); }  // what it made has gone, and can still be asked
+  int RunOperator() override {
+    made = Shapes::Box(GetFactory(), 1, 1, 1);
+    SetResult(made);
+    Warn("a corner", made->GetFaces());
+    breakOff();
+    return 0;
+  }
+  QORBody* made = nullptr;
+  std::function<void()> breakOff;
+};
+
+/// Runs an operator that knows nothing of those who may want to stop.
+struct Outer : QORTopOperator {
+  using QORTopOperator::QORTopOperator;
+  int RunOperator() override {
+    wasAsked = true;  // from here on the caller wants to stop
+    QORBody* const one = Shapes::Box(GetFactory(), 10, 10, 10);
+    Op(Runs::Fuse(GetFactory(), QORTopData(), one, Shapes::Box(GetFactory(), 10, 10, 10, {5, 5, 5})))->Run();
+    innerEnded = true;
+    return 0;
+  }
+  static inline bool wasAsked = false;
+  bool innerEnded = false;
+};
+
 }  // namespace
+
+TEST(ShapeOperator, WhatIsBrokenOffLeavesNothing) {
+  QORGeoFactory factory;
+  const std::function<void()> ways[] = {[] { QORError::Throw(QORVUXInterruptCreation()); },
+                                        [] { throw std::bad_alloc(); },
+                                        [] { throw std::runtime_error("the caller's"); }};
+  for (const auto& way : ways) {
+    SCOPED_TRACE(&way - ways);
+    BrokenOff operation(&factory, QORTopData());
+    operation.breakOff = way;
+    std::unique_ptr<QORError> error;
+    bool isCallers = false;
+    try {
+      error.reset(VUXTkCompatCtx::Run([&] { operation.Run(); }));
+    } catch (const std::runtime_error&) {
+      isCallers = true;
+    }
+    EXPECT_NE(error != nullptr, isCallers);
+    EXPECT_EQ(ObjectsIn(factory), 0);
+    EXPECT_FALSE(operation.GetResult());
+    EXPECT_FALSE(operation.GetWarning());
+  }
+}
+
+TEST(ShapeOperator, EndsWithTheOperatorAroundIt) {
+  QORGeoFactory factory;
+  Outer::wasAsked = false;
+  Outer outer(&factory, QORTopData());
+  outer.EnableInterrupt([](int, int) -> unsigned char { return Outer::wasAsked; });
+  const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { outer.Run(); }));
+  ASSERT_TRUE(error);
+  EXPECT_EQ(error->GetId(), 110);
+  EXPECT_FALSE(outer.innerEnded);
+  EXPECT_EQ(ObjectsIn(factory), 0);
+}
 
 TEST(ShapeOperator, FusingSharesWhatStays) {
   QORGeoFactory factory;

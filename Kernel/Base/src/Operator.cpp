@@ -108,8 +108,10 @@ void QORVUXRunObserver::Register(QORVUXRunObserver* iObserver) { observer = iObs
 int QORVUXOperator::Run() {
   QORExtGeoOperator& extension = *RequireExtensible();
   QORVUXProgressBar* const progress = extension.GetProgressBar();
-  if (progress && progress->MustInterruptExecution()) {
-    progress->RethrowCallersException();
+  // Without a bar of its own it ends with the operator around it.
+  QORVUXProgressBar* const asked = progress ? progress : QORVUXProgressBar::OfRun();
+  if (asked && asked->MustInterruptExecution()) {
+    if (progress) progress->RethrowCallersException();
     QORError::Throw(QORVUXInterruptCreation());
   }
   if (!extension.BeforeRun(0, 0)) return int(E_FAIL);
@@ -127,7 +129,7 @@ int QORVUXOperator::Run() {
     error = VUXTkCompatCtx::Run([&] {
       status = RunOperator();
       // An algorithm that was told to stop ends early; what it leaves is no result.
-      if (status >= 0 && progress && progress->WasInterrupted()) QORError::Throw(QORVUXInterruptCreation());
+      if (status >= 0 && asked && asked->WasInterrupted()) QORError::Throw(QORVUXInterruptCreation());
     });
   } catch (...) {  // one of the caller's own
     if (recorder) recorder->After(*this, record, int(E_FAIL), nullptr);

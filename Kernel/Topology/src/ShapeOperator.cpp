@@ -13,14 +13,27 @@
 #include "Questions/Places.h"
 #include "Topology/Facets.h"
 
+/// For a run without a bar: it ends with the operator around it, which alone tells how far it is.
+static QORVar<QORVUXProgressBar> BarAround() {
+  QORVUXProgressBar* const running = QORVUXProgressBar::OfRun();
+  if (!running) return {};
+  const QORVar<QORVUXProgressBar> silent(running->CreateChild(0, 0));
+  silent->Release();
+  return silent;
+}
+
 struct QORShapeRun::Work {
   QORTopOperator& caller;
   Inputs inputs;
   QORShapeShelter shelter, made;  // copies for the algorithm, and those that it made itself
   Handle(QOROcctProgress) progress;
   Message_ProgressRange whole;
+  const QORVar<QORVUXProgressBar> around = BarAround();
 
-  QORVUXProgressBar* Bar() const { return caller.RequireExtensible()->GetProgressBar(); }
+  QORVUXProgressBar* Bar() const {
+    if (QORVUXProgressBar* const own = caller.RequireExtensible()->GetProgressBar()) return own;
+    return around;
+  }
 };
 
 namespace {
