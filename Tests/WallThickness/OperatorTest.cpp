@@ -1,9 +1,11 @@
 // How thick walls are whose thickness is known.
+#include <atomic>
 #include <cmath>
 #include <set>
 #include <thread>
 
 #include "Operators/Assemble.h"
+#include "QORWallThicknessMessages.h"
 #include "Support/OneRun.h"
 #include "Walls.h"
 
@@ -62,6 +64,30 @@ TEST(WallThickness, HowThinItIsDoesNotCountCorners) {
   EXPECT_NEAR(std::fabs(place[2] - 5), 5, 1e-6) << "on the top or the bottom";
 }
 
+// Parts of the skin are measured as bodies of their own, and a refusal shows the edges of the gap.
+TEST(WallThickness, LeavesNothingInTheFactory) {
+  static std::atomic<int> asked;
+  QORGeoFactory factory;
+  QORBody *const bracket = Shapes::LBracket(&factory), *const open = Shapes::OpenBox(&factory);
+  for (QORBody* const body : {bracket, open})
+    for (const int last : {20, 1 << 30}) {
+      SCOPED_TRACE(last);
+      const unsigned newest = factory.GetNewestTag();
+      {
+        const std::unique_ptr<QORTopWallThickness3D> walls(QORCreateTopWallThickness3D(&factory, QORTopData(), body));
+        walls->SetTessellationSettings(.05, 5);
+        asked = last;
+        walls->EnableInterrupt([](int, int) -> unsigned char { return --asked < 0; });
+        const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { walls->Run(); }));
+        EXPECT_EQ(error != nullptr, last == 20 || body == open);
+      }
+      for (unsigned tag = newest + 1; tag <= factory.GetNewestTag(); tag++) {
+        const QORGeometry* const left = factory.FindObjectFromTag(tag);
+        EXPECT_FALSE(left && !left->GetNumberOfUsers()) << "object " << tag << " of " << newest;
+      }
+    }
+}
+
 // Lengths that leave no place inside a face, or are none.
 TEST(WallThickness, AsksInsideEachFaceWhateverTheLength) {
   for (const double length : {40., 100., 0., -1., double(NAN), double(INFINITY)}) {
@@ -71,6 +97,16 @@ TEST(WallThickness, AsksInsideEachFaceWhateverTheLength) {
     EXPECT_NEAR(walls.body->GetMaxThickness(), 20, 1e-6);
     EXPECT_NEAR(walls.body->GetThinnestWall(), 20, 1e-6);
   }
+}
+
+TEST(WallThickness, LengthsBelowTheResolutionAreRefused) {
+  QORGeoFactory factory;
+  const std::unique_ptr<QORTopWallThickness3D> walls(
+      QORCreateTopWallThickness3D(&factory, QORTopData(), Shapes::Box(&factory, 40, 30, 20)));
+  walls->SetTessellationSettings(.01, 1e-12);
+  const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { walls->Run(); }));
+  ASSERT_TRUE(error);
+  EXPECT_TRUE(QORWallsNotMeasured == error->GetKey());
 }
 
 // A ridge with an edge of 21.8° leans out of a block. Along that edge a ray from its floor leaves the ridge at once,

@@ -66,6 +66,9 @@ int QORTopWallThickness3DImpl::RunOperator() {
   oracle.SetVUXProgressBar(GetProgressBar());
   if (_automaticSag) _sag = QORWallThicknessComputeDefaultSag(oracle);
   if (_automaticMaxLength) _maxLength = QORWallThicknessComputeDefaultMaxLength(_body);
+  // Points closer to each other are one; the mesh would never end.
+  if (!_automaticMaxLength && _maxLength > 0 && _maxLength < GetFactory()->GetResolution())
+    Fail(QORWallsNotMeasured, CellsOf(_body));
   QORWallThicknessGlobalAnalysisDomain& domain = *_context.GetOrCreateGlobalDomain(_body, _sag, _maxLength);
   if (domain.GetVolumes().empty()) Fail(QORWallsNotMeasured, CellsOf(_body));
   std::unique_ptr<QORWallThicknessMethod> method;
