@@ -6,6 +6,7 @@
 
 #include "Base/Error.h"
 #include "Base/Trace.h"
+#include "Geometry/Factory.h"
 #include "Operators/Propagation.h"
 #include "QORAutoFilletMessages.h"
 #include "Topology/Objects.h"
@@ -29,6 +30,7 @@ QORListPtrQORFace SpreadFaces(const PliesPlace& iPlace, QORBody* iBody, const QO
       QORCreatePropagationFace(iPlace.factory, iPlace.Data(), iBody, iFaces));
   propagation->Run();
   propagation->GetResultFaces(faces);
+  if (QORBody* const body = propagation->GetResult()) iPlace.factory->Remove(body, 1);
   faces.RemoveDuplicates();
   return faces;
 }

@@ -43,7 +43,7 @@ std::unique_ptr<QORSpaceDeformationMapDefine> QORDeformAndConnectImpl::DefineMap
     for (QORCell* edge : iRim) edges.Append(edge->CastToEdge());
     QORBody* const wire = CreateBodyFromEdges(GetFactory(), edges);
     map->AppendFixedElement(wire);
-    GetFactory()->Remove(wire);
+    GetFactory()->Remove(wire, 1);
   }
   if (_source && _target && !map->AppendMapping(_source, _target)) Fail(QORDeformNotAlike, CellsOf(_source, -1));
   for (QORBody* body : appended) map->AppendBody(body);

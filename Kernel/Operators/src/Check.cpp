@@ -195,7 +195,7 @@ int QORDetectMicroHoles::Run() {
     cutting::MeasureLoop(QOROcctBridge::ToOcct(loop), length, area);
     holes += length > 0 && 2 * area / length <= _size;
   }
-  _factory->Remove(body);
+  _factory->Remove(body, 1);
   return holes;
 }
 
