@@ -85,7 +85,7 @@ QORListPtrQOREdge EdgesOf(const std::vector<SharpEdge>& iEdges) {
 
 std::string InMm(double iLength) {
   char text[32];
-  std::snprintf(text, sizeof text, "%.3g mm", iLength);
+  std::snprintf(text, sizeof text, "%.4g mm", iLength);
   return text;
 }
 

@@ -3,6 +3,7 @@
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 #include "Geometry/Factory.h"
 #include "Operators/Check.h"
@@ -44,6 +45,7 @@ class Rounder {
       // Where all at once damage the part too, the groups that don't are kept.
       if (!Lay(_left)) std::ranges::for_each(groups, layGroup);
     }
+    if (LayWhatFits()) return std::move(_made);
     // Fillets make room for others, and those that run on over them find their way now.
     Lay(_left);
     LayByZones();
@@ -84,19 +86,34 @@ class Rounder {
     return next;
   }
 
+  /// Where hardly an edge can have its radius, that is too large for the part: then all of them share the room at once,
+  /// instead of what the few have left of it. False, and nothing done, when that is not so or leaves edges sharp.
+  bool LayWhatFits() {
+    std::unordered_set<QOREdge*> left;
+    for (const SharpEdge& one : _left) left.insert(_originals[one.edge]);
+    if (4 * left.size() < 3 * _edges.size()) return false;
+    std::unique_ptr<Rounding> former = std::exchange(_made, std::make_unique<Rounding>(_configuration));
+    std::unique_ptr<Rounding> all = RoundByKernel(_body, _edges, _configuration, _progress);
+    const bool isBetter = all->body && all->sharp.empty() && !FindHarm(*all, _edges);
+    _made = std::move(isBetter ? all : former);
+    for (const Rounding* other : {all.get(), former.get()})
+      if (other && other->body) _body->GetFactory()->Remove(other->body, 1);
+    return isBetter;
+  }
+
   /// What the engine can lay in their place. Its result stays if it is sound, has lost no piece of the part and has
   /// fewer sharp edges.
   void LayByZones() {
     if (_left.empty()) return;
     const std::unique_ptr<Rounding> next = RoundByZones(GetBody(), _left, _configuration, _progress, false);
     if (!next->body) return;
-    const auto isFine = [&](QORBody* body) {
-      const std::unique_ptr<QORCheckerBody> check(
-          QORCreateBodyChecker(_body->GetFactory(), QORTopData(_configuration), body));
-      check->Run();
-      return check->GetLogicalResult();
-    };
-    if (next->sharp.size() < _left.size() && !IsDamaged(*next, _left) && (isFine(next->body) || !isFine(GetBody())))
+    QORListPtrQORCell faces, fresh;
+    next->body->GetCells(2, faces);
+    for (QORCell* face : faces)
+      if (!face->IsIn(GetBody())) fresh.Append(face);
+    const std::unique_ptr<QORCheckerBody> check(
+        QORCreateBodyChecker(_body->GetFactory(), QORTopData(_configuration), next->body, &fresh));
+    if (next->sharp.size() < _left.size() && !IsDamaged(*next, _left) && (check->Run(), check->GetLogicalResult()))
       Adopt(*next);
     else
       _body->GetFactory()->Remove(next->body, 1);
