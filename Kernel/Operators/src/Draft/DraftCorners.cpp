@@ -35,6 +35,7 @@ Model::Border Model::BorderOf(int iEdge) const {
   if (Follows(b) || (!Follows(a) && IsTurned(b))) std::swap(a, b);
   const auto sheetOf = [&](int face) { return std::make_shared<Carrier>(faces[face].on); };
   if (!edge.smooth) return {Way::Crosses, sheetOf(a), sheetOf(b)};
+  if (const auto border = BorderOfRolled(iEdge)) return *border;
   gp_Pnt middle;
   gp_Vec along;
   edge.guide->D1(0.5 * (edge.first + edge.last), middle, along);
@@ -170,8 +171,6 @@ bool Model::Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn
   return BlameAll(around, "it no longer meets an edge beside it");
 }
 
-namespace {
-
 bool Solve(const std::array<gp_Vec, 3>& iNormals, const std::array<double, 3>& iValues, gp_Vec& oStep) {
   const gp_Vec &a = iNormals[0], &b = iNormals[1], &c = iNormals[2];
   const double space = a * b.Crossed(c);
@@ -180,16 +179,14 @@ bool Solve(const std::array<gp_Vec, 3>& iNormals, const std::array<double, 3>& i
   return true;
 }
 
-}  // namespace
-
 /// The place where three surfaces cross that do so at the largest angles; only the first ones when these will do.
-bool Model::Cross(int iVertex, std::vector<Probe>& ioOn, size_t iFirst, gp_Pnt& ioPlace) {
+bool Model::Cross(int iVertex, std::vector<Probe>& ioOn, size_t iFirst, gp_Pnt& ioPlace, double iLeastSpace) {
   const std::vector<int>& around = _stars[iVertex].faces;
   std::vector<gp_Vec> normals(ioOn.size());
   for (size_t i = 0; i < ioOn.size(); i++) ioOn[i](ioPlace, normals[i]);
   std::array<size_t, 3> chosen{};
   for (const size_t count : {iFirst, ioOn.size()}) {
-    double best = count < ioOn.size() ? 1e-2 : 1e-4;
+    double best = count < ioOn.size() ? iLeastSpace : 1e-4;
     for (size_t i = 0; i < count && !chosen[2]; i++)
       for (size_t j = i + 1; j < count; j++)
         for (size_t k = j + 1; k < count; k++)
@@ -215,7 +212,8 @@ bool Model::Cross(int iVertex, std::vector<Probe>& ioOn, size_t iFirst, gp_Pnt& 
     gp_Vec step;
     if (!Solve(slopes, heights, step)) break;
     ioPlace.Translate(-step);
-    if (step.Magnitude() > kDone) continue;
+    // At the end of a spline it never stands quite still.
+    if (step.Magnitude() > (i + 1 < kSteps ? kDone : 0.1 * QORResolution)) continue;
     return ioPlace.Distance(vertices[iVertex].from) < kFar * _size || BlameAll(around, "its corner runs away");
   }
   return BlameAll(around, "its corner cannot be found");
@@ -248,26 +246,45 @@ void Model::Part(int iEdge) {
   }
 }
 
+/// About how far a place moves with the faces round it. Beside rounds that are rolled it stays on faces that stay.
+gp_Vec Model::GuessShift(std::span<const int> iFaces, const gp_Pnt& iFrom) const {
+  std::vector<int> around(iFaces.begin(), iFaces.end());
+  constexpr size_t kMost = 20;
+  for (size_t i = 0; i < around.size() && i < kMost; i++)
+    if (const Role& role = _roles[around[i]]; Changes(around[i]) && role.isRolled)
+      around.insert(around.end(), role.sides.begin(), role.sides.end());
+  const bool isRolled = around.size() > iFaces.size();
+  struct Demand {
+    gp_Vec along;
+    double length;
+  };
+  std::vector<Demand> demands;
+  for (const int face : around) {
+    const Role& role = _roles[face];
+    if (IsTurned(face) && !role.isRolled)
+      demands.push_back({Outward(face, iFrom), ShiftAt(face, HeightOf(iFrom))});
+    else if (Follows(face) && !role.isRolled && _old[face]->type != GeomAbs_Torus)
+      demands.push_back({role.outward, ShiftAt(role.wall, role.level)});
+    else if (!Changes(face) && isRolled)
+      demands.push_back({Outward(face, iFrom), 0});
+  }
+  // One after the other, again and again: that ends at the shortest way that does for all.
+  gp_Vec shift;
+  for (int round = 0; round < (isRolled ? 100 : 1); round++)
+    for (const Demand& demand : demands) shift += demand.along * (demand.length - shift * demand.along);
+  return shift;
+}
+
 /// The new place of a vertex. False: it cannot be found, with the chains blamed.
 bool Model::Place(int iVertex) {
   const Star& star = _stars[iVertex];
   const gp_Pnt from = vertices[iVertex].from;
-  gp_Vec shift;
-  bool isMoved = false;
-  for (const int face : star.faces) {
-    if (!Changes(face)) continue;
-    isMoved = true;
-    const Role& role = _roles[face];
-    if (!IsTurned(face) && _old[face]->type == GeomAbs_Torus) continue;
-    const gp_Vec outward = IsTurned(face) ? Outward(face, from) : role.outward;
-    const double wanted = IsTurned(face) ? ShiftAt(face, HeightOf(from)) : ShiftAt(role.wall, role.level);
-    shift += outward * (wanted - shift * outward);
-  }
-  if (!isMoved) return true;
+  if (std::ranges::none_of(star.faces, [&](int face) { return Changes(face); })) return true;
+  const gp_Vec shift = GuessShift(star.faces, from);
   _isMoved[iVertex] = true;
   gp_Pnt place = from.Translated(shift);
   std::vector<Probe> on;
-  std::vector<Sheet> planes;  // at steps
+  std::vector<Sheet> planes, bent;  // at steps; of rounds
   int stays = -1;
   double run = 0;
   for (const int e : star.edges) {
@@ -299,14 +316,20 @@ bool Model::Place(int iVertex) {
       const double height = Probe(faces[other].on)(place, normal);
       place.Translate(normal * -height);
     }
-    on.emplace_back(*border.first), on.emplace_back(*border.second);
+    if (border.isJoint)
+      bent.push_back(border.first);
+    else
+      on.emplace_back(*border.first);
+    on.emplace_back(*border.second);
   }
   if (on.empty())
     for (const int face : star.faces)
       if (Changes(face)) on.emplace_back(faces[face].on);
   const size_t first = on.size();
-  for (const Sheet& plane : planes) on.emplace_back(*plane);
-  const bool isFound = stays >= 0 ? Slide(iVertex, stays, run, on, place) : Cross(iVertex, on, first, place);
+  for (const auto& later : {planes, bent})
+    for (const Sheet& sheet : later) on.emplace_back(*sheet);
+  const bool isFound =
+      stays >= 0 ? Slide(iVertex, stays, run, on, place) : Cross(iVertex, on, first, place, bent.empty() ? 1e-2 : 0.1);
   if (isFound) vertices[iVertex].to = place;
   return isFound;
 }
@@ -345,19 +368,26 @@ void Model::FindVanishing(const std::vector<int>& iMisfits) {
   }
 }
 
+/// The faces that change, in the order in which their surfaces depend on each other: walls, upright rounds that roll
+/// between them, what is shifted with them, and the rounds that roll between all these, the largest first.
+std::vector<std::vector<int>> Model::Steps() const {
+  std::vector<std::vector<int>> steps(4);
+  for (size_t f = 0; f < faces.size(); f++)
+    if (faces[f].alive && Changes(f)) steps[(IsTurned(f) ? 0 : 2) + _roles[f].isRolled].push_back(f);
+  std::ranges::stable_sort(steps[3], std::greater(), [&](int face) { return _roles[face].radius; });
+  return steps;
+}
+
 bool Model::Incline() {
   blamed.clear(), vanishing.clear(), parting.clear();
   ShiftPastRounds();
-  for (const bool rounds : {false, true}) {
-    for (size_t f = 0; f < faces.size(); f++) {
-      if (!faces[f].alive || (rounds ? !Follows(f) : !IsTurned(f))) continue;
-      try {
-        faces[f].on = *(rounds ? Moved(f) : Inclined(f));
+  for (const std::vector<int>& step : Steps()) {
+    for (const int f : step) try {
+        faces[f].on = *(IsTurned(f) && !_roles[f].isRolled ? Inclined(f) : Moved(f));
       } catch (const Standard_Failure& failure) {
         QORPassOnMishap(failure);
-        Blame(f, rounds ? "a round beside it would vanish" : "it has no inclined surface");
+        Blame(f, IsTurned(f) ? "it has no inclined surface" : "a round beside it would vanish");
       }
-    }
     if (!blamed.empty()) return false;
   }
   if (_terms.poll) _terms.poll();

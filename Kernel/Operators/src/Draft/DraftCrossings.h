@@ -4,12 +4,20 @@
 
 namespace drafts {
 
-/// Chains of walls whose faces run into others, or into each other: of each pair the smaller one. What crossed before
-/// the draft does not count. Checkers call such solids valid.
-std::set<int> FindCrossing(const Model& iModel, const TopoDS_Shape& iBefore, const TopoDS_Shape& iAfter);
+/// Faces that cross each other, which checkers overlook. Pairs that did so before the draft do not count.
+class Crossings {
+ public:
+  explicit Crossings(const TopoDS_Shape& iBefore) : _before(iBefore) {}
+  /// Chains of walls that run into others: of each pair the smaller one.
+  std::set<int> FindNew(const Model& iModel, const offsets::Built& iBuilt);
+
+ private:
+  TopoDS_Shape _before;
+  std::optional<std::vector<std::array<TopoDS_Shape, 2>>> _former;
+};
 
 /// Where inclined walls cross, they end at each other. No shape when that comes to nothing sound, or when the work, in
 /// seconds of a usual core, is used up.
-offsets::Built Unite(const Model& iModel, const TopoDS_Shape& iBefore, double& ioWork);
+offsets::Built Unite(const Model& iModel, Crossings& ioCrossings, double& ioWork);
 
 }  // namespace drafts

@@ -7,7 +7,7 @@
 //   Model model(solid, terms);   DraftRead.cpp     which faces are walls, which rounds and chamfers go with them, and
 //                                                  which walls turn about one line
 //   model.Incline()              DraftSurfaces.cpp the surfaces of today's try
-//                                DraftBorders.cpp  between which surfaces each border runs now
+//                                DraftRolling.cpp  those of rounds between faces that lie anyhow
 //                                DraftCorners.cpp  new places of the vertices
 //                                DraftEdges.cpp    new edges
 //   model.Build()                DraftShape.cpp    the shape; cells that nothing has changed stay as they are
@@ -15,8 +15,12 @@
 // Heights are measured along the pulling direction. A level line or plane is square to it.
 #include <gp_Dir.hxx>
 #include <memory>
+#include <optional>
+#include <span>
 
 #include "Offset/OffsetArrange.h"
+
+class Geom_BSplineSurface;
 
 namespace drafts {
 
@@ -41,6 +45,7 @@ struct Chain {
   bool hasChamfers = false, sheds = false;  // its chamfers stay where they are
   double level = 0;                         // of the neutral line
   double shift = 0;                         // outwards on that level: past a round above the wall, which stays
+  bool mayRoll = false, rolls = false;      // rounds beside it are rolled anew instead of shifted
   std::string why;                          // it could not be drafted
 };
 
@@ -59,6 +64,12 @@ struct Role {
   /// only so the rounds still meet in a ball; any other becomes a cone.
   std::array<int, 2> between{-1, -1};
   Sheet upright;  // stands on the line where it touches the level face
+  /// Of a round that is rolled anew: the faces between which the ball rolls, and upright on these, what runs along the
+  /// lines where it touches them.
+  bool isRolled = false;
+  std::array<int, 2> sides{-1, -1};
+  std::array<Sheet, 2> fences;
+  std::array<int, 3> holders{-1, -1, -1};  // of a ball that is held by three faces
 };
 
 /// A surface that remembers where it was asked last: for splines the next foot is near.
@@ -80,6 +91,11 @@ class Probe {
 
 /// A curve, which goes on straight beyond its ends.
 void GoAlong(const Geom_Curve& iCurve, double iPlace, gp_Pnt& oPoint, gp_Vec& oAlong);
+/// The step that has three given lengths along three directions. False: there is none.
+bool Solve(const std::array<gp_Vec, 3>& iNormals, const std::array<double, 3>& iValues, gp_Vec& oStep);
+/// Straight lines from one row of points to another.
+Handle(Geom_BSplineSurface) Ruled(const std::vector<gp_Pnt>& iLow, const std::vector<gp_Pnt>& iHigh,
+                                  const std::vector<double>& iPlaces, double iWidth);
 
 class Model : public offsets::Model {
  public:
@@ -88,6 +104,8 @@ class Model : public offsets::Model {
   std::vector<Chain> chains;
   double wallArea = 0;
 
+  /// From now on the rounds beside those chains that ask for it are rolled anew. To be called first.
+  void StartRolling();
   /// Faces may fold and cross others: the shape must go through Unite.
   bool folds = false;
   /// Places the topology on the inclined surfaces. False: the chains in `blamed` are in the way, each with its reason.
@@ -123,7 +141,8 @@ class Model : public offsets::Model {
   };
   struct Border {
     Way way = Way::Stays;
-    Sheet first, second;  // cross in it
+    Sheet first, second;   // cross in it
+    bool isJoint = false;  // between rounds, the first of which bends sharply: corners are better found without it
   };
   struct Star {  // round a vertex
     std::vector<int> faces, edges;
@@ -136,6 +155,11 @@ class Model : public offsets::Model {
   void FindChamfers();
   void FindChains();
   void FindStars();
+  void FindRolling();
+  double RadiusOf(int iFace) const;
+  bool FindSides(int iFace, double iRadius, std::array<int, 2>& oSides) const;
+  int RimOf(int iFace, int iOther) const;
+  static std::array<int, 2> SidesOf(const Role& iRole);
   void FindVanishing(const std::vector<int>& iMisfits);
   int FindLevelBorder(int iFace, int iFrom) const;
   bool IsFreeRound(int iEdge, int iWall, int iFace);
@@ -173,14 +197,20 @@ class Model : public offsets::Model {
   Sheet MovedBall(int iBall);
   Sheet MovedChamfer(int iFace, double iBy) const;
   Sheet MovedFree(int iRound, double iBy);
+  Sheet Rolled(int iRound);
+  gp_Pnt HeldBall(int iBall) const;
 
   // Places.
+  std::vector<std::vector<int>> Steps() const;
   Border BorderOf(int iEdge) const;
+  std::optional<Border> BorderOfRolled(int iEdge) const;
+  Sheet SectionAt(int iEdge) const;
   bool Leaves(int iEdge) const;
   void Part(int iEdge);
+  gp_Vec GuessShift(std::span<const int> iFaces, const gp_Pnt& iFrom) const;
   bool Place(int iVertex);
   bool Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn, gp_Pnt& oPlace);
-  bool Cross(int iVertex, std::vector<Probe>& ioOn, size_t iFirst, gp_Pnt& ioPlace);
+  bool Cross(int iVertex, std::vector<Probe>& ioOn, size_t iFirst, gp_Pnt& ioPlace, double iLeastSpace = 1e-2);
   bool FitsAll(int iVertex, const gp_Pnt& iPlace) const;
   bool SplitCorners(const std::vector<int>& iCorners);
   bool Trace(int iEdge);
@@ -192,6 +222,7 @@ class Model : public offsets::Model {
   void FindKept();
   void BuildOwnEdge(int iEdge);
   void BuildOwnFace(int iFace);
+  void JoinPrints(const offsets::Face& iFace, const offsets::Loop& iLoop, std::vector<std::vector<gp_Pnt2d>>& ioPrints);
   void JoinSteps();
   bool IsSoundAt(int iFace) const;
 
@@ -206,11 +237,12 @@ class Model : public offsets::Model {
   Terms _terms;
   double _tan, _sin, _cos, _size = 1;
   std::vector<Role> _roles;
-  std::vector<Sheet> _old;                  // the surfaces as they were; those of now are in the faces
-  std::vector<Border> _borders;             // of each edge
-  std::vector<Star> _stars;                 // of each vertex
-  std::vector<std::array<bool, 2>> _along;  // whether an edge runs along the border of each of its faces
-  std::vector<char> _isMoved;               // vertices
+  std::vector<std::optional<Role>> _rolling;  // roles that take their place when a chain rolls
+  std::vector<Sheet> _old;                    // the surfaces as they were; those of now are in the faces
+  std::vector<Border> _borders;               // of each edge
+  std::vector<Star> _stars;                   // of each vertex
+  std::vector<std::array<bool, 2>> _along;    // whether an edge runs along the border of each of its faces
+  std::vector<char> _isMoved;                 // vertices
   std::vector<char> _keepsVertex, _keepsEdge, _keepsFace, _grows;
 };
 

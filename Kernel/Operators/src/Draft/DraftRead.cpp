@@ -54,6 +54,7 @@ Model::Model(const TopoDS_Shape& iSolid, const Terms& iTerms)
   FindBalls();
   FindChamfers();
   FindChains();
+  FindRolling();
 }
 
 /// What lies round each vertex, and how the edges run.

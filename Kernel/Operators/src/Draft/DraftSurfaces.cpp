@@ -26,7 +26,8 @@ Sheet PlaneAt(const gp_Pnt& iPoint, const gp_Vec& iNormal) {
   return std::make_shared<Carrier>(new Geom_Plane(iPoint, gp_Dir(iNormal)), 1);
 }
 
-/// Straight lines from one row of points to another.
+}  // namespace
+
 Handle(Geom_BSplineSurface) Ruled(const std::vector<gp_Pnt>& iLow, const std::vector<gp_Pnt>& iHigh,
                                   const std::vector<double>& iPlaces, double iWidth) {
   const int n = int(iPlaces.size());
@@ -47,8 +48,6 @@ Handle(Geom_BSplineSurface) Ruled(const std::vector<gp_Pnt>& iLow, const std::ve
   timesAcross.Init(2);
   return new Geom_BSplineSurface(poles, along, across, timesAlong, timesAcross, a->Degree(), 1);
 }
-
-}  // namespace
 
 /// How far a wall moves outwards at a height.
 double Model::ShiftAt(int iWall, double iHeight) const {
@@ -171,14 +170,15 @@ gp_Ax1 Model::LeaningAxis(int iWall) const {
 Sheet Model::LeaningRound(int iWall) const {
   const gp_Ax1 axis = LeaningAxis(iWall);
   const gp_Pnt middle = MiddleOf(faces[iWall].old);
-  const double radius = GeomAdaptor_Surface(_old[iWall]->surface).Cylinder().Radius();
-  const bool isBoss = gp_Vec(axis.Location(), middle) * Outward(iWall, middle) > 0;
-  const gp_Ax3 frame(axis.Location(), axis.Direction(), gp_Dir(gp_Vec(middle, axis.Location())));
-  return std::make_shared<Carrier>(new Geom_CylindricalSurface(frame, radius), isBoss ? 1 : -1);
+  const gp_Cylinder old = GeomAdaptor_Surface(_old[iWall]->surface).Cylinder();
+  const bool isBoss = gp_Vec(old.Location(), middle) * Outward(iWall, middle) > 0;
+  const gp_Ax3 frame(axis.Location(), axis.Direction(), gp_Dir(Outward(iWall, middle) * (isBoss ? -1 : 1)));
+  return std::make_shared<Carrier>(new Geom_CylindricalSurface(frame, old.Radius()), isBoss ? 1 : -1);
 }
 
 /// A ball moves along its upright round, on its level.
 gp_Pnt Model::CentreOf(int iBall) const {
+  if (_roles[iBall].holders[0] >= 0) return HeldBall(iBall);
   const gp_Ax1 axis = LeaningAxis(_roles[iBall].wall);
   const gp_Vec along(axis.Direction());
   return axis.Location().Translated(along * ((_roles[iBall].level - HeightOf(axis.Location())) / (along * _up)));
@@ -239,6 +239,7 @@ Sheet Model::MovedBall(int iBall) {
 /// The round of the same radius between the inclined wall and its level face.
 Sheet Model::Moved(int iRound) {
   Role& role = _roles[iRound];
+  if (role.isRolled) return Rolled(iRound);
   if (role.isBall) return MovedBall(iRound);
   const double by = ShiftAt(role.wall, role.level) - role.bulge * role.radius * (1 / _cos - 1);
   const bool rests = std::abs(by) < kAtRest;
