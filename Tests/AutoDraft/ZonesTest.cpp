@@ -30,24 +30,28 @@ class DraftByZonesAlone : public testing::Test {
     joining->Run();
     return joining->GetResult();
   }
-  void Expect(QORBody* iPart, double iDegrees, bool iAdds, int iFaces, double iVolume) {
+  void Expect(QORBody* iPart, double iDegrees, bool iAdds, int iFaces, double iVolume, QORBody* iParting = nullptr,
+              bool iLeavesWalls = false) {
     const std::unique_ptr<QORTopAutoDraft> draft(QORCreateTopAutoDraft(
         &run.factory, &run.data, iPart, iDegrees, {0, 0, 1}, iAdds ? QORTopAutoDraft::Add : QORTopAutoDraft::Remove));
+    if (iParting) draft->SetPartingBody(iParting);
     draft->Run();
     ASSERT_TRUE(draft->GetResult());
     const std::unique_ptr<QORTopOpInError> warning(draft->GetWarning());
     QORListPtrQORVUXDiagnosis messages;
     if (warning) warning->GetDiagnosisList(messages);
+    bool leavesWalls = false;
     for (QORVUXDiagnosis* message : messages) {
-      EXPECT_STRNE(message->GetKey(), QORDraftFacesLeft);
+      leavesWalls |= QORDraftFacesLeft == message->GetKey();
       message->Release();
     }
+    EXPECT_EQ(leavesWalls, iLeavesWalls);
     QORListPtrQORCell faces;
     draft->GetResult()->GetCells(2, faces);
     EXPECT_EQ(faces.Size(), iFaces);
     EXPECT_NEAR(Measures::Volume(draft->GetResult()), iVolume, 1e-6 * iVolume);
     EXPECT_TRUE(Measures::IsValid(draft->GetResult()));
-    EXPECT_TRUE(JournalIsComplete({iPart}, draft->GetResult(), &run.journal));
+    EXPECT_TRUE(JournalIsComplete({iPart}, draft->GetResult(), &run.journal, {iParting}));
   }
 
   OneRun run;
@@ -68,6 +72,30 @@ TEST_F(DraftByZonesAlone, BlockWithMatterTakenAway) {
 TEST_F(DraftByZonesAlone, Cylinder) {
   const double foot = 10 + 10 * std::tan(3 * QORPI / 180);
   Expect(Shapes::Cylinder(&run.factory, 10, 10), 3, true, 4, 10 * QORPI * (100 + 10 * foot + foot * foot) / 3);
+}
+
+/// The plate hangs over nothing: its sides stay, and a warning tells so.
+TEST_F(DraftByZonesAlone, PadOnAPlate) {
+  const double shift = 20 * std::tan(5 * QORPI / 180);
+  QORBody* const part =
+      Joined(Shapes::Box(&run.factory, 100, 80, 10), Shapes::Box(&run.factory, 60, 40, 20, {20, 20, 10}));
+  Expect(part, 5, true, 11,
+         80000 + 20 * (60 * 40 + 4 * (60 + shift) * (40 + shift) + (60 + 2 * shift) * (40 + 2 * shift)) / 6, nullptr,
+         true);
+}
+
+TEST_F(DraftByZonesAlone, BoxOnAPartingWithMatterAdded) {
+  const double shift = 40 * std::tan(5 * QORPI / 180);
+  Expect(Shapes::Box(&run.factory, 100, 60, 40), 5, true, 6,
+         40 * (100 * 60 + 4 * (100 + shift) * (60 + shift) + (100 + 2 * shift) * (60 + 2 * shift)) / 6,
+         Shapes::Plate(&run.factory, {-100, -100, 0}, {300, 0, 0}, {0, 260, 0}));
+}
+
+TEST_F(DraftByZonesAlone, BoxOnAPartingWithMatterTakenAway) {
+  const double shift = 40 * std::tan(5 * QORPI / 180);
+  Expect(Shapes::Box(&run.factory, 100, 60, 40), 5, false, 6,
+         40 * (100 * 60 + 4 * (100 - shift) * (60 - shift) + (100 - 2 * shift) * (60 - 2 * shift)) / 6,
+         Shapes::Plate(&run.factory, {-100, -100, 0}, {300, 0, 0}, {0, 260, 0}));
 }
 
 /// It has no walls, and from its reflect line to the plate it is too steep.

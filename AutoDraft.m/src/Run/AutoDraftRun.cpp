@@ -69,14 +69,6 @@ double AreaOf(const QORListPtrQORFace& iFaces) {
   return area;
 }
 
-/// Each zone is cut by the whole part. For the small remains of a large one that takes longer than it is worth.
-bool AreWorthZones(const QORListPtrQORFace& iFaces, QORBody* iSolid, double iAllArea) {
-  constexpr double kMostCuts = 5e4;  // of two faces for a zone, for all walls of the part
-  QORListPtrQORCell cutting;
-  iSolid->GetCells(2, cutting);
-  return std::pow(cutting.Size(), 2) * iFaces.Size() * iAllArea <= kMostCuts * AreaOf(iFaces);
-}
-
 /// Faces too steep in part only that do not round off a wall that stays.
 QORListPtrQORFace FindRoundBodies(QORBody* iSolid, const QORMathDirection& iPulling, double iDegrees,
                                   const QORListPtrQORFace& iSpared) {
@@ -200,18 +192,12 @@ int QORTopAutoDraftImpl::RunOperator() {
       if (now.GetMoldability(face) != QORMoldable) reasons[kSteep].AppendUnique(face);
   };
   const double wallArea = AreaOf(faces.GetWalls());
-  QORListPtrQORFace left;
-  for (const auto& [why, walls] : open) left.Append(walls);
-  if (!AreWorthZones(left, halves.upper, wallArea)) {
-    for (const auto& [why, left] : open) reasons[why].Append(left);
-    open.clear();
-  }
   if (!open.empty()) {
     QORBody* const start = result ? result : halves.upper;
     QORListPtrQORFace walls;
     for (const auto& [why, left] : open) walls.Append(ImagesOf(left, journal, start));
-    const DraftedZones zones =
-        DraftByZones(factory, data, start, pulling, settings.angle, settings.adds ? 1 : -1, walls);
+    const DraftedZones zones = DraftByZones(factory, data, start, pulling, settings.angle, settings.adds ? 1 : -1,
+                                            walls, AreaOf(walls) / wallArea);
     adopt(zones, walls);
     for (const DraftedZones::Left& left : zones.left) reasons[left.why].Append(left.wall);
   }
@@ -220,10 +206,12 @@ int QORTopAutoDraftImpl::RunOperator() {
   QORListPtrQORFace spared = ImagesOf(kept, journal, drafted);
   spared.Append(ImagesOf(hanging, journal, drafted));
   const QORListPtrQORFace round = FindRoundBodies(drafted, pulling, settings.angle, spared);
-  if (round.Size() && (!settings.adds || !AreWorthZones(round, drafted, wallArea + AreaOf(round)))) {
+  if (round.Size() && !settings.adds) {
     reasons[kRound].Append(round);
   } else if (round.Size()) {
-    const DraftedZones zones = DraftByZones(factory, data, drafted, pulling, settings.angle, 1, round);
+    const double area = AreaOf(round);
+    const DraftedZones zones =
+        DraftByZones(factory, data, drafted, pulling, settings.angle, 1, round, area / (wallArea + area));
     adopt(zones, round);
     for (const DraftedZones::Left& left : zones.left) reasons[kRound].Append(left.wall);
   }

@@ -32,7 +32,7 @@ class Cut {
            const Message_ProgressRange& iProgress);
   void AddPieces(const TopoDS_Shape& iFace, size_t iBody);
   TopoDS_Shape Rebuilt(const TopoDS_Face& iFace) const;
-  void CloseDots();
+  void CloseSlits();
 
   Patience& _patience;
   bool _done = false;

@@ -151,7 +151,7 @@ void NearFiller::Init(const Message_ProgressRange& iProgress) {
   myIterator->SetRunParallel(myRunParallel);
   myIterator->SetDS(myDS);
   myIterator->Prepare(myContext, myUseOBB, myFuzzyValue);
-  _tooLong = pairs->GetCost() > _patience.left / 2;  // something must be left for others
+  _tooLong = pairs->GetCost() > _patience.left * _patience.share;
   if (_tooLong)
     AddError(new BOPAlgo_AlertIntersectionFailed);
   else

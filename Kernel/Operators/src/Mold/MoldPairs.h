@@ -8,6 +8,7 @@ namespace molding {
 /// on every machine.
 struct Patience {
   double left;
+  double share = .5;  // of it that one step may take
 };
 
 /// OCCT crosses all edges and faces whose boxes meet. The box of a ribbon that goes round a part holds all of the part;
