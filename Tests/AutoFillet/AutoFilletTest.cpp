@@ -230,6 +230,41 @@ TEST(AutoFillet, OneRadiusTooLargeCostsNoOther) {
   }
 }
 
+// A comb with teeth 3, 6 and 3 thick is to be rounded by 9 mm. The balls of two edges share the 3 mm between them.
+TEST(AutoFillet, WhatIsTooLargeForAllSharesTheRoom) {
+  OneRun run;
+  QORBody* const comb = Shapes::Bar(&run.factory,
+                                    {{0, 0, 0},
+                                     {30, 0, 0},
+                                     {30, 0, 10},
+                                     {27, 0, 10},
+                                     {27, 0, 4},
+                                     {18, 0, 4},
+                                     {18, 0, 10},
+                                     {12, 0, 10},
+                                     {12, 0, 4},
+                                     {3, 0, 4},
+                                     {3, 0, 10},
+                                     {0, 0, 10}},
+                                    {0, 8, 0});
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, comb, 9, 9));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({comb}, rounded, &run.journal));
+  double smallest = 9;
+  for (QORFace* face : rounded->GetFaces())
+    if (const auto* fillet = dynamic_cast<QORFilletSurface*>(face->GetSurface()); fillet && fillet->HasRadius())
+      smallest = std::min(smallest, fillet->GetRadius());
+  EXPECT_NEAR(smallest, 1.5, 0.01);
+  const std::unique_ptr<QORTopOpInError> warning(run.operation->GetWarning());
+  ASSERT_TRUE(warning);
+  QORListPtrQORVUXDiagnosis messages;
+  warning->GetDiagnosisList(messages);
+  for (QORVUXDiagnosis* message : messages) {
+    EXPECT_TRUE(QORFilletRadiusReduced == message->GetKey()) << message->GetKey();
+    message->Release();
+  }
+}
+
 // All edges of a box get 2 mm, one gets 4.
 TEST(AutoFillet, FilletsThatBendTooTightlyAreToldOrGivenUp) {
   struct Case {
