@@ -135,7 +135,7 @@ int QORLayDownOperator::RunOperator() {
   if (!result) return status;
   _diagnostic = !laid.isWhole ? QORLayDownPartial : laid.isUncut ? QORLayDownUnchanged : QORLayDownDone;
   if (_diagnostic != QORLayDownUnchanged) return status;
-  GetFactory()->Remove(result);
+  GetFactory()->Remove(result, 1);
   SetResult(_body);
   return status;
 }
