@@ -214,7 +214,6 @@ void QORShapeShelter::Recognise(const QORShapeOutcome& iOutcome, const QORShapes
     if (item.type == QORVUXJournal::Modification && item.first.size() == 1)
       for (const TopoDS_Shape& image : item.last) origins.Bind(image, item.first[0]);
   auto goesOnIn = [&](const TopoDS_Shape& cell, const TopoDS_Shape& copy) {
-    if (cell.ShapeType() == TopAbs_EDGE && BRep_Tool::Degenerated(TopoDS::Edge(cell))) return true;  // nobody tells
     if (const TopoDS_Shape* origin = origins.Seek(copy)) return origin->IsSame(cell);
     const QORShapes images = iOutcome.history.modified ? iOutcome.history.modified(cell) : QORShapes();
     return images.size() == 1 && images[0].IsSame(copy);
@@ -232,7 +231,7 @@ void QORShapeShelter::Recognise(const QORShapeOutcome& iOutcome, const QORShapes
       }
     };
     sort(present, former, 1);
-    if (alike.empty()) break;
+    if (alike.empty()) continue;
     sort(former, present, 0);
     if (type == TopAbs_VERTEX) TopExp::MapShapesAndAncestors(iOutcome.shape, TopAbs_VERTEX, TopAbs_EDGE, ends);
     for (auto& [marks, cells] : alike) {
@@ -243,7 +242,8 @@ void QORShapeShelter::Recognise(const QORShapeOutcome& iOutcome, const QORShapes
                                 : ToleranceOf(copy) > kRounding * tolerance)
         continue;
       if (type == TopAbs_EDGE && !CanStandFor(original, copy)) continue;
-      if (!goesOnIn(original, copy)) continue;
+      // Between old vertices an edge on the same curve is the old one, whether the history mentions it or not.
+      if (type == TopAbs_VERTEX && !goesOnIn(original, copy)) continue;
       for (const TopoDS_Shape& shape : {original, copy})
         *_byCopy.Insert(shape.TShape().get()).first = int(_entries.size());
       *_byOriginal.Insert(original.TShape().get()).first = int(_entries.size());
