@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 
+#include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
 #include "Support/JournalChecker.h"
@@ -26,8 +27,13 @@ double Integral(const std::function<double(double)>& iArea, double iFrom, double
   return sum * (iTo - iFrom) / kSteps;
 }
 
-QORBody* Rounded(OneRun& ioRun, QORBody* iBody, double iRadius) {
-  const QORListPtrQOREdge edges = iBody->GetEdges();
+QORBody* Rounded(OneRun& ioRun, QORBody* iBody, double iRadius, bool iOnlyUpright = false) {
+  QORListPtrQOREdge edges;
+  for (QOREdge* edge : iBody->GetEdges()) {
+    QORMathBox box;
+    edge->GetBox(box);
+    if (!iOnlyUpright || box.GetHigh()[2] - box.GetLow()[2] > 1) edges.Append(edge);
+  }
   QORDynFilletRadius radius(iRadius);
   QORListPtrQORDynFilletRadius radii;
   radii.Append(&radius);
@@ -46,6 +52,14 @@ double RoundedFrustum(double iTop, double iHeight, double iAngle, double iRadius
       4 * iTop * (M_PI / 2 - iAngle) + 4 * foot * (M_PI / 2 + iAngle) +
       4 * std::sqrt(iHeight * iHeight + 2 * grows * grows) * std::acos(std::sin(iAngle) * std::sin(iAngle));
   return volume + surface * iRadius + turns / 2 * iRadius * iRadius + 4 * M_PI / 3 * std::pow(iRadius, 3);
+}
+
+/// Without the rounds of its upright edges, which keep their radius and lean with the walls: what each takes away is a
+/// prism between two walls and a cylinder that touches both.
+double LeaningRounds(double iDepth, double iAngle, double iRadius) {
+  const double sine = std::sin(iAngle), turn = std::acos(sine * sine);  // between the normals of the walls
+  return 4 * iRadius * iRadius * (std::tan(turn / 2) - turn / 2) * iDepth * std::sqrt(1 + sine * sine) /
+         std::cos(iAngle);
 }
 
 }  // namespace
@@ -78,6 +92,16 @@ TEST(WallDraft, VolumesByHand) {
        3,
        Integral([&](double depth) { return std::pow(20 + 2 * depth * slope, 2); }, 0, 30) -
            Integral([&](double depth) { return (1 - 2 * depth * slope) * (20 + 2 * depth * slope); }, 0, 0.5 / slope)},
+      {"a pocket, 10 wide and 25 deep, whose upright rounds of 0.5 would shrink to a point",
+       [](OneRun& run) {
+         QORBody* const pocket = Rounded(run, Shapes::Box(&run.factory, 10, 10, 30, {5, 5, 5}), 0.5, true);
+         return run.Result(
+             QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, Shapes::Box(&run.factory, 20, 20, 30), pocket));
+       },
+       3,
+       Integral([&](double depth) { return std::pow(20 + 2 * depth * slope, 2); }, 0, 30) -
+           Integral([&](double depth) { return std::pow(10 - 2 * depth * slope, 2); }, 0, 25) +
+           LeaningRounds(25, 3 * kDegree, 0.5)},
       {"roof",
        [](OneRun& run) {
          return Shapes::Bar(&run.factory, {{0, 0, 0}, {20, 0, 0}, {20, 0, 15}, {0, 0, 10}}, {0, 20, 0});
