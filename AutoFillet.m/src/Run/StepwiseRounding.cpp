@@ -60,6 +60,7 @@ class Rounder {
 
  private:
   static constexpr size_t kLargeGroup = 20;  // edges; smaller groups are taken together
+  static constexpr int kMostFaces = 200;     // in larger parts the search for faces that cross takes too long
   static constexpr double kShort = 0.1;      // in radii: an edge on which no ball finds its place
   static constexpr double kSmooth = 0.05;    // rad
   static constexpr double kSliver = 0.5;     // in radii: the width of a face that fillets may swallow
@@ -104,16 +105,15 @@ class Rounder {
   /// What the engine can lay in their place. Its result stays if it is sound, has lost no piece of the part and has
   /// fewer sharp edges.
   void LayByZones() {
-    if (_left.empty()) return;
+    QORListPtrQORCell faces;
+    GetBody()->GetCells(2, faces);
+    if (_left.empty() || faces.Size() > kMostFaces) return;
     const std::unique_ptr<Rounding> next = RoundByZones(GetBody(), _left, _configuration, _progress, false);
     if (!next->body) return;
-    QORListPtrQORCell faces, fresh;
-    next->body->GetCells(2, faces);
-    for (QORCell* face : faces)
-      if (!face->IsIn(GetBody())) fresh.Append(face);
     const std::unique_ptr<QORCheckerBody> check(
-        QORCreateBodyChecker(_body->GetFactory(), QORTopData(_configuration), next->body, &fresh));
-    if (next->sharp.size() < _left.size() && !IsDamaged(*next, _left) && (check->Run(), check->GetLogicalResult()))
+        QORCreateBodyChecker(_body->GetFactory(), QORTopData(_configuration), next->body));
+    check->Run();
+    if (next->sharp.size() < _left.size() && check->GetLogicalResult() && !IsDamaged(*next, _left))
       Adopt(*next);
     else
       _body->GetFactory()->Remove(next->body, 1);

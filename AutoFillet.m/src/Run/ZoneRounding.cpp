@@ -70,9 +70,8 @@ class Run {
       const auto sharp = left.find(one.edge.edge);
       if (sharp == left.end() || sharp->second <= kStub * std::min(one.radius, one.edge.edge->GetLength())) continue;
       if (!told.insert(one.edge.edge).second) continue;
-      const std::string& reason = _reasons[one.edge.edge];
       _made->sharp.push_back(
-          {one.edge.edge, one.stub > 0 && reason.empty() ? "its fillet stops before a corner" : reason});
+          {one.edge.edge, one.stub > 0 ? "its fillet stops before a corner" : _reasons[one.edge.edge]});
     }
     for (const Named& one : _wanted)
       if (one.radius < one.edge.radius && told.insert(one.edge.edge).second)
@@ -188,7 +187,8 @@ class Run {
       for (const FilletChain& chain : group.chains)
         for (const FilletChain::End& end : chain.ends)
           if (end.ball >= 0 || end.corner >= 0) open.push_back(end.vertex);
-    if (guilty.empty() && open.empty())
+    const auto isKnown = [&](QORVertex* corner) { return _open.count(corner) > 0; };
+    if (guilty.empty() && std::ranges::all_of(open, isKnown))
       for (const FilletChain& chain : group.chains)
         for (const FilletChain::Piece& piece : chain.pieces) guilty.push_back(piece.edge.edge);
     _open.insert(open.begin(), open.end());
