@@ -14,8 +14,10 @@
 
 namespace {
 
-constexpr int kMostPasses = 60;    // a part needs two or three, more where radii have to be found that fit
+constexpr int kMostPasses = 60;  // a part needs two or three, more where radii have to be found that fit
+constexpr int kMostShrinks = 12;
 constexpr double kSmaller = 0.93;  // of a radius that does not fit
+constexpr double kThin = 0.2;      // of the edges of a part, without room for their balls
 constexpr double kStub = 0.2;      // in radii: what may stay sharp of an edge at its ends
 
 /// An edge to round, by name, with the edge that the caller gave.
@@ -43,10 +45,15 @@ class Run {
   }
 
   std::unique_ptr<Rounding> Round() {
-    // Whatever was laid makes room for others in the plainest way.
+    // Whatever was laid makes room for others in the plainest way. In a part of thin walls the radii come first, so
+    // that its fillets still meet in their corners; elsewhere a smaller radius hardly ever helps what has failed so
+    // far.
+    const bool isThin = IsThin();
+    int shrinks = 0;
+    const auto shrink = [&](bool withoutRoom) { return shrinks++ < kMostShrinks && Shrink(withoutRoom); };
     for (int pass = 0; pass < kMostPasses; pass++)
-      if (!RunPass(FilletDetours::None) && !Shrink(true) && !RunPass(FilletDetours::Corners) &&
-          !(_mayStop && RunPass(FilletDetours::Alone)) && !Shrink(false))
+      if (!RunPass(FilletDetours::None) && !(isThin && shrink(true)) && !RunPass(FilletDetours::Corners) &&
+          !(_mayStop && RunPass(FilletDetours::Alone)) && !(isThin && shrink(false)))
         break;
     Tell();
     if (_now != _part) {
@@ -57,6 +64,15 @@ class Run {
   }
 
  private:
+  bool IsThin() const {
+    const auto mayShrink = [](const Named& one) { return one.edge.smallest <= kSmaller * one.edge.radius; };
+    if (_wanted.empty() || std::ranges::none_of(_wanted, mayShrink)) return false;
+    const auto radiusOf = [](const Named& one) { return one.edge.radius; };
+    const BallRoom room(_part->GetBody(), radiusOf(*std::ranges::min_element(_wanted, {}, radiusOf)));
+    const auto lacksRoom = [&](const Named& one) { return !room.HasRoom(one.edge); };
+    return double(std::ranges::count_if(_wanted, lacksRoom)) > kThin * double(_wanted.size());
+  }
+
   void Tell() {
     std::unordered_map<QOREdge*, double> left;
     for (const Named& one : _wanted)
