@@ -69,6 +69,14 @@ double AreaOf(const QORListPtrQORFace& iFaces) {
   return area;
 }
 
+/// Zones of round bodies are cut by the whole part, and add little. On a large one that takes longer than it is worth.
+bool AreWorthZones(const QORListPtrQORFace& iFaces, QORBody* iSolid, double iAllArea) {
+  constexpr double kMostCuts = 5e4;  // of two faces for a zone, for all walls of the part
+  QORListPtrQORCell cutting;
+  iSolid->GetCells(2, cutting);
+  return std::pow(cutting.Size(), 2) * iFaces.Size() * iAllArea <= kMostCuts * AreaOf(iFaces);
+}
+
 /// Faces too steep in part only that do not round off a wall that stays.
 QORListPtrQORFace FindRoundBodies(QORBody* iSolid, const QORMathDirection& iPulling, double iDegrees,
                                   const QORListPtrQORFace& iSpared) {
@@ -206,7 +214,7 @@ int QORTopAutoDraftImpl::RunOperator() {
   QORListPtrQORFace spared = ImagesOf(kept, journal, drafted);
   spared.Append(ImagesOf(hanging, journal, drafted));
   const QORListPtrQORFace round = FindRoundBodies(drafted, pulling, settings.angle, spared);
-  if (round.Size() && !settings.adds) {
+  if (round.Size() && (!settings.adds || !AreWorthZones(round, drafted, wallArea + AreaOf(round)))) {
     reasons[kRound].Append(round);
   } else if (round.Size()) {
     const double area = AreaOf(round);
