@@ -114,6 +114,7 @@ void Model::CloseTips() {
       Edge pole;
       pole.vertices = {tip, tip}, pole.faces = {wedge.face, -1};
       pole.pole = true;
+      pole.origins = {vertices[tip].old};
       Loop& loop = faces[wedge.face].loops[wedge.loop];
       loop.insert(loop.begin() + wedge.leaves, {int(edges.size()), true});
       edges.push_back(pole);

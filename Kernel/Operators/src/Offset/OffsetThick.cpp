@@ -180,11 +180,11 @@ int Model::Facing(int iEdge, int iFirst, int iLast) {
   const Edge opened = edges[iEdge];
   auto isSame = [](const TopoDS_Shape& a, const TopoDS_Shape& b) { return a.IsSame(b); };
   for (int i = iFirst; i < iLast; i++)
-    if (edges[i].alive && edges[i].faces[1] < 0 && isSame(edges[i].origins[0], opened.origins[0]))
+    if (edges[i].alive && !edges[i].pole && edges[i].faces[1] < 0 && isSame(edges[i].origins[0], opened.origins[0]))
       if (isSame(faces[edges[i].faces[0]].old, faces[opened.faces[0]].old)) return i;
   std::set<int> corners;
   for (int i = iFirst; i < iLast; i++)
-    if (edges[i].alive && edges[i].faces[1] < 0)
+    if (edges[i].alive && !edges[i].pole && edges[i].faces[1] < 0)
       for (bool last : {false, true})
         if (isSame(vertices[End(i, last)].old, opened.origins[0])) corners.insert(End(i, last));
   if (corners.size() != 1) throw Standard_Failure("the corner of a border opens in two ways");
@@ -222,7 +222,7 @@ void Model::CloseWith(const Model& iLower) {
     if (edges[i].alive || edges[firstEdge + i].alive) facing.push_back({i, firstEdge + i});
   }
   const int all = edges.size();
-  auto isOpened = [&](int i) { return edges[i].alive && edges[i].faces[1] < 0; };
+  auto isOpened = [&](int i) { return edges[i].alive && !edges[i].pole && edges[i].faces[1] < 0; };
   for (int i = _read; i < firstEdge; i++)
     if (isOpened(i)) facing.push_back({i, Facing(i, firstEdge, all)});
   for (int i = firstEdge + _read; i < all; i++)
