@@ -59,7 +59,7 @@ Handle(Geom_BoundedSurface) RuledFrom(const TopoDS_Edge& iEdge, const RulingAt& 
       GeomConvert::CurveToBSplineCurve(new Geom_TrimmedCurve(curve, first, last), Convert_QuasiAngular);
   if (spline->IsPeriodic()) return {};
   // The other row has the pieces of this one, each halved until the rulings between are right, too.
-  for (int round = 0; round < 5; round++) {
+  for (int round = 0; round < 7; round++) {
     const int poles = spline->NbPoles(), degree = spline->Degree();
     TColStd_Array1OfReal knots(1, poles + degree + 1), places(1, poles);
     spline->KnotSequence(knots);
