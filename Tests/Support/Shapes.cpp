@@ -464,6 +464,12 @@ QORBody* Circle(QORGeoFactory* iFactory, double iRadius, const QORMathPoint& iCe
   return FromOcct(iFactory, BRepBuilderAPI_MakeEdge(gp_Circ(Upright(iCentre), iRadius)).Edge());
 }
 
+QORBody* HalfCircle(QORGeoFactory* iFactory, double iRadius) {
+  const gp_Pnt from(iRadius, 0, 0), top(0, iRadius, 0), to(-iRadius, 0, 0);
+  const TopoDS_Edge arc = BRepBuilderAPI_MakeEdge(GC_MakeArcOfCircle(from, top, to).Value());
+  return FromOcct(iFactory, BRepBuilderAPI_MakeWire(arc).Wire());
+}
+
 static QORCell* Nearest(QORBody* iBody, int iDimension, const QORMathPoint& iPoint) {
   QORListPtrQORCell cells;
   iBody->GetCells(iDimension, cells);

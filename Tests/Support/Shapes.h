@@ -94,6 +94,7 @@ QORExport QORBody* ThreeFacesOnOneEdge(QORGeoFactory* iFactory);
 /// A polyline, closed when the last point is the first one.
 QORExport QORBody* Polyline(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iPoints);
 QORExport QORBody* Circle(QORGeoFactory* iFactory, double iRadius, const QORMathPoint& iCentre = {});
+QORExport QORBody* HalfCircle(QORGeoFactory* iFactory, double iRadius);  // from the x axis over the y axis and back
 
 /// A plane face with these corners.
 QORExport QORBody* FlatFace(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iCorners);

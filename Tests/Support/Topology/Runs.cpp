@@ -14,11 +14,14 @@
 #include <BRep_TEdge.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
+#include <Geom_Circle.hxx>
 #include <Standard_ErrorHandler.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
+#include <TopTools_DataMapOfShapeShape.hxx>
 #include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
 #include <TopoDS.hxx>
+#include <TopoDS_Iterator.hxx>
 #include <atomic>
 #include <csignal>
 #include <ctime>
@@ -195,6 +198,37 @@ QORTopOperator* Move(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* 
     move.SetTranslation(QORToOcct(iBy));
     auto moved = std::make_shared<BRepBuilderAPI_Transform>(ioRun.GetShape(iSolid), move, true);
     return {moved->Shape(), QORHistoryOf(moved, QORShapeHistory::Moves, iBy.Norm()), {}};
+  });
+}
+
+QORTopOperator* MakeAnew(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iWire, bool iTurned) {
+  return new Operator(iFactory, iData, iWire, [=](QORShapeRun& ioRun) -> QORShapeOutcome {
+    QORShapeTable table;
+    TopTools_DataMapOfShapeShape made;
+    const BRep_Builder build;
+    const std::function<TopoDS_Shape(const TopoDS_Shape&)> anew = [&](const TopoDS_Shape& old) {
+      if (const TopoDS_Shape* known = made.Seek(old)) return known->Oriented(old.Orientation());
+      const TopoDS_Shape plain = old.Oriented(TopAbs_FORWARD);
+      TopoDS_Shape copy = plain.EmptyCopied();
+      double first, last;
+      if (iTurned && old.ShapeType() == TopAbs_EDGE)
+        if (const Handle(Geom_Curve) curve = BRep_Tool::Curve(TopoDS::Edge(old), first, last);
+            curve->IsKind(STANDARD_TYPE(Geom_Circle))) {
+          gp_Trsf turn;
+          turn.SetRotation(gp::OX(), M_PI);
+          TopoDS_Edge turned;
+          build.MakeEdge(turned, curve, turn, BRep_Tool::Tolerance(TopoDS::Edge(old)));
+          build.Range(turned, first, last);
+          copy = turned;
+        }
+      for (TopoDS_Iterator part(plain, false, false); part.More(); part.Next()) build.Add(copy, anew(part.Value()));
+      copy.Closed(old.Closed());
+      made.Bind(old, copy);
+      table.Modified(plain, copy);
+      return copy.Oriented(old.Orientation());
+    };
+    const TopoDS_Shape wire = anew(ioRun.GetShape(iWire));
+    return {wire, table.GetHistory(), {}};
   });
 }
 

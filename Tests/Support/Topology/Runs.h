@@ -23,6 +23,8 @@ QORExport QORTopMultiResult* Halves(QORGeoFactory* iFactory, const QORTopData& i
 /// Moves the solid; all its cells are new.
 QORExport QORTopOperator* Move(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid,
                                const QORMathVector& iBy);
+/// Makes all cells of a wire anew. Turned: its circles go to the other side of the x axis, between the same ends.
+QORExport QORTopOperator* MakeAnew(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iWire, bool iTurned);
 
 enum Failure {
   Nothing,          // neither a result nor a fault
