@@ -43,7 +43,9 @@ TEST(Error, ForeignFailuresBecomeErrors) {
   for (const Case& expected :
        {Case{Fault::OcctFailure, 0, true, "no surface"}, Case{Fault::OcctOutOfMemory, 111, false, ""},
         Case{Fault::BadAlloc, 111, false, ""}, Case{Fault::SegmentationFault, 0, false, "SIGSEGV"},
-        Case{Fault::EndlessRecursion, 0, false, "SIGSEGV"}}) {
+        Case{Fault::EndlessRecursion, 0, false, "SIGSEGV"},
+        // OCCT hands these over as failures; the run that counts mishaps knows better.
+        Case{Fault::ThreadCrash, 0, true, "SIGSEGV"}, Case{Fault::ThreadRecursion, 0, true, "SIGSEGV"}}) {
     // Twice: the first one must leave nothing behind that stops the second.
     for (int turn = 0; turn < 2; turn++) {
       QORError* const error = VUXTkCompatCtx::Run([&] { CauseFault(expected.fault); });

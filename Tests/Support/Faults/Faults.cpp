@@ -1,11 +1,13 @@
 #include "Faults.h"
 
 #include <Message_ProgressScope.hxx>
+#include <OSD_Parallel.hxx>
 #include <Standard_ErrorHandler.hxx>
 #include <Standard_OutOfMemory.hxx>
 #include <csignal>
 #include <limits>
 #include <stdexcept>
+#include <thread>
 
 #include "Base/Diagnosis.h"
 #include "Base/OcctProgress.h"
@@ -15,6 +17,17 @@
   volatile char frame[4096];
   frame[iDepth & 4095] = char(iDepth);
   return iDepth < 0 ? 0 : Recurse(iDepth + 1) + frame[iDepth & 4095];
+}
+
+/// Calls it everywhere but on this thread.
+template <class Crash>
+static void OnThreadsOfOcct(const Crash& iCrash) {
+  const auto caller = std::this_thread::get_id();
+  const bool isAlone = std::thread::hardware_concurrency() < 2;
+  OSD_Parallel::For(0, 200, [&](int) {
+    if (isAlone || std::this_thread::get_id() != caller) iCrash();
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));  // the others come to their turn
+  });
 }
 
 void CauseFault(Fault iFault) {
@@ -43,6 +56,12 @@ void CauseFault(Fault iFault) {
       Recurse(0);
       break;
     }
+    case Fault::ThreadCrash:
+      OnThreadsOfOcct([] { std::raise(SIGSEGV); });
+      break;
+    case Fault::ThreadRecursion:
+      OnThreadsOfOcct([] { Recurse(0); });
+      break;
     case Fault::UncaughtCrash:
       VUXTkCompatCtx::CatchSignals();
       std::raise(SIGSEGV);

@@ -10,6 +10,8 @@ enum class Fault {
   BadAlloc,           // std::bad_alloc, from a request that no machine can fulfil
   SegmentationFault,  // inside OCC_CATCH_SIGNALS
   EndlessRecursion,   // inside OCC_CATCH_SIGNALS
+  ThreadCrash,        // on a thread of OCCT's own, in an algorithm that runs in parallel
+  ThreadRecursion,    // endless, there
   UncaughtCrash,      // the same without it
   StandardException   // std::runtime_error
 };

@@ -108,7 +108,7 @@ std::vector<QORShapeOutcome> ArrangeInWorkers(const Part& iPart, const std::vect
     outcomes.push_back({{},
                         {},
                         {{{},
-                          endless ? "Cutting the offset faces by each other was given up after 300 s"
+                          endless ? "Cutting the offset faces by each other takes too long"
                                   : "The offset faces cannot be cut by each other"}}});
   }
   return outcomes;

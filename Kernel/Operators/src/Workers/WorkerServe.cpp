@@ -120,11 +120,15 @@ int QORWorkerPool::Serve() {
   for (int crash : {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT}) sigaction(crash, &action, nullptr);
   action.sa_handler = [](int) { EndWith(QORWorkerUsedUp); };
   sigaction(SIGPROF, &action, nullptr);
+  sigaction(SIGXCPU, &action, nullptr);
 #ifndef __SANITIZE_ADDRESS__
   // An algorithm gone wild must not take the machine's memory.
   const rlimit memory{rlim_t(4) << 30, rlim_t(4) << 30};
   setrlimit(RLIMIT_AS, &memory);
 #endif
+  // Where the host may use only so much CPU time, so may each worker: it goes in time, and a fresh one follows.
+  rlimit time{RLIM_INFINITY, RLIM_INFINITY};
+  getrlimit(RLIMIT_CPU, &time);
   const rlimit noCore{0, 0};
   setrlimit(RLIMIT_CORE, &noCore);
   std::thread(EndWithHost).detach();
@@ -133,6 +137,7 @@ int QORWorkerPool::Serve() {
     const std::string answer = CarryOut(task);
     const uint64_t size = answer.size();
     if (!QORWorkerSend(&size, sizeof size) || !QORWorkerSend(answer.data(), size)) return 1;
+    if (time.rlim_cur != RLIM_INFINITY && CpuSeconds() > 0.5 * double(time.rlim_cur)) return 0;
   }
   return 0;
 }
