@@ -81,8 +81,8 @@ bool HasStrip(const SharpEdge& iEdge, const std::vector<Strip>& iStrips) {
 
 }  // namespace
 
-bool IsDamaged(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges,
-               std::map<unsigned, double>& ioVolumes) {
+bool HasLostPiece(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges,
+                  std::map<unsigned, double>& ioVolumes) {
   const auto getVolume = [&](QORBody* body) {
     const auto [known, isNew] = ioVolumes.try_emplace(body->GetPersistentTag(), 0);
     if (isNew) {
@@ -103,7 +103,12 @@ bool IsDamaged(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>
   const double tip = 3 * largest;  // so far the tip of such an edge draws back
   for (int i = 0; i < 3; i++)
     if (now.GetLow()[i] > before.GetLow()[i] + tip || now.GetHigh()[i] < before.GetHigh()[i] - tip) return true;
-  return std::abs(getVolume(iBefore) - getVolume(iRounded)) > along || (!iRounded->IsSound() && iBefore->IsSound());
+  return std::abs(getVolume(iBefore) - getVolume(iRounded)) > along;
+}
+
+bool IsDamaged(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges,
+               std::map<unsigned, double>& ioVolumes) {
+  return HasLostPiece(iBefore, iRounded, iEdges, ioVolumes) || (!iRounded->IsSound() && iBefore->IsSound());
 }
 
 void ReviewRounding(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) {

@@ -3,8 +3,13 @@
 
 #include "SharpEdgeRounding.h"
 
-/// Fillets change what lies along their edges. A result that lacks more has lost a piece of the part, or is not sound.
-/// Not every step looks at what those before it left. Volumes are remembered by the tags of the bodies.
+/// Fillets change what lies along their edges. A result that lacks more has lost a piece of the part. Volumes are
+/// remembered by the tags of the bodies.
+bool HasLostPiece(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges,
+                  std::map<unsigned, double>& ioVolumes);
+
+/// Whether a result has lost a piece, or is not sound while the part was. That takes longer than many a fillet, and a
+/// single step of the kernel or the engine has been checked by then: it is for several of them.
 bool IsDamaged(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges,
                std::map<unsigned, double>& ioVolumes);
 

@@ -204,7 +204,7 @@ class Rounder {
   }
 
   bool IsDamaged(const Rounding& iNext, const std::vector<SharpEdge>& iEdges) {
-    return _looksAtEachStep && ::IsDamaged(GetBody(), iNext.body, iEdges, _volumes);
+    return _looksAtEachStep && HasLostPiece(GetBody(), iNext.body, iEdges, _volumes);
   }
 
   /// Faces that are gone, though they are no slivers: these go with the edges beside them, while over a wider face two

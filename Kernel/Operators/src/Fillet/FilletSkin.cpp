@@ -68,7 +68,7 @@ void Skin::Add(const TopoDS_Face& iFace, int iShell) {
   TopTools_MapOfShape seen;
   for (const TopAbs_ShapeEnum kind : {TopAbs_EDGE, TopAbs_VERTEX})
     for (TopExp_Explorer it(iFace, kind); it.More(); it.Next())
-      if (seen.Add(it.Current())) _users[Key(it.Current())].push_back(number);
+      if (seen.Add(it.Current())) _users[Key(it.Current())].push_back(number), _corners.edges.erase(Key(it.Current()));
 }
 
 void Skin::Remove(int iFace) {
@@ -78,6 +78,7 @@ void Skin::Remove(int iFace) {
   for (const TopAbs_ShapeEnum kind : {TopAbs_EDGE, TopAbs_VERTEX})
     for (TopExp_Explorer it(face, kind); it.More(); it.Next()) {
       if (!seen.Add(it.Current())) continue;
+      _corners.edges.erase(Key(it.Current()));
       std::vector<int>& users = _users[Key(it.Current())];
       std::erase(users, iFace);
       if (users.empty()) _users.erase(Key(it.Current()));
@@ -123,9 +124,11 @@ std::vector<TopoDS_Edge> Skin::GetSharpEdges() const {
 }
 
 std::vector<TopoDS_Edge> Skin::EdgesAt(const TopoDS_Vertex& iVertex) const {
+  const std::vector<int>& faces = FacesOf(iVertex);
+  if (const auto known = _corners.edges.find(Key(iVertex)); known != _corners.edges.end()) return known->second;
   std::vector<TopoDS_Edge> edges;
   TopTools_MapOfShape seen;
-  for (const int face : FacesOf(iVertex))
+  for (const int face : faces)
     for (TopExp_Explorer it(GetFace(face), TopAbs_EDGE); it.More(); it.Next()) {
       if (!seen.Add(it.Current())) continue;
       for (TopoDS_Iterator end(it.Current()); end.More(); end.Next())
@@ -134,6 +137,8 @@ std::vector<TopoDS_Edge> Skin::EdgesAt(const TopoDS_Vertex& iVertex) const {
           break;
         }
     }
+  // An edge keeps the address of its vertex taken.
+  if (!edges.empty()) _corners.edges.emplace(Key(iVertex), edges);
   return edges;
 }
 

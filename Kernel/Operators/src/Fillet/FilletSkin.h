@@ -84,6 +84,14 @@ class Skin {
     Bnd_Box2d box;
   };
   mutable std::unordered_multimap<const void*, Extent> _extents;
+  // The edges at vertices that were asked for: some end in faces of hundreds of edges. A copy begins without any.
+  struct Corners {
+    Corners() = default;
+    Corners(const Corners&) {}
+    Corners& operator=(const Corners&) { return edges.clear(), *this; }
+    std::unordered_map<const void*, std::vector<TopoDS_Edge>> edges;  // by TShape
+  };
+  mutable Corners _corners;
   mutable std::vector<bool> _seen;
 };
 
