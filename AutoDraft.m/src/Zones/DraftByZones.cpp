@@ -10,7 +10,7 @@ DraftedZones DraftByZones(QORGeoFactory* iFactory, const QORTopData& iData, QORB
   DraftedZones zones;
   QORMoldWalls inclined(iFactory, iData, iSolid, iWalls, iPulling, iDegrees, iMode > 0);
   // A tenth of the walls is worth all the time that somebody would wait for a part.
-  constexpr double kMostSeconds = 20;
+  constexpr double kMostSeconds = 16;
   inclined.SetPatience(kMostSeconds * std::min(1., 10 * iShare));
   const auto error = QORTry([&] { inclined.Run(); });
   zones.body = error ? nullptr : inclined.GetResult();

@@ -29,10 +29,11 @@ class Plan {
 
   /// Inclines what it can of some walls and gives back those that stay, with the reason.
   std::vector<QORShapeFault> Try(const QORShapes& iWalls, bool iHangs, bool iIsLast) {
-    _patience.share = iIsLast ? 1 : .5;  // something must be left for others
-    QORShapes faces;
+    _patience.share = iIsLast ? 1 : .4;  // something must be left for others
+    TopTools_IndexedMapOfShape images;   // walls may have become one
     for (const TopoDS_Shape& wall : iWalls)
-      for (const TopoDS_Shape& image : ImagesOf(wall)) faces.push_back(image);
+      for (const TopoDS_Shape& image : ImagesOf(wall)) images.Add(image);
+    QORShapes faces(images.cbegin(), images.cend());
     Divide(faces);
     if (iHangs) AddRounds(faces);
     if (faces.empty()) return {};  // swallowed by what was inclined before
@@ -71,13 +72,13 @@ class Plan {
     if (!divided.shape.IsNull() && divided.shape.ShapeType() == TopAbs_SOLID) {
       TopTools_IndexedMapOfShape now;
       TopExp::MapShapes(divided.shape, TopAbs_FACE, now);
-      QORShapes pieces;
+      TopTools_IndexedMapOfShape pieces;
       for (const TopoDS_Shape& face : ioFaces)
         if (now.Contains(face))
-          pieces.push_back(face);
+          pieces.Add(face);
         else
-          for (const TopoDS_Shape& piece : divided.history.modified(face)) pieces.push_back(piece);
-      ioFaces = pieces;
+          for (const TopoDS_Shape& piece : divided.history.modified(face)) pieces.Add(piece);
+      ioFaces.assign(pieces.cbegin(), pieces.cend());
       Go(divided);
       _divided = true;
     }
@@ -134,10 +135,10 @@ class Plan {
     TopTools_IndexedMapOfShape now;
     TopExp::MapShapes(_solid, TopAbs_FACE, now);
     if (now.Contains(iWall)) return {iWall};
-    QORShapes images;
+    TopTools_IndexedMapOfShape images;  // one of them may be told on several ways
     for (const TopoDS_Shape& image : _history.modified(iWall))
-      if (now.Contains(image)) images.push_back(image);
-    return images;
+      if (now.Contains(image)) images.Add(image);
+    return QORShapes(images.cbegin(), images.cend());
   }
 
   TopoDS_Shape _solid, _given = _solid;
