@@ -5,9 +5,11 @@
 #include <cmath>
 #include <functional>
 #include <memory>
+#include <set>
 
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
+#include "Operators/GeneralFuse.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Parts.h"
@@ -41,6 +43,12 @@ QORListPtrQOREdge EdgesAt(QORBody* iBody, const std::vector<QORMathPoint>& iPoin
   QORListPtrQOREdge edges;
   for (const QORMathPoint& point : iPoints) edges.Append(Shapes::EdgeAt(iBody, point));
   return edges;
+}
+
+QORBody* ResultOf(QORTopOperator* iOperator) {
+  const std::unique_ptr<QORTopOperator> owner(iOperator);
+  iOperator->Run();
+  return iOperator->GetResult();
 }
 
 int CountFaces(QORBody* iBody) {
@@ -242,6 +250,62 @@ TEST(Fillet, NumbersTheRailsOfEachSupport) {
   const auto isOn = [&](int number, const QORMathPoint& point) { return (rails[number] - point).Norm() < 1e-6; };
   EXPECT_TRUE((isOn(101, {50, 6, 40}) && isOn(102, {50, 0, 34})) || (isOn(102, {50, 6, 40}) && isOn(101, {50, 0, 34})));
 }
+
+struct SupportCase {
+  const char* name;
+  std::function<QORBody*(QORGeoFactory*)> make;
+  QORMathPoint edge;
+  std::vector<std::vector<QORMathPoint>> strips;  // points on the faces that each one comes from
+};
+
+class FilletSupports : public testing::TestWithParam<SupportCase> {};
+
+TEST_P(FilletSupports, AreThoseBesideTheStrip) {
+  QORGeoFactory factory;
+  QORBody* const body = GetParam().make(&factory);
+  Filleted result;
+  Fillet(result, body, EdgesAt(body, {GetParam().edge}), 2);
+  ASSERT_TRUE(result.body);
+  EXPECT_TRUE(JournalIsComplete({body}, result.body, &result.journal));
+  std::multiset<std::set<QORGeometry*>> found, expected;
+  for (QORVUXJournalItem* item : result.journal.GetItems())
+    if (item->GetType() == QORVUXJournal::Creation && dynamic_cast<QORFace*>(item->GetConstructedObject()))
+      found.insert({item->GetFirstObjs()->begin(), item->GetFirstObjs()->end()});
+  for (const std::vector<QORMathPoint>& points : GetParam().strips) {
+    std::set<QORGeometry*> faces;
+    for (const QORMathPoint& point : points) faces.insert(Shapes::FaceAt(body, point));
+    expected.insert(faces);
+  }
+  EXPECT_EQ(found, expected);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Strange, FilletSupports,
+    testing::Values(
+        // A triangle at the edge, drawn on the top: the strip covers it and lies against what is beyond.
+        SupportCase{"CoversAFace",
+                    [](QORGeoFactory* factory) {
+                      return ResultOf(
+                          QORCreateTopDisconnect(factory, QORTopData(), Shapes::Box(factory, 20, 10, 10),
+                                                 Shapes::Polyline(factory, {{4, 0, 10}, {10, 1, 10}, {16, 0, 10}})));
+                    },
+                    {10, 0, 10},
+                    {{{10, 8, 10}, {10, 0, 5}}, {{10, 8, 10}, {10, 0, 5}}, {{10, 8, 10}, {10, 0, 5}}}},
+        // Half a cylinder, its flat side leaning by 15 degrees: at one end of the rim a small piece closes the strip.
+        // It lies in the corner of the side's other half, the top and the flat.
+        SupportCase{"EndsInAPiece",
+                    [](QORGeoFactory* factory) {
+                      const double lean = std::tan(pi / 12);
+                      return ResultOf(QORPGMCreateDynBoolean(
+                          factory, QORTopData(), 3, Shapes::Cylinder(factory, 10, 10),
+                          Shapes::Bar(factory,
+                                      {{-20, -2 * lean, 12}, {-20, 12 * lean, -2}, {-20, 20, -2}, {-20, 20, 12}},
+                                      {40, 0, 0})));
+                    },
+                    {0, -10, 10},
+                    {{{0, -10, 5}, {0, -5, 10}},
+                     {{-10 * std::cos(0.1), 10 * std::sin(0.1), 3}, {0, -5, 10}, {0, 5 * std::tan(pi / 12), 5}}}}),
+    [](const auto& info) { return info.param.name; });
 
 TEST(Fillet, SetbacksReachWhereStripsPartEachOther) {
   QORGeoFactory factory;
@@ -659,17 +723,21 @@ TEST(Fillet, BallsCloseTheCornersOfAChamferedRim) {
               volume + area * radius + bends / 2 * std::pow(radius, 2) + 4 * pi / 3 * std::pow(radius, 3), 1e-5);
 }
 
-// Two boxes with a common face: the fillet of an edge of one of them leaves both volumes, and the face between them.
+// Two boxes with a common face, and a skin apart from them: the fillet of an edge of one box leaves both volumes, the
+// face between them and the skin.
 TEST(Fillet, KeepsVolumesSideBySide) {
   QORGeoFactory factory;
-  QORBody* const boxes = Shapes::TwinBoxes(&factory);
+  QORListPtrQORBody bodies;
+  bodies.Append(Shapes::TwinBoxes(&factory));
+  bodies.Append(Shapes::Plate(&factory, {0, 0, 50}, {10, 0, 0}, {0, 10, 0}));
+  QORBody* const boxes = ResultOf(QORCreateGMMultiBodyMergerOpe(&factory, QORTopData(), bodies));
   Filleted result;
   Fillet(result, boxes, EdgesAt(boxes, {{0, 5, 10}}), 2);
   ASSERT_TRUE(result.body);
   int vertices, edges, faces, volumes;
   result.body->GetNbCells(vertices, edges, faces, volumes);
   EXPECT_EQ(volumes, 2);
-  EXPECT_EQ(faces, 12);
+  EXPECT_EQ(faces, 13);
   EXPECT_TRUE(Measures::IsValid(result.body));
   EXPECT_NEAR(Measures::Volume(result.body), 2000 - 10 * 4 * spandrel, 1e-6);
 }

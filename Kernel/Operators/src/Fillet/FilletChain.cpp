@@ -54,6 +54,11 @@ TopoDS_Edge NextAfter(const Skin& skin, const TopoDS_Edge& edge) {
 
 }  // namespace
 
+Refusal RefusalOf(const Standard_Failure& iFailure, const QORShapes& iCells) {
+  const bool isOwn = iFailure.DynamicType() == STANDARD_TYPE(Standard_Failure);
+  return {isOwn ? iFailure.GetMessageString() : "no fillet can be built here", iCells};
+}
+
 TopoDS_Vertex StartOf(const TopoDS_Edge& iEdge) { return VertexAtEnd(iEdge, false); }
 TopoDS_Vertex EndOf(const TopoDS_Edge& iEdge) { return VertexAtEnd(iEdge, true); }
 

@@ -199,7 +199,7 @@ std::vector<Change::Strip> CloseCorners(const Skin& iSkin, const Surroundings& i
       blame(refusal);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
-      blame(Refusal(failure.GetMessageString(), {ends.front().vertex}));
+      blame(RefusalOf(failure, {ends.front().vertex}));
     }
   }
   if (why) throw LayRefusal(*why, guilty);

@@ -44,7 +44,7 @@ Change Layings::Strips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iT
     answer.refusal = std::current_exception();
   } catch (const Standard_Failure& failure) {
     QORPassOnMishap(failure);
-    answer.refusal = std::make_exception_ptr(Refusal(failure.GetMessageString()));
+    answer.refusal = std::make_exception_ptr(RefusalOf(failure));
   }
   for (const int face : watch.GetSeen()) answer.faces.push_back(iSkin.GetFace(face));
   const Answer& kept = _answers.emplace(key, answer)->second;

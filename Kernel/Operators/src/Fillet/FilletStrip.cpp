@@ -661,7 +661,7 @@ Change LayStrips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroug
           blame(i, refusal);
         } catch (const Standard_Failure& failure) {
           QORPassOnMishap(failure);
-          blame(i, Refusal(failure.GetMessageString(), {iLays[i].chain.edges.front()}));
+          blame(i, RefusalOf(failure, {iLays[i].chain.edges.front()}));
         }
       }
       if (why) throw LayRefusal(*why, guilty);

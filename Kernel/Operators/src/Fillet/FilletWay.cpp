@@ -35,7 +35,7 @@ Way::Way(const Skin& iSkin, Surroundings& iAround, const Lay& iLay, double iExce
       Roll(stretch);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
-      throw Refusal(failure.GetMessageString(), {EdgeAt((stretch.from + stretch.to) / 2)});
+      throw RefusalOf(failure, {EdgeAt((stretch.from + stretch.to) / 2)});
     }
   }
 }

@@ -171,7 +171,7 @@ void Work::Commit(const Change& iChange, const std::vector<std::pair<int, double
       kept.emplace_back(now, found->second);
   _skin.Replace(iChange.gone, iChange.faces);
   for (const auto& [face, size] : kept) _radiusOf[_skin.FindFace(face)] = size;
-  _history.Add(iChange);
+  _history.Add(iChange, _skin);
   for (const auto& [wish, radius] : iRounded) _wishes[wish].radius = radius;
   for (Wish& wish : _wishes) wish.waits = false;
   for (const auto& [old, now] : iChange.modified) {
