@@ -307,6 +307,26 @@ INSTANTIATE_TEST_SUITE_P(
                      {{-10 * std::cos(0.1), 10 * std::sin(0.1), 3}, {0, -5, 10}, {0, 5 * std::tan(pi / 12), 5}}}}),
     [](const auto& info) { return info.param.name; });
 
+// A cup with a mitre on its rim. One fillet cuts the mitre off, another one draws it out at its other end: what is left
+// is still the mitre.
+TEST(Fillet, NamesAnEdgeThatMovesAlongItself) {
+  QORGeoFactory factory;
+  QORBody* const cup = ResultOf(QORPGMCreateDynBoolean(&factory, QORTopData(), 3, Shapes::Box(&factory, 20, 20, 10),
+                                                       Shapes::Box(&factory, 16, 16, 10, {2, 2, 2})));
+  QORBody* const mitred = ResultOf(QORCreateTopDisconnect(
+      &factory, QORTopData(), cup, Shapes::Plate(&factory, {-1, -1, 10}, {22, 22, 0}, {0, 0, 5})));
+  QOREdge* const mitre = Shapes::EdgeAt(mitred, {1, 1, 10});
+  Filleted result;
+  Fillet(result, mitred, EdgesAt(mitred, {{2, 2, 6}, {10, 2, 2}, {10, 0, 10}}), 1.8);
+  ASSERT_TRUE(result.body);
+  EXPECT_TRUE(JournalIsComplete({mitred}, result.body, &result.journal));
+  QORGeometry* const now = Shapes::EdgeAt(result.body, {1.9, 1.9, 10});
+  EXPECT_TRUE(std::ranges::any_of(result.journal.GetItems(), [&](QORVUXJournalItem* item) {
+    return item->GetType() == QORVUXJournal::Modification && item->GetFirstObjs()->Locate(mitre) &&
+           item->GetLastObjs()->Locate(now);
+  }));
+}
+
 TEST(Fillet, SetbacksReachWhereStripsPartEachOther) {
   QORGeoFactory factory;
   QORBody* box = Block(&factory);
