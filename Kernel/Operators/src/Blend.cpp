@@ -84,9 +84,7 @@ int QORTopBlend::RunOperator() {
       } catch (const Standard_Failure& failure) {
         QORPassOnMishap(failure);
         if (order[0] <= least[0] && order[1] <= least[1]) {
-          std::string reason = failure.GetMessageString();
-          if (reason.empty()) reason = "no surface fits between the wires";
-          return {{}, {}, {{{blend.sides[0].wire, blend.sides[1].wire}, reason}}};
+          return {{}, {}, {{{blend.sides[0].wire, blend.sides[1].wire}, QORReasonOf(failure)}}};
         }
         for (int i : {0, 1}) order[i] = std::max(least[i], order[i] - 1);
       }

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <memory>
 
+#include "Base/OcctGuard.h"
+
 QORShapeOutcome QORAnswerOf(const QORShapeAlgorithm& iAlgorithm, QORShapeRun& ioRun, QORTopOperator& iOperator) {
   QORListPtrQORBody bodies, others;
   iOperator.ReadInputBodies(bodies, others);
@@ -12,10 +14,9 @@ QORShapeOutcome QORAnswerOf(const QORShapeAlgorithm& iAlgorithm, QORShapeRun& io
   try {
     return iAlgorithm(ioRun);
   } catch (const Standard_Failure& failure) {
-    // The kernel's algorithms raise the class itself, with words for the user. Those of OCCT raise its children.
-    if (failure.DynamicType() != STANDARD_TYPE(Standard_Failure)) throw;
+    QORPassOnMishap(failure);
     if (!bodies.Size()) bodies = others;
-    return {{}, {}, {{ioRun.GetShapes(bodies), failure.GetMessageString()}}};
+    return {{}, {}, {{ioRun.GetShapes(bodies), QORReasonOf(failure)}}};
   }
 }
 

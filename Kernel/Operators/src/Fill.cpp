@@ -27,7 +27,7 @@ QORShapeOutcome Filled(const std::vector<skins::FillSide>& iSides, const skins::
     QORPassOnMishap(failure);
     QORShapes wires;
     for (const auto& side : iSides) wires.push_back(side.wire);
-    return {{}, {}, {{wires, failure.GetMessageString()}}};
+    return {{}, {}, {{wires, QORReasonOf(failure)}}};
   }
 }
 

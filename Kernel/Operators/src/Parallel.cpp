@@ -110,7 +110,7 @@ int QORTopParallel::RunOperator() {
           parallel = skins::ParallelOn(skin, guide, way);
         } catch (const Standard_Failure& failure) {
           QORPassOnMishap(failure);
-          return {{}, {}, {{{guide}, failure.GetMessageString()}}};
+          return {{}, {}, {{{guide}, QORReasonOf(failure)}}};
         }
         for (auto& [cell, carrier] : parallel.lyingOn) carrier = grown.OriginalOf(carrier);
         return parallel.outcome;

@@ -244,7 +244,7 @@ int QORTopParallelRow::RunOperator() {
       });
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
-      return {{}, {}, {{{wire}, failure.GetMessageString()}}};
+      return {{}, {}, {{{wire}, QORReasonOf(failure)}}};
     }
     return {};
   });

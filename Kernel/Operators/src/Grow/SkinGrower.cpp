@@ -46,7 +46,7 @@ QORShapeOutcome SkinGrower::Grow(const QORShapes& iBorderEdges) {
       QORPassOnMishap(failure);
       // No culprit: what failed was no single run, and another round would fail again.
       if (_culprits.empty())
-        for (int edge : grown) _culprits[edge] = failure.GetMessageString();
+        for (int edge : grown) _culprits[edge] = QORReasonOf(failure);
     }
     if (_culprits.empty()) {
       outcome.shape = skin;
@@ -175,7 +175,7 @@ void SkinGrower::Trace(Run& ioRun) {
       }
   } catch (const Standard_Failure& failure) {
     QORPassOnMishap(failure);
-    Blame(ioRun, ClosesUp(ioRun) ? "the hole would close" : failure.GetMessageString());
+    Blame(ioRun, ClosesUp(ioRun) ? "the hole would close" : QORReasonOf(failure));
   }
 }
 

@@ -26,7 +26,7 @@ TopoDS_Shape SkinGrower::Build(std::vector<Run>& ioRuns) {
       BuildRails(run);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
-      Blame(run, failure.GetMessageString());
+      Blame(run, QORReasonOf(failure));
       throw;
     }
   BRep_Builder make;
