@@ -46,13 +46,17 @@ class Runs {
     size_t first, last;
   };
 
-  // The last edge of a run. A failure mostly tells its place; else, or when it moves along with the end, it is looked
-  // for by halves.
+  // The last edge of a run. It is looked for in longer and longer steps, for a try takes as long as its edges, and a
+  // chain of hundreds may have dozens of runs. A failure mostly tells its place; else, or when it moves along with the
+  // end, the place is looked for by halves.
   size_t LongestFrom(size_t first, size_t end) {
-    size_t last = first, beyond = end, guess = end - 1;
+    constexpr size_t kFirstStep = 4;
+    size_t last = first, beyond = end, guess = std::min(first + kFirstStep, end - 1);
     for (int told = 0; last + 1 < beyond;) {
       (Try(first, guess) ? last : beyond) = guess;
-      if (_blamed == last + 1)
+      if (beyond == end)
+        guess = std::min(first + 3 * (last - first), end - 1);
+      else if (_blamed == last + 1)
         guess = last + 1;
       else
         guess = _blamed > last && _blamed < beyond && told++ < 2 ? _blamed - 1 : (last + beyond) / 2;

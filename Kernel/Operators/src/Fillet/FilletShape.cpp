@@ -281,11 +281,11 @@ class Groups {
     const std::vector<int> urgent = Try(best, group, {});
     _choices[group.front()] = {};
     for (const Manner& manner : {Manner{.tiesShort = true}, Manner{.urgent = urgent}}) {
-      // A try takes as long as the group is large, and gains what is left at most: of large groups that must be a good
-      // part.
-      constexpr size_t kSmall = 20, kWorth = 10;
-      const size_t left = size_t(count(best));
-      if (left == 0 || group.size() > kSmall + kWorth * left) break;
+      // A try takes as long as the group is large: what little is left of hundreds of edges is not worth that.
+      constexpr size_t kLarge = 200;
+      constexpr long kFew = 20;
+      const long left = count(best);
+      if (left == 0 || (group.size() > kLarge && kFew * left <= long(group.size()))) break;
       Work other = _work;
       Try(other, group, manner);
       if (count(other) < count(best)) best = std::move(other), _choices[group.front()] = manner;
