@@ -68,6 +68,9 @@ void History::Add(const Change& iChange, const Skin& iSkin) {
     Supports& own = _supports[first + i];
     if (!own[0].empty() || !own[1].empty()) continue;
     for (const Neighbour& beside : NeighboursOf(iChange.strips[i].face, iSkin)) AddOrigins(beside.root, own[0]);
+    if (!own[0].empty()) continue;
+    for (int side : {0, 1})
+      for (const TopoDS_Shape& root : RootsOf(iChange.strips[i].supports[side])) AddOrigins(root, own[side]);
   }
 }
 
