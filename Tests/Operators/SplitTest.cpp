@@ -213,6 +213,31 @@ TEST(Split, APlateInsideABox) {
   EXPECT_EQ(CountDomains(relimit->GetResult()), 2);
 }
 
+TEST(Split, SolidsThatShareAWallAreCutTogether) {
+  OneRun run;
+  QORBody* boxes = Shapes::TwinBoxes(&run.factory);  // 20 long, 10 wide and high
+  QORBody* skin = Shapes::Plate(&run.factory, {-1, -1, 4}, {22, 0, 0}, {0, 12, 0});
+  std::vector<double> volumes;
+  for (const int behind : {1, 0}) {
+    QORVUXJournalList journal;
+    std::unique_ptr<QORSplitBySkin> split(
+        QORCreateSplitBySkin(&run.factory, QORTopData(nullptr, &journal), boxes, skin));
+    split->SetKeepBehind(behind);
+    split->Run();
+    QORBody* half = split->GetResult();
+    ASSERT_TRUE(half);
+    int vertices, edges, faces, solids;
+    half->GetNbCells(vertices, edges, faces, solids);
+    EXPECT_EQ(solids, 2);
+    EXPECT_EQ(faces, 11);  // the wall is still one face
+    EXPECT_TRUE(JournalIsComplete({boxes}, half, &journal, {skin}));
+    volumes.push_back(Measures::Volume(half));
+  }
+  std::sort(volumes.begin(), volumes.end());
+  EXPECT_NEAR(volumes[0], 800, 1e-6);
+  EXPECT_NEAR(volumes[1], 1200, 1e-6);
+}
+
 TEST(Split, ASkinThatEndsInsideASolidIsLocated) {
   OneRun run;
   QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);

@@ -209,6 +209,32 @@ QORShapeOutcome TryRelimit(const TopoDS_Shape& iBody, const TopoDS_Shape& iSolid
   return {result, engine.GetHistory(result, {0}), {}};
 }
 
+// Where solids share a wall, its pieces bound two of them, which no sorting of faces tells apart: so each is divided as
+// a whole.
+QORShapeOutcome TrySplitWalled(const TopoDS_Shape& iSolids, const TopoDS_Shape& iSkin, int iSide, double iTolerance,
+                               const Message_ProgressRange& iProgress) {
+  Engine engine({iSolids, iSkin}, Engine::Divided);
+  engine.SetTolerance(iTolerance);
+  if (!engine.Run(iProgress)) return {{}, {}, engine.GetFaults()};
+  const std::vector<Engine::Side> sides = engine.GetSides(0, 1);
+  TopTools_MapOfShape behind, ahead;
+  for (size_t i = 0; i < sides.size(); i++)
+    if (sides[i]) (sides[i] < 0 ? behind : ahead).Add(engine.GetPieces(0)[i].shape);
+  QORShapes solids;
+  for (const TopoDS_Shape& solid : engine.GetSolids(0)) {
+    const QORShapes faces = CellsOf(solid, TopAbs_FACE);
+    const auto meets = [&](const TopTools_MapOfShape& half) {
+      return std::any_of(faces.begin(), faces.end(), [&](const TopoDS_Shape& face) { return half.Contains(face); });
+    };
+    const bool isAhead = meets(ahead);
+    if (isAhead == meets(behind)) return Failed(NamesOf(engine.GetContacts(0, 1)), kUnclosedParts);
+    if (iSide != (isAhead ? -1 : 1)) solids.push_back(solid);
+  }
+  if (solids.empty()) return Failed(NamesOf(engine.GetContacts(0, 1)), kUnclosedParts);
+  const TopoDS_Shape result = Together(solids);
+  return {result, engine.GetHistory(result, {0}), {}};
+}
+
 QORShapeOutcome TrySplitSolid(const TopoDS_Shape& iSolid, const TopoDS_Shape& iSkin, int iSide, double iTolerance,
                               const Message_ProgressRange& iProgress) {
   Engine engine({iSolid, iSkin});
@@ -247,7 +273,8 @@ QORShapeOutcome TrySplitSolid(const TopoDS_Shape& iSolid, const TopoDS_Shape& iS
     for (const TopoDS_Shape& cap : inside) faces.push_back(half < 0 ? cap : cap.Reversed());
     TopoDS_Shape part = Solids(faces);
     if (part.IsNull() || !CellsOf(part, TopAbs_SHELL, TopAbs_SOLID).empty())
-      return Failed(NamesOf(contacts), kUnclosedParts);
+      return CellsOf(iSolid, TopAbs_SOLID).size() > 1 ? TrySplitWalled(iSolid, iSkin, iSide, iTolerance, iProgress)
+                                                      : Failed(NamesOf(contacts), kUnclosedParts);
     for (const TopoDS_Shape& solid : CellsOf(part, TopAbs_SOLID)) solids.push_back(solid);
   }
   TopoDS_Shape result = Together(solids);
