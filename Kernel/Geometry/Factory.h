@@ -72,6 +72,7 @@ class QORExport QORGeoFactory : public QORVUXVirtual {
    private:
     QORGeoFactory* _factory;  // null when it stands inside another one
     Use* const _outer;        // of this thread
+    const unsigned _outerRun;
     unsigned long _since = 0;
   };
 

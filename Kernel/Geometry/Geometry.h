@@ -65,6 +65,7 @@ class QORExport QORGeometry : public QORVUXVirtual {
 
  private:
   friend class QORGeoFactory;
+  friend class QOROcctGeometry;
   template <class T>
   friend class QORWatched;
   QORGeoFactory* _factory;
@@ -75,6 +76,7 @@ class QORExport QORGeometry : public QORVUXVirtual {
   mutable std::atomic<int> _users{0};
   mutable std::atomic<short> _locks{0};
   short _mode = 7;
+  unsigned _run = 0;  // of the operator that made it, 0: none
 };
 
 /// For those who remember an object by its address, like journals and names: no other object gets the address as long

@@ -86,6 +86,7 @@ class QORExport QORExtTopOperator : public QORExtGeoOperator {
   unsigned char ValidateTopOutput(QORTopCheckJournal* iReference, QORVUXOutput& ioOut) override;
 
  private:
+  friend class QORTopOperator;
   struct Input {
     QORWatched<QORIVUXObject> object;
     QORTopCheckJournalType type;
@@ -95,6 +96,8 @@ class QORExport QORExtTopOperator : public QORExtGeoOperator {
   QORWatched<QORBody> _result;
   QORListPtrQORVUXDiagnosis _warnings;
   std::vector<Input> _inputs;
+  /// What broken-off runs had made. It is out of the factory, but members of the operator may point at it still.
+  std::vector<QORWatched<QORGeometry>> _remains;
   bool _fullyDefined = false;
 };
 
@@ -206,6 +209,7 @@ class QORExport QORTopMultiResult : public QORTopOperator {
  public:
   QORTopMultiResult(short, QORGeoFactory* iFactory, const QORTopData& iData, int iFreeze = QORBodyFreezeOn,
                     QORExtTopMultiResult* iExtension = 0);
+  int Run() override;  // forgets the results of the run before
   int GetNumberOfResults() const;
   void BeginningResult() { _current = 0; }
   unsigned char NextResult();  // 0 when there is no further one

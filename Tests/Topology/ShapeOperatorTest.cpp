@@ -82,6 +82,27 @@ TEST(ShapeOperator, WhatIsBrokenOffLeavesNothing) {
   }
 }
 
+TEST(ShapeOperator, WhatIsBrokenOffLeavesTheWorkOfOthers) {
+  QORGeoFactory factory;
+  QORBody *box = nullptr, *both = nullptr;
+  {
+    BrokenOff operation(&factory, QORTopData());
+    operation.breakOff = [&] {
+      std::thread([&] {
+        box = Shapes::Box(&factory, 2, 2, 2);
+        Op fuse(Runs::Fuse(&factory, QORTopData(), box, Shapes::Box(&factory, 2, 2, 2, {1, 1, 1})));
+        fuse->Run();
+        both = fuse->GetResult();
+      }).join();
+      QORError::Throw(QORVUXInterruptCreation());
+    };
+    const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { operation.Run(); }));
+    EXPECT_TRUE(error);
+  }
+  EXPECT_TRUE(box->GetFactory());
+  EXPECT_NEAR(Measures::Volume(both), 8 + 8 - 1, 1e-6);
+}
+
 TEST(ShapeOperator, EndsWithTheOperatorAroundIt) {
   QORGeoFactory factory;
   Outer::wasAsked = false;
@@ -133,6 +154,23 @@ TEST(ShapeOperator, SolidsStoredReversedKeepTheirMatter) {
     fuse->Run(), expected->Run();
     EXPECT_NEAR(Measures::Volume(fuse->GetResult()), Measures::Volume(expected->GetResult()), 1e-6);
     EXPECT_GT(Measures::Volume(fuse->GetResult()), Measures::Volume(stored));
+  }
+}
+
+TEST(ShapeOperator, OnlyWhatIsUnchangedStaysTheSame) {
+  // The other half lies on the same circle, between the same ends.
+  QORGeoFactory factory;
+  QORBody* const half = Shapes::HalfCircle(&factory, 5);
+  for (const bool turned : {false, true}) {
+    SCOPED_TRACE(turned);
+    QORVUXJournalList journal;
+    Op anew(Runs::MakeAnew(&factory, QORTopData(nullptr, &journal), half, turned));
+    anew->Run();
+    QORBody* const result = anew->GetResult();
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(JournalIsComplete({half}, result, &journal));
+    EXPECT_NE(result->Contains(half->GetEdges()[1]), turned);
+    EXPECT_NEAR(Measures::Distance(result, {0, turned ? -5. : 5., 0}), 0, 1e-9);
   }
 }
 
@@ -213,6 +251,8 @@ TEST(ShapeOperator, SeveralResultsEachWithItsJournal) {
     EXPECT_NE(half->Contains(Shapes::FaceAt(box, {0, 5, 5})), half->Contains(Shapes::FaceAt(box, {10, 5, 5})));
   }
   EXPECT_EQ(count, 2);
+  halves->Run();
+  EXPECT_EQ(halves->GetNumberOfResults(), 2) << "those of the last run";
 }
 
 // Frozen bodies may be read, and worked on, by several threads at a time.

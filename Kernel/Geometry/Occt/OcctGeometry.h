@@ -22,7 +22,8 @@ class QORExport QOROcctGeometry {
  public:
   /// The objects with later tags, in their order. Tags may have gaps of any size.
   static std::vector<QORGeometry*> GetNewer(const QORGeoFactory* iFactory, unsigned int iTag);
-  static bool HasOneUse(const QORGeoFactory* iFactory);  // no operator of another thread works on it
+  /// Those of them that the run of this thread has made. None while others work on the factory: they may share them.
+  static std::vector<QORGeometry*> GetNewerOfRun(const QORGeoFactory* iFactory, unsigned int iTag);
 
   // From the kernel to OCCT. Null stays null.
   static Handle(Geom_Curve) GetCurve(const QORCurve* iCurve);       // edge curve: its curve in space; p-curve: null

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "Base/Error.h"
+#include "Base/ParallelFor.h"
 #include "Base/Trace.h"
 #include "GeometryData.h"
 
@@ -66,6 +67,7 @@ void QORGeoFactory::Enter(QORGeometry* iObject) {
     _lastTag++;
   } while (_lastTag == 0 || !_objects.Add(_lastTag, iObject));
   iObject->_tag = _lastTag;
+  iObject->_run = QORRunOfThread();
 }
 
 bool QORGeoFactory::SetTag(QORGeometry* iObject, unsigned int iTag) {
@@ -110,7 +112,15 @@ int QORGeoFactory::Remove(QORGeometry* iObject, int iMode) {
 
 static thread_local QORGeoFactory::Use* innermostUse = nullptr;
 
-QORGeoFactory::Use::Use(QORGeoFactory* iFactory) : _factory(iFactory), _outer(std::exchange(innermostUse, this)) {
+static unsigned NewRun() {
+  static std::atomic<unsigned> last{0};
+  unsigned run = ++last;
+  return run ? run : ++last;
+}
+
+QORGeoFactory::Use::Use(QORGeoFactory* iFactory)
+    : _factory(iFactory), _outer(std::exchange(innermostUse, this)), _outerRun(QORRunOfThread()) {
+  if (!_outerRun) QORRunOfThread() = NewRun();
   for (const Use* outer = _outer; outer; outer = outer->_outer)
     if (outer->_factory == _factory) _factory = nullptr;
   if (!_factory) return;
@@ -122,6 +132,7 @@ QORGeoFactory::Use::Use(QORGeoFactory* iFactory) : _factory(iFactory), _outer(st
 // Callers ask a removed object, too, whether it is still there: until the operator after this one has ended.
 QORGeoFactory::Use::~Use() {
   innermostUse = _outer;
+  QORRunOfThread() = _outerRun;
   if (!_factory) return;
   std::vector<QORGeometry*> forgotten;
   {

@@ -22,6 +22,7 @@
 #include <Precision.hxx>
 #include <algorithm>
 
+#include "Base/ParallelFor.h"
 #include "GeometryData.h"
 
 gp_Ax3 QORToOcct(const QORMathAxis& iAxis) {
@@ -479,7 +480,10 @@ std::vector<QORGeometry*> QOROcctGeometry::GetNewer(const QORGeoFactory* iFactor
   return found;
 }
 
-bool QOROcctGeometry::HasOneUse(const QORGeoFactory* iFactory) {
+std::vector<QORGeometry*> QOROcctGeometry::GetNewerOfRun(const QORGeoFactory* iFactory, unsigned int iTag) {
   const std::lock_guard lock(iFactory->_mutex);
-  return iFactory->_uses.size() == 1;
+  if (iFactory->_uses.size() > 1) return {};
+  std::vector<QORGeometry*> found = GetNewer(iFactory, iTag);
+  std::erase_if(found, [](const QORGeometry* object) { return object->_run != QORRunOfThread(); });
+  return found;
 }

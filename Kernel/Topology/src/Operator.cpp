@@ -1,11 +1,8 @@
 #include "Topology/Operator.h"
 
 #include <cstdlib>
-#include <mutex>
-#include <unordered_map>
 #include <unordered_set>
 
-#include "Base/Mutex.h"
 #include "Base/Stream.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
@@ -46,36 +43,7 @@ QORTopCheckJournal::~QORTopCheckJournal() { delete _journal; }
 QORExtTopOperator::QORExtTopOperator(QORGeoFactory* iFactory, const QORTopData& iData)
     : QORExtGeoOperator(iFactory, iData) {}
 
-namespace {
-
-/// What broken-off runs had made. It is out of the factory, but members of the operator may point at it still.
-struct Remains {
-  QORMutex mutex;
-  std::unordered_map<const QORExtTopOperator*, std::vector<QORWatched<QORGeometry>>> byOperator;
-
-  static Remains& Get() {
-    static auto* const remains = new Remains;  // operators may go at the very end
-    return *remains;
-  }
-  std::vector<QORWatched<QORGeometry>> Take(const QORExtTopOperator* iOperator) {
-    const std::lock_guard lock(mutex);
-    const auto found = byOperator.find(iOperator);
-    return found == byOperator.end() ? std::vector<QORWatched<QORGeometry>>()
-                                     : std::move(byOperator.extract(found).mapped());
-  }
-  void Keep(const QORExtTopOperator* iOperator, const std::vector<QORGeometry*>& iObjects) {
-    const std::lock_guard lock(mutex);
-    auto& kept = byOperator[iOperator];
-    kept.insert(kept.end(), iObjects.begin(), iObjects.end());
-  }
-};
-
-}  // namespace
-
-QORExtTopOperator::~QORExtTopOperator() {
-  RemoveAllWarning();
-  Remains::Get().Take(this);
-}
+QORExtTopOperator::~QORExtTopOperator() { RemoveAllWarning(); }
 
 QORBody* QORExtTopOperator::GetResult() { return _result; }
 
@@ -164,9 +132,10 @@ int QORTopOperator::Run() {
   // Few steps reckon with being broken off, and a crash leaves all functions without their ends.
   const auto cleanUp = [&] {
     RemoveAllWarning();
-    if (!factory || !QOROcctGeometry::HasOneUse(factory)) return;
-    Remains::Get().Keep(&Extension(), QOROcctGeometry::GetNewer(factory, newest));
-    QORTopoAccess::RemoveNewer(factory, newest);
+    if (!factory) return;
+    const std::vector<QORGeometry*> made = QOROcctGeometry::GetNewerOfRun(factory, newest);
+    Extension()._remains.insert(Extension()._remains.end(), made.begin(), made.end());
+    QORTopoAccess::RemoveUnused(made);
     QORBody* const result = Extension().QORExtTopOperator::GetResult();
     if (result && !result->GetFactory()) SetResult(nullptr);
   };
@@ -314,13 +283,17 @@ void QORTopOperator::CleanNewerUnused(QORGeoFactory* iFactory, QORBody* iMarker)
   if (iFactory && iMarker) QORTopoAccess::RemoveNewer(iFactory, iMarker->GetPersistentTag());
 }
 
-// Users are younger than what they use, but for lists that grew later: from the youngest on, until nothing more goes.
 void QORTopoAccess::RemoveNewer(QORGeoFactory* iFactory, unsigned int iTag) {
-  std::vector<QORGeometry*> left = QOROcctGeometry::GetNewer(iFactory, iTag);
+  RemoveUnused(QOROcctGeometry::GetNewer(iFactory, iTag));
+}
+
+// Users are younger than what they use, but for lists that grew later: from the youngest on, until nothing more goes.
+void QORTopoAccess::RemoveUnused(std::vector<QORGeometry*> iObjects) {
   for (bool more = true; std::exchange(more, false);)
-    for (auto object = left.rbegin(); object != left.rend(); ++object) {
-      if (!*object || (*object)->GetNumberOfUsers()) continue;
-      iFactory->Remove(*object, 0);
+    for (auto object = iObjects.rbegin(); object != iObjects.rend(); ++object) {
+      QORGeoFactory* const factory = *object ? (*object)->GetFactory() : nullptr;
+      if (!factory || (*object)->GetNumberOfUsers()) continue;
+      factory->Remove(*object, 0);
       more |= !(*object)->GetFactory();
       *object = nullptr;
     }
@@ -351,6 +324,14 @@ void QORExtTopMultiResult::GetAllResults(QORBody**& oBodies, QORVUXJournalList**
 QORTopMultiResult::QORTopMultiResult(short, QORGeoFactory* iFactory, const QORTopData& iData, int iFreeze,
                                      QORExtTopMultiResult* iExtension)
     : QORTopOperator(iFactory, iData, iFreeze, iExtension ? iExtension : new QORExtTopMultiResult(iFactory, iData)) {}
+
+int QORTopMultiResult::Run() {
+  for (const auto& result : Results()._results)
+    if (result.journal) result.journal->Release();
+  Results()._results.clear();
+  _current = 0;
+  return QORTopOperator::Run();
+}
 
 int QORTopMultiResult::GetNumberOfResults() const { return int(Results()._results.size()); }
 

@@ -65,6 +65,8 @@ struct QORTopoAccess {
   static const std::vector<QOREdge::PCurve>& PCurves(const QOREdge* iEdge) { return iEdge->_pcurves; }
   /// Removes every object with a later tag that nothing uses.
   static void RemoveNewer(QORGeoFactory* iFactory, unsigned int iTag);
+  /// Removes those of these objects that nothing uses. In the order of their tags.
+  static void RemoveUnused(std::vector<QORGeometry*> iObjects);
   static void SetComplete(QORBody* ioBody) { ioBody->_complete = true; }
   static const QORBodyIndex& Index(const QORBody* iBody) { return QORVUXCheck(iBody)->Index(); }
   static bool IsFrozen(const QORCell* iCell) { return iCell->_frozen; }
