@@ -190,6 +190,7 @@ ParallelForm QORTopAutoParallelImpl::GetForm() const {
 int QORTopAutoParallelImpl::RunOperator() {
   if (!GetFactory() || !_support || !_guide || !_request.distance) QORFail(QORParallelNullInput, GetFactory());
   if (!_request.offsets.Size()) QORVUXnull("no offsets");
+  RemoveAllWarning();
   CheckSigns(_request.offsets);
   if (_guide->GetNbDomains() > 1) Warn(QORParallelSeveralGuides, EdgesOf(_guide));
   const ParallelPlace place = Place();

@@ -174,7 +174,7 @@ TEST(FuzzySurfaceOffset, Triangles) {
   }
 }
 
-TEST(FuzzySurfaceOffset, TrianglesKeepTheDeviationInCornersOrTell) {
+TEST(FuzzySurfaceOffset, TrianglesKeepTheDeviationInCorners) {
   QORGeoFactory factory;
   for (const double allowed : {1.0, 0.5}) {  // the corners inside the box ask for finer cells than its size does
     QORFuzzySurfaceOffsetOper offset(QORTopData(), Shapes::OpenBox(&factory));
@@ -189,8 +189,6 @@ TEST(FuzzySurfaceOffset, TrianglesKeepTheDeviationInCornersOrTell) {
     QORRawColldouble deviations;
     EXPECT_EQ(offset.GetMaxDeviation(most, points, beyond, deviations), S_OK);
     EXPECT_LE(most, allowed);
-    const std::unique_ptr<QORTopOpInError> warning(offset.GetWarning());
-    EXPECT_EQ(bool(warning), most > allowed);
-    EXPECT_TRUE(!warning || QORFuzzyTrianglesStray == warning->GetKey());
+    EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(offset.GetWarning()));
   }
 }

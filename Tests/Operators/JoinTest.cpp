@@ -184,7 +184,7 @@ TEST(Assemble, PlatesSideBySide) {
   struct Case {
     const char* name;
     double gap, tolerance, secondLow, secondHigh;
-    int edges, images;  // images of the edge of the first plate
+    int edges, images;  // images of the common edge of either plate
   };
   // Beside a plate 10 x 10 another one: as long, or longer and shifted, so that the common border is cut in pieces.
   for (const Case& plates : {Case{"equal", 0, 0, 0, 10, 7, 1}, Case{"shifted", 0, 0, 4, 14, 9, 2},
@@ -201,9 +201,11 @@ TEST(Assemble, PlatesSideBySide) {
     EXPECT_EQ(both->GetNbDomains(), 1);
     EXPECT_EQ(CountCells(both, 1), plates.edges);
     EXPECT_EQ(CountCells(assemble->GetAllMergedEdges(), 1), 1);
-    QORListPtrQOREdge images;
-    assemble->GetImageEdgesFromInitialEdge(Shapes::EdgeAt(first, {10, 5, 0}), first, nullptr, images);
-    EXPECT_EQ(images.Size(), plates.images);
+    for (QORBody* plate : {first, second}) {
+      QORListPtrQOREdge images;
+      assemble->GetImageEdgesFromInitialEdge(Shapes::EdgeAt(plate, {10 + plates.gap, 5, 0}), plate, nullptr, images);
+      EXPECT_EQ(images.Size(), plates.images);
+    }
     EXPECT_TRUE(JournalIsComplete({first, second}, both, &run.journal));
   }
 }

@@ -43,7 +43,14 @@ int QORHybAssemble::RunOperator() {
         QORMidSurfaceAttr::CarryToImages(GetJournal(), result);
         for (const TopoDS_Shape& seam : joined.seams)
           if (QORCell* cell = run.GetCell(seam); cell && result->Contains(cell)) _seams.Append(cell);
-        _history = std::make_shared<QORShapeHistory>(joined.history);
+        QORShapeTable images;  // in what was delivered
+        for (QORBody* body : _bodies)
+          for (QOREdge* edge : body->GetEdges()) {
+            const TopoDS_Shape shape = QOROcctBridge::ToOcct(edge);
+            for (const TopoDS_Shape& image : joined.history.modified ? joined.history.modified(shape) : QORShapes())
+              if (QORCell* cell = run.GetCell(image)) images.Modified(shape, QOROcctBridge::ToOcct(cell));
+          }
+        _history = std::make_shared<QORShapeHistory>(images.GetHistory());
       });
 }
 
@@ -63,10 +70,7 @@ void QORHybAssemble::GetImageEdgesFromInitialEdge(QOREdge* iEdge, QORBody* iBody
     ioEdges.AppendUnique(iEdge);
     return;
   }
-  const TopoDS_Shape shape = QOROcctBridge::ToOcct(iEdge);
-  QORShapes images = _history->modified ? _history->modified(shape) : QORShapes();
-  if (images.empty()) images = {shape};
-  for (const TopoDS_Shape& image : images)
+  for (const TopoDS_Shape& image : _history->modified(QOROcctBridge::ToOcct(iEdge)))
     if (QORCell* cell = QOROcctBridge::FindCell(image); cell && cell->CastToEdge() && GetResult()->Contains(cell))
       ioEdges.AppendUnique(cell->CastToEdge());
 }

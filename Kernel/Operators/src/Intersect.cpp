@@ -140,6 +140,7 @@ int QORTopologicalOperator::DisconnectShell(QORShell* iShell, QORBody*) {
     if (!engine.Run(run.GetProgress())) return {{}, {}, engine.GetFaults()};
     groups = engine.GetGroups(0);
     sides = engine.GetSides(0, 1);
+    faces.clear();  // of a first attempt
     for (const cutting::Engine::Piece& piece : engine.GetPieces(0)) faces.push_back(piece.shape);
     TopoDS_Shape result = cutting::Assembled(faces);
     return {result, engine.GetHistory(result, {0}), {}};

@@ -51,6 +51,8 @@ class QORTopCompensationImpl : public QORTopCompensation {
 };
 
 int QORTopCompensationImpl::RunOperator() {
+  RemoveAllWarning();
+  SetResult(nullptr);
   const QORTopData data(GetSoftwareConfiguration(), GetJournal());
   if (!_support || !_bendLine || !_body || _type != 1 || (_mode != 1 && _mode != 2)) Fail(QORUnfoldedNoResult);
   const std::unique_ptr<QORCompensationAngle> angle =

@@ -117,20 +117,23 @@ void ShareItems(std::vector<QORShapeItem>& ioItems) {
       item.type = skins::kSubdivision;
 }
 
-// Parts that stood apart may have grown into each other.
-void GrowTogether(QORShapes& ioSolids, QORShapeHistory& ioHistory) {
+// Parts that stood apart may have grown into each other. Returns what cannot be joined.
+std::vector<QORShapeFault> GrowTogether(QORShapes& ioSolids, QORShapeHistory& ioHistory, const Terms& iTerms) {
   for (size_t i = 0; i < ioSolids.size(); i++)
     for (size_t j = i + 1; j < ioSolids.size(); j++) {
       if (!MayMeet(ioSolids[i], ioSolids[j])) continue;
-      const QORShapeOutcome both = cutting::Combine(BOPAlgo_FUSE, ioSolids[i], ioSolids[j], QORResolution);
+      const QORShapeOutcome both =
+          cutting::Combine(BOPAlgo_FUSE, ioSolids[i], ioSolids[j], QORResolution, iTerms.progress());
+      if (!both.faults.empty()) return {{{ioSolids[i], ioSolids[j]}, "These parts grow into each other"}};
       const QORShapes solids = cutting::CellsOf(both.shape, TopAbs_SOLID);
-      if (solids.size() != 1) continue;
+      if (solids.size() != 1) continue;  // they stay apart
       ioHistory = QORChained(ioHistory, both.history);
       ShareItems(ioHistory.items);
       ioSolids[i] = solids[0];
       ioSolids.erase(ioSolids.begin() + j);
       j = i;  // what is larger now may reach others
     }
+  return {};
 }
 
 // Parts that do not touch are treated one by one.
@@ -147,9 +150,8 @@ QORShapeOutcome ForEachPart(const QORShapes& iParts, const Terms& iTerms,
     items.insert(items.end(), outcome.history.items.begin(), outcome.history.items.end());
     whole.faults.insert(whole.faults.end(), outcome.faults.begin(), outcome.faults.end());
   }
-  if (!whole.faults.empty()) return whole;
-  if (iParts.size() > 1) GrowTogether(results, whole.history);
-  whole.shape = cutting::Together(results);
+  if (whole.faults.empty() && iParts.size() > 1) whole.faults = GrowTogether(results, whole.history, iTerms);
+  if (whole.faults.empty()) whole.shape = cutting::Together(results);
   return whole;
 }
 
