@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "Geometry/Surfaces.h"
+#include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "Operators/Draft.h"
 #include "Operators/Sweep.h"
@@ -313,6 +314,38 @@ TEST(AutoDraft, TellsOfRoundBodiesWhenMatterIsRemoved) {
   QORBody* const drafted = run.Result(Draft(run, unite->GetResult(), 3, kRemove));
   EXPECT_NEAR(SlopeAt(drafted, {0.25, 30, 5}), 3, 1e-6);
   EXPECT_NEAR(AreaOfWarning(*run.operation, QORDraftFacesLeft), 2 * M_PI * 8 * (8 + 4), 1e-3);
+}
+
+// A countersunk screw lies on the parting plane. Matter is added below it, never above, and no farther out than
+// inclined walls reach.
+TEST(AutoDraft, AddsMatterOnlyBelowRoundBodies) {
+  OneRun run;
+  const auto unite = [&](QORBody* one, QORBody* other) {
+    const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, one, other));
+    both->Run();
+    return both->GetResult();
+  };
+  QORBody* const head =
+      unite(Shapes::Cylinder(&run.factory, 5, 0.6, {0, 0, 2.4}), Shapes::Cone(&run.factory, 2.5, 5, 2.4));
+  QORBody* const shaft =
+      unite(Shapes::Cylinder(&run.factory, 2.6, 12, {0, 0, 3}), Shapes::Cone(&run.factory, 2.6, 2, 0.6, {0, 0, 15}));
+  const std::unique_ptr<QORTopAutoDraft> draft(
+      QORCreateTopAutoDraft(&run.factory, &run.data, unite(head, shaft), 2, {1, 0, 0}, kAdd));
+  draft->SetPartingBody(Shapes::Plate(&run.factory, {-5, -40, -40}, {0, 80, 0}, {0, 0, 80}));
+  draft->Run();
+  ASSERT_TRUE(draft->GetResult());
+  EXPECT_TRUE(Measures::IsValid(draft->GetResult()));
+  QORMathBox box;
+  draft->GetResult()->GetBox(box);
+  const double angle = 2 * M_PI / 180, out = 10 * std::tan(angle), side = 5 * (1 + std::sin(angle)) / std::cos(angle);
+  const QORMathPoint low = box.GetLow(), high = box.GetHigh();
+  constexpr double kLoose = 0.1;  // boxes are
+  EXPECT_NEAR(low.GetX(), -5, kLoose);
+  EXPECT_NEAR(high.GetX(), 5, kLoose);
+  EXPECT_GT(low.GetY(), -side - kLoose);
+  EXPECT_LT(high.GetY(), side + kLoose);
+  EXPECT_GT(low.GetZ(), -out - kLoose);
+  EXPECT_LT(high.GetZ(), 15.6 + out + kLoose);
 }
 
 TEST(AutoDraft, BothSidesOfAPartingHaveAPreviewOnly) {

@@ -225,8 +225,8 @@ class Rooms {
       if (std::none_of(boxes.begin(), boxes.end(), [&](const auto& one) {
             const gp_Pnt low = one.second.CornerMin(), high = one.second.CornerMax();
             const double reach = kCorner * std::max(0., _walls.ReachAt(*one.first, height)) + 10 * QORResolution;
-            return seen.X() > low.X() - reach && seen.X() < high.X() + reach && seen.Y() > low.Y() - reach &&
-                   seen.Y() < high.Y() + reach;
+            return height < _walls.ChainOf(*one.first).neutral + 10 * QORResolution && seen.X() > low.X() - reach &&
+                   seen.X() < high.X() + reach && seen.Y() > low.Y() - reach && seen.Y() < high.Y() + reach;
           }))
         return false;
     }
