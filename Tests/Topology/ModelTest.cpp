@@ -151,6 +151,23 @@ TEST(Model, DamagedShapesDoNoHarm) {
   EXPECT_GT(refused, tried / 10);
 }
 
+// Algorithms would look without end for where curves cross that run to such a vertex.
+TEST(Model, VerticesBeyondAllMeasureAreRefused) {
+  QORGeoFactory factory;
+  constexpr double kCorner[] = {7, 3, 2}, kFar = 1e44;
+  Shapes::Box(&factory, kCorner[0], kCorner[1], kCorner[2]);
+  const QORMathStreamBuffer buffer = Written(factory);
+  QORStreamFile file = QORStreamFile::FromBytes({buffer.GetBytes(), buffer.GetSize()});
+  const std::string corner(reinterpret_cast<const char*>(kCorner), sizeof kCorner);
+  for (QORStreamSection& section : file.sections)
+    if (section.type == "SHAP")  // vertices come behind curves and surfaces
+      std::memcpy(section.content.data() + section.content.rfind(corner), &kFar, sizeof kFar);
+  QORGeoFactory target;
+  const QORMathStreamBuffer bytes(file.ToBytes());
+  const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { Load(target, bytes); }));
+  EXPECT_NE(error, nullptr);
+}
+
 // Damage with a checksum that fits it again must be found by the reader itself. Only the objects are damaged: the
 // shapes are OCCT's own format.
 TEST(Model, DamagedObjectsAreRefused) {
