@@ -244,6 +244,7 @@ MetaFillet::Entry MetaFillet::Walk(const QORTopFilletAssistantGroupSet& iGroups,
 }
 
 int MetaFillet::RunOperator() {
+  RemoveAllWarning();  // of a run before
   // Partings and previews are of the whole part.
   if (wish.preview || !wish.partings.empty()) return QORTopAutoFilletImpl::RunOperator();
   if (GetFreezeMode() == QORBodyFreezeOff) Fail(QORFilletNeedsFrozenResult);

@@ -210,6 +210,7 @@ std::unique_ptr<Rounding> QORTopAutoFilletImpl::Round(const std::vector<SharpEdg
 }
 
 int QORTopAutoFilletImpl::RunOperator() {
+  RemoveAllWarning();  // of a run before
   QORVUXCheck(_body);
   QORGeoFactory* const factory = QORVUXCheck(GetFactory());
   if (GetFreezeMode() == QORBodyFreezeOff) Fail(QORFilletNeedsFrozenResult);

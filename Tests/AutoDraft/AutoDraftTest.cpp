@@ -113,8 +113,11 @@ TEST(AutoDraft, PadOnAPlateWithoutParting) {
   EXPECT_NEAR(Measures::Distance(Shapes::VertexAt(drafted, {18, 18, 10}), {20 - foot, 20 - foot, 10}), 0, 1e-6);
   for (const QORMathPoint& wall : {QORMathPoint(19, 40, 20), {81, 40, 20}, {50, 19, 20}, {50, 61, 20}})
     EXPECT_NEAR(SlopeAt(drafted, wall), 5, 1e-6);
-  EXPECT_NEAR(AreaOfWarning(*run.operation, QORDraftFacesLeft), 100 * 80 + 2 * 10 * (100 + 80), 1e-6);
+  const double left = 100 * 80 + 2 * 10 * (100 + 80);
+  EXPECT_NEAR(AreaOfWarning(*run.operation, QORDraftFacesLeft), left, 1e-6);
   EXPECT_TRUE(JournalIsComplete({part}, drafted, &run.journal));
+  run.operation->Run();
+  EXPECT_NEAR(AreaOfWarning(*run.operation, QORDraftFacesLeft), left, 1e-6);  // not told twice
 }
 
 TEST(AutoDraft, BoxOnAPlanarParting) {

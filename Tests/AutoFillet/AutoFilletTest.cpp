@@ -182,6 +182,15 @@ TEST(AutoFillet, WhatDoesNotFitGetsLessAndIsTold) {
   const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
   ASSERT_TRUE(warning);
   EXPECT_TRUE(QORFilletRadiusReduced == warning->GetKey() || QORFilletEdgesStaySharp == warning->GetKey());
+  fillet->Run();
+  const std::unique_ptr<QORTopOpInError> again(fillet->GetWarning());
+  ASSERT_TRUE(again);
+  QORListPtrQORVUXDiagnosis before, now;
+  warning->GetDiagnosisList(before);
+  again->GetDiagnosisList(now);
+  EXPECT_EQ(now.Size(), before.Size());  // not told twice
+  for (const QORListPtrQORVUXDiagnosis& messages : {before, now})
+    for (QORVUXDiagnosis* message : messages) message->Release();
 }
 
 // The fillets beside an edge that can't have its radius keep theirs. On the box it is one edge that is to have 25 mm,

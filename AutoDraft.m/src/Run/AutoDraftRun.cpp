@@ -135,6 +135,7 @@ void QORTopAutoDraftImpl::Preview() {
 }
 
 int QORTopAutoDraftImpl::RunOperator() {
+  RemoveAllWarning();  // of a run before
   CheckInputs();
   if (settings.previewOnly) return Preview(), 0;
   if (settings.bothSides) Fail(QORDraftNothingCreated);  // the draft of both sides exists as a preview only
