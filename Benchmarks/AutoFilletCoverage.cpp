@@ -51,26 +51,13 @@ void Print(const std::string& iName, const Tally& iTally) {
   std::fflush(stdout);
 }
 
-QORCrvParam MiddleParamOf(QOREdge* iEdge) {
-  QORCrvLimits limits;
-  iEdge->GetLimits(limits);
-  QORCrvParam place;
-  place.SetParam(.5, limits.GetLow(), limits.GetHigh());
-  return place;
-}
-
-QORMathPoint MiddleOf(QOREdge* iEdge) {
-  QORMathPoint middle;
-  iEdge->GetCurve()->EvalPoint(MiddleParamOf(iEdge), middle);
-  return middle;
-}
-
-/// How far a ball that rolls along an edge stays away from its middle, a tenth of its radius more for bent faces.
-double ReachOf(QOREdge* iEdge, QORBody* iBody, double iRadius) {
+/// An edge as the fillet sees it.
+SharpEdge Look(QOREdge* iEdge, QORBody* iBody, double iRadius) {
   QORListPtrQORFace faces;
+  QORTopSharpness sharpness;
   TopologicalBasic::GetBnddFaces(iEdge, iBody, faces);
-  const double turn = std::abs(iEdge->GetAngle(MiddleParamOf(iEdge), QORTopData(), faces[1], faces[2]));
-  return iRadius * (1 / std::cos(std::min(turn, 3.) / 2) - 0.9);
+  TopologicalBasic::GetGlobalSharpness(nullptr, iEdge, faces[1], faces[2], sharpness);
+  return {iEdge, iRadius, iRadius, sharpness.convexity >= 0, {faces[1], faces[2]}};
 }
 
 /// New faces, found by the place that an edge had: the journal has no say here.
@@ -145,14 +132,7 @@ int CountWithRoom(QORBody* iBody, const QORListPtrQOREdge& iEdges, double iRadiu
                   std::unordered_set<QOREdge*>& oFree) {
   const BallRoom room(iBody, iRadius);
   for (QOREdge* edge : iEdges) {
-    SharpEdge one{edge, iRadius, iRadius, true, {}};
-    QORListPtrQORFace faces;
-    QORTopSharpness sharpness;
-    TopologicalBasic::GetBnddFaces(edge, iBody, faces);
-    TopologicalBasic::GetGlobalSharpness(nullptr, edge, faces[1], faces[2], sharpness);
-    one.isConvex = sharpness.convexity >= 0;
-    one.sides[0] = faces[1], one.sides[1] = faces[2];
-    if (room.GetFreeShare(one) > 0.7) oFree.insert(edge);
+    if (room.GetFreeShare(Look(edge, iBody, iRadius)) > 0.7) oFree.insert(edge);
   }
   return int(oFree.size());
 }
@@ -197,9 +177,9 @@ Tally Round(const std::string& iPath, double iShare) {
     for (QORGeometry* image : images)
       if (auto* const piece = dynamic_cast<QOREdge*>(image); piece && piece->IsIn(result) && IsSharp(piece, result))
         left += piece->GetLength();
+    const auto [middle, reach] = FindMiddle(Look(edge, body, radius));
     const bool isRound = left < std::min(0.2 * radius, 0.5 * edge->GetLength());
-    const bool isExact =
-        isRound && !named.notExact.count(edge) && fresh.HasBall(MiddleOf(edge), ReachOf(edge, body, radius), radius);
+    const bool isExact = isRound && !named.notExact.count(edge) && fresh.HasBall(middle, reach, radius);
     if (isExact) {
       tally.exact++;
       tally.exactOfRoom += free.count(edge) > 0;
@@ -208,7 +188,6 @@ Tally Round(const std::string& iPath, double iShare) {
     (isRound ? tally.smaller : tally.left)++;
     if (named.all.count(edge)) continue;
     tally.unnamed++;
-    const QORMathPoint middle = MiddleOf(edge);
     std::printf("\t1\tunnamed, %s\t (%.4g %.4g %.4g)\n", isRound ? "smaller" : "sharp", middle[0], middle[1],
                 middle[2]);
   }

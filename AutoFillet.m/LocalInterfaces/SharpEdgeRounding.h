@@ -22,6 +22,13 @@ bool IsSharp(QORBody* iBody, SharpEdge& ioEdge);
 /// leaves a strip along such a seam.
 bool IsWavering(const SharpEdge& iEdge);
 
+/// Where the middle of an edge lies, and how far from it the strip of its ball can be.
+struct EdgeMiddle {
+  QORMathPoint point;
+  double reach;
+};
+QORExport EdgeMiddle FindMiddle(const SharpEdge& iEdge);
+
 /// The faces whose edges a wish is about. Closed faces have been cut in two: who chooses one half means both.
 class MeantFaces {
  public:

@@ -173,8 +173,7 @@ static std::unique_ptr<Rounding> RoundByFirstGeneration(QORBody* iBody, const st
                                                         QORSoftwareConfiguration* iConfiguration,
                                                         QORVUXProgressBar* iProgress) {
   std::unique_ptr<Rounding> made = RoundByZones(iBody, iEdges, iConfiguration, iProgress);
-  std::map<unsigned, double> volumes;
-  if (!made->body || !IsDamaged(iBody, made->body, iEdges, volumes)) return made;
+  if (!made->body || !IsDamaged(iBody, made->body, iEdges)) return made;
   iBody->GetFactory()->Remove(made->body, 1);
   made = std::make_unique<Rounding>(iConfiguration);
   for (const SharpEdge& one : iEdges) made->sharp.push_back({one.edge, "the fillets would take other faces away"});

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -24,6 +25,20 @@ bool IsWavering(const SharpEdge& iEdge) {
     place.SetParam(share, limits.GetLow(), limits.GetHigh());
     return iEdge.edge->GetAngle(place, QORTopData(), iEdge.sides[0], iEdge.sides[1]) == 0;
   });
+}
+
+EdgeMiddle FindMiddle(const SharpEdge& iEdge) {
+  constexpr double kMostTurn = 3;  // rad: where faces nearly fold back, no ball comes near the edge
+  constexpr double kBent = 0.1;    // in radii: how much farther from the edge a ball may lie between bent faces
+  QORCrvLimits limits;
+  QORCrvParam place;
+  EdgeMiddle middle;
+  iEdge.edge->GetLimits(limits);
+  place.SetParam(.5, limits.GetLow(), limits.GetHigh());
+  iEdge.edge->GetCurve()->EvalPoint(place, middle.point);
+  const double turn = std::abs(iEdge.edge->GetAngle(place, QORTopData(), iEdge.sides[0], iEdge.sides[1]));
+  middle.reach = iEdge.radius * (1 / std::cos(std::min(turn, kMostTurn) / 2) - 1 + kBent);
+  return middle;
 }
 
 MeantFaces::MeantFaces(QORBody* iBody, const AutoFilletWish& iWish) {

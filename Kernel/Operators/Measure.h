@@ -113,6 +113,10 @@ class QORExport QORMassProperties3DAPP {
 
 QORExport QORMassProperties3DAPP* QORCreateMassProperties3DAPP(const QORTopData& iData, QORGeometry* iBodyOrFace);
 
+/// By how much a solid has grown on the way from one body to another. Only the faces are measured that they do not
+/// share. 0 when one of them is open.
+QORExport double QORVolumeChange(QORBody* iBefore, QORBody* iAfter);
+
 /// Largest distances between the geometries that a cell stands for: of an edge its curve and those on its faces, of a
 /// vertex the ends of its edges.
 class QORExport QORComputeGap : public QORTopOperator {

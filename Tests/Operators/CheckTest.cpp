@@ -179,6 +179,20 @@ TEST(Measure, PointsAndLengths) {
   EXPECT_NEAR(length.GetDistance(0, 0), -11, 1e-9);
 }
 
+TEST(Measure, ChangesOfVolume) {
+  OneRun run;
+  QORBody* const block = Shapes::Box(&run.factory, 10, 20, 30, {100, 0, 0});
+  QORBody* const bite = Shapes::Box(&run.factory, 2, 3, 5, {100, 0, 0});
+  QORBody* const boss = Shapes::Box(&run.factory, 2, 3, 4, {104, 5, 30});
+  QORBody* const bitten = run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, 3, block, bite));
+  const std::unique_ptr<QORTopOperator> join(QORPGMCreateDynBoolean(&run.factory, run.data, 1, bitten, boss));
+  join->Run();
+  EXPECT_NEAR(QORVolumeChange(block, bitten), -30, 1e-9);
+  EXPECT_NEAR(QORVolumeChange(bitten, join->GetResult()), 24, 1e-9);
+  EXPECT_NEAR(QORVolumeChange(block, boss), 24 - 6000, 1e-9);  // nothing in common
+  EXPECT_EQ(QORVolumeChange(block, block), 0);
+}
+
 TEST(Position, OnFacesAndInVolumes) {
   OneRun run;
   QORBody* plate = Shapes::RectangleWithHole(&run.factory);

@@ -13,16 +13,6 @@
 
 namespace {
 
-QORMathPoint MiddleOf(QOREdge* iEdge) {
-  QORCrvLimits limits;
-  iEdge->GetLimits(limits);
-  QORCrvParam place;
-  place.SetParam(.5, limits.GetLow(), limits.GetHigh());
-  QORMathPoint middle;
-  iEdge->GetCurve()->EvalPoint(place, middle);
-  return middle;
-}
-
 std::vector<Rounding::Reduced> FindReduced(const std::vector<SharpEdge>& iEdges, const Rounding& iRounding) {
   // The journal tells between which faces a fillet lies. Two faces may have several edges in common: the nearest one
   // is meant.
@@ -49,7 +39,7 @@ std::vector<Rounding::Reduced> FindReduced(const std::vector<SharpEdge>& iEdges,
   for (const SharpEdge& one : iEdges) {
     const auto found = strips.find(std::minmax<QORGeometry*>(one.sides[0], one.sides[1]));
     if (found == strips.end()) continue;
-    const QORMathPoint middle = MiddleOf(one.edge);
+    const QORMathPoint middle = FindMiddle(one).point;
     const Strip& strip = *std::ranges::min_element(found->second, {},
                                                    [&](const Strip& other) { return (other.middle - middle).Norm(); });
     if (strip.radius >= one.radius - resolution) continue;

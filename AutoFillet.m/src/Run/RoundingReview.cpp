@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <memory>
 #include <unordered_set>
 
 #include "Geometry/Factory.h"
@@ -13,9 +12,7 @@
 
 namespace {
 
-constexpr double kStub = 0.1;    // in radii: what stays sharp of an edge whose fillet stops before its end
-constexpr double kMostTurn = 3;  // rad: where faces nearly fold back, no ball comes near the edge
-constexpr double kBent = 0.1;    // in radii: how much farther from the edge a ball may lie between bent faces
+constexpr double kStub = 0.1;  // in radii: what stays sharp of an edge whose fillet stops before its end
 
 /// A face that a ball has left, with what it leaned on.
 struct Strip {
@@ -57,14 +54,7 @@ double GetSharpLength(const SharpEdge& iEdge, const Rounding& iRounding) {
 
 /// Whether a ball of its radius lay at the middle of the edge, be it in a corner.
 bool HasStrip(const SharpEdge& iEdge, const std::vector<Strip>& iStrips) {
-  QORCrvLimits limits;
-  QORCrvParam place;
-  QORMathPoint middle;
-  iEdge.edge->GetLimits(limits);
-  place.SetParam(.5, limits.GetLow(), limits.GetHigh());
-  iEdge.edge->GetCurve()->EvalPoint(place, middle);
-  const double turn = std::abs(iEdge.edge->GetAngle(place, QORTopData(), iEdge.sides[0], iEdge.sides[1]));
-  const double reach = iEdge.radius * (1 / std::cos(std::min(turn, kMostTurn) / 2) - 1 + kBent);
+  const auto [middle, reach] = FindMiddle(iEdge);
   return std::ranges::any_of(iStrips, [&](const Strip& strip) {
     if (std::abs(strip.radius - iEdge.radius) > 1e-2 * iEdge.radius) return false;
     if (!strip.supports.Locate(iEdge.sides[0]) && !strip.supports.Locate(iEdge.sides[1])) return false;
@@ -81,16 +71,7 @@ bool HasStrip(const SharpEdge& iEdge, const std::vector<Strip>& iStrips) {
 
 }  // namespace
 
-bool HasLostPiece(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges,
-                  std::map<unsigned, double>& ioVolumes) {
-  const auto getVolume = [&](QORBody* body) {
-    const auto [known, isNew] = ioVolumes.try_emplace(body->GetPersistentTag(), 0);
-    if (isNew) {
-      const std::unique_ptr<QORDynMassProperties3D> mass(QORDynCreateMassProperties3D(QORTopData(), body));
-      known->second = mass->GetVolume();
-    }
-    return known->second;
-  };
+bool HasLostPiece(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges) {
   QORMathBox before, now;
   iBefore->GetBox(before);
   iRounded->GetBox(now);
@@ -103,12 +84,11 @@ bool HasLostPiece(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEd
   const double tip = 3 * largest;  // so far the tip of such an edge draws back
   for (int i = 0; i < 3; i++)
     if (now.GetLow()[i] > before.GetLow()[i] + tip || now.GetHigh()[i] < before.GetHigh()[i] - tip) return true;
-  return std::abs(getVolume(iBefore) - getVolume(iRounded)) > along;
+  return std::abs(QORVolumeChange(iBefore, iRounded)) > along;
 }
 
-bool IsDamaged(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges,
-               std::map<unsigned, double>& ioVolumes) {
-  return HasLostPiece(iBefore, iRounded, iEdges, ioVolumes) || (!iRounded->IsSound() && iBefore->IsSound());
+bool IsDamaged(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges) {
+  return HasLostPiece(iBefore, iRounded, iEdges) || (!iRounded->IsSound() && iBefore->IsSound());
 }
 
 void ReviewRounding(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) {

@@ -1,17 +1,12 @@
 #pragma once
-#include <map>
-
 #include "SharpEdgeRounding.h"
 
-/// Fillets change what lies along their edges. A result that lacks more has lost a piece of the part. Volumes are
-/// remembered by the tags of the bodies.
-bool HasLostPiece(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges,
-                  std::map<unsigned, double>& ioVolumes);
+/// Fillets change what lies along their edges. A result that lacks more has lost a piece of the part.
+bool HasLostPiece(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges);
 
 /// Whether a result has lost a piece, or is not sound while the part was. That takes longer than many a fillet, and a
 /// single step of the kernel or the engine has been checked by then: it is for several of them.
-bool IsDamaged(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges,
-               std::map<unsigned, double>& ioVolumes);
+bool IsDamaged(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges);
 
 /// Looks at what has become of the edges, whatever the steps that rounded them have said: what is still sharp, or got
 /// less, and is not named yet, is named here.

@@ -40,7 +40,7 @@ class Rounder {
     std::ranges::for_each(groups, layGroup);
     // Looking at the part takes as long as many a group: it is done once, and after each step only where it must be.
     _looksAtEachStep = true;
-    if (_made->body && ::IsDamaged(_body, _made->body, _exact, _volumes)) {
+    if (_made->body && ::IsDamaged(_body, _made->body, _exact)) {
       StartAgain();
       // Where all at once damage the part too, the groups that don't are kept.
       if (!Lay(_left)) std::ranges::for_each(groups, layGroup);
@@ -204,7 +204,7 @@ class Rounder {
   }
 
   bool IsDamaged(const Rounding& iNext, const std::vector<SharpEdge>& iEdges) {
-    return _looksAtEachStep && HasLostPiece(GetBody(), iNext.body, iEdges, _volumes);
+    return _looksAtEachStep && HasLostPiece(GetBody(), iNext.body, iEdges);
   }
 
   /// Faces that are gone, though they are no slivers: these go with the edges beside them, while over a wider face two
@@ -344,7 +344,6 @@ class Rounder {
   std::unordered_map<QOREdge*, QOREdge*> _originals;
   std::unordered_map<QOREdge*, std::string> _reasons;  // why an edge has stayed sharp so far
   bool _looksAtEachStep = false;
-  std::map<unsigned, double> _volumes;         // see IsDamaged
   std::map<std::vector<double>, bool> _tried;  // runs of the kernel, and whether a body came of them
 };
 
