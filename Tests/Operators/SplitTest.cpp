@@ -101,6 +101,22 @@ TEST(Split, FacesInTheCutterGoWithTheirMatter) {
   }
 }
 
+TEST(Split, ASheetInThePlaneOfAnotherTakesItsPartOut) {
+  // The cutter covers x > 6 of a plate 10 x 10 and lies in its plane.
+  OneRun run;
+  QORBody* plate = Shapes::Rectangle(&run.factory, 10, 10);
+  for (bool alike : {true, false}) {
+    QORBody* patch = alike ? Shapes::Plate(&run.factory, {6, -1, 0}, {9, 0, 0}, {0, 12, 0})
+                           : Shapes::Plate(&run.factory, {6, -1, 0}, {0, 12, 0}, {9, 0, 0});
+    auto area = [&](int mode) {
+      QORBody* part = run.Result(QORCreateTopSplitShell(&run.factory, run.data, plate, patch, mode));
+      return part ? Measures::Area(part) : 0;
+    };
+    EXPECT_NEAR(area(QORHybKeepPlusPlus), alike ? 40 : 60, 1e-9);
+    EXPECT_NEAR(area(QORHybKeepMinusPlus), alike ? 60 : 40, 1e-9);
+  }
+}
+
 TEST(Split, ANewEdgeComesFromTheTwoFacesThatCarryIt) {
   OneRun run;
   QORBody* plate = Shapes::Rectangle(&run.factory, 10, 10);

@@ -5,6 +5,8 @@
 
 #include <cmath>
 #include <memory>
+#include <set>
+#include <vector>
 
 #include "Operators/Primitives.h"
 #include "Support/JournalChecker.h"
@@ -170,6 +172,23 @@ TEST(Sweep, ALineThroughTheAxisGivesOneCone) {
   cone->GetCells(2, faces);
   EXPECT_EQ(faces.Size(), 1);
   EXPECT_TRUE(JournalIsComplete({line}, cone, &journal));
+}
+
+TEST(Sweep, PiecesOfClosedFacesAreNamedInTheSameOrderInEachRun) {
+  // A line that passes beside the axis covers its disc twice. The tube that the other one sweeps shares a circle with
+  // it and is divided afterwards.
+  std::set<std::vector<unsigned>> orders;
+  for (int turn = 0; turn < 10; turn++) {
+    OneRun run;
+    QORBody* profile = Shapes::Polyline(&run.factory, {{10, 4, 0}, {10, -3, 0}, {10, -3, 5}});
+    ASSERT_TRUE(run.Result(QORCreateTopRevol(&run.factory, run.data, profile, QORMathAxis(), 0, 360)));
+    std::vector<unsigned> tags;
+    for (QORVUXJournalItem* item : run.journal.GetItems())
+      for (QORGeometry* cell : *item->GetLastObjs()) tags.push_back(cell->GetPersistentTag());
+    orders.insert(tags);
+  }
+  EXPECT_EQ(orders.size(), 1);
+  EXPECT_GT(orders.begin()->size(), 5);
 }
 
 TEST(Sweep, ABandStandsOnItsGuide) {

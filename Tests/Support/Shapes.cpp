@@ -28,6 +28,7 @@
 #include <GeomConvert.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_BezierCurve.hxx>
+#include <Geom_BezierSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
 #include <Geom_SphericalSurface.hxx>
 #include <TColgp_Array1OfPnt.hxx>
@@ -368,6 +369,16 @@ QORBody* SplineFace(QORGeoFactory* iFactory) {
     for (int j = 1; j <= 6; j++)
       points(i, j) = gp_Pnt(4 * (i - 1), 4 * (j - 1), 3 * std::sin(0.6 * (i - 1)) * std::cos(0.4 * (j - 1)));
   Handle(Geom_BSplineSurface) surface = GeomAPI_PointsToBSplineSurface(points, 3, 8, GeomAbs_C2, 1e-3).Surface();
+  return FromOcct(iFactory, BRepBuilderAPI_MakeFace(surface, 1e-6).Face());
+}
+
+QORBody* Trough(QORGeoFactory* iFactory, double iHalf, double iWidth, bool iTurned) {
+  TColgp_Array2OfPnt poles(1, 3, 1, 2);
+  const double rise = iHalf * iHalf / 2;
+  for (int i : {1, 2, 3})
+    for (int j : {1, 2}) poles(i, j) = gp_Pnt((i - 2) * iHalf, (j - 1) * iWidth, i == 2 ? -rise : rise);
+  Handle(Geom_BezierSurface) surface = new Geom_BezierSurface(poles);
+  if (iTurned) surface->ExchangeUV();
   return FromOcct(iFactory, BRepBuilderAPI_MakeFace(surface, 1e-6).Face());
 }
 

@@ -77,6 +77,9 @@ QORExport QORBody* SquareWithFatVertex(QORGeoFactory* iFactory);
 QORExport QORBody* SplineBall(QORGeoFactory* iFactory, double iRadius);
 /// A free-form face over the square 20 x 20, up to 3 high.
 QORExport QORBody* SplineFace(QORGeoFactory* iFactory);
+/// z = x² / 2 from x = -iHalf to iHalf over a strip along y, as one patch; the directions of the surface may be
+/// swapped.
+QORExport QORBody* Trough(QORGeoFactory* iFactory, double iHalf, double iWidth, bool iTurned = false);
 /// The side of a cylinder, radius 2 and height 3, as a spline surface.
 QORExport QORBody* ClosedSpline(QORGeoFactory* iFactory);
 /// Two pieces of one cylinder surface, radius 2, each 0.8 rad wide and 3 high, side by side. The parameters of the

@@ -307,6 +307,11 @@ TEST(Queries, Sizes) {
   mass.reset(QORDynCreateMassProperties3D(QORTopData(), Shapes::SquareWithFatVertex(&factory)));
   EXPECT_NEAR(mass->GetArea(), 100 - 0.02 * 0.02 / 2, 1e-9);
 
+  // z = x² / 2 from x = -10 to 10: one span that rises as 10 : 1 at its ends.
+  const double across = 10 * std::sqrt(101) + std::asinh(10);
+  for (bool turned : {false, true})
+    EXPECT_NEAR(Measures::Area(Shapes::Trough(&factory, 10, 3, turned)), 3 * across, 1e-6);
+
   QORSurLimits limits;
   QORFace* round = Shapes::FaceAt(Shapes::Cylinder(&factory, 5, 3), {0, 5, 1});
   EXPECT_EQ(QORTopTools::Get2DExactBoundingBox(round, limits), 0);

@@ -24,6 +24,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <memory>
 #include <vector>
 
 #include "Border/ShapeEntry.h"
@@ -156,6 +157,20 @@ void MendNewEdges(const TopoDS_Shape& iBefore, const TopoDS_Shape& iAfter) {
   }
 }
 
+// OCCT names the pieces of a cell in an order that depends on their addresses.
+QORShapeHistory InOrderOf(const TopoDS_Shape& iShape, QORShapeHistory iHistory) {
+  auto ranks = std::make_shared<TopTools_IndexedMapOfShape>();
+  TopExp::MapShapes(iShape, *ranks);
+  iHistory.modified = [ranks, modified = iHistory.modified](const TopoDS_Shape& iCell) {
+    QORShapes pieces = modified(iCell);
+    std::stable_sort(pieces.begin(), pieces.end(), [&](const TopoDS_Shape& one, const TopoDS_Shape& other) {
+      return ranks->FindIndex(one) < ranks->FindIndex(other);
+    });
+    return pieces;
+  };
+  return iHistory;
+}
+
 }  // namespace
 
 QOREnteredShape QORWithoutSeams(const TopoDS_Shape& iShape) {
@@ -191,6 +206,6 @@ QOREnteredShape QORWithoutSeams(const TopoDS_Shape& iShape) {
       if (carrier != carriers.end()) entered.copies.push_back({surface, carrier->second});
     }
   MendNewEdges(iShape, entered.shape);
-  entered.history = QORHistoryOf(changes->History());
+  entered.history = InOrderOf(entered.shape, QORHistoryOf(changes->History()));
   return entered;
 }
