@@ -11,6 +11,7 @@
 #include "FilletPreview.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
+#include "Ground/NarrowFaces.h"
 #include "Operators/Check.h"
 #include "Operators/Measure.h"
 #include "QORAutoBaseMessages.h"
@@ -218,7 +219,9 @@ int QORTopAutoFilletImpl::RunOperator() {
   const std::vector<SharpEdge> edges = FindSharpEdges(_body, wish);
   if (edges.empty()) Fail(QORFilletNoSharpEdge);
   const BallRoom room(_body, std::ranges::min_element(edges, {}, &SharpEdge::radius)->radius);
-  if (std::ranges::none_of(edges, [&](const SharpEdge& edge) { return room.HasRoom(edge); }))
+  if (std::ranges::none_of(edges, [&](const SharpEdge& edge) { return room.HasRoom(edge); }) &&
+      std::ranges::none_of(FindNarrowFaces(_body, edges, {}),
+                           &NarrowFace::face))  // a thin plate gets round all the same
     Fail(QORFilletRadiusTooLarge, EdgesOf(edges));
   const QORListPtrQORCell present =
       FindFilletsOfRadius(_body, wish.convexRadius, wish.concaveRadius, factory->GetResolution());

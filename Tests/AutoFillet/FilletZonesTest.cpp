@@ -229,29 +229,139 @@ TEST(FilletZones, PatchesCloseCornersThatNoBallFits) {
   }
 }
 
-// A wall of 3 mm takes no balls of 2 mm on both its sides: its own edges get what fits, those at its foot their radius.
-TEST(FilletZones, AThinWallGetsLess) {
+namespace {
+
+/// Strips by radius, to a hundredth.
+std::map<int, int> CountStrips(QORBody* iRounded) {
+  std::map<int, int> strips;
+  QORListPtrQORCell faces;
+  iRounded->GetCells(2, faces);
+  for (QORCell* face : faces)
+    if (const auto* const strip = dynamic_cast<QORFilletSurface*>(face->CastToFace()->GetSurface()))
+      strips[int(std::lround(100 * strip->GetRadius()))]++;
+  return strips;
+}
+
+/// What an arc that touches two parallel sides and the face between them cuts off that face: its area, and how deep
+/// behind the face its middle lies.
+struct FullRound {
+  double radius;
+  double area = (2 - M_PI / 2) * radius * radius, depth = (5. / 3 - M_PI / 2) / (2 - M_PI / 2) * radius;
+};
+
+/// What a ridge and a notch, a low step apart, change where the notch's ball lies against the fillet of the ridge.
+double StepChange(double iHeight, double iConvex, double iConcave) {
+  const double up = iHeight - iConvex;  // where the arc of the ridge begins, above the foot
+  const double high = iConcave - up;    // from the centre of one ball to that of the other
+  const double apart = std::sqrt(std::pow(iConvex + iConcave, 2) - high * high),
+               turn = std::asin(high / (iConvex + iConcave));
+  // A trapezium below both centres, without the sectors of both balls and without what lies behind the step.
+  const double trapezium = apart * (iConcave + up) / 2, ridge = iConvex * iConvex * turn / 2,
+               notch = iConcave * iConcave * (M_PI / 2 - turn) / 2;
+  const double added = trapezium - ridge - notch - iConvex * up;
+  return added - (1 - M_PI / 4) * iConvex * iConvex;
+}
+
+}  // namespace
+
+// Where the fillets of two edges have no room beside each other, one closes over the face between them, or lies against
+// the other.
+TEST(FilletZones, NarrowFacesAreClosed) {
+  using Factory = QORGeoFactory;
+  const auto step = [](Factory* f) {
+    return Shapes::Bar(f, {{0, 0, 0}, {40, 0, 0}, {40, 0, 10}, {20, 0, 10}, {20, 0, 13}, {0, 0, 13}}, {0, 30, 0});
+  };
+  const FullRound thin{1.5};
+  const double side = 1 - M_PI / 4, lean = std::atan(3.5 / 15);
+  const struct {
+    const char* name;
+    std::function<QORBody*(Factory*)> make;
+    double convex, concave, change;
+    std::map<int, int> strips;
+    std::vector<QORMathPoint> only = {};
+  } cases[] = {
+      // The short edges get their radius, then one fillet goes round over all: eight straight parts, four bends.
+      {"sheet",
+       [](Factory* f) { return Shapes::Box(f, 40, 30, 3); },
+       2,
+       2,
+       -12 * 4 * side - thin.area * (2 * (36 + 26) + 2 * M_PI * (2 - thin.depth)),
+       {{150, 8}}},
+      {"tube",
+       [](Factory* f) { return Shapes::Tube(f, 10, 7, 20); },
+       2,
+       2,
+       -thin.area * 2 * 2 * M_PI * 8.5,
+       {{150, 4}}},
+      {"groove",
+       [](Factory* f) {
+         return Combine(f, kCut, Shapes::Box(f, 40, 30, 20), Shapes::Box(f, 3, 40, 20, {18.5, -1, 10}));
+       },
+       2,
+       2,
+       thin.area * 30,
+       {{150, 1}},
+       {{20, 15, 10}, {18.5, 15, 15}, {21.5, 15, 15}}},
+      // Its sides part downwards, so that a ball of the full radius lies between them: the tip goes.
+      {"tooth",
+       [](Factory* f) {
+         return Shapes::Bar(
+             f,
+             {{0, 0, 0}, {40, 0, 0}, {40, 0, 10}, {25, 0, 10}, {21.5, 0, 25}, {18.5, 0, 25}, {15, 0, 10}, {0, 0, 10}},
+             {0, 30, 0});
+       },
+       2,
+       2,
+       -30 * (4 * (1 / std::tan(lean) - M_PI / 2 + lean) - 1.5 * 1.5 / std::tan(lean)),
+       {{200, 1}},
+       {{20, 15, 25}, {23.25, 15, 17.5}, {16.75, 15, 17.5}}},
+      {"step", step, 2, 2, 30 * StepChange(3, 2, 2), {{200, 2}}, {{10, 15, 13}, {20, 15, 11.5}, {30, 15, 10}}},
+      {"step with two radii",
+       step,
+       2.5,
+       1.5,
+       30 * StepChange(3, 2.5, 1.5),
+       {{150, 1}, {250, 1}},
+       {{10, 15, 13}, {20, 15, 11.5}, {30, 15, 10}}},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    QORBody* const solid = one.make(&run.factory);
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, one.convex, one.concave);
+    fillet->ForceAutoFilletV1();
+    for (const QORMathPoint& place : one.only) fillet->AddOnlyFace(Shapes::FaceAt(solid, place));
+    QORBody* const rounded = run.Result(fillet);
+    EXPECT_NEAR(Measures::Volume(rounded) - Measures::Volume(solid), one.change, 1e-3);
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+    EXPECT_EQ(CountStrips(rounded), one.strips);
+  }
+}
+
+// A wall of 3 mm on a plate: its short edges get their radius of 2 mm, then one fillet of 1.5 mm closes over the ends
+// and the top, and the one round its foot goes on over that.
+TEST(FilletZones, AThinWallIsRoundOnTop) {
   OneRun run;
   QORBody* const solid = Combine(&run.factory, kUnite, Shapes::Box(&run.factory, 40, 30, 10),
                                  Shapes::Box(&run.factory, 30, 3, 10, {5, 13.5, 10}));
   QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 2, 2);
   fillet->ForceAutoFilletV1();
   QORBody* const rounded = run.Result(fillet);
+  const FullRound top{1.5};
+  const double side = 1 - M_PI / 4, outwards = (5. / 6 - M_PI / 4) / side;  // of the middle of a notch, in radii
+  const double wall = 2 * 3 * 4 * side + top.area * (2 * 8 + 26 + M_PI * (2 - top.depth));
+  const double foot = 4 * side * (2 * 27 + 2 * M_PI * (1.5 + 2 * outwards));
+  const Rounded plate{2, 320, 0, 8, 0, 0, 0};
+  EXPECT_NEAR(Measures::Volume(rounded), 12900 + plate.Change() - wall + foot, 1e-3);
   EXPECT_TRUE(Measures::IsValid(rounded));
   EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+  EXPECT_EQ(CountStrips(rounded), (std::map<int, int>{{150, 5}, {200, 12 + 4}}));
   const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
   ASSERT_TRUE(warning);
-  EXPECT_EQ(warning->GetKey(), std::string(QORFilletRadiusReduced));
-
-  QORListPtrQORCell faces;
-  rounded->GetCells(2, faces);
-  int own = 0, less = 0;
-  for (QORCell* face : faces) {
-    const auto* const strip = dynamic_cast<QORFilletSurface*>(face->CastToFace()->GetSurface());
-    if (!strip || !strip->HasRadius()) continue;
-    (strip->GetRadius() > 1.99 ? own : less)++;
-    EXPECT_GT(strip->GetRadius(), 1.4);
-  }
-  EXPECT_EQ(own, 12 + 4 + 4);  // of the plate, and round the foot: its sides and, over the fillets there, its corners
-  EXPECT_EQ(less, 8);
+  QORListPtrQORVUXDiagnosis messages;
+  warning->GetDiagnosisList(messages);
+  int reduced = 0;
+  for (QORVUXDiagnosis* message : messages) reduced += QORFilletRadiusReduced == message->GetKey();
+  EXPECT_EQ(reduced, 1);
 }

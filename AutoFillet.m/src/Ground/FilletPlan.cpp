@@ -10,6 +10,8 @@
 #include "Geometry/Factory.h"
 #include "Geometry/FilletContact.h"
 #include "Geometry/Surfaces.h"
+#include "Ground/NarrowFaces.h"
+#include "Maths/Boxes.h"
 #include "Operators/Intersect.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
@@ -95,8 +97,13 @@ bool FindBall(QORBody* iBody, const std::array<QORFace*, 3>& iFaces, const std::
 class Planner {
  public:
   Planner(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const std::vector<bool>& iIsWanted,
-          const FilletDetours& iDetours)
-      : _body(iBody), _edges(iEdges), _wanted(iIsWanted), _detours(iDetours), _turns(iEdges.size(), -1) {
+          const std::vector<NarrowFace>& iNarrow, const FilletDetours& iDetours)
+      : _body(iBody),
+        _edges(iEdges),
+        _wanted(iIsWanted),
+        _narrow(iNarrow),
+        _detours(iDetours),
+        _turns(iEdges.size(), -1) {
     for (size_t i = 0; i < _edges.size(); i++) {
       _numbers[_edges[i].edge] = int(i);
       _sharp[_edges[i].edge] = true;
@@ -168,6 +175,9 @@ class Planner {
     return plan;
   }
 
+  /// Narrow faces at whose ends no fillet finds a way on.
+  const std::vector<QORFace*>& GetSpared() const { return _spared; }
+
   /// Edges that others wait for.
   std::vector<bool> FindOddEdges() {
     std::vector<bool> odd(_edges.size());
@@ -232,6 +242,16 @@ class Planner {
     const auto convex = std::ranges::count_if(iStar.spokes, isConvex);
     for (const Star::Spoke& spoke : iStar.spokes)
       if (spoke.wish >= 0 && convex % 3 && isConvex(spoke) == (convex == 1)) return spoke.wish;
+    // A ball that keeps its radius across a narrow face takes the ends of that face away; one that touches the face
+    // rolls on over fillets there.
+    std::vector<int> spanning, others;
+    for (const int wish : wishes) {
+      const NarrowFace& narrow = _narrow[size_t(wish)];
+      if (narrow.face && !narrow.touches) return wish;
+      (narrow.face ? spanning : others).push_back(wish);
+    }
+    if (spanning.size() == 1) return spanning[0];
+    if (spanning.size() == 2 && others.size() == 1) return others[0];
     // The larger ball leaves room for the smaller one.
     const auto radiusOf = [&](int wish) { return _edges[size_t(wish)].radius; };
     const int largest = *std::ranges::max_element(wishes, {}, radiusOf);
@@ -241,6 +261,7 @@ class Planner {
 
   Way WayAt(int iWish, QORVertex* iVertex) {
     if (_detours.kind == FilletDetours::Alone) return StopAt(iWish, iVertex, "");
+    if (_narrow[size_t(iWish)].face) return WayAcross(iWish, iVertex);
     const Way way = StraightWayAt(iWish, iVertex);
     return way.kind == Way::Stuck && _detours.kind != FilletDetours::None ? StopAt(iWish, iVertex, way.reason) : way;
   }
@@ -280,6 +301,22 @@ class Planner {
     const SmoothFan& opposite = star.fans[(at + 1) % 3];
     if (opposite.empty()) return {.reason = "the part ends here"};
     return {.kind = Way::RunsOut, .face = opposite[0]};
+  }
+
+  /// The fillet across a narrow face goes on with that face, or runs out on what ends it.
+  Way WayAcross(int iWish, QORVertex* iVertex) {
+    const Star& star = GetStar(iVertex);
+    const SharpEdge& own = _edges[size_t(iWish)];
+    const NarrowFace& narrow = _narrow[size_t(iWish)];
+    if (star.spokes.size() == 2) {
+      const int next = star.spokes[star.spokes[0].edge == own.edge].wish;
+      const SmoothFan* const fan = star.FanOf(narrow.face);
+      if (next < 0 || !fan || !std::ranges::count(*fan, _narrow[size_t(next)].face) ||
+          _narrow[size_t(next)].touches != narrow.touches)
+        return {.reason = "a narrow face ends here"};
+      return {.kind = Way::GoesOn, .next = next};
+    }
+    return star.spokes.size() == 3 ? StraightWayAt(iWish, iVertex) : Way{.reason = "a narrow face ends here"};
   }
 
   // ---------------------------------------------------------------- detours
@@ -362,13 +399,27 @@ class Planner {
     const auto [known, isNew] = _ballAt.emplace(iVertex, -1);
     if (isNew) {
       CornerBall ball;
-      for (const SmoothFan& fan : iStar.fans) ball.contacts.push_back({fan, nullptr, {}});
-      for (QORFace* first : iStar.fans[0])
-        for (QORFace* second : iStar.fans[1])
-          for (QORFace* third : iStar.fans[2]) {
+      for (size_t i = 0; i < 3; i++) {
+        ball.contacts.push_back({iStar.fans[i], nullptr, {}});
+        // Narrow faces may go on smoothly in others on which the ball finds its place.
+        for (const Star::Spoke& spoke : iStar.spokes)
+          for (QORFace* side : _edges[size_t(spoke.wish)].sides)
+            if (std::ranges::count(iStar.fans[i], side))
+              for (QORFace* beyond : FindRoomBeyond(_edges[size_t(spoke.wish)], side))
+                if (!std::ranges::count(ball.contacts[i].fan, beyond)) ball.contacts[i].fan.push_back(beyond);
+      }
+      QORMathPoint corner;
+      iVertex->GetMathPoint(corner);
+      for (QORFace* first : ball.contacts[0].fan)
+        for (QORFace* second : ball.contacts[1].fan)
+          for (QORFace* third : ball.contacts[2].fan) {
             const std::array<QORFace*, 3> faces{first, second, third};
             std::array<QORSurParam, 3> starts;
-            for (size_t i = 0; i < 3; i++) iVertex->GetParamOnFace(faces[i], starts[i]);
+            for (size_t i = 0; i < 3; i++)
+              if (std::ranges::count(iStar.fans[i], faces[i]))
+                iVertex->GetParamOnFace(faces[i], starts[i]);
+              else
+                starts[i] = NearestOn(faces[i], corner);
             if (known->second >= 0 || !FindBall(_body, faces, starts, iOwn.isConvex, iOwn.radius, ball)) continue;
             known->second = int(_balls.size());
             _balls.push_back(ball);
@@ -446,8 +497,22 @@ class Planner {
     const auto vertexOf = [&](const FilletChain::Piece& piece, bool end) {
       return piece.forward == end ? piece.edge.edge->GetEndVertex() : piece.edge.edge->GetStartVertex();
     };
-    chain.pieces.push_back({_edges[size_t(iStart)], true});
-    ioTaken[size_t(iStart)] = true;
+    const auto pieceOf = [&](int number, bool forward) {
+      ioTaken[size_t(number)] = true;
+      FilletChain::Piece piece{_edges[size_t(number)], forward};
+      const NarrowFace& narrow = _narrow[size_t(number)];
+      if (!narrow.face || _detours.kind == FilletDetours::Alone) return piece;
+      piece.span = {narrow.face, {}, narrow.touches, narrow.radius};
+      for (const int across : narrow.across) {
+        ioTaken[size_t(across)] = true;
+        piece.span.across.push_back(_edges[size_t(across)].edge);
+      }
+      QORFace* const(&sides)[2] = _edges[size_t(number)].sides;
+      piece.edge.sides[0] = sides[sides[0] == narrow.face];
+      piece.edge.sides[1] = narrow.beyond[0];
+      return piece;
+    };
+    chain.pieces.push_back(pieceOf(iStart, true));
     for (const bool ahead : {true, false}) {
       for (int now = iStart; !chain.closed;) {
         const FilletChain::Piece& last = ahead ? chain.pieces.back() : chain.pieces.front();
@@ -468,9 +533,7 @@ class Planner {
         }
         const SharpEdge& next = _edges[size_t(way.next)];
         const bool startsHere = next.edge->GetStartVertex() == vertex;
-        const FilletChain::Piece piece{next, startsHere == ahead};
-        chain.pieces.insert(ahead ? chain.pieces.end() : chain.pieces.begin(), piece);
-        ioTaken[size_t(way.next)] = true;
+        chain.pieces.insert(ahead ? chain.pieces.end() : chain.pieces.begin(), pieceOf(way.next, startsHere == ahead));
         now = way.next;
       }
     }
@@ -479,6 +542,9 @@ class Planner {
     const double taken = chain.ends[0].setback + chain.ends[1].setback;
     if (taken > 0 && length < taken + kShortest * _edges[size_t(iStart)].radius)
       oReason = "it is too short for a fillet between its corners", oMayWait = false;
+    if (oReason && !oMayWait)
+      for (const FilletChain::Piece& piece : chain.pieces)
+        if (piece.span.face) _spared.push_back(piece.span.face);
     PutSidesInOrder(chain);
     return chain;
   }
@@ -493,21 +559,56 @@ class Planner {
     for (size_t i = 0; i < ioChain.pieces.size(); i++) {
       FilletChain::Piece& piece = ioChain.pieces[i];
       QOREdge* const edge = piece.edge.edge;
-      if (i > 0) {
+      if (i > 0 && !piece.span.face) {
         QORVertex* const joint = piece.forward ? edge->GetStartVertex() : edge->GetEndVertex();
         const SmoothFan* const fan = GetStar(joint).FanOf(ioChain.pieces[i - 1].edge.sides[0]);
         if (fan && !std::ranges::count(*fan, piece.edge.sides[0])) std::swap(piece.edge.sides[0], piece.edge.sides[1]);
       }
       for (const int side : {0, 1}) add(side, {piece.edge.sides[side]});
-      for (QORVertex* vertex : {edge->GetStartVertex(), edge->GetEndVertex()})
-        for (const int side : {0, 1})
-          if (const SmoothFan* const fan = GetStar(vertex).FanOf(piece.edge.sides[side])) add(side, *fan);
+      std::vector<QOREdge*> beside{edge};
+      beside.insert(beside.end(), piece.span.across.begin(), piece.span.across.end());
+      for (QOREdge* one : beside)
+        for (QORVertex* vertex : {one->GetStartVertex(), one->GetEndVertex()})
+          for (const int side : {0, 1})
+            if (const SmoothFan* const fan = GetStar(vertex).FanOf(piece.edge.sides[side])) add(side, *fan);
+      for (const int side : {0, 1}) add(side, FindRoomBeyond(piece.edge, piece.edge.sides[side]));
     }
+  }
+
+  /// Faces that go on smoothly from a side too narrow for the ball, like the fillet on top of a low step.
+  SmoothFan FindRoomBeyond(const SharpEdge& iEdge, QORFace* iSide) {
+    SmoothFan found;
+    const double reach = ReachOf(iEdge);
+    QORMathBox around;
+    iEdge.edge->GetBox(around);
+    const auto isFar = [&](const QORMathBox& box) {
+      for (int i = 0; i < 3; i++)
+        if (std::max(box.GetLow()[i] - around.GetHigh()[i], around.GetLow()[i] - box.GetHigh()[i]) > reach) return true;
+      return false;
+    };
+    QORCrvLimits limits;
+    QORCrvParam place;
+    QORMathPoint middle;
+    iEdge.edge->GetLimits(limits);
+    place.SetParam(.5, limits.GetLow(), limits.GetHigh());
+    iEdge.edge->GetCurve()->EvalPoint(place, middle);
+    QORListPtrQORCell border;
+    iSide->GetCells(1, border);
+    for (QORCell* cell : border) {
+      QOREdge* const edge = cell->CastToEdge();
+      QORMathBox box;
+      edge->GetBox(box);
+      if (edge == iEdge.edge || isFar(box) || IsSharp(edge) || NearestOn(edge, middle).DistanceTo(middle) > reach)
+        continue;
+      if (QORFace* const beyond = iSide->GetNeighbour(edge, _body)) found.push_back(beyond);
+    }
+    return found;
   }
 
   QORBody* _body;
   const std::vector<SharpEdge>& _edges;
   const std::vector<bool>& _wanted;
+  const std::vector<NarrowFace>& _narrow;
   const FilletDetours& _detours;
   std::vector<int> _turns;  // the ball that turns at an edge, or -1
   std::unordered_map<QOREdge*, int> _numbers;
@@ -518,17 +619,24 @@ class Planner {
   std::unordered_map<QORVertex*, int> _cornerAt;
   std::vector<PatchCorner> _corners;
   std::vector<QOREdge*> _awaited;
+  std::vector<QORFace*> _spared;
 };
 
 }  // namespace
 
 FilletPlan PlanFillets(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const FilletDetours& iDetours) {
   const std::vector<bool> all(iEdges.size(), true);
-  Planner planner(iBody, iEdges, all, iDetours);
+  const std::vector<NarrowFace> narrow = FindNarrowFaces(iBody, iEdges, iDetours.spared);
+  Planner planner(iBody, iEdges, all, narrow, iDetours);
   FilletPlan plan = planner.Plan();
+  if (const std::vector<QORFace*>& spared = planner.GetSpared(); !spared.empty()) {
+    FilletDetours others = iDetours;
+    others.spared.insert(spared.begin(), spared.end());
+    return PlanFillets(iBody, iEdges, others);
+  }
   if (!plan.groups.empty() || plan.hindered.empty()) return plan;
   const std::vector<bool> odd = planner.FindOddEdges();
   if (std::ranges::none_of(odd, [](bool is) { return is; })) return plan;
-  plan.groups = Planner(iBody, iEdges, odd, iDetours).Plan().groups;
+  plan.groups = Planner(iBody, iEdges, odd, narrow, iDetours).Plan().groups;
   return plan;
 }

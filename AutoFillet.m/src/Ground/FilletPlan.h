@@ -39,6 +39,13 @@ struct FilletChain {
   struct Piece {
     SharpEdge edge;  // its first side lies on the same hand all along
     bool forward;
+    /// Where the ball lies across a narrow face, and the second side is the one beyond it.
+    struct Span {
+      QORFace* face = nullptr;
+      std::vector<QOREdge*> across = {};  // on its other side
+      bool touches = false;               // the ball lies against it, too
+      double radius = 0;
+    } span = {};
   };
   struct End {
     QORVertex* vertex = nullptr;
@@ -70,6 +77,7 @@ struct FilletDetours {
   } kind = None;
   bool walls = true;                         // fillets may stop far before a corner
   std::unordered_set<QORVertex*> open = {};  // corners that no patch has closed
+  std::unordered_set<QORFace*> spared = {};  // narrow faces that no fillet can close over
 };
 
 struct FilletPlan {

@@ -23,9 +23,10 @@ constexpr double kStub = 0.2;      // in radii: what may stay sharp of an edge a
 /// An edge to round, by name, with the edge that the caller gave.
 struct Named {
   QORPersistentEdge* name;
-  SharpEdge edge;   // of the part as it was given; one that a fillet has made is told as its neighbour
-  double radius;    // that it is to have now
-  double stub = 0;  // the length that stays sharp where its fillet stops before a corner
+  SharpEdge edge;                // of the part as it was given; one that a fillet has made is told as its neighbour
+  double radius;                 // that it is to have now
+  double stub = 0;               // the length that stays sharp where its fillet stops before a corner
+  double got = QORMathInfinite;  // where a ball lies across a narrow face
 };
 
 class Run {
@@ -90,8 +91,9 @@ class Run {
           {one.edge.edge, one.stub > 0 ? "its fillet stops before a corner" : _reasons[one.edge.edge]});
     }
     for (const Named& one : _wanted)
-      if (one.radius < one.edge.radius && told.insert(one.edge.edge).second)
-        _made->reduced.push_back({one.edge.edge, one.radius});
+      if (const double radius = std::min(one.radius, one.got);
+          radius < one.edge.radius && told.insert(one.edge.edge).second)
+        _made->reduced.push_back({one.edge.edge, radius});
   }
 
   /// What an edge is now, as far as it is still sharp.
@@ -149,7 +151,7 @@ class Run {
         numbers[image.edge] = i;
       }
     if (edges.empty()) return false;
-    FilletDetours detours{iDetours, _mayStop, {}};
+    FilletDetours detours{iDetours, _mayStop, {}, _spared};
     if (iDetours != FilletDetours::None) detours.open = _open;
     FilletPlan plan;
     while (true) {
@@ -182,6 +184,13 @@ class Run {
 
   void NoteStubs(const FilletGroup& iGroup, const std::unordered_map<QOREdge*, size_t>& iNumbers) {
     for (const FilletChain& chain : iGroup.chains)
+      for (const FilletChain::Piece& piece : chain.pieces)
+        if (piece.span.touches &&
+            piece.span.radius < piece.edge.radius - _part->GetBody()->GetFactory()->GetResolution()) {
+          _wanted[iNumbers.at(piece.edge.edge)].got = piece.span.radius;
+          for (QOREdge* edge : piece.span.across) _wanted[iNumbers.at(edge)].got = piece.span.radius;
+        }
+    for (const FilletChain& chain : iGroup.chains)
       for (const bool atEnd : {false, true}) {
         const FilletChain::End& end = chain.ends[atEnd];
         double left = end.corner < 0 ? end.setback : 0;
@@ -197,6 +206,11 @@ class Run {
   void NoteFailure(const QORAutoFilletGroupZone& iZone, FilletDetours::Kind iDetours) {
     const FilletGroup& group = iZone.GetGroup();
     _failed.insert(KeyOf(group, iDetours));
+    bool spans = false;
+    for (const FilletChain& chain : group.chains)
+      for (const FilletChain::Piece& piece : chain.pieces)
+        if (piece.span.face) spans = _spared.insert(piece.span.face).second || spans;
+    if (spans) return;  // both edges are tried by themselves
     std::vector<QOREdge*> guilty = iZone.GetGuiltyEdges();
     std::vector<QORVertex*> open = iZone.GetOpenCorners();
     if (guilty.empty() && open.empty())  // the fillets are tried each by itself
@@ -218,12 +232,15 @@ class Run {
             iZone.GetReason().empty() ? "the fillet does not fit into its surroundings" : iZone.GetReason();
   }
 
-  /// A group is tried once in each way, as long as its edges stay what they are.
+  /// A group is tried once in each way, as long as its edges and the faces beside them stay what they are.
   static size_t KeyOf(const FilletGroup& iGroup, FilletDetours::Kind iDetours) {
     size_t key = iDetours;
     const auto add = [&](size_t part) { key = key * 1000003 ^ part; };
     for (const FilletChain& chain : iGroup.chains) {
-      for (const FilletChain::Piece& piece : chain.pieces) add(piece.edge.edge->GetPersistentTag());
+      for (const FilletChain::Piece& piece : chain.pieces) {
+        add(piece.edge.edge->GetPersistentTag() * 2 + (piece.span.face != nullptr));
+        for (QORFace* side : piece.edge.sides) add(side->GetPersistentTag());
+      }
       for (const FilletChain::End& end : chain.ends) add(end.setback > 0 ? 2 + (end.corner >= 0) : end.ball >= 0);
     }
     return key;
@@ -286,6 +303,7 @@ class Run {
   std::vector<std::vector<SharpEdge>> _crowded;  // edges whose fillets did not fit, by group
   std::unordered_set<QOREdge*> _givenUp;         // edges for which no other shall wait
   std::unordered_set<QORVertex*> _open;          // corners that could not be closed
+  std::unordered_set<QORFace*> _spared;          // narrow faces that no fillet can close over
 };
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "Geometry/Factory.h"
 #include "Geometry/FilletContact.h"
 #include "Geometry/Surfaces.h"
+#include "Ground/NarrowFaces.h"
 #include "Operators/Assemble.h"
 #include "Operators/Fill.h"
 #include "Operators/Fillet.h"
@@ -177,11 +178,30 @@ class Layer {
 
   /// The ball at a place between the ends.
   Limit Across(const FilletChain& iChain, const Place& iPlace, bool iAhead) {
-    const SharpEdge& edge = iChain.pieces[iPlace.piece].edge;
+    QORMathVector along;
+    PointAt(iChain, iPlace, &along);
+    const auto [centre, first, second] = BallOn(iChain, iPlace);
+    return Disc(centre, first, second, along * (iAhead ? 1. : -1.), iChain.pieces[iPlace.piece].edge.radius, -1);
+  }
+
+  std::array<QORMathPoint, 3> BallOn(const FilletChain& iChain, const Place& iPlace) const {
+    const FilletChain::Piece& piece = iChain.pieces[iPlace.piece];
     QORMathVector along;
     const QORMathPoint point = PointAt(iChain, iPlace, &along);
-    const auto [centre, first, second] = BallAt(edge, point);
-    return Disc(centre, first, second, along * (iAhead ? 1. : -1.), edge.radius, -1);
+    if (!piece.span.face) return BallAt(piece.edge, point);
+    const SpanningBall ball = SpanningBallAt(piece, point, along);
+    return {ball.centre, ball.contacts[0], ball.contacts[1]};
+  }
+
+  SpanningBall SpanningBallAt(const FilletChain::Piece& iPiece, const QORMathPoint& iPoint,
+                              const QORMathVector& iAlong) const {
+    const auto wayTo = [&](QOREdge* edge) { return NearestOn(edge, iPoint).DistanceTo(iPoint); };
+    const QORMathPoint across = NearestOn(*std::ranges::min_element(iPiece.span.across, {}, wayTo), iPoint);
+    const std::optional<SpanningBall> ball =
+        FindSpanningBall(_body, {iPiece.edge.sides[0], iPiece.edge.sides[1]}, iPiece.span.face, iPiece.span.touches,
+                         iPiece.edge, iPoint, iAlong, across);
+    if (!ball) Refuse("no ball lies between the faces on both sides of a narrow one");
+    return *ball;
   }
 
   /// Its centre, and where it touches the faces on both sides.
@@ -304,6 +324,13 @@ class Layer {
   std::vector<Place> FindCuts(const FilletChain& iChain) const {
     std::vector<std::pair<Place, double>> stops;  // with the turn of the chain up to there
     double turn = 0;
+    // A ball that touches a narrow face needs to know which.
+    if (iChain.pieces[0].span.touches) {
+      std::vector<Place> cuts;
+      for (size_t i = iChain.closed ? 0 : 1; i < iChain.pieces.size(); i++)
+        if (iChain.closed || iChain.pieces[i].span.face != iChain.pieces[i - 1].span.face) cuts.push_back({i, 0});
+      return cuts;
+    }
     for (size_t i = 0; i < iChain.pieces.size(); i++) {
       if (i > 0 || iChain.closed) stops.push_back({{i, 0}, turn});
       turn += TurnOf(iChain, i) / 2;
@@ -344,7 +371,7 @@ class Layer {
   bool IsCleanJoint(const FilletChain& iChain, size_t iPiece) const {
     const size_t count = iChain.pieces.size();
     const SharpEdge &before = iChain.pieces[(iPiece + count - 1) % count].edge, &edge = iChain.pieces[iPiece].edge;
-    const std::array<QORMathPoint, 3> ball = BallAt(edge, PointAt(iChain, {iPiece, 0}));
+    const std::array<QORMathPoint, 3> ball = BallOn(iChain, {iPiece, 0});
     for (const size_t side : {size_t(0), size_t(1)})
       if (before.sides[side] != edge.sides[side] &&
           !(Touches(before.sides[side], ball[side + 1]) && Touches(edge.sides[side], ball[side + 1])))
@@ -415,8 +442,12 @@ class Layer {
     const int ballSide = edge.isConvex ? 1 : -1;
     QORDynFaceFaceFilletRibbon ribbon(nullptr, nullptr, ballSide, walls[0], nullptr, nullptr, ballSide, walls[1],
                                       radii);
+    const FilletChain::Piece::Span& span = iChain.pieces[iFrom.piece].span;
+    QORListPtrQORFace touched;
+    if (span.touches) touched.Append(span.face);
+    QORDynRemoveFaceFilletRibbon wedged(walls[0], walls[1], touched);
     QORDynAdvancedFillet fillet(_factory, _data, _body);
-    fillet.Append(&ribbon);
+    fillet.Append(span.touches ? &wedged : &ribbon);
     fillet.SetBestInInSelectionPoint(MiddleOf(iChain, iFrom, iTo));
     for (const Limit& limit : iLimits)
       fillet.AppendLimitingShell(limit.body, limit.body->GetDomain(1)->CastToShell(), limit.side);

@@ -242,7 +242,7 @@ int QORDynAdvancedFillet::LayStrip(const QORDynFaceFaceFilletRibbon& iRibbon) {
         if (!_numbersRails)
           for (QORShapeItem& item : outcome.history.items) item.info = 0;
         laid = outcome.laid;
-        surfaces.EnterFillets(skins::CellsOf(outcome.shape, TopAbs_FACE), {wish.radius});
+        surfaces.EnterFillets(skins::CellsOf(outcome.shape, TopAbs_FACE), outcome.radii);
         return outcome;
       },
       QORShapeRun::Bare, [&](QORShapeRun& run, QORBody*) { QORWriteLinks(run, laid); });

@@ -32,6 +32,7 @@ struct BetweenWish {
 /// The strip that a ball leaves between two walls without a common edge. Its normal points away from the ball.
 struct BetweenOutcome : QORShapeOutcome {
   std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> laid;  // border of the strip, face on which it lies
+  std::vector<double> radii;                                // in the middle of each piece
 };
 BetweenOutcome LayBetween(const BetweenWish& iWish);
 

@@ -1,0 +1,41 @@
+#pragma once
+// Faces too narrow for the fillets of both edges that run along them: tops of thin walls, floors of narrow grooves.
+#include <array>
+#include <optional>
+#include <unordered_set>
+#include <vector>
+
+#include "Maths/PointVector.h"
+#include "SharpEdgeRounding.h"
+
+/// A ball that lies against the faces on both sides of a narrow one.
+struct SpanningBall {
+  QORMathPoint centre;
+  std::array<QORMathPoint, 2> contacts;
+  double radius;
+};
+
+/// What a narrow face has on its other side, as seen from one of its edges.
+struct NarrowFace {
+  QORFace* face = nullptr;       // null: the edge has room
+  std::vector<int> across;       // the edges there, by number
+  std::vector<QORFace*> beyond;  // the faces behind them
+  /// Faces that part towards the ball take it as it is, and the narrow one goes. Between others a ball lies that
+  /// touches all three: its radius follows.
+  bool touches = false;
+  double radius = 0;  // in the middle of the edge
+};
+
+/// For each edge: the narrow face that one fillet closes over, together with an edge of the same kind across it.
+std::vector<NarrowFace> FindNarrowFaces(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                        const std::unordered_set<QORFace*>& iExcept);
+
+/// The nearest place of an edge, its ends included.
+QORMathPoint NearestOn(QOREdge* iEdge, const QORMathPoint& iPoint);
+/// The foot of a point on the surface of a face, looked for from the middle of the face.
+QORSurParam NearestOn(QORFace* iFace, const QORMathPoint& iPoint);
+
+/// The ball in the plane across an edge at a point on it. `iAcross` lies on the other side of the narrow face.
+std::optional<SpanningBall> FindSpanningBall(QORBody* iBody, const std::array<QORFace*, 2>& iSides, QORFace* iNarrow,
+                                             bool iTouches, const SharpEdge& iEdge, const QORMathPoint& iPoint,
+                                             const QORMathVector& iAlong, const QORMathPoint& iAcross);
