@@ -8,8 +8,10 @@
 
 #include "Maths/Boxes.h"
 #include "Operators/Primitives.h"
+#include "Operators/Split.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/OneRun.h"
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
 
@@ -314,6 +316,24 @@ TEST(LayDown, TiesWiresToTheCellsThatCarryThem) {
     EXPECT_NEAR(Measures::Length(laid), test.length, 1e-6);
     EXPECT_TRUE(JournalIsComplete({wire}, laid, &journal, {box}));
     EXPECT_TRUE(Measures::IsValid(box));
+  }
+}
+
+TEST(Projection, TheImageEndsAtTheRimOfABallInsteadOfJumpingToItsFarSide) {
+  // A ball without its cap above y = 6. The line passes beside it from y = -4 to 9, and is seen along x.
+  OneRun run;
+  QORBody* ball = Shapes::Sphere(&run.factory, 10);
+  QORBody* level = Shapes::Sheet(&run.factory, {-20, 6, -20}, {40, 0, 0}, {0, 0, 40});
+  for (int mode : {QORHybKeepPlusPlus, QORHybKeepMinusPlus}) {
+    QORBody* part = run.Result(QORCreateTopSplitShell(&run.factory, run.data, ball, level, mode));
+    ASSERT_TRUE(part);
+    if (Measures::Distance(part, {0, -10, 0}) > 1e-6) continue;  // the cap
+    QORBody* line = Shapes::Polyline(&run.factory, {{-20, -4, 0}, {-20, 9, 0}});
+    const QORMathDirection along(1, 0, 0);
+    QORBody* image = run.Result(QORCreateTopSmartProject(&run.factory, run.data, line, part, &along));
+    ASSERT_TRUE(image);
+    EXPECT_NEAR(Measures::Length(image), 10 * (std::asin(0.6) + std::asin(0.4)), 1e-5);
+    EXPECT_NEAR(Measures::Distance(image, {-8, 6, 0}), 0, 1e-6);
   }
 }
 

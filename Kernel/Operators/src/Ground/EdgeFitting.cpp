@@ -108,9 +108,15 @@ Handle(Geom2d_Curve) CurveInPlane(const std::vector<gp_Pnt2d>& iPlaces, const st
     multiplicities.Init(2);
     return new Geom2d_BSplineCurve(poles, knots, multiplicities, 1);
   }
-  Handle(TColgp_HArray1OfPnt2d) poles = new TColgp_HArray1OfPnt2d(1, q.size());
-  for (size_t i = 0; i < q.size(); i++) poles->SetValue(i + 1, q[i]);
-  Geom2dAPI_Interpolate through(poles, Knots(t), false, 1e-12);
+  std::vector<gp_Pnt2d> apart{q[0]};  // interpolation refuses neighbours that coincide, as where a way rests
+  std::vector<double> when{t[0]};
+  for (size_t i = 1; i + 1 < q.size(); i++)
+    if (q[i].Distance(apart.back()) > 1e-11 && q[i].Distance(q.back()) > 1e-11)
+      apart.push_back(q[i]), when.push_back(t[i]);
+  apart.push_back(q.back()), when.push_back(t.back());
+  Handle(TColgp_HArray1OfPnt2d) poles = new TColgp_HArray1OfPnt2d(1, apart.size());
+  for (size_t i = 0; i < apart.size(); i++) poles->SetValue(i + 1, apart[i]);
+  Geom2dAPI_Interpolate through(poles, Knots(when), false, 1e-12);
   through.Perform();
   return Handle(Geom2d_Curve)(through.Curve());
 }

@@ -54,7 +54,7 @@ class FootFinder {
     Bnd_Box box;                                       // along a direction
     std::shared_ptr<GeomAPI_ProjectPointOnSurf> feet;  // without one
     bool Holds(const gp_Pnt2d& iPlace) const;
-    IntCurvesFace_Intersector& Hits() const;
+    std::vector<gp_Pnt2d> HitsOf(const gp_Lin& iLine) const;
 
    private:
     // Made when first asked for: most faces of a large support are never met.

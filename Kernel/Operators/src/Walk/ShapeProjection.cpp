@@ -293,13 +293,15 @@ class Projector {
     return iGood;
   }
 
-  // The nearest cell changes along the edge; each change is found by halving.
+  // The nearest cell changes along the edge, or its near side ends and the far side comes; each change is found by
+  // halving.
   std::vector<Branch> NearestBranches(const BRepAdaptor_Curve& iCurve) const {
     std::vector<Branch> branches;
     const std::vector<double> samples = Samples(iCurve, _finder.GetPassings(iCurve));
     auto footAt = [&](double parameter) { return NearestTo(iCurve.Value(parameter)); };
     auto same = [&](const std::optional<Foot>& a, const std::optional<Foot>& b) {
-      return a && b ? a->cell.IsSame(b->cell) && !_finder.ArePartedBySeam(*a, *b) : !a && !b;
+      if (!a || !b) return !a && !b;
+      return a->cell.IsSame(b->cell) && !_finder.ArePartedBySeam(*a, *b) && Directness(*a) * Directness(*b) >= 0;
     };
     auto add = [&](double parameter, const std::optional<Foot>& foot, bool starts) {
       if (!foot) return;
@@ -383,10 +385,24 @@ class Projector {
     return image;
   }
 
-  bool Grazes(const Foot& iFoot) const {
-    if (!_way.direction || iFoot.cell.ShapeType() != TopAbs_FACE) return false;
-    const Frame frame = FrameAt(BRep_Tool::Surface(TopoDS::Face(iFoot.cell)), iFoot.place);
-    return std::abs(frame.normal * gp_Vec(*_way.direction)) < 0.02;
+  // How directly the projection meets the face at a foot; the sign tells on which side of the face's outline it lies.
+  double Directness(const Foot& iFoot) const {
+    if (!_way.direction || iFoot.cell.ShapeType() != TopAbs_FACE) return 1;
+    return FrameAt(BRep_Tool::Surface(TopoDS::Face(iFoot.cell)), iFoot.place).normal * gp_Vec(*_way.direction);
+  }
+  bool Grazes(const Foot& iFoot) const { return std::abs(Directness(iFoot)) < 0.02; }
+
+  // The foot near another one on the same side of the outline. Close to it a step may end on the far side.
+  std::optional<Foot> OnSameSide(const Foot& iStart, const gp_Pnt& iPoint) const {
+    const auto passes = [&](const Foot& foot) { return Directness(foot) * Directness(iStart) < 0; };
+    std::optional<Foot> foot = _finder.Beside(iStart, iPoint);
+    if (!foot || !passes(*foot)) return foot;
+    std::vector<Foot> feet = _finder.All(iPoint);
+    std::erase_if(feet, [&](const Foot& other) { return !other.cell.IsSame(iStart.cell) || passes(other); });
+    if (feet.empty()) return {};
+    return *std::min_element(feet.begin(), feet.end(), [&](const Foot& a, const Foot& b) {
+      return a.point.SquareDistance(iStart.point) < b.point.SquareDistance(iStart.point);
+    });
   }
 
   // Towards a place where the direction grazes the face, feet move like the square root of the parameter, which no
@@ -406,7 +422,7 @@ class Projector {
       if (first && !last) parameter = std::lerp(from, to, share * share);
       if (last && !first) parameter = std::lerp(from, to, share * (2 - share));
       const Foot& start = inner.NearestTo(parameter);
-      std::optional<Foot> foot = _finder.Beside(start, iCurve.Value(parameter));
+      const std::optional<Foot> foot = OnSameSide(start, iCurve.Value(parameter));
       return foot ? foot->place : start.place;
     };
     return FitEdge({{BRep_Tool::Surface(TopoDS::Face(iBranch.Cell())), way}}, from, to, iStart, iEnd);
