@@ -82,6 +82,40 @@ TEST_P(Fillets, HaveTheExactVolume) {
 
 QORBody* Block(QORGeoFactory* iFactory) { return Shapes::Box(iFactory, 100, 60, 40); }
 
+// A box 20 x 30 x 10 with chamfers of these widths along the edges in each direction.
+QORBody* ChamferedBox(QORGeoFactory* iFactory, double iAlongX, double iAlongY, double iAlongZ) {
+  const auto profile = [](double width, double height, double cut, const auto& point) {
+    std::vector<QORMathPoint> points;
+    const double places[8][2] = {
+        {cut, 0},      {width - cut, 0},  {width, cut}, {width, height - cut}, {width - cut, height},
+        {cut, height}, {0, height - cut}, {0, cut}};
+    for (int i = 0; i < 8; i++)
+      if (cut > 0 || i % 2 == 0) points.push_back(point(places[i][0], places[i][1]));
+    return points;
+  };
+  const auto common = [&](QORBody* one, QORBody* other) {
+    return ResultOf(QORPGMCreateDynBoolean(iFactory, QORTopData(), 2, one, other));
+  };
+  QORBody* const alongX = Shapes::Bar(
+      iFactory, profile(30, 10, iAlongX, [](double a, double b) { return QORMathPoint(0, a, b); }), {20, 0, 0});
+  QORBody* const alongY = Shapes::Bar(
+      iFactory, profile(20, 10, iAlongY, [](double a, double b) { return QORMathPoint(a, 0, b); }), {0, 30, 0});
+  QORBody* const alongZ = Shapes::Bar(
+      iFactory, profile(20, 30, iAlongZ, [](double a, double b) { return QORMathPoint(a, b, 0); }), {0, 0, 10});
+  return common(common(alongX, alongY), alongZ);
+}
+
+// Chamfers that a ball passes without touching them make no difference.
+const double roundBox = 6000 - 4 * (18 + 28 + 8) * spandrel - 8 * (1 - pi / 6);
+
+INSTANTIATE_TEST_SUITE_P(
+    NarrowChamfers, Fillets,
+    testing::Values(
+        Case{"AlongOneDirection", [](auto* factory) { return ChamferedBox(factory, 0, .5, 0); }, {}, 1, roundBox, 26},
+        Case{"OfDifferentWidths", [](auto* factory) { return ChamferedBox(factory, .3, .5, 0); }, {}, 1, roundBox, 26},
+        Case{"AtAllEdges", [](auto* factory) { return ChamferedBox(factory, .4, .4, .4); }, {}, 1, roundBox, 26}),
+    [](auto& info) { return info.param.name; });
+
 INSTANTIATE_TEST_SUITE_P(
     Simple, Fillets,
     testing::Values(

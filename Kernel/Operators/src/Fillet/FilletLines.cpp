@@ -27,24 +27,37 @@ gp_Pnt LongEdge::Find(double t, std::array<gp_XY, 2>& uv) const {
   if (inside == t) return point;
   if (_faces.size() != 2 || along.Magnitude() < 1e-12)
     throw Refusal("the fillet cannot run on past the end of this edge");
+  // Tangent surfaces have no clear common line: there the edge's own curve leads on, as long as it stays on both.
+  const bool isSmooth = AreTangent(uv);
+  if (isSmooth && Onward(t, uv)) return _curve->Value(t);
   point.Translate(along * (t - inside));
   Section section;
   for (int i : {0, 1}) section.touch[i].uv = uv[i];
-  if (!RollingBall(_supports[0], _supports[1], 0).Settle(point, along, section)) return Onward(t, uv);
+  if (!RollingBall(_supports[0], _supports[1], 0).Settle(point, along, section)) {
+    if (isSmooth || !Onward(t, uv)) throw Refusal("the fillet cannot run on past the end of this edge");
+    return _curve->Value(t);
+  }
   for (int i : {0, 1}) uv[i] = section.touch[i].uv;
   return section.centre;
 }
 
-// Tangent surfaces have no clear common line: there the edge's own curve leads on, as long as it stays on both.
-gp_Pnt LongEdge::Onward(double t, std::array<gp_XY, 2>& uv) const {
+bool LongEdge::AreTangent(const std::array<gp_XY, 2>& uv) const {
+  const gp_Vec first = skins::FrameAt(_supports[0].surface, gp_Pnt2d(uv[0])).normal,
+               second = skins::FrameAt(_supports[1].surface, gp_Pnt2d(uv[1])).normal;
+  return (first ^ second).Magnitude() < kSmooth;
+}
+
+// Whether the edge's own curve goes on along both surfaces.
+bool LongEdge::Onward(double t, std::array<gp_XY, 2>& uv) const {
   const gp_Pnt point = _curve->Value(t);
+  std::array<gp_XY, 2> feet;
   for (int i : {0, 1}) {
     const gp_Pnt2d foot = skins::FootOf(point, _supports[i].surface, gp_Pnt2d(uv[i]));
-    if (skins::PointAt(_supports[i].surface, foot).Distance(point) > 1e-4)
-      throw Refusal("the fillet cannot run on past the end of this edge");
-    uv[i] = foot.XY();
+    if (skins::PointAt(_supports[i].surface, foot).Distance(point) > 1e-4) return false;
+    feet[i] = foot.XY();
   }
-  return point;
+  uv = feet;
+  return true;
 }
 
 gp_Pnt LongEdge::At(double iParameter) const {

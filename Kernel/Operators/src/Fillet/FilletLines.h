@@ -60,7 +60,8 @@ class LongEdge {
 
  private:
   gp_Pnt Find(double t, std::array<gp_XY, 2>& uv) const;
-  gp_Pnt Onward(double t, std::array<gp_XY, 2>& uv) const;
+  bool AreTangent(const std::array<gp_XY, 2>& uv) const;
+  bool Onward(double t, std::array<gp_XY, 2>& uv) const;
 
   double _first, _last;
   std::vector<int> _faces;

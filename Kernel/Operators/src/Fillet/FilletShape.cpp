@@ -23,6 +23,7 @@
 #include "Fillet/FilletByOcct.h"
 #include "Fillet/FilletKnots.h"
 #include "Fillet/FilletLimits.h"
+#include "Fillet/FilletNarrow.h"
 #include "Fillet/FilletOcct.h"
 #include "Fillet/FilletOrder.h"
 #include "Fillet/FilletRoom.h"
@@ -91,6 +92,7 @@ struct Order {
   const std::function<void()>& poll;
   Layings& known;
   Given& given;
+  KeptNarrow& kept;
 };
 
 constexpr const char* kFolds = "the faces beside this edge would fold";
@@ -115,6 +117,18 @@ void RoundOpen(Work& work, const Manner& manner, bool thoroughly, Failures& fail
   do RoundInTurn(work, thoroughly, poll);
   while (RoundLeftovers(work, Leftovers::ChainByChain, failures, poll) ||
          RoundLeftovers(work, Leftovers::Together, failures, poll));
+}
+
+// The road again and again, until no edge stays sharp that has taken the place of a narrow face.
+void RoundWithoutNarrow(const Order& order, Work& work, const std::function<void(Work&)>& road) {
+  if (work.HasWalls() || !order.corners.empty()) return road(work);
+  const Work before = work;
+  for (;;) {
+    if (SharpenNarrow(work, order.kept)) ShareRoom(work);
+    road(work);
+    if (!FindSharpened(work, order.kept)) return;
+    work = before;
+  }
 }
 
 // Whether all new and changed faces work out; else the edges whose fillets spoil them, as far as they are known. A face
@@ -201,14 +215,16 @@ Attempt TryTogether(const Order& order, bool thoroughly, Failures& failures) {
   };
   auto work = start();
   Attempt attempt{work};
-  if (order.corners.empty() && RoundAtOnce(*work)) {
-    if (Judge(order, attempt); attempt.sound) return attempt;
-    work = start();
-    attempt = {work};
+  if (order.corners.empty()) {
+    const bool isSharpened = !work->HasWalls() && SharpenNarrow(*work, order.kept);
+    const bool isRound = RoundAtOnce(*work);
+    if (isRound)
+      if (Judge(order, attempt); attempt.sound) return attempt;
+    if (isRound || isSharpened) work = start(), attempt = {work};
   }
   if (!order.corners.empty()) RoundSetbacks(*work, order.corners, thoroughly);
   ShareRoom(*work);
-  RoundOpen(*work, {}, thoroughly, failures, order.poll);
+  RoundWithoutNarrow(order, *work, [&](Work& now) { RoundOpen(now, {}, thoroughly, failures, order.poll); });
   // Seldom does a step pass its own check and leave the whole invalid; then each one is looked at closely.
   return Judge(order, attempt) || thoroughly ? attempt : TryTogether(order, true, failures);
 }
@@ -245,7 +261,7 @@ class Groups {
         _work.Forget(_work.Wishes()[i].now);
       }
     for (const std::vector<int>& group : faulty) Hold(group, true);
-    RoundOpen(_work, {}, thoroughly, failures, order.poll);
+    RoundWithoutNarrow(order, _work, [&](Work& now) { RoundOpen(now, {}, thoroughly, failures, order.poll); });
     for (const std::vector<int>& group : faulty) Round(group);
   }
 
@@ -258,7 +274,7 @@ class Groups {
 
   // Answers which edges the road itself leaves; what can be saved of them are runs.
   std::vector<int> Try(Work& work, const std::vector<int>& group, const Manner& manner) {
-    RoundOpen(work, manner, _thoroughly, _failures, _order.poll);
+    RoundWithoutNarrow(_order, work, [&](Work& now) { RoundOpen(now, manner, _thoroughly, _failures, _order.poll); });
     for (const int wish : manner.urgent) work.Wishes()[wish].urgent = false;
     std::vector<int> left;
     std::ranges::copy_if(group, std::back_inserter(left), [&](int wish) { return IsLeft(work, wish); });
@@ -363,7 +379,8 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   Prepare(iShape);
   Layings known;
   Given given(iShape);
-  const Order order{iShape, iWishes, iCorners, iLimits, iPoll, known, given};
+  KeptNarrow kept;
+  const Order order{iShape, iWishes, iCorners, iLimits, iPoll, known, given, kept};
   Failures failures;
   const Attempt first = TryTogether(order, false, failures);
   Attempt best = first;

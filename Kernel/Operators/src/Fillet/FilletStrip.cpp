@@ -555,28 +555,6 @@ class Layer : Way {
   TopTools_MapOfShape _swallowed;
 };
 
-// Where a new edge meets another one of its face elsewhere than at their ends: both, or none. Only what is near is
-// compared, for large faces have hundreds of edges.
-std::vector<TopoDS_Edge> CrossingOn(const Skin& skin, const TopoDS_Face& face) {
-  std::vector<TopoDS_Edge> fresh, known;
-  for (TopExp_Explorer it(face.Oriented(TopAbs_FORWARD), TopAbs_EDGE); it.More(); it.Next())
-    (skin.Has(it.Current()) ? known : fresh).push_back(TopoDS::Edge(it.Current()));
-  TopoDS_Wire wire;
-  BRep_Builder builder;
-  builder.MakeWire(wire);
-  for (const TopoDS_Edge& edge : fresh) builder.Add(wire, edge);
-  for (const TopoDS_Edge& edge : known) {
-    const Bnd_Box2d& extent = skin.GetExtent(edge, face);
-    const auto isNear = [&](const TopoDS_Edge& other) { return !extent.IsOut(skin.GetExtent(other, face)); };
-    if (std::ranges::any_of(fresh, isNear)) builder.Add(wire, edge);
-  }
-  TopoDS_Edge one, other;
-  if (Handle(BRepCheck_Wire)(new BRepCheck_Wire(wire))
-          ->SelfIntersect(TopoDS::Face(face.Oriented(TopAbs_FORWARD)), one, other, false) == BRepCheck_NoError)
-    return {};
-  return {one, other};
-}
-
 // Which strips end at these edges, themselves or by a patch.
 std::set<size_t> StripsAt(const std::vector<TopoDS_Edge>& edges, const std::vector<std::vector<TopoDS_Face>>& strips,
                           const std::vector<Change::Strip>& patches) {
@@ -633,6 +611,26 @@ void Verify(const Skin& skin, const Change& change, bool thoroughly,
 }
 
 }  // namespace
+
+std::vector<TopoDS_Edge> CrossingOn(const Skin& iSkin, const TopoDS_Face& iFace) {
+  std::vector<TopoDS_Edge> fresh, known;
+  for (TopExp_Explorer it(iFace.Oriented(TopAbs_FORWARD), TopAbs_EDGE); it.More(); it.Next())
+    (iSkin.Has(it.Current()) ? known : fresh).push_back(TopoDS::Edge(it.Current()));
+  TopoDS_Wire wire;
+  BRep_Builder builder;
+  builder.MakeWire(wire);
+  for (const TopoDS_Edge& edge : fresh) builder.Add(wire, edge);
+  for (const TopoDS_Edge& edge : known) {
+    const Bnd_Box2d& extent = iSkin.GetExtent(edge, iFace);
+    const auto isNear = [&](const TopoDS_Edge& other) { return !extent.IsOut(iSkin.GetExtent(other, iFace)); };
+    if (std::ranges::any_of(fresh, isNear)) builder.Add(wire, edge);
+  }
+  TopoDS_Edge one, other;
+  if (Handle(BRepCheck_Wire)(new BRepCheck_Wire(wire))
+          ->SelfIntersect(TopoDS::Face(iFace.Oriented(TopAbs_FORWARD)), one, other, false) == BRepCheck_NoError)
+    return {};
+  return {one, other};
+}
 
 Change LayStrips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly, const std::vector<Knot>& iKnots,
                  KnownSpans* ioSpans) {

@@ -59,4 +59,8 @@ struct LayRefusal : Refusal {
 Change LayStrips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly = false,
                  const std::vector<Knot>& iKnots = {}, KnownSpans* ioSpans = nullptr);
 
+/// Where a new edge meets another one of its face elsewhere than at their ends: both, or none. Only what is near is
+/// compared, for large faces have hundreds of edges.
+std::vector<TopoDS_Edge> CrossingOn(const Skin& iSkin, const TopoDS_Face& iFace);
+
 }  // namespace fillets

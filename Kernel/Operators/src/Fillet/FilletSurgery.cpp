@@ -10,6 +10,8 @@
 #include <cmath>
 #include <functional>
 
+#include "Base/OcctGuard.h"
+
 namespace fillets {
 namespace {
 
@@ -223,7 +225,12 @@ void Surgery::Finish(Change& ioChange) {
   std::vector<int> touched = _touched;
   for (const Use& use : _uses) touched.push_back(use.face);
   for (Trimmed& trimmed : _trimmed) {
-    Build(trimmed);
+    try {
+      Build(trimmed);
+    } catch (const Standard_Failure& failure) {
+      QORPassOnMishap(failure);
+      throw RefusalOf(failure, {trimmed.old});
+    }
     for (const int face : _skin.FacesOf(trimmed.old)) touched.push_back(face);
   }
   std::sort(touched.begin(), touched.end());

@@ -40,6 +40,7 @@ void Work::Add(const TopoDS_Edge& edge, const QORFilletWish& wish, size_t group,
   }
   _edgeNow.Bind(edge, int(_wishes.size()));
   _wishes.push_back({edge, edge, wish.largest, wish.smallest, group, rank});
+  _wishes.back().asked = wish.largest;
 }
 
 void Work::GoOn(const TopoDS_Edge& from, const QORFilletWish& wish, size_t group) {
@@ -68,7 +69,12 @@ int Work::Find(const TopoDS_Shape& iEdge) const {
 
 bool Work::IsOpen(const TopoDS_Edge& iEdge) const {
   const int wish = Find(iEdge);
-  return wish >= 0 && !_wishes[wish].held && _wishes[wish].radius == 0 && _skin.IsSharp(iEdge);
+  return wish >= 0 && !_wishes[wish].held && IsLeft(iEdge);
+}
+
+bool Work::IsLeft(const TopoDS_Edge& iEdge) const {
+  const int wish = Find(iEdge);
+  return wish >= 0 && _wishes[wish].radius == 0 && _skin.IsSharp(iEdge);
 }
 
 double Work::SignOf(const TopoDS_Edge& iEdge) const {
@@ -173,6 +179,8 @@ void Work::Commit(const Change& iChange, const std::vector<std::pair<int, double
   for (const auto& [face, size] : kept) _radiusOf[_skin.FindFace(face)] = size;
   _history.Add(iChange, _skin);
   for (const auto& [wish, radius] : iRounded) _wishes[wish].radius = radius;
+  for (Wish& wish : _wishes)
+    if (wish.under >= 0) wish.radius = _wishes[wish.under].radius;
   for (Wish& wish : _wishes) wish.waits = false;
   for (const auto& [old, now] : iChange.modified) {
     if (const int wish = Find(old); wish >= 0) {
@@ -191,8 +199,29 @@ void Work::Commit(const Change& iChange, const std::vector<std::pair<int, double
   }
 }
 
+void Work::Sharpen(const Change& iChange, const std::vector<Sharpened>& iEdges) {
+  Commit(iChange, std::vector<std::pair<int, double>>());
+  for (const Sharpened& one : iEdges) {
+    const int first = Find(one.sides[0]), second = Find(one.sides[1]);
+    Wish &wish = _wishes[first], &other = _wishes[second];
+    for (const TopoDS_Edge& side : one.sides) _edgeNow.UnBind(side);
+    _edgeNow.Bind(one.edge, first);
+    wish.now = TopoDS::Edge(one.edge.Oriented(TopAbs_FORWARD));
+    wish.largest = wish.asked = std::min(wish.asked, other.asked);
+    wish.smallest = std::max({wish.smallest, other.smallest, one.least});
+    for (Wish& under : _wishes)
+      if (under.under == second) under.under = first;
+    other.under = first;
+    for (const TopoDS_Edge& end : one.ends)
+      if (const int wish = Find(end); wish >= 0) _wishes[wish].under = first, _edgeNow.UnBind(end);
+    for (const TopoDS_Edge& link : one.links)
+      _wishes[AddPart(first, TopoDS::Edge(link.Oriented(TopAbs_FORWARD)))].beside = first;
+  }
+}
+
 size_t Work::CountOpen() const {
-  return std::ranges::count_if(_wishes, [](const Wish& wish) { return wish.radius == 0 && !wish.spared; });
+  return std::ranges::count_if(_wishes,
+                               [](const Wish& wish) { return wish.radius == 0 && !wish.spared && wish.beside < 0; });
 }
 
 QORFilletOutcome Work::GetOutcome(const std::vector<QORFilletWish>& iWishes) const {
@@ -202,7 +231,7 @@ QORFilletOutcome Work::GetOutcome(const std::vector<QORFilletWish>& iWishes) con
   for (const QORFilletWish& wish : iWishes) outcome.radii.emplace_back(wish.edges.size());
   for (const Wish& wish : _wishes) {
     if (wish.rank < outcome.radii[wish.group].size()) outcome.radii[wish.group][wish.rank] = wish.radius;
-    if (wish.radius > 0 || wish.spared) continue;
+    if (wish.radius > 0 || wish.spared || wish.beside >= 0) continue;
     // Failures of OCCT may come without a word.
     outcome.faults.push_back({{wish.edge}, wish.reason.empty() ? "no fillet can be built here" : wish.reason});
   }

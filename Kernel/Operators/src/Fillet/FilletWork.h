@@ -25,6 +25,18 @@ struct Wish {
   bool urgent = false;  // it has stayed sharp before: it goes before those that lead
   bool waits = false;   // for an odd one at its end
   bool spared = false;  // by a limit: it stays sharp
+  double asked = 0;     // the largest radius before it had to share its room
+  int under = -1;       // the wish whose edge stands for this one's, too: the face between them has given way
+  int beside = -1;      // the same, for a short edge that came about with it
+};
+
+/// A sharp edge in the place of a narrow face.
+struct Sharpened {
+  TopoDS_Edge edge;
+  std::array<TopoDS_Edge, 2> sides;  // of the face
+  std::vector<TopoDS_Edge> ends;     // its other edges, each now a mere point
+  std::vector<TopoDS_Edge> links;    // short new edges beside it, between faces that met there in a point
+  double least;                      // a smaller ball would touch the face
 };
 
 /// A chain of wishes with the radii that suit them all.
@@ -47,6 +59,7 @@ class Work {
   const std::vector<Wish>& Wishes() const { return _wishes; }
   int Find(const TopoDS_Shape& iEdge) const;      // number of its wish, −1 = none
   bool IsOpen(const TopoDS_Edge& iEdge) const;    // still to be rounded
+  bool IsLeft(const TopoDS_Edge& iEdge) const;    // the same, if not in turn
   double SignOf(const TopoDS_Edge& iEdge) const;  // 1 = a ridge, −1 = a notch
 
   /// The chain that the ball follows through a wish. Edges between a strip and the face at its end carry it on from one
@@ -67,6 +80,8 @@ class Work {
 
   void Commit(const Change& iChange, double iRadius, const std::vector<int>& iMembers);
   void Commit(const Change& iChange, const std::vector<std::pair<int, double>>& iRounded);  // wishes with their radii
+  /// Narrow faces give way to sharp edges, which take over the wishes of both their sides.
+  void Sharpen(const Change& iChange, const std::vector<Sharpened>& iEdges);
   /// The first reason counts: later ones often come from what the neighbours have done meanwhile.
   void Explain(const std::vector<int>& iMembers, const char* iReason);
 
