@@ -37,3 +37,9 @@ class QORExport QORMoldWalls : public QORTopOperator {
   bool _adds;
   std::vector<Left> _left;
 };
+
+/// Of some walls of a solid those that end at several heights on their neutral side, by themselves or with the walls
+/// that they go smoothly into. Turned about one level line they would take all borders but the outermost with them;
+/// inclined as above each border stays, with a ledge from the higher ones down beside the lower ones.
+QORExport QORListPtrQORFace QORFindUnevenWalls(QORBody* iSolid, const QORListPtrQORFace& iWalls,
+                                               const QORMathDirection& iPulling, double iDegrees, bool iAdds);

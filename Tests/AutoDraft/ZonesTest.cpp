@@ -110,3 +110,28 @@ TEST_F(DraftByZonesAlone, BallOnAnInclinedPlate) {
          Measures::Volume(part) + QORPI * height * (top * top + top * foot + foot * foot) / 3 - segment(rise) +
              segment(-above));
 }
+
+/// Half of the bar ends 10 lower. Its top keeps its border, where the higher half shows as a ledge.
+TEST(DraftByZones, WallsThatEndAtSeveralHeightsKeepTheirBorders) {
+  OneRun run;
+  QORBody* const bar =
+      Shapes::Bar(&run.factory, {{0, 0, 0}, {40, 0, 0}, {40, 0, 10}, {20, 0, 10}, {20, 0, 20}, {0, 0, 20}}, {0, 20, 0});
+  const std::unique_ptr<QORTopAutoDraft> draft(
+      QORCreateTopAutoDraft(&run.factory, &run.data, bar, 5, {0, 0, 1}, QORTopAutoDraft::Add));
+  draft->Run();
+  ASSERT_TRUE(draft->GetResult());
+  const double slope = std::tan(5 * QORPI / 180);
+  double volume = 0;
+  constexpr int kLevels = 20000;
+  for (int i = 0; i < kLevels; i++) {
+    const double z = 20 * (i + .5) / kLevels, high = (20 - z) * slope, low = (10 - z) * slope;
+    volume += 20. / kLevels * (std::pow(20 + 2 * high, 2) + (z < 10 ? (20 + low - high) * (20 + 2 * low) : 0));
+  }
+  EXPECT_NEAR(Measures::Volume(draft->GetResult()), volume, 1e-6 * volume);
+  QORListPtrQORCell faces;
+  draft->GetResult()->GetCells(2, faces);
+  EXPECT_EQ(faces.Size(), 10);
+  EXPECT_TRUE(Shapes::FaceAt(draft->GetResult(), {39.99, 10, 10}));
+  EXPECT_TRUE(Measures::IsValid(draft->GetResult()));
+  EXPECT_TRUE(JournalIsComplete({bar}, draft->GetResult(), &run.journal));
+}

@@ -64,6 +64,65 @@ double ParabolicSection(double iShift) {
                  0, low, [&](double t) { return height(t) * (1 - 2 * iShift / std::pow(root(t), 3)); }, 500);
 }
 
+/// A block whose top rises from 10 to 15, with its upright edges rounded by 4.
+QORBody* ObliqueBlock(QORGeoFactory* iFactory) {
+  QORBody* block = Shapes::Bar(iFactory, {{0, 0, 0}, {20, 0, 0}, {20, 0, 15}, {0, 0, 10}}, {0, 20, 0});
+  for (const QORMathPoint& place : {QORMathPoint{0, 0, 5}, {20, 0, 5}, {0, 20, 5}, {20, 20, 5}})
+    block = Rounded(iFactory, block, place, 4);
+  return block;
+}
+
+/// What surfaces of one slope add below the border of its top. From each place they go down square to the border, which
+/// is a little aside of square to the wall where the border rises.
+double BelowObliqueBorder(double iSlope) {
+  struct Place {
+    double x, y;
+    QORMathVector out;
+  };
+  std::vector<Place> border;
+  constexpr int kPieces = 200;
+  const QORMathPoint centres[] = {{16, 4, 0}, {16, 16, 0}, {4, 16, 0}, {4, 4, 0}};
+  for (int corner = 0; corner < 4; corner++) {
+    const double start = (corner - 1) * QORPI / 2;
+    const QORMathVector last(std::cos(start + QORPI / 2), std::sin(start + QORPI / 2), 0);
+    for (int i = 0; i <= kPieces; i++) {
+      const double angle = start + i * QORPI / 2 / kPieces;
+      const QORMathVector out(std::cos(angle), std::sin(angle), 0);
+      border.push_back({centres[corner].GetX() + 4 * out.GetX(), centres[corner].GetY() + 4 * out.GetY(), out});
+    }
+    for (int i = 1; i < kPieces; i++)  // along the side that follows
+      border.push_back(
+          {border.back().x - 12. / kPieces * last.GetY(), border.back().y + 12. / kPieces * last.GetX(), last});
+  }
+  return Integral(
+      0, 15,
+      [&](double z) {
+        double area = 0, before[4] = {};
+        for (size_t i = 0; i <= border.size(); i++) {
+          const Place& place = border[i % border.size()];
+          const double shift = std::max(0., 10 + place.x / 4 - z) * iSlope;
+          const double aside = iSlope * place.out.GetY() / 4, on = std::sqrt(1 - aside * aside);
+          const double x = place.x + shift * (on * place.out.GetX() - aside * place.out.GetY());
+          const double y = place.y + shift * (on * place.out.GetY() + aside * place.out.GetX());
+          if (i) area += (before[0] * y - x * before[1] - before[2] * place.y + place.x * before[3]) / 2;
+          before[0] = x, before[1] = y, before[2] = place.x, before[3] = place.y;
+        }
+        return area;
+      },
+      1500);
+}
+
+/// Level sections of blocks that end at several heights, each with the inclined walls that hang from its own top. The
+/// first two begin in a corner of the part.
+double SteppedBar(double iSlope) {
+  return Integral(0, 10,
+                  [&](double z) {
+                    const double high = (20 - z) * iSlope, low = (10 - z) * iSlope;
+                    return std::pow(20 + 2 * high, 2) + (20 + low - high) * (20 + 2 * low);
+                  }) +
+         Integral(10, 20, [&](double z) { return std::pow(20 + 2 * (20 - z) * iSlope, 2); });
+}
+
 struct Case {
   const char* name;
   QORBody* (*create)(QORGeoFactory*);
@@ -168,6 +227,44 @@ TEST(Mold, InclinesWalls) {
        8,
        640 - Integral(
                  0, 10, [&](double depth) { return ParabolicSection(depth * slope(2)); }, 500)},
+      // Both tops keep their borders. Below the lower one the higher part shows as a ledge.
+      {"bar with a step in its top",
+       [](QORGeoFactory* f) {
+         return Shapes::Bar(f, {{0, 0, 0}, {40, 0, 0}, {40, 0, 10}, {20, 0, 10}, {20, 0, 20}, {0, 0, 20}}, {0, 20, 0});
+       },
+       {{0, 10, 5}, {10, 0, 5}, {10, 20, 5}, {40, 10, 5}, {20, 10, 15}},
+       5,
+       true,
+       10,
+       SteppedBar(slope(5))},
+      {"block with a low corner",
+       [](QORGeoFactory* f) {
+         return Joined(f, 3, Shapes::Box(f, 50, 50, 30), Shapes::Box(f, 40, 40, 30, {20, 20, 10}));
+       },
+       {{0, 10, 5}, {10, 0, 5}, {10, 50, 5}, {50, 10, 5}, {20, 40, 20}, {40, 20, 20}},
+       2,
+       true,
+       11,
+       Integral(0, 30,
+                [&](double z) {
+                  const double high = (30 - z) * slope(2);
+                  return 2 * (50 + 2 * high) * (20 + 2 * high) - std::pow(20 + 2 * high, 2);
+                }) +
+           Integral(0, 10, [&](double) { return std::pow(30 - 20 * slope(2), 2); })},
+      {"block with an oblique top and round edges",
+       ObliqueBlock,
+       {{10, 0, 5},
+        {20, 10, 5},
+        {10, 20, 5},
+        {0, 10, 5},
+        {1.172, 1.172, 5},
+        {18.828, 1.172, 5},
+        {18.828, 18.828, 5},
+        {1.172, 18.828, 5}},
+       5,
+       true,
+       10,
+       12.5 * (400 - 16 * (4 - QORPI)) + BelowObliqueBorder(slope(5))},
   };
   for (const Case& one : cases) {
     SCOPED_TRACE(one.name);

@@ -23,7 +23,7 @@ namespace molding {
 HangingRibbons::HangingRibbons(const Walls& iWalls, const Pull& iPull) : _walls(iWalls), _pull(iPull) {
   for (size_t wall = 0; wall < iWalls.GetWalls().size(); wall++)
     for (const Border& border : iWalls.GetWalls()[wall].borders) {
-      if (!(border.reflects || (iWalls.Hangs() && border.IsTop() && !iWalls.Moves(border.beyond)))) continue;
+      if (!(border.reflects || (iWalls.Hangs() && border.IsNeutral() && !iWalls.Moves(border.beyond)))) continue;
       Line line{int(wall), TopoDS::Edge(border.edge.Oriented(TopAbs_FORWARD)), {}, 0, 0, {}, {}};
       line.onWall =
           BRep_Tool::CurveOnSurface(border.edge, iWalls.FaceAt(iWalls.GetWalls()[wall].face), line.first, line.last);

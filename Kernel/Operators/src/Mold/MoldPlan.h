@@ -16,4 +16,8 @@ namespace molding {
 QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, double iPatience,
                          const std::function<Message_ProgressRange()>& iProgress);
 
+/// Walls that must hang from several heights, and whose borders there are sharp. Those that turn about one line are
+/// none, even if it slopes.
+QORShapes UnevenWalls(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull);
+
 }  // namespace molding

@@ -157,12 +157,14 @@ class Laying {
       _extents[wall.face] = FindExtent(iWalls, wall, iPull, ground);
       _reach = std::max(_reach, _extents[wall.face].reach);
     }
-    // Ribbons that go on smoothly share the line between them, down to its end.
+    // Ribbons that go on smoothly share the line between them, down to its end. Those that hang from several heights
+    // show beside each other below the lower ones, down to the end of all.
     for (bool changed = true; changed;) {
       changed = false;
       for (const Wall& wall : iWalls.GetWalls())
         for (const Border& border : wall.borders)
-          if (const auto beside = _extents.find(border.beyond); border.smooth && beside != _extents.end())
+          if (const auto beside = _extents.find(border.beyond);
+              (border.smooth || _walls.Hangs()) && beside != _extents.end())
             if (Extent& extent = _extents[wall.face]; beside->second.bottom < extent.bottom - 1e-9) {
               extent.bottom = beside->second.bottom;
               extent.reach = extent.width = iWalls.ReachAt(wall, extent.bottom);
@@ -193,6 +195,14 @@ class Laying {
     return {ribbon};
   }
   double GetReach() const { return _reach; }  // the widest shift of all ribbons
+  /// How far down the sides of ledges go, below the place where their face ends.
+  double GetDrop() const {
+    double drop = 0;
+    for (const Wall& wall : _walls.GetWalls())
+      if (_walls.Hangs() && _walls.IsUneven(wall))
+        drop = std::max(drop, _walls.ChainOf(wall).neutral - _extents.at(wall.face).bottom);
+    return drop;
+  }
 
  private:
   /// Above a sharp neutral line ribbons go on: where they would end with the wall OCCT loses curves that start there.
@@ -405,7 +415,7 @@ TopoDS_Edge EdgeOn(const TopoDS_Face& iFace, const TopoDS_Shape& iEdge) {
 /// Whether the face beyond another border of the wall goes straight on from a corner in the same direction.
 bool GoesOnBeside(const Walls& iWalls, const Wall& iWall, const TopoDS_Edge& iEdge, const cutting::Leaf& iCorner) {
   for (const Border& border : iWall.borders) {
-    if (border.edge.IsSame(iEdge) || iWalls.Moves(border.beyond)) continue;
+    if (border.edge.IsSame(iEdge) || iWalls.Moves(border.beyond) || (iWalls.Hangs() && border.IsNeutral())) continue;
     const TopoDS_Face& beyond = iWalls.FaceAt(border.beyond);
     cutting::Leaf leaf;
     for (double share : {0., 1.})
@@ -419,7 +429,7 @@ bool GoesOnBeside(const Walls& iWalls, const Wall& iWall, const TopoDS_Edge& iEd
 /// Any other face beyond one of its edges: straight on from there, and farther than the edge at ends where nothing else
 /// goes on in the same direction.
 TopoDS_Shape StraightOn(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const Walls& iWalls, const Wall& iWall,
-                        const Pull& iPull, double iReach) {
+                        const Pull& iPull, double iReach, double iDrop) {
   double first, last;
   const Handle(Geom2d_Curve) border = BRep_Tool::CurveOnSurface(iEdge, iFace, first, last);
   const BRepAdaptor_Curve curve(iEdge);
@@ -432,6 +442,7 @@ TopoDS_Shape StraightOn(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, cons
   gp_Vec start, middle, end;
   if (!rulingAt(first, start) || !rulingAt((first + last) / 2, middle) || !rulingAt(last, end)) return {};
   double on[2] = {iReach, iReach};
+  on[iPull.HeightOf(curve.Value(last)) < iPull.HeightOf(curve.Value(first))] += iDrop;
   for (int i : {0, 1}) {
     cutting::Leaf corner;
     if (cutting::LeafAt(iEdge, iFace, i, corner) && GoesOnBeside(iWalls, iWall, iEdge, corner)) on[i] = 0;
@@ -462,20 +473,22 @@ TopoDS_Shape StraightOn(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, cons
   return FaceOn(surface, u0, u1, v0, v1);
 }
 
-void LayCaps(const Walls& iWalls, const Pull& iPull, double iReach, Ribbons& ioRibbons) {
+void LayCaps(const Walls& iWalls, const Pull& iPull, double iReach, double iDrop, Ribbons& ioRibbons) {
   TopTools_MapOfShape done;
   const auto close = [&](const Wall& wall, const Border& border, bool isHeel) {
     if (iWalls.Moves(border.beyond)) return;
     // A heel ends where the face below goes on; that face continues under the ribbon.
     if (!border.open && !(isHeel && border.smooth && !border.IsTop())) return;
     const bool neutral =
-        border.IsTop() && (iWalls.Hangs() || border.low > iWalls.ChainOf(wall).neutral - QORResolution);
+        border.IsNeutral() && (iWalls.Hangs() || border.low > iWalls.ChainOf(wall).neutral - QORResolution);
     if (neutral || (border.smooth && !isHeel)) return;
     const TopoDS_Face& beyond = iWalls.FaceAt(border.beyond);
     const double reach = kSpare * iReach + 10 * QORResolution;
-    if (BRepAdaptor_Surface(beyond, false).GetType() != GeomAbs_Plane) {
+    // The side of a ledge: a whole plane would touch the round faces that go on from it.
+    const bool isSide = iWalls.Hangs() && border.rise == 0 && iWalls.IsUneven(wall);
+    if (isSide || BRepAdaptor_Surface(beyond, false).GetType() != GeomAbs_Plane) {
       if (!done.Add(border.edge)) return;
-      const TopoDS_Shape cap = StraightOn(EdgeOn(beyond, border.edge), beyond, iWalls, wall, iPull, reach);
+      const TopoDS_Shape cap = StraightOn(EdgeOn(beyond, border.edge), beyond, iWalls, wall, iPull, reach, iDrop);
       if (!cap.IsNull()) ioRibbons.caps.push_back({cap, beyond});
       return;
     }
@@ -511,7 +524,7 @@ Ribbons LayRibbons(const TopoDS_Shape& iSolid, const Walls& iWalls, const Pull& 
       laid.faults.push_back({{iWalls.FaceAt(iWalls.GetWalls()[i].face)}, failure.GetMessageString()});
     }
   }
-  LayCaps(iWalls, iPull, laying.GetReach(), laid);
+  LayCaps(iWalls, iPull, laying.GetReach(), laying.GetDrop(), laid);
   return laid;
 }
 

@@ -43,10 +43,13 @@ struct Border {
   gp_Vec normal, inward, outward;  // of the wall, along the wall, and along the face beyond
   bool smooth, open;               // open: the room between wall and ribbon goes on over the face beyond
   bool reflects;                   // above it the face beyond is inclined enough
+  bool inner;                      // of a hole in the wall
   bool steady;                     // the bend is the same all along
   double bend;                     // curvature of the face beyond across the border, positive where it turns away
   bool IsTop() const { return rise < -.05; }  // the wall hangs from it
   bool IsFoot() const { return rise > .05; }  // the wall stands on it
+  /// Below a hole the wall goes on in the same plane.
+  bool IsNeutral() const { return IsTop() && !inner; }
   double rise;
 };
 
@@ -81,6 +84,9 @@ class Walls {
   bool Hangs() const { return _hangs; }  // each wall from its own border, not all from one height
   int RankOf(const TopoDS_Shape& iFace) const { return _ranks.FindIndex(iFace); }
   bool Moves(int iRank) const { return _moving.count(iRank) > 0; }  // a wall or a heel
+  /// Whether a wall, or what it goes smoothly into, ends at several heights on its neutral side. Turned about the
+  /// outermost one all the others would move.
+  bool IsUneven(const Wall& iWall) const;
   /// How far the ribbon of a wall stands from where the wall stood, at a height.
   double ShiftAt(const Wall& iWall, double iHeight) const;
   /// How far the ribbon can stand from the wall there at most.

@@ -1,0 +1,209 @@
+#include "Run/HalfDraft.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Base/System.h"
+#include "DraftByZones.h"
+#include "Geometry/Factory.h"
+#include "Operators/Measure.h"
+#include "Operators/Mold.h"
+#include "Topology/Journal.h"
+#include "Topology/Objects.h"
+#include "Walls/SolidFaces.h"
+
+Bodies::~Bodies() {
+  for (auto body = _bodies.rbegin(); body != _bodies.rend(); ++body) (*body)->GetFactory()->Remove(*body, 1);
+}
+QORBody* Bodies::Keep(QORBody* iBody) {
+  if (iBody && std::find(_bodies.begin(), _bodies.end(), iBody) == _bodies.end()) _bodies.push_back(iBody);
+  return iBody;
+}
+QORBody* Bodies::Release(QORBody* iBody) {
+  std::erase(_bodies, iBody);
+  return iBody;
+}
+
+QORListPtrQORFace ImagesOf(const QORListPtrQORFace& iFaces, QORVUXJournalList& iJournal, QORBody* iLater) {
+  QORListPtrQORFace images;
+  QORTopJournalSpy spy(nullptr);
+  spy.SetDimension(2);
+  for (QORFace* face : iFaces) {
+    QORListPtrQORCell found;
+    if (iLater->Contains(face))
+      found.Append(face);
+    else
+      spy.SpyCell(face, &iJournal, found, iLater);
+    for (QORCell* cell : found) images.AppendUnique(cell->CastToFace());
+  }
+  return images;
+}
+
+namespace {
+
+constexpr char kSteep[] = "its zone is steeper than the angle";
+constexpr char kRound[] = "a part of each is steeper than the angle";
+constexpr char kFixed[] = "they cannot be inclined in their places";
+
+double AreaOf(const QORListPtrQORFace& iFaces) {
+  double area = 0;
+  for (QORFace* face : iFaces) area += QORMassProperties3DAPP(face).GetArea();
+  return area;
+}
+
+/// Zones of round bodies are cut by the whole part, and add little. On a large one that takes longer than it is worth.
+bool AreWorthZones(const QORListPtrQORFace& iFaces, QORBody* iSolid, double iAllArea) {
+  constexpr double kMostCuts = 5e4;  // of two faces for a zone, for all walls of the part
+  QORListPtrQORCell cutting;
+  iSolid->GetCells(2, cutting);
+  return std::pow(cutting.Size(), 2) * iFaces.Size() * iAllArea <= kMostCuts * AreaOf(iFaces);
+}
+
+/// One way to draft a half.
+class HalfDraft {
+ public:
+  HalfDraft(const DraftSettings& iSettings, const MoldHalf& iHalf, QORSoftwareConfiguration* iConfiguration,
+            Bodies& ioBodies)
+      : _settings(iSettings),
+        _half(iHalf),
+        _pulling(iSettings.pulling),
+        _journal(iConfiguration),
+        _data(iConfiguration, &_journal),
+        _bodies(ioBodies),
+        _wanted(iHalf.faces.GetWalls()),
+        _staying(iHalf.kept),
+        _now(iHalf.solid) {
+    _staying.Append(iHalf.hanging), _staying.Append(iHalf.faces.GetVoids());
+    _wanted.Remove(iHalf.kept), _wanted.Remove(iHalf.hanging);
+    _wallArea = AreaOf(iHalf.faces.GetWalls());
+  }
+
+  QORListPtrQORFace FindUneven() const {
+    return _settings.adds ? QORFindUnevenWalls(_half.solid, _wanted, _pulling, _settings.angle, true)
+                          : QORListPtrQORFace();
+  }
+
+  void DraftAsZones() { DraftAsZones(_wanted); }
+
+  /// Uneven walls and what cannot turn become zones. What is left then may turn all the same, beside these.
+  void DraftWalls(const QORListPtrQORFace& iUneven) {
+    QORListPtrQORFace turning = _wanted, resting = _staying;
+    turning.Remove(iUneven), resting.Append(iUneven);
+    Turn(turning, resting);
+    QORListPtrQORFace open = ImagesOf(iUneven, _journal, _now);
+    for (const auto& [why, left] : _left) open.Append(left);
+    if (!open.Size()) return;
+    DraftAsZones(ImagesOf(open, _journal, _now));
+    if (!iUneven.Size() || _left.empty()) return;
+    QORListPtrQORFace again;
+    for (const auto& [why, left] : _left) again.Append(ImagesOf(left, _journal, _now));
+    Turn(again, ImagesOf(_staying, _journal, _now));
+  }
+
+  /// Below the lines where they are inclined enough matter goes on at the angle. None can be taken away.
+  void DraftRoundBodies() {
+    const QORListPtrQORFace round = FindRoundBodies();
+    if (!round.Size()) return;
+    const double area = AreaOf(round);
+    if (!_settings.adds || !AreWorthZones(round, _now, _wallArea + area)) {
+      _left[kRound].Append(round);
+      return;
+    }
+    for (const DraftedZones::Left& left : LayZones(round, area / (_wallArea + area))) _left[kRound].Append(left.wall);
+  }
+
+  double GetAreaLeft() const {
+    double area = 0;
+    for (const auto& [why, left] : _left) area += AreaOf(left);
+    return area;
+  }
+  double GetWallArea() const { return _wallArea; }
+  DraftedHalf Finish(QORVUXJournalList& ioJournal) const {
+    _journal.Duplicate(&ioJournal);
+    return {_now == _half.solid ? nullptr : _now, _left};
+  }
+
+ private:
+  /// Each in its place. What had to stay, and why, takes the place of all that was left before.
+  void Turn(const QORListPtrQORFace& iWalls, const QORListPtrQORFace& iResting) {
+    _left.clear();
+    if (!iWalls.Size()) return;
+    QORWallDraft draft(_half.solid->GetFactory(), _data, _now, _pulling, _settings.angle,
+                       _settings.adds ? QORWallDraft::Add : QORWallDraft::Remove);
+    draft.KeepFaces(iResting);
+    const bool isDone = !QORTry([&] { draft.Run(); });
+    for (const QORWallDraft::Left& left : draft.GetLeft()) _left[left.why].Append(left.wall);
+    if (!isDone && _left.empty()) _left[kFixed] = iWalls;
+    if (draft.GetResult()) _now = _bodies.Keep(draft.GetResult());
+  }
+
+  void DraftAsZones(const QORListPtrQORFace& iWalls) {
+    _left.clear();
+    for (const DraftedZones::Left& left : LayZones(iWalls, AreaOf(iWalls) / _wallArea))
+      _left[left.why].Append(left.wall);
+  }
+
+  std::vector<DraftedZones::Left> LayZones(QORListPtrQORFace iWalls, double iShare) {
+    const DraftedZones zones = DraftByZones(_half.solid->GetFactory(), _data, _now, _pulling, _settings.angle,
+                                            _settings.adds ? 1 : -1, iWalls, iShare);
+    if (!zones.body) return zones.left;
+    _now = _bodies.Keep(zones.body);
+    QORListPtrQORFace stay;
+    for (const DraftedZones::Left& left : zones.left) stay.Append(left.wall);
+    iWalls.Remove(stay);
+    const SolidFaces faces(_now, _pulling, _settings.angle);
+    for (QORFace* face : ImagesOf(iWalls, _journal, _now))
+      if (faces.GetMoldability(face) != QORMoldable) _left[kSteep].AppendUnique(face);
+    return zones.left;
+  }
+
+  /// Faces too steep in part only that do not round off a wall that stays.
+  QORListPtrQORFace FindRoundBodies() {
+    QORListPtrQORFace spared = ImagesOf(_half.kept, _journal, _now);
+    spared.Append(ImagesOf(_half.hanging, _journal, _now));
+    const SolidFaces faces(_now, _pulling, _settings.angle);
+    QORListPtrQORFace round;
+    for (QORFace* face : faces.GetPartlyMoldable()) {
+      QORListPtrQORFace beside;
+      face->GetNeighbours(_now, beside);
+      const bool roundsOff = std::any_of(beside.begin(), beside.end(), [&](QORFace* iOther) {
+        return faces.IsWall(iOther) || spared.Locate(iOther) > 0;
+      });
+      if (!roundsOff && !spared.Locate(face)) round.Append(face);
+    }
+    return round;
+  }
+
+  const DraftSettings& _settings;
+  const MoldHalf& _half;
+  const QORMathDirection _pulling;
+  QORVUXJournalList _journal;
+  const QORTopData _data;
+  Bodies& _bodies;
+  QORListPtrQORFace _wanted, _staying;
+  double _wallArea;
+  QORBody* _now;
+  Reasons _left;
+};
+
+}  // namespace
+
+DraftedHalf DraftHalf(const DraftSettings& iSettings, const MoldHalf& iHalf, QORSoftwareConfiguration* iConfiguration,
+                      QORVUXJournalList& ioJournal, Bodies& ioBodies) {
+  HalfDraft first(iSettings, iHalf, iConfiguration, ioBodies), second(iSettings, iHalf, iConfiguration, ioBodies);
+  HalfDraft* best = &first;
+  if (QORMathDebug::integerGetEnv("QORAutoDraftOnlyZones")) {
+    first.DraftAsZones();
+  } else {
+    const QORListPtrQORFace uneven = first.FindUneven();
+    first.DraftWalls(uneven);
+    // Walls that keep their borders may leave no room for their neighbours. A drafted wall is worth more than that.
+    constexpr double kWorth = 1e-3;  // of all walls
+    if (uneven.Size() && first.GetAreaLeft() > kWorth * first.GetWallArea()) {
+      second.DraftWalls({});
+      if (second.GetAreaLeft() < first.GetAreaLeft() - kWorth * first.GetWallArea()) best = &second;
+    }
+  }
+  best->DraftRoundBodies();
+  return best->Finish(ioJournal);
+}

@@ -1,0 +1,45 @@
+#pragma once
+#include <map>
+#include <string>
+#include <vector>
+
+#include "DraftSettings.h"
+#include "Topology/JournalList.h"
+#include "Topology/Operator.h"
+
+class SolidFaces;
+
+/// The bodies on the way live until the end, as the journal speaks of their cells. After an error nothing stays.
+class Bodies {
+ public:
+  Bodies() = default;
+  Bodies(const Bodies&) = delete;
+  ~Bodies();
+  QORBody* Keep(QORBody* iBody);
+  QORBody* Release(QORBody* iBody);  // the caller's from now on
+
+ private:
+  std::vector<QORBody*> _bodies;
+};
+
+/// Why faces still need a draft.
+using Reasons = std::map<std::string, QORListPtrQORFace>;
+
+/// What became of faces, in a later body.
+QORListPtrQORFace ImagesOf(const QORListPtrQORFace& iFaces, QORVUXJournalList& iJournal, QORBody* iLater);
+
+/// The side of a part that the pulling direction points to.
+struct MoldHalf {
+  QORBody* solid;
+  const SolidFaces& faces;
+  QORListPtrQORFace kept, hanging;  // walls that stay, by the caller's wish or as nothing catches them
+};
+struct DraftedHalf {
+  QORBody* body = nullptr;  // null when nothing could be inclined
+  Reasons left;
+};
+
+/// Each wall turns in its place; those for which that fails are drafted as zones, which may change how faces meet.
+/// Where walls end at several heights each border stays where it is: such walls are zones from the start.
+DraftedHalf DraftHalf(const DraftSettings& iSettings, const MoldHalf& iHalf, QORSoftwareConfiguration* iConfiguration,
+                      QORVUXJournalList& ioJournal, Bodies& ioBodies);
