@@ -6,8 +6,9 @@
 //
 //   BenchmarkDraftCoverage [part of a name, or "" [folder]]
 //
-// HALVO_PARTING=0: without a parting surface. HALVO_DRAFT: another angle; a negative one removes matter. With a folder,
-// pictures of the results are written there. Each part has a process of its own, which ends after two minutes.
+// HALVO_PARTING=0: without a parting surface. HALVO_DRAFT: another angle; a negative one removes matter. HALVO_SIDE: 1
+// or 2, pulled along another side of the part. With a folder, pictures of the results are written there. Each part has
+// a process of its own, which ends after two minutes.
 #include <sys/wait.h>
 #include <unistd.h>
 #include <BRepCheck_Analyzer.hxx>
@@ -127,6 +128,7 @@ Tally Draft(const std::string& path, const std::string& folder, Reasons& ioReaso
   int thinnest = 0;
   for (int axis : {1, 2})
     if (size[axis] < size[thinnest] - 1e-6) thinnest = axis;
+  if (const char* const side = std::getenv("HALVO_SIDE")) thinnest = (thinnest + std::atoi(side)) % 3;
   const QORMathDirection pulling(thinnest == 0, thinnest == 1, thinnest == 2);
   const double angle = std::getenv("HALVO_DRAFT") ? std::atof(std::getenv("HALVO_DRAFT")) : 2;
   const QORListPtrQORFace walls = UprightFacesOf(body, pulling);

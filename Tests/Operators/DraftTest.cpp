@@ -9,6 +9,7 @@
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
+#include "Operators/Simplify.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -127,6 +128,54 @@ TEST(WallDraft, VolumesByHand) {
     EXPECT_TRUE(draft->GetLeft().empty());
     EXPECT_TRUE(JournalIsComplete({solid}, drafted, &run.journal));
   }
+}
+
+TEST(WallDraft, AChamferedHoleKeepsItsChamfer) {
+  // Through both walls, 9 below their tops, where they move by more than the chamfers are wide.
+  OneRun run;
+  QORBody* const drill =
+      Shapes::Turned(&run.factory, {{0, 0, 0}, {2.2, 0, 0}, {2, 0, 0.2}, {2, 0, 19.8}, {2.2, 0, 20}, {0, 0, 20}});
+  QORBody* const solid = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3,
+                                                           Shapes::Box(&run.factory, 20, 20, 20, {-9, -10, 0}), drill));
+  const QORMathDirection out(1, 0, 0);
+  auto* const draft = new QORWallDraft(&run.factory, run.data, solid, out, 3);
+  QORBody* const drafted = run.Result(draft);
+  EXPECT_TRUE(Measures::IsValid(drafted));
+  EXPECT_TRUE(draft->GetLeft().empty());
+  EXPECT_EQ(drafted->GetFaces().Size(), solid->GetFaces().Size());
+  EXPECT_TRUE(JournalIsComplete({solid}, drafted, &run.journal));
+  const double slope = std::tan(3 * kDegree);
+  for (const double side : {-2, 2}) {  // where the hole is nearest to the tops of the walls and farthest from them
+    const double wall = 20 + (11 - side) * slope, away = side / 2 * 0.2;
+    for (const QORMathPoint& place :
+         {QORMathPoint(side, 0, wall - 0.2),
+          QORMathPoint(side + away * std::cos(3 * kDegree), 0, wall - away * std::sin(3 * kDegree))}) {
+      double nearest = 1;
+      for (QOREdge* edge : drafted->GetEdges()) nearest = std::min(nearest, Measures::Distance(edge, place));
+      EXPECT_LT(nearest, 1e-4) << side;
+    }
+  }
+}
+
+TEST(WallDraft, AWallLeavesWhatCannotGoWithIt) {
+  // The ends of a round handle, pulled aside. Its ribs fall off to the border of these ends.
+  OneRun run;
+  const auto combine = [&](int operation, QORBody* one, QORBody* other) {
+    return run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), operation, one, other));
+  };
+  QORBody* const ring =
+      Shapes::Turned(&run.factory, {{0, 0, 0}, {3, 0, 0}, {4, 0, 1}, {4, 0, 9}, {3, 0, 10}, {0, 0, 10}});
+  QORBody* const cross = combine(1, Shapes::Box(&run.factory, 10, 1, 10, {-5, -0.5, 0}),
+                                 Shapes::Box(&run.factory, 1, 10, 10, {-0.5, -5, 0}));
+  QORBody* const solid = combine(1, Shapes::Cylinder(&run.factory, 3, 10), combine(2, ring, cross));
+  QORBody* const simple = run.Result(new QORTopSimplify(&run.factory, QORTopData(), solid));
+  auto* const draft =
+      new QORWallDraft(&run.factory, run.data, simple, QORMathDirection(std::cos(0.5), std::sin(0.5), 0), 2);
+  QORBody* const drafted = run.Result(draft);
+  EXPECT_TRUE(Measures::IsValid(drafted));
+  EXPECT_TRUE(draft->GetLeft().empty());
+  const double added = 2 * M_PI * 27 * std::tan(2 * kDegree);
+  EXPECT_NEAR(Measures::Volume(drafted) - Measures::Volume(simple), added, 1e-3 * added);
 }
 
 TEST(WallDraft, AddTakesNothingAwayAndRemoveAddsNothing) {

@@ -161,8 +161,13 @@ bool Model::Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn
       if (left < 1e-6 * length && !folds) return BlameAll(around, "it would run over a whole face");
       const bool isBeyond =
           !edge.guide->IsPeriodic() && (place < edge.guide->FirstParameter() || place > edge.guide->LastParameter());
-      if (!isBeyond || edge.smooth || edge.faces[1] < 0) return true;
-      std::vector<Probe> on{*steepest, Probe(faces[edge.faces[0]].on), Probe(faces[edge.faces[1]].on)};
+      if (!isBeyond || edge.faces[1] < 0) return true;
+      // Beyond the end of a seam the surface on both sides goes on in the plane in which the seam left it.
+      gp_Pnt end;
+      gp_Vec out;
+      edge.guide->D1(isStart ? edge.first : edge.last, end, out);
+      const Sheet seam = edge.smooth ? PlaneAt(end, out.Crossed(Outward(edge.faces[0], end))) : nullptr;
+      std::vector<Probe> on{*steepest, Probe(faces[edge.faces[0]].on), Probe(seam ? *seam : faces[edge.faces[1]].on)};
       return Cross(iVertex, on, on.size(), oPlace);
     }
     if (std::abs(slope) < 1e-9 * speed) break;
@@ -244,6 +249,33 @@ void Model::Part(int iEdge) {
                            });
     if (isOfChain && Leaves(e)) parting.insert(e);
   }
+}
+
+/// A wall by itself leaves its neighbour by a step, where that lies behind the side to which the wall moves.
+/// Beside one that is square to it the wall ends in the same place with a step or without.
+void Model::StepAlong(int iEdge, bool iIfSquare) {
+  const offsets::Edge& edge = edges[iEdge];
+  if (edge.pole || edge.opens || edge.smooth || edge.faces[1] < 0) return;
+  const double middle = 0.5 * (edge.first + edge.last);
+  for (const auto& [wall, other] : {std::pair{edge.faces[0], edge.faces[1]}, {edge.faces[1], edge.faces[0]}}) {
+    if (!IsTurned(wall) || !ChainAt(wall).isAlone || Changes(other)) continue;
+    const double rise = Across(iEdge, other, middle) * Outward(wall, edge.guide->Value(middle));
+    if (std::abs(rise) > 0.9999 && !iIfSquare) continue;
+    bool touches = false;  // on the neutral line both sides still meet
+    for (const double share : {0.25, 0.5, 0.75})
+      touches |=
+          std::abs(ShiftAt(wall, HeightOf(edge.guide->Value(std::lerp(edge.first, edge.last, share))))) < QORResolution;
+    if (touches) continue;
+    if (_terms.isCut ? rise > 0 : rise < 0) stepping.insert(iEdge);
+  }
+}
+
+void Model::StepAt(int iVertex) {
+  const size_t before = stepping.size();
+  for (const bool ifSquare : {false, true})
+    for (const int edge : _stars[iVertex].edges)
+      if (stepping.size() == before || !ifSquare) StepAlong(edge, ifSquare);
+  AddPlace(_stars[iVertex].faces);
 }
 
 /// About how far a place moves with the faces round it. Beside rounds that are rolled it stays on faces that stay.
@@ -349,6 +381,7 @@ bool Model::SplitCorners(const std::vector<int>& iCorners) {
                          std::make_shared<Carrier>(faces[edge.faces[1]].on)};
       _isMoved.resize(vertices.size(), true);
     } else {
+      StepAt(vertex);
       isDone = BlameAll(around, "more than three faces no longer meet in its corner");
     }
   }
@@ -364,7 +397,9 @@ void Model::FindVanishing(const std::vector<int>& iMisfits) {
     if (!edges[e].alive || edges[e].pole || edges[e].opens || start == end || !(_isMoved[start] || _isMoved[end]))
       continue;
     if (misfits.count(start) || misfits.count(end)) continue;
-    if (ShareLeft(e) < kLeastShare) vanishing.insert(e);
+    if (ShareLeft(e) >= kLeastShare) continue;
+    vanishing.insert(e);
+    StepAt(start), StepAt(end);
   }
 }
 
@@ -379,7 +414,7 @@ std::vector<std::vector<int>> Model::Steps() const {
 }
 
 bool Model::Incline() {
-  blamed.clear(), vanishing.clear(), parting.clear();
+  blamed.clear(), vanishing.clear(), parting.clear(), stepping.clear(), places.clear();
   ShiftPastRounds();
   for (const std::vector<int>& step : Steps()) {
     for (const int f : step) try {
@@ -401,23 +436,32 @@ bool Model::Incline() {
   if (!blamed.empty()) return false;
   _isMoved.assign(vertices.size(), false);
   std::vector<int> corners;
-  for (size_t v = 0; v < vertices.size(); v++) try {
-      if (vertices[v].same == int(v) && !_stars[v].faces.empty() && Place(v) && _isMoved[v] &&
-          !FitsAll(v, vertices[v].to))
-        corners.push_back(v);
+  for (size_t v = 0; v < vertices.size(); v++) {
+    bool isPlaced = true;
+    try {
+      if (vertices[v].same == int(v) && !_stars[v].faces.empty()) isPlaced = Place(v);
+      if (isPlaced && _isMoved[v] && !FitsAll(v, vertices[v].to)) corners.push_back(v);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
-      BlameAll(_stars[v].faces, "its corner cannot be found");
+      isPlaced = BlameAll(_stars[v].faces, "its corner cannot be found");
     }
+    if (!isPlaced) StepAt(v);
+  }
   if (!blamed.empty()) return false;
   FindVanishing(corners);
   if ((!vanishing.empty() && !folds) || !SplitCorners(corners)) return false;
-  for (size_t e = 0; e < edges.size(); e++) try {
-      if (edges[e].alive && !edges[e].pole) Trace(e);
+  for (size_t e = 0; e < edges.size(); e++) {
+    bool isTraced = true;
+    try {
+      if (edges[e].alive && !edges[e].pole) isTraced = Trace(e);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
-      BlameAll(edges[e].faces, "one of its borders cannot be found");
+      isTraced = BlameAll(edges[e].faces, "one of its borders cannot be found");
     }
+    if (isTraced) continue;
+    StepAlong(e);
+    for (const bool last : {false, true}) StepAt(End(e, last));
+  }
   return blamed.empty();
 }
 

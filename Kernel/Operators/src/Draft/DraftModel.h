@@ -8,6 +8,7 @@
 //                                                  which walls turn about one line
 //   model.Incline()              DraftSurfaces.cpp the surfaces of today's try
 //                                DraftRolling.cpp  those of rounds between faces that lie anyhow
+//                                DraftBevels.cpp   those of chamfers between them
 //                                DraftCorners.cpp  new places of the vertices
 //                                DraftEdges.cpp    new edges
 //   model.Build()                DraftShape.cpp    the shape; cells that nothing has changed stay as they are
@@ -43,15 +44,19 @@ struct Chain {
   double low = 1e100, high = -1e100, area = 0;
   bool drafted = true;
   bool hasChamfers = false, sheds = false;  // its chamfers stay where they are
+  bool hasBevels = false, bevels = false;   // chamfers beside it are laid anew between it and their other face
   double level = 0;                         // of the neutral line
   double shift = 0;                         // outwards on that level: past a round above the wall, which stays
   bool mayRoll = false, rolls = false;      // rounds beside it are rolled anew instead of shifted
+  bool isAlone = false;                     // all that lies beside it stays, with steps where they no longer meet
   std::string why;                          // it could not be drafted
 };
 
 /// What a face has to do with a draft. A round or chamfer between a wall and a level face goes with its wall.
 struct Role {
   int chain = -1;            // of a wall
+  double area = 0;           // of a wall
+  bool stays = false;        // a wall that its chain leaves behind
   double anchor = 0;         // of a wall: the height where it is nearest to the neutral line
   int wall = -1, onto = -1;  // of a round or chamfer: the wall and the level face beside it
   int border = -1;           // of a free-form round: its edge on the level face
@@ -68,8 +73,12 @@ struct Role {
   /// lines where it touches them.
   bool isRolled = false;
   std::array<int, 2> sides{-1, -1};
+  int rim = -1;  // its border on the first of them
   std::array<Sheet, 2> fences;
   std::array<int, 3> holders{-1, -1, -1};  // of a ball that is held by three faces
+  /// Of a chamfer that is laid anew: how far it goes from the corner along both sides, seen along its border.
+  bool isBevel = false;
+  std::array<double, 2> widths{};
 };
 
 /// A surface that remembers where it was asked last: for splines the next foot is near.
@@ -93,6 +102,8 @@ class Probe {
 void GoAlong(const Geom_Curve& iCurve, double iPlace, gp_Pnt& oPoint, gp_Vec& oAlong);
 /// The step that has three given lengths along three directions. False: there is none.
 bool Solve(const std::array<gp_Vec, 3>& iNormals, const std::array<double, 3>& iValues, gp_Vec& oStep);
+/// The place with three given heights over three surfaces.
+gp_Pnt WithHeights(std::array<Probe, 3> iOver, const std::array<double, 3>& iHeights, gp_Pnt iStart);
 /// Straight lines from one row of points to another.
 Handle(Geom_BSplineSurface) Ruled(const std::vector<gp_Pnt>& iLow, const std::vector<gp_Pnt>& iHigh,
                                   const std::vector<double>& iPlaces, double iWidth);
@@ -118,11 +129,19 @@ class Model : public offsets::Model {
   void Drop(const std::set<int>& iEdges);
   /// Edges at which a wall leaves a smooth face that stays: a step may open there.
   std::set<int> parting;
+  /// The same where a wall by itself could not go on meeting its neighbours.
+  std::set<int> stepping;
   void Open(const std::set<int>& iEdges);
+  /// The walls round each place where a try has failed.
+  std::vector<std::vector<int>> places;
+  /// Leaves a wall as it is while its chain is inclined.
+  void Leave(int iWall, bool iStays = true) { _roles[iWall].stays = iStays; }
+  bool IsLeft(int iWall) const { return _roles[iWall].stays; }
+  double AreaOf(int iWall) const { return _roles[iWall].area; }
 
   double HeightOf(const gp_Pnt& iPoint) const { return gp_Vec(iPoint.XYZ()) * _up; }
   bool IsTurned(int iFace) const {
-    return iFace >= 0 && _roles[iFace].chain >= 0 && chains[_roles[iFace].chain].drafted;
+    return iFace >= 0 && _roles[iFace].chain >= 0 && chains[_roles[iFace].chain].drafted && !_roles[iFace].stays;
   }
   bool Changes(int iFace) const { return IsTurned(iFace) || Follows(iFace); }
   /// The chain that a face belongs to or goes with, -1 for others.
@@ -156,7 +175,13 @@ class Model : public offsets::Model {
   void FindChains();
   void FindStars();
   void FindRolling();
+  std::array<int, 2> LongSidesOf(int iFace) const;
+  void FindBevels();
+  double DepthFrom(int iFace, const gp_Pnt& iPlace, const gp_Vec& iWay) const;
+  bool ReadBevel(int iFace, int iWall, int iOther, Role& oRole) const;
+  gp_Pnt CornerBehind(const Carrier& iOne, const Carrier& iOther, const gp_Pnt& iNear, const gp_Vec& iAlong) const;
   double RadiusOf(int iFace) const;
+  bool LieOnOneSurface(int iFace, int iOther) const;
   bool FindSides(int iFace, double iRadius, std::array<int, 2>& oSides) const;
   int RimOf(int iFace, int iOther) const;
   static std::array<int, 2> SidesOf(const Role& iRole);
@@ -174,7 +199,10 @@ class Model : public offsets::Model {
   gp_Pnt MiddleOf(const TopoDS_Face& iFace) const;
   bool Follows(int iFace) const {
     if (iFace < 0 || !IsTurned(_roles[iFace].wall)) return false;
-    return _roles[iFace].radius > 0 || !ChainAt(_roles[iFace].wall).sheds;
+    const Role& role = _roles[iFace];
+    const Chain& chain = ChainAt(role.wall);
+    if (chain.isAlone) return role.radius > 0 && std::abs(role.level - chain.level) < 1e-5;  // at rest
+    return role.radius > 0 || role.isBevel || !chain.sheds;
   }
   gp_Vec WayOf(int iFace, const gp_Pnt& iPoint) const;
   gp_Vec AsideAt(int iEdge, double iPlace) const;
@@ -198,6 +226,8 @@ class Model : public offsets::Model {
   Sheet MovedChamfer(int iFace, double iBy) const;
   Sheet MovedFree(int iRound, double iBy);
   Sheet Rolled(int iRound);
+  std::array<double, 2> RangeAlong(int iFace, int iEdge) const;
+  Sheet Bevelled(int iFace) const;
   gp_Pnt HeldBall(int iBall) const;
 
   // Places.
@@ -207,6 +237,15 @@ class Model : public offsets::Model {
   Sheet SectionAt(int iEdge) const;
   bool Leaves(int iEdge) const;
   void Part(int iEdge);
+  void StepAt(int iVertex);
+  template <class Faces>
+  void AddPlace(const Faces& iFaces) {
+    std::vector<int> walls;
+    for (const int face : iFaces)
+      if (const int wall = Follows(face) ? _roles[face].wall : face; IsTurned(wall)) walls.push_back(wall);
+    places.push_back(walls);
+  }
+  void StepAlong(int iEdge, bool iIfSquare = true);
   gp_Vec GuessShift(std::span<const int> iFaces, const gp_Pnt& iFrom) const;
   bool Place(int iVertex);
   bool Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn, gp_Pnt& oPlace);
@@ -223,7 +262,7 @@ class Model : public offsets::Model {
   void BuildOwnEdge(int iEdge);
   void BuildOwnFace(int iFace);
   void JoinPrints(const offsets::Face& iFace, const offsets::Loop& iLoop, std::vector<std::vector<gp_Pnt2d>>& ioPrints);
-  void JoinSteps();
+  bool JoinSteps();
   bool IsSoundAt(int iFace) const;
 
   bool Blame(int iFace, const char* iWhy);  // false

@@ -55,6 +55,7 @@ Model::Model(const TopoDS_Shape& iSolid, const Terms& iTerms)
   FindChamfers();
   FindChains();
   FindRolling();
+  FindBevels();
 }
 
 /// What lies round each vertex, and how the edges run.
@@ -265,7 +266,7 @@ void Model::FindChains() {
     if (isNew) chains.emplace_back();
     Chain& chain = chains[_roles[f].chain = rank->second];
     chain.walls.push_back(f);
-    const double area = QORAreaProperties(faces[f].old).Mass();
+    const double area = _roles[f].area = QORAreaProperties(faces[f].old).Mass();
     chain.area += area, wallArea += area;
     double low = 1e100, high = -1e100;
     for (const offsets::Loop& loop : faces[f].loops)

@@ -199,22 +199,29 @@ void Model::BuildOwnFace(int iFace) {
   face.made.Orientation(face.on.side > 0 ? TopAbs_FORWARD : TopAbs_REVERSED);
 }
 
-void Model::JoinSteps() {
+/// False: one of them has no side.
+bool Model::JoinSteps() {
   std::map<std::array<int, 2>, int> risers;
   for (size_t e = 0; e < edges.size(); e++) {
     if (!edges[e].alive || !edges[e].opens) continue;
     risers[{End(e, false), End(e, true)}] = e;
   }
-  for (const auto& [first, second] : _steps) {
-    if (!edges[first].alive || !edges[second].alive) throw Standard_Failure("a step vanishes");
-    const double height = HeightOf(MiddleOf(first));
-    const bool isOutside = ShiftOf(edges[first].faces[0], height) > ShiftOf(edges[second].faces[0], height);
-    AddSide(isOutside ? first : second, isOutside ? second : first, risers);
-  }
+  for (const auto& [first, second] : _steps) try {
+      if (!edges[first].alive || !edges[second].alive) throw Standard_Failure("a step vanishes");
+      const double height = HeightOf(MiddleOf(first));
+      const bool isOutside = ShiftOf(edges[first].faces[0], height) > ShiftOf(edges[second].faces[0], height);
+      AddSide(isOutside ? first : second, isOutside ? second : first, risers);
+    } catch (const Standard_Failure& failure) {
+      QORPassOnMishap(failure);
+      const std::array<int, 2> beside{edges[first].faces[0], edges[second].faces[0]};
+      AddPlace(beside);
+      return BlameAll(beside, "no step could be built beside it");
+    }
   _roles.resize(faces.size());
   _keepsFace.resize(faces.size());
   _keepsEdge.resize(edges.size());
   _borders.resize(edges.size());
+  return true;
 }
 
 /// Tolerances must not hide a border that misses its surfaces: a checker would call that valid.
@@ -255,14 +262,7 @@ offsets::Built Model::Build() {
       faces[f].made.Nullify();
     }
   }
-  try {
-    JoinSteps();
-  } catch (const Standard_Failure& failure) {
-    QORPassOnMishap(failure);
-    for (const auto& [first, second] : _steps)
-      for (const int edge : {first, second}) BlameAll(edges[edge].faces, "no step could be built beside it");
-    return {};
-  }
+  if (!JoinSteps()) return {};
   for (size_t e = 0; e < edges.size(); e++) {
     offsets::Edge& edge = edges[e];
     if (!edge.alive || edge.pole || _keepsEdge[e]) continue;
@@ -280,9 +280,12 @@ offsets::Built Model::Build() {
   });
   for (size_t f = 0; f < faces.size(); f++) {
     if (isSound[f]) continue;
+    for (const offsets::Loop& loop : faces[f].loops)
+      for (const offsets::Use& use : loop) StepAlong(use.edge);
     std::vector<int> around{int(f)};
     if (!Changes(f))
       for (const int face : GetNeighbours({int(f)})) around.push_back(face);
+    AddPlace(around);
     BlameAll(around, Changes(f) ? "its inclined face would not be sound" : "a face beside it would not be sound");
     if (blamed.empty())  // what stays is rebuilt only for its neighbours
       for (size_t c = 0; c < chains.size(); c++)

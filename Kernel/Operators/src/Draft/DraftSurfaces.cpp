@@ -239,6 +239,7 @@ Sheet Model::MovedBall(int iBall) {
 /// The round of the same radius between the inclined wall and its level face.
 Sheet Model::Moved(int iRound) {
   Role& role = _roles[iRound];
+  if (role.isBevel) return Bevelled(iRound);
   if (role.isRolled) return Rolled(iRound);
   if (role.isBall) return MovedBall(iRound);
   const double by = ShiftAt(role.wall, role.level) - role.bulge * role.radius * (1 / _cos - 1);
