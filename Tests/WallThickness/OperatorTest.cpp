@@ -64,6 +64,13 @@ TEST(WallThickness, HowThinItIsDoesNotCountCorners) {
   EXPECT_NEAR(std::fabs(place[2] - 5), 5, 1e-6) << "on the top or the bottom";
 }
 
+// Nor does it count the corners at the foot of posts, where edges are concave, too.
+TEST(WallThickness, HowThinItIsDoesNotCountTheFeetOfPosts) {
+  QORGeoFactory factory;
+  const Walls walls(Shapes::StuddedPlate(&factory, 2), SphereMethod, .001, 3);
+  EXPECT_NEAR(walls.body->GetThinnestWall(), 4, 1e-6);
+}
+
 // Parts of the skin are measured as bodies of their own, and a refusal shows the edges of the gap.
 TEST(WallThickness, LeavesNothingInTheFactory) {
   static std::atomic<int> asked;

@@ -3,6 +3,8 @@
 
 #include "QORWallThicknessFace.h"
 
+struct QORWallThicknessMeasure;
+
 /// The faces of a volume, how they touch each other, and one body for each smooth component of them.
 class QORExport QORWallThicknessFrontierSupportSet : public QOROracleObject {
   QORVUXDeclareMetaClass(QORWallThicknessFrontierSupportSet);
@@ -20,6 +22,8 @@ class QORExport QORWallThicknessFrontierSupportSet : public QOROracleObject {
   bool IsFrontierBetween(const QORWallThicknessFace* iA, const QORWallThicknessFace* iB) const;
   /// They touch along a sharp convex edge.
   bool IsSharpBetween(const QORWallThicknessFace* iA, const QORWallThicknessFace* iB) const;
+  /// The wall ends in a sharp edge where it was measured, which is what limits it there. The sag is that of the mesh.
+  bool IsInCorner(const QORWallThicknessMeasure& iMeasure, double iSag) const;
 
  private:
   QORWallThicknessFrontierSupportSet(QORTopOracle* iOracle, const QORWallThicknessCells& iCells)

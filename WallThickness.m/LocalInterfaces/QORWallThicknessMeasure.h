@@ -8,6 +8,8 @@ struct QORWallThicknessMeasure {
   double thickness = -1;                       // negative: nothing was found
   QORWallThicknessFace* firstFace = nullptr;   // where it was measured
   QORWallThicknessFace* secondFace = nullptr;  // the wall on the other side
+  QORWallThicknessFace* besideSecond =
+      nullptr;  // a face that begins at the very place where that one ended the measure
 };
 
 /// The way through the matter along the inward normal. Any number of threads may use one.
@@ -30,6 +32,7 @@ class QORExport QORWallThicknessSphereMeasurer {
   QORWallThicknessMeasure Measure(const QORWallThicknessCollisionQuery& iQuery) const;
 
  private:
+  QORWallThicknessFace* FindFaceBeside(const QORMathPoint& iCentre, int iTriangle) const;
   double GetExactRadius(const QORWallThicknessSphereGeometry& iSphere, const QORWallThicknessCollisionQuery& iQuery,
                         int iTriangle, double iRadius) const;
 

@@ -38,6 +38,7 @@ class QORExport QORWallThicknessPolyhedron {
   const QORWallThicknessCells& GetCells() const { return _cells; }
   QORShell* GetShell() const { return _shell; }
   QORIPolyMesh* GetMesh() const { return _mesh; }  // its triangles face out of the matter
+  double GetSag() const { return _sag; }           // how far its triangles may lie off the faces
   /// Null where the mesh has no vertex.
   QORWallThicknessPolyhedronVertexAttribute* GetVertexAttribute(int iVertex);
   const QORWallThicknessPolyhedronVertexAttribute* GetVertexAttribute(int iVertex) const;

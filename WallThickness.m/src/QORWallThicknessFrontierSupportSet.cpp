@@ -9,6 +9,7 @@
 #include "Geometry/Surfaces.h"
 #include "Persistence/PersistentBody.h"
 #include "QORWallThicknessCollidablePolyhedron.h"
+#include "QORWallThicknessMeasure.h"
 #include "QORWallThicknessVolume.h"
 #include "Topology/Body.h"
 
@@ -47,6 +48,14 @@ bool QORWallThicknessFrontierSupportSet::IsSharpBetween(const QORWallThicknessFa
 bool QORWallThicknessFrontierSupportSet::IsFrontierBetween(const QORWallThicknessFace* iA,
                                                            const QORWallThicknessFace* iB) const {
   return AreNeighbours(iA, iB) && !IsSharpBetween(iA, iB);
+}
+
+/// At the foot of a post the face below may stop the sphere, though the post ends there in an edge of its own.
+bool QORWallThicknessFrontierSupportSet::IsInCorner(const QORWallThicknessMeasure& iMeasure, double iSag) const {
+  if (!iMeasure.secondFace) return iMeasure.thickness == 0;
+  return IsSharpBetween(iMeasure.firstFace, iMeasure.secondFace) ||
+         (iMeasure.besideSecond && IsSharpBetween(iMeasure.firstFace, iMeasure.besideSecond)) ||
+         (iMeasure.thickness <= iSag && AreNeighbours(iMeasure.firstFace, iMeasure.secondFace));
 }
 
 // ------------------------------------------------------------------ the steps

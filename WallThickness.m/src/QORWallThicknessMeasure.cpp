@@ -76,9 +76,26 @@ QORWallThicknessMeasure QORWallThicknessSphereMeasurer::Measure(const QORWallThi
   if (stop) {
     radius = std::min(GetExactRadius(sphere, iQuery, stop, radius), most);
     measure.secondFace = _walls.GetWall(stop).face;
+    measure.besideSecond = FindFaceBeside(iQuery.origin + iQuery.direction * radius, stop);
   }
   measure.thickness = 2 * std::max(0., radius);
   return measure;
+}
+
+/// Where a sphere only touches the border of a face, as beside a post that stands on it, the face that begins there
+/// stops it as much.
+QORWallThicknessFace* QORWallThicknessSphereMeasurer::FindFaceBeside(const QORMathPoint& iCentre, int iTriangle) const {
+  const QORTriangleTree& tree = _walls.GetTree();
+  const Triangle& triangle = tree.GetTriangle(iTriangle);
+  const QORMathPoint touched = QORTriangleTree::GetClosest(triangle, iCentre);
+  const QORMathVector back = iCentre - touched, outwards = (triangle.b - triangle.a) ^ (triangle.c - triangle.a);
+  const double radius = back.Norm(), step = 4 * _walls.GetSag();
+  if (radius < 2 * step || outwards.Norm() == 0) return nullptr;
+  const QORMathVector beside = back / radius + outwards / outwards.Norm();  // 0 where it touches the face itself
+  QORTriangleTree::Hit nearest;
+  if (!tree.GetNearest(touched + beside * step, nearest, 2 * step)) return nullptr;
+  QORWallThicknessFace* const face = _walls.GetWall(nearest.triangle).face;
+  return face == _walls.GetWall(iTriangle).face ? nullptr : face;
 }
 
 /// The search ends at a triangle; what ends the sphere is the surface behind it. At small angles that makes a

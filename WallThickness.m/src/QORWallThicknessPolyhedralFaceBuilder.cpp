@@ -46,7 +46,6 @@ Attribute* QORWallThicknessPolyhedralFaceBuilder::CreateAttribute(int iSourceVer
   void* memory = std::malloc(sizeof(Attribute));
   if (!memory) QORError::Throw(new QORVUXNoMoreMemoryError(sizeof(Attribute)));
   const QORWallThicknessMeasure& measure = _source.GetVertexAttribute(iSourceVertex)->GetMeasure();
-  const bool isInCorner =
-      measure.secondFace ? _supports.IsSharpBetween(measure.firstFace, measure.secondFace) : measure.thickness == 0;
-  return new (memory) Attribute{_source.GetQuery(iSourceVertex).direction, measure.thickness, isInCorner};
+  return new (memory) Attribute{_source.GetQuery(iSourceVertex).direction, measure.thickness,
+                                _supports.IsInCorner(measure, _source.GetSag())};
 }

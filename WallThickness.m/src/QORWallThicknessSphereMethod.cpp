@@ -53,8 +53,7 @@ bool QORWallThicknessSphereMethod::IsCloseToSharpEdge(const QORWallThicknessPoly
                                                       const QORWallThicknessFrontierSupportSet& iSupports) const {
   return std::any_of(iCorners, iCorners + 3, [&](int corner) {
     const QORWallThicknessPolyhedronVertexAttribute& vertex = *iPolyhedron.GetVertexAttribute(corner);
-    const QORWallThicknessMeasure& measure = vertex.GetMeasure();
     return vertex.GetKind() == QORWallThicknessPolyhedronVertexAttribute::Sharp ||
-           (measure.secondFace && iSupports.IsSharpBetween(measure.firstFace, measure.secondFace));
+           iSupports.IsInCorner(vertex.GetMeasure(), iPolyhedron.GetSag());
   });
 }
