@@ -262,6 +262,17 @@ double StepChange(double iHeight, double iConvex, double iConcave) {
   return added - (1 - M_PI / 4) * iConvex * iConvex;
 }
 
+/// The same where the step is lower than each of the balls: both arcs meet on it.
+double LowStepChange(double iHeight, double iConvex, double iConcave) {
+  const double size = iConvex + iConcave, apart = std::sqrt(size * size - std::pow(size - iHeight, 2));
+  const auto under = [&](double radius) {  // an arc that starts level
+    const double wide = apart * radius / size;
+    return radius * wide -
+           (wide * std::sqrt(radius * radius - wide * wide) + radius * radius * std::asin(wide / radius)) / 2;
+  };
+  return under(iConcave) - under(iConvex);
+}
+
 }  // namespace
 
 // Where the fillets of two edges have no room beside each other, one closes over the face between them, or lies against
@@ -270,6 +281,9 @@ TEST(FilletZones, NarrowFacesAreClosed) {
   using Factory = QORGeoFactory;
   const auto step = [](Factory* f) {
     return Shapes::Bar(f, {{0, 0, 0}, {40, 0, 0}, {40, 0, 10}, {20, 0, 10}, {20, 0, 13}, {0, 0, 13}}, {0, 30, 0});
+  };
+  const auto lowStep = [](Factory* f) {
+    return Shapes::Bar(f, {{0, 0, 0}, {40, 0, 0}, {40, 0, 10}, {20, 0, 10}, {20, 0, 11}, {0, 0, 11}}, {0, 30, 0});
   };
   const FullRound thin{1.5};
   const double side = 1 - M_PI / 4, lean = std::atan(3.5 / 15);
@@ -323,6 +337,13 @@ TEST(FilletZones, NarrowFacesAreClosed) {
        30 * StepChange(3, 2.5, 1.5),
        {{150, 1}, {250, 1}},
        {{10, 15, 13}, {20, 15, 11.5}, {30, 15, 10}}},
+      {"low step",
+       lowStep,
+       2.5,
+       1.5,
+       30 * LowStepChange(1, 2.5, 1.5),
+       {{150, 1}, {250, 1}},
+       {{10, 15, 11}, {20, 15, 10.5}, {30, 15, 10}}},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
@@ -364,4 +385,24 @@ TEST(FilletZones, AThinWallIsRoundOnTop) {
   int reduced = 0;
   for (QORVUXDiagnosis* message : messages) reduced += QORFilletRadiusReduced == message->GetKey();
   EXPECT_EQ(reduced, 1);
+}
+
+// A step that rises out of a plane: its ridge turns back into its notch where it begins. Both fillets end there in one
+// point.
+TEST(FilletZones, AFadingStepIsRoundToItsTip) {
+  OneRun run;
+  QORBody* const hollow =
+      Shapes::Moved(&run.factory, Shapes::Cylinder(&run.factory, 60, 50, {-70, 10, -1}), {}, {0, 1, 0}, M_PI / 2);
+  QORBody* const solid = Merge(&run.factory, kUnite, Shapes::Box(&run.factory, 30, 40, 10),
+                               Combine(&run.factory, kCut, Shapes::Box(&run.factory, 15, 30, 20, {0, 10, 5}), hollow));
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 4.5, 6);
+  fillet->ForceAutoFilletV1();
+  const double high = 70 - std::sqrt(60 * 60 - 15 * 15);
+  for (const QORMathPoint& place : {QORMathPoint(7, 25, high), QORMathPoint(15, 35, 12), QORMathPoint(25, 20, 10)})
+    fillet->AddOnlyFace(Shapes::FaceAt(solid, place));
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_EQ(fillet->GetWarning(), nullptr);
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+  EXPECT_EQ(CountStrips(rounded), (std::map<int, int>{{450, 1}, {600, 1}}));
 }

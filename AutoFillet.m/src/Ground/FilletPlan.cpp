@@ -119,6 +119,7 @@ class Planner {
     std::vector<bool> taken(_edges.size());
     for (size_t i = 0; i < _edges.size(); i++) {
       if (!_wanted[i] || taken[i] || _turns[i] >= 0) continue;
+      if (_narrow[i].steps && !_edges[i].isConvex && _detours.kind != FilletDetours::Alone) continue;  // with its ridge
       const char* reason = nullptr;
       bool mayWait = false;
       chains.push_back(Follow(int(i), taken, reason, mayWait));
@@ -308,11 +309,12 @@ class Planner {
     const Star& star = GetStar(iVertex);
     const SharpEdge& own = _edges[size_t(iWish)];
     const NarrowFace& narrow = _narrow[size_t(iWish)];
+    if (narrow.fades[iVertex == own.edge->GetEndVertex()]) return {.kind = Way::Stops, .fades = true};
     if (star.spokes.size() == 2) {
       const int next = star.spokes[star.spokes[0].edge == own.edge].wish;
       const SmoothFan* const fan = star.FanOf(narrow.face);
       if (next < 0 || !fan || !std::ranges::count(*fan, _narrow[size_t(next)].face) ||
-          _narrow[size_t(next)].touches != narrow.touches)
+          _narrow[size_t(next)].touches != narrow.touches || _narrow[size_t(next)].steps != narrow.steps)
         return {.reason = "a narrow face ends here"};
       return {.kind = Way::GoesOn, .next = next};
     }
@@ -502,7 +504,13 @@ class Planner {
       FilletChain::Piece piece{_edges[size_t(number)], forward};
       const NarrowFace& narrow = _narrow[size_t(number)];
       if (!narrow.face || _detours.kind == FilletDetours::Alone) return piece;
-      piece.span = {narrow.face, {}, narrow.touches, narrow.radius};
+      piece.span = {narrow.face,
+                    {},
+                    narrow.touches,
+                    narrow.radius,
+                    narrow.steps,
+                    narrow.fades,
+                    _edges[size_t(narrow.across[0])].radius};
       for (const int across : narrow.across) {
         ioTaken[size_t(across)] = true;
         piece.span.across.push_back(_edges[size_t(across)].edge);

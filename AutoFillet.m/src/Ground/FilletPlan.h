@@ -45,6 +45,9 @@ struct FilletChain {
       std::vector<QOREdge*> across = {};  // on its other side
       bool touches = false;               // the ball lies against it, too
       double radius = 0;
+      bool steps = false;              // low, from this ridge down to a notch: two balls lie there
+      std::array<bool, 2> fades = {};  // its height, at the start or the end of the edge
+      double radiusBeyond = 0;         // of the notch
     } span = {};
   };
   struct End {

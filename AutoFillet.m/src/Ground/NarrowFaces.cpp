@@ -16,6 +16,7 @@ namespace {
 constexpr std::array kPlaces{.1, .3, .5, .7, .9};  // along an edge
 constexpr double kAcross = 0.3;                    // of the way over the face: how far it may lean along the edge
 constexpr double kDeepest = 2;                     // in radii: how far behind the narrow face a fillet may lie
+constexpr double kTip = 0.01;                      // rad, between edges that leave a point together
 constexpr double kMostTurn = 2.8;                  // rad: where faces nearly fold back
 
 QORMathPoint PointAt(QOREdge* iEdge, double iShare, QORMathVector* oAlong = nullptr) {
@@ -107,12 +108,16 @@ class Finder {
       if (sides[0].face && sides[1].face) continue;  // a post: no ball lies between two sides only
       found[i] = sides[0].face ? sides[0] : sides[1];
     }
+    for (size_t i = 0; i < _edges.size(); i++)
+      if (_edges[i].isConvex && !found[i].face)
+        for (const size_t side : {size_t(0), size_t(1)}) FindStep(int(i), side, found);
     // Both edges must see it in the same way.
     std::vector<bool> agrees(found.size());
     for (size_t i = 0; i < found.size(); i++)
       agrees[i] =
           found[i].face && std::ranges::all_of(found[i].across, [&](int other) {
-            return found[size_t(other)].face == found[i].face && found[size_t(other)].touches == found[i].touches;
+            const NarrowFace& back = found[size_t(other)];
+            return back.face == found[i].face && back.touches == found[i].touches && back.steps == found[i].steps;
           });
     for (size_t i = 0; i < found.size(); i++)
       if (!agrees[i]) found[i] = {};
@@ -148,6 +153,47 @@ class Finder {
       if (QORFace* const face = BehindOf(_edges[size_t(other)], narrow.face); !std::ranges::count(narrow.beyond, face))
         narrow.beyond.push_back(face);
     return narrow;
+  }
+
+  /// A notch all along a ridge, so near that neither fillet finds its place on the face between them, or one that the
+  /// ridge meets in a point from which the step rises.
+  void FindStep(int iRidge, size_t iSide, std::vector<NarrowFace>& ioFound) const {
+    const SharpEdge& own = _edges[size_t(iRidge)];
+    QORFace* const step = own.sides[iSide];
+    if (_except.count(step)) return;
+    for (const int notch : _onFace.at(step)) {
+      const SharpEdge& other = _edges[size_t(notch)];
+      if (other.isConvex || ioFound[size_t(notch)].face) continue;
+      const std::array<bool, 2> fades{IsTip(own.edge, other.edge, own.edge->GetStartVertex()),
+                                      IsTip(own.edge, other.edge, own.edge->GetEndVertex())};
+      const auto isShared = [&](QORVertex* vertex) {
+        return other.edge->GetStartVertex() == vertex || other.edge->GetEndVertex() == vertex;
+      };
+      if (fades[0] != isShared(own.edge->GetStartVertex()) || fades[1] != isShared(own.edge->GetEndVertex()) ||
+          (fades[0] && fades[1]))
+        continue;
+      const double most = std::min(_reaches[size_t(iRidge)], _reaches[size_t(notch)]);
+      const auto isLow = [&](double share) {
+        const QORMathPoint point = PointAt(own.edge, share);
+        const double height = NearestOn(other.edge, point).DistanceTo(point);
+        return height > _body->GetFactory()->GetResolution() && height < most;
+      };
+      if (!fades[0] && !fades[1] && !std::ranges::all_of(kPlaces, isLow)) continue;
+      ioFound[size_t(iRidge)] = {step, {notch}, {BehindOf(other, step)}, true, own.radius, true, fades};
+      ioFound[size_t(notch)] = {step, {iRidge}, {BehindOf(own, step)}, true, other.radius, true, {}};
+      return;
+    }
+  }
+
+  /// Both edges start there in the same direction.
+  static bool IsTip(QOREdge* iFirst, QOREdge* iSecond, QORVertex* iVertex) {
+    if (iSecond->GetStartVertex() != iVertex && iSecond->GetEndVertex() != iVertex) return false;
+    QORMathVector ways[2];
+    iFirst->EvalTangentAtVertex(iVertex, ways[0]);
+    iSecond->EvalTangentAtVertex(iVertex, ways[1]);
+    if (iFirst->GetEndVertex() == iVertex) ways[0] = -ways[0];
+    if (iSecond->GetEndVertex() == iVertex) ways[1] = -ways[1];
+    return (ways[0] - ways[1]).Norm() < kTip;
   }
 
   static QORFace* BehindOf(const SharpEdge& iEdge, QORFace* iFace) { return iEdge.sides[iEdge.sides[0] == iFace]; }

@@ -24,9 +24,12 @@ struct NarrowFace {
   /// touches all three: its radius follows.
   bool touches = false;
   double radius = 0;  // in the middle of the edge
+  /// A low step between a ridge and a notch: two balls roll along it, one on either side, and touch each other there.
+  bool steps = false;
+  std::array<bool, 2> fades = {};  // at the start, at the end of the edge: the step has no height left there
 };
 
-/// For each edge: the narrow face that one fillet closes over, together with an edge of the same kind across it.
+/// For each edge: the narrow face that a fillet closes over, together with an edge across it.
 std::vector<NarrowFace> FindNarrowFaces(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                         const std::unordered_set<QORFace*>& iExcept);
 

@@ -299,6 +299,10 @@ class Layer {
   // ---------------------------------------------------------------- strips
 
   void LayChain(const FilletChain& iChain) {
+    if (iChain.pieces[0].span.steps) {
+      for (size_t i = 0; i < iChain.pieces.size(); i++) LayStep(iChain, i);
+      return;
+    }
     const std::vector<Place> cuts = FindCuts(iChain);
     if (iChain.closed) {
       for (size_t k = 0; k < cuts.size(); k++) {
@@ -318,6 +322,85 @@ class Layer {
       from = cut, start = Across(iChain, cut, true);
     }
     LayStrip(iChain, from, to, {start, LimitAt(iChain, true, to)});
+  }
+
+  /// A plane across the way.
+  Limit Cut(const QORMathPoint& iPoint, const QORMathVector& iInwards, double iSize) {
+    QORMathVector side = iInwards ^ QORMathVector(1, 0, 0);
+    if (side.Norm() < .1) side = iInwards ^ QORMathVector(0, 1, 0);
+    side.Normalize();
+    const QORMathPoint beside = iPoint + side * iSize;
+    return Disc(iPoint, beside, beside, iInwards, iSize, -1);
+  }
+
+  /// Along one face of a step: two arcs where it is low, and both fillets beside each other where it has risen.
+  void LayStep(const FilletChain& iChain, size_t iPiece) {
+    const FilletChain::Piece& piece = iChain.pieces[iPiece];
+    const double size = piece.edge.radius + piece.span.radiusBeyond;
+    const auto heightAt = [&](double share) {
+      const QORMathPoint point = PointAt(iChain, {iPiece, share});
+      return NearestOn(piece.span.across[0], point).DistanceTo(point);
+    };
+    std::vector<Limit> limits;  // at its start and at its end
+    int fading = -1;
+    for (const int end : {0, 1}) {
+      const bool isLast = iPiece == (end ? iChain.pieces.size() - 1 : 0) && !iChain.closed;
+      if (isLast && iChain.ends[size_t(end)].fades) {
+        fading = end;
+        continue;
+      }
+      QORMathVector along;
+      const QORMathPoint point = PointAt(iChain, {iPiece, double(end)}, &along);
+      if (end) along = -along;
+      const FilletChain::End& last = iChain.ends[size_t(end)];
+      limits.push_back(isLast ? PatchOf(last.face, last.vertex, along, piece.edge.radius)
+                              : Cut(point, along, 2 * size));
+    }
+    if (fading >= 0 && heightAt(1 - fading) > size) {
+      double low = fading, high = 1 - fading;
+      for (int i = 0; i < 50; i++) (heightAt((low + high) / 2) > size ? high : low) = (low + high) / 2;
+      QORMathVector along;
+      const QORMathPoint point = PointAt(iChain, {iPiece, low}, &along);
+      if (fading == 0) along = -along;
+      const Limit far = std::exchange(limits[0], Cut(point, along, 2 * size));
+      LayBeside(iChain, iPiece, {Cut(point, -along, 2 * size), far});
+    }
+    QORListPtrQORFace above, below;
+    above.Append(piece.edge.sides[0]), below.Append(piece.edge.sides[1]);
+    QORDynStepFilletRibbon ribbon(above, piece.span.face, below, piece.edge.edge, piece.edge.radius,
+                                  piece.span.radiusBeyond);
+    if (fading >= 0) ribbon.SetFading((fading == 0) == piece.forward ? 1 : -1);
+    _pieces.Append(Roll(ribbon, limits, PointAt(iChain, {iPiece, .5})));
+  }
+
+  /// The fillets of a ridge and of the notch across the step, between the same planes.
+  void LayBeside(const FilletChain& iChain, size_t iPiece, const std::vector<Limit>& iLimits) {
+    const FilletChain::Piece& piece = iChain.pieces[iPiece];
+    QORListPtrQORFace step;
+    step.Append(piece.span.face);
+    for (const int side : {0, 1}) {
+      QORListPtrQORFace other;
+      other.Append(piece.edge.sides[side]);
+      QORDynFilletRadius radius(side ? piece.span.radiusBeyond : piece.edge.radius);
+      QORListPtrQORDynFilletRadius radii;
+      radii.Append(&radius);
+      const int ballSide = side ? -1 : 1;
+      QORDynFaceFaceFilletRibbon ribbon(nullptr, nullptr, ballSide, other, nullptr, nullptr, ballSide, step, radii);
+      const QORMathPoint onRidge = PointAt(iChain, {iPiece, iChain.ends[1].fades ? .1 : .9});
+      _pieces.Append(Roll(ribbon, iLimits, side ? NearestOn(piece.span.across[0], onRidge) : onRidge));
+    }
+  }
+
+  QORBody* Roll(QORDynFilletRibbon& iRibbon, const std::vector<Limit>& iLimits, const QORMathPoint& iNear) {
+    QORDynAdvancedFillet fillet(_factory, _data, _body);
+    fillet.Append(&iRibbon);
+    fillet.SetBestInInSelectionPoint(iNear);
+    for (const Limit& limit : iLimits)
+      fillet.AppendLimitingShell(limit.body, limit.body->GetDomain(1)->CastToShell(), limit.side);
+    const auto error = QORTry([&] { fillet.Run(); });
+    QORBody* const strip = error ? nullptr : fillet.GetResult();
+    if (!strip) Refuse(error ? error->GetMessageText().CastToCharPtr() : "no fillet lies here");
+    return strip;
   }
 
   /// Where the chain is parted into strips: at joints if possible, so that it gets no more faces than its walls have.
@@ -446,14 +529,8 @@ class Layer {
     QORListPtrQORFace touched;
     if (span.touches) touched.Append(span.face);
     QORDynRemoveFaceFilletRibbon wedged(walls[0], walls[1], touched);
-    QORDynAdvancedFillet fillet(_factory, _data, _body);
-    fillet.Append(span.touches ? &wedged : &ribbon);
-    fillet.SetBestInInSelectionPoint(MiddleOf(iChain, iFrom, iTo));
-    for (const Limit& limit : iLimits)
-      fillet.AppendLimitingShell(limit.body, limit.body->GetDomain(1)->CastToShell(), limit.side);
-    const auto error = QORTry([&] { fillet.Run(); });
-    QORBody* const strip = error ? nullptr : fillet.GetResult();
-    if (!strip) Refuse(error ? error->GetMessageText().CastToCharPtr() : "no fillet lies here");
+    QORDynFilletRibbon& meant = span.touches ? static_cast<QORDynFilletRibbon&>(wedged) : ribbon;
+    QORBody* const strip = Roll(meant, iLimits, MiddleOf(iChain, iFrom, iTo));
     _pieces.Append(strip);
     if (strip->GetNbDomains() != 1) Refuse("the fillet falls into pieces");
     for (const Limit& limit : iLimits) {

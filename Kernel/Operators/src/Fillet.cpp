@@ -13,6 +13,7 @@
 #include "ComputedOperator.h"
 #include "Fillet/FilletBetween.h"
 #include "Fillet/FilletShape.h"
+#include "Fillet/FilletStep.h"
 #include "Geometry/OcctGeometry.h"
 #include "Ground/MadeSurfaces.h"
 #include "Ground/ShapeItems.h"
@@ -227,7 +228,8 @@ int QORDynAdvancedFillet::LayStrip(const QORDynFaceFaceFilletRibbon& iRibbon) {
         if (auto* remove = dynamic_cast<const QORDynRemoveFaceFilletRibbon*>(&iRibbon))
           for (QORFace* face : remove->GetFacesToRemove())
             wish.ground.push_back(OrientedIn(run, ShellOf(_body, face), face));
-        else if (const char* reason = ReadRadius(iRibbon, wish.radius))
+        else if (const char* reason =
+                     dynamic_cast<const QORDynStepFilletRibbon*>(&iRibbon) ? nullptr : ReadRadius(iRibbon, wish.radius))
           return {{}, {}, {{run.GetShapes(iRibbon.GetWall(1).faces), reason}}};
         if (_hasNear) wish.near = QORToOcct(_near);
         wish.toLonger = iRibbon.EndsWithLonger();
@@ -238,7 +240,17 @@ int QORDynAdvancedFillet::LayStrip(const QORDynFaceFaceFilletRibbon& iRibbon) {
             faces.push_back(OrientedIn(run, limit.shell, limit.shell->GetCell(i)->CastToFace()));
           wish.limits.push_back({ShellOf(faces), limit.side < 0 ? -1 : 1});
         }
-        fillets::BetweenOutcome outcome = fillets::LayBetween(wish);
+        fillets::BetweenOutcome outcome;
+        if (auto* step = dynamic_cast<const QORDynStepFilletRibbon*>(&iRibbon))
+          outcome = fillets::LayStep({TopoDS::Face(wish.walls[0].faces[0]),
+                                      OrientedIn(run, ShellOf(_body, step->GetStep()), step->GetStep()),
+                                      TopoDS::Face(wish.walls[1].faces[0]),
+                                      TopoDS::Edge(run.GetShape(step->GetRidge())),
+                                      {step->GetRadius(1), step->GetRadius(2)},
+                                      wish.limits,
+                                      {step->IsFading(1), step->IsFading(-1)}});
+        else
+          outcome = fillets::LayBetween(wish);
         if (!_numbersRails)
           for (QORShapeItem& item : outcome.history.items) item.info = 0;
         laid = outcome.laid;

@@ -1,5 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include <TopoDS_Shell.hxx>
+#include <functional>
 #include <gp_Pnt.hxx>
 #include <optional>
 
@@ -35,5 +37,13 @@ struct BetweenOutcome : QORShapeOutcome {
   std::vector<double> radii;                                // in the middle of each piece
 };
 BetweenOutcome LayBetween(const BetweenWish& iWish);
+
+/// The pieces of a strip on the right side of all limits.
+struct CutStrip {
+  TopoDS_Shell kept;
+  std::function<QORShapes(const TopoDS_Shape&)> images;  // of faces and edges, as far as they are kept
+  std::vector<QORShapeItem> ends;                        // faces of limits => edges made by them
+};
+CutStrip CutOff(const TopoDS_Shell& iStrip, const std::vector<Limit>& iLimits, const QORShapes& iAround);
 
 }  // namespace fillets

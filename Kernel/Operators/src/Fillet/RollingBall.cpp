@@ -133,4 +133,61 @@ bool WedgedBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioS
   return false;
 }
 
+// Newton on six parameters: both centres lie in the plane, as far apart as both balls are large, and between them lies
+// a point of the step.
+bool StepBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {
+  const gp_Vec along(iAlong);
+  const std::array<double, 2> sizes{std::abs(_lifts[0]), std::abs(_lifts[1])};
+  const double size = sizes[0] + sizes[1];
+  std::array<gp_XY, 3> uv{ioSection.touch[0].uv, ioSection.ground, ioSection.touch[1].uv};
+  double before = 1e300;
+  for (int step = 0; step < 60; step++) {
+    Lifted side[3];
+    for (int i : {0, 1, 2})
+      if (!Lift(_supports[i], uv[i], i < 2 ? _lifts[i] : 0, side[i])) return false;
+    const gp_Vec apart(side[1].point, side[0].point);
+    const std::array<double, 2> shares{sizes[1] / size, sizes[0] / size};
+    const gp_Pnt between(side[0].point.XYZ() * shares[0] + side[1].point.XYZ() * shares[1]);
+    std::array<std::array<double, 6>, 6> rows{};
+    std::array<double, 6> right;
+    for (int k = 0; k < 3; k++) {
+      rows[k] = {-shares[0] * side[0].u.Coord(k + 1),
+                 -shares[0] * side[0].v.Coord(k + 1),
+                 -shares[1] * side[1].u.Coord(k + 1),
+                 -shares[1] * side[1].v.Coord(k + 1),
+                 side[2].u.Coord(k + 1),
+                 side[2].v.Coord(k + 1)};
+      right[k] = between.Coord(k + 1) - side[2].point.Coord(k + 1);
+    }
+    rows[3] = {apart.Dot(side[0].u) / size,
+               apart.Dot(side[0].v) / size,
+               -apart.Dot(side[1].u) / size,
+               -apart.Dot(side[1].v) / size,
+               0,
+               0};
+    right[3] = (size * size - apart.SquareMagnitude()) / (2 * size);
+    for (int i : {0, 1}) {
+      rows[4 + i][2 * i] = side[i].u.Dot(along), rows[4 + i][2 * i + 1] = side[i].v.Dot(along);
+      right[4 + i] = -gp_Vec(iPoint, side[i].point).Dot(along);
+    }
+    double error = 0;
+    for (const double gap : right) error = std::max(error, std::abs(gap));
+    if (error < 1e-10 * (1 + size) || (error < 1e-7 * (1 + size) && error >= before / 2)) {
+      ioSection.touch[0] = {uv[0], side[0].foot, side[0].normal};
+      ioSection.touch[1] = {uv[2], side[2].foot, gp_Vec(side[2].foot, side[0].point) / _lifts[0]};
+      ioSection.ground = uv[1];
+      ioSection.centre = side[0].point;
+      return true;
+    }
+    before = error;
+    if (!SolveLinear(rows, right)) return false;
+    double longest = 0;
+    for (int i : {0, 1, 2})
+      longest = std::max(longest, (side[i].u * right[2 * i] + side[i].v * right[2 * i + 1]).Magnitude());
+    const double share = std::min(1.0, size / std::max(longest, 1e-300));
+    for (int i : {0, 1, 2}) uv[i] += gp_XY(right[2 * i], right[2 * i + 1]) * share;
+  }
+  return false;
+}
+
 }  // namespace fillets

@@ -74,6 +74,21 @@ class WedgedBall : public Roller {
   std::array<Support, 3> _supports;
 };
 
+/// Two balls over a low step: the first lies against its surface on one side of it, inside the material if its lift is
+/// negative, the other one against the surface beyond. They touch each other on the step. This is the first of them.
+class StepBall : public Roller {
+ public:
+  /// Lifts as of a rolling ball, of opposite signs. The ground of a section is the place beyond.
+  StepBall(const Support& iOwn, double iLift, const Support& iStep, const Support& iBeyond, double iLiftBeyond)
+      : _supports{iOwn, iBeyond, iStep}, _lifts{iLift, iLiftBeyond} {}
+  bool Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const override;
+  double GetLift() const override { return _lifts[0]; }
+
+ private:
+  std::array<Support, 3> _supports;
+  std::array<double, 2> _lifts;
+};
+
 /// Whether the surface bends as tightly as the ball is round, so that the ball lies in it without room to roll: the
 /// strip that a ball of the same size has left.
 bool IsNested(const Support& iSupport, const gp_XY& iPlace, double iLift);
