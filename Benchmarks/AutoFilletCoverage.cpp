@@ -73,16 +73,20 @@ class NewFaces {
       _faces.emplace_back(cell->CastToFace(), box);
     }
   }
-  /// Whether one of them bends by a radius where it is nearest to a point, and no farther away than a reach.
+  /// Whether the one nearest to a point, no farther away than a reach, bends by a radius there.
   bool HasBall(const QORMathPoint& iPoint, double iReach, double iRadius) const {
     const TopoDS_Shape point = BRepBuilderAPI_MakeVertex(gp_Pnt(iPoint.GetX(), iPoint.GetY(), iPoint.GetZ())).Shape();
-    return std::ranges::any_of(_faces, [&](const auto& one) {
-      const auto& [face, box] = one;
-      for (int i = 0; i < 3; i++)
-        if (std::max(box.GetLow()[i] - iPoint[i], iPoint[i] - box.GetHigh()[i]) > iReach) return false;
+    const double same = 0.01 * iRadius;  // where strips meet, either may count
+    double nearest = iReach;
+    std::vector<std::pair<double, double>> found;  // distance, radius
+    for (const auto& [face, box] : _faces) {
+      const auto isFar = [&](int i) {
+        return std::max(box.GetLow()[i] - iPoint[i], iPoint[i] - box.GetHigh()[i]) > nearest + same;
+      };
+      if (isFar(0) || isFar(1) || isFar(2)) continue;
       const TopoDS_Face shape = TopoDS::Face(QOROcctBridge::ToOcct(face));
       const BRepExtrema_DistShapeShape distance(point, shape);
-      if (!distance.IsDone() || distance.Value() > iReach) return false;
+      if (!distance.IsDone() || distance.Value() > nearest + same) continue;
       double radius = RadiusOf(face);
       if (distance.SupportTypeShape2(1) == BRepExtrema_IsInFace) {
         double u, v;
@@ -91,7 +95,11 @@ class NewFaces {
         if (there.IsCurvatureDefined())
           radius = 1 / std::max({std::abs(there.MaxCurvature()), std::abs(there.MinCurvature()), 1e-12});
       }
-      return std::abs(radius / iRadius - 1) < 0.01;
+      nearest = std::min(nearest, distance.Value());
+      found.emplace_back(distance.Value(), radius);
+    }
+    return std::ranges::any_of(found, [&](const auto& one) {
+      return one.first <= nearest + same && std::abs(one.second / iRadius - 1) < 0.01;
     });
   }
 

@@ -37,7 +37,8 @@ EdgeMiddle FindMiddle(const SharpEdge& iEdge) {
   place.SetParam(.5, limits.GetLow(), limits.GetHigh());
   iEdge.edge->GetCurve()->EvalPoint(place, middle.point);
   const double turn = std::abs(iEdge.edge->GetAngle(place, QORTopData(), iEdge.sides[0], iEdge.sides[1]));
-  middle.reach = iEdge.radius * (1 / std::cos(std::min(turn, kMostTurn) / 2) - 1 + kBent);
+  // A ball that has passed a narrow face beside the edge lies as far off as it is large, at most.
+  middle.reach = iEdge.radius * std::max(1., 1 / std::cos(std::min(turn, kMostTurn) / 2) - 1 + kBent);
   return middle;
 }
 

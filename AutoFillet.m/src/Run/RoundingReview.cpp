@@ -18,7 +18,7 @@ constexpr double kStub = 0.1;  // in radii: what stays sharp of an edge whose fi
 struct Strip {
   QORFace* face;
   QORMathBox box;
-  double radius;
+  double radius;  // 0 = a piece in a corner
   QORListPtrQORGeometry supports;
 };
 
@@ -28,10 +28,10 @@ std::vector<Strip> FindStrips(const Rounding& iRounding) {
   iRounding.body->GetCells(2, faces);
   for (QORCell* cell : faces) {
     const auto* surface = dynamic_cast<QORFilletSurface*>(cell->CastToFace()->GetSurface());
-    if (!surface || !surface->HasRadius()) continue;
-    Strip strip{cell->CastToFace(), {}, surface->GetRadius(), {}};
-    strip.face->GetBox(strip.box);
+    Strip strip{cell->CastToFace(), {}, surface && surface->HasRadius() ? surface->GetRadius() : 0, {}};
     iRounding.journal.FindFirsts(cell, strip.supports);
+    if (strip.radius == 0 && strip.supports.Size() < 2) continue;  // a face of the part
+    strip.face->GetBox(strip.box);
     strips.push_back(std::move(strip));
   }
   return strips;
@@ -52,21 +52,27 @@ double GetSharpLength(const SharpEdge& iEdge, const Rounding& iRounding) {
   return length;
 }
 
-/// Whether a ball of its radius lay at the middle of the edge, be it in a corner.
+/// Whether a ball of its radius lay at the middle of the edge, be it in a corner: the strip nearest to it tells.
 bool HasStrip(const SharpEdge& iEdge, const std::vector<Strip>& iStrips) {
   const auto [middle, reach] = FindMiddle(iEdge);
-  return std::ranges::any_of(iStrips, [&](const Strip& strip) {
-    if (std::abs(strip.radius - iEdge.radius) > 1e-2 * iEdge.radius) return false;
-    if (!strip.supports.Locate(iEdge.sides[0]) && !strip.supports.Locate(iEdge.sides[1])) return false;
-    for (int i = 0; i < 3; i++)
-      if (std::max(strip.box.GetLow()[i] - middle[i], middle[i] - strip.box.GetHigh()[i]) > reach) return false;
+  double nearest = reach;
+  bool found = false;
+  for (const Strip& strip : iStrips) {
+    if (strip.radius > 0 && !strip.supports.Locate(iEdge.sides[0]) && !strip.supports.Locate(iEdge.sides[1])) continue;
+    const auto isFar = [&](int i) {
+      return std::max(strip.box.GetLow()[i] - middle[i], middle[i] - strip.box.GetHigh()[i]) > nearest;
+    };
+    if (isFar(0) || isFar(1) || isFar(2)) continue;
     QORListPtrQORGeometry face;
     face.Append(strip.face);
     QORDistancePointBody distance(strip.face->GetFactory(), QORTopData(), face);
     distance.SetPoint(middle);
     distance.Run();
-    return std::abs(distance.GetDistance()) <= reach;
-  });
+    if (std::abs(distance.GetDistance()) > nearest) continue;
+    nearest = std::abs(distance.GetDistance());
+    found = std::abs(strip.radius - iEdge.radius) <= 1e-2 * iEdge.radius;
+  }
+  return found;
 }
 
 }  // namespace
