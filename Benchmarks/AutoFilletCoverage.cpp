@@ -78,7 +78,8 @@ class NewFaces {
     const TopoDS_Shape point = BRepBuilderAPI_MakeVertex(gp_Pnt(iPoint.GetX(), iPoint.GetY(), iPoint.GetZ())).Shape();
     const double same = 0.01 * iRadius;  // where strips meet, either may count
     double nearest = iReach;
-    std::vector<std::pair<double, double>> found;  // distance, radius
+    const auto bends = [&](double curvature) { return std::abs(std::abs(curvature) * iRadius - 1) < 0.01; };
+    std::vector<std::pair<double, bool>> found;  // how far off, and whether it bends so
     for (const auto& [face, box] : _faces) {
       const auto isFar = [&](int i) {
         return std::max(box.GetLow()[i] - iPoint[i], iPoint[i] - box.GetHigh()[i]) > nearest + same;
@@ -87,20 +88,18 @@ class NewFaces {
       const TopoDS_Face shape = TopoDS::Face(QOROcctBridge::ToOcct(face));
       const BRepExtrema_DistShapeShape distance(point, shape);
       if (!distance.IsDone() || distance.Value() > nearest + same) continue;
-      double radius = RadiusOf(face);
+      bool isBall = std::abs(RadiusOf(face) / iRadius - 1) < 0.01;
       if (distance.SupportTypeShape2(1) == BRepExtrema_IsInFace) {
         double u, v;
         distance.ParOnFaceS2(1, u, v);
         BRepLProp_SLProps there(BRepAdaptor_Surface(shape), u, v, 2, 1e-9);
-        if (there.IsCurvatureDefined())
-          radius = 1 / std::max({std::abs(there.MaxCurvature()), std::abs(there.MinCurvature()), 1e-12});
+        // In a bend the way of the ball may be tighter than the ball itself.
+        if (there.IsCurvatureDefined()) isBall = bends(there.MaxCurvature()) || bends(there.MinCurvature());
       }
       nearest = std::min(nearest, distance.Value());
-      found.emplace_back(distance.Value(), radius);
+      found.emplace_back(distance.Value(), isBall);
     }
-    return std::ranges::any_of(found, [&](const auto& one) {
-      return one.first <= nearest + same && std::abs(one.second / iRadius - 1) < 0.01;
-    });
+    return std::ranges::any_of(found, [&](const auto& one) { return one.second && one.first <= nearest + same; });
   }
 
  private:
