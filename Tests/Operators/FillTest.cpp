@@ -9,6 +9,7 @@
 #include "Operators/Primitives.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/OneRun.h"
 #include "Support/Shapes.h"
 
 namespace {
@@ -141,6 +142,24 @@ TEST(Fill, AShellWithFlatOpeningsBecomesASolid) {
   close.reset(QORCreateCloseOperator(&factory, QORTopData(), Shapes::SplineFace(&factory)));
   close->Run();
   EXPECT_FALSE(close->GetResult()) << "its border is not flat";
+}
+
+TEST(Fill, AnOpeningWhoseLidWouldCrossTheSkinIsLocated) {
+  // The skin begins on a circle of radius 10 at z = 0, turns back at z = 5 and passes through that circle.
+  OneRun run;
+  QORBody* skin =
+      Shapes::TurnedSheet(&run.factory, {{10, 0, 0}, {12, 0, 5}, {4, 0, -5}}, QORMathDirection(0, 0, 1), 2 * M_PI);
+  std::unique_ptr<QORTopOperator> close(QORCreateCloseOperator(&run.factory, run.data, skin));
+  QORError* error = VUXTkCompatCtx::Run([&] { close->Run(); });
+  ASSERT_TRUE(error);
+  QORListPtrQORVUXDiagnosis diagnoses;
+  dynamic_cast<QORTopOpInError&>(*error).GetDiagnosisList(diagnoses);
+  QORListPtrQORBody places, context;
+  diagnoses[1]->GetLocation(places, context);
+  for (QORVUXDiagnosis* diagnosis : diagnoses) diagnosis->Release();
+  ASSERT_EQ(places.Size(), 1);
+  EXPECT_NEAR(Measures::Distance(places[1], {8, 0, 0}) * Measures::Distance(places[1], {-8, 0, 0}), 0, 1e-6);
+  error->Flush();
 }
 
 TEST(Fill, AFlatSheetHasNoOpening) {

@@ -23,6 +23,7 @@
 #include <cmath>
 
 #include "Base/OcctGuard.h"
+#include "Cut/ShapeCheck.h"
 #include "Fill/ContourFill.h"
 #include "Ground/EdgeLeaf.h"
 #include "Ground/ShapeItems.h"
@@ -168,6 +169,14 @@ bool LiesOnSkin(const TopoDS_Face& iCap, const TopoDS_Shape& iSkin) {
   return false;
 }
 
+/// Of the two faces those that the skin has itself.
+QORShapes OwnFaces(const TopoDS_Shape& iSkin, const cutting::Clash& iClash) {
+  QORShapes own;
+  for (const TopoDS_Shape& face : CellsOf(iSkin, TopAbs_FACE))
+    if (face.IsSame(iClash.first) || face.IsSame(iClash.second)) own.push_back(face);
+  return own;
+}
+
 }  // namespace
 
 SkinCaps CapOpenings(const TopoDS_Shape& iSkin, const QORShapes& iEdges, Closure iClosure, double iTolerance) {
@@ -210,6 +219,7 @@ QORShapeOutcome Closed(const TopoDS_Shape& iShell, double iTolerance) {
   TopoDS_Shell shell;
   make.MakeShell(shell);
   for (TopExp_Explorer face(iShell, TopAbs_FACE); face.More(); face.Next()) make.Add(shell, face.Current());
+  cutting::ClashOptions near;
   for (const auto& loop : FreeLoops(iShell)) {
     if (!loop.Closed()) return {};
     ContourFill cap = FillContour({{loop, {}, false}}, {.tolerance = iTolerance, .exactOnly = true});
@@ -218,8 +228,12 @@ QORShapeOutcome Closed(const TopoDS_Shape& iShell, double iTolerance) {
     TopoDS_Face joined = Joined({loop}, cap);
     if (LiesOnSkin(joined, iShell)) return {};
     make.Add(shell, joined);
+    near.only.push_back(joined);
     outcome.history.items.push_back({kCreation, EdgesOf(loop), {joined}});
   }
+  for (const cutting::Clash& clash : cutting::FindClashes(shell, near))
+    if (clash.kind == cutting::Clash::Crossing)
+      return {{}, {}, {{OwnFaces(iShell, clash), "A flat face over an opening would cross the skin here"}}};
   shell.Closed(true);
   TopoDS_Solid solid;
   make.MakeSolid(solid);
