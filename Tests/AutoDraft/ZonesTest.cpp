@@ -135,3 +135,41 @@ TEST(DraftByZones, WallsThatEndAtSeveralHeightsKeepTheirBorders) {
   EXPECT_TRUE(Measures::IsValid(draft->GetResult()));
   EXPECT_TRUE(JournalIsComplete({bar}, draft->GetResult(), &run.journal));
 }
+
+TEST(AutoDraft, TellsOfUndercuts) {
+  const std::vector<QORMathPoint> head = {{0, 0, 10},  {10, 0, 10}, {10, 0, 0},  {20, 0, 0},
+                                          {20, 0, 10}, {30, 0, 10}, {30, 0, 15}, {0, 0, 15}};
+  const std::vector<QORMathPoint> hook = {{0, 0, 0},   {30, 0, 0},  {30, 0, 5},  {10, 0, 5},
+                                          {10, 0, 10}, {30, 0, 10}, {30, 0, 15}, {0, 0, 15}};
+  const struct {
+    const char* name;
+    const std::vector<QORMathPoint>& profile;
+    bool hasParting;
+    double area;
+  } cases[] = {
+      {"head over a parting", head, true, 2 * 10 * 20},
+      {"head that may part the mold itself", head, false, 0},
+      {"hook over its own foot", hook, false, 20 * 20},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    QORBody* const part = Shapes::Bar(&run.factory, one.profile, {0, 20, 0});
+    const std::unique_ptr<QORTopAutoDraft> draft(
+        QORCreateTopAutoDraft(&run.factory, &run.data, part, 1, {0, 0, 1}, QORTopAutoDraft::Remove));
+    if (one.hasParting) draft->SetPartingBody(Shapes::Plate(&run.factory, {-50, -50, 0}, {200, 0, 0}, {0, 200, 0}));
+    draft->Run();
+    double area = 0;
+    QORListPtrQORVUXDiagnosis messages;
+    if (const std::unique_ptr<QORTopOpInError> warning(draft->GetWarning()); warning)
+      warning->GetDiagnosisList(messages);
+    for (QORVUXDiagnosis* message : messages) {
+      QORListPtrQORBody places, context;
+      message->GetLocation(places, context);
+      if (std::string(message->GetMessageText().CastToCharPtr()).find("undercut") != std::string::npos)
+        for (QORBody* place : places) area += Measures::Area(place);
+      message->Release();
+    }
+    EXPECT_NEAR(area, one.area, .1 * one.area);  // their borders move with the walls
+  }
+}

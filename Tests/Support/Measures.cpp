@@ -2,12 +2,10 @@
 
 #include <BRepAdaptor_Curve.hxx>
 #include <BRepBndLib.hxx>
-#include <BRepBuilderAPI_Copy.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
-#include <BRepMesh_IncrementalMesh.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
@@ -17,6 +15,7 @@
 #include <TopoDS.hxx>
 
 #include "Geometry/OcctGeometry.h"
+#include "Meshes/ShapeFolds.h"
 #include "Topology/OcctBridge.h"
 #include "Topology/ShapeMass.h"
 
@@ -78,10 +77,7 @@ double Distance(QORGeometry* iOne, QORGeometry* iOther) {
 
 bool IsValid(QORGeometry* iObject) { return BRepCheck_Analyzer(QOROcctBridge::ToOcct(iObject)).IsValid(); }
 
-bool CanBeMeshed(QORGeometry* iObject, double iSag) {
-  BRepBuilderAPI_Copy copy(QOROcctBridge::ToOcct(iObject));  // the mesh stays with the shape
-  return BRepMesh_IncrementalMesh(copy.Shape(), iSag).GetStatusFlags() == 0;
-}
+bool CanBeMeshed(QORGeometry* iObject, double iSag) { return QORCanBeMeshed(QOROcctBridge::ToOcct(iObject), iSag); }
 
 QORMathPoint Middle(const TopoDS_Shape& iShape) {
   Bnd_Box box;

@@ -1,7 +1,9 @@
+#include <algorithm>
 #include <cmath>
 #include <memory>
 
 #include "Geometry/Factory.h"
+#include "Geometry/Surfaces.h"
 #include "Maths/Tolerance.h"
 #include "Operators/Assemble.h"
 #include "Operators/Simplify.h"
@@ -19,6 +21,36 @@ namespace {
 
 constexpr char kHangs[] =
     "they hang from faces on which others stand, and land on nothing; a parting surface would catch them";
+
+constexpr char kUndercut[] = "they are undercut, so that the mold cannot leave them";
+
+/// Faces below which the mold would have to come out upwards: those over the parting, or over other parts of the solid.
+QORListPtrQORFace FindUndercuts(QORBody* iSolid, const MoldHalves& iHalves, const QORMathDirection& iPulling,
+                                double iDegrees) {
+  const double resolution = iSolid->GetFactory()->GetResolution();
+  QORBody* const below = iHalves.made.empty() ? iSolid : iHalves.made.back();
+  std::vector<std::pair<QORFace*, double>> over;  // the parting or the next face below
+  for (QORFace* face : SolidFaces(iSolid, iPulling, iDegrees).GetFacingDown()) {
+    QORSurParam inside;
+    QORMathPoint place;
+    if (face->GetInnerParam(inside) < 0) continue;
+    face->GetSurface()->EvalPoint(inside, place);
+    std::vector<double> heights = HeightsOver(below, place, iPulling);
+    const double itself = below == iSolid ? 10 * resolution : -10 * resolution;
+    std::erase_if(heights, [&](double height) { return height < itself; });
+    if (!heights.empty()) over.push_back({face, *std::min_element(heights.begin(), heights.end())});
+  }
+  // A part that hovers over its parting ends where it ends.
+  double least = 0;
+  if (below != iSolid && !iHalves.lower && !over.empty())
+    least = std::min_element(over.begin(), over.end(), [](const auto& a, const auto& b) {
+              return a.second < b.second;
+            })->second;
+  QORListPtrQORFace undercuts;
+  for (const auto& [face, height] : over)
+    if (height > least + 10 * resolution) undercuts.Append(face);
+  return undercuts;
+}
 
 }  // namespace
 
@@ -122,6 +154,9 @@ int QORTopAutoDraftImpl::RunOperator() {
     merge.Run();
     result = bodies.Keep(merge.GetResult());
   }
+  QORListPtrQORFace undercuts = FindUndercuts(result, halves, pulling, settings.angle);
+  for (const auto& [why, left] : reasons) undercuts.Remove(ImagesOf(left, journal, result));
+  if (undercuts.Size()) reasons[kUndercut] = undercuts;
   for (const auto& [why, left] : reasons) {
     const QORListPtrQORFace images = ImagesOf(left, journal, result);
     QORVUXDiagnosis* const message = QORCreateDiagnosis(QORDraftFacesLeft, factory, images);

@@ -72,26 +72,33 @@ int SideOf(QORBody* iSolid, QORBody* iParting, const QORMathDirection& iPulling)
   QORGeoFactory* const factory = iSolid->GetFactory();
   bool isAbove = false, isBelow = false;
   for (int i = 1; i <= vertices.Size(); i += 1 + vertices.Size() / kMost) {
-    QORMathPoint point, foot;
+    QORMathPoint point;
     vertices[i]->CastToVertex()->GetMathPoint(point);
-    QORBody* const start = QORCreateVertex(factory, QORTopData(), point);
-    const std::unique_ptr<QORTopOperator> project(
-        QORCreateTopProject(factory, QORTopData(), start, iParting, &iPulling));
-    QORTry([&] { project->Run(); });
-    QORListPtrQORCell feet;
-    if (project->GetResult()) project->GetResult()->GetCells(0, feet);
-    for (QORCell* cell : feet) {
-      cell->CastToVertex()->GetMathPoint(foot);
-      const double height = (point - foot) * iPulling;
+    for (const double height : HeightsOver(iParting, point, iPulling))
       isAbove |= height > factory->GetResolution(), isBelow |= height < -factory->GetResolution();
-    }
-    if (project->GetResult()) factory->Remove(project->GetResult(), 1);
-    factory->Remove(start, 1);
   }
   return isAbove && isBelow ? 0 : isBelow ? -1 : 1;
 }
 
 }  // namespace
+
+std::vector<double> HeightsOver(QORBody* iBody, const QORMathPoint& iPoint, const QORMathDirection& iDirection) {
+  QORGeoFactory* const factory = iBody->GetFactory();
+  QORBody* const start = QORCreateVertex(factory, QORTopData(), iPoint);
+  const std::unique_ptr<QORTopOperator> project(QORCreateTopProject(factory, QORTopData(), start, iBody, &iDirection));
+  QORTry([&] { project->Run(); });
+  QORListPtrQORCell feet;
+  if (project->GetResult()) project->GetResult()->GetCells(0, feet);
+  std::vector<double> heights;
+  for (QORCell* cell : feet) {
+    QORMathPoint foot;
+    cell->CastToVertex()->GetMathPoint(foot);
+    heights.push_back((iPoint - foot) * iDirection);
+  }
+  if (project->GetResult()) factory->Remove(project->GetResult(), 1);
+  factory->Remove(start, 1);
+  return heights;
+}
 
 void CheckParting(const DraftSettings& iSettings, QORGeoFactory* iFactory) {
   QORListPtrQORDomain domains;

@@ -9,10 +9,12 @@
 /// side is the part itself.
 struct MoldHalves {
   QORBody *upper = nullptr, *lower = nullptr;
-  std::vector<QORBody*> made;  // of the parting, on the way: the journal names their cells
+  std::vector<QORBody*> made;  // of the parting, on the way: the journal names their cells; the last one cuts
 };
 
 /// Raises an error when the surface cannot part the mold. The journal follows the cells.
 MoldHalves CutAtParting(const DraftSettings& iSettings, QORBody* iSolid, const QORTopData& iData);
+/// How high a point lies over the places of a body along a direction; negative under them.
+std::vector<double> HeightsOver(QORBody* iBody, const QORMathPoint& iPoint, const QORMathDirection& iDirection);
 /// Whether the surface can be used at all, whatever the part.
 void CheckParting(const DraftSettings& iSettings, QORGeoFactory* iFactory);

@@ -82,6 +82,13 @@ QORListPtrQORFace SolidFaces::GetPartlyMoldable() const {
   return faces;
 }
 
+QORListPtrQORFace SolidFaces::GetFacingDown() const {
+  QORListPtrQORFace faces;
+  for (const auto& [face, slope] : _slopes)
+    if (FacesDown(face)) faces.Append(face);
+  return faces;
+}
+
 bool SolidFaces::IsAtTop(QOREdge* iEdge, QORFace* iWall) const {
   QORMathPoint place;
   return QORTopTools::EvalMiddle(iEdge, place) >= 0 && (place - InnerPoint(iWall)) * _pulling > 0;

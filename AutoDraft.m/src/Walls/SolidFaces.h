@@ -19,6 +19,7 @@ class SolidFaces {
   bool FacesDown(QORFace* iFace) const;
   bool IsAtTop(QOREdge* iEdge, QORFace* iWall) const;  // of a wall, or at its foot
   QORListPtrQORFace GetPartlyMoldable() const;
+  QORListPtrQORFace GetFacingDown() const;
 
   const QORListPtrQORFace& GetWalls() const { return _walls; }
   const QORListPtrQORFace& GetDrafted() const { return _drafted; }  // by this very angle

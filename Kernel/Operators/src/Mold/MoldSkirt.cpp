@@ -25,6 +25,7 @@
 #include "Ground/ShapeItems.h"
 #include "Join/ShapeSimplify.h"
 #include "Maths/Tolerance.h"
+#include "Meshes/ShapeFolds.h"
 #include "Mold/MoldCut.h"
 #include "Mold/MoldRibbon.h"
 #include "Offset/OffsetInnerPoint.h"
@@ -275,12 +276,11 @@ bool HasBadFaces(const TopoDS_Shape& iShape, const TopoDS_Shape& iBefore) {
   for (const TopoDS_Shape& face : cutting::CellsOf(iShape, TopAbs_FACE)) {
     if (former.Contains(face)) continue;
     const double width = cutting::WidthOf(face), area = AreaOf(face);
+    const double sag = std::max(10 * QORResolution, width / 100);
+    if (!QORCanBeMeshed(face, sag)) return true;
+    if (width < QORResolution) continue;
     BRepBuilderAPI_Copy copy(face);  // the mesh stays with the shape
-    const BRepMesh_IncrementalMesh mesh(copy.Shape(), std::max(10 * QORResolution, width / 100), false, .2);
-    if (width < QORResolution) {
-      if (mesh.GetStatusFlags()) return true;
-      continue;
-    }
+    const BRepMesh_IncrementalMesh mesh(copy.Shape(), sag, false, .2);
     TopLoc_Location place;
     const Handle(Poly_Triangulation) triangles = BRep_Tool::Triangulation(TopoDS::Face(copy.Shape()), place);
     double meshed = 0;
