@@ -141,6 +141,33 @@ INSTANTIATE_TEST_SUITE_P(
              13}),
     [](auto& info) { return info.param.name; });
 
+TEST(Fillet, GoesOnFromTheFlatEndOfAnEarlierOne) {
+  // The first one ends in a wall in the middle of the edge, which goes with the second one.
+  QORGeoFactory factory;
+  QORBody* const bar = Shapes::Box(&factory, 20, 10, 10);
+  QORDynFilletRadius radius(1);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(EdgesAt(bar, {{10, 0, 0}}), radii, 0, {});
+  const std::unique_ptr<QORDynAdvancedFillet> first(QORCreateDynAdvancedFillet(&factory, QORTopData(), bar));
+  first->Append(&ribbon);
+  QORListValQORMathPoint middle;
+  QORListValQORMathDirection left;
+  middle.Append(QORMathPoint(10, 0, 0));
+  left.Append(QORMathDirection(-1, 0, 0));
+  first->CreateLimitingBodiesFrom(middle, left);
+  first->Run();
+  ASSERT_TRUE(first->GetResult());
+  EXPECT_EQ(CountFaces(first->GetResult()), 8);
+  Filleted second;
+  Fillet(second, first->GetResult(), EdgesAt(first->GetResult(), {{15, 0, 0}}), 1, 0);
+  ASSERT_TRUE(second.body);
+  EXPECT_TRUE(Measures::IsValid(second.body));
+  EXPECT_NEAR(Measures::Volume(second.body), 2000 - 20 * spandrel, 1e-6);
+  EXPECT_EQ(CountFaces(second.body), 8);
+  EXPECT_TRUE(JournalIsComplete({first->GetResult()}, second.body, &second.journal));
+}
+
 TEST(Fillet, FillsANotch) {
   QORGeoFactory factory;
   QORBody* plate = Shapes::RibbedPlate(&factory, 1);  // one rib across a plate 60 x 40 x 3, 2 thick: x = 29 … 31

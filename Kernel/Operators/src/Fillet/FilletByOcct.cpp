@@ -82,7 +82,7 @@ bool RoundAtOnce(Work& ioWork) {
   return false;
 }
 
-bool RoundLeftovers(Work& ioWork, Leftovers iWhich, Failures& ioFailures, const std::function<void()>& iPoll) {
+bool RoundLeftovers(Work& ioWork, Leftovers iWhich, KnownRequests& ioKnown, const std::function<void()>& iPoll) {
   std::vector<Task> tasks = ioWork.OpenTasks();
   // OCCT would run on through a limit.
   std::erase_if(tasks, [&](const Task& task) { return ioWork.EndsAtLimit(task.chain); });
@@ -109,7 +109,7 @@ bool RoundLeftovers(Work& ioWork, Leftovers iWhich, Failures& ioFailures, const 
       asked.push_back({tasks[i].chain.edges, std::vector<double>(tasks[i].chain.edges.size(), nextRadius(i))});
       places.push_back(i);
     }
-    std::vector<std::unique_ptr<Change>> found = RoundInWorkers(ioWork.GetSkin(), asked, 1, ioFailures, iPoll);
+    std::vector<std::unique_ptr<Change>> found = RoundInWorkers(ioWork.GetSkin(), asked, 1, ioKnown, iPoll);
     for (size_t k = 0; k < places.size(); k++) {
       const size_t i = places[k];
       (found[k] ? fits : failed)[i] = asked[k].radii[0];

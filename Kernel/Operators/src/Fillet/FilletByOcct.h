@@ -15,6 +15,6 @@ bool RoundAtOnce(Work& ioWork);
 /// together that meet, for where two edges of a corner are wished and the third is not, one after the other finds no
 /// end. False = nothing more was rounded.
 enum class Leftovers { ChainByChain, Together, UrgentTogether };
-bool RoundLeftovers(Work& ioWork, Leftovers iWhich, Failures& ioFailures, const std::function<void()>& iPoll);
+bool RoundLeftovers(Work& ioWork, Leftovers iWhich, KnownRequests& ioKnown, const std::function<void()>& iPoll);
 
 }  // namespace fillets

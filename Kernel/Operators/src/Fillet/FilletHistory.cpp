@@ -44,7 +44,10 @@ bool IsImage(const TopoDS_Shape& from, const TopoDS_Shape& to, const Change& cha
 }  // namespace
 
 History::History(const Skin& iSkin) {
-  for (int i = 0; i < iSkin.GetFaceCount(); i++) _given.Add(iSkin.GetFace(i));
+  for (int i = 0; i < iSkin.GetFaceCount(); i++) {
+    _given.Add(iSkin.GetFace(i));
+    for (TopExp_Explorer it(iSkin.GetFace(i), TopAbs_EDGE); it.More(); it.Next()) _given.Add(it.Current());
+  }
 }
 
 QORShapes History::RootsOf(const TopoDS_Shape& cell) const {
@@ -165,7 +168,7 @@ QORShapeHistory History::Get(const Skin& iSkin, QORShapes& oStrips) const {
     for (TopExp_Explorer it(face, TopAbs_EDGE); it.More(); it.Next()) {
       const TopoDS_Edge& edge = TopoDS::Edge(it.Current());
       const std::vector<int>& faces = iSkin.FacesOf(edge);
-      if (_roots.IsBound(edge) || faces.size() != 2 || iSkin.IsSharp(edge)) continue;
+      if (_roots.IsBound(edge) || _given.Contains(edge) || faces.size() != 2 || iSkin.IsSharp(edge)) continue;
       const QORShapes beyond = RootsOf(iSkin.GetFace(faces[0] == i ? faces[1] : faces[0]));
       if (!_given.Contains(beyond.front())) continue;
       const auto isSame = [&](const TopoDS_Shape& origin) { return origin.IsSame(beyond.front()); };

@@ -34,7 +34,7 @@ class History {
   void AddOrigins(const TopoDS_Shape& root, QORShapes& ioOrigins) const;
   Supports SupportsOf(const Change::Strip& strip, const Change& change, const Skin& skin) const;
 
-  TopTools_MapOfShape _given;  // the faces that were there first
+  TopTools_MapOfShape _given;  // the faces and edges that were there first
   std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> _modified;
   NCollection_DataMap<TopoDS_Shape, QORShapes, TopTools_ShapeMapHasher>
       _roots;                              // cells that no step has made of others

@@ -19,6 +19,7 @@ class Layings {
  private:
   struct Answer {
     std::vector<Lay> lays;           // these and the faces keep their addresses in use
+    bool thoroughly;                 // how it was looked at
     std::vector<TopoDS_Face> faces;  // that were looked at
     std::vector<TopoDS_Face> gone;
     std::optional<Change> change;

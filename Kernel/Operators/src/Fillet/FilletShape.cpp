@@ -108,15 +108,15 @@ struct Manner {
 };
 
 // The road of what is open.
-void RoundOpen(Work& work, const Manner& manner, bool thoroughly, Failures& failures,
+void RoundOpen(Work& work, const Manner& manner, bool thoroughly, KnownRequests& requests,
                const std::function<void()>& poll) {
   for (const int wish : manner.urgent) work.Wishes()[wish].urgent = true;
-  RoundLeftovers(work, Leftovers::UrgentTogether, failures, poll);
+  RoundLeftovers(work, Leftovers::UrgentTogether, requests, poll);
   RoundKnots(work, manner.tiesShort, poll);
   ChooseLeaders(work);
   do RoundInTurn(work, thoroughly, poll);
-  while (RoundLeftovers(work, Leftovers::ChainByChain, failures, poll) ||
-         RoundLeftovers(work, Leftovers::Together, failures, poll));
+  while (RoundLeftovers(work, Leftovers::ChainByChain, requests, poll) ||
+         RoundLeftovers(work, Leftovers::Together, requests, poll));
 }
 
 // The road again and again, until no edge stays sharp that has taken the place of a narrow face.
@@ -207,7 +207,7 @@ bool Judge(const Order& order, Attempt& attempt) {
 }
 
 // All edges at once.
-Attempt TryTogether(const Order& order, bool thoroughly, Failures& failures) {
+Attempt TryTogether(const Order& order, bool thoroughly, KnownRequests& requests) {
   const auto start = [&] {
     const auto work = std::make_shared<Work>(order.shape, order.wishes, order.known);
     SetLimits(*work, order.limits);
@@ -224,9 +224,9 @@ Attempt TryTogether(const Order& order, bool thoroughly, Failures& failures) {
   }
   if (!order.corners.empty()) RoundSetbacks(*work, order.corners, thoroughly);
   ShareRoom(*work);
-  RoundWithoutNarrow(order, *work, [&](Work& now) { RoundOpen(now, {}, thoroughly, failures, order.poll); });
+  RoundWithoutNarrow(order, *work, [&](Work& now) { RoundOpen(now, {}, thoroughly, requests, order.poll); });
   // Seldom does a step pass its own check and leave the whole invalid; then each one is looked at closely.
-  return Judge(order, attempt) || thoroughly ? attempt : TryTogether(order, true, failures);
+  return Judge(order, attempt) || thoroughly ? attempt : TryTogether(order, true, requests);
 }
 
 // What has done best, by the first edge of each group.
@@ -237,11 +237,11 @@ using Choices = std::map<int, Manner>;
 class Groups {
  public:
   Groups(const Order& order, const Attempt& before, const QORShapes& sharp, bool thoroughly, Choices& choices,
-         Failures& failures)
+         KnownRequests& requests)
       : _order(order),
         _thoroughly(thoroughly),
         _choices(choices),
-        _failures(failures),
+        _requests(requests),
         _work(order.shape, order.wishes, order.known) {
     SetLimits(_work, order.limits);
     ShareRoom(_work);
@@ -261,7 +261,7 @@ class Groups {
         _work.Forget(_work.Wishes()[i].now);
       }
     for (const std::vector<int>& group : faulty) Hold(group, true);
-    RoundWithoutNarrow(order, _work, [&](Work& now) { RoundOpen(now, {}, thoroughly, failures, order.poll); });
+    RoundWithoutNarrow(order, _work, [&](Work& now) { RoundOpen(now, {}, thoroughly, requests, order.poll); });
     for (const std::vector<int>& group : faulty) Round(group);
   }
 
@@ -272,39 +272,45 @@ class Groups {
     for (const int wish : group) _work.Wishes()[wish].held = held;
   }
 
-  // Answers which edges the road itself leaves; what can be saved of them are runs.
+  // Answers which edges stay sharp.
   std::vector<int> Try(Work& work, const std::vector<int>& group, const Manner& manner) {
-    RoundWithoutNarrow(_order, work, [&](Work& now) { RoundOpen(now, manner, _thoroughly, _failures, _order.poll); });
+    RoundWithoutNarrow(_order, work, [&](Work& now) { RoundOpen(now, manner, _thoroughly, _requests, _order.poll); });
     for (const int wish : manner.urgent) work.Wishes()[wish].urgent = false;
-    std::vector<int> left;
-    std::ranges::copy_if(group, std::back_inserter(left), [&](int wish) { return IsLeft(work, wish); });
-    if (!left.empty()) RoundRuns(work, _order.poll);
-    return left;
+    return LeftOf(work, group);
   }
 
-  static bool IsLeft(const Work& work, int wish) { return work.Wishes()[wish].radius == 0; }
+  static std::vector<int> LeftOf(const Work& work, const std::vector<int>& group) {
+    std::vector<int> left;
+    std::ranges::copy_if(group, std::back_inserter(left), [&](int wish) { return work.Wishes()[wish].radius == 0; });
+    return left;
+  }
 
   void Round(const std::vector<int>& group) {
     Hold(group, false);
     if (const auto known = _choices.find(group.front()); known != _choices.end()) {
-      Try(_work, group, known->second);
+      if (!Try(_work, group, known->second).empty()) RoundRuns(_work, _order.poll);
       return Hold(group, true);
     }
-    const auto count = [&](const Work& work) {
-      return std::ranges::count_if(group, [&](int wish) { return IsLeft(work, wish); });
-    };
-    Work best = _work;
-    const std::vector<int> urgent = Try(best, group, {});
-    _choices[group.front()] = {};
-    for (const Manner& manner : {Manner{.tiesShort = true}, Manner{.urgent = urgent}}) {
-      // A try takes as long as the group is large: what little is left of hundreds of edges is not worth that.
-      constexpr size_t kLarge = 200;
-      constexpr long kFew = 20;
-      const long left = count(best);
-      if (left == 0 || (group.size() > kLarge && kFew * left <= long(group.size()))) break;
+    std::vector<std::pair<Work, Manner>> tried;
+    std::vector<int> urgent, left;
+    for (const int rank : {0, 1, 2}) {
+      const Manner manner{.tiesShort = rank == 1, .urgent = rank == 2 ? urgent : std::vector<int>()};
       Work other = _work;
-      Try(other, group, manner);
-      if (count(other) < count(best)) best = std::move(other), _choices[group.front()] = manner;
+      left = Try(other, group, manner);
+      if (left.empty()) tried.clear();
+      tried.emplace_back(std::move(other), manner);
+      if (rank == 0) urgent = left;
+      // A try takes as long as the group is large: what little is left of hundreds of edges is not worth that.
+      constexpr size_t kLarge = 200, kFew = 20;
+      if (left.empty() || (group.size() > kLarge && kFew * left.size() <= group.size())) break;
+    }
+    // What can be saved of the rest are runs. They take long, and no manner needs them that leaves none.
+    size_t least = group.size() + 1;
+    Work best = _work;
+    for (auto& [work, manner] : tried) {
+      if (!left.empty()) RoundRuns(work, _order.poll);
+      const size_t count = LeftOf(work, group).size();
+      if (count < least) least = count, best = std::move(work), _choices[group.front()] = manner;
     }
     _work = std::move(best);
     Hold(group, true);
@@ -313,15 +319,15 @@ class Groups {
   const Order& _order;
   const bool _thoroughly;
   Choices& _choices;
-  Failures& _failures;
+  KnownRequests& _requests;
   Work _work;
 };
 
 Attempt TryByGroups(const Order& order, const Attempt& before, const QORShapes& sharp, Choices& choices,
-                    Failures& failures) {
+                    KnownRequests& requests) {
   Attempt attempt;
   for (const bool thoroughly : {false, true}) {
-    attempt = {std::make_shared<Work>(Groups(order, before, sharp, thoroughly, choices, failures).GetWork())};
+    attempt = {std::make_shared<Work>(Groups(order, before, sharp, thoroughly, choices, requests).GetWork())};
     if (Judge(order, attempt)) break;
   }
   return attempt;
@@ -340,7 +346,7 @@ bool IsSpoilt(const Order& order, const QORFilletOutcome& outcome) {
 }
 
 // Where nobody knows which fillets spoil the result, they are looked for by halves. None of them may be left in it.
-Attempt TryByHalves(const Order& order, const Attempt& before, const QORShapes& sharp, Failures& failures) {
+Attempt TryByHalves(const Order& order, const Attempt& before, const QORShapes& sharp, KnownRequests& requests) {
   constexpr size_t kMostTries = 4;  // each takes as long as the whole run
   const auto halve = [](const QORShapes& edges, std::vector<QORShapes>& halves) {
     const auto middle = edges.begin() + long(edges.size() / 2);
@@ -360,7 +366,7 @@ Attempt TryByHalves(const Order& order, const Attempt& before, const QORShapes& 
     std::ranges::copy_if(all, std::back_inserter(without),
                          [&](const auto& edge) { return !Has(kept, edge) && !Has(part, edge); });
     Choices choices;
-    const Attempt attempt = TryByGroups(order, before, without, choices, failures);
+    const Attempt attempt = TryByGroups(order, before, without, choices, requests);
     if (!attempt.sound) {
       halve(part, parts);
       continue;
@@ -381,14 +387,14 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   Given given(iShape);
   KeptNarrow kept;
   const Order order{iShape, iWishes, iCorners, iLimits, iPoll, known, given, kept};
-  Failures failures;
-  const Attempt first = TryTogether(order, false, failures);
+  KnownRequests requests;
+  const Attempt first = TryTogether(order, false, requests);
   Attempt best = first;
   // A few fillets spoil the faces beside them: the others do without.
   QORShapes sharp = best.spoilers;
   Choices choices;
   for (int i = 0; i < 3 && (best.left > 0 || !best.sound) && iCorners.empty(); i++) {
-    const Attempt other = TryByGroups(order, first, sharp, choices, failures);
+    const Attempt other = TryByGroups(order, first, sharp, choices, requests);
     if (other.IsBetterThan(best)) best = other;
     const size_t before = sharp.size();
     for (const TopoDS_Shape& spoiler : other.spoilers)
@@ -397,6 +403,6 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
     if (sharp.size() == before) break;
   }
   if (!best.sound && iCorners.empty() && IsSpoilt(order, best.outcome))
-    best = TryByHalves(order, first, sharp, failures);
+    best = TryByHalves(order, first, sharp, requests);
   return best.outcome;
 }
