@@ -299,15 +299,22 @@ QORPersistentBody* Dressmaker::TrimSew(QORBody* iToSew, const Batch& iBatch,
         diagnosis->GetLocation(places, places);
         diagnosis->Release();
       }
-      // The places show faces of the copy, or what became of them.
+      // The places show faces of the copy, or what became of them, or edges of these.
+      const auto isShown = [&](QORFace* iImage) {
+        QORListPtrQORCell cells;
+        iImage->GetCells(1, cells);
+        cells.Append(iImage);
+        return std::any_of(places.begin(), places.end(), [&](QORBody* iPlace) {
+          return std::any_of(cells.begin(), cells.end(), [&](QORCell* iCell) { return iPlace->Contains(iCell); });
+        });
+      };
       QORListPtrQORCell own;
       iToSew->GetCells(2, own);
       for (QORCell* face : own) {
         QORListPtrQORFace one;
         one.Append(face->CastToFace());
         for (QORFace* image : inCopy(one))
-          if (std::any_of(places.begin(), places.end(), [&](QORBody* iPlace) { return iPlace->Contains(image); }))
-            oFailureFaces.AppendUnique(face->CastToFace());
+          if (isShown(image)) oFailureFaces.AppendUnique(face->CastToFace());
       }
     }
   }

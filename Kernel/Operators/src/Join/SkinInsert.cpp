@@ -83,16 +83,17 @@ class Inserter {
       if (!FindCarrier(TopoDS::Edge(edge))) return Refusal(edge, "The border of the skin leaves the solid here");
     PlaceVertices();
     for (const auto& [face, cuts] : _cuts)
-      if (!Trace(face)) return Refusal(_faces[face], "The border of the skin does not part this face");
+      if (!Trace(face)) return RefusalOn(face, "The border of the skin does not part this face");
     if (!DropRest()) return Refusal(Together(_skin), "The skin does not part the solid");
-    QORShapes faces, changed;
+    QORShapes faces;
+    std::vector<std::pair<size_t, TopoDS_Shape>> changed;
     for (size_t i = 0; i < _faces.size(); i++) {
       if (_gone.count(i)) continue;
       const TopoDS_Shape face = Rebuilt(i);
       if (face.IsNull()) continue;
       faces.push_back(face);
       if (!face.IsSame(_faces[i])) _table.Modified(_faces[i], face);
-      if (_cuts.count(i)) changed.push_back(face);
+      if (_cuts.count(i)) changed.emplace_back(i, face);
     }
     faces.insert(faces.end(), _skin.begin(), _skin.end());
     if (const QORShapes open = BorderOf(faces); !open.empty())
@@ -100,8 +101,8 @@ class Inserter {
     const TopoDS_Shape solid = SolidOf(faces);
     if (CellsOf(solid, TopAbs_SOLID).empty()) return {{}, {}, {{faces, "The skin is turned the wrong way round"}}};
     // Nobody has looked whether the new borders cross others.
-    for (const TopoDS_Shape& face : changed)
-      if (!BRepCheck_Analyzer(face).IsValid()) return Refusal(face, "The skin would cut into other borders here");
+    for (const auto& [number, face] : changed)
+      if (!BRepCheck_Analyzer(face).IsValid()) return RefusalOn(number, "The skin would cut into other borders here");
     if (!IsSound(solid, {Together(_faces), Together(_skin)}))
       return {{}, {}, {{FindInvalid(solid), "These faces would be invalid"}}};
     return {solid, _table.GetHistory(), {}};
@@ -142,6 +143,13 @@ class Inserter {
   }
 
   static QORShapeOutcome Refusal(const TopoDS_Shape& cell, const char* reason) { return {{}, {}, {{{cell}, reason}}}; }
+
+  // At a face of the solid and the parts of the skin that end on it.
+  QORShapeOutcome RefusalOn(size_t face, const char* reason) const {
+    QORShapes cells{_faces[face]};
+    for (const Half& cut : _cuts.at(face)) cells.push_back(cut.edge);
+    return {{}, {}, {{cells, reason}}};
+  }
 
   // ---- where the border lies
 
