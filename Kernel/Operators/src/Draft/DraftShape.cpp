@@ -162,10 +162,9 @@ void Model::BuildOwnFace(int iFace) {
   face.moved = face.on.surface;
   BRep_Builder make;
   if (stays) {
-    const Handle(Geom_Surface) own = BRep_Tool::Surface(face.old);
+    face.moved = BRep_Tool::Surface(face.old);  // the longer one may differ, in corners of splines
     face.made = TopoDS::Face(face.old.Oriented(TopAbs_FORWARD).EmptyCopied());
     make.NaturalRestriction(face.made, false);
-    if (face.on.type <= GeomAbs_Torus) face.moved = own;
   } else {
     make.MakeFace(face.made, face.moved, 1e-7);
   }
