@@ -19,6 +19,7 @@
 
 namespace {
 
+constexpr char kSide[] = "they are the sides of steps beside inclined walls";
 constexpr char kHangs[] =
     "they hang from faces on which others stand, and land on nothing; a parting surface would catch them";
 
@@ -145,6 +146,11 @@ int QORTopAutoDraftImpl::RunOperator() {
     }
     QORFail(QORDraftNothingCreated, messages);
   }
+
+  QORListPtrQORFace sides = SolidFaces(result, pulling, settings.angle).GetWalls();
+  sides.Remove(ImagesOf(kept, journal, result));
+  for (const auto& [why, left] : reasons) sides.Remove(ImagesOf(left, journal, result));
+  if (sides.Size()) reasons[kSide] = sides;
 
   if (halves.lower) {
     const std::unique_ptr<QORTopOperator> unite(QORPGMCreateDynBoolean(factory, data, 1, result, halves.lower));
