@@ -97,12 +97,13 @@ bool FindBall(QORBody* iBody, const std::array<QORFace*, 3>& iFaces, const std::
 class Planner {
  public:
   Planner(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const std::vector<bool>& iIsWanted,
-          const std::vector<NarrowFace>& iNarrow, const FilletDetours& iDetours)
+          const std::vector<NarrowFace>& iNarrow, const FilletDetours& iDetours, KnownBalls& ioKnown)
       : _body(iBody),
         _edges(iEdges),
         _wanted(iIsWanted),
         _narrow(iNarrow),
         _detours(iDetours),
+        _known(ioKnown),
         _turns(iEdges.size(), -1) {
     for (size_t i = 0; i < _edges.size(); i++) {
       _numbers[_edges[i].edge] = int(i);
@@ -396,6 +397,22 @@ class Planner {
 
   // ---------------------------------------------------------------- balls
 
+  bool FindKnown(QORCell* iPlace, const std::array<QORFace*, 3>& iFaces, const std::array<QORSurParam, 3>& iStarts,
+                 const SharpEdge& iEdge, CornerBall& oBall) {
+    const auto tagOf = [](QORCell* cell) { return double(cell->GetPersistentTag()); };
+    const auto [known, isNew] = _known.balls.try_emplace(
+        {tagOf(iPlace), tagOf(iFaces[0]), tagOf(iFaces[1]), tagOf(iFaces[2]), iEdge.radius, double(iEdge.isConvex)});
+    KnownBalls::Ball& ball = known->second;
+    if (isNew) {
+      ball.exists = FindBall(_body, iFaces, iStarts, iEdge.isConvex, iEdge.radius, oBall);
+      ball.centre = oBall.centre;
+      for (size_t i = 0; i < 3; i++) ball.contacts[i] = oBall.contacts[i].point;
+    }
+    oBall.centre = ball.centre;
+    for (size_t i = 0; i < 3; i++) oBall.contacts[i].face = iFaces[i], oBall.contacts[i].point = ball.contacts[i];
+    return ball.exists;
+  }
+
   Way BallAt(QORVertex* iVertex, const Star& iStar, const SharpEdge& iOwn) {
     if (_detours.open.count(iVertex)) return {.reason = "no piece of a sphere closes the corner at its end"};
     const auto [known, isNew] = _ballAt.emplace(iVertex, -1);
@@ -422,7 +439,7 @@ class Planner {
                 iVertex->GetParamOnFace(faces[i], starts[i]);
               else
                 starts[i] = NearestOn(faces[i], corner);
-            if (known->second >= 0 || !FindBall(_body, faces, starts, iOwn.isConvex, iOwn.radius, ball)) continue;
+            if (known->second >= 0 || !FindKnown(iVertex, faces, starts, iOwn, ball)) continue;
             known->second = int(_balls.size());
             _balls.push_back(ball);
           }
@@ -476,7 +493,7 @@ class Planner {
       ball.turn = own.edge;
       for (size_t i = 0; i < 3; i++) ball.contacts.push_back({{faces[i]}, faces[i], {}});
       if (const SmoothFan* const ground = GetStar(ends[0]).FanOf(faces[0])) ball.contacts[0].fan = *ground;
-      if (!FindBall(_body, faces, starts, own.isConvex, own.radius, ball)) return;
+      if (!FindKnown(own.edge, faces, starts, own, ball)) return;
       _turns[size_t(iWish)] = int(_balls.size());
       _balls.push_back(ball);
       return;
@@ -618,6 +635,7 @@ class Planner {
   const std::vector<bool>& _wanted;
   const std::vector<NarrowFace>& _narrow;
   const FilletDetours& _detours;
+  KnownBalls& _known;
   std::vector<int> _turns;  // the ball that turns at an edge, or -1
   std::unordered_map<QOREdge*, int> _numbers;
   std::unordered_map<QOREdge*, bool> _sharp;
@@ -632,19 +650,20 @@ class Planner {
 
 }  // namespace
 
-FilletPlan PlanFillets(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const FilletDetours& iDetours) {
+FilletPlan PlanFillets(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const FilletDetours& iDetours,
+                       KnownBalls& ioKnown) {
   const std::vector<bool> all(iEdges.size(), true);
   const std::vector<NarrowFace> narrow = FindNarrowFaces(iBody, iEdges, iDetours.spared);
-  Planner planner(iBody, iEdges, all, narrow, iDetours);
+  Planner planner(iBody, iEdges, all, narrow, iDetours, ioKnown);
   FilletPlan plan = planner.Plan();
   if (const std::vector<QORFace*>& spared = planner.GetSpared(); !spared.empty()) {
     FilletDetours others = iDetours;
     others.spared.insert(spared.begin(), spared.end());
-    return PlanFillets(iBody, iEdges, others);
+    return PlanFillets(iBody, iEdges, others, ioKnown);
   }
   if (!plan.groups.empty() || plan.hindered.empty()) return plan;
   const std::vector<bool> odd = planner.FindOddEdges();
   if (std::ranges::none_of(odd, [](bool is) { return is; })) return plan;
-  plan.groups = Planner(iBody, iEdges, odd, narrow, iDetours).Plan().groups;
+  plan.groups = Planner(iBody, iEdges, odd, narrow, iDetours, ioKnown).Plan().groups;
   return plan;
 }

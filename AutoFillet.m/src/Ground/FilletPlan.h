@@ -1,6 +1,7 @@
 #pragma once
 // Which fillets can be laid on a part as it is, where they end and how they meet.
 #include <array>
+#include <map>
 #include <unordered_set>
 #include <vector>
 
@@ -91,6 +92,18 @@ struct FilletPlan {
   std::vector<QOREdge*> awaited;            // those for which others wait
 };
 
+/// Balls in corners that have been looked for, by the tags of the faces and of the place, radius and side. They hold as
+/// long as these cells are there.
+struct KnownBalls {
+  struct Ball {
+    bool exists;
+    QORMathPoint centre;
+    std::array<QORMathPoint, 3> contacts;
+  };
+  std::map<std::array<double, 6>, Ball> balls = {};
+};
+
 /// At a corner of mixed convexity the odd edge goes first and runs out on the face opposite; afterwards the other two
 /// go on smoothly over its fillet. Where all wait for each other, only the odd ones are laid.
-FilletPlan PlanFillets(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const FilletDetours& iDetours = {});
+FilletPlan PlanFillets(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const FilletDetours& iDetours,
+                       KnownBalls& ioKnown);

@@ -155,7 +155,7 @@ class Run {
     if (iDetours != FilletDetours::None) detours.open = _open;
     FilletPlan plan;
     while (true) {
-      plan = PlanFillets(_now->GetBody(&_thread), edges, detours);
+      plan = PlanFillets(_now->GetBody(&_thread), edges, detours, _balls);
       std::erase_if(plan.groups, [&](const FilletGroup& group) { return _failed.count(KeyOf(group, iDetours)) > 0; });
       for (const Rounding::Failure& one : plan.hindered) _reasons.emplace(one.edge, one.reason);
       for (QOREdge* edge : plan.tooLarge) _crowded.push_back({*std::ranges::find(edges, edge, &SharpEdge::edge)});
@@ -299,6 +299,7 @@ class Run {
   std::vector<Named> _wanted;
   std::unordered_map<QOREdge*, std::string> _reasons;
   std::unordered_set<size_t> _failed;
+  KnownBalls _balls;
   // Of the part as it is now.
   std::vector<std::vector<SharpEdge>> _crowded;  // edges whose fillets did not fit, by group
   std::unordered_set<QOREdge*> _givenUp;         // edges for which no other shall wait
