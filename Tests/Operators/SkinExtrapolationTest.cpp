@@ -3,16 +3,20 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <memory>
 
 #include "Maths/Boxes.h"
+#include "Operators/Assemble.h"
 #include "Operators/Domains.h"
+#include "Operators/GeneralFuse.h"
 #include "Operators/Primitives.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "Persistence/RunContext.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/OneRun.h"
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
 
@@ -38,6 +42,45 @@ int CountOf(QORBody* iBody, int iDimension) {
 }
 
 }  // namespace
+
+TEST(SkinExtrapol, InANotchTheFacesMeetHalfway) {
+  // Three of the four squares 10 x 10 of a larger one, or the same as two rectangles, grown by 2 all round.
+  using Plates = std::vector<std::array<double, 4>>;  // corner and size
+  for (const Plates& plates :
+       {Plates{{0, 0, 10, 10}, {10, 0, 10, 10}, {0, 10, 10, 10}}, {{0, 0, 20, 10}, {0, 10, 10, 10}}}) {
+    OneRun run;
+    QORListPtrQORBody parts;
+    for (const auto& [x, y, width, height] : plates)
+      parts.Append(Shapes::Plate(&run.factory, {x, y, 0}, {width, 0, 0}, {0, height, 0}));
+    QORBody* skin = run.Result(QORCreateTopAssemble(&run.factory, run.data, parts));
+    QORVUXJournalList journal;
+    std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&run.factory, QORTopData(nullptr, &journal), skin));
+    extrapol->SetDefaultExtrapolationValue(2);
+    extrapol->Run();
+    QORBody* grown = extrapol->GetResult();
+    ASSERT_TRUE(grown);
+    EXPECT_NEAR(Measures::Area(grown), 24 * 24 - 10 * 10, 1e-6);
+    EXPECT_EQ(grown->GetNbDomains(), 1);
+    QORListPtrQORCell faces;
+    Shapes::EdgeAt(grown, {11, 11, 0})->GetBoundedCells(grown, faces);
+    EXPECT_EQ(faces.Size(), 2) << "they are joined there";
+    EXPECT_TRUE(JournalIsComplete({skin}, grown, &journal));
+  }
+}
+
+TEST(SkinExtrapol, FacesThatTouchInAPointDoNotGrowOverEachOther) {
+  // Two squares with one corner in common: only the far borders grow, by 2.
+  OneRun run;
+  QORListPtrQORBody parts;
+  for (double x : {0, 10}) parts.Append(Shapes::Plate(&run.factory, {x, x, 0}, {10, 0, 0}, {0, 10, 0}));
+  QORBody* skin = run.Result(QORCreateCompatibleForHJU(&run.factory, run.data, parts));
+  std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&run.factory, QORTopData(), skin));
+  extrapol->SetDefaultExtrapolationValue(2);
+  extrapol->SetPartialExtrapolationAllowed(1);
+  extrapol->Run();
+  ASSERT_TRUE(extrapol->GetResult());
+  EXPECT_NEAR(Measures::Area(extrapol->GetResult()), 2 * 12 * 12, 1e-6);
+}
 
 TEST(SkinExtrapol, APlateGrownOverOneEdgeStaysARectangle) {
   QORGeoFactory factory;

@@ -39,6 +39,7 @@ QORShapeOutcome SkinGrower::Grow(const QORShapes& iBorderEdges) {
     TopoDS_Shape skin;
     try {
       ReadFaces(grown);
+      BlamePinches();
       std::vector<Run> runs = FindRuns();
       for (auto& run : runs) Trace(run);
       if (_culprits.empty()) skin = Build(runs);
@@ -60,6 +61,24 @@ QORShapeOutcome SkinGrower::Grow(const QORShapes& iBorderEdges) {
     for (auto& [reason, cells] : byReason) outcome.faults.push_back({cells, reason});
   }
   return outcome;
+}
+
+// Faces that only touch in a point would grow over each other there.
+void SkinGrower::BlamePinches() {
+  for (int vertex = 1; vertex <= _vertices.Extent(); vertex++) {
+    std::set<int> faces, grown;
+    int borders = 0;
+    for (const TopoDS_Shape& edge : _edgesOfVertex.FindFromKey(_vertices(vertex))) {
+      const auto spots = _spots.find(IdOf(edge));
+      if (spots == _spots.end() || spots->second.size() != 1) continue;
+      borders++;
+      if (!BorderAt(spots->second[0]).grown) continue;
+      grown.insert(spots->first);
+      faces.insert(spots->second[0].face);
+    }
+    if (borders < 4 || faces.size() < 2) continue;
+    for (int edge : grown) _culprits.emplace(edge, "the skin only touches itself at a point here, and would overlap");
+  }
 }
 
 void SkinGrower::Blame(const Run& iRun, const std::string& iReason) {
@@ -181,6 +200,8 @@ void SkinGrower::Trace(Run& ioRun) {
 
 namespace {
 
+constexpr double kSmooth = 2e-2;  // faces whose planes differ by less have no sharp common line
+
 // The direction in which a kept edge leaves its vertex when it goes on.
 gp_Vec Onward(const Border& iKept, bool iAtLast) { return iAtLast ? iKept.Travel(1) : iKept.Travel(0).Reversed(); }
 
@@ -201,6 +222,8 @@ Side* SkinGrower::SideAt(const Spot& iKept, bool iAtLast) {
     if (auto known = _sides.find({edge, vertex, face}); known != _sides.end()) return &known->second;
   int face = iKept.face;
   std::optional<Side> side = FollowKeptEdge(iKept, iAtLast, face);
+  if (face >= 0)
+    if (Side* mitre = MitreAt(iKept, iAtLast)) return mitre;
   return &(_sides[{edge, vertex, face}] = side ? *side : SquareSide(iKept, iAtLast));
 }
 
@@ -252,6 +275,42 @@ Side SkinGrower::SquareSide(const Spot& iKept, bool iAtLast) const {
     return Walk(surface, place, way, std::abs(length));
   };
   return side;
+}
+
+// In a notch of the skin, where the borders of two faces meet and both grow, their strips would lie over each other.
+// They end in the middle, at a common side. Null where there is no notch.
+Side* SkinGrower::MitreAt(const Spot& iKept, bool iAtLast) {
+  struct Way {
+    gp_Vec along, out;
+    SideStart start;
+  };
+  auto wayFrom = [&](const Border& grown, bool atLast, int face) {
+    return Way{atLast ? grown.Travel(1).Reversed() : grown.Travel(0),
+               grown.Outward(atLast),
+               {face, grown.surface, grown.Place(atLast)}};
+  };
+  const Border& kept = BorderAt(iKept);
+  TopoDS_Vertex corner = iAtLast ? TopExp::LastVertex(kept.edge, true) : TopExp::FirstVertex(kept.edge, true);
+  corner.Orientation(TopAbs_FORWARD);
+  const std::tuple<int, int, int> key{0, IdOfVertex(corner), -1};
+  if (auto known = _sides.find(key); known != _sides.end()) return &known->second;
+
+  const Way own = wayFrom(Neighbour(iKept, iAtLast), !iAtLast, iKept.face);
+  for (const TopoDS_Shape& edge : _edgesOfVertex.FindFromKey(corner)) {
+    const auto spots = _spots.find(IdOf(edge));
+    if (spots == _spots.end() || spots->second.size() != 1 || spots->second[0].face == iKept.face) continue;
+    const Border& border = BorderAt(spots->second[0]);
+    if (!border.grown) continue;
+    const Way other = wayFrom(border, TopExp::LastVertex(border.edge, true).IsSame(corner), spots->second[0].face);
+    const bool isSmooth = ((own.along ^ own.out) ^ (other.along ^ other.out)).Magnitude() < kSmooth;
+    if (!isSmooth || own.along * other.out < kSmooth || other.along * own.out < kSmooth) continue;
+    const gp_Vec middle = (own.along + other.along).Normalized();
+    const double length = _growth.length / (middle * own.out);  // where both strips end
+    std::optional<Side> side = CommonSide(corner, middle, {own.start, other.start}, 1.5 * length);
+    if (!side) throw Standard_Failure("the faces at this corner would grow over each other");
+    return &(_sides[key] = *side);
+  }
+  return nullptr;
 }
 
 namespace {

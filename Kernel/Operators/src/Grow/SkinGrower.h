@@ -42,11 +42,13 @@ class SkinGrower {
 
   // reading and tracing: SkinGrower.cpp
   void ReadFaces(const std::set<int>& iGrown);
+  void BlamePinches();
   std::vector<Run> FindRuns() const;
   void Trace(Run& ioRun);
   Side* SideAt(const Spot& iKept, bool iAtLast);
   std::optional<Side> FollowKeptEdge(const Spot& iKept, bool iAtLast, int& oFace);
   Side SquareSide(const Spot& iKept, bool iAtLast) const;
+  Side* MitreAt(const Spot& iKept, bool iAtLast);
   bool CanFollow(const Spot& iKept, bool iAtLast) const;
   bool ClosesUp(const Run& iRun) const;
   void Blame(const Run& iRun, const std::string& iReason);
@@ -84,7 +86,8 @@ class SkinGrower {
 
   // one round
   std::map<int, std::vector<Spot>> _spots;           // by edge
-  std::map<std::tuple<int, int, int>, Side> _sides;  // by kept edge, vertex and face, −1 = shared by both faces
+  std::map<std::tuple<int, int, int>, Side> _sides;  // by kept edge, vertex and face, −1 = shared by both
+                                                     // faces; edge 0: in a notch between two faces that grow
   std::map<std::pair<int, int>, Side*> _goesOn;      // by kept edge and vertex: edge and side become one edge
   std::map<int, TopoDS_Edge> _longerEdges;
   std::map<int, std::string> _culprits;

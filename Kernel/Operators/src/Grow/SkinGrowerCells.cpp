@@ -69,8 +69,9 @@ void SkinGrower::BuildSide(int iKeptEdge, Side& ioSide) {
         ways.push_back({_faces[ends[k].face].surface,
                         [&ioSide, face = ends[k].face](double length) { return ioSide.Place(face, length); }});
       ioSide.pieces.push_back(FitEdge(ways, from, ends[i].length, start, ends[i].vertex));
-      _created.push_back(
-          {kCreation, {ioSide.straight ? TopoDS_Shape(ioSide.corner) : _edges(iKeptEdge)}, {ioSide.pieces.back()}});
+      _created.push_back({kCreation,
+                          {ioSide.straight || !iKeptEdge ? TopoDS_Shape(ioSide.corner) : _edges(iKeptEdge)},
+                          {ioSide.pieces.back()}});
     }
     from = ends[i].length;
     start = ends[i].vertex;
@@ -79,8 +80,9 @@ void SkinGrower::BuildSide(int iKeptEdge, Side& ioSide) {
 
 // A line or an arc goes on as one edge when nothing else stays at the vertex between.
 bool SkinGrower::GoesOnAsOne(int iKeptEdge, const Side& iSide) const {
+  if (!iSide.prolongsEdge) return false;
   const auto& spots = _spots.at(iKeptEdge);
-  if (!iSide.prolongsEdge || iSide.ends.size() != spots.size()) return false;
+  if (iSide.ends.size() != spots.size()) return false;
   if (spots.size() == 2 && spots[0].face == spots[1].face) return false;  // a seam keeps its two curves
   BRepAdaptor_Curve curve(TopoDS::Edge(_edges(iKeptEdge)));
   if (curve.IsClosed()) return false;

@@ -116,10 +116,16 @@ std::optional<Side> ProlongEdge(const TopoDS_Edge& iEdge, const TopoDS_Vertex& i
     side.prolongsEdge = true;
     return side;
   }
+  return CommonSide(iVertex, tangent * side.rate, iStarts, iReach);
+}
+
+std::optional<Side> CommonSide(const TopoDS_Vertex& iVertex, const gp_Vec& iDirection,
+                               const std::vector<SideStart>& iStarts, double iReach) {
+  Side side;
+  side.corner = iVertex;
+  side.reach = iReach;
   try {
-    side.curve = March(iStarts, end, tangent * side.rate, iReach);
-    side.start = 0;
-    side.rate = 1;
+    side.curve = March(iStarts, PointAt(iStarts[0].surface, iStarts[0].place), iDirection, iReach);
     if (LiesOn(side, iStarts, kResolution / 2)) return side;
   } catch (const Standard_Failure& failure) {  // the surfaces part or end in a pole
     QORPassOnMishap(failure);

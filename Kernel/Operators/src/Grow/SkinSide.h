@@ -52,4 +52,8 @@ struct SideStart {
 std::optional<Side> ProlongEdge(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iVertex,
                                 const std::vector<SideStart>& iStarts, double iReach);
 
+/// A side that leaves a vertex in a direction and stays on all the surfaces. Nothing when they part.
+std::optional<Side> CommonSide(const TopoDS_Vertex& iVertex, const gp_Vec& iDirection,
+                               const std::vector<SideStart>& iStarts, double iReach);
+
 }  // namespace skins
