@@ -5,6 +5,7 @@
 #include <unordered_set>
 #include <utility>
 
+#include "BallRoom.h"
 #include "Geometry/Factory.h"
 #include "Ground/NarrowFaces.h"
 #include "Operators/Check.h"
@@ -108,15 +109,13 @@ class Rounder {
   /// Where the fillets of two edges have no room beside each other, as on thin walls, the kernel would give one of them
   /// what the other leaves. The engine closes over the face between them.
   void LayNarrowFaces() {
+    _narrow = FindNarrowFaces(_body, _exact, {});
     QORListPtrQORCell faces;
     _body->GetCells(2, faces);
     if (faces.Size() > kMostFaces) return;
-    const std::vector<NarrowFace> narrow = FindNarrowFaces(_body, _exact, {});
-    for (const std::vector<size_t>& group : FindConnected(narrow)) {
-      std::vector<QOREdge*> all;
-      for (const size_t i : group) all.push_back(_exact[i].edge);
-      if (std::ranges::any_of(group, [&](size_t i) { return narrow[i].face != nullptr; })) LayWhole(all);
-    }
+    const auto isNarrow = [&](size_t i) { return _narrow[i].face != nullptr; };
+    for (const std::vector<size_t>& group : FindConnected(_narrow))
+      if (std::ranges::any_of(group, isNarrow)) LayWhole(group);
   }
 
   /// Groups of edges that the kernel would leave sharp in part, each by the engine where it rounds them all; the others
@@ -130,12 +129,12 @@ class Rounder {
     for (const SharpEdge& one : iEdges) rest.insert(_originals[one.edge]);
     bool isDone = false;
     for (const std::vector<size_t>& group : FindConnected()) {
-      std::vector<QOREdge*> all;
-      for (const size_t i : group) all.push_back(_edges[i].edge);
-      if (all.size() > kMostByEngine || std::ranges::none_of(all, [&](QOREdge* one) { return sharp.count(one) > 0; }) ||
-          !std::ranges::all_of(all, [&](QOREdge* one) { return rest.count(one) > 0; }) || !LayWhole(all))
+      const auto isSharp = [&](size_t i) { return sharp.count(_edges[i].edge) > 0; };
+      const auto isMeant = [&](size_t i) { return rest.count(_edges[i].edge) > 0; };
+      if (group.size() > kMostByEngine || std::ranges::none_of(group, isSharp) ||
+          !std::ranges::all_of(group, isMeant) || !LayWhole(group))
         continue;
-      for (QOREdge* one : all) rest.erase(one);
+      for (const size_t i : group) rest.erase(_edges[i].edge);
       isDone = true;
     }
     if (isDone) Lay(ImagesOf({rest.begin(), rest.end()}));
@@ -143,13 +142,27 @@ class Rounder {
   }
 
   /// By the engine; false, and nothing done, where any of them would stay sharp.
-  bool LayWhole(const std::vector<QOREdge*>& iOriginals) {
-    const std::vector<SharpEdge> edges = ImagesOf(iOriginals);
-    const std::unique_ptr<Rounding> next = RoundByZones(GetBody(), edges, _configuration, _progress, false);
+  bool LayWhole(const std::vector<size_t>& iGroup) {
+    if (!std::ranges::all_of(iGroup, [&](size_t i) { return MayFit(i); })) return false;
+    std::vector<QOREdge*> originals;
+    for (const size_t i : iGroup) originals.push_back(_edges[i].edge);
+    const std::vector<SharpEdge> edges = ImagesOf(originals);
+    const std::unique_ptr<Rounding> next = RoundByZones(GetBody(), edges, _configuration, _progress, false, true);
     if (!next->body) return false;
     if (next->sharp.empty() && !::IsDamaged(GetBody(), next->body, edges)) return Adopt(*next), true;
     _body->GetFactory()->Remove(next->body, 1);
     return false;
+  }
+
+  /// Whether a ball has room at an edge, or a fillet closes over a face beside it.
+  bool MayFit(size_t iEdge) {
+    if (!_room) {
+      _room = std::make_unique<BallRoom>(_body, std::ranges::min_element(_edges, {}, &SharpEdge::radius)->radius);
+      for (const NarrowFace& narrow : _narrow) _closed.insert(narrow.face);
+      _closed.erase(nullptr);
+    }
+    const SharpEdge& edge = _edges[iEdge];
+    return _narrow[iEdge].face || _closed.count(edge.sides[0]) || _closed.count(edge.sides[1]) || _room->HasRoom(edge);
   }
 
   /// What the engine can lay in their place. Its result stays if it is sound, has lost no piece of the part and has
@@ -410,6 +423,9 @@ class Rounder {
   std::vector<SharpEdge> _left;   // edges of the part as it is now
   std::unordered_map<QOREdge*, QOREdge*> _originals;
   std::unordered_map<QOREdge*, std::string> _reasons;  // why an edge has stayed sharp so far
+  std::vector<NarrowFace> _narrow;                     // by edge
+  std::unordered_set<QORFace*> _closed;                // all of them, see MayFit
+  std::unique_ptr<BallRoom> _room;
   bool _looksAtEachStep = false;
   std::map<std::vector<double>, bool> _tried;  // runs of the kernel, and whether a body came of them
 };

@@ -32,13 +32,14 @@ struct Named {
 class Run {
  public:
   Run(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORSoftwareConfiguration* iConfiguration,
-      QORVUXProgressBar* iProgress, bool iMayStop)
+      QORVUXProgressBar* iProgress, bool iMayStop, bool iAllOrNone)
       : _thread(iBody->GetFactory()),
         _names(iConfiguration),
         _oracle(iConfiguration, *iBody->GetFactory()->GetTolerance(), &_thread, &_names),
         _journal(&_names, iConfiguration, &_thread),
         _made(std::make_unique<Rounding>(iConfiguration)),
-        _mayStop(iMayStop) {
+        _mayStop(iMayStop),
+        _allOrNone(iAllOrNone) {
     if (iProgress) _oracle.SetVUXProgressBar(iProgress);
     _part = _now = _names.CreatePersistentBodyHelper(&_thread, iBody, 1, true, true, true);
     for (const SharpEdge& edge : iEdges)
@@ -52,7 +53,7 @@ class Run {
     const bool isThin = IsThin();
     int shrinks = 0;
     const auto shrink = [&](bool withoutRoom) { return shrinks++ < kMostShrinks && Shrink(withoutRoom); };
-    for (int pass = 0; pass < kMostPasses; pass++)
+    for (int pass = 0; pass < kMostPasses && !(_allOrNone && !_givenUp.empty()); pass++)
       if (!RunPass(FilletDetours::None) && !(isThin && shrink(true)) && !RunPass(FilletDetours::Corners) &&
           !(_mayStop && RunPass(FilletDetours::Alone)) && !(isThin && shrink(false)))
         break;
@@ -294,7 +295,7 @@ class Run {
   QORAutoBaseOracle _oracle;
   QORPersistentCellsJournal _journal;
   std::unique_ptr<Rounding> _made;
-  bool _mayStop;
+  bool _mayStop, _allOrNone;
   QORPersistentBody *_part, *_now;
   std::vector<Named> _wanted;
   std::unordered_map<QOREdge*, std::string> _reasons;
@@ -311,6 +312,6 @@ class Run {
 
 std::unique_ptr<Rounding> RoundByZones(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                        QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
-                                       bool iMayStop) {
-  return Run(iBody, iEdges, iConfiguration, iProgress, iMayStop).Round();
+                                       bool iMayStop, bool iAllOrNone) {
+  return Run(iBody, iEdges, iConfiguration, iProgress, iMayStop, iAllOrNone).Round();
 }
