@@ -28,17 +28,16 @@ bool IsWavering(const SharpEdge& iEdge) {
 }
 
 EdgeMiddle FindMiddle(const SharpEdge& iEdge) {
-  constexpr double kMostTurn = 3;  // rad: where faces nearly fold back, no ball comes near the edge
-  constexpr double kBent = 0.1;    // in radii: how much farther from the edge a ball may lie between bent faces
+  // A ball that has passed a narrow face beside the edge lies against the one beyond, and the more these two fold back,
+  // the farther off it is: for nearly parallel ones, five times its radius.
+  constexpr double kMostTurn = 2.8;  // rad
   QORCrvLimits limits;
   QORCrvParam place;
   EdgeMiddle middle;
   iEdge.edge->GetLimits(limits);
   place.SetParam(.5, limits.GetLow(), limits.GetHigh());
   iEdge.edge->GetCurve()->EvalPoint(place, middle.point);
-  const double turn = std::abs(iEdge.edge->GetAngle(place, QORTopData(), iEdge.sides[0], iEdge.sides[1]));
-  // A ball that has passed a narrow face beside the edge lies as far off as it is large, at most.
-  middle.reach = iEdge.radius * std::max(1., 1 / std::cos(std::min(turn, kMostTurn) / 2) - 1 + kBent);
+  middle.reach = iEdge.radius * (1 / std::cos(kMostTurn / 2) - 1);
   return middle;
 }
 

@@ -122,13 +122,15 @@ void RoundOpen(Work& work, const Manner& manner, bool thoroughly, KnownRequests&
 // The road again and again, until no edge stays sharp that has taken the place of a narrow face.
 void RoundWithoutNarrow(const Order& order, Work& work, const std::function<void(Work&)>& road) {
   if (work.HasWalls() || !order.corners.empty()) return road(work);
+  constexpr int kMostFailures = 3;  // each takes as long as the road
   const Work before = work;
-  for (;;) {
+  for (int failures = 0; failures < kMostFailures; failures++) {
     if (SharpenNarrow(work, order.kept)) ShareRoom(work);
     road(work);
     if (!FindSharpened(work, order.kept)) return;
     work = before;
   }
+  road(work);
 }
 
 // Whether all new and changed faces work out; else the edges whose fillets spoil them, as far as they are known. A face
