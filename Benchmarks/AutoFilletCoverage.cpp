@@ -10,6 +10,7 @@
 // of its own, which ends after five minutes.
 #include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
+#include <BRep_Tool.hxx>
 
 #include <algorithm>
 #include <chrono>
@@ -64,10 +65,16 @@ SharpEdge Look(QOREdge* iEdge, QORBody* iBody, double iRadius) {
 class NewFaces {
  public:
   NewFaces(QORBody* iBefore, QORBody* iAfter) {
-    QORListPtrQORCell faces;
+    const auto surfaceOf = [](QORCell* cell) {
+      return BRep_Tool::Surface(TopoDS::Face(QOROcctBridge::ToOcct(cell))).get();
+    };
+    std::unordered_set<const void*> known;  // faces that were only cut are none
+    QORListPtrQORCell before, faces;
+    iBefore->GetCells(2, before);
+    for (QORCell* cell : before) known.insert(surfaceOf(cell));
     iAfter->GetCells(2, faces);
     for (QORCell* cell : faces) {
-      if (cell->IsIn(iBefore)) continue;
+      if (known.count(surfaceOf(cell))) continue;
       QORMathBox box;
       cell->CastToFace()->GetBox(box);
       _faces.emplace_back(cell->CastToFace(), box);

@@ -55,12 +55,12 @@ double GetSharpLength(const SharpEdge& iEdge, const Rounding& iRounding) {
 /// Whether a ball of its radius lay at the middle of the edge, be it in a corner: the strip nearest to it tells.
 bool HasStrip(const SharpEdge& iEdge, const std::vector<Strip>& iStrips) {
   const auto [middle, reach] = FindMiddle(iEdge);
+  const double same = 1e-2 * iEdge.radius;  // where strips meet, either may tell
   double nearest = reach;
-  bool found = false;
+  std::vector<std::pair<double, bool>> found;  // how far off, and whether it has the radius
   for (const Strip& strip : iStrips) {
-    if (strip.radius > 0 && !strip.supports.Locate(iEdge.sides[0]) && !strip.supports.Locate(iEdge.sides[1])) continue;
     const auto isFar = [&](int i) {
-      return std::max(strip.box.GetLow()[i] - middle[i], middle[i] - strip.box.GetHigh()[i]) > nearest;
+      return std::max(strip.box.GetLow()[i] - middle[i], middle[i] - strip.box.GetHigh()[i]) > nearest + same;
     };
     if (isFar(0) || isFar(1) || isFar(2)) continue;
     QORListPtrQORGeometry face;
@@ -68,11 +68,12 @@ bool HasStrip(const SharpEdge& iEdge, const std::vector<Strip>& iStrips) {
     QORDistancePointBody distance(strip.face->GetFactory(), QORTopData(), face);
     distance.SetPoint(middle);
     distance.Run();
-    if (std::abs(distance.GetDistance()) > nearest) continue;
-    nearest = std::abs(distance.GetDistance());
-    found = std::abs(strip.radius - iEdge.radius) <= 1e-2 * iEdge.radius;
+    const double length = std::abs(distance.GetDistance());
+    if (length > nearest + same) continue;
+    nearest = std::min(nearest, length);
+    found.emplace_back(length, std::abs(strip.radius - iEdge.radius) <= same);
   }
-  return found;
+  return std::ranges::any_of(found, [&](const auto& one) { return one.second && one.first <= nearest + same; });
 }
 
 }  // namespace
