@@ -254,6 +254,7 @@ bool Model::Leaves(int iEdge) const {
 
 /// Steps open wherever the chain leaves a smooth face: one that ended halfway would have to end on nothing.
 void Model::Part(int iEdge) {
+  _hasParted = true;
   std::set<int> leaving;
   for (const int face : edges[iEdge].faces)
     if (Changes(face)) leaving.insert(ChainOf(face));
@@ -458,6 +459,7 @@ bool Model::Incline() {
   std::vector<int> corners;
   for (size_t v = 0; v < vertices.size(); v++) {
     bool isPlaced = true;
+    _hasParted = false;
     try {
       if (vertices[v].same == int(v) && !_stars[v].faces.empty()) isPlaced = Place(v);
       if (isPlaced && _isMoved[v] && !FitsAll(v, vertices[v].to)) corners.push_back(v);
@@ -465,7 +467,8 @@ bool Model::Incline() {
       QORPassOnMishap(failure);
       isPlaced = BlameAll(_stars[v].faces, "its corner cannot be found");
     }
-    if (!isPlaced) StepAt(v);
+    if (!isPlaced && !_hasParted) StepAt(v);
+    if (!isPlaced && _hasParted) AddPlace(_stars[v].faces);
   }
   if (!blamed.empty()) return false;
   FindVanishing(corners);

@@ -282,6 +282,7 @@ class Model : public offsets::Model {
   std::vector<Star> _stars;                   // of each vertex
   std::vector<std::array<bool, 2>> _along;    // whether an edge runs along the border of each of its faces
   std::vector<char> _isMoved;                 // vertices
+  bool _hasParted = false;                    // the place at hand failed where a wall leaves a smooth face
   std::vector<char> _keepsVertex, _keepsEdge, _keepsFace, _grows;
 };
 

@@ -17,7 +17,7 @@ namespace drafts {
 namespace {
 
 constexpr size_t kMostDropped = 30;     // tries; each takes some edges away
-constexpr double kWorthFolding = 0.02;  // share of all walls
+constexpr double kWorthFolding = 0.05;  // share of all walls
 
 /// How the rounds and chamfers beside a chain go with it.
 struct Manner {
