@@ -83,21 +83,37 @@ class HalfDraft {
                           : QORListPtrQORFace();
   }
 
-  void DraftAsZones() { DraftAsZones(_wanted); }
+  void DraftAsZones() { DraftAsZones(_wanted, 1); }
 
-  /// Uneven walls and what cannot turn become zones. What is left then may turn all the same, beside these.
+  /// Uneven walls become zones beside all that can turn. What is left then may turn all the same, or be a zone, too.
   void DraftWalls(const QORListPtrQORFace& iUneven) {
     QORListPtrQORFace turning = _wanted, resting = _staying;
     turning.Remove(iUneven), resting.Append(iUneven);
     Turn(turning, resting);
-    QORListPtrQORFace open = ImagesOf(iUneven, _journal, _now);
-    for (const auto& [why, left] : _left) open.Append(left);
-    if (!open.Size()) return;
-    DraftAsZones(ImagesOf(open, _journal, _now));
-    if (!iUneven.Size() || _left.empty()) return;
-    QORListPtrQORFace again;
-    for (const auto& [why, left] : _left) again.Append(ImagesOf(left, _journal, _now));
-    Turn(again, ImagesOf(_staying, _journal, _now));
+    if (iUneven.Size()) {
+      const QORListPtrQORFace before = GetLeft();
+      // All that can be gained is less matter, and that not on every part.
+      constexpr double kPatience = .025;
+      const QORListPtrQORFace uneven = ImagesOf(iUneven, _journal, _now);
+      DraftAsZones(uneven, std::min(kPatience, AreaOf(uneven) / _wallArea));
+      QORListPtrQORFace again = GetLeft();
+      again.Append(ImagesOf(before, _journal, _now));
+      Turn(again, ImagesOf(_staying, _journal, _now));
+    }
+    if (const QORListPtrQORFace left = GetLeft(); left.Size()) DraftAsZones(left, AreaOf(left) / _wallArea);
+  }
+
+  /// Whether some walls, or some beside them, have no draft.
+  bool LeavesAnyBeside(const QORListPtrQORFace& iWalls) {
+    const QORListPtrQORFace walls = ImagesOf(iWalls, _journal, _now);
+    for (QORFace* left : GetLeft()) {
+      QORListPtrQORFace around;
+      left->GetNeighbours(_now, around);
+      around.Append(left);
+      for (QORFace* face : around)
+        if (walls.Locate(face)) return true;
+    }
+    return false;
   }
 
   /// Below the lines where they are inclined enough matter goes on at the angle. None can be taken away.
@@ -137,10 +153,16 @@ class HalfDraft {
     if (draft.GetResult()) _now = _bodies.Keep(draft.GetResult());
   }
 
-  void DraftAsZones(const QORListPtrQORFace& iWalls) {
+  /// As they are now.
+  QORListPtrQORFace GetLeft() {
+    QORListPtrQORFace faces;
+    for (const auto& [why, left] : _left) faces.Append(ImagesOf(left, _journal, _now));
+    return faces;
+  }
+
+  void DraftAsZones(const QORListPtrQORFace& iWalls, double iShare) {
     _left.clear();
-    for (const DraftedZones::Left& left : LayZones(iWalls, AreaOf(iWalls) / _wallArea))
-      _left[left.why].Append(left.wall);
+    for (const DraftedZones::Left& left : LayZones(iWalls, iShare)) _left[left.why].Append(left.wall);
   }
 
   std::vector<DraftedZones::Left> LayZones(QORListPtrQORFace iWalls, double iShare) {
@@ -199,7 +221,7 @@ DraftedHalf DraftHalf(const DraftSettings& iSettings, const MoldHalf& iHalf, QOR
     first.DraftWalls(uneven);
     // Walls that keep their borders may leave no room for their neighbours. A drafted wall is worth more than that.
     constexpr double kWorth = 1e-3;  // of all walls
-    if (uneven.Size() && first.GetAreaLeft() > kWorth * first.GetWallArea()) {
+    if (uneven.Size() && first.GetAreaLeft() > kWorth * first.GetWallArea() && first.LeavesAnyBeside(uneven)) {
       second.DraftWalls({});
       if (second.GetAreaLeft() < first.GetAreaLeft() - kWorth * first.GetWallArea()) best = &second;
     }
