@@ -107,13 +107,14 @@ class Rounder {
   }
 
   /// Where the fillets of two edges have no room beside each other, as on thin walls, the kernel would give one of them
-  /// what the other leaves. The engine closes over the face between them.
+  /// what the other leaves. The engine closes over the face between them. Where the walls part, as on teeth, the kernel
+  /// does so itself.
   void LayNarrowFaces() {
     _narrow = FindNarrowFaces(_body, _exact, {});
     QORListPtrQORCell faces;
     _body->GetCells(2, faces);
     if (faces.Size() > kMostFaces) return;
-    const auto isNarrow = [&](size_t i) { return _narrow[i].face != nullptr; };
+    const auto isNarrow = [&](size_t i) { return _narrow[i].touches; };
     for (const std::vector<size_t>& group : FindConnected(_narrow))
       if (std::ranges::any_of(group, isNarrow)) LayWhole(group);
   }
