@@ -180,6 +180,22 @@ TEST(Fillet, GoesOnFromTheFlatEndOfAnEarlierOne) {
   EXPECT_TRUE(JournalIsComplete({first->GetResult()}, second.body, &second.journal));
 }
 
+// The narrow ones run into wide ones, which stay: four faces are left at each end.
+TEST(Fillet, NarrowChamfersBesideWideOnesMakeNoDifference) {
+  QORGeoFactory factory;
+  std::vector<double> volumes;
+  for (const double narrow : {0., 0.3}) {
+    QORBody* const box = ChamferedBox(&factory, narrow, 3, 0);
+    Filleted result;
+    Fillet(result, box, box->GetEdges(), 1);
+    ASSERT_TRUE(result.body);
+    EXPECT_TRUE(Measures::IsValid(result.body));
+    EXPECT_TRUE(JournalIsComplete({box}, result.body, &result.journal));
+    volumes.push_back(Measures::Volume(result.body));
+  }
+  EXPECT_NEAR(volumes[0], volumes[1], 1e-4);
+}
+
 TEST(Fillet, FillsANotch) {
   QORGeoFactory factory;
   QORBody* plate = Shapes::RibbedPlate(&factory, 1);  // one rib across a plate 60 x 40 x 3, 2 thick: x = 29 … 31

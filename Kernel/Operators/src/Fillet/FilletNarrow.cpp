@@ -152,7 +152,7 @@ struct Blame {
 class Remover {
  public:
   Remover(const Skin& skin, const std::vector<Narrow>& faces, double reach)
-      : _skin(skin), _faces(faces), _around(skin, reach), _surgery(skin, _around) {
+      : _skin(skin), _faces(faces), _reach(reach), _around(skin, reach), _surgery(skin, _around) {
     for (size_t i = 0; i < faces.size(); i++) {
       for (const TopoDS_Edge& side : faces[i].sides)
         for (const TopoDS_Vertex& end : {StartOf(side), EndOf(side)}) CornerOf(end);
@@ -232,7 +232,7 @@ class Remover {
     gp_Pnt2d place;
   };
 
-  // Those that meet at these cells, or else all.
+  // Those that meet at these cells, or else half of them.
   Blame Guilty(const QORShapes& cells, const Change& change, const std::vector<Sharpened>& edges) const {
     Blame blame;
     const auto add = [&](const TopoDS_Vertex& vertex) {
@@ -245,13 +245,15 @@ class Remover {
       if (cell.ShapeType() != TopAbs_EDGE) continue;
       for (size_t i = 0; i < edges.size(); i++)
         if (edges[i].edge.IsSame(cell)) blame.faces.insert(i);
+      for (const auto& [link, made] : _links)
+        if (link.IsSame(cell)) blame.faces.insert(made);
       TopoDS_Edge edge = TopoDS::Edge(cell);
       for (const auto& [old, now] : change.modified)
         if (now.IsSame(cell)) edge = TopoDS::Edge(old);
       add(StartOf(edge)), add(EndOf(edge));
     }
     if (blame.faces.empty())
-      for (size_t i = 0; i < _faces.size(); i++) blame.faces.insert(i);
+      for (size_t i = _faces.size() / 2; i < _faces.size(); i++) blame.faces.insert(i);
     return blame;
   }
 
@@ -342,6 +344,7 @@ class Remover {
     int narrow;
     bool atEnd;  // of the narrow face's first side
     gp_Vec inward;
+    bool forward = false;  // without either: a short edge from the vertex on, which the first face has forward
   };
 
   std::vector<Arrival> ArrivalsAt(const Corner& corner) {
@@ -405,12 +408,23 @@ class Remover {
     End(arrivals, skins::VertexAt(point));
   }
 
-  void End(const std::vector<Arrival>& arrivals, const TopoDS_Vertex& corner) {
+  void End(const std::vector<Arrival>& arrivals, const TopoDS_Vertex& corner, int made = -1) {
     for (const Arrival& one : arrivals)
       if (one.narrow >= 0)
         _ends[{one.narrow, one.atEnd}] = corner;
-      else
+      else if (!one.edge.IsNull())
         EndAt(one.edge, one.vertex, corner);
+      else
+        AddLink(one, corner, made);
+  }
+
+  void AddLink(const Arrival& link, const TopoDS_Vertex& corner, int made) {
+    if (BRep_Tool::Pnt(link.vertex).Distance(BRep_Tool::Pnt(corner)) < skins::kResolution)
+      throw Refusal("these faces do not meet");
+    for (const int face : link.faces) _around.Grow(face);
+    const TopoDS_Edge edge = Between(link.faces, link.vertex, corner);
+    for (int i : {0, 1}) _surgery.Add({link.faces[i], edge, link.forward == (i == 0)});
+    _links.emplace_back(edge, made);
   }
 
   void EndAt(const TopoDS_Edge& edge, const TopoDS_Vertex& vertex, const TopoDS_Vertex& corner) {
@@ -430,61 +444,77 @@ class Remover {
     for (const int face : _skin.FacesOf(edge)) _around.Grow(face);
   }
 
+  // Whether the border of a face, which lies on its left, runs along this edge to the corner.
+  bool Arrives(const Arrival& arrival, int face) const {
+    if (arrival.narrow >= 0) {
+      const Narrow& narrow = _faces[arrival.narrow];
+      return IsForward(narrow, narrow.beyond[0] == face ? 0 : 1) == arrival.atEnd;
+    }
+    if (arrival.edge.IsNull()) return arrival.forward == (arrival.faces[0] == face);
+    return (SidesOf(_skin, arrival.edge)[1] == face) == EndOf(arrival.edge).IsSame(arrival.vertex);
+  }
+
+  // Faces that do not meet in one point meet in several, with short edges between them. Neighbours that meet each other
+  // before they meet anybody else end there, and an edge goes on between the faces beyond them.
   void Part(std::vector<Arrival> arrivals, const std::vector<Beside>& beside, const gp_Pnt& middle) {
+    constexpr size_t kMost = 8;
     const Refusal refusal("these faces do not meet");
-    if (arrivals.size() != 4 || beside.size() != 4) throw refusal;
-    // In their order: each face lies between two of them.
-    std::array<int, 4> faces;
-    for (size_t i = 0; i < 4; i++) {
-      if (i > 0) {
-        const auto isNext = [&](const Arrival& one) { return std::ranges::count(one.faces, faces[i]) > 0; };
-        const auto next = std::find_if(arrivals.begin() + long(i), arrivals.end(), isNext);
-        if (next == arrivals.end()) throw refusal;
-        std::iter_swap(arrivals.begin() + long(i), next);
-      } else {
-        faces[0] = arrivals[0].faces[0];
-      }
-      const int next = arrivals[i].faces[0] == faces[i] ? arrivals[i].faces[1] : arrivals[i].faces[0];
-      if (i < 3)
-        faces[i + 1] = next;
-      else if (next != faces[0])
-        throw refusal;
+    if (arrivals.size() != beside.size() || arrivals.size() > kMost) throw refusal;
+    const int made = std::ranges::find_if(arrivals, [](const Arrival& one) { return one.narrow >= 0; })->narrow;
+    // In their order: arrival i lies between faces i and i + 1.
+    std::vector<int> faces{arrivals[0].faces[0]};
+    for (size_t i = 0; i < arrivals.size(); i++) {
+      const auto isNext = [&](const Arrival& one) { return std::ranges::count(one.faces, faces[i]) > 0; };
+      const auto next = std::find_if(arrivals.begin() + long(i), arrivals.end(), isNext);
+      if (next == arrivals.end()) throw refusal;
+      std::iter_swap(arrivals.begin() + long(i), next);
+      faces.push_back(arrivals[i].faces[0] == faces[i] ? arrivals[i].faces[1] : arrivals[i].faces[0]);
     }
-    // Arrival i lies between faces i and i + 1. Neighbours i and i + 1 meet in this point.
-    const auto meeting = [&](size_t i) {
+    if (faces.back() != faces.front()) throw refusal;
+    faces.pop_back();
+    const auto meeting = [&](size_t i) -> std::optional<gp_Pnt> {  // of arrivals i and i + 1
+      const size_t count = arrivals.size();
       std::vector<Beside> some;
-      for (size_t k = 0; k < 3; k++) some.push_back(*std::ranges::find(beside, faces[(i + k) % 4], &Beside::face));
-      return Meeting({arrivals[i % 4], arrivals[(i + 1) % 4]}, some, middle);
+      for (size_t k = 0; k < 3; k++) some.push_back(*std::ranges::find(beside, faces[(i + k) % count], &Beside::face));
+      try {
+        const gp_Pnt point = Meeting({arrivals[i % count], arrivals[(i + 1) % count]}, some, middle);
+        if (point.Distance(middle) < _reach) return point;
+      } catch (const Refusal&) {  // nearly parallel ones
+      }
+      return {};
     };
-    // An edge ends at the neighbour that it meets first: else the borders of the face between would cross.
-    const std::array<gp_Pnt, 4> points{meeting(0), meeting(1), meeting(2), meeting(3)};
-    const auto isFirst = [&](size_t i) {  // arrival i meets the one after it before the one before it
-      return gp_Vec(points[i], points[(i + 3) % 4]).Dot(arrivals[i].inward) > 0;
-    };
-    const size_t start = isFirst(0) ? 0 : 1;
-    for (size_t i = 0; i < 4; i++)
-      if (isFirst(i) != ((i + start) % 2 == 0)) throw refusal;
-    // So two pairs meet, and the short edge lies between the faces that neither pair encloses.
-    const std::array<size_t, 2> pairs{start, start + 2};
-    std::array<TopoDS_Vertex, 2> corners;
-    for (int k : {0, 1}) {
-      corners[k] = skins::VertexAt(points[pairs[k]]);
-      End({arrivals[pairs[k]], arrivals[(pairs[k] + 1) % 4]}, corners[k]);
+    while (arrivals.size() > 3) {
+      const size_t count = arrivals.size();
+      std::vector<std::optional<gp_Pnt>> points;
+      for (size_t i = 0; i < count; i++) points.push_back(meeting(i));
+      const auto isBefore = [&](size_t one, size_t other, size_t arrival) {
+        return points[one] &&
+               (!points[other] || gp_Vec(*points[one], *points[other]).Dot(arrivals[arrival].inward) > 0);
+      };
+      size_t i = 0;
+      while (i < count && !(isBefore(i, (i + count - 1) % count, i) && isBefore(i, (i + 1) % count, (i + 1) % count)))
+        i++;
+      if (i == count) throw refusal;
+      const size_t next = (i + 1) % count;
+      const TopoDS_Vertex corner = skins::VertexAt(*points[i]);
+      Arrival link{{faces[i], faces[(i + 2) % count]}, {}, corner, -1, false, {}, Arrives(arrivals[i], faces[i])};
+      const auto normalOf = [&](int face) {
+        gp_Vec normal;
+        Beside one = *std::ranges::find(beside, face, &Beside::face);
+        Off(*points[i], one, normal);
+        return normal;
+      };
+      link.inward = normalOf(link.faces[0]) ^ normalOf(link.faces[1]);
+      if (link.inward.Dot(arrivals[i].inward + arrivals[next].inward) < 0) link.inward.Reverse();
+      End({arrivals[i], arrivals[next]}, corner, made);
+      arrivals[i] = link;
+      arrivals.erase(arrivals.begin() + long(next));
+      faces.erase(faces.begin() + long(next));
+      if (next == 0) std::rotate(faces.begin(), faces.end() - 1, faces.end());
     }
-    if (points[pairs[0]].Distance(points[pairs[1]]) < skins::kResolution) throw refusal;
-    const int one = faces[start], other = faces[(start + 2) % 4];
-    const TopoDS_Edge edge = Between({one, other}, corners[0], corners[1]);
-    // Arrival `start` borders on the first face and ends at the first corner.
-    const Arrival& last = arrivals[start];
-    bool arrives;
-    if (last.narrow >= 0) {
-      const Narrow& narrow = _faces[last.narrow];
-      arrives = IsForward(narrow, narrow.beyond[0] == one ? 0 : 1) == last.atEnd;
-    } else {
-      arrives = (SidesOf(_skin, last.edge)[1] == one) == EndOf(last.edge).IsSame(last.vertex);
-    }
-    for (const int face : {one, other}) _around.Grow(face), _surgery.Add({face, edge, arrives == (face == one)});
-    _links.emplace_back(edge, *std::ranges::find_if(arrivals, [](const Arrival& one) { return one.narrow >= 0; }));
+    const std::optional<gp_Pnt> last = meeting(0);
+    if (!last) throw refusal;
+    End(arrivals, skins::VertexAt(*last), made);
   }
 
   // The common line of two faces from one vertex to another not far from it.
@@ -567,8 +597,8 @@ class Remover {
       others.insert(others.end(), more.begin(), more.end());
     }
     std::vector<TopoDS_Edge> links;
-    for (const auto& [link, beside] : _links)
-      if (beside.narrow == rank) links.push_back(link);
+    for (const auto& [link, made] : _links)
+      if (made == rank) links.push_back(link);
     return {edge, narrow.sides, others, links, narrow.least};
   }
 
@@ -576,13 +606,14 @@ class Remover {
 
   const Skin& _skin;
   const std::vector<Narrow>& _faces;
+  const double _reach;
   Surroundings _around;
   Surgery _surgery;
   std::vector<Corner> _corners;
   TopTools_DataMapOfShapeInteger _numbers;
   TopTools_MapOfShape _gone, _points;                   // edges that go, and those that become a point
   std::map<std::pair<int, bool>, TopoDS_Vertex> _ends;  // of the new edges
-  std::vector<std::pair<TopoDS_Edge, Arrival>> _links;  // short edges, each with a new one beside it
+  std::vector<std::pair<TopoDS_Edge, int>> _links;      // short edges, each with a new one beside it
 };
 
 }  // namespace
