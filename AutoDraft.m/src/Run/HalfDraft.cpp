@@ -220,7 +220,7 @@ DraftedHalf DraftHalf(const DraftSettings& iSettings, const MoldHalf& iHalf, QOR
     const QORListPtrQORFace uneven = first.FindUneven();
     first.DraftWalls(uneven);
     // Walls that keep their borders may leave no room for their neighbours. A drafted wall is worth more than that.
-    constexpr double kWorth = 1e-3;  // of all walls
+    constexpr double kWorth = 1e-4;  // of all walls
     if (uneven.Size() && first.GetAreaLeft() > kWorth * first.GetWallArea() && first.LeavesAnyBeside(uneven)) {
       second.DraftWalls({});
       if (second.GetAreaLeft() < first.GetAreaLeft() - kWorth * first.GetWallArea()) best = &second;

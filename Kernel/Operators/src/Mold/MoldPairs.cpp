@@ -108,7 +108,8 @@ double CostOf(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther) {
 class NearPairs : public BOPDS_Iterator {
  public:
   using BOPDS_Iterator::BOPDS_Iterator;
-  double GetCost() const { return _cost; }
+  double GetCost() const { return _cost; }      // to cross them all
+  double GetEffort() const { return _effort; }  // it took to find them
 
  protected:
   void Intersect(const Handle(IntTools_Context) & iContext, const Standard_Boolean iUsesObb,
@@ -134,10 +135,12 @@ class NearPairs : public BOPDS_Iterator {
       }
       list = near;
     }
+    constexpr double kPieces = .07;  // milliseconds to divide a cell
+    _effort = kPieces * double(pieces.size());
   }
 
  private:
-  double _cost = 0;
+  double _cost = 0, _effort = 0;
 };
 
 }  // namespace
@@ -151,6 +154,7 @@ void NearFiller::Init(const Message_ProgressRange& iProgress) {
   myIterator->SetRunParallel(myRunParallel);
   myIterator->SetDS(myDS);
   myIterator->Prepare(myContext, myUseOBB, myFuzzyValue);
+  _patience.left -= pairs->GetEffort();
   _tooLong = pairs->GetCost() > _patience.left * _patience.share;
   if (_tooLong)
     AddError(new BOPAlgo_AlertIntersectionFailed);
