@@ -363,33 +363,35 @@ TEST(FilletZones, NarrowFacesAreClosed) {
 // A wall of 3 mm on a plate: its short edges get their radius of 2 mm, then one fillet of 1.5 mm closes over the ends
 // and the top, and the one round its foot goes on over that.
 TEST(FilletZones, AThinWallIsRoundOnTop) {
-  for (const bool alone : {true, false}) {  // the zones, or together with the kernel's fillet
-    SCOPED_TRACE(alone);
-    OneRun run;
-    QORBody* const solid = Combine(&run.factory, kUnite, Shapes::Box(&run.factory, 40, 30, 10),
-                                   Shapes::Box(&run.factory, 30, 3, 10, {5, 13.5, 10}));
-    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 2, 2);
-    if (alone) fillet->ForceAutoFilletV1();
-    QORBody* const rounded = run.Result(fillet);
-    const FullRound top{1.5};
-    const double side = 1 - M_PI / 4, outwards = (5. / 6 - M_PI / 4) / side;  // of the middle of a notch, in radii
-    const double wall = 2 * 3 * 4 * side + top.area * (2 * 8 + 26 + M_PI * (2 - top.depth));
-    const double foot = 4 * side * (2 * 27 + 2 * M_PI * (1.5 + 2 * outwards));
-    const Rounded plate{2, 320, 0, 8, 0, 0, 0};
-    EXPECT_NEAR(Measures::Volume(rounded), 12900 + plate.Change() - wall + foot, 1e-3);
-    EXPECT_TRUE(Measures::IsValid(rounded));
-    EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
-    if (alone) {
-      EXPECT_EQ(CountStrips(rounded), (std::map<int, int>{{150, 5}, {200, 12 + 4}}));
+  for (const double thick : {3., 4.})
+    for (const bool alone : {true, false}) {  // the zones, or together with the kernel's fillet
+      SCOPED_TRACE(std::to_string(thick) + (alone ? " alone" : ""));
+      OneRun run;
+      QORBody* const solid = Combine(&run.factory, kUnite, Shapes::Box(&run.factory, 40, 30, 10),
+                                     Shapes::Box(&run.factory, 30, thick, 10, {5, 13.5, 10}));
+      QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 2, 2);
+      if (alone) fillet->ForceAutoFilletV1();
+      QORBody* const rounded = run.Result(fillet);
+      const FullRound top{thick / 2};
+      const double turn = std::max(2., 1.03 * thick / 2);  // the ball on top rolls on over these fillets
+      const double side = 1 - M_PI / 4, outwards = (5. / 6 - M_PI / 4) / side;  // of the middle of a notch, in radii
+      const double wall =
+          2 * thick * turn * turn * side + top.area * (2 * (10 - turn) + 30 - 2 * turn + M_PI * (turn - top.depth));
+      const double foot = 4 * side * (2 * (30 - thick) + 2 * M_PI * (thick / 2 + 2 * outwards));
+      const Rounded plate{2, 320, 0, 8, 0, 0, 0};
+      EXPECT_NEAR(Measures::Volume(rounded), 12000 + 300 * thick + plate.Change() - wall + foot, 1e-3);
+      EXPECT_TRUE(Measures::IsValid(rounded));
+      EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+      if (alone && thick == 3) {
+        EXPECT_EQ(CountStrips(rounded), (std::map<int, int>{{150, 5}, {200, 12 + 4}}));
+      }
+      const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+      QORListPtrQORVUXDiagnosis messages;
+      if (warning) warning->GetDiagnosisList(messages);
+      int reduced = 0;
+      for (QORVUXDiagnosis* message : messages) reduced += QORFilletRadiusReduced == message->GetKey();
+      EXPECT_EQ(reduced, thick < 4);
     }
-    const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
-    ASSERT_TRUE(warning);
-    QORListPtrQORVUXDiagnosis messages;
-    warning->GetDiagnosisList(messages);
-    int reduced = 0;
-    for (QORVUXDiagnosis* message : messages) reduced += QORFilletRadiusReduced == message->GetKey();
-    EXPECT_EQ(reduced, 1);
-  }
 }
 
 // A step that rises out of a plane: its ridge turns back into its notch where it begins. Both fillets end there in one

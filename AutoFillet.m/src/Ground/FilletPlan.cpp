@@ -29,6 +29,7 @@ constexpr const char* kNoBall = "no ball of this radius fits into the corner";
 constexpr double kStub = 0.05;      // in radii: how long before its end a fillet stops where nothing is in its way
 constexpr double kShortest = 0.1;   // in radii: what must be left of it between two stops
 constexpr double kSameBall = 0.01;  // of the radius, between places of a ball that turns on the spot
+constexpr double kTurning = 1.03;   // of a ball's radius: the least fillet over which it rolls on
 
 /// The sharp edges at a vertex in turning order, and the faces between them: fan i lies behind spoke i.
 struct Star {
@@ -648,13 +649,34 @@ class Planner {
   std::vector<QORFace*> _spared;
 };
 
+/// A ball that touches a narrow face and just keeps its radius would turn on the spot where it rolls on over a fillet
+/// of the same radius at the end of the wall: that fillet gets a little larger.
+std::vector<SharpEdge> WidenTurns(const std::vector<SharpEdge>& iEdges, const std::vector<NarrowFace>& iNarrow) {
+  std::unordered_map<QORVertex*, std::vector<size_t>> spanning;
+  for (size_t i = 0; i < iEdges.size(); i++)
+    if (iNarrow[i].face && iNarrow[i].touches && !iNarrow[i].steps)
+      for (QORVertex* vertex : {iEdges[i].edge->GetStartVertex(), iEdges[i].edge->GetEndVertex()})
+        spanning[vertex].push_back(i);
+  std::vector<SharpEdge> edges = iEdges;
+  for (size_t i = 0; i < edges.size(); i++)
+    for (QORVertex* vertex : {iEdges[i].edge->GetStartVertex(), iEdges[i].edge->GetEndVertex()}) {
+      const auto beside = spanning.find(vertex);
+      if (iNarrow[i].face || beside == spanning.end() || beside->second.size() != 2) continue;
+      for (const size_t other : beside->second)
+        if (iEdges[other].isConvex == iEdges[i].isConvex && iNarrow[other].radius <= iEdges[i].radius * (1 + 1e-9))
+          edges[i].radius = std::max(edges[i].radius, kTurning * iNarrow[other].radius);
+    }
+  return edges;
+}
+
 }  // namespace
 
 FilletPlan PlanFillets(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const FilletDetours& iDetours,
                        KnownBalls& ioKnown) {
   const std::vector<bool> all(iEdges.size(), true);
   const std::vector<NarrowFace> narrow = FindNarrowFaces(iBody, iEdges, iDetours.spared);
-  Planner planner(iBody, iEdges, all, narrow, iDetours, ioKnown);
+  const std::vector<SharpEdge> edges = WidenTurns(iEdges, narrow);
+  Planner planner(iBody, edges, all, narrow, iDetours, ioKnown);
   FilletPlan plan = planner.Plan();
   if (const std::vector<QORFace*>& spared = planner.GetSpared(); !spared.empty()) {
     FilletDetours others = iDetours;
@@ -664,6 +686,6 @@ FilletPlan PlanFillets(QORBody* iBody, const std::vector<SharpEdge>& iEdges, con
   if (!plan.groups.empty() || plan.hindered.empty()) return plan;
   const std::vector<bool> odd = planner.FindOddEdges();
   if (std::ranges::none_of(odd, [](bool is) { return is; })) return plan;
-  plan.groups = Planner(iBody, iEdges, odd, narrow, iDetours, ioKnown).Plan().groups;
+  plan.groups = Planner(iBody, edges, odd, narrow, iDetours, ioKnown).Plan().groups;
   return plan;
 }

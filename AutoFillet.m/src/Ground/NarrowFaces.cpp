@@ -282,7 +282,7 @@ std::optional<SpanningBall> FindSpanningBall(QORBody* iBody, const std::array<QO
     const double off = (iPoint - ball.centre) * iAlong;
     if (std::max({std::abs(gaps[0]), std::abs(gaps[1]), std::abs(gaps[2]), std::abs(off)}) < 1e-5 * resolution) {
       const bool isRight =
-          iTouches ? ball.radius <= iEdge.radius + resolution : depth > -resolution && depth < kDeepest * iEdge.radius;
+          iTouches ? ball.radius <= iEdge.radius + resolution : depth > resolution && depth < kDeepest * iEdge.radius;
       if (!isRight || !grounds[0].IsBelow() || !grounds[1].IsBelow()) return {};
       for (const size_t i : {size_t(0), size_t(1)}) ball.contacts[i] = grounds[i].GetFoot();
       return ball;
