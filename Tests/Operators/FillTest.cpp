@@ -5,7 +5,9 @@
 
 #include <cmath>
 #include <memory>
+#include <string>
 
+#include "Operators/Domains.h"
 #include "Operators/Primitives.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -160,6 +162,18 @@ TEST(Fill, AnOpeningWhoseLidWouldCrossTheSkinIsLocated) {
   ASSERT_EQ(places.Size(), 1);
   EXPECT_NEAR(Measures::Distance(places[1], {8, 0, 0}) * Measures::Distance(places[1], {-8, 0, 0}), 0, 1e-6);
   error->Flush();
+}
+
+TEST(Fill, ASkinWithAWallInsideBoundsNoSolid) {
+  OneRun run;
+  QORBody* twins = Shapes::TwinBoxes(&run.factory);
+  QORListPtrQORCell faces;
+  twins->GetCells(2, faces);
+  QORBody* skin = run.Result(QORCreateExtractCellsOpe(&run.factory, run.data, twins, faces));
+  std::unique_ptr<QORTopOperator> close(QORCreateCloseOperator(&run.factory, run.data, skin));
+  const auto error = QORTry([&] { close->Run(); });
+  ASSERT_TRUE(error);
+  EXPECT_NE(std::string(error->GetMessageText().CastToCharPtr()).find("wall inside"), std::string::npos);
 }
 
 TEST(Fill, AFlatSheetHasNoOpening) {

@@ -231,6 +231,12 @@ QORShapeOutcome Closed(const TopoDS_Shape& iShell, double iTolerance) {
     near.only.push_back(joined);
     outcome.history.items.push_back({kCreation, EdgesOf(loop), {joined}});
   }
+  TopTools_IndexedDataMapOfShapeListOfShape uses;
+  TopExp::MapShapesAndAncestors(shell, TopAbs_EDGE, TopAbs_FACE, uses);
+  QORShapes crowded;
+  for (int i = 1; i <= uses.Extent(); i++)
+    if (uses(i).Extent() > 2 && uses(i).Extent() % 2) crowded.push_back(uses.FindKey(i));
+  if (!crowded.empty()) return {{}, {}, {{crowded, "The skin has a wall inside, which begins at these edges"}}};
   for (const cutting::Clash& clash : cutting::FindClashes(shell, near))
     if (clash.kind == cutting::Clash::Crossing)
       return {{}, {}, {{OwnFaces(iShell, clash), "A flat face over an opening would cross the skin here"}}};
