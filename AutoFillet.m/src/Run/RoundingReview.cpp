@@ -30,7 +30,10 @@ std::vector<Strip> FindStrips(const Rounding& iRounding) {
     const auto* surface = dynamic_cast<QORFilletSurface*>(cell->CastToFace()->GetSurface());
     Strip strip{cell->CastToFace(), {}, surface && surface->HasRadius() ? surface->GetRadius() : 0, {}};
     iRounding.journal.FindFirsts(cell, strip.supports);
-    if (strip.radius == 0 && strip.supports.Size() < 2) continue;  // a face of the part
+    const auto isCutFrom = [&](QORGeometry* face) {
+      return static_cast<QORFace*>(face)->GetSurface() == strip.face->GetSurface();
+    };
+    if (strip.radius == 0 && std::ranges::all_of(strip.supports, isCutFrom)) continue;  // a face of the part
     strip.face->GetBox(strip.box);
     strips.push_back(std::move(strip));
   }

@@ -88,7 +88,7 @@ struct Order {
   const TopoDS_Shape& shape;
   const std::vector<QORFilletWish>& wishes;
   const std::vector<QORFilletCorner>& corners;
-  const std::vector<QORFilletLimit>& limits;
+  const Work& start;  // with its limits: edges that were cut anew for each try would never be known again
   const std::function<void()>& poll;
   Layings& known;
   Given& given;
@@ -210,19 +210,14 @@ bool Judge(const Order& order, Attempt& attempt) {
 
 // All edges at once.
 Attempt TryTogether(const Order& order, bool thoroughly, KnownRequests& requests) {
-  const auto start = [&] {
-    const auto work = std::make_shared<Work>(order.shape, order.wishes, order.known);
-    SetLimits(*work, order.limits);
-    return work;
-  };
-  auto work = start();
+  auto work = std::make_shared<Work>(order.start);
   Attempt attempt{work};
   if (order.corners.empty()) {
     const bool isSharpened = !work->HasWalls() && SharpenNarrow(*work, order.kept);
     const bool isRound = RoundAtOnce(*work);
     if (isRound)
       if (Judge(order, attempt); attempt.sound) return attempt;
-    if (isRound || isSharpened) work = start(), attempt = {work};
+    if (isRound || isSharpened) work = std::make_shared<Work>(order.start), attempt = {work};
   }
   if (!order.corners.empty()) RoundSetbacks(*work, order.corners, thoroughly);
   ShareRoom(*work);
@@ -240,12 +235,7 @@ class Groups {
  public:
   Groups(const Order& order, const Attempt& before, const QORShapes& sharp, bool thoroughly, Choices& choices,
          KnownRequests& requests)
-      : _order(order),
-        _thoroughly(thoroughly),
-        _choices(choices),
-        _requests(requests),
-        _work(order.shape, order.wishes, order.known) {
-    SetLimits(_work, order.limits);
+      : _order(order), _thoroughly(thoroughly), _choices(choices), _requests(requests), _work(order.start) {
     ShareRoom(_work);
     std::vector<std::vector<int>> faulty;
     for (const std::vector<Task>& tasks : Connected(_work.OpenTasks())) {
@@ -294,13 +284,15 @@ class Groups {
       return Hold(group, true);
     }
     std::vector<std::pair<Work, Manner>> tried;
-    std::vector<int> urgent, left;
+    std::vector<int> urgent, left, before;
     for (const int rank : {0, 1, 2}) {
       const Manner manner{.tiesShort = rank == 1, .urgent = rank == 2 ? urgent : std::vector<int>()};
       Work other = _work;
       left = Try(other, group, manner);
       if (left.empty()) tried.clear();
-      tried.emplace_back(std::move(other), manner);
+      // Where short edges have nothing to tie, the second manner does the same as the first.
+      if (rank != 1 || left != before) tried.emplace_back(std::move(other), manner);
+      before = left;
       if (rank == 0) urgent = left;
       // A try takes as long as the group is large: what little is left of hundreds of edges is not worth that.
       constexpr size_t kLarge = 200, kFew = 20;
@@ -388,7 +380,9 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   Layings known;
   Given given(iShape);
   KeptNarrow kept;
-  const Order order{iShape, iWishes, iCorners, iLimits, iPoll, known, given, kept};
+  Work start(iShape, iWishes, known);
+  SetLimits(start, iLimits);
+  const Order order{iShape, iWishes, iCorners, start, iPoll, known, given, kept};
   KnownRequests requests;
   const Attempt first = TryTogether(order, false, requests);
   Attempt best = first;
