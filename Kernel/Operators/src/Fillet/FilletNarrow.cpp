@@ -7,7 +7,6 @@
 #include <TopoDS_Shell.hxx>
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include "Base/OcctGuard.h"
 #include "Fillet/FilletOcct.h"
