@@ -394,6 +394,27 @@ TEST(FilletZones, AThinWallIsRoundOnTop) {
     }
 }
 
+// The fillet at its foot passes faces at both ends that are narrower than the steps in which its ball is followed.
+TEST(FilletZones, AWallJustThickerThanItsFilletsIsRound) {
+  for (const double thick : {4.01, 4.5}) {
+    SCOPED_TRACE(thick);
+    OneRun run;
+    QORBody* const solid = Combine(&run.factory, kUnite, Shapes::Box(&run.factory, 40, 30, 10),
+                                   Shapes::Box(&run.factory, 30, thick, 10, {5, 13, 10}));
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 2, 2);
+    fillet->ForceAutoFilletV1();
+    QORBody* const rounded = run.Result(fillet);
+    EXPECT_EQ(fillet->GetWarning(), nullptr);
+    const double side = 1 - M_PI / 4, outwards = (5. / 6 - M_PI / 4) / side;  // of the middle of a notch, in radii
+    const double flat = 2 * (26 + thick - 4);
+    const double wall = 4 * side * (4 * 8 + flat) + 4 * 8 * (1 - M_PI / 6);
+    const double foot = 4 * side * (flat + 2 * M_PI * (2 + 2 * outwards));
+    const Rounded plate{2, 320, 0, 8, 0, 0, 0};
+    EXPECT_NEAR(Measures::Volume(rounded), 12000 + 300 * thick + plate.Change() - wall + foot, 1e-3);
+    EXPECT_TRUE(Measures::IsValid(rounded));
+  }
+}
+
 // A step that rises out of a plane: its ridge turns back into its notch where it begins. Both fillets end there in one
 // point.
 TEST(FilletZones, AFadingStepIsRoundToItsTip) {
