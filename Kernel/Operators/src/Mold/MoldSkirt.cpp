@@ -277,8 +277,10 @@ bool HasBadFaces(const TopoDS_Shape& iShape, const TopoDS_Shape& iBefore) {
     if (former.Contains(face)) continue;
     const double width = cutting::WidthOf(face), area = AreaOf(face);
     const double sag = std::max(10 * QORResolution, width / 100);
-    if (!QORCanBeMeshed(face, sag)) return true;
-    if (width < QORResolution) continue;
+    if (width < QORResolution) {  // wider ones may touch themselves as long as all of them is meshed
+      if (!QORCanBeMeshed(face, sag)) return true;
+      continue;
+    }
     BRepBuilderAPI_Copy copy(face);  // the mesh stays with the shape
     const BRepMesh_IncrementalMesh mesh(copy.Shape(), sag, false, .2);
     TopLoc_Location place;
