@@ -143,6 +143,43 @@ INSTANTIATE_TEST_SUITE_P(
                   -1, pi * 121 * 7 - pi / 3 * std::pow(2.5 - std::sqrt(2), 3)},
         SolidCase{"SplineBall", [](QORGeoFactory* f) { return Shapes::SplineBall(f, 5); }, -0.5,
                   4. / 3 * pi * 5.5 * 5.5 * 5.5},
+        // A slot 1 wide closes: above a tunnel of 6 x 4, which stays, and below a wider one, which gets a bottom.
+        SolidCase{"SlotAboveTunnelCloses",
+                  [](QORGeoFactory* f) {
+                    return Shapes::Bar(f,
+                                       {{0, 0, 0},
+                                        {40, 0, 0},
+                                        {40, 10, 0},
+                                        {20.5, 10, 0},
+                                        {20.5, 7, 0},
+                                        {23, 7, 0},
+                                        {23, 3, 0},
+                                        {17, 3, 0},
+                                        {17, 7, 0},
+                                        {19.5, 7, 0},
+                                        {19.5, 10, 0},
+                                        {0, 10, 0}},
+                                       {0, 0, 20});
+                  },
+                  -1, 22. * (42 * 12 - 4 * 2)},
+        SolidCase{"SlotBelowSlotCloses",
+                  [](QORGeoFactory* f) {
+                    return Shapes::Bar(f,
+                                       {{0, 0, 0},
+                                        {40, 0, 0},
+                                        {40, 10, 0},
+                                        {22, 10, 0},
+                                        {22, 7, 0},
+                                        {20.5, 7, 0},
+                                        {20.5, 3, 0},
+                                        {19.5, 3, 0},
+                                        {19.5, 7, 0},
+                                        {18, 7, 0},
+                                        {18, 10, 0},
+                                        {0, 10, 0}},
+                                       {0, 0, 20});
+                  },
+                  -1, 22. * (42 * 12 - 2 * 3)},
         // The hole of radius 1 closes.
         SolidCase{"Tube", [](QORGeoFactory* f) { return Shapes::Tube(f, 5, 1, 10); }, -1.5, pi * 6.5 * 6.5 * 13}),
     [](auto& info) { return info.param.name; });

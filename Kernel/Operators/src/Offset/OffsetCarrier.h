@@ -31,8 +31,11 @@ class Carrier {
   gp_Vec NormalNear(const gp_Pnt& iPoint) const { return Normal(Locate(iPoint)); }
   /// Whether any u fits there, or any v.
   bool IsPole(gp_Pnt2d iPlace, bool iInV = false) const;
+  bool HasPole() const;  // on a side of the face's part
   gp_Pnt2d Foot(const gp_Pnt& iPoint, gp_Pnt2d iGuess) const;
   gp_Pnt2d Locate(const gp_Pnt& iPoint) const;  // the foot without a guess
+  /// The nearest place on the face's own part of the surface.
+  gp_Pnt2d Within(gp_Pnt2d iPlace) const;
   gp_Pnt2d Middle() const { return {0.5 * (_u0 + _u1), 0.5 * (_v0 + _v1)}; }
   gp_Pnt2d ToPeriod(gp_Pnt2d iPlace, gp_Pnt2d iNear) const;
 
@@ -58,16 +61,19 @@ class Carrier {
   double distance = 0;  // along the outward normal
 
  private:
+  void FindPoles(const TopoDS_Face& iFace);
   void Prolong(double iLength);
   void FillGrid();
   double WidthLeft(bool iInU, double iLine) const;
   gp_Pnt2d FootOnCone(const gp_Pnt& iPoint) const;
   Handle(Geom_Surface) MovedCone() const;
+  Handle(Geom_Surface) Interpolated(const Geom_Surface& iRange) const;
   gp_Pnt2d FootOnSpline(const gp_Pnt& iPoint, gp_Pnt2d iGuess) const;
 
   Handle(GeomAdaptor_Surface) _adaptor;
-  double _u0, _u1, _v0, _v1;  // the face's part of the surface
-  std::vector<gp_Pnt> _grid;  // points of that part, first guesses on splines
+  double _u0, _u1, _v0, _v1;      // the face's part of the surface
+  std::vector<double> _poles[2];  // where the face has a border of no length: v, and u
+  std::vector<gp_Pnt> _grid;      // points of that part, first guesses on splines
 };
 
 }  // namespace offsets

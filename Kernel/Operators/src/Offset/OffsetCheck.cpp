@@ -238,7 +238,9 @@ bool LacksCover(const Face& iFace, const Source& iSource, const gp_Pnt& iPoint) 
 std::set<int> RanksOf(const Model& iModel, const TopoDS_Shape& iOld) {
   std::set<int> ranks;
   for (size_t i = 0; i < iModel.faces.size(); i++)
-    if (iModel.faces[i].old.IsSame(iOld)) ranks.insert(i);
+    if (iModel.faces[i].old.IsSame(iOld) ||
+        std::ranges::any_of(iModel.faces[i].joined, [&](const TopoDS_Shape& old) { return old.IsSame(iOld); }))
+      ranks.insert(i);
   return ranks;
 }
 

@@ -23,20 +23,23 @@ namespace offsets {
 
 namespace {
 
-// The first sound result: of the moved topology, else of an arrangement. Where the former has few faces at fault it is
-// nearly right, and the arrangement starts from it. Of several failures the one that names the fewest faces tells most.
+// The first sound result: of the moved topology, of one trimmed where it crosses itself, else of an arrangement. Where
+// the former has few faces at fault it is nearly right, and the arrangement starts from it. Of several failures the one
+// that names the fewest faces tells most.
 QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms) {
   constexpr size_t kFew = 3;
   QORShapeOutcome best = Follow(iPart, MoveOnly, iTerms.progress(), iTerms.work);
   if (!best.shape.IsNull()) return best;
-  std::vector<Road> roads;
-  if (iTerms.work > 0) roads = {MoveAndArrange};
-  if (iTerms.work > 0 && CanFold(iPart))
-    roads.insert(best.faults[0].cells.size() > kFew ? roads.begin() : roads.end(), FoldAndArrange);
-  for (QORShapeOutcome& outcome : ArrangeInWorkers(iPart, roads, iTerms.work, iTerms.poll)) {
-    if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
-    const size_t known = best.faults[0].cells.size(), named = outcome.faults[0].cells.size();
-    if (!known || (named && named < known)) best = outcome;
+  const bool foldFirst = best.faults[0].cells.size() > kFew;
+  for (const bool trim : {true, false}) {
+    if (iTerms.work <= 0 || (trim && iPart.kind != Part::Solid)) continue;
+    std::vector<Road> roads{trim ? MoveAndTrim : MoveAndArrange};
+    if (CanFold(iPart)) roads.insert(foldFirst ? roads.begin() : roads.end(), trim ? FoldAndTrim : FoldAndArrange);
+    for (QORShapeOutcome& outcome : ArrangeInWorkers(iPart, roads, iTerms.work, iTerms.poll)) {
+      if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
+      const size_t known = best.faults[0].cells.size(), named = outcome.faults[0].cells.size();
+      if (!known || (named && named < known)) best = outcome;
+    }
   }
   if (best.faults[0].cells.empty()) best.faults[0].cells = cutting::CellsOf(iPart.shape, TopAbs_FACE);
   return best;

@@ -21,7 +21,7 @@ struct Terms {
   std::function<void()> poll = {};  // throws when the caller interrupts
   // Left for arrangements, of all parts and tries: booleans on spline faces may take minutes. It is counted, not timed,
   // in seconds of a usual core; on 8 of them a call ends within a minute.
-  mutable double work = 125;
+  mutable double work = 60;
   // Sound parts of earlier tries, each with its faces: what is left out elsewhere does not change them.
   mutable std::vector<std::pair<QORShapes, QORShapeOutcome>> sound = {};
 };

@@ -32,6 +32,7 @@ Source SourceOf(const Model& iModel, const std::vector<QORShapes>& iMerged, cons
   for (int rank : iOrigins.faces) {
     const Face& face = iModel.faces[rank];
     add(face.old.IsNull() ? face.border : face.old);
+    for (const TopoDS_Shape& old : face.joined) add(old);
     source.lower |= face.lower;
   }
   return source;

@@ -13,6 +13,8 @@
 #include "Ground/ShapeGroups.h"
 #include "Offset/OffsetCheck.h"
 #include "Offset/OffsetJournal.h"
+#include "Offset/OffsetNear.h"
+#include "Offset/OffsetTrim.h"
 #include "Topology/ShapeMass.h"
 
 namespace offsets {
@@ -156,14 +158,21 @@ QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRang
   try {
     const Plan plan = PlanFor(iPart, iRoad);
     const Source source(iPart.shape, plan.layer);
-    const bool collapse = iRoad != FoldAndArrange;
+    const bool collapse = iRoad != FoldAndArrange && iRoad != FoldAndTrim;
     if (plan.thick)
       Thicken(iPart.shape, plan.layer, collapse, model);
     else
       Move(iPart.shape, plan.layer.high, collapse, model);
     Built built;
     Fault fault;
-    if (iRoad == MoveOnly) {
+    if (iRoad == MoveAndTrim || iRoad == FoldAndTrim) {
+      constexpr double kWork = 0.02;  // of a face
+      if ((ioWork -= kWork * model.faces.size()) < 0) return Failure(model, {"The offset faces take too long", {}, {}});
+      const NearSolid near(iPart.shape, iPart.first);
+      model = TrimmedModel(model, near);
+      model.Build();
+    }
+    if (iRoad <= FoldAndTrim) {
       built = Assemble(model);
       // What does not move needs no test: a copy is as good as its original.
       if (model.GetMostDistance() > 0 || plan.thick) fault = CheckCandidate(built, model, source, loose, iProgress);

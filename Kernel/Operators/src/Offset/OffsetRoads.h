@@ -28,6 +28,8 @@ constexpr char kNothingLeft[] = "Nothing of the shape is left at this distance";
 /// The ways to a result. All their results are checked; a failure names faces.
 enum Road {
   MoveOnly,        // the moved topology as it is: each face keeps its neighbours
+  MoveAndTrim,     // where moved faces cross, edges are found anew; what the move turns round goes first
+  FoldAndTrim,     // it stays, and the crossings tell what goes
   MoveAndArrange,  // moved faces that cross are cut by each other
   FoldAndArrange   // edges that the move turns round stay: it may be wrong to drop them where others close in
 };

@@ -89,6 +89,8 @@ std::vector<gp_Pnt2d> Footprint(const Carrier& iOn, const Edge& iEdge, int iCoun
       for (const bool inV : {false, true})
         if (iOn.IsPole(place, inV) || (isTip && !inV))  // any u fits there, or any v
           places[i].SetCoord(1 + inV, 2 * places[i - way].Coord(1 + inV) - places[i - 2 * way].Coord(1 + inV));
+      if (iOn.type > GeomAbs_Torus && (iOn.IsPole(places[i]) || iOn.IsPole(places[i], true)))
+        places[i] = iOn.Within(places[i]);
     }
   }
   return places;
@@ -246,7 +248,9 @@ void Model::BuildEdge(int iEdge) {
     make.Degenerated(edge.made, true);
   } else {
     const Vertex &start = vertices[End(iEdge, false)], &end = vertices[End(iEdge, true)];
-    if (edge.opens)
+    if (edge.placed) {
+      // It ends where it was cut.
+    } else if (edge.opens)
       FitCurve({start.to, end.to}, edge);
     else if (Moves(edge.faces) || start.to.Distance(start.from) > 0 || end.to.Distance(end.from) > 0)
       FitCurve(Transport(iEdge, kSamples), edge);
@@ -264,11 +268,18 @@ std::vector<gp_Pnt2d> Model::LayOn(const Face& iFace, Edge& ioEdge) {
   std::vector<gp_Pnt2d> places;
   Handle(Geom2d_Curve) flat;
   double miss = 1, last = 4;
-  for (int n = kSamples; n <= 256 && miss > 2e-6 && miss < 0.5 * last; n *= 2) {  // until it is small or stays
+  for (int n = kSamples; n <= 256 && miss > 2e-6 && miss < 0.9 * last; n *= 2) {  // until it is small or stays
     places = Footprint(iFace.on, ioEdge, n);
+    auto isPole = [&](int i) { return iFace.on.IsPole(places[i]) || iFace.on.IsPole(places[i], true); };
     for (int i = 0; i <= n && iFace.on.type > GeomAbs_Torus; i++)
-      places[i] =
-          Refined(*iFace.moved, ioEdge.curve->Value(std::lerp(ioEdge.start, ioEdge.end, double(i) / n)), places[i]);
+      if (i % n || !isPole(i))
+        places[i] =
+            Refined(*iFace.moved, ioEdge.curve->Value(std::lerp(ioEdge.start, ioEdge.end, double(i) / n)), places[i]);
+    for (const int i : {0, n})  // any place on its side fits the end: the nearest one leaves the edge straight
+      if (iFace.on.type > GeomAbs_Torus && isPole(i)) {
+        const bool inV = !iFace.on.IsPole(places[i]);
+        places[i].SetCoord(1 + inV, places[i ? n - 1 : 1].Coord(1 + inV));
+      }
     flat = iFace.on.type == GeomAbs_Plane ? GeomProjLib::Curve2d(ioEdge.curve, ioEdge.start, ioEdge.end, iFace.moved)
                                           : FitFlatCurve(places, ioEdge.start, ioEdge.end);
     last = miss;
@@ -293,6 +304,18 @@ void Model::LayPole(const Face& iFace, Edge& ioEdge, gp_Pnt2d iFrom, gp_Pnt2d iT
   make.Range(ioEdge.made, iFace.made, 0, 1);
 }
 
+namespace {
+
+// Most edges are straight there, and their ends tell all.
+std::vector<gp_Pnt2d> Thinned(const std::vector<gp_Pnt2d>& iPlaces) {
+  const gp_XY first = iPlaces.front().XY(), way = iPlaces.back().XY() - first;
+  for (const gp_Pnt2d& place : iPlaces)
+    if (std::abs(way.Crossed(place.XY() - first)) > 1e-9 * way.SquareModulus()) return iPlaces;
+  return {iPlaces.front(), iPlaces.back()};
+}
+
+}  // namespace
+
 void Model::BuildFace(int iFace) {
   Face& face = faces[iFace];
   std::vector<gp_Pnt2d> used;
@@ -304,6 +327,7 @@ void Model::BuildFace(int iFace) {
           used.insert(used.end(), places.begin(), places.end());
         }
   face.moved = face.on.Moved(used);
+  PullToPoles(face);
 
   BRep_Builder make;
   make.MakeFace(face.made, face.moved, 1e-7);
@@ -314,7 +338,7 @@ void Model::BuildFace(int iFace) {
     std::vector<gp_Pnt2d> outline;
     for (int k = 0; k < n; k++) {
       if (edges[loop[k].edge].pole) continue;
-      prints[k] = LayOn(face, edges[loop[k].edge]);
+      prints[k] = Thinned(LayOn(face, edges[loop[k].edge]));
       if (!loop[k].forward) std::reverse(prints[k].begin(), prints[k].end());
       outline.insert(outline.end(), prints[k].begin(), prints[k].end() - 1);
     }

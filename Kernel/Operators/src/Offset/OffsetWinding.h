@@ -1,12 +1,14 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
 #include <Bnd_Box.hxx>
+#include <memory>
 
+#include "Meshes/TriangleTree.h"
 #include "Offset/OffsetModel.h"
 
 namespace offsets {
 
-/// How often the signed outline goes round a place. `ioMargin` falls to the distance from it.
+/// How often the signed outline goes round a place. `ioMargin` falls to the distance from it, if that is less.
 int TurnsAround(const Face& iFace, gp_Pnt2d iPlace, double& ioMargin);
 
 /// How often the moved faces go round a point. The number counts their signed outlines, so that faces turned inside out
@@ -17,9 +19,22 @@ class Winding {
   int At(const gp_Pnt& iPoint) const;
 
  private:
+  struct Hit {
+    gp_Pnt2d place;
+    double along;  // the ray
+  };
   bool Along(const gp_Lin& iRay, int& oNumber) const;
+  void AddTriangles(int iFace, std::vector<QORTriangleTree::Triangle>& ioTriangles);
+  bool Refine(const Geom_Surface& iSurface, const gp_Lin& iRay, Hit& ioHit) const;
+
   const Model& _model;
   std::vector<Bnd_Box> _boxes;
+  struct Corner {
+    int face;
+    gp_Pnt2d places[3];
+  };
+  std::vector<Corner> _corners;  // of the triangles on curved faces, which tell roughly where a ray meets them
+  std::unique_ptr<QORTriangleTree> _triangles;
 };
 
 }  // namespace offsets

@@ -1,0 +1,36 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <TopoDS_Face.hxx>
+#include <functional>
+#include <gp_Pnt.hxx>
+#include <optional>
+
+#include "Meshes/TriangleTree.h"
+#include "Topology/ShapeHistory.h"
+
+namespace offsets {
+
+/// Tells quickly of most places whether they lie in the offset of a solid, by their distance from its triangles.
+class NearSolid {
+ public:
+  /// The distances of the faces along their oriented normals.
+  NearSolid(const TopoDS_Shape& iSolid, const std::function<double(const TopoDS_Face&)>& iDistance);
+
+  /// 1 inside the offset, -1 outside, 0 where a place lies too near to its border or beside a sharp corner.
+  int Judge(const gp_Pnt& iPoint) const;
+
+ private:
+  struct Height {
+    double value, play;  // by which it may be off
+    int faces;           // that look different ways
+  };
+  bool IsIn(const Height& iHeight) const { return iHeight.value < _leastWay - iHeight.play; }
+  bool IsWithin(const QORMathPoint& iPoint, double iReach) const;
+  std::optional<Height> HeightOver(const QORMathPoint& iFoot, const QORMathPoint& iPoint) const;
+
+  double _leastWay = 0, _mostWay = 0;
+  int _side = 0;  // 1 where the solid grows, -1 where it shrinks
+  std::unique_ptr<QORTriangleTree> _triangles;
+};
+
+}  // namespace offsets

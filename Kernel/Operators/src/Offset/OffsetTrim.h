@@ -1,0 +1,86 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include "Offset/OffsetNear.h"
+#include "Offset/OffsetWinding.h"
+
+namespace offsets {
+
+/// A moved model whose faces cross each other or themselves, trimmed where they do.
+///
+/// Nothing is left to booleans. Where an edge passes through a face there is a vertex of three faces; from there the
+/// line runs on in which two of them cross, up to the next such vertex. What lies inside or outside on all sides bounds
+/// nothing and goes; the rest closes into loops, and is placed anew on the surfaces.
+class TrimmedModel : public Model {
+ public:
+  /// The model is settled and built. Throws when the faces do not close.
+  TrimmedModel(const Model& iModel, const NearSolid& iSolid);
+
+ private:
+  struct Node {
+    gp_Pnt place;
+    std::set<int> faces;
+    int vertex;  // of the model, or -1
+    bool quiet;  // the model is right round it: no other face comes near
+  };
+  struct Curve {
+    std::array<int, 2> faces;
+    int edge;  // of the model, or -1
+    bool smooth, pole;
+    std::vector<gp_Pnt> points;
+    std::vector<std::pair<double, int>> nodes;  // with their places, told in points
+    Bnd_Box box;
+  };
+  struct Piece {
+    int curve;
+    std::array<int, 2> nodes;
+    double first, last;                                // places on the curve
+    int edge = -1;                                     // that it becomes
+    enum State { Gone, Along, Against } state = Gone;  // how it runs round the first face of its curve
+    std::set<State> others = {};                       // what it may be, when the signs are at odds
+  };
+  struct Way {  // a piece as a side of a face
+    int piece;
+    bool forward;
+  };
+
+  void JoinPlanes();
+  void ReadCurves();
+  void AddCurve(const std::array<int, 2>& iFaces, int iEdge, std::vector<gp_Pnt> iPoints);
+  int AddNode(gp_Pnt iPlace, const std::set<int>& iFaces);
+  double Above(int iFace, const gp_Pnt& iPoint, gp_Pnt2d& ioFoot) const;
+  bool Covers(int iFace, const gp_Pnt& iPoint, double& oMargin) const;
+  void Pierce(size_t iCurve);
+  void Follow(int iNode, int iFirst, int iSecond);
+  bool IsOnCurve(const Curve& iCurve, const gp_Pnt& iPoint, double& oPlace) const;
+  void AttachNodes();
+  void CutCurves();
+  gp_Pnt ValueOn(const Curve& iCurve, double iPlace) const;
+  bool IsInside(const gp_Pnt& iPoint) const;
+  using Matter = std::function<bool(const gp_Pnt&)>;
+  void Judge(Piece& ioPiece) const;
+  Piece::State StateOf(const Piece& iPiece, double iAside, const Matter& iIsInside) const;
+  void JudgeAll();
+  void Balance();
+  bool IsForward(const Piece& iPiece, int iFace) const;
+
+  std::vector<Way> WaysOf(int iFace) const;
+  gp_Vec Leaves(const Way& iWay, bool iAtEnd) const;
+  std::vector<std::vector<Way>> LoopsOf(int iFace) const;
+  void MakeEdges();
+  void MakeFaces();
+  void PlaceNew();
+
+  const NearSolid& _solid;
+  Winding _winding;
+  double _near;                           // places nearer than this are one
+  std::vector<int> _plane;                // of each face: the first one in the same plane
+  std::vector<std::vector<int>> _joined;  // the faces that stand for it
+  std::vector<Bnd_Box> _boxes;
+  std::vector<std::array<bool, 2>> _forward;  // of each edge: how the loops of its faces run along it
+  std::vector<Node> _nodes;
+  std::vector<Curve> _curves;
+  std::vector<Piece> _pieces;
+  std::map<int, int> _vertexNodes;
+};
+
+}  // namespace offsets
