@@ -257,7 +257,7 @@ class Tries {
   Crossings _crossings;
   bool _isCareful;
   std::set<int> _dropped, _opened;  // edges that are not in it, and those with a step
-  double _work = 10;                // left for cutting faces that cross, in seconds of a usual core
+  double _work = 4;                 // left for cutting faces that cross, in seconds of a usual core
 };
 
 /// Of cells that changed; the others are in the result as they were.
