@@ -78,9 +78,14 @@ class HalfDraft {
     _wallArea = AreaOf(iHalf.faces.GetWalls());
   }
 
+  /// On a large part two ways to draft it take longer than some less matter is worth: each takes about 50 ms for a
+  /// face.
   QORListPtrQORFace FindUneven() const {
-    return _settings.adds ? QORFindUnevenWalls(_half.solid, _wanted, _pulling, _settings.angle, true)
-                          : QORListPtrQORFace();
+    constexpr int kMostFaces = 250;
+    QORListPtrQORCell all;
+    _half.solid->GetCells(2, all);
+    if (!_settings.adds || all.Size() > kMostFaces) return {};
+    return QORFindUnevenWalls(_half.solid, _wanted, _pulling, _settings.angle, true);
   }
 
   void DraftAsZones() { DraftAsZones(_wanted, 1); }
