@@ -156,6 +156,31 @@ TEST(Sweep, AShellBecomesSolidsWithCommonWalls) {
   EXPECT_TRUE(JournalIsComplete({shell}, boxes, &next.journal));
 }
 
+// A trough falls and rises by up to 2 : 1. Ways less steep see it from below on one side: its solid would cross itself.
+// The way that just touches its upper border covers 8 across, as ∫(2 - x) dx over -2 … 2. Faces on both sides of an
+// edge, and turns, fold over alike.
+TEST(Sweep, AProfileThatFoldsOverOnItsWayIsRefused) {
+  OneRun run;
+  QORBody* trough = Shapes::Trough(&run.factory, 2, 3);
+  QORBody* wings = Shapes::ThreeFacesOnOneEdge(&run.factory);
+  QORBody* plate = Shapes::FlatFace(&run.factory, {{5, -1, 0}, {5, 3, 0}, {5, 3, 2}, {5, -1, 2}});
+  QORBody* solid = run.Result(
+      QORCreateTopPrism(&run.factory, run.data, trough, QORMathDirection(QORMathVector(1, 0, 2)), 0, std::sqrt(5)));
+  ASSERT_TRUE(solid);
+  EXPECT_TRUE(Measures::IsValid(solid));
+  EXPECT_NEAR(Measures::Volume(solid), 8 * 3, 1e-6);
+  const QORMathDirection aslant(QORMathVector(1, 0, 1));
+  for (QORTopOperator* sweep : {QORCreateTopPrism(&run.factory, run.data, trough, aslant, 0, 5),
+                                QORCreateTopPrism(&run.factory, run.data, trough, QORMathDirection(1, 0, 0), 0, 5),
+                                QORCreateTopPrism(&run.factory, run.data, wings, aslant, 0, 5),
+                                QORCreateTopRevol(&run.factory, run.data, plate, QORMathAxis(), 0, 90)}) {
+    QORError* error = VUXTkCompatCtx::Run([&] { run.Result(sweep); });
+    ASSERT_TRUE(error);
+    EXPECT_STREQ(error->GetShortMessage(), "the profile folds over on its way");
+    error->Flush();
+  }
+}
+
 TEST(Sweep, ALineThroughTheAxisGivesOneCone) {
   // Half angle 45 degrees, from the tip to the radius 10, half a turn: π r s / 2 with s = 10 √2.
   QORGeoFactory factory;

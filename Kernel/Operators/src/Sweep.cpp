@@ -17,6 +17,7 @@
 #include "Geometry/OcctGeometry.h"
 #include "Ground/ShapeItems.h"
 #include "Sweep/SegmentSweep.h"
+#include "Sweep/SweepFold.h"
 #include "Sweep/SweptShape.h"
 
 QORVUXImplementMetaClass(QORFrFTopologicalSegmentSweep, QORTopOperator);
@@ -53,6 +54,16 @@ QORShapeOutcome SweptByOcct(const TopoDS_Shape& iProfile, const gp_Trsf& iToStar
   return outcome;
 }
 
+template <class MakeSweep>
+QORShapeOutcome Swept(QORGeoFactory* iFactory, QORShapeRun& ioRun, QORBody* iProfile, const gp_Trsf& iToStart,
+                      const skins::SweepWay& iWay, MakeSweep iMakeByOcct) {
+  const TopoDS_Shape own = ioRun.GetOwnShape(iProfile);
+  if (QORShapes folds = skins::FoldsOf(own, iWay); !folds.empty())
+    return {{}, {}, {{std::move(folds), "the profile folds over on its way"}}};
+  QORShapeOutcome swept = skins::SweptShape(iFactory, own, iToStart, iWay);
+  return swept.shape.IsNull() ? SweptByOcct(ioRun.GetShape(iProfile), iToStart, iMakeByOcct) : swept;
+}
+
 }  // namespace
 
 QORTopOperator* QORCreateTopPrism(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iProfile,
@@ -64,11 +75,8 @@ QORTopOperator* QORCreateTopPrism(QORGeoFactory* iFactory, const QORTopData& iDa
     const gp_Vec height = direction * (iEnd - iStart);
     gp_Trsf toStart;
     if (iStart != 0) toStart.SetTranslation(direction * iStart);
-    QORShapeOutcome prism =
-        skins::SweptShape(iFactory, run.GetOwnShape(iProfile), toStart, skins::SweepWay::Straight(height));
-    if (!prism.shape.IsNull()) return prism;
-    return SweptByOcct(run.GetShape(iProfile), toStart,
-                       [&](const TopoDS_Shape& profile) { return BRepPrimAPI_MakePrism(profile, height); });
+    return Swept(iFactory, run, iProfile, toStart, skins::SweepWay::Straight(height),
+                 [&](const TopoDS_Shape& profile) { return BRepPrimAPI_MakePrism(profile, height); });
   });
 }
 
@@ -81,11 +89,8 @@ QORTopOperator* QORCreateTopRevol(QORGeoFactory* iFactory, const QORTopData& iDa
     const double angle = std::clamp(iEnd - iStart, -360., 360.) * M_PI / 180;
     gp_Trsf toStart;
     if (iStart != 0) toStart.SetRotation(axis, iStart * M_PI / 180);
-    QORShapeOutcome turned =
-        skins::SweptShape(iFactory, run.GetOwnShape(iProfile), toStart, skins::SweepWay::Turning(axis, angle));
-    if (!turned.shape.IsNull()) return turned;
-    return SweptByOcct(run.GetShape(iProfile), toStart,
-                       [&](const TopoDS_Shape& profile) { return BRepPrimAPI_MakeRevol(profile, axis, angle); });
+    return Swept(iFactory, run, iProfile, toStart, skins::SweepWay::Turning(axis, angle),
+                 [&](const TopoDS_Shape& profile) { return BRepPrimAPI_MakeRevol(profile, axis, angle); });
   });
 }
 
