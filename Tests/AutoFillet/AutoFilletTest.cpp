@@ -193,6 +193,34 @@ TEST(AutoFillet, WhatDoesNotFitGetsLessAndIsTold) {
     for (QORVUXDiagnosis* message : messages) message->Release();
 }
 
+// The sides of a tooth stand at 30 degrees to each other, 0.4 mm apart at its top. A ball of 1 mm between them would
+// lie 2.1 mm below it, so that both edges share the top instead: each fillet takes the corner between its tangents, 0.2
+// long and at 75 degrees, without its sector.
+TEST(AutoFillet, TeethKeepTheirHeight) {
+  const double turn = 75 * M_PI / 180, radius = 0.2 / std::tan(turn / 2), slope = std::tan(M_PI / 12);
+  const double low = 20 - 0.2 / slope;
+  for (const bool alone : {false, true}) {
+    SCOPED_TRACE(alone);
+    OneRun run;
+    QORBody* const tooth =
+        Shapes::Bar(&run.factory, {{-20 * slope, 0, 0}, {20 * slope, 0, 0}, {0.2, 0, low}, {-0.2, 0, low}}, {0, 40, 0});
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, tooth, 1, 1);
+    if (alone) fillet->ForceAutoFilletV1();
+    for (const QORMathPoint& place :
+         {QORMathPoint(0, 20, low), QORMathPoint(-10 * slope, 20, 10), QORMathPoint(10 * slope, 20, 10)})
+      fillet->AddOnlyFace(Shapes::FaceAt(tooth, place));
+    QORBody* const rounded = run.Result(fillet);
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    const double most = 40 * 2 * radius * radius * (std::tan(turn / 2) - turn / 2);
+    const double taken = Measures::Volume(tooth) - Measures::Volume(rounded);
+    EXPECT_LT(taken, 1.001 * most);
+    EXPECT_GT(taken, 0.8 * most);  // the radius of the kernel's fillets is searched for
+    const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+    ASSERT_TRUE(warning);
+    EXPECT_TRUE(QORFilletRadiusReduced == warning->GetKey());
+  }
+}
+
 // The fillets beside an edge that can't have its radius keep theirs. On the box it is one edge that is to have 25 mm,
 // on the step the three at the end of a plate whose lower edges are round already.
 TEST(AutoFillet, OneRadiusTooLargeCostsNoOther) {

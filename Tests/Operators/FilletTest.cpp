@@ -114,17 +114,17 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"AlongOneDirection", [](auto* factory) { return ChamferedBox(factory, 0, .5, 0); }, {}, 1, roundBox, 26},
         Case{"OfDifferentWidths", [](auto* factory) { return ChamferedBox(factory, .3, .5, 0); }, {}, 1, roundBox, 26},
         Case{"AtAllEdges", [](auto* factory) { return ChamferedBox(factory, .4, .4, .4); }, {}, 1, roundBox, 26},
-        // A bar 40 long whose section is a triangle 20 high with a tip of 30 degrees, cut off to a width of 0.4. The
-        // ball takes as much as of the whole tip: the kite to its centre without the sector of 150 degrees.
+        // A bar 40 long whose section is a triangle 20 high with half a tip of 180 / 7 degrees, cut off to a width of
+        // 0.4. The ball takes as much as of the whole tip: the kite to its centre without the sector between the sides.
         Case{"OnATip",
              [](auto* factory) {
-               const double slope = std::tan(pi / 12), low = 20 - 0.2 / slope;
+               const double slope = std::tan(pi / 7), low = 20 - 0.2 / slope;
                return Shapes::Bar(factory, {{-20 * slope, 0, 0}, {20 * slope, 0, 0}, {0.2, 0, low}, {-0.2, 0, low}},
                                   {0, 40, 0});
              },
-             {{0.2, 20, 20 - 0.2 / std::tan(pi / 12)}, {-0.2, 20, 20 - 0.2 / std::tan(pi / 12)}},
+             {{0.2, 20, 20 - 0.2 / std::tan(pi / 7)}, {-0.2, 20, 20 - 0.2 / std::tan(pi / 7)}},
              1,
-             40 * (400 * std::tan(pi / 12) - (1 / std::tan(pi / 12) - 5 * pi / 12)),
+             40 * (400 * std::tan(pi / 7) - (1 / std::tan(pi / 7) - 5 * pi / 14)),
              6}),
     [](auto& info) { return info.param.name; });
 

@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::array kPlaces{.1, .3, .5, .7, .9};  // along an edge
 constexpr double kAcross = 0.3;                    // of the way over the face: how far it may lean along the edge
-constexpr double kDeepest = 2;                     // in radii: how far behind the narrow face a fillet may lie
+constexpr double kDeepest = 1;                     // in radii: how far behind the narrow face a fillet may lie
 constexpr double kTip = 0.01;                      // rad, between edges that leave a point together
 constexpr double kMostTurn = 2.8;                  // rad: where faces nearly fold back
 

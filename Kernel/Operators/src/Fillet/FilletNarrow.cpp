@@ -16,7 +16,8 @@ namespace fillets {
 namespace {
 
 constexpr double kMostTurn = 2.8;                 // between the faces beyond: nearly parallel ones meet far away
-constexpr double kTip = 2 * M_PI / 3;             // more: the ball goes deeper than it is large
+constexpr double kTip = 2 * M_PI / 3;             // between them: they may be walls of a tooth or a rib
+constexpr double kDeepest = 1;                    // in radii: more would cut a tooth short instead of rounding it
 constexpr double kReach = 8;                      // in radii: so much longer the faces beyond may become
 constexpr double kGap = skins::kResolution / 10;  // between surfaces that are to meet in a point
 constexpr int kMostEdges = 12;                    // of a narrow face
@@ -57,9 +58,10 @@ double DistanceTo(const BRepAdaptor_Curve& curve, const gp_Pnt& point, double& o
   return (off - way * (off.Dot(way) / std::max(way.SquareMagnitude(), 1e-300))).Magnitude();
 }
 
-// The ball that touches the face and those beyond two of its edges: a larger one touches only the two.
+// The ball that touches the face and those beyond two of its edges: a larger one touches only the two. None where the
+// ball asked for would lie too deep behind the face.
 double LeastRadius(const Skin& skin, int face, const std::array<TopoDS_Edge, 2>& sides,
-                   const std::array<int, 2>& beyond, bool& oIsTip) {
+                   const std::array<int, 2>& beyond, double radius, bool& oIsTip) {
   double least = 0;
   oIsTip = false;
   for (const int from : {0, 1}) {
@@ -73,7 +75,10 @@ double LeastRadius(const Skin& skin, int face, const std::array<TopoDS_Edge, 2>&
           std::abs(TurnAt(sides[1 - from], skin.GetFace(face), skin.GetFace(beyond[1 - from]), across));
       if (turn + turnBeyond > kMostTurn) return 1e300;
       oIsTip |= turn + turnBeyond > kTip;
-      least = std::max(least, width / std::max(std::tan(turn / 2) + std::tan(turnBeyond / 2), 1e-9));
+      const double touching = width / std::max(std::tan(turn / 2) + std::tan(turnBeyond / 2), 1e-9);
+      const double sinking = std::cos((turn - turnBeyond) / 2) / std::cos((turn + turnBeyond) / 2) - 1;
+      if ((radius - touching) * sinking > kDeepest * radius) return 1e300;
+      least = std::max(least, touching);
     }
   }
   return least;
@@ -109,7 +114,7 @@ std::optional<Narrow> LookAt(const Work& work, int number, const KeptNarrow& kep
       const double slim = DistanceTo(BRepAdaptor_Curve(sides[1]), middle, share) / length;
       if (slim >= 1 || (best && !best->isTip && slim >= slimmest)) continue;
       bool isTip;
-      const double least = 1.001 * LeastRadius(skin, number, sides, beyond, isTip);
+      const double least = 1.001 * LeastRadius(skin, number, sides, beyond, largest, isTip);
       if (least > largest || (best && (isTip > best->isTip || (isTip == best->isTip && slim >= slimmest)))) continue;
       best = Narrow{number, sides, beyond, least, length, isTip};
       slimmest = slim;
