@@ -17,10 +17,10 @@
 #include <gp_Pln.hxx>
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <csignal>
 #include <cstdio>
+#include <ctime>
 #include <filesystem>
 #include <functional>
 #include <map>
@@ -152,9 +152,9 @@ Tally Draft(const std::string& path, const std::string& folder, Reasons& ioReaso
     parting = Shapes::Plate(&factory, corner, one * (2 * reach), other * (2 * reach));
     draft->SetPartingBody(parting);
   }
-  const auto start = std::chrono::steady_clock::now();
+  const std::clock_t start = std::clock();  // of all cores: the same on a busy machine
   const auto error = QORTry([&] { draft->Run(); });
-  tally.seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  tally.seconds = double(std::clock() - start) / CLOCKS_PER_SEC;
   if (error) {
     tally.faults.append(" ").append(error->GetMessageText().CastToCharPtr());
     return tally;

@@ -28,6 +28,10 @@ class QORExport QORWallDraft : public QORTopOperator {
                double iDegrees, Mode iMode = Add);
   void KeepFace(QORFace* iFace);  // a wall that stays as it is
   void KeepFaces(const QORListPtrQORFace& iFaces);
+  /// For about how long it may look for better ways, in seconds. It counts its steps, so the result is the same on a
+  /// slow machine. Afterwards: what is left of it.
+  void SetPatience(double iSeconds) { _patience = iSeconds; }
+  double GetPatience() const { return _patience; }
   int RunOperator() override;
   /// A wall that had to stay, and why.
   struct Left {
@@ -39,7 +43,7 @@ class QORExport QORWallDraft : public QORTopOperator {
  private:
   QORBody* _solid;
   QORMathDirection _pulling;
-  double _angle;
+  double _angle, _patience = 15;
   int _mode;
   QORListPtrQORFace _kept;
   std::vector<Left> _left;

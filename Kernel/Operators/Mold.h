@@ -19,8 +19,9 @@ class QORExport QORMoldWalls : public QORTopOperator {
   QORMoldWalls(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, const QORListPtrQORFace& iWalls,
                const QORMathDirection& iPulling, double iDegrees, bool iAdds);
   /// For about how long it may look for a way, in seconds. It counts its steps, so the result is the same on a slow
-  /// machine. Walls for which that is not enough stay.
+  /// machine. Walls for which that is not enough stay. Afterwards: what is left of it.
   void SetPatience(double iSeconds) { _patience = iSeconds; }
+  double GetPatience() const { return _patience; }
   int RunOperator() override;  // no result when all walls stay
   /// A wall that stays as it was, and why.
   struct Left {

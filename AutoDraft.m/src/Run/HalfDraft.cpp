@@ -63,7 +63,7 @@ bool AreWorthZones(const QORListPtrQORFace& iFaces, QORBody* iSolid, double iAll
 class HalfDraft {
  public:
   HalfDraft(const DraftSettings& iSettings, const MoldHalf& iHalf, QORSoftwareConfiguration* iConfiguration,
-            Bodies& ioBodies)
+            Bodies& ioBodies, double& ioPatience)
       : _settings(iSettings),
         _half(iHalf),
         _pulling(iSettings.pulling),
@@ -72,6 +72,7 @@ class HalfDraft {
         _bodies(ioBodies),
         _wanted(iHalf.faces.GetWalls()),
         _staying(iHalf.kept),
+        _patience(ioPatience),
         _now(iHalf.solid) {
     _staying.Append(iHalf.hanging), _staying.Append(iHalf.faces.GetVoids());
     _wanted.Remove(iHalf.kept), _wanted.Remove(iHalf.hanging);
@@ -90,7 +91,7 @@ class HalfDraft {
 
   void DraftAsZones() { DraftAsZones(_wanted, 1); }
 
-  /// Uneven walls become zones beside all that can turn. What is left then may turn all the same, or be a zone, too.
+  /// Uneven walls become zones beside all that can turn. What is left then may turn all the same.
   void DraftWalls(const QORListPtrQORFace& iUneven) {
     QORListPtrQORFace turning = _wanted, resting = _staying;
     turning.Remove(iUneven), resting.Append(iUneven);
@@ -98,13 +99,16 @@ class HalfDraft {
     if (iUneven.Size()) {
       const QORListPtrQORFace before = GetLeft();
       // All that can be gained is less matter, and that not on every part.
-      constexpr double kPatience = .025;
+      constexpr double kMostShare = .025;
       const QORListPtrQORFace uneven = ImagesOf(iUneven, _journal, _now);
-      DraftAsZones(uneven, std::min(kPatience, AreaOf(uneven) / _wallArea));
+      DraftAsZones(uneven, std::min(kMostShare, AreaOf(uneven) / _wallArea));
       QORListPtrQORFace again = GetLeft();
       again.Append(ImagesOf(before, _journal, _now));
       Turn(again, ImagesOf(_staying, _journal, _now));
     }
+  }
+
+  void DraftLeftAsZones() {
     if (const QORListPtrQORFace left = GetLeft(); left.Size()) DraftAsZones(left, AreaOf(left) / _wallArea);
   }
 
@@ -152,7 +156,9 @@ class HalfDraft {
     QORWallDraft draft(_half.solid->GetFactory(), _data, _now, _pulling, _settings.angle,
                        _settings.adds ? QORWallDraft::Add : QORWallDraft::Remove);
     draft.KeepFaces(iResting);
+    draft.SetPatience(_patience);
     const bool isDone = !QORTry([&] { draft.Run(); });
+    _patience = draft.GetPatience();
     for (const QORWallDraft::Left& left : draft.GetLeft()) _left[left.why].Append(left.wall);
     if (!isDone && _left.empty()) _left[kFixed] = iWalls;
     if (draft.GetResult()) _now = _bodies.Keep(draft.GetResult());
@@ -172,7 +178,7 @@ class HalfDraft {
 
   std::vector<DraftedZones::Left> LayZones(QORListPtrQORFace iWalls, double iShare) {
     const DraftedZones zones = DraftByZones(_half.solid->GetFactory(), _data, _now, _pulling, _settings.angle,
-                                            _settings.adds ? 1 : -1, iWalls, iShare);
+                                            _settings.adds ? 1 : -1, iWalls, iShare, _patience);
     if (!zones.body) return zones.left;
     _now = _bodies.Keep(zones.body);
     QORListPtrQORFace stay;
@@ -209,6 +215,7 @@ class HalfDraft {
   Bodies& _bodies;
   QORListPtrQORFace _wanted, _staying;
   double _wallArea;
+  double& _patience;  // left for all ways to draft the half, in seconds
   QORBody* _now;
   Reasons _left;
 };
@@ -217,7 +224,9 @@ class HalfDraft {
 
 DraftedHalf DraftHalf(const DraftSettings& iSettings, const MoldHalf& iHalf, QORSoftwareConfiguration* iConfiguration,
                       QORVUXJournalList& ioJournal, Bodies& ioBodies) {
-  HalfDraft first(iSettings, iHalf, iConfiguration, ioBodies), second(iSettings, iHalf, iConfiguration, ioBodies);
+  double patience = 18;
+  HalfDraft first(iSettings, iHalf, iConfiguration, ioBodies, patience),
+      second(iSettings, iHalf, iConfiguration, ioBodies, patience);
   HalfDraft* best = &first;
   if (QORMathDebug::integerGetEnv("QORAutoDraftOnlyZones")) {
     first.DraftAsZones();
@@ -230,6 +239,7 @@ DraftedHalf DraftHalf(const DraftSettings& iSettings, const MoldHalf& iHalf, QOR
       second.DraftWalls({});
       if (second.GetAreaLeft() < first.GetAreaLeft() - kWorth * first.GetWallArea()) best = &second;
     }
+    best->DraftLeftAsZones();
   }
   best->DraftRoundBodies();
   return best->Finish(ioJournal);

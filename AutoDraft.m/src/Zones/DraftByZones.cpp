@@ -6,13 +6,15 @@
 
 DraftedZones DraftByZones(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid,
                           const QORMathDirection& iPulling, double iDegrees, int iMode, const QORListPtrQORFace& iWalls,
-                          double iShare) {
+                          double iShare, double& ioPatience) {
   DraftedZones zones;
   QORMoldWalls inclined(iFactory, iData, iSolid, iWalls, iPulling, iDegrees, iMode > 0);
   // A tenth of the walls is worth all the time that somebody would wait for a part.
   constexpr double kMostSeconds = 16;
-  inclined.SetPatience(kMostSeconds * std::min(1., 10 * iShare));
+  const double patience = std::min(ioPatience, kMostSeconds * std::min(1., 10 * iShare));
+  inclined.SetPatience(patience);
   const auto error = QORTry([&] { inclined.Run(); });
+  ioPatience -= patience - inclined.GetPatience();
   zones.body = error ? nullptr : inclined.GetResult();
   for (const QORMoldWalls::Left& left : inclined.GetLeft()) zones.left.push_back({left.wall, left.why});
   if (error)

@@ -42,14 +42,16 @@ QORImplementRecord(QORWallDraft, WallDraft) {
 }
 
 int QORWallDraft::RunOperator() {
-  _left.clear();
+  const double patience = _patience;
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) {
+    _left.clear();
+    _patience = patience;
     TopTools_MapOfShape kept;
     for (const TopoDS_Shape& face : run.GetShapes(_kept)) kept.Add(face);
     drafts::Terms terms{gp_Dir(_pulling.GetX(), _pulling.GetY(), _pulling.GetZ()), _angle * QORPI / 180,
                         _mode == Remove, [&](const TopoDS_Face& face) { return kept.Contains(face); },
                         [&] { run.Poll(); }};
-    const QORShapeOutcome outcome = drafts::Draft(run.GetShape(_solid), terms);
+    const QORShapeOutcome outcome = drafts::Draft(run.GetShape(_solid), terms, _patience);
     for (const QORShapeFault& fault : outcome.faults)
       for (const TopoDS_Shape& cell : fault.cells)
         if (QORCell* known = run.GetCell(cell)) _left.push_back({known->CastToFace(), fault.reason});

@@ -23,13 +23,15 @@ QORMoldWalls::QORMoldWalls(QORGeoFactory* iFactory, const QORTopData& iData, QOR
 int QORMoldWalls::RunOperator() {
   const molding::Pull pull{gp_Dir(_pulling.GetX(), _pulling.GetY(), _pulling.GetZ()), _degrees * QORDegreeToRadian,
                            _adds};
+  const double patience = 1e3 * _patience;
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) {
     _left.clear();
-    QORShapeOutcome outcome =
-        molding::Inclined(run.GetShape(_solid), run.GetShapes(_walls), pull, 1e3 * _patience, [&] {
-          run.Poll();
-          return run.GetProgress();
-        });
+    double left = patience;
+    QORShapeOutcome outcome = molding::Inclined(run.GetShape(_solid), run.GetShapes(_walls), pull, left, [&] {
+      run.Poll();
+      return run.GetProgress();
+    });
+    _patience = left / 1e3;
     for (const QORShapeFault& fault : outcome.faults)
       for (const TopoDS_Shape& wall : fault.cells)
         if (QORCell* const cell = run.GetCell(wall)) _left.push_back({cell->CastToFace(), fault.reason});

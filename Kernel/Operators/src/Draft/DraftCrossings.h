@@ -7,12 +7,13 @@ namespace drafts {
 /// Faces that cross each other, which checkers overlook. Pairs that did so before the draft do not count.
 class Crossings {
  public:
-  explicit Crossings(const TopoDS_Shape& iBefore) : _before(iBefore) {}
+  Crossings(const TopoDS_Shape& iBefore, double& ioPatience) : _before(iBefore), _patience(ioPatience) {}
   /// Chains of walls that run into others: of each pair the smaller one.
   std::set<int> FindNew(const Model& iModel, const offsets::Built& iBuilt);
 
  private:
   TopoDS_Shape _before;
+  double& _patience;  // pays for the meshes
   std::optional<std::vector<std::array<TopoDS_Shape, 2>>> _former;
 };
 

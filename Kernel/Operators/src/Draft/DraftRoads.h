@@ -6,6 +6,7 @@ namespace drafts {
 
 /// The solid with as many of its walls inclined as can be. Those that stay are the faults, each group with its reason;
 /// without a shape there was nothing to incline, or nothing could be. It has no seams, and no two faces on one surface.
-QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms);
+/// The patience, in seconds of a usual core, pays for all tries; without any left the first sound result is taken.
+QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioPatience);
 
 }  // namespace drafts

@@ -11,6 +11,7 @@
 #include "Base/ParallelFor.h"
 #include "Draft/DraftModel.h"
 #include "Maths/Tolerance.h"
+#include "Meshes/ShapeFolds.h"
 
 namespace drafts {
 
@@ -235,7 +236,11 @@ bool Model::IsSoundAt(int iFace) const {
           limit = std::max(limit, 1.2 * BRep_Tool::Tolerance(TopoDS::Vertex(end)));
       if (!edge.pole && !isPartOfOld && edge.tolerance > limit) return false;
     }
-  return folds || BRepCheck_Analyzer(faces[iFace].made).IsValid();
+  if (folds) return true;
+  if (!BRepCheck_Analyzer(faces[iFace].made).IsValid()) return false;
+  const double sag = 1e-3 * _size;
+  return QORCanBeMeshed(faces[iFace].made, sag) ||
+         (!faces[iFace].old.IsNull() && !QORCanBeMeshed(faces[iFace].old, sag));
 }
 
 offsets::Built Model::Build() {
