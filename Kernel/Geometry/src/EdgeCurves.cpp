@@ -13,6 +13,9 @@ QOREdgeCurve::QOREdgeCurve(QORGeoFactory* iFactory, unsigned int iType) : QORCur
 QOREdgeCurve::~QOREdgeCurve() { DeleteMembers(); }
 
 void QOREdgeCurve::Vanish(std::vector<QORGeometry*>& ioParts) {
+  size_t count = 0;
+  for (const Member* member = _members; member; member = member->next) count++;
+  ioParts.reserve(ioParts.size() + count);
   for (const Member* member = _members; member; member = member->next) {
     std::erase(member->curve->_edgeCurves, this);
     Drop(member->curve);

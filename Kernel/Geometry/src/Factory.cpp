@@ -1,6 +1,8 @@
 #include "Geometry/Factory.h"
 
+#include <array>
 #include <chrono>
+#include <new>
 #include <random>
 
 #include "Base/Error.h"
@@ -46,7 +48,8 @@ QORGeoFactory::~QORGeoFactory() {
     object->_factory = nullptr;
     object->Release();
   });
-  for (const Removed& removed : _removed) removed.object->Release();
+  for (const Removed& removed : _removed)
+    if (removed.object) removed.object->Release();
 }
 
 unsigned QORGeoFactory::Release() {
@@ -91,21 +94,27 @@ QORGeometry* QORGeoFactory::Next(const QORGeometry* iAfter, unsigned int iType) 
   return _objects.Next(iAfter ? iAfter->_tag : 0, [&](QORGeometry* object) { return object->IsATypeOf(iType); });
 }
 
+// Whoever cleans up because memory has run out must not fail again: what finds no room to go then stays as it is until
+// the factory goes.
 int QORGeoFactory::Remove(QORGeometry* iObject, int iMode) {
   const std::lock_guard lock(_mutex);
-  // One after the other instead of one inside the other: chains of parts can be long.
-  std::vector<QORGeometry*> parts;
-  for (std::vector<QORGeometry*> due = {iObject}; !due.empty();) {
-    QORGeometry* object = due.back();
-    due.pop_back();
-    if (!object || object->_factory != this || object->_users > 0 || object->IsLocked()) continue;
-    parts.clear();
-    object->Vanish(parts);
-    object->RemoveAllAttributes(nullptr);
-    _objects.Remove(object->_tag);
-    object->_factory = nullptr;
-    _removed.push_back({object, _ended});  // callers may still hold its address
-    if (iMode == 1) due.insert(due.end(), parts.begin(), parts.end());
+  try {
+    // One after the other instead of one inside the other: chains of parts can be long.
+    std::vector<QORGeometry*> parts;
+    for (std::vector<QORGeometry*> due = {iObject}; !due.empty();) {
+      QORGeometry* object = due.back();
+      due.pop_back();
+      if (!object || object->_factory != this || object->_users > 0 || object->IsLocked()) continue;
+      parts.clear();
+      Removed& removed = _removed.emplace_back(Removed{nullptr, _ended});
+      object->Vanish(parts);
+      object->RemoveAllAttributes(nullptr);
+      _objects.Remove(object->_tag);
+      object->_factory = nullptr;
+      removed.object = object;  // callers may still hold its address
+      if (iMode == 1) due.insert(due.end(), parts.begin(), parts.end());
+    }
+  } catch (const std::bad_alloc&) {  // its place among the removed stays empty
   }
   return 0;
 }
@@ -119,14 +128,16 @@ static unsigned NewRun() {
 }
 
 QORGeoFactory::Use::Use(QORGeoFactory* iFactory)
-    : _factory(iFactory), _outer(std::exchange(innermostUse, this)), _outerRun(QORRunOfThread()) {
-  if (!_outerRun) QORRunOfThread() = NewRun();
+    : _factory(iFactory), _outer(innermostUse), _outerRun(QORRunOfThread()) {
   for (const Use* outer = _outer; outer; outer = outer->_outer)
     if (outer->_factory == _factory) _factory = nullptr;
-  if (!_factory) return;
-  const std::lock_guard lock(_factory->_mutex);
-  _since = _factory->_ended;
-  _factory->_uses.insert(_since);
+  if (_factory) {
+    const std::lock_guard lock(_factory->_mutex);
+    _since = _factory->_ended;
+    _factory->_uses.insert(_since);
+  }
+  innermostUse = this;  // last: where memory runs out above, nobody takes it back
+  if (!_outerRun) QORRunOfThread() = NewRun();
 }
 
 // Callers ask a removed object, too, whether it is still there: until the operator after this one has ended.
@@ -134,15 +145,26 @@ QORGeoFactory::Use::~Use() {
   innermostUse = _outer;
   QORRunOfThread() = _outerRun;
   if (!_factory) return;
-  std::vector<QORGeometry*> forgotten;
+  unsigned long oldest;
   {
     const std::lock_guard lock(_factory->_mutex);
     _factory->_uses.erase(_factory->_uses.find(_since));
-    const unsigned long ended = ++_factory->_ended, oldest = _factory->_uses.empty() ? ended : *_factory->_uses.begin();
-    for (auto& removed = _factory->_removed; !removed.empty() && removed.front().when + 1 < oldest; removed.pop_front())
-      forgotten.push_back(removed.front().object);
+    const unsigned long ended = ++_factory->_ended;
+    oldest = _factory->_uses.empty() ? ended : *_factory->_uses.begin();
   }
-  for (const QORGeometry* object : forgotten) object->Release();
+  // Some at a time, outside the lock and without a need for memory, which may just have run out.
+  std::array<QORGeometry*, 256> forgotten;
+  for (size_t count = forgotten.size(); count == forgotten.size();) {
+    count = 0;
+    {
+      const std::lock_guard lock(_factory->_mutex);
+      for (auto& removed = _factory->_removed;
+           count < forgotten.size() && !removed.empty() && removed.front().when + 1 < oldest; removed.pop_front())
+        forgotten[count++] = removed.front().object;
+    }
+    for (size_t i = 0; i < count; i++)
+      if (forgotten[i]) forgotten[i]->Release();
+  }
 }
 
 // What other folders make.

@@ -1,6 +1,7 @@
 #include "Geometry/Geometry.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "Geometry/Attributes.h"
 #include "Geometry/Factory.h"
@@ -76,8 +77,8 @@ int QORGeometry::RemoveAttribute(const QORVUXAttrId* iId) {
 }
 
 int QORGeometry::RemoveAllAttributes(const QORVUXAttrId* iId) {
-  if (!_attributes) return 0;
-  const std::vector<QORVUXAttribute*> all = *_attributes;
+  if (!_attributes || _attributes->empty()) return 0;
+  const std::vector<QORVUXAttribute*> all = iId ? *_attributes : std::exchange(*_attributes, {});
   std::erase_if(*_attributes, [&](QORVUXAttribute* attribute) { return !iId || attribute->IsATypeOf(iId); });
   int count = 0;
   for (QORVUXAttribute* attribute : all)

@@ -20,6 +20,7 @@ QORPCurve::QORPCurve(QORGeoFactory* iFactory, unsigned int iType, QORSurface* iS
 QORPCurve::~QORPCurve() = default;
 
 void QORPCurve::Vanish(std::vector<QORGeometry*>& ioParts) {
+  ioParts.reserve(ioParts.size() + 1);
   GetFactory()->_wrappers->Forget({_data->curve2d.get(), _surface, _data->use}, this);
   _data->curve2d.Nullify();
   Drop(_surface);

@@ -33,6 +33,7 @@ long QORPointOnCurve::GetCoord(QORMathPoint& oPoint) const {
 }
 
 void QORPointOnCurve::Vanish(std::vector<QORGeometry*>& ioParts) {
+  ioParts.reserve(ioParts.size() + 1);
   Drop(_curve);
   ioParts.push_back(_curve);
   _curve = nullptr;
@@ -65,6 +66,7 @@ long QORPointOnSurface::GetCoord(QORMathPoint& oPoint) const {
 }
 
 void QORPointOnSurface::Vanish(std::vector<QORGeometry*>& ioParts) {
+  ioParts.reserve(ioParts.size() + 1);
   Drop(_surface);
   ioParts.push_back(_surface);
   _surface = nullptr;
@@ -109,6 +111,7 @@ void QORMacroPoint::RemovePoint(QORPoint* iPoint) {
 }
 
 void QORMacroPoint::Vanish(std::vector<QORGeometry*>& ioParts) {
+  ioParts.reserve(ioParts.size() + _points.size());
   for (QORPoint* point : _points) {
     Drop(point);
     ioParts.push_back(point);

@@ -240,6 +240,7 @@ QOROffsetSurface::QOROffsetSurface(QORGeoFactory* iFactory, QORSurface* iBase, d
 }
 
 void QOROffsetSurface::Vanish(std::vector<QORGeometry*>& ioParts) {
+  ioParts.reserve(ioParts.size() + 1);
   QORSurface::Vanish(ioParts);
   Drop(_base);
   ioParts.push_back(_base);
@@ -252,6 +253,7 @@ QORDraftedSurface::QORDraftedSurface(QORGeoFactory* iFactory, QORSurface* iBase,
 }
 
 void QORDraftedSurface::Vanish(std::vector<QORGeometry*>& ioParts) {
+  ioParts.reserve(ioParts.size() + 1);
   QORSurface::Vanish(ioParts);
   Drop(_base);
   ioParts.push_back(_base);
@@ -264,6 +266,7 @@ QORFilletSurface::QORFilletSurface(QORGeoFactory* iFactory, QORSurface* iCarrier
 }
 
 void QORFilletSurface::Vanish(std::vector<QORGeometry*>& ioParts) {
+  ioParts.reserve(ioParts.size() + 3);
   QORSurface::Vanish(ioParts);
   for (QORGeometry* part : {static_cast<QORGeometry*>(_carrier), static_cast<QORGeometry*>(_contacts[0]),
                             static_cast<QORGeometry*>(_contacts[1])}) {

@@ -24,13 +24,15 @@ bool QORTagTable::IsSpent(unsigned int iPage) const {
 
 // A long-lived factory spends millions of tags: rows of such pages stay one entry.
 void QORTagTable::Close(unsigned int iPage) {
-  _pages.erase(iPage);
-  _last = nullptr;
   unsigned int first = iPage, last = iPage;
-  if (auto after = _spent.find(iPage + 1); after != _spent.end()) last = after->second, _spent.erase(after);
+  const auto after = _spent.find(iPage + 1);
+  if (after != _spent.end()) last = after->second;
   if (auto before = _spent.lower_bound(iPage); before != _spent.begin() && (--before)->second + 1 == iPage)
     first = before->first;
   _spent[first] = last;
+  if (after != _spent.end()) _spent.erase(after);
+  _pages.erase(iPage);
+  _last = nullptr;
 }
 
 bool QORTagTable::Add(unsigned int iTag, QORGeometry* iObject) {

@@ -26,6 +26,7 @@ QORBody::QORBody(QORGeoFactory* iFactory) : QORGeometry(iFactory) {}
 QORBody::~QORBody() { delete _index.load(); }
 
 void QORBody::Vanish(std::vector<QORGeometry*>& ioParts) {
+  ioParts.reserve(ioParts.size() + _domains.size());
   for (auto& [domain, location] : _domains) {
     std::erase(domain->_holders, this);
     Drop(domain);

@@ -31,6 +31,7 @@ QORCell::QORCell(QORGeoFactory* iFactory) : QORGeometry(iFactory) {}
 QORCell::~QORCell() { QORTopoAccess::SetShape(this, {}); }
 
 void QORCell::Vanish(std::vector<QORGeometry*>& ioParts) {
+  ioParts.reserve(ioParts.size() + _domains.size());
   QORTopoAccess::SetShape(this, {});
   for (auto& [domain, location] : _domains) {
     std::erase(domain->_holders, this);

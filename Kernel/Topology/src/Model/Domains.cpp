@@ -31,6 +31,7 @@ QORDomain* QORTopoAccess::NewDomain(QORGeoFactory* iFactory, int iDimension, int
 unsigned int QORDomain::GetType() const { return 0x8100005u | _dimension << 16 | _holderDimension << 12; }
 
 void QORDomain::Vanish(std::vector<QORGeometry*>& ioParts) {
+  ioParts.reserve(ioParts.size() + _cells.size());
   for (Use& use : _cells) {
     std::erase(use.cell->_holders, this);
     Drop(use.cell);

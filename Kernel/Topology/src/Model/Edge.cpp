@@ -26,6 +26,7 @@ TopoDS_Edge ShapeOf(QOREdge* iEdge) {
 QOREdge::QOREdge(QORGeoFactory* iFactory) : QORCell(iFactory) {}
 
 void QOREdge::Vanish(std::vector<QORGeometry*>& ioParts) {
+  ioParts.reserve(ioParts.size() + _pcurves.size() + 5);
   QORTopoAccess::SetEnds(this, nullptr, nullptr, &ioParts);
   auto leave = [&](QORGeometry* iPart) {
     if (!iPart) return;

@@ -15,6 +15,7 @@ QORVUXImplementMetaClass(QORFace, QORCell);
 QORFace::QORFace(QORGeoFactory* iFactory) : QORCell(iFactory) {}
 
 void QORFace::Vanish(std::vector<QORGeometry*>& ioParts) {
+  ioParts.reserve(ioParts.size() + 1);
   if (_surface) {
     Drop(_surface);
     ioParts.push_back(_surface);

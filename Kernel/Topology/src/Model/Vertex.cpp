@@ -12,6 +12,7 @@ QORVUXImplementMetaClass(QORVertex, QORCell);
 QORVertex::QORVertex(QORGeoFactory* iFactory) : QORCell(iFactory) {}
 
 void QORVertex::Vanish(std::vector<QORGeometry*>& ioParts) {
+  ioParts.reserve(ioParts.size() + 1);
   if (QORPoint* point = _point.exchange(nullptr)) {
     Drop(point);
     ioParts.push_back(point);
