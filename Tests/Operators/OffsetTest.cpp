@@ -5,6 +5,7 @@
 #include <cmath>
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 
 #include "Operators/Assemble.h"
@@ -12,6 +13,7 @@
 #include "Operators/Split.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/OneRun.h"
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
 
@@ -424,6 +426,28 @@ TEST(Offset, LayersOfSeparatePlatesGrowTogether) {
   EXPECT_EQ(outcome.body->GetNbDomains(), 1);
   EXPECT_NEAR(Measures::Volume(outcome.body), 260, 1e-6);
   EXPECT_TRUE(JournalIsComplete({both->GetResult()}, outcome.body, &journal));
+}
+
+// 1 thick on either side, a small plate stands half above a large one: 800 + 200 - 2 x 10 x 0.5. The edges where their
+// layers meet are new: each old cell is replaced once, and a face that stays whole is not divided.
+TEST(Offset, WhereLayersMeetNewEdgesArise) {
+  OneRun run;
+  QORListPtrQORBody plates;
+  plates.Append(Shapes::Plate(&run.factory, {0, 0, 0}, {20, 0, 0}, {0, 20, 0}));
+  plates.Append(Shapes::Plate(&run.factory, {10, 5, 0.5}, {0, 10, 0}, {0, 0, 10}));
+  QORBody* both = run.Result(QORCreateTopAssemble(&run.factory, QORTopData(), plates));
+  QORVUXJournalList journal;
+  QORThickSurfacePlus thick(QORTopData(nullptr, &journal), both, 1, -1);
+  const Outcome outcome = Ran(thick);
+  ASSERT_TRUE(outcome.body);
+  EXPECT_NEAR(Measures::Volume(outcome.body), 990, 1e-6);
+  EXPECT_TRUE(JournalIsComplete({both}, outcome.body, &journal));
+  std::set<QORGeometry*> replaced;
+  for (QORVUXJournalItem* item : journal.GetItems()) {
+    if (item->GetType() == QORVUXJournal::Creation) continue;
+    EXPECT_TRUE(item->GetType() != QORVUXJournal::Subdivision || item->GetLastObjs()->Size() > 1);
+    for (QORGeometry* cell : *item->GetFirstObjs()) EXPECT_TRUE(replaced.insert(cell).second);
+  }
 }
 
 // 1 thick outwards, without the bottom of the upper box. Where its border meets the hanging box, a wall ends above and

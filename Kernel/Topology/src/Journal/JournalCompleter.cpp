@@ -136,6 +136,8 @@ void QORJournalCompleter::TakeItems() {
       _items.pop_back();
       continue;
     }
+    // Of the pieces of a face a later algorithm may have left one.
+    if (item.type == QORVUXJournal::Subdivision && entry.last.Size() == 1) entry.type = QORVUXJournal::Modification;
     add(entry.first, item.first);
     if (item.type == QORVUXJournal::Creation || item.type == QORVUXJournal::Keep) continue;
     for (QORGeometry* cell : _items.back().first)
@@ -211,7 +213,7 @@ int QORJournalCompleter::FormerCellWith(const Ids& iNeighbours, int iNew) {
     QORListPtrQORCell cells;
     _old[neighbour]->GetCells(dimension, cells);
     for (QORCell* cell : cells)
-      if (int i = _old.Find(cell); IsGone(i)) Insert(candidates, i);
+      if (int i = _old.Find(cell); IsGone(i) && !_answered[i]) Insert(candidates, i);
   }
   for (int i : candidates) {
     std::vector<QORCell*> around = _old.Around(i);
