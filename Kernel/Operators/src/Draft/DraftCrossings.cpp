@@ -40,7 +40,7 @@ Pairs CrossingOnMesh(const TopoDS_Shape& iShape, double iSag, double iAngle, dou
   TopTools_IndexedMapOfShape faces, originals;  // in the same order
   TopExp::MapShapes(copy, TopAbs_FACE, faces);
   TopExp::MapShapes(iShape, TopAbs_FACE, originals);
-  constexpr double kTriangle = 2e-5;  // seconds
+  constexpr double kTriangle = 4e-5;  // seconds
   for (TopExp_Explorer x(copy, TopAbs_FACE); x.More(); x.Next()) {
     TopLoc_Location place;
     const Handle(Poly_Triangulation) mesh = BRep_Tool::Triangulation(TopoDS::Face(x.Current()), place);

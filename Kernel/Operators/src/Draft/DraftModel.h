@@ -264,6 +264,7 @@ class Model : public offsets::Model {
   void JoinPrints(const offsets::Face& iFace, const offsets::Loop& iLoop, std::vector<std::vector<gp_Pnt2d>>& ioPrints);
   bool JoinSteps();
   bool IsSoundAt(int iFace) const;
+  bool CanBeMeshed(int iFace) const;
 
   bool Blame(int iFace, const char* iWhy);  // false
   template <class Faces>

@@ -22,8 +22,9 @@ namespace {
 
 constexpr size_t kMostDropped = 30;     // tries; each takes some edges away
 constexpr double kWorthFolding = 0.05;  // share of all walls
-constexpr double kTry = 0.001;          // seconds for each face of the part
-constexpr double kMostCutting = 4;      // seconds for faces that cross each other
+constexpr double kTry = 1e-4;           // seconds for each face of the part, and for each that changes
+constexpr double kChange = 2e-3;
+constexpr double kMostCutting = 4;  // seconds for faces that cross each other
 
 /// How the rounds and chamfers beside a chain go with it.
 struct Manner {
@@ -58,13 +59,12 @@ class Tries {
   bool Try(bool iMayDrop = true) {
     std::set<int> dropped = _dropped, opened = _opened;
     for (size_t round = 0; round <= kMostDropped; round++) {
-      Count();
       _tried = _read;
       _tried.StartRolling();
       _tried.Drop(dropped);
       _tried.Open(opened);
       offsets::Built built;
-      if (_tried.Incline()) built = _tried.Build();
+      if (Incline()) built = _tried.Build();
       if (!built.shape.IsNull()) {
         _built = std::move(built);
         _best = _tried;
@@ -192,13 +192,12 @@ class Tries {
     std::set<int> opened = _opened;
     for (size_t before = opened.size() + 1; before != opened.size() && _cutting > 0 && !IsTired();) {
       before = opened.size();
-      Count();
       _tried = _read;
       _tried.folds = true;
       _tried.StartRolling();
       _tried.Drop(iDropped);
       _tried.Open(opened);
-      if (_tried.Incline() && !_tried.Build().shape.IsNull()) try {
+      if (Incline() && !_tried.Build().shape.IsNull()) try {
           offsets::Built united = CutCrossing(_tried);
           if (united.shape.IsNull()) return false;
           _built = std::move(united);
@@ -243,7 +242,12 @@ class Tries {
  private:
   /// Each step that takes long is counted, and nothing new is begun without patience.
   bool IsTired() const { return _patience <= 0; }
-  void Count() { _patience -= kTry * double(_read.faces.size()); }
+  bool Incline() {
+    _patience -= kTry * double(_tried.faces.size());
+    if (!_tried.Incline()) return false;
+    for (size_t face = 0; face < _tried.faces.size(); face++) _patience -= _tried.Changes(face) ? kChange : 0;
+    return true;
+  }
   offsets::Built CutCrossing(const Model& iModel) {
     if (IsTired()) return {};
     const double before = _cutting = std::min(_cutting, _patience);

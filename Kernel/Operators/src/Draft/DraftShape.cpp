@@ -6,6 +6,7 @@
 #include <TopoDS.hxx>
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
+#include <functional>
 
 #include "Base/OcctGuard.h"
 #include "Base/ParallelFor.h"
@@ -236,11 +237,13 @@ bool Model::IsSoundAt(int iFace) const {
           limit = std::max(limit, 1.2 * BRep_Tool::Tolerance(TopoDS::Vertex(end)));
       if (!edge.pole && !isPartOfOld && edge.tolerance > limit) return false;
     }
-  if (folds) return true;
-  if (!BRepCheck_Analyzer(faces[iFace].made).IsValid()) return false;
+  return folds || BRepCheck_Analyzer(faces[iFace].made).IsValid();
+}
+
+bool Model::CanBeMeshed(int iFace) const {
   const double sag = 1e-3 * _size;
-  return QORCanBeMeshed(faces[iFace].made, sag) ||
-         (!faces[iFace].old.IsNull() && !QORCanBeMeshed(faces[iFace].old, sag));
+  const offsets::Face& face = faces[iFace];
+  return folds || QORCanBeMeshed(face.made, sag) || (!face.old.IsNull() && !QORCanBeMeshed(face.old, sag));
 }
 
 offsets::Built Model::Build() {
@@ -282,6 +285,10 @@ offsets::Built Model::Build() {
   QORParallelFor(0, faces.size(), [&](size_t f) {
     if (faces[f].alive && !_keepsFace[f]) isSound[f] = !faces[f].made.IsNull() && IsSoundAt(f);
   });
+  if (std::ranges::all_of(isSound, std::identity()))  // takes longer
+    QORParallelFor(0, faces.size(), [&](size_t f) {
+      if (faces[f].alive && !_keepsFace[f]) isSound[f] = CanBeMeshed(f);
+    });
   for (size_t f = 0; f < faces.size(); f++) {
     if (isSound[f]) continue;
     for (const offsets::Loop& loop : faces[f].loops)
