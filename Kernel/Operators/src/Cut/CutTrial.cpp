@@ -12,6 +12,7 @@
 #include <TopoDS_Compound.hxx>
 #include <algorithm>
 
+#include "Cut/SectionFit.h"
 #include "Ground/CutSoundness.h"
 #include "Ground/ShapeGroups.h"
 
@@ -67,6 +68,7 @@ bool Engine::Trial::Intersect(const QORShapes& iArguments, double iTolerance, co
   filler.SetUseOBB(true);
   filler.Perform(scope.Next(7));
   if (filler.HasErrors()) return false;
+  FitSections(filler.DS());
   builder.SetArguments(arguments);
   builder.SetNonDestructive(true);
   builder.SetFuzzyValue(iTolerance);

@@ -218,21 +218,43 @@ Pairs NearEdges(const QORShapes& iEdges, double iTolerance) {
   return pairs;
 }
 
+// The faces that some of them may meet, these too.
+TopoDS_Shape Around(const TopoDS_Shape& iShape, const QORShapes& iOnly, double iTolerance) {
+  const auto boxOf = [&](const TopoDS_Shape& face) {
+    Bnd_Box box;
+    BRepBndLib::Add(face, box, false);
+    box.Enlarge(iTolerance);
+    return box;
+  };
+  std::vector<Bnd_Box> boxes;
+  for (const TopoDS_Shape& face : iOnly) boxes.push_back(boxOf(face));
+  QORShapes near;
+  for (const TopoDS_Shape& face : CellsOf(iShape, TopAbs_FACE)) {
+    const Bnd_Box own = boxOf(face);
+    if (std::any_of(boxes.begin(), boxes.end(), [&](const Bnd_Box& box) { return !own.IsOut(box); }))
+      near.push_back(face);
+  }
+  return Together(near);
+}
+
 }  // namespace
 
 std::vector<Clash> FindClashes(const TopoDS_Shape& iShape, const ClashOptions& iOptions,
                                const Message_ProgressRange& iProgress) {
+  const bool areFaces = TopExp_Explorer(iShape, TopAbs_FACE).More();
+  const TopoDS_Shape shape =
+      areFaces && !iOptions.only.empty() ? Around(iShape, iOptions.only, iOptions.tolerance) : iShape;
   Message_ProgressScope scope(iProgress, "Looking for clashes", 2);
   TopTools_IndexedMapOfShape cells, only;
   for (const TopoDS_Shape& cell : iOptions.only) only.Add(cell);
   Pairs pairs;
-  TopExp::MapShapes(iShape, TopAbs_FACE, cells);
+  TopExp::MapShapes(shape, TopAbs_FACE, cells);
   if (!cells.IsEmpty()) {
-    pairs = Suspects(iShape, scope.Next());
-    if (iOptions.neighbours) pairs.merge(Folds(iShape, cells));
+    pairs = Suspects(shape, scope.Next());
+    if (iOptions.neighbours) pairs.merge(Folds(shape, cells));
   } else {
-    TopExp::MapShapes(iShape, TopAbs_EDGE, cells);
-    pairs = NearEdges(CellsOf(iShape, TopAbs_EDGE), iOptions.tolerance);
+    TopExp::MapShapes(shape, TopAbs_EDGE, cells);
+    pairs = NearEdges(CellsOf(shape, TopAbs_EDGE), iOptions.tolerance);
   }
   std::vector<Clash> clashes;
   Message_ProgressScope steps(scope.Next(), "Looking for clashes", double(pairs.size()) + 1);

@@ -1,0 +1,11 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <BOPDS_DS.hxx>
+
+namespace cutting {
+
+/// Of short intersections OCCT sometimes keeps the two ends only, with a straight line between them and a tolerance
+/// that hides the arc. Such section edges get curves that follow both faces. To be called when a filler has ended.
+void FitSections(const BOPDS_DS& iShapes);
+
+}  // namespace cutting
