@@ -130,11 +130,14 @@ class HalfDraft {
     const QORListPtrQORFace round = FindRoundBodies();
     if (!round.Size()) return;
     const double area = AreaOf(round);
+    // Where round faces touch their ribbons it can take many times as long as the faces tell.
+    constexpr double kMostShare = .025;
     if (!_settings.adds || !AreWorthZones(round, _now, _wallArea + area)) {
       _left[kRound].Append(round);
       return;
     }
-    for (const DraftedZones::Left& left : LayZones(round, area / (_wallArea + area))) _left[kRound].Append(left.wall);
+    for (const DraftedZones::Left& left : LayZones(round, std::min(kMostShare, area / (_wallArea + area))))
+      _left[kRound].Append(left.wall);
   }
 
   double GetAreaLeft() const {
