@@ -65,6 +65,8 @@ class Rounder {
   static constexpr size_t kLargeGroup = 20;    // edges; smaller groups are taken together
   static constexpr int kMostFaces = 200;       // in larger parts the search for faces that cross takes too long
   static constexpr size_t kMostByEngine = 60;  // edges that hang together: of more, some always fail
+  static constexpr size_t kMostWork = 20000;   // of the engine for single groups, in faces looked through: some seconds
+  static constexpr size_t kWorkAtEdge = 25;    // what an edge takes, in faces
   static constexpr double kShort = 0.1;        // in radii: an edge on which no ball finds its place
   static constexpr double kSmooth = 0.05;      // rad
   static constexpr double kSliver = 0.5;       // in radii: the width of a face that fillets may swallow
@@ -94,7 +96,7 @@ class Rounder {
   /// Where hardly an edge can have its radius, that is too large for the part: then all of them share the room at once,
   /// instead of what the few have left of it. False, and nothing done, when that is not so or leaves edges sharp.
   bool LayWhatFits() {
-    std::unordered_set<QOREdge*> left;
+    std::unordered_set<QOREdge*> left = _rescued;
     for (const SharpEdge& one : _left) left.insert(_originals[one.edge]);
     if (4 * left.size() < 3 * _edges.size()) return false;
     std::unique_ptr<Rounding> former = std::exchange(_made, std::make_unique<Rounding>(_configuration));
@@ -116,43 +118,84 @@ class Rounder {
     if (faces.Size() > kMostFaces) return;
     const auto isNarrow = [&](size_t i) { return _narrow[i].touches; };
     for (const std::vector<size_t>& group : FindConnected(_narrow))
-      if (std::ranges::any_of(group, isNarrow)) LayWhole(group);
+      if (std::ranges::any_of(group, isNarrow)) LayByEngine(group, group.size());
   }
 
-  /// Groups of edges that the kernel would leave sharp in part, each by the engine where it rounds them all; the others
-  /// again by the kernel. False, and nothing done, when there are none.
-  bool LayWhereIncomplete(const std::vector<SharpEdge>& iEdges, const Rounding& iKernel) {
-    QORListPtrQORCell faces;
-    GetBody()->GetCells(2, faces);
-    if (faces.Size() > kMostFaces) return false;
-    std::unordered_set<QOREdge*> sharp, rest;
-    for (const Rounding::Failure& failure : iKernel.sharp) sharp.insert(_originals[failure.edge]);
+  /// Groups of edges that the kernel would leave sharp in part, each by the engine where it rounds more of them; the
+  /// others again by the kernel. False, and nothing done, when there are none.
+  bool LayWhereIncomplete(const std::vector<SharpEdge>& iEdges, Rounding& ioKernel) {
+    std::unordered_set<QOREdge*> sharp, exact, rest;
+    for (const Rounding::Failure& failure : ioKernel.sharp) sharp.insert(_originals[failure.edge]);
+    for (QOREdge* edge : FindExact(iEdges, ioKernel)) exact.insert(_originals[edge]);
     for (const SharpEdge& one : iEdges) rest.insert(_originals[one.edge]);
     bool isDone = false;
     for (const std::vector<size_t>& group : FindConnected()) {
       const auto isSharp = [&](size_t i) { return sharp.count(_edges[i].edge) > 0; };
+      const auto isExact = [&](size_t i) { return exact.count(_edges[i].edge) > 0; };
       const auto isMeant = [&](size_t i) { return rest.count(_edges[i].edge) > 0; };
       if (group.size() > kMostByEngine || std::ranges::none_of(group, isSharp) ||
-          !std::ranges::all_of(group, isMeant) || !LayWhole(group))
+          !std::ranges::all_of(group, isMeant) || _refused.count(group[0]))
         continue;
-      for (const size_t i : group) rest.erase(_edges[i].edge);
+      if (!LayByEngine(group, size_t(std::ranges::count_if(group, isExact)))) {
+        _refused.insert(group[0]);
+        continue;
+      }
+      for (const size_t i : group) {
+        rest.erase(_edges[i].edge);
+        if (isSharp(i)) _rescued.insert(_edges[i].edge);
+      }
       isDone = true;
     }
     if (isDone) Lay(ImagesOf({rest.begin(), rest.end()}));
     return isDone;
   }
 
-  /// By the engine; false, and nothing done, where any of them would stay sharp.
-  bool LayWhole(const std::vector<size_t>& iGroup) {
-    if (!std::ranges::all_of(iGroup, [&](size_t i) { return MayFit(i); })) return false;
+  /// Those that a ball of their own radius has rounded.
+  static std::unordered_set<QOREdge*> FindExact(const std::vector<SharpEdge>& iEdges, Rounding& ioMade) {
+    std::unordered_set<QOREdge*> exact;
+    if (!ioMade.body) return exact;
+    ReviewRounding(iEdges, ioMade);
+    for (const SharpEdge& one : iEdges) exact.insert(one.edge);
+    for (const Rounding::Failure& one : ioMade.sharp) exact.erase(one.edge);
+    for (const Rounding::Reduced& one : ioMade.reduced) exact.erase(one.edge);
+    for (QOREdge* one : ioMade.swallowed) exact.erase(one);
+    return exact;
+  }
+
+  /// False, and nothing done, where it neither rounds them all nor more of them than the kernel, or when the engine has
+  /// worked long enough.
+  bool LayByEngine(const std::vector<size_t>& iGroup, size_t iByKernel) {
+    const size_t mostSharp = iGroup.size() - std::min(iGroup.size(), iByKernel + 1);
+    if (size_t(std::ranges::count_if(iGroup, [&](size_t i) { return !MayFit(i); })) > mostSharp) return false;
+    QORListPtrQORCell faces;
+    GetBody()->GetCells(2, faces);
+    const size_t work = size_t(faces.Size()) + kWorkAtEdge * iGroup.size();
+    if (_work + work > kMostWork) return false;
+    _work += work;
     std::vector<QOREdge*> originals;
     for (const size_t i : iGroup) originals.push_back(_edges[i].edge);
     const std::vector<SharpEdge> edges = ImagesOf(originals);
-    const std::unique_ptr<Rounding> next = RoundByZones(GetBody(), edges, _configuration, _progress, false, true);
+    const std::unique_ptr<Rounding> next = RoundByZones(GetBody(), edges, _configuration, _progress, false, mostSharp);
     if (!next->body) return false;
-    if (next->sharp.empty() && !::IsDamaged(GetBody(), next->body, edges)) return Adopt(*next), true;
+    const bool isWhole = next->sharp.empty();
+    const size_t exact = FindExact(edges, *next).size();
+    if ((isWhole || exact > iByKernel) && !::IsDamaged(GetBody(), next->body, edges) && IsSoundWhereNew(next->body))
+      return Adopt(*next), true;
     _body->GetFactory()->Remove(next->body, 1);
     return false;
+  }
+
+  /// Whether no face that has come crosses another one. Those that were only cut have crossed none before.
+  bool IsSoundWhereNew(QORBody* iNext) {
+    std::unordered_set<QORSurface*> known;
+    for (QORFace* face : GetBody()->GetFaces()) known.insert(face->GetSurface());
+    QORListPtrQORCell fresh;
+    for (QORFace* face : iNext->GetFaces())
+      if (!known.count(face->GetSurface())) fresh.Append(face);
+    const std::unique_ptr<QORCheckerBody> check(
+        QORCreateBodyChecker(_body->GetFactory(), QORTopData(_configuration), iNext, &fresh));
+    check->Run();
+    return check->GetLogicalResult();
   }
 
   /// Whether a ball has room at an edge, or a fillet closes over a face beside it.
@@ -174,10 +217,7 @@ class Rounder {
     if (_left.empty() || faces.Size() > kMostFaces) return;
     const std::unique_ptr<Rounding> next = RoundByZones(GetBody(), _left, _configuration, _progress, false);
     if (!next->body) return;
-    const std::unique_ptr<QORCheckerBody> check(
-        QORCreateBodyChecker(_body->GetFactory(), QORTopData(_configuration), next->body));
-    check->Run();
-    if (next->sharp.size() < _left.size() && check->GetLogicalResult() && !IsDamaged(*next, _left))
+    if (next->sharp.size() < _left.size() && IsSoundWhereNew(next->body) && !IsDamaged(*next, _left))
       Adopt(*next);
     else
       _body->GetFactory()->Remove(next->body, 1);
@@ -356,6 +396,8 @@ class Rounder {
     _made = std::make_unique<Rounding>(_configuration);
     _left = _exact;
     _tried.clear();
+    _rescued.clear();
+    _refused.clear();
     _originals.clear();
     for (const SharpEdge& one : _exact) _originals[one.edge] = one.edge;
   }
@@ -428,6 +470,9 @@ class Rounder {
   std::unordered_set<QORFace*> _closed;                // all of them, see MayFit
   std::unique_ptr<BallRoom> _room;
   bool _looksAtEachStep = false;
+  size_t _work = 0;                            // of the engine so far, see LayByEngine
+  std::unordered_set<size_t> _refused;         // groups for which it could do no more than the kernel, by first edge
+  std::unordered_set<QOREdge*> _rescued;       // that the kernel alone would have left sharp
   std::map<std::vector<double>, bool> _tried;  // runs of the kernel, and whether a body came of them
 };
 

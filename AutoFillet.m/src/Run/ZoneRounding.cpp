@@ -32,14 +32,14 @@ struct Named {
 class Run {
  public:
   Run(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORSoftwareConfiguration* iConfiguration,
-      QORVUXProgressBar* iProgress, bool iMayStop, bool iAllOrNone)
+      QORVUXProgressBar* iProgress, bool iMayStop, size_t iMostSharp)
       : _thread(iBody->GetFactory()),
         _names(iConfiguration),
         _oracle(iConfiguration, *iBody->GetFactory()->GetTolerance(), &_thread, &_names),
         _journal(&_names, iConfiguration, &_thread),
         _made(std::make_unique<Rounding>(iConfiguration)),
         _mayStop(iMayStop),
-        _allOrNone(iAllOrNone) {
+        _mostSharp(iMostSharp) {
     if (iProgress) _oracle.SetVUXProgressBar(iProgress);
     _part = _now = _names.CreatePersistentBodyHelper(&_thread, iBody, 1, true, true, true);
     for (const SharpEdge& edge : iEdges)
@@ -53,7 +53,7 @@ class Run {
     const bool isThin = IsThin();
     int shrinks = 0;
     const auto shrink = [&](bool withoutRoom) { return shrinks++ < kMostShrinks && Shrink(withoutRoom); };
-    for (int pass = 0; pass < kMostPasses && !(_allOrNone && !_givenUp.empty()); pass++)
+    for (int pass = 0; pass < kMostPasses && _givenUp.size() <= _mostSharp; pass++)
       if (!RunPass(FilletDetours::None) && !(isThin && shrink(true)) && !RunPass(FilletDetours::Corners) &&
           !(_mayStop && RunPass(FilletDetours::Alone)) && !(isThin && shrink(false)))
         break;
@@ -295,7 +295,8 @@ class Run {
   QORAutoBaseOracle _oracle;
   QORPersistentCellsJournal _journal;
   std::unique_ptr<Rounding> _made;
-  bool _mayStop, _allOrNone;
+  bool _mayStop;
+  size_t _mostSharp;
   QORPersistentBody *_part, *_now;
   std::vector<Named> _wanted;
   std::unordered_map<QOREdge*, std::string> _reasons;
@@ -312,6 +313,6 @@ class Run {
 
 std::unique_ptr<Rounding> RoundByZones(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                        QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
-                                       bool iMayStop, bool iAllOrNone) {
-  return Run(iBody, iEdges, iConfiguration, iProgress, iMayStop, iAllOrNone).Round();
+                                       bool iMayStop, size_t iMostSharp) {
+  return Run(iBody, iEdges, iConfiguration, iProgress, iMayStop, iMostSharp).Round();
 }
