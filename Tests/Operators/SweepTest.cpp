@@ -179,6 +179,11 @@ TEST(Sweep, AProfileThatFoldsOverOnItsWayIsRefused) {
     EXPECT_STREQ(error->GetShortMessage(), "the profile folds over on its way");
     error->Flush();
   }
+  QORError* error = VUXTkCompatCtx::Run(
+      [&] { run.Result(QORCreateTopPrism(&run.factory, run.data, plate, QORMathDirection(0, 0, 1), 0, 5)); });
+  ASSERT_TRUE(error);
+  EXPECT_STREQ(error->GetShortMessage(), "the profile covers no volume on its way");
+  error->Flush();
 }
 
 TEST(Sweep, ALineThroughTheAxisGivesOneCone) {

@@ -28,11 +28,9 @@ namespace {
 // This road takes several times as long as our own and is left for
 // - edges along a straight way, whose sides have no width
 // - curves that cross the axis or cover parts of a plane twice
-// - faces with poles on their border or edges inside, and those that cover no volume.
+// - faces with poles on their border or edges inside.
 template <class MakeSweep>
 QORShapeOutcome SweptByOcct(const TopoDS_Shape& iProfile, const gp_Trsf& iToStart, MakeSweep iMake) {
-  if (const QORShapes solids = skins::CellsOf(iProfile, TopAbs_SOLID); !solids.empty())
-    return {{}, {}, {{solids, "a solid cannot be swept"}}};
   bool stays = iToStart.Form() == gp_Identity;
   TopoDS_Shape profile = stays ? iProfile : BRepBuilderAPI_Transform(iProfile, iToStart, true).Shape();
   auto sweep = iMake(profile);
@@ -58,8 +56,10 @@ template <class MakeSweep>
 QORShapeOutcome Swept(QORGeoFactory* iFactory, QORShapeRun& ioRun, QORBody* iProfile, const gp_Trsf& iToStart,
                       const skins::SweepWay& iWay, MakeSweep iMakeByOcct) {
   const TopoDS_Shape own = ioRun.GetOwnShape(iProfile);
-  if (QORShapes folds = skins::FoldsOf(own, iWay); !folds.empty())
-    return {{}, {}, {{std::move(folds), "the profile folds over on its way"}}};
+  if (const QORShapes solids = skins::CellsOf(own, TopAbs_SOLID); !solids.empty())
+    return {{}, {}, {{solids, "a solid cannot be swept"}}};
+  if (std::vector<QORShapeFault> faults = skins::FoldsOf(own, iWay); !faults.empty())
+    return {{}, {}, std::move(faults)};
   QORShapeOutcome swept = skins::SweptShape(iFactory, own, iToStart, iWay);
   return swept.shape.IsNull() ? SweptByOcct(ioRun.GetShape(iProfile), iToStart, iMakeByOcct) : swept;
 }

@@ -5,8 +5,8 @@
 
 namespace skins {
 
-/// Faces that look along the way here and against it there, and edges between faces of which one looks along it and one
-/// against it. There a profile would cover the same places twice, and its solid would cross itself.
-QORShapes FoldsOf(const TopoDS_Shape& iProfile, const SweepWay& iWay);
+/// Why a profile has no solid on its way. Where a face looks along the way here and against it there, or one on this
+/// side of an edge and one on that, it would cover the same places twice; a face within its own way covers none.
+std::vector<QORShapeFault> FoldsOf(const TopoDS_Shape& iProfile, const SweepWay& iWay);
 
 }  // namespace skins
