@@ -193,6 +193,34 @@ TEST(AutoFillet, WhatDoesNotFitGetsLessAndIsTold) {
     for (QORVUXDiagnosis* message : messages) message->Release();
 }
 
+// A knob of 1 mm is too low for the balls of 2 mm at its top and its foot: two arcs meet half-way up its wall. What
+// the upper one takes off the section inside the wall, the lower one adds outside. How many faces the part has
+// elsewhere changes nothing.
+TEST(AutoFillet, LowStepsAreRoundOnLargePartsToo) {
+  const auto changeOn = [](QORBody* (*make)(QORGeoFactory*)) {
+    OneRun run;
+    const std::unique_ptr<QORTopOperator> join(QORPGMCreateDynBoolean(
+        &run.factory, QORTopData(), 1, make(&run.factory), Shapes::Cylinder(&run.factory, 12, 3, {35, 35, -6})));
+    join->Run();
+    QORBody* const part = join->GetResult();
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 2, 2);
+    for (const QORMathPoint& on :
+         {QORMathPoint(5, 5, -5), QORMathPoint(35, 35, -6), QORMathPoint(35, 47, -5.5), QORMathPoint(35, 23, -5.5)})
+      fillet->AddOnlyFace(Shapes::FaceAt(part, on));
+    QORBody* const rounded = run.Result(fillet);
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    EXPECT_EQ(fillet->GetWarning(), nullptr);
+    return Measures::Volume(rounded) - Measures::Volume(part);
+  };
+  const double radius = 2, high = 1.5, wide = std::sqrt(radius * radius - high * high);  // of half the step
+  const double moment = radius * wide * wide / 2 -
+                        wide * (wide * high + radius * radius * std::asin(wide / radius)) / 2 +
+                        (std::pow(radius, 3) - std::pow(high, 3)) / 3;  // about the wall, of what lies below an arc
+  const double change = 4 * M_PI * moment;
+  EXPECT_NEAR(changeOn([](QORGeoFactory* f) { return Shapes::Box(f, 70, 70, 5, {0, 0, -5}); }), change, 1e-3);
+  EXPECT_NEAR(changeOn([](QORGeoFactory* f) { return Shapes::StuddedPlate(f, 7); }), change, 1e-3);
+}
+
 // The sides of a tooth stand at 30 degrees to each other, 0.4 mm apart at its top. A ball of 1 mm between them would
 // lie 2.1 mm below it, so that both edges share the top instead: each fillet takes the corner between its tangents, 0.2
 // long and at 75 degrees, without its sector.

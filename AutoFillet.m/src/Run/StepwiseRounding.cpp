@@ -115,10 +115,13 @@ class Rounder {
     _narrow = FindNarrowFaces(_body, _exact, {});
     QORListPtrQORCell faces;
     _body->GetCells(2, faces);
-    if (faces.Size() > kMostFaces) return;
     const auto isNarrow = [&](size_t i) { return _narrow[i].touches; };
+    const auto isWorthIt = [&](const std::vector<size_t>& group) {
+      if (faces.Size() <= kMostFaces) return std::ranges::any_of(group, isNarrow);
+      return group.size() <= kMostByEngine && std::ranges::all_of(group, isNarrow);  // without corners that may fail
+    };
     for (const std::vector<size_t>& group : FindConnected(_narrow))
-      if (std::ranges::any_of(group, isNarrow)) LayByEngine(group, group.size());
+      if (isWorthIt(group)) LayByEngine(group, group.size());
   }
 
   /// Groups of edges that the kernel would leave sharp in part, each by the engine where it rounds more of them; the
