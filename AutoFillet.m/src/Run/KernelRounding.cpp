@@ -1,6 +1,7 @@
 #include "Run/KernelRounding.h"
 
 #include <algorithm>
+#include <array>
 #include <list>
 #include <map>
 #include <unordered_set>
@@ -8,6 +9,9 @@
 #include "FilletReasons.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
+#include "Maths/Boxes.h"
+#include "Operators/Check.h"
+#include "Operators/Domains.h"
 #include "Operators/Fillet.h"
 #include "Topology/Objects.h"
 
@@ -48,26 +52,9 @@ std::vector<Rounding::Reduced> FindReduced(const std::vector<SharpEdge>& iEdges,
   return reduced;
 }
 
-}  // namespace
-
-Stop StopNear(const SharpEdge& iEdge, bool iAtEnd, double iLength) {
-  QORCrvLimits limits;
-  QORCrvParam param;
-  Stop stop;
-  const double share = std::min(iLength / iEdge.edge->GetLength(), .2);
-  iEdge.edge->GetLimits(limits);
-  short alongEdge = 1;
-  QORCurve* const curve = iEdge.edge->GetCurve(&alongEdge);
-  param.SetParam((alongEdge > 0) == iAtEnd ? 1 - share : share, limits.GetLow(), limits.GetHigh());
-  curve->EvalPoint(param, stop.place);
-  curve->EvalTangent(param, stop.inwards);
-  if ((alongEdge > 0) == iAtEnd) stop.inwards = stop.inwards * -1.;
-  return stop;
-}
-
-std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                        QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
-                                        const std::vector<Stop>& iStops) {
+std::unique_ptr<Rounding> RunKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                    QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
+                                    const std::vector<Stop>& iStops) {
   auto made = std::make_unique<Rounding>(iConfiguration);
   struct Ribbon {
     explicit Ribbon(const SharpEdge& iEdge) : radius(iEdge.radius), smallest(iEdge.smallest) {}
@@ -116,4 +103,111 @@ std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpE
   for (const SharpEdge& one : iEdges)
     if (!named.count(one.edge)) made->sharp.push_back({one.edge, error->GetMessageText().CastToCharPtr()});
   return made;
+}
+
+/// Whether two boxes come nearer to each other than a length.
+bool AreNear(const QORMathBox& iOne, const QORMathBox& iOther, double iLength) {
+  for (int i = 0; i < 3; i++)
+    if (std::max(iOne.GetLow()[i] - iOther.GetHigh()[i], iOther.GetLow()[i] - iOne.GetHigh()[i]) > iLength)
+      return false;
+  return true;
+}
+
+QORMathBox BoxOf(QORCell* iCell) {
+  QORMathBox box;
+  iCell->GetBox(box);
+  return box;
+}
+
+/// New faces, and the small ones beside them: fillets and what closes their corners. To look for crossings with large
+/// faces takes longer than the fillets themselves.
+QORListPtrQORCell FindSmallFaces(QORBody* iBody, QORBody* iRounded, double iReach) {
+  constexpr int kMostEdges = 8;
+  std::unordered_set<QORSurface*> known;
+  QORListPtrQORCell before, now, small;
+  iBody->GetCells(2, before);
+  for (QORCell* face : before) known.insert(face->CastToFace()->GetSurface());
+  iRounded->GetCells(2, now);
+  std::vector<QORMathBox> fresh;
+  for (QORCell* face : now)
+    if (!known.count(face->CastToFace()->GetSurface())) fresh.push_back(BoxOf(face));
+  for (QORCell* face : now) {
+    QORListPtrQORCell border;
+    face->GetCells(1, border);
+    const QORMathBox box = BoxOf(face);
+    if (!known.count(face->CastToFace()->GetSurface()) ||
+        (border.Size() <= kMostEdges &&
+         std::ranges::any_of(fresh, [&](const QORMathBox& other) { return AreNear(box, other, iReach); })))
+      small.Append(face);
+  }
+  return small;
+}
+
+/// Edges whose fillets cross others: at each such place the shortest one.
+std::unordered_set<QOREdge*> FindCrossing(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORBody* iRounded) {
+  const QORListPtrQORCell faces = FindSmallFaces(iBody, iRounded, iEdges[0].radius);
+  if (faces.Size() == 0) return {};
+  const std::unique_ptr<QORExtractCellsOpe> extract(
+      QORCreateExtractCellsOpe(iBody->GetFactory(), QORTopData(), iRounded, faces));
+  extract->Run();
+  const std::unique_ptr<QORCheckerBody> check(
+      QORCreateBodyChecker(iBody->GetFactory(), QORTopData(), extract->GetResult()));
+  check->Run();
+  std::unordered_set<QOREdge*> guilty;
+  for (int i = 0; i < check->GetNbDiagnoses(); i++) {
+    std::array<QORCell*, 2> cells;
+    check->GetDiagnosis(i)->GetCells(cells[0], cells[1]);
+    if (!cells[0] || !cells[1]) continue;
+    const std::array boxes{BoxOf(cells[0]), BoxOf(cells[1])};
+    const SharpEdge* shortest = nullptr;
+    for (const SharpEdge& one : iEdges) {
+      const QORMathBox box = BoxOf(one.edge);
+      if (AreNear(box, boxes[0], one.radius) && AreNear(box, boxes[1], one.radius) &&
+          (!shortest || one.edge->GetLength() < shortest->edge->GetLength()))
+        shortest = &one;
+    }
+    if (shortest) guilty.insert(shortest->edge);
+  }
+  iBody->GetFactory()->Remove(extract->GetResult(), 1);
+  return guilty;
+}
+
+}  // namespace
+
+Stop StopNear(const SharpEdge& iEdge, bool iAtEnd, double iLength) {
+  QORCrvLimits limits;
+  QORCrvParam param;
+  Stop stop;
+  const double share = std::min(iLength / iEdge.edge->GetLength(), .2);
+  iEdge.edge->GetLimits(limits);
+  short alongEdge = 1;
+  QORCurve* const curve = iEdge.edge->GetCurve(&alongEdge);
+  param.SetParam((alongEdge > 0) == iAtEnd ? 1 - share : share, limits.GetLow(), limits.GetHigh());
+  curve->EvalPoint(param, stop.place);
+  curve->EvalTangent(param, stop.inwards);
+  if ((alongEdge > 0) == iAtEnd) stop.inwards = stop.inwards * -1.;
+  return stop;
+}
+
+std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                        QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
+                                        const std::vector<Stop>& iStops) {
+  std::vector<SharpEdge> edges = iEdges;
+  std::vector<Rounding::Failure> crossing;
+  while (true) {
+    std::unique_ptr<Rounding> made = RunKernel(iBody, edges, iConfiguration, iProgress, iStops);
+    made->sharp.insert(made->sharp.end(), crossing.begin(), crossing.end());
+    // Others end in their corners, which the kernel looks at itself.
+    if (iStops.empty() || !made->body) return made;
+    const std::unordered_set<QOREdge*> guilty = FindCrossing(iBody, edges, made->body);
+    if (guilty.empty()) return made;
+    iBody->GetFactory()->Remove(made->body, 1);
+    made->body = nullptr;
+    for (QOREdge* edge : guilty) crossing.push_back({edge, "its fillet would cross others"});
+    std::erase_if(edges, [&](const SharpEdge& one) { return guilty.count(one.edge) > 0; });
+    if (!edges.empty()) continue;
+    made = std::make_unique<Rounding>(iConfiguration);
+    made->sharp = crossing;
+    return made;
+  }
 }

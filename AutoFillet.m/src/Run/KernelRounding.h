@@ -11,8 +11,8 @@ struct Stop {
 /// At a length from one end of the edge, a fifth of it at most.
 Stop StopNear(const SharpEdge& iEdge, bool iAtEnd, double iLength);
 
-/// One run of the kernel's fillet. Edges get their radius or, where that does not fit, the largest down to their
-/// smallest.
+/// The kernel's fillet. Edges get their radius or, where that does not fit, the largest down to their smallest. Where
+/// fillets that stop cross others, edges are left out until none do.
 std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                         QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
                                         const std::vector<Stop>& iStops = {});
