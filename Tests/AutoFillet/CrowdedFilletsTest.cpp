@@ -28,3 +28,30 @@ TEST(AutoFillet, FilletsThatStopDoNotCross) {
   EXPECT_TRUE(JournalIsComplete({cut->GetResult()}, rounded, &run.journal));
   EXPECT_TRUE(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()));
 }
+
+// Three chamfers and a facet cut off a corner of a box, all so small that a ball passes them. The facet is to stay.
+TEST(AutoFillet, ASmallFaceToKeepStays) {
+  for (const bool keeps : {false, true}) {
+    OneRun run;
+    QORBody* solid = Shapes::Box(&run.factory, 20, 30, 10);
+    const std::pair<QORMathVector, QORMathPoint> planes[] = {{{1, 1, 0}, {19.8, 29.8, 0}},
+                                                             {{1, 0, 1}, {19.8, 0, 9.8}},
+                                                             {{0, 1, 1}, {0, 29.8, 9.8}},
+                                                             {{1, 1, 1}, {19.7, 29.7, 9.8}}};
+    for (const auto& [out, on] : planes) {
+      QORMathVector u = out ^ QORMathVector(1, 2, 4), v = out ^ u;
+      u = u * (80 / u.Norm()), v = v * (80 / v.Norm());
+      const std::unique_ptr<QORTopOperator> trim(QORPGMCreateDynBoolean(
+          &run.factory, QORTopData(), 2, solid,
+          Shapes::Bar(&run.factory, {on + u + v, on - u + v, on - u - v, on + u - v}, out * -60)));
+      trim->Run();
+      solid = trim->GetResult();
+    }
+    QORFace* const facet = Shapes::FaceAt(solid, {19.7, 29.7, 9.8});
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 1, 1);
+    if (keeps) fillet->AddKeepFace(facet);
+    QORBody* const rounded = run.Result(fillet);
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    EXPECT_EQ(Measures::Distance(rounded, {19.7, 29.7, 9.8}) < 1e-6, keeps);
+  }
+}

@@ -189,6 +189,23 @@ class Remover {
         }
   }
 
+  /// Small faces go together with the narrow ones that end there, but not those that are to keep their edges. Throws a
+  /// Blame.
+  void KeepFaces(const Work& work) const {
+    Blame blame;
+    for (TopTools_MapOfShape::Iterator point(_points); point.More(); point.Next())
+      for (const int face : _skin.FacesOf(TopoDS::Edge(point.Value()))) {
+        if (!Vanishes(face) || std::ranges::count(_faces, face, &Narrow::face) > 0) continue;
+        for (TopExp_Explorer it(Face(face), TopAbs_EDGE); it.More(); it.Next()) {
+          const TopoDS_Edge& edge = TopoDS::Edge(it.Current());
+          if (!_skin.IsSharp(edge) || work.IsOpen(edge)) continue;
+          const std::set<size_t>& ends = _corners[Root(_numbers.Find(StartOf(edge)))].faces;
+          blame.faces.insert(ends.begin(), ends.end());
+        }
+      }
+    if (!blame.faces.empty()) throw blame;
+  }
+
   /// Throws a Blame.
   Change Remove(std::vector<Sharpened>& oEdges) {
     Blame blame;
@@ -634,7 +651,9 @@ bool SharpenNarrow(Work& ioWork, const KeptNarrow& iKept) {
       for (const Narrow& one : faces) largest = std::max(largest, ioWork.Wishes()[ioWork.Find(one.sides[0])].asked);
       try {
         std::vector<Sharpened> edges;
-        const Change change = Remover(ioWork.GetSkin(), faces, kReach * largest).Remove(edges);
+        Remover remover(ioWork.GetSkin(), faces, kReach * largest);
+        remover.KeepFaces(ioWork);
+        const Change change = remover.Remove(edges);
         ioWork.Sharpen(change, edges);
         any = done = true;
       } catch (const Blame& blame) {
