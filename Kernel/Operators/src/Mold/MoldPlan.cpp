@@ -33,8 +33,8 @@ class Plan {
 
   /// Inclines what it can of some walls and gives back those that stay, with the reason.
   std::vector<QORShapeFault> Try(const QORShapes& iWalls, bool iHangs, bool iIsLast) {
-    _patience.share = iIsLast ? 1 : .4;  // something must be left for others
-    TopTools_IndexedMapOfShape images;   // walls may have become one
+    _patience.share = iIsLast ? .5 : .4;  // it may take several times as long, and something must be left for others
+    TopTools_IndexedMapOfShape images;    // walls may have become one
     for (const TopoDS_Shape& wall : iWalls)
       for (const TopoDS_Shape& image : ImagesOf(wall)) images.Add(image);
     QORShapes faces(images.cbegin(), images.cend());
