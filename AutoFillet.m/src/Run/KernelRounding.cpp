@@ -121,7 +121,7 @@ QORMathBox BoxOf(QORCell* iCell) {
 
 /// New faces, and the small ones beside them: fillets and what closes their corners. To look for crossings with large
 /// faces takes longer than the fillets themselves.
-QORListPtrQORCell FindSmallFaces(QORBody* iBody, QORBody* iRounded, double iReach) {
+QORListPtrQORCell FindSmallFaces(QORBody* iBody, QORBody* iRounded, double iReach, QORListPtrQORCell& oNew) {
   constexpr int kMostEdges = 8;
   std::unordered_set<QORSurface*> known;
   QORListPtrQORCell before, now, small;
@@ -130,7 +130,7 @@ QORListPtrQORCell FindSmallFaces(QORBody* iBody, QORBody* iRounded, double iReac
   iRounded->GetCells(2, now);
   std::vector<QORMathBox> fresh;
   for (QORCell* face : now)
-    if (!known.count(face->CastToFace()->GetSurface())) fresh.push_back(BoxOf(face));
+    if (!known.count(face->CastToFace()->GetSurface())) fresh.push_back(BoxOf(face)), oNew.Append(face);
   for (QORCell* face : now) {
     QORListPtrQORCell border;
     face->GetCells(1, border);
@@ -145,13 +145,14 @@ QORListPtrQORCell FindSmallFaces(QORBody* iBody, QORBody* iRounded, double iReac
 
 /// Edges whose fillets cross others: at each such place the shortest one.
 std::unordered_set<QOREdge*> FindCrossing(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORBody* iRounded) {
-  const QORListPtrQORCell faces = FindSmallFaces(iBody, iRounded, iEdges[0].radius);
+  QORListPtrQORCell fresh;
+  const QORListPtrQORCell faces = FindSmallFaces(iBody, iRounded, iEdges[0].radius, fresh);
   if (faces.Size() == 0) return {};
   const std::unique_ptr<QORExtractCellsOpe> extract(
       QORCreateExtractCellsOpe(iBody->GetFactory(), QORTopData(), iRounded, faces));
   extract->Run();
   const std::unique_ptr<QORCheckerBody> check(
-      QORCreateBodyChecker(iBody->GetFactory(), QORTopData(), extract->GetResult()));
+      QORCreateBodyChecker(iBody->GetFactory(), QORTopData(), extract->GetResult(), &fresh));
   check->Run();
   std::unordered_set<QOREdge*> guilty;
   for (int i = 0; i < check->GetNbDiagnoses(); i++) {
