@@ -1,7 +1,9 @@
 // Skin and wire operators on parts that people really designed.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <map>
 #include <memory>
 
 #include "Maths/Boxes.h"
@@ -13,6 +15,7 @@
 #include "Support/Measures.h"
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
+#include "Topology/Queries.h"
 
 namespace {
 
@@ -39,6 +42,21 @@ QORBody* Skin(QORBody* iPart, int iSeed, int iCount) {
   return extract->GetResult();
 }
 
+// Whether faces of a skin meet in a point only: grown there, they would lie over each other, and so they stay as they
+// are.
+bool TouchesItself(QORBody* iSkin) {
+  std::map<QORVertex*, int> ends;  // of its borders
+  QORListPtrQORCell edges;
+  iSkin->GetCells(1, edges);
+  for (QORCell* cell : edges) {
+    QOREdge* const edge = cell->CastToEdge();
+    QORListPtrQORFace faces;
+    TopologicalBasic::GetBnddFaces(edge, iSkin, faces);
+    if (faces.Size() == 1) ends[edge->GetStartVertex()]++, ends[edge->GetEndVertex()]++;
+  }
+  return std::ranges::any_of(ends, [](const auto& one) { return one.second > 2; });
+}
+
 }  // namespace
 
 TEST(RealSkins, GrowOverTheirBorders) {
@@ -58,7 +76,8 @@ TEST(RealSkins, GrowOverTheirBorders) {
       std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&factory, QORTopData(nullptr, &journal), skin));
       extrapol->SetDefaultExtrapolationValue(length);
       extrapol->SetPartialExtrapolationAllowed(1);
-      skins++;
+      const bool mayStay = TouchesItself(skin);
+      skins += !mayStay;
       try {
         extrapol->Run();
       } catch (QORError* error) {
@@ -68,11 +87,11 @@ TEST(RealSkins, GrowOverTheirBorders) {
       QORBody* grown = extrapol->GetResult();
       ASSERT_TRUE(grown);
       EXPECT_TRUE(Measures::IsValid(grown)) << "skin " << k;
-      EXPECT_GT(Measures::Area(grown), Measures::Area(skin)) << "skin " << k;
+      EXPECT_TRUE(mayStay || Measures::Area(grown) > Measures::Area(skin)) << "skin " << k;
       EXPECT_TRUE(JournalIsComplete({skin}, grown, &journal)) << "skin " << k;
       QORListPtrQOREdge tricky;
       extrapol->GetTrickyEdges(tricky);
-      whole += tricky.Size() == 0;
+      whole += !mayStay && tricky.Size() == 0;
     }
   }
   RecordProperty("skins", skins);

@@ -307,7 +307,7 @@ Side* SkinGrower::MitreAt(const Spot& iKept, bool iAtLast) {
     const gp_Vec middle = (own.along + other.along).Normalized();
     const double length = _growth.length / (middle * own.out);  // where both strips end
     std::optional<Side> side = CommonSide(corner, middle, {own.start, other.start}, 1.5 * length);
-    if (!side) throw Standard_Failure("the faces at this corner would grow over each other");
+    if (!side) continue;
     return &(_sides[key] = *side);
   }
   return nullptr;
