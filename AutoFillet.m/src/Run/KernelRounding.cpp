@@ -144,10 +144,12 @@ QORListPtrQORCell FindSmallFaces(QORBody* iBody, QORBody* iRounded, double iReac
 }
 
 /// Edges whose fillets cross others: at each such place the shortest one.
-std::unordered_set<QOREdge*> FindCrossing(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORBody* iRounded) {
+std::unordered_set<QOREdge*> FindCrossing(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORBody* iRounded,
+                                          int& ioPatience) {
   QORListPtrQORCell fresh;
   const QORListPtrQORCell faces = FindSmallFaces(iBody, iRounded, iEdges[0].radius, fresh);
-  if (faces.Size() == 0) return {};
+  if (faces.Size() == 0 || faces.Size() > ioPatience) return {};
+  ioPatience -= faces.Size();
   const std::unique_ptr<QORExtractCellsOpe> extract(
       QORCreateExtractCellsOpe(iBody->GetFactory(), QORTopData(), iRounded, faces));
   extract->Run();
@@ -192,7 +194,7 @@ Stop StopNear(const SharpEdge& iEdge, bool iAtEnd, double iLength) {
 
 std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                         QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
-                                        const std::vector<Stop>& iStops) {
+                                        const std::vector<Stop>& iStops, int& ioPatience) {
   std::vector<SharpEdge> edges = iEdges;
   std::vector<Rounding::Failure> crossing;
   while (true) {
@@ -200,7 +202,7 @@ std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpE
     made->sharp.insert(made->sharp.end(), crossing.begin(), crossing.end());
     // Others end in their corners, which the kernel looks at itself.
     if (iStops.empty() || !made->body) return made;
-    const std::unordered_set<QOREdge*> guilty = FindCrossing(iBody, edges, made->body);
+    const std::unordered_set<QOREdge*> guilty = FindCrossing(iBody, edges, made->body, ioPatience);
     if (guilty.empty()) return made;
     iBody->GetFactory()->Remove(made->body, 1);
     made->body = nullptr;
