@@ -5,6 +5,10 @@
 #include "DraftSettings.h"
 #include "QORTopAutoDraft.h"
 
+class Bodies;
+class SolidFaces;
+struct MoldHalves;
+
 class QORTopAutoDraftImpl : public QORExtTopOperator {
   QORVUXDeclarePool(QORTopAutoDraftImpl);
 
@@ -25,6 +29,9 @@ class QORTopAutoDraftImpl : public QORExtTopOperator {
 
  private:
   void CheckInputs() const;
-  void Preview();
+  void CheckKeepFaces(const QORListPtrQORFace& iKept, const SolidFaces& iFaces) const;
+  void WarnOfWhatStays(const SolidFaces& iFaces);
+  bool ShowsBothSides() const { return settings.bothSides && settings.parting; }
+  void Preview(const MoldHalves& iHalves, QORVUXJournalList& iJournal, Bodies& ioBodies);
   void AttachCheckData();
 };

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <memory>
 
+#include "Base/Configuration.h"
 #include "Geometry/Surfaces.h"
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
@@ -351,25 +352,131 @@ TEST(AutoDraft, AddsMatterOnlyBelowRoundBodies) {
   EXPECT_LT(high.GetZ(), 15.6 + out + kLoose);
 }
 
+namespace {
+
+/// Rows, and the length of all their lines.
+struct Lines {
+  int rows;
+  double length;
+};
+std::vector<Lines> LinesOf(QORTopAutoDraft& ioPreview) {
+  QORListPtrQORAutoBaseScan scans;
+  ioPreview.GetPreviewScans(scans);
+  std::vector<Lines> all;
+  for (QORAutoBaseScan* scan : scans) {
+    all.push_back({scan->GetNumberOfScans(), 0});
+    for (int row = 1; row <= scan->GetNumberOfScans(); row++) {
+      QORMathPoint last, point;
+      QORMathVector normal;
+      for (int i = 1; i <= scan->GetNumberOfPointsInScan(row); i++, last = point) {
+        scan->GetPoint(row, i, point, normal);
+        if (i > 1) all.back().length += (point - last).Norm();
+      }
+    }
+    delete scan;
+  }
+  return all;
+}
+
+}  // namespace
+
+// Neutral, reflect and landing lines, one row for each that goes all round. They lie where those of the draft will.
+TEST(AutoDraft, PreviewShowsWhereInclinedFacesStartAndEnd) {
+  const double angle = 5 * M_PI / 180, leave = 8 * std::cos(angle);
+  const double land = leave + (4 + 8 * std::sin(angle)) * std::tan(angle);
+  const struct {
+    const char* name;
+    QORBody* (*part)(OneRun&);
+    double parting;  // its height; below 0: none
+    bool bothSides;
+    Lines lines[3];
+  } cases[] = {
+      {"pad on a plate", PadOnPlate, -1, false, {{1, 200}, {0, 0}, {1, 2 * (100 + 4 * 20 * kSlope)}}},
+      {"box above its parting",
+       [](OneRun& run) { return Shapes::Box(&run.factory, 20, 20, 10); },
+       4,
+       false,
+       {{1, 80}, {0, 0}, {1, 80 + 8 * 6 * kSlope}}},
+      {"box on both sides",
+       [](OneRun& run) { return Shapes::Box(&run.factory, 20, 20, 10); },
+       4,
+       true,
+       {{2, 160}, {0, 0}, {2, 160 + 8 * 10 * kSlope}}},
+      {"ball on an inclined plate",
+       [](OneRun& run) {
+         const std::unique_ptr<QORTopOperator> unite(
+             QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Cone(&run.factory, 30 + 10 * kSlope, 30, 10),
+                                    Shapes::Sphere(&run.factory, 8, {0, 0, 14})));
+         unite->Run();
+         return unite->GetResult();
+       },
+       -1,
+       false,
+       {{0, 0}, {1, 2 * M_PI * leave}, {1, 2 * M_PI * land}}},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    QORBody* const part = one.part(run);
+    QORBody* const parting =
+        one.parting < 0 ? nullptr : Shapes::Plate(&run.factory, {-50, -50, one.parting}, {200, 0, 0}, {0, 200, 0});
+    QORTopAutoDraft* const preview = Draft(run, part, 5, kAdd, parting);
+    preview->SetPreviewOnly(1);
+    if (one.bothSides) preview->ActivateBothSidesMode();
+    EXPECT_EQ(run.Result(preview)->GetFaces().Size(), 0);
+    const std::vector<Lines> lines = LinesOf(*preview);
+    ASSERT_EQ(lines.size(), 3u);
+    for (size_t kind : {0, 1, 2}) {
+      EXPECT_EQ(lines[kind].rows, one.lines[kind].rows) << kind;
+      EXPECT_NEAR(lines[kind].length, one.lines[kind].length, 2e-3 * one.lines[kind].length) << kind;
+    }
+    EXPECT_EQ(LinesOf(*preview).size(), 0u);  // they are handed over once
+  }
+}
+
 TEST(AutoDraft, BothSidesOfAPartingHaveAPreviewOnly) {
   OneRun run;
   QORBody* const box = Shapes::Box(&run.factory, 20, 20, 10);
-  QORBody* const parting = Shapes::Plate(&run.factory, {-50, -50, 5}, {200, 0, 0}, {0, 200, 0});
-  QORTopAutoDraft* const draft = Draft(run, box, 3, kAdd, parting);
+  QORTopAutoDraft* const draft =
+      Draft(run, box, 3, kAdd, Shapes::Plate(&run.factory, {-50, -50, 5}, {200, 0, 0}, {0, 200, 0}));
   draft->ActivateBothSidesMode();
   EXPECT_EQ(KeyOf([&] { run.Result(draft); }), "TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103");
+}
 
-  QORTopAutoDraft* const preview = Draft(run, box, 3, kAdd, parting);
-  preview->ActivateBothSidesMode();
-  preview->SetPreviewOnly(1);
-  EXPECT_EQ(run.Result(preview)->GetFaces().Size(), 0);
-  QORListPtrQORAutoBaseScan scans, again;
-  preview->GetPreviewScans(scans);
-  preview->GetPreviewScans(again);
-  ASSERT_EQ(scans.Size(), 3);
-  EXPECT_EQ(again.Size(), 0);
-  EXPECT_EQ(scans[1]->GetNumberOfScans(), 8);  // four walls turn about their upper edge, and four about their lower one
-  for (QORAutoBaseScan* scan : scans) delete scan;
+// Parts drafted in an older version come out, or are refused, as they were there.
+TEST(AutoDraft, OlderVersions) {
+  const auto plane = [](OneRun& run, QORBody* part) {  // the bottom of the part, which stands for its whole plane
+    QORListPtrQORFace bottom;
+    bottom.Append(Shapes::FaceAt(part, {10, 10, 0}));
+    return FreezeQORBody(CreateBodyMonoShellMultiFace(bottom, {}, &run.factory));
+  };
+  const auto shells = [](OneRun& run, QORBody*) {
+    return Together({Shapes::Plate(&run.factory, {-50, -50, 3}, {60, 0, 0}, {0, 200, 0}),
+                     Shapes::Plate(&run.factory, {10, -50, 3}, {90, 0, 0}, {0, 200, 0})});
+  };
+  const auto box = [](OneRun& run) { return Shapes::Box(&run.factory, 20, 20, 20); };
+  const auto hollow = [](OneRun& run) { return Shapes::HollowBox(&run.factory); };
+  const struct {
+    const char* name;
+    QORBody* (*part)(OneRun&);
+    QORBody* (*parting)(OneRun&, QORBody*);  // or null
+    short since;                             // the level that made it possible
+    std::string before;                      // the error until then
+  } cases[] = {
+      {"a face as parting", box, plane, 6006, "TopOpInAutoDraftPartingFacesBelongToInputBody_ERR_8112"},
+      {"a parting in shells", box, shells, 5007, "TopOpInAutoDraftPartingCannotBeUsed_ERR_8105"},
+      {"a void", hollow, nullptr, 5003, "TopOpInAutoDraftMultiDomainInputWithoutParting_8115"},
+  };
+  for (const auto& one : cases)
+    for (const short level : {short(one.since - 1), one.since}) {
+      SCOPED_TRACE(one.name + std::string(" at level ") + std::to_string(level));
+      OneRun run;
+      QORSoftwareConfiguration version(level);
+      run.data = QORTopData(&version, &run.journal);
+      QORBody* const part = one.part(run);
+      QORTopAutoDraft* const draft = Draft(run, part, 5, kAdd, one.parting ? one.parting(run, part) : nullptr);
+      EXPECT_EQ(KeyOf([&] { run.Result(draft); }), level < one.since ? one.before : "");
+    }
 }
 
 TEST(AutoDraft, RecordedRunsAreRunAgain) {

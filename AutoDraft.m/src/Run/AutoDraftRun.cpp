@@ -2,6 +2,7 @@
 #include <cmath>
 #include <memory>
 
+#include "DraftLevels.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Maths/Tolerance.h"
@@ -60,36 +61,105 @@ QORTopAutoDraftImpl::~QORTopAutoDraftImpl() {
 }
 
 void QORTopAutoDraftImpl::CheckInputs() const {
+  const QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
   QORListPtrQORDomain domains;
   QORVUXCheck(settings.body)->GetDomains(domains);
-  bool isSolid = domains.Size() > 0;
-  for (QORDomain* domain : domains) isSolid &= domain->GetDimension() == 3 && domain->GetNbCells() == 1;
+  bool isSolid = domains.Size() > 0, hasVoids = false;
+  for (QORDomain* domain : domains) {
+    isSolid &= domain->GetDimension() == 3 && domain->GetNbCells() == 1;
+    hasVoids |= isSolid && domain->GetCell(1)->GetNbDomains() > 1;
+  }
   if (!isSolid) Fail(QORDraftInputNoSolid);
   if (!(settings.pulling.Norm() > 0) || !std::isfinite(settings.pulling.Norm())) Fail(QORDraftNoDirection);
-  if (settings.parting) CheckParting(settings, GetFactory());
+  if (settings.parting) CheckParting(settings, GetFactory(), configuration);
   const double tolerance = QORGetDefaultTolerance().GetSmallLength();
   if (!(settings.angle >= GetFactory()->GetResolution() - tolerance && settings.angle <= 15 + tolerance))
     Fail(QORDraftAngleNotSupported);
-  if (domains.Size() > 1 && !settings.parting) Fail(QORDraftSeveralSolids);
+  const bool countsVoids = !DraftReaches(QORVUXVersionLevel_AutoDraft_R19SP1, configuration);
+  if (!settings.parting && (domains.Size() > 1 || (hasVoids && countsVoids))) Fail(QORDraftSeveralSolids);
+}
 
+void QORTopAutoDraftImpl::CheckKeepFaces(const QORListPtrQORFace& iKept, const SolidFaces& iFaces) const {
   QORListPtrQORFace elsewhere, leaving;
   for (QORFace* face : settings.keepFaces)
     if (!settings.body->Contains(face)) elsewhere.Append(face);
   if (elsewhere.Size()) Fail(QORDraftKeepFaceElsewhere, elsewhere);
-  if (settings.bothSides || !settings.keepFaces.Size()) return;
-  const SolidFaces faces(settings.body, settings.pulling, settings.angle);
-  for (QORFace* face : settings.keepFaces)
-    if (faces.GetMoldability(face) & (QORPartlyMoldable | QORMoldable)) leaving.Append(face);
+  for (QORFace* face : iKept)
+    if (iFaces.GetMoldability(face) & (QORPartlyMoldable | QORMoldable)) leaving.Append(face);
   if (leaving.Size()) Fail(QORDraftKeepFaceUnsupported, leaving);
 }
 
-void QORTopAutoDraftImpl::Preview() {
+void QORTopAutoDraftImpl::WarnOfWhatStays(const SolidFaces& iFaces) {
+  if (iFaces.GetVoids().Size()) Warn(QORDraftVoidsKept, iFaces.GetVoids());
+  if (iFaces.GetDrafted().Size()) Warn(QORDraftExists, iFaces.GetDrafted());
+}
+
+namespace {
+
+/// Half of a part and what of it is to be drafted, seen from where it leaves its mold.
+struct Looked {
+  SolidFaces faces;
+  QORListPtrQORFace kept, hanging;
+  Reasons reasons;
+};
+
+Looked LookAt(QORBody* iHalf, const DraftSettings& iSettings, QORVUXJournalList& iJournal) {
+  Looked half{{iHalf, iSettings.pulling, iSettings.angle}, ImagesOf(iSettings.keepFaces, iJournal, iHalf), {}, {}};
+  if (iSettings.parting) return half;
+  half.hanging = half.faces.FindHanging();
+  if (half.hanging.Size()) half.reasons[kHangs] = half.hanging;
+  for (QORFace* wall : half.hanging) {
+    QORListPtrQORFace beside;
+    wall->GetNeighbours(iHalf, beside);
+    for (QORFace* face : beside)
+      if (half.faces.FacesDown(face)) half.reasons[kHangs].AppendUnique(face);
+  }
+  return half;
+}
+
+[[noreturn]] void FailWithReasons(const Reasons& iReasons, QORGeoFactory* iFactory) {
+  if (iReasons.empty()) QORFail(QORDraftNothingToDo, iFactory);
+  QORListPtrQORVUXDiagnosis messages;
+  for (const auto& [why, walls] : iReasons) {
+    messages.Append(QORCreateDiagnosis(QORDraftFacesLeft, iFactory, walls));
+    messages[messages.Size()]->SetRequestParameter(1, why.c_str());
+  }
+  QORFail(QORDraftNothingCreated, messages);
+}
+
+}  // namespace
+
+/// What the draft would do, on both sides of the parting if the caller wants that, as lines.
+void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, QORVUXJournalList& iJournal, Bodies& ioBodies) {
   for (QORAutoBaseScan* scan : previewScans) delete scan;
   previewScans.RemoveAll();
-  ScanDraft(settings, previewScans);
-  int points = 0;
-  for (const QORAutoBaseScan* scan : previewScans) points += scan->GetNumberOfPoints();
-  if (!points) Fail(QORDraftNothingToDo);
+  for (const int kind : {NeutralLine, ReflectLine, LandingLine})
+    previewScans.Append(new QORAutoBaseScan(QORAutoBaseScan::ScanType(kind)));
+  QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
+  bool hasWork = false, isDrafted = false;
+  Reasons reasons;
+  for (QORBody* half : {iHalves.upper, ShowsBothSides() ? iHalves.lower : nullptr}) {
+    if (!half) continue;
+    DraftSettings side = settings;
+    if (half == iHalves.lower) side.pulling = -side.pulling;
+    const Looked looked = LookAt(half, side, iJournal);
+    if (!settings.bothSides) CheckKeepFaces(looked.kept, looked.faces);
+    WarnOfWhatStays(looked.faces);
+    hasWork |= looked.faces.GetWalls().Size() || looked.faces.GetPartlyMoldable().Size();
+    QORVUXJournalList journal(configuration);
+    const DraftedHalf drafted =
+        DraftHalf(side, {half, looked.faces, looked.kept, looked.hanging}, configuration, journal, ioBodies);
+    reasons.insert(looked.reasons.begin(), looked.reasons.end());
+    reasons.insert(drafted.left.begin(), drafted.left.end());
+    if (!drafted.body) continue;
+    isDrafted = true;
+    QORListPtrQORFace inclined = SolidFaces(drafted.body, side.pulling, side.angle).GetDrafted();
+    inclined.Remove(ImagesOf(looked.faces.GetDrafted(), journal, drafted.body));
+    ScanDraft(drafted.body, inclined, side.adds ? side.pulling : -side.pulling, previewScans);
+  }
+  if (!hasWork) Fail(QORDraftNothingToDo);
+  if (!isDrafted && DraftReaches(QORVUXVersionLevel_AutoDraft_PreviewError, configuration))
+    FailWithReasons(reasons, GetFactory());
   SetResult(GetFactory()->CreateBody());
   if (attachesCheckData) AttachCheckData();
 }
@@ -97,9 +167,6 @@ void QORTopAutoDraftImpl::Preview() {
 int QORTopAutoDraftImpl::RunOperator() {
   RemoveAllWarning();  // of a run before
   CheckInputs();
-  if (settings.previewOnly) return Preview(), 0;
-  if (settings.bothSides) Fail(QORDraftNothingCreated);  // the draft of both sides exists as a preview only
-
   QORGeoFactory* const factory = GetFactory();
   QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
   const QORMathDirection pulling(settings.pulling);
@@ -113,42 +180,28 @@ int QORTopAutoDraftImpl::RunOperator() {
   QORBody* const solid = bodies.Keep(simplify.GetResult());
   MoldHalves halves{solid, nullptr, {}};
   if (settings.parting) halves = CutAtParting(settings, solid, data);
-  if (!halves.upper) Fail(QORDraftNothingToDo);
   bodies.Keep(halves.upper), bodies.Keep(halves.lower);
   for (QORBody* body : halves.made) bodies.Keep(body);
+  if (ShowsBothSides() && !(halves.upper && halves.lower)) Fail(QORDraftPartingBeside, settings.parting->GetFaces());
+  if (!halves.upper) Fail(QORDraftNothingToDo);
+  if (settings.previewOnly) return Preview(halves, journal, bodies), 0;
 
-  const SolidFaces faces(halves.upper, pulling, settings.angle);
-  if (faces.GetVoids().Size()) Warn(QORDraftVoidsKept, faces.GetVoids());
-  if (faces.GetDrafted().Size()) Warn(QORDraftExists, faces.GetDrafted());
-  const QORListPtrQORFace kept = ImagesOf(settings.keepFaces, journal, halves.upper);
-  const QORListPtrQORFace hanging = settings.parting ? QORListPtrQORFace() : faces.FindHanging();
-  Reasons reasons;
-  if (hanging.Size()) {
-    reasons[kHangs] = hanging;
-    for (QORFace* wall : hanging) {
-      QORListPtrQORFace beside;
-      wall->GetNeighbours(halves.upper, beside);
-      for (QORFace* face : beside)
-        if (faces.FacesDown(face)) reasons[kHangs].AppendUnique(face);
-    }
-  }
+  const Looked half = LookAt(halves.upper, settings, journal);
+  const SolidFaces& faces = half.faces;
+  if (!settings.bothSides) CheckKeepFaces(half.kept, faces);
   if (!faces.GetWalls().Size() && !faces.GetPartlyMoldable().Size()) Fail(QORDraftNothingToDo);
+  if (settings.bothSides) Fail(QORDraftNothingCreated);  // the draft of both sides exists as a preview only
+  WarnOfWhatStays(faces);
 
-  const DraftedHalf drafted = DraftHalf(settings, {halves.upper, faces, kept, hanging}, configuration, journal, bodies);
+  const DraftedHalf drafted =
+      DraftHalf(settings, {halves.upper, faces, half.kept, half.hanging}, configuration, journal, bodies);
   QORBody* result = drafted.body;
+  Reasons reasons = half.reasons;
   for (const auto& [why, left] : drafted.left) reasons[why].Append(left);
-  if (!result && reasons.empty()) Fail(QORDraftNothingToDo);
-  if (!result) {
-    QORListPtrQORVUXDiagnosis messages;
-    for (const auto& [why, walls] : reasons) {
-      messages.Append(QORCreateDiagnosis(QORDraftFacesLeft, factory, walls));
-      messages[messages.Size()]->SetRequestParameter(1, why.c_str());
-    }
-    QORFail(QORDraftNothingCreated, messages);
-  }
+  if (!result) FailWithReasons(reasons, factory);
 
   QORListPtrQORFace sides = SolidFaces(result, pulling, settings.angle).GetWalls();
-  sides.Remove(ImagesOf(kept, journal, result));
+  sides.Remove(ImagesOf(half.kept, journal, result));
   for (const auto& [why, left] : reasons) sides.Remove(ImagesOf(left, journal, result));
   if (sides.Size()) reasons[kSide] = sides;
 

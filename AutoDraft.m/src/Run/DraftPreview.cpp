@@ -1,64 +1,100 @@
 #include "Run/DraftPreview.h"
 
-#include <memory>
+#include <algorithm>
+#include <cmath>
 
 #include "AutoBase/EdgePoints.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
-#include "Operators/Wires.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
-#include "Walls/SolidFaces.h"
 
 namespace {
 
-enum Kind { Neutral = 1, Reflect = 2, Limiting = 3 };
-
-void AddEdge(QORAutoBaseScan& ioScan, QOREdge* iEdge, const QORMathVector& iNormal, double iSag) {
-  for (const QORMathPoint& point : QORPointsAlong(iEdge, iSag)) ioScan.AddPoint(point, iNormal);
-  ioScan.EndOfScan();
+QORMathPoint InnerPoint(QORFace* iFace) {
+  QORSurParam inside;
+  QORMathPoint point;
+  if (iFace->GetInnerParam(inside) >= 0) iFace->GetSurface()->EvalPoint(inside, point);
+  return point;
 }
 
-QORMathVector OutwardNormal(QORFace* iFace, QORBody* iSolid) {
+/// What the border of a face that stays is to the inclined faces beside it.
+class Border {
+ public:
+  Border(QORBody* iDrafted, const QORListPtrQORFace& iInclined, const QORMathDirection& iTowardsNeutral)
+      : _drafted(iDrafted), _inclined(iInclined), _up(iTowardsNeutral) {}
+
+  int KindOf(QOREdge* iEdge, QORFace* iFace) const {  // 0: no line
+    QORFace* const beside = iEdge ? iFace->GetNeighbour(iEdge, _drafted) : nullptr;
+    if (!beside || !_inclined.Locate(beside) || IsUpright(iFace)) return 0;
+    QORMathPoint middle;
+    if (QORTopTools::EvalMiddle(iEdge, middle) < 0) return 0;
+    if ((middle - InnerPoint(beside)) * _up < 0) return LandingLine;
+    QORTopSharpness meeting;
+    iEdge->GetSharpness(QORTopData(), iFace, beside, meeting, QORTopTools::GetShell(_drafted, iFace));
+    constexpr short kSmooth = 2;
+    return meeting.kind == kSmooth ? ReflectLine : NeutralLine;
+  }
+
+ private:
+  bool IsUpright(QORFace* iFace) const {  // inclined faces end beside a wall that stays, they do not land on it
+    constexpr double kUpright = 1e-3;
+    QORMathVector normal;
+    return QORTopTools::EvalNormalOnShell(iFace, normal, nullptr, QORTopTools::GetShell(_drafted, iFace)) >= 0 &&
+           std::abs(normal * _up) < kUpright;
+  }
+
+  QORBody* _drafted;
+  const QORListPtrQORFace& _inclined;
+  const QORMathDirection _up;
+};
+
+struct Row {
+  std::vector<QORMathPoint> points;
   QORMathVector normal;
-  QORTopTools::EvalNormalOnShell(iFace, normal, nullptr, QORTopTools::GetShell(iSolid, iFace));
-  return -normal;
+  bool IsClosed(double iTolerance) const { return (points.front() - points.back()).Norm() <= iTolerance; }
+  void Reverse() { std::ranges::reverse(points); }
+};
+
+/// Rows that go on into each other become one.
+void Join(std::vector<Row>& ioRows, double iTolerance) {
+  const auto meet = [&](const QORMathPoint& a, const QORMathPoint& b) { return (a - b).Norm() <= iTolerance; };
+  for (size_t i = 0; i < ioRows.size(); i++)
+    for (size_t j = i + 1; j < ioRows.size() && !ioRows[i].IsClosed(iTolerance); j++) {
+      Row &row = ioRows[i], &other = ioRows[j];
+      if (other.IsClosed(iTolerance)) continue;
+      if (meet(row.points.front(), other.points.front()) || meet(row.points.front(), other.points.back()))
+        row.Reverse();
+      if (meet(row.points.back(), other.points.back())) other.Reverse();
+      if (!meet(row.points.back(), other.points.front())) continue;
+      row.points.insert(row.points.end(), other.points.begin() + 1, other.points.end());
+      ioRows.erase(ioRows.begin() + std::ptrdiff_t(j));
+      j = i;  // those passed over may go on now
+    }
 }
 
 }  // namespace
 
-void ScanDraft(const DraftSettings& iSettings, QORListPtrQORAutoBaseScan& ioScans) {
-  QORBody* const solid = iSettings.body;
-  QORGeoFactory* const factory = solid->GetFactory();
-  std::unique_ptr<QORAutoBaseScan> scans[3];
-  for (int kind : {Neutral, Reflect, Limiting})
-    scans[kind - 1] = std::make_unique<QORAutoBaseScan>(QORAutoBaseScan::ScanType(kind));
-  const double sag = factory->GetResolution() * 10;
-  std::vector<QORMathDirection> ways{iSettings.pulling};
-  if (iSettings.bothSides) ways.push_back(QORMathDirection(-iSettings.pulling));
-  for (const QORMathDirection& way : ways) {
-    const SolidFaces faces(solid, way, iSettings.angle);
-    for (QORFace* wall : faces.GetWalls()) {
-      QORListPtrQOREdge edges;
-      QORTopTools::GetAllEdges(wall, edges);
-      const QORMathVector normal = OutwardNormal(wall, solid);
-      for (QOREdge* edge : edges) {
-        QORFace* const beside = wall->GetNeighbour(edge, solid);
-        if (!beside || faces.IsWall(beside)) continue;
-        const bool isAbove = faces.IsAtTop(edge, wall);
-        AddEdge(*scans[(isAbove == iSettings.adds ? Neutral : Limiting) - 1], edge, normal, sag);
-      }
-    }
-    const QORListPtrQORFace round = faces.GetPartlyMoldable();
-    if (!round.Size()) continue;
-    const std::unique_ptr<QORTopOperator> lines(
-        QORCreateTopReflectLine(factory, QORTopData(), round, way, QORPI / 2 - iSettings.angle * QORPI / 180));
-    QORTry([&] { lines->Run(); });
-    if (!lines->GetResult()) continue;
-    QORListPtrQORCell edges;
-    lines->GetResult()->GetCells(1, edges);
-    for (QORCell* edge : edges) AddEdge(*scans[Reflect - 1], edge->CastToEdge(), way, sag);
-    factory->Remove(lines->GetResult(), 1);
+void ScanDraft(QORBody* iDrafted, const QORListPtrQORFace& iInclined, const QORMathDirection& iTowardsNeutral,
+               const QORListPtrQORAutoBaseScan& iScans) {
+  const double resolution = iDrafted->GetFactory()->GetResolution();
+  const Border border(iDrafted, iInclined, iTowardsNeutral);
+  std::vector<Row> rows[3];
+  for (QORFace* face : iDrafted->GetFaces()) {
+    if (iInclined.Locate(face)) continue;
+    QORMathVector inward;
+    QORTopTools::EvalNormalOnShell(face, inward, nullptr, QORTopTools::GetShell(iDrafted, face));
+    QORListPtrQOREdge edges;
+    QORTopTools::GetAllEdges(face, edges);
+    for (QOREdge* edge : edges)
+      if (const int kind = border.KindOf(edge, face))
+        rows[kind - 1].push_back({QORPointsAlong(edge, 10 * resolution), -inward});
   }
-  for (auto& scan : scans) ioScans.Append(scan.release());
+  for (int kind : {NeutralLine, ReflectLine, LandingLine}) {
+    Join(rows[kind - 1], resolution);
+    for (const Row& row : rows[kind - 1]) {
+      for (const QORMathPoint& point : row.points) iScans[kind]->AddPoint(point, row.normal);
+      iScans[kind]->EndOfScan();
+    }
+  }
 }

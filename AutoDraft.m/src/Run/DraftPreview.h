@@ -1,7 +1,18 @@
 #pragma once
-#include "DraftSettings.h"
+#include "Base/CellLists.h"
+#include "Maths/PointVector.h"
 #include "QORAutoBaseScan.h"
 
-/// Where a draft would begin and end: rows of points on the lines about which walls turn, on reflect lines, where round
-/// faces become too steep, and where the walls land. One scan of each kind.
-void ScanDraft(const DraftSettings& iSettings, QORListPtrQORAutoBaseScan& ioScans);
+class QORBody;
+
+/// Kinds of the lines that a preview shows.
+enum DraftLine {
+  NeutralLine = 1,  // the sharp edges from which inclined faces start
+  ReflectLine = 2,  // where they leave round faces that are inclined enough beyond
+  LandingLine = 3   // where they end
+};
+
+/// The lines round the inclined faces of a drafted part, one row for each that goes on without a break. Faces start at
+/// their upper ends, seen along the direction. The scans are those of the kinds above, in their order.
+void ScanDraft(QORBody* iDrafted, const QORListPtrQORFace& iInclined, const QORMathDirection& iTowardsNeutral,
+               const QORListPtrQORAutoBaseScan& iScans);

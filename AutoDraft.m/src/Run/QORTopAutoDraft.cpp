@@ -1,5 +1,7 @@
 #include "QORTopAutoDraft.h"
 
+#include <algorithm>
+
 #include "AutoBase/CheckData.h"
 #include "AutoBase/Validation.h"
 #include "Base/Trace.h"
@@ -61,7 +63,11 @@ QORTopQWTAutoDraft* QORCreateTopQWTAutoDraft(QORGeoFactory* iFactory, const QORT
 void QORTopQWTAutoDraft::CreatePreviewBodies() {
   QORTopData data;
   GetTopData(data);
-  for (const QORAutoBaseScan* scan : GetAutoDraftImpl().previewScans) scan->CreateBody(GetFactory(), data);
+  constexpr int kColours[][3] = {{0, 0, 15}, {0, 15, 0}, {15, 8, 0}, {15, 0, 0}};  // by kind
+  for (const QORAutoBaseScan* scan : GetAutoDraftImpl().previewScans) {
+    const auto& colour = kColours[std::clamp(int(scan->GetType()), 1, 4) - 1];
+    QORVUXDebug::PutColor(scan->CreateBody(GetFactory(), data), colour[0], colour[1], colour[2]);
+  }
 }
 
 // ------------------------------------------------------------------ recording

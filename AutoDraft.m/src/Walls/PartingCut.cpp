@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "DraftLevels.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Maths/Boxes.h"
@@ -100,14 +101,18 @@ std::vector<double> HeightsOver(QORBody* iBody, const QORMathPoint& iPoint, cons
   return heights;
 }
 
-void CheckParting(const DraftSettings& iSettings, QORGeoFactory* iFactory) {
+void CheckParting(const DraftSettings& iSettings, QORGeoFactory* iFactory,
+                  const QORSoftwareConfiguration* iConfiguration) {
   QORListPtrQORDomain domains;
   iSettings.parting->GetDomains(domains);
   const bool isSheet = domains.Size() && std::all_of(domains.begin(), domains.end(),
                                                      [](QORDomain* domain) { return domain->GetDimension() == 2; });
   const QORListPtrQORFace faces = iSettings.parting->GetFaces();
-  const bool isPlane = faces.Size() == 1 && dynamic_cast<QORPlane*>(faces[1]->GetSurface());
-  if (!isSheet || (iSettings.parting->IsInfinite() && !isPlane)) QORFail(QORDraftPartingUnusable, iFactory, faces);
+  const bool mayBeInfinite = faces.Size() == 1 && dynamic_cast<QORPlane*>(faces[1]->GetSurface()) &&
+                             DraftReaches(QORVUXVersionLevel_AutoDraft_PreProcessUpgrade, iConfiguration);
+  const bool mayHaveShells = DraftReaches(QORVUXVersionLevel_AutoDraft_R19SP3, iConfiguration);
+  if (!isSheet || (iSettings.parting->IsInfinite() && !mayBeInfinite) || (domains.Size() > 1 && !mayHaveShells))
+    QORFail(QORDraftPartingUnusable, iFactory, faces);
 }
 
 MoldHalves CutAtParting(const DraftSettings& iSettings, QORBody* iSolid, const QORTopData& iData) {
@@ -115,11 +120,12 @@ MoldHalves CutAtParting(const DraftSettings& iSettings, QORBody* iSolid, const Q
   const QORListPtrQORFace faces = iSettings.parting->GetFaces();
   QORBody* parting = iSettings.parting;
   MoldHalves halves;
-  if (IsWholePlane(parting, iSettings.body)) {
+  const bool upgraded = DraftReaches(QORVUXVersionLevel_AutoDraft_PreProcessUpgrade, iData.GetSoftwareConfiguration());
+  if (upgraded && IsWholePlane(parting, iSettings.body)) {
     halves.made.push_back(parting = MakeWholePlane(parting, iSolid));
   } else if (iSettings.adds &&
              std::all_of(faces.begin(), faces.end(), [&](QORFace* face) { return iSettings.body->Contains(face); })) {
-    QORFail(QORDraftPartingOfPart, factory, faces);
+    QORFail(upgraded ? QORDraftPartingOfPart : QORDraftPartingOfPartOld, factory, faces);
   }
   halves.made.push_back(parting = Orient(parting, iSettings.pulling));
   for (const bool below : {false, true}) {

@@ -17,4 +17,5 @@ MoldHalves CutAtParting(const DraftSettings& iSettings, QORBody* iSolid, const Q
 /// How high a point lies over the places of a body along a direction; negative under them.
 std::vector<double> HeightsOver(QORBody* iBody, const QORMathPoint& iPoint, const QORMathDirection& iDirection);
 /// Whether the surface can be used at all, whatever the part.
-void CheckParting(const DraftSettings& iSettings, QORGeoFactory* iFactory);
+void CheckParting(const DraftSettings& iSettings, QORGeoFactory* iFactory,
+                  const QORSoftwareConfiguration* iConfiguration);
