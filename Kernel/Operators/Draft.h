@@ -29,9 +29,9 @@ class QORExport QORWallDraft : public QORTopOperator {
   void KeepFace(QORFace* iFace);  // a wall that stays as it is
   void KeepFaces(const QORListPtrQORFace& iFaces);
   /// For about how long it may look for better ways, in seconds. It counts its steps, so the result is the same on a
-  /// slow machine. Afterwards: what is left of it.
-  void SetPatience(double iSeconds) { _patience = iSeconds; }
-  double GetPatience() const { return _patience; }
+  /// slow machine.
+  void SetPatience(double iSeconds) { _patience = _patienceLeft = iSeconds; }
+  double GetPatience() const { return _patienceLeft; }  // after the run: what is left of it
   int RunOperator() override;
   /// A wall that had to stay, and why.
   struct Left {
@@ -43,7 +43,7 @@ class QORExport QORWallDraft : public QORTopOperator {
  private:
   QORBody* _solid;
   QORMathDirection _pulling;
-  double _angle, _patience = 15;
+  double _angle, _patience = 15, _patienceLeft = _patience;
   int _mode;
   QORListPtrQORFace _kept;
   std::vector<Left> _left;

@@ -487,3 +487,13 @@ TEST(AutoDraft, RecordedRunsAreRunAgain) {
   draft->AddKeepFace(Shapes::FaceAt(box, {0, 30, 20}));
   EXPECT_TRUE(ReplaysAlike(*draft));
 }
+
+// Without patience six walls of the bent sheet stay, with it none does.
+TEST(AutoDraft, PatienceOfWallDraftsIsRecorded) {
+  OneRun run;
+  QORWallDraft draft(&run.factory, run.data, Shapes::BentSheet(&run.factory), QORMathDirection(0, 1, 0), 3,
+                     QORWallDraft::Remove);
+  draft.SetPatience(0);
+  EXPECT_TRUE(ReplaysAlike(draft));
+  EXPECT_EQ(draft.GetLeft().size(), 6u);
+}

@@ -36,22 +36,24 @@ void QORWallDraft::Describe(QORRecordFields& ioFields) {
   ioFields("Angle", _angle);
   ioFields("Mode", _mode);
   ioFields.Cells("Kept", _kept);
+  if (ioFields.GetVersion() >= 3) ioFields("Patience", _patience);
+  if (ioFields.IsReading()) SetPatience(_patience);
 }
-QORImplementRecord(QORWallDraft, WallDraft) {
+QORImplementRecord(QORWallDraft, WallDraft, .version = 3) {
   return new QORWallDraft(iFactory, iData, iInputs.Body(1), QORMathDirection(0, 0, 1), 1);
 }
 
 int QORWallDraft::RunOperator() {
-  const double patience = _patience;
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) {
     _left.clear();
-    _patience = patience;
+    _patienceLeft = _patience;
     TopTools_MapOfShape kept;
     for (const TopoDS_Shape& face : run.GetShapes(_kept)) kept.Add(face);
     drafts::Terms terms{gp_Dir(_pulling.GetX(), _pulling.GetY(), _pulling.GetZ()), _angle * QORPI / 180,
                         _mode == Remove, [&](const TopoDS_Face& face) { return kept.Contains(face); },
                         [&] { run.Poll(); }};
-    const QORShapeOutcome outcome = drafts::Draft(run.GetShape(_solid), terms, _patience);
+    if (_highest < 1e50) terms.highest = _highest;
+    const QORShapeOutcome outcome = drafts::Draft(run.GetShape(_solid), terms, _patienceLeft);
     for (const QORShapeFault& fault : outcome.faults)
       for (const TopoDS_Shape& cell : fault.cells)
         if (QORCell* known = run.GetCell(cell)) _left.push_back({known->CastToFace(), fault.reason});
