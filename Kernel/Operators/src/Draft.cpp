@@ -52,7 +52,6 @@ int QORWallDraft::RunOperator() {
     drafts::Terms terms{gp_Dir(_pulling.GetX(), _pulling.GetY(), _pulling.GetZ()), _angle * QORPI / 180,
                         _mode == Remove, [&](const TopoDS_Face& face) { return kept.Contains(face); },
                         [&] { run.Poll(); }};
-    if (_highest < 1e50) terms.highest = _highest;
     const QORShapeOutcome outcome = drafts::Draft(run.GetShape(_solid), terms, _patienceLeft);
     for (const QORShapeFault& fault : outcome.faults)
       for (const TopoDS_Shape& cell : fault.cells)
