@@ -12,7 +12,9 @@
 bool IsSharp(QORBody* iBody, SharpEdge& ioEdge) {
   if (!FindSideFaces(iBody, ioEdge.edge, ioEdge.sides)) return false;
   QORTopSharpness sharpness;
-  ioEdge.edge->GetSharpness(QORTopData(), ioEdge.sides[0], ioEdge.sides[1], sharpness);
+  // Both faces may stand in another body, too, where they enclose what has been cut off here.
+  ioEdge.edge->GetSharpness(QORTopData(), ioEdge.sides[0], ioEdge.sides[1], sharpness,
+                            QORTopTools::GetShell(iBody, ioEdge.edge));
   ioEdge.isConvex = sharpness.convexity >= 0;
   return sharpness.kind == 1;
 }

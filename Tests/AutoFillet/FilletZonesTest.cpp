@@ -249,21 +249,8 @@ struct FullRound {
   double area = (2 - M_PI / 2) * radius * radius, depth = (5. / 3 - M_PI / 2) / (2 - M_PI / 2) * radius;
 };
 
-/// What a ridge and a notch, a low step apart, change where the notch's ball lies against the fillet of the ridge.
+/// What the arcs of a ridge and a notch change that have no room beside each other and meet on the step between them.
 double StepChange(double iHeight, double iConvex, double iConcave) {
-  const double up = iHeight - iConvex;  // where the arc of the ridge begins, above the foot
-  const double high = iConcave - up;    // from the centre of one ball to that of the other
-  const double apart = std::sqrt(std::pow(iConvex + iConcave, 2) - high * high),
-               turn = std::asin(high / (iConvex + iConcave));
-  // A trapezium below both centres, without the sectors of both balls and without what lies behind the step.
-  const double trapezium = apart * (iConcave + up) / 2, ridge = iConvex * iConvex * turn / 2,
-               notch = iConcave * iConcave * (M_PI / 2 - turn) / 2;
-  const double added = trapezium - ridge - notch - iConvex * up;
-  return added - (1 - M_PI / 4) * iConvex * iConvex;
-}
-
-/// The same where the step is lower than each of the balls: both arcs meet on it.
-double LowStepChange(double iHeight, double iConvex, double iConcave) {
   const double size = iConvex + iConcave, apart = std::sqrt(size * size - std::pow(size - iHeight, 2));
   const auto under = [&](double radius) {  // an arc that starts level
     const double wide = apart * radius / size;
@@ -341,7 +328,7 @@ TEST(FilletZones, NarrowFacesAreClosed) {
        lowStep,
        2.5,
        1.5,
-       30 * LowStepChange(1, 2.5, 1.5),
+       30 * StepChange(1, 2.5, 1.5),
        {{150, 1}, {250, 1}},
        {{10, 15, 11}, {20, 15, 10.5}, {30, 15, 10}}},
   };
@@ -358,6 +345,39 @@ TEST(FilletZones, NarrowFacesAreClosed) {
     EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
     EXPECT_EQ(CountStrips(rounded), one.strips);
   }
+}
+
+// A letter L, raised or engraved: its upright edges get their radius of 1 mm, then two arcs run round along its walls
+// that meet halfway up. In a bend they change more on the outer side.
+TEST(FilletZones, LowLettersAreRound) {
+  for (const double height : {0.8, 1.2, 1.9})
+    for (const bool isRaised : {false, true}) {
+      SCOPED_TRACE(std::to_string(height) + (isRaised ? " raised" : " engraved"));
+      OneRun run;
+      const double ground = isRaised ? 5 : 5 - height;
+      QORBody* const letter = Shapes::Bar(
+          &run.factory,
+          {{5, 5, ground}, {15, 5, ground}, {15, 9, ground}, {9, 9, ground}, {9, 15, ground}, {5, 15, ground}},
+          {0, 0, height});
+      QORBody* const solid =
+          Combine(&run.factory, isRaised ? kUnite : kCut, Shapes::Box(&run.factory, 20, 20, 5), letter);
+      QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 1, 1);
+      for (const QORMathPoint& place : {QORMathPoint(7, 7, isRaised ? 5 + height : ground), QORMathPoint(2, 2, 5)})
+        fillet->AddOnlyFace(Shapes::FaceAt(solid, place));
+      const double middle = ground + height / 2;
+      for (const QORMathPoint& place :
+           {QORMathPoint(10, 5, middle), QORMathPoint(15, 7, middle), QORMathPoint(12, 9, middle),
+            QORMathPoint(9, 12, middle), QORMathPoint(7, 15, middle), QORMathPoint(5, 10, middle)})
+        fillet->AddOnlyFace(Shapes::FaceAt(solid, place));
+      QORBody* const rounded = run.Result(fillet);
+      const double wide = std::sqrt(4 - std::pow(2 - height, 2)) / 2;  // how far each arc reaches from the wall
+      const double area = wide - (wide * std::sqrt(1 - wide * wide) + std::asin(wide)) / 2;
+      const double moment = wide * area - wide * wide / 2 + (1 - std::pow(1 - wide * wide, 1.5)) / 3;
+      const double change = 4 * ((1 - M_PI / 4) * height - M_PI * moment);  // one of the six corners turns back
+      EXPECT_NEAR(Measures::Volume(rounded) - Measures::Volume(solid), isRaised ? -change : change, 1e-3);
+      EXPECT_TRUE(Measures::IsValid(rounded));
+      EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+    }
 }
 
 // A wall of 3 mm on a plate: its short edges get their radius of 2 mm, then one fillet of 1.5 mm closes over the ends

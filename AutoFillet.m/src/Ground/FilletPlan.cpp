@@ -231,7 +231,8 @@ class Planner {
     QORListPtrQORFace faces;
     QORTopSharpness sharpness;
     TopologicalBasic::GetBnddFaces(iSpoke.edge, _body, faces);
-    if (faces.Size() == 2) iSpoke.edge->GetSharpness(QORTopData(), faces[1], faces[2], sharpness);
+    if (faces.Size() == 2)
+      iSpoke.edge->GetSharpness(QORTopData(), faces[1], faces[2], sharpness, QORTopTools::GetShell(_body, iSpoke.edge));
     return sharpness.convexity >= 0;
   }
 

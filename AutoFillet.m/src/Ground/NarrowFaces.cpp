@@ -172,7 +172,7 @@ class Finder {
       if (fades[0] != isShared(own.edge->GetStartVertex()) || fades[1] != isShared(own.edge->GetEndVertex()) ||
           (fades[0] && fades[1]))
         continue;
-      const double most = std::min(_reaches[size_t(iRidge)], _reaches[size_t(notch)]);
+      const double most = _reaches[size_t(iRidge)] + _reaches[size_t(notch)];
       const auto isLow = [&](double share) {
         const QORMathPoint point = PointAt(own.edge, share);
         const double height = NearestOn(other.edge, point).DistanceTo(point);
