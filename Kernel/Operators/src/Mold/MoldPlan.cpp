@@ -72,6 +72,7 @@ class Plan {
  private:
   /// Of faces that are too steep in part only that part is left.
   void Divide(QORShapes& ioFaces) {
+    Orient(ioFaces);
     QORShapes fresh;
     for (const TopoDS_Shape& face : ioFaces) {
       if (!_seen.Add(face)) continue;
@@ -92,8 +93,17 @@ class Plan {
       for (const TopoDS_Shape& face : ioFaces) _seen.Add(face);
       Go(divided);
       _divided = true;
+      Orient(ioFaces);
     }
     std::erase_if(ioFaces, [&](const TopoDS_Shape& iFace) { return !IsSteep(TopoDS::Face(iFace), _pull); });
+  }
+
+  /// Faces as they stand in the solid: else nobody knows which way they look.
+  void Orient(QORShapes& ioFaces) const {
+    TopTools_IndexedMapOfShape now;
+    TopExp::MapShapes(_solid, TopAbs_FACE, now);
+    for (TopoDS_Shape& face : ioFaces)
+      if (const int rank = now.FindIndex(face)) face = now(rank);
   }
 
   /// What goes on smoothly above some walls and is too steep there, too.
