@@ -37,9 +37,9 @@ inline const QORMessageKey QORDraftNotClosed("TopOpInAutoDraftResultCannotBeClos
 // Warnings: the result is good as far as it goes.
 inline const QORMessageKey QORDraftFacesLeft("TopOpInAutoDraftFewDraftsCouldNotBeCreated_8101",
                                              "These faces still need a draft: /p1.");
-inline const QORMessageKey QORDraftConesLeft(
+inline const QORMessageKey QORDraftCornersLeft(
     "TopOpInAutoDraftConicalFacesRemain_8102",
-    "These faces, cones round a corner, could not be replaced by a sharp edge.");
+    "The inclined walls beside these faces do not meet in a sharp edge, and no such edge could replace them.");
 inline const QORMessageKey QORDraftExists("TopOpInAutoDraftExistingDraft_8110", "These faces have this draft already.");
 inline const QORMessageKey QORDraftVoidsKept("TopOpInAutoDraftInternalSkinsInInputBody_8114",
                                              "The walls of voids inside the part are not drafted.");

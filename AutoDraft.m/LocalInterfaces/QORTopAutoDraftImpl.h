@@ -7,6 +7,7 @@
 
 class Bodies;
 class SolidFaces;
+struct DraftedSide;
 struct MoldHalves;
 
 class QORTopAutoDraftImpl : public QORExtTopOperator {
@@ -30,8 +31,13 @@ class QORTopAutoDraftImpl : public QORExtTopOperator {
  private:
   void CheckInputs() const;
   void CheckKeepFaces(const QORListPtrQORFace& iKept, const SolidFaces& iFaces) const;
-  void WarnOfWhatStays(const SolidFaces& iFaces);
+  DraftedSide DraftSide(const DraftSettings& iSettings, QORBody* iHalf, const QORTopData& iData, Bodies& ioBodies,
+                        QORVUXProgressBar& ioProgress);
   bool ShowsBothSides() const { return settings.bothSides && settings.parting; }
-  void Preview(const MoldHalves& iHalves, QORVUXJournalList& iJournal, Bodies& ioBodies);
-  void AttachCheckData();
+  void Preview(const MoldHalves& iHalves, const QORTopData& iData, Bodies& ioBodies);
+  void ForgetParting(QORVUXJournalList& ioJournal, const MoldHalves& iHalves) const;
+  struct FaceCounts {
+    int inclined = 0, left = 0, corners = 0;
+  };
+  void AttachCheckData(const FaceCounts& iCounts);
 };

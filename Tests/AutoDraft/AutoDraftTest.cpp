@@ -1,13 +1,16 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <memory>
+#include <set>
 
 #include "Base/Configuration.h"
 #include "Geometry/Surfaces.h"
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "Operators/Draft.h"
+#include "Operators/Split.h"
 #include "Operators/Sweep.h"
 #include "QORAutoDraftMessages.h"
 #include "QORTopAutoDraft.h"
@@ -193,6 +196,9 @@ TEST(AutoDraft, PartingsOfAllKinds) {
         [](double depth) { return (10 + kSlope * (10 + depth) + kSlope * depth) * (20 + 2 * kSlope * (10 + depth)); },
         0, height);
   };
+  const auto tower = [](double height) {
+    return Integral([](double depth) { return (10 + 2 * kSlope * depth) * (20 + 2 * kSlope * depth); }, 0, height);
+  };
   const double bridge =
       Integral([](double depth) { return (40 + 2 * kSlope * depth) * (20 + 2 * kSlope * depth); }, 0, 10);
   const Case cases[] = {
@@ -206,6 +212,33 @@ TEST(AutoDraft, PartingsOfAllKinds) {
          return Shapes::Plate(&run.factory, {-50, -50, 20}, {0, 200, 0}, {200, 0, 0});
        },
        120000 + below(20), 0},
+      {"as far as the outline of the part", box,
+       [](OneRun& run, QORBody* part) {
+         QORTopRelimitByVolume* const round = QORCreateRelimitByVolume(
+             &run.factory, QORTopData(), Shapes::Plate(&run.factory, {-50, -50, 20}, {200, 0, 0}, {0, 200, 0}), part);
+         round->SetSideToKeep(6);
+         return run.Result(round);
+       },
+       120000 + below(20), 0},
+      {"through two towers",
+       [](OneRun& run) {
+         return Shapes::Bar(
+             &run.factory,
+             {{0, 0, 0}, {40, 0, 0}, {40, 0, 30}, {30, 0, 30}, {30, 0, 5}, {10, 0, 5}, {10, 0, 30}, {0, 0, 30}},
+             {0, 20, 0});
+       },
+       [](OneRun& run, QORBody*) {
+         return Shapes::Plate(&run.factory, {-50, -50, 15}, {200, 0, 0}, {0, 200, 0});
+       },
+       8000 + 2 * tower(15), 0},
+      {"under two parts",
+       [](OneRun& run) {
+         return Together({Shapes::Box(&run.factory, 10, 20, 15), Shapes::Box(&run.factory, 10, 20, 15, {30, 0, 0})});
+       },
+       [](OneRun& run, QORBody*) {
+         return Shapes::Plate(&run.factory, {-50, -50, 0}, {200, 0, 0}, {0, 200, 0});
+       },
+       2 * tower(15), 12},
       {"below the part", box,
        [](OneRun& run, QORBody*) {
          return Shapes::Plate(&run.factory, {-50, -50, -5}, {200, 0, 0}, {0, 200, 0});
@@ -286,6 +319,10 @@ TEST(AutoDraft, RefusesWhatCannotBeDrafted) {
   EXPECT_EQ(keyOf(Draft(run, box, 5, kAdd, box)), std::string(QORDraftPartingUnusable));
   QORBody* const upright = Shapes::Plate(&run.factory, {10, -50, -50}, {0, 100, 0}, {0, 0, 100});
   EXPECT_EQ(keyOf(Draft(run, box, 5, kAdd, upright)), std::string(QORDraftPartingNotOriented));
+  for (const double corner : {5., 30.}) {  // it ends inside the part, or lies beside it
+    QORBody* const small = Shapes::Plate(&run.factory, {corner, corner, 5}, {10, 0, 0}, {0, 10, 0});
+    EXPECT_EQ(keyOf(Draft(run, box, 5, kAdd, small)), std::string(QORDraftPartingBeside));
+  }
 
   QORTopAutoDraft* const keepsTop = Draft(run, box, 5);
   keepsTop->AddKeepFace(Shapes::FaceAt(box, {10, 10, 10}));
@@ -318,6 +355,65 @@ TEST(AutoDraft, TellsOfRoundBodiesWhenMatterIsRemoved) {
   QORBody* const drafted = run.Result(Draft(run, unite->GetResult(), 3, kRemove));
   EXPECT_NEAR(SlopeAt(drafted, {0.25, 30, 5}), 3, 1e-6);
   EXPECT_NEAR(AreaOfWarning(*run.operation, QORDraftFacesLeft), 2 * M_PI * 8 * (8 + 4), 1e-3);
+}
+
+// Walls that hang over turn about the same borders as upright ones, and the room below them is filled or taken away.
+TEST(AutoDraft, WallsThatHangOver) {
+  const auto frustum = [](double x, double y, double leaning) {  // 10 high, from its small end
+    const double middle = 10 * leaning;
+    return 10. / 6 * (x * y + 4 * (x + middle) * (y + middle) + (x + 2 * middle) * (y + 2 * middle));
+  };
+  const auto tail = [](OneRun& run) {
+    return Shapes::Bar(&run.factory, {{-5, -10, 10}, {5, -10, 10}, {8, -10, 20}, {-8, -10, 20}}, {0, 20, 0});
+  };
+  const double foot = 30 + 10 * kSlope, ground = M_PI * 10 / 3 * (30 * 30 + 30 * foot + foot * foot);
+  const double ring = 10 + 10 * kSlope;
+  const struct {
+    const char* name;
+    QORBody* (*post)(OneRun&);  // on a plate
+    QORTopAutoDraft::QORAutoDraftMode mode;
+    double volume;  // of the post
+  } cases[] = {
+      {"dovetail, filled", tail, kAdd, frustum(16, 20, kSlope)},
+      {"dovetail, taken away", tail, kRemove, frustum(10 - 20 * kSlope, 20 - 20 * kSlope, kSlope)},
+      {"cone, filled",
+       [](OneRun& run) {
+         return Shapes::Cone(&run.factory, 5, 10, 10, {0, 0, 10});
+       },
+       kAdd, M_PI * 10 / 3 * (100 + 10 * ring + ring * ring)},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    const std::unique_ptr<QORTopOperator> unite(
+        QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Cone(&run.factory, foot, 30, 10), one.post(run)));
+    unite->Run();
+    QORBody* const drafted = run.Result(Draft(run, unite->GetResult(), 5, one.mode));
+    EXPECT_NEAR(Measures::Volume(drafted), ground + one.volume, 1e-6 * ground);
+    EXPECT_TRUE(Measures::IsValid(drafted));
+    EXPECT_EQ(AreaOfWarning(*run.operation, QORDraftFacesLeft), 0);
+    EXPECT_TRUE(JournalIsComplete({unite->GetResult()}, drafted, &run.journal));
+  }
+}
+
+// In a slot walls that hang over look at each other. It keeps its width at its top, and its ground its length: below it
+// the ends of the block lean out from there.
+TEST(AutoDraft, SlotsOfDovetails) {
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(
+      &run.factory, QORTopData(), 3, Shapes::Box(&run.factory, 60, 60, 20, {-30, -30, 0}),
+      Shapes::Bar(&run.factory, {{-8, -40, 10}, {8, -40, 10}, {5, -40, 20}, {-5, -40, 20}}, {0, 80, 0})));
+  cut->Run();
+  QORBody* const parting = Shapes::Plate(&run.factory, {-50, -50, 0}, {100, 0, 0}, {0, 100, 0});
+  QORBody* const drafted = run.Result(Draft(run, cut->GetResult(), 5, kAdd, parting));
+  const auto areaAt = [](double depth) {
+    const double side = 60 + 2 * kSlope * depth, slot = 10 - 2 * kSlope * depth;
+    return side * (side - slot) + (depth < 10 ? 0 : slot * (60 + 2 * kSlope * (depth - 10)));
+  };
+  const double volume = Integral(areaAt, 0, 10) + Integral(areaAt, 10, 20);
+  EXPECT_NEAR(Measures::Volume(drafted), volume, 1e-6 * volume);
+  EXPECT_TRUE(Measures::IsValid(drafted));
+  EXPECT_EQ(run.operation->GetWarning(), nullptr);
 }
 
 // A countersunk screw lies on the parting plane. Matter is added below it, never above, and no farther out than
@@ -443,6 +539,40 @@ TEST(AutoDraft, BothSidesOfAPartingHaveAPreviewOnly) {
   EXPECT_EQ(KeyOf([&] { run.Result(draft); }), "TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103");
 }
 
+// Two hollow walls meet at 10 degrees. Inclined they are arcs too flat to meet: a step closes the corner, from its top
+// to where they would end, 20 tan 5° to one side and that / cos 10° to the other.
+TEST(AutoDraft, TellsOfCornersThatStayOpen) {
+  OneRun run;
+  const double aside = 50 * std::cos(5 * M_PI / 180);
+  QORBody* spike = Shapes::Box(&run.factory, 30, 30, 20, {-15, 0, 0});
+  for (const double x : {aside, -aside}) {
+    const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(
+        &run.factory, QORTopData(), 3, spike, Shapes::Cylinder(&run.factory, 50, 40, {x, 0, -10})));
+    cut->Run();
+    spike = cut->GetResult();
+  }
+  QORBody* const drafted = run.Result(Draft(run, spike, 5));
+  EXPECT_TRUE(Measures::IsValid(drafted));
+  const double step = 20 * 20 * kSlope * (1 + 1 / std::cos(10 * M_PI / 180)) / 2;
+  EXPECT_NEAR(AreaOfWarning(*run.operation, QORDraftCornersLeft), step, 1e-2 * step);
+  run.Result(Draft(run, spike, 5, kRemove));
+  EXPECT_EQ(run.operation->GetWarning(), nullptr);
+}
+
+TEST(AutoDraft, TellsHowFarItIs) {
+  OneRun run;
+  QORVUXProgressBar bar;
+  const std::unique_ptr<QORTopAutoDraft> draft(Draft(run, PadOnPlate(run), 5));
+  draft->RequireExtensible()->SetParentProgressBar(&bar, 20, 70);
+  static std::vector<double> seen;
+  static QORVUXProgressBar* const watched = &bar;
+  bar.SetInterruptFunction([](int, int) -> unsigned char { return seen.push_back(watched->GetProgress()), 0; });
+  draft->Run();
+  EXPECT_EQ(bar.GetProgress(), 70);
+  EXPECT_TRUE(std::is_sorted(seen.begin(), seen.end()));
+  EXPECT_GT(std::set<double>(seen.begin(), seen.end()).size(), 3u);
+}
+
 // Parts drafted in an older version come out, or are refused, as they were there.
 TEST(AutoDraft, OlderVersions) {
   const auto plane = [](OneRun& run, QORBody* part) {  // the bottom of the part, which stands for its whole plane
@@ -482,10 +612,14 @@ TEST(AutoDraft, OlderVersions) {
 TEST(AutoDraft, RecordedRunsAreRunAgain) {
   OneRun run;
   QORBody* const box = Shapes::Box(&run.factory, 100, 60, 40);
-  const std::unique_ptr<QORTopAutoDraft> draft(
-      Draft(run, box, 5, kRemove, Shapes::Plate(&run.factory, {-50, -50, 10}, {200, 0, 0}, {0, 200, 0})));
-  draft->AddKeepFace(Shapes::FaceAt(box, {0, 30, 20}));
-  EXPECT_TRUE(ReplaysAlike(*draft));
+  QORBody* const parting = Shapes::Plate(&run.factory, {-50, -50, 10}, {200, 0, 0}, {0, 200, 0});
+  for (const double size : {1., 2.})
+    for (const bool isPreview : {false, true}) {
+      const std::unique_ptr<QORTopAutoDraft> draft(Draft(run, box, 5, kRemove, parting));
+      draft->AddKeepFace(Shapes::FaceAt(box, {0, 30, 20}));
+      draft->SetPreviewOnly(isPreview);
+      EXPECT_TRUE(ReplaysAlike(*draft, size));
+    }
 }
 
 // Without patience six walls of the bent sheet stay, with it none does.

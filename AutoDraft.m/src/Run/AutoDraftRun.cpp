@@ -1,6 +1,8 @@
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <memory>
+#include <set>
 
 #include "DraftLevels.h"
 #include "Geometry/Factory.h"
@@ -12,9 +14,11 @@
 #include "QORTopAutoDraftImpl.h"
 #include "Run/DraftPreview.h"
 #include "Run/HalfDraft.h"
+#include "Topology/BodyBuilding.h"
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
+#include "Topology/Queries.h"
 #include "Walls/PartingCut.h"
 #include "Walls/SolidFaces.h"
 
@@ -54,6 +58,26 @@ QORListPtrQORFace FindUndercuts(QORBody* iSolid, const MoldHalves& iHalves, cons
   return undercuts;
 }
 
+/// Steps that close a corner: on both sides of it stand inclined walls whose surfaces do not meet.
+QORListPtrQORFace FindCorners(const QORListPtrQORFace& iSteps, const SolidFaces& iFaces, QORBody* iSolid) {
+  QORListPtrQORFace corners;
+  for (QORFace* step : iSteps) {
+    QORListPtrQOREdge edges;
+    QORTopTools::GetAllEdges(step, edges);
+    std::map<QORCell*, QORFace*, QORCellLess> walls;  // by their ends
+    for (QOREdge* edge : edges) {
+      QORFace* const wall = step->GetNeighbour(edge, iSolid);
+      if (!wall || !iFaces.GetDrafted().Locate(wall)) continue;
+      QORListPtrQORCell ends;
+      edge->GetCells(0, ends);
+      for (QORCell* end : ends)
+        if (const auto [known, isNew] = walls.insert({end, wall}); !isNew && known->second != wall)
+          corners.AppendUnique(step);
+    }
+  }
+  return corners;
+}
+
 }  // namespace
 
 QORTopAutoDraftImpl::~QORTopAutoDraftImpl() {
@@ -73,7 +97,7 @@ void QORTopAutoDraftImpl::CheckInputs() const {
   if (!(settings.pulling.Norm() > 0) || !std::isfinite(settings.pulling.Norm())) Fail(QORDraftNoDirection);
   if (settings.parting) CheckParting(settings, GetFactory(), configuration);
   const double tolerance = QORGetDefaultTolerance().GetSmallLength();
-  if (!(settings.angle >= GetFactory()->GetResolution() - tolerance && settings.angle <= 15 + tolerance))
+  if (!(settings.angle >= GetFactory()->GetResolution(1) - tolerance && settings.angle <= 15 + tolerance))
     Fail(QORDraftAngleNotSupported);
   const bool countsVoids = !DraftReaches(QORVUXVersionLevel_AutoDraft_R19SP1, configuration);
   if (!settings.parting && (domains.Size() > 1 || (hasVoids && countsVoids))) Fail(QORDraftSeveralSolids);
@@ -89,32 +113,27 @@ void QORTopAutoDraftImpl::CheckKeepFaces(const QORListPtrQORFace& iKept, const S
   if (leaving.Size()) Fail(QORDraftKeepFaceUnsupported, leaving);
 }
 
-void QORTopAutoDraftImpl::WarnOfWhatStays(const SolidFaces& iFaces) {
-  if (iFaces.GetVoids().Size()) Warn(QORDraftVoidsKept, iFaces.GetVoids());
-  if (iFaces.GetDrafted().Size()) Warn(QORDraftExists, iFaces.GetDrafted());
-}
-
 namespace {
 
-/// Half of a part and what of it is to be drafted, seen from where it leaves its mold.
+/// A solid and what of it is to be drafted, seen from where it leaves its mold.
 struct Looked {
   SolidFaces faces;
   QORListPtrQORFace kept, hanging;
   Reasons reasons;
 };
 
-Looked LookAt(QORBody* iHalf, const DraftSettings& iSettings, QORVUXJournalList& iJournal) {
-  Looked half{{iHalf, iSettings.pulling, iSettings.angle}, ImagesOf(iSettings.keepFaces, iJournal, iHalf), {}, {}};
-  if (iSettings.parting) return half;
-  half.hanging = half.faces.FindHanging();
-  if (half.hanging.Size()) half.reasons[kHangs] = half.hanging;
-  for (QORFace* wall : half.hanging) {
+Looked LookAt(QORBody* iSolid, const DraftSettings& iSettings, QORVUXJournalList& iJournal) {
+  Looked solid{{iSolid, iSettings.pulling, iSettings.angle}, ImagesOf(iSettings.keepFaces, iJournal, iSolid), {}, {}};
+  if (iSettings.parting) return solid;
+  solid.hanging = solid.faces.FindHanging();
+  if (solid.hanging.Size()) solid.reasons[kHangs] = solid.hanging;
+  for (QORFace* wall : solid.hanging) {
     QORListPtrQORFace beside;
-    wall->GetNeighbours(iHalf, beside);
+    wall->GetNeighbours(iSolid, beside);
     for (QORFace* face : beside)
-      if (half.faces.FacesDown(face)) half.reasons[kHangs].AppendUnique(face);
+      if (solid.faces.FacesDown(face)) solid.reasons[kHangs].AppendUnique(face);
   }
-  return half;
+  return solid;
 }
 
 [[noreturn]] void FailWithReasons(const Reasons& iReasons, QORGeoFactory* iFactory) {
@@ -127,41 +146,115 @@ Looked LookAt(QORBody* iHalf, const DraftSettings& iSettings, QORVUXJournalList&
   QORFail(QORDraftNothingCreated, messages);
 }
 
+/// The solids of a body, each in a body of its own.
+std::vector<QORBody*> SolidsOf(QORBody* iBody, QORVUXJournalList& ioJournal, Bodies& ioBodies) {
+  if (iBody->GetNbDomains() == 1) return {iBody};
+  std::vector<QORBody*> solids;
+  for (int i = 1; i <= iBody->GetNbDomains(); i++) {
+    solids.push_back(ioBodies.Keep(iBody->GetFactory()->CreateBody()));
+    solids.back()->AddDomain(iBody->GetDomain(i));
+    FreezeQORBody(solids.back());
+    QORListPtrQORBody from;
+    from.Append(iBody);
+    ioJournal.ReportRun(from, solids.back());  // else the journal takes the body for a result
+  }
+  return solids;
+}
+
 }  // namespace
 
+/// Nobody knows the cells of a parting that was made on the way. Faces on the caller's own one are new where matter is
+/// added; where it is removed cells come from it only if they come from nothing else.
+void QORTopAutoDraftImpl::ForgetParting(QORVUXJournalList& ioJournal, const MoldHalves& iHalves) const {
+  const auto cellsOf = [](QORBody* iBody) {
+    QORListPtrQORCell cells;
+    iBody->GetCells(-1, cells);
+    return std::set<QORGeometry*>(cells.begin(), cells.end());
+  };
+  const std::set<QORGeometry*> own = cellsOf(settings.parting);
+  std::set<QORGeometry*> made;
+  for (QORBody* body : iHalves.made)
+    for (QORGeometry* cell : cellsOf(body))
+      if (!own.count(cell)) made.insert(cell);
+  for (QORVUXJournalItem* item : ioJournal.GetItems()) {
+    QORListPtrQORGeometry unknown, ofParting;
+    bool hasOthers = false;
+    for (QORGeometry* first : *item->GetFirstObjs())
+      if (made.count(first))
+        unknown.Append(first);
+      else if (own.count(first))
+        ofParting.Append(first);
+      else
+        hasOthers = true;
+    for (QORGeometry* last : *item->GetLastObjs())
+      if (made.count(last)) unknown.Append(last);
+    if (!settings.adds && (hasOthers || !item->GetLastObjs()->Size())) unknown.Append(ofParting);
+    if (unknown.Size()) item->ForgetObjects(unknown);
+  }
+  ioJournal.Tass();
+}
+
+/// What lies above the parting may be in several pieces, which are drafted one after the other.
+DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, QORBody* iHalf, const QORTopData& iData,
+                                           Bodies& ioBodies, QORVUXProgressBar& ioProgress) {
+  QORVUXJournalList& journal = *iData.GetJournal();
+  DraftedSide side;
+  double patience = 18;
+  const std::vector<QORBody*> solids = SolidsOf(iHalf, journal, ioBodies);
+  for (size_t i = 0; i < solids.size(); i++) {
+    const Looked solid = LookAt(solids[i], iSettings, journal);
+    if (!settings.bothSides) CheckKeepFaces(solid.kept, solid.faces);
+    if (solid.faces.GetVoids().Size() &&
+        DraftReaches(QORVUXVersionLevel_AutoDraft_R19SP1, iData.GetSoftwareConfiguration()))
+      Warn(QORDraftVoidsKept, solid.faces.GetVoids());
+    if (solid.faces.GetDrafted().Size()) Warn(QORDraftExists, solid.faces.GetDrafted());
+    side.solids.push_back(solids[i]);
+    if (!solid.faces.NeedDraft()) continue;
+    side.needsDraft = true;
+    QORVUXProgressBar progress(&ioProgress, 100. * double(i) / double(solids.size()),
+                               100. * double(i + 1) / double(solids.size()));
+    const DraftedHalf drafted =
+        DraftHalf(iSettings, {solids[i], solid.faces, solid.kept, solid.hanging, progress, patience}, iData, ioBodies);
+    for (const Reasons& reasons : {solid.reasons, drafted.left})
+      for (const auto& [why, left] : reasons) side.left[why].Append(left);
+    if (!drafted.body) continue;
+    side.solids.back() = drafted.body, side.isDrafted = true;
+    const SolidFaces faces(drafted.body, iSettings.pulling, iSettings.angle);
+    QORListPtrQORFace inclined = faces.GetDrafted(), steps = faces.GetWalls();
+    inclined.Remove(ImagesOf(solid.faces.GetDrafted(), journal, drafted.body));
+    side.inclined.Append(inclined);
+    steps.Remove(ImagesOf(solid.kept, journal, drafted.body));
+    for (const auto& [why, left] : side.left) steps.Remove(ImagesOf(left, journal, drafted.body));
+    if (steps.Size()) side.left[kSide].Append(steps);
+    side.corners.Append(FindCorners(steps, faces, drafted.body));
+  }
+  return side;
+}
+
 /// What the draft would do, on both sides of the parting if the caller wants that, as lines.
-void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, QORVUXJournalList& iJournal, Bodies& ioBodies) {
+void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& iData, Bodies& ioBodies) {
   for (QORAutoBaseScan* scan : previewScans) delete scan;
   previewScans.RemoveAll();
   for (const int kind : {NeutralLine, ReflectLine, LandingLine})
     previewScans.Append(new QORAutoBaseScan(QORAutoBaseScan::ScanType(kind)));
-  QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
-  bool hasWork = false, isDrafted = false;
+  bool needsDraft = false, isDrafted = false;
   Reasons reasons;
-  for (QORBody* half : {iHalves.upper, ShowsBothSides() ? iHalves.lower : nullptr}) {
-    if (!half) continue;
-    DraftSettings side = settings;
-    if (half == iHalves.lower) side.pulling = -side.pulling;
-    const Looked looked = LookAt(half, side, iJournal);
-    if (!settings.bothSides) CheckKeepFaces(looked.kept, looked.faces);
-    WarnOfWhatStays(looked.faces);
-    hasWork |= looked.faces.GetWalls().Size() || looked.faces.GetPartlyMoldable().Size();
-    QORVUXJournalList journal(configuration);
-    const DraftedHalf drafted =
-        DraftHalf(side, {half, looked.faces, looked.kept, looked.hanging}, configuration, journal, ioBodies);
-    reasons.insert(looked.reasons.begin(), looked.reasons.end());
-    reasons.insert(drafted.left.begin(), drafted.left.end());
-    if (!drafted.body) continue;
-    isDrafted = true;
-    QORListPtrQORFace inclined = SolidFaces(drafted.body, side.pulling, side.angle).GetDrafted();
-    inclined.Remove(ImagesOf(looked.faces.GetDrafted(), journal, drafted.body));
-    ScanDraft(drafted.body, inclined, side.adds ? side.pulling : -side.pulling, previewScans);
+  for (const bool isLower : {false, true}) {
+    if (isLower && !ShowsBothSides()) break;
+    DraftSettings wish = settings;
+    if (isLower) wish.pulling = -wish.pulling;
+    QORVUXProgressBar progress(GetProgressBar(), isLower ? 55 : 10, ShowsBothSides() && !isLower ? 55 : 100);
+    const DraftedSide side = DraftSide(wish, isLower ? iHalves.lower : iHalves.upper, iData, ioBodies, progress);
+    for (QORBody* solid : side.solids)
+      ScanDraft(solid, side.inclined, wish.adds ? wish.pulling : -wish.pulling, previewScans);
+    needsDraft |= side.needsDraft, isDrafted |= side.isDrafted;
+    reasons.insert(side.left.begin(), side.left.end());
   }
-  if (!hasWork) Fail(QORDraftNothingToDo);
-  if (!isDrafted && DraftReaches(QORVUXVersionLevel_AutoDraft_PreviewError, configuration))
+  if (!needsDraft) Fail(QORDraftNothingToDo);
+  if (!isDrafted && DraftReaches(QORVUXVersionLevel_AutoDraft_PreviewError, GetTopData().GetSoftwareConfiguration()))
     FailWithReasons(reasons, GetFactory());
   SetResult(GetFactory()->CreateBody());
-  if (attachesCheckData) AttachCheckData();
+  if (attachesCheckData) AttachCheckData({});
 }
 
 int QORTopAutoDraftImpl::RunOperator() {
@@ -169,7 +262,6 @@ int QORTopAutoDraftImpl::RunOperator() {
   CheckInputs();
   QORGeoFactory* const factory = GetFactory();
   QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
-  const QORMathDirection pulling(settings.pulling);
   Bodies bodies;
   QORVUXJournalList journal(configuration);
   const QORTopData data(configuration, &journal);
@@ -184,56 +276,49 @@ int QORTopAutoDraftImpl::RunOperator() {
   for (QORBody* body : halves.made) bodies.Keep(body);
   if (ShowsBothSides() && !(halves.upper && halves.lower)) Fail(QORDraftPartingBeside, settings.parting->GetFaces());
   if (!halves.upper) Fail(QORDraftNothingToDo);
-  if (settings.previewOnly) return Preview(halves, journal, bodies), 0;
-
-  const Looked half = LookAt(halves.upper, settings, journal);
-  const SolidFaces& faces = half.faces;
-  if (!settings.bothSides) CheckKeepFaces(half.kept, faces);
-  if (!faces.GetWalls().Size() && !faces.GetPartlyMoldable().Size()) Fail(QORDraftNothingToDo);
+  if (settings.previewOnly) return Preview(halves, data, bodies), 0;
   if (settings.bothSides) Fail(QORDraftNothingCreated);  // the draft of both sides exists as a preview only
-  WarnOfWhatStays(faces);
 
-  const DraftedHalf drafted =
-      DraftHalf(settings, {halves.upper, faces, half.kept, half.hanging}, configuration, journal, bodies);
-  QORBody* result = drafted.body;
-  Reasons reasons = half.reasons;
-  for (const auto& [why, left] : drafted.left) reasons[why].Append(left);
-  if (!result) FailWithReasons(reasons, factory);
-
-  QORListPtrQORFace sides = SolidFaces(result, pulling, settings.angle).GetWalls();
-  sides.Remove(ImagesOf(half.kept, journal, result));
-  for (const auto& [why, left] : reasons) sides.Remove(ImagesOf(left, journal, result));
-  if (sides.Size()) reasons[kSide] = sides;
-
-  if (halves.lower) {
-    const std::unique_ptr<QORTopOperator> unite(QORPGMCreateDynBoolean(factory, data, 1, result, halves.lower));
-    QORTry([&] { unite->Run(); });
-    if (!bodies.Keep(unite->GetResult())) Fail(QORDraftNotClosed);
-    QORTopSimplify merge(factory, data, unite->GetResult());
+  QORVUXProgressBar progress(GetProgressBar(), 10, 90);
+  DraftedSide drafted = DraftSide(settings, halves.upper, data, bodies, progress);
+  if (!drafted.needsDraft) Fail(QORDraftNothingToDo);
+  if (!drafted.isDrafted) FailWithReasons(drafted.left, factory);
+  QORBody* result = nullptr;
+  if (halves.lower) drafted.solids.push_back(halves.lower);
+  for (QORBody* piece : drafted.solids) {
+    if (result) {
+      const std::unique_ptr<QORTopOperator> unite(QORPGMCreateDynBoolean(factory, data, 1, result, piece));
+      QORTry([&] { unite->Run(); });
+      piece = bodies.Keep(unite->GetResult());
+      if (!piece) Fail(QORDraftNotClosed);
+    }
+    result = piece;
+  }
+  if (drafted.solids.size() > 1) {
+    QORTopSimplify merge(factory, data, result);
     merge.Run();
     result = bodies.Keep(merge.GetResult());
   }
-  QORListPtrQORFace undercuts = FindUndercuts(result, halves, pulling, settings.angle);
-  for (const auto& [why, left] : reasons) undercuts.Remove(ImagesOf(left, journal, result));
-  if (undercuts.Size()) reasons[kUndercut] = undercuts;
-  for (const auto& [why, left] : reasons) {
+
+  QORListPtrQORFace undercuts = FindUndercuts(result, halves, QORMathDirection(settings.pulling), settings.angle);
+  for (const auto& [why, left] : drafted.left) undercuts.Remove(ImagesOf(left, journal, result));
+  if (undercuts.Size()) drafted.left[kUndercut] = undercuts;
+  const QORListPtrQORFace corners = ImagesOf(drafted.corners, journal, result);
+  if (corners.Size()) Warn(QORDraftCornersLeft, corners);
+  FaceCounts counts{drafted.inclined.Size(), 0, corners.Size()};
+  for (const auto& [why, left] : drafted.left) {
     const QORListPtrQORFace images = ImagesOf(left, journal, result);
     QORVUXDiagnosis* const message = QORCreateDiagnosis(QORDraftFacesLeft, factory, images);
     message->SetRequestParameter(1, why.c_str());
     AppendWarning(message);
     message->Release();
-  }
-  for (QORBody* body : halves.made) {  // nobody knows these cells, unless they are those of the parting
-    QORListPtrQORCell cells;
-    body->GetCells(-1, cells);
-    QORListPtrQORGeometry unknown;
-    for (QORCell* cell : cells)
-      if (!settings.parting->Contains(cell)) unknown.Append(cell);
-    journal.ForgetObjects(unknown);
+    counts.left += images.Size();
   }
   journal.Tass();
+  if (settings.parting) ForgetParting(journal, halves);
   if (GetJournal()) journal.Duplicate(GetJournal());
   SetResult(bodies.Release(result));
-  if (attachesCheckData) AttachCheckData();
+  if (GetProgressBar()) GetProgressBar()->ForceComplete();
+  if (attachesCheckData) AttachCheckData(counts);
   return 0;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Base/Progress.h"
 #include "Base/System.h"
 #include "DraftByZones.h"
 #include "Geometry/Factory.h"
@@ -10,6 +11,8 @@
 #include "Operators/Mold.h"
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
+#include "Topology/Queries.h"
+#include "Walls/PartingCut.h"
 #include "Walls/SolidFaces.h"
 
 Bodies::~Bodies() {
@@ -43,6 +46,7 @@ namespace {
 
 constexpr char kSteep[] = "its zone is steeper than the angle";
 constexpr char kRound[] = "a part of each is steeper than the angle";
+constexpr double kMostShare = .025;  // of all work, for what upright walls can do without
 constexpr char kFixed[] = "they cannot be inclined in their places";
 
 double AreaOf(const QORListPtrQORFace& iFaces) {
@@ -63,7 +67,7 @@ bool AreWorthZones(const QORListPtrQORFace& iFaces, QORBody* iSolid, double iAll
 class HalfDraft {
  public:
   HalfDraft(const DraftSettings& iSettings, const MoldHalf& iHalf, QORSoftwareConfiguration* iConfiguration,
-            Bodies& ioBodies, double& ioPatience)
+            Bodies& ioBodies)
       : _settings(iSettings),
         _half(iHalf),
         _pulling(iSettings.pulling),
@@ -71,12 +75,13 @@ class HalfDraft {
         _data(iConfiguration, &_journal),
         _bodies(ioBodies),
         _wanted(iHalf.faces.GetWalls()),
+        _leaning(iHalf.faces.GetLeaning()),
         _staying(iHalf.kept),
-        _patience(ioPatience),
+        _patience(iHalf.patience),
         _now(iHalf.solid) {
     _staying.Append(iHalf.hanging), _staying.Append(iHalf.faces.GetVoids());
-    _wanted.Remove(iHalf.kept), _wanted.Remove(iHalf.hanging);
-    _wallArea = AreaOf(iHalf.faces.GetWalls());
+    for (QORListPtrQORFace* walls : {&_wanted, &_leaning}) walls->Remove(iHalf.kept), walls->Remove(iHalf.hanging);
+    _wallArea = AreaOf(iHalf.faces.GetWalls()) + AreaOf(_leaning);
   }
 
   /// On a large part two ways to draft it take longer than some less matter is worth: each takes about 50 ms for a
@@ -89,7 +94,11 @@ class HalfDraft {
     return QORFindUnevenWalls(_half.solid, _wanted, _pulling, _settings.angle, true);
   }
 
-  void DraftAsZones() { DraftAsZones(_wanted, 1); }
+  void DraftAsZones() {
+    QORListPtrQORFace all = _wanted;
+    all.Append(_leaning);
+    DraftAsZones(all, 1);
+  }
 
   /// Uneven walls become zones beside all that can turn. What is left then may turn all the same.
   void DraftWalls(const QORListPtrQORFace& iUneven) {
@@ -99,7 +108,6 @@ class HalfDraft {
     if (iUneven.Size()) {
       const QORListPtrQORFace before = GetLeft();
       // All that can be gained is less matter, and that not on every part.
-      constexpr double kMostShare = .025;
       const QORListPtrQORFace uneven = ImagesOf(iUneven, _journal, _now);
       DraftAsZones(uneven, std::min(kMostShare, AreaOf(uneven) / _wallArea));
       QORListPtrQORFace again = GetLeft();
@@ -110,6 +118,17 @@ class HalfDraft {
 
   void DraftLeftAsZones() {
     if (const QORListPtrQORFace left = GetLeft(); left.Size()) DraftAsZones(left, AreaOf(left) / _wallArea);
+  }
+
+  /// Walls that hang over have no draft in their places: below their upper border matter fills the room. What lies
+  /// under other parts of the solid stays in the mold in any case.
+  void DraftLeaning() {
+    QORListPtrQORFace leaning;
+    for (QORFace* wall : ImagesOf(_leaning, _journal, _now))
+      if (!IsCovered(wall)) leaning.Append(wall);
+    if (!leaning.Size()) return;
+    for (const DraftedZones::Left& left : LayZones(leaning, std::min(kMostShare, AreaOf(leaning) / _wallArea)))
+      _left[left.why].Append(left.wall);
   }
 
   /// Whether some walls, or some beside them, have no draft.
@@ -131,7 +150,6 @@ class HalfDraft {
     if (!round.Size()) return;
     const double area = AreaOf(round);
     // Where round faces touch their ribbons it can take many times as long as the faces tell.
-    constexpr double kMostShare = .025;
     if (!_settings.adds || !AreWorthZones(round, _now, _wallArea + area)) {
       _left[kRound].Append(round);
       return;
@@ -152,6 +170,22 @@ class HalfDraft {
   }
 
  private:
+  /// Whether something lies above the upper border of a wall.
+  bool IsCovered(QORFace* iWall) const {
+    const double resolution = _now->GetFactory()->GetResolution();
+    QORMathVector inward;
+    QORTopTools::EvalNormalOnShell(iWall, inward, nullptr, QORTopTools::GetShell(_now, iWall));
+    const QORMathDirection aside(_pulling * (inward * _pulling) - inward);
+    QORListPtrQOREdge edges;
+    QORTopTools::GetAllEdges(iWall, edges);
+    QORMathPoint top, middle;
+    for (QOREdge* edge : edges)
+      if (QORTopTools::EvalMiddle(edge, middle) >= 0 && (edge == edges[1] || (middle - top) * _pulling > 0))
+        top = middle;
+    const std::vector<double> heights = HeightsOver(_now, top + aside * (10 * resolution), _pulling);
+    return std::any_of(heights.begin(), heights.end(), [&](double height) { return height < -resolution; });
+  }
+
   /// Each in its place. What had to stay, and why, takes the place of all that was left before.
   void Turn(const QORListPtrQORFace& iWalls, const QORListPtrQORFace& iResting) {
     _left.clear();
@@ -216,34 +250,39 @@ class HalfDraft {
   QORVUXJournalList _journal;
   const QORTopData _data;
   Bodies& _bodies;
-  QORListPtrQORFace _wanted, _staying;
+  QORListPtrQORFace _wanted, _leaning, _staying;
   double _wallArea;
-  double& _patience;  // left for all ways to draft the half, in seconds
+  double& _patience;  // left for all ways to draft it
   QORBody* _now;
   Reasons _left;
 };
 
 }  // namespace
 
-DraftedHalf DraftHalf(const DraftSettings& iSettings, const MoldHalf& iHalf, QORSoftwareConfiguration* iConfiguration,
-                      QORVUXJournalList& ioJournal, Bodies& ioBodies) {
-  double patience = 18;
-  HalfDraft first(iSettings, iHalf, iConfiguration, ioBodies, patience),
-      second(iSettings, iHalf, iConfiguration, ioBodies, patience);
+DraftedHalf DraftHalf(const DraftSettings& iSettings, const MoldHalf& iHalf, const QORTopData& iData,
+                      Bodies& ioBodies) {
+  HalfDraft first(iSettings, iHalf, iData.GetSoftwareConfiguration(), ioBodies),
+      second(iSettings, iHalf, iData.GetSoftwareConfiguration(), ioBodies);
   HalfDraft* best = &first;
   if (QORMathDebug::integerGetEnv("QORAutoDraftOnlyZones")) {
     first.DraftAsZones();
   } else {
     const QORListPtrQORFace uneven = first.FindUneven();
+    iHalf.progress.SetProgress(10);
     first.DraftWalls(uneven);
+    iHalf.progress.SetProgress(40);
     // Walls that keep their borders may leave no room for their neighbours. A drafted wall is worth more than that.
     constexpr double kWorth = 1e-4;  // of all walls
     if (uneven.Size() && first.GetAreaLeft() > kWorth * first.GetWallArea() && first.LeavesAnyBeside(uneven)) {
       second.DraftWalls({});
       if (second.GetAreaLeft() < first.GetAreaLeft() - kWorth * first.GetWallArea()) best = &second;
     }
+    iHalf.progress.SetProgress(60);
     best->DraftLeftAsZones();
+    best->DraftLeaning();
   }
+  iHalf.progress.SetProgress(80);
   best->DraftRoundBodies();
-  return best->Finish(ioJournal);
+  iHalf.progress.SetProgress(100);
+  return best->Finish(*iData.GetJournal());
 }

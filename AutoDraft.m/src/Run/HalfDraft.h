@@ -7,6 +7,7 @@
 #include "Topology/JournalList.h"
 #include "Topology/Operator.h"
 
+class QORVUXProgressBar;
 class SolidFaces;
 
 /// The bodies on the way live until the end, as the journal speaks of their cells. After an error nothing stays.
@@ -28,11 +29,13 @@ using Reasons = std::map<std::string, QORListPtrQORFace>;
 /// What became of faces, in a later body.
 QORListPtrQORFace ImagesOf(const QORListPtrQORFace& iFaces, QORVUXJournalList& iJournal, QORBody* iLater);
 
-/// The side of a part that the pulling direction points to.
+/// A solid on the side of the parting that the pulling direction points to.
 struct MoldHalf {
   QORBody* solid;
   const SolidFaces& faces;
   QORListPtrQORFace kept, hanging;  // walls that stay, by the caller's wish or as nothing catches them
+  QORVUXProgressBar& progress;
+  double& patience;  // for all that is to be drafted, in seconds
 };
 struct DraftedHalf {
   QORBody* body = nullptr;  // null when nothing could be inclined
@@ -41,5 +44,12 @@ struct DraftedHalf {
 
 /// Each wall turns in its place; those for which that fails are drafted as zones, which may change how faces meet.
 /// Where walls end at several heights each border stays where it is: such walls are zones from the start.
-DraftedHalf DraftHalf(const DraftSettings& iSettings, const MoldHalf& iHalf, QORSoftwareConfiguration* iConfiguration,
-                      QORVUXJournalList& ioJournal, Bodies& ioBodies);
+DraftedHalf DraftHalf(const DraftSettings& iSettings, const MoldHalf& iHalf, const QORTopData& iData, Bodies& ioBodies);
+
+/// All that lies on one side of the parting.
+struct DraftedSide {
+  std::vector<QORBody*> solids;         // as they were where nothing could be inclined
+  QORListPtrQORFace inclined, corners;  // corners: steps between inclined walls that do not meet
+  Reasons left;
+  bool needsDraft = false, isDrafted = false;  // some of it
+};

@@ -74,7 +74,7 @@ void QORTopQWTAutoDraft::CreatePreviewBodies() {
 
 void QORTopAutoDraft::Describe(QORRecordFields& ioFields) { GetAutoDraftImpl().Describe(ioFields); }
 
-QORImplementRecord(QORTopAutoDraft, TopAutoDraft, .header = "", .version = 1) {
+QORImplementRecord(QORTopAutoDraft, TopAutoDraft, .header = "") {
   DraftSettings settings;
   settings.body = iInputs.Other(1);
   QORTopQWTAutoDraft* const made = Create(iFactory, iData, settings);
@@ -123,9 +123,15 @@ unsigned char QORTopAutoDraft::ValidateTopOutput(QORTopCheckJournal* iRecorded, 
   return (QORComparesSharpEdges() ? sameCounts : sameCells) && sameWork;
 }
 
-void QORTopAutoDraftImpl::AttachCheckData() {
+void QORTopAutoDraftImpl::AttachCheckData(const FaceCounts& iCounts) {
   auto* const data = new QORQWTAutoBaseCheckData;
-  if (settings.previewOnly) data->SetCheckPreview(previewScans);
+  if (settings.previewOnly) {
+    data->SetCheckPreview(previewScans);
+  } else {
+    data->SetNumberOfCreatedLinearZones(iCounts.inclined);
+    for (int i = 0; i < iCounts.left; i++) data->AddFailedLinearZone();
+    data->SetNumberOfRemainingConicalFaces(iCounts.corners);
+  }
   GetResult()->PutAttribute(data);
 }
 

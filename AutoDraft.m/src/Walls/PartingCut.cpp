@@ -7,7 +7,8 @@
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Maths/Boxes.h"
-#include "Operators/Draft.h"
+#include "Operators/Fill.h"
+#include "Operators/Measure.h"
 #include "Operators/Primitives.h"
 #include "Operators/Projection.h"
 #include "Operators/Split.h"
@@ -16,6 +17,7 @@
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
 #include "Topology/Queries.h"
+#include "Topology/ShapeUtilities.h"
 
 namespace {
 
@@ -65,7 +67,42 @@ QORBody* Orient(QORBody* iParting, const QORMathDirection& iPulling) {
   return FreezeQORBody(CreateBodyMonoShellMultiFace(faces, orientations, iParting->GetFactory()));
 }
 
-/// On which side of the surface a part lies: 1 above, -1 below, 0 on both.
+/// Parting surfaces often end at the outline of the part. The openings through which it passes are closed here: where
+/// the part is divided inside does not matter, as its halves become one again. Null when there are none.
+QORBody* CloseRound(QORBody* iSolid, QORBody* iParting, const QORTopData& iData) {
+  QORGeoFactory* const factory = iSolid->GetFactory();
+  QORListPtrQOREdge borders, outline;
+  QORTopTools::GetBorderEdges(iParting->GetFaces(), borders);
+  QORListPtrListPOfQOREdge loops;
+  QORGMLumoShapeUtilities::GetGroupsOfConnexEdges(iParting, borders, loops);
+  const auto sizeOf = [](const QORListPtrQOREdge& iLoop) {
+    QORMathBox box;
+    for (QOREdge* edge : iLoop) edge->GetBox(box);
+    return (box.GetHigh() - box.GetLow()).Norm();
+  };
+  QORListPtrQORGeometry skin;
+  skin.Append(iSolid);
+  QORDistancePointBody distance(factory, QORTopData(), skin);
+  const auto liesOnPart = [&](QOREdge* iEdge) {
+    QORMathPoint middle;
+    QORTopTools::EvalMiddle(iEdge, middle);
+    distance.SetPoint(middle);
+    distance.Run();
+    return std::abs(distance.GetDistance()) <= 10 * factory->GetResolution();
+  };
+  const auto outer =
+      std::max_element(loops.begin(), loops.end(), [&](auto* a, auto* b) { return sizeOf(*a) < sizeOf(*b); });
+  for (const QORListPtrQOREdge* loop : loops)
+    if (loop != *outer && std::all_of(loop->begin(), loop->end(), liesOnPart)) outline.Append(*loop);
+  for (QORListPtrQOREdge* loop : loops) delete loop;
+  if (!outline.Size()) return nullptr;
+  QORAutoSkinFillerOpe fill(factory, iData, iParting);
+  fill.SetBorderEdges(outline);
+  QORTry([&] { fill.Run(); });
+  return fill.GetUnfilledBorderEdges().Size() ? nullptr : fill.GetResult();
+}
+
+/// On which side of the surface a part lies: 1 above, -1 below, 0 on both or beside it.
 int SideOf(QORBody* iSolid, QORBody* iParting, const QORMathDirection& iPulling) {
   constexpr int kMost = 200;
   QORListPtrQORCell vertices;
@@ -78,7 +115,21 @@ int SideOf(QORBody* iSolid, QORBody* iParting, const QORMathDirection& iPulling)
     for (const double height : HeightsOver(iParting, point, iPulling))
       isAbove |= height > factory->GetResolution(), isBelow |= height < -factory->GetResolution();
   }
-  return isAbove && isBelow ? 0 : isBelow ? -1 : 1;
+  return int(isAbove) - int(isBelow);
+}
+
+/// False when the surface does not divide the part.
+bool Divide(MoldHalves& ioHalves, QORBody* iSolid, QORBody* iParting, const QORTopData& iData) {
+  for (const bool below : {false, true}) {
+    QORSplitBySkin split(iSolid->GetFactory(), iData, iSolid, iParting);
+    split.SetKeepBehind(below);
+    QORTry([&] { split.Run(); });
+    (below ? ioHalves.lower : ioHalves.upper) = split.GetResult();
+    if (!split.GetResult()) break;
+  }
+  if (ioHalves.upper && ioHalves.lower) return true;
+  if (ioHalves.upper) iSolid->GetFactory()->Remove(ioHalves.upper, 1);
+  return false;
 }
 
 }  // namespace
@@ -128,15 +179,11 @@ MoldHalves CutAtParting(const DraftSettings& iSettings, QORBody* iSolid, const Q
     QORFail(upgraded ? QORDraftPartingOfPart : QORDraftPartingOfPartOld, factory, faces);
   }
   halves.made.push_back(parting = Orient(parting, iSettings.pulling));
-  for (const bool below : {false, true}) {
-    QORSplitBySkin split(factory, iData, iSolid, parting);
-    split.SetKeepBehind(below);
-    QORTry([&] { split.Run(); });
-    (below ? halves.lower : halves.upper) = split.GetResult();
-    if (!split.GetResult()) break;
+  if (Divide(halves, iSolid, parting, iData)) return halves;
+  if (QORBody* const closed = CloseRound(iSolid, parting, iData)) {
+    halves.made.push_back(parting = closed);
+    if (Divide(halves, iSolid, parting, iData)) return halves;
   }
-  if (halves.upper && halves.lower) return halves;
-  if (halves.upper) factory->Remove(halves.upper, 1);
   const int side = SideOf(iSolid, parting, iSettings.pulling);
   if (!side) QORFail(QORDraftPartingBeside, factory, faces);
   halves.upper = side > 0 ? iSolid : nullptr;

@@ -10,7 +10,8 @@
 
 namespace {
 
-constexpr double kSame = 1e-4;  // of an angle: drafts made elsewhere are no better
+constexpr double kSame = 1e-4;    // of an angle: drafts made elsewhere are no better
+constexpr double kCeiling = -.7;  // of a slope; chamfers of 45 degrees below a wall are ceilings
 
 /// Faces in groups, joined across their edges.
 class Groups {
@@ -59,7 +60,11 @@ SolidFaces::SolidFaces(QORBody* iSolid, const QORMathDirection& iPulling, double
   for (int i = 1; i <= faces.Size(); i++) {
     const QORFaceSlopes& slope = _slopes[faces[i]] = slopes[i - 1];
     if (slope.least >= _sine - kSame && slope.most <= _sine + kSame) _drafted.Append(faces[i]);
-    if (slope.least >= -_sine - kSame && slope.most < _sine - kSame) _walls.Append(faces[i]);
+    if (slope.most >= _sine - kSame) continue;
+    if (slope.least >= -_sine - kSame)
+      _walls.Append(faces[i]);
+    else if (slope.least > kCeiling)
+      _leaning.Append(faces[i]);
   }
 }
 
@@ -98,13 +103,15 @@ QORListPtrQORFace SolidFaces::FindHanging() const {
   QORListPtrQORFace up;
   for (const auto& [face, slope] : _slopes)
     if (!IsWall(face) && !FacesDown(face)) up.Append(face);
-  Groups grounds(_solid, up), walls(_solid, _walls);
+  QORListPtrQORFace standing = _walls;
+  standing.Append(_leaning);
+  Groups grounds(_solid, up), walls(_solid, standing);
   struct Ends {
     std::set<QORFace*, QORCellLess> above, below;  // the grounds from which its walls hang, and on which they stand
   };
   std::map<QORFace*, Ends, QORCellLess> ends;
   std::set<QORFace*, QORCellLess> stoodOn;
-  for (QORFace* wall : _walls) {
+  for (QORFace* wall : standing) {
     QORListPtrQOREdge edges;
     QORTopTools::GetAllEdges(wall, edges);
     for (QOREdge* edge : edges) {
@@ -116,7 +123,7 @@ QORListPtrQORFace SolidFaces::FindHanging() const {
     }
   }
   QORListPtrQORFace hanging;
-  for (QORFace* wall : _walls) {
+  for (QORFace* wall : standing) {
     const Ends& end = ends[walls.Of(wall)];
     if (!end.below.empty() || end.above.empty()) continue;
     if (std::all_of(end.above.begin(), end.above.end(), [&](QORFace* ground) { return stoodOn.count(ground) > 0; }))

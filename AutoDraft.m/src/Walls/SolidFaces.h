@@ -19,9 +19,13 @@ class SolidFaces {
   bool FacesDown(QORFace* iFace) const;
   bool IsAtTop(QOREdge* iEdge, QORFace* iWall) const;  // of a wall, or at its foot
   QORListPtrQORFace GetPartlyMoldable() const;
+  bool NeedDraft() const { return _walls.Size() || _leaning.Size() || GetPartlyMoldable().Size(); }  // any of them
   QORListPtrQORFace GetFacingDown() const;
 
   const QORListPtrQORFace& GetWalls() const { return _walls; }
+  /// Walls that hang over by more than the angle, as those of a dovetail. They face down, but are no ceilings: they are
+  /// nearer to upright than to level.
+  const QORListPtrQORFace& GetLeaning() const { return _leaning; }
   const QORListPtrQORFace& GetDrafted() const { return _drafted; }  // by this very angle
   const QORListPtrQORFace& GetVoids() const { return _voids; }      // walls of voids, which no mold reaches
 
@@ -34,5 +38,5 @@ class SolidFaces {
   QORMathDirection _pulling;
   double _sine;
   std::map<QORFace*, QORFaceSlopes, QORCellLess> _slopes;
-  QORListPtrQORFace _walls, _drafted, _voids;
+  QORListPtrQORFace _walls, _leaning, _drafted, _voids;
 };
