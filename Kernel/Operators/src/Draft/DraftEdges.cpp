@@ -11,6 +11,7 @@ namespace drafts {
 namespace {
 
 constexpr int kOnLine = 8, kOnCurve = 32;  // samples
+constexpr int kOnRound = 128;              // where a wall leaves a round their border bends sharply at its ends
 constexpr int kSteps = 40;
 constexpr double kDone = 1e-9;
 constexpr double kLeast = 1e-6;  // length of an edge
@@ -75,7 +76,9 @@ bool Model::Shorten(int iEdge) {
 bool Model::Follow(int iEdge, std::vector<gp_Pnt>& oPoints) {
   const offsets::Edge& edge = edges[iEdge];
   const Border& border = _borders[iEdge];
-  const int count = GeomAdaptor_Curve(edge.guide).GetType() == GeomAbs_Line ? kOnLine : kOnCurve;
+  const int count = border.way == Way::OutOfRound                             ? kOnRound
+                    : GeomAdaptor_Curve(edge.guide).GetType() == GeomAbs_Line ? kOnLine
+                                                                              : kOnCurve;
   const gp_Pnt start = vertices[End(iEdge, false)].to, end = vertices[End(iEdge, true)].to;
   const gp_Vec startShift(edge.guide->Value(edge.first), start), endShift(edge.guide->Value(edge.last), end);
   const int wall = IsTurned(edge.faces[0]) ? edge.faces[0] : edge.faces[1];

@@ -113,7 +113,18 @@ class Model : public offsets::Model {
   Model(const TopoDS_Shape& iSolid, const Terms& iTerms);
 
   std::vector<Chain> chains;
-  double wallArea = 0;
+  double wallArea = 0, volume = 0;
+
+  /// A border of a wall, or of what goes with it.
+  struct Crest {
+    std::vector<gp_Pnt> points;
+    double low, high;  // of the face; of the border
+    bool isWall;
+    double length;   // seen along the pulling direction
+    double neutral;  // the height from which the wall hangs
+    bool isTop;      // the wall hangs from it
+  };
+  std::vector<Crest> FindCrests(int iChain) const;
 
   /// From now on the rounds beside those chains that ask for it are rolled anew. To be called first.
   void StartRolling();

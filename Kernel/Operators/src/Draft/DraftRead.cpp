@@ -46,6 +46,7 @@ Model::Model(const TopoDS_Shape& iSolid, const Terms& iTerms)
   BRepBndLib::Add(iSolid, box);
   _size = std::sqrt(box.SquareExtent());
   for (const offsets::Face& face : faces) _old.push_back(std::make_shared<Carrier>(face.on));
+  volume = QORVolumeProperties(iSolid).Mass();
   _roles.resize(faces.size());
   FindStars();
   for (size_t f = 0; f < faces.size(); f++)
@@ -283,6 +284,36 @@ void Model::FindChains() {
   for (Chain& chain : chains) chain.level = _terms.isCut ? chain.low : chain.high;
   for (const Role& role : _roles)
     if (role.wall >= 0 && role.radius == 0) chains[_roles[role.wall].chain].hasChamfers = true;
+}
+
+std::vector<Model::Crest> Model::FindCrests(int iChain) const {
+  constexpr int kPieces = 16;
+  std::vector<Crest> crests;
+  for (size_t f = 0; f < faces.size(); f++) {
+    if (ChainOf(f) != iChain || !Changes(f)) continue;
+    const bool isWall = IsTurned(f);
+    std::vector<Crest> own;
+    double low = 1e100;
+    for (const offsets::Loop& loop : faces[f].loops)
+      for (const offsets::Use& use : loop) {
+        const offsets::Edge& edge = edges[use.edge];
+        if (edge.pole || edge.opens) continue;
+        Crest crest{{}, 0, -1e100, isWall, 0, chains[iChain].level, false};
+        for (int i = 0; i <= kPieces; i++) {
+          crest.points.push_back(edge.guide->Value(std::lerp(edge.first, edge.last, double(i) / kPieces)));
+          const double height = HeightOf(crest.points.back());
+          low = std::min(low, height), crest.high = std::max(crest.high, height);
+          if (i) crest.length += Level(gp_Vec(crest.points[i - 1], crest.points[i])).Magnitude();
+        }
+        const int beside = Across(use.edge, int(f));
+        crest.isTop = isWall && &loop == &faces[f].loops[0] && !IsTurned(beside) &&
+                      Across(use.edge, int(f), 0.5 * (edge.first + edge.last)) * _up < -0.05;
+        own.push_back(crest);
+      }
+    for (Crest& crest : own) crest.low = low;
+    crests.insert(crests.end(), own.begin(), own.end());
+  }
+  return crests;
 }
 
 int Model::ChainOf(int iFace) const {

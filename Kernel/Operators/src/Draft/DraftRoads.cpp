@@ -12,6 +12,7 @@
 
 #include "Base/OcctGuard.h"
 #include "Draft/DraftCrossings.h"
+#include "Draft/DraftLevels.h"
 #include "Meshes/ShapeFolds.h"
 #include "Offset/OffsetJournal.h"
 #include "Topology/ShapeMass.h"
@@ -235,9 +236,27 @@ class Tries {
     }
   }
 
+  /// The same walls, hanging from no more than the height of a level. Those within its risers stay.
+  bool Lower(const Level& iLevel) {
+    for (const int chain : iLevel.within) _read.chains[chain].drafted = false;
+    std::vector<Chain*> lowered;
+    for (Chain& chain : _read.chains)
+      if (chain.drafted && chain.level > iLevel.height) chain.level = iLevel.height, lowered.push_back(&chain);
+    _built = {};
+    bool isDone = Try();
+    if (!isDone) _dropped.clear(), _opened.clear();
+    for (size_t i = 0; i < kManners.size() && !isDone && !IsTired(); i++) {
+      for (Chain* chain : lowered) Take(kManners[i], *chain);
+      isDone = Try();
+    }
+    PartCrossing();
+    return !_built.shape.IsNull();
+  }
+
   const offsets::Built& GetBuilt() const { return _built; }
   const Model& GetBest() const { return _best; }
   const std::vector<Chain>& GetChains() const { return _read.chains; }
+  const Model& GetRead() const { return _read; }  // as it was, with what is known of its chains
 
  private:
   /// Each step that takes long is counted, and nothing new is begun without patience.
@@ -308,34 +327,50 @@ bool IsSound(const TopoDS_Shape& iAfter, const TopoDS_Shape& iBefore, bool iIsCu
 
 }  // namespace
 
-QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioPatience) {
-  QORShapeOutcome outcome;
-  std::optional<Tries> all;
-  for (const bool isCareful : {false, true}) {
-    all.emplace(iSolid, iTerms, isCareful, ioPatience);
-    all->Run();
-    all->PartCrossing();
-    const TopoDS_Shape& shape = all->GetBuilt().shape;
-    if (IsSound(shape, iSolid, iTerms.isCut)) outcome.shape = shape;
-    if (!outcome.shape.IsNull() || shape.IsNull()) break;
-  }
-  const Tries& tries = *all;
-  for (const Chain& chain : tries.GetChains()) {
-    if (chain.drafted && !outcome.shape.IsNull()) continue;
+namespace {
+
+QORShapeOutcome OutcomeOf(const Tries& iTries, const TopoDS_Shape& iShape) {
+  QORShapeOutcome outcome{iShape, {}, {}};
+  for (const Chain& chain : iTries.GetChains()) {
+    if (chain.drafted && !iShape.IsNull()) continue;
     QORShapeFault fault{{}, chain.why.empty() ? "no sound solid came of the inclined walls" : chain.why};
-    for (const int wall : chain.walls) fault.cells.push_back(tries.GetBest().faces[wall].old);
+    for (const int wall : chain.walls) fault.cells.push_back(iTries.GetBest().faces[wall].old);
     outcome.faults.push_back(fault);
   }
   QORShapeFault behind{{}, "it could not go with the walls beside it"};
-  for (const Chain& chain : tries.GetChains())
+  for (const Chain& chain : iTries.GetChains())
     for (const int wall : chain.walls)
-      if (chain.drafted && !outcome.shape.IsNull() && tries.GetBest().IsLeft(wall))
-        behind.cells.push_back(tries.GetBest().faces[wall].old);
+      if (chain.drafted && !iShape.IsNull() && iTries.GetBest().IsLeft(wall))
+        behind.cells.push_back(iTries.GetBest().faces[wall].old);
   if (!behind.cells.empty()) outcome.faults.push_back(behind);
-  if (outcome.shape.IsNull()) return outcome;
+  if (iShape.IsNull()) return outcome;
   outcome.history.kind = QORShapeHistory::Moves;
-  outcome.history.reach = 4 * tries.GetBest().GetMostDistance();
-  outcome.history.items = ItemsOfChanges(tries.GetBest(), tries.GetBuilt());
+  outcome.history.reach = 4 * iTries.GetBest().GetMostDistance();
+  outcome.history.items = ItemsOfChanges(iTries.GetBest(), iTries.GetBuilt());
+  return outcome;
+}
+
+}  // namespace
+
+QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioPatience) {
+  std::optional<Tries> tries;
+  TopoDS_Shape sound;
+  for (const bool isCareful : {false, true}) {
+    tries.emplace(iSolid, iTerms, isCareful, ioPatience);
+    tries->Run();
+    tries->PartCrossing();
+    const TopoDS_Shape& shape = tries->GetBuilt().shape;
+    if (IsSound(shape, iSolid, iTerms.isCut)) sound = shape;
+    if (!sound.IsNull() || shape.IsNull()) break;
+  }
+  QORShapeOutcome outcome = OutcomeOf(*tries, sound);
+  if (sound.IsNull() || iTerms.isCut) return outcome;
+  for (const Level& level : FindLevels(tries->GetRead(), iTerms)) {
+    Tries lower = *tries;
+    if (!lower.Lower(level)) continue;
+    const QORShapeOutcome joined = JoinAt(level, outcome, OutcomeOf(lower, lower.GetBuilt().shape));
+    if (!joined.shape.IsNull()) outcome = joined;
+  }
   return outcome;
 }
 

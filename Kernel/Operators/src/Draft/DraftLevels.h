@@ -1,0 +1,23 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include "Draft/DraftModel.h"
+
+namespace drafts {
+
+/// Walls that go smoothly into each other turn about their highest border, and below it all lower ones move out. Where
+/// that adds much matter the part is also drafted with these walls hanging from a lower height: that does for all but
+/// the places round what rises higher.
+struct Level {
+  double height;
+  QORShapes risers;      // solids round what rises higher, wider below by the angle of the draft
+  std::set<int> within;  // chains that end inside these
+};
+
+/// Levels that are worth it for the walls that are drafted, the highest first.
+std::vector<Level> FindLevels(const Model& iModel, const Terms& iTerms);
+
+/// The part as drafted from above within the risers, and as drafted from the level elsewhere. Null when that does not
+/// give a sound solid of less matter.
+QORShapeOutcome JoinAt(const Level& iLevel, const QORShapeOutcome& iAbove, const QORShapeOutcome& iBelow);
+
+}  // namespace drafts
