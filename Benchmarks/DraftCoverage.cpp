@@ -179,7 +179,8 @@ Tally Draft(const std::string& path, const std::string& folder, Reasons& ioReaso
   }
   tally.named = left.Size() ? AreaOf(named) / AreaOf(left) : 1;
 
-  // No drafted wall may be steeper than asked.
+  // No drafted wall may be steeper than asked. In hollows that are open below walls lean the other way.
+  const double least = std::sin(std::abs(angle) * M_PI / 180) - 1e-4;
   int steep = 0;
   for (QORFace* wall : walls) {
     QORListPtrQORGeometry images;
@@ -189,7 +190,7 @@ Tally Draft(const std::string& path, const std::string& folder, Reasons& ioReaso
       if (auto* const face = dynamic_cast<QORFace*>(image); face && result->Contains(face) && !left.Locate(face))
         inclined.Append(face);
     for (const QORFaceSlopes& slopes : QORMeasureSlopes(result, inclined, pulling))
-      steep += slopes.least < std::sin(std::abs(angle) * M_PI / 180) - 1e-4;
+      steep += slopes.least < least && slopes.most > -least;
   }
   if (steep) tally.faults.append(" steep:").append(std::to_string(steep));
   if (!Measures::IsValid(result)) tally.faults += " invalid";

@@ -12,9 +12,10 @@ class QORTopAutoDraftImpl;
 ///   draft->Run();
 ///   QORBody* drafted = draft->GetResult();
 ///
-/// Walls turn about their upper border where matter is added, about their lower one where it is removed. Without a
-/// parting surface, faces on which other walls stand are taken for it. What could not be drafted is told by warnings at
-/// the faces, see QORAutoDraftMessages.h. Options are set before the run.
+/// Walls turn about their upper border where matter is added, about their lower one where it is removed. In hollows
+/// that are open below it is the other way round: there the lower half of the mold reaches in. Without a parting
+/// surface, faces on which other walls stand are taken for it. What could not be drafted is told by warnings at the
+/// faces, see QORAutoDraftMessages.h. Options are set before the run.
 class QORExport QORTopAutoDraft : public QORTopOperator {
   QORVUXDeclareMetaClass(QORTopAutoDraft);
 
@@ -27,8 +28,9 @@ class QORExport QORTopAutoDraft : public QORTopOperator {
   virtual void GetPreviewScans(QORListPtrQORAutoBaseScan& oScans);  // the caller's; once
   void ActivateBothSidesMode();                                     // of the parting; there is only a preview of it
   void AddKeepFace(QORFace* iFace);                                 // a wall that stays upright
-  /// A surface between the halves of the mold: what lies above it, seen along the pulling direction, is drafted. A
-  /// single plane without borders, or one that is a face of the part, stands for the whole plane.
+  /// A surface between the halves of the mold: what lies above it, seen along the pulling direction, is drafted. It may
+  /// end at the outline of the part. A single plane without borders, or one that is a face of the part, stands for the
+  /// whole plane.
   void SetPartingBody(QORBody* iParting);
   static const QORString* GetDefaultOperatorId();
 

@@ -191,9 +191,11 @@ TEST(AutoDraft, PartingsOfAllKinds) {
   const auto below = [](double height) {  // the top of the box
     return Integral([](double depth) { return (100 + 2 * kSlope * depth) * (60 + 2 * kSlope * depth); }, 0, height);
   };
-  const auto leg = [](double height) {  // of a bridge, from its underside down to the parting
+  const auto leg = [](double height) {  // of a bridge, from its underside down to the parting: below it leans back
     return Integral(
-        [](double depth) { return (10 + kSlope * (10 + depth) + kSlope * depth) * (20 + 2 * kSlope * (10 + depth)); },
+        [=](double depth) {
+          return (10 + kSlope * (10 + depth) + kSlope * (height - depth)) * (20 + 2 * kSlope * (10 + depth));
+        },
         0, height);
   };
   const auto tower = [](double height) {
@@ -394,6 +396,40 @@ TEST(AutoDraft, WallsThatHangOver) {
     EXPECT_EQ(AreaOfWarning(*run.operation, QORDraftFacesLeft), 0);
     EXPECT_TRUE(JournalIsComplete({unite->GetResult()}, drafted, &run.journal));
   }
+}
+
+// The lower half of the mold shapes the inside of a housing, and leaves it downwards: its walls and the post in it get
+// thicker towards the ceiling. Seen from above the outside gets thicker downwards.
+TEST(AutoDraft, HousingsThatAreOpenBelow) {
+  for (const bool hasParting : {true, false})
+    for (const bool adds : {true, false}) {
+      SCOPED_TRACE(std::string(adds ? "adds" : "removes") + (hasParting ? " on a parting" : ""));
+      OneRun run;
+      const auto combined = [&](int kind, QORBody* one, QORBody* other) {
+        const std::unique_ptr<QORTopOperator> both(
+            QORPGMCreateDynBoolean(&run.factory, QORTopData(), kind, one, other));
+        both->Run();
+        return both->GetResult();
+      };
+      QORBody* const box =
+          combined(3, Shapes::Box(&run.factory, 60, 60, 20), Shapes::Box(&run.factory, 50, 50, 18, {5, 5, 0}));
+      QORBody* const housing = combined(1, box, Shapes::Box(&run.factory, 10, 10, 18, {25, 25, 0}));
+      QORBody* const parting =
+          hasParting ? Shapes::Plate(&run.factory, {-50, -50, 0}, {200, 0, 0}, {0, 200, 0}) : nullptr;
+      QORBody* const drafted = run.Result(Draft(run, housing, 5, adds ? kAdd : kRemove, parting));
+      const auto square = [](double side, double shift) { return (side + 2 * shift) * (side + 2 * shift); };
+      const double out = 20 * kSlope, in = 18 * kSlope;
+      // Where matter is added the border that is seen last stays, where it is removed the first one.
+      const double top = adds ? square(60, 0) : square(60, -out), bottom = adds ? square(60, out) : square(60, 0);
+      const double inTop = adds ? square(50, -in) : square(50, 0), inBottom = adds ? square(50, 0) : square(50, in);
+      const double postTop = adds ? square(10, in) : square(10, 0), postBottom = adds ? square(10, 0) : square(10, -in);
+      EXPECT_NEAR(Measures::Area(Shapes::FaceAt(drafted, {30, 30, 20})), top, 1e-6);
+      EXPECT_NEAR(Measures::Area(Shapes::FaceAt(drafted, {15, 15, 18})), inTop - postTop, 1e-6);
+      EXPECT_NEAR(Measures::Area(Shapes::FaceAt(drafted, {30, 30, 0})), postBottom, 1e-6);
+      EXPECT_NEAR(Measures::Area(Shapes::FaceAt(drafted, {2.5, 30, 0})), bottom - inBottom, 1e-6);
+      EXPECT_EQ(run.operation->GetWarning(), nullptr);
+      EXPECT_TRUE(JournalIsComplete({housing}, drafted, &run.journal, {parting}));
+    }
 }
 
 // In a slot walls that hang over look at each other. It keeps its width at its top, and its ground its length: below it

@@ -14,6 +14,7 @@
 #include "QORTopAutoDraftImpl.h"
 #include "Run/DraftPreview.h"
 #include "Run/HalfDraft.h"
+#include "Run/Sight.h"
 #include "Topology/BodyBuilding.h"
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
@@ -52,9 +53,11 @@ QORListPtrQORFace FindUndercuts(QORBody* iSolid, const MoldHalves& iHalves, cons
     least = std::min_element(over.begin(), over.end(), [](const auto& a, const auto& b) {
               return a.second < b.second;
             })->second;
+  // The lower half of the mold reaches into hollows that are open below.
+  const Sight sight(iSolid, iPulling);
   QORListPtrQORFace undercuts;
   for (const auto& [face, height] : over)
-    if (height > least + 10 * resolution) undercuts.Append(face);
+    if (height > least + 10 * resolution && (below == iSolid || !sight.IsHollow(face, height))) undercuts.Append(face);
   return undercuts;
 }
 
@@ -146,6 +149,29 @@ Looked LookAt(QORBody* iSolid, const DraftSettings& iSettings, QORVUXJournalList
   QORFail(QORDraftNothingCreated, messages);
 }
 
+/// Upright walls of hollows that are open below. The lower half of the mold reaches in there, so they must lean the
+/// other way.
+QORListPtrQORFace FindWallsFromBelow(const Looked& iLooked, QORBody* iSolid, const DraftSettings& iSettings) {
+  QORListPtrQORFace walls = iLooked.faces.GetWalls(), below;
+  walls.Remove(iLooked.kept), walls.Remove(iLooked.hanging);
+  if (!walls.Size()) return below;
+  const Sight sight(iSolid, iSettings.pulling);
+  for (QORFace* wall : walls)
+    if (sight.IsFromBelow(wall)) below.Append(wall);
+  return below;
+}
+
+DraftedHalf DraftFromBelow(DraftSettings iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls,
+                           double& ioPatience, const QORTopData& iData, Bodies& ioBodies,
+                           QORVUXProgressBar& ioProgress) {
+  iSettings.pulling = -iSettings.pulling;
+  const SolidFaces faces(iSolid, iSettings.pulling, iSettings.angle);
+  QORListPtrQORFace others = faces.GetWalls();
+  others.Append(faces.GetLeaning());
+  others.Remove(ImagesOf(iWalls, *iData.GetJournal(), iSolid));
+  return DraftHalf(iSettings, {iSolid, faces, others, {}, ioProgress, ioPatience, false}, iData, ioBodies);
+}
+
 /// The solids of a body, each in a body of its own.
 std::vector<QORBody*> SolidsOf(QORBody* iBody, QORVUXJournalList& ioJournal, Bodies& ioBodies) {
   if (iBody->GetNbDomains() == 1) return {iBody};
@@ -202,7 +228,7 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, QORBo
   double patience = 18;
   const std::vector<QORBody*> solids = SolidsOf(iHalf, journal, ioBodies);
   for (size_t i = 0; i < solids.size(); i++) {
-    const Looked solid = LookAt(solids[i], iSettings, journal);
+    Looked solid = LookAt(solids[i], iSettings, journal);
     if (!settings.bothSides) CheckKeepFaces(solid.kept, solid.faces);
     if (solid.faces.GetVoids().Size() &&
         DraftReaches(QORVUXVersionLevel_AutoDraft_R19SP1, iData.GetSoftwareConfiguration()))
@@ -213,20 +239,29 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, QORBo
     side.needsDraft = true;
     QORVUXProgressBar progress(&ioProgress, 100. * double(i) / double(solids.size()),
                                100. * double(i + 1) / double(solids.size()));
-    const DraftedHalf drafted =
-        DraftHalf(iSettings, {solids[i], solid.faces, solid.kept, solid.hanging, progress, patience}, iData, ioBodies);
-    for (const Reasons& reasons : {solid.reasons, drafted.left})
-      for (const auto& [why, left] : reasons) side.left[why].Append(left);
-    if (!drafted.body) continue;
-    side.solids.back() = drafted.body, side.isDrafted = true;
-    const SolidFaces faces(drafted.body, iSettings.pulling, iSettings.angle);
+    const QORListPtrQORFace below = FindWallsFromBelow(solid, solids[i], iSettings);
+    QORListPtrQORFace resting = solid.kept;
+    resting.Append(below);
+    const auto take = [&](const DraftedHalf& iDrafted) {
+      for (const auto& [why, left] : iDrafted.left) side.left[why].Append(left);
+      if (iDrafted.body) side.solids.back() = iDrafted.body, side.isDrafted = true;
+    };
+    take({nullptr, solid.reasons});
+    take(DraftHalf(iSettings, {solids[i], solid.faces, resting, solid.hanging, progress, patience}, iData, ioBodies));
+    if (below.Size()) take(DraftFromBelow(iSettings, side.solids.back(), below, patience, iData, ioBodies, progress));
+
+    QORBody* const drafted = side.solids.back();
+    if (drafted == solids[i]) continue;
+    const SolidFaces faces(drafted, iSettings.pulling, iSettings.angle);
     QORListPtrQORFace inclined = faces.GetDrafted(), steps = faces.GetWalls();
-    inclined.Remove(ImagesOf(solid.faces.GetDrafted(), journal, drafted.body));
+    inclined.Remove(ImagesOf(solid.faces.GetDrafted(), journal, drafted));
     side.inclined.Append(inclined);
-    steps.Remove(ImagesOf(solid.kept, journal, drafted.body));
-    for (const auto& [why, left] : side.left) steps.Remove(ImagesOf(left, journal, drafted.body));
+    steps.Remove(ImagesOf(resting, journal, drafted));
+    for (const auto& [why, left] : side.left) steps.Remove(ImagesOf(left, journal, drafted));
     if (steps.Size()) side.left[kSide].Append(steps);
-    side.corners.Append(FindCorners(steps, faces, drafted.body));
+    side.corners.Append(FindCorners(steps, faces, drafted));
+    side.fromBelow.Append(ImagesOf(below, journal, drafted));
+    for (const auto& [why, left] : side.left) side.fromBelow.Remove(ImagesOf(left, journal, drafted));
   }
   return side;
 }
@@ -245,8 +280,11 @@ void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& i
     if (isLower) wish.pulling = -wish.pulling;
     QORVUXProgressBar progress(GetProgressBar(), isLower ? 55 : 10, ShowsBothSides() && !isLower ? 55 : 100);
     const DraftedSide side = DraftSide(wish, isLower ? iHalves.lower : iHalves.upper, iData, ioBodies, progress);
-    for (QORBody* solid : side.solids)
-      ScanDraft(solid, side.inclined, wish.adds ? wish.pulling : -wish.pulling, previewScans);
+    const QORMathDirection neutral(wish.adds ? wish.pulling : -wish.pulling);
+    for (QORBody* solid : side.solids) {
+      ScanDraft(solid, side.inclined, neutral, previewScans);
+      ScanDraft(solid, side.fromBelow, -neutral, previewScans);
+    }
     needsDraft |= side.needsDraft, isDrafted |= side.isDrafted;
     reasons.insert(side.left.begin(), side.left.end());
   }
@@ -305,7 +343,7 @@ int QORTopAutoDraftImpl::RunOperator() {
   if (undercuts.Size()) drafted.left[kUndercut] = undercuts;
   const QORListPtrQORFace corners = ImagesOf(drafted.corners, journal, result);
   if (corners.Size()) Warn(QORDraftCornersLeft, corners);
-  FaceCounts counts{drafted.inclined.Size(), 0, corners.Size()};
+  FaceCounts counts{drafted.inclined.Size() + drafted.fromBelow.Size(), 0, corners.Size()};
   for (const auto& [why, left] : drafted.left) {
     const QORListPtrQORFace images = ImagesOf(left, journal, result);
     QORVUXDiagnosis* const message = QORCreateDiagnosis(QORDraftFacesLeft, factory, images);

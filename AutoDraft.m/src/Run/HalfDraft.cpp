@@ -282,7 +282,7 @@ DraftedHalf DraftHalf(const DraftSettings& iSettings, const MoldHalf& iHalf, con
     best->DraftLeaning();
   }
   iHalf.progress.SetProgress(80);
-  best->DraftRoundBodies();
+  if (iHalf.hasRounds) best->DraftRoundBodies();
   iHalf.progress.SetProgress(100);
   return best->Finish(*iData.GetJournal());
 }

@@ -35,7 +35,8 @@ struct MoldHalf {
   const SolidFaces& faces;
   QORListPtrQORFace kept, hanging;  // walls that stay, by the caller's wish or as nothing catches them
   QORVUXProgressBar& progress;
-  double& patience;  // for all that is to be drafted, in seconds
+  double& patience;       // for all that is to be drafted, in seconds
+  bool hasRounds = true;  // that need a draft, too
 };
 struct DraftedHalf {
   QORBody* body = nullptr;  // null when nothing could be inclined
@@ -50,6 +51,7 @@ DraftedHalf DraftHalf(const DraftSettings& iSettings, const MoldHalf& iHalf, con
 struct DraftedSide {
   std::vector<QORBody*> solids;         // as they were where nothing could be inclined
   QORListPtrQORFace inclined, corners;  // corners: steps between inclined walls that do not meet
+  QORListPtrQORFace fromBelow;          // inclined the other way, as the lower half of the mold shapes them
   Reasons left;
   bool needsDraft = false, isDrafted = false;  // some of it
 };

@@ -1,0 +1,25 @@
+#pragma once
+#include <memory>
+#include <unordered_map>
+
+#include "Base/CellLists.h"
+#include "Meshes/TriangleTree.h"
+
+class QORBody;
+
+/// What of a solid can be seen along the way it leaves its mold.
+class Sight {
+ public:
+  Sight(QORBody* iSolid, const QORMathDirection& iPulling);
+
+  /// Whether the lower half of the mold must shape a face: something lies above most of it, and nothing below.
+  bool IsFromBelow(QORFace* iFace) const;
+  /// Whether a face is the ceiling of a hollow with walls nearly all round, down to so far below it.
+  bool IsHollow(QORFace* iCeiling, double iDepth) const;
+
+ private:
+  QORMathDirection _pulling;
+  std::unique_ptr<QORTriangleTree> _tree;
+  std::unordered_map<QORFace*, std::vector<int>> _triangles;
+  double _sag;
+};
