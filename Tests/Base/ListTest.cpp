@@ -85,7 +85,7 @@ TEST(List, SetOperationsKeepTheOrderOfTheFirst) {
   EXPECT_EQ(list.RemoveNulls(), 1);
 
   QORListPtrBead::Intersection(Beads({5, 2, 3, 2}), list, common);
-  EXPECT_EQ(common, Beads({2, 3}));
+  EXPECT_EQ(common, Beads({2, 3, 2}));
   list.AppendUnique(Beads({2, 8, 8, 1}));
   EXPECT_EQ(list, Beads({3, 1, 2, 8}));
   list.Remove(common);

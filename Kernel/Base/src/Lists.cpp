@@ -142,10 +142,10 @@ void QORListPtrVUXVoidP::FillArray(void** oTable, int iCount) const {
 
 void QORListPtrVUXVoidP::Intersection(const QORListPtrVUXVoidP& iFirst, const QORListPtrVUXVoidP& iSecond,
                                       QORListPtrVUXVoidP& ioCommon) {
-  std::unordered_set<void*> second(iSecond.begin(), iSecond.end());
+  const std::unordered_set<void*> second(iSecond.begin(), iSecond.end());
   const int count = iFirst._Size;  // the result may be one of the two
   for (int i = 1; i <= count; i++)
-    if (second.erase(iFirst[i])) ioCommon.Append(iFirst[i]);  // each once
+    if (second.count(iFirst[i])) ioCommon.Append(iFirst[i]);  // as often as it stands there
 }
 
 bool QORListPtrVUXVoidP::operator==(const QORListPtrVUXVoidP& iOther) const {
