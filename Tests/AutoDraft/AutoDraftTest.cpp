@@ -609,6 +609,23 @@ TEST(AutoDraft, TellsHowFarItIs) {
   EXPECT_GT(std::set<double>(seen.begin(), seen.end()).size(), 3u);
 }
 
+TEST(AutoDraft, WhereAllWallsAreKeptThereIsNoDraft) {
+  constexpr short kSince = 7007;  // older previews were empty
+  for (const short level : {short(kSince - 1), kSince})
+    for (const bool isPreview : {false, true}) {
+      OneRun run;
+      QORSoftwareConfiguration version(level);
+      run.data = QORTopData(&version, &run.journal);
+      QORBody* const box = Shapes::Box(&run.factory, 20, 20, 10);
+      QORTopAutoDraft* const draft = Draft(run, box, 5);
+      for (const QORMathPoint& wall : {QORMathPoint(0, 10, 5), {20, 10, 5}, {10, 0, 5}, {10, 20, 5}})
+        draft->AddKeepFace(Shapes::FaceAt(box, wall));
+      draft->SetPreviewOnly(isPreview);
+      EXPECT_EQ(KeyOf([&] { run.Result(draft); }),
+                isPreview && level < kSince ? "" : "TopOpInAutoDraftNoDraftCouldBeCreated_ERR_8103");
+    }
+}
+
 // Parts drafted in an older version come out, or are refused, as they were there.
 TEST(AutoDraft, OlderVersions) {
   const auto plane = [](OneRun& run, QORBody* part) {  // the bottom of the part, which stands for its whole plane

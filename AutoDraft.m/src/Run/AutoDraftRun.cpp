@@ -139,11 +139,12 @@ Looked LookAt(QORBody* iSolid, const DraftSettings& iSettings, QORVUXJournalList
   return solid;
 }
 
-[[noreturn]] void FailWithReasons(const Reasons& iReasons, QORGeoFactory* iFactory) {
-  if (iReasons.empty()) QORFail(QORDraftNothingToDo, iFactory);
+[[noreturn]] void FailWithReasons(const Reasons& iReasons, const DraftSettings& iSettings) {
+  QORGeoFactory* const factory = iSettings.body->GetFactory();
+  if (iReasons.empty()) QORFail(iSettings.keepFaces.Size() ? QORDraftNothingCreated : QORDraftNothingToDo, factory);
   QORListPtrQORVUXDiagnosis messages;
   for (const auto& [why, walls] : iReasons) {
-    messages.Append(QORCreateDiagnosis(QORDraftFacesLeft, iFactory, walls));
+    messages.Append(QORCreateDiagnosis(QORDraftFacesLeft, factory, walls));
     messages[messages.Size()]->SetRequestParameter(1, why.c_str());
   }
   QORFail(QORDraftNothingCreated, messages);
@@ -290,7 +291,7 @@ void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& i
   }
   if (!needsDraft) Fail(QORDraftNothingToDo);
   if (!isDrafted && DraftReaches(QORVUXVersionLevel_AutoDraft_PreviewError, GetTopData().GetSoftwareConfiguration()))
-    FailWithReasons(reasons, GetFactory());
+    FailWithReasons(reasons, settings);
   SetResult(GetFactory()->CreateBody());
   if (attachesCheckData) AttachCheckData({});
 }
@@ -320,7 +321,7 @@ int QORTopAutoDraftImpl::RunOperator() {
   QORVUXProgressBar progress(GetProgressBar(), 10, 90);
   DraftedSide drafted = DraftSide(settings, halves.upper, data, bodies, progress);
   if (!drafted.needsDraft) Fail(QORDraftNothingToDo);
-  if (!drafted.isDrafted) FailWithReasons(drafted.left, factory);
+  if (!drafted.isDrafted) FailWithReasons(drafted.left, settings);
   QORBody* result = nullptr;
   if (halves.lower) drafted.solids.push_back(halves.lower);
   for (QORBody* piece : drafted.solids) {
