@@ -2,10 +2,7 @@
 
 #include <algorithm>
 
-#include "Geometry/Factory.h"
-#include "Meshes/CldPolygon.h"
-#include "Meshes/Tessellation.h"
-#include "Meshes/TriangleTree.h"
+#include "BodyFacets.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
 #include "Topology/ShapeUtilities.h"
@@ -20,22 +17,9 @@ constexpr int kMostPushes = 50;  // off other faces, until the ball lies between
 }  // namespace
 
 BallRoom::BallRoom(QORBody* iBody, double iSmallestRadius) : _body(iBody) {
-  QORGeoFactory* const factory = iBody->GetFactory();
-  QORCldPolygon* const mesh = QORGeoFactoryProtected(factory).CreateCldPolygon();
-  const QORTessSettings settings(kSag * iSmallestRadius, 0, 0.2, 0, 0, 0, "");
-  TesselateInCl(iBody, settings, mesh, 1, 0, 0, nullptr, "");
-  std::vector<QORTriangleTree::Triangle> triangles;
-  for (int t = 1, corners[3]; t <= mesh->GetMaxTriangle(); t++) {
-    QORTriangleTree::Triangle one{{}, {}, {}, t};
-    mesh->GetTriangle(t, corners);
-    mesh->GetPosition(corners[0], one.a), mesh->GetPosition(corners[1], one.b), mesh->GetPosition(corners[2], one.c);
-    triangles.push_back(one);
-    const std::unique_ptr<QORCldAttribute> record(mesh->GetTriangleAttribute(t));
-    double u, v;
-    _faces.push_back(record->GetFace(u, v));
-  }
-  factory->Remove(mesh, 1);
-  if (!triangles.empty()) _tree = std::make_unique<QORTriangleTree>(std::move(triangles));  // some cannot be meshed
+  BodyFacets facets(iBody, kSag * iSmallestRadius);
+  _faces = std::move(facets.faces);
+  if (!facets.triangles.empty()) _tree = std::make_unique<QORTriangleTree>(std::move(facets.triangles));
 }
 
 BallRoom::~BallRoom() = default;

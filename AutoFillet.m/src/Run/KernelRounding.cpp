@@ -6,6 +6,7 @@
 #include <map>
 #include <unordered_set>
 
+#include "BodyFacets.h"
 #include "FilletReasons.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
@@ -16,6 +17,8 @@
 #include "Topology/Objects.h"
 
 namespace {
+
+constexpr double kSag = 0.01;  // of the triangles that tell which fillets cross, in radii
 
 std::vector<Rounding::Reduced> FindReduced(const std::vector<SharpEdge>& iEdges, const Rounding& iRounding) {
   // The journal tells between which faces a fillet lies. Two faces may have several edges in common: the nearest one
@@ -119,49 +122,43 @@ QORMathBox BoxOf(QORCell* iCell) {
   return box;
 }
 
-/// New faces, and the small ones beside them: fillets and what closes their corners. To look for crossings with large
-/// faces takes longer than the fillets themselves.
-QORListPtrQORCell FindSmallFaces(QORBody* iBody, QORBody* iRounded, double iReach, QORListPtrQORCell& oNew) {
-  constexpr int kMostEdges = 8;
+/// New faces that cross others, which those are too: triangles tell most of them, the checker the rest. To let it look
+/// at all takes longer than the fillets themselves.
+std::vector<std::array<QORMathBox, 2>> FindCrossings(QORBody* iBody, QORBody* iRounded, double iRadius) {
   std::unordered_set<QORSurface*> known;
-  QORListPtrQORCell before, now, small;
-  iBody->GetCells(2, before);
-  for (QORCell* face : before) known.insert(face->CastToFace()->GetSurface());
-  iRounded->GetCells(2, now);
-  std::vector<QORMathBox> fresh;
-  for (QORCell* face : now)
-    if (!known.count(face->CastToFace()->GetSurface())) fresh.push_back(BoxOf(face)), oNew.Append(face);
-  for (QORCell* face : now) {
-    QORListPtrQORCell border;
-    face->GetCells(1, border);
-    const QORMathBox box = BoxOf(face);
-    if (!known.count(face->CastToFace()->GetSurface()) ||
-        (border.Size() <= kMostEdges &&
-         std::ranges::any_of(fresh, [&](const QORMathBox& other) { return AreNear(box, other, iReach); })))
-      small.Append(face);
+  for (QORFace* face : iBody->GetFaces()) known.insert(face->GetSurface());
+  QORListPtrQORCell fresh, doubtful;
+  for (QORFace* face : iRounded->GetFaces())
+    if (!known.count(face->GetSurface())) fresh.Append(face);
+  std::vector<std::array<QORMathBox, 2>> crossings;
+  for (const FaceMeeting& meeting : FindMeetings(iRounded, fresh, kSag * iRadius)) {
+    if (meeting.kind == FaceMeeting::Crossing)
+      crossings.push_back({BoxOf(meeting.faces[0]), BoxOf(meeting.faces[1])});
+    else
+      for (QORFace* face : meeting.faces)
+        if (!doubtful.Locate(face)) doubtful.Append(face);
   }
-  return small;
-}
-
-/// Edges whose fillets cross others: at each such place the shortest one.
-std::unordered_set<QOREdge*> FindCrossing(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORBody* iRounded,
-                                          int& ioPatience) {
-  QORListPtrQORCell fresh;
-  const QORListPtrQORCell faces = FindSmallFaces(iBody, iRounded, iEdges[0].radius, fresh);
-  if (faces.Size() == 0 || faces.Size() > ioPatience) return {};
-  ioPatience -= faces.Size();
+  if (doubtful.Size() == 0) return crossings;
   const std::unique_ptr<QORExtractCellsOpe> extract(
-      QORCreateExtractCellsOpe(iBody->GetFactory(), QORTopData(), iRounded, faces));
+      QORCreateExtractCellsOpe(iBody->GetFactory(), QORTopData(), iRounded, doubtful));
   extract->Run();
   const std::unique_ptr<QORCheckerBody> check(
-      QORCreateBodyChecker(iBody->GetFactory(), QORTopData(), extract->GetResult(), &fresh));
+      QORCreateBodyChecker(iBody->GetFactory(), QORTopData(), extract->GetResult()));
   check->Run();
-  std::unordered_set<QOREdge*> guilty;
   for (int i = 0; i < check->GetNbDiagnoses(); i++) {
     std::array<QORCell*, 2> cells;
     check->GetDiagnosis(i)->GetCells(cells[0], cells[1]);
-    if (!cells[0] || !cells[1]) continue;
-    const std::array boxes{BoxOf(cells[0]), BoxOf(cells[1])};
+    if (cells[0] && cells[1]) crossings.push_back({BoxOf(cells[0]), BoxOf(cells[1])});
+  }
+  iBody->GetFactory()->Remove(extract->GetResult(), 1);
+  return crossings;
+}
+
+/// Edges whose fillets cross others: at each such place the shortest one.
+std::unordered_set<QOREdge*> FindCrossing(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORBody* iRounded) {
+  std::unordered_set<QOREdge*> guilty;
+  const double radius = std::ranges::min_element(iEdges, {}, &SharpEdge::radius)->radius;
+  for (const auto& boxes : FindCrossings(iBody, iRounded, radius)) {
     const SharpEdge* shortest = nullptr;
     for (const SharpEdge& one : iEdges) {
       const QORMathBox box = BoxOf(one.edge);
@@ -171,7 +168,6 @@ std::unordered_set<QOREdge*> FindCrossing(QORBody* iBody, const std::vector<Shar
     }
     if (shortest) guilty.insert(shortest->edge);
   }
-  iBody->GetFactory()->Remove(extract->GetResult(), 1);
   return guilty;
 }
 
@@ -194,7 +190,7 @@ Stop StopNear(const SharpEdge& iEdge, bool iAtEnd, double iLength) {
 
 std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                         QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
-                                        const std::vector<Stop>& iStops, int& ioPatience) {
+                                        const std::vector<Stop>& iStops) {
   std::vector<SharpEdge> edges = iEdges;
   std::vector<Rounding::Failure> crossing;
   while (true) {
@@ -202,7 +198,7 @@ std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpE
     made->sharp.insert(made->sharp.end(), crossing.begin(), crossing.end());
     // Others end in their corners, which the kernel looks at itself.
     if (iStops.empty() || !made->body) return made;
-    const std::unordered_set<QOREdge*> guilty = FindCrossing(iBody, edges, made->body, ioPatience);
+    const std::unordered_set<QOREdge*> guilty = FindCrossing(iBody, edges, made->body);
     if (guilty.empty()) return made;
     iBody->GetFactory()->Remove(made->body, 1);
     made->body = nullptr;

@@ -84,7 +84,7 @@ class Rounder {
       for (int i = 0; i < 3; i++) order.push_back(stop.place[i]);
     if (const auto known = _tried.find(order); known != _tried.end())
       return known->second ? nullptr : std::make_unique<Rounding>(_configuration);
-    auto next = RoundByKernel(GetBody(), iEdges, _configuration, _progress, iStops, _patience);
+    auto next = RoundByKernel(GetBody(), iEdges, _configuration, _progress, iStops);
     _tried[order] = next->body != nullptr;
     // What a fillet that has to stop somewhere says of its stops tells a caller less than what was said before.
     for (const Rounding::Failure& failure : next->sharp)
@@ -100,7 +100,7 @@ class Rounder {
     for (const SharpEdge& one : _left) left.insert(_originals[one.edge]);
     if (4 * left.size() < 3 * _edges.size()) return false;
     std::unique_ptr<Rounding> former = std::exchange(_made, std::make_unique<Rounding>(_configuration));
-    std::unique_ptr<Rounding> all = RoundByKernel(_body, _edges, _configuration, _progress, {}, _patience);
+    std::unique_ptr<Rounding> all = RoundByKernel(_body, _edges, _configuration, _progress, {});
     const bool isBetter = all->body && all->sharp.empty() && !FindHarm(*all, _edges);
     _made = std::move(isBetter ? all : former);
     for (const Rounding* other : {all.get(), former.get()})
@@ -476,7 +476,6 @@ class Rounder {
   size_t _work = 0;                            // of the engine so far, see LayByEngine
   std::unordered_set<size_t> _refused;         // groups for which it could do no more than the kernel, by first edge
   std::unordered_set<QOREdge*> _rescued;       // that the kernel alone would have left sharp
-  int _patience = 250;                         // see RoundByKernel
   std::map<std::vector<double>, bool> _tried;  // runs of the kernel, and whether a body came of them
 };
 

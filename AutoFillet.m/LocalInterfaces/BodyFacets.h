@@ -1,0 +1,23 @@
+#pragma once
+#include <array>
+#include <vector>
+
+#include "Meshes/TriangleTree.h"
+#include "Topology/Objects.h"
+
+/// The triangles of a body. Those of neighbours have the corners on their common edges in common.
+struct BodyFacets {
+  BodyFacets(QORBody* iBody, double iSag);
+  std::vector<QORTriangleTree::Triangle> triangles;  // numbered from 1; none for faces that cannot be meshed
+  std::vector<QORFace*> faces;                       // of each of them
+};
+
+/// Two faces that cross each other, or that come nearer to each other than triangles can tell, without being
+/// neighbours.
+struct FaceMeeting {
+  enum Kind { Apart, Near, Crossing };
+  std::array<QORFace*, 2> faces;
+  Kind kind;
+};
+/// Of each pair, one is among the given faces.
+std::vector<FaceMeeting> FindMeetings(QORBody* iBody, const QORListPtrQORCell& iFaces, double iSag);
