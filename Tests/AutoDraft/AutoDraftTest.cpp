@@ -122,6 +122,9 @@ TEST(AutoDraft, PadOnAPlateWithoutParting) {
   EXPECT_TRUE(JournalIsComplete({part}, drafted, &run.journal));
   run.operation->Run();
   EXPECT_NEAR(AreaOfWarning(*run.operation, QORDraftFacesLeft), left, 1e-6);  // not told twice
+  // The sides of the plate hang from its top as before, now that the pad is inclined.
+  const std::unique_ptr<QORTopAutoDraft> again(Draft(run, drafted, 5));
+  EXPECT_EQ(KeyOf([&] { again->Run(); }), std::string(QORDraftNothingCreated));
 }
 
 TEST(AutoDraft, BoxOnAPlanarParting) {
@@ -429,6 +432,8 @@ TEST(AutoDraft, HousingsThatAreOpenBelow) {
       EXPECT_NEAR(Measures::Area(Shapes::FaceAt(drafted, {2.5, 30, 0})), bottom - inBottom, 1e-6);
       EXPECT_EQ(run.operation->GetWarning(), nullptr);
       EXPECT_TRUE(JournalIsComplete({housing}, drafted, &run.journal, {parting}));
+      const std::unique_ptr<QORTopAutoDraft> again(Draft(run, drafted, 5, adds ? kAdd : kRemove, parting));
+      EXPECT_EQ(KeyOf([&] { again->Run(); }), std::string(QORDraftNothingToDo));
     }
 }
 

@@ -53,11 +53,13 @@ QORListPtrQORFace FindUndercuts(QORBody* iSolid, const MoldHalves& iHalves, cons
     least = std::min_element(over.begin(), over.end(), [](const auto& a, const auto& b) {
               return a.second < b.second;
             })->second;
+  std::erase_if(over, [&](const auto& face) { return face.second <= least + 10 * resolution; });
+  QORListPtrQORFace undercuts;
+  if (over.empty()) return undercuts;
   // The lower half of the mold reaches into hollows that are open below.
   const Sight sight(iSolid, iPulling);
-  QORListPtrQORFace undercuts;
   for (const auto& [face, height] : over)
-    if (height > least + 10 * resolution && (below == iSolid || !sight.IsHollow(face, height))) undercuts.Append(face);
+    if (below == iSolid || !sight.IsHollow(face, height)) undercuts.Append(face);
   return undercuts;
 }
 
@@ -122,13 +124,25 @@ namespace {
 struct Looked {
   SolidFaces faces;
   QORListPtrQORFace kept, hanging;
+  /// Upright walls of hollows that are open below. The lower half of the mold reaches in there: they lean the other
+  /// way.
+  QORListPtrQORFace fromBelow;
   Reasons reasons;
 };
 
 Looked LookAt(QORBody* iSolid, const DraftSettings& iSettings, QORVUXJournalList& iJournal) {
-  Looked solid{{iSolid, iSettings.pulling, iSettings.angle}, ImagesOf(iSettings.keepFaces, iJournal, iSolid), {}, {}};
+  Looked solid{
+      {iSolid, iSettings.pulling, iSettings.angle}, ImagesOf(iSettings.keepFaces, iJournal, iSolid), {}, {}, {}};
+  QORListPtrQORFace walls = solid.faces.GetWalls();
+  walls.Remove(solid.kept);
+  if (walls.Size()) {
+    const Sight sight(iSolid, iSettings.pulling);
+    for (QORFace* wall : walls)
+      if (sight.IsFromBelow(wall)) solid.fromBelow.Append(wall);
+  }
   if (iSettings.parting) return solid;
   solid.hanging = solid.faces.FindHanging();
+  solid.hanging.Remove(solid.fromBelow);
   if (solid.hanging.Size()) solid.reasons[kHangs] = solid.hanging;
   for (QORFace* wall : solid.hanging) {
     QORListPtrQORFace beside;
@@ -148,18 +162,6 @@ Looked LookAt(QORBody* iSolid, const DraftSettings& iSettings, QORVUXJournalList
     messages[messages.Size()]->SetRequestParameter(1, why.c_str());
   }
   QORFail(QORDraftNothingCreated, messages);
-}
-
-/// Upright walls of hollows that are open below. The lower half of the mold reaches in there, so they must lean the
-/// other way.
-QORListPtrQORFace FindWallsFromBelow(const Looked& iLooked, QORBody* iSolid, const DraftSettings& iSettings) {
-  QORListPtrQORFace walls = iLooked.faces.GetWalls(), below;
-  walls.Remove(iLooked.kept), walls.Remove(iLooked.hanging);
-  if (!walls.Size()) return below;
-  const Sight sight(iSolid, iSettings.pulling);
-  for (QORFace* wall : walls)
-    if (sight.IsFromBelow(wall)) below.Append(wall);
-  return below;
 }
 
 DraftedHalf DraftFromBelow(DraftSettings iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls,
@@ -229,7 +231,7 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, QORBo
   double patience = 18;
   const std::vector<QORBody*> solids = SolidsOf(iHalf, journal, ioBodies);
   for (size_t i = 0; i < solids.size(); i++) {
-    Looked solid = LookAt(solids[i], iSettings, journal);
+    const Looked solid = LookAt(solids[i], iSettings, journal);
     if (!settings.bothSides) CheckKeepFaces(solid.kept, solid.faces);
     if (solid.faces.GetVoids().Size() &&
         DraftReaches(QORVUXVersionLevel_AutoDraft_R19SP1, iData.GetSoftwareConfiguration()))
@@ -240,16 +242,16 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, QORBo
     side.needsDraft = true;
     QORVUXProgressBar progress(&ioProgress, 100. * double(i) / double(solids.size()),
                                100. * double(i + 1) / double(solids.size()));
-    const QORListPtrQORFace below = FindWallsFromBelow(solid, solids[i], iSettings);
     QORListPtrQORFace resting = solid.kept;
-    resting.Append(below);
+    resting.Append(solid.fromBelow);
     const auto take = [&](const DraftedHalf& iDrafted) {
       for (const auto& [why, left] : iDrafted.left) side.left[why].Append(left);
       if (iDrafted.body) side.solids.back() = iDrafted.body, side.isDrafted = true;
     };
     take({nullptr, solid.reasons});
     take(DraftHalf(iSettings, {solids[i], solid.faces, resting, solid.hanging, progress, patience}, iData, ioBodies));
-    if (below.Size()) take(DraftFromBelow(iSettings, side.solids.back(), below, patience, iData, ioBodies, progress));
+    if (solid.fromBelow.Size())
+      take(DraftFromBelow(iSettings, side.solids.back(), solid.fromBelow, patience, iData, ioBodies, progress));
 
     QORBody* const drafted = side.solids.back();
     if (drafted == solids[i]) continue;
@@ -261,7 +263,7 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, QORBo
     for (const auto& [why, left] : side.left) steps.Remove(ImagesOf(left, journal, drafted));
     if (steps.Size()) side.left[kSide].Append(steps);
     side.corners.Append(FindCorners(steps, faces, drafted));
-    side.fromBelow.Append(ImagesOf(below, journal, drafted));
+    side.fromBelow.Append(ImagesOf(solid.fromBelow, journal, drafted));
     for (const auto& [why, left] : side.left) side.fromBelow.Remove(ImagesOf(left, journal, drafted));
   }
   return side;

@@ -100,11 +100,11 @@ bool SolidFaces::IsAtTop(QOREdge* iEdge, QORFace* iWall) const {
 }
 
 QORListPtrQORFace SolidFaces::FindHanging() const {
-  QORListPtrQORFace up;
-  for (const auto& [face, slope] : _slopes)
-    if (!IsWall(face) && !FacesDown(face)) up.Append(face);
-  QORListPtrQORFace standing = _walls;
+  // Walls that are inclined enough stand on their ground like others.
+  QORListPtrQORFace up, standing = _walls;
   standing.Append(_leaning);
+  for (const auto& [face, slope] : _slopes)
+    if (!IsWall(face) && !FacesDown(face)) (slope.most < -kCeiling ? standing : up).Append(face);
   Groups grounds(_solid, up), walls(_solid, standing);
   struct Ends {
     std::set<QORFace*, QORCellLess> above, below;  // the grounds from which its walls hang, and on which they stand
@@ -125,7 +125,7 @@ QORListPtrQORFace SolidFaces::FindHanging() const {
   QORListPtrQORFace hanging;
   for (QORFace* wall : standing) {
     const Ends& end = ends[walls.Of(wall)];
-    if (!end.below.empty() || end.above.empty()) continue;
+    if (!end.below.empty() || end.above.empty() || GetMoldability(wall) == QORMoldable) continue;
     if (std::all_of(end.above.begin(), end.above.end(), [&](QORFace* ground) { return stoodOn.count(ground) > 0; }))
       hanging.Append(wall);
   }
