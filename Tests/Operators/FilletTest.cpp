@@ -7,6 +7,7 @@
 #include <memory>
 #include <set>
 
+#include "Geometry/Surfaces.h"
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "Operators/GeneralFuse.h"
@@ -830,6 +831,53 @@ TEST(Fillet, BallsCloseTheCornersOfAChamferedRim) {
   const double bends = 4 * pi * ((a + h - c) / 2 + (a + top) / 4 + c * std::sqrt(3) / 3);  // lengths by angles
   EXPECT_NEAR(Measures::Volume(result.body),
               volume + area * radius + bends / 2 * std::pow(radius, 2) + 4 * pi / 3 * std::pow(radius, 3), 1e-5);
+}
+
+// What lies behind planes, each moved back by a length.
+QORBody* Behind(QORGeoFactory* iFactory, const std::vector<std::pair<QORMathVector, double>>& iPlanes, double iBack) {
+  QORBody* solid = Shapes::Box(iFactory, 60, 60, 60, {-30, -30, -30});
+  for (const auto& [direction, distance] : iPlanes) {
+    const QORMathVector out = direction * (1 / direction.Norm());
+    QORMathVector u = out ^ QORMathVector(0, 1, .1);
+    u.Normalize();
+    const QORMathVector v = out ^ u;
+    const QORMathPoint on = QORMathPoint(0, 0, 0) + out * (distance - iBack);
+    QORBody* const half = Shapes::Bar(
+        iFactory, {on + u * 90 + v * 90, on - u * 90 + v * 90, on - u * 90 - v * 90, on + u * 90 - v * 90}, out * -90);
+    solid = ResultOf(QORPGMCreateDynBoolean(iFactory, QORTopData(), 2, solid, half));
+  }
+  return solid;
+}
+
+// Four or five unequal faces meet in a peak, or two pairs at both ends of an edge that the balls pass. The centres of
+// all balls lie in the solid whose faces are moved back by their radius: so far from it is every round face.
+TEST(Fillet, BallsCloseAPeakOfUnequalFaces) {
+  const double radius = 1;
+  const std::vector<std::pair<QORMathVector, double>> peaks[] = {
+      {{{0, 0, -1}, 8}, {{1, 0, 1}, 0}, {{-1, 0, 1.4}, 0}, {{0, 1, .8}, 0}, {{.2, -1, 1}, 0}},
+      {{{0, 0, -1}, 8}, {{1, 0, 1}, 0}, {{-1, 0, 1.4}, 0.05}, {{0, 1, .8}, 0}, {{.2, -1, 1}, 0}},
+      {{{0, 0, -1}, 8}, {{1, .1, 1}, 0}, {{.3, 1, .9}, 0}, {{-.9, .6, 1}, 0}, {{-.8, -.6, 1.1}, 0}, {{.4, -1, 1}, 0}}};
+  for (const auto& planes : peaks) {
+    QORGeoFactory factory;
+    QORBody* const solid = Behind(&factory, planes, 0);
+    QORListPtrQOREdge edges;
+    for (QOREdge* edge : solid->GetEdges())
+      if (Measures::Middle(edge)[2] > -7) edges.Append(edge);
+    Filleted result;
+    Fillet(result, solid, edges, radius);
+    ASSERT_TRUE(result.body);
+    EXPECT_TRUE(Measures::IsValid(result.body));
+    EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
+    QORBody* const centres = Behind(&factory, planes, radius);
+    for (QORFace* face : result.body->GetFaces()) {
+      if (dynamic_cast<QORPlane*>(face->GetSurface())) continue;
+      QORSurParam place;
+      QORMathPoint point;
+      face->GetInnerParam(place);
+      face->GetSurface()->EvalPoint(place, point);
+      EXPECT_NEAR(Measures::Distance(centres, point), radius, 1e-5);
+    }
+  }
 }
 
 // Two boxes with a common face, and a skin apart from them: the fillet of an edge of one box leaves both volumes, the

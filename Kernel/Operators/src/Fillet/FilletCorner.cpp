@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "Base/OcctGuard.h"
+#include "Fillet/FilletBalls.h"
 #include "Fillet/FilletPatchBorder.h"
 #include "Ground/ArcLength.h"
 
@@ -123,11 +124,30 @@ class Ring {
   std::vector<Passed> _passed;
 };
 
-Change::Strip CloseCorner(const Skin& skin, const Surroundings& around, Surgery& surgery, const Knot& knot,
-                          const std::vector<LooseEnd>& ends, KnownSpans* spans) {
+// Exactly as round as the strips, where only ridges meet or only notches. None: a patch has to do.
+std::vector<Change::Strip> CloseRound(const Skin& skin, const Surroundings& around, Surgery& surgery, const Knot& knot,
+                                      const std::vector<Spoke>& spokes) {
+  std::vector<const LooseEnd*> ends;
+  for (const Spoke& spoke : spokes) {
+    if (!spoke.end) return {};
+    ends.push_back(spoke.end);
+  }
+  try {
+    return CloseByBalls(skin, around, surgery, knot, ends);
+  } catch (const Refusal&) {
+  } catch (const Standard_Failure& failure) {
+    QORPassOnMishap(failure);
+  }
+  return {};
+}
+
+std::vector<Change::Strip> CloseCorner(const Skin& skin, const Surroundings& around, Surgery& surgery, const Knot& knot,
+                                       const std::vector<LooseEnd>& ends, KnownSpans* spans) {
   const TopoDS_Vertex& vertex = ends.front().vertex;
   const Ring ring(skin, surgery, knot, ends);
   const std::vector<Spoke>& spokes = ring.GetSpokes();
+  if (const std::vector<Change::Strip> balls = CloseRound(skin, around, surgery, knot, spokes); !balls.empty())
+    return balls;
   std::vector<CornerSide> sides;
   std::vector<Surgery::Use> uses;
   gp_Vec outwards(0, 0, 0);
@@ -163,9 +183,9 @@ Change::Strip CloseCorner(const Skin& skin, const Surroundings& around, Surgery&
   surface->Bounds(u0, u1, v0, v1);
   const bool reversed = skins::FrameAt(surface, gp_Pnt2d((u0 + u1) / 2, (v0 + v1) / 2)).normal.Dot(outwards) < 0;
   const LooseEnd& first = ends.front();
-  return {Surgery::FaceWithin(surface, reversed, uses, 0),
-          knot.inner,
-          {skin.GetFace(first.faces[0]), skin.GetFace(first.faces[1])}};
+  return {{Surgery::FaceWithin(surface, reversed, uses, 0),
+           knot.inner,
+           {skin.GetFace(first.faces[0]), skin.GetFace(first.faces[1])}}};
 }
 
 }  // namespace
@@ -194,7 +214,8 @@ std::vector<Change::Strip> CloseCorners(const Skin& iSkin, const Surroundings& i
       for (const LooseEnd& end : ends) guilty.back().insert(end.lay);
     };
     try {
-      patches.push_back(CloseCorner(iSkin, iAround, ioSurgery, knot, ends, ioSpans));
+      const std::vector<Change::Strip> closed = CloseCorner(iSkin, iAround, ioSurgery, knot, ends, ioSpans);
+      patches.insert(patches.end(), closed.begin(), closed.end());
     } catch (const Refusal& refusal) {
       blame(refusal);
     } catch (const Standard_Failure& failure) {
