@@ -270,6 +270,16 @@ TEST(AutoDraft, PartingsOfAllKinds) {
              {0, 1, 0}, 0, 200));
        },
        OnARidge(100, 60, [](double depth) { return depth < 20 ? 0 : 5 * (depth - 20); }), 0},
+      {"the same ridge as far as the outline", box,
+       [](OneRun& run, QORBody* part) {
+         QORBody* const ridge = run.Result(QORCreateTopPrism(
+             &run.factory, QORTopData(), Shapes::Polyline(&run.factory, {{-50, -50, 0}, {50, -50, 20}, {150, -50, 0}}),
+             {0, 1, 0}, 0, 200));
+         QORTopRelimitByVolume* const round = QORCreateRelimitByVolume(&run.factory, QORTopData(), ridge, part);
+         round->SetSideToKeep(6);
+         return run.Result(round);
+       },
+       OnARidge(100, 60, [](double depth) { return depth < 20 ? 0 : 5 * (depth - 20); }), 0},
       {"a round ridge",
        [](OneRun& run) {
          return Shapes::Box(&run.factory, 100, 60, 40, {0, -30, 80});
