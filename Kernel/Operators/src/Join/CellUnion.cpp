@@ -19,7 +19,8 @@
 namespace cutting {
 namespace {
 
-constexpr double kMargin = 1.1;  // gaps are measured at places; between them they may be larger
+constexpr double kMargin = 1.1;      // gaps are measured at places; between them they may be larger
+constexpr double kRounding = 1.001;  // by which they come out a little larger each time
 
 class Rebuilding {
  public:
@@ -34,8 +35,9 @@ class Rebuilding {
   struct Laid {  // an edge that is to be made
     EdgeUnion::Run run;
     std::vector<std::pair<TopoDS_Face, Handle(Geom2d_Curve)>> curves;
-    double gap = 0;  // to the farthest one
-    double GetTolerance() const { return std::max(1e-7, kMargin * gap); }
+    double gap = 0;     // to the farthest one
+    double former = 0;  // tolerance of the one edge that it was: where that will do it can go on as that edge
+    double GetTolerance() const { return gap <= kRounding * former ? former : std::max(1e-7, kMargin * gap); }
   };
   void MakeSurfaces();
   void LayEdges();
@@ -143,6 +145,7 @@ bool Rebuilding::Lay(const EdgeUnion::Run& iRun) {
     limit = std::max(limit, BRep_Tool::Tolerance(_faces.EdgeAt(piece.edge)));
   Laid laid{iRun, {}};
   bool asItWas = iRun.pieces.size() == 1;
+  if (asItWas) laid.former = BRep_Tool::Tolerance(edge);
   for (int side : _faces.SidesOf(iRun.pieces[0].edge)) {
     const int group = _faces.GroupOf(side);
     const TopoDS_Face& face = _surfaces[group];

@@ -1,0 +1,52 @@
+// Cells that an operator leaves as they are stay the same objects, whatever OCCT writes into its copies.
+#include <gtest/gtest.h>
+
+#include "Operators/Fillet.h"
+#include "Operators/GeneralFuse.h"
+#include "Operators/Simplify.h"
+#include "Operators/Split.h"
+#include "Support/OneRun.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+// OCCT gives the edges of a fillet a tolerance of 0.0001 though they are exact. The inner corner of the bracket is to
+// bear with them only as far as they need it.
+TEST(Identity, ACornerBesideAFilletStays) {
+  OneRun run;
+  QORBody* const bracket = Shapes::LBracket(&run.factory);
+  QORDynFilletRadius radius(1);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORListPtrQOREdge edges;
+  edges.Append(Shapes::EdgeAt(bracket, {22, 0, 4}));
+  QORDynEdgeFilletRibbon ribbon(edges, radii, 1, {});
+  QORDynAdvancedFillet* const fillet = QORCreateDynAdvancedFillet(&run.factory, run.data, bracket);
+  fillet->Append(&ribbon);
+  QORBody* const round = run.Result(fillet);
+  ASSERT_TRUE(round);
+  EXPECT_FALSE(round->Contains(edges[1]));
+  EXPECT_TRUE(round->Contains(Shapes::VertexAt(bracket, {4, 0, 4})));
+}
+
+// A ball divided at the height 1 and cut off at x = 2. Its halves find back to each other across the first plane, and
+// their edge through the poles gets another curve on them. It and the poles go on to be what they were.
+TEST(Identity, EdgesBesideJoinedFacesStay) {
+  OneRun run;
+  auto plane = [&](const QORMathPoint& corner, const QORMathVector& one, const QORMathVector& other) {
+    return Shapes::Sheet(&run.factory, corner, one, other);
+  };
+  QORBody* const divided = run.Result(QORCreateTopDisconnect(&run.factory, run.data, Shapes::Sphere(&run.factory, 5),
+                                                             plane({-50, -50, 1}, {100, 0, 0}, {0, 100, 0})));
+  QORBody* const cut =
+      run.Result(QORCreateSplitBySkin(&run.factory, run.data, divided, plane({2, -50, -50}, {0, 100, 0}, {0, 0, 100})));
+  QORBody* const simple = run.Result(QORCreateTopSimplify(&run.factory, run.data, cut));
+  QORListPtrQORCell before, after;
+  cut->GetCells(2, before);
+  simple->GetCells(2, after);
+  EXPECT_LT(after.Size(), before.Size());
+  EXPECT_TRUE(simple->Contains(Shapes::VertexAt(cut, {0, 0, -5})));
+  EXPECT_TRUE(simple->Contains(Shapes::EdgeAt(cut, {1.02, 0, -4.89})));
+}
+
+}  // namespace
