@@ -186,6 +186,29 @@ TEST(Sweep, AProfileThatFoldsOverOnItsWayIsRefused) {
   error->Flush();
 }
 
+// Edges make a sheet. One that lies on itself looks right and has the wrong area: a line beside the axis covers its
+// ring on the way in and again on the way out, the sides of a Z beside the axis cover the same cylinder. A stair ends 5
+// above its beginning: there a wall of 4 stops short of it, and one of 6 does not.
+TEST(Sweep, ASheetMustNotLieOnItself) {
+  OneRun run;
+  auto line = [&](const std::vector<QORMathPoint>& points) { return Shapes::Polyline(&run.factory, points); };
+  QORBody* const beside = line({{10, 4, 0}, {10, -3, 0}});
+  QORBody* const z = line({{10, 9, 0}, {10, 9, 5}, {10, -9, 0}, {10, -9, 5}});
+  QORBody* const stair = line({{0, 0, 0}, {10, 0, 0}, {10, 5, 2}, {0, 0, 5}, {10, 0, 5}});
+  const QORMathDirection up(0, 0, 1);
+  for (QORTopOperator* sweep : {QORCreateTopRevol(&run.factory, run.data, beside, QORMathAxis(), 0, 90),
+                                QORCreateTopRevol(&run.factory, run.data, z, QORMathAxis(), 0, 360),
+                                QORCreateTopPrism(&run.factory, run.data, stair, up, 0, 6)}) {
+    QORError* error = VUXTkCompatCtx::Run([&] { run.Result(sweep); });
+    ASSERT_TRUE(error);
+    EXPECT_STREQ(error->GetShortMessage(), "the profile folds over on its way");
+    error->Flush();
+  }
+  QORBody* const wall = run.Result(QORCreateTopPrism(&run.factory, run.data, stair, up, 0, 4));
+  ASSERT_TRUE(wall);
+  EXPECT_NEAR(Measures::Area(wall), 4 * (10 + 5 + std::sqrt(125) + 10), 1e-6);
+}
+
 TEST(Sweep, ALineThroughTheAxisGivesOneCone) {
   // Half angle 45 degrees, from the tip to the radius 10, half a turn: π r s / 2 with s = 10 √2.
   QORGeoFactory factory;
@@ -205,13 +228,13 @@ TEST(Sweep, ALineThroughTheAxisGivesOneCone) {
 }
 
 TEST(Sweep, PiecesOfClosedFacesAreNamedInTheSameOrderInEachRun) {
-  // A line that passes beside the axis covers its disc twice. The tube that the other one sweeps shares a circle with
-  // it and is divided afterwards.
+  // A line along the way is left to OCCT, and with it the ring on which it stands: its closed face is divided
+  // afterwards.
   std::set<std::vector<unsigned>> orders;
   for (int turn = 0; turn < 10; turn++) {
     OneRun run;
-    QORBody* profile = Shapes::Polyline(&run.factory, {{10, 4, 0}, {10, -3, 0}, {10, -3, 5}});
-    ASSERT_TRUE(run.Result(QORCreateTopRevol(&run.factory, run.data, profile, QORMathAxis(), 0, 360)));
+    QORBody* profile = Shapes::RingWithPost(&run.factory);
+    ASSERT_TRUE(run.Result(QORCreateTopPrism(&run.factory, run.data, profile, QORMathDirection(0, 0, 1), 0, 6)));
     std::vector<unsigned> tags;
     for (QORVUXJournalItem* item : run.journal.GetItems())
       for (QORGeometry* cell : *item->GetLastObjs()) tags.push_back(cell->GetPersistentTag());

@@ -7,6 +7,7 @@
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakePolygon.hxx>
+#include <BRepBuilderAPI_MakeVertex.hxx>
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
@@ -473,6 +474,13 @@ QORBody* TurnedSheet(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& i
 
 QORBody* Circle(QORGeoFactory* iFactory, double iRadius, const QORMathPoint& iCentre) {
   return FromOcct(iFactory, BRepBuilderAPI_MakeEdge(gp_Circ(Upright(iCentre), iRadius)).Edge());
+}
+
+QORBody* RingWithPost(QORGeoFactory* iFactory) {
+  const TopoDS_Edge ring = BRepBuilderAPI_MakeEdge(gp_Circ(gp_Ax2(), 5)).Edge();
+  const TopoDS_Vertex top = BRepBuilderAPI_MakeVertex(gp_Pnt(5, 0, 4)).Vertex();
+  const TopoDS_Edge post = BRepBuilderAPI_MakeEdge(TopExp::FirstVertex(ring), top).Edge();
+  return FromOcct(iFactory, BRepBuilderAPI_MakeWire(ring, post).Wire());
 }
 
 QORBody* HalfCircle(QORGeoFactory* iFactory, double iRadius) {

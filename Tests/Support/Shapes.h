@@ -97,6 +97,8 @@ QORExport QORBody* ThreeFacesOnOneEdge(QORGeoFactory* iFactory);
 /// A polyline, closed when the last point is the first one.
 QORExport QORBody* Polyline(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iPoints);
 QORExport QORBody* Circle(QORGeoFactory* iFactory, double iRadius, const QORMathPoint& iCentre = {});
+/// A wire: a circle of radius 5 and a line of 4 upright on it.
+QORExport QORBody* RingWithPost(QORGeoFactory* iFactory);
 QORExport QORBody* HalfCircle(QORGeoFactory* iFactory, double iRadius);  // from the x axis over the y axis and back
 
 /// A plane face with these corners.
