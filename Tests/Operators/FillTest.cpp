@@ -8,6 +8,7 @@
 #include <string>
 
 #include "Operators/Domains.h"
+#include "Operators/GeneralFuse.h"
 #include "Operators/Primitives.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -174,6 +175,28 @@ TEST(Fill, ASkinWithAWallInsideBoundsNoSolid) {
   const auto error = QORTry([&] { close->Run(); });
   ASSERT_TRUE(error);
   EXPECT_NE(std::string(error->GetMessageText().CastToCharPtr()).find("wall inside"), std::string::npos);
+}
+
+// Two boxes whose skins run through each other, as one skin: four faces meet at the edges where they cross. At the edge
+// where two boxes only touch there are four as well, and the skin bounds both.
+TEST(Fill, SkinsThatCrossBoundNoSolid) {
+  OneRun run;
+  auto close = [&](const QORMathPoint& corner) {
+    QORListPtrQORBody skins;
+    for (QORBody* box : {Shapes::Box(&run.factory, 10, 10, 10), Shapes::Box(&run.factory, 10, 10, 10, corner)}) {
+      QORListPtrQORCell faces;
+      box->GetCells(2, faces);
+      skins.Append(run.Result(QORCreateExtractCellsOpe(&run.factory, run.data, box, faces)));
+    }
+    QORBody* const skin = run.Result(QORCreateGMMultiBodyMergerOpe(&run.factory, run.data, skins));
+    return run.Result(QORCreateCloseOperator(&run.factory, run.data, skin));
+  };
+  const auto error = QORTry([&] { close({5, 5, 5}); });
+  ASSERT_TRUE(error);
+  EXPECT_NE(std::string(error->GetMessageText().CastToCharPtr()).find("wall inside"), std::string::npos);
+  QORBody* const touching = close({10, 10, 0});
+  ASSERT_TRUE(touching);
+  EXPECT_NEAR(Measures::Volume(touching), 2000, 1e-6);
 }
 
 TEST(Fill, AFlatSheetHasNoOpening) {

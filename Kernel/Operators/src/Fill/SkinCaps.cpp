@@ -177,6 +177,26 @@ QORShapes OwnFaces(const TopoDS_Shape& iSkin, const cutting::Clash& iClash) {
   return own;
 }
 
+/// Round an edge of a solid matter and void take turns, and the normals with them. Where two faces in a row look the
+/// same way round it, one of them stands within the matter.
+bool BeginsWall(const TopoDS_Shape& iEdge, const TopTools_ListOfShape& iFaces) {
+  std::vector<std::pair<double, bool>>
+      round;  // where each face leaves the edge, and whether its normal goes on round it
+  gp_Vec x, y, axis;
+  for (const TopoDS_Shape& face : iFaces) {
+    TopExp_Explorer use(face, TopAbs_EDGE);
+    while (!use.Current().IsSame(iEdge)) use.Next();
+    cutting::Leaf leaf;
+    if (!cutting::LeafAt(TopoDS::Edge(use.Current()), TopoDS::Face(face), 0.5, leaf)) return false;
+    if (round.empty()) x = leaf.inward, y = leaf.normal, axis = x ^ y;
+    round.push_back({std::atan2(leaf.inward * y, leaf.inward * x), (axis ^ leaf.inward) * leaf.normal > 0});
+  }
+  std::ranges::sort(round);
+  for (size_t i = 0; i < round.size(); i++)
+    if (round[i].second == round[(i + 1) % round.size()].second) return true;
+  return false;
+}
+
 }  // namespace
 
 SkinCaps CapOpenings(const TopoDS_Shape& iSkin, const QORShapes& iEdges, Closure iClosure, double iTolerance) {
@@ -235,7 +255,7 @@ QORShapeOutcome Closed(const TopoDS_Shape& iShell, double iTolerance) {
   TopExp::MapShapesAndAncestors(shell, TopAbs_EDGE, TopAbs_FACE, uses);
   QORShapes crowded;
   for (int i = 1; i <= uses.Extent(); i++)
-    if (uses(i).Extent() > 2 && uses(i).Extent() % 2) crowded.push_back(uses.FindKey(i));
+    if (uses(i).Extent() > 2 && BeginsWall(uses.FindKey(i), uses(i))) crowded.push_back(uses.FindKey(i));
   if (!crowded.empty()) return {{}, {}, {{crowded, "The skin has a wall inside, which begins at these edges"}}};
   for (const cutting::Clash& clash : cutting::FindClashes(shell, near))
     if (clash.kind == cutting::Clash::Crossing)
