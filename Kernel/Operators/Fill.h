@@ -14,6 +14,8 @@ class QORExport QORPowerFill : public QORTopOperator {
   QORPowerFill(QORGeoFactory* iFactory, const QORTopData& iData, const QORListPtrQORBody& iWires);
   void AppendInnerBoundary(const QORListPtrQORBody& iWires, const QORListPtrQORBody&, const QORRawCollint&);
   void SetTolerance(double iTolerance) { _tolerance = iTolerance; }
+  /// Only surfaces that are found at once: planes, spheres, and patches between four wires.
+  void SetQuick(bool iOn) { _quick = iOn; }
   void Prepare() {}
   int RunOperator() override;
 
@@ -23,6 +25,7 @@ class QORExport QORPowerFill : public QORTopOperator {
  private:
   std::vector<QORBody*> _wires, _holes;
   double _tolerance;
+  bool _quick = false;
 };
 QORExport QORPowerFill* QORCreatePowerFill(QORGeoFactory* iFactory, const QORTopData& iData,
                                            const QORListPtrQORBody& iWires);

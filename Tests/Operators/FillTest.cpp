@@ -95,6 +95,23 @@ TEST(Fill, ASkewContourIsSpannedByOnePatch) {
   EXPECT_TRUE(surface->IsATypeOf(filledPatch) && surface->IsATypeOf(spline));
 }
 
+TEST(Fill, AQuickFillTakesPatchesBetweenFourWiresOnly) {
+  QORGeoFactory factory;
+  const std::vector<QORMathPoint> corners = {{0, 0, 3}, {10, 0, 0}, {10, 10, 3}, {0, 10, 0}, {0, 0, 3}};
+  QORListPtrQORBody sides;
+  for (size_t i = 0; i < 4; i++) sides.Append(Shapes::Polyline(&factory, {corners[i], corners[i + 1]}));
+  for (const bool isOneWire : {true, false}) {
+    std::unique_ptr<QORPowerFill> fill(
+        QORCreatePowerFill(&factory, QORTopData(), isOneWire ? List({Shapes::Polyline(&factory, corners)}) : sides));
+    fill->SetQuick(true);
+    EXPECT_EQ(QORTry([&] { fill->Run(); }) != nullptr, isOneWire);
+    EXPECT_EQ(fill->GetResult() != nullptr, !isOneWire);
+    if (!isOneWire) {
+      EXPECT_LT(Measures::Distance(fill->GetResult(), {5, 5, 1.5}), factory.GetResolution());
+    }
+  }
+}
+
 TEST(Fill, AnOpenWireIsRefused) {
   QORGeoFactory factory;
   QORBody* open = Shapes::Polyline(&factory, {{0, 0, 0}, {20, 0, 0}, {20, 20, 0}});

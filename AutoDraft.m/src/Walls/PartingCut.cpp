@@ -177,7 +177,8 @@ QORBody* CloseRound(QORBody* iSolid, QORBody* iParting, const QORTopData& iData,
     std::unique_ptr<QORTopOperator> join;
     if (parts.Size()) {
       ioMade.insert(ioMade.end(), parts.begin(), parts.end());
-      const std::unique_ptr<QORTopOperator> patch(QORCreatePowerFill(factory, iData, parts));
+      const std::unique_ptr<QORPowerFill> patch(QORCreatePowerFill(factory, iData, parts));
+      patch->SetQuick(true);
       QORTry([&] { patch->Run(); });
       if (!patch->GetResult()) return nullptr;
       ioMade.push_back(patch->GetResult());

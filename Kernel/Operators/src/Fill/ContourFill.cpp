@@ -70,7 +70,7 @@ class Filler {
   }
 
   ContourFill Fill() {
-    if (!FillExact() && !_options.exactOnly && !FillPatch()) FillPlate();
+    if (!FillExact() && !_options.exactOnly && !FillPatch() && _options.hasPlates) FillPlate();
     if (_options.exactOnly && !IsGood(_best)) _best = Attempt();
     ContourFill fill;
     fill.deviation = _best.deviation;

@@ -23,6 +23,7 @@ struct ContourOptions {
   double tolerance = 1e-3, angle = .02;
   QORShapes holes = {};    // closed wires inside the contour
   bool exactOnly = false;  // no patches and plates
+  bool hasPlates = true;   // they fit nearly any contour, but may take a minute
 };
 
 /// One face that spans a contour; the sides are given in cyclic order. Exact surfaces come first: a plane, a neighbour
