@@ -13,8 +13,8 @@
 namespace fillets {
 namespace {
 
-constexpr double kTouch = 1e-5;   // in radii: so near to a face a ball lies against it
-constexpr double kSliver = 0.01;  // in radii: the shortest strip between two balls
+constexpr double kTouch = 0.25 * QORResolution;  // so near to a face a ball lies against it
+constexpr double kShortest = 0.01;               // in radii: what is left of a strip up to its ball
 
 // The nearest place of a surface, from one near it.
 gp_XY FootFrom(const Support& support, gp_XY uv, const gp_Pnt& point) {
@@ -131,8 +131,8 @@ class Closer {
       gp_XY place = _corners[side];
       gp_Vec normal;
       const double gap = GapTo(side, ball->centre, place, normal) * (_lift < 0 ? -1 : 1);
-      if (gap < -kTouch * radius) return {};
-      if (gap > kTouch * radius) continue;
+      if (gap < -kTouch) return {};
+      if (gap > kTouch) continue;
       if (side < from || side > to || _around.IsOutside(_ends[side]->faces[1], place)) return {};
       ball->faces.push_back(side);
       ball->places.push_back(place);
@@ -177,7 +177,7 @@ class Closer {
     for (const int end : {0, 1}) {
       const Section section = tube.patch->At(end ? to : from);
       for (const int side : {0, 1})
-        if (section.touch[side].point.Distance(BRep_Tool::Pnt(corners[end][side])) > kTouch * std::abs(_lift))
+        if (section.touch[side].point.Distance(BRep_Tool::Pnt(corners[end][side])) > 2 * kTouch)
           throw Refusal("the fillets do not reach the balls in this corner", {_ends[0]->vertex});
     }
     for (const int side : {0, 1}) {
@@ -208,7 +208,7 @@ class Closer {
 
   // Between two balls, along two faces that have no edge in common.
   void DrawLink(Ball& first, Ball& second, size_t from, size_t to) {
-    if (first.centre.Distance(second.centre) < kSliver * std::abs(_lift))
+    if (first.centre.Distance(second.centre) < QORResolution)
       throw Refusal("two balls lie side by side in this corner", {_ends[0]->vertex});
     const std::array<size_t, 2> sides{from, to};
     const std::array<size_t, 2> here{first.RankOf(from), first.RankOf(to)},
@@ -256,7 +256,7 @@ class Closer {
       return place;
     };
     const double from = placeOf(ball.centre), to = placeOf(_centres[i]);
-    if (to - from < kSliver * std::abs(_lift) || to > guide.GetLength())
+    if (to - from < kShortest * std::abs(_lift) || to > guide.GetLength())
       throw Refusal("a fillet ends before its ball in this corner", {loose.edge});
     const Tube tube = Roll(guide, from, to, sides, {ball.places[ranks[0]], ball.places[ranks[1]]},
                            {{{ball.touches[ranks[0]], ball.touches[ranks[1]]}, {loose.corners[0], loose.corners[1]}}});
