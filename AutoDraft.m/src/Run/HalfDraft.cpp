@@ -9,6 +9,7 @@
 #include "Geometry/Factory.h"
 #include "Operators/Measure.h"
 #include "Operators/Mold.h"
+#include "Run/Sight.h"
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
@@ -146,7 +147,14 @@ class HalfDraft {
 
   /// Below the lines where they are inclined enough matter goes on at the angle. None can be taken away.
   void DraftRoundBodies() {
-    const QORListPtrQORFace round = FindRoundBodies();
+    QORListPtrQORFace round = FindRoundBodies(), covered;
+    if (!round.Size()) return;
+    // Matter in a hole across the pull would not help the part out of its mold.
+    const Sight sight(_now, _pulling);
+    for (QORFace* face : round)
+      if (sight.IsCovered(face)) covered.Append(face);
+    round.Remove(covered);
+    if (covered.Size()) _left[kRound].Append(covered);
     if (!round.Size()) return;
     const double area = AreaOf(round);
     // Where round faces touch their ribbons it can take many times as long as the faces tell.

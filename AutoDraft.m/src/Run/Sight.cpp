@@ -32,22 +32,43 @@ Sight::Sight(QORBody* iSolid, const QORMathDirection& iPulling) : _pulling(iPull
   if (!triangles.empty()) _tree = std::make_unique<QORTriangleTree>(std::move(triangles));
 }
 
-bool Sight::IsFromBelow(QORFace* iFace) const {
+std::vector<Sight::Sample> Sight::SamplesOf(QORFace* iFace) const {
+  std::vector<Sample> samples;
   const auto found = _triangles.find(iFace);
-  if (found == _triangles.end()) return false;
-  double all = 0, below = 0;
+  if (found == _triangles.end()) return samples;
   for (const int number : found->second) {
     const QORTriangleTree::Triangle& triangle = _tree->GetTriangle(number);
-    const QORMathVector first = triangle.b - triangle.a, second = triangle.c - triangle.a, normal = first ^ second;
+    const QORMathVector first = triangle.b - triangle.a, second = triangle.c - triangle.a;
+    const QORMathVector normal = first ^ second;  // out of the matter
     const double area = normal.Norm();
-    if (area == 0) continue;
-    // Triangles face out of the matter.
-    const QORMathPoint before = triangle.a + (first + second) * (1. / 3) + normal * (2 * _sag / area);
-    QORTriangleTree::Hit hit;
-    all += area;
-    if (_tree->CastRay(before, _pulling, hit) && !_tree->CastRay(before, -_pulling, hit)) below += area;
+    if (area > 0)
+      samples.push_back(
+          {area, triangle.a + (first + second) * (1. / 3) + normal * (2 * _sag / area), normal * _pulling / area});
+  }
+  return samples;
+}
+
+bool Sight::IsFromBelow(QORFace* iFace) const {
+  double all = 0, below = 0;
+  QORTriangleTree::Hit hit;
+  for (const Sample& sample : SamplesOf(iFace)) {
+    all += sample.area;
+    if (_tree->CastRay(sample.before, _pulling, hit) && !_tree->CastRay(sample.before, -_pulling, hit))
+      below += sample.area;
   }
   return below > all / 2;
+}
+
+bool Sight::IsCovered(QORFace* iRound) const {
+  constexpr double kSteep = .3;  // below, a round face lies under itself
+  double all = 0, covered = 0;
+  QORTriangleTree::Hit hit;
+  for (const Sample& sample : SamplesOf(iRound)) {
+    if (sample.slope < 0 || sample.slope > kSteep) continue;
+    all += sample.area;
+    if (_tree->CastRay(sample.before, _pulling, hit)) covered += sample.area;
+  }
+  return covered > all / 2;
 }
 
 bool Sight::IsHollow(QORFace* iCeiling, double iDepth) const {

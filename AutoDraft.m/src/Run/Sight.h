@@ -17,7 +17,17 @@ class Sight {
   /// Whether a face is the ceiling of a hollow with walls nearly all round, down to so far below it.
   bool IsHollow(QORFace* iCeiling, double iDepth) const;
 
+  /// Whether something lies above a round face, where it gets too steep.
+  bool IsCovered(QORFace* iRound) const;
+
  private:
+  struct Sample {
+    double area;
+    QORMathPoint before;  // a little out of the matter
+    double slope;         // 1 where it looks along the pulling direction
+  };
+  std::vector<Sample> SamplesOf(QORFace* iFace) const;
+
   QORMathDirection _pulling;
   std::unique_ptr<QORTriangleTree> _tree;
   std::unordered_map<QORFace*, std::vector<int>> _triangles;
