@@ -43,3 +43,32 @@ TEST(WallDraft, ALowBarBesideAHighPostHangsFromItsOwnBorder) {
   for (const QORFaceSlopes& slopes : QORMeasureSlopes(drafted, drafted->GetFaces(), QORMathDirection(0, 0, 1)))
     EXPECT_TRUE(slopes.least > std::sin(5 * M_PI / 180) - 1e-4 || slopes.most < -0.99);
 }
+
+/// What is inclined just so below an upright wall would never meet it again: both become one wall. One that leans less
+/// moves by what it lacks.
+TEST(WallDraft, WallsBelowOthersGoOnFromThese) {
+  const double slope = std::tan(5 * M_PI / 180), less = std::tan(3 * M_PI / 180);
+  struct Case {
+    const char* name;
+    double upper, lower;  // how far the walls at the ends of a bar 30 long go out over 10 of height
+    double foot;          // how far the inclined one does in all
+  };
+  for (const Case& one :
+       {Case{"drafted below", 0, 10 * slope, 20 * slope}, Case{"leaning above", 10 * less, 0, 20 * slope},
+        Case{"upright above, leaning below", 0, 10 * less, 20 * slope}}) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    const double a = one.upper, b = one.upper + one.lower;
+    QORBody* const part = Shapes::Bar(
+        &run.factory, {{-b, 0, 0}, {30 + b, 0, 0}, {30 + a, 0, 10}, {30, 0, 20}, {0, 0, 20}, {-a, 0, 10}}, {0, 20, 0});
+    QORWallDraft draft(&run.factory, run.data, part, QORMathDirection(0, 0, 1), 5, QORWallDraft::Add);
+    draft.Run();
+    ASSERT_TRUE(draft.GetResult());
+    // Over a rectangle 30 x 20; on the other sides the bar is as wide as a box with this draft.
+    const double out = one.foot,
+                 volume = 20 * (30 * 20 + 4 * (30 + out) * (20 + out) + (30 + 2 * out) * (20 + 2 * out)) / 6;
+    EXPECT_NEAR(Measures::Volume(draft.GetResult()), volume, 1e-3);
+    EXPECT_EQ(draft.GetResult()->GetFaces().Size(), 6);
+    EXPECT_TRUE(JournalIsComplete({part}, draft.GetResult(), &run.journal));
+  }
+}

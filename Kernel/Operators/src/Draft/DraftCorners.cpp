@@ -403,6 +403,7 @@ bool Model::SplitCorners(const std::vector<int>& iCorners) {
       _isMoved.resize(vertices.size(), true);
     } else {
       StepAt(vertex);
+      spots.push_back(from);
       isDone = BlameAll(around, "more than three faces no longer meet in its corner");
     }
   }
@@ -435,7 +436,7 @@ std::vector<std::vector<int>> Model::Steps() const {
 }
 
 bool Model::Incline() {
-  blamed.clear(), vanishing.clear(), parting.clear(), stepping.clear(), places.clear();
+  blamed.clear(), vanishing.clear(), parting.clear(), stepping.clear(), places.clear(), spots.clear();
   ShiftPastRounds();
   for (const std::vector<int>& step : Steps()) {
     for (const int f : step) try {
@@ -467,6 +468,7 @@ bool Model::Incline() {
       QORPassOnMishap(failure);
       isPlaced = BlameAll(_stars[v].faces, "its corner cannot be found");
     }
+    if (!isPlaced) spots.push_back(vertices[v].from);
     if (!isPlaced && !_hasParted) StepAt(v);
     if (!isPlaced && _hasParted) AddPlace(_stars[v].faces);
   }
@@ -482,6 +484,7 @@ bool Model::Incline() {
       isTraced = BlameAll(edges[e].faces, "one of its borders cannot be found");
     }
     if (isTraced) continue;
+    spots.push_back(MiddleOf(int(e)));
     StepAlong(e);
     for (const bool last : {false, true}) StepAt(End(e, last));
   }

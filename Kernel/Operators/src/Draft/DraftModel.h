@@ -58,6 +58,7 @@ struct Role {
   double area = 0;           // of a wall
   bool stays = false;        // a wall that its chain leaves behind
   double anchor = 0;         // of a wall: the height where it is nearest to the neutral line
+  double lean = 0;           // of a wall: how much less it moves, as those between it and that line lean already
   int wall = -1, onto = -1;  // of a round or chamfer: the wall and the level face beside it
   int border = -1;           // of a free-form round: its edge on the level face
   double radius = 0;         // 0: a chamfer
@@ -114,6 +115,7 @@ class Model : public offsets::Model {
 
   std::vector<Chain> chains;
   double wallArea = 0, volume = 0;
+  bool stacks = false;  // some walls go on behind others, and become one plane with them
 
   /// A border of a wall, or of what goes with it.
   struct Crest {
@@ -143,8 +145,9 @@ class Model : public offsets::Model {
   /// The same where a wall by itself could not go on meeting its neighbours.
   std::set<int> stepping;
   void Open(const std::set<int>& iEdges);
-  /// The walls round each place where a try has failed.
+  /// The walls round each place where a try has failed, and where that is.
   std::vector<std::vector<int>> places;
+  std::vector<gp_Pnt> spots;
   /// Leaves a wall as it is while its chain is inclined.
   void Leave(int iWall, bool iStays = true) { _roles[iWall].stays = iStays; }
   bool IsLeft(int iWall) const { return _roles[iWall].stays; }
@@ -183,7 +186,10 @@ class Model : public offsets::Model {
   void FindRounds();
   void FindBalls();
   void FindChamfers();
+  bool IsBehind(int iEdge, int iWall, int iFace) const;
+  void FindSwallowed();
   void FindChains();
+  void FindLeans();
   void FindStars();
   void FindRolling();
   std::array<int, 2> LongSidesOf(int iFace) const;
@@ -276,6 +282,7 @@ class Model : public offsets::Model {
   bool JoinSteps();
   bool IsSoundAt(int iFace) const;
   bool CanBeMeshed(int iFace) const;
+  void AddSpots(int iFace);
 
   bool Blame(int iFace, const char* iWhy);  // false
   template <class Faces>

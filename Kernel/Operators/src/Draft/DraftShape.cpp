@@ -240,6 +240,18 @@ bool Model::IsSoundAt(int iFace) const {
   return folds || BRepCheck_Analyzer(faces[iFace].made).IsValid();
 }
 
+/// Of a face that is not sound: its worst borders, else all that have moved.
+void Model::AddSpots(int iFace) {
+  const size_t before = spots.size();
+  for (const bool isAny : {false, true})
+    for (const offsets::Loop& loop : faces[iFace].loops)
+      for (const offsets::Use& use : loop) {
+        const offsets::Edge& edge = edges[use.edge];
+        if (edge.pole || edge.opens || edge.guide.IsNull() || _keepsEdge[use.edge]) continue;
+        if (isAny ? spots.size() == before : edge.tolerance > 2 * QORResolution) spots.push_back(MiddleOf(use.edge));
+      }
+}
+
 bool Model::CanBeMeshed(int iFace) const {
   const double sag = 1e-3 * _size;
   const offsets::Face& face = faces[iFace];
@@ -291,6 +303,7 @@ offsets::Built Model::Build() {
     });
   for (size_t f = 0; f < faces.size(); f++) {
     if (isSound[f]) continue;
+    AddSpots(int(f));
     for (const offsets::Loop& loop : faces[f].loops)
       for (const offsets::Use& use : loop) StepAlong(use.edge);
     std::vector<int> around{int(f)};

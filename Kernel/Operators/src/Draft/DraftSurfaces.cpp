@@ -52,7 +52,7 @@ Handle(Geom_BSplineSurface) Ruled(const std::vector<gp_Pnt>& iLow, const std::ve
 /// How far a wall moves outwards at a height.
 double Model::ShiftAt(int iWall, double iHeight) const {
   const Chain& chain = ChainAt(iWall);
-  return (chain.level - iHeight) * _tan + chain.shift;
+  return (chain.level - iHeight) * _tan + chain.shift - _roles[iWall].lean;
 }
 
 /// The same of any face.

@@ -58,10 +58,29 @@ class Ground {
     return inside ? 0 : std::max(0., least);
   }
 
+  /// Whether something lies above a place, so that the mold cannot leave it.
+  bool IsBelowAny(const gp_Pnt& iPlace) {
+    _faces.Perform(gp_Lin(iPlace, _pull.Up()), 10 * QORResolution, 1e100);
+    return _faces.NbPnt() > 0;
+  }
+
  private:
   const Pull& _pull;
   IntCurvesFace_ShapeIntersector _faces;
 };
+
+/// Whether a wall is the side of a hole that lies across the pull: it gets less steep below and goes over into a roof.
+bool IsInHole(const Wall& iWall, const Pull& iPull, Ground& ioGround) {
+  constexpr double kUpright = 1e-3;
+  const auto slopeAt = [&](const Border& iBorder) { return iBorder.normal * gp_Vec(iPull.direction); };
+  return iPull.adds &&
+         std::any_of(iWall.borders.begin(), iWall.borders.end(),
+                     [&](const Border& iBorder) { return iBorder.IsFoot() && slopeAt(iBorder) > kUpright; }) &&
+         std::any_of(iWall.borders.begin(), iWall.borders.end(), [&](const Border& iBorder) {
+           return iBorder.IsTop() && iBorder.smooth && slopeAt(iBorder) < kUpright &&
+                  ioGround.IsBelowAny(iBorder.middle.Translated(iBorder.normal * (10 * QORResolution)));
+         });
+}
 
 /// Where the ribbon of a wall ends: heights, and ways along the wall.
 struct Extent {
@@ -154,6 +173,7 @@ class Laying {
       : _walls(iWalls), _pull(iPull), _hanging(iWalls, iPull) {
     Ground ground(iSolid, iPull);
     for (const Wall& wall : iWalls.GetWalls()) {
+      if (IsInHole(wall, iPull, ground)) _covered.insert(wall.face);
       _extents[wall.face] = FindExtent(iWalls, wall, iPull, ground);
       _reach = std::max(_reach, _extents[wall.face].reach);
     }
@@ -175,6 +195,8 @@ class Laying {
 
   std::vector<Ribbon> Lay(int iRank) const {
     const Wall& wall = _walls.GetWalls()[size_t(iRank)];
+    // The inside of a lying tube would be filled, and the mold still could not come there.
+    if (_covered.count(wall.face)) throw Standard_Failure("It is the side of a hole that no mold leaves");
     Extent extent = _extents.at(wall.face);
     // It must reach the ribbons beside it, which may hang from higher up.
     for (const Border& border : wall.borders)
@@ -377,6 +399,7 @@ class Laying {
   const Pull& _pull;
   const HangingRibbons _hanging;
   std::map<int, Extent> _extents;  // by the faces of the walls
+  std::set<int> _covered;          // sides of holes
   double _reach = 0;
 };
 
