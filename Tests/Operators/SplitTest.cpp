@@ -183,6 +183,24 @@ TEST(Split, ACutterThatStopsShort) {
   EXPECT_FALSE(run.Result(QORCreateTopSplitShell(&run.factory, run.data, plate, far, QORHybKeepPlusPlus)));
 }
 
+// A wall along an edge of the plate leaves it whole on one side, as one beside it does. One that ends at that edge can
+// go on through the plate.
+TEST(Split, ACutterThatOnlyTouchesTheBorderCutsNothing) {
+  OneRun run;
+  QORBody* const plate = Shapes::Rectangle(&run.factory, 10, 10);
+  QORBody* const along = Wall(&run.factory, {-5, 0, 0}, {15, 0, 0}, -1, 1);
+  QORBody* const towards = Wall(&run.factory, {3, -5, 0}, {3, 0, 0}, -1, 1);
+  auto split = [&](QORBody* wall, int extrapolation) {
+    return run.Result(QORCreateTopSplitShell(&run.factory, run.data, plate, wall, QORHybKeepPlusPlus, extrapolation));
+  };
+  EXPECT_FALSE(split(along, 0));
+  EXPECT_FALSE(split(along, QORHybTangentExtrapolation));
+  EXPECT_FALSE(split(towards, 0));
+  QORBody* const part = split(towards, QORHybTangentExtrapolation);
+  ASSERT_TRUE(part);
+  EXPECT_NEAR(Measures::Area(part), SideOf(towards, {0, 5, 0}) > 0 ? 30 : 70, 1e-9);
+}
+
 TEST(Split, AWireIsCutAtPoints) {
   struct Case {
     std::vector<double> points;

@@ -33,6 +33,8 @@ namespace {
 
 using PieceList = std::vector<Engine::Piece>;
 
+constexpr const char* kOnlyTouches = "the cutter only touches the border";  // told to nobody: nothing is cut then
+
 QORShapeOutcome Failed(QORShapes iCells, const char* iReason) { return {{}, {}, {{std::move(iCells), iReason}}}; }
 
 // Marks each group of pieces that holds an image of a cell. What lies on the cut marks none.
@@ -135,6 +137,16 @@ QORShapes NamesOf(const std::vector<const Engine::Place*>& iContacts) {
   return cells;
 }
 
+// Whether the other body only touches the border of a shell, which then lies on one side of it as a whole.
+bool TouchesBorder(const TopoDS_Shape& iShell, const std::vector<const Engine::Place*>& iContacts) {
+  TopTools_IndexedMapOfShape border;
+  for (const TopoDS_Shape& edge : BorderOf(CellsOf(iShell, TopAbs_FACE))) TopExp::MapShapes(edge, border);
+  return std::all_of(iContacts.begin(), iContacts.end(), [&](const Engine::Place* contact) {
+    const QORShapes& carriers = contact->carriers.at(0);
+    return std::any_of(carriers.begin(), carriers.end(), [&](auto& cell) { return border.Contains(cell); });
+  });
+}
+
 // A cut that does not come out sound is tried again more loosely: pieces thinner than the tolerance are what spoils
 // most.
 QORShapeOutcome Sound(const TopoDS_Shape& iBody, double iTolerance,
@@ -167,7 +179,8 @@ QORShapeOutcome TrySplitShell(const TopoDS_Shape& iShell, const TopoDS_Shape& iC
   if (!engine.Run(iProgress)) return {{}, {}, engine.GetFaults()};
   auto contacts = engine.GetContacts(0, 1);
   if (contacts.empty()) return {};
-  if (!IsCutThrough(engine, 0, 1)) return Failed(NamesOf(contacts), kNotThrough);
+  if (!IsCutThrough(engine, 0, 1))
+    return Failed(NamesOf(contacts), TouchesBorder(iShell, contacts) ? kOnlyTouches : kNotThrough);
   Kept kept = Choose(engine, 0, 1, iChoice);
   if (kept.reason) return Failed(kept.culprits, kept.reason);
   if (iChoice.side && !iChoice.IsByCells()) PlaceOverlaps(engine, iChoice.side, kept);
@@ -312,10 +325,24 @@ void NameOrigins(QORShapeOutcome& ioOutcome, const TopoDS_Shape& iCutter, const 
 
 }  // namespace
 
-QORShapeOutcome SplitShell(const TopoDS_Shape& iShell, const TopoDS_Shape& iCutter, const Choice& iChoice,
-                           double iTolerance, const Message_ProgressRange& iProgress) {
+namespace {
+
+QORShapeOutcome SplitAsItIs(const TopoDS_Shape& iShell, const TopoDS_Shape& iCutter, const Choice& iChoice,
+                            double iTolerance, const Message_ProgressRange& iProgress) {
   return Sound(iShell, ToleranceFor(iCutter, iTolerance),
                [&](double loose) { return TrySplitShell(iShell, iCutter, iChoice, loose, iProgress); });
+}
+
+QORShapeOutcome UnlessItOnlyTouches(QORShapeOutcome iSplit) {
+  const bool touches = !iSplit.faults.empty() && iSplit.faults[0].reason == kOnlyTouches;
+  return touches ? QORShapeOutcome() : iSplit;
+}
+
+}  // namespace
+
+QORShapeOutcome SplitShell(const TopoDS_Shape& iShell, const TopoDS_Shape& iCutter, const Choice& iChoice,
+                           double iTolerance, const Message_ProgressRange& iProgress) {
+  return UnlessItOnlyTouches(SplitAsItIs(iShell, iCutter, iChoice, iTolerance, iProgress));
 }
 
 QORShapeOutcome TrimShells(const TopoDS_Shape& iFirst, const Choice& iChoice, const TopoDS_Shape& iSecond,
@@ -529,13 +556,14 @@ QORShapeOutcome TrimProlonged(const TopoDS_Shape& iFirst, const Choice& iChoice,
 
 QORShapeOutcome SplitByProlonged(const TopoDS_Shape& iShell, const TopoDS_Shape& iCutter, const Choice& iChoice,
                                  double iTolerance, const Message_ProgressRange& iProgress) {
-  QORShapeOutcome split = SplitShell(iShell, iCutter, iChoice, iTolerance, iProgress);
+  QORShapeOutcome split = SplitAsItIs(iShell, iCutter, iChoice, iTolerance, iProgress);
   if (split.faults.empty()) return split;
-  QORShapeOutcome longer = Prolonged(iCutter, iShell);
-  if (longer.shape.IsNull()) return split;
-  split = SplitShell(iShell, longer.shape, iChoice, iTolerance, iProgress);
-  NameOrigins(split, iCutter, longer.history);
-  return split;
+  const QORShapeOutcome longer = Prolonged(iCutter, iShell);
+  if (!longer.shape.IsNull()) {
+    split = SplitAsItIs(iShell, longer.shape, iChoice, iTolerance, iProgress);
+    NameOrigins(split, iCutter, longer.history);
+  }
+  return UnlessItOnlyTouches(split);
 }
 
 namespace {
