@@ -15,6 +15,7 @@
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Parts.h"
+#include "Support/Polyhedra.h"
 #include "Support/Shapes.h"
 
 namespace {
@@ -182,6 +183,44 @@ INSTANTIATE_TEST_SUITE_P(
                                        {0, 0, 20});
                   },
                   -1, 22. * (42 * 12 - 2 * 3)},
+        // Two boxes and a bar between them that is too thin to stay.
+        SolidCase{"DumbbellFallsApart",
+                  [](QORGeoFactory* f) {
+                    return Shapes::Bar(f,
+                                       {{0, 0, 0},
+                                        {10, 0, 0},
+                                        {10, 4, 0},
+                                        {20, 4, 0},
+                                        {20, 0, 0},
+                                        {30, 0, 0},
+                                        {30, 10, 0},
+                                        {20, 10, 0},
+                                        {20, 6, 0},
+                                        {10, 6, 0},
+                                        {10, 10, 0},
+                                        {0, 10, 0}},
+                                       {0, 0, 10});
+                  },
+                  1.5, 2 * 7. * 7 * 7},
+        // A dovetail, 1 wide at its mouth and 7 at its foot: the mouth closes, and a wedge as wide as high is left.
+        SolidCase{"DovetailClosesAtItsMouth",
+                  [](QORGeoFactory* f) {
+                    return Shapes::Bar(f,
+                                       {{0, 0, 0},
+                                        {40, 0, 0},
+                                        {40, 10, 0},
+                                        {20.5, 10, 0},
+                                        {23.5, 4, 0},
+                                        {16.5, 4, 0},
+                                        {19.5, 10, 0},
+                                        {0, 10, 0}},
+                                       {0, 0, 20});
+                  },
+                  -1, 22. * (42 * 12 - std::pow(6 - std::sqrt(5), 2) / 2)},
+        // The dent, 0.5 deep and 1/3 large, gets smaller and leaves the edge: its walls, with normals (±1, 0.5, 1.2) and
+        // (0, -1, 1.6), meet higher by (sqrt(2.69) + sqrt(3.56) / 2) / 2, the top lies higher by 1.
+        SolidCase{"DentLeavesEdge", Shapes::BoxWithDentAtEdge, -1,
+                  22. * 22 * 12 - std::pow(3 - std::sqrt(2.69) - std::sqrt(3.56) / 2, 3) / 3},
         // The hole of radius 1 closes.
         SolidCase{"Tube", [](QORGeoFactory* f) { return Shapes::Tube(f, 5, 1, 10); }, -1.5, pi * 6.5 * 6.5 * 13}),
     [](auto& info) { return info.param.name; });

@@ -9,6 +9,12 @@
 
 namespace offsets {
 
+namespace {
+
+constexpr double kUsualFree = 1e-4, kSmoothFree = 0.02;  // half the square of the angle between two faces
+
+}  // namespace
+
 // Parameter of the place on the old curve, prolonged, whose normal plane holds the point.
 double Model::FootOnGuide(const Edge& iEdge, const gp_Pnt& iPoint, double iGuess) const {
   const double most = 0.5 * (iEdge.last - iEdge.first);
@@ -28,6 +34,24 @@ double Model::FootOnGuide(const Edge& iEdge, const gp_Pnt& iPoint, double iGuess
 // Moves the point to its distance from all faces. Across smooth edges these leave a direction free: there it stays in
 // the plane of the edge's normal and tangent. Returns what is missing at the worst face.
 double Model::Meet(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const {
+  gp_Pnt point = ioPoint;
+  const double gap = Meet(iCorner, iVertex, kUsualFree, point);
+  // Faces that touch along an edge part a little where they go on beyond its end. To look for a place where they cross
+  // nevertheless leads far aside.
+  if (gap > kTight * _most && !iCorner.smooth.empty()) {
+    gp_Pnt along = ioPoint;
+    const double left = Meet(iCorner, iVertex, kSmoothFree, along);
+    if (left < gap) {
+      ioPoint = along;
+      return left;
+    }
+  }
+  ioPoint = point;
+  return gap;
+}
+
+// `iFree`: what the heights must share of a direction to tell the place along it.
+double Model::Meet(const Corner& iCorner, int iVertex, double iFree, gp_Pnt& ioPoint) const {
   std::map<int, gp_Pnt2d> places;
   std::map<int, double> feet;
   for (int face : iCorner.faces) places[face] = faces[face].on.Locate(ioPoint);
@@ -52,7 +76,7 @@ double Model::Meet(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const {
       gp_Vec aside = along.Normalized().Crossed(NormalOn(edges[edge], foot));
       planes.push_back({aside, -(gp_Vec(foot, ioPoint) * aside)});
     }
-    gp_Vec step = Solve(heights, planes);
+    gp_Vec step = Solve(heights, planes, iFree);
     if (step.Magnitude() > most) step *= most / step.Magnitude();
     ioPoint.Translate(step);
     if (step.Magnitude() < 1e-11) break;

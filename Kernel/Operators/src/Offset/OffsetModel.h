@@ -34,6 +34,8 @@ namespace offsets {
 // Shares of the distance by which vertices and edges may miss their faces: in a sound model, and where these are to cut
 // each other.
 constexpr double kTight = 2e-3, kLoose = 0.02;
+/// Gap that edges of a result may have: that of the source counts twice.
+double LoosestFor(const TopoDS_Shape& iSource);
 
 struct Vertex {
   gp_Pnt from, to;
@@ -178,6 +180,7 @@ class Model {
     size_t loop, leaves;
   };
   double Meet(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const;
+  double Meet(const Corner& iCorner, int iVertex, double iFree, gp_Pnt& ioPoint) const;
   void PlaceVertices();
   std::optional<gp_Pnt> FindTip(int iVertex, const std::set<int>& iFaces) const;
   void CloseTips();
@@ -196,6 +199,7 @@ class Model {
   std::vector<gp_Pnt> Transport(int iEdge, int iCount) const;
   void BuildEdge(int iEdge);
   void BuildFace(int iFace);
+  bool EndsAtPole(const Face& iFace, const Edge& iEdge, bool iLast) const;
   std::vector<gp_Pnt2d> LayOn(const Face& iFace, Edge& ioEdge);
   void LayPole(const Face& iFace, Edge& ioEdge, gp_Pnt2d iFrom, gp_Pnt2d iTo);
   void FitTolerances();
@@ -213,7 +217,8 @@ class Model {
   void AddSide(int iUpper, int iLower, std::map<std::array<int, 2>, int>& ioRisers);
 
   double _most = 0;  // largest distance
-  int _read = 0;     // how many edges there were before corners were split
+  double _loosest = 0;
+  int _read = 0;  // how many edges there were before corners were split
   bool _isFolded = false;
   std::map<int, int> _secondHalves;         // of closed edges
   std::vector<std::pair<int, int>> _steps;  // the borders on both sides

@@ -1,5 +1,6 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include <Bnd_Box.hxx>
 #include <TopoDS_Face.hxx>
 #include <functional>
 #include <gp_Pnt.hxx>
@@ -21,8 +22,8 @@ class NearSolid {
 
  private:
   struct Height {
-    double value, play;  // by which it may be off
-    int faces;           // that look different ways
+    double value, sum, play;  // over the highest face and over all; by which it may be off
+    int faces;                // that look different ways
   };
   bool IsIn(const Height& iHeight) const { return iHeight.value < _leastWay - iHeight.play; }
   bool IsWithin(const QORMathPoint& iPoint, double iReach) const;
@@ -31,6 +32,7 @@ class NearSolid {
   double _leastWay = 0, _mostWay = 0;
   int _side = 0;  // 1 where the solid grows, -1 where it shrinks
   std::unique_ptr<QORTriangleTree> _triangles;
+  std::vector<Bnd_Box> _open;  // round faces that could not be meshed
 };
 
 }  // namespace offsets

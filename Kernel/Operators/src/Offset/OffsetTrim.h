@@ -50,7 +50,10 @@ class TrimmedModel : public Model {
   double Above(int iFace, const gp_Pnt& iPoint, gp_Pnt2d& ioFoot) const;
   bool Covers(int iFace, const gp_Pnt& iPoint, double& oMargin) const;
   void Pierce(size_t iCurve);
+  void AddLine(const std::array<int, 2>& iFaces, const std::vector<gp_Pnt>& iPoints, int iFrom, int iTo);
   void Follow(int iNode, int iFirst, int iSecond);
+  void CloseOver();
+  void CloseOver(int iFrom, int iTo, const std::array<int, 2>& iFaces);
   bool IsOnCurve(const Curve& iCurve, const gp_Pnt& iPoint, double& oPlace) const;
   void AttachNodes();
   void CutCurves();
