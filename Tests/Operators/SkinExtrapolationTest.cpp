@@ -68,11 +68,28 @@ TEST(SkinExtrapol, InANotchTheFacesMeetHalfway) {
   }
 }
 
-TEST(SkinExtrapol, FacesThatTouchInAPointDoNotGrowOverEachOther) {
-  // Two squares with one corner in common: only the far borders grow, by 2.
+TEST(SkinExtrapol, FacesThatTouchInAPointMeetHalfway) {
+  // Two squares 10 x 10 with one corner in common, grown by 2: 14 x 14 each, less what both would cover.
   OneRun run;
   QORListPtrQORBody parts;
   for (double x : {0, 10}) parts.Append(Shapes::Plate(&run.factory, {x, x, 0}, {10, 0, 0}, {0, 10, 0}));
+  QORBody* skin = run.Result(QORCreateCompatibleForHJU(&run.factory, run.data, parts));
+  QORVUXJournalList journal;
+  std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&run.factory, QORTopData(nullptr, &journal), skin));
+  extrapol->SetDefaultExtrapolationValue(2);
+  extrapol->Run();
+  ASSERT_TRUE(extrapol->GetResult());
+  EXPECT_TRUE(Measures::IsValid(extrapol->GetResult()));
+  EXPECT_NEAR(Measures::Area(extrapol->GetResult()), 2 * 14 * 14 - 4 * 4, 1e-6);
+  EXPECT_TRUE(JournalIsComplete({skin}, extrapol->GetResult(), &journal));
+}
+
+TEST(SkinExtrapol, FacesThatTouchInAPointDoNotGrowThroughEachOther) {
+  // The same two squares, one of them upright: only the far borders grow, by 2.
+  OneRun run;
+  QORListPtrQORBody parts;
+  parts.Append(Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0}));
+  parts.Append(Shapes::Plate(&run.factory, {10, 10, 0}, {10, 0, 0}, {0, 0, 10}));
   QORBody* skin = run.Result(QORCreateCompatibleForHJU(&run.factory, run.data, parts));
   std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&run.factory, QORTopData(), skin));
   extrapol->SetDefaultExtrapolationValue(2);

@@ -15,6 +15,12 @@
 
 namespace skins {
 
+namespace {
+
+constexpr double kSmooth = 2e-2;  // faces whose planes differ by less have no sharp common line
+
+}  // namespace
+
 QORShapeOutcome GrowSkin(const TopoDS_Shape& iSkin, const QORShapes& iBorderEdges, const SkinGrowth& iGrowth) {
   return SkinGrower(iSkin, iGrowth).Grow(iBorderEdges);
 }
@@ -39,7 +45,7 @@ QORShapeOutcome SkinGrower::Grow(const QORShapes& iBorderEdges) {
     TopoDS_Shape skin;
     try {
       ReadFaces(grown);
-      BlamePinches();
+      FindPinches();
       std::vector<Run> runs = FindRuns();
       for (auto& run : runs) Trace(run);
       if (_culprits.empty()) skin = Build(runs);
@@ -63,22 +69,103 @@ QORShapeOutcome SkinGrower::Grow(const QORShapes& iBorderEdges) {
   return outcome;
 }
 
-// Faces that only touch in a point would grow over each other there.
-void SkinGrower::BlamePinches() {
-  for (int vertex = 1; vertex <= _vertices.Extent(); vertex++) {
-    std::set<int> faces, grown;
-    int borders = 0;
-    for (const TopoDS_Shape& edge : _edgesOfVertex.FindFromKey(_vertices(vertex))) {
-      const auto spots = _spots.find(IdOf(edge));
-      if (spots == _spots.end() || spots->second.size() != 1) continue;
-      borders++;
-      if (!BorderAt(spots->second[0]).grown) continue;
-      grown.insert(spots->first);
-      faces.insert(spots->second[0].face);
+std::vector<SkinGrower::BorderEnd> SkinGrower::EndsAt(int iVertex) const {
+  std::vector<BorderEnd> ends;
+  std::set<int> seen;  // closed edges come twice
+  for (const TopoDS_Shape& edge : _edgesOfVertex.FindFromKey(_vertices(iVertex))) {
+    const auto spots = _spots.find(IdOf(edge));
+    if (spots == _spots.end() || spots->second.size() != 1 || !seen.insert(spots->first).second) continue;
+    const Border& border = BorderAt(spots->second[0]);
+    if (BRep_Tool::Degenerated(border.edge)) continue;
+    for (const bool last : {false, true}) {
+      const TopoDS_Vertex end = last ? TopExp::LastVertex(border.edge, true) : TopExp::FirstVertex(border.edge, true);
+      if (end.IsSame(_vertices(iVertex))) ends.push_back({spots->second[0], last, border.grown, {}, {}});
     }
-    if (borders < 4 || faces.size() < 2) continue;
-    for (int edge : grown) _culprits.emplace(edge, "the skin only touches itself at a point here, and would overlap");
   }
+  return ends;
+}
+
+// Adds the directions, which may not exist: borders may stand still or come to a pole.
+void SkinGrower::Direct(std::vector<BorderEnd>& ioEnds) const {
+  for (BorderEnd& end : ioEnds) {
+    const Border& border = BorderAt(end.spot);
+    end.along = end.atLast ? -border.Travel(true) : border.Travel(false);
+    end.out = border.Outward(end.atLast);
+  }
+}
+
+// The border on the other side of the gap beside a border, and how wide that is. Null when the faces do not go on in
+// one plane.
+const SkinGrower::BorderEnd* SkinGrower::AcrossGap(const std::vector<BorderEnd>& iEnds, const BorderEnd& iOwn,
+                                                   double& oAngle) {
+  const BorderEnd* nearest = nullptr;
+  const gp_Vec up = iOwn.along ^ iOwn.out;
+  oAngle = 1e100;
+  for (const BorderEnd& other : iEnds) {
+    const gp_Vec otherUp = other.along ^ other.out;
+    if ((up ^ otherUp).Magnitude() > kSmooth) return nullptr;
+    if (up * otherUp > 0) continue;  // it has its gap on the other side
+    double angle = atan2((iOwn.along ^ other.along) * up, iOwn.along * other.along);
+    if (angle < kSmooth) angle += 2 * M_PI;
+    if (angle < oAngle) oAngle = angle, nearest = &other;
+  }
+  return nearest;
+}
+
+bool SkinGrower::FollowEachOther(const BorderEnd& iOne, const BorderEnd& iOther) const {
+  const Spot &one = iOne.spot, &other = iOther.spot;
+  if (one.face != other.face || one.loop != other.loop || iOne.atLast == iOther.atLast) return false;
+  const int n = int(_faces[one.face].loops[one.loop].size());
+  return (one.rank + (iOne.atLast ? 1 : n - 1)) % n == other.rank;
+}
+
+// Faces that only touch in a point would grow over each other there. In one plane their strips can meet halfway.
+void SkinGrower::FindPinches() {
+  _pinches.clear();
+  for (int vertex = 1; vertex <= _vertices.Extent(); vertex++) {
+    std::vector<BorderEnd> ends = EndsAt(vertex);
+    std::set<int> faces;
+    for (const BorderEnd& end : ends)
+      if (end.grown) faces.insert(end.spot.face);
+    if (ends.size() < 4 || faces.size() < 2) continue;
+    try {
+      Direct(ends);
+      if (const auto parted = PartedAt(ends)) {
+        _pinches[vertex] = *parted;
+        continue;
+      }
+    } catch (const Standard_Failure& failure) {
+      QORPassOnMishap(failure);
+    }
+    for (const BorderEnd& end : ends)
+      if (end.grown)
+        _culprits.emplace(IdOf(BorderAt(end.spot).edge),
+                          "the skin only touches itself at a point here, and would overlap");
+  }
+}
+
+// The borders whose strips end at such a vertex, each at one from across a gap. Nothing when one of them has none.
+std::optional<std::vector<SkinGrower::Spot>> SkinGrower::PartedAt(const std::vector<BorderEnd>& iEnds) const {
+  std::vector<Spot> parted;
+  for (const BorderEnd& end : iEnds) {
+    if (!end.grown) continue;
+    double angle;
+    const BorderEnd* const other = AcrossGap(iEnds, end, angle);
+    if (other && FollowEachOther(end, *other)) continue;
+    if (!other || !other->grown || angle > M_PI - kSmooth) return {};
+    parted.push_back(end.spot);
+  }
+  return parted;
+}
+
+// Whether the strip of a border ends at one of its vertices, though the next border grows as well.
+bool SkinGrower::IsPinched(const Spot& iSpot, bool iAtLast) const {
+  const Border& border = BorderAt(iSpot);
+  const auto pinch = _pinches.find(
+      IdOfVertex(iAtLast ? TopExp::LastVertex(border.edge, true) : TopExp::FirstVertex(border.edge, true)));
+  return pinch != _pinches.end() && std::ranges::any_of(pinch->second, [&](const Spot& spot) {
+           return spot.face == iSpot.face && spot.loop == iSpot.loop && spot.rank == iSpot.rank;
+         });
 }
 
 void SkinGrower::Blame(const Run& iRun, const std::string& iReason) {
@@ -161,12 +248,17 @@ std::vector<SkinGrower::Run> SkinGrower::FindRuns() const {
     for (int l = 0; l < int(_faces[f].loops.size()); l++) {
       const auto& loop = _faces[f].loops[l];
       int n = int(loop.size());
-      bool whole = std::all_of(loop.begin(), loop.end(), [](const Border& border) { return border.grown; });
+      const bool isRing = std::all_of(loop.begin(), loop.end(), [&](const Border& border) {
+        return border.grown && !IsPinched({f, l, int(&border - loop.data())}, false);
+      });
       for (int i = 0; i < n; i++) {
-        bool starts = loop[i].grown && (whole ? i == 0 : !loop[(i + n - 1) % n].grown);
+        bool starts = loop[i].grown && (isRing ? i == 0 : !loop[(i + n - 1) % n].grown || IsPinched({f, l, i}, false));
         if (!starts) continue;
-        Run run{f, l, {}, nullptr, nullptr, {}, {}, {}};
-        for (int k = i; loop[k % n].grown && int(run.members.size()) < n; k++) run.members.push_back(k % n);
+        Run run{f, l, {}, isRing, nullptr, nullptr, {}, {}, {}};
+        for (int k = i; loop[k % n].grown && int(run.members.size()) < n; k++) {
+          if (k > i && IsPinched({f, l, k % n}, false)) break;
+          run.members.push_back(k % n);
+        }
         runs.push_back(run);
       }
     }
@@ -179,9 +271,13 @@ void SkinGrower::Trace(Run& ioRun) {
   std::vector<Border> borders;
   for (int i : ioRun.members) borders.push_back(loop[i]);
   try {
-    if (int(borders.size()) < n) {
-      ioRun.begin = SideAt({ioRun.face, ioRun.loop, (ioRun.members.front() + n - 1) % n}, true);
-      ioRun.end = SideAt({ioRun.face, ioRun.loop, (ioRun.members.back() + 1) % n}, false);
+    if (!ioRun.isRing) {
+      const Spot first{ioRun.face, ioRun.loop, ioRun.members.front()},
+          last{ioRun.face, ioRun.loop, ioRun.members.back()};
+      ioRun.begin = IsPinched(first, false) ? SideAtPinch(first, false)
+                                            : SideAt({ioRun.face, ioRun.loop, (first.rank + n - 1) % n}, true);
+      ioRun.end = IsPinched(last, true) ? SideAtPinch(last, true)
+                                        : SideAt({ioRun.face, ioRun.loop, (last.rank + 1) % n}, false);
     }
     // An ambiguous outline clears up when the length changes by far less than the resolution.
     for (double nudge : {0., 4e-4, -4e-4}) try {
@@ -200,8 +296,6 @@ void SkinGrower::Trace(Run& ioRun) {
 
 namespace {
 
-constexpr double kSmooth = 2e-2;  // faces whose planes differ by less have no sharp common line
-
 // The direction in which a kept edge leaves its vertex when it goes on.
 gp_Vec Onward(const Border& iKept, bool iAtLast) { return iAtLast ? iKept.Travel(1) : iKept.Travel(0).Reversed(); }
 
@@ -218,12 +312,15 @@ Side* SkinGrower::SideAt(const Spot& iKept, bool iAtLast) {
   const Border& kept = BorderAt(iKept);
   int edge = IdOf(kept.edge);
   int vertex = IdOfVertex(iAtLast ? TopExp::LastVertex(kept.edge, true) : TopExp::FirstVertex(kept.edge, true));
+  const int n = int(_faces[iKept.face].loops[iKept.loop].size());
+  const Spot grown{iKept.face, iKept.loop, (iKept.rank + (iAtLast ? 1 : n - 1)) % n};
+  if (_pinches.count(vertex)) return SideAtPinch(grown, !iAtLast);
   for (int face : {-1, iKept.face})
     if (auto known = _sides.find({edge, vertex, face}); known != _sides.end()) return &known->second;
   int face = iKept.face;
   std::optional<Side> side = FollowKeptEdge(iKept, iAtLast, face);
   if (face >= 0)
-    if (Side* mitre = MitreAt(iKept, iAtLast)) return mitre;
+    if (Side* mitre = MitreAt(grown, !iAtLast)) return mitre;
   return &(_sides[{edge, vertex, face}] = side ? *side : SquareSide(iKept, iAtLast));
 }
 
@@ -277,40 +374,36 @@ Side SkinGrower::SquareSide(const Spot& iKept, bool iAtLast) const {
   return side;
 }
 
-// In a notch of the skin, where the borders of two faces meet and both grow, their strips would lie over each other.
-// They end in the middle, at a common side. Null where there is no notch.
-Side* SkinGrower::MitreAt(const Spot& iKept, bool iAtLast) {
-  struct Way {
-    gp_Vec along, out;
-    SideStart start;
-  };
-  auto wayFrom = [&](const Border& grown, bool atLast, int face) {
-    return Way{atLast ? grown.Travel(1).Reversed() : grown.Travel(0),
-               grown.Outward(atLast),
-               {face, grown.surface, grown.Place(atLast)}};
-  };
-  const Border& kept = BorderAt(iKept);
-  TopoDS_Vertex corner = iAtLast ? TopExp::LastVertex(kept.edge, true) : TopExp::FirstVertex(kept.edge, true);
-  corner.Orientation(TopAbs_FORWARD);
-  const std::tuple<int, int, int> key{0, IdOfVertex(corner), -1};
-  if (auto known = _sides.find(key); known != _sides.end()) return &known->second;
+Side* SkinGrower::SideAtPinch(const Spot& iGrown, bool iAtLast) {
+  if (Side* mitre = MitreAt(iGrown, iAtLast)) return mitre;
+  throw Standard_Failure("the skin only touches itself at a point here, and would overlap");
+}
 
-  const Way own = wayFrom(Neighbour(iKept, iAtLast), !iAtLast, iKept.face);
-  for (const TopoDS_Shape& edge : _edgesOfVertex.FindFromKey(corner)) {
-    const auto spots = _spots.find(IdOf(edge));
-    if (spots == _spots.end() || spots->second.size() != 1 || spots->second[0].face == iKept.face) continue;
-    const Border& border = BorderAt(spots->second[0]);
-    if (!border.grown) continue;
-    const Way other = wayFrom(border, TopExp::LastVertex(border.edge, true).IsSame(corner), spots->second[0].face);
-    const bool isSmooth = ((own.along ^ own.out) ^ (other.along ^ other.out)).Magnitude() < kSmooth;
-    if (!isSmooth || own.along * other.out < kSmooth || other.along * own.out < kSmooth) continue;
-    const gp_Vec middle = (own.along + other.along).Normalized();
-    const double length = _growth.length / (middle * own.out);  // where both strips end
-    std::optional<Side> side = CommonSide(corner, middle, {own.start, other.start}, 1.5 * length);
-    if (!side) continue;
-    return &(_sides[key] = *side);
-  }
-  return nullptr;
+// In a notch of the skin, where two borders meet and both grow, their strips would lie over each other. They end in the
+// middle, at a common side. Null where there is no notch.
+Side* SkinGrower::MitreAt(const Spot& iGrown, bool iAtLast) {
+  const Border& border = BorderAt(iGrown);
+  TopoDS_Vertex corner = iAtLast ? TopExp::LastVertex(border.edge, true) : TopExp::FirstVertex(border.edge, true);
+  corner.Orientation(TopAbs_FORWARD);
+  std::vector<BorderEnd> ends = EndsAt(IdOfVertex(corner));
+  std::erase_if(ends, [](const BorderEnd& end) { return !end.grown; });
+  Direct(ends);
+  const auto own = std::ranges::find_if(
+      ends, [&](const BorderEnd& end) { return BorderAt(end.spot).edge.IsSame(border.edge) && end.atLast == iAtLast; });
+  double angle;
+  const BorderEnd* const other = own == ends.end() ? nullptr : AcrossGap(ends, *own, angle);
+  if (!other || angle > M_PI - kSmooth) return nullptr;
+  const std::tuple<int, int, int> key{0, IdOfVertex(corner),
+                                      std::min(IdOf(border.edge), IdOf(BorderAt(other->spot).edge))};
+  if (auto known = _sides.find(key); known != _sides.end()) return &known->second;
+  const gp_Vec middle = (own->along + other->along).Normalized();
+  const double length = _growth.length / (middle * own->out);  // where both strips end
+  auto startAt = [&](const BorderEnd& end) {
+    const Border& side = BorderAt(end.spot);
+    return SideStart{end.spot.face, side.surface, side.Place(end.atLast)};
+  };
+  std::optional<Side> side = CommonSide(corner, middle, {startAt(*own), startAt(*other)}, 1.5 * length);
+  return side ? &(_sides[key] = *side) : nullptr;
 }
 
 namespace {

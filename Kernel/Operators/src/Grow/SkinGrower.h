@@ -34,6 +34,7 @@ class SkinGrower {
   struct Run {  // neighbouring grown edges of a loop, or all of it
     int face, loop;
     std::vector<int> members;
+    bool isRing;  // all of it, without a corner to begin at
     Side *begin = nullptr, *end = nullptr;
     std::optional<Outline> outline;
     std::vector<TopoDS_Vertex> corners;
@@ -42,13 +43,25 @@ class SkinGrower {
 
   // reading and tracing: SkinGrower.cpp
   void ReadFaces(const std::set<int>& iGrown);
-  void BlamePinches();
+  struct BorderEnd {  // where a border comes to a vertex
+    Spot spot;
+    bool atLast, grown;
+    gp_Vec along, out;  // away from the vertex, and away from the face
+  };
+  std::vector<BorderEnd> EndsAt(int iVertex) const;
+  void Direct(std::vector<BorderEnd>& ioEnds) const;
+  std::optional<std::vector<Spot>> PartedAt(const std::vector<BorderEnd>& iEnds) const;
+  static const BorderEnd* AcrossGap(const std::vector<BorderEnd>& iEnds, const BorderEnd& iOwn, double& oAngle);
+  bool FollowEachOther(const BorderEnd& iOne, const BorderEnd& iOther) const;
+  void FindPinches();
+  bool IsPinched(const Spot& iSpot, bool iAtLast) const;
   std::vector<Run> FindRuns() const;
   void Trace(Run& ioRun);
   Side* SideAt(const Spot& iKept, bool iAtLast);
   std::optional<Side> FollowKeptEdge(const Spot& iKept, bool iAtLast, int& oFace);
   Side SquareSide(const Spot& iKept, bool iAtLast) const;
-  Side* MitreAt(const Spot& iKept, bool iAtLast);
+  Side* SideAtPinch(const Spot& iGrown, bool iAtLast);
+  Side* MitreAt(const Spot& iGrown, bool iAtLast);
   bool CanFollow(const Spot& iKept, bool iAtLast) const;
   bool ClosesUp(const Run& iRun) const;
   void Blame(const Run& iRun, const std::string& iReason);
@@ -85,9 +98,11 @@ class SkinGrower {
   std::map<int, SurfacePtr> _longerSurfaces;  // by face: made once, whatever number of rounds it takes
 
   // one round
-  std::map<int, std::vector<Spot>> _spots;           // by edge
+  std::map<int, std::vector<Spot>> _spots;    // by edge
+  std::map<int, std::vector<Spot>> _pinches;  // vertices at which the skin touches itself, all in one plane, with
+                                              // the borders that end there at a strip from across a gap
   std::map<std::tuple<int, int, int>, Side> _sides;  // by kept edge, vertex and face, −1 = shared by both
-                                                     // faces; edge 0: in a notch between two faces that grow
+                                                     // faces; edge 0: in a gap between two borders that grow
   std::map<std::pair<int, int>, Side*> _goesOn;      // by kept edge and vertex: edge and side become one edge
   std::map<int, TopoDS_Edge> _longerEdges;
   std::map<int, std::string> _culprits;
