@@ -18,6 +18,7 @@
 #include "QORAutoFilletMessages.h"
 #include "RoundingCounts.h"
 #include "Run/RoundingReview.h"
+#include "Run/SeamlessRounding.h"
 #include "Run/ZoneRounding.h"
 #include "SharpEdgeRounding.h"
 #include "SmoothSkins.h"
@@ -193,15 +194,21 @@ std::unique_ptr<Rounding> QORTopAutoFilletImpl::Round(const std::vector<SharpEdg
     givenUp.push_back({one.edge, "its faces are smooth there in part, so that no ball lies against both"});
     return true;
   });
+  const RoundingRun round = [&](QORBody* body, const std::vector<SharpEdge>& these) {
+    return wish.firstGeneration ? RoundByFirstGeneration(body, these, configuration, GetProgressBar())
+                                : RoundEdges(body, these, configuration, GetProgressBar());
+  };
+  QORListPtrQORCell kept;
+  for (const QORListPtrQORFace* faces : {&wish.keepFaces, &wish.removeFaces})
+    for (QORFace* face : *faces) kept.Append(face);
   auto rounding = std::make_unique<Rounding>(configuration);
   std::vector<SharpEdge> taken = TakeTightEdges(*rounding, limit, edges);
   do {
     for (const SharpEdge& one : taken)
       givenUp.push_back({one.edge, "the fillet would bend tighter than " + InMm(limit)});
     if (rounding->body) GetFactory()->Remove(rounding->body, 1);
-    rounding = edges.empty()          ? std::make_unique<Rounding>(configuration)
-               : wish.firstGeneration ? RoundByFirstGeneration(_body, edges, configuration, GetProgressBar())
-                                      : RoundEdges(_body, edges, configuration, GetProgressBar());
+    rounding = edges.empty() ? std::make_unique<Rounding>(configuration)
+                             : RoundPastSeams(_body, edges, kept, configuration, round);
     taken = TakeTightEdges(*rounding, limit, edges);
   } while (!taken.empty());
   rounding->sharp.insert(rounding->sharp.end(), givenUp.begin(), givenUp.end());

@@ -380,6 +380,27 @@ TEST(FilletZones, LowLettersAreRound) {
     }
 }
 
+// The same letter engraved by two cuts, which leave seams within its floor and its walls.
+TEST(FilletZones, SeamsWithinFacesMakeNoDifference) {
+  OneRun run;
+  const double deep = 1.5, ground = 5 - deep;
+  const auto strokeOf = [&](double x, double y) { return Shapes::Box(&run.factory, x, y, deep, {5, 5, ground}); };
+  QORBody* const plate = Shapes::Box(&run.factory, 20, 20, 5);
+  QORBody* const seamed =
+      Combine(&run.factory, kCut, Combine(&run.factory, kCut, plate, strokeOf(4, 10)), strokeOf(10, 4));
+  QORBody* const letter =
+      Shapes::Bar(&run.factory,
+                  {{5, 5, ground}, {15, 5, ground}, {15, 9, ground}, {9, 9, ground}, {9, 15, ground}, {5, 15, ground}},
+                  {0, 0, deep});
+  QORBody* const expected =
+      run.Result(QORCreateTopAutoFillet(&run.factory, QORTopData(), Combine(&run.factory, kCut, plate, letter), 1, 1));
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, seamed, 1, 1);
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()));
+  EXPECT_NEAR(Measures::Volume(rounded), Measures::Volume(expected), 1e-3);
+  EXPECT_TRUE(JournalIsComplete({seamed}, rounded, &run.journal));
+}
+
 // A wall of 3 mm on a plate: its short edges get their radius of 2 mm, then one fillet of 1.5 mm closes over the ends
 // and the top, and the one round its foot goes on over that.
 TEST(FilletZones, AThinWallIsRoundOnTop) {
