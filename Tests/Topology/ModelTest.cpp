@@ -168,6 +168,27 @@ TEST(Model, VerticesBeyondAllMeasureAreRefused) {
   EXPECT_NE(error, nullptr);
 }
 
+// A face whose surface has number 0 has none: it came in, and measuring it crashed.
+TEST(Model, FacesWithoutSurfaceAreRefused) {
+  QORGeoFactory factory;
+  Shapes::Box(&factory, 10, 20, 30);
+  const QORMathStreamBuffer buffer = Written(factory);
+  const QORStreamFile file = QORStreamFile::FromBytes({buffer.GetBytes(), buffer.GetSize()});
+  const std::string shapes = file.Find("SHAP")->content;
+  const std::string sixth("\6\0\0\0", 4);  // the last one, among other numbers
+  for (size_t at = shapes.find(sixth); at != std::string::npos; at = shapes.find(sixth, at + 1)) {
+    QORStreamFile damaged = file;
+    for (QORStreamSection& section : damaged.sections)
+      if (section.type == "SHAP") section.content[at] = 0;
+    QORGeoFactory target;
+    const QORMathStreamBuffer bytes(damaged.ToBytes());
+    if (const std::unique_ptr<QORError> refused{VUXTkCompatCtx::Run([&] { Load(target, bytes); })}) continue;
+    QORBody* const body = static_cast<QORBody*>(target.Next(nullptr, 0x8000004u));
+    const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { Measures::Volume(body); }));
+    EXPECT_FALSE(error) << at << ": " << error->GetShortMessage();
+  }
+}
+
 // Damage with a checksum that fits it again must be found by the reader itself. Only the objects are damaged: the
 // shapes are OCCT's own format.
 TEST(Model, DamagedObjectsAreRefused) {
