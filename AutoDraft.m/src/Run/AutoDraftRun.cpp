@@ -7,6 +7,7 @@
 #include "DraftLevels.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
+#include "Maths/Boxes.h"
 #include "Maths/Tolerance.h"
 #include "Operators/Assemble.h"
 #include "Operators/Simplify.h"
@@ -20,6 +21,7 @@
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
 #include "Topology/Queries.h"
+#include "Topology/ShapeUtilities.h"
 #include "Walls/PartingCut.h"
 #include "Walls/SolidFaces.h"
 
@@ -190,6 +192,35 @@ std::vector<QORBody*> SolidsOf(QORBody* iBody, QORVUXJournalList& ioJournal, Bod
   return solids;
 }
 
+/// Solids that lie apart need no Boolean to be one body: as few bodies as have to be united.
+std::vector<QORBody*> PutTogether(const std::vector<QORBody*>& iSolids, QORVUXJournalList& ioJournal,
+                                  Bodies& ioBodies) {
+  if (iSolids.size() == 1) return iSolids;
+  struct Layer {
+    QORListPtrQORBody solids;
+    std::vector<QORMathBox> boxes;
+  };
+  std::vector<Layer> layers;
+  for (QORBody* solid : iSolids) {
+    QORMathBox box;
+    solid->GetBox(box);
+    auto layer = std::find_if(layers.begin(), layers.end(), [&](const Layer& iLayer) {
+      return std::none_of(iLayer.boxes.begin(), iLayer.boxes.end(),
+                          [&](const QORMathBox& iOther) { return iOther.IsIntersecting(box); });
+    });
+    if (layer == layers.end()) layer = layers.insert(layers.end(), Layer());
+    layer->solids.Append(solid);
+    layer->boxes.push_back(box);
+  }
+  std::vector<QORBody*> together;
+  for (const Layer& layer : layers) {
+    together.push_back(
+        ioBodies.Keep(FreezeQORBody(QORGMLumoShapeUtilities::CreateNewBodyByMergingBodyList(nullptr, layer.solids))));
+    ioJournal.ReportRun(layer.solids, together.back());
+  }
+  return together;
+}
+
 }  // namespace
 
 /// Nobody knows the cells of a parting that was made on the way. Faces on the caller's own one are new where matter is
@@ -325,8 +356,9 @@ int QORTopAutoDraftImpl::RunOperator() {
   if (!drafted.needsDraft) Fail(QORDraftNothingToDo);
   if (!drafted.isDrafted) FailWithReasons(drafted.left, settings);
   QORBody* result = nullptr;
-  if (halves.lower) drafted.solids.push_back(halves.lower);
-  for (QORBody* piece : drafted.solids) {
+  std::vector<QORBody*> pieces = PutTogether(drafted.solids, journal, bodies);
+  if (halves.lower) pieces.push_back(halves.lower);
+  for (QORBody* piece : pieces) {
     if (result) {
       const std::unique_ptr<QORTopOperator> unite(QORPGMCreateDynBoolean(factory, data, 1, result, piece));
       QORTry([&] { unite->Run(); });
@@ -335,7 +367,7 @@ int QORTopAutoDraftImpl::RunOperator() {
     }
     result = piece;
   }
-  if (drafted.solids.size() > 1) {
+  if (pieces.size() > 1) {
     QORTopSimplify merge(factory, data, result);
     merge.Run();
     result = bodies.Keep(merge.GetResult());
