@@ -75,14 +75,15 @@ class Finder {
   }
 
   double Level(const gp_Pnt2d& iPlace) const {
+    // At a pole: as close beside it as there is a normal, which on a small face is not very close.
+    const gp_XY middle((_low[0] + _high[0]) / 2, (_low[1] + _high[1]) / 2);
     gp_Vec normal;
-    try {
-      normal = FrameAt(_surface, iPlace).normal;
-    } catch (const Standard_Failure& failure) {  // a pole: as close beside it
-      QORPassOnMishap(failure);
-      gp_XY middle((_low[0] + _high[0]) / 2, (_low[1] + _high[1]) / 2);
-      normal = FrameAt(_surface, iPlace.XY() * (1 - 1e-5) + middle * 1e-5).normal;
-    }
+    for (double off = 0; normal.Magnitude() < .5; off = std::max(1e-5, 10 * off)) try {
+        normal = FrameAt(_surface, iPlace.XY() * (1 - off) + middle * off).normal;
+      } catch (const Standard_Failure& failure) {
+        QORPassOnMishap(failure);
+        if (off > .01) throw;
+      }
     return normal * _direction * _outward - _cosine;
   }
 
@@ -127,8 +128,14 @@ class Finder {
     Frame frame = FrameAt(_surface, iPlace);
     gp_Vec along = frame.normal ^ (frame.u * steepest.X() + frame.v * steepest.Y());
     if (along * ioTravel < 0) along.Reverse();
+    const gp_Pnt2d next = OnLine(iPlace.Translated(PullBack(frame.u, frame.v, along * iStep)));
+    // Beside a pole the parameters turn within a step, and it would end anywhere.
+    if (gp_Vec(frame.point, PointAt(_surface, next)) * along < .8 * iStep && iStep > 2 * kResolution) {
+      const gp_Pnt2d middle = Next(iPlace, ioTravel, iStep / 2);
+      return Next(middle, ioTravel, iStep / 2);
+    }
     ioTravel = along;
-    return OnLine(iPlace.Translated(PullBack(frame.u, frame.v, along * iStep)));
+    return next;
   }
 
   TopoDS_Vertex VertexFor(const gp_Pnt& iPoint, const TopoDS_Shape& iCarrier) {
