@@ -161,10 +161,13 @@ TEST(ReflectLine, RunsWhereTheOutwardNormalHasTheAngle) {
   ASSERT_TRUE(equator);
   EXPECT_NEAR(Measures::Length(equator), 2 * M_PI * 5, 1e-4);
   EXPECT_FALSE(lines(Shapes::Cone(&factory, 5, 2, 3), up, M_PI / 4));
-  // Close by the poles of a small free-form ball.
-  QORBody* beside = lines(Shapes::SplineBall(&factory, 0.6), QORMathDirection(1, 0, 0), M_PI / 2 - 0.035);
-  ASSERT_TRUE(beside);
-  EXPECT_NEAR(Measures::Length(beside), 2 * M_PI * 0.6 * std::cos(0.035), 1e-4);
+  // Close by the poles of a small free-form ball, wherever the borders of its faces run.
+  for (const QORMathDirection& direction :
+       {QORMathDirection(1, 0, 0), QORMathDirection(-1, 0, 0), QORMathDirection(0, 1, 0), QORMathDirection(0, -1, 0)}) {
+    QORBody* beside = lines(Shapes::SplineBall(&factory, 0.6), direction, M_PI / 2 - 0.025);
+    ASSERT_TRUE(beside);
+    EXPECT_NEAR(Measures::Length(beside), 2 * M_PI * 0.6 * std::cos(0.025), 1e-4);
+  }
 
   // A cylinder from the side: two straight lines of its height.
   QORBody* sides = lines(Shapes::Cylinder(&factory, 5, 10), QORMathDirection(1, 0, 0), M_PI / 2);
