@@ -11,13 +11,17 @@
 
 namespace {
 
+constexpr size_t kFew = 100;  // edges: of so small a part, a seam may hinder others far from it
+
 /// Edges within a plane, with their ends, as far as they hang together with one that has not got its radius.
-QORListPtrQORCell FindSeams(QORBody* iBody, const Rounding& iRounding) {
+QORListPtrQORCell FindSeams(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const Rounding& iRounding) {
   std::unordered_set<QORVertex*> reached;
   const auto reach = [&](QOREdge* edge) { reached.insert({edge->GetStartVertex(), edge->GetEndVertex()}); };
   for (const Rounding::Failure& one : iRounding.sharp) reach(one.edge);
   for (const Rounding::Reduced& one : iRounding.reduced) reach(one.edge);
   if (reached.empty()) return {};
+  if (iEdges.size() <= kFew)
+    for (const SharpEdge& one : iEdges) reach(one.edge);
   std::vector<QOREdge*> seams;
   for (QOREdge* edge : iBody->GetEdges()) {
     SharpEdge one{edge, 0, 0, true, {}};
@@ -73,7 +77,7 @@ std::unique_ptr<Rounding> RoundPastSeams(QORBody* iBody, const std::vector<Sharp
                                          const RoundingRun& iRound) {
   std::unique_ptr<Rounding> plain = iRound(iBody, iEdges);
   const size_t left = plain->sharp.size() + plain->reduced.size();
-  const QORListPtrQORCell seams = FindSeams(iBody, *plain);
+  const QORListPtrQORCell seams = FindSeams(iBody, iEdges, *plain);
   if (!seams.Size()) return plain;
 
   QORGeoFactory* const factory = iBody->GetFactory();
