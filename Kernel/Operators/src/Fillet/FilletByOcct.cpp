@@ -82,6 +82,11 @@ bool RoundAtOnce(Work& ioWork) {
   return false;
 }
 
+/// CPU time of the worker, for each group. Those that OCCT can round take 0.3 seconds at most on real parts, also on a
+/// machine with four times as much to do as it has cores; most of the others get nowhere in six. A limit between the
+/// two has no say in the result, however fast or busy the machine is.
+constexpr double kMostCpuSeconds = 1;
+
 bool RoundLeftovers(Work& ioWork, Leftovers iWhich, KnownRequests& ioKnown, const std::function<void()>& iPoll) {
   std::vector<Task> tasks = ioWork.OpenTasks();
   // OCCT would run on through a limit.
@@ -109,7 +114,8 @@ bool RoundLeftovers(Work& ioWork, Leftovers iWhich, KnownRequests& ioKnown, cons
       asked.push_back({tasks[i].chain.edges, std::vector<double>(tasks[i].chain.edges.size(), nextRadius(i))});
       places.push_back(i);
     }
-    std::vector<std::unique_ptr<Change>> found = RoundInWorkers(ioWork.GetSkin(), asked, 1, ioKnown, iPoll);
+    std::vector<std::unique_ptr<Change>> found =
+        RoundInWorkers(ioWork.GetSkin(), asked, kMostCpuSeconds, ioKnown, iPoll);
     for (size_t k = 0; k < places.size(); k++) {
       const size_t i = places[k];
       (found[k] ? fits : failed)[i] = asked[k].radii[0];
