@@ -106,6 +106,7 @@ void ReviewRounding(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) 
   std::unordered_set<const QOREdge*> named;
   for (const Rounding::Failure& one : ioRounding.sharp) named.insert(one.edge);
   for (const Rounding::Reduced& one : ioRounding.reduced) named.insert(one.edge);
+  for (const auto* edges : {&ioRounding.stopped, &ioRounding.swallowed}) named.insert(edges->begin(), edges->end());
   const std::vector<Strip> strips = FindStrips(ioRounding);
   for (const SharpEdge& one : iEdges) {
     if (named.count(one.edge)) continue;

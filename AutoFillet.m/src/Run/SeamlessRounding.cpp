@@ -7,21 +7,15 @@
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Operators/Simplify.h"
+#include "Run/RoundingReview.h"
 #include "SideFaces.h"
 
 namespace {
 
 constexpr size_t kFew = 100;  // edges: of so small a part, a seam may hinder others far from it
 
-/// Edges within a plane, with their ends, as far as they hang together with one that has not got its radius.
-QORListPtrQORCell FindSeams(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const Rounding& iRounding) {
-  std::unordered_set<QORVertex*> reached;
-  const auto reach = [&](QOREdge* edge) { reached.insert({edge->GetStartVertex(), edge->GetEndVertex()}); };
-  for (const Rounding::Failure& one : iRounding.sharp) reach(one.edge);
-  for (const Rounding::Reduced& one : iRounding.reduced) reach(one.edge);
-  if (reached.empty()) return {};
-  if (iEdges.size() <= kFew)
-    for (const SharpEdge& one : iEdges) reach(one.edge);
+/// Edges between faces in one plane.
+std::vector<QOREdge*> FindSeams(QORBody* iBody) {
   std::vector<QOREdge*> seams;
   for (QOREdge* edge : iBody->GetEdges()) {
     SharpEdge one{edge, 0, 0, true, {}};
@@ -29,20 +23,36 @@ QORListPtrQORCell FindSeams(QORBody* iBody, const std::vector<SharpEdge>& iEdges
     const auto isFlat = [](QORFace* side) { return dynamic_cast<QORPlane*>(side->GetSurface()) != nullptr; };
     if (std::ranges::all_of(one.sides, isFlat)) seams.push_back(edge);
   }
+  return seams;
+}
+
+/// With their ends, as far as they hang together with an edge that has not got its fillet.
+QORListPtrQORCell TakeHindrances(std::vector<QOREdge*> iSeams, const std::vector<SharpEdge>& iEdges,
+                                 const Rounding& iRounding) {
+  std::unordered_set<QORVertex*> reached;
+  const auto reach = [&](QOREdge* edge) { reached.insert({edge->GetStartVertex(), edge->GetEndVertex()}); };
+  for (const Rounding::Failure& one : iRounding.sharp) reach(one.edge);
+  for (const Rounding::Reduced& one : iRounding.reduced) reach(one.edge);
+  for (const auto* edges : {&iRounding.stopped, &iRounding.swallowed}) std::ranges::for_each(*edges, reach);
+  if (iEdges.size() <= kFew && !reached.empty())
+    for (const SharpEdge& one : iEdges) reach(one.edge);
   QORListPtrQORCell found;
   const auto isReached = [&](QOREdge* seam) {
     return reached.count(seam->GetStartVertex()) || reached.count(seam->GetEndVertex());
   };
-  for (auto next = std::ranges::find_if(seams, isReached); next != seams.end();
-       next = std::ranges::find_if(seams, isReached)) {
+  for (auto next = std::ranges::find_if(iSeams, isReached); next != iSeams.end();
+       next = std::ranges::find_if(iSeams, isReached)) {
     found.Append(*next);
-    for (QORVertex* end : {(*next)->GetStartVertex(), (*next)->GetEndVertex()}) {
-      reached.insert(end);
-      found.AppendUnique(end);
-    }
-    seams.erase(next);
+    found.AppendUnique((*next)->GetStartVertex());
+    found.AppendUnique((*next)->GetEndVertex());
+    reach(*next);
+    iSeams.erase(next);
   }
   return found;
+}
+
+size_t CountLeft(const Rounding& iRounding) {
+  return iRounding.sharp.size() + iRounding.reduced.size() + iRounding.stopped.size() + iRounding.swallowed.size();
 }
 
 /// The edges of a part without its seams, each with those that it was made of. None: they differ in what they are to
@@ -76,8 +86,10 @@ std::unique_ptr<Rounding> RoundPastSeams(QORBody* iBody, const std::vector<Sharp
                                          const QORListPtrQORCell& iKeep, QORSoftwareConfiguration* iConfiguration,
                                          const RoundingRun& iRound) {
   std::unique_ptr<Rounding> plain = iRound(iBody, iEdges);
-  const size_t left = plain->sharp.size() + plain->reduced.size();
-  const QORListPtrQORCell seams = FindSeams(iBody, iEdges, *plain);
+  const std::vector<QOREdge*> all = FindSeams(iBody);
+  if (all.empty()) return plain;
+  ReviewRounding(iEdges, *plain);
+  const QORListPtrQORCell seams = TakeHindrances(all, iEdges, *plain);
   if (!seams.Size()) return plain;
 
   QORGeoFactory* const factory = iBody->GetFactory();
@@ -89,21 +101,20 @@ std::unique_ptr<Rounding> RoundPastSeams(QORBody* iBody, const std::vector<Sharp
   if (QORTry([&] { simplify->Run(); })) return plain;
   QORBody* const seamless = simplify->GetResult();
   const SeamlessEdges now = FollowEdges(iEdges, whole->journal, seamless);
-  if (now.edges.empty() || seamless->GetFaces().Size() == iBody->GetFaces().Size()) {
-    factory->Remove(seamless, 1);
-    return plain;
-  }
-  const std::unique_ptr<Rounding> made = iRound(seamless, now.edges);
+  const bool isOther = !now.edges.empty() && seamless->GetFaces().Size() < iBody->GetFaces().Size();
+  const std::unique_ptr<Rounding> made =
+      isOther ? iRound(seamless, now.edges) : std::make_unique<Rounding>(iConfiguration);
   for (const Rounding::Failure& one : made->sharp)
     for (QOREdge* origin : now.origins.at(one.edge)) whole->sharp.push_back({origin, one.reason});
   for (const Rounding::Reduced& one : made->reduced)
     for (QOREdge* origin : now.origins.at(one.edge)) whole->reduced.push_back({origin, one.radius});
-  const bool isBetter = made->body && whole->sharp.size() + whole->reduced.size() < left;
-  for (QORBody* body : {isBetter ? plain->body : made->body, seamless})
-    if (body) factory->Remove(body, 1);
-  if (!isBetter) return plain;
+  factory->Remove(seamless, 1);
+  if (!made->body) return plain;
   whole->body = made->body;
   made->journal.Duplicate(&whole->journal);
   whole->journal.Tass();
-  return whole;
+  ReviewRounding(iEdges, *whole);
+  if (!plain->body || CountLeft(*whole) < CountLeft(*plain)) std::swap(plain, whole);
+  if (whole->body) factory->Remove(whole->body, 1);
+  return plain;
 }
