@@ -610,6 +610,27 @@ TEST(AutoDraft, TellsOfCornersThatStayOpen) {
   EXPECT_EQ(run.operation->GetWarning(), nullptr);
 }
 
+// No mold reaches the walls of a void, wherever the parting lies.
+TEST(AutoDraft, VoidsStay) {
+  for (const double height : {0., 3., 10., 17.}) {
+    SCOPED_TRACE(height);
+    OneRun run;
+    const std::unique_ptr<QORTopOperator> cut(
+        QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, Shapes::Box(&run.factory, 40, 30, 20),
+                               Shapes::Box(&run.factory, 10, 10, 8, {15, 10, 6})));
+    cut->Run();
+    QORBody* const part = cut->GetResult();
+    QORBody* const parting = Shapes::Plate(&run.factory, {-50, -50, height}, {200, 0, 0}, {0, 200, 0});
+    QORBody* const drafted = run.Result(Draft(run, part, 5, kAdd, parting));
+    const double above =
+        Integral([](double depth) { return (40 + 2 * kSlope * depth) * (30 + 2 * kSlope * depth); }, 0, 20 - height);
+    EXPECT_NEAR(Measures::Volume(drafted), 1200 * height + above - 800, 1e-3);
+    EXPECT_NEAR(AreaOfWarning(*run.operation, QORDraftVoidsKept), 520, 1e-6);
+    EXPECT_EQ(AreaOfWarning(*run.operation, QORDraftFacesLeft), 0);
+    EXPECT_TRUE(JournalIsComplete({part}, drafted, &run.journal, {parting}));
+  }
+}
+
 TEST(AutoDraft, TellsHowFarItIs) {
   OneRun run;
   QORVUXProgressBar bar;

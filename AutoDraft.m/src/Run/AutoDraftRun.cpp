@@ -132,11 +132,12 @@ struct Looked {
   Reasons reasons;
 };
 
-Looked LookAt(QORBody* iSolid, const DraftSettings& iSettings, QORVUXJournalList& iJournal) {
+Looked LookAt(QORBody* iSolid, const DraftSettings& iSettings, const QORListPtrQORFace& iVoids,
+              QORVUXJournalList& iJournal) {
   Looked solid{
       {iSolid, iSettings.pulling, iSettings.angle}, ImagesOf(iSettings.keepFaces, iJournal, iSolid), {}, {}, {}};
   QORListPtrQORFace walls = solid.faces.GetWalls();
-  walls.Remove(solid.kept);
+  walls.Remove(solid.kept), walls.Remove(iVoids);
   if (walls.Size()) {
     const Sight sight(iSolid, iSettings.pulling);
     for (QORFace* wall : walls)
@@ -175,6 +176,11 @@ DraftedHalf DraftFromBelow(DraftSettings iSettings, QORBody* iSolid, const QORLi
   others.Append(faces.GetLeaning());
   others.Remove(ImagesOf(iWalls, *iData.GetJournal(), iSolid));
   return DraftHalf(iSettings, {iSolid, faces, others, {}, ioProgress, ioPatience, false}, iData, ioBodies);
+}
+
+/// Walls of voids, which no mold reaches. They stay, also where the parting cuts the void.
+QORListPtrQORFace VoidsOf(const DraftSettings& iSettings) {
+  return SolidFaces(iSettings.body, iSettings.pulling, iSettings.angle).GetVoids();
 }
 
 /// The solids of a body, each in a body of its own.
@@ -261,12 +267,11 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, QORBo
   DraftedSide side;
   double patience = 18;
   const std::vector<QORBody*> solids = SolidsOf(iHalf, journal, ioBodies);
+  const QORListPtrQORFace allVoids = VoidsOf(iSettings);
   for (size_t i = 0; i < solids.size(); i++) {
-    const Looked solid = LookAt(solids[i], iSettings, journal);
+    const QORListPtrQORFace voids = ImagesOf(allVoids, journal, solids[i]);
+    const Looked solid = LookAt(solids[i], iSettings, voids, journal);
     if (!settings.bothSides) CheckKeepFaces(solid.kept, solid.faces);
-    if (solid.faces.GetVoids().Size() &&
-        DraftReaches(QORVUXVersionLevel_AutoDraft_R19SP1, iData.GetSoftwareConfiguration()))
-      Warn(QORDraftVoidsKept, solid.faces.GetVoids());
     if (solid.faces.GetDrafted().Size()) Warn(QORDraftExists, solid.faces.GetDrafted());
     side.solids.push_back(solids[i]);
     if (!solid.faces.NeedDraft()) continue;
@@ -274,7 +279,7 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, QORBo
     QORVUXProgressBar progress(&ioProgress, 100. * double(i) / double(solids.size()),
                                100. * double(i + 1) / double(solids.size()));
     QORListPtrQORFace resting = solid.kept;
-    resting.Append(solid.fromBelow);
+    resting.Append(solid.fromBelow), resting.Append(voids);
     const auto take = [&](const DraftedHalf& iDrafted) {
       for (const auto& [why, left] : iDrafted.left) side.left[why].Append(left);
       if (iDrafted.body) side.solids.back() = iDrafted.body, side.isDrafted = true;
@@ -334,6 +339,8 @@ int QORTopAutoDraftImpl::RunOperator() {
   CheckInputs();
   QORGeoFactory* const factory = GetFactory();
   QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
+  const QORListPtrQORFace voids = VoidsOf(settings);
+  if (voids.Size() && DraftReaches(QORVUXVersionLevel_AutoDraft_R19SP1, configuration)) Warn(QORDraftVoidsKept, voids);
   Bodies bodies;
   QORVUXJournalList journal(configuration);
   const QORTopData data(configuration, &journal);
