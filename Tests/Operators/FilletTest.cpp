@@ -800,6 +800,21 @@ TEST(Fillet, PatchesCloseCornersOfAnyKind) {
   }
 }
 
+// Two boxes lie on each other askew. Where their outlines cross, ridges go on as notches: turned half round, matter and
+// air change places there, so that a patch adds what it takes away.
+TEST(Fillet, PatchesBetweenRidgesAndNotchesTakeAsMuchAsTheyAdd) {
+  QORGeoFactory factory;
+  QORBody* const lower = Shapes::Box(&factory, 40, 40, 10);
+  QORBody* const upper = Shapes::Box(&factory, 30, 30, 10, {-10, -10, 10});
+  QORBody* const solid = ResultOf(QORPGMCreateDynBoolean(&factory, QORTopData(), 1, lower, upper));
+  Filleted result;
+  Fillet(result, solid, EdgesAt(solid, {{0, 30, 10}, {0, 10, 10}, {-5, 20, 10}, {10, 20, 10}}), 2);
+  ASSERT_TRUE(result.body);
+  EXPECT_TRUE(Measures::IsValid(result.body));
+  const double ridges = 20 + 10, notches = 20 + 20;
+  EXPECT_NEAR(Measures::Volume(result.body), Measures::Volume(solid) + 4 * (notches - ridges) * spandrel, 0.05);
+}
+
 // A box with a chamfer round its top, narrower than the ball is large. Nothing but balls closes its corners of four
 // edges: then the result is the chamfered box in which their centres lie, a ball's radius larger all round.
 TEST(Fillet, BallsCloseTheCornersOfAChamferedRim) {

@@ -150,7 +150,6 @@ std::vector<Change::Strip> CloseCorner(const Skin& skin, const Surroundings& aro
     return balls;
   std::vector<CornerSide> sides;
   std::vector<Surgery::Use> uses;
-  gp_Vec outwards(0, 0, 0);
   for (size_t i = 0; i < spokes.size(); i++) {
     const Spoke &spoke = spokes[i], &next = spokes[(i + 1) % spokes.size()];
     const TopoDS_Face& face = skin.GetFace(spoke.face);
@@ -159,7 +158,6 @@ std::vector<Change::Strip> CloseCorner(const Skin& skin, const Surroundings& aro
     const auto isOn = [&](const TopoDS_Vertex& one) { return std::ranges::count(skin.FacesOf(one), spoke.face) > 0; };
     const auto known = std::ranges::find_if(knot.vertices, isOn);
     const gp_XY corner = PlaceOf(known == knot.vertices.end() ? vertex : *known, face);
-    outwards += skins::FrameAt(support.surface, gp_Pnt2d(corner)).normal * support.outward;
     const TopoDS_Edge line =
         Bridge(around.SurfaceOf(spoke.face), corner, spoke.corners[1], spoke.leaves, next.corners[0], next.arrives);
     surgery.Add({spoke.face, line, false});
@@ -179,11 +177,8 @@ std::vector<Change::Strip> CloseCorner(const Skin& skin, const Surroundings& aro
   const Handle(Geom_Surface) surface = Spanned(sides, spans, vertex);
   for (const CornerSide& side : sides) BRep_Builder().Continuity(side.edge, surface, side.surface, {}, {}, GeomAbs_G1);
   for (const TopoDS_Edge& edge : knot.inner) surgery.Remove(edge);
-  double u0, u1, v0, v1;
-  surface->Bounds(u0, u1, v0, v1);
-  const bool reversed = skins::FrameAt(surface, gp_Pnt2d((u0 + u1) / 2, (v0 + v1) / 2)).normal.Dot(outwards) < 0;
   const LooseEnd& first = ends.front();
-  return {{Surgery::FaceWithin(surface, reversed, uses, 0),
+  return {{Surgery::FaceWithin(surface, false, uses, 0),
            knot.inner,
            {skin.GetFace(first.faces[0]), skin.GetFace(first.faces[1])}}};
 }

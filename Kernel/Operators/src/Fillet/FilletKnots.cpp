@@ -121,7 +121,11 @@ class Net {
   // place is known.
   bool GiveWay(const LayRefusal::Places& guilty) {
     std::set<size_t> smaller, dropped;
-    for (const std::set<size_t>& place : guilty) {
+    LayRefusal::Places sorted = guilty;
+    std::ranges::stable_sort(sorted, {}, &std::set<size_t>::size);
+    for (const std::set<size_t>& place : sorted) {
+      // What one of them has spoiled here may be well without it.
+      if (std::ranges::any_of(place, [&](size_t i) { return dropped.count(i) > 0; })) continue;
       const auto canShrink = [&](size_t i) { return _lines[i].radius > 1.001 * _lines[i].task.smallest; };
       if (std::ranges::any_of(place, canShrink))
         std::ranges::copy_if(place, std::inserter(smaller, smaller.end()), canShrink);

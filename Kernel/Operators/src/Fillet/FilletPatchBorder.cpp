@@ -69,15 +69,16 @@ class Polygon {
   std::vector<double> _starts, _corners;  // by length
 };
 
-std::vector<Span::Place> BorderOf(const std::vector<CornerSide>& sides, const Polygon& polygon) {
+constexpr int kPlaces = 24;  // of each side of the border
+
+std::vector<Span::Place> BorderOf(const std::vector<CornerSide>& sides, const Polygon& polygon, int count) {
   std::vector<Span::Place> border;
   for (size_t i = 0; i < sides.size(); i++) {
     double first, last;
     const Handle(Geom2d_Curve) way = BRep_Tool::CurveOnSurface(sides[i].edge, sides[i].surface, {}, first, last);
     if (way.IsNull()) throw Refusal("an edge has no curve on its face", {sides[i].edge});
-    constexpr int kCount = 24;
-    for (int k = 0; k < kCount; k++) {
-      const double part = (k + 0.5) / kCount;
+    for (int k = 0; k < count; k++) {
+      const double part = (k + 0.5) / count;
       const skins::Frame frame = skins::FrameAt(sides[i].surface, way->Value(first + (last - first) * part));
       const double along = sides[i].forward ? part : 1 - part;
       double firm = 1;
@@ -104,14 +105,17 @@ std::optional<Span> FindSpan(const std::vector<CornerSide>& sides, const Polygon
     }
     return true;
   };
-  using Make = std::optional<Span> (*)(const std::vector<Span::Place>&, int);
-  for (const auto& [make, spans] :
-       {std::pair<Make, int>{Span::OverPlane, 16}, {Span::OverPlane, 32}, {Span::InPolygon, 16}}) {
-    const std::optional<Span> span = make(border, spans);
-    bool all = span.has_value();
-    for (size_t i = 0; i < sides.size() && all; i++) all = reaches(*span, i);
-    if (all) return span;
-  }
+  const auto isWhole = [&](const std::optional<Span>& span) {
+    for (size_t i = 0; i < sides.size() && span; i++)
+      if (!reaches(*span, i)) return false;
+    return span.has_value();
+  };
+  for (const int spans : {16, 32})
+    if (std::optional<Span> span = Span::OverPlane(border, spans); isWhole(span)) return span;
+  // Between places that lie far apart it would waver.
+  const std::vector<Span::Place> close = BorderOf(sides, polygon, 4 * kPlaces);
+  for (const double bend : {1e-4, 1e-5})
+    if (std::optional<Span> span = Span::InPolygon(close, 32, bend); isWhole(span)) return span;
   return {};
 }
 
@@ -119,7 +123,7 @@ std::optional<Span> FindSpan(const std::vector<CornerSide>& sides, const Polygon
 
 Handle(Geom_Surface) Spanned(const std::vector<CornerSide>& sides, KnownSpans* known, const TopoDS_Vertex& vertex) {
   const Polygon polygon(sides);
-  const std::vector<Span::Place> border = BorderOf(sides, polygon);
+  const std::vector<Span::Place> border = BorderOf(sides, polygon, kPlaces);
   std::vector<double> key;
   for (const Span::Place& place : border)
     for (int i = 1; i <= 3; i++) key.push_back(place.point.Coord(i)), key.push_back(place.normal.Coord(i));

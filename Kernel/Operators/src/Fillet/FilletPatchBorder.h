@@ -19,7 +19,7 @@ struct CornerSide {
 };
 
 /// The surface that reaches the borders, in cyclic order, tangent to the faces beyond them; the edges learn where they
-/// lie on it. Throws a Refusal when there is none.
+/// lie on it. Its normal points outwards. Throws a Refusal when there is none.
 Handle(Geom_Surface) Spanned(const std::vector<CornerSide>& iSides, KnownSpans* ioKnown, const TopoDS_Vertex& iCorner);
 
 /// A line on a face from one strip to the next, along the directions in which the strips run at their ends.

@@ -20,6 +20,7 @@ struct Grid {
 
 // The border counts most, then the slopes there; the inside is as little bent as they allow.
 constexpr double kSlope = 0.1, kBend = 1e-6;
+constexpr double kMostTurn = 1;  // rad, between places a fiftieth of the surface apart: more is a fold
 
 // The four even cubic B-splines that live on a span, with their slopes; t runs from 0 to 1 there.
 void Blend(double t, std::array<double, 4>& value, std::array<double, 4>& slope) {
@@ -31,17 +32,24 @@ void Blend(double t, std::array<double, 4>& value, std::array<double, 4>& slope)
 // Equations for the poles, to be met as well as possible.
 class Equations {
  public:
-  explicit Equations(int unknowns) : _right(Eigen::VectorXd::Zero(unknowns)) {}
+  explicit Equations(int unknowns) : _right(Eigen::VectorXd::Zero(unknowns)), _places(unknowns, -1) {}
 
-  // Sum of factors times unknowns = value.
+  // Sum of factors times unknowns = value. Many that follow each other are about the same unknowns: they are summed up.
   void Add(const std::vector<std::pair<int, double>>& terms, double value, double weight) {
+    const auto isHere = [&](const auto& term) { return _places[term.first] >= 0; };
+    if (!std::ranges::all_of(terms, isHere)) {
+      if (_here.size() + terms.size() > kMostHere) Flush();
+      for (const auto& [i, a] : terms)
+        if (_places[i] < 0) _places[i] = int(_here.size()), _here.push_back(i);
+    }
     for (const auto& [i, a] : terms) {
       _right[i] += weight * a * value;
-      for (const auto& [j, b] : terms) _entries.emplace_back(i, j, weight * a * b);
+      for (const auto& [j, b] : terms) _sums(_places[i], _places[j]) += weight * a * b;
     }
   }
 
-  std::optional<Eigen::VectorXd> Solve() const {
+  std::optional<Eigen::VectorXd> Solve() {
+    Flush();
     Eigen::SparseMatrix<double> matrix(_right.size(), _right.size());
     matrix.setFromTriplets(_entries.begin(), _entries.end());
     const Eigen::SimplicialLDLT<Eigen::SparseMatrix<double>> solver(matrix);
@@ -50,8 +58,22 @@ class Equations {
   }
 
  private:
+  static constexpr size_t kMostHere = 96;
+
+  void Flush() {
+    for (size_t i = 0; i < _here.size(); i++) {
+      for (size_t j = 0; j < _here.size(); j++)
+        if (_sums(i, j) != 0) _entries.emplace_back(_here[i], _here[j], _sums(i, j));
+      _places[_here[i]] = -1;
+    }
+    _here.clear();
+    _sums.setZero();
+  }
+
   std::vector<Eigen::Triplet<double>> _entries;
   Eigen::VectorXd _right;
+  std::vector<int> _here, _places;  // the unknowns of the last equations, and where each of all has its sums
+  Eigen::MatrixXd _sums = Eigen::MatrixXd::Zero(kMostHere, kMostHere);
 };
 
 // What a place of the surface is made of, in parameters from −size to size.
@@ -77,17 +99,17 @@ struct Mixture {
 };
 
 // Little bending, for `count` unknowns at each pole.
-void AddStiffness(Equations& equations, const Grid& grid, int count) {
+void AddStiffness(Equations& equations, const Grid& grid, int count, double bend) {
   for (int c = 0; c < count; c++)
     for (int i = 0; i < grid.Poles(); i++)
       for (int j = 0; j < grid.Poles(); j++) {
         const auto at = [&](int k, int l) { return count * grid.At(k, l) + c; };
         if (i > 0 && i + 1 < grid.Poles())
-          equations.Add({{at(i - 1, j), 1}, {at(i, j), -2}, {at(i + 1, j), 1}}, 0, kBend);
+          equations.Add({{at(i - 1, j), 1}, {at(i, j), -2}, {at(i + 1, j), 1}}, 0, bend);
         if (j > 0 && j + 1 < grid.Poles())
-          equations.Add({{at(i, j - 1), 1}, {at(i, j), -2}, {at(i, j + 1), 1}}, 0, kBend);
+          equations.Add({{at(i, j - 1), 1}, {at(i, j), -2}, {at(i, j + 1), 1}}, 0, bend);
         if (i > 0 && j > 0)
-          equations.Add({{at(i, j), 1}, {at(i - 1, j), -1}, {at(i, j - 1), -1}, {at(i - 1, j - 1), 1}}, 0, 2 * kBend);
+          equations.Add({{at(i, j), 1}, {at(i - 1, j), -1}, {at(i, j - 1), -1}, {at(i - 1, j - 1), 1}}, 0, 2 * bend);
       }
 }
 
@@ -104,9 +126,47 @@ Handle(Geom_BSplineSurface) SurfaceOf(const Grid& grid, const TColgp_Array2OfPnt
 
 constexpr double kCircle = 1.1;  // half the width of the parameters round the unit circle
 
+// Whether a surface folds within the polygon, or meets its border from the wrong side. Being tangent to what lies there
+// does not keep it from either.
+bool Folds(const Handle(Geom_BSplineSurface) & surface, const std::vector<Span::Place>& border) {
+  gp_XY middle(0, 0);
+  for (const Span::Place& place : border) middle += place.uv / double(border.size());
+  std::vector<gp_XY> ring;
+  for (const Span::Place& place : border) ring.push_back(place.uv);
+  std::ranges::sort(ring, {}, [&](const gp_XY& uv) { return std::atan2(uv.Y() - middle.Y(), uv.X() - middle.X()); });
+  const auto normalAt = [&](const gp_XY& uv) {
+    gp_Pnt point;
+    gp_Vec alongU, alongV;
+    surface->D1(uv.X(), uv.Y(), point, alongU, alongV);
+    return alongU ^ alongV;
+  };
+  const auto isInside = [&](const gp_XY& uv) {
+    for (size_t i = 0; i < ring.size(); i++)
+      if ((ring[(i + 1) % ring.size()] - ring[i]).Crossed(uv - ring[i]) < 0) return false;
+    return true;
+  };
+  for (const Span::Place& place : border)
+    if (place.firm == 1 && normalAt(place.uv).Dot(place.normal) <= 0) return true;
+  constexpr int kCount = 48;
+  std::array<gp_Vec, kCount> before;  // no length: outside
+  for (int i = 0; i < kCount; i++) {
+    gp_Vec last;
+    for (int j = 0; j < kCount; j++) {
+      const gp_XY uv((i + .5) / kCount * 2 - 1, (j + .5) / kCount * 2 - 1);
+      gp_Vec normal;
+      if (isInside(uv)) normal = normalAt(uv);
+      for (const gp_Vec& beside : {last, before[j]})
+        if (normal.SquareMagnitude() > 0 && beside.SquareMagnitude() > 0 && normal.Angle(beside) > kMostTurn)
+          return true;
+      last = before[j] = normal;
+    }
+  }
+  return false;
+}
+
 }  // namespace
 
-std::optional<Span> Span::InPolygon(const std::vector<Place>& iBorder, int iSpans) {
+std::optional<Span> Span::InPolygon(const std::vector<Place>& iBorder, int iSpans, double iBend) {
   const Grid grid{iSpans};
   Equations equations(3 * grid.Poles() * grid.Poles());
   for (const Place& place : iBorder) {
@@ -123,7 +183,7 @@ std::optional<Span> Span::InPolygon(const std::vector<Place>& iBorder, int iSpan
       equations.Add(terms, 0, kSlope * place.firm);
     }
   }
-  AddStiffness(equations, grid, 3);
+  AddStiffness(equations, grid, 3, iBend);
   const std::optional<Eigen::VectorXd> solved = equations.Solve();
   if (!solved) return {};
   TColgp_Array2OfPnt poles(1, grid.Poles(), 1, grid.Poles());
@@ -134,6 +194,7 @@ std::optional<Span> Span::InPolygon(const std::vector<Place>& iBorder, int iSpan
     }
   Span span;
   span._surface = SurfaceOf(grid, poles, kCircle);
+  if (Folds(span._surface, iBorder)) return {};
   return span;
 }
 
@@ -172,7 +233,7 @@ std::optional<Span> Span::OverPlane(const std::vector<Place>& iBorder, int iSpan
     heights.Add(mixture.alongU, -step * normal.Dot(frame.XDirection()) / up, slope);
     heights.Add(mixture.alongV, -step * normal.Dot(frame.YDirection()) / up, slope);
   }
-  AddStiffness(heights, grid, 1);
+  AddStiffness(heights, grid, 1, kBend);
   const std::optional<Eigen::VectorXd> solved = heights.Solve();
   if (!solved) return {};
   TColgp_Array2OfPnt poles(1, grid.Poles(), 1, grid.Poles());

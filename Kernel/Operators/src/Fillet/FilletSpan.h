@@ -24,8 +24,9 @@ class Span {
   /// As heights over a plane. None where no direction shows the whole border.
   static std::optional<Span> OverPlane(const std::vector<Place>& iBorder, int iSpans);
   /// Any border: in the surface's parameters it becomes a polygon in the unit circle, counterclockwise as seen from
-  /// outside. Where the border turns the polygon must have a corner, and nowhere else.
-  static std::optional<Span> InPolygon(const std::vector<Place>& iBorder, int iSpans);
+  /// outside. Where the border turns the polygon must have a corner, and nowhere else. The less it may bend the
+  /// smoother it is, and the farther off its border. None where it folds.
+  static std::optional<Span> InPolygon(const std::vector<Place>& iBorder, int iSpans, double iBend);
 
   const Handle(Geom_BSplineSurface) & GetSurface() const { return _surface; }  // its normal points outwards
   gp_Pnt2d PlaceOf(const gp_Pnt& iPoint, const gp_XY& iOnPolygon) const;       // of a point of the border
