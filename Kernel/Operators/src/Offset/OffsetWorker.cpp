@@ -76,8 +76,9 @@ QORWorkerMessage ArrangeTask(const QORWorkerMessage& iMessage) {
 
 const QORWorkerTask arrangeTask("offset", ArrangeTask);
 
-// The work is limited by counting. This one is for an algorithm of OCCT that never ends.
-constexpr double kMostCpuSeconds = 300;
+// The work is limited by counting, and takes half or twice as long. This one is for an algorithm of OCCT that never
+// ends.
+constexpr double kMostCpuSeconds = 120;
 
 }  // namespace
 
