@@ -18,6 +18,7 @@
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Parts.h"
+#include "Support/Polyhedra.h"
 #include "Support/Shapes.h"
 
 namespace {
@@ -97,6 +98,22 @@ TEST(SkinExtrapol, FacesThatTouchInAPointDoNotGrowThroughEachOther) {
   extrapol->Run();
   ASSERT_TRUE(extrapol->GetResult());
   EXPECT_NEAR(Measures::Area(extrapol->GetResult()), 2 * 12 * 12, 1e-6);
+}
+
+TEST(SkinExtrapol, AHoleMayTouchTheBorder) {
+  // 20 x 20 less a triangle with the sides 2, sqrt(5) and sqrt(5), one border that passes their common corner twice.
+  // Grown by 0.2: its incircle, of radius 2 / (1 + sqrt(5)), loses as much.
+  OneRun run;
+  QORBody* box = Shapes::BoxWithDentAtEdge(&run.factory);
+  QORListPtrQORCell top;
+  top.Append(Shapes::FaceAt(box, {3, 10, 10}));
+  QORBody* skin = run.Result(QORCreateExtractCellsOpe(&run.factory, run.data, box, top));
+  ASSERT_NEAR(Measures::Area(skin), 20 * 20 - 2, 1e-6);
+  std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&run.factory, QORTopData(), skin));
+  extrapol->SetDefaultExtrapolationValue(0.2);
+  extrapol->Run();
+  ASSERT_TRUE(extrapol->GetResult());
+  EXPECT_NEAR(Measures::Area(extrapol->GetResult()), 20.4 * 20.4 - 2 * std::pow(1 - 0.1 * (1 + std::sqrt(5)), 2), 1e-6);
 }
 
 TEST(SkinExtrapol, APlateGrownOverOneEdgeStaysARectangle) {
