@@ -20,7 +20,7 @@
 
 namespace {
 
-enum { kUnite = 1, kCut = 3 };
+enum { kUnite = 1, kCommon = 2, kCut = 3 };
 
 QORBody* Combine(QORGeoFactory* iFactory, int iHow, QORBody* iFirst, QORBody* iSecond) {
   const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(iFactory, QORTopData(), iHow, iFirst, iSecond));
@@ -378,6 +378,28 @@ TEST(FilletZones, LowLettersAreRound) {
       EXPECT_TRUE(Measures::IsValid(rounded));
       EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
     }
+}
+
+// A low block whose walls lean: the edges between them do so, too, and the arcs pass from wall to wall in their middle.
+TEST(FilletZones, LowDraftedBlocksAreRound) {
+  for (const double height : {0.8, 1.4}) {
+    SCOPED_TRACE(height);
+    OneRun run;
+    const double in = 0.2 * height, top = 4 + height;
+    QORBody* const along =
+        Shapes::Bar(&run.factory, {{10, 0, 4}, {30, 0, 4}, {30 - in, 0, top}, {10 + in, 0, top}}, {0, 40, 0});
+    QORBody* const across =
+        Shapes::Bar(&run.factory, {{0, 10, 4}, {0, 30, 4}, {0, 30 - in, top}, {0, 10 + in, top}}, {40, 0, 0});
+    QORBody* const solid = Combine(&run.factory, kUnite, Shapes::Box(&run.factory, 40, 40, 4),
+                                   Combine(&run.factory, kCommon, along, across));
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 1, 1);
+    QORBody* const rounded = run.Result(fillet);
+    EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()));
+    EXPECT_EQ(CountStrips(rounded).size(), 1u);  // all of one radius
+    EXPECT_TRUE(CountStrips(rounded).count(100));
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+  }
 }
 
 // The same letter engraved by two cuts, which leave seams within its floor and its walls.

@@ -333,6 +333,24 @@ class Layer {
     return Disc(iPoint, beside, beside, iInwards, iSize, -1);
   }
 
+  /// Where both arcs pass from one face of a step to the next: on the edge between these, which a draft leans.
+  static QORMathPoint JointOnStep(const FilletChain& iChain, size_t iPiece, int iEnd, const QORMathPoint& iOnRidge) {
+    const size_t count = iChain.pieces.size();
+    const FilletChain::Piece &piece = iChain.pieces[iPiece],
+                             &next = iChain.pieces[(iPiece + (iEnd ? 1 : count - 1)) % count];
+    QORListPtrQORCell edges;
+    piece.span.face->GetCommonCells(next.span.face, 1, edges);
+    for (QORCell* edge : edges) {
+      std::array<QORMathPoint, 2> ends;
+      edge->CastToEdge()->GetStartVertex()->GetMathPoint(ends[0]);
+      edge->CastToEdge()->GetEndVertex()->GetMathPoint(ends[1]);
+      if (ends[1].DistanceTo(iOnRidge) < ends[0].DistanceTo(iOnRidge)) std::swap(ends[0], ends[1]);
+      if (ends[0].DistanceTo(iOnRidge) > 1e-6) continue;
+      return ends[0] + (ends[1] - ends[0]) * (piece.edge.radius / (piece.edge.radius + piece.span.radiusBeyond));
+    }
+    return iOnRidge;
+  }
+
   /// Along one face of a step: two arcs where it is low, and both fillets beside each other where it has risen.
   void LayStep(const FilletChain& iChain, size_t iPiece) {
     const FilletChain::Piece& piece = iChain.pieces[iPiece];
@@ -354,7 +372,7 @@ class Layer {
       if (end) along = -along;
       const FilletChain::End& last = iChain.ends[size_t(end)];
       limits.push_back(isLast ? PatchOf(last.face, last.vertex, along, piece.edge.radius)
-                              : Cut(point, along, 2 * size));
+                              : Cut(JointOnStep(iChain, iPiece, end, point), along, 2 * size));
     }
     if (fading >= 0 && heightAt(1 - fading) > size) {
       double low = fading, high = 1 - fading;
