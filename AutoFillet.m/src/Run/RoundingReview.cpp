@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "Geometry/Factory.h"
+#include "Geometry/Measure.h"
 #include "Geometry/Surfaces.h"
 #include "Maths/Boxes.h"
 #include "Operators/Measure.h"
@@ -55,6 +56,19 @@ double GetSharpLength(const SharpEdge& iEdge, const Rounding& iRounding) {
   return length;
 }
 
+/// Whether a strip bends as its ball there. Short pieces between patches may have its radius in name only.
+bool BendsAt(QORFace* iStrip, const QORMathPoint& iPoint, double iRadius) {
+  double least = 0, most = 0;
+  const auto error = QORTry([&] {
+    QORSurParam place;
+    iStrip->GetSurface()->GetParamOf(iPoint, place);
+    QORLocalAnalysis2D(iStrip->GetSurface(), place).GetMinMaxCurvature(least, most);
+  });
+  constexpr double kStray = 0.03;  // splines near the tip of a strip bend a little otherwise
+  const auto isSame = [&](double bend) { return std::abs(std::abs(bend) * iRadius - 1) < kStray; };
+  return error || isSame(least) || isSame(most);  // no normal at a tip: the name has to do
+}
+
 /// Whether a ball of its radius lay at the middle of the edge, be it in a corner: the strip nearest to it tells.
 bool HasStrip(const SharpEdge& iEdge, const std::vector<Strip>& iStrips) {
   const auto [middle, reach] = FindMiddle(iEdge);
@@ -74,7 +88,10 @@ bool HasStrip(const SharpEdge& iEdge, const std::vector<Strip>& iStrips) {
     const double length = std::abs(distance.GetDistance());
     if (length > nearest + same) continue;
     nearest = std::min(nearest, length);
-    found.emplace_back(length, std::abs(strip.radius - iEdge.radius) <= same);
+    QORMathPoint foot;
+    distance.GetClosestPoint(foot);
+    found.emplace_back(length,
+                       std::abs(strip.radius - iEdge.radius) <= same && BendsAt(strip.face, foot, iEdge.radius));
   }
   return std::ranges::any_of(found, [&](const auto& one) { return one.second && one.first <= nearest + same; });
 }
