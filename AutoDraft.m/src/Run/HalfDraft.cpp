@@ -201,9 +201,10 @@ class HalfDraft {
     QORWallDraft draft(_half.solid->GetFactory(), _data, _now, _pulling, _settings.angle,
                        _settings.adds ? QORWallDraft::Add : QORWallDraft::Remove);
     draft.KeepFaces(iResting);
-    draft.SetPatience(_patience);
+    const double reserve = _patience > 0 ? _patience / 3 : 0;  // for the zones of walls that cannot turn
+    draft.SetPatience(_patience - reserve);
     const bool isDone = !QORTry([&] { draft.Run(); });
-    _patience = draft.GetPatience();
+    _patience = draft.GetPatience() + reserve;
     for (const QORWallDraft::Left& left : draft.GetLeft()) _left[left.why].Append(left.wall);
     if (!isDone && _left.empty()) _left[kFixed] = iWalls;
     if (draft.GetResult()) _now = _bodies.Keep(draft.GetResult());
