@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr size_t kFew = 100;  // edges: of so small a part, a seam may hinder others far from it
+constexpr size_t kFew = 100;  // edges: for larger parts a second run takes too long
 
 /// Edges between faces in one plane.
 std::vector<QOREdge*> FindSeams(QORBody* iBody) {
@@ -26,16 +26,11 @@ std::vector<QOREdge*> FindSeams(QORBody* iBody) {
   return seams;
 }
 
-/// With their ends, as far as they hang together with an edge that has not got its fillet.
-QORListPtrQORCell TakeHindrances(std::vector<QOREdge*> iSeams, const std::vector<SharpEdge>& iEdges,
-                                 const Rounding& iRounding) {
+/// With their ends, as far as they hang together with an edge that is to be rounded.
+QORListPtrQORCell TakeHindrances(std::vector<QOREdge*> iSeams, const std::vector<SharpEdge>& iEdges) {
   std::unordered_set<QORVertex*> reached;
   const auto reach = [&](QOREdge* edge) { reached.insert({edge->GetStartVertex(), edge->GetEndVertex()}); };
-  for (const Rounding::Failure& one : iRounding.sharp) reach(one.edge);
-  for (const Rounding::Reduced& one : iRounding.reduced) reach(one.edge);
-  for (const auto* edges : {&iRounding.stopped, &iRounding.swallowed}) std::ranges::for_each(*edges, reach);
-  if (iEdges.size() <= kFew && !reached.empty())
-    for (const SharpEdge& one : iEdges) reach(one.edge);
+  for (const SharpEdge& one : iEdges) reach(one.edge);
   QORListPtrQORCell found;
   const auto isReached = [&](QOREdge* seam) {
     return reached.count(seam->GetStartVertex()) || reached.count(seam->GetEndVertex());
@@ -86,11 +81,11 @@ std::unique_ptr<Rounding> RoundPastSeams(QORBody* iBody, const std::vector<Sharp
                                          const QORListPtrQORCell& iKeep, QORSoftwareConfiguration* iConfiguration,
                                          const RoundingRun& iRound) {
   std::unique_ptr<Rounding> plain = iRound(iBody, iEdges);
-  const std::vector<QOREdge*> all = FindSeams(iBody);
-  if (all.empty()) return plain;
-  ReviewRounding(iEdges, *plain);
-  const QORListPtrQORCell seams = TakeHindrances(all, iEdges, *plain);
+  const QORListPtrQORCell seams =
+      iEdges.size() <= kFew ? TakeHindrances(FindSeams(iBody), iEdges) : QORListPtrQORCell();
   if (!seams.Size()) return plain;
+  ReviewRounding(iEdges, *plain);
+  if (plain->body && CountLeft(*plain) == 0) return plain;
 
   QORGeoFactory* const factory = iBody->GetFactory();
   auto whole = std::make_unique<Rounding>(iConfiguration);

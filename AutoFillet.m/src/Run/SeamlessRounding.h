@@ -6,7 +6,7 @@
 using RoundingRun = std::function<std::unique_ptr<Rounding>(QORBody* iBody, const std::vector<SharpEdge>& iEdges)>;
 
 /// Parts put together from others have seams within their faces, on which corners can fail that are plain without them.
-/// Where edges stay sharp or get less beside such seams, the part is rounded again without these; what does better
+/// Where edges of a small part have not got their fillets, it is rounded again without these seams; what does better
 /// stays. Faces to keep do so with all their edges.
 std::unique_ptr<Rounding> RoundPastSeams(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                          const QORListPtrQORCell& iKeep, QORSoftwareConfiguration* iConfiguration,
