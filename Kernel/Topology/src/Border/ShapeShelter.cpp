@@ -227,7 +227,6 @@ class NewEdges {
     return true;
   }
 
- private:
   /// Fillets of OCCT have edges that are wider than they need by far, and so would be the vertices at their ends. A new
   /// edge that keeps to its faces gets the tolerance.
   bool Tighten(const TopoDS_Edge& iEdge, double iTolerance) {
@@ -253,6 +252,7 @@ class NewEdges {
     return true;
   }
 
+ private:
   const TopoDS_Shape& _shape;
   TopTools_IndexedDataMapOfShapeListOfShape _atVertex, _atEdge;  // the latter once it is needed
 };
@@ -291,13 +291,17 @@ void QORShapeShelter::Recognise(const QORShapeOutcome& iOutcome, const QORShapes
     sort(present, former, 1);
     if (alike.empty()) continue;
     sort(former, present, 0);
-    if (type == TopAbs_VERTEX) edges.emplace(iOutcome.shape);
+    if (!edges) edges.emplace(iOutcome.shape);
     for (auto& [marks, cells] : alike) {
       if (cells[0].size() != 1 || cells[1].size() != 1) continue;  // joined or torn there
       const TopoDS_Shape &original = cells[0][0], &copy = cells[1][0];
       const double tolerance = ToleranceOf(original);
-      if (type == TopAbs_VERTEX ? !edges->EndWithin(tolerance, copy) : ToleranceOf(copy) > kRounding * tolerance)
-        continue;
+      const auto isWithin = [&] {
+        if (type == TopAbs_VERTEX) return edges->EndWithin(tolerance, copy);
+        if (ToleranceOf(copy) <= kRounding * tolerance) return true;
+        return type == TopAbs_EDGE && edges->Tighten(TopoDS::Edge(copy), tolerance);
+      };
+      if (!isWithin()) continue;
       if (type == TopAbs_EDGE && !CanStandFor(original, copy)) continue;
       // Between old vertices an edge on the same curve is the old one, whether the history mentions it or not.
       if (type == TopAbs_VERTEX && !goesOnIn(original, copy)) continue;
