@@ -76,7 +76,9 @@ bool Model::Shorten(int iEdge) {
 bool Model::Follow(int iEdge, std::vector<gp_Pnt>& oPoints) {
   const offsets::Edge& edge = edges[iEdge];
   const Border& border = _borders[iEdge];
-  const int count = border.way == Way::OutOfRound                             ? kOnRound
+  // Free-form faces take long for each place.
+  const bool isSimple = border.first->type <= GeomAbs_Torus && border.second->type <= GeomAbs_Torus;
+  const int count = border.way == Way::OutOfRound && isSimple                 ? kOnRound
                     : GeomAdaptor_Curve(edge.guide).GetType() == GeomAbs_Line ? kOnLine
                                                                               : kOnCurve;
   const gp_Pnt start = vertices[End(iEdge, false)].to, end = vertices[End(iEdge, true)].to;

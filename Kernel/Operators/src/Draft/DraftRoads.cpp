@@ -400,6 +400,13 @@ QORShapeOutcome WithWallsJoined(const QORShapeOutcome& iOutcome, const TopoDS_Sh
   return joined;
 }
 
+/// Cutting free-form faces, and crossing them, takes many times as long as the patience counts.
+bool IsSimple(const Model& iModel) {
+  constexpr double kMostFree = 0.25;  // share of all faces
+  const auto isFree = [](const offsets::Face& face) { return face.on.type > GeomAbs_Torus; };
+  return double(std::ranges::count_if(iModel.faces, isFree)) < kMostFree * double(iModel.faces.size());
+}
+
 /// Cuts columns round the places that are in the way out of the part, and inclines all walls of the rest but some small
 /// ones. Null when more than an area would stay in the end.
 QORShapeOutcome DraftedApart(const TopoDS_Shape& iSolid, const Terms& iTerms, const Model& iModel, double iMost,
@@ -411,10 +418,12 @@ QORShapeOutcome DraftedApart(const TopoDS_Shape& iSolid, const Terms& iTerms, co
     const Columns cut = CutRound(iSolid, spots, iTerms);
     if (cut.columns.shape.IsNull() || cut.rest.shape.IsNull()) return {};
     double within = 0;
+    TopTools_MapOfShape staying;
+    for (const TopoDS_Shape& face : cutting::CellsOf(cut.columns.shape, TopAbs_FACE)) staying.Add(face);
     for (const Chain& chain : iModel.chains)
       for (const int wall : chain.walls)
         for (const TopoDS_Shape& piece : cut.columns.history.modified(iModel.faces[wall].old))
-          within += QORAreaProperties(piece).Mass();
+          if (staying.Contains(piece)) within += QORAreaProperties(piece).Mass();
     if (within > iMost) return {};
     Terms terms = iTerms;  // what is left of a wall has other faces now
     TopTools_DataMapOfShapeShape pieces;
@@ -473,7 +482,8 @@ QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& i
   ioPatience += kept;
   QORShapeOutcome outcome = OutcomeOf(*tries, sound);
   constexpr double kWorthApart = 0.05;  // share of the walls
-  if (const double left = AreaLeft(outcome); left > kWorthApart * tries->GetRead().wallArea) {
+  if (const double left = AreaLeft(outcome);
+      left > kWorthApart * tries->GetRead().wallArea && IsSimple(tries->GetRead())) {
     Tries whole = *tries;
     std::vector<gp_Pnt> spots;
     if (!whole.TryWhole(0, spots)) {
