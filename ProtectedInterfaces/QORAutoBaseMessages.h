@@ -3,7 +3,7 @@
 #include "Base/MessageTable.h"
 
 inline const QORMessageKey QORAutoNonManifold("TopOpInAutoFilletNonManifold_ERR_8061",
-                                              "More than two faces meet along these edges.");
+                                              "These edges do not lie between exactly two faces.");
 inline const QORMessageKey QORAutoUndecidedEdge("TopOpInAutoFilletLivingDeadEdge_6129",
                                                 "Two faces meet along an edge that is neither convex nor concave.");
 inline const QORMessageKey QORAutoFacingFaces("TopOpInAutoFilletComputeAdjacent_ERR_8062",

@@ -14,7 +14,7 @@ inline const QORMessageKey QORFilletEdgesInNoChain("TopOpIntRibbonBadNumberOfEdg
                                                    "These edges belong to no chain that a fillet could follow.");
 inline const QORMessageKey QORFilletSwallowsSolid("TopOpIntEmptyResult", "The fillet would swallow a whole solid.");
 inline const QORMessageKey QORFilletNonManifold("TopOpInAutoFilletNonManifold_ERR_8061",
-                                                "More than two faces meet along these edges.");
+                                                "These edges do not lie between exactly two faces.");
 inline const QORMessageKey QORFilletNotBetweenFaces("TopOpInNonManifold",
                                                     "This edge does not have one face on either side.");
 inline const QORMessageKey QORFilletEdgesNotOneWire("TopOpInNonConnexInputWire_ERR_8059",

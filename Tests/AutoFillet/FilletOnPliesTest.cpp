@@ -178,6 +178,7 @@ TEST(FilletOnPlies, RefusesWhatItCannotDo) {
       {box, NAN, 2, "TopOpInAutoFilletTooSmallInputRadius_6125"},
       {box, 2, 2 + 2 * resolution, ""},
       {ball, 1, 2, "TopOpIntRibbonNoGeometry"},
+      {Shapes::Polyline(&factory, {{0, 0, 0}, {10, 0, 0}, {10, 10, 0}}), 1, 2, "TopOpInAutoFilletNonManifold_ERR_8061"},
   };
   for (auto& one : cases) {
     SCOPED_TRACE(testing::Message() << one.smallest << " to " << one.largest);
