@@ -777,6 +777,33 @@ QORBody* RoundAsFarAsTheyGo(QORBody* iBody, const QORListPtrQOREdge& iEdges, dou
   return fillet.GetResult();
 }
 
+// A ball has taken the corner of a block away. Its sphere has a pole in one of the three new corners, where it has no
+// normal and its border a point instead of an edge. What is left is the same block, smaller by the radius all round,
+// and what a ball of this radius adds to it: volume, surface and curvature of that block are those of a cut sphere.
+TEST(Fillet, RoundsCornersInWhichASphereHasItsPole) {
+  QORGeoFactory factory;
+  const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(
+      &factory, QORTopData(), 3, Shapes::Box(&factory, 40, 40, 40), Shapes::Sphere(&factory, 15, {40, 40, 40})));
+  cut->Run();
+  QORBody* const solid = cut->GetResult();
+  ASSERT_TRUE(solid);
+  // One edge alone, up to the sphere: a spandrel high as the block is there.
+  Filleted one;
+  Fillet(one, solid, EdgesAt(solid, {{40, 40, 10}}), 0.5);
+  ASSERT_TRUE(one.body);
+  EXPECT_NEAR(Measures::Volume(solid) - Measures::Volume(one.body),
+              0.25 * spandrel * 25 + 0.0625 * (2 - 5 * pi / 8) / 30, 1e-5);
+
+  QORVUXJournalList journal;
+  QORListPtrQOREdge sharp;
+  QORBody* const result = RoundAsFarAsTheyGo(solid, solid->GetEdges(), 0.45, 0.5, &journal, sharp);
+  ASSERT_TRUE(result);
+  EXPECT_EQ(sharp.Size(), 0);
+  EXPECT_TRUE(Measures::IsValid(result));
+  EXPECT_TRUE(JournalIsComplete({solid}, result, &journal));
+  EXPECT_NEAR(Measures::Volume(result), 62206.0913, 1e-3);
+}
+
 // Strips cannot end on each other in these corners: ridges cross notches where a box hangs over the side of another,
 // and chamfers meet in corners of four edges; those of a pocket are shorter than the ball is large.
 TEST(Fillet, PatchesCloseCornersOfAnyKind) {

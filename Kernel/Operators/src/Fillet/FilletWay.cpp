@@ -69,8 +69,20 @@ Section Way::SectionAt(size_t joint, const RollingBall& ball, const std::array<i
   gp_Pnt point;
   gp_Dir along;
   _guide.At(_guide.GetJoint(joint), point, along);
-  if (!ball.Grow(point, along, section)) throw Refusal("no ball of this radius lies against both faces", {vertex});
-  return section;
+  if (ball.Grow(point, along, section)) return section;
+  // At the pole of a sphere or the tip of a cone a face has no normal, though the ball beside it has its place: it
+  // comes there from the middle of an edge.
+  const size_t count = _chain.edges.size();
+  for (const size_t edge : {joint % count, (joint + count - 1) % count}) {
+    if (_sides[edge] != faces || (!_chain.closed && joint != edge && joint != edge + 1)) continue;
+    const double middle = (_guide.GetJoint(edge) + _guide.GetJoint(edge + 1)) / 2;
+    try {
+      return Follow(_guide, ball, SectionInside(edge, ball), middle, _guide.GetJoint(edge == joint ? joint : edge + 1));
+    } catch (const Standard_Failure& failure) {
+      QORPassOnMishap(failure);
+    }
+  }
+  throw Refusal("no ball of this radius lies against both faces", {vertex});
 }
 
 // The same over the middle of an edge.
