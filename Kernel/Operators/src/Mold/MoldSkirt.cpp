@@ -273,12 +273,15 @@ class Rooms {
 bool HasBadFaces(const TopoDS_Shape& iShape, const TopoDS_Shape& iBefore) {
   TopTools_IndexedMapOfShape former;
   TopExp::MapShapes(iBefore, TopAbs_FACE, former);
+  Bnd_Box box;
+  BRepBndLib::Add(iBefore, box, false);
+  const double coarse = 1e-3 * std::sqrt(box.SquareExtent());  // slivers may be lost in such a mesh only
   for (const TopoDS_Shape& face : cutting::CellsOf(iShape, TopAbs_FACE)) {
     if (former.Contains(face)) continue;
     const double width = cutting::WidthOf(face), area = AreaOf(face);
     const double sag = std::max(10 * QORResolution, width / 100);
     if (width < QORResolution) {  // wider ones may touch themselves as long as all of them is meshed
-      if (!QORCanBeMeshed(face, sag)) return true;
+      if (!QORCanBeMeshed(face, sag) || !QORCanBeMeshed(face, coarse)) return true;
       continue;
     }
     BRepBuilderAPI_Copy copy(face);  // the mesh stays with the shape
