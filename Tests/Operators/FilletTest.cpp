@@ -804,6 +804,29 @@ TEST(Fillet, RoundsCornersInWhichASphereHasItsPole) {
   EXPECT_NEAR(Measures::Volume(result), 62206.0913, 1e-3);
 }
 
+// The edge of a ball's bed is an arc, and beyond both its ends the strip has to go on straight. The kink must not cost
+// it anything of the radius, although a smaller one would be allowed.
+TEST(Fillet, ArcsKeepTheirRadiusUpToTheirEnds) {
+  QORGeoFactory factory;
+  const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(
+      &factory, QORTopData(), 3, Shapes::Box(&factory, 40, 40, 40), Shapes::Sphere(&factory, 15, {40, 40, 40})));
+  cut->Run();
+  const double half = std::sqrt(0.5), radius = 1.4;
+  QORListPtrQOREdge sharp;
+  QORBody* const result = RoundAsFarAsTheyGo(
+      cut->GetResult(), EdgesAt(cut->GetResult(), {{40 - 15 * half, 40, 40 - 15 * half}}), 1.2, radius, nullptr, sharp);
+  ASSERT_TRUE(result);
+  // The ball lies against the side y = 40 and the sphere.
+  const double out = std::sqrt((15 + radius) * (15 + radius) - radius * radius) * half;
+  const QORMathPoint centre(40 - out, 40 - radius, 40 - out), sphere(40, 40, 40);
+  QORMathVector between = (sphere - centre) * (1 / (15 + radius)) + QORMathVector(0, 1, 0);
+  between = between * (1 / between.Norm());
+  auto* const surface =
+      dynamic_cast<QORFilletSurface*>(Shapes::FaceAt(result, centre + between * radius)->GetSurface());
+  ASSERT_TRUE(surface);
+  EXPECT_DOUBLE_EQ(surface->GetRadius(), radius);
+}
+
 // Strips cannot end on each other in these corners: ridges cross notches where a box hangs over the side of another,
 // and chamfers meet in corners of four edges; those of a pocket are shorter than the ball is large.
 TEST(Fillet, PatchesCloseCornersOfAnyKind) {

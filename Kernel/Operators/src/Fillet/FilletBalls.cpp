@@ -183,7 +183,7 @@ class Closer {
     for (const int side : {0, 1}) {
       const Patch& patch = *tube.patch;
       const auto onFace = [&patch, side](double s) { return gp_Pnt2d(patch.At(s).touch[side].uv); };
-      const auto onStrip = [&patch, side](double s) { return patch.PlaceOn(s, side); };
+      const auto onStrip = [&patch, side](double s) { return patch.RailOn(s, side); };
       tube.rails[size_t(side)] = FittedSmooth(
           {{_around.SurfaceOf(_ends[sides[size_t(side)]]->faces[1]), onFace}, {patch.GetSurface(), onStrip}}, from, to,
           corners[0][size_t(side)], corners[1][size_t(side)]);

@@ -617,7 +617,7 @@ class Roll {
       const auto onWall = [&patch, side](double s) { return gp_Pnt2d(patch.At(s).touch[side].uv); };
       const TopoDS_Edge rail =
           Fitted({{BRep_Tool::Surface(wall), onWall},
-                  {patch.GetSurface(), [&patch, side](double s) { return patch.PlaceOn(s, side); }}},
+                  {patch.GetSurface(), [&patch, side](double s) { return patch.RailOn(s, side); }}},
                  begin[side], finish[side], _corners[side], corners[side]);
       uses.push_back({0, rail, rights == (side == 0)});
       _rails.push_back({rail, wall, side});

@@ -252,18 +252,26 @@ bool Patch::AsTorus() {
 }
 
 gp_Pnt2d Patch::PlaceOn(double iPlace, double iAcross) const {
-  if (_surface == _work) return {iPlace, iAcross};
-  const gp_Pnt point = _work->Value(iPlace, iAcross);
+  return _surface == _work ? gp_Pnt2d(iPlace, iAcross) : PlaceOf(_work->Value(iPlace, iAcross));
+}
+
+gp_Pnt2d Patch::RailOn(double iPlace, int iSide) const {
+  if (!_surface->IsKind(STANDARD_TYPE(Geom_ToroidalSurface))) return PlaceOn(iPlace, iSide);
+  return PlaceOf(At(iPlace).touch[size_t(iSide)].point);
+}
+
+// On a cylinder or torus.
+gp_Pnt2d Patch::PlaceOf(const gp_Pnt& iPoint) const {
   double u = 0, v = 0;
   const auto near = [](double value, double middle) {
     return value + 2 * M_PI * std::round((middle - value) / (2 * M_PI));
   };
   if (const Handle(Geom_CylindricalSurface) cylinder = Handle(Geom_CylindricalSurface)::DownCast(_surface);
       !cylinder.IsNull()) {
-    ElSLib::Parameters(cylinder->Cylinder(), point, u, v);
+    ElSLib::Parameters(cylinder->Cylinder(), iPoint, u, v);
     return {near(u, _middle.X()), v};
   }
-  ElSLib::Parameters(Handle(Geom_ToroidalSurface)::DownCast(_surface)->Torus(), point, u, v);
+  ElSLib::Parameters(Handle(Geom_ToroidalSurface)::DownCast(_surface)->Torus(), iPoint, u, v);
   return {near(u, _middle.X()), near(v, _middle.Y())};
 }
 

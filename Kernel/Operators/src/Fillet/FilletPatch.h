@@ -40,8 +40,12 @@ class Patch {
   const Handle(Geom_Surface) & GetSurface() const { return _surface; }
   double GetOutward() const { return _outward; }  // 1 when its normal points out of the material
   gp_Pnt2d PlaceOn(double iPlace, double iAcross) const;
+  /// Just where the ball lies against a support. Where the guide goes on straight beyond a bend, the work surface runs
+  /// a little ahead of it, which the surface for the result does not show.
+  gp_Pnt2d RailOn(double iPlace, int iSide) const;
 
  private:
+  gp_Pnt2d PlaceOf(const gp_Pnt& iPoint) const;
   void Roll(const Section& iStart, double iStartPlace, double iFrom, double iTo, int iCount);
   const Section* TipAt(double iPlace) const;
   void CheckProgress() const;

@@ -174,7 +174,7 @@ class Layer {
       if (_wish.fades[end]) corners[end][1] = corners[end][2] = corners[end][0];
     }
     const auto rail = [&](int ball, int touch) {
-      return [this, ball, touch](double s) { return _patches[ball]->PlaceOn(s, touch); };
+      return [this, ball, touch](double s) { return _patches[ball]->RailOn(s, touch); };
     };
     const TopoDS_Edge meeting =
         FittedSmooth({{_patches[0]->GetSurface(), rail(0, 1)}, {_patches[1]->GetSurface(), rail(1, 1)}}, _range[0],

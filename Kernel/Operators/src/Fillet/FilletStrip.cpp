@@ -513,7 +513,7 @@ class Layer : Way {
       throw Refusal("the radius is too large for this face", {Face(stretch.faces[side]), EdgeAt(middle)});
     const TopoDS_Edge rail = FittedSmooth(
         {{_around.SurfaceOf(stretch.faces[side]), [&](double s) { return gp_Pnt2d(patch.At(s).touch[side].uv); }},
-         {patch.GetSurface(), [&](double s) { return patch.PlaceOn(s, side); }}},
+         {patch.GetSurface(), [&](double s) { return patch.RailOn(s, side); }}},
         from.rails[side], end, from.corners[side], to.corners[side]);
     _stripUses.push_back({int(i), rail, side == 0});
     _surgery.Add({stretch.faces[side], rail, side == 1});
