@@ -19,6 +19,7 @@
 namespace {
 
 constexpr double kSag = 0.01;  // of the triangles that tell which fillets cross, in radii
+constexpr double kReach = 4;   // from where a fillet stops, in radii: there it may cross others
 
 std::vector<Rounding::Reduced> FindReduced(const std::vector<SharpEdge>& iEdges, const Rounding& iRounding) {
   // The journal tells between which faces a fillet lies. Two faces may have several edges in common: the nearest one
@@ -123,42 +124,57 @@ QORMathBox BoxOf(QORCell* iCell) {
 }
 
 /// New faces that cross others, which those are too: triangles tell most of them, the checker the rest. To let it look
-/// at all takes longer than the fillets themselves.
-std::vector<std::array<QORMathBox, 2>> FindCrossings(QORBody* iBody, QORBody* iRounded, double iRadius) {
+/// at all takes longer than the fillets themselves. What runs on past its edge does so near a stop.
+std::vector<std::array<QORMathBox, 2>> FindCrossings(QORBody* iBody, QORBody* iRounded, double iRadius,
+                                                     const std::vector<Stop>& iStops) {
   std::unordered_set<QORSurface*> known;
   for (QORFace* face : iBody->GetFaces()) known.insert(face->GetSurface());
-  QORListPtrQORCell fresh, doubtful;
-  for (QORFace* face : iRounded->GetFaces())
+  QORListPtrQORCell near, fresh, doubtful;
+  for (QORFace* face : iRounded->GetFaces()) {
+    const QORMathBox box = BoxOf(face);
+    if (std::ranges::none_of(iStops, [&](const Stop& stop) {
+          return AreNear(box, QORMathBox(stop.place, stop.place), kReach * iRadius);
+        }))
+      continue;
+    near.Append(face);
     if (!known.count(face->GetSurface())) fresh.Append(face);
+  }
+  if (fresh.Size() == 0) return {};
+  const auto partOf = [&](const QORListPtrQORCell& faces) {
+    const std::unique_ptr<QORExtractCellsOpe> extract(
+        QORCreateExtractCellsOpe(iBody->GetFactory(), QORTopData(), iRounded, faces));
+    extract->Run();
+    return extract->GetResult();
+  };
   std::vector<std::array<QORMathBox, 2>> crossings;
-  for (const FaceMeeting& meeting : FindMeetings(iRounded, fresh, kSag * iRadius)) {
+  QORBody* const region = partOf(near);
+  for (const FaceMeeting& meeting : FindMeetings(region, fresh, kSag * iRadius)) {
     if (meeting.kind == FaceMeeting::Crossing)
       crossings.push_back({BoxOf(meeting.faces[0]), BoxOf(meeting.faces[1])});
     else
       for (QORFace* face : meeting.faces)
         if (!doubtful.Locate(face)) doubtful.Append(face);
   }
+  iBody->GetFactory()->Remove(region, 1);
   if (doubtful.Size() == 0) return crossings;
-  const std::unique_ptr<QORExtractCellsOpe> extract(
-      QORCreateExtractCellsOpe(iBody->GetFactory(), QORTopData(), iRounded, doubtful));
-  extract->Run();
-  const std::unique_ptr<QORCheckerBody> check(
-      QORCreateBodyChecker(iBody->GetFactory(), QORTopData(), extract->GetResult()));
+  QORBody* const rest = partOf(doubtful);
+  const std::unique_ptr<QORCheckerBody> check(QORCreateBodyChecker(iBody->GetFactory(), QORTopData(), rest));
   check->Run();
   for (int i = 0; i < check->GetNbDiagnoses(); i++) {
     std::array<QORCell*, 2> cells;
     check->GetDiagnosis(i)->GetCells(cells[0], cells[1]);
     if (cells[0] && cells[1]) crossings.push_back({BoxOf(cells[0]), BoxOf(cells[1])});
   }
-  iBody->GetFactory()->Remove(extract->GetResult(), 1);
+  iBody->GetFactory()->Remove(rest, 1);
   return crossings;
 }
 
 /// Edges whose fillets cross others: at each such place the shortest one.
-std::unordered_set<QOREdge*> FindCrossing(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORBody* iRounded) {
+std::unordered_set<QOREdge*> FindCrossing(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORBody* iRounded,
+                                          const std::vector<Stop>& iStops) {
   std::unordered_set<QOREdge*> guilty;
   const double radius = std::ranges::min_element(iEdges, {}, &SharpEdge::radius)->radius;
-  for (const auto& boxes : FindCrossings(iBody, iRounded, radius)) {
+  for (const auto& boxes : FindCrossings(iBody, iRounded, radius, iStops)) {
     const SharpEdge* shortest = nullptr;
     for (const SharpEdge& one : iEdges) {
       const QORMathBox box = BoxOf(one.edge);
@@ -198,7 +214,7 @@ std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpE
     made->sharp.insert(made->sharp.end(), crossing.begin(), crossing.end());
     // Others end in their corners, which the kernel looks at itself.
     if (iStops.empty() || !made->body) return made;
-    const std::unordered_set<QOREdge*> guilty = FindCrossing(iBody, edges, made->body);
+    const std::unordered_set<QOREdge*> guilty = FindCrossing(iBody, edges, made->body, iStops);
     if (guilty.empty()) return made;
     iBody->GetFactory()->Remove(made->body, 1);
     made->body = nullptr;
