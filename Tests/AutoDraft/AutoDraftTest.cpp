@@ -413,6 +413,17 @@ TEST(AutoDraft, WallsThatHangOver) {
 
 // The lower half of the mold shapes the inside of a housing, and leaves it downwards: its walls and the post in it get
 // thicker towards the ceiling. Seen from above the outside gets thicker downwards.
+// A wall that hangs over by less than the draft angle does not cover itself: its top stays, and its foot comes out
+// below it. It was turned the other way.
+TEST(AutoDraft, AWallThatHangsOverALittle) {
+  OneRun run;
+  const double top = 10 + 10 * std::tan(2 * M_PI / 180), foot = top + 10 * std::tan(3 * M_PI / 180);
+  QORBody* const cone = Shapes::Cone(&run.factory, 10, top, 10);
+  QORBody* const drafted =
+      run.Result(Draft(run, cone, 3, kAdd, Shapes::Plate(&run.factory, {-50, -50, 0}, {100, 0, 0}, {0, 100, 0})));
+  EXPECT_NEAR(Measures::Volume(drafted), M_PI * 10 / 3 * (foot * foot + foot * top + top * top), 5e-3);
+}
+
 TEST(AutoDraft, HousingsThatAreOpenBelow) {
   for (const bool hasParting : {true, false})
     for (const bool adds : {true, false}) {

@@ -33,6 +33,7 @@ Sight::Sight(QORBody* iSolid, const QORMathDirection& iPulling) : _pulling(iPull
 }
 
 std::vector<Sight::Sample> Sight::SamplesOf(QORFace* iFace) const {
+  constexpr double kWall = .3;  // of a slope: up to 17 degrees
   std::vector<Sample> samples;
   const auto found = _triangles.find(iFace);
   if (found == _triangles.end()) return samples;
@@ -41,9 +42,11 @@ std::vector<Sight::Sample> Sight::SamplesOf(QORFace* iFace) const {
     const QORMathVector first = triangle.b - triangle.a, second = triangle.c - triangle.a;
     const QORMathVector normal = first ^ second;  // out of the matter
     const double area = normal.Norm();
-    if (area > 0)
-      samples.push_back(
-          {area, triangle.a + (first + second) * (1. / 3) + normal * (2 * _sag / area), normal * _pulling / area});
+    if (!(area > 0)) continue;
+    const double slope = normal * _pulling / area;
+    const QORMathVector along = _pulling - normal * (slope / area);
+    samples.push_back({area, triangle.a + (first + second) * (1. / 3) + normal * (2 * _sag / area), slope,
+                       std::abs(slope) < kWall ? QORMathDirection(along) : _pulling});
   }
   return samples;
 }
@@ -53,7 +56,7 @@ bool Sight::IsFromBelow(QORFace* iFace) const {
   QORTriangleTree::Hit hit;
   for (const Sample& sample : SamplesOf(iFace)) {
     all += sample.area;
-    if (_tree->CastRay(sample.before, _pulling, hit) && !_tree->CastRay(sample.before, -_pulling, hit))
+    if (_tree->CastRay(sample.before, sample.up, hit) && !_tree->CastRay(sample.before, -sample.up, hit))
       below += sample.area;
   }
   return below > all / 2;

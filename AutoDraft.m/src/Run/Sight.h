@@ -25,6 +25,7 @@ class Sight {
     double area;
     QORMathPoint before;  // a little out of the matter
     double slope;         // 1 where it looks along the pulling direction
+    QORMathDirection up;  // along a wall, so that one that hangs over a little does not cover itself
   };
   std::vector<Sample> SamplesOf(QORFace* iFace) const;
 
