@@ -1,0 +1,142 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "Operators/Assemble.h"
+#include "Operators/Fillet.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+const double pi = std::acos(-1.);
+
+QORBody* Combine(QORGeoFactory* iFactory, int iType, QORBody* iFirst, QORBody* iSecond) {
+  const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(iFactory, QORTopData(), iType, iFirst, iSecond));
+  both->Run();
+  return both->GetResult();
+}
+
+struct Rimmed {
+  QORBody* body;
+  std::vector<QORMathPoint> rim;  // on the edges of both borders
+};
+
+// A pipe 20 wide and 11 - w high. Its bore opens to a funnel of 45 degrees, which leaves a flat rim as wide as w. If it
+// went on, the funnel would meet the outer wall in a sharp edge at a height of 11.
+Rimmed Funnel(QORGeoFactory* iFactory, double iWidth, double iTurned) {
+  const double top = 11 - iWidth, inner = 10 - iWidth;
+  QORBody* const bore = Shapes::Turned(iFactory, {{0, 0, -1}, {5, 0, -1}, {5, 0, 6}, {11, 0, 12}, {0, 0, 12}});
+  const double x = -inner * std::sin(iTurned), y = inner * std::cos(iTurned);
+  return {Combine(iFactory, 3, Shapes::Cylinder(iFactory, 10, top),
+                  Shapes::Moved(iFactory, bore, {0, 0, 0}, {0, 0, 1}, iTurned)),
+          {{0, 10, top}, {0, -10, top}, {x, y, top}, {-x, -y, top}}};
+}
+
+// A tray 30 x 20 and 6 - w high with walls that lean out by 45 degrees inside.
+Rimmed Tray(QORGeoFactory* iFactory, double iWidth) {
+  const double top = 6 - iWidth;
+  QORBody* const along = Shapes::Bar(iFactory, {{4, -5, 2}, {26, -5, 2}, {31, -5, 7}, {-1, -5, 7}}, {0, 30, 0});
+  QORBody* const across = Shapes::Bar(iFactory, {{-5, 4, 2}, {-5, 16, 2}, {-5, 21, 7}, {-5, -1, 7}}, {40, 0, 0});
+  return {Combine(iFactory, 3, Shapes::Box(iFactory, 30, 20, top), Combine(iFactory, 2, along, across)),
+          {{15, 0, top},
+           {15, 20, top},
+           {0, 10, top},
+           {30, 10, top},
+           {15, iWidth, top},
+           {15, 20 - iWidth, top},
+           {iWidth, 10, top},
+           {30 - iWidth, 10, top}}};
+}
+
+// A pipe with walls of 1.5, up to 10 from its axis and 20 high. An outer chamfer of 45 degrees, 1 wide, leaves a rim of
+// 0.5. The edge below the chamfer is to be rounded, too.
+Rimmed ChamferedPipe(QORGeoFactory* iFactory) {
+  return {Shapes::Turned(iFactory, {{8.5, 0, 0}, {10, 0, 0}, {10, 0, 19}, {9, 0, 20}, {8.5, 0, 20}}),
+          {{0, 10, 19}, {0, -10, 19}, {0, 9, 20}, {0, -9, 20}, {0, 8.5, 20}, {0, -8.5, 20}}};
+}
+
+// What a ball of radius 1 takes from a corner with an upright side: the kite to its centre without the sector between
+// both sides.
+struct Spandrel {
+  explicit Spandrel(double angle) {
+    const double half = angle / 2, reach = 1 / std::tan(half), sector = pi / 2 - half;
+    area = reach - sector;
+    const double kite = reach / 2 * (1. / 3 + (1 + reach * std::sin(angle)) / 3);
+    moment = kite - sector * (1 - 2 * std::sin(sector) / (3 * sector) * std::sin(half));
+  }
+  double area, moment;  // each bit by its distance from the upright side
+};
+
+QORBody* Round(const Rimmed& iRimmed, double iRadius, QORVUXJournalList& ioJournal) {
+  QORDynFilletRadius radius(iRadius);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORListPtrQOREdge edges;
+  for (const QORMathPoint& point : iRimmed.rim) edges.AppendUnique(Shapes::EdgeAt(iRimmed.body, point));
+  EXPECT_EQ(edges.Size(), int(iRimmed.rim.size()));
+  QORDynEdgeFilletRibbon ribbon(edges, radii, 1, {});
+  const std::unique_ptr<QORDynAdvancedFillet> fillet(
+      QORCreateDynAdvancedFillet(iRimmed.body->GetFactory(), QORTopData(0, &ioJournal), iRimmed.body));
+  fillet->Append(&ribbon);
+  fillet->Run();
+  return fillet->GetResult();
+}
+
+// Such a rim is narrower than both fillets; the ball rolls round it and touches only the walls. Mitres, here four of
+// them 3 long, are exact to 0.001.
+TEST(FilletRings, GiveWayToOneBallBetweenTheWalls) {
+  const Spandrel tip(pi / 4), foot(3 * pi / 4);
+  const double funnel = pi * (1100 - 150 - 5. / 3 * 175) - 2 * pi * (10 * tip.area - tip.moment);
+  const double tray = 3600 - 4. / 6 * (22 * 12 + 4 * 26 * 16 + 600) - (100 * tip.area - 8 * tip.moment);
+  const double r = 0.6, pipe = pi * (19 * (100 - 72.25) + (1000 - 614.125) / 3 - 1.5 * 72.25) -
+                               2 * pi * r * r * (8.5 * tip.area + r * tip.moment + 10 * foot.area - r * foot.moment);
+  struct {
+    const char* name;
+    std::function<Rimmed(QORGeoFactory*)> make;
+    double radius, volume, error = 1e-4;
+  } const cases[] = {
+      {"seams side by side", [](QORGeoFactory* factory) { return Funnel(factory, 0.8, 0); }, 1, funnel},
+      {"seams apart", [](QORGeoFactory* factory) { return Funnel(factory, 0.8, 0.9); }, 1, funnel},
+      {"with corners", [](QORGeoFactory* factory) { return Tray(factory, 0.8); }, 1, tray, 0.012},
+      {"beside a chamfer", ChamferedPipe, r, pipe},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    QORGeoFactory factory;
+    const Rimmed rimmed = one.make(&factory);
+    QORVUXJournalList journal;
+    QORBody* const result = Round(rimmed, one.radius, journal);
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(Measures::IsValid(result));
+    EXPECT_TRUE(JournalIsComplete({rimmed.body}, result, &journal));
+    EXPECT_NEAR(Measures::Volume(result), one.volume, one.error);
+  }
+}
+
+// In each corner the upright edge outside, the sloping notch inside and the ball's way round the rim come together.
+// Strips that went on to the corners would take as much, but for bits smaller than a cube of the radius.
+TEST(FilletRings, AreRoundedWithAllThatMeetsThem) {
+  const double r = 0.25, top = 6, notch = 4 * std::sqrt(3.);
+  const Spandrel tip(pi / 4), upright(pi / 2), sloping(2 * pi / 3);
+  QORGeoFactory factory;
+  Rimmed tray = Tray(&factory, 0.8 * r);
+  for (const QORMathPoint& corner :
+       {QORMathPoint(0, 0, 3), {30, 0, 3}, {30, 20, 3}, {0, 20, 3}, {3, 3, 3}, {27, 3, 3}, {27, 17, 3}, {3, 17, 3}})
+    tray.rim.push_back(corner);
+  QORVUXJournalList journal;
+  QORBody* const result = Round(tray, r, journal);
+  ASSERT_TRUE(result);
+  EXPECT_TRUE(Measures::IsValid(result));
+  EXPECT_TRUE(JournalIsComplete({tray.body}, result, &journal));
+  const double whole = 3600 - 4. / 6 * (22 * 12 + 4 * 26 * 16 + 600);
+  const double taken =
+      r * r * (100 * tip.area - 8 * r * tip.moment + 4 * top * upright.area - 4 * notch * sloping.area);
+  EXPECT_NEAR(Measures::Volume(result), whole - taken, 8 * r * r * r);
+}
+
+}  // namespace
