@@ -460,6 +460,26 @@ TEST(AutoDraft, HousingsThatAreOpenBelow) {
 
 // In a slot walls that hang over look at each other. It keeps its width at its top, and its ground its length: below it
 // the ends of the block lean out from there.
+// Beside a slot some walls cannot turn in their places. What takes their place must not end in steps.
+TEST(AutoDraft, ASlotInAWallLeavesNoSteps) {
+  OneRun run;
+  QORBody* solid = Shapes::Box(&run.factory, 80, 60, 30);
+  for (QORBody* tool :
+       {Shapes::Box(&run.factory, 76, 56, 30, {2, 2, 2}), Shapes::Box(&run.factory, 5, 10, 30, {60, -5, 12})}) {
+    const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, solid, tool));
+    cut->Run();
+    solid = cut->GetResult();
+  }
+  QORBody* const parting = Shapes::Plate(&run.factory, {-50, -50, 0}, {200, 0, 0}, {0, 200, 0});
+  QORBody* const drafted = run.Result(Draft(run, solid, 5, kAdd, parting));
+  const QORListPtrQORFace faces = drafted->GetFaces();
+  const auto slopes = QORMeasureSlopes(drafted, faces, kUp);
+  double upright = 0;
+  for (int i = 1; i <= faces.Size(); i++)
+    if (std::abs(slopes[i - 1].least) < 1e-3) upright += Measures::Area(faces[i]);
+  EXPECT_NEAR(upright, 0, 1e-6);
+}
+
 TEST(AutoDraft, SlotsOfDovetails) {
   OneRun run;
   const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(

@@ -171,6 +171,12 @@ class HalfDraft {
     for (const auto& [why, left] : _left) area += AreaOf(left);
     return area;
   }
+  /// Of the sides of steps that zones have made: they are upright.
+  double GetStepArea() {
+    QORListPtrQORFace steps = SolidFaces(_now, _pulling, _settings.angle).GetWalls();
+    steps.Remove(ImagesOf(_staying, _journal, _now)), steps.Remove(GetLeft());
+    return AreaOf(steps);
+  }
   double GetWallArea() const { return _wallArea; }
   DraftedHalf Finish(QORVUXJournalList& ioJournal) const {
     _journal.Duplicate(&ioJournal);
@@ -271,7 +277,8 @@ class HalfDraft {
 DraftedHalf DraftHalf(const DraftSettings& iSettings, const MoldHalf& iHalf, const QORTopData& iData,
                       Bodies& ioBodies) {
   HalfDraft first(iSettings, iHalf, iData.GetSoftwareConfiguration(), ioBodies),
-      second(iSettings, iHalf, iData.GetSoftwareConfiguration(), ioBodies);
+      second(iSettings, iHalf, iData.GetSoftwareConfiguration(), ioBodies),
+      third(iSettings, iHalf, iData.GetSoftwareConfiguration(), ioBodies);
   HalfDraft* best = &first;
   if (QORMathDebug::integerGetEnv("QORAutoDraftOnlyZones")) {
     first.DraftAsZones();
@@ -281,14 +288,23 @@ DraftedHalf DraftHalf(const DraftSettings& iSettings, const MoldHalf& iHalf, con
     first.DraftWalls(uneven);
     iHalf.progress.SetProgress(40);
     // Walls that keep their borders may leave no room for their neighbours. A drafted wall is worth more than that.
-    constexpr double kWorth = 1e-4;  // of all walls
-    if (uneven.Size() && first.GetAreaLeft() > kWorth * first.GetWallArea() && first.LeavesAnyBeside(uneven)) {
+    const double worth = 1e-4 * first.GetWallArea();
+    if (uneven.Size() && first.GetAreaLeft() > worth && first.LeavesAnyBeside(uneven)) {
       second.DraftWalls({});
-      if (second.GetAreaLeft() < first.GetAreaLeft() - kWorth * first.GetWallArea()) best = &second;
+      if (second.GetAreaLeft() < first.GetAreaLeft() - worth) best = &second;
     }
     iHalf.progress.SetProgress(60);
     best->DraftLeftAsZones();
     best->DraftLeaning();
+    // Zones beside walls that turned in their places end in steps. Where all walls are zones these meet in corners.
+    constexpr double kMostSteps = .005;  // of all walls: less is not worth the time
+    if (const double steps = best->GetStepArea(); steps > kMostSteps * first.GetWallArea()) {
+      const double reserve = iHalf.patience > 0 ? iHalf.patience / 3 : 0;  // for round bodies
+      iHalf.patience -= reserve;
+      third.DraftAsZones();
+      iHalf.patience += reserve;
+      if (third.GetAreaLeft() + third.GetStepArea() < best->GetAreaLeft() + steps - worth) best = &third;
+    }
   }
   iHalf.progress.SetProgress(80);
   if (iHalf.hasRounds) best->DraftRoundBodies();
