@@ -32,6 +32,9 @@ class QORExport QORWallDraft : public QORTopOperator {
   /// slow machine.
   void SetPatience(double iSeconds) { _patience = _patienceLeft = iSeconds; }
   double GetPatience() const { return _patienceLeft; }  // after the run: what is left of it
+  /// Where most walls cannot go together, columns round the places that are in the way may be left upright for the sake
+  /// of all others. Without them a zone can still catch these walls.
+  void SetLeavesColumns(bool iLeaves) { _leavesColumns = iLeaves; }
   int RunOperator() override;
   /// A wall that had to stay, and why.
   struct Left {
@@ -45,6 +48,7 @@ class QORExport QORWallDraft : public QORTopOperator {
   QORMathDirection _pulling;
   double _angle, _patience = 15, _patienceLeft = _patience;
   int _mode;
+  bool _leavesColumns = true;
   QORListPtrQORFace _kept;
   std::vector<Left> _left;
 };

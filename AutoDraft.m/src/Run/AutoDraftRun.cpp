@@ -8,8 +8,11 @@
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Maths/Boxes.h"
+#include "Maths/Constants.h"
 #include "Maths/Tolerance.h"
 #include "Operators/Assemble.h"
+#include "Operators/Draft.h"
+#include "Operators/Measure.h"
 #include "Operators/Simplify.h"
 #include "QORAutoDraftMessages.h"
 #include "QORTopAutoDraftImpl.h"
@@ -28,9 +31,11 @@
 namespace {
 
 constexpr char kSide[] = "they are the sides of steps beside inclined walls";
+constexpr char kBeside[] = "something beside them leaves no room for inclined ones";
 constexpr char kHangs[] =
     "they hang from faces on which others stand, and land on nothing; a parting surface would catch them";
 
+constexpr double kPatience = 18;  // seconds for a part
 constexpr char kUndercut[] = "they are undercut, so that the mold cannot leave them";
 
 /// Faces below which the mold would have to come out upwards: those over the parting, or over other parts of the solid.
@@ -63,6 +68,26 @@ QORListPtrQORFace FindUndercuts(QORBody* iSolid, const MoldHalves& iHalves, cons
   for (const auto& [face, height] : over)
     if (below == iSolid || !sight.IsHollow(face, height)) undercuts.Append(face);
   return undercuts;
+}
+
+/// Of upright faces those that lie where walls were before: these had to stay, at least in part.
+QORListPtrQORFace FindStaying(const QORListPtrQORFace& iUpright, const QORListPtrQORFace& iWalls) {
+  QORListPtrQORFace staying;
+  if (!iUpright.Size() || !iWalls.Size()) return staying;
+  QORGeoFactory* const factory = iWalls[1]->GetFactory();
+  QORListPtrQORGeometry skin;
+  for (QORFace* wall : iWalls) skin.Append(wall);
+  QORDistancePointBody distance(factory, QORTopData(), skin);
+  for (QORFace* face : iUpright) {
+    QORSurParam inside;
+    QORMathPoint place;
+    if (face->GetInnerParam(inside) < 0) continue;
+    face->GetSurface()->EvalPoint(inside, place);
+    distance.SetPoint(place);
+    distance.Run();
+    if (std::abs(distance.GetDistance()) <= factory->GetResolution()) staying.Append(face);
+  }
+  return staying;
 }
 
 /// Steps that close a corner: on both sides of it stand inclined walls whose surfaces do not meet.
@@ -167,6 +192,40 @@ Looked LookAt(QORBody* iSolid, const DraftSettings& iSettings, const QORListPtrQ
   QORFail(QORDraftNothingCreated, messages);
 }
 
+/// What came of a solid and its walls in one order: those for the lower half of the mold and those for the upper one.
+struct Attempt {
+  explicit Attempt(QORSoftwareConfiguration* iConfiguration) : journal(iConfiguration) {}
+  QORVUXJournalList journal;
+  QORBody* body = nullptr;  // null when nothing could be inclined
+  std::vector<Reasons> left;
+  void Take(const DraftedHalf& iDrafted) {
+    left.push_back(iDrafted.left);
+    if (iDrafted.body) body = iDrafted.body;
+  }
+};
+
+/// How much of a solid stands upright, and how many faces lean by less than the angle.
+struct Standing {
+  double upright = 0;
+  int steep = 0;
+};
+Standing MeasureStanding(QORBody* iSolid, const DraftSettings& iSettings) {
+  constexpr double kUpright = 1e-3;
+  const double least = std::sin(iSettings.angle * QORPI / 180) - 1e-4;
+  Standing standing;
+  const QORListPtrQORFace faces = iSolid->GetFaces();
+  const std::vector<QORFaceSlopes> slopes = QORMeasureSlopes(iSolid, faces, iSettings.pulling);
+  for (int i = 1; i <= faces.Size(); i++) {
+    const QORFaceSlopes& slope = slopes[size_t(i) - 1];
+    if (slope.least <= -least || slope.most >= least) continue;
+    if (slope.least > -kUpright && slope.most < kUpright)
+      standing.upright += QORMassProperties3DAPP(faces[i]).GetArea();
+    else
+      standing.steep++;
+  }
+  return standing;
+}
+
 DraftedHalf DraftFromBelow(DraftSettings iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls,
                            double& ioPatience, const QORTopData& iData, Bodies& ioBodies,
                            QORVUXProgressBar& ioProgress) {
@@ -176,6 +235,38 @@ DraftedHalf DraftFromBelow(DraftSettings iSettings, QORBody* iSolid, const QORLi
   others.Append(faces.GetLeaning());
   others.Remove(ImagesOf(iWalls, *iData.GetJournal(), iSolid));
   return DraftHalf(iSettings, {iSolid, faces, others, {}, ioProgress, ioPatience, false}, iData, ioBodies);
+}
+
+/// Walls for the lower half of the mold come first, as the others leave them no room. Where walls stay or lean too
+/// little then, the other order is tried, and the better result stays.
+std::unique_ptr<Attempt> DraftInBestOrder(const DraftSettings& iSettings, QORBody* iSolid, const Looked& iLooked,
+                                          const QORListPtrQORFace& iResting, double& ioPatience,
+                                          const QORTopData& iData, Bodies& ioBodies, QORVUXProgressBar& ioProgress) {
+  std::unique_ptr<Attempt> best;
+  Standing least;
+  const Standing before = iLooked.fromBelow.Size() ? MeasureStanding(iSolid, iSettings) : Standing();
+  for (const bool isBelowFirst : {true, false}) {
+    auto attempt = std::make_unique<Attempt>(iData.GetSoftwareConfiguration());
+    const QORTopData data(iData.GetSoftwareConfiguration(), &attempt->journal);
+    const auto now = [&] { return attempt->body ? attempt->body : iSolid; };
+    const auto draftBelow = [&] {
+      attempt->Take(DraftFromBelow(iSettings, now(), iLooked.fromBelow, ioPatience, data, ioBodies, ioProgress));
+    };
+    if (isBelowFirst && iLooked.fromBelow.Size()) draftBelow();
+    const SolidFaces faces = attempt->body ? SolidFaces(now(), iSettings.pulling, iSettings.angle) : iLooked.faces;
+    const QORListPtrQORFace resting = ImagesOf(iResting, attempt->journal, now()),
+                            hanging = ImagesOf(iLooked.hanging, attempt->journal, now());
+    attempt->Take(DraftHalf(iSettings, {now(), faces, resting, hanging, ioProgress, ioPatience}, data, ioBodies));
+    if (!iLooked.fromBelow.Size()) return attempt;
+    if (!isBelowFirst) draftBelow();
+
+    const Standing standing = MeasureStanding(now(), iSettings);
+    if (!best || std::pair(standing.steep, standing.upright) < std::pair(least.steep, least.upright))
+      best = std::move(attempt), least = standing;
+    constexpr double kWorth = .01;  // of all walls
+    if ((!least.steep && least.upright < kWorth * before.upright) || ioPatience < kPatience / 2) break;
+  }
+  return best;
 }
 
 /// Walls of voids, which no mold reaches. They stay, also where the parting cuts the void.
@@ -265,7 +356,7 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, QORBo
                                            Bodies& ioBodies, QORVUXProgressBar& ioProgress) {
   QORVUXJournalList& journal = *iData.GetJournal();
   DraftedSide side;
-  double patience = 18;
+  double patience = kPatience;
   const std::vector<QORBody*> solids = SolidsOf(iHalf, journal, ioBodies);
   const QORListPtrQORFace allVoids = VoidsOf(iSettings);
   for (size_t i = 0; i < solids.size(); i++) {
@@ -280,14 +371,13 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, QORBo
                                100. * double(i + 1) / double(solids.size()));
     QORListPtrQORFace resting = solid.kept;
     resting.Append(solid.fromBelow), resting.Append(voids);
-    const auto take = [&](const DraftedHalf& iDrafted) {
-      for (const auto& [why, left] : iDrafted.left) side.left[why].Append(left);
-      if (iDrafted.body) side.solids.back() = iDrafted.body, side.isDrafted = true;
-    };
-    take({nullptr, solid.reasons});
-    take(DraftHalf(iSettings, {solids[i], solid.faces, resting, solid.hanging, progress, patience}, iData, ioBodies));
-    if (solid.fromBelow.Size())
-      take(DraftFromBelow(iSettings, side.solids.back(), solid.fromBelow, patience, iData, ioBodies, progress));
+    const std::unique_ptr<Attempt> best =
+        DraftInBestOrder(iSettings, solids[i], solid, resting, patience, iData, ioBodies, progress);
+    best->journal.Duplicate(&journal);
+    if (best->body) side.solids.back() = best->body, side.isDrafted = true;
+    best->left.push_back(solid.reasons);
+    for (const Reasons& reasons : best->left)
+      for (const auto& [why, left] : reasons) side.left[why].Append(left);
 
     QORBody* const drafted = side.solids.back();
     if (drafted == solids[i]) continue;
@@ -295,8 +385,18 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, QORBo
     QORListPtrQORFace inclined = faces.GetDrafted(), steps = faces.GetWalls();
     inclined.Remove(ImagesOf(solid.faces.GetDrafted(), journal, drafted));
     side.inclined.Append(inclined);
-    steps.Remove(ImagesOf(resting, journal, drafted));
+    QORListPtrQORFace others = solid.kept;
+    others.Append(voids);
+    steps.Remove(ImagesOf(others, journal, drafted));
+    if (solid.fromBelow.Size()) {
+      const SolidFaces below(drafted, -iSettings.pulling, iSettings.angle);
+      for (QORFace* wall : ImagesOf(solid.fromBelow, journal, drafted))
+        if (below.GetMoldability(wall) == QORMoldable) steps.RemoveValue(wall);
+    }
     for (const auto& [why, left] : side.left) steps.Remove(ImagesOf(left, journal, drafted));
+    const QORListPtrQORFace staying = FindStaying(steps, solid.faces.GetWalls());
+    if (staying.Size()) side.left[kBeside].Append(staying);
+    steps.Remove(staying);
     if (steps.Size()) side.left[kSide].Append(steps);
     side.corners.Append(FindCorners(steps, faces, drafted));
     side.fromBelow.Append(ImagesOf(solid.fromBelow, journal, drafted));

@@ -113,7 +113,7 @@ class HalfDraft {
       DraftAsZones(uneven, std::min(kMostShare, AreaOf(uneven) / _wallArea));
       QORListPtrQORFace again = GetLeft();
       again.Append(ImagesOf(before, _journal, _now));
-      Turn(again, ImagesOf(_staying, _journal, _now));
+      Turn(again, ImagesOf(_staying, _journal, _now), false);
     }
   }
 
@@ -201,12 +201,13 @@ class HalfDraft {
   }
 
   /// Each in its place. What had to stay, and why, takes the place of all that was left before.
-  void Turn(const QORListPtrQORFace& iWalls, const QORListPtrQORFace& iResting) {
+  void Turn(const QORListPtrQORFace& iWalls, const QORListPtrQORFace& iResting, bool iLeavesColumns = true) {
     _left.clear();
     if (!iWalls.Size()) return;
     QORWallDraft draft(_half.solid->GetFactory(), _data, _now, _pulling, _settings.angle,
                        _settings.adds ? QORWallDraft::Add : QORWallDraft::Remove);
     draft.KeepFaces(iResting);
+    draft.SetLeavesColumns(iLeavesColumns);
     const double reserve = _patience > 0 ? _patience / 3 : 0;  // for the zones of walls that cannot turn
     draft.SetPatience(_patience - reserve);
     const bool isDone = !QORTry([&] { draft.Run(); });

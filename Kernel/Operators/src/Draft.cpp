@@ -37,9 +37,10 @@ void QORWallDraft::Describe(QORRecordFields& ioFields) {
   ioFields("Mode", _mode);
   ioFields.Cells("Kept", _kept);
   if (ioFields.GetVersion() >= 3) ioFields("Patience", _patience);
+  if (ioFields.GetVersion() >= 4) ioFields("LeavesColumns", _leavesColumns);
   if (ioFields.IsReading()) SetPatience(_patience);
 }
-QORImplementRecord(QORWallDraft, WallDraft, .version = 3) {
+QORImplementRecord(QORWallDraft, WallDraft, .version = 4) {
   return new QORWallDraft(iFactory, iData, iInputs.Body(1), QORMathDirection(0, 0, 1), 1);
 }
 
@@ -49,9 +50,9 @@ int QORWallDraft::RunOperator() {
     _patienceLeft = _patience;
     TopTools_MapOfShape kept;
     for (const TopoDS_Shape& face : run.GetShapes(_kept)) kept.Add(face);
-    drafts::Terms terms{gp_Dir(_pulling.GetX(), _pulling.GetY(), _pulling.GetZ()), _angle * QORPI / 180,
-                        _mode == Remove, [&](const TopoDS_Face& face) { return kept.Contains(face); },
-                        [&] { run.Poll(); }};
+    drafts::Terms terms{
+        gp_Dir(_pulling.GetX(), _pulling.GetY(), _pulling.GetZ()),    _angle * QORPI / 180, _mode == Remove,
+        [&](const TopoDS_Face& face) { return kept.Contains(face); }, [&] { run.Poll(); },  _leavesColumns};
     const QORShapeOutcome outcome = drafts::Draft(run.GetShape(_solid), terms, _patienceLeft);
     for (const QORShapeFault& fault : outcome.faults)
       for (const TopoDS_Shape& cell : fault.cells)

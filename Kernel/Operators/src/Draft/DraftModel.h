@@ -36,6 +36,7 @@ struct Terms {
   bool isCut = false;  // matter is removed above the neutral line instead of being added below it
   std::function<bool(const TopoDS_Face&)> stays;  // faces that are not to be drafted
   std::function<void()> poll = {};                // throws when the caller interrupts
+  bool leavesColumns = true;                      // upright, round places that are in the way
 };
 
 /// Walls that go smoothly into each other, so that they must turn about one level line.

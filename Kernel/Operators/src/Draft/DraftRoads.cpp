@@ -481,9 +481,10 @@ QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& i
   }
   ioPatience += kept;
   QORShapeOutcome outcome = OutcomeOf(*tries, sound);
-  constexpr double kWorthApart = 0.05;  // share of the walls
+  // Columns stay upright for good, whereas a zone may still catch what is left of the walls.
+  constexpr double kWorthApart = 0.25;  // share of the walls
   if (const double left = AreaLeft(outcome);
-      left > kWorthApart * tries->GetRead().wallArea && IsSimple(tries->GetRead())) {
+      iTerms.leavesColumns && left > kWorthApart * tries->GetRead().wallArea && IsSimple(tries->GetRead())) {
     Tries whole = *tries;
     std::vector<gp_Pnt> spots;
     if (!whole.TryWhole(0, spots)) {
