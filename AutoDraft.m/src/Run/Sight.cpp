@@ -33,7 +33,7 @@ Sight::Sight(QORBody* iSolid, const QORMathDirection& iPulling) : _pulling(iPull
 }
 
 std::vector<Sight::Sample> Sight::SamplesOf(QORFace* iFace) const {
-  constexpr double kWall = .3;  // of a slope: up to 17 degrees
+  constexpr double kWall = .3;  // of the slope of one that hangs over: up to 17 degrees
   std::vector<Sample> samples;
   const auto found = _triangles.find(iFace);
   if (found == _triangles.end()) return samples;
@@ -46,7 +46,7 @@ std::vector<Sight::Sample> Sight::SamplesOf(QORFace* iFace) const {
     const double slope = normal * _pulling / area;
     const QORMathVector along = _pulling - normal * (slope / area);
     samples.push_back({area, triangle.a + (first + second) * (1. / 3) + normal * (2 * _sag / area), slope,
-                       std::abs(slope) < kWall ? QORMathDirection(along) : _pulling});
+                       slope < 0 && slope > -kWall ? QORMathDirection(along) : _pulling});
   }
   return samples;
 }
