@@ -249,16 +249,22 @@ std::unique_ptr<Attempt> DraftInBestOrder(const DraftSettings& iSettings, QORBod
     auto attempt = std::make_unique<Attempt>(iData.GetSoftwareConfiguration());
     const QORTopData data(iData.GetSoftwareConfiguration(), &attempt->journal);
     const auto now = [&] { return attempt->body ? attempt->body : iSolid; };
-    const auto draftBelow = [&] {
-      attempt->Take(DraftFromBelow(iSettings, now(), iLooked.fromBelow, ioPatience, data, ioBodies, ioProgress));
+    const auto draftBelow = [&](double& ioSome) {
+      attempt->Take(DraftFromBelow(iSettings, now(), iLooked.fromBelow, ioSome, data, ioBodies, ioProgress));
     };
-    if (isBelowFirst && iLooked.fromBelow.Size()) draftBelow();
+    if (isBelowFirst && iLooked.fromBelow.Size()) {
+      const double some = ioPatience / 3;  // worth it only where that is quick and leaves nothing
+      double left = some;
+      draftBelow(left);
+      if (!attempt->left.back().empty()) continue;
+      ioPatience -= some - left;
+    }
     const SolidFaces faces = attempt->body ? SolidFaces(now(), iSettings.pulling, iSettings.angle) : iLooked.faces;
     const QORListPtrQORFace resting = ImagesOf(iResting, attempt->journal, now()),
                             hanging = ImagesOf(iLooked.hanging, attempt->journal, now());
     attempt->Take(DraftHalf(iSettings, {now(), faces, resting, hanging, ioProgress, ioPatience}, data, ioBodies));
     if (!iLooked.fromBelow.Size()) return attempt;
-    if (!isBelowFirst) draftBelow();
+    if (!isBelowFirst) draftBelow(ioPatience);
 
     const Standing standing = MeasureStanding(now(), iSettings);
     if (!best || std::pair(standing.steep, standing.upright) < std::pair(least.steep, least.upright))
