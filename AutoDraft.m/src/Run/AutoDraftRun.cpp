@@ -8,10 +8,8 @@
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Maths/Boxes.h"
-#include "Maths/Constants.h"
 #include "Maths/Tolerance.h"
 #include "Operators/Assemble.h"
-#include "Operators/Draft.h"
 #include "Operators/Measure.h"
 #include "Operators/Simplify.h"
 #include "QORAutoDraftMessages.h"
@@ -35,7 +33,6 @@ constexpr char kBeside[] = "something beside them leaves no room for inclined on
 constexpr char kHangs[] =
     "they hang from faces on which others stand, and land on nothing; a parting surface would catch them";
 
-constexpr double kPatience = 18;  // seconds for a part
 constexpr char kUndercut[] = "they are undercut, so that the mold cannot leave them";
 
 /// Faces below which the mold would have to come out upwards: those over the parting, or over other parts of the solid.
@@ -192,40 +189,6 @@ Looked LookAt(QORBody* iSolid, const DraftSettings& iSettings, const QORListPtrQ
   QORFail(QORDraftNothingCreated, messages);
 }
 
-/// What came of a solid and its walls in one order: those for the lower half of the mold and those for the upper one.
-struct Attempt {
-  explicit Attempt(QORSoftwareConfiguration* iConfiguration) : journal(iConfiguration) {}
-  QORVUXJournalList journal;
-  QORBody* body = nullptr;  // null when nothing could be inclined
-  std::vector<Reasons> left;
-  void Take(const DraftedHalf& iDrafted) {
-    left.push_back(iDrafted.left);
-    if (iDrafted.body) body = iDrafted.body;
-  }
-};
-
-/// How much of a solid stands upright, and how many faces lean by less than the angle.
-struct Standing {
-  double upright = 0;
-  int steep = 0;
-};
-Standing MeasureStanding(QORBody* iSolid, const DraftSettings& iSettings) {
-  constexpr double kUpright = 1e-3;
-  const double least = std::sin(iSettings.angle * QORPI / 180) - 1e-4;
-  Standing standing;
-  const QORListPtrQORFace faces = iSolid->GetFaces();
-  const std::vector<QORFaceSlopes> slopes = QORMeasureSlopes(iSolid, faces, iSettings.pulling);
-  for (int i = 1; i <= faces.Size(); i++) {
-    const QORFaceSlopes& slope = slopes[size_t(i) - 1];
-    if (slope.least <= -least || slope.most >= least) continue;
-    if (slope.least > -kUpright && slope.most < kUpright)
-      standing.upright += QORMassProperties3DAPP(faces[i]).GetArea();
-    else
-      standing.steep++;
-  }
-  return standing;
-}
-
 DraftedHalf DraftFromBelow(DraftSettings iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls,
                            double& ioPatience, const QORTopData& iData, Bodies& ioBodies,
                            QORVUXProgressBar& ioProgress) {
@@ -235,44 +198,6 @@ DraftedHalf DraftFromBelow(DraftSettings iSettings, QORBody* iSolid, const QORLi
   others.Append(faces.GetLeaning());
   others.Remove(ImagesOf(iWalls, *iData.GetJournal(), iSolid));
   return DraftHalf(iSettings, {iSolid, faces, others, {}, ioProgress, ioPatience, false}, iData, ioBodies);
-}
-
-/// Walls for the lower half of the mold come first, as the others leave them no room. Where walls stay or lean too
-/// little then, the other order is tried, and the better result stays.
-std::unique_ptr<Attempt> DraftInBestOrder(const DraftSettings& iSettings, QORBody* iSolid, const Looked& iLooked,
-                                          const QORListPtrQORFace& iResting, double& ioPatience,
-                                          const QORTopData& iData, Bodies& ioBodies, QORVUXProgressBar& ioProgress) {
-  std::unique_ptr<Attempt> best;
-  Standing least;
-  const Standing before = iLooked.fromBelow.Size() ? MeasureStanding(iSolid, iSettings) : Standing();
-  for (const bool isBelowFirst : {true, false}) {
-    auto attempt = std::make_unique<Attempt>(iData.GetSoftwareConfiguration());
-    const QORTopData data(iData.GetSoftwareConfiguration(), &attempt->journal);
-    const auto now = [&] { return attempt->body ? attempt->body : iSolid; };
-    const auto draftBelow = [&](double& ioSome) {
-      attempt->Take(DraftFromBelow(iSettings, now(), iLooked.fromBelow, ioSome, data, ioBodies, ioProgress));
-    };
-    if (isBelowFirst && iLooked.fromBelow.Size()) {
-      const double some = ioPatience / 3;  // worth it only where that is quick and leaves nothing
-      double left = some;
-      draftBelow(left);
-      if (!attempt->left.back().empty()) continue;
-      ioPatience -= some - left;
-    }
-    const SolidFaces faces = attempt->body ? SolidFaces(now(), iSettings.pulling, iSettings.angle) : iLooked.faces;
-    const QORListPtrQORFace resting = ImagesOf(iResting, attempt->journal, now()),
-                            hanging = ImagesOf(iLooked.hanging, attempt->journal, now());
-    attempt->Take(DraftHalf(iSettings, {now(), faces, resting, hanging, ioProgress, ioPatience}, data, ioBodies));
-    if (!iLooked.fromBelow.Size()) return attempt;
-    if (!isBelowFirst) draftBelow(ioPatience);
-
-    const Standing standing = MeasureStanding(now(), iSettings);
-    if (!best || std::pair(standing.steep, standing.upright) < std::pair(least.steep, least.upright))
-      best = std::move(attempt), least = standing;
-    constexpr double kWorth = .01;  // of all walls
-    if ((!least.steep && least.upright < kWorth * before.upright) || ioPatience < kPatience / 2) break;
-  }
-  return best;
 }
 
 /// Walls of voids, which no mold reaches. They stay, also where the parting cuts the void.
@@ -362,7 +287,7 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, QORBo
                                            Bodies& ioBodies, QORVUXProgressBar& ioProgress) {
   QORVUXJournalList& journal = *iData.GetJournal();
   DraftedSide side;
-  double patience = kPatience;
+  double patience = 18;
   const std::vector<QORBody*> solids = SolidsOf(iHalf, journal, ioBodies);
   const QORListPtrQORFace allVoids = VoidsOf(iSettings);
   for (size_t i = 0; i < solids.size(); i++) {
@@ -377,13 +302,14 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, QORBo
                                100. * double(i + 1) / double(solids.size()));
     QORListPtrQORFace resting = solid.kept;
     resting.Append(solid.fromBelow), resting.Append(voids);
-    const std::unique_ptr<Attempt> best =
-        DraftInBestOrder(iSettings, solids[i], solid, resting, patience, iData, ioBodies, progress);
-    best->journal.Duplicate(&journal);
-    if (best->body) side.solids.back() = best->body, side.isDrafted = true;
-    best->left.push_back(solid.reasons);
-    for (const Reasons& reasons : best->left)
-      for (const auto& [why, left] : reasons) side.left[why].Append(left);
+    const auto take = [&](const DraftedHalf& iDrafted) {
+      for (const auto& [why, left] : iDrafted.left) side.left[why].Append(left);
+      if (iDrafted.body) side.solids.back() = iDrafted.body, side.isDrafted = true;
+    };
+    take({nullptr, solid.reasons});
+    take(DraftHalf(iSettings, {solids[i], solid.faces, resting, solid.hanging, progress, patience}, iData, ioBodies));
+    if (solid.fromBelow.Size())
+      take(DraftFromBelow(iSettings, side.solids.back(), solid.fromBelow, patience, iData, ioBodies, progress));
 
     QORBody* const drafted = side.solids.back();
     if (drafted == solids[i]) continue;
