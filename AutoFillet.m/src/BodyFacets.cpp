@@ -75,7 +75,7 @@ std::vector<FaceMeeting> FindMeetings(QORBody* iBody, const QORListPtrQORCell& i
   for (QORCell* cell : iFaces) {
     QORListPtrQORFace around;
     cell->CastToFace()->GetNeighbours(iBody, around);
-    for (QORFace* face : around) neighbours[cell->CastToFace()].insert(face);
+    neighbours[cell->CastToFace()].insert(around.begin(), around.end());  // some have none
   }
   const QORTriangleTree tree(facets.triangles);
   const double reach = 2 * iSag;  // that of both

@@ -129,7 +129,7 @@ std::vector<std::array<QORMathBox, 2>> FindCrossings(QORBody* iBody, QORBody* iR
                                                      const std::vector<Stop>& iStops) {
   std::unordered_set<QORSurface*> known;
   for (QORFace* face : iBody->GetFaces()) known.insert(face->GetSurface());
-  QORListPtrQORCell near, fresh, doubtful;
+  QORListPtrQORCell near, fresh, doubtful, toCheck;
   for (QORFace* face : iRounded->GetFaces()) {
     const QORMathBox box = BoxOf(face);
     if (std::ranges::none_of(iStops, [&](const Stop& stop) {
@@ -149,16 +149,20 @@ std::vector<std::array<QORMathBox, 2>> FindCrossings(QORBody* iBody, QORBody* iR
   std::vector<std::array<QORMathBox, 2>> crossings;
   QORBody* const region = partOf(near);
   for (const FaceMeeting& meeting : FindMeetings(region, fresh, kSag * iRadius)) {
-    if (meeting.kind == FaceMeeting::Crossing)
+    if (meeting.kind == FaceMeeting::Crossing) {
       crossings.push_back({BoxOf(meeting.faces[0]), BoxOf(meeting.faces[1])});
-    else
-      for (QORFace* face : meeting.faces)
-        if (!doubtful.Locate(face)) doubtful.Append(face);
+      continue;
+    }
+    for (QORFace* face : meeting.faces) {
+      if (doubtful.Locate(face)) continue;
+      doubtful.Append(face);
+      if (fresh.Locate(face)) toCheck.Append(face);  // others may have crossed each other before
+    }
   }
   iBody->GetFactory()->Remove(region, 1);
   if (doubtful.Size() == 0) return crossings;
   QORBody* const rest = partOf(doubtful);
-  const std::unique_ptr<QORCheckerBody> check(QORCreateBodyChecker(iBody->GetFactory(), QORTopData(), rest));
+  const std::unique_ptr<QORCheckerBody> check(QORCreateBodyChecker(iBody->GetFactory(), QORTopData(), rest, &toCheck));
   check->Run();
   for (int i = 0; i < check->GetNbDiagnoses(); i++) {
     std::array<QORCell*, 2> cells;

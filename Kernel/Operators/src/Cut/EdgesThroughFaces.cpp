@@ -145,17 +145,21 @@ bool Meet(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const Stretch& iSt
 
 std::vector<std::pair<int, int>> FindEdgesThroughFaces(const TopTools_IndexedMapOfShape& iEdges,
                                                        const TopTools_IndexedMapOfShape& iFaces, double iSag,
-                                                       const std::function<bool(int, int)>& iConcerns) {
+                                                       const std::function<bool(int, int)>& iConcerns,
+                                                       const std::function<bool()>& iGoesOn) {
   const std::vector<std::vector<Stretch>> stretches = FindStretches(iEdges, iFaces, iSag, iConcerns);
   std::vector<std::vector<int>> meeting(stretches.size());
-  QORParallelFor(1, stretches.size(), [&](size_t f) {
+  const auto lookAt = [&](size_t f) {
     if (stretches[f].empty()) return;
     const Handle(IntTools_Context) context = new IntTools_Context;
     for (const Stretch& stretch : stretches[f])
       if ((meeting[f].empty() || meeting[f].back() != stretch.edge) &&
           Meet(TopoDS::Edge(iEdges(stretch.edge)), TopoDS::Face(iFaces(int(f))), stretch, context))
         meeting[f].push_back(stretch.edge);
-  });
+  };
+  constexpr size_t kAtOnce = 64;
+  for (size_t f = 1; f < stretches.size() && iGoesOn(); f += kAtOnce)
+    QORParallelFor(f, std::min(f + kAtOnce, stretches.size()), lookAt);
   std::vector<std::pair<int, int>> pairs;
   for (size_t f = 1; f < meeting.size(); f++)
     for (int edge : meeting[f]) pairs.push_back({edge, int(f)});

@@ -66,7 +66,8 @@ Pairs Interferences(const TopoDS_Shape& iShape, const TopTools_IndexedMapOfShape
   checker.SetArguments(shapes);
   checker.SetNonDestructive(true);
   checker.SetLevelOfCheck(3);  // from 4 on, edges are intersected with faces, which takes minutes along a thread
-  checker.Perform(iProgress);
+  Message_ProgressScope steps(iProgress, "Looking for clashes", 2);
+  checker.Perform(steps.Next());
   auto facesOf = [&](const TopoDS_Shape& cell) {
     std::vector<int> ranks;
     if (cell.ShapeType() == TopAbs_FACE) return std::vector<int>{iFaces.FindIndex(cell)};
@@ -89,7 +90,7 @@ Pairs Interferences(const TopoDS_Shape& iShape, const TopTools_IndexedMapOfShape
   const auto areConcerned = [&](int edge, int face) {
     return std::any_of(owners[edge].begin(), owners[edge].end(), [&](int own) { return iConcerns(own, face); });
   };
-  for (auto [edge, face] : FindEdgesThroughFaces(edges, iFaces, iSag, areConcerned))
+  for (auto [edge, face] : FindEdgesThroughFaces(edges, iFaces, iSag, areConcerned, [&] { return steps.More(); }))
     for (int own : owners[edge]) pairs.insert({std::min(own, face), std::max(own, face)});
   return pairs;
 }
