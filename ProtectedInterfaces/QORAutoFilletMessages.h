@@ -44,7 +44,17 @@ inline const QORMessageKey QORFilletEdgesSwallowed(
     "These edges are too short, or too near to others, for a fillet of their own: those beside them close over them.");
 inline const QORMessageKey QORFilletsOfSameRadius("TopOpInAutoFilletExistingSameRadiusFillet_6122",
                                                   "The part has fillets of this radius already.");
-inline const QORMessageKey QORFilletPartingBeside("TopOpInPartingCannotBeUsed_ERR_6105",
-                                                  "This parting does not meet the part.");
+inline const QORMessageKey QORFilletSeveralShells("TopOpInAutoFilletMultipleShells_ERR_8063",
+                                                  "The part consists of several pieces: each is rounded by itself.");
+inline const QORMessageKey QORFilletEdgesWithinSkin(
+    "TopOpInAutoFilletTooManyFilletsInInput_6121",
+    "The faces beside these sharp edges go on smoothly into each other elsewhere, as where a part has been rounded in "
+    "part: there a fillet finds no end.");
+inline const QORMessageKey QORFilletBesideNearlyRadius(
+    "TopOpInAutoFilletSnapping_ERR_8055",
+    "At an end of these edges lies a round face of nearly their radius, but not quite: no fillet goes on into it.");
+inline const QORMessageKey QORFilletPartingBeside(
+    "TopOpInPartingCannotBeUsed_ERR_6105",
+    "This parting does not cut the part in two: it misses it, only touches it, or ends inside.");
 inline const QORMessageKey QORFilletNeedsFrozenResult("TopOpInAutoFilletFreezeOff",
                                                       "The automatic fillet cannot leave its result open to changes.");

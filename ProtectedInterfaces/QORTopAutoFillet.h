@@ -37,7 +37,19 @@ class QORExport QORAutoFilletRadiusData {
 QORDeclareListVal(QORAutoFilletRadiusData);
 QORDeclareListPtr(QORAutoFilletRadiusData);
 
-/// Where a part is split, such as a parting surface of a mould: fillets are laid on each side of it. Copies share it.
+/// Radii of edges that somebody keeps. How they are read is up to derived classes; this one reads none.
+class QORExport QORAutoFilletRadiusManager {
+ public:
+  virtual ~QORAutoFilletRadiusManager() = default;
+  virtual long ReadRadiusData();  // S_OK, or E_FAIL
+  virtual void GetFilletRadiusData(QORListValQORAutoFilletRadiusData& oRadii) const { oRadii = _radii; }
+
+ protected:
+  QORListValQORAutoFilletRadiusData _radii;
+};
+
+/// Where a part is split, such as a parting surface of a mould: it must cut the part in two. Fillets are laid on each
+/// side of it and go on across it without a seam; edges that lie on it stay sharp. Copies share it.
 class QORExport QORPGMTopAutoFilletParting {
  public:
   virtual ~QORPGMTopAutoFilletParting() = default;
@@ -61,7 +73,8 @@ class QORExport QORTopAutoFillet : public QORTopOperator {
 
  public:
   QORTopAutoFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORTopAutoFilletImpl* iImplementation);
-  virtual void AddKeepFace(QORFace* iFace);    // its edges stay sharp; fillets of others may end on it
+  /// Its edges stay sharp, and those of faces that go on smoothly from it. Fillets of others end on it, or pass it.
+  virtual void AddKeepFace(QORFace* iFace);
   virtual void AddRemoveFace(QORFace* iFace);  // the fillets may swallow it
   virtual void AddOnlyFace(QORFace* iFace);    // with some of these, only edges between two of them are rounded
   virtual void AddKeepEdge(QOREdge*) {}        // accepted, without effect
@@ -112,3 +125,10 @@ QORExport QORTopAutoFillet* QORCreateTopAutoFillet(QORGeoFactory* iFactory, cons
 QORExport QORTopAutoFillet* QORCreateTopAutoFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
                                                    double iConvexRadius, double iConcaveRadius,
                                                    const QORListPtrQORAutoFilletRadiusData* iRadii = 0);
+/// The same, and the result tells the test harness what was built.
+QORExport QORTopQWTAutoFillet* QORCreateTopQWTAutoFillet(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                         QORBody* iBody, double iConvexRadius, double iConcaveRadius,
+                                                         const QORListValQORAutoFilletRadiusData& iRadii);
+QORExport QORTopQWTAutoFillet* QORCreateTopQWTAutoFillet(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                         QORBody* iBody, double iConvexRadius, double iConcaveRadius,
+                                                         const QORListPtrQORAutoFilletRadiusData* iRadii = 0);

@@ -29,7 +29,8 @@ struct EdgeMiddle {
 };
 QORExport EdgeMiddle FindMiddle(const SharpEdge& iEdge);
 
-/// The faces whose edges a wish is about. Closed faces have been cut in two: who chooses one half means both.
+/// The faces whose edges a wish is about. Closed faces have been cut in two: who chooses one half means both. Who keeps
+/// a face keeps those, too, that go on smoothly from it: no fillet could stop between them.
 class MeantFaces {
  public:
   MeantFaces(QORBody* iBody, const AutoFilletWish& iWish);

@@ -1,6 +1,7 @@
 #include "QORTopAutoFillet.h"
 
 #include "AutoBase/CheckData.h"
+#include "Base/System.h"
 #include "Base/Trace.h"
 #include "QORTopAutoFilletImpl.h"
 #include "Topology/Objects.h"
@@ -30,6 +31,8 @@ QORTopQWTAutoFillet* Create(QORGeoFactory* iFactory, const QORTopData& iData, QO
   auto* const implementation = new QORTopAutoFilletImpl(QORVUXCheck(iFactory), iData, iBody);
   implementation->wish.convexRadius = iConvexRadius;
   implementation->wish.concaveRadius = iConcaveRadius;
+  for (const char* name : {"QORForceAutoFilletV1", "QORAutoFilletForceV1"})
+    implementation->wish.firstGeneration |= QORMathDebug::integerGetEnv(name) != 0;
   return new QORTopQWTAutoFillet(iFactory, iData, implementation);
 }
 
@@ -52,6 +55,26 @@ QORTopAutoFillet* QORCreateTopAutoFillet(QORGeoFactory* iFactory, const QORTopDa
   if (iRadii) made->SetRadData(*iRadii);
   return made;
 }
+
+QORTopQWTAutoFillet* QORCreateTopQWTAutoFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
+                                               double iConvexRadius, double iConcaveRadius,
+                                               const QORListValQORAutoFilletRadiusData& iRadii) {
+  QORTopQWTAutoFillet* const made = Create(iFactory, iData, iBody, iConvexRadius, iConcaveRadius);
+  made->SetRadData(iRadii);
+  made->SetAttachCheckDataOnResult(1);
+  return made;
+}
+
+QORTopQWTAutoFillet* QORCreateTopQWTAutoFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
+                                               double iConvexRadius, double iConcaveRadius,
+                                               const QORListPtrQORAutoFilletRadiusData* iRadii) {
+  QORTopQWTAutoFillet* const made = Create(iFactory, iData, iBody, iConvexRadius, iConcaveRadius);
+  if (iRadii) made->SetRadData(*iRadii);
+  made->SetAttachCheckDataOnResult(1);
+  return made;
+}
+
+long QORAutoFilletRadiusManager::ReadRadiusData() { return E_FAIL; }
 
 QORTopAutoFillet::QORTopAutoFillet(QORGeoFactory* iFactory, const QORTopData& iData,
                                    QORTopAutoFilletImpl* iImplementation)

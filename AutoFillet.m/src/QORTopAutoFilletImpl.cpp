@@ -16,7 +16,9 @@
 #include "Operators/Measure.h"
 #include "QORAutoBaseMessages.h"
 #include "QORAutoFilletMessages.h"
+#include "RoundNeighbours.h"
 #include "RoundingCounts.h"
+#include "Run/KeptFeatures.h"
 #include "Run/RoundingReview.h"
 #include "Run/SeamlessRounding.h"
 #include "Run/ZoneRounding.h"
@@ -53,31 +55,15 @@ void QORTopAutoFilletImpl::CheckRadii() const {
 
 void QORTopAutoFilletImpl::CheckPartings() const {
   for (const auto& parting : wish.partings) {
-    const std::unique_ptr<QORDistanceMinBodyBody> distance(
-        QORCreateDistanceMinTopo(GetFactory(), QORTopData(), _body, parting->GetBody()));
-    distance->Run();
     QORListPtrQORCell faces;
     parting->GetBody()->GetCells(2, faces);
-    if (distance->GetDistance() > GetFactory()->GetResolution()) Fail(QORFilletPartingBeside, faces);
+    if (!parting->CutsInTwo(_body)) Fail(QORFilletPartingBeside, faces);
   }
 }
 
 // ------------------------------------------------------------------ the run
 
 namespace {
-
-/// The part had fillets of this radius before: a new one beside them may look like a mistake.
-QORListPtrQORCell FindFilletsOfRadius(QORBody* iBody, double iConvex, double iConcave, double iResolution) {
-  QORListPtrQORCell faces, fillets;
-  iBody->GetCells(2, faces);
-  for (QORCell* face : faces) {
-    const auto* surface = dynamic_cast<QORFilletSurface*>(face->CastToFace()->GetSurface());
-    if (surface && surface->HasRadius() &&
-        std::min(std::abs(surface->GetRadius() - iConvex), std::abs(surface->GetRadius() - iConcave)) <= iResolution)
-      fillets.Append(face);
-  }
-  return fillets;
-}
 
 QORListPtrQOREdge EdgesOf(const std::vector<SharpEdge>& iEdges) {
   QORListPtrQOREdge edges;
@@ -115,6 +101,14 @@ QORListPtrQORVUXDiagnosis Explain(QORGeoFactory* iFactory, const std::vector<Sha
   tellOf(QORFilletStopsEarly, iRounding.stopped);
   tellOf(QORFilletEdgesSwallowed, iRounding.swallowed);
   return messages;
+}
+
+void TraceScore(size_t iLeft, size_t iAll) {
+  char text[256];
+  std::snprintf(text, sizeof text, "^_^ AutoFillet score -> %.1f%% (%zu remaining unfilleted edge(s) out of %zu)\n",
+                (1 - double(iLeft) / double(iAll)) * 100, iLeft, iAll);
+  if (iLeft == 0) QORVUXOutput::GetOut() << "^_^ AutoFillet total success !\n";
+  QORVUXOutput::GetOut() << text;
 }
 
 /// Faces of fillets that bend tighter than a radius.
@@ -170,6 +164,13 @@ std::vector<SharpEdge> TakeTightEdges(Rounding& ioRounding, double iRadius, std:
 
 }  // namespace
 
+// Progress, in percent.
+static constexpr double kAfterChecks = 5, kAfterRounding = 90;
+
+static void Advance(QORVUXProgressBar* ioProgress, double iTo) {
+  if (ioProgress) ioProgress->SetProgress(iTo);
+}
+
 /// On the engine alone. A result that has lost a piece of the part is none.
 static std::unique_ptr<Rounding> RoundByFirstGeneration(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                                         QORSoftwareConfiguration* iConfiguration,
@@ -194,21 +195,32 @@ std::unique_ptr<Rounding> QORTopAutoFilletImpl::Round(const std::vector<SharpEdg
     givenUp.push_back({one.edge, "its faces are smooth there in part, so that no ball lies against both"});
     return true;
   });
+  QORVUXProgressBar* const all = GetProgressBar();
+  const QORVar<QORVUXProgressBar> progress(all ? all->CreateChild(kAfterChecks, kAfterRounding) : nullptr);
+  if (progress) progress->Release();  // it is kept above
   const RoundingRun round = [&](QORBody* body, const std::vector<SharpEdge>& these) {
-    return wish.firstGeneration ? RoundByFirstGeneration(body, these, configuration, GetProgressBar())
-                                : RoundEdges(body, these, configuration, GetProgressBar());
+    return wish.firstGeneration ? RoundByFirstGeneration(body, these, configuration, progress)
+                                : RoundEdges(body, these, configuration, progress);
   };
   QORListPtrQORCell kept;
   for (const QORListPtrQORFace* faces : {&wish.keepFaces, &wish.removeFaces})
     for (QORFace* face : *faces) kept.Append(face);
+  const MeantFaces meant(_body, wish);
+  const bool meansAll = wish.keepFaces.Size() == 0 && wish.onlyFaces.Size() == 0;
+  const RoundingRun pastSeams = [&](QORBody* body, const std::vector<SharpEdge>& these) {
+    return RoundPastSeams(body, these, kept, configuration, round);
+  };
+  const RoundingRun roundAll = [&](QORBody* body, const std::vector<SharpEdge>& these) {
+    return meansAll ? pastSeams(body, these)
+                    : RoundPastKeptFeatures(body, these, meant, wish.keepFaces, configuration, pastSeams);
+  };
   auto rounding = std::make_unique<Rounding>(configuration);
   std::vector<SharpEdge> taken = TakeTightEdges(*rounding, limit, edges);
   do {
     for (const SharpEdge& one : taken)
       givenUp.push_back({one.edge, "the fillet would bend tighter than " + InMm(limit)});
     if (rounding->body) GetFactory()->Remove(rounding->body, 1);
-    rounding = edges.empty() ? std::make_unique<Rounding>(configuration)
-                             : RoundPastSeams(_body, edges, kept, configuration, round);
+    rounding = edges.empty() ? std::make_unique<Rounding>(configuration) : roundAll(_body, edges);
     taken = TakeTightEdges(*rounding, limit, edges);
   } while (!taken.empty());
   rounding->sharp.insert(rounding->sharp.end(), givenUp.begin(), givenUp.end());
@@ -230,18 +242,24 @@ int QORTopAutoFilletImpl::RunOperator() {
       std::ranges::none_of(FindNarrowFaces(_body, edges, {}),
                            &NarrowFace::face))  // a thin plate gets round all the same
     Fail(QORFilletRadiusTooLarge, EdgesOf(edges));
-  const QORListPtrQORCell present =
-      FindFilletsOfRadius(_body, wish.convexRadius, wish.concaveRadius, factory->GetResolution());
+  if (_body->GetNbDomains() > 1) Warn(QORFilletSeveralShells);
+  const QORListPtrQORCell present = FindFilletsOfRadius(_body, wish.convexRadius, wish.concaveRadius);
   if (present.Size()) Warn(QORFilletsOfSameRadius, present);
 
+  Advance(GetProgressBar(), kAfterChecks);
   const std::unique_ptr<Rounding> rounding = Round(edges);
+  Advance(GetProgressBar(), kAfterRounding);
   const QORListPtrQORVUXDiagnosis messages = Explain(factory, edges, *rounding);
   if (!rounding->body) QORFail(QORFilletNothingCreated, messages);
   for (QORVUXDiagnosis* message : messages) {
     AppendWarning(message);
     message->Release();
   }
-  if (wish.preview) return Preview(*rounding), 0;
+  const RoundNeighbours neighbours(_body, edges, *rounding);
+  if (neighbours.withinSkin.Size()) Warn(QORFilletEdgesWithinSkin, neighbours.withinSkin);
+  if (neighbours.nearlyRadius.Size()) Warn(QORFilletBesideNearlyRadius, neighbours.nearlyRadius);
+  TraceScore(rounding->sharp.size(), edges.size());
+  if (wish.preview) return Preview(*rounding), Advance(GetProgressBar(), 100), 0;
 
   if (wish.checksCurvature) {
     const QORListPtrQORCell tight = FindTightFillets(*rounding, wish.curvatureRadius);
@@ -251,6 +269,7 @@ int QORTopAutoFilletImpl::RunOperator() {
   if (GetJournal()) rounding->journal.Duplicate(GetJournal());
   if (wish.attachesCheckData) AttachCheckData(*rounding);
   missingSlivers = FindSwallowedSkins(_body, &rounding->journal, wish.removeFaces);
+  Advance(GetProgressBar(), 100);
   return 0;
 }
 

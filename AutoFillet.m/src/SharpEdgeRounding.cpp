@@ -44,7 +44,7 @@ EdgeMiddle FindMiddle(const SharpEdge& iEdge) {
 }
 
 MeantFaces::MeantFaces(QORBody* iBody, const AutoFilletWish& iWish) {
-  const auto addWithHalves = [&](const QORListPtrQORFace& faces, std::unordered_set<QORFace*>& ioSet) {
+  const auto addWith = [&](const QORListPtrQORFace& faces, const auto& goesOn, std::unordered_set<QORFace*>& ioSet) {
     std::vector<QORFace*> open(faces.begin(), faces.end());
     while (!open.empty()) {
       QORFace* const face = open.back();
@@ -54,12 +54,19 @@ MeantFaces::MeantFaces(QORBody* iBody, const AutoFilletWish& iWish) {
       face->GetCells(1, edges);
       for (QORCell* edge : edges)
         if (QORFace* const beside = face->GetNeighbour(edge->CastToEdge(), iBody);
-            beside && beside->GetSurface() == face->GetSurface())
+            beside && goesOn(face, edge->CastToEdge(), beside))
           open.push_back(beside);
     }
   };
-  addWithHalves(iWish.keepFaces, _keep);
-  addWithHalves(iWish.onlyFaces, _only);
+  const auto isHalf = [](QORFace* face, QOREdge*, QORFace* beside) {
+    return beside->GetSurface() == face->GetSurface();
+  };
+  const auto isSmooth = [&](QORFace*, QOREdge* edge, QORFace*) {
+    SharpEdge between{edge, 0, 0, true, {}};
+    return !IsSharp(iBody, between);
+  };
+  addWith(iWish.keepFaces, isSmooth, _keep);
+  addWith(iWish.onlyFaces, isHalf, _only);
 }
 
 std::vector<SharpEdge> FindSharpEdges(QORBody* iBody, const AutoFilletWish& iWish) {
@@ -77,6 +84,12 @@ std::vector<SharpEdge> FindSharpEdges(QORBody* iBody, const AutoFilletWish& iWis
     one.radius = own != ownRadii.end() ? own->second : one.isConvex ? iWish.convexRadius : iWish.concaveRadius;
     one.smallest = one.radius;
     found.push_back(one);
+  }
+  for (const auto& parting : iWish.partings) {
+    std::vector<QOREdge*> those;
+    for (const SharpEdge& one : found) those.push_back(one.edge);
+    for (QOREdge* between : parting->FindBetween(those))
+      std::erase_if(found, [&](const SharpEdge& one) { return one.edge == between; });
   }
   return found;
 }

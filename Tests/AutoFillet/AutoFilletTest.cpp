@@ -74,9 +74,11 @@ TEST(AutoFillet, RoundsAllSolidsOfABody) {
                                                                     Shapes::Box(&run.factory, 10, 20, 30),
                                                                     Shapes::Box(&run.factory, 10, 20, 30, {50, 0, 0})));
   join->Run();
-  auto* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, join->GetResult(), 1, 1);
-  static_cast<QORTopQWTAutoFillet*>(fillet)->SetAttachCheckDataOnResult(1);
+  auto* const fillet = QORCreateTopQWTAutoFillet(&run.factory, run.data, join->GetResult(), 1, 1);
   QORBody* const rounded = run.Result(fillet);
+  const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+  ASSERT_TRUE(warning);
+  EXPECT_STREQ(warning->GetKey(), QORFilletSeveralShells);
   EXPECT_NEAR(Measures::Volume(rounded), 11899.67, 1e-2);
   EXPECT_EQ(CountFaces(rounded), 52);
   // A strip for each edge and a ball for each corner.
@@ -128,21 +130,6 @@ TEST(AutoFillet, RefusesWhatCannotBeRounded) {
   for (double radius : {6, 12, 40})
     EXPECT_EQ(keyFor(Shapes::Box(&run.factory, 10, 10, 10), radius), std::string(QORFilletRadiusTooLarge)) << radius;
   EXPECT_EQ(keyFor(Shapes::Sphere(&run.factory, 10), 1), std::string(QORFilletNoSharpEdge));
-}
-
-TEST(AutoFillet, PartingsMustMeetThePart) {
-  OneRun run;
-  const auto roundWith = [&](QORBody* body, double height) {
-    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, body, 2, 2);
-    const std::unique_ptr<QORPGMTopAutoFilletParting> parting(
-        QORCreateTopAutoFilletCrossParting(Shapes::Plate(&run.factory, {-15, -15, height}, {40, 0, 0}, {0, 40, 0})));
-    fillet->AddPartingElement(parting.get());
-    return run.Result(fillet);
-  };
-  QORBody* const cube = Shapes::Box(&run.factory, 20, 20, 20);
-  EXPECT_NEAR(Measures::Volume(roundWith(cube, 10)), 7804.70, 5e-3);
-  EXPECT_NEAR(Measures::Volume(roundWith(Shapes::Cylinder(&run.factory, 10, 20), 10)), 6180.13, 5e-3);
-  EXPECT_EQ(KeyOf([&] { roundWith(cube, 25); }), std::string(QORFilletPartingBeside));
 }
 
 TEST(AutoFillet, PreviewShowsWhereFilletsWillEnd) {
@@ -357,6 +344,53 @@ TEST(AutoFillet, FilletsThatBendTooTightlyAreToldOrGivenUp) {
     ASSERT_EQ(bool(warning), bool(one.key));
     if (warning) {
       EXPECT_STREQ(warning->GetKey(), one.key);
+    }
+  }
+}
+
+namespace {
+
+std::vector<std::string> KeysOf(QORTopOperator& iOperation) {
+  const std::unique_ptr<QORTopOpInError> warning(iOperation.GetWarning());
+  QORListPtrQORVUXDiagnosis messages;
+  if (warning) warning->GetDiagnosisList(messages);
+  std::vector<std::string> keys;
+  for (QORVUXDiagnosis* message : messages) {
+    keys.emplace_back(message->GetKey());
+    message->Release();
+  }
+  return keys;
+}
+
+}  // namespace
+
+// The upper front edge of a block 40 long is round along its first half. A ball of the same radius goes on from there;
+// a slightly larger one meets the ledge at its end.
+TEST(AutoFillet, GoesOnFromFilletsOfTheSameRadius) {
+  for (const double present : {2., 1.9}) {
+    SCOPED_TRACE(present);
+    OneRun run;
+    QORBody* const half = Shapes::Box(&run.factory, 20, 20, 10);
+    const std::unique_ptr<QORTopAutoFillet> former(
+        QORCreateTopAutoFillet(&run.factory, QORTopData(), half, present, present));
+    for (const QORMathPoint& place : {QORMathPoint(10, 10, 10), QORMathPoint(10, 0, 5)})
+      former->AddOnlyFace(Shapes::FaceAt(half, place));
+    former->Run();
+    const std::unique_ptr<QORTopOperator> join(QORPGMCreateDynBoolean(
+        &run.factory, QORTopData(), 1, former->GetResult(), Shapes::Box(&run.factory, 20, 20, 10, {20, 0, 0})));
+    join->Run();
+    QORBody* const part = join->GetResult();
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 2, 2);
+    for (const QORMathPoint& place :
+         {QORMathPoint(10, 10, 10), QORMathPoint(30, 10, 10), QORMathPoint(10, 0, 5), QORMathPoint(30, 0, 5)})
+      fillet->AddOnlyFace(Shapes::FaceAt(part, place));
+    QORBody* const rounded = run.Result(fillet);
+    const std::vector<std::string> keys = KeysOf(*fillet);
+    if (present == 2) {
+      EXPECT_NEAR(Measures::Volume(rounded), 8000 - 40 * 4 * (1 - M_PI / 4), 1e-3);
+      EXPECT_EQ(keys, std::vector<std::string>{std::string(QORFilletsOfSameRadius)});
+    } else {
+      EXPECT_EQ(std::ranges::count(keys, std::string(QORFilletBesideNearlyRadius)), 1);
     }
   }
 }

@@ -38,6 +38,7 @@ class Run {
         _oracle(iConfiguration, *iBody->GetFactory()->GetTolerance(), &_thread, &_names),
         _journal(&_names, iConfiguration, &_thread),
         _made(std::make_unique<Rounding>(iConfiguration)),
+        _progress(iProgress),
         _mayStop(iMayStop),
         _mostSharp(iMostSharp) {
     if (iProgress) _oracle.SetVUXProgressBar(iProgress);
@@ -151,6 +152,9 @@ class Run {
         edges.push_back(image);
         numbers[image.edge] = i;
       }
+    // What a caller sees moves on with the edges that are done.
+    if (_progress && iDetours == FilletDetours::None)
+      _progress->SetProgress(100 * std::max(0., 1 - double(edges.size()) / double(_wanted.size())));
     if (edges.empty()) return false;
     FilletDetours detours{iDetours, _mayStop, {}, _spared};
     if (iDetours != FilletDetours::None) detours.open = _open;
@@ -295,6 +299,7 @@ class Run {
   QORAutoBaseOracle _oracle;
   QORPersistentCellsJournal _journal;
   std::unique_ptr<Rounding> _made;
+  QORVUXProgressBar* _progress;
   bool _mayStop;
   size_t _mostSharp;
   QORPersistentBody *_part, *_now;

@@ -1,0 +1,13 @@
+#pragma once
+// Round faces that a part has before it is rounded, and what comes of them.
+#include "SharpEdgeRounding.h"
+
+/// Fillets of just one of two radii: a new one beside them may look like a mistake.
+QORListPtrQORCell FindFilletsOfRadius(QORBody* iBody, double iConvex, double iConcave);
+
+/// Edges that a ball has not rounded, as seen from the faces beside them.
+struct RoundNeighbours {
+  RoundNeighbours(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const Rounding& iRounding);
+  QORListPtrQOREdge withinSkin;    // these go on smoothly into each other elsewhere
+  QORListPtrQOREdge nearlyRadius;  // at an end of the edge one is round with nearly its radius, but not quite
+};

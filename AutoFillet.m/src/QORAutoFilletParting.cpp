@@ -1,0 +1,72 @@
+#include "QORAutoFilletParting.h"
+
+#include <algorithm>
+#include <array>
+
+#include "Geometry/Curves.h"
+#include "Geometry/Factory.h"
+#include "Operators/Measure.h"
+#include "Operators/SplitSets.h"
+#include "Topology/Objects.h"
+
+namespace {
+
+/// Tells where edges lie on the skin of a body.
+class Skin {
+ public:
+  explicit Skin(QORBody* iBody) : _body(iBody), _distance(iBody->GetFactory(), QORTopData(), FacesOf(iBody)) {}
+  bool Carries(QOREdge* iEdge) {
+    QORCrvLimits limits;
+    iEdge->GetLimits(limits);
+    return std::ranges::all_of(std::array{0.5, 0.25, 0.75, 0.1, 0.9}, [&](double share) {
+      QORCrvParam place;
+      QORMathPoint point;
+      place.SetParam(share, limits.GetLow(), limits.GetHigh());
+      iEdge->GetCurve()->EvalPoint(place, point);
+      _distance.SetPoint(point);
+      _distance.Run();
+      return _distance.GetDistance() <= _body->GetFactory()->GetResolution();
+    });
+  }
+
+ private:
+  static QORListPtrQORGeometry FacesOf(QORBody* iBody) {
+    QORListPtrQORGeometry faces;
+    for (QORFace* face : iBody->GetFaces()) faces.Append(face);
+    return faces;
+  }
+  QORBody* _body;
+  QORDistancePointBody _distance;
+};
+
+}  // namespace
+
+bool QORAutoFilletParting::CutsInTwo(QORBody* iPart) const {
+  QORBody *ahead[2] = {}, *behind[2] = {}, *between = nullptr;
+  QORVUXJournalList* journal = nullptr;
+  QORListPtrQOREdge cut;
+  QORListPtrQORFace made;
+  const auto error = QORTry([&] {
+    QORAutoBaseSplitUtilities().AutoFilletPartingSplit(iPart, _body, ahead, behind, between, journal, cut, made);
+  });
+  bool cutsThrough = !error && ahead[0] && behind[0] && between;
+  if (cutsThrough) {  // and does not end inside the part
+    Skin skin(iPart);
+    for (QOREdge* edge : between->GetEdges()) {
+      QORListPtrQORCell faces;
+      edge->GetBoundedCells(between, faces);
+      cutsThrough = cutsThrough && (faces.Size() > 1 || skin.Carries(edge));
+    }
+  }
+  for (QORBody* piece : {ahead[0], ahead[1], behind[0], behind[1], between})
+    if (piece) iPart->GetFactory()->Remove(piece, 1);
+  delete journal;
+  return cutsThrough;
+}
+
+std::vector<QOREdge*> QORAutoFilletParting::FindBetween(const std::vector<QOREdge*>& iEdges) const {
+  Skin skin(_body);
+  std::vector<QOREdge*> between;
+  std::ranges::copy_if(iEdges, std::back_inserter(between), [&](QOREdge* edge) { return skin.Carries(edge); });
+  return between;
+}

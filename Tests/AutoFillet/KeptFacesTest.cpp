@@ -1,0 +1,136 @@
+// Faces that are to stay as they are, beside edges that are rounded.
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <memory>
+
+#include "Operators/Assemble.h"
+#include "QORAutoFilletMessages.h"
+#include "QORTopAutoFillet.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Shapes.h"
+#include "Topology/Objects.h"
+
+namespace {
+
+enum { kUnite = 1, kCut = 3 };
+
+QORBody* Combine(QORGeoFactory* iFactory, int iHow, QORBody* iFirst, QORBody* iSecond) {
+  const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(iFactory, QORTopData(), iHow, iFirst, iSecond));
+  both->Run();
+  return both->GetResult();
+}
+
+QORBody* Block(QORGeoFactory* iFactory) { return Shapes::Box(iFactory, 40, 30, 20); }
+
+/// What becomes of a face.
+std::vector<QORFace*> ImagesOf(QORFace* iFace, QORBody* iBody, const QORVUXJournalList& iJournal) {
+  QORListPtrQORGeometry lasts;
+  iJournal.FindLasts(iFace, lasts);
+  if (iFace->IsIn(iBody)) lasts.AppendUnique(iFace);
+  std::vector<QORFace*> images;
+  for (QORGeometry* last : lasts)
+    if (auto* const face = dynamic_cast<QORFace*>(last); face && face->IsIn(iBody)) images.push_back(face);
+  return images;
+}
+
+}  // namespace
+
+// What stands so near to an edge that no ball finds its place beside it: the result is the same as when it is drilled
+// out of the rounded block, or put on it, afterwards.
+TEST(KeptFaces, FilletsPassHolesAndBosses) {
+  using Factory = QORGeoFactory;
+  const struct {
+    const char* name;
+    int how;
+    std::function<QORBody*(Factory*)> tool;
+    std::vector<QORMathPoint> keep;
+    bool onlyTwoFaces = false;  // instead: those on both sides of the edge
+  } cases[] = {
+      {"hole",
+       kCut,
+       [](Factory* f) {
+         return Shapes::Cylinder(f, 3, 40, {20, 3.5, -5});
+       },
+       {{20, 6.5, 10}}},
+      {"hole that cuts the edge",
+       kCut,
+       [](Factory* f) {
+         return Shapes::Cylinder(f, 3, 40, {20, 0, -5});
+       },
+       {{20, 3, 10}}},
+      {"blind hole",
+       kCut,
+       [](Factory* f) {
+         return Shapes::Cylinder(f, 3, 30, {20, 4, 10});
+       },
+       {{20, 7, 15}}},
+      {"pocket",
+       kCut,
+       [](Factory* f) {
+         return Shapes::Box(f, 10, 10, 10, {10, 1, 12});
+       },
+       {{15, 1, 16}, {15, 11, 16}, {10, 6, 16}, {20, 6, 16}, {15, 6, 12}}},
+      {"boss",
+       kUnite,
+       [](Factory* f) {
+         return Shapes::Cylinder(f, 3, 20, {20, 4, 10});
+       },
+       {{20, 7, 25}}},
+      {"hole, other faces chosen",
+       kCut,
+       [](Factory* f) {
+         return Shapes::Cylinder(f, 3, 40, {20, 3.5, -5});
+       },
+       {},
+       true},
+  };
+  for (const auto& one : cases)
+    for (const bool byEngine : {false, true}) {
+      SCOPED_TRACE(std::string(one.name) + (byEngine ? ", by the engine alone" : ""));
+      OneRun run, plain;
+      const auto round = [&](OneRun& on, QORBody* body) {
+        QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&on.factory, on.data, body, 2, 2);
+        if (byEngine) fillet->ForceAutoFilletV1();
+        if (one.onlyTwoFaces)
+          for (const QORMathPoint& place : {QORMathPoint(5, 0, 10), QORMathPoint(20, 20, 20)})
+            fillet->AddOnlyFace(Shapes::FaceAt(body, place));
+        return fillet;
+      };
+      QORBody* const part = Combine(&run.factory, one.how, Block(&run.factory), one.tool(&run.factory));
+      QORTopAutoFillet* const fillet = round(run, part);
+      std::vector<QORFace*> kept;
+      for (const QORMathPoint& place : one.keep) {
+        kept.push_back(Shapes::FaceAt(part, place));
+        fillet->AddKeepFace(kept.back());
+      }
+      QORBody* const rounded = run.Result(fillet);
+      QORBody* const block = plain.Result(round(plain, Block(&plain.factory)));
+      QORBody* const expected = Combine(&plain.factory, one.how, block, one.tool(&plain.factory));
+      EXPECT_NEAR(Measures::Volume(rounded), Measures::Volume(expected), 1e-3);
+      EXPECT_TRUE(Measures::IsValid(rounded));
+      EXPECT_TRUE(JournalIsComplete({part}, rounded, &run.journal));
+      EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()));
+      for (QORFace* face : kept) EXPECT_EQ(ImagesOf(face, rounded, run.journal).size(), 1u);
+    }
+}
+
+// The sides of this block are one smooth skin. Who keeps one of them keeps all, and so every edge.
+TEST(KeptFaces, WhatGoesOnSmoothlyStaysToo) {
+  OneRun run;
+  QORBody* const block = Block(&run.factory);
+  QORListPtrQORGeometry uprights;
+  QORTopAutoFillet* const sides = QORCreateTopAutoFillet(&run.factory, run.data, block, 3, 3);
+  for (const QORMathPoint& place :
+       {QORMathPoint(20, 0, 10), QORMathPoint(20, 30, 10), QORMathPoint(0, 15, 10), QORMathPoint(40, 15, 10)})
+    sides->AddOnlyFace(Shapes::FaceAt(block, place));
+  sides->Run();
+  const std::unique_ptr<QORTopAutoFillet> owner(sides);
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, sides->GetResult(), 1, 1);
+  fillet->AddKeepFace(Shapes::FaceAt(sides->GetResult(), {20, 0, 10}));
+  const auto error = QORTry([&] { run.Result(fillet); });
+  ASSERT_TRUE(error);
+  EXPECT_STREQ(error->GetKey(), QORFilletNoSharpEdge);
+}

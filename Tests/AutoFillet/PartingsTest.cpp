@@ -1,0 +1,148 @@
+// Skins that cut a part in two, each half of which is rounded as if it stood alone.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <memory>
+
+#include "Geometry/Surfaces.h"
+#include "Operators/Assemble.h"
+#include "QORAutoFilletMessages.h"
+#include "QORTopAutoFillet.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Replay.h"
+#include "Support/Shapes.h"
+#include "Topology/Objects.h"
+
+namespace {
+
+using Factory = QORGeoFactory;
+using Skin = std::function<QORBody*(Factory*)>;
+
+constexpr double kSide = 1 - M_PI / 4;      // of the square on a radius, cut off along an edge
+constexpr double kTip = 5. / 3 - M_PI / 2;  // of its cube, cut off twice where two of these meet
+
+QORBody* Cube(Factory* iFactory) { return Shapes::Box(iFactory, 20, 20, 20); }
+
+QORTopAutoFillet* RoundCube(OneRun& ioRun, const std::vector<Skin>& iPartings) {
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&ioRun.factory, ioRun.data, Cube(&ioRun.factory), 2, 2);
+  for (const Skin& make : iPartings) {
+    const std::unique_ptr<QORPGMTopAutoFilletParting> parting(QORCreateTopAutoFilletCrossParting(make(&ioRun.factory)));
+    fillet->AddPartingElement(parting.get());
+  }
+  return fillet;
+}
+
+Skin Plane(const QORMathPoint& iCorner, const QORMathVector& iU, const QORMathVector& iV) {
+  return [=](Factory* f) { return Shapes::Plate(f, iCorner, iU, iV); };
+}
+Skin Level(double iHeight) { return Plane({-15, -15, iHeight}, {50, 0, 0}, {0, 50, 0}); }
+
+/// Level 5 below, 13 above x = 10.
+QORBody* Step(Factory* iFactory) {
+  QORListPtrQORBody sheets;
+  sheets.Append(Shapes::Plate(iFactory, {-5, -5, 5}, {15, 0, 0}, {0, 30, 0}));
+  sheets.Append(Shapes::Plate(iFactory, {10, -5, 5}, {0, 0, 8}, {0, 30, 0}));
+  sheets.Append(Shapes::Plate(iFactory, {10, -5, 13}, {20, 0, 0}, {0, 30, 0}));
+  const std::unique_ptr<QORTopOperator> join(QORCreateTopAssemble(iFactory, QORTopData(), sheets));
+  join->Run();
+  return join->GetResult();
+}
+
+}  // namespace
+
+// Across the fillets, along them within their strips, and through a corner: twelve strips and eight balls.
+TEST(Partings, FilletsGoOnWithoutASeam) {
+  const std::pair<const char*, std::vector<Skin>> cases[] = {
+      {"across", {Level(10)}},
+      {"along", {Level(19)}},
+      {"leaning", {Plane({-5, -5, 17}, {30, 0, -10}, {0, 30, 0})}},
+      {"through a corner", {Plane({-10, -10, 29}, {40, 0, -20}, {0, 40, -20})}},
+      {"stepped", {Step}},
+      {"round", {[](Factory* f) {
+         return Shapes::Sphere(f, 14, {10, 10, -4});
+       }}},
+      {"two", {Level(10), Plane({10, -5, -5}, {0, 30, 0}, {0, 0, 30})}},
+  };
+  for (const auto& [name, skins] : cases) {
+    SCOPED_TRACE(name);
+    OneRun run;
+    QORBody* const rounded = run.Result(RoundCube(run, skins));
+    EXPECT_NEAR(Measures::Volume(rounded), 7804.70, 5e-3);
+    EXPECT_EQ(rounded->GetFaces().Size(), 26);
+    EXPECT_EQ(run.operation->GetWarning(), nullptr);
+  }
+}
+
+TEST(Partings, OfATurnedPartChangeNothing) {
+  OneRun run;
+  QORTopAutoFillet* const fillet =
+      QORCreateTopAutoFillet(&run.factory, run.data, Shapes::Cylinder(&run.factory, 10, 20), 2, 2);
+  const std::unique_ptr<QORPGMTopAutoFilletParting> parting(
+      QORCreateTopAutoFilletCrossParting(Level(10)(&run.factory)));
+  fillet->AddPartingElement(parting.get());
+  EXPECT_NEAR(Measures::Volume(run.Result(fillet)), 6180.13, 5e-3);
+}
+
+// The skin goes through two upright edges of the cube. At their ends the strips beside them meet in a mitre.
+TEST(Partings, EdgesOnThemStaySharp) {
+  OneRun run;
+  QORBody* const rounded = run.Result(RoundCube(run, {Plane({-5, -5, -5}, {30, 30, 0}, {0, 0, 30})}));
+  const double corner = (2 - M_PI / 2) * kSide + M_PI / 4 * kTip;
+  EXPECT_NEAR(Measures::Volume(rounded), 8000 - 4 * kSide * 200 + 8 * 4 * (corner + kTip), 1e-3);
+  EXPECT_EQ(run.operation->GetWarning(), nullptr);  // nobody wanted them round
+}
+
+// Two halves of a mould, each with its own draft: the waist between them stays sharp, the ridges across it are round on
+// both sides.
+TEST(Partings, TheWaistOfADraftedPartStaysSharp) {
+  OneRun run;
+  const auto half = [&](double top, double in) {
+    const std::unique_ptr<QORTopOperator> common(QORPGMCreateDynBoolean(
+        &run.factory, QORTopData(), 2,
+        Shapes::Bar(&run.factory, {{0, 0, 0}, {20, 0, 0}, {20 - in, 0, top}, {in, 0, top}}, {0, 20, 0}),
+        Shapes::Bar(&run.factory, {{0, 0, 0}, {0, 20, 0}, {0, 20 - in, top}, {0, in, top}}, {20, 0, 0})));
+    common->Run();
+    return common->GetResult();
+  };
+  const std::unique_ptr<QORTopOperator> join(
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, half(10, 1), half(-10, 2)));
+  join->Run();
+  QORBody* const part = join->GetResult();
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 2, 2);
+  const std::unique_ptr<QORPGMTopAutoFilletParting> parting(QORCreateTopAutoFilletCrossParting(Level(0)(&run.factory)));
+  fillet->AddPartingElement(parting.get());
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({part}, rounded, &run.journal));
+  EXPECT_EQ(fillet->GetWarning(), nullptr);
+  EXPECT_EQ(rounded->GetFaces().Size(), 10 + 2 * (8 + 4));
+  for (const QORMathPoint& middle : {QORMathPoint(10, 0, 0), QORMathPoint(10, 20, 0), QORMathPoint(0, 10, 0)})
+    EXPECT_LT(Measures::Distance(rounded, middle), 1e-6);
+}
+
+TEST(Partings, MustCutThePartInTwo) {
+  const std::pair<const char*, Skin> cases[] = {
+      {"beside", Level(25)},
+      {"on a face", Level(20)},
+      {"at an edge", Plane({-5, 5, -5}, {10, -10, 0}, {0, 0, 30})},
+      {"ends inside", Plane({-5, -5, 10}, {15, 0, 0}, {0, 30, 0})},
+  };
+  for (const auto& [name, skin] : cases) {
+    SCOPED_TRACE(name);
+    OneRun run;
+    QORTopAutoFillet* const fillet = RoundCube(run, {skin});
+    const auto error = QORTry([&] { run.Result(fillet); });
+    ASSERT_TRUE(error);
+    EXPECT_STREQ(error->GetKey(), QORFilletPartingBeside);
+  }
+}
+
+TEST(Partings, AreRecorded) {
+  OneRun run;
+  const std::unique_ptr<QORTopAutoFillet> fillet(RoundCube(run, {Plane({-5, -5, -5}, {30, 30, 0}, {0, 0, 30})}));
+  EXPECT_TRUE(ReplaysAlike(*fillet));
+  EXPECT_TRUE(ReplaysAlike(*fillet, 2));
+}
