@@ -44,6 +44,9 @@ inline const QORMessageKey QORFilletEdgesSwallowed(
     "These edges are too short, or too near to others, for a fillet of their own: those beside them close over them.");
 inline const QORMessageKey QORFilletsOfSameRadius("TopOpInAutoFilletExistingSameRadiusFillet_6122",
                                                   "The part has fillets of this radius already.");
+inline const QORMessageKey QORFilletForeignCells(
+    "TopOpInAutoFilletForeignCells",
+    "These faces or edges do not belong to the part: what was asked for them is left out.");
 inline const QORMessageKey QORFilletSeveralShells("TopOpInAutoFilletMultipleShells_ERR_8063",
                                                   "The part consists of several pieces: each is rounded by itself.");
 inline const QORMessageKey QORFilletEdgesWithinSkin(

@@ -47,6 +47,7 @@ class QORTopAutoFilletImpl : public QORExtTopOperator {
   void CheckRadii() const;
 
  private:
+  void CheckCells();
   void CheckPartings() const;
   std::unique_ptr<struct Rounding> Round(const std::vector<struct SharpEdge>& iEdges);
   void Preview(struct Rounding& ioRounding);

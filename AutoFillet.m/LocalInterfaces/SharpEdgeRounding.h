@@ -60,6 +60,7 @@ struct Rounding {
   std::vector<Reduced> reduced;     // edges that got less than they were to have
   std::vector<QOREdge*> stopped;    // round but for a short piece at an end
   std::vector<QOREdge*> swallowed;  // gone without a strip of their own
+  bool isReviewed = false;          // all of these are known
 };
 
 /// Rounds every edge with its own radius; what stays sharp then gets the largest smaller one that fits.

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <map>
 #include <set>
+#include <unordered_set>
 
 #include "BallRoom.h"
 #include "QORFilletAssistantSubSet.h"
@@ -85,10 +86,11 @@ std::unique_ptr<GroupSet> CreateFilletAssistantGroupSet(QORBody* iBody, const Au
       if (wanted.Has(face)) meant.Append(face);
     groups.push_back(meant.Size() ? &set->Add<QORFaceFilletAssistantGroup>(meant) : nullptr);
   }
-  for (const SmoothSkins::Contact& contact : parts.contacts) {
-    Group *const one = groups[size_t(contact.skins[0])], *const other = groups[size_t(contact.skins[1])];
-    if (one && other) one->AddLink(*other, contact.convexity);
-  }
+  std::unordered_set<const QOREdge*> meantEdges;  // none on a parting
+  for (const SharpEdge& edge : iEdges) meantEdges.insert(edge.edge);
+  for (const SmoothSkins::Contact& contact : parts.contacts)
+    if (meantEdges.count(contact.edge))
+      groups[size_t(contact.skins[0])]->AddLink(*groups[size_t(contact.skins[1])], contact.convexity);
   BridgeRemoved(parts, iWish, groups);
 
   // Balls that touch three skins at once between their corners: the fillets round the middle one run into each other.

@@ -48,9 +48,23 @@ QORAutoFilletScan* QORTopAutoFilletImpl::TakeScan(QORAutoBaseScan::ScanType iTyp
 void QORTopAutoFilletImpl::CheckRadii() const {
   // A twentieth of what the model can tell apart would not even show.
   const double smallest = GetFactory()->GetResolution() / 20;
-  bool areLarge = wish.convexRadius > smallest && wish.concaveRadius > smallest;
-  for (const QORAutoFilletRadiusData& own : wish.radii) areLarge &= own.GetRadius() > smallest;
-  if (!areLarge) Fail(QORFilletRadiusTooSmall);
+  std::vector<double> radii{wish.convexRadius, wish.concaveRadius};
+  for (const QORAutoFilletRadiusData& own : wish.radii) radii.push_back(own.GetRadius());
+  for (const double radius : radii) {
+    if (!(radius > smallest)) Fail(QORFilletRadiusTooSmall);
+    if (!std::isfinite(radius)) Fail(QORFilletRadiusTooLarge);
+  }
+}
+
+/// Cells that are not of the part, such as those of a former version of it, would be overlooked without a word.
+void QORTopAutoFilletImpl::CheckCells() {
+  QORListPtrQORCell foreign;
+  for (const QORListPtrQORFace* faces : {&wish.keepFaces, &wish.removeFaces, &wish.onlyFaces})
+    for (QORFace* face : *faces)
+      if (!face->IsIn(_body)) foreign.AppendUnique(face);
+  for (const QORAutoFilletRadiusData& own : wish.radii)
+    if (own.GetEdge() && !own.GetEdge()->IsIn(_body)) foreign.AppendUnique(own.GetEdge());
+  if (foreign.Size()) Warn(QORFilletForeignCells, foreign);
 }
 
 void QORTopAutoFilletImpl::CheckPartings() const {
@@ -205,14 +219,13 @@ std::unique_ptr<Rounding> QORTopAutoFilletImpl::Round(const std::vector<SharpEdg
   QORListPtrQORCell kept;
   for (const QORListPtrQORFace* faces : {&wish.keepFaces, &wish.removeFaces})
     for (QORFace* face : *faces) kept.Append(face);
-  const MeantFaces meant(_body, wish);
   const bool meansAll = wish.keepFaces.Size() == 0 && wish.onlyFaces.Size() == 0;
   const RoundingRun pastSeams = [&](QORBody* body, const std::vector<SharpEdge>& these) {
     return RoundPastSeams(body, these, kept, configuration, round);
   };
   const RoundingRun roundAll = [&](QORBody* body, const std::vector<SharpEdge>& these) {
     return meansAll ? pastSeams(body, these)
-                    : RoundPastKeptFeatures(body, these, meant, wish.keepFaces, configuration, pastSeams);
+                    : RoundPastKeptFeatures(body, these, wish.keepFaces, configuration, pastSeams);
   };
   auto rounding = std::make_unique<Rounding>(configuration);
   std::vector<SharpEdge> taken = TakeTightEdges(*rounding, limit, edges);
@@ -224,7 +237,7 @@ std::unique_ptr<Rounding> QORTopAutoFilletImpl::Round(const std::vector<SharpEdg
     taken = TakeTightEdges(*rounding, limit, edges);
   } while (!taken.empty());
   rounding->sharp.insert(rounding->sharp.end(), givenUp.begin(), givenUp.end());
-  ReviewRounding(iEdges, *rounding);
+  if (!rounding->isReviewed) ReviewRounding(iEdges, *rounding);
   return rounding;
 }
 
@@ -234,6 +247,7 @@ int QORTopAutoFilletImpl::RunOperator() {
   QORGeoFactory* const factory = QORVUXCheck(GetFactory());
   if (GetFreezeMode() == QORBodyFreezeOff) Fail(QORFilletNeedsFrozenResult);
   CheckRadii();
+  CheckCells();
   CheckPartings();
   const std::vector<SharpEdge> edges = FindSharpEdges(_body, wish);
   if (edges.empty()) Fail(QORFilletNoSharpEdge);

@@ -8,6 +8,7 @@
 #include "QORAutoFilletMessages.h"
 #include "QORFilletAssistantSubSet.h"
 #include "QORTopFilletAssistantImpl.h"
+#include "RoundNeighbours.h"
 
 QORVUXImplementMetaClass(QORTopFilletAssistant, QORTopAutoFillet);
 
@@ -32,6 +33,7 @@ QORTopFilletAssistantGroupSet* QORTopFilletAssistant::GetFilletAssistantGroupSet
 
 int QORTopFilletAssistantImpl::RunOperator() {
   groupSet.reset(), operationSet.reset();
+  RemoveAllWarning();  // of a run before
   QORAUTOOPDEBUG::Init();
   QORBody* const body = QORVUXCheck(GetInputBody());
   CheckRadii();
@@ -40,9 +42,12 @@ int QORTopFilletAssistantImpl::RunOperator() {
   const BallRoom room(body, std::ranges::min_element(edges, {}, &SharpEdge::radius)->radius);
   if (std::ranges::none_of(edges, [&](const SharpEdge& edge) { return room.HasRoom(edge); }))
     Fail(QORFilletRadiusTooLarge);
+  const QORListPtrQORCell present = FindFilletsOfRadius(body, wish.convexRadius, wish.concaveRadius);
+  if (present.Size()) Warn(QORFilletsOfSameRadius, present);
   groupSet = CreateFilletAssistantGroupSet(body, wish, edges, room);
   operationSet.reset(QORFilletAssistantOperationBuilder(*groupSet, body, GetTopData().GetSoftwareConfiguration())
                          .ComputeOperationSet());
+  if (QORVUXProgressBar* const progress = GetProgressBar()) progress->ForceComplete();
   return 0;
 }
 

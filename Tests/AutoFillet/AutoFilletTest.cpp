@@ -132,6 +132,18 @@ TEST(AutoFillet, RefusesWhatCannotBeRounded) {
   EXPECT_EQ(keyFor(Shapes::Sphere(&run.factory, 10), 1), std::string(QORFilletNoSharpEdge));
 }
 
+// Such as those of a former version of the part.
+TEST(AutoFillet, TellsOfCellsThatAreNotOfThePart) {
+  OneRun run;
+  QORTopAutoFillet* const fillet =
+      QORCreateTopAutoFillet(&run.factory, run.data, Shapes::Box(&run.factory, 10, 20, 30), 1, 1);
+  fillet->AddKeepFace(Shapes::FaceAt(Shapes::Box(&run.factory, 10, 20, 30), {5, 10, 30}));
+  EXPECT_NEAR(Measures::Volume(run.Result(fillet)), 5949.835, 5e-3);
+  const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+  ASSERT_TRUE(warning);
+  EXPECT_STREQ(warning->GetKey(), QORFilletForeignCells);
+}
+
 TEST(AutoFillet, PreviewShowsWhereFilletsWillEnd) {
   OneRun run;
   QORBody* const box = Shapes::Box(&run.factory, 10, 20, 30);

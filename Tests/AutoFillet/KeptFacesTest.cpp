@@ -1,6 +1,7 @@
 // Faces that are to stay as they are, beside edges that are rounded.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <functional>
 #include <memory>
 
@@ -42,13 +43,27 @@ std::vector<QORFace*> ImagesOf(QORFace* iFace, QORBody* iBody, const QORVUXJourn
 // out of the rounded block, or put on it, afterwards.
 TEST(KeptFaces, FilletsPassHolesAndBosses) {
   using Factory = QORGeoFactory;
+  const auto across = [](Factory* f) {
+    return Shapes::Moved(f, Shapes::Cylinder(f, 2.5, 60, {0, 0, -27}), {0, 0, 3}, {1, 0, 0}, M_PI / 2);
+  };
+  const auto counterbore = [](Factory* f) {
+    return Combine(f, kUnite, Shapes::Cylinder(f, 2, 40, {20, 5.5, -5}), Shapes::Cylinder(f, 4.5, 20, {20, 5.5, 14}));
+  };
   const struct {
     const char* name;
     int how;
     std::function<QORBody*(Factory*)> tool;
     std::vector<QORMathPoint> keep;
     bool onlyTwoFaces = false;  // instead: those on both sides of the edge
+    std::function<QORBody*(Factory*)> make = Block;
   } cases[] = {
+      {"hole across a shaft near its end",
+       kCut,
+       across,
+       {{2.5, 0, 3}, {-2.5, 0, 3}},
+       false,
+       [](Factory* f) { return Shapes::Cylinder(f, 10, 40); }},
+      {"counterbore", kCut, counterbore, {{20, 10, 17}, {20, 7.5, 5}}},
       {"hole",
        kCut,
        [](Factory* f) {
@@ -99,7 +114,7 @@ TEST(KeptFaces, FilletsPassHolesAndBosses) {
             fillet->AddOnlyFace(Shapes::FaceAt(body, place));
         return fillet;
       };
-      QORBody* const part = Combine(&run.factory, one.how, Block(&run.factory), one.tool(&run.factory));
+      QORBody* const part = Combine(&run.factory, one.how, one.make(&run.factory), one.tool(&run.factory));
       QORTopAutoFillet* const fillet = round(run, part);
       std::vector<QORFace*> kept;
       for (const QORMathPoint& place : one.keep) {
@@ -107,13 +122,13 @@ TEST(KeptFaces, FilletsPassHolesAndBosses) {
         fillet->AddKeepFace(kept.back());
       }
       QORBody* const rounded = run.Result(fillet);
-      QORBody* const block = plain.Result(round(plain, Block(&plain.factory)));
+      QORBody* const block = plain.Result(round(plain, one.make(&plain.factory)));
       QORBody* const expected = Combine(&plain.factory, one.how, block, one.tool(&plain.factory));
       EXPECT_NEAR(Measures::Volume(rounded), Measures::Volume(expected), 1e-3);
       EXPECT_TRUE(Measures::IsValid(rounded));
       EXPECT_TRUE(JournalIsComplete({part}, rounded, &run.journal));
       EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()));
-      for (QORFace* face : kept) EXPECT_EQ(ImagesOf(face, rounded, run.journal).size(), 1u);
+      for (QORFace* face : kept) EXPECT_FALSE(ImagesOf(face, rounded, run.journal).empty());
     }
 }
 

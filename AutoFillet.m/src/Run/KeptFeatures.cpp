@@ -15,7 +15,8 @@
 
 namespace {
 
-constexpr double kReach = 2.5;  // in radii: how far from its edge a ball can touch something
+constexpr double kReach = 2.5;      // in radii: how far from its edge a ball can touch something
+constexpr size_t kMostFaces = 100;  // of what stands within a face; more are the part itself
 
 using Faces = std::vector<QORFace*>;
 
@@ -36,8 +37,6 @@ class FaceSets {
         if (!outer.Locate(edge->CastToEdge())) _rims.insert(edge);
     }
   }
-
-  size_t GetCount() const { return _all.size(); }
 
   template <class IsIn>
   std::vector<Faces> Divide(bool iCrossesRims, const IsIn& iIsIn) const {
@@ -72,9 +71,8 @@ QORMathBox BoxOf(QORCell* iCell) {
   return box;
 }
 
-/// Sets of faces without edges to round, within reach of the balls of some edges; with what they cut off from the rest,
-/// such as the ground of a hole.
-std::vector<Faces> FindFeatures(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const MeantFaces& iMeant,
+/// Sets of faces without edges to round, within reach of the balls of some edges.
+std::vector<Faces> FindFeatures(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                 const std::vector<SharpEdge>& iFailed) {
   const auto isNear = [&](QORFace* face) {
     const QORMathBox box = BoxOf(face);
@@ -83,20 +81,21 @@ std::vector<Faces> FindFeatures(QORBody* iBody, const std::vector<SharpEdge>& iE
       return BoxOf(edge.edge).SquareDistanceTo(box) < reach * reach;
     });
   };
-  const FaceSets all(iBody);
-  std::vector<Faces> features = all.Divide(false, [&](QORFace* face) { return !iMeant.Has(face); });
-  std::erase_if(features, [&](const Faces& feature) {
-    return 2 * feature.size() >= all.GetCount() || std::ranges::none_of(feature, isNear);
-  });
   std::unordered_set<QORFace*> busy;
   for (const SharpEdge& one : iEdges) busy.insert(one.sides, one.sides + 2);
-  for (Faces& feature : features) {
-    const std::unordered_set<QORFace*> own(feature.begin(), feature.end());
-    for (const Faces& other : all.Divide(true, [&](QORFace* face) { return !own.count(face); }))
-      if (std::ranges::none_of(other, [&](QORFace* face) { return busy.count(face) > 0; }))
-        feature.insert(feature.end(), other.begin(), other.end());
-  }
+  const FaceSets all(iBody);
+  std::vector<Faces> features = all.Divide(false, [&](QORFace* face) { return !busy.count(face); });
+  std::erase_if(features, [&](const Faces& feature) {
+    return feature.size() > kMostFaces || std::ranges::none_of(feature, isNear);
+  });
   return features;
+}
+
+/// Those that touch each other become one.
+std::vector<Faces> Unite(QORBody* iBody, const std::vector<Faces>& iFeatures) {
+  std::unordered_set<QORFace*> faces;
+  for (const Faces& feature : iFeatures) faces.insert(feature.begin(), feature.end());
+  return FaceSets(iBody).Divide(true, [&](QORFace* face) { return faces.count(face) > 0; });
 }
 
 QORListPtrQORCell CellsOf(const Faces& iFaces) {
@@ -205,26 +204,31 @@ bool KeepsAll(const QORListPtrQORFace& iFaces, const Rounding& iRounding) {
 }  // namespace
 
 std::unique_ptr<Rounding> RoundPastKeptFeatures(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                                const MeantFaces& iMeant, const QORListPtrQORFace& iKeep,
+                                                const QORListPtrQORFace& iKeep,
                                                 QORSoftwareConfiguration* iConfiguration, const RoundingRun& iRound) {
   std::unique_ptr<Rounding> plain = iRound(iBody, iEdges);
-  const bool isComplete = IsComplete(iEdges, *plain), keepsAll = KeepsAll(iKeep, *plain);
-  if (isComplete && keepsAll) return plain;
+  ReviewRounding(iEdges, *plain);
+  plain->isReviewed = true;
+  const bool keepsAll = KeepsAll(iKeep, *plain);
+  if (keepsAll && CountLeft(*plain) == 0) return plain;
 
-  std::vector<Faces> features = FindFeatures(iBody, iEdges, iMeant, keepsAll ? FindFailed(iEdges, *plain) : iEdges);
+  std::vector<Faces> features = FindFeatures(iBody, iEdges, keepsAll ? FindFailed(iEdges, *plain) : iEdges);
   auto without = std::make_unique<Rounding>(iConfiguration);
   without->body = TakeOutWhatGoes(iBody, features, iConfiguration, &without->journal);
   if (!without->body) return plain;
   RoundOtherForm(iEdges, iRound, *without);
   if (!without->body) return plain;
+  without->journal.Tass();
+  ReviewRounding(iEdges, *without);  // what is put back may cut a fillet in two: it is whole all the same
+  without->isReviewed = true;
   const double largest = std::ranges::max_element(iEdges, {}, &SharpEdge::radius)->radius;
-  if (!PutAllBack(iBody, features, largest, iConfiguration, *without) || IsDamaged(iBody, without->body, iEdges)) {
-    iBody->GetFactory()->Remove(without->body, 1);
-    return plain;
-  }
-  if (!keepsAll && KeepsAll(iKeep, *without) && plain->body) {
-    iBody->GetFactory()->Remove(plain->body, 1);
-    plain->body = nullptr;  // a fillet less is better than a face that should have stayed
-  }
-  return TakeBetter(iEdges, std::move(plain), std::move(without));
+  const bool isSound = PutAllBack(iBody, Unite(iBody, features), largest, iConfiguration, *without) &&
+                       !IsDamaged(iBody, without->body, iEdges);
+  without->journal.Tass();
+  // A fillet less is better than a face that should have stayed.
+  const bool isBetter =
+      isSound && (!plain->body || CountLeft(*without) < CountLeft(*plain) || (!keepsAll && KeepsAll(iKeep, *without)));
+  if (isBetter) std::swap(plain, without);
+  if (without->body) iBody->GetFactory()->Remove(without->body, 1);
+  return plain;
 }

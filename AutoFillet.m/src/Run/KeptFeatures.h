@@ -5,5 +5,5 @@
 /// Then the part is rounded without them, and they are put back, prolonged to where its faces are now: the fillet
 /// passes them, and their own edges stay sharp. What does better stays.
 std::unique_ptr<Rounding> RoundPastKeptFeatures(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                                const MeantFaces& iMeant, const QORListPtrQORFace& iKeep,
+                                                const QORListPtrQORFace& iKeep,
                                                 QORSoftwareConfiguration* iConfiguration, const RoundingRun& iRound);

@@ -6,9 +6,5 @@
 /// edge is not found there, or nothing could be rounded.
 void RoundOtherForm(const std::vector<SharpEdge>& iEdges, const RoundingRun& iRound, Rounding& ioForm);
 
-/// Every edge has its fillet, whole and with its radius.
-bool IsComplete(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding);
-/// What leaves fewer edges without theirs, of equal ones the first, which is known not to be complete. The body of the
-/// other one goes.
-std::unique_ptr<Rounding> TakeBetter(const std::vector<SharpEdge>& iEdges, std::unique_ptr<Rounding> iFirst,
-                                     std::unique_ptr<Rounding> iSecond);
+/// Edges without their fillet, whole and with its radius, as far as a review has found them.
+size_t CountLeft(const Rounding& iRounding);
