@@ -84,6 +84,11 @@ QORTopAutoFilletImpl& QORTopAutoFillet::GetAutoFilletImpl() const {
   return static_cast<QORTopAutoFilletImpl&>(Extension());
 }
 
+const QORString* QORTopAutoFillet::GetDefaultOperatorId() {
+  static const QORString id("TopAutoFillet");
+  return &id;
+}
+
 // ------------------------------------------------------------------ options
 
 void QORTopAutoFillet::AddKeepFace(QORFace* iFace) { GetAutoFilletImpl().wish.keepFaces.Append(QORVUXCheck(iFace)); }

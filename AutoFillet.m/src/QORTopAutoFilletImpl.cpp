@@ -260,6 +260,7 @@ int QORTopAutoFilletImpl::RunOperator() {
   const QORListPtrQORCell present = FindFilletsOfRadius(_body, wish.convexRadius, wish.concaveRadius);
   if (present.Size()) Warn(QORFilletsOfSameRadius, present);
 
+  QORVUXOutput::GetOut() << "SharpEdges in input = " << edges.size() << "\n";
   Advance(GetProgressBar(), kAfterChecks);
   const std::unique_ptr<Rounding> rounding = Round(edges);
   Advance(GetProgressBar(), kAfterRounding);
@@ -273,6 +274,7 @@ int QORTopAutoFilletImpl::RunOperator() {
   if (neighbours.withinSkin.Size()) Warn(QORFilletEdgesWithinSkin, neighbours.withinSkin);
   if (neighbours.nearlyRadius.Size()) Warn(QORFilletBesideNearlyRadius, neighbours.nearlyRadius);
   TraceScore(rounding->sharp.size(), edges.size());
+  missingSlivers = FindSwallowedSkins(_body, &rounding->journal, wish.removeFaces);
   if (wish.preview) return Preview(*rounding), Advance(GetProgressBar(), 100), 0;
 
   if (wish.checksCurvature) {
@@ -282,7 +284,6 @@ int QORTopAutoFilletImpl::RunOperator() {
   SetResult(rounding->body);
   if (GetJournal()) rounding->journal.Duplicate(GetJournal());
   if (wish.attachesCheckData) AttachCheckData(*rounding);
-  missingSlivers = FindSwallowedSkins(_body, &rounding->journal, wish.removeFaces);
   Advance(GetProgressBar(), 100);
   return 0;
 }

@@ -14,6 +14,15 @@ static const RecordedCase cases[] = {
        fillet->AddKeepFace(Shapes::FaceAt(bracket, {20, 10, 0}));
        return fillet;
      }},
+    {"AutoFilletWithParting",
+     [](QORGeoFactory* factory, const QORTopData& data) -> QORTopOperator* {
+       QORBody* const bracket = Shapes::LBracket(factory);
+       QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(factory, data, bracket, 0.5, 1);
+       const std::unique_ptr<QORPGMTopAutoFilletParting> parting(
+           QORCreateTopAutoFilletCrossParting(Shapes::Plate(factory, {-5, -5, -5}, {0, 30, 0}, {60, 0, 60})));
+       fillet->AddPartingElement(parting.get());
+       return fillet;
+     }},
     {"AutoFilletInSteps",
      [](QORGeoFactory* factory, const QORTopData& data) -> QORTopOperator* {
        return QORCreateTopMetaAutoFillet(factory, data, Shapes::RampWithPost(factory), 0.2, 0.3);
