@@ -10,7 +10,8 @@ struct SkinExtension;
 }
 
 /// A shell grown over its border edges, tangent, each face on its own surface; neighbours are joined at the corners. An
-/// old border edge and its vertices are replaced, in the journal, by the new outer edge and its corners.
+/// old border edge and its vertices are replaced, in the journal, by the new outer edge and its corners. Notches and
+/// holes narrower than twice the length fill up; a warning names the holes.
 ///
 ///   QORSkinExtrapol* extrapol = QORCreateSkinExtrapol(factory, data, skin);
 ///   extrapol->Append(edges, 5.);

@@ -178,21 +178,68 @@ TEST(SkinExtrapol, NeighboursStayJoinedAtTheirCorners) {
   EXPECT_TRUE(JournalIsComplete({box}, grown, &journal));
 }
 
-TEST(SkinExtrapol, WhatWouldFoldIsNamed) {
-  // The hole of radius 5 cannot shrink by 6; the outer border can grow.
-  QORGeoFactory factory;
-  QORBody* plate = Shapes::RectangleWithHole(&factory);
-  std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&factory, QORTopData(), plate));
-  extrapol->SetDefaultExtrapolationValue(6);
-  EXPECT_THROW(extrapol->Run(), QORError*);
-  QORListPtrQOREdge tricky;
-  extrapol->GetTrickyEdges(tricky);
-  EXPECT_EQ(tricky.Size(), 1);
+TEST(SkinExtrapol, AHoleClosesAndIsNamed) {
+  // 20 x 20 with a hole of radius 5. Grown by 4 a hole of radius 1 is left, grown by 6 none.
+  for (double length : {4., 6.}) {
+    OneRun run;
+    QORBody* plate = Shapes::RectangleWithHole(&run.factory);
+    std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&run.factory, run.data, plate));
+    extrapol->SetDefaultExtrapolationValue(length);
+    extrapol->Run();
+    ASSERT_TRUE(extrapol->GetResult());
+    const double size = 20 + 2 * length;
+    EXPECT_NEAR(Measures::Area(extrapol->GetResult()), size * size - (length < 5 ? M_PI : 0), 1e-6);
+    EXPECT_TRUE(JournalIsComplete({plate}, extrapol->GetResult(), &run.journal));
+    QORListPtrQOREdge tricky;
+    extrapol->GetTrickyEdges(tricky);
+    EXPECT_EQ(tricky.Size(), 0);
+    EXPECT_EQ(extrapol->GetWarning() != nullptr, length > 5);
+  }
+}
 
-  extrapol->SetPartialExtrapolationAllowed(1);
+namespace {
+
+// A face grown over all its borders but those through the given points.
+double GrownArea(const std::vector<QORMathPoint>& iOutline, double iLength, const std::vector<QORMathPoint>& iStay) {
+  OneRun run;
+  QORBody* face = Shapes::FlatFace(&run.factory, iOutline);
+  QORListPtrQOREdge stay = EdgesAt(face, iStay), grown;
+  QORListPtrQORCell edges;
+  face->GetCells(1, edges);
+  for (QORCell* edge : edges)
+    if (!stay.Locate(edge->CastToEdge())) grown.Append(edge->CastToEdge());
+  std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&run.factory, run.data, face));
+  extrapol->SetPropagationMode(0);
+  extrapol->Append(grown, iLength);
   extrapol->Run();
-  ASSERT_TRUE(extrapol->GetResult());
-  EXPECT_NEAR(Measures::Area(extrapol->GetResult()), 32 * 32 - 25 * M_PI, 1e-6);
+  EXPECT_TRUE(Measures::IsValid(extrapol->GetResult()));
+  EXPECT_TRUE(JournalIsComplete({face}, extrapol->GetResult(), &run.journal));
+  return Measures::Area(extrapol->GetResult());
+}
+
+}  // namespace
+
+TEST(SkinExtrapol, NarrowNotchesFillUp) {
+  // 20 x 10 with a notch 2 wide and 4 deep in its upper side, grown by 2.
+  const std::vector<QORMathPoint> notched{{0, 0, 0},  {20, 0, 0}, {20, 10, 0}, {11, 10, 0},
+                                          {11, 6, 0}, {9, 6, 0},  {9, 10, 0},  {0, 10, 0}};
+  EXPECT_NEAR(GrownArea(notched, 2, {}), 24 * 14, 1e-6);
+  // Its ground stays: from there both strips leave at 45 degrees, and a triangle 2 wide and 1 high is left over it.
+  EXPECT_NEAR(GrownArea(notched, 2, {{10, 6, 0}}), 24 * 14 - 1, 1e-6);
+}
+
+TEST(SkinExtrapol, AStripMayComeToAPoint) {
+  // A trapezium 20 wide below, 4 above, and 8 high; its sides meet 2 above.
+  EXPECT_NEAR(GrownArea({{0, 0, 0}, {20, 0, 0}, {12, 8, 0}, {8, 8, 0}}, 4, {{10, 0, 0}, {16, 4, 0}, {4, 4, 0}}),
+              20 * 10 / 2., 1e-6);
+}
+
+TEST(SkinExtrapol, BesideASharpCornerTheStripIsRound) {
+  // Only the lower side of a triangle grows, by 1. Its other sides meet it at 45 and at 18 degrees: where their lines
+  // go on they would bound a tip more than 3 long, so there the strip turns about the corner.
+  const double sharp = atan(1 / 3.);
+  EXPECT_NEAR(GrownArea({{0, 0, 0}, {8, 0, 0}, {2, 2, 0}}, 1, {{5, 1, 0}, {1, 1, 0}}),
+              8 * 2 / 2. + 8 + .5 + (M_PI / 2 - sharp) / 2, 1e-5);
 }
 
 TEST(SkinExtrapol, GivesUpWhereAFreeFormFaceTanglesFarOut) {

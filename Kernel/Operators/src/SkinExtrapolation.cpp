@@ -12,6 +12,7 @@
 #include "Geometry/OcctGeometry.h"
 #include "Ground/EdgeFitting.h"
 #include "Ground/ShapeItems.h"
+#include "Grow/SkinGrowth.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "Wires/ContourLoop.h"
 
@@ -61,11 +62,12 @@ int QORSkinExtrapol::RunOperator() {
     Refine(extension);
 
     QORShapeOutcome outcome = skins::ExtendSkin(skin, extension, run.GetProgress());
+    auto isFailure = [](const QORShapeFault& fault) { return fault.reason != skins::kClosedHole; };
     for (const auto& fault : outcome.faults)
-      for (const auto& cell : fault.cells)
+      for (const auto& cell : isFailure(fault) ? fault.cells : QORShapes())
         if (QORCell* tricky = run.GetCell(cell); tricky && tricky->CastToEdge())
           _tricky.AppendUnique(tricky->CastToEdge());
-    if (!outcome.faults.empty() && !_partial) outcome.shape.Nullify();
+    if (!_partial && std::ranges::any_of(outcome.faults, isFailure)) outcome.shape.Nullify();
     return outcome;
   });
 }

@@ -35,13 +35,6 @@ gp_Pnt2d Border::Rail(double iShare) const {
   return Walk(surface, place, onward, std::abs(iShare - inside) * length);
 }
 
-bool Border::IsFolded(double iShare) const {
-  if (pivot.isOne || iShare < 0 || iShare > 1) return false;  // a tail runs straight
-  double h = 1e-3, share = std::min(iShare, 1 - h);
-  gp_Vec onRail(PointAt(surface, Rail(share)), PointAt(surface, Rail(share + h)));
-  return onRail * Travel(share) <= 0;
-}
-
 Border BorderOf(const TopoDS_Edge& iEdge, const TopoDS_Face& iForwardFace, const SurfacePtr& iSurface) {
   Border border;
   border.edge = iEdge;
@@ -59,8 +52,15 @@ Border BorderOf(const TopoDS_Edge& iEdge, const TopoDS_Face& iForwardFace, const
 }
 
 double TurnBetween(const Border& iFirst, const Border& iNext) {
-  gp_Vec before = iFirst.Travel(1), after = iNext.Travel(0);
-  return atan2((before ^ after) * FrameAt(iFirst.surface, iFirst.Place(1)).normal, before * after);
+  const gp_Vec before = iFirst.Travel(1), after = iNext.Travel(0);
+  const Frame corner = FrameAt(iFirst.surface, iFirst.Place(1));
+  const double turn = atan2((before ^ after) * corner.normal, before * after);
+  if (std::abs(turn) < M_PI - 1e-3) return turn;
+  // A cusp: whether the face lies within it or round it shows a little way off.
+  const double off = std::min(iFirst.length, iNext.length) / 16;
+  const gp_Vec last(PointAt(iFirst.surface, iFirst.Place(1 - off / iFirst.length)), corner.point),
+      next(corner.point, PointAt(iNext.surface, iNext.Place(off / iNext.length)));
+  return std::copysign(turn, (last ^ next) * corner.normal);
 }
 
 std::optional<Meeting> MeetRails(const Border& iFirst, const Border& iNext) {

@@ -3,6 +3,7 @@
 #include <Geom2d_Curve.hxx>
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
+#include <TopoDS_Vertex.hxx>
 
 #include "Ground/SurfaceWalk.h"
 
@@ -26,13 +27,13 @@ struct Border {
     gp_Pnt2d centre;
     gp_Vec start, axis;
     double angle = 0;
+    TopoDS_Vertex vertex;
   } pivot;
 
   gp_Pnt2d Place(double iShare) const { return curve->Value(from + (to - from) * iShare); }
   gp_Vec Travel(double iShare) const;   // of length 1
   gp_Vec Outward(double iShare) const;  // of length 1, tangent to the face, square to the border
   gp_Pnt2d Rail(double iShare) const;
-  bool IsFolded(double iShare) const;  // the step exceeds the radius of curvature: the rail runs backwards
 };
 
 /// An edge as it runs in a FORWARD face.

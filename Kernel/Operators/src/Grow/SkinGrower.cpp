@@ -17,7 +17,8 @@ namespace skins {
 
 namespace {
 
-constexpr double kSmooth = 2e-2;  // faces whose planes differ by less have no sharp common line
+constexpr double kSmooth = 2e-2;   // faces whose planes differ by less have no sharp common line
+constexpr double kLeastLean = .2;  // a side that runs nearly along its border bounds a splinter
 
 }  // namespace
 
@@ -42,12 +43,17 @@ QORShapeOutcome SkinGrower::Grow(const QORShapes& iBorderEdges) {
   for (size_t left = grown.size() + 1; !grown.empty() && grown.size() < left;) {
     left = grown.size();
     _culprits.clear();
+    _findsOtherWays = false;
     TopoDS_Shape skin;
     try {
       ReadFaces(grown);
       FindPinches();
       std::vector<Run> runs = FindRuns();
-      for (auto& run : runs) Trace(run);
+      Trace(runs);
+      if (_findsOtherWays) {
+        left++;
+        continue;
+      }
       if (_culprits.empty()) skin = Build(runs);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
@@ -58,6 +64,12 @@ QORShapeOutcome SkinGrower::Grow(const QORShapes& iBorderEdges) {
     if (_culprits.empty()) {
       outcome.shape = skin;
       outcome.history = History(skin, grown);
+      for (const auto& [place, outline] : _outlines)
+        if (!outline.runs[0].begin && outline.rings.empty()) {
+          QORShapes hole;
+          for (const Border& border : outline.runs[0].grown) hole.push_back(_edges(IdOf(border.edge)));
+          outcome.faults.push_back({hole, kClosedHole});
+        }
       return outcome;
     }
     TakeBackCurves();
@@ -207,6 +219,7 @@ void SkinGrower::ReadFaces(const std::set<int>& iGrown) {
   _outerEdges.clear();
   _newCorners.clear();
   _created.clear();
+  _outlines.clear();
   for (int f = 0; f < int(_faces.size()); f++) {
     GrowingFace& data = _faces[f];
     TopoDS_Face face = TopoDS::Face(data.old.Oriented(TopAbs_FORWARD));
@@ -255,7 +268,7 @@ std::vector<SkinGrower::Run> SkinGrower::FindRuns() const {
       for (int i = 0; i < n; i++) {
         bool starts = loop[i].grown && (isRing ? i == 0 : !loop[(i + n - 1) % n].grown || IsPinched({f, l, i}, false));
         if (!starts) continue;
-        Run run{f, l, {}, isRing, nullptr, nullptr, {}, {}, {}};
+        Run run{f, l, {}, isRing, nullptr, nullptr, 0, {}, {}};
         for (int k = i; loop[k % n].grown && int(run.members.size()) < n; k++) {
           if (k > i && IsPinched({f, l, k % n}, false)) break;
           run.members.push_back(k % n);
@@ -266,33 +279,74 @@ std::vector<SkinGrower::Run> SkinGrower::FindRuns() const {
   return runs;
 }
 
-void SkinGrower::Trace(Run& ioRun) {
-  const auto& loop = _faces[ioRun.face].loops[ioRun.loop];
-  int n = int(loop.size());
-  std::vector<Border> borders;
-  for (int i : ioRun.members) borders.push_back(loop[i]);
-  try {
-    if (!ioRun.isRing) {
-      const Spot first{ioRun.face, ioRun.loop, ioRun.members.front()},
-          last{ioRun.face, ioRun.loop, ioRun.members.back()};
-      ioRun.begin = IsPinched(first, false) ? SideAtPinch(first, false)
-                                            : SideAt({ioRun.face, ioRun.loop, (first.rank + n - 1) % n}, true);
-      ioRun.end = IsPinched(last, true) ? SideAtPinch(last, true)
-                                        : SideAt({ioRun.face, ioRun.loop, (last.rank + 1) % n}, false);
+// The borders of a run, with its sides, and those that stay between it and the next one.
+OutlineRun SkinGrower::Bounded(std::vector<Run>& ioRuns, size_t iRun) {
+  Run& run = ioRuns[iRun];
+  const auto& loop = _faces[run.face].loops[run.loop];
+  const int n = int(loop.size());
+  OutlineRun bounded;
+  for (int i : run.members) bounded.grown.push_back(loop[i]);
+  if (run.isRing) return bounded;
+  const Spot first{run.face, run.loop, run.members.front()}, last{run.face, run.loop, run.members.back()};
+  run.begin = IsPinched(first, false) ? SideAtPinch(first, false)
+                                      : SideAt({run.face, run.loop, (first.rank + n - 1) % n}, true);
+  run.end = IsPinched(last, true) ? SideAtPinch(last, true) : SideAt({run.face, run.loop, (last.rank + 1) % n}, false);
+  bounded.begin = run.begin;
+  bounded.end = run.end;
+  auto begins = [&](int rank) {
+    return std::ranges::any_of(ioRuns, [&](const Run& other) {
+      return other.face == run.face && other.loop == run.loop && other.members.front() == rank;
+    });
+  };
+  for (int i = (last.rank + 1) % n; !begins(i); i = (i + 1) % n) bounded.kept.push_back(loop[i]);
+  return bounded;
+}
+
+// The runs of a loop have one outline, since their strips may meet.
+void SkinGrower::Trace(std::vector<Run>& ioRuns) {
+  for (size_t first = 0, next; first < ioRuns.size(); first = next) {
+    const int face = ioRuns[first].face, loop = ioRuns[first].loop;
+    for (next = first + 1; next < ioRuns.size() && ioRuns[next].face == face && ioRuns[next].loop == loop;) next++;
+    std::vector<OutlineRun> bounded;
+    try {
+      for (size_t i = first; i < next; i++) bounded.push_back(Bounded(ioRuns, i));
+    } catch (const Standard_Failure& failure) {
+      QORPassOnMishap(failure);
+      Blame(ioRuns[first + bounded.size()], QORReasonOf(failure));
+      continue;
     }
-    // An ambiguous outline clears up when the length changes by far less than the resolution.
-    for (double nudge : {0., 4e-4, -4e-4}) try {
-        ioRun.outline.emplace(_faces[ioRun.face].surface, _growth.length * (1 + nudge));
-        ioRun.outline->Trace(borders, ioRun.face, ioRun.begin, ioRun.end);
-        return;
+    for (const Outline::Sides sides : {Outline::Fences, Outline::Lines}) {
+      Outline outline(_faces[face].surface, face, _growth.length, sides);
+      try {
+        outline.Trace(bounded);
+        _outlines.emplace(std::pair(face, loop), outline);
+        break;
       } catch (const Standard_Failure& failure) {
         QORPassOnMishap(failure);
-        if (nudge < 0) throw;
+        if (sides == Outline::Fences) continue;
+        bool findsOtherWay = false;
+        for (const Side* side : outline.faultySides) findsOtherWay |= Decline(side);
+        if (findsOtherWay) continue;
+        for (size_t i = first; i < next; i++)
+          if (outline.faulty.empty()) Blame(ioRuns[i], QORReasonOf(failure));
+        for (const TopoDS_Edge& edge : outline.faulty) _culprits.emplace(IdOf(edge), QORReasonOf(failure));
       }
-  } catch (const Standard_Failure& failure) {
-    QORPassOnMishap(failure);
-    Blame(ioRun, ClosesUp(ioRun) ? "the hole would close" : QORReasonOf(failure));
+    }
   }
+}
+
+// Beside an edge that stays a strip may end in another way.
+bool SkinGrower::Decline(const Side* iSide) {
+  for (const auto& [key, side] : _sides) {
+    const auto [edge, vertex, face] = key;
+    if (&side != iSide) continue;
+    int& way = _ways[{edge, vertex}];
+    if (!edge) way = Alone;  // no common side in this gap
+    if (way == Wide) return false;
+    way = face < 0 ? Alone : std::max(int(Apart), way + 1);
+    return _findsOtherWays = true;
+  }
+  return false;
 }
 
 namespace {
@@ -305,7 +359,7 @@ gp_Vec Onward(const Border& iKept, bool iAtLast) { return iAtLast ? iKept.Travel
 bool SkinGrower::CanFollow(const Spot& iKept, bool iAtLast) const {
   const Border &kept = BorderAt(iKept), &grown = Neighbour(iKept, iAtLast);
   if (!grown.grown || BRep_Tool::Degenerated(kept.edge)) return false;
-  return Onward(kept, iAtLast) * grown.Outward(!iAtLast) > .2;
+  return Onward(kept, iAtLast) * grown.Outward(!iAtLast) > kLeastLean;
 }
 
 // How a kept edge goes on beyond its vertex. Both its faces follow it when they can: the corner stays joined.
@@ -322,7 +376,9 @@ Side* SkinGrower::SideAt(const Spot& iKept, bool iAtLast) {
   std::optional<Side> side = FollowKeptEdge(iKept, iAtLast, face);
   if (face >= 0)
     if (Side* mitre = MitreAt(grown, !iAtLast)) return mitre;
-  return &(_sides[{edge, vertex, face}] = side ? *side : SquareSide(iKept, iAtLast));
+  const auto way = _ways.find({edge, vertex});
+  return &(_sides[{edge, vertex, face}] =
+               side ? *side : SquareSide(iKept, iAtLast, way != _ways.end() && way->second == Wide));
 }
 
 std::optional<Side> SkinGrower::FollowKeptEdge(const Spot& iKept, bool iAtLast, int& oFace) {
@@ -336,9 +392,13 @@ std::optional<Side> SkinGrower::FollowKeptEdge(const Spot& iKept, bool iAtLast, 
     return SideStart{spot.face, BorderAt(spot).surface, BorderAt(spot).Place(atLast)};
   };
 
+  const auto known = _ways.find({IdOf(kept.edge), IdOfVertex(corner)});
+  const int way = known == _ways.end() ? Joined : known->second;
+  if (way >= Apart) return {};
+
   const Spot* other = nullptr;
   for (const auto& spot : _spots[IdOf(kept.edge)])
-    if (spot.face != iKept.face) other = &spot;
+    if (spot.face != iKept.face && way == Joined) other = &spot;
   if (other) {
     bool atLast = TopExp::LastVertex(BorderAt(*other).edge, true).IsSame(corner);
     if (CanFollow(*other, atLast))
@@ -354,14 +414,14 @@ std::optional<Side> SkinGrower::FollowKeptEdge(const Spot& iKept, bool iAtLast, 
   return ProlongEdge(edge, corner, {startAt(iKept, iAtLast)}, reach);
 }
 
-// Square to the grown edge, or halfway when the kept edge stands in the way.
-Side SkinGrower::SquareSide(const Spot& iKept, bool iAtLast) const {
+// Square to the grown edge, or halfway when the kept edge stands in the way, or halfway in any case.
+Side SkinGrower::SquareSide(const Spot& iKept, bool iAtLast, bool iIsWide) const {
   const Border &kept = BorderAt(iKept), &grown = Neighbour(iKept, iAtLast);
   gp_Vec along = iAtLast ? grown.Travel(0) : grown.Travel(1).Reversed();
   gp_Vec out = grown.Outward(!iAtLast), back = Onward(kept, iAtLast).Reversed();
   double room = atan2(back * out, back * along);
   if (room < 0) room += 2 * M_PI;
-  double lean = std::min(M_PI / 2, room / 2);
+  const double lean = iIsWide ? room / 2 : std::min(M_PI / 2, room / 2);
   gp_Vec direction = along * cos(lean) + out * sin(lean);
   Side side;
   side.corner = iAtLast ? TopExp::LastVertex(kept.edge, true) : TopExp::FirstVertex(kept.edge, true);
@@ -393,11 +453,12 @@ Side* SkinGrower::MitreAt(const Spot& iGrown, bool iAtLast) {
       ends, [&](const BorderEnd& end) { return BorderAt(end.spot).edge.IsSame(border.edge) && end.atLast == iAtLast; });
   double angle;
   const BorderEnd* const other = own == ends.end() ? nullptr : AcrossGap(ends, *own, angle);
-  if (!other || angle > M_PI - kSmooth) return nullptr;
+  if (!other || angle > M_PI - kSmooth || _ways.count({0, IdOfVertex(corner)})) return nullptr;
   const std::tuple<int, int, int> key{0, IdOfVertex(corner),
                                       std::min(IdOf(border.edge), IdOf(BorderAt(other->spot).edge))};
   if (auto known = _sides.find(key); known != _sides.end()) return &known->second;
   const gp_Vec middle = (own->along + other->along).Normalized();
+  if (middle * own->out < kLeastLean || middle * other->out < kLeastLean) return nullptr;
   const double length = _growth.length / (middle * own->out);  // where both strips end
   auto startAt = [&](const BorderEnd& end) {
     const Border& side = BorderAt(end.spot);
@@ -405,59 +466,6 @@ Side* SkinGrower::MitreAt(const Spot& iGrown, bool iAtLast) {
   };
   std::optional<Side> side = CommonSide(corner, middle, {startAt(*own), startAt(*other)}, 1.5 * length);
   return side ? &(_sides[key] = *side) : nullptr;
-}
-
-namespace {
-
-// Of a hole that all but closes, what remains is a sliver that nobody wants.
-constexpr double kNearlyClosed = 1.05;
-
-bool IsWithin(gp_Pnt2d iPlace, const std::vector<gp_Pnt2d>& iOutline) {
-  bool inside = false;
-  for (size_t i = 0, k = iOutline.size() - 1; i < iOutline.size(); k = i++) {
-    const gp_Pnt2d &a = iOutline[i], &b = iOutline[k];
-    if ((a.Y() > iPlace.Y()) == (b.Y() > iPlace.Y())) continue;
-    if (iPlace.X() < a.X() + (b.X() - a.X()) * (iPlace.Y() - a.Y()) / (b.Y() - a.Y())) inside = !inside;
-  }
-  return inside;
-}
-
-}  // namespace
-
-// A hole in which no place is farther than the length from its border.
-bool SkinGrower::ClosesUp(const Run& iRun) const {
-  auto sizeOf = [](const std::vector<Border>& loop) {
-    Bnd_Box box;
-    for (const auto& border : loop)
-      for (double share : {0., .25, .5, .75}) box.Add(PointAt(border.surface, border.Place(share)));
-    return box.SquareExtent();
-  };
-  const auto& loops = _faces[iRun.face].loops;
-  const auto& loop = loops[iRun.loop];
-  bool isHole =
-      std::any_of(loops.begin(), loops.end(), [&](const auto& other) { return sizeOf(other) > sizeOf(loop); });
-  if (!isHole) return false;
-
-  constexpr int kPerEdge = 32, kGrid = 24;
-  const SurfacePtr& surface = _faces[iRun.face].surface;
-  std::vector<gp_Pnt2d> outline;
-  Bnd_Box2d box;
-  for (const auto& border : loop)
-    for (int i = 0; i < kPerEdge; i++) {
-      outline.push_back(border.Place(double(i) / kPerEdge));
-      box.Add(outline.back());
-    }
-  double low[2], high[2];
-  box.Get(low[0], low[1], high[0], high[1]);
-  for (int i = 1; i < kGrid; i++)
-    for (int k = 1; k < kGrid; k++) {
-      gp_Pnt2d place(low[0] + (high[0] - low[0]) * i / kGrid, low[1] + (high[1] - low[1]) * k / kGrid);
-      if (!IsWithin(place, outline)) continue;
-      double nearest = 1e100;
-      for (const auto& other : outline) nearest = std::min(nearest, DistanceOn(surface, other, place));
-      if (nearest > _growth.length * kNearlyClosed) return false;
-    }
-  return true;
 }
 
 }  // namespace skins

@@ -36,7 +36,7 @@ class SkinGrower {
     std::vector<int> members;
     bool isRing;  // all of it, without a corner to begin at
     Side *begin = nullptr, *end = nullptr;
-    std::optional<Outline> outline;
+    size_t goal = 0;  // the run at the end of whose strip its outline arrives
     std::vector<TopoDS_Vertex> corners;
     std::vector<TopoDS_Edge> rails;
   };
@@ -56,25 +56,30 @@ class SkinGrower {
   void FindPinches();
   bool IsPinched(const Spot& iSpot, bool iAtLast) const;
   std::vector<Run> FindRuns() const;
-  void Trace(Run& ioRun);
+  OutlineRun Bounded(std::vector<Run>& ioRuns, size_t iRun);
+  void Trace(std::vector<Run>& ioRuns);
+  bool Decline(const Side* iSide);
   Side* SideAt(const Spot& iKept, bool iAtLast);
   std::optional<Side> FollowKeptEdge(const Spot& iKept, bool iAtLast, int& oFace);
-  Side SquareSide(const Spot& iKept, bool iAtLast) const;
+  Side SquareSide(const Spot& iKept, bool iAtLast, bool iIsWide) const;
   Side* SideAtPinch(const Spot& iGrown, bool iAtLast);
   Side* MitreAt(const Spot& iGrown, bool iAtLast);
   bool CanFollow(const Spot& iKept, bool iAtLast) const;
-  bool ClosesUp(const Run& iRun) const;
   void Blame(const Run& iRun, const std::string& iReason);
 
   // new cells: SkinGrowerCells.cpp
   TopoDS_Shape Build(std::vector<Run>& ioRuns);
-  void PlaceCorners(Run& ioRun);
+  const OutlineRun& TracedOf(const std::vector<Run>& iRuns, size_t iRun) const;
+  void PlaceCorners(std::vector<Run>& ioRuns, size_t iRun);
   void BuildSide(int iKeptEdge, Side& ioSide);
   bool GoesOnAsOne(int iKeptEdge, const Side& iSide) const;
-  void BuildRails(Run& ioRun);
+  void BuildRails(std::vector<Run>& ioRuns, size_t iRun);
+  std::vector<TopoDS_Edge> BuildPieces(const Outline& iOutline, const std::vector<OutlinePiece>& iPieces,
+                                       const std::vector<TopoDS_Vertex>& iCorners);
   std::vector<TopoDS_Edge> BuildRail(const Border& iBorder, const OutlinePiece& iPiece, const TopoDS_Vertex& iStart,
                                      const TopoDS_Vertex& iEnd);
-  TopoDS_Wire BuildBay(const Run& iRun, const std::vector<OutlinePiece>& iBay);
+  TopoDS_Wire BuildRing(const Outline& iOutline, const std::vector<OutlinePiece>& iRing);
+  std::vector<TopoDS_Wire> BuildWires(int iFace, int iLoop, const std::vector<Run>& iRuns);
   TopoDS_Edge KeepEdge(int iEdge);
   TopoDS_Edge LongerEdge(int iEdge);
   TopoDS_Face BuildFace(int iFace, const std::vector<Run>& iRuns);
@@ -82,7 +87,7 @@ class SkinGrower {
 
   // what became of what: SkinGrowerCells.cpp
   void NoteCorner(const TopoDS_Vertex& iOld, const TopoDS_Vertex& iNew);
-  void NoteCorners(const Run& iRun, const std::vector<OutlinePiece>& iPieces,
+  void NoteCorners(const Outline& iOutline, const std::vector<OutlinePiece>& iPieces, bool iIsRing,
                    const std::vector<TopoDS_Vertex>& iCorners);
   QORShapeHistory History(const TopoDS_Shape& iResult, const std::set<int>& iGrown) const;
 
@@ -97,6 +102,12 @@ class SkinGrower {
   TopTools_IndexedDataMapOfShapeListOfShape _edgesOfVertex;
   std::map<int, SurfacePtr> _longerSurfaces;  // by face: made once, whatever number of rounds it takes
 
+  // How an edge that stays goes on beyond a vertex: first the strips on both sides of it are joined along its
+  // prolongation, then each follows it alone, then they leave square to the grown edge, then between the two.
+  enum Way { Joined, Alone, Apart, Wide };
+  std::map<std::pair<int, int>, int> _ways;  // by edge and vertex, where the first does not do
+  bool _findsOtherWays = false;              // in this round
+
   // one round
   std::map<int, std::vector<Spot>> _spots;    // by edge
   std::map<int, std::vector<Spot>> _pinches;  // vertices at which the skin touches itself, all in one plane, with
@@ -105,6 +116,7 @@ class SkinGrower {
                                                      // faces; edge 0: in a gap between two borders that grow
   std::map<std::pair<int, int>, Side*> _goesOn;      // by kept edge and vertex: edge and side become one edge
   std::map<int, TopoDS_Edge> _longerEdges;
+  std::map<std::pair<int, int>, Outline> _outlines;  // by face and loop
   std::map<int, std::string> _culprits;
   std::vector<std::pair<TopoDS_Edge, SurfacePtr>> _addedCurves;
   std::map<int, QORShapes> _outerEdges, _newCorners;  // by old edge, by old vertex

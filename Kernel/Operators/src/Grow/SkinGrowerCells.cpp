@@ -19,14 +19,14 @@
 namespace skins {
 
 TopoDS_Shape SkinGrower::Build(std::vector<Run>& ioRuns) {
-  for (auto& run : ioRuns) PlaceCorners(run);
+  for (size_t i = 0; i < ioRuns.size(); i++) PlaceCorners(ioRuns, i);
   for (auto& [key, side] : _sides)
     if (!side.ends.empty()) BuildSide(std::get<0>(key), side);
-  for (auto& run : ioRuns) try {
-      BuildRails(run);
+  for (size_t i = 0; i < ioRuns.size(); i++) try {
+      BuildRails(ioRuns, i);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
-      Blame(run, QORReasonOf(failure));
+      Blame(ioRuns[i], QORReasonOf(failure));
       throw;
     }
   BRep_Builder make;
@@ -36,16 +36,27 @@ TopoDS_Shape SkinGrower::Build(std::vector<Run>& ioRuns) {
   return shell;
 }
 
-void SkinGrower::PlaceCorners(Run& ioRun) {
-  const Outline& outline = *ioRun.outline;
-  const SurfacePtr& surface = _faces[ioRun.face].surface;
+const OutlineRun& SkinGrower::TracedOf(const std::vector<Run>& iRuns, size_t iRun) const {
+  size_t first = iRun;  // of its loop
+  while (first > 0 && iRuns[first - 1].face == iRuns[iRun].face && iRuns[first - 1].loop == iRuns[iRun].loop) first--;
+  return _outlines.at({iRuns[iRun].face, iRuns[iRun].loop}).runs[iRun - first];
+}
+
+void SkinGrower::PlaceCorners(std::vector<Run>& ioRuns, size_t iRun) {
+  Run& run = ioRuns[iRun];
+  if (run.isRing) return;
+  const OutlineRun& traced = TracedOf(ioRuns, iRun);
+  const Outline& outline = _outlines.at({run.face, run.loop});
+  const SurfacePtr& surface = _faces[run.face].surface;
   auto at = [&](int border, double share) { return VertexAt(PointAt(surface, outline.borders[border].Rail(share))); };
-  for (const auto& piece : outline.pieces) ioRun.corners.push_back(at(piece.border, piece.from));
-  const OutlinePiece& last = outline.pieces.back();
-  ioRun.corners.push_back(ioRun.begin ? at(last.border, last.to) : ioRun.corners[0]);
-  if (!ioRun.begin) return;
-  ioRun.begin->ends.push_back({outline.beginLength, ioRun.corners.front(), ioRun.face});
-  ioRun.end->ends.push_back({outline.endLength, ioRun.corners.back(), ioRun.face});
+  for (const OutlinePiece& piece : traced.pieces) run.corners.push_back(at(piece.border, piece.from));
+  if (traced.pieces.empty())
+    run.corners.push_back(VertexAt(PointAt(surface, run.begin->Place(run.face, traced.beginLength))));
+  else
+    run.corners.push_back(at(traced.pieces.back().border, traced.pieces.back().to));
+  run.goal = traced.pieces.empty() ? iRun : iRun + traced.goal - (&traced - outline.runs.data());
+  run.begin->ends.push_back({traced.beginLength, run.corners.front(), run.face});
+  ioRuns[run.goal].end->ends.push_back({TracedOf(ioRuns, run.goal).endLength, run.corners.back(), run.face});
 }
 
 // Up to the nearer corner both faces share the side, the rest is free.
@@ -97,27 +108,36 @@ bool SkinGrower::GoesOnAsOne(int iKeptEdge, const Side& iSide) const {
   return true;
 }
 
-void SkinGrower::BuildRails(Run& ioRun) {
+void SkinGrower::BuildRails(std::vector<Run>& ioRuns, size_t iRun) {
+  Run& run = ioRuns[iRun];
+  if (run.isRing) return;
   auto endOf = [&](const Side& side) {
     for (const auto& end : side.ends)
-      if (end.face == ioRun.face) return end.vertex;
+      if (end.face == run.face) return end.vertex;
     throw Standard_Failure("a side without end");
   };
-  if (ioRun.begin) {  // the sides may have joined the corners of both faces
-    ioRun.corners.front() = endOf(*ioRun.begin);
-    ioRun.corners.back() = endOf(*ioRun.end);
-  }
-  const Outline& outline = *ioRun.outline;
-  for (size_t i = 0; i < outline.pieces.size(); i++) {
-    const OutlinePiece& piece = outline.pieces[i];
-    const Border& border = outline.borders[piece.border];
-    for (auto& edge : BuildRail(border, piece, ioRun.corners[i], ioRun.corners[i + 1])) {
-      ioRun.rails.push_back(edge);
+  const TopoDS_Vertex first = endOf(*run.begin), last = endOf(*ioRuns[run.goal].end);
+  const OutlineRun& traced = TracedOf(ioRuns, iRun);
+  if (traced.pieces.empty() && !first.IsSame(last)) throw Standard_Failure("a corner lies off its edges");
+  run.corners.front() = first;  // the sides may have joined the corners of both faces
+  run.corners.back() = last;
+  const Outline& outline = _outlines.at({run.face, run.loop});
+  run.rails = BuildPieces(outline, traced.pieces, run.corners);
+  NoteCorners(outline, traced.pieces, false, run.corners);
+}
+
+std::vector<TopoDS_Edge> SkinGrower::BuildPieces(const Outline& iOutline, const std::vector<OutlinePiece>& iPieces,
+                                                 const std::vector<TopoDS_Vertex>& iCorners) {
+  std::vector<TopoDS_Edge> rails;
+  for (size_t i = 0; i < iPieces.size(); i++) {
+    const Border& border = iOutline.borders[iPieces[i].border];
+    for (const TopoDS_Edge& edge : BuildRail(border, iPieces[i], iCorners[i], iCorners[i + 1])) {
+      rails.push_back(edge);
       if (border.pivot.isOne)  // the arc round a corner comes from its vertex
-        _created.push_back({kCreation, {TopExp::LastVertex(outline.borders[piece.border - 1].edge, true)}, {edge}});
+        _created.push_back({kCreation, {border.pivot.vertex}, {edge}});
     }
   }
-  NoteCorners(ioRun, outline.pieces, ioRun.corners);
+  return rails;
 }
 
 // A line stays one edge; else the straight tails beyond the old border are edges of their own.
@@ -146,20 +166,20 @@ std::vector<TopoDS_Edge> SkinGrower::BuildRail(const Border& iBorder, const Outl
   return edges;
 }
 
-TopoDS_Wire SkinGrower::BuildBay(const Run& iRun, const std::vector<OutlinePiece>& iBay) {
-  const Outline& outline = *iRun.outline;
+TopoDS_Wire SkinGrower::BuildRing(const Outline& iOutline, const std::vector<OutlinePiece>& iRing) {
   std::vector<TopoDS_Vertex> corners;
-  for (const auto& piece : iBay)
-    corners.push_back(VertexAt(PointAt(_faces[iRun.face].surface, outline.borders[piece.border].Rail(piece.from))));
+  for (const auto& piece : iRing) {
+    const Border& border = iOutline.borders[piece.border];
+    corners.push_back(VertexAt(PointAt(border.surface, border.Rail(piece.from))));
+  }
   corners.push_back(corners[0]);
   BRep_Builder make;
-  TopoDS_Wire hole;
-  make.MakeWire(hole);
-  for (size_t i = 0; i < iBay.size(); i++)
-    for (auto& edge : BuildRail(outline.borders[iBay[i].border], iBay[i], corners[i], corners[i + 1]))
-      make.Add(hole, edge);
-  hole.Closed(true);
-  return hole;
+  TopoDS_Wire ring;
+  make.MakeWire(ring);
+  for (const TopoDS_Edge& edge : BuildPieces(iOutline, iRing, corners)) make.Add(ring, edge);
+  ring.Closed(true);
+  NoteCorners(iOutline, iRing, true, corners);
+  return ring;
 }
 
 // The old edge itself; it gets a curve on each surface that was made longer.
@@ -217,38 +237,57 @@ TopoDS_Edge SkinGrower::LongerEdge(int iEdge) {
   return longer;
 }
 
+// Along the border, from one strip to the next: one that meets another ends beside an edge farther on, and what lies
+// between becomes a wire of its own.
+std::vector<TopoDS_Wire> SkinGrower::BuildWires(int iFace, int iLoop, const std::vector<Run>& iRuns) {
+  const std::vector<Border>& loop = _faces[iFace].loops[iLoop];
+  const int n = int(loop.size());
+  BRep_Builder make;
+  std::vector<TopoDS_Wire> wires;
+  auto addSide = [&](TopoDS_Wire& wire, const Side* side, TopAbs_Orientation orientation) {
+    const bool nearer = side->pieces.size() == 2 && side->ends[0].face == iFace;  // it ends at the shared piece
+    for (size_t i = 0; i < (nearer ? 1 : side->pieces.size()); i++)
+      if (!side->pieces[i].IsNull()) make.Add(wire, side->pieces[i].Oriented(orientation));
+  };
+  auto runAt = [&](int rank) {
+    return std::ranges::find_if(iRuns, [&](const Run& run) {
+      return run.face == iFace && run.loop == iLoop && !run.isRing && run.members.front() == rank;
+    });
+  };
+  std::vector<bool> isDone(n, false);
+  for (int first = 0; first < n; first++) {
+    if (isDone[first] || (loop[first].grown && runAt(first) == iRuns.end())) continue;
+    TopoDS_Wire wire;
+    make.MakeWire(wire);
+    for (int i = first; !isDone[i];) {
+      isDone[i] = true;
+      const auto run = runAt(i);
+      if (run == iRuns.end()) {
+        make.Add(wire, KeepEdge(IdOf(loop[i].edge)).Oriented(loop[i].edge.Orientation()));
+        i = (i + 1) % n;
+        continue;
+      }
+      addSide(wire, run->begin, TopAbs_FORWARD);
+      for (const auto& edge : run->rails) make.Add(wire, edge);
+      addSide(wire, iRuns[run->goal].end, TopAbs_REVERSED);
+      i = (iRuns[run->goal].members.back() + 1) % n;
+    }
+    wire.Closed(true);
+    wires.push_back(wire);
+  }
+  if (const auto outline = _outlines.find({iFace, iLoop}); outline != _outlines.end())
+    for (const auto& ring : outline->second.rings) wires.push_back(BuildRing(outline->second, ring));
+  return wires;
+}
+
 TopoDS_Face SkinGrower::BuildFace(int iFace, const std::vector<Run>& iRuns) {
   GrowingFace& data = _faces[iFace];
   if (!data.grows) return data.old;
   BRep_Builder make;
   TopoDS_Face face;
   make.MakeFace(face, data.surface, BRep_Tool::Tolerance(data.old));
-  auto addSide = [&](TopoDS_Wire& wire, const Side* side, TopAbs_Orientation orientation) {
-    if (!side) return;
-    bool nearer = side->pieces.size() == 2 && side->ends[0].face == iFace;  // it ends at the shared piece
-    for (size_t i = 0; i < (nearer ? 1 : side->pieces.size()); i++)
-      if (!side->pieces[i].IsNull()) make.Add(wire, side->pieces[i].Oriented(orientation));
-  };
-  for (int l = 0; l < int(data.loops.size()); l++) {
-    TopoDS_Wire wire;
-    make.MakeWire(wire);
-    for (int i = 0; i < int(data.loops[l].size()); i++) {
-      const Border& border = data.loops[l][i];
-      if (!border.grown) {
-        make.Add(wire, KeepEdge(IdOf(border.edge)).Oriented(border.edge.Orientation()));
-        continue;
-      }
-      for (const auto& run : iRuns) {
-        if (run.face != iFace || run.loop != l || run.members.front() != i) continue;
-        addSide(wire, run.begin, TopAbs_FORWARD);
-        for (const auto& edge : run.rails) make.Add(wire, edge);
-        addSide(wire, run.end, TopAbs_REVERSED);
-        for (const auto& bay : run.outline->bays) make.Add(face, BuildBay(run, bay));
-      }
-    }
-    wire.Closed(true);
-    make.Add(face, wire);
-  }
+  for (int l = 0; l < int(data.loops.size()); l++)
+    for (const TopoDS_Wire& wire : BuildWires(iFace, l, iRuns)) make.Add(face, wire);
   const char* fault = !BRepCheck_Analyzer(face).IsValid() ? "the grown face would cross itself" : nullptr;
   // On a surface that turns back the rails may close round a piece of nothing.
   if (!fault && QORAreaProperties(face).Mass() < QORAreaProperties(data.old.Oriented(TopAbs_FORWARD)).Mass())
@@ -273,16 +312,17 @@ void SkinGrower::NoteCorner(const TopoDS_Vertex& iOld, const TopoDS_Vertex& iNew
 }
 
 // Between the rails of two neighbouring borders lies the image of their common vertex. Where others meet, none does.
-void SkinGrower::NoteCorners(const Run& iRun, const std::vector<OutlinePiece>& iPieces,
+void SkinGrower::NoteCorners(const Outline& iOutline, const std::vector<OutlinePiece>& iPieces, bool iIsRing,
                              const std::vector<TopoDS_Vertex>& iCorners) {
-  const auto& borders = iRun.outline->borders;
-  int n = int(borders.size());
-  for (size_t i = 0; i < iPieces.size(); i++) {
-    if (i == 0 && iRun.begin) continue;  // noted with the side
-    int before = iPieces[i ? i - 1 : iPieces.size() - 1].border;
-    if (iPieces[i].border != (before + 1) % n) continue;
-    if (borders[before].pivot.isOne) before = (before + n - 1) % n;
-    NoteCorner(TopExp::LastVertex(borders[before].edge, true), iCorners[i]);
+  auto ends = [&](size_t piece, bool last) {
+    const Border& border = iOutline.borders[iPieces[piece].border];
+    if (border.pivot.isOne) return border.pivot.vertex;
+    return last ? TopExp::LastVertex(border.edge, true) : TopExp::FirstVertex(border.edge, true);
+  };
+  const size_t n = iPieces.size();
+  for (size_t i = iIsRing ? 0 : 1; i < n; i++) {  // the ends of a run are noted with its sides
+    const TopoDS_Vertex corner = ends(i, false);
+    if (corner.IsSame(ends((i + n - 1) % n, true))) NoteCorner(corner, iCorners[i]);
   }
 }
 
@@ -300,9 +340,24 @@ QORShapeHistory SkinGrower::History(const TopoDS_Shape& iResult, const std::set<
       history.items.push_back({kDeletion, {_edges(edge)}, {}});  // it vanished in a notch that filled up
   }
   for (const auto& [edge, longer] : _longerEdges) history.items.push_back({kModification, {_edges(edge)}, {longer}});
+  TopTools_IndexedDataMapOfShapeListOfShape origins;  // of each corner: where a strip comes to a point it has two
+  for (const auto& [vertex, corners] : _newCorners)
+    for (const TopoDS_Shape& corner : corners) {
+      if (!origins.Contains(corner)) origins.Add(corner, TopTools_ListOfShape());
+      origins.ChangeFromKey(corner).Append(_vertices(vertex));
+    }
+  auto stays = [&](const TopoDS_Shape& vertex) { return result.Contains(vertex); };
   for (const auto& [vertex, corners] : _newCorners) {
-    int type = result.Contains(_vertices(vertex)) ? kCreation : kModification;
-    history.items.push_back({type, {_vertices(vertex)}, corners});
+    QORShapes own;
+    for (const TopoDS_Shape& corner : corners)
+      if (origins.FindFromKey(corner).Extent() == 1) own.push_back(corner);
+    if (!own.empty())
+      history.items.push_back({stays(_vertices(vertex)) ? kCreation : kModification, {_vertices(vertex)}, own});
+  }
+  for (int i = 1; i <= origins.Extent(); i++) {
+    const QORShapes from(origins(i).begin(), origins(i).end());
+    if (from.size() > 1)
+      history.items.push_back({std::ranges::any_of(from, stays) ? kCreation : kAbsorption, from, {origins.FindKey(i)}});
   }
   return history;
 }

@@ -1,7 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
-#include <Bnd_Box.hxx>
-#include <array>
+#include <optional>
+#include <span>
 #include <vector>
 
 #include "Grow/SkinBorder.h"
@@ -9,77 +9,135 @@
 
 namespace skins {
 
-/// A stretch of one border's rail, between two shares; the ends are numbers of nodes.
+/// A stretch of one border's rail, between two shares.
 struct OutlinePiece {
   int border;
   double from, to;
-  int start, end;
 };
 
-/// The outline of all that lies within a length of a run of neighbouring border edges.
+/// Neighbouring borders of a loop that grow, and those after them that stay.
+struct OutlineRun {
+  std::vector<Border> grown, kept;
+  const Side *begin = nullptr, *end = nullptr;  // what bounds the strip; both are null when the run is the whole loop
+
+  // What Trace finds.
+  double beginLength = 0, endLength = 0;        // where the sides end
+  std::vector<OutlinePiece> pieces;             // from the end of `begin`; none when both sides meet
+  int goal = -1;                                // the run at the end of whose strip they arrive, mostly this one
+  bool joinsBefore = false, joinsNext = false;  // the sides beside the borders between two runs meet in front of them
+};
+
+/// The outline of a loop whose borders grow by a length: it encloses all that lies within that length of them.
 ///
-/// All rails are cut where they cross, pieces nearer than the length to an old border are dropped, the rest is chained.
-/// So notches fill up, short edges vanish, and a bay whose mouth closes leaves a loop of its own.
-/// Throws Standard_Failure when no outline comes out.
+/// Rails, sides and the borders that stay form one closed line. It crosses itself in notches, and where a border is
+/// bent more than the length. How often it winds round a place tells whether that is covered; the outline has covered
+/// places on its left and free ones on its right. So notches fill up, short edges vanish, and a bay whose mouth closes
+/// leaves a ring of its own. This is decided on chains of straight segments, which leave no doubt; only the ends of the
+/// pieces found are then computed exactly.
 class Outline {
  public:
-  Outline(const SurfacePtr& iSurface, double iLength) : _surface(iSurface), _length(iLength) {}
+  /// What lies near the side of a strip on its far side: nothing goes over a fence; else a strip that comes from
+  /// elsewhere may, and the side ends at it.
+  enum Sides { Fences, Lines };
+  Outline(const SurfacePtr& iSurface, int iFace, double iLength, Sides iSides)
+      : _surface(iSurface), _face(iFace), _length(iLength), _sides(iSides) {}
 
-  /// The sides bound a run that is a part of its loop; both are null when it is the whole loop.
-  void Trace(const std::vector<Border>& iRun, int iFace, const Side* iBegin, const Side* iEnd);
+  /// Throws Standard_Failure when no outline comes out.
+  void Trace(const std::vector<OutlineRun>& iLoop);
 
-  std::vector<Border> borders;  // the run, with a pivot at each corner that is turned about
-  std::vector<OutlinePiece> pieces;
-  std::vector<std::vector<OutlinePiece>> bays;
-  double beginLength = 0, endLength = 0;  // where the outline meets the sides
+  std::vector<OutlineRun> runs;
+  std::vector<Border> borders;                   // all that grow, with a pivot at each corner that is turned about
+  std::vector<std::vector<OutlinePiece>> rings;  // closed outlines; a hole that closes up leaves none
+
+  // After a failure: the borders to blame, where they are known, and the sides that may lead another way.
+  std::vector<TopoDS_Edge> faulty;
+  std::vector<const Side*> faultySides;
 
  private:
-  struct Rail {
-    std::vector<double> shares, cuts;
+  struct Cut {
+    double position;  // number of the segment and share of it
+    int node;
+  };
+  struct Line {
+    enum Kind { Rail, Begin, End, Old, Corner } kind;
+    int number;  // of the border, or of the run that the side bounds
+    std::vector<double> shares;
     std::vector<gp_Pnt2d> places;
-    Bnd_Box box;
-    bool turnsBack = false;
+    int start = -1, end = -1;  // nodes
+    std::vector<Cut> cuts = {};
+    bool IsNew() const { return kind == Rail || kind == Begin || kind == End; }
   };
-  struct Corner {
-    int first, next;
-    Meeting meeting;
+  struct Segment {
+    gp_Pnt2d from, to;
+    int line, rank;
   };
-  struct Fence {  // beyond its side the border next to it covers nothing
-    int border = -1;
-    gp_Pnt2d foot, tip;
-    double sign = 1;
-    bool Excludes(int iBorder, gp_Pnt2d iPlace) const;
+  struct Stretch {  // of a line, between two nodes
+    int line, start, end;
+    double from, to;
+  };
+  struct SideEnd {  // where it leaves a rail
+    double length;
+    int border;
+    double share;
+  };
+  struct Span {  // the borders of a run between its sides
+    int first, last;
   };
 
-  void Append(const Border& iBorder, double iFrom);
-  void JoinCorners(const std::vector<Border>& iRun);
-  double StopAt(const Side& iSide, int iFace, bool iAtEnd);
-  double DistanceToBorder(int iBorder, gp_Pnt2d iPlace) const;
-  bool IsFar(gp_Pnt2d iPlace) const;
-  void SampleRails();
-  std::vector<double> CuspsOf(int iBorder) const;
+  void AddBorders(const OutlineRun& iRun);
+  void Append(const Border& iBorder, double iFrom, double iTo);
+  bool AppendCorner(const Border& iBefore, const Border& iNext, double& oStart);
+  void AppendPivot(const Border& iBorder, bool iAtLast, double iFromAngle, double iToAngle);
+  double LeanOf(const Side& iSide, const Border& iBorder, bool iAtEnd) const;
+  static Line LineAlong(const Path& iWay, double iFrom, double iTo, Line::Kind iKind, int iNumber = -1);
+  Path WayOf(Line::Kind iKind, int iNumber) const;
+  Path WayOf(const Line& iLine) const { return WayOf(iLine.kind, iLine.number); }
+  Line WholeSide(Line::Kind iKind, int iRun) const;
+  void SampleRail(int iBorder);
+  void AddOld(const std::vector<Border>& iBorders);
+  void AddRails(int iRun);
+  void DrawOld();
+  void DrawStripOf(int iRun);
+  void DrawAll();
+  void CloseLine();
+  int WindingAt(gp_Pnt2d iPlace, gp_Vec2d iDirection, const Segment* iOwn) const;
+  std::optional<Meeting> MeetExactly(const Line& iFirst, double iAtFirst, const Line& iSecond, double iAtSecond) const;
+  double FreeLengthOf(const Line& iSide);
+  bool RunsOverFace(const Line& iSide, double iLength);
+  bool IsPointed() const;
+  std::optional<SideEnd> EndOfSide(int iRun, bool iAtEnd);
+  void EndSide(int iRun, bool iAtEnd, const std::optional<SideEnd>& iEnd);
+  void MeetSides(int iRun, int iNext, const std::optional<SideEnd>& iEnd, const std::optional<SideEnd>& iNextBegin);
   void CutCrossings();
-  void CutSegments(int iFirst, size_t iFirstSegment, int iSecond, size_t iSecondSegment);
-  int NodeAt(gp_Pnt2d iPlace);
-  void KeepFarPieces();
-  void PruneDeadEnds();
-  gp_Vec Heading(const OutlinePiece& iPiece, bool iAtEnd) const;
-  std::vector<OutlinePiece> Chain(int iFirst, int iGoal, std::vector<bool>& ioUsed) const;
-  void ChainPieces();
-  void JoinStretches();
+  void KeepOutline();
+  void CutExactly(Stretch& ioBefore, Stretch& ioNext) const;
+  std::vector<Stretch> Follow(int iStart, int& oGoal);
+  std::vector<Stretch> Exactly(std::vector<Stretch> iChain, bool iIsRing) const;
+  std::vector<OutlinePiece> PiecesOf(std::span<const Stretch> iChain) const;
+  void Draw(const std::vector<Stretch>& iChain);
+  void CheckResult();
+  double AreaOf(const std::vector<Stretch>& iChain) const;
+  void ChainRun(int iRun);
+  void ChainRings();
+  bool IsClosedUp(const std::vector<OutlinePiece>& iRing) const;
 
   SurfacePtr _surface;
+  int _face;
   double _length;
-  bool _closed = false;
-  int _first = 0, _last = 0;                // the borders between both sides
-  std::vector<double> _from, _to;           // the stretch of each rail
-  std::vector<std::vector<gp_Pnt2d>> _old;  // places on each border
-  std::vector<Corner> _innerCorners;
-  std::array<Fence, 2> _fences;
-  std::vector<Rail> _rails;
-  int _crossings = 0;
-  std::vector<gp_Pnt> _nodes;
-  std::vector<OutlinePiece> _kept;
+  Sides _sides;
+  double _oldArea = 0;                            // twice that of the old loop, negative for a hole
+  int _free = 0;                                  // how often the line winds round a place that is not covered
+  std::vector<double> _from, _to;                 // the stretch of each rail
+  std::vector<std::optional<gp_Pnt2d>> _corners;  // the inner corner between a rail and the one before it
+  std::vector<Line> _rails;
+  std::vector<Span> _spans;  // of each run
+  std::vector<Line> _lines;
+  std::vector<Segment> _segments;
+  std::vector<int> _firstSegments;  // of each line
+  int _nodes = 0;
+  std::vector<Stretch> _kept;
+  std::vector<Segment> _result;
+  std::vector<const Side*> _sidesOfResult;  // of each segment, null for rails
 };
 
 }  // namespace skins
