@@ -30,16 +30,6 @@ QORMathPoint PointAt(QOREdge* iEdge, double iShare, QORMathVector* oAlong = null
   return point;
 }
 
-/// How far from an edge its fillet reaches over the faces.
-double ReachOf(const SharpEdge& iEdge) {
-  QORCrvLimits limits;
-  QORCrvParam middle;
-  iEdge.edge->GetLimits(limits);
-  middle.SetParam(.5, limits.GetLow(), limits.GetHigh());
-  const double turn = std::abs(iEdge.edge->GetAngle(middle, QORTopData(), iEdge.sides[0], iEdge.sides[1]));
-  return iEdge.radius * std::tan(std::min(turn, kMostTurn) / 2);
-}
-
 /// Step by step to the foot of a point.
 void MoveTo(const QORMathPoint& iPoint, QORSurface* iSurface, QORSurParam& ioPlace) {
   QORMathPoint foot;
@@ -216,6 +206,15 @@ class Finder {
 };
 
 }  // namespace
+
+double ReachOf(const SharpEdge& iEdge) {
+  QORCrvLimits limits;
+  QORCrvParam middle;
+  iEdge.edge->GetLimits(limits);
+  middle.SetParam(.5, limits.GetLow(), limits.GetHigh());
+  const double turn = std::abs(iEdge.edge->GetAngle(middle, QORTopData(), iEdge.sides[0], iEdge.sides[1]));
+  return iEdge.radius * std::tan(std::min(turn, kMostTurn) / 2);
+}
 
 QORMathPoint NearestOn(QOREdge* iEdge, const QORMathPoint& iPoint) {
   constexpr int kSteps = 8;

@@ -33,6 +33,8 @@ struct NarrowFace {
 std::vector<NarrowFace> FindNarrowFaces(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                         const std::unordered_set<QORFace*>& iExcept);
 
+/// How far from an edge its fillet reaches over the faces.
+double ReachOf(const SharpEdge& iEdge);
 /// The nearest place of an edge, its ends included.
 QORMathPoint NearestOn(QOREdge* iEdge, const QORMathPoint& iPoint);
 /// The foot of a point on the surface of a face, looked for from the middle of the face.

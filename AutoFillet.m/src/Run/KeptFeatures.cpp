@@ -1,10 +1,12 @@
 #include "Run/KeptFeatures.h"
 
 #include <algorithm>
-#include <unordered_map>
+#include <cmath>
 #include <unordered_set>
 
+#include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
+#include "Ground/NarrowFaces.h"
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
@@ -16,6 +18,7 @@
 namespace {
 
 constexpr double kReach = 2.5;      // in radii: how far from its edge a ball can touch something
+constexpr size_t kFew = 100;        // edges: for larger parts a second try takes too long
 constexpr size_t kMostFaces = 100;  // of what stands within a face; more are the part itself
 
 using Faces = std::vector<QORFace*>;
@@ -71,25 +74,69 @@ QORMathBox BoxOf(QORCell* iCell) {
   return box;
 }
 
-/// Sets of faces without edges to round, within reach of the balls of some edges.
-std::vector<Faces> FindFeatures(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                const std::vector<SharpEdge>& iFailed) {
-  const auto isNear = [&](QORFace* face) {
-    const QORMathBox box = BoxOf(face);
-    return std::ranges::any_of(iFailed, [&](const SharpEdge& edge) {
-      const double reach = kReach * edge.radius;
-      return BoxOf(edge.edge).SquareDistanceTo(box) < reach * reach;
-    });
-  };
-  std::unordered_set<QORFace*> busy;
-  for (const SharpEdge& one : iEdges) busy.insert(one.sides, one.sides + 2);
-  const FaceSets all(iBody);
-  std::vector<Faces> features = all.Divide(false, [&](QORFace* face) { return !busy.count(face); });
-  std::erase_if(features, [&](const Faces& feature) {
-    return feature.size() > kMostFaces || std::ranges::none_of(feature, isNear);
-  });
-  return features;
+/// The least distance between an edge and the border of a face.
+double DistanceOf(const SharpEdge& iEdge, QORFace* iFace) {
+  constexpr int kPlaces = 8;
+  QORListPtrQORCell border;
+  QORCrvLimits limits;
+  iFace->GetCells(1, border);
+  iEdge.edge->GetLimits(limits);
+  double least = QORMathInfinite;
+  for (int i = 0; i <= kPlaces; i++) {
+    QORCrvParam place;
+    QORMathPoint point;
+    place.SetParam(double(i) / kPlaces, limits.GetLow(), limits.GetHigh());
+    iEdge.edge->GetCurve()->EvalPoint(place, point);
+    for (QORCell* edge : border) least = std::min(least, NearestOn(edge->CastToEdge(), point).DistanceTo(point));
+  }
+  return least;
 }
+
+/// Sets of faces without edges to round that lie in the way of fillets.
+class Features {
+ public:
+  Features(QORBody* iBody, const std::vector<SharpEdge>& iEdges) {
+    std::unordered_set<QORFace*> busy;
+    for (const SharpEdge& one : iEdges) busy.insert(one.sides, one.sides + 2);
+    _all = FaceSets(iBody).Divide(false, [&](QORFace* face) { return !busy.count(face); });
+    std::erase_if(_all, [](const Faces& feature) { return feature.size() > kMostFaces; });
+  }
+
+  /// They stand where the fillet would lie, but don't meet its edge: where they do, it ends on them.
+  std::vector<Faces> FindInTheWay(const std::vector<SharpEdge>& iEdges) const {
+    return Find(iEdges, ReachOf, [](const SharpEdge& edge, double reach, QORFace* face) {
+      const double distance = DistanceOf(edge, face);
+      return distance > face->GetFactory()->GetResolution() && distance < reach;
+    });
+  }
+  std::vector<Faces> FindNear(const std::vector<SharpEdge>& iEdges) const {
+    return Find(
+        iEdges, [](const SharpEdge& edge) { return kReach * edge.radius; },
+        [](const SharpEdge&, double, QORFace*) { return true; });
+  }
+
+ private:
+  template <class GetReach, class IsMeant>
+  std::vector<Faces> Find(const std::vector<SharpEdge>& iEdges, const GetReach& iGetReach,
+                          const IsMeant& iIsMeant) const {
+    std::vector<std::pair<QORMathBox, double>> zones;
+    for (const SharpEdge& edge : iEdges) zones.emplace_back(BoxOf(edge.edge), iGetReach(edge));
+    const auto isMeant = [&](QORFace* face) {
+      const QORMathBox own = BoxOf(face);
+      for (size_t i = 0; i < iEdges.size(); i++) {
+        const auto& [box, reach] = zones[i];
+        if (box.SquareDistanceTo(own) < reach * reach && iIsMeant(iEdges[i], reach, face)) return true;
+      }
+      return false;
+    };
+    std::vector<Faces> found;
+    std::ranges::copy_if(_all, std::back_inserter(found),
+                         [&](const Faces& feature) { return std::ranges::any_of(feature, isMeant); });
+    return found;
+  }
+
+  std::vector<Faces> _all;
+};
 
 /// Those that touch each other become one.
 std::vector<Faces> Unite(QORBody* iBody, const std::vector<Faces>& iFeatures) {
@@ -189,6 +236,11 @@ std::vector<SharpEdge> FindFailed(const std::vector<SharpEdge>& iEdges, const Ro
   return found;
 }
 
+void Review(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) {
+  ReviewRounding(iEdges, ioRounding);
+  ioRounding.isReviewed = true;
+}
+
 bool KeepsAll(const QORListPtrQORFace& iFaces, const Rounding& iRounding) {
   return iRounding.body && std::ranges::all_of(iFaces, [&](QORFace* face) {
            QORListPtrQORGeometry images;
@@ -201,34 +253,49 @@ bool KeepsAll(const QORListPtrQORFace& iFaces, const Rounding& iRounding) {
          });
 }
 
+/// No body: the features can't go, or can't be put back.
+std::unique_ptr<Rounding> RoundWithout(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                       std::vector<Faces> iFeatures, QORSoftwareConfiguration* iConfiguration,
+                                       const RoundingRun& iRound) {
+  auto made = std::make_unique<Rounding>(iConfiguration);
+  made->body = TakeOutWhatGoes(iBody, iFeatures, iConfiguration, &made->journal);
+  if (!made->body) return made;
+  RoundOtherForm(iEdges, iRound, *made);
+  if (!made->body) return made;
+  made->journal.Tass();
+  Review(iEdges, *made);  // what is put back may cut a fillet in two: it is whole all the same
+  const double largest = std::ranges::max_element(iEdges, {}, &SharpEdge::radius)->radius;
+  const bool isSound = PutAllBack(iBody, Unite(iBody, iFeatures), largest, iConfiguration, *made) &&
+                       !IsDamaged(iBody, made->body, iEdges);
+  made->journal.Tass();
+  if (!isSound) iBody->GetFactory()->Remove(std::exchange(made->body, nullptr), 1);
+  return made;
+}
+
 }  // namespace
 
 std::unique_ptr<Rounding> RoundPastKeptFeatures(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                                 const QORListPtrQORFace& iKeep,
                                                 QORSoftwareConfiguration* iConfiguration, const RoundingRun& iRound) {
-  std::unique_ptr<Rounding> plain = iRound(iBody, iEdges);
-  ReviewRounding(iEdges, *plain);
-  plain->isReviewed = true;
-  const bool keepsAll = KeepsAll(iKeep, *plain);
-  if (keepsAll && CountLeft(*plain) == 0) return plain;
+  const auto isWhole = [&](const Rounding& made) { return KeepsAll(iKeep, made) && CountLeft(made) == 0; };
+  const Features features(iBody, iEdges);
+  const std::vector<Faces> inTheWay = features.FindInTheWay(iEdges);
+  std::unique_ptr<Rounding> without;
+  if (!inTheWay.empty()) without = RoundWithout(iBody, iEdges, inTheWay, iConfiguration, iRound);
+  if (without && isWhole(*without)) return without;
 
-  std::vector<Faces> features = FindFeatures(iBody, iEdges, keepsAll ? FindFailed(iEdges, *plain) : iEdges);
-  auto without = std::make_unique<Rounding>(iConfiguration);
-  without->body = TakeOutWhatGoes(iBody, features, iConfiguration, &without->journal);
-  if (!without->body) return plain;
-  RoundOtherForm(iEdges, iRound, *without);
-  if (!without->body) return plain;
-  without->journal.Tass();
-  ReviewRounding(iEdges, *without);  // what is put back may cut a fillet in two: it is whole all the same
-  without->isReviewed = true;
-  const double largest = std::ranges::max_element(iEdges, {}, &SharpEdge::radius)->radius;
-  const bool isSound = PutAllBack(iBody, Unite(iBody, features), largest, iConfiguration, *without) &&
-                       !IsDamaged(iBody, without->body, iEdges);
-  without->journal.Tass();
+  std::unique_ptr<Rounding> plain = iRound(iBody, iEdges);
+  Review(iEdges, *plain);
+  if (isWhole(*plain) || (!without && iEdges.size() > kFew)) return plain;
+  const bool keepsAll = KeepsAll(iKeep, *plain);
+  if (!without) {
+    const std::vector<Faces> near = features.FindNear(keepsAll ? FindFailed(iEdges, *plain) : iEdges);
+    without = RoundWithout(iBody, iEdges, near, iConfiguration, iRound);
+  }
   // A fillet less is better than a face that should have stayed.
-  const bool isBetter =
-      isSound && (!plain->body || CountLeft(*without) < CountLeft(*plain) || (!keepsAll && KeepsAll(iKeep, *without)));
-  if (isBetter) std::swap(plain, without);
+  if (without->body &&
+      (!plain->body || CountLeft(*without) < CountLeft(*plain) || (!keepsAll && KeepsAll(iKeep, *without))))
+    std::swap(plain, without);
   if (without->body) iBody->GetFactory()->Remove(without->body, 1);
   return plain;
 }
