@@ -74,7 +74,7 @@ class QORExport QORTopAutoFillet : public QORTopOperator {
  public:
   QORTopAutoFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORTopAutoFilletImpl* iImplementation);
   static const QORString* GetDefaultOperatorId();
-  /// Its edges stay sharp, and those of faces that go on smoothly from it. Fillets of others end on it, or pass it.
+  /// Its edges stay sharp, and those that go on smoothly from them. Fillets of others end on it, or pass it.
   virtual void AddKeepFace(QORFace* iFace);
   virtual void AddRemoveFace(QORFace* iFace);  // the fillets may swallow it
   virtual void AddOnlyFace(QORFace* iFace);    // with some of these, only edges between two of them are rounded

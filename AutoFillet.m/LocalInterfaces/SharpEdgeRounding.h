@@ -29,11 +29,11 @@ struct EdgeMiddle {
 };
 QORExport EdgeMiddle FindMiddle(const SharpEdge& iEdge);
 
-/// The faces whose edges a wish is about. Closed faces have been cut in two: who chooses one half means both. Who keeps
-/// a face keeps those, too, that go on smoothly from it: no fillet could stop between them.
+/// The faces whose edges a wish is about. Closed faces have been cut in two: who chooses one half means both.
 class MeantFaces {
  public:
   MeantFaces(QORBody* iBody, const AutoFilletWish& iWish);
+  bool IsKept(QORFace* iFace) const { return _keep.count(iFace) > 0; }
   bool Has(QORFace* iFace) const { return !_keep.count(iFace) && (_only.empty() || _only.count(iFace)); }
 
  private:

@@ -44,7 +44,7 @@ EdgeMiddle FindMiddle(const SharpEdge& iEdge) {
 }
 
 MeantFaces::MeantFaces(QORBody* iBody, const AutoFilletWish& iWish) {
-  const auto addWith = [&](const QORListPtrQORFace& faces, const auto& goesOn, std::unordered_set<QORFace*>& ioSet) {
+  const auto addWithHalves = [&](const QORListPtrQORFace& faces, std::unordered_set<QORFace*>& ioSet) {
     std::vector<QORFace*> open(faces.begin(), faces.end());
     while (!open.empty()) {
       QORFace* const face = open.back();
@@ -54,19 +54,34 @@ MeantFaces::MeantFaces(QORBody* iBody, const AutoFilletWish& iWish) {
       face->GetCells(1, edges);
       for (QORCell* edge : edges)
         if (QORFace* const beside = face->GetNeighbour(edge->CastToEdge(), iBody);
-            beside && goesOn(face, edge->CastToEdge(), beside))
+            beside && beside->GetSurface() == face->GetSurface())
           open.push_back(beside);
     }
   };
-  const auto isHalf = [](QORFace* face, QOREdge*, QORFace* beside) {
-    return beside->GetSurface() == face->GetSurface();
-  };
-  const auto isSmooth = [&](QORFace*, QOREdge* edge, QORFace*) {
-    SharpEdge between{edge, 0, 0, true, {}};
-    return !IsSharp(iBody, between);
-  };
-  addWith(iWish.keepFaces, isSmooth, _keep);
-  addWith(iWish.onlyFaces, isHalf, _only);
+  addWithHalves(iWish.keepFaces, _keep);
+  addWithHalves(iWish.onlyFaces, _only);
+}
+
+/// Takes out what goes on smoothly from edges that stay: no fillet could stop between them.
+static void LeaveOutContinuations(std::vector<SharpEdge>& ioEdges, std::vector<QOREdge*> iStaying) {
+  constexpr double kSmooth = 0.05;  // rad
+  std::unordered_map<QORVertex*, std::vector<QOREdge*>> ends;
+  const auto verticesOf = [](QOREdge* edge) { return std::array{edge->GetStartVertex(), edge->GetEndVertex()}; };
+  if (!iStaying.empty())
+    for (const SharpEdge& one : ioEdges)
+      for (QORVertex* vertex : verticesOf(one.edge)) ends[vertex].push_back(one.edge);
+  std::unordered_set<QOREdge*> out;
+  while (!iStaying.empty()) {
+    QOREdge* const staying = iStaying.back();
+    iStaying.pop_back();
+    for (QORVertex* vertex : verticesOf(staying))
+      for (QOREdge* next : ends[vertex]) {
+        short code = 0;
+        if (next != staying) vertex->GetContinuity(staying, next, code, kSmooth);
+        if (code == 2 && out.insert(next).second) iStaying.push_back(next);
+      }
+  }
+  std::erase_if(ioEdges, [&](const SharpEdge& one) { return out.count(one.edge) > 0; });
 }
 
 std::vector<SharpEdge> FindSharpEdges(QORBody* iBody, const AutoFilletWish& iWish) {
@@ -75,21 +90,25 @@ std::vector<SharpEdge> FindSharpEdges(QORBody* iBody, const AutoFilletWish& iWis
   const MeantFaces faces(iBody, iWish);
 
   std::vector<SharpEdge> found;
+  std::vector<QOREdge*> staying;
   QORListPtrQORCell edges;
   iBody->GetCells(1, edges);
   for (QORCell* cell : edges) {
     SharpEdge one{cell->CastToEdge(), 0, 0, true, {}};
-    if (!IsSharp(iBody, one) || !faces.Has(one.sides[0]) || !faces.Has(one.sides[1])) continue;
+    if (!IsSharp(iBody, one)) continue;
+    if (faces.IsKept(one.sides[0]) || faces.IsKept(one.sides[1])) staying.push_back(one.edge);
+    if (!faces.Has(one.sides[0]) || !faces.Has(one.sides[1])) continue;
     const auto own = ownRadii.find(one.edge->GetPersistentTag());
     one.radius = own != ownRadii.end() ? own->second : one.isConvex ? iWish.convexRadius : iWish.concaveRadius;
     one.smallest = one.radius;
     found.push_back(one);
   }
+  LeaveOutContinuations(found, std::move(staying));
   for (const auto& parting : iWish.partings) {
     std::vector<QOREdge*> those;
     for (const SharpEdge& one : found) those.push_back(one.edge);
-    for (QOREdge* between : parting->FindBetween(those))
-      std::erase_if(found, [&](const SharpEdge& one) { return one.edge == between; });
+    const std::vector<QOREdge*> between = parting->FindBetween(those);
+    std::erase_if(found, [&](const SharpEdge& one) { return std::ranges::count(between, one.edge) > 0; });
   }
   return found;
 }

@@ -132,11 +132,61 @@ TEST(KeptFaces, FilletsPassHolesAndBosses) {
     }
 }
 
-// The sides of this block are one smooth skin. Who keeps one of them keeps all, and so every edge.
-TEST(KeptFaces, WhatGoesOnSmoothlyStaysToo) {
+// A fillet larger than its wall runs on past the face to keep beyond it, as if this had been cut afterwards: from a
+// boss that is higher, or that much of a deeper pocket filled up.
+TEST(KeptFaces, FilletsRunOnPastThem) {
+  using Factory = QORGeoFactory;
+  const auto boss = [](double top) {
+    return [=](Factory* f) { return Combine(f, kUnite, Block(f), Shapes::Box(f, 14, 12, top - 10, {12, 9, 10})); };
+  };
+  const auto cone = [](double top) {
+    return [=](Factory* f) {
+      return Combine(f, kUnite, Block(f), Shapes::Cone(f, 9, 29 - top, top - 20, {20, 15, 20}));  // leans by 45 degrees
+    };
+  };
+  const auto pocket = [](double ground) {
+    return [=](Factory* f) { return Combine(f, kCut, Block(f), Shapes::Box(f, 14, 12, 20, {12, 9, ground})); };
+  };
+  const auto hole = [](double ground) {
+    return [=](Factory* f) { return Combine(f, kCut, Block(f), Shapes::Cylinder(f, 7, 20, {20, 15, ground})); };
+  };
+  const auto above = [](Factory* f) { return Shapes::Box(f, 60, 60, 60, {-10, -10, 21}); };
+  const auto below = [](Factory* f) { return Shapes::Box(f, 24, 22, 14, {8, 4, 5}); };
+  const struct {
+    const char* name;
+    std::function<QORBody*(Factory*)> low;
+    QORMathPoint keep;
+    std::function<QORBody*(Factory*)> high;
+    int how;
+    std::function<QORBody*(Factory*)> tool;
+  } cases[] = {
+      {"low boss", boss(21), {20, 15, 21}, boss(35), kCut, above},
+      {"low cone", cone(21), {20, 15, 21}, cone(25), kCut, above},
+      {"shallow pocket", pocket(19), {20, 15, 19}, pocket(9), kUnite, below},
+      {"shallow hole", hole(19), {20, 15, 19}, hole(9), kUnite, below},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    OneRun run, other;
+    QORBody* const part = one.low(&run.factory);
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 2, 2);
+    fillet->AddKeepFace(Shapes::FaceAt(part, one.keep));
+    QORBody* const rounded = run.Result(fillet);
+    QORBody* const high =
+        other.Result(QORCreateTopAutoFillet(&other.factory, other.data, one.high(&other.factory), 2, 2));
+    QORBody* const expected = Combine(&other.factory, one.how, high, one.tool(&other.factory));
+    EXPECT_NEAR(Measures::Volume(rounded), Measures::Volume(expected), 1e-3);
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    EXPECT_TRUE(JournalIsComplete({part}, rounded, &run.journal));
+    EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()));
+  }
+}
+
+// The uprights of this block are round, so that its upper edges go on smoothly into each other, as the lower ones do.
+// No fillet could stop between them: who keeps a side keeps them all.
+TEST(KeptFaces, EdgesThatGoOnSmoothlyStaySharpToo) {
   OneRun run;
   QORBody* const block = Block(&run.factory);
-  QORListPtrQORGeometry uprights;
   QORTopAutoFillet* const sides = QORCreateTopAutoFillet(&run.factory, run.data, block, 3, 3);
   for (const QORMathPoint& place :
        {QORMathPoint(20, 0, 10), QORMathPoint(20, 30, 10), QORMathPoint(0, 15, 10), QORMathPoint(40, 15, 10)})

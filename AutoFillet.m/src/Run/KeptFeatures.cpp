@@ -10,6 +10,7 @@
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
+#include "Operators/Fill.h"
 #include "Operators/Simplify.h"
 #include "Operators/SkinExtrapolation.h"
 #include "Run/RoundingReview.h"
@@ -92,51 +93,51 @@ double DistanceOf(const SharpEdge& iEdge, QORFace* iFace) {
   return least;
 }
 
-/// Sets of faces without edges to round that lie in the way of fillets.
-class Features {
+/// The room that the fillets of some edges take.
+class Zones {
  public:
-  Features(QORBody* iBody, const std::vector<SharpEdge>& iEdges) {
-    std::unordered_set<QORFace*> busy;
-    for (const SharpEdge& one : iEdges) busy.insert(one.sides, one.sides + 2);
-    _all = FaceSets(iBody).Divide(false, [&](QORFace* face) { return !busy.count(face); });
-    std::erase_if(_all, [](const Faces& feature) { return feature.size() > kMostFaces; });
+  explicit Zones(const std::vector<SharpEdge>& iEdges) : _edges(iEdges) {
+    for (const SharpEdge& edge : iEdges) _zones.emplace_back(BoxOf(edge.edge), ReachOf(edge));
   }
-
-  /// They stand where the fillet would lie, but don't meet its edge: where they do, it ends on them.
-  std::vector<Faces> FindInTheWay(const std::vector<SharpEdge>& iEdges) const {
-    return Find(iEdges, ReachOf, [](const SharpEdge& edge, double reach, QORFace* face) {
-      const double distance = DistanceOf(edge, face);
-      return distance > face->GetFactory()->GetResolution() && distance < reach;
-    });
+  /// Edges where the face stands in the way of the fillet, but doesn't meet them: where it does, the fillet ends on it.
+  std::vector<QOREdge*> FindBlocked(QORFace* iFace) const {
+    std::vector<QOREdge*> blocked;
+    const QORMathBox own = BoxOf(iFace);
+    for (size_t i = 0; i < _edges.size(); i++) {
+      const auto& [box, reach] = _zones[i];
+      if (box.SquareDistanceTo(own) >= reach * reach) continue;
+      const double distance = DistanceOf(_edges[i], iFace);
+      if (distance > iFace->GetFactory()->GetResolution() && distance < reach) blocked.push_back(_edges[i].edge);
+    }
+    return blocked;
   }
-  std::vector<Faces> FindNear(const std::vector<SharpEdge>& iEdges) const {
-    return Find(
-        iEdges, [](const SharpEdge& edge) { return kReach * edge.radius; },
-        [](const SharpEdge&, double, QORFace*) { return true; });
+  bool Hold(QORFace* iFace) const { return !FindBlocked(iFace).empty(); }
+  bool AreNear(QORFace* iFace) const {
+    const QORMathBox own = BoxOf(iFace);
+    for (size_t i = 0; i < _edges.size(); i++)
+      if (_zones[i].first.SquareDistanceTo(own) < std::pow(kReach * _edges[i].radius, 2)) return true;
+    return false;
   }
 
  private:
-  template <class GetReach, class IsMeant>
-  std::vector<Faces> Find(const std::vector<SharpEdge>& iEdges, const GetReach& iGetReach,
-                          const IsMeant& iIsMeant) const {
-    std::vector<std::pair<QORMathBox, double>> zones;
-    for (const SharpEdge& edge : iEdges) zones.emplace_back(BoxOf(edge.edge), iGetReach(edge));
-    const auto isMeant = [&](QORFace* face) {
-      const QORMathBox own = BoxOf(face);
-      for (size_t i = 0; i < iEdges.size(); i++) {
-        const auto& [box, reach] = zones[i];
-        if (box.SquareDistanceTo(own) < reach * reach && iIsMeant(iEdges[i], reach, face)) return true;
-      }
-      return false;
-    };
-    std::vector<Faces> found;
-    std::ranges::copy_if(_all, std::back_inserter(found),
-                         [&](const Faces& feature) { return std::ranges::any_of(feature, isMeant); });
-    return found;
-  }
-
-  std::vector<Faces> _all;
+  const std::vector<SharpEdge>& _edges;
+  std::vector<std::pair<QORMathBox, double>> _zones;  // with their reach
 };
+
+/// Sets of faces without edges to round.
+std::vector<Faces> FindFeatures(QORBody* iBody, const std::vector<SharpEdge>& iEdges) {
+  std::unordered_set<QORFace*> busy;
+  for (const SharpEdge& one : iEdges) busy.insert(one.sides, one.sides + 2);
+  return FaceSets(iBody).Divide(false, [&](QORFace* face) { return !busy.count(face); });
+}
+
+template <class IsMeant>
+std::vector<Faces> Choose(const std::vector<Faces>& iFeatures, const IsMeant& iIsMeant) {
+  std::vector<Faces> chosen;
+  std::ranges::copy_if(iFeatures, std::back_inserter(chosen),
+                       [&](const Faces& feature) { return std::ranges::any_of(feature, iIsMeant); });
+  return chosen;
+}
 
 /// Those that touch each other become one.
 std::vector<Faces> Unite(QORBody* iBody, const std::vector<Faces>& iFeatures) {
@@ -170,6 +171,7 @@ QORBody* TakeOut(QORBody* iBody, const std::vector<Faces>& iFeatures, QORSoftwar
 /// All that can go at once; what can't leaves the list.
 QORBody* TakeOutWhatGoes(QORBody* iBody, std::vector<Faces>& ioFeatures, QORSoftwareConfiguration* iConfiguration,
                          QORVUXJournalList* ioJournal) {
+  std::erase_if(ioFeatures, [](const Faces& feature) { return feature.size() > kMostFaces; });
   if (QORBody* const without = TakeOut(iBody, ioFeatures, iConfiguration, ioJournal)) return without;
   if (ioFeatures.size() < 2) return nullptr;
   std::erase_if(ioFeatures, [&](const Faces& feature) {
@@ -179,6 +181,39 @@ QORBody* TakeOutWhatGoes(QORBody* iBody, std::vector<Faces>& ioFeatures, QORSoft
     return !without;
   });
   return TakeOut(iBody, ioFeatures, iConfiguration, ioJournal);
+}
+
+/// The part with the faces round others led on past them, to a flat end there; null when they don't end in a plane.
+QORBody* LeadPast(QORBody* iBody, const std::vector<Faces>& iFaces, double iLength,
+                  QORSoftwareConfiguration* iConfiguration, QORVUXJournalList* ioJournal) {
+  QORGeoFactory* const factory = iBody->GetFactory();
+  std::unordered_set<QORFace*> passed;
+  for (const Faces& faces : iFaces) passed.insert(faces.begin(), faces.end());
+  QORListPtrQORCell others;
+  for (QORFace* face : iBody->GetFaces())
+    if (!passed.count(face)) others.Append(face);
+  if (passed.empty() || others.Size() == 0) return nullptr;
+  QORVUXJournalList journal(iConfiguration);
+  const QORTopData data(iConfiguration, &journal);
+  QORBody *skin = nullptr, *larger = nullptr, *solid = nullptr;
+  const auto error = QORTry([&] {
+    const std::unique_ptr<QORExtractCellsOpe> extract(QORCreateExtractCellsOpe(factory, QORTopData(), iBody, others));
+    extract->Run();
+    skin = extract->GetResult();
+    QORSkinExtrapolThickPlus growth(skin, data);
+    growth.SetDefaultExtrapolationValue(iLength);
+    growth.SetExtremitiesMode(1);
+    growth.Run();
+    larger = growth.GetResult();
+    const std::unique_ptr<QORTopOperator> closing(QORCreateCloseOperator(factory, data, larger));
+    closing->Run();
+    solid = closing->GetResult();
+  });
+  if (larger && larger != skin && larger != solid) factory->Remove(larger, 1);
+  if (skin) factory->Remove(skin, 1);
+  if (error || !solid || !solid->IsSound()) return nullptr;
+  journal.Duplicate(ioJournal);
+  return solid;
 }
 
 /// Trims the part by the faces of the feature, which are prolonged for that. Null when they don't cut through.
@@ -210,18 +245,19 @@ QORBody* PutBack(QORBody* iPart, QORBody* iOrigin, const Faces& iFeature, double
   return whole;
 }
 
-/// As short as will do, so that no other wall is cut.
-bool PutAllBack(QORBody* iOrigin, const std::vector<Faces>& iFeatures, double iRadius,
-                QORSoftwareConfiguration* iConfiguration, Rounding& ioRounding) {
+/// Each prolonged as little as will do, so that no other wall is cut. Null when one can't be put back; the part stays.
+QORBody* PutAllBack(QORBody* iPart, QORBody* iOrigin, const std::vector<Faces>& iFeatures, double iRadius,
+                    QORSoftwareConfiguration* iConfiguration, QORVUXJournalList* ioJournal) {
+  QORBody* now = iPart;
   for (const Faces& feature : iFeatures) {
-    QORBody* whole = nullptr;
+    QORBody* next = nullptr;
     for (const double share : {0.1, 0.5, 1., 2.})
-      if (!whole)
-        whole = PutBack(ioRounding.body, iOrigin, feature, share * iRadius, iConfiguration, &ioRounding.journal);
-    if (!whole) return false;
-    iOrigin->GetFactory()->Remove(std::exchange(ioRounding.body, whole), 1);
+      if (!next) next = PutBack(now, iOrigin, feature, share * iRadius, iConfiguration, ioJournal);
+    if (now != iPart) iOrigin->GetFactory()->Remove(now, 1);
+    if (!next) return nullptr;
+    now = next;
   }
-  return true;
+  return now;
 }
 
 /// Where the balls of some edges have not done all they should.
@@ -253,22 +289,57 @@ bool KeepsAll(const QORListPtrQORFace& iFaces, const Rounding& iRounding) {
          });
 }
 
-/// No body: the features can't go, or can't be put back.
+/// A part without what stands in the way of fillets.
+struct Cleared {
+  QORBody* body = nullptr;  // null: it can't be had
+  std::vector<Faces> features;
+};
+
+/// Features go, if they can be put back. The faces round others are led on past them.
+Cleared Clear(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const std::vector<Faces>& iFeatures, double iRadius,
+              QORSoftwareConfiguration* iConfiguration, QORVUXJournalList* ioJournal) {
+  QORGeoFactory* const factory = iBody->GetFactory();
+  Cleared cleared{nullptr, iFeatures};
+  QORVUXJournalList journal(iConfiguration), unused(iConfiguration);
+  cleared.body = TakeOutWhatGoes(iBody, cleared.features, iConfiguration, &journal);
+  cleared.features = Unite(iBody, cleared.features);
+  // The ground of a blind hole can go, too, and the hole goes through then.
+  QORBody* const same =
+      cleared.body ? PutAllBack(cleared.body, iBody, cleared.features, iRadius, iConfiguration, &unused) : nullptr;
+  if (same) {
+    factory->Remove(same, 1);
+    journal.Duplicate(ioJournal);
+    return cleared;
+  }
+  if (cleared.body) factory->Remove(cleared.body, 1);
+  const Zones zones(iEdges);
+  std::unordered_set<QORFace*> passed;
+  for (const Faces& feature : iFeatures)
+    for (QORFace* face : feature)
+      if (zones.Hold(face)) passed.insert(face);
+  cleared.features = FaceSets(iBody).Divide(true, [&](QORFace* face) { return passed.count(face) > 0; });
+  cleared.body = LeadPast(iBody, cleared.features, 2 * iRadius, iConfiguration, ioJournal);
+  return cleared;
+}
+
+/// No body: nothing can be cleared away, or not be put back.
 std::unique_ptr<Rounding> RoundWithout(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                       std::vector<Faces> iFeatures, QORSoftwareConfiguration* iConfiguration,
+                                       const std::vector<Faces>& iFeatures, QORSoftwareConfiguration* iConfiguration,
                                        const RoundingRun& iRound) {
   auto made = std::make_unique<Rounding>(iConfiguration);
-  made->body = TakeOutWhatGoes(iBody, iFeatures, iConfiguration, &made->journal);
+  const double largest = std::ranges::max_element(iEdges, {}, &SharpEdge::radius)->radius;
+  const Cleared cleared = Clear(iBody, iEdges, iFeatures, largest, iConfiguration, &made->journal);
+  made->body = cleared.body;
   if (!made->body) return made;
   RoundOtherForm(iEdges, iRound, *made);
   if (!made->body) return made;
   made->journal.Tass();
   Review(iEdges, *made);  // what is put back may cut a fillet in two: it is whole all the same
-  const double largest = std::ranges::max_element(iEdges, {}, &SharpEdge::radius)->radius;
-  const bool isSound = PutAllBack(iBody, Unite(iBody, iFeatures), largest, iConfiguration, *made) &&
-                       !IsDamaged(iBody, made->body, iEdges);
+  QORBody* const whole = PutAllBack(made->body, iBody, cleared.features, largest, iConfiguration, &made->journal);
+  iBody->GetFactory()->Remove(std::exchange(made->body, whole), 1);
   made->journal.Tass();
-  if (!isSound) iBody->GetFactory()->Remove(std::exchange(made->body, nullptr), 1);
+  if (made->body && IsDamaged(iBody, made->body, iEdges))
+    iBody->GetFactory()->Remove(std::exchange(made->body, nullptr), 1);
   return made;
 }
 
@@ -278,18 +349,32 @@ std::unique_ptr<Rounding> RoundPastKeptFeatures(QORBody* iBody, const std::vecto
                                                 const QORListPtrQORFace& iKeep,
                                                 QORSoftwareConfiguration* iConfiguration, const RoundingRun& iRound) {
   const auto isWhole = [&](const Rounding& made) { return KeepsAll(iKeep, made) && CountLeft(made) == 0; };
-  const Features features(iBody, iEdges);
-  const std::vector<Faces> inTheWay = features.FindInTheWay(iEdges);
+  // What has failed elsewhere would do so in any case.
+  const auto hasHelped = [&](const Rounding& made, const std::vector<Faces>& features, const Zones& zones) {
+    std::unordered_set<QOREdge*> failed;
+    for (const SharpEdge& one : FindFailed(iEdges, made)) failed.insert(one.edge);
+    return KeepsAll(iKeep, made) && std::ranges::none_of(features, [&](const Faces& feature) {
+             return std::ranges::any_of(feature, [&](QORFace* face) {
+               return std::ranges::any_of(zones.FindBlocked(face),
+                                          [&](QOREdge* edge) { return failed.count(edge) > 0; });
+             });
+           });
+  };
+  const std::vector<Faces> features = FindFeatures(iBody, iEdges);
+  const Zones zones(iEdges);
+  const std::vector<Faces> inTheWay = Choose(features, [&](QORFace* face) { return zones.Hold(face); });
   std::unique_ptr<Rounding> without;
   if (!inTheWay.empty()) without = RoundWithout(iBody, iEdges, inTheWay, iConfiguration, iRound);
-  if (without && isWhole(*without)) return without;
+  if (without && hasHelped(*without, inTheWay, zones)) return without;
 
   std::unique_ptr<Rounding> plain = iRound(iBody, iEdges);
   Review(iEdges, *plain);
   if (isWhole(*plain) || (!without && iEdges.size() > kFew)) return plain;
   const bool keepsAll = KeepsAll(iKeep, *plain);
   if (!without) {
-    const std::vector<Faces> near = features.FindNear(keepsAll ? FindFailed(iEdges, *plain) : iEdges);
+    const std::vector<SharpEdge> failed = keepsAll ? FindFailed(iEdges, *plain) : iEdges;
+    const Zones round(failed);
+    const std::vector<Faces> near = Choose(features, [&](QORFace* face) { return round.AreNear(face); });
     without = RoundWithout(iBody, iEdges, near, iConfiguration, iRound);
   }
   // A fillet less is better than a face that should have stayed.
