@@ -125,8 +125,8 @@ QORMathBox BoxOf(QORCell* iCell) {
 
 /// New faces that cross others, which those are too: triangles tell most of them, the checker the rest. To let it look
 /// at all takes longer than the fillets themselves. What runs on past its edge does so near a stop.
-std::vector<std::array<QORMathBox, 2>> FindCrossings(QORBody* iBody, QORBody* iRounded, double iRadius,
-                                                     const std::vector<Stop>& iStops) {
+std::vector<std::array<QORCell*, 2>> FindCrossings(QORBody* iBody, QORBody* iRounded, double iRadius,
+                                                   const std::vector<Stop>& iStops) {
   std::unordered_set<QORSurface*> known;
   for (QORFace* face : iBody->GetFaces()) known.insert(face->GetSurface());
   QORListPtrQORCell near, fresh, doubtful, toCheck;
@@ -146,11 +146,11 @@ std::vector<std::array<QORMathBox, 2>> FindCrossings(QORBody* iBody, QORBody* iR
     extract->Run();
     return extract->GetResult();
   };
-  std::vector<std::array<QORMathBox, 2>> crossings;
+  std::vector<std::array<QORCell*, 2>> crossings;
   QORBody* const region = partOf(near);
   for (const FaceMeeting& meeting : FindMeetings(region, fresh, kSag * iRadius)) {
     if (meeting.kind == FaceMeeting::Crossing) {
-      crossings.push_back({BoxOf(meeting.faces[0]), BoxOf(meeting.faces[1])});
+      crossings.push_back({meeting.faces[0], meeting.faces[1]});
       continue;
     }
     for (QORFace* face : meeting.faces) {
@@ -167,24 +167,33 @@ std::vector<std::array<QORMathBox, 2>> FindCrossings(QORBody* iBody, QORBody* iR
   for (int i = 0; i < check->GetNbDiagnoses(); i++) {
     std::array<QORCell*, 2> cells;
     check->GetDiagnosis(i)->GetCells(cells[0], cells[1]);
-    if (cells[0] && cells[1]) crossings.push_back({BoxOf(cells[0]), BoxOf(cells[1])});
+    if (cells[0] && cells[1]) crossings.push_back(cells);
   }
   iBody->GetFactory()->Remove(rest, 1);
   return crossings;
 }
 
-/// Edges whose fillets cross others: at each such place the shortest one.
-std::unordered_set<QOREdge*> FindCrossing(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORBody* iRounded,
-                                          const std::vector<Stop>& iStops) {
+/// Edges whose fillets cross others. The journal tells between which faces a fillet lies: at each such place the edge
+/// between most of them is meant, of several the shortest one.
+std::unordered_set<QOREdge*> FindCrossing(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                          const Rounding& iRounding, const std::vector<Stop>& iStops) {
   std::unordered_set<QOREdge*> guilty;
   const double radius = std::ranges::min_element(iEdges, {}, &SharpEdge::radius)->radius;
-  for (const auto& boxes : FindCrossings(iBody, iRounded, radius, iStops)) {
+  for (const std::array<QORCell*, 2>& cells : FindCrossings(iBody, iRounding.body, radius, iStops)) {
+    const std::array<QORMathBox, 2> boxes{BoxOf(cells[0]), BoxOf(cells[1])};
+    std::array<QORListPtrQORGeometry, 2> origins;
+    for (int i : {0, 1}) iRounding.journal.FindFirsts(cells[i], origins[i]);
+    const auto countSides = [&](const SharpEdge& one, int i) {
+      return std::ranges::count_if(one.sides, [&](QORFace* side) { return origins[i].Locate(side) > 0; });
+    };
     const SharpEdge* shortest = nullptr;
+    long most = 0;
     for (const SharpEdge& one : iEdges) {
       const QORMathBox box = BoxOf(one.edge);
-      if (AreNear(box, boxes[0], one.radius) && AreNear(box, boxes[1], one.radius) &&
-          (!shortest || one.edge->GetLength() < shortest->edge->GetLength()))
-        shortest = &one;
+      if (!AreNear(box, boxes[0], one.radius) || !AreNear(box, boxes[1], one.radius)) continue;
+      const long sides = std::max(countSides(one, 0), countSides(one, 1));
+      if (!shortest || sides > most || (sides == most && one.edge->GetLength() < shortest->edge->GetLength()))
+        shortest = &one, most = sides;
     }
     if (shortest) guilty.insert(shortest->edge);
   }
@@ -218,7 +227,7 @@ std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpE
     made->sharp.insert(made->sharp.end(), crossing.begin(), crossing.end());
     // Others end in their corners, which the kernel looks at itself.
     if (iStops.empty() || !made->body) return made;
-    const std::unordered_set<QOREdge*> guilty = FindCrossing(iBody, edges, made->body, iStops);
+    const std::unordered_set<QOREdge*> guilty = FindCrossing(iBody, edges, *made, iStops);
     if (guilty.empty()) return made;
     iBody->GetFactory()->Remove(made->body, 1);
     made->body = nullptr;

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <unordered_set>
 
+#include "Base/ParallelFor.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Measure.h"
 #include "Geometry/Surfaces.h"
@@ -74,12 +75,16 @@ bool HasStrip(const SharpEdge& iEdge, const std::vector<Strip>& iStrips) {
   const auto [middle, reach] = FindMiddle(iEdge);
   const double same = 1e-2 * iEdge.radius;  // where strips meet, either may tell
   double nearest = reach;
-  std::vector<std::pair<double, bool>> found;  // how far off, and whether it has the radius
+  std::vector<std::pair<double, const Strip*>> near;  // how far off they are at least
   for (const Strip& strip : iStrips) {
-    const auto isFar = [&](int i) {
-      return std::max(strip.box.GetLow()[i] - middle[i], middle[i] - strip.box.GetHigh()[i]) > nearest + same;
-    };
-    if (isFar(0) || isFar(1) || isFar(2)) continue;
+    const double gap = std::sqrt(strip.box.SquareDistanceTo(middle));
+    if (gap <= nearest + same) near.emplace_back(gap, &strip);
+  }
+  std::ranges::stable_sort(near, {}, &std::pair<double, const Strip*>::first);
+  std::vector<std::pair<double, bool>> found;  // how far off, and whether it has the radius
+  for (const auto& [least, one] : near) {
+    if (least > nearest + same) break;
+    const Strip& strip = *one;
     QORListPtrQORGeometry face;
     face.Append(strip.face);
     QORDistancePointBody distance(strip.face->GetFactory(), QORTopData(), face);
@@ -125,6 +130,7 @@ void ReviewRounding(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) 
   for (const Rounding::Reduced& one : ioRounding.reduced) named.insert(one.edge);
   for (const auto* edges : {&ioRounding.stopped, &ioRounding.swallowed}) named.insert(edges->begin(), edges->end());
   const std::vector<Strip> strips = FindStrips(ioRounding);
+  std::vector<const SharpEdge*> gone;
   for (const SharpEdge& one : iEdges) {
     if (named.count(one.edge)) continue;
     const double left = GetSharpLength(one, ioRounding);
@@ -132,7 +138,11 @@ void ReviewRounding(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) 
       ioRounding.sharp.push_back({one.edge, "no ball has come as far as here"});
     else if (left > 0)
       ioRounding.stopped.push_back(one.edge);
-    else if (!HasStrip(one, strips))
-      ioRounding.swallowed.push_back(one.edge);
+    else
+      gone.push_back(&one);
   }
+  std::vector<char> isRound(gone.size());
+  QORParallelFor(0, gone.size(), [&](size_t i) { isRound[i] = HasStrip(*gone[i], strips); });
+  for (size_t i = 0; i < gone.size(); i++)
+    if (!isRound[i]) ioRounding.swallowed.push_back(gone[i]->edge);
 }

@@ -127,18 +127,25 @@ class Rounder {
   /// Groups of edges that the kernel would leave sharp in part, each by the engine where it rounds more of them; the
   /// others again by the kernel. False, and nothing done, when there are none.
   bool LayWhereIncomplete(const std::vector<SharpEdge>& iEdges, Rounding& ioKernel) {
-    std::unordered_set<QOREdge*> sharp, exact, rest;
+    std::unordered_set<QOREdge*> sharp, exact, rest, doubtful;
     for (const Rounding::Failure& failure : ioKernel.sharp) sharp.insert(_originals[failure.edge]);
-    for (QOREdge* edge : FindExact(iEdges, ioKernel)) exact.insert(_originals[edge]);
     for (const SharpEdge& one : iEdges) rest.insert(_originals[one.edge]);
+    const auto isSharp = [&](size_t i) { return sharp.count(_edges[i].edge) > 0; };
+    const auto isExact = [&](size_t i) { return exact.count(_edges[i].edge) > 0; };
+    const auto isMeant = [&](size_t i) { return rest.count(_edges[i].edge) > 0; };
+    std::vector<std::vector<size_t>> groups = FindConnected();
+    std::erase_if(groups, [&](const std::vector<size_t>& group) {
+      return group.size() > kMostByEngine || std::ranges::none_of(group, isSharp) ||
+             !std::ranges::all_of(group, isMeant) || _refused.count(group[0]);
+    });
+    if (groups.empty()) return false;
+    for (const std::vector<size_t>& group : groups)
+      for (const size_t i : group) doubtful.insert(_edges[i].edge);
+    std::vector<SharpEdge> looked = iEdges;
+    std::erase_if(looked, [&](const SharpEdge& one) { return !doubtful.count(_originals[one.edge]); });
+    for (QOREdge* edge : FindExact(looked, ioKernel)) exact.insert(_originals[edge]);
     bool isDone = false;
-    for (const std::vector<size_t>& group : FindConnected()) {
-      const auto isSharp = [&](size_t i) { return sharp.count(_edges[i].edge) > 0; };
-      const auto isExact = [&](size_t i) { return exact.count(_edges[i].edge) > 0; };
-      const auto isMeant = [&](size_t i) { return rest.count(_edges[i].edge) > 0; };
-      if (group.size() > kMostByEngine || std::ranges::none_of(group, isSharp) ||
-          !std::ranges::all_of(group, isMeant) || _refused.count(group[0]))
-        continue;
+    for (const std::vector<size_t>& group : groups) {
       if (!LayByEngine(group, size_t(std::ranges::count_if(group, isExact)))) {
         _refused.insert(group[0]);
         continue;

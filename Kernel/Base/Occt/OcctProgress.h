@@ -1,6 +1,8 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
 #include <Message_ProgressIndicator.hxx>
+#include <atomic>
+#include <thread>
 
 #include "Base/Export.h"
 #include "Base/Progress.h"
@@ -9,6 +11,8 @@
 ///
 ///   Handle(QOROcctProgress) progress = new QOROcctProgress(bar);   // the bar may be null
 ///   algorithm.Perform(progress->Start());
+///
+/// The bar is asked and moved on the thread that made this only, also when the algorithm works on several.
 class QORExport QOROcctProgress : public Message_ProgressIndicator {
  public:
   explicit QOROcctProgress(QORVUXProgressBar* iBar);
@@ -20,4 +24,6 @@ class QORExport QOROcctProgress : public Message_ProgressIndicator {
 
  private:
   QORVUXProgressBar* const _bar;
+  const std::thread::id _caller = std::this_thread::get_id();
+  std::atomic<bool> _stopped{false};
 };

@@ -8,8 +8,11 @@ QOROcctProgress::~QOROcctProgress() {
   if (_bar) _bar->Release();
 }
 
-Standard_Boolean QOROcctProgress::UserBreak() { return _bar && _bar->MustInterruptExecution(); }
+Standard_Boolean QOROcctProgress::UserBreak() {
+  if (_bar && std::this_thread::get_id() == _caller && _bar->MustInterruptExecution()) _stopped = true;
+  return _stopped;
+}
 
 void QOROcctProgress::Show(const Message_ProgressScope&, const Standard_Boolean) {
-  if (_bar) _bar->SetProgress(GetPosition(), 1);
+  if (_bar && std::this_thread::get_id() == _caller) _bar->SetProgress(GetPosition(), 1);
 }

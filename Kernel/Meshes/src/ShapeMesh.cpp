@@ -119,6 +119,7 @@ QORShapeMesh ShapeMesher::Run() {
   // Inside the faces a first mesh will do: its search for circles takes longer than refining it does.
   parameters.DeflectionInterior = 10 * _limits.sag;
   parameters.Angle = parameters.AngleInterior = _limits.angle;
+  parameters.InParallel = true;
   Stop stop;
   BRepMesh_IncrementalMesh(_copy, parameters, stop.Watch());
   stop.Check();

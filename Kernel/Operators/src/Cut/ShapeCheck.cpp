@@ -287,7 +287,7 @@ std::vector<Clash> FindClashes(const TopoDS_Shape& iShape, const ClashOptions& i
 }
 
 QORShapes FindInvalid(const TopoDS_Shape& iShape) {
-  BRepCheck_Analyzer check(iShape);
+  BRepCheck_Analyzer check(iShape, true, true);
   QORShapes invalid;
   if (check.IsValid()) return invalid;
   for (auto type : {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTEX}) {

@@ -157,7 +157,7 @@ QORShapeOutcome Sound(const TopoDS_Shape& iBody, double iTolerance,
     if (outcome.shape.IsNull() && outcome.faults.empty()) return outcome;
     if (!outcome.faults.empty() && outcome.faults[0].reason != kUnclosedParts) return outcome;
     if (!outcome.shape.IsNull()) {
-      if (IsSound(outcome.shape, {iBody}) || !BRepCheck_Analyzer(iBody).IsValid()) return outcome;
+      if (IsSound(outcome.shape, {iBody}) || !BRepCheck_Analyzer(iBody, true, true).IsValid()) return outcome;
       outcome = {{}, {}, {{FindInvalid(outcome.shape), "These cells would be invalid"}}};
     }
     if (first.faults.empty()) first = outcome;

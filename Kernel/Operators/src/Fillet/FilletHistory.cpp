@@ -44,10 +44,13 @@ bool IsImage(const TopoDS_Shape& from, const TopoDS_Shape& to, const Change& cha
 }  // namespace
 
 History::History(const Skin& iSkin) {
+  auto given = std::make_shared<TopTools_MapOfShape>();
   for (int i = 0; i < iSkin.GetFaceCount(); i++) {
-    _given.Add(iSkin.GetFace(i));
-    for (TopExp_Explorer it(iSkin.GetFace(i), TopAbs_EDGE); it.More(); it.Next()) _given.Add(it.Current());
+    given->Add(iSkin.GetFace(i));
+    for (const TopAbs_ShapeEnum kind : {TopAbs_EDGE, TopAbs_VERTEX})
+      for (TopExp_Explorer it(iSkin.GetFace(i), kind); it.More(); it.Next()) given->Add(it.Current());
   }
+  _given = given;
 }
 
 QORShapes History::RootsOf(const TopoDS_Shape& cell) const {
@@ -110,7 +113,7 @@ History::Supports History::SupportsOf(const Change::Strip& strip, const Change& 
     const Neighbour* found = nullptr;
     double longest = 0;
     for (const Neighbour& one : neighbours) {
-      if (one.sharp != sharp || !_given.Contains(one.root) || Has(named[0], one.root) || Has(named[1], one.root))
+      if (one.sharp != sharp || !_given->Contains(one.root) || Has(named[0], one.root) || Has(named[1], one.root))
         continue;
       const double length = skins::ArcLength(BRepAdaptor_Curve(one.border)).GetLength();
       if (length > longest) longest = length, found = &one;
@@ -146,9 +149,37 @@ History::Supports History::SupportsOf(const Change::Strip& strip, const Change& 
   return origins;
 }
 
+// What is cut from a given face lies on it. Between strips alone, it comes from what they came from.
+QORShapes History::OriginsBeside(const std::vector<int>& faces, const Skin& skin) const {
+  QORShapes grounds, origins;
+  for (const int number : faces)
+    for (const TopoDS_Shape& root : RootsOf(skin.GetFace(number)))
+      _given->Contains(root) ? AddOnce(grounds, root) : AddOrigins(root, origins);
+  return grounds.empty() ? origins : grounds;
+}
+
+QORShapes History::OriginsOf(const TopoDS_Edge& edge, const Skin& skin) const {
+  return OriginsBeside(skin.FacesOf(edge), skin);
+}
+
+// A corner on an edge that was there before lies on that edge. None when it stands in the place of a former corner.
+QORShapes History::OriginsOf(const TopoDS_Vertex& vertex, const Skin& skin) const {
+  QORShapes edges;
+  for (const TopoDS_Edge& edge : skin.EdgesAt(vertex))
+    for (const TopoDS_Shape& root : RootsOf(edge)) {
+      if (!_given->Contains(root)) continue;
+      for (TopExp_Explorer end(root, TopAbs_VERTEX); end.More(); end.Next())
+        if (BRep_Tool::Pnt(TopoDS::Vertex(end.Current())).Distance(BRep_Tool::Pnt(vertex)) < 2 * skins::kResolution)
+          return {};
+      AddOnce(edges, root);
+    }
+  return edges.empty() ? OriginsBeside(skin.FacesOf(vertex), skin) : edges;
+}
+
 QORShapeHistory History::Get(const Skin& iSkin, QORShapes& oStrips) const {
   QORShapeTable table;
   QORShapeHistory history;
+  TopTools_MapOfShape known;  // cells that need no further word
   TopTools_DataMapOfShapeInteger told;
   for (const auto& [from, to] : _modified)
     if (iSkin.Has(to) && !told.IsBound(to)) {
@@ -168,13 +199,29 @@ QORShapeHistory History::Get(const Skin& iSkin, QORShapes& oStrips) const {
     for (TopExp_Explorer it(face, TopAbs_EDGE); it.More(); it.Next()) {
       const TopoDS_Edge& edge = TopoDS::Edge(it.Current());
       const std::vector<int>& faces = iSkin.FacesOf(edge);
-      if (_roots.IsBound(edge) || _given.Contains(edge) || faces.size() != 2 || iSkin.IsSharp(edge)) continue;
+      if (_roots.IsBound(edge) || _given->Contains(edge) || faces.size() != 2 || iSkin.IsSharp(edge)) continue;
       const QORShapes beyond = RootsOf(iSkin.GetFace(faces[0] == i ? faces[1] : faces[0]));
-      if (!_given.Contains(beyond.front())) continue;
+      if (!_given->Contains(beyond.front())) continue;
       const auto isSame = [&](const TopoDS_Shape& origin) { return origin.IsSame(beyond.front()); };
       const bool isSecond = std::ranges::none_of(_supports[*strip][0], isSame);
       history.items.push_back({kCreation, beyond, {edge}, isSecond ? 102 : 101});
+      known.Add(edge);
     }
+  }
+  // All other lines and corners that are new. To find out by their places where they come from takes as long as many a
+  // fillet.
+  for (int i = 0; i < iSkin.GetFaceCount(); i++) {
+    const TopoDS_Face& face = iSkin.GetFace(i);
+    if (face.IsNull() || _given->Contains(face)) continue;
+    const auto tell = [&](const TopoDS_Shape& cell, const QORShapes& origins) {
+      if (!origins.empty()) history.items.push_back({kCreation, origins, {cell}});
+    };
+    for (const TopAbs_ShapeEnum kind : {TopAbs_EDGE, TopAbs_VERTEX})
+      for (TopExp_Explorer it(face, kind); it.More(); it.Next()) {
+        const TopoDS_Shape& cell = it.Current();
+        if (_given->Contains(cell) || _roots.IsBound(cell) || !known.Add(cell)) continue;
+        tell(cell, kind == TopAbs_EDGE ? OriginsOf(TopoDS::Edge(cell), iSkin) : OriginsOf(TopoDS::Vertex(cell), iSkin));
+      }
   }
   const QORShapeHistory modified = table.GetHistory(QORShapeHistory::Rounds);
   history.kind = QORShapeHistory::Rounds;

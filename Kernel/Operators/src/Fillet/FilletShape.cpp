@@ -34,9 +34,13 @@ using namespace fillets;
 
 namespace {
 
+constexpr double kMeshAngle = 0.5;  // rad
+
+bool IsValid(const TopoDS_Shape& shape) { return BRepCheck_Analyzer(shape, true, true).IsValid(); }
+
 // Of a copy, for the mesh would stay with the shape.
 int FoldsOf(const TopoDS_Shape& shape, double sag) {
-  return BRepMesh_IncrementalMesh(BRepBuilderAPI_Copy(shape).Shape(), sag).GetStatusFlags();
+  return BRepMesh_IncrementalMesh(BRepBuilderAPI_Copy(shape).Shape(), sag, false, kMeshAngle, true).GetStatusFlags();
 }
 
 // The shape as it was. What is to be known of it as a whole is found out once for all tries, and only if it is needed.
@@ -47,7 +51,7 @@ class Given {
   }
   const TopTools_IndexedMapOfShape& GetFaces() const { return _faces; }
   bool IsValid() {
-    if (!_isValid) _isValid = BRepCheck_Analyzer(_shape).IsValid();
+    if (!_isValid) _isValid = ::IsValid(_shape);
     return *_isValid;
   }
   int GetFolds(double sag) {
@@ -64,7 +68,7 @@ class Given {
   /// Whether a result is as sound as the shape: only its new faces are looked at, and how all faces join.
   bool IsStillValid(const TopoDS_Shape& result) const {
     for (TopExp_Explorer solid(result, TopAbs_SOLID); solid.More(); solid.Next()) {
-      if (solid.Current().NbChildren() != 1) return BRepCheck_Analyzer(result).IsValid();  // voids must lie inside
+      if (solid.Current().NbChildren() != 1) return ::IsValid(result);  // voids must lie inside
       BRepCheck_Shell shell(TopoDS::Shell(TopoDS_Iterator(solid.Current()).Value()));
       if (shell.Closed() != BRepCheck_NoError || shell.Orientation() != BRepCheck_NoError) return false;
     }
@@ -72,7 +76,7 @@ class Given {
     BRep_Builder().MakeCompound(fresh);
     for (const TopoDS_Shape& face : FreshFacesOf(result))
       BRep_Builder().Add(fresh, AroundNewEdges(_skin, TopoDS::Face(face)));
-    return BRepCheck_Analyzer(fresh).IsValid();
+    return ::IsValid(fresh);
   }
 
  private:
@@ -123,12 +127,11 @@ void RoundOpen(Work& work, const Manner& manner, bool thoroughly, KnownRequests&
 void RoundWithoutNarrow(const Order& order, Work& work, const std::function<void(Work&)>& road) {
   if (work.HasWalls() || !order.corners.empty()) return road(work);
   constexpr int kMostFailures = 3;  // each takes as long as the road
-  const Work before = work;
   for (int failures = 0; failures < kMostFailures; failures++) {
-    if (SharpenNarrow(work, order.kept)) ShareRoom(work);
-    road(work);
-    if (!FindSharpened(work, order.kept)) return;
-    work = before;
+    Work now = work;
+    if (SharpenNarrow(now, order.kept)) ShareRoom(now);
+    road(now);
+    if (!FindSharpened(now, order.kept)) return void(work = std::move(now));
   }
   road(work);
 }
@@ -148,10 +151,11 @@ bool IsSound(const Order& order, const QORFilletOutcome& outcome, bool isValid, 
   for (const TopoDS_Shape& face : fresh) BRep_Builder().Add(all, face);
   const double sag = 0.1 * radius;
   BRepBuilderAPI_Copy copy(all);
-  if (BRepMesh_IncrementalMesh(copy.Shape(), sag).GetStatusFlags() == 0 && isValid) return true;
+  if (BRepMesh_IncrementalMesh(copy.Shape(), sag, false, kMeshAngle, true).GetStatusFlags() == 0 && isValid)
+    return true;
 
   std::optional<BRepCheck_Analyzer> check;
-  if (!isValid) check.emplace(all);
+  if (!isValid) check.emplace(all, true, true);
   const auto isSound = [&](const TopoDS_Shape& face) {
     return FoldsOf(face, sag) == 0 && (isValid || BRepCheck_Analyzer(face).IsValid());
   };
@@ -300,13 +304,13 @@ class Groups {
     }
     // What can be saved of the rest are runs. They take long, and no manner needs them that leaves none.
     size_t least = group.size() + 1;
-    Work best = _work;
+    Work* best = nullptr;
     for (auto& [work, manner] : tried) {
       if (!left.empty()) RoundRuns(work, _order.poll);
       const size_t count = LeftOf(work, group).size();
-      if (count < least) least = count, best = std::move(work), _choices[group.front()] = manner;
+      if (count < least) least = count, best = &work, _choices[group.front()] = manner;
     }
-    _work = std::move(best);
+    _work = std::move(*best);
     Hold(group, true);
   }
 

@@ -173,7 +173,7 @@ long QORBody::GetManifoldState(short& oDimension, unsigned char& oAllAlike, unsi
 int QORBody::IsSound() const {
   TopoDS_Shape shape = QOROcctBridge::ToOcct(const_cast<QORBody*>(this));
   if (shape.IsNull()) return 1;
-  return QORHasFacets(shape) ? QORAreFacetsSound(shape) : BRepCheck_Analyzer(shape).IsValid();
+  return QORHasFacets(shape) ? QORAreFacetsSound(shape) : BRepCheck_Analyzer(shape, true, true).IsValid();
 }
 
 int QORBody::IsInfinite() const {
