@@ -206,6 +206,21 @@ TEST(FilletZones, CornersOfAllKindsAreExact) {
   }
 }
 
+// One upright of a box gets half the radius of the other edges: no ball fits into its corners, patches close them.
+TEST(FilletZones, CornersOfTwoRadiiAreClosed) {
+  OneRun run;
+  QORBody* const solid = Shapes::Box(&run.factory, 40, 30, 20);
+  QORListValQORAutoFilletRadiusData own;
+  own.Append(QORAutoFilletRadiusData(Shapes::EdgeAt(solid, {0, 0, 10}), 1));
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 2, 2, own);
+  fillet->ForceAutoFilletV1();
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_EQ(rounded->GetFaces().Size(), 26);
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+  EXPECT_EQ(fillet->GetWarning(), nullptr);
+}
+
 // A box that hangs over the border of a plate: two ridges and two notches meet in two of its corners. A patch closes
 // them, so that no edge stays sharp.
 TEST(FilletZones, PatchesCloseCornersThatNoBallFits) {

@@ -30,6 +30,7 @@ constexpr double kStub = 0.05;      // in radii: how long before its end a fille
 constexpr double kShortest = 0.1;   // in radii: what must be left of it between two stops
 constexpr double kSameBall = 0.01;  // of the radius, between places of a ball that turns on the spot
 constexpr double kTurning = 1.03;   // of a ball's radius: the least fillet over which it rolls on
+constexpr double kOther = 1.05;     // of a radius: more than it is widened for that
 
 /// The sharp edges at a vertex in turning order, and the faces between them: fan i lies behind spoke i.
 struct Star {
@@ -236,6 +237,17 @@ class Planner {
     return sharpness.convexity >= 0;
   }
 
+  /// A ball can roll on over the fillet of a larger one, but not go on from one radius to another: where the two
+  /// smaller of three differ, no order helps.
+  bool HasManyRadii(const Star& iStar) const {
+    std::vector<double> radii;
+    for (const Star::Spoke& spoke : iStar.spokes)
+      if (spoke.wish >= 0) radii.push_back(_edges[size_t(spoke.wish)].radius);
+    std::ranges::sort(radii);
+    const auto isConvex = [&](const Star::Spoke& spoke) { return IsConvex(spoke); };
+    return radii.size() == 3 && std::ranges::count_if(iStar.spokes, isConvex) % 3 == 0 && radii[1] > kOther * radii[0];
+  }
+
   /// The edge that must be rounded before the others at a vertex of three, or -1.
   int LeaderAt(const Star& iStar) const {
     std::vector<int> wishes;
@@ -256,6 +268,7 @@ class Planner {
     }
     if (spanning.size() == 1) return spanning[0];
     if (spanning.size() == 2 && others.size() == 1) return others[0];
+    if (HasManyRadii(iStar)) return -1;
     // The larger ball leaves room for the smaller one.
     const auto radiusOf = [&](int wish) { return _edges[size_t(wish)].radius; };
     const int largest = *std::ranges::max_element(wishes, {}, radiusOf);
@@ -294,6 +307,7 @@ class Planner {
       return {.kind = Way::Waits, .reason = "another fillet at its end has to be laid first"};
     size_t at = 0;
     while (star.spokes[at].edge != own.edge) at++;
+    if (leader < 0 && HasManyRadii(star)) return {.reason = "fillets of different radii meet in this corner"};
     if (leader < 0 && std::ranges::all_of(star.spokes, [](const Star::Spoke& spoke) { return spoke.wish >= 0; }))
       return BallAt(iVertex, star, own);
     if (_detours.kind != FilletDetours::None) {
