@@ -164,6 +164,21 @@ TEST(SkinExtrapol, ACylinderGoesOnAsACylinder) {
   EXPECT_TRUE(dynamic_cast<QORCylinder*>(Shapes::FaceAt(extrapol->GetResult(), {20, 0, 25})->GetSurface()));
 }
 
+TEST(SkinExtrapol, ASphereGrowsPastItsPole) {
+  // An eighth of a sphere of radius 10. Over one side that runs into the pole it grows by 2: as much as of a quarter
+  // lies between two planes, by Archimedes a quarter of 2 pi r h.
+  OneRun run;
+  QORSphere* sphere = run.factory.CreateSphere(QORMathAxis(), 10, 0, M_PI / 2, 0, M_PI / 2);
+  QORBody* eighth = QORCreateSkin(&run.factory, run.data, sphere, QORSurLimits());
+  ASSERT_NEAR(Measures::Area(eighth), M_PI / 2 * 100, 1e-6);
+  std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&run.factory, run.data, eighth));
+  extrapol->SetPropagationMode(0);
+  extrapol->Append(Shapes::EdgeAt(eighth, {0, 10 * sin(M_PI / 4), 10 * sin(M_PI / 4)}), 2);
+  extrapol->Run();
+  ASSERT_TRUE(extrapol->GetResult());
+  EXPECT_NEAR(Measures::Area(extrapol->GetResult()), M_PI / 2 * 10 * (10 + 10 * sin(.2)), 1e-3);
+}
+
 TEST(SkinExtrapol, NeighboursStayJoinedAtTheirCorners) {
   QORGeoFactory factory;
   QORBody* box = Shapes::OpenBox(&factory);

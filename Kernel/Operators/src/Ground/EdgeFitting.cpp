@@ -156,7 +156,8 @@ double Deviation(const Handle(Geom_Curve) & iCurve, const SurfacePtr& iSurface, 
 // The vertex reaches to the end of the edge, which may lie a little beside it.
 void Reach(const TopoDS_Vertex& iVertex, const gp_Pnt& iEnd) {
   double gap = BRep_Tool::Pnt(iVertex).Distance(iEnd);
-  if (gap > 2 * kResolution) throw Standard_Failure("a corner lies off its edges");
+  if (gap > std::max(2 * kResolution, BRep_Tool::Tolerance(iVertex)))
+    throw Standard_Failure("a corner lies off its edges");
   BRep_Builder().UpdateVertex(iVertex, std::max(BRep_Tool::Tolerance(iVertex), gap * 1.1 + 1e-7));
 }
 

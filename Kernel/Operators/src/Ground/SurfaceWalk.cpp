@@ -18,6 +18,7 @@
 #include <limits>
 
 #include "Base/OcctGuard.h"
+#include "Ground/Prolongation.h"
 
 namespace skins {
 
@@ -161,7 +162,7 @@ std::optional<Meeting> Meet(const SurfacePtr& iSurface, const Path& iFirst, cons
 
 namespace {
 
-Handle(Geom_Curve) Prolonged(Handle(Geom_Curve) iCurve, double iLength) {
+Handle(Geom_Curve) Prolonged(Handle(Geom_Curve) iCurve, double iLength, int iContinuity) {
   if (auto trimmed = Handle(Geom_TrimmedCurve)::DownCast(iCurve)) iCurve = trimmed->BasisCurve();
   Handle(Geom_BoundedCurve) longer = Handle(Geom_BoundedCurve)::DownCast(iCurve->Copy());
   if (longer.IsNull() || longer->IsClosed()) return iCurve;
@@ -169,22 +170,26 @@ Handle(Geom_Curve) Prolonged(Handle(Geom_Curve) iCurve, double iLength) {
     gp_Pnt end;
     gp_Vec tangent;
     longer->D1(after ? longer->LastParameter() : longer->FirstParameter(), end, tangent);
-    GeomLib::ExtendCurveToPoint(longer, end.Translated(tangent.Normalized() * (after ? iLength : -iLength)), 2, after);
+    GeomLib::ExtendCurveToPoint(longer, end.Translated(tangent.Normalized() * (after ? iLength : -iLength)),
+                                iContinuity, after);
   }
   return longer;
 }
 
 }  // namespace
 
-SurfacePtr Prolonged(const SurfacePtr& iSurface, double iLength) {
+SurfacePtr Prolonged(const SurfacePtr& iSurface, double iLength) { return Prolonged(iSurface, iLength, 2); }
+
+SurfacePtr Prolonged(const SurfacePtr& iSurface, double iLength, int iContinuity) {
   if (auto trimmed = Handle(Geom_RectangularTrimmedSurface)::DownCast(iSurface))
-    return Prolonged(trimmed->BasisSurface(), iLength);
+    return Prolonged(trimmed->BasisSurface(), iLength, iContinuity);
   if (auto offset = Handle(Geom_OffsetSurface)::DownCast(iSurface))
-    return new Geom_OffsetSurface(Prolonged(offset->BasisSurface(), iLength), offset->Offset());
+    return new Geom_OffsetSurface(Prolonged(offset->BasisSurface(), iLength, iContinuity), offset->Offset());
   if (auto extrusion = Handle(Geom_SurfaceOfLinearExtrusion)::DownCast(iSurface))
-    return new Geom_SurfaceOfLinearExtrusion(Prolonged(extrusion->BasisCurve(), iLength), extrusion->Direction());
+    return new Geom_SurfaceOfLinearExtrusion(Prolonged(extrusion->BasisCurve(), iLength, iContinuity),
+                                             extrusion->Direction());
   if (auto revolution = Handle(Geom_SurfaceOfRevolution)::DownCast(iSurface))
-    return new Geom_SurfaceOfRevolution(Prolonged(revolution->BasisCurve(), iLength), revolution->Axis());
+    return new Geom_SurfaceOfRevolution(Prolonged(revolution->BasisCurve(), iLength, iContinuity), revolution->Axis());
   Handle(Geom_BoundedSurface) longer;
   if (iSurface->IsKind(STANDARD_TYPE(Geom_BezierSurface)))
     longer = GeomConvert::SurfaceToBSplineSurface(iSurface);
@@ -197,7 +202,7 @@ SurfacePtr Prolonged(const SurfacePtr& iSurface, double iLength) {
       if (inU ? longer->IsUClosed() : longer->IsVClosed()) continue;
       Handle(Geom_BoundedSurface) side = Handle(Geom_BoundedSurface)::DownCast(longer->Copy());
       try {
-        GeomLib::ExtendSurfByLength(side, iLength, 2, inU, after);
+        GeomLib::ExtendSurfByLength(side, iLength, iContinuity, inU, after);
         longer = side;
       } catch (const Standard_Failure& failure) {  // a side shrunk to a point cannot grow
         QORPassOnMishap(failure);

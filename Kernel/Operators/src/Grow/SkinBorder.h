@@ -36,8 +36,13 @@ struct Border {
   gp_Pnt2d Rail(double iShare) const;
 };
 
-/// An edge as it runs in a FORWARD face.
+/// An edge as it runs in a FORWARD face; the surface is that of the face, prolonged or turned.
 Border BorderOf(const TopoDS_Edge& iEdge, const TopoDS_Face& iForwardFace, const SurfacePtr& iSurface);
+
+/// Where a pole of its sphere would lie in the strip round a face, the same sphere turned so that both are far off.
+/// Else the surface itself.
+SurfacePtr AwayFromPoles(const SurfacePtr& iSurface, const TopoDS_Face& iForwardFace, double iLength);
+bool IsTurned(const SurfacePtr& iSurface, const TopoDS_Face& iFace);
 
 /// The angle by which the travel direction turns to the left from one border to the next.
 double TurnBetween(const Border& iFirst, const Border& iNext);

@@ -48,6 +48,7 @@ class SkinGrower {
     bool atLast, grown;
     gp_Vec along, out;  // away from the vertex, and away from the face
   };
+  bool FindOtherSurfaces();
   std::vector<BorderEnd> EndsAt(int iVertex) const;
   void Direct(std::vector<BorderEnd>& ioEnds) const;
   std::optional<std::vector<Spot>> PartedAt(const std::vector<BorderEnd>& iEnds) const;
@@ -101,6 +102,8 @@ class SkinGrower {
   TopTools_IndexedMapOfShape _edges, _vertices;
   TopTools_IndexedDataMapOfShapeListOfShape _edgesOfVertex;
   std::map<int, SurfacePtr> _longerSurfaces;  // by face: made once, whatever number of rounds it takes
+
+  std::set<int> _others;  // faces that failed, and go on on another surface
 
   // How an edge that stays goes on beyond a vertex: first the strips on both sides of it are joined along its
   // prolongation, then each follows it alone, then they leave square to the grown edge, then between the two.

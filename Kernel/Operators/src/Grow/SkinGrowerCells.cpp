@@ -20,8 +20,13 @@ namespace skins {
 
 TopoDS_Shape SkinGrower::Build(std::vector<Run>& ioRuns) {
   for (size_t i = 0; i < ioRuns.size(); i++) PlaceCorners(ioRuns, i);
-  for (auto& [key, side] : _sides)
-    if (!side.ends.empty()) BuildSide(std::get<0>(key), side);
+  for (auto& [key, side] : _sides) try {
+      if (!side.ends.empty()) BuildSide(std::get<0>(key), side);
+    } catch (const Standard_Failure& failure) {
+      QORPassOnMishap(failure);
+      if (!Decline(&side)) throw;
+    }
+  if (_findsOtherWays) return {};
   for (size_t i = 0; i < ioRuns.size(); i++) try {
       BuildRails(ioRuns, i);
     } catch (const Standard_Failure& failure) {
@@ -103,7 +108,7 @@ bool SkinGrower::GoesOnAsOne(int iKeptEdge, const Side& iSide) const {
   }
   for (const auto& other : _edgesOfVertex.FindFromKey(iSide.corner)) {
     int id = IdOf(other);
-    if (id != iKeptEdge && !BorderAt(_spots.at(id)[0]).grown) return false;
+    if (id != iKeptEdge && _spots.count(id) && !BorderAt(_spots.at(id)[0]).grown) return false;
   }
   return true;
 }
