@@ -126,6 +126,17 @@ INSTANTIATE_TEST_SUITE_P(
              {{0.2, 20, 20 - 0.2 / std::tan(pi / 7)}, {-0.2, 20, 20 - 0.2 / std::tan(pi / 7)}},
              1,
              40 * (400 * std::tan(pi / 7) - (1 / std::tan(pi / 7) - 5 * pi / 14)),
+             6},
+        // The same with sides of 30 degrees, 0.6 apart at the top, which gets lower by 1.7.
+        Case{"OnATooth",
+             [](auto* factory) {
+               const double slope = std::tan(pi / 12), low = 20 - 0.3 / slope;
+               return Shapes::Bar(factory, {{-20 * slope, 0, 0}, {20 * slope, 0, 0}, {0.3, 0, low}, {-0.3, 0, low}},
+                                  {0, 40, 0});
+             },
+             {{0.3, 20, 20 - 0.3 / std::tan(pi / 12)}, {-0.3, 20, 20 - 0.3 / std::tan(pi / 12)}},
+             1,
+             40 * (400 * std::tan(pi / 12) - (1 / std::tan(pi / 12) - 5 * pi / 12)),
              6}),
     [](auto& info) { return info.param.name; });
 

@@ -18,7 +18,7 @@ namespace {
 
 constexpr double kMostTurn = 2.8;                 // between the faces beyond: nearly parallel ones meet far away
 constexpr double kTip = 2 * M_PI / 3;             // between them: they may be walls of a tooth or a rib
-constexpr double kDeepest = 1;                    // in radii: more would cut a tooth short instead of rounding it
+constexpr double kDeepest = 2;                    // in radii: more would cut a tooth short instead of rounding it
 constexpr double kReach = 8;                      // in radii: so much longer the faces beyond may become
 constexpr double kGap = skins::kResolution / 10;  // between surfaces that are to meet in a point
 constexpr int kMostEdges = 12;                    // of a narrow face, or of one border of a ring
