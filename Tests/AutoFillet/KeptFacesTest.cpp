@@ -182,6 +182,34 @@ TEST(KeptFaces, FilletsRunOnPastThem) {
   }
 }
 
+// What stands on a face to keep, or is sunk into it, with fillets larger than its wall: as if it had been rounded as a
+// solid of its own and joined to the rounded block.
+TEST(KeptFaces, LowPadsAndPocketsAreRoundedWhole) {
+  for (const int how : {kUnite, kCut})
+    for (const bool isRound : {false, true}) {
+      SCOPED_TRACE(std::string(isRound ? "round " : "square ") + (how == kUnite ? "pad" : "pocket"));
+      const auto tool = [&](QORGeoFactory* f) {
+        const double low = how == kUnite ? 10 : 19, height = how == kUnite ? 11 : 12;  // 1 above the face, or below it
+        return isRound ? Shapes::Cylinder(f, 7, height, {20, 15, low}) : Shapes::Box(f, 14, 12, height, {12, 9, low});
+      };
+      OneRun run, block, pad;
+      QORBody* const part = Combine(&run.factory, how, Block(&run.factory), tool(&run.factory));
+      QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 2, 2);
+      fillet->AddKeepFace(Shapes::FaceAt(part, {2, 2, 20}));
+      QORBody* const rounded = run.Result(fillet);
+
+      QORBody* const plain = Block(&block.factory);
+      QORTopAutoFillet* const below = QORCreateTopAutoFillet(&block.factory, block.data, plain, 2, 2);
+      below->AddKeepFace(Shapes::FaceAt(plain, {2, 2, 20}));
+      QORTopAutoFillet* const alone = QORCreateTopAutoFillet(&block.factory, pad.data, tool(&block.factory), 2, 2);
+      QORBody* const expected = Combine(&block.factory, how, block.Result(below), pad.Result(alone));
+      EXPECT_NEAR(Measures::Volume(rounded), Measures::Volume(expected), 1e-3);
+      EXPECT_TRUE(Measures::IsValid(rounded));
+      EXPECT_TRUE(JournalIsComplete({part}, rounded, &run.journal));
+      EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()));
+    }
+}
+
 // The uprights of this block are round, so that its upper edges go on smoothly into each other, as the lower ones do.
 // No fillet could stop between them: who keeps a side keeps them all.
 TEST(KeptFaces, EdgesThatGoOnSmoothlyStaySharpToo) {

@@ -75,6 +75,12 @@ QORMathBox BoxOf(QORCell* iCell) {
   return box;
 }
 
+double SizeOf(const Faces& iFaces) {
+  QORMathBox all;
+  for (QORFace* face : iFaces) all.AddBox(BoxOf(face));
+  return all.GetDiagonal();
+}
+
 /// The least distance between an edge and the border of a face.
 double DistanceOf(const SharpEdge& iEdge, QORFace* iFace) {
   constexpr int kPlaces = 8;
@@ -183,21 +189,15 @@ QORBody* TakeOutWhatGoes(QORBody* iBody, std::vector<Faces>& ioFeatures, QORSoft
   return TakeOut(iBody, ioFeatures, iConfiguration, ioJournal);
 }
 
-/// The part with the faces round others led on past them, to a flat end there; null when they don't end in a plane.
-QORBody* LeadPast(QORBody* iBody, const std::vector<Faces>& iFaces, double iLength,
-                  QORSoftwareConfiguration* iConfiguration, QORVUXJournalList* ioJournal) {
+/// A solid of some faces of a part, led on past their free borders to flat ends there; null when these are not flat.
+QORBody* CloseBeyond(QORBody* iBody, const QORListPtrQORCell& iFaces, double iLength,
+                     QORSoftwareConfiguration* iConfiguration, QORVUXJournalList* ioJournal) {
   QORGeoFactory* const factory = iBody->GetFactory();
-  std::unordered_set<QORFace*> passed;
-  for (const Faces& faces : iFaces) passed.insert(faces.begin(), faces.end());
-  QORListPtrQORCell others;
-  for (QORFace* face : iBody->GetFaces())
-    if (!passed.count(face)) others.Append(face);
-  if (passed.empty() || others.Size() == 0) return nullptr;
   QORVUXJournalList journal(iConfiguration);
   const QORTopData data(iConfiguration, &journal);
   QORBody *skin = nullptr, *larger = nullptr, *solid = nullptr;
   const auto error = QORTry([&] {
-    const std::unique_ptr<QORExtractCellsOpe> extract(QORCreateExtractCellsOpe(factory, QORTopData(), iBody, others));
+    const std::unique_ptr<QORExtractCellsOpe> extract(QORCreateExtractCellsOpe(factory, QORTopData(), iBody, iFaces));
     extract->Run();
     skin = extract->GetResult();
     QORSkinExtrapolThickPlus growth(skin, data);
@@ -214,6 +214,18 @@ QORBody* LeadPast(QORBody* iBody, const std::vector<Faces>& iFaces, double iLeng
   if (error || !solid || !solid->IsSound()) return nullptr;
   journal.Duplicate(ioJournal);
   return solid;
+}
+
+/// The part with the faces round others led on past them.
+QORBody* LeadPast(QORBody* iBody, const std::vector<Faces>& iFaces, double iLength,
+                  QORSoftwareConfiguration* iConfiguration, QORVUXJournalList* ioJournal) {
+  std::unordered_set<QORFace*> passed;
+  for (const Faces& faces : iFaces) passed.insert(faces.begin(), faces.end());
+  QORListPtrQORCell others;
+  for (QORFace* face : iBody->GetFaces())
+    if (!passed.count(face)) others.Append(face);
+  if (passed.empty() || others.Size() == 0) return nullptr;
+  return CloseBeyond(iBody, others, iLength, iConfiguration, ioJournal);
 }
 
 /// Trims the part by the faces of the feature, which are prolonged for that. Null when they don't cut through.
@@ -343,6 +355,76 @@ std::unique_ptr<Rounding> RoundWithout(QORBody* iBody, const std::vector<SharpEd
   return made;
 }
 
+/// What stands on faces that stay, or is sunk into them, with nothing else round it. A fillet larger than its wall has
+/// to run on past them: it is rounded as a solid of its own that reaches farther, and so is the part without it.
+std::unique_ptr<Rounding> RoundApart(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                     const std::vector<Faces>& iFeatures, QORSoftwareConfiguration* iConfiguration,
+                                     const RoundingRun& iRound) {
+  QORGeoFactory* const factory = iBody->GetFactory();
+  const Zones zones(iEdges);
+  std::unordered_set<QORFace*> ground;
+  for (const Faces& feature : iFeatures)
+    for (QORFace* face : feature)
+      if (zones.Hold(face)) ground.insert(face);
+  std::vector<Faces> islands = FaceSets(iBody).Divide(true, [&](QORFace* face) { return !ground.count(face); });
+  std::unordered_set<QORFace*> busy;
+  for (const SharpEdge& edge : iEdges) busy.insert(edge.sides, edge.sides + 2);
+  std::erase_if(islands, [&](const Faces& island) {
+    return std::ranges::none_of(island, [&](QORFace* face) { return busy.count(face) > 0; });
+  });
+  auto made = std::make_unique<Rounding>(iConfiguration);
+  if (islands.size() < 2) return made;
+  islands.erase(std::ranges::max_element(islands, {}, SizeOf));  // the part itself
+  made->body = TakeOut(iBody, islands, iConfiguration, &made->journal);
+  if (!made->body) return made;
+
+  const double largest = std::ranges::max_element(iEdges, {}, &SharpEdge::radius)->radius;
+  const auto roundEdgesOf = [&](const auto& isMeant, Rounding& ioForm) {
+    std::vector<SharpEdge> edges;
+    std::ranges::copy_if(iEdges, std::back_inserter(edges),
+                         [&](const SharpEdge& edge) { return isMeant(edge.sides[0]); });
+    if (edges.empty()) return true;
+    RoundOtherForm(edges, iRound, ioForm);
+    if (!ioForm.body) return false;
+    ioForm.journal.Tass();
+    Review(edges, ioForm);
+    return true;
+  };
+  std::unordered_set<QORFace*> apart;
+  for (const Faces& island : islands) apart.insert(island.begin(), island.end());
+  if (!roundEdgesOf([&](QORFace* face) { return !apart.count(face); }, *made)) return made;
+  for (const Faces& island : islands) {
+    const std::unordered_set<QORFace*> own(island.begin(), island.end());
+    Rounding solid(iConfiguration);
+    solid.body = CloseBeyond(iBody, CellsOf(island), 2 * largest, iConfiguration, &solid.journal);
+    QORBody* whole = nullptr;
+    if (solid.body && roundEdgesOf([&](QORFace* face) { return own.count(face) > 0; }, solid)) {
+      bool isSunk = false;
+      for (QOREdge* edge : iBody->GetEdges()) {
+        SharpEdge border{edge, 0, 0, true, {}};
+        if (IsSharp(iBody, border) && own.count(border.sides[0]) != own.count(border.sides[1]))
+          isSunk = border.isConvex;
+      }
+      solid.journal.Duplicate(&made->journal);
+      const QORTopData data(iConfiguration, &made->journal);
+      const std::unique_ptr<QORTopOperator> joining(
+          QORPGMCreateDynBoolean(factory, data, isSunk ? 3 : 1, made->body, solid.body));
+      if (!QORTry([&] { joining->Run(); })) whole = joining->GetResult();
+      made->sharp.insert(made->sharp.end(), solid.sharp.begin(), solid.sharp.end());
+      made->reduced.insert(made->reduced.end(), solid.reduced.begin(), solid.reduced.end());
+      made->stopped.insert(made->stopped.end(), solid.stopped.begin(), solid.stopped.end());
+      made->swallowed.insert(made->swallowed.end(), solid.swallowed.begin(), solid.swallowed.end());
+    }
+    if (solid.body) factory->Remove(solid.body, 1);
+    factory->Remove(std::exchange(made->body, whole), 1);
+    if (!whole) return made;
+  }
+  made->isReviewed = true;
+  made->journal.Tass();
+  if (IsDamaged(iBody, made->body, iEdges)) factory->Remove(std::exchange(made->body, nullptr), 1);
+  return made;
+}
+
 }  // namespace
 
 std::unique_ptr<Rounding> RoundPastKeptFeatures(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
@@ -364,7 +446,10 @@ std::unique_ptr<Rounding> RoundPastKeptFeatures(QORBody* iBody, const std::vecto
   const Zones zones(iEdges);
   const std::vector<Faces> inTheWay = Choose(features, [&](QORFace* face) { return zones.Hold(face); });
   std::unique_ptr<Rounding> without;
-  if (!inTheWay.empty()) without = RoundWithout(iBody, iEdges, inTheWay, iConfiguration, iRound);
+  if (!inTheWay.empty()) {
+    without = RoundApart(iBody, iEdges, inTheWay, iConfiguration, iRound);
+    if (!without->body) without = RoundWithout(iBody, iEdges, inTheWay, iConfiguration, iRound);
+  }
   if (without && hasHelped(*without, inTheWay, zones)) return without;
 
   std::unique_ptr<Rounding> plain = iRound(iBody, iEdges);
