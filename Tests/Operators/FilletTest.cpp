@@ -14,6 +14,7 @@
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Parts.h"
+#include "Support/Polyhedra.h"
 #include "Support/Shapes.h"
 
 namespace {
@@ -535,6 +536,31 @@ TEST(Fillet, PlanesEndIt) {
     EXPECT_EQ(CountFaces(result), CountFaces(one.body) + one.newFaces);
     EXPECT_TRUE(JournalIsComplete({one.body}, result, &journal));
   }
+}
+
+// Two edges cross shortly before their common corner. A stop between makes strangers of them, so that their face
+// crosses itself. That may cost the edge its fillet, but no other.
+TEST(Fillet, AStopTooNearToACornerCostsNoOtherEdge) {
+  QORGeoFactory factory;
+  QORBody* const box = Shapes::BoxWithCrossingEdges(&factory);
+  ASSERT_TRUE(Measures::IsValid(box));
+  QORDynFilletRadius radius(2);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(EdgesAt(box, {{10, 0, 10}, {0, 10, 0}}), radii, 0, {});
+  QORDynAdvancedFillet fillet(&factory, QORTopData(), box);
+  fillet.SetMultiRibbonSafeMode(true);
+  fillet.Append(&ribbon);
+  QORListValQORMathPoint points;
+  QORListValQORMathDirection directions;
+  points.Append({20.005, 0, 10});
+  directions.Append({-1, 0, 0});
+  fillet.CreateLimitingBodiesFrom(points, directions);
+  fillet.Run();
+  QORBody* const result = fillet.GetResult();
+  ASSERT_TRUE(result);
+  EXPECT_TRUE(Measures::IsValid(result));
+  EXPECT_NEAR(Measures::Volume(box) - Measures::Volume(result), 20 * 4 * spandrel, 1e-5);
 }
 
 // It stops nothing, so that the fillet runs out over the end of the edge.

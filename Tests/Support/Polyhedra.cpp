@@ -3,7 +3,13 @@
 #include <BRepBuilderAPI_MakeEdge.hxx>
 #include <BRepBuilderAPI_MakeFace.hxx>
 #include <BRepBuilderAPI_MakeVertex.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
 #include <BRep_Builder.hxx>
+#include <BRep_Tool.hxx>
+#include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopTools_MapOfShape.hxx>
+#include <TopoDS.hxx>
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Shell.hxx>
@@ -71,6 +77,25 @@ QORBody* BoxWithDentAtEdge(QORGeoFactory* iFactory) {
                      {{8, 9, 11}},
                      {{9, 10, 11}},
                      {{10, 8, 11}}});
+}
+
+QORBody* BoxWithCrossingEdges(QORGeoFactory* iFactory) {
+  const TopoDS_Shape box = BRepPrimAPI_MakeBox(20, 20, 10).Shape();
+  const gp_Pnt corner(20, 0, 10);
+  BRep_Builder make;
+  TopTools_MapOfShape seen;
+  for (TopExp_Explorer edges(box, TopAbs_EDGE); edges.More(); edges.Next()) {
+    const TopoDS_Edge edge = TopoDS::Edge(edges.Current().Oriented(TopAbs_FORWARD));
+    const TopoDS_Vertex start = TopExp::FirstVertex(edge), end = TopExp::LastVertex(edge);
+    const bool starts = BRep_Tool::Pnt(start).Distance(corner) < 1e-3;
+    const bool isFlat = BRep_Tool::Pnt(start).Z() == BRep_Tool::Pnt(end).Z();
+    if (!isFlat || (!starts && BRep_Tool::Pnt(end).Distance(corner) > 1e-3) || !seen.Add(edge)) continue;
+    double first, last;
+    BRep_Tool::Range(edge, first, last);
+    make.UpdateVertex(starts ? start : end, 0.021);
+    make.Range(edge, starts ? first - 0.01 : first, starts ? last : last + 0.01);
+  }
+  return FromOcct(iFactory, box);
 }
 
 }  // namespace Shapes

@@ -12,4 +12,7 @@ QORExport QORBody* Polyhedron(QORGeoFactory* iFactory, const std::vector<QORMath
 /// 20 x 20 x 10 with a small dent in its top that comes to the front edge with a corner, in (10, 0, 10).
 QORExport QORBody* BoxWithDentAtEdge(QORGeoFactory* iFactory);
 
+/// 20 x 20 x 10. Two edges of its top run 0.01 past each other at (20, 0, 10), where a wide vertex covers that.
+QORExport QORBody* BoxWithCrossingEdges(QORGeoFactory* iFactory);
+
 }  // namespace Shapes

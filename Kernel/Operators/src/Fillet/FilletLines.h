@@ -52,7 +52,11 @@ class LongEdge {
  public:
   LongEdge(const TopoDS_Edge& iEdge, const std::vector<int>& iFaces, const std::vector<Border>& iBorders,
            const std::vector<Support>& iSupports)
-      : _faces(iFaces), _curve(BRep_Tool::Curve(iEdge, _first, _last)), _borders(iBorders), _supports(iSupports) {}
+      : _edge(iEdge),
+        _faces(iFaces),
+        _curve(BRep_Tool::Curve(iEdge, _first, _last)),
+        _borders(iBorders),
+        _supports(iSupports) {}
   double GetFirst() const { return _first; }
   double GetLast() const { return _last; }
   gp_Pnt At(double iParameter) const;
@@ -63,6 +67,7 @@ class LongEdge {
   bool AreTangent(const std::array<gp_XY, 2>& uv) const;
   bool Onward(double t, std::array<gp_XY, 2>& uv) const;
 
+  TopoDS_Edge _edge;
   double _first, _last;
   std::vector<int> _faces;
   Handle(Geom_Curve) _curve;

@@ -143,9 +143,13 @@ TopoDS_Edge Surgery::Split(const TopoDS_Edge& iEdge, double iAt, const TopoDS_Ve
   builder.Add(beyond, iCorner.Oriented(TopAbs_FORWARD));
   builder.Add(beyond, end.Oriented(TopAbs_REVERSED));
   builder.Range(beyond, iAt, last);
-  for (const int face : _skin.FacesOf(edge))
+  std::vector<Handle(Geom_Surface)> surfaces;
+  for (const int face : _skin.FacesOf(edge)) {
+    surfaces.push_back(BRep_Tool::Surface(_skin.GetFace(face)));
     for (TopExp_Explorer it(_skin.GetFace(face), TopAbs_EDGE); it.More(); it.Next())
       if (it.Current().IsSame(edge)) Add({face, beyond, it.Current().Orientation() == TopAbs_FORWARD});
+  }
+  Measure(beyond, surfaces);  // a check of the whole edge has looked at other places
   Trim(edge, end, iAt, iCorner);
   return beyond;
 }
