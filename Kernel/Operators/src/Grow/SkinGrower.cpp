@@ -65,12 +65,11 @@ QORShapeOutcome SkinGrower::Grow(const QORShapes& iBorderEdges) {
     if (_culprits.empty()) {
       outcome.shape = skin;
       outcome.history = History(skin, grown);
+      QORShapes closed;
       for (const auto& [place, outline] : _outlines)
-        if (!outline.runs[0].begin && outline.rings.empty()) {
-          QORShapes hole;
-          for (const Border& border : outline.runs[0].grown) hole.push_back(_edges(IdOf(border.edge)));
-          outcome.faults.push_back({hole, kClosedHole});
-        }
+        if (!outline.runs[0].begin && outline.rings.empty())
+          for (const Border& border : outline.runs[0].grown) closed.push_back(_edges(IdOf(border.edge)));
+      if (!closed.empty()) outcome.faults.push_back({closed, kClosedHole});
       return outcome;
     }
     TakeBackCurves();
@@ -81,7 +80,13 @@ QORShapeOutcome SkinGrower::Grow(const QORShapes& iBorderEdges) {
     std::map<std::string, QORShapes> byReason;
     for (auto& [edge, reason] : _culprits)
       if (grown.erase(edge)) byReason[reason].push_back(_edges(edge));
-    for (auto& [reason, cells] : byReason) outcome.faults.push_back({cells, reason});
+    for (auto& [reason, cells] : byReason) {
+      const auto known = std::ranges::find(outcome.faults, reason, &QORShapeFault::reason);
+      if (known == outcome.faults.end())
+        outcome.faults.push_back({cells, reason});
+      else
+        known->cells.insert(known->cells.end(), cells.begin(), cells.end());
+    }
   }
   return outcome;
 }
@@ -96,6 +101,7 @@ bool SkinGrower::FindOtherSurfaces() {
                  isSpline = !longer.IsNull() && longer != old && !longer->IsUPeriodic() && !longer->IsVPeriodic();
       if ((!isSphere && !isSpline) || !_others.insert(spot.face).second) continue;
       _longerSurfaces.erase(spot.face);
+      std::erase_if(_holes, [&](const auto& hole) { return hole.first.first == spot.face; });
       any = true;
     }
   return any;
@@ -331,6 +337,11 @@ void SkinGrower::Trace(std::vector<Run>& ioRuns) {
   for (size_t first = 0, next; first < ioRuns.size(); first = next) {
     const int face = ioRuns[first].face, loop = ioRuns[first].loop;
     for (next = first + 1; next < ioRuns.size() && ioRuns[next].face == face && ioRuns[next].loop == loop;) next++;
+    const std::pair ring(face, IdOf(BorderAt({face, loop, 0}).edge));
+    if (const auto known = _holes.find(ring); ioRuns[first].isRing && known != _holes.end()) {
+      _outlines.emplace(std::pair(face, loop), known->second);
+      continue;
+    }
     std::vector<OutlineRun> bounded;
     try {
       for (size_t i = first; i < next; i++) bounded.push_back(Bounded(ioRuns, i));
@@ -344,6 +355,7 @@ void SkinGrower::Trace(std::vector<Run>& ioRuns) {
       try {
         outline.Trace(bounded);
         _outlines.emplace(std::pair(face, loop), outline);
+        if (ioRuns[first].isRing) _holes.emplace(ring, outline);
         break;
       } catch (const Standard_Failure& failure) {
         QORPassOnMishap(failure);

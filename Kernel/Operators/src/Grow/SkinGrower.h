@@ -101,7 +101,8 @@ class SkinGrower {
   std::vector<GrowingFace> _faces;
   TopTools_IndexedMapOfShape _edges, _vertices;
   TopTools_IndexedDataMapOfShapeListOfShape _edgesOfVertex;
-  std::map<int, SurfacePtr> _longerSurfaces;  // by face: made once, whatever number of rounds it takes
+  std::map<int, SurfacePtr> _longerSurfaces;      // by face: made once, whatever number of rounds it takes
+  std::map<std::pair<int, int>, Outline> _holes;  // outlines of whole loops, by face and first edge: likewise
 
   std::set<int> _others;  // faces that failed, and go on on another surface
 

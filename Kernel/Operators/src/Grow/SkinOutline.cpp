@@ -469,15 +469,23 @@ void Outline::MeetSides(int iRun, int iNext, const std::optional<SideEnd>& iEnd,
 void Outline::CutCrossings() {
   const int n = int(_segments.size());
   auto isNew = [&](const Segment& segment) { return segment.line >= 0 && _lines[segment.line].IsNew(); };
-  std::vector<std::array<double, 4>> boxes;
-  for (const Segment& s : _segments)
-    boxes.push_back({std::min(s.from.X(), s.to.X()), std::max(s.from.X(), s.to.X()), std::min(s.from.Y(), s.to.Y()),
-                     std::max(s.from.Y(), s.to.Y())});
+  struct Extent {
+    double low[2], high[2];
+    int segment;
+  };
+  std::vector<Extent> extents;
+  for (int i = 0; i < n; i++) {
+    const gp_Pnt2d &a = _segments[i].from, &b = _segments[i].to;
+    extents.push_back(
+        {{std::min(a.X(), b.X()), std::min(a.Y(), b.Y())}, {std::max(a.X(), b.X()), std::max(a.Y(), b.Y())}, i});
+  }
+  std::ranges::sort(extents, {}, [](const Extent& extent) { return std::pair(extent.low[0], extent.segment); });
   for (int i = 0; i < n; i++)
-    for (int k = i + 2; k < n - (i == 0); k++) {  // neighbours share an end
-      const auto &a = boxes[i], &b = boxes[k];
-      if (a[1] < b[0] || b[1] < a[0] || a[3] < b[2] || b[3] < a[2]) continue;
-      const Segment &one = _segments[i], &other = _segments[k];
+    for (int k = i + 1; k < n && extents[k].low[0] <= extents[i].high[0]; k++) {
+      if (extents[i].high[1] < extents[k].low[1] || extents[k].high[1] < extents[i].low[1]) continue;
+      const auto [first, last] = std::minmax(extents[i].segment, extents[k].segment);
+      if (last == first + 1 || (first == 0 && last == n - 1)) continue;  // neighbours share an end
+      const Segment &one = _segments[first], &other = _segments[last];
       double here, there;
       if ((!isNew(one) && !isNew(other)) || !Cross(one.from, one.to, other.from, other.to, here, there)) continue;
       if (isNew(one)) _lines[one.line].cuts.push_back({one.rank + here, _nodes});
