@@ -45,6 +45,7 @@ class QORTopAutoFilletImpl : public QORExtTopOperator {
 
  protected:
   void CheckRadii() const;
+  bool FitsNowhere(const std::vector<struct SharpEdge>& iEdges, const class BallRoom& iRoom) const;
 
  private:
   void CheckCells();

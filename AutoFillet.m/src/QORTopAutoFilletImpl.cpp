@@ -241,6 +241,12 @@ std::unique_ptr<Rounding> QORTopAutoFilletImpl::Round(const std::vector<SharpEdg
   return rounding;
 }
 
+/// Neither has an edge room, nor does a thin plate get round as a whole.
+bool QORTopAutoFilletImpl::FitsNowhere(const std::vector<SharpEdge>& iEdges, const BallRoom& iRoom) const {
+  return std::ranges::none_of(iEdges, [&](const SharpEdge& edge) { return iRoom.HasRoom(edge); }) &&
+         std::ranges::none_of(FindNarrowFaces(_body, iEdges, {}), &NarrowFace::face);
+}
+
 int QORTopAutoFilletImpl::RunOperator() {
   RemoveAllWarning();  // of a run before
   QORVUXCheck(_body);
@@ -251,11 +257,10 @@ int QORTopAutoFilletImpl::RunOperator() {
   CheckPartings();
   const std::vector<SharpEdge> edges = FindSharpEdges(_body, wish);
   if (edges.empty()) Fail(QORFilletNoSharpEdge);
-  const BallRoom room(_body, std::ranges::min_element(edges, {}, &SharpEdge::radius)->radius);
-  if (std::ranges::none_of(edges, [&](const SharpEdge& edge) { return room.HasRoom(edge); }) &&
-      std::ranges::none_of(FindNarrowFaces(_body, edges, {}),
-                           &NarrowFace::face))  // a thin plate gets round all the same
-    Fail(QORFilletRadiusTooLarge, EdgesOf(edges));
+  const bool fitsNowhere =
+      FitsNowhere(edges, BallRoom(_body, std::ranges::min_element(edges, {}, &SharpEdge::radius)->radius));
+  const bool mayRunPast = wish.keepFaces.Size() + wish.onlyFaces.Size() > 0;
+  if (fitsNowhere && !mayRunPast) Fail(QORFilletRadiusTooLarge, EdgesOf(edges));
   if (_body->GetNbDomains() > 1) Warn(QORFilletSeveralShells);
   const QORListPtrQORCell present = FindFilletsOfRadius(_body, wish.convexRadius, wish.concaveRadius);
   if (present.Size()) Warn(QORFilletsOfSameRadius, present);
@@ -265,6 +270,7 @@ int QORTopAutoFilletImpl::RunOperator() {
   const std::unique_ptr<Rounding> rounding = Round(edges);
   Advance(GetProgressBar(), kAfterRounding);
   const QORListPtrQORVUXDiagnosis messages = Explain(factory, edges, *rounding);
+  if (!rounding->body && fitsNowhere) Fail(QORFilletRadiusTooLarge, EdgesOf(edges));
   if (!rounding->body) QORFail(QORFilletNothingCreated, messages);
   for (QORVUXDiagnosis* message : messages) {
     AppendWarning(message);

@@ -40,8 +40,7 @@ int QORTopFilletAssistantImpl::RunOperator() {
   const std::vector<SharpEdge> edges = FindSharpEdges(body, wish);
   if (edges.empty()) Fail(QORFilletNoSharpEdge);
   const BallRoom room(body, std::ranges::min_element(edges, {}, &SharpEdge::radius)->radius);
-  if (std::ranges::none_of(edges, [&](const SharpEdge& edge) { return room.HasRoom(edge); }))
-    Fail(QORFilletRadiusTooLarge);
+  if (FitsNowhere(edges, room)) Fail(QORFilletRadiusTooLarge);
   const QORListPtrQORCell present = FindFilletsOfRadius(body, wish.convexRadius, wish.concaveRadius);
   if (present.Size()) Warn(QORFilletsOfSameRadius, present);
   groupSet = CreateFilletAssistantGroupSet(body, wish, edges, room);

@@ -73,6 +73,7 @@ TEST(FilletAssistant, PartsWithPlainCornersAreRoundedAtOnce) {
   EXPECT_EQ(box.groups, 6);
   EXPECT_EQ(box.steps, 7);
   EXPECT_EQ(box.program.substr(box.program.size() - 3), " F6");
+  EXPECT_EQ(Ask(Shapes::Box(&factory, 40, 30, 1.5), 2).program, box.program);  // a thin plate gets round all the same
   const Proposal bracket = Ask(Bracket(&factory), 5);
   EXPECT_EQ(bracket.groups, 8);
   EXPECT_EQ(bracket.steps, 9);

@@ -150,6 +150,7 @@ TEST(KeptFaces, FilletsRunOnPastThem) {
   const auto hole = [](double ground) {
     return [=](Factory* f) { return Combine(f, kCut, Block(f), Shapes::Cylinder(f, 7, 20, {20, 15, ground})); };
   };
+  const auto plate = [](double top) { return [=](Factory* f) { return Shapes::Box(f, 40, 30, top); }; };
   const auto above = [](Factory* f) { return Shapes::Box(f, 60, 60, 60, {-10, -10, 21}); };
   const auto below = [](Factory* f) { return Shapes::Box(f, 24, 22, 14, {8, 4, 5}); };
   const struct {
@@ -164,6 +165,14 @@ TEST(KeptFaces, FilletsRunOnPastThem) {
       {"low cone", cone(21), {20, 15, 21}, cone(25), kCut, above},
       {"shallow pocket", pocket(19), {20, 15, 19}, pocket(9), kUnite, below},
       {"shallow hole", hole(19), {20, 15, 19}, hole(9), kUnite, below},
+      {"thin plate",
+       plate(1.5),
+       {20, 15, 1.5},
+       plate(10),
+       kCut,
+       [](Factory* f) {
+         return Shapes::Box(f, 60, 60, 60, {-10, -10, 1.5});
+       }},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
