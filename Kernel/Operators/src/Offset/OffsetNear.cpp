@@ -110,4 +110,12 @@ int NearSolid::Judge(const gp_Pnt& iPoint) const {
              : 0;
 }
 
+bool NearSolid::IsInRound(const gp_Pnt& iPoint) const {
+  QORTriangleTree::Hit hit;
+  const QORMathPoint point(iPoint.X(), iPoint.Y(), iPoint.Z());
+  if (!_triangles || !_triangles->GetNearest(point, hit)) return false;
+  const auto nearest = HeightOver(hit.point, point);
+  return (hit.length < _leastWay || (nearest && nearest->sum < 0)) == (_side > 0);
+}
+
 }  // namespace offsets

@@ -19,6 +19,8 @@ class NearSolid {
 
   /// 1 inside the offset, -1 outside, 0 where a place lies too near to its border or beside a sharp corner.
   int Judge(const gp_Pnt& iPoint) const;
+  /// Whether it lies in the offset with round corners. Sharp ones may reach beyond that, but need not.
+  bool IsInRound(const gp_Pnt& iPoint) const;
 
  private:
   struct Height {
