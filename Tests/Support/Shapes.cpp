@@ -11,6 +11,7 @@
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
+#include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepLib.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCone.hxx>
@@ -297,6 +298,29 @@ QORBody* RampWithPost(QORGeoFactory* iFactory) {
   BRepBuilderAPI_MakePolygon profile(gp_Pnt(0, 0, 0), gp_Pnt(10, 0, 0), gp_Pnt(10, 0, 10), true);
   const TopoDS_Shape ramp = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(profile.Wire()), gp_Vec(0, 10, 0));
   return FromOcct(iFactory, BRepAlgoAPI_Fuse(ramp, OcctCylinder(gp_Pnt(5, 5, 1), gp::DZ(), 1, 5.2)).Shape());
+}
+
+QORBody* BoxWithGrowingRound(QORGeoFactory* iFactory) {
+  const TopoDS_Shape box = OcctBox(40, 30, 20, gp_Pnt(0, 0, 0));
+  BRepFilletAPI_MakeFillet round(box);
+  for (TopExp_Explorer x(box, TopAbs_EDGE); x.More() && !round.NbContours(); x.Next()) {
+    const TopoDS_Edge& edge = TopoDS::Edge(x.Current());
+    const gp_Pnt start = BRep_Tool::Pnt(TopExp::FirstVertex(edge)), end = BRep_Tool::Pnt(TopExp::LastVertex(edge));
+    if (start.X() + start.Y() + end.X() + end.Y() == 0) round.Add(0.1 * start.Z(), 0.1 * end.Z(), edge);
+  }
+  return FromOcct(iFactory, round.Shape());
+}
+
+QORBody* BlockWithPocketsAtOneWall(QORGeoFactory* iFactory) {
+  TopoDS_Shape block = OcctBox(40, 44, 10, gp_Pnt(-10, -16, 0));
+  for (const TopoDS_Shape& pocket : {OcctBox(10, 10, 4, gp_Pnt(5, 0, 6)), OcctBox(6, 4.5, 4, gp_Pnt(14, 0, 6)),
+                                     OcctBox(6, 4.5, 4, gp_Pnt(14, 5.5, 6)), OcctBox(8, 5, 4, gp_Pnt(12, 11, 6)),
+                                     OcctBox(8, 5, 4, gp_Pnt(12, -6, 6))}) {
+    BRepAlgoAPI_Cut cut(block, pocket);
+    cut.SimplifyResult();
+    block = cut.Shape();
+  }
+  return FromOcct(iFactory, block);
 }
 
 QORBody* BoxWithParabolicHole(QORGeoFactory* iFactory) {

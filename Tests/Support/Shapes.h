@@ -59,6 +59,10 @@ QORExport QORBody* BoxWithSinkAtSide(QORGeoFactory* iFactory);
 QORExport QORBody* RampWithPost(QORGeoFactory* iFactory);
 /// A box 8 x 8 x 10 on the plane z = 0 with a straight hole through it, between y = x² and y = 10/3.
 QORExport QORBody* BoxWithParabolicHole(QORGeoFactory* iFactory);
+/// 40 x 30 x 20; its edge over the origin is rounded from nothing at the foot to a radius of 2 at the top.
+QORExport QORBody* BoxWithGrowingRound(QORGeoFactory* iFactory);
+/// 40 x 44 x 10; three pockets, 4 deep, end at one wall, x = 20, from which a rib stands into the middle one.
+QORExport QORBody* BlockWithPocketsAtOneWall(QORGeoFactory* iFactory);
 /// What a plane 5 from its axis cuts off a cylinder of radius and height 10, with splines for all surfaces.
 QORExport QORBody* SplineSegment(QORGeoFactory* iFactory);
 

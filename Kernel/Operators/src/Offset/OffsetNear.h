@@ -24,14 +24,14 @@ class NearSolid {
 
  private:
   struct Height {
-    double value, sum, play;  // over the highest face and over all; by which it may be off
-    int faces;                // that look different ways
+    double value, least, sum, play;  // over the highest face, the lowest one and all; by which it may be off
+    int faces;                       // that look different ways
   };
   bool IsIn(const Height& iHeight) const { return iHeight.value < _leastWay - iHeight.play; }
-  bool IsWithin(const QORMathPoint& iPoint, double iReach) const;
+  std::optional<bool> IsWithin(const QORMathPoint& iPoint, double iReach) const;
   std::optional<Height> HeightOver(const QORMathPoint& iFoot, const QORMathPoint& iPoint) const;
 
-  double _leastWay = 0, _mostWay = 0;
+  double _leastWay = 0, _mostWay = 0, _sag = 0;
   int _side = 0;  // 1 where the solid grows, -1 where it shrinks
   std::unique_ptr<QORTriangleTree> _triangles;
   std::vector<Bnd_Box> _open;  // round faces that could not be meshed

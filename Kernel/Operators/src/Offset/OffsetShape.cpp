@@ -110,7 +110,7 @@ gp_Pnt2d Refined(const Geom_Surface& iMoved, const gp_Pnt& iPoint, gp_Pnt2d iPla
     const gp_Pnt2d next(best.X() + (way * u * vv - way * v * uv) / sine,
                         best.Y() + (way * v * uu - way * u * uv) / sine);
     const double distance = iMoved.Value(next.X(), next.Y()).Distance(iPoint);
-    if (distance >= least) break;
+    if (!(distance < least)) break;  // far beyond the surface there may be no number
     best = next, least = distance;
   }
   return best;
@@ -428,8 +428,10 @@ std::vector<gp_Pnt2d> Model::LayOn(const Face& iFace, Edge& ioEdge) {
         places[i].SetCoord(1 + inV, places[i ? n - 1 : 1].Coord(1 + inV));
         poles.push_back({i > 0, inV});
       }
-    flat = iFace.on.type == GeomAbs_Plane ? GeomProjLib::Curve2d(ioEdge.curve, ioEdge.start, ioEdge.end, iFace.moved)
-                                          : FitFlatCurve(places, ioEdge.start, ioEdge.end);
+    const bool isPoint = ioEdge.end - ioEdge.start < 1e-6;  // its line may stand upright
+    flat = iFace.on.type == GeomAbs_Plane && !isPoint
+               ? GeomProjLib::Curve2d(ioEdge.curve, ioEdge.start, ioEdge.end, iFace.moved)
+               : FitFlatCurve(places, ioEdge.start, ioEdge.end);
     last = miss;
     miss = Deviation(ioEdge, flat, iFace.moved, 2 * n);
     for (const auto& [atEnd, inV] : poles)

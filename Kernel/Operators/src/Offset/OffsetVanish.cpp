@@ -50,7 +50,13 @@ bool Model::CloseFace(int iFace) {
     face.alive = false;
     return true;
   }
-  if (face.loops.size() > 1 || face.loops[0].size() != 2 || !face.loops[0].narrowed) return changed;
+  // A round that runs out to a point has a pole there, which goes with the width at its other end.
+  const auto isPole = [this](const Use& use) { return edges[use.edge].pole; };
+  if (face.loops.size() > 1 || !face.loops[0].narrowed) return changed;
+  if (face.loops[0].size() - std::ranges::count_if(face.loops[0], isPole) != 2) return changed;
+  for (const Use& use : face.loops[0])
+    if (isPole(use)) edges[use.edge].alive = false;
+  std::erase_if(face.loops[0], isPole);
 
   const Use kept = face.loops[0][0], gone = face.loops[0][1];
   if (Across(kept.edge, iFace) < 0 || Across(gone.edge, iFace) < 0) return changed;

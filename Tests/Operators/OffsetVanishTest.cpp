@@ -1,0 +1,42 @@
+// What an offset turns over and has to leave out.
+#include <gtest/gtest.h>
+
+#include "Operators/Offset.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+struct VanishingCase {
+  const char* name;
+  QORBody* (*make)(QORGeoFactory* iFactory);
+  double inwards, volume;
+};
+
+class VanishingOffset : public testing::TestWithParam<VanishingCase> {};
+
+TEST_P(VanishingOffset, LeavesTheNeighboursMeet) {
+  QORGeoFactory factory;
+  QORBody* solid = GetParam().make(&factory);
+  QORVUXJournalList journal(0);
+  QORThickPlus offset(QORTopData(0, &journal), solid, GetParam().inwards);
+  offset.SetLocalRegularization(1);
+  offset.Run();
+  QORBody* result = offset.GetResult();
+  ASSERT_TRUE(result);
+  EXPECT_TRUE(Measures::IsValid(result));
+  EXPECT_NEAR(Measures::Volume(result), GetParam().volume, 1e-6 * GetParam().volume);
+  EXPECT_TRUE(JournalIsComplete({solid}, result, &journal));
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    All, VanishingOffset,
+    testing::Values(VanishingCase{"RoundThatRunsOutToAPoint", Shapes::BoxWithGrowingRound, 3, 34. * 24 * 14},
+                    // The pockets grow by 1: the rib goes, and so does what stands between them. The block is
+                    // 38 x 42 x 8 then, the pockets 17 x 12 and 10 x 6 on both sides of it, 4 deep.
+                    VanishingCase{"PocketsAtOneWall", Shapes::BlockWithPocketsAtOneWall, 1,
+                                  38. * 42 * 8 - 4 * (17. * 12 + 2 * 10 * 6)}),
+    [](auto& info) { return info.param.name; });
+
+}  // namespace
