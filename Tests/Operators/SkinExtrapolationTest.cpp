@@ -179,6 +179,27 @@ TEST(SkinExtrapol, ASphereGrowsPastItsPole) {
   EXPECT_NEAR(Measures::Area(extrapol->GetResult()), M_PI / 2 * 10 * (10 + 10 * sin(.2)), 1e-3);
 }
 
+TEST(SkinExtrapol, AConeEndsAtItsTip) {
+  // Half of a cone's mantle, its rulings 10 long from the tip, its outer part from 8 to 10: over the inner border, 8
+  // from the tip, it can grow by 3, not by 9.
+  for (double length : {3., 9.}) {
+    OneRun run;
+    QORCone* cone = run.factory.CreateCone(QORMathAxis(), 0, M_PI / 6, 0, M_PI, 8, 10);
+    QORBody* half = QORCreateSkin(&run.factory, run.data, cone, QORSurLimits());
+    const double area = Measures::Area(half);
+    ASSERT_NEAR(area, M_PI / 2 * sin(M_PI / 6) * (100 - 64), 1e-6);
+    std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&run.factory, run.data, half));
+    extrapol->SetPropagationMode(0);
+    extrapol->Append(Shapes::EdgeAt(half, {0, 8 * sin(M_PI / 6), 8 * cos(M_PI / 6)}), length);
+    if (length > 8) {
+      EXPECT_THROW(extrapol->Run(), QORError*);
+    } else {
+      extrapol->Run();
+      EXPECT_NEAR(Measures::Area(extrapol->GetResult()), M_PI / 2 * sin(M_PI / 6) * (100 - 25), 1e-4);
+    }
+  }
+}
+
 TEST(SkinExtrapol, NeighboursStayJoinedAtTheirCorners) {
   QORGeoFactory factory;
   QORBody* box = Shapes::OpenBox(&factory);

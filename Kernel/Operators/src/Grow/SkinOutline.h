@@ -89,7 +89,7 @@ class Outline {
   bool AppendCorner(const Border& iBefore, const Border& iNext, double& oStart);
   void AppendPivot(const Border& iBorder, bool iAtLast, double iFromAngle, double iToAngle);
   double LeanOf(const Side& iSide, const Border& iBorder, bool iAtEnd) const;
-  static Line LineAlong(const Path& iWay, double iFrom, double iTo, Line::Kind iKind, int iNumber = -1);
+  static Line LineAlong(const Path& iPath, double iFrom, double iTo, Line::Kind iKind, int iNumber = -1);
   Path WayOf(Line::Kind iKind, int iNumber) const;
   Path WayOf(const Line& iLine) const { return WayOf(iLine.kind, iLine.number); }
   Line WholeSide(Line::Kind iKind, int iRun) const;
