@@ -7,9 +7,11 @@
 #include "AutoBase/Context.h"
 #include "BallRoom.h"
 #include "Geometry/Factory.h"
+#include "Ground/NarrowFaces.h"
 #include "Persistence/PersistentBody.h"
 #include "Run/FilletTool.h"
 #include "Topology/Objects.h"
+#include "Topology/Queries.h"
 #include "Zones/FilletZone.h"
 
 namespace {
@@ -177,6 +179,7 @@ class Run {
     QORAutoFilletBody operation(&_oracle, &tool);
     QORPersistentBody* const next = operation.Round(_now, &_journal);
     const bool isSound = next && (next->GetBody(&_thread)->IsSound() || !_now->GetBody(&_thread)->IsSound());
+    if (isSound && GiveUpHarmful(operation, next, iDetours)) return true;
     for (QORAutoBaseZone* one : operation.GetZones()) {
       const auto& zone = static_cast<QORAutoFilletGroupZone&>(*one);
       zone.IsSewn() && isSound ? NoteStubs(zone.GetGroup(), numbers) : NoteFailure(zone, iDetours);
@@ -185,6 +188,55 @@ class Run {
     FindNewEdges(operation, next);
     _now = next;
     return true;
+  }
+
+  /// Where fillets cross others, a hole beside them can be lost. A face may go only if no part of it lies beyond their
+  /// reach. False when all is well.
+  bool GiveUpHarmful(const QORAutoFilletBody& iOperation, QORPersistentBody* iNext, FilletDetours::Kind iDetours) {
+    struct Laid {
+      QOREdge* edge;
+      double reach;  // and a radius more, for corners
+      const SharpEdge* origin;
+      const FilletGroup* group;
+    };
+    std::vector<Laid> laid;
+    for (QORAutoBaseZone* zone : iOperation.GetZones()) {
+      if (!zone->IsSewn()) continue;
+      const FilletGroup& group = static_cast<QORAutoFilletGroupZone*>(zone)->GetGroup();
+      for (const FilletChain& chain : group.chains)
+        for (const FilletChain::Piece& piece : chain.pieces) {
+          const double reach = ReachOf(piece.edge) + piece.edge.radius;
+          laid.push_back({piece.edge.edge, reach, &piece.edge, &group});
+          for (QOREdge* edge : piece.span.across) laid.push_back({edge, reach, &piece.edge, &group});
+        }
+    }
+    bool isHarmful = false;
+    for (QORFace* face : _now->GetBody(&_thread)->GetFaces()) {
+      QORListPtrQORFace images;
+      QORPersistentFace::GetUniquePersistentFaceFromQORFace(&_names, face)
+          ->GetFaceRepresentationInContainer(&_thread, iNext, images);
+      if (images.Size()) continue;
+      QORListPtrQORCell border;
+      face->GetCells(1, border);
+      bool isBeyond = false;
+      std::pair<double, const Laid*> nearest(QORMathInfinite, nullptr);
+      for (QORCell* edge : border) {
+        QORMathPoint middle;
+        QORTopTools::EvalMiddle(edge->CastToEdge(), middle);
+        std::pair<double, const Laid*> here(QORMathInfinite, nullptr);
+        for (const Laid& one : laid)
+          here = std::min(here, {NearestOn(one.edge, middle).DistanceTo(middle) - one.reach, &one});
+        isBeyond = isBeyond || here.first > 0;
+        nearest = std::min(nearest, here);
+      }
+      if (!isBeyond || !nearest.second) continue;
+      isHarmful = true;
+      QOREdge* const guilty = nearest.second->origin->edge;
+      _failed.insert(KeyOf(*nearest.second->group, iDetours));
+      _givenUp.insert(guilty);
+      _reasons[guilty] = "its fillet would take other faces away";
+    }
+    return isHarmful;
   }
 
   void NoteStubs(const FilletGroup& iGroup, const std::unordered_map<QOREdge*, size_t>& iNumbers) {
