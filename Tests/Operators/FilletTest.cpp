@@ -538,29 +538,47 @@ TEST(Fillet, PlanesEndIt) {
   }
 }
 
-// Two edges cross shortly before their common corner. A stop between makes strangers of them, so that their face
-// crosses itself. That may cost the edge its fillet, but no other.
-TEST(Fillet, AStopTooNearToACornerCostsNoOtherEdge) {
-  QORGeoFactory factory;
-  QORBody* const box = Shapes::BoxWithCrossingEdges(&factory);
-  ASSERT_TRUE(Measures::IsValid(box));
-  QORDynFilletRadius radius(2);
-  QORListPtrQORDynFilletRadius radii;
-  radii.Append(&radius);
-  QORDynEdgeFilletRibbon ribbon(EdgesAt(box, {{10, 0, 10}, {0, 10, 0}}), radii, 0, {});
-  QORDynAdvancedFillet fillet(&factory, QORTopData(), box);
-  fillet.SetMultiRibbonSafeMode(true);
-  fillet.Append(&ribbon);
-  QORListValQORMathPoint points;
-  QORListValQORMathDirection directions;
-  points.Append({20.005, 0, 10});
-  directions.Append({-1, 0, 0});
-  fillet.CreateLimitingBodiesFrom(points, directions);
-  fillet.Run();
-  QORBody* const result = fillet.GetResult();
-  ASSERT_TRUE(result);
-  EXPECT_TRUE(Measures::IsValid(result));
-  EXPECT_NEAR(Measures::Volume(box) - Measures::Volume(result), 20 * 4 * spandrel, 1e-5);
+// Stops that cost their own edges the fillets, but no other. Two edges cross shortly before their common corner: a stop
+// between makes strangers of them, so that their face crosses itself. And a step so low that each stop lies on the
+// ridge above it as well as on the notch below must not be cut twice in one place.
+TEST(Fillet, StopsInBadPlacesCostNoOtherEdge) {
+  const auto step = [](QORGeoFactory* factory) {
+    return Shapes::Bar(factory, {{0, 0, 0}, {20, 0, 0}, {20, 0, 10}, {10, 0, 10}, {10, 0, 10.0008}, {0, 0, 10.0008}},
+                       {0, 20, 0});
+  };
+  const struct {
+    const char* name;
+    std::function<QORBody*(QORGeoFactory*)> make;
+    std::vector<QORMathPoint> edges, stops;
+    QORMathDirection towards;
+  } cases[] = {
+      {"too near to a corner", Shapes::BoxWithCrossingEdges, {{10, 0, 10}}, {{20.005, 0, 10}}, {-1, 0, 0}},
+      {"side by side", step, {{10, 10, 10.0008}, {10, 10, 10}}, {{10, 15, 10.0008}, {10, 15, 10}}, {0, -1, 0}},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    QORGeoFactory factory;
+    QORBody* const body = one.make(&factory);
+    ASSERT_TRUE(Measures::IsValid(body));
+    QORDynFilletRadius radius(2);
+    QORListPtrQORDynFilletRadius radii;
+    radii.Append(&radius);
+    QORListPtrQOREdge edges = EdgesAt(body, one.edges);
+    edges.Append(Shapes::EdgeAt(body, {0, 10, 0}));
+    QORDynEdgeFilletRibbon ribbon(edges, radii, 0, {});
+    QORDynAdvancedFillet fillet(&factory, QORTopData(), body);
+    fillet.SetMultiRibbonSafeMode(true);
+    fillet.Append(&ribbon);
+    QORListValQORMathPoint points;
+    QORListValQORMathDirection directions;
+    for (const QORMathPoint& stop : one.stops) points.Append(stop), directions.Append(one.towards);
+    fillet.CreateLimitingBodiesFrom(points, directions);
+    fillet.Run();
+    QORBody* const result = fillet.GetResult();
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(Measures::IsValid(result));
+    EXPECT_NEAR(Measures::Volume(body) - Measures::Volume(result), 20 * 4 * spandrel, 1e-5);
+  }
 }
 
 // It stops nothing, so that the fillet runs out over the end of the edge.
