@@ -1,5 +1,6 @@
 // Faces that span wires, openings closed.
 #include "Operators/Fill.h"
+#include "Operators/Fillet.h"
 
 #include <gtest/gtest.h>
 
@@ -216,6 +217,43 @@ TEST(Fill, SkinsThatCrossBoundNoSolid) {
   EXPECT_NEAR(Measures::Volume(touching), 2000, 1e-6);
 }
 
+TEST(Fill, AnOpeningBetweenRoundCornersIsClosed) {
+  // A box 20 x 20 x 20 with all its edges rounded by 5: each strip is a quarter of a cylinder, 10 long, between two
+  // eighths of a sphere. A pole of these spheres is a corner of some of the strips.
+  QORGeoFactory factory;
+  QORBody* box = Shapes::Box(&factory, 20, 20, 20);
+  QORDynFilletRadius radius(5);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(box->GetEdges(), radii, 1, {});
+  std::unique_ptr<QORDynAdvancedFillet> fillet(QORCreateDynAdvancedFillet(&factory, QORTopData(), box));
+  fillet->Append(&ribbon);
+  fillet->Run();
+  QORBody* round = fillet->GetResult();
+  ASSERT_TRUE(round);
+  QORListPtrQORCell faces;
+  round->GetCells(2, faces);
+  int strips = 0;
+  for (QORCell* face : faces) {
+    if (std::abs(Measures::Area(face) - 25 * M_PI) > 1e-3) continue;
+    strips++;
+    QORListPtrQORCell gone, edges;
+    gone.Append(face);
+    face->GetCells(1, edges);
+    std::unique_ptr<QORTopOperator> remove(QORCreateRemoveFacesInShell(&factory, QORTopData(), round, gone));
+    remove->Run();
+    std::unique_ptr<QORAutoSkinFillerOpe> filler(
+        QORCreateAutoSkinFillerOpe(&factory, QORTopData(), remove->GetResult()));
+    QORListPtrQOREdge border;
+    for (QORCell* edge : edges) border.Append(edge->CastToEdge());
+    filler->SetBorderEdges(border);
+    filler->Run();
+    EXPECT_EQ(filler->GetUnfilledBorderEdges().Size(), 0);
+    EXPECT_NEAR(Measures::Area(filler->GetResult()) - Measures::Area(remove->GetResult()), 25 * M_PI, .05);
+  }
+  EXPECT_EQ(strips, 12);
+}
+
 TEST(Fill, AFlatSheetHasNoOpening) {
   QORGeoFactory factory;
   QORBody* sheet = Shapes::Rectangle(&factory, 10, 20);
@@ -226,6 +264,7 @@ TEST(Fill, AFlatSheetHasNoOpening) {
   filler->SetBorderEdges(sheet->GetEdges());
   filler->Run();
   EXPECT_EQ(filler->GetUnfilledBorderEdges().Size(), 4);
+  EXPECT_TRUE(filler->GetWarning()) << "it says why";
 }
 
 TEST(Fill, APartOfABorderIsClosedByALine) {
