@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 #include <tbb/task_arena.h>
+#include <atomic>
+#include <thread>
 
 #include <cmath>
 #include <set>
@@ -283,13 +285,18 @@ TEST(Tessellation, EndsWithTheOperatorAroundIt) {
     QORBody* body;
     decltype(Mesh(nullptr, Settings(1, 1))) mesh;
   };
-  static int asked = 0;
+  static std::atomic<int> asked = 0, elsewhere = 0;
+  static const std::thread::id caller = std::this_thread::get_id();
   QORGeoFactory factory;
   Meshing operation(Shapes::StuddedPlate(&factory, 4));
-  operation.EnableInterrupt([](int, int) -> unsigned char { return ++asked > 20; });
+  operation.EnableInterrupt([](int, int) -> unsigned char {
+    elsewhere += std::this_thread::get_id() != caller;
+    return ++asked > 20;
+  });
   const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { operation.Run(); }));
   ASSERT_TRUE(error);
   EXPECT_FALSE(error->IsSoft());
   EXPECT_FALSE(operation.mesh);
   EXPECT_LT(asked, 25);
+  EXPECT_EQ(elsewhere, 0);
 }

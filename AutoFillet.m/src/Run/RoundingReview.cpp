@@ -36,9 +36,9 @@ std::vector<Strip> FindStrips(const Rounding& iRounding) {
       return static_cast<QORFace*>(face)->GetSurface() == strip.face->GetSurface();
     };
     if (strip.radius == 0 && std::ranges::all_of(strip.supports, isCutFrom)) continue;  // a face of the part
-    strip.face->GetBox(strip.box);
     strips.push_back(std::move(strip));
   }
+  QORParallelFor(0, strips.size(), [&](size_t i) { strips[i].face->GetBox(strips[i].box); });
   return strips;
 }
 
@@ -130,19 +130,24 @@ void ReviewRounding(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) 
   for (const Rounding::Reduced& one : ioRounding.reduced) named.insert(one.edge);
   for (const auto* edges : {&ioRounding.stopped, &ioRounding.swallowed}) named.insert(edges->begin(), edges->end());
   const std::vector<Strip> strips = FindStrips(ioRounding);
-  std::vector<const SharpEdge*> gone;
-  for (const SharpEdge& one : iEdges) {
-    if (named.count(one.edge)) continue;
-    const double left = GetSharpLength(one, ioRounding);
-    if (left > 2 * kStub * std::min(one.radius, one.edge->GetLength()))
+  std::vector<SharpEdge> edges = iEdges;
+  std::erase_if(edges, [&](const SharpEdge& one) { return named.count(one.edge) > 0; });
+  struct Verdict {
+    double left;
+    bool isRound;
+  };
+  std::vector<Verdict> verdicts(edges.size());
+  QORParallelFor(0, edges.size(), [&](size_t i) {
+    verdicts[i].left = GetSharpLength(edges[i], ioRounding);
+    verdicts[i].isRound = verdicts[i].left > 0 || HasStrip(edges[i], strips);
+  });
+  for (size_t i = 0; i < edges.size(); i++) {
+    const SharpEdge& one = edges[i];
+    if (verdicts[i].left > 2 * kStub * std::min(one.radius, one.edge->GetLength()))
       ioRounding.sharp.push_back({one.edge, "no ball has come as far as here"});
-    else if (left > 0)
+    else if (verdicts[i].left > 0)
       ioRounding.stopped.push_back(one.edge);
-    else
-      gone.push_back(&one);
+    else if (!verdicts[i].isRound)
+      ioRounding.swallowed.push_back(one.edge);
   }
-  std::vector<char> isRound(gone.size());
-  QORParallelFor(0, gone.size(), [&](size_t i) { isRound[i] = HasStrip(*gone[i], strips); });
-  for (size_t i = 0; i < gone.size(); i++)
-    if (!isRound[i]) ioRounding.swallowed.push_back(gone[i]->edge);
 }

@@ -29,6 +29,7 @@
 #include <optional>
 #include <set>
 
+#include "Base/ParallelFor.h"
 #include "Cut/CutEngine.h"
 #include "Cut/EdgesThroughFaces.h"
 #include "Ground/EdgeLeaf.h"
@@ -65,6 +66,7 @@ Pairs Interferences(const TopoDS_Shape& iShape, const TopTools_IndexedMapOfShape
   shapes.Append(iShape);
   checker.SetArguments(shapes);
   checker.SetNonDestructive(true);
+  checker.SetRunParallel(true);
   checker.SetLevelOfCheck(3);  // from 4 on, edges are intersected with faces, which takes minutes along a thread
   Message_ProgressScope steps(iProgress, "Looking for clashes", 2);
   checker.Perform(steps.Next());
@@ -149,7 +151,7 @@ Pairs Suspects(const TopoDS_Shape& iShape, const Concerns& iConcerns, const Mess
   Bnd_Box box;
   BRepBndLib::Add(copy, box, false);
   const double sag = 2e-4 * std::sqrt(box.SquareExtent());
-  for (int i = 1; i <= faces.Extent(); i++) BRepMesh_IncrementalMesh(faces(i), sag, false, 0.2);
+  BRepMesh_IncrementalMesh(copy, sag, false, 0.2, true);
   Pairs pairs = Interferences(copy, faces, sag, iConcerns, iProgress);
   pairs.merge(MayCrossInside(faces, sag));
   return pairs;
@@ -275,14 +277,18 @@ std::vector<Clash> FindClashes(const TopoDS_Shape& iShape, const ClashOptions& i
     TopExp::MapShapes(shape, TopAbs_EDGE, cells);
     pairs = NearEdges(CellsOf(shape, TopAbs_EDGE), iOptions.tolerance);
   }
+  std::erase_if(pairs, [&](const auto& pair) { return !isConcerned(pair.first, pair.second); });
+  const std::vector<std::pair<int, int>> open(pairs.begin(), pairs.end());
+  std::vector<std::optional<Clash>> found(open.size());
+  constexpr size_t kAtOnce = 64;  // then the caller is asked whether to go on
+  Message_ProgressScope steps(scope.Next(), "Looking for clashes", double(open.size() / kAtOnce) + 1);
+  for (size_t from = 0; from < open.size() && steps.More(); from += kAtOnce, steps.Next())
+    QORParallelFor(from, std::min(from + kAtOnce, open.size()), [&](size_t i) {
+      found[i] = Examine(cells(open[i].first), cells(open[i].second), iOptions.tolerance);
+    });
   std::vector<Clash> clashes;
-  Message_ProgressScope steps(scope.Next(), "Looking for clashes", double(pairs.size()) + 1);
-  for (auto [one, other] : pairs) {
-    if (!steps.More()) break;
-    steps.Next();
-    if (!isConcerned(one, other)) continue;
-    if (auto clash = Examine(cells(one), cells(other), iOptions.tolerance)) clashes.push_back(*clash);
-  }
+  for (const std::optional<Clash>& clash : found)
+    if (clash) clashes.push_back(*clash);
   return clashes;
 }
 

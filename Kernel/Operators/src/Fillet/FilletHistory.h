@@ -40,11 +40,14 @@ class History {
   QORShapes OriginsBeside(const std::vector<int>& faces, const Skin& skin) const;
 
   std::shared_ptr<const TopTools_MapOfShape> _given;  // the cells that were there first
-  std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> _modified;
-  NCollection_DataMap<TopoDS_Shape, QORShapes, TopTools_ShapeMapHasher>
-      _roots;                              // cells that no step has made of others
-  TopTools_DataMapOfShapeInteger _strips;  // ranks
-  std::vector<Supports> _supports;         // of strips, by rank
+  struct Past {
+    std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>> modified;
+    NCollection_DataMap<TopoDS_Shape, QORShapes, TopTools_ShapeMapHasher>
+        roots;                              // cells that no step has made of others
+    TopTools_DataMapOfShapeInteger strips;  // ranks
+    std::vector<Supports> supports;         // of strips, by rank
+  };
+  std::shared_ptr<Past> _past = std::make_shared<Past>();  // copies have it in common until the next step
 };
 
 }  // namespace fillets

@@ -75,7 +75,7 @@ const Support& Surroundings::Long(int iFace) const {
   const auto found = _long.find(iFace);
   if (found != _long.end()) return found->second;
   Support support = SupportOf(Face(iFace));
-  support.surface = skins::Prolonged(support.surface, _reach);
+  support.surface = _skin.GetProlonged(support.surface, _reach);
   return _long[iFace] = support;
 }
 

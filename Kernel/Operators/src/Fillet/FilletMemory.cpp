@@ -18,6 +18,8 @@ bool IsValid(const Change& change) {
   return BRepCheck_Analyzer(shell).IsValid();
 }
 
+bool IsSame(const TopoDS_Edge& one, const TopoDS_Edge& other) { return one.IsSame(other); }
+
 }  // namespace
 
 Change Layings::Strips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly,
@@ -55,22 +57,46 @@ Change Layings::Strips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iT
     return change;
   }
 
+  const bool isSingle = iLays.size() == 1 && iKnots.empty();
+  const std::vector<TopoDS_Edge> around = isSingle ? EdgesAround(iSkin, iLays[0]) : std::vector<TopoDS_Edge>();
+  const auto [from, to] = _hindrances.equal_range(key);
+  for (auto it = from; it != to; ++it) {
+    const Hindrance& known = it->second;
+    if (known.thoroughly <= iThoroughly && std::ranges::equal(known.around, around, IsSame) &&
+        std::ranges::all_of(known.cells, [&](const TopoDS_Shape& cell) { return iSkin.Has(cell); }))
+      std::rethrow_exception(known.refusal);
+  }
+
   Answer answer{iLays, iThoroughly, {}, {}, {}, {}};
+  QORShapes inTheWay;
   const Skin::Watch watch(iSkin);
   try {
     answer.change = LayStrips(iSkin, iLays, iThoroughly, iKnots, ioSpans);
     DropFlatFaces(iSkin, *answer.change);
     for (const int face : answer.change->gone) answer.gone.push_back(iSkin.GetFace(face));
-  } catch (const Refusal&) {
+  } catch (const Refusal& refusal) {
     answer.refusal = std::current_exception();
+    inTheWay = refusal.cells;
   } catch (const Standard_Failure& failure) {
     QORPassOnMishap(failure);
     answer.refusal = std::make_exception_ptr(RefusalOf(failure));
   }
   for (const int face : watch.GetSeen()) answer.faces.push_back(iSkin.GetFace(face));
   const Answer& kept = _answers.emplace(key, answer)->second;
-  if (!kept.change) std::rethrow_exception(kept.refusal);
-  return *kept.change;
+  if (kept.change) return *kept.change;
+  if (isSingle) _hindrances.emplace(key, Hindrance{iThoroughly, around, inTheWay, kept.refusal});
+  std::rethrow_exception(kept.refusal);
+}
+
+std::vector<TopoDS_Edge> Layings::EdgesAround(const Skin& iSkin, const Lay& iLay) {
+  std::vector<TopoDS_Edge> around;
+  const auto add = [&](const TopoDS_Vertex& vertex) {
+    const std::vector<TopoDS_Edge> edges = iSkin.EdgesAt(vertex);
+    around.insert(around.end(), edges.begin(), edges.end());
+  };
+  add(StartOf(iLay.chain.edges.front()));
+  for (const TopoDS_Edge& edge : iLay.chain.edges) add(EndOf(edge));
+  return around;
 }
 
 }  // namespace fillets

@@ -20,6 +20,8 @@
 #include <functional>
 #include <utility>
 
+#include "Ground/SurfaceWalk.h"
+
 namespace fillets {
 namespace {
 
@@ -136,7 +138,8 @@ std::vector<TopoDS_Edge> Skin::GetSharpEdges() const {
 
 std::vector<TopoDS_Edge> Skin::EdgesAt(const TopoDS_Vertex& iVertex) const {
   const std::vector<int>& faces = FacesOf(iVertex);
-  if (const auto known = _corners.edges.find(Key(iVertex)); known != _corners.edges.end()) return known->second;
+  auto& corners = _users.count(Key(iVertex)) ? _corners.edges : _measured->corners;
+  if (const auto known = corners.find(Key(iVertex)); known != corners.end()) return known->second;
   std::vector<TopoDS_Edge> edges;
   TopTools_MapOfShape seen;
   for (const int face : faces)
@@ -149,7 +152,7 @@ std::vector<TopoDS_Edge> Skin::EdgesAt(const TopoDS_Vertex& iVertex) const {
         }
     }
   // An edge keeps the address of its vertex taken.
-  if (!edges.empty()) _corners.edges.emplace(Key(iVertex), edges);
+  if (!edges.empty()) corners.emplace(Key(iVertex), edges);
   return edges;
 }
 
@@ -163,6 +166,12 @@ const Bnd_Box2d& Skin::GetExtent(const TopoDS_Edge& iEdge, const TopoDS_Face& iF
   const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(iEdge, iFace, from, to);
   if (!curve.IsNull()) BndLib_Add2dCurve::Add(curve, from, to, 0, extent.box);
   return _measured->extents.emplace(Key(iEdge), extent)->second.box;
+}
+
+Handle(Geom_Surface) Skin::GetProlonged(const Handle(Geom_Surface) & iSurface, double iReach) const {
+  Prolonged& known = _measured->surfaces[{iSurface.get(), iReach}];
+  if (known.prolonged.IsNull()) known = {iSurface, skins::Prolonged(iSurface, iReach)};
+  return known.prolonged;
 }
 
 bool Skin::IsOutside(const TopoDS_Face& iFace, const gp_Pnt2d& iPlace) const {

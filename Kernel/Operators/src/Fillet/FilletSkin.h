@@ -6,6 +6,7 @@
 #include <TopoDS_Edge.hxx>
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Vertex.hxx>
+#include <map>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -55,6 +56,9 @@ class Skin {
   /// when a face changes.
   bool IsOutside(const TopoDS_Face& iFace, const gp_Pnt2d& iPlace) const;
 
+  /// A surface with as much room beyond its borders, made once.
+  Handle(Geom_Surface) GetProlonged(const Handle(Geom_Surface) & iSurface, double iReach) const;
+
   /// New faces take the place of old ones and belong to the same shell.
   void Replace(const std::vector<int>& iGone, const std::vector<TopoDS_Face>& iNew);
 
@@ -97,9 +101,14 @@ class Skin {
     std::unique_ptr<BRepTopAdaptor_FClass2d> classifier;
   };
   // What has been measured of cells holds wherever they are: copies share it.
+  struct Prolonged {
+    Handle(Geom_Surface) given, prolonged;  // the first keeps its address taken
+  };
   struct Measured {
-    std::unordered_multimap<const void*, Extent> extents;  // by TShape
-    std::unordered_map<const void*, Inside> insides;       // by TShape of the wire
+    std::map<std::pair<const void*, double>, Prolonged> surfaces;
+    std::unordered_multimap<const void*, Extent> extents;               // by TShape
+    std::unordered_map<const void*, Inside> insides;                    // by TShape of the wire
+    std::unordered_map<const void*, std::vector<TopoDS_Edge>> corners;  // as below, of the shape as it was given
   };
   std::shared_ptr<Measured> _measured = std::make_shared<Measured>();
   // The edges at vertices that were asked for: some end in faces of hundreds of edges. A copy begins without any.

@@ -70,4 +70,14 @@ bool IsSound(const TopoDS_Shape& iShape, const QORShapes& iBodies) {
   return true;
 }
 
+QORShapes FindUnsound(const TopoDS_Shape& iShape, const QORShapes& iBodies) {
+  TopTools_IndexedMapOfShape former;
+  for (const TopoDS_Shape& body : iBodies) TopExp::MapShapes(body, former);
+  QORShapes unsound;
+  for (const TopoDS_Shape& face : CellsOf(iShape, TopAbs_FACE))
+    if (const TopoDS_Shape part = NewPart(face, former); !part.IsNull() && !BRepCheck_Analyzer(part).IsValid())
+      unsound.push_back(face);
+  return unsound;
+}
+
 }  // namespace cutting

@@ -12,4 +12,7 @@ TopoDS_Shape NewParts(const TopoDS_Shape& iShape, const QORShapes& iBodies);
 /// looked at, and how all faces join.
 bool IsSound(const TopoDS_Shape& iShape, const QORShapes& iBodies);
 
+/// The new faces that make it unsound. To ask for all of the shape takes as long as many a cut.
+QORShapes FindUnsound(const TopoDS_Shape& iShape, const QORShapes& iBodies);
+
 }  // namespace cutting

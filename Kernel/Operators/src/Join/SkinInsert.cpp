@@ -103,8 +103,11 @@ class Inserter {
     // Nobody has looked whether the new borders cross others.
     for (const auto& [number, face] : changed)
       if (!BRepCheck_Analyzer(face).IsValid()) return RefusalOn(number, "The skin would cut into other borders here");
-    if (!IsSound(solid, {Together(_faces), Together(_skin)}))
-      return {{}, {}, {{FindInvalid(solid), "These faces would be invalid"}}};
+    if (const QORShapes before{Together(_faces), Together(_skin)}; !IsSound(solid, before)) {
+      QORShapes unsound = FindUnsound(solid, before);
+      if (unsound.empty()) unsound = FindInvalid(solid);
+      return {{}, {}, {{unsound, "These faces would be invalid"}}};
+    }
     return {solid, _table.GetHistory(), {}};
   }
 

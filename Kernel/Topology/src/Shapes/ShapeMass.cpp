@@ -19,6 +19,7 @@
 #include <cmath>
 #include <vector>
 
+#include "Base/ParallelFor.h"
 #include "Topology/Facets.h"
 
 // The integral of a density over a face is, by Green's theorem, an integral along the border of its domain: at each
@@ -279,32 +280,40 @@ Moments OverGaps(const FaceIntegral& iIntegral, const TopoDS_Face& iFace) {
   return sum;
 }
 
+Moments OverFace(const TopoDS_Shape& iFace, bool iVolume, const gp_Pnt& iOrigin, double iSize) {
+  Moments sum{};
+  const TopoDS_Face face = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
+  const double side = iVolume && iFace.Orientation() == TopAbs_REVERSED ? -1 : 1;
+  for (const QORFacet& facet : QORFacetsOf(face)) Add(sum, OverFacet(facet, iVolume, iOrigin, iSize), side);
+  if (QORIsFaceted(face)) return sum;
+  gp_XYZ normal;
+  const std::vector<QORFacet> fan = FanOf(face, normal);
+  for (const QORFacet& facet : fan)
+    Add(sum, OverFacet(facet, iVolume, iOrigin, iSize), iVolume || facet.Normal() * normal > 0 ? side : -side);
+  if (!fan.empty()) return sum;
+  FaceIntegral integral(face, iVolume, iOrigin, iSize);
+  for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
+    const TopAbs_Orientation orientation = edges.Current().Orientation();
+    if (orientation != TopAbs_FORWARD && orientation != TopAbs_REVERSED) continue;
+    const BRepAdaptor_Curve2d border(TopoDS::Edge(edges.Current()), face);
+    Add(sum, integral.Along(border), orientation == TopAbs_FORWARD ? side : -side);
+  }
+  Add(sum, OverGaps(integral, face), side);
+  return sum;
+}
+
 GProp_GProps Integrate(const TopoDS_Shape& iShape, bool iVolume, const gp_Pnt* iSeenFrom) {
   Bnd_Box box;
   BRepBndLib::Add(iShape, box, false);
   if (box.IsVoid()) return GProp_GProps();
   gp_Pnt origin = iSeenFrom ? *iSeenFrom : gp_Pnt((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
   double size = std::sqrt(box.SquareExtent());
+  std::vector<TopoDS_Shape> faces;
+  for (TopExp_Explorer face(iShape, TopAbs_FACE); face.More(); face.Next()) faces.push_back(face.Current());
+  std::vector<Moments> parts(faces.size());
+  QORParallelFor(0, faces.size(), [&](size_t i) { parts[i] = OverFace(faces[i], iVolume, origin, size); });
   Moments sum{};
-  for (TopExp_Explorer faces(iShape, TopAbs_FACE); faces.More(); faces.Next()) {
-    TopoDS_Face face = TopoDS::Face(faces.Current().Oriented(TopAbs_FORWARD));
-    double side = iVolume && faces.Current().Orientation() == TopAbs_REVERSED ? -1 : 1;
-    for (const QORFacet& facet : QORFacetsOf(face)) Add(sum, OverFacet(facet, iVolume, origin, size), side);
-    if (QORIsFaceted(face)) continue;
-    gp_XYZ normal;
-    const std::vector<QORFacet> fan = FanOf(face, normal);
-    for (const QORFacet& facet : fan)
-      Add(sum, OverFacet(facet, iVolume, origin, size), iVolume || facet.Normal() * normal > 0 ? side : -side);
-    if (!fan.empty()) continue;
-    FaceIntegral integral(face, iVolume, origin, size);
-    for (TopExp_Explorer edges(face, TopAbs_EDGE); edges.More(); edges.Next()) {
-      TopAbs_Orientation orientation = edges.Current().Orientation();
-      if (orientation != TopAbs_FORWARD && orientation != TopAbs_REVERSED) continue;
-      BRepAdaptor_Curve2d border(TopoDS::Edge(edges.Current()), face);
-      Add(sum, integral.Along(border), orientation == TopAbs_FORWARD ? side : -side);
-    }
-    Add(sum, OverGaps(integral, face), side);
-  }
+  for (const Moments& part : parts) Add(sum, part, 1);
   return Properties(sum, origin, size, iVolume ? 3 : 2);
 }
 
