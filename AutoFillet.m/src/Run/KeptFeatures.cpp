@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 #include <unordered_set>
 
 #include "Geometry/Curves.h"
@@ -120,12 +121,22 @@ class Zones {
   bool Hold(QORFace* iFace) const { return !FindBlocked(iFace).empty(); }
   bool AreNear(QORFace* iFace) const {
     const QORMathBox own = BoxOf(iFace);
+    return std::ranges::any_of(std::views::iota(size_t(0), _edges.size()), [&](size_t i) { return IsNear(i, own); });
+  }
+  size_t CountNear(const std::vector<Faces>& iFeatures) const {
+    std::vector<QORMathBox> boxes;
+    for (const Faces& feature : iFeatures)
+      for (QORFace* face : feature) boxes.push_back(BoxOf(face));
+    size_t near = 0;
     for (size_t i = 0; i < _edges.size(); i++)
-      if (_zones[i].first.SquareDistanceTo(own) < std::pow(kReach * _edges[i].radius, 2)) return true;
-    return false;
+      near += std::ranges::any_of(boxes, [&](const QORMathBox& box) { return IsNear(i, box); });
+    return near;
   }
 
  private:
+  bool IsNear(size_t iEdge, const QORMathBox& iBox) const {
+    return _zones[iEdge].first.SquareDistanceTo(iBox) < std::pow(kReach * _edges[iEdge].radius, 2);
+  }
   const std::vector<SharpEdge>& _edges;
   std::vector<std::pair<QORMathBox, double>> _zones;  // with their reach
 };
@@ -460,6 +471,7 @@ std::unique_ptr<Rounding> RoundPastKeptFeatures(QORBody* iBody, const std::vecto
     const std::vector<SharpEdge> failed = keepsAll ? FindFailed(iEdges, *plain) : iEdges;
     const Zones round(failed);
     const std::vector<Faces> near = Choose(features, [&](QORFace* face) { return round.AreNear(face); });
+    if (keepsAll && 2 * round.CountNear(near) < failed.size()) return plain;  // most would fail again, and take long
     without = RoundWithout(iBody, iEdges, near, iConfiguration, iRound);
   }
   // A fillet less is better than a face that should have stayed.
