@@ -8,63 +8,32 @@
 #include <cmath>
 
 #include "Base/OcctGuard.h"
+#include "Grow/SkinSegments.h"
 
 namespace skins {
 
 namespace {
 
-constexpr const char* kNoRoom = "a strip of this length has no room here: it would fold, or run into the skin itself";
-constexpr double kFarthest = 1e50;  // beyond it a place in (u, v) is none
-constexpr int kSegments = 24;       // of a curved line
-constexpr double kSharpTurn =
-    2.2;  // beyond this angle a corner is rounded: its tip would be longer than twice the step
-
-double LeftOf(gp_Pnt2d iFrom, gp_Pnt2d iTo, gp_Pnt2d iPlace) { return gp_Vec2d(iFrom, iTo) ^ gp_Vec2d(iFrom, iPlace); }
-
-gp_Pnt2d Between(gp_Pnt2d iFrom, gp_Pnt2d iTo, double iShare) {
-  return gp_Pnt2d(iFrom.XY() * (1 - iShare) + iTo.XY() * iShare);
-}
-
-// Whether two segments cross, and at which shares. An end that lies on the other segment counts as being on its left,
-// so a line that passes through a corner of another one crosses it once.
-bool Cross(gp_Pnt2d iA, gp_Pnt2d iB, gp_Pnt2d iC, gp_Pnt2d iD, double& oFirst, double& oSecond) {
-  const double c = LeftOf(iA, iB, iC), d = LeftOf(iA, iB, iD), a = LeftOf(iC, iD, iA), b = LeftOf(iC, iD, iB);
-  if ((c >= 0) == (d >= 0) || (a >= 0) == (b >= 0)) return false;
-  oFirst = a / (a - b);
-  oSecond = c / (c - d);
-  return true;
-}
-
-double ShareAt(const std::vector<double>& iShares, double iPosition) {
-  const size_t rank = std::clamp<size_t>(size_t(std::max(0., iPosition)), 0, iShares.size() - 2);
-  return std::lerp(iShares[rank], iShares[rank + 1], iPosition - double(rank));
-}
+// Beyond this angle a corner is rounded: its tip would be longer than twice the step.
+constexpr double kSharpTurn = 2.2;
 
 }  // namespace
 
 void Outline::Trace(const std::vector<OutlineRun>& iLoop) {
   runs = iLoop;
-  for (const OutlineRun& run : runs) AddBorders(run);
+  for (const OutlineRun& run : runs) {
+    AddBorders(run);
+    _grown.push_back(OldLines(run.grown));
+    _stay.push_back(OldLines(run.kept));
+  }
   DrawOld();
   for (const Segment& segment : _segments) _oldArea += gp_Vec2d(segment.from.XY()) ^ gp_Vec2d(segment.to.XY());
   _free = _oldArea > 0 ? 0 : -1;
-  const int count = int(runs.size());
-  std::vector<std::array<std::optional<SideEnd>, 2>> ends(count);
-  for (int run = 0; run < count && runs[0].begin; run++) ends[run] = {EndOfSide(run, false), EndOfSide(run, true)};
-  for (int run = 0; run < count && runs[0].begin; run++) {
-    const int next = (run + 1) % count;
-    MeetSides(run, next, ends[run][1], ends[next][0]);
-    if (count > 1) MeetSides(run, run, ends[run][1], ends[run][0]);
-  }
-  for (int run = 0; run < count && runs[0].begin; run++) {
-    if (runs[run].beginLength == 0) EndSide(run, false, ends[run][0]);
-    if (runs[run].endLength == 0) EndSide(run, true, ends[run][1]);
-  }
+  if (runs[0].begin) BoundStrips();
   DrawAll();
   CutCrossings();
   KeepOutline();
-  for (int run = 0; run < int(runs.size()); run++)
-    if (runs[run].begin) ChainRun(run);
+  for (int run = 0; run < int(runs.size()) && runs[0].begin; run++) ChainRun(run);
   ChainRings();
   CheckResult();
 }
@@ -225,10 +194,14 @@ void Outline::SampleRail(int iBorder) {
 
 // ---------------------------------------------------------------- the closed line
 
-void Outline::AddOld(const std::vector<Border>& iBorders) {
+std::vector<Outline::Line> Outline::OldLines(const std::vector<Border>& iBorders) {
+  std::vector<Line> lines;
   for (const Border& border : iBorders)
-    _lines.push_back(LineAlong([&](double share) { return border.Place(share); }, 0, 1, Line::Old));
+    lines.push_back(LineAlong([&](double share) { return border.Place(share); }, 0, 1, Line::Old));
+  return lines;
 }
+
+void Outline::Add(const std::vector<Line>& iLines) { _lines.insert(_lines.end(), iLines.begin(), iLines.end()); }
 
 void Outline::AddRails(int iRun) {
   const auto [first, last] = _spans[iRun];
@@ -240,7 +213,7 @@ void Outline::AddRails(int iRun) {
 
 void Outline::DrawOld() {
   _lines.clear();
-  for (const OutlineRun& run : runs) AddOld(run.grown), AddOld(run.kept);
+  for (size_t i = 0; i < runs.size(); i++) Add(_grown[i]), Add(_stay[i]);
   CloseLine();
 }
 
@@ -253,9 +226,9 @@ void Outline::DrawStripOf(int iRun) {
       AddRails(i);
       _lines.push_back({Line::Corner, -1, {0}, {runs[i].grown.back().Place(1)}});
     } else {
-      AddOld(runs[i].grown);
+      Add(_grown[i]);
     }
-    AddOld(runs[i].kept);
+    Add(_stay[i]);
   }
   CloseLine();
 }
@@ -271,7 +244,7 @@ void Outline::DrawAll() {
     AddRails(i);
     if (run.end && run.joinsNext) addCorner(run.grown.back().Place(1));
     if (run.end && !run.joinsNext) _lines.push_back(LineAlong(WayOf(Line::End, i), run.endLength, 0, Line::End, i));
-    AddOld(run.kept);
+    Add(_stay[i]);
   }
   CloseLine();
 }
@@ -314,173 +287,6 @@ int Outline::WindingAt(gp_Pnt2d iPlace, gp_Vec2d iDirection, const Segment* iOwn
     if (along > 0) winding += to > from ? 1 : -1;
   }
   return winding;
-}
-
-// ---------------------------------------------------------------- sides
-
-// As far as its surfaces reach.
-Outline::Line Outline::WholeSide(Line::Kind iKind, int iRun) const {
-  for (double reach = (iKind == Line::Begin ? runs[iRun].begin : runs[iRun].end)->reach;; reach *= .7) try {
-      return LineAlong(WayOf(iKind, iRun), 0, reach, iKind, iRun);
-    } catch (const Standard_Failure& failure) {
-      QORPassOnMishap(failure);
-      if (reach < _length) throw;
-    }
-}
-
-// Where two lines meet whose chains of segments cross at these positions.
-std::optional<Meeting> Outline::MeetExactly(const Line& iFirst, double iAtFirst, const Line& iSecond,
-                                            double iAtSecond) const {
-  const Path first = WayOf(iFirst), second = WayOf(iSecond);
-  auto segmentAt = [](const Line& line, double position) {
-    const size_t rank = std::min(size_t(position), line.places.size() - 2);
-    return std::abs(line.shares[rank + 1] - line.shares[rank]);
-  };
-  auto stepOf = [&](const Line& line) { return line.kind == Line::Rail ? 1e-6 : 1e-6 * _length; };
-  const Meeting guess{ShareAt(iFirst.shares, iAtFirst), ShareAt(iSecond.shares, iAtSecond)},
-      room{2 * segmentAt(iFirst, iAtFirst), 2 * segmentAt(iSecond, iAtSecond)};
-  auto isNear = [&](const std::optional<Meeting>& found) {
-    return found && std::abs(found->first - guess.first) <= room.first &&
-           std::abs(found->second - guess.second) <= room.second;
-  };
-  auto found = Meet(_surface, first, second, guess, stepOf(iFirst), stepOf(iSecond));
-  if (isNear(found)) return found;
-  // Nearly along each other, or on a surface that is not smooth enough: shorter segments tell more.
-  Meeting best = guess;
-  try {
-    const Line a = LineAlong(first, guess.first - room.first, guess.first + room.first, Line::Corner),
-               b = LineAlong(second, guess.second - room.second, guess.second + room.second, Line::Corner);
-    for (size_t i = 0; i + 1 < a.places.size(); i++)
-      for (size_t k = 0; k + 1 < b.places.size(); k++) {
-        double x, y;
-        if (!Cross(a.places[i], a.places[i + 1], b.places[k], b.places[k + 1], x, y)) continue;
-        best = {std::lerp(a.shares[i], a.shares[i + 1], x), std::lerp(b.shares[k], b.shares[k + 1], y)};
-        found = Meet(_surface, first, second, best, stepOf(iFirst) / 10, stepOf(iSecond) / 10);
-        if (isNear(found)) return found;
-      }
-  } catch (const Standard_Failure& failure) {  // the surface ends near by
-    QORPassOnMishap(failure);
-  }
-  if (PointAt(_surface, first(best.first)).Distance(PointAt(_surface, second(best.second))) > kResolution) return {};
-  return best;
-}
-
-// How long a side runs until it comes to an old border. It may begin nearly along one.
-double Outline::FreeLengthOf(const Line& iSide) {
-  double least = iSide.shares.back();
-  DrawOld();
-  for (size_t i = 0; i + 1 < iSide.places.size(); i++)
-    for (const Segment& segment : _segments) {
-      double here, there;
-      if (!Cross(iSide.places[i], iSide.places[i + 1], segment.from, segment.to, here, there)) continue;
-      const double length = std::lerp(iSide.shares[i], iSide.shares[i + 1], here);
-      if (length > _length / 16) least = std::min(least, length);
-    }
-  return least;
-}
-
-// A side ends where it leaves what is covered. As a line it may lead into the strip of another border, and ends on the
-// first rail that it leaves.
-std::optional<Outline::SideEnd> Outline::EndOfSide(int iRun, bool iAtEnd) {
-  const Line::Kind kind = iAtEnd ? Line::End : Line::Begin;
-  const Line way = WholeSide(kind, iRun);
-  const double freeLength = FreeLengthOf(way);
-  DrawStripOf(iRun);
-  struct Crossing {
-    double length;
-    const Line* line;  // null between lines
-    double position, onWay;
-    bool leaves;
-  };
-  std::vector<Crossing> crossings;
-  for (size_t i = 0; i + 1 < way.places.size(); i++)
-    for (const Segment& segment : _segments) {
-      double here, there;
-      if (!Cross(way.places[i], way.places[i + 1], segment.from, segment.to, here, there)) continue;
-      const double length = std::lerp(way.shares[i], way.shares[i + 1], here);
-      if (length < 1e-3 * _length) continue;  // it begins on the line
-      crossings.push_back({length, segment.line < 0 ? nullptr : &_lines[segment.line], segment.rank + there,
-                           double(i) + here,
-                           (gp_Vec2d(segment.from, segment.to) ^ gp_Vec2d(way.places[i], way.places[i + 1])) < 0});
-    }
-  std::ranges::sort(crossings, {}, &Crossing::length);
-  const Crossing* end = nullptr;
-  for (size_t i = 0; i < crossings.size(); i++) {
-    const Crossing& crossing = crossings[i];
-    if (crossing.length > freeLength && (end || _sides == Fences)) break;
-    if (!crossing.line || crossing.line->kind != Line::Rail || !crossing.leaves) continue;
-    const double next = i + 1 < crossings.size() ? crossings[i + 1].length : way.shares.back();
-    const bool isOut = WindingAt(WayOf(kind, iRun)((crossing.length + next) / 2), {.8191, .5736}, nullptr) == _free;
-    if (isOut || !end) end = &crossing;
-    if (isOut) break;
-  }
-  if (!end) return {};
-  const auto found = MeetExactly(*end->line, end->position, way, end->onWay);
-  if (!found) return {};
-  return SideEnd{found->second, end->line->number, found->first};
-}
-
-void Outline::EndSide(int iRun, bool iAtEnd, const std::optional<SideEnd>& iEnd) {
-  OutlineRun& run = runs[iRun];
-  Span& span = _spans[iRun];
-  faulty = {(iAtEnd ? run.grown.back() : run.grown[0]).edge};
-  faultySides = {iAtEnd ? run.end : run.begin};
-  if (!iEnd) throw Standard_Failure(kNoRoom);
-  (iAtEnd ? run.endLength : run.beginLength) = iEnd->length;
-  (iAtEnd ? span.last : span.first) = iEnd->border;
-  (iAtEnd ? _to : _from)[iEnd->border] = iEnd->share;
-  if (span.first > span.last || _from[iEnd->border] >= _to[iEnd->border]) throw Standard_Failure(kNoRoom);
-  SampleRail(iEnd->border);
-  faulty.clear();
-  faultySides.clear();
-}
-
-// Whether a side comes to an old border on its way.
-bool Outline::RunsOverFace(const Line& iSide, double iLength) {
-  DrawOld();
-  const Path way = WayOf(iSide);
-  for (double share : {.2, .4, .6, .8, 1.}) {
-    const gp_Pnt2d place = way(share * iLength);
-    if (WindingAt(place, {.8191, .5736}, nullptr) != _free) return true;
-    for (const Segment& segment : _segments) {
-      const gp_Vec2d along(segment.from, segment.to);
-      const double at = std::clamp(gp_Vec2d(segment.from, place) * along / along.SquareMagnitude(), 0., 1.);
-      if (DistanceOn(_surface, Between(segment.from, segment.to, at), place) < 1e-3 * _length) return true;
-    }
-  }
-  return false;
-}
-
-// Where the strips on both sides of borders that stay meet in front of these, they close round them: their sides end
-// where they cross. Where both sides of one strip meet, it comes to a point.
-void Outline::MeetSides(int iRun, int iNext, const std::optional<SideEnd>& iEnd,
-                        const std::optional<SideEnd>& iNextBegin) {
-  OutlineRun &run = runs[iRun], &next = runs[iNext];
-  if (run.endLength > 0 || next.beginLength > 0) return;
-  const Line end = WholeSide(Line::End, iRun), begin = WholeSide(Line::Begin, iNext);
-  auto join = [&](double endLength, double beginLength) {
-    run.endLength = endLength;
-    next.beginLength = beginLength;
-    if (iRun == iNext && runs.size() > 1)
-      _spans[iRun].last = _spans[iRun].first - 1;
-    else
-      run.joinsNext = next.joinsBefore = true;
-  };
-  for (size_t i = 0; i + 1 < end.places.size(); i++)
-    for (size_t k = 0; k + 1 < begin.places.size(); k++) {
-      double here, there;
-      if (!Cross(end.places[i], end.places[i + 1], begin.places[k], begin.places[k + 1], here, there)) continue;
-      const auto found = MeetExactly(end, double(i) + here, begin, double(k) + there);
-      if (!found || std::min(found->first, found->second) < 1e-3 * _length) continue;  // they begin in one corner
-      if ((iEnd && found->first > iEnd->length) || (iNextBegin && found->second > iNextBegin->length)) return;
-      if (RunsOverFace(end, found->first) || RunsOverFace(begin, found->second)) return;
-      DrawStripOf(iRun);
-      const gp_Pnt2d place = WayOf(end)(found->first);
-      if (WindingAt(place, {.8191, .5736}, nullptr) == _free) return;
-      DrawStripOf(iNext);
-      if (WindingAt(place, {.8191, .5736}, nullptr) != _free) join(found->first, found->second);
-      return;
-    }
 }
 
 // ---------------------------------------------------------------- the outline
@@ -697,8 +503,7 @@ bool Outline::IsPointed() const {
   const OutlineRun& run = runs[0];
   std::vector<Line> lines{LineAlong(WayOf(Line::Begin, 0), 0, run.beginLength, Line::Begin),
                           LineAlong(WayOf(Line::End, 0), run.endLength, 0, Line::End)};
-  for (const Border& border : run.kept)
-    lines.push_back(LineAlong([&](double share) { return border.Place(share); }, 0, 1, Line::Old));
+  lines.insert(lines.end(), _stay[0].begin(), _stay[0].end());
   double area = 0;
   gp_Pnt2d last = lines.back().places.back();
   for (const Line& line : lines)

@@ -94,7 +94,8 @@ class Outline {
   Path WayOf(const Line& iLine) const { return WayOf(iLine.kind, iLine.number); }
   Line WholeSide(Line::Kind iKind, int iRun) const;
   void SampleRail(int iBorder);
-  void AddOld(const std::vector<Border>& iBorders);
+  static std::vector<Line> OldLines(const std::vector<Border>& iBorders);
+  void Add(const std::vector<Line>& iLines);
   void AddRails(int iRun);
   void DrawOld();
   void DrawStripOf(int iRun);
@@ -106,6 +107,7 @@ class Outline {
   bool RunsOverFace(const Line& iSide, double iLength);
   bool IsPointed() const;
   std::optional<SideEnd> EndOfSide(int iRun, bool iAtEnd);
+  void BoundStrips();
   void EndSide(int iRun, bool iAtEnd, const std::optional<SideEnd>& iEnd);
   void MeetSides(int iRun, int iNext, const std::optional<SideEnd>& iEnd, const std::optional<SideEnd>& iNextBegin);
   void CutCrossings();
@@ -130,7 +132,8 @@ class Outline {
   std::vector<double> _from, _to;                 // the stretch of each rail
   std::vector<std::optional<gp_Pnt2d>> _corners;  // the inner corner between a rail and the one before it
   std::vector<Line> _rails;
-  std::vector<Span> _spans;  // of each run
+  std::vector<std::vector<Line>> _grown, _stay;  // the old borders of each run
+  std::vector<Span> _spans;                      // of each run
   std::vector<Line> _lines;
   std::vector<Segment> _segments;
   std::vector<int> _firstSegments;  // of each line
