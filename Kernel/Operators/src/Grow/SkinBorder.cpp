@@ -17,13 +17,15 @@
 namespace skins {
 
 gp_Vec Border::Travel(double iShare) const {
-  gp_Pnt2d place;
-  gp_Vec2d along;
-  curve->D1(from + (to - from) * iShare, place, along);
-  Frame frame = FrameAt(surface, place);
-  gp_Vec travel = (frame.u * along.X() + frame.v * along.Y()) * (to < from ? -1 : 1);
-  if (travel.Magnitude() < 1e-12) throw Standard_Failure("a border stands still");
-  return travel.Normalized();
+  for (const double off : {0., 1e-3}) {  // a spline may come to rest at its end: its direction shows a little before
+    gp_Pnt2d place;
+    gp_Vec2d along;
+    curve->D1(std::lerp(from, to, std::lerp(iShare, .5, off)), place, along);
+    const Frame frame = FrameAt(surface, place);
+    const gp_Vec travel = (frame.u * along.X() + frame.v * along.Y()) * (to < from ? -1 : 1);
+    if (travel.Magnitude() > 1e-12) return travel.Normalized();
+  }
+  throw Standard_Failure("a border stands still");
 }
 
 gp_Vec Border::Outward(double iShare) const { return Travel(iShare) ^ FrameAt(surface, Place(iShare)).normal; }

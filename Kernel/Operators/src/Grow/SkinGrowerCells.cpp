@@ -24,14 +24,17 @@ TopoDS_Shape SkinGrower::Build(std::vector<Run>& ioRuns) {
       if (!side.ends.empty()) BuildSide(std::get<0>(key), side);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
-      if (!Decline(&side)) throw;
+      if (Decline(&side)) continue;
+      for (const Run& run : ioRuns)
+        for (const auto& [own, member] : {std::pair(run.begin, run.members.front()), {run.end, run.members.back()}})
+          if (own == &side) _culprits.emplace(IdOf(BorderAt({run.face, run.loop, member}).edge), QORReasonOf(failure));
     }
-  if (_findsOtherWays) return {};
+  if (_findsOtherWays || !_culprits.empty()) return {};
   for (size_t i = 0; i < ioRuns.size(); i++) try {
       BuildRails(ioRuns, i);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
-      Blame(ioRuns[i], QORReasonOf(failure));
+      if (_culprits.empty()) Blame(ioRuns[i], QORReasonOf(failure));
       throw;
     }
   BRep_Builder make;
@@ -136,10 +139,16 @@ std::vector<TopoDS_Edge> SkinGrower::BuildPieces(const Outline& iOutline, const 
   std::vector<TopoDS_Edge> rails;
   for (size_t i = 0; i < iPieces.size(); i++) {
     const Border& border = iOutline.borders[iPieces[i].border];
-    for (const TopoDS_Edge& edge : BuildRail(border, iPieces[i], iCorners[i], iCorners[i + 1])) {
-      rails.push_back(edge);
-      if (border.pivot.isOne)  // the arc round a corner comes from its vertex
-        _created.push_back({kCreation, {border.pivot.vertex}, {edge}});
+    try {
+      for (const TopoDS_Edge& edge : BuildRail(border, iPieces[i], iCorners[i], iCorners[i + 1])) {
+        rails.push_back(edge);
+        if (border.pivot.isOne)  // the arc round a corner comes from its vertex
+          _created.push_back({kCreation, {border.pivot.vertex}, {edge}});
+      }
+    } catch (const Standard_Failure& failure) {
+      QORPassOnMishap(failure);
+      if (!border.pivot.isOne) _culprits.emplace(IdOf(border.edge), QORReasonOf(failure));
+      throw;
     }
   }
   return rails;
