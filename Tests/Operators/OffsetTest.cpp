@@ -80,6 +80,29 @@ double VolumeOfMovedFlatCone() {
   return pi * 121 * 12 + 2 * pi * (high * (441 - 121) / 2 - (9261 - 1331) / 300.);
 }
 
+// A step of 10 x 8 x 4 on a block, 20 long, of which a ledge of 0.5 is left before it, above a flank of 45 degrees.
+QORBody* StepBehindLedge(QORGeoFactory* iFactory) {
+  QORBody* const block =
+      Shapes::Bar(iFactory, {{-10, -4.5, 0}, {-10, 10, 0}, {-10, 10, 4}, {-10, -0.5, 4}}, {20, 0, 0});
+  QORBody* const step = Shapes::Bar(iFactory, {{-5, 0, 4}, {5, 0, 4}, {5, 8, 4}, {-5, 8, 4}}, {0, 0, 4});
+  const std::unique_ptr<QORTopOperator> fuse(QORPGMCreateDynBoolean(iFactory, QORTopData(), 1, block, step));
+  fuse->Run();
+  return fuse->GetResult();
+}
+// Moved by 1 the step has come 0.086 over the flank, 12 long, and the ledge goes there. Beside it some of it stays.
+double VolumeOfMovedStep() {
+  const double over = 1.5 - std::sqrt(2), block = 6 * (15.5 + std::sqrt(2)) - 12;
+  return 22 * block + 12. * 10 * 4 + 12 * over * over / 2;
+}
+
+// After a move by 1 the walls of the hole meet in sharp corners, 4 from its axis. The chamfer rises from there to the
+// top, and its rounds, 4.5 from the axis, have come to a point on the way.
+double VolumeOfMovedPlate() {
+  const double top = 7 - std::sqrt(2);
+  return 22. * 22 * 12 - 64 * (9 + std::sqrt(2)) - 4 * (top * top * top - 64) / 3 +
+         (4 - pi) * std::pow(top - 4.5, 3) / 3;
+}
+
 class SolidOffset : public testing::TestWithParam<SolidCase> {};
 
 TEST_P(SolidOffset, HasTheExactVolume) {
@@ -136,6 +159,8 @@ INSTANTIATE_TEST_SUITE_P(
         // The arc has to reach beyond its old ends.
         SolidCase{"SplinesReachFurther", Shapes::SplineSegment, -1, 12 * Segment(11, 4)},
         SolidCase{"PostGrowsOverItsRing", PostOnFlange, -1, VolumeOfMovedPost()},
+        SolidCase{"LedgeVanishesInPart", StepBehindLedge, -1, VolumeOfMovedStep()},
+        SolidCase{"RoundsOfChamferComeToPoints", Shapes::PlateWithChamferedHole, -1, VolumeOfMovedPlate()},
         // Its moved faces lie beyond the apex.
         SolidCase{"FlatCone", PostOnFlatCone, -1, VolumeOfMovedFlatCone()},
         // The hole of radius 0.5 closes at the foot of its countersink, and that goes on to its tip.

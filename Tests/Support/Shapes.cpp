@@ -11,6 +11,7 @@
 #include <BRepBuilderAPI_MakeWire.hxx>
 #include <BRepBuilderAPI_NurbsConvert.hxx>
 #include <BRepBuilderAPI_Transform.hxx>
+#include <BRepFilletAPI_MakeChamfer.hxx>
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepLib.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
@@ -45,6 +46,7 @@
 #include <TopoDS_Solid.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <cmath>
+#include <functional>
 #include <gp_Circ.hxx>
 
 #include "Geometry/OcctGeometry.h"
@@ -309,6 +311,28 @@ QORBody* BoxWithGrowingRound(QORGeoFactory* iFactory) {
     if (start.X() + start.Y() + end.X() + end.Y() == 0) round.Add(0.1 * start.Z(), 0.1 * end.Z(), edge);
   }
   return FromOcct(iFactory, round.Shape());
+}
+
+QORBody* PlateWithChamferedHole(QORGeoFactory* iFactory) {
+  const TopoDS_Shape plate =
+      BRepAlgoAPI_Cut(OcctBox(20, 20, 10, gp_Pnt(-10, -10, 0)), OcctBox(10, 10, 10, gp_Pnt(-5, -5, 0)));
+  auto forEdgesOfHole = [](const TopoDS_Shape& shape,
+                           const std::function<void(const TopoDS_Edge&, double, double)>& use) {
+    for (TopExp_Explorer x(shape, TopAbs_EDGE); x.More(); x.Next()) {
+      const TopoDS_Edge& edge = TopoDS::Edge(x.Current());
+      const gp_Pnt start = BRep_Tool::Pnt(TopExp::FirstVertex(edge)), end = BRep_Tool::Pnt(TopExp::LastVertex(edge));
+      if (std::abs(start.X()) < 6) use(edge, start.Z(), end.Z());
+    }
+  };
+  BRepFilletAPI_MakeFillet round(plate);
+  forEdgesOfHole(plate, [&](const TopoDS_Edge& edge, double from, double to) {
+    if (from != to) round.Add(0.5, edge);
+  });
+  BRepFilletAPI_MakeChamfer chamfer(round.Shape());
+  forEdgesOfHole(round.Shape(), [&](const TopoDS_Edge& edge, double from, double to) {
+    if (from + to > 19 && !chamfer.NbContours()) chamfer.Add(1, edge);
+  });
+  return FromOcct(iFactory, chamfer.Shape());
 }
 
 QORBody* BlockWithPocketsAtOneWall(QORGeoFactory* iFactory) {

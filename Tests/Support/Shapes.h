@@ -61,6 +61,9 @@ QORExport QORBody* RampWithPost(QORGeoFactory* iFactory);
 QORExport QORBody* BoxWithParabolicHole(QORGeoFactory* iFactory);
 /// 40 x 30 x 20; its edge over the origin is rounded from nothing at the foot to a radius of 2 at the top.
 QORExport QORBody* BoxWithGrowingRound(QORGeoFactory* iFactory);
+/// 20 x 20 x 10, its middle in the origin; in it a hole of 10 x 10 with corners of radius 0.5 and a chamfer of 1 on
+/// top.
+QORExport QORBody* PlateWithChamferedHole(QORGeoFactory* iFactory);
 /// 40 x 44 x 10; three pockets, 4 deep, end at one wall, x = 20, from which a rib stands into the middle one.
 QORExport QORBody* BlockWithPocketsAtOneWall(QORGeoFactory* iFactory);
 /// What a plane 5 from its axis cuts off a cylinder of radius and height 10, with splines for all surfaces.

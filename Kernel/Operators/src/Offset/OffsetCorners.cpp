@@ -31,11 +31,44 @@ double Model::FootOnGuide(const Edge& iEdge, const gp_Pnt& iPoint, double iGuess
   return t;
 }
 
+// Where all faces run along one line, as a round edge does with the walls that it goes over into, only a place farther
+// on tells where they meet. That is on the side of their edges.
+bool Model::StepAlong(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const {
+  std::vector<gp_Vec> normals;
+  for (const int face : iCorner.faces) normals.push_back(faces[face].on.NormalNear(ioPoint));
+  gp_Vec along;
+  for (const gp_Vec& a : normals)
+    for (const gp_Vec& b : normals)
+      if (const gp_Vec cross = a.Crossed(b); cross.Magnitude() > along.Magnitude()) along = cross;
+  if (along.Magnitude() < 0.1) return false;
+  along.Normalize();
+  if (std::ranges::any_of(normals, [&](const gp_Vec& normal) { return std::abs(normal * along) > 1e-3; })) return false;
+  double side = 0;
+  for (size_t i = 0; i < edges.size(); i++) {
+    const Edge& edge = edges[i];
+    if (!edge.alive || edge.pole || edge.opens || !iCorner.faces.count(edge.faces[0]) ||
+        !iCorner.faces.count(edge.faces[1]))
+      continue;
+    for (const bool last : {false, true})
+      if (End(i, last) == iVertex)
+        side += gp_Vec(ioPoint, edge.guide->Value(0.5 * (edge.first + edge.last))).Normalized() * along;
+  }
+  if (std::abs(side) < 0.1) return false;
+  ioPoint.Translate(along * (side > 0 ? _most : -_most));
+  return true;
+}
+
 // Moves the point to its distance from all faces. Across smooth edges these leave a direction free: there it stays in
 // the plane of the edge's normal and tangent. Returns what is missing at the worst face.
 double Model::Meet(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const {
   gp_Pnt point = ioPoint;
   const double gap = Meet(iCorner, iVertex, kUsualFree, point);
+  if (gap > kTight * _most && iVertex >= 0)
+    if (gp_Pnt aside = ioPoint;
+        StepAlong(iCorner, iVertex, aside) && Meet(iCorner, iVertex, kUsualFree, aside) < kTight * _most) {
+      ioPoint = aside;
+      return 0;
+    }
   // Faces that touch along an edge part a little where they go on beyond its end. To look for a place where they cross
   // nevertheless leads far aside.
   if (gap > kTight * _most && !iCorner.smooth.empty()) {
@@ -109,22 +142,31 @@ void Model::PlaceVertices() {
   }
 }
 
-// Where a hole closes at the foot of its countersink, the halves of that cone go on to their tip.
+// Where a hole closes at the foot of its countersink, the halves of that cone go on to their tip. So do the cones of
+// rounded corners, between walls that touch them.
 std::optional<gp_Pnt> Model::FindTip(int iVertex, const std::set<int>& iFaces) const {
   std::optional<gp_Pnt> tip;
   if (iFaces.size() < 2) return tip;
   for (const int face : iFaces) {
     const auto other = faces[face].on.Tip();
-    if (!other || (tip && tip->Distance(*other) > 1e-6)) return {};
-    tip = other;
+    if (other && tip && tip->Distance(*other) > 1e-6) return {};
+    if (other) tip = other;
   }
-  // On a line from the tip both edges of a face have one direction.
+  if (!tip) return tip;
   for (const Wedge& wedge : WedgesAt(iVertex)) {
+    const Carrier& on = faces[wedge.face].on;
+    if (!on.Tip()) {
+      gp_Pnt2d foot = on.Locate(*tip);
+      gp_Vec normal;
+      if (std::abs(on.Lack(*tip, foot, normal)) > 1e-6) return {};
+      continue;
+    }
+    // On a line from the tip both edges of a face have one direction.
     double around[2];
     for (const int step : {0, -1}) {
       const Edge& edge = edges[UseAt(wedge, step).edge];
       if (edge.pole || !edge.smooth) return {};
-      around[step + 1] = faces[wedge.face].on.Locate(edge.guide->Value(0.5 * (edge.first + edge.last))).X();
+      around[step + 1] = on.Locate(edge.guide->Value(0.5 * (edge.first + edge.last))).X();
     }
     if (std::abs(around[1] - around[0]) < 1e-3) return {};
   }
@@ -135,6 +177,7 @@ std::optional<gp_Pnt> Model::FindTip(int iVertex, const std::set<int>& iFaces) c
 void Model::CloseTips() {
   for (const int tip : _tips)
     for (const Wedge& wedge : WedgesAt(tip)) {
+      if (!faces[wedge.face].on.Tip()) continue;
       Edge pole;
       pole.vertices = {tip, tip}, pole.faces = {wedge.face, -1};
       pole.pole = true;
@@ -201,13 +244,13 @@ bool Model::SortRound(int iVertex, std::vector<Wedge>& ioRing) {
   return true;
 }
 
-// The faces from one wedge to another, and what holds the vertex on a border between them.
+// The faces from one wedge to another, and the smooth edges between them.
 Model::Corner Model::CornerOf(const std::vector<Wedge>& iRing, int iFirst, int iLast) const {
   Corner corner;
   for (int k = iFirst; k <= iLast; k++) {
     if (const int face = iRing[k % iRing.size()].face; face >= 0) corner.faces.insert(face);
     const int leaves = LeavesBy(iRing, k).edge;
-    if (k < iLast && edges[leaves].faces[1] < 0 && edges[leaves].smooth) corner.smooth.insert(leaves);
+    if (k < iLast && edges[leaves].smooth) corner.smooth.insert(leaves);
   }
   return corner;
 }
@@ -324,21 +367,66 @@ bool Model::SplitVertex(int iVertex, double iTight, bool iMayFold) {
   return true;
 }
 
+// Vertices that miss their faces.
+std::vector<int> Model::GetMissing() const {
+  std::vector<int> missing;
+  for (int i = 0; i < int(vertices.size()); i++)
+    if (vertices[i].same == i && vertices[i].gap > kTight * _most) missing.push_back(i);
+  return missing;
+}
+
+bool Model::SplitVertices(bool iMayFold) {
+  bool any = false;
+  for (int round = 0; round < 5; round++) {
+    bool split = false;
+    for (const int i : GetMissing()) split |= SplitVertex(i, kTight * _most, iMayFold);
+    if (!split) break;
+    any = true;
+    PlaceVertices();
+  }
+  return any;
+}
+
+// A small face may lose its neighbours without turning round, as where a fillet ends at a step that sinks in. Its
+// corners meet nowhere then, and those of the others do when it goes.
+void Model::DropMissedFaces() {
+  constexpr size_t kMostEdges = 5;
+  std::vector<int> missing = GetMissing();
+  for (size_t k = 0; k < missing.size() && _steps.empty(); k++) {
+    for (const Wedge& wedge : WedgesAt(missing[k])) {
+      const Face& face = faces[wedge.face];
+      if (face.loops.size() != 1 || face.loops[0].size() > kMostEdges) continue;
+      const Loop border = face.loops[0];
+      if (std::ranges::any_of(border, [&](const Use& use) {
+            const Edge& edge = edges[use.edge];
+            return edge.pole || edge.opens || edge.faces[1] < 0 ||
+                   edge.guide->Value(edge.first).Distance(edge.guide->Value(edge.last)) > 10 * _most;
+          }))
+        continue;
+      Model without = *this;
+      for (const Use& use : border)
+        if (without.edges[use.edge].alive) without.Contract(use.edge);
+      if (without.faces[wedge.face].alive) continue;
+      without.PlaceVertices();
+      without.SplitVertices(false);
+      std::vector<int> left = without.GetMissing();
+      if (left.size() >= missing.size()) continue;
+      *this = std::move(without);
+      missing = std::move(left);
+      k = -1;
+      break;
+    }
+  }
+}
+
 void Model::Settle(bool iCollapse) {
-  const double tight = kTight * _most;
   DropTurnedEdges();
   if (iCollapse) DropTurnedRings();
   PlaceVertices();
   while (DropPartingEdge() || (iCollapse && DropReversedEdge())) PlaceVertices();
   _isFolded = !iCollapse && FindReversedEdge() >= 0;
-  for (int round = 0; round < 5; round++) {
-    bool split = false;
-    for (int i = 0, n = vertices.size(); i < n; i++)
-      if (vertices[i].same == i && vertices[i].gap > tight) split |= SplitVertex(i, tight, !iCollapse);
-    if (!split) break;
-    _isFolded |= !iCollapse;  // corners may be split otherwise
-    PlaceVertices();
-  }
+  _isFolded |= SplitVertices(!iCollapse) && !iCollapse;  // corners may be split otherwise
+  if (iCollapse) DropMissedFaces();
   CloseTips();
 }
 

@@ -181,6 +181,7 @@ class Model {
   };
   double Meet(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const;
   double Meet(const Corner& iCorner, int iVertex, double iFree, gp_Pnt& ioPoint) const;
+  bool StepAlong(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const;
   void PlaceVertices();
   std::optional<gp_Pnt> FindTip(int iVertex, const std::set<int>& iFaces) const;
   void CloseTips();
@@ -194,6 +195,9 @@ class Model {
   void PartFace(int iFace, int iVertex);
   double TurnCost(const Wedge& iWedge, const gp_Vec& iCut) const;
   bool SplitVertex(int iVertex, double iTight, bool iMayFold);
+  std::vector<int> GetMissing() const;
+  bool SplitVertices(bool iMayFold);
+  void DropMissedFaces();
   double FootOnGuide(const Edge& iEdge, const gp_Pnt& iPoint, double iGuess) const;
 
   std::vector<gp_Pnt> Transport(int iEdge, int iCount) const;

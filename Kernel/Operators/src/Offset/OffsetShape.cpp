@@ -449,7 +449,8 @@ std::vector<gp_Pnt2d> Model::LayOn(const Face& iFace, Edge& ioEdge) {
     const CloserPrint closer(ioEdge, *iFace.moved, places, free, _loosest);
     if (closer.miss < miss) miss = closer.miss, flat = closer.flat, places = closer.places;
   }
-  ioEdge.tolerance = std::max(ioEdge.tolerance, 1.2 * miss);
+  // Between the samples it may miss by a little more.
+  ioEdge.tolerance = std::max(ioEdge.tolerance, iFace.on.type > GeomAbs_Torus ? 1.5 * miss + 2e-7 : 1.2 * miss);
   BRep_Builder make;
   make.UpdateEdge(ioEdge.made, flat, iFace.made, ioEdge.tolerance);
   make.Range(ioEdge.made, iFace.made, ioEdge.start, ioEdge.end);

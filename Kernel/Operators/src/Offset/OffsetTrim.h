@@ -1,5 +1,6 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include "Offset/OffsetBalance.h"
 #include "Offset/OffsetNear.h"
 #include "Offset/OffsetWinding.h"
 
@@ -29,6 +30,11 @@ class TrimmedModel : public Model {
     std::vector<gp_Pnt> points;
     std::vector<std::pair<double, int>> nodes;  // with their places, told in points
     Bnd_Box box;
+    int along = 0;  // of a smooth one without edge: how it runs round its first face
+  };
+  struct Ray {
+    gp_Vec way;
+    int along;
   };
   struct Piece {
     int curve;
@@ -36,11 +42,26 @@ class TrimmedModel : public Model {
     double first, last;                                // places on the curve
     int edge = -1;                                     // that it becomes
     enum State { Gone, Along, Against } state = Gone;  // how it runs round the first face of its curve
-    std::set<State> others = {};                       // what it may be, when the signs are at odds
+    std::array<double, 3> costs{};                     // of each state: what speaks against it
+  };
+  struct Sides {
+    std::array<gp_Pnt, 4> places;
+    Piece::State convex;  // where only the place below both faces is filled
+    bool touch;           // the faces go over into each other
+
+    Piece::State StateFor(const std::array<bool, 4>& iFilled) const;
   };
   struct Way {  // a piece as a side of a face
     int piece;
     bool forward;
+  };
+
+  struct Ring {  // a loop of a face
+    Loop loop;
+    std::vector<gp_Pnt2d> outline;
+    double area = 0;        // negative for a hole
+    std::set<int> members;  // of the faces that stand for its face
+    std::vector<int> pieces;
   };
 
   void JoinPlanes();
@@ -58,17 +79,24 @@ class TrimmedModel : public Model {
   void AttachNodes();
   void CutCurves();
   gp_Pnt ValueOn(const Curve& iCurve, double iPlace) const;
-  bool IsInside(const gp_Pnt& iPoint) const;
-  using Matter = std::function<bool(const gp_Pnt&)>;
+  Sides SidesOf(const Piece& iPiece, double iAside) const;
   void Judge(Piece& ioPiece) const;
-  Piece::State StateOf(const Piece& iPiece, double iAside, const Matter& iIsInside) const;
-  void JudgeAll();
-  void Balance();
+  void JudgePoles();
+  void CloseUp();
+  std::vector<Link> ReadLinks() const;
+  bool Prolong(const std::vector<Balance::Lack>& iLacks);
+  bool ProlongAround(const std::vector<Balance::Lack>& iLacks);
+  bool AreTwins(int iFirst, int iSecond, const gp_Pnt& iPlace) const;
+  bool GoesOn(int iNode, const std::array<int, 2>& iFaces, const gp_Vec& iWay) const;
+  std::optional<Ray> FindRay(int iNode, const std::array<int, 2>& iFaces, double iSide) const;
+  bool Prolong(int iNode, const std::array<int, 2>& iFaces, double iSide);
   bool IsForward(const Piece& iPiece, int iFace) const;
 
   std::vector<Way> WaysOf(int iFace) const;
   gp_Vec Leaves(const Way& iWay, bool iAtEnd) const;
   std::vector<std::vector<Way>> LoopsOf(int iFace) const;
+  Ring RingOf(int iFace, const std::vector<Way>& iWays) const;
+  void DropBubbles(std::vector<std::vector<Ring>>& ioRings);
   void MakeEdges();
   void MakeFaces();
   void PlaceNew();
