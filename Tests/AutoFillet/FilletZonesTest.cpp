@@ -417,6 +417,33 @@ TEST(FilletZones, LowDraftedBlocksAreRound) {
   }
 }
 
+// Fillets that are too large for a low pad and a hole beside it: some edges get less, and nothing else happens.
+TEST(FilletZones, LowStepsMayEndInACorner) {
+  OneRun run;
+  QORBody* const plate = Combine(&run.factory, kUnite, Shapes::Box(&run.factory, 40, 30, 15),
+                                 Shapes::Box(&run.factory, 4.92, 7.5, 13.01, {16.37, 12.11, 5}));
+  QORBody* const solid =
+      Combine(&run.factory, kCut, plate, Shapes::Cylinder(&run.factory, 1.8, 40, {11.51, 14.12, 10.77}));
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 2.48, 2.48);
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_TRUE(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+}
+
+// Fillets round a hole and along the edge before it that cross each other by a trifle must not take the hole away.
+TEST(FilletZones, HolesBesideAnEdgeStay) {
+  for (const bool byEngine : {false, true}) {
+    OneRun run;
+    QORBody* const solid = Combine(&run.factory, kCut, Shapes::Box(&run.factory, 40, 20, 20),
+                                   Shapes::Cylinder(&run.factory, 1.9, 30, {25.3, 4.5, -5}));
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 1.33, 1.33);
+    if (byEngine) fillet->ForceAutoFilletV1();
+    EXPECT_LT(Measures::Volume(run.Result(fillet)), Measures::Volume(solid));
+    EXPECT_TRUE(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()));
+  }
+}
+
 // The same letter engraved by two cuts, which leave seams within its floor and its walls.
 TEST(FilletZones, SeamsWithinFacesMakeNoDifference) {
   OneRun run;

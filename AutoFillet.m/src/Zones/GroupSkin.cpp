@@ -371,6 +371,7 @@ class Layer {
       const QORMathPoint point = PointAt(iChain, {iPiece, double(end)}, &along);
       if (end) along = -along;
       const FilletChain::End& last = iChain.ends[size_t(end)];
+      if (isLast && !last.face) Refuse("the low step beside it ends in a corner");
       limits.push_back(isLast ? PatchOf(last.face, last.vertex, along, piece.edge.radius)
                               : Cut(JointOnStep(iChain, iPiece, end, point), along, 2 * size));
     }
