@@ -278,6 +278,31 @@ TEST(SkinExtrapol, BesideASharpCornerTheStripIsRound) {
               8 * 2 / 2. + 8 + .5 + (M_PI / 2 - sharp) / 2, 1e-5);
 }
 
+TEST(SkinExtrapol, StopsAtAnyMoment) {
+  // Asked in vain at first, to count; then each question in turn is answered with a stop.
+  static int asked, last;
+  asked = 0, last = 0;
+  QORGeoFactory factory;
+  QORBody* plate = Shapes::RectangleWithHole(&factory);
+  const auto grow = [&] {
+    std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&factory, QORTopData(), plate));
+    extrapol->SetDefaultExtrapolationValue(2);
+    extrapol->EnableInterrupt([](int, int) { return (unsigned char)(++asked == last); });
+    extrapol->Run();
+    EXPECT_TRUE(extrapol->GetResult());
+  };
+  grow();
+  const int count = asked;
+  ASSERT_GE(count, 3) << "once for each loop at least";
+  for (last = 1; last <= count; last++) {
+    asked = 0;
+    QORError* error = VUXTkCompatCtx::Run(grow);
+    ASSERT_TRUE(error) << last;
+    EXPECT_EQ(error->GetId(), 110);
+    error->Flush();
+  }
+}
+
 TEST(SkinExtrapol, GivesUpWhereAFreeFormFaceTanglesFarOut) {
   // Five times its own size away from the border the geodesics of the face have long crossed.
   QORGeoFactory factory;

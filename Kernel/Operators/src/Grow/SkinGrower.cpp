@@ -22,8 +22,9 @@ constexpr double kLeastLean = .2;  // a side that runs nearly along its border b
 
 }  // namespace
 
-QORShapeOutcome GrowSkin(const TopoDS_Shape& iSkin, const QORShapes& iBorderEdges, const SkinGrowth& iGrowth) {
-  return SkinGrower(iSkin, iGrowth).Grow(iBorderEdges);
+QORShapeOutcome GrowSkin(const TopoDS_Shape& iSkin, const QORShapes& iBorderEdges, const SkinGrowth& iGrowth,
+                         const Message_ProgressRange& iProgress) {
+  return SkinGrower(iSkin, iGrowth).Grow(iBorderEdges, Message_ProgressScope(iProgress, "Growing a skin", 1));
 }
 
 SkinGrower::SkinGrower(const TopoDS_Shape& iSkin, const SkinGrowth& iGrowth) : _growth(iGrowth) {
@@ -35,7 +36,7 @@ SkinGrower::SkinGrower(const TopoDS_Shape& iSkin, const SkinGrowth& iGrowth) : _
 }
 
 // Border runs that cannot grow are left out and named, then the rest is built again.
-QORShapeOutcome SkinGrower::Grow(const QORShapes& iBorderEdges) {
+QORShapeOutcome SkinGrower::Grow(const QORShapes& iBorderEdges, const Message_ProgressScope& iProgress) {
   QORShapeOutcome outcome;
   std::set<int> grown;
   for (const auto& edge : iBorderEdges)
@@ -49,7 +50,8 @@ QORShapeOutcome SkinGrower::Grow(const QORShapes& iBorderEdges) {
       ReadFaces(grown);
       FindPinches();
       std::vector<Run> runs = FindRuns();
-      Trace(runs);
+      Trace(runs, iProgress);
+      if (iProgress.UserBreak()) return {};
       if (_culprits.empty() && !_findsOtherWays) skin = Build(runs);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
@@ -333,8 +335,8 @@ OutlineRun SkinGrower::Bounded(std::vector<Run>& ioRuns, size_t iRun) {
 }
 
 // The runs of a loop have one outline, since their strips may meet.
-void SkinGrower::Trace(std::vector<Run>& ioRuns) {
-  for (size_t first = 0, next; first < ioRuns.size(); first = next) {
+void SkinGrower::Trace(std::vector<Run>& ioRuns, const Message_ProgressScope& iProgress) {
+  for (size_t first = 0, next; first < ioRuns.size() && !iProgress.UserBreak(); first = next) {
     const int face = ioRuns[first].face, loop = ioRuns[first].loop;
     for (next = first + 1; next < ioRuns.size() && ioRuns[next].face == face && ioRuns[next].loop == loop;) next++;
     const std::pair ring(face, IdOf(BorderAt({face, loop, 0}).edge));

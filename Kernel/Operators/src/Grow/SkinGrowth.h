@@ -1,5 +1,6 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include <Message_ProgressRange.hxx>
 #include "Topology/ShapeHistory.h"
 
 namespace skins {
@@ -23,6 +24,7 @@ constexpr const char* kClosedHole = "the strip closes this hole";
 /// vertices larger tolerances: hand in a sheltered copy.
 ///
 /// History: old border edge and vertices → the new outer ones (23), faces and prolonged edges likewise.
-QORShapeOutcome GrowSkin(const TopoDS_Shape& iSkin, const QORShapes& iBorderEdges, const SkinGrowth& iGrowth);
+QORShapeOutcome GrowSkin(const TopoDS_Shape& iSkin, const QORShapes& iBorderEdges, const SkinGrowth& iGrowth,
+                         const Message_ProgressRange& iProgress = Message_ProgressRange());
 
 }  // namespace skins
