@@ -6,6 +6,7 @@
 #include <map>
 #include <unordered_set>
 
+#include "Base/ParallelFor.h"
 #include "BodyFacets.h"
 #include "FilletReasons.h"
 #include "Geometry/Factory.h"
@@ -130,16 +131,22 @@ std::vector<std::array<QORCell*, 2>> FindCrossings(QORBody* iBody, QORBody* iRou
   std::unordered_set<QORSurface*> known;
   for (QORFace* face : iBody->GetFaces()) known.insert(face->GetSurface());
   QORListPtrQORCell near, fresh, doubtful, toCheck;
-  for (QORFace* face : iRounded->GetFaces()) {
-    const QORMathBox box = BoxOf(face);
-    if (std::ranges::none_of(iStops, [&](const Stop& stop) {
-          return AreNear(box, QORMathBox(stop.place, stop.place), kReach * iRadius);
-        }))
-      continue;
-    near.Append(face);
-    if (!known.count(face->GetSurface())) fresh.Append(face);
-  }
+  std::vector<std::pair<QORFace*, QORMathBox>> faces;
+  for (QORFace* face : iRounded->GetFaces()) faces.emplace_back(face, QORMathBox());
+  QORParallelFor(0, faces.size(), [&](size_t i) { faces[i].second = BoxOf(faces[i].first); });
+  std::erase_if(faces, [&](const auto& face) {
+    return std::ranges::none_of(iStops, [&](const Stop& stop) {
+      return AreNear(face.second, QORMathBox(stop.place, stop.place), kReach * iRadius);
+    });
+  });
+  std::vector<QORMathBox> freshBoxes;
+  for (const auto& [face, box] : faces)
+    if (!known.count(face->GetSurface())) fresh.Append(face), freshBoxes.push_back(box);
   if (fresh.Size() == 0) return {};
+  for (const auto& [face, box] : faces)
+    if (std::ranges::any_of(freshBoxes,
+                            [&](const QORMathBox& one) { return AreNear(box, one, kReach * kSag * iRadius); }))
+      near.Append(face);
   const auto partOf = [&](const QORListPtrQORCell& faces) {
     const std::unique_ptr<QORExtractCellsOpe> extract(
         QORCreateExtractCellsOpe(iBody->GetFactory(), QORTopData(), iRounded, faces));

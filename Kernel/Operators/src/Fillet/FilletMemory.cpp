@@ -74,9 +74,11 @@ Change Layings::Strips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iT
     answer.change = LayStrips(iSkin, iLays, iThoroughly, iKnots, ioSpans);
     DropFlatFaces(iSkin, *answer.change);
     for (const int face : answer.change->gone) answer.gone.push_back(iSkin.GetFace(face));
-  } catch (const Refusal& refusal) {
+  } catch (const CutsThrough& refusal) {
     answer.refusal = std::current_exception();
     inTheWay = refusal.cells;
+  } catch (const Refusal&) {
+    answer.refusal = std::current_exception();
   } catch (const Standard_Failure& failure) {
     QORPassOnMishap(failure);
     answer.refusal = std::make_exception_ptr(RefusalOf(failure));
@@ -84,7 +86,7 @@ Change Layings::Strips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iT
   for (const int face : watch.GetSeen()) answer.faces.push_back(iSkin.GetFace(face));
   const Answer& kept = _answers.emplace(key, answer)->second;
   if (kept.change) return *kept.change;
-  if (isSingle) _hindrances.emplace(key, Hindrance{iThoroughly, around, inTheWay, kept.refusal});
+  if (isSingle && !inTheWay.empty()) _hindrances.emplace(key, Hindrance{iThoroughly, around, inTheWay, kept.refusal});
   std::rethrow_exception(kept.refusal);
 }
 

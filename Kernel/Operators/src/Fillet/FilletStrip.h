@@ -52,6 +52,11 @@ struct LayRefusal : Refusal {
   Places places;
 };
 
+/// A strip would cut through old edges: its cells.
+struct CutsThrough : LayRefusal {
+  using LayRefusal::LayRefusal;
+};
+
 /// Lets balls roll along chains and puts the surfaces they leave in the place of the edges, with one patch wherever
 /// strips stop round a vertex or a knot. Other ends are cut off by the faces they run into; those give way or grow.
 /// Throws a LayRefusal, a Refusal or Standard_Failure. New borders are checked against what lies near them; thoroughly
