@@ -33,7 +33,7 @@ class QORExport QORTopBlend : public QORTopOperator {
 
   // Which places belong together. Preset: corner to corner, the rest by length.
   int GetOrientation(int iSide);  // the sense in which the wire is run; preset so that both run alike
-  void SetOrientation(int iSide, int iSense) { Side(iSide).sense = iSense; }
+  void SetOrientation(int iSide, int iSense) { Side(iSide).sense = iSense, _mayTurn = false; }
   /// 1: all corners must pair off, else a diagnosis 7023; 4: by planes square to the reference wire.
   void SetCouplingMode(int iMode) { _coupling = iMode; }
   void SetCouplingReference(QORBody* iWire) { _reference = iWire; }
@@ -57,7 +57,7 @@ class QORExport QORTopBlend : public QORTopOperator {
   void FindSenses();
 
   Given _sides[2];
-  bool _leans = false;
+  bool _leans = false, _mayTurn = false;  // the second: the sense of side 2 was found here
   int _coupling = 0;
   QORBody* _reference = nullptr;
   QORListPtrQORGeometry _lines;

@@ -147,6 +147,23 @@ TEST(Blend, WithTheCurvatureOfPlanesItLeavesThemFlatter) {
   }
 }
 
+TEST(Blend, BetweenWiresInOneLineItIsHalfARing) {
+  // Two sheets 5 wide, 10 apart, that end on one line: the blend leads round from one to the other, between the radii 5
+  // and 10. Their near ends belong together, though as wires they are as near to each other in either sense.
+  for (int sense : {1, -1}) {
+    QORGeoFactory factory;
+    QORBody* left = Shapes::Sheet(&factory, {-10, 0, 0}, {5, 0, 0}, {0, -8, 0});
+    QORBody* right = sense > 0 ? Shapes::Sheet(&factory, {5, 0, 0}, {5, 0, 0}, {0, -8, 0})
+                               : Shapes::Sheet(&factory, {10, 0, 0}, {-5, 0, 0}, {0, -8, 0});
+    std::unique_ptr<QORTopBlend> blend(QORCreateTopBlend(&factory, QORTopData(), Shapes::WireOf(left, {{-7, 0, 0}}),
+                                                         Shapes::WireOf(right, {{7, 0, 0}}), left, right));
+    blend->SetMode(1);
+    blend->Run();
+    ASSERT_TRUE(blend->GetResult());
+    EXPECT_NEAR(Measures::Area(blend->GetResult()), M_PI / 2 * (100 - 25), 1e-3);
+  }
+}
+
 TEST(Blend, RunAgainstEachOtherItsWiresGiveNothingTwisted) {
   Corner corner(2);
   std::unique_ptr<QORTopBlend> blend(QORCreateTopBlend(&corner.factory, QORTopData(), corner.lower, corner.upper));
