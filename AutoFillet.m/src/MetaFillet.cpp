@@ -188,9 +188,9 @@ void FilletSteps::GoOnFrom(QORBody* iBody, const QORVUXJournalList& iJournal,
   }
   _counts->AddSuccessfulMetaOperation();
   iJournal.Duplicate(&_journal);
-  _journal.Tass();
   if (GetBody()) _input->GetFactory()->Remove(_current, 1);
   _current = iBody;
+  _journal.Tass();  // now nothing of the body before counts as still there
 }
 
 // ------------------------------------------------------------------ the proposal of the assistant
@@ -286,7 +286,12 @@ int MetaFillet::RunOperator() {
 
   Advance(*this, 100);
   if (!best->GetBody()) best->Fail();
-  for (QORVUXDiagnosis* message : best->GetMessages()) AppendWarning(message);
+  // Later steps find the fillets of those before them in the part.
+  const auto isOfPart = [](const QORVUXDiagnosis* message) { return QORFilletsOfSameRadius == message->GetKey(); };
+  for (QORVUXDiagnosis* message : atOnce.GetMessages())
+    if (isOfPart(message)) AppendWarning(message);
+  for (QORVUXDiagnosis* message : best->GetMessages())
+    if (!isOfPart(message)) AppendWarning(message);
   missingSlivers = best->GetMissingSlivers();
   if (GetJournal()) best->GetJournal().Duplicate(GetJournal());
   SetResult(best->TakeBody());

@@ -128,6 +128,26 @@ TEST(MetaFillet, GivesTheSameSolidAsOneRun) {
   }
 }
 
+// This one is better in steps than at once. What the first steps have laid is no fillet of the part that was given.
+TEST(MetaFillet, StepsAreNotSeen) {
+  OneRun run;
+  QORBody* const plate = Shapes::Box(&run.factory, 40, 30, 15);
+  const std::unique_ptr<QORTopOperator> pocket(QORPGMCreateDynBoolean(
+      &run.factory, QORTopData(), 3, plate, Shapes::Box(&run.factory, 5.66, 7.96, 20, {18.91, 2.68, 13.1})));
+  pocket->Run();
+  QORBody* const part = pocket->GetResult();
+  QORTopAutoFillet* const fillet = QORCreateTopMetaAutoFillet(&run.factory, run.data, part, 1.42, 1.42);
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_TRUE(JournalIsComplete({part}, rounded, &run.journal));
+  const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+  QORListPtrQORVUXDiagnosis messages;
+  if (warning) warning->GetDiagnosisList(messages);
+  for (QORVUXDiagnosis* message : messages) {
+    EXPECT_STRNE(message->GetKey(), QORFilletsOfSameRadius);
+    message->Release();
+  }
+}
+
 namespace {
 
 /// Groups without faces, numbered from 1.
