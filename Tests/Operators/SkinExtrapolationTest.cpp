@@ -164,6 +164,24 @@ TEST(SkinExtrapol, ACylinderGoesOnAsACylinder) {
   EXPECT_TRUE(dynamic_cast<QORCylinder*>(Shapes::FaceAt(extrapol->GetResult(), {20, 0, 25})->GetSurface()));
 }
 
+TEST(SkinExtrapol, ACylinderDoesNotGrowRoundOntoItself) {
+  // Half of a cylinder of radius 2, 10 long: beyond one ruling it can grow by 2 pi at most.
+  QORGeoFactory factory;
+  QORBody* half =
+      QORCreateSkin(&factory, QORTopData(), factory.CreateCylinder(QORMathAxis(), 2, 0, 10, 0, M_PI), QORSurLimits());
+  for (double length : {6., 6.5}) {
+    std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&factory, QORTopData(), half));
+    extrapol->SetPropagationMode(0);
+    extrapol->Append(Shapes::EdgeAt(half, {-2, 0, 5}), length);
+    if (length > 2 * M_PI) {
+      EXPECT_THROW(extrapol->Run(), QORError*);
+    } else {
+      extrapol->Run();
+      EXPECT_NEAR(Measures::Area(extrapol->GetResult()), (2 * M_PI + length) * 10, 1e-4);
+    }
+  }
+}
+
 TEST(SkinExtrapol, ASphereGrowsPastItsPole) {
   // An eighth of a sphere of radius 10. Over one side that runs into the pole it grows by 2: as much as of a quarter
   // lies between two planes, by Archimedes a quarter of 2 pi r h.

@@ -450,6 +450,26 @@ void Outline::Draw(const std::vector<Stretch>& iChain) {
   }
 }
 
+// Whether a face on a cylinder or the like overlaps itself, a turn later.
+bool Outline::GoesRound(const std::vector<Segment>& iOutline) const {
+  for (const bool inU : {true, false}) {
+    if (!(inU ? _surface->IsUPeriodic() : _surface->IsVPeriodic())) continue;
+    const double period = inU ? _surface->UPeriod() : _surface->VPeriod();
+    auto along = [&](const Segment& segment) { return inU ? segment.from.X() : segment.from.Y(); };
+    auto across = [&](const Segment& segment) { return inU ? segment.from.Y() : segment.from.X(); };
+    const auto [first, last] = std::ranges::minmax(iOutline, {}, along);
+    const auto [low, high] = std::ranges::minmax(iOutline, {}, across);
+    if (along(last) - along(first) <= period) continue;
+    const double beside = 1e-6 * (across(high) - across(low));  // else straight borders would only touch each other
+    const gp_Vec2d turn(inU ? period : beside, inU ? beside : period);
+    for (const Segment& one : iOutline)
+      for (const Segment& other : iOutline)
+        if (double x, y; Cross(one.from, one.to, other.from.Translated(turn), other.to.Translated(turn), x, y))
+          return true;
+  }
+  return false;
+}
+
 // Strips of borders far from each other may lie over each other, or over borders that stay.
 void Outline::CheckResult() {
   std::vector<Segment> all = _result;
@@ -462,6 +482,7 @@ void Outline::CheckResult() {
     if (std::ranges::any_of(all, isBeforeTip) && !std::ranges::all_of(all, isBeforeTip))
       throw Standard_Failure("the face ends in its tip before that");
   }
+  if (GoesRound(all)) throw Standard_Failure("the strip would go all round this face and meet itself");
   auto isAtCorner = [&](gp_Pnt2d place) {  // where a side begins, maybe nearly along a border
     return std::ranges::any_of(runs, [&](const OutlineRun& run) {
       return run.begin && std::min(DistanceOn(_surface, run.grown[0].Place(0), place),

@@ -117,6 +117,7 @@ class Outline {
   std::vector<Stretch> Exactly(std::vector<Stretch> iChain, bool iIsRing) const;
   std::vector<OutlinePiece> PiecesOf(std::span<const Stretch> iChain) const;
   void Draw(const std::vector<Stretch>& iChain);
+  bool GoesRound(const std::vector<Segment>& iOutline) const;
   void CheckResult();
   double AreaOf(const std::vector<Stretch>& iChain) const;
   void ChainRun(int iRun);
