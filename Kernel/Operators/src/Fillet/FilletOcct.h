@@ -38,7 +38,7 @@ class KnownRequests {
   void Add(const Skin& iSkin, const Request& iRequest, const Change* iChange);
 
   /// What does not depend on where a request lies: parts have many pockets and letters of the same form, and where OCCT
-  /// finds no fillet for one of them, it finds none for the others.
+  /// finds no end with one of them, it finds none with the others.
   using Form = std::vector<double>;
   static Form FormOf(const Skin& iSkin, const Request& iRequest);
   static bool AreAlike(const Form& iOne, const Form& iOther);
