@@ -208,7 +208,7 @@ void TrimmedModel::Pierce(size_t iCurve) {
       Node& end = _nodes[node];
       double margin;
       if (!end.faces.count(face) && !_boxes[face].IsOut(end.place) &&
-          std::abs(Above(face, end.place, foot = faces[face].on.Locate(end.place))) < _near &&
+          std::abs(Above(face, end.place, foot = faces[face].on.Locate(end.place))) < kTight * _most &&
           (Covers(face, end.place, margin) || margin < _near))
         end.faces.insert(face), end.quiet = false;
       atEnd[place > 0] |= end.faces.count(face) > 0;

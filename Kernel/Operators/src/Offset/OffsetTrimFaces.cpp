@@ -88,6 +88,24 @@ std::vector<std::vector<TrimmedModel::Way>> TrimmedModel::LoopsOf(int iFace) con
 }
 
 void TrimmedModel::MakeEdges() {
+  // Where a line passes through a node alone, nothing ends there: an edge as short as its neighbour's gap might be
+  // left.
+  std::map<int, std::vector<int>> ends;
+  for (int i = 0; i < int(_pieces.size()); i++)
+    if (_pieces[i].state != Piece::Gone)
+      for (const int node : _pieces[i].nodes) ends[node].push_back(i);
+  for (auto& [node, around] : ends) {
+    if (around.size() != 2 || _nodes[node].vertex >= 0) continue;
+    int first = around[0], second = around[1];
+    if (_pieces[first].nodes[1] != node) std::swap(first, second);
+    Piece &before = _pieces[first], &after = _pieces[second];
+    if (before.curve != after.curve || before.state != after.state || before.nodes[1] != node ||
+        after.nodes[0] != node || before.last != after.first || before.nodes[0] == after.nodes[1])
+      continue;
+    before.nodes[1] = after.nodes[1], before.last = after.last;
+    after.state = Piece::Gone;
+    std::ranges::replace(ends[before.nodes[1]], second, first);
+  }
   auto vertexAt = [&](int node) {
     Node& at = _nodes[node];
     if (at.vertex < 0) {
