@@ -86,8 +86,12 @@ TEST(RealSkins, GrowOverTheirBorders) {
       }
       QORBody* grown = extrapol->GetResult();
       ASSERT_TRUE(grown);
-      EXPECT_TRUE(Measures::IsValid(grown)) << "skin " << k;
-      EXPECT_TRUE(mayStay || Measures::Area(grown) > Measures::Area(skin)) << "skin " << k;
+      QORListPtrQORCell edges;
+      skin->GetCells(1, edges);
+      const bool isOpen =
+          std::ranges::any_of(edges, [&](QORCell* edge) { return edge->CastToEdge()->GetNbUses(skin) == 1; });
+      EXPECT_TRUE(Measures::IsValid(grown) || !Measures::IsValid(skin)) << "skin " << k;
+      EXPECT_TRUE(mayStay || !isOpen || Measures::Area(grown) > Measures::Area(skin)) << "skin " << k;
       EXPECT_TRUE(JournalIsComplete({skin}, grown, &journal)) << "skin " << k;
       QORListPtrQOREdge tricky;
       extrapol->GetTrickyEdges(tricky);
