@@ -100,6 +100,26 @@ TEST(SkinExtrapol, FacesThatTouchInAPointDoNotGrowThroughEachOther) {
   EXPECT_NEAR(Measures::Area(extrapol->GetResult()), 2 * 12 * 12, 1e-6);
 }
 
+TEST(SkinExtrapol, StripsFromBothSidesOfAGapMustNotOverlap) {
+  // Two squares of 10 in one plane, 3 apart. Beyond half the gap, the borders that face each other stay.
+  OneRun run;
+  QORListPtrQORBody parts;
+  parts.Append(Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0}));
+  parts.Append(Shapes::Plate(&run.factory, {0, 13, 0}, {10, 0, 0}, {0, 10, 0}));
+  QORBody* skin = run.Result(QORCreateCompatibleForHJU(&run.factory, run.data, parts));
+  for (double length : {1.5, 2.}) {
+    std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&run.factory, QORTopData(), skin));
+    extrapol->SetDefaultExtrapolationValue(length);
+    extrapol->SetPartialExtrapolationAllowed(1);
+    extrapol->Run();
+    ASSERT_TRUE(extrapol->GetResult());
+    EXPECT_NEAR(Measures::Area(extrapol->GetResult()), length < 2 ? 2 * 13 * 13 : 2 * 14 * 12, 1e-6);
+    QORListPtrQOREdge left;
+    extrapol->GetTrickyEdges(left);
+    EXPECT_EQ(left.Size(), length < 2 ? 0 : 2);
+  }
+}
+
 TEST(SkinExtrapol, AHoleMayTouchTheBorder) {
   // 20 x 20 less a triangle with the sides 2, sqrt(5) and sqrt(5), one border that passes their common corner twice.
   // Grown by 0.2: its incircle, of radius 2 / (1 + sqrt(5)), loses as much.

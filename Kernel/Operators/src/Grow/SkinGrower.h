@@ -85,6 +85,7 @@ class SkinGrower {
   TopoDS_Edge KeepEdge(int iEdge);
   TopoDS_Edge LongerEdge(int iEdge);
   TopoDS_Face BuildFace(int iFace, const std::vector<Run>& iRuns);
+  void FindOverlaps(const std::vector<TopoDS_Face>& iFaces);
   void TakeBackCurves();
 
   // what became of what: SkinGrowerCells.cpp
