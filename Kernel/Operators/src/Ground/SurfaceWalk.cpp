@@ -50,10 +50,10 @@ gp_Vec2d PullBack(const gp_Vec& iU, const gp_Vec& iV, const gp_Vec& iDirection) 
 namespace {
 
 // How the parameter speed of a geodesic changes: its acceleration has no part within the surface.
-gp_Vec2d Bend(const SurfacePtr& iSurface, gp_Pnt2d iPlace, gp_Vec2d iSpeed) {
+gp_Vec2d Bend(const GeomAdaptor_Surface& iSurface, gp_Pnt2d iPlace, gp_Vec2d iSpeed) {
   gp_Pnt point;
   gp_Vec u, v, uu, vv, uv;
-  iSurface->D2(iPlace.X(), iPlace.Y(), point, u, v, uu, vv, uv);
+  iSurface.D2(iPlace.X(), iPlace.Y(), point, u, v, uu, vv, uv);
   double x = iSpeed.X(), y = iSpeed.Y();
   return PullBack(u, v, uu * (x * x) + uv * (2 * x * y) + vv * (y * y)).Reversed();
 }
@@ -61,20 +61,21 @@ gp_Vec2d Bend(const SurfacePtr& iSurface, gp_Pnt2d iPlace, gp_Vec2d iSpeed) {
 }  // namespace
 
 gp_Pnt2d Walk(const SurfacePtr& iSurface, gp_Pnt2d iFrom, gp_Vec& ioDirection, double iLength) {
-  Frame frame = FrameAt(iSurface, iFrom);
+  const GeomAdaptor_Surface surface(iSurface);  // keeps the last piece of a spline ready
+  Frame frame = FrameAt(surface, iFrom);
   gp_Pnt2d place = iFrom;
   gp_Vec2d speed = PullBack(frame.u, frame.v, ioDirection.Normalized());
   int steps = iSurface->IsKind(STANDARD_TYPE(Geom_Plane)) ? 1 : 8;
   double h = iLength / steps;
   for (int i = 0; i < steps; i++) {  // Runge-Kutta for place and speed
-    gp_Vec2d a1 = Bend(iSurface, place, speed), speed2 = speed + a1 * (h / 2);
-    gp_Vec2d a2 = Bend(iSurface, place.Translated(speed * (h / 2)), speed2), speed3 = speed + a2 * (h / 2);
-    gp_Vec2d a3 = Bend(iSurface, place.Translated(speed2 * (h / 2)), speed3), speed4 = speed + a3 * h;
-    gp_Vec2d a4 = Bend(iSurface, place.Translated(speed3 * h), speed4);
+    gp_Vec2d a1 = Bend(surface, place, speed), speed2 = speed + a1 * (h / 2);
+    gp_Vec2d a2 = Bend(surface, place.Translated(speed * (h / 2)), speed2), speed3 = speed + a2 * (h / 2);
+    gp_Vec2d a3 = Bend(surface, place.Translated(speed2 * (h / 2)), speed3), speed4 = speed + a3 * h;
+    gp_Vec2d a4 = Bend(surface, place.Translated(speed3 * h), speed4);
     place.Translate((speed + speed2 * 2 + speed3 * 2 + speed4) * (h / 6));
     speed += (a1 + a2 * 2 + a3 * 2 + a4) * (h / 6);
   }
-  frame = FrameAt(iSurface, place);
+  frame = FrameAt(surface, place);
   ioDirection = frame.u * speed.X() + frame.v * speed.Y();
   ioDirection.Normalize();
   return place;
