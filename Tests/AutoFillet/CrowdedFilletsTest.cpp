@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
+#include <functional>
 
 #include <memory>
 
+#include "Geometry/Surfaces.h"
 #include "Operators/Assemble.h"
 #include "Operators/Check.h"
+#include "QORAutoFilletMessages.h"
 #include "QORTopAutoFillet.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -53,5 +56,63 @@ TEST(AutoFillet, ASmallFaceToKeepStays) {
     QORBody* const rounded = run.Result(fillet);
     EXPECT_TRUE(Measures::IsValid(rounded));
     EXPECT_EQ(Measures::Distance(rounded, {19.7, 29.7, 9.8}) < 1e-6, keeps);
+  }
+}
+
+// Two fillets share what lies between a front edge and a hole, wall or step beside it: one is as large as asked for,
+// the other gets the rest, to a twentieth. Neither costs the fillets at their corners anything.
+TEST(AutoFillet, EdgesThatGetLessGetAllThatIsLeft) {
+  struct Case {
+    const char* name;
+    std::function<QORBody*(QORGeoFactory*)> cut;
+    double radius, left;
+    int edges;
+  };
+  const Case cases[] = {
+      // The hole begins 2.6 mm behind the front.
+      {"hole",
+       [](QORGeoFactory* f) {
+         return Shapes::Cylinder(f, 1.9, 30, {25.3, 4.5, -5});
+       },
+       1.33, 1.27, 2},
+      {"hole, much too large",
+       [](QORGeoFactory* f) {
+         return Shapes::Cylinder(f, 1.9, 30, {25.3, 4.5, -5});
+       },
+       2.5, 0.1, 2},
+      // All four walls of the pocket are 3 mm thick.
+      {"pocket",
+       [](QORGeoFactory* f) {
+         return Shapes::Box(f, 34, 14, 12, {3, 3, 12});
+       },
+       2, 1, 4},
+  };
+  for (const Case& one : cases) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(
+        &run.factory, QORTopData(), 3, Shapes::Box(&run.factory, 40, 20, 20), one.cut(&run.factory)));
+    cut->Run();
+    QORTopAutoFillet* const fillet =
+        QORCreateTopAutoFillet(&run.factory, run.data, cut->GetResult(), one.radius, one.radius);
+    QORBody* const rounded = run.Result(fillet);
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+    ASSERT_TRUE(warning);
+    QORListPtrQORVUXDiagnosis messages;
+    warning->GetDiagnosisList(messages);
+    for (QORVUXDiagnosis* message : messages) {
+      EXPECT_STRNE(message->GetKey(), QORFilletEdgesStaySharp);
+      message->Release();
+    }
+    int reduced = 0;
+    for (QORFace* face : rounded->GetFaces()) {
+      const auto* const strip = dynamic_cast<QORFilletSurface*>(face->GetSurface());
+      if (!strip || !strip->HasRadius() || strip->GetRadius() > one.radius - 1e-6) continue;
+      reduced++;
+      EXPECT_LE(strip->GetRadius(), one.left + 1e-3);
+      EXPECT_GE(strip->GetRadius(), one.left / 1.06);
+    }
+    EXPECT_EQ(reduced, one.edges);
   }
 }

@@ -1,12 +1,12 @@
 #include "Run/SeamlessRounding.h"
 
 #include <algorithm>
-#include <unordered_map>
 #include <unordered_set>
 
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Operators/Simplify.h"
+#include "Run/OtherForm.h"
 #include "Run/RoundingReview.h"
 #include "SideFaces.h"
 
@@ -46,35 +46,6 @@ QORListPtrQORCell TakeHindrances(std::vector<QOREdge*> iSeams, const std::vector
   return found;
 }
 
-size_t CountLeft(const Rounding& iRounding) {
-  return iRounding.sharp.size() + iRounding.reduced.size() + iRounding.stopped.size() + iRounding.swallowed.size();
-}
-
-/// The edges of a part without its seams, each with those that it was made of. None: they differ in what they are to
-/// get.
-struct SeamlessEdges {
-  std::vector<SharpEdge> edges;
-  std::unordered_map<QOREdge*, std::vector<QOREdge*>> origins;
-};
-SeamlessEdges FollowEdges(const std::vector<SharpEdge>& iEdges, const QORVUXJournalList& iJournal, QORBody* iSeamless) {
-  SeamlessEdges found;
-  for (const SharpEdge& one : iEdges) {
-    QORListPtrQORGeometry images;
-    if (!one.edge->IsIn(iSeamless)) iJournal.FindLasts(one.edge, images);
-    SharpEdge image = one;
-    for (QORGeometry* last : images)
-      if (auto* const edge = dynamic_cast<QOREdge*>(last); edge && edge->IsIn(iSeamless)) image.edge = edge;
-    if (!image.edge->IsIn(iSeamless) || !IsSharp(iSeamless, image)) return {};
-    std::vector<QOREdge*>& origins = found.origins[image.edge];
-    if (origins.empty())
-      found.edges.push_back(image);
-    else if (std::ranges::find(found.edges, image.edge, &SharpEdge::edge)->radius != one.radius)
-      return {};
-    origins.push_back(one.edge);
-  }
-  return found;
-}
-
 }  // namespace
 
 std::unique_ptr<Rounding> RoundPastSeams(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
@@ -94,19 +65,13 @@ std::unique_ptr<Rounding> RoundPastSeams(QORBody* iBody, const std::vector<Sharp
   simplify->SetCellsToSimplify(seams);
   simplify->SetCellsToProtect(iKeep);
   if (QORTry([&] { simplify->Run(); })) return plain;
-  QORBody* const seamless = simplify->GetResult();
-  const SeamlessEdges now = FollowEdges(iEdges, whole->journal, seamless);
-  const bool isOther = !now.edges.empty() && seamless->GetFaces().Size() < iBody->GetFaces().Size();
-  const std::unique_ptr<Rounding> made =
-      isOther ? iRound(seamless, now.edges) : std::make_unique<Rounding>(iConfiguration);
-  for (const Rounding::Failure& one : made->sharp)
-    for (QOREdge* origin : now.origins.at(one.edge)) whole->sharp.push_back({origin, one.reason});
-  for (const Rounding::Reduced& one : made->reduced)
-    for (QOREdge* origin : now.origins.at(one.edge)) whole->reduced.push_back({origin, one.radius});
-  factory->Remove(seamless, 1);
-  if (!made->body) return plain;
-  whole->body = made->body;
-  made->journal.Duplicate(&whole->journal);
+  whole->body = simplify->GetResult();
+  if (whole->body->GetFaces().Size() >= iBody->GetFaces().Size()) {  // there were none after all
+    factory->Remove(whole->body, 1);
+    return plain;
+  }
+  RoundOtherForm(iEdges, iRound, *whole);
+  if (!whole->body) return plain;
   whole->journal.Tass();
   ReviewRounding(iEdges, *whole);
   if (!plain->body || CountLeft(*whole) < CountLeft(*plain)) std::swap(plain, whole);

@@ -19,18 +19,34 @@
 
 namespace {
 
+constexpr int kMostFaces = 200;  // in larger parts some searches take too long
+
+/// Those that a ball of their own radius has rounded.
+std::unordered_set<QOREdge*> FindExact(const std::vector<SharpEdge>& iEdges, Rounding& ioMade) {
+  std::unordered_set<QOREdge*> exact;
+  if (!ioMade.body) return exact;
+  ReviewRounding(iEdges, ioMade);
+  for (const SharpEdge& one : iEdges) exact.insert(one.edge);
+  for (const Rounding::Failure& one : ioMade.sharp) exact.erase(one.edge);
+  for (const Rounding::Reduced& one : ioMade.reduced) exact.erase(one.edge);
+  for (QOREdge* one : ioMade.swallowed) exact.erase(one);
+  return exact;
+}
+
 /// Takes the edges of a part step by step, each step on the result of the one before.
 class Rounder {
  public:
-  Rounder(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORSoftwareConfiguration* iConfiguration,
-          QORVUXProgressBar* iProgress)
+  /// Yielding edges may get less from the first step on, others only in the last one.
+  Rounder(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const std::unordered_set<QOREdge*>& iYielding,
+          QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress)
       : _body(iBody),
         _edges(iEdges),
         _configuration(iConfiguration),
         _progress(iProgress),
         _made(std::make_unique<Rounding>(iConfiguration)),
         _exact(iEdges) {
-    for (SharpEdge& one : _exact) one.smallest = one.radius;
+    for (SharpEdge& one : _exact)
+      if (!iYielding.count(one.edge)) one.smallest = one.radius;
     _left = _exact;
     for (const SharpEdge& one : iEdges) _originals[one.edge] = one.edge;
   }
@@ -53,7 +69,12 @@ class Rounder {
     Lay(_left);
     LayByZones();
     LayBetweenStops();
+    const std::unordered_map<QOREdge*, double> room = FindRoom();
     LayCarefully(_left, true);
+    _isCramped = std::ranges::any_of(_made->reduced, [&](const Rounding::Reduced& one) {
+      const auto found = room.find(one.edge);
+      return found != room.end() && one.radius < kCramped * found->second;
+    });
     std::unordered_set<QOREdge*> told;
     for (const SharpEdge& one : _left)
       if (QOREdge* const original = _originals[one.edge]; told.insert(original).second)
@@ -61,9 +82,11 @@ class Rounder {
     return std::move(_made);
   }
 
+  /// Whether an edge has got much less than there was room for.
+  bool IsCramped() const { return _isCramped; }
+
  private:
   static constexpr size_t kLargeGroup = 20;    // edges; smaller groups are taken together
-  static constexpr int kMostFaces = 200;       // in larger parts the search for faces that cross takes too long
   static constexpr size_t kMostByEngine = 60;  // edges that hang together: of more, some always fail
   static constexpr size_t kMostWork = 20000;   // of the engine for single groups, in faces looked through: some seconds
   static constexpr size_t kWorkAtEdge = 25;    // what an edge takes, in faces
@@ -71,6 +94,8 @@ class Rounder {
   static constexpr double kSmooth = 0.05;      // rad
   static constexpr double kSliver = 0.5;       // in radii: the width of a face that fillets may swallow
   static constexpr double kStub = 0.05;        // in radii: what stays sharp where a fillet stops before its end
+
+  static constexpr double kCramped = 0.5;  // of the room
 
   QORBody* GetBody() const { return _made->body ? _made->body : _body; }
 
@@ -160,18 +185,6 @@ class Rounder {
     return isDone;
   }
 
-  /// Those that a ball of their own radius has rounded.
-  static std::unordered_set<QOREdge*> FindExact(const std::vector<SharpEdge>& iEdges, Rounding& ioMade) {
-    std::unordered_set<QOREdge*> exact;
-    if (!ioMade.body) return exact;
-    ReviewRounding(iEdges, ioMade);
-    for (const SharpEdge& one : iEdges) exact.insert(one.edge);
-    for (const Rounding::Failure& one : ioMade.sharp) exact.erase(one.edge);
-    for (const Rounding::Reduced& one : ioMade.reduced) exact.erase(one.edge);
-    for (QOREdge* one : ioMade.swallowed) exact.erase(one);
-    return exact;
-  }
-
   /// False, and nothing done, where it neither rounds them all nor more of them than the kernel, or when the engine has
   /// worked long enough.
   bool LayByEngine(const std::vector<size_t>& iGroup, size_t iByKernel) {
@@ -217,6 +230,22 @@ class Rounder {
     }
     const SharpEdge& edge = _edges[iEdge];
     return _narrow[iEdge].face || _closed.count(edge.sides[0]) || _closed.count(edge.sides[1]) || _room->HasRoom(edge);
+  }
+
+  /// How large a ball is that finds room all along an edge which is left, to a half. It tells nothing of its corners.
+  std::unordered_map<QOREdge*, double> FindRoom() const {
+    std::unordered_map<QOREdge*, double> room;
+    if (_left.empty() || GetBody()->GetFaces().Size() > kMostFaces) return room;
+    constexpr double kLeast = 0.25;  // of the radius: less is not worth another try
+    const BallRoom balls(GetBody(), kLeast * std::ranges::min_element(_left, {}, &SharpEdge::radius)->radius);
+    for (SharpEdge one : _left) {
+      QOREdge* const original = _originals.at(one.edge);
+      for (const double least = kLeast * one.radius; one.radius >= least; one.radius /= 2)
+        if (balls.GetFreeShare(one) == 1) break;
+      const auto [known, isNew] = room.emplace(original, one.radius);
+      if (!isNew) known->second = std::min(known->second, one.radius);
+    }
+    return room;
   }
 
   /// What the engine can lay in their place. Its result stays if it is sound, has lost no piece of the part and has
@@ -465,6 +494,7 @@ class Rounder {
         if (image.edge->GetLength() > kShort * std::min(one.radius, one.edge->GetLength())) _left.push_back(image);
       }
     }
+    if (_progress) _progress->SetProgress(double(_exact.size()) - double(_left.size()), double(_exact.size()));
   }
 
   QORBody* _body;
@@ -479,16 +509,44 @@ class Rounder {
   std::vector<NarrowFace> _narrow;                     // by edge
   std::unordered_set<QORFace*> _closed;                // all of them, see MayFit
   std::unique_ptr<BallRoom> _room;
-  bool _looksAtEachStep = false;
+  bool _looksAtEachStep = false, _isCramped = false;
   size_t _work = 0;                            // of the engine so far, see LayByEngine
   std::unordered_set<size_t> _refused;         // groups for which it could do no more than the kernel, by first edge
   std::unordered_set<QOREdge*> _rescued;       // that the kernel alone would have left sharp
   std::map<std::vector<double>, bool> _tried;  // runs of the kernel, and whether a body came of them
 };
 
+/// What the edges have got in all.
+double SumUp(const std::vector<SharpEdge>& iEdges, const std::unordered_set<QOREdge*>& iExact, const Rounding& iMade) {
+  std::unordered_map<QOREdge*, double> radii;
+  for (const SharpEdge& one : iEdges)
+    if (iExact.count(one.edge)) radii[one.edge] = one.radius;
+  for (const Rounding::Reduced& one : iMade.reduced) {
+    const auto [known, isNew] = radii.emplace(one.edge, one.radius);
+    if (!isNew) known->second = std::min(known->second, one.radius);
+  }
+  double sum = 0;
+  for (const SharpEdge& one : iEdges)
+    if (const auto found = radii.find(one.edge); found != radii.end()) sum += found->second;
+  return sum;
+}
+
 }  // namespace
 
 std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                      QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
-  return Rounder(iBody, iEdges, iConfiguration, iProgress).Round();
+  Rounder rounder(iBody, iEdges, {}, iConfiguration, iProgress);
+  std::unique_ptr<Rounding> made = rounder.Round();
+  if (!rounder.IsCramped()) return made;
+  // Between larger fillets, a smaller one may find no way to its corner. Laid together with them it does, and gets all
+  // the room that they leave.
+  std::unordered_set<QOREdge*> yielding;
+  for (const Rounding::Reduced& one : made->reduced) yielding.insert(one.edge);
+  std::unique_ptr<Rounding> other = Rounder(iBody, iEdges, yielding, iConfiguration, iProgress).Round();
+  const std::unordered_set<QOREdge*> before = FindExact(iEdges, *made), now = FindExact(iEdges, *other);
+  if (now.size() >= before.size() && other->sharp.size() <= made->sharp.size() &&
+      SumUp(iEdges, now, *other) > SumUp(iEdges, before, *made))
+    std::swap(made, other);
+  if (other->body) iBody->GetFactory()->Remove(other->body, 1);
+  return made;
 }

@@ -1,11 +1,14 @@
 #include "Fillet/FilletTurns.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "Fillet/FilletOrder.h"
 
 namespace fillets {
 namespace {
+
+constexpr double kNearly = 1.05;  // nobody looks for a larger radius than one that fits by less
 
 class Turn {
  public:
@@ -27,9 +30,9 @@ class Turn {
       failed = radius;
     }
     if (_task.smallest >= _task.largest || !Try(_task.smallest)) return false;
-    double fits = _task.smallest;
-    for (int i = 0; i < 4; i++) {
-      const double middle = (fits + failed) / 2;
+    double fits = _task.smallest;  // more than nothing, as it has just been laid
+    while (failed > kNearly * fits) {
+      const double middle = std::sqrt(fits * failed);  // what fits may be a hundredth of what was asked for
       (Try(middle) ? fits : failed) = middle;
     }
     return Accept(fits);
