@@ -242,21 +242,20 @@ TEST(FilletOnPlies, GivesSlopeEdgesARangeOfTheirOwn) {
 }
 
 TEST(FilletOnPlies, NamesWhatStaysSharp) {
-  // In a pocket 10 x 10 wide, but 0.3 deep only, the four corners can be rounded, its rims of eight edges each cannot.
-  // The block round it does not suffer.
+  // A pocket 0.8 x 0.8 wide and 0.3 deep has no room for any fillet of radius 1. The block round it does not suffer.
   QORGeoFactory factory;
   QORBody* const block = Combined(&factory, 3, Shapes::Box(&factory, 40, 30, 20),
-                                  Shapes::Box(&factory, 10, 10, 1, QORMathPoint(15, 10, 19.7)));
+                                  Shapes::Box(&factory, .8, .8, 1, QORMathPoint(15, 10, 19.7)));
   QORVUXJournalList journal;
   const Fillet fillet = Create(block, 1, 2, {}, &journal);
   ASSERT_EQ(fillet->Run(), 0);
   QORBody* const result = fillet->GetResult();
   EXPECT_TRUE(Measures::IsValid(result));
   EXPECT_TRUE(JournalIsComplete({block}, result, &journal));
-  EXPECT_EQ(fillet->GetRemainingSharpEdgesCount(), 16);
+  EXPECT_EQ(fillet->GetRemainingSharpEdgesCount(), 12);
   ExpectSharpEdgesNamed(fillet);
   const double r = 1.5, spandrel = (1 - M_PI / 4) * r * r, corner = (1 - M_PI / 6) * r * r * r;
-  const double pocket = .3 * (100 - 4 * spandrel);
+  const double pocket = .8 * .8 * .3;
   EXPECT_NEAR(Measures::Volume(result), 24000 - pocket - 4 * (90 - 6 * r) * spandrel - 8 * corner, .01);
   QORListPtrQORBody wires;
   QORRawCollint results;

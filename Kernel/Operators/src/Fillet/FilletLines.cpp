@@ -124,6 +124,26 @@ void Measure(const TopoDS_Edge& edge, const std::vector<Handle(Geom_Surface)>& s
   }
 }
 
+double DistanceTo(const BRepAdaptor_Curve& iCurve, const gp_Pnt& iPoint, double& oShare) {
+  const double first = iCurve.FirstParameter(), last = iCurve.LastParameter();
+  constexpr int count = 8;
+  double at = first;
+  for (int i = 1; i <= count; i++)
+    if (const double t = first + (last - first) * i / count;
+        iCurve.Value(t).SquareDistance(iPoint) < iCurve.Value(at).SquareDistance(iPoint))
+      at = t;
+  gp_Pnt foot;
+  gp_Vec way;
+  for (int i = 0; i < 8; i++) {
+    iCurve.D1(at, foot, way);
+    at = std::clamp(at + gp_Vec(foot, iPoint).Dot(way) / std::max(way.SquareMagnitude(), 1e-300), first, last);
+  }
+  iCurve.D1(at, foot, way);
+  oShare = (at - first) / (last - first);
+  const gp_Vec off(foot, iPoint);
+  return (off - way * (off.Dot(way) / std::max(way.SquareMagnitude(), 1e-300))).Magnitude();
+}
+
 TopoDS_Edge Fitted(const std::vector<skins::OnSurface>& ways, double from, double to, const TopoDS_Vertex& start,
                    const TopoDS_Vertex& end) {
   const TopoDS_Edge edge = skins::FitEdge(ways, from, to, start, end);

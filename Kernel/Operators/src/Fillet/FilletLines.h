@@ -44,6 +44,9 @@ struct Border {
   Handle(Geom2d_Curve) curve;
 };
 
+/// From a point to an edge, which goes on straight beyond its ends, and the share of the edge before its foot.
+double DistanceTo(const BRepAdaptor_Curve& iCurve, const gp_Pnt& iPoint, double& oShare);
+
 /// Where a face has its vertex. On a closed surface BRep_Tool::Parameters may answer a period away from the face.
 gp_XY PlaceOf(const TopoDS_Vertex& iVertex, const TopoDS_Face& iFace);
 

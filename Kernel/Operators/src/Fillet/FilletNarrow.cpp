@@ -49,27 +49,6 @@ int Beyond(const Skin& skin, const TopoDS_Edge& edge, int face) {
   return faces[0] == face ? faces[1] : faces[0];
 }
 
-// From a point of one edge to the other one, which goes on straight beyond its ends.
-double DistanceTo(const BRepAdaptor_Curve& curve, const gp_Pnt& point, double& oShare) {
-  const double first = curve.FirstParameter(), last = curve.LastParameter();
-  constexpr int count = 8;
-  double at = first;
-  for (int i = 1; i <= count; i++)
-    if (const double t = first + (last - first) * i / count;
-        curve.Value(t).SquareDistance(point) < curve.Value(at).SquareDistance(point))
-      at = t;
-  gp_Pnt foot;
-  gp_Vec way;
-  for (int i = 0; i < 8; i++) {
-    curve.D1(at, foot, way);
-    at = std::clamp(at + gp_Vec(foot, point).Dot(way) / std::max(way.SquareMagnitude(), 1e-300), first, last);
-  }
-  curve.D1(at, foot, way);
-  oShare = (at - first) / (last - first);
-  const gp_Vec off(foot, point);
-  return (off - way * (off.Dot(way) / std::max(way.SquareMagnitude(), 1e-300))).Magnitude();
-}
-
 // The ball that touches a face as wide as this and those beyond it, which turn away by these angles. None where the
 // ball asked for would lie too deep behind the face.
 double TouchingRadius(double width, double turn, double turnBeyond, double radius) {

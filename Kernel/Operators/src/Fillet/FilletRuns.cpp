@@ -121,18 +121,9 @@ class Runs {
            (StartOf(TopoDS::Edge(cell)).IsSame(EndOf(edge)) || EndOf(TopoDS::Edge(cell)).IsSame(EndOf(edge)));
   }
 
-  // Nobody looks after what is made here: a face that folds must not come in.
-  bool IsSound(const Change& change, double radius) const {
-    if (!IsValid(_work.GetSkin(), change.faces)) return false;
-    TopoDS_Compound all;
-    BRep_Builder().MakeCompound(all);
-    for (const TopoDS_Face& face : change.faces) BRep_Builder().Add(all, face);
-    return BRepMesh_IncrementalMesh(BRepBuilderAPI_Copy(all).Shape(), 0.1 * radius).GetStatusFlags() == 0;
-  }
-
   bool Accept(size_t first, size_t last) {
     if ((_found.first != first || _found.last != last) && !Try(first, last)) return false;
-    if (!IsSound(_found.change, _found.radius)) return false;
+    if (!IsSoundRun(_work.GetSkin(), _found.change, _found.radius)) return false;
     std::vector<int> members;
     for (size_t i = first; i <= last; i++)
       if (const int wish = _work.Find(_edges[i]); wish >= 0) members.push_back(wish);
@@ -158,6 +149,14 @@ class Runs {
 };
 
 }  // namespace
+
+bool IsSoundRun(const Skin& iSkin, const Change& iChange, double iRadius) {
+  if (!IsValid(iSkin, iChange.faces)) return false;
+  TopoDS_Compound all;
+  BRep_Builder().MakeCompound(all);
+  for (const TopoDS_Face& face : iChange.faces) BRep_Builder().Add(all, face);
+  return BRepMesh_IncrementalMesh(BRepBuilderAPI_Copy(all).Shape(), 0.1 * iRadius).GetStatusFlags() == 0;
+}
 
 bool RoundRuns(Work& ioWork, const std::function<void()>& iPoll) {
   bool progress = false;

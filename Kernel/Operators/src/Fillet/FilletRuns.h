@@ -9,4 +9,7 @@ namespace fillets {
 /// else has been tried, for nothing goes on from a wall. False = nothing more was rounded.
 bool RoundRuns(Work& ioWork, const std::function<void()>& iPoll);
 
+/// Whether new faces pass every check and do not fold, for those that nobody looks at afterwards.
+bool IsSoundRun(const Skin& iSkin, const Change& iChange, double iRadius);
+
 }  // namespace fillets

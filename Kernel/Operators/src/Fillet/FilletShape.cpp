@@ -23,6 +23,7 @@
 #include "Fillet/FilletByOcct.h"
 #include "Fillet/FilletKnots.h"
 #include "Fillet/FilletLimits.h"
+#include "Fillet/FilletLow.h"
 #include "Fillet/FilletNarrow.h"
 #include "Fillet/FilletOcct.h"
 #include "Fillet/FilletOrder.h"
@@ -386,6 +387,7 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   KeptNarrow kept;
   Work start(iShape, iWishes, known);
   SetLimits(start, iLimits);
+  if (iCorners.empty() && !start.HasWalls()) RoundLowWalls(start, iPoll);
   const Order order{iShape, iWishes, iCorners, start, iPoll, known, given, kept};
   KnownRequests requests;
   const Attempt first = TryTogether(order, false, requests);

@@ -61,6 +61,8 @@ class Work {
   bool IsOpen(const TopoDS_Edge& iEdge) const;    // still to be rounded
   bool IsLeft(const TopoDS_Edge& iEdge) const;    // the same, if not in turn
   double SignOf(const TopoDS_Edge& iEdge) const;  // 1 = a ridge, −1 = a notch
+  /// Whether it came about with a strip, and so may carry a chain on from one wish to the next.
+  bool Joins(const TopoDS_Edge& iEdge) const { return _joining.IsBound(iEdge); }
 
   /// The chain that the ball follows through a wish. Edges between a strip and the face at its end carry it on from one
   /// wish to the next.

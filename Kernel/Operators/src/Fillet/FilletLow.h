@@ -1,0 +1,14 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <functional>
+
+#include "Fillet/FilletWork.h"
+
+namespace fillets {
+
+/// Walls of pads, letters and pockets that are too low for the fillets of the ridge above and the notch below them: the
+/// edges between the walls get their fillets first, then two balls run along the whole outline, one on either side, and
+/// touch each other where the wall was. An outline is rounded as a whole or left as it is.
+void RoundLowWalls(Work& ioWork, const std::function<void()>& iPoll);
+
+}  // namespace fillets

@@ -1,0 +1,177 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "Geometry/Surfaces.h"
+#include "Operators/Assemble.h"
+#include "Operators/Fillet.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Shapes.h"
+#include "Topology/Queries.h"
+
+namespace {
+
+using Factory = QORGeoFactory;
+enum { kUnite = 1, kCommon = 2, kCut = 3 };
+
+QORBody* Combine(Factory* iFactory, int iType, QORBody* iFirst, QORBody* iSecond) {
+  const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(iFactory, QORTopData(), iType, iFirst, iSecond));
+  both->Run();
+  return both->GetResult();
+}
+
+// A plate 40 x 30 with its top at 0, and on it or in it what stands over this outline.
+using Outline = std::vector<std::array<double, 2>>;
+QORBody* Plate(Factory* iFactory, const Outline& iOutline, double iHeight) {
+  std::vector<QORMathPoint> points;
+  for (const auto& [x, y] : iOutline) points.emplace_back(x, y, std::min(iHeight, 0.));
+  return Combine(iFactory, iHeight > 0 ? kUnite : kCut, Shapes::Box(iFactory, 40, 30, 10, {-10, -10, -10}),
+                 Shapes::Bar(iFactory, points, {0, 0, std::abs(iHeight)}));
+}
+
+// All but those on the border and on the lower side of the plate.
+QORListPtrQOREdge EdgesWithin(QORBody* iBody) {
+  QORListPtrQOREdge edges;
+  for (QOREdge* edge : iBody->GetEdges()) {
+    QORMathPoint middle;
+    QORTopTools::EvalMiddle(edge, middle);
+    const auto isInside = [](double at, double low, double high) { return at > low + 0.1 && at < high - 0.1; };
+    if (isInside(middle.GetX(), -10, 30) && isInside(middle.GetY(), -10, 20) && middle.GetZ() > -5) edges.Append(edge);
+  }
+  return edges;
+}
+
+struct Rounded {
+  QORVUXJournalList journal{0};
+  QORBody* body = nullptr;
+  std::unique_ptr<QORTopOpInError> warning;
+};
+
+void Fillet(Rounded& ioResult, QORBody* iBody, const QORListPtrQOREdge& iEdges, double iRadius) {
+  QORDynFilletRadius radius(iRadius);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(iEdges, radii, 0, {});
+  const std::unique_ptr<QORDynAdvancedFillet> fillet(
+      QORCreateDynAdvancedFillet(iBody->GetFactory(), QORTopData(0, &ioResult.journal), iBody));
+  fillet->SetMultiRibbonSafeMode(true);
+  fillet->Append(&ribbon);
+  fillet->Run();
+  ioResult.body = fillet->GetResult();
+  ioResult.warning.reset(fillet->GetWarning());
+}
+
+// What a corner of the outline that stands out loses. Its upright edge goes over the whole height; then two arcs run
+// round it that meet halfway up, and as the lower one lies further out, it adds more than the upper one takes away.
+double CornerLoss(double iHeight, double iRadius) {
+  const double height = iHeight / iRadius, wide = std::sqrt(4 - std::pow(2 - height, 2)) / 2;
+  const double area = wide - (wide * std::sqrt(1 - wide * wide) + std::asin(wide)) / 2;
+  const double moment = wide * area - wide * wide / 2 + (1 - std::pow(1 - wide * wide, 1.5)) / 3;
+  return ((1 - M_PI / 4) * height - M_PI * moment) * std::pow(iRadius, 3);
+}
+
+}  // namespace
+
+// Walls lower than the fillets above and below them: both touch each other, and along straight walls one adds what the
+// other one takes away. So only the corners count.
+TEST(FilletLow, BothFilletsMeetOnAllWallsOfAnOutline) {
+  const Outline pad{{0, 0}, {20, 0}, {20, 10}, {0, 10}};
+  const struct {
+    const char* name;
+    Outline outline;
+    double height, radius, corners;  // that stand out, without those that turn back
+    double chamfer = 0;              // what a chamfer has taken of them before
+  } cases[] = {
+      {"pad", pad, 1, 1, 4},
+      {"pad and a smaller radius", pad, 1, 0.7, 4},
+      {"pocket", pad, -1, 1, -4},
+      {"letter", {{0, 0}, {20, 0}, {20, 4}, {8, 4}, {8, 10}, {0, 10}}, 1.9, 1, 4},
+      // The chamfer is so narrow that the ball passes it: the corner is round as if it were sharp.
+      {"chamfer", {{0, 0}, {19.7, 0}, {20, 0.3}, {20, 10}, {0, 10}}, 1, 1, 4, 0.3 * 0.3 / 2},
+      // The outline jumps by less than the fillets of both upright edges need.
+      {"jump", {{0, 0}, {6, 0}, {6, 0.7}, {12, 0.7}, {12, 8}, {0, 8}}, 1, 1, 4},
+      // What is cut away reaches the border of the plate.
+      {"open outline", {{-11, -11}, {0, -11}, {0, 10}, {20, 10}, {20, -11}, {31, -11}, {31, 21}, {-11, 21}}, -1, 1, 2},
+      {"straight step", {{20, -11}, {31, -11}, {31, 21}, {20, 21}}, -1, 1, 0},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    Factory factory;
+    QORBody* const solid = Plate(&factory, one.outline, one.height);
+    Rounded result;
+    Fillet(result, solid, EdgesWithin(solid), one.radius);
+    ASSERT_TRUE(result.body);
+    EXPECT_FALSE(result.warning);
+    EXPECT_TRUE(Measures::IsValid(result.body));
+    EXPECT_NEAR(Measures::Volume(result.body) - Measures::Volume(solid),
+                one.chamfer - one.corners * CornerLoss(std::abs(one.height), one.radius), 1e-4);
+    EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
+  }
+}
+
+// A pad of 20 x 10 on a shaft of radius 30, 1 higher than it, with a top that bends in the same way: every new face has
+// the whole radius.
+TEST(FilletLow, GroundAndTopMayBend) {
+  Factory factory;
+  const auto shaft = [&](double radius) {
+    QORBody* const turned =
+        Shapes::Moved(&factory, Shapes::Cylinder(&factory, radius, 40), {0, 0, 0}, {0, 0, 1}, M_PI / 2);
+    return Shapes::Moved(&factory, turned, {0, 0, 0}, {0, 1, 0}, M_PI / 2);
+  };
+  QORBody* const column = Shapes::Box(&factory, 20, 10, 60, {10, -5, 0});
+  QORBody* const solid = Combine(&factory, kUnite, shaft(30), Combine(&factory, kCommon, shaft(31), column));
+  QORListPtrQOREdge edges;
+  for (QOREdge* edge : solid->GetEdges()) {
+    QORMathPoint middle;
+    QORTopTools::EvalMiddle(edge, middle);
+    if (middle.GetZ() > 25 && middle.GetX() > 1 && middle.GetX() < 39) edges.Append(edge);
+  }
+  Rounded result;
+  Fillet(result, solid, edges, 1);
+  ASSERT_TRUE(result.body);
+  EXPECT_FALSE(result.warning);
+  EXPECT_TRUE(Measures::IsValid(result.body));
+  int strips = 0;
+  for (QORFace* face : result.body->GetFaces()) {
+    const auto* surface = dynamic_cast<const QORFilletSurface*>(face->GetSurface());
+    if (!surface) continue;
+    EXPECT_NEAR(surface->GetRadius(), 1, 1e-6);
+    strips++;
+  }
+  EXPECT_EQ(strips, 2 * (4 + 4));  // one above and one below along each wall and each corner
+}
+
+// A stroke of 1.6: at each end there is room for one upright fillet of radius 1. The other edge is named with the
+// reason.
+TEST(FilletLow, TellsWhichUprightEdgesHaveNoRoom) {
+  Factory factory;
+  QORBody* const solid = Plate(&factory, {{0, 0}, {12, 0}, {12, 1.6}, {0, 1.6}}, 1);
+  Rounded result;
+  Fillet(result, solid, EdgesWithin(solid), 1);
+  ASSERT_TRUE(result.warning);
+  EXPECT_TRUE(Measures::IsValid(result.body));
+  std::set<double> named;  // by their places
+  QORListPtrQORVUXDiagnosis diagnoses;
+  result.warning->GetDiagnosisList(diagnoses);
+  for (QORVUXDiagnosis* diagnosis : diagnoses) {
+    const std::string reason = diagnosis->GetMessageText().CastToCharPtr();
+    QORListPtrQORBody places, context;
+    diagnosis->GetLocation(places, context);
+    for (QORBody* place : places)
+      for (QOREdge* edge : place->GetEdges()) {
+        QORMathPoint middle;
+        QORTopTools::EvalMiddle(edge, middle);
+        if (std::abs(middle.GetZ() - 0.5) > 1e-6) continue;
+        EXPECT_EQ(reason, "there is no room for two fillets between this edge and the next one");
+        named.insert(middle.GetX() + middle.GetY());
+      }
+    diagnosis->Release();
+  }
+  EXPECT_EQ(named.size(), 2u);
+}
