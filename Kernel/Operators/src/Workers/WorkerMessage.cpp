@@ -19,6 +19,8 @@
 #include <cstring>
 #include <sstream>
 
+#include "Base/ParallelFor.h"
+
 namespace {
 
 // --- Bytes ---------------------------------------------------------------------------------------------------------
@@ -155,26 +157,35 @@ class Reunion {
 
 }  // namespace
 
-std::string QORWorkerPack(const QORWorkerMessage& iMessage) {
-  std::string bytes;
-  Put(bytes, {reinterpret_cast<const char*>(iMessage.numbers.data()), iMessage.numbers.size() * sizeof(double)});
-  std::string texts;
-  for (const std::string& text : iMessage.texts) Put(texts, text);
-  Put(bytes, texts);
+std::string QORWorkerPack(const QORWorkerMessage& iMessage) { return QORWorkerPackAll({iMessage}).front(); }
 
-  // One compound, so that shapes go on sharing cells and geometry; it cannot hold null shapes.
-  TopoDS_Compound all;
-  BRep_Builder().MakeCompound(all);
-  std::string given;
-  for (const TopoDS_Shape& shape : iMessage.shapes) {
-    given += shape.IsNull() ? '0' : '1';
-    if (!shape.IsNull()) BRep_Builder().Add(all, shape);
+std::vector<std::string> QORWorkerPackAll(const std::vector<QORWorkerMessage>& iMessages) {
+  std::vector<std::string> packed(iMessages.size());
+  // One compound each, so that shapes go on sharing cells and geometry; it cannot hold null shapes. To put a shape into
+  // it marks the shape, which others may hold, too: so that is done before any is written.
+  std::vector<TopoDS_Compound> compounds(iMessages.size());
+  for (size_t i = 0; i < iMessages.size(); i++) {
+    const QORWorkerMessage& message = iMessages[i];
+    std::string& bytes = packed[i];
+    Put(bytes, {reinterpret_cast<const char*>(message.numbers.data()), message.numbers.size() * sizeof(double)});
+    std::string texts;
+    for (const std::string& text : message.texts) Put(texts, text);
+    Put(bytes, texts);
+    BRep_Builder().MakeCompound(compounds[i]);
+    std::string given;
+    for (const TopoDS_Shape& shape : message.shapes) {
+      given += shape.IsNull() ? '0' : '1';
+      if (!shape.IsNull()) BRep_Builder().Add(compounds[i], shape);
+    }
+    Put(bytes, given);
   }
-  Put(bytes, given);
-  std::ostringstream stream;
-  if (given.find('1') != std::string::npos) BinTools::Write(all, stream, false, false, BinTools_FormatVersion_CURRENT);
-  Put(bytes, stream.str());
-  return bytes;
+  QORParallelFor(0, iMessages.size(), [&](size_t i) {
+    std::ostringstream stream;
+    if (compounds[i].NbChildren() > 0)
+      BinTools::Write(compounds[i], stream, false, false, BinTools_FormatVersion_CURRENT);
+    Put(packed[i], stream.str());
+  });
+  return packed;
 }
 
 QORWorkerMessage QORWorkerUnpack(const std::string& iBytes) {

@@ -21,6 +21,7 @@
 #include <memory>
 #include <mutex>
 #include <thread>
+#include <utility>
 
 #include "Base/Error.h"
 #include "Workers/WorkerLine.h"
@@ -286,11 +287,25 @@ std::vector<QORWorkerAnswer> QORWorkerPool::Run(const QORWorkerTask& iTask,
     needed = std::min(needed, first);
   };
 
+  // To write large shapes takes as long as many a task: so several are written at once, as many as there are workers.
+  std::vector<std::string> packed(iMessages.size());
+  const auto pack = [&] {
+    std::vector<size_t> next;
+    std::vector<QORWorkerMessage> messages;
+    for (size_t i = 0; i < due.size() && next.size() < size_t(_size); i++) {
+      if (!packed[due[i]].empty()) continue;
+      next.push_back(due[i]);
+      messages.push_back(iMessages[due[i]]);
+      messages.back().texts.push_back(iTask.GetName());
+    }
+    std::vector<std::string> bytes = QORWorkerPackAll(messages);
+    for (size_t i = 0; i < next.size(); i++) packed[next[i]] = std::move(bytes[i]);
+  };
+
   const auto begin = [&](std::unique_ptr<Place> place) {
     const size_t index = due.front();
-    QORWorkerMessage message = iMessages[index];
-    message.texts.push_back(iTask.GetName());
-    const std::string bytes = QORWorkerPack(message);
+    if (packed[index].empty()) pack();
+    const std::string bytes = std::exchange(packed[index], {});
     const uint64_t size = sizeof(double) + bytes.size();
     Job& job = jobs.emplace_back();
     job.index = index, job.place = std::move(place);
