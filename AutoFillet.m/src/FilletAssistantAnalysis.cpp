@@ -57,7 +57,8 @@ void BridgeRemoved(const SmoothSkins& iParts, const AutoFilletWish& iWish, const
     const auto found = iParts.skinOf.find(removed);
     Group* const across = found == iParts.skinOf.end() ? nullptr : iGroups[size_t(found->second)];
     if (!across) continue;
-    std::map<Group*, int> sides;  // with the kind of their links, 0 when there are both
+    const auto byNumber = [](const Group* one, const Group* other) { return one->GetNumber() < other->GetNumber(); };
+    std::map<Group*, int, decltype(byNumber)> sides(byNumber);  // with the kind of their links, 0 when there are both
     for (const auto& link : across->GetLinks())
       if (Group* const side = link->GetOtherGroup(across); side != across)
         if (const auto [known, isNew] = sides.try_emplace(side, link->GetType()); !isNew) known->second = 0;
