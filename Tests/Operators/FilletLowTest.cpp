@@ -67,6 +67,18 @@ void Fillet(Rounded& ioResult, QORBody* iBody, const QORListPtrQOREdge& iEdges, 
   ioResult.warning.reset(fillet->GetWarning());
 }
 
+// All new faces must have the radius.
+int CountStrips(QORBody* iBody, double iRadius) {
+  int strips = 0;
+  for (QORFace* face : iBody->GetFaces()) {
+    const auto* surface = dynamic_cast<const QORFilletSurface*>(face->GetSurface());
+    if (!surface) continue;
+    EXPECT_NEAR(surface->GetRadius(), iRadius, 1e-6);
+    strips++;
+  }
+  return strips;
+}
+
 // What a corner of the outline that stands out loses. Its upright edge goes over the whole height; then two arcs run
 // round it that meet halfway up, and as the lower one lies further out, it adds more than the upper one takes away.
 double CornerLoss(double iHeight, double iRadius) {
@@ -137,14 +149,27 @@ TEST(FilletLow, GroundAndTopMayBend) {
   ASSERT_TRUE(result.body);
   EXPECT_FALSE(result.warning);
   EXPECT_TRUE(Measures::IsValid(result.body));
-  int strips = 0;
-  for (QORFace* face : result.body->GetFaces()) {
-    const auto* surface = dynamic_cast<const QORFilletSurface*>(face->GetSurface());
-    if (!surface) continue;
-    EXPECT_NEAR(surface->GetRadius(), 1, 1e-6);
-    strips++;
-  }
-  EXPECT_EQ(strips, 2 * (4 + 4));  // one above and one below along each wall and each corner
+  EXPECT_EQ(CountStrips(result.body, 1), 2 * (4 + 4));  // one above and one below along each wall and each corner
+}
+
+// Walls that lean by 20 degrees, just 0.4 high: the upright fillets are shorter than the way by which the plate and the
+// top cut them askew.
+TEST(FilletLow, WallsMayLeanMuch) {
+  Factory factory;
+  const double in = 0.4 * std::tan(M_PI / 9);
+  QORBody* const along =
+      Shapes::Bar(&factory, {{0, -5, 0}, {20, -5, 0}, {20 - in, -5, 0.4}, {in, -5, 0.4}}, {0, 20, 0});
+  QORBody* const across =
+      Shapes::Bar(&factory, {{-5, 0, 0}, {-5, 10, 0}, {-5, 10 - in, 0.4}, {-5, in, 0.4}}, {30, 0, 0});
+  QORBody* const solid = Combine(&factory, kUnite, Shapes::Box(&factory, 40, 30, 10, {-10, -10, -10}),
+                                 Combine(&factory, kCommon, along, across));
+  Rounded result;
+  Fillet(result, solid, EdgesWithin(solid), 1);
+  ASSERT_TRUE(result.body);
+  EXPECT_FALSE(result.warning);
+  EXPECT_TRUE(Measures::IsValid(result.body));
+  EXPECT_EQ(CountStrips(result.body, 1), 2 * (4 + 4));
+  EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
 }
 
 // A stroke of 1.6: at each end there is room for one upright fillet of radius 1. The other edge is named with the

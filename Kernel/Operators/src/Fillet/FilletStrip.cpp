@@ -302,6 +302,9 @@ class Layer : Way {
   void CheckReach(const Cut& cut, bool atEnd) const {
     const Patch& patch = EndPatch(atEnd);
     if (atEnd ? cut.place > patch.GetTo() : cut.place < patch.GetFrom()) throw TooShort();
+    // Faces that lean the same way at both ends may cut a short strip beyond its own length: its borders tell what is
+    // left of it.
+    if (_stretches.size() == 1) return;
     if (atEnd ? cut.place <= _stretches.back().from : cut.place >= _stretches.front().to)
       throw Refusal("the radius is too large for the end of the edge", {cut.vertex});
   }
