@@ -103,6 +103,31 @@ double VolumeOfMovedPlate() {
          (4 - pi) * std::pow(top - 4.5, 3) / 3;
 }
 
+// Two lands on a block, 10 long, with a groove 1 wide between them. The second one rises by 1 / 20 and is as high as
+// the first one in the middle of the groove.
+QORBody* LandsOfTwoSlopes(QORGeoFactory* iFactory) {
+  auto high = [](double x) { return 5 + 0.05 * (x - 0.5); };
+  return Shapes::Bar(
+      iFactory,
+      {{-10, 0, 0}, {11, 0, 0}, {11, 0, high(11)}, {1, 0, high(1)}, {1, 0, 2}, {0, 0, 2}, {0, 0, 5}, {-10, 0, 5}},
+      {0, 10, 0});
+}
+// Moved by 1 they have grown over the groove, and cross there.
+double VolumeOfMovedLands() {
+  const double crossing = 0.5 - (std::sqrt(1.0025) - 1) / 0.05, rising = 12 - crossing;
+  return 12 * (23 * 7 + 0.05 * rising * rising / 2);
+}
+
+// A ring from radius 2 to 5, 10 high. Its wall is cut elsewhere than the chamfer of 0.5 on its rim.
+QORBody* RingWithChamferedRim(QORGeoFactory* iFactory) {
+  QORBody* const rim = Shapes::Turned(iFactory, {{2, 0, 9.5}, {5, 0, 9.5}, {4.5, 0, 10}, {2, 0, 10}});
+  QORBody* const ring =
+      Shapes::Moved(iFactory, Shapes::Tube(iFactory, 5, 2, 9.5), {0, 0, 0}, QORMathDirection(0, 0, 1), pi / 2);
+  const std::unique_ptr<QORTopOperator> fuse(QORPGMCreateDynBoolean(iFactory, QORTopData(), 1, ring, rim));
+  fuse->Run();
+  return fuse->GetResult();
+}
+
 class SolidOffset : public testing::TestWithParam<SolidCase> {};
 
 TEST_P(SolidOffset, HasTheExactVolume) {
@@ -159,6 +184,9 @@ INSTANTIATE_TEST_SUITE_P(
         // The arc has to reach beyond its old ends.
         SolidCase{"SplinesReachFurther", Shapes::SplineSegment, -1, 12 * Segment(11, 4)},
         SolidCase{"PostGrowsOverItsRing", PostOnFlange, -1, VolumeOfMovedPost()},
+        SolidCase{"LandsCrossAtASmallAngle", LandsOfTwoSlopes, -1, VolumeOfMovedLands()},
+        // The chamfer lies outside of the corner that is left.
+        SolidCase{"ChamferedRimVanishes", RingWithChamferedRim, 1, pi * (16 - 9) * 8},
         SolidCase{"LedgeVanishesInPart", StepBehindLedge, -1, VolumeOfMovedStep()},
         SolidCase{"RoundsOfChamferComeToPoints", Shapes::PlateWithChamferedHole, -1, VolumeOfMovedPlate()},
         // Its moved faces lie beyond the apex.

@@ -410,7 +410,11 @@ void Model::DropMissedFaces() {
       without.PlaceVertices();
       without.SplitVertices(false);
       std::vector<int> left = without.GetMissing();
-      if (left.size() >= missing.size()) continue;
+      const bool meets = std::ranges::none_of(border, [&](const Use& use) {
+        return std::ranges::count(left, without.End(use.edge, false)) ||
+               std::ranges::count(left, without.End(use.edge, true));
+      });
+      if (!meets || left.size() >= missing.size()) continue;
       *this = std::move(without);
       missing = std::move(left);
       k = -1;

@@ -261,6 +261,13 @@ void TrimmedModel::AddLine(const std::array<int, 2>& iFaces, const std::vector<g
   Pierce(_curves.size() - 1);
 }
 
+// Of faces at a small angle a place may lie on both, as far as can be told, and yet beside the line in which they
+// cross.
+bool TrimmedModel::IsBeside(const std::array<int, 2>& iFaces, const gp_Pnt& iPlace) const {
+  CrossingLine line(faces[iFaces[0]].on, faces[iFaces[1]].on, iPlace);
+  return line.OnBoth(iPlace).Distance(iPlace) > 2 * _near;
+}
+
 // The line in which two faces cross, from a node both ways, as far as both are there.
 void TrimmedModel::Follow(int iNode, int iFirst, int iSecond) {
   const gp_Pnt start = _nodes[iNode].place;
@@ -268,6 +275,7 @@ void TrimmedModel::Follow(int iNode, int iFirst, int iSecond) {
   for (const Curve& curve : _curves)
     if (std::minmax(curve.faces[0], curve.faces[1]) == std::minmax(iFirst, iSecond) && IsOnCurve(curve, start, place))
       return;
+  if (IsBeside({iFirst, iSecond}, start)) return;
   for (const double side : {1., -1.}) {
     std::vector<gp_Pnt> points{start};
     CrossingLine line(faces[iFirst].on, faces[iSecond].on, start);
@@ -337,6 +345,7 @@ void TrimmedModel::CloseOver(int iFrom, int iTo, const std::array<int, 2>& iFace
     if (std::minmax(curve.faces[0], curve.faces[1]) == std::minmax(iFaces[0], iFaces[1]) &&
         (IsOnCurve(curve, start, place) || IsOnCurve(curve, end, place)))
       return;
+  if (IsBeside(iFaces, start) || IsBeside(iFaces, end)) return;
   for (const double side : {1., -1.}) {
     std::vector<gp_Pnt> points{start};
     CrossingLine line(faces[iFaces[0]].on, faces[iFaces[1]].on, start);
@@ -407,7 +416,7 @@ TrimmedModel::Sides TrimmedModel::SidesOf(const Piece& iPiece, double iAside) co
     return place.Translated(way * (2 * iAside * share / std::max(0.04, way.SquareMagnitude())));
   };
   Sides sides{{aside(up, 1), aside(up, -1), aside(across, 1), aside(across, -1)}, Piece::Gone, false};
-  sides.touch = curve.smooth || across.Magnitude() < 0.1;
+  sides.touch = curve.smooth || (curve.edge >= 0 && across.Magnitude() < 0.1);  // no line is followed where faces touch
   if (sides.touch) {
     const int along = curve.edge < 0 ? curve.along : _forward[curve.edge][0] ? 1 : -1;
     if (along) sides.convex = along > 0 ? Piece::Along : Piece::Against;

@@ -72,6 +72,7 @@ class TrimmedModel : public Model {
   bool Covers(int iFace, const gp_Pnt& iPoint, double& oMargin) const;
   void Pierce(size_t iCurve);
   void AddLine(const std::array<int, 2>& iFaces, const std::vector<gp_Pnt>& iPoints, int iFrom, int iTo);
+  bool IsBeside(const std::array<int, 2>& iFaces, const gp_Pnt& iPlace) const;
   void Follow(int iNode, int iFirst, int iSecond);
   void CloseOver();
   void CloseOver(int iFrom, int iTo, const std::array<int, 2>& iFaces);
