@@ -36,7 +36,11 @@ INSTANTIATE_TEST_SUITE_P(
                     // The pockets grow by 1: the rib goes, and so does what stands between them. The block is
                     // 38 x 42 x 8 then, the pockets 17 x 12 and 10 x 6 on both sides of it, 4 deep.
                     VanishingCase{"PocketsAtOneWall", Shapes::BlockWithPocketsAtOneWall, 1,
-                                  38. * 42 * 8 - 4 * (17. * 12 + 2 * 10 * 6)}),
+                                  38. * 42 * 8 - 4 * (17. * 12 + 2 * 10 * 6)},
+                    // The cut moves beyond the line on which the rounding leaves the top: these two part by
+                    // 0.2^2 / 2.2 there. Radii of 4.3 and 1.1, 5.6 high up to y = 0.6: the part beyond x = 16, y = 4 is
+                    // integrated round the axis of the corner.
+                    VanishingCase{"RoundThatLeavesItsTop", Shapes::PlateCutBesideItsRound, -0.3, 2257.7069}),
     [](auto& info) { return info.param.name; });
 
 }  // namespace

@@ -127,6 +127,10 @@ class Model {
   /// Makes the edges, then the faces, at their new places.
   void Build();
 
+  /// Bends faces that left a neighbour which they touched, so that they meet it again. After Build; false when there
+  /// are none.
+  bool CloseTouches();
+
   /// Turns the faces inside out, for the lower side of a thickened skin. Before Build.
   void Reverse();
 
@@ -207,6 +211,19 @@ class Model {
   std::vector<gp_Pnt2d> LayOn(const Face& iFace, Edge& ioEdge);
   void LayPole(const Face& iFace, Edge& ioEdge, gp_Pnt2d iFrom, gp_Pnt2d iTo);
   void FitTolerances();
+
+  double PartingAt(int iEdge, bool iLast) const;
+  double HeightOver(int iFace, const gp_Pnt& iPoint) const;
+  double MoveOnto(const std::map<int, double>& iFaces, gp_Pnt& ioPoint) const;
+  int FindBent(int iVertex, const std::set<int>& iBent, gp_Pnt& oPlace) const;
+  void TakeAlong(int iVertex, int iFace, std::map<int, double>& ioMoved);
+  gp_Pnt Lifted(const Edge& iEdge, double iPlace) const;
+  double FadeOf(const Edge& iEdge, double iPlace, const gp_Vec& iShift) const;
+  std::vector<gp_Pnt> LeadTo(const Edge& iEdge, const gp_Pnt& iStart, const gp_Pnt& iEnd,
+                             const std::map<int, double>& iRigid) const;
+  void LayBeside(int iEdge, const std::set<int>& iBent, const std::map<int, double>& iHeights, double iFade);
+  Carrier BentToEdges(int iFace) const;
+  std::set<int> FindAstray() const;
 
   void OpenSteps();
   void OpenStep(int iEdge);

@@ -172,6 +172,7 @@ QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRang
       model.Build();
     }
     if (iRoad <= FoldAndTrim) {
+      if (iPart.kind == Part::Solid) model.CloseTouches();
       built = Assemble(model);
       // What does not move needs no test: a copy is as good as its original.
       if (model.GetMostDistance() > 0 || plan.thick) fault = CheckCandidate(built, model, source, loose, iProgress);

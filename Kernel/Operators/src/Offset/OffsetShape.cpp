@@ -551,7 +551,11 @@ void Model::FitTolerances() {
 
 void Model::Build() {
   BRep_Builder make;
-  for (Vertex& vertex : vertices) make.MakeVertex(vertex.made, vertex.to, 1e-7 + 3 * vertex.gap);
+  for (Vertex& vertex : vertices) {
+    // Faces that miss it cross each other farther off: it should reach there, within what is allowed.
+    const double reach = std::max(1.1 * vertex.gap, std::min(3 * vertex.gap, 0.9 * _loosest));
+    make.MakeVertex(vertex.made, vertex.to, 1e-7 + reach);
+  }
   for (size_t i = 0; i < edges.size(); i++)
     if (edges[i].alive) BuildEdge(i);
   for (size_t i = 0; i < faces.size(); i++)
