@@ -313,6 +313,22 @@ QORBody* BoxWithGrowingRound(QORGeoFactory* iFactory) {
   return FromOcct(iFactory, round.Shape());
 }
 
+QORBody* PlateCutBesideItsRound(QORGeoFactory* iFactory) {
+  TopoDS_Shape plate = OcctBox(20, 20, 5, gp_Pnt(0, 0, 0));
+  auto roundAt = [&](double radius, const gp_Pnt& middle) {
+    BRepFilletAPI_MakeFillet round(plate);
+    for (TopExp_Explorer x(plate, TopAbs_EDGE); x.More() && !round.NbContours(); x.Next()) {
+      const TopoDS_Edge& edge = TopoDS::Edge(x.Current());
+      const gp_Pnt start = BRep_Tool::Pnt(TopExp::FirstVertex(edge)), end = BRep_Tool::Pnt(TopExp::LastVertex(edge));
+      if (middle.Distance((start.XYZ() + end.XYZ()) / 2) < 1e-6) round.Add(radius, edge);
+    }
+    plate = round.Shape();
+  };
+  roundAt(4, gp_Pnt(20, 0, 2.5));
+  roundAt(0.8, gp_Pnt(20, 12, 5));  // it goes on round the corner
+  return FromOcct(iFactory, BRepAlgoAPI_Cut(plate, OcctBox(22, 1.9, 7, gp_Pnt(-1, -1, -1))));
+}
+
 QORBody* PlateWithChamferedHole(QORGeoFactory* iFactory) {
   const TopoDS_Shape plate =
       BRepAlgoAPI_Cut(OcctBox(20, 20, 10, gp_Pnt(-10, -10, 0)), OcctBox(10, 10, 10, gp_Pnt(-5, -5, 0)));

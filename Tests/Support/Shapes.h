@@ -61,6 +61,9 @@ QORExport QORBody* RampWithPost(QORGeoFactory* iFactory);
 QORExport QORBody* BoxWithParabolicHole(QORGeoFactory* iFactory);
 /// 40 x 30 x 20; its edge over the origin is rounded from nothing at the foot to a radius of 2 at the top.
 QORExport QORBody* BoxWithGrowingRound(QORGeoFactory* iFactory);
+/// 20 x 20 x 5 with a round corner of radius 4 at x = 20, y = 0 and a rounding of 0.8 on its top from there on, cut off
+/// at y = 0.9: the cut runs 0.1 beside the line on which the rounding leaves the top.
+QORExport QORBody* PlateCutBesideItsRound(QORGeoFactory* iFactory);
 /// 20 x 20 x 10, its middle in the origin; in it a hole of 10 x 10 with corners of radius 0.5 and a chamfer of 1 on
 /// top.
 QORExport QORBody* PlateWithChamferedHole(QORGeoFactory* iFactory);
