@@ -124,6 +124,11 @@ void Measure(const TopoDS_Edge& edge, const std::vector<Handle(Geom_Surface)>& s
   }
 }
 
+int Beyond(const Skin& iSkin, const TopoDS_Edge& iEdge, int iFace) {
+  const std::vector<int>& faces = iSkin.FacesOf(iEdge);
+  return faces[0] == iFace ? faces[1] : faces[0];
+}
+
 double DistanceTo(const BRepAdaptor_Curve& iCurve, const gp_Pnt& iPoint, double& oShare) {
   const double first = iCurve.FirstParameter(), last = iCurve.LastParameter();
   constexpr int count = 8;

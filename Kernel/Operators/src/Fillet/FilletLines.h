@@ -44,6 +44,9 @@ struct Border {
   Handle(Geom2d_Curve) curve;
 };
 
+/// The face on the other side of an edge.
+int Beyond(const Skin& iSkin, const TopoDS_Edge& iEdge, int iFace);
+
 /// From a point to an edge, which goes on straight beyond its ends, and the share of the edge before its foot.
 double DistanceTo(const BRepAdaptor_Curve& iCurve, const gp_Pnt& iPoint, double& oShare);
 
