@@ -19,8 +19,6 @@
 
 namespace {
 
-constexpr int kMostFaces = 200;  // in larger parts some searches take too long
-
 /// Those that a ball of their own radius has rounded.
 std::unordered_set<QOREdge*> FindExact(const std::vector<SharpEdge>& iEdges, Rounding& ioMade) {
   std::unordered_set<QOREdge*> exact;
@@ -43,11 +41,13 @@ class Rounder {
         _edges(iEdges),
         _configuration(iConfiguration),
         _progress(iProgress),
+        _interruption(iProgress ? iProgress->CreateChild(0, 0) : nullptr),
         _made(std::make_unique<Rounding>(iConfiguration)),
         _exact(iEdges) {
     for (SharpEdge& one : _exact)
       if (!iYielding.count(one.edge)) one.smallest = one.radius;
     _left = _exact;
+    if (_interruption) _interruption->Release();  // it is kept above
     for (const SharpEdge& one : iEdges) _originals[one.edge] = one.edge;
   }
 
@@ -87,6 +87,7 @@ class Rounder {
 
  private:
   static constexpr size_t kLargeGroup = 20;    // edges; smaller groups are taken together
+  static constexpr int kMostFaces = 200;       // in larger parts the search for faces that cross takes too long
   static constexpr size_t kMostByEngine = 60;  // edges that hang together: of more, some always fail
   static constexpr size_t kMostWork = 20000;   // of the engine for single groups, in faces looked through: some seconds
   static constexpr size_t kWorkAtEdge = 25;    // what an edge takes, in faces
@@ -95,7 +96,8 @@ class Rounder {
   static constexpr double kSliver = 0.5;       // in radii: the width of a face that fillets may swallow
   static constexpr double kStub = 0.05;        // in radii: what stays sharp where a fillet stops before its end
 
-  static constexpr double kCramped = 0.5;  // of the room
+  static constexpr double kCramped = 0.5;       // of the room
+  static constexpr size_t kMostFailures = 150;  // of the kernel: after more, to begin anew takes too long
 
   QORBody* GetBody() const { return _made->body ? _made->body : _body; }
 
@@ -111,6 +113,7 @@ class Rounder {
       return known->second ? nullptr : std::make_unique<Rounding>(_configuration);
     auto next = RoundByKernel(GetBody(), iEdges, _configuration, _progress, iStops);
     _tried[order] = next->body != nullptr;
+    _failures += next->sharp.size();
     // What a fillet that has to stop somewhere says of its stops tells a caller less than what was said before.
     for (const Rounding::Failure& failure : next->sharp)
       if (QOREdge* const original = _originals[failure.edge]; !_reasons.count(original) || iStops.empty())
@@ -198,7 +201,8 @@ class Rounder {
     std::vector<QOREdge*> originals;
     for (const size_t i : iGroup) originals.push_back(_edges[i].edge);
     const std::vector<SharpEdge> edges = ImagesOf(originals);
-    const std::unique_ptr<Rounding> next = RoundByZones(GetBody(), edges, _configuration, _progress, false, mostSharp);
+    const std::unique_ptr<Rounding> next =
+        RoundByZones(GetBody(), edges, _configuration, _interruption, false, mostSharp);
     if (!next->body) return false;
     const bool isWhole = next->sharp.empty();
     const size_t exact = FindExact(edges, *next).size();
@@ -235,7 +239,7 @@ class Rounder {
   /// How large a ball is that finds room all along an edge which is left, to a half. It tells nothing of its corners.
   std::unordered_map<QOREdge*, double> FindRoom() const {
     std::unordered_map<QOREdge*, double> room;
-    if (_left.empty() || GetBody()->GetFaces().Size() > kMostFaces) return room;
+    if (_left.empty() || _failures > kMostFailures) return room;
     constexpr double kLeast = 0.25;  // of the radius: less is not worth another try
     const BallRoom balls(GetBody(), kLeast * std::ranges::min_element(_left, {}, &SharpEdge::radius)->radius);
     for (SharpEdge one : _left) {
@@ -254,7 +258,7 @@ class Rounder {
     QORListPtrQORCell faces;
     GetBody()->GetCells(2, faces);
     if (_left.empty() || faces.Size() > kMostFaces) return;
-    const std::unique_ptr<Rounding> next = RoundByZones(GetBody(), _left, _configuration, _progress, false);
+    const std::unique_ptr<Rounding> next = RoundByZones(GetBody(), _left, _configuration, _interruption, false);
     if (!next->body) return;
     if (next->sharp.size() < _left.size() && IsSoundWhereNew(next->body) && !IsDamaged(*next, _left))
       Adopt(*next);
@@ -501,6 +505,7 @@ class Rounder {
   const std::vector<SharpEdge>& _edges;
   QORSoftwareConfiguration* _configuration;
   QORVUXProgressBar* _progress;
+  const QORVar<QORVUXProgressBar> _interruption;  // for the engine, which would tell of its own edges alone
   std::unique_ptr<Rounding> _made;
   std::vector<SharpEdge> _exact;  // the edges, without leave to get less
   std::vector<SharpEdge> _left;   // edges of the part as it is now
@@ -511,6 +516,7 @@ class Rounder {
   std::unique_ptr<BallRoom> _room;
   bool _looksAtEachStep = false, _isCramped = false;
   size_t _work = 0;                            // of the engine so far, see LayByEngine
+  size_t _failures = 0;                        // edges that the kernel has left sharp, in all its runs
   std::unordered_set<size_t> _refused;         // groups for which it could do no more than the kernel, by first edge
   std::unordered_set<QOREdge*> _rescued;       // that the kernel alone would have left sharp
   std::map<std::vector<double>, bool> _tried;  // runs of the kernel, and whether a body came of them
@@ -542,10 +548,19 @@ std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge
   // the room that they leave.
   std::unordered_set<QOREdge*> yielding;
   for (const Rounding::Reduced& one : made->reduced) yielding.insert(one.edge);
-  std::unique_ptr<Rounding> other = Rounder(iBody, iEdges, yielding, iConfiguration, iProgress).Round();
+  std::unique_ptr<Rounding> other;
+  if (constexpr size_t kFew = 100; iEdges.size() <= kFew) {
+    other = Rounder(iBody, iEdges, yielding, iConfiguration, iProgress).Round();
+  } else {  // all steps again would take too long
+    std::vector<SharpEdge> edges = iEdges;
+    for (SharpEdge& one : edges)
+      if (!yielding.count(one.edge)) one.smallest = one.radius;
+    other = RoundByKernel(iBody, edges, iConfiguration, iProgress, {});
+  }
+  if (!other->body) return made;
   const std::unordered_set<QOREdge*> before = FindExact(iEdges, *made), now = FindExact(iEdges, *other);
   if (now.size() >= before.size() && other->sharp.size() <= made->sharp.size() &&
-      SumUp(iEdges, now, *other) > SumUp(iEdges, before, *made))
+      SumUp(iEdges, now, *other) > SumUp(iEdges, before, *made) && !IsDamaged(iBody, other->body, iEdges))
     std::swap(made, other);
   if (other->body) iBody->GetFactory()->Remove(other->body, 1);
   return made;
