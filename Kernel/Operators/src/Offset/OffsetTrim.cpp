@@ -318,6 +318,9 @@ void TrimmedModel::Follow(int iNode, int iFirst, int iSecond) {
     if (end == iNode && points.size() < 4) continue;
     if (end < 0) end = AddNode(points.back(), {iFirst, iSecond});
     points.back() = _nodes[end].place;
+    // A spline through places that suddenly stand close together runs to and fro there.
+    auto wayTo = [&](size_t last) { return points[points.size() - last].Distance(points[points.size() - last - 1]); };
+    while (points.size() > 3 && wayTo(1) < 0.5 * wayTo(2)) points.erase(points.end() - 2);
     AddLine({iFirst, iSecond}, points, iNode, end);
   }
 }
