@@ -392,8 +392,10 @@ bool Model::SplitVertices(bool iMayFold) {
 void Model::DropMissedFaces() {
   constexpr size_t kMostEdges = 5;
   std::vector<int> missing = GetMissing();
+  std::set<int> tried;  // a face may miss several corners
   for (size_t k = 0; k < missing.size() && _steps.empty(); k++) {
     for (const Wedge& wedge : WedgesAt(missing[k])) {
+      if (!tried.insert(wedge.face).second) continue;
       const Face& face = faces[wedge.face];
       if (face.loops.size() != 1 || face.loops[0].size() > kMostEdges) continue;
       const Loop border = face.loops[0];
@@ -417,6 +419,7 @@ void Model::DropMissedFaces() {
       if (!meets || left.size() >= missing.size()) continue;
       *this = std::move(without);
       missing = std::move(left);
+      tried.clear();
       k = -1;
       break;
     }
