@@ -97,7 +97,8 @@ class Rounder {
   static constexpr double kStub = 0.05;        // in radii: what stays sharp where a fillet stops before its end
 
   static constexpr double kCramped = 0.5;       // of the room
-  static constexpr size_t kMostFailures = 150;  // of the kernel: after more, to begin anew takes too long
+  static constexpr size_t kFew = 100;           // edges: with more, to begin anew takes too long
+  static constexpr size_t kMostFailures = 150;  // of the kernel: after more, too
 
   QORBody* GetBody() const { return _made->body ? _made->body : _body; }
 
@@ -239,9 +240,9 @@ class Rounder {
   /// How large a ball is that finds room all along an edge which is left, to a half. It tells nothing of its corners.
   std::unordered_map<QOREdge*, double> FindRoom() const {
     std::unordered_map<QOREdge*, double> room;
-    if (_left.empty() || _failures > kMostFailures) return room;
+    if (_left.empty() || _edges.size() > kFew || _failures > kMostFailures) return room;
     constexpr double kLeast = 0.25;  // of the radius: less is not worth another try
-    const BallRoom balls(GetBody(), kLeast * std::ranges::min_element(_left, {}, &SharpEdge::radius)->radius);
+    const BallRoom balls(GetBody(), std::ranges::min_element(_left, {}, &SharpEdge::radius)->radius);
     for (SharpEdge one : _left) {
       QOREdge* const original = _originals.at(one.edge);
       for (const double least = kLeast * one.radius; one.radius >= least; one.radius /= 2)
@@ -548,15 +549,7 @@ std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge
   // the room that they leave.
   std::unordered_set<QOREdge*> yielding;
   for (const Rounding::Reduced& one : made->reduced) yielding.insert(one.edge);
-  std::unique_ptr<Rounding> other;
-  if (constexpr size_t kFew = 100; iEdges.size() <= kFew) {
-    other = Rounder(iBody, iEdges, yielding, iConfiguration, iProgress).Round();
-  } else {  // all steps again would take too long
-    std::vector<SharpEdge> edges = iEdges;
-    for (SharpEdge& one : edges)
-      if (!yielding.count(one.edge)) one.smallest = one.radius;
-    other = RoundByKernel(iBody, edges, iConfiguration, iProgress, {});
-  }
+  std::unique_ptr<Rounding> other = Rounder(iBody, iEdges, yielding, iConfiguration, iProgress).Round();
   if (!other->body) return made;
   const std::unordered_set<QOREdge*> before = FindExact(iEdges, *made), now = FindExact(iEdges, *other);
   if (now.size() >= before.size() && other->sharp.size() <= made->sharp.size() &&
