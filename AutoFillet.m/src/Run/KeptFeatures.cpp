@@ -200,6 +200,20 @@ QORBody* TakeOutWhatGoes(QORBody* iBody, std::vector<Faces>& ioFeatures, QORSoft
   return TakeOut(iBody, ioFeatures, iConfiguration, ioJournal);
 }
 
+/// Some faces of a part by themselves, and led on past their free borders.
+void Prolong(QORBody* iBody, const QORListPtrQORCell& iFaces, double iLength, const QORTopData& iData, QORBody*& oSkin,
+             QORBody*& oLarger) {
+  const std::unique_ptr<QORExtractCellsOpe> extract(
+      QORCreateExtractCellsOpe(iBody->GetFactory(), QORTopData(), iBody, iFaces));
+  extract->Run();
+  oSkin = extract->GetResult();
+  QORSkinExtrapolThickPlus growth(oSkin, iData);
+  growth.SetDefaultExtrapolationValue(iLength);
+  growth.SetExtremitiesMode(1);
+  growth.Run();
+  oLarger = growth.GetResult();
+}
+
 /// A solid of some faces of a part, led on past their free borders to flat ends there; null when these are not flat.
 QORBody* CloseBeyond(QORBody* iBody, const QORListPtrQORCell& iFaces, double iLength,
                      QORSoftwareConfiguration* iConfiguration, QORVUXJournalList* ioJournal) {
@@ -208,14 +222,7 @@ QORBody* CloseBeyond(QORBody* iBody, const QORListPtrQORCell& iFaces, double iLe
   const QORTopData data(iConfiguration, &journal);
   QORBody *skin = nullptr, *larger = nullptr, *solid = nullptr;
   const auto error = QORTry([&] {
-    const std::unique_ptr<QORExtractCellsOpe> extract(QORCreateExtractCellsOpe(factory, QORTopData(), iBody, iFaces));
-    extract->Run();
-    skin = extract->GetResult();
-    QORSkinExtrapolThickPlus growth(skin, data);
-    growth.SetDefaultExtrapolationValue(iLength);
-    growth.SetExtremitiesMode(1);
-    growth.Run();
-    larger = growth.GetResult();
+    Prolong(iBody, iFaces, iLength, data, skin, larger);
     const std::unique_ptr<QORTopOperator> closing(QORCreateCloseOperator(factory, data, larger));
     closing->Run();
     solid = closing->GetResult();
@@ -247,15 +254,7 @@ QORBody* PutBack(QORBody* iPart, QORBody* iOrigin, const Faces& iFeature, double
   const QORTopData data(iConfiguration, &journal);
   QORBody *skin = nullptr, *larger = nullptr, *whole = nullptr;
   const auto error = QORTry([&] {
-    const std::unique_ptr<QORExtractCellsOpe> extract(
-        QORCreateExtractCellsOpe(factory, QORTopData(), iOrigin, CellsOf(iFeature)));
-    extract->Run();
-    skin = extract->GetResult();
-    QORSkinExtrapolThickPlus growth(skin, data);
-    growth.SetDefaultExtrapolationValue(iLength);
-    growth.SetExtremitiesMode(1);
-    growth.Run();
-    larger = growth.GetResult();
+    Prolong(iOrigin, CellsOf(iFeature), iLength, data, skin, larger);
     const std::unique_ptr<QORDynTrimSew> sewing(QORCreateDynTrimSew(factory, data, iPart));
     sewing->SetFacesToTrim(iPart->GetFaces(), iPart, nullptr, larger, nullptr);
     sewing->Run();
