@@ -244,13 +244,15 @@ bool Model::SortRound(int iVertex, std::vector<Wedge>& ioRing) {
   return true;
 }
 
-// The faces from one wedge to another, and the smooth edges between them.
+// The faces from one wedge to another, and the smooth edges between them. Faces that have not moved but turned, as
+// walls that lean, no longer touch along theirs.
 Model::Corner Model::CornerOf(const std::vector<Wedge>& iRing, int iFirst, int iLast) const {
   Corner corner;
   for (int k = iFirst; k <= iLast; k++) {
     if (const int face = iRing[k % iRing.size()].face; face >= 0) corner.faces.insert(face);
     const int leaves = LeavesBy(iRing, k).edge;
-    if (k < iLast && edges[leaves].smooth) corner.smooth.insert(leaves);
+    if (k == iLast || !edges[leaves].smooth) continue;
+    if (edges[leaves].faces[1] < 0 || faces[edges[leaves].faces[0]].on.distance != 0) corner.smooth.insert(leaves);
   }
   return corner;
 }
