@@ -9,6 +9,8 @@
 namespace fillets {
 namespace {
 
+constexpr const char* kTooLarge = "the radius is too large for the faces beside this edge";
+
 // A ring may begin anywhere, but not in a corner where the ball turns.
 Chain FromLongest(Chain chain) {
   const auto length = [](const TopoDS_Edge& edge) { return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(edge)); };
@@ -61,11 +63,33 @@ const TopoDS_Edge& Way::EdgeAt(double place) const {
   return _chain.edges[edge];
 }
 
-// The ball over a vertex of the chain, between any two faces that meet there.
+// Whether both faces lie beside the chain itself, not only where the ball passes.
+bool Way::IsBeside(const std::array<int, 2>& faces) const {
+  const auto has = [&](size_t side) {
+    return std::ranges::any_of(_sides, [&](const std::array<int, 2>& one) { return one[side] == faces[side]; });
+  };
+  return has(0) && has(1);
+}
+
+// The joint nearest to this one at which the chain has a face on a side.
+size_t Way::JointOn(size_t joint, size_t side, int face) const {
+  const size_t count = _chain.edges.size();
+  const auto has = [&](size_t other) {
+    return (other < count && _sides[other][side] == face) ||
+           ((other > 0 || _chain.closed) && _sides[(other + count - 1) % count][side] == face);
+  };
+  for (size_t away = 0; away <= count; away++) {
+    if (joint + away <= count && has(joint + away)) return joint + away;
+    if (joint >= away && has(joint - away)) return joint - away;
+  }
+  return joint;
+}
+
+// The ball over a vertex of the chain, between any two faces that lie beside it there or near it.
 Section Way::SectionAt(size_t joint, const RollingBall& ball, const std::array<int, 2>& faces) const {
   const TopoDS_Vertex vertex = Joint(joint);
   Section section;
-  for (int i : {0, 1}) section.touch[i].uv = fillets::PlaceOf(vertex, Face(faces[i]));
+  for (size_t i : {0, 1}) section.touch[i].uv = fillets::PlaceOf(Joint(JointOn(joint, i, faces[i])), Face(faces[i]));
   gp_Pnt point;
   gp_Dir along;
   _guide.At(_guide.GetJoint(joint), point, along);
@@ -135,36 +159,61 @@ TopoDS_Edge Way::GateAt(size_t joint, int from, int to) const {
   return fan.edges[0];
 }
 
-// Where a ball between two faces touches the smooth edge that leaves a vertex at the border of one of them.
+// Where a ball between two faces touches the smooth edge that leaves a vertex at the border of one of them. The edge
+// may be shorter than that. It is looked for from the ball's place and, where that leads nowhere, from others near it.
 Cut Way::PassOver(const Guide& guide, size_t joint, int side, const std::array<int, 2>& faces, const TopoDS_Edge& gate,
                   const TopoDS_Vertex& vertex, Section& section) const {
   const RollingBall ball = BallBetween(faces);
-  section = SectionAt(joint, ball, faces);
   const Border border(gate, Face(faces[side]));
-  double place = _guide.GetJoint(joint), at = StartOf(gate).IsSame(vertex) ? border.first : border.last;
   const double range = border.last - border.first;
-  const auto gap = [&](double s, double t) {
+  const Section start = section;
+  double from = _guide.GetJoint(joint);
+  for (int i = 0; i < 5; i++) {
     gp_Pnt point;
     gp_Dir along;
-    guide.At(s, point, along);
-    if (!ball.Settle(point, along, section))
-      throw Refusal("a ball of this radius cannot roll as far as this edge", {gate});
-    return section.touch[side].uv - border.At(t);
-  };
-  if (!SolveTwo(gap, place, at, 1e-4 * _radius, 1e-5 * range)) {
-    throw Refusal("the ball does not come over this edge", {gate});
+    guide.At(from, point, along);
+    from += gp_Vec(point, start.centre).Dot(along);
   }
-  if (at < border.first + 1e-6 * range || at > border.last - 1e-6 * range)
-    throw Refusal("the radius is too large for the faces beside this edge", {gate});
-  gap(place, at);
-  return {gate, vertex, at, place, double(side)};
+  const char* why = "the ball does not come over this edge";
+  for (const double ahead : {0., 0.5, -0.5, 1., -1.}) {
+    double place = from + ahead * _radius, at = StartOf(gate).IsSame(vertex) ? border.first : border.last;
+    bool rolls = true;
+    const auto gap = [&](double s, double t) {
+      gp_Pnt point;
+      gp_Dir along;
+      guide.At(s, point, along);
+      rolls = rolls && ball.Settle(point, along, section);
+      return section.touch[side].uv - border.At(t);
+    };
+    try {
+      section = ahead != 0 ? Follow(guide, ball, start, from, place) : start;
+    } catch (const Standard_Failure& failure) {
+      QORPassOnMishap(failure);
+      continue;
+    }
+    const bool found = SolveTwo(gap, place, at, 1e-4 * _radius, 1e-5 * range);
+    if (!rolls) why = "a ball of this radius cannot roll as far as this edge";
+    if (!found || !rolls) continue;
+    gap(place, at);
+    const Cut cut{gate, vertex, at, place, double(side)};
+    if (ShareOf(cut) > 1e-6) return cut;
+    why = kTooLarge;
+  }
+  throw Refusal(why, {gate});
+}
+
+double ShareOf(const Cut& cut) {
+  double first, last;
+  BRep_Tool::Range(cut.edge, first, last);
+  if (StartOf(cut.edge).IsSame(EndOf(cut.edge))) throw Refusal("a ring ends at the edge", {cut.edge});
+  return StartOf(cut.edge).IsSame(cut.vertex) ? (cut.at - first) / (last - first) : (last - cut.at) / (last - first);
 }
 
 // So far the crossing has its place on the straight line that leads on beyond the joint. Where on the chain is it?
 // False when the chain bends so tightly that it has no such place; then any number between the joints serves as its
 // name.
-bool Way::FindPlace(Crossing& crossing, size_t joint) const {
-  const double here = _guide.GetJoint(joint), next = _guide.GetJoint(joint + 1);
+bool Way::FindPlace(Crossing& crossing, size_t joint, double next) const {
+  const double here = _guide.GetJoint(joint);
   // Smooth edges mostly leave square to the chain; then the place is the joint itself, but for the last digits.
   if (crossing.place <= here + 1e-6 * _radius) return true;
   const auto ahead = [&](double place) {
@@ -211,7 +260,9 @@ std::array<Way::Crossing, 2> Way::TurnAround(size_t edge, int side) const {
     const double joint = _guide.GetJoint(edge + i);
     const Guide guide =
         i ? _guide.Between(joint, joint + 1e-3 * _radius) : _guide.Between(joint - 1e-3 * _radius, joint);
+    crossing.start = SectionAt(edge + i, BallBetween(faces), faces);
     crossing.cuts = {PassOver(guide, edge + i, side, faces, gate, Joint(edge + i), crossing.start)};
+    if (IsWhole(crossing.cuts[0])) throw Refusal(kTooLarge, {gate});
     crossing.joint = joint;
     crossing.place = crossing.cuts[0].place;
     crossing.after = i ? faces : _sides[edge];
@@ -246,8 +297,10 @@ std::array<Way::Crossing, 2> Way::TurnBetween(size_t first, size_t last) const {
       const double joint = crossings[i].joint;
       const Guide guide =
           i ? _guide.Between(joint, joint + 1e-3 * _radius) : _guide.Between(joint - 1e-3 * _radius, joint);
+      crossings[i].start = SectionAt(i ? last + 1 : first, BallBetween(beyond[i]), beyond[i]);
       crossings[i].cuts.push_back(
           PassOver(guide, i ? last + 1 : first, side, beyond[i], gate, Joint(vertex), crossings[i].start));
+      if (IsWhole(crossings[i].cuts.back())) throw Refusal(kTooLarge, {gate});
     }
   }
   for (int i : {0, 1}) {
@@ -259,6 +312,99 @@ std::array<Way::Crossing, 2> Way::TurnBetween(size_t first, size_t last) const {
   if (crossings[0].start.centre.Distance(crossings[1].start.centre) > 1e-3 * _radius)
     throw Refusal("the ball has no room to turn here", {_chain.edges[first]});
   return crossings;
+}
+
+// The smooth edges that the ball passes on one side to get from face to face. It may leave a short one behind and pass
+// over those at its far end instead.
+struct Way::Gate {
+  size_t joint;
+  TopoDS_Edge edge;
+  TopoDS_Vertex from;
+  int after;
+};
+
+// The faces change at joints, but on each side the ball reaches the next one where it touches the smooth edge before
+// it. Where that does not lie square to the chain, this may be beyond other joints.
+void Way::PassJoints(size_t first, size_t last, std::vector<Crossing>& ioCrossings) const {
+  constexpr double kNear = 4;         // in radii: joints farther apart are passed in their order
+  constexpr size_t kMostCovered = 8;  // they are short, and few in all
+  const size_t count = _chain.edges.size();
+  std::array<int, 2> faces = _sides[(first + count - 1) % count];
+  std::array<std::vector<Gate>, 2> gates;  // that are still ahead on each side, the next one last
+  for (size_t joint = last + 1; joint-- > first;)
+    for (size_t side : {0, 1})
+      if (const int before = _sides[(joint + count - 1) % count][side], after = _sides[joint][side]; before != after)
+        gates[side].push_back({joint, GateAt(joint, before, after), Joint(joint), after});
+  std::vector<TopoDS_Edge> covered;
+
+  const auto passOn = [&](size_t side) {
+    for (;;) {
+      const Gate gate = gates[side].back();
+      Crossing crossing{0, faces, {}, {}, kRolls, false, 0, {}, {}, {}};
+      // Beyond the joint the chain may bend so that the ball would not get ahead: the edge before it leads on.
+      const double here = _guide.GetJoint(gate.joint);
+      const Guide guide = _guide.Between(here - _guide.GetLength(), here);
+      crossing.start = IsBeside(faces) ? SectionAt(gate.joint, BallBetween(faces), faces) : ioCrossings.back().start;
+      crossing.cuts = {PassOver(guide, gate.joint, int(side), faces, gate.edge, gate.from, crossing.start)};
+      if (IsWhole(crossing.cuts[0])) {
+        const bool leaves = StartOf(gate.edge).IsSame(gate.from);
+        const TopoDS_Vertex far = leaves ? EndOf(gate.edge) : StartOf(gate.edge);
+        const Fan fan = FanAt(_skin, far, faces[side], gate.edge, gate.after);
+        const auto isSharp = [&](const TopoDS_Edge& edge) { return _skin.IsSharp(edge); };
+        if (!fan.whole || covered.size() == kMostCovered || std::ranges::any_of(fan.edges, isSharp))
+          throw Refusal(kTooLarge, {gate.edge});
+        covered.push_back(gate.edge);
+        gates[side].pop_back();
+        for (size_t i = fan.edges.size(); i-- > 0;)
+          gates[side].push_back({gate.joint, fan.edges[i], far, i < fan.faces.size() ? fan.faces[i] : gate.after});
+        continue;
+      }
+      crossing.after[side] = gate.after;
+      crossing.start.touch[side].uv = Border(gate.edge, Face(gate.after)).At(crossing.cuts[0].at);
+      crossing.place = crossing.cuts[0].place;
+      const size_t ahead = gates[side].size();
+      crossing.bent =
+          !FindPlace(crossing, gate.joint, _guide.GetJoint(ahead > 1 ? gates[side][ahead - 2].joint : last + 1));
+      return crossing;
+    }
+  };
+  while (!gates[0].empty() || !gates[1].empty()) {
+    const size_t next = gates[0].empty() || (!gates[1].empty() && gates[1].back().joint < gates[0].back().joint);
+    const size_t other = 1 - next;
+    const bool isNear =
+        !gates[other].empty() &&
+        _guide.GetJoint(gates[other].back().joint) - _guide.GetJoint(gates[next].back().joint) < kNear * _radius;
+    const bool isSame = isNear && gates[other].back().joint == gates[next].back().joint;
+    std::optional<Crossing> pass, rival;
+    std::optional<Refusal> why;
+    try {
+      pass = passOn(next);
+    } catch (const Refusal& refusal) {
+      if (!isNear || isSame) throw;
+      why = refusal;
+    }
+    try {
+      if (isNear) rival = passOn(other);
+    } catch (const Refusal&) {
+      if (isSame) throw;
+      if (why) throw *why;
+    }
+    Crossing crossing = !pass || (rival && rival->place < pass->place) ? *rival : *pass;
+    if (pass && rival && std::abs(pass->place - rival->place) < 1e-4 * _radius) {
+      crossing = *pass;
+      crossing.cuts.push_back(rival->cuts[0]);
+      crossing.start.touch[other].uv = rival->start.touch[other].uv;
+      crossing.after[other] = rival->after[other];
+    }
+    if (!ioCrossings.empty()) crossing.place = std::max(crossing.place, ioCrossings.back().place + 1e-3 * _radius);
+    for (Cut& cut : crossing.cuts) {
+      cut.place = crossing.place;
+      gates[size_t(cut.across)].pop_back();
+    }
+    faces = crossing.after;
+    ioCrossings.push_back(crossing);
+  }
+  if (!covered.empty()) ioCrossings.back().covered = covered;
 }
 
 // The order in which the ball passes from face to face. On both sides of the chain faces may change at a joint, but
@@ -277,39 +423,10 @@ std::vector<Way::Crossing> Way::FindCrossings() const {
       joint = last + 1;
       continue;
     }
-    std::array<int, 2> faces = _sides[(joint + count - 1) % count];
-    const std::array<int, 2>& after = _sides[joint];
-    while (faces != after) {
-      std::vector<std::pair<Cut, Section>> passes;
-      for (int side : {0, 1}) {
-        if (faces[side] == after[side]) continue;
-        Section section;
-        const TopoDS_Edge gate = GateAt(joint, faces[side], after[side]);
-        // Beyond the joint the chain may bend so that the ball would not get ahead: the edge before it leads on.
-        const double here = _guide.GetJoint(joint);
-        const Cut cut =
-            PassOver(_guide.Between(here - _guide.GetLength(), here), joint, side, faces, gate, Joint(joint), section);
-        section.touch[side].uv = Border(gate, Face(after[side])).At(cut.at);
-        passes.emplace_back(cut, section);
-      }
-      const bool both = passes.size() == 2 && std::abs(passes[0].first.place - passes[1].first.place) < 1e-4 * _radius;
-      const size_t first = passes.size() == 2 && passes[1].first.place < passes[0].first.place ? 1 : 0;
-      Crossing crossing{
-          passes[first].first.place, faces, passes[first].second, {passes[first].first}, kRolls, false, 0, {}, {}};
-      if (both) {
-        crossing.cuts.push_back(passes[1 - first].first);
-        const int other = int(passes[1 - first].first.across);
-        crossing.start.touch[other].uv = passes[1 - first].second.touch[other].uv;
-      }
-      crossing.bent = !FindPlace(crossing, joint);
-      if (!crossings.empty()) crossing.place = std::max(crossing.place, crossings.back().place + 1e-3 * _radius);
-      for (Cut& cut : crossing.cuts) {
-        cut.place = crossing.place;
-        faces[int(cut.across)] = after[int(cut.across)];
-      }
-      crossing.after = faces;
-      crossings.push_back(crossing);
-    }
+    size_t last = joint;
+    while (last + 1 < count && TurnsAt(last + 1) < 0) last++;
+    PassJoints(joint, last, crossings);
+    joint = last;
   }
   return crossings;
 }
@@ -323,7 +440,8 @@ void Way::FindStretches() {
     const Section start = Enters(false) ? SectionAt(1, ball, _sides[0])
                           : inside      ? SectionInside(0, ball)
                                         : SectionAt(0, ball, _sides[0]);
-    _crossings.insert(_crossings.begin(), {_setbacks[0].value_or(0), _sides[0], start, {}, kRolls, false, 0, {}, {}});
+    _crossings.insert(_crossings.begin(),
+                      {_setbacks[0].value_or(0), _sides[0], start, {}, kRolls, false, 0, {}, {}, {}});
     // No face meets an edge of its own twice: a ring between two faces becomes two strips.
     if (_chain.closed) {
       Crossing half = _crossings[0];
@@ -337,14 +455,13 @@ void Way::FindStretches() {
     const double to = i + 1 < _crossings.size() ? _crossings[i + 1].place
                       : _chain.closed           ? _crossings[0].place + length
                                                 : length;
-    if (to - crossing.place < 1e-5 * _radius)
-      throw Refusal("the radius is too large for the faces beside this edge", {EdgeAt(crossing.place)});
+    if (to - crossing.place < 1e-5 * _radius) throw Refusal(kTooLarge, {EdgeAt(crossing.place)});
     _stretches.push_back(
         {crossing.after, crossing.place, to, crossing.start, crossing.place, crossing.turns, nullptr, nullptr});
     if (i == 0 && inside)
       _stretches[0].startPlace = Enters(false) ? _guide.GetJoint(1) : (_guide.GetJoint(0) + _guide.GetJoint(1)) / 2;
   }
-  if (!_chain.closed) _crossings.push_back({length, _stretches.back().faces, {}, {}, kRolls, false, 0, {}, {}});
+  if (!_chain.closed) _crossings.push_back({length, _stretches.back().faces, {}, {}, kRolls, false, 0, {}, {}, {}});
 }
 
 // How far the ball can go on beyond an open end. Surfaces that bend away from the straight guide leave it soon.

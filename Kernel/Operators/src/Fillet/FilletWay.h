@@ -15,6 +15,9 @@ struct Cut {
   double at = 0;                 // on the edge
   double place = 0, across = 0;  // on the strip
 };
+/// Which share of the edge is cut away, from the vertex on: below 0 the edge grows, 1 and more takes all of it.
+double ShareOf(const Cut& iCut);
+inline bool IsWhole(const Cut& iCut) { return ShareOf(iCut) >= 1 - 1e-6; }
 
 /// The way of a ball along a chain: between which faces it rolls, where it passes from one to the next, and what it
 /// leaves behind.
@@ -50,6 +53,7 @@ class Way {
     double joint = 0;             // beside a place where the ball turns: where its way is interrupted
     std::array<double, 2> rails;  // where the strip's right and left border cross it
     std::array<TopoDS_Vertex, 2> corners;
+    std::vector<TopoDS_Edge> covered;  // short ones that the ball leaves behind beside the chain
   };
 
   const TopoDS_Face& Face(int number) const { return _skin.GetFace(number); }
@@ -77,13 +81,17 @@ class Way {
  private:
   void FindSides();
   RollingBall BallBetween(const std::array<int, 2>& faces) const;
+  struct Gate;
+  bool IsBeside(const std::array<int, 2>& faces) const;
+  size_t JointOn(size_t joint, size_t side, int face) const;
   Section SectionAt(size_t joint, const RollingBall& ball, const std::array<int, 2>& faces) const;
   Section SectionInside(size_t edge, const RollingBall& ball) const;
   Patch::Tip TipAt(bool atEnd) const;
   TopoDS_Edge GateAt(size_t joint, int from, int to) const;
   Cut PassOver(const Guide& guide, size_t joint, int side, const std::array<int, 2>& faces, const TopoDS_Edge& gate,
                const TopoDS_Vertex& start, Section& section) const;
-  bool FindPlace(Crossing& crossing, size_t joint) const;
+  bool FindPlace(Crossing& crossing, size_t joint, double next) const;
+  void PassJoints(size_t first, size_t last, std::vector<Crossing>& ioCrossings) const;
   std::vector<gp_Pnt> Trace(const RollingBall& ball, const Section& start, const gp_Vec& ahead,
                             const gp_Pnt& target) const;
   Guide LineOfCentres(const Stretch& stretch, const RollingBall& ball, double& ioStartPlace) const;

@@ -178,7 +178,15 @@ void Work::Commit(const Change& iChange, const std::vector<std::pair<int, double
   _skin.Replace(iChange.gone, iChange.faces);
   for (const auto& [face, size] : kept) _radiusOf[_skin.FindFace(face)] = size;
   _history.Add(iChange, _skin);
-  for (const auto& [wish, radius] : iRounded) _wishes[wish].radius = radius;
+  for (const auto& [wish, radius] : iRounded) _wishes[wish].radius = radius, _wishes[wish].under = -1;
+  // A strip that closes over a whole edge stands for its fillet, too, unless that is named later.
+  const auto isModified = [&](const TopoDS_Edge& edge) {
+    return std::ranges::any_of(iChange.modified, [&](const auto& one) { return one.first.IsSame(edge); });
+  };
+  const auto least = std::ranges::min_element(iRounded, {}, &std::pair<int, double>::second);
+  for (Wish& wish : _wishes)
+    if (least != iRounded.end() && wish.radius == 0 && wish.under < 0 && !_skin.Has(wish.now) && !isModified(wish.now))
+      wish.under = least->first;
   for (Wish& wish : _wishes)
     if (wish.under >= 0) wish.radius = _wishes[wish.under].radius;
   for (Wish& wish : _wishes) wish.waits = false;
