@@ -62,6 +62,15 @@ TEST(Error, ForeignFailuresBecomeErrors) {
   EXPECT_EQ(VUXTkCompatCtx::Current(), nullptr);
 }
 
+TEST(Error, AFailedAllocationIsNoticedOnTheThreadsOfOcct) {
+  const unsigned before = VUXTkCompatCtx::CountMishaps();
+  EXPECT_EQ(VUXTkCompatCtx::Run([] { CauseFault(Fault::ThreadNoMemory); }), nullptr);
+  const unsigned after = VUXTkCompatCtx::CountMishaps();
+  EXPECT_GT(after, before);
+  EXPECT_EQ(VUXTkCompatCtx::Run([] {}), nullptr);
+  EXPECT_EQ(VUXTkCompatCtx::CountMishaps(), after);  // counted once
+}
+
 #ifndef __SANITIZE_ADDRESS__  // which reserves more addresses than the limit allows
 /// Number of the error that comes when the last small piece of memory is gone.
 static int ExhaustMemory() {

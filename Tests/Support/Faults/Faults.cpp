@@ -62,6 +62,14 @@ void CauseFault(Fault iFault) {
     case Fault::ThreadRecursion:
       OnThreadsOfOcct([] { Recurse(0); });
       break;
+    case Fault::ThreadNoMemory:
+      OnThreadsOfOcct([] {
+        try {
+          CauseFault(Fault::BadAlloc);
+        } catch (const std::bad_alloc&) {
+        }
+      });
+      break;
     case Fault::UncaughtCrash:
       VUXTkCompatCtx::CatchSignals();
       std::raise(SIGSEGV);

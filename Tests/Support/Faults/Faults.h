@@ -12,6 +12,7 @@ enum class Fault {
   EndlessRecursion,   // inside OCC_CATCH_SIGNALS
   ThreadCrash,        // on a thread of OCCT's own, in an algorithm that runs in parallel
   ThreadRecursion,    // endless, there
+  ThreadNoMemory,     // an allocation that fails there, and that the algorithm makes light of
   UncaughtCrash,      // the same without it
   StandardException   // std::runtime_error
 };
