@@ -378,6 +378,27 @@ TEST(Trim, WhatAShellGrewBeyondTheCutGoesAgain) {
   for (int i : {0, 1, 2, 3}) EXPECT_NEAR(areas[i], expected[i], 1e-6);
 }
 
+TEST(Trim, AWiderShellIsCutFromBorderToBorder) {
+  // Walls across the middle of a floor of 10 x 10, 5 up and 5 down: none ends where the floor does. Half of each stays.
+  struct Case {
+    double from, to;  // the wall along y
+  };
+  for (const Case& one : {Case{-5, 15}, Case{2, 8}, Case{5, 15}}) {
+    OneRun run;
+    QORBody* floor = Shapes::Rectangle(&run.factory, 10, 10);
+    QORBody* wall = Wall(&run.factory, {5, one.from, 0}, {5, one.to, 0}, -5, 5);
+    for (int mode : {QORHybKeepPlusPlus, QORHybKeepMinusMinus}) {
+      QORVUXJournalList journal;
+      QORBody* corner = run.Result(QORCreateTopTrimShell(&run.factory, QORTopData(nullptr, &journal), floor, wall, mode,
+                                                         QORHybTangentExtrapolation));
+      ASSERT_TRUE(corner) << one.from;
+      EXPECT_NEAR(Measures::Area(corner), 5 * 10 + 5 * (one.to - one.from), 1e-6);
+      EXPECT_EQ(CountDomains(corner), 1);
+      EXPECT_TRUE(JournalIsComplete({floor, wall}, corner, &journal));
+    }
+  }
+}
+
 TEST(Trim, ManyBodiesByEachOther) {
   // Floor 10 x 10 and a wall over x = 8 that reaches 1 below it: overshoots of 2 x 10 and 1 x 10 go.
   OneRun run;

@@ -527,11 +527,39 @@ QORShapeOutcome CutBack(const QORShapeOutcome& iTrimmed, const Growth& iGrowth) 
   return {result, QORChained(iTrimmed.history, engine.GetHistory(result, {0})), {}};
 }
 
+// Where one shell is wider than the other, none can be grown to end just at the border of the other. Each is cut by the
+// other one grown, and they are joined along what they have in common; neither keeps what it grew. Not for shells that
+// stop short of each other: these would stay apart.
+QORShapeOutcome TrimEachByGrown(const TopoDS_Shape& iFirst, const Choice& iChoice, const TopoDS_Shape& iSecond,
+                                const Choice& iOther, const Growth& iFirstGrown, const Growth& iSecondGrown,
+                                const Message_ProgressRange& iProgress) {
+  const double size = SizeOf(iFirst, iSecond);
+  for (auto& [shell, other] : {std::pair(iFirst, iSecond), std::pair(iSecond, iFirst)})
+    if (!BorderFacing(CellsOf(shell, TopAbs_FACE), other, size).empty()) return {};
+  Message_ProgressScope scope(iProgress, "Trimming", 3);
+  const QORShapeOutcome one = SplitAsItIs(iFirst, iSecondGrown.outcome.shape, iChoice, 0, scope.Next());
+  const QORShapeOutcome other = SplitAsItIs(iSecond, iFirstGrown.outcome.shape, iOther, 0, scope.Next());
+  if (one.shape.IsNull() || other.shape.IsNull()) return {};
+  Engine engine({one.shape, other.shape});
+  if (!engine.Run(scope.Next()) || engine.GetContacts(0, 1).empty()) return {};
+  QORShapes faces;
+  for (int body : {0, 1}) Append(faces, engine.GetPieces(body), std::vector<bool>(engine.GetPieces(body).size(), true));
+  Orient(faces);  // the first shell rules
+  const TopoDS_Shape result = Assembled(faces);
+  if (!IsSound(result, {iFirst, iSecond})) return {};
+  QORShapeTable cut;
+  for (auto& [shell, history] : {std::pair(iFirst, one.history), std::pair(iSecond, other.history)})
+    for (auto type : {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTEX})
+      for (const TopoDS_Shape& cell : CellsOf(shell, type))
+        for (const TopoDS_Shape& image : history.modified(cell)) cut.Modified(cell, image);
+  return {result, QORChained(cut.GetHistory(), engine.GetHistory(result, {0, 1})), {}};
+}
+
 }  // namespace
 
 QORShapeOutcome TrimProlonged(const TopoDS_Shape& iFirst, const Choice& iChoice, const TopoDS_Shape& iSecond,
                               const Choice& iOther, const Message_ProgressRange& iProgress) {
-  Message_ProgressScope scope(iProgress, "Trimming", 4);
+  Message_ProgressScope scope(iProgress, "Trimming", 5);
   QORShapeOutcome trimmed = TrimShells(iFirst, iChoice, iSecond, iOther, scope.Next());
   if (!trimmed.shape.IsNull()) return trimmed;
   const Growth first = GrownTowards(iFirst, iSecond, scope.Next());
@@ -547,7 +575,10 @@ QORShapeOutcome TrimProlonged(const TopoDS_Shape& iFirst, const Choice& iChoice,
   Choice one{iChoice.side, now(iChoice.remove), now(iChoice.keep)};
   Choice other{iOther.side, one.remove, one.keep};
   QORShapeOutcome outcome = TrimShells(first.outcome.shape, one, second.outcome.shape, other, scope.Next());
-  if (outcome.shape.IsNull()) return trimmed;
+  if (outcome.shape.IsNull()) {
+    outcome = TrimEachByGrown(iFirst, iChoice, iSecond, iOther, first, second, scope.Next());
+    return outcome.shape.IsNull() ? trimmed : outcome;
+  }
   outcome = CutBack(CutBack(outcome, first), second);
   QORShapeTable growth;
   for (auto& [shell, history] : {std::pair(iFirst, first.outcome.history), std::pair(iSecond, second.outcome.history)})
