@@ -126,6 +126,13 @@ QORPersistentBody* MakeBlend(Steps& ioSteps, QORPersistentBody* const iParallels
   return ioSteps.Run(blend, {iParallels[0], iParallels[1], ioSteps.given}, 20, 60);
 }
 
+/// What fails on the way to the blend names wires that the caller has never seen: he hears that the radius is the
+/// cause.
+template <class Way>
+void LayOrName(const Steps& iSteps, const QORListPtrQOREdge& iEdges, Way iWay) {
+  if (QORTry(iWay)) QORFail(QORFilletNoBlend, iSteps.factory, iEdges);
+}
+
 /// What lies left of the left parallel, or right of the right one.
 QORPersistentBody* CutShell(Steps& ioSteps, const QORListPtrQOREdge& iEdges, QORPersistentBody* iParallel, int iSide) {
   QORPersistentBody* part = nullptr;
@@ -196,12 +203,15 @@ bool HoldsMatter(QORBody* iBody) {
 }  // namespace
 
 int QORFilletWithBlendImpl::RunPersistentOperator() {
-  if (!(_radius > 0)) Fail(QORFilletRadiusTooSmall, _edges);
+  if (!(_radius >= GetFactory()->GetResolution())) Fail(QORFilletRadiusTooSmall, _edges);
   Steps steps(*this);
   QORPersistentBody* const wire = MakeWire(steps, _edges);
   const double setback = FindSetback(steps, _edges, _radius);
-  QORPersistentBody* const parallels[] = {LayParallel(steps, wire, setback, 0), LayParallel(steps, wire, setback, 1)};
-  QORPersistentBody* const blend = MakeBlend(steps, parallels);
+  QORPersistentBody *parallels[2], *blend;
+  LayOrName(steps, _edges, [&] {
+    for (int side : {0, 1}) parallels[side] = LayParallel(steps, wire, setback, side);
+    blend = MakeBlend(steps, parallels);
+  });
   QORPersistentBody* const left = CutShell(steps, _edges, parallels[0], 0);
   QORPersistentBody* const right = CutShell(steps, _edges, parallels[1], 1);
   QORPersistentBody* const result = Assemble(steps, {left, blend, right});

@@ -152,12 +152,19 @@ TEST(FilletWithBlend, NamesWhatItCannotRound) {
       {{{5, 0, 10}}, 1, "TopOpInNonManifold", 1},                             // on the rim
       {{{5, 0, 0}}, 0, "TopOpInAutoFilletTooSmallInputRadius_6125", 1},
       {{{5, 0, 0}}, -2, "TopOpInAutoFilletTooSmallInputRadius_6125", 1},
+      {{{5, 0, 0}}, 1e-4, "TopOpInAutoFilletTooSmallInputRadius_6125", 1},  // below the resolution
       {{{5, 0, 0}}, NAN, "TopOpInAutoFilletTooSmallInputRadius_6125", 1},
   };
+  int place = -1;
   for (auto& one : cases) {
-    int place = -1;
     EXPECT_EQ(ErrorOf(box, EdgesAt(box, one.edges), one.radius, &place), one.key);
     EXPECT_EQ(place, one.place) << one.key;
+  }
+  // Wider than the sheets, by a little and by far.
+  QORBody* const corner = Corner(&factory, 90);
+  for (double radius : {10.5, 100., 1e300}) {
+    EXPECT_EQ(ErrorOf(corner, EdgesAt(corner, {{10, 0, 0}}), radius, &place), "TopOpIntFilletWithBlendNoBlend");
+    EXPECT_EQ(place, 1) << radius;
   }
 }
 
