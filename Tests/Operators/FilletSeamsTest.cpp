@@ -45,27 +45,31 @@ QORBody* BoxWithFork(QORGeoFactory* iFactory, double iLength) {
                                   {{9, 11, 10}}});
 }
 
-// 20 x 20 x 10 round a hole of 10 x 10. A line across its top cuts off one corner, this far from that of the hole on
-// both sides.
-QORBody* FrameWithLine(QORGeoFactory* iFactory, double iLength) {
-  const double on = 5 - iLength;
+// 20 x 20 x 10 with a pocket in the middle of its top, 10 long, 5 deep and so wide. A line across the top cuts off one
+// corner, this far from that of the pocket on both sides.
+QORBody* PocketWithLine(QORGeoFactory* iFactory, double iWidth, double iLength) {
+  const double side = iWidth / 2, on = side - iLength;
   return Shapes::Polyhedron(
-      iFactory,
-      {{-10, -10, 0}, {10, -10, 0}, {10, 10, 0},        {-10, 10, 0},       {-10, -10, 10}, {10, -10, 10}, {10, 10, 10},
-       {-10, 10, 10}, {-5, -5, 0},  {5, -5, 0},         {5, 5, 0},          {-5, 5, 0},     {-5, -5, 10},  {5, -5, 10},
-       {5, 5, 10},    {-5, 5, 10},  {10, -iLength, 10}, {-iLength, 10, 10}, {5, on, 10},    {on, 5, 10}},
-      Faces{{{0, 3, 2, 1}, {8, 9, 10, 11}},
-            {{0, 1, 5, 4}},
+      iFactory, {{-10, -10, 0},  {10, -10, 0},     {10, 10, 0},       {-10, 10, 0},   {-10, -10, 10},
+                 {10, -10, 10},  {10, 10, 10},     {-10, 10, 10},     {-5, -side, 5}, {5, -side, 5},
+                 {5, side, 5},   {-5, side, 5},    {-5, -side, 10},   {5, -side, 10}, {5, side, 10},
+                 {-5, side, 10}, {10, 5 - on, 10}, {on - 5, -10, 10}, {5, -on, 10},   {5 - iLength, -side, 10}},
+      Faces{{{0, 3, 2, 1}},
+            {{8, 9, 10, 11}},
+            {{0, 1, 5, 17, 4}},
             {{1, 2, 6, 16, 5}},
-            {{2, 3, 7, 17, 6}},
+            {{2, 3, 7, 6}},
             {{3, 0, 4, 7}},
-            {{8, 12, 13, 9}},
+            {{8, 12, 19, 13, 9}},
             {{9, 13, 18, 14, 10}},
-            {{10, 14, 19, 15, 11}},
+            {{10, 14, 15, 11}},
             {{11, 15, 12, 8}},
-            {{16, 6, 17, 19, 14, 18}},
-            {{4, 5, 16, 18, 13, 12, 15, 19, 17, 7}}});
+            {{17, 5, 16, 18, 13, 19}},
+            {{4, 17, 19, 12, 15, 14, 18, 16, 6, 7}}});
 }
+
+QORBody* WidePocket(QORGeoFactory* iFactory, double iLength) { return PocketWithLine(iFactory, 10, iLength); }
+QORBody* Slot(QORGeoFactory* iFactory, double iLength) { return PocketWithLine(iFactory, 1.8, iLength); }
 
 struct Case {
   const char* name;
@@ -73,6 +77,7 @@ struct Case {
   double length;
   std::vector<QORMathPoint> edges;
   double volume;
+  bool isWhole = true;  // all edges get their fillet
 };
 
 class FilletSeams : public testing::TestWithParam<Case> {};
@@ -89,10 +94,11 @@ TEST_P(FilletSeams, MakeNoDifference) {
   QORDynEdgeFilletRibbon ribbon(edges, radii, 0, {});
   const std::unique_ptr<QORDynAdvancedFillet> fillet(
       QORCreateDynAdvancedFillet(&factory, QORTopData(nullptr, &journal), solid));
+  fillet->SetMultiRibbonSafeMode(true);
   fillet->Append(&ribbon);
   fillet->Run();
   ASSERT_TRUE(fillet->GetResult());
-  EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()));
+  EXPECT_EQ(!std::unique_ptr<QORTopOpInError>(fillet->GetWarning()), GetParam().isWhole);
   EXPECT_TRUE(Measures::IsValid(fillet->GetResult()));
   EXPECT_NEAR(Measures::Volume(fillet->GetResult()), GetParam().volume, 1e-6 * GetParam().volume);
   EXPECT_TRUE(JournalIsComplete({solid}, fillet->GetResult(), &journal));
@@ -101,18 +107,27 @@ TEST_P(FilletSeams, MakeNoDifference) {
 const std::vector<QORMathPoint> front{{5, 0, 10}, {15, 0, 10}};
 const double shortened = 2000 - 20 * spandrel;
 
-// All upright edges of the hole and its upper rim. In its corners the strip turns about an axis 1 before both sides.
-const std::vector<QORMathPoint> hole{{-5, -5, 5}, {5, -5, 5}, {5, 5, 5},  {-5, 5, 5},   {0, -5, 10},
-                                     {-5, 0, 10}, {5, 0, 10}, {0, 5, 10}, {4.9, 5, 10}, {5, 4.9, 10}};
-const double rounded = 10 * (400 - 100 + 4 - pi) - spandrel * (4 * 8 + 2 * pi * (1 + behind));
+// All upright edges of a pocket and its rim.
+std::vector<QORMathPoint> PocketEdges(double side) {
+  return {{-5, -side, 7}, {5, -side, 7},  {5, side, 7},       {-5, side, 7},      {0, side, 10},
+          {-5, 0, 10},    {0, -side, 10}, {5, side - .1, 10}, {5, .1 - side, 10}, {4.9, -side, 10}};
+}
+// What a strip takes round a corner: if that is round, it turns about an axis 1 before both sides; else two strips meet
+// there, and take what neither of them leaves.
+const double atRound = pi / 2 * (1 + behind) * spandrel, atSharp = 2 * behind * spandrel;
+const double pocket = 4000 - 5 * (100 - 4 * spandrel) - 4 * 8 * spandrel - 4 * atRound;
+// Each of its ends has room for one round corner.
+const double slot = 4000 - 5 * (18 - 2 * spandrel) - (2 * 11.8 - 4) * spandrel - 2 * atRound - 2 * atSharp;
 
 INSTANTIATE_TEST_SUITE_P(, FilletSeams,
                          testing::Values(Case{"ForkUnderTheBall", BoxWithFork, 0.5, front, shortened},
                                          Case{"ForkBeyondTheBall", BoxWithFork, 1.5, front, shortened},
-                                         // The strip in the corner closes over both ends of the line, and the ball
-                                         // round the hole meets it before it comes to the corner.
-                                         Case{"LineAtACorner", FrameWithLine, 0.7, hole, rounded},
-                                         Case{"LineBesideACorner", FrameWithLine, 1.2, hole, rounded}),
+                                         // The strip in the corner closes over both ends of the line, and the ball on
+                                         // the rim meets it before it comes to the corner.
+                                         Case{"AtACorner", WidePocket, 0.7, PocketEdges(5), pocket},
+                                         Case{"BesideACorner", WidePocket, 1.2, PocketEdges(5), pocket},
+                                         Case{"AtACornerOfASlot", Slot, 0.7, PocketEdges(.9), slot, false},
+                                         Case{"BesideACornerOfASlot", Slot, 1.2, PocketEdges(.9), slot, false}),
                          [](const auto& info) { return std::string(info.param.name); });
 
 }  // namespace

@@ -75,7 +75,7 @@ class Layer : Way {
       const double share = i == 0                      ? CutRail(cut, 0, atEnd)
                            : i + 1 == ring.cuts.size() ? CutRail(cut, 1, atEnd)
                                                        : CutAcross(cut, atEnd);
-      if (share < 1 - 1e-6) {
+      if (share < 1 - 1e-6 || EndsAtVertex(cut)) {
         i++;
         continue;
       }
@@ -97,6 +97,11 @@ class Layer : Way {
     Crossing& crossing = atEnd ? _crossings.back() : _crossings.front();
     std::vector<TopoDS_Vertex> corners;
     for (const Cut& cut : ring.cuts) {
+      if (EndsAtVertex(cut)) {
+        corners.push_back(FarEnd(cut));
+        _surgery.Remove(cut.edge);
+        continue;
+      }
       corners.push_back(skins::VertexAt(_around.Long(cut.edge).At(cut.at)));
       _surgery.Trim(cut.edge, cut.vertex, cut.at, corners.back());
     }
@@ -301,22 +306,41 @@ class Layer : Way {
       throw Refusal("the radius is too large for the end of the edge", {cut.vertex});
   }
 
+  static TopoDS_Vertex FarEnd(const Cut& cut) {
+    return StartOf(cut.edge).IsSame(cut.vertex) ? EndOf(cut.edge) : StartOf(cut.edge);
+  }
+  // Whether a strip closes over an edge just up to its other end, as where two strips meet over a notch between walls.
+  bool EndsAtVertex(const Cut& cut) const {
+    return ShareOf(cut) > 0.5 &&
+           _around.Long(cut.edge).At(cut.at).Distance(BRep_Tool::Pnt(FarEnd(cut))) < skins::kResolution;
+  }
+
   // Where the border of the strip meets the next edge of the face it runs on.
   double CutRail(Cut& cut, int side, bool atEnd) const {
     const Patch& patch = EndPatch(atEnd);
     const int face = (atEnd ? _stretches.back() : _stretches.front()).faces[side];
     const LongEdge edge = _around.Long(cut.edge);
     const bool starts = StartOf(cut.edge).IsSame(cut.vertex);
-    cut.at = starts ? edge.GetFirst() : edge.GetLast();
-    cut.place = atEnd ? _guide.GetLength() : 0;
-    cut.across = side;
     // The search looks into the edge: a free border has nothing beyond its end.
-    const double step = 1e-5 * (edge.GetLast() - edge.GetFirst()) * (starts ? 1 : -1);
+    const double length = (edge.GetLast() - edge.GetFirst()) * (starts ? 1 : -1);
     const auto gap = [&](double s, double t) { return patch.At(s).touch[side].uv - edge.PlaceOn(face, t).XY(); };
-    if (!SolveTwo(gap, cut.place, cut.at, 1e-4 * _radius, step))
-      throw Refusal("the strip does not meet this edge at its end", {cut.edge});
-    CheckReach(cut, atEnd);
-    return ShareOf(cut);
+    cut.across = side;
+    // An arc that leaves the vertex along the strip meets it farther on.
+    for (const double share : {0., 0.5, 1.}) {
+      cut.at = (starts ? edge.GetFirst() : edge.GetLast()) + share * length;
+      cut.place = atEnd ? _guide.GetLength() : 0;
+      try {
+        if (!SolveTwo(gap, cut.place, cut.at, 1e-4 * _radius, 1e-5 * length)) continue;
+      } catch (const Refusal&) {
+        continue;
+      } catch (const Standard_Failure& failure) {
+        QORPassOnMishap(failure);
+        continue;
+      }
+      CheckReach(cut, atEnd);
+      return ShareOf(cut);
+    }
+    throw Refusal("the strip does not meet this edge at its end", {cut.edge});
   }
 
   // Where an edge between two faces at the end runs through the strip. Its line may do so twice, before and behind the
@@ -364,7 +388,7 @@ class Layer : Way {
     const Cut cut = ring.cuts[i];
     const int before = i == 0 ? sides[0] : ring.faces[i - 1];
     const int after = i + 1 == ring.cuts.size() ? sides[1] : ring.faces[i];
-    const TopoDS_Vertex far = StartOf(cut.edge).IsSame(cut.vertex) ? EndOf(cut.edge) : StartOf(cut.edge);
+    const TopoDS_Vertex far = FarEnd(cut);
     if (!_swallowed.Add(far) || before < 0 || after < 0)
       throw Refusal("the radius is too large for the end of the edge", {cut.edge});
     const Fan fan = FanAt(_skin, far, before, cut.edge, after);
