@@ -1,4 +1,5 @@
 // Between the surface of a face and a grid of its control points.
+#include <cmath>
 #include <optional>
 
 #include "Base/Error.h"
@@ -146,6 +147,8 @@ class GridToSurface : public OneFaceOperator<QORTopGridToNupbsSurOperator> {
 bool GridToSurface::FitKnots() const {
   int u, v;
   _grid.GetSize(u, v);
+  for (const QORMathPoint& point : GridRecord(_grid).points)
+    if (!std::isfinite(point.GetX() + point.GetY() + point.GetZ())) return false;  // the face would be lost for good
   return _u && _v && u >= 2 && v >= 2 && _u->GetNumberOfControlPoints() == u && _v->GetNumberOfControlPoints() == v;
 }
 

@@ -107,6 +107,8 @@ TEST(GridOperators, TellWhatTheyCannotTake) {
   weights[5] = 2;
   dynamic_cast<QORNupbsSurface*>(OnlyFace(weighted)->GetSurface())
       ->Redefine(Knots(3), Knots(3), 1, FlatGrid(), weights.data());
+  QORMathGridOfPoints lost = FlatGrid();
+  lost.SetPoint(1, 1, {NAN, 0, 0});
   struct Case {
     const char* what;
     QORBody* body;
@@ -118,6 +120,7 @@ TEST(GridOperators, TellWhatTheyCannotTake) {
       {"four by three", spline, OnlyFace(spline), FlatGrid(4, 3), 3, 2, 0, 0},
       {"three by four", spline, OnlyFace(spline), FlatGrid(3, 4), 3, 2, 2, 0},
       {"a single row", spline, OnlyFace(spline), QORMathGridOfPoints(1, 3), 3, 2, 2, 0},
+      {"a point that is no number", spline, OnlyFace(spline), lost, 3, 3, 2, 0},
       {"a plane", flat, OnlyFace(flat), FlatGrid(), 3, 3, 3, 2},
       {"five faces", box, OnlyFace(box), FlatGrid(), 3, 3, 1, 1},
       {"a face of another body", spline, OnlyFace(flat), FlatGrid(), 3, 3, 1, 1},
