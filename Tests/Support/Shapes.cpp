@@ -26,6 +26,7 @@
 #include <BRep_Builder.hxx>
 #include <BRep_Tool.hxx>
 #include <GC_MakeArcOfCircle.hxx>
+#include <Geom2d_BSplineCurve.hxx>
 #include <Geom2d_Curve.hxx>
 #include <GeomAPI_PointsToBSplineSurface.hxx>
 #include <GeomConvert.hxx>
@@ -378,6 +379,38 @@ QORBody* SplineSegment(QORGeoFactory* iFactory) {
   const TopoDS_Shape below = OcctBox(20, 15, 10, gp_Pnt(-10, -10, 0));
   const TopoDS_Shape segment = BRepAlgoAPI_Cut(OcctCylinder(gp::Origin(), gp::DZ(), 10, 10), below);
   return FromOcct(iFactory, BRepBuilderAPI_NurbsConvert(segment).Shape());
+}
+
+QORBody* BoxWithUnevenTop(QORGeoFactory* iFactory) {
+  const TopoDS_Shape box = BRepAlgoAPI_Fuse(OcctBox(10, 10, 10), OcctBox(2, 2, 2, gp_Pnt(4, 4, 10)));
+  TColgp_Array2OfPnt poles(1, 3, 1, 2);
+  for (int i = 1; i <= 3; i++)
+    for (int k = 1; k <= 2; k++) poles(i, k) = gp_Pnt(i == 2 ? 5.04 : 5 * (i - 1), 10 * (k - 1), 10);
+  const Handle(Geom_Surface) top = GeomConvert::SurfaceToBSplineSurface(new Geom_BezierSurface(poles));
+  BRep_Builder builder;
+  for (TopExp_Explorer it(box, TopAbs_FACE); it.More(); it.Next()) {
+    const TopoDS_Face& face = TopoDS::Face(it.Current());
+    bool isTop = true;
+    for (TopExp_Explorer corner(face, TopAbs_VERTEX); corner.More(); corner.Next())
+      isTop &= BRep_Tool::Pnt(TopoDS::Vertex(corner.Current())).Z() == 10;
+    if (!isTop) continue;
+    for (TopExp_Explorer border(face, TopAbs_EDGE); border.More(); border.Next()) {
+      const TopoDS_Edge& edge = TopoDS::Edge(border.Current());
+      double first, last;
+      const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, first, last);
+      const gp_Pnt start = curve->Value(first), end = curve->Value(last);
+      TColgp_Array1OfPnt2d ends(1, 2);
+      ends(1) = {start.X() / 10, start.Y() / 10}, ends(2) = {end.X() / 10, end.Y() / 10};
+      TColStd_Array1OfReal knots(1, 2);
+      knots(1) = first, knots(2) = last;
+      TColStd_Array1OfInteger twice(1, 2);
+      twice.Init(2);
+      builder.UpdateEdge(edge, new Geom2d_BSplineCurve(ends, knots, twice, 1), top, {}, 0.021);
+    }
+    builder.UpdateFace(face, top, {}, 1e-7);
+  }
+  BRepLib::UpdateTolerances(box);
+  return FromOcct(iFactory, box);
 }
 
 QORBody* Rectangle(QORGeoFactory* iFactory, double iX, double iY) {

@@ -20,6 +20,8 @@
 #include <functional>
 #include <utility>
 
+#include "Base/OcctGuard.h"
+#include "Ground/EdgeFitting.h"
 #include "Ground/SurfaceWalk.h"
 
 namespace fillets {
@@ -49,6 +51,34 @@ Rim RimAt(const TopoDS_Edge& edge, const TopoDS_Face& face, double share) {
       break;
     }
   return rim;
+}
+
+// Files may bring an edge whose place on a face runs at another speed than its curve: in its middle both are apart by
+// up to their tolerance. Where the edge is cut or grows, its ends would not meet.
+void KeepPace(const TopoDS_Edge& edge, const TopoDS_Face& face) {
+  TopLoc_Location location;
+  const Handle(Geom_Surface) surface = BRep_Tool::Surface(face, location);
+  if (BRep_Tool::Degenerated(edge) || !location.IsIdentity() || BRep_Tool::IsClosed(edge, face)) return;
+  double first, last;
+  const Handle(Geom2d_Curve) place = BRep_Tool::CurveOnSurface(edge, face, first, last);
+  const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, first, last);
+  if (place.IsNull() || curve.IsNull()) return;
+  const auto footOf = [&](double at) { return skins::FootOf(curve->Value(at), surface, place->Value(at)); };
+  double off = 0, apart = 0;  // with the place as it is, and with the nearest one
+  constexpr int kCount = 8;
+  for (int i = 1; i < kCount; i++) {
+    const double at = first + (last - first) * i / kCount;
+    const double here = skins::PointAt(surface, place->Value(at)).Distance(curve->Value(at));
+    if (here < skins::kFit) continue;
+    off = std::max(off, here);
+    apart = std::max(apart, skins::PointAt(surface, footOf(at)).Distance(curve->Value(at)));
+  }
+  if (off < skins::kFit || apart > off / 4) return;
+  try {
+    skins::PutOnSurface(edge, surface, footOf);
+  } catch (const Standard_Failure& failure) {
+    QORPassOnMishap(failure);
+  }
 }
 
 }  // namespace
@@ -228,6 +258,8 @@ void Prepare(const TopoDS_Shape& iShape) {
     if (BRep_Tool::Surface(face, location)->DynamicType() == STANDARD_TYPE(Geom_Plane))
       for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
         BRepLib::BuildPCurveForEdgeOnPlane(TopoDS::Edge(edge.Current()), face);
+    for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
+      KeepPace(TopoDS::Edge(edge.Current()), face);
   }
   // Given the whole shape, OCCT looks for each edge among all those of its faces.
   TopTools_IndexedDataMapOfShapeListOfShape facesOf;
