@@ -14,7 +14,7 @@ class QORExport QORPowerFill : public QORTopOperator {
   QORPowerFill(QORGeoFactory* iFactory, const QORTopData& iData, const QORListPtrQORBody& iWires);
   void AppendInnerBoundary(const QORListPtrQORBody& iWires, const QORListPtrQORBody&, const QORRawCollint&);
   void SetTolerance(double iTolerance) { _tolerance = iTolerance; }
-  /// Only surfaces that are found at once: planes, spheres, and patches between four wires.
+  /// Only surfaces that are found at once: planes, spheres, cylinders, and patches between four wires.
   void SetQuick(bool iOn) { _quick = iOn; }
   void Prepare() {}
   int RunOperator() override;

@@ -8,6 +8,7 @@
 #include <memory>
 #include <string>
 
+#include "Operators/Assemble.h"
 #include "Operators/Domains.h"
 #include "Operators/GeneralFuse.h"
 #include "Operators/Primitives.h"
@@ -148,6 +149,32 @@ TEST(Fill, OpeningsOfASkinAreClosedAndJoined) {
     EXPECT_EQ(filler->GetUnfilledBorderEdges().Size(), 0);
     EXPECT_TRUE(JournalIsComplete({test.skin}, result, &journal));
   }
+}
+
+TEST(Fill, AWallRoundAnArcIsACylinder) {
+  // A hoof: what a level plane and one at 45 degrees through its diameter leave of a round bar of radius 10. Its round
+  // wall has the area 2 r^2; all its edges are sharp. Half a disc and half an ellipse, longer by the root of 2, remain.
+  OneRun run;
+  QORBody* const wedge = Shapes::Bar(&run.factory, {{-20, 0, 0}, {-20, 20, 0}, {-20, 20, 20}}, {40, 0, 0});
+  QORBody* const hoof = run.Result(
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 2, Shapes::Cylinder(&run.factory, 10, 30, {0, 0, -5}), wedge));
+  ASSERT_TRUE(hoof);
+  QORFace* const wall = Shapes::FaceAt(hoof, {0, 10, 5});
+  QORListPtrQORCell faces, edges;
+  hoof->GetCells(2, faces);
+  faces.RemoveValue(wall);
+  ASSERT_EQ(faces.Size(), 2);
+  QORBody* const open = run.Result(QORCreateExtractCellsOpe(&run.factory, QORTopData(), hoof, faces));
+  wall->GetCells(1, edges);
+  QORListPtrQOREdge border;
+  for (QORCell* edge : edges) border.Append(edge->CastToEdge());
+  auto* const fill = QORCreateAutoSkinFillerOpe(&run.factory, run.data, open);
+  fill->SetBorderEdges(border);
+  QORBody* const closed = run.Result(fill);
+  ASSERT_TRUE(closed);
+  EXPECT_NEAR(Measures::Area(closed), 200 + 50 * M_PI * (1 + std::sqrt(2.)), 1e-4);
+  EXPECT_TRUE(Measures::IsValid(closed));
+  EXPECT_TRUE(JournalIsComplete({open}, closed, &run.journal));
 }
 
 TEST(Fill, AShellWithFlatOpeningsBecomesASolid) {

@@ -27,9 +27,9 @@ struct ContourOptions {
 };
 
 /// One face that spans a contour; the sides are given in cyclic order. Exact surfaces come first: a plane, a neighbour
-/// that goes on, a sphere; then patches over 3 and 4 sides, then plates of growing effort. The best one comes back even
-/// when it misses the tolerance: ask the deviation. Seen against its normal, the face lies on the left of the first
-/// side.
+/// that goes on, a sphere, a cylinder; then patches over 3 and 4 sides, then plates of growing effort. The best one
+/// comes back even when it misses the tolerance: ask the deviation. Seen against its normal, the face lies on the left
+/// of the first side.
 ///
 /// History: cells of the sides → cells of the border (23) and, edges only, the face (21).
 ContourFill FillContour(const std::vector<FillSide>& iSides, const ContourOptions& iOptions = {});
