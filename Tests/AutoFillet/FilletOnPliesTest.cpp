@@ -242,10 +242,10 @@ TEST(FilletOnPlies, GivesSlopeEdgesARangeOfTheirOwn) {
 }
 
 TEST(FilletOnPlies, NamesWhatStaysSharp) {
-  // A pocket 0.8 x 0.8 wide and 0.3 deep has no room for any fillet of radius 1. The block round it does not suffer.
+  // A hollow of 0.8 within the block has no room for any fillet of radius 1. The block round it does not suffer.
   QORGeoFactory factory;
   QORBody* const block = Combined(&factory, 3, Shapes::Box(&factory, 40, 30, 20),
-                                  Shapes::Box(&factory, .8, .8, 1, QORMathPoint(15, 10, 19.7)));
+                                  Shapes::Box(&factory, .8, .8, .8, QORMathPoint(15, 10, 10)));
   QORVUXJournalList journal;
   const Fillet fillet = Create(block, 1, 2, {}, &journal);
   ASSERT_EQ(fillet->Run(), 0);
@@ -255,8 +255,8 @@ TEST(FilletOnPlies, NamesWhatStaysSharp) {
   EXPECT_EQ(fillet->GetRemainingSharpEdgesCount(), 12);
   ExpectSharpEdgesNamed(fillet);
   const double r = 1.5, spandrel = (1 - M_PI / 4) * r * r, corner = (1 - M_PI / 6) * r * r * r;
-  const double pocket = .8 * .8 * .3;
-  EXPECT_NEAR(Measures::Volume(result), 24000 - pocket - 4 * (90 - 6 * r) * spandrel - 8 * corner, .01);
+  const double hollow = .8 * .8 * .8;
+  EXPECT_NEAR(Measures::Volume(result), 24000 - hollow - 4 * (90 - 6 * r) * spandrel - 8 * corner, .01);
   QORListPtrQORBody wires;
   QORRawCollint results;
   fillet->GetWireBodiesOfEdgesToBeFilletedDuringRun(wires, results);

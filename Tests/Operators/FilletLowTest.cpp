@@ -172,6 +172,52 @@ TEST(FilletLow, WallsMayLeanMuch) {
   EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
 }
 
+// A letter L with strokes of 1.2, half as high or deep as the ball: where it meets the plate there is room for a ball,
+// and what that leaves ends at the bottom of the groove or on top of the rib. A horizontal cut through it shows the
+// outline, moved outwards. Within the L the ball turns if the upright edge is asked for, and always where it passes a
+// chamfer without touching it.
+TEST(FilletLow, OneBallTakesWallsThatAreLowerThanItself) {
+  const Outline letter{{0, 0}, {10, 0}, {10, 1.2}, {1.2, 1.2}, {1.2, 10}, {0, 10}};
+  const Outline chamfered{{0, 0}, {10, 0}, {10, 1.2}, {1.6, 1.2}, {1.2, 1.6}, {1.2, 10}, {0, 10}};
+  const double height = 0.5, low = 1 - height, around = 40, corners = 5 - 1;
+  // The ball is half as wide as s at each height, and so the outline moves by 1 - s: the sums of s and its square.
+  const double sum = M_PI / 4 - (low * std::sqrt(1 - low * low) + std::asin(low)) / 2;
+  const double squares = height - (1 - std::pow(low, 3)) / 3;
+  const double sharp = around * (height - sum) + corners * (height - 2 * sum + squares);
+  const double turned = sharp + (1 - M_PI / 4) * squares;
+  const struct {
+    const char* name;
+    Outline outline;
+    bool withCorner;
+    double change;
+    int strips;
+  } cases[] = {{"sharp corner", letter, false, sharp, 6},
+               {"round corner", letter, true, turned, 7},
+               {"chamfer", chamfered, false, turned - 0.4 * 0.4 / 2 * height, 7}};
+  for (const bool isGroove : {true, false})
+    for (const auto& one : cases) {
+      SCOPED_TRACE(std::string(isGroove ? "groove, " : "rib, ") + one.name);
+      Factory factory;
+      QORBody* const solid = Plate(&factory, one.outline, isGroove ? -height : height);
+      QORListPtrQOREdge edges;
+      for (QOREdge* edge : EdgesWithin(solid)) {
+        QORMathPoint middle;
+        QORTopTools::EvalMiddle(edge, middle);
+        const bool isCorner = std::abs(middle.GetX() - 1.2) + std::abs(middle.GetY() - 1.2) < 1e-6;
+        if (std::abs(middle.GetZ()) < 1e-6 || (one.withCorner && isCorner)) edges.Append(edge);
+      }
+      ASSERT_EQ(edges.Size(), int(one.outline.size()) + one.withCorner);
+      Rounded result;
+      Fillet(result, solid, edges, 1);
+      ASSERT_TRUE(result.body);
+      EXPECT_FALSE(result.warning);
+      EXPECT_TRUE(Measures::IsValid(result.body));
+      EXPECT_NEAR(std::abs(Measures::Volume(result.body) - Measures::Volume(solid)), one.change, 1e-5);
+      EXPECT_EQ(CountStrips(result.body, 1), one.strips);
+      EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
+    }
+}
+
 // A stroke of 1.6: at each end there is room for one upright fillet of radius 1. The other edge is named with the
 // reason.
 TEST(FilletLow, TellsWhichUprightEdgesHaveNoRoom) {

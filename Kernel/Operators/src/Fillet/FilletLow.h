@@ -8,7 +8,8 @@ namespace fillets {
 
 /// Walls of pads, letters and pockets that are too low for the fillets of the ridge above and the notch below them: the
 /// edges between the walls get their fillets first, then two balls run along the whole outline, one on either side, and
-/// touch each other where the wall was. An outline is rounded as a whole or left as it is.
+/// touch each other where the wall was. Where only one of them is asked for or has room, as in narrow strokes, it takes
+/// walls lower than itself alone. An outline is rounded as a whole or left as it is.
 void RoundLowWalls(Work& ioWork, const std::function<void()>& iPoll);
 
 }  // namespace fillets
