@@ -139,4 +139,27 @@ TEST(FilletRings, AreRoundedWithAllThatMeetsThem) {
   EXPECT_NEAR(Measures::Volume(result), whole - taken, 8 * r * r * r);
 }
 
+// A slice of a ball of radius 10, from 8 to 5 before its middle. Its smaller end has one round edge without a corner. A
+// small ball rolls round the axis and touches the large one on the line through both their middles.
+TEST(FilletRings, LeadAllTheWayRoundASliceOfABall) {
+  for (const double r : {1., 0.2}) {
+    SCOPED_TRACE(r);
+    QORGeoFactory factory;
+    QORBody* const slice = Shapes::BallSlice(&factory, 10, -8, -5);
+    QORVUXJournalList journal;
+    QORBody* const result = Round({slice, {{-8, 6, 0}}}, r, journal);
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(Measures::IsValid(result));
+    EXPECT_TRUE(JournalIsComplete({slice}, result, &journal));
+    const double before = 8 - r, away = 10 - r, way = std::sqrt(away * away - before * before);
+    const double touch = -10 * before / away;
+    // Discs as wide as the arc and, from the touch on, as the large ball.
+    const auto arc = [&](double x) {
+      return (way * way + r * r) * x - x * x * x / 3 + way * (x * std::sqrt(r * r - x * x) + r * r * std::asin(x / r));
+    };
+    const auto ball = [](double x) { return 100 * x - x * x * x / 3; };
+    EXPECT_NEAR(Measures::Volume(result), pi * (arc(touch + before) - arc(-r) + ball(-5) - ball(touch)), 1e-3);
+  }
+}
+
 }  // namespace

@@ -1,6 +1,7 @@
 #include "Support/Shapes.h"
 
 #include <BOPAlgo_Builder.hxx>
+#include <BRepAlgoAPI_Common.hxx>
 #include <BRepAlgoAPI_Cut.hxx>
 #include <BRepAlgoAPI_Fuse.hxx>
 #include <BRepBuilderAPI_Copy.hxx>
@@ -373,6 +374,12 @@ QORBody* BoxWithParabolicHole(QORGeoFactory* iFactory) {
   const TopoDS_Shape hole = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(border, true).Face(), gp_Vec(0, 0, 10));
   const TopoDS_Shape splines = BRepBuilderAPI_NurbsConvert(hole).Shape();
   return FromOcct(iFactory, BRepAlgoAPI_Cut(OcctBox(8, 8, 10, gp_Pnt(-4, -2, 0)), splines).Shape());
+}
+
+QORBody* BallSlice(QORGeoFactory* iFactory, double iRadius, double iFrom, double iTo) {
+  const double wide = 2 * iRadius;
+  const TopoDS_Shape between = BRepPrimAPI_MakeBox({iFrom, -wide, -wide}, gp_Pnt(iTo, wide, wide)).Shape();
+  return FromOcct(iFactory, BRepAlgoAPI_Common(BRepPrimAPI_MakeSphere(iRadius).Shape(), between).Shape());
 }
 
 QORBody* SplineSegment(QORGeoFactory* iFactory) {

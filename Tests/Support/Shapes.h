@@ -75,6 +75,9 @@ QORExport QORBody* SplineSegment(QORGeoFactory* iFactory);
 /// of the edges on it do not, and are up to 0.02 beside the edges' points, as in some files.
 QORExport QORBody* BoxWithUnevenTop(QORGeoFactory* iFactory);
 
+/// What lies between two planes square to the x axis of a ball round the origin.
+QORExport QORBody* BallSlice(QORGeoFactory* iFactory, double iRadius, double iFrom, double iTo);
+
 // Sheets.
 /// A rectangle in the plane z = 0, its normal along z.
 QORExport QORBody* Rectangle(QORGeoFactory* iFactory, double iX, double iY);

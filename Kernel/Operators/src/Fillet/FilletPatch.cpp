@@ -54,18 +54,23 @@ std::array<Weighted, kPoles> Arc(const Section& section) {
 
 Section Follow(const Guide& iGuide, const Roller& iBall, const Section& iSection, double iFrom, double iTo) {
   Section now = iSection;
+  const double size = std::abs(iBall.GetLift());
   gp_Pnt point;
-  gp_Dir along;
+  gp_Dir along, before;
+  iGuide.At(iFrom, point, before);
   double reached = iFrom, step = iTo - iFrom;
   do {
     const double next = std::abs(iTo - reached) <= 1.001 * std::abs(step) ? iTo : reached + step;
     iGuide.At(next, point, along);
     Section tried = now;
+    // The plane half a ring ahead is the one here, and the ball would stay.
+    const bool isAhead = std::abs(next - reached) < size || along.Dot(before) > 0.5;
     // A centre that leaps has found another place where the ball fits, on the far side of a hole for instance.
-    if (iBall.Settle(point, along, tried) &&
+    if (isAhead && iBall.Settle(point, along, tried) &&
         (iFrom == iTo || tried.centre.Distance(now.centre) < 4 * std::abs(next - reached) + 1e-6)) {
+      before = along;
       now = tried, reached = next;
-    } else if (std::abs(step /= 2) < 1e-3 * std::abs(iBall.GetLift())) {
+    } else if (std::abs(step /= 2) < 1e-3 * size) {
       throw Standard_Failure("a ball of this radius cannot roll on here");
     }
   } while (reached != iTo);
