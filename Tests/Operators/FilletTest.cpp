@@ -882,6 +882,38 @@ TEST(Fillet, ArcsKeepTheirRadiusUpToTheirEnds) {
   EXPECT_DOUBLE_EQ(surface->GetRadius(), radius);
 }
 
+// A bar has a roof and a bowed end, which its ridge does not meet squarely. With the ridge round, a ball comes along
+// the bowed rim of one side, turns on the spot beside that strip, and goes on along the other side.
+TEST(Fillet, TurnsWhereABowedRimCrossesARoundRidgeAskew) {
+  QORGeoFactory factory;
+  const double slope = pi / 12, eaves = 10 - 5 * std::tan(slope);
+  QORBody* const bar =
+      Shapes::Bar(&factory, {{-5, -1, 0}, {5, -1, 0}, {5, -1, eaves}, {0, -1, 10}, {-5, -1, eaves}}, {0, 21, 0});
+  QORBody* const bowed =
+      ResultOf(QORPGMCreateDynBoolean(&factory, QORTopData(), 2, bar, Shapes::Cylinder(&factory, 30, 20, {10, 30, 0})));
+  ASSERT_TRUE(bowed);
+  Filleted ridge, rim;
+  Fillet(ridge, bowed, EdgesAt(bowed, {{0, 10, 10}}), 1);
+  ASSERT_TRUE(ridge.body);
+  const auto onRim = [&](double x) {
+    return QORMathPoint(x, 30 - std::sqrt(900 - (10 - x) * (10 - x)), 10 - std::abs(x) * std::tan(slope));
+  };
+  Fillet(rim, ridge.body, EdgesAt(ridge.body, {onRim(-3), onRim(3)}), 1);
+  ASSERT_TRUE(rim.body);
+  EXPECT_TRUE(Measures::IsValid(rim.body));
+  // There it lies 1 below both slopes and 29 from the axis of the bow; its way is 1 below the slopes elsewhere, too.
+  const auto touches = [&](double x, const QORMathVector& slopes) {
+    const QORMathPoint centre(x, 30 - std::sqrt(29 * 29 - (10 - x) * (10 - x)),
+                              10 - 1 / std::cos(slope) - std::abs(x) * std::tan(slope));
+    QORMathVector out = (centre - QORMathPoint(10, 30, centre.GetZ())) * (1. / 29) + slopes;
+    out = out * (1 / out.Norm());
+    EXPECT_NEAR(Measures::Distance(rim.body, centre + out * 1.1), 0.1, 1e-5) << x;
+  };
+  touches(0, {0, 0, 1});
+  touches(-2, {-std::sin(slope), 0, std::cos(slope)});
+  touches(2, {std::sin(slope), 0, std::cos(slope)});
+}
+
 // Strips cannot end on each other in these corners: ridges cross notches where a box hangs over the side of another,
 // and chamfers meet in corners of four edges; those of a pocket are shorter than the ball is large.
 TEST(Fillet, PatchesCloseCornersOfAnyKind) {

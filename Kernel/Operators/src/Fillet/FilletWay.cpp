@@ -244,6 +244,14 @@ int Way::TurnsAt(size_t edge) const {
   return -1;
 }
 
+// The edge before or after a joint where the ball turns. Its strip follows it, and goes on straight past the corner;
+// the line round that leads nowhere.
+Guide Way::Beside(size_t joint, bool after) const {
+  const size_t count = _chain.edges.size(), edge = after ? joint % count : (joint + count - 1) % count;
+  const double here = _guide.GetJoint(joint), length = _guide.GetJoint(edge + 1) - _guide.GetJoint(edge);
+  return after ? _guide.Between(here, here + length) : _guide.Between(here - length, here);
+}
+
 // Two faces and the strip between them, all along one edge each: the ball comes from the first, turns in the strip
 // that a ball of its size has left there before, and goes on along the second.
 std::array<Way::Crossing, 2> Way::TurnAround(size_t edge, int side) const {
@@ -256,12 +264,9 @@ std::array<Way::Crossing, 2> Way::TurnAround(size_t edge, int side) const {
       throw Refusal("the faces beside the edges part here", {_chain.edges[edge]});
     const TopoDS_Edge gate = i ? GateAt(edge + 1, strip, faces[side]) : GateAt(edge, faces[side], strip);
     Crossing& crossing = crossings[i];
-    // The strips before and after go on straight past the corner; the line round it leads nowhere.
     const double joint = _guide.GetJoint(edge + i);
-    const Guide guide =
-        i ? _guide.Between(joint, joint + 1e-3 * _radius) : _guide.Between(joint - 1e-3 * _radius, joint);
     crossing.start = SectionAt(edge + i, BallBetween(faces), faces);
-    crossing.cuts = {PassOver(guide, edge + i, side, faces, gate, Joint(edge + i), crossing.start)};
+    crossing.cuts = {PassOver(Beside(edge + i, i == 1), edge + i, side, faces, gate, Joint(edge + i), crossing.start)};
     if (IsWhole(crossing.cuts[0])) throw Refusal(kTooLarge, {gate});
     crossing.joint = joint;
     crossing.place = crossing.cuts[0].place;
@@ -294,12 +299,10 @@ std::array<Way::Crossing, 2> Way::TurnBetween(size_t first, size_t last) const {
       const size_t vertex = i ? out + 1 : in;
       const TopoDS_Edge gate =
           i ? GateAt(vertex, strips[side], beyond[1][side]) : GateAt(vertex, beyond[0][side], strips[side]);
-      const double joint = crossings[i].joint;
-      const Guide guide =
-          i ? _guide.Between(joint, joint + 1e-3 * _radius) : _guide.Between(joint - 1e-3 * _radius, joint);
-      crossings[i].start = SectionAt(i ? last + 1 : first, BallBetween(beyond[i]), beyond[i]);
+      const size_t joint = i ? last + 1 : first;
+      crossings[i].start = SectionAt(joint, BallBetween(beyond[i]), beyond[i]);
       crossings[i].cuts.push_back(
-          PassOver(guide, i ? last + 1 : first, side, beyond[i], gate, Joint(vertex), crossings[i].start));
+          PassOver(Beside(joint, i == 1), joint, side, beyond[i], gate, Joint(vertex), crossings[i].start));
       if (IsWhole(crossings[i].cuts.back())) throw Refusal(kTooLarge, {gate});
     }
   }

@@ -96,6 +96,7 @@ class Way {
                             const gp_Pnt& target) const;
   Guide LineOfCentres(const Stretch& stretch, const RollingBall& ball, double& ioStartPlace) const;
   int TurnsAt(size_t edge) const;
+  Guide Beside(size_t joint, bool after) const;
   std::array<Crossing, 2> TurnAround(size_t edge, int side) const;
   std::array<Crossing, 2> TurnBetween(size_t first, size_t last) const;
   std::vector<Crossing> FindCrossings() const;
