@@ -406,5 +406,6 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   }
   if (!best.sound && iCorners.empty() && IsSpoilt(order, best.outcome))
     best = TryByHalves(order, first, sharp, requests);
+  requests.KeepForRun();
   return best.outcome;
 }
