@@ -524,6 +524,29 @@ TEST(Fuse, LooseFacesEncloseVolumes) {
   EXPECT_TRUE(merger->GetResult()->GetDomain(1)->IsClosed());
 }
 
+TEST(Fuse, ASkinWithinASolidIsNoVoidOfIt) {
+  // A sheet stands across the floor of a box, in its matter, and both are one body. Drilled beside it, the solid got a
+  // void with a single face. It may stay a skin, or the reason is told.
+  OneRun run;
+  QORListPtrQORBody both;
+  both.Append(Shapes::Box(&run.factory, 10, 10, 10));
+  both.Append(Shapes::Sheet(&run.factory, {0, 3, 0}, {10, 0, 0}, {0, 0, 5}));
+  QORBody* const mixed = run.Result(QORCreateGMMultiBodyMergerOpe(&run.factory, run.data, both));
+  ASSERT_EQ(CountCells(mixed, 3), 1);
+  const std::unique_ptr<QORTopOperator> drill(
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, mixed, Shapes::Cylinder(&run.factory, 1, 20, {7, 7, -5})));
+  const auto error = QORTry([&] { drill->Run(); });
+  if (error) {
+    EXPECT_NE(std::string(error->GetShortMessage()).find("holds solids and skins"), std::string::npos);
+    return;
+  }
+  QORListPtrQORCell volumes, faces;
+  drill->GetResult()->GetCells(3, volumes);
+  ASSERT_EQ(volumes.Size(), 1);
+  volumes[1]->GetCells(2, faces);
+  for (QORCell* face : faces) EXPECT_FALSE(Measures::Distance(face, {5, 3, 2}) < 1e-6);
+}
+
 TEST(Fuse, AnImprintTakesNothingAway) {
   OneRun run;
   QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);
