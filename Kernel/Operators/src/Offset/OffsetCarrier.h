@@ -54,6 +54,8 @@ class Carrier {
   std::vector<double> FindTurns(bool iInU) const;
   /// Ends the surface at such a line.
   void CutOff(bool iInU, double iLine, bool iAfter);
+  /// What lies beyond such a line is too small to see, and has no part in the moved surface.
+  void EndBefore(bool iInU, double iLine);
 
   Handle(Geom_Surface) surface;
   GeomAbs_SurfaceType type;
@@ -71,9 +73,10 @@ class Carrier {
   gp_Pnt2d FootOnSpline(const gp_Pnt& iPoint, gp_Pnt2d iGuess) const;
 
   Handle(GeomAdaptor_Surface) _adaptor;
-  double _u0, _u1, _v0, _v1;      // the face's part of the surface
-  std::vector<double> _poles[2];  // where the face has a border of no length: v, and u
-  std::vector<gp_Pnt> _grid;      // points of that part, first guesses on splines
+  double _u0, _u1, _v0, _v1;       // the face's part of the surface
+  std::vector<double> _poles[2];   // where the face has a border of no length: v, and u
+  std::optional<double> _ends[4];  // lines before which the moved surface ends: the least and the most u, then v
+  std::vector<gp_Pnt> _grid;       // points of that part, first guesses on splines
 };
 
 }  // namespace offsets

@@ -55,6 +55,7 @@ Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance, double iLe
   }
   for (size_t i = 0; i < oldFaces.size(); i++) ReadFace(oldFaces[i], distances[i], oldEdges);
   for (Edge& edge : edges) edge.smooth = IsSmooth(edge);
+  DropCrumbs();
   FreeBordersFromPoles();
   OpenSteps();
   _read = edges.size();

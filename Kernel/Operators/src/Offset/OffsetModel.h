@@ -159,6 +159,7 @@ class Model {
   std::vector<std::pair<int, double>> CrossingsWith(int iFace, bool iInU, double iLine) const;
 
   void Contract(int iEdge);
+  void DropCrumbs();
   void CloseGaps();
   bool CloseFace(int iFace);
   void Zip(int iFace, const Use& iKept, const Use& iGone);
@@ -208,7 +209,8 @@ class Model {
   void BuildEdge(int iEdge);
   void BuildFace(int iFace);
   bool EndsAtPole(const Face& iFace, const Edge& iEdge, bool iLast) const;
-  std::vector<gp_Pnt2d> LayOn(const Face& iFace, Edge& ioEdge);
+  std::vector<gp_Pnt2d> LayOn(const Face& iFace, Edge& ioEdge, const std::optional<gp_Pnt2d>& iJoint = {},
+                              bool iAtEnd = false);
   void LayPole(const Face& iFace, Edge& ioEdge, gp_Pnt2d iFrom, gp_Pnt2d iTo);
   void FitTolerances();
 

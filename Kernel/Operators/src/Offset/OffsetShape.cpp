@@ -407,8 +407,10 @@ bool Model::EndsAtPole(const Face& iFace, const Edge& iEdge, bool iLast) const {
   });
 }
 
-// Gives the edge its curve on the face's surface; returns the places that it passes.
-std::vector<gp_Pnt2d> Model::LayOn(const Face& iFace, Edge& ioEdge) {
+// Gives the edge its curve on the face's surface; returns the places that it passes. On a face that goes round once,
+// one place may stand on both of its sides: the edge then begins, or ends, where the one before does.
+std::vector<gp_Pnt2d> Model::LayOn(const Face& iFace, Edge& ioEdge, const std::optional<gp_Pnt2d>& iJoint,
+                                   bool iAtEnd) {
   std::vector<gp_Pnt2d> places;
   Handle(Geom2d_Curve) flat;
   std::vector<std::pair<bool, bool>> poles;  // whether at the end, and whether any v fits there
@@ -443,14 +445,22 @@ std::vector<gp_Pnt2d> Model::LayOn(const Face& iFace, Edge& ioEdge) {
       }
   }
   // Beside a pole that the move has opened a little such a curve follows the opening: only where it has to.
-  if (iFace.on.type > GeomAbs_Torus && miss > _loosest) {
+  const double more = iFace.on.type > GeomAbs_Torus ? 1.5 : 1.2;  // it may miss by between the samples
+  if (iFace.on.type > GeomAbs_Torus && more * miss > _loosest) {
     std::array<int, 2> free{0, 0};
     for (const auto& [atEnd, inV] : poles) free[atEnd] = 1 + inV;
     const CloserPrint closer(ioEdge, *iFace.moved, places, free, _loosest);
     if (closer.miss < miss) miss = closer.miss, flat = closer.flat, places = closer.places;
   }
-  // Between the samples it may miss by a little more.
-  ioEdge.tolerance = std::max(ioEdge.tolerance, iFace.on.type > GeomAbs_Torus ? 1.5 * miss + 2e-7 : 1.2 * miss);
+  ioEdge.tolerance = std::max(ioEdge.tolerance, more * miss + 2e-7);
+  if (iJoint) {
+    const gp_Pnt2d joint = iAtEnd ? places.back() : places.front();
+    const gp_Vec2d turn(joint, iFace.on.ToPeriod(joint, *iJoint));
+    if (turn.Magnitude() > 1e-9) {
+      flat->Translate(turn);
+      for (gp_Pnt2d& place : places) place.Translate(turn);
+    }
+  }
   BRep_Builder make;
   make.UpdateEdge(ioEdge.made, flat, iFace.made, ioEdge.tolerance);
   make.Range(ioEdge.made, iFace.made, ioEdge.start, ioEdge.end);
@@ -503,7 +513,9 @@ void Model::BuildFace(int iFace) {
     std::vector<gp_Pnt2d> outline;
     for (int k = 0; k < n; k++) {
       if (edges[loop[k].edge].pole) continue;
-      prints[k] = Thinned(LayOn(face, edges[loop[k].edge]));
+      std::optional<gp_Pnt2d> joint;
+      if (k && !prints[k - 1].empty()) joint = prints[k - 1].back();
+      prints[k] = Thinned(LayOn(face, edges[loop[k].edge], joint, !loop[k].forward));
       if (!loop[k].forward) std::reverse(prints[k].begin(), prints[k].end());
       outline.insert(outline.end(), prints[k].begin(), prints[k].end() - 1);
     }

@@ -78,6 +78,14 @@ std::vector<std::pair<int, double>> Model::CrossingsWith(int iFace, bool iInU, d
 void Model::CutFace(int iFace, bool iInU, double iLine) {
   const auto crossings = CrossingsWith(iFace, iInU, iLine);
   if (crossings.empty()) return;
+  // What turns beside a tip may be smaller than the gaps that edges have: the surface ends before it.
+  const bool isCrumb = std::ranges::all_of(crossings, [&](const auto& crossing) {
+    const Edge& edge = edges[crossing.first];
+    const gp_Pnt place = edge.guide->Value(crossing.second);
+    return std::min(place.Distance(edge.guide->Value(edge.first)), place.Distance(edge.guide->Value(edge.last))) <
+           0.5 * _loosest;
+  });
+  if (isCrumb) return faces[iFace].on.EndBefore(iInU, iLine);
   std::array<int, 2> ends;
   for (int k : {0, 1}) {
     CutEdge(crossings[k].first, crossings[k].second);

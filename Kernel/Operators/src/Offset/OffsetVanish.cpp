@@ -1,6 +1,7 @@
 // What an offset makes vanish: tight fillets, small holes, short edges whose ends pass each other.
 #include <algorithm>
 
+#include "Maths/Tolerance.h"
 #include "Offset/OffsetModel.h"
 
 namespace offsets {
@@ -18,6 +19,34 @@ void Model::Contract(int iEdge) {
     faces[face].shrunk = true;
     for (Loop& loop : faces[face].loops)
       if (std::erase_if(loop, [&](Use use) { return use.edge == iEdge; })) loop.narrowed = true;
+  }
+  CloseGaps();
+}
+
+// Edges too short to tell which way they run, and faces too narrow between two edges: the move would pull their ends
+// apart, or past each other.
+void Model::DropCrumbs() {
+  for (size_t i = 0; i < edges.size(); i++) {
+    const Edge& edge = edges[i];
+    if (!edge.alive || edge.pole || edge.faces[1] < 0 || !Moves(edge.faces) || End(i, false) == End(i, true)) continue;
+    const gp_Pnt middle = edge.guide->Value(0.5 * (edge.first + edge.last));
+    const double first = middle.Distance(edge.guide->Value(edge.first)),
+                 last = middle.Distance(edge.guide->Value(edge.last));
+    if (first + last < QORResolution) Contract(i);
+  }
+  for (size_t i = 0; i < faces.size(); i++) {
+    if (!faces[i].alive || faces[i].on.distance == 0) continue;
+    if (faces[i].loops.size() != 1 || faces[i].loops[0].size() != 2) continue;
+    const Use kept = faces[i].loops[0][0], gone = faces[i].loops[0][1];
+    const Edge &first = edges[kept.edge], &second = edges[gone.edge];
+    if (first.pole || second.pole || first.faces[1] < 0 || second.faces[1] < 0) continue;
+    const auto isNear = [&](double share) {
+      const gp_Pnt place = first.guide->Value(std::lerp(first.first, first.last, share));
+      const double foot = FootOnGuide(second, place, 0.5 * (second.first + second.last));
+      const double opposite = std::clamp(foot, second.first, second.last);
+      return place.Distance(second.guide->Value(opposite)) < QORResolution;
+    };
+    if (isNear(0.25) && isNear(0.5) && isNear(0.75)) Zip(i, kept, gone);
   }
   CloseGaps();
 }
