@@ -8,6 +8,7 @@
 #include <algorithm>
 
 #include "Fillet/FilletOcct.h"
+#include "Fillet/FilletTurns.h"
 
 namespace fillets {
 namespace {
@@ -160,6 +161,7 @@ bool IsSoundRun(const Skin& iSkin, const Change& iChange, double iRadius) {
 
 bool RoundRuns(Work& ioWork, const std::function<void()>& iPoll) {
   bool progress = false;
+  while (RunOut(ioWork, false, iPoll)) progress = true, RoundInTurn(ioWork, false, iPoll);
   for (size_t i = 0; i < ioWork.Wishes().size(); i++) {
     Wish& wish = ioWork.Wishes()[i];
     if (wish.ran || !ioWork.IsOpen(wish.now)) continue;

@@ -12,7 +12,7 @@ constexpr double kNearly = 1.05;  // nobody looks for a larger radius than one t
 
 class Turn {
  public:
-  Turn(Work& work, int wish, bool thoroughly) : _work(work), _task(work.TaskOf(wish)), _thoroughly(thoroughly) {}
+  Turn(Work& work, const Task& task, bool thoroughly) : _work(work), _task(task), _thoroughly(thoroughly) {}
 
   const Task& GetTask() const { return _task; }
 
@@ -69,7 +69,7 @@ void RoundInTurn(Work& ioWork, bool iThoroughly, const std::function<void()>& iP
     for (Wish& wish : wishes) wish.tried = wish.waits = false;
     for (int next; (next = NextWish(ioWork)) >= 0;) {
       if (iPoll) iPoll();
-      Turn turn(ioWork, next, iThoroughly);
+      Turn turn(ioWork, ioWork.TaskOf(next), iThoroughly);
       if (!wishes[next].waits && MustWait(ioWork, turn.GetTask().chain)) {
         wishes[next].waits = true;
         for (const int member : turn.GetTask().members) wishes[member].waits = true;
@@ -80,6 +80,19 @@ void RoundInTurn(Work& ioWork, bool iThoroughly, const std::function<void()>& iP
       progress |= turn.Round();
     }
   }
+}
+
+bool RunOut(Work& ioWork, bool iThoroughly, const std::function<void()>& iPoll) {
+  bool progress = false;
+  for (size_t i = 0; i < ioWork.Wishes().size(); i++) {
+    if (!ioWork.IsOpen(ioWork.Wishes()[i].now)) continue;
+    const Chain own = ioWork.TaskOf(int(i)).chain;
+    const Task longer = ioWork.TaskOf(int(i), true);
+    if (longer.chain.edges.size() == own.edges.size() || ioWork.EndsAtLimit(own)) continue;
+    if (iPoll) iPoll();
+    progress |= Turn(ioWork, longer, iThoroughly).Round();
+  }
+  return progress;
 }
 
 }  // namespace fillets

@@ -8,4 +8,9 @@ namespace fillets {
 /// succeed in the next: its neighbours have changed.
 void RoundInTurn(Work& ioWork, bool iThoroughly, const std::function<void()>& iPoll);
 
+/// The same for chains with which the end of another strip is in line: no face lies across there to end theirs, so they
+/// run on along it. That may be in the way of others: to be called when all of them have been tried. False = nothing
+/// more was rounded.
+bool RunOut(Work& ioWork, bool iThoroughly, const std::function<void()>& iPoll);
+
 }  // namespace fillets

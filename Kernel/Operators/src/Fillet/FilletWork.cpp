@@ -82,12 +82,12 @@ double Work::SignOf(const TopoDS_Edge& iEdge) const {
   return TurnAt(iEdge, _skin.GetFace(faces[0]), _skin.GetFace(faces[1])) < 0 ? -1 : 1;
 }
 
-Task Work::TaskOf(int iWish) const {
+Task Work::TaskOf(int iWish, bool iRunsOut) const {
   const auto mayFollow = [&](const TopoDS_Edge& edge) { return IsOpen(edge) || _joining.IsBound(edge); };
   Task task{ChainThrough(_skin, _wishes[iWish].now, mayFollow), {}};
   std::vector<TopoDS_Edge>& edges = task.chain.edges;
   const auto isWish = [&](const TopoDS_Edge& edge) { return _edgeNow.IsBound(edge); };
-  if (!task.chain.closed) {
+  if (!task.chain.closed && !iRunsOut) {
     edges.erase(edges.begin(), std::ranges::find_if(edges, isWish));
     while (!isWish(edges.back())) edges.pop_back();
   }

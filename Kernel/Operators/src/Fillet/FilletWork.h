@@ -65,8 +65,8 @@ class Work {
   bool Joins(const TopoDS_Edge& iEdge) const { return _joining.IsBound(iEdge); }
 
   /// The chain that the ball follows through a wish. Edges between a strip and the face at its end carry it on from one
-  /// wish to the next.
-  Task TaskOf(int iWish) const;
+  /// wish to the next; where it may run out, also beyond the last wish.
+  Task TaskOf(int iWish, bool iRunsOut = false) const;
   std::vector<Task> OpenTasks() const;
   /// How the strip of a chain ends of itself: at limits in a flat wall.
   Lay LayOf(const Chain& iChain, double iRadius) const;
