@@ -388,6 +388,11 @@ QORBody* SplineSegment(QORGeoFactory* iFactory) {
   return FromOcct(iFactory, BRepBuilderAPI_NurbsConvert(segment).Shape());
 }
 
+QORBody* BlockWithBarInEdge(QORGeoFactory* iFactory) {
+  return FromOcct(iFactory,
+                  BRepAlgoAPI_Fuse(OcctBox(20, 30, 10), OcctCylinder(gp_Pnt(19.4, 0, 9.2), gp::DY(), 1, 30)).Shape());
+}
+
 QORBody* BoxWithUnevenTop(QORGeoFactory* iFactory) {
   const TopoDS_Shape box = BRepAlgoAPI_Fuse(OcctBox(10, 10, 10), OcctBox(2, 2, 2, gp_Pnt(4, 4, 10)));
   TColgp_Array2OfPnt poles(1, 3, 1, 2);

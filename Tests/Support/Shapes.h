@@ -71,6 +71,8 @@ QORExport QORBody* PlateWithChamferedHole(QORGeoFactory* iFactory);
 QORExport QORBody* BlockWithPocketsAtOneWall(QORGeoFactory* iFactory);
 /// What a plane 5 from its axis cuts off a cylinder of radius and height 10, with splines for all surfaces.
 QORExport QORBody* SplineSegment(QORGeoFactory* iFactory);
+/// 20 x 30 x 10 and a bar of radius 1 sunk into its upper edge. The seam of the bar parts two faces on one surface.
+QORExport QORBody* BlockWithBarInEdge(QORGeoFactory* iFactory);
 /// 10 x 10 x 10 and a post 2 x 2 x 2 on the middle of its top, a spline whose parameter runs unevenly along x. The places
 /// of the edges on it do not, and are up to 0.02 beside the edges' points, as in some files.
 QORExport QORBody* BoxWithUnevenTop(QORGeoFactory* iFactory);

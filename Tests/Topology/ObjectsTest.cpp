@@ -58,6 +58,12 @@ TEST(Objects, SolidsComeWithoutSeamsAndWithTheirVolume) {
       {"bent sheet", Shapes::BentSheet(&factory), 20 * (100 + 4 * pi), 0, {16, 24, 10, 1}},
       {"ribbed plate", Shapes::RibbedPlate(&factory, 3), 60 * 40 * 3 + 3 * 2 * 10 * 40, 0, {32, 48, 18, 1}},
       {"studded plate", Shapes::StuddedPlate(&factory, 3), 30 * 30 * 5 + 9 * 4 * 4 * 3, 0, {80, 120, 51, 1}},
+      // Two segments of the bar stand out, with a quarter turn between them.
+      {"block with a bar in its edge",
+       Shapes::BlockWithBarInEdge(&factory),
+       30 * (200 + pi / 2 - 0.96),
+       0,
+       {14, 27, 15, 1}},
       {"twins", Shapes::TwinBoxes(&factory), 2000, 1100, {12, 20, 11, 2}},
   };
   for (Case& c : cases) {

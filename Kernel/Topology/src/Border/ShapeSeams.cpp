@@ -33,6 +33,14 @@
 
 namespace {
 
+/// Whether a face has an edge on both sides. A seam may also part two faces on one surface: then neither is closed.
+bool MeetsTwice(const TopoDS_Face& iFace, const TopoDS_Edge& iEdge) {
+  int uses = 0;
+  for (TopExp_Explorer explorer(iFace, TopAbs_EDGE); explorer.More(); explorer.Next())
+    uses += explorer.Current().IsSame(iEdge);
+  return uses > 1;
+}
+
 /// The parameters between which a face runs from its seam round to it again; empty in a direction that is not closed.
 struct Turns {
   std::vector<std::pair<double, double>> u, v;
@@ -44,7 +52,7 @@ Turns TurnsOf(const TopoDS_Face& iFace) {
   if (!Handle(Geom_Plane)::DownCast(BRep_Tool::Surface(iFace)).IsNull()) return turns;  // a broken face has none
   for (TopExp_Explorer explorer(iFace, TopAbs_EDGE); explorer.More(); explorer.Next()) {
     TopoDS_Edge edge = TopoDS::Edge(explorer.Current());
-    if (!BRep_Tool::IsClosed(edge, iFace)) continue;
+    if (!BRep_Tool::IsClosed(edge, iFace) || !MeetsTwice(iFace, edge)) continue;
     double first, last;
     Handle(Geom2d_Curve) one = BRep_Tool::CurveOnSurface(edge, iFace, first, last);
     Handle(Geom2d_Curve) other = BRep_Tool::CurveOnSurface(TopoDS::Edge(edge.Reversed()), iFace, first, last);
