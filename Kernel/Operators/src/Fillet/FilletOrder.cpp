@@ -149,12 +149,6 @@ bool MustWait(const Work& iWork, const Chain& iChain) {
                                                         {EndOf(iChain.edges.back()), iChain.edges.back()}};
   for (const auto& [vertex, own] : ends) {
     if (const TopoDS_Edge upright = UprightAt(iWork, vertex); !upright.IsNull() && !upright.IsSame(own)) return true;
-    // Two strips may meet over the end of a notch, but then no ball in it gets past them.
-    for (const TopoDS_Edge& cut : iWork.GetSkin().EdgesAt(vertex)) {
-      if (cut.IsSame(own) || !iWork.Joins(cut)) continue;
-      for (const TopoDS_Edge& edge : iWork.GetSkin().EdgesAt(StartOf(cut).IsSame(vertex) ? EndOf(cut) : StartOf(cut)))
-        if (iWork.IsOpen(edge) && iWork.SignOf(edge) != sign) return true;
-    }
     int same = 0, other = 0;
     for (const TopoDS_Edge& edge : iWork.GetSkin().EdgesAt(vertex))
       if (!edge.IsSame(own) && iWork.IsOpen(edge)) (iWork.SignOf(edge) == sign ? same : other)++;
