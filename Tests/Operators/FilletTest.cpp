@@ -952,6 +952,27 @@ TEST(Fillet, PatchesBetweenRidgesAndNotchesTakeAsMuchAsTheyAdd) {
   EXPECT_NEAR(Measures::Volume(result.body), Measures::Volume(solid) + 4 * (notches - ridges) * spandrel, 0.05);
 }
 
+// The sides of both boxes are faces of one plane, parted by edges in one line. The end of the fillet lies in this line,
+// across the corner from which it started: the new edge there is a piece of both.
+TEST(Fillet, EdgesInOneLineGoOnTogetherPastACorner) {
+  QORGeoFactory factory;
+  QORBody* const solid = ResultOf(QORPGMCreateDynBoolean(&factory, QORTopData(), 1, Shapes::Box(&factory, 10, 10, 6),
+                                                         Shapes::Box(&factory, 4, 8, 8, {0, -8, 4})));
+  Filleted result;
+  Fillet(result, solid, EdgesAt(solid, {{0, -4, 4}}), 0.1);
+  ASSERT_TRUE(result.body);
+  EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
+  const QOREdge* const across = Shapes::EdgeAt(result.body, {0, 0, 4});
+  QORListPtrQORGeometry origins;
+  for (QORVUXJournalItem* item : result.journal.GetItems())
+    if (item->GetLastObjs()->Locate(across)) {
+      EXPECT_EQ(item->GetType(), QORVUXJournal::Absorption);
+      origins = *item->GetFirstObjs();
+    }
+  EXPECT_EQ(origins.Size(), 2);
+  for (const double height : {2, 5}) EXPECT_TRUE(origins.Locate(Shapes::EdgeAt(solid, {0, 0, height}))) << height;
+}
+
 // A box with a chamfer round its top, narrower than the ball is large. Nothing but balls closes its corners of four
 // edges: then the result is the chamfered box in which their centres lie, a ball's radius larger all round.
 TEST(Fillet, BallsCloseTheCornersOfAChamferedRim) {

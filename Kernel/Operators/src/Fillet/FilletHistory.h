@@ -37,6 +37,7 @@ class History {
   Supports SupportsOf(const Change::Strip& strip, const Change& change, const Skin& skin) const;
   QORShapes OriginsOf(const TopoDS_Edge& edge, const Skin& skin) const;
   QORShapes OriginsOf(const TopoDS_Vertex& vertex, const Skin& skin) const;
+  QORShapes FormerAlong(const TopoDS_Edge& edge, const Skin& skin) const;
   QORShapes OriginsBeside(const std::vector<int>& faces, const Skin& skin) const;
 
   std::shared_ptr<const TopTools_MapOfShape> _given;  // the cells that were there first
