@@ -6,6 +6,7 @@
 #include "Operators/Fillet.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/Polyhedra.h"
 #include "Support/Shapes.h"
 
 // What lies at the end of an edge cuts its fillet off.
@@ -33,6 +34,52 @@ TEST(FilletEnds, EdgesMayRunUnevenlyOnTheirFaces) {
   EXPECT_TRUE(Measures::IsValid(fillet->GetResult()));
   EXPECT_NEAR(Measures::Volume(fillet->GetResult()), 1008 + 2 * spandrel, 1e-5);
   EXPECT_TRUE(JournalIsComplete({box}, fillet->GetResult(), &journal));
+}
+
+// A step in a plate slopes, and is lower than the radius at one side. The edges there run out along the ends of the
+// strips beside them, for no face lies across.
+TEST(FilletEnds, StripsRunOnAlongTheEndsOfOthers) {
+  QORGeoFactory factory;
+  QORBody* const plate = Shapes::Polyhedron(&factory,
+                                            {{0, 0, 0},
+                                             {20, 0, 0},
+                                             {20, 20, 0},
+                                             {0, 20, 0},
+                                             {0, 20, 10},
+                                             {20, 20, 10},
+                                             {20, 8, 10},
+                                             {0, 8, 10},
+                                             {0, 8, 9.75},
+                                             {0, 0, 9.75},
+                                             {20, 0, 4.75},
+                                             {20, 8, 4.75}},
+                                            {{{0, 3, 2, 1}},
+                                             {{3, 4, 5, 2}},
+                                             {{7, 6, 5, 4}},
+                                             {{8, 11, 6, 7}},
+                                             {{9, 10, 11, 8}},
+                                             {{0, 1, 10, 9}},
+                                             {{0, 9, 8, 7, 4, 3}},
+                                             {{1, 2, 5, 6, 11, 10}}});
+  QORListPtrQOREdge edges;
+  QORListPtrQORCell cells;
+  plate->GetCells(1, cells);
+  for (QORCell* cell : cells) edges.Append(cell->CastToEdge());
+  ASSERT_EQ(edges.Size(), 18);
+  QORVUXJournalList journal(0);
+  QORDynFilletRadius radius(1);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(edges, radii, 0, {});
+  const std::unique_ptr<QORDynAdvancedFillet> fillet(
+      QORCreateDynAdvancedFillet(&factory, QORTopData(nullptr, &journal), plate));
+  fillet->Append(&ribbon);
+  fillet->Run();  // throws where an edge stays sharp
+  ASSERT_TRUE(fillet->GetResult());
+  EXPECT_TRUE(Measures::IsValid(fillet->GetResult()));
+  // Ridges of 220 in all and a notch of 20; in each of the 12 corners up to a fifth of a cube is counted twice.
+  EXPECT_NEAR(Measures::Volume(fillet->GetResult()), 3560 - 200 * spandrel, 2.4);
+  EXPECT_TRUE(JournalIsComplete({plate}, fillet->GetResult(), &journal));
 }
 
 }  // namespace
