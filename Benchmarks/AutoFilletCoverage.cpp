@@ -27,6 +27,8 @@
 #include "BallRoom.h"
 #include "Base/Error.h"
 #include "Geometry/Factory.h"
+#include "Geometry/Measure.h"
+#include "Geometry/Surfaces.h"
 #include "Maths/Boxes.h"
 #include "QORAutoFilletMessages.h"
 #include "QORTopAutoFillet.h"
@@ -85,7 +87,9 @@ class NewFaces {
     const TopoDS_Shape point = BRepBuilderAPI_MakeVertex(gp_Pnt(iPoint.GetX(), iPoint.GetY(), iPoint.GetZ())).Shape();
     const double same = 0.01 * iRadius;  // where strips meet, either may count
     double nearest = iReach;
-    const auto bends = [&](double curvature) { return std::abs(std::abs(curvature) * iRadius - 1) < 0.01; };
+    // Splines may lie on the ball to a ten-thousandth of its radius and yet bend this much otherwise.
+    constexpr double kStray = 0.03;
+    const auto bends = [&](double curvature) { return std::abs(std::abs(curvature) * iRadius - 1) < kStray; };
     std::vector<std::pair<double, bool>> found;  // how far off, and whether it bends so
     for (const auto& [face, box] : _faces) {
       const auto isFar = [&](int i) {
@@ -96,13 +100,15 @@ class NewFaces {
       const BRepExtrema_DistShapeShape distance(point, shape);
       if (!distance.IsDone() || distance.Value() > nearest + same) continue;
       bool isBall = std::abs(RadiusOf(face) / iRadius - 1) < 0.01;
-      if (distance.SupportTypeShape2(1) == BRepExtrema_IsInFace) {
-        double u, v;
-        distance.ParOnFaceS2(1, u, v);
-        BRepLProp_SLProps there(BRepAdaptor_Surface(shape), u, v, 2, 1e-9);
-        // In a bend the way of the ball may be tighter than the ball itself.
-        if (there.IsCurvatureDefined()) isBall = bends(there.MaxCurvature()) || bends(there.MinCurvature());
-      }
+      // In a bend the way of the ball may be tighter than the ball itself.
+      const gp_Pnt foot = distance.PointOnShape2(1);
+      double least = 0, most = 0;
+      const auto noNormal = QORTry([&] {
+        QORSurParam place;
+        face->GetSurface()->GetParamOf(QORMathPoint(foot.X(), foot.Y(), foot.Z()), place);
+        QORLocalAnalysis2D(face->GetSurface(), place).GetMinMaxCurvature(least, most);
+      });
+      if (!noNormal) isBall = bends(least) || bends(most);
       nearest = std::min(nearest, distance.Value());
       found.emplace_back(distance.Value(), isBall);
     }
