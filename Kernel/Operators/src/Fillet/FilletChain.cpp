@@ -33,7 +33,6 @@ double SignAt(const Skin& skin, const TopoDS_Edge& edge) {
 TopoDS_Edge NextAfter(const Skin& skin, const TopoDS_Edge& edge) {
   const TopoDS_Vertex joint = EndOf(edge);
   const gp_Vec way = TangentAt(edge, true);
-  const std::array<int, 2> sides = SidesOf(skin, edge);
   for (const TopoDS_Edge& candidate : skin.EdgesAt(joint)) {
     if (candidate.IsSame(edge) || !skin.IsSharp(candidate)) continue;
     const bool leaves = StartOf(candidate).IsSame(joint);
@@ -41,7 +40,7 @@ TopoDS_Edge NextAfter(const Skin& skin, const TopoDS_Edge& edge) {
     const gp_Vec on = TangentAt(next, false);
     if (way.Magnitude() < 1e-12 || on.Magnitude() < 1e-12 || way.Angle(on) > 2 * kSmooth) continue;
     if (SignAt(skin, next) != SignAt(skin, edge)) continue;
-    const std::array<int, 2> beyond = SidesOf(skin, next);
+    const std::array<int, 2> sides = SidesOf(skin, edge), beyond = SidesOf(skin, next);
     const auto passes = [&](int side) {
       if (sides[side] == beyond[side]) return true;
       const Fan fan = FanAt(skin, joint, sides[side], edge, beyond[side]);

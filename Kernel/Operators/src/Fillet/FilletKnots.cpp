@@ -306,6 +306,13 @@ void RoundKnots(Work& ioWork, bool iTiesShort, const std::function<void()>& iPol
   }
 }
 
+bool HasKnots(const Work& iWork) {
+  return std::ranges::any_of(iWork.Wishes(), [&](const Wish& wish) {
+    return iWork.IsOpen(wish.now) &&
+           (wish.urgent || IsTangled(iWork, StartOf(wish.now)) || IsTangled(iWork, EndOf(wish.now)));
+  });
+}
+
 void RoundSetbacks(Work& ioWork, const std::vector<QORFilletCorner>& iCorners, bool iThoroughly) {
   std::vector<Lay> lays;
   std::vector<std::vector<int>> members;

@@ -12,5 +12,7 @@ void RoundSetbacks(Work& ioWork, const std::vector<QORFilletCorner>& iCorners, b
 /// A chain that is in the way of the others gets a smaller radius, or none. Corners at both ends of short edges may be
 /// closed together: that helps as often as it does harm.
 void RoundKnots(Work& ioWork, bool iTiesShort, const std::function<void()>& iPoll);
+/// Whether there is any corner for it, with short edges tied or not.
+bool HasKnots(const Work& iWork);
 
 }  // namespace fillets

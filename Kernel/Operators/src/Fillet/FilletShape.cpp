@@ -271,7 +271,10 @@ class Groups {
 
   // Answers which edges stay sharp.
   std::vector<int> Try(Work& work, const std::vector<int>& group, const Manner& manner) {
-    RoundWithoutNarrow(_order, work, [&](Work& now) { RoundOpen(now, manner, _thoroughly, _requests, _order.poll); });
+    RoundWithoutNarrow(_order, work, [&](Work& now) {
+      _hadKnots |= HasKnots(now);
+      RoundOpen(now, manner, _thoroughly, _requests, _order.poll);
+    });
     for (const int wish : manner.urgent) work.Wishes()[wish].urgent = false;
     return LeftOf(work, group);
   }
@@ -290,7 +293,9 @@ class Groups {
     }
     std::vector<std::pair<Work, Manner>> tried;
     std::vector<int> urgent, left, before;
+    _hadKnots = false;
     for (const int rank : {0, 1, 2}) {
+      if (rank == 1 && !_hadKnots) continue;  // nothing to tie
       const Manner manner{.tiesShort = rank == 1, .urgent = rank == 2 ? urgent : std::vector<int>()};
       Work other = _work;
       left = Try(other, group, manner);
@@ -319,6 +324,7 @@ class Groups {
   const bool _thoroughly;
   Choices& _choices;
   KnownRequests& _requests;
+  bool _hadKnots = false;  // in the tries of the group in turn
   Work _work;
 };
 

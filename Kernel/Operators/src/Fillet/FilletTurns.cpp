@@ -84,13 +84,15 @@ void RoundInTurn(Work& ioWork, bool iThoroughly, const std::function<void()>& iP
 
 bool RunOut(Work& ioWork, bool iThoroughly, const std::function<void()>& iPoll) {
   bool progress = false;
-  for (size_t i = 0; i < ioWork.Wishes().size(); i++) {
-    if (!ioWork.IsOpen(ioWork.Wishes()[i].now)) continue;
-    const Chain own = ioWork.TaskOf(int(i)).chain;
+  std::vector<bool> seen(ioWork.Wishes().size());
+  for (size_t i = 0; i < seen.size(); i++) {
+    if (seen[i] || !ioWork.IsOpen(ioWork.Wishes()[i].now)) continue;
+    const Task task = ioWork.TaskOf(int(i));
+    for (const int member : task.members) seen[member] = true;
     const Task longer = ioWork.TaskOf(int(i), true);
-    if (longer.chain.edges.size() == own.edges.size() || ioWork.EndsAtLimit(own)) continue;
+    if (longer.chain.edges.size() == task.chain.edges.size() || ioWork.EndsAtLimit(task.chain)) continue;
     if (iPoll) iPoll();
-    progress |= Turn(ioWork, longer, iThoroughly).Round();
+    if (Turn(ioWork, longer, iThoroughly).Round()) progress = true, seen.assign(seen.size(), false);
   }
   return progress;
 }
