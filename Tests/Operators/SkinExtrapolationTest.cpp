@@ -184,6 +184,23 @@ TEST(SkinExtrapol, ACylinderGoesOnAsACylinder) {
   EXPECT_TRUE(dynamic_cast<QORCylinder*>(Shapes::FaceAt(extrapol->GetResult(), {20, 0, 25})->GetSurface()));
 }
 
+TEST(SkinExtrapol, PiecesOfOneCylinderStayJoined) {
+  // The quarter of above with radius 10, 60 long, parted by an oblique plane. Its edge would turn back in the strip.
+  QORGeoFactory factory;
+  QORBody* const quarter = QORCreateSkin(&factory, QORTopData(),
+                                         factory.CreateCylinder(QORMathAxis(), 10, 0, 60, 0, M_PI / 2), QORSurLimits());
+  QORBody* const plane = Shapes::Plate(&factory, {-20, -20, 10}, {40, 0, 40}, {0, 40, 0});
+  const std::unique_ptr<QORTopOperator> parting(QORCreateTopDisconnect(&factory, QORTopData(), quarter, plane));
+  parting->Run();
+  const std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&factory, QORTopData(), parting->GetResult()));
+  extrapol->Append(EdgesAt(parting->GetResult(), {{0, 10, 10}, {0, 10, 50}}), 20);
+  extrapol->Run();
+  QORBody* const grown = extrapol->GetResult();
+  EXPECT_NEAR(Measures::Area(grown), (5 * M_PI + 20) * 60, 1e-4);
+  const double angle = M_PI / 2 + 1;  // halfway over the strip, in the height of the corner
+  EXPECT_EQ(Shapes::EdgeAt(grown, {10 * std::cos(angle), 10 * std::sin(angle), 30})->GetNbBoundedCells(grown), 2);
+}
+
 TEST(SkinExtrapol, ACylinderDoesNotGrowRoundOntoItself) {
   // Half of a cylinder of radius 2, 10 long: beyond one ruling it can grow by 2 pi at most.
   QORGeoFactory factory;

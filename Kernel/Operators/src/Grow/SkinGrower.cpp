@@ -381,7 +381,7 @@ bool SkinGrower::Decline(const Side* iSide) {
     int& way = _ways[{edge, vertex}];
     if (!edge) way = Alone;  // no common side in this gap
     if (way == Wide) return false;
-    way = face < 0 ? Alone : std::max(int(Apart), way + 1);
+    way = std::max(int(face < 0 ? Alone : Apart), way + 1);
     return _findsOtherWays = true;
   }
   return false;
@@ -415,8 +415,31 @@ Side* SkinGrower::SideAt(const Spot& iKept, bool iAtLast) {
   if (face >= 0)
     if (Side* mitre = MitreAt(grown, !iAtLast)) return mitre;
   const auto way = _ways.find({edge, vertex});
-  return &(_sides[{edge, vertex, face}] =
-               side ? *side : SquareSide(iKept, iAtLast, way != _ways.end() && way->second == Wide));
+  const bool isWide = way != _ways.end() && way->second == Wide;
+  if (!side) {
+    side = SquareSide(iKept, iAtLast, isWide);
+    if (!isWide && Share(iKept, iAtLast, *side)) face = -1;
+  }
+  return &(_sides[{edge, vertex, face}] = *side);
+}
+
+// Two faces of one surface whose borders go on in each other: strips that leave square have the same side.
+bool SkinGrower::Share(const Spot& iKept, bool iAtLast, Side& ioSide) const {
+  const Border& grown = Neighbour(iKept, iAtLast);
+  for (const Spot& spot : _spots.at(IdOf(BorderAt(iKept).edge))) {
+    if (spot.face == iKept.face) continue;
+    if (_sides.count({IdOf(BorderAt(spot).edge), IdOfVertex(ioSide.corner), spot.face})) return false;
+    const bool atLast = TopExp::LastVertex(BorderAt(spot).edge, true).IsSame(ioSide.corner);
+    const Border& beyond = Neighbour(spot, atLast);
+    if (!beyond.grown || grown.Outward(!iAtLast).Angle(beyond.Outward(!atLast)) > 1e-3) return false;
+    for (const double length : {0., _growth.length / 2, _growth.length}) {
+      const gp_Pnt2d place = ioSide.straight(length);
+      if (PointAt(grown.surface, place).Distance(PointAt(beyond.surface, place)) > kFit) return false;
+    }
+    ioSide.faces[spot.face].surface = beyond.surface;
+    return true;
+  }
+  return false;
 }
 
 std::optional<Side> SkinGrower::FollowKeptEdge(const Spot& iKept, bool iAtLast, int& oFace) {

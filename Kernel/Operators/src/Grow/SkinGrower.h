@@ -64,6 +64,7 @@ class SkinGrower {
   Side* SideAt(const Spot& iKept, bool iAtLast);
   std::optional<Side> FollowKeptEdge(const Spot& iKept, bool iAtLast, int& oFace);
   Side SquareSide(const Spot& iKept, bool iAtLast, bool iIsWide) const;
+  bool Share(const Spot& iKept, bool iAtLast, Side& ioSide) const;
   Side* SideAtPinch(const Spot& iGrown, bool iAtLast);
   Side* MitreAt(const Spot& iGrown, bool iAtLast);
   bool CanFollow(const Spot& iKept, bool iAtLast) const;
@@ -73,6 +74,7 @@ class SkinGrower {
   TopoDS_Shape Build(std::vector<Run>& ioRuns);
   const OutlineRun& TracedOf(const std::vector<Run>& iRuns, size_t iRun) const;
   void PlaceCorners(std::vector<Run>& ioRuns, size_t iRun);
+  bool LiesOnAnother(const Side& iSide) const;
   void BuildSide(int iKeptEdge, Side& ioSide);
   bool GoesOnAsOne(int iKeptEdge, const Side& iSide) const;
   void BuildRails(std::vector<Run>& ioRuns, size_t iRun);

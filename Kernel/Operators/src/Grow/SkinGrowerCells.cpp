@@ -11,6 +11,7 @@
 #include <TopExp.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <gp_Lin.hxx>
 #include <memory>
@@ -25,14 +26,18 @@ namespace skins {
 
 TopoDS_Shape SkinGrower::Build(std::vector<Run>& ioRuns) {
   for (size_t i = 0; i < ioRuns.size(); i++) PlaceCorners(ioRuns, i);
+  const auto blame = [&](const Side& side, const std::string& reason) {
+    for (const Run& run : ioRuns)
+      for (const auto& [own, member] : {std::pair(run.begin, run.members.front()), {run.end, run.members.back()}})
+        if (own == &side) _culprits.emplace(IdOf(BorderAt({run.face, run.loop, member}).edge), reason);
+  };
   for (auto& [key, side] : _sides) try {
-      if (!side.ends.empty()) BuildSide(std::get<0>(key), side);
+      if (side.ends.empty()) continue;
+      if (LiesOnAnother(side)) blame(side, "the strip would end on the side of another one, unjoined");
+      BuildSide(std::get<0>(key), side);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
-      if (Decline(&side)) continue;
-      for (const Run& run : ioRuns)
-        for (const auto& [own, member] : {std::pair(run.begin, run.members.front()), {run.end, run.members.back()}})
-          if (own == &side) _culprits.emplace(IdOf(BorderAt({run.face, run.loop, member}).edge), QORReasonOf(failure));
+      if (!Decline(&side)) blame(side, QORReasonOf(failure));
     }
   if (_findsOtherWays || !_culprits.empty()) return {};
   for (size_t i = 0; i < ioRuns.size(); i++) try {
@@ -127,6 +132,23 @@ void SkinGrower::PlaceCorners(std::vector<Run>& ioRuns, size_t iRun) {
   run.goal = traced.pieces.empty() ? iRun : iRun + traced.goal - (&traced - outline.runs.data());
   run.begin->ends.push_back({traced.beginLength, run.corners.front(), run.face});
   ioRuns[run.goal].end->ends.push_back({TracedOf(ioRuns, run.goal).endLength, run.corners.back(), run.face});
+}
+
+// Strips beside each other that follow ways of their own may find the same one.
+bool SkinGrower::LiesOnAnother(const Side& iSide) const {
+  const auto farthest = [](const Side& side) { return *std::ranges::max_element(side.ends, {}, &Side::End::length); };
+  const auto placeOn = [&](const Side& side, double length) {
+    const int face = farthest(side).face;
+    return PointAt(_faces[face].surface, side.Place(face, length));
+  };
+  return std::ranges::any_of(_sides, [&](const auto& known) {
+    const Side& other = known.second;
+    if (&other == &iSide || other.ends.empty() || !other.corner.IsSame(iSide.corner)) return false;
+    const double length = std::min(farthest(iSide).length, farthest(other).length);
+    return length > kResolution && std::ranges::all_of(std::array{length / 2, length}, [&](double at) {
+             return placeOn(iSide, at).Distance(placeOn(other, at)) < kFit;
+           });
+  });
 }
 
 // Up to the nearer corner both faces share the side, the rest is free.
