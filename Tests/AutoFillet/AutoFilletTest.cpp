@@ -10,6 +10,7 @@
 
 #include "AutoBase/CheckData.h"
 #include "Geometry/Surfaces.h"
+#include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "QORAutoBaseMessages.h"
 #include "QORAutoFilletMessages.h"
@@ -246,6 +247,20 @@ TEST(AutoFillet, TeethKeepTheirHeight) {
     ASSERT_TRUE(warning);
     EXPECT_TRUE(QORFilletRadiusReduced == warning->GetKey());
   }
+}
+
+// The tip of a wedge of 20 degrees draws back by more than four radii. That is no lost piece of the part.
+TEST(AutoFillet, SharpTipsDrawBack) {
+  OneRun run;
+  const double angle = M_PI / 9;
+  QORBody* const wedge = Shapes::Bar(&run.factory, {{0, 0, 0}, {50, 0, 0}, {50, 0, 50 * std::tan(angle)}}, {0, 20, 0});
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, wedge, 1, 1);
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_EQ(fillet->GetWarning(), nullptr);
+  QORMathBox box;
+  rounded->GetBox(box);
+  EXPECT_NEAR(box.GetLow()[0], 1 / std::tan(angle / 2) - 1, 1e-3);
 }
 
 // The fillets beside an edge that can't have its radius keep theirs. On the box it is one edge that is to have 25 mm,

@@ -103,17 +103,27 @@ bool HasStrip(const SharpEdge& iEdge, const std::vector<Strip>& iStrips) {
 
 }  // namespace
 
+/// By how much the faces turn at the middle of an edge, in rad: 0 = smooth.
+static double GetTurn(const SharpEdge& iEdge) {
+  QORCrvLimits limits;
+  QORCrvParam place;
+  iEdge.edge->GetLimits(limits);
+  place.SetParam(.5, limits.GetLow(), limits.GetHigh());
+  return std::abs(iEdge.edge->GetAngle(place, QORTopData(), iEdge.sides[0], iEdge.sides[1]));
+}
+
 bool HasLostPiece(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges) {
   QORMathBox before, now;
   iBefore->GetBox(before);
   iRounded->GetBox(now);
-  double largest = 0, along = 0;
+  double tip = 0, along = 0;
   for (const SharpEdge& one : iEdges) {
-    largest = std::max(largest, one.radius);
-    // A fillet takes so much of its own square off an edge of 30 degrees, and less off blunter ones.
-    along += 2.5 * one.radius * one.radius * (one.edge->GetLength() + 2 * one.radius);
+    // How far the tip of an edge draws back, and how much of its own square a fillet takes off it, in radii. Corners
+    // may be sharper than their edges: none counts for more than 29 degrees, nor for less than 8.
+    const double half = std::clamp(GetTurn(one), 2.64, 3.0) / 2;
+    tip = std::max(tip, one.radius * (1 / std::cos(half) - 1));
+    along += (std::tan(half) - half) * one.radius * one.radius * (one.edge->GetLength() + 2 * one.radius);
   }
-  const double tip = 3 * largest;  // so far the tip of such an edge draws back
   for (int i = 0; i < 3; i++)
     if (now.GetLow()[i] > before.GetLow()[i] + tip || now.GetHigh()[i] < before.GetHigh()[i] - tip) return true;
   return std::abs(QORVolumeChange(iBefore, iRounded)) > along;
