@@ -51,6 +51,42 @@ void Collect(const TopoDS_Shape& shape, TopTools_IndexedMapOfShape& cells) {
   for (TopoDS_Iterator it(shape, false, false); it.More(); it.Next()) Collect(it.Value(), cells);
 }
 
+// A copy whose edges know no surfaces but those of its faces.
+class Piece {
+ public:
+  explicit Piece(const TopoDS_Shape& shape) {
+    for (TopExp_Explorer it(shape, TopAbs_FACE); it.More(); it.Next())
+      _surfaces.Add(Handle(BRep_TFace)::DownCast(it.Current().TShape())->Surface());
+  }
+
+  TopoDS_Shape operator()(const TopoDS_Shape& shape) {
+    if (shape.ShapeType() == TopAbs_VERTEX) return shape;
+    const TopoDS_Shape bare = shape.Located({}).Oriented(TopAbs_FORWARD);
+    if (!_done.IsBound(bare)) {
+      TopoDS_Shape copy = bare.EmptyCopied();
+      for (TopoDS_Iterator it(bare, false, false); it.More(); it.Next()) BRep_Builder().Add(copy, (*this)(it.Value()));
+      copy.Closed(bare.Closed());
+      if (copy.ShapeType() == TopAbs_EDGE) dropOthers(Handle(BRep_TEdge)::DownCast(copy.TShape())->ChangeCurves());
+      _done.Bind(bare, copy);
+    }
+    return _done.Find(bare).Located(shape.Location()).Oriented(shape.Orientation());
+  }
+
+ private:
+  void dropOthers(BRep_ListOfCurveRepresentation& curves) const {
+    for (BRep_ListIteratorOfListOfCurveRepresentation it(curves); it.More();) {
+      const Handle(BRep_CurveRepresentation)& curve = it.Value();
+      const bool isOther =
+          (curve->IsCurveOnSurface() && !_surfaces.Contains(curve->Surface())) ||
+          (curve->IsRegularity() && !(_surfaces.Contains(curve->Surface()) && _surfaces.Contains(curve->Surface2())));
+      isOther ? curves.Remove(it) : it.Next();
+    }
+  }
+
+  NCollection_Map<Handle(Geom_Surface)> _surfaces;
+  Cells _done;
+};
+
 class Reunion {
  public:
   Reunion(const QORShapes& results, const QORShapes& copies, const QORShapes& originals) {
@@ -178,6 +214,7 @@ std::vector<std::string> QORWorkerPackAll(const std::vector<QORWorkerMessage>& i
       if (!shape.IsNull()) BRep_Builder().Add(compounds[i], shape);
     }
     Put(bytes, given);
+    if (message.isPiece) compounds[i] = TopoDS::Compound(Piece(compounds[i])(compounds[i]));
   }
   QORParallelFor(0, iMessages.size(), [&](size_t i) {
     std::ostringstream stream;

@@ -33,6 +33,8 @@ struct QORWorkerMessage {
   QORShapes shapes;
   std::vector<double> numbers;
   std::vector<std::string> texts;
+  /// The faces are all that counts: edges go without their places on surfaces of others, which may be large.
+  bool isPiece = false;
 };
 
 struct QORWorkerAnswer {
