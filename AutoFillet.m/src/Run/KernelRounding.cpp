@@ -207,6 +207,26 @@ std::unordered_set<QOREdge*> FindCrossing(QORBody* iBody, const std::vector<Shar
   return guilty;
 }
 
+constexpr const char* kCrossing = "its fillet would cross others";
+
+/// The edges that hang together with some of them, without these.
+std::vector<SharpEdge> FindNeighbours(const std::vector<SharpEdge>& iEdges, const std::unordered_set<QOREdge*>& iSome) {
+  std::unordered_set<QOREdge*> found = iSome;
+  std::unordered_set<QORVertex*> ends;
+  for (size_t before = 0; before != found.size();) {
+    before = found.size();
+    for (const SharpEdge& one : iEdges) {
+      const std::array<QORVertex*, 2> own{one.edge->GetStartVertex(), one.edge->GetEndVertex()};
+      if (!found.count(one.edge) && !ends.count(own[0]) && !ends.count(own[1])) continue;
+      found.insert(one.edge);
+      ends.insert(own.begin(), own.end());
+    }
+  }
+  std::vector<SharpEdge> neighbours = iEdges;
+  std::erase_if(neighbours, [&](const SharpEdge& one) { return !found.count(one.edge) || iSome.count(one.edge); });
+  return neighbours;
+}
+
 }  // namespace
 
 Stop StopNear(const SharpEdge& iEdge, bool iAtEnd, double iLength) {
@@ -234,11 +254,19 @@ std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpE
     made->sharp.insert(made->sharp.end(), crossing.begin(), crossing.end());
     // Others end in their corners, which the kernel looks at itself.
     if (iStops.empty() || !made->body) return made;
-    const std::unordered_set<QOREdge*> guilty = FindCrossing(iBody, edges, *made, iStops);
+    std::unordered_set<QOREdge*> guilty = FindCrossing(iBody, edges, *made, iStops);
     if (guilty.empty()) return made;
     iBody->GetFactory()->Remove(made->body, 1);
     made->body = nullptr;
-    for (QOREdge* edge : guilty) crossing.push_back({edge, "its fillet would cross others"});
+    // Without them the next ones along the same way may cross others. A few edges tell that sooner than all.
+    if (const std::vector<SharpEdge> near = FindNeighbours(edges, guilty);
+        !near.empty() && 2 * near.size() <= edges.size()) {
+      const std::unique_ptr<Rounding> trial = RoundByKernel(iBody, near, iConfiguration, iProgress, iStops);
+      for (const Rounding::Failure& failure : trial->sharp)
+        if (failure.reason == kCrossing) guilty.insert(failure.edge);
+      if (trial->body) iBody->GetFactory()->Remove(trial->body, 1);
+    }
+    for (QOREdge* edge : guilty) crossing.push_back({edge, kCrossing});
     std::erase_if(edges, [&](const SharpEdge& one) { return guilty.count(one.edge) > 0; });
     if (!edges.empty()) continue;
     made = std::make_unique<Rounding>(iConfiguration);
