@@ -194,7 +194,7 @@ QORShapes History::FormerAlong(const TopoDS_Edge& edge, const Skin& skin) const 
           if (skin.Has(corner.Current())) continue;
           double share = 0;
           const double distance = DistanceTo(curve, BRep_Tool::Pnt(TopoDS::Vertex(corner.Current())), share);
-          if (distance < 2 * skins::kResolution && share > 0 && share < 1) AddOnce(former, root);
+          if (distance < skins::kFit && share > 0 && share < 1) AddOnce(former, root);
         }
       }
   return former;
