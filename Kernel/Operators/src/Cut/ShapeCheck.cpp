@@ -34,6 +34,7 @@
 #include "Cut/EdgesThroughFaces.h"
 #include "Ground/EdgeLeaf.h"
 #include "Ground/ShapeGroups.h"
+#include "Topology/Soundness.h"
 
 namespace cutting {
 namespace {
@@ -293,9 +294,9 @@ std::vector<Clash> FindClashes(const TopoDS_Shape& iShape, const ClashOptions& i
 }
 
 QORShapes FindInvalid(const TopoDS_Shape& iShape) {
-  BRepCheck_Analyzer check(iShape, true, true);
+  if (QORIsSoundShape(iShape)) return {};
+  const BRepCheck_Analyzer check(iShape);
   QORShapes invalid;
-  if (check.IsValid()) return invalid;
   for (auto type : {TopAbs_FACE, TopAbs_EDGE, TopAbs_VERTEX}) {
     for (const TopoDS_Shape& cell : CellsOf(iShape, type))
       if (!check.IsValid(cell)) invalid.push_back(cell);

@@ -22,6 +22,7 @@
 #include "Meshes/ShapeFolds.h"
 #include "Offset/OffsetJournal.h"
 #include "Topology/ShapeMass.h"
+#include "Topology/Soundness.h"
 
 namespace drafts {
 
@@ -343,7 +344,7 @@ std::vector<QORShapeItem> ItemsOfChanges(const Model& iModel, const offsets::Bui
 
 /// What passes face by face may still fail as a whole.
 bool IsSound(const TopoDS_Shape& iAfter, const TopoDS_Shape& iBefore, bool iIsCut) {
-  if (iAfter.IsNull() || !BRepCheck_Analyzer(iAfter, true, true).IsValid()) return false;
+  if (iAfter.IsNull() || !QORIsSoundShape(iAfter)) return false;
   Bnd_Box box;
   BRepBndLib::Add(iBefore, box);
   const double sag = 1e-3 * std::sqrt(box.SquareExtent());

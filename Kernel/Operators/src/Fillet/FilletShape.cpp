@@ -30,14 +30,13 @@
 #include "Fillet/FilletRoom.h"
 #include "Fillet/FilletRuns.h"
 #include "Fillet/FilletTurns.h"
+#include "Topology/Soundness.h"
 
 using namespace fillets;
 
 namespace {
 
 constexpr double kMeshAngle = 0.5;  // rad
-
-bool IsValid(const TopoDS_Shape& shape) { return BRepCheck_Analyzer(shape, true, true).IsValid(); }
 
 // Of a copy, for the mesh would stay with the shape.
 int FoldsOf(const TopoDS_Shape& shape, double sag) {
@@ -52,7 +51,7 @@ class Given {
   }
   const TopTools_IndexedMapOfShape& GetFaces() const { return _faces; }
   bool IsValid() {
-    if (!_isValid) _isValid = ::IsValid(_shape);
+    if (!_isValid) _isValid = QORIsSoundShape(_shape);
     return *_isValid;
   }
   int GetFolds(double sag) {
@@ -69,7 +68,7 @@ class Given {
   /// Whether a result is as sound as the shape: only its new faces are looked at, and how all faces join.
   bool IsStillValid(const TopoDS_Shape& result) const {
     for (TopExp_Explorer solid(result, TopAbs_SOLID); solid.More(); solid.Next()) {
-      if (solid.Current().NbChildren() != 1) return ::IsValid(result);  // voids must lie inside
+      if (solid.Current().NbChildren() != 1) return QORIsSoundShape(result);  // voids must lie inside
       BRepCheck_Shell shell(TopoDS::Shell(TopoDS_Iterator(solid.Current()).Value()));
       if (shell.Closed() != BRepCheck_NoError || shell.Orientation() != BRepCheck_NoError) return false;
     }
@@ -77,7 +76,7 @@ class Given {
     BRep_Builder().MakeCompound(fresh);
     for (const TopoDS_Shape& face : FreshFacesOf(result))
       BRep_Builder().Add(fresh, AroundNewEdges(_skin, TopoDS::Face(face)));
-    return ::IsValid(fresh);
+    return QORIsSoundShape(fresh);
   }
 
  private:
@@ -156,7 +155,7 @@ bool IsSound(const Order& order, const QORFilletOutcome& outcome, bool isValid, 
     return true;
 
   std::optional<BRepCheck_Analyzer> check;
-  if (!isValid) check.emplace(all, true, true);
+  if (!isValid) check.emplace(all);
   const auto isSound = [&](const TopoDS_Shape& face) {
     return FoldsOf(face, sag) == 0 && (isValid || BRepCheck_Analyzer(face).IsValid());
   };

@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "Ground/ShapeGroups.h"
+#include "Topology/Soundness.h"
 
 namespace cutting {
 namespace {
@@ -61,10 +62,9 @@ TopoDS_Shape NewParts(const TopoDS_Shape& iShape, const QORShapes& iBodies) {
 }
 
 bool IsSound(const TopoDS_Shape& iShape, const QORShapes& iBodies) {
-  if (!BRepCheck_Analyzer(NewParts(iShape, iBodies), true, true).IsValid()) return false;
+  if (!QORIsSoundShape(NewParts(iShape, iBodies))) return false;
   for (TopExp_Explorer solids(iShape, TopAbs_SOLID); solids.More(); solids.Next()) {
-    if (solids.Current().NbChildren() != 1)
-      return BRepCheck_Analyzer(iShape, true, true).IsValid();  // voids must lie inside
+    if (solids.Current().NbChildren() != 1) return QORIsSoundShape(iShape);  // voids must lie inside
     if (!IsClosed(TopoDS_Iterator(solids.Current()).Value())) return false;
   }
   return true;
