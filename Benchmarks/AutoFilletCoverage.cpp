@@ -2,7 +2,8 @@
 // each part: its sharp edges, how many of them have exactly this radius afterwards, how many a smaller one, how many
 // are still sharp; how many of these two kinds no warning names; at how many edges a ball of this radius has room, and
 // how many of those have it; seconds of all processors and by the clock; whether the result is sound. Below the table
-// stands what the warnings say, the most frequent first, each with a few places.
+// stands at how many edges the ball also touches a face beside them: in a groove narrower than itself it has room, but
+// makes no fillet. Then what the warnings say, the most frequent first, each with a few places.
 //
 //   BenchmarkAutoFilletCoverage [share of the diagonal (0.002) [part of a name]]
 //
@@ -41,7 +42,8 @@
 namespace {
 
 struct Tally {
-  int sharp = 0, exact = 0, smaller = 0, left = 0, unnamed = 0, withRoom = 0, exactOfRoom = 0;
+  int sharp = 0, exact = 0, smaller = 0, left = 0, unnamed = 0, withRoom = 0, exactOfRoom = 0, touching = 0,
+      exactOfTouching = 0;
   double cpuSeconds = 0, seconds = 0;
   std::string faults = "sound";
 };
@@ -148,13 +150,20 @@ Named ReadWarnings(const QORTopOpInError* iWarning) {
   return named;
 }
 
-int CountWithRoom(QORBody* iBody, const QORListPtrQOREdge& iEdges, double iRadius,
-                  std::unordered_set<QOREdge*>& oFree) {
-  const BallRoom room(iBody, iRadius);
+/// Edges along which a ball has room, and those where it also touches one of their faces.
+struct Room {
+  std::unordered_set<QOREdge*> free, touching;
+};
+
+Room FindRoom(QORBody* iBody, const QORListPtrQOREdge& iEdges, double iRadius) {
+  const BallRoom balls(iBody, iRadius);
+  Room room;
   for (QOREdge* edge : iEdges) {
-    if (room.GetFreeShare(Look(edge, iBody, iRadius)) > 0.7) oFree.insert(edge);
+    const SharpEdge sharp = Look(edge, iBody, iRadius);
+    if (balls.GetFreeShare(sharp) > 0.7) room.free.insert(edge);
+    if (balls.GetTouchingShare(sharp) > 0.7) room.touching.insert(edge);
   }
-  return int(oFree.size());
+  return room;
 }
 
 Tally Round(const std::string& iPath, double iShare) {
@@ -175,8 +184,8 @@ Tally Round(const std::string& iPath, double iShare) {
   const auto error = QORTry([&] { fillet->Run(); });
   tally.seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   tally.cpuSeconds = CpuSeconds() - cpuStart;
-  std::unordered_set<QOREdge*> free;
-  tally.withRoom = CountWithRoom(body, edges, radius, free);
+  const Room room = FindRoom(body, edges, radius);
+  tally.withRoom = int(room.free.size()), tally.touching = int(room.touching.size());
   if (error) {
     ReadWarnings(dynamic_cast<const QORTopOpInError*>(error.get()));
     tally.left = tally.sharp;
@@ -202,7 +211,7 @@ Tally Round(const std::string& iPath, double iShare) {
     const bool isExact = isRound && !named.notExact.count(edge) && fresh.HasBall(middle, reach, radius);
     if (isExact) {
       tally.exact++;
-      tally.exactOfRoom += free.count(edge) > 0;
+      tally.exactOfRoom += room.free.count(edge) > 0, tally.exactOfTouching += room.touching.count(edge) > 0;
       continue;
     }
     (isRound ? tally.smaller : tally.left)++;
@@ -247,8 +256,9 @@ int main(int count, char** arguments) {
   if (count > 3) {  // a process for one part
     const Tally tally = Round(arguments[3], std::atof(arguments[1]));
     std::cout << "tally " << tally.sharp << " " << tally.exact << " " << tally.smaller << " " << tally.left << " "
-              << tally.unnamed << " " << tally.withRoom << " " << tally.exactOfRoom << " " << tally.cpuSeconds << " "
-              << tally.seconds << " " << tally.faults << std::endl;
+              << tally.unnamed << " " << tally.withRoom << " " << tally.exactOfRoom << " " << tally.touching << " "
+              << tally.exactOfTouching << " " << tally.cpuSeconds << " " << tally.seconds << " " << tally.faults
+              << std::endl;
     return 0;
   }
   const std::string self = std::filesystem::read_symlink("/proc/self/exe");
@@ -272,7 +282,7 @@ int main(int count, char** arguments) {
       std::string edges, text, places;
       if (line.starts_with("tally ")) {
         words >> text >> tally.sharp >> tally.exact >> tally.smaller >> tally.left >> tally.unnamed >> tally.withRoom >>
-            tally.exactOfRoom >> tally.cpuSeconds >> tally.seconds;
+            tally.exactOfRoom >> tally.touching >> tally.exactOfTouching >> tally.cpuSeconds >> tally.seconds;
         std::getline(words >> std::ws, tally.faults);
       } else if (line.starts_with("\t") && std::getline(words.ignore(1), edges, '\t') &&
                  std::getline(words, text, '\t') && std::getline(words, places)) {
@@ -283,11 +293,14 @@ int main(int count, char** arguments) {
     Print(part, tally);
     all.sharp += tally.sharp, all.exact += tally.exact, all.smaller += tally.smaller, all.left += tally.left;
     all.unnamed += tally.unnamed, all.withRoom += tally.withRoom, all.exactOfRoom += tally.exactOfRoom;
+    all.touching += tally.touching, all.exactOfTouching += tally.exactOfTouching;
     all.cpuSeconds += tally.cpuSeconds, slowest = std::max(slowest, tally.seconds);
     if (tally.faults != "sound") all.faults = "not all sound";
   }
   all.seconds = slowest;
   Print("all, slowest", all);
+  std::printf("The ball touches a face beside %d of these edges, and %d of them have it: %.1f %%.\n", all.touching,
+              all.exactOfTouching, 100. * all.exactOfTouching / std::max(1, all.touching));
 
   std::vector<std::pair<std::string, Message>> sorted(messages.begin(), messages.end());
   std::ranges::stable_sort(sorted, std::greater(), [](const auto& one) { return one.second.edges; });

@@ -1,5 +1,6 @@
 #pragma once
 #include <memory>
+#include <optional>
 
 #include "SharpEdgeRounding.h"
 
@@ -13,6 +14,9 @@ class QORExport BallRoom {
   /// Somewhere along the edge a ball of its radius lies free, rolled over other faces where need be.
   bool HasRoom(const SharpEdge& iEdge) const;
   double GetFreeShare(const SharpEdge& iEdge) const;  // 0 … 1: along how much of it
+  /// Likewise, but only where the ball comes to rest on one of the faces beside the edge. On a ridge or in a groove
+  /// narrower than the ball it touches neither: no fillet of this radius can begin there.
+  double GetTouchingShare(const SharpEdge& iEdge) const;
   /// The faces that balls on the edge run into, besides those on its sides.
   std::vector<QORFace*> FindObstacles(const SharpEdge& iEdge) const;
 
@@ -21,7 +25,8 @@ class QORExport BallRoom {
     QORMathPoint onEdge, centre;
   };
   std::vector<Ball> PlaceBalls(const SharpEdge& iEdge) const;
-  bool IsFree(const QORMathPoint& iOnEdge, QORMathPoint iCentre, double iRadius) const;
+  std::optional<QORMathPoint> FindRest(const Ball& iBall, double iRadius) const;  // its centre, off all faces
+  bool Touches(const QORMathPoint& iCentre, const SharpEdge& iEdge) const;
   bool IsOnTheSameSide(const QORMathPoint& iOnEdge, const QORMathPoint& iCentre, double iRadius) const;
 
   QORBody* _body;

@@ -11,6 +11,7 @@ namespace {
 
 constexpr double kSag = 0.01;    // of the mesh, in radii
 constexpr double kFree = 0.97;   // a ball is free when nothing is nearer to its centre, in radii: sag and bends
+constexpr double kFlat = 0.98;   // cosine between the way to a touched place and the normal there
 constexpr int kPlaces = 5;       // along an edge
 constexpr int kMostPushes = 50;  // off other faces, until the ball lies between them
 
@@ -49,15 +50,38 @@ std::vector<BallRoom::Ball> BallRoom::PlaceBalls(const SharpEdge& iEdge) const {
 }
 
 bool BallRoom::HasRoom(const SharpEdge& iEdge) const {
-  return !_tree || std::ranges::any_of(PlaceBalls(iEdge), [&](const Ball& ball) {
-    return IsFree(ball.onEdge, ball.centre, iEdge.radius);
-  });
+  return !_tree || std::ranges::any_of(PlaceBalls(iEdge),
+                                       [&](const Ball& ball) { return FindRest(ball, iEdge.radius).has_value(); });
 }
 
 double BallRoom::GetFreeShare(const SharpEdge& iEdge) const {
   const std::vector<Ball> balls = PlaceBalls(iEdge);
-  const auto isFree = [&](const Ball& ball) { return IsFree(ball.onEdge, ball.centre, iEdge.radius); };
+  const auto isFree = [&](const Ball& ball) { return FindRest(ball, iEdge.radius).has_value(); };
   return _tree ? double(std::ranges::count_if(balls, isFree)) / kPlaces : 1;
+}
+
+double BallRoom::GetTouchingShare(const SharpEdge& iEdge) const {
+  const std::vector<Ball> balls = PlaceBalls(iEdge);
+  const auto touches = [&](const Ball& ball) {
+    const std::optional<QORMathPoint> rest = FindRest(ball, iEdge.radius);
+    return rest && (rest->DistanceTo(ball.centre) == 0 || Touches(*rest, iEdge));
+  };
+  return _tree ? double(std::ranges::count_if(balls, touches)) / kPlaces : 1;
+}
+
+/// Flat: a ball that only leans on the border of a face makes no fillet there.
+bool BallRoom::Touches(const QORMathPoint& iCentre, const SharpEdge& iEdge) const {
+  const double far = (2 - kFree) * iEdge.radius;
+  const QORMathVector reach(far, far, far);
+  bool touches = false;
+  _tree->ForEachInBox(iCentre - reach, iCentre + reach, [&](const QORTriangleTree::Triangle& triangle) {
+    QORFace* const face = _faces[size_t(triangle.number) - 1];
+    if (face != iEdge.sides[0] && face != iEdge.sides[1]) return;
+    const QORMathVector there = QORTriangleTree::GetClosest(triangle, iCentre) - iCentre;
+    const QORMathVector normal = (triangle.b - triangle.a) ^ (triangle.c - triangle.a);
+    touches |= there.Norm() < far && std::abs(there * normal) > kFlat * there.Norm() * normal.Norm();
+  });
+  return touches;
 }
 
 std::vector<QORFace*> BallRoom::FindObstacles(const SharpEdge& iEdge) const {
@@ -88,16 +112,18 @@ bool BallRoom::IsOnTheSameSide(const QORMathPoint& iOnEdge, const QORMathPoint& 
   return crossings % 2 == 0;
 }
 
-bool BallRoom::IsFree(const QORMathPoint& iOnEdge, QORMathPoint iCentre, double iRadius) const {
-  const QORMathPoint start = iCentre;
+std::optional<QORMathPoint> BallRoom::FindRest(const Ball& iBall, double iRadius) const {
+  QORMathPoint centre = iBall.centre;
   for (int i = 0; i < kMostPushes; i++) {
     QORTriangleTree::Hit nearest;
-    _tree->GetNearest(iCentre, nearest);
-    if (nearest.length >= kFree * iRadius)
-      return (iCentre - start).Norm() < 8 * iRadius && IsOnTheSameSide(iOnEdge, iCentre, iRadius);
-    const QORMathVector away = iCentre - nearest.point;
-    if (away.Norm() < 1e-9) return false;
-    iCentre = nearest.point + away * (iRadius / away.Norm());
+    _tree->GetNearest(centre, nearest);
+    if (nearest.length >= kFree * iRadius) {
+      const bool isNear = centre.DistanceTo(iBall.centre) < 8 * iRadius;
+      return isNear && IsOnTheSameSide(iBall.onEdge, centre, iRadius) ? std::optional(centre) : std::nullopt;
+    }
+    const QORMathVector away = centre - nearest.point;
+    if (away.Norm() < 1e-9) return {};
+    centre = nearest.point + away * (iRadius / away.Norm());
   }
-  return false;
+  return {};
 }
