@@ -120,6 +120,50 @@ TEST(SkinExtrapol, StripsFromBothSidesOfAGapMustNotOverlap) {
   }
 }
 
+TEST(SkinExtrapol, StripsMustNotCrossInOnePlane) {
+  // Two squares of 4 whose strips of 20 cross each other, though the outer borders of both lie free.
+  OneRun run;
+  QORListPtrQORBody parts;
+  parts.Append(Shapes::Plate(&run.factory, {0, 0, 0}, {4, 0, 0}, {0, 4, 0}));
+  parts.Append(Shapes::Plate(&run.factory, {10, -12, 0}, {4, 0, 0}, {0, 4, 0}));
+  QORBody* skin = run.Result(QORCreateCompatibleForHJU(&run.factory, run.data, parts));
+  for (const bool both : {false, true}) {
+    std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&run.factory, QORTopData(), skin));
+    extrapol->Append(EdgesAt(skin, {{4, 2, 0}}), 20);
+    if (both) extrapol->Append(EdgesAt(skin, {{12, -8, 0}}), 20);
+    if (both) {
+      EXPECT_THROW(extrapol->Run(), QORError*);
+    } else {
+      extrapol->Run();
+      EXPECT_NEAR(Measures::Area(extrapol->GetResult()), 2 * 4 * 4 + 4 * 20, 1e-6);
+    }
+  }
+}
+
+TEST(SkinExtrapol, AStripIsJoinedWithTheBorderBesideIt) {
+  // A plate 10 x 10 below one of 15 x 10: its side grows along the border of the wider one, up to its end or beyond.
+  OneRun run;
+  QORListPtrQORBody parts;
+  parts.Append(Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0}));
+  parts.Append(Shapes::Plate(&run.factory, {0, 10, 0}, {15, 0, 0}, {0, 10, 0}));
+  QORBody* skin = run.Result(QORCreateTopAssemble(&run.factory, run.data, parts));
+  for (const auto& [length, edges] : {std::pair(3., 9), std::pair(5., 8), std::pair(7., 9)}) {
+    QORVUXJournalList journal;
+    std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&run.factory, QORTopData(nullptr, &journal), skin));
+    extrapol->Append(EdgesAt(skin, {{10, 5, 0}}), length);
+    extrapol->Run();
+    QORBody* grown = extrapol->GetResult();
+    ASSERT_TRUE(grown);
+    EXPECT_TRUE(Measures::IsValid(grown));
+    EXPECT_NEAR(Measures::Area(grown), 10 * 10 + 15 * 10 + 10 * length, 1e-6);
+    EXPECT_EQ(CountOf(grown, 1), edges);
+    QORListPtrQORCell faces;
+    Shapes::EdgeAt(grown, {10 + std::min(length, 5.) / 2, 10, 0})->GetBoundedCells(grown, faces);
+    EXPECT_EQ(faces.Size(), 2) << "joined";
+    EXPECT_TRUE(JournalIsComplete({skin}, grown, &journal));
+  }
+}
+
 TEST(SkinExtrapol, AHoleMayTouchTheBorder) {
   // 20 x 20 less a triangle with the sides 2, sqrt(5) and sqrt(5), one border that passes their common corner twice.
   // Grown by 0.2: its incircle, of radius 2 / (1 + sqrt(5)), loses as much.

@@ -75,7 +75,11 @@ class SkinGrower {
   const OutlineRun& TracedOf(const std::vector<Run>& iRuns, size_t iRun) const;
   void PlaceCorners(std::vector<Run>& ioRuns, size_t iRun);
   bool LiesOnAnother(const Side& iSide) const;
+  void FindJoints(Side& ioSide);
+  bool RunsAlong(const Side& iSide, int iEdge, double iFrom) const;
   void BuildSide(int iKeptEdge, Side& ioSide);
+  double BuildJoints(Side& ioSide);
+  void Divide(int iEdge, const TopoDS_Vertex& iVertex);
   bool GoesOnAsOne(int iKeptEdge, const Side& iSide) const;
   void BuildRails(std::vector<Run>& ioRuns, size_t iRun);
   std::vector<TopoDS_Edge> BuildPieces(const Outline& iOutline, const std::vector<OutlinePiece>& iPieces,
@@ -85,9 +89,11 @@ class SkinGrower {
   TopoDS_Wire BuildRing(const Outline& iOutline, const std::vector<OutlinePiece>& iRing);
   std::vector<TopoDS_Wire> BuildWires(int iFace, int iLoop, const std::vector<Run>& iRuns);
   TopoDS_Edge KeepEdge(int iEdge);
+  void AddKept(TopoDS_Wire& ioWire, const TopoDS_Edge& iEdge);
   TopoDS_Edge LongerEdge(int iEdge);
   TopoDS_Face BuildFace(int iFace, const std::vector<Run>& iRuns);
   void FindOverlaps(const std::vector<TopoDS_Face>& iFaces);
+  void BlameAt(const gp_Pnt& iPlace, int iOne, int iOther);
   void TakeBackCurves();
 
   // what became of what: SkinGrowerCells.cpp
@@ -124,7 +130,9 @@ class SkinGrower {
                                                      // faces; edge 0: in a gap between two borders that grow
   std::map<std::pair<int, int>, Side*> _goesOn;      // by kept edge and vertex: edge and side become one edge
   std::map<int, TopoDS_Edge> _longerEdges;
-  std::map<std::pair<int, int>, Outline> _outlines;  // by face and loop
+  std::set<int> _joined;                                        // old borders along which a strip ends
+  std::map<int, std::pair<TopoDS_Edge, TopoDS_Edge>> _divided;  // those that go on beyond its end
+  std::map<std::pair<int, int>, Outline> _outlines;             // by face and loop
   std::map<int, std::string> _culprits;
   std::vector<std::pair<TopoDS_Edge, SurfacePtr>> _addedCurves;
   std::map<int, QORShapes> _outerEdges, _newCorners;  // by old edge, by old vertex

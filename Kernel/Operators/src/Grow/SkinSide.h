@@ -32,8 +32,10 @@ struct Side {
     double length;
     TopoDS_Vertex vertex;
     int face;
+    bool begins;  // the strip, when one runs along its border
   };
   std::vector<End> ends;            // where the outline of each face meets it
+  std::vector<int> joined;          // old borders of other faces that run along it, from the corner
   std::vector<TopoDS_Edge> pieces;  // up to the nearer end both faces share the side, the rest is free
 
   gp_Pnt Point(double iLength) const { return curve->Value(start + iLength * rate); }
