@@ -127,6 +127,45 @@ TEST(FilletLow, BothFilletsMeetOnAllWallsOfAnOutline) {
   }
 }
 
+// A shaft and a bore with a shoulder of 0.8, rounded with a radius of 1 above and below it: in each section both arcs
+// are quarters of an S, and meet in the middle of the shoulder.
+TEST(FilletLow, BothFilletsMeetOnAShoulderAllRound) {
+  const double wide = 0.8, reach = std::sqrt(4 - std::pow(2 - wide, 2)) / 2;  // of either arc along the axis
+  const double half = (reach * std::sqrt(1 - reach * reach) + std::asin(reach)) / 2;
+  // Turned round the axis, an arc of the radius 1 about this distance from it.
+  const auto turned = [&](double centre, double sign) {
+    return M_PI * (centre * centre * reach + sign * 2 * centre * half + reach - std::pow(reach, 3) / 3);
+  };
+  // The halves of a cylinder begin where its axis system says: those above and below need not begin side by side.
+  for (const auto& [isBore, turn] : {std::pair(false, 0.), std::pair(true, 0.), std::pair(false, 1.)}) {
+    SCOPED_TRACE(std::string(isBore ? "bore" : "shaft") + (turn > 0 ? ", turned" : ""));
+    Factory factory;
+    const double thin = 5, thick = thin + wide;
+    const auto cylinder = [&](double radius, double height, double base) {
+      return Shapes::Cylinder(&factory, radius, height, {0, 0, base});
+    };
+    QORBody* const upper = Shapes::Moved(&factory, cylinder(thin, 20, 0), {0, 0, 0}, {0, 0, 1}, turn);
+    QORBody* solid = Combine(&factory, kUnite, cylinder(thick, 10, 0), upper);
+    if (isBore) solid = Combine(&factory, kCut, Shapes::Box(&factory, 20, 20, 20, {-10, -10, 0}), solid);
+    QORListPtrQOREdge edges;
+    for (QOREdge* edge : solid->GetEdges()) {
+      QORMathPoint middle;
+      QORTopTools::EvalMiddle(edge, middle);
+      if (std::abs(middle.GetZ() - 10) < 1e-6 && std::hypot(middle.GetX(), middle.GetY()) < 6) edges.Append(edge);
+    }
+    Rounded result;
+    Fillet(result, solid, edges, 1);
+    ASSERT_TRUE(result.body);
+    EXPECT_FALSE(result.warning);
+    EXPECT_TRUE(Measures::IsValid(result.body));
+    EXPECT_EQ(CountStrips(result.body, 1), turn > 0 ? 8 : 4);
+    const double before = M_PI * reach * (thick * thick + thin * thin);
+    const double after = turned(thick - 1, 1) + turned(thin + 1, -1);
+    EXPECT_NEAR(Measures::Volume(result.body) - Measures::Volume(solid), (isBore ? -1 : 1) * (after - before), 1e-4);
+    EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
+  }
+}
+
 // A pad of 20 x 10 on a shaft of radius 30, 1 higher than it, with a top that bends in the same way: every new face has
 // the whole radius.
 TEST(FilletLow, GroundAndTopMayBend) {
