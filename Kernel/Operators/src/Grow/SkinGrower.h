@@ -74,7 +74,7 @@ class SkinGrower {
   TopoDS_Shape Build(std::vector<Run>& ioRuns);
   const OutlineRun& TracedOf(const std::vector<Run>& iRuns, size_t iRun) const;
   void PlaceCorners(std::vector<Run>& ioRuns, size_t iRun);
-  bool LiesOnAnother(const Side& iSide) const;
+  bool LiesOnAnother(const Side& iSide, const TopoDS_Vertex& iCorner, double iFrom) const;
   void FindJoints(Side& ioSide);
   bool RunsAlong(const Side& iSide, int iEdge, double iFrom) const;
   void BuildSide(int iKeptEdge, Side& ioSide);

@@ -36,7 +36,7 @@ TopoDS_Shape SkinGrower::Build(std::vector<Run>& ioRuns) {
       }
   };
   forEachSide([&](int, Side& side) {
-    if (LiesOnAnother(side)) blame(side, "the strip would end on the side of another one, unjoined");
+    if (LiesOnAnother(side, side.corner, 0)) blame(side, "the strip would end on the side of another one, unjoined");
     FindJoints(side);
   });
   forEachSide([&](int keptEdge, Side& side) { BuildSide(keptEdge, side); });
@@ -81,8 +81,8 @@ void SkinGrower::PlaceCorners(std::vector<Run>& ioRuns, size_t iRun) {
   ioRuns[run.goal].end->ends.push_back({TracedOf(ioRuns, run.goal).endLength, run.corners.back(), run.face, false});
 }
 
-// Strips beside each other that follow ways of their own may find the same one.
-bool SkinGrower::LiesOnAnother(const Side& iSide) const {
+// Strips beside each other that follow ways of their own may find the same one, from a corner on.
+bool SkinGrower::LiesOnAnother(const Side& iSide, const TopoDS_Vertex& iCorner, double iFrom) const {
   const auto farthest = [](const Side& side) { return *std::ranges::max_element(side.ends, {}, &Side::End::length); };
   const auto placeOn = [&](const Side& side, double length) {
     const int face = farthest(side).face;
@@ -90,10 +90,10 @@ bool SkinGrower::LiesOnAnother(const Side& iSide) const {
   };
   return std::ranges::any_of(_sides, [&](const auto& known) {
     const Side& other = known.second;
-    if (&other == &iSide || other.ends.empty() || !other.corner.IsSame(iSide.corner)) return false;
-    const double length = std::min(farthest(iSide).length, farthest(other).length);
+    if (&other == &iSide || other.ends.empty() || !other.corner.IsSame(iCorner)) return false;
+    const double length = std::min(farthest(iSide).length - iFrom, farthest(other).length);
     return length > kResolution && std::ranges::all_of(std::array{length / 2, length}, [&](double at) {
-             return placeOn(iSide, at).Distance(placeOn(other, at)) < kFit;
+             return placeOn(iSide, iFrom + at).Distance(placeOn(other, at)) < kFit;
            });
   });
 }

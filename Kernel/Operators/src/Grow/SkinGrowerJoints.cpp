@@ -18,6 +18,8 @@ namespace skins {
 
 namespace {
 
+constexpr const char* kUnjoined = "the strip would end on an edge of other faces, unjoined";
+
 struct Foot {
   double parameter, distance;
 };
@@ -63,21 +65,24 @@ void SkinGrower::FindJoints(Side& ioSide) {
     for (const TopoDS_Shape& other : _edgesOfVertex.FindFromKey(corner)) {
       const int edge = IdOf(other);
       const auto spots = _spots.find(edge);
-      if (spots == _spots.end() || spots->second.size() != 1 || BRep_Tool::Degenerated(TopoDS::Edge(other))) continue;
-      const Spot& spot = spots->second[0];
-      const bool isOwn = std::ranges::any_of(ioSide.ends, [&](const auto& end) { return end.face == spot.face; });
-      if (!isOwn && !BorderAt(spot).grown && !std::ranges::count(ioSide.joined, edge) && RunsAlong(ioSide, edge, from))
+      if (spots == _spots.end() || BRep_Tool::Degenerated(TopoDS::Edge(other))) continue;
+      const bool isOwn = std::ranges::any_of(spots->second, [&](const Spot& spot) {
+        return std::ranges::any_of(ioSide.ends, [&](const auto& end) { return end.face == spot.face; });
+      });
+      if (!isOwn && !BorderAt(spots->second[0]).grown && !std::ranges::count(ioSide.joined, edge) &&
+          RunsAlong(ioSide, edge, from))
         next = edge;
     }
+    if (!next && !ioSide.joined.empty() && LiesOnAnother(ioSide, corner, from)) throw Standard_Failure(kUnjoined);
     if (!next) return;
     const Spot& spot = _spots.at(next)[0];
     const bool leaves = TopExp::FirstVertex(BorderAt(spot).edge, true).IsSame(corner);
     auto isReversed = [&](int face) { return _faces[face].old.Orientation() == TopAbs_REVERSED; };
     const Side::End& end = ioSide.ends.back();
     // Of two faces at an edge one has it on its left, the other one on its right.
-    const bool fits = (leaves != isReversed(spot.face)) != (end.begins != isReversed(end.face));
-    if (!fits || ioSide.ends.size() > 1 || !_joined.insert(next).second)
-      throw Standard_Failure("the strip would end on the border of another face, unjoined");
+    const bool fits =
+        _spots.at(next).size() == 1 && (leaves != isReversed(spot.face)) != (end.begins != isReversed(end.face));
+    if (!fits || ioSide.ends.size() > 1 || !_joined.insert(next).second) throw Standard_Failure(kUnjoined);
     ioSide.joined.push_back(next);
     from += BorderAt(spot).length;
     corner = leaves ? TopExp::LastVertex(BorderAt(spot).edge, true) : TopExp::FirstVertex(BorderAt(spot).edge, true);

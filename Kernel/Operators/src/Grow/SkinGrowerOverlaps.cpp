@@ -32,12 +32,14 @@ class Ground {
   explicit Ground(const TopoDS_Face& iFace) : _face(iFace), _surface(BRep_Tool::Surface(iFace)) {
     BRepBndLib::Add(iFace, _box, false);
     TopExp::MapShapes(iFace, TopAbs_EDGE, _edges);
+    for (int i = 1; i <= _edges.Extent(); i++) BRepBndLib::Add(_edges(i), _box, false);  // some faces reach out of it
   }
   const Bnd_Box& Box() const { return _box; }
   bool HasEdge(const TopoDS_Shape& iEdge) const { return _edges.Contains(iEdge); }
 
   /// Nothing when the surface doesn't run there, the same way.
   std::optional<gp_Pnt2d> FootOf(const Frame& iPlace) {
+    if (_box.IsOut(iPlace.point)) return {};
     Load();
     const gp_Pnt2d foot = InPeriod(_feet->ValueOfUV(iPlace.point, kFit));
     if (PointAt(_surface, foot).Distance(iPlace.point) > kFit) return {};
