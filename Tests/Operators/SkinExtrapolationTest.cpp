@@ -6,6 +6,7 @@
 #include <array>
 #include <cmath>
 #include <memory>
+#include <tuple>
 
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
@@ -141,21 +142,24 @@ TEST(SkinExtrapol, StripsMustNotCrossInOnePlane) {
 }
 
 TEST(SkinExtrapol, AStripIsJoinedWithTheBorderBesideIt) {
-  // A plate 10 x 10 below one of 15 x 10: its side grows along the border of the wider one, up to its end or beyond.
+  // A plate 10 x 10 below one of 15 x 10: its side grows along the border of the wider one, up to its end or beyond,
+  // where the side of the other one may have grown as well.
   OneRun run;
   QORListPtrQORBody parts;
   parts.Append(Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0}));
   parts.Append(Shapes::Plate(&run.factory, {0, 10, 0}, {15, 0, 0}, {0, 10, 0}));
   QORBody* skin = run.Result(QORCreateTopAssemble(&run.factory, run.data, parts));
-  for (const auto& [length, edges] : {std::pair(3., 9), std::pair(5., 8), std::pair(7., 9)}) {
+  for (const auto& [length, both, edges] :
+       {std::tuple(3., false, 9), std::tuple(5., false, 8), std::tuple(7., false, 9), std::tuple(7., true, 10)}) {
     QORVUXJournalList journal;
     std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&run.factory, QORTopData(nullptr, &journal), skin));
     extrapol->Append(EdgesAt(skin, {{10, 5, 0}}), length);
+    if (both) extrapol->Append(EdgesAt(skin, {{15, 15, 0}}), length);
     extrapol->Run();
     QORBody* grown = extrapol->GetResult();
     ASSERT_TRUE(grown);
     EXPECT_TRUE(Measures::IsValid(grown));
-    EXPECT_NEAR(Measures::Area(grown), 10 * 10 + 15 * 10 + 10 * length, 1e-6);
+    EXPECT_NEAR(Measures::Area(grown), 10 * 10 + 15 * 10 + 10 * length * (both ? 2 : 1), 1e-6);
     EXPECT_EQ(CountOf(grown, 1), edges);
     QORListPtrQORCell faces;
     Shapes::EdgeAt(grown, {10 + std::min(length, 5.) / 2, 10, 0})->GetBoundedCells(grown, faces);

@@ -74,8 +74,10 @@ class SkinGrower {
   TopoDS_Shape Build(std::vector<Run>& ioRuns);
   const OutlineRun& TracedOf(const std::vector<Run>& iRuns, size_t iRun) const;
   void PlaceCorners(std::vector<Run>& ioRuns, size_t iRun);
-  bool LiesOnAnother(const Side& iSide, const TopoDS_Vertex& iCorner, double iFrom) const;
+  Side* AnotherAlong(const Side& iSide, const TopoDS_Vertex& iCorner, double iFrom);
   void FindJoints(Side& ioSide);
+  void GoOnAs(Side& ioNext, Side& ioSide, double iFrom);
+  bool FitTogether(int iOneFace, bool iOneLeaves, int iOtherFace, bool iOtherLeaves) const;
   bool RunsAlong(const Side& iSide, int iEdge, double iFrom) const;
   void BuildSide(int iKeptEdge, Side& ioSide);
   double BuildJoints(Side& ioSide);

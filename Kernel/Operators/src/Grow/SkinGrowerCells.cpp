@@ -36,7 +36,7 @@ TopoDS_Shape SkinGrower::Build(std::vector<Run>& ioRuns) {
       }
   };
   forEachSide([&](int, Side& side) {
-    if (LiesOnAnother(side, side.corner, 0)) blame(side, "the strip would end on the side of another one, unjoined");
+    if (AnotherAlong(side, side.corner, 0)) blame(side, "the strip would end on the side of another one, unjoined");
     FindJoints(side);
   });
   forEachSide([&](int keptEdge, Side& side) { BuildSide(keptEdge, side); });
@@ -82,13 +82,13 @@ void SkinGrower::PlaceCorners(std::vector<Run>& ioRuns, size_t iRun) {
 }
 
 // Strips beside each other that follow ways of their own may find the same one, from a corner on.
-bool SkinGrower::LiesOnAnother(const Side& iSide, const TopoDS_Vertex& iCorner, double iFrom) const {
+Side* SkinGrower::AnotherAlong(const Side& iSide, const TopoDS_Vertex& iCorner, double iFrom) {
   const auto farthest = [](const Side& side) { return *std::ranges::max_element(side.ends, {}, &Side::End::length); };
   const auto placeOn = [&](const Side& side, double length) {
     const int face = farthest(side).face;
     return PointAt(_faces[face].surface, side.Place(face, length));
   };
-  return std::ranges::any_of(_sides, [&](const auto& known) {
+  const auto found = std::ranges::find_if(_sides, [&](const auto& known) {
     const Side& other = known.second;
     if (&other == &iSide || other.ends.empty() || !other.corner.IsSame(iCorner)) return false;
     const double length = std::min(farthest(iSide).length - iFrom, farthest(other).length);
@@ -96,6 +96,7 @@ bool SkinGrower::LiesOnAnother(const Side& iSide, const TopoDS_Vertex& iCorner, 
              return placeOn(iSide, iFrom + at).Distance(placeOn(other, at)) < kFit;
            });
   });
+  return found == _sides.end() ? nullptr : &found->second;
 }
 
 // Up to the nearer corner both faces share the side, the rest is free.
@@ -107,6 +108,7 @@ void SkinGrower::BuildSide(int iKeptEdge, Side& ioSide) {
   if (goesOn) _goesOn[{iKeptEdge, IdOfVertex(ioSide.corner)}] = &ioSide;
 
   double from = BuildJoints(ioSide);
+  if (ioSide.onward) return;
   TopoDS_Vertex start = ioSide.corner;
   if (!ioSide.joined.empty()) {
     start = TopExp::LastVertex(ioSide.pieces.back(), true);
@@ -156,7 +158,7 @@ void SkinGrower::BuildRails(std::vector<Run>& ioRuns, size_t iRun) {
   Run& run = ioRuns[iRun];
   if (run.isRing) return;
   auto endOf = [&](const Side& side) {
-    for (const auto& end : side.ends)
+    for (const auto& end : (side.onward ? side.onward : &side)->ends)
       if (end.face == run.face) return end.vertex;
     throw Standard_Failure("a side without end");
   };
@@ -294,10 +296,12 @@ std::vector<TopoDS_Wire> SkinGrower::BuildWires(int iFace, int iLoop, const std:
   const int n = int(loop.size());
   BRep_Builder make;
   std::vector<TopoDS_Wire> wires;
-  auto addSide = [&](TopoDS_Wire& wire, const Side* side, TopAbs_Orientation orientation) {
-    const bool nearer = side->ends.size() == 2 && side->pieces.size() == 2 && side->ends[0].face == iFace;
-    for (size_t i = 0; i < (nearer ? 1 : side->pieces.size()); i++)  // it ends at the shared piece
-      if (!side->pieces[i].IsNull()) make.Add(wire, side->pieces[i].Composed(orientation));
+  auto addSide = [&](TopoDS_Wire& wire, const Side* whole, TopAbs_Orientation orientation) {
+    for (const Side* side = whole; side; side = side->onward) {
+      const bool nearer = side->ends.size() == 2 && side->pieces.size() == 2 && side->ends[0].face == iFace;
+      for (size_t i = 0; i < (nearer ? 1 : side->pieces.size()); i++)  // it ends at the shared piece
+        if (!side->pieces[i].IsNull()) make.Add(wire, side->pieces[i].Composed(orientation));
+    }
   };
   auto runAt = [&](int rank) {
     return std::ranges::find_if(iRuns, [&](const Run& run) {

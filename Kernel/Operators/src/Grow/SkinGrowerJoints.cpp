@@ -58,6 +58,25 @@ bool SkinGrower::RunsAlong(const Side& iSide, int iEdge, double iFrom) const {
          });
 }
 
+// Of two faces at an edge one has it on its left, the other one on its right.
+bool SkinGrower::FitTogether(int iOneFace, bool iOneLeaves, int iOtherFace, bool iOtherLeaves) const {
+  auto isReversed = [&](int face) { return _faces[face].old.Orientation() == TopAbs_REVERSED; };
+  return (iOneLeaves != isReversed(iOneFace)) != (iOtherLeaves != isReversed(iOtherFace));
+}
+
+// The strip of the border beyond has its side there, too.
+void SkinGrower::GoOnAs(Side& ioNext, Side& ioSide, double iFrom) {
+  const Side::End &end = ioSide.ends.back(), &other = ioNext.ends.back();
+  if (ioNext.ends.size() > 1 || !ioNext.joined.empty() || end.face == other.face ||
+      !FitTogether(end.face, end.begins, other.face, other.begins))
+    throw Standard_Failure(kUnjoined);
+  ioNext.guests[end.face] = [&ioSide, face = end.face, iFrom](double length) {
+    return ioSide.Place(face, iFrom + length);
+  };
+  ioNext.ends.push_back({end.length - iFrom, end.vertex, end.face, end.begins});
+  ioSide.onward = &ioNext;
+}
+
 void SkinGrower::FindJoints(Side& ioSide) {
   TopoDS_Vertex corner = ioSide.corner;
   for (double from = 0; ioSide.ends.back().length - from > kResolution;) {
@@ -73,16 +92,17 @@ void SkinGrower::FindJoints(Side& ioSide) {
           RunsAlong(ioSide, edge, from))
         next = edge;
     }
-    if (!next && !ioSide.joined.empty() && LiesOnAnother(ioSide, corner, from)) throw Standard_Failure(kUnjoined);
-    if (!next) return;
+    if (!next) {
+      if (Side* onward = ioSide.joined.empty() ? nullptr : AnotherAlong(ioSide, corner, from))
+        GoOnAs(*onward, ioSide, from);
+      return;
+    }
     const Spot& spot = _spots.at(next)[0];
     const bool leaves = TopExp::FirstVertex(BorderAt(spot).edge, true).IsSame(corner);
-    auto isReversed = [&](int face) { return _faces[face].old.Orientation() == TopAbs_REVERSED; };
     const Side::End& end = ioSide.ends.back();
-    // Of two faces at an edge one has it on its left, the other one on its right.
-    const bool fits =
-        _spots.at(next).size() == 1 && (leaves != isReversed(spot.face)) != (end.begins != isReversed(end.face));
-    if (!fits || ioSide.ends.size() > 1 || !_joined.insert(next).second) throw Standard_Failure(kUnjoined);
+    if (_spots.at(next).size() > 1 || !FitTogether(spot.face, leaves, end.face, end.begins) || ioSide.ends.size() > 1 ||
+        !_joined.insert(next).second)
+      throw Standard_Failure(kUnjoined);
     ioSide.joined.push_back(next);
     from += BorderAt(spot).length;
     corner = leaves ? TopExp::LastVertex(BorderAt(spot).edge, true) : TopExp::FirstVertex(BorderAt(spot).edge, true);

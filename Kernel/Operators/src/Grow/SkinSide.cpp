@@ -88,6 +88,7 @@ Handle(Geom_Curve) March(const std::vector<SideStart>& iStarts, gp_Pnt iFrom, gp
 }  // namespace
 
 gp_Pnt2d Side::Place(int iFace, double iLength) const {
+  if (const auto guest = guests.find(iFace); guest != guests.end()) return guest->second(iLength);
   if (straight) return straight(iLength);
   const Feet& feet = faces.at(iFace);
   int nearest = std::clamp(int(std::lround(iLength / reach * kSteps)), 0, kSteps);

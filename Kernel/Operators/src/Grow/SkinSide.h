@@ -36,6 +36,8 @@ struct Side {
   };
   std::vector<End> ends;            // where the outline of each face meets it
   std::vector<int> joined;          // old borders of other faces that run along it, from the corner
+  Side* onward = nullptr;           // the side beyond these, of the next strip, as which it goes on
+  std::map<int, Path> guests;       // places on the faces of sides that go on as this one
   std::vector<TopoDS_Edge> pieces;  // up to the nearer end both faces share the side, the rest is free
 
   gp_Pnt Point(double iLength) const { return curve->Value(start + iLength * rate); }
