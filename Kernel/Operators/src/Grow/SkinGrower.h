@@ -74,14 +74,7 @@ class SkinGrower {
   TopoDS_Shape Build(std::vector<Run>& ioRuns);
   const OutlineRun& TracedOf(const std::vector<Run>& iRuns, size_t iRun) const;
   void PlaceCorners(std::vector<Run>& ioRuns, size_t iRun);
-  Side* AnotherAlong(const Side& iSide, const TopoDS_Vertex& iCorner, double iFrom);
-  void FindJoints(Side& ioSide);
-  void GoOnAs(Side& ioNext, Side& ioSide, double iFrom);
-  bool FitTogether(int iOneFace, bool iOneLeaves, int iOtherFace, bool iOtherLeaves) const;
-  bool RunsAlong(const Side& iSide, int iEdge, double iFrom) const;
   void BuildSide(int iKeptEdge, Side& ioSide);
-  double BuildJoints(Side& ioSide);
-  void Divide(int iEdge, const TopoDS_Vertex& iVertex);
   bool GoesOnAsOne(int iKeptEdge, const Side& iSide) const;
   void BuildRails(std::vector<Run>& ioRuns, size_t iRun);
   std::vector<TopoDS_Edge> BuildPieces(const Outline& iOutline, const std::vector<OutlinePiece>& iPieces,
@@ -91,12 +84,23 @@ class SkinGrower {
   TopoDS_Wire BuildRing(const Outline& iOutline, const std::vector<OutlinePiece>& iRing);
   std::vector<TopoDS_Wire> BuildWires(int iFace, int iLoop, const std::vector<Run>& iRuns);
   TopoDS_Edge KeepEdge(int iEdge);
-  void AddKept(TopoDS_Wire& ioWire, const TopoDS_Edge& iEdge);
   TopoDS_Edge LongerEdge(int iEdge);
   TopoDS_Face BuildFace(int iFace, const std::vector<Run>& iRuns);
+  void TakeBackCurves();
+
+  // strips that end along the border of another face: SkinGrowerJoints.cpp
+  void FindJoints(Side& ioSide);
+  bool RunsAlong(const Side& iSide, int iEdge, double iFrom) const;
+  bool FitTogether(int iOneFace, bool iOneLeaves, int iOtherFace, bool iOtherLeaves) const;
+  Side* AnotherAlong(const Side& iSide, const TopoDS_Vertex& iCorner, double iFrom);
+  void GoOnAs(Side& ioNext, Side& ioSide, double iFrom);
+  double BuildJoints(Side& ioSide);
+  void Divide(int iEdge, const TopoDS_Vertex& iVertex);
+  void AddKept(TopoDS_Wire& ioWire, const TopoDS_Edge& iEdge);
+
+  // strips that lie over another face: SkinGrowerOverlaps.cpp
   void FindOverlaps(const std::vector<TopoDS_Face>& iFaces);
   void BlameAt(const gp_Pnt& iPlace, int iOne, int iOther);
-  void TakeBackCurves();
 
   // what became of what: SkinGrowerCells.cpp
   void NoteCorner(const TopoDS_Vertex& iOld, const TopoDS_Vertex& iNew);

@@ -7,7 +7,6 @@
 #include <TopExp.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <functional>
 #include <gp_Lin.hxx>
@@ -79,24 +78,6 @@ void SkinGrower::PlaceCorners(std::vector<Run>& ioRuns, size_t iRun) {
   run.goal = traced.pieces.empty() ? iRun : iRun + traced.goal - (&traced - outline.runs.data());
   run.begin->ends.push_back({traced.beginLength, run.corners.front(), run.face, true});
   ioRuns[run.goal].end->ends.push_back({TracedOf(ioRuns, run.goal).endLength, run.corners.back(), run.face, false});
-}
-
-// Strips beside each other that follow ways of their own may find the same one, from a corner on.
-Side* SkinGrower::AnotherAlong(const Side& iSide, const TopoDS_Vertex& iCorner, double iFrom) {
-  const auto farthest = [](const Side& side) { return *std::ranges::max_element(side.ends, {}, &Side::End::length); };
-  const auto placeOn = [&](const Side& side, double length) {
-    const int face = farthest(side).face;
-    return PointAt(_faces[face].surface, side.Place(face, length));
-  };
-  const auto found = std::ranges::find_if(_sides, [&](const auto& known) {
-    const Side& other = known.second;
-    if (&other == &iSide || other.ends.empty() || !other.corner.IsSame(iCorner)) return false;
-    const double length = std::min(farthest(iSide).length - iFrom, farthest(other).length);
-    return length > kResolution && std::ranges::all_of(std::array{length / 2, length}, [&](double at) {
-             return placeOn(iSide, iFrom + at).Distance(placeOn(other, at)) < kFit;
-           });
-  });
-  return found == _sides.end() ? nullptr : &found->second;
 }
 
 // Up to the nearer corner both faces share the side, the rest is free.

@@ -64,6 +64,24 @@ bool SkinGrower::FitTogether(int iOneFace, bool iOneLeaves, int iOtherFace, bool
   return (iOneLeaves != isReversed(iOneFace)) != (iOtherLeaves != isReversed(iOtherFace));
 }
 
+// Strips beside each other that follow ways of their own may find the same one, from a corner on.
+Side* SkinGrower::AnotherAlong(const Side& iSide, const TopoDS_Vertex& iCorner, double iFrom) {
+  const auto farthest = [](const Side& side) { return *std::ranges::max_element(side.ends, {}, &Side::End::length); };
+  const auto placeOn = [&](const Side& side, double length) {
+    const int face = farthest(side).face;
+    return PointAt(_faces[face].surface, side.Place(face, length));
+  };
+  const auto found = std::ranges::find_if(_sides, [&](const auto& known) {
+    const Side& other = known.second;
+    if (&other == &iSide || other.ends.empty() || !other.corner.IsSame(iCorner)) return false;
+    const double length = std::min(farthest(iSide).length - iFrom, farthest(other).length);
+    return length > kResolution && std::ranges::all_of(std::array{length / 2, length}, [&](double at) {
+             return placeOn(iSide, iFrom + at).Distance(placeOn(other, at)) < kFit;
+           });
+  });
+  return found == _sides.end() ? nullptr : &found->second;
+}
+
 // The strip of the border beyond has its side there, too.
 void SkinGrower::GoOnAs(Side& ioNext, Side& ioSide, double iFrom) {
   const Side::End &end = ioSide.ends.back(), &other = ioNext.ends.back();
