@@ -8,8 +8,8 @@
 /// sets it, and puts it back.
 QORExport unsigned& QORRunOfThread();
 
-/// Calls iBody(first, end) for stretches that together make up iFrom to iTo, on all cores. What it raises comes out
-/// here, crashes as well: on another thread nobody else could catch them.
+/// Calls iBody(first, end) for stretches that together make up iFrom to iTo, on all cores. Where they end differs from
+/// run to run. What it raises comes out here, crashes as well: on another thread nobody else could catch them.
 QORExport void QORParallelStretches(size_t iFrom, size_t iTo, const std::function<void(size_t, size_t)>& iBody);
 
 /// Calls iBody(i) for i from iFrom up to, without, iTo, in the same way.

@@ -331,10 +331,13 @@ QORGeodesicField::Way GuideField::GetWayOnSide(int iSide, double iShare) const {
 std::vector<double> GuideField::MeasureSides(const std::vector<int>& iCorners, const std::vector<int>& iTwins) const {
   const auto& triangles = _mesh.triangles;
   std::vector<double> lengths(iCorners.size()), chords(iCorners.size());
-  QORParallelStretches(0, triangles.size(), [&](size_t from, size_t to) {
+  // Beside a knot, a surface answers from the piece of its spline that it read last. So each always begins at the same
+  // triangles, however many threads there are.
+  constexpr size_t kAtOnce = 256;
+  QORParallelFor(0, (triangles.size() + kAtOnce - 1) / kAtOnce, [&](size_t block) {
     int face = 0;
-    std::unique_ptr<GeomAdaptor_Surface> surface;  // keeps a piece of a spline ready: one for each thread
-    for (size_t t = from; t < to; t++) {
+    std::unique_ptr<GeomAdaptor_Surface> surface;
+    for (size_t t = block * kAtOnce; t < std::min((block + 1) * kAtOnce, triangles.size()); t++) {
       const QORShapeMesh::Triangle& triangle = triangles[t];
       if (triangle.face != face)
         surface = std::make_unique<GeomAdaptor_Surface>(BRep_Tool::Surface(GetFace(face = triangle.face)));
