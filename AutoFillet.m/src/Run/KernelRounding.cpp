@@ -266,7 +266,8 @@ std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpE
         if (failure.reason == kCrossing) guilty.insert(failure.edge);
       if (trial->body) iBody->GetFactory()->Remove(trial->body, 1);
     }
-    for (QOREdge* edge : guilty) crossing.push_back({edge, kCrossing});
+    for (const SharpEdge& one : edges)  // the order of the set is chance
+      if (guilty.count(one.edge)) crossing.push_back({one.edge, kCrossing});
     std::erase_if(edges, [&](const SharpEdge& one) { return guilty.count(one.edge) > 0; });
     if (!edges.empty()) continue;
     made = std::make_unique<Rounding>(iConfiguration);
