@@ -90,10 +90,10 @@ function(halvo_module name)
   set_property(GLOBAL APPEND PROPERTY HALVO_MODULES ${name})
 endfunction()
 
-# halvo_tests(Topology NEEDS HalvoTopology [TIMEOUT 120] [IN folder]): all of Tests/Topology as one program, each test on
-# its own in CTest.
+# halvo_tests(Topology NEEDS HalvoTopology [IN folder]): all of Tests/Topology as one program, each test on its own in
+# CTest. Its limits are for what never ends: on a busy machine tests take ten times as long, and so does their list.
 function(halvo_tests name)
-  cmake_parse_arguments(tests "" "TIMEOUT;IN" "NEEDS" ${ARGN})
+  cmake_parse_arguments(tests "" "IN" "NEEDS" ${ARGN})
   if(NOT tests_IN)
     set(tests_IN ${CMAKE_SOURCE_DIR}/Tests)
   endif()
@@ -102,10 +102,8 @@ function(halvo_tests name)
   if(NOT sources)
     return()
   endif()
-  if(NOT tests_TIMEOUT)
-    set(tests_TIMEOUT 120)
-  endif()
   add_executable(Test${name} ${sources})
   target_link_libraries(Test${name} PRIVATE ${tests_NEEDS} GTest::gtest GTest::gtest_main)
-  gtest_discover_tests(Test${name} TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT ${tests_TIMEOUT})
+  gtest_discover_tests(Test${name} TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 120
+                       PROPERTIES TIMEOUT 900)
 endfunction()

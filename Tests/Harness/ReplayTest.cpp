@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -151,15 +150,15 @@ TEST_F(Replay, DamagedFilesAreRefused) {
   }
 }
 
-// A minute of random damage behind checksums that fit: what only the readers themselves can find.
+// Random damage behind checksums that fit: what only the readers themselves can find. The same files on each machine.
 TEST_F(Replay, FuzzedFilesNeverCrash) {
   const QORStreamFile sound = QORStreamFile::FromBytes(ReadFile(RecordOffset("offset.case", 1)));
   std::mt19937 random(20261223);
   auto below = [&](size_t iEnd) { return std::uniform_int_distribution<size_t>(0, iEnd - 1)(random); };
-  const char* only = std::getenv("HALVO_FUZZ_SECONDS");
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(only ? std::atoi(only) : 60);
+  const char* wish = std::getenv("HALVO_FUZZ_FILES");
+  const int files = wish ? std::atoi(wish) : 5000;
   int tried = 0, refused = 0;
-  while (std::chrono::steady_clock::now() < end) {
+  while (tried < files) {
     QORStreamFile damaged = sound;
     QORStreamSection& outer = damaged.sections[below(damaged.sections.size())];
     if (outer.type == "HEAD") {
@@ -185,5 +184,4 @@ TEST_F(Replay, FuzzedFilesNeverCrash) {
     refused += Play(Path("fuzzed.case")) == 2;
   }
   EXPECT_GT(refused, tried / 4);
-  RecordProperty("tried", tried);
 }

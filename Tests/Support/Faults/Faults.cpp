@@ -4,6 +4,7 @@
 #include <OSD_Parallel.hxx>
 #include <Standard_ErrorHandler.hxx>
 #include <Standard_OutOfMemory.hxx>
+#include <atomic>
 #include <csignal>
 #include <limits>
 #include <stdexcept>
@@ -19,14 +20,18 @@
   return iDepth < 0 ? 0 : Recurse(iDepth + 1) + frame[iDepth & 4095];
 }
 
-/// Calls it everywhere but on this thread.
+/// Calls it everywhere but on this thread, which waits until another one has come to its turn.
 template <class Crash>
 static void OnThreadsOfOcct(const Crash& iCrash) {
   const auto caller = std::this_thread::get_id();
   const bool isAlone = std::thread::hardware_concurrency() < 2;
+  std::atomic<bool> hasCome = false;
   OSD_Parallel::For(0, 200, [&](int) {
-    if (isAlone || std::this_thread::get_id() != caller) iCrash();
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));  // the others come to their turn
+    if (isAlone || std::this_thread::get_id() != caller) {
+      hasCome = true;
+      iCrash();
+    }
+    for (int i = 0; i < 10000 && !hasCome; i++) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   });
 }
 
