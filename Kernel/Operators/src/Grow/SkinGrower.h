@@ -86,6 +86,7 @@ class SkinGrower {
   TopoDS_Edge KeepEdge(int iEdge);
   TopoDS_Edge LongerEdge(int iEdge);
   TopoDS_Face BuildFace(int iFace, const std::vector<Run>& iRuns);
+  void CheckFace(int iFace, const TopoDS_Face& iNew, const std::vector<Run>& iRuns);
   void TakeBackCurves();
 
   // strips that end along the border of another face: SkinGrowerJoints.cpp

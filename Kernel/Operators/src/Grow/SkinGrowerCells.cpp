@@ -52,6 +52,7 @@ TopoDS_Shape SkinGrower::Build(std::vector<Run>& ioRuns) {
   make.MakeShell(shell);
   std::vector<TopoDS_Face> faces;
   for (int f = 0; f < int(_faces.size()); f++) faces.push_back(BuildFace(f, ioRuns));
+  for (int f = 0; f < int(_faces.size()); f++) CheckFace(f, faces[f], ioRuns);
   if (_culprits.empty()) FindOverlaps(faces);
   for (const TopoDS_Face& face : faces) make.Add(shell, face);
   return shell;
@@ -325,14 +326,20 @@ TopoDS_Face SkinGrower::BuildFace(int iFace, const std::vector<Run>& iRuns) {
   make.MakeFace(face, data.surface, BRep_Tool::Tolerance(data.old));
   for (int l = 0; l < int(data.loops.size()); l++)
     for (const TopoDS_Wire& wire : BuildWires(iFace, l, iRuns)) make.Add(face, wire);
-  const char* fault = !BRepCheck_Analyzer(face).IsValid() ? "the grown face would cross itself" : nullptr;
+  _created.push_back({kModification, {data.old}, {face}});
+  return TopoDS::Face(face.Oriented(data.old.Orientation()));
+}
+
+// Once all are built: a neighbour may still change what they share.
+void SkinGrower::CheckFace(int iFace, const TopoDS_Face& iNew, const std::vector<Run>& iRuns) {
+  if (!_faces[iFace].grows) return;
+  const char* fault = !BRepCheck_Analyzer(iNew).IsValid() ? "the grown face would cross itself" : nullptr;
   // On a surface that turns back the rails may close round a piece of nothing.
-  if (!fault && QORAreaProperties(face).Mass() < QORAreaProperties(data.old.Oriented(TopAbs_FORWARD)).Mass())
+  if (!fault && QORAreaProperties(iNew.Oriented(TopAbs_FORWARD)).Mass() <
+                    QORAreaProperties(_faces[iFace].old.Oriented(TopAbs_FORWARD)).Mass())
     fault = "the surface folds beyond this border";
   for (const auto& run : iRuns)
     if (fault && run.face == iFace) Blame(run, fault);
-  _created.push_back({kModification, {data.old}, {face}});
-  return TopoDS::Face(face.Oriented(data.old.Orientation()));
 }
 
 // A round that failed leaves nothing on the old edges.
