@@ -147,6 +147,13 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"OneEdge", Block, {{50, 0, 40}}, 6, 240000 - 100 * 36 * spandrel, 7},
         // Strips between the corners, 12 shorter than their edges, and 8 corners: a cube of 6 less an eighth of a ball.
         Case{"WholeBox", Block, {}, 6, 240000 - 4 * (88 + 48 + 28) * 36 * spandrel - 8 * 216 * (1 - pi / 6), 26},
+        // A plate twice as thick as the radius: nothing is left of its walls. All points within 1 of a rectangle.
+        Case{"WholePlate",
+             [](auto* factory) { return Shapes::Box(factory, 100, 60, 2); },
+             {},
+             1,
+             2 * 98 * 58 + pi / 2 * 2 * (98 + 58) + 4 * pi / 3,
+             18},
         // Both strips take the same stretch at the corner: at depth t each is w = r - sqrt(r² - (r - t)²) wide there,
         // and the integral of w² over t is r³ (5/3 - pi/2).
         Case{"TwoEdgesOfACorner",
@@ -163,6 +170,47 @@ INSTANTIATE_TEST_SUITE_P(
              0.5,
              20 * (2 * 50 + pi / 4 * (25 - 9)) -
                  0.25 * spandrel*(50 + pi / 2 * (5 - 0.5 * (10 - 3 * pi) / (3 * (4 - pi)))),
+             13}),
+    [](auto& info) { return info.param.name; });
+
+QORBody* Joined(QORGeoFactory* iFactory, const std::vector<QORBody*>& iBoxes) {
+  QORBody* body = iBoxes[0];
+  for (size_t i = 1; i < iBoxes.size(); i++)
+    body = ResultOf(QORPGMCreateDynBoolean(iFactory, QORTopData(), 1, body, iBoxes[i]));
+  return body;
+}
+
+// Faces that lie in one plane stay apart when boxes are joined.
+INSTANTIATE_TEST_SUITE_P(
+    FlushSides, Fillets,
+    testing::Values(
+        // The front of a step goes on in the wall above it, and the border between them in the line of the edge.
+        Case{"RidgeBeforeAWall",
+             [](auto* factory) {
+               return Joined(factory, {Shapes::Box(factory, 20, 10, 5), Shapes::Box(factory, 8, 10, 4, {0, 0, 5})});
+             },
+             {{14, 0, 5}},
+             2,
+             1320 - 12 * 4 * spandrel,
+             12},
+        // The ground is parted in the line of a wall's foot, and its end lies in one plane with that of the wall.
+        Case{"FootOfAWall",
+             [](auto* factory) {
+               return Joined(factory, {Shapes::Box(factory, 20, 5, 3), Shapes::Box(factory, 20, 5, 3, {0, 5, 0}),
+                                       Shapes::Box(factory, 12, 5, 5, {0, 5, 3})});
+             },
+             {{6, 5, 3}},
+             2,
+             900 + 12 * 4 * spandrel,
+             16},
+        // A side goes on square to the edge.
+        Case{"UnderAnOverhang",
+             [](auto* factory) {
+               return Joined(factory, {Shapes::Box(factory, 10, 10, 6), Shapes::Box(factory, 4, 8, 8, {0, -8, 4})});
+             },
+             {{0, -4, 4}},
+             1,
+             856 - 8 * spandrel,
              13}),
     [](auto& info) { return info.param.name; });
 
@@ -952,9 +1000,9 @@ TEST(Fillet, PatchesBetweenRidgesAndNotchesTakeAsMuchAsTheyAdd) {
   EXPECT_NEAR(Measures::Volume(result.body), Measures::Volume(solid) + 4 * (notches - ridges) * spandrel, 0.05);
 }
 
-// The sides of both boxes are faces of one plane, parted by edges in one line. The end of the fillet lies in this line,
-// across the corner from which it started: the new edge there is a piece of both.
-TEST(Fillet, EdgesInOneLineGoOnTogetherPastACorner) {
+// The sides of both boxes are faces of one plane, parted by edges in one line. The end of the fillet lies in this line:
+// the new edge there is a piece of the one that was there, which has got shorter.
+TEST(Fillet, EndsInThePlaceOfAnEdgeThatGetsShorter) {
   QORGeoFactory factory;
   QORBody* const solid = ResultOf(QORPGMCreateDynBoolean(&factory, QORTopData(), 1, Shapes::Box(&factory, 10, 10, 6),
                                                          Shapes::Box(&factory, 4, 8, 8, {0, -8, 4})));
@@ -962,15 +1010,9 @@ TEST(Fillet, EdgesInOneLineGoOnTogetherPastACorner) {
   Fillet(result, solid, EdgesAt(solid, {{0, -4, 4}}), 0.1);
   ASSERT_TRUE(result.body);
   EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
-  const QOREdge* const across = Shapes::EdgeAt(result.body, {0, 0, 4});
-  QORListPtrQORGeometry origins;
-  for (QORVUXJournalItem* item : result.journal.GetItems())
-    if (item->GetLastObjs()->Locate(across)) {
-      EXPECT_EQ(item->GetType(), QORVUXJournal::Absorption);
-      origins = *item->GetFirstObjs();
-    }
-  EXPECT_EQ(origins.Size(), 2);
-  for (const double height : {2, 5}) EXPECT_TRUE(origins.Locate(Shapes::EdgeAt(solid, {0, 0, height}))) << height;
+  QORListPtrQORGeometry pieces;
+  result.journal.FindLasts(Shapes::EdgeAt(solid, {0, 0, 5}), pieces);
+  for (const double height : {4.05, 5.05}) EXPECT_TRUE(pieces.Locate(Shapes::EdgeAt(result.body, {0, 0, height})));
 }
 
 // A box with a chamfer round its top, narrower than the ball is large. Nothing but balls closes its corners of four

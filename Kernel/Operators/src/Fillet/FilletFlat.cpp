@@ -82,7 +82,7 @@ TopoDS_Face Behind(const Skin& skin, const Change& change, size_t flat, const To
   return {};
 }
 
-bool Drop(const Skin& skin, Change& change, size_t flat) {
+bool Drop(const Skin& skin, Change& change, size_t flat, bool onlyInRounds) {
   const auto isThis = [&](const Change::Strip& strip) { return strip.face.IsSame(change.faces[flat]); };
   if (std::ranges::any_of(change.strips, isThis)) return false;
   std::vector<TopoDS_Edge> edges = EdgesOfFlat(change.faces[flat]);
@@ -97,6 +97,7 @@ bool Drop(const Skin& skin, Change& change, size_t flat) {
   if (face.IsNull()) return false;
   TopoDS_Edge border = kept;
   BRepLib::EncodeRegularity(border, face, behind, kSmooth);
+  if (onlyInRounds && BRep_Tool::Continuity(border, face, behind) == GeomAbs_C0) return false;
   const bool wasThere = skin.Has(kept);
   std::erase_if(change.modified, [&](const auto& one) {
     return one.second.IsSame(change.faces[flat]) || (wasThere && one.second.IsSame(gone));
@@ -114,10 +115,10 @@ bool Drop(const Skin& skin, Change& change, size_t flat) {
 
 }  // namespace
 
-void DropFlatFaces(const Skin& iSkin, Change& ioChange) {
+void DropFlatFaces(const Skin& iSkin, Change& ioChange, bool iOnlyInRounds) {
   for (size_t i = 0; i < ioChange.faces.size();) {
     try {
-      if (Drop(iSkin, ioChange, i)) {
+      if (Drop(iSkin, ioChange, i, iOnlyInRounds)) {
         i = 0;
         continue;
       }

@@ -8,7 +8,8 @@
 namespace fillets {
 namespace {
 
-constexpr double kNearly = 1.05;  // nobody looks for a larger radius than one that fits by less
+constexpr double kNearly = 1.05;               // nobody looks for a larger radius than one that fits by less
+constexpr double kLeft = 2.5 * QORResolution;  // where strips that share a face do not get on without a rest of it
 
 class Turn {
  public:
@@ -21,6 +22,8 @@ class Turn {
     std::vector<double> radii{_task.largest};
     for (const double beside : _work.RadiiBeside(_task.chain))
       if (beside < _task.largest) radii.push_back(beside);
+    const auto sharesRoom = [&](int wish) { return _work.Wishes()[wish].largest < _work.Wishes()[wish].asked; };
+    if (std::ranges::any_of(_task.members, sharesRoom)) radii.push_back(_task.largest - kLeft);
     std::ranges::sort(radii, std::greater());
     radii.erase(std::unique(radii.begin(), radii.end()), radii.end());
     double failed = 0;

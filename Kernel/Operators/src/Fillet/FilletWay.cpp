@@ -75,7 +75,7 @@ bool Way::IsBeside(const std::array<int, 2>& faces) const {
 size_t Way::JointOn(size_t joint, size_t side, int face) const {
   const size_t count = _chain.edges.size();
   const auto has = [&](size_t other) {
-    return (other < count && _sides[other][side] == face) ||
+    return ((other < count || _chain.closed) && _sides[other % count][side] == face) ||
            ((other > 0 || _chain.closed) && _sides[(other + count - 1) % count][side] == face);
   };
   for (size_t away = 0; away <= count; away++) {
@@ -209,6 +209,16 @@ double ShareOf(const Cut& cut) {
   return StartOf(cut.edge).IsSame(cut.vertex) ? (cut.at - first) / (last - first) : (last - cut.at) / (last - first);
 }
 
+TopoDS_Vertex FarEnd(const Cut& cut) {
+  return StartOf(cut.edge).IsSame(cut.vertex) ? EndOf(cut.edge) : StartOf(cut.edge);
+}
+
+bool Way::EndsAtVertex(const Cut& cut, double reach) const {
+  return ShareOf(cut) > 0.5 && _around.Long(cut.edge).At(cut.at).Distance(BRep_Tool::Pnt(FarEnd(cut))) < reach;
+}
+
+bool Way::Closes(const Cut& cut) const { return EndsAtVertex(cut, 1e-6 + BRep_Tool::Tolerance(FarEnd(cut))); }
+
 // So far the crossing has its place on the straight line that leads on beyond the joint. Where on the chain is it?
 // False when the chain bends so tightly that it has no such place; then any number between the joints serves as its
 // name.
@@ -267,7 +277,7 @@ std::array<Way::Crossing, 2> Way::TurnAround(size_t edge, int side) const {
     const double joint = _guide.GetJoint(edge + i);
     crossing.start = SectionAt(edge + i, BallBetween(faces), faces);
     crossing.cuts = {PassOver(Beside(edge + i, i == 1), edge + i, side, faces, gate, Joint(edge + i), crossing.start)};
-    if (IsWhole(crossing.cuts[0])) throw Refusal(kTooLarge, {gate});
+    if (Covers(crossing.cuts[0])) throw Refusal(kTooLarge, {gate});
     crossing.joint = joint;
     crossing.place = crossing.cuts[0].place;
     crossing.after = i ? faces : _sides[edge];
@@ -303,7 +313,7 @@ std::array<Way::Crossing, 2> Way::TurnBetween(size_t first, size_t last) const {
       crossings[i].start = SectionAt(joint, BallBetween(beyond[i]), beyond[i]);
       crossings[i].cuts.push_back(
           PassOver(Beside(joint, i == 1), joint, side, beyond[i], gate, Joint(vertex), crossings[i].start));
-      if (IsWhole(crossings[i].cuts.back())) throw Refusal(kTooLarge, {gate});
+      if (Covers(crossings[i].cuts.back())) throw Refusal(kTooLarge, {gate});
     }
   }
   for (int i : {0, 1}) {
@@ -349,7 +359,7 @@ void Way::PassJoints(size_t first, size_t last, std::vector<Crossing>& ioCrossin
       const Guide guide = _guide.Between(here - _guide.GetLength(), here);
       crossing.start = IsBeside(faces) ? SectionAt(gate.joint, BallBetween(faces), faces) : ioCrossings.back().start;
       crossing.cuts = {PassOver(guide, gate.joint, int(side), faces, gate.edge, gate.from, crossing.start)};
-      if (IsWhole(crossing.cuts[0])) {
+      if (Covers(crossing.cuts[0])) {
         const bool leaves = StartOf(gate.edge).IsSame(gate.from);
         const TopoDS_Vertex far = leaves ? EndOf(gate.edge) : StartOf(gate.edge);
         const Fan fan = FanAt(_skin, far, faces[side], gate.edge, gate.after);

@@ -18,6 +18,7 @@ struct Cut {
 /// Which share of the edge is cut away, from the vertex on: below 0 the edge grows, 1 and more takes all of it.
 double ShareOf(const Cut& iCut);
 inline bool IsWhole(const Cut& iCut) { return ShareOf(iCut) >= 1 - 1e-6; }
+TopoDS_Vertex FarEnd(const Cut& iCut);
 
 /// The way of a ball along a chain: between which faces it rolls, where it passes from one to the next, and what it
 /// leaves behind.
@@ -65,6 +66,12 @@ class Way {
   bool IsSetBack(bool atEnd) const { return _setbacks[atEnd].has_value(); }
   bool Enters(bool atEnd) const { return _enters[atEnd]; }
   bool IsWalled(bool atEnd) const { return _setbacks[atEnd] == 0. || Enters(atEnd); }
+
+  // Whether a strip closes over an edge just up to its other end, as where two strips meet over a notch between walls.
+  bool EndsAtVertex(const Cut& cut, double reach = skins::kResolution) const;
+  // The same for an edge that the ball passes over, as in the middle of a wall that two strips share.
+  bool Closes(const Cut& cut) const;
+  bool Covers(const Cut& cut) const { return IsWhole(cut) && !Closes(cut); }
 
   const Skin& _skin;
   const Chain _chain;
