@@ -576,6 +576,21 @@ TEST(Offset, BordersMayVanishOnOneSideOfALayer) {
   EXPECT_TRUE(JournalIsComplete({sides}, outcome.body, &journal));
 }
 
+// A layer of 0.5 inside or outside the round wall of a cone, whose ends stay open.
+TEST(Offset, ConesWithFreeBordersKeepTheirWidth) {
+  QORGeoFactory factory;
+  QORBody* sides = FacesOf(&factory, Shapes::Cone(&factory, 6, 3, 4), {{0, -4.5, 2}, {0, 4.5, 2}});
+  for (const double way : {-0.5, 0.5}) {
+    QORThickSurfacePlus thick(QORTopData(), sides, 0, way);
+    thick.SetLocalRegularization(1);
+    const Outcome outcome = Ran(thick);
+    ASSERT_TRUE(outcome.body);
+    EXPECT_TRUE(Measures::IsValid(outcome.body));
+    // The area of a cone with slopes of 5, and half a layer farther in or out.
+    EXPECT_NEAR(Measures::Volume(outcome.body), pi * (0.5 * (3 + 6) * 5 - way * 0.5 * 4), 1e-6);
+  }
+}
+
 // The hole of a tube cannot follow and may not be dropped: the rest can do without it.
 TEST(Offset, PartialResultsLeaveOutWhatFails) {
   QORGeoFactory factory;

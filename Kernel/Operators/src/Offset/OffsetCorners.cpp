@@ -165,7 +165,7 @@ std::optional<gp_Pnt> Model::FindTip(int iVertex, const std::set<int>& iFaces) c
     double around[2];
     for (const int step : {0, -1}) {
       const Edge& edge = edges[UseAt(wedge, step).edge];
-      if (edge.pole || !edge.smooth) return {};
+      if (edge.pole || !edge.smooth || edge.faces[1] < 0) return {};
       around[step + 1] = on.Locate(edge.guide->Value(0.5 * (edge.first + edge.last))).X();
     }
     if (std::abs(around[1] - around[0]) < 1e-3) return {};
