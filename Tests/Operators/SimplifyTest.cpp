@@ -113,6 +113,11 @@ TEST(Simplify, PiecesWithParametersATurnApartBecomeOne) {
   EXPECT_NEAR(Measures::Area(simple), 2 * 1.6 * 3, 1e-6);
 }
 
+TEST(Simplify, EdgesFromCoarseFilesStayAsLoose) {
+  OneRun run;
+  EXPECT_EQ(CountsOf(Simple(run, Shapes::SegmentWithLooseEdge(&run.factory))), (Counts{1, 3, 3}));
+}
+
 TEST(Simplify, OnlyWhatIsAskedFor) {
   OneRun run;
   QORBody* bar = Shapes::SplitBar(&run.factory);  // its four long faces are halves, with an edge between them

@@ -35,6 +35,7 @@
 #include <Geom_BezierCurve.hxx>
 #include <Geom_BezierSurface.hxx>
 #include <Geom_CylindricalSurface.hxx>
+#include <Geom_Line.hxx>
 #include <Geom_SphericalSurface.hxx>
 #include <TColgp_Array1OfPnt.hxx>
 #include <TColgp_Array2OfPnt.hxx>
@@ -50,6 +51,7 @@
 #include <cmath>
 #include <functional>
 #include <gp_Circ.hxx>
+#include <gp_Pln.hxx>
 
 #include "Geometry/OcctGeometry.h"
 #include "Support/Measures.h"
@@ -391,6 +393,37 @@ QORBody* SplineSegment(QORGeoFactory* iFactory) {
 QORBody* BlockWithBarInEdge(QORGeoFactory* iFactory) {
   return FromOcct(iFactory,
                   BRepAlgoAPI_Fuse(OcctBox(20, 30, 10), OcctCylinder(gp_Pnt(19.4, 0, 9.2), gp::DY(), 1, 30)).Shape());
+}
+
+QORBody* HexagonHead(QORGeoFactory* iFactory) {
+  BRepBuilderAPI_MakePolygon hexagon;
+  for (int i = 0; i < 6; i++) {
+    const double angle = i * M_PI / 3;
+    hexagon.Add(gp_Pnt(4 * std::sqrt(3) * std::cos(angle), 4 * std::sqrt(3) * std::sin(angle), 0));
+  }
+  hexagon.Close();
+  const TopoDS_Shape bar = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(hexagon.Wire(), true), gp_Vec(0, 0, 5));
+  return FromOcct(iFactory, BRepAlgoAPI_Common(bar, BRepPrimAPI_MakeCone(15, 5, 5).Solid()).Shape());
+}
+
+QORBody* SegmentWithLooseEdge(QORGeoFactory* iFactory) {
+  constexpr double kOff = 1e-4;
+  const gp_Pnt corners[] = {{0, 0, 0}, {10, 0, 0}, {10, 1, 0}, {5, 0.5, 0}};
+  BRep_Builder builder;
+  TopoDS_Vertex vertices[4];
+  for (int i = 0; i < 4; i++) builder.MakeVertex(vertices[i], corners[i], 2 * kOff);
+  const GC_MakeArcOfCircle arc(corners[0], gp_Pnt(5, -0.3, 0), corners[1]);
+  BRepBuilderAPI_MakeWire border(BRepBuilderAPI_MakeEdge(arc.Value(), vertices[0], vertices[1]));
+  for (int i = 1; i < 4; i++) {
+    const gp_Vec way(corners[i], corners[(i + 1) % 4]), off(0, i > 1 ? -kOff : 0, 0);
+    TopoDS_Edge edge;
+    builder.MakeEdge(edge, new Geom_Line(corners[i].Translated(off), way), i > 1 ? 1.5 * kOff : 1e-7);
+    builder.Range(edge, 0, way.Magnitude());
+    builder.Add(edge, vertices[i].Oriented(TopAbs_FORWARD));
+    builder.Add(edge, vertices[(i + 1) % 4].Oriented(TopAbs_REVERSED));
+    border.Add(edge);
+  }
+  return FromOcct(iFactory, BRepBuilderAPI_MakeFace(gp_Pln(), border.Wire()).Face());
 }
 
 QORBody* BoxWithUnevenTop(QORGeoFactory* iFactory) {

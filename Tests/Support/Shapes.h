@@ -73,6 +73,11 @@ QORExport QORBody* BlockWithPocketsAtOneWall(QORGeoFactory* iFactory);
 QORExport QORBody* SplineSegment(QORGeoFactory* iFactory);
 /// 20 x 30 x 10 and a bar of radius 1 sunk into its upper edge. The seam of the bar parts two faces on one surface.
 QORExport QORBody* BlockWithBarInEdge(QORGeoFactory* iFactory);
+/// Of a bolt: 12 across its flats, 5 high, chamfered by a cone from a circle of radius 5 on its top. Its round face
+/// runs from one corner to the opposite one.
+QORExport QORBody* HexagonHead(QORGeoFactory* iFactory);
+/// Under a chord in two pieces that lie 1e-4 beside their ends, as edges from coarse files do, and cross the arc there.
+QORExport QORBody* SegmentWithLooseEdge(QORGeoFactory* iFactory);
 /// 10 x 10 x 10 and a post 2 x 2 x 2 on the middle of its top, a spline whose parameter runs unevenly along x. The places
 /// of the edges on it do not, and are up to 0.02 beside the edges' points, as in some files.
 QORExport QORBody* BoxWithUnevenTop(QORGeoFactory* iFactory);

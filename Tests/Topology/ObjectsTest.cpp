@@ -64,6 +64,12 @@ TEST(Objects, SolidsComeWithoutSeamsAndWithTheirVolume) {
        30 * (200 + pi / 2 - 0.96),
        0,
        {14, 27, 15, 1}},
+      // The cone is divided from corner to corner. It lowers each place by half its distance beyond the circle.
+      {"hexagon head",
+       Shapes::HexagonHead(&factory),
+       540 * std::sqrt(3) - 144 - 108 * std::log(3) - 125 * pi / 6,
+       0,
+       {14, 22, 10, 1}},
       {"twins", Shapes::TwinBoxes(&factory), 2000, 1100, {12, 20, 11, 2}},
   };
   for (Case& c : cases) {

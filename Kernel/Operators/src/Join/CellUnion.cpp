@@ -36,7 +36,7 @@ class Rebuilding {
     EdgeUnion::Run run;
     std::vector<std::pair<TopoDS_Face, Handle(Geom2d_Curve)>> curves;
     double gap = 0;     // to the farthest one
-    double former = 0;  // tolerance of the one edge that it was: where that will do it can go on as that edge
+    double former = 0;  // the widest tolerance of the edges that it was: their ends may lie that far off
     double GetTolerance() const { return gap <= kRounding * former ? former : std::max(1e-7, kMargin * gap); }
   };
   void MakeSurfaces();
@@ -140,12 +140,11 @@ Handle(Geom2d_Curve) Rebuilding::CurveOn(const TopoDS_Face& iFace, int iGroup, c
 // False when several pieces would not lie on their faces as one edge.
 bool Rebuilding::Lay(const EdgeUnion::Run& iRun) {
   const TopoDS_Edge edge = _faces.EdgeAt(iRun.pieces[0].edge);
-  double limit = 1e-6;
-  for (const EdgeUnion::Piece& piece : iRun.pieces)
-    limit = std::max(limit, BRep_Tool::Tolerance(_faces.EdgeAt(piece.edge)));
   Laid laid{iRun, {}};
+  for (const EdgeUnion::Piece& piece : iRun.pieces)
+    laid.former = std::max(laid.former, BRep_Tool::Tolerance(_faces.EdgeAt(piece.edge)));
+  const double limit = std::max(1e-6, laid.former);
   bool asItWas = iRun.pieces.size() == 1;
-  if (asItWas) laid.former = BRep_Tool::Tolerance(edge);
   for (int side : _faces.SidesOf(iRun.pieces[0].edge)) {
     const int group = _faces.GroupOf(side);
     const TopoDS_Face& face = _surfaces[group];

@@ -91,9 +91,12 @@ TopoDS_Shape DividedAt(double iRatio, const TopoDS_Face& iFace, const Turns& iTu
   Handle(Geom_Surface) surface = BRep_Tool::Surface(iFace, location);
   double uLow, uHigh, vLow, vHigh;
   ShapeAnalysis::GetFaceUVBounds(iFace, uLow, uHigh, vLow, vHigh);
+  double precision = Precision::Confusion();  // a cut that passes a vertex within its tolerance goes through it
+  for (TopExp_Explorer vertex(iFace, TopAbs_VERTEX); vertex.More(); vertex.Next())
+    precision = std::max(precision, BRep_Tool::Tolerance(TopoDS::Vertex(vertex.Current())));
   ShapeFix_ComposeShell composer;
   composer.Init(patchesOf(surface, CutAt(iRatio, uLow, uHigh, iTurns.u), CutAt(iRatio, vLow, vHigh, iTurns.v)),
-                location, iFace, Precision::Confusion());
+                location, iFace, precision);
   composer.SetContext(ioChanges);
   composer.Perform();
   return composer.Result();
