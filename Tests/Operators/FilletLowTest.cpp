@@ -285,3 +285,30 @@ TEST(FilletLow, TellsWhichUprightEdgesHaveNoRoom) {
   }
   EXPECT_EQ(named.size(), 2u);
 }
+
+// Two plates on each other, one of them turned: their edges cross, and where a ridge runs on as a notch no strip can
+// end. A patch leads from one to the other.
+TEST(FilletLow, PatchesCloseCornersInWhichPlatesCross) {
+  for (const double degrees : {30., 60.}) {
+    SCOPED_TRACE(degrees);
+    Factory factory;
+    QORBody* const upper = Shapes::Moved(&factory, Shapes::Box(&factory, 20, 20, 5, {-10, -10, 0}), {0, 0, 0},
+                                         {0, 0, 1}, degrees * M_PI / 180);
+    QORBody* const solid = Combine(&factory, kUnite, Shapes::Box(&factory, 20, 20, 5, {-10, -10, -5}), upper);
+    QORListPtrQOREdge edges;
+    for (QOREdge* edge : solid->GetEdges()) {
+      QORMathPoint middle;
+      QORTopTools::EvalMiddle(edge, middle);
+      if (std::abs(middle.GetZ()) < 1e-6) edges.Append(edge);
+    }
+    ASSERT_EQ(edges.Size(), 24);
+    Rounded result;
+    Fillet(result, solid, edges, 0.4);
+    ASSERT_TRUE(result.body);
+    EXPECT_FALSE(result.warning);
+    EXPECT_TRUE(Measures::IsValid(result.body));
+    EXPECT_TRUE(Measures::CanBeMeshed(result.body, 0.04));
+    EXPECT_EQ(CountStrips(result.body, 0.4), 24);
+    EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
+  }
+}

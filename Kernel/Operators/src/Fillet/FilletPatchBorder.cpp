@@ -114,8 +114,15 @@ std::optional<Span> FindSpan(const std::vector<CornerSide>& sides, const Polygon
     if (std::optional<Span> span = Span::OverPlane(border, spans); isWhole(span)) return span;
   // Between places that lie far apart it would waver.
   const std::vector<Span::Place> close = BorderOf(sides, polygon, 4 * kPlaces);
-  for (const double bend : {1e-4, 1e-5})
-    if (std::optional<Span> span = Span::InPolygon(close, 32, bend); isWhole(span)) return span;
+  const std::optional<Span> stiff = Span::InPolygon(close, 32, 1e-4);
+  if (isWhole(stiff)) return stiff;
+  if (!stiff) {
+    const std::optional<Span> softer = Span::InPolygon(close, 32, 1e-5);
+    return isWhole(softer) ? softer : std::nullopt;
+  }
+  // It only falls short of its border. With more spans it may bend more and does not fold.
+  for (const double bend : {3e-5, 1e-5})
+    if (std::optional<Span> span = Span::InPolygon(close, 48, bend); isWhole(span)) return span;
   return {};
 }
 
