@@ -201,8 +201,9 @@ TEST(FilletOnPlies, RefusesNullInputs) {
 }
 
 TEST(FilletOnPlies, TakesTheLargestRadiusThatFits) {
-  // Between the edges of a plate 4 thick there is room for 2, less than the middle radius. The uprights can have that.
-  // When it is preferred, the eight edges round one side take it and leave no room to those round the other.
+  // Between the edges of a plate 4 thick there is room for 2, less than the middle radius of 3. When that is preferred,
+  // the eight edges round one side take it and leave 1 to those round the other. Either way nothing is left of the
+  // sides, nor of the uprights, which have had 3.
   for (const bool prefersNominal : {false, true}) {
     SCOPED_TRACE(prefersNominal);
     QORGeoFactory factory;
@@ -210,17 +211,14 @@ TEST(FilletOnPlies, TakesTheLargestRadiusThatFits) {
     fillet->SetCreationWithNominalRadiusPreferred(prefersNominal);
     ASSERT_EQ(fillet->Run(), 0);
     EXPECT_TRUE(Measures::IsValid(fillet->GetResult()));
-    EXPECT_EQ(fillet->GetRemainingSharpEdgesCount(), prefersNominal ? 8 : 0);
+    EXPECT_EQ(fillet->GetRemainingSharpEdgesCount(), 0);
     QORListPtrQORFace nominal, others, none;
     QORRawColldouble radii;
     fillet->GetFacesCreatedByRun(nominal, others, none, radii);
-    EXPECT_EQ(nominal.Size(), prefersNominal ? 4 + 8 : 4);
-    EXPECT_EQ(others.Size(), prefersNominal ? 0 : 16);
+    EXPECT_EQ(nominal.Size(), prefersNominal ? 8 : 0);
+    EXPECT_EQ(others.Size(), prefersNominal ? 8 : 16);
     ASSERT_EQ(radii.Size(), others.Size());
-    for (int i = 1; i <= radii.Size(); i++) {
-      EXPECT_GE(radii[i], 1.7);
-      EXPECT_LE(radii[i], 2);
-    }
+    for (int i = 1; i <= radii.Size(); i++) EXPECT_NEAR(radii[i], prefersNominal ? 1 : 2, 1e-9);
   }
 }
 
