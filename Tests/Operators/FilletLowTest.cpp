@@ -127,26 +127,27 @@ TEST(FilletLow, BothFilletsMeetOnAllWallsOfAnOutline) {
   }
 }
 
-// A shaft and a bore with a shoulder of 0.8, rounded with a radius of 1 above and below it: in each section both arcs
-// are quarters of an S, and meet in the middle of the shoulder.
+// Shafts and bores with a shoulder that is rounded with a radius of 1 above and below it: in each section both arcs
+// form an S and meet in the middle of the shoulder. The halves of a cylinder begin where its axis system says: those
+// above and below need not begin side by side.
 TEST(FilletLow, BothFilletsMeetOnAShoulderAllRound) {
-  const double wide = 0.8, reach = std::sqrt(4 - std::pow(2 - wide, 2)) / 2;  // of either arc along the axis
-  const double half = (reach * std::sqrt(1 - reach * reach) + std::asin(reach)) / 2;
-  // Turned round the axis, an arc of the radius 1 about this distance from it.
-  const auto turned = [&](double centre, double sign) {
-    return M_PI * (centre * centre * reach + sign * 2 * centre * half + reach - std::pow(reach, 3) / 3);
-  };
-  // The halves of a cylinder begin where its axis system says: those above and below need not begin side by side.
-  for (const auto& [isBore, turn] : {std::pair(false, 0.), std::pair(true, 0.), std::pair(false, 1.)}) {
-    SCOPED_TRACE(std::string(isBore ? "bore" : "shaft") + (turn > 0 ? ", turned" : ""));
+  const struct {
+    const char* name;
+    bool isBore;
+    double thin, wide, turn;  // the smaller radius, what the shoulder adds, and where the smaller cylinder begins
+    int strips;
+  } cases[] = {{"shaft", false, 5, 0.8, 0, 4},
+               {"bore", true, 5, 0.8, 0, 4},
+               {"turned shaft", false, 5, 0.8, 1, 8},
+               {"bore hardly wider than the ball", true, 1.3, 1.5, 1, 8}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
     Factory factory;
-    const double thin = 5, thick = thin + wide;
-    const auto cylinder = [&](double radius, double height, double base) {
-      return Shapes::Cylinder(&factory, radius, height, {0, 0, base});
-    };
-    QORBody* const upper = Shapes::Moved(&factory, cylinder(thin, 20, 0), {0, 0, 0}, {0, 0, 1}, turn);
-    QORBody* solid = Combine(&factory, kUnite, cylinder(thick, 10, 0), upper);
-    if (isBore) solid = Combine(&factory, kCut, Shapes::Box(&factory, 20, 20, 20, {-10, -10, 0}), solid);
+    const double thick = one.thin + one.wide;
+    QORBody* const upper =
+        Shapes::Moved(&factory, Shapes::Cylinder(&factory, one.thin, 20), {0, 0, 0}, {0, 0, 1}, one.turn);
+    QORBody* solid = Combine(&factory, kUnite, Shapes::Cylinder(&factory, thick, 10), upper);
+    if (one.isBore) solid = Combine(&factory, kCut, Shapes::Box(&factory, 20, 20, 20, {-10, -10, 0}), solid);
     QORListPtrQOREdge edges;
     for (QOREdge* edge : solid->GetEdges()) {
       QORMathPoint middle;
@@ -158,10 +159,17 @@ TEST(FilletLow, BothFilletsMeetOnAShoulderAllRound) {
     ASSERT_TRUE(result.body);
     EXPECT_FALSE(result.warning);
     EXPECT_TRUE(Measures::IsValid(result.body));
-    EXPECT_EQ(CountStrips(result.body, 1), turn > 0 ? 8 : 4);
-    const double before = M_PI * reach * (thick * thick + thin * thin);
-    const double after = turned(thick - 1, 1) + turned(thin + 1, -1);
-    EXPECT_NEAR(Measures::Volume(result.body) - Measures::Volume(solid), (isBore ? -1 : 1) * (after - before), 1e-4);
+    EXPECT_EQ(CountStrips(result.body, 1), one.strips);
+    // How far each arc reaches along the axis, and the solid under it, turned round the axis at the distance of its
+    // centre.
+    const double reach = std::sqrt(4 - std::pow(2 - one.wide, 2)) / 2;
+    const double area = (reach * std::sqrt(1 - reach * reach) + std::asin(reach)) / 2;
+    const auto turned = [&](double centre, double sign) {
+      return M_PI * (centre * centre * reach + sign * 2 * centre * area + reach - std::pow(reach, 3) / 3);
+    };
+    const double before = M_PI * reach * (thick * thick + one.thin * one.thin);
+    const double change = turned(thick - 1, 1) + turned(one.thin + 1, -1) - before;
+    EXPECT_NEAR(Measures::Volume(result.body) - Measures::Volume(solid), one.isBore ? -change : change, 1e-4);
     EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
   }
 }

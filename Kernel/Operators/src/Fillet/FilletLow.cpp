@@ -131,20 +131,26 @@ Outline Follow(const Work& work, const LowWall& start, const Radii& radii) {
   return outline;
 }
 
-// Where the plane across the guide goes through a point, next to that.
+// Where the plane across a closed guide goes through a point, next to that.
 double PlaceOn(const Guide& guide, const gp_Pnt& point) {
-  constexpr int kSamples = 64;
+  const double step = 1e-4 * guide.GetLength();
   gp_Pnt on;
   gp_Dir along;
   double place = 0, least = 1e300;
+  constexpr int kSamples = 64;
   for (int i = 0; i < kSamples; i++) {
     const double at = guide.GetLength() * i / kSamples;
     guide.At(at, on, along);
     if (const double distance = on.Distance(point); distance < least) least = distance, place = at;
   }
-  for (int i = 0; i < 20; i++) {
-    guide.At(place, on, along);
-    place += gp_Vec(on, point).Dot(along);
+  const auto ahead = [&](double at) {
+    guide.At(at, on, along);
+    return gp_Vec(on, point).Dot(along);
+  };
+  for (int i = 0; i < 10; i++) {
+    const double way = ahead(place), slope = (ahead(place + step) - way) / step;
+    if (!(std::abs(slope) > 1e-3)) break;
+    place -= way / slope;
   }
   return place;
 }
