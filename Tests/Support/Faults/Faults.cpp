@@ -26,12 +26,13 @@ static void OnThreadsOfOcct(const Crash& iCrash) {
   const auto caller = std::this_thread::get_id();
   const bool isAlone = std::thread::hardware_concurrency() < 2;
   std::atomic<bool> hasCome = false;
+  std::atomic<int> patience = 10000;
   OSD_Parallel::For(0, 200, [&](int) {
     if (isAlone || std::this_thread::get_id() != caller) {
       hasCome = true;
       iCrash();
     }
-    for (int i = 0; i < 10000 && !hasCome; i++) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    for (; patience > 0 && !hasCome; patience--) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   });
 }
 
