@@ -310,6 +310,8 @@ TEST(AutoFillet, OneRadiusTooLargeCostsNoOther) {
 }
 
 // A comb with teeth 3, 6 and 3 thick is to be rounded by 9 mm. The balls of two edges share the 3 mm between them.
+// Along the sides of the tooth in the middle, 6 high, 3 at the top and 3 at the foot leave nothing of the edges at both
+// ends.
 TEST(AutoFillet, WhatIsTooLargeForAllSharesTheRoom) {
   OneRun run;
   QORBody* const comb = Shapes::Bar(&run.factory,
@@ -339,7 +341,8 @@ TEST(AutoFillet, WhatIsTooLargeForAllSharesTheRoom) {
   QORListPtrQORVUXDiagnosis messages;
   warning->GetDiagnosisList(messages);
   for (QORVUXDiagnosis* message : messages) {
-    EXPECT_TRUE(QORFilletRadiusReduced == message->GetKey()) << message->GetKey();
+    const char* const key = message->GetKey();
+    EXPECT_TRUE(QORFilletRadiusReduced == key || QORFilletEdgesSwallowed == key) << key;
     message->Release();
   }
 }
