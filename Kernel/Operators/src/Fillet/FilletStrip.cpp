@@ -83,8 +83,9 @@ class Layer : Way {
     const TopoDS_Vertex vertex = atEnd ? EndOf(edge) : StartOf(edge);
     const std::array<int, 2> sides = atEnd ? _sides.back() : _sides.front();
     Ring ring = RingAt(vertex, edge, sides);
-    for (int side : {0, 1}) TryToPassBy(ring, side, atEnd);
     for (size_t i = 0; i < ring.cuts.size();) {
+      if (i == 0)
+        for (int side : {0, 1}) TryToPassBy(ring, side, atEnd);
       Cut& cut = ring.cuts[i];
       const double share = ring.BypassAt(i)            ? 0
                            : i == 0                    ? CutRail(cut, 0, atEnd)
@@ -440,7 +441,7 @@ class Layer : Way {
     // Either some of them go on from the face that the strip runs on, or all go on from each other.
     size_t beyond = 0;
     while (beyond + 2 < count && isSmooth(beyond)) beyond++;
-    if (beyond == 0)
+    if (beyond == 0 && _swallowed.IsEmpty())
       while (beyond + 2 < count && isSmooth(beyond + 1)) beyond++;
     if (beyond == 0 || (!isSmooth(0) && beyond + 2 < count) || (isSmooth(0) && isSmooth(beyond))) return;
     Cut cut = ring.cuts[side == 0 ? 0 : count - 1];
