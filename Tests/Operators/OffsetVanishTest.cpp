@@ -1,6 +1,8 @@
 // What an offset turns over and has to leave out.
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "Operators/Offset.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -13,6 +15,10 @@ struct VanishingCase {
   QORBody* (*make)(QORGeoFactory* iFactory);
   double inwards, volume;
 };
+
+double Frustum(double iFoot, double iTop, double iHeight) {
+  return M_PI / 3 * iHeight * (iFoot * iFoot + iFoot * iTop + iTop * iTop);
+}
 
 class VanishingOffset : public testing::TestWithParam<VanishingCase> {};
 
@@ -40,7 +46,16 @@ INSTANTIATE_TEST_SUITE_P(
                     // The cut moves beyond the line on which the rounding leaves the top: these two part by
                     // 0.2^2 / 2.2 there. Radii of 4.3 and 1.1, 5.6 high up to y = 0.6: the part beyond x = 16, y = 4 is
                     // integrated round the axis of the corner.
-                    VanishingCase{"RoundThatLeavesItsTop", Shapes::PlateCutBesideItsRound, -0.3, 2257.7069}),
+                    VanishingCase{"RoundThatLeavesItsTop", Shapes::PlateCutBesideItsRound, -0.3, 2257.7069},
+                    // A sheet 2 thick and 20 wide, 30 and 20 long beside a bend with radii of 3 and 5: of the inner one
+                    // 0.1 is left.
+                    VanishingCase{"BendOfWhichLittleIsLeft", Shapes::BentSheet, -2.9,
+                                  25.8 * (7.8 * (32.9 + 22.9) + M_PI / 4 * (7.9 * 7.9 - 0.1 * 0.1))},
+                    // 45 degrees from a radius of 3 to 0.1, above which the apex stands. The new rim lies above a place
+                    // beyond it. Radii of 4 + sqrt(2) and sqrt(2) - 0.9 over a height of 4.9.
+                    VanishingCase{"ConeThatGrowsPastItsApex",
+                                  [](QORGeoFactory* f) { return Shapes::Cone(f, 3, 0.1, 2.9); }, -1,
+                                  Frustum(4 + std::sqrt(2), std::sqrt(2) - 0.9, 4.9)}),
     [](auto& info) { return info.param.name; });
 
 }  // namespace

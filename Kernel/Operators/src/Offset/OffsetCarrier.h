@@ -63,6 +63,7 @@ class Carrier {
   double distance = 0;  // along the outward normal
 
  private:
+  bool IsBeyondApex(gp_Pnt2d iPlace) const;  // of a cone, seen from the face
   void FindPoles(const TopoDS_Face& iFace);
   void Prolong(double iLength);
   void FillGrid();

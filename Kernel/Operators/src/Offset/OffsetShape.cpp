@@ -186,7 +186,10 @@ std::vector<gp_Pnt> Model::Transport(int iEdge, int iCount) const {
   };
   double first = footOf(start, edge.first), last = footOf(end, edge.last);
   if (!edge.smooth && first >= last) first = edge.first, last = edge.last;
-  const gp_Vec startShift(lifted(first), start), endShift(lifted(last), end);
+  // A round that is nearly used up leaves a short edge, which bends as much less as it is shorter.
+  const gp_XYZ from = lifted(first).XYZ(), to = lifted(last).XYZ();
+  const double chord = (to - from).Modulus();
+  const double bulge = edge.smooth || chord < 1e-7 ? 1 : std::min(1., start.Distance(end) / chord);
   auto placesAt = [&](const gp_Pnt& point) {
     std::array<gp_Pnt2d, 2> places;
     for (int side : {0, 1})
@@ -213,7 +216,8 @@ std::vector<gp_Pnt> Model::Transport(int iEdge, int iCount) const {
     gp_Vec along;
     edge.guide->D1(t, foot, along);
     along.Normalize();
-    const gp_Pnt middle = lifted(t).Translated(startShift * (1 - share) + endShift * share);
+    const gp_XYZ off = lifted(t).XYZ() - from * (1 - share) - to * share;
+    const gp_Pnt middle = start.XYZ() * (1 - share) + end.XYZ() * share + off * bulge;
     gp_Pnt point = middle.Translated(slip);
     for (int side : {0, 1}) {  // from a pole no way leads aside
       if (edge.faces[side] < 0) continue;

@@ -26,6 +26,7 @@ constexpr double kUnknown = 0.1, kCorner = 0.3, kCertain = 5;
 TrimmedModel::TrimmedModel(const Model& iModel, const NearSolid& iSolid)
     : Model(iModel), _solid(iSolid), _winding(iModel), _near(kNear * iModel.GetMostDistance()) {
   JoinPlanes();
+  JoinVertices();
   ReadCurves();
   for (size_t i = 0, n = _curves.size(); i < n; i++) Pierce(i);
   size_t followed = 0;
@@ -77,6 +78,34 @@ void TrimmedModel::JoinPlanes() {
       _boxes[j].Add(_boxes[i]);
       break;
     }
+  }
+}
+
+// Of a round that is nearly used up an edge may be left that is shorter than the gaps of others. No line can be cut
+// between its ends.
+void TrimmedModel::JoinVertices() {
+  const double same = std::min(_near, 0.25 * _loosest);
+  std::map<int, std::set<int>> around;
+  for (size_t i = 0; i < edges.size(); i++)
+    for (const bool last : {false, true})
+      if (edges[i].alive && !edges[i].pole) around[End(i, last)].insert(edges[i].faces.begin(), edges[i].faces.end());
+  for (auto kept = around.begin(); kept != around.end(); ++kept)
+    for (auto gone = std::next(kept); gone != around.end();) {
+      const auto isShared = [&](const int face) { return kept->second.count(face) > 0; };
+      if (vertices[kept->first].to.Distance(vertices[gone->first].to) > same ||
+          std::ranges::count_if(gone->second, isShared) < 2) {
+        ++gone;
+        continue;
+      }
+      vertices[gone->first].same = kept->first;
+      kept->second.merge(gone->second);
+      gone = around.erase(gone);
+    }
+  for (size_t i = 0; i < edges.size(); i++) {
+    Edge& edge = edges[i];
+    if (!edge.alive || edge.pole || End(i, false) != End(i, true)) continue;
+    const gp_Pnt middle = edge.curve->Value(0.5 * (edge.start + edge.end));
+    if (middle.Distance(vertices[End(i, false)].to) < 2 * same) edge.alive = false;
   }
 }
 

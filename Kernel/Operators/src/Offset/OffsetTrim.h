@@ -65,6 +65,7 @@ class TrimmedModel : public Model {
   };
 
   void JoinPlanes();
+  void JoinVertices();
   void ReadCurves();
   void AddCurve(const std::array<int, 2>& iFaces, int iEdge, std::vector<gp_Pnt> iPoints);
   int AddNode(gp_Pnt iPlace, const std::set<int>& iFaces);
