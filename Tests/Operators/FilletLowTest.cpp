@@ -139,6 +139,7 @@ TEST(FilletLow, BothFilletsMeetOnAShoulderAllRound) {
   } cases[] = {{"shaft", false, 5, 0.8, 0, 4},
                {"bore", true, 5, 0.8, 0, 4},
                {"turned shaft", false, 5, 0.8, 1, 8},
+               {"as wide as both fillets", false, 5, 2, 0, 4},
                {"bore hardly wider than the ball", true, 1.3, 1.5, 1, 8}};
   for (const auto& one : cases) {
     SCOPED_TRACE(one.name);
@@ -152,7 +153,7 @@ TEST(FilletLow, BothFilletsMeetOnAShoulderAllRound) {
     for (QOREdge* edge : solid->GetEdges()) {
       QORMathPoint middle;
       QORTopTools::EvalMiddle(edge, middle);
-      if (std::abs(middle.GetZ() - 10) < 1e-6 && std::hypot(middle.GetX(), middle.GetY()) < 6) edges.Append(edge);
+      if (std::abs(middle.GetZ() - 10) < 1e-6 && std::hypot(middle.GetX(), middle.GetY()) < 8) edges.Append(edge);
     }
     Rounded result;
     Fillet(result, solid, edges, 1);

@@ -32,21 +32,21 @@ bool Touch(const TopoDS_Edge& one, const TopoDS_Edge& other) {
          end.IsSame(EndOf(other));
 }
 
-// Whether the fillets above and below a wall have no room beside each other at a place on its ridge.
-bool IsLowAt(const Skin& skin, const LowWall& wall, const Radii& radii, const gp_Pnt& place, double share) {
+// What the fillets above and below a wall lack to have room beside each other at a place on its ridge.
+double LackAt(const Skin& skin, const LowWall& wall, const Radii& radii, const gp_Pnt& place, double share) {
   double across;
   const double height = DistanceTo(BRepAdaptor_Curve(wall.notch), place, across);
   const double turn = TurnAt(wall.ridge, skin.GetFace(wall.face), skin.GetFace(wall.above), share);
   const double turnBelow = TurnAt(wall.notch, skin.GetFace(wall.face), skin.GetFace(wall.below), across);
-  return height <= 0.9999 * (radii[0] * std::tan(turn / 2) - radii[1] * std::tan(turnBelow / 2));
+  return radii[0] * std::tan(turn / 2) - radii[1] * std::tan(turnBelow / 2) - height;
 }
 
-// The same all along it.
+// Whether they lack it all along the wall.
 bool IsLow(const Skin& skin, const LowWall& wall, const Radii& radii) {
   const BRepAdaptor_Curve ridge(wall.ridge);
   const double first = ridge.FirstParameter(), last = ridge.LastParameter();
   return std::ranges::all_of(std::array{0.1, 0.5, 0.9}, [&](double share) {
-    return IsLowAt(skin, wall, radii, ridge.Value(first + share * (last - first)), share);
+    return LackAt(skin, wall, radii, ridge.Value(first + share * (last - first)), share) > 1e-4 * (radii[0] + radii[1]);
   });
 }
 
@@ -598,7 +598,8 @@ bool RoundShoulder(Work& work, const TopoDS_Edge& ridge, std::set<int>& ioSeen) 
     double share;
     guide.At((shoulder->joints[i] + shoulder->joints[i + 1]) / 2, middle, along);
     DistanceTo(BRepAdaptor_Curve(wall.ridge), middle, share);
-    if (!IsLowAt(work.GetSkin(), wall, radii, middle, share)) return false;
+    // Where they just have it, nothing is left of the shoulder either.
+    if (LackAt(work.GetSkin(), wall, radii, middle, share) < -skins::kResolution) return false;
   }
   const Rounded members = MembersOf(work, *shoulder, radii);
   for (const auto& [wish, radius] : members) ioSeen.insert(wish);

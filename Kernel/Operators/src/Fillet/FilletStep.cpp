@@ -261,7 +261,7 @@ std::array<Section, 2> StepBalls::SettleAt(const gp_Pnt& iMiddle, const gp_Dir& 
   const skins::Frame step = skins::FrameAt(_supports[2].surface, gp_Pnt2d(FootOn(_supports[2], iMiddle)));
   const gp_Vec in = step.normal * _supports[2].outward;
   const double size = _radii[0] + _radii[1], height = ridge.Distance(below.point);
-  if (height >= size) throw Refusal("this step has room for two fillets", {_faces[2]});
+  if (height > size + skins::kResolution) throw Refusal("this step has room for two fillets", {_faces[2]});
   const double reach = std::sqrt(size * size - (size - height) * (size - height)) / size;
   const gp_Pnt contacts[] = {ridge.Translated(in * (reach * _radii[0])),
                              below.point.Translated(in * (-reach * _radii[1]))};
