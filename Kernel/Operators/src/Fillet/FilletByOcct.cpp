@@ -53,6 +53,17 @@ std::vector<Task> Meeting(const std::vector<Task>& tasks) {
   return groups;
 }
 
+// OCCT would run on through a limit.
+std::vector<Task> TasksFor(const Work& work) {
+  std::vector<Task> tasks = work.OpenTasks();
+  std::erase_if(tasks, [&](const Task& task) { return work.EndsAtLimit(task.chain); });
+  return tasks;
+}
+
+Request RequestFor(const Task& task, double radius) {
+  return {task.chain.edges, std::vector<double>(task.chain.edges.size(), radius)};
+}
+
 }  // namespace
 
 bool RoundAtOnce(Work& ioWork) {
@@ -88,9 +99,7 @@ bool RoundAtOnce(Work& ioWork) {
 constexpr double kMostCpuSeconds = 1;
 
 bool RoundLeftovers(Work& ioWork, Leftovers iWhich, KnownRequests& ioKnown, const std::function<void()>& iPoll) {
-  std::vector<Task> tasks = ioWork.OpenTasks();
-  // OCCT would run on through a limit.
-  std::erase_if(tasks, [&](const Task& task) { return ioWork.EndsAtLimit(task.chain); });
+  std::vector<Task> tasks = TasksFor(ioWork);
   if (iWhich != Leftovers::ChainByChain) tasks = Meeting(tasks);
   const auto isUrgent = [&](int wish) { return ioWork.Wishes()[wish].urgent; };
   if (iWhich == Leftovers::UrgentTogether)
@@ -111,7 +120,7 @@ bool RoundLeftovers(Work& ioWork, Leftovers iWhich, KnownRequests& ioKnown, cons
     std::vector<size_t> places;
     for (size_t i = 0; i < tasks.size(); i++) {
       if (round > 0 && (!changes[i] || fits[i] >= tasks[i].largest || failed[i] < 1.05 * fits[i])) continue;
-      asked.push_back({tasks[i].chain.edges, std::vector<double>(tasks[i].chain.edges.size(), nextRadius(i))});
+      asked.push_back(RequestFor(tasks[i], nextRadius(i)));
       places.push_back(i);
     }
     std::vector<std::unique_ptr<Change>> found =
@@ -123,6 +132,12 @@ bool RoundLeftovers(Work& ioWork, Leftovers iWhich, KnownRequests& ioKnown, cons
     }
   }
   return Merge(ioWork, changes, requests);
+}
+
+void AskAhead(const Work& iWork, KnownRequests& ioKnown, const std::function<void()>& iPoll) {
+  std::vector<Request> requests;
+  for (const Task& task : Meeting(TasksFor(iWork))) requests.push_back(RequestFor(task, task.smallest));
+  RoundInWorkers(iWork.GetSkin(), requests, kMostCpuSeconds, ioKnown, iPoll);
 }
 
 }  // namespace fillets

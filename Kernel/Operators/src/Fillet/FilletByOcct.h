@@ -17,4 +17,8 @@ bool RoundAtOnce(Work& ioWork);
 enum class Leftovers { ChainByChain, Together, UrgentTogether };
 bool RoundLeftovers(Work& ioWork, Leftovers iWhich, KnownRequests& ioKnown, const std::function<void()>& iPoll);
 
+/// Asks for all chains together that meet, and changes nothing: what groups will ask for one after the other is known
+/// then, and they need not wait for a single worker each.
+void AskAhead(const Work& iWork, KnownRequests& ioKnown, const std::function<void()>& iPoll);
+
 }  // namespace fillets

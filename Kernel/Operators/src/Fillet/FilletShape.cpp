@@ -258,6 +258,9 @@ class Groups {
       }
     for (const std::vector<int>& group : faulty) Hold(group, true);
     RoundWithoutNarrow(order, _work, [&](Work& now) { RoundOpen(now, {}, thoroughly, requests, order.poll); });
+    for (const std::vector<int>& group : faulty) Hold(group, false);
+    AskAhead(_work, requests, order.poll);
+    for (const std::vector<int>& group : faulty) Hold(group, true);
     for (const std::vector<int>& group : faulty) Round(group);
   }
 

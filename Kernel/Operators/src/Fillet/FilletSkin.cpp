@@ -138,7 +138,7 @@ void Skin::Add(const TopoDS_Face& iFace, int iShell) {
   TopTools_MapOfShape seen;
   for (const TopAbs_ShapeEnum kind : {TopAbs_EDGE, TopAbs_VERTEX})
     for (TopExp_Explorer it(iFace, kind); it.More(); it.Next())
-      if (seen.Add(it.Current())) UsersOf(it.Current()).push_back(number), _corners.edges.erase(Key(it.Current()));
+      if (seen.Add(it.Current())) UsersOf(it.Current()).push_back(number);
 }
 
 void Skin::Remove(int iFace) {
@@ -147,9 +147,7 @@ void Skin::Remove(int iFace) {
   TopTools_MapOfShape seen;
   for (const TopAbs_ShapeEnum kind : {TopAbs_EDGE, TopAbs_VERTEX})
     for (TopExp_Explorer it(face, kind); it.More(); it.Next()) {
-      if (!seen.Add(it.Current())) continue;
-      _corners.edges.erase(Key(it.Current()));
-      std::erase(UsersOf(it.Current()), iFace);
+      if (seen.Add(it.Current())) std::erase(UsersOf(it.Current()), iFace);
     }
   _faces[iFace].face.Nullify();
 }
@@ -195,23 +193,32 @@ std::vector<TopoDS_Edge> Skin::GetSharpEdges() const {
 }
 
 std::vector<TopoDS_Edge> Skin::EdgesAt(const TopoDS_Vertex& iVertex) const {
-  const std::vector<int>& faces = FacesOf(iVertex);
-  auto& corners = _users.count(Key(iVertex)) ? _corners.edges : _measured->corners;
-  if (const auto known = corners.find(Key(iVertex)); known != corners.end()) return known->second;
   std::vector<TopoDS_Edge> edges;
-  TopTools_MapOfShape seen;
-  for (const int face : faces)
-    for (TopExp_Explorer it(GetFace(face), TopAbs_EDGE); it.More(); it.Next()) {
-      if (!seen.Add(it.Current())) continue;
-      for (TopoDS_Iterator end(it.Current()); end.More(); end.Next())
-        if (end.Value().IsSame(iVertex)) {
-          edges.push_back(TopoDS::Edge(it.Current().Oriented(TopAbs_FORWARD)));
-          break;
-        }
-    }
-  // An edge keeps the address of its vertex taken.
-  if (!edges.empty()) corners.emplace(Key(iVertex), edges);
+  for (const int face : FacesOf(iVertex)) {
+    const Corners& corners = CornersOf(face);
+    const auto found = corners.edges.find(Key(iVertex));
+    if (found == corners.edges.end()) continue;
+    for (const TopoDS_Edge& edge : found->second)
+      if (std::ranges::none_of(edges, [&](const TopoDS_Edge& one) { return one.IsSame(edge); })) edges.push_back(edge);
+  }
   return edges;
+}
+
+const Skin::Corners& Skin::CornersOf(int iFace) const {
+  const TopoDS_Face& face = GetFace(iFace);
+  const auto [corners, isNew] = _measured->corners.try_emplace(Key(face));
+  if (!isNew) return corners->second;
+  corners->second.face = face;
+  TopTools_MapOfShape seen;
+  for (TopExp_Explorer it(face, TopAbs_EDGE); it.More(); it.Next()) {
+    if (!seen.Add(it.Current())) continue;
+    const TopoDS_Edge edge = TopoDS::Edge(it.Current().Oriented(TopAbs_FORWARD));
+    for (TopoDS_Iterator end(edge); end.More(); end.Next()) {
+      std::vector<TopoDS_Edge>& there = corners->second.edges[Key(end.Value())];
+      if (there.empty() || !there.back().IsSame(edge)) there.push_back(edge);
+    }
+  }
+  return corners->second;
 }
 
 const Bnd_Box2d& Skin::GetExtent(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace) const {
@@ -241,10 +248,12 @@ bool Skin::IsOutside(const TopoDS_Face& iFace, const gp_Pnt2d& iPlace) const {
       BRep_Builder().Add(inside.face, wire.Value());
       inside.classifier = std::make_unique<BRepTopAdaptor_FClass2d>(inside.face, 1e-7);
     }
+    const auto [known, isNew] = inside.places.try_emplace({iPlace.X(), iPlace.Y()});
     // It takes borders for polygons. The exact answer needs a hundred times as long on large faces.
-    if (inside.classifier->Perform(iPlace) == TopAbs_OUT &&
-        BRepClass_FaceClassifier(inside.face, iPlace, 1e-7).State() == TopAbs_OUT)
-      return true;
+    if (isNew)
+      known->second = inside.classifier->Perform(iPlace) == TopAbs_OUT &&
+                      BRepClass_FaceClassifier(inside.face, iPlace, 1e-7).State() == TopAbs_OUT;
+    if (known->second) return true;
   }
   return false;
 }

@@ -99,6 +99,12 @@ class Skin {
   struct Inside {
     TopoDS_Face face;  // within this wire alone
     std::unique_ptr<BRepTopAdaptor_FClass2d> classifier;
+    std::map<std::pair<double, double>, bool> places;  // that have been asked for: most come again
+  };
+  // The edges at all corners of a face. Some faces have hundreds, and are new after each fillet.
+  struct Corners {
+    TopoDS_Face face;
+    std::unordered_map<const void*, std::vector<TopoDS_Edge>> edges;  // by TShape of the vertex
   };
   // What has been measured of cells holds wherever they are: copies share it.
   struct Prolonged {
@@ -106,19 +112,12 @@ class Skin {
   };
   struct Measured {
     std::map<std::pair<const void*, double>, Prolonged> surfaces;
-    std::unordered_multimap<const void*, Extent> extents;               // by TShape
-    std::unordered_map<const void*, Inside> insides;                    // by TShape of the wire
-    std::unordered_map<const void*, std::vector<TopoDS_Edge>> corners;  // as below, of the shape as it was given
+    std::unordered_multimap<const void*, Extent> extents;  // by TShape
+    std::unordered_map<const void*, Inside> insides;       // by TShape of the wire
+    std::unordered_map<const void*, Corners> corners;      // by TShape of the face
   };
   std::shared_ptr<Measured> _measured = std::make_shared<Measured>();
-  // The edges at vertices that were asked for: some end in faces of hundreds of edges. A copy begins without any.
-  struct Corners {
-    Corners() = default;
-    Corners(const Corners&) {}
-    Corners& operator=(const Corners&) { return edges.clear(), *this; }
-    std::unordered_map<const void*, std::vector<TopoDS_Edge>> edges;  // by TShape
-  };
-  mutable Corners _corners;
+  const Corners& CornersOf(int iFace) const;
   mutable std::vector<bool> _seen;
 };
 

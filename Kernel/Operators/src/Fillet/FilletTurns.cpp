@@ -90,10 +90,11 @@ bool RunOut(Work& ioWork, bool iThoroughly, const std::function<void()>& iPoll) 
   std::vector<bool> seen(ioWork.Wishes().size());
   for (size_t i = 0; i < seen.size(); i++) {
     if (seen[i] || !ioWork.IsOpen(ioWork.Wishes()[i].now)) continue;
-    const Task task = ioWork.TaskOf(int(i));
-    for (const int member : task.members) seen[member] = true;
     const Task longer = ioWork.TaskOf(int(i), true);
-    if (longer.chain.edges.size() == task.chain.edges.size() || ioWork.EndsAtLimit(task.chain)) continue;
+    for (const int member : longer.members) seen[member] = true;
+    const std::vector<TopoDS_Edge>& edges = longer.chain.edges;
+    const bool runsOut = !longer.chain.closed && (ioWork.Find(edges.front()) < 0 || ioWork.Find(edges.back()) < 0);
+    if (!runsOut || ioWork.EndsAtLimit(ioWork.TaskOf(int(i)).chain)) continue;
     if (iPoll) iPoll();
     if (Turn(ioWork, longer, iThoroughly).Round()) progress = true, seen.assign(seen.size(), false);
   }
