@@ -236,7 +236,9 @@ class Closer {
       const size_t first = one->RankOf(sides[0]), second = one->RankOf(sides[1]);
       return first < one->faces.size() && second < one->faces.size();
     };
-    Ball& ball = **std::ranges::find_if(_balls, isHere);
+    const auto found = std::ranges::find_if(_balls, isHere);
+    if (found == _balls.end()) throw Refusal("no ball of this radius lies against both faces", {loose.edge});
+    Ball& ball = **found;
     const std::array<size_t, 2> ranks{ball.RankOf(sides[0]), ball.RankOf(sides[1])};
 
     const TopoDS_Edge forward = TopoDS::Edge(loose.edge.Oriented(TopAbs_FORWARD));
