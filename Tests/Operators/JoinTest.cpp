@@ -6,6 +6,7 @@
 #include <map>
 
 #include "Maths/Boxes.h"
+#include "Maths/Tolerance.h"
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
 #include "Operators/Fill.h"
@@ -411,6 +412,26 @@ TEST(Assemble, BooleansOfRoundSolidsInRegularPositions) {
     EXPECT_NEAR(volumes[2], expected.common, expected.precision);
     EXPECT_NEAR(volumes[1] + volumes[2], one + other, 1e-4 * one);
     EXPECT_NEAR(volumes[3] + volumes[2], one, 1e-4 * one);
+  }
+}
+
+// The ring touches an edge of the box at (0, -25, 5), from where they part with the fourth power of the distance: for a
+// tenth of a millimetre both are one, and OCCT made the vertices there as wide as that.
+TEST(Assemble, BooleansOfSolidsThatTouchAnEdgeKeepNarrowVertices) {
+  OneRun run;
+  QORBody* const ring = Shapes::Torus(&run.factory, 25, 5);
+  for (const double before : {2., 10.}) {
+    SCOPED_TRACE(before);
+    QORBody* const box = Shapes::Box(&run.factory, before + 10, 10, 30, {-before, -25, -25});
+    double volume = 0;
+    for (const int type : {2, 3}) {
+      QORBody* const result = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), type, box, ring));
+      ASSERT_TRUE(result);
+      EXPECT_TRUE(Measures::IsValid(result));
+      EXPECT_LE(result->GetTolerance(), QORResolution) << type;
+      volume += Measures::Volume(result);
+    }
+    EXPECT_NEAR(volume, (before + 10) * 10 * 30, 1e-3);
   }
 }
 

@@ -183,6 +183,20 @@ TEST(Split, ACutterThatStopsShort) {
   EXPECT_FALSE(run.Result(QORCreateTopSplitShell(&run.factory, run.data, plate, far, QORHybKeepPlusPlus)));
 }
 
+// A line leaves a half circle at its end and crosses it after 2. A vertex as wide as that hid the crossing, and the
+// plate came out in two faces with borders that cross themselves.
+TEST(Split, ACutterThatCrossesItselfIsLocated) {
+  OneRun run;
+  QORBody* const plate = Shapes::Plate(&run.factory, {0, -5, 0}, {20, 0, 0}, {0, 12, 0});
+  QORListPtrQORBody wires;
+  wires.Append(Shapes::HalfCircle(&run.factory, 10));
+  wires.Append(Shapes::Polyline(&run.factory, {{10, 0, 0}, {8, 20 * std::sqrt(0.99), 0}}));
+  QORBody* const cutter = run.Result(QORCreateTopAssemble(&run.factory, QORTopData(), wires));
+  std::unique_ptr<QORTopOperator> imprint(QORCreateTopDisconnect(&run.factory, run.data, plate, cutter));
+  // Both leave the plate at y = 7: the arc after 10 asin 0.7, the line after 7 / √0.99.
+  EXPECT_NEAR(FaultOf(*imprint).length, 10 * std::asin(0.7) + 7 / std::sqrt(0.99), 1e-3);
+}
+
 // A wall along an edge of the plate leaves it whole on one side, as one beside it does. One that ends at that edge can
 // go on through the plate.
 TEST(Split, ACutterThatOnlyTouchesTheBorderCutsNothing) {

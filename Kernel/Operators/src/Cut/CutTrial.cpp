@@ -22,8 +22,10 @@ namespace cutting {
 
 void LocalBuilder::PostTreat(const Message_ProgressRange& iProgress) {
   const TopoDS_Shape result = myShape;
-  myShape = NewParts(result, {myArguments.begin(), myArguments.end()});
+  const QORShapes arguments(myArguments.begin(), myArguments.end());
+  myShape = NewParts(result, arguments);
   BOPAlgo_Builder::PostTreat(iProgress);
+  NarrowVertices(myShape, arguments);
   myShape = result;
 }
 
@@ -202,6 +204,19 @@ QORShapes Engine::Trial::OpenEnds(int iBody, int iOther) const {
   return open;
 }
 
+namespace {
+
+// How wide the vertices already were that a place took up.
+double WidthBefore(const Engine::Place& iPlace) {
+  double width = 0;
+  for (auto& [body, cells] : iPlace.carriers)
+    for (const TopoDS_Shape& cell : cells)
+      if (cell.ShapeType() == TopAbs_VERTEX) width = std::max(width, BRep_Tool::Tolerance(TopoDS::Vertex(cell)));
+  return width;
+}
+
+}  // namespace
+
 int Engine::Trial::CountSlivers(double iWidth) const {
   int slivers = 0;
   for (auto& list : pieces)
@@ -209,11 +224,14 @@ int Engine::Trial::CountSlivers(double iWidth) const {
       if (piece.shape.ShapeType() != TopAbs_FACE || piece.shape.IsSame(piece.origin)) continue;
       slivers += WidthOf(piece.shape) < iWidth;
     }
-  // Two curves that should end in one vertex, and a crumb between them.
-  for (const Place& place : places)
-    if (place.shape.ShapeType() == TopAbs_EDGE && place.carriers.size() > 1 &&
-        !BRep_Tool::Degenerated(TopoDS::Edge(place.shape)))
+  // Two curves that should end in one vertex, and a crumb between them; or a vertex that took both.
+  for (const Place& place : places) {
+    if (place.carriers.size() < 2) continue;
+    if (place.shape.ShapeType() == TopAbs_VERTEX)
+      slivers += BRep_Tool::Tolerance(TopoDS::Vertex(place.shape)) > std::max(10 * iWidth, WidthBefore(place));
+    else if (place.shape.ShapeType() == TopAbs_EDGE && !BRep_Tool::Degenerated(TopoDS::Edge(place.shape)))
       slivers += BRep_Tool::Tolerance(TopoDS::Edge(place.shape)) > 10 * iWidth || LengthOf(place.shape) < iWidth;
+  }
   return slivers;
 }
 

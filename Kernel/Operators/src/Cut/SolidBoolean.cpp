@@ -136,6 +136,7 @@ QORShapeOutcome Combine(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, con
     operation->SetFuzzyValue(fuzzy);
     operation->Build(scope.Next());
     if (operation->HasErrors() || operation->Shape().IsNull()) continue;
+    NarrowVertices(operation->Shape(), {iFirst, iSecond});
     if (!BRepCheck_Analyzer(operation->Shape()).IsValid()) continue;
     const TopoDS_Shape result =
         CellsOf(operation->Shape(), TopAbs_VERTEX).empty() ? TopoDS_Shape() : operation->Shape();
