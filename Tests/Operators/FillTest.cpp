@@ -177,6 +177,35 @@ TEST(Fill, AWallRoundAnArcIsACylinder) {
   EXPECT_TRUE(JournalIsComplete({open}, closed, &run.journal));
 }
 
+TEST(Fill, AWallRoundTwoArcsIsATorus) {
+  // A quarter of a ring, its lower half: between a quarter of a flat ring and two half discs lies a wall of the area
+  // π² r R / 2.
+  constexpr double kRadius = 20, kTube = 5;
+  OneRun run;
+  QORBody* const quarter = Shapes::Box(&run.factory, 30, 30, 10, {0, 0, -10});
+  QORBody* const gutter = run.Result(
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 2, Shapes::Torus(&run.factory, kRadius, kTube), quarter));
+  ASSERT_TRUE(gutter);
+  const double slant = kRadius / std::sqrt(2.);
+  QORFace* const wall = Shapes::FaceAt(gutter, {slant, slant, -kTube});
+  QORListPtrQORCell faces, edges;
+  gutter->GetCells(2, faces);
+  faces.RemoveValue(wall);
+  ASSERT_EQ(faces.Size(), 3);
+  QORBody* const open = run.Result(QORCreateExtractCellsOpe(&run.factory, QORTopData(), gutter, faces));
+  wall->GetCells(1, edges);
+  QORListPtrQOREdge border;
+  for (QORCell* edge : edges) border.Append(edge->CastToEdge());
+  auto* const fill = QORCreateAutoSkinFillerOpe(&run.factory, run.data, open);
+  fill->SetBorderEdges(border);
+  QORBody* const closed = run.Result(fill);
+  ASSERT_TRUE(closed);
+  const double flat = M_PI * kRadius * kTube + M_PI * kTube * kTube;
+  EXPECT_NEAR(Measures::Area(closed), flat + M_PI * M_PI * kTube * kRadius / 2, 1e-4);
+  EXPECT_TRUE(Measures::IsValid(closed));
+  EXPECT_TRUE(JournalIsComplete({open}, closed, &run.journal));
+}
+
 TEST(Fill, AShellWithFlatOpeningsBecomesASolid) {
   QORGeoFactory factory;
   QORBody* open = Shapes::OpenBox(&factory);
