@@ -103,7 +103,7 @@ class Net {
     }
     if (lays.empty()) return {};
     try {
-      change = _work.Strips(lays, true, _knots, &_spans);
+      change = _work.Strips(lays, true, _knots);
       return {};
     } catch (const LayRefusal& refusal) {
       LayRefusal::Places places;
@@ -269,7 +269,6 @@ class Net {
   std::vector<Line> _lines;
   TopTools_MapOfShape _corners;  // that get a patch
   std::vector<Knot> _knots;      // of several vertices
-  KnownSpans _spans;
 };
 
 bool IsTangled(const Work& work, const TopoDS_Vertex& vertex) {

@@ -23,7 +23,7 @@ bool IsSame(const TopoDS_Edge& one, const TopoDS_Edge& other) { return one.IsSam
 }  // namespace
 
 Change Layings::Strips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly,
-                       const std::vector<Knot>& iKnots, KnownSpans* ioSpans) {
+                       const std::vector<Knot>& iKnots) {
   Key key;
   const auto addEdge = [&](const TopoDS_Edge& edge) {
     key.first.push_back(edge.TShape().get());
@@ -71,7 +71,7 @@ Change Layings::Strips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iT
   QORShapes inTheWay;
   const Skin::Watch watch(iSkin);
   try {
-    answer.change = LayStrips(iSkin, iLays, iThoroughly, iKnots, ioSpans);
+    answer.change = LayStrips(iSkin, iLays, iThoroughly, iKnots, &_spans);
     DropFlatFaces(iSkin, *answer.change);
     for (const int face : answer.change->gone) answer.gone.push_back(iSkin.GetFace(face));
   } catch (const CutsThrough& refusal) {

@@ -14,7 +14,7 @@ class Layings {
  public:
   /// As LayStrips. Throws a LayRefusal or a Refusal.
   Change Strips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly,
-                const std::vector<Knot>& iKnots = {}, KnownSpans* ioSpans = nullptr);
+                const std::vector<Knot>& iKnots = {});
 
  private:
   struct Answer {
@@ -38,6 +38,7 @@ class Layings {
   };
   static std::vector<TopoDS_Edge> EdgesAround(const Skin& iSkin, const Lay& iLay);
   std::multimap<Key, Hindrance> _hindrances;
+  KnownSpans _spans;
 };
 
 }  // namespace fillets

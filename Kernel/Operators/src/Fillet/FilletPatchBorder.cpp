@@ -116,14 +116,12 @@ std::optional<Span> FindSpan(const std::vector<CornerSide>& sides, const Polygon
   const std::vector<Span::Place> close = BorderOf(sides, polygon, 4 * kPlaces);
   const std::optional<Span> stiff = Span::InPolygon(close, 32, 1e-4);
   if (isWhole(stiff)) return stiff;
-  if (!stiff) {
-    const std::optional<Span> softer = Span::InPolygon(close, 32, 1e-5);
-    return isWhole(softer) ? softer : std::nullopt;
-  }
-  // It only falls short of its border. With more spans it may bend more and does not fold.
-  for (const double bend : {3e-5, 1e-5})
-    if (std::optional<Span> span = Span::InPolygon(close, 48, bend); isWhole(span)) return span;
-  return {};
+  // One that only falls short of its border may bend more with more spans, and does not fold.
+  using Tries = std::vector<std::pair<int, double>>;
+  for (const auto& [spans, bend] : stiff ? Tries{{48, 3e-5}, {48, 1e-5}} : Tries{{32, 1e-5}})
+    if (std::optional<Span> span = Span::InPolygon(close, spans, bend); isWhole(span)) return span;
+  const std::optional<Span> fine = Span::OverPlane(close, 64);
+  return isWhole(fine) ? fine : std::nullopt;
 }
 
 }  // namespace

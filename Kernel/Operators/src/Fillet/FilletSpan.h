@@ -36,8 +36,8 @@ class Span {
   Handle(Geom_BSplineSurface) _surface;
 };
 
-/// Spans that were found, or were not, by their borders. A net of strips is laid again and again with a few changes:
-/// most corners stay as they were.
+/// Spans that were found, or were not, by their borders. Nets of strips are laid again and again with a few changes, in
+/// each manner that is tried: most corners stay as they were.
 using KnownSpans = std::map<std::vector<double>, std::optional<Span>>;
 
 }  // namespace fillets

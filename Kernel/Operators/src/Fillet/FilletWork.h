@@ -75,9 +75,8 @@ class Work {
   std::vector<double> RadiiBeside(const Chain& iChain) const;
 
   /// As LayStrips on the skin, but nothing twice. Throws a LayRefusal or a Refusal.
-  Change Strips(const std::vector<Lay>& iLays, bool iThoroughly = false, const std::vector<Knot>& iKnots = {},
-                KnownSpans* ioSpans = nullptr) const {
-    return _known->Strips(_skin, iLays, iThoroughly, iKnots, ioSpans);
+  Change Strips(const std::vector<Lay>& iLays, bool iThoroughly = false, const std::vector<Knot>& iKnots = {}) const {
+    return _known->Strips(_skin, iLays, iThoroughly, iKnots);
   }
 
   void Commit(const Change& iChange, double iRadius, const std::vector<int>& iMembers);
