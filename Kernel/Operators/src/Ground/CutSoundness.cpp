@@ -105,12 +105,13 @@ bool RunTogether(const TopoDS_Edge& iOne, const TopoDS_Edge& iOther, const TopoD
   one.D1(from, place, along);
   const double reach = iReach / along.Magnitude();
   if (!(reach < std::abs(to - from))) return false;  // it swallows the edge
+  const double apart = QORResolution + BRep_Tool::Tolerance(iOne) + BRep_Tool::Tolerance(iOther);
   constexpr int kSteps = 8;
   for (int i = 1; i <= kSteps; i++) {
     const Extrema_ExtPC feet(one.Value(from + std::copysign(i * reach / kSteps, to - from)), other);
     double distance = std::numeric_limits<double>::infinity();
     for (int k = 1; feet.IsDone() && k <= feet.NbExt(); k++) distance = std::min(distance, feet.SquareDistance(k));
-    if (distance > QORResolution * QORResolution) return false;
+    if (distance > apart * apart) return false;
   }
   return true;
 }
