@@ -386,6 +386,9 @@ TEST(Trim, WhatAShellGrewBeyondTheCutGoesAgain) {
     ASSERT_TRUE(trimmed);
     EXPECT_TRUE(JournalIsComplete({box, wall}, trimmed, &journal)) << mode;
     areas[mode - 1] = Measures::Area(trimmed);
+    // Outside it ends where it did: its sides of 10 lie along the way in which it grew, and are the same edges still.
+    if (!trimmed->Contains(Shapes::EdgeAt(wall, {-5, 5, 5}))) continue;
+    for (const double y : {-5, 15}) EXPECT_TRUE(trimmed->Contains(Shapes::EdgeAt(wall, {0, y, 5}))) << mode;
   }
   std::sort(areas, areas + 4);
   const double expected[] = {above + inside, above + outside, below + inside, below + outside};

@@ -22,6 +22,7 @@
 #include <gp_Lin.hxx>
 
 #include "Base/OcctGuard.h"
+#include "Cut/FormerCells.h"
 #include "Cut/ShapeCheck.h"
 #include "Ground/CutSoundness.h"
 #include "Ground/EdgeLeaf.h"
@@ -600,7 +601,7 @@ QORShapeOutcome TrimProlonged(const TopoDS_Shape& iFirst, const Choice& iChoice,
       for (const TopoDS_Shape& cell : CellsOf(shell, type))
         for (const TopoDS_Shape& image : history.modified(cell)) growth.Modified(cell, image);
   outcome.history = QORChained(growth.GetHistory(), outcome.history);
-  return outcome;
+  return WithFormerCells(outcome, {iFirst, iSecond});
 }
 
 QORShapeOutcome SplitByProlonged(const TopoDS_Shape& iShell, const TopoDS_Shape& iCutter, const Choice& iChoice,
