@@ -321,3 +321,29 @@ TEST(FilletLow, PatchesCloseCornersInWhichPlatesCross) {
     EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
   }
 }
+
+// V-shaped grooves that cross just on a side of their plate: two floors, the ridge between them and both outlines on
+// the side meet in one point.
+TEST(FilletLow, PatchesCloseCornersInWhichGroovesCross) {
+  Factory factory;
+  QORBody* solid = Shapes::Box(&factory, 10, 16, 5, {0, -8, -5});
+  for (const double turn : {-0.6, 0.6}) {
+    QORBody* const groove = Shapes::Bar(&factory, {{-1.2, -20, 0.2}, {0, -20, -1.2}, {1.2, -20, 0.2}}, {0, 40, 0});
+    solid = Combine(&factory, kCut, solid, Shapes::Moved(&factory, groove, {0, 0, 0}, {0, 0, 1}, turn));
+  }
+  QORListPtrQOREdge edges;
+  for (QOREdge* edge : solid->GetEdges()) {
+    QORMathPoint middle;
+    QORTopTools::EvalMiddle(edge, middle);
+    if (middle.GetZ() < -0.1 && middle.GetZ() > -2 && std::abs(middle.GetY()) < 7) edges.Append(edge);
+  }
+  ASSERT_EQ(edges.Size(), 5);
+  Rounded result;
+  Fillet(result, solid, edges, 0.4);
+  ASSERT_TRUE(result.body);
+  EXPECT_FALSE(result.warning);
+  EXPECT_TRUE(Measures::IsValid(result.body));
+  EXPECT_TRUE(Measures::CanBeMeshed(result.body, 0.04));
+  EXPECT_EQ(CountStrips(result.body, 0.4), 5);
+  EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
+}
