@@ -435,6 +435,23 @@ TEST(Assemble, BooleansOfSolidsThatTouchAnEdgeKeepNarrowVertices) {
   }
 }
 
+// A round bar touches the front of a box 0.003 beside its corner, and reaches a millionth beyond it. The corner is the
+// old one again only where the edges that end there do not cross beside it.
+TEST(Assemble, BooleansThatTouchBesideACornerAreSound) {
+  constexpr double kRadius = 5, kBeside = 0.003;
+  OneRun run;
+  QORBody* const box = Shapes::Box(&run.factory, 10, 10, 10);
+  QORBody* const bar = Shapes::Cylinder(&run.factory, kRadius, 30, {kBeside, kRadius - 1e-6, -5});
+  const double common = 10 * (M_PI * kRadius * kRadius / 2 + 2 * kRadius * kBeside);  // half the bar and a little more
+  const double volumes[] = {1000 + 30 * M_PI * kRadius * kRadius - common, common, 1000 - common};
+  for (const int type : {1, 2, 3}) {
+    QORBody* const result = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), type, box, bar));
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(Measures::IsValid(result)) << type;
+    EXPECT_NEAR(Measures::Volume(result), volumes[type - 1], 1e-3) << type;
+  }
+}
+
 // Where the seams of a ball and of a cylinder cross near each other, a short arc of their intersection lies between
 // them: OCCT gives its chord, 0.036 beside the ball.
 TEST(Assemble, ShortArcsOfIntersectionsAreRoundToo) {
