@@ -1,18 +1,23 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <functional>
 #include <memory>
+#include <vector>
 
+#include "Operators/Assemble.h"
 #include "Operators/Fillet.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Polyhedra.h"
 #include "Support/Shapes.h"
 
-// What lies at the end of an edge cuts its fillet off.
+// What lies at the end of an edge, or beyond a face that is too low for the ball, cuts its fillet off.
 namespace {
 
-const double spandrel = 1 - std::acos(-1.) / 4;  // what a ball of radius 1 takes from a square edge, by length
+const double pi = std::acos(-1.);
+const double spandrel = 1 - pi / 4;  // what a ball of radius 1 takes from a square edge, by length
 
 // Rounds the edges with radius 1.
 void ExpectRound(QORBody* body, const QORListPtrQOREdge& edges, double volume, double play = 1e-5) {
@@ -82,6 +87,83 @@ TEST(FilletEnds, StripsRunOnAlongTheEndsOfOthers) {
   ASSERT_EQ(edges.Size(), 18);
   // Ridges of 220 in all and a notch of 20; in each of the 12 corners up to a fifth of a cube is counted twice.
   ExpectRound(plate, edges, 3560 - 200 * spandrel, 2.4);
+}
+
+QORBody* Combine(QORGeoFactory* factory, int type, QORBody* first, QORBody* second) {
+  const std::unique_ptr<QORTopOperator> both(QORPGMCreateDynBoolean(factory, QORTopData(), type, first, second));
+  both->Run();
+  return both->GetResult();
+}
+
+// A step 1.5 high, 10 long. A bar that lies across its foot, or a hole, leaves the ball only 0.5 to roll on in its
+// middle: there the fillet ends on the bar or on the walls of the hole.
+TEST(FilletEnds, RunsOverFacesThatAreTooLowInPlaces) {
+  enum { kUnite = 1, kCut = 3 };
+  const auto step = [](QORGeoFactory* factory) {
+    return Shapes::Bar(factory, {{-5, 0, -5}, {5, 0, -5}, {5, 0, 0}, {0, 0, 0}, {0, 0, 1.5}, {-5, 0, 1.5}}, {0, 10, 0});
+  };
+  const auto roof = [](QORGeoFactory* factory) {
+    return Shapes::Bar(factory, {{0, 3.5, 0}, {0, 6.5, 0}, {0, 5, 1}}, {5, 0, 0});
+  };
+  const auto bar = [](QORGeoFactory* factory) { return Shapes::Box(factory, 5, 2, 1, {0, 4, 0}); };
+  const auto hole = [](QORGeoFactory* factory) { return Shapes::Box(factory, 9, 2, 2, {-7, 4, -1}); };
+  // Between the heights 0.5 and 1 the strip would take 1 - sqrt(1 - (z - 0.5)²) from the bar.
+  const double depth = 0.5 - (std::sqrt(3) / 8 + pi / 12);
+  const double moment = 0.125 - (1 - std::sqrt(27) / 8) / 3;  // the same times z - 0.5
+  struct Case {
+    const char* name;
+    int type;
+    std::function<QORBody*(QORGeoFactory*)> other;
+    double stays;
+  };
+  for (const Case& one : {Case{"roof", kUnite, roof, 3 * (0.5 * depth - moment)}, Case{"bar", kUnite, bar, 2 * depth},
+                          Case{"hole", kCut, hole, 2 * depth}}) {
+    SCOPED_TRACE(one.name);
+    QORGeoFactory factory;
+    QORBody* const body = Combine(&factory, one.type, step(&factory), one.other(&factory));
+    QORListPtrQOREdge edges;
+    edges.Append(Shapes::EdgeAt(body, {0, 5, 1.5}));
+    ExpectRound(body, edges, Measures::Volume(body) - 10 * spandrel + one.stays);
+  }
+}
+
+// Teeth in a row, their ends on low walls. Between a notch and a ridge 0.004 are left of the flank: a ridge laid before
+// the notch beside it would leave that a place too low to end at.
+TEST(FilletEnds, NotchesBetweenTeethGoFirst) {
+  constexpr int kTeeth = 4;
+  constexpr double kLength = 10, kCrest = 2, kFloor = 0.5, kDepth = 1.003, kPitch = kCrest + 2 * kDepth;
+  for (const bool fromLeft : {true, false}) {
+    SCOPED_TRACE(fromLeft);
+    QORGeoFactory factory;
+    constexpr double kWidth = kTeeth * kPitch + kCrest, kTop = kFloor + kDepth;
+    std::vector<QORMathPoint> profile{{0, 0, -3}, {0, 0, kTop}}, places;
+    for (int i = 0; i <= kTeeth; i++) {
+      const double x = i * kPitch, flank = kDepth / 2;
+      for (const double y : {0., kLength}) places.push_back({x + kCrest / 2, y, kTop});
+      if (i == kTeeth) break;
+      const double notch = x + kCrest + kDepth;
+      for (const QORMathPoint& point :
+           {QORMathPoint(x + kCrest, 0, kTop), QORMathPoint(notch, 0, kFloor), QORMathPoint(x + kPitch, 0, kTop)}) {
+        profile.push_back(point);
+        places.push_back(point + QORMathVector(0, kLength / 2, 0));
+      }
+      for (const double y : {0., kLength})
+        for (const double side : {-flank, flank}) places.push_back({notch + side, y, kFloor + flank});
+    }
+    profile.insert(profile.end(), {{kWidth, 0, kTop}, {kWidth, 0, -3}});
+    QORBody* const body = Combine(&factory, 1, Shapes::Bar(&factory, profile, {0, kLength, 0}),
+                                  Shapes::Box(&factory, kWidth, kLength + 10, 3, {0, -5, -3}));
+    std::ranges::stable_sort(
+        places, [&](const QORMathPoint& a, const QORMathPoint& b) { return fromLeft ? a[0] < b[0] : a[0] > b[0]; });
+    QORListPtrQOREdge edges;
+    for (const QORMathPoint& place : places) edges.Append(Shapes::EdgeAt(body, place));
+    // Ridges turn by 45 degrees, notches by 90. Round them, the way along the ends is shorter, and bends as much to one
+    // side as to the other. Between the teeth the ball just reaches the foot of the wall.
+    const double ridge = std::tan(pi / 8) - pi / 8;
+    const double way = (kTeeth + 1) * kCrest + 2 * kTeeth * (kDepth * std::sqrt(2) - 2 * ridge - spandrel);
+    const double change = kLength * kTeeth * (spandrel - 2 * ridge) - 2 * way * spandrel;
+    ExpectRound(body, edges, Measures::Volume(body) + change, 1e-3);
+  }
 }
 
 }  // namespace

@@ -1120,7 +1120,7 @@ TEST(Fillet, GoesAsFarAsItCanBeforeABadPlace) {
   QORGeoFactory factory;
   QORBody* const sheet = Shapes::BentSheet(&factory);
   const std::unique_ptr<QORTopOperator> cut(
-      QORPGMCreateDynBoolean(&factory, QORTopData(), 3, sheet, Shapes::Box(&factory, 1, 1.5, 2, {34.5, 0.2, 14})));
+      QORPGMCreateDynBoolean(&factory, QORTopData(), 3, sheet, Shapes::Box(&factory, 1, 1.5, 2, {34.95, 0.2, 14})));
   cut->Run();
   QORBody* const solid = cut->GetResult();
   ASSERT_TRUE(solid);

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <map>
 #include <optional>
 #include <unordered_map>
@@ -8,6 +9,7 @@
 #include "BallRoom.h"
 #include "Geometry/Factory.h"
 #include "Ground/NarrowFaces.h"
+#include "Maths/Boxes.h"
 #include "Operators/Check.h"
 #include "Operators/Measure.h"
 #include "Run/KernelRounding.h"
@@ -149,7 +151,9 @@ class Rounder {
       if (faces.Size() <= kMostFaces) return std::ranges::any_of(group, isNarrow);
       return group.size() <= kMostByEngine && std::ranges::all_of(group, isNarrow);  // without corners that may fail
     };
-    for (const std::vector<size_t>& group : FindConnected(_narrow))
+    std::vector<std::vector<int>> across;
+    for (const NarrowFace& one : _narrow) across.push_back(one.across);
+    for (const std::vector<size_t>& group : FindConnected(across))
       if (isWorthIt(group)) LayByEngine(group, group.size());
   }
 
@@ -390,8 +394,8 @@ class Rounder {
     return stops;
   }
 
-  /// Edges joined at their ends, or across a narrow face, by number.
-  std::vector<std::vector<size_t>> FindConnected(const std::vector<NarrowFace>& iNarrow = {}) const {
+  /// Edges joined at their ends, or with others that are named for each of them, by number.
+  std::vector<std::vector<size_t>> FindConnected(const std::vector<std::vector<int>>& iOthers = {}) const {
     std::unordered_map<QORVertex*, std::vector<size_t>> ends;
     for (size_t i = 0; i < _edges.size(); i++)
       for (QORVertex* vertex : {_edges[i].edge->GetStartVertex(), _edges[i].edge->GetEndVertex()})
@@ -408,7 +412,7 @@ class Rounder {
       for (size_t k = 0; k < group.size(); k++) {
         for (QORVertex* vertex : {_edges[group[k]].edge->GetStartVertex(), _edges[group[k]].edge->GetEndVertex()})
           std::ranges::for_each(ends[vertex], take);
-        if (!iNarrow.empty()) std::ranges::for_each(iNarrow[group[k]].across, take);
+        if (!iOthers.empty()) std::ranges::for_each(iOthers[group[k]], take);
       }
       std::ranges::sort(group);
       groups.push_back(group);
@@ -416,10 +420,45 @@ class Rounder {
     return groups;
   }
 
-  /// First all the small groups together.
+  /// For each edge, those of other groups on a face beside it, so near that their fillets may meet there.
+  std::vector<std::vector<int>> FindNear() const {
+    std::vector<std::vector<int>> near(_edges.size());
+    std::vector<size_t> groupOf(_edges.size());
+    for (const std::vector<size_t>& group : FindConnected())
+      for (const size_t i : group) groupOf[i] = group[0];
+    std::unordered_map<QORFace*, std::vector<size_t>> beside;
+    std::vector<QORMathBox> boxes(_edges.size());
+    std::vector<double> reaches;
+    for (size_t i = 0; i < _edges.size(); i++) {
+      _edges[i].edge->GetBox(boxes[i]);
+      reaches.push_back(ReachOf(_edges[i]));
+      for (QORFace* side : _edges[i].sides) beside[side].push_back(i);
+    }
+    const auto areNear = [&](size_t one, size_t other) {
+      const double reach = reaches[one] + reaches[other];
+      if (boxes[one].SquareDistanceTo(boxes[other]) > reach * reach) return false;
+      QORCrvLimits limits;
+      _edges[one].edge->GetLimits(limits);
+      return std::ranges::any_of(std::array{0., .25, .5, .75, 1.}, [&](double share) {
+        QORCrvParam place;
+        QORMathPoint point;
+        place.SetParam(share, limits.GetLow(), limits.GetHigh());
+        _edges[one].edge->GetCurve()->EvalPoint(place, point);
+        return NearestOn(_edges[other].edge, point).DistanceTo(point) < reach;
+      });
+    };
+    for (const auto& [face, edges] : beside)
+      for (const size_t one : edges)
+        for (const size_t other : edges)
+          if (groupOf[one] != groupOf[other] && areNear(one, other))
+            near[one].push_back(int(other)), near[other].push_back(int(one));
+    return near;
+  }
+
+  /// What has to give way to each other is laid together: the kernel knows the order. First all the small groups.
   std::vector<std::vector<QOREdge*>> Groups() const {
     std::vector<std::vector<QOREdge*>> groups(1);
-    for (const std::vector<size_t>& group : FindConnected()) {
+    for (const std::vector<size_t>& group : FindConnected(FindNear())) {
       if (group.size() >= kLargeGroup) groups.emplace_back();
       std::vector<QOREdge*>& into = group.size() >= kLargeGroup ? groups.back() : groups.front();
       for (const size_t k : group) into.push_back(_edges[k].edge);

@@ -97,7 +97,8 @@ void ChooseLeaders(Work& ioWork) {
     return std::ranges::none_of(run.ends, [&](const TopoDS_Vertex& end) { return led[corners.Find(end)]; });
   };
   const auto lead = [&](const Run& run) {
-    for (const int wish : run.wishes) ioWork.Wishes()[wish].leads = true;
+    // Where teeth stand in a row, ridges laid among notches leave steps too low for the next notch to end at.
+    for (const int wish : run.wishes) ioWork.Wishes()[wish].leads = run.sign < 0 ? 2 : 1;
     for (const TopoDS_Vertex& end : run.ends) led[corners.Find(end)] = true;
   };
 
@@ -158,11 +159,11 @@ bool MustWait(const Work& iWork, const Chain& iChain) {
 }
 
 int NextWish(const Work& iWork) {
-  int best = -1, least = 6;
+  int best = -1, least = 8;
   for (size_t i = 0; i < iWork.Wishes().size() && least > 0; i++) {
     const Wish& wish = iWork.Wishes()[i];
     if (wish.tried || wish.radius > 0 || !iWork.IsOpen(wish.now)) continue;
-    const int rank = 3 * wish.waits + (wish.urgent ? 0 : wish.leads ? 1 : 2);
+    const int rank = 4 * wish.waits + (wish.urgent ? 0 : 3 - wish.leads);
     if (rank < least) best = int(i), least = rank;
   }
   return best;

@@ -222,14 +222,14 @@ bool Way::Closes(const Cut& cut) const { return EndsAtVertex(cut, 1e-6 + BRep_To
 // So far the crossing has its place on the straight line that leads on beyond the joint. Where on the chain is it?
 // False when the chain bends so tightly that it has no such place; then any number between the joints serves as its
 // name.
-bool Way::FindPlace(Crossing& crossing, size_t joint, double next) const {
+bool Way::FindPlace(Crossing& crossing, const Guide& guide, size_t joint, double next) const {
   const double here = _guide.GetJoint(joint);
   // Smooth edges mostly leave square to the chain; then the place is the joint itself, but for the last digits.
   if (crossing.place <= here + 1e-6 * _radius) return true;
   const auto ahead = [&](double place) {
     gp_Pnt point;
     gp_Dir along;
-    _guide.At(place, point, along);
+    guide.At(place, point, along);
     return gp_Vec(point, crossing.start.centre).Dot(gp_Vec(along));
   };
   double low = here, high = std::min(here + 4 * (crossing.place - here), next);
@@ -349,6 +349,14 @@ void Way::PassJoints(size_t first, size_t last, std::vector<Crossing>& ioCrossin
       if (const int before = _sides[(joint + count - 1) % count][side], after = _sides[joint][side]; before != after)
         gates[side].push_back({joint, GateAt(joint, before, after), Joint(joint), after});
   std::vector<TopoDS_Edge> covered;
+  // Where the ball turns on the spot, the line round that leads nowhere: it goes on straight there.
+  const size_t entry = (first + count - 1) % count;
+  const bool hasTurned = (_chain.closed || first > 1) && TurnsAt((entry + count - 1) % count) >= 0;
+  const double start = hasTurned       ? _guide.GetJoint(first) - _guide.GetJoint(entry + 1) + _guide.GetJoint(entry)
+                       : _chain.closed ? _guide.GetJoint(first) - _guide.GetLength()
+                                       : 0;
+  const bool willTurn = last + 1 < count && TurnsAt(last + 1) >= 0;
+  const Guide between = _guide.Between(start, willTurn ? _guide.GetJoint(last + 1) : start + 2 * _guide.GetLength());
 
   const auto passOn = [&](size_t side) {
     for (;;) {
@@ -356,7 +364,7 @@ void Way::PassJoints(size_t first, size_t last, std::vector<Crossing>& ioCrossin
       Crossing crossing{0, faces, {}, {}, kRolls, false, 0, {}, {}, {}};
       // Beyond the joint the chain may bend so that the ball would not get ahead: the edge before it leads on.
       const double here = _guide.GetJoint(gate.joint);
-      const Guide guide = _guide.Between(here - _guide.GetLength(), here);
+      const Guide guide = _guide.Between(start, here);
       crossing.start = IsBeside(faces) ? SectionAt(gate.joint, BallBetween(faces), faces) : ioCrossings.back().start;
       crossing.cuts = {PassOver(guide, gate.joint, int(side), faces, gate.edge, gate.from, crossing.start)};
       if (Covers(crossing.cuts[0])) {
@@ -376,8 +384,8 @@ void Way::PassJoints(size_t first, size_t last, std::vector<Crossing>& ioCrossin
       crossing.start.touch[side].uv = Border(gate.edge, Face(gate.after)).At(crossing.cuts[0].at);
       crossing.place = crossing.cuts[0].place;
       const size_t ahead = gates[side].size();
-      crossing.bent =
-          !FindPlace(crossing, gate.joint, _guide.GetJoint(ahead > 1 ? gates[side][ahead - 2].joint : last + 1));
+      crossing.bent = !FindPlace(crossing, between, gate.joint,
+                                 _guide.GetJoint(ahead > 1 ? gates[side][ahead - 2].joint : last + 1));
       return crossing;
     }
   };
@@ -492,6 +500,21 @@ double Way::Room(const Stretch& stretch, const RollingBall& ball, int direction)
   return 0;
 }
 
+// Up to where the line along a stretch leads the ball: to the nearest place where it turns, or to the end.
+double Way::TurnBeside(size_t stretch, bool after) const {
+  double rounds = 0;
+  for (size_t i = stretch, steps = 0; steps < _stretches.size(); steps++) {
+    if (!_chain.closed && after && i + 1 == _stretches.size()) return _guide.GetLength();
+    if (!_chain.closed && !after && i == 0) return 0;
+    const size_t crossing = after ? After(i) : i, next = after ? crossing : Before(i);
+    if (after && crossing == 0) rounds += _guide.GetLength();
+    if (_stretches[next].turns != kRolls) return _crossings[crossing].joint + rounds;
+    if (!after && crossing == 0) rounds -= _guide.GetLength();
+    i = next;
+  }
+  return after ? 1e300 : -1e300;
+}
+
 // Open ends are made longer, so that the faces there can cut them off.
 void Way::Roll(Stretch& stretch) const {
   if (stretch.turns != kRolls) return;
@@ -511,15 +534,7 @@ void Way::Roll(Stretch& stretch) const {
       to += Room(stretch, ball, 1);
   }
   const size_t i = &stretch - _stretches.data();
-  const bool afterTurn = _stretches[Before(i)].turns != kRolls,
-             beforeTurn = _stretches[(i + 1) % _stretches.size()].turns != kRolls;
-  const double round = i + 1 == _crossings.size() ? _guide.GetLength() : 0;
-  const Guide guide = _guide.Between(afterTurn       ? _crossings[i].joint
-                                     : _chain.closed ? -1e300
-                                                     : 0,
-                                     beforeTurn      ? _crossings[After(i)].joint + round
-                                     : _chain.closed ? 1e300
-                                                     : _guide.GetLength());
+  const Guide guide = _guide.Between(TurnBeside(i, false), TurnBeside(i, true));
   const auto roll = [&](const Guide& along, double startPlace) {
     stretch.patch =
         std::make_unique<Patch>(along, std::make_shared<RollingBall>(ball), stretch.start, startPlace, from, to, tips);

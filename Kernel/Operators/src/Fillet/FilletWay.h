@@ -97,7 +97,7 @@ class Way {
   TopoDS_Edge GateAt(size_t joint, int from, int to) const;
   Cut PassOver(const Guide& guide, size_t joint, int side, const std::array<int, 2>& faces, const TopoDS_Edge& gate,
                const TopoDS_Vertex& start, Section& section) const;
-  bool FindPlace(Crossing& crossing, size_t joint, double next) const;
+  bool FindPlace(Crossing& crossing, const Guide& guide, size_t joint, double next) const;
   void PassJoints(size_t first, size_t last, std::vector<Crossing>& ioCrossings) const;
   std::vector<gp_Pnt> Trace(const RollingBall& ball, const Section& start, const gp_Vec& ahead,
                             const gp_Pnt& target) const;
@@ -109,6 +109,7 @@ class Way {
   std::vector<Crossing> FindCrossings() const;
   void FindStretches();
   double Room(const Stretch& stretch, const RollingBall& ball, int direction) const;
+  double TurnBeside(size_t stretch, bool after) const;
   void Roll(Stretch& stretch) const;
 };
 

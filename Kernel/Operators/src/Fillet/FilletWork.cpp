@@ -198,6 +198,8 @@ void Work::Commit(const Change& iChange, const std::vector<std::pair<int, double
     }
     if (_joining.IsBound(old)) _joining.Bind(now, 1);
   }
+  for (const TopoDS_Edge& part : iChange.fallen)
+    if (const int wish = Find(part); wish >= 0) Explain({wish}, "other fillets take parts of this edge"), Forget(part);
   for (const Change::Strip& strip : iChange.strips) {
     // Patches in corners have none.
     for (const TopoDS_Edge& edge : strip.edges)

@@ -1,0 +1,78 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include "Fillet/FilletLines.h"
+#include "Fillet/FilletPatch.h"
+#include "Fillet/FilletStrip.h"
+#include "Fillet/FilletSurgery.h"
+
+namespace fillets {
+
+/// A face that is lower than the ball in places: there the ball leaves it over its border and comes back. As long the
+/// strip ends on the faces behind that border.
+struct Overrun {
+  int face;
+  /// The edges that are covered, in the order of the ball, at least in part.
+  struct Piece {
+    TopoDS_Edge edge;
+    int beyond;
+    std::array<double, 2> at;  // on the edge
+  };
+  std::vector<Piece> pieces;
+  /// Where the strip ends on the face behind each piece: between a point and the next one.
+  struct Point {
+    double place, across;  // on the strip
+    TopoDS_Vertex vertex;
+  };
+  std::vector<Point> points;
+  std::array<size_t, 2> rails;  // in which the ball leaves the face and comes back
+  struct Cut {
+    TopoDS_Edge edge;  // between two faces behind the border
+    TopoDS_Vertex vertex;
+    double at;
+  };
+  std::vector<Cut> cuts;
+
+  bool Covers(size_t iJoint) const { return rails[0] < iJoint && iJoint <= rails[1]; }  // the start of that rail
+  size_t PieceAt(double iPlace) const;
+};
+
+/// One border of a strip while the ball lies against the same face. Without a patch it turns there.
+struct Rail {
+  const Patch* patch;
+  int face;
+  double from, to;
+};
+
+/// All such places of one border. None where the strip begins or ends beyond its face: other faces cut it off there.
+std::vector<Overrun> FindOverruns(const Skin& iSkin, const Surroundings& iAround, const Chain& iChain,
+                                  const std::vector<Rail>& iRails, int iSide);
+
+/// Where a line runs through a strip: place, across, parameter. It is looked for from a start near it.
+bool MeetLine(const Patch& iPatch, const LongEdge& iLine, std::array<double, 3>& ioAt);
+
+/// Where a strip meets a face: place and across, and on the face. It is looked for square to a way over the strip.
+struct Meeting {
+  gp_XY onStrip, uv;
+};
+Meeting MeetFace(const Patch& iPatch, const Handle(Geom_Surface) & iSurface, const Meeting& iNear, const gp_XY& iWay);
+
+/// Takes the covered parts out of the edges. The faces that lie between strip and edge may fall into several.
+class Parting {
+ public:
+  Parting(const Skin& iSkin, const std::vector<Overrun>& iOverruns) : _skin(iSkin), _overruns(iOverruns) {}
+  void Cut(Surgery& ioSurgery);
+  void Finish(Change& ioChange) const;  // after the surgery
+
+ private:
+  void CutEdge(const TopoDS_Edge& edge, Surgery& surgery);
+
+  const Skin& _skin;
+  const std::vector<Overrun> _overruns;
+  struct Parted {
+    TopoDS_Edge edge;
+    std::vector<TopoDS_Edge> parts;
+  };
+  std::vector<Parted> _parted;
+};
+
+}  // namespace fillets
