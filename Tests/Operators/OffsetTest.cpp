@@ -128,6 +128,41 @@ QORBody* RingWithChamferedRim(QORGeoFactory* iFactory) {
   return fuse->GetResult();
 }
 
+QORBody* Bored(QORGeoFactory* iFactory, QORBody* iBody, QORBody* iBore) {
+  const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(iFactory, QORTopData(), 3, iBody, iBore));
+  cut->Run();
+  return cut->GetResult();
+}
+
+// A wall, 8 wide, ends at a bore of radius 5 in two points like the jaws of a spanner, at (3, ±4).
+QORBody* WallAtWiderBore(QORGeoFactory* iFactory) {
+  return Bored(iFactory, Shapes::Box(iFactory, 20, 8, 10, {0, -4, 0}), Shapes::Cylinder(iFactory, 5, 30, {0, 0, -10}));
+}
+// Moved by 1 the bore, of radius 4, is narrower than the wall, 10 wide: they meet no more. The normals at the point
+// have the mean (-3, 1) / sqrt(10), and at the distance 1 from it a bevel square to that closes the wall: y = 3 x - k.
+double VolumeOfMovedJaws() {
+  const double k = 5 - std::sqrt(10), x = (6 * k + std::sqrt(640 - 4 * k * k)) / 20, y = 3 * x - k;
+  const double bore = (y * x + 16 * std::asin(y / 4)) / 2, bevel = ((5 + k) * (5 + k) - (y + k) * (y + k)) / 6;
+  return 12 * 2 * (21 * 5 - bore - bevel);
+}
+
+// Radius 17, 12 high, and across it, 14 from its axis, a bore of radius 1.2.
+QORBody* DiscWithBoreBesideItsRim(QORGeoFactory* iFactory) {
+  QORBody* const bore = Shapes::Moved(iFactory, Shapes::Cylinder(iFactory, 1.2, 60, {0, 0, -30}), {0, 0, 0},
+                                      QORMathDirection(0, 1, 0), pi / 2);
+  return Bored(iFactory, Shapes::Cylinder(iFactory, 17, 12, {0, 14, -6}), bore);
+}
+// Moved in by 0.7 the bore, now 1.9 large, ends 0.4 below the rim. Its chords are summed up in even steps round it.
+double VolumeOfMovedDisc() {
+  constexpr int kSteps = 1000;
+  double bore = 0;
+  for (int i = 0; i < kSteps; i++) {
+    const double angle = 2 * pi * i / kSteps, way = 14 + 1.9 * std::sin(angle);
+    bore += 2 * pi / kSteps * std::pow(1.9 * std::cos(angle), 2) * 2 * std::sqrt(16.3 * 16.3 - way * way);
+  }
+  return pi * 16.3 * 16.3 * 10.6 - bore;
+}
+
 class SolidOffset : public testing::TestWithParam<SolidCase> {};
 
 TEST_P(SolidOffset, HasTheExactVolume) {
@@ -274,6 +309,8 @@ INSTANTIATE_TEST_SUITE_P(
         // (0, -1, 1.6), meet higher by (sqrt(2.69) + sqrt(3.56) / 2) / 2, the top lies higher by 1.
         SolidCase{"DentLeavesEdge", Shapes::BoxWithDentAtEdge, -1,
                   22. * 22 * 12 - std::pow(3 - std::sqrt(2.69) - std::sqrt(3.56) / 2, 3) / 3},
+        SolidCase{"WallLeavesWiderBore", WallAtWiderBore, -1, VolumeOfMovedJaws()},
+        SolidCase{"BoreComesNearRim", DiscWithBoreBesideItsRim, 0.7, VolumeOfMovedDisc()},
         // The hole of radius 1 closes.
         SolidCase{"Tube", [](QORGeoFactory* f) { return Shapes::Tube(f, 5, 1, 10); }, -1.5, pi * 6.5 * 6.5 * 13}),
     [](auto& info) { return info.param.name; });

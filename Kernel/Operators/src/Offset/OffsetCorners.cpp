@@ -318,7 +318,8 @@ double Model::TurnCost(const Wedge& iWedge, const gp_Vec& iCut) const {
   gp_Vec up = faces[iWedge.face].on.NormalNear(vertices[Start(UseAt(iWedge, 0))].from);
   auto turn = [&](const gp_Vec& a, const gp_Vec& b) { return std::atan2(a.Crossed(b) * up, a * b); };
   gp_Vec in = way(UseAt(iWedge, -1), true), out = way(UseAt(iWedge, 0), false);
-  return std::abs(turn(in, iCut) + turn(iCut, out) - turn(in, out));
+  const bool isPoint = faces[iWedge.face].bevel && in.Angle(out) > M_PI - 1e-6;  // without width
+  return std::abs(turn(in, iCut) + turn(iCut, out) - (isPoint ? M_PI : turn(in, out)));
 }
 
 // Four faces seldom meet in one point after the move: the vertex becomes two, with a new edge between two faces that
@@ -428,7 +429,7 @@ void Model::DropMissedFaces() {
   }
 }
 
-void Model::Settle(bool iCollapse) {
+void Model::SettleSharp(bool iCollapse) {
   DropTurnedEdges();
   if (iCollapse) DropTurnedRings();
   PlaceVertices();

@@ -9,6 +9,7 @@
 //                                   OffsetPoles.cpp    balls whose poles lie on a border get others
 //   model.Settle(…);                OffsetVanish.cpp   what the move makes vanish goes, OffsetCorners.cpp the rest is
 //                                                      placed, corners that no longer meet are split
+//                                   OffsetBevels.cpp   sharp edges whose faces part get a face between them
 //   model.Build();                  OffsetShape.cpp    edges and faces at their new places
 //   model.CloseWith(lower);         OffsetThick.cpp    two moved skins and the sides between them
 //                                   OffsetSteps.cpp    faces at different distances that were smoothly joined
@@ -80,7 +81,8 @@ struct Face {
   bool lower = false;  // of a thickened skin
   TopoDS_Face old, made;
   QORShapes joined;     // further old faces that grew into this one
-  TopoDS_Shape border;  // instead of an old face: the edge above which this is a side of a thickened skin
+  TopoDS_Shape border;  // instead of an old face: the edge above which this is a side of a thickened skin, or a bevel
+  bool bevel = false;
 
   Handle(Geom_Surface) moved;
   std::vector<std::vector<gp_Pnt2d>> outlines;  // of the loops, on the moved surface
@@ -177,6 +179,13 @@ class Model {
   int FindPartingEdge() const;
   bool DropPartingEdge();
 
+  bool IsParted(int iEdge, bool iMisses) const;
+  Handle(Geom_Surface) BevelAbove(const Edge& iEdge) const;
+  void AddBevel(int iEdge);
+  std::set<int> FindParted(const std::set<int>& iMissed) const;
+  std::map<int, int> AddBevels(const std::set<int>& iParted);
+  void AddHelpfulBevels(const Model& iStart, const std::set<int>& iMissed, bool iCollapse);
+
   struct Corner {
     std::set<int> faces, smooth;  // and the smooth edges that end there
   };
@@ -203,9 +212,11 @@ class Model {
   std::vector<int> GetMissing() const;
   bool SplitVertices(bool iMayFold);
   void DropMissedFaces();
+  void SettleSharp(bool iCollapse);
   double FootOnGuide(const Edge& iEdge, const gp_Pnt& iPoint, double iGuess) const;
 
   std::vector<gp_Pnt> Transport(int iEdge, int iCount) const;
+  bool SpreadOut(const Edge& iEdge, std::vector<gp_Pnt>& ioPoints) const;
   void BuildEdge(int iEdge);
   void BuildFace(int iFace);
   bool EndsAtPole(const Face& iFace, const Edge& iEdge, bool iLast) const;

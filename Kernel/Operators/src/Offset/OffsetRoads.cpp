@@ -73,7 +73,7 @@ void KeepSide(const Model& iModel, bool iLower, Built& ioBuilt) {
   for (auto& [shape, origins] : ioBuilt.cells) {
     if (shape.ShapeType() != TopAbs_FACE || origins.faces.empty()) continue;
     const Face& face = iModel.faces[*origins.faces.begin()];
-    if (!face.old.IsNull() && face.lower == iLower) faces.push_back(iLower ? shape.Reversed() : shape);
+    if ((!face.old.IsNull() || face.bevel) && face.lower == iLower) faces.push_back(iLower ? shape.Reversed() : shape);
   }
   ioBuilt.shape = cutting::Assembled(faces);
   TopTools_IndexedMapOfShape kept;

@@ -241,7 +241,46 @@ std::vector<gp_Pnt> Model::Transport(int iEdge, int iCount) const {
     if (!edge.smooth) slip = gp_Vec(middle, point);
     points[i] = point;
   }
+  for (int round = 0; round < 6 && !edge.smooth && edge.faces[1] >= 0; round++)
+    if (!SpreadOut(edge, points)) break;
   return points;
+}
+
+// Where an edge grows much longer at a narrow tip, planes across the old one leave most of the new one out. False when
+// the points stand evenly enough, or cannot.
+bool Model::SpreadOut(const Edge& iEdge, std::vector<gp_Pnt>& ioPoints) const {
+  constexpr double kUneven = 2;
+  const int count = ioPoints.size() - 1;
+  std::vector<double> lengths{0};
+  double longest = 0;
+  for (int i = 0; i < count; i++) {
+    const double length = ioPoints[i].Distance(ioPoints[i + 1]);
+    longest = std::max(longest, length);
+    lengths.push_back(lengths.back() + length);
+  }
+  if (longest * count <= kUneven * lengths.back()) return false;
+  const Carrier &first = faces[iEdge.faces[0]].on, &second = faces[iEdge.faces[1]].on;
+  std::vector<gp_Pnt> spread = ioPoints;
+  for (int i = 1, k = 0; i < count; i++) {
+    const double length = lengths.back() * i / count;
+    while (lengths[k + 1] < length) k++;
+    const gp_Vec way(ioPoints[k], ioPoints[k + 1]), along = way.Normalized();
+    const gp_Pnt middle = ioPoints[k].Translated(along * (length - lengths[k]));
+    gp_Pnt point = middle;
+    gp_Pnt2d feet[] = {first.Locate(point), second.Locate(point)};
+    double gap = 1;
+    for (int step = 0; step < 30 && gap > 1e-9; step++) {
+      gp_Vec normals[2];
+      const double lacks[] = {first.Lack(point, feet[0], normals[0]), second.Lack(point, feet[1], normals[1])};
+      gap = std::max(std::abs(lacks[0]), std::abs(lacks[1]));
+      point.Translate(
+          Solve({{along, gp_Vec(point, middle) * along}, {normals[0], lacks[0]}, {normals[1], lacks[1]}}, {}, 1e-6));
+    }
+    if (gap > 1e-6 || point.Distance(middle) > lengths.back()) return false;
+    spread[i] = point;
+  }
+  ioPoints = spread;
+  return true;
 }
 
 void Model::BuildEdge(int iEdge) {

@@ -25,6 +25,8 @@ std::optional<size_t> FindLoop(const Face& iFace, const Loop& iLoop) {
   return {};
 }
 
+const TopoDS_Shape& OriginOf(const Face& iFace) { return iFace.bevel ? iFace.border : iFace.old; }
+
 }  // namespace
 
 bool TrimmedModel::IsForward(const Piece& iPiece, int iFace) const {
@@ -110,7 +112,7 @@ void TrimmedModel::MakeEdges() {
     Node& at = _nodes[node];
     if (at.vertex < 0) {
       at.vertex = vertices.size();
-      vertices.push_back({at.place, at.place, at.vertex, 0, faces[*at.faces.begin()].old, {}, false});
+      vertices.push_back({at.place, at.place, at.vertex, 0, OriginOf(faces[*at.faces.begin()]), {}, false});
     } else if (!at.quiet) {
       vertices[at.vertex].from = at.place;
     }
@@ -145,7 +147,7 @@ void TrimmedModel::MakeEdges() {
       for (int i = 0; i <= count; i++) points.push_back(ValueOn(curve, std::lerp(piece.first, piece.last, i / count)));
       FitCurve(points, edge);
       edge.guide = edge.curve, edge.first = edge.start, edge.last = edge.end;
-      for (const int face : curve.faces) edge.origins.push_back(faces[face].old);
+      for (const int face : curve.faces) edge.origins.push_back(OriginOf(faces[face]));
       edge.lower = faces[curve.faces[0]].lower;
     }
     edge.vertices = {vertexAt(piece.nodes[0]), vertexAt(piece.nodes[1])};
@@ -257,7 +259,7 @@ void TrimmedModel::MakeFaces() {
     }
     for (size_t k = 0; k < outer.size(); k++)
       for (const int member : rings[k].members)
-        if (!before[member].old.IsSame(faces[outer[k]].old)) faces[outer[k]].joined.push_back(before[member].old);
+        if (!before[member].old.IsSame(faces[outer[k]].old)) faces[outer[k]].joined.push_back(OriginOf(before[member]));
   }
   for (Edge& edge : edges) edge.faces = {-1, -1};
   for (size_t f = 0; f < faces.size(); f++)
