@@ -85,7 +85,8 @@ bool KeepPace(const TopoDS_Edge& edge, const TopoDS_Face& face) {
 }
 
 // The same for all edges of a face. Beside an edge shorter than the change, as patches may have them, the border could
-// come to cross itself: then all stay as they are.
+// come to cross itself; at the tip of a patch, where every place of one of its sides is the same point, it could come
+// apart. Then all stay as they are.
 void KeepPace(const TopoDS_Face& face) {
   struct Place {
     TopoDS_Edge edge;
@@ -99,10 +100,12 @@ void KeepPace(const TopoDS_Face& face) {
       const Handle(Geom2d_Curve) way = BRep_Tool::CurveOnSurface(edge, face, first, last);
       if (KeepPace(edge, face)) changed.push_back({edge, way});
     }
+    if (changed.empty()) continue;
+    const TopoDS_Face forward = TopoDS::Face(face.Oriented(TopAbs_FORWARD));
+    const Handle(BRepCheck_Wire) check = new BRepCheck_Wire(TopoDS::Wire(wire.Value()));
     TopoDS_Edge one, other;
-    if (changed.empty() ||
-        Handle(BRepCheck_Wire)(new BRepCheck_Wire(TopoDS::Wire(wire.Value())))
-                ->SelfIntersect(TopoDS::Face(face.Oriented(TopAbs_FORWARD)), one, other, false) == BRepCheck_NoError)
+    if (check->SelfIntersect(forward, one, other, false) == BRepCheck_NoError &&
+        check->Closed2d(forward, false) == BRepCheck_NoError)
       continue;
     for (const Place& place : changed)
       BRep_Builder().UpdateEdge(place.edge, place.way, face, BRep_Tool::Tolerance(place.edge));
