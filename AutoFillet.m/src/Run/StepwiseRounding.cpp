@@ -420,12 +420,14 @@ class Rounder {
     return groups;
   }
 
-  /// For each edge, those of other groups on a face beside it, so near that their fillets may meet there.
+  /// For each edge of a large group, those of others on a face beside it, so near all along that their fillets may meet
+  /// there. Small groups are laid together anyway.
   std::vector<std::vector<int>> FindNear() const {
     std::vector<std::vector<int>> near(_edges.size());
     std::vector<size_t> groupOf(_edges.size());
+    std::vector<bool> isLarge(_edges.size());
     for (const std::vector<size_t>& group : FindConnected())
-      for (const size_t i : group) groupOf[i] = group[0];
+      for (const size_t i : group) groupOf[i] = group[0], isLarge[i] = group.size() >= kLargeGroup;
     std::unordered_map<QORFace*, std::vector<size_t>> beside;
     std::vector<QORMathBox> boxes(_edges.size());
     std::vector<double> reaches;
@@ -439,7 +441,7 @@ class Rounder {
       if (boxes[one].SquareDistanceTo(boxes[other]) > reach * reach) return false;
       QORCrvLimits limits;
       _edges[one].edge->GetLimits(limits);
-      return std::ranges::any_of(std::array{0., .25, .5, .75, 1.}, [&](double share) {
+      return std::ranges::all_of(std::array{0., .25, .5, .75, 1.}, [&](double share) {
         QORCrvParam place;
         QORMathPoint point;
         place.SetParam(share, limits.GetLow(), limits.GetHigh());
@@ -450,7 +452,7 @@ class Rounder {
     for (const auto& [face, edges] : beside)
       for (const size_t one : edges)
         for (const size_t other : edges)
-          if (groupOf[one] != groupOf[other] && areNear(one, other))
+          if (isLarge[one] && groupOf[one] != groupOf[other] && areNear(one, other))
             near[one].push_back(int(other)), near[other].push_back(int(one));
     return near;
   }

@@ -31,7 +31,7 @@ Change Layings::Strips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iT
   };
   for (const Lay& lay : iLays) {
     for (const TopoDS_Edge& edge : lay.chain.edges) addEdge(edge);
-    key.second.insert(key.second.end(), {double(lay.chain.closed), lay.radius});
+    key.second.insert(key.second.end(), {double(lay.chain.closed), double(lay.over), lay.radius});
     for (int end : {0, 1})
       key.second.insert(key.second.end(), {lay.setbacks[end].value_or(-1), double(lay.enters[end])});
   }

@@ -118,9 +118,13 @@ void RoundOpen(Work& work, const Manner& manner, bool thoroughly, KnownRequests&
   RoundLeftovers(work, Leftovers::UrgentTogether, requests, poll);
   RoundKnots(work, manner.tiesShort, poll);
   ChooseLeaders(work);
-  do RoundInTurn(work, thoroughly, poll);
-  while (RoundLeftovers(work, Leftovers::ChainByChain, requests, poll) ||
-         RoundLeftovers(work, Leftovers::Together, requests, poll));
+  // Strips over low faces leave less of these to others: they come when nothing else can be laid.
+  for (const bool over : {false, true}) {
+    work.ReachOver(over);
+    do RoundInTurn(work, thoroughly, poll);
+    while (RoundLeftovers(work, Leftovers::ChainByChain, requests, poll) ||
+           RoundLeftovers(work, Leftovers::Together, requests, poll));
+  }
 }
 
 // The road again and again, until no edge stays sharp that has taken the place of a narrow face.

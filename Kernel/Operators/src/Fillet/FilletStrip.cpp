@@ -30,14 +30,14 @@ struct TooShort {};
 class Layer : Way {
  public:
   Layer(const Skin& skin, Surroundings& around, Surgery& surgery, const Lay& lay, size_t rank, double excess)
-      : Way(skin, around, lay, excess), _surgery(surgery), _rank(rank) {}
+      : Way(skin, around, lay, excess), _surgery(surgery), _rank(rank), _reachesOver(lay.over) {}
 
   void Draw() {
     if (!_chain.closed) {
       for (const bool atEnd : {false, true})
         if (!IsPointed(atEnd) && !IsSetBack(atEnd)) CutEnd(atEnd);
     }
-    LookForLowFaces();
+    if (_reachesOver) LookForLowFaces();
     if (!_chain.closed) {
       for (const bool atEnd : {false, true})
         IsPointed(atEnd) ? DrawTip(atEnd) : IsSetBack(atEnd) ? DrawSetback(atEnd) : DrawEnd(atEnd);
@@ -789,6 +789,7 @@ class Layer : Way {
 
   Surgery& _surgery;
   const size_t _rank;
+  const bool _reachesOver;
   std::array<Ring, 2> _rings;
   std::array<std::vector<Overrun>, 2> _overruns;  // on the right and on the left
   std::vector<LooseEnd> _looseEnds;

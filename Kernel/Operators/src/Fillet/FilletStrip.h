@@ -37,6 +37,8 @@ struct Lay {
   /// Whether the strip only enters the first or last edge: it ends at the setback in a flat wall, and the rest of the
   /// edge stays as it is.
   std::array<bool, 2> enters = {};
+  /// Whether it may run over faces lower than the ball, and end on those behind them.
+  bool over = false;
 };
 
 /// Vertices that one patch covers, with the short edges between them.

@@ -113,6 +113,7 @@ std::vector<Task> Work::OpenTasks() const {
 
 Lay Work::LayOf(const Chain& iChain, double iRadius) const {
   Lay lay{iChain, iRadius};
+  lay.over = _reachesOver;
   if (_walls.IsEmpty() || iChain.closed) return lay;
   if (IsWall(StartOf(iChain.edges.front()))) lay.setbacks[0] = 0;
   if (IsWall(EndOf(iChain.edges.back()))) lay.setbacks[1] = 0;

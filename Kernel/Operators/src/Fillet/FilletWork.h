@@ -71,6 +71,7 @@ class Work {
   /// How the strip of a chain ends of itself: at limits in a flat wall.
   Lay LayOf(const Chain& iChain, double iRadius) const;
   bool EndsAtLimit(const Chain& iChain) const;
+  void ReachOver(bool iDoes) { _reachesOver = iDoes; }  // strips may run over low faces from now on
   /// The radii of strips beside the chain.
   std::vector<double> RadiiBeside(const Chain& iChain) const;
 
@@ -109,6 +110,7 @@ class Work {
   std::map<int, double> _radiusOf;  // of strips, by face
   TopTools_MapOfShape _walls;       // vertices at which a limit ends the fillet
   std::vector<QORShapeFault> _missed;
+  bool _reachesOver = false;
 };
 
 /// Direction of an edge as it leaves one of its vertices.
