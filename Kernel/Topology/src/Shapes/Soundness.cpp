@@ -39,7 +39,8 @@ bool IsArranged(const TopoDS_Shape& iShape) {
 bool QORIsSoundShape(const TopoDS_Shape& iShape) {
   TopTools_IndexedMapOfShape alone;  // each gets its own reader of every curve
   TopExp::MapShapes(iShape, TopAbs_FACE, alone);
-  for (TopExp_Explorer edge(iShape, TopAbs_EDGE, TopAbs_FACE); edge.More(); edge.Next()) alone.Add(edge.Current());
+  for (TopExp_Explorer wire(iShape, TopAbs_WIRE, TopAbs_FACE); wire.More(); wire.Next()) alone.Add(wire.Current());
+  for (TopExp_Explorer edge(iShape, TopAbs_EDGE, TopAbs_WIRE); edge.More(); edge.Next()) alone.Add(edge.Current());
   for (TopExp_Explorer vertex(iShape, TopAbs_VERTEX, TopAbs_EDGE); vertex.More(); vertex.Next())
     alone.Add(vertex.Current());
   std::atomic<bool> isSound = true;
