@@ -130,7 +130,8 @@ std::vector<std::array<QORCell*, 2>> FindCrossings(QORBody* iBody, QORBody* iRou
                                                    const std::vector<Stop>& iStops) {
   std::unordered_set<QORSurface*> known;
   for (QORFace* face : iBody->GetFaces()) known.insert(face->GetSurface());
-  QORListPtrQORCell near, fresh, doubtful, toCheck;
+  QORListPtrQORCell near, fresh, doubtful;
+  QORListPtrQORFace toCheck;
   std::vector<std::pair<QORFace*, QORMathBox>> faces;
   for (QORFace* face : iRounded->GetFaces()) faces.emplace_back(face, QORMathBox());
   QORParallelFor(0, faces.size(), [&](size_t i) { faces[i].second = BoxOf(faces[i].first); });
@@ -169,12 +170,16 @@ std::vector<std::array<QORCell*, 2>> FindCrossings(QORBody* iBody, QORBody* iRou
   iBody->GetFactory()->Remove(region, 1);
   if (doubtful.Size() == 0) return crossings;
   QORBody* const rest = partOf(doubtful);
-  const std::unique_ptr<QORCheckerBody> check(QORCreateBodyChecker(iBody->GetFactory(), QORTopData(), rest, &toCheck));
+  const std::unique_ptr<QORShellIntersectionChecker> check(
+      QORCreateShellIntersectionChecker(iBody->GetFactory(), QORTopData(), rest));
+  check->SetOnlyDisjoinFaces(1);  // of neighbours the triangles have told
+  check->SetListOfRestrictedFaces(toCheck);
   check->Run();
+  constexpr int kTouch = 1;
   for (int i = 0; i < check->GetNbDiagnoses(); i++) {
     std::array<QORCell*, 2> cells;
     check->GetDiagnosis(i)->GetCells(cells[0], cells[1]);
-    if (cells[0] && cells[1]) crossings.push_back(cells);
+    if (cells[0] && cells[1] && check->GetDiagnosis(i)->GetType() != kTouch) crossings.push_back(cells);
   }
   iBody->GetFactory()->Remove(rest, 1);
   return crossings;

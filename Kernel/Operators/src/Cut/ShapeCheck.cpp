@@ -223,6 +223,19 @@ std::optional<Clash> Examine(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSe
   return clash;
 }
 
+// Faces that share an edge.
+Pairs NeighboursAmong(const TopTools_IndexedMapOfShape& iFaces) {
+  Holders holders;
+  for (int i = 1; i <= iFaces.Extent(); i++)
+    TopExp::MapShapesAndUniqueAncestors(iFaces(i), TopAbs_EDGE, TopAbs_FACE, holders);
+  Pairs pairs;
+  for (int i = 1; i <= holders.Extent(); i++)
+    for (const TopoDS_Shape& one : holders(i))
+      for (const TopoDS_Shape& other : holders(i))
+        if (!one.IsSame(other)) pairs.insert(std::minmax(iFaces.FindIndex(one), iFaces.FindIndex(other)));
+  return pairs;
+}
+
 Pairs NearEdges(const QORShapes& iEdges, double iTolerance) {
   std::vector<Bnd_Box> boxes;
   for (const TopoDS_Shape& edge : iEdges) {
@@ -268,8 +281,10 @@ std::vector<Clash> FindClashes(const TopoDS_Shape& iShape, const ClashOptions& i
   for (const TopoDS_Shape& cell : iOptions.only) only.Add(cell);
   Pairs pairs;
   TopExp::MapShapes(shape, TopAbs_FACE, cells);
+  const Pairs neighbours = iOptions.neighbours ? Pairs() : NeighboursAmong(cells);
   const auto isConcerned = [&](int one, int other) {
-    return only.IsEmpty() || only.Contains(cells(one)) || only.Contains(cells(other));
+    return (only.IsEmpty() || only.Contains(cells(one)) || only.Contains(cells(other))) &&
+           !neighbours.count(std::minmax(one, other));
   };
   if (!cells.IsEmpty()) {
     pairs = Suspects(shape, isConcerned, scope.Next());
