@@ -81,6 +81,15 @@ TEST(Factory, WhatIsUsedStays) {
   EXPECT_EQ(factory.Next(nullptr, 0x3000002), nullptr);
 }
 
+TEST(Factory, ForgetsWhatCouldNotBeMade) {
+  struct Unfinished : QORGeometry {
+    explicit Unfinished(QORGeoFactory* iFactory) : QORGeometry(iFactory) { throw std::bad_alloc(); }
+  };
+  QORGeoFactory factory;
+  EXPECT_THROW(new Unfinished(&factory), std::bad_alloc);
+  EXPECT_EQ(factory.FindObjectFromTag(factory.GetNewestTag()), nullptr);
+}
+
 TEST(Factory, ReferencesOutliveIt) {
   auto* factory = new QORGeoFactory;
   QORVar<QORPoint> point = factory->CreatePoint(1, 2, 3);

@@ -13,6 +13,10 @@ QORGeometry::QORGeometry(QORGeoFactory* iFactory) : _factory(iFactory) {
 }
 
 QORGeometry::~QORGeometry() {
+  if (_factory) {  // a constructor behind this part failed
+    const std::lock_guard lock(_factory->_mutex);
+    _factory->_objects.Remove(_tag);
+  }
   if (!_attributes) return;
   for (QORVUXAttribute* attribute : *_attributes) attribute->Release();
 }
