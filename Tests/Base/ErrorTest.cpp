@@ -3,10 +3,12 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
 #include <stdexcept>
 
 #include "Base/Diagnosis.h"
+#include "Base/ParallelFor.h"
 #include "Support/Faults/Faults.h"
 
 // For the address sanitizer: it would end the program at a request that no machine can fulfil, and count what OCCT
@@ -69,6 +71,13 @@ TEST(Error, AFailedAllocationIsNoticedOnTheThreadsOfOcct) {
   EXPECT_GT(after, before);
   EXPECT_EQ(VUXTkCompatCtx::Run([] {}), nullptr);
   EXPECT_EQ(VUXTkCompatCtx::CountMishaps(), after);  // counted once
+}
+
+TEST(Error, AFailedAllocationIsNoticedWhereThreadsStart) {
+  const unsigned before = VUXTkCompatCtx::CountMishaps();
+  errno = ENOMEM;  // as it leaves the mark, also where an algorithm makes light of it
+  QORParallelFor(0, 2, [](size_t) {});
+  EXPECT_EQ(VUXTkCompatCtx::CountMishaps(), before + 1);
 }
 
 #ifndef __SANITIZE_ADDRESS__  // which reserves more addresses than the limit allows

@@ -15,6 +15,7 @@ unsigned& QORRunOfThread() {
 
 void QORParallelStretches(size_t iFrom, size_t iTo, const std::function<void(size_t, size_t)>& iBody) {
   const unsigned run = QORRunOfThread();
+  VUXTkCompatCtx::CountMishaps();  // where threads start, calls of the system overwrite the mark of a failed allocation
   tbb::parallel_for(tbb::blocked_range<size_t>(iFrom, iTo), [&](const tbb::blocked_range<size_t>& iRange) {
     const unsigned former = std::exchange(QORRunOfThread(), run);  // a thread that waits may help another run
     const QORAtEnd putBack([&] { QORRunOfThread() = former; });
