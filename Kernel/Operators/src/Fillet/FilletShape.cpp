@@ -163,14 +163,20 @@ bool IsSound(const Order& order, const QORFilletOutcome& outcome, bool isValid, 
   const auto isSound = [&](const TopoDS_Shape& face) {
     return FoldsOf(face, sag) == 0 && (isValid || BRepCheck_Analyzer(face).IsValid());
   };
+  // Narrower than the sag, and lost between its own borders: a finer look finds no fold.
+  const auto isSliver = [&](const TopoDS_Shape& face) {
+    return isValid && FoldsOf(face, sag) != 0 && FoldsOf(face, 0.1 * sag) == 0;
+  };
   // Some faces fail beside their neighbours only, with whom they share the points on their border.
   const auto isSoundInPlace = [&](const TopoDS_Shape& face) {
     TopLoc_Location location;
     return (isValid || check->IsValid(face)) &&
            !BRep_Tool::Triangulation(TopoDS::Face(copy.ModifiedShape(face)), location).IsNull();
   };
+  bool isClean = isValid;
   for (const TopoDS_Shape& face : fresh) {
-    if (isSoundInPlace(face)) continue;
+    if (isSoundInPlace(face) || isSliver(face)) continue;
+    isClean = false;
     QORShapes origins;
     for (const QORShapeItem& item : outcome.history.items)
       if (Has(item.last, face)) origins = item.first;
@@ -194,7 +200,7 @@ bool IsSound(const Order& order, const QORFilletOutcome& outcome, bool isValid, 
         if (outcome.radii[i][k] > 0 && uses.IsBound(edge) && uses.Find(edge) >= least) oSpoilers.push_back(edge);
       }
   }
-  return oSpoilers.empty() && order.given.GetFolds(sag) != 0;
+  return isClean || (oSpoilers.empty() && order.given.GetFolds(sag) != 0);
 }
 
 struct Attempt {
