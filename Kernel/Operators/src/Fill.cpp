@@ -54,7 +54,8 @@ int QORPowerFill::RunOperator() {
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) {
     std::vector<skins::FillSide> sides;
     for (QORBody* wire : _wires) sides.push_back({run.GetShape(wire), {}, false});
-    skins::ContourOptions options{.tolerance = _tolerance, .holes = run.GetShapes(_holes), .hasPlates = !_quick};
+    skins::ContourOptions options{
+        .tolerance = _tolerance, .holes = run.GetShapes(_holes), .hasPlates = !_quick, .mustFit = true};
     double deviation = 0;
     QORShapeOutcome outcome = Filled(sides, options, deviation);
     if (!outcome.shape.IsNull() && deviation > _tolerance) {

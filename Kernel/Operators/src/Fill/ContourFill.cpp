@@ -328,9 +328,12 @@ class Filler {
       int points, iterations, degree, segments;
     };
     if (!_start.IsNull()) Try([&] { return Plate(15, 2, 8, 9, true); });
-    // No single setting is best. Two that pass and agree in area are enough, the cheap ones first.
+    // No single setting is best. Two that pass and agree in area are enough, the cheap ones first. The last one takes
+    // most of the time, up to minutes: it comes closer where all miss, but in 200 openings of real parts it has never
+    // been the first to pass.
     int passed = 0;
     for (const Effort& e : {Effort{15, 2, 8, 9}, {10, 2, 8, 9}, {30, 3, 8, 30}, {20, 5, 14, 40}}) {
+      if (e.degree > 8 && !passed && _options.mustFit) break;
       double before = _best.area;
       const bool fits = Try([&] { return Plate(e.points, e.iterations, e.degree, e.segments, false); });
       // A surface that meets the borders at such an angle to the supports will not be bent by more effort.

@@ -24,6 +24,7 @@ struct ContourOptions {
   QORShapes holes = {};    // closed wires inside the contour
   bool exactOnly = false;  // no patches and plates
   bool hasPlates = true;   // they fit nearly any contour, but may take a minute
+  bool mustFit = false;    // one that misses the tolerance is of no use: not worth the longest effort
 };
 
 /// One face that spans a contour; the sides are given in cyclic order. Exact surfaces come first: a plane, a neighbour

@@ -131,7 +131,7 @@ ContourFill Fill(const QORShapes& iContour, const TopoDS_Shape& iSkin, double iT
   TopExp::MapShapesAndAncestors(iSkin, TopAbs_EDGE, TopAbs_FACE, owners);
   for (const auto& edge : iContour)
     sides.push_back({edge, owners.Contains(edge) ? owners.FindFromKey(edge).First() : TopoDS_Shape(), false});
-  ContourOptions options{.tolerance = iTolerance, .exactOnly = true};
+  ContourOptions options{.tolerance = iTolerance, .exactOnly = true, .mustFit = true};
   ContourFill best = FillContour(sides, options);
   if (!best.outcome.shape.IsNull()) return best;
   options.exactOnly = false;
