@@ -163,6 +163,20 @@ double VolumeOfMovedDisc() {
   return pi * 16.3 * 16.3 * 10.6 - bore;
 }
 
+// 3 high, with a corner that comes down to 2 above its base.
+QORBody* BarWithDeepCorner(QORGeoFactory* iFactory) {
+  return Shapes::Bar(iFactory, {{0, 0, 0}, {10, 0, 0}, {12, 3, 0}, {5, 2, 0}, {3, 7, 0}, {0, 4, 0}}, {0, 0, 3});
+}
+// Moved in by 1 the two walls of the corner meet below the base: a triangle is left beside it, and a part with four
+// sides. Both are 1 high.
+double VolumeOfMovedBar() {
+  const double leftWall = 5.4 - std::sqrt(29) / 5, rightWall = std::sqrt(50) - 2;  // where they meet the base, y = 1
+  const double end = 10 + (2 - std::sqrt(13)) / 3, tip = (57 - 3 * std::sqrt(50) - std::sqrt(13)) / 19;
+  const double top = 7 - (std::sqrt(29) / 5 + std::sqrt(2)) / 1.4, side = 4 - std::sqrt(2);
+  const double left = ((leftWall - 1) * (top - 1) + (top - 5 + std::sqrt(2)) * side) / 2;
+  return left + (end - rightWall) * (tip - 1) / 2;
+}
+
 class SolidOffset : public testing::TestWithParam<SolidCase> {};
 
 TEST_P(SolidOffset, HasTheExactVolume) {
@@ -290,6 +304,7 @@ INSTANTIATE_TEST_SUITE_P(
                                        {0, 0, 10});
                   },
                   1.5, 2 * 7. * 7 * 7},
+        SolidCase{"CornerCutsThrough", BarWithDeepCorner, 1, VolumeOfMovedBar()},
         // A dovetail, 1 wide at its mouth and 7 at its foot: the mouth closes, and a wedge as wide as high is left.
         SolidCase{"DovetailClosesAtItsMouth",
                   [](QORGeoFactory* f) {

@@ -44,6 +44,7 @@ class Source {
   };
   const BRepExtrema_DistShapeShape* FindFoot(const gp_Pnt& iPoint) const;
   Nearest Ask(const gp_Pnt& iPoint) const;
+  bool IsInCorner(const gp_Pnt& iPoint, double iHeight) const;
   double WayPast(const Nearest& iNearest, const gp_Pnt& iPoint) const;
 
   Layer _layer;
