@@ -126,7 +126,8 @@ Source::Miss Source::GetMiss(const gp_Pnt& iPoint, bool iLower) const {
   return {near ? nearest.faces : QORShapes(), !near && WayPast(nearest, iPoint) > kLeaning * height};
 }
 
-// Whether a point lies in the sharp corner that two moved faces form beyond their edge: no place on either is so near.
+// Whether a point lies in the sharp corner that two moved faces form beyond their edge. It is the nearest place on
+// both.
 bool Source::IsInCorner(const gp_Pnt& iPoint, double iHeight) const {
   constexpr double kReach = 5;  // in heights: as far as a corner of 23 degrees
   Bnd_Box near;
@@ -141,13 +142,14 @@ bool Source::IsInCorner(const gp_Pnt& iPoint, double iHeight) const {
       const BRepExtrema_DistShapeShape distance(vertex, edge.Current());
       if (!distance.IsDone() || !distance.NbSolution()) continue;
       const gp_Pnt foot = distance.PointOnShape2(1);
+      const auto isBelow = [&](const TopoDS_Shape& face) {
+        const size_t rank = size_t(_faces.FindIndex(face) - 1);
+        if (gp_Vec(foot, iPoint) * _carriers[rank].NormalNear(foot) / iHeight > 1) return false;
+        _distances[rank].LoadS2(vertex);
+        return _distances[rank].Perform() && _distances[rank].Value() > distance.Value() - kThin;
+      };
       const TopTools_ListOfShape& beside = _around.FindFromKey(edge.Current());
-      if (beside.Size() == 2 && std::ranges::all_of(beside, [&](const TopoDS_Shape& face) {
-            const double share =
-                gp_Vec(foot, iPoint) * _carriers[_faces.FindIndex(face) - 1].NormalNear(foot) / iHeight;
-            return share > 0 && share < 1;
-          }))
-        return true;
+      if (beside.Size() == 2 && std::ranges::all_of(beside, isBelow)) return true;
     }
   }
   return false;
