@@ -33,6 +33,16 @@ std::unordered_set<QOREdge*> FindExact(const std::vector<SharpEdge>& iEdges, Rou
   return exact;
 }
 
+QORMathPoint PointAt(QOREdge* iEdge, double iShare) {
+  QORCrvLimits limits;
+  iEdge->GetLimits(limits);
+  QORCrvParam place;
+  QORMathPoint point;
+  place.SetParam(iShare, limits.GetLow(), limits.GetHigh());
+  iEdge->GetCurve()->EvalPoint(place, point);
+  return point;
+}
+
 /// Takes the edges of a part step by step, each step on the result of the one before.
 class Rounder {
  public:
@@ -179,8 +189,13 @@ class Rounder {
     for (QOREdge* edge : FindExact(looked, ioKernel)) exact.insert(_originals[edge]);
     bool isDone = false;
     for (const std::vector<size_t>& group : groups) {
-      if (!LayByEngine(group, size_t(std::ranges::count_if(group, isExact)))) {
+      const auto byKernel = size_t(std::ranges::count_if(group, isExact));
+      const std::vector<double> form = FormOf(group, byKernel);
+      const bool isHopeless =
+          std::ranges::count_if(_failedForms, [&](const auto& one) { return AreAlike(one, form); }) > 1;
+      if (isHopeless || !LayByEngine(group, byKernel)) {
         _refused.insert(group[0]);
+        if (!isHopeless) _failedForms.push_back(form);
         continue;
       }
       for (const size_t i : group) {
@@ -191,6 +206,26 @@ class Rounder {
     }
     if (isDone) Lay(ImagesOf({rest.begin(), rest.end()}));
     return isDone;
+  }
+
+  /// What does not depend on where a group lies: parts have many pockets and teeth of the same form, and where the
+  /// engine has done no more than the kernel with two of them, it does not with the others.
+  std::vector<double> FormOf(const std::vector<size_t>& iGroup, size_t iByKernel) const {
+    std::vector<QORMathPoint> points;
+    std::vector<double> distances, form{double(iByKernel)};
+    for (const size_t i : iGroup) {
+      form.push_back(_edges[i].radius);
+      for (const double share : {0., .3, .7, 1.}) points.push_back(PointAt(_edges[i].edge, share));
+    }
+    for (size_t i = 0; i < points.size(); i++)
+      for (size_t k = 0; k < i; k++) distances.push_back(points[i].DistanceTo(points[k]));
+    std::ranges::sort(distances);
+    form.insert(form.end(), distances.begin(), distances.end());
+    return form;
+  }
+  static bool AreAlike(const std::vector<double>& iOne, const std::vector<double>& iOther) {
+    constexpr double kSame = 1e-5;  // mm: what the same form differs by in its copies
+    return std::ranges::equal(iOne, iOther, [](double one, double other) { return std::abs(one - other) < kSame; });
   }
 
   /// False, and nothing done, where it neither rounds them all nor more of them than the kernel, or when the engine has
@@ -439,13 +474,8 @@ class Rounder {
     const auto areNear = [&](size_t one, size_t other) {
       const double reach = reaches[one] + reaches[other];
       if (boxes[one].SquareDistanceTo(boxes[other]) > reach * reach) return false;
-      QORCrvLimits limits;
-      _edges[one].edge->GetLimits(limits);
       return std::ranges::all_of(std::array{0., .25, .5, .75, 1.}, [&](double share) {
-        QORCrvParam place;
-        QORMathPoint point;
-        place.SetParam(share, limits.GetLow(), limits.GetHigh());
-        _edges[one].edge->GetCurve()->EvalPoint(place, point);
+        const QORMathPoint point = PointAt(_edges[one].edge, share);
         return NearestOn(_edges[other].edge, point).DistanceTo(point) < reach;
       });
     };
@@ -557,11 +587,12 @@ class Rounder {
   std::unordered_set<QORFace*> _closed;                // all of them, see MayFit
   std::unique_ptr<BallRoom> _room;
   bool _looksAtEachStep = false, _isCramped = false;
-  size_t _work = 0;                            // of the engine so far, see LayByEngine
-  size_t _failures = 0;                        // edges that the kernel has left sharp, in all its runs
-  std::unordered_set<size_t> _refused;         // groups for which it could do no more than the kernel, by first edge
-  std::unordered_set<QOREdge*> _rescued;       // that the kernel alone would have left sharp
-  std::map<std::vector<double>, bool> _tried;  // runs of the kernel, and whether a body came of them
+  size_t _work = 0;                               // of the engine so far, see LayByEngine
+  size_t _failures = 0;                           // edges that the kernel has left sharp, in all its runs
+  std::vector<std::vector<double>> _failedForms;  // of groups that the engine has refused
+  std::unordered_set<size_t> _refused;            // groups for which it could do no more than the kernel, by first edge
+  std::unordered_set<QOREdge*> _rescued;          // that the kernel alone would have left sharp
+  std::map<std::vector<double>, bool> _tried;     // runs of the kernel, and whether a body came of them
 };
 
 /// What the edges have got in all.
