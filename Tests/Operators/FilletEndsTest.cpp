@@ -95,6 +95,50 @@ QORBody* Combine(QORGeoFactory* factory, int type, QORBody* first, QORBody* seco
   return both->GetResult();
 }
 
+// A bore as wide as the slot that it lies in: beside it the floor narrows to nothing. There the ball leaves the floor
+// and leans on the rim of the bore, until it lies flat against the wall where both touch.
+TEST(FilletEnds, TheBallLeansOnABoreThatTouchesTheWall) {
+  constexpr double bore = 10, wall = bore - 1;  // its radius, and how far off the ball's centre stays
+  enum { kCut = 3 };
+  QORGeoFactory factory;
+  QORBody* const slot = Shapes::Bar(&factory,
+                                    {{-20, -15, 0},
+                                     {-20, 15, 0},
+                                     {-20, 15, 20},
+                                     {-20, 10, 20},
+                                     {-20, 10, 10},
+                                     {-20, -10, 10},
+                                     {-20, -10, 20},
+                                     {-20, -15, 20}},
+                                    {40, 0, 0});
+  QORBody* const body = Combine(&factory, kCut, slot, Shapes::Cylinder(&factory, bore, 30, {0, 0, -5}));
+  const double before = Measures::Volume(body);
+  ASSERT_NEAR(before, 40 * (30 * 20 - 20 * 10) - 1000 * pi, 1e-3);
+
+  // What no ball reaches beside the bore, at 6 from its middle and less: under the lowest of them, over the floor.
+  const double leaves = std::sqrt(bore * bore - wall * wall);
+  const auto heightOf = [&](double along) {
+    return along < leaves ? std::sqrt(1 - std::pow(bore - std::hypot(along, wall), 2)) : 1;
+  };
+  constexpr int count = 100;
+  double filled = 0;
+  for (int i = 0; i < count; i++)
+    for (int k = 0; k < count; k++) {
+      const double x = 6 * (i + 0.5) / count, fromWall = (k + 0.5) / count;
+      if (std::hypot(x, bore - fromWall) < bore) continue;
+      double lowest = 1;
+      for (double along = std::max(0., x - 1); along < x + 1; along += 0.005) {
+        const double depth = 1 - std::pow(x - along, 2) - std::pow(fromWall - 1, 2);
+        if (depth > 0) lowest = std::min(lowest, heightOf(along) - std::sqrt(depth));
+      }
+      filled += std::max(lowest, 0.) * 6 / (count * count);
+    }
+  QORListPtrQOREdge edges;
+  for (const double side : {-10, 10})
+    for (const double end : {-15, 15}) edges.Append(Shapes::EdgeAt(body, {end, side, 10}));
+  ExpectRound(body, edges, before + 4 * (filled + 14 * spandrel), 0.01);
+}
+
 // A step 1.5 high, 10 long. A bar that lies across its foot, or a hole, leaves the ball only 0.5 to roll on in its
 // middle: there the fillet ends on the bar or on the walls of the hole.
 TEST(FilletEnds, RunsOverFacesThatAreTooLowInPlaces) {

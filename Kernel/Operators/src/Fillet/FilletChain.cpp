@@ -30,7 +30,7 @@ double SignAt(const Skin& skin, const TopoDS_Edge& edge) {
 }
 
 // How the chain goes on beyond the end of an edge; null = it ends there.
-TopoDS_Edge NextAfter(const Skin& skin, const TopoDS_Edge& edge) {
+TopoDS_Edge NextAfter(const Skin& skin, const TopoDS_Edge& edge, const TopTools_MapOfShape& forks) {
   const TopoDS_Vertex joint = EndOf(edge);
   const gp_Vec way = TangentAt(edge, true);
   for (const TopoDS_Edge& candidate : skin.EdgesAt(joint)) {
@@ -44,7 +44,9 @@ TopoDS_Edge NextAfter(const Skin& skin, const TopoDS_Edge& edge) {
     const auto passes = [&](int side) {
       if (sides[side] == beyond[side]) return true;
       const Fan fan = FanAt(skin, joint, sides[side], edge, beyond[side]);
-      return fan.whole && fan.edges.size() == 1 && !skin.IsSharp(fan.edges[0]);
+      const auto isSharp = [&](const TopoDS_Edge& one) { return skin.IsSharp(one); };
+      return fan.whole && (fan.edges.size() == 1 || (fan.edges.size() > 1 && forks.Contains(joint))) &&
+             std::ranges::none_of(fan.edges, isSharp);
     };
     if (passes(0) && passes(1)) return next;
   }
@@ -69,7 +71,7 @@ std::array<int, 2> SidesOf(const Skin& iSkin, const TopoDS_Edge& iEdge) {
 }
 
 Chain ChainThrough(const Skin& iSkin, const TopoDS_Edge& iEdge,
-                   const std::function<bool(const TopoDS_Edge&)>& iMayFollow) {
+                   const std::function<bool(const TopoDS_Edge&)>& iMayFollow, const TopTools_MapOfShape& iForks) {
   Chain chain{{TopoDS::Edge(iEdge.Oriented(TopAbs_FORWARD))}, false};
   const TopoDS_Edge& only = chain.edges.front();
   if (StartOf(only).IsSame(EndOf(only))) {
@@ -78,7 +80,7 @@ Chain ChainThrough(const Skin& iSkin, const TopoDS_Edge& iEdge,
   }
   for (int direction : {0, 1}) {
     for (;;) {
-      const TopoDS_Edge next = NextAfter(iSkin, chain.edges.back());
+      const TopoDS_Edge next = NextAfter(iSkin, chain.edges.back(), iForks);
       if (next.IsNull() || (iMayFollow && !iMayFollow(next))) break;
       if (next.IsSame(chain.edges.front())) {
         chain.closed = true;

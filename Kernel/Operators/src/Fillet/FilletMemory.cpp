@@ -33,7 +33,8 @@ Change Layings::Strips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iT
     for (const TopoDS_Edge& edge : lay.chain.edges) addEdge(edge);
     key.second.insert(key.second.end(), {double(lay.chain.closed), double(lay.over), lay.radius});
     for (int end : {0, 1})
-      key.second.insert(key.second.end(), {lay.setbacks[end].value_or(-1), double(lay.enters[end])});
+      key.second.insert(key.second.end(),
+                        {lay.setbacks[end].value_or(-1), double(lay.enters[end]), double(lay.leans[end])});
   }
   for (const Knot& knot : iKnots) {
     for (const TopoDS_Vertex& vertex : knot.vertices) key.first.push_back(vertex.TShape().get());

@@ -350,6 +350,22 @@ Attempt TryByGroups(const Order& order, const Attempt& before, const QORShapes& 
   return attempt;
 }
 
+// What is sharp to the last may end beside faces that narrow to nothing: the ball leans on their other edge. That takes
+// room from others, so it comes when they have theirs.
+void TryToLean(const Order& order, Attempt& ioBest) {
+  const auto work = std::make_shared<Work>(*ioBest.work);
+  for (Wish& wish : work->Wishes()) wish.held = false;
+  work->LeanAnywhere();
+  const auto mayLean = [&](const Task& task) {
+    const std::array<bool, 2> leans = work->LeansOf(task.chain);
+    return leans[0] || leans[1];
+  };
+  if (std::ranges::none_of(work->OpenTasks(), mayLean)) return;
+  RoundInTurn(*work, true, order.poll);
+  Attempt attempt{work};
+  if (Judge(order, attempt) && attempt.sound && attempt.left < ioBest.left) ioBest = attempt;
+}
+
 // Whether a result that has not passed as sound must not be given away: it is invalid, or has folds that the shape had
 // not. Edges so close to each other that the mesher only takes a finer look at them do no harm.
 bool IsSpoilt(const Order& order, const QORFilletOutcome& outcome) {
@@ -424,6 +440,7 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   }
   if (!best.sound && iCorners.empty() && IsSpoilt(order, best.outcome))
     best = TryByHalves(order, first, sharp, requests);
+  if (best.sound && best.left > 0 && iCorners.empty()) TryToLean(order, best);
   requests.KeepForRun();
   return best.outcome;
 }

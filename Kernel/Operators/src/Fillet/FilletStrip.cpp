@@ -601,7 +601,8 @@ class Layer : Way {
     for (int side : {0, 1}) {
       std::vector<Rail> rails;
       for (const Stretch& stretch : _stretches)
-        rails.push_back({stretch.patch.get(), stretch.faces[side], stretch.from, stretch.to});
+        rails.push_back(
+            {LeansOn(stretch, side) ? nullptr : stretch.patch.get(), stretch.faces[side], stretch.from, stretch.to});
       const auto cutAt = [&](const Ring& ring) { return (side == 0 ? ring.cuts.front() : ring.cuts.back()).place; };
       if (!_rings[0].cuts.empty()) rails.front().from = cutAt(_rings[0]);
       if (!_rings[1].cuts.empty()) rails.back().to = cutAt(_rings[1]);
@@ -624,6 +625,8 @@ class Layer : Way {
     return {};
   }
 
+  static bool LeansOn(const Stretch& stretch, int side) { return stretch.lean && int(stretch.lean->side) == side; }
+
   void DrawBorders() {
     for (size_t i = 0; i < _crossings.size(); i++)
       if (_crossings[i].corners[0].IsNull()) MakeCorners(i);
@@ -633,7 +636,9 @@ class Layer : Way {
       if (_chain.closed || (i > 0 && i + 1 < _crossings.size())) DrawAcross(i);
     for (size_t i = 0; i < _stretches.size(); i++)
       for (int side : {0, 1})
-        if (_stretches[i].turns == kRolls)
+        if (LeansOn(_stretches[i], side))
+          DrawRim(i, side);
+        else if (_stretches[i].turns == kRolls)
           DrawRail(i, side);
         else if (_stretches[i].TurnsOn(side))
           DrawTurn(i, side);
@@ -701,6 +706,25 @@ class Layer : Way {
     const TopoDS_Edge across = FittedSmooth(ways, first, last, crossing.corners[0], crossing.corners[1]);
     _stripUses.push_back({int(before), across, true});
     _stripUses.push_back({int(i), across, false});
+  }
+
+  // Where the ball has leant on an edge, that is the border of the strip: its end lies between other faces now.
+  void DrawRim(size_t i, int side) {
+    const Stretch& stretch = _stretches[i];
+    const Patch& patch = *stretch.patch;
+    const Lean& lean = *stretch.lean;
+    const Crossing &from = _crossings[i], &to = _crossings[i + 1];
+    const int beyond = Beyond(_skin, lean.rim, stretch.faces[size_t(side)]);
+    const Border border(lean.rim, Face(beyond));
+    const TopoDS_Edge end = Fitted(
+        {{_around.SurfaceOf(beyond), [&](double s) { return border.At(patch.At(s).touch[size_t(side)].uv.X()); }},
+         {patch.GetSurface(), [&](double s) { return patch.PlaceOn(s, side); }}},
+        from.place, to.place, from.corners[size_t(side)], to.corners[size_t(side)]);
+    _stripUses.push_back({int(i), end, side == 0});
+    _surgery.Add({beyond, end, side == 1});
+    const bool atEnd = i > 0;
+    _surgery.TakeOff(lean.rim, Joint(atEnd ? _chain.edges.size() : 0), lean.at,
+                     (atEnd ? from : to).corners[size_t(side)], end);
   }
 
   // The border of a strip on one side: on the face that the ball has rolled on or, where that is too low, behind it.

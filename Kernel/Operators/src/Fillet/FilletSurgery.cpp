@@ -168,6 +168,12 @@ TopoDS_Edge Surgery::Split(const TopoDS_Edge& iEdge, double iAt, const TopoDS_Ve
   return beyond;
 }
 
+void Surgery::TakeOff(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iVertex, double iAt, const TopoDS_Vertex& iCorner,
+                      const TopoDS_Edge& iEnd) {
+  Trim(iEdge, iVertex, iAt, iCorner);
+  _ends.emplace_back(iEdge, iEnd);
+}
+
 void Surgery::Build(Trimmed& trimmed) const {
   const LongEdge edge = _around.Long(trimmed.old);
   BRep_Builder builder;
@@ -262,6 +268,8 @@ void Surgery::Finish(Change& ioChange) {
 
   ioChange.gone = touched;
   for (const Trimmed& trimmed : _trimmed) ioChange.modified.emplace_back(trimmed.old, trimmed.now);
+  for (const auto& [edge, end] : _ends) ioChange.modified.emplace_back(edge, end);
+  ioChange.ends = _ends;
   for (const int number : touched) {
     const TopoDS_Face face = Rebuilt(number);
     if (face.IsNull()) continue;

@@ -24,6 +24,9 @@ class Surgery {
   void Trim(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iVertex, double iAt, const TopoDS_Vertex& iCorner);
   /// Cuts an edge in two: it ends at the corner, and the part beyond is the answer.
   TopoDS_Edge Split(const TopoDS_Edge& iEdge, double iAt, const TopoDS_Vertex& iCorner);
+  /// The same, but another edge stands for the end from now on.
+  void TakeOff(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iVertex, double iAt, const TopoDS_Vertex& iCorner,
+               const TopoDS_Edge& iEnd);
   void Add(const Use& iUse) { _uses.push_back(iUse); }
   void Finish(Change& ioChange);
 
@@ -48,7 +51,8 @@ class Surgery {
   const Surroundings& _around;
   std::vector<Use> _uses;
   TopTools_MapOfShape _removed;
-  std::vector<int> _touched;  // faces that lose edges
+  std::vector<int> _touched;                               // faces that lose edges
+  std::vector<std::pair<TopoDS_Edge, TopoDS_Edge>> _ends;  // taken off: of which edge, and what stands for them
   std::vector<Trimmed> _trimmed;
   TopTools_DataMapOfShapeInteger _trimmedIndex;
 };

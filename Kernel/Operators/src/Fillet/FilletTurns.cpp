@@ -42,9 +42,19 @@ class Turn {
   }
 
  private:
+  // Where the ball may lean on an edge at an end, it does so if it finds no other way to end, or when another one has
+  // done so there before.
   bool Try(double radius) {
+    const Lay lay = _work.LayOf(_task.chain, radius);
+    Lay leaning = lay;
+    leaning.leans = _work.LeansOf(_task.chain);
+    if (leaning.leans == lay.leans) return Try(lay);
+    return _work.HasLeant(_task.chain) ? Try(leaning) || Try(lay) : Try(lay) || Try(leaning);
+  }
+
+  bool Try(const Lay& lay) {
     try {
-      _best = _work.Strips({_work.LayOf(_task.chain, radius)}, _thoroughly);
+      _best = _work.Strips({lay}, _thoroughly);
       return true;
     } catch (const Refusal& refusal) {
       _work.Explain(_task.members, refusal.what());

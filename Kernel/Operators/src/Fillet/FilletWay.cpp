@@ -31,6 +31,8 @@ Way::Way(const Skin& iSkin, Surroundings& iAround, const Lay& iLay, double iExce
       _guide(_chain),
       _around(iAround) {
   FindSides();
+  for (const bool atEnd : {false, true})
+    if (iLay.leans[atEnd] && !_chain.closed && !IsSetBack(atEnd) && !IsPointed(atEnd)) _leans[atEnd] = FindLean(atEnd);
   FindStretches();
   for (Stretch& stretch : _stretches) {
     try {
@@ -127,6 +129,7 @@ Section Way::SectionInside(size_t edge, const RollingBall& ball) const {
 // Whether the faces become tangent towards an end of the chain, so that the strip runs out in a point there.
 bool Way::IsPointed(bool atEnd) const {
   if (_chain.closed || IsSetBack(atEnd)) return false;
+  if (_leans[atEnd]) return true;
   const TopoDS_Edge& edge = atEnd ? _chain.edges.back() : _chain.edges.front();
   const std::array<int, 2>& sides = atEnd ? _sides.back() : _sides.front();
   const bool last = atEnd == (edge.Orientation() == TopAbs_FORWARD);
@@ -137,15 +140,29 @@ bool Way::IsPointed(bool atEnd) const {
 }
 
 Patch::Tip Way::TipAt(bool atEnd) const {
+  const TopoDS_Edge& edge = atEnd ? _chain.edges.back() : _chain.edges.front();
   const TopoDS_Vertex vertex = Joint(atEnd ? _chain.edges.size() : 0);
   const std::array<int, 2>& sides = atEnd ? _sides.back() : _sides.front();
   Patch::Tip tip{atEnd ? _guide.GetLength() : 0, {}};
   const gp_Pnt point = BRep_Tool::Pnt(vertex);
+  std::optional<gp_Vec> normal;  // the same on both faces; one that comes to a point itself has none
   for (int i : {0, 1}) {
     const Support support = SupportOf(Face(sides[i]));
-    const gp_XY place = fillets::PlaceOf(vertex, Face(sides[i]));
-    const skins::Frame frame = skins::FrameAt(support.surface, gp_Pnt2d(place));
-    tip.section.touch[i] = {place, point, frame.normal * support.outward};
+    const Border border(edge, Face(sides[i]));  // where a face comes to a point, its vertex has many places
+    const gp_XY place = atEnd == (edge.Orientation() == TopAbs_FORWARD) ? border.End() : border.Start();
+    gp_Pnt on;
+    gp_Vec u, v;
+    support.surface->D1(place.X(), place.Y(), on, u, v);
+    const gp_Vec across = u ^ v;
+    if (across.Magnitude() > 1e-9 * (u.SquareMagnitude() + v.SquareMagnitude()))
+      normal = across.Normalized() * support.outward;
+    tip.section.touch[i] = {place, point, {}};
+  }
+  if (!normal) throw Refusal("both faces beside the edge come to a point at its end", {vertex});
+  for (Touch& touch : tip.section.touch) touch.normal = *normal;
+  if (const std::optional<Lean>& lean = _leans[atEnd]) {
+    Touch& touch = tip.section.touch[lean->side];
+    touch = {{lean->tip, 0}, point, tip.section.touch[1 - lean->side].normal};
   }
   tip.section.centre = point.Translated(tip.section.touch[0].normal * _lift);
   return tip;
@@ -346,8 +363,12 @@ void Way::PassJoints(size_t first, size_t last, std::vector<Crossing>& ioCrossin
   std::array<std::vector<Gate>, 2> gates;  // that are still ahead on each side, the next one last
   for (size_t joint = last + 1; joint-- > first;)
     for (size_t side : {0, 1})
-      if (const int before = _sides[(joint + count - 1) % count][side], after = _sides[joint][side]; before != after)
-        gates[side].push_back({joint, GateAt(joint, before, after), Joint(joint), after});
+      if (const int before = _sides[(joint + count - 1) % count][side], after = _sides[joint][side]; before != after) {
+        const Fan fan = FanAt(_skin, Joint(joint), before, _chain.edges[(joint + count - 1) % count], after);
+        if (!fan.whole || fan.edges.empty()) throw Refusal("the faces beside the edges part here", {Joint(joint)});
+        for (size_t i = fan.edges.size(); i-- > 0;)
+          gates[side].push_back({joint, fan.edges[i], Joint(joint), i < fan.faces.size() ? fan.faces[i] : after});
+      }
   std::vector<TopoDS_Edge> covered;
   // Where the ball turns on the spot, the line round that leads nowhere: it goes on straight there.
   const size_t entry = (first + count - 1) % count;
@@ -471,6 +492,20 @@ void Way::FindStretches() {
       _crossings.push_back(half);
     }
   }
+  const auto leanFrom = [&](const Lean& lean) {
+    Section start = lean.start;
+    start.touch[lean.side].uv = {lean.at, 0};
+    return start;
+  };
+  if (_leans[0]) {
+    const Lean& lean = *_leans[0];
+    _crossings.insert(_crossings.begin() + 1, {lean.place, _sides[0], lean.start, {}, kRolls, false, 0, {}, {}, {}});
+    _crossings[0].start = leanFrom(lean);
+  }
+  if (_leans[1]) {
+    const Lean& lean = *_leans[1];
+    _crossings.push_back({lean.place, _sides.back(), leanFrom(lean), {}, kRolls, false, 0, {}, {}, {}});
+  }
   for (size_t i = 0; i < _crossings.size(); i++) {
     const Crossing& crossing = _crossings[i];
     const double to = i + 1 < _crossings.size() ? _crossings[i + 1].place
@@ -480,8 +515,12 @@ void Way::FindStretches() {
     _stretches.push_back(
         {crossing.after, crossing.place, to, crossing.start, crossing.place, crossing.turns, nullptr, nullptr});
     if (i == 0 && inside)
-      _stretches[0].startPlace = Enters(false) ? _guide.GetJoint(1) : (_guide.GetJoint(0) + _guide.GetJoint(1)) / 2;
+      _stretches[0].startPlace = _leans[0]       ? _leans[0]->place
+                                 : Enters(false) ? _guide.GetJoint(1)
+                                                 : (_guide.GetJoint(0) + _guide.GetJoint(1)) / 2;
   }
+  if (_leans[0]) _stretches.front().lean = &*_leans[0];
+  if (_leans[1]) _stretches.back().lean = &*_leans[1];
   if (!_chain.closed) _crossings.push_back({length, _stretches.back().faces, {}, {}, kRolls, false, 0, {}, {}, {}});
 }
 
@@ -535,10 +574,17 @@ void Way::Roll(Stretch& stretch) const {
   }
   const size_t i = &stretch - _stretches.data();
   const Guide guide = _guide.Between(TurnBeside(i, false), TurnBeside(i, true));
+  std::shared_ptr<const Roller> roller = std::make_shared<RollingBall>(ball);
+  if (stretch.lean) {
+    double first, last;
+    const size_t side = stretch.lean->side;
+    roller = std::make_shared<LeaningBall>(_around.Long(stretch.faces[1 - side]),
+                                           BRep_Tool::Curve(stretch.lean->rim, first, last), side, _lift);
+  }
   const auto roll = [&](const Guide& along, double startPlace) {
-    stretch.patch =
-        std::make_unique<Patch>(along, std::make_shared<RollingBall>(ball), stretch.start, startPlace, from, to, tips);
+    stretch.patch = std::make_unique<Patch>(along, roller, stretch.start, startPlace, from, to, tips);
   };
+  if (stretch.lean) return roll(_guide, stretch.startPlace);
   if (!_crossings[i].bent && !_crossings[After(i)].bent) {
     try {
       return roll(guide, stretch.startPlace);

@@ -31,6 +31,16 @@ class Way {
  protected:
   // The side on which the ball turns on the spot, in the strip of an earlier one, or both.
   enum { kRolls = -1, kOnBoth = 2 };
+  // Where a face beside the chain narrows to nothing at its end, as beside a bore that touches a wall, the ball leaves
+  // it over its other edge and leans on that one up to the end.
+  struct Lean {
+    size_t side;
+    TopoDS_Edge rim;
+    double at;      // on the rim, where it begins
+    double place;   // the same on the guide
+    Section start;  // of the ball on both faces there
+    double tip;     // on the rim, at the end of the chain
+  };
   // A part of the strip between the same two faces, right and left.
   struct Stretch {
     std::array<int, 2> faces;
@@ -40,6 +50,7 @@ class Way {
     int turns = kRolls;
     std::unique_ptr<Patch> patch;
     std::unique_ptr<Cap> cap;  // instead, where it turns
+    const Lean* lean = nullptr;
     bool TurnsOn(int side) const { return turns == side || turns == kOnBoth; }
     bool StaysOn(int side) const { return turns != kRolls && !TurnsOn(side); }  // with one point
   };
@@ -65,6 +76,7 @@ class Way {
   bool IsPointed(bool atEnd) const;
   bool IsSetBack(bool atEnd) const { return _setbacks[atEnd].has_value(); }
   bool Enters(bool atEnd) const { return _enters[atEnd]; }
+  const std::optional<Lean>& LeanAt(bool atEnd) const { return _leans[atEnd]; }
   bool IsWalled(bool atEnd) const { return _setbacks[atEnd] == 0. || Enters(atEnd); }
 
   // Whether a strip closes over an edge just up to its other end, as where two strips meet over a notch between walls.
@@ -87,7 +99,10 @@ class Way {
 
  private:
   void FindSides();
+  std::optional<Lean> FindLean(bool atEnd) const;
+  std::optional<Lean> LeanOn(const TopoDS_Edge& rim, size_t side, bool atEnd) const;
   RollingBall BallBetween(const std::array<int, 2>& faces) const;
+  std::array<std::optional<Lean>, 2> _leans;
   struct Gate;
   bool IsBeside(const std::array<int, 2>& faces) const;
   size_t JointOn(size_t joint, size_t side, int face) const;

@@ -84,7 +84,7 @@ double Work::SignOf(const TopoDS_Edge& iEdge) const {
 
 Task Work::TaskOf(int iWish, bool iRunsOut) const {
   const auto mayFollow = [&](const TopoDS_Edge& edge) { return IsOpen(edge) || _joining.IsBound(edge); };
-  Task task{ChainThrough(_skin, _wishes[iWish].now, mayFollow), {}};
+  Task task{ChainThrough(_skin, _wishes[iWish].now, mayFollow, _forks), {}};
   std::vector<TopoDS_Edge>& edges = task.chain.edges;
   const auto isWish = [&](const TopoDS_Edge& edge) { return _edgeNow.IsBound(edge); };
   if (!task.chain.closed && !iRunsOut) {
@@ -118,6 +118,15 @@ Lay Work::LayOf(const Chain& iChain, double iRadius) const {
   if (IsWall(StartOf(iChain.edges.front()))) lay.setbacks[0] = 0;
   if (IsWall(EndOf(iChain.edges.back()))) lay.setbacks[1] = 0;
   return lay;
+}
+
+std::array<bool, 2> Work::LeansOf(const Chain& iChain) const {
+  std::array<bool, 2> leans{};
+  if (iChain.closed) return leans;
+  const std::array<TopoDS_Vertex, 2> ends{StartOf(iChain.edges.front()), EndOf(iChain.edges.back())};
+  for (const bool atEnd : {false, true})
+    leans[atEnd] = (_leans || _history.IsGiven(ends[atEnd])) && Narrows(_skin, iChain, atEnd);
+  return leans;
 }
 
 bool Work::EndsAtLimit(const Chain& iChain) const {
@@ -191,6 +200,12 @@ void Work::Commit(const Change& iChange, const std::vector<std::pair<int, double
   for (Wish& wish : _wishes)
     if (wish.under >= 0) wish.radius = _wishes[wish.under].radius;
   for (Wish& wish : _wishes) wish.waits = false;
+  for (const auto& [edge, end] : iChange.ends)
+    for (const TopoDS_Vertex& vertex : {StartOf(end), EndOf(end)})
+      (vertex.IsSame(StartOf(edge)) || vertex.IsSame(EndOf(edge)) ? _tips : _forks).Add(vertex);
+  for (const auto& [edge, end] : iChange.ends)
+    if (const int wish = Find(edge); wish >= 0)
+      _wishes[AddPart(wish, TopoDS::Edge(end.Oriented(TopAbs_FORWARD)))].beside = wish;
   for (const auto& [old, now] : iChange.modified) {
     if (const int wish = Find(old); wish >= 0) {
       _edgeNow.UnBind(old);

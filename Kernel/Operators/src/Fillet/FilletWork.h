@@ -71,7 +71,14 @@ class Work {
   /// How the strip of a chain ends of itself: at limits in a flat wall.
   Lay LayOf(const Chain& iChain, double iRadius) const;
   bool EndsAtLimit(const Chain& iChain) const;
-  void ReachOver(bool iDoes) { _reachesOver = iDoes; }  // strips may run over low faces from now on
+  /// At which ends a ball may lean on an edge: where the shape came so.
+  std::array<bool, 2> LeansOf(const Chain& iChain) const;
+  /// Whether another one has done so up to an end of the chain.
+  bool HasLeant(const Chain& iChain) const {
+    return _tips.Contains(StartOf(iChain.edges.front())) || _tips.Contains(EndOf(iChain.edges.back()));
+  }
+  void ReachOver(bool iDoes) { _reachesOver = iDoes; }   // strips may run over low faces from now on
+  void LeanAnywhere() { _reachesOver = _leans = true; }  // from now on, also where fillets have made it so
   /// The radii of strips beside the chain.
   std::vector<double> RadiiBeside(const Chain& iChain) const;
 
@@ -107,10 +114,11 @@ class Work {
   History _history;
   std::vector<Wish> _wishes;
   TopTools_DataMapOfShapeInteger _edgeNow, _joining;
-  std::map<int, double> _radiusOf;  // of strips, by face
-  TopTools_MapOfShape _walls;       // vertices at which a limit ends the fillet
+  TopTools_MapOfShape _forks, _tips;  // where strips begin to lean on edges, and where they end
+  std::map<int, double> _radiusOf;    // of strips, by face
+  TopTools_MapOfShape _walls;         // vertices at which a limit ends the fillet
   std::vector<QORShapeFault> _missed;
-  bool _reachesOver = false;
+  bool _reachesOver = false, _leans = false;
 };
 
 /// Direction of an edge as it leaves one of its vertices.

@@ -94,6 +94,46 @@ bool RollingBall::Grow(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSe
   return false;
 }
 
+// Newton on the place on the surface and the one on the edge: the centre lies in the plane, square to the edge there
+// and as far from it as the ball is large.
+bool LeaningBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {
+  const gp_Vec along(iAlong);
+  const double size = std::abs(_lift);
+  gp_XY uv = ioSection.touch[1 - _side].uv;
+  double at = ioSection.touch[_side].uv.X(), before = 1e300;
+  for (int step = 0; step < 40; step++) {
+    Lifted lifted;
+    gp_Pnt on;
+    gp_Vec way, bend;
+    if (!Lift(_support, uv, _lift, lifted)) return false;
+    _edge->D2(at, on, way, bend);
+    const double speed = way.Magnitude();
+    if (!(speed > 1e-12)) return false;
+    const gp_Vec arm(on, lifted.point), off(iPoint, lifted.point);
+    std::array<double, 3> right{-off.Dot(along), -arm.Dot(way) / speed,
+                                (size * size - arm.SquareMagnitude()) / (2 * size)};
+    const double error = std::max({std::abs(right[0]), std::abs(right[1]), std::abs(right[2])});
+    if (error < 1e-10 * (1 + size) || (error < 1e-7 * (1 + size) && error >= before / 2)) {
+      ioSection.touch[1 - _side] = {uv, lifted.foot, lifted.normal};
+      ioSection.touch[_side] = {{at, 0}, on, arm / _lift};
+      ioSection.centre = lifted.point;
+      return true;
+    }
+    before = error;
+    std::array<std::array<double, 3>, 3> rows{
+        {{lifted.u.Dot(along), lifted.v.Dot(along), 0},
+         {lifted.u.Dot(way) / speed, lifted.v.Dot(way) / speed, (arm.Dot(bend) - speed * speed) / speed},
+         {arm.Dot(lifted.u) / size, arm.Dot(lifted.v) / size, -arm.Dot(way) / size}}};
+    if (!SolveLinear(rows, right)) return false;
+    const double longest =
+        std::max((lifted.u * right[0] + lifted.v * right[1]).Magnitude(), std::abs(right[2]) * speed);
+    const double share = std::min(1.0, size / std::max(longest, 1e-300));
+    uv += gp_XY(right[0], right[1]) * share;
+    at += right[2] * share;
+  }
+  return false;
+}
+
 // Newton on six parameters and the radius: three lifted surfaces meet in one point, which lies in the plane.
 bool WedgedBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {
   const gp_Vec along(iAlong);

@@ -1,5 +1,6 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include <Geom_Curve.hxx>
 #include <Geom_Surface.hxx>
 #include <TopoDS_Face.hxx>
 #include <array>
@@ -59,6 +60,23 @@ class RollingBall : public Roller {
 
  private:
   std::array<Support, 2> _supports;
+  double _lift;
+};
+
+/// A ball that lies against a surface and leans on an edge, where the face on its other side has become too narrow. Its
+/// place on the edge stands in the section as (parameter, 0).
+class LeaningBall : public Roller {
+ public:
+  /// `iSide` is the one of the edge. The lift is that of a rolling ball.
+  LeaningBall(const Support& iSupport, const Handle(Geom_Curve) & iEdge, size_t iSide, double iLift)
+      : _support(iSupport), _edge(iEdge), _side(iSide), _lift(iLift) {}
+  bool Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const override;
+  double GetLift() const override { return _lift; }
+
+ private:
+  Support _support;
+  Handle(Geom_Curve) _edge;
+  size_t _side;
   double _lift;
 };
 
