@@ -99,8 +99,8 @@ bool RoundAtOnce(Work& ioWork) {
 constexpr double kMostCpuSeconds = 1;
 
 bool RoundLeftovers(Work& ioWork, Leftovers iWhich, KnownRequests& ioKnown, const std::function<void()>& iPoll) {
-  std::vector<Task> tasks = TasksFor(ioWork);
-  if (iWhich != Leftovers::ChainByChain) tasks = Meeting(tasks);
+  std::vector<Task> tasks = TasksFor(ioWork), next;
+  (iWhich == Leftovers::ChainByChain ? next : tasks) = Meeting(tasks);
   const auto isUrgent = [&](int wish) { return ioWork.Wishes()[wish].urgent; };
   if (iWhich == Leftovers::UrgentTogether)
     std::erase_if(tasks, [&](const Task& task) { return std::ranges::none_of(task.members, isUrgent); });
@@ -123,6 +123,9 @@ bool RoundLeftovers(Work& ioWork, Leftovers iWhich, KnownRequests& ioKnown, cons
       asked.push_back(RequestFor(tasks[i], nextRadius(i)));
       places.push_back(i);
     }
+    // Mostly none of them works out, and those that meet are asked for next: side by side they take no longer.
+    if (round == 0)
+      for (const Task& task : next) asked.push_back(RequestFor(task, task.smallest));
     std::vector<std::unique_ptr<Change>> found =
         RoundInWorkers(ioWork.GetSkin(), asked, kMostCpuSeconds, ioKnown, iPoll);
     for (size_t k = 0; k < places.size(); k++) {

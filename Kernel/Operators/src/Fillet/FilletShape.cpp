@@ -303,17 +303,54 @@ class Groups {
       if (!Try(_work, group, known->second).empty()) RoundRuns(_work, _order.poll);
       return Hold(group, true);
     }
-    std::vector<std::pair<Work, Manner>> tried;
+    const KnownRequests::Form form = FormOf(group);
+    const auto alike =
+        std::ranges::find_if(_best, [&](const auto& one) { return KnownRequests::AreAlike(one.first, form); });
+    if (alike == _best.end())
+      _best.emplace_back(form, *RoundInManners(group));
+    else if (!RoundInManners(group, alike->second))
+      alike->second = *RoundInManners(group);  // its neighbours may leave it less room, and the next ones, too
+    Hold(group, true);
+  }
+
+  // As the shape was given: other groups may have changed what lies around.
+  KnownRequests::Form FormOf(const std::vector<int>& group) const {
+    Request request;
+    for (const int wish : group) {
+      request.edges.push_back(_order.start.Wishes()[wish].now);
+      request.radii.push_back(_work.Wishes()[wish].largest);
+    }
+    return KnownRequests::FormOf(_order.start.GetSkin(), request);
+  }
+
+  struct Best {
+    int rank;     // of the manner
+    size_t left;  // edges that have stayed sharp
+  };
+
+  // In all manners, or in that which has done best with others of the same form: parts have many teeth and pockets
+  // alike. Null, and nothing done, where it does worse here.
+  std::optional<Best> RoundInManners(const std::vector<int>& group, const std::optional<Best>& known = {}) {
+    struct Tried {
+      Work work;
+      Manner manner;
+      int rank;
+      size_t left;
+    };
+    std::vector<Tried> tried;
     std::vector<int> urgent, left, before;
     _hadKnots = false;
     for (const int rank : {0, 1, 2}) {
       if (rank == 1 && !_hadKnots) continue;  // nothing to tie
+      const bool isMeant = !known || rank == known->rank;
+      if (rank > 0 && !isMeant) continue;
       const Manner manner{.tiesShort = rank == 1, .urgent = rank == 2 ? urgent : std::vector<int>()};
       Work other = _work;
       left = Try(other, group, manner);
       if (left.empty()) tried.clear();
       // Where short edges have nothing to tie, the second manner does the same as the first.
-      if (rank != 1 || left != before) tried.emplace_back(std::move(other), manner);
+      if ((isMeant && (rank != 1 || left != before)) || left.empty())
+        tried.push_back({std::move(other), manner, rank, left.size()});
       before = left;
       if (rank == 0) urgent = left;
       // A try takes as long as the group is large: what little is left of hundreds of edges is not worth that.
@@ -322,14 +359,16 @@ class Groups {
     }
     // What can be saved of the rest are runs. They take long, and no manner needs them that leaves none.
     size_t least = group.size() + 1;
-    Work* best = nullptr;
-    for (auto& [work, manner] : tried) {
-      if (!left.empty()) RoundRuns(work, _order.poll);
-      const size_t count = LeftOf(work, group).size();
-      if (count < least) least = count, best = &work, _choices[group.front()] = manner;
+    Tried* best = nullptr;
+    for (Tried& one : tried) {
+      if (one.left > 0) RoundRuns(one.work, _order.poll);
+      const size_t count = LeftOf(one.work, group).size();
+      if (count < least) least = count, best = &one;
     }
-    _work = std::move(*best);
-    Hold(group, true);
+    if (!best || (known && least > known->left)) return {};
+    _choices[group.front()] = best->manner;
+    _work = std::move(best->work);
+    return Best{best->rank, least};
   }
 
   const Order& _order;
@@ -337,6 +376,7 @@ class Groups {
   Choices& _choices;
   KnownRequests& _requests;
   bool _hadKnots = false;  // in the tries of the group in turn
+  std::vector<std::pair<KnownRequests::Form, Best>> _best;
   Work _work;
 };
 
