@@ -347,3 +347,40 @@ TEST(FilletLow, PatchesCloseCornersInWhichGroovesCross) {
   EXPECT_EQ(CountStrips(result.body, 0.4), 5);
   EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
 }
+
+// A ramp that rises smoothly from a plate is cut off beside a straight line: the step there begins in a point, where
+// ridge and notch touch. Where it is lower than the ball, the strip ends on the plate below.
+TEST(FilletLow, AStepMayFadeOut) {
+  Factory factory;
+  constexpr double kBend = 100, kSlope = 0.3, kRadius = 0.1, kLength = 30;
+  QORBody* const bar =
+      Shapes::Bar(&factory, {{0, 0, 0}, {0, kLength, kSlope * kLength}, {0, kLength, 20}, {0, 0, 20}}, {5, 0, 0});
+  QORBody* const ramp = Combine(&factory, kCut, bar, Shapes::Cylinder(&factory, kBend, 60, {kBend, 0, -20}));
+  QORBody* const body = Combine(&factory, kUnite, Shapes::Box(&factory, 1, 40, 30, {-1, -10, -10}), ramp);
+  QORListPtrQOREdge ridge;
+  for (QOREdge* edge : body->GetEdges()) {
+    QORMathPoint middle;
+    QORTopTools::EvalMiddle(edge, middle);
+    if (middle.GetX() > 0.1 && middle.GetY() < kLength - 1 && middle.GetZ() < 8) ridge.Append(edge);
+  }
+  ASSERT_EQ(ridge.Size(), 1);
+  Rounded rounded;
+  Fillet(rounded, body, ridge, kRadius);
+  ASSERT_TRUE(rounded.body);
+  EXPECT_TRUE(rounded.body->IsSound());
+  EXPECT_EQ(CountStrips(rounded.body, kRadius), 1);
+  // Across the ridge a corner between two tangents goes, as far down as the step reaches.
+  double loss = 0;
+  constexpr int kSteps = 3000;
+  for (int i = 0; i < kSteps; i++) {
+    const double along = kLength * (i + 0.5) / kSteps, rise = along / std::sqrt(kBend * kBend - along * along);
+    const double height = kBend - std::sqrt(kBend * kBend - along * along);
+    const double turn = std::acos(-rise * kSlope / std::sqrt((1 + rise * rise) * (1 + kSlope * kSlope)));
+    const double left = std::max(0., 1 - height / kRadius);  // of the radius, below the step
+    const double share =
+        (1 - left - M_PI / 4 + (left * std::sqrt(1 - left * left) + std::asin(left)) / 2) / (1 - M_PI / 4);
+    loss += share * kRadius * kRadius * (std::tan(turn / 2) - turn / 2) * std::sqrt(1 + kSlope * kSlope + rise * rise) *
+            kLength / kSteps;
+  }
+  EXPECT_NEAR(Measures::Volume(body) - Measures::Volume(rounded.body), loss, 0.005 * loss);
+}

@@ -19,6 +19,7 @@
 #include "Fillet/FilletStripOver.h"
 #include "Fillet/FilletSurgery.h"
 #include "Fillet/FilletWay.h"
+#include "Fillet/FilletWork.h"
 
 namespace fillets {
 namespace {
@@ -372,6 +373,35 @@ class Layer : Way {
       throw Refusal("the radius is too large for the end of the edge", {cut.vertex});
   }
 
+  // A face that begins in the vertex between the chain and another edge, side by side, as a step that fades out. The
+  // ball lies against it only from where it is wide enough: near there its border meets that edge.
+  bool FindWhereWide(Cut& cut, int side, bool atEnd) const {
+    if (!LeavesBeside(cut, atEnd)) return false;
+    const Stretch& stretch = atEnd ? _stretches.back() : _stretches.front();
+    const TopoDS_Face& face = Face(stretch.faces[size_t(side)]);
+    const double length = stretch.to - stretch.from, step = std::max(_radius / 2, length / 100);
+    for (double way = step; way < length; way += step) {
+      const double place = atEnd ? stretch.to - way : stretch.from + way;
+      const Touch touch = stretch.patch->At(place).touch[size_t(side)];
+      if (_skin.IsOutside(face, touch.uv)) continue;
+      const BRepAdaptor_Curve curve(cut.edge);
+      double share = 0;
+      DistanceTo(curve, touch.point, share);
+      cut.place = place;
+      cut.at = curve.FirstParameter() + share * (curve.LastParameter() - curve.FirstParameter());
+      return true;
+    }
+    return false;
+  }
+
+  // Whether an edge leaves the end of the chain side by side with it.
+  bool LeavesBeside(const Cut& cut, bool atEnd) const {
+    constexpr double kBeside = 0.2;  // rad
+    const TopoDS_Vertex vertex = Joint(atEnd ? _chain.edges.size() : 0);
+    const TopoDS_Edge& own = atEnd ? _chain.edges.back() : _chain.edges.front();
+    return cut.vertex.IsSame(vertex) && AwayFrom(vertex, own).Angle(AwayFrom(vertex, cut.edge)) < kBeside;
+  }
+
   // Where the border of the strip meets the next edge of the face it runs on.
   double CutRail(Cut& cut, int side, bool atEnd) const {
     const Patch& patch = EndPatch(atEnd);
@@ -382,18 +412,28 @@ class Layer : Way {
     const double length = (edge.GetLast() - edge.GetFirst()) * (starts ? 1 : -1);
     const auto gap = [&](double s, double t) { return patch.At(s).touch[side].uv - edge.PlaceOn(face, t).XY(); };
     cut.across = side;
+    const auto meets = [&](bool whereWide) {
+      try {
+        return (!whereWide || FindWhereWide(cut, side, atEnd)) &&
+               SolveTwo(gap, cut.place, cut.at, 1e-4 * _radius, 1e-5 * length);
+      } catch (const Refusal&) {
+      } catch (const Standard_Failure& failure) {
+        QORPassOnMishap(failure);
+      }
+      return false;
+    };
+    // Of an edge beside the chain most must be left: it may be rounded, too.
+    constexpr double kMost = 0.25;  // at each of its ends
+    if (_reachesOver && meets(true) && ShareOf(cut) > 0 && ShareOf(cut) < kMost) {
+      CheckReach(cut, atEnd);
+      for (const int beside : _skin.FacesOf(cut.edge)) _around.Grow(beside);
+      return ShareOf(cut);
+    }
     // An arc that leaves the vertex along the strip meets it farther on.
     for (const double share : {0., 0.5, 1.}) {
       cut.at = (starts ? edge.GetFirst() : edge.GetLast()) + share * length;
       cut.place = atEnd ? _guide.GetLength() : 0;
-      try {
-        if (!SolveTwo(gap, cut.place, cut.at, 1e-4 * _radius, 1e-5 * length)) continue;
-      } catch (const Refusal&) {
-        continue;
-      } catch (const Standard_Failure& failure) {
-        QORPassOnMishap(failure);
-        continue;
-      }
+      if (!meets(false)) continue;
       CheckReach(cut, atEnd);
       return ShareOf(cut);
     }
@@ -579,7 +619,14 @@ class Layer : Way {
     };
     // Both ends are known; the next point is looked for from the last one found.
     auto known = std::make_shared<Meeting>(Meeting{0, from.place, first});
+    // Where a step fades out, the strip touches the face behind it in the end: only the smooth edge there tells the
+    // place.
+    const bool fades = ring.cuts.size() == 2 && !ring.BypassAt(0) && !ring.BypassAt(1) &&
+                       (LeavesBeside(from, atEnd) || LeavesBeside(to, atEnd));
+    const std::array<bool, 2> touches{fades && !_skin.IsSharp(from.edge), fades && !_skin.IsSharp(to.edge)};
     const auto meet = [=, this, &patch](double share) {
+      if (touches[0] && share == 0) return Meeting{0, from.place, first};
+      if (touches[1] && share == 1) return Meeting{1, to.place, last};
       const double across = between(from.across, to.across, share);
       const double part = known->share < share ? (share - known->share) / (1 - known->share) : share;
 
