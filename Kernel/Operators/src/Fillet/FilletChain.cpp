@@ -63,6 +63,15 @@ Refusal RefusalOf(const Standard_Failure& iFailure, const QORShapes& iCells) {
 TopoDS_Vertex StartOf(const TopoDS_Edge& iEdge) { return VertexAtEnd(iEdge, false); }
 TopoDS_Vertex EndOf(const TopoDS_Edge& iEdge) { return VertexAtEnd(iEdge, true); }
 
+gp_Vec AwayFrom(const TopoDS_Vertex& iVertex, const TopoDS_Edge& iEdge) {
+  const BRepAdaptor_Curve curve(iEdge);
+  const bool starts = StartOf(TopoDS::Edge(iEdge.Oriented(TopAbs_FORWARD))).IsSame(iVertex);
+  gp_Pnt point;
+  gp_Vec along;
+  curve.D1(starts ? curve.FirstParameter() : curve.LastParameter(), point, along);
+  return along.Magnitude() > 0 ? along.Normalized() * (starts ? 1 : -1) : gp_Vec(1, 0, 0);
+}
+
 std::array<int, 2> SidesOf(const Skin& iSkin, const TopoDS_Edge& iEdge) {
   const std::vector<int>& faces = iSkin.FacesOf(iEdge);
   for (TopExp_Explorer it(iSkin.GetFace(faces[0]), TopAbs_EDGE); it.More(); it.Next())

@@ -31,6 +31,8 @@ Chain ChainThrough(const Skin& iSkin, const TopoDS_Edge& iEdge,
 
 TopoDS_Vertex StartOf(const TopoDS_Edge& iEdge);  // as the edge is oriented
 TopoDS_Vertex EndOf(const TopoDS_Edge& iEdge);
+/// Direction of an edge as it leaves one of its vertices.
+gp_Vec AwayFrom(const TopoDS_Vertex& iVertex, const TopoDS_Edge& iEdge);
 
 /// The two faces beside an edge: first the one on the right of its direction, as it is oriented, seen from outside.
 std::array<int, 2> SidesOf(const Skin& iSkin, const TopoDS_Edge& iEdge);

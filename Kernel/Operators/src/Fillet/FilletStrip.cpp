@@ -473,6 +473,12 @@ class Layer : Way {
       while (beyond + 2 < count && isSmooth(beyond + 1)) beyond++;
     if (beyond == 0 || (!isSmooth(0) && beyond + 2 < count) || (isSmooth(0) && isSmooth(beyond))) return;
     Cut cut = ring.cuts[side == 0 ? 0 : count - 1];
+    // At the foot of a rib, beside a seam in line with it, this is the last resort: the ridge that ends there goes
+    // first.
+    const TopoDS_Edge& own = atEnd ? _chain.edges.back() : _chain.edges.front();
+    if (_lift > 0 && !_reachesOver && isSmooth(0) && _swallowed.IsEmpty() &&
+        AwayFrom(cut.vertex, cut.edge).Angle(AwayFrom(cut.vertex, own)) > M_PI - kSmooth)
+      return;
     const Patch& patch = EndPatch(atEnd);
     cut.place = atEnd ? _guide.GetLength() : 0, cut.across = side;
     Bypass bypass{faceAt(0), faceAt(beyond)};

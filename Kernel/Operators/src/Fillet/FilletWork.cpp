@@ -8,15 +8,6 @@
 
 namespace fillets {
 
-gp_Vec AwayFrom(const TopoDS_Vertex& iVertex, const TopoDS_Edge& iEdge) {
-  const BRepAdaptor_Curve curve(iEdge);
-  const bool starts = StartOf(TopoDS::Edge(iEdge.Oriented(TopAbs_FORWARD))).IsSame(iVertex);
-  gp_Pnt point;
-  gp_Vec along;
-  curve.D1(starts ? curve.FirstParameter() : curve.LastParameter(), point, along);
-  return along.Magnitude() > 0 ? along.Normalized() * (starts ? 1 : -1) : gp_Vec(1, 0, 0);
-}
-
 Work::Work(const TopoDS_Shape& iShape, const std::vector<QORFilletWish>& iWishes, Layings& ioKnown)
     : _skin(iShape), _known(&ioKnown), _history(_skin) {
   for (size_t i = 0; i < iWishes.size(); i++)

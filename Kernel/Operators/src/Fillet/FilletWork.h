@@ -121,7 +121,4 @@ class Work {
   bool _reachesOver = false, _leans = false;
 };
 
-/// Direction of an edge as it leaves one of its vertices.
-gp_Vec AwayFrom(const TopoDS_Vertex& iVertex, const TopoDS_Edge& iEdge);
-
 }  // namespace fillets
