@@ -163,13 +163,14 @@ bool Rebuilding::Lay(const EdgeUnion::Run& iRun) {
   return true;
 }
 
-// A vertex reaches as far as its edges, and to their ends.
+// A vertex reaches to the ends of its edges, and as far as these do, up to rounding.
 void Rebuilding::ExchangeVertices() {
   std::map<int, double> reach;
   for (const Laid& laid : _laid)
     for (auto [vertex, end] : {std::pair(laid.run.from, laid.run.first), {laid.run.to, laid.run.last}}) {
-      const double gap = BRep_Tool::Pnt(_edges.VertexAt(vertex)).Distance(laid.run.curve->Value(end));
-      reach[vertex] = std::max({reach[vertex], laid.GetTolerance(), gap});
+      const TopoDS_Vertex old = _edges.VertexAt(vertex);
+      const double gap = BRep_Tool::Pnt(old).Distance(laid.run.curve->Value(end)), wide = laid.GetTolerance();
+      reach[vertex] = std::max({reach[vertex], gap, wide > kRounding * BRep_Tool::Tolerance(old) ? wide : 0});
     }
   for (auto [vertex, tolerance] : reach) {
     const TopoDS_Vertex old = _edges.VertexAt(vertex);
