@@ -114,9 +114,11 @@ Lay Work::LayOf(const Chain& iChain, double iRadius) const {
 std::array<bool, 2> Work::LeansOf(const Chain& iChain) const {
   std::array<bool, 2> leans{};
   if (iChain.closed) return leans;
+  // Ridges may still end on the faces behind low ones.
+  const bool isNotch = SignOf(iChain.edges.front()) < 0;
   const std::array<TopoDS_Vertex, 2> ends{StartOf(iChain.edges.front()), EndOf(iChain.edges.back())};
   for (const bool atEnd : {false, true})
-    leans[atEnd] = (_leans || _history.IsGiven(ends[atEnd])) && Narrows(_skin, iChain, atEnd);
+    leans[atEnd] = (_leans || (isNotch && _history.IsGiven(ends[atEnd]))) && Narrows(_skin, iChain, atEnd);
   return leans;
 }
 

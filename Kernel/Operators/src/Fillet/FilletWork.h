@@ -71,7 +71,7 @@ class Work {
   /// How the strip of a chain ends of itself: at limits in a flat wall.
   Lay LayOf(const Chain& iChain, double iRadius) const;
   bool EndsAtLimit(const Chain& iChain) const;
-  /// At which ends a ball may lean on an edge: where the shape came so.
+  /// At which ends a ball may lean on an edge: beside notches of the shape as it came.
   std::array<bool, 2> LeansOf(const Chain& iChain) const;
   /// Whether another one has done so up to an end of the chain.
   bool HasLeant(const Chain& iChain) const {
