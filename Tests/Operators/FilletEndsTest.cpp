@@ -96,25 +96,10 @@ QORBody* Combine(QORGeoFactory* factory, int type, QORBody* first, QORBody* seco
 }
 
 // A bore as wide as the slot that it lies in: beside it the floor narrows to nothing. There the ball leaves the floor
-// and leans on the rim of the bore, until it lies flat against the wall where both touch.
+// and leans on the rim of the bore, until it lies flat against the wall where both touch. In a wider slot the floor
+// goes on from one side of that point to the other, round the bore.
 TEST(FilletEnds, TheBallLeansOnABoreThatTouchesTheWall) {
   constexpr double bore = 10, wall = bore - 1;  // its radius, and how far off the ball's centre stays
-  enum { kCut = 3 };
-  QORGeoFactory factory;
-  QORBody* const slot = Shapes::Bar(&factory,
-                                    {{-20, -15, 0},
-                                     {-20, 15, 0},
-                                     {-20, 15, 20},
-                                     {-20, 10, 20},
-                                     {-20, 10, 10},
-                                     {-20, -10, 10},
-                                     {-20, -10, 20},
-                                     {-20, -15, 20}},
-                                    {40, 0, 0});
-  QORBody* const body = Combine(&factory, kCut, slot, Shapes::Cylinder(&factory, bore, 30, {0, 0, -5}));
-  const double before = Measures::Volume(body);
-  ASSERT_NEAR(before, 40 * (30 * 20 - 20 * 10) - 1000 * pi, 1e-3);
-
   // What no ball reaches beside the bore, at 6 from its middle and less: under the lowest of them, over the floor.
   const double leaves = std::sqrt(bore * bore - wall * wall);
   const auto heightOf = [&](double along) {
@@ -133,10 +118,29 @@ TEST(FilletEnds, TheBallLeansOnABoreThatTouchesTheWall) {
       }
       filled += std::max(lowest, 0.) * 6 / (count * count);
     }
-  QORListPtrQOREdge edges;
-  for (const double side : {-10, 10})
-    for (const double end : {-15, 15}) edges.Append(Shapes::EdgeAt(body, {end, side, 10}));
-  ExpectRound(body, edges, before + 4 * (filled + 14 * spandrel), 0.01);
+  for (const double far : {10, 14}) {
+    SCOPED_TRACE(far);
+    enum { kCut = 3 };
+    QORGeoFactory factory;
+    QORBody* const slot = Shapes::Bar(&factory,
+                                      {{-20, -15, 0},
+                                       {-20, 20, 0},
+                                       {-20, 20, 20},
+                                       {-20, far, 20},
+                                       {-20, far, 10},
+                                       {-20, -10, 10},
+                                       {-20, -10, 20},
+                                       {-20, -15, 20}},
+                                      {40, 0, 0});
+    QORBody* const body = Combine(&factory, kCut, slot, Shapes::Cylinder(&factory, bore, 30, {0, 0, -5}));
+    const double before = Measures::Volume(body);
+    ASSERT_NEAR(before, 40 * (35 * 20 - (10 + far) * 10) - 1000 * pi, 1e-3);
+    QORListPtrQOREdge edges;
+    for (const double side : {-10, 10})
+      if (side < 0 || far == bore)
+        for (const double end : {-15, 15}) edges.Append(Shapes::EdgeAt(body, {end, side, 10}));
+    ExpectRound(body, edges, before + edges.Size() * (filled + 14 * spandrel), 0.01);
+  }
 }
 
 // A step 1.5 high, 10 long. A bar that lies across its foot, or a hole, leaves the ball only 0.5 to roll on in its

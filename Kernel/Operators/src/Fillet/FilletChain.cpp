@@ -29,6 +29,58 @@ double SignAt(const Skin& skin, const TopoDS_Edge& edge) {
   return std::copysign(1, TurnAt(edge, skin.GetFace(faces[0]), skin.GetFace(faces[1])));
 }
 
+// The other edge of the corner that an edge bounds at a vertex of a face. Where the face meets itself in a point, as
+// beside a bore that touches a wall, it has several corners there. Null = it cannot be told.
+TopoDS_Edge BesideInCorner(const TopoDS_Face& face, const TopoDS_Vertex& vertex, const TopoDS_Edge& edge) {
+  TopoDS_Edge own;
+  std::vector<TopoDS_Edge> others;
+  for (TopExp_Explorer it(face.Oriented(TopAbs_FORWARD), TopAbs_EDGE); it.More(); it.Next()) {
+    const TopoDS_Edge& one = TopoDS::Edge(it.Current());
+    if (BRep_Tool::Degenerated(one) || !(StartOf(one).IsSame(vertex) || EndOf(one).IsSame(vertex))) continue;
+    if (one.IsSame(edge))
+      own = one;
+    else
+      others.push_back(one);
+  }
+  if (others.size() == 1) return others[0];
+  const auto isSeam = [&](const TopoDS_Edge& one) {
+    return std::ranges::count_if(others, [&](const TopoDS_Edge& other) { return other.IsSame(one); }) > 1;
+  };
+  if (own.IsNull() || others.size() % 2 == 0 || std::ranges::any_of(others, isSeam)) return {};
+
+  // The face lies on the left of its border. Edges may leave side by side: only equally far out their order shows.
+  const auto arrives = [&](const TopoDS_Edge& one) { return EndOf(one).IsSame(vertex); };
+  const auto speedOf = [&](const TopoDS_Edge& one) { return TangentAt(one, arrives(one)).Magnitude(); };
+  double step = 1e300;
+  const auto shorten = [&](const TopoDS_Edge& one) {
+    double first, last;
+    BRep_Tool::Range(one, first, last);
+    step = std::min(step, 0.1 * (last - first) * speedOf(one));
+  };
+  shorten(own);
+  for (const TopoDS_Edge& other : others) shorten(other);
+  if (!(step > 0)) return {};
+  const auto angleOf = [&](const TopoDS_Edge& one) {
+    double first, last;
+    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(one, face, first, last);
+    if (curve.IsNull()) throw Refusal("an edge has no curve on its face", {one});
+    const bool isLast = arrives(one) == (one.Orientation() == TopAbs_FORWARD);
+    const double from = isLast ? last : first, way = (isLast ? -1 : 1) * step / speedOf(one);
+    const gp_XY out = curve->Value(from + way).XY() - curve->Value(from).XY();
+    return std::atan2(out.Y(), out.X());
+  };
+  TopoDS_Edge beside;
+  double least = 1e300;
+  for (const TopoDS_Edge& other : others) {
+    if (arrives(other) == arrives(own)) continue;
+    double corner = angleOf(other) - angleOf(own);
+    if (arrives(own)) corner = -corner;
+    corner -= 2 * M_PI * std::floor(corner / (2 * M_PI));
+    if (corner < least) least = corner, beside = other;
+  }
+  return beside;
+}
+
 // How the chain goes on beyond the end of an edge; null = it ends there.
 TopoDS_Edge NextAfter(const Skin& skin, const TopoDS_Edge& edge, const TopTools_MapOfShape& forks) {
   const TopoDS_Vertex joint = EndOf(edge);
@@ -42,7 +94,10 @@ TopoDS_Edge NextAfter(const Skin& skin, const TopoDS_Edge& edge, const TopTools_
     if (SignAt(skin, next) != SignAt(skin, edge)) continue;
     const std::array<int, 2> sides = SidesOf(skin, edge), beyond = SidesOf(skin, next);
     const auto passes = [&](int side) {
-      if (sides[side] == beyond[side]) return true;
+      if (sides[side] == beyond[side]) {
+        const TopoDS_Edge beside = BesideInCorner(skin.GetFace(sides[side]), joint, edge);
+        return beside.IsNull() || beside.IsSame(next) || !skin.IsSharp(beside);
+      }
       const Fan fan = FanAt(skin, joint, sides[side], edge, beyond[side]);
       const auto isSharp = [&](const TopoDS_Edge& one) { return skin.IsSharp(one); };
       return fan.whole && (fan.edges.size() == 1 || (fan.edges.size() > 1 && forks.Contains(joint))) &&
@@ -110,24 +165,24 @@ Chain ChainThrough(const Skin& iSkin, const TopoDS_Edge& iEdge,
   return chain;
 }
 
-Fan FanAt(const Skin& iSkin, const TopoDS_Vertex& iVertex, int iFrom, const TopoDS_Edge& iFromEdge, int iTo) {
+Fan FanAt(const Skin& iSkin, const TopoDS_Vertex& iVertex, int iFrom, const TopoDS_Edge& iFromEdge, int iTo,
+          const TopoDS_Edge& iToEdge) {
   Fan fan;
   TopoDS_Edge edge = iFromEdge;
-  for (int face = iFrom; face != iTo;) {
-    // The other edge of this face at the vertex.
-    std::vector<TopoDS_Edge> others;
-    for (TopExp_Explorer it(iSkin.GetFace(face), TopAbs_EDGE); it.More(); it.Next()) {
-      const TopoDS_Edge& other = TopoDS::Edge(it.Current());
-      if (other.IsSame(edge) || BRep_Tool::Degenerated(other)) continue;
-      if (StartOf(other).IsSame(iVertex) || EndOf(other).IsSame(iVertex)) others.push_back(other);
-    }
-    if (others.size() != 1 || fan.edges.size() > 50) return fan.whole = false, fan;
-    edge = TopoDS::Edge(others[0].Oriented(TopAbs_FORWARD));
+  const auto isThere = [&](int face) {
+    if (face != iTo || iToEdge.IsNull()) return face == iTo;
+    const TopoDS_Edge beside = BesideInCorner(iSkin.GetFace(face), iVertex, edge);
+    return beside.IsNull() || beside.IsSame(iToEdge);
+  };
+  for (int face = iFrom; !isThere(face);) {
+    const TopoDS_Edge beside = BesideInCorner(iSkin.GetFace(face), iVertex, edge);
+    if (beside.IsNull() || fan.edges.size() > 50) return fan.whole = false, fan;
+    edge = TopoDS::Edge(beside.Oriented(TopAbs_FORWARD));
     fan.edges.push_back(edge);
     const std::vector<int>& faces = iSkin.FacesOf(edge);
     if (faces.size() != 2) return fan.whole = false, fan;
     face = faces[0] == face ? faces[1] : faces[0];
-    if (face != iTo) fan.faces.push_back(face);
+    if (!isThere(face)) fan.faces.push_back(face);
   }
   return fan;
 }

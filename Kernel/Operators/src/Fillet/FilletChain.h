@@ -38,12 +38,14 @@ gp_Vec AwayFrom(const TopoDS_Vertex& iVertex, const TopoDS_Edge& iEdge);
 std::array<int, 2> SidesOf(const Skin& iSkin, const TopoDS_Edge& iEdge);
 
 /// The edges round a vertex from one face to another, in their order, without the edge that the first face comes from.
+/// The last face may meet itself there: what counts then is its corner at another edge.
 struct Fan {
   std::vector<TopoDS_Edge> edges;  // between from, faces[0], …, to
   std::vector<int> faces;          // one less than edges
   bool whole = true;               // false: a free border or a knot of faces in the way
 };
-Fan FanAt(const Skin& iSkin, const TopoDS_Vertex& iVertex, int iFrom, const TopoDS_Edge& iFromEdge, int iTo);
+Fan FanAt(const Skin& iSkin, const TopoDS_Vertex& iVertex, int iFrom, const TopoDS_Edge& iFromEdge, int iTo,
+          const TopoDS_Edge& iToEdge = {});
 
 /// The chain as one line by length. It goes on straight beyond open ends.
 class Guide {

@@ -12,7 +12,7 @@ std::array<TopoDS_Edge, 2> RimsAt(const Skin& skin, const Chain& chain, bool atE
   const TopoDS_Edge& edge = atEnd ? chain.edges.back() : chain.edges.front();
   const TopoDS_Vertex vertex = atEnd ? EndOf(edge) : StartOf(edge);
   const std::array<int, 2> sides = SidesOf(skin, edge);
-  const Fan fan = FanAt(skin, vertex, sides[0], edge, sides[1]);
+  const Fan fan = FanAt(skin, vertex, sides[0], edge, sides[1], edge);
   if (!fan.whole || fan.edges.size() < 2) return {};
   const auto turn = [&](const TopoDS_Edge& one) {
     const std::vector<int>& faces = skin.FacesOf(one);

@@ -346,12 +346,12 @@ class Layer : Way {
 
   Ring RingAt(const TopoDS_Vertex& vertex, const TopoDS_Edge& edge, const std::array<int, 2>& sides) const {
     Ring ring;
-    const Fan fan = FanAt(_skin, vertex, sides[0], edge, sides[1]);
+    const Fan fan = FanAt(_skin, vertex, sides[0], edge, sides[1], edge);
     if (fan.whole) {
       for (const TopoDS_Edge& away : fan.edges) ring.cuts.push_back({away, vertex});
       ring.faces = fan.faces;
     } else {
-      const Fan back = FanAt(_skin, vertex, sides[1], edge, sides[0]);
+      const Fan back = FanAt(_skin, vertex, sides[1], edge, sides[0], edge);
       for (const Fan* half : {&fan, &back})
         if (half->edges.size() != 1 || _skin.FacesOf(half->edges[0]).size() != 1)
           throw Refusal("too many faces meet at the end of the edge", {vertex});
