@@ -627,7 +627,7 @@ class Layer : Way {
     auto known = std::make_shared<Meeting>(Meeting{0, from.place, first});
     // Where a step fades out, the strip touches the face behind it in the end: only the smooth edge there tells the
     // place.
-    const bool fades = ring.cuts.size() == 2 && !ring.BypassAt(0) && !ring.BypassAt(1) &&
+    const bool fades = _reachesOver && ring.cuts.size() == 2 && !ring.BypassAt(0) && !ring.BypassAt(1) &&
                        (LeavesBeside(from, atEnd) || LeavesBeside(to, atEnd));
     const std::array<bool, 2> touches{fades && !_skin.IsSharp(from.edge), fades && !_skin.IsSharp(to.edge)};
     const auto meet = [=, this, &patch](double share) {
