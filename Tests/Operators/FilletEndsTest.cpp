@@ -97,7 +97,8 @@ QORBody* Combine(QORGeoFactory* factory, int type, QORBody* first, QORBody* seco
 
 // A bore as wide as the slot that it lies in: beside it the floor narrows to nothing. There the ball leaves the floor
 // and leans on the rim of the bore, until it lies flat against the wall where both touch. In a wider slot the floor
-// goes on from one side of that point to the other, round the bore.
+// goes on from one side of that point to the other, round the bore. Where the bore has a seam, the ball leans on two
+// edges in turn.
 TEST(FilletEnds, TheBallLeansOnABoreThatTouchesTheWall) {
   constexpr double bore = 10, wall = bore - 1;  // its radius, and how far off the ball's centre stays
   // What no ball reaches beside the bore, at 6 from its middle and less: under the lowest of them, over the floor.
@@ -118,26 +119,34 @@ TEST(FilletEnds, TheBallLeansOnABoreThatTouchesTheWall) {
       }
       filled += std::max(lowest, 0.) * 6 / (count * count);
     }
-  for (const double far : {10, 14}) {
-    SCOPED_TRACE(far);
+  struct Case {
+    const char* what;
+    double far;   // side of the slot
+    double seam;  // of the bore: its angle
+  };
+  for (const Case& one : {Case{"as wide as the slot", 10, 0}, Case{"at one side of it", 14, 0},
+                          Case{"with seams beside the walls", 10, -80 * pi / 180}}) {
+    SCOPED_TRACE(one.what);
     enum { kCut = 3 };
     QORGeoFactory factory;
     QORBody* const slot = Shapes::Bar(&factory,
                                       {{-20, -15, 0},
                                        {-20, 20, 0},
                                        {-20, 20, 20},
-                                       {-20, far, 20},
-                                       {-20, far, 10},
+                                       {-20, one.far, 20},
+                                       {-20, one.far, 10},
                                        {-20, -10, 10},
                                        {-20, -10, 20},
                                        {-20, -15, 20}},
                                       {40, 0, 0});
-    QORBody* const body = Combine(&factory, kCut, slot, Shapes::Cylinder(&factory, bore, 30, {0, 0, -5}));
+    QORBody* const tool =
+        Shapes::Moved(&factory, Shapes::Cylinder(&factory, bore, 30, {0, 0, -5}), {}, {0, 0, 1}, one.seam);
+    QORBody* const body = Combine(&factory, kCut, slot, tool);
     const double before = Measures::Volume(body);
-    ASSERT_NEAR(before, 40 * (35 * 20 - (10 + far) * 10) - 1000 * pi, 1e-3);
+    ASSERT_NEAR(before, 40 * (35 * 20 - (10 + one.far) * 10) - 1000 * pi, 1e-3);
     QORListPtrQOREdge edges;
     for (const double side : {-10, 10})
-      if (side < 0 || far == bore)
+      if (side < 0 || one.far == bore)
         for (const double end : {-15, 15}) edges.Append(Shapes::EdgeAt(body, {end, side, 10}));
     ExpectRound(body, edges, before + edges.Size() * (filled + 14 * spandrel), 0.01);
   }

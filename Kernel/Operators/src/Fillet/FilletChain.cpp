@@ -29,58 +29,6 @@ double SignAt(const Skin& skin, const TopoDS_Edge& edge) {
   return std::copysign(1, TurnAt(edge, skin.GetFace(faces[0]), skin.GetFace(faces[1])));
 }
 
-// The other edge of the corner that an edge bounds at a vertex of a face. Where the face meets itself in a point, as
-// beside a bore that touches a wall, it has several corners there. Null = it cannot be told.
-TopoDS_Edge BesideInCorner(const TopoDS_Face& face, const TopoDS_Vertex& vertex, const TopoDS_Edge& edge) {
-  TopoDS_Edge own;
-  std::vector<TopoDS_Edge> others;
-  for (TopExp_Explorer it(face.Oriented(TopAbs_FORWARD), TopAbs_EDGE); it.More(); it.Next()) {
-    const TopoDS_Edge& one = TopoDS::Edge(it.Current());
-    if (BRep_Tool::Degenerated(one) || !(StartOf(one).IsSame(vertex) || EndOf(one).IsSame(vertex))) continue;
-    if (one.IsSame(edge))
-      own = one;
-    else
-      others.push_back(one);
-  }
-  if (others.size() == 1) return others[0];
-  const auto isSeam = [&](const TopoDS_Edge& one) {
-    return std::ranges::count_if(others, [&](const TopoDS_Edge& other) { return other.IsSame(one); }) > 1;
-  };
-  if (own.IsNull() || others.size() % 2 == 0 || std::ranges::any_of(others, isSeam)) return {};
-
-  // The face lies on the left of its border. Edges may leave side by side: only equally far out their order shows.
-  const auto arrives = [&](const TopoDS_Edge& one) { return EndOf(one).IsSame(vertex); };
-  const auto speedOf = [&](const TopoDS_Edge& one) { return TangentAt(one, arrives(one)).Magnitude(); };
-  double step = 1e300;
-  const auto shorten = [&](const TopoDS_Edge& one) {
-    double first, last;
-    BRep_Tool::Range(one, first, last);
-    step = std::min(step, 0.1 * (last - first) * speedOf(one));
-  };
-  shorten(own);
-  for (const TopoDS_Edge& other : others) shorten(other);
-  if (!(step > 0)) return {};
-  const auto angleOf = [&](const TopoDS_Edge& one) {
-    double first, last;
-    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(one, face, first, last);
-    if (curve.IsNull()) throw Refusal("an edge has no curve on its face", {one});
-    const bool isLast = arrives(one) == (one.Orientation() == TopAbs_FORWARD);
-    const double from = isLast ? last : first, way = (isLast ? -1 : 1) * step / speedOf(one);
-    const gp_XY out = curve->Value(from + way).XY() - curve->Value(from).XY();
-    return std::atan2(out.Y(), out.X());
-  };
-  TopoDS_Edge beside;
-  double least = 1e300;
-  for (const TopoDS_Edge& other : others) {
-    if (arrives(other) == arrives(own)) continue;
-    double corner = angleOf(other) - angleOf(own);
-    if (arrives(own)) corner = -corner;
-    corner -= 2 * M_PI * std::floor(corner / (2 * M_PI));
-    if (corner < least) least = corner, beside = other;
-  }
-  return beside;
-}
-
 // How the chain goes on beyond the end of an edge; null = it ends there.
 TopoDS_Edge NextAfter(const Skin& skin, const TopoDS_Edge& edge, const TopTools_MapOfShape& forks) {
   const TopoDS_Vertex joint = EndOf(edge);
@@ -163,6 +111,56 @@ Chain ChainThrough(const Skin& iSkin, const TopoDS_Edge& iEdge,
   std::reverse(chain.edges.begin(), chain.edges.end());
   for (TopoDS_Edge& edge : chain.edges) edge.Reverse();
   return chain;
+}
+
+TopoDS_Edge BesideInCorner(const TopoDS_Face& iFace, const TopoDS_Vertex& iVertex, const TopoDS_Edge& iEdge) {
+  TopoDS_Edge own;
+  std::vector<TopoDS_Edge> others;
+  for (TopExp_Explorer it(iFace.Oriented(TopAbs_FORWARD), TopAbs_EDGE); it.More(); it.Next()) {
+    const TopoDS_Edge& one = TopoDS::Edge(it.Current());
+    if (BRep_Tool::Degenerated(one) || !(StartOf(one).IsSame(iVertex) || EndOf(one).IsSame(iVertex))) continue;
+    if (one.IsSame(iEdge))
+      own = one;
+    else
+      others.push_back(one);
+  }
+  if (others.size() == 1) return others[0];
+  const auto isSeam = [&](const TopoDS_Edge& one) {
+    return std::ranges::count_if(others, [&](const TopoDS_Edge& other) { return other.IsSame(one); }) > 1;
+  };
+  if (own.IsNull() || others.size() % 2 == 0 || std::ranges::any_of(others, isSeam)) return {};
+
+  // The face lies on the left of its border. Edges may leave side by side: only equally far out their order shows.
+  const auto arrives = [&](const TopoDS_Edge& one) { return EndOf(one).IsSame(iVertex); };
+  const auto speedOf = [&](const TopoDS_Edge& one) { return TangentAt(one, arrives(one)).Magnitude(); };
+  double step = 1e300;
+  const auto shorten = [&](const TopoDS_Edge& one) {
+    double first, last;
+    BRep_Tool::Range(one, first, last);
+    step = std::min(step, 0.1 * (last - first) * speedOf(one));
+  };
+  shorten(own);
+  for (const TopoDS_Edge& other : others) shorten(other);
+  if (!(step > 0)) return {};
+  const auto angleOf = [&](const TopoDS_Edge& one) {
+    double first, last;
+    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(one, iFace, first, last);
+    if (curve.IsNull()) throw Refusal("an edge has no curve on its face", {one});
+    const bool isLast = arrives(one) == (one.Orientation() == TopAbs_FORWARD);
+    const double from = isLast ? last : first, way = (isLast ? -1 : 1) * step / speedOf(one);
+    const gp_XY out = curve->Value(from + way).XY() - curve->Value(from).XY();
+    return std::atan2(out.Y(), out.X());
+  };
+  TopoDS_Edge beside;
+  double least = 1e300;
+  for (const TopoDS_Edge& other : others) {
+    if (arrives(other) == arrives(own)) continue;
+    double corner = angleOf(other) - angleOf(own);
+    if (arrives(own)) corner = -corner;
+    corner -= 2 * M_PI * std::floor(corner / (2 * M_PI));
+    if (corner < least) least = corner, beside = other;
+  }
+  return beside;
 }
 
 Fan FanAt(const Skin& iSkin, const TopoDS_Vertex& iVertex, int iFrom, const TopoDS_Edge& iFromEdge, int iTo,

@@ -1,4 +1,6 @@
 // Ends beside faces that narrow to nothing.
+#include <TopoDS.hxx>
+
 #include "Base/OcctGuard.h"
 #include "Fillet/FilletWay.h"
 #include "Fillet/FilletWork.h"
@@ -35,19 +37,67 @@ bool Narrows(const Skin& iSkin, const Chain& iChain, bool iAtEnd) {
   return !rims[0].IsNull() || !rims[1].IsNull();
 }
 
-std::optional<Way::Lean> Way::FindLean(bool atEnd) const {
+std::vector<Way::Lean> Way::FindLeans(bool atEnd) const {
+  constexpr size_t kMostRims = 8;  // tangent edges of one bore
+  const TopoDS_Vertex end = Joint(atEnd ? _chain.edges.size() : 0);
   const std::array<TopoDS_Edge, 2> rims = RimsAt(_skin, _chain, atEnd);
-  for (const size_t side : {0, 1})
-    if (!rims[side].IsNull())
-      if (const std::optional<Lean> lean = LeanOn(rims[side], side, atEnd)) return lean;
+  for (const size_t side : {0, 1}) {
+    const int face = (atEnd ? _sides.back() : _sides.front())[side];
+    std::vector<std::pair<TopoDS_Edge, TopoDS_Vertex>> passed;  // each with its end towards that of the chain
+    TopoDS_Vertex vertex = end;
+    for (TopoDS_Edge rim = rims[side]; !rim.IsNull() && passed.size() < kMostRims;) {
+      if (const std::optional<Lean> lean = LeanOn(rim, vertex, side, atEnd)) {
+        std::vector<Lean> leans{*lean};
+        for (; !passed.empty(); passed.pop_back())
+          leans.insert(leans.begin(), LeanBefore(leans.front(), passed.back().first, passed.back().second, atEnd));
+        return leans;
+      }
+      passed.emplace_back(rim, vertex);
+      vertex = StartOf(rim).IsSame(vertex) ? EndOf(rim) : StartOf(rim);
+      const TopoDS_Edge next = BesideInCorner(Face(face), vertex, rim);
+      const bool goesOn = !vertex.IsSame(end) && !next.IsNull() && _skin.IsSharp(next) &&
+                          AwayFrom(vertex, rim).Angle(AwayFrom(vertex, next)) > M_PI - kSmooth;
+      rim = goesOn ? TopoDS::Edge(next.Oriented(TopAbs_FORWARD)) : TopoDS_Edge();
+    }
+  }
   return {};
+}
+
+LeaningBall Way::BallOn(const Lean& lean, int face) const {
+  double first, last;
+  return {_around.Long(face), BRep_Tool::Curve(lean.rim, first, last), lean.side, _lift};
+}
+
+// The ball has leant on an edge up to its end, and goes on to the one before it.
+Way::Lean Way::LeanBefore(const Lean& next, const TopoDS_Edge& rim, const TopoDS_Vertex& vertex, bool atEnd) const {
+  const LeaningBall ball = BallOn(next, (atEnd ? _sides.back() : _sides.front())[1 - next.side]);
+  double place = next.place, beyond = atEnd ? _guide.GetLength() : 0;
+  Section section = next.start;
+  section.touch[next.side].uv = {next.at, 0};
+  while (std::abs(beyond - place) > 1e-9) {
+    const double middle = (place + beyond) / 2;
+    try {
+      const Section tried = Follow(_guide, ball, section, place, middle);
+      if ((tried.touch[next.side].uv.X() - next.tip) * (next.at - next.tip) > 0)
+        section = tried, place = middle;
+      else
+        beyond = middle;
+    } catch (const Standard_Failure& failure) {
+      QORPassOnMishap(failure);
+      beyond = middle;
+    }
+  }
+  double first, last;
+  BRep_Tool::Range(rim, first, last);
+  const bool leaves = StartOf(rim).IsSame(vertex);
+  return {next.side, rim, leaves ? last : first, place, section, leaves ? first : last, vertex, next.vertex};
 }
 
 // Where the ball, still between both faces, touches the edge that it will lean on. Near the end that edge runs along
 // the chain: the search begins farther in.
-std::optional<Way::Lean> Way::LeanOn(const TopoDS_Edge& rim, size_t side, bool atEnd) const {
+std::optional<Way::Lean> Way::LeanOn(const TopoDS_Edge& rim, const TopoDS_Vertex& vertex, size_t side,
+                                     bool atEnd) const {
   const size_t edge = atEnd ? _chain.edges.size() - 1 : 0;
-  const TopoDS_Vertex vertex = Joint(atEnd ? edge + 1 : 0);
   const double from = _guide.GetJoint(edge), to = _guide.GetJoint(edge + 1), middle = (from + to) / 2;
   const Border border(rim, Face(_sides[edge][side]));
   const bool leaves = StartOf(rim).IsSame(vertex);
@@ -57,8 +107,8 @@ std::optional<Way::Lean> Way::LeanOn(const TopoDS_Edge& rim, size_t side, bool a
     const RollingBall ball = BallBetween(_sides[edge]);
     const Section inside = SectionInside(edge, ball);
     for (const double share : {0.1, 0.3, 0.6, 0.9}) {
-      Lean lean{side, rim, tip + share * range, 0, {}, tip};
-      const double away = curve.Value(lean.at).Distance(BRep_Tool::Pnt(vertex));
+      Lean lean{side, rim, tip + share * range, 0, {}, tip, vertex, {}};
+      const double away = curve.Value(lean.at).Distance(BRep_Tool::Pnt(Joint(atEnd ? edge + 1 : 0)));
       lean.place = atEnd ? to - away : away;
       const auto gap = [&](double place, double at) {
         if (!(place > from - _radius && place < to + _radius)) throw Standard_Failure("the ball has left the edge");

@@ -697,6 +697,14 @@ class Layer : Way {
           DrawTurn(i, side);
   }
 
+  // Where the ball passes from one edge that it leans on to the next.
+  TopoDS_Vertex JointOfRims(size_t crossing, int side) const {
+    for (const size_t stretch : {Before(crossing), crossing})
+      if (LeansOn(_stretches[stretch], side) && _stretches[stretch].lean->place == _crossings[crossing].place)
+        return _stretches[stretch].lean->joint;
+    return {};
+  }
+
   // The strips' corners on a line across. Where the ball turns on one side only, both lines across begin in the same
   // point on the other.
   void MakeCorners(size_t i) {
@@ -711,6 +719,8 @@ class Layer : Way {
       const auto closed = std::ranges::find_if(crossing.cuts, closes);
       if (closed != crossing.cuts.end())
         crossing.corners[side] = FarEnd(*closed);
+      else if (const TopoDS_Vertex joint = JointOfRims(i, side); !joint.IsNull())
+        crossing.corners[side] = joint;
       else if (_stretches[Before(i)].StaysOn(side) && !last.corners[side].IsNull())
         crossing.corners[side] = last.corners[side];
       else if (_stretches[i].StaysOn(side) && !next.corners[side].IsNull())
@@ -775,9 +785,8 @@ class Layer : Way {
         from.place, to.place, from.corners[size_t(side)], to.corners[size_t(side)]);
     _stripUses.push_back({int(i), end, side == 0});
     _surgery.Add({beyond, end, side == 1});
-    const bool atEnd = i > 0;
-    _surgery.TakeOff(lean.rim, Joint(atEnd ? _chain.edges.size() : 0), lean.at,
-                     (atEnd ? from : to).corners[size_t(side)], end);
+    if (!lean.joint.IsNull()) return _surgery.TakeOff(lean.rim, end);
+    _surgery.TakeOff(lean.rim, lean.vertex, lean.at, (lean.place == from.place ? from : to).corners[size_t(side)], end);
   }
 
   // The border of a strip on one side: on the face that the ball has rolled on or, where that is too low, behind it.

@@ -174,6 +174,11 @@ void Surgery::TakeOff(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iVertex, do
   _ends.emplace_back(iEdge, iEnd);
 }
 
+void Surgery::TakeOff(const TopoDS_Edge& iEdge, const TopoDS_Edge& iEnd) {
+  Remove(iEdge);
+  _ends.emplace_back(iEdge, iEnd);
+}
+
 void Surgery::Build(Trimmed& trimmed) const {
   const LongEdge edge = _around.Long(trimmed.old);
   BRep_Builder builder;

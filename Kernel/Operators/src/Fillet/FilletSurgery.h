@@ -27,6 +27,8 @@ class Surgery {
   /// The same, but another edge stands for the end from now on.
   void TakeOff(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iVertex, double iAt, const TopoDS_Vertex& iCorner,
                const TopoDS_Edge& iEnd);
+  /// Another edge stands for all of it from now on.
+  void TakeOff(const TopoDS_Edge& iEdge, const TopoDS_Edge& iEnd);
   void Add(const Use& iUse) { _uses.push_back(iUse); }
   void Finish(Change& ioChange);
 

@@ -32,7 +32,7 @@ Way::Way(const Skin& iSkin, Surroundings& iAround, const Lay& iLay, double iExce
       _around(iAround) {
   FindSides();
   for (const bool atEnd : {false, true})
-    if (iLay.leans[atEnd] && !_chain.closed && !IsSetBack(atEnd) && !IsPointed(atEnd)) _leans[atEnd] = FindLean(atEnd);
+    if (iLay.leans[atEnd] && !_chain.closed && !IsSetBack(atEnd) && !IsPointed(atEnd)) _leans[atEnd] = FindLeans(atEnd);
   FindStretches();
   for (Stretch& stretch : _stretches) {
     try {
@@ -129,7 +129,7 @@ Section Way::SectionInside(size_t edge, const RollingBall& ball) const {
 // Whether the faces become tangent towards an end of the chain, so that the strip runs out in a point there.
 bool Way::IsPointed(bool atEnd) const {
   if (_chain.closed || IsSetBack(atEnd)) return false;
-  if (_leans[atEnd]) return true;
+  if (!_leans[atEnd].empty()) return true;
   const TopoDS_Edge& edge = atEnd ? _chain.edges.back() : _chain.edges.front();
   const std::array<int, 2>& sides = atEnd ? _sides.back() : _sides.front();
   const bool last = atEnd == (edge.Orientation() == TopAbs_FORWARD);
@@ -160,9 +160,9 @@ Patch::Tip Way::TipAt(bool atEnd) const {
   }
   if (!normal) throw Refusal("both faces beside the edge come to a point at its end", {vertex});
   for (Touch& touch : tip.section.touch) touch.normal = *normal;
-  if (const std::optional<Lean>& lean = _leans[atEnd]) {
-    Touch& touch = tip.section.touch[lean->side];
-    touch = {{lean->tip, 0}, point, tip.section.touch[1 - lean->side].normal};
+  if (!_leans[atEnd].empty()) {
+    const Lean& lean = _leans[atEnd].front();
+    tip.section.touch[lean.side] = {{lean.tip, 0}, point, tip.section.touch[1 - lean.side].normal};
   }
   tip.section.centre = point.Translated(tip.section.touch[0].normal * _lift);
   return tip;
@@ -492,20 +492,12 @@ void Way::FindStretches() {
       _crossings.push_back(half);
     }
   }
-  const auto leanFrom = [&](const Lean& lean) {
-    Section start = lean.start;
-    start.touch[lean.side].uv = {lean.at, 0};
-    return start;
+  const auto crossingAt = [&](const Lean& lean, size_t edge) {
+    return Crossing{lean.place, _sides[edge], lean.start, {}, kRolls, false, 0, {}, {}, {}};
   };
-  if (_leans[0]) {
-    const Lean& lean = *_leans[0];
-    _crossings.insert(_crossings.begin() + 1, {lean.place, _sides[0], lean.start, {}, kRolls, false, 0, {}, {}, {}});
-    _crossings[0].start = leanFrom(lean);
-  }
-  if (_leans[1]) {
-    const Lean& lean = *_leans[1];
-    _crossings.push_back({lean.place, _sides.back(), leanFrom(lean), {}, kRolls, false, 0, {}, {}, {}});
-  }
+  for (size_t i = 0; i < _leans[0].size(); i++)
+    _crossings.insert(_crossings.begin() + 1 + long(i), crossingAt(_leans[0][i], 0));
+  for (size_t i = _leans[1].size(); i-- > 0;) _crossings.push_back(crossingAt(_leans[1][i], _sides.size() - 1));
   for (size_t i = 0; i < _crossings.size(); i++) {
     const Crossing& crossing = _crossings[i];
     const double to = i + 1 < _crossings.size() ? _crossings[i + 1].place
@@ -515,12 +507,15 @@ void Way::FindStretches() {
     _stretches.push_back(
         {crossing.after, crossing.place, to, crossing.start, crossing.place, crossing.turns, nullptr, nullptr});
     if (i == 0 && inside)
-      _stretches[0].startPlace = _leans[0]       ? _leans[0]->place
-                                 : Enters(false) ? _guide.GetJoint(1)
-                                                 : (_guide.GetJoint(0) + _guide.GetJoint(1)) / 2;
+      _stretches[0].startPlace = Enters(false) ? _guide.GetJoint(1) : (_guide.GetJoint(0) + _guide.GetJoint(1)) / 2;
   }
-  if (_leans[0]) _stretches.front().lean = &*_leans[0];
-  if (_leans[1]) _stretches.back().lean = &*_leans[1];
+  for (const bool atEnd : {false, true})
+    for (size_t i = 0; i < _leans[atEnd].size(); i++) {
+      const Lean& lean = _leans[atEnd][i];
+      Stretch& stretch = _stretches[atEnd ? _stretches.size() - 1 - i : i];
+      stretch.lean = &lean, stretch.start = lean.start, stretch.startPlace = lean.place;
+      stretch.start.touch[lean.side].uv = {lean.at, 0};
+    }
   if (!_chain.closed) _crossings.push_back({length, _stretches.back().faces, {}, {}, kRolls, false, 0, {}, {}, {}});
 }
 
@@ -575,12 +570,8 @@ void Way::Roll(Stretch& stretch) const {
   const size_t i = &stretch - _stretches.data();
   const Guide guide = _guide.Between(TurnBeside(i, false), TurnBeside(i, true));
   std::shared_ptr<const Roller> roller = std::make_shared<RollingBall>(ball);
-  if (stretch.lean) {
-    double first, last;
-    const size_t side = stretch.lean->side;
-    roller = std::make_shared<LeaningBall>(_around.Long(stretch.faces[1 - side]),
-                                           BRep_Tool::Curve(stretch.lean->rim, first, last), side, _lift);
-  }
+  if (stretch.lean)
+    roller = std::make_shared<LeaningBall>(BallOn(*stretch.lean, stretch.faces[1 - stretch.lean->side]));
   const auto roll = [&](const Guide& along, double startPlace) {
     stretch.patch = std::make_unique<Patch>(along, roller, stretch.start, startPlace, from, to, tips);
   };

@@ -32,14 +32,16 @@ class Way {
   // The side on which the ball turns on the spot, in the strip of an earlier one, or both.
   enum { kRolls = -1, kOnBoth = 2 };
   // Where a face beside the chain narrows to nothing at its end, as beside a bore that touches a wall, the ball leaves
-  // it over its other edge and leans on that one up to the end.
+  // it over its other edge and leans on that one up to the end. That may be several edges, as where a bore has a seam.
   struct Lean {
     size_t side;
     TopoDS_Edge rim;
-    double at;      // on the rim, where it begins
-    double place;   // the same on the guide
-    Section start;  // of the ball on both faces there
-    double tip;     // on the rim, at the end of the chain
+    double at;             // on the rim, where it begins
+    double place;          // the same on the guide
+    Section start;         // of the ball there
+    double tip;            // on the rim, where it ends
+    TopoDS_Vertex vertex;  // there
+    TopoDS_Vertex joint;   // where it begins, if it takes all of the edge
   };
   // A part of the strip between the same two faces, right and left.
   struct Stretch {
@@ -76,7 +78,6 @@ class Way {
   bool IsPointed(bool atEnd) const;
   bool IsSetBack(bool atEnd) const { return _setbacks[atEnd].has_value(); }
   bool Enters(bool atEnd) const { return _enters[atEnd]; }
-  const std::optional<Lean>& LeanAt(bool atEnd) const { return _leans[atEnd]; }
   bool IsWalled(bool atEnd) const { return _setbacks[atEnd] == 0. || Enters(atEnd); }
 
   // Whether a strip closes over an edge just up to its other end, as where two strips meet over a notch between walls.
@@ -99,10 +100,12 @@ class Way {
 
  private:
   void FindSides();
-  std::optional<Lean> FindLean(bool atEnd) const;
-  std::optional<Lean> LeanOn(const TopoDS_Edge& rim, size_t side, bool atEnd) const;
+  std::vector<Lean> FindLeans(bool atEnd) const;
+  std::optional<Lean> LeanOn(const TopoDS_Edge& rim, const TopoDS_Vertex& vertex, size_t side, bool atEnd) const;
+  Lean LeanBefore(const Lean& next, const TopoDS_Edge& rim, const TopoDS_Vertex& vertex, bool atEnd) const;
+  LeaningBall BallOn(const Lean& lean, int face) const;
   RollingBall BallBetween(const std::array<int, 2>& faces) const;
-  std::array<std::optional<Lean>, 2> _leans;
+  std::array<std::vector<Lean>, 2> _leans;  // at both ends of the chain, from there on
   struct Gate;
   bool IsBeside(const std::array<int, 2>& faces) const;
   size_t JointOn(size_t joint, size_t side, int face) const;
