@@ -15,7 +15,8 @@ class QORExport BallRoom {
   bool HasRoom(const SharpEdge& iEdge) const;
   double GetFreeShare(const SharpEdge& iEdge) const;  // 0 … 1: along how much of it
   /// Likewise, but only where the ball comes to rest on one of the faces beside the edge. On a ridge or in a groove
-  /// narrower than the ball it touches neither: no fillet of this radius can begin there.
+  /// narrower than the ball it touches neither, and never a face that bends more tightly than it does: there is no
+  /// fillet of this radius.
   double GetTouchingShare(const SharpEdge& iEdge) const;
   /// The faces that balls on the edge run into, besides those on its sides.
   std::vector<QORFace*> FindObstacles(const SharpEdge& iEdge) const;
@@ -23,6 +24,7 @@ class QORExport BallRoom {
  private:
   struct Ball {
     QORMathPoint onEdge, centre;
+    QORMathVector away[2];  // from the faces there
   };
   std::vector<Ball> PlaceBalls(const SharpEdge& iEdge) const;
   std::optional<QORMathPoint> FindRest(const Ball& iBall, double iRadius) const;  // its centre, off all faces

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "BodyFacets.h"
+#include "Geometry/Measure.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
 #include "Topology/ShapeUtilities.h"
@@ -13,7 +14,22 @@ constexpr double kSag = 0.01;    // of the mesh, in radii
 constexpr double kFree = 0.97;   // a ball is free when nothing is nearer to its centre, in radii: sag and bends
 constexpr double kFlat = 0.98;   // cosine between the way to a touched place and the normal there
 constexpr int kPlaces = 5;       // along an edge
+constexpr double kTight = 1.01;  // bends of a face that no ball touches, in bends of the ball
 constexpr int kMostPushes = 50;  // off other faces, until the ball lies between them
+
+/// Whether a face bends more tightly towards a ball than the ball does.
+bool BendsMore(QORFace* iFace, const QORMathPoint& iPoint, const QORMathVector& iAway, double iRadius) {
+  double least = 0, most = 0;
+  const auto noNormal = QORTry([&] {
+    QORSurParam place;
+    iFace->GetSurface()->GetParamOf(iPoint, place);
+    QORMathVector normal;
+    iFace->GetSurface()->EvalNormal(place, normal);
+    QORLocalAnalysis2D(iFace->GetSurface(), place).GetMinMaxCurvature(least, most);
+    if (normal * iAway < 0) most = -least;
+  });
+  return !noNormal && most * iRadius > kTight;
+}
 
 }  // namespace
 
@@ -44,7 +60,7 @@ std::vector<BallRoom::Ball> BallRoom::PlaceBalls(const SharpEdge& iEdge) const {
     }
     // Faces that nearly fold back would send it to infinity.
     const double opening = 1 + std::max(normals[0] * normals[1], -.95);
-    balls.push_back({point, point + (normals[0] + normals[1]) * (iEdge.radius / opening)});
+    balls.push_back({point, point + (normals[0] + normals[1]) * (iEdge.radius / opening), {normals[0], normals[1]}});
   }
   return balls;
 }
@@ -63,6 +79,8 @@ double BallRoom::GetFreeShare(const SharpEdge& iEdge) const {
 double BallRoom::GetTouchingShare(const SharpEdge& iEdge) const {
   const std::vector<Ball> balls = PlaceBalls(iEdge);
   const auto touches = [&](const Ball& ball) {
+    for (int side : {0, 1})
+      if (BendsMore(iEdge.sides[side], ball.onEdge, ball.away[side], iEdge.radius)) return false;
     const std::optional<QORMathPoint> rest = FindRest(ball, iEdge.radius);
     return rest && (rest->DistanceTo(ball.centre) == 0 || Touches(*rest, iEdge));
   };
