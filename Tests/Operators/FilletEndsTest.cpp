@@ -152,6 +152,33 @@ TEST(FilletEnds, TheBallLeansOnABoreThatTouchesTheWall) {
   }
 }
 
+// The same between walls with a draft: where they touch the bore its rim is still sharp, and goes on on the other side.
+TEST(FilletEnds, TheRimOfABoreGoesOnPastAWallWithADraft) {
+  enum { kCut = 3 };
+  QORGeoFactory factory;
+  QORBody* const slot = Shapes::Bar(&factory,
+                                    {{-20, -15, 0},
+                                     {-20, 15, 0},
+                                     {-20, 15, 20},
+                                     {-20, 12, 20},
+                                     {-20, 10, 10},
+                                     {-20, -10, 10},
+                                     {-20, -12, 20},
+                                     {-20, -15, 20}},
+                                    {40, 0, 0});
+  QORBody* const bore = Shapes::Cylinder(&factory, 10, 30, {0, 0, -5});  // turned, with seams beside the walls
+  QORBody* const body = Combine(&factory, kCut, slot, Shapes::Moved(&factory, bore, {}, {0, 0, 1}, 7 * pi / 18));
+  QORListPtrQOREdge edges;
+  for (const double x : {-1, 1})
+    for (const double y : {-1, 1}) edges.Append(Shapes::EdgeAt(body, {15 * x, 10 * y, 10}));
+  for (const double angle : {0, 80, 180, 260})  // degrees
+    edges.Append(Shapes::EdgeAt(body, {10 * std::cos(angle * pi / 180), 10 * std::sin(angle * pi / 180), 10}));
+  // No more is filled than along whole walls, and no more cut off than along a rim with a floor all round.
+  const double turn = std::atan2(10, 2), filled = 80 * (std::tan(turn / 2) - turn / 2);
+  const double cut = 2 * pi * 11 * spandrel;
+  ExpectRound(body, edges, Measures::Volume(body) + (filled - cut) / 2, (filled + cut) / 2);
+}
+
 // A step 1.5 high, 10 long. A bar that lies across its foot, or a hole, leaves the ball only 0.5 to roll on in its
 // middle: there the fillet ends on the bar or on the walls of the hole.
 TEST(FilletEnds, RunsOverFacesThatAreTooLowInPlaces) {

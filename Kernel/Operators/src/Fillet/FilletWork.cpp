@@ -194,8 +194,15 @@ void Work::Commit(const Change& iChange, const std::vector<std::pair<int, double
     if (wish.under >= 0) wish.radius = _wishes[wish.under].radius;
   for (Wish& wish : _wishes) wish.waits = false;
   for (const auto& [edge, end] : iChange.ends)
-    for (const TopoDS_Vertex& vertex : {StartOf(end), EndOf(end)})
-      (vertex.IsSame(StartOf(edge)) || vertex.IsSame(EndOf(edge)) ? _tips : _forks).Add(vertex);
+    for (const TopoDS_Vertex& vertex : {StartOf(end), EndOf(end)}) {
+      const bool isTip = vertex.IsSame(StartOf(edge)) || vertex.IsSame(EndOf(edge));
+      if (isTip) _tips.Add(vertex);
+      // Beside a wall with a draft the edge is still sharp there, and goes on on the other side.
+      const std::vector<int>& faces = _skin.FacesOf(end);
+      const double share = StartOf(TopoDS::Edge(end.Oriented(TopAbs_FORWARD))).IsSame(vertex) ? 1e-4 : 1 - 1e-4;
+      if (!isTip || std::abs(TurnAt(end, _skin.GetFace(faces[0]), _skin.GetFace(faces[1]), share)) > kSmooth)
+        _forks.Add(vertex);
+    }
   for (const auto& [edge, end] : iChange.ends)
     if (const int wish = Find(edge); wish >= 0)
       _wishes[AddPart(wish, TopoDS::Edge(end.Oriented(TopAbs_FORWARD)))].beside = wish;
