@@ -268,6 +268,7 @@ class Groups {
       }
     for (const std::vector<int>& group : faulty) Hold(group, true);
     RoundWithoutNarrow(order, _work, [&](Work& now) { RoundOpen(now, {}, thoroughly, requests, order.poll); });
+    if (RoundAhead(faulty)) return;
     for (const std::vector<int>& group : faulty) Hold(group, false);
     AskAhead(_work, requests, order.poll);
     for (const std::vector<int>& group : faulty) Hold(group, true);
@@ -279,6 +280,24 @@ class Groups {
  private:
   void Hold(const std::vector<int>& group, bool held) {
     for (const int wish : group) _work.Wishes()[wish].held = held;
+  }
+
+  // Groups ask the workers one after the other, and most of what they ask for fails after a second. So they are rounded
+  // as if all of it failed, and it is asked for side by side at the end. False, and nothing done, where something
+  // works.
+  bool RoundAhead(const std::vector<std::vector<int>>& groups) {
+    const Work work = _work;
+    const Choices choices = _choices;
+    const KeptNarrow kept = _order.kept;
+    _requests.LookAhead(true);
+    for (const std::vector<int>& group : groups) Round(group);
+    _requests.LookAhead(false);
+    if (_requests.AskForeseen(_order.poll)) return true;
+    _work = work;
+    _choices = choices;
+    _order.kept = kept;
+    _best.clear();
+    return false;
   }
 
   // Answers which edges stay sharp.
