@@ -124,10 +124,37 @@ QORMathBox BoxOf(QORCell* iCell) {
   return box;
 }
 
+/// A new face at the last look. Where a fillet is laid again without a few of its edges, most of them come again as
+/// they were.
+struct Looked {
+  QORMathBox box;
+  bool crosses;  // another one
+};
+
+bool IsSame(const QORMathBox& iOne, const QORMathBox& iOther) {
+  constexpr double kSame = 1e-6;  // mm
+  return iOne.GetLow().DistanceTo(iOther.GetLow()) < kSame && iOne.GetHigh().DistanceTo(iOther.GetHigh()) < kSame;
+}
+
+/// Leaves those beside which something has come or gone since the last look, or has crossed others.
+void LeaveChanged(const std::vector<Looked>& iBefore, double iReach,
+                  std::vector<std::pair<QORFace*, QORMathBox>>& ioFaces) {
+  if (iBefore.empty()) return;
+  std::vector<QORMathBox> changed;
+  for (const auto& [face, box] : ioFaces)
+    if (std::ranges::none_of(iBefore, [&](const Looked& one) { return IsSame(one.box, box); })) changed.push_back(box);
+  for (const Looked& one : iBefore)
+    if (one.crosses || std::ranges::none_of(ioFaces, [&](const auto& face) { return IsSame(one.box, face.second); }))
+      changed.push_back(one.box);
+  std::erase_if(ioFaces, [&](const auto& face) {
+    return std::ranges::none_of(changed, [&](const QORMathBox& box) { return AreNear(face.second, box, iReach); });
+  });
+}
+
 /// New faces that cross others, which those are too: triangles tell most of them, the checker the rest. To let it look
 /// at all takes longer than the fillets themselves. What runs on past its edge does so near a stop.
 std::vector<std::array<QORCell*, 2>> FindCrossings(QORBody* iBody, QORBody* iRounded, double iRadius,
-                                                   const std::vector<Stop>& iStops) {
+                                                   const std::vector<Stop>& iStops, std::vector<Looked>& ioLooked) {
   std::unordered_set<QORSurface*> known;
   for (QORFace* face : iBody->GetFaces()) known.insert(face->GetSurface());
   QORListPtrQORCell near, fresh, doubtful;
@@ -140,9 +167,13 @@ std::vector<std::array<QORCell*, 2>> FindCrossings(QORBody* iBody, QORBody* iRou
       return AreNear(face.second, QORMathBox(stop.place, stop.place), kReach * iRadius);
     });
   });
+  std::vector<std::pair<QORFace*, QORMathBox>> made;
+  for (const auto& face : faces)
+    if (!known.count(face.first->GetSurface())) made.push_back(face);
+  const std::vector<std::pair<QORFace*, QORMathBox>> all = made;
+  LeaveChanged(ioLooked, iRadius, made);
   std::vector<QORMathBox> freshBoxes;
-  for (const auto& [face, box] : faces)
-    if (!known.count(face->GetSurface())) fresh.Append(face), freshBoxes.push_back(box);
+  for (const auto& [face, box] : made) fresh.Append(face), freshBoxes.push_back(box);
   if (fresh.Size() == 0) return {};
   for (const auto& [face, box] : faces)
     if (std::ranges::any_of(freshBoxes,
@@ -155,6 +186,14 @@ std::vector<std::array<QORCell*, 2>> FindCrossings(QORBody* iBody, QORBody* iRou
     return extract->GetResult();
   };
   std::vector<std::array<QORCell*, 2>> crossings;
+  const auto answer = [&] {
+    ioLooked.clear();
+    for (const auto& [face, box] : all) {
+      const auto has = [&](const std::array<QORCell*, 2>& cells) { return std::ranges::count(cells, face) > 0; };
+      ioLooked.push_back({box, std::ranges::any_of(crossings, has)});
+    }
+    return crossings;
+  };
   QORBody* const region = partOf(near);
   for (const FaceMeeting& meeting : FindMeetings(region, fresh, kSag * iRadius)) {
     if (meeting.kind == FaceMeeting::Crossing) {
@@ -168,7 +207,7 @@ std::vector<std::array<QORCell*, 2>> FindCrossings(QORBody* iBody, QORBody* iRou
     }
   }
   iBody->GetFactory()->Remove(region, 1);
-  if (doubtful.Size() == 0) return crossings;
+  if (doubtful.Size() == 0) return answer();
   QORBody* const rest = partOf(doubtful);
   const std::unique_ptr<QORShellIntersectionChecker> check(
       QORCreateShellIntersectionChecker(iBody->GetFactory(), QORTopData(), rest));
@@ -182,16 +221,17 @@ std::vector<std::array<QORCell*, 2>> FindCrossings(QORBody* iBody, QORBody* iRou
     if (cells[0] && cells[1] && check->GetDiagnosis(i)->GetType() != kTouch) crossings.push_back(cells);
   }
   iBody->GetFactory()->Remove(rest, 1);
-  return crossings;
+  return answer();
 }
 
 /// Edges whose fillets cross others. The journal tells between which faces a fillet lies: at each such place the edge
 /// between most of them is meant, of several the shortest one.
 std::unordered_set<QOREdge*> FindCrossing(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                          const Rounding& iRounding, const std::vector<Stop>& iStops) {
+                                          const Rounding& iRounding, const std::vector<Stop>& iStops,
+                                          std::vector<Looked>& ioLooked) {
   std::unordered_set<QOREdge*> guilty;
   const double radius = std::ranges::min_element(iEdges, {}, &SharpEdge::radius)->radius;
-  for (const std::array<QORCell*, 2>& cells : FindCrossings(iBody, iRounding.body, radius, iStops)) {
+  for (const std::array<QORCell*, 2>& cells : FindCrossings(iBody, iRounding.body, radius, iStops, ioLooked)) {
     const std::array<QORMathBox, 2> boxes{BoxOf(cells[0]), BoxOf(cells[1])};
     std::array<QORListPtrQORGeometry, 2> origins;
     for (int i : {0, 1}) iRounding.journal.FindFirsts(cells[i], origins[i]);
@@ -254,12 +294,13 @@ std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpE
                                         const std::vector<Stop>& iStops) {
   std::vector<SharpEdge> edges = iEdges;
   std::vector<Rounding::Failure> crossing;
+  std::vector<Looked> looked;
   while (true) {
     std::unique_ptr<Rounding> made = RunKernel(iBody, edges, iConfiguration, iProgress, iStops);
     made->sharp.insert(made->sharp.end(), crossing.begin(), crossing.end());
     // Others end in their corners, which the kernel looks at itself.
     if (iStops.empty() || !made->body) return made;
-    std::unordered_set<QOREdge*> guilty = FindCrossing(iBody, edges, *made, iStops);
+    std::unordered_set<QOREdge*> guilty = FindCrossing(iBody, edges, *made, iStops, looked);
     if (guilty.empty()) return made;
     iBody->GetFactory()->Remove(made->body, 1);
     made->body = nullptr;
