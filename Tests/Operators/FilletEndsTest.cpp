@@ -95,13 +95,10 @@ QORBody* Combine(QORGeoFactory* factory, int type, QORBody* first, QORBody* seco
   return both->GetResult();
 }
 
-// A bore as wide as the slot that it lies in: beside it the floor narrows to nothing. There the ball leaves the floor
-// and leans on the rim of the bore, until it lies flat against the wall where both touch. In a wider slot the floor
-// goes on from one side of that point to the other, round the bore. Where the bore has a seam, the ball leans on two
-// edges in turn.
-TEST(FilletEnds, TheBallLeansOnABoreThatTouchesTheWall) {
+// What no ball of radius 1 reaches between a floor and a wall where a bore of radius 10 touches the wall, at 6 from its
+// middle and less: under the lowest of them, over the floor.
+double FilledBesideBore() {
   constexpr double bore = 10, wall = bore - 1;  // its radius, and how far off the ball's centre stays
-  // What no ball reaches beside the bore, at 6 from its middle and less: under the lowest of them, over the floor.
   const double leaves = std::sqrt(bore * bore - wall * wall);
   const auto heightOf = [&](double along) {
     return along < leaves ? std::sqrt(1 - std::pow(bore - std::hypot(along, wall), 2)) : 1;
@@ -119,6 +116,15 @@ TEST(FilletEnds, TheBallLeansOnABoreThatTouchesTheWall) {
       }
       filled += std::max(lowest, 0.) * 6 / (count * count);
     }
+  return filled;
+}
+
+// A bore as wide as the slot that it lies in: beside it the floor narrows to nothing. There the ball leaves the floor
+// and leans on the rim of the bore, until it lies flat against the wall where both touch. In a wider slot the floor
+// goes on from one side of that point to the other, round the bore. Where the bore has a seam, the ball leans on two
+// edges in turn.
+TEST(FilletEnds, TheBallLeansOnABoreThatTouchesTheWall) {
+  constexpr double bore = 10;
   struct Case {
     const char* what;
     double far;   // side of the slot
@@ -148,8 +154,31 @@ TEST(FilletEnds, TheBallLeansOnABoreThatTouchesTheWall) {
     for (const double side : {-10, 10})
       if (side < 0 || one.far == bore)
         for (const double end : {-15, 15}) edges.Append(Shapes::EdgeAt(body, {end, side, 10}));
-    ExpectRound(body, edges, before + edges.Size() * (filled + 14 * spandrel), 0.01);
+    ExpectRound(body, edges, before + edges.Size() * (FilledBesideBore() + 14 * spandrel), 0.01);
   }
+}
+
+// The same inside out: a round boss on a rib of its width. Two other edges meet the ridge in its far corner; they must
+// not cost it the place where it ends at the boss.
+TEST(FilletEnds, TheRidgeOfARibEndsBesideABossOfItsWidth) {
+  enum { kUnite = 1 };
+  QORGeoFactory factory;
+  QORBody* const rib = Shapes::Bar(&factory,
+                                   {{-20, -20, 0},
+                                    {-20, 20, 0},
+                                    {-20, 20, 5},
+                                    {-20, 10, 5},
+                                    {-20, 10, 12},
+                                    {-20, -10, 12},
+                                    {-20, -10, 5},
+                                    {-20, -20, 5}},
+                                   {40, 0, 0});
+  QORBody* const body = Combine(&factory, kUnite, rib, Shapes::Cylinder(&factory, 10, 17, {0, 0, 2}));
+  QORListPtrQOREdge edges;
+  for (const QORMathPoint& place : {QORMathPoint(10, -10, 12), QORMathPoint(20, -10, 8), QORMathPoint(20, 0, 12)})
+    edges.Append(Shapes::EdgeAt(body, place));
+  const double corner = 1 - pi / 6;
+  ExpectRound(body, edges, Measures::Volume(body) - FilledBesideBore() - (13 + 6 + 19) * spandrel - corner, 0.01);
 }
 
 // The same between walls with a draft: where they touch the bore its rim is still sharp, and goes on on the other side.

@@ -159,8 +159,20 @@ bool IsSoundRun(const Skin& iSkin, const Change& iChange, double iRadius) {
   return BRepMesh_IncrementalMesh(BRepBuilderAPI_Copy(all).Shape(), 0.1 * iRadius).GetStatusFlags() == 0;
 }
 
+bool RoundLeaning(Work& ioWork, bool iThoroughly, const std::function<void()>& iPoll) {
+  ioWork.LeanAnywhere(true);
+  const auto mayLean = [&](const Task& task) {
+    const std::array<bool, 2> leans = ioWork.LeansOf(task.chain);
+    return leans[0] || leans[1];
+  };
+  const size_t before = ioWork.CountOpen();
+  if (std::ranges::any_of(ioWork.OpenTasks(), mayLean)) RoundInTurn(ioWork, iThoroughly, iPoll);
+  ioWork.LeanAnywhere(false);
+  return ioWork.CountOpen() < before;
+}
+
 bool RoundRuns(Work& ioWork, const std::function<void()>& iPoll) {
-  bool progress = false;
+  bool progress = RoundLeaning(ioWork, false, iPoll);  // this leaves no part of a chain sharp
   while (RunOut(ioWork, false, iPoll)) progress = true, RoundInTurn(ioWork, false, iPoll);
   for (size_t i = 0; i < ioWork.Wishes().size(); i++) {
     Wish& wish = ioWork.Wishes()[i];

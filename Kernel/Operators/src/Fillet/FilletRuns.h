@@ -12,4 +12,8 @@ bool RoundRuns(Work& ioWork, const std::function<void()>& iPoll);
 /// Whether new faces pass every check and do not fold, for those that nobody looks at afterwards.
 bool IsSoundRun(const Skin& iSkin, const Change& iChange, double iRadius);
 
+/// Chains that are still sharp may end beside faces that narrow to nothing, also where fillets have made them so: the
+/// ball leans on their other edge. Answers whether any has become round.
+bool RoundLeaning(Work& ioWork, bool iThoroughly, const std::function<void()>& iPoll);
+
 }  // namespace fillets

@@ -414,13 +414,7 @@ Attempt TryByGroups(const Order& order, const Attempt& before, const QORShapes& 
 void TryToLean(const Order& order, Attempt& ioBest) {
   const auto work = std::make_shared<Work>(*ioBest.work);
   for (Wish& wish : work->Wishes()) wish.held = false;
-  work->LeanAnywhere();
-  const auto mayLean = [&](const Task& task) {
-    const std::array<bool, 2> leans = work->LeansOf(task.chain);
-    return leans[0] || leans[1];
-  };
-  if (std::ranges::none_of(work->OpenTasks(), mayLean)) return;
-  RoundInTurn(*work, true, order.poll);
+  if (!RoundLeaning(*work, true, order.poll)) return;
   Attempt attempt{work};
   if (Judge(order, attempt) && attempt.sound && attempt.left < ioBest.left) ioBest = attempt;
 }

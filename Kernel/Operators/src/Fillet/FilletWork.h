@@ -77,8 +77,9 @@ class Work {
   bool HasLeant(const Chain& iChain) const {
     return _tips.Contains(StartOf(iChain.edges.front())) || _tips.Contains(EndOf(iChain.edges.back()));
   }
-  void ReachOver(bool iDoes) { _reachesOver = iDoes; }   // strips may run over low faces from now on
-  void LeanAnywhere() { _reachesOver = _leans = true; }  // from now on, also where fillets have made it so
+  void ReachOver(bool iDoes) { _reachesOver = iDoes; }  // strips may run over low faces from now on
+  /// Balls may lean from now on also where fillets have made it so.
+  void LeanAnywhere(bool iDoes) { _reachesOver |= iDoes, _leans = iDoes; }
   /// The radii of strips beside the chain.
   std::vector<double> RadiiBeside(const Chain& iChain) const;
 
