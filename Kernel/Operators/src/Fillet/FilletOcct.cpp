@@ -723,19 +723,15 @@ std::vector<std::unique_ptr<Change>> Ask(const std::vector<Question>& iQuestions
   }
   QORWorkerLimits limits{.cpuSeconds = iCpuSeconds};
   if (iPoll) limits.interrupted = [&] { return iPoll(), false; };
-  // First one of each form, then all of those that have worked and another one of those that have not; at last what is
-  // left, if there is hope for it.
+  // First two of each form, side by side, and then what is left, if there is hope for it.
   std::vector<bool> isDone(open.size());
-  for (const int round : {0, 1, 2}) {
+  for (const bool isFirst : {true, false}) {
     std::vector<size_t> asked;
     std::vector<QORWorkerMessage> tasks;
     for (size_t k = 0; k < open.size(); k++) {
       if (isDone[k]) continue;
       const auto isAlike = [&](size_t other) { return KnownRequests::AreAlike(open[other].second, open[k].second); };
-      const auto hasWorked = [&](const auto& one) {
-        return changes[one.first] && KnownRequests::AreAlike(one.second, open[k].second);
-      };
-      if (round < 2 && std::ranges::any_of(asked, isAlike) && std::ranges::none_of(open, hasWorked)) continue;
+      if (isFirst && std::ranges::count_if(asked, isAlike) > 1) continue;
       isDone[k] = true;
       if (ioKnown.IsHopeless(open[k].second)) {
         ioKnown.Add(iQuestions[open[k].first].skin, iQuestions[open[k].first].request, nullptr);
