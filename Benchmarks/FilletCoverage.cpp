@@ -32,13 +32,15 @@ namespace {
 
 using Reasons = std::map<std::string, std::vector<std::string>>;  // with the places
 
-// Faces that no mesher can fill; some parts come with such.
+/// Faces that no mesher can fill; some parts come with such.
+/// Faces that are narrower than the sag are lost between their own borders: a finer mesh has them.
 int CountFolds(QORBody* body, double sag) {
-  if (Measures::CanBeMeshed(body, sag)) return 0;
+  const double fine = 0.1 * sag;
+  if (Measures::CanBeMeshed(body, sag) || Measures::CanBeMeshed(body, fine)) return 0;
   QORListPtrQORCell faces;
   body->GetCells(2, faces);
   int folds = 0;
-  for (QORCell* face : faces) folds += !Measures::CanBeMeshed(face, sag);
+  for (QORCell* face : faces) folds += !Measures::CanBeMeshed(face, sag) && !Measures::CanBeMeshed(face, fine);
   return std::max(1, folds);
 }
 

@@ -284,8 +284,9 @@ class Groups {
 
   // Groups ask the workers one after the other, and most of what they ask for fails after a second. So they are rounded
   // as if all of it failed, and it is asked for side by side at the end. False, and nothing done, where something
-  // works.
+  // works, or where few groups would wait for each other.
   bool RoundAhead(const std::vector<std::vector<int>>& groups) {
+    if (groups.size() < 4) return false;
     const Work work = _work;
     const Choices choices = _choices;
     const KeptNarrow kept = _order.kept;
