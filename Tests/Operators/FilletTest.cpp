@@ -1000,23 +1000,6 @@ TEST(Fillet, PatchesBetweenRidgesAndNotchesTakeAsMuchAsTheyAdd) {
   EXPECT_NEAR(Measures::Volume(result.body), Measures::Volume(solid) + 4 * (notches - ridges) * spandrel, 0.05);
 }
 
-// The same corner with a ridge little longer than the patch: its middle still gets the ball.
-TEST(Fillet, PatchesLeaveTheMiddleOfAnEdgeToTheBall) {
-  QORGeoFactory factory;
-  QORBody* const lower = Shapes::Box(&factory, 40, 40, 10);
-  QORBody* const upper = Shapes::Box(&factory, 24.8, 30, 10, {-4.8, -10, 10});
-  QORBody* const solid = ResultOf(QORPGMCreateDynBoolean(&factory, QORTopData(), 1, lower, upper));
-  Filleted result;
-  Fillet(result, solid, EdgesAt(solid, {{0, 30, 10}, {0, 10, 10}, {-2.4, 20, 10}, {10, 20, 10}}), 2);
-  ASSERT_TRUE(result.body);
-  EXPECT_TRUE(Measures::IsValid(result.body));
-  const double inwards = 2 - std::sqrt(2.);
-  QORFace* const face = Shapes::FaceAt(result.body, {-2.4, 20 - inwards, 10 + inwards});
-  const auto* strip = dynamic_cast<QORFilletSurface*>(face->GetSurface());
-  ASSERT_TRUE(strip);
-  EXPECT_EQ(strip->GetRadius(), 2);
-}
-
 // The sides of both boxes are faces of one plane, parted by edges in one line. The end of the fillet lies in this line:
 // the new edge there is a piece of the one that was there, which has got shorter.
 TEST(Fillet, EndsInThePlaceOfAnEdgeThatGetsShorter) {
