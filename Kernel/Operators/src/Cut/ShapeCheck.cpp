@@ -269,11 +269,11 @@ std::optional<Clash> Examine(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSe
   return clash;
 }
 
-// Faces that share an edge.
+// Faces that share a border, if only a vertex.
 Pairs NeighboursAmong(const TopTools_IndexedMapOfShape& iFaces) {
   Holders holders;
   for (int i = 1; i <= iFaces.Extent(); i++)
-    TopExp::MapShapesAndUniqueAncestors(iFaces(i), TopAbs_EDGE, TopAbs_FACE, holders);
+    TopExp::MapShapesAndUniqueAncestors(iFaces(i), TopAbs_VERTEX, TopAbs_FACE, holders);
   Pairs pairs;
   for (int i = 1; i <= holders.Extent(); i++)
     for (const TopoDS_Shape& one : holders(i))
