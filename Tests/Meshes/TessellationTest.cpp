@@ -291,12 +291,12 @@ TEST(Tessellation, EndsWithTheOperatorAroundIt) {
   Meshing operation(Shapes::StuddedPlate(&factory, 4));
   operation.EnableInterrupt([](int, int) -> unsigned char {
     elsewhere += std::this_thread::get_id() != caller;
-    return ++asked > 20;
+    return ++asked > 2;
   });
   const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { operation.Run(); }));
   ASSERT_TRUE(error);
   EXPECT_FALSE(error->IsSoft());
   EXPECT_FALSE(operation.mesh);
-  EXPECT_LT(asked, 25);
+  EXPECT_LT(asked, 7);
   EXPECT_EQ(elsewhere, 0);
 }
