@@ -312,6 +312,24 @@ TEST(Check, FacesThatMeetWhereTheyShouldNot) {
   }
 }
 
+// A plate goes through the floor from one of its corners on. A wall that joins both there makes it their common one.
+TEST(Check, FacesWithACommonCornerAreNotDisjoint) {
+  OneRun run;
+  for (const bool isJoined : {false, true}) {
+    QORListPtrQORBody plates;
+    plates.Append(Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0}));
+    plates.Append(Shapes::Plate(&run.factory, {0, 0, 0}, {5, 5, 5}, {0, 0, -10}));
+    if (isJoined) plates.Append(Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 0, -10}));
+    QORBody* const body = run.Result(QORCreateTopAssemble(&run.factory, QORTopData(), plates));
+    for (const bool onlyDisjoint : {false, true}) {
+      auto* checker = QORCreateShellIntersectionChecker(&run.factory, run.data, body);
+      checker->SetOnlyDisjoinFaces(onlyDisjoint);
+      run.Result(checker);
+      EXPECT_EQ(checker->GetNbDiagnoses(), isJoined && onlyDisjoint ? 0 : 1) << isJoined << onlyDisjoint;
+    }
+  }
+}
+
 TEST(Check, AFoldIsFoundAlthoughTheFacesAreNeighbours) {
   OneRun run;
   QORBody* floor = Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});

@@ -3,7 +3,6 @@
 
 #include "Base/OcctGuard.h"
 #include "Fillet/FilletWay.h"
-#include "Fillet/FilletWork.h"
 
 namespace fillets {
 namespace {

@@ -19,7 +19,6 @@
 #include "Fillet/FilletStripOver.h"
 #include "Fillet/FilletSurgery.h"
 #include "Fillet/FilletWay.h"
-#include "Fillet/FilletWork.h"
 
 namespace fillets {
 namespace {
