@@ -118,6 +118,30 @@ TEST(FilletRings, GiveWayToOneBallBetweenTheWalls) {
   }
 }
 
+// A post with round sides, cut off askew. Above the cut lies what is left of its flat end, at most 0.2 wide: it runs
+// along an arc, a straight edge and another arc, from one tip to the other. The ball passes it as if the cut went on to
+// the walls.
+TEST(FilletRings, BandsAlongSeveralEdgesMakeNoDifference) {
+  std::vector<double> volumes;
+  for (const bool hasBand : {false, true}) {
+    SCOPED_TRACE(hasBand);
+    QORGeoFactory factory;
+    QORBody* post = Shapes::Box(&factory, 20, 10, 25, {0, -5, 0});
+    for (const double x : {0, 20}) post = Combine(&factory, 1, post, Shapes::Cylinder(&factory, 5, 25, {x, 0, 0}));
+    std::vector<QORMathPoint> below{{-6, -6, -1}, {-6, 6, -1}, {-6, 6, 20.6}, {-6, -6, 14.6}};
+    if (hasBand) below = {{-6, -6, -1}, {-6, 6, -1}, {-6, 6, 20}, {-6, 4.8, 20}, {-6, -6, 14.6}};
+    Rimmed all{Combine(&factory, 2, post, Shapes::Bar(&factory, below, {40, 0, 0})), {}};
+    for (QOREdge* edge : all.body->GetEdges()) all.rim.push_back(Measures::Middle(edge));
+    QORVUXJournalList journal;
+    QORBody* const result = Round(all, 1, journal);
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(Measures::IsValid(result));
+    EXPECT_TRUE(JournalIsComplete({all.body}, result, &journal));
+    volumes.push_back(Measures::Volume(result));
+  }
+  EXPECT_NEAR(volumes[0], volumes[1], 1e-4);
+}
+
 // In each corner the upright edge outside, the sloping notch inside and the ball's way round the rim come together.
 // Strips that went on to the corners would take as much, but for bits smaller than a cube of the radius.
 TEST(FilletRings, AreRoundedWithAllThatMeetsThem) {
