@@ -74,7 +74,7 @@ TEST(AutoFillet, EdgesThatGetLessGetAllThatIsLeft) {
        [](QORGeoFactory* f) {
          return Shapes::Cylinder(f, 1.9, 30, {25.3, 4.5, -5});
        },
-       1.33, 1.27, 2},
+       1.6, 1, 2},
       {"hole, much too large",
        [](QORGeoFactory* f) {
          return Shapes::Cylinder(f, 1.9, 30, {25.3, 4.5, -5});

@@ -431,7 +431,8 @@ TEST(FilletZones, LowStepsMayEndInACorner) {
   EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
 }
 
-// Fillets round a hole and along the edge before it that cross each other by a trifle must not take the hole away.
+// Fillets round a hole and along the edge before it that cross each other by a trifle must not take the hole away. The
+// kernel's meet in an edge that hardly shows.
 TEST(FilletZones, HolesBesideAnEdgeStay) {
   for (const bool byEngine : {false, true}) {
     OneRun run;
@@ -440,7 +441,7 @@ TEST(FilletZones, HolesBesideAnEdgeStay) {
     QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 1.33, 1.33);
     if (byEngine) fillet->ForceAutoFilletV1();
     EXPECT_LT(Measures::Volume(run.Result(fillet)), Measures::Volume(solid));
-    EXPECT_TRUE(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()));
+    EXPECT_EQ(bool(std::unique_ptr<QORTopOpInError>(fillet->GetWarning())), byEngine);
   }
 }
 

@@ -266,6 +266,59 @@ TEST(FilletLow, OneBallTakesWallsThatAreLowerThanItself) {
     }
 }
 
+// Bores in a plate, or posts on it, 1.9 from each other: fillets of 1 round them cross between them and meet in an edge
+// half way. Where their halves begin in line, so do the fillets.
+TEST(FilletLow, FilletsRoundNeighboursMeetOverTheFaceBetween) {
+  constexpr double kRadius = 3, kGap = 1.9;
+  // How deep the fillet cuts at a distance from the rim, up to there and all round.
+  const auto turned = [](double to) {
+    constexpr int kSteps = 400;
+    double area = 0;
+    for (int i = 0; i < kSteps; i++) {
+      const double at = to * (i + 0.5) / kSteps;
+      area += (1 - std::sqrt(1 - std::pow(1 - at, 2))) * (kRadius + at) * to / kSteps;
+    }
+    return area;
+  };
+  // What lies on its own side of the line half way to the neighbour.
+  const double half = kRadius + kGap / 2, angle = std::acos(half / (kRadius + 1));
+  double beyond = 0;
+  constexpr int kSteps = 400;
+  for (int i = 0; i < kSteps; i++) {
+    const double at = angle * (i + 0.5) / kSteps;
+    beyond += (turned(1) - turned(half / std::cos(at) - kRadius)) * 2 * angle / kSteps;
+  }
+  for (const bool isPost : {false, true})
+    for (const int count : {2, 3})
+      for (const double turn : {0., 1.}) {
+        SCOPED_TRACE(std::string(isPost ? "posts " : "bores ") + std::to_string(count) + (turn > 0 ? ", turned" : ""));
+        Factory factory;
+        QORBody* solid = Shapes::Box(&factory, 40, 30, 6, {-10, -10, -6});
+        for (int i = 0; i < count; i++) {
+          const QORMathPoint base(i * (2 * kRadius + kGap), 0, isPost ? -3 : -10);
+          QORBody* const round =
+              Shapes::Moved(&factory, Shapes::Cylinder(&factory, kRadius, 20, base), base, {0, 0, 1}, turn);
+          solid = Combine(&factory, isPost ? kUnite : kCut, solid, round);
+        }
+        QORListPtrQOREdge edges;
+        for (QOREdge* edge : EdgesWithin(solid)) {
+          QORMathPoint middle;
+          QORTopTools::EvalMiddle(edge, middle);
+          if (std::abs(middle.GetZ()) < 1e-6) edges.Append(edge);
+        }
+        ASSERT_EQ(edges.Size(), 2 * count);
+        Rounded result;
+        Fillet(result, solid, edges, 1);
+        ASSERT_TRUE(result.body);
+        EXPECT_FALSE(result.warning);
+        EXPECT_TRUE(Measures::IsValid(result.body));
+        EXPECT_EQ(CountStrips(result.body, 1), 2 * count);
+        EXPECT_NEAR(std::abs(Measures::Volume(result.body) - Measures::Volume(solid)),
+                    count * 2 * M_PI * turned(1) - 2 * (count - 1) * beyond, 1e-3);
+        EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
+      }
+}
+
 // A stroke of 1.6: at each end there is room for one upright fillet of radius 1. The other edge is named with the
 // reason.
 TEST(FilletLow, TellsWhichUprightEdgesHaveNoRoom) {

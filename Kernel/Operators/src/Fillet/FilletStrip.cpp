@@ -63,6 +63,7 @@ class Layer : Way {
   std::vector<Overrun> GetOverruns() const {
     std::vector<Overrun> all = _overruns[0];
     all.insert(all.end(), _overruns[1].begin(), _overruns[1].end());
+    std::erase_if(all, [](const Overrun& over) { return over.rails[0] < 0; });  // it comes again
     return all;
   }
 
@@ -664,15 +665,25 @@ class Layer : Way {
     }
   }
 
+  // Holes in a row have their seams in line: there a line across begins in the seam of the face behind.
+  const Overrun::Point* SeamAt(size_t crossing, int side) const {
+    for (const Overrun& over : _overruns[side])
+      if (over.Covers(int(crossing))) return over.PointAt(_crossings[crossing].place);
+    return nullptr;
+  }
+
   // Where a line across the strip meets the face behind a low one.
   std::optional<double> EndAcross(size_t crossing, int side) const {
+    if (const Overrun::Point* const seam = SeamAt(crossing, side)) return seam->across;
     for (const Overrun& over : _overruns[side]) {
-      if (!over.Covers(crossing)) continue;
+      if (!over.Covers(int(crossing))) continue;
       const double place = _crossings[crossing].place;
       const Overrun::Piece& piece = over.pieces[over.PieceAt(place)];
       const gp_XY near = Border(piece.edge, Face(piece.beyond)).At((piece.at[0] + piece.at[1]) / 2);
       const Meeting start{{place, double(side)}, near};
-      return MeetFace(*_stretches[crossing].patch, _around.SurfaceOf(piece.beyond), start, {1, 0}).onStrip.Y();
+      return MeetFace(*_stretches[crossing].patch, _around.SurfaceOf(piece.beyond), start, {1, 0},
+                      !_skin.IsSharp(piece.edge))
+          .onStrip.Y();
     }
     return {};
   }
@@ -724,6 +735,8 @@ class Layer : Way {
         crossing.corners[side] = last.corners[side];
       else if (_stretches[i].StaysOn(side) && !next.corners[side].IsNull())
         crossing.corners[side] = next.corners[side];
+      else if (const Overrun::Point* const seam = SeamAt(i, side))
+        crossing.corners[side] = seam->vertex;
       else if (const auto across = EndAcross(i, side))
         crossing.corners[side] = skins::VertexAt(_stretches[i].patch->GetWorkSurface()->Value(crossing.place, *across));
       else
@@ -799,13 +812,16 @@ class Layer : Way {
         end, _chain.closed || After(i) < _stretches.size() ? EndAcross(After(i), side).value_or(side) : side,
         to.corners[side]};
     for (const Overrun& over : _overruns[side]) {
-      if (i < over.rails[0] || i > over.rails[1]) continue;
-      if (i == over.rails[0]) DrawOn(i, side, now, over.points[0]), now = over.points[0];
-      for (size_t k = i == over.rails[0] ? 0 : over.PieceAt(now.place); k < over.pieces.size(); k++) {
-        const bool ends = i == over.rails[1] || over.points[k + 1].place < last.place;
+      if (int(i) < over.rails[0] || int(i) > over.rails[1]) continue;
+      const bool begins = int(i) == over.rails[0];
+      if (begins) DrawOn(i, side, now, over.points[0]), now = over.points[0];
+      for (size_t k = begins ? 0 : over.PieceAt(now.place); k < over.pieces.size(); k++) {
+        const bool isLast = int(i) == over.rails[1];
+        const bool ends = isLast || over.points[k + 1].place < last.place + skins::kResolution;
         DrawBehind(i, side, over.pieces[k], now, ends ? over.points[k + 1] : last);
         if (!ends) return;
         now = over.points[k + 1];
+        if (!isLast && now.vertex.IsSame(last.vertex)) return;
       }
     }
     DrawOn(i, side, now, last);
@@ -831,15 +847,27 @@ class Layer : Way {
     const Handle(Geom_Surface) surface = _around.SurfaceOf(piece.beyond);
     const Border border(piece.edge, Face(piece.beyond));
     const gp_XY start(from.place, from.across), way = gp_XY(to.place, to.across) - start;
+    const bool isSmooth = !_skin.IsSharp(piece.edge);
     const auto meet = [&](double share) {
-      return MeetFace(patch, surface,
-                      {start + way * share, border.At(piece.at[0] + share * (piece.at[1] - piece.at[0]))}, way);
+      const Meeting near{start + way * share, border.At(piece.at[0] + share * (piece.at[1] - piece.at[0]))};
+      const bool isOnBorder = (share == 0 && from.across == side) || (share == 1 && to.across == side);
+      return isSmooth && isOnBorder ? near : MeetFace(patch, surface, near, way, isSmooth);
     };
     const auto onFace = [&](double share) { return gp_Pnt2d(meet(share).uv); };
     const auto onStrip = [&](double share) {
       const gp_XY place = meet(share).onStrip;
       return patch.PlaceOn(place.X(), place.Y());
     };
+    // Fillets that have nearly room beside each other meet in an edge that hardly shows; others have to share it.
+    constexpr double kFaint = 0.2;  // rad: a tenth of what both need is missing
+    for (const double share : {0., 0.5, 1.}) {
+      if (!isSmooth) break;
+      const Meeting at = meet(share);
+      const gp_Vec strip = skins::FrameAt(patch.GetWorkSurface(), gp_Pnt2d(at.onStrip)).normal;
+      const gp_Vec behind = skins::FrameAt(surface, gp_Pnt2d(at.uv)).normal;
+      if (std::asin(std::min(1., (strip ^ behind).Magnitude())) > kFaint)
+        throw Refusal("there is no room for two fillets between this edge and the next one", {piece.edge});
+    }
     const TopoDS_Edge line = Fitted({{surface, onFace}, {patch.GetSurface(), onStrip}}, 0, 1, from.vertex, to.vertex);
     _stripUses.push_back({int(i), line, side == 0});
     _surgery.Add({piece.beyond, line, side == 1});

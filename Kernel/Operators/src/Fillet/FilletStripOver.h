@@ -24,7 +24,7 @@ struct Overrun {
     TopoDS_Vertex vertex;
   };
   std::vector<Point> points;
-  std::array<size_t, 2> rails;  // in which the ball leaves the face and comes back
+  std::array<int, 2> rails;  // in which the ball leaves the face and comes back
   struct Cut {
     TopoDS_Edge edge;  // between two faces behind the border
     TopoDS_Vertex vertex;
@@ -32,8 +32,9 @@ struct Overrun {
   };
   std::vector<Cut> cuts;
 
-  bool Covers(size_t iJoint) const { return rails[0] < iJoint && iJoint <= rails[1]; }  // the start of that rail
+  bool Covers(int iJoint) const { return rails[0] < iJoint && iJoint <= rails[1]; }  // the start of that rail
   size_t PieceAt(double iPlace) const;
+  const Point* PointAt(double iPlace) const;  // between two pieces, null = there is none
 };
 
 /// One border of a strip while the ball lies against the same face. Without a patch it turns there.
@@ -41,9 +42,11 @@ struct Rail {
   const Patch* patch;
   int face;
   double from, to;
+  double round = 0;  // how much farther the places are than on the patch: the ball has come round a ring
 };
 
-/// All such places of one border. None where the strip begins or ends beyond its face: other faces cut it off there.
+/// All such places of one border. None where the strip begins or ends beyond its face: other faces cut it off there. On
+/// a ring, one over its start comes twice: as it ends, with a first rail below 0, and as it begins.
 std::vector<Overrun> FindOverruns(const Skin& iSkin, const Surroundings& iAround, const Chain& iChain,
                                   const std::vector<Rail>& iRails, int iSide);
 
@@ -51,10 +54,12 @@ std::vector<Overrun> FindOverruns(const Skin& iSkin, const Surroundings& iAround
 bool MeetLine(const Patch& iPatch, const LongEdge& iLine, std::array<double, 3>& ioAt);
 
 /// Where a strip meets a face: place and across, and on the face. It is looked for square to a way over the strip.
+/// Where both end in the same plane and bend away from each other, it lies half way between their borders.
 struct Meeting {
   gp_XY onStrip, uv;
 };
-Meeting MeetFace(const Patch& iPatch, const Handle(Geom_Surface) & iSurface, const Meeting& iNear, const gp_XY& iWay);
+Meeting MeetFace(const Patch& iPatch, const Handle(Geom_Surface) & iSurface, const Meeting& iNear, const gp_XY& iWay,
+                 bool iIsSmooth = false);
 
 /// Takes the covered parts out of the edges. The faces that lie between strip and edge may fall into several.
 class Parting {
