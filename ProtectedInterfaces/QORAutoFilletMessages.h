@@ -35,7 +35,7 @@ inline const QORMessageKey QORFilletRadiusTooLarge("TopOpInAutoFilletTooBigInput
 inline const QORMessageKey QORFilletNothingCreated("TopOpInAutoFilletNoFilletCouldBeCreated_6127",
                                                    "No fillet could be created.");
 inline const QORMessageKey QORFilletRadiusReduced("TopOpInAutoFilletRadiusReduced",
-                                                  "These edges got a radius of /p1: /p2 does not fit.");
+                                                  "These edges got a radius of /p1: /p2.");
 inline const QORMessageKey QORFilletStopsEarly(
     "TopOpInAutoFilletStopsEarly",
     "These edges are round but for a short piece at an end, where no fillet could go on.");

@@ -105,8 +105,14 @@ QORListPtrQORVUXDiagnosis Explain(QORGeoFactory* iFactory, const std::vector<Sha
   for (const auto& [reason, edges] : sharp) tell(QORFilletEdgesStaySharp, edges, {reason});
 
   std::map<std::pair<std::string, std::string>, QORListPtrQOREdge> smaller;
-  for (const Rounding::Reduced& one : iRounding.reduced)
-    smaller[{InMm(one.radius), InMm(std::ranges::find(iEdges, one.edge, &SharpEdge::edge)->radius)}].Append(one.edge);
+  for (const Rounding::Reduced& one : iRounding.reduced) {
+    const SharpEdge& asked = *std::ranges::find(iEdges, one.edge, &SharpEdge::edge);
+    const std::string radius = InMm(asked.radius);
+    smaller[{InMm(one.radius), IsCrowded(asked, iEdges)
+                                   ? "a face beside them is too narrow for two fillets of " + radius
+                                   : radius + " does not fit"}]
+        .Append(one.edge);
+  }
   for (const auto& [radii, edges] : smaller) tell(QORFilletRadiusReduced, edges, {radii.first, radii.second});
 
   const auto tellOf = [&](const char* key, const std::vector<QOREdge*>& edges) {

@@ -189,6 +189,9 @@ TEST(AutoFillet, WhatDoesNotFitGetsLessAndIsTold) {
   warning->GetDiagnosisList(before);
   again->GetDiagnosisList(now);
   EXPECT_EQ(now.Size(), before.Size());  // not told twice
+  EXPECT_TRUE(std::ranges::any_of(before, [](QORVUXDiagnosis* message) {
+    return std::string(message->GetMessageText().CastToCharPtr()).ends_with("too narrow for two fillets of 2 mm.");
+  }));
   for (const QORListPtrQORVUXDiagnosis& messages : {before, now})
     for (QORVUXDiagnosis* message : messages) message->Release();
 }

@@ -7,6 +7,7 @@
 
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
+#include "Maths/Boxes.h"
 #include "Operators/Intersect.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
@@ -206,6 +207,31 @@ class Finder {
 };
 
 }  // namespace
+
+bool IsCrowded(const SharpEdge& iEdge, const std::vector<SharpEdge>& iOthers) {
+  QORMathBox box, around;
+  iEdge.edge->GetBox(box);
+  const double resolution = iEdge.edge->GetFactory()->GetResolution(), reach = ReachOf(iEdge);
+  const auto meets = [&](QOREdge* other) {
+    return std::ranges::any_of(std::array{iEdge.edge->GetStartVertex(), iEdge.edge->GetEndVertex()}, [&](auto* end) {
+      return other->GetStartVertex() == end || other->GetEndVertex() == end;
+    });
+  };
+  for (const SharpEdge& other : iOthers) {
+    const auto isBeside = [&](QORFace* side) { return side == iEdge.sides[0] || side == iEdge.sides[1]; };
+    if (std::ranges::none_of(other.sides, isBeside) || meets(other.edge)) continue;
+    const double both = reach + ReachOf(other) - resolution;
+    other.edge->GetBox(around);
+    if (box.SquareDistanceTo(around) > both * both) continue;
+    for (const double share : {0., .1, .3, .5, .7, .9, 1.}) {
+      QORMathVector along;
+      const QORMathPoint point = PointAt(iEdge.edge, share, &along);
+      const QORMathVector way = NearestOn(other.edge, point) - point;
+      if (way.Norm() < both && std::abs(way * along) < kAcross * way.Norm()) return true;
+    }
+  }
+  return false;
+}
 
 double ReachOf(const SharpEdge& iEdge) {
   QORCrvLimits limits;

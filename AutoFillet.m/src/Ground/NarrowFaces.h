@@ -33,6 +33,10 @@ struct NarrowFace {
 std::vector<NarrowFace> FindNarrowFaces(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                         const std::unordered_set<QORFace*>& iExcept);
 
+/// Whether a face beside an edge is too narrow somewhere for its fillet and that of one of the others: no two balls of
+/// their radii have room there.
+bool IsCrowded(const SharpEdge& iEdge, const std::vector<SharpEdge>& iOthers);
+
 /// How far from an edge its fillet reaches over the faces.
 double ReachOf(const SharpEdge& iEdge);
 /// The nearest place of an edge, its ends included.
