@@ -231,7 +231,8 @@ class Rounder {
   /// False, and nothing done, where it neither rounds them all nor more of them than the kernel, or when the engine has
   /// worked long enough.
   bool LayByEngine(const std::vector<size_t>& iGroup, size_t iByKernel) {
-    const size_t mostSharp = iGroup.size() - std::min(iGroup.size(), iByKernel + 1);
+    // Where the kernel has rounded half of them, what stops it in the others stops the engine, too, or nothing does.
+    const size_t mostSharp = 2 * iByKernel < iGroup.size() ? iGroup.size() - iByKernel - 1 : 0;
     if (size_t(std::ranges::count_if(iGroup, [&](size_t i) { return !MayFit(i); })) > mostSharp) return false;
     QORListPtrQORCell faces;
     GetBody()->GetCells(2, faces);

@@ -659,7 +659,11 @@ class Band {
       wires.emplace_back();
       for (TopoDS_Iterator it(wire.Value()); it.More(); it.Next()) wires.back().push_back(TopoDS::Edge(it.Value()));
     }
-    if (wires.size() == 1 && wires[0].size() <= size_t(2 * kMostEdges)) Divide(wires[0]);
+    // Two at most are no rims. That leaves hardly any face to measure.
+    const auto isOpen = [&](const TopoDS_Edge& edge) { return work.IsOpen(edge); };
+    if (wires.size() == 1 && wires[0].size() <= size_t(2 * kMostEdges) &&
+        size_t(std::ranges::count_if(wires[0], isOpen)) + 2 >= wires[0].size())
+      Divide(wires[0]);
     if (wires.size() == 2) _rims = {wires[0], wires[1]}, _isRing = true;
     for (Rim& rim : _rims)
       for (TopoDS_Edge& edge : rim) edge.Orientation(TopAbs_FORWARD);
@@ -737,7 +741,7 @@ class Band {
       pieces.front().insert(pieces.front().begin(), pieces.back().begin(), pieces.back().end());
       pieces.pop_back();
     }
-    if (pieces.size() < 2 || pieces.size() > 4) return;
+    if (pieces.size() < 2 || pieces.size() > 4 || border.size() <= pieces.size()) return;
     const auto lengthOf = [](const Rim& rim) {
       double length = 0;
       for (const TopoDS_Edge& edge : rim) length += skins::ArcLength(BRepAdaptor_Curve(edge)).GetLength();

@@ -94,6 +94,14 @@ Patch::Patch(const Guide& iGuide, std::shared_ptr<const Roller> iBall, const Sec
   if (!AsCylinder()) AsTorus();
 }
 
+Patch Patch::Copied() const {
+  Patch copy = *this;
+  copy._work = Handle(Geom_BSplineSurface)::DownCast(_work->Copy());
+  copy._surface =
+      _surface == _work ? Handle(Geom_Surface)(copy._work) : Handle(Geom_Surface)::DownCast(_surface->Copy());
+  return copy;
+}
+
 const Section* Patch::TipAt(double iPlace) const {
   for (const Tip& tip : _tips)
     if (std::abs(tip.place - iPlace) < 1e-7) return &tip.section;

@@ -29,6 +29,8 @@ class Patch {
   Patch(const Guide& iGuide, std::shared_ptr<const Roller> iBall, const Section& iStart, double iStartPlace,
         double iFrom, double iTo, const std::vector<Tip>& iTips = {});
 
+  Patch Copied() const;  // with surfaces of its own
+
   Section At(double iPlace) const;  // exact, throws where there is none
   double GetFrom() const { return _places.front(); }
   double GetTo() const { return _places.back(); }

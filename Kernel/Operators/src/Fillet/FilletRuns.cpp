@@ -15,7 +15,8 @@ namespace {
 
 class Runs {
  public:
-  Runs(Work& work, const Task& task) : _work(work), _task(task), _edges(task.chain.edges) {
+  Runs(Work& work, const Task& task, bool looksForFolds)
+      : _work(work), _task(task), _looksForFolds(looksForFolds), _edges(task.chain.edges) {
     // A ring is entered and left by its shortest edge.
     if (!task.chain.closed) return;
     const auto length = [](const TopoDS_Edge& edge) { return skins::ArcLength(BRepAdaptor_Curve(edge)).GetLength(); };
@@ -124,7 +125,9 @@ class Runs {
 
   bool Accept(size_t first, size_t last) {
     if ((_found.first != first || _found.last != last) && !Try(first, last)) return false;
-    if (!IsSoundRun(_work.GetSkin(), _found.change, _found.radius)) return false;
+    if (!IsValid(_work.GetSkin(), _found.change.faces)) return false;
+    if (_looksForFolds && Folds(_found.change, _found.radius)) return false;
+    if (!_looksForFolds) _work.Runs().emplace_back(_found.change, _found.radius);
     std::vector<int> members;
     for (size_t i = first; i <= last; i++)
       if (const int wish = _work.Find(_edges[i]); wish >= 0) members.push_back(wish);
@@ -144,6 +147,7 @@ class Runs {
 
   Work& _work;
   const Task _task;
+  const bool _looksForFolds;
   std::vector<TopoDS_Edge> _edges;
   Found _found = {};
   size_t _blamed = 0;  // the edge at which the last failure lay; 0 = not known
@@ -152,11 +156,14 @@ class Runs {
 }  // namespace
 
 bool IsSoundRun(const Skin& iSkin, const Change& iChange, double iRadius) {
-  if (!IsValid(iSkin, iChange.faces)) return false;
+  return IsValid(iSkin, iChange.faces) && !Folds(iChange, iRadius);
+}
+
+bool Folds(const Change& iChange, double iRadius) {
   TopoDS_Compound all;
   BRep_Builder().MakeCompound(all);
   for (const TopoDS_Face& face : iChange.faces) BRep_Builder().Add(all, face);
-  return BRepMesh_IncrementalMesh(BRepBuilderAPI_Copy(all).Shape(), 0.1 * iRadius).GetStatusFlags() == 0;
+  return BRepMesh_IncrementalMesh(BRepBuilderAPI_Copy(all).Shape(), 0.1 * iRadius).GetStatusFlags() != 0;
 }
 
 bool RoundLeaning(Work& ioWork, bool iThoroughly, const std::function<void()>& iPoll) {
@@ -171,7 +178,7 @@ bool RoundLeaning(Work& ioWork, bool iThoroughly, const std::function<void()>& i
   return ioWork.CountOpen() < before;
 }
 
-bool RoundRuns(Work& ioWork, const std::function<void()>& iPoll) {
+bool RoundRuns(Work& ioWork, bool iLooksForFolds, const std::function<void()>& iPoll) {
   bool progress = RoundLeaning(ioWork, false, iPoll);  // this leaves no part of a chain sharp
   while (RunOut(ioWork, false, iPoll)) progress = true, RoundInTurn(ioWork, false, iPoll);
   for (size_t i = 0; i < ioWork.Wishes().size(); i++) {
@@ -180,7 +187,8 @@ bool RoundRuns(Work& ioWork, const std::function<void()>& iPoll) {
     if (iPoll) iPoll();
     const Task task = ioWork.TaskOf(int(i));
     for (const int member : task.members) ioWork.Wishes()[member].ran = true;
-    if (task.smallest <= task.largest && !ioWork.EndsAtLimit(task.chain)) progress |= Runs(ioWork, task).Round();
+    if (task.smallest <= task.largest && !ioWork.EndsAtLimit(task.chain))
+      progress |= Runs(ioWork, task, iLooksForFolds).Round();
   }
   return progress;
 }

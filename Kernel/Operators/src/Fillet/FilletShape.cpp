@@ -247,9 +247,14 @@ using Choices = std::map<int, Manner>;
 // is tried in other manners, at last with those first that have stayed sharp.
 class Groups {
  public:
-  Groups(const Order& order, const Attempt& before, const QORShapes& sharp, bool thoroughly, Choices& choices,
-         KnownRequests& requests)
-      : _order(order), _thoroughly(thoroughly), _choices(choices), _requests(requests), _work(order.start) {
+  Groups(const Order& order, const Attempt& before, const QORShapes& sharp, bool thoroughly, bool looksForFolds,
+         Choices& choices, KnownRequests& requests)
+      : _order(order),
+        _thoroughly(thoroughly),
+        _looksForFolds(looksForFolds),
+        _choices(choices),
+        _requests(requests),
+        _work(order.start) {
     ShareRoom(_work);
     std::vector<std::vector<int>> faulty;
     for (const std::vector<Task>& tasks : Connected(_work.OpenTasks())) {
@@ -320,7 +325,7 @@ class Groups {
   void Round(const std::vector<int>& group) {
     Hold(group, false);
     if (const auto known = _choices.find(group.front()); known != _choices.end()) {
-      if (!Try(_work, group, known->second).empty()) RoundRuns(_work, _order.poll);
+      if (!Try(_work, group, known->second).empty()) RoundRuns(_work, _looksForFolds, _order.poll);
       return Hold(group, true);
     }
     const KnownRequests::Form form = FormOf(group);
@@ -381,7 +386,7 @@ class Groups {
     size_t least = group.size() + 1;
     Tried* best = nullptr;
     for (Tried& one : tried) {
-      if (one.left > 0) RoundRuns(one.work, _order.poll);
+      if (one.left > 0) RoundRuns(one.work, _looksForFolds, _order.poll);
       const size_t count = LeftOf(one.work, group).size();
       if (count < least) least = count, best = &one;
     }
@@ -392,7 +397,7 @@ class Groups {
   }
 
   const Order& _order;
-  const bool _thoroughly;
+  const bool _thoroughly, _looksForFolds;
   Choices& _choices;
   KnownRequests& _requests;
   bool _hadKnots = false;  // in the tries of the group in turn
@@ -403,9 +408,19 @@ class Groups {
 Attempt TryByGroups(const Order& order, const Attempt& before, const QORShapes& sharp, Choices& choices,
                     KnownRequests& requests) {
   Attempt attempt;
+  const Choices known = choices;
+  const auto folds = [](const std::pair<Change, double>& run) { return Folds(run.first, run.second); };
   for (const bool thoroughly : {false, true}) {
-    attempt = {std::make_shared<Work>(Groups(order, before, sharp, thoroughly, choices, requests).GetWork())};
-    if (Judge(order, attempt)) break;
+    bool isValid = false;
+    for (const bool looksForFolds : {false, true}) {
+      const Groups groups(order, before, sharp, thoroughly, looksForFolds, choices, requests);
+      attempt = {std::make_shared<Work>(groups.GetWork())};
+      isValid = Judge(order, attempt);
+      // Where a run has spoiled the result, each one is looked at before it is laid.
+      if (attempt.sound || std::ranges::none_of(attempt.work->Runs(), folds)) break;
+      choices = known;
+    }
+    if (isValid) break;
   }
   return attempt;
 }

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "Base/OcctGuard.h"
+#include "Fillet/FilletKnown.h"
 
 namespace fillets {
 namespace {
@@ -577,8 +578,16 @@ void Way::Roll(Stretch& stretch) const {
   };
   if (stretch.lean) return roll(_guide, stretch.startPlace);
   if (!_crossings[i].bent && !_crossings[After(i)].bent) {
+    KnownPatches& known = KnownPatches::OfRun();
+    KnownPatches::Way way{_lift, TurnBeside(i, false), TurnBeside(i, true), stretch.startPlace, from, to};
+    known.Add(_chain, way);
+    for (const int face : stretch.faces) known.Add(_around.Long(face), way);
+    known.Add(stretch.start, way);
+    for (const Patch::Tip& tip : tips) way.push_back(tip.place), known.Add(tip.section, way);
+    if ((stretch.patch = known.Find(way))) return;
     try {
-      return roll(guide, stretch.startPlace);
+      roll(guide, stretch.startPlace);
+      return known.Keep(way, *stretch.patch);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
       if (stretch.startPlace != stretch.from && !IsPointed(false)) throw;
