@@ -7,6 +7,7 @@
 #include <optional>
 #include <set>
 
+#include "Fillet/FilletOcct.h"
 #include "Fillet/FilletOrder.h"
 
 namespace fillets {
@@ -50,9 +51,62 @@ class Net {
     return identity;
   }
 
-  /// Each failure costs the chains at its place half their radius, and at last the fillet. Then they grow again as far
-  /// as they can.
+  /// As others of the same form, if there are any.
   void Round(const std::function<void()>& poll) {
+    const std::vector<double> form = GetForm();
+    std::vector<KnownNet>& nets = _work.KnownNets();
+    const auto isAlike = [&](const KnownNet& one) { return KnownRequests::AreAlike(one.form, form); };
+    auto known = std::ranges::find_if(nets, isAlike);
+    if (known == nets.end()) known = nets.insert(nets.end(), {form});
+    if (known->failures > 1 || RoundAs(*known)) return;
+    if (!Search(poll)) return void(known->failures++);
+    known->failures = 0;
+    known->lines.clear();
+    for (const Line& line : _lines) known->lines.push_back({line.radius, line.dropped});
+  }
+
+ private:
+  struct Line {
+    Task task;
+    std::array<TopoDS_Vertex, 2> ends = {};
+    double length = 0, radius = 0;
+    double failed = 0;  // a radius that does not fit, 0 = none
+    Setbacks setbacks = {};
+    bool dropped = false;    // it stays sharp
+    bool swallowed = false;  // too short for a strip: a patch covers it
+    bool IsLaid() const { return !dropped && !swallowed; }
+  };
+
+  // How the lines lie to the first two, in the order in which they were found: nets with another order count as new.
+  std::vector<double> GetForm() const {
+    std::vector<double> form;
+    for (const Line& line : _lines) {
+      form.insert(form.end(), {line.length, line.radius, line.task.smallest});
+      for (const TopoDS_Vertex& end : line.ends)
+        for (size_t i = 0; i < std::min<size_t>(2, _lines.size()); i++)
+          for (const TopoDS_Vertex& first : _lines[i].ends)
+            form.push_back(BRep_Tool::Pnt(end).Distance(BRep_Tool::Pnt(first)));
+    }
+    return form;
+  }
+
+  // With the same radii as in another net of the same form, and without the same lines. False, and nothing done, where
+  // that does not fit here.
+  bool RoundAs(const KnownNet& known) {
+    if (known.lines.empty()) return false;
+    const std::vector<Line> before = _lines;
+    for (size_t i = 0; i < _lines.size(); i++)
+      _lines[i].radius = known.lines[i].radius, _lines[i].dropped = known.lines[i].dropped;
+    Arrange();
+    Change change;
+    if (Lay(change).empty() && !change.faces.empty()) return Commit(change), true;
+    _lines = before;
+    return false;
+  }
+
+  // Each failure costs the chains at its place half their radius, and at last the fillet. Then they grow again as far
+  // as they can. False = nothing was rounded.
+  bool Search(const std::function<void()>& poll) {
     constexpr int kAttempts = 12, kRefinements = 3;
     std::optional<Change> best;
     std::vector<Line> kept;
@@ -72,25 +126,14 @@ class Net {
         more++;
         if (laid > 500 || !Grow(guilty, kept)) break;
       } else if (!GiveWay(guilty)) {
-        return;
+        return false;
       }
     }
-    if (!best) return;
+    if (!best) return false;
     _lines = kept;
     Commit(*best);
+    return true;
   }
-
- private:
-  struct Line {
-    Task task;
-    std::array<TopoDS_Vertex, 2> ends = {};
-    double length = 0, radius = 0;
-    double failed = 0;  // a radius that does not fit, 0 = none
-    Setbacks setbacks = {};
-    bool dropped = false;    // it stays sharp
-    bool swallowed = false;  // too short for a strip: a patch covers it
-    bool IsLaid() const { return !dropped && !swallowed; }
-  };
 
   // Places that do not work out, by the lines that meet there.
   LayRefusal::Places Lay(Change& change) {

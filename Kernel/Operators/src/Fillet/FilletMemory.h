@@ -8,6 +8,18 @@
 
 namespace fillets {
 
+/// What has come of chains that are laid together, by their form: parts have many pockets and teeth alike, and which of
+/// the chains are in the way of the others is the same in all of them.
+struct KnownNet {
+  struct Line {
+    double radius;
+    bool dropped;  // it stays sharp
+  };
+  std::vector<double> form;
+  std::vector<Line> lines = {};  // none: it has failed
+  int failures = 0;
+};
+
 /// What has been laid before, or could not be. The same chains come again in each manner that is tried, mostly beside
 /// the same neighbours: while the faces that were looked at are the same, so is the answer.
 class Layings {
@@ -15,6 +27,7 @@ class Layings {
   /// As LayStrips. Throws a LayRefusal or a Refusal.
   Change Strips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly,
                 const std::vector<Knot>& iKnots = {});
+  std::vector<KnownNet>& Nets() { return _nets; }
 
  private:
   struct Answer {
@@ -39,6 +52,7 @@ class Layings {
   static std::vector<TopoDS_Edge> EdgesAround(const Skin& iSkin, const Lay& iLay);
   std::multimap<Key, Hindrance> _hindrances;
   KnownSpans _spans;
+  std::vector<KnownNet> _nets;
 };
 
 }  // namespace fillets

@@ -91,6 +91,8 @@ class Work {
     return _known->Strips(_skin, iLays, iThoroughly, iKnots);
   }
 
+  std::vector<KnownNet>& KnownNets() { return _known->Nets(); }
+
   void Commit(const Change& iChange, double iRadius, const std::vector<int>& iMembers);
   void Commit(const Change& iChange, const std::vector<std::pair<int, double>>& iRounded);  // wishes with their radii
   /// Narrow faces give way to sharp edges, which take over the wishes of both their sides.
