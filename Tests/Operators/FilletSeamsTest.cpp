@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "Operators/Assemble.h"
 #include "Operators/Fillet.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -129,5 +130,39 @@ INSTANTIATE_TEST_SUITE_P(, FilletSeams,
                                          Case{"AtACornerOfASlot", Slot, 0.7, PocketEdges(.9), slot, false},
                                          Case{"BesideACornerOfASlot", Slot, 1.2, PocketEdges(.9), slot, false}),
                          [](const auto& info) { return std::string(info.param.name); });
+
+// Two bars of radius 1.6 leave a plate from one point, along the diagonals of cubes. Their flat ends stick out a
+// little, so that a patch closes that corner. In the notch between the bars lies a ball of radius 0.5: at the top it is
+// as far from both axes as both radii, which is sqrt(2 / 3) of its height and of its way to the side. Where the bars
+// have their seams makes no difference.
+TEST(Fillet, SeamsBesideAPatchMakeNoDifference) {
+  for (const double seam : {0., pi / 2}) {
+    SCOPED_TRACE(seam);
+    QORGeoFactory factory;
+    QORBody* node = Shapes::Box(&factory, 50, 30, 3, {-25, -8, -2});
+    for (const double side : {1., -1.}) {
+      QORBody* const upright =
+          Shapes::Moved(&factory, Shapes::Cylinder(&factory, 1.6, 25), {}, {0, 0, 1}, side > 0 ? seam : pi - seam);
+      const std::unique_ptr<QORTopOperator> join(
+          QORPGMCreateDynBoolean(&factory, QORTopData(), 1, node,
+                                 Shapes::Moved(&factory, upright, {}, {-1, side, 0}, std::acos(1 / std::sqrt(3)))));
+      join->Run();
+      node = join->GetResult();
+    }
+    QORDynFilletRadius radius(0.5);
+    QORListPtrQORDynFilletRadius radii;
+    radii.Append(&radius);
+    QORDynEdgeFilletRibbon ribbon(node->GetEdges(), radii, 0, {});
+    const std::unique_ptr<QORDynAdvancedFillet> fillet(QORCreateDynAdvancedFillet(&factory, QORTopData(), node));
+    fillet->SetMultiRibbonSafeMode(true);
+    fillet->Append(&ribbon);
+    fillet->Run();
+    ASSERT_TRUE(fillet->GetResult());
+    EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()));  // no edge is left
+    EXPECT_TRUE(Measures::IsValid(fillet->GetResult()));
+    const double high = (1.6 + 0.5) * std::sqrt(1.5) - 0.5 / std::sqrt(2);
+    EXPECT_NEAR(Measures::Distance(fillet->GetResult(), {0, high, high}), 0, 1e-4);
+  }
+}
 
 }  // namespace

@@ -62,16 +62,20 @@ class Net {
     if (!Search(poll)) return void(known->failures++);
     known->failures = 0;
     known->lines.clear();
-    for (const Line& line : _lines) known->lines.push_back({line.radius, line.dropped});
+    for (const Line& line : _lines) known->lines.push_back({line.radius, line.dropped, line.reach, line.begins});
   }
 
  private:
+  static constexpr double kReach = 1.3, kClosest = 1.05;
+  static constexpr double kPast = 0.5;  // in radii: so far beyond a joint the ball has come to the faces after it
   struct Line {
     Task task;
     std::array<TopoDS_Vertex, 2> ends = {};
     double length = 0, radius = 0;
     double failed = 0;  // a radius that does not fit, 0 = none
     Setbacks setbacks = {};
+    double reach = kReach;   // of the patches at its ends, from where strips have parted
+    bool begins = false;     // beyond its first joints: these and the smooth edges there end at the patches
     bool dropped = false;    // it stays sharp
     bool swallowed = false;  // too short for a strip: a patch covers it
     bool IsLaid() const { return !dropped && !swallowed; }
@@ -95,8 +99,11 @@ class Net {
   bool RoundAs(const KnownNet& known) {
     if (known.lines.empty()) return false;
     const std::vector<Line> before = _lines;
-    for (size_t i = 0; i < _lines.size(); i++)
-      _lines[i].radius = known.lines[i].radius, _lines[i].dropped = known.lines[i].dropped;
+    for (size_t i = 0; i < _lines.size(); i++) {
+      const KnownNet::Line& line = known.lines[i];
+      _lines[i].radius = line.radius, _lines[i].dropped = line.dropped;
+      _lines[i].reach = line.reach, _lines[i].begins = line.begins;
+    }
     Arrange();
     Change change;
     if (Lay(change).empty() && !change.faces.empty()) return Commit(change), true;
@@ -145,8 +152,11 @@ class Net {
       ranks.push_back(i);
     }
     if (lays.empty()) return {};
+    std::vector<Knot> knots = _knots;
+    for (size_t i = 0; i < lays.size(); i++)
+      if (_lines[ranks[i]].begins) BeginBeyondJoints(lays[i], knots);
     try {
-      change = _work.Strips(lays, true, _knots);
+      change = _work.Strips(lays, true, knots);
       return {};
     } catch (const LayRefusal& refusal) {
       LayRefusal::Places places;
@@ -160,9 +170,58 @@ class Net {
     return {{ranks.begin(), ranks.end()}};
   }
 
+  // How many edges of a chain lie before the last joint beside a corner at which its faces change.
+  size_t CountBefore(const fillets::Lay& lay, bool atEnd) const {
+    const std::vector<TopoDS_Edge>& edges = lay.chain.edges;
+    const auto edgeAt = [&](size_t i) { return atEnd ? edges[edges.size() - 1 - i] : edges[i]; };
+    double way = lay.setbacks[atEnd] ? -*lay.setbacks[atEnd] - kPast * lay.radius : 0;
+    size_t count = 0;
+    for (size_t i = 0; i + 1 < edges.size(); i++) {
+      way += skins::ArcLength(BRepAdaptor_Curve(edgeAt(i))).GetLength();
+      if (way > 0) break;
+      if (SidesOf(_skin, edgeAt(i)) != SidesOf(_skin, edgeAt(i + 1))) count = i + 1;
+    }
+    return count;
+  }
+
+  void BeginBeyondJoints(fillets::Lay& ioLay, std::vector<Knot>& ioKnots) const {
+    std::vector<TopoDS_Edge>& edges = ioLay.chain.edges;
+    for (const bool atEnd : {false, true})
+      for (size_t count = CountBefore(ioLay, atEnd); count > 0; count--) {
+        const TopoDS_Edge edge = atEnd ? edges.back() : edges.front();
+        const TopoDS_Vertex corner = atEnd ? EndOf(edge) : StartOf(edge), joint = atEnd ? StartOf(edge) : EndOf(edge);
+        const auto isHere = [&](const Knot& knot) {
+          return std::ranges::any_of(knot.vertices, [&](const TopoDS_Vertex& one) { return one.IsSame(corner); });
+        };
+        auto knot = std::ranges::find_if(ioKnots, isHere);
+        if (knot == ioKnots.end()) knot = ioKnots.insert(knot, {{corner}, {}});
+        knot->vertices.push_back(joint);
+        knot->inner.push_back(TopoDS::Edge(edge.Oriented(TopAbs_FORWARD)));
+        edges.erase(atEnd ? edges.end() - 1 : edges.begin());
+        double& setback = *ioLay.setbacks[atEnd];
+        setback = std::max(setback - skins::ArcLength(BRepAdaptor_Curve(edge)).GetLength(), kPast * ioLay.radius);
+      }
+  }
+
   // Half the radius for all that meet at a place; where they have the smallest, one of them stays sharp. False when no
   // place is known.
   bool GiveWay(const LayRefusal::Places& guilty) {
+    // A strip that fails by itself, among others, may begin just where its ball passes a smooth edge beside the corner.
+    // Where the patches reach less far, it comes to that later, or it begins beyond.
+    bool isOther = false;
+    for (const std::set<size_t>& place : guilty) {
+      Line& line = _lines[*place.begin()];
+      if (place.size() > 1 || _lines.size() == 1 || line.begins) continue;
+      const fillets::Lay lay{line.task.chain, line.radius, line.setbacks};
+      if (line.reach == kReach)
+        line.reach = kClosest;
+      else if (CountBefore(lay, false) + CountBefore(lay, true) > 0)
+        line.reach = kReach, line.begins = true;
+      else
+        continue;
+      isOther = true;
+    }
+    if (isOther) return true;
     std::set<size_t> smaller, dropped;
     LayRefusal::Places sorted = guilty;
     std::ranges::stable_sort(sorted, {}, &std::set<size_t>::size);
@@ -233,7 +292,7 @@ class Net {
         clear = std::max(clear, along < 0 ? std::min(part, std::max(beside, reach)) : part);
       }
     }
-    return offset + 1.3 * clear;
+    return offset + line.reach * clear;
   }
 
   Knot KnotAt(const TopoDS_Vertex& vertex) const {

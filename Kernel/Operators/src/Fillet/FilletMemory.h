@@ -14,6 +14,8 @@ struct KnownNet {
   struct Line {
     double radius;
     bool dropped;  // it stays sharp
+    double reach;  // of the patches at its ends
+    bool begins;   // beyond its first joints
   };
   std::vector<double> form;
   std::vector<Line> lines = {};  // none: it has failed
