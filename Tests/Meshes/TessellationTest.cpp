@@ -207,6 +207,13 @@ TEST(Tessellation, FineMeshesOfConesEnd) {
   }
 }
 
+// On a waved face the middle of a side may meet the surface while its halves stand off.
+TEST(Tessellation, FineMeshesOfWavesEnd) {
+  QORGeoFactory factory;
+  for (double sag : {0.0057, 0.0056})
+    EXPECT_LT(Mesh(Shapes::SplineFace(&factory), Settings(sag))->GetNbTriangles(), 5000);
+}
+
 // Lists of some megabytes live in memory of another kind.
 TEST(Tessellation, LargeMeshesAreClosedToo) {
   QORGeoFactory factory;

@@ -330,6 +330,18 @@ TEST(Check, FacesWithACommonCornerAreNotDisjoint) {
   }
 }
 
+// A pin of a fifth of a micrometre close above a plate: the mesher takes no sag as small as would suit it.
+TEST(Check, TinyFacesNearOthers) {
+  OneRun run;
+  QORBody* const plate = Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+  for (const bool isThrough : {false, true}) {
+    QORBody* const pin = Shapes::Cylinder(&run.factory, 1e-4, 2e-4, {5, 5, isThrough ? -1e-4 : 2e-3});
+    auto* checker = QORCreateShellIntersectionChecker(&run.factory, run.data, Together(&run.factory, {plate, pin}));
+    run.Result(checker);
+    EXPECT_EQ(checker->GetLogicalResult(), isThrough);
+  }
+}
+
 TEST(Check, AFoldIsFoundAlthoughTheFacesAreNeighbours) {
   OneRun run;
   QORBody* floor = Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});

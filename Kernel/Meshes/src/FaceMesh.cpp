@@ -9,6 +9,7 @@ namespace {
 
 constexpr int kSmoothingPasses = 3;
 constexpr double kSagShare = 0.9;  // a triangle is checked at four places: between them it may lie a little further off
+constexpr double kInLine = 0.1;    // share of a triangle's area in (u, v) in that in space
 constexpr double kThinSine = 0.35;  // of the smallest angle; thinner triangles are worth some smoothing
 
 /// Of curvature; 0 where it is not known.
@@ -185,12 +186,15 @@ double QORFaceMesh::Sag(int iA, int iB) const {
   return height - std::max(nodes[iA].gap, nodes[iB].gap);
 }
 
+void QORFaceMesh::Await(int iTriangle) {
+  if (_waiting.empty()) return;
+  _waiting.resize(triangles.size(), false);
+  if (!_waiting[iTriangle]) _unchecked.push_back(iTriangle);
+  _waiting[iTriangle] = true;
+}
+
 void QORFaceMesh::Suspect(int iTriangle) {
-  if (!_waiting.empty()) {
-    _waiting.resize(triangles.size(), false);
-    if (!_waiting[iTriangle]) _unchecked.push_back(iTriangle);
-    _waiting[iTriangle] = true;
-  }
+  Await(iTriangle);
   for (int k = 0; k < 3; k++) {
     if (triangles[iTriangle].next[k] < 0) continue;
     int a = From(iTriangle, k), b = From(iTriangle, k + 1);
@@ -246,11 +250,16 @@ bool QORFaceMesh::FlipHelps(int iA, int iB, int iC, int iD) const {
   if ((ca * cb >= 0 && da * db >= 0) || Cotangent(ca, cb) + Cotangent(da, db) > -1e-9) return false;
   if (double excess = Excess(iC, iD); excess > 1 && excess > Excess(iA, iB)) return false;
   if (_faceted) return FlipStaysInPlane(iA, iB, iC, iD);
-  double least = 1e-9 * (AreaUV(iA, iB, iC) + AreaUV(iB, iA, iD));
-  if (!(AreaUV(iC, iD, iB) > least && AreaUV(iD, iC, iA) > least)) return false;
+  const double whole = AreaUV(iA, iB, iC) + AreaUV(iB, iA, iD);
+  const double one = AreaUV(iC, iD, iB), other = AreaUV(iD, iC, iA);
+  if (!(one > 1e-9 * whole && other > 1e-9 * whole)) return false;
   if (_flat) return true;
-  gp_XYZ before = Normal(iA, iB, iC) + Normal(iB, iA, iD);
-  if (Normal(iC, iD, iB) * before <= 0 || Normal(iD, iC, iA) * before <= 0) return false;
+  const gp_XYZ before = Normal(iA, iB, iC) + Normal(iB, iA, iD);
+  const gp_XYZ oneNow = Normal(iC, iD, iB), otherNow = Normal(iD, iC, iA);
+  if (oneNow * before <= 0 || otherNow * before <= 0) return false;
+  // Nor may corners come to lie in line in (u, v) that are not so in space.
+  const double least = kInLine * whole / before.Modulus();
+  if (one < least * oneNow.Modulus() || other < least * otherNow.Modulus()) return false;
   double sag = Sag(iC, iD);
   return sag <= _limits.sag || (!_splitting && sag <= Sag(iA, iB));
 }
@@ -305,7 +314,11 @@ void QORFaceMesh::SplitFarBars() {
     _unchecked.pop_back();
     _waiting[t] = false;
     int k = FarSide(t);
-    if (k < 0 || !SplitAtMiddle(t, k)) continue;
+    if (k < 0) continue;
+    const int asked = t;
+    PassOn(t, k);
+    if (!SplitAtMiddle(t, k)) continue;
+    if (t != asked) Await(asked);
     FlipSuspects();
     SplitLongBars();
   }
@@ -331,7 +344,8 @@ int QORFaceMesh::FarSide(int iTriangle) const {
 }
 
 /// Splitting any other side would bring new nodes ever closer to the farthest one, without end. So it would be where
-/// that one is a piece of an edge: then nothing can be gained.
+/// that one is a piece of an edge: then nothing can be gained. Where the surface waves, a side may also meet it in its
+/// middle: nodes then gather along that side until it is the one to be split.
 int QORFaceMesh::FarthestSide(int iTriangle) const {
   constexpr double Gain = 1.1;
   int farthest = -1;
@@ -343,7 +357,43 @@ int QORFaceMesh::FarthestSide(int iTriangle) const {
     else if (sag > most)
       most = sag, farthest = k;
   }
-  return most > Gain * onEdge ? farthest : -1;
+  if (most <= Gain * onEdge) return -1;
+  if (!IsInLine(iTriangle)) return farthest;
+  const int longest = LongestSide(iTriangle);
+  return triangles[iTriangle].next[longest] < 0 ? -1 : longest;
+}
+
+/// Triangles in line would bring each other new nodes without end: the longest side among them is split first.
+void QORFaceMesh::PassOn(int& ioTriangle, int& ioSide) const {
+  while (IsInLine(ioTriangle)) {
+    const int other = triangles[ioTriangle].next[ioSide];
+    const double length = Length(From(ioTriangle, ioSide), From(ioTriangle, ioSide + 1));
+    if (other < 0 || !IsInLine(other)) return;
+    const int side = LongestSide(other);
+    if (triangles[other].next[side] < 0 || Length(From(other, side), From(other, side + 1)) < 1.0001 * length) return;
+    ioTriangle = other, ioSide = side;
+  }
+}
+
+int QORFaceMesh::LongestSide(int iTriangle) const {
+  int longest = 0;
+  for (int k : {1, 2})
+    if (Length(From(iTriangle, k), From(iTriangle, k + 1)) >
+        Length(From(iTriangle, longest), From(iTriangle, longest + 1)))
+      longest = k;
+  return longest;
+}
+
+/// Whether its corners are nearly in line in (u, v), but not in space.
+bool QORFaceMesh::IsInLine(int iTriangle) const {
+  constexpr double Least = 0.5;  // of its area in space
+  const auto [a, b, c] = triangles[iTriangle].nodes;
+  if (nodes[a].loose || nodes[b].loose || nodes[c].loose) return false;
+  const gp_XY middle = (nodes[a].uv + nodes[b].uv + nodes[c].uv) / 3;
+  gp_Pnt point;
+  gp_Vec u, v;
+  _surface.D1(middle.X(), middle.Y(), point, u, v);
+  return AreaUV(a, b, c) * (u ^ v).Magnitude() < Least * Normal(a, b, c).Modulus();
 }
 
 /// Moves inner nodes of thin triangles between their neighbours, where that makes the thinnest of them rounder.

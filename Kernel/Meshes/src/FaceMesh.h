@@ -102,6 +102,7 @@ class QORFaceMesh {
   bool IsNear(int iA, int iB) const;
   double Sag(int iA, int iB) const;
 
+  void Await(int iTriangle);
   void Suspect(int iTriangle);
   void Link(int iTriangle, int iA, int iB, int iNow);
   int Halve(int iTriangle, int iA, int iB, int iMiddle);
@@ -115,6 +116,9 @@ class QORFaceMesh {
   void SplitFarBars();
   int FarSide(int iTriangle) const;
   int FarthestSide(int iTriangle) const;
+  void PassOn(int& ioTriangle, int& ioSide) const;
+  int LongestSide(int iTriangle) const;
+  bool IsInLine(int iTriangle) const;
   void Smooth();
   double Roundness(const Triangle& iTriangle) const;
   bool Move(int iTriangle, int iCorner);

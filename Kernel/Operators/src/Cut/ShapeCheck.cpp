@@ -149,7 +149,7 @@ Pairs MayCrossInside(const TopTools_IndexedMapOfShape& iFaces, double iSag) {
 double SagOf(const TopoDS_Shape& iShape) {
   Bnd_Box box;
   BRepBndLib::Add(iShape, box, false);
-  return 2e-4 * std::sqrt(box.SquareExtent());
+  return std::max(2e-4 * std::sqrt(box.SquareExtent()), Precision::Confusion());  // the mesher takes no less
 }
 
 // Pairs that are also near to each other when each face is looked at as closely as suits its own size: to intersect
