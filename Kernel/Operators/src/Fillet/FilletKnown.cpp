@@ -27,10 +27,11 @@ void WriteSurface(const Handle(Geom_Surface) & surface, std::string& content) {
 }  // namespace
 
 KnownPatches& KnownPatches::OfRun() {
-  constexpr size_t kMost = 5000;  // some kilobytes each
+  constexpr size_t kMost = 5000, kMostSpans = 1000;  // some kilobytes each, and some dozens
   static thread_local KnownPatches known;
-  if (const unsigned run = QORRunOfThread(); run == 0 || run != known._run || known._patches.size() > kMost)
+  if (const unsigned run = QORRunOfThread(); run != known._run || known._patches.size() > kMost)
     known = KnownPatches(), known._run = run;
+  if (known._spans.size() > kMostSpans) known._spans.clear();
   return known;
 }
 
@@ -75,10 +76,6 @@ void KnownPatches::Add(const Section& iSection, Way& ioWay) {
 std::unique_ptr<Patch> KnownPatches::Find(const Way& iWay) const {
   const auto known = _patches.find(iWay);
   return known == _patches.end() ? nullptr : std::make_unique<Patch>(known->second.Copied());
-}
-
-void KnownPatches::Keep(const Way& iWay, const Patch& iPatch) {
-  if (_run != 0) _patches.emplace(iWay, iPatch);
 }
 
 }  // namespace fillets

@@ -5,6 +5,7 @@
 #include <unordered_map>
 
 #include "Fillet/FilletPatch.h"
+#include "Fillet/FilletSpan.h"
 
 namespace fillets {
 
@@ -23,7 +24,10 @@ class KnownPatches {
 
   /// Null when the way is new. Each has surfaces of its own, as if it were new.
   std::unique_ptr<Patch> Find(const Way& iWay) const;
-  void Keep(const Way& iWay, const Patch& iPatch);
+  void Keep(const Way& iWay, const Patch& iPatch) { _patches.emplace(iWay, iPatch); }
+
+  /// Corners stay as they were, too.
+  KnownSpans& GetSpans() { return _spans; }
 
  private:
   // The same for copies of a curve or surface.
@@ -38,6 +42,7 @@ class KnownPatches {
   std::unordered_map<const void*, Numbered> _numbers;
   std::unordered_map<std::string, double> _contents;
   std::map<Way, Patch> _patches;
+  KnownSpans _spans;
 };
 
 }  // namespace fillets

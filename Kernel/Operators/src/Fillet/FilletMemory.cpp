@@ -7,6 +7,7 @@
 
 #include "Base/OcctGuard.h"
 #include "Fillet/FilletFlat.h"
+#include "Fillet/FilletKnown.h"
 
 namespace fillets {
 namespace {
@@ -72,7 +73,7 @@ Change Layings::Strips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iT
   QORShapes inTheWay;
   const Skin::Watch watch(iSkin);
   try {
-    answer.change = LayStrips(iSkin, iLays, iThoroughly, iKnots, &_spans);
+    answer.change = LayStrips(iSkin, iLays, iThoroughly, iKnots, &KnownPatches::OfRun().GetSpans());
     DropFlatFaces(iSkin, *answer.change);
     for (const int face : answer.change->gone) answer.gone.push_back(iSkin.GetFace(face));
   } catch (const CutsThrough& refusal) {

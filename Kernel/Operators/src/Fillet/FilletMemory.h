@@ -53,7 +53,6 @@ class Layings {
   };
   static std::vector<TopoDS_Edge> EdgesAround(const Skin& iSkin, const Lay& iLay);
   std::multimap<Key, Hindrance> _hindrances;
-  KnownSpans _spans;
   std::vector<KnownNet> _nets;
 };
 

@@ -133,14 +133,18 @@ Handle(Geom_Surface) Spanned(const std::vector<CornerSide>& sides, KnownSpans* k
   for (const Span::Place& place : border)
     for (int i = 1; i <= 3; i++) key.push_back(place.point.Coord(i)), key.push_back(place.normal.Coord(i));
   std::optional<Span> span;
+  bool isNew = false;
   if (const auto found = known ? known->find(key) : KnownSpans::iterator(); known && found != known->end()) {
     span = found->second;
   } else {
+    isNew = true;
     span = FindSpan(sides, polygon, border);
     if (known) (*known)[key] = span;
   }
   if (!span) throw Refusal("no patch closes this corner", {vertex});
-  const Handle(Geom_Surface) surface(span->GetSurface());
+  // Each patch has a surface of its own.
+  const Handle(Geom_Surface) surface =
+      isNew ? Handle(Geom_Surface)(span->GetSurface()) : Handle(Geom_Surface)::DownCast(span->GetSurface()->Copy());
   for (size_t i = 0; i < sides.size(); i++)
     LayOn(sides[i].edge, surface,
           [&](const gp_Pnt& point, double part) { return span->PlaceOf(point, polygon.At(i, part)); });
