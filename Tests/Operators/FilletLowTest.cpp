@@ -319,6 +319,40 @@ TEST(FilletLow, FilletsRoundNeighboursMeetOverTheFaceBetween) {
       }
 }
 
+// A bore of radius 3 that begins 1.5 beside a wall: a ball of radius 1 in the notch at the foot of the wall comes down
+// on the round rim and goes up again. Where it is lowest, its centre lies 2 above that of the rim's fillet.
+TEST(FilletLow, ABallComesDownOnTheRimBesideAWall) {
+  constexpr double kGap = 1.5;
+  for (const double turn : {0., 1., M_PI}) {
+    SCOPED_TRACE(turn);
+    Factory factory;
+    QORBody* const step = Combine(&factory, kUnite, Shapes::Box(&factory, 30, 30, 6, {0, -10, -6}),
+                                  Shapes::Box(&factory, 10, 30, 12, {-10, -10, -6}));
+    const QORMathPoint base(kGap + 3, 5, -10);
+    QORBody* const solid = Combine(
+        &factory, kCut, step, Shapes::Moved(&factory, Shapes::Cylinder(&factory, 3, 20, base), base, {0, 0, 1}, turn));
+    QORListPtrQOREdge edges;
+    for (QOREdge* edge : solid->GetEdges()) {
+      QORMathPoint middle;
+      QORTopTools::EvalMiddle(edge, middle);
+      if (std::abs(middle.GetZ()) < 1e-6 && middle.GetX() > -1 && middle.GetX() < 10 && middle.GetY() > -9 &&
+          middle.GetY() < 19)
+        edges.Append(edge);
+    }
+    ASSERT_EQ(edges.Size(), 3);
+    Rounded result;
+    Fillet(result, solid, edges, 1);
+    ASSERT_TRUE(result.body);
+    EXPECT_FALSE(result.warning);
+    EXPECT_TRUE(Measures::IsValid(result.body));
+    EXPECT_GE(CountStrips(result.body, 1), 5);
+    const double height = std::sqrt(4 - std::pow(2 - kGap, 2)) - 1, down = std::sqrt(0.5);
+    EXPECT_LT(Measures::Distance(result.body, {1 - down, 5, height - down}), 1e-5);
+    EXPECT_LT(Measures::Distance(result.body, {1 - down, 15, 1 - down}), 1e-5);
+    EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
+  }
+}
+
 // A stroke of 1.6: at each end there is room for one upright fillet of radius 1. The other edge is named with the
 // reason.
 TEST(FilletLow, TellsWhichUprightEdgesHaveNoRoom) {

@@ -64,6 +64,15 @@ class Layer : Way {
     std::vector<Overrun> all = _overruns[0];
     all.insert(all.end(), _overruns[1].begin(), _overruns[1].end());
     std::erase_if(all, [](const Overrun& over) { return over.rails[0] < 0; });  // it comes again
+    for (const Detour& detour : _detours) {
+      Overrun over{detour.face, {}, {}, {}, {}};
+      for (const Detour::Piece& piece : detour.pieces) over.pieces.push_back({piece.edge, piece.beyond, piece.at});
+      for (const double place : detour.places) {
+        const auto crossing = std::ranges::find(_crossings, place, &Crossing::place);
+        over.points.push_back({place, double(detour.side), crossing->corners[detour.side]});
+      }
+      all.push_back(over);
+    }
     return all;
   }
 

@@ -14,13 +14,6 @@
 namespace fillets {
 namespace {
 
-// Where a border of a strip crosses an edge of its face.
-struct Passage {
-  TopoDS_Edge edge;
-  double place, at;
-  int rail;
-};
-
 std::vector<gp_XY> PointsOf(const std::function<gp_XY(double)>& line, double from, double to, int count) {
   std::vector<gp_XY> points;
   for (int i = 0; i <= count; i++) points.push_back(line(from + (to - from) * i / count));
@@ -49,6 +42,7 @@ class Search {
     const TopoDS_Face& face = _skin.GetFace(rail.face);
     const auto line = [&](double place) { return rail.patch->At(place).touch[_side].uv; };
     constexpr int kSteps = 16;
+    constexpr double kJoint = 1e-6;  // there the ball passes from one face to the next
     const std::vector<gp_XY> way = PointsOf(line, rail.from, rail.to, kSteps);
     std::array<Bnd_Box2d, kSteps> boxes;
     for (int i = 0; i < kSteps; i++) boxes[i].Add(gp_Pnt2d(way[i])), boxes[i].Add(gp_Pnt2d(way[i + 1]));
@@ -70,8 +64,8 @@ class Search {
           if (!shares) continue;
           double place = rail.from + (i + (*shares)[0]) * step, at = border.first + (k + (*shares)[1]) * part;
           const auto gap = [&](double s, double t) { return line(s) - border.At(t); };
-          if (!SolveTwo(gap, place, at, 1e-4 * step, 1e-5 * (border.last - border.first)) || place <= rail.from ||
-              place >= rail.to || at <= border.first || at >= border.last)
+          if (!SolveTwo(gap, place, at, 1e-4 * step, 1e-5 * (border.last - border.first)) ||
+              place < rail.from + kJoint || place > rail.to - kJoint || at <= border.first || at >= border.last)
             continue;
           const auto isSame = [&](const Passage& one) {
             return one.edge.IsSame(edge) && std::abs(one.place - place) < 1e-3 * step;
@@ -242,15 +236,20 @@ const Overrun::Point* Overrun::PointAt(double iPlace) const {
   return nullptr;
 }
 
+std::vector<Passage> FindPassages(const Skin& iSkin, const Chain& iChain, const std::vector<Rail>& iRails, int iSide) {
+  const Search search(iSkin, iChain, iSide);
+  std::vector<Passage> passages;
+  for (size_t i = 0; i < iRails.size(); i++)
+    if (iRails[i].patch) search.Look(iRails, int(i), passages);
+  std::ranges::sort(passages, {}, &Passage::place);
+  return passages;
+}
+
 std::vector<Overrun> FindOverruns(const Skin& iSkin, const Surroundings& iAround, const Chain& iChain,
                                   const std::vector<Rail>& iRails, int iSide) {
   try {
-    const Search search(iSkin, iChain, iSide);
-    std::vector<Passage> passages;
-    for (size_t i = 0; i < iRails.size(); i++)
-      if (iRails[i].patch) search.Look(iRails, int(i), passages);
+    std::vector<Passage> passages = FindPassages(iSkin, iChain, iRails, iSide);
     if (passages.empty() || passages.size() % 2 != 0) return {};
-    std::ranges::sort(passages, {}, &Passage::place);
     std::vector<Rail> rails = iRails;
     const int count = int(rails.size());
     const double length = rails.back().to - rails.front().from;

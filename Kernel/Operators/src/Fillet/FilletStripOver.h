@@ -45,6 +45,15 @@ struct Rail {
   double round = 0;  // how much farther the places are than on the patch: the ball has come round a ring
 };
 
+/// Where the border of a strip crosses an edge of its face.
+struct Passage {
+  TopoDS_Edge edge;
+  double place, at;
+  int rail;
+};
+/// In the order of the ball. Edges at the ends of the chain do not count: they are for the ends of the strip.
+std::vector<Passage> FindPassages(const Skin& iSkin, const Chain& iChain, const std::vector<Rail>& iRails, int iSide);
+
 /// All such places of one border. None where the strip begins or ends beyond its face: other faces cut it off there. On
 /// a ring, one over its start comes twice: as it ends, with a first rail below 0, and as it begins.
 std::vector<Overrun> FindOverruns(const Skin& iSkin, const Surroundings& iAround, const Chain& iChain,

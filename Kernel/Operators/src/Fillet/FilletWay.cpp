@@ -43,6 +43,7 @@ Way::Way(const Skin& iSkin, Surroundings& iAround, const Lay& iLay, double iExce
       throw RefusalOf(failure, {EdgeAt((stretch.from + stretch.to) / 2)});
     }
   }
+  if (iLay.over) FindDetours();
 }
 
 void Way::FindSides() {

@@ -70,6 +70,20 @@ class Way {
     std::vector<TopoDS_Edge> covered;  // short ones that the ball leaves behind beside the chain
   };
 
+  // Between two joints the ball may leave a face over a smooth border and come back, as where a wall stands beside a
+  // round rim: meanwhile it rolls on what lies behind.
+  struct Detour {
+    size_t side;
+    int face;  // that it leaves
+    struct Piece {
+      TopoDS_Edge edge;  // of the border, with the part that the strip covers
+      int beyond;
+      std::array<double, 2> at;
+    };
+    std::vector<Piece> pieces;
+    std::vector<double> places;  // of the lines across at their ends
+  };
+
   const TopoDS_Face& Face(int number) const { return _skin.GetFace(number); }
   size_t Before(size_t crossing) const { return (crossing + _stretches.size() - 1) % _stretches.size(); }
   size_t After(size_t stretch) const { return (stretch + 1) % _crossings.size(); }
@@ -97,6 +111,7 @@ class Way {
   std::vector<std::array<int, 2>> _sides;  // of each edge: face on the right, on the left
   std::vector<Crossing> _crossings;        // one more than stretches, except on a ring
   std::vector<Stretch> _stretches;
+  std::vector<Detour> _detours;
 
  private:
   void FindSides();
@@ -129,6 +144,12 @@ class Way {
   double Room(const Stretch& stretch, const RollingBall& ball, int direction) const;
   double TurnBeside(size_t stretch, bool after) const;
   void Roll(Stretch& stretch) const;
+  void FindDetours();
+  bool TakeDetour(size_t stretch, size_t side);
+  bool TakeDetourOverJoint(size_t stretch, size_t side);
+  bool Blocks(int face, const gp_XY& near, const Section& section, size_t side) const;
+  bool Meet(const RollingBall& ball, const Border& border, size_t side, Section& ioSection, double& ioPlace,
+            double& ioAt) const;
 };
 
 }  // namespace fillets
