@@ -206,12 +206,12 @@ class Net {
   // Half the radius for all that meet at a place; where they have the smallest, one of them stays sharp. False when no
   // place is known.
   bool GiveWay(const LayRefusal::Places& guilty) {
-    // A strip that fails by itself, among others, may begin just where its ball passes a smooth edge beside the corner.
-    // Where the patches reach less far, it comes to that later, or it begins beyond.
+    // A strip that fails by itself may begin just where its ball passes a smooth edge beside the corner. Where the
+    // patches reach less far, it comes to that later, or it begins beyond.
     bool isOther = false;
     for (const std::set<size_t>& place : guilty) {
       Line& line = _lines[*place.begin()];
-      if (place.size() > 1 || _lines.size() == 1 || line.begins) continue;
+      if (place.size() > 1 || line.task.chain.edges.size() == 1 || line.begins) continue;
       const fillets::Lay lay{line.task.chain, line.radius, line.setbacks};
       if (line.reach == kReach)
         line.reach = kClosest;
