@@ -118,7 +118,8 @@ QORShapeMesh ShapeMesher::Run() {
   parameters.Deflection = _limits.sagOnEdges > 0 ? _limits.sagOnEdges : _limits.sag;
   // Inside the faces a first mesh will do: its search for circles takes longer than refining it does.
   parameters.DeflectionInterior = 10 * _limits.sag;
-  parameters.Angle = parameters.AngleInterior = _limits.angle;
+  parameters.Angle = _limits.angle;
+  parameters.AngleInterior = M_PI;  // the sag alone counts there; slivers with inner points fail
   parameters.InParallel = true;
   Stop stop;
   BRepMesh_IncrementalMesh(_copy, parameters, stop.Watch());
