@@ -1000,6 +1000,34 @@ TEST(Fillet, PatchesBetweenRidgesAndNotchesTakeAsMuchAsTheyAdd) {
   EXPECT_NEAR(Measures::Volume(result.body), Measures::Volume(solid) + 4 * (notches - ridges) * spandrel, 0.05);
 }
 
+// A boss crosses two borders of a bar and comes so near to the third that the fillet at its foot runs out over that
+// one. It still has to reach the corners in which it crosses the others: a patch needs all that meet there.
+TEST(Fillet, RunsOverABorderOnItsWayToACorner) {
+  constexpr double kRound = 1.25, kMiddle = kRound + 0.075, kHalf = 0.7;
+  QORGeoFactory factory;
+  QORBody* const bar = Shapes::Box(&factory, 4, 2 * kHalf, 1, {0, -kHalf, 0});
+  QORBody* const boss = Shapes::Cylinder(&factory, kRound, 1, {kMiddle, 0, 1});
+  QORBody* const solid = ResultOf(QORPGMCreateDynBoolean(&factory, QORTopData(), 1, bar, boss));
+  QORListPtrQOREdge edges;
+  for (QOREdge* edge : solid->GetEdges()) {
+    QORMathPoint start, end;
+    edge->GetStartVertex()->GetMathPoint(start);
+    edge->GetEndVertex()->GetMathPoint(end);
+    if (std::abs(start[2] - 1) + std::abs(end[2] - 1) < 1e-6 && std::max(start[0], end[0]) > 1e-6) edges.Append(edge);
+  }
+  Filleted result;
+  Fillet(result, solid, edges, 0.1);
+  ASSERT_TRUE(result.body);
+  EXPECT_TRUE(Measures::IsValid(result.body));
+  // At the foot, between the corner and the place where the fillet runs out.
+  for (const double side : {-1., 1.}) {
+    const double out = kRound + 0.1 * (1 - std::sqrt(0.5)), angle = 2.8;
+    const QORMathPoint point(kMiddle + out * std::cos(angle), side * out * std::sin(angle),
+                             1 + 0.1 * (1 - std::sqrt(0.5)));
+    EXPECT_TRUE(dynamic_cast<QORFilletSurface*>(Shapes::FaceAt(result.body, point)->GetSurface()));
+  }
+}
+
 // The sides of both boxes are faces of one plane, parted by edges in one line. The end of the fillet lies in this line:
 // the new edge there is a piece of the one that was there, which has got shorter.
 TEST(Fillet, EndsInThePlaceOfAnEdgeThatGetsShorter) {

@@ -59,7 +59,14 @@ class Net {
     auto known = std::ranges::find_if(nets, isAlike);
     if (known == nets.end()) known = nets.insert(nets.end(), {form});
     if (known->failures > 1 || RoundAs(*known)) return;
-    if (!Search(poll)) return void(known->failures++);
+    const std::vector<Line> given = _lines;
+    const TopTools_MapOfShape corners = _corners;
+    bool isRound = Search(poll);
+    if (!isRound && _hasLoner && _laid <= kMostLaid) {
+      _lines = given, _corners = corners, _reachesOver = true;
+      isRound = Search(poll);
+    }
+    if (!isRound) return void(known->failures++);
     known->failures = 0;
     known->lines.clear();
     for (const Line& line : _lines) known->lines.push_back({line.radius, line.dropped, line.reach, line.begins});
@@ -78,6 +85,7 @@ class Net {
     bool begins = false;     // beyond its first joints: these and the smooth edges there end at the patches
     bool dropped = false;    // it stays sharp
     bool swallowed = false;  // too short for a strip: a patch covers it
+    enum { kMay, kDoes, kMustNot } over = kMay;  // run over low faces, and lean where its faces narrow to nothing
     bool IsLaid() const { return !dropped && !swallowed; }
   };
 
@@ -118,20 +126,19 @@ class Net {
     std::optional<Change> best;
     std::vector<Line> kept;
     int attempt = 0;
-    size_t laid = 0;  // strips: large nets are not refined for ever
     for (int more = 0; attempt < kAttempts && more < kRefinements; attempt++) {
       if (poll) poll();
       Arrange();
       Change change;
       const LayRefusal::Places guilty = Lay(change);
-      laid += _lines.size();
+      _laid += _lines.size();
       if (guilty.empty()) {
         if (change.faces.empty()) break;  // nothing left to lay
         best = change, kept = _lines;
       }
       if (best) {
         more++;
-        if (laid > 500 || !Grow(guilty, kept)) break;
+        if (_laid > kMostLaid || !Grow(guilty, kept)) break;
       } else if (!GiveWay(guilty)) {
         return false;
       }
@@ -149,6 +156,8 @@ class Net {
     for (size_t i = 0; i < _lines.size(); i++) {
       if (!_lines[i].IsLaid()) continue;
       lays.push_back({_lines[i].task.chain, _lines[i].radius, _lines[i].setbacks});
+      lays.back().over = _lines[i].over == Line::kDoes;
+      if (lays.back().over) lays.back().leans = _work.LeansOf(_lines[i].task.chain);
       ranks.push_back(i);
     }
     if (lays.empty()) return {};
@@ -211,7 +220,13 @@ class Net {
     bool isOther = false;
     for (const std::set<size_t>& place : guilty) {
       Line& line = _lines[*place.begin()];
-      if (place.size() > 1 || line.task.chain.edges.size() == 1 || line.begins) continue;
+      if (place.size() > 1) continue;
+      // It may cost all others their corners. Then it runs over low faces, unless others have left its corners.
+      _hasLoner |= _lines.size() > 1;
+      const bool mayReachOver = _reachesOver && line.over == Line::kMay && !HasLostNeighbour(line);
+      line.over = mayReachOver ? Line::kDoes : Line::kMustNot;
+      if (mayReachOver) isOther = true;
+      if (mayReachOver || line.task.chain.edges.size() == 1 || line.begins) continue;
       const fillets::Lay lay{line.task.chain, line.radius, line.setbacks};
       if (line.reach == kReach)
         line.reach = kClosest;
@@ -224,6 +239,11 @@ class Net {
     if (isOther) return true;
     std::set<size_t> smaller, dropped;
     LayRefusal::Places sorted = guilty;
+    // Where no place is known, those are guilty that run over low faces.
+    const auto runsOver = [&](size_t i) { return _lines[i].over == Line::kDoes; };
+    if (guilty.size() == 1 && guilty[0].size() == size_t(std::ranges::count_if(_lines, &Line::IsLaid)))
+      std::ranges::copy_if(guilty[0], std::inserter(dropped, dropped.end()), runsOver);
+    if (!dropped.empty()) sorted.clear();
     std::ranges::stable_sort(sorted, {}, &std::set<size_t>::size);
     for (const std::set<size_t>& place : sorted) {
       // What one of them has spoiled here may be well without it.
@@ -242,6 +262,15 @@ class Net {
     }
     for (const size_t i : dropped) _lines[i].dropped = true;
     return true;
+  }
+
+  bool HasLostNeighbour(const Line& line) const {
+    return std::ranges::any_of(_lines, [&](const Line& other) {
+      const auto touches = [&](const TopoDS_Vertex& end) {
+        return end.IsSame(line.ends[0]) || end.IsSame(line.ends[1]);
+      };
+      return other.dropped && std::ranges::any_of(other.ends, touches);
+    });
   }
 
   // Next radii between those that fit and those that do not. False when they are close enough.
@@ -371,6 +400,9 @@ class Net {
   std::vector<Line> _lines;
   TopTools_MapOfShape _corners;  // that get a patch
   std::vector<Knot> _knots;      // of several vertices
+  static constexpr size_t kMostLaid = 500;
+  size_t _laid = 0;  // strips: large nets are not refined for ever
+  bool _hasLoner = false, _reachesOver = false;
 };
 
 bool IsTangled(const Work& work, const TopoDS_Vertex& vertex) {

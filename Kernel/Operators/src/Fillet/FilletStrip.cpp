@@ -485,7 +485,8 @@ class Layer : Way {
     // At the foot of a rib, beside a seam in line with it, this is the last resort: the ridge that ends there goes
     // first.
     const TopoDS_Edge& own = atEnd ? _chain.edges.back() : _chain.edges.front();
-    if (_lift > 0 && !_reachesOver && isSmooth(0) && _swallowed.IsEmpty() &&
+    const bool isLast = _reachesOver && (!IsSetBack(!atEnd) || IsWalled(!atEnd));  // nets of corners come before
+    if (_lift > 0 && !isLast && isSmooth(0) && _swallowed.IsEmpty() &&
         AwayFrom(cut.vertex, cut.edge).Angle(AwayFrom(cut.vertex, own)) > M_PI - kSmooth)
       return;
     const Patch& patch = EndPatch(atEnd);

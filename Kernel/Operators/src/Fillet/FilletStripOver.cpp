@@ -338,13 +338,13 @@ Meeting MeetFace(const Patch& iPatch, const Handle(Geom_Surface) & iSurface, con
 }
 
 void Parting::Cut(Surgery& ioSurgery) {
-  TopTools_MapOfShape seen;
-  for (const Overrun& one : _overruns) {
+  for (const Overrun& one : _overruns)
     for (size_t i = 0; i < one.cuts.size(); i++)
       ioSurgery.Trim(one.cuts[i].edge, one.cuts[i].vertex, one.cuts[i].at, one.points[i + 1].vertex);
+  TopTools_MapOfShape seen;
+  for (const Overrun& one : _overruns)
     for (const Overrun::Piece& piece : one.pieces)
       if (seen.Add(piece.edge)) CutEdge(piece.edge, ioSurgery);
-  }
 }
 
 void Parting::CutEdge(const TopoDS_Edge& edge, Surgery& surgery) {
@@ -362,10 +362,13 @@ void Parting::CutEdge(const TopoDS_Edge& edge, Surgery& surgery) {
       gaps.push_back(gap);
     }
   std::ranges::sort(gaps, {}, [](const std::array<End, 2>& gap) { return gap[0].at; });
+  // Where strips end at it, it has got shorter; one that gets longer cannot fall apart as well.
+  const Surgery::Part whole = surgery.PartOf(edge);
   double first, last;
   BRep_Tool::Range(edge, first, last);
-  End from{first, StartOf(edge)};
-  gaps.push_back({{{last, EndOf(edge)}, {last, EndOf(edge)}}});
+  if (whole.first < first || whole.last > last) throw Refusal("nothing would be left of this edge", {edge});
+  End from{whole.first, whole.ends[0]};
+  gaps.push_back({{{whole.last, whole.ends[1]}, {whole.last, whole.ends[1]}}});
   std::vector<Handle(Geom_Surface)> surfaces;
   for (const int face : _skin.FacesOf(edge)) surfaces.push_back(BRep_Tool::Surface(_skin.GetFace(face)));
   _parted.push_back({edge, {}});

@@ -146,6 +146,14 @@ void Surgery::Trim(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iVertex, doubl
   if (!(trimmed.last - trimmed.first > 1e-7)) throw Refusal("nothing would be left of this edge", {iEdge});
 }
 
+Surgery::Part Surgery::PartOf(const TopoDS_Edge& iEdge) const {
+  if (const int* const index = _trimmedIndex.Seek(iEdge))
+    return {_trimmed[*index].first, _trimmed[*index].last, _trimmed[*index].ends};
+  Part whole{0, 0, {StartOf(iEdge), EndOf(iEdge)}};
+  BRep_Tool::Range(iEdge, whole.first, whole.last);
+  return whole;
+}
+
 TopoDS_Edge Surgery::Split(const TopoDS_Edge& iEdge, double iAt, const TopoDS_Vertex& iCorner) {
   const TopoDS_Edge edge = TopoDS::Edge(iEdge.Oriented(TopAbs_FORWARD));
   const TopoDS_Vertex end = EndOf(edge);
@@ -258,6 +266,9 @@ TopoDS_Face Surgery::Rebuilt(int number) const {
 
 void Surgery::Finish(Change& ioChange) {
   std::vector<int> touched = _touched;
+  std::erase_if(_trimmed, [&](const Trimmed& one) { return _removed.Contains(one.old); });
+  _trimmedIndex.Clear();
+  for (size_t i = 0; i < _trimmed.size(); i++) _trimmedIndex.Bind(_trimmed[i].old, int(i));
   for (const Use& use : _uses) touched.push_back(use.face);
   for (Trimmed& trimmed : _trimmed) {
     try {

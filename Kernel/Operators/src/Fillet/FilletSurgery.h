@@ -29,6 +29,12 @@ class Surgery {
                const TopoDS_Edge& iEnd);
   /// Another edge stands for all of it from now on.
   void TakeOff(const TopoDS_Edge& iEdge, const TopoDS_Edge& iEnd);
+  /// What trims have left of an edge so far.
+  struct Part {
+    double first, last;
+    std::array<TopoDS_Vertex, 2> ends;
+  };
+  Part PartOf(const TopoDS_Edge& iEdge) const;
   void Add(const Use& iUse) { _uses.push_back(iUse); }
   void Finish(Change& ioChange);
 
