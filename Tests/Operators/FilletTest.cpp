@@ -1003,7 +1003,7 @@ TEST(Fillet, PatchesBetweenRidgesAndNotchesTakeAsMuchAsTheyAdd) {
 // A boss crosses two borders of a bar and comes so near to the third that the fillet at its foot runs out over that
 // one. It still has to reach the corners in which it crosses the others: a patch needs all that meet there.
 TEST(Fillet, RunsOverABorderOnItsWayToACorner) {
-  constexpr double kRound = 1.25, kMiddle = kRound + 0.075, kHalf = 0.7;
+  constexpr double kRound = 1.25, kMiddle = kRound + 0.075, kHalf = 0.9;
   QORGeoFactory factory;
   QORBody* const bar = Shapes::Box(&factory, 4, 2 * kHalf, 1, {0, -kHalf, 0});
   QORBody* const boss = Shapes::Cylinder(&factory, kRound, 1, {kMiddle, 0, 1});
