@@ -156,7 +156,7 @@ class Net {
       }
     }
     // A net that comes about only so takes corners from chains that could do without it: it has to be whole.
-    if (!best || (_reachesOver && std::ranges::any_of(kept, &Line::dropped))) return false;
+    if (!best || (_reachesOver && !std::ranges::all_of(kept, &Line::IsLaid))) return false;
     _lines = kept;
     Commit(*best);
     return true;
