@@ -78,9 +78,8 @@ std::vector<Span::Place> BorderOf(const std::vector<CornerSide>& sides, const Po
     const Handle(Geom2d_Curve) way = BRep_Tool::CurveOnSurface(sides[i].edge, sides[i].surface, {}, first, last);
     if (way.IsNull()) throw Refusal("an edge has no curve on its face", {sides[i].edge});
     for (int k = 0; k < count; k++) {
-      const double part = (k + 0.5) / count;
+      const double along = (k + 0.5) / count, part = sides[i].forward ? along : 1 - along;
       const skins::Frame frame = skins::FrameAt(sides[i].surface, way->Value(first + (last - first) * part));
-      const double along = sides[i].forward ? part : 1 - part;
       double firm = 1;
       if (sides[i].creased[0]) firm = std::min(1., 3 * along);
       if (sides[i].creased[1]) firm = std::min(firm, 3 * (1 - along));
@@ -116,35 +115,84 @@ std::optional<Span> FindSpan(const std::vector<CornerSide>& sides, const Polygon
   const std::vector<Span::Place> close = BorderOf(sides, polygon, 4 * kPlaces);
   const std::optional<Span> stiff = Span::InPolygon(close, 32, 1e-4);
   if (isWhole(stiff)) return stiff;
-  // One that only falls short of its border may bend more with more spans, and does not fold.
-  using Tries = std::vector<std::pair<int, double>>;
-  for (const auto& [spans, bend] : stiff ? Tries{{48, 3e-5}, {48, 1e-5}} : Tries{{32, 1e-5}})
-    if (std::optional<Span> span = Span::InPolygon(close, spans, bend); isWhole(span)) return span;
+  // One that only falls short of its border may bend more with more spans. Where the stiff one folds, so do the others.
+  if (stiff)
+    for (const double bend : {3e-5, 1e-5})
+      if (std::optional<Span> span = Span::InPolygon(close, 48, bend); isWhole(span)) return span;
   const std::optional<Span> fine = Span::OverPlane(close, 64);
   return isWhole(fine) ? fine : std::nullopt;
 }
 
+// The border as it looks from its first place, as numbers; or as its mirror image looks, which runs the other way
+// round. None where it gives no direction.
+std::optional<KnownSpan> FormOf(const std::vector<CornerSide>& sides, std::vector<Span::Place> border,
+                                bool isMirrored) {
+  if (isMirrored) std::ranges::reverse(border);
+  const Span::Place &first = border.front(), &middle = border[border.size() / 2];
+  const gp_Vec across = gp_Vec(first.point, middle.point) ^ first.normal;
+  if (across.Magnitude() < 0.1 * first.point.Distance(middle.point)) return {};
+  KnownSpan known{{}, gp_Ax3(first.point, first.normal, first.normal ^ across), {}};
+  const auto add = [&](const gp_Vec& vector) {
+    known.form.push_back(vector.Dot(known.frame.XDirection()));
+    known.form.push_back(vector.Dot(known.frame.YDirection()) * (isMirrored ? -1 : 1));
+    known.form.push_back(vector.Dot(known.frame.Direction()));
+  };
+  for (const Span::Place& place : border) {
+    add(gp_Vec(first.point, place.point)), add(place.normal);
+    known.form.push_back(place.firm);
+  }
+  for (size_t i = 0; i < sides.size(); i++)
+    known.form.push_back(isMirrored ? sides[sides.size() - 1 - i].turns[1] : sides[i].turns[0]);
+  return known;
+}
+
+// That of a border of the same form, also of a mirror image. The sides begin where they do there.
+const KnownSpan* FindKnown(const KnownSpans& spans, std::vector<CornerSide>& sides,
+                           const std::vector<Span::Place>& border, gp_Trsf& move) {
+  constexpr double kAlike = 1e-2 * kGap;
+  const auto isAlike = [&](const std::vector<double>& one, const std::vector<double>& other) {
+    return std::ranges::equal(one, other, [](double a, double b) { return std::abs(a - b) < kAlike; });
+  };
+  for (size_t i = 0; i < sides.size(); i++)
+    for (const bool isMirrored : {false, true}) {
+      std::vector<CornerSide> turned = sides;
+      std::vector<Span::Place> places = border;
+      std::ranges::rotate(turned, turned.begin() + int(i));
+      std::ranges::rotate(places, places.begin() + int(i * kPlaces));
+      const std::optional<KnownSpan> here = FormOf(turned, places, isMirrored);
+      if (!here) continue;
+      const auto known =
+          std::ranges::find_if(spans, [&](const KnownSpan& one) { return isAlike(one.form, here->form); });
+      if (known == spans.end()) continue;
+      move.SetDisplacement(known->frame, here->frame);
+      if (isMirrored) {
+        gp_Trsf mirror;
+        mirror.SetMirror(gp_Ax2(here->frame.Location(), here->frame.YDirection()));
+        move.PreMultiply(mirror);
+      }
+      sides = turned;
+      return &*known;
+    }
+  return nullptr;
+}
+
 }  // namespace
 
-Handle(Geom_Surface) Spanned(const std::vector<CornerSide>& sides, KnownSpans* known, const TopoDS_Vertex& vertex) {
-  const Polygon polygon(sides);
-  const std::vector<Span::Place> border = BorderOf(sides, polygon, kPlaces);
-  std::vector<double> key;
-  for (const Span::Place& place : border)
-    for (int i = 1; i <= 3; i++) key.push_back(place.point.Coord(i)), key.push_back(place.normal.Coord(i));
+Handle(Geom_Surface) Spanned(const std::vector<CornerSide>& iSides, KnownSpans* known, const TopoDS_Vertex& vertex) {
+  std::vector<CornerSide> sides = iSides;
+  const std::vector<Span::Place> border = BorderOf(sides, Polygon(sides), kPlaces);
   std::optional<Span> span;
-  bool isNew = false;
-  if (const auto found = known ? known->find(key) : KnownSpans::iterator(); known && found != known->end()) {
-    span = found->second;
+  gp_Trsf move;
+  if (const KnownSpan* const found = known ? FindKnown(*known, sides, border, move) : nullptr) {
+    if (found->span) span = found->span->Moved(move);
   } else {
-    isNew = true;
-    span = FindSpan(sides, polygon, border);
-    if (known) (*known)[key] = span;
+    span = FindSpan(sides, Polygon(sides), border);
+    if (std::optional<KnownSpan> here = known ? FormOf(sides, border, false) : std::nullopt)
+      here->span = span, known->push_back(*here);
   }
   if (!span) throw Refusal("no patch closes this corner", {vertex});
-  // Each patch has a surface of its own.
-  const Handle(Geom_Surface) surface =
-      isNew ? Handle(Geom_Surface)(span->GetSurface()) : Handle(Geom_Surface)::DownCast(span->GetSurface()->Copy());
+  const Polygon polygon(sides);
+  const Handle(Geom_Surface) surface(span->GetSurface());
   for (size_t i = 0; i < sides.size(); i++)
     LayOn(sides[i].edge, surface,
           [&](const gp_Pnt& point, double part) { return span->PlaceOf(point, polygon.At(i, part)); });

@@ -248,6 +248,16 @@ std::optional<Span> Span::OverPlane(const std::vector<Place>& iBorder, int iSpan
   return span;
 }
 
+Span Span::Moved(const gp_Trsf& iMove) const {
+  Span moved = *this;
+  moved._surface = Handle(Geom_BSplineSurface)::DownCast(_surface->Transformed(iMove));
+  if (iMove.IsNegative()) moved._surface->VReverse();  // parameters lie evenly round 0
+  if (_frame)
+    moved._frame = gp_Ax3(_frame->Location().Transformed(iMove), _frame->Direction().Transformed(iMove),
+                          _frame->XDirection().Transformed(iMove));
+  return moved;
+}
+
 gp_Pnt2d Span::PlaceOf(const gp_Pnt& iPoint, const gp_XY& iOnPolygon) const {
   if (!_frame) return gp_Pnt2d(iOnPolygon);
   const gp_Vec way(_frame->Location(), iPoint);
