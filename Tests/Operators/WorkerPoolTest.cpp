@@ -60,8 +60,10 @@ TEST(WorkerPool, LostTasksAreCarriedOutAgainThenRaised) {
 
 TEST(WorkerPool, ExceptionsCostNoWorker) {
   struct OfTheCaller {};
-  for (int i = 0; i < 2 * int(std::thread::hardware_concurrency()); i++)
-    EXPECT_THROW(Workers::RoundBoxes({1, 2}, {.interrupted = []() -> bool { throw OfTheCaller(); }}), OfTheCaller);
+  for (int i = 0; i < 4 * int(std::thread::hardware_concurrency()); i++)
+    EXPECT_THROW(
+        Workers::RoundBoxes({1, 2}, {.interrupted = []() -> bool { throw OfTheCaller(); }, .meanwhile = i % 2 == 0}),
+        OfTheCaller);
   EXPECT_EQ(StatesOf(Workers::RoundBoxes({1})), std::vector<std::string>{"done"});
 }
 
@@ -87,6 +89,13 @@ TEST(WorkerPool, ForkedProcessesHaveTheirOwnWorkers) {
 TEST(WorkerPool, EndsTasksThatUseUpTheirTime) {
   EXPECT_EQ(StatesOf(Workers::RoundBoxes({1}, {.cpuSeconds = 1e-5})), std::vector<std::string>{"too slow"});
   EXPECT_EQ(StatesOf(Workers::RoundBoxes({1})), std::vector<std::string>{"done"});
+}
+
+TEST(WorkerPool, TellsWhatBecameOfErrands) {
+  EXPECT_EQ(StatesOf(Workers::RoundBoxes({1, 0, 2, 100}, {.meanwhile = true})),
+            (std::vector<std::string>{"done", "failed", "done", "failed"}));
+  EXPECT_EQ(StatesOf(Workers::RoundBoxes({1}, {.cpuSeconds = 1e-5, .meanwhile = true})),
+            std::vector<std::string>{"too slow"});
 }
 
 // What is kept depends on the order of the tasks, not on who was quicker.

@@ -33,8 +33,15 @@ std::vector<Answer> RoundBoxes(const std::vector<double>& iRadii, const Limits& 
 
   const char* const states[] = {"done", "failed", "crashed", "too slow", "not needed", "interrupted"};
   std::vector<Answer> answers;
-  for (const QORWorkerAnswer& answer : QORWorkerPool::Get().Run(fillet, tasks, limits)) {
+  const std::vector<QORWorkerAnswer> all =
+      iLimits.meanwhile ? QORWorkerErrand(fillet, tasks, iLimits.cpuSeconds).Wait(iLimits.interrupted)
+                        : QORWorkerPool::Get().Run(fillet, tasks, limits);
+  for (const QORWorkerAnswer& answer : all) {
     Answer told{states[answer.state]};
+    if (iLimits.meanwhile) {
+      answers.push_back(told);
+      continue;
+    }
     // The task answers with the faces that go, then with those that come.
     const size_t gone = answer.state == QORWorkerAnswer::Done ? size_t(answer.message.numbers[0]) : 0;
     if (gone) told.newFaces = int(answer.message.numbers[1]);

@@ -18,6 +18,7 @@ struct Limits {
   double cpuSeconds = 30;
   int enough = 0;  // so many answers suffice, 0 = all
   std::function<bool()> interrupted = {};
+  bool meanwhile = false;  // as an errand: only the states are told
 };
 
 /// A radius of 0 makes a task that fails.

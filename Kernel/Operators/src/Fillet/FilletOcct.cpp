@@ -545,6 +545,12 @@ bool MayBegin(const TopoDS_Shape& piece, const Request& request) {
   return false;
 }
 
+QORWorkerMessage TaskFor(const Skin& skin, const Request& request) {
+  QORWorkerMessage task{{ShellOf(FacesAround(skin, request.edges))}, request.radii, {}, true};
+  task.shapes.insert(task.shapes.end(), request.edges.begin(), request.edges.end());
+  return task;
+}
+
 std::unique_ptr<Change> ChangeFrom(const QORWorkerMessage& answer, const Skin& skin) {
   auto change = std::make_unique<Change>();
   auto next = answer.shapes.begin();
@@ -710,11 +716,18 @@ void KnownRequests::NoteSuccess(const Form& iForm) {
 void KnownRequests::Foresee(const Skin& iSkin, const std::vector<Request>& iRequests, double iCpuSeconds) {
   _cpuSeconds = iCpuSeconds;
   std::shared_ptr<const Skin> skin;
+  std::vector<QORWorkerMessage> tasks;
   for (const Request& request : iRequests) {
     if (!_foreseenPlaces.insert(PlaceOf(EdgesAround(iSkin, request), request)).second) continue;
     if (!skin) skin = std::make_shared<const Skin>(iSkin);
-    _foreseen.push_back({skin, request});
+    const Form form = FormOf(iSkin, request);
+    const bool isAsked = !IsHopeless(form) && std::ranges::count_if(_foreseen, [&](const Foreseen& one) {
+                                                return AreAlike(one.form, form);
+                                              }) < 2;
+    if (isAsked) tasks.push_back(TaskFor(iSkin, request));
+    _foreseen.push_back({skin, request, form, isAsked});
   }
+  if (!tasks.empty()) _errands.push_back(std::make_unique<QORWorkerErrand>(roundWorkerTask, tasks, iCpuSeconds));
 }
 
 namespace {
@@ -735,13 +748,12 @@ std::vector<std::unique_ptr<Change>> Ask(const std::vector<Question>& iQuestions
   for (const size_t i : fresh) {
     const auto& [skin, request] = iQuestions[i];
     const KnownRequests::Form form = KnownRequests::FormOf(skin, request);
-    QORWorkerMessage task{{ShellOf(FacesAround(skin, request.edges))}, request.radii, {}, true};
+    QORWorkerMessage task = TaskFor(skin, request);
     if (ioKnown.IsHopeless(form) || (fresh.size() <= kFew && !MayBegin(task.shapes[0], request))) {
       ioKnown.Add(skin, request, nullptr);
       ioKnown.NoteFailure(form);
       continue;
     }
-    task.shapes.insert(task.shapes.end(), request.edges.begin(), request.edges.end());
     pieces.push_back(std::move(task));
     open.emplace_back(i, form);
   }
@@ -784,12 +796,28 @@ std::vector<std::unique_ptr<Change>> Ask(const std::vector<Question>& iQuestions
 }  // namespace
 
 bool KnownRequests::AskForeseen(const std::function<void()>& iPoll) {
-  std::vector<Question> questions;
-  for (const Foreseen& one : _foreseen) questions.push_back({*one.skin, one.request});
-  const std::vector<std::unique_ptr<Change>> changes = Ask(questions, _cpuSeconds, *this, iPoll);
+  std::vector<QORWorkerAnswer> answers;
+  for (const std::unique_ptr<QORWorkerErrand>& errand : _errands)
+    for (const QORWorkerAnswer& answer : errand->Wait(iPoll)) answers.push_back(answer);
+  bool hasFailed = true;
+  std::vector<Question> others;
+  auto next = answers.begin();
+  for (const auto& [skin, request, form, isAsked] : _foreseen) {
+    if (!isAsked) {
+      others.push_back({*skin, request});
+    } else if (const QORWorkerAnswer::State state = (next++)->state; state == QORWorkerAnswer::Done) {
+      NoteSuccess(form);
+      hasFailed = false;
+    } else {
+      Add(*skin, request, nullptr);
+      NoteFailure(form, state == QORWorkerAnswer::TooSlow);
+    }
+  }
+  for (const std::unique_ptr<Change>& change : Ask(others, _cpuSeconds, *this, iPoll)) hasFailed &= !change;
+  _errands.clear();
   _foreseen.clear();
   _foreseenPlaces.clear();
-  return std::ranges::none_of(changes, [](const auto& change) { return change != nullptr; });
+  return hasFailed;
 }
 
 std::vector<std::unique_ptr<Change>> RoundInWorkers(const Skin& iSkin, const std::vector<Request>& iRequests,

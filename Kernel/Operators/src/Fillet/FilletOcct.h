@@ -5,6 +5,7 @@
 #include <set>
 
 #include "Fillet/FilletStrip.h"
+#include "Workers/WorkerPool.h"
 
 namespace fillets {
 
@@ -57,8 +58,8 @@ class KnownRequests {
   void NoteFailure(const Form& iForm, bool iForGood = false);
   void NoteSuccess(const Form& iForm);
 
-  /// While it looks ahead, nobody is asked: what is new counts as failed, as most does, and is kept for AskForeseen.
-  /// That asks for all of it side by side, and tells whether it has really failed. The skins may differ.
+  /// While it looks ahead, nobody waits for an answer: what is new counts as failed, as most does, and workers see to
+  /// it meanwhile. AskForeseen waits for them, and tells whether all of it has really failed. The skins may differ.
   void LookAhead(bool iOn) { _looksAhead = iOn; }
   bool LooksAhead() const { return _looksAhead; }
   void Foresee(const Skin& iSkin, const std::vector<Request>& iRequests, double iCpuSeconds);
@@ -91,11 +92,14 @@ class KnownRequests {
   struct Foreseen {
     std::shared_ptr<const Skin> skin;
     Request request;
+    Form form;
+    bool isAsked;  // in an errand; the others wait for what becomes of two of the same form
   };
   bool _looksAhead = false;
   double _cpuSeconds = 0;  // for each request that is foreseen
   std::vector<Foreseen> _foreseen;
   std::set<std::vector<double>> _foreseenPlaces;
+  std::vector<std::unique_ptr<QORWorkerErrand>> _errands;
   const unsigned _mishaps;  // before: a step in which an allocation failed tells nothing
 };
 

@@ -112,13 +112,34 @@ void RoundOpen(Work& work, const Manner& manner, bool thoroughly, KnownRequests&
   RoundLeftovers(work, Leftovers::UrgentTogether, requests, poll);
   RoundKnots(work, manner.tiesShort, poll);
   ChooseLeaders(work);
+  const auto roundLeftovers = [&](Work& one) {
+    return RoundLeftovers(one, Leftovers::ChainByChain, requests, poll) ||
+           RoundLeftovers(one, Leftovers::Together, requests, poll);
+  };
   // Strips over low faces leave less of these to others: they come when nothing else can be laid.
-  for (const bool over : {false, true}) {
-    work.ReachOver(over);
-    do RoundInTurn(work, thoroughly, poll);
-    while (RoundLeftovers(work, Leftovers::ChainByChain, requests, poll) ||
-           RoundLeftovers(work, Leftovers::Together, requests, poll));
+  const auto reachOver = [&](Work& one) {
+    one.ReachOver(true);
+    RoundInTurn(one, thoroughly, poll);
+  };
+  work.ReachOver(false);
+  RoundInTurn(work, thoroughly, poll);
+  // Most leftovers fail, many after a second: the road goes on as if all did, and comes back if one has not.
+  const bool isRehearsal = requests.LooksAhead();
+  Work ahead = work;
+  requests.LookAhead(true);
+  bool isRight = !roundLeftovers(ahead);
+  if (isRight) reachOver(ahead);
+  if (!isRehearsal) {
+    requests.LookAhead(false);
+    isRight &= requests.AskForeseen(poll);
   }
+  if (isRight) {
+    work = std::move(ahead);
+  } else {
+    while (roundLeftovers(work)) RoundInTurn(work, thoroughly, poll);
+    reachOver(work);
+  }
+  while (roundLeftovers(work)) RoundInTurn(work, thoroughly, poll);
 }
 
 // The road again and again, until no edge stays sharp that has taken the place of a narrow face.

@@ -17,7 +17,9 @@
 //   20}); if (answers[0].state == QORWorkerAnswer::Done) use(answers[0].message.shapes[0]);
 //
 // A warm worker costs about a millisecond and the time to copy the shapes; starting one takes some 50 ms.
+#include <atomic>
 #include <functional>
+#include <future>
 #include <string>
 #include <vector>
 
@@ -90,10 +92,31 @@ class QORExport QORWorkerPool {
 
  private:
   QORWorkerPool();
+  friend class QORWorkerErrand;
   struct Worker;
   class Place;
   struct Job;
   struct State;
+  // How tasks are written and answers read, each by its number. The next tasks that are due may be written ahead.
+  using Write = std::function<void(const std::vector<size_t>&, std::vector<std::string>&)>;
+  using Read = std::function<QORWorkerAnswer(const std::string&, size_t)>;
+  std::vector<QORWorkerAnswer> Run(size_t iCount, const Write& iWrite, const Read& iRead,
+                                   const QORWorkerLimits& iLimits);
   State* _state;  // never deleted: the workers end with the connection
   const int _size;
+};
+
+/// Tasks that workers see to while the caller goes on. Only what becomes of them is told: no shapes come back.
+class QORExport QORWorkerErrand {
+ public:
+  /// The shapes may change as soon as this returns.
+  QORWorkerErrand(const QORWorkerTask& iTask, const std::vector<QORWorkerMessage>& iMessages, double iCpuSeconds);
+  /// Ends what still runs.
+  ~QORWorkerErrand();
+  /// To be called once. Polls about fifty times a second.
+  std::vector<QORWorkerAnswer> Wait(const std::function<void()>& iPoll = {});
+
+ private:
+  std::atomic<bool> _isOver = false;
+  std::future<std::vector<QORWorkerAnswer>> _answers;
 };
