@@ -188,21 +188,32 @@ class Rounder {
     std::erase_if(looked, [&](const SharpEdge& one) { return !doubtful.count(_originals[one.edge]); });
     for (QOREdge* edge : FindExact(looked, ioKernel)) exact.insert(_originals[edge]);
     bool isDone = false;
-    for (const std::vector<size_t>& group : groups) {
-      const auto byKernel = size_t(std::ranges::count_if(group, isExact));
-      const std::vector<double> form = FormOf(group, byKernel);
-      const bool isHopeless =
-          std::ranges::count_if(_failedForms, [&](const auto& one) { return AreAlike(one, form); }) > 1;
-      if (isHopeless || !LayByEngine(group, byKernel)) {
-        _refused.insert(group[0]);
-        if (!isHopeless) _failedForms.push_back(form);
-        continue;
-      }
+    const auto lay = [&](const std::vector<size_t>& group) {
+      if (!LayByEngine(group, size_t(std::ranges::count_if(group, isExact)))) return false;
       for (const size_t i : group) {
         rest.erase(_edges[i].edge);
         if (isSharp(i)) _rescued.insert(_edges[i].edge);
       }
-      isDone = true;
+      return isDone = true;
+    };
+    std::vector<std::vector<double>> forms;
+    for (const std::vector<size_t>& group : groups)
+      forms.push_back(FormOf(group, size_t(std::ranges::count_if(group, isExact))));
+    for (size_t i = 0; i < groups.size(); i++) {
+      if (!rest.count(_edges[groups[i][0]].edge)) continue;
+      const auto isAlike = [&](const std::vector<double>& one) { return AreAlike(one, forms[i]); };
+      const bool isHopeless = std::ranges::count_if(_failedForms, isAlike) > 1;
+      if (isHopeless || !lay(groups[i])) {
+        _refused.insert(groups[i][0]);
+        if (!isHopeless) _failedForms.push_back(forms[i]);
+        continue;
+      }
+      // The others of this form at once: the engine looks through the whole part each time.
+      std::vector<size_t> others;
+      if (std::ranges::find_if(forms, isAlike) != forms.begin() + std::ptrdiff_t(i)) continue;
+      for (size_t k = i + 1; k < groups.size(); k++)
+        if (isAlike(forms[k])) others.insert(others.end(), groups[k].begin(), groups[k].end());
+      if (!others.empty()) lay(others);
     }
     if (isDone) Lay(ImagesOf({rest.begin(), rest.end()}));
     return isDone;

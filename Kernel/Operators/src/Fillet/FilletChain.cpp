@@ -43,7 +43,7 @@ TopoDS_Edge NextAfter(const Skin& skin, const TopoDS_Edge& edge, const TopTools_
     const std::array<int, 2> sides = SidesOf(skin, edge), beyond = SidesOf(skin, next);
     const auto passes = [&](int side) {
       if (sides[side] == beyond[side]) {
-        const TopoDS_Edge beside = BesideInCorner(skin.GetFace(sides[side]), joint, edge);
+        const TopoDS_Edge beside = BesideInCorner(skin, sides[side], joint, edge);
         return beside.IsNull() || beside.IsSame(next) || !skin.IsSharp(beside);
       }
       const Fan fan = FanAt(skin, joint, sides[side], edge, beyond[side]);
@@ -113,12 +113,13 @@ Chain ChainThrough(const Skin& iSkin, const TopoDS_Edge& iEdge,
   return chain;
 }
 
-TopoDS_Edge BesideInCorner(const TopoDS_Face& iFace, const TopoDS_Vertex& iVertex, const TopoDS_Edge& iEdge) {
+// `iBorder`: the edges of the face at the vertex.
+static TopoDS_Edge BesideOn(const TopoDS_Face& iFace, const std::vector<TopoDS_Edge>& iBorder,
+                            const TopoDS_Vertex& iVertex, const TopoDS_Edge& iEdge) {
   TopoDS_Edge own;
   std::vector<TopoDS_Edge> others;
-  for (TopExp_Explorer it(iFace.Oriented(TopAbs_FORWARD), TopAbs_EDGE); it.More(); it.Next()) {
-    const TopoDS_Edge& one = TopoDS::Edge(it.Current());
-    if (BRep_Tool::Degenerated(one) || !(StartOf(one).IsSame(iVertex) || EndOf(one).IsSame(iVertex))) continue;
+  for (const TopoDS_Edge& one : iBorder) {
+    if (BRep_Tool::Degenerated(one)) continue;
     if (one.IsSame(iEdge))
       own = one;
     else
@@ -163,17 +164,29 @@ TopoDS_Edge BesideInCorner(const TopoDS_Face& iFace, const TopoDS_Vertex& iVerte
   return beside;
 }
 
+TopoDS_Edge BesideInCorner(const TopoDS_Face& iFace, const TopoDS_Vertex& iVertex, const TopoDS_Edge& iEdge) {
+  std::vector<TopoDS_Edge> border;
+  for (TopExp_Explorer it(iFace.Oriented(TopAbs_FORWARD), TopAbs_EDGE); it.More(); it.Next())
+    if (const TopoDS_Edge& one = TopoDS::Edge(it.Current()); StartOf(one).IsSame(iVertex) || EndOf(one).IsSame(iVertex))
+      border.push_back(one);
+  return BesideOn(iFace, border, iVertex, iEdge);
+}
+
+TopoDS_Edge BesideInCorner(const Skin& iSkin, int iFace, const TopoDS_Vertex& iVertex, const TopoDS_Edge& iEdge) {
+  return BesideOn(iSkin.GetFace(iFace), iSkin.BorderAt(iFace, iVertex), iVertex, iEdge);
+}
+
 Fan FanAt(const Skin& iSkin, const TopoDS_Vertex& iVertex, int iFrom, const TopoDS_Edge& iFromEdge, int iTo,
           const TopoDS_Edge& iToEdge) {
   Fan fan;
   TopoDS_Edge edge = iFromEdge;
   const auto isThere = [&](int face) {
     if (face != iTo || iToEdge.IsNull()) return face == iTo;
-    const TopoDS_Edge beside = BesideInCorner(iSkin.GetFace(face), iVertex, edge);
+    const TopoDS_Edge beside = BesideInCorner(iSkin, face, iVertex, edge);
     return beside.IsNull() || beside.IsSame(iToEdge);
   };
   for (int face = iFrom; !isThere(face);) {
-    const TopoDS_Edge beside = BesideInCorner(iSkin.GetFace(face), iVertex, edge);
+    const TopoDS_Edge beside = BesideInCorner(iSkin, face, iVertex, edge);
     if (beside.IsNull() || fan.edges.size() > 50) return fan.whole = false, fan;
     edge = TopoDS::Edge(beside.Oriented(TopAbs_FORWARD));
     fan.edges.push_back(edge);

@@ -40,6 +40,8 @@ std::array<int, 2> SidesOf(const Skin& iSkin, const TopoDS_Edge& iEdge);
 /// The other edge of the corner that an edge bounds at a vertex of a face. Where the face meets itself in a point, as
 /// beside a bore that touches a wall, it has several corners there. Null = it cannot be told.
 TopoDS_Edge BesideInCorner(const TopoDS_Face& iFace, const TopoDS_Vertex& iVertex, const TopoDS_Edge& iEdge);
+/// The same for a face of the skin, which knows what meets in a vertex.
+TopoDS_Edge BesideInCorner(const Skin& iSkin, int iFace, const TopoDS_Vertex& iVertex, const TopoDS_Edge& iEdge);
 
 /// The edges round a vertex from one face to another, in their order, without the edge that the first face comes from.
 /// The last face may meet itself there: what counts then is its corner at another edge.

@@ -106,10 +106,22 @@ std::optional<Narrow> LookAt(const Work& work, int number, const KeptNarrow& kep
   return best;
 }
 
+// Faces with two edges or more to be rounded, in order. Others cannot give way, and large parts have many of them.
+std::vector<int> FacesBetweenOpen(const Work& work) {
+  std::vector<int> beside, between;
+  for (const Wish& wish : work.Wishes())
+    if (work.IsOpen(wish.now))
+      for (const int face : work.GetSkin().FacesOf(wish.now)) beside.push_back(face);
+  std::ranges::sort(beside);
+  for (size_t i = 1; i < beside.size(); i++)
+    if (beside[i] == beside[i - 1] && (between.empty() || between.back() != beside[i])) between.push_back(beside[i]);
+  return between;
+}
+
 // Narrow faces that leave each other alone: none has a side where another one ends.
 std::vector<Narrow> FindNarrow(const Work& work, const KeptNarrow& kept) {
   std::vector<Narrow> found, chosen;
-  for (int i = 0; i < work.GetSkin().GetFaceCount(); i++)
+  for (const int i : FacesBetweenOpen(work))
     if (const std::optional<Narrow> one = LookAt(work, i, kept)) found.push_back(*one);
   std::ranges::stable_sort(found, [](const Narrow& one, const Narrow& other) {
     return one.isTip == other.isTip ? one.length > other.length : other.isTip;
@@ -832,7 +844,7 @@ class Band {
 // Each goes as a whole or not at all.
 bool SharpenBands(Work& ioWork, const KeptNarrow& kept) {
   bool any = false;
-  for (int i = 0, count = ioWork.GetSkin().GetFaceCount(); i < count; i++) {
+  for (const int i : FacesBetweenOpen(ioWork)) {
     Band band(ioWork, i);
     if (!band.LooksNarrow(ioWork, kept)) continue;
     Work work = ioWork;

@@ -48,6 +48,8 @@ class Skin {
   bool IsSharp(const TopoDS_Edge& iEdge) const;
   std::vector<TopoDS_Edge> GetSharpEdges() const;
   std::vector<TopoDS_Edge> EdgesAt(const TopoDS_Vertex& iVertex) const;
+  /// Of one face only, as they run when it is FORWARD; a seam comes twice.
+  std::vector<TopoDS_Edge> BorderAt(int iFace, const TopoDS_Vertex& iVertex) const;
 
   /// The stretch of parameters that an edge takes on a face, measured once.
   const Bnd_Box2d& GetExtent(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace) const;
