@@ -147,7 +147,7 @@ class Net {
     constexpr int kAttempts = 12, kRefinements = 3;
     std::optional<Change> best;
     std::vector<Line> kept;
-    int attempt = 0;
+    int attempt = 0, others = 0;
     for (int more = 0; attempt < kAttempts && more < kRefinements; attempt++) {
       if (poll) poll();
       Arrange();
@@ -161,6 +161,8 @@ class Net {
       if (best) {
         more++;
         if (_laid > kMostLaid || !Grow(guilty, kept)) break;
+      } else if (others < kAttempts && LayOtherwise(guilty)) {
+        others++, attempt--;  // no radius has changed
       } else if (!GiveWay(guilty)) {
         return false;
       }
@@ -235,11 +237,9 @@ class Net {
       }
   }
 
-  // Half the radius for all that meet at a place; where they have the smallest, one of them stays sharp. False when no
-  // place is known.
-  bool GiveWay(const LayRefusal::Places& guilty) {
-    // A strip that fails by itself may begin just where its ball passes a smooth edge beside the corner. Where the
-    // patches reach less far, it comes to that later, or it begins beyond.
+  // A strip that fails by itself may begin just where its ball passes a smooth edge beside the corner. Where the
+  // patches reach less far, it comes to that later, or it begins beyond. False when there is none to be laid otherwise.
+  bool LayOtherwise(const LayRefusal::Places& guilty) {
     bool isOther = false;
     for (const std::set<size_t>& place : guilty) {
       Line& line = _lines[*place.begin()];
@@ -259,7 +259,12 @@ class Net {
         continue;
       isOther = true;
     }
-    if (isOther) return true;
+    return isOther;
+  }
+
+  // Half the radius for all that meet at a place; where they have the smallest, one of them stays sharp. False when no
+  // place is known.
+  bool GiveWay(const LayRefusal::Places& guilty) {
     std::set<size_t> smaller, dropped;
     LayRefusal::Places sorted = guilty;
     // Where no place is known, those are guilty that run over low faces.
