@@ -158,6 +158,29 @@ QORListPtrQORCell FindTightFillets(Rounding& ioRounding, double iRadius) {
   return tight;
 }
 
+/// New edges in which two fillets cross over a face that is a little too narrow for both. Where one goes on as another
+/// sharp edge, the fillets meet in a corner.
+QORListPtrQORCell FindCrests(QORBody* iBefore, QORBody* iRounded) {
+  const auto isFillet = [&](QORFace* face) {
+    const auto* const surface = dynamic_cast<QORFilletSurface*>(face->GetSurface());
+    return surface && surface->HasRadius() && !face->IsIn(iBefore);
+  };
+  std::map<QORVertex*, int> corners;
+  std::vector<QOREdge*> between;
+  for (QOREdge* edge : iRounded->GetEdges()) {
+    SharpEdge one{edge, 0, 0, true, {}};
+    if (!IsSharp(iRounded, one)) continue;
+    if (!edge->IsIn(iBefore) && std::ranges::all_of(one.sides, isFillet))
+      between.push_back(edge);
+    else
+      corners[edge->GetStartVertex()]++, corners[edge->GetEndVertex()]++;
+  }
+  QORListPtrQORCell crests;
+  for (QOREdge* edge : between)
+    if (!corners.count(edge->GetStartVertex()) && !corners.count(edge->GetEndVertex())) crests.Append(edge);
+  return crests;
+}
+
 /// Takes out the edges that got less than a radius; when there are none, those whose fillets bend tighter all the same.
 std::vector<SharpEdge> TakeTightEdges(Rounding& ioRounding, double iRadius, std::vector<SharpEdge>& ioEdges) {
   const auto take = [&](const auto& isTight) {
@@ -285,6 +308,7 @@ int QORTopAutoFilletImpl::RunOperator() {
   const RoundNeighbours neighbours(_body, edges, *rounding);
   if (neighbours.withinSkin.Size()) Warn(QORFilletEdgesWithinSkin, neighbours.withinSkin);
   if (neighbours.nearlyRadius.Size()) Warn(QORFilletBesideNearlyRadius, neighbours.nearlyRadius);
+  if (const QORListPtrQORCell crests = FindCrests(_body, rounding->body); crests.Size()) Warn(QORFilletsCross, crests);
   TraceScore(rounding->sharp.size(), edges.size());
   missingSlivers = FindSwallowedSkins(_body, &rounding->journal, wish.removeFaces);
   if (wish.preview) return Preview(*rounding), Advance(GetProgressBar(), 100), 0;

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <cmath>
 #include <functional>
 
 #include <memory>
@@ -12,6 +13,7 @@
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
+#include "Topology/Queries.h"
 
 // Between a slot and the border of a plate 0.46 thick there is room for one fillet of 0.15, not for two. What is left
 // of the corners of the plate is so small that fillets which stop before their ends reach into each other: one of them
@@ -114,5 +116,47 @@ TEST(AutoFillet, EdgesThatGetLessGetAllThatIsLeft) {
       EXPECT_GE(strip->GetRadius(), one.left / 1.06);
     }
     EXPECT_EQ(reduced, one.edges);
+  }
+}
+
+// Fillets of 1 round bores of radius 3 cross half way between them where less than 2 is left there. The edge in which
+// they meet is named, on both sides of the plate, unless it turns by less than half a degree.
+TEST(AutoFillet, FilletsThatCrossAreNamed) {
+  for (const auto& [gap, crests] : {std::pair{1.9, 2}, {1.998, 0}, {2.1, 0}}) {
+    SCOPED_TRACE(gap);
+    const double half = 3 + gap / 2;
+    OneRun run;
+    QORBody* solid = Shapes::Box(&run.factory, 40, 30, 6, {-10, -10, -6});
+    for (const double x : {0., 6 + gap}) {
+      const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(
+          &run.factory, QORTopData(), 3, solid, Shapes::Cylinder(&run.factory, 3, 20, {x, 0, -10})));
+      cut->Run();
+      solid = cut->GetResult();
+    }
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 1, 1);
+    EXPECT_TRUE(Measures::IsValid(run.Result(fillet)));
+    QORListPtrQORVUXDiagnosis messages;
+    const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+    if (warning) warning->GetDiagnosisList(messages);
+    // Where the seams of the bores lie between them, the edge has two parts.
+    double length = 0, deepest = 0;
+    for (QORVUXDiagnosis* message : messages) {
+      EXPECT_TRUE(QORFilletsCross == message->GetKey());
+      QORListPtrQORBody places, others;
+      message->GetLocation(places, others);
+      for (QORBody* place : places)
+        for (QOREdge* edge : place->GetEdges()) {
+          length += edge->GetLength();
+          for (QORVertex* end : {edge->GetStartVertex(), edge->GetEndVertex()}) {
+            QORMathPoint point;
+            end->GetMathPoint(point);
+            EXPECT_NEAR(point.GetX(), half, 1e-4);
+            deepest = std::max(deepest, 3 - std::abs(point.GetZ() + 3));
+          }
+        }
+      message->Release();
+    }
+    EXPECT_NEAR(length, crests * 2 * std::sqrt(std::max(0., 4 * 4 - half * half)), 1e-3);
+    EXPECT_NEAR(deepest, crests > 0 ? 1 - std::sqrt(1 - std::pow(1 - gap / 2, 2)) : 0, 1e-4);
   }
 }

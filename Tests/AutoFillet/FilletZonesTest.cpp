@@ -441,7 +441,14 @@ TEST(FilletZones, HolesBesideAnEdgeStay) {
     QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 1.33, 1.33);
     if (byEngine) fillet->ForceAutoFilletV1();
     EXPECT_LT(Measures::Volume(run.Result(fillet)), Measures::Volume(solid));
-    EXPECT_EQ(bool(std::unique_ptr<QORTopOpInError>(fillet->GetWarning())), byEngine);
+    const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+    ASSERT_TRUE(warning);
+    QORListPtrQORVUXDiagnosis messages;
+    warning->GetDiagnosisList(messages);
+    for (QORVUXDiagnosis* message : messages) {
+      EXPECT_TRUE(byEngine || QORFilletsCross == message->GetKey());
+      message->Release();
+    }
   }
 }
 
