@@ -353,6 +353,33 @@ TEST(FilletLow, ABallComesDownOnTheRimBesideAWall) {
   }
 }
 
+// A round boss over the end of a bar rises 1.5 above it: in the notch on top one ball comes to rest on the fillet of
+// the other, and on either side of the bar it has room. Whichever is first touches the wall, and their centres are 2
+// apart.
+TEST(FilletLow, RimAndFootOfAStepMeetWhereItIsTooLow) {
+  for (const double turn : {0., 1., M_PI}) {  // seams in line with the bar, and beside it
+    SCOPED_TRACE(turn);
+    Factory factory;
+    const QORMathPoint base(60, 0, -4);
+    QORBody* const boss = Shapes::Moved(&factory, Shapes::Cylinder(&factory, 12, 13.5, base), base, {0, 0, 1}, turn);
+    QORBody* const solid = Combine(&factory, kUnite, Shapes::Box(&factory, 60, 10, 8, {0, -5, 0}), boss);
+    QORListPtrQOREdge edges;
+    for (QOREdge* edge : solid->GetEdges()) edges.Append(edge);
+    Rounded result;
+    Fillet(result, solid, edges, 1);
+    ASSERT_TRUE(result.body);
+    EXPECT_FALSE(result.warning);
+    EXPECT_TRUE(Measures::IsValid(result.body));
+    const double apart = std::sqrt(4 - 0.25), down = std::sqrt(0.5);
+    const auto offWith = [&](double notch) {
+      return std::max(Measures::Distance(result.body, {notch + down, 0, 9 - down}),
+                      Measures::Distance(result.body, {notch + apart - down, 0, 8.5 + down}));
+    };
+    EXPECT_LT(std::min(offWith(47), offWith(49 - apart)), 1e-5);
+    EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
+  }
+}
+
 // A stroke of 1.6: at each end there is room for one upright fillet of radius 1. The other edge is named with the
 // reason.
 TEST(FilletLow, TellsWhichUprightEdgesHaveNoRoom) {

@@ -34,7 +34,7 @@ Way::Way(const Skin& iSkin, Surroundings& iAround, const Lay& iLay, double iExce
   FindSides();
   for (const bool atEnd : {false, true})
     if (iLay.leans[atEnd] && !_chain.closed && !IsSetBack(atEnd) && !IsPointed(atEnd)) _leans[atEnd] = FindLeans(atEnd);
-  FindStretches();
+  FindStretches(iLay.over);
   for (Stretch& stretch : _stretches) {
     try {
       Roll(stretch);
@@ -390,7 +390,7 @@ void Way::PassJoints(size_t first, size_t last, std::vector<Crossing>& ioCrossin
       const Guide guide = _guide.Between(start, here);
       crossing.start = IsBeside(faces) ? SectionAt(gate.joint, BallBetween(faces), faces) : ioCrossings.back().start;
       crossing.cuts = {PassOver(guide, gate.joint, int(side), faces, gate.edge, gate.from, crossing.start)};
-      if (Covers(crossing.cuts[0])) {
+      if (Covers(crossing.cuts[0]) && !_passesBeyond) {
         const bool leaves = StartOf(gate.edge).IsSame(gate.from);
         const TopoDS_Vertex far = leaves ? EndOf(gate.edge) : StartOf(gate.edge);
         const Fan fan = FanAt(_skin, far, faces[side], gate.edge, gate.after);
@@ -475,10 +475,17 @@ std::vector<Way::Crossing> Way::FindCrossings() const {
   return crossings;
 }
 
-void Way::FindStretches() {
+void Way::FindStretches(bool over) {
   const double length = _guide.GetLength() - _setbacks[1].value_or(0);
   const bool inside = IsPointed(false) || IsSetBack(false);
-  _crossings = FindCrossings();
+  try {
+    _crossings = FindCrossings();
+  } catch (const Refusal&) {
+    // Beside a low face the ball may pass such an edge where it has left the face already: detours are found later.
+    if (!over) throw;
+    _passesBeyond = true;
+    _crossings = FindCrossings();
+  }
   if (!_chain.closed || _crossings.empty()) {
     const RollingBall ball = BallBetween(_sides[0]);
     const Section start = Enters(false) ? SectionAt(1, ball, _sides[0])

@@ -20,6 +20,8 @@ double ShareOf(const Cut& iCut);
 inline bool IsWhole(const Cut& iCut) { return ShareOf(iCut) >= 1 - 1e-6; }
 TopoDS_Vertex FarEnd(const Cut& iCut);
 
+struct Passage;
+
 /// The way of a ball along a chain: between which faces it rolls, where it passes from one to the next, and what it
 /// leaves behind.
 class Way {
@@ -108,6 +110,7 @@ class Way {
   const Guide _guide;
   Surroundings& _around;
   double _lift = 0;
+  bool _passesBeyond = false;  // the ends of smooth edges beside the chain, where the ball has left their faces before
   std::vector<std::array<int, 2>> _sides;  // of each edge: face on the right, on the left
   std::vector<Crossing> _crossings;        // one more than stretches, except on a ring
   std::vector<Stretch> _stretches;
@@ -140,13 +143,23 @@ class Way {
   std::array<Crossing, 2> TurnAround(size_t edge, int side) const;
   std::array<Crossing, 2> TurnBetween(size_t first, size_t last) const;
   std::vector<Crossing> FindCrossings() const;
-  void FindStretches();
+  void FindStretches(bool over);
   double Room(const Stretch& stretch, const RollingBall& ball, int direction) const;
   double TurnBeside(size_t stretch, bool after) const;
   void Roll(Stretch& stretch) const;
+  struct Seam {
+    TopoDS_Edge edge;
+    TopoDS_Vertex vertex;
+    int beyond;
+    TopoDS_Edge covered;  // it meets the border where the strip covers such an edge
+  };
   void FindDetours();
+  void BeginInside();
+  bool IsInside(const Stretch& stretch, size_t side, double place) const;
   bool TakeDetour(size_t stretch, size_t side);
-  bool TakeDetourOverJoint(size_t stretch, size_t side);
+  std::vector<Detour> WalkBehind(const Passage& out, const Passage& back, const Section& leaving, size_t side, int face,
+                                 const std::vector<TopoDS_Edge>& covered, std::vector<Seam>& oSeams) const;
+  bool Leave(size_t first, size_t last, size_t side, const Passage& out, const Passage& back);
   bool Blocks(int face, const gp_XY& near, const Section& section, size_t side) const;
   bool Meet(const RollingBall& ball, const Border& border, size_t side, Section& ioSection, double& ioPlace,
             double& ioAt) const;
