@@ -13,6 +13,7 @@
 #include "Base/Error.h"
 #include "Base/Operator.h"
 #include "Base/Progress.h"
+#include "Base/Run.h"
 #include "Base/Stream.h"
 #include "Base/Thread.h"
 #include "Base/Trace.h"
@@ -53,6 +54,33 @@ TEST(Progress, OcctAlgorithmsEndWhenTheCallerStops) {
   bar->SetInterruptFunction(StopNow);
   EXPECT_LT(RunOcctSteps(bar, 100), 3);
   bar->Release();
+}
+
+// What is kept for a run.
+
+static int keptCount = 0;
+struct Kept {
+  Kept() { keptCount++; }
+  ~Kept() { keptCount--; }
+  int value = 0;
+};
+
+TEST(KeptForRun, LastsOverAllStepsAndGoesWithTheRun) {
+  const unsigned outside = QORBeginRun();
+  for (int step = 0; step < 3; step++) {
+    const unsigned former = QORBeginRun();
+    EXPECT_EQ(QORKeptForRun<Kept>().value++, step);
+    QOREndRun(former);
+  }
+  std::thread([] {
+    const unsigned former = QORBeginRun();
+    EXPECT_EQ(QORKeptForRun<Kept>().value, 0);
+    EXPECT_EQ(keptCount, 2);
+    QOREndRun(former);
+  }).join();
+  EXPECT_EQ(keptCount, 1);
+  QOREndRun(outside);
+  EXPECT_EQ(keptCount, 0);
 }
 
 // Operators.

@@ -7,6 +7,7 @@
 
 #include "Base/Error.h"
 #include "Base/ParallelFor.h"
+#include "Base/Run.h"
 #include "Base/Trace.h"
 #include "GeometryData.h"
 
@@ -121,12 +122,6 @@ int QORGeoFactory::Remove(QORGeometry* iObject, int iMode) {
 
 static thread_local QORGeoFactory::Use* innermostUse = nullptr;
 
-static unsigned NewRun() {
-  static std::atomic<unsigned> last{0};
-  unsigned run = ++last;
-  return run ? run : ++last;
-}
-
 QORGeoFactory::Use::Use(QORGeoFactory* iFactory)
     : _factory(iFactory), _outer(innermostUse), _outerRun(QORRunOfThread()) {
   for (const Use* outer = _outer; outer; outer = outer->_outer)
@@ -137,13 +132,13 @@ QORGeoFactory::Use::Use(QORGeoFactory* iFactory)
     _factory->_uses.insert(_since);
   }
   innermostUse = this;  // last: where memory runs out above, nobody takes it back
-  if (!_outerRun) QORRunOfThread() = NewRun();
+  QORBeginRun();
 }
 
 // Callers ask a removed object, too, whether it is still there: until the operator after this one has ended.
 QORGeoFactory::Use::~Use() {
   innermostUse = _outer;
-  QORRunOfThread() = _outerRun;
+  QOREndRun(_outerRun);
   if (!_factory) return;
   unsigned long oldest;
   {

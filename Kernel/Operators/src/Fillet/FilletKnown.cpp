@@ -5,7 +5,7 @@
 #include <BinTools_SurfaceSet.hxx>
 #include <sstream>
 
-#include "Base/ParallelFor.h"
+#include "Base/Run.h"
 
 namespace fillets {
 namespace {
@@ -28,9 +28,8 @@ void WriteSurface(const Handle(Geom_Surface) & surface, std::string& content) {
 
 KnownPatches& KnownPatches::OfRun() {
   constexpr size_t kMost = 5000, kMostSpans = 1000;  // some kilobytes each, and some dozens
-  static thread_local KnownPatches known;
-  if (const unsigned run = QORRunOfThread(); run != known._run || known._patches.size() > kMost)
-    known = KnownPatches(), known._run = run;
+  KnownPatches& known = QORKeptForRun<KnownPatches>();
+  if (known._patches.size() > kMost) known = KnownPatches();
   if (known._spans.size() > kMostSpans) known._spans.clear();
   return known;
 }

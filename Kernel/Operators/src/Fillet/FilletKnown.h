@@ -38,7 +38,6 @@ class KnownPatches {
     Handle(Standard_Transient) shape;  // keeps its address taken
     double number;
   };
-  unsigned _run = 0;
   std::unordered_map<const void*, Numbered> _numbers;
   std::unordered_map<std::string, double> _contents;
   std::map<Way, Patch> _patches;

@@ -38,7 +38,7 @@
 #include "Base/Error.h"
 #include "Base/Mutex.h"
 #include "Base/OcctGuard.h"
-#include "Base/ParallelFor.h"
+#include "Base/Run.h"
 #include "Fillet/FilletFlat.h"
 #include "Workers/WorkerPool.h"
 
@@ -597,22 +597,10 @@ KnownRequests::Key KnownRequests::KeyOf(const std::vector<TopoDS_Edge>& iAround,
   return key;
 }
 
-struct KnownRequests::Run {
-  unsigned number = 0;
-  Failures failures;
-};
-
-KnownRequests::Run& KnownRequests::RunOfThread() {
-  static thread_local Run run;
-  return run;
-}
-
-KnownRequests::KnownRequests() : _mishaps(VUXTkCompatCtx::CountMishaps()) {
-  if (const Run& run = RunOfThread(); run.number != 0 && run.number == QORRunOfThread()) _failures = run.failures;
-}
+KnownRequests::KnownRequests() : _failures(QORKeptForRun<Failures>()), _mishaps(VUXTkCompatCtx::CountMishaps()) {}
 
 void KnownRequests::KeepForRun() const {
-  if (VUXTkCompatCtx::CountMishaps() == _mishaps) RunOfThread() = {QORRunOfThread(), _failures};
+  if (VUXTkCompatCtx::CountMishaps() == _mishaps) QORKeptForRun<Failures>() = _failures;
 }
 
 std::vector<double> KnownRequests::PlaceOf(const std::vector<TopoDS_Edge>& iAround, const Request& iRequest) {

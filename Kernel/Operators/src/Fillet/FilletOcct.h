@@ -85,8 +85,6 @@ class KnownRequests {
     std::vector<FailedForm> forms;
     std::set<std::vector<double>> places;  // radii, and points on the edges around
   };
-  struct Run;
-  static Run& RunOfThread();
   static std::vector<double> PlaceOf(const std::vector<TopoDS_Edge>& iAround, const Request& iRequest);
   Failures _failures;
   struct Foreseen {

@@ -19,6 +19,8 @@
 #include <memory>
 #include <optional>
 
+#include "Base/AtEnd.h"
+#include "Base/Run.h"
 #include "Fillet/FilletByOcct.h"
 #include "Fillet/FilletKnots.h"
 #include "Fillet/FilletLimits.h"
@@ -498,6 +500,8 @@ Attempt TryByHalves(const Order& order, const Attempt& before, const QORShapes& 
 QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QORFilletWish>& iWishes,
                                 const std::function<void()>& iPoll, const std::vector<QORFilletCorner>& iCorners,
                                 const std::vector<QORFilletLimit>& iLimits) {
+  const unsigned formerRun = QORBeginRun();
+  const QORAtEnd endRun([&] { QOREndRun(formerRun); });
   Prepare(iShape);
   Layings known;
   Given given(iShape);

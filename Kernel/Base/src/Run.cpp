@@ -1,0 +1,57 @@
+#include "Base/Run.h"
+
+#include <atomic>
+#include <map>
+#include <mutex>
+#include <thread>
+#include <tuple>
+#include <utility>
+
+#include "Base/ParallelFor.h"
+
+namespace {
+
+// By run, thread and kind.
+struct Memory {
+  std::mutex mutex;
+  std::map<std::tuple<unsigned, std::thread::id, std::type_index>, std::shared_ptr<void>> kept;
+};
+
+Memory& Known() {
+  static Memory* const memory = new Memory;  // threads may end after the program's own objects
+  return *memory;
+}
+
+unsigned NewRun() {
+  static std::atomic<unsigned> last{0};
+  const unsigned run = ++last;
+  return run ? run : ++last;
+}
+
+}  // namespace
+
+std::shared_ptr<void>& QORKeptForRun(std::type_index iKind) {
+  Memory& memory = Known();
+  const std::lock_guard lock(memory.mutex);
+  return memory.kept[{QORRunOfThread(), std::this_thread::get_id(), iKind}];
+}
+
+unsigned QORBeginRun() {
+  const unsigned former = QORRunOfThread();
+  if (!former) QORRunOfThread() = NewRun();
+  return former;
+}
+
+void QOREndRun(unsigned iFormer) {
+  const unsigned run = std::exchange(QORRunOfThread(), iFormer);
+  if (iFormer) return;
+  Memory& memory = Known();
+  // One at a time, each outside the lock: some are large.
+  for (std::shared_ptr<void> gone;; gone.reset()) {
+    const std::lock_guard lock(memory.mutex);
+    const auto first = memory.kept.lower_bound({run, std::thread::id(), typeid(void)});
+    if (first == memory.kept.end() || std::get<0>(first->first) != run) return;
+    gone = std::move(first->second);
+    memory.kept.erase(first);
+  }
+}
