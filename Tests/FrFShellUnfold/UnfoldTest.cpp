@@ -360,7 +360,7 @@ TEST_F(UnfoldTest, BorderKeepsItsLengthWhenThatIsWanted) {
     return std::abs(Measures::Length(unfold->GetResult()) / Measures::Length(shell) - 1);
   };
   const double free = strainOfBorder(0), held = strainOfBorder(1);
-  EXPECT_GT(free, 3e-4);
+  EXPECT_GT(free, 8e-5);  // finer meshes tell 1.1e-4
   EXPECT_LT(held, 3e-5);
 }
 

@@ -237,8 +237,9 @@ class Net {
       }
   }
 
-  // A strip that fails by itself may begin just where its ball passes a smooth edge beside the corner. Where the
-  // patches reach less far, it comes to that later, or it begins beyond. False when there is none to be laid otherwise.
+  // A strip that fails by itself, among others, may begin just where its ball passes a smooth edge beside the corner.
+  // Where the patches reach less far, it comes to that later, or it begins beyond. False when there is none to be laid
+  // otherwise.
   bool LayOtherwise(const LayRefusal::Places& guilty) {
     bool isOther = false;
     for (const std::set<size_t>& place : guilty) {
@@ -249,7 +250,7 @@ class Net {
       const bool mayReachOver = _reachesOver && line.over == Line::kMay && !HasLostNeighbour(line);
       line.over = mayReachOver ? Line::kDoes : Line::kMustNot;
       if (mayReachOver) isOther = true;
-      if (mayReachOver || line.task.chain.edges.size() == 1 || line.begins) continue;
+      if (mayReachOver || _lines.size() == 1 || line.begins) continue;
       const fillets::Lay lay{line.task.chain, line.radius, line.setbacks};
       if (line.reach == kReach)
         line.reach = kClosest;
