@@ -111,11 +111,15 @@ class Net {
     bool IsLaid() const { return !dropped && !swallowed; }
   };
 
-  // How the lines lie to the first two, in the order in which they were found: nets with another order count as new.
+  // How the lines lie to the first two, and how sharp they are, in the order in which they were found: nets with
+  // another order count as new.
   std::vector<double> GetForm() const {
     std::vector<double> form;
     for (const Line& line : _lines) {
-      form.insert(form.end(), {line.length, line.radius, line.task.smallest});
+      const TopoDS_Edge& edge = line.task.chain.edges.front();
+      const std::vector<int>& faces = _skin.FacesOf(edge);
+      const double turn = TurnAt(edge, _skin.GetFace(faces[0]), _skin.GetFace(faces[1]));
+      form.insert(form.end(), {line.length, line.radius, line.task.smallest, turn});
       for (const TopoDS_Vertex& end : line.ends)
         for (size_t i = 0; i < std::min<size_t>(2, _lines.size()); i++)
           for (const TopoDS_Vertex& first : _lines[i].ends)
