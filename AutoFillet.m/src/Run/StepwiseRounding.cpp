@@ -79,7 +79,6 @@ class Rounder {
     if (LayWhatFits()) return std::move(_made);
     // Fillets make room for others, and those that run on over them find their way now.
     Lay(_left);
-    LayByZones();
     LayBetweenStops();
     const std::unordered_map<QOREdge*, double> room = FindRoom();
     LayCarefully(_left, true);
@@ -302,20 +301,6 @@ class Rounder {
       if (!isNew) known->second = std::min(known->second, one.radius);
     }
     return room;
-  }
-
-  /// What the engine can lay in their place. Its result stays if it is sound, has lost no piece of the part and has
-  /// fewer sharp edges.
-  void LayByZones() {
-    QORListPtrQORCell faces;
-    GetBody()->GetCells(2, faces);
-    if (_left.empty() || faces.Size() > kMostFaces) return;
-    const std::unique_ptr<Rounding> next = RoundByZones(GetBody(), _left, _configuration, _interruption, false);
-    if (!next->body) return;
-    if (next->sharp.size() < _left.size() && IsSoundWhereNew(next->body) && !IsDamaged(*next, _left))
-      Adopt(*next);
-    else
-      _body->GetFactory()->Remove(next->body, 1);
   }
 
   /// Where edges go on smoothly in others that stay sharp.

@@ -37,6 +37,7 @@ bool Merge(Work& work, const std::vector<std::unique_ptr<Change>>& changes, cons
 
 // Small groups of chains that touch each other, each as one task.
 std::vector<Task> Meeting(const std::vector<Task>& tasks) {
+  constexpr size_t kMostEdges = 12;  // larger groups fail as a whole
   std::vector<Task> groups;
   for (const std::vector<Task>& chains : Connected(tasks)) {
     Task group = chains.front();
@@ -47,7 +48,7 @@ std::vector<Task> Meeting(const std::vector<Task>& tasks) {
       group.largest = std::min(group.largest, next.largest);
       group.smallest = std::max(group.smallest, next.smallest);
     }
-    if (chains.size() > 1 && group.chain.edges.size() <= kMostMeeting && group.smallest <= group.largest)
+    if (chains.size() > 1 && group.chain.edges.size() <= kMostEdges && group.smallest <= group.largest)
       groups.push_back(group);
   }
   return groups;
@@ -67,6 +68,7 @@ Request RequestFor(const Task& task, double radius) {
 }  // namespace
 
 bool RoundAtOnce(Work& ioWork) {
+  constexpr size_t kMostAtOnce = 60;  // edges: more seldom succeed, and take long
   if (ioWork.HasWalls()) return false;
   Request request;
   std::vector<int> members;
@@ -98,14 +100,9 @@ bool RoundAtOnce(Work& ioWork) {
 /// two has no say in the result, however fast or busy the machine is.
 constexpr double kMostCpuSeconds = 1;
 
-bool RoundLeftovers(Work& ioWork, Leftovers iWhich, KnownRequests& ioKnown, const std::function<void()>& iPoll) {
-  std::vector<Task> tasks = TasksFor(ioWork), next;
-  (iWhich == Leftovers::ChainByChain ? next : tasks) = Meeting(tasks);
-  const auto isUrgent = [&](int wish) { return ioWork.Wishes()[wish].urgent; };
-  if (iWhich == Leftovers::UrgentTogether)
-    std::erase_if(tasks, [&](const Task& task) { return std::ranges::none_of(task.members, isUrgent); });
+static bool Round(const std::vector<Task>& tasks, Work& work, KnownRequests& known, const std::function<void()>& poll) {
   if (tasks.empty()) return false;
-  if (iPoll) iPoll();
+  if (poll) poll();
   // Where not even the smallest radius fits, no larger one does: most are found out by a part of the work. The largest
   // comes next, and then what lies between.
   std::vector<Request> requests(tasks.size());
@@ -123,24 +120,25 @@ bool RoundLeftovers(Work& ioWork, Leftovers iWhich, KnownRequests& ioKnown, cons
       asked.push_back(RequestFor(tasks[i], nextRadius(i)));
       places.push_back(i);
     }
-    // Mostly none of them works out, and those that meet are asked for next: side by side they take no longer.
-    if (round == 0)
-      for (const Task& task : next) asked.push_back(RequestFor(task, task.smallest));
-    std::vector<std::unique_ptr<Change>> found =
-        RoundInWorkers(ioWork.GetSkin(), asked, kMostCpuSeconds, ioKnown, iPoll);
+    std::vector<std::unique_ptr<Change>> found = RoundInWorkers(work.GetSkin(), asked, kMostCpuSeconds, known, poll);
     for (size_t k = 0; k < places.size(); k++) {
       const size_t i = places[k];
       (found[k] ? fits : failed)[i] = asked[k].radii[0];
       if (found[k]) changes[i] = std::move(found[k]), requests[i] = asked[k];
     }
   }
-  return Merge(ioWork, changes, requests);
+  return Merge(work, changes, requests);
 }
 
-void AskAhead(const Work& iWork, KnownRequests& ioKnown, const std::function<void()>& iPoll) {
-  std::vector<Request> requests;
-  for (const Task& task : Meeting(TasksFor(iWork))) requests.push_back(RequestFor(task, task.smallest));
-  RoundInWorkers(iWork.GetSkin(), requests, kMostCpuSeconds, ioKnown, iPoll);
+bool RoundLeftovers(Work& ioWork, KnownRequests& ioKnown, const std::function<void()>& iPoll) {
+  return Round(TasksFor(ioWork), ioWork, ioKnown, iPoll);
+}
+
+void RoundUrgent(Work& ioWork, KnownRequests& ioKnown, const std::function<void()>& iPoll) {
+  std::vector<Task> tasks = Meeting(TasksFor(ioWork));
+  const auto isUrgent = [&](int wish) { return ioWork.Wishes()[wish].urgent; };
+  std::erase_if(tasks, [&](const Task& task) { return std::ranges::none_of(task.members, isUrgent); });
+  Round(tasks, ioWork, ioKnown, iPoll);
 }
 
 }  // namespace fillets

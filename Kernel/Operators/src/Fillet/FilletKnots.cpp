@@ -250,7 +250,6 @@ class Net {
       Line& line = _lines[*place.begin()];
       if (place.size() > 1) continue;
       // It may cost all others their corners. Then it runs over low faces, unless others have left its corners.
-      _hasLoner |= _lines.size() > 1;
       const bool mayReachOver = _reachesOver && line.over == Line::kMay && !HasLostNeighbour(line);
       line.over = mayReachOver ? Line::kDoes : Line::kMustNot;
       if (mayReachOver) isOther = true;
@@ -272,11 +271,6 @@ class Net {
   bool GiveWay(const LayRefusal::Places& guilty) {
     std::set<size_t> smaller, dropped;
     LayRefusal::Places sorted = guilty;
-    // Where no place is known, those are guilty that run over low faces.
-    const auto runsOver = [&](size_t i) { return _lines[i].over == Line::kDoes; };
-    if (guilty.size() == 1 && guilty[0].size() == size_t(std::ranges::count_if(_lines, &Line::IsLaid)))
-      std::ranges::copy_if(guilty[0], std::inserter(dropped, dropped.end()), runsOver);
-    if (!dropped.empty()) sorted.clear();
     std::ranges::stable_sort(sorted, {}, &std::set<size_t>::size);
     for (const std::set<size_t>& place : sorted) {
       // What one of them has spoiled here may be well without it.
@@ -442,7 +436,7 @@ class Net {
   mutable Lengths _lengths;
   static constexpr size_t kMostLaid = 500;
   size_t _laid = 0;  // strips: large nets are not refined for ever
-  bool _hasLoner = false, _reachesOver = false;
+  bool _reachesOver = false;
 };
 
 bool IsTangled(const Work& work, const TopoDS_Vertex& vertex) {

@@ -14,8 +14,7 @@ namespace {
 
 class Runs {
  public:
-  Runs(Work& work, const Task& task, bool looksForFolds)
-      : _work(work), _task(task), _looksForFolds(looksForFolds), _edges(task.chain.edges) {
+  Runs(Work& work, const Task& task) : _work(work), _task(task), _edges(task.chain.edges) {
     // A ring is entered and left by its shortest edge.
     if (!task.chain.closed) return;
     const auto length = [](const TopoDS_Edge& edge) { return skins::ArcLength(BRepAdaptor_Curve(edge)).GetLength(); };
@@ -125,8 +124,6 @@ class Runs {
   bool Accept(size_t first, size_t last) {
     if ((_found.first != first || _found.last != last) && !Try(first, last)) return false;
     if (!IsValid(_work.GetSkin(), _found.change.faces)) return false;
-    if (_looksForFolds && Folds(_found.change, _found.radius)) return false;
-    if (!_looksForFolds) _work.Runs().emplace_back(_found.change, _found.radius);
     std::vector<int> members;
     for (size_t i = first; i <= last; i++)
       if (const int wish = _work.Find(_edges[i]); wish >= 0) members.push_back(wish);
@@ -146,7 +143,6 @@ class Runs {
 
   Work& _work;
   const Task _task;
-  const bool _looksForFolds;
   std::vector<TopoDS_Edge> _edges;
   Found _found = {};
   size_t _blamed = 0;  // the edge at which the last failure lay; 0 = not known
@@ -155,14 +151,11 @@ class Runs {
 }  // namespace
 
 bool IsSoundRun(const Skin& iSkin, const Change& iChange, double iRadius) {
-  return IsValid(iSkin, iChange.faces) && !Folds(iChange, iRadius);
-}
-
-bool Folds(const Change& iChange, double iRadius) {
+  if (!IsValid(iSkin, iChange.faces)) return false;
   TopoDS_Compound all;
   BRep_Builder().MakeCompound(all);
   for (const TopoDS_Face& face : iChange.faces) BRep_Builder().Add(all, face);
-  return FindFolds(BRepBuilderAPI_Copy(all).Shape(), 0.1 * iRadius) != 0;
+  return FindFolds(BRepBuilderAPI_Copy(all).Shape(), 0.1 * iRadius) == 0;
 }
 
 bool RoundLeaning(Work& ioWork, bool iThoroughly, const std::function<void()>& iPoll) {
@@ -177,7 +170,7 @@ bool RoundLeaning(Work& ioWork, bool iThoroughly, const std::function<void()>& i
   return ioWork.CountOpen() < before;
 }
 
-bool RoundRuns(Work& ioWork, bool iLooksForFolds, const std::function<void()>& iPoll) {
+bool RoundRuns(Work& ioWork, const std::function<void()>& iPoll) {
   bool progress = RoundLeaning(ioWork, false, iPoll);  // this leaves no part of a chain sharp
   while (RunOut(ioWork, false, iPoll)) progress = true, RoundInTurn(ioWork, false, iPoll);
   for (size_t i = 0; i < ioWork.Wishes().size(); i++) {
@@ -186,8 +179,7 @@ bool RoundRuns(Work& ioWork, bool iLooksForFolds, const std::function<void()>& i
     if (iPoll) iPoll();
     const Task task = ioWork.TaskOf(int(i));
     for (const int member : task.members) ioWork.Wishes()[member].ran = true;
-    if (task.smallest <= task.largest && !ioWork.EndsAtLimit(task.chain))
-      progress |= Runs(ioWork, task, iLooksForFolds).Round();
+    if (task.smallest <= task.largest && !ioWork.EndsAtLimit(task.chain)) progress |= Runs(ioWork, task).Round();
   }
   return progress;
 }

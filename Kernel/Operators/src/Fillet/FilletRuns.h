@@ -7,12 +7,11 @@ namespace fillets {
 /// One bad place costs a chain all its edges, hundreds of them at times. What can be rounded of it is rounded in runs,
 /// which end in flat walls: at a vertex, or a little way into the next edge, which stays sharp. To be called when all
 /// else has been tried, for nothing goes on from a wall. Hardly any folds, and to look for that takes longer than to
-/// lay it: a caller who looks at the whole result can do without. False = nothing more was rounded.
-bool RoundRuns(Work& ioWork, bool iLooksForFolds, const std::function<void()>& iPoll);
+/// lay it: the caller looks at the whole result. False = nothing more was rounded.
+bool RoundRuns(Work& ioWork, const std::function<void()>& iPoll);
 
 /// Whether new faces pass every check and do not fold, for those that nobody looks at afterwards.
 bool IsSoundRun(const Skin& iSkin, const Change& iChange, double iRadius);
-bool Folds(const Change& iChange, double iRadius);
 
 /// Chains that are still sharp may end beside faces that narrow to nothing, also where fillets have made them so: the
 /// ball leans on their other edge. Answers whether any has become round.

@@ -111,13 +111,9 @@ struct Manner {
 void RoundOpen(Work& work, const Manner& manner, bool thoroughly, KnownRequests& requests,
                const std::function<void()>& poll) {
   for (const int wish : manner.urgent) work.Wishes()[wish].urgent = true;
-  RoundLeftovers(work, Leftovers::UrgentTogether, requests, poll);
+  RoundUrgent(work, requests, poll);
   RoundKnots(work, manner.tiesShort, poll);
   ChooseLeaders(work);
-  const auto roundLeftovers = [&](Work& one) {
-    return RoundLeftovers(one, Leftovers::ChainByChain, requests, poll) ||
-           RoundLeftovers(one, Leftovers::Together, requests, poll);
-  };
   // Strips over low faces leave less of these to others: they come when nothing else can be laid.
   const auto reachOver = [&](Work& one) {
     one.ReachOver(true);
@@ -129,7 +125,7 @@ void RoundOpen(Work& work, const Manner& manner, bool thoroughly, KnownRequests&
   const bool isRehearsal = requests.LooksAhead();
   Work ahead = work;
   requests.LookAhead(true);
-  bool isRight = !roundLeftovers(ahead);
+  bool isRight = !RoundLeftovers(ahead, requests, poll);
   if (isRight) reachOver(ahead);
   if (!isRehearsal) {
     requests.LookAhead(false);
@@ -138,10 +134,10 @@ void RoundOpen(Work& work, const Manner& manner, bool thoroughly, KnownRequests&
   if (isRight) {
     work = std::move(ahead);
   } else {
-    while (roundLeftovers(work)) RoundInTurn(work, thoroughly, poll);
+    while (RoundLeftovers(work, requests, poll)) RoundInTurn(work, thoroughly, poll);
     reachOver(work);
   }
-  while (roundLeftovers(work)) RoundInTurn(work, thoroughly, poll);
+  while (RoundLeftovers(work, requests, poll)) RoundInTurn(work, thoroughly, poll);
 }
 
 // The road again and again, until no edge stays sharp that has taken the place of a narrow face.
@@ -263,14 +259,9 @@ using Choices = std::map<int, Manner>;
 // is tried in other manners, at last with those first that have stayed sharp.
 class Groups {
  public:
-  Groups(const Order& order, const Attempt& before, const QORShapes& sharp, bool thoroughly, bool looksForFolds,
-         Choices& choices, KnownRequests& requests)
-      : _order(order),
-        _thoroughly(thoroughly),
-        _looksForFolds(looksForFolds),
-        _choices(choices),
-        _requests(requests),
-        _work(order.start) {
+  Groups(const Order& order, const Attempt& before, const QORShapes& sharp, bool thoroughly, Choices& choices,
+         KnownRequests& requests)
+      : _order(order), _thoroughly(thoroughly), _choices(choices), _requests(requests), _work(order.start) {
     ShareRoom(_work);
     std::vector<std::vector<int>> faulty;
     for (const std::vector<Task>& tasks : Connected(_work.OpenTasks())) {
@@ -290,9 +281,6 @@ class Groups {
     for (const std::vector<int>& group : faulty) Hold(group, true);
     RoundWithoutNarrow(order, _work, [&](Work& now) { RoundOpen(now, {}, thoroughly, requests, order.poll); });
     if (RoundAhead(faulty)) return;
-    for (const std::vector<int>& group : faulty) Hold(group, false);
-    AskAhead(_work, requests, order.poll);
-    for (const std::vector<int>& group : faulty) Hold(group, true);
     for (const std::vector<int>& group : faulty) Round(group);
   }
 
@@ -341,7 +329,7 @@ class Groups {
   void Round(const std::vector<int>& group) {
     Hold(group, false);
     if (const auto known = _choices.find(group.front()); known != _choices.end()) {
-      if (!Try(_work, group, known->second).empty()) RoundRuns(_work, _looksForFolds, _order.poll);
+      if (!Try(_work, group, known->second).empty()) RoundRuns(_work, _order.poll);
       return Hold(group, true);
     }
     const KnownRequests::Form form = FormOf(group);
@@ -402,7 +390,7 @@ class Groups {
     size_t least = group.size() + 1;
     Tried* best = nullptr;
     for (Tried& one : tried) {
-      if (one.left > 0) RoundRuns(one.work, _looksForFolds, _order.poll);
+      if (one.left > 0) RoundRuns(one.work, _order.poll);
       const size_t count = LeftOf(one.work, group).size();
       if (count < least) least = count, best = &one;
     }
@@ -413,7 +401,7 @@ class Groups {
   }
 
   const Order& _order;
-  const bool _thoroughly, _looksForFolds;
+  const bool _thoroughly;
   Choices& _choices;
   KnownRequests& _requests;
   bool _hadKnots = false;  // in the tries of the group in turn
@@ -424,19 +412,10 @@ class Groups {
 Attempt TryByGroups(const Order& order, const Attempt& before, const QORShapes& sharp, Choices& choices,
                     KnownRequests& requests) {
   Attempt attempt;
-  const Choices known = choices;
-  const auto folds = [](const std::pair<Change, double>& run) { return Folds(run.first, run.second); };
   for (const bool thoroughly : {false, true}) {
-    bool isValid = false;
-    for (const bool looksForFolds : {false, true}) {
-      const Groups groups(order, before, sharp, thoroughly, looksForFolds, choices, requests);
-      attempt = {std::make_shared<Work>(groups.GetWork())};
-      isValid = Judge(order, attempt);
-      // Where a run has spoiled the result, each one is looked at before it is laid.
-      if (attempt.sound || std::ranges::none_of(attempt.work->Runs(), folds)) break;
-      choices = known;
-    }
-    if (isValid) break;
+    const Groups groups(order, before, sharp, thoroughly, choices, requests);
+    attempt = {std::make_shared<Work>(groups.GetWork())};
+    if (Judge(order, attempt)) break;
   }
   return attempt;
 }

@@ -46,7 +46,6 @@ class Skin {
 
   /// Whether the edge parts two different faces that are not tangent there.
   bool IsSharp(const TopoDS_Edge& iEdge) const;
-  std::vector<TopoDS_Edge> GetSharpEdges() const;
   std::vector<TopoDS_Edge> EdgesAt(const TopoDS_Vertex& iVertex) const;
   /// Of one face only, as they run when it is FORWARD; a seam comes twice.
   std::vector<TopoDS_Edge> BorderAt(int iFace, const TopoDS_Vertex& iVertex) const;

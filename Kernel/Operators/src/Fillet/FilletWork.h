@@ -57,9 +57,6 @@ class Work {
   const Skin& GetSkin() const { return _skin; }
   std::vector<Wish>& Wishes() { return _wishes; }
   const std::vector<Wish>& Wishes() const { return _wishes; }
-  /// Runs that nobody has looked at for folds, with their radii.
-  std::vector<std::pair<Change, double>>& Runs() { return _runs; }
-  const std::vector<std::pair<Change, double>>& Runs() const { return _runs; }
   int Find(const TopoDS_Shape& iEdge) const;      // number of its wish, −1 = none
   bool IsOpen(const TopoDS_Edge& iEdge) const;    // still to be rounded
   bool IsLeft(const TopoDS_Edge& iEdge) const;    // the same, if not in turn
@@ -119,7 +116,6 @@ class Work {
   Layings* _known;
   History _history;
   std::vector<Wish> _wishes;
-  std::vector<std::pair<Change, double>> _runs;
   TopTools_DataMapOfShapeInteger _edgeNow, _joining;
   TopTools_MapOfShape _forks, _tips;  // where strips begin to lean on edges, and where they end
   std::map<int, double> _radiusOf;    // of strips, by face
