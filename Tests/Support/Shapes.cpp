@@ -51,6 +51,7 @@
 #include <cmath>
 #include <functional>
 #include <gp_Circ.hxx>
+#include <gp_Elips.hxx>
 #include <gp_Pln.hxx>
 
 #include "Geometry/OcctGeometry.h"
@@ -376,6 +377,13 @@ QORBody* BoxWithParabolicHole(QORGeoFactory* iFactory) {
   const TopoDS_Shape hole = BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(border, true).Face(), gp_Vec(0, 0, 10));
   const TopoDS_Shape splines = BRepBuilderAPI_NurbsConvert(hole).Shape();
   return FromOcct(iFactory, BRepAlgoAPI_Cut(OcctBox(8, 8, 10, gp_Pnt(-4, -2, 0)), splines).Shape());
+}
+
+QORBody* EllipticBar(QORGeoFactory* iFactory, double iAlongX, double iAlongY, double iHeight) {
+  const TopoDS_Edge border =
+      BRepBuilderAPI_MakeEdge(gp_Elips(gp::XOY(), iAlongX, iAlongY), M_PI / 2, 2.5 * M_PI).Edge();
+  const TopoDS_Face section = BRepBuilderAPI_MakeFace(BRepBuilderAPI_MakeWire(border).Wire(), true).Face();
+  return FromOcct(iFactory, BRepPrimAPI_MakePrism(section, gp_Vec(0, 0, iHeight)).Shape());
 }
 
 QORBody* BallSlice(QORGeoFactory* iFactory, double iRadius, double iFrom, double iTo) {

@@ -82,6 +82,9 @@ QORExport QORBody* SegmentWithLooseEdge(QORGeoFactory* iFactory);
 /// of the edges on it do not, and are up to 0.02 beside the edges' points, as in some files.
 QORExport QORBody* BoxWithUnevenTop(QORGeoFactory* iFactory);
 
+/// An upright bar whose section is an ellipse round the z axis, wider along x. Its seam lies over the y axis.
+QORExport QORBody* EllipticBar(QORGeoFactory* iFactory, double iAlongX, double iAlongY, double iHeight);
+
 /// What lies between two planes square to the x axis of a ball round the origin.
 QORExport QORBody* BallSlice(QORGeoFactory* iFactory, double iRadius, double iFrom, double iTo);
 

@@ -16,6 +16,8 @@
 #include <gce_MakeCirc.hxx>
 #include <gp_Circ.hxx>
 
+#include "Ground/GridSurface.h"
+
 namespace fillets {
 namespace {
 
@@ -289,16 +291,38 @@ gp_Pnt2d Patch::PlaceOf(const gp_Pnt& iPoint) const {
 }
 
 // The poles and the seam lie far from the part that shows.
-Cap::Cap(const gp_Pnt& iCentre, double iLift, const std::array<gp_Pnt, 3>& iTouches) : _outward(iLift < 0 ? 1 : -1) {
+Cap::Cap(const gp_Pnt& iCentre, double iLift, const std::array<gp_Pnt, 3>& iTouches,
+         const std::function<double(const gp_Dir&)>& iReach)
+    : _outward(iLift < 0 ? 1 : -1) {
   gp_Vec middle(0, 0, 0);
   for (const gp_Pnt& touch : iTouches) middle += gp_Vec(iCentre, touch);
   const gp_Vec along(iTouches[0], iTouches[1]);
-  _surface = new Geom_SphericalSurface(gp_Ax3(iCentre, middle ^ along, middle.Reversed()), std::abs(iLift));
+  _ball = gp_Sphere(gp_Ax3(iCentre, middle ^ along, middle.Reversed()), std::abs(iLift));
+  _surface = new Geom_SphericalSurface(_ball);
+  if (!iReach) return;
+  constexpr int kSpans = 24;
+  constexpr double kMargin = 0.05;
+  std::array<std::vector<double>, 2> knots;
+  for (const int way : {1, 2}) {
+    double low = 1e300, high = -1e300;
+    for (const gp_Pnt& touch : iTouches) {
+      const double angle = PlaceOf(touch).Coord(way);
+      low = std::min(low, angle), high = std::max(high, angle);
+    }
+    const double margin = kMargin + 0.2 * (high - low);  // an arc between two touches may bulge
+    for (int i = 0; i <= kSpans; i++)
+      knots[size_t(way - 1)].push_back(low - margin + (high - low + 2 * margin) * i / kSpans);
+  }
+  _surface = skins::SurfaceThrough(knots, [&](const gp_Pnt2d& place) {
+    const gp_Dir out(gp_Vec(iCentre, ElSLib::Value(place.X(), place.Y(), _ball)));
+    return iCentre.Translated(gp_Vec(out) * iReach(out));
+  });
 }
 
+// A cap that is not quite a ball has the same angles.
 gp_Pnt2d Cap::PlaceOf(const gp_Pnt& iPoint) const {
   double u, v;
-  ElSLib::Parameters(Handle(Geom_SphericalSurface)::DownCast(_surface)->Sphere(), iPoint, u, v);
+  ElSLib::Parameters(_ball, iPoint, u, v);
   return {u, v};
 }
 

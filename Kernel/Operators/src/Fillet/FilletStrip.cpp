@@ -760,6 +760,7 @@ class Layer : Way {
 
   void MakeCap(Stretch& stretch) {
     const size_t i = &stretch - _stretches.data();
+    if (stretch.bend) return void(stretch.cap = std::make_unique<Cap>(stretch.bend->bend->MakeCap(_lift)));
     const Crossing &from = _crossings[i], &to = _crossings[After(i)];
     const int side = stretch.TurnsOn(0) ? 0 : 1;
     stretch.cap = std::make_unique<Cap>(from.start.centre, _lift,
@@ -886,6 +887,7 @@ class Layer : Way {
   // The border of a cap on the strip in which the ball has turned: an arc round its centre.
   void DrawTurn(size_t i, int side) {
     const Stretch& stretch = _stretches[i];
+    if (stretch.bend) return DrawBend(i, side);
     const int face = stretch.faces[side];
     const Crossing &from = _crossings[i], &to = _crossings[After(i)];
     const size_t rank = stretch.turns == kOnBoth ? side : 0;
@@ -908,6 +910,31 @@ class Layer : Way {
                                           from.corners[side], to.corners[side]);
     _stripUses.push_back({int(i), turn, side == 0});
     _surgery.Add({face, turn, side == 1});
+  }
+
+  // The same on a wall that bends more tightly than the ball.
+  void DrawBend(size_t i, int side) {
+    const Cap& cap = *_stretches[i].cap;
+    const Bend& bend = *_stretches[i].bend->bend;
+    const std::vector<Cut>& cuts = _stretches[i].bend->cuts;
+    TopoDS_Vertex from = _crossings[i].corners[side];
+    for (size_t k = 0; k < bend.GetPieces().size(); k++) {
+      const Bend::Piece& piece = bend.GetPieces()[k];
+      if (_skin.IsOutside(Face(piece.face), bend.PlaceAt(piece, (piece.at[0] + piece.at[1]) / 2)))
+        throw Refusal("the radius is too large for this face", {Face(piece.face), EdgeAt(_stretches[i].from)});
+      TopoDS_Vertex to = _crossings[After(i)].corners[side];
+      if (k < cuts.size()) {
+        to = skins::VertexAt(BRepAdaptor_Curve(cuts[k].edge).Value(cuts[k].at));
+        _surgery.Trim(cuts[k].edge, cuts[k].vertex, cuts[k].at, to);
+      }
+      const TopoDS_Edge rail =
+          FittedSmooth({{_around.SurfaceOf(piece.face), [&](double share) { return bend.PlaceAt(piece, share); }},
+                        {cap.GetSurface(), [&](double share) { return cap.PlaceOf(bend.PointAt(piece, share)); }}},
+                       piece.at[0], piece.at[1], from, to);
+      _stripUses.push_back({int(i), rail, side == 0});
+      _surgery.Add({piece.face, rail, side == 1});
+      from = to;
+    }
   }
 
   Surgery& _surgery;

@@ -34,7 +34,25 @@ Way::Way(const Skin& iSkin, Surroundings& iAround, const Lay& iLay, double iExce
   FindSides();
   for (const bool atEnd : {false, true})
     if (iLay.leans[atEnd] && !_chain.closed && !IsSetBack(atEnd) && !IsPointed(atEnd)) _leans[atEnd] = FindLeans(atEnd);
-  FindStretches(iLay.over);
+  std::optional<Refusal> why;
+  try {
+    RollAll(iLay.over);
+  } catch (const Refusal& refusal) {
+    why = refusal;
+  } catch (const Standard_Failure& failure) {
+    QORPassOnMishap(failure);
+    why = RefusalOf(failure, {_chain.edges.front()});
+  }
+  if (why) {
+    if (!FindBends()) throw *why;
+    RollAll(iLay.over);
+  }
+  if (iLay.over) FindDetours();
+}
+
+void Way::RollAll(bool over) {
+  _crossings.clear(), _stretches.clear();
+  FindStretches(over);
   for (Stretch& stretch : _stretches) {
     try {
       Roll(stretch);
@@ -43,7 +61,6 @@ Way::Way(const Skin& iSkin, Surroundings& iAround, const Lay& iLay, double iExce
       throw RefusalOf(failure, {EdgeAt((stretch.from + stretch.to) / 2)});
     }
   }
-  if (iLay.over) FindDetours();
 }
 
 void Way::FindSides() {
@@ -268,7 +285,11 @@ bool Way::FindPlace(Crossing& crossing, const Guide& guide, size_t joint, double
 int Way::TurnsAt(size_t edge) const {
   for (int side : {0, 1}) {
     const Border border(_chain.edges[edge], Face(_sides[edge][side]));
-    if (IsNested(SupportOf(Face(_sides[edge][side])), border.At((border.first + border.last) / 2), _lift)) return side;
+    const Support support = SupportOf(Face(_sides[edge][side]));
+    const auto isNested = [&](double share) {
+      return IsNested(support, border.At(std::lerp(border.first, border.last, share)), _lift);
+    };
+    if (isNested(0.5) && isNested(0.25)) return side;  // other faces may bend so in one place
   }
   return -1;
 }
@@ -459,6 +480,11 @@ std::vector<Way::Crossing> Way::FindCrossings() const {
   // A ring that begins behind such a place has its first line across at the end of the turn.
   const bool begins = _chain.closed && TurnsAt(count - 1) < 0;
   for (size_t joint = begins ? 0 : 1; joint < count; joint++) {
+    if (const Turning* const turn = BendOver(joint)) {
+      for (const Crossing& crossing : TurnIn(*turn)) crossings.push_back(crossing);
+      joint = turn->ends[1].edge;
+      continue;
+    }
     if (const int side = TurnsAt(joint); side >= 0) {
       size_t last = joint;
       while (last + 1 < count && TurnsAt(last + 1) >= 0) last++;
@@ -468,9 +494,15 @@ std::vector<Way::Crossing> Way::FindCrossings() const {
       continue;
     }
     size_t last = joint;
-    while (last + 1 < count && TurnsAt(last + 1) < 0) last++;
+    while (last + 1 < count && TurnsAt(last + 1) < 0 && !BendOver(last + 1)) last++;
     PassJoints(joint, last, crossings);
     joint = last;
+  }
+  for (const Turning& turn : _bends) {
+    if (BendOver(turn.ends[1].edge) == &turn) continue;
+    const auto isBehind = [&](const Crossing& crossing) { return crossing.place > turn.ends[0].place; };
+    const std::array<Crossing, 2> both = TurnIn(turn);
+    crossings.insert(std::ranges::find_if(crossings, isBehind), both.begin(), both.end());
   }
   return crossings;
 }
@@ -515,8 +547,11 @@ void Way::FindStretches(bool over) {
     if (to - crossing.place < 1e-5 * _radius) throw Refusal(kTooLarge, {EdgeAt(crossing.place)});
     _stretches.push_back(
         {crossing.after, crossing.place, to, crossing.start, crossing.place, crossing.turns, nullptr, nullptr});
+    _stretches.back().bend = crossing.bend;
     if (i == 0 && inside)
       _stretches[0].startPlace = Enters(false) ? _guide.GetJoint(1) : (_guide.GetJoint(0) + _guide.GetJoint(1)) / 2;
+    if (i == 1 && crossing.bend && _stretches[0].startPlace > crossing.place)
+      _stretches[0].start = crossing.start, _stretches[0].startPlace = crossing.place;
   }
   for (const bool atEnd : {false, true})
     for (size_t i = 0; i < _leans[atEnd].size(); i++) {

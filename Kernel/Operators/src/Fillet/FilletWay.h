@@ -2,6 +2,7 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <memory>
 
+#include "Fillet/FilletBend.h"
 #include "Fillet/FilletLines.h"
 #include "Fillet/FilletPatch.h"
 #include "Fillet/FilletStrip.h"
@@ -45,6 +46,18 @@ class Way {
     TopoDS_Vertex vertex;  // there
     TopoDS_Vertex joint;   // where it begins, if it takes all of the edge
   };
+  struct Stop {
+    size_t edge;
+    double place;
+    Section section;
+  };
+  // A bend of the wall on one side in which the ball turns.
+  struct Turning {
+    size_t side;
+    std::array<Stop, 2> ends;
+    std::vector<Cut> cuts;  // smooth edges in the wall, in their order
+    std::shared_ptr<const Bend> bend;
+  };
   // A part of the strip between the same two faces, right and left.
   struct Stretch {
     std::array<int, 2> faces;
@@ -55,6 +68,7 @@ class Way {
     std::unique_ptr<Patch> patch;
     std::unique_ptr<Cap> cap;  // instead, where it turns
     const Lean* lean = nullptr;
+    const Turning* bend = nullptr;  // in which it turns, if it does not in an earlier strip
     bool TurnsOn(int side) const { return turns == side || turns == kOnBoth; }
     bool StaysOn(int side) const { return turns != kRolls && !TurnsOn(side); }  // with one point
   };
@@ -70,6 +84,7 @@ class Way {
     std::array<double, 2> rails;  // where the strip's right and left border cross it
     std::array<TopoDS_Vertex, 2> corners;
     std::vector<TopoDS_Edge> covered;  // short ones that the ball leaves behind beside the chain
+    const Turning* bend = nullptr;
   };
 
   // Between two joints the ball may leave a face over a smooth border and come back, as where a wall stands beside a
@@ -115,6 +130,7 @@ class Way {
   std::vector<Crossing> _crossings;        // one more than stretches, except on a ring
   std::vector<Stretch> _stretches;
   std::vector<Detour> _detours;
+  std::vector<Turning> _bends;
 
  private:
   void FindSides();
@@ -144,6 +160,14 @@ class Way {
   std::array<Crossing, 2> TurnBetween(size_t first, size_t last) const;
   std::vector<Crossing> FindCrossings() const;
   void FindStretches(bool over);
+  void RollAll(bool over);
+  std::vector<Stop> StopsAlong(size_t edge) const;
+  bool Meets(std::array<Stop, 2>& ioStops, size_t other) const;
+  bool TakeWall(Turning& ioTurn) const;
+  bool TurnsIn(Turning& ioTurn) const;
+  bool FindBends();
+  const Turning* BendOver(size_t joint) const;
+  std::array<Crossing, 2> TurnIn(const Turning& turn) const;
   double Room(const Stretch& stretch, const RollingBall& ball, int direction) const;
   double TurnBeside(size_t stretch, bool after) const;
   void Roll(Stretch& stretch) const;

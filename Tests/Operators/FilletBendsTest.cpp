@@ -1,0 +1,61 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+#include <vector>
+
+#include "Operators/Assemble.h"
+#include "Operators/Fillet.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+const double pi = std::acos(-1.);
+
+QORBody* Round(QORBody* iBody, const std::vector<QORMathPoint>& iEdges, double iRadius, QORVUXJournalList& ioJournal) {
+  QORDynFilletRadius radius(iRadius);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORListPtrQOREdge edges;
+  for (const QORMathPoint& point : iEdges) edges.AppendUnique(Shapes::EdgeAt(iBody, point));
+  QORDynEdgeFilletRibbon ribbon(edges, radii, 1, {});
+  const std::unique_ptr<QORDynAdvancedFillet> fillet(
+      QORCreateDynAdvancedFillet(iBody->GetFactory(), QORTopData(0, &ioJournal), iBody));
+  fillet->Append(&ribbon);
+  fillet->Run();
+  return fillet->GetResult();
+}
+
+// Each bit that a ball takes from an upright wall and the top lies at a distance from the wall; where that turns, the
+// way there is shorter. At both ends of the ellipse the wall bends by radii from 0.97 on: there the ball turns on the
+// spot and leaves a skin thinner than a ten-thousandth. The same in a hole with a flat ground, where it adds as much.
+TEST(FilletBends, LetTheBallTurn) {
+  const double a = 2, b = std::sqrt(0.97 * a), area = 1 - pi / 4, moment = 5. / 6 - pi / 4;
+  double length = 0;
+  constexpr int kParts = 1000;
+  for (int i = 0; i < kParts; i++) {
+    const double angle = 2 * pi * i / kParts;
+    length += 2 * pi / kParts * std::hypot(a * std::sin(angle), b * std::cos(angle));
+  }
+  for (const bool isHole : {false, true}) {
+    SCOPED_TRACE(isHole);
+    QORGeoFactory factory;
+    QORBody* body = Shapes::EllipticBar(&factory, a, b, 5);
+    if (isHole) {
+      const std::unique_ptr<QORTopOperator> cut(
+          QORPGMCreateDynBoolean(&factory, QORTopData(), 3, Shapes::Box(&factory, 10, 10, 7, {-5, -5, -2}), body));
+      cut->Run();
+      body = cut->GetResult();
+    }
+    QORVUXJournalList journal;
+    QORBody* const result = Round(body, {{a, 0, isHole ? 0. : 5.}, {-a, 0, isHole ? 0. : 5.}}, 1, journal);
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(Measures::IsValid(result));
+    EXPECT_TRUE(JournalIsComplete({body}, result, &journal));
+    EXPECT_NEAR(std::abs(Measures::Volume(body) - Measures::Volume(result)), area * length - 2 * pi * moment, 1e-4);
+  }
+}
+
+}  // namespace
