@@ -160,3 +160,24 @@ TEST(AutoFillet, FilletsThatCrossAreNamed) {
     EXPECT_NEAR(deepest, crests > 0 ? 1 - std::sqrt(1 - std::pow(1 - gap / 2, 2)) : 0, 1e-4);
   }
 }
+
+// A wall stands out a little beyond both sides of the arm that meets it. The fillet at the foot of the arm takes the
+// middle of the wall's edge; above and below it the edge gets a fillet of its own.
+TEST(AutoFillet, AnEdgeIsRoundOnBothSidesOfAFilletThatRunsOverIt) {
+  for (const double out : {0.01, 0.2}) {
+    SCOPED_TRACE(out);
+    OneRun run;
+    QORBody* const arm = Shapes::Box(&run.factory, 20, 15, 15);
+    QORBody* const wall = Shapes::Box(&run.factory, 4, 15 + 2 * out, 30, {20, -out, -7});
+    const std::unique_ptr<QORTopOperator> join(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, arm, wall));
+    join->Run();
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, join->GetResult(), 0.4, 0.4);
+    QORBody* const rounded = run.Result(fillet);
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    EXPECT_EQ(fillet->GetWarning(), nullptr);
+    const double in = 0.4 * (1 - std::sqrt(0.5));  // how far the middle of a fillet lies within both faces
+    for (const double z : {-4., 19.})
+      for (const double y : {-out + in, 15 + out - in}) EXPECT_LT(Measures::Distance(rounded, {20 + in, y, z}), 1e-5);
+    EXPECT_TRUE(JournalIsComplete({join->GetResult()}, rounded, &run.journal));
+  }
+}

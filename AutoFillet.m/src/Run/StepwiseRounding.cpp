@@ -90,6 +90,8 @@ class Rounder {
     for (const SharpEdge& one : _left)
       if (QOREdge* const original = _originals[one.edge]; told.insert(original).second)
         _made->sharp.push_back({original, _reasons.emplace(original, "no ball has come as far as here").first->second});
+    // Each edge is named once: that a part of it has stayed sharp tells more.
+    std::erase_if(_made->reduced, [&](const Rounding::Reduced& one) { return told.count(one.edge) > 0; });
     return std::move(_made);
   }
 

@@ -51,8 +51,11 @@ bool LongEdge::AreTangent(const std::array<gp_XY, 2>& uv) const {
   return (first ^ second).Magnitude() < kSmooth;
 }
 
-// Whether the edge's own curve goes on along both surfaces.
+// Whether the edge's own curve goes on along both surfaces. On a closed one OCCT counts back turn by turn, which has no
+// end where a search has gone astray.
 bool LongEdge::Onward(double t, std::array<gp_XY, 2>& uv) const {
+  constexpr double kMostTurns = 1000;
+  if (_curve->IsPeriodic() && std::abs(t - _first) > kMostTurns * _curve->Period()) return false;
   const gp_Pnt point = _curve->Value(t);
   std::array<gp_XY, 2> feet;
   for (int i : {0, 1}) {

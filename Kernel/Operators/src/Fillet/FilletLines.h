@@ -27,6 +27,7 @@ bool SolveTwo(const Function& f, double& x, double& y, double stepX, double step
     const double a = (at.X() * dy.Y() - at.Y() * dy.X()) / det, b = (dx.X() * at.Y() - dx.Y() * at.X()) / det;
     x -= a, y -= b;
     rest = std::max(std::abs(a / stepX), std::abs(b / stepY));
+    if (!(rest < 1e8)) return false;  // nowhere near
     if (rest < 1e-3) break;
   }
   return rest < 0.2;

@@ -214,8 +214,15 @@ void Work::Commit(const Change& iChange, const std::vector<std::pair<int, double
     }
     if (_joining.IsBound(old)) _joining.Bind(now, 1);
   }
-  for (const TopoDS_Edge& part : iChange.fallen)
-    if (const int wish = Find(part); wish >= 0) Explain({wish}, "other fillets take parts of this edge"), Forget(part);
+  // What other strips leave of an edge before and behind them gets fillets of its own.
+  for (const TopoDS_Edge& part : iChange.fallen) {
+    const auto isPart = [&](const auto& one) { return one.second.IsSame(part); };
+    const auto whole = std::ranges::find_if(iChange.modified, isPart);
+    const int wish = whole != iChange.modified.end() ? Find(part) : -1;
+    if (wish < 0) continue;
+    for (const auto& [old, now] : iChange.modified)
+      if (old.IsSame(whole->first) && !now.IsSame(part)) AddPart(wish, TopoDS::Edge(now.Oriented(TopAbs_FORWARD)));
+  }
   for (const Change::Strip& strip : iChange.strips) {
     // Patches in corners have none.
     for (const TopoDS_Edge& edge : strip.edges)
