@@ -380,6 +380,59 @@ TEST(FilletLow, RimAndFootOfAStepMeetWhereItIsTooLow) {
   }
 }
 
+// A groove in the form of a C, with a tongue of 1 between its strokes: there the ball has no room. All other walls get
+// their fillets, which end at the sides of the tongue.
+TEST(FilletLow, OneBallTakesThoseWallsThatLeaveItRoom) {
+  Factory factory;
+  const double height = 0.5, low = 1 - height, around = 10 + 3.4 + 10 + 1.2 + 1.2, corners = 4;
+  QORBody* const solid =
+      Plate(&factory, {{0, 0}, {10, 0}, {10, 1.2}, {1.2, 1.2}, {1.2, 2.2}, {10, 2.2}, {10, 3.4}, {0, 3.4}}, -height);
+  QORListPtrQOREdge rim;
+  for (QOREdge* edge : EdgesWithin(solid)) {
+    QORMathPoint middle;
+    QORTopTools::EvalMiddle(edge, middle);
+    if (std::abs(middle.GetZ()) < 1e-6) rim.Append(edge);
+  }
+  Rounded result;
+  Fillet(result, solid, rim, 1);
+  ASSERT_TRUE(result.body);
+  EXPECT_TRUE(Measures::IsValid(result.body));
+  EXPECT_EQ(CountStrips(result.body, 1), 5);
+  // As above, the outline moves by 1 - s at each height.
+  const double sum = M_PI / 4 - (low * std::sqrt(1 - low * low) + std::asin(low)) / 2;
+  const double squares = height - (1 - std::pow(low, 3)) / 3;
+  EXPECT_NEAR(Measures::Volume(solid) - Measures::Volume(result.body),
+              around * (height - sum) + corners * (height - 2 * sum + squares), 1e-5);
+  EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
+}
+
+// A slot with round ends, 1.5 beside a groove: only its far side has room. There the outline goes on smoothly, so the
+// fillet ends in flat faces.
+TEST(FilletLow, OneBallStopsWhereTheOutlineGoesOnWithoutRoom) {
+  Factory factory;
+  const double height = 0.5, low = 1 - height;
+  QORBody* solid = Shapes::Box(&factory, 30, 20, 5, {-10, -10, -5});
+  solid = Combine(&factory, kCut, solid, Shapes::Box(&factory, 10, 2.4, 2, {0, -1.2, -height}));
+  for (const double x : {0., 10.})
+    solid = Combine(&factory, kCut, solid, Shapes::Cylinder(&factory, 1.2, 2, {x, 0, -height}));
+  solid = Combine(&factory, kCut, solid, Shapes::Box(&factory, 40, 2, 2, {-15, 2.7, -height}));
+  QORListPtrQOREdge rim;
+  for (QOREdge* edge : solid->GetEdges()) {
+    QORMathPoint middle;
+    QORTopTools::EvalMiddle(edge, middle);
+    if (std::abs(middle.GetZ()) < 1e-6 && std::abs(middle.GetY()) < 1.3 && std::abs(middle.GetX() - 5) < 7)
+      rim.Append(edge);
+  }
+  Rounded result;
+  Fillet(result, solid, rim, 1);
+  ASSERT_TRUE(result.body);
+  EXPECT_TRUE(Measures::IsValid(result.body));
+  EXPECT_EQ(CountStrips(result.body, 1), 1);
+  const double sum = M_PI / 4 - (low * std::sqrt(1 - low * low) + std::asin(low)) / 2;
+  EXPECT_NEAR(Measures::Volume(solid) - Measures::Volume(result.body), 10 * (height - sum), 1e-5);
+  EXPECT_TRUE(JournalIsComplete({solid}, result.body, &result.journal));
+}
+
 // A stroke of 1.6: at each end there is room for one upright fillet of radius 1. The other edge is named with the
 // reason.
 TEST(FilletLow, TellsWhichUprightEdgesHaveNoRoom) {

@@ -12,4 +12,8 @@ namespace fillets {
 /// walls lower than itself alone. An outline is rounded as a whole or left as it is.
 void RoundLowWalls(Work& ioWork, const std::function<void()>& iPoll);
 
+/// Those of them that have stayed sharp, where only a part of the outline has room for a ball: it takes that alone. The
+/// faces beside it cut its strip off, or it ends in flat faces. False when there is none.
+bool RoundLowRuns(Work& ioWork, const std::function<void()>& iPoll);
+
 }  // namespace fillets

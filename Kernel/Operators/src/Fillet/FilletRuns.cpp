@@ -6,6 +6,7 @@
 #include <TopoDS_Compound.hxx>
 #include <algorithm>
 
+#include "Fillet/FilletLow.h"
 #include "Fillet/FilletOcct.h"
 #include "Fillet/FilletTurns.h"
 
@@ -181,6 +182,7 @@ bool RoundRuns(Work& ioWork, const std::function<void()>& iPoll) {
     for (const int member : task.members) ioWork.Wishes()[member].ran = true;
     if (task.smallest <= task.largest && !ioWork.EndsAtLimit(task.chain)) progress |= Runs(ioWork, task).Round();
   }
+  if (!ioWork.HasWalls() && RoundLowRuns(ioWork, iPoll)) progress = true, RoundInTurn(ioWork, false, iPoll);
   return progress;
 }
 

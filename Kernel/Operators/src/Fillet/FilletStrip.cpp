@@ -298,57 +298,31 @@ class Layer : Way {
       vertex = skins::VertexAt(BRepAdaptor_Curve(last).Value(at));
       _surgery.Trim(last, Joint(joint), at, vertex);
     }
-    const gp_Pnt top = BRep_Tool::Pnt(vertex);
-    const gp_Pln plane(top, atEnd == (_lift < 0) ? along.Reversed() : along);  // its normal points out of the material
-    const Handle(Geom_Surface) surface = new Geom_Plane(plane);
-    const auto onPlane = [plane](const gp_Pnt& at) {
-      double u, v;
-      ElSLib::Parameters(plane, at, u, v);
-      return gp_Pnt2d(u, v);
-    };
+    const FlatWall plane(BRep_Tool::Pnt(vertex), atEnd == (_lift < 0) ? along.Reversed() : along);
     const double place = crossing.place;
     const auto onStrip = [&patch, place](double across) { return patch.PlaceOn(place, across); };
-    const auto endOnPlane = [&](double across) { return onPlane(patch.GetWorkSurface()->Value(place, across)); };
-    const TopoDS_Edge end =
-        Fitted({{patch.GetSurface(), onStrip}, {surface, endOnPlane}}, 0, 1, crossing.corners[0], crossing.corners[1]);
+    const auto endOnPlane = [&](double across) { return plane.PlaceOf(patch.GetWorkSurface()->Value(place, across)); };
+    const TopoDS_Edge end = Fitted({{patch.GetSurface(), onStrip}, {plane.GetSurface(), endOnPlane}}, 0, 1,
+                                   crossing.corners[0], crossing.corners[1]);
     _stripUses.push_back({strip, end, atEnd});
     std::vector<Surgery::Use> uses{{0, end, !atEnd}};
     for (int side : {0, 1}) {
       int face = _stretches[strip].faces[side];
       gp_XY from = section.touch[side].uv;
       // On an edge the border would run to and fro: there the wall meets the face behind it.
-      if (const auto foot = Enters(atEnd) ? std::nullopt : FootOf(plane, vertex, face, section.touch[side].point)) {
+      if (const auto foot =
+              Enters(atEnd) ? std::nullopt : FootOf(plane.GetPlane(), vertex, face, section.touch[side].point)) {
         _surgery.Trim(foot->edge, vertex, foot->at, crossing.corners[side]);
         face = foot->beyond;
         from = _around.Long(foot->edge).PlaceOn(face, foot->at).XY();
       }
-      const Handle(Geom_Surface) support = _around.SurfaceOf(face);
       const gp_XY to = Enters(atEnd) ? Border(last, Face(face)).At(at) : fillets::PlaceOf(vertex, Face(face));
-      const gp_Vec way(section.touch[side].point, top);
-      // Where the plane cuts the face, a share of the way from the strip to the edge.
-      const auto onFace = [=, this](double share) {
-        gp_XY uv = from * (1 - share) + to * share;
-        const gp_Pnt aim = section.touch[side].point.Translated(way * share);
-        const auto gap = [&](double u, double v) {
-          const gp_Vec off(aim, support->Value(u, v));
-          return gp_XY(off.Dot(along), off.Dot(way) / way.Magnitude());
-        };
-        const double step = 1e-4 * (to - from).Modulus();
-        if (!SolveTwo(gap, uv.ChangeCoord(1), uv.ChangeCoord(2), step, step))
-          throw Refusal("the plane that ends the fillet does not cut this face", {Face(face)});
-        return gp_Pnt2d(uv);
-      };
-      const auto lineOnPlane = [&](double share) {
-        const gp_Pnt2d uv = onFace(share);
-        return onPlane(support->Value(uv.X(), uv.Y()));
-      };
-      const TopoDS_Edge line =
-          Fitted({{support, onFace}, {surface, lineOnPlane}}, 0, 1, crossing.corners[side], vertex);
+      const TopoDS_Edge line = plane.Cut(_around, face, from, to, crossing.corners[side], vertex);
       const bool forward = (side == 0) == atEnd;
       uses.push_back({0, line, forward});
       _surgery.Add({face, line, !forward});
     }
-    _walls.push_back({Surgery::FaceWithin(surface, false, uses, 0),
+    _walls.push_back({Surgery::FaceWithin(plane.GetSurface(), false, uses, 0),
                       {},
                       {Face(_stretches[strip].faces[0]), Face(_stretches[strip].faces[1])}});
   }
