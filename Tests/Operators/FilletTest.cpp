@@ -1000,6 +1000,38 @@ TEST(Fillet, PatchesBetweenRidgesAndNotchesTakeAsMuchAsTheyAdd) {
   EXPECT_NEAR(Measures::Volume(result.body), Measures::Volume(solid) + 4 * (notches - ridges) * spandrel, 0.05);
 }
 
+// The same corner with a ridge little longer than the patch: its middle still gets the ball.
+TEST(Fillet, PatchesLeaveTheMiddleOfAnEdgeToTheBall) {
+  QORGeoFactory factory;
+  QORBody* const lower = Shapes::Box(&factory, 40, 40, 10);
+  QORBody* const upper = Shapes::Box(&factory, 24.8, 30, 10, {-4.8, -10, 10});
+  QORBody* const solid = ResultOf(QORPGMCreateDynBoolean(&factory, QORTopData(), 1, lower, upper));
+  Filleted result;
+  Fillet(result, solid, EdgesAt(solid, {{0, 30, 10}, {0, 10, 10}, {-2.4, 20, 10}, {10, 20, 10}}), 2);
+  ASSERT_TRUE(result.body);
+  EXPECT_TRUE(Measures::IsValid(result.body));
+  const double inwards = 2 - std::sqrt(2.);
+  QORFace* const face = Shapes::FaceAt(result.body, {-2.4, 20 - inwards, 10 + inwards});
+  const auto* strip = dynamic_cast<QORFilletSurface*>(face->GetSurface());
+  ASSERT_TRUE(strip);
+  EXPECT_EQ(strip->GetRadius(), 2);
+}
+
+// A post stands on a plate just where that has an inner corner: its edge ends in a point that the top of the plate
+// passes on both sides.
+TEST(Fillet, EndsWhereAPostStandsOnACornerOfItsGround) {
+  QORGeoFactory factory;
+  QORBody* const plate = ResultOf(QORPGMCreateDynBoolean(&factory, QORTopData(), 3, Shapes::Box(&factory, 40, 40, 10),
+                                                         Shapes::Box(&factory, 30, 30, 30, {20, -10, -10})));
+  QORBody* const post = Shapes::Box(&factory, 10, 10, 10, {10, 20, 10});
+  QORBody* const solid = ResultOf(QORPGMCreateDynBoolean(&factory, QORTopData(), 1, plate, post));
+  Filleted result;
+  Fillet(result, solid, EdgesAt(solid, {{20, 20, 15}}), 2);
+  ASSERT_TRUE(result.body);
+  EXPECT_TRUE(Measures::IsValid(result.body));
+  EXPECT_NEAR(Measures::Volume(result.body), Measures::Volume(solid) - 10 * 4 * spandrel, 1e-3);
+}
+
 // A boss crosses two borders of a bar and comes so near to the third that the fillet at its foot runs out over that
 // one. It still has to reach the corners in which it crosses the others: a patch needs all that meet there.
 TEST(Fillet, RunsOverABorderOnItsWayToACorner) {

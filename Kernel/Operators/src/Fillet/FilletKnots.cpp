@@ -83,12 +83,18 @@ class Net {
     if (known->failures > 1 || RoundAs(*known)) return;
     const std::vector<Line> given = _lines;
     const TopTools_MapOfShape corners = _corners;
-    bool isRound = Search(poll);
-    if (!isRound && _laid <= kMostLaid) {
+    std::optional<Found> found = Search(poll);
+    if ((!found || std::ranges::any_of(found->lines, &Line::dropped)) && _laid <= kMostLaid) {
       _lines = given, _corners = corners, _reachesOver = true;
-      isRound = Search(poll);
+      // A net that comes about only so takes corners from chains that could do without it: it has to be whole.
+      std::optional<Found> whole = Search(poll);
+      if (whole && std::ranges::all_of(whole->lines, &Line::IsLaid) &&
+          (!found || CountRound(*whole) > CountRound(*found)))
+        found = std::move(whole);
     }
-    if (!isRound) return void(known->failures++);
+    if (!found) return void(known->failures++);
+    _lines = found->lines;
+    Commit(found->change);
     known->failures = 0;
     known->lines.clear();
     for (const Line& line : _lines) known->lines.push_back({line.radius, line.dropped, line.reach, line.begins});
@@ -109,6 +115,11 @@ class Net {
     bool swallowed = false;  // too short for a strip: a patch covers it
     enum { kMay, kDoes, kMustNot } over = kMay;  // run over low faces, and lean where its faces narrow to nothing
     bool IsLaid() const { return !dropped && !swallowed; }
+  };
+
+  struct Found {
+    Change change;
+    std::vector<Line> lines;
   };
 
   // How the lines lie to the first two, and how sharp they are, in the order in which they were found: nets with
@@ -146,11 +157,10 @@ class Net {
   }
 
   // Each failure costs the chains at its place half their radius, and at last the fillet. Then they grow again as far
-  // as they can. False = nothing was rounded.
-  bool Search(const std::function<void()>& poll) {
+  // as they can. None: nothing can be laid.
+  std::optional<Found> Search(const std::function<void()>& poll) {
     constexpr int kAttempts = 12, kRefinements = 3;
-    std::optional<Change> best;
-    std::vector<Line> kept;
+    std::optional<Found> best;
     int attempt = 0, others = 0;
     for (int more = 0; attempt < kAttempts && more < kRefinements; attempt++) {
       if (poll) poll();
@@ -160,22 +170,55 @@ class Net {
       _laid += _lines.size();
       if (guilty.empty()) {
         if (change.faces.empty()) break;  // nothing left to lay
-        best = change, kept = _lines;
+        best = {change, _lines};
       }
       if (best) {
         more++;
-        if (_laid > kMostLaid || !Grow(guilty, kept)) break;
+        if (_laid > kMostLaid || !Grow(guilty, best->lines)) break;
       } else if (others < kAttempts && LayOtherwise(guilty)) {
         others++, attempt--;  // no radius has changed
       } else if (!GiveWay(guilty)) {
-        return false;
+        return {};
       }
     }
-    // A net that comes about only so takes corners from chains that could do without it: it has to be whole.
-    if (!best || (_reachesOver && !std::ranges::all_of(kept, &Line::IsLaid))) return false;
-    _lines = kept;
-    Commit(*best);
-    return true;
+    if (best && _laid <= kMostLaid) FreeMiddles(*best);
+    return best;
+  }
+
+  // How many edges have a ball at their middle, less those of others that fall into parts.
+  long CountRound(const Found& found) const {
+    long count = -long(found.change.fallen.size());
+    for (const Line& line : found.lines) {
+      if (!line.IsLaid()) continue;
+      double place = 0;
+      for (const TopoDS_Edge& edge : line.task.chain.edges) {
+        const double length = LengthsOf(edge, _lengths).GetLength(), middle = place + length / 2;
+        count += middle > line.setbacks[0].value_or(0) && middle < line.length - line.setbacks[1].value_or(0);
+        place += length;
+      }
+    }
+    return count;
+  }
+
+  // Patches that hardly cover the middle of an edge reach less far: it is the ball's.
+  void FreeMiddles(Found& ioFound) {
+    _lines = ioFound.lines;
+    const auto isCovered = [&](const Line& line) {
+      const std::vector<TopoDS_Edge>& edges = line.task.chain.edges;
+      for (const bool atEnd : {false, true}) {
+        const double half = LengthsOf(atEnd ? edges.back() : edges.front(), _lengths).GetLength() / 2;
+        const double setback = line.setbacks[atEnd].value_or(0);
+        if (setback > half && setback * kClosest < half * line.reach) return true;
+      }
+      return false;
+    };
+    bool isAny = false;
+    for (Line& line : _lines)
+      if (line.IsLaid() && isCovered(line)) line.reach = kClosest, isAny = true;
+    if (!isAny) return;
+    Arrange();
+    Change change;
+    if (Lay(change).empty()) ioFound = {change, _lines};
   }
 
   // Places that do not work out, by the lines that meet there.
