@@ -985,6 +985,34 @@ TEST(Fillet, PatchesCloseCornersOfAnyKind) {
   }
 }
 
+// A block at a wall, with upright edges that are rounded more tightly than the rim is to be. No ball rolls round them:
+// patches lead from strip to strip, outside of the ball that lies in the corner and inside of both strips.
+TEST(Fillet, PatchesCoverBendsTighterThanTheBall) {
+  const std::vector<std::vector<QORMathPoint>> notches{{{15, 18, 10}}, {{0, 18, 5}, {30, 18, 5}}};
+  for (const std::vector<QORMathPoint>& first : notches) {
+    QORGeoFactory factory;
+    QORBody* const solid = ResultOf(QORPGMCreateDynBoolean(&factory, QORTopData(), 1, Shapes::Box(&factory, 30, 20, 10),
+                                                           Shapes::Box(&factory, 40, 5, 20, {-5, 18, 0})));
+    Filleted upright, notch, rim;
+    Fillet(upright, solid, EdgesAt(solid, {{0, 0, 5}, {30, 0, 5}}), 1);
+    Fillet(notch, upright.body, EdgesAt(upright.body, first), 2);
+    Fillet(rim, notch.body, EdgesAt(notch.body, {{15, 0, 10}}), 2);
+    ASSERT_TRUE(rim.body);
+    EXPECT_TRUE(Measures::IsValid(rim.body));
+    EXPECT_TRUE(Measures::CanBeMeshed(rim.body, 0.1));
+    EXPECT_TRUE(JournalIsComplete({notch.body}, rim.body, &rim.journal));
+    // Seen from 3 off the centre of a ball, across the strips and out of the corner.
+    const double across = 3 / std::sqrt(2.), out = std::sqrt(3.);
+    EXPECT_NEAR(Measures::Distance(rim.body, {15, 2 - across, 8 + across}), 1, 1e-5);
+    EXPECT_NEAR(Measures::Distance(rim.body, {2 - across, 10, 8 + across}), 1, 1e-5);
+    for (const double corner : {2 - out, 28 + out}) {
+      const double away = Measures::Distance(rim.body, {corner, 2 - out, 8 + out});
+      EXPECT_GT(away, std::sqrt(6.) - 2);
+      EXPECT_LT(away, 1 + 1e-5);
+    }
+  }
+}
+
 // Two boxes lie on each other askew. Where their outlines cross, ridges go on as notches: turned half round, matter and
 // air change places there, so that a patch adds what it takes away.
 TEST(Fillet, PatchesBetweenRidgesAndNotchesTakeAsMuchAsTheyAdd) {

@@ -13,6 +13,7 @@
 #include <algorithm>
 
 #include "Base/OcctGuard.h"
+#include "Fillet/FilletBends.h"
 #include "Fillet/FilletCorner.h"
 #include "Fillet/FilletFlat.h"
 #include "Fillet/FilletOcct.h"
@@ -1036,8 +1037,8 @@ std::vector<TopoDS_Edge> CrossingOn(const Skin& iSkin, const TopoDS_Face& iFace)
   return {one, other};
 }
 
-Change LayStrips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly, const std::vector<Knot>& iKnots,
-                 KnownSpans* ioSpans) {
+static Change LayParts(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly,
+                       const std::vector<Knot>& iKnots, KnownSpans* ioSpans) {
   double largest = 0;
   for (const Lay& lay : iLays) largest = std::max(largest, lay.radius);
   for (const double excess : {2.5, 10., 40.}) {
@@ -1091,6 +1092,28 @@ Change LayStrips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroug
     }
   }
   throw Refusal("the end of the strip is too long", {iLays.front().chain.edges.front()});
+}
+
+Change LayStrips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly, const std::vector<Knot>& iKnots,
+                 KnownSpans* ioSpans) {
+  std::exception_ptr asTheyAre;
+  try {
+    return LayParts(iSkin, iLays, iThoroughly, iKnots, ioSpans);
+  } catch (const Refusal&) {
+    asTheyAre = std::current_exception();
+  }
+  const Parts parts = PartAtBends(iSkin, iLays, iKnots);
+  if (parts.knots.size() == iKnots.size()) std::rethrow_exception(asTheyAre);
+  try {
+    return LayParts(iSkin, parts.lays, iThoroughly, parts.knots, ioSpans);
+  } catch (const LayRefusal& refusal) {
+    LayRefusal::Places places;
+    for (const std::set<size_t>& place : refusal.places) {
+      places.emplace_back();
+      for (const size_t part : place) places.back().insert(parts.origins[part]);
+    }
+    throw LayRefusal(refusal, places);
+  }
 }
 
 }  // namespace fillets

@@ -51,6 +51,7 @@ bool Narrows(const Skin& iSkin, const Chain& iChain, bool iAtEnd);
 struct Knot {
   std::vector<TopoDS_Vertex> vertices;
   std::vector<TopoDS_Edge> inner;
+  bool isBend = false;  // of one chain: the patch goes on in line with its strips
 };
 
 /// Chains that were laid together have failed: this tells for each place that does not work out which of them meet
