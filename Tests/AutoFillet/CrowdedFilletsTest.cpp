@@ -88,6 +88,19 @@ TEST(AutoFillet, EdgesThatGetLessGetAllThatIsLeft) {
          return Shapes::Box(f, 34, 14, 12, {3, 3, 12});
        },
        2, 1, 4},
+      // Three holes through the block, 1.6 mm apart: the middle one gets less, for else both others would.
+      {"holes in a row",
+       [](QORGeoFactory* f) {
+         QORBody* holes = Shapes::Cylinder(f, 3, 30, {11, 10, -5});
+         for (const double x : {18.6, 26.2}) {
+           const std::unique_ptr<QORTopOperator> join(
+               QORPGMCreateDynBoolean(f, QORTopData(), 1, holes, Shapes::Cylinder(f, 3, 30, {x, 10, -5})));
+           join->Run();
+           holes = join->GetResult();
+         }
+         return holes;
+       },
+       1, 0.6, 4},
   };
   for (const Case& one : cases) {
     SCOPED_TRACE(one.name);

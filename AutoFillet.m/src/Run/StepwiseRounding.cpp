@@ -183,6 +183,8 @@ class Rounder {
              !std::ranges::all_of(group, isMeant) || _refused.count(group[0]);
     });
     if (groups.empty()) return false;
+    const std::vector<QOREdge*> meant(rest.begin(), rest.end());
+    std::unique_ptr<Rounding> byKernel = ioKernel.body ? Together(ioKernel) : nullptr;
     for (const std::vector<size_t>& group : groups)
       for (const size_t i : group) doubtful.insert(_edges[i].edge);
     std::vector<SharpEdge> looked = iEdges;
@@ -216,8 +218,20 @@ class Rounder {
         if (isAlike(forms[k])) others.insert(others.end(), groups[k].begin(), groups[k].end());
       if (!others.empty()) lay(others);
     }
-    if (isDone) Lay(ImagesOf({rest.begin(), rest.end()}));
-    return isDone;
+    if (!isDone) return false;
+    Lay(ImagesOf({rest.begin(), rest.end()}));
+    // Where they have no room beside each other, the others may have lost more by it than was won.
+    std::unordered_set<QOREdge*> left;
+    for (const SharpEdge& one : _left)
+      if (std::ranges::count(meant, _originals[one.edge]) > 0) left.insert(_originals[one.edge]);
+    if (left.size() > sharp.size() && byKernel && !::IsDamaged(_body, ioKernel.body, _exact)) {
+      _made->body->GetFactory()->Remove(_made->body, 1);
+      _made = std::move(byKernel);
+      _made->body = std::exchange(ioKernel.body, nullptr);
+      _made->journal.Tass();
+      FollowSharpEdges();
+    }
+    return true;
   }
 
   /// What does not depend on where a group lies: parts have many pockets and teeth of the same form, and where the
@@ -542,12 +556,22 @@ class Rounder {
     return isWhole;
   }
 
+  /// What was made so far with another step, but for the body.
+  std::unique_ptr<Rounding> Together(const Rounding& iNext) {
+    auto all = std::make_unique<Rounding>(_configuration);
+    all->reduced = _made->reduced;
+    for (const Rounding::Reduced& one : iNext.reduced) all->reduced.push_back({_originals[one.edge], one.radius});
+    _made->journal.Duplicate(&all->journal);
+    iNext.journal.Duplicate(&all->journal);
+    return all;
+  }
+
   /// Goes on from this result.
   void Adopt(const Rounding& iNext) {
     if (!iNext.body) return;
-    for (const Rounding::Reduced& one : iNext.reduced) _made->reduced.push_back({_originals[one.edge], one.radius});
-    if (QORBody* const before = std::exchange(_made->body, iNext.body)) before->GetFactory()->Remove(before, 1);
-    iNext.journal.Duplicate(&_made->journal);
+    const std::unique_ptr<Rounding> former = std::exchange(_made, Together(iNext));
+    if (former->body) former->body->GetFactory()->Remove(former->body, 1);
+    _made->body = iNext.body;
     _made->journal.Tass();
     FollowSharpEdges();
   }
