@@ -79,6 +79,7 @@ class Rounder {
     if (LayWhatFits()) return std::move(_made);
     // Fillets make room for others, and those that run on over them find their way now.
     Lay(_left);
+    LayByZones();
     LayBetweenStops();
     const std::unordered_map<QOREdge*, double> room = FindRoom();
     LayCarefully(_left, true);
@@ -319,6 +320,20 @@ class Rounder {
     return room;
   }
 
+  /// What the engine can lay in their place. Its result stays if it is sound, has lost no piece of the part and has
+  /// fewer sharp edges.
+  void LayByZones() {
+    QORListPtrQORCell faces;
+    GetBody()->GetCells(2, faces);
+    if (_left.empty() || faces.Size() > kMostFaces) return;
+    const std::unique_ptr<Rounding> next = RoundByZones(GetBody(), _left, _configuration, _interruption, false);
+    if (!next->body) return;
+    if (next->sharp.size() < _left.size() && IsSoundWhereNew(next->body) && !IsDamaged(*next, _left))
+      Adopt(*next);
+    else
+      _body->GetFactory()->Remove(next->body, 1);
+  }
+
   /// Where edges go on smoothly in others that stay sharp.
   std::vector<Stop> StopsBeforeOthers(const std::vector<SharpEdge>& iEdges) const {
     QORBody* const body = GetBody();
@@ -366,8 +381,8 @@ class Rounder {
   }
 
   /// With stops before others, or at all ends. Where fillets take away more than their edges, the guilty ones are left
-  /// out; where they cannot be told, what does no harm is looked for by halves, and by their halves.
-  void LayCarefully(std::vector<SharpEdge> iEdges, bool iMayGetLess, bool iStopsAtAllEnds = false, int iHalvings = 2) {
+  /// out.
+  void LayCarefully(std::vector<SharpEdge> iEdges, bool iMayGetLess, bool iStopsAtAllEnds = false) {
     if (iEdges.empty()) return;
     if (iMayGetLess)
       for (SharpEdge& one : iEdges)
@@ -387,20 +402,7 @@ class Rounder {
       if (!std::ranges::count(harmless, _originals[one.edge]))
         _reasons[_originals[one.edge]] = "its fillet would take other faces away";
     if (!harmless.empty() && harmless.size() < iEdges.size())
-      return LayCarefully(ImagesOf(harmless), iMayGetLess, iStopsAtAllEnds, iHalvings);
-    if (iHalvings > 0)
-      for (const std::vector<QOREdge*>& half : HalvesOf(iEdges))
-        LayCarefully(ImagesOf(half), iMayGetLess, iStopsAtAllEnds, iHalvings - 1);
-  }
-
-  /// None of a single edge: it is given up.
-  std::vector<std::vector<QOREdge*>> HalvesOf(const std::vector<SharpEdge>& iEdges) {
-    std::vector<QOREdge*> originals;
-    for (const SharpEdge& one : iEdges)
-      if (!std::ranges::count(originals, _originals[one.edge])) originals.push_back(_originals[one.edge]);
-    if (originals.size() == 1) return {};
-    const auto middle = originals.begin() + long(originals.size() / 2);
-    return {{originals.begin(), middle}, {middle, originals.end()}};
+      LayCarefully(ImagesOf(harmless), iMayGetLess, iStopsAtAllEnds);
   }
 
   bool IsDamaged(const Rounding& iNext, const std::vector<SharpEdge>& iEdges) {

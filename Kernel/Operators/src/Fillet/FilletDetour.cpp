@@ -255,17 +255,22 @@ bool Way::Leave(size_t number, size_t last, size_t side, const Passage& out, con
   }
   pass(back.place, _stretches[last].faces, _stretches[last].patch->At(back.place));
   detours[part].places.push_back(back.place);
+  _detours.insert(_detours.end(), detours.begin(), detours.end());
+  PartAt(crossings, number, last);
+  return true;
+}
 
+// Lines across take the place of those between two stretches. What is left of these keeps its surface.
+void Way::PartAt(std::vector<Crossing>& crossings, size_t number, size_t last) {
   std::vector<Stretch> parts;
   for (size_t i = 0; i < crossings.size(); i++) {
     const Crossing& crossing = crossings[i];
     const double to = i + 1 < crossings.size() ? crossings[i + 1].place : _stretches[last].to;
     parts.push_back({crossing.after, crossing.place, to, crossing.start, crossing.place, kRolls, nullptr, nullptr});
   }
-  // What is left of the old stretches keeps its surface.
   parts.back().patch =
       last == number ? std::make_unique<Patch>(_stretches[number].patch->Copied()) : std::move(_stretches[last].patch);
-  _stretches[number].to = out.place;
+  _stretches[number].to = crossings.front().place;
   const auto replace = [&](auto& list, auto& by) {
     const auto at = list.erase(list.begin() + long(number) + 1, list.begin() + long(last) + 1);
     list.insert(at, std::make_move_iterator(by.begin()), std::make_move_iterator(by.end()));
@@ -274,8 +279,6 @@ bool Way::Leave(size_t number, size_t last, size_t side, const Passage& out, con
   replace(_crossings, crossings);
   replace(_stretches, parts);
   for (size_t i = number + 1; i < number + count; i++) Roll(_stretches[i]);
-  _detours.insert(_detours.end(), detours.begin(), detours.end());
-  return true;
 }
 
 }  // namespace fillets

@@ -495,7 +495,7 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   // A few fillets spoil the faces beside them: the others do without.
   QORShapes sharp = best.spoilers;
   Choices choices;
-  for (int i = 0; i < 3 && (best.left > 0 || !best.sound) && iCorners.empty(); i++) {
+  for (int i = 0; i < 2 && (best.left > 0 || !best.sound) && iCorners.empty(); i++) {
     const Attempt other = TryByGroups(order, first, sharp, choices, requests);
     if (other.IsBetterThan(best)) best = other;
     const size_t before = sharp.size();

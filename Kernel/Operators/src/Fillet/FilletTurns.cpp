@@ -18,14 +18,9 @@ class Turn {
   const Task& GetTask() const { return _task; }
 
   bool Round() {
-    // The radii of strips that the ball passes are worth a try of their own: there it can turn on the spot.
     std::vector<double> radii{_task.largest};
-    for (const double beside : _work.RadiiBeside(_task.chain))
-      if (beside < _task.largest) radii.push_back(beside);
     const auto sharesRoom = [&](int wish) { return _work.Wishes()[wish].largest < _work.Wishes()[wish].asked; };
     if (std::ranges::any_of(_task.members, sharesRoom)) radii.push_back(_task.largest - kLeft);
-    std::ranges::sort(radii, std::greater());
-    radii.erase(std::unique(radii.begin(), radii.end()), radii.end());
     double failed = 0;
     for (const double radius : radii) {
       if (radius < _task.smallest) break;

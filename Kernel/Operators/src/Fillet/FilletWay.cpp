@@ -376,14 +376,10 @@ struct Way::Gate {
   int after;
 };
 
-// The faces change at joints, but on each side the ball reaches the next one where it touches the smooth edge before
-// it. Where that does not lie square to the chain, this may be beyond other joints.
-void Way::PassJoints(size_t first, size_t last, std::vector<Crossing>& ioCrossings) const {
-  constexpr double kNear = 4;         // in radii: joints farther apart are passed in their order
-  constexpr size_t kMostCovered = 8;  // they are short, and few in all
+// On each side, the next one last.
+std::array<std::vector<Way::Gate>, 2> Way::GatesAt(size_t first, size_t last) const {
   const size_t count = _chain.edges.size();
-  std::array<int, 2> faces = _sides[(first + count - 1) % count];
-  std::array<std::vector<Gate>, 2> gates;  // that are still ahead on each side, the next one last
+  std::array<std::vector<Gate>, 2> gates;
   for (size_t joint = last + 1; joint-- > first;)
     for (size_t side : {0, 1})
       if (const int before = _sides[(joint + count - 1) % count][side], after = _sides[joint][side]; before != after) {
@@ -392,15 +388,31 @@ void Way::PassJoints(size_t first, size_t last, std::vector<Crossing>& ioCrossin
         for (size_t i = fan.edges.size(); i-- > 0;)
           gates[side].push_back({joint, fan.edges[i], Joint(joint), i < fan.faces.size() ? fan.faces[i] : after});
       }
-  std::vector<TopoDS_Edge> covered;
-  // Where the ball turns on the spot, the line round that leads nowhere: it goes on straight there.
-  const size_t entry = (first + count - 1) % count;
+  return gates;
+}
+
+// What guides the ball past joints. Where it turns on the spot, the line round that leads nowhere: it goes on straight
+// there.
+Guide Way::GuidePast(size_t first, size_t last, double& oStart) const {
+  const size_t count = _chain.edges.size(), entry = (first + count - 1) % count;
   const bool hasTurned = (_chain.closed || first > 1) && TurnsAt((entry + count - 1) % count) >= 0;
-  const double start = hasTurned       ? _guide.GetJoint(first) - _guide.GetJoint(entry + 1) + _guide.GetJoint(entry)
-                       : _chain.closed ? _guide.GetJoint(first) - _guide.GetLength()
-                                       : 0;
+  oStart = hasTurned       ? _guide.GetJoint(first) - _guide.GetJoint(entry + 1) + _guide.GetJoint(entry)
+           : _chain.closed ? _guide.GetJoint(first) - _guide.GetLength()
+                           : 0;
   const bool willTurn = last + 1 < count && TurnsAt(last + 1) >= 0;
-  const Guide between = _guide.Between(start, willTurn ? _guide.GetJoint(last + 1) : start + 2 * _guide.GetLength());
+  return _guide.Between(oStart, willTurn ? _guide.GetJoint(last + 1) : oStart + 2 * _guide.GetLength());
+}
+
+// The faces change at joints, but on each side the ball reaches the next one where it touches the smooth edge before
+// it. Where that does not lie square to the chain, this may be beyond other joints.
+void Way::PassJoints(size_t first, size_t last, std::vector<Crossing>& ioCrossings) const {
+  constexpr double kNear = 4;         // in radii: joints farther apart are passed in their order
+  constexpr size_t kMostCovered = 8;  // they are short, and few in all
+  std::array<int, 2> faces = _sides[(first + _chain.edges.size() - 1) % _chain.edges.size()];
+  std::array<std::vector<Gate>, 2> gates = GatesAt(first, last);  // those that are still ahead
+  std::vector<TopoDS_Edge> covered;
+  double start;
+  const Guide between = GuidePast(first, last, start);
 
   const auto passOn = [&](size_t side) {
     for (;;) {

@@ -150,6 +150,8 @@ class Way {
   Cut PassOver(const Guide& guide, size_t joint, int side, const std::array<int, 2>& faces, const TopoDS_Edge& gate,
                const TopoDS_Vertex& start, Section& section) const;
   bool FindPlace(Crossing& crossing, const Guide& guide, size_t joint, double next) const;
+  std::array<std::vector<Gate>, 2> GatesAt(size_t first, size_t last) const;
+  Guide GuidePast(size_t first, size_t last, double& oStart) const;
   void PassJoints(size_t first, size_t last, std::vector<Crossing>& ioCrossings) const;
   std::vector<gp_Pnt> Trace(const RollingBall& ball, const Section& start, const gp_Vec& ahead,
                             const gp_Pnt& target) const;
@@ -184,6 +186,7 @@ class Way {
   std::vector<Detour> WalkBehind(const Passage& out, const Passage& back, const Section& leaving, size_t side, int face,
                                  const std::vector<TopoDS_Edge>& covered, std::vector<Seam>& oSeams) const;
   bool Leave(size_t first, size_t last, size_t side, const Passage& out, const Passage& back);
+  void PartAt(std::vector<Crossing>& crossings, size_t first, size_t last);
   bool Blocks(int face, const gp_XY& near, const Section& section, size_t side) const;
   bool Meet(const RollingBall& ball, const Border& border, size_t side, Section& ioSection, double& ioPlace,
             double& ioAt) const;

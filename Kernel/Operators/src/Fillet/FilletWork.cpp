@@ -153,14 +153,6 @@ std::vector<std::vector<Task>> Connected(const std::vector<Task>& iTasks) {
   return groups;
 }
 
-std::vector<double> Work::RadiiBeside(const Chain& iChain) const {
-  std::vector<double> radii;
-  for (const TopoDS_Edge& edge : iChain.edges)
-    for (const int face : _skin.FacesOf(edge))
-      if (const auto found = _radiusOf.find(face); found != _radiusOf.end()) radii.push_back(found->second);
-  return radii;
-}
-
 void Work::Explain(const std::vector<int>& iMembers, const char* iReason) {
   for (const int member : iMembers)
     if (_wishes[member].reason.empty()) _wishes[member].reason = iReason;
@@ -173,13 +165,7 @@ void Work::Commit(const Change& iChange, double iRadius, const std::vector<int>&
 }
 
 void Work::Commit(const Change& iChange, const std::vector<std::pair<int, double>>& iRounded) {
-  std::vector<std::pair<TopoDS_Shape, double>> kept;
-  for (const auto& [old, now] : iChange.modified)
-    if (const auto found = _radiusOf.find(_skin.FindFace(old));
-        old.ShapeType() == TopAbs_FACE && found != _radiusOf.end())
-      kept.emplace_back(now, found->second);
   _skin.Replace(iChange.gone, iChange.faces);
-  for (const auto& [face, size] : kept) _radiusOf[_skin.FindFace(face)] = size;
   _history.Add(iChange, _skin);
   for (const auto& [wish, radius] : iRounded) _wishes[wish].radius = radius, _wishes[wish].under = -1;
   // A strip that closes over a whole edge stands for its fillet, too, unless that is named later.
@@ -223,13 +209,9 @@ void Work::Commit(const Change& iChange, const std::vector<std::pair<int, double
     for (const auto& [old, now] : iChange.modified)
       if (old.IsSame(whole->first) && !now.IsSame(part)) AddPart(wish, TopoDS::Edge(now.Oriented(TopAbs_FORWARD)));
   }
-  for (const Change::Strip& strip : iChange.strips) {
-    // Patches in corners have none.
-    for (const TopoDS_Edge& edge : strip.edges)
-      if (const int wish = Find(edge); wish >= 0) _radiusOf[_skin.FindFace(strip.face)] = _wishes[wish].radius;
+  for (const Change::Strip& strip : iChange.strips)
     for (TopExp_Explorer it(strip.face, TopAbs_EDGE); it.More(); it.Next())
       if (_skin.IsSharp(TopoDS::Edge(it.Current()))) _joining.Bind(it.Current(), 1);
-  }
 }
 
 void Work::Sharpen(const Change& iChange, const std::vector<Sharpened>& iEdges) {
