@@ -623,11 +623,12 @@ class Layer : Way {
     };
     // Both ends are known; the next point is looked for from the last one found.
     auto known = std::make_shared<Meeting>(Meeting{0, from.place, first});
-    // Where a step fades out, the strip touches the face behind it in the end: only the smooth edge there tells the
-    // place.
-    const bool fades = _reachesOver && ring.cuts.size() == 2 && !ring.BypassAt(0) && !ring.BypassAt(1) &&
-                       (LeavesBeside(from, atEnd) || LeavesBeside(to, atEnd));
-    const std::array<bool, 2> touches{fades && !_skin.IsSharp(from.edge), fades && !_skin.IsSharp(to.edge)};
+    // Where the face goes on smoothly from the one beside the strip, the strip touches it in the end: only the edge
+    // there tells the place, and any search for it leads away.
+    const auto touchesAt = [&](size_t i) {
+      return (i == 0 || i + 1 == ring.cuts.size()) && !ring.BypassAt(i) && !_skin.IsSharp(ring.cuts[i].edge);
+    };
+    const std::array<bool, 2> touches{touchesAt(rank), touchesAt(rank + 1)};
     const auto meet = [=, this, &patch](double share) {
       if (touches[0] && share == 0) return Meeting{0, from.place, first};
       if (touches[1] && share == 1) return Meeting{1, to.place, last};
