@@ -78,8 +78,8 @@ QORExport QORBody* BlockWithBarInEdge(QORGeoFactory* iFactory);
 QORExport QORBody* HexagonHead(QORGeoFactory* iFactory);
 /// Under a chord in two pieces that lie 1e-4 beside their ends, as edges from coarse files do, and cross the arc there.
 QORExport QORBody* SegmentWithLooseEdge(QORGeoFactory* iFactory);
-/// 10 x 10 x 10 and a post 2 x 2 x 2 on the middle of its top, a spline whose parameter runs unevenly along x. The places
-/// of the edges on it do not, and are up to 0.02 beside the edges' points, as in some files.
+/// 10 x 10 x 10 and a post 2 x 2 x 2 on the middle of its top, a spline whose parameter runs unevenly along x. The
+/// places of the edges on it do not, and are up to 0.02 beside the edges' points, as in some files.
 QORExport QORBody* BoxWithUnevenTop(QORGeoFactory* iFactory);
 
 /// An upright bar whose section is an ellipse round the z axis, wider along x. Its seam lies over the y axis.

@@ -13,10 +13,10 @@
 #include <algorithm>
 
 #include "Base/OcctGuard.h"
-#include "Fillet/FilletBends.h"
 #include "Fillet/FilletCorner.h"
 #include "Fillet/FilletFlat.h"
 #include "Fillet/FilletOcct.h"
+#include "Fillet/FilletParts.h"
 #include "Fillet/FilletStripOver.h"
 #include "Fillet/FilletSurgery.h"
 #include "Fillet/FilletWay.h"

@@ -1,4 +1,4 @@
-#include "Fillet/FilletBends.h"
+#include "Fillet/FilletParts.h"
 
 #include <BRep_Tool.hxx>
 #include <TopoDS.hxx>
