@@ -623,12 +623,11 @@ class Layer : Way {
     };
     // Both ends are known; the next point is looked for from the last one found.
     auto known = std::make_shared<Meeting>(Meeting{0, from.place, first});
-    // Where the face goes on smoothly from the one beside the strip, the strip touches it in the end: only the edge
-    // there tells the place, and any search for it leads away.
-    const auto touchesAt = [&](size_t i) {
-      return (i == 0 || i + 1 == ring.cuts.size()) && !ring.BypassAt(i) && !_skin.IsSharp(ring.cuts[i].edge);
-    };
-    const std::array<bool, 2> touches{touchesAt(rank), touchesAt(rank + 1)};
+    // Where a step fades out, the strip touches the face behind it in the end: only the smooth edge there tells the
+    // place.
+    const bool fades = _reachesOver && ring.cuts.size() == 2 && !ring.BypassAt(0) && !ring.BypassAt(1) &&
+                       (LeavesBeside(from, atEnd) || LeavesBeside(to, atEnd));
+    const std::array<bool, 2> touches{fades && !_skin.IsSharp(from.edge), fades && !_skin.IsSharp(to.edge)};
     const auto meet = [=, this, &patch](double share) {
       if (touches[0] && share == 0) return Meeting{0, from.place, first};
       if (touches[1] && share == 1) return Meeting{1, to.place, last};
@@ -637,7 +636,17 @@ class Layer : Way {
 
       Meeting now = known->share < share ? *known : Meeting{0, from.place, first};
       now = {share, between(now.place, to.place, part), now.uv * (1 - part) + last * part};
-      if (MeetAlong(patch, surface, across, now.place, now.uv)) return *known = now;
+      if (MeetAlong(patch, surface, across, now.place, now.uv)) {
+        // A strip that only touches the face in this end may lead the search once round a cylinder.
+        const gp_XY end = share == 0 ? first : last;
+        const auto distance = [&](const gp_XY& uv) {
+          return skins::PointAt(surface, gp_Pnt2d(uv)).Distance(skins::PointAt(surface, gp_Pnt2d(end)));
+        };
+        const bool isEnd = share == 0 || share == 1;
+        if (isEnd && distance(now.uv) < skins::kResolution && distance((now.uv + end) / 2) > skins::kResolution)
+          now.uv = end;
+        return *known = now;
+      }
       throw Refusal("the strip cannot be cut off by this face", {Face(number)});
     };
     const auto onFace = [meet](double share) { return gp_Pnt2d(meet(share).uv); };
