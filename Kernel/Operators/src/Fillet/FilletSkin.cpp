@@ -191,6 +191,11 @@ bool Skin::IsSharp(const TopoDS_Edge& iEdge) const {
          BRep_Tool::Continuity(iEdge, GetFace(faces[0]), GetFace(faces[1])) == GeomAbs_C0;
 }
 
+double Skin::SignOf(const TopoDS_Edge& iEdge) const {
+  const std::vector<int>& faces = FacesOf(iEdge);
+  return TurnAt(iEdge, GetFace(faces[0]), GetFace(faces[1])) < 0 ? -1 : 1;
+}
+
 std::vector<TopoDS_Edge> Skin::EdgesAt(const TopoDS_Vertex& iVertex) const {
   std::vector<TopoDS_Edge> edges;
   for (const int face : FacesOf(iVertex)) {

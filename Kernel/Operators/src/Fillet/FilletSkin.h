@@ -46,6 +46,7 @@ class Skin {
 
   /// Whether the edge parts two different faces that are not tangent there.
   bool IsSharp(const TopoDS_Edge& iEdge) const;
+  double SignOf(const TopoDS_Edge& iEdge) const;  // of a sharp one: 1 = a ridge, −1 = a notch
   std::vector<TopoDS_Edge> EdgesAt(const TopoDS_Vertex& iVertex) const;
   /// Of one face only, as they run when it is FORWARD; a seam comes twice.
   std::vector<TopoDS_Edge> BorderAt(int iFace, const TopoDS_Vertex& iVertex) const;

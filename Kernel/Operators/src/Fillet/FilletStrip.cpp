@@ -328,13 +328,6 @@ class Layer : Way {
                       {Face(_stretches[strip].faces[0]), Face(_stretches[strip].faces[1])}});
   }
 
-  // 1 = a ridge, −1 = a notch, 0 = smooth.
-  int SignOf(const TopoDS_Edge& edge) const {
-    const std::vector<int>& faces = _skin.FacesOf(edge);
-    if (faces.size() != 2 || !_skin.IsSharp(edge)) return 0;
-    return TurnAt(edge, Face(faces[0]), Face(faces[1])) < 0 ? -1 : 1;
-  }
-
   Ring RingAt(const TopoDS_Vertex& vertex, const TopoDS_Edge& edge, const std::array<int, 2>& sides) const {
     Ring ring;
     const Fan fan = FanAt(_skin, vertex, sides[0], edge, sides[1], edge);
@@ -351,7 +344,9 @@ class Layer : Way {
     if (ring.cuts.size() < 2) throw Refusal("the edge ends between two faces that go on", {vertex});
     // Where a post stands on the corner of its ground, that has two corners there: its strip ends between them, and
     // they become one.
-    const auto isFoot = [&](const Cut& cut) { return SignOf(cut.edge) == -SignOf(edge); };
+    const auto isFoot = [&](const Cut& cut) {
+      return _skin.IsSharp(cut.edge) && _skin.SignOf(cut.edge) != _skin.SignOf(edge);
+    };
     if (ring.cuts.size() > 3 && ring.faces.front() == ring.faces.back() && isFoot(ring.cuts.front()) &&
         isFoot(ring.cuts.back()))
       ring = {{ring.cuts.front(), ring.cuts.back()}, {ring.faces.front()}};

@@ -68,11 +68,6 @@ bool Work::IsLeft(const TopoDS_Edge& iEdge) const {
   return wish >= 0 && _wishes[wish].radius == 0 && _skin.IsSharp(iEdge);
 }
 
-double Work::SignOf(const TopoDS_Edge& iEdge) const {
-  const std::vector<int>& faces = _skin.FacesOf(iEdge);
-  return TurnAt(iEdge, _skin.GetFace(faces[0]), _skin.GetFace(faces[1])) < 0 ? -1 : 1;
-}
-
 Task Work::TaskOf(int iWish, bool iRunsOut) const {
   const auto mayFollow = [&](const TopoDS_Edge& edge) { return IsOpen(edge) || _joining.IsBound(edge); };
   Task task{ChainThrough(_skin, _wishes[iWish].now, mayFollow, _forks), {}};

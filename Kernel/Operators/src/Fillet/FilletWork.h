@@ -56,10 +56,10 @@ class Work {
   const Skin& GetSkin() const { return _skin; }
   std::vector<Wish>& Wishes() { return _wishes; }
   const std::vector<Wish>& Wishes() const { return _wishes; }
-  int Find(const TopoDS_Shape& iEdge) const;      // number of its wish, −1 = none
-  bool IsOpen(const TopoDS_Edge& iEdge) const;    // still to be rounded
-  bool IsLeft(const TopoDS_Edge& iEdge) const;    // the same, if not in turn
-  double SignOf(const TopoDS_Edge& iEdge) const;  // 1 = a ridge, −1 = a notch
+  int Find(const TopoDS_Shape& iEdge) const;    // number of its wish, −1 = none
+  bool IsOpen(const TopoDS_Edge& iEdge) const;  // still to be rounded
+  bool IsLeft(const TopoDS_Edge& iEdge) const;  // the same, if not in turn
+  double SignOf(const TopoDS_Edge& iEdge) const { return _skin.SignOf(iEdge); }
   /// Whether it came about with a strip, and so may carry a chain on from one wish to the next.
   bool Joins(const TopoDS_Edge& iEdge) const { return _joining.IsBound(iEdge); }
 
