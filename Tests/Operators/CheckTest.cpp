@@ -342,6 +342,19 @@ TEST(Check, TinyFacesNearOthers) {
   }
 }
 
+// A plate from below reaches the lowest line of a trough, or ends a micrometre before it: near enough for a close look
+// at both.
+TEST(Check, PlatesThatJustReachASplineFace) {
+  OneRun run;
+  QORBody* const trough = Shapes::Trough(&run.factory, 1, 4);
+  for (const double top : {-1e-3, 1e-3}) {
+    QORBody* const plate = Shapes::Plate(&run.factory, {-.5, 2, top - 1}, {1, 0, 0}, {0, 0, 1});
+    auto* checker = QORCreateShellIntersectionChecker(&run.factory, run.data, Together(&run.factory, {trough, plate}));
+    run.Result(checker);
+    EXPECT_EQ(checker->GetLogicalResult(), top > 0);
+  }
+}
+
 TEST(Check, AFoldIsFoundAlthoughTheFacesAreNeighbours) {
   OneRun run;
   QORBody* floor = Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});
