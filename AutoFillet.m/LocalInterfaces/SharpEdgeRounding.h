@@ -40,8 +40,13 @@ class MeantFaces {
   std::unordered_set<QORFace*> _keep, _only;
 };
 
-/// The sharp edges that a wish is about, in the order of the body.
-std::vector<SharpEdge> FindSharpEdges(QORBody* iBody, const AutoFilletWish& iWish);
+/// The sharp edges that a wish is about, in the order of the body. Those that go on smoothly from edges of kept faces
+/// are not among them: no fillet could stop between them.
+std::vector<SharpEdge> FindSharpEdges(QORBody* iBody, const AutoFilletWish& iWish,
+                                      std::vector<QOREdge*>* oContinuations = nullptr);
+
+/// As messages tell it.
+std::string InMm(double iLength);
 
 /// What came of rounding them. Edges are those of the body that was rounded.
 struct Rounding {

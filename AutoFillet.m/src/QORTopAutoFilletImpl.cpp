@@ -85,15 +85,9 @@ QORListPtrQOREdge EdgesOf(const std::vector<SharpEdge>& iEdges) {
   return edges;
 }
 
-std::string InMm(double iLength) {
-  char text[32];
-  std::snprintf(text, sizeof text, "%.4g mm", iLength);
-  return text;
-}
-
 /// One message for each reason and each radius, so that every edge is named once.
 QORListPtrQORVUXDiagnosis Explain(QORGeoFactory* iFactory, const std::vector<SharpEdge>& iEdges,
-                                  const Rounding& iRounding) {
+                                  const std::vector<QOREdge*>& iContinuations, const Rounding& iRounding) {
   QORListPtrQORVUXDiagnosis messages;
   const auto tell = [&](const char* key, const QORListPtrQOREdge& edges, std::initializer_list<std::string> texts) {
     messages.Append(QORCreateDiagnosis(key, iFactory, edges));
@@ -102,6 +96,7 @@ QORListPtrQORVUXDiagnosis Explain(QORGeoFactory* iFactory, const std::vector<Sha
   };
   std::map<std::string, QORListPtrQOREdge> sharp;
   for (const Rounding::Failure& failure : iRounding.sharp) sharp[failure.reason].AppendUnique(failure.edge);
+  for (QOREdge* edge : iContinuations) sharp["they go on smoothly from edges of a face that is kept"].Append(edge);
   for (const auto& [reason, edges] : sharp) tell(QORFilletEdgesStaySharp, edges, {reason});
 
   std::map<std::pair<std::string, std::string>, QORListPtrQOREdge> smaller;
@@ -267,6 +262,7 @@ std::unique_ptr<Rounding> QORTopAutoFilletImpl::Round(const std::vector<SharpEdg
   } while (!taken.empty());
   rounding->sharp.insert(rounding->sharp.end(), givenUp.begin(), givenUp.end());
   if (!rounding->isReviewed) ReviewRounding(iEdges, *rounding);
+  SettleReduced(iEdges, *rounding);
   return rounding;
 }
 
@@ -284,7 +280,8 @@ int QORTopAutoFilletImpl::RunOperator() {
   CheckRadii();
   CheckCells();
   CheckPartings();
-  const std::vector<SharpEdge> edges = FindSharpEdges(_body, wish);
+  std::vector<QOREdge*> continuations;
+  const std::vector<SharpEdge> edges = FindSharpEdges(_body, wish, &continuations);
   if (edges.empty()) Fail(QORFilletNoSharpEdge);
   const bool fitsNowhere =
       FitsNowhere(edges, BallRoom(_body, std::ranges::min_element(edges, {}, &SharpEdge::radius)->radius));
@@ -298,7 +295,7 @@ int QORTopAutoFilletImpl::RunOperator() {
   Advance(GetProgressBar(), kAfterChecks);
   const std::unique_ptr<Rounding> rounding = Round(edges);
   Advance(GetProgressBar(), kAfterRounding);
-  const QORListPtrQORVUXDiagnosis messages = Explain(factory, edges, *rounding);
+  const QORListPtrQORVUXDiagnosis messages = Explain(factory, edges, continuations, *rounding);
   if (!rounding->body && fitsNowhere) Fail(QORFilletRadiusTooLarge, EdgesOf(edges));
   if (!rounding->body) QORFail(QORFilletNothingCreated, messages);
   for (QORVUXDiagnosis* message : messages) {

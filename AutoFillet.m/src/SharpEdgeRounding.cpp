@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstdio>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -62,8 +63,8 @@ MeantFaces::MeantFaces(QORBody* iBody, const AutoFilletWish& iWish) {
   addWithHalves(iWish.onlyFaces, _only);
 }
 
-/// Takes out what goes on smoothly from edges that stay: no fillet could stop between them.
-static void LeaveOutContinuations(std::vector<SharpEdge>& ioEdges, std::vector<QOREdge*> iStaying) {
+/// Takes out what goes on smoothly from edges that stay.
+static std::vector<QOREdge*> TakeContinuations(std::vector<SharpEdge>& ioEdges, std::vector<QOREdge*> iStaying) {
   constexpr double kSmooth = 0.05;  // rad
   std::unordered_map<QORVertex*, std::vector<QOREdge*>> ends;
   const auto verticesOf = [](QOREdge* edge) { return std::array{edge->GetStartVertex(), edge->GetEndVertex()}; };
@@ -81,10 +82,21 @@ static void LeaveOutContinuations(std::vector<SharpEdge>& ioEdges, std::vector<Q
         if (code == 2 && out.insert(next).second) iStaying.push_back(next);
       }
   }
+  std::vector<QOREdge*> taken;
+  for (const SharpEdge& one : ioEdges)
+    if (out.count(one.edge)) taken.push_back(one.edge);
   std::erase_if(ioEdges, [&](const SharpEdge& one) { return out.count(one.edge) > 0; });
+  return taken;
 }
 
-std::vector<SharpEdge> FindSharpEdges(QORBody* iBody, const AutoFilletWish& iWish) {
+std::string InMm(double iLength) {
+  char text[32];
+  std::snprintf(text, sizeof text, "%.4g mm", iLength);
+  return text;
+}
+
+std::vector<SharpEdge> FindSharpEdges(QORBody* iBody, const AutoFilletWish& iWish,
+                                      std::vector<QOREdge*>* oContinuations) {
   std::unordered_map<unsigned, double> ownRadii;
   for (const QORAutoFilletRadiusData& own : iWish.radii) ownRadii[own.GetEdgeTag()] = own.GetRadius();
   const MeantFaces faces(iBody, iWish);
@@ -103,7 +115,8 @@ std::vector<SharpEdge> FindSharpEdges(QORBody* iBody, const AutoFilletWish& iWis
     one.smallest = one.radius;
     found.push_back(one);
   }
-  LeaveOutContinuations(found, std::move(staying));
+  const std::vector<QOREdge*> continuations = TakeContinuations(found, std::move(staying));
+  if (oContinuations) *oContinuations = continuations;
   for (const auto& parting : iWish.partings) {
     std::vector<QOREdge*> those;
     for (const SharpEdge& one : found) those.push_back(one.edge);

@@ -312,6 +312,39 @@ TEST(AutoFillet, OneRadiusTooLargeCostsNoOther) {
   }
 }
 
+// A ball that rolls along a rim without corners keeps its radius; an edge of this rim may have one of its own all the
+// same.
+TEST(AutoFillet, AnEdgeWithinASmoothRimHasItsOwnRadius) {
+  for (const double own : {0.5, 2.}) {
+    SCOPED_TRACE(own);
+    OneRun run;
+    QORBody* const box = Shapes::Box(&run.factory, 40, 30, 20);
+    QORTopAutoFillet* const sides = QORCreateTopAutoFillet(&run.factory, run.data, box, 5, 5);
+    for (const QORMathPoint& place :
+         {QORMathPoint(20, 0, 10), QORMathPoint(20, 30, 10), QORMathPoint(0, 15, 10), QORMathPoint(40, 15, 10)})
+      sides->AddOnlyFace(Shapes::FaceAt(box, place));
+    QORBody* const block = run.Result(sides);
+    const std::unique_ptr<QORTopOperator> owner(std::move(run.operation));
+    QORVUXJournalList journal;
+    QORListValQORAutoFilletRadiusData radii;
+    radii.Append(QORAutoFilletRadiusData(Shapes::EdgeAt(block, {20, 0, 20}), own));
+    QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, {nullptr, &journal}, block, 1, 1, radii));
+    // Nothing is told but that the fillets meet at a step.
+    const std::unique_ptr<QORTopOpInError> warning(run.operation->GetWarning());
+    EXPECT_TRUE(!warning || QORFilletsCross == warning->GetKey()) << warning->GetKey();
+    EXPECT_TRUE(JournalIsComplete({block}, rounded, &journal));
+    // Half-way round its quarter of a circle.
+    const auto radiusAt = [&](const QORMathPoint& point) {
+      const auto* const strip = dynamic_cast<QORFilletSurface*>(Shapes::FaceAt(rounded, point)->GetSurface());
+      return strip ? strip->GetRadius() : 0;
+    };
+    const auto gap = [](double radius) { return radius * (1 - std::sqrt(.5)); };
+    EXPECT_NEAR(radiusAt({20, gap(own), 20 - gap(own)}), own, 1e-6);
+    EXPECT_NEAR(radiusAt({20, 30 - gap(1), 20 - gap(1)}), 1, 1e-6);
+    EXPECT_NEAR(radiusAt({gap(1), 15, 20 - gap(1)}), 1, 1e-6);
+  }
+}
+
 // A comb with teeth 3, 6 and 3 thick is to be rounded by 9 mm. The balls of two edges share the 3 mm between them.
 // Along the sides of the tooth in the middle, 6 high, 3 at the top and 3 at the foot leave nothing of the edges at both
 // ends.

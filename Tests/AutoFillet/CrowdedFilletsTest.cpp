@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 #include <cmath>
 #include <functional>
-
+#include <map>
 #include <memory>
 
 #include "Geometry/Surfaces.h"
@@ -9,6 +9,7 @@
 #include "Operators/Check.h"
 #include "QORAutoFilletMessages.h"
 #include "QORTopAutoFillet.h"
+#include "SideFaces.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -129,6 +130,44 @@ TEST(AutoFillet, EdgesThatGetLessGetAllThatIsLeft) {
       EXPECT_GE(strip->GetRadius(), one.left / 1.06);
     }
     EXPECT_EQ(reduced, one.edges);
+  }
+}
+
+// A bar lies askew over the border of a block. Where the borders cross, its edges find no room for their fillets: they
+// stay sharp there, whatever they got farther on, and are not told as round with a smaller radius.
+TEST(AutoFillet, WhatIsRoundInPartCountsAsSharp) {
+  OneRun run;
+  QORBody* const bar = Shapes::Bar(&run.factory, {{4, -1, 20}, {23, -6, 20}, {24, -3, 20}, {5, 2, 20}}, {0, 0, 3.5});
+  const std::unique_ptr<QORTopOperator> both(
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 40, 30, 20), bar));
+  both->Run();
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, both->GetResult(), 3, 3));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  std::map<QORGeometry*, double> sharp;  // what is left of the edges
+  for (QOREdge* edge : rounded->GetEdges()) {
+    QORFace* sides[2];
+    QORTopSharpness sharpness;
+    if (!FindSideFaces(rounded, edge, sides)) continue;
+    edge->GetSharpness(QORTopData(), sides[0], sides[1], sharpness);
+    QORListPtrQORGeometry origins;
+    run.journal.FindFirsts(edge, origins);
+    origins.AppendUnique(edge);
+    for (QORGeometry* origin : origins) sharp[origin] += sharpness.kind == 1 ? edge->GetLength() : 0;
+  }
+  const std::unique_ptr<QORTopOpInError> warning(run.operation->GetWarning());
+  ASSERT_TRUE(warning);
+  QORListPtrQORVUXDiagnosis messages;
+  warning->GetDiagnosisList(messages);
+  for (QORVUXDiagnosis* message : messages) {
+    QORListPtrQORBody places, others;
+    message->GetLocation(places, others);
+    for (QORBody* place : places)
+      for (QOREdge* edge : place->GetEdges()) {
+        const double most =
+            QORFilletRadiusReduced == message->GetKey() ? 0.2 * std::min(3., edge->GetLength()) + 0.01 : 1e9;
+        EXPECT_LE(sharp[edge], most) << message->GetMessageText().CastToCharPtr();
+      }
+    message->Release();
   }
 }
 

@@ -235,4 +235,23 @@ TEST(KeptFaces, EdgesThatGoOnSmoothlyStaySharpToo) {
   const auto error = QORTry([&] { run.Result(fillet); });
   ASSERT_TRUE(error);
   EXPECT_STREQ(error->GetKey(), QORFilletNoSharpEdge);
+
+  // Where others become round, these are named: seven at the top and seven at the bottom.
+  QORBody* const drilled =
+      Combine(&run.factory, kCut, sides->GetResult(), Shapes::Cylinder(&run.factory, 5, 40, {20, 15, -10}));
+  QORTopAutoFillet* const rims = QORCreateTopAutoFillet(&run.factory, run.data, drilled, 1, 1);
+  rims->AddKeepFace(Shapes::FaceAt(drilled, {20, 0, 10}));
+  run.Result(rims);
+  const std::unique_ptr<QORTopOpInError> warning(rims->GetWarning());
+  ASSERT_TRUE(warning);
+  EXPECT_STREQ(warning->GetKey(), QORFilletEdgesStaySharp);
+  QORListPtrQORVUXDiagnosis messages;
+  warning->GetDiagnosisList(messages);
+  ASSERT_EQ(messages.Size(), 1);
+  QORListPtrQORBody places, context;
+  QORListPtrQORCell edges;
+  messages[1]->GetLocation(places, context);
+  for (QORBody* place : places) place->GetCells(1, edges);
+  EXPECT_EQ(edges.Size(), 14);
+  messages[1]->Release();
 }

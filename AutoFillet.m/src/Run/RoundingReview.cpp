@@ -57,6 +57,12 @@ double GetSharpLength(const SharpEdge& iEdge, const Rounding& iRounding) {
   return length;
 }
 
+/// Whether more of an edge is sharp than the ends before which its fillet stops.
+bool IsMoreThanStubs(double iLength, const SharpEdge& iEdge) {
+  return iLength - iEdge.edge->GetFactory()->GetResolution() >
+         2 * kStub * std::min(iEdge.radius, iEdge.edge->GetLength());
+}
+
 /// Whether a strip bends as its ball there. Short pieces between patches may have its radius in name only.
 bool BendsAt(QORFace* iStrip, const QORMathPoint& iPoint, double iRadius) {
   double least = 0, most = 0;
@@ -153,11 +159,25 @@ void ReviewRounding(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) 
   });
   for (size_t i = 0; i < edges.size(); i++) {
     const SharpEdge& one = edges[i];
-    if (verdicts[i].left > 2 * kStub * std::min(one.radius, one.edge->GetLength()))
+    if (IsMoreThanStubs(verdicts[i].left, one))
       ioRounding.sharp.push_back({one.edge, "no ball has come as far as here"});
     else if (verdicts[i].left > 0)
       ioRounding.stopped.push_back(one.edge);
     else if (!verdicts[i].isRound)
       ioRounding.swallowed.push_back(one.edge);
   }
+}
+
+void SettleReduced(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) {
+  if (!ioRounding.body) return;
+  std::vector<Rounding::Reduced>& all = ioRounding.reduced;
+  std::ranges::stable_sort(all, {}, &Rounding::Reduced::radius);
+  std::unordered_set<const QOREdge*> known;
+  std::erase_if(all, [&](const Rounding::Reduced& reduced) {
+    if (!known.insert(reduced.edge).second) return true;
+    const SharpEdge& one = *std::ranges::find(iEdges, reduced.edge, &SharpEdge::edge);
+    if (!IsMoreThanStubs(GetSharpLength(one, ioRounding), one)) return false;
+    ioRounding.sharp.push_back({one.edge, "only a part of them got a fillet, of " + InMm(reduced.radius)});
+    return true;
+  });
 }

@@ -11,3 +11,7 @@ bool IsDamaged(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>
 /// Looks at what has become of the edges, whatever the steps that rounded them have said: what is still sharp, or got
 /// less, and is not named yet, is named here.
 void ReviewRounding(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding);
+
+/// The last word on edges that got a smaller radius: each has one, the smallest along it, and counts as sharp where it
+/// came on a part of the edge only.
+void SettleReduced(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding);

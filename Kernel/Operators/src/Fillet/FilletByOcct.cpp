@@ -54,10 +54,10 @@ std::vector<Task> Meeting(const std::vector<Task>& tasks) {
   return groups;
 }
 
-// OCCT would run on through a limit.
+// OCCT would run on through a limit, and give all edges of a chain the radius of one that may not have less.
 std::vector<Task> TasksFor(const Work& work) {
   std::vector<Task> tasks = work.OpenTasks();
-  std::erase_if(tasks, [&](const Task& task) { return work.EndsAtLimit(task.chain); });
+  std::erase_if(tasks, [&](const Task& task) { return work.EndsAtLimit(task.chain) || task.smallest > task.largest; });
   return tasks;
 }
 

@@ -69,7 +69,14 @@ bool Work::IsLeft(const TopoDS_Edge& iEdge) const {
 }
 
 Task Work::TaskOf(int iWish, bool iRunsOut) const {
-  const auto mayFollow = [&](const TopoDS_Edge& edge) { return IsOpen(edge) || _joining.IsBound(edge); };
+  // A ball that rolls on keeps its radius.
+  const auto mayHaveSameRadius = [&](const Wish& other) {
+    const Wish& own = _wishes[iWish];
+    return std::max(own.smallest, other.smallest) <= std::min(own.largest, other.largest);
+  };
+  const auto mayFollow = [&](const TopoDS_Edge& edge) {
+    return IsOpen(edge) ? mayHaveSameRadius(_wishes[Find(edge)]) : _joining.IsBound(edge);
+  };
   Task task{ChainThrough(_skin, _wishes[iWish].now, mayFollow, _forks), {}};
   std::vector<TopoDS_Edge>& edges = task.chain.edges;
   const auto isWish = [&](const TopoDS_Edge& edge) { return _edgeNow.IsBound(edge); };
