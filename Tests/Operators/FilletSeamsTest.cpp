@@ -46,6 +46,19 @@ QORBody* BoxWithFork(QORGeoFactory* iFactory, double iLength) {
                                   {{9, 11, 10}}});
 }
 
+// 20 x 20 x 11 with a bay so long, 8 wide and 9 deep, whose ground is half a cylinder. Its end walls lie there in
+// parts, for it was cut out in two steps.
+QORBody* BlockWithBay(QORGeoFactory* iFactory, double iLength) {
+  QORBody* const roll = Shapes::Moved(iFactory, Shapes::Cylinder(iFactory, 4, iLength), {}, {0, 1, 0}, pi / 2);
+  QORBody* block = Shapes::Box(iFactory, 20, 20, 11, {-3, -10, -6});
+  for (QORBody* const tool : {Shapes::Box(iFactory, iLength, 8, 10, {0, -4, 0}), roll}) {
+    const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(iFactory, QORTopData(), 3, block, tool));
+    cut->Run();
+    block = cut->GetResult();
+  }
+  return block;
+}
+
 // 20 x 20 x 10 with a pocket in the middle of its top, 10 long, 5 deep and so wide. A line across the top cuts off one
 // corner, this far from that of the pocket on both sides.
 QORBody* PocketWithLine(QORGeoFactory* iFactory, double iWidth, double iLength) {
@@ -120,9 +133,16 @@ const double pocket = 4000 - 5 * (100 - 4 * spandrel) - 4 * 8 * spandrel - 4 * a
 // Each of its ends has room for one round corner.
 const double slot = 4000 - 5 * (18 - 2 * spandrel) - (2 * 11.8 - 4) * spandrel - 2 * atRound - 2 * atSharp;
 
+// All edges of the bay.
+const std::vector<QORMathPoint> bayEdges{{0, -4, 2},   {0, 4, 2},   {0, -3, -3}, {0, 3, -3}, {14, -4, 2}, {14, 4, 2},
+                                         {14, -3, -3}, {14, 3, -3}, {7, -4, 5},  {7, 4, 5},  {0, 0, 5},   {14, 0, 5}};
+const double ends = 2 * (10 + pi * (4 - behind)) * spandrel;
+const double bay = 4400 - 14 * (40 + 8 * pi) + ends - 2 * (12 + 6) * spandrel - 4 * atRound;
+
 INSTANTIATE_TEST_SUITE_P(, FilletSeams,
                          testing::Values(Case{"ForkUnderTheBall", BoxWithFork, 0.5, front, shortened},
                                          Case{"ForkBeyondTheBall", BoxWithFork, 1.5, front, shortened},
+                                         Case{"InParts", BlockWithBay, 14, bayEdges, bay},
                                          // The strip in the corner closes over both ends of the line, and the ball on
                                          // the rim meets it before it comes to the corner.
                                          Case{"AtACorner", WidePocket, 0.7, PocketEdges(5), pocket},

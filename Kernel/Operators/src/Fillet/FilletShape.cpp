@@ -31,6 +31,7 @@
 #include "Fillet/FilletRoom.h"
 #include "Fillet/FilletRuns.h"
 #include "Fillet/FilletTurns.h"
+#include "Fillet/FilletWhole.h"
 #include "Topology/Soundness.h"
 
 using namespace fillets;
@@ -250,6 +251,22 @@ Attempt TryTogether(const Order& order, bool thoroughly, KnownRequests& requests
   RoundWithoutNarrow(order, *work, [&](Work& now) { RoundOpen(now, {}, thoroughly, requests, order.poll); });
   // Seldom does a step pass its own check and leave the whole invalid; then each one is looked at closely.
   return Judge(order, attempt) || thoroughly ? attempt : TryTogether(order, true, requests);
+}
+
+// Flat faces that lie there in parts stay so, unless that is in the way of a fillet.
+void TryWhole(const Order& order, Work& ioStart, Attempt& ioFirst, KnownRequests& requests) {
+  const auto countFull = [](const Attempt& attempt) {
+    return std::ranges::count_if(attempt.work->Wishes(), [](const Wish& wish) { return wish.radius >= wish.asked; });
+  };
+  const long full = countFull(ioFirst);
+  if (ioFirst.sound && full == long(ioStart.Wishes().size())) return;
+  const Work parted = ioStart;
+  if (!MakeWhole(ioStart)) return;
+  const Attempt whole = TryTogether(order, false, requests);
+  if (whole.IsBetterThan(ioFirst) || (!ioFirst.IsBetterThan(whole) && countFull(whole) >= full))
+    ioFirst = whole;
+  else
+    ioStart = parted;
 }
 
 // What has done best, by the first edge of each group.
@@ -490,7 +507,8 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   if (iCorners.empty() && !start.HasWalls()) RoundLowWalls(start, iPoll);
   const Order order{iShape, iWishes, iCorners, start, iPoll, known, given, kept};
   KnownRequests requests;
-  const Attempt first = TryTogether(order, false, requests);
+  Attempt first = TryTogether(order, false, requests);
+  TryWhole(order, start, first, requests);
   Attempt best = first;
   // A few fillets spoil the faces beside them: the others do without.
   QORShapes sharp = best.spoilers;
