@@ -61,6 +61,7 @@ struct Rounding {
   struct Reduced {
     QOREdge* edge;
     double radius;
+    bool isFine = false;  // its outline is too fine for the ball, all of it
   };
   std::vector<Reduced> reduced;     // edges that got less than they were to have
   std::vector<QOREdge*> stopped;    // round but for a short piece at an end

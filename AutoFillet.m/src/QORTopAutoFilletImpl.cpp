@@ -103,7 +103,8 @@ QORListPtrQORVUXDiagnosis Explain(QORGeoFactory* iFactory, const std::vector<Sha
   for (const Rounding::Reduced& one : iRounding.reduced) {
     const SharpEdge& asked = *std::ranges::find(iEdges, one.edge, &SharpEdge::edge);
     const std::string radius = InMm(asked.radius);
-    smaller[{InMm(one.radius), IsCrowded(asked, iEdges)
+    smaller[{InMm(one.radius), one.isFine ? "their outlines are too fine for " + radius
+                               : IsCrowded(asked, iEdges)
                                    ? "a face beside them is too narrow for two fillets of " + radius
                                    : radius + " does not fit"}]
         .Append(one.edge);

@@ -1,0 +1,86 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <memory>
+#include <string>
+
+#include "Operators/Assemble.h"
+#include "QORTopAutoFillet.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Shapes.h"
+#include "Topology/Queries.h"
+
+namespace {
+
+constexpr double kDepth = 3;
+
+QORBody* Engrave(QORGeoFactory* iFactory, QORBody* iPart, const std::vector<QORMathPoint>& iOutline) {
+  const std::unique_ptr<QORTopOperator> cut(
+      QORPGMCreateDynBoolean(iFactory, QORTopData(), 3, iPart, Shapes::Bar(iFactory, iOutline, {0, 0, 2 * kDepth})));
+  cut->Run();
+  return cut->GetResult();
+}
+
+/// An I, with strokes of 3 mm.
+QORBody* EngraveI(QORGeoFactory* iFactory, QORBody* iPart) {
+  return Engrave(iFactory, iPart, {{35, 15, 7}, {38, 15, 7}, {38, 24, 7}, {35, 24, 7}});
+}
+
+QORBody* EngraveH(QORGeoFactory* iFactory, QORBody* iPart) {
+  return Engrave(iFactory, iPart,
+                 {{20, 15, 7},
+                  {23, 15, 7},
+                  {23, 18, 7},
+                  {26, 18, 7},
+                  {26, 15, 7},
+                  {29, 15, 7},
+                  {29, 24, 7},
+                  {26, 24, 7},
+                  {26, 21, 7},
+                  {23, 21, 7},
+                  {23, 24, 7},
+                  {20, 24, 7}});
+}
+
+/// The edges that a message about fine outlines names.
+int CountFine(QORTopOperator& iFillet) {
+  const std::unique_ptr<QORTopOpInError> warning(iFillet.GetWarning());
+  QORListPtrQORVUXDiagnosis messages;
+  if (warning) warning->GetDiagnosisList(messages);
+  int count = 0;
+  for (QORVUXDiagnosis* message : messages) {
+    QORListPtrQORBody places, context;
+    message->GetLocation(places, context);
+    if (std::string(message->GetMessageText().CastToCharPtr()).ends_with("too fine for 2 mm."))
+      for (QORBody* place : places) count += place->GetEdges().Size();
+    message->Release();
+  }
+  return count;
+}
+
+}  // namespace
+
+// Balls of 2 mm would make something else of an H with strokes of 3 mm. It gets 1.3 mm, and the I beside it, too. With
+// a spandrel s = (1 - pi/4) 1.3^2, either letter has s (4 * 3 mm - 4 pi/2 * 1.3 * 0.4468) more matter: four corners
+// more turn one way than the other, and there the fillet at the foot has the shorter way.
+TEST(AutoFillet, LettersKeepTheirShape) {
+  OneRun run;
+  QORBody* const plate = EngraveI(&run.factory, EngraveH(&run.factory, Shapes::Box(&run.factory, 60, 40, 10)));
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, plate, 2, 2);
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({plate}, rounded, &run.journal));
+  EXPECT_NEAR(Measures::Volume(rounded), 23633.015 - 189 - 81 + 2 * 3.0286, 0.01);
+  EXPECT_EQ(CountFine(*fillet), 36 + 12);
+}
+
+// Alone, an I is a slot whose floor a fillet can close over.
+TEST(AutoFillet, ASlotIsNoLetter) {
+  OneRun run;
+  QORBody* const plate = EngraveI(&run.factory, Shapes::Box(&run.factory, 60, 40, 10));
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, plate, 2, 2);
+  EXPECT_TRUE(Measures::IsValid(run.Result(fillet)));
+  EXPECT_EQ(CountFine(*fillet), 0);
+}
