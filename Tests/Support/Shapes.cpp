@@ -497,7 +497,7 @@ QORBody* RectangleWithHole(QORGeoFactory* iFactory) {
   return FromOcct(iFactory, BRepAlgoAPI_Cut(plate, OcctCylinder(gp_Pnt(10, 10, -1), gp::DZ(), 5, 2)).Shape());
 }
 
-QORBody* SquareWithFatVertex(QORGeoFactory* iFactory) {
+QORBody* SquareWithFatVertex(QORGeoFactory* iFactory, double iTolerance) {
   TopoDS_Shape square = BRepBuilderAPI_Copy(OcctRectangle(gp::Origin(), gp_Vec(10, 0, 0), gp_Vec(0, 10, 0))).Shape();
   BRep_Builder builder;
   for (TopExp_Explorer edges(square, TopAbs_EDGE); edges.More(); edges.Next()) {
@@ -507,7 +507,7 @@ QORBody* SquareWithFatVertex(QORGeoFactory* iFactory) {
     for (bool atStart : {true, false}) {
       const TopoDS_Vertex end = atStart ? TopExp::FirstVertex(edge) : TopExp::LastVertex(edge);
       if (BRep_Tool::Pnt(end).Distance(gp::Origin()) > 1) continue;
-      builder.UpdateVertex(end, 0.021);
+      builder.UpdateVertex(end, iTolerance);
       builder.Range(edge, atStart ? first + 0.02 : first, atStart ? last : last - 0.02);
     }
   }

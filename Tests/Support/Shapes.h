@@ -98,7 +98,7 @@ QORExport QORBody* Plate(QORGeoFactory* iFactory, const QORMathPoint& iCorner, c
 QORExport QORBody* RectangleWithHole(QORGeoFactory* iFactory);
 /// The square 10 x 10 whose border stops short of the corner at the origin by 0.02 on either side: only the tolerance
 /// of the vertex there closes it.
-QORExport QORBody* SquareWithFatVertex(QORGeoFactory* iFactory);
+QORExport QORBody* SquareWithFatVertex(QORGeoFactory* iFactory, double iTolerance = 0.021);
 /// A ball as a spline surface: in one direction, u, it goes from pole to pole.
 QORExport QORBody* SplineBall(QORGeoFactory* iFactory, double iRadius);
 /// A free-form face over the square 20 x 20, up to 3 high.

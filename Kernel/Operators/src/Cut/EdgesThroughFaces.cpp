@@ -40,14 +40,17 @@ struct Facets {
     for (int i = 1; i <= iFaces.Extent(); i++) {
       TopLoc_Location place;
       const Handle(Poly_Triangulation) mesh = BRep_Tool::Triangulation(TopoDS::Face(iFaces(i)), place);
-      if (mesh.IsNull()) bare.push_back(i);
-      for (int t = 1, corners[3]; !mesh.IsNull() && t <= mesh->NbTriangles(); t++) {
+      if (mesh.IsNull() || !mesh->HasUVNodes()) {
+        bare.push_back(i);
+        continue;
+      }
+      for (int t = 1, corners[3]; t <= mesh->NbTriangles(); t++) {
         mesh->Triangle(t).Get(corners[0], corners[1], corners[2]);
         QORMathPoint points[3];
         std::array<gp_Pnt2d, 3>& onFace = onFaces.emplace_back();
         for (int k = 0; k < 3; k++) {
           points[k] = ToPoint(mesh->Node(corners[k]).Transformed(place));
-          if (mesh->HasUVNodes()) onFace[k] = mesh->UVNode(corners[k]);
+          onFace[k] = mesh->UVNode(corners[k]);
         }
         triangles.push_back({points[0], points[1], points[2], int(triangles.size()) + 1});
         faces.push_back(i);

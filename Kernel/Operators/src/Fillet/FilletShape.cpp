@@ -171,10 +171,8 @@ bool IsSound(const Order& order, const QORFilletOutcome& outcome, bool isValid, 
   BRepBuilderAPI_Copy copy(all);
   if (FindFolds(copy.Shape(), sag) == 0 && isValid) return true;
 
-  std::optional<BRepCheck_Analyzer> check;
-  if (!isValid) check.emplace(all);
   const auto isSound = [&](const TopoDS_Shape& face) {
-    return FoldsOf(face, sag) == 0 && (isValid || BRepCheck_Analyzer(face).IsValid());
+    return FoldsOf(face, sag) == 0 && (isValid || QORIsSoundShape(face));
   };
   // Narrower than the sag, and lost between its own borders: a finer look finds no fold.
   const auto isSliver = [&](const TopoDS_Shape& face) {
@@ -183,7 +181,7 @@ bool IsSound(const Order& order, const QORFilletOutcome& outcome, bool isValid, 
   // Some faces fail beside their neighbours only, with whom they share the points on their border.
   const auto isSoundInPlace = [&](const TopoDS_Shape& face) {
     TopLoc_Location location;
-    return (isValid || check->IsValid(face)) &&
+    return (isValid || QORIsSoundShape(face)) &&
            !BRep_Tool::Triangulation(TopoDS::Face(copy.ModifiedShape(face)), location).IsNull();
   };
   bool isClean = isValid;
