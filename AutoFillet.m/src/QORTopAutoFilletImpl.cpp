@@ -12,6 +12,7 @@
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Ground/NarrowFaces.h"
+#include "Maths/Boxes.h"
 #include "Operators/Check.h"
 #include "Operators/Measure.h"
 #include "QORAutoBaseMessages.h"
@@ -28,6 +29,7 @@
 #include "Topology/JournalTools.h"
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
+#include "Topology/Queries.h"
 
 QORTopAutoFilletImpl::~QORTopAutoFilletImpl() {
   for (QORAutoBaseScan* scan : previewScans) delete scan;
@@ -85,6 +87,25 @@ QORListPtrQOREdge EdgesOf(const std::vector<SharpEdge>& iEdges) {
   return edges;
 }
 
+/// Whether an edge is still there, be it made anew in its place.
+bool IsLeft(QOREdge* iEdge, const Rounding& iRounding) {
+  if (!iRounding.body) return true;
+  QORListPtrQORGeometry images;
+  iRounding.journal.FindLasts(iEdge, images);
+  images.AppendUnique(iEdge);
+  for (QORGeometry* image : images)
+    if (auto* const edge = dynamic_cast<QOREdge*>(image); edge && edge->IsIn(iRounding.body)) return true;
+  QORMathPoint middle;
+  QORTopTools::EvalMiddle(iEdge, middle);
+  const double resolution = iRounding.body->GetFactory()->GetResolution();
+  return std::ranges::any_of(iRounding.body->GetEdges(), [&](QOREdge* edge) {
+    QORMathBox box;
+    edge->GetBox(box);
+    return box.SquareDistanceTo(middle) < resolution * resolution &&
+           NearestOn(edge, middle).DistanceTo(middle) < resolution;
+  });
+}
+
 /// One message for each reason and each radius, so that every edge is named once.
 QORListPtrQORVUXDiagnosis Explain(QORGeoFactory* iFactory, const std::vector<SharpEdge>& iEdges,
                                   const std::vector<QOREdge*>& iContinuations, const Rounding& iRounding) {
@@ -96,7 +117,12 @@ QORListPtrQORVUXDiagnosis Explain(QORGeoFactory* iFactory, const std::vector<Sha
   };
   std::map<std::string, QORListPtrQOREdge> sharp;
   for (const Rounding::Failure& failure : iRounding.sharp) sharp[failure.reason].AppendUnique(failure.edge);
-  for (QOREdge* edge : iContinuations) sharp["they go on smoothly from edges of a face that is kept"].Append(edge);
+  std::vector<QOREdge*> swallowed = iRounding.swallowed;
+  for (QOREdge* edge : iContinuations)
+    if (IsLeft(edge, iRounding))
+      sharp["they go on smoothly from edges of a face that is kept"].Append(edge);
+    else
+      swallowed.push_back(edge);
   for (const auto& [reason, edges] : sharp) tell(QORFilletEdgesStaySharp, edges, {reason});
 
   std::map<std::pair<std::string, std::string>, QORListPtrQOREdge> smaller;
@@ -115,7 +141,7 @@ QORListPtrQORVUXDiagnosis Explain(QORGeoFactory* iFactory, const std::vector<Sha
     if (!edges.empty()) tell(key, QORListPtrQOREdge(edges.data(), int(edges.size())), {});
   };
   tellOf(QORFilletStopsEarly, iRounding.stopped);
-  tellOf(QORFilletEdgesSwallowed, iRounding.swallowed);
+  tellOf(QORFilletEdgesSwallowed, swallowed);
   return messages;
 }
 
