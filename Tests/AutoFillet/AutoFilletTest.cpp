@@ -345,6 +345,24 @@ TEST(AutoFillet, AnEdgeWithinASmoothRimHasItsOwnRadius) {
   }
 }
 
+// Between two edges of different radii, the fillet of the upright edge has left an arc in the rim. It becomes round
+// with one of them.
+TEST(AutoFillet, NothingStaysSharpBetweenTwoRadii) {
+  OneRun run;
+  QORBody* const head = Shapes::HexagonHead(&run.factory);
+  QORListValQORAutoFilletRadiusData own;
+  own.Append(QORAutoFilletRadiusData(Shapes::EdgeAt(head, {-3 * std::sqrt(3.), -3, 0}), 0.5));
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, head, 1, 1, own));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  for (QOREdge* edge : rounded->GetEdges()) {
+    QORFace* sides[2];
+    QORTopSharpness sharpness;
+    if (!FindSideFaces(rounded, edge, sides)) continue;
+    edge->GetSharpness(QORTopData(), sides[0], sides[1], sharpness);
+    EXPECT_NE(sharpness.kind, 1) << edge->GetLength();
+  }
+}
+
 // A comb with teeth 3, 6 and 3 thick is to be rounded by 9 mm. The balls of two edges share the 3 mm between them.
 // Along the sides of the tooth in the middle, 6 high, 3 at the top and 3 at the foot leave nothing of the edges at both
 // ends.
