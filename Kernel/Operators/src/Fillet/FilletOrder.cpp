@@ -162,9 +162,8 @@ int NextWish(const Work& iWork) {
   int best = -1, least = 8;
   for (size_t i = 0; i < iWork.Wishes().size() && least > 0; i++) {
     const Wish& wish = iWork.Wishes()[i];
-    if (wish.tried || wish.radius > 0 || !iWork.IsOpen(wish.now)) continue;
     const int rank = 4 * wish.waits + (wish.urgent ? 0 : 3 - wish.leads);
-    if (rank < least) best = int(i), least = rank;
+    if (rank < least && !wish.tried && wish.radius == 0 && iWork.IsOpen(wish.now)) best = int(i), least = rank;
   }
   return best;
 }

@@ -40,7 +40,7 @@ class Skin {
   int GetShell(int iFace) const { return _faces[iFace].shell; }  // its rank
   int FindFace(const TopoDS_Shape& iFace) const;                 // −1 when it is not in the skin
 
-  /// The faces that use an edge or a vertex, in order, each once; an edge may be in one twice (a seam).
+  /// The faces that use an edge, a vertex or a wire, in order, each once; an edge may be in one twice (a seam).
   const std::vector<int>& FacesOf(const TopoDS_Shape& iCell) const;
   bool Has(const TopoDS_Shape& iCell) const { return !FacesOf(iCell).empty(); }
 
@@ -51,8 +51,8 @@ class Skin {
   /// Of one face only, as they run when it is FORWARD; a seam comes twice.
   std::vector<TopoDS_Edge> BorderAt(int iFace, const TopoDS_Vertex& iVertex) const;
 
-  /// The stretch of parameters that an edge takes on a face, measured once.
-  const Bnd_Box2d& GetExtent(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace) const;
+  /// The stretch of parameters that an edge or a wire takes on a face, measured once.
+  const Bnd_Box2d& GetExtent(const TopoDS_Shape& iCell, const TopoDS_Face& iFace) const;
 
   /// Whether a place lies beyond the border of a face. It is looked at wire by wire: most of these stay as they are
   /// when a face changes.
@@ -82,30 +82,36 @@ class Skin {
   struct Entry {
     TopoDS_Face face;
     int shell;
+    int heir = -1;  // of one that is gone: the face that has its unchanged wires now
   };
-  void Add(const TopoDS_Face& iFace, int iShell);
-  void Remove(int iFace);
+  bool IsGone(int iFace) const { return _faces[iFace].face.IsNull(); }
 
   TopoDS_Shape _input;
   std::vector<TopoDS_Shape> _shells;
   std::vector<Entry> _faces;
   using Users = std::unordered_map<const void*, std::vector<int>>;  // faces by TShape; only looked up, never walked
-  std::vector<int>& UsersOf(const TopoDS_Shape& cell);
+  std::vector<int>& UsersOf(const void* iCell) const;
+  void Use(const void* iCell, int iFace);
   std::shared_ptr<const Users> _first = std::make_shared<Users>();  // of the shape as it was given, for all copies
-  Users _users;                                                     // as far as they are others now
+  // As far as they are others now. Some faces have hundreds of edges, of which a step changes a few: the users of all
+  // others are brought up to date when somebody asks for them.
+  mutable Users _users;
   struct Extent {
-    TopoDS_Edge edge;  // keeps its address taken
+    TopoDS_Shape cell;  // keeps its address taken
     Handle(Geom_Surface) surface;
     Bnd_Box2d box;
   };
   struct Inside {
     TopoDS_Face face;  // within this wire alone
     std::unique_ptr<BRepTopAdaptor_FClass2d> classifier;
+    bool isHole = false;                               // what lies beyond it belongs to the face
+    Bnd_Box2d extent = {};                             // in a plane: elsewhere parameters may come again
     std::map<std::pair<double, double>, bool> places;  // that have been asked for: most come again
   };
-  // The edges at all corners of a face. Some faces have hundreds, and are new after each fillet.
+  // The edges at all corners of a wire, as they run when it is FORWARD. Some faces have hundreds of wires, and are new
+  // after each fillet.
   struct Corners {
-    TopoDS_Face face;
+    TopoDS_Shape wire;
     std::unordered_map<const void*, std::vector<TopoDS_Edge>> edges;  // by TShape of the vertex
   };
   // What has been measured of cells holds wherever they are: copies share it.
@@ -116,10 +122,10 @@ class Skin {
     std::map<std::pair<const void*, double>, Prolonged> surfaces;
     std::unordered_multimap<const void*, Extent> extents;  // by TShape
     std::unordered_map<const void*, Inside> insides;       // by TShape of the wire
-    std::unordered_map<const void*, Corners> corners;      // by TShape of the face
+    std::unordered_map<const void*, Corners> corners;      // by TShape of the wire
   };
   std::shared_ptr<Measured> _measured = std::make_shared<Measured>();
-  const Corners& CornersOf(int iFace) const;
+  const Corners& CornersOf(const TopoDS_Shape& iWire) const;
   mutable std::vector<bool> _seen;
 };
 

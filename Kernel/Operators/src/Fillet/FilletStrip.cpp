@@ -1023,18 +1023,27 @@ void Verify(const Skin& skin, const Change& change, bool thoroughly,
 }  // namespace
 
 std::vector<TopoDS_Edge> CrossingOn(const Skin& iSkin, const TopoDS_Face& iFace) {
-  std::vector<TopoDS_Edge> fresh, known;
-  for (TopExp_Explorer it(iFace.Oriented(TopAbs_FORWARD), TopAbs_EDGE); it.More(); it.Next())
-    (iSkin.Has(it.Current()) ? known : fresh).push_back(TopoDS::Edge(it.Current()));
+  std::vector<TopoDS_Edge> fresh;
+  QORShapes known;  // edges, and whole wires: of these some faces have hundreds
+  for (TopoDS_Iterator own(iFace.Oriented(TopAbs_FORWARD)); own.More(); own.Next()) {
+    if (iSkin.Has(own.Value())) {
+      known.push_back(own.Value());
+      continue;
+    }
+    for (TopExp_Explorer it(own.Value(), TopAbs_EDGE); it.More(); it.Next())
+      iSkin.Has(it.Current()) ? known.push_back(it.Current()) : fresh.push_back(TopoDS::Edge(it.Current()));
+  }
   TopoDS_Wire wire;
   BRep_Builder builder;
   builder.MakeWire(wire);
   for (const TopoDS_Edge& edge : fresh) builder.Add(wire, edge);
-  for (const TopoDS_Edge& edge : known) {
-    const Bnd_Box2d& extent = iSkin.GetExtent(edge, iFace);
-    const auto isNear = [&](const TopoDS_Edge& other) { return !extent.IsOut(iSkin.GetExtent(other, iFace)); };
-    if (std::ranges::any_of(fresh, isNear)) builder.Add(wire, edge);
-  }
+  const auto isNear = [&](const TopoDS_Shape& cell) {
+    const Bnd_Box2d& extent = iSkin.GetExtent(cell, iFace);
+    return std::ranges::any_of(fresh, [&](const auto& one) { return !extent.IsOut(iSkin.GetExtent(one, iFace)); });
+  };
+  for (const TopoDS_Shape& cell : known)
+    for (TopExp_Explorer it(cell, TopAbs_EDGE); it.More() && isNear(cell); it.Next())
+      if (isNear(it.Current())) builder.Add(wire, it.Current());
   TopoDS_Shape reduced = iFace.EmptyCopied().Oriented(TopAbs_FORWARD);
   builder.Add(reduced, wire);
   const TopoDS_Face face = TopoDS::Face(reduced);
