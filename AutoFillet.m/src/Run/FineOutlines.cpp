@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <unordered_set>
 
 #include "BallRoom.h"
 #include "Maths/Boxes.h"
@@ -38,15 +37,13 @@ namespace {
 
 constexpr double kFeature = 0.5;  // of the part's size: larger outlines are its own
 
-using Outline = std::vector<size_t>;  // its edges, by number
-
 /// At how many of its edges a ball touches a face beside them, with a share of their radii.
 class Touches {
  public:
   Touches(QORBody* iBody, const std::vector<SharpEdge>& iEdges, double iSmallestShare)
       : _edges(iEdges),
         _room(iBody, iSmallestShare * std::ranges::min_element(iEdges, {}, &SharpEdge::radius)->radius) {}
-  size_t Count(const Outline& iOutline, double iShare) const {
+  size_t Count(const std::vector<size_t>& iOutline, double iShare) const {
     constexpr double kAlong = 0.7;  // of an edge
     return size_t(std::ranges::count_if(iOutline, [&](size_t i) {
       SharpEdge edge = _edges[i];
@@ -62,58 +59,63 @@ class Touches {
 
 }  // namespace
 
-/// Outlines for whose strokes the ball is too large. Where most of those on a face are, the others there are taken,
-/// too: the letters of a text are to look alike.
-static std::vector<Outline> FindFine(QORBody* iBody, const std::vector<SharpEdge>& iEdges) {
-  struct Feature {
-    Outline outline;
-    std::unordered_set<QORFace*> faces;
-    bool isFine;
-  };
-  std::vector<Outline> outlines = FindConnected(iEdges);
+FineOutlines::FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges) : _body(iBody), _edges(iEdges) {
+  std::vector<std::vector<size_t>> outlines = FindConnected(iEdges);
   QORMathBox part;
   iBody->GetBox(part);
-  std::erase_if(outlines, [&](const Outline& outline) {
+  std::erase_if(outlines, [&](const std::vector<size_t>& outline) {
     QORMathBox all, one;
     for (const size_t i : outline) iEdges[i].edge->GetBox(one), all.AddBox(one);
     return outline.size() < 4 || all.GetDiagonal() > kFeature * part.GetDiagonal();
   });
-  if (outlines.empty()) return outlines;
+  if (outlines.empty()) return;
   const Touches touches(iBody, iEdges, 1);
-  std::vector<Feature> features;
-  for (const Outline& outline : outlines) {
+  for (const std::vector<size_t>& outline : outlines) {
     const size_t free = touches.Count(outline, 1);
     if (2 * free >= outline.size()) continue;
-    // A lone rib narrower than the ball has room at its foot: a third of its edges. It can be round as a whole.
-    Feature& feature = features.emplace_back(outline, std::unordered_set<QORFace*>(), 3 * free < outline.size());
+    // A lone rib has room at its foot: a third of its edges.
+    Feature& feature = _features.emplace_back(outline, std::unordered_set<QORFace*>(), 3 * free < outline.size());
     for (const size_t i : outline) feature.faces.insert(std::begin(iEdges[i].sides), std::end(iEdges[i].sides));
   }
-  std::vector<Outline> fine;
-  for (const Feature& one : features) {
-    long more = 0;
-    for (const Feature& other : features)
-      if (std::ranges::any_of(one.faces, [&](QORFace* face) { return other.faces.count(face) > 0; }))
-        more += other.isFine ? 1 : -1;
-    if (more >= 0) fine.push_back(one.outline);
-  }
-  return fine;
 }
 
-std::unordered_map<QOREdge*, double> FindFineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges) {
-  std::unordered_map<QOREdge*, double> radii;
-  std::vector<Outline> open = FindFine(iBody, iEdges);
-  if (open.empty()) return radii;
+/// The letters of a text are to look alike: what most features on a face are, all of them are.
+bool FineOutlines::IsTaken(const Feature& iFeature) const {
+  long more = 0;
+  for (const Feature& other : _features)
+    if (std::ranges::any_of(iFeature.faces, [&](QORFace* face) { return other.faces.count(face) > 0; }))
+      more += other.isFine ? 1 : -1;
+  return more >= 0;
+}
+
+bool FineOutlines::LearnFrom(const std::unordered_set<QOREdge*>& iLeft) {
+  bool hasLearnt = false;
+  for (Feature& feature : _features) {
+    const auto isLeft = [&](size_t i) { return iLeft.count(_edges[i].edge) > 0; };
+    if (feature.isFine || 5 * size_t(std::ranges::count_if(feature.edges, isLeft)) <= feature.edges.size()) continue;
+    feature.isFine = hasLearnt = true;
+  }
+  return hasLearnt;
+}
+
+std::vector<SharpEdge> FineOutlines::GetEdges() const {
+  std::vector<SharpEdge> edges = _edges;
+  std::vector<const Feature*> open;
+  for (const Feature& feature : _features)
+    if (IsTaken(feature)) open.push_back(&feature);
+  if (open.empty()) return edges;
   constexpr std::array kShares{.8, .65, .5, .4, .3, .2};
-  const Touches touches(iBody, iEdges, kShares.back());
+  const Touches touches(_body, _edges, kShares.back());
   for (const double share : kShares) {
-    const auto isTooLarge = [&](const Outline& outline) {
-      return 10 * touches.Count(outline, share) < 9 * touches.Count(outline, kShares.back());
+    const auto isTooLarge = [&](const Feature* feature) {
+      return 10 * touches.Count(feature->edges, share) < 9 * touches.Count(feature->edges, kShares.back());
     };
     const auto rest = std::stable_partition(open.begin(), open.end(), isTooLarge);
     if (open.end() - rest < rest - open.begin()) continue;  // what only a few can have is none's
-    for (auto outline = rest; outline != open.end(); ++outline)
-      for (const size_t i : *outline) radii[iEdges[i].edge] = share * iEdges[i].radius;
+    for (auto feature = rest; feature != open.end(); ++feature)
+      for (const size_t i : (*feature)->edges)
+        edges[i].radius *= share, edges[i].smallest = std::min(edges[i].smallest, edges[i].radius);
     open.erase(rest, open.end());
   }
-  return radii;
+  return edges;
 }

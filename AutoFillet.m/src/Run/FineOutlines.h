@@ -1,5 +1,6 @@
 #pragma once
-#include <unordered_map>
+#include <unordered_set>
+#include <vector>
 
 #include "SharpEdgeRounding.h"
 
@@ -8,5 +9,25 @@ std::vector<std::vector<size_t>> FindConnected(const std::vector<SharpEdge>& iEd
                                                const std::vector<std::vector<int>>& iOthers = {});
 
 /// Letters and other features whose strokes are narrower than the ball: what fillets of its radius leave of them has
-/// steps, or another shape. Each has a smaller radius that all its edges can have.
-std::unordered_map<QOREdge*, double> FindFineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges);
+/// steps, or another shape. Each gets a smaller radius that all its edges can have.
+class FineOutlines {
+ public:
+  FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges);
+  /// The edges with the radii that they are to have.
+  std::vector<SharpEdge> GetEdges() const;
+  /// Ribs and slots narrower than the ball get round as a whole or not: that shows only when it has been tried. Told
+  /// which edges were left, true when there are more fine ones than before.
+  bool LearnFrom(const std::unordered_set<QOREdge*>& iLeft);
+
+ private:
+  struct Feature {
+    std::vector<size_t> edges;  // by number
+    std::unordered_set<QORFace*> faces;
+    bool isFine;
+  };
+  bool IsTaken(const Feature& iFeature) const;
+
+  QORBody* _body;
+  const std::vector<SharpEdge>& _edges;
+  std::vector<Feature> _features;  // at most of their edges no ball finds a face to lie on
+};

@@ -64,7 +64,8 @@ class Rounder {
     for (const SharpEdge& one : iEdges) _originals[one.edge] = one.edge;
   }
 
-  std::unique_ptr<Rounding> Round() {
+  /// Null when there are more outlines too fine for the ball than those that were known.
+  std::unique_ptr<Rounding> Round(FineOutlines* ioFine = nullptr) {
     LayNarrowFaces();
     // What hinders one group would make the others wait.
     const std::vector<std::vector<QOREdge*>> groups = Groups();
@@ -77,6 +78,7 @@ class Rounder {
       // Where all at once damage the part too, the groups that don't are kept.
       if (!Lay(_left)) std::ranges::for_each(groups, layGroup);
     }
+    if (ioFine && ioFine->LearnFrom(FindLeft())) return StartAgain(), nullptr;
     if (LayWhatFits()) return std::move(_made);
     // Fillets make room for others, and those that run on over them find their way now.
     Lay(_left);
@@ -117,6 +119,13 @@ class Rounder {
 
   QORBody* GetBody() const { return _made->body ? _made->body : _body; }
 
+  /// Edges of the part that are sharp so far, at least a piece of them.
+  std::unordered_set<QOREdge*> FindLeft() const {
+    std::unordered_set<QOREdge*> left;
+    for (const SharpEdge& one : _left) left.insert(_originals.at(one.edge));
+    return left;
+  }
+
   /// One run of the kernel's fillet on the part as it is now. Null when the same run has been refused before; where it
   /// came to nothing, it does so again.
   std::unique_ptr<Rounding> Try(const std::vector<SharpEdge>& iEdges, const std::vector<Stop>& iStops) {
@@ -140,8 +149,8 @@ class Rounder {
   /// Where hardly an edge can have its radius, that is too large for the part: then all of them share the room at once,
   /// instead of what the few have left of it. False, and nothing done, when that is not so or leaves edges sharp.
   bool LayWhatFits() {
-    std::unordered_set<QOREdge*> left = _rescued;
-    for (const SharpEdge& one : _left) left.insert(_originals[one.edge]);
+    std::unordered_set<QOREdge*> left = FindLeft();
+    left.insert(_rescued.begin(), _rescued.end());
     if (4 * left.size() < 3 * _edges.size()) return false;
     std::unique_ptr<Rounding> former = std::exchange(_made, std::make_unique<Rounding>(_configuration));
     std::unique_ptr<Rounding> all = RoundByKernel(_body, _edges, _configuration, _progress, {});
@@ -610,12 +619,12 @@ double SumUp(const std::vector<SharpEdge>& iEdges, const std::unordered_set<QORE
   return sum;
 }
 
-/// Each with its own radius, or less.
-std::unique_ptr<Rounding> RoundEach(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+/// Each with its own radius, or less. Null as with Rounder.
+std::unique_ptr<Rounding> RoundEach(QORBody* iBody, const std::vector<SharpEdge>& iEdges, FineOutlines* ioFine,
                                     QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
   Rounder rounder(iBody, iEdges, {}, iConfiguration, iProgress);
-  std::unique_ptr<Rounding> made = rounder.Round();
-  if (!rounder.IsCramped()) return made;
+  std::unique_ptr<Rounding> made = rounder.Round(ioFine);
+  if (!made || !rounder.IsCramped()) return made;
   // Between larger fillets, a smaller one may find no way to its corner. Laid together with them it does, and gets all
   // the room that they leave.
   std::unordered_set<QOREdge*> yielding;
@@ -634,15 +643,13 @@ std::unique_ptr<Rounding> RoundEach(QORBody* iBody, const std::vector<SharpEdge>
 
 std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                      QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
-  std::vector<SharpEdge> edges = iEdges, fine;
-  const std::unordered_map<QOREdge*, double> radii = FindFineOutlines(iBody, iEdges);
-  for (SharpEdge& one : edges) {
-    if (const auto found = radii.find(one.edge); found != radii.end()) {
-      one.radius = found->second, one.smallest = std::min(one.smallest, one.radius);
-      fine.push_back(one);
-    }
-  }
-  std::unique_ptr<Rounding> made = RoundEach(iBody, edges, iConfiguration, iProgress);
+  FineOutlines outlines(iBody, iEdges);
+  std::vector<SharpEdge> edges = outlines.GetEdges();
+  std::unique_ptr<Rounding> made = RoundEach(iBody, edges, &outlines, iConfiguration, iProgress);
+  if (!made) edges = outlines.GetEdges(), made = RoundEach(iBody, edges, nullptr, iConfiguration, iProgress);
+  std::vector<SharpEdge> fine;
+  for (size_t i = 0; i < edges.size(); i++)
+    if (edges[i].radius < iEdges[i].radius) fine.push_back(edges[i]);
   if (fine.empty() || !made->body) return made;
   for (const std::unordered_set<QOREdge*> exact = FindExact(fine, *made); const SharpEdge& one : fine)
     if (exact.count(one.edge)) made->reduced.push_back({one.edge, one.radius, true});
