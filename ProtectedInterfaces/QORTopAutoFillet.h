@@ -66,8 +66,9 @@ QORExport QORPGMTopAutoFilletParting* QORCreateTopAutoFilletCrossParting(QORBody
 ///   QORBody* rounded = fillet->GetResult();
 ///
 /// Edges that could not be rounded with their radius got the largest smaller one that fits, or stay sharp: a warning at
-/// each such place tells which and why. Only when nothing at all can be rounded an error is raised. Options are set
-/// before the run.
+/// each such place tells which and why. Letters and marks with strokes narrower than the ball keep their shape: each has
+/// one smaller radius all along. Only when nothing at all can be rounded an error is raised. Options are set before the
+/// run.
 class QORExport QORTopAutoFillet : public QORTopOperator {
   QORVUXDeclareMetaClass(QORTopAutoFillet);
 
