@@ -4,8 +4,6 @@
 
 #include "SharpEdgeRounding.h"
 
-class QORTriangleTree;
-
 /// Tells whether balls fit beside the edges of a body without running into it elsewhere.
 class QORExport BallRoom {
  public:
@@ -32,6 +30,6 @@ class QORExport BallRoom {
   bool IsOnTheSameSide(const QORMathPoint& iOnEdge, const QORMathPoint& iCentre, double iRadius) const;
 
   QORBody* _body;
-  std::unique_ptr<QORTriangleTree> _tree;
-  std::vector<QORFace*> _faces;  // by triangle
+  struct Walls;
+  std::shared_ptr<const Walls> _walls;
 };

@@ -1,7 +1,10 @@
 #include "BallRoom.h"
 
 #include <algorithm>
+#include <deque>
 
+#include "Base/ParallelFor.h"
+#include "Base/Run.h"
 #include "BodyFacets.h"
 #include "Geometry/Measure.h"
 #include "Topology/Objects.h"
@@ -33,10 +36,42 @@ bool BendsMore(QORFace* iFace, const QORMathPoint& iPoint, const QORMathVector& 
 
 }  // namespace
 
+/// The triangles of a body, for balls of one size and larger ones.
+struct BallRoom::Walls {
+  Walls(QORBody* iBody, double iSag) {
+    BodyFacets facets(iBody, iSag);
+    faces = std::move(facets.faces);
+    if (!facets.triangles.empty()) tree = std::make_unique<QORTriangleTree>(std::move(facets.triangles));
+  }
+  std::unique_ptr<QORTriangleTree> tree;
+  std::vector<QORFace*> faces;  // by triangle
+};
+
 BallRoom::BallRoom(QORBody* iBody, double iSmallestRadius) : _body(iBody) {
-  BodyFacets facets(iBody, kSag * iSmallestRadius);
-  _faces = std::move(facets.faces);
-  if (!facets.triangles.empty()) _tree = std::make_unique<QORTriangleTree>(std::move(facets.triangles));
+  const auto find = [&] { return std::make_shared<const Walls>(iBody, kSag * iSmallestRadius); };
+  if (QORRunOfThread() == 0) {  // nobody knows how long the body stays as it is
+    _walls = find();
+    return;
+  }
+  // One step after the other looks at the same part.
+  struct Known {
+    QORBody* body = nullptr;
+    int tag = 0;
+    double radius = 0;
+    std::shared_ptr<const Walls> walls = {};
+  };
+  constexpr size_t kMost = 2;  // they are large
+  std::deque<Known>& all = QORKeptForRun<std::deque<Known>>();
+  const int tag = int(iBody->GetPersistentTag());
+  const auto known = std::ranges::find_if(
+      all, [&](const Known& one) { return one.body == iBody && one.tag == tag && one.radius == iSmallestRadius; });
+  if (known != all.end()) {
+    _walls = known->walls;
+    return;
+  }
+  _walls = find();
+  all.push_front({iBody, tag, iSmallestRadius, _walls});
+  if (all.size() > kMost) all.pop_back();
 }
 
 BallRoom::~BallRoom() = default;
@@ -66,14 +101,15 @@ std::vector<BallRoom::Ball> BallRoom::PlaceBalls(const SharpEdge& iEdge) const {
 }
 
 bool BallRoom::HasRoom(const SharpEdge& iEdge) const {
-  return !_tree || std::ranges::any_of(PlaceBalls(iEdge),
-                                       [&](const Ball& ball) { return FindRest(ball, iEdge.radius).has_value(); });
+  return !_walls->tree || std::ranges::any_of(PlaceBalls(iEdge), [&](const Ball& ball) {
+    return FindRest(ball, iEdge.radius).has_value();
+  });
 }
 
 double BallRoom::GetFreeShare(const SharpEdge& iEdge) const {
   const std::vector<Ball> balls = PlaceBalls(iEdge);
   const auto isFree = [&](const Ball& ball) { return FindRest(ball, iEdge.radius).has_value(); };
-  return _tree ? double(std::ranges::count_if(balls, isFree)) / kPlaces : 1;
+  return _walls->tree ? double(std::ranges::count_if(balls, isFree)) / kPlaces : 1;
 }
 
 double BallRoom::GetTouchingShare(const SharpEdge& iEdge) const {
@@ -84,7 +120,7 @@ double BallRoom::GetTouchingShare(const SharpEdge& iEdge) const {
     const std::optional<QORMathPoint> rest = FindRest(ball, iEdge.radius);
     return rest && (rest->DistanceTo(ball.centre) == 0 || Touches(*rest, iEdge));
   };
-  return _tree ? double(std::ranges::count_if(balls, touches)) / kPlaces : 1;
+  return _walls->tree ? double(std::ranges::count_if(balls, touches)) / kPlaces : 1;
 }
 
 /// Flat: a ball that only leans on the border of a face makes no fillet there.
@@ -92,8 +128,8 @@ bool BallRoom::Touches(const QORMathPoint& iCentre, const SharpEdge& iEdge) cons
   const double far = (2 - kFree) * iEdge.radius;
   const QORMathVector reach(far, far, far);
   bool touches = false;
-  _tree->ForEachInBox(iCentre - reach, iCentre + reach, [&](const QORTriangleTree::Triangle& triangle) {
-    QORFace* const face = _faces[size_t(triangle.number) - 1];
+  _walls->tree->ForEachInBox(iCentre - reach, iCentre + reach, [&](const QORTriangleTree::Triangle& triangle) {
+    QORFace* const face = _walls->faces[size_t(triangle.number) - 1];
     if (face != iEdge.sides[0] && face != iEdge.sides[1]) return;
     const QORMathVector there = QORTriangleTree::GetClosest(triangle, iCentre) - iCentre;
     const QORMathVector normal = (triangle.b - triangle.a) ^ (triangle.c - triangle.a);
@@ -104,16 +140,17 @@ bool BallRoom::Touches(const QORMathPoint& iCentre, const SharpEdge& iEdge) cons
 
 std::vector<QORFace*> BallRoom::FindObstacles(const SharpEdge& iEdge) const {
   std::vector<QORFace*> faces;
-  if (!_tree) return faces;
+  if (!_walls->tree) return faces;
   const QORMathVector reach(iEdge.radius, iEdge.radius, iEdge.radius);
   for (const Ball& ball : PlaceBalls(iEdge))
-    _tree->ForEachInBox(ball.centre - reach, ball.centre + reach, [&](const QORTriangleTree::Triangle& triangle) {
-      QORFace* const face = _faces[size_t(triangle.number) - 1];
-      if (face != iEdge.sides[0] && face != iEdge.sides[1] &&
-          QORTriangleTree::GetClosest(triangle, ball.centre).DistanceTo(ball.centre) < kFree * iEdge.radius &&
-          std::ranges::find(faces, face) == faces.end())
-        faces.push_back(face);
-    });
+    _walls->tree->ForEachInBox(
+        ball.centre - reach, ball.centre + reach, [&](const QORTriangleTree::Triangle& triangle) {
+          QORFace* const face = _walls->faces[size_t(triangle.number) - 1];
+          if (face != iEdge.sides[0] && face != iEdge.sides[1] &&
+              QORTriangleTree::GetClosest(triangle, ball.centre).DistanceTo(ball.centre) < kFree * iEdge.radius &&
+              std::ranges::find(faces, face) == faces.end())
+            faces.push_back(face);
+        });
   return faces;
 }
 
@@ -123,7 +160,7 @@ bool BallRoom::IsOnTheSameSide(const QORMathPoint& iOnEdge, const QORMathPoint& 
   double last = 0;
   int crossings = 0;
   for (const QORTriangleTree::Hit& hit :
-       _tree->CastThrough(iOnEdge, (iCentre - iOnEdge) * (1 / length), apart, length)) {
+       _walls->tree->CastThrough(iOnEdge, (iCentre - iOnEdge) * (1 / length), apart, length)) {
     crossings += hit.length > last + 1e-6 * iRadius;  // where triangles meet, each of them is hit
     last = hit.length;
   }
@@ -134,7 +171,7 @@ std::optional<QORMathPoint> BallRoom::FindRest(const Ball& iBall, double iRadius
   QORMathPoint centre = iBall.centre;
   for (int i = 0; i < kMostPushes; i++) {
     QORTriangleTree::Hit nearest;
-    _tree->GetNearest(centre, nearest);
+    _walls->tree->GetNearest(centre, nearest);
     if (nearest.length >= kFree * iRadius) {
       const bool isNear = centre.DistanceTo(iBall.centre) < 8 * iRadius;
       return isNear && IsOnTheSameSide(iBall.onEdge, centre, iRadius) ? std::optional(centre) : std::nullopt;
