@@ -65,6 +65,7 @@ class QORExport QORDynTrimSew : public QORTopOperator {
   void SetFacesToTrim(const QORListPtrQORFace& iFaces, QORBody* iBody, QORShell* iBodyShell, QORBody* iSewn,
                       QORShell* iSewnShell, int = 1);
   void SetFacesToKeep(const QORListPtrQORFace& iFaces) { _kept = iFaces; }
+  void SetExact(bool iOn) { _isExact = iOn; }  // for what fits as it is: nothing is bent to meet
   int RunOperator() override;
 
   // Accepted, without effect.
@@ -83,6 +84,7 @@ class QORExport QORDynTrimSew : public QORTopOperator {
   QORBody *_solid, *_sewn = nullptr;
   QORShell* _sewnShell = nullptr;
   QORListPtrQORFace _offered, _kept;
+  bool _isExact = false;
 };
 
 QORExport QORDynTrimSew* QORCreateDynTrimSew(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid);

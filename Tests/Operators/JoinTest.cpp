@@ -504,6 +504,24 @@ TEST(Assemble, ASkinReplacesWhatItCutsOff) {
   error->Flush();
 }
 
+// The same chamfer, on all sides 0.005 too short to reach the box.
+TEST(Assemble, ASkinThatIsToFitIsNotBentToMeet) {
+  constexpr double kGap = 0.005;
+  for (const bool isExact : {false, true}) {
+    OneRun run;
+    QORBody* const box = Shapes::Box(&run.factory, 10, 10, 10);
+    QORBody* const chamfer = Shapes::Plate(&run.factory, {6 + kGap, kGap, 10 - kGap}, {0, 10 - 2 * kGap, 0},
+                                           {4 - 2 * kGap, 0, -4 + 2 * kGap});
+    QORDynTrimSew* const sew = QORCreateDynTrimSew(&run.factory, run.data, box);
+    sew->SetFacesToTrim(box->GetFaces(), box, nullptr, chamfer, nullptr);
+    sew->SetExact(isExact);
+    const auto error = QORTry([&] { run.Result(sew); });
+    EXPECT_EQ(error != nullptr, isExact);
+    if (error) continue;
+    EXPECT_NEAR(Measures::Volume(sew->GetResult()), 920, 0.5);
+  }
+}
+
 TEST(Fuse, CrossingPlatesShareAnEdge) {
   OneRun run;
   QORBody* floor = Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});

@@ -257,6 +257,7 @@ QORBody* PutBack(QORBody* iPart, QORBody* iOrigin, const Faces& iFeature, double
     Prolong(iOrigin, CellsOf(iFeature), iLength, data, skin, larger);
     const std::unique_ptr<QORDynTrimSew> sewing(QORCreateDynTrimSew(factory, data, iPart));
     sewing->SetFacesToTrim(iPart->GetFaces(), iPart, nullptr, larger, nullptr);
+    sewing->SetExact(true);
     sewing->Run();
     whole = sewing->GetResult();
   });

@@ -75,7 +75,7 @@ bool Engine::Run(const Message_ProgressRange& iProgress) {
   _faults.clear();
   Message_ProgressScope scope(iProgress, "Cutting", 2);
   auto best = TryWithLost(_tolerance, scope.Next());
-  if (!best || best->flaws) {
+  if (!_once && (!best || best->flaws)) {
     auto second = TryWithLost(_tolerance + _resolution, scope.Next());
     if (second && (!best || second->flaws < best->flaws)) best = second;
   }

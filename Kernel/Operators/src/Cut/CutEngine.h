@@ -37,6 +37,8 @@ class Engine {
   ~Engine();
   /// For cutters that only lie near a body, like wires on a shell: the first trial has this tolerance already.
   void SetTolerance(double iTolerance) { _tolerance = iTolerance; }
+  /// No second trial with a larger tolerance: beside narrow spline faces, that takes OCCT minutes.
+  void TryOnce() { _once = true; }
   /// Section edges that end inside a face stay in it, with the face on both sides.
   void KeepSlits() { _slits = true; }
   /// For those who only ask where bodies meet: faces are cut only when some lie on each other.
@@ -83,7 +85,7 @@ class Engine {
   QORShapes _bodies;
   Volumes _volumes;
   double _resolution, _tolerance = 0;
-  bool _slits = false, _whole = false;
+  bool _slits = false, _whole = false, _once = false;
   std::shared_ptr<const Trial> _trial;
   std::vector<QORShapeFault> _faults;
 };

@@ -10,6 +10,7 @@ namespace cutting {
 struct SewOptions {
   QORShapes offered;  // faces of the solid that may be cut or go; empty = all
   double tolerance = QORResolution;
+  bool isExact = false;  // the skin fits: no larger tolerance is tried
 };
 
 /// A solid with a skin sewn into it: the skin replaces the part of the solid that it cuts off. Its oriented normals
