@@ -112,6 +112,7 @@ class Rounder {
   static constexpr double kSmooth = 0.05;      // rad
   static constexpr double kSliver = 0.5;       // in radii: the width of a face that fillets may swallow
   static constexpr double kStub = 0.05;        // in radii: what stays sharp where a fillet stops before its end
+  static constexpr double kMostRest = 0.2;     // in radii: what may stay of an edge that counts as round
 
   static constexpr double kCramped = 0.5;       // of the room
   static constexpr size_t kFew = 100;           // edges: with more, to begin anew takes too long
@@ -570,14 +571,21 @@ class Rounder {
       QORListPtrQORGeometry lasts;
       _made->journal.FindLasts(one.edge, lasts);
       if (one.edge->IsIn(_made->body)) lasts.AppendUnique(one.edge);
+      std::vector<SharpEdge> images;
+      double length = 0;
       for (QORGeometry* last : lasts) {
         SharpEdge image = one;
         image.edge = dynamic_cast<QOREdge*>(last);
         if (!image.edge || !image.edge->IsIn(_made->body) || !IsSharp(_made->body, image)) continue;
         if (!_originals.emplace(image.edge, one.edge).second) continue;
-        // A fillet that stops before an obstacle leaves an end of its edge.
-        if (image.edge->GetLength() > kShort * std::min(one.radius, one.edge->GetLength())) _left.push_back(image);
+        images.push_back(image);
+        length += image.edge->GetLength();
       }
+      // A fillet that stops before an obstacle leaves an end of its edge. A smaller one there would spoil it.
+      const double whole = std::min(one.radius, one.edge->GetLength());
+      if (length <= kMostRest * whole) continue;
+      for (const SharpEdge& image : images)
+        if (image.edge->GetLength() > kShort * whole) _left.push_back(image);
     }
     if (_progress) _progress->SetProgress(double(_exact.size()) - double(_left.size()), double(_exact.size()));
   }
