@@ -76,11 +76,16 @@ TEST(AutoFillet, LettersKeepTheirShape) {
   EXPECT_EQ(CountFine(*fillet), 36 + 12);
 }
 
-// Alone, an I is a slot whose floor a fillet can close over.
+// Alone, an I is a slot whose floor a fillet can close over, be its rim round already or not.
 TEST(AutoFillet, ASlotIsNoLetter) {
-  OneRun run;
-  QORBody* const plate = EngraveI(&run.factory, Shapes::Box(&run.factory, 60, 40, 10));
-  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, plate, 2, 2);
-  EXPECT_TRUE(Measures::IsValid(run.Result(fillet)));
-  EXPECT_EQ(CountFine(*fillet), 0);
+  for (const bool onlyInside : {false, true}) {
+    OneRun run;
+    QORBody* const plate = EngraveI(&run.factory, Shapes::Box(&run.factory, 60, 40, 10));
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, plate, 2, 2);
+    for (const QORMathPoint& inside : {QORMathPoint(36.5, 19, 7), QORMathPoint(35, 19, 8), QORMathPoint(38, 19, 8),
+                                       QORMathPoint(36.5, 15, 8), QORMathPoint(36.5, 24, 8)})
+      if (onlyInside) fillet->AddOnlyFace(Shapes::FaceAt(plate, inside));
+    EXPECT_TRUE(Measures::IsValid(run.Result(fillet)));
+    EXPECT_EQ(CountFine(*fillet), 0);
+  }
 }

@@ -73,8 +73,10 @@ FineOutlines::FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges)
   for (const std::vector<size_t>& outline : outlines) {
     const size_t free = touches.Count(outline, 1);
     if (2 * free >= outline.size()) continue;
-    // A lone rib has room at its foot: a third of its edges.
-    Feature& feature = _features.emplace_back(outline, std::unordered_set<QORFace*>(), 3 * free < outline.size());
+    // A lone rib has room at its foot: a third of its edges. Where that is round already, only ridges are left.
+    const auto convex = size_t(std::ranges::count_if(outline, [&](size_t i) { return iEdges[i].isConvex; }));
+    const bool isFine = 3 * free < outline.size() && convex > 0 && convex < outline.size();
+    Feature& feature = _features.emplace_back(outline, std::unordered_set<QORFace*>(), isFine);
     for (const size_t i : outline) feature.faces.insert(std::begin(iEdges[i].sides), std::end(iEdges[i].sides));
   }
 }
