@@ -95,6 +95,7 @@ void ShareRoom(Work& ioWork) {
   std::vector<Wish>& wishes = ioWork.Wishes();
   std::vector<Places> points(wishes.size());
   std::vector<Bnd_Box> boxes(wishes.size());
+  std::vector<std::array<TopoDS_Vertex, 2>> ends(wishes.size());
   std::vector<bool> reduced(wishes.size());
   std::map<int, std::vector<size_t>> byFace;
   for (size_t i = 0; i < wishes.size(); i++) {
@@ -104,6 +105,7 @@ void ShareRoom(Work& ioWork) {
     const double first = curve.FirstParameter(), last = curve.LastParameter();
     for (int k = 0; k < kPlaces; k++) points[i][k] = curve.Value(first + (last - first) * k / (kPlaces - 1));
     for (const gp_Pnt& point : points[i]) boxes[i].Add(point);
+    ends[i] = {StartOf(wishes[i].now), EndOf(wishes[i].now)};
     for (const int face : skin.FacesOf(wishes[i].now)) byFace[face].push_back(i);
   }
   for (const auto& [face, around] : byFace) {
@@ -123,10 +125,11 @@ void ShareRoom(Work& ioWork) {
       room.fill(kWide);
       for (const size_t j : around) {
         const TopoDS_Edge& other = wishes[j].now;
-        if (i == j || StartOf(other).IsSame(StartOf(edge)) || StartOf(other).IsSame(EndOf(edge)) ||
-            EndOf(other).IsSame(StartOf(edge)) || EndOf(other).IsSame(EndOf(edge)))
+        if (i == j || boxes[i].Distance(boxes[j]) > kFar * *std::max_element(room.begin() + 1, room.end() - 1))
           continue;
-        if (boxes[i].Distance(boxes[j]) > kFar * *std::max_element(room.begin() + 1, room.end() - 1)) continue;
+        if (ends[j][0].IsSame(ends[i][0]) || ends[j][0].IsSame(ends[i][1]) || ends[j][1].IsSame(ends[i][0]) ||
+            ends[j][1].IsSame(ends[i][1]))
+          continue;
         const auto isInCorner = [&](const gp_Pnt& point) {
           return std::ranges::any_of(corners, [&](const Corner& corner) {
             return corner.place.Distance(point) < wishes[i].asked && corner.LeadsTo(other);
