@@ -116,6 +116,11 @@ TEST_P(FilletSeams, MakeNoDifference) {
   EXPECT_TRUE(Measures::IsValid(fillet->GetResult()));
   EXPECT_NEAR(Measures::Volume(fillet->GetResult()), GetParam().volume, 1e-6 * GetParam().volume);
   EXPECT_TRUE(JournalIsComplete({solid}, fillet->GetResult(), &journal));
+  for (QORFace* face : solid->GetFaces()) {  // none is lost, be it a part of another now
+    QORListPtrQORGeometry images;
+    journal.FindLasts(face, images);
+    EXPECT_TRUE(images.Size() > 0 || face->IsIn(fillet->GetResult()));
+  }
 }
 
 const std::vector<QORMathPoint> front{{5, 0, 10}, {15, 0, 10}};

@@ -27,19 +27,25 @@ bool Has(const QORShapes& shapes, const TopoDS_Shape& one) {
   return std::ranges::any_of(shapes, [&](const TopoDS_Shape& shape) { return shape.IsSame(one); });
 }
 
-// Of faces on one surface OCCT may name several for one image. It goes on from the one that it lies in.
+bool LiesIn(const gp_Pnt& point, const TopoDS_Shape& face) {
+  return BRepClass_FaceClassifier(TopoDS::Face(face), point, skins::kResolution).State() == TopAbs_IN;
+}
+
+// Of faces on one surface OCCT may name several for one image. It goes on from the one that it lies in, or from all
+// that lie in it.
 bool IsImage(const TopoDS_Shape& from, const TopoDS_Shape& to, const Change& change) {
   if (to.ShapeType() != TopAbs_FACE) return true;
   const auto isOther = [&](const auto& pair) { return pair.second.IsSame(to) && !pair.first.IsSame(from); };
   if (std::ranges::none_of(change.modified, isOther)) return true;
-  gp_Pnt point;
+  gp_Pnt inImage, inFace;
   gp_Pnt2d place;
-  if (BOPTools_AlgoTools3D::PointInFace(TopoDS::Face(to), point, place, new IntTools_Context) != 0) return true;
-  const auto holds = [&](const TopoDS_Shape& face) {
-    return BRepClass_FaceClassifier(TopoDS::Face(face), place, skins::kResolution).State() == TopAbs_IN;
-  };
-  return holds(from) ||
-         std::ranges::none_of(change.modified, [&](const auto& pair) { return isOther(pair) && holds(pair.first); });
+  if (BOPTools_AlgoTools3D::PointInFace(TopoDS::Face(to), inImage, place, new IntTools_Context) != 0) return true;
+  if (BOPTools_AlgoTools3D::PointInFace(TopoDS::Face(from), inFace, place, new IntTools_Context) == 0 &&
+      LiesIn(inFace, to))
+    return true;
+  return LiesIn(inImage, from) || std::ranges::none_of(change.modified, [&](const auto& pair) {
+           return isOther(pair) && LiesIn(inImage, pair.first);
+         });
 }
 
 }  // namespace
