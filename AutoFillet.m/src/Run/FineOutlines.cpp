@@ -91,13 +91,15 @@ bool FineOutlines::IsTaken(const Feature& iFeature) const {
 }
 
 bool FineOutlines::LearnFrom(const std::unordered_set<QOREdge*>& iLeft) {
-  bool hasLearnt = false;
+  const auto countTaken = [&] {
+    return std::ranges::count_if(_features, [&](const Feature& one) { return IsTaken(one); });
+  };
+  const auto before = countTaken();
   for (Feature& feature : _features) {
     const auto isLeft = [&](size_t i) { return iLeft.count(_edges[i].edge) > 0; };
-    if (feature.isFine || 5 * size_t(std::ranges::count_if(feature.edges, isLeft)) <= feature.edges.size()) continue;
-    feature.isFine = hasLearnt = true;
+    feature.isFine |= 5 * size_t(std::ranges::count_if(feature.edges, isLeft)) > feature.edges.size();
   }
-  return hasLearnt;
+  return countTaken() > before;
 }
 
 std::vector<SharpEdge> FineOutlines::GetEdges() const {
