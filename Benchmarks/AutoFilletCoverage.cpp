@@ -43,7 +43,7 @@ namespace {
 
 struct Tally {
   int sharp = 0, exact = 0, smaller = 0, left = 0, unnamed = 0, withRoom = 0, exactOfRoom = 0, touching = 0,
-      exactOfTouching = 0, fineWithRoom = 0;
+      exactOfTouching = 0, fineWithRoom = 0, fineTouching = 0;
   double cpuSeconds = 0, seconds = 0;
   std::string faults = "sound";
 };
@@ -218,7 +218,8 @@ Tally Round(const std::string& iPath, double iShare) {
       continue;
     }
     (isRound ? tally.smaller : tally.left)++;
-    tally.fineWithRoom += room.free.count(edge) && named.fine.count(edge);
+    if (named.fine.count(edge))
+      tally.fineWithRoom += room.free.count(edge) > 0, tally.fineTouching += room.touching.count(edge) > 0;
     if (named.all.count(edge)) continue;
     tally.unnamed++;
     std::printf("\t1\tunnamed, %s\t (%.4g %.4g %.4g)\n", isRound ? "smaller" : "sharp", middle[0], middle[1],
@@ -261,8 +262,8 @@ int main(int count, char** arguments) {
     const Tally tally = Round(arguments[3], std::atof(arguments[1]));
     std::cout << "tally " << tally.sharp << " " << tally.exact << " " << tally.smaller << " " << tally.left << " "
               << tally.unnamed << " " << tally.withRoom << " " << tally.exactOfRoom << " " << tally.touching << " "
-              << tally.exactOfTouching << " " << tally.fineWithRoom << " " << tally.cpuSeconds << " " << tally.seconds
-              << " " << tally.faults << std::endl;
+              << tally.exactOfTouching << " " << tally.fineWithRoom << " " << tally.fineTouching << " "
+              << tally.cpuSeconds << " " << tally.seconds << " " << tally.faults << std::endl;
     return 0;
   }
   const std::string self = std::filesystem::read_symlink("/proc/self/exe");
@@ -286,8 +287,8 @@ int main(int count, char** arguments) {
       std::string edges, text, places;
       if (line.starts_with("tally ")) {
         words >> text >> tally.sharp >> tally.exact >> tally.smaller >> tally.left >> tally.unnamed >> tally.withRoom >>
-            tally.exactOfRoom >> tally.touching >> tally.exactOfTouching >> tally.fineWithRoom >> tally.cpuSeconds >>
-            tally.seconds;
+            tally.exactOfRoom >> tally.touching >> tally.exactOfTouching >> tally.fineWithRoom >> tally.fineTouching >>
+            tally.cpuSeconds >> tally.seconds;
         std::getline(words >> std::ws, tally.faults);
       } else if (line.starts_with("\t") && std::getline(words.ignore(1), edges, '\t') &&
                  std::getline(words, text, '\t') && std::getline(words, places)) {
@@ -299,7 +300,7 @@ int main(int count, char** arguments) {
     all.sharp += tally.sharp, all.exact += tally.exact, all.smaller += tally.smaller, all.left += tally.left;
     all.unnamed += tally.unnamed, all.withRoom += tally.withRoom, all.exactOfRoom += tally.exactOfRoom;
     all.touching += tally.touching, all.exactOfTouching += tally.exactOfTouching;
-    all.fineWithRoom += tally.fineWithRoom;
+    all.fineWithRoom += tally.fineWithRoom, all.fineTouching += tally.fineTouching;
     all.cpuSeconds += tally.cpuSeconds, slowest = std::max(slowest, tally.seconds);
     if (tally.faults != "sound") all.faults = "not all sound";
   }
@@ -307,8 +308,11 @@ int main(int count, char** arguments) {
   Print("all, slowest", all);
   std::printf("The ball touches a face beside %d of these edges, and %d of them have it: %.1f %%.\n", all.touching,
               all.exactOfTouching, 100. * all.exactOfTouching / std::max(1, all.touching));
-  std::printf("%d edges with room belong to outlines too fine for the ball. Of the others %.1f %% have it.\n",
-              all.fineWithRoom, 100. * all.exactOfRoom / std::max(1, all.withRoom - all.fineWithRoom));
+  std::printf(
+      "%d edges with room belong to outlines too fine for the ball, %d of them where it touches a face. Without "
+      "them %.1f and %.1f %% have it.\n",
+      all.fineWithRoom, all.fineTouching, 100. * all.exactOfRoom / std::max(1, all.withRoom - all.fineWithRoom),
+      100. * all.exactOfTouching / std::max(1, all.touching - all.fineTouching));
 
   std::vector<std::pair<std::string, Message>> sorted(messages.begin(), messages.end());
   std::ranges::stable_sort(sorted, std::greater(), [](const auto& one) { return one.second.edges; });
