@@ -1045,6 +1045,36 @@ TEST(Fillet, PatchesLeaveTheMiddleOfAnEdgeToTheBall) {
   EXPECT_EQ(strip->GetRadius(), 2);
 }
 
+// A bar lies across a block and stands out on both sides. The notch under it is hardly longer than the patches at its
+// ends need: they leave the ball room there. Else strips would end in flat walls beside what is left of the block's
+// side.
+TEST(Fillet, PatchesLeaveRoomForTheBallBetweenThem) {
+  QORGeoFactory factory;
+  QORBody* const block = Shapes::Box(&factory, 40, 40, 20);
+  QORBody* const bar = Shapes::Box(&factory, 80, 4.8, 10, {-20, 17.6, 20});
+  QORBody* const solid = ResultOf(QORPGMCreateDynBoolean(&factory, QORTopData(), 1, block, bar));
+  QORListPtrQOREdge edges;  // between block and bar, and their own at this height
+  for (QOREdge* edge : solid->GetEdges()) {
+    QORMathBox box;
+    edge->GetBox(box);
+    const double middle = (box.GetLow()[0] + box.GetHigh()[0]) / 2;
+    if (box.GetLow()[2] > 19 && box.GetHigh()[2] < 21 && std::abs(middle - 20) < 39) edges.Append(edge);
+  }
+  ASSERT_EQ(edges.Size(), 14);
+  Filleted result;
+  Fillet(result, solid, edges, 2);
+  ASSERT_TRUE(result.body);
+  EXPECT_TRUE(Measures::IsValid(result.body));
+  const double inwards = 2 - std::sqrt(2.);
+  for (const double side : {0., 40.}) {
+    QORFace* const face = Shapes::FaceAt(result.body, {side > 0 ? side + inwards : -inwards, 20, 20 - inwards});
+    const auto* strip = dynamic_cast<QORFilletSurface*>(face->GetSurface());
+    ASSERT_TRUE(strip);
+    EXPECT_EQ(strip->GetRadius(), 2);
+    for (const double y : {17., 23.}) EXPECT_GT(Measures::Distance(result.body, {side, y, 19.8}), 0.1);
+  }
+}
+
 // A post stands on a plate just where that has an inner corner: its edge ends in a point that the top of the plate
 // passes on both sides.
 TEST(Fillet, EndsWhereAPostStandsOnACornerOfItsGround) {

@@ -39,8 +39,8 @@ gp_Vec Towards(const TopoDS_Vertex& vertex, const TopoDS_Edge& edge, double way,
 class Net {
  public:
   /// All chains that end in a seed, and those that they meet elsewhere.
-  Net(Work& work, const TopoDS_Vertex& seed, const TopTools_MapOfShape& seeds, bool tiesShort)
-      : _work(work), _skin(work.GetSkin()) {
+  Net(Work& work, const TopoDS_Vertex& seed, const TopTools_MapOfShape& seeds, bool tiesShort, bool leavesRoom)
+      : _work(work), _skin(work.GetSkin()), _leavesRoom(leavesRoom) {
     std::vector<TopoDS_Vertex> corners{seed};
     _corners.Add(seed);
     TopTools_MapOfShape met;
@@ -65,6 +65,7 @@ class Net {
   }
 
   bool Covers(const TopoDS_Vertex& vertex) const { return _corners.Contains(vertex); }
+  bool CouldLeaveRoom() const { return _couldLeaveRoom; }
 
   /// The same for every net of the same chains, whichever corner it was found from.
   std::set<std::pair<int, double>> GetIdentity() const {
@@ -374,7 +375,7 @@ class Net {
   }
 
   // How far from its end a strip has parted from its neighbours, and a little more.
-  double SetbackAt(const Line& line, bool atEnd) const {
+  double SetbackAt(const Line& line, bool atEnd, double reach) const {
     const TopoDS_Edge& own = atEnd ? line.task.chain.edges.back() : line.task.chain.edges.front();
     const TopoDS_Vertex& vertex = line.ends[atEnd];
     const gp_Vec away = AwayFrom(vertex, own);
@@ -384,9 +385,9 @@ class Net {
       for (const TopoDS_Edge& other : _skin.EdgesAt(corner)) {
         const auto isCommon = [&](int face) { return std::ranges::count(_skin.FacesOf(other), face) > 0; };
         if (other.IsSame(own) || std::ranges::none_of(_skin.FacesOf(own), isCommon)) continue;
-        const double beside = ReachOf(other, RadiusAt(other)), reach = ReachOf(own, line.radius);
+        const double beside = ReachOf(other, RadiusAt(other)), width = ReachOf(own, line.radius);
         double along = away.Dot(AwayFrom(corner, other)), part = 0;
-        const auto findPart = [&] { part = (beside + reach * along) / std::sqrt(std::max(1e-4, 1 - along * along)); };
+        const auto findPart = [&] { part = (beside + width * along) / std::sqrt(std::max(1e-4, 1 - along * along)); };
         findPart();
         // Where edges bend towards each other, their strips part later.
         for (int i = 0; i < 3 && part > 0 && _reachesOver; i++) {
@@ -394,10 +395,10 @@ class Net {
           findPart();
         }
         // Strips that nearly run on into each other part late or never: the patch leads from one to the other.
-        clear = std::max(clear, along < 0 ? std::min(part, std::max(beside, reach)) : part);
+        clear = std::max(clear, along < 0 ? std::min(part, std::max(beside, width)) : part);
       }
     }
-    return offset + line.reach * clear;
+    return offset + reach * clear;
   }
 
   Knot KnotAt(const TopoDS_Vertex& vertex) const {
@@ -406,24 +407,33 @@ class Net {
     return {{vertex}, {}};
   }
 
-  // Finds the setbacks. Where a chain is too short for them, it and its neighbours get smaller radii; where that does
-  // not help, both its corners become one.
+  // Sets them for patches that reach so far. Answers how much they leave of the chain, in radii.
+  double FindSetbacks(Line& ioLine, double reach) const {
+    double left = ioLine.length;
+    for (const bool atEnd : {false, true}) {
+      ioLine.setbacks[atEnd].reset();
+      if (!_corners.Contains(ioLine.ends[atEnd])) continue;
+      ioLine.setbacks[atEnd] = SetbackAt(ioLine, atEnd, reach);
+      left -= *ioLine.setbacks[atEnd];
+    }
+    return left / ioLine.radius;
+  }
+
+  // Where a chain is too short for its setbacks, it and its neighbours get smaller radii; where that does not help,
+  // both its corners become one.
   void Arrange() {
     _knots.clear();
     for (Line& line : _lines) line.swallowed = false;
     for (bool changed = true; changed;) {
       changed = false;
       for (Line& line : _lines) {
-        if (!line.IsLaid()) continue;
-        double taken = 0;
-        for (const bool atEnd : {false, true}) {
-          line.setbacks[atEnd].reset();
-          if (_corners.Contains(line.ends[atEnd]))
-            line.setbacks[atEnd] = SetbackAt(line, atEnd), taken += *line.setbacks[atEnd];
-        }
-        if (line.length > taken + 0.1 * line.radius) continue;
+        if (!line.IsLaid() || FindSetbacks(line, line.reach) > 0.1) continue;
+        const bool hasRoom = FindSetbacks(line, kClosest) > 0.02;  // even the shortest strip has the ball's form
+        if (hasRoom && _leavesRoom) continue;
         changed = true;
-        if (!Shrink(line)) Swallow(line);
+        if (Shrink(line)) continue;
+        Swallow(line);
+        _couldLeaveRoom |= hasRoom;
       }
     }
   }
@@ -459,6 +469,27 @@ class Net {
     _knots.push_back(merged);
   }
 
+  // Wishes whose middle lies under a patch that leads round a corner. Where strips go on into each other, it bends as
+  // the ball does.
+  std::vector<int> FindCovered() const {
+    std::vector<int> covered;
+    for (const Line& line : _lines) {
+      double place = 0;
+      for (const TopoDS_Edge& edge : line.task.chain.edges) {
+        const double length = LengthsOf(edge, _lengths).GetLength(), middle = place + length / 2;
+        const auto isUnder = [&](double setback, double way) {
+          return setback > 1.05 * kReach * line.radius / 2 && (line.swallowed || setback >= way);
+        };
+        if (isUnder(line.setbacks[0].value_or(0), middle) ||
+            isUnder(line.setbacks[1].value_or(0), line.length - middle))
+          covered.push_back(_work.Find(edge));
+        place += length;
+      }
+    }
+    std::erase(covered, -1);
+    return covered;
+  }
+
   void Commit(const Change& change) {
     // A patch covers short chains only where a strip ends at it.
     TopTools_MapOfShape gone;
@@ -468,7 +499,9 @@ class Net {
     for (const Line& line : _lines)
       if (!line.dropped && gone.Contains(line.task.chain.edges.front()))
         for (const int member : line.task.members) rounded.emplace_back(member, line.radius);
+    const std::vector<int> covered = FindCovered();
     _work.Commit(change, rounded);
+    for (const int wish : covered) _work.Wishes()[wish].covered = _work.Wishes()[wish].radius > 0;
   }
 
   Work& _work;
@@ -480,6 +513,8 @@ class Net {
   static constexpr size_t kMostLaid = 500;
   size_t _laid = 0;  // strips: large nets are not refined for ever
   bool _reachesOver = false;
+  const bool _leavesRoom;  // patches reach less far where a strip finds no place between them
+  bool _couldLeaveRoom = false;
 };
 
 bool IsTangled(const Work& work, const TopoDS_Vertex& vertex) {
@@ -492,7 +527,7 @@ bool IsMirrored(const Work& work, const TopoDS_Vertex& vertex) { return !MirrorE
 
 }  // namespace
 
-void RoundKnots(Work& ioWork, bool iTiesShort, const std::function<void()>& iPoll) {
+bool RoundKnots(Work& ioWork, bool iTiesShort, bool iLeavesRoom, const std::function<void()>& iPoll) {
   TopTools_MapOfShape seeds;
   std::vector<TopoDS_Vertex> order;
   const auto add = [&](const TopoDS_Vertex& vertex) {
@@ -505,15 +540,18 @@ void RoundKnots(Work& ioWork, bool iTiesShort, const std::function<void()>& iPol
       for (const TopoDS_Vertex& vertex : {StartOf(wish.now), EndOf(wish.now)})
         if (IsTangled(ioWork, vertex) && (iTiesShort || !IsMirrored(ioWork, vertex))) add(vertex);
   TopTools_MapOfShape seen;
+  bool couldLeaveRoom = false;
   // A corner within a chain leads to a net that others have led to before: what failed then would fail again.
   std::set<std::set<std::pair<int, double>>> tried;
   for (const TopoDS_Vertex& seed : order) {
     if (seen.Contains(seed) || !ioWork.GetSkin().Has(seed)) continue;
-    Net net(ioWork, seed, seeds, iTiesShort);
+    Net net(ioWork, seed, seeds, iTiesShort, iLeavesRoom);
     for (const TopoDS_Vertex& other : order)
       if (net.Covers(other)) seen.Add(other);
     if (tried.insert(net.GetIdentity()).second) net.Round(iPoll);
+    couldLeaveRoom |= net.CouldLeaveRoom();
   }
+  return couldLeaveRoom;
 }
 
 bool HasKnots(const Work& iWork) {

@@ -105,15 +105,16 @@ bool Has(const QORShapes& shapes, const TopoDS_Shape& one) {
 // What one try does otherwise than another.
 struct Manner {
   bool tiesShort = false;        // corners at both ends of short edges are closed together
+  bool leavesRoom = false;       // patches reach less far where short edges need it
   std::vector<int> urgent = {};  // wishes that go before the others
 };
 
-// The road of what is open.
-void RoundOpen(Work& work, const Manner& manner, bool thoroughly, KnownRequests& requests,
+// The road of what is open. Answers whether patches could reach less far.
+bool RoundOpen(Work& work, const Manner& manner, bool thoroughly, KnownRequests& requests,
                const std::function<void()>& poll) {
   for (const int wish : manner.urgent) work.Wishes()[wish].urgent = true;
   RoundUrgent(work, requests, poll);
-  RoundKnots(work, manner.tiesShort, poll);
+  const bool couldLeaveRoom = RoundKnots(work, manner.tiesShort, manner.leavesRoom, poll);
   ChooseLeaders(work);
   // Strips over low faces leave less of these to others: they come when nothing else can be laid.
   const auto reachOver = [&](Work& one) {
@@ -139,6 +140,7 @@ void RoundOpen(Work& work, const Manner& manner, bool thoroughly, KnownRequests&
     reachOver(work);
   }
   while (RoundLeftovers(work, requests, poll)) RoundInTurn(work, thoroughly, poll);
+  return couldLeaveRoom;
 }
 
 // The road again and again, until no edge stays sharp that has taken the place of a narrow face.
@@ -214,20 +216,25 @@ bool IsSound(const Order& order, const QORFilletOutcome& outcome, bool isValid, 
   return isClean || (oSpoilers.empty() && order.given.GetFolds(sag) != 0);
 }
 
+// To choose between tries in which edges stay sharp: those that have only the patch of a corner are no better off.
+size_t CountLost(size_t sharp, long covered) { return sharp == 0 ? 0 : sharp + size_t(covered); }
+
 struct Attempt {
   std::shared_ptr<const Work> work;
   QORFilletOutcome outcome = {};
   size_t left = 0;  // edges that could be round and are not
+  size_t lost = 0;  // as CountLost
   bool sound = false;
   QORShapes spoilers = {};  // of one that is not sound: what it should do without
 
-  bool IsBetterThan(const Attempt& other) const { return sound == other.sound ? left < other.left : sound; }
+  bool IsBetterThan(const Attempt& other) const { return sound == other.sound ? lost < other.lost : sound; }
 };
 
 // False when the result is invalid, while the shape was not.
 bool Judge(const Order& order, Attempt& attempt) {
   attempt.outcome = attempt.work->GetOutcome(order.wishes);
   attempt.left = attempt.work->CountOpen();
+  attempt.lost = CountLost(attempt.left, std::ranges::count_if(attempt.work->Wishes(), &Wish::covered));
   const bool isValid = order.given.IsStillValid(attempt.outcome.shape), isNoWorse = isValid || !order.given.IsValid();
   attempt.sound = IsSound(order, attempt.outcome, isValid, attempt.spoilers) && isNoWorse;
   return isNoWorse;
@@ -329,7 +336,7 @@ class Groups {
   std::vector<int> Try(Work& work, const std::vector<int>& group, const Manner& manner) {
     RoundWithoutNarrow(_order, work, [&](Work& now) {
       _hadKnots |= HasKnots(now);
-      RoundOpen(now, manner, _thoroughly, _requests, _order.poll);
+      _couldLeaveRoom = RoundOpen(now, manner, _thoroughly, _requests, _order.poll);
     });
     for (const int wish : manner.urgent) work.Wishes()[wish].urgent = false;
     return LeftOf(work, group);
@@ -339,6 +346,11 @@ class Groups {
     std::vector<int> left;
     std::ranges::copy_if(group, std::back_inserter(left), [&](int wish) { return work.Wishes()[wish].radius == 0; });
     return left;
+  }
+
+  static size_t CountLost(const Work& work, const std::vector<int>& group) {
+    const auto isCovered = [&](int wish) { return work.Wishes()[wish].covered; };
+    return ::CountLost(LeftOf(work, group).size(), std::ranges::count_if(group, isCovered));
   }
 
   void Round(const std::vector<int>& group) {
@@ -369,7 +381,7 @@ class Groups {
 
   struct Best {
     int rank;     // of the manner
-    size_t left;  // edges that have stayed sharp
+    size_t lost;  // edges, as CountLost
   };
 
   // In all manners, or in that which has done best with others of the same form: parts have many teeth and pockets
@@ -379,37 +391,40 @@ class Groups {
       Work work;
       Manner manner;
       int rank;
-      size_t left;
+      size_t lost;
     };
     std::vector<Tried> tried;
     std::vector<int> urgent, left, before;
     _hadKnots = false;
-    for (const int rank : {0, 1, 2}) {
+    for (const int rank : {0, 1, 2, 3}) {
       if (rank == 1 && !_hadKnots) continue;  // nothing to tie
       const bool isMeant = !known || rank == known->rank;
       if (rank > 0 && !isMeant) continue;
-      const Manner manner{.tiesShort = rank == 1, .urgent = rank == 2 ? urgent : std::vector<int>()};
+      if (rank == 3 && !known && !_couldLeaveRoom) continue;
+      const Manner manner{
+          .tiesShort = rank == 1, .leavesRoom = rank == 3, .urgent = rank >= 2 ? urgent : std::vector<int>()};
       Work other = _work;
       left = Try(other, group, manner);
-      if (left.empty()) tried.clear();
+      const size_t lost = CountLost(other, group);
+      if (lost == 0) tried.clear();
       // Where short edges have nothing to tie, the second manner does the same as the first.
-      if ((isMeant && (rank != 1 || left != before)) || left.empty())
-        tried.push_back({std::move(other), manner, rank, left.size()});
+      if ((isMeant && (rank != 1 || left != before)) || lost == 0)
+        tried.push_back({std::move(other), manner, rank, lost});
       before = left;
       if (rank == 0) urgent = left;
       // A try takes as long as the group is large: what little is left of hundreds of edges is not worth that.
       constexpr size_t kLarge = 200, kFew = 20;
-      if (left.empty() || (group.size() > kLarge && kFew * left.size() <= group.size())) break;
+      if (lost == 0 || (group.size() > kLarge && kFew * lost <= group.size())) break;
     }
     // What can be saved of the rest are runs. They take long, and no manner needs them that leaves none.
     size_t least = group.size() + 1;
     Tried* best = nullptr;
     for (Tried& one : tried) {
-      if (one.left > 0) RoundRuns(one.work, _order.poll);
-      const size_t count = LeftOf(one.work, group).size();
+      if (one.lost > 0) RoundRuns(one.work, _order.poll);
+      const size_t count = CountLost(one.work, group);
       if (count < least) least = count, best = &one;
     }
-    if (!best || (known && least > known->left)) return {};
+    if (!best || (known && least > known->lost)) return {};
     _choices[group.front()] = best->manner;
     _work = std::move(best->work);
     return Best{best->rank, least};
@@ -419,7 +434,8 @@ class Groups {
   const bool _thoroughly;
   Choices& _choices;
   KnownRequests& _requests;
-  bool _hadKnots = false;  // in the tries of the group in turn
+  bool _hadKnots = false;        // in the tries of the group in turn
+  bool _couldLeaveRoom = false;  // in the last one
   std::vector<std::pair<KnownRequests::Form, Best>> _best;
   Work _work;
 };
@@ -469,7 +485,7 @@ Attempt TryByHalves(const Order& order, const Attempt& before, const QORShapes& 
     std::ranges::copy_if(wish.edges, std::back_inserter(all), [&](const auto& edge) { return !Has(sharp, edge); });
   const auto work = std::make_shared<Work>(order.shape, order.wishes, order.known);
   for (size_t i = 0; i < work->Wishes().size(); i++) work->Explain({int(i)}, kFolds);
-  Attempt best{work, work->GetOutcome(order.wishes), work->CountOpen(), true};
+  Attempt best{work, work->GetOutcome(order.wishes), work->CountOpen(), work->CountOpen(), true};
   std::vector<QORShapes> parts;
   halve(all, parts);
   for (size_t i = 0; i < std::min(kMostTries, parts.size()); i++) {
