@@ -656,9 +656,11 @@ std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge
   std::unique_ptr<Rounding> made = RoundEach(iBody, edges, &outlines, iConfiguration, iProgress);
   if (!made) edges = outlines.GetEdges(), made = RoundEach(iBody, edges, nullptr, iConfiguration, iProgress);
   std::vector<SharpEdge> fine;
+  std::unordered_set<QOREdge*> known;
   for (size_t i = 0; i < edges.size(); i++)
-    if (edges[i].radius < iEdges[i].radius) fine.push_back(edges[i]);
+    if (edges[i].radius < iEdges[i].radius) fine.push_back(edges[i]), known.insert(edges[i].edge);
   if (fine.empty() || !made->body) return made;
+  for (Rounding::Reduced& one : made->reduced) one.isFine |= known.count(one.edge) > 0;  // even less
   for (const std::unordered_set<QOREdge*> exact = FindExact(fine, *made); const SharpEdge& one : fine)
     if (exact.count(one.edge)) made->reduced.push_back({one.edge, one.radius, true});
   return made;
