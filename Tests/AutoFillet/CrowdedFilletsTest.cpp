@@ -35,6 +35,21 @@ TEST(AutoFillet, FilletsThatStopDoNotCross) {
   EXPECT_TRUE(std::unique_ptr<QORTopOpInError>(fillet->GetWarning()));
 }
 
+// A wedge 20 long, whose edge is 1 to 1.3 thick, has no room for two fillets of 0.8 beside each other: its rims get
+// less than its corners. They go on around these; strips that stopped there would leave steps.
+TEST(AutoFillet, SmallerFilletsGoAroundRoundCorners) {
+  OneRun run;
+  QORBody* const wedge = Shapes::Bar(&run.factory, {{0, 0, 0}, {20, 0, 0}, {20, 0, 1}, {0, 0, 1.3}}, {0, 12, 0});
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, wedge, 0.8, 0.8));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({wedge}, rounded, &run.journal));
+  QORError* const error =
+      VUXTkCompatCtx::Run([&] { run.Result(QORCreateTopAutoFillet(&run.factory, run.data, rounded, 0.01, 0.01)); });
+  ASSERT_TRUE(error);
+  EXPECT_STREQ(error->GetKey(), QORFilletNoSharpEdge);
+  error->Flush();
+}
+
 // Three chamfers and a facet cut off a corner of a box, all so small that a ball passes them. The facet is to stay.
 TEST(AutoFillet, ASmallFaceToKeepStays) {
   for (const bool keeps : {false, true}) {
@@ -69,7 +84,7 @@ TEST(AutoFillet, EdgesThatGetLessGetAllThatIsLeft) {
     const char* name;
     std::function<QORBody*(QORGeoFactory*)> cut;
     double radius, left;
-    int edges;
+    int strips;
   };
   const Case cases[] = {
       // The hole begins 2.6 mm behind the front.
@@ -83,12 +98,12 @@ TEST(AutoFillet, EdgesThatGetLessGetAllThatIsLeft) {
          return Shapes::Cylinder(f, 1.9, 30, {25.3, 4.5, -5});
        },
        2.5, 0.1, 2},
-      // All four walls of the pocket are 3 mm thick.
+      // All four walls of the pocket are 3 mm thick. The smaller fillet goes around the corners as well.
       {"pocket",
        [](QORGeoFactory* f) {
          return Shapes::Box(f, 34, 14, 12, {3, 3, 12});
        },
-       2, 1, 4},
+       2, 1, 4 + 4},
       // Three holes through the block, 1.6 mm apart: the middle one gets less, for else both others would.
       {"holes in a row",
        [](QORGeoFactory* f) {
@@ -129,7 +144,7 @@ TEST(AutoFillet, EdgesThatGetLessGetAllThatIsLeft) {
       EXPECT_LE(strip->GetRadius(), one.left + 1e-3);
       EXPECT_GE(strip->GetRadius(), one.left / 1.06);
     }
-    EXPECT_EQ(reduced, one.edges);
+    EXPECT_EQ(reduced, one.strips);
   }
 }
 

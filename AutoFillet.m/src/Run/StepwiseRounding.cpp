@@ -85,6 +85,7 @@ class Rounder {
     LayByZones();
     LayBetweenStops();
     const std::unordered_map<QOREdge*, double> room = FindRoom();
+    LayAroundCorners();
     LayCarefully(_left, true);
     _isCramped = std::ranges::any_of(_made->reduced, [&](const Rounding::Reduced& one) {
       const auto found = room.find(one.edge);
@@ -367,6 +368,76 @@ class Rounder {
         if (goesOn(one, atEnd ? one.edge->GetEndVertex() : one.edge->GetStartVertex()))
           stops.push_back(StopNear(one, atEnd, kStub * one.radius));
     return stops;
+  }
+
+  /// Where an edge stayed sharp though those that meet it are round, it goes on smoothly around the corner, in an arc
+  /// that belongs to no edge of the part. Together with these arcs, fillets need not end in steps before them.
+  std::vector<SharpEdge> WithArcs(std::vector<SharpEdge> iEdges) {
+    QORBody* const body = GetBody();
+    std::unordered_set<QORSurface*> known;
+    for (QORFace* face : _body->GetFaces()) known.insert(face->GetSurface());
+    const auto isArc = [&](const SharpEdge& next, const SharpEdge& before) {
+      const auto isBeside = [&](size_t side) {
+        return (next.sides[side] == before.sides[0] || next.sides[side] == before.sides[1]) &&
+               !known.count(next.sides[1 - side]->GetSurface());
+      };
+      return next.isConvex == before.isConvex && (isBeside(0) || isBeside(1));
+    };
+    for (size_t i = 0; i < iEdges.size(); i++) {
+      const SharpEdge one = iEdges[i];
+      for (QORVertex* end : {one.edge->GetStartVertex(), one.edge->GetEndVertex()}) {
+        const std::unique_ptr<QORCellIterator> around(end->CreateNeighbourIterator(body));
+        while (QORCell* const cell = around->Next()) {
+          SharpEdge next{cell->CastToEdge(), one.radius, one.smallest, true, {}};
+          if (!next.edge || _originals.count(next.edge) || !IsSharp(body, next) || !isArc(next, one)) continue;
+          short code = 0;
+          end->GetContinuity(one.edge, next.edge, code, kSmooth);
+          if (code != 2) continue;
+          _originals[next.edge] = _originals.at(one.edge);
+          iEdges.push_back(next);
+        }
+      }
+    }
+    return iEdges;
+  }
+
+  /// Gives these what fits, unless another edge would lose the surface of its ball by it: then all that hangs together
+  /// there is left as it is.
+  void LayAroundCorners() {
+    std::vector<SharpEdge> edges = _left;
+    for (SharpEdge& one : edges)
+      one.smallest = std::ranges::find(_edges, _originals[one.edge], &SharpEdge::edge)->smallest;
+    edges = WithArcs(edges);
+    if (edges.size() == _left.size()) return;
+    const auto findExact = [&](const Rounding& next, QORBody* body) {
+      const std::unique_ptr<Rounding> made = Together(next);
+      made->body = body;
+      made->journal.Tass();
+      return FindExact(_edges, *made);
+    };
+    const std::unordered_set<QOREdge*> before = findExact(Rounding(_configuration), GetBody());
+    for (int tries = 0; tries < 2 && !edges.empty(); tries++) {
+      const std::unique_ptr<Rounding> next = Try(edges, StopsBeforeOthers(edges));
+      if (!next || !next->body) return;
+      std::unordered_set<QOREdge*> lost = before;
+      for (QOREdge* edge : findExact(*next, next->body)) lost.erase(edge);
+      if (lost.empty() && !FindHarm(*next, edges)) return Adopt(*next);
+      _body->GetFactory()->Remove(next->body, 1);
+      const auto isNearLost = [&](size_t i) {
+        QORMathBox own, other;
+        edges[i].edge->GetBox(own);
+        return std::ranges::any_of(lost, [&](QOREdge* edge) {
+          edge->GetBox(other);
+          return own.SquareDistanceTo(other) < edges[i].radius * edges[i].radius;
+        });
+      };
+      std::vector<SharpEdge> rest;
+      for (const std::vector<size_t>& group : FindConnected(edges))
+        if (std::ranges::none_of(group, isNearLost))
+          for (const size_t i : group) rest.push_back(edges[i]);
+      if (rest.size() == edges.size()) return;
+      edges = rest;
+    }
   }
 
   /// An edge that no ball can follow would keep all from having their radius that go on into it. So they stop before
