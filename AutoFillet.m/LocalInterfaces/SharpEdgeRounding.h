@@ -61,7 +61,8 @@ struct Rounding {
   struct Reduced {
     QOREdge* edge;
     double radius;
-    bool isFine = false;  // its outline is too fine for the ball, all of it
+    bool isFine = false;    // its outline is too fine for the ball, all of it
+    bool isShared = false;  // the edge across a rib or a slot has got as much
   };
   std::vector<Reduced> reduced;     // edges that got less than they were to have
   std::vector<QOREdge*> stopped;    // round but for a short piece at an end

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <memory>
 #include <string>
 
@@ -87,5 +88,55 @@ TEST(AutoFillet, ASlotIsNoLetter) {
       if (onlyInside) fillet->AddOnlyFace(Shapes::FaceAt(plate, inside));
     EXPECT_TRUE(Measures::IsValid(run.Result(fillet)));
     EXPECT_EQ(CountFine(*fillet), 0);
+  }
+}
+
+// A pin of 3 x 3 mm and a cross of such ribs, 8 mm high. Their ridges share the 3 mm evenly, a tenth stays flat; all
+// notches have room for 2 mm. A spandrel of the radius r, with the area S and the moment M about its wall, turns with
+// the outline at its corners, which are as round as the fillets of the uprights: a outside, r inside.
+TEST(AutoFillet, RibsAreAsRoundOnBothSides) {
+  struct Case {
+    const char* name;
+    std::vector<QORMathPoint> outline;
+    double area, length;
+    int outside, inside;  // corners
+  };
+  const Case cases[] = {{"pin", {{28.5, 18.5, 9}, {31.5, 18.5, 9}, {31.5, 21.5, 9}, {28.5, 21.5, 9}}, 9, 12, 4, 0},
+                        {"cross",
+                         {{28.5, 8.5, 9},
+                          {31.5, 8.5, 9},
+                          {31.5, 18.5, 9},
+                          {41.5, 18.5, 9},
+                          {41.5, 21.5, 9},
+                          {31.5, 21.5, 9},
+                          {31.5, 31.5, 9},
+                          {28.5, 31.5, 9},
+                          {28.5, 21.5, 9},
+                          {18.5, 21.5, 9},
+                          {18.5, 18.5, 9},
+                          {28.5, 18.5, 9}},
+                         129,
+                         92,
+                         8,
+                         4}};
+  constexpr double r = 2, a = 1.3, height = 8;
+  const auto areaOf = [](double radius) { return (1 - M_PI / 4) * radius * radius; };
+  const auto momentOf = [](double radius) { return (5. / 6 - M_PI / 4) * radius * radius * radius; };
+  for (const Case& one : cases) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    const std::unique_ptr<QORTopOperator> join(
+        QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 60, 40, 10),
+                               Shapes::Bar(&run.factory, one.outline, {0, 0, height + 1})));
+    join->Run();
+    QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, join->GetResult(), r, r));
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    const double straight = one.length - one.outside * 2 * a - one.inside * 2 * r, turn = M_PI / 2;
+    const double section = one.area - one.outside * areaOf(a) + one.inside * areaOf(r);
+    const double top = straight * areaOf(a) + one.outside * turn * (a * areaOf(a) - momentOf(a)) +
+                       one.inside * turn * (r * areaOf(a) + momentOf(a));
+    const double foot = straight * areaOf(r) + one.outside * turn * (a * areaOf(r) + momentOf(r)) +
+                        one.inside * turn * (r * areaOf(r) - momentOf(r));
+    EXPECT_NEAR(Measures::Volume(rounded), 23633.015 + section * height - top + foot, 0.01);
   }
 }

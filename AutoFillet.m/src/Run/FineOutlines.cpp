@@ -2,8 +2,12 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
+#include <optional>
 
 #include "BallRoom.h"
+#include "Geometry/Factory.h"
+#include "Ground/NarrowFaces.h"
 #include "Maths/Boxes.h"
 #include "Topology/Objects.h"
 
@@ -36,6 +40,7 @@ std::vector<std::vector<size_t>> FindConnected(const std::vector<SharpEdge>& iEd
 namespace {
 
 constexpr double kFeature = 0.5;  // of the part's size: larger outlines are its own
+constexpr double kAlong = 0.7;    // of an edge: where a ball touches a face beside it, it has room
 
 /// At how many of its edges a ball touches a face beside them, with a share of their radii.
 class Touches {
@@ -44,7 +49,6 @@ class Touches {
       : _edges(iEdges),
         _room(iBody, iSmallestShare * std::ranges::min_element(iEdges, {}, &SharpEdge::radius)->radius) {}
   size_t Count(const std::vector<size_t>& iOutline, double iShare) const {
-    constexpr double kAlong = 0.7;  // of an edge
     return size_t(std::ranges::count_if(iOutline, [&](size_t i) {
       SharpEdge edge = _edges[i];
       edge.radius *= iShare;
@@ -56,6 +60,41 @@ class Touches {
   const std::vector<SharpEdge>& _edges;
   const BallRoom _room;
 };
+
+/// How much of their radii two edges can have beside each other, where it is least; 1 where they don't lie so.
+double ShareBetween(const SharpEdge& iOne, const SharpEdge& iOther) {
+  constexpr double kAcross = 0.3;  // of the way between them: how far it may lean along the edge
+  const double both = ReachOf(iOne) + ReachOf(iOther), resolution = iOne.edge->GetFactory()->GetResolution();
+  QORMathBox box, around;
+  iOne.edge->GetBox(box), iOther.edge->GetBox(around);
+  if (box.SquareDistanceTo(around) > both * both) return 1;
+  QORCrvLimits limits;
+  iOne.edge->GetLimits(limits);
+  double least = 1;
+  for (const double share : {.1, .3, .5, .7, .9}) {
+    QORCrvParam place;
+    QORMathPoint point;
+    QORMathVector along;
+    place.SetParam(share, limits.GetLow(), limits.GetHigh());
+    iOne.edge->GetCurve()->EvalPoint(place, point);
+    iOne.edge->GetCurve()->EvalTangent(place, along);
+    const QORMathVector way = NearestOn(iOther.edge, point) - point;
+    if (way.Norm() > resolution && std::abs(way * along) < kAcross * way.Norm())
+      least = std::min(least, way.Norm() / both);
+  }
+  return least;
+}
+
+/// Whether a rim runs over a vertex without a corner.
+bool GoesOn(QOREdge* iFrom, QOREdge* iTo, QORVertex* iOver) {
+  constexpr double kSmooth = 0.05;  // rad
+  QORMathVector ways[2];
+  iFrom->EvalTangentAtVertex(iOver, ways[0]);
+  iTo->EvalTangentAtVertex(iOver, ways[1]);
+  if (iFrom->GetEndVertex() == iOver) ways[0] = -ways[0];
+  if (iTo->GetEndVertex() == iOver) ways[1] = -ways[1];
+  return (ways[0] + ways[1]).Norm() < kSmooth;
+}
 
 }  // namespace
 
@@ -76,7 +115,20 @@ FineOutlines::FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges)
     // A lone rib has room at its foot: a third of its edges. Where that is round already, only ridges are left.
     const auto convex = size_t(std::ranges::count_if(outline, [&](size_t i) { return iEdges[i].isConvex; }));
     const bool isFine = 3 * free < outline.size() && convex > 0 && convex < outline.size();
-    Feature& feature = _features.emplace_back(outline, std::unordered_set<QORFace*>(), isFine);
+    // Where all ridges have room, or all notches, as at the feet of high ribs, nothing is to be taken from them.
+    const auto haveRoom = [&](bool areConvex) {
+      std::vector<size_t> edges;
+      std::vector<SharpEdge> others;
+      for (const size_t i : outline)
+        if (iEdges[i].isConvex == areConvex)
+          edges.push_back(i);
+        else
+          others.push_back(iEdges[i]);
+      return !edges.empty() && 10 * touches.Count(edges, 1) >= 9 * edges.size() &&
+             std::ranges::none_of(edges, [&](size_t i) { return IsCrowded(iEdges[i], others); });
+    };
+    const bool isRib = !isFine && (haveRoom(true) || haveRoom(false));
+    Feature& feature = _features.emplace_back(outline, std::unordered_set<QORFace*>(), isFine, isRib);
     for (const size_t i : outline) feature.faces.insert(std::begin(iEdges[i].sides), std::end(iEdges[i].sides));
   }
 }
@@ -90,6 +142,14 @@ bool FineOutlines::IsTaken(const Feature& iFeature) const {
   return more >= 0;
 }
 
+std::unordered_set<QOREdge*> FineOutlines::FindFine() const {
+  std::unordered_set<QOREdge*> fine;
+  for (const Feature& feature : _features)
+    if (IsTaken(feature))
+      for (const size_t i : feature.edges) fine.insert(_edges[i].edge);
+  return fine;
+}
+
 bool FineOutlines::LearnFrom(const std::unordered_set<QOREdge*>& iLeft) {
   const auto countTaken = [&] {
     return std::ranges::count_if(_features, [&](const Feature& one) { return IsTaken(one); });
@@ -97,13 +157,107 @@ bool FineOutlines::LearnFrom(const std::unordered_set<QOREdge*>& iLeft) {
   const auto before = countTaken();
   for (Feature& feature : _features) {
     const auto isLeft = [&](size_t i) { return iLeft.count(_edges[i].edge) > 0; };
-    feature.isFine |= 5 * size_t(std::ranges::count_if(feature.edges, isLeft)) > feature.edges.size();
+    feature.isFine |= !feature.isRib && 5 * size_t(std::ranges::count_if(feature.edges, isLeft)) > feature.edges.size();
   }
   return countTaken() > before;
 }
 
+bool FineOutlines::FindThin(const std::unordered_set<QOREdge*>& iLeft) {
+  const auto forget = [&] {
+    _thin.assign(_edges.size(), 1);
+    for (Feature& feature : _features) feature.isRib = false;
+    _mostLeft = _edges.size();
+  };
+  if (!_thin.empty()) {
+    // Where rims of two radii meet, fillets may find no way: then it was better as it was.
+    if (iLeft.size() <= _mostLeft) return false;
+    forget();
+    return true;
+  }
+  _thin.assign(_edges.size(), 1);
+  const std::unordered_set<QOREdge*> fine = FindFine();
+  std::vector<bool> isDone;
+  for (const SharpEdge& one : _edges) isDone.push_back(fine.count(one.edge) > 0);
+  std::unordered_map<QORVertex*, std::vector<size_t>> ends;
+  for (size_t i = 0; i < _edges.size(); i++)
+    for (QORVertex* end : {_edges[i].edge->GetStartVertex(), _edges[i].edge->GetEndVertex()}) ends[end].push_back(i);
+  std::optional<BallRoom> room;
+  QORMathBox part;
+  _body->GetBox(part);
+  bool hasFound = false;
+  for (size_t i = 0; i < _edges.size(); i++) {
+    if (!iLeft.count(_edges[i].edge)) continue;
+    if (!room) room.emplace(_body, std::ranges::min_element(_edges, {}, &SharpEdge::radius)->radius);
+    std::vector<size_t> rim;
+    QORMathBox all;
+    const auto take = [&](size_t next) {
+      if (isDone[next] || _edges[next].isConvex != _edges[i].isConvex) return;
+      isDone[next] = true;
+      if (room->GetTouchingShare(_edges[next]) > kAlong) return;
+      QORMathBox one;
+      _edges[next].edge->GetBox(one), all.AddBox(one);
+      rim.push_back(next);
+    };
+    take(i);
+    bool runsOn = false;  // into edges that have room: it would get a step there
+    for (size_t k = 0; k < rim.size(); k++) {
+      const SharpEdge& last = _edges[rim[k]];
+      for (QORVertex* end : {last.edge->GetStartVertex(), last.edge->GetEndVertex()}) {
+        std::ranges::for_each(ends[end], take);
+        runsOn |= std::ranges::any_of(ends[end], [&](size_t next) {
+          return _edges[next].isConvex == last.isConvex && std::ranges::count(rim, next) == 0 &&
+                 GoesOn(last.edge, _edges[next].edge, end);
+        });
+      }
+    }
+    if (rim.size() > 2 && !runsOn && all.GetDiagonal() <= kFeature * part.GetDiagonal()) hasFound |= ShareOut(rim);
+  }
+  _mostLeft = 0;
+  for (size_t i = 0; i < _edges.size(); i++) _mostLeft += iLeft.count(_edges[i].edge) > 0 && _thin[i] == 1;
+  // To begin anew is worth it where ribs and slots are half of what is left.
+  if (hasFound && 2 * _mostLeft <= iLeft.size()) return true;
+  forget();
+  return LearnFrom(iLeft);
+}
+
+/// Each gets what the edge across leaves; short ones at the ends of a rib go with those that they join.
+bool FineOutlines::ShareOut(const std::vector<size_t>& iRim) {
+  constexpr double kLeast = 0.25;  // half a radius between them: fillets may swallow faces as narrow as this
+  constexpr double kMost = 0.9;    // the other one would get 0.8 of it, which hardly shows
+  constexpr double kRound = 0.9;   // of the way between two edges: the rest stays flat
+  constexpr int kSteps = 20;       // in whole ones, so that the radii of one rib are the same
+  const auto meet = [&](size_t one, size_t other) {
+    return std::ranges::any_of(
+        std::array{_edges[one].edge->GetStartVertex(), _edges[one].edge->GetEndVertex()}, [&](QORVertex* end) {
+          return _edges[other].edge->GetStartVertex() == end || _edges[other].edge->GetEndVertex() == end;
+        });
+  };
+  const auto areBeside = [&](size_t one, size_t other) {
+    return std::ranges::any_of(_edges[one].sides,
+                               [&](QORFace* side) { return std::ranges::count(_edges[other].sides, side) > 0; });
+  };
+  for (const size_t i : iRim)
+    for (const size_t k : iRim) {
+      if (i == k || _edges[i].radius != _edges[k].radius || !areBeside(i, k) || meet(i, k)) continue;
+      const double both = ShareBetween(_edges[i], _edges[k]);
+      if (both < kLeast || both > kMost) continue;
+      const double share = std::floor(both * kRound * kSteps + 1e-6) / kSteps;
+      _thin[i] = std::min(_thin[i], share), _thin[k] = std::min(_thin[k], share);
+    }
+  const std::vector<double> across = _thin;
+  for (const size_t i : iRim)
+    for (const size_t k : iRim)
+      if (across[i] == 1 && across[k] < 1 && meet(i, k)) _thin[i] = std::min(_thin[i], across[k]);
+  return std::ranges::any_of(iRim, [&](size_t i) { return _thin[i] < 1; });
+}
+
 std::vector<SharpEdge> FineOutlines::GetEdges() const {
   std::vector<SharpEdge> edges = _edges;
+  const auto reduce = [&](size_t i, double share) {
+    edges[i].radius = share * _edges[i].radius;
+    edges[i].smallest = std::min(_edges[i].smallest, edges[i].radius);
+  };
+  for (size_t i = 0; i < _thin.size(); i++) reduce(i, _thin[i]);
   std::vector<const Feature*> open;
   for (const Feature& feature : _features)
     if (IsTaken(feature)) open.push_back(&feature);
@@ -117,8 +271,7 @@ std::vector<SharpEdge> FineOutlines::GetEdges() const {
     const auto rest = std::stable_partition(open.begin(), open.end(), isTooLarge);
     if (open.end() - rest < rest - open.begin()) continue;  // what only a few can have is none's
     for (auto feature = rest; feature != open.end(); ++feature)
-      for (const size_t i : (*feature)->edges)
-        edges[i].radius *= share, edges[i].smallest = std::min(edges[i].smallest, edges[i].radius);
+      for (const size_t i : (*feature)->edges) reduce(i, share);
     open.erase(rest, open.end());
   }
   return edges;

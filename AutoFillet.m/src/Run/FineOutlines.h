@@ -15,19 +15,28 @@ class FineOutlines {
   FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges);
   /// The edges with the radii that they are to have.
   std::vector<SharpEdge> GetEdges() const;
+  /// Those whose outlines are too fine, all of them.
+  std::unordered_set<QOREdge*> FindFine() const;
   /// Ribs and slots narrower than the ball get round as a whole or not: that shows only when it has been tried. Told
   /// which edges were left, true when there are more fine ones than before.
   bool LearnFrom(const std::unordered_set<QOREdge*>& iLeft);
+  /// Likewise, for ribs, lugs and pins narrower than the ball, and slots: two edges along them share what is between
+  /// them. A fillet of the ball's radius at one would leave the other next to nothing. Asked again, it takes that back
+  /// where more edges are left than there should be.
+  bool FindThin(const std::unordered_set<QOREdge*>& iLeft);
 
  private:
   struct Feature {
     std::vector<size_t> edges;  // by number
     std::unordered_set<QORFace*> faces;
-    bool isFine;
+    bool isFine, isRib;
   };
   bool IsTaken(const Feature& iFeature) const;
+  bool ShareOut(const std::vector<size_t>& iRim);
 
   QORBody* _body;
   const std::vector<SharpEdge>& _edges;
   std::vector<Feature> _features;  // at most of their edges no ball finds a face to lie on
+  size_t _mostLeft = 0;            // of the edges, when those of ribs and slots have been laid
+  std::vector<double> _thin;       // what edges of ribs and slots get of their radii, others 1
 };

@@ -52,7 +52,7 @@ void RoundOtherForm(const std::vector<SharpEdge>& iEdges, const RoundingRun& iRo
     for (const Rounding::Reduced& one : made->reduced)
       for (QOREdge* origin : now.origins.at(one.edge))
         if (std::ranges::none_of(ioForm.reduced, [&](const auto& known) { return known.edge == origin; }))
-          ioForm.reduced.push_back({origin, one.radius, one.isFine});
+          ioForm.reduced.push_back({origin, one.radius, one.isFine, one.isShared});
     ioForm.body = made->body;
     made->journal.Duplicate(&ioForm.journal);
   }
@@ -60,5 +60,6 @@ void RoundOtherForm(const std::vector<SharpEdge>& iEdges, const RoundingRun& iRo
 }
 
 size_t CountLeft(const Rounding& iRounding) {
-  return iRounding.sharp.size() + iRounding.reduced.size() + iRounding.stopped.size() + iRounding.swallowed.size();
+  const auto smaller = size_t(std::ranges::count(iRounding.reduced, false, &Rounding::Reduced::isShared));
+  return iRounding.sharp.size() + smaller + iRounding.stopped.size() + iRounding.swallowed.size();
 }

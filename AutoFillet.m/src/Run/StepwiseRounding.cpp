@@ -83,6 +83,7 @@ class Rounder {
     // Fillets make room for others, and those that run on over them find their way now.
     Lay(_left);
     LayByZones();
+    if (ioFine && ioFine->FindThin(FindLeft())) return StartAgain(), nullptr;
     LayBetweenStops();
     const std::unordered_map<QOREdge*, double> room = FindRoom();
     LayAroundCorners();
@@ -723,16 +724,21 @@ std::unique_ptr<Rounding> RoundEach(QORBody* iBody, const std::vector<SharpEdge>
 std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                      QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
   FineOutlines outlines(iBody, iEdges);
-  std::vector<SharpEdge> edges = outlines.GetEdges();
-  std::unique_ptr<Rounding> made = RoundEach(iBody, edges, &outlines, iConfiguration, iProgress);
-  if (!made) edges = outlines.GetEdges(), made = RoundEach(iBody, edges, nullptr, iConfiguration, iProgress);
+  std::vector<SharpEdge> edges;
+  std::unique_ptr<Rounding> made;
+  for (int run = 0; !made; run++) {
+    edges = outlines.GetEdges();
+    made = RoundEach(iBody, edges, run < 3 ? &outlines : nullptr, iConfiguration, iProgress);
+  }
   std::vector<SharpEdge> fine;
-  std::unordered_set<QOREdge*> known;
   for (size_t i = 0; i < edges.size(); i++)
-    if (edges[i].radius < iEdges[i].radius) fine.push_back(edges[i]), known.insert(edges[i].edge);
+    if (edges[i].radius < iEdges[i].radius) fine.push_back(edges[i]);
   if (fine.empty() || !made->body) return made;
-  for (Rounding::Reduced& one : made->reduced) one.isFine |= known.count(one.edge) > 0;  // even less
-  for (const std::unordered_set<QOREdge*> exact = FindExact(fine, *made); const SharpEdge& one : fine)
-    if (exact.count(one.edge)) made->reduced.push_back({one.edge, one.radius, true});
+  const std::unordered_set<QOREdge*> exact = FindExact(fine, *made), ofOutlines = outlines.FindFine();
+  for (Rounding::Reduced& one : made->reduced) one.isFine |= ofOutlines.count(one.edge) > 0;  // even less
+  for (const SharpEdge& one : fine) {
+    const bool isFine = ofOutlines.count(one.edge) > 0;
+    if (exact.count(one.edge)) made->reduced.push_back({one.edge, one.radius, isFine, !isFine});
+  }
   return made;
 }
