@@ -114,6 +114,7 @@ class Rounder {
   static constexpr double kSmooth = 0.05;      // rad
   static constexpr double kSliver = 0.5;       // in radii: the width of a face that fillets may swallow
   static constexpr double kStub = 0.05;        // in radii: what stays sharp where a fillet stops before its end
+  static constexpr double kLittle = 0.1;       // of the radius: what gets less need not go around corners
   static constexpr double kMostRest = 0.2;     // in radii: what may stay of an edge that counts as round
 
   static constexpr double kCramped = 0.5;       // of the room
@@ -407,9 +408,15 @@ class Rounder {
   void LayAroundCorners() {
     std::vector<SharpEdge> edges = _left;
     for (SharpEdge& one : edges)
-      one.smallest = std::ranges::find(_edges, _originals[one.edge], &SharpEdge::edge)->smallest;
+      one.smallest =
+          std::max(kLittle * one.radius, std::ranges::find(_edges, _originals[one.edge], &SharpEdge::edge)->smallest);
     edges = WithArcs(edges);
-    if (edges.size() == _left.size()) return;
+    std::vector<SharpEdge> joined;  // by arcs, which come last; the others can wait
+    for (const std::vector<size_t>& group : FindConnected(edges))
+      if (group.back() >= _left.size())
+        for (const size_t i : group) joined.push_back(edges[i]);
+    edges = joined;
+    if (edges.empty()) return;
     const auto findExact = [&](const Rounding& next, QORBody* body) {
       const std::unique_ptr<Rounding> made = Together(next);
       made->body = body;
