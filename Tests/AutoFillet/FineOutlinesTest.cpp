@@ -77,6 +77,19 @@ TEST(AutoFillet, LettersKeepTheirShape) {
   EXPECT_EQ(CountFine(*fillet), 36 + 12);
 }
 
+// What stands out beside engraved letters is none: it has its radius at its feet.
+TEST(AutoFillet, ARibBesideLettersIsNone) {
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> join(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1,
+                                                                    Shapes::Box(&run.factory, 60, 40, 10),
+                                                                    Shapes::Box(&run.factory, 12, 3, 9, {44, 18, 9})));
+  join->Run();
+  QORBody* const plate = EngraveI(&run.factory, EngraveH(&run.factory, join->GetResult()));
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, plate, 2, 2);
+  EXPECT_TRUE(Measures::IsValid(run.Result(fillet)));
+  EXPECT_EQ(CountFine(*fillet), 36 + 12);
+}
+
 // Alone, an I is a slot whose floor a fillet can close over, be its rim round already or not.
 TEST(AutoFillet, ASlotIsNoLetter) {
   for (const bool onlyInside : {false, true}) {

@@ -88,12 +88,9 @@ double ShareBetween(const SharpEdge& iOne, const SharpEdge& iOther) {
 /// Whether a rim runs over a vertex without a corner.
 bool GoesOn(QOREdge* iFrom, QOREdge* iTo, QORVertex* iOver) {
   constexpr double kSmooth = 0.05;  // rad
-  QORMathVector ways[2];
-  iFrom->EvalTangentAtVertex(iOver, ways[0]);
-  iTo->EvalTangentAtVertex(iOver, ways[1]);
-  if (iFrom->GetEndVertex() == iOver) ways[0] = -ways[0];
-  if (iTo->GetEndVertex() == iOver) ways[1] = -ways[1];
-  return (ways[0] + ways[1]).Norm() < kSmooth;
+  short code = 0;
+  iOver->GetContinuity(iFrom, iTo, code, kSmooth);
+  return code == 2;
 }
 
 }  // namespace
@@ -128,16 +125,18 @@ FineOutlines::FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges)
              std::ranges::none_of(edges, [&](size_t i) { return IsCrowded(iEdges[i], others); });
     };
     const bool isRib = !isFine && (haveRoom(true) || haveRoom(false));
-    Feature& feature = _features.emplace_back(outline, std::unordered_set<QORFace*>(), isFine, isRib);
-    for (const size_t i : outline) feature.faces.insert(std::begin(iEdges[i].sides), std::end(iEdges[i].sides));
+    Feature& feature = _features.emplace_back(outline, std::set<std::pair<QORFace*, bool>>(), isFine, isRib);
+    for (const size_t i : outline)
+      for (QORFace* side : iEdges[i].sides) feature.faces.emplace(side, iEdges[i].isConvex);
   }
 }
 
-/// The letters of a text are to look alike: what most features on a face are, all of them are.
+/// The letters of a text are to look alike: what most features are that stand out from a face, or most that are cut
+/// into it, all of them are.
 bool FineOutlines::IsTaken(const Feature& iFeature) const {
   long more = 0;
   for (const Feature& other : _features)
-    if (std::ranges::any_of(iFeature.faces, [&](QORFace* face) { return other.faces.count(face) > 0; }))
+    if (std::ranges::any_of(iFeature.faces, [&](const auto& face) { return other.faces.count(face) > 0; }))
       more += other.isFine ? 1 : -1;
   return more >= 0;
 }

@@ -1,5 +1,7 @@
 #pragma once
+#include <set>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "SharpEdgeRounding.h"
@@ -27,8 +29,8 @@ class FineOutlines {
 
  private:
   struct Feature {
-    std::vector<size_t> edges;  // by number
-    std::unordered_set<QORFace*> faces;
+    std::vector<size_t> edges;                  // by number
+    std::set<std::pair<QORFace*, bool>> faces;  // beside its edges, and whether these are convex there
     bool isFine, isRib;
   };
   bool IsTaken(const Feature& iFeature) const;
