@@ -1,0 +1,39 @@
+#pragma once
+#include <vector>
+
+#include "Operators/Walls.h"
+#include "Topology/Operator.h"
+
+/// The surface in the middle of a solid's walls. Each of its faces, edges and vertices leads back to the walls.
+///
+///   QORTopMiddle middle(factory, data, solid);
+///   middle.Run();
+///   for (const QORTopMiddle::Wall& wall : middle.GetWalls()) use(wall.faces, wall.mean);
+class QORExport QORTopMiddle : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORTopMiddle);
+
+ public:
+  QORTopMiddle(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid);
+  /// Only these sides of walls; preset: those that QORWalls chooses.
+  void SetSides(const std::vector<QORWallSide>& iSides) { _sides = iSides; }
+  /// Pairs thicker than this are no walls; 0 = no limit.
+  void SetMaxThickness(double iMost) { _most = iMost; }
+  /// One shell for each side, not joined with the others; preset: walls that meet are joined.
+  void SetApart(bool iOn) { _apart = iOn; }
+  int RunOperator() override;
+
+  /// What became of a pair of faces.
+  struct Wall {
+    int pair;                              // position in QORWalls::GetPairs
+    std::vector<QORFace*> faces;           // of the result; none: the wall has no middle, and a warning names it
+    double least = 0, most = 0, mean = 0;  // thickness there
+  };
+  const std::vector<Wall>& GetWalls() const { return _walls; }
+
+ private:
+  QORBody* _solid;
+  std::vector<QORWallSide> _sides;
+  std::vector<Wall> _walls;
+  double _most = 0;
+  bool _apart = false;
+};
