@@ -65,6 +65,9 @@ class QORExport QORRecordFields {
   void operator()(const char* iLabel, double& ioValue) {
     IsReading() ? void(_stream.ReadDouble(ioValue, iLabel)) : _stream.WriteDouble(ioValue, iLabel);
   }
+  void operator()(const char* iLabel, QORUnicodeString& ioValue) {
+    IsReading() ? void(_stream.ReadString(ioValue, iLabel)) : _stream.WriteString(ioValue, iLabel);
+  }
   /// A length in mm: it grows with the model when a case is replayed in another size.
   void Length(const char* iLabel, double& ioValue) {
     (*this)(iLabel, ioValue);
