@@ -1,0 +1,55 @@
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "Base/CellLists.h"
+#include "Base/Export.h"
+#include "Maths/PointVector.h"
+
+/// A skin or solid as triangles, for questions that need no exact surfaces: what is near, whether two skins run through
+/// each other. Any number of threads may ask.
+class QORExport QORSkinMesh {
+ public:
+  struct Triangle {
+    int corners[3];  // right-hand normal as the face looks in the body
+    QORFace* face;
+  };
+
+  QORSkinMesh(QORBody* iBody, double iSag);
+  ~QORSkinMesh();
+  const std::vector<QORMathPoint>& GetPoints() const;
+  const std::vector<Triangle>& GetTriangles() const;
+
+  struct Near {
+    double distance;
+    QORMathPoint point;
+    int triangle;  // counts from 0
+  };
+  /// False when nothing is nearer than the limit.
+  bool GetNearest(const QORMathPoint& iPlace, Near& oNear, double iMost) const;
+
+  struct Meeting {
+    double distance;               // the least of a corner of one to the other; at most the limit
+    int crossings = 0;             // sides of one that run through triangles of the other
+    QORMathPoint where, crossing;  // of the two
+  };
+  Meeting Meet(const QORSkinMesh& iOther, double iMost) const;
+
+ private:
+  friend class QORSkinReach;
+  struct Work;
+  std::unique_ptr<Work> _work;
+};
+
+/// How far places of a skin are from some of its edges, measured over the skin: round bends, as parallels are.
+class QORExport QORSkinReach {
+ public:
+  /// The mesh must outlive it. Nothing is asked beyond the limit.
+  QORSkinReach(const QORSkinMesh& iMesh, const QORListPtrQOREdge& iEdges, double iMost);
+  ~QORSkinReach();
+  double GetDistance(const QORMathPoint& iPlace) const;  // at most the limit
+
+ private:
+  struct Work;
+  std::unique_ptr<Work> _work;
+};

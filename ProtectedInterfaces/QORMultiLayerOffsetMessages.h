@@ -1,0 +1,36 @@
+#pragma once
+// What the operators for layers tell their callers.
+#include "Base/MessageTable.h"
+
+inline const QORMessageKey QORMLOUnfitRecords(
+    "TopOpInMultiLayerOffsetOpe_ERR_9196",
+    "These layers and faces do not fit together. Each layer needs a number of its own, from 1 on, and each face an "
+    "offset for each of its layers, one of which lies on the face itself.");
+inline const QORMessageKey QORMLONoRoom("TopOpInMultiLayerOffsetNoRoom",
+                                        "There is no room for the layer here: the skin bends more tightly than the "
+                                        "plies beneath the layer are high.");
+inline const QORMessageKey QORMLOTooSlow("TopOpInMultiLayerOffsetTooSlow",
+                                         "This layer takes too long to make; its skin is in the way of itself or very "
+                                         "finely divided.");
+inline const QORMessageKey QORMLOFinishing("TopOpInMultiLayerOffset_MSG_8919", "/p1");
+
+// Of the topology builder.
+inline const QORMessageKey QORMLOConnectionInStack(
+    "TopOpInMultiLayerTopoBuilderOpe_WNG_9221",
+    "Two layers that lie on each other cannot go on in each other: this connection has no effect here.");
+inline const QORMessageKey QORMLOConnectionOverThird(
+    "TopOpInMultiLayerTopoBuilderOpe_WNG_9222",
+    "Layers meet here that go on in a common third one, but not in each other. They were joined.");
+
+// Of transition zones.
+inline const QORMessageKey QORTrZoneInvalidInput(
+    "TopOpInTransitionZoneInvalidInput_ERR_8906",
+    "A zone needs the edges where the layer ends, the faces along them and a length for each edge.");
+inline const QORMessageKey QORTrZoneFailure("TopOpInOneTransitionZoneFailure_ERR_8907",
+                                            "No zone could be made along these edges.");
+inline const QORMessageKey QORTrZoneLimitPointFailure("TopOpInOneTransitionZoneLimitPointFailure_ERR_8908",
+                                                      "The end of this zone meets the border of the layer nowhere.");
+inline const QORMessageKey QORTrZoneInsideVertexFailure("TopOpInOneTransitionZoneInsideVertexFailure_ERR_8909",
+                                                        "The vertices inside this zone could not be told.");
+inline const QORMessageKey QORTrZoneEmptyZone("TopOpInOneTransitionZoneEmptyZone_ERR_8910",
+                                              "This zone holds no vertices and ends at no edge.");

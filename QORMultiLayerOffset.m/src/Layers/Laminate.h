@@ -1,0 +1,115 @@
+#pragma once
+// What lies on a skin, and how high.
+//
+// A layer lies at the sum of the plies beneath it. A ply counts in full on its faces and fades out beside them, over a
+// zone. All layers add up the same plies, so two neighbours keep their distance everywhere, also where zones overlap.
+#include <map>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <vector>
+
+#include "Meshes/SkinMesh.h"
+#include "QORMLORecords.h"
+#include "Topology/CellTables.h"
+#include "Topology/Objects.h"
+
+namespace layers {
+
+using Faces = std::set<const QORCell*>;  // to look up only: the order is that of addresses
+
+/// What a face carries, in its order along the oriented normal.
+struct Stack {
+  QORFace* face = nullptr;
+  std::vector<int> ids;
+  std::vector<double> offsets;  // of each one from that before it, away from the base
+  int base = 0;                 // counts from 0; −1 or the size when the face itself carries none
+  bool isBaseErased = false;
+
+  int Find(int iID) const;  // −1: not there
+  bool Carries(int iID) const;
+  double HeightOf(int iPosition) const;
+};
+
+/// Of one thickness all over. What is thinner in places counts as several.
+struct Ply {
+  double thickness;
+  Faces faces;
+  double zone;                 // how far it fades out
+  std::vector<QOREdge*> ends;  // smooth edges at which it does
+};
+
+class Laminate {
+ public:
+  /// The records as callers give them. Those that do not fit raise an error at their faces.
+  Laminate(QORBody* iSkin, const std::vector<QORMLOLayerInfoForMLR>& iLayers,
+           const std::vector<QORMLOFaceLayeringInfo>& iFaces, const std::vector<QORMLOLayerConnection>& iConnections);
+
+  QORBody* GetSkin() const { return _skin; }
+  const std::vector<QORMLOLayerInfoForMLR>& GetLayers() const { return _layers; }
+  const Stack* StackOn(const QORCell* iFace) const;  // null: it carries nothing
+  double ThicknessOf(int iID) const;
+  QORListPtrQORCell FacesOf(int iID) const;  // in the order of the skin
+
+  /// What a layer lies on, itself included.
+  std::vector<Ply> PliesTo(int iID) const;
+
+  /// Where a layer has to end at a sharp edge: how high the plies across it are that came before. False: nothing stands
+  /// in its way. iTowards tells on which side of the other face the layer lies.
+  bool HeightInTheWay(int iID, const QORCell* iAcross, double iTowards, double& oHeight) const;
+
+  /// Layers that go on in this one across an edge, or in which it goes on.
+  bool AreConnected(int iOne, int iOther) const;
+
+ private:
+  void CheckLayers() const;
+  Stack StackFrom(const QORMLOFaceLayeringInfo& iFace) const;
+  int PositionIn(const Stack& iStack, int iID) const;
+
+  QORBody* _skin;
+  std::vector<QORMLOLayerInfoForMLR> _layers;
+  std::vector<QORMLOLayerConnection> _connections;
+  std::map<const QORCell*, Stack> _stacks;
+};
+
+/// The heights of one layer over its skin.
+class Heights {
+ public:
+  /// What all layers of a laminate share: the mesh of the skin, and how far places are from where plies end.
+  class Ground {
+   public:
+    Ground(QORBody* iSkin, double iFinest);  // the least length that counts
+    const QORSkinMesh& GetMesh() const { return _mesh; }
+    const QORSkinReach& GetReach(const std::vector<QOREdge*>& iEdges, double iMost);
+
+   private:
+    QORSkinMesh _mesh;
+    std::mutex _mutex;
+    std::map<std::pair<std::vector<unsigned>, double>, std::unique_ptr<QORSkinReach>> _reaches;
+  };
+
+  Heights(std::vector<Ply> iPlies, Ground& ioGround) : _plies(std::move(iPlies)), _ground(ioGround) {}
+  const std::vector<Ply>& GetPlies() const { return _plies; }
+  double On(const QORCell* iFace) const;                              // without zones
+  double At(const QORMathPoint& iPlace, const QORCell* iFace) const;  // the face on which the place lies
+
+ private:
+  std::vector<Ply> _plies;
+  Ground& _ground;
+};
+
+/// The faces on both sides of an edge; none at a border.
+QORListPtrQORFace PairAt(QORBody* iBody, QORCell* iEdge);
+bool IsSmooth(QOREdge* iEdge, const QORListPtrQORFace& iPair);
+inline QORListPtrQORCell CellsOf(QORBody* iBody, int iDimension) {
+  QORListPtrQORCell cells;
+  iBody->GetCells(iDimension, cells);
+  return cells;
+}
+inline QORListPtrQORCell CellsOf(QORCell* iCell, int iDimension) {
+  QORListPtrQORCell cells;
+  iCell->GetCells(iDimension, cells);
+  return cells;
+}
+
+}  // namespace layers
