@@ -1,0 +1,14 @@
+#include "AutoMidSurface/StructureContext.h"
+
+#include "AutoMidSurface/Context.h"
+
+void QORAutoMidSurfaceStructureContext::SetContext(QORkyvAutoMidSurfaceContext* iContext) {
+  _context = iContext;
+  Reset();
+}
+
+long QORAutoMidSurfaceStructureContext::Reset() { return S_OK; }
+
+bool QORAutoMidSurfaceStructureContext::IsStructureDetectionActive() const {
+  return _context && !_context->_FlatShapeMode && _context->GetLevel(QORAutoMidSurfacePilot::StructurePattern);
+}

@@ -1,0 +1,124 @@
+#include "AutoMidSurface/TopoUtil.h"
+
+#include <memory>
+
+#include "AutoMidSurface/Context.h"
+#include "Geometry/Factory.h"
+#include "Operators/Domains.h"
+#include "Operators/Measure.h"
+#include "Persistence/PersistentCellInfra.h"
+#include "Topology/Queries.h"
+#include "Topology/ShapeUtilities.h"
+
+namespace {
+
+double MeasureArea(QORkyvAutoMidSurfaceContext* iContext, QORGeometry* iObject) {
+  const QORTopData data(iContext->GetSoftwareConfiguration());
+  const std::unique_ptr<QORMassProperties3DAPP> properties(QORCreateMassProperties3DAPP(data, iObject));
+  return properties ? properties->GetArea() : 0;
+}
+
+}  // namespace
+
+double QORAutoMidSurfaceTopoUtil::ComputeFaceArea(QORFace* iFace) {
+  if (!iFace) return 0;
+  const auto known = _FaceAreaCache.find(iFace->GetPersistentTag());
+  if (known != _FaceAreaCache.end()) return known->second;
+  return _Context ? _FaceAreaCache[iFace->GetPersistentTag()] = ComputeFaceArea(_Context, iFace) : 0;
+}
+
+double QORAutoMidSurfaceTopoUtil::ComputeEdgeLength(QOREdge* iEdge) {
+  if (!iEdge) return 0;
+  const auto known = _EdgeLengthCache.find(iEdge->GetPersistentTag());
+  if (known != _EdgeLengthCache.end()) return known->second;
+  if (!_Context) return 0;
+  double length = 0;
+  QORTopTools::CalcLength(_Context->GetSoftwareConfiguration(), iEdge, 1, length);
+  return _EdgeLengthCache[iEdge->GetPersistentTag()] = length;
+}
+
+long QORAutoMidSurfaceTopoUtil::ComputeArea(const QORListPtrQORFace& iFaces, double& oArea) {
+  oArea = 0;
+  for (QORFace* face : iFaces) oArea += ComputeFaceArea(face);
+  return S_OK;
+}
+
+double QORAutoMidSurfaceTopoUtil::ComputeFaceArea(QORkyvAutoMidSurfaceContext* iContext, QORFace* iFace) {
+  return iContext && iFace ? MeasureArea(iContext, iFace) : 0;
+}
+
+long QORAutoMidSurfaceTopoUtil::ComputeArea(QORkyvAutoMidSurfaceContext* iContext, const QORListPtrQORFace& iFaces,
+                                            double& oArea) {
+  oArea = 0;
+  for (QORFace* face : iFaces) oArea += ComputeFaceArea(iContext, face);
+  return S_OK;
+}
+
+long QORAutoMidSurfaceTopoUtil::ComputeArea(QORkyvAutoMidSurfaceContext* iContext, QORBody* iBody, double& oArea) {
+  oArea = 0;
+  if (!iContext || !iBody) return E_POINTER;
+  return QORTry([&] { oArea = MeasureArea(iContext, iBody); }) ? E_FAIL : S_OK;
+}
+
+long QORAutoMidSurfaceTopoUtil::ComputeBorderEdges(const QORListPtrQORFace& iFaces, QORListPtrQOREdge& oOuter,
+                                                   QORListPtrQOREdge& oInner) {
+  oOuter.RemoveAll(), oInner.RemoveAll();
+  QORListPtrQOREdge border, holes;
+  QORGMLumoShapeUtilities::GetBorders(iFaces, border);
+  QORGMLumoShapeUtilities::GetEdgesFromInnerLoop(iFaces, holes);
+  for (QOREdge* edge : border) (holes.Locate(edge) ? oInner : oOuter).Append(edge);
+  return oOuter.Size() ? S_OK : E_FAIL;
+}
+
+long QORAutoMidSurfaceTopoUtil::AreFacesSmoothlyConnected(QORkyvAutoMidSurfaceContext* iContext, QORBody* iBody,
+                                                          QORFace* iFirst, QORFace* iSecond) {
+  QORListPtrQOREdge common;
+  if (iContext && iFirst && iSecond) QORGMLumoShapeUtilities::GetCommonEdges(iFirst, iSecond, common);
+  for (QOREdge* edge : common)
+    if (QORGMLumoShapeUtilities::GetEdgeContinuity(iContext->GetSoftwareConfiguration(), iBody, edge) == 2) return S_OK;
+  return S_FALSE;
+}
+
+void QORAutoMidSurfaceTopoUtil::GetCommonAdjacentFaces(const QORListPtrQORFace& iAmong, const QORListPtrQORFace& iOnes,
+                                                       const QORListPtrQORFace& iOthers, QORListPtrQORFace& ioFaces) {
+  const auto touches = [](QORFace* iFace, const QORListPtrQORFace& iFaces) {
+    QORListPtrQOREdge common;
+    QORGMLumoShapeUtilities::GetCommonEdges(iFace, iFaces, common);
+    return common.Size() > 0;
+  };
+  for (QORFace* face : iAmong)
+    if (touches(face, iOnes) && touches(face, iOthers)) ioFaces.AppendUnique(face);
+}
+
+QORBody* QORAutoMidSurfaceTopoUtil::CreateBodyFromCells(QORkyvAutoMidSurfaceContext* iContext,
+                                                        const QORListPtrQORCell& iCells) {
+  if (!iContext || !iContext->GetFactory() || !iCells.Size()) return nullptr;
+  QORBody* body = iContext->GetFactory()->CreateBody();
+  QORListPtrQORDomain domains;
+  const auto error = QORTry([&] {
+    const std::unique_ptr<QORTopOperator> create(QORCreateTopCreateDomains(
+        body, iCells, QORRawCollint(), domains, QORTopData(iContext->GetSoftwareConfiguration())));
+    create->Run();
+  });
+  if (error) iContext->GetFactory()->Remove(body, 1), body = nullptr;
+  return body;
+}
+
+long QORAutoMidSurfaceTopoUtil::CreatePersistentEdges(QORkyvAutoMidSurfaceContext* iContext,
+                                                      const QORListPtrQOREdge& iEdges, QORPersistentBody* iBody,
+                                                      QORListPtrQORPersistentEdge& ioEdges) {
+  if (!iContext || !iBody) return E_FAIL;
+  for (QOREdge* edge : iEdges)
+    if (QORPersistentEdge* const name =
+            iContext->GetPersistentCellInfra().GetExistingOrCreatePersistentEdge(iBody, edge))
+      ioEdges.AppendUnique(name);
+  return S_OK;
+}
+
+long QORAutoMidSurfaceTopoUtil::GetEdgesInBody(QORBody* iBody, const QORListPtrQOREdge& iEdges,
+                                               QORListPtrQOREdge& ioEdges) {
+  if (!iBody) return E_FAIL;
+  for (QOREdge* edge : iEdges)
+    if (edge && iBody->Contains(edge)) ioEdges.Append(edge);
+  return S_OK;
+}

@@ -1,0 +1,146 @@
+#pragma once
+#include "AutoMidSurface/Pairing.h"
+#include "Topology/CellTables.h"
+
+/// One wall of the part: its faces on side 1, those on side 2, the pairings that bind them, and how its middle is to be
+/// built.
+///
+///   QORListPtrQORFace side1, side2;
+///   group->GetSmoothFaces(side1), group->GetSmoothFacesPaired(side2);
+class QORExport QORAutoMidSurfaceFacesGroup : public QORkyvAutoMidSurfaceAlgoElt {
+  QORVUXDeclareMetaClass(QORAutoMidSurfaceFacesGroup);
+
+ public:
+  /// Types and sides are those of QORAutoMidSurfacePairing.
+  using Pairing = QORAutoMidSurfacePairing;
+
+  explicit QORAutoMidSurfaceFacesGroup(QORkyvAutoMidSurfaceContext* iContext)
+      : QORkyvAutoMidSurfaceAlgoElt(iContext, FacesGroupChain) {}
+  /// Work pairings join with the thickness of the others.
+  static long CreateFacesGroup(QORkyvAutoMidSurfaceContext* iContext,
+                               const QORListPtrQORAutoMidSurfacePairing& iPairings,
+                               const QORListPtrQORAutoMidSurfacePairing& iWorkPairings,
+                               QORAutoMidSurfaceFacesGroup*& oGroup);
+
+  // Content.
+  long AddPairing(QORAutoMidSurfacePairing* iPairing);
+  long AddPairing(const QORListPtrQORAutoMidSurfacePairing& iPairings);
+  /// The flag is set when a side has lost a face with it.
+  long RemovePairing(QORAutoMidSurfacePairing* iPairing, short& ioBordersChanged);
+  long AddSmoothFace(QORFace* iFace);
+  long AddSmoothFacePaired(QORFace* iFace);
+  long AddPairArc(QORAutoMidSurfaceArc* iArc);
+  /// Faces without a pairing that lie inside the outline of a side, joined smoothly with it all round or up to the rim.
+  long AddImmersedFaces(const QORListPtrQORFace& iFree, const QORListPtrQORFace& iExcluded,
+                        const QORListPtrQOREdge& iLateralEdges, QORListPtrQORFace* ioFound = 0, short iCollectOnly = 0);
+
+  // Faces. A side is 1 or 2; outputs are replaced, and left alone when there is nothing (S_FALSE).
+  void UpdateSmoothFaces(bool iForce);
+  long GetSmoothFaces(QORListPtrQORFace& oFaces);
+  long GetSmoothFacesPaired(QORListPtrQORFace& oFaces);
+  long GetSmoothFaces(int iSide, QORListPtrQORFace& oFaces);
+  virtual void GetAllFaces(QORListPtrQORFace& oFaces, bool iWithoutWork);
+  long GetAddedFaces(int iSide, QORListPtrQORFace& ioFaces) const;
+  long GetAddedFacesBorders(int iSide, QORListPtrQOREdge& ioEdges) const;
+  /// Faces of the skins on which the wall lies that touch these; without those of the wall itself, if wanted.
+  long GetNodeSkinNeighbourFaces(const QORListPtrQORFace& iFaces, int iSide, QORListPtrQORFace& ioFaces,
+                                 bool iWithoutOwn) const;
+
+  // Outline of each side: outer edges, and those of its holes. Side 3: both sides.
+  long ComputeSmoothFaceBorders(bool iForce, int iSide);
+  long GetSmoothFaceBorders(QORListPtrQOREdge& oOuter, QORListPtrQOREdge& oInner) const;
+  long GetSmoothFacePairedBorders(QORListPtrQOREdge& oOuter, QORListPtrQOREdge& oInner) const;
+  long GetSmoothFaceBorders(int iSide, QORListPtrQOREdge& oOuter, QORListPtrQOREdge& oInner) const;
+  long SetSmoothFaceBorders(const QORListPtrQOREdge& iOuter, const QORListPtrQOREdge& iInner);
+  long SetSmoothFacePairedBorders(const QORListPtrQOREdge& iOuter, const QORListPtrQOREdge& iInner);
+  long GetSmoothFaceBorderFaces(QORListPtrQORFace& oFaces) const;
+  long GetSmoothFacePairedBorderFaces(QORListPtrQORFace& oFaces) const;
+  long SetSmoothFaceBorderFaces(const QORListPtrQORFace& iFaces);
+  long SetSmoothFacePairedBorderFaces(const QORListPtrQORFace& iFaces);
+  long ComputeBorderFaces(QORListPtrQORFace& ioFaces, int iSide) const;    // faces of the wall at its outline
+  long GetSmoothBorderEdges(int iSide, QORListPtrQOREdge& ioEdges) const;  // where the part goes on smoothly
+  long FillBorderEdgeTable(QOREdgeHashTable& oEdges, bool iForce);
+
+  // The rim.
+  long GetLateralFaces(QORListPtrQORFace& oFaces) const;
+  long GetLateralEdges(QORListPtrQOREdge& oEdges) const;
+  long SetLateralFaces(const QORListPtrQORFace& iFaces);
+  long SetLateralEdges(const QORListPtrQOREdge& iEdges);
+  void SetIsSelfConnectedFaces(bool iYes) { _IsSelfConnected[0] = iYes; }
+  void SetIsSelfConnectedFacesPaired(bool iYes) { _IsSelfConnected[1] = iYes; }
+
+  // Pairings.
+  using Pairings = QORListPtrQORAutoMidSurfacePairing;
+  long GetPairings(Pairings& oPairings, bool iWithoutWork = false) const;
+  long GetPairingsByType(Pairings& oExact, Pairings& oVariable, Pairings& oQuasi, Pairings& oMirror) const;
+  long GetPairingsByType(Pairings& oExact, Pairings& oVariable, Pairings& oMirror) const;
+  long CountPairingsByType(int& oExact, int& oVariable, int& oQuasi, int& oMirror) const;
+  long GetFilletVariablePairings(Pairings& ioPairings) const;
+  long GetNeighbourPairings(QORAutoMidSurfacePairing* iPairing, Pairings& ioPairings, int iSide);
+  int HasExactPairingOfFace(const QORFace* iFace) const;
+  bool HasSidePreferenceSetPairing() const;
+  bool HasNoExactOrQuasiPairing() const;
+  int GetPairingPositionOfFace1(const QORFace* iFace) const;  // 0 = none
+  int GetPairingPositionOfFace2(const QORFace* iFace) const;
+  long ContainsFacePair(const QORFace* iOne, const QORFace* iOther);
+  long ContainsPairingFaces(const QORAutoMidSurfacePairing* iPairing) const;
+  const QORListPtrQORAutoMidSurfaceArc& GetPairArcs() const { return _ListOfPairArcs; }
+
+  // Thickness, and where the middle lies.
+  long ComputeDistances();
+  long GetDistances(double& oLeast, double& oMost, double& oMean);
+  long SetDistances(double iLeast, double iMost, double iMean);
+  long GetMinDistance(double& oLeast) const { return oLeast = _MinDist, S_OK; }
+  long GetOffsetDistance(double& oDistance) const { return oDistance = _OffsetDist, S_OK; }
+  long GetOffsetRatio(double& oRatio) const { return oRatio = _OffsetRatio, S_OK; }
+  long SetOffsetDistance(double iDistance) { return _OffsetDist = iDistance, S_OK; }
+  long SetOffsetRatio(double iRatio) { return _OffsetRatio = iRatio, S_OK; }
+
+  // How its middle is built, and from which side.
+  long ComputeBuildableType(int& oType);
+  long ComputeSidePreference(int iMode, int& oSide);
+  long GetSidePreference(int& oSide) const { return oSide = _SidePreference, S_OK; }
+  void SetSidePreference(int iSide) { _SidePreference = iSide; }
+  bool IsSidePreferenceImposed() const { return _SidePreferenceImposed; }  // by a rule of last resort
+  /// Whether one plane lies midway all over the wall; else whether a wire along its rim can be swept.
+  long AnalyzeMirrorPlane(short& oIsMirrorPlane, short& oIsMiddleWireExtrusion) const;
+
+  // Whether it is a wall at all, and which of its pairings are.
+  bool IsParasite();
+  long CleanBorderPairings();
+  int AreSidesConnected();
+  int HasSmoothAdjacentFaces() const;
+  short CanBeMergedWith(QORAutoMidSurfaceFacesGroup* iOther);
+
+  // How much of it reached the result.
+  double ComputeAbsoluteWeight() override;
+  double ComputeReconnectionRatio(QORPersistentBody* iResult);
+  bool IsCountedInSuccessRate();
+
+  void Dump(QORVUXOutput& ioOut) const override;
+  long DumpFaces() const;
+
+  short _TrustLevel = 4;  // 0: a parasite
+
+ private:
+  struct Outline {
+    QORListPtrQOREdge outer, inner;
+    QORListPtrQORFace faces;  // next to it
+  };
+  long SetOutline(int iSide, const QORListPtrQOREdge& iOuter, const QORListPtrQOREdge& iInner);
+  QORBody* GetInputBody() const;
+
+  QORListPtrQORFace _Sides[2];  // a face for each pairing, in their order
+  QORListPtrQORFace _ListOfAddedFaces[2];
+  Pairings _ListOfPairingFaces, _ListOfQuasiPairingFaces;
+  bool _SmoothFacesUpToDate = false;
+  int _SidePreference = Pairing::NoSide, _BuildableType = Pairing::NotComputed;
+  bool _SidePreferenceImposed = false;
+  Outline _Outlines[2];
+  QORListPtrQOREdge _lateralEdges;
+  QORListPtrQORFace _lateralFaces;
+  bool _IsSelfConnected[2] = {false, false};
+  QORListPtrQORAutoMidSurfaceArc _ListOfPairArcs;
+  double _OffsetDist = 0, _MinDist = 0, _MaxDist = 0, _AverageDist = 0, _OffsetRatio = 0.5;
+  QORMathBox _Box;
+};

@@ -1,0 +1,39 @@
+#pragma once
+#include <unordered_map>
+
+#include "AutoMidSurface/Objects.h"
+#include "Topology/AnyCells.h"
+
+/// Measures of cells, kept for the run that owns this object, and questions on sets of cells.
+class QORExport QORAutoMidSurfaceTopoUtil {
+ public:
+  void SetContext(QORkyvAutoMidSurfaceContext* iContext) { _Context = iContext; }
+
+  // Each cell is measured once.
+  double ComputeFaceArea(QORFace* iFace);
+  double ComputeEdgeLength(QOREdge* iEdge);
+  long ComputeArea(const QORListPtrQORFace& iFaces, double& oArea);
+
+  // The same for once.
+  static double ComputeFaceArea(QORkyvAutoMidSurfaceContext* iContext, QORFace* iFace);
+  static long ComputeArea(QORkyvAutoMidSurfaceContext* iContext, const QORListPtrQORFace& iFaces, double& oArea);
+  static long ComputeArea(QORkyvAutoMidSurfaceContext* iContext, QORBody* iBody, double& oArea);
+
+  /// The border of some faces: their outer edges, and those of holes that only they surround. Both lists are replaced.
+  static long ComputeBorderEdges(const QORListPtrQORFace& iFaces, QORListPtrQOREdge& oOuter, QORListPtrQOREdge& oInner);
+  /// S_OK when two faces meet smoothly along a common edge.
+  static long AreFacesSmoothlyConnected(QORkyvAutoMidSurfaceContext* iContext, QORBody* iBody, QORFace* iFirst,
+                                        QORFace* iSecond);
+  /// Those that touch both a face of the one set and one of the other.
+  static void GetCommonAdjacentFaces(const QORListPtrQORFace& iAmong, const QORListPtrQORFace& iOnes,
+                                     const QORListPtrQORFace& iOthers, QORListPtrQORFace& ioFaces);
+
+  static QORBody* CreateBodyFromCells(QORkyvAutoMidSurfaceContext* iContext, const QORListPtrQORCell& iCells);
+  static long CreatePersistentEdges(QORkyvAutoMidSurfaceContext* iContext, const QORListPtrQOREdge& iEdges,
+                                    QORPersistentBody* iBody, QORListPtrQORPersistentEdge& ioEdges);
+  static long GetEdgesInBody(QORBody* iBody, const QORListPtrQOREdge& iEdges, QORListPtrQOREdge& ioEdges);
+
+ private:
+  QORkyvAutoMidSurfaceContext* _Context = nullptr;
+  std::unordered_map<unsigned, double> _FaceAreaCache, _EdgeLengthCache;  // by tags, which are never given again
+};
