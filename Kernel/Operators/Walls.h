@@ -4,6 +4,11 @@
 
 #include "Base/CellLists.h"
 #include "Maths/LinePlaneFrame.h"
+#include "Topology/Body.h"
+
+namespace walls {
+struct Pairing;
+}
 
 /// Two faces of a solid that look at each other through its matter.
 struct QORWallPair {
@@ -43,7 +48,14 @@ class QORExport QORWalls {
   /// The sides that carry the middles: never both sides of a pair, faces that are wall all over first.
   const std::vector<QORWallSide>& GetSides() const { return _sides; }
 
+  /// For the kernel's own operators: all that was read, with faces by their ranks.
+  const walls::Pairing& GetPairing() const { return *_pairing; }
+
  private:
+  explicit QORWalls(QORBody* iSolid);
+
+  QORWatched<QORBody> _solid;
+  std::shared_ptr<const walls::Pairing> _pairing;
   std::vector<QORWallPair> _pairs;
   std::vector<QORWallSide> _sides;
   double _explained = 0;

@@ -1,0 +1,83 @@
+#include "Operators/Middle.h"
+
+#include <algorithm>
+
+#include "ComputedOperator.h"
+#include "Middle/Road.h"
+#include "Topology/OcctBridge.h"
+
+QORVUXImplementMetaClass(QORTopMiddle, QORTopOperator);
+
+QORTopMiddle::QORTopMiddle(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid)
+    : QORTopOperator(iFactory, iData), _solid(iSolid) {
+  AddInputBody(iSolid, QORTopMainInput);
+}
+
+namespace {
+
+constexpr double kHeld = 0.5;  // share of a wall: with less of it in the middle it counts as missing
+
+/// The walls that are asked for, and which faces are to carry their middles.
+walls::Pairing Wanted(const QORWalls& iWalls, const std::vector<QORWallSide>& iSides, double iMost,
+                      std::vector<walls::Side>& oSides) {
+  walls::Pairing pairing = iWalls.GetPairing();
+  if (!iSides.empty()) {
+    std::vector<bool> isWanted(pairing.pairs.size(), false);
+    for (const QORWallSide& side : iSides) {
+      for (const int pair : side.pairs) isWanted[pair] = true;
+      walls::Side& ranks = oSides.emplace_back();
+      for (QORFace* face : side.faces) ranks.push_back(pairing.skin.Rank(QOROcctBridge::ToOcct(face)));
+      std::sort(ranks.begin(), ranks.end());
+    }
+    for (size_t i = 0; i < isWanted.size(); i++) pairing.pairs[i].isWall = isWanted[i];
+  }
+  for (walls::Pair& pair : pairing.pairs)
+    if (iMost > 0 && pair.thickness > iMost) pair.isWall = false;
+  return pairing;
+}
+
+/// The result with its history: each face of the solid goes on in the middles of its walls.
+QORShapeOutcome OutcomeOf(const walls::Pairing& iPairing, const middles::Found& iFound) {
+  QORShapeTable table;
+  QORShapeOutcome outcome{iFound.shape, {}, {}};
+  double thickest = 0;
+  for (size_t i = 0; i < iPairing.pairs.size(); i++) {
+    const walls::Pair& pair = iPairing.pairs[i];
+    const middles::Census::Wall& wall = iFound.census.walls[i];
+    if (!pair.isWall) continue;
+    const TopoDS_Face &one = iPairing.skin.Face(pair.faces[0]), &other = iPairing.skin.Face(pair.faces[1]);
+    if (wall.covered < kHeld * wall.area) outcome.faults.push_back({{one, other}, "This wall has no middle"});
+    for (const int face : wall.faces)
+      for (const TopoDS_Face& side : {one, other}) table.Modified(side, iFound.census.faces(face + 1));
+    thickest = std::max(thickest, pair.high);
+  }
+  outcome.history = table.GetHistory(QORShapeHistory::Moves, 2 * thickest);
+  return outcome;
+}
+
+}  // namespace
+
+int QORTopMiddle::RunOperator() {
+  _walls.clear();
+  const std::shared_ptr<const QORWalls> known = QORWalls::Of(_solid);
+  std::vector<walls::Side> sides;
+  const walls::Pairing pairing = Wanted(*known, _sides, _most, sides);
+  middles::Found found{{}, {pairing, {}}};
+  return QORRunAlgorithm(
+      *this,
+      [&](QORShapeRun& run) {
+        found = middles::FindMiddle(pairing, {sides, _apart, [&] { run.Poll(); }});
+        return OutcomeOf(pairing, found);
+      },
+      QORShapeRun::Bare,
+      [&](QORShapeRun&, QORBody*) {
+        for (size_t i = 0; i < pairing.pairs.size(); i++) {
+          const walls::Pair& pair = pairing.pairs[i];
+          if (!pair.isWall) continue;
+          Wall& wall = _walls.emplace_back(Wall{int(i), {}, pair.low, pair.high, pair.thickness});
+          for (const int face : found.census.walls[i].faces)
+            if (QORCell* cell = QOROcctBridge::FindCell(found.census.faces(face + 1)))
+              wall.faces.push_back(cell->CastToFace());
+        }
+      });
+}

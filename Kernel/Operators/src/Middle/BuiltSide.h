@@ -1,0 +1,22 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include "Middle/MovedSide.h"
+
+namespace middles {
+
+/// A side in the middle of its walls, and the surfaces on which it was laid.
+struct BuiltSide {
+  Layout layout;
+  MovedSide moved;
+};
+
+struct BuildWishes {
+  /// One depth for all that joins smoothly: bends whose rounds have not one centre, flanges a little thinner. What
+  /// moves alike stays joined; it is a little off.
+  bool isLevelled = false;
+  /// Faces between walls that come along, with their depth: steps stay where they are.
+  std::map<int, double> between;
+};
+BuiltSide Build(const walls::Sides& iSides, const walls::Side& iSide, const BuildWishes& iWishes = {});
+
+}  // namespace middles

@@ -1,0 +1,33 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <memory>
+#include <vector>
+
+#include "Walls/SurfaceFoot.h"
+
+namespace middles {
+
+using Foot = std::shared_ptr<const walls::SurfaceFoot>;
+
+inline Foot FootOn(const Handle(Geom_Surface) & iSurface) {
+  return iSurface.IsNull() ? nullptr : std::make_shared<const walls::SurfaceFoot>(iSurface);
+}
+
+/// A surface on which a place is to lie, with the parameters about there.
+struct On {
+  Foot surface;
+  gp_XY uv;
+  bool isMiddle = false;  // else a rim
+};
+
+struct MeetingLimits {
+  double reach;                    // farther from the start is another place
+  double gap;                      // to each surface: smooth edges of real files gape
+  const gp_XYZ* across = nullptr;  // the place stays in the plane through the start with this normal
+};
+
+/// Moves a place onto all the surfaces at once, as near as can be to where it was. False when it runs away or there is
+/// no such place.
+bool Meet(gp_XYZ& ioPlace, std::vector<On>& ioOn, const MeetingLimits& iLimits);
+
+}  // namespace middles

@@ -1,0 +1,18 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include "Walls/Sides.h"
+
+namespace middles {
+
+/// The surface of a face, moved into the matter. Null where it cannot be.
+Handle(Geom_Surface) MovedInto(const TopoDS_Face& iFace, double iDepth);
+
+struct MiddleSurface {
+  Handle(Geom_Surface) surface;  // with the parameters of the face; null where there is none
+  double depth = 0;              // about so far below the face
+};
+/// Midway between a face and what lies opposite. One thickness: moved. Two planes: the one between them. Else a spline
+/// through places that are as far from one side as from the other.
+MiddleSurface MiddleOf(const walls::Sides& iSides, int iFace);
+
+}  // namespace middles

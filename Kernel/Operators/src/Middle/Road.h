@@ -1,0 +1,23 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <functional>
+
+#include "Middle/Census.h"
+#include "Walls/Sides.h"
+
+namespace middles {
+
+struct Wishes {
+  std::vector<walls::Side> sides;  // that are to carry the middles; none: the best ones
+  bool isApart = false;            // one shell for each side
+  std::function<void()> poll;      // raises when the caller interrupts
+};
+
+struct Found {
+  TopoDS_Shape shape;  // null: no wall has a middle
+  Census census;
+};
+/// The middle of all walls.
+Found FindMiddle(const walls::Pairing& iPairing, const Wishes& iWishes);
+
+}  // namespace middles

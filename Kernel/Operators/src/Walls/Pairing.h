@@ -1,0 +1,42 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <memory>
+
+#include "Walls/Samples.h"
+#include "Walls/Skin.h"
+
+namespace walls {
+
+/// Two faces that look at each other through the matter.
+struct Pair {
+  int faces[2];              // ranks, the lower first
+  double seen[2] = {0, 0};   // area of each that sees the other
+  double balls[2] = {0, 0};  // the part of it where a ball as thick as the wall has room: not so beside a rim
+  double volume = 0, middle = 0;
+  double low = 0, thickness = 0, high = 0;  // from surface to surface; without the outermost 5 % on either end
+  bool isWall = false;
+
+  double Seen() const { return seen[0] + seen[1]; }
+  double SeenFrom(int iFace) const { return seen[iFace == faces[0] ? 0 : 1]; }
+  int Other(int iFace) const { return faces[iFace == faces[0] ? 1 : 0]; }
+  bool IsEven(double iPlay) const { return high - low < iPlay * thickness; }
+};
+
+/// All that is read from a solid to find its walls.
+struct Pairing {
+  explicit Pairing(const TopoDS_Shape& iSolid);
+
+  TopoDS_Shape solid;
+  Skin skin;
+  double size = 0, volume = 0;
+  std::shared_ptr<const SolidRays> rays;
+  std::vector<double> areas;  // by face
+  std::vector<Sample> samples;
+  std::vector<Pair> pairs;
+  double explained = 0;  // share of the volume between walls
+
+  /// The pair of two faces, or null.
+  const Pair* Find(int iFace, int iOther) const;
+};
+
+}  // namespace walls

@@ -1,0 +1,171 @@
+#include "Walls/Sides.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace walls {
+
+namespace {
+
+enum State { Free = 0, Taken = 1, Opposed = -1 };
+
+constexpr double kFullSeen = 0.7;  // share of a face: one that sees less is no wall all over
+constexpr double kWeb = 8;         // area over thickness² of what is hardly wider than thick
+
+}  // namespace
+
+Sides::Sides(const Pairing& iPairing)
+    : _pairing(iPairing), _opposites(iPairing.skin.Count()), _thickness(iPairing.skin.Count(), 0) {
+  std::vector<double> weights(iPairing.skin.Count(), 0);
+  for (const Pair& pair : iPairing.pairs)
+    if (pair.isWall)
+      for (const int face : pair.faces) {
+        _opposites[face].push_back({pair.Other(face), &pair});
+        _thickness[face] += pair.Seen() * pair.thickness, weights[face] += pair.Seen();
+      }
+  for (size_t i = 0; i < weights.size(); i++)
+    if (weights[i] > 0) _thickness[i] /= weights[i];
+}
+
+bool Sides::GoesOn(int iFace, const Skin::Neighbour& iNext) const {
+  if (iNext.turn == Turn::Smooth) return true;
+  std::set<int> behind;
+  for (const Opposite& next : _opposites[iNext.face]) behind.insert(next.face);
+  for (const Opposite& here : _opposites[iFace]) {
+    if (behind.count(here.face)) return true;
+    for (const Skin::Neighbour& there : _pairing.skin.Neighbours(here.face)) {
+      if (behind.count(there.face) && there.turn != iNext.turn) return true;
+      if (there.turn != Turn::Smooth || IsWall(there.face)) continue;  // sharp outside, round inside
+      for (const Skin::Neighbour& beyond : _pairing.skin.Neighbours(there.face))
+        if (beyond.turn == Turn::Smooth && behind.count(beyond.face)) return true;
+    }
+  }
+  return false;
+}
+
+Sides::Main Sides::MainOf(int iFace) const {
+  Main most;
+  for (const Opposite& one : _opposites[iFace]) {
+    Main alike;
+    for (const Opposite& other : _opposites[iFace])
+      if (AreAlike(*other.pair, *one.pair)) alike.area += other.pair->SeenFrom(iFace), alike.both += other.pair->Seen();
+    if (alike.area > most.area) most.area = alike.area, most.both = alike.both;
+    most.seen += one.pair->SeenFrom(iFace);
+  }
+  return most;
+}
+
+/// Faces that see one thickness all over come first: they need no cut. So a face with a pocket behind it gives way to
+/// the pocket's side. Where a rib stands on the other side there is no pair, which is no reason to avoid the face.
+double Sides::WorthOf(int iFace) const {
+  const Main main = MainOf(iFace);
+  return main.both * std::pow(main.area / main.seen, 8) * (main.seen < kFullSeen * _pairing.areas[iFace] ? 1e-4 : 1);
+}
+
+/// One side of a sheet from its best face on. What lies opposite to it is out of question from then on.
+Side Sides::Grow(int iSeed, std::vector<int>& ioState, const std::vector<double>& iWorth) const {
+  Side side, open{iSeed};
+  ioState[iSeed] = Taken;
+  while (!open.empty()) {
+    const auto best = std::max_element(open.begin(), open.end(), [&](int a, int b) { return iWorth[a] < iWorth[b]; });
+    const int face = *best;
+    open.erase(best);
+    if (ioState[face] == Opposed) continue;
+    side.push_back(face);
+    for (const Opposite& opposite : _opposites[face])
+      if (ioState[opposite.face] != Taken) ioState[opposite.face] = Opposed;
+    for (const Skin::Neighbour& next : _pairing.skin.Neighbours(face)) {
+      if (ioState[next.face] != Free || !IsWall(next.face) || !GoesOn(face, next)) continue;
+      const bool facesTaken = std::any_of(_opposites[next.face].begin(), _opposites[next.face].end(),
+                                          [&](const Opposite& opposite) { return ioState[opposite.face] == Taken; });
+      ioState[next.face] = facesTaken ? Opposed : Taken;
+      if (!facesTaken) open.push_back(next.face);
+    }
+  }
+  return side;
+}
+
+std::vector<Side> Sides::PartsOf(const Side& iFaces) const {
+  std::vector<Side> parts;
+  std::set<int> left(iFaces.begin(), iFaces.end());
+  while (!left.empty()) {
+    Side part, open{*left.begin()};
+    left.erase(left.begin());
+    while (!open.empty()) {
+      const int face = open.back();
+      open.pop_back();
+      part.push_back(face);
+      for (const Skin::Neighbour& next : _pairing.skin.Neighbours(face))
+        if (left.count(next.face) && GoesOn(face, next)) left.erase(next.face), open.push_back(next.face);
+    }
+    std::sort(part.begin(), part.end());
+    parts.push_back(part);
+  }
+  return parts;
+}
+
+Side Sides::OtherOf(const Side& iSide) const {
+  std::set<int> others;
+  for (const int face : iSide)
+    for (const Opposite& opposite : _opposites[face]) others.insert(opposite.face);
+  return {others.begin(), others.end()};
+}
+
+/// Area where the faces of a side see other thicknesses than their main one.
+double Sides::MixedOn(const Side& iSide) const {
+  double area = 0;
+  for (const int face : iSide) {
+    const Main main = MainOf(face);
+    area += main.seen - main.area;
+  }
+  return area;
+}
+
+/// A side that faces several thicknesses gives way to the other, where each face has one: the steps are on that side.
+std::vector<Side> Sides::WithStepsOutside(const std::vector<Side>& iSides) const {
+  std::set<int> taken;
+  for (const Side& side : iSides) taken.insert(side.begin(), side.end());
+  std::vector<Side> sides;
+  for (const Side& side : iSides) {
+    const Side other = OtherOf(side);
+    const bool isFree = std::none_of(other.begin(), other.end(), [&](int face) { return taken.count(face) > 0; });
+    double area = 0;
+    for (const int face : side) area += _pairing.areas[face];
+    const double mixed = MixedOn(side);
+    if (!isFree || mixed < 0.05 * area || MixedOn(other) > 0.1 * mixed) {
+      sides.push_back(side);
+      continue;
+    }
+    for (const Side& part : PartsOf(other)) sides.push_back(part);
+  }
+  return sides;
+}
+
+/// Without what is hardly wider than thick, and by itself: webs beside holes, bars between pockets.
+std::vector<Side> Sides::WithoutWebs(const std::vector<Side>& iSides) const {
+  std::vector<Side> sides;
+  for (const Side& side : iSides) {
+    double area = 0, thickness = 0;
+    for (const int face : side) {
+      for (const Opposite& opposite : _opposites[face]) area += opposite.pair->Seen() / 2;
+      thickness = std::max(thickness, _thickness[face]);
+    }
+    if (area > kWeb * thickness * thickness || sides.empty()) sides.push_back(side);
+  }
+  return sides;
+}
+
+std::vector<Side> Sides::Choose() const {
+  std::vector<int> state(_opposites.size(), Free), order;
+  std::vector<double> worth(_opposites.size(), 0);
+  for (int i = 0; i < int(worth.size()); i++)
+    if (IsWall(i)) worth[i] = WorthOf(i), order.push_back(i);
+  std::stable_sort(order.begin(), order.end(), [&](int a, int b) { return worth[a] > worth[b]; });
+  std::vector<Side> sides;
+  for (const int seed : order)
+    if (state[seed] == Free)
+      for (const Side& part : PartsOf(Grow(seed, state, worth))) sides.push_back(part);
+  return WithoutWebs(WithStepsOutside(sides));
+}
+
+}  // namespace walls

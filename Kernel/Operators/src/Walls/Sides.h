@@ -1,0 +1,62 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <functional>
+#include <set>
+
+#include "Walls/Pairing.h"
+
+namespace walls {
+
+/// Ranks of faces, in order.
+using Side = std::vector<int>;
+
+/// The walls as sheets: which faces go on into each other, and which side of each sheet carries its middle.
+class Sides {
+ public:
+  explicit Sides(const Pairing& iPairing);
+
+  struct Opposite {
+    int face;
+    const Pair* pair;
+  };
+  const std::vector<Opposite>& OppositesOf(int iFace) const { return _opposites[iFace]; }
+  bool IsWall(int iFace) const { return !_opposites[iFace].empty(); }
+  double ThicknessOf(int iFace) const { return _thickness[iFace]; }  // mean over its pairs
+
+  /// Whether the wall goes on from a face to its neighbour. Across a sharp edge the other sides must meet, too, bent
+  /// the other way: else it is a rim.
+  bool GoesOn(int iFace, const Skin::Neighbour& iNext) const;
+
+  /// The sides that carry the middles: never both sides of a pair, faces that are wall all over first.
+  std::vector<Side> Choose() const;
+  /// What lies opposite to a side.
+  Side OtherOf(const Side& iSide) const;
+  /// Parts that are held together by faces which go on into each other.
+  std::vector<Side> PartsOf(const Side& iFaces) const;
+
+  const Pairing& GetPairing() const { return _pairing; }
+
+ private:
+  struct Main {
+    double area = 0;  // that the face sees at its most frequent thickness
+    double seen = 0;  // at any
+    double both = 0;  // area of both sides at the most frequent one
+  };
+  Main MainOf(int iFace) const;
+  double WorthOf(int iFace) const;
+  Side Grow(int iSeed, std::vector<int>& ioState, const std::vector<double>& iWorth) const;
+  double MixedOn(const Side& iSide) const;
+  std::vector<Side> WithStepsOutside(const std::vector<Side>& iSides) const;
+  std::vector<Side> WithoutWebs(const std::vector<Side>& iSides) const;
+
+  const Pairing& _pairing;
+  std::vector<std::vector<Opposite>> _opposites;  // by face
+  std::vector<double> _thickness;
+};
+
+/// Thicknesses that count as one.
+inline bool AreAlike(const Pair& iOne, const Pair& iOther) {
+  return std::abs(iOne.thickness - iOther.thickness) < 0.08 * iOther.thickness;
+}
+
+}  // namespace walls
