@@ -28,6 +28,8 @@ class QORExport QORTopParallelRow : public QORTopMultiResult {
                     const std::vector<Line>& iLines);
   /// Lines in space, one edge from turn to turn, that no face carries yet; preset: cut at the edges of the skin.
   void SetInSpace(bool iOn) { _inSpace = iOn; }
+  /// Lines go on round the ends of an open guide, at the same distance from them; preset: they end square to it.
+  void SetRoundEnds(bool iOn) { _hasRoundEnds = iOn; }
   int RunOperator() override;
 
   /// The longest stretch of the guide whose parallel is lost in a hole of the skin.
@@ -44,7 +46,7 @@ class QORExport QORTopParallelRow : public QORTopMultiResult {
   std::vector<Line> _lines;
   std::vector<Gap> _gaps;
   std::vector<bool> _laid;
-  bool _inSpace = false;
+  bool _inSpace = false, _hasRoundEnds = false;
 };
 QORExport QORTopParallelRow* QORCreateTopParallelRow(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSkin,
                                                      QORBody* iGuide,

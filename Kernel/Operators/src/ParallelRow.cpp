@@ -175,13 +175,14 @@ struct Drawing {
         ground(MakeGround(iSkin, track, iGuide, iProgress)),
         field(ground.skin, ground.guide, iMost * (1 + 1e-6) + skins::kResolution),
         isTurned(TopExp_Explorer(iSkin, TopAbs_SOLID).More()) {}
-  Drawn Draw(const QORTopParallelRow::Line& iLine, bool iInSpace) const;
+  Drawn Draw(const QORTopParallelRow::Line& iLine, bool iInSpace, bool iHasRoundEnds) const;
 };
 
-Drawn Drawing::Draw(const QORTopParallelRow::Line& iLine, bool iInSpace) const {
+Drawn Drawing::Draw(const QORTopParallelRow::Line& iLine, bool iInSpace, bool iHasRoundEnds) const {
   Drawn drawn;
   skins::LevelLines levels(field);
-  const std::vector<skins::LevelLine> lines = levels.At(std::abs(iLine.distance), (iLine.distance >= 0) != isTurned);
+  const std::vector<skins::LevelLine> lines =
+      levels.At(std::abs(iLine.distance), (iLine.distance >= 0) != isTurned, iHasRoundEnds);
   if (lines.empty()) return drawn;
   drawn.gap = GapAtHole(lines, field, track.IsClosed(), track.GetLength());
   for (TopoDS_Edge* edge : {&drawn.gap.from, &drawn.gap.to})
@@ -240,7 +241,7 @@ int QORTopParallelRow::RunOperator() {
         if (QORCell* const cell = run.GetCell(face)) unmeasured.AppendUnique(cell);
       }
       QORParallelFor(0, _lines.size(), [&](size_t i) {
-        if (std::isfinite(_lines[i].distance)) drawn[i] = drawing.Draw(_lines[i], _inSpace);
+        if (std::isfinite(_lines[i].distance)) drawn[i] = drawing.Draw(_lines[i], _inSpace, _hasRoundEnds);
       });
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);

@@ -98,6 +98,14 @@ class Heights {
   Ground& _ground;
 };
 
+/// What the mesh of the skin has to tell apart: places in the narrowest zone, and the lowest layer from the skin.
+double FinestDetail(const Laminate& iLaminate);
+
+/// What must be kept clear of at sharp edges: faces that do not carry the layer move along with it, as high as what
+/// lies on them, and their images are left out.
+using Neighbours = std::map<const QORCell*, double>;
+Neighbours FindNeighbours(const Laminate& iLaminate, int iID, const QORListPtrQORCell& iOwn, const Heights& iHeights);
+
 /// The faces on both sides of an edge; none at a border.
 QORListPtrQORFace PairAt(QORBody* iBody, QORCell* iEdge);
 bool IsSmooth(QOREdge* iEdge, const QORListPtrQORFace& iPair);

@@ -438,13 +438,16 @@ bool LevelLines::GoStraight(Step iStep, End iTo, gp_XY& ioCarried, Steps& ioStep
 
 // ---------------------------------------------------------------- lines on the faces
 
-std::vector<LevelLine> LevelLines::At(double iDistance, bool iOnLeft) {
+std::vector<LevelLine> LevelLines::At(double iDistance, bool iOnLeft, bool iHasRoundEnds) {
   _distance = iDistance;
   const Field::Origin wanted = iOnLeft ? Field::Left : Field::Right;
   std::vector<Walk> wholes;
   for (Walk& walk : TraceWhole()) {
     Steps& steps = walk.steps;
-    auto isOther = [&](const Step& step) { return step.origin != wanted; };
+    auto isOther = [&](const Step& step) {
+      const bool isAtEnd = step.origin == Field::BeforeStart || step.origin == Field::BehindEnd;
+      return step.origin != wanted && !(iHasRoundEnds && isAtEnd);
+    };
     const auto gap = std::find_if(steps.begin(), steps.end(), isOther);
     if (gap == steps.end()) {
       if (!steps.empty()) wholes.push_back(walk);

@@ -25,8 +25,9 @@ class LevelLines {
  public:
   explicit LevelLines(const GuideField& iField) : _field(iField) {}
 
-  /// Left and right as the faces are oriented in the skin. Sorted along the guide.
-  std::vector<LevelLine> At(double iDistance, bool iOnLeft);
+  /// Left and right as the faces are oriented in the skin. Sorted along the guide. With round ends a line goes on round
+  /// the ends of an open guide.
+  std::vector<LevelLine> At(double iDistance, bool iOnLeft, bool iHasRoundEnds = false);
 
   /// Each cell that was made, and the cell of the skin that carries it.
   const std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>>& GetLyingOn() const { return _lyingOn; }

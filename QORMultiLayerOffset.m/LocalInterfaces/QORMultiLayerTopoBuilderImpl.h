@@ -1,0 +1,74 @@
+#pragma once
+#include <functional>
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "MultiLayer/TopoData.h"
+#include "Persistence/PersistentOperator.h"
+#include "QORMLORecords.h"
+
+class QORRecordFields;
+namespace layers {
+class Laminate;
+}
+
+/// The run of a topology builder. It answers from what the layers are made of: the same plies, heights and zones.
+class QORMultiLayerTopoBuilderImpl : public QORPersistentExtTopOperator {
+  QORVUXDeclarePool(QORMultiLayerTopoBuilderImpl);
+
+ public:
+  using QORPersistentExtTopOperator::QORPersistentExtTopOperator;
+  ~QORMultiLayerTopoBuilderImpl() override;
+
+  int RunPersistentOperator() override;
+  void RequireDefinitionOfInputAndOutputObjects() override;
+  void Describe(QORRecordFields& ioFields);
+  void Dump(QORVUXOutput& ioOut) override;
+  void WriteOutput(QORVUXStream& ioStream) override;
+  unsigned char ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;
+  const QORMLOTopoData& GetTopoData() const { return *_topoData; }
+
+  std::vector<QORMLOFaceLayeringInfo> faces;
+  std::vector<QORMLOLayerInfoForMLR> layers;
+  std::vector<QORMLOLayerConnection> connections;
+
+ private:
+  using Point = QORMLOPolygonPoint;
+  using Points = std::vector<Point*>;
+  /// An edge at which a layer steps, and the lower face beside it.
+  struct MLOLayerStep {
+    QOREdge* edge;
+    QORFace* low;
+  };
+  /// One zone to be made; its steps follow each other.
+  struct MLOZoneRecord {
+    int layer;
+    std::vector<MLOLayerStep> steps;
+    std::unique_ptr<QORMultiLayerTransitionZone> zone;
+  };
+
+  void CreateTopoFaces();
+  void CreatePolygons();
+  Point* CreateCorner(QORMLOTopoFace& iFace, QORMLOPolygon& ioPolygon, QOREdge* iEdge, short iSide);
+  void DiscretizeEdges();
+  void InsertSample(Points& ioStarts, const QORCrvParam& iPlace, Point::Type iType);
+  std::vector<MLOLayerStep> DetectLayerSteps(const layers::Laminate& iLaminate, int iLayerID) const;
+  void BuildZoneRecords(const layers::Laminate& iLaminate);
+  void CreateTransitionZones();
+  void CreateLayerPolygons();
+  void LinkPoints();
+  void LinkGroup(const Points& iPoints, Point* Point::*iLink);
+  bool CanJoinPoints(Point& iOne, Point& iOther, const Points& iWitnesses);
+  int FindLayerConnection(int iOne, int iOther) const;  // its place, −1: none
+  void AddLayerWarning(const char* iKey, int iConnection, Point& iPoint);
+  void ComputeOffsetPositions(const layers::Laminate& iLaminate);
+  void SetTransitionZoneOffsetVectors();
+  void TellWarnings();
+
+  std::unique_ptr<QORMLOTopoData> _topoData = std::make_unique<QORMLOTopoData>(), _referenceTopoData;
+  std::map<unsigned, Points> _edgeStarts, _vertexPoints;  // base points by the tag of their edge or vertex
+  std::vector<Points> _samples;                           // base points at one place inside an edge
+  std::vector<MLOZoneRecord> _zoneRecords;
+  std::map<std::pair<const char*, int>, QORListPtrQORCell> _layerWarnings;  // by message and connection
+};

@@ -1,0 +1,55 @@
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "MultiLayer/TransitionZone.h"
+#include "Persistence/PersistentOperator.h"
+
+class QORMultiLayerTransitionZoneData;
+class QORRecordFields;
+
+/// The run of a transition-zone operator, group by group.
+class QORTopTransitionZoneImpl : public QORPersistentExtTopOperator {
+  QORVUXDeclarePool(QORTopTransitionZoneImpl);
+
+ public:
+  QORTopTransitionZoneImpl(QORGeoFactory* iFactory, QORBody* iLayer, QORSoftwareConfiguration* iConfiguration);
+  ~QORTopTransitionZoneImpl() override;
+
+  long Append(std::unique_ptr<QORMultiLayerTransitionZoneData> iGroup);
+  void SetTolerance(double iTolerance);
+
+  int RunPersistentOperator() override;
+  void RequireDefinitionOfInputAndOutputObjects() override;
+  void Describe(QORRecordFields& ioFields);
+  void Dump(QORVUXOutput& ioOut) override;
+  void DumpOutput(QORVUXOutput& ioOut) override;
+  void DumpStoredOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut);
+  int CheckOutput(QORVUXOutput& ioOut) override;
+  void WriteOutput(QORVUXStream& ioStream) override;
+  unsigned char ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;
+
+  using Zones = std::vector<std::unique_ptr<QORMultiLayerTransitionZone>>;
+  const Zones& GetZones() const { return _transitionZones; }
+
+  bool allowPartialResult = true;
+  QORUnicodeString layerName = "No Name";
+  double layerThickness = -1;
+
+ protected:
+  bool HasAnyResult() const override { return !_transitionZones.empty(); }
+
+ private:
+  bool Compute(QORMultiLayerTransitionZoneData& ioGroup, unsigned iNumber);
+  void FailGroup(const QORMultiLayerTransitionZoneData& iGroup, const char* iKey);
+  void HangState(const QORMultiLayerTransitionZoneData& iGroup, const QORMultiLayerTransitionZone* iZone);
+  double GetZoneTolerance() const;
+  void ReadOutput(QORVUXStream& ioStream);
+  void DumpSummary(const Zones& iZones, QORVUXOutput& ioOut) const;
+
+  const bool _useLegacyData;  // of levels at which one group that fails was the end of the run
+  double _tolerance = 0;
+  std::vector<std::shared_ptr<QORMultiLayerTransitionZoneData>> _groups;
+  Zones _transitionZones, _referenceZones;
+  bool _showZoneDetails = false;
+};

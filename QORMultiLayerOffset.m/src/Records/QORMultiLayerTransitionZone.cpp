@@ -1,0 +1,331 @@
+#include <algorithm>
+#include <cmath>
+
+#include "Base/Stream.h"
+#include "Base/Trace.h"
+#include "Maths/Tolerance.h"
+#include "MultiLayer/TransitionZone.h"
+#include "Topology/Objects.h"
+#include "Topology/RecordFields.h"
+
+// ------------------------------------------------------------------ points
+
+void QORTrZoneEdgePoint::AddUVParam(const QORSurParam& iParam, QORFace* iFace) {
+  if (iFace) _uvParams.push_back(iParam), _uvFaces.Append(iFace);
+}
+
+void QORTrZoneEdgePoint::SetEdge(QOREdge* iEdge, const QORCrvParam& iParam, const QORListPtrQORFace& iFaces) {
+  if (iEdge) _edge = iEdge, _edgeParam = iParam, _boundedFaces = iFaces;
+}
+
+QOREdge* QORTrZoneLimitPoint::GetCutEdge(QORCrvParam& oParam, QORListPtrQORFace& ioFaces) const {
+  if (_edge) oParam = _edgeParam, ioFaces.Append(_boundedFaces);
+  return _edge;
+}
+
+QOREdge* QORTrZoneAdditionalPoint::GetHVEdge(QORCrvParam& oParam, QORListPtrQORFace& ioFaces) const {
+  if (_edge) oParam = _edgeParam, ioFaces.Append(_boundedFaces);
+  return _edge;
+}
+
+long QORTrZoneAdditionalPoint::SetTargetEdge(const QORTrZoneTarget& iTarget) {
+  if (!iTarget.edge || !iTarget.face) return E_FAIL;
+  _target = iTarget;
+  return S_OK;
+}
+
+QORVertex* QORTrZoneInsideVertex::GetVertex(QORListPtrQORFace* ioFaces) const {
+  if (_vertex && ioFaces) ioFaces->Append(_boundedFaces);
+  return _vertex;
+}
+
+long QORTrZoneInsideVertex::SetTargetEdge(const QORTrZoneTarget& iTarget) {
+  if (!_vertex || !iTarget.edge || !iTarget.face) return E_FAIL;
+  _target = iTarget;
+  return S_OK;
+}
+
+// ------------------------------------------------------------------ a zone and its points
+
+QORMultiLayerTransitionZone::QORMultiLayerTransitionZone(unsigned iNumber, unsigned iInputDataNumber,
+                                                         const QORListPtrQOREdge& iEdges, double iSize,
+                                                         QORMLTransitionZoneType iType)
+    : _type(iType), _size(iSize), _inputEdges(iEdges), _number(iNumber), _inputDataNumber(iInputDataNumber) {}
+
+QORMultiLayerTransitionZone::QORMultiLayerTransitionZone(const QORMultiLayerTransitionZone& iOther)
+    : _type(iOther._type),
+      _size(iOther._size),
+      _parallelWires(iOther._parallelWires),
+      _inputEdges(iOther._inputEdges),
+      _number(iOther._number),
+      _inputDataNumber(iOther._inputDataNumber) {
+  auto copy = [](auto& points, auto& to) {
+    for (auto& point : points)
+      to.push_back(std::make_unique<typename std::decay_t<decltype(point)>::element_type>(*point));
+  };
+  copy(iOther._limitPoints, _limitPoints), copy(iOther._insideVertices, _insideVertices);
+  copy(iOther._additionalPoints, _additionalPoints);
+}
+
+QORTrZoneLimitPoint* QORMultiLayerTransitionZone::AddLimitPoint(const QORMathPoint& iPoint) {
+  _limitPoints.push_back(std::make_unique<QORTrZoneLimitPoint>(iPoint));
+  _limitPoints.back()->_zone = _number;
+  return _limitPoints.back().get();
+}
+
+QORTrZoneInsideVertex* QORMultiLayerTransitionZone::AddInsideVertex(QORVertex* iVertex,
+                                                                    const QORListPtrQORFace* iFaces) {
+  if (!iVertex) return nullptr;
+  _insideVertices.push_back(std::make_unique<QORTrZoneInsideVertex>(iVertex));
+  _insideVertices.back()->_zone = _number;
+  if (iFaces) _insideVertices.back()->AddBoundedFaces(*iFaces);
+  return _insideVertices.back().get();
+}
+
+QORTrZoneAdditionalPoint* QORMultiLayerTransitionZone::AddAdditionalPoint(const QORMathPoint& iPoint) {
+  _additionalPoints.push_back(std::make_unique<QORTrZoneAdditionalPoint>(iPoint));
+  _additionalPoints.back()->_zone = _number;
+  return _additionalPoints.back().get();
+}
+
+namespace {
+
+template <class Points, class Test>
+int RankOf(const Points& iPoints, Test iTest) {
+  const auto found = std::find_if(iPoints.begin(), iPoints.end(), [&](auto& point) { return iTest(*point); });
+  return found == iPoints.end() ? 0 : int(found - iPoints.begin()) + 1;
+}
+
+QORMathPoint PointOf(QORVertex* iVertex) {
+  QORMathPoint point;
+  iVertex->GetMathPoint(point);
+  return point;
+}
+
+bool AreEqual(double iOne, double iOther, double iTolerance) {
+  return std::abs(iOne - iOther) <=
+         std::max(std::abs(iOne), std::abs(iOther)) * QORGetDefaultTolerance().GetRelativeFactor() + iTolerance;
+}
+
+}  // namespace
+
+int QORMultiLayerTransitionZone::FindLimitPointOnEdge(QOREdge* iEdge) const {
+  return iEdge ? RankOf(_limitPoints, [&](auto& point) { return point._edge == iEdge; }) : 0;
+}
+int QORMultiLayerTransitionZone::FindInsideVertex(QORVertex* iVertex) const {
+  return iVertex ? RankOf(_insideVertices, [&](auto& inside) { return inside._vertex == iVertex; }) : 0;
+}
+int QORMultiLayerTransitionZone::FindAdditionalPointOnEdge(QOREdge* iEdge) const {
+  return iEdge ? RankOf(_additionalPoints, [&](auto& point) { return point._edge == iEdge; }) : 0;
+}
+
+bool QORMultiLayerTransitionZone::HasPointAt(const QORMathPoint& iPoint, double iTolerance) const {
+  auto isThere = [&](const QORMathPoint& point) { return point.DistanceTo(iPoint) <= iTolerance; };
+  return RankOf(_additionalPoints, [&](auto& point) { return isThere(point._point); }) ||
+         RankOf(_limitPoints, [&](auto& point) { return isThere(point._point); }) ||
+         RankOf(_insideVertices, [&](auto& inside) { return isThere(PointOf(inside._vertex)); });
+}
+
+// ------------------------------------------------------------------ checks
+
+namespace {
+
+/// Whether a parameter lies on its edge and gives the place that it is said to give.
+bool Lies(QOREdge* iEdge, const QORCrvParam& iParam, const QORMathPoint& iPoint, double iTolerance,
+          const QORUnicodeString& iWhat, QORVUXOutput& ioOut) {
+  if (!iEdge || !iEdge->GetCurve()) return false;
+  QORCrvLimits limits;
+  iEdge->GetLimits(limits);
+  const double from = limits.GetLow().GetParam(), to = limits.GetHigh().GetParam(), at = iParam.GetParam();
+  if (at < from - iTolerance || at > to + iTolerance) {
+    ioOut << "ERROR " << iWhat << " curve param : " << at << " is not between " << from << " and " << to << "\n";
+    return false;
+  }
+  QORMathPoint place;
+  iEdge->GetCurve()->EvalPoint(iParam, place);
+  if (place.DistanceTo(iPoint) <= iTolerance) return true;
+  ioOut << "ERROR " << iWhat << " location is not consistent with its curve param.\n";
+  return false;
+}
+
+}  // namespace
+
+long QORMultiLayerTransitionZone::CheckPoints(QORVUXOutput& ioOut, double iTolerance) const {
+  bool isSound = true;
+  auto name = [&](const char* kind, size_t i) {
+    return QORUnicodeString(kind) + QORUnicodeString::BuildFromNum(int(i) + 1) + " (Zone #" +
+           QORUnicodeString::BuildFromNum(int(_number)) + ")";
+  };
+  auto check = [&](const QORTrZoneTarget& target, const QORUnicodeString& what) {
+    isSound &= target.face && Lies(target.edge, target.param, target.point, iTolerance, what + " projection", ioOut);
+  };
+  for (size_t i = 0; i < _limitPoints.size(); i++) {
+    const QORTrZoneLimitPoint& point = *_limitPoints[i];
+    isSound &= Lies(point._edge, point._edgeParam, point._point, iTolerance, name("limit point #", i), ioOut);
+  }
+  for (size_t i = 0; i < _insideVertices.size(); i++) check(_insideVertices[i]->_target, name("inside vertex #", i));
+  for (size_t i = 0; i < _additionalPoints.size(); i++) {
+    const QORTrZoneAdditionalPoint& point = *_additionalPoints[i];
+    isSound &= Lies(point._edge, point._edgeParam, point._point, iTolerance, name("additional point #", i), ioOut);
+    check(point._target, name("additional point #", i));
+  }
+  return isSound ? S_OK : E_FAIL;
+}
+
+// Cells of a record are others than those of the model: places tell which is which.
+bool QORMultiLayerTransitionZone::IsMappedOn(const QORMultiLayerTransitionZone& iReference, double iTolerance,
+                                             QORVUXOutput& ioOut) const {
+  auto matches = [&](auto& points, auto& references, auto placeOf, const char* kind) {
+    if (points.size() != references.size()) {
+      ioOut << "Mapping " << kind << " size FAILED between ResultTrZone# " << int(points.size()) << " and TrZoneRef#"
+            << int(references.size()) << "\n";
+      return false;
+    }
+    bool isMapped = true;
+    for (size_t i = 0; i < points.size(); i++) {
+      if (RankOf(references, [&](auto& reference) {
+            return placeOf(reference).DistanceTo(placeOf(*points[i])) <= iTolerance &&
+                   (reference._deformVector - points[i]->_deformVector).Norm() <= iTolerance;
+          }))
+        continue;
+      ioOut << "Mapping ResultTrZone# " << _number << " " << kind << "[" << int(i) + 1
+            << "] cound not find any match among reference.\n";
+      isMapped = false;
+    }
+    return isMapped;
+  };
+  auto placeOfPoint = [](auto& point) { return point._point; };
+  bool isMapped = _inputEdges.Size() == iReference._inputEdges.Size() && _type == iReference._type &&
+                  AreEqual(_size, iReference._size, iTolerance) &&
+                  _parallelWires.Size() == iReference._parallelWires.Size();
+  isMapped &= matches(_limitPoints, iReference._limitPoints, placeOfPoint, "LimitPoint");
+  isMapped &= matches(
+      _insideVertices, iReference._insideVertices, [](auto& inside) { return PointOf(inside._vertex); },
+      "InsideVertex");
+  isMapped &= matches(_additionalPoints, iReference._additionalPoints, placeOfPoint, "AdditionalPoint");
+  if (isMapped) ioOut << "--> OK\n";
+  return isMapped;
+}
+
+// ------------------------------------------------------------------ dump and record
+
+void QORMultiLayerTransitionZone::Dump(QORVUXOutput& ioOut) const {
+  static const char* const types[] = {"Unknown", "Vertical", "Horizontal"};
+  ioOut << "Type:" << types[_type] << "\nInputEdges";
+  for (QOREdge* edge : _inputEdges) ioOut << " " << edge->GetPersistentTag();
+  const unsigned label = _inputDataNumber ? _inputDataNumber : _number;
+  auto head = [&](const char* kind, size_t i) -> QORVUXOutput& {
+    return ioOut << "\n TrZone#" << label << kind << int(i) + 1 << "\n";
+  };
+  auto place = [&](const char* what, const QORMathPoint& point) {
+    ioOut << "   " << what << point[0] << " " << point[1] << " " << point[2] << "\n";
+  };
+  auto target = [&](const QORTrZoneTarget& target) {
+    if (!target.edge) return;
+    ioOut << "   TargetEdge = tag" << target.edge->GetPersistentTag() << "\n   EdgeParam  = " << target.param.GetParam()
+          << "\n   Distance   = " << target.distance << "\n";
+    place("TargetPoint= ", target.point);
+  };
+  auto type = [&](const QORTrZonePoint& point) {
+    ioOut << "   Type=" << (point._type == QORTrZonePoint::Free ? "FREE\n" : "CONSTRAINT\n");
+  };
+  for (size_t i = 0; i < _limitPoints.size(); i++) {
+    const QORTrZoneLimitPoint& point = *_limitPoints[i];
+    head("_LimitPoint#", i), place("Coordinates = ", point._point);
+    if (point._edge)
+      ioOut << "   CutEdge = tag " << point._edge->GetPersistentTag()
+            << "\n   Param   = " << point._edgeParam.GetParam() << "\n";
+    type(point);
+  }
+  for (size_t i = 0; i < _insideVertices.size(); i++) {
+    const QORTrZoneInsideVertex& inside = *_insideVertices[i];
+    head("_InsideVertex#", i) << "   TrZInsideVertex : tag" << inside._vertex->GetPersistentTag() << "\n";
+    target(inside._target), type(inside);
+    if (inside._isOnConceptFillet) ioOut << "On concept fillet face\n";
+  }
+  for (size_t i = 0; i < _additionalPoints.size(); i++) {
+    const QORTrZoneAdditionalPoint& point = *_additionalPoints[i];
+    head("_AdditionalPoint#", i), place("Coordinates = ", point._point);
+    target(point._target), type(point);
+  }
+  ioOut << "\n TrZone#" << label << " Size : " << _size << "\n";
+}
+
+/// One description of all fields, for writing and reading.
+struct QORMultiLayerTransitionZone::Writer {
+  QORVUXStream& stream;
+  QORRecordFields fields{stream};
+
+  void Point(const char* iLabel, QORMathPoint& ioPoint) {
+    fields.IsReading() ? void(stream.ReadPoint(ioPoint, iLabel)) : stream.WritePoint(ioPoint, iLabel);
+  }
+  void Param(const char* iLabel, QORCrvParam& ioParam, QOREdge* iEdge) {
+    if (fields.IsReading())
+      stream.ReadCrvParam(ioParam, iEdge ? iEdge->GetCurve() : nullptr, iLabel);
+    else
+      stream.WriteCrvParam(ioParam, iLabel);
+  }
+  void Common(QORTrZonePoint& ioPoint) {
+    short type = ioPoint._type;
+    fields("", ioPoint._boundedFaces), fields("Type", type);
+    ioPoint._type = QORTrZonePoint::Type(type);
+    QORMathPoint end = QORMathPoint() + ioPoint._deformVector;
+    Point("DeformVect", end);
+    ioPoint._deformVector = end - QORMathPoint();
+  }
+  void OnEdge(QORTrZoneEdgePoint& ioPoint) {
+    Point("Point", ioPoint._point), fields("", ioPoint._edge);
+    Param("edgeParam", ioPoint._edgeParam, ioPoint._edge);
+    Common(ioPoint);
+    fields("", ioPoint._uvFaces);
+    ioPoint._uvParams.resize(size_t(ioPoint._uvFaces.Size()));
+    for (int i = 1; i <= ioPoint._uvFaces.Size(); i++) {
+      QORSurParam& param = ioPoint._uvParams[size_t(i) - 1];
+      if (!ioPoint._uvFaces[i]) stream.Refuse("a point of a zone lies on no face");
+      if (fields.IsReading())
+        stream.ReadSurParam(param, ioPoint._uvFaces[i]->GetSurface(), "UVParam");
+      else
+        stream.WriteSurParam(param, "UVParam");
+    }
+  }
+  void Target(QORTrZoneTarget& ioTarget) {
+    fields("", ioTarget.edge), Param("crvParam", ioTarget.param, ioTarget.edge), fields("", ioTarget.face);
+    fields("OffsetDist", ioTarget.distance), Point("ProjectPoint", ioTarget.point);
+  }
+  template <class Points, class Describe>
+  void Each(const char* iLabel, Points& ioPoints, Describe iDescribe) {
+    int count = int(ioPoints.size());
+    if (fields.IsReading())
+      stream.ReadCount(count, iLabel);
+    else
+      stream.WriteLong(count, iLabel);
+    ioPoints.resize(size_t(count));
+    for (auto& point : ioPoints) {
+      if (!point) point = std::make_unique<typename Points::value_type::element_type>();
+      iDescribe(*point);
+    }
+  }
+
+  void Describe(QORMultiLayerTransitionZone& ioZone) {
+    short version = 6, type = ioZone._type;
+    int number = int(ioZone._number), input = int(ioZone._inputDataNumber);
+    fields("iVersion", version), fields("ID", number), fields("InputDataID", input);
+    fields("TrZoneType", type), fields("TrZoneSize", ioZone._size);
+    if (type < 0 || type > QORMLHorizontalZone) stream.Refuse("there is no zone of this type");
+    ioZone._number = unsigned(number), ioZone._inputDataNumber = unsigned(input);
+    ioZone._type = QORMLTransitionZoneType(type);
+    fields("", ioZone._inputEdges), fields("ParallelWireBodies", ioZone._parallelWires);
+    Each("NbLimitPoints", ioZone._limitPoints, [&](auto& point) { OnEdge(point); });
+    Each("NbInsideVertices", ioZone._insideVertices, [&](auto& inside) {
+      fields("", inside._vertex), Common(inside), Target(inside._target), fields("", inside._isOnConceptFillet);
+      if (!inside._vertex) stream.Refuse("a vertex of a zone is missing");
+    });
+    Each("NbAdditionalPoints", ioZone._additionalPoints, [&](auto& point) { OnEdge(point), Target(point._target); });
+  }
+};
+
+void QORMultiLayerTransitionZone::Stream(QORVUXStream& ioStream) const {
+  QORMultiLayerTransitionZone copy(*this);
+  Writer{ioStream}.Describe(copy);
+}
+void QORMultiLayerTransitionZone::Unstream(QORVUXStream& ioStream) { Writer{ioStream}.Describe(*this); }

@@ -1,0 +1,15 @@
+#pragma once
+#include <vector>
+
+#include "Maths/PointVector.h"
+
+namespace layers {
+
+struct MovedPlane {
+  QORMathVector normal;
+  double height;
+};
+/// The shortest way to where planes through one point meet again when each has moved along its normal.
+QORMathVector Mitre(std::vector<MovedPlane> iPlanes);
+
+}  // namespace layers

@@ -1,0 +1,544 @@
+#include "QORMultiLayerTopoBuilderImpl.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Base/Trace.h"
+#include "Geometry/CurveTessellator.h"
+#include "Geometry/Factory.h"
+#include "Layers/LayerMaker.h"
+#include "MultiLayer/ProjectPilot.h"
+#include "QORMultiLayerOffsetMessages.h"
+#include "QORTopTransitionZoneOpe.h"
+#include "Topo/Mitre.h"
+#include "Topology/Places.h"
+#include "Topology/Queries.h"
+#include "Topology/RecordFields.h"
+#include "Topology/ShapeUtilities.h"
+
+using Impl = QORMultiLayerTopoBuilderImpl;
+using layers::CellsOf;
+
+Impl::~QORMultiLayerTopoBuilderImpl() = default;
+
+// ------------------------------------------------------------------ the run
+
+int Impl::RunPersistentOperator() {
+  _topoData = std::make_unique<QORMLOTopoData>();
+  _edgeStarts.clear(), _vertexPoints.clear(), _samples.clear(), _zoneRecords.clear(), _layerWarnings.clear();
+  const layers::Laminate laminate(GetInputBodyWithCheck(), layers, faces, connections);
+  const std::function<void()> steps[] = {
+      [&] { CreateTopoFaces(); },
+      [&] { CreatePolygons(); },
+      [&] { DiscretizeEdges(); },
+      [&] { BuildZoneRecords(laminate); },
+      [&] { CreateTransitionZones(); },
+      [&] { CreateLayerPolygons(); },
+      [&] { LinkPoints(); },
+      [&] { ComputeOffsetPositions(laminate); },
+  };
+  double done = 0;
+  for (auto& step : steps) {
+    step();
+    if (!GetRunContext()->SetProgress(done += 100. / std::size(steps), 100)) return 1;
+  }
+  SetTransitionZoneOffsetVectors();
+  TellWarnings();
+  return 0;
+}
+
+void Impl::RequireDefinitionOfInputAndOutputObjects() { AddInputBody(GetInputBodyWithCheck(), QORTopOtherInput); }
+
+// ------------------------------------------------------------------ faces
+
+namespace {
+
+constexpr int kPseudoLayer = 1000000;  // the face itself, where it is no layer
+
+// Of a layer that a face names twice the one nearer to the base stays.
+void RemoveDuplicateLayers(QORMLOTopoFace& ioFace) {
+  std::vector<int>& ids = ioFace._layerIDs;
+  for (int i = 0; i < int(ids.size()); i++)
+    for (int j = i + 1; j < int(ids.size()); j++) {
+      if (ids[size_t(i)] != ids[size_t(j)]) continue;
+      const int gone = j - i > 1 && std::abs(ioFace._baseLayer - j) < std::abs(ioFace._baseLayer - i) ? i : j;
+      ids.erase(ids.begin() + gone), ioFace._layerOffsets.erase(ioFace._layerOffsets.begin() + gone);
+      if (ioFace._baseLayer > gone) ioFace._baseLayer--;
+      i = -1;
+      break;
+    }
+}
+
+}  // namespace
+
+void Impl::CreateTopoFaces() {
+  for (const QORMLOFaceLayeringInfo& info : faces) {
+    QORRawCollint ids;
+    QORRawColldouble offsets;
+    info.GetLayerIDList(ids), info.GetLayerOffsetList(offsets);
+    if (!info.GetFace() || !offsets.Size()) continue;
+    auto face = std::make_unique<QORMLOTopoFace>();
+    face->_face = info.GetFace(), face->_baseLayer = info.GetBaseLayerID() - 1;
+    face->_layerIDs.assign(ids.begin(), ids.end()), face->_layerOffsets.assign(offsets.begin(), offsets.end());
+    if (QORkyvOrientationUtil::ComputeOrientationFaceVsShell(info.GetFace(), GetInputBody()) < 0) {
+      for (double& offset : face->_layerOffsets) offset = -offset;
+    } else {
+      std::reverse(face->_layerIDs.begin(), face->_layerIDs.end());
+      std::reverse(face->_layerOffsets.begin(), face->_layerOffsets.end());
+      face->_baseLayer = ids.Size() - 1 - face->_baseLayer;
+    }
+    if (!info.IsBaseWithoutProperty()) RemoveDuplicateLayers(*face);
+    for (int id : face->_layerIDs)
+      _topoData->_mapLayerToTopoFace[id].push_back(int(_topoData->_topoFaceList.size()) + 1);
+    if (info.IsBaseWithoutProperty()) {
+      const bool isFirst = face->_baseLayer < 0;
+      face->_baseLayer = isFirst ? 0 : int(face->_layerIDs.size());
+      face->_layerIDs.insert(face->_layerIDs.begin() + face->_baseLayer, kPseudoLayer);
+      face->_layerOffsets.insert(face->_layerOffsets.begin() + face->_baseLayer, 0);
+    }
+    _topoData->_mapFaceToTopoFace.try_emplace(face->_face, face.get());
+    _topoData->_topoFaceList.push_back(std::move(face));
+  }
+}
+
+// ------------------------------------------------------------------ polygons on the skin
+
+namespace {
+
+template <class Point>
+void TieRing(const std::vector<Point*>& iPoints, Point* Point::*iLink) {
+  for (size_t i = 0; i < iPoints.size(); i++) (*iPoints[i]).*iLink = iPoints[(i + 1) % iPoints.size()];
+}
+
+/// Place and frame of a point whose edge parameter is known.
+void Locate(QORMLOPolygonPoint& ioPoint, const QORCrvParam& iOnEdge) {
+  ioPoint._pEdge->GetCurve()->EvalPoint(iOnEdge, ioPoint._baseCoord);
+  ioPoint._offsetCoord = ioPoint._baseCoord;
+  ioPoint._pEdge->EvalTangent(iOnEdge, ioPoint._tangent);
+  if (!ioPoint._oriEdgeToLoop) ioPoint._tangent = -ioPoint._tangent;
+  QORPCurve* const curve = ioPoint.GetPCurve();
+  if (!curve) return;
+  ioPoint._pEdge->ConvertParam(iOnEdge, curve, ioPoint._crvParam);
+  curve->EvalUV(ioPoint._crvParam, ioPoint._surParam);
+  curve->GetSurface()->EvalNormal(ioPoint._surParam, ioPoint._normal);
+}
+
+}  // namespace
+
+Impl::Point* Impl::CreateCorner(QORMLOTopoFace& iFace, QORMLOPolygon& ioPolygon, QOREdge* iEdge, short iSide) {
+  Point* const corner = _topoData->AddPolygonPoint(std::make_unique<Point>());
+  corner->_computingType = 1, corner->_pEdge = iEdge, corner->_pFace = iFace._face, corner->_pPolygon = &ioPolygon;
+  corner->_oriEdgeToLoop = iSide > 0, corner->_nextLayer = corner;
+  short orientation = 1;
+  iEdge->GetPCurve(iFace._face, 0, &orientation);
+  corner->_oriPCurveToEdge = orientation > 0;
+  QORCrvLimits limits;
+  iEdge->GetLimits(limits);
+  Locate(*corner, iSide > 0 ? limits.GetLow() : limits.GetHigh());
+  ioPolygon._cornerIDs.push_back(corner->_ID);
+  _edgeStarts[iEdge->GetPersistentTag()].push_back(corner);
+  _vertexPoints[corner->GetStartVertex()->GetPersistentTag()].push_back(corner);
+  return corner;
+}
+
+void Impl::CreatePolygons() {
+  for (size_t i = 0; i < _topoData->_topoFaceList.size(); i++) {
+    QORMLOTopoFace& face = *_topoData->_topoFaceList[i];
+    for (int k = 1; k <= face._face->GetNbDomains(); k++) {
+      QORMLOPolygon* const polygon = _topoData->AddPolygon(std::make_unique<QORMLOPolygon>());
+      polygon->_topoFace = (long long)(i) + 1, polygon->_layerID = face._layerIDs[size_t(face._baseLayer)];
+      polygon->_nextLayerPolygon = polygon->_ID;
+      face._basePolygonIDs.push_back(polygon->_ID);
+      QORDomain* const loop = face._face->GetDomain(k);
+      Points corners;
+      for (int e = 1; e <= loop->GetNbCells(); e++) {
+        short side = 1;
+        QORCell* const edge = loop->GetCell(e, &side);
+        corners.push_back(CreateCorner(face, *polygon, edge->CastToEdge(), side));
+      }
+      TieRing(corners, &Point::_pNextPolygonPoint), TieRing(corners, &Point::_pNextCorner);
+      std::reverse(corners.begin(), corners.end());
+      TieRing(corners, &Point::_pPrevPolygonPoint), TieRing(corners, &Point::_pPrevCorner);
+    }
+    const std::vector<int>& loops = face._basePolygonIDs;
+    for (size_t k = 0; k < loops.size(); k++)
+      _topoData->GetPolygon(loops[k])->_nextPolygon = loops[(k + 1) % loops.size()];
+  }
+  for (auto& [vertex, points] : _vertexPoints) TieRing(points, &Point::_pNextAdjacentBasePolygonPoint);
+}
+
+namespace {
+
+/// How far apart points lie along an edge whose ends are this far from each other.
+double StepOf(double iLength) {
+  constexpr double kMost = 5;
+  const double step = iLength >= 1      ? 0.25 * iLength + 0.01
+                      : iLength >= 0.75 ? iLength / 3 + 0.001
+                      : iLength >= 0.5  ? 0.5 * iLength + 0.001
+                                        : 1;
+  return std::min(kMost, step);
+}
+
+}  // namespace
+
+void Impl::DiscretizeEdges() {
+  for (auto& [tag, starts] : _edgeStarts) {
+    QOREdge* const edge = starts[0]->_pEdge;
+    const double scale = GetFactory()->GetTolerance()->GetScale();
+    QORCurveTessellator tessellator(0.01 * scale, QORPI / 4);
+    tessellator.SetStep(scale * StepOf(starts[0]->_baseCoord.DistanceTo(starts[0]->_pNextCorner->_baseCoord)));
+    QORCrvLimits limits;
+    edge->GetLimits(limits);
+    tessellator.AddCurve(edge->GetCurve(), limits), tessellator.Run();
+    QORMathSetOfPointsND *points = nullptr, *places = nullptr;
+    tessellator.GetCurve(edge->GetCurve(), points, places);
+    for (int i = 1; places && i + 1 < places->GetNumberOfPoints(); i++) {
+      double place;
+      places->GetPoint(i, &place);
+      InsertSample(starts, edge->GetCurve()->CreateParam(place), Point::Sibling);
+    }
+  }
+}
+
+/// Into all polygons that run along the edge, at its place among the others there.
+void Impl::InsertSample(Points& ioStarts, const QORCrvParam& iPlace, Point::Type iType) {
+  Points placed;
+  for (Point* start : ioStarts) {
+    Point* const sample = _topoData->AddPolygonPoint(start->CreateSiblingPoint());
+    sample->_type = iType, sample->_computingType = iType == Point::Limit ? 1 : 2, sample->_nextLayer = sample;
+    Locate(*sample, iPlace);
+    const double along = (start->GetOriPCurveToLoop() ? 1 : -1);
+    Point* before = start;
+    while (before->_pNextPolygonPoint->_type != Point::Corner &&
+           along * (before->_pNextPolygonPoint->_crvParam.GetParam() - sample->_crvParam.GetParam()) < 0)
+      before = before->_pNextPolygonPoint;
+    Point* const after = before->_pNextPolygonPoint;
+    sample->_pPrevPolygonPoint = before, sample->_pNextPolygonPoint = after;
+    before->_pNextPolygonPoint = sample, after->_pPrevPolygonPoint = sample;
+    sample->_pPrevCorner = start, sample->_pNextCorner = start->_pNextCorner;
+    placed.push_back(sample);
+  }
+  TieRing(placed, &Point::_pNextAdjacentBasePolygonPoint);
+  _samples.push_back(placed);
+}
+
+// ------------------------------------------------------------------ zones
+
+/// Where a layer goes on smoothly but changes its height by more than a tenth.
+std::vector<Impl::MLOLayerStep> Impl::DetectLayerSteps(const layers::Laminate& iLaminate, int iLayerID) const {
+  constexpr double kLeastStep = 0.1, kSteepest = QORPI / 4;
+  std::vector<MLOLayerStep> steps;
+  auto heightOn = [&](QORFace* face) {
+    const layers::Stack* const stack = iLaminate.StackOn(face);
+    return stack && stack->Carries(iLayerID) ? stack->HeightOf(stack->Find(iLayerID)) : std::nan("");
+  };
+  for (QORCell* edge : CellsOf(GetInputBody(), 1)) {
+    const QORListPtrQORFace pair = layers::PairAt(GetInputBody(), edge);
+    if (!pair.Size()) continue;
+    const double heights[2] = {heightOn(pair[1]), heightOn(pair[2])};
+    if (!(std::abs(heights[0] - heights[1]) > kLeastStep)) continue;
+    double angle = 0;
+    QORTopTools::LocalAngleComputation(edge->CastToEdge(), pair[1], pair[2], 0.5, angle);
+    if (std::abs(angle - QORPI) < kSteepest)
+      steps.push_back({edge->CastToEdge(), pair[std::abs(heights[0]) < std::abs(heights[1]) ? 1 : 2]});
+  }
+  return steps;
+}
+
+/// A record for each chain of steps.
+void Impl::BuildZoneRecords(const layers::Laminate& iLaminate) {
+  for (int layer : _topoData->GetLayerIDs()) {
+    const std::vector<MLOLayerStep> steps = DetectLayerSteps(iLaminate, layer);
+    QORListPtrQOREdge edges;
+    for (const MLOLayerStep& step : steps) edges.Append(step.edge);
+    QORListPtrListPOfQOREdge chains;
+    if (edges.Size()) QORGMLumoShapeUtilities::GetGroupsOfConnexEdges(GetInputBody(), edges, chains);
+    for (QORListPtrQOREdge* chain : chains) {
+      MLOZoneRecord record{layer, {}, nullptr};
+      for (const MLOLayerStep& step : steps)
+        if (chain->Locate(step.edge)) record.steps.push_back(step);
+      _zoneRecords.push_back(std::move(record));
+      delete chain;
+    }
+  }
+}
+
+/// One operator for each layer. Where its zones end, all polygons along the edge get a point.
+void Impl::CreateTransitionZones() {
+  const bool dividesFaces = GetMLOProjectStatus(QORMLOProjectPilot::POLYMORPH_DIVIDEFACES);
+  for (size_t first = 0, end; first < _zoneRecords.size(); first = end) {
+    const int layer = _zoneRecords[first].layer;
+    layers::Scratch scratch(GetFactory());
+    QORListPtrQORCell carriers;
+    for (long long face : _topoData->GetTopoFacesOfLayer(layer))
+      carriers.AppendUnique(_topoData->_topoFaceList[size_t(face) - 1]->_face);
+    const std::unique_ptr<QORTopTransitionZoneOpe> zones(QORCreateTopTransitionZoneOpe(
+        GetFactory(), QORTopData(GetTopData().GetSoftwareConfiguration()), scratch.Extract(GetInputBody(), carriers)));
+    std::vector<size_t> accepted;  // records by the number of their group
+    for (end = first; end < _zoneRecords.size() && _zoneRecords[end].layer == layer; end++) {
+      QORListPtrQORFace low;
+      QORListPtrQOREdge edges;
+      double height = 0;
+      for (const MLOLayerStep& step : _zoneRecords[end].steps) {
+        low.AppendUnique(step.low), edges.Append(step.edge);
+        for (QORFace* face : layers::PairAt(GetInputBody(), step.edge))
+          height = std::max(height, std::abs(_topoData->GetTopoFace(face)->ComputeOffsetFromBaseLayer(layer)));
+      }
+      const long status = dividesFaces ? zones->AppendWithStepHeight(low, edges, height, QORMLVerticalZone)
+                                       : zones->Append(low, edges, QORMLOZoneLength(height), QORMLVerticalZone);
+      if (status == S_OK) accepted.push_back(end);
+    }
+    if (QORTry([&] { zones->Run(); })) continue;  // the layer gets no zones
+    QORListPtrQORMultiLayerTransitionZone found;
+    zones->GetTransitionZones(found);
+    for (QORMultiLayerTransitionZone* zone : found) {
+      _zoneRecords[accepted[zone->GetInputDataNumber() - 1]].zone =
+          std::make_unique<QORMultiLayerTransitionZone>(*zone);
+      for (int i = 1; i <= zone->GetNbLimitPoints(); i++) {
+        QORCrvParam place;
+        QORListPtrQORFace around;
+        QORMathPoint point;
+        QOREdge* const edge = zone->GetLimitPoint(i)->GetCutEdge(place, around);
+        zone->GetLimitPoint(i)->GetPoint(point);
+        Points& starts = _edgeStarts[edge->GetPersistentTag()];
+        constexpr double kNear = 0.5;  // a point of the polygon that lies so near stands for it
+        bool isThere = starts.empty();
+        for (Point* at = isThere ? nullptr : starts[0]; at && !isThere; at = at->_pNextPolygonPoint) {
+          isThere = at->_baseCoord.DistanceTo(point) < kNear;
+          if (isThere && at->_type == Point::Sibling) at->_type = Point::Limit;
+          if (at == starts[0]->_pNextCorner) break;
+        }
+        if (!isThere) InsertSample(starts, place, Point::Limit);
+      }
+    }
+  }
+}
+
+// ------------------------------------------------------------------ polygons of the layers
+
+/// Each further layer of a face gets its own copy of the polygons: those below the base first, the nearest before the
+/// others.
+void Impl::CreateLayerPolygons() {
+  for (auto& face : _topoData->_topoFaceList) {
+    std::vector<int> order;  // places in the list of layers
+    for (int i = face->_baseLayer - 1; i >= 0; i--) order.push_back(i);
+    for (int i = face->_baseLayer + 1; i < int(face->_layerIDs.size()); i++) order.push_back(i);
+    std::vector<QORMLOPolygon*> last;  // of each loop, in the layer before
+    std::map<Point*, Point*> lastPoint;
+    for (int id : face->_basePolygonIDs) last.push_back(_topoData->GetPolygon(id));
+    const std::vector<QORMLOPolygon*> base = last;
+    for (int position : order) {
+      std::vector<QORMLOPolygon*> copies;
+      for (size_t k = 0; k < base.size(); k++) {
+        auto made = std::make_unique<QORMLOPolygon>(*base[k]);
+        made->_type = position < face->_baseLayer ? 1 : 2, made->_layerID = face->_layerIDs[size_t(position)];
+        made->_cornerIDs.clear();
+        QORMLOPolygon* const copy = _topoData->AddPolygon(std::move(made));
+        Points points, corners;
+        for (int id : base[k]->GetPolygonPointIDs(*_topoData)) {
+          Point* const from = _topoData->GetPolygonPoint(id);
+          Point* const point = _topoData->AddPolygonPoint(from->Clone());
+          point->_pPolygon = copy;
+          points.push_back(point);
+          if (point->_type == Point::Corner) corners.push_back(point), copy->_cornerIDs.push_back(point->_ID);
+          Point*& before = lastPoint.try_emplace(from, from).first->second;
+          before->_nextLayer = point, point->_nextLayer = from, before = point;
+        }
+        TieRing(points, &Point::_pNextPolygonPoint), TieRing(corners, &Point::_pNextCorner);
+        for (Point* point : points) point->_pNextPolygonPoint->_pPrevPolygonPoint = point;
+        for (size_t i = 0, corner = corners.size() - 1; i < points.size(); i++) {
+          if (points[i]->_type == Point::Corner) {
+            points[i]->_pPrevCorner = corners[corner], corner = (corner + 1) % corners.size();
+          } else {
+            points[i]->_pPrevCorner = corners[corner];
+            points[i]->_pNextCorner = corners[(corner + 1) % corners.size()];
+          }
+        }
+        last[k]->_nextLayerPolygon = copy->_ID, copy->_nextLayerPolygon = base[k]->_ID, last[k] = copy;
+        copies.push_back(copy);
+      }
+      for (size_t k = 0; k < copies.size(); k++) copies[k]->_nextPolygon = copies[(k + 1) % copies.size()]->_ID;
+    }
+  }
+}
+
+void Impl::LinkPoints() {
+  auto inAllLayers = [](const Points& base) {
+    Points all;
+    for (Point* point : base) all.push_back(point), point->GetOtherLayerPoints(all);
+    return all;
+  };
+  for (auto& [edge, starts] : _edgeStarts) LinkGroup(inAllLayers(starts), &Point::_pNextNeighborPolygonPoint);
+  for (auto& [vertex, points] : _vertexPoints) LinkGroup(inAllLayers(points), &Point::_pNextLinkedPolygonPoint);
+  for (const Points& sample : _samples) LinkGroup(inAllLayers(sample), &Point::_pNextLinkedPolygonPoint);
+}
+
+/// Rings of points that belong to one layer, or to layers that go on in each other.
+void Impl::LinkGroup(const Points& iPoints, Point* Point::*iLink) {
+  std::vector<bool> isPlaced(iPoints.size());
+  for (size_t i = 0; i < iPoints.size(); i++) {
+    if (isPlaced[i]) continue;
+    Points ring{iPoints[i]};
+    for (bool grows = true; std::exchange(grows, false);)
+      for (size_t k = i + 1; k < iPoints.size(); k++)
+        if (!isPlaced[k] && std::any_of(ring.begin(), ring.end(),
+                                        [&](Point* member) { return CanJoinPoints(*member, *iPoints[k], iPoints); }))
+          ring.push_back(iPoints[k]), isPlaced[k] = grows = true;
+    TieRing(ring, iLink);
+  }
+}
+
+int Impl::FindLayerConnection(int iOne, int iOther) const {
+  for (size_t i = 0; i < connections.size(); i++) {
+    const int source = connections[i].GetSourceLayerID(), target = connections[i].GetTargetLayerID();
+    if ((source == iOne && target == iOther) || (source == iOther && target == iOne)) return int(i);
+  }
+  return -1;
+}
+
+bool Impl::CanJoinPoints(Point& iOne, Point& iOther, const Points& iWitnesses) {
+  const int one = iOne.GetLayerID(), other = iOther.GetLayerID();
+  if (one == other) return true;
+  auto areConnected = [&](Point& first, Point& second) {
+    const int connection = FindLayerConnection(first.GetLayerID(), second.GetLayerID());
+    if (connection < 0) return false;
+    // Layers that lie on each other somewhere here cannot be one.
+    auto carries = [&](const Point& point, int layer) {
+      const std::vector<int>& ids = _topoData->GetTopoFace(point._pFace)->_layerIDs;
+      return std::find(ids.begin(), ids.end(), layer) != ids.end();
+    };
+    if (first._pFace == second._pFace) AddLayerWarning(QORMLOConnectionInStack, connection, first);
+    return !carries(first, second.GetLayerID()) && !carries(second, first.GetLayerID());
+  };
+  if (areConnected(iOne, iOther)) return true;
+  for (Point* witness : iWitnesses) {
+    const int third = witness->GetLayerID();
+    if (third == one || third == other || FindLayerConnection(one, third) < 0 ||
+        FindLayerConnection(other, third) < 0 || !areConnected(iOne, *witness) || !areConnected(iOther, *witness))
+      continue;
+    AddLayerWarning(QORMLOConnectionOverThird, FindLayerConnection(other, third), iOne);
+    return true;
+  }
+  return false;
+}
+
+void Impl::AddLayerWarning(const char* iKey, int iConnection, Point& iPoint) {
+  if (iPoint._pEdge) _layerWarnings[{iKey, iConnection}].AppendUnique(iPoint._pEdge);
+}
+
+void Impl::TellWarnings() {
+  for (auto& [warning, edges] : _layerWarnings) Warn(warning.first, edges);
+}
+
+// ------------------------------------------------------------------ places in the layers
+
+/// A point lies where the faces round it meet that carry its layer, each moved by the height of the layer there.
+void Impl::ComputeOffsetPositions(const layers::Laminate& iLaminate) {
+  QORBody* const skin = GetInputBody();
+  layers::Heights::Ground ground(skin, layers::FinestDetail(iLaminate));
+  std::map<const QORCell*, QORShell*> shells;
+  for (int layer : _topoData->GetLayerIDs()) {
+    const QORListPtrQORCell own = iLaminate.FacesOf(layer);
+    const layers::Heights heights(iLaminate.PliesTo(layer), ground);
+    const layers::Neighbours neighbours = layers::FindNeighbours(iLaminate, layer, own, heights);
+    std::map<const Point*, bool> isDone;
+    for (auto& point : _topoData->_polygonPointList) {
+      if (point->GetLayerID() != layer || isDone[point.get()]) continue;
+      QORListPtrQORFace around;
+      if (QORVertex* const vertex = point->GetStartVertex())
+        QORGMLumoShapeUtilities::GetAdjacentFaces(nullptr, vertex, skin, around);
+      else
+        TopologicalBasic::GetBnddFaces(point->_pEdge, skin, around);
+      std::vector<layers::MovedPlane> planes;
+      for (QORFace* face : around) {
+        const auto neighbour = neighbours.find(face);
+        if (neighbour == neighbours.end() && !own.Locate(face)) continue;
+        QORSurParam place;
+        QORMathVector normal;
+        if (!face->GetSurface()->GetParamOf(point->_baseCoord, place)) continue;
+        QORShell*& shell = shells[face];
+        if (!shell) shell = QORTopTools::GetShell(skin, face);
+        QORTopTools::EvalNormalOnShell(face, normal, &place, shell);
+        planes.push_back(
+            {normal, neighbour == neighbours.end() ? heights.At(point->_baseCoord, face) : neighbour->second});
+      }
+      const QORMathVector way = layers::Mitre(planes);
+      Points ring{point.get()};
+      point->GetLinkedPoints(ring);
+      for (Point* linked : ring) {
+        linked->_offsetCoord = linked->_baseCoord + way, linked->_offsetNormal = way, isDone[linked] = true;
+        if (way.Norm() > 0) linked->_offsetNormal.Normalize();
+      }
+    }
+  }
+}
+
+/// The points of the zones move as the layer does there.
+void Impl::SetTransitionZoneOffsetVectors() {
+  if (GetMLOProjectLevel(QORMLOProjectPilot::MLO_BORDERWAVES) <= 0 &&
+      GetMLOProjectLevel(QORMLOProjectPilot::POLYMORPH_DIVIDEFACES) < 1)
+    return;
+  for (MLOZoneRecord& record : _zoneRecords) {
+    if (!record.zone) continue;
+    auto follow = [&](auto& zonePoint, const QORMathPoint& place) {
+      constexpr double kNear = 0.5;
+      const Point* nearest = nullptr;
+      for (auto& point : _topoData->_polygonPointList)
+        if (point->GetLayerID() == record.layer && point->_baseCoord.DistanceTo(place) < kNear &&
+            (!nearest || point->_baseCoord.DistanceTo(place) < nearest->_baseCoord.DistanceTo(place)))
+          nearest = point.get();
+      if (nearest) zonePoint.SetDeformVector(nearest->_offsetCoord - nearest->_baseCoord);
+    };
+    for (int i = 1; i <= record.zone->GetNbLimitPoints(); i++) {
+      QORMathPoint place;
+      record.zone->GetLimitPoint(i)->GetPoint(place);
+      follow(*record.zone->GetLimitPoint(i), place);
+    }
+    for (int i = 1; i <= record.zone->GetNbInsideVertices(); i++) {
+      QORMathPoint place;
+      record.zone->GetInsideVertex(i)->GetVertex()->GetMathPoint(place);
+      follow(*record.zone->GetInsideVertex(i), place);
+    }
+    _topoData->_mapLayerToTrZones[record.layer].push_back(std::move(record.zone));
+  }
+}
+
+// ------------------------------------------------------------------ record and dump
+
+void Impl::Describe(QORRecordFields& ioFields) {
+  auto describe = [](QORRecordFields& ioRecord, auto& ioOne) { ioOne.Describe(ioRecord); };
+  ioFields.Each("", faces, describe), ioFields.Each("", layers, describe);
+  if (ioFields.GetVersion() >= 2) ioFields.Each("", connections, describe);
+}
+
+void Impl::WriteOutput(QORVUXStream& ioStream) { _topoData->Stream(ioStream); }
+
+unsigned char Impl::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int) {
+  if (!_referenceTopoData) {
+    _referenceTopoData = std::make_unique<QORMLOTopoData>();
+    _referenceTopoData->Unstream(ioStream);
+  }
+  const bool isSame = _referenceTopoData->CompareWithReference(*_topoData, GetFactory()->GetResolution());
+  if (!isSame) ioOut << "The points of the layers lie elsewhere than in the record.\n";
+  return isSame;
+}
+
+void Impl::Dump(QORVUXOutput& ioOut) {
+  constexpr const char *kRule = "*===============================================*\n",
+                       *kLine = "-------------------------------------------------\n";
+  ioOut << kRule << "            QORMultiLayerTopoBuilderImpl         \n" << kRule;
+  ioOut << kLine << "            Face Layering Info                   \n" << kLine;
+  int stacked = 0;
+  for (const QORMLOFaceLayeringInfo& face : faces) {
+    QORRawCollint ids;
+    face.GetLayerIDList(ids);
+    face.Dump(ioOut), stacked += ids.Size() > 1;
+  }
+  const int count = int(faces.size());
+  ioOut << kLine << " Nb stacking faces : " << stacked << " / Nb faces : " << count << " ("
+        << (count ? 100 * stacked / count : 0) << "%)\n";
+  ioOut << kLine << kLine << "                  Layer Info                     \n" << kLine;
+  for (const QORMLOLayerInfoForMLR& layer : layers) layer.Dump(ioOut);
+  ioOut << kLine << "               Layer Connection                  \n" << kLine;
+  for (const QORMLOLayerConnection& connection : connections) connection.Dump(ioOut);
+}

@@ -1,0 +1,361 @@
+#include "Zones/QORMultiLayerTransitionZoneData.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Base/Trace.h"
+#include "Geometry/Factory.h"
+#include "Geometry/PointOnGeometry.h"
+#include "Maths/Boxes.h"
+#include "MultiLayer/OffsetUtilities.h"
+#include "MultiLayer/ProjectPilot.h"
+#include "Operators/ParallelRow.h"
+#include "Topology/RecordFields.h"
+#include "Topology/ShapeUtilities.h"
+
+using Data = QORMultiLayerTransitionZoneData;
+
+namespace {
+
+/// The nearest place of an edge, its ends included.
+struct Foot {
+  QORCrvParam param;
+  QORMathPoint point;
+  double distance = HUGE_VAL;
+  QORVertex* vertex = nullptr;  // when it is an end
+};
+
+Foot FootOn(QOREdge* iEdge, const QORMathPoint& iPoint) {
+  QORCrvLimits limits;
+  iEdge->GetLimits(limits);
+  Foot foot;
+  for (QORVertex* end : {iEdge->GetStartVertex(), iEdge->GetEndVertex()}) {
+    QORMathPoint point;
+    end->GetMathPoint(point);
+    if (const double distance = point.DistanceTo(iPoint); distance < foot.distance)
+      foot = {end == iEdge->GetStartVertex() ? limits.GetLow() : limits.GetHigh(), point, distance, end};
+  }
+  const std::unique_ptr<QORProjectionPtCrv> feet(
+      QORCreateProjection(iEdge->GetFactory(), nullptr, iPoint, iEdge->GetCurve(), limits));
+  for (int i = 1; i <= feet->GetNumberOfSolutions(); i++)
+    if (feet->GetDistance(i) < foot.distance - 1e-9) {
+      foot.distance = feet->GetDistance(i), foot.vertex = nullptr;
+      feet->GetParam(i, foot.param);
+      iEdge->GetCurve()->EvalPoint(foot.param, foot.point);
+    }
+  return foot;
+}
+
+QORListPtrQORFace FacesAt(QOREdge* iEdge, QORBody* iBody) {
+  QORListPtrQORCell cells;
+  iEdge->GetBoundedCells(iBody, cells);
+  QORListPtrQORFace faces;
+  for (QORCell* face : cells) faces.AppendUnique(face->CastToFace());
+  return faces;
+}
+
+template <class Point>
+void AddParamsOnFaces(Point& ioPoint, QOREdge* iEdge, const QORCrvParam& iPlace, const QORListPtrQORFace& iFaces) {
+  for (QORFace* face : iFaces) {
+    QORPCurve* const curve = iEdge->GetPCurve(face);
+    QORCrvParam onCurve;
+    QORSurParam place;
+    if (curve && iEdge->ConvertParam(iPlace, curve, onCurve) >= 0 && curve->EvalUV(onCurve, place))
+      ioPoint.AddUVParam(place, face);
+  }
+}
+
+}  // namespace
+
+// ------------------------------------------------------------------ input
+
+long Data::CheckInput() const {
+  const bool isComplete = inputEdges.Size() && inputFaces.Size() && offsetValues.Size() == inputEdges.Size();
+  return isComplete && !inputEdges.Locate(nullptr) && !inputFaces.Locate(nullptr) ? S_OK : E_FAIL;
+}
+
+void Data::Describe(QORRecordFields& ioFields) {
+  short version = 3, zoneType = trZoneType, valueType = inputValueType;
+  ioFields("iVersion", version), ioFields("", inputEdges), ioFields("", inputFaces);
+  std::vector<double> values(offsetValues.begin(), offsetValues.end());
+  ioFields.Each("", values, [](QORRecordFields& ioValue, double& ioLength) { ioValue.Length("", ioLength); });
+  offsetValues = QORRawColldouble(values.data(), int(values.size()));
+  ioFields("TrZoneType", zoneType), ioFields("Type", valueType), ioFields.Length("StepHeight", stepHeight);
+  if (zoneType < 0 || zoneType > QORMLHorizontalZone) ioFields.Refuse("there is no zone of this type");
+  trZoneType = QORMLTransitionZoneType(zoneType), inputValueType = InputValueType(valueType);
+}
+
+void Data::DumpObj(QORVUXOutput& ioOut) const {
+  static const char* const types[] = {"Unknown", "Vertical", "Horizontal"};
+  ioOut << "    TrZoneType=" << types[trZoneType] << "\n";
+  auto tag = [&](const char* what, int i, QORGeometry* cell) -> QORVUXOutput& {
+    ioOut << "    " << what << "[" << i << "]=";
+    return cell ? ioOut << "tag " << cell->GetPersistentTag() : ioOut << "NULL";
+  };
+  for (int i = 1; i <= inputFaces.Size(); i++) tag("InputFaces", i, inputFaces[i]) << "\n";
+  ioOut << "\n";
+  if (inputEdges.Size() != offsetValues.Size()) ioOut << " #SEVERE ERROR : nbEdges != nbOffset !! \n";
+  for (int i = 1; i <= inputEdges.Size() && inputEdges.Size() == offsetValues.Size(); i++) {
+    tag("InputEdges", i, inputEdges[i]) << " - {" << offsetValues[i] << "mm}";
+    if (adaptedOffsetValues.Size() == inputEdges.Size()) ioOut << " - {A " << adaptedOffsetValues[i] << "mm}";
+    ioOut << "\n";
+  }
+  ioOut << "Input value type : \n";
+  if (inputValueType == StepHeight)
+    ioOut << "STEPHEIGHT : " << stepHeight << "\n\n";
+  else
+    ioOut << (inputValueType == Offset ? "OFFSET" : inputValueType == Part ? "PART" : "UNDEF") << "\n\n";
+}
+
+void Data::Clean() {
+  _reach.reset(), _mesh.reset(), _scratch.reset();
+  _smoothArea = nullptr, _layer = nullptr;
+  _movingWires.clear(), _parallelWires.RemoveAll(), _conceptFilletFaces.RemoveAll();
+}
+
+// ------------------------------------------------------------------ the faces of the zone
+
+long Data::ComputeSmoothArea(QORBody* iLayer, double iTolerance) {
+  constexpr double kAngle = 0.04;  // of faces that go on in each other
+  Clean();
+  _layer = iLayer, _tolerance = iTolerance, _scratch = std::make_unique<layers::Scratch>(iLayer->GetFactory());
+  for (QOREdge* edge : inputEdges)
+    if (!edge->IsIn(iLayer)) return E_FAIL;
+  QORListPtrQORFace stops, seeds, area;
+  QORGMLumoShapeUtilities::GetAdjacentFaces(nullptr, inputEdges, iLayer, stops);
+  stops.Remove(inputFaces);
+  QORMultiLayerOffsetUtilities::ComputeConceptFilletFaces(iLayer->GetFactory(), nullptr, iLayer, GetOffsetValue(),
+                                                          _conceptFilletFaces, nullptr, nullptr, &inputEdges);
+  for (QORFace* face : inputFaces)
+    if (!_conceptFilletFaces.Locate(face)) seeds.Append(face);
+  stops.Append(_conceptFilletFaces);
+  if (seeds.Size()) QORGMLumoShapeUtilities::GetSmoothAdjacentFaces(nullptr, seeds, iLayer, area, kAngle, &stops);
+  for (QORFace* face : inputFaces) area.AppendUnique(face);
+
+  // Faces that touch the end of the layer at one of its corners only.
+  QORListPtrQORVertex corners;
+  for (int i = 1; i <= inputEdges.Size(); i++)
+    for (int k = i + 1; k <= inputEdges.Size(); k++)
+      QORGMLumoShapeUtilities::GetCommonVertices(inputEdges[i], inputEdges[k], corners);
+  QORListPtrQORFace around;
+  if (corners.Size()) QORGMLumoShapeUtilities::GetAdjacentFaces(nullptr, corners, iLayer, around);
+  for (QORFace* face : around)
+    if (std::none_of(inputEdges.begin(), inputEdges.end(), [&](QOREdge* edge) { return edge->Bounds(face); }))
+      area.AppendUnique(face);
+
+  QORListPtrQORCell cells;
+  for (QORFace* face : iLayer->GetFaces())
+    if (area.Locate(face)) cells.Append(face);
+  _smoothArea = _scratch->Extract(iLayer, cells);
+  return _smoothArea ? S_OK : E_FAIL;
+}
+
+long Data::ComputeMovingWires() {
+  if (!_smoothArea) return E_FAIL;
+  QORListPtrQORDomain shells;
+  _smoothArea->GetDomains(shells, 2);
+  for (QORDomain* shell : shells) {
+    QORListPtrQORCell edges, faces;
+    shell->GetCells(1, edges), shell->GetCells(2, faces);
+    MovingWire wire;
+    for (QOREdge* edge : inputEdges)
+      if (edges.Locate(edge)) wire.edges.Append(edge);
+    for (QORCell* face : faces) wire.faces.Append(face->CastToFace());
+    if (wire.edges.Size()) _movingWires.push_back(wire);
+  }
+  if (_movingWires.empty()) return E_FAIL;
+  QORMathBox box;
+  _smoothArea->GetBox(box);
+  const double length = GetOffsetValue();
+  _mesh = std::make_unique<QORSkinMesh>(_smoothArea,
+                                        std::clamp(1e-4 * length, 1e-5 * box.GetDiagonal(), 1e-3 * box.GetDiagonal()));
+  _reach = std::make_unique<QORSkinReach>(*_mesh, inputEdges, 1.5 * length);
+  return S_OK;
+}
+
+double Data::DistanceAt(QOREdge* iEdge, double iParam) const {
+  QORMathPoint place;
+  iEdge->GetCurve()->EvalPoint(iEdge->GetCurve()->CreateParam(iParam), place);
+  return _reach->GetDistance(place);
+}
+
+// ------------------------------------------------------------------ its border
+
+// Too long a zone would take all that is left: nine tenths of it are kept in mind.
+long Data::AdaptOffsetValue() {
+  QORListPtrQORVertex vertices;
+  QORListPtrQOREdge border;
+  QORGMLumoShapeUtilities::GetFreeBorderEdges(_smoothArea, nullptr, border);
+  QORGMLumoShapeUtilities::GetVerticesFromEdges(border, vertices);
+  double farthest = 0;
+  for (QORVertex* vertex : vertices) {
+    QORMathPoint place;
+    vertex->GetMathPoint(place);
+    farthest = std::max(farthest, _reach->GetDistance(place));
+  }
+  if (farthest > GetOffsetValue() + _tolerance) return S_OK;
+  adaptedOffsetValues.RemoveAll();
+  for (int i = 0; i < inputEdges.Size(); i++) adaptedOffsetValues.Append(0.9 * farthest);
+  return E_FAIL;
+}
+
+long Data::ComputeParallelWires() {
+  constexpr int kMostEdges = 3;
+  constexpr double kLeastSlope = 7.5;  // lengths of a zone in heights of its step: a longer one needs no border
+  const double length = GetOffsetValue();
+  const bool isFlat = inputValueType == StepHeight && kLeastSlope * stepHeight <= length;
+  if (trZoneType == QORMLHorizontalZone || isFlat) return E_FAIL;
+  for (const MovingWire& wire : _movingWires) {
+    if (wire.edges.Size() > kMostEdges) continue;
+    QORListPtrQORCell edges;
+    edges.Append(wire.edges);
+    QORTopParallelRow row(_layer->GetFactory(), QORTopData(), _smoothArea, _scratch->Extract(_smoothArea, edges),
+                          {{length}, {-length}});
+    row.SetRoundEnds(true);
+    if (QORTry([&] { row.Run(); })) continue;
+    for (row.BeginningResult(); row.NextResult();)
+      if (QORBody* const line = row.GetResult(nullptr)) _parallelWires.Append(line);
+  }
+  return _parallelWires.Size() ? S_OK : E_FAIL;
+}
+
+// ------------------------------------------------------------------ its points
+
+void Data::FillTransitionZone(QORMultiLayerTransitionZone& ioZone) const {
+  ioZone.SetType(trZoneType);
+  ioZone.SetParallelWireBodies(_parallelWires);
+  for (const MovingWire& wire : _movingWires) {
+    ComputeInsideVertices(wire, ioZone);
+    ComputeLimitPoints(wire, ioZone);
+    ComputeAdditionalPoints(ioZone);
+  }
+}
+
+// Where two edges of the wire meet, the one counts that stands most nearly square to the way.
+QORTrZoneTarget Data::ProjectOnMovingWire(const QORMathPoint& iPoint, const MovingWire& iWire) const {
+  struct Candidate {
+    QOREdge* edge;
+    Foot foot;
+  };
+  std::vector<Candidate> candidates;
+  double least = HUGE_VAL;
+  for (QOREdge* edge : iWire.edges) {
+    candidates.push_back({edge, FootOn(edge, iPoint)});
+    least = std::min(least, candidates.back().foot.distance);
+  }
+  const Candidate* chosen = nullptr;
+  double best = HUGE_VAL;
+  for (const Candidate& candidate : candidates) {
+    if (candidate.foot.distance > least + _tolerance) continue;
+    double off = 0;
+    if (candidate.foot.vertex) {
+      QORMathVector along;
+      candidate.edge->EvalTangentAtVertex(candidate.foot.vertex, along);
+      const double share = (iPoint - candidate.foot.point) * along;
+      off = std::abs(least - std::sqrt(std::abs(least * least - share * share)));
+    }
+    if (off < best) best = off, chosen = &candidate;
+  }
+  QORTrZoneTarget target{chosen->edge, chosen->foot.param, nullptr, _reach->GetDistance(iPoint), chosen->foot.point};
+  for (QORFace* face : inputFaces)
+    if (!target.face && chosen->edge->Bounds(face)) target.face = face;
+  return target;
+}
+
+void Data::ComputeInsideVertices(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const {
+  QORListPtrQORVertex onWire, candidates;
+  QORGMLumoShapeUtilities::GetVerticesFromEdges(inputEdges, onWire);
+  QORGMLumoShapeUtilities::GetVerticesFromFaces(iWire.faces, candidates);
+  for (QORVertex* vertex : candidates) {
+    QORMathPoint place;
+    vertex->GetMathPoint(place);
+    const double distance = onWire.Locate(vertex) ? 0 : _reach->GetDistance(place);
+    if (distance <= _tolerance || distance > GetOffsetValue() + _tolerance || ioZone.FindInsideVertex(vertex)) continue;
+    const QORTrZoneTarget target = ProjectOnMovingWire(place, iWire);
+    if (!target.face) continue;
+    QORListPtrQORFace around, own;
+    QORGMLumoShapeUtilities::GetAdjacentFaces(nullptr, vertex, _layer, around);
+    bool isFilletBeside = false, areAllFillets = true;
+    for (QORFace* face : around) {
+      const bool isFillet = _conceptFilletFaces.Locate(face);
+      if (face->IsIn(_smoothArea))
+        own.Append(face), areAllFillets &= isFillet;
+      else
+        isFilletBeside |= isFillet;
+    }
+    QORTrZoneInsideVertex* const inside = ioZone.AddInsideVertex(vertex, &own);
+    inside->SetTargetEdge(target);
+    inside->SetOnConceptFillet(own.Size() < around.Size() && (areAllFillets || isFilletBeside));
+  }
+}
+
+void Data::ComputeLimitPoints(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const {
+  constexpr int kSteps = 50;
+  const double length = GetOffsetValue();
+  QORListPtrQOREdge border;
+  QORGMLumoShapeUtilities::GetBorders(iWire.faces, border);
+  for (QOREdge* edge : border) {
+    if (inputEdges.Locate(edge)) continue;
+    QORCrvLimits limits;
+    edge->GetLimits(limits);
+    double before = 0, beyond = 0;
+    for (int i = 0; i <= kSteps; i++) {
+      const double at = limits.GetLow().GetParam() + i * limits.GetLength() / kSteps,
+                   here = DistanceAt(edge, at) - length;
+      if (i && (here > 0) != (beyond > 0))
+        ComputeLimitPointOnEdge(edge, here > 0 ? before : at, here > 0 ? at : before, ioZone);
+      before = at, beyond = here;
+    }
+  }
+}
+
+void Data::ComputeLimitPointOnEdge(QOREdge* iEdge, double iNear, double iFar,
+                                   QORMultiLayerTransitionZone& ioZone) const {
+  for (int i = 0; i < 50; i++) {
+    const double middle = 0.5 * (iNear + iFar);
+    (DistanceAt(iEdge, middle) < GetOffsetValue() ? iNear : iFar) = middle;
+  }
+  const QORCrvParam place = iEdge->GetCurve()->CreateParam(0.5 * (iNear + iFar));
+  QORMathPoint point;
+  iEdge->GetCurve()->EvalPoint(place, point);
+  if (ioZone.HasPointAt(point, _tolerance)) return;
+  const QORListPtrQORFace faces = FacesAt(iEdge, _layer);
+  QORTrZoneLimitPoint* const limit = ioZone.AddLimitPoint(point);
+  limit->SetCutEdge(iEdge, place, faces);
+  AddParamsOnFaces(*limit, iEdge, place, faces);
+}
+
+// An edge between vertices that lie opposite to two edges of the wire: the corner of these has a place on it.
+void Data::ComputeAdditionalPoints(QORMultiLayerTransitionZone& ioZone) const {
+  struct Joining {
+    QOREdge *edge, *targets[2];
+  };
+  std::vector<Joining> joining;
+  QORListPtrQOREdge targets;
+  for (QOREdge* edge : _layer->GetEdges()) {
+    if (inputEdges.Locate(edge)) continue;
+    const QORTrZoneInsideVertex* const start = ioZone.GetInsideVertex(ioZone.FindInsideVertex(edge->GetStartVertex()));
+    const QORTrZoneInsideVertex* const end = ioZone.GetInsideVertex(ioZone.FindInsideVertex(edge->GetEndVertex()));
+    if (!start || !end || start->GetTargetEdge().edge == end->GetTargetEdge().edge) continue;
+    joining.push_back({edge, {start->GetTargetEdge().edge, end->GetTargetEdge().edge}});
+    for (QOREdge* target : joining.back().targets) targets.AppendUnique(target);
+  }
+  if (targets.Size() != 2 * int(joining.size())) return;  // which corner lies opposite would be left to chance
+  for (const Joining& pair : joining) {
+    QORListPtrQORVertex corners;
+    QORGMLumoShapeUtilities::GetCommonVertices(pair.targets[0], pair.targets[1], corners);
+    const auto wire = std::find_if(_movingWires.begin(), _movingWires.end(),
+                                   [&](const MovingWire& one) { return one.edges.Locate(pair.targets[0]); });
+    for (QORVertex* corner : corners) {
+      QORMathPoint place;
+      corner->GetMathPoint(place);
+      const Foot foot = FootOn(pair.edge, place);
+      if (wire == _movingWires.end() || ioZone.HasPointAt(foot.point, _tolerance)) continue;
+      const QORListPtrQORFace faces = FacesAt(pair.edge, _layer);
+      QORTrZoneAdditionalPoint* const point = ioZone.AddAdditionalPoint(foot.point);
+      point->SetHVEdge(pair.edge, foot.param, faces);
+      point->SetTargetEdge(ProjectOnMovingWire(foot.point, *wire));
+      AddParamsOnFaces(*point, pair.edge, foot.param, faces);
+    }
+  }
+}

@@ -1,0 +1,61 @@
+#pragma once
+// One group of edges where a layer ends, and the steps by which its zone is found. Distances are measured over the
+// layer, as those of its heights are.
+#include <memory>
+#include <vector>
+
+#include "Layers/Steps.h"
+#include "MultiLayer/TransitionZone.h"
+
+class QORRecordFields;
+
+class QORMultiLayerTransitionZoneData {
+ public:
+  enum InputValueType { Undefined = 0, Offset = 1, Part = 2, StepHeight = 3 };
+
+  QORListPtrQORFace inputFaces;  // along the edges, on the side of the zone
+  QORListPtrQOREdge inputEdges;
+  QORRawColldouble offsetValues, adaptedOffsetValues;  // one for each edge; the first one counts
+  double stepHeight = 0;
+  InputValueType inputValueType = Undefined;
+  QORMLTransitionZoneType trZoneType = QORMLUndefinedZone;
+
+  double GetOffsetValue() const { return offsetValues.Size() ? offsetValues[1] : 0; }
+  void Describe(QORRecordFields& ioFields);
+  void DumpObj(QORVUXOutput& ioOut) const;
+
+  // Steps. E_FAIL: there is nothing to go on with.
+  long CheckInput() const;
+  /// The faces that go on smoothly from the input faces, as far as the edges.
+  long ComputeSmoothArea(QORBody* iLayer, double iTolerance);
+  /// One wire for each shell of the smooth area.
+  long ComputeMovingWires();
+  long AdaptOffsetValue();  // E_FAIL: the smooth area ends within the zone
+  long ComputeParallelWires();
+  void FillTransitionZone(QORMultiLayerTransitionZone& ioZone) const;
+
+  /// What the steps made goes, but for the parallel wires.
+  void Clean();
+
+ private:
+  struct MovingWire {
+    QORListPtrQOREdge edges;
+    QORListPtrQORFace faces;  // of the shell that holds them
+  };
+  QORTrZoneTarget ProjectOnMovingWire(const QORMathPoint& iPoint, const MovingWire& iWire) const;
+  void ComputeInsideVertices(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const;
+  void ComputeLimitPoints(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const;
+  void ComputeLimitPointOnEdge(QOREdge* iEdge, double iNear, double iFar, QORMultiLayerTransitionZone& ioZone) const;
+  void ComputeAdditionalPoints(QORMultiLayerTransitionZone& ioZone) const;
+  double DistanceAt(QOREdge* iEdge, double iParam) const;
+
+  QORBody* _layer = nullptr;
+  double _tolerance = 0;
+  std::unique_ptr<layers::Scratch> _scratch;
+  QORBody* _smoothArea = nullptr;
+  std::unique_ptr<QORSkinMesh> _mesh;
+  std::unique_ptr<QORSkinReach> _reach;  // from the input edges
+  std::vector<MovingWire> _movingWires;
+  QORListPtrQORBody _parallelWires;
+  QORListPtrQORFace _conceptFilletFaces;
+};

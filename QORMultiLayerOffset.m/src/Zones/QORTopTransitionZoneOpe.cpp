@@ -1,0 +1,72 @@
+#include "QORTopTransitionZoneOpe.h"
+
+#include "MultiLayer/ProjectPilot.h"
+#include "QORTopTransitionZoneImpl.h"
+#include "Zones/QORMultiLayerTransitionZoneData.h"
+
+QORVUXImplementMetaClass(QORTopTransitionZoneOpe, QORPersistentOperator);
+
+using Data = QORMultiLayerTransitionZoneData;
+
+QORTopTransitionZoneOpe::QORTopTransitionZoneOpe(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                 QORTopTransitionZoneImpl* iImplementation)
+    : QORPersistentOperator(iFactory, iData, iImplementation), _implementation(iImplementation) {}
+
+namespace {
+
+std::unique_ptr<Data> MakeGroup(const QORListPtrQORFace& iFaces, const QORListPtrQOREdge& iEdges, double iLength,
+                                QORMLTransitionZoneType iType, Data::InputValueType iKind) {
+  auto group = std::make_unique<Data>();
+  group->inputFaces = iFaces, group->inputEdges = iEdges, group->trZoneType = iType, group->inputValueType = iKind;
+  const double given = GetMLOProjectValue(QORMLOProjectPilot::TRZONE_OFFSETVALUE);
+  for (int i = 0; i < iEdges.Size(); i++) group->offsetValues.Append(given >= 0 ? given : iLength);
+  return group;
+}
+
+}  // namespace
+
+long QORTopTransitionZoneOpe::Append(const QORListPtrQORFace& iFaces, const QORListPtrQOREdge& iEdges, double iLength,
+                                     QORMLTransitionZoneType iType) {
+  if (!(iLength > 0)) return E_FAIL;
+  return _implementation->Append(MakeGroup(iFaces, iEdges, iLength, iType, Data::Offset));
+}
+
+long QORTopTransitionZoneOpe::AppendWithStepHeight(const QORListPtrQORFace& iFaces, const QORListPtrQOREdge& iEdges,
+                                                   double iStepHeight, QORMLTransitionZoneType iType) {
+  auto group = MakeGroup(iFaces, iEdges, QORMLOZoneLength(iStepHeight), iType, Data::StepHeight);
+  group->stepHeight = iStepHeight;
+  return _implementation->Append(std::move(group));
+}
+
+void QORTopTransitionZoneOpe::SetAllowPartialResult(unsigned char iOn) { _implementation->allowPartialResult = iOn; }
+void QORTopTransitionZoneOpe::SetLayerName(const QORUnicodeString& iName) { _implementation->layerName = iName; }
+void QORTopTransitionZoneOpe::SetLayerThickness(double iThickness) { _implementation->layerThickness = iThickness; }
+void QORTopTransitionZoneOpe::SetTolerance(double iTolerance) { _implementation->SetTolerance(iTolerance); }
+
+void QORTopTransitionZoneOpe::GetTransitionZones(QORListPtrQORMultiLayerTransitionZone& ioZones) const {
+  for (auto& zone : _implementation->GetZones()) ioZones.Append(zone.get());
+}
+
+void QORTopTransitionZoneOpe::Dump(QORVUXOutput& ioOut) { _implementation->Dump(ioOut); }
+void QORTopTransitionZoneOpe::DumpOutput(QORVUXOutput& ioOut) { _implementation->DumpOutput(ioOut); }
+void QORTopTransitionZoneOpe::DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) {
+  if (iVersion >= 1) _implementation->DumpStoredOutput(ioStream, ioOut);
+}
+int QORTopTransitionZoneOpe::CheckOutput(QORVUXOutput& ioOut) { return _implementation->CheckOutput(ioOut); }
+void QORTopTransitionZoneOpe::WriteOutput(QORVUXStream& ioStream) { _implementation->WriteOutput(ioStream); }
+unsigned char QORTopTransitionZoneOpe::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) {
+  return _implementation->ValidateOutput(ioStream, ioOut, iVersion);
+}
+
+QORTopTransitionZoneOpe* QORCreateTopTransitionZoneOpe(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                       QORBody* iLayer) {
+  return new QORTopTransitionZoneOpe(
+      QORVUXCheck(iFactory), iData,
+      new QORTopTransitionZoneImpl(iFactory, QORVUXCheck(iLayer), iData.GetSoftwareConfiguration()));
+}
+
+void QORTopTransitionZoneOpe::Describe(QORRecordFields& ioFields) { _implementation->Describe(ioFields); }
+
+QORImplementRecord(QORTopTransitionZoneOpe, QORTopTransitionZone, .header = "", .version = 3) {
+  return QORCreateTopTransitionZoneOpe(iFactory, iData, iInputs.Other(1));
+}

@@ -1,0 +1,160 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "Laminates.h"
+#include "Meshes/SkinMesh.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Replay.h"
+
+namespace {
+
+/// A floor 40 long and a wall 30 high behind it, 20 wide.
+QORBody* BentSkin(QORGeoFactory* factory, double degrees = 90) {
+  const double angle = degrees * M_PI / 180;
+  return TestLaminate::Join(
+      factory, {Shapes::Sheet(factory, {0, 0, 0}, {40, 0, 0}, {0, 20, 0}),
+                Shapes::Sheet(factory, {0, 0, 0}, {0, 20, 0}, {30 * std::cos(angle), 0, 30 * std::sin(angle)})});
+}
+
+/// Two sheets 50 x 60 side by side.
+QORBody* TwoSheets(QORGeoFactory* factory) {
+  return TestLaminate::Join(factory, {Shapes::Sheet(factory, {0, 0, 0}, {50, 0, 0}, {0, 60, 0}),
+                                      Shapes::Sheet(factory, {50, 0, 0}, {50, 0, 0}, {0, 60, 0})});
+}
+
+void ExpectKey(const char* key, TestLaminate& laminate, QORGeoFactory& factory) {
+  const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&factory, QORTopData(), laminate.skin));
+  const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { offset->Run(); }));
+  ASSERT_TRUE(error);
+  EXPECT_STREQ(error->GetKey(), key);
+}
+
+}  // namespace
+
+TEST(MultiLayerOffset, MovesALayerByWhatLiesBeneathIt) {
+  struct Case {
+    const char* name;
+    std::function<QORBody*(QORGeoFactory*)> make;
+    double offset, area;
+    int faces;
+  };
+  const Case cases[] = {
+      {"plate", [](auto* factory) { return Shapes::Rectangle(factory, 100, 60); }, 2, 6000, 1},
+      {"inside a bend", [](auto* factory) { return BentSkin(factory); }, 1, 20 * (39 + 29), 2},
+      {"outside a bend", [](auto* factory) { return BentSkin(factory); }, -1, 20 * (41 + 31), 2},
+      {"round a cylinder",
+       [](auto* factory) {
+         return Shapes::TurnedSheet(factory, {{20, 0, 0}, {20, 0, 50}}, QORMathDirection(0, 0, 1), M_PI / 2);
+       },
+       1, M_PI / 2 * 21 * 50, 1},
+  };
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.name);
+    OneRun run;
+    TestLaminate laminate(test.make(&run.factory));
+    laminate.Lay({1, 2}, {0, test.offset});
+    const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+    offset->Run();
+    const MadeLayer base(*offset, 1), layer(*offset, 2);
+    ASSERT_TRUE(base.body && layer.body);
+    EXPECT_EQ(base.body->GetFaces()[1], laminate.skin->GetFaces()[1]);
+    EXPECT_NEAR(Measures::Area(layer.body), test.area, 1e-3);
+    EXPECT_NEAR(Measures::Distance(layer.body, laminate.skin), std::abs(test.offset), 1e-6);
+    EXPECT_EQ(layer.body->GetNbDomains(), 1);
+    EXPECT_EQ(layer.body->GetFaces().Size(), test.faces);
+    EXPECT_TRUE(JournalIsComplete({laminate.skin}, layer.body, layer.journal.get()));
+  }
+}
+
+TEST(MultiLayerOffset, RunsDownBesideAPlyThatEnds) {
+  OneRun run;
+  TestLaminate laminate(TwoSheets(&run.factory));
+  laminate.Lay({1, 2, 3}, {0, 0.5, 0.5}, Shapes::FaceAt(laminate.skin, {25, 30, 0}));
+  laminate.Lay({1, 3}, {0, 0.5}, Shapes::FaceAt(laminate.skin, {75, 30, 0}));
+  const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+  EXPECT_TRUE(ReplaysAlike(*offset));
+  const MadeLayer second(*offset, 2), third(*offset, 3);
+  ASSERT_TRUE(second.body && third.body);
+  EXPECT_NEAR(Measures::Area(second.body), 3000, 1e-3);
+  EXPECT_EQ(third.body->GetNbDomains(), 1);
+  EXPECT_NEAR(Measures::Area(third.body), 6000.45, 0.01);  // of a smooth ramp, half high and 20 long
+  for (const QORMathPoint& place : {QORMathPoint(10, 30, 1), {50, 30, 1}, {60, 30, 0.75}, {70, 30, 0.5}, {90, 30, 0.5}})
+    EXPECT_NEAR(Measures::Distance(third.body, place), 0, 1e-4) << place[0];
+  EXPECT_TRUE(JournalIsComplete({laminate.skin}, third.body, third.journal.get()));
+  EXPECT_TRUE(JournalIsComplete({laminate.skin}, second.body, second.journal.get()));
+}
+
+TEST(MultiLayerOffset, EndsLayersWhereStacksMeetAtABend) {
+  for (double degrees : {90., 45., 135.})
+    for (double side : {1., -1.}) {
+      SCOPED_TRACE(degrees * side);
+      OneRun run;
+      TestLaminate laminate(BentSkin(&run.factory, degrees));
+      laminate.Lay({1, 2, 4, 5}, {0, side * 0.5, side * 0.5, side * 0.5}, Shapes::FaceAt(laminate.skin, {20, 10, 0}));
+      const double angle = degrees * M_PI / 180;
+      laminate.Lay({1, 3, 5}, {0, side * 0.5, side * 0.5},
+                   Shapes::FaceAt(laminate.skin, {15 * std::cos(angle), 10, 15 * std::sin(angle)}));
+      const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+      offset->Run();
+      std::vector<std::unique_ptr<QORSkinMesh>> meshes;
+      for (int id = 1; id <= 5; id++) {
+        const MadeLayer layer(*offset, id);
+        ASSERT_TRUE(layer.body) << id;
+        meshes.push_back(std::make_unique<QORSkinMesh>(layer.body, 0.01));
+      }
+      for (size_t i = 0; i < meshes.size(); i++)
+        for (size_t k = i + 1; k < meshes.size(); k++)
+          EXPECT_EQ(meshes[i]->Meet(*meshes[k], 1).crossings, 0) << i + 1 << " and " << k + 1;
+    }
+}
+
+TEST(MultiLayerOffset, RefusesRecordsThatDoNotFitTogether) {
+  OneRun run;
+  QORBody* const plate = Shapes::Rectangle(&run.factory, 100, 60);
+  const struct {
+    const char* name;
+    std::vector<int> layers, ids;
+    std::vector<double> offsets;
+    int base;
+  } cases[] = {
+      {"a number twice", {1, 3, 3}, {1, 3}, {0, 1}, 1},
+      {"a number below 1", {0, 1}, {1, 0}, {0, 1}, 1},
+      {"too few offsets", {1, 2}, {1, 2}, {0}, 1},
+      {"no such layer", {1}, {1, 2}, {0, 1}, 1},
+      {"a base outside the list", {1, 2}, {1, 2}, {0, 1}, 3},
+      {"a base before it", {1, 2}, {1, 2}, {0, 1}, 0},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.name);
+    TestLaminate laminate(plate);
+    laminate.order = test.layers;
+    laminate.faces.push_back({plate->GetFaces()[1], QORRawCollint(test.ids.data(), int(test.ids.size())),
+                              QORRawColldouble(test.offsets.data(), int(test.offsets.size())), test.base, 0, 0});
+    ExpectKey("TopOpInMultiLayerOffsetOpe_ERR_9196", laminate, run.factory);
+  }
+}
+
+TEST(MultiLayerOffset, NamesTheFacesWhereALayerHasNoRoom) {
+  OneRun run;
+  TestLaminate laminate(Shapes::TurnedSheet(&run.factory, {{3, 0, 0}, {3, 0, 50}}, QORMathDirection(0, 0, 1), 2));
+  laminate.Lay({1, 2, 3}, {0, -1, -4});
+  const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+  offset->Run();
+  EXPECT_TRUE(MadeLayer(*offset, 2).body);
+  const MadeLayer inner(*offset, 3);
+  EXPECT_FALSE(inner.body);
+  auto* const error = dynamic_cast<QORTopOpInError*>(inner.error.get());
+  ASSERT_TRUE(error);
+  QORListPtrQORVUXDiagnosis messages;
+  error->GetDiagnosisList(messages);
+  ASSERT_EQ(messages.Size(), 1);
+  QORListPtrQORBody places, around;
+  messages[1]->GetLocation(places, around);
+  ASSERT_EQ(places.Size(), 1);
+  EXPECT_EQ(places[1]->GetFaces()[1], laminate.skin->GetFaces()[1]);
+  messages[1]->Release();
+  EXPECT_FALSE(MadeLayer(*offset, 3).error) << "it is given away once";
+}
