@@ -1,0 +1,53 @@
+#pragma once
+#include <vector>
+
+#include "Topology/Operator.h"
+
+/// Skins joined into one body where they meet, whatever the place looks like: corners, ribs, crossings, leaning walls.
+/// Borders go on until they meet the others; what reaches beyond the place goes again.
+///
+///   QORSkinJoin join(factory, data, skins);
+///   join.Grow(foot, 3);  // border edges of one skin; a little farther than needed
+///   join.Run();
+///
+/// The journal leads each face back to its skins, and each edge at which skins meet to the borders that grew there.
+class QORExport QORSkinJoin : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORSkinJoin);
+
+ public:
+  QORSkinJoin(QORGeoFactory* iFactory, const QORTopData& iData, const QORListPtrQORBody& iSkins);
+  /// Border edges of one of the skins go on by a length, each face on its own surface.
+  void Grow(const QORListPtrQOREdge& iEdges, double iLength);
+  /// A surface between border edges of two skins, for those that run beside each other at different heights. It meets
+  /// them as they lie (0) or goes on smoothly from them (1).
+  void Bridge(const QORListPtrQOREdge& iEdges1, const QORListPtrQOREdge& iEdges2, int iContinuity = 0);
+  /// What grows ends on the skin of this solid at the latest.
+  void SetSolid(QORBody* iSolid);
+  /// Borders that are this near to each other touch; preset: only those that lie on each other.
+  void SetGap(double iGap) { _gap = iGap; }
+  /// Preset: faces on one surface and edges on one curve become one.
+  void SetSimplify(bool iOn) { _simplify = iOn; }
+  int RunOperator() override;
+
+  /// Edges of the result where different skins meet.
+  const QORListPtrQOREdge& GetSeams() const { return _seams; }
+  /// Edges that were to grow or to be bridged, and could not.
+  const QORListPtrQOREdge& GetLeft() const { return _left; }
+
+ private:
+  struct Growth {
+    QORListPtrQOREdge edges;
+    double length;
+  };
+  struct Span {
+    QORListPtrQOREdge edges[2];
+    int continuity;
+  };
+  QORListPtrQORBody _skins;
+  std::vector<Growth> _growths;
+  std::vector<Span> _spans;
+  QORBody* _solid = nullptr;
+  double _gap = 0;
+  bool _simplify = true;
+  QORListPtrQOREdge _seams, _left;
+};

@@ -1,0 +1,37 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <Message_ProgressRange.hxx>
+
+#include "Topology/ShapeHistory.h"
+
+namespace skins {
+
+/// Skins that are to be joined, and how each comes to the others.
+struct SkinMeeting {
+  struct Growth {
+    QORShapes edges;  // of one skin
+    double length;
+  };
+  struct Bridge {
+    QORShapes edges[2];  // of one skin each
+    int continuity;      // 0 touches them, 1 tangent
+  };
+  QORShapes skins;
+  std::vector<Growth> growths = {};
+  std::vector<Bridge> bridges = {};
+  TopoDS_Shape solid = {};  // what grows ends on its skin; may be null
+  double gap = 0;           // borders that are this near touch
+  bool simplify = true;
+};
+
+struct JoinedSkins : QORShapeOutcome {
+  QORShapes seams;  // edges where pieces of different skins meet
+  QORShapes left;   // edges that could not grow or be bridged
+};
+
+/// One road for all kinds of places: only strips grow, beyond the borders named; then all skins and strips cut each
+/// other at once, and of the strips stay those pieces that go on from a skin without a cut between, or that link. So
+/// overshoot goes, and nobody has to know how many skins meet in a place, or at which angle.
+JoinedSkins JoinMeeting(const SkinMeeting& iMeeting, const Message_ProgressRange& iProgress = Message_ProgressRange());
+
+}  // namespace skins

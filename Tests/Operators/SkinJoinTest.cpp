@@ -1,0 +1,197 @@
+// Skins that are grown, bridged and joined where they meet.
+#include "Operators/SkinJoin.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+using Point = QORMathPoint;
+using Vector = QORMathVector;
+
+struct Growth {
+  int skin;  // from 0
+  Point onEdge;
+  double length;
+};
+struct Bridge {
+  Point onEdges[2];  // of skins 0 and 1
+  int continuity;
+};
+struct Place {
+  const char* name;
+  std::function<std::vector<QORBody*>(QORGeoFactory*)> skins;
+  std::vector<Growth> growths;
+  std::vector<Bridge> bridges;
+  double area;
+  int faces, seams;
+  double tolerance = 1e-4;
+};
+
+std::function<std::vector<QORBody*>(QORGeoFactory*)> Plates(std::vector<std::array<Vector, 3>> iPlates) {
+  return [iPlates](QORGeoFactory* factory) {
+    std::vector<QORBody*> plates;
+    for (auto& [corner, u, v] : iPlates) plates.push_back(Shapes::Plate(factory, Point() + corner, u, v));
+    return plates;
+  };
+}
+
+std::vector<QORBody*> ThreeArms(QORGeoFactory* iFactory) {  // 120° apart, 1 from their common line
+  std::vector<QORBody*> arms;
+  for (int i = 0; i < 3; i++) {
+    const double x = std::cos(i * 2 * M_PI / 3), y = std::sin(i * 2 * M_PI / 3);
+    arms.push_back(Shapes::Plate(iFactory, {x, y, 0}, {19 * x, 19 * y, 0}, {0, 0, 30}));
+  }
+  return arms;
+}
+
+std::vector<QORBody*> WallBesideTube(QORGeoFactory* iFactory) {
+  return {Shapes::TurnedSheet(iFactory, {{19, 0, 0}, {19, 0, 50}}, {0, 0, 1}, 2 * M_PI),
+          Shapes::Plate(iFactory, {21, 0, 0}, {30, 0, 0}, {0, 0, 50})};
+}
+
+const double kHalfRoot = std::sqrt(0.75);
+const Place kPlaces[] = {
+    {"corner",
+     Plates({{{{2, 0, 1}, {48, 0, 0}, {0, 40, 0}}}, {{{1, 0, 2}, {0, 40, 0}, {0, 0, 28}}}}),
+     {{0, {2, 20, 1}, 3}, {1, {1, 20, 2}, 3}},
+     {},
+     49 * 40 + 29 * 40,
+     2,
+     1},
+    {"rib right across",
+     Plates({{{{0, 0, 0}, {100, 0, 0}, {0, 40, 0}}}, {{{50, 0, 1}, {0, 40, 0}, {0, 0, 19}}}}),
+     {{1, {50, 20, 1}, 2}},
+     {},
+     100 * 40 + 20 * 40,
+     3,
+     1},
+    {"rib that ends inside",
+     Plates({{{{0, 0, 0}, {100, 0, 0}, {0, 60, 0}}}, {{{30, 30, 1}, {40, 0, 0}, {0, 0, 20}}}}),
+     {{1, {50, 30, 1}, 2}},
+     {},
+     100 * 60 + 21 * 40,
+     3,
+     1},
+    {"rib from the border that ends inside",
+     Plates({{{{0, 0, 0}, {100, 0, 0}, {0, 60, 0}}}, {{{0, 30, 1}, {40, 0, 0}, {0, 0, 20}}}}),
+     {{1, {20, 30, 1}, 2}},
+     {},
+     100 * 60 + 21 * 40,
+     3,
+     1},
+    {"ribs that cross inside",
+     Plates({{{{0, 0, 0}, {100, 0, 0}, {0, 60, 0}}},
+             {{{20, 30, 1}, {60, 0, 0}, {0, 0, 20}}},
+             {{{50, 10, 1}, {0, 40, 0}, {0, 0, 20}}}}),
+     {{1, {35, 30, 1}, 2}, {2, {50, 20, 1}, 2}},
+     {},
+     100 * 60 + 21 * 60 + 21 * 40,
+     8,
+     5},
+    {"four arms",
+     Plates({{{{22, 0, 20}, {20, 0, 0}, {0, 30, 0}}},
+             {{{0, 0, 20}, {20, 0, 0}, {0, 30, 0}}},
+             {{{21, 0, 0}, {0, 30, 0}, {0, 0, 19}}},
+             {{{21, 0, 21}, {0, 30, 0}, {0, 0, 19}}}}),
+     {{0, {22, 15, 20}, 3}, {1, {20, 15, 20}, 3}, {2, {21, 15, 19}, 3}, {3, {21, 15, 21}, 3}},
+     {},
+     42 * 30 + 40 * 30,
+     4,
+     1},
+    {"three arms",
+     ThreeArms,
+     {{0, {1, 0, 15}, 3}, {1, {-0.5, kHalfRoot, 15}, 3}, {2, {-0.5, -kHalfRoot, 15}, 3}},
+     {},
+     3 * 20 * 30,
+     3,
+     1},
+    {"open box",
+     Plates({{{{2, 2, 1}, {96, 0, 0}, {0, 56, 0}}},
+             {{{1, 2, 2}, {0, 56, 0}, {0, 0, 38}}},
+             {{{99, 2, 2}, {0, 56, 0}, {0, 0, 38}}},
+             {{{2, 1, 2}, {96, 0, 0}, {0, 0, 38}}},
+             {{{2, 59, 2}, {96, 0, 0}, {0, 0, 38}}}}),
+     {{0, {50, 2, 1}, 2.5},
+      {0, {50, 58, 1}, 2.5},
+      {0, {2, 30, 1}, 2.5},
+      {0, {98, 30, 1}, 2.5},
+      {1, {1, 30, 2}, 2.5},
+      {1, {1, 2, 20}, 2.5},
+      {1, {1, 58, 20}, 2.5},
+      {2, {99, 30, 2}, 2.5},
+      {2, {99, 2, 20}, 2.5},
+      {2, {99, 58, 20}, 2.5},
+      {3, {50, 1, 2}, 2.5},
+      {3, {2, 1, 20}, 2.5},
+      {3, {98, 1, 20}, 2.5},
+      {4, {50, 59, 2}, 2.5},
+      {4, {2, 59, 20}, 2.5},
+      {4, {98, 59, 20}, 2.5}},
+     {},
+     98 * 58 + 2 * 39 * (98 + 58),
+     5,
+     8},
+    {"step",
+     Plates({{{{0, 0, 0}, {40, 0, 0}, {0, 30, 0}}}, {{{60, 0, 15}, {40, 0, 0}, {0, 30, 0}}}}),
+     {},
+     {{{{40, 15, 0}, {60, 15, 15}}, 0}},
+     2 * 40 * 30 + 25 * 30,
+     3,
+     2},
+    // The sections leave and arrive level: longer than the straight way of 25, shorter than two sides of 20 and 15.
+    {"smooth step",
+     Plates({{{{0, 0, 0}, {40, 0, 0}, {0, 30, 0}}}, {{{60, 0, 15}, {40, 0, 0}, {0, 30, 0}}}}),
+     {},
+     {{{{40, 15, 0}, {60, 15, 15}}, 1}},
+     2 * 40 * 30 + 30 * 30,
+     3,
+     2,
+     4.9 * 30},
+    {"wall that leans",
+     Plates({{{{0, 0, 1}, {100, 0, 0}, {0, 60, 0}}}, {{{50.75, 0, 2}, {0, 60, 0}, {15, 0, 20}}}}),
+     {{1, {50.75, 30, 2}, 3}},
+     {},
+     100 * 60 + 21 * 1.25 * 60,
+     3,
+     1},
+    {"wall on a tube", WallBesideTube, {{1, {21, 0, 25}, 4}}, {}, 2 * M_PI * 19 * 50 + 32 * 50, 3, 1, 1e-3},
+};
+
+TEST(SkinJoin, JoinsAllKindsOfPlaces) {
+  for (const Place& place : kPlaces) {
+    SCOPED_TRACE(place.name);
+    OneRun run;
+    const std::vector<QORBody*> skins = place.skins(&run.factory);
+    QORListPtrQORBody list;
+    for (QORBody* skin : skins) list.Append(skin);
+    auto edgeAt = [&](int skin, const Point& point) {
+      QORListPtrQOREdge edges;
+      edges.Append(Shapes::EdgeAt(skins[skin], point));
+      return edges;
+    };
+    auto* const join = new QORSkinJoin(&run.factory, run.data, list);
+    for (const Growth& growth : place.growths) join->Grow(edgeAt(growth.skin, growth.onEdge), growth.length);
+    for (const Bridge& bridge : place.bridges)
+      join->Bridge(edgeAt(0, bridge.onEdges[0]), edgeAt(1, bridge.onEdges[1]), bridge.continuity);
+    QORBody* const joined = run.Result(join);
+    ASSERT_TRUE(joined);
+    EXPECT_NEAR(Measures::Area(joined), place.area, place.tolerance);
+    EXPECT_EQ(joined->GetNbDomains(), 1);
+    QORListPtrQORCell faces;
+    joined->GetCells(2, faces);
+    EXPECT_EQ(faces.Size(), place.faces);
+    EXPECT_EQ(join->GetSeams().Size(), place.seams);
+    EXPECT_EQ(join->GetLeft().Size(), 0);
+    EXPECT_TRUE(JournalIsComplete(skins, joined, &run.journal));
+  }
+}
+
+}  // namespace
