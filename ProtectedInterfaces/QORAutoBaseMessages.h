@@ -7,7 +7,8 @@ inline const QORMessageKey QORAutoNonManifold("TopOpInAutoFilletNonManifold_ERR_
 inline const QORMessageKey QORAutoUndecidedEdge("TopOpInAutoFilletLivingDeadEdge_6129",
                                                 "Two faces meet along an edge that is neither convex nor concave.");
 inline const QORMessageKey QORAutoFacingFaces("TopOpInAutoFilletComputeAdjacent_ERR_8062",
-                                              "Two faces lie so close to each other that no fillet fits between them.");
+                                              "These walls are nearer to each other than two radii: the fillets along them have "
+                                              "no room side by side.");
 inline const QORMessageKey QORAutoLowCurvature("TopOpInAutoFilletLowCurvatureGenerated_6124",
                                                "A face of the result curves more tightly than asked for.");
 inline const QORMessageKey QORAutoSharpEdgeLeft("TopOpInAutoFilletSharpEdgeGenerated_8151",

@@ -3,6 +3,7 @@
 
 #include "Base/CellLists.h"
 #include "QORAutoBaseScan.h"
+#include "QORAutoFilletRadiusData.h"
 #include "Topology/Operator.h"
 #include "Topology/RecordFields.h"
 
@@ -20,22 +21,6 @@ class QORExport QORAutoFilletScan : public QORAutoBaseScan {
   QORAutoBaseScan* Clone() const override { return new QORAutoFilletScan(*this); }
   QORAutoFilletScan* GetAsAutoFilletScan() override { return this; }
 };
-
-/// A radius of its own for one edge.
-class QORExport QORAutoFilletRadiusData {
- public:
-  QORAutoFilletRadiusData(QOREdge* iEdge = 0, double iRadius = 0);
-  QOREdge* GetEdge() const { return _edge; }
-  unsigned int GetEdgeTag() const { return _tag; }
-  double GetRadius() const { return _radius; }
-
- private:
-  QOREdge* _edge;
-  unsigned int _tag;
-  double _radius;
-};
-QORDeclareListVal(QORAutoFilletRadiusData);
-QORDeclareListPtr(QORAutoFilletRadiusData);
 
 /// Radii of edges that somebody keeps. How they are read is up to derived classes; this one reads none.
 class QORExport QORAutoFilletRadiusManager {
@@ -111,12 +96,13 @@ class QORExport QORTopAutoFillet : public QORTopOperator {
 class QORExport QORTopQWTAutoFillet : public QORTopAutoFillet {
  public:
   using QORTopAutoFillet::QORTopAutoFillet;
+  void SetAttachCheckDataOnResult(unsigned char iOn);
+  // Accepted, without effect. Records keep them.
   virtual void UseBlendForLinearZones(unsigned char iOn);
   virtual void FitTrimRibbon(unsigned char iOn);
   virtual void UseEnhancedHardZonesManagement(unsigned char iOn);
   virtual void SewOnlyOneByOne(unsigned char iOn);
   virtual void ForceParanoidMode();
-  void SetAttachCheckDataOnResult(unsigned char iOn);
   void SetDoNotForceParanoidMode();
   void SetFirstFilletThrow();
 };

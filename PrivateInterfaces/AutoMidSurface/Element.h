@@ -28,6 +28,10 @@ class QORExport QORkyvAutoMidSurfaceAlgoElt : public QORkyvAlgoElt {
   QORkyvAutoMidSurfaceAlgoElt(QORkyvAutoMidSurfaceContext* iContext, Chain iChain);
 
   virtual double ComputeAbsoluteWeight() { return 0; }
+  // For the statistics of the run, of what is built: zones, junction sets, hole sets.
+  virtual double ComputeSuccessRate(QORPersistentBody* /*iResult*/) { return 0; }  // share of it in the result
+  virtual bool IsBuilt() { return false; }
+  virtual int GetPatternType() { return 0; }  // of a junction set, QORAutoMidSurfaceGraph::PatternType
   virtual void Dump(QORVUXOutput& ioOut) const { ioOut << QORkyvObjName(this); }
   void DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const override;
 

@@ -115,6 +115,7 @@ class QORExport QORAutoMidSurfaceFacesGroup : public QORkyvAutoMidSurfaceAlgoElt
   // How much of it reached the result.
   double ComputeAbsoluteWeight() override;
   double ComputeReconnectionRatio(QORPersistentBody* iResult);
+  double ComputeSuccessRate(QORPersistentBody* iResult) override { return ComputeReconnectionRatio(iResult); }
   bool IsCountedInSuccessRate();
 
   void Dump(QORVUXOutput& ioOut) const override;

@@ -1,14 +1,16 @@
 #pragma once
 #include <map>
 #include <memory>
+#include <vector>
 
 #include "AutoMidSurface/Context.h"
+#include "AutoMidSurface/Statistics.h"
+#include "Operators/Middle.h"
 #include "Persistence/PersistentOperator.h"
 
-class QORMidSurfaceFound;
-class QORkyvAutoMidSurfaceStatistics;
+class QORRecordFields;
 
-/// The automatic mid-surface behind its operator: settings, the road of a run, and what it found. See
+/// The automatic mid-surface behind its operator: settings, the steps of a run, and what it found. See
 /// QORAutoMidSurfaceOpe.h for its use.
 class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
  public:
@@ -19,12 +21,29 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
 
   // Settings.
   long SetMaxThickness(double iThickness);
-  long SetAutoMaxThickness(short iOn);
-  long SetOffsetMode(unsigned char iMode);
+  long SetAutoMaxThickness(short iOn) { return _AutoMaxThickness = iOn, S_OK; }
+  long SetOffsetMode(unsigned char iMode) { return _OffsetMode = iMode, S_OK; }
   long SetComputeNonManifoldResult(short iOn);
   long SetFlatShapeMode(short iMode);
-  long SetBuildOnlyMinimalZones(short iOn);
+  long SetBuildOnlyMinimalZones(short iOn) { return _Context->_BuildOnlyMinimalZones = iOn, S_OK; }
   short GetBuildOnlyMinimalZones() const { return _Context->_BuildOnlyMinimalZones; }
+
+  // The steps of a run, in their order. A negative answer ends it.
+  using Pairings = QORListPtrQORAutoMidSurfacePairing;
+  using Groups = QORListPtrQORAutoMidSurfaceFacesGroup;
+  /// How thick the part is, and which faces are its rims.
+  long ComputeThickness();
+  /// Which faces face each other across a wall. Raises when none do.
+  long InitPairFaces();
+  /// One group for each wall: pairings whose faces go on smoothly into each other on both sides.
+  long InitFacesGroupByPropagation(Groups& ioGroups);
+  /// The surface in the middle of all walls, joined where they meet.
+  long RunMidSurface(QORPersistentBody*& oResult);
+  /// The thickness of its wall on each face of the result.
+  long AttachAutoMidSurfaceAttr(QORPersistentBody* iResult);
+  long TreatMissingAttributes(QORPersistentBody* iResult);  // where no wall is: what the neighbours have
+  /// Borders that end inside the part.
+  long RunTrickyEdgeDetection(QORPersistentBody* iResult);
 
   // What the run found out about the part.
   double GetMaxThickness() const { return _MaxThickness; }  // given, or measured and rounded up; -1: none
@@ -33,12 +52,14 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   void GetListOfLateralFaces(QORListPtrQORFace& ioFaces) const { ioFaces.Append(_LateralFaces); }
   const QORListPtrQORFace& GetListOfLateralFaces() const { return _LateralFaces; }
   void GetListOfCandidateLateralFaces(QORListPtrQORFace& oFaces) const { oFaces = _CandidateLateralFaces; }
-  void GetListOfRemainingFaces(QORListPtrQORFace& ioFaces) const { ioFaces.Append(_RemainingFaces); }
+  void GetListOfRemainingFaces(QORListPtrQORFace& ioFaces) const { ioFaces.Append(_RemainingFaces); }  // unpaired
   /// 1 and nothing changed when there are none. Levels of trust count only under the test level PairingsTL.
-  long GetListOfPairingFaces(QORListPtrQORAutoMidSurfacePairing& oPairings, short iLeastTrust = 0,
-                             short iMostTrust = 4) const;
-  long SetListOfPairingFaces(const QORListPtrQORAutoMidSurfacePairing& iPairings, bool iAppend);
+  long GetListOfPairingFaces(Pairings& oPairings, short iLeastTrust = 0, short iMostTrust = 4) const;
+  long SetListOfPairingFaces(const Pairings& iPairings, bool iAppend);
   long SetListOfPairingFaces(QORAutoMidSurfacePairing* iPairing, bool iAppend);
+  /// What became of each wall: the middle's answer, by the positions of QORWalls::GetPairs.
+  const std::vector<QORTopMiddle::Wall>& GetWalls() const { return _Walls; }
+  QORAutoMidSurfacePairing* GetPairingOfWall(int iPair) const;  // or null
 
   // Where walls meet. Types are those of QORAutoMidSurfaceGraph.
   QORAutoMidSurfaceGraph* GetGraph() const { return _Context->GetGraph(); }
@@ -54,8 +75,30 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   /// Takes the reference. One that tells the same about the same place is there once.
   void AppendAMSWarning(QORVUXDiagnosis* iWarning);
   void GetListOfWarnings(QORListPtrQORVUXDiagnosis& oWarnings, unsigned char iKeep);  // 0: they become the caller's
+  double GetComputedSuccessRate(short* oIsBackupResult = 0);
+  void GetAMSRunCounts(double& oSuccessRate, QORAutoMidSurfaceRunCounts& oCounts);
+  void SetExpectedAMSRunCounts(double iSuccessRate, int iNbAttributes, int iNbTrickyEdges, int iNbTrickyBoundaries,
+                               const QORAutoMidSurfaceRunCounts& iCounts);
+  int GetNbAttributes();
+
+  // Records.
+  void Describe(QORRecordFields& ioFields);
+  void RequireDefinitionOfInputAndOutputObjects() override;
+  void WriteOutput(QORVUXStream& ioStream) override;
+  unsigned char ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;
+  void DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;
+  void DumpOutput(QORVUXOutput& ioOut) override;
+  void Dump(QORVUXOutput& ioOut) override;
 
  private:
+  bool IsStopped(int iCheckpoint);
+  bool Find(Groups& ioGroups);
+  void Build();
+  int End();
+  void WarnOfMissingWalls();
+  void WarnOfPieces(QORBody* iResult);
+  void Tell(const char* iKey, const QORAnyCells& iCells);
+  QORkyvAutoMidSurfaceStatistics& GetStatistics();
   QORListPtrQORAutoMidSurfaceMicroJunction& MicroJunctions(int iType) const;
   QORListPtrQORAutoMidSurfaceMacroJunction& MacroJunctions(int iType) const;
 
@@ -65,9 +108,13 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   short _AutoMaxThickness = 0, _ComputeNonManifoldResult = 0, _FlatShapeMode = 0, _IsBackupResult = 0;
   QORListPtrQORVUXDiagnosis _Warnings;
   QORListPtrQOREdge _TrickyEdges;
-  QORListPtrQORAutoMidSurfacePairing _Pairings;
+  std::shared_ptr<const QORWalls> _WallsOfPart;  // kept so that the kernel does not read the part again
+  Pairings _Pairings;
+  std::map<int, QORAutoMidSurfacePairing*> _PairingOfWall;
+  std::vector<QORTopMiddle::Wall> _Walls;
   QORListPtrQORFace _LateralFaces, _CandidateLateralFaces, _RemainingFaces;
   mutable std::map<int, QORListPtrQORAutoMidSurfaceMicroJunction> _MicroJunctions;  // by the first type of their list
   mutable std::map<int, QORListPtrQORAutoMidSurfaceMacroJunction> _MacroJunctions;
   QORListPtrQORAutoMidSurfaceJunctionSet _JunctionSets;
+  std::unique_ptr<QORkyvAutoMidSurfaceStatistics> _Statistics, _ExpectedStatistics;
 };

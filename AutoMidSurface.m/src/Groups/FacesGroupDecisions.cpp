@@ -1,0 +1,259 @@
+// What is decided about a wall: how its middle is built, from which side, and whether it is one.
+#include <algorithm>
+#include <cmath>
+
+#include "AutoMidSurface/FacesGroup.h"
+#include "AutoMidSurface/Operation.h"
+#include "Base/Trace.h"
+#include "Geometry/Factory.h"
+#include "Persistence/PersistentCellInfra.h"
+#include "Topology/Queries.h"
+#include "Topology/ShapeUtilities.h"
+
+using Group = QORAutoMidSurfaceFacesGroup;
+
+long Group::CreateFacesGroup(QORkyvAutoMidSurfaceContext* iContext, const Pairings& iPairings,
+                             const Pairings& iWorkPairings, QORAutoMidSurfaceFacesGroup*& oGroup) {
+  if (!iContext || !iPairings.Size()) return E_FAIL;
+  oGroup = new QORAutoMidSurfaceFacesGroup(iContext);
+  const long result = oGroup->AddPairing(iPairings);
+  oGroup->ComputeDistances();
+  for (QORAutoMidSurfacePairing* pairing : iWorkPairings)
+    if (pairing) pairing->_MinDistance = oGroup->_MinDist;
+  oGroup->AddPairing(iWorkPairings);
+  return result;
+}
+
+// ------------------------------------------------------------------ where the middle lies
+
+long Group::ComputeDistances() {
+  double sum = 0, exact = 0;
+  int count = 0, exacts = 0;
+  for (QORAutoMidSurfacePairing* pairing : _ListOfPairingFaces) {
+    if (pairing->GetAsWork()) continue;
+    _MinDist = count ? std::min(_MinDist, pairing->GetMinDistance()) : pairing->GetMinDistance();
+    _MaxDist = count ? std::max(_MaxDist, pairing->GetMaxDistance()) : pairing->GetMaxDistance();
+    sum += pairing->GetAverageDistance(), count++;
+    if (pairing->GetAsExact()) exact += pairing->GetAverageDistance(), exacts++;
+  }
+  if (!count) return E_FAIL;
+  _AverageDist = sum / count;
+  _OffsetDist = _OffsetRatio * (exacts ? exact / exacts : _MinDist);
+  return S_OK;
+}
+
+long Group::ComputeBuildableType(int& oType) {
+  oType = QORVUXCheck(_Context) ? _BuildableType : 0;
+  if (oType) return S_OK;
+  int exact, variable, quasi, mirror;
+  CountPairingsByType(exact, variable, quasi, mirror);
+  const double play = 100 * _Context->GetLengthTolerance();
+  oType = Pairing::Constant;
+  if (mirror && !exact && !variable)
+    oType = Pairing::MirrorPlane;
+  else if ((mirror || variable) && _MaxDist - _MinDist > play)
+    oType = Pairing::VariableOffset;
+  if (oType == Pairing::MirrorPlane) {
+    short isPlane = 0, isExtrusion = 0;
+    AnalyzeMirrorPlane(isPlane, isExtrusion);
+    if (!isPlane) oType = isExtrusion ? Pairing::MiddleWireExtrusion : Pairing::VariableOffset;
+  }
+  _BuildableType = oType;
+  return S_OK;
+}
+
+long Group::AnalyzeMirrorPlane(short& oIsMirrorPlane, short& oIsMiddleWireExtrusion) const {
+  oIsMirrorPlane = oIsMiddleWireExtrusion = 0;
+  if (!_Context) return E_POINTER;
+  Pairings exact, variable, quasi, mirror;
+  GetPairingsByType(exact, variable, quasi, mirror);
+  if (!mirror.Size()) return S_OK;
+  const QORMathPlane& plane = mirror[1]->GetAsMirror()->_MirrorPlane;
+  const auto isOn = [&](const QORMathPoint& iPoint) {
+    return std::abs((iPoint - plane.GetOrigin()) * plane.GetNormal()) < 100 * _Context->GetLengthTolerance();
+  };
+  const auto isSame = [&](QORAutoMidSurfacePairing* iPairing) {
+    const QORMathPlane& other = iPairing->GetAsMirror()->_MirrorPlane;
+    return isOn(other.GetOrigin()) && (plane.GetNormal() ^ other.GetNormal()).Norm() < _Context->GetAngularTolerance();
+  };
+  oIsMirrorPlane = std::all_of(mirror.begin(), mirror.end(), isSame);
+  for (QORAutoMidSurfacePairing* pairing : _ListOfPairingFaces) {
+    QORMathPoint one, other;
+    if (pairing->GetAsMirror() || pairing->GetAsWork()) continue;
+    pairing->_Face1->GetReferencePoint(one), pairing->_Face2->GetReferencePoint(other);
+    for (const QORMathPoint& point : {one, other})
+      if (std::abs((point - plane.GetOrigin()) * plane.GetNormal()) > 0.75 * _MaxDist) oIsMirrorPlane = 0;
+  }
+  if (oIsMirrorPlane || !_Context->GetOperator()) return S_OK;
+
+  // One row of rim faces that touches both sides all along can guide a wire between them.
+  QORListPtrQORFace rims;
+  for (QORAutoMidSurfacePairing* pairing : _ListOfPairingFaces) {
+    QORListPtrQORFace one, other;
+    one.Append(pairing->_Face1), other.Append(pairing->_Face2);
+    const int before = rims.Size();
+    QORAutoMidSurfaceTopoUtil::GetCommonAdjacentFaces(_Context->GetOperator()->GetListOfLateralFaces(), one, other,
+                                                      rims);
+    if (rims.Size() == before) return S_OK;
+  }
+  QORListPtrListPOfQORFace groups;
+  QORGMLumoShapeUtilities::GetGroupsOfConnexFaces(GetInputBody(), rims, groups);
+  oIsMiddleWireExtrusion = groups.Size() == 1;
+  for (QORListPtrQORFace* group : groups) delete group;
+  return S_OK;
+}
+
+// ------------------------------------------------------------------ from which side
+
+long Group::ComputeSidePreference(int, int& oSide) {
+  if (!_Context) return E_FAIL;
+  if (_SidePreference == Pairing::NoSide) {
+    int votes[2] = {0, 0};
+    for (QORAutoMidSurfacePairing* pairing : _ListOfPairingFaces)
+      for (const int side : {1, 2}) votes[side - 1] += pairing->_SidePreference == side;
+    _SidePreferenceImposed = votes[0] == votes[1];
+    if (_SidePreferenceImposed) {
+      // The side in fewer pieces is easier to move; of two alike the larger one reaches farther.
+      UpdateSmoothFaces(false);
+      double areas[2];
+      for (const int side : {0, 1}) {
+        QORListPtrQORFace faces = _Sides[side];
+        faces.RemoveDuplicates();
+        votes[side] = -faces.Size();
+        _Context->_TopoUtil.ComputeArea(faces, areas[side]);
+      }
+      if (votes[0] == votes[1]) votes[1] += areas[1] > areas[0] + _Context->GetFactory()->GetTolerance()->GetArea();
+    }
+    _SidePreference = votes[1] > votes[0] ? Pairing::Side2 : Pairing::Side1;
+  }
+  return oSide = _SidePreference, S_OK;
+}
+
+// ------------------------------------------------------------------ whether it is a wall
+
+bool Group::IsParasite() {
+  if (!_TrustLevel) return true;
+  const bool isTrusted = std::any_of(
+      _ListOfPairingFaces.begin(), _ListOfPairingFaces.end(),
+      [](QORAutoMidSurfacePairing* iPairing) { return !iPairing->GetAsWork() && iPairing->_TrustLevel > 0; });
+  if (isTrusted) return false;
+  _TrustLevel = 0;
+  if (QORVUXCheck(_Context)->_Debug.IsDebugFacesGroupsActive())
+    QORVUXOutput::GetOut() << "QORAutoMidSurfaceFacesGroup : FacesGroup " << GetNumber() << " is parasite\n";
+  return true;
+}
+
+long Group::CleanBorderPairings() {
+  short changed = 0;
+  const Pairings pairings = _ListOfPairingFaces;
+  for (QORAutoMidSurfacePairing* pairing : pairings)
+    if (!pairing->_TrustLevel) RemovePairing(pairing, changed);
+  if (changed) ComputeSmoothFaceBorders(true, 3);
+  if (!_ListOfPairingFaces.Size()) _TrustLevel = 0;
+  return S_OK;
+}
+
+int Group::AreSidesConnected() {
+  UpdateSmoothFaces(false);
+  for (const QORListPtrQORFace& side : _Sides) {
+    QORListPtrQORCell faces, sorted;
+    QORRawCollint sizes;
+    faces.Append(side);
+    faces.RemoveDuplicates();
+    if (GetInputBody()) GetInputBody()->GetConnexSets(faces, sorted, sizes);
+    if (sizes.Size() > 1) return 0;
+  }
+  return 1;
+}
+
+int Group::HasSmoothAdjacentFaces() const {
+  if (!_Context || !GetInputBody()) return 0;
+  QORListPtrQORFace faces, around, rims;
+  for (const QORListPtrQORFace& side : _Sides) faces.Append(side);
+  if (_Context->GetOperator()) rims = _Context->GetOperator()->GetListOfLateralFaces();
+  QORGMLumoShapeUtilities::GetSmoothAdjacentFaces(_Context->GetSoftwareConfiguration(), faces, GetInputBody(), around,
+                                                  QORSmoothAngle, &rims);
+  return around.Size() > 0;
+}
+
+// Two walls that share a side are one when their other sides go on into each other without a bend.
+short Group::CanBeMergedWith(QORAutoMidSurfaceFacesGroup* iOther) {
+  if (!_Context || !iOther) return 0;
+  UpdateSmoothFaces(false), iOther->UpdateSmoothFaces(false);
+  const QORListPtrQORFace *mine = nullptr, *others = nullptr;
+  int shared = 0;
+  for (const int i : {0, 1})
+    for (const int k : {0, 1}) {
+      QORListPtrQORFace common;
+      QORListPtrQORFace::Intersection(_Sides[i], iOther->_Sides[k], common);
+      if (common.Size()) mine = &_Sides[1 - i], others = &iOther->_Sides[1 - k], shared++;
+    }
+  if (shared != 1) return 0;
+  QORListPtrQOREdge seam;
+  QORGMLumoShapeUtilities::GetCommonEdges(*mine, *others, seam);
+  const auto isFlat = [&](QOREdge* iEdge) {
+    QORListPtrQORFace faces;
+    QORTopTools::GetBorderedFaces(GetInputBody(), iEdge, faces);
+    if (faces.Size() != 2) return false;
+    const double angle = QORTopTools::AverageAngleComputation(iEdge, faces[1], faces[2]);
+    return QORPI - std::abs(angle) < 20 * _Context->GetAngularTolerance();
+  };
+  return seam.Size() && std::all_of(seam.begin(), seam.end(), isFlat);
+}
+
+long Group::AddImmersedFaces(const QORListPtrQORFace& iFree, const QORListPtrQORFace& iExcluded,
+                             const QORListPtrQOREdge& iLateralEdges, QORListPtrQORFace* ioFound, short iCollectOnly) {
+  if (!_Context) return E_POINTER;
+  if (ComputeSmoothFaceBorders(false, 3) != S_OK) return S_FALSE;
+  for (const int side : {0, 1}) {
+    QORListPtrQOREdge outline = _Outlines[side].outer;
+    outline.Append(_Outlines[side].inner);
+    QORListPtrQORFace around, candidates;
+    QORGMLumoShapeUtilities::GetAdjacentFaces(_Context->GetSoftwareConfiguration(), outline, GetInputBody(), around);
+    for (QORFace* face : around)
+      if (iFree.Locate(face) && !iExcluded.Locate(face)) candidates.Append(face);
+    QORListPtrListPOfQORFace groups;
+    QORGMLumoShapeUtilities::GetGroupsOfConnexFaces(GetInputBody(), candidates, groups);
+    for (QORListPtrQORFace* group : groups) {
+      QORListPtrQOREdge border, common;
+      QORGMLumoShapeUtilities::GetBorders(*group, border);
+      const bool isInside = std::all_of(border.begin(), border.end(), [&](QOREdge* iEdge) {
+        return outline.Locate(iEdge) || iLateralEdges.Locate(iEdge);
+      });
+      QORListPtrQOREdge::Intersection(border, outline, common);
+      const int continuity =
+          QORGMLumoShapeUtilities::GetEdgeContinuity(_Context->GetSoftwareConfiguration(), GetInputBody(), common);
+      if (isInside && continuity != 1) {
+        if (!iCollectOnly) _ListOfAddedFaces[side].Append(*group);
+        if (ioFound) ioFound->Append(*group);
+      }
+      delete group;
+    }
+  }
+  return S_OK;
+}
+
+// ------------------------------------------------------------------ how much of it reached the result
+
+double Group::ComputeReconnectionRatio(QORPersistentBody* iResult) {
+  Pairings pairings;
+  GetPairings(pairings, true);
+  if (!_Context || !iResult || !pairings.Size()) return 0;
+  QORPersistentCellInfra& infra = _Context->GetPersistentCellInfra();
+  const auto imagesOf = [&](QORFace* iFace) {
+    QORListPtrQORFace face, images;
+    QORListPtrQORPersistentFace names;
+    face.Append(iFace);
+    infra.GetListOfPersistentFacesInContainer(face, _Context->GetInputPersistentBody(), names);
+    infra.GetListOfPersistentFacesRepresentationByModificationAndCreation(names, iResult, images);
+    return images;
+  };
+  int reached = 0;
+  for (QORAutoMidSurfacePairing* pairing : pairings) {
+    // A face may belong to several walls: the middle of this one comes from both its faces.
+    QORListPtrQORFace middle;
+    QORListPtrQORFace::Intersection(imagesOf(pairing->_Face1), imagesOf(pairing->_Face2), middle);
+    reached += middle.Size() > 0;
+  }
+  return double(reached) / pairings.Size();
+}

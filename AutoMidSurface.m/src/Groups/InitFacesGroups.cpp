@@ -1,0 +1,112 @@
+// The walls of the part: which pairings belong together.
+#include <numeric>
+
+#include "AutoMidSurface/FacesGroup.h"
+#include "AutoMidSurface/Operation.h"
+#include "Topology/ShapeUtilities.h"
+
+namespace {
+
+/// Which faces go on smoothly into each other; each goes on into itself.
+class SmoothNeighbours {
+ public:
+  SmoothNeighbours(QORkyvAutoMidSurfaceContext* iContext, QORBody* iBody) {
+    for (QOREdge* edge : iBody->GetEdges()) {
+      QORListPtrQORCell faces;
+      edge->GetBoundedCells(iBody, faces);
+      if (faces.Size() != 2) continue;
+      const bool smooth =
+          QORGMLumoShapeUtilities::GetEdgeContinuity(iContext->GetSoftwareConfiguration(), iBody, edge) == 2;
+      if (!smooth) continue;
+      _neighbours[faces[1]].push_back(faces[2]), _neighbours[faces[2]].push_back(faces[1]);
+    }
+  }
+  bool Are(QORCell* iOne, QORCell* iOther) const {
+    if (iOne == iOther) return true;
+    const std::vector<QORCell*>& around = Of(iOne);
+    return std::find(around.begin(), around.end(), iOther) != around.end();
+  }
+  const std::vector<QORCell*>& Of(QORCell* iFace) const {
+    static const std::vector<QORCell*> none;
+    const auto found = _neighbours.find(iFace);
+    return found == _neighbours.end() ? none : found->second;
+  }
+
+ private:
+  std::map<QORCell*, std::vector<QORCell*>, QORCellLess> _neighbours;
+};
+
+/// Sets that grow together; each is known by its lowest member.
+class Sets {
+ public:
+  explicit Sets(int iCount) : _parents(iCount) { std::iota(_parents.begin(), _parents.end(), 0); }
+  int Find(int i) {
+    while (_parents[i] != i) i = _parents[i] = _parents[_parents[i]];
+    return i;
+  }
+  void Unite(int iOne, int iOther) {
+    const int one = Find(iOne), other = Find(iOther);
+    _parents[std::max(one, other)] = std::min(one, other);
+  }
+
+ private:
+  std::vector<int> _parents;
+};
+
+/// Turns the pairings of a wall so that all first faces lie on one side: from one to the next over smooth edges.
+void Orient(const QORListPtrQORAutoMidSurfacePairing& ioPairings, const SmoothNeighbours& iSmooth) {
+  QORListPtrQORAutoMidSurfacePairing done, left = ioPairings;
+  done.Append(left[1]);
+  left.RemovePosition(1);
+  for (int i = 1; i <= done.Size(); i++) {
+    const QORAutoMidSurfacePairing* const from = done[i];
+    for (int k = left.Size(); k >= 1; k--) {
+      QORAutoMidSurfacePairing* const to = left[k];
+      const bool straight = iSmooth.Are(from->_Face1, to->_Face1) && iSmooth.Are(from->_Face2, to->_Face2);
+      const bool crossed = iSmooth.Are(from->_Face1, to->_Face2) && iSmooth.Are(from->_Face2, to->_Face1);
+      if (!straight && !crossed) continue;
+      if (!straight) {
+        QORListPtrQORFace first;
+        first.Append(to->_Face2);
+        QORListPtrQORAutoMidSurfacePairing one;
+        one.Append(to);
+        QORAutoMidSurfacePairing::OrientPairings(first, one);
+      }
+      done.Append(to);
+      left.RemovePosition(k);
+    }
+  }
+}
+
+}  // namespace
+
+long QORAutoMidSurfaceOpeImpl::InitFacesGroupByPropagation(Groups& ioGroups) {
+  Pairings pairings;
+  if (GetListOfPairingFaces(pairings, 4, 4) != S_OK) return E_FAIL;
+  const SmoothNeighbours smooth(_Context.get(), GetInputBody());
+  std::map<QORCell*, std::vector<int>, QORCellLess> ofFace;
+  for (int i = 1; i <= pairings.Size(); i++)
+    for (const int side : {1, 2}) ofFace[pairings[i]->GetFace(side)].push_back(i);
+
+  // A wall goes on where both its sides do: one face may pass below a rib that parts the other side.
+  Sets sets(pairings.Size() + 1);
+  for (int i = 1; i <= pairings.Size(); i++) {
+    std::vector<QORCell*> around = smooth.Of(pairings[i]->_Face1);
+    around.push_back(pairings[i]->_Face1);
+    for (QORCell* face : around)
+      for (const int k : ofFace[face]) {
+        const QORAutoMidSurfacePairing* const next = pairings[k];
+        if (smooth.Are(pairings[i]->_Face2, next->GetOppositeFace(face->CastToFace()))) sets.Unite(i, k);
+      }
+  }
+  std::map<int, Pairings> walls;
+  for (int i = 1; i <= pairings.Size(); i++) walls[sets.Find(i)].Append(pairings[i]);
+  for (const auto& [number, wall] : walls) {
+    Orient(wall, smooth);
+    QORAutoMidSurfaceFacesGroup* group = nullptr;
+    const long result = QORAutoMidSurfaceFacesGroup::CreateFacesGroup(_Context.get(), wall, Pairings(), group);
+    if (group) ioGroups.Append(group);
+    if (FAILED(result)) return result;
+  }
+  return S_OK;
+}

@@ -1,0 +1,162 @@
+// What the run tells about itself: counts, rates, records, text.
+#include <cmath>
+#include <string>
+
+#include "AutoMidSurface/Operation.h"
+#include "Base/Stream.h"
+#include "Base/Trace.h"
+#include "Geometry/Factory.h"
+#include "Topology/RecordFields.h"
+
+using Operation = QORAutoMidSurfaceOpeImpl;
+
+namespace {
+
+constexpr short kVersion = 12;  // of both blocks
+
+double Percent(double iShare) { return std::floor(iShare * 10000 + 0.5) / 100; }
+
+/// What a recorded run had beside its result.
+struct RecordedOutput {
+  double maxThickness = -1, successRate = -1;
+  QORkyvAutoMidSurfaceStatistics statistics;
+  RecordedOutput(QORkyvAutoMidSurfaceContext* iContext, QORVUXStream& ioStream) : statistics(iContext) {
+    short version = 0;
+    ioStream.ReadShort(version, "Version");
+    if (version < 0 || version > kVersion)
+      ioStream.Refuse("this version of the mid-surface's output is not known here");
+    if (version >= 4) ioStream.ReadDouble(maxThickness, "MaxThickness");
+    if (version >= 3) ioStream.ReadDouble(successRate, "SuccessRate");
+    if (version >= 5) statistics.Read(ioStream, version);
+  }
+};
+
+}  // namespace
+
+// ------------------------------------------------------------------ how well it went
+
+QORkyvAutoMidSurfaceStatistics& Operation::GetStatistics() {
+  if (!_Statistics) _Statistics.reset(QORkyvAutoMidSurfaceStatistics::Compute(_Context.get()));
+  return *_Statistics;
+}
+
+double Operation::GetComputedSuccessRate(short* oIsBackupResult) {
+  if (oIsBackupResult) *oIsBackupResult = _IsBackupResult;
+  return GetResult() ? std::max(GetStatistics()._SuccessRate, 0.0) : -1;
+}
+void Operation::GetAMSRunCounts(double& oSuccessRate, QORAutoMidSurfaceRunCounts& oCounts) {
+  oSuccessRate = GetComputedSuccessRate();
+  oCounts = _Statistics ? _Statistics->_RunCounts : QORAutoMidSurfaceRunCounts();
+}
+void Operation::SetExpectedAMSRunCounts(double iSuccessRate, int iNbAttributes, int iNbTrickyEdges,
+                                        int iNbTrickyBoundaries, const QORAutoMidSurfaceRunCounts& iCounts) {
+  _ExpectedStatistics = std::make_unique<QORkyvAutoMidSurfaceStatistics>(_Context.get(), iSuccessRate, iNbAttributes,
+                                                                         iNbTrickyEdges, iNbTrickyBoundaries, iCounts);
+}
+int Operation::GetNbAttributes() { return std::max(GetStatistics()._NbAttributes, 0); }
+
+long Operation::GetTrickyEdges(QORListPtrQOREdge& oEdges) const {
+  return _TrickyEdges.Size() ? oEdges = _TrickyEdges, S_OK : S_FALSE;
+}
+
+// ------------------------------------------------------------------ junctions by kind
+
+QORListPtrQORAutoMidSurfaceMicroJunction& Operation::MicroJunctions(int iType) const {
+  // Y and X junctions of all kinds stand together; types without a list of their own share one.
+  static const std::map<int, int> lists = {{1, 1}, {2, 2},  {3, 3}, {4, 4},   {19, 4},  {23, 4},  {5, 5},   {6, 6},
+                                           {8, 8}, {24, 8}, {9, 9}, {10, 10}, {13, 13}, {14, 14}, {15, 15}, {17, 17}};
+  const auto found = lists.find(iType);
+  return _MicroJunctions[found == lists.end() ? 0 : found->second];
+}
+QORListPtrQORAutoMidSurfaceMacroJunction& Operation::MacroJunctions(int iType) const {
+  return _MacroJunctions[iType >= 1 && iType <= 6 ? iType : 0];
+}
+
+// ------------------------------------------------------------------ records
+
+void Operation::Describe(QORRecordFields& ioFields) {
+  const short version = ioFields.GetVersion();
+  QORBody* body = GetInputBody();
+  ioFields("BodyTag", body);
+  if (version >= 4) ioFields("AutoMaxThickness", _AutoMaxThickness);
+  double thickness = _MaxThickness;
+  ioFields.Length("MaxThickness", thickness);
+  if (ioFields.IsReading()) SetMaxThickness(thickness > 0 ? thickness : -1);
+  bool offset = _OffsetMode;
+  if (version >= 2) ioFields("OffsetMode", offset);
+  _OffsetMode = offset;
+  if (version >= 8) ioFields("ComputeNonManifoldResult", _ComputeNonManifoldResult);
+  if (version >= 9) ioFields("FlatShapeMode", _FlatShapeMode);
+  if (version >= 10) ioFields("BuildOnlyMinimalZones", _Context->_BuildOnlyMinimalZones);
+  if (ioFields.IsReading()) SetComputeNonManifoldResult(_ComputeNonManifoldResult), SetFlatShapeMode(_FlatShapeMode);
+}
+
+void Operation::RequireDefinitionOfInputAndOutputObjects() {
+  QORPersistentExtTopOperator::RequireDefinitionOfInputAndOutputObjects();
+}
+
+void Operation::WriteOutput(QORVUXStream& ioStream) {
+  ioStream.WriteShort(kVersion, "Version");
+  ioStream.WriteDouble(_MaxThickness, "MaxThickness");
+  ioStream.WriteDouble(GetComputedSuccessRate(), "SuccessRate");
+  GetStatistics().Write(ioStream, kVersion);
+}
+
+unsigned char Operation::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int) {
+  const RecordedOutput expected(_Context.get(), ioStream);
+  const QORVUXQWTScaleManager* const scale = GetTopOperator() ? GetTopOperator()->GetVUXQWTScaleManager() : nullptr;
+  unsigned char isSame = 1;
+  // Rounded up to whole mm it does not grow with the model.
+  const bool isMeasured = _AutoMaxThickness && scale;
+  if (expected.maxThickness > 0 && !isMeasured &&
+      std::abs(_MaxThickness - expected.maxThickness) > GetFactory()->GetResolution()) {
+    ioOut << "Computed max thickness = " << _MaxThickness
+          << " different from the expected max thickness = " << expected.maxThickness << "\n";
+    isSame = 0;
+  }
+  const double rate = GetComputedSuccessRate();
+  if (expected.successRate >= 0 && std::abs(rate - expected.successRate) >= 0.001) {
+    ioOut << "Computed success rate = " << Percent(rate)
+          << (rate > expected.successRate ? " % > expected success rate = " : " % < expected success rate = ")
+          << Percent(expected.successRate) << " % \n";
+    isSame = 0;
+  }
+  return isSame;
+}
+
+// ------------------------------------------------------------------ text
+
+void Operation::DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int) {
+  const RecordedOutput recorded(_Context.get(), ioStream);
+  if (recorded.maxThickness > 0) ioOut << "\nREF MAX THICKNESS = " << recorded.maxThickness;
+  ioOut << "\n";
+  recorded.statistics.Dump(ioOut, nullptr, true);
+  _ExpectedStatistics = std::make_unique<QORkyvAutoMidSurfaceStatistics>(recorded.statistics);
+}
+
+void Operation::DumpOutput(QORVUXOutput& ioOut) {
+  QORPersistentExtTopOperator::DumpOutput(ioOut);
+  ioOut << "\nUSED MAX THICKNESS = " << _MaxThickness << "\n\n";
+  if (GetResult()) ioOut << "NB MIDSURFACE FACES = " << GetResult()->GetFaces().Size() << "\n\n";
+  GetStatistics().Dump(ioOut, _ExpectedStatistics.get(), false);
+  ioOut << "REF FOR QWT\n-----------\n\n";
+  if (_MaxThickness != -1) ioOut << "  SET USED_MAX_THICKNESS  " << _MaxThickness << "\n";
+  ioOut << "  SET NB_ATTRIBUTES  " << GetNbAttributes() << "\n\n";
+  ioOut << "  # QORAutoMidSurfaceResultStatus : AutoMidSurface_OK 0, AutoMidSurface_UNDEFINED 1, "
+           "AutoMidSurface_INTERNAL_ERROR 2, AutoMidSurface_PARTIAL 4, AutoMidSurface_INTERRUPT 8\n";
+  ioOut << "  SET RESULT_STATUS  " << int(GetStatus()) << "\n";
+  if (GetResult()) ioOut << "  SET COMPUTED_SUCCESS_RATE  " << Percent(GetComputedSuccessRate()) << "\n\n";
+  GetStatistics().DumpReference(ioOut);
+}
+
+void Operation::Dump(QORVUXOutput& ioOut) {
+  QORPersistentExtTopOperator::Dump(ioOut);
+  const std::string line(45, '-'), tag = std::to_string(QORAutoMidSurfaceDebug::GetTag(GetInputBody()));
+  ioOut << line << "\n      AutoMidSurfaceOpe \n" << line << "\n\nSET MyBody       tag" << tag;
+  ioOut << "\n\n\n\nBEGIN AUTOMIDSURFACE\n  INITBODY     MyBody\n\n";
+  ioOut << "  SET AUTO_MAX_THICKNESS " << _AutoMaxThickness << "\n  SET MAX_THICKNESS " << _MaxThickness;
+  ioOut << "\n  SET OFFSET_MODE   " << int(_OffsetMode) << "\n  SET COMPUTE_NON_MANIFOLD_RESULT ";
+  ioOut << _ComputeNonManifoldResult << "\n  SET FLATSHAPE_MODE " << _FlatShapeMode << "\n\n";
+  if (GetBuildOnlyMinimalZones()) ioOut << "  SET BUILD_ONLY_MZ " << GetBuildOnlyMinimalZones() << "\n";
+  ioOut << "\n\n\n  COMPUTE 0\nEND AUTOMIDSURFACE\n\n" << line << "\n" << line << "\n\n";
+}

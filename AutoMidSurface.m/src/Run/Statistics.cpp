@@ -1,0 +1,195 @@
+#include "AutoMidSurface/Statistics.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+
+#include "AutoMidSurface/FacesGroup.h"
+#include "AutoMidSurface/Operation.h"
+#include "Base/Stream.h"
+#include "Base/Trace.h"
+#include "Topology/Attributes.h"
+#include "Topology/ShapeUtilities.h"
+
+using Counts = QORAutoMidSurfaceRunCounts;
+using Element = QORkyvAutoMidSurfaceAlgoElt;
+using Statistics = QORkyvAutoMidSurfaceStatistics;
+
+namespace {
+
+double Percent(double iShare) { return std::floor(iShare * 10000 + 0.5) / 100; }
+
+/// The category of junctions of a pattern type; NbCategories for those that are not counted.
+Counts::Category CategoryOf(int iPatternType) {
+  if (iPatternType >= 1 && iPatternType <= 15) return Counts::Category(Counts::RibJunctions + iPatternType - 1);
+  return iPatternType == 17   ? Counts::StructureJunctions
+         : iPatternType == 19 ? Counts::YCyclicJunctions
+         : iPatternType == 20 ? Counts::XCyclicJunctions
+                              : Counts::NbCategories;
+}
+
+/// "5_BRANCH_BOTTOM_JUNCTIONS" reads as "5-BRANCH-BOTTOM JUNCTIONS".
+std::string LabelOf(Counts::Category iWhich) {
+  std::string label = Counts::GetKey(iWhich);
+  if (const size_t last = label.rfind('_'); last != label.npos) label[last] = ' ';
+  std::replace(label.begin(), label.end(), '_', '-');
+  return label;
+}
+
+const char* Compare(double iValue, double iExpected) {
+  if (iValue == -1 || iExpected == -1) return "";
+  constexpr double kSame = 0.001;
+  return iValue < iExpected - kSame ? " ( < REFERENCE )" : iValue > iExpected + kSame ? " ( > REFERENCE )" : "";
+}
+
+}  // namespace
+
+Statistics::QORkyvAutoMidSurfaceStatistics(QORkyvAutoMidSurfaceContext* iContext, double iSuccessRate,
+                                           int iNbAttributes, int iNbTrickyEdges, int iNbTrickyBoundaries,
+                                           const QORAutoMidSurfaceRunCounts& iCounts)
+    : _RunCounts(iCounts),
+      _SuccessRate(iSuccessRate),
+      _NbAttributes(iNbAttributes),
+      _NbTrickyEdges(iNbTrickyEdges),
+      _NbTrickyBoundaries(iNbTrickyBoundaries),
+      _Context(iContext) {}
+
+void Statistics::Reset() { *this = QORkyvAutoMidSurfaceStatistics(_Context); }
+
+// ------------------------------------------------------------------ measuring
+
+Statistics* Statistics::Compute(QORkyvAutoMidSurfaceContext* iContext) {
+  auto* const statistics = new QORkyvAutoMidSurfaceStatistics(QORVUXCheck(iContext));
+  statistics->CountElements();
+  statistics->ComputeSuccessRate();
+  if (QORBody* const result = iContext->GetOperator() ? iContext->GetOperator()->GetResult() : nullptr) {
+    statistics->_NbAttributes = 0;
+    for (QORFace* face : result->GetFaces())
+      statistics->_NbAttributes += face->GetAttribute(&QORMidSurfaceAttr::_UAID) != nullptr;
+    statistics->CountOpenEdges();
+  }
+  return statistics;
+}
+
+void Statistics::CountElements() {
+  const auto count = [&](Counts::Category iWhich, Element* iElement) {
+    _RunCounts[iWhich].recognised++;
+    _RunCounts[iWhich].built += iElement->IsBuilt();
+  };
+  for (auto* zone : _Context->GetElements<Element>(Element::MinimalZoneChain)) count(Counts::MinimalZones, zone);
+  for (auto* set : _Context->GetElements<Element>(Element::HoleSetBOChain)) count(Counts::HoleSets, set);
+  for (auto* set : _Context->GetElements<Element>(Element::JunctionSetBOChain)) {
+    count(Counts::JunctionSets, set);
+    const Counts::Category kind = CategoryOf(set->GetPatternType());
+    if (kind != Counts::NbCategories) count(kind, set);
+  }
+}
+
+// Walls count by their zones; those that none stands for, by their groups of faces.
+void Statistics::ComputeSuccessRate() {
+  QORAutoMidSurfaceOpeImpl* const operation = _Context->GetOperator();
+  QORPersistentBody* const result = operation ? operation->GetPersistentResultBody() : nullptr;
+  if (!result) return;
+  QORListPtrQORkyvAutoMidSurfaceAlgoElt elements;
+  for (const Element::Chain chain : {Element::MinimalZoneChain, Element::JunctionSetBOChain, Element::HoleSetBOChain})
+    for (auto* element : _Context->GetElements<Element>(chain)) elements.Append(element);
+  const bool hasZones = _Context->GetChain(Element::MinimalZoneChain)->GetNumberOfElements() > 0;
+  for (auto* group : _Context->GetElements<QORAutoMidSurfaceFacesGroup>(Element::FacesGroupChain))
+    if (!hasZones) elements.Append(group);
+  const double total = Element::ComputeTotalWeight(elements);
+  if (total <= 0) return;
+
+  double rate = 0;
+  for (Element* element : elements) rate += element->ComputeRelativeWeight(total) * element->ComputeSuccessRate(result);
+  // An open edge costs as much as a strip along it, a twentieth of the thickness wide.
+  QORListPtrQOREdge open;
+  operation->GetTrickyEdges(open);
+  for (QOREdge* edge : open)
+    rate -= _Context->_TopoUtil.ComputeEdgeLength(edge) * 0.05 * operation->GetRealMaxThickness() / total;
+  _SuccessRate = std::clamp(rate, 0.0, 1.0);
+}
+
+void Statistics::CountOpenEdges() {
+  QORBody* const result = _Context->GetOperator()->GetResult();
+  QORListPtrQOREdge open;
+  _Context->GetOperator()->GetTrickyEdges(open);
+  _NbTrickyEdges = open.Size();
+  QORListPtrListPOfQOREdge groups;
+  QORGMLumoShapeUtilities::GetGroupsOfConnexEdges(result, open, groups);
+  _NbTrickyBoundaries = groups.Size();
+  for (QORListPtrQOREdge* group : groups) delete group;
+}
+
+// ------------------------------------------------------------------ text
+
+void Statistics::Dump(QORVUXOutput& ioOut, const QORkyvAutoMidSurfaceStatistics* iExpected, bool iIsExpected) const {
+  ioOut << "------------\n"
+        << (iIsExpected ? "EXPECTED " : "") << "SUCCESS RATE : " << Percent(std::max(_SuccessRate, 0.0));
+  ioOut << "%" << (iExpected ? Compare(_SuccessRate, iExpected->_SuccessRate) : "") << "\n------------\n\n";
+  for (int i = 0; i < Counts::NbCategories; i++) {
+    const auto which = Counts::Category(i);
+    const Counts::Count& count = _RunCounts[which];
+    if (!count.recognised) continue;
+    ioOut << LabelOf(which) << " \t: " << count.built << "/" << count.recognised << " (" << Percent(count.GetRate())
+          << "%)" << (iExpected ? Compare(count.GetRate(), iExpected->_RunCounts[which].GetRate()) : "") << "\n";
+  }
+  const auto number = [&](const char* iTitle, int iValue, int iKnown) {
+    ioOut << (iIsExpected ? "EXPECTED " : "") << iTitle << std::max(iValue, 0);
+    if (iExpected && iKnown != -1 && iValue != -1 && iValue != iKnown) ioOut << " ( != REFERENCE )";
+    ioOut << "\n";
+  };
+  number("NB ATTRIBUTES : ", _NbAttributes, iExpected ? iExpected->_NbAttributes : -1);
+  number("NB TRICKYEDGES : ", _NbTrickyEdges, iExpected ? iExpected->_NbTrickyEdges : -1);
+  number("NB TRICKYBOUNDARIES : ", _NbTrickyBoundaries, iExpected ? iExpected->_NbTrickyBoundaries : -1);
+  ioOut << "\n";
+}
+
+void Statistics::DumpReference(QORVUXOutput& ioOut) const {
+  for (int i = 0; i < Counts::NbCategories; i++) {
+    const Counts::Count& count = _RunCounts[Counts::Category(i)];
+    if (count.recognised > 0)
+      ioOut << "  SET " << Counts::GetKey(Counts::Category(i)) << "  " << count.built << " " << count.recognised
+            << "\t# " << LabelOf(Counts::Category(i)) << " : " << count.built << "/" << count.recognised << " ("
+            << Percent(count.GetRate()) << "%)\n";
+  }
+}
+
+// ------------------------------------------------------------------ records
+
+namespace {
+
+/// The fields of a block in their order, the same for writing and reading.
+template <class Owner, class Mark, class Number, class Real>
+void DescribeBlock(Owner& ioStatistics, short iVersion, Mark iMark, Number iNumber, Real iReal) {
+  const auto counts = [&](int iFrom, int iTo) {
+    for (int i = iFrom; i <= iTo; i++) {
+      auto& count = ioStatistics._RunCounts[Counts::Category(i)];
+      iNumber(count.built), iNumber(count.recognised);
+    }
+  };
+  counts(Counts::MinimalZones, Counts::KJunctions);
+  if (iVersion >= 6) counts(Counts::XJunctions, Counts::XJunctions);
+  counts(Counts::FiveBranchBottomJunctions, Counts::NBranchBottomJunctions);
+  counts(Counts::FiveBranchJunctions, Counts::XCyclicJunctions);
+  // Before each value stands whether it is known.
+  iMark(ioStatistics._SuccessRate != -1), iReal(ioStatistics._SuccessRate);
+  const auto value = [&](auto& ioValue) { iMark(ioValue != -1), iNumber(ioValue); };
+  if (iVersion >= 7) value(ioStatistics._NbAttributes);
+  if (iVersion >= 11) value(ioStatistics._NbTrickyEdges);
+  if (iVersion >= 12) value(ioStatistics._NbTrickyBoundaries);
+}
+
+}  // namespace
+
+void Statistics::Write(QORVUXStream& ioStream, short iVersion) const {
+  DescribeBlock(
+      *this, iVersion, [&](bool iKnown) { ioStream.WriteShort(iKnown); },
+      [&](int iValue) { ioStream.WriteLong(iValue); }, [&](double iValue) { ioStream.WriteDouble(iValue); });
+}
+void Statistics::Read(QORVUXStream& ioStream, short iVersion) {
+  Reset();
+  short known = 0;
+  DescribeBlock(
+      *this, iVersion, [&](bool) { ioStream.ReadShort(known); }, [&](int& oValue) { ioStream.ReadLong(oValue); },
+      [&](double& oValue) { ioStream.ReadDouble(oValue); });
+}
