@@ -1,0 +1,277 @@
+#include "QORMidSurfImp.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Base/ParallelFor.h"
+#include "Base/Trace.h"
+#include "Geometry/Factory.h"
+#include "Maths/Boxes.h"
+#include "Meshes/Tessellation.h"
+#include "Operators/Utilities.h"
+#include "Topology/Body.h"
+#include "Topology/Places.h"
+
+QORVUXImplementMetaClass(QORMidSurf, QORVUXOperator);
+
+QORMidSurf* QORCreateMidSurf(const QORTopData* iData, QORGeoFactory* iFactory, QORBody* iSkinA, QORBody* iSkinB) {
+  return new QORMidSurfImp(iData, iFactory, iSkinA, iSkinB);
+}
+
+QORMidSurfImp::QORMidSurfImp(const QORTopData* iData, QORGeoFactory* iFactory, QORBody* iSkinA, QORBody* iSkinB)
+    : QORMidSurf(iFactory),
+      _data(iData),
+      _skins{{iSkinA, {}}, {iSkinB, {}}},
+      _accuracy(100 * (iFactory ? iFactory->GetResolution() : QORResolution)),
+      _maxDistance(QORMathInfinite) {}
+
+int QORMidSurfImp::RunOperator() {
+  _median = nullptr;
+  _distances.clear();
+  _maxDistance = QORMathInfinite;
+  int code = InitInput();
+  if (code == Done) code = MoveMidway();
+  if (code != Done) return CheckReturnCode(code);
+  code = CheckMidMeshAccuracy(_median, _distances);
+  _maxDistance = code == Done ? *std::ranges::max_element(_distances) : 1e21;
+  return Done;
+}
+
+int QORMidSurfImp::CheckReturnCode(int iCode) const {
+  if (iCode == Done) return Done;
+  QORListPtrQORCell faces;
+  for (const Skin& skin : _skins)
+    if (skin.body) skin.body->GetCells(2, faces);
+  QORFail(QORMidSurfImpossible, GetFactory(), faces);
+}
+
+// ---------------------------------------------------------------- the skins
+
+namespace {
+
+// What a call hands over to its caller.
+template <class Object>
+QORVar<Object> Taken(Object* iObject) {
+  const QORVar<Object> taken(iObject);
+  if (iObject) iObject->Release();
+  return taken;
+}
+
+}  // namespace
+
+int QORMidSurfImp::InitInput() {
+  if (!GetFactory()) return Missing;
+  for (const Skin& skin : _skins) {
+    if (!skin.body) return Missing;
+    if (skin.body->GetNbDomains() != 1) return NotOneDomain;
+    if (!skin.body->GetDomain(1)->CastToShell()) return NoShell;
+  }
+  return InitDistances();
+}
+
+int QORMidSurfImp::InitDistances() {
+  const QORTolerance& tolerance = *GetFactory()->GetTolerance();
+  for (Skin& skin : _skins) {
+    QORVar<QORIPolyMesh> mesh;
+    if (const int code = TessellateBody(skin.body, 0.2 * _accuracy, mesh)) return code;
+    skin.tool = std::make_unique<QORMidDistMeshTools>(mesh, tolerance);
+  }
+  for (int side : {0, 1})
+    if (const int code = CheckOrientation(_skins[side], _skins[1 - side])) return code;
+  QORVUXOutput::GetOut() << "Distance MinMax = " << std::min(_skins[0].least, _skins[1].least) << " , "
+                         << std::max(_skins[0].most, _skins[1].most) << "\n";
+  return Done;
+}
+
+int QORMidSurfImp::TessellateBody(QORBody* iBody, double iSag, QORVar<QORIPolyMesh>& oMesh) const {
+  QORMathBox box;
+  iBody->GetBox(box);
+  double step = GetFactory()->GetResolution() + 0.05 * box.GetDiagonal();
+  if (const char* ratio = QORGetEnv("QORMidSurface_StepRatio"); ratio && std::atof(ratio) > 0) step *= std::atof(ratio);
+  const QORTessSettings settings(iSag, step, M_PI / 4, 0, 2, 3, "Halvo");
+  const QORVar<QORIPolyFactory> meshes = Taken(QORPolyFactoryRetriever::GetPolyFactory());
+  QORIPolyMesh* mesh = nullptr;
+  QORSurfacicTopoTools::TesselateBody(iBody, meshes, _data.GetSoftwareConfiguration(), settings, mesh);
+  oMesh = Taken(mesh);
+  return mesh && mesh->GetNbTriangles() ? Done : Missing;
+}
+
+namespace {
+
+struct Triangle {
+  QORMathPoint middle;
+  QORMathVector normal;  // twice as long as its area
+};
+
+Triangle TriangleOf(const QORIPolyMesh& iMesh, int iNumber) {
+  int corners[3];
+  QORMathPoint places[3];
+  iMesh.GetTriangle(iNumber, corners);
+  for (int k = 0; k < 3; k++) iMesh.GetPosition(corners[k], places[k]);
+  const QORMathVector one = places[1] - places[0], other = places[2] - places[0];
+  return {places[0] + (one + other) / 3, one ^ other};
+}
+
+}  // namespace
+
+int QORMidSurfImp::CheckOrientation(Skin& ioSkin, const Skin& iOther) const {
+  const QORIPolyMesh& mesh = ioSkin.tool->GetMesh();
+  ioSkin.area = 0, ioSkin.least = QORMathInfinite, ioSkin.most = 0;
+  double towards = 0;
+  for (int number = 1; number <= mesh.GetMaxTriangle(); number++) {
+    if (!mesh.IsTriangle(number)) continue;
+    const Triangle triangle = TriangleOf(mesh, number);
+    QORMathPoint opposite;
+    if (iOther.tool->GetClosestPoint(triangle.middle, opposite)) return Missing;
+    const QORMathVector way = opposite - triangle.middle;
+    const double distance = way.Norm();
+    ioSkin.least = std::min(ioSkin.least, distance);
+    ioSkin.most = std::max(ioSkin.most, distance);
+    ioSkin.area += triangle.normal.Norm() / 2;
+    if (distance > 0) towards += way * triangle.normal / distance;
+  }
+  ioSkin.isReversed = towards < 0;
+  return Done;
+}
+
+// ---------------------------------------------------------------- the middle
+
+namespace {
+
+using Foot = QORMidDistMeshTools::Foot;
+
+/// Finds the places that are as far from one skin as from the other.
+class Midway {
+ public:
+  Midway(const QORMidDistMeshTools& iOwn, const QORMidDistMeshTools& iOther) : _own(iOwn), _other(iOther) {}
+
+  /// From a vertex of one skin; nothing where the other has nothing opposite.
+  std::optional<QORMathPoint> From(const QORMathPoint& iVertex) const {
+    QORMathPoint point = iVertex;
+    double moved = 0;
+    bool atEnd = false;
+    for (int round = 0; round < kMostRounds; round++) {
+      Foot own, other;
+      if (!Balance(point, own, other)) return {};
+      const QORMathVector beside = own.beside + other.beside;
+      const double thickness = own.length + other.length, same = kSame * thickness;
+      atEnd |= beside.Norm() > same;
+      // Where walls lean to each other the steps lead aside: the point belongs over its vertex, so that the middle
+      // reaches as far as the skin. It ends where both skins still have it beside them.
+      const QORMathVector way = atEnd ? -beside : round < kSlides ? iVertex - own.point : QORMathVector();
+      if (way.Norm() <= same) {
+        const double straight = (own.point - point) * (other.point - point);
+        if (straight > -kOpposite * own.length * other.length) return {};
+        return point;
+      }
+      moved += way.Norm();
+      if (moved > kLean * thickness) return {};
+      point = point + way;
+    }
+    return {};
+  }
+
+ private:
+  static constexpr int kMostRounds = 20;
+  static constexpr int kSlides = 5;         // on bent skins the facets keep it from settling right over its vertex
+  static constexpr double kSame = 1e-6;     // of the thickness
+  static constexpr double kOpposite = 0.8;  // cosine: the feet may lean by 37°
+  static constexpr double kLean = 0.25;     // of the thickness: skins that lean by 14° to each other
+
+  // Moves a point along the line between its feet until both are as far away.
+  bool Balance(QORMathPoint& ioPoint, Foot& oOwn, Foot& oOther) const {
+    for (int step = 0; step < kMostRounds; step++) {
+      if (!_own.FindFoot(ioPoint, oOwn) || !_other.FindFoot(ioPoint, oOther)) return false;
+      const double thickness = oOwn.length + oOther.length, difference = oOther.length - oOwn.length;
+      if (std::abs(difference) <= kSame * thickness) return true;
+      const QORMathVector way = oOther.point - oOwn.point;
+      const double length = way.Norm();
+      if (length == 0) return true;  // the skins touch
+      ioPoint = ioPoint + way * (difference / 2 / length);
+    }
+    return Halve(ioPoint, oOwn, oOther);
+  }
+
+  // Where the nearest place jumps from one part of a skin to another, steps may never settle. Between the two feet the
+  // difference changes its sign, and it has no jumps.
+  bool Halve(QORMathPoint& ioPoint, Foot& oOwn, Foot& oOther) const {
+    QORMathPoint near = oOwn.point, far = oOther.point;
+    for (int step = 0; step < 40; step++) {
+      ioPoint = near + (far - near) / 2;
+      if (!_own.FindFoot(ioPoint, oOwn) || !_other.FindFoot(ioPoint, oOther)) return false;
+      const double difference = oOther.length - oOwn.length;
+      if (std::abs(difference) <= kSame * (oOwn.length + oOther.length)) break;
+      (difference > 0 ? near : far) = ioPoint;
+    }
+    return true;
+  }
+
+  const QORMidDistMeshTools &_own, &_other;
+};
+
+}  // namespace
+
+int QORMidSurfImp::MoveMidway() {
+  // All of the smaller skin has something opposite, so that the mesh ends with its border.
+  const int side = _skins[1].area < _skins[0].area;
+  const Skin &own = _skins[side], &other = _skins[1 - side];
+  const QORIPolyMesh& mesh = own.tool->GetMesh();
+  const Midway midway(*own.tool, *other.tool);
+  std::vector<std::optional<QORMathPoint>> places(mesh.GetMaxVertex() + 1);
+  QORParallelFor(1, places.size(), [&](size_t vertex) {
+    QORMathPoint point;
+    if (mesh.IsVertexUsed(int(vertex)) && mesh.GetPosition(int(vertex), point) == S_OK)
+      places[vertex] = midway.From(point);
+  });
+
+  const bool isTurned = own.isReversed != (side == 1);  // it faces from the first skin to the second
+  const QORVar<QORIPolyFactory> meshes = Taken(QORPolyFactoryRetriever::GetPolyFactory());
+  _median = Taken(meshes->CreateMesh());
+  std::vector<int> numbers(places.size());
+  for (int number = 1; number <= mesh.GetMaxTriangle(); number++) {
+    int corners[3], made;
+    if (mesh.GetTriangle(number, corners) != S_OK) continue;
+    if (!std::ranges::all_of(corners, [&](int corner) { return places[corner].has_value(); })) continue;
+    for (int& corner : corners) {
+      if (!numbers[corner]) _median->AddVertex(*places[corner], numbers[corner]);
+      corner = numbers[corner];
+    }
+    if (isTurned) std::swap(corners[1], corners[2]);
+    _median->AddTriangle(corners[0], corners[1], corners[2], made);
+  }
+  if (_median->GetNbTriangles()) return Done;
+  _median = nullptr;
+  return NothingOpposite;
+}
+
+// ---------------------------------------------------------------- how good it is
+
+int QORMidSurfImp::CheckMidMeshAccuracy(const QORIPolyMesh* iMesh, std::vector<double>& oDistances) {
+  oDistances.clear();
+  if (!iMesh) return Missing;
+  if (!_skins[0].tool || !_skins[1].tool)
+    if (const int code = InitInput()) return code;
+  std::vector<QORMathPoint> places;
+  for (int vertex = 1; vertex <= iMesh->GetMaxVertex(); vertex++)
+    if (iMesh->IsVertex(vertex)) iMesh->GetPosition(vertex, places.emplace_back());
+  oDistances.resize(places.size());
+  QORParallelFor(0, places.size(), [&](size_t i) {
+    double squares[2] = {0, 0};
+    for (int side : {0, 1}) _skins[side].tool->GetSquaredDistance(places[i], squares[side]);
+    oDistances[i] = std::abs(std::sqrt(squares[0]) - std::sqrt(squares[1]));
+  });
+  return places.empty() ? Missing : Done;
+}
+
+int QORMidSurfImp::GetDistances(QORIPolyMesh* iMesh, double*& oDistances, int& oCount) {
+  oDistances = nullptr;
+  oCount = 0;
+  std::vector<double> others;
+  const bool isOwn = iMesh && iMesh == _median && !_distances.empty();
+  if (!isOwn) CheckReturnCode(CheckMidMeshAccuracy(iMesh, others));
+  const std::vector<double>& distances = isOwn ? _distances : others;
+  oCount = int(distances.size());
+  oDistances = new double[distances.size()];
+  std::ranges::copy(distances, oDistances);
+  return Done;
+}
