@@ -1,4 +1,5 @@
 #pragma once
+#include <map>
 #include <vector>
 
 #include "Topology/Operator.h"
@@ -31,8 +32,12 @@ class QORExport QORSkinJoin : public QORTopOperator {
 
   /// Edges of the result where different skins meet.
   const QORListPtrQOREdge& GetSeams() const { return _seams; }
+  /// Free edges of the bridges, which run from skin to skin.
+  const QORListPtrQOREdge& GetLateral() const { return _lateral; }
   /// Edges that were to grow or to be bridged, and could not.
   const QORListPtrQOREdge& GetLeft() const { return _left; }
+  /// The share, up to 1, over which such an edge has reached another skin.
+  double GetShare(QOREdge* iEdge) const;
 
  private:
   struct Growth {
@@ -49,5 +54,6 @@ class QORExport QORSkinJoin : public QORTopOperator {
   QORBody* _solid = nullptr;
   double _gap = 0;
   bool _simplify = true;
-  QORListPtrQOREdge _seams, _left;
+  QORListPtrQOREdge _seams, _lateral, _left;
+  std::map<QOREdge*, double> _reached;
 };

@@ -145,7 +145,7 @@ const Place kPlaces[] = {
      {{{{40, 15, 0}, {60, 15, 15}}, 0}},
      2 * 40 * 30 + 25 * 30,
      3,
-     2},
+     0},
     // The sections leave and arrive level: longer than the straight way of 25, shorter than two sides of 20 and 15.
     {"smooth step",
      Plates({{{{0, 0, 0}, {40, 0, 0}, {0, 30, 0}}}, {{{60, 0, 15}, {40, 0, 0}, {0, 30, 0}}}}),
@@ -153,7 +153,7 @@ const Place kPlaces[] = {
      {{{{40, 15, 0}, {60, 15, 15}}, 1}},
      2 * 40 * 30 + 30 * 30,
      3,
-     2,
+     0,
      4.9 * 30},
     {"wall that leans",
      Plates({{{{0, 0, 1}, {100, 0, 0}, {0, 60, 0}}}, {{{50.75, 0, 2}, {0, 60, 0}, {15, 0, 20}}}}),
@@ -189,7 +189,10 @@ TEST(SkinJoin, JoinsAllKindsOfPlaces) {
     joined->GetCells(2, faces);
     EXPECT_EQ(faces.Size(), place.faces);
     EXPECT_EQ(join->GetSeams().Size(), place.seams);
+    EXPECT_EQ(join->GetLateral().Size(), 2 * int(place.bridges.size()));
     EXPECT_EQ(join->GetLeft().Size(), 0);
+    for (const Growth& growth : place.growths)
+      EXPECT_NEAR(join->GetShare(Shapes::EdgeAt(skins[growth.skin], growth.onEdge)), 1, 1e-6);
     EXPECT_TRUE(JournalIsComplete(skins, joined, &run.journal));
   }
 }

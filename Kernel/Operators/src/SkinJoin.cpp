@@ -25,7 +25,8 @@ void QORSkinJoin::SetSolid(QORBody* iSolid) {
 }
 
 int QORSkinJoin::RunOperator() {
-  _seams = _left = QORListPtrQOREdge();
+  _seams = _lateral = _left = QORListPtrQOREdge();
+  _reached.clear();
   skins::JoinedSkins joined;
   auto edgesOf = [](QORShapeRun& run, const QORShapes& shapes) {
     QORListPtrQOREdge edges;
@@ -45,7 +46,18 @@ int QORSkinJoin::RunOperator() {
         meeting.simplify = _simplify;
         joined = skins::JoinMeeting(meeting, run.GetProgress());
         _left = edgesOf(run, joined.left);
+        for (auto& [shape, share] : joined.reached)
+          if (QORCell* cell = run.GetCell(shape)) _reached[cell->CastToEdge()] = share;
         return joined;
       },
-      QORShapeRun::Sheltered, [&](QORShapeRun& run, QORBody*) { _seams = edgesOf(run, joined.seams); });
+      QORShapeRun::Sheltered,
+      [&](QORShapeRun& run, QORBody*) {
+        _seams = edgesOf(run, joined.seams);
+        _lateral = edgesOf(run, joined.lateral);
+      });
+}
+
+double QORSkinJoin::GetShare(QOREdge* iEdge) const {
+  const auto found = _reached.find(iEdge);
+  return found == _reached.end() ? 0 : found->second;
 }

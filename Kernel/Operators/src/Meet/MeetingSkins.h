@@ -25,8 +25,11 @@ struct SkinMeeting {
 };
 
 struct JoinedSkins : QORShapeOutcome {
-  QORShapes seams;  // edges where pieces of different skins meet
-  QORShapes left;   // edges that could not grow or be bridged
+  QORShapes seams;    // edges where pieces of different skins meet
+  QORShapes lateral;  // free edges of the bridges, from skin to skin
+  QORShapes left;     // edges that could not grow or be bridged
+  /// Of each edge that was to grow or be bridged the share, up to 1, over which it has reached another skin.
+  std::vector<std::pair<TopoDS_Shape, double>> reached;
 };
 
 /// One road for all kinds of places: only strips grow, beyond the borders named; then all skins and strips cut each
