@@ -96,6 +96,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   void Build();
   int End();
   void WarnOfMissingWalls();
+  void WarnOfLumps(QORBody* iResult);
   void WarnOfPieces(QORBody* iResult);
   void Tell(const char* iKey, const QORAnyCells& iCells);
   QORkyvAutoMidSurfaceStatistics& GetStatistics();

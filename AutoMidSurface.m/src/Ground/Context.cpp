@@ -35,7 +35,9 @@ QORkyvAutoMidSurfaceContext::QORkyvAutoMidSurfaceContext(QORGeoFactory* iFactory
   for (const char* name : {"Junction", "HoleSet", "JunctionSet", "Pairing", "FacesGroup", "Node", "Arc",
                            "ParasitePattern", "JunctionSetBO", "HoleSetBO", "MinimalZone", "ManifoldComponent"})
     AddChain(new QORkyvChainMaster(0, 1, name));
-  _Pilot.Init(GetVUXLevel(GetSoftwareConfiguration(), "QORkyvAutoMidSurfaceContext::QORkyvAutoMidSurfaceContext"));
+  QORSoftwareConfiguration* const configuration = GetSoftwareConfiguration();
+  _Pilot.Init(configuration ? GetVUXLevel(configuration, "QORkyvAutoMidSurfaceContext::QORkyvAutoMidSurfaceContext")
+                            : QORVUXVersionLevel_Newest);
   if (_Pilot[QORAutoMidSurfacePilot::DumpPilot]) _Pilot.Dump(QORVUXOutput::GetOut());
   _CastedParts = std::max(_Pilot[QORAutoMidSurfacePilot::CastedParts], QORAutoMidSurfacePilot::GetCastedPartsFromEnv());
   _StructureContext.SetContext(this);

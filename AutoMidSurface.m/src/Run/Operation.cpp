@@ -4,6 +4,7 @@
 #include <set>
 
 #include "AutoMidSurface/FacesGroup.h"
+#include "Base/AtEnd.h"
 #include "Geometry/Factory.h"
 #include "Operators/Measure.h"
 #include "QORAutoMidSurfaceMessages.h"
@@ -45,6 +46,7 @@ long Operation::SetFlatShapeMode(short iMode) {
 
 int Operation::RunPersistentOperator() {
   if (IsStopped(44441000)) return 1;
+  const QORAtEnd status([&] { IsStopped(44441900); });  // also when a step was left by the error of an interruption
   _WallsOfPart = QORWalls::Of(GetInputBodyWithCheck());
   _Context->_KeptBodies.AppendUnique(GetInputPersistentBody());
   Groups groups;
@@ -83,6 +85,7 @@ void Operation::Build() {
   TreatMissingAttributes(result);
   RunTrickyEdgeDetection(result);
   WarnOfMissingWalls();
+  WarnOfLumps(result->GetBody());
   WarnOfPieces(result->GetBody());
   if (GetStatus() == AutoMidSurface_UNDEFINED) _Context->SetStatus(AutoMidSurface_OK);
   _Context->_KeptBodies.AppendUnique(result);
@@ -210,6 +213,30 @@ void Operation::WarnOfMissingWalls() {
     QORListPtrQORFace faces;
     faces.Append(pairing->_Face1), faces.Append(pairing->_Face2);
     Tell(QORMidSurfaceWallLeftOut, faces);
+  }
+}
+
+// Skin that lies farther from the middle than walls are thick belongs to matter that no wall stands for: a ridge, a
+// boss, a block. Rims, roundings and the feet of ribs lie nearer.
+void Operation::WarnOfLumps(QORBody* iResult) {
+  QORListPtrQORFace candidates = GetInputBody()->GetFaces(), paired, lumps;
+  QORAutoMidSurfacePairing::GetFaces(_Pairings, paired, 3);
+  candidates.Remove(paired);
+  const std::unique_ptr<QORDistancePointBody> distance(
+      QORCreateDistancePointBody(iResult, QORTopData(GetTopData().GetSoftwareConfiguration())));
+  const double reach = _MaxThickness > 0 ? std::min(_MaxThickness, _RealMaxThickness) : _RealMaxThickness;
+  for (QORFace* face : candidates) {
+    QORMathPoint inside;
+    if (FAILED(face->GetReferencePoint(inside))) continue;
+    distance->SetPoint(inside);
+    distance->Run();
+    if (std::abs(distance->GetDistance()) > reach) lumps.Append(face);
+  }
+  QORListPtrListPOfQORFace groups;
+  QORGMLumoShapeUtilities::GetGroupsOfConnexFaces(GetInputBody(), lumps, groups);
+  for (QORListPtrQORFace* group : groups) {
+    Tell(QORMidSurfaceWallLeftOut, *group);
+    delete group;
   }
 }
 

@@ -6,6 +6,7 @@
 #include "Base/Stream.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
+#include "Harness/Queries.h"
 #include "Topology/RecordFields.h"
 
 using Operation = QORAutoMidSurfaceOpeImpl;
@@ -106,12 +107,12 @@ unsigned char Operation::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& io
   const RecordedOutput expected(_Context.get(), ioStream);
   const QORVUXQWTScaleManager* const scale = GetTopOperator() ? GetTopOperator()->GetVUXQWTScaleManager() : nullptr;
   unsigned char isSame = 1;
-  // Rounded up to whole mm it does not grow with the model.
-  const bool isMeasured = _AutoMaxThickness && scale;
-  if (expected.maxThickness > 0 && !isMeasured &&
-      std::abs(_MaxThickness - expected.maxThickness) > GetFactory()->GetResolution()) {
+  const double size = scale ? scale->GetScaleRatio() : 1, thickness = size * expected.maxThickness;
+  // Rounded up to whole mm it does not quite grow with the model.
+  const double play = GetFactory()->GetResolution() + (_AutoMaxThickness && size != 1 ? std::max(size, 1.0) : 0);
+  if (thickness > 0 && std::abs(_MaxThickness - thickness) > play) {
     ioOut << "Computed max thickness = " << _MaxThickness
-          << " different from the expected max thickness = " << expected.maxThickness << "\n";
+          << " different from the expected max thickness = " << thickness << "\n";
     isSame = 0;
   }
   const double rate = GetComputedSuccessRate();

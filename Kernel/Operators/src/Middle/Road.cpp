@@ -5,6 +5,7 @@
 
 #include "Ground/ShapeGroups.h"
 #include "Middle/BoardPlan.h"
+#include "Middle/Facing.h"
 #include "Middle/Flights.h"
 #include "Middle/JoinedSides.h"
 
@@ -160,7 +161,8 @@ class Road {
 
 Found FindMiddle(const walls::Pairing& iPairing, const Wishes& iWishes) {
   const TopoDS_Shape shape = Road(iPairing, iWishes).Walk();
-  return {shape, Census(iPairing, shape)};
+  const Census census(iPairing, shape);
+  return {Facing(iPairing, census, shape), census};
 }
 
 }  // namespace middles

@@ -1,0 +1,162 @@
+#include "QORAutoMidSurfaceOpe.h"
+
+#include <cmath>
+#include <cstring>
+
+#include "Maths/Boxes.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Replay.h"
+#include "ThinSolids.h"
+#include "Topology/Attributes.h"
+
+namespace {
+
+std::unique_ptr<QORAutoMidSurfaceOpe> MiddleOf(OneRun& ioRun, QORBody* iSolid, double iMaxThickness = 0) {
+  std::unique_ptr<QORAutoMidSurfaceOpe> middle(QORCreateAutoMidSurfaceOperator(&ioRun.factory, ioRun.data, iSolid));
+  iMaxThickness > 0 ? middle->SetMaxThickness(iMaxThickness) : middle->SetAutoMaxThickness(1);
+  return middle;
+}
+
+/// The faces that a message with this key shows; none when nothing was told.
+QORListPtrQORFace FacesOfWarning(const QORTopOperator& iOperator, const char* iKey) {
+  QORListPtrQORFace faces;
+  QORTopOpInError* const warnings = iOperator.GetWarning();
+  if (!warnings) return faces;
+  QORListPtrQORVUXDiagnosis diagnoses;
+  warnings->GetDiagnosisList(diagnoses);
+  for (QORVUXDiagnosis* diagnosis : diagnoses) {
+    QORListPtrQORBody places, around;
+    diagnosis->GetLocation(places, around);
+    if (!std::strcmp(diagnosis->GetKey(), iKey))
+      for (QORBody* place : places) faces.Append(place->GetFaces());
+    diagnosis->Release();
+  }
+  warnings->Flush();
+  return faces;
+}
+
+struct WholeCase {
+  const char* name;
+  QORBody* (*make)(QORGeoFactory*);
+  int faces;
+  double area, thickness, maxThickness;
+};
+const WholeCase wholeCases[] = {
+    {"Plate", ThinSolids::Plate, 1, 6000, 2, 2},
+    {"Bracket", ThinSolids::Bracket, 2, (49 + 39) * 30, 2, 2},
+    {"BentSheet", Shapes::BentSheet, 3, (30 + 20 + 2 * QORPI) * 20, 2, 2},
+    {"Tube", [](QORGeoFactory* factory) { return Shapes::Tube(factory, 20, 16, 50); }, 2, 2 * QORPI * 18 * 50, 4, 4},
+    {"OpenBox", ThinSolids::OpenBox, 5, 58 * 38 + 2 * (58 + 38) * 29, 2, 2},
+};
+
+}  // namespace
+
+class AutoMidSurfaceOf : public testing::TestWithParam<WholeCase> {};
+
+TEST_P(AutoMidSurfaceOf, IsWholeAndKnowsItsWalls) {
+  const WholeCase& expected = GetParam();
+  OneRun run;
+  QORBody* const solid = expected.make(&run.factory);
+  const auto middle = MiddleOf(run, solid);
+  middle->Run();
+  EXPECT_EQ(middle->GetStatus(), 0);
+  EXPECT_EQ(middle->GetWarning(), nullptr);
+  EXPECT_NEAR(middle->GetComputedSuccessRate(), 1, 1e-6);
+  EXPECT_EQ(middle->GetMaxThickness(), expected.maxThickness);
+  QORBody* const result = middle->GetResult();
+  EXPECT_NEAR(Measures::Area(result), expected.area, 0.01);
+  EXPECT_EQ(result->GetNbDomains(), 1);
+  EXPECT_EQ(result->GetFaces().Size(), expected.faces);
+  EXPECT_TRUE(JournalIsComplete({solid}, result, &run.journal));
+  for (QORFace* face : result->GetFaces()) {
+    auto* const attribute = static_cast<QORMidSurfaceAttr*>(face->GetAttribute(&QORMidSurfaceAttr::_UAID));
+    ASSERT_TRUE(attribute);
+    double least, most, mean;
+    attribute->GetThicknesses(least, most, mean);
+    for (const double thickness : {least, most, mean}) EXPECT_NEAR(thickness, expected.thickness, 1e-3);
+    EXPECT_NEAR(attribute->GetOrientedOffset(), expected.thickness / 2, 1e-3);
+
+    // Both sides of its wall, and no other face.
+    QORListPtrQORGeometry origins;
+    run.journal.FindFirsts(face, origins);
+    EXPECT_EQ(origins.Size(), 2);
+    for (QORGeometry* origin : origins) EXPECT_NEAR(Measures::Distance(face, origin), expected.thickness / 2, 1e-3);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Sheets, AutoMidSurfaceOf, testing::ValuesIn(wholeCases),
+                         [](const auto& iInfo) { return iInfo.param.name; });
+
+TEST(AutoMidSurface, OfAWedgeLiesOnTheBisectingPlane) {
+  OneRun run;
+  const auto middle = MiddleOf(run, ThinSolids::Wedge(&run.factory));
+  middle->Run();
+  EXPECT_EQ(middle->GetStatus(), 0);
+  EXPECT_NEAR(Measures::Area(middle->GetResult()), 6000, 0.01);
+  for (const QORMathPoint& corner : {QORMathPoint(0, 0, 0), {100, 0, 0}, {0, 60, 0}, {100, 60, 0}})
+    EXPECT_NEAR(Measures::Distance(middle->GetResult(), corner), 0, 1e-3);
+}
+
+TEST(AutoMidSurface, NeedsAWall) {
+  OneRun run;
+  const auto middle = MiddleOf(run, Shapes::Sphere(&run.factory, 50), 5);
+  try {
+    middle->Run();
+    FAIL() << "a ball has no walls";
+  } catch (QORError* error) {
+    EXPECT_STREQ(error->GetKey(), "TopOpInAutoMidSurfaceOperator_ERR_8600");
+    error->Flush();
+  }
+  EXPECT_FALSE(middle->GetResult());
+}
+
+TEST(AutoMidSurface, NamesMatterThatIsNoWall) {
+  OneRun run;
+  const auto middle = MiddleOf(run, ThinSolids::PlateWithRidge(&run.factory));
+  middle->Run();
+  EXPECT_EQ(middle->GetStatus(), 4);
+  EXPECT_NEAR(Measures::Area(middle->GetResult()), 6000, 0.01);
+  const QORListPtrQORFace ridge = FacesOfWarning(*middle, "TopOpInAutoMidSurfaceOperator_ERR_8601");
+  EXPECT_GT(ridge.Size(), 0);
+  for (QORFace* face : ridge) {
+    QORMathBox box;
+    face->GetBox(box);
+    EXPECT_LT(std::abs(box.GetLow()[0]), 3.1);  // none of the plate's
+    EXPECT_LT(std::abs(box.GetHigh()[0]), 3.1);
+  }
+}
+
+TEST(AutoMidSurface, LeavesOutWallsThickerThanAskedFor) {
+  OneRun run;  // a plate 3 thick with a rib of 2 on it
+  const auto middle = MiddleOf(run, Shapes::RibbedPlate(&run.factory, 1), 2.5);
+  middle->Run();
+  EXPECT_EQ(middle->GetResult()->GetFaces().Size(), 1);
+  EXPECT_LT(Measures::Area(middle->GetResult()), 12 * 40);
+}
+
+TEST(AutoMidSurface, StopsWhenAsked) {
+  OneRun run;
+  const auto middle = MiddleOf(run, ThinSolids::OpenBox(&run.factory));
+  static int asked;
+  asked = 0;
+  middle->EnableInterrupt([](int, int) { return (unsigned char)(++asked > 3); });
+  try {
+    middle->Run();
+    FAIL() << "it went on";
+  } catch (QORError* error) {
+    EXPECT_EQ(error->GetId(), 110);
+    error->Flush();
+  }
+  EXPECT_EQ(middle->GetStatus(), 8);
+  EXPECT_FALSE(middle->GetResult());
+}
+
+TEST(AutoMidSurface, IsReplayedInAnySize) {
+  for (const double size : {1, 2}) {
+    OneRun run;
+    EXPECT_TRUE(ReplaysAlike(*MiddleOf(run, ThinSolids::OpenBox(&run.factory)), size));
+    EXPECT_TRUE(ReplaysAlike(*MiddleOf(run, ThinSolids::PlateWithRidge(&run.factory), 2), size));
+  }
+}
