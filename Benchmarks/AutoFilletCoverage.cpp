@@ -31,6 +31,7 @@
 #include "Geometry/Measure.h"
 #include "Geometry/Surfaces.h"
 #include "Maths/Boxes.h"
+#include "QORAutoBaseMessages.h"
 #include "QORAutoFilletMessages.h"
 #include "QORTopAutoFillet.h"
 #include "SharpEdges.h"
@@ -143,7 +144,7 @@ Named ReadWarnings(const QORTopOpInError* iWarning) {
     }
     std::printf("\n");
     const char* const key = diagnosis->GetKey();
-    if (!(QORFilletsOfSameRadius == key)) named.all.insert(edges.begin(), edges.end());
+    if (!(QORFilletsOfSameRadius == key) && !(QORAutoFacingFaces == key)) named.all.insert(edges.begin(), edges.end());
     if (QORFilletEdgesStaySharp == key || QORFilletRadiusReduced == key)
       named.notExact.insert(edges.begin(), edges.end());
     if (std::string(diagnosis->GetMessageText().CastToCharPtr()).find("too fine for") != std::string::npos)

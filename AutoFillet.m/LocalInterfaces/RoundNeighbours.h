@@ -5,6 +5,9 @@
 /// Fillets of just one of two radii: a new one beside them may look like a mistake.
 QORListPtrQORCell FindFilletsOfRadius(QORBody* iBody, double iConvex, double iConcave);
 
+/// Flat walls on both sides of a face that is too narrow for the fillets along them.
+QORListPtrQORCell FindFacingWalls(QORBody* iBody, const std::vector<SharpEdge>& iEdges);
+
 /// Edges that a ball has not rounded, as seen from the faces beside them.
 struct RoundNeighbours {
   RoundNeighbours(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const Rounding& iRounding);

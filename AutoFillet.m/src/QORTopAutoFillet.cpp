@@ -9,9 +9,6 @@
 QORVUXImplementMetaClass(QORAutoFilletScan, QORAutoBaseScan);
 QORVUXImplementMetaClass(QORTopAutoFillet, QORTopOperator);
 
-QORAutoFilletRadiusData::QORAutoFilletRadiusData(QOREdge* iEdge, double iRadius)
-    : _edge(iEdge), _tag(iEdge ? iEdge->GetPersistentTag() : 0), _radius(iRadius) {}
-
 namespace {
 
 class CrossParting : public QORPGMTopAutoFilletParting {

@@ -317,6 +317,7 @@ int QORTopAutoFilletImpl::RunOperator() {
   if (_body->GetNbDomains() > 1) Warn(QORFilletSeveralShells);
   const QORListPtrQORCell present = FindFilletsOfRadius(_body, wish.convexRadius, wish.concaveRadius);
   if (present.Size()) Warn(QORFilletsOfSameRadius, present);
+  if (const QORListPtrQORCell walls = FindFacingWalls(_body, edges); walls.Size()) Warn(QORAutoFacingFaces, walls);
 
   QORVUXOutput::GetOut() << "SharpEdges in input = " << edges.size() << "\n";
   Advance(GetProgressBar(), kAfterChecks);

@@ -68,6 +68,27 @@ QORListPtrQORCell FindFilletsOfRadius(QORBody* iBody, double iConvex, double iCo
   return fillets;
 }
 
+QORListPtrQORCell FindFacingWalls(QORBody* iBody, const std::vector<SharpEdge>& iEdges) {
+  const auto normalOf = [](QORFace* face) {
+    QORSurParam place;
+    QORMathVector normal;
+    face->GetInnerParam(place);
+    face->GetSurface()->EvalNormal(place, normal);
+    return normal;
+  };
+  const auto isFlat = [](QORFace* face) { return dynamic_cast<QORPlane*>(face->GetSurface()) != nullptr; };
+  const std::vector<NarrowFace> narrow = FindNarrowFaces(iBody, iEdges, {});
+  QORListPtrQORCell walls;
+  for (size_t i = 0; i < iEdges.size(); i++) {
+    if (!narrow[i].face || narrow[i].steps) continue;
+    QORFace* const own = iEdges[i].sides[iEdges[i].sides[0] == narrow[i].face];
+    for (QORFace* other : narrow[i].beyond)
+      if (own != other && isFlat(own) && isFlat(other) && normalOf(own).IsParallel(normalOf(other)))
+        walls.AppendUnique(own), walls.AppendUnique(other);
+  }
+  return walls;
+}
+
 RoundNeighbours::RoundNeighbours(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const Rounding& iRounding) {
   std::unordered_set<QOREdge*> sharp, failed;
   for (const Rounding::Failure& one : iRounding.sharp) sharp.insert(one.edge);

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "AutoBase/Objects.h"
+#include "QORAutoFilletRadiusData.h"
 
 /// The radii of a run.
 class QORExport QORAutoFilletRadiiSpecification {
@@ -20,14 +21,6 @@ class QORExport QORAutoFilletRadiiSpecification {
  private:
   double _convex = 0, _concave = 0;
 };
-
-/// The radius of one edge.
-struct QORAutoFilletRadiusData {
-  QOREdge* edge = nullptr;
-  unsigned tag = 0;
-  double radius = 0;
-};
-QORDeclareListVal(QORAutoFilletRadiusData);
 
 /// What is known of two supports that meet.
 class QORExport QORAutoFilletFaceLink {

@@ -25,6 +25,9 @@ static constexpr short QORVUXVersionLevel_Fillet_R17SP5 = 3001;
 /// Planes that face each other closely are told.
 static constexpr short QORVUXVersionLevel_Fillet_R18SP5 = 4002;
 
+QORAutoFilletRadiusData::QORAutoFilletRadiusData(QOREdge* iEdge, double iRadius)
+    : _edge(iEdge), _tag(iEdge ? iEdge->GetPersistentTag() : 0), _radius(iRadius) {}
+
 double QORAutoFilletRadiiSpecification::GetRadius(const Support* iFirst, const Support* iSecond, int iConvexity) const {
   QORVUXCheck(iFirst), QORVUXCheck(iSecond);
   if (iConvexity != 1 && iConvexity != -1) QORVUXnull("a convexity is +1 or -1");
@@ -135,11 +138,11 @@ void Connexion::FillSupportGraph(QORAutoBaseAtomicOperation* iOperation, bool iW
 
       double radii[2] = {-1, -1};  // convex, concave
       for (const QORAutoFilletRadiusData& data : _edgeRadii) {
-        if (!edgesForRadii[size_t(i)].Locate(data.edge) || !edgesForRadii[size_t(j)].Locate(data.edge)) continue;
+        if (!edgesForRadii[size_t(i)].Locate(data.GetEdge()) || !edgesForRadii[size_t(j)].Locate(data.GetEdge())) continue;
         for (QOREdge* edge : shared) {
           QORTopSharpness sharpness;
           if (!sharpnessOf(edge, sharpness)) continue;
-          radii[sharpness.convexity == -1] = data.radius;
+          radii[sharpness.convexity == -1] = data.GetRadius();
           break;
         }
       }

@@ -1,0 +1,18 @@
+#pragma once
+#include "Base/CellLists.h"
+
+/// A radius of its own for one edge.
+class QORExport QORAutoFilletRadiusData {
+ public:
+  QORAutoFilletRadiusData(QOREdge* iEdge = 0, double iRadius = 0);
+  QOREdge* GetEdge() const { return _edge; }
+  unsigned int GetEdgeTag() const { return _tag; }
+  double GetRadius() const { return _radius; }
+
+ private:
+  QOREdge* _edge;
+  unsigned int _tag;
+  double _radius;
+};
+QORDeclareListVal(QORAutoFilletRadiusData);
+QORDeclareListPtr(QORAutoFilletRadiusData);
