@@ -5,6 +5,9 @@
 /// at its length along the section line there. Where the plating folds back or closes across the ship it is cut, 1
 /// before and 1 behind that station, and the flat pieces follow one another.
 ///
+/// The drawing lies in the plane z = 0. Stations count from half the length of the plating behind the origin of the
+/// model: plating from x = 0 to 30000 is drawn from 15000 to 45000. Girths count from the reference axis, on y.
+///
 ///   std::unique_ptr<QORTopShellExpansion> expansion(QORCreateTopShellExpansion(factory, data, plating));
 ///   expansion->SetReferenceVector({1, 0, 0});  // along the ship
 ///   expansion->SetSymmetryNormal({0, 1, 0});
@@ -19,9 +22,11 @@ class QORExport QORTopShellExpansion : public QORTopOperator {
   virtual void SetReferenceOrigin(const QORMathPoint& iOrigin) = 0;
   virtual void SetReferenceVector(const QORMathVector& iAlong) = 0;
   virtual void SetSymmetryNormal(const QORMathVector& iNormal) = 0;
+  /// The drawing then names its plating and frame, and holds the mesh in both shapes: a QORShellUnfoldAttribute.
   virtual void SetAttachMeshAttributes() = 0;
   virtual void SetTransferTolerance(double iTolerance) = 0;
-  /// Wires and points on the plating that the run carries over to the flat shape.
+  /// Wires and points on the plating that the run carries over to the flat shape. Each has one image, in the same
+  /// order, with a part for every piece that it reaches; null where nothing came over.
   virtual void SetBodiesToTransfer(const QORListPtrQORBody& iBodies, QORVUXJournalList* ioJournal) = 0;
   virtual QORBody* GetResult(QORListPtrQORBody& ioTransferred) = 0;
   virtual void GetBodiesTransferred(QORListPtrQORBody& ioTransferred) = 0;

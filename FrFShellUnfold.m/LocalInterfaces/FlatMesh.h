@@ -16,6 +16,9 @@ class FlatMesh {
   QORMathPoint GetPoint(int iVertex) const { return plane.EvalPoint(uv[2 * iVertex], uv[2 * iVertex + 1]); }
   /// In the plane z = 0: the place of a vertex of the shell and the direction of an edge there, along the edge.
   QORUnfoldAnchor GetAnchor(QORVertex* iVertex, QOREdge* iEdge) const;
+  /// There, too: where a place, or a direction, lies that goes along with a triangle.
+  QORMathPoint GetImage(int iTriangle, const QORMathPoint& iPoint) const;
+  QORMathVector GetImage(int iTriangle, const QORMathVector& iWay) const;
   /// Turns the plane so that what lies at one place comes to the other.
   void Place(const QORUnfoldAnchor& iFlat, const QORUnfoldAnchor& iGoal) { plane = QORPlaneBetween(iFlat, iGoal); }
 
@@ -35,10 +38,13 @@ class FlatMesh {
   /// Edges of the shell whose borders cross in the flat shape.
   void GetCrossingEdges(const std::vector<std::vector<int>>& iBorders, QORListPtrQOREdge& ioEdges) const;
 
+  void GetLimits(double oLimits[4]) const;  // least u and v, largest u and v
+
   std::vector<double> uv;  // two for each vertex
   QORMathPlane plane;
 
  private:
   const UnfoldMesh& _mesh;
+  QORMathPoint InPlane(int iVertex) const { return {uv[2 * size_t(iVertex)], uv[2 * size_t(iVertex) + 1], 0}; }
   static std::vector<QORMathPoint> GetWayAcross(QOREdge* iEdge, QORPolyMeshMappingFunction& ioMapping);
 };

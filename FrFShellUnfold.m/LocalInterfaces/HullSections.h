@@ -22,6 +22,7 @@ class HullSections {
   double GetFirst() const { return _first; }
   double GetLast() const { return _last; }
   double GetResolution() const { return _mesh.GetResolution(); }
+  const UnfoldMesh& GetMesh() const { return _mesh; }
 
   std::vector<double> x, y, z;  // of each vertex of the mesh, in the frame
 

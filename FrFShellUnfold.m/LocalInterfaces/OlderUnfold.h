@@ -8,6 +8,9 @@ inline constexpr short QORVUXVersionLevel_ShellExpansion_SplitJoinMethod = 8010;
 /// Girths of a ship follow their neighbours instead of standing alone.
 inline constexpr short QORVUXVersionLevel_ShellExpansion_AdvancedStrategy = 8011;
 
+/// Before, a transom was opened in the drawing of a ship.
+inline constexpr short QORVUXVersionLevel_ShellExpansion_Perpendicularity = 9006;
+
 /// Without a configuration the newest behaviour holds.
 inline bool IsLevelOn(short iLevel, const QORSoftwareConfiguration* iConfiguration) {
   return !iConfiguration || iConfiguration->GetLevel() >= iLevel;

@@ -29,8 +29,12 @@ class QORConstraintManager {
   const QORMathPlane* GetFixingPlane() const { return _FixingPlane.get(); }
 
   void ComputeWireConstraints(const UnfoldMesh& iMesh, QORBody* iSkin, const QORUnfoldWireConstraints& iWires);
-  void ConstrainCells(const UnfoldMesh& iMesh, const QORListPtrQORCell& iEdges);  // they stay where they are
-  int ApplyToFlattener(QORFlattener& ioFlattener);                                // 0 = accepted
+  /// They stay where they are. Two angles for each, or none at all.
+  void ConstrainCells(const UnfoldMesh& iMesh, const QORListPtrQORCell& iEdges, const QORRawColldouble& iAngles);
+  int ApplyToFlattener(QORFlattener& ioFlattener);  // 0 = accepted
+  /// Where the flat border goes on from the end of a constraint at another angle than the one wished for, it is turned
+  /// by what is missing, ever less up to the middle of its edge. True: these places are constrained now, too.
+  bool TurnBorders(QORFlattener& ioFlattener, const UnfoldMesh& iMesh, const std::vector<std::vector<int>>& iLoops);
 
  private:
   struct Target {
@@ -39,9 +43,16 @@ class QORConstraintManager {
   };
   QORGeoFactory* _Factory;
   std::unique_ptr<QORMathPlane> _FixingPlane;
+  struct End {
+    int vertex;
+    double angle;  // between the constraint and the border beyond, inside the flat shape
+  };
   std::vector<Target> _targets;
+  std::vector<End> _ends;
   QORListPtrQOREdge _constrained;  // where a failure is shown
 
   void ComputeFixingPlane(const UnfoldMesh& iMesh);
   void Add(int iVertex, const QORMathPoint& iPoint);
+  void AddEnd(const UnfoldMesh& iMesh, QORVertex* iVertex, double iAngle);
+  bool IsConstrained(int iVertex) const;
 };

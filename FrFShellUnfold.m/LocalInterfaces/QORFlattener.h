@@ -37,6 +37,7 @@ class QORFlattenerParamStrategy : public QORFlattener {
                             int iNbVertices, QORSoftwareConfiguration* iConfiguration, int iMode);
   /// Lengths of the sides on the shell itself, from each corner to the next.
   void SetSides(const double* iPerCorner) { _ParamOperator.SetSides(iPerCorner); }
+  void SetUV(const std::vector<double>& iUv) { _ParamOperator.SetUV(iUv); }  // of the mesh as others have moved it
 
   int SetConstrainedUV(QORRawCollint* iVertices, QORRawColldouble* iPlaces, QORRawColldouble* iAngles) override;
   int SetConstrainedUV(QORRawCollint* iVertices, QORRawColldouble* iPlaces) override;

@@ -1,4 +1,5 @@
 #pragma once
+#include <algorithm>
 #include <optional>
 #include <vector>
 
@@ -23,8 +24,10 @@ class QORFlattenerODFStrategyNew : public QORFlattener {
   QORFlattenerODFStrategyNew(const UnfoldMesh& iMesh, const Frame& iFrame, int iMode)
       : _sections(iMesh, iFrame), _mode(iMode) {}
 
+  /// A transom lies across the ship, so that all of it has one station. Opened, it takes one unit there.
+  void SetOpensTransoms(bool iOn) { _opensTransoms = iOn; }
   void SetStart(double iU) { _start = iU; }  // where the flat shape begins, in place of its station
-  double GetUMax() const { return _high; }   // where it ends
+  double GetUMax() const { return *std::max_element(_u.begin(), _u.end()); }  // where it ends
 
   int Run(double* = 0) override;  // 1 when a section cannot be measured
   void GetUVLimits(double oLimits[4]) override;
@@ -50,8 +53,8 @@ class QORFlattenerODFStrategyNew : public QORFlattener {
   HullSections _sections;
   int _mode;
   std::optional<double> _start;
-  double _move = 0, _high = 0;
-  std::vector<double> _v;
+  bool _opensTransoms = false;
+  std::vector<double> _u, _v;
 
   double GetOneStation() const { return 300 * _sections.GetResolution(); }  // nearer places belong to one section
   std::vector<Girth> FindGirths() const;
@@ -60,5 +63,7 @@ class QORFlattenerODFStrategyNew : public QORFlattener {
   void Measure(std::vector<Girth>& ioGirths) const;
   double GetStart(const Piece& iPiece, const Girth& iBefore, const Girth& iOwn, const Girth* iNext) const;
   void CorrectEnds(std::vector<Girth>& ioGirths, size_t iMiddle) const;
+  std::vector<char> FindTransoms(const std::vector<Girth>& iGirths) const;
+  void OpenTransoms(const std::vector<Girth>& iGirths, const std::vector<char>& iAreTransoms);
   static Foot GetFoot(const Girth& iGirth, double iY, double iZ);
 };

@@ -3,7 +3,9 @@
 #include <optional>
 #include <unordered_map>
 
+#include "CurvatureWeights.h"
 #include "FlatMesh.h"
+#include "Maths/PointSets.h"
 #include "Operators/Flattening.h"
 #include "Operators/TornShell.h"
 #include "QORConstraintManager.h"
@@ -38,6 +40,9 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   const QORFlattenerODFStrategyNew* GetHullFlattener() const {
     return dynamic_cast<QORFlattenerODFStrategyNew*>(_Flattener.get());
   }
+
+  /// The triangles as they are folded and flat, after others.
+  void AppendMesh(QORMathSetOfLongs& ioCorners, QORMathSetOfPointsND& ioFolded, QORMathSetOfPointsND& ioFlat) const;
 
   int RunOperator() override;
   void RequireDefinitionOfInputAndOutputObjects() override;
@@ -91,7 +96,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   std::unique_ptr<UnfoldMesh> _Mesh;
   std::unique_ptr<SkinBorders> _borders;
   std::unique_ptr<QORFlattener> _Flattener;
-  std::unique_ptr<FlatMesh> _flat;
+  std::unique_ptr<FlatMesh> _flat, _leastStrained;  // the second one for reports, before triangles were stiffened
   std::unique_ptr<QORConstraintManager> _ConstraintManager;
   std::vector<double> _TriangleWeights;
   std::unique_ptr<QORTopUVUnwrap> _UVUnwrapOperator;  // makes the mapping in place of the flat mesh
@@ -112,9 +117,10 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   unsigned char _CreateUnfoldedShellTrackingAttribute = 0;
   short _ARAPMode = 0;
   QORMeshingFunction _GQMMeshingFunction = nullptr;
-  double _GaussianWeightLimits[2] = {1000, 100000}, _GaussianWeightScale = -1;  // curved, flat
+  double _GaussianWeightLimits[2] = {1000, GetFlatLimit()}, _GaussianWeightScale = 3;  // curved, flat
 
   bool RunRuledUnfoldIfPossible();
+  void TearAndCheck();
   void TreatForEdgesToTear();
   void CheckInputShell();
   void Tessellate();
@@ -126,6 +132,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   std::vector<int> GetVerticesToStraighten() const;
   std::unique_ptr<QORFlattener> CreateFlattener();
   void PlaceFlatMesh();
+  void PlaceByPlane(QORUnfoldAnchor& oFlat, QORUnfoldAnchor& oGoal);
   void CorrectHeading();
   QORUnfoldAnchor GetFoldedAnchor(QORVertex* iVertex, QOREdge* iEdge, QORFace* iFace) const;
   void ComputeMapping();

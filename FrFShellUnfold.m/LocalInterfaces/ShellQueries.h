@@ -3,6 +3,7 @@
 #include "Topology/Body.h"
 
 class QORError;
+class QORGeoFactory;
 class QORSoftwareConfiguration;
 
 /// The one shell that a body consists of; null when it is anything else.
@@ -21,6 +22,9 @@ QORListPtrQOREdge GetWaysToBorder(QORBody* iShell, const QORListPtrQORCell& iVer
 
 /// The edge of the shell that runs where the other one does; null when there is none.
 QOREdge* FindEdgeOfShell(QORBody* iShell, QOREdge* iEdge);
+
+/// Several bodies as one, which shares their domains; null ones are left out, and none gives null.
+QORBody* GetInOneBody(QORGeoFactory* iFactory, const QORListPtrQORBody& iBodies);
 
 /// The cells that an error names.
 QORListPtrQORCell GetCellsAtFault(const QORError& iError);

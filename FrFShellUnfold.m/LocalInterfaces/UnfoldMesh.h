@@ -37,6 +37,10 @@ class UnfoldMesh {
   int GetNbVertices() const { return int(vertexIds.size()); }
   int GetNbTriangles() const { return int(triangles.size()); }
   QORMathPoint GetPoint(int iVertex) const { return {xyz[3 * iVertex], xyz[3 * iVertex + 1], xyz[3 * iVertex + 2]}; }
+  std::array<QORMathPoint, 3> GetCorners(int iTriangle) const {
+    const auto& [a, b, c] = triangles[size_t(iTriangle)];
+    return {GetPoint(a), GetPoint(b), GetPoint(c)};
+  }
   QORCldAttribute* GetRecords(int iVertex) const { return polygon->GetVertexAttribute(vertexIds[iVertex]); }
   QORFace* GetFace(int iTriangle) const;
   void ForEachEdge(int iVertex, const std::function<void(QOREdge*, double)>& iDo) const;  // with its parameter there

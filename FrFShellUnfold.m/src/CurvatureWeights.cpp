@@ -21,10 +21,13 @@ static double BendOf(QORSurface& iSurface, double iU, double iV) {
   return std::pow(std::abs(mean) + std::sqrt(std::max(mean * mean - gauss, 0.0)), 2);
 }
 
+double GetFlatLimit() {
+  const char* const limit = QORGetEnv("MORVA_SHIP_T37PX_VUX_UNFOLD_MIXED_PLATE_FLAT_LIMIT_MM");
+  return limit ? std::atof(limit) : 50000;
+}
+
 std::vector<double> GetCurvatureWeights(const UnfoldMesh& iMesh, const double iLimits[2], double iScale) {
   if (!QORGetEnv("MORVA_SHIP_T37PX_VUX_UNFOLD_MIXED_PLATE")) return {};
-  const char* const limit = QORGetEnv("MORVA_SHIP_T37PX_VUX_UNFOLD_MIXED_PLATE_FLAT_LIMIT_MM");
-  const double scale = iScale > 0 ? iScale : 3, flatLimit = limit ? std::atof(limit) : 50000;
   std::vector<double> weights;
   for (int t = 0; t < iMesh.GetNbTriangles(); t++) {
     QORFace* const face = iMesh.GetFace(t);
@@ -38,10 +41,12 @@ std::vector<double> GetCurvatureWeights(const UnfoldMesh& iMesh, const double iL
       weights.push_back(bend);
     }
   }
-  const double curved = 1 / (iLimits[0] * iLimits[0]), flat = flatLimit > 0 ? 1 / (flatLimit * flatLimit) : 0;
+  const double curved = 1 / (iLimits[0] * iLimits[0]), flat = 1 / (iLimits[1] * iLimits[1]);
   const auto [least, most] = std::minmax_element(weights.begin(), weights.end());
   if (weights.empty() || *least >= flat || *most <= curved) return {};
   for (double& weight : weights)
-    weight = weight < curved ? 10 * scale + 1 : weight > flat ? 1 : 1 + 10 * scale * (flat - weight) / (flat - curved);
+    weight = weight < curved ? 10 * iScale + 1
+             : weight > flat ? 1
+                             : 1 + 10 * iScale * (flat - weight) / (flat - curved);
   return weights;
 }

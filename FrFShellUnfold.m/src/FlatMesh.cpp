@@ -117,17 +117,37 @@ QORUnfoldAnchor FlatMesh::GetAnchor(QORVertex* iVertex, QOREdge* iEdge) const {
   if (atEnd) std::reverse(way.begin(), way.end());
   QORUnfoldAnchor anchor{{}, QORMathI, QORMathK};
   if (way.size() < 2) return anchor;
-  auto placeOf = [&](int vertex) { return QORMathPoint(uv[2 * size_t(vertex)], uv[2 * size_t(vertex) + 1], 0); };
-  anchor.at = placeOf(way[0]);
-  anchor.along = placeOf(way[1]) - anchor.at;
+  anchor.at = InPlane(way[0]);
+  anchor.along = InPlane(way[1]) - anchor.at;
   if (way.size() > 2) {
     // The tangent of the circle through three points: the chord alone lags behind.
-    const QORMathVector a = anchor.along, b = placeOf(way[2]) - anchor.at, c = b - a;
+    const QORMathVector a = anchor.along, b = InPlane(way[2]) - anchor.at, c = b - a;
     anchor.along = a * (b * b) - b * (a * a);
     if (anchor.along * a < 0 || anchor.along.Norm() < 1e-12 * (a * a) * (c * c)) anchor.along = a;
   }
   anchor.along = anchor.along * ((atEnd ? -1 : 1) / std::max(anchor.along.Norm(), 1e-300));
   return anchor;
+}
+
+QORMathVector FlatMesh::GetImage(int iTriangle, const QORMathVector& iWay) const {
+  const auto [a, b, c] = _mesh.GetCorners(iTriangle);
+  const auto& corners = _mesh.triangles[size_t(iTriangle)];
+  const QORMathVector first = b - a, second = c - a, normal = first ^ second;
+  const double square = normal * normal;
+  const QORMathPoint start = InPlane(corners[0]);
+  return (InPlane(corners[1]) - start) * ((iWay ^ second) * normal / square) +
+         (InPlane(corners[2]) - start) * ((first ^ iWay) * normal / square);
+}
+
+QORMathPoint FlatMesh::GetImage(int iTriangle, const QORMathPoint& iPoint) const {
+  const int corner = _mesh.triangles[size_t(iTriangle)][0];
+  return InPlane(corner) + GetImage(iTriangle, iPoint - _mesh.GetPoint(corner));
+}
+
+void FlatMesh::GetLimits(double oLimits[4]) const {
+  for (size_t k = 0; k < 2; k++) oLimits[k] = HUGE_VAL, oLimits[2 + k] = -HUGE_VAL;
+  for (size_t i = 0; i < uv.size(); i++)
+    oLimits[i % 2] = std::min(oLimits[i % 2], uv[i]), oLimits[2 + i % 2] = std::max(oLimits[2 + i % 2], uv[i]);
 }
 
 QORNewPlaces FlatMesh::GetPlaces(QORBody* iShell) const {

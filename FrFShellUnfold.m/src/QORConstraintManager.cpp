@@ -44,6 +44,19 @@ void QORConstraintManager::Add(int iVertex, const QORMathPoint& iPoint) {
   _targets.push_back({iVertex, iPoint});
 }
 
+bool QORConstraintManager::IsConstrained(int iVertex) const {
+  return std::any_of(_targets.begin(), _targets.end(), [&](const Target& target) { return target.vertex == iVertex; });
+}
+
+void QORConstraintManager::AddEnd(const UnfoldMesh& iMesh, QORVertex* iVertex, double iAngle) {
+  QORMathPoint place;
+  iVertex->GetMathPoint(place);
+  const auto nearest = std::min_element(_targets.begin(), _targets.end(), [&](const Target& a, const Target& b) {
+    return iMesh.GetPoint(a.vertex).DistanceTo(place) < iMesh.GetPoint(b.vertex).DistanceTo(place);
+  });
+  if (nearest != _targets.end()) _ends.push_back({nearest->vertex, iAngle});
+}
+
 void QORConstraintManager::ComputeWireConstraints(const UnfoldMesh& iMesh, QORBody* iSkin,
                                                   const QORUnfoldWireConstraints& iWires) {
   for (int w = 1; w <= iWires._Wires.Size(); w++) {
@@ -84,11 +97,17 @@ void QORConstraintManager::ComputeWireConstraints(const UnfoldMesh& iMesh, QORBo
         if (isOn) add(v);
       }
     }
+    QORWire* const own = iWires._Wires[w]->GetDomain(1)->CastToWire();
+    if (!own || own->IsClosed()) continue;
+    QORVertex *first, *last;
+    if (own->GetExtremities(first, last) < 0) continue;
+    AddEnd(iMesh, first, iWires._Angles[2 * w - 1]), AddEnd(iMesh, last, iWires._Angles[2 * w]);
   }
   ComputeFixingPlane(iMesh);
 }
 
-void QORConstraintManager::ConstrainCells(const UnfoldMesh& iMesh, const QORListPtrQORCell& iEdges) {
+void QORConstraintManager::ConstrainCells(const UnfoldMesh& iMesh, const QORListPtrQORCell& iEdges,
+                                          const QORRawColldouble& iAngles) {
   for (int v = 0; v < iMesh.GetNbVertices(); v++) {
     bool isFixed = false;
     iMesh.ForEachEdge(v, [&](QOREdge* edge, double) { isFixed = isFixed || iEdges.Locate(edge); });
@@ -99,6 +118,11 @@ void QORConstraintManager::ConstrainCells(const UnfoldMesh& iMesh, const QORList
   }
   for (QORCell* cell : iEdges)
     if (QOREdge* const edge = cell->CastToEdge()) _constrained.Append(edge);
+  for (int i = 1; 2 * i <= iAngles.Size(); i++)
+    if (QOREdge* const edge = iEdges[i]->CastToEdge()) {
+      AddEnd(iMesh, edge->GetStartVertex(), iAngles[2 * i - 1]);
+      AddEnd(iMesh, edge->GetEndVertex(), iAngles[2 * i]);
+    }
   ComputeFixingPlane(iMesh);
 }
 
@@ -161,4 +185,54 @@ int QORConstraintManager::ApplyToFlattener(QORFlattener& ioFlattener) {
     vertices.Append(target.vertex), places.Append(u), places.Append(v), angles.Append(0);
   }
   return ioFlattener.SetConstrainedUV(&vertices, &places, &angles);
+}
+
+bool QORConstraintManager::TurnBorders(QORFlattener& ioFlattener, const UnfoldMesh& iMesh,
+                                       const std::vector<std::vector<int>>& iLoops) {
+  constexpr double kOff = QORSmoothAngle / 50;
+  auto isCorner = [&](int vertex) {
+    for (QORCldAttribute* record = iMesh.GetRecords(vertex); record; record = record->GetNext())
+      if (record->GetCell() && record->GetCell()->GetDimension() == 0) return true;
+    return false;
+  };
+  auto placeOf = [&](int vertex) {
+    double u, v;
+    ioFlattener.GetUVforVertex(vertex, u, v);
+    return QORMathPoint(u, v, 0);
+  };
+  auto angleBetween = [](const QORMathVector& a, const QORMathVector& b) { return std::atan2((a ^ b)[2], a * b); };
+  std::vector<Target> turned;
+  for (const End& end : _ends)
+    for (const std::vector<int>& loop : iLoops) {
+      const size_t size = loop.size(), at = size_t(std::find(loop.begin(), loop.end(), end.vertex) - loop.begin());
+      if (at == size) continue;
+      const int next = loop[(at + 1) % size], before = loop[(at + size - 1) % size];
+      if (IsConstrained(next) == IsConstrained(before)) continue;  // no border goes on here
+      const size_t way = IsConstrained(before) ? 1 : size - 1;
+      const QORMathPoint start = placeOf(end.vertex);
+      const double angle = angleBetween(placeOf(next) - start, placeOf(before) - start);
+      double missing = std::remainder(end.angle - angle, 2 * QORPI);
+      if (std::abs(missing) < kOff) continue;
+      if (way == 1) missing = -missing;  // the shape lies on the left
+
+      std::vector<std::pair<int, double>> beyond;  // with their ways from the end
+      double length = 0;
+      int last = end.vertex;
+      for (size_t i = (at + way) % size; i != at && !IsConstrained(loop[i]); i = (i + way) % size) {
+        length += placeOf(loop[i]).DistanceTo(placeOf(last));
+        beyond.emplace_back(last = loop[i], length);
+        if (isCorner(last)) break;
+      }
+      for (const auto& [vertex, distance] : beyond) {
+        const double share = 2 * distance / length;
+        if (share >= 1) break;
+        const double turn = missing * (1 - share) * (1 - share) * (1 + 2 * share);
+        const QORMathVector from = placeOf(vertex) - start;
+        const double u = start[0] + from[0] * std::cos(turn) - from[1] * std::sin(turn),
+                     v = start[1] + from[0] * std::sin(turn) + from[1] * std::cos(turn);
+        turned.push_back({vertex, _FixingPlane->EvalPoint(u, v)});
+      }
+    }
+  for (const Target& target : turned) Add(target.vertex, target.point);
+  return !turned.empty() && ApplyToFlattener(ioFlattener) == 0;
 }

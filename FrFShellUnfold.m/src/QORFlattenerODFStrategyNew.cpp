@@ -225,11 +225,59 @@ void QORFlattenerODFStrategyNew::CorrectEnds(std::vector<Girth>& ioGirths, size_
   }
 }
 
+/// Girths with a triangle in their own plane that has a shape at all.
+std::vector<char> QORFlattenerODFStrategyNew::FindTransoms(const std::vector<Girth>& iGirths) const {
+  constexpr double kLeastQuality = 0.1;  // 1 = all sides alike
+  std::vector<char> areTransoms(iGirths.size(), false);
+  if (!_opensTransoms) return areTransoms;
+  std::vector<size_t> girthOf(_sections.x.size(), 0);
+  for (size_t i = 0; i < iGirths.size(); i++)
+    for (const int vertex : iGirths[i].vertices) girthOf[size_t(vertex)] = i;
+  const double least = _sections.GetResolution();
+  for (const auto& corners : _sections.GetMesh().triangles) {
+    const size_t a = size_t(corners[0]), b = size_t(corners[1]), c = size_t(corners[2]);
+    const auto [low, high] = std::minmax({_sections.x[a], _sections.x[b], _sections.x[c]});
+    if (girthOf[a] != girthOf[b] || girthOf[a] != girthOf[c] || high - low >= least) continue;
+    auto way = [&](size_t from, size_t to) {
+      return std::pair(_sections.y[to] - _sections.y[from], _sections.z[to] - _sections.z[from]);
+    };
+    const auto [y1, z1] = way(a, b);
+    const auto [y2, z2] = way(a, c);
+    const auto [y3, z3] = way(b, c);
+    const double squares = y1 * y1 + z1 * z1 + y2 * y2 + z2 * z2 + y3 * y3 + z3 * z3;
+    if (2 * std::sqrt(3) * std::abs(y1 * z2 - z1 * y2) >= kLeastQuality * squares && squares > least * least)
+      areTransoms[girthOf[a]] = true;
+  }
+  return areTransoms;
+}
+
+/// From the plane of symmetry outwards, each on the side away from the middle of the ship; all beyond moves on.
+void QORFlattenerODFStrategyNew::OpenTransoms(const std::vector<Girth>& iGirths,
+                                              const std::vector<char>& iAreTransoms) {
+  const double unit = 1000 * _sections.GetResolution();
+  const size_t middle = (iGirths.size() - 1) / 2;
+  for (const int way : {1, -1}) {
+    double moved = 0;
+    for (size_t i = way > 0 ? middle : middle - 1; i < iGirths.size(); i += size_t(way)) {
+      double inner = HUGE_VAL, outer = -HUGE_VAL;
+      for (const int vertex : iGirths[i].vertices) {
+        const double y = _sections.y[size_t(vertex)];
+        inner = std::min(inner, y), outer = std::max(outer, y);
+      }
+      const double share = iAreTransoms[i] && outer > inner ? unit / (outer - inner) : 0;
+      for (const int vertex : iGirths[i].vertices)
+        _u[size_t(vertex)] += way * (moved + share * (outer - _sections.y[size_t(vertex)]));
+      if (iAreTransoms[i]) moved += unit;
+    }
+  }
+}
+
 int QORFlattenerODFStrategyNew::Run(double*) {
   std::vector<Girth> girths = FindGirths();
   if (girths.size() < 2) return 1;
   JoinStrayPieces(girths);
   Measure(girths);
+  const std::vector<char> areTransoms = FindTransoms(girths);
 
   _v.assign(_sections.x.size(), 0);
   for (size_t i = 0; i < girths.size(); i++)
@@ -244,19 +292,22 @@ int QORFlattenerODFStrategyNew::Run(double*) {
       if (!foot.piece) return 1;
       const double aside = y - foot.point.y, above = z - foot.point.z;
       _v[size_t(vertex)] = foot.point.distance;
-      if (foot.off > GetOneStation()) _v[size_t(vertex)] += (above > 0 ? std::abs(aside) : aside) + above;
+      if (foot.off > GetOneStation())
+        _v[size_t(vertex)] += (areTransoms[i] ? 0 : above > 0 ? std::abs(aside) : aside) + above;
     }
-  _move = _start ? *_start - _sections.GetFirst() : 0;
-  _high = _sections.GetLast() + _move;
+  _u = _sections.x;
+  for (double& u : _u) u += _start ? *_start - _sections.GetFirst() : 0;
+  OpenTransoms(girths, areTransoms);
   return 0;
 }
 
 void QORFlattenerODFStrategyNew::GetUVLimits(double oLimits[4]) {
+  const auto [first, last] = std::minmax_element(_u.begin(), _u.end());
   const auto [low, high] = std::minmax_element(_v.begin(), _v.end());
-  oLimits[0] = _sections.GetFirst() + _move, oLimits[1] = *low, oLimits[2] = _high, oLimits[3] = *high;
+  oLimits[0] = *first, oLimits[1] = *low, oLimits[2] = *last, oLimits[3] = *high;
 }
 
 int QORFlattenerODFStrategyNew::GetUVforVertex(int iVertex, double& oU, double& oV) {
-  oU = _sections.x[size_t(iVertex)] + _move, oV = _v[size_t(iVertex)];
+  oU = _u[size_t(iVertex)], oV = _v[size_t(iVertex)];
   return 1;
 }

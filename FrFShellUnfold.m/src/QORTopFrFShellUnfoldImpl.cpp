@@ -7,6 +7,7 @@
 #include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Points.h"
+#include "Meshes/TriangleTree.h"
 #include "OlderUnfold.h"
 #include "Operators/Domains.h"
 #include "QORFrFShellUnfoldMessages.h"
@@ -82,8 +83,9 @@ void QORTopFrFShellUnfoldImpl::SetWireImages(const QORListPtrQORBody& iWires, co
 }
 
 void QORTopFrFShellUnfoldImpl::SetGaussianWeightParameters(const double iLimits[2], double iScale) {
-  std::copy_n(iLimits, 2, _GaussianWeightLimits);
-  _GaussianWeightScale = iScale;
+  for (int k = 0; k < 2; k++)
+    if (iLimits[k] > 0) _GaussianWeightLimits[k] = iLimits[k];
+  if (iScale > 0) _GaussianWeightScale = iScale;
 }
 
 unsigned short QORTopFrFShellUnfoldImpl::SetARAPMode(unsigned short iMode) {
@@ -117,10 +119,7 @@ int QORTopFrFShellUnfoldImpl::RunOperator() {
   if (_RunState != Created) return 1;
   _RunState = Running;
   if (RunRuledUnfoldIfPossible()) return _RunState = Unrolled, 0;
-  TreatForEdgesToTear();
-  CheckInputShell();
-  Tessellate();
-  CheckBorders();
+  TearAndCheck();
   ApplyConstraints();
   Flatten();
   PlaceFlatMesh();
@@ -136,6 +135,13 @@ int QORTopFrFShellUnfoldImpl::RunOperator() {
   if (const QORListPtrQOREdge crossing = GetCrossingEdges(); crossing.Size()) Warn(QORUnfoldCrossesItself, crossing);
   _RunState = Done;
   return 0;
+}
+
+void QORTopFrFShellUnfoldImpl::TearAndCheck() {
+  TreatForEdgesToTear();
+  CheckInputShell();
+  Tessellate();
+  CheckBorders();
 }
 
 void QORTopFrFShellUnfoldImpl::TreatForEdgesToTear() {
@@ -205,9 +211,13 @@ void QORTopFrFShellUnfoldImpl::ApplyConstraints() {
   if (_TargetPlane) _ConstraintManager->SetFixingPlane(*_TargetPlane);
   if (!_CellsToFix.Size()) return _ConstraintManager->ComputeWireConstraints(*_Mesh, _WorkBody, _WireConstraints);
   QORListPtrQORCell cells;
-  for (QORCell* cell : _CellsToFix)
-    if (QORCell* const image = GetImageInWorkBody(cell)) cells.Append(image);
-  _ConstraintManager->ConstrainCells(*_Mesh, cells);
+  QORRawColldouble angles;
+  for (int i = 1; i <= _CellsToFix.Size(); i++)
+    if (QORCell* const image = GetImageInWorkBody(_CellsToFix[i])) {
+      cells.Append(image);
+      for (int k = 2 * i - 1; k <= 2 * i && _CellsToFixAngles.Size(); k++) angles.Append(_CellsToFixAngles[k]);
+    }
+  _ConstraintManager->ConstrainCells(*_Mesh, cells, angles);
 }
 
 std::unique_ptr<QORFlattener> QORTopFrFShellUnfoldImpl::CreateFlattener() {
@@ -221,6 +231,8 @@ std::unique_ptr<QORFlattener> QORTopFrFShellUnfoldImpl::CreateFlattener() {
     auto flattener = std::make_unique<QORFlattenerODFStrategyNew>(
         *_Mesh, _hull->frame, isWhole || _hull->mode > 0 ? _hull->mode : QORFlattenerODFStrategyNew::Apart);
     if (_hull->start) flattener->SetStart(*_hull->start);
+    flattener->SetOpensTransoms(
+        !IsLevelOn(QORVUXVersionLevel_ShellExpansion_Perpendicularity, GetSoftwareConfiguration()));
     return flattener;
   }
   auto flattener = std::make_unique<QORFlattenerParamStrategy>(
@@ -234,9 +246,20 @@ std::unique_ptr<QORFlattener> QORTopFrFShellUnfoldImpl::CreateFlattener() {
   return flattener;
 }
 
+void QORTopFrFShellUnfoldImpl::AppendMesh(QORMathSetOfLongs& ioCorners, QORMathSetOfPointsND& ioFolded,
+                                          QORMathSetOfPointsND& ioFlat) const {
+  const int first = ioFolded.GetNumberOfPoints();
+  for (const auto& corners : _Mesh->triangles)
+    for (const int corner : corners) ioCorners.Add(first + corner);
+  for (int v = 0; v < _Mesh->GetNbVertices(); v++)
+    ioFolded.AddPoint(_Mesh->GetPoint(v)), ioFlat.AddPoint(_flat->GetPoint(v));
+}
+
 void QORTopFrFShellUnfoldImpl::Flatten() {
   _Flattener = CreateFlattener();
-  const int status = _Flattener->Run();
+  int status = _Flattener->Run();
+  if (_ConstraintManager && status == 0 && _ConstraintManager->TurnBorders(*_Flattener, *_Mesh, _borders->GetLoops()))
+    status = _Flattener->Run();
   if (status == 3) Fail(QORUnfoldComplexEnds, GetFaces(_WorkBody));
   if (status == 1) Fail(QORUnfoldFailed, GetFaces(_WorkBody));
   if (status == 2) Warn(QORUnfoldConstraintsMissed, _CellsToFix);
@@ -268,6 +291,30 @@ QORUnfoldAnchor QORTopFrFShellUnfoldImpl::GetFoldedAnchor(QORVertex* iVertex, QO
       }
   }
   return anchor;
+}
+
+/// The plane goes along with the face that it lies on, or with the nearest place of the shell, and takes the flat shape
+/// back to itself or to the target.
+void QORTopFrFShellUnfoldImpl::PlaceByPlane(QORUnfoldAnchor& oFlat, QORUnfoldAnchor& oGoal) {
+  QORCell* const own = _NewPositionFace ? GetImageInWorkBody(_NewPositionFace) : nullptr;
+  const QORMathPoint origin = _NewPositionPlane->GetOrigin();
+  int nearest = -1;
+  double least = HUGE_VAL;
+  for (int t = 0; t < _Mesh->GetNbTriangles(); t++) {
+    if (_NewPositionFace && _Mesh->GetFace(t) != own) continue;
+    const auto [a, b, c] = _Mesh->GetCorners(t);
+    const double distance = QORTriangleTree::GetClosest({a, b, c, t}, origin).DistanceTo(origin);
+    if (distance < least) least = distance, nearest = t;
+  }
+  if (nearest < 0) Fail(QORUnfoldInvalidLocation, _NewPositionFace);
+  const QORMathPlane& to = _TargetPlane ? *_TargetPlane : *_NewPositionPlane;
+  const QORMathVector x = _flat->GetImage(nearest, _NewPositionPlane->GetFirstDirection()),
+                      y = _flat->GetImage(nearest, _NewPositionPlane->GetSecondDirection());
+  const bool isUpright = x.Norm() < y.Norm() / 2;  // on the face: then its other direction tells more
+  oFlat = {_flat->GetImage(nearest, origin), isUpright ? y : x, QORMathK};
+  oGoal = {to.GetOrigin(), isUpright ? to.GetSecondDirection() : to.GetFirstDirection(), to.GetNormal()};
+  const auto [a, b, c] = _Mesh->GetCorners(nearest);
+  if (((b - a) ^ (c - a)) * _NewPositionPlane->GetNormal() < 0) oGoal.normal = -oGoal.normal;  // it looks where it did
 }
 
 void QORTopFrFShellUnfoldImpl::PlaceFlatMesh() {
@@ -313,31 +360,10 @@ void QORTopFrFShellUnfoldImpl::PlaceFlatMesh() {
     flat = _flat->GetAnchor(vertex, edge);
     goal = GetFoldedAnchor(vertex, edge, face);
   } else if (_NewPositionPlane) {
-    // The face keeps its place as far as the plane allows.
-    QORCell* const own = GetImageInWorkBody(_NewPositionFace ? _NewPositionFace : _FacesToUnfold[1]);
-    int first = -1, last = -1;
-    QORMathVector side;
-    for (int t = 0; t < _Mesh->GetNbTriangles(); t++) {
-      if (_Mesh->GetFace(t) != own) continue;
-      const auto& corners = _Mesh->triangles[size_t(t)];
-      if (first < 0) first = corners[0];
-      const QORMathPoint a = _Mesh->GetPoint(corners[0]);
-      side += (_Mesh->GetPoint(corners[1]) - a) ^ (_Mesh->GetPoint(corners[2]) - a);
-      for (const int corner : corners)
-        if (last < 0 || _Mesh->GetPoint(corner).DistanceTo(_Mesh->GetPoint(first)) >
-                            _Mesh->GetPoint(last).DistanceTo(_Mesh->GetPoint(first)))
-          last = corner;
-    }
-    if (first < 0 || last == first) Fail(QORUnfoldFailed, own);
-    flat = {_flat->GetPoint(first), _flat->GetPoint(last) - _flat->GetPoint(first), QORMathK};
-    flat.along = flat.along / flat.along.Norm();
-    goal.at = _NewPositionPlane->Project(_Mesh->GetPoint(first));
-    goal.along = _NewPositionPlane->Project(_Mesh->GetPoint(last)) - goal.at;
-    goal.normal = _NewPositionPlane->GetNormal();
-    if (side * goal.normal < 0) goal.normal = -goal.normal;  // it goes on looking where it did
-    if (goal.along.Norm() <= GetFactory()->GetResolution()) goal.along = _NewPositionPlane->GetFirstDirection();
+    PlaceByPlane(flat, goal);
   }
-  if (_TargetPlane) goal = {_TargetPlane->GetOrigin(), _TargetPlane->GetFirstDirection(), _TargetPlane->GetNormal()};
+  if (_TargetPlane && !(_NewPositionPlane && !edge))
+    goal = {_TargetPlane->GetOrigin(), _TargetPlane->GetFirstDirection(), _TargetPlane->GetNormal()};
   _flat->Place(flat, goal);
   if (vertex && edge) _heading = Heading{vertex, edge, flat, goal};
 }
@@ -487,13 +513,14 @@ int QORTopFrFShellUnfoldImpl::SplitEdgesAtClosedSharpCorners(const QORListPtrQOR
   return 0;
 }
 
-/// Known after a run that was refused; asked before, the borders tell.
+/// Known after a run. Asked before, its first steps are taken by an unfold that goes no further.
 QORListPtrQOREdge QORTopFrFShellUnfoldImpl::ComputeEdgesMustToTear(QORListPtrQOREdge& ioEdges, int iStore) {
   QORListPtrQOREdge edges = _EdgesMustToTear;
   if (_RunState == Created) {
-    const UnfoldMesh mesh(_InputBody, GetSoftwareConfiguration());
-    const SkinBorders borders(mesh, _InputBody);
-    if (borders.MustBeTorn()) borders.GetEdgesToTear(edges);
+    QORTopFrFShellUnfoldImpl trial(GetFactory(), QORTopData(GetSoftwareConfiguration()), _InputBody);
+    trial._EdgesToTear = _EdgesToTear;
+    QORTry([&] { trial.TearAndCheck(); });  // what it is refused for is the answer
+    edges = trial._EdgesMustToTear;
   }
   if (iStore) _EdgesMustToTear = edges;
   ioEdges.Append(edges);

@@ -91,6 +91,7 @@ class QORTopShellExpansionImpl : public QORTopShellExpansion {
   std::vector<QORBody*> CutIntoPieces(const HullAnalysis& iHull, QORVUXJournalList& ioCells);
   QORBody* GetSide(QORBody* iBody, const HullAnalysis& iHull, double iStation, bool iAhead, QORVUXJournalList& ioCells);
   std::vector<QORBody*> CutAtSecondReference(QORVUXJournalList& ioCells);
+  void AttachMeshAttribute(QORBody* ioDrawing) const;
   double GetRoomBelow(const QORFlattenerODFStrategyNew::Frame& iFrame) const;
   QORBody* JoinPieces(QORVUXJournalList& ioCells);
 };
@@ -194,6 +195,24 @@ double QORTopShellExpansionImpl::GetRoomBelow(const QORFlattenerODFStrategyNew::
   return girths.GetWhole(_SecondReference[2]);
 }
 
+/// The frame of the ship, its plating, and the mesh in both shapes. The mapping of one piece is not that of the whole:
+/// later transfers expand a plating of several pieces again.
+void QORTopShellExpansionImpl::AttachMeshAttribute(QORBody* ioDrawing) const {
+  QORMathSetOfLongs corners;
+  QORMathSetOfPointsND folded(3), flat(3);
+  for (const auto& piece : _PieceActuators) piece->AppendMesh(corners, folded, flat);
+  auto* const attribute = new QORShellUnfoldAttribute;
+  attribute->SetMesh(folded.GetNumberOfPoints(), corners.GetNumber() / 3, corners, folded, flat);
+  attribute->SetReferenceOrigin(_ReferenceOrigin);
+  attribute->SetReferenceVector(_ReferenceVector);
+  attribute->SetSymmetryNormal(_SymmetryNormal);
+  attribute->SetFlag(1);
+  ioDrawing->PutAttribute(attribute);
+  auto* const tracking = new QORUnfoldedShellTrackingAttribute;
+  tracking->SetUnfoldedShellTag(_InputBody->GetPersistentTag());
+  ioDrawing->PutAttribute(tracking);
+}
+
 QORBody* QORTopShellExpansionImpl::JoinPieces(QORVUXJournalList& ioCells) {
   if (_PieceActuators.size() == 1) return _PieceActuators[0]->GetResult();
   if (_PieceActuators.back()->IsFromAbove()) {  // they touch, but stay apart
@@ -212,20 +231,7 @@ QORBody* QORTopShellExpansionImpl::JoinPieces(QORVUXJournalList& ioCells) {
       QORCreateNewTopAssemble(GetFactory(), {GetSoftwareConfiguration(), &ioCells}, flat));
   assemble->SetTolerance(GetExpansionStrip(GetFactory()));
   assemble->Run();
-  QORBody* const drawing = assemble->GetResult();
-  if (_AttachMeshAttributes) {
-    // The mapping of one piece is not that of the whole: later transfers expand the plating again, in this frame.
-    auto* const frame = new QORShellUnfoldAttribute;
-    frame->SetReferenceOrigin(_ReferenceOrigin);
-    frame->SetReferenceVector(_ReferenceVector);
-    frame->SetSymmetryNormal(_SymmetryNormal);
-    frame->SetFlag(1);
-    drawing->PutAttribute(frame);
-    auto* const tracking = new QORUnfoldedShellTrackingAttribute;
-    tracking->SetUnfoldedShellTag(_InputBody->GetPersistentTag());
-    drawing->PutAttribute(tracking);
-  }
-  return drawing;
+  return assemble->GetResult();
 }
 
 int QORTopShellExpansionImpl::RunOperator() {
@@ -257,14 +263,15 @@ int QORTopShellExpansionImpl::RunOperator() {
     auto unfold =
         std::make_unique<QORTopFrFShellUnfoldImpl>(GetFactory(), QORTopData(GetSoftwareConfiguration(), &cells), piece);
     unfold->SetHull(layout);
-    unfold->SetCreateUnfoldedShellTrackingAttribute(_AttachMeshAttributes);
     if (_TransferTolerance > 0) unfold->SetUnfoldTolerance(_TransferTolerance);
     unfold->Run();
     if (const auto* const flattener = unfold->GetHullFlattener()) layout.start = flattener->GetUMax();
     _PieceActuators.push_back(std::move(unfold));
   }
   if (_PieceActuators.empty()) Fail(QORUnfoldFailed, GetFaces(_InputBody));
-  SetResult(JoinPieces(cells));
+  QORBody* const drawing = JoinPieces(cells);
+  if (_AttachMeshAttributes) AttachMeshAttribute(drawing);
+  SetResult(drawing);
   if (GetJournal()) {
     // Without the steps between the plating and the whole drawing.
     QORTopJournalTools tools(&cells, QORTopShellExpansion::GetResult(), GetSoftwareConfiguration());
@@ -278,20 +285,25 @@ int QORTopShellExpansionImpl::RunOperator() {
 
 int QORTopShellExpansionImpl::RunTransfer(const QORListPtrQORBody& iBodies, QORListPtrQORBody& oImages,
                                           QORVUXJournalList* ioJournal, unsigned char iReverse) {
-  for (QORBody* body : iBodies)
-    for (const auto& piece : _PieceActuators) {
-      QORBody* image = nullptr;
-      piece->RunTransfer(body, image, ioJournal, iReverse);
-      if (image) oImages.Append(image);
-    }
+  for (QORBody* body : iBodies) {
+    QORBody* image;
+    RunTransfer(body, image, ioJournal, iReverse);
+    oImages.Append(image);
+  }
   return 0;
 }
 
 void QORTopShellExpansionImpl::RunTransfer(QORBody* iBody, QORBody*& oImage, QORVUXJournalList* ioJournal,
                                            unsigned char iReverse) {
-  oImage = nullptr;
-  for (const auto& piece : _PieceActuators)
-    if (!oImage) piece->RunTransfer(iBody, oImage, ioJournal, iReverse);
+  QORListPtrQORBody parts;  // one on each piece that the body reaches
+  for (const auto& piece : _PieceActuators) {
+    QORBody* part = nullptr;
+    piece->RunTransfer(iBody, part, ioJournal, iReverse);
+    if (part) parts.Append(part);
+  }
+  oImage = GetInOneBody(GetFactory(), parts);
+  for (QORBody* part : parts)
+    if (part != oImage) GetFactory()->Remove(part, 1);
 }
 
 void QORTopShellExpansionImpl::Dump(QORVUXOutput& ioOut) {

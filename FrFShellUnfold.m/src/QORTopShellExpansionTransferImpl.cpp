@@ -1,6 +1,7 @@
 #include "QORTopShellExpansionTransfer.h"
 
 #include <algorithm>
+#include <cmath>
 #include <memory>
 #include <optional>
 
@@ -9,6 +10,7 @@
 #include "FrameRecord.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
+#include "Maths/Boxes.h"
 #include "Operators/Compare.h"
 #include "Operators/Projection.h"
 #include "ShellQueries.h"
@@ -84,11 +86,11 @@ class QORTopShellExpansionTransferImpl : public QORTopShellExpansionTransfer {
   void Forget();
   void CheckInputs() const;
   bool IsMapped() const;
+  bool IsTracked() const;
   void ExpandAgain();
   QORBody* Carry(QORBody* iBody, QORVUXJournalList& ioSteps);
   QORBody* Transfer(QORBody* iBody);
   void TransferBodies();
-  QORBody* InOneBody(const QORListPtrQORBody& iBodies) const;
 };
 
 }  // namespace
@@ -107,14 +109,33 @@ void QORTopShellExpansionTransferImpl::CheckInputs() const {
     if (!dynamic_cast<QORPlane*>(face->CastToFace()->GetSurface())) RefuseInput();
 }
 
-/// Whether the drawing is the whole plating in one piece, cell for cell, and knows where each place went.
+/// Whether the drawing knows itself where each place of this plating went; one of several pieces does not.
 bool QORTopShellExpansionTransferImpl::IsMapped() const {
-  int folded[4], flat[4];
-  _Hull->GetNbCells(folded[0], folded[1], folded[2], folded[3]);
-  _ExpansionDrawing->GetNbCells(flat[0], flat[1], flat[2], flat[3]);
+  constexpr double kSag = 1e-3;  // of the size: more than any mesh here keeps off its shell
   const QORVar<QORPolyMeshMappingFunction> mapping = QORPGMGetPolyMeshMappingFunction(_ExpansionDrawing);
-  if (mapping) mapping->Release();  // the handle keeps it
-  return mapping && std::equal(folded, folded + 4, flat);
+  if (!mapping) return false;
+  mapping->Release();  // the handle keeps it
+  QORMathBox own;
+  _Hull->GetBox(own);
+  const QORMathPoint low = own.GetLow(), high = own.GetHigh();
+  const QORIPolyMesh& mesh = *mapping->GetMesh0();
+  for (int k = 0; k < 3; k++) {
+    double first = HUGE_VAL, last = -HUGE_VAL;
+    for (int v = 1; v <= mesh.GetMaxVertex(); v++) {
+      QORMathPoint point;
+      if (mesh.IsVertex(v))
+        mesh.GetPosition(v, point), first = std::min(first, point[k]), last = std::max(last, point[k]);
+    }
+    if (std::abs(first - low[k]) + std::abs(last - high[k]) > kSag * low.DistanceTo(high)) return false;
+  }
+  return true;
+}
+
+/// Whether the drawing names this plating itself.
+bool QORTopShellExpansionTransferImpl::IsTracked() const {
+  const auto* const tracking = dynamic_cast<QORUnfoldedShellTrackingAttribute*>(
+      _ExpansionDrawing->GetAttribute(&QORUnfoldedShellTrackingAttribute::_UAID));
+  return tracking && tracking->GetUnfoldedShellTag() == _Hull->GetPersistentTag();
 }
 
 void QORTopShellExpansionTransferImpl::ExpandAgain() {
@@ -132,40 +153,20 @@ void QORTopShellExpansionTransferImpl::ExpandAgain() {
   if (_TransfertTolerance >= 0) expansion->SetTransferTolerance(_TransfertTolerance);
   expansion->Run();
 
-  // With another frame, or for another hull, all places would be wrong.
+  // With another frame, or for another hull, all places would be wrong. What names its own may have been cut since.
   const std::unique_ptr<QORBodiesMapping> same(CreateBodiesMapping(_ExpansionDrawing, expansion->GetResult()));
   same->SetTolerance(10 * GetFactory()->GetResolution());
   same->Run();
   _expansion = std::move(expansion);
-  if (same->GetStatus() == 1) Forget(), RefuseInput();
-}
-
-/// Several bodies as one: the domains are shared.
-QORBody* QORTopShellExpansionTransferImpl::InOneBody(const QORListPtrQORBody& iBodies) const {
-  QORListPtrQORBody bodies;
-  for (QORBody* body : iBodies)
-    if (body) bodies.Append(body);
-  if (bodies.Size() < 2) return bodies.Size() ? bodies[1] : nullptr;
-  QORBody* const whole = GetFactory()->CreateBody();
-  for (QORBody* body : bodies)
-    for (int i = 1; i <= body->GetNbDomains(); i++) whole->AddDomain(body->GetDomain(i));
-  whole->Complete();
-  whole->Freeze();
-  return whole;
+  if (same->GetStatus() == 1 && !(known && _ShellExpansionMode && IsTracked())) Forget(), RefuseInput();
 }
 
 QORBody* QORTopShellExpansionTransferImpl::Carry(QORBody* iBody, QORVUXJournalList& ioSteps) {
-  if (_mapped) {
-    QORBody* image = nullptr;
+  QORBody* image = nullptr;
+  if (_mapped)
     _mapped->RunTransfer(iBody, image, &ioSteps, _ReverseTransfer);
-    return image;
-  }
-  QORListPtrQORBody body, parts;  // a part on each piece of the expansion
-  body.Append(iBody);
-  _expansion->RunTransfer(body, parts, &ioSteps, _ReverseTransfer);
-  QORBody* const image = InOneBody(parts);
-  for (QORBody* part : parts)
-    if (part != image) GetFactory()->Remove(part, 1);
+  else
+    _expansion->RunTransfer(iBody, image, &ioSteps, _ReverseTransfer);
   return image;
 }
 
@@ -211,7 +212,7 @@ void QORTopShellExpansionTransferImpl::TransferBodies() {
 
 int QORTopShellExpansionTransferImpl::RunOperator() {
   TransferBodies();
-  SetResult(InOneBody(_TransferredBodies));
+  SetResult(GetInOneBody(GetFactory(), _TransferredBodies));
   if (GetJournal()) _cells->Duplicate(GetJournal());
   return 0;
 }

@@ -65,6 +65,19 @@ QORListPtrQORCell GetFaces(QORBody* iBody) {
   return faces;
 }
 
+QORBody* GetInOneBody(QORGeoFactory* iFactory, const QORListPtrQORBody& iBodies) {
+  QORListPtrQORBody bodies;
+  for (QORBody* body : iBodies)
+    if (body) bodies.Append(body);
+  if (bodies.Size() < 2) return bodies.Size() ? bodies[1] : nullptr;
+  QORBody* const whole = iFactory->CreateBody();
+  for (QORBody* body : bodies)
+    for (int i = 1; i <= body->GetNbDomains(); i++) whole->AddDomain(body->GetDomain(i));
+  whole->Complete();
+  whole->Freeze();
+  return whole;
+}
+
 QORListPtrQORCell GetFreeEdges(QORBody* iShell) {
   QORListPtrQORCell edges, free;
   iShell->GetCells(1, edges);

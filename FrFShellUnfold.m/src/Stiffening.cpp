@@ -102,17 +102,20 @@ std::vector<int> QORTopFrFShellUnfoldImpl::GetVerticesToStraighten() const {
 void QORTopFrFShellUnfoldImpl::StiffenTriangles() {
   const bool isFree = !_ConstraintManager && !_torn && !_hull && !_ComputeMappingFunction && !_FittingWithAddedPoints;
   if (!isFree || !(_ARAPMode || QORMathDebug::integerGetEnv("QORTopFrFShellUnfold_ARAP"))) return;
-  constexpr double kBorder = 1000, kStraight = 1e5;
+  constexpr double kBorder = 1000, kLastingBorder = 1e5, kStraight = 1e5;  // in mode 3 the border keeps its length
   FlatMesh::Wishes wishes;
   wishes.borderLength = QORMathDebug::doubleGetEnv("QORTopFrFShellUnfold_LengthConstraintsOnBorder");
-  if (!wishes.borderLength && (_ARAPMode == 1 || _ARAPMode == 3)) wishes.borderLength = kBorder;
+  if (!wishes.borderLength && _ARAPMode == 1) wishes.borderLength = kBorder;
+  if (!wishes.borderLength && _ARAPMode == 3) wishes.borderLength = kLastingBorder;
   wishes.borderPlace = QORMathDebug::doubleGetEnv("QORTopFrFShellUnfold_FixConstraintsOnBorder");
   wishes.area = QORMathDebug::doubleGetEnv("QORTopFrFShellUnfold_AreaConstraints");
   if (QORMathDebug::integerGetEnv("QORTopFrFShellUnfold_RectitudeContraintsARAP"))
     wishes.straight = GetVerticesToStraighten(), wishes.straightness = kStraight;
   const bool saves = GetNumber("QORTopFrFShellUnfold_SaveObj");
   if (saves) SaveMesh("Mesh3D", *_Mesh, nullptr), SaveMesh("Mesh2D_BeforeARAP", *_Mesh, _flat.get());
+  if (DistortionReport::IsWanted()) _leastStrained = std::make_unique<FlatMesh>(*_flat);
   const bool isDone = _flat->StiffenTriangles(wishes);
+  if (isDone) dynamic_cast<QORFlattenerParamStrategy&>(*_Flattener).SetUV(_flat->uv);
   if (saves) SaveMesh("Mesh2D_AfterARAP", *_Mesh, _flat.get());
   if (saves && GetNumber("QORTopFrFShellUnfold_SaveTopoEdgesMap")) SaveEdges(_WorkBody, *_flat);
   if (DistortionReport::IsWanted()) DistortionReport::TellOfStiffening(isDone);

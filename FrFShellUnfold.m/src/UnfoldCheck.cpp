@@ -73,8 +73,7 @@ void QORTopFrFShellUnfoldImpl::ReportDistortion(bool iOfResult) {
   if (reason) return iOfResult ? void() : report.TellThatNone(reason, true);
   constexpr int BodyFirst = 3;  // the way that lets the mesh wait for the lengths in the flat body
   auto tellOfMesh = [&](const DistortionReport::ImageOf& iImageOf) {
-    const FlatMesh least(*_Mesh, *_Flattener);
-    report.TellOfMesh(*_Mesh, least, _ARAPMode ? _flat.get() : nullptr, iImageOf);
+    report.TellOfMesh(*_Mesh, _leastStrained ? *_leastStrained : *_flat, _ARAPMode ? _flat.get() : nullptr, iImageOf);
   };
   if (!iOfResult) {
     if (_ARAPMode != BodyFirst) tellOfMesh({});

@@ -58,6 +58,7 @@ class QORExport QORVUXAttribute : public QORVUXVirtual {
   virtual QORVUXAttrId* GetVUXAttrId() const { return &_UAID; }
   virtual int Compare(const QORVUXAttribute* iOther) const { return this == iOther; }
   virtual int IsClonableAttribute() const { return 0; }  // 1: copies of the object take it along
+  virtual int TellsOfPlaces() const { return 0; }        // 1: a body cut from the object, in its place, takes it along
   virtual void ReportClonableAttributes(QORGeometry* iFrom, QORGeometry* ioTo);
   virtual void Dump(QORVUXOutput& ioOut) const;
   virtual int IsDirty() const { return 0; }

@@ -50,6 +50,9 @@ class QORExport QORParamOperator {
   int GetDistortionforVertex(int iVertex, double& oMean) const;
   int GetDistortionforUV(double iU, double iV, double& oMean) const;
 
+  /// The same mesh as others have moved it, two coordinates a vertex: all answers follow.
+  void SetUV(const std::vector<double>& iUv);
+
   // These change the result and give the distortions of the whole mesh.
   /// 0: the strain stays where it is least in sum; 1: it is spread as evenly as possible.
   int DistributeDistortion(double iShare, double& oLeast, double& oMost, double& oMean);

@@ -137,6 +137,9 @@ class QORExport QORTopShellUnfold : public QORTopOperator {
                              const QORRawColldouble& iAngles, QORLaw* const* iLaws) = 0;
   virtual void SetLevel(int iLevel) = 0;
   virtual void SetFittingWithAddedPoints() = 0;
+  /// While the variable "MORVA_SHIP_T37PX_VUX_UNFOLD_MIXED_PLATE" is set, places bent more gently than the first radius
+  /// weigh more, by the scale: the rest takes the strain. None does when all are flatter than the first radius, or
+  /// more bent than the second one. What is not positive leaves the presets 1000, 50000 and 3.
   virtual void SetGaussianWeightParameters(const double iLimits[2], double iScale) = 0;
   virtual void SetMeshOption(int iOption) = 0;
 
@@ -158,6 +161,10 @@ class QORExport QORTopShellUnfold : public QORTopOperator {
                                              QORListPtrQOREdge* oOthers) = 0;
   virtual QORCell* GetImageInWorkBody(QORCell* iCell) = 0;
 };
+
+inline const QORMessageKey QORUnfoldUnknown(
+    "TopOpInUnfoldUnknown",
+    "This flat body does not tell how it was unfolded, as copies made elsewhere: its shell must be unfolded again.");
 
 /// What all shell unfolds share: settings, images of cells, transfers by the mapping that the flat body carries.
 class QORExport QORTopShellUnfoldCommon : public QORTopShellUnfold {
@@ -281,8 +288,8 @@ class QORExport QORTopShellUnfoldTransfer : public QORTopOperator {
                           unsigned char iReverse) = 0;
   virtual int IsInputShellFlattenedInputBody() const = 0;
 };
-/// With the mapping that the flat body carries. The folded one may be null: it is then found by what the flat body
-/// tells of it.
+/// With the mapping that the flat body carries, also after it was cut. The folded one may be null: it is then found by
+/// what the flat body tells of it.
 QORExport QORTopShellUnfoldTransfer* QORCreateTopShellUnfoldTransfer(QORGeoFactory* iFactory, const QORTopData& iData,
                                                                      QORBody* iFolded, QORBody* iFlat,
                                                                      const QORListPtrQORFace& iFoldedFaces,

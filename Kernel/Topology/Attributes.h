@@ -57,6 +57,7 @@ class QORExport QORShellUnfoldAttribute : public QORVUXStreamAttribute {
   void GetSymmetryNormal(QORMathVector& oNormal) const { oNormal = _normal; }
   void SetFlag(int iFlag) { _flag = iFlag; }
   int GetFlag() const { return _flag; }
+  int TellsOfPlaces() const override { return 1; }
   void Stream(QORVUXStream& ioStream) const override;
   void UnStream(QORVUXStream& ioStream) override;
 
@@ -76,6 +77,7 @@ class QORExport QORUnfoldedShellTrackingAttribute : public QORVUXStreamAttribute
  public:
   void SetUnfoldedShellTag(unsigned iTag) { _tag = iTag; }
   unsigned GetUnfoldedShellTag() const { return _tag; }
+  int TellsOfPlaces() const override { return 1; }
   void Stream(QORVUXStream& ioStream) const override;
   void UnStream(QORVUXStream& ioStream) override;
 

@@ -230,6 +230,12 @@ void QORParamOperator::Keep() {
   for (int v = 0; v < _nbVertices; v++) _uv.insert(_uv.end(), {_mesh->flat[v][0], _mesh->flat[v][1]});
 }
 
+void QORParamOperator::SetUV(const std::vector<double>& iUv) {
+  if (!_mesh || iUv.size() != 2 * _mesh->flat.size()) return;
+  for (size_t v = 0; v < _mesh->flat.size(); v++) _mesh->flat[v] = {iUv[2 * v], iUv[2 * v + 1]};
+  Keep();
+}
+
 // Questions.
 
 int QORParamOperator::GetUVforVertex(int iVertex, double& oU, double& oV) const {

@@ -215,6 +215,7 @@ class MappingAttribute : public QORVUXStreamAttribute {
   MappingAttribute() = default;
   explicit MappingAttribute(QORPolyMeshMappingFunction* iFunction) : function(iFunction) {}
   QORVUXAttrId* GetVUXAttrId() const override { return &Id; }
+  int TellsOfPlaces() const override { return 1; }
   void Stream(QORVUXStream& ioStream) const override { function->Stream(ioStream); }
   void UnStream(QORVUXStream& ioStream) override {
     function = new QORPolyMeshMappingFunction(ioStream, nullptr);

@@ -119,8 +119,8 @@ void QORTopShellUnfoldCommon::RunTransfer(QORBody* iBody, QORBody*& oImage, QORV
   oImage = nullptr;
   QORVar<QORPolyMeshMappingFunction> mapping = _MappingFunction;
   if (!mapping && (mapping = QORPGMGetPolyMeshMappingFunction(_ResultBody))) mapping->Release();
-  if (!mapping || !_ResultBody || !iBody)
-    QORError::Throw(new QORTopOpInError(0, "TopOpInNull", "QORTopologicalOperators"));
+  if (!_ResultBody || !iBody) QORError::Throw(new QORTopOpInError(0, "TopOpInNull", "QORTopologicalOperators"));
+  if (!mapping) Fail(QORUnfoldUnknown, _ResultBody->GetFaces());
   if (iReverse) {
     mapping = new QORPolyMeshMappingFunction(mapping->GetMesh1(), mapping->GetMesh0());
     mapping->Release();  // the handle keeps it
@@ -202,7 +202,10 @@ void QORTopShellUnfoldUtilities::PrepareInputsForUnfoldTransfer(QORGeoFactory*, 
   if (!ioFlatFaces.Size()) ioFlatFaces = iFlat->GetFaces();
   QORDomain* const domain = iFolded->GetDomain(1);
   oShell = domain ? domain->CastToShell() : nullptr;
-  if (!oShell || ioFoldedFaces.Size() != ioFlatFaces.Size())
+  // A flat body that knows its way back may have been cut since: its faces are not those of the shell any more.
+  const QORVar<QORPolyMeshMappingFunction> mapping = QORPGMGetPolyMeshMappingFunction(iFlat);
+  if (mapping) mapping->Release();  // the handle keeps it
+  if (!oShell || (!mapping && ioFoldedFaces.Size() != ioFlatFaces.Size()))
     QORError::Throw(new QORTopOpInError(51, "TopOpIntInvalidInput", "QORTopologicalOperators"));
 }
 
