@@ -17,7 +17,8 @@ class QORMidDistMeshTools : public QORPolyPointMeshDistance {
     double length = 0;
     QORMathVector beside;
   };
-  bool FindFoot(const QORMathPoint& iPoint, Foot& oFoot) const;
+  /// The foot of a point near by, if it is known, makes it quick.
+  bool FindFoot(const QORMathPoint& iPoint, Foot& oFoot, const QORMathPoint* iNear = 0) const;
   const QORIPolyMesh& GetMesh() const { return *_mesh; }
 
  private:

@@ -21,9 +21,12 @@ int QORMidDistMeshTools::GetClosestPoint(const QORMathPoint& iPoint, QORMathPoin
   return 0;
 }
 
-bool QORMidDistMeshTools::FindFoot(const QORMathPoint& iPoint, Foot& oFoot) const {
+bool QORMidDistMeshTools::FindFoot(const QORMathPoint& iPoint, Foot& oFoot, const QORMathPoint* iNear) const {
   QORTriangleTree::Hit hit;
-  if (!_accelerator.GetTree().GetNearest(iPoint, hit)) return false;
+  const QORTriangleTree& tree = _accelerator.GetTree();
+  // A little more than the way to the known foot, or rounding might hide its own triangle.
+  const double most = iNear ? iPoint.DistanceTo(*iNear) * (1 + 1e-9) + 1e-12 : QORTriangleTree::Endless;
+  if (!tree.GetNearest(iPoint, hit, most) && !(iNear && tree.GetNearest(iPoint, hit))) return false;
   oFoot = {hit.point, hit.length, {}};
   int corners[3];
   QORMathPoint places[3];

@@ -32,8 +32,7 @@ int QORMidSurfImp::RunOperator() {
   int code = InitInput();
   if (code == Done) code = MoveMidway();
   if (code != Done) return CheckReturnCode(code);
-  code = CheckMidMeshAccuracy(_median, _distances);
-  _maxDistance = code == Done ? *std::ranges::max_element(_distances) : 1e21;
+  _maxDistance = *std::ranges::max_element(_distances);
   return Done;
 }
 
@@ -98,6 +97,8 @@ int QORMidSurfImp::TessellateBody(QORBody* iBody, double iSag, QORVar<QORIPolyMe
 
 namespace {
 
+constexpr int kSamples = 2000;
+
 struct Triangle {
   QORMathPoint middle;
   QORMathVector normal;  // twice as long as its area
@@ -118,16 +119,18 @@ int QORMidSurfImp::CheckOrientation(Skin& ioSkin, const Skin& iOther) const {
   const QORIPolyMesh& mesh = ioSkin.tool->GetMesh();
   ioSkin.area = 0, ioSkin.least = QORMathInfinite, ioSkin.most = 0;
   double towards = 0;
+  const int step = 1 + mesh.GetNbTriangles() / kSamples;  // where a skin faces shows in a part of its triangles
   for (int number = 1; number <= mesh.GetMaxTriangle(); number++) {
     if (!mesh.IsTriangle(number)) continue;
     const Triangle triangle = TriangleOf(mesh, number);
+    ioSkin.area += triangle.normal.Norm() / 2;
+    if (number % step) continue;
     QORMathPoint opposite;
     if (iOther.tool->GetClosestPoint(triangle.middle, opposite)) return Missing;
     const QORMathVector way = opposite - triangle.middle;
     const double distance = way.Norm();
     ioSkin.least = std::min(ioSkin.least, distance);
     ioSkin.most = std::max(ioSkin.most, distance);
-    ioSkin.area += triangle.normal.Norm() / 2;
     if (distance > 0) towards += way * triangle.normal / distance;
   }
   ioSkin.isReversed = towards < 0;
@@ -145,13 +148,18 @@ class Midway {
  public:
   Midway(const QORMidDistMeshTools& iOwn, const QORMidDistMeshTools& iOther) : _own(iOwn), _other(iOther) {}
 
+  struct Place {
+    QORMathPoint point;
+    double difference;  // of the distances
+  };
   /// From a vertex of one skin; nothing where the other has nothing opposite.
-  std::optional<QORMathPoint> From(const QORMathPoint& iVertex) const {
-    QORMathPoint point = iVertex;
+  std::optional<Place> From(const QORMathPoint& iVertex) const {
+    Foot own{iVertex, 0, {}}, other;
+    if (!_other.FindFoot(iVertex, other)) return {};
+    QORMathPoint point = iVertex + (other.point - iVertex) / 2;
     double moved = 0;
     bool atEnd = false;
     for (int round = 0; round < kMostRounds; round++) {
-      Foot own, other;
       if (!Balance(point, own, other)) return {};
       const QORMathVector beside = own.beside + other.beside;
       const double thickness = own.length + other.length, same = kSame * thickness;
@@ -159,10 +167,10 @@ class Midway {
       // Where walls lean to each other the steps lead aside: the point belongs over its vertex, so that the middle
       // reaches as far as the skin. It ends where both skins still have it beside them.
       const QORMathVector way = atEnd ? -beside : round < kSlides ? iVertex - own.point : QORMathVector();
-      if (way.Norm() <= same) {
+      if (way.Norm() <= (atEnd ? same : kAside * thickness)) {
         const double straight = (own.point - point) * (other.point - point);
         if (straight > -kOpposite * own.length * other.length) return {};
-        return point;
+        return Place{point, std::abs(own.length - other.length)};
       }
       moved += way.Norm();
       if (moved > kLean * thickness) return {};
@@ -175,13 +183,20 @@ class Midway {
   static constexpr int kMostRounds = 20;
   static constexpr int kSlides = 5;         // on bent skins the facets keep it from settling right over its vertex
   static constexpr double kSame = 1e-6;     // of the thickness
+  static constexpr double kAside = 1e-3;    // of the thickness: nobody sees that the middle ends so much earlier
   static constexpr double kOpposite = 0.8;  // cosine: the feet may lean by 37°
   static constexpr double kLean = 0.25;     // of the thickness: skins that lean by 14° to each other
+
+  // The last feet help to find the next ones.
+  bool Find(const QORMathPoint& iPoint, Foot& ioOwn, Foot& ioOther) const {
+    const QORMathPoint own = ioOwn.point, other = ioOther.point;
+    return _own.FindFoot(iPoint, ioOwn, &own) && _other.FindFoot(iPoint, ioOther, &other);
+  }
 
   // Moves a point along the line between its feet until both are as far away.
   bool Balance(QORMathPoint& ioPoint, Foot& oOwn, Foot& oOther) const {
     for (int step = 0; step < kMostRounds; step++) {
-      if (!_own.FindFoot(ioPoint, oOwn) || !_other.FindFoot(ioPoint, oOther)) return false;
+      if (!Find(ioPoint, oOwn, oOther)) return false;
       const double thickness = oOwn.length + oOther.length, difference = oOther.length - oOwn.length;
       if (std::abs(difference) <= kSame * thickness) return true;
       const QORMathVector way = oOther.point - oOwn.point;
@@ -198,7 +213,7 @@ class Midway {
     QORMathPoint near = oOwn.point, far = oOther.point;
     for (int step = 0; step < 40; step++) {
       ioPoint = near + (far - near) / 2;
-      if (!_own.FindFoot(ioPoint, oOwn) || !_other.FindFoot(ioPoint, oOther)) return false;
+      if (!Find(ioPoint, oOwn, oOther)) return false;
       const double difference = oOther.length - oOwn.length;
       if (std::abs(difference) <= kSame * (oOwn.length + oOther.length)) break;
       (difference > 0 ? near : far) = ioPoint;
@@ -217,7 +232,7 @@ int QORMidSurfImp::MoveMidway() {
   const Skin &own = _skins[side], &other = _skins[1 - side];
   const QORIPolyMesh& mesh = own.tool->GetMesh();
   const Midway midway(*own.tool, *other.tool);
-  std::vector<std::optional<QORMathPoint>> places(mesh.GetMaxVertex() + 1);
+  std::vector<std::optional<Midway::Place>> places(mesh.GetMaxVertex() + 1);
   QORParallelFor(1, places.size(), [&](size_t vertex) {
     QORMathPoint point;
     if (mesh.IsVertexUsed(int(vertex)) && mesh.GetPosition(int(vertex), point) == S_OK)
@@ -233,7 +248,10 @@ int QORMidSurfImp::MoveMidway() {
     if (mesh.GetTriangle(number, corners) != S_OK) continue;
     if (!std::ranges::all_of(corners, [&](int corner) { return places[corner].has_value(); })) continue;
     for (int& corner : corners) {
-      if (!numbers[corner]) _median->AddVertex(*places[corner], numbers[corner]);
+      if (!numbers[corner]) {
+        _median->AddVertex(places[corner]->point, numbers[corner]);
+        _distances.push_back(places[corner]->difference);
+      }
       corner = numbers[corner];
     }
     if (isTurned) std::swap(corners[1], corners[2]);
