@@ -568,6 +568,21 @@ TEST(Fuse, ASkinInsideAVolumeIsNoBorderOfIt) {
   EXPECT_TRUE(JournalIsComplete({box, flake}, both, &run.journal));
 }
 
+TEST(Merger, ARibThatEndsInsideAPlateIsJoinedToIt) {
+  OneRun run;
+  QORBody* const plate = Shapes::Rectangle(&run.factory, 100, 60);
+  QORBody* const rib = Shapes::Plate(&run.factory, {30, 30, 0}, {40, 0, 0}, {0, 0, 20});
+  QORBody* const both = run.Result(QORCreateCompatibleForHJU(&run.factory, run.data, ListOf({plate, rib})));
+  EXPECT_EQ(both->GetNbDomains(), 1);
+  EXPECT_EQ(CountCells(both, 2), 2);
+  EXPECT_NEAR(Measures::Area(both), 100 * 60 + 40 * 20, 1e-6);
+  // The foot bounds the rib once and the plate on both sides.
+  QORListPtrQORCell around;
+  Shapes::EdgeAt(both, {50, 30, 0})->GetBoundedCells(both, around);
+  EXPECT_EQ(around.Size(), 2);
+  EXPECT_TRUE(JournalIsComplete({plate, rib}, both, &run.journal));
+}
+
 TEST(Fuse, LooseFacesEncloseVolumes) {
   OneRun run;
   QORBody* box = Shapes::Box(&run.factory, 10, 10, 10);

@@ -143,6 +143,29 @@ TEST(Split, AWireCutsTheShellOnWhichItLies) {
   EXPECT_NEAR(Measures::Area(run.Result(QORCreateTopSplit(&run.factory, run.data, plate, -1, wire))), 70, 1e-9);
 }
 
+TEST(Split, WiresMayMeetAndCrossInsideAFace) {
+  using Lines = std::vector<std::vector<QORMathPoint>>;
+  const QORMathPoint middle(50, 30, 0), left(0, 30, 0), right(100, 30, 0), low(50, 0, 0), high(50, 60, 0);
+  const std::pair<Lines, int> cases[] = {{{{low, high}, {left, right}}, 4},  // cross without a vertex
+                                         {{{low, middle}, {middle, high}, {left, middle}, {middle, right}}, 4},
+                                         {{{low, middle}, {left, right}}, 3},
+                                         {{{low, high, {20, 60, 0}, {20, 0, 0}}, {left, right}}, 6}};
+  for (auto& [lines, count] : cases) {
+    OneRun run;
+    QORBody* const wires = run.factory.CreateBody();
+    for (auto& line : lines) wires->AddDomain(Shapes::Polyline(&run.factory, line)->GetDomain(1), 3);
+    QORListPtrQORBody plate, pieces;
+    plate.Append(Shapes::Rectangle(&run.factory, 100, 60));
+    QORSplitShellByWires* const split = QORCreateSplitShellByWires(&run.factory, run.data, plate, wires);
+    run.Result(split);
+    split->GetPieces(pieces);
+    EXPECT_EQ(pieces.Size(), count);
+    double area = 0;
+    for (QORBody* piece : pieces) area += Measures::Area(piece);
+    EXPECT_NEAR(area, 100 * 60, 1e-6);
+  }
+}
+
 TEST(Split, SelectedCellsDecideByPiece) {
   // Cut at 3 and at 6: pieces of 30, 30 and 40. The edges at x = 0 and x = 10 mark the outer ones.
   OneRun run;

@@ -39,8 +39,10 @@ class Engine {
   void SetTolerance(double iTolerance) { _tolerance = iTolerance; }
   /// No second trial with a larger tolerance: beside narrow spline faces, that takes OCCT minutes.
   void TryOnce() { _once = true; }
-  /// Section edges that end inside a face stay in it, with the face on both sides.
-  void KeepSlits() { _slits = true; }
+  /// Section edges that end inside a face stay in it, with the face on both sides: none, those where the border of
+  /// another face ends, or all.
+  enum Slits { NoSlits, AtBorders, AllSlits };
+  void KeepSlits(Slits iWhich = AllSlits) { _slits = iWhich; }
   /// For those who only ask where bodies meet: faces are cut only when some lie on each other.
   void LeaveFacesWhole() { _whole = true; }
 
@@ -85,7 +87,8 @@ class Engine {
   QORShapes _bodies;
   Volumes _volumes;
   double _resolution, _tolerance = 0;
-  bool _slits = false, _whole = false, _once = false;
+  Slits _slits = NoSlits;
+  bool _whole = false, _once = false;
   std::shared_ptr<const Trial> _trial;
   std::vector<QORShapeFault> _faults;
 };

@@ -108,6 +108,21 @@ QORShapes Engine::Trial::Images(const TopoDS_Shape& iCell) const {
   return images;
 }
 
+void Engine::Trial::FindBorders(const QORShapes& iBodies) {
+  for (const TopoDS_Shape& body : iBodies)
+    for (const TopoDS_Shape& face : CellsOf(body, TopAbs_FACE))
+      for (const TopoDS_Shape& raw : RawImages(face))
+        for (TopExp_Explorer edge(raw, TopAbs_EDGE); edge.More(); edge.Next())
+          if (edge.Current().Orientation() != TopAbs_INTERNAL) borders.Add(edge.Current());
+}
+
+bool Engine::Trial::KeepsSlits(const TopoDS_Shape& iFace) const {
+  if (slits != AtBorders) return slits == AllSlits;
+  for (TopExp_Explorer edge(iFace, TopAbs_EDGE); edge.More(); edge.Next())
+    if (edge.Current().Orientation() == TopAbs_INTERNAL && borders.Contains(edge.Current())) return true;
+  return false;
+}
+
 // A piece as results use it. Section edges that end inside a face stay in it as internal edges: they cut nothing, and a
 // face that only such edges touched is the old one.
 TopoDS_Shape Engine::Trial::Finished(const TopoDS_Shape& iRaw, const TopoDS_Shape& iOrigin) {
@@ -123,7 +138,7 @@ TopoDS_Shape Engine::Trial::Finished(const TopoDS_Shape& iRaw, const TopoDS_Shap
   if (!sameSurface &&
       BOPTools_AlgoTools::IsSplitToReverse(TopoDS::Face(piece), TopoDS::Face(iOrigin), builder.Context()))
     piece.Reverse();
-  if (slits) return piece;
+  if (KeepsSlits(piece)) return piece;
   if (stripped.IsBound(iRaw)) return stripped(iRaw).Oriented(piece.Orientation());
   TopoDS_Shape clean = WithoutInternals(piece);
   if (clean.IsSame(piece)) return piece;
@@ -145,6 +160,7 @@ void Engine::Trial::AddCarrier(const TopoDS_Shape& iShape, int iBody, const Topo
 }
 
 void Engine::Trial::Collect(const QORShapes& iBodies) {
+  if (slits == AtBorders) FindBorders(iBodies);
   pieces.resize(iBodies.size());
   for (size_t body = 0; body < iBodies.size(); body++) {
     QORShapes near;

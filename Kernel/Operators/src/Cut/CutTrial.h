@@ -24,7 +24,7 @@ class LocalBuilder : public BOPAlgo_Builder {
 
 /// What one run of the intersection gave.
 struct Engine::Trial {
-  Trial(bool iKeepSlits, bool iLeaveFacesWhole) : slits(iKeepSlits) { builder.whole = iLeaveFacesWhole; }
+  Trial(Slits iSlits, bool iLeaveFacesWhole) : slits(iSlits) { builder.whole = iLeaveFacesWhole; }
 
   BOPAlgo_PaveFiller filler;
   mutable LocalBuilder builder;            // answers questions by filling a member
@@ -34,7 +34,8 @@ struct Engine::Trial {
   TopTools_DataMapOfShapeShape stripped;  // raw piece → piece without edges that bound nothing
   TopTools_MapOfShape far;                // cells that can't meet another body: no piece of work
   int flaws = 0;
-  bool slits;
+  Slits slits;
+  TopTools_MapOfShape borders;  // edges that bound a face somewhere; only for slits at borders
 
   bool Intersect(const QORShapes& iArguments, double iTolerance, const Message_ProgressRange& iProgress);
   bool LeavesAlone(const QORShapes& iCells) const;    // with all that bounds them
@@ -46,6 +47,8 @@ struct Engine::Trial {
   int CountSlivers(double iWidth) const;
 
  private:
+  void FindBorders(const QORShapes& iBodies);
+  bool KeepsSlits(const TopoDS_Shape& iFace) const;
   TopoDS_Shape Finished(const TopoDS_Shape& iRaw, const TopoDS_Shape& iOrigin);
   void AddCarrier(const TopoDS_Shape& iShape, int iBody, const TopoDS_Shape& iCarrier);
 };

@@ -83,6 +83,7 @@ QORShapeOutcome Merge(const QORShapes& iBodies, ClosedShells iClosed, const Mess
   bool anySolid = std::any_of(iBodies.begin(), iBodies.end(),
                               [](const TopoDS_Shape& body) { return !CellsOf(body, TopAbs_SOLID).empty(); });
   Engine engine(iBodies, anySolid ? Engine::Divided : Engine::SkinsOnly);
+  if (!anySolid) engine.KeepSlits(Engine::AtBorders);
   if (!engine.Run(iProgress)) return {{}, {}, engine.GetFaults()};
   std::set<int> all;
   QORShapes parts, solids;

@@ -63,16 +63,23 @@ std::vector<QORShapes> Sorted(const QORShapes& iCells,
 }  // namespace
 
 Joints::Joints(const QORShapes& iCells) {
+  std::vector<std::pair<TopoDS_Shape, int>> inside;
   for (size_t i = 0; i < iCells.size(); i++) {
     if (iCells[i].ShapeType() == TopAbs_VERTEX) continue;
     for (TopExp_Explorer joint(iCells[i], JointOf(iCells[i])); joint.More(); joint.Next()) {
       const TopoDS_Shape& shape = joint.Current();
-      if (!Bounds(shape) || (shape.ShapeType() == TopAbs_EDGE && BRep_Tool::Degenerated(TopoDS::Edge(shape)))) continue;
+      if (shape.ShapeType() == TopAbs_EDGE && BRep_Tool::Degenerated(TopoDS::Edge(shape))) continue;
+      if (!Bounds(shape)) {
+        if (iCells[i].ShapeType() == TopAbs_FACE) inside.push_back({shape, int(i)});
+        continue;
+      }
       size_t rank = _map.Add(shape);
       if (rank > _uses.size()) _uses.emplace_back();
       _uses[rank - 1].push_back({int(i), shape.Orientation() == TopAbs_FORWARD});
     }
   }
+  for (auto& [edge, face] : inside)
+    if (const int rank = _map.FindIndex(edge)) _inner.push_back({size_t(rank) - 1, face});
 }
 
 QORShapes CellsOf(const TopoDS_Shape& iShape, TopAbs_ShapeEnum iType, TopAbs_ShapeEnum iAvoid) {
@@ -101,13 +108,16 @@ std::vector<int> Groups(const QORShapes& iCells, const std::function<bool(const 
     return i;
   };
   Joints joints(iCells);
+  auto join = [&](int one, int other) {
+    int a = top(one), b = top(other);
+    root[std::max(a, b)] = std::min(a, b);
+  };
   for (size_t j = 0; j < joints.Size(); j++) {
     if (joints.Uses(j).size() < 2 || (iSeparates && iSeparates(joints.Shape(j)))) continue;
-    for (const Joints::Use& use : joints.Uses(j)) {
-      int a = top(joints.Uses(j)[0].cell), b = top(use.cell);
-      root[std::max(a, b)] = std::min(a, b);
-    }
+    for (const Joints::Use& use : joints.Uses(j)) join(joints.Uses(j)[0].cell, use.cell);
   }
+  for (auto& [j, face] : joints.Inner())
+    if (!iSeparates || !iSeparates(joints.Shape(j))) join(joints.Uses(j)[0].cell, face);
   std::map<int, int> numbers;  // in order of the first cell of each group
   std::vector<int> groups;
   for (size_t i = 0; i < iCells.size(); i++)

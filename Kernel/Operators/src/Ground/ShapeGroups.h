@@ -4,6 +4,7 @@
 #include <TopoDS_Face.hxx>
 #include <TopoDS_Vertex.hxx>
 #include <functional>
+#include <utility>
 #include <vector>
 
 #include "Topology/ShapeHistory.h"
@@ -18,7 +19,7 @@ QORShapes CellsOf(const TopoDS_Shape& iShape, TopAbs_ShapeEnum iType, TopAbs_Sha
 QORShapes OwnCells(const TopoDS_Shape& iBody);
 
 /// Where some cells can be joined: the edges of faces, the vertices of edges, each with the cells that it bounds. Poles
-/// and what lies inside a cell join nothing.
+/// join nothing, nor does what lies inside one cell and bounds no other.
 class Joints {
  public:
   struct Use {
@@ -29,10 +30,13 @@ class Joints {
   size_t Size() const { return _uses.size(); }
   const TopoDS_Shape& Shape(size_t i) const { return _map(int(i) + 1); }
   const std::vector<Use>& Uses(size_t i) const { return _uses[i]; }
+  /// Edges that end inside a face while they bound another one, as the foot of a short rib does: joint and face.
+  const std::vector<std::pair<size_t, int>>& Inner() const { return _inner; }
 
  private:
   TopTools_IndexedMapOfShape _map;
   std::vector<std::vector<Use>> _uses;
+  std::vector<std::pair<size_t, int>> _inner;
 };
 
 /// Number of the group of each cell, from 0. Faces are joined by edges, edges by vertices, unless `iSeparates` says
