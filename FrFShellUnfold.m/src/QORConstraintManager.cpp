@@ -210,7 +210,12 @@ bool QORConstraintManager::TurnBorders(QORFlattener& ioFlattener, const UnfoldMe
       if (IsConstrained(next) == IsConstrained(before)) continue;  // no border goes on here
       const size_t way = IsConstrained(before) ? 1 : size - 1;
       const QORMathPoint start = placeOf(end.vertex);
-      const double angle = angleBetween(placeOf(next) - start, placeOf(before) - start);
+      auto headingAlong = [&](size_t step) {  // of the circle through three places: the chord alone lags behind
+        const QORMathVector a = placeOf(loop[(at + step) % size]) - start,
+                            b = placeOf(loop[(at + 2 * step) % size]) - start, tangent = a * (b * b) - b * (a * a);
+        return tangent * a > 0 ? tangent : a;
+      };
+      const double angle = angleBetween(headingAlong(1), headingAlong(size - 1));
       double missing = std::remainder(end.angle - angle, 2 * QORPI);
       if (std::abs(missing) < kOff) continue;
       if (way == 1) missing = -missing;  // the shape lies on the left

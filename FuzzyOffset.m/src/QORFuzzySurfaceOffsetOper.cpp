@@ -33,9 +33,11 @@ int ForcedType() {
 
 }  // namespace
 
+/// Without a skin there is none: the run will tell.
+static QORGeoFactory* FactoryOf(QORBody* iSkin) { return iSkin ? iSkin->GetFactory() : nullptr; }
+
 QORFuzzySurfaceOffsetOper::QORFuzzySurfaceOffsetOper(const QORTopData& iData, QORBody* iSkin)
-    : QORTopOperator(QORVUXCheck(iSkin)->GetFactory(), iData, QORBodyFreezeOn,
-                     new FacetsAllowed(iSkin->GetFactory(), iData)),
+    : QORTopOperator(FactoryOf(iSkin), iData, QORBodyFreezeOn, new FacetsAllowed(FactoryOf(iSkin), iData)),
       _work(std::make_unique<Work>(*this, iSkin)) {
   if (ForcedType()) _work->type = QORFuzzySurfaceOffsetOperType(ForcedType()), _work->typeIsSet = true;
 }
@@ -72,6 +74,7 @@ long QORFuzzySurfaceOffsetOper::Run(double iShare, int iVersion) {
 int QORFuzzySurfaceOffsetOper::RunOperator() {
   RemoveAllWarning();
   SetResult(nullptr);
+  if (!_work->skin) QORError::Throw(new QORTopOpInError(0, "TopOpInNull", "QORTopologicalOperators"));
   _work->Run();
   return 0;
 }

@@ -12,6 +12,7 @@
 #include "Support/Measures.h"
 #include "Support/Replay.h"
 #include "Support/Shapes.h"
+#include "Topology/Attributes.h"
 
 namespace {
 
@@ -110,6 +111,42 @@ TEST_P(ExpansionTest, CarriesWiresAndPointsOverAndBackLater) {
   EXPECT_TRUE(JournalIsComplete({there[1], there[2]}, transfer->GetResult(), &home, {plating, drawing}));
   for (const QORMathPoint& place : {start, middle, end}) EXPECT_LT(Measures::Distance(back[1], place), 0.01);
   EXPECT_LT(Measures::Distance(back[2], middle), 0.01);
+}
+
+TEST(ExpansionImagesTest, FollowTheirBodies) {
+  QORGeoFactory factory;
+  for (const Plating& one : platings) {
+    QORBody* const plating = Shapes::TurnedSheet(&factory, one.profile, {1, 0, 0}, QORPI / 2);
+    const std::unique_ptr<QORTopShellExpansion> expansion(QORCreateTopShellExpansion(&factory, {}, plating));
+    QORListPtrQORBody bodies, images;
+    bodies.Append(Shapes::Polyline(&factory, {{100, 3000, 0}, {900, 3000, 0}}));  // beside all of them
+    bodies.Append(QORCreateVertex(&factory, {}, one.profile[0]));
+    expansion->SetBodiesToTransfer(bodies, nullptr);
+    expansion->SetAttachMeshAttributes();
+    expansion->Run();
+    QORBody* const drawing = expansion->GetResult(images);
+    ASSERT_EQ(images.Size(), 2);
+    EXPECT_FALSE(images[1]);
+    ASSERT_TRUE(images[2]);
+    // Stations count from half the length behind the origin.
+    EXPECT_NEAR(Measures::Middle(images[2])[0], one.profile.back()[0] / 2, 0.01);
+
+    const auto* const attribute =
+        dynamic_cast<QORShellUnfoldAttribute*>(drawing->GetAttribute(&QORShellUnfoldAttribute::_UAID));
+    ASSERT_TRUE(attribute);
+    int vertices, triangles;
+    QORMathSetOfLongs corners;
+    QORMathSetOfPointsND folded(3), flat(3);
+    attribute->GetMesh(vertices, triangles, corners, folded, flat);
+    ASSERT_EQ(vertices, folded.GetNumberOfPoints());
+    double area = 0;
+    for (int t = 0; t < triangles; t++) {
+      QORMathPoint at[3];
+      for (int k = 0; k < 3; k++) flat.GetPoint(corners[3 * t + k], at[k]);
+      area += ((at[1] - at[0]) ^ (at[2] - at[0])).Norm() / 2;
+    }
+    EXPECT_NEAR(area / Measures::Area(drawing), 1, 1e-5);
+  }
 }
 
 // A hull with the same section all along, so that it unrolls without strain. Ahead of x = 3000 the middle third of its

@@ -4,6 +4,7 @@
 
 #include "Base/Configuration.h"
 #include "Base/System.h"
+#include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "Operators/Primitives.h"
 #include "QORFrFShellUnfoldMessages.h"
@@ -138,6 +139,20 @@ TEST(OlderExpansionTest, UpperPartIsLaidOutFromAbove) {
   EXPECT_NEAR(Measures::Length(drawing), 5000 + 1500 + std::hypot(5000, 500) + 1000 + 2 * 5000, 1);
   for (const QORMathPoint& corner : {QORMathPoint(0, 0, 0), QORMathPoint(0, 1000, 0), QORMathPoint(5000, 1500, 0)})
     EXPECT_LT(Measures::Distance(drawing, corner), 0.1);
+}
+
+// A side 3000 long and 2000 high goes on round the stern into a transom, all in one face. That takes 1 in the drawing.
+TEST(OlderExpansionTest, TransomIsOpened) {
+  QORGeoFactory factory;
+  QORSoftwareConfiguration older(9000);
+  QORBody* const hull = Shapes::SplineStrip(
+      &factory, {{0, 1000, 0}, {2500, 1000, 0}, {3000, 1000, 0}, {3000, 700, 0}, {3000, 0, 0}}, {0, 0, 2000});
+  const std::unique_ptr<QORTopShellExpansion> expansion(QORCreateTopShellExpansion(&factory, {&older}, hull));
+  expansion->Run();
+  QORMathBox box;
+  expansion->GetResult()->GetBox(box);
+  EXPECT_NEAR(box.GetHigh()[0] - box.GetLow()[0], 3001, 0.01);
+  EXPECT_NEAR(Measures::Area(expansion->GetResult()) / 2000, 3001, 0.2);
 }
 
 TEST(OlderExpansionTest, BowGoesOnAboveTheBulb) {

@@ -125,6 +125,23 @@ TEST_F(UnfoldTest, TubeTellsWhereToTear) {
   EXPECT_NEAR(Measures::Area(Run(tube)), 100 * QORPI * 80, 0.1);
 }
 
+TEST_F(UnfoldTest, TellsWhatMustBeTornBeforeItRuns) {
+  const std::pair<QORBody*, int> shells[] = {
+      {QuarterCylinder(), 0},
+      {Corner(), 1},
+      {Shapes::OpenBox(&factory), 4},
+      {Shapes::TurnedSheet(&factory, {{50, 0, 0}, {50, 0, 80}}, {0, 0, 1}, 2 * QORPI), 1}};
+  for (const auto& [shell, count] : shells) {
+    QORListPtrQOREdge torn, left;
+    Make(shell).ComputeEdgesMustToTear(torn, 0);
+    EXPECT_EQ(torn.Size(), count);
+    unfold->SetEdgesToTear(torn);
+    unfold->ComputeEdgesMustToTear(left, 0);
+    EXPECT_EQ(left.Size(), 0);
+    EXPECT_EQ(KeyOf(shell), "");
+  }
+}
+
 TEST_F(UnfoldTest, OpenBoxBecomesACrossOnceItsCornersAreTorn) {
   QORBody* const box = Shapes::OpenBox(&factory);
   EXPECT_EQ(KeyOf(box), std::string(QORUnfoldClosedCorner));
@@ -187,6 +204,27 @@ TEST_F(UnfoldTest, FlatShapeComesWhereItIsWanted) {
   for (const QORMathPoint corner :
        {QORMathPoint(100, 0, 0), QORMathPoint(100, 200, 0), QORMathPoint(100, 200, 50 * QORPI)})
     EXPECT_LT(Measures::Distance(Shapes::VertexAt(flat, corner), corner), 1e-3);
+}
+
+// An angle, 100 lying and 40 upright. What lies on the plane goes with it; the rest follows in its plane.
+TEST_F(UnfoldTest, PlaneOnAFaceTakesTheFlatShapeAlong) {
+  QORBody* const shell = Joined(
+      {Shapes::Plate(&factory, {}, {100, 0, 0}, {0, 60, 0}), Shapes::Plate(&factory, {}, {0, 60, 0}, {0, 0, 40})});
+  const QORMathPlane on({50, 30, 0}, {1, 0, 0}, {0, 1, 0}), goal({0, 0, 500}, {0, 1, 0}, {-1, 0, 0});
+  for (const QORMathPlane* target : {static_cast<const QORMathPlane*>(nullptr), &goal}) {
+    Make(shell).SetInitialLocation(&on, Shapes::FaceAt(shell, {50, 30, 0}));
+    unfold->SetTargetLocation(target);
+    unfold->Run();
+    const std::tuple<QORMathPoint, QORMathPoint, QORMathPoint> places[] = {{{50, 30, 0}, {50, 30, 0}, {0, 0, 500}},
+                                                                           {{100, 30, 0}, {100, 30, 0}, {0, 50, 500}},
+                                                                           {{0, 30, 40}, {-40, 30, 0}, {0, -90, 500}}};
+    for (const auto& [folded, flat, moved] : places) {
+      QORBody* over = nullptr;
+      unfold->RunTransfer(QORCreateVertex(&factory, {}, folded), over, nullptr, 0);
+      ASSERT_TRUE(over);
+      EXPECT_LT(Measures::Middle(over).DistanceTo(target ? moved : flat), 1e-3);
+    }
+  }
 }
 
 TEST_F(UnfoldTest, FaceBesideATornEdgeKeepsItsPlace) {
@@ -284,6 +322,31 @@ TEST_F(UnfoldTest, WiresAndPointsGoOverAndComeBack) {
   EXPECT_NEAR(Measures::Length(over), 25 * QORPI, 0.01);
 }
 
+TEST_F(UnfoldTest, TransfersGoOnAfterTheFlatBodyWasCut) {
+  QORBody* const shell = QuarterCylinder();
+  Make(shell).SetCreateUnfoldedShellTrackingAttribute(1);
+  QORBody* const flat = Run(shell);
+  const QORMathPoint middle = Measures::Middle(flat), place(100 * kHalf, 50, 100 * kHalf);
+  QORBody *wanted = nullptr, *over = nullptr;
+  unfold->RunTransfer(QORCreateVertex(&factory, {}, place), wanted, nullptr, 0);
+  // Cut in two, so that its faces are not those of the shell any more.
+  QORBody* const slot = Shapes::Box(&factory, 400, 2, 40, {middle[0] - 200, middle[1] + 10, middle[2] - 20});
+  const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(&factory, QORTopData(), 3, flat, slot));
+  cut->Run();
+  ASSERT_EQ(CountFaces(cut->GetResult()), 2);
+  const std::unique_ptr<QORTopShellUnfoldTransfer> later(
+      QORCreateTopShellGenericTransfer(&factory, {}, nullptr, cut->GetResult()));
+  later->RunTransfer(QORCreateVertex(&factory, {}, place), over, nullptr, 0);
+  ASSERT_TRUE(over);
+  EXPECT_LT(Measures::Distance(over, Measures::Middle(wanted)), 1e-6);
+
+  const std::unique_ptr<QORTopShellUnfoldTransfer> strange(
+      QORCreateTopShellGenericTransfer(&factory, {}, shell, Shapes::Copy(&factory, flat)));
+  const auto error = QORTry([&] { strange->RunTransfer(over, wanted, nullptr, 1); });
+  ASSERT_TRUE(error);
+  EXPECT_EQ(error->GetKey(), std::string(QORUnfoldUnknown));
+}
+
 TEST_F(UnfoldTest, WhatLiesOnACurvedBorderLandsOnItsImage) {
   QORBody* const cone = Shapes::TurnedSheet(&factory, {{100, 0, 0}, {50, 80, 0}}, {0, -1, 0}, QORPI / 2);
   QORBody *flat = Run(cone), *over = nullptr, *back = nullptr;
@@ -357,11 +420,62 @@ TEST_F(UnfoldTest, BorderKeepsItsLengthWhenThatIsWanted) {
     unfold.reset(QORCreateTopFrFShellUnfold(&factory, {}, shell));
     unfold->SetARAPMode(mode);
     unfold->Run();
+    // What is told of the mesh is about this flat shape, not about one with less strain.
+    int triangles, vertices;
+    unfold->GetMeshSize(triangles, vertices);
+    std::vector<double> uv(2 * size_t(vertices));
+    unfold->GetFlatteningMeshData(uv.data(), nullptr, nullptr, nullptr, nullptr, nullptr);
+    EXPECT_NEAR(*std::min_element(uv.begin(), uv.end()), 0, 1e-12);
+    EXPECT_NEAR(*std::max_element(uv.begin(), uv.end()), 1, 1e-12);
     return std::abs(Measures::Length(unfold->GetResult()) / Measures::Length(shell) - 1);
   };
-  const double free = strainOfBorder(0), held = strainOfBorder(1);
+  const double free = strainOfBorder(0), held = strainOfBorder(1), kept = strainOfBorder(3);
   EXPECT_GT(free, 8e-5);  // finer meshes tell 1.1e-4
   EXPECT_LT(held, 3e-5);
+  EXPECT_LT(kept, 1e-5);
+}
+
+// The angle at which the side of the flat shape leaves the segment on which its foot was laid.
+TEST_F(UnfoldTest, BorderLeavesAConstraintAtTheAngleGiven) {
+  for (const double wished : {QORPI / 3, QORPI / 2, 2 * QORPI / 3}) {
+    QORBody* const shell = Shapes::SplineFace(&factory);
+    QORListPtrQORBody wires, images;
+    QORRawColldouble angles;
+    wires.Append(Shapes::WireOf(shell, {{10, 0, 0}})),
+        images.Append(Shapes::Polyline(&factory, {{0, 0, 0}, {20, 0, 0}}));
+    angles.Append(wished), angles.Append(QORPI / 2);
+    Make(shell).SetWireImages(wires, images, angles, nullptr);
+    unfold->Run();
+    QORBody* const flat = unfold->GetResult();
+    QORVertex* const corner = Shapes::VertexAt(flat, {});
+    QORListPtrQORCell edges;
+    corner->GetBoundedCells(flat, edges);
+    ASSERT_EQ(edges.Size(), 2);
+    QORMathVector ways[2];
+    for (const int i : {0, 1}) {
+      QOREdge* const edge = edges[i + 1]->CastToEdge();
+      edge->EvalTangentAtVertex(corner, ways[i]);
+      if (edge->GetEndVertex() == corner) ways[i] = -ways[i];
+    }
+    EXPECT_NEAR(ways[0].GetAngleTo(ways[1]), wished, 0.01);
+  }
+}
+
+TEST_F(UnfoldTest, GentlyBentPlatesWeighMoreByTheCallersLimits) {
+  auto lengthOf = [&](double curved, double flat, double scale) {
+    const double limits[] = {curved, flat};
+    QORBody* const shell = Shapes::SplineFace(&factory);  // bent by radii from about 10 on
+    Make(shell).SetGaussianWeightParameters(limits, scale);
+    unfold->Run();
+    return Measures::Length(unfold->GetResult());
+  };
+  const double plain = lengthOf(30, 1000, 3);
+  setenv("MORVA_SHIP_T37PX_VUX_UNFOLD_MIXED_PLATE", "1", 1);
+  const double weighed = lengthOf(30, 1000, 3), more = lengthOf(30, 1000, 30), others = lengthOf(30, 1, 3);
+  unsetenv("MORVA_SHIP_T37PX_VUX_UNFOLD_MIXED_PLATE");
+  EXPECT_GT(std::abs(weighed - plain), 1e-4);
+  EXPECT_GT(std::abs(more - weighed), 1e-4);
+  EXPECT_GT(std::abs(others - weighed), 1e-4);
 }
 
 TEST_F(UnfoldTest, ShellIsUnwrappedWithoutABody) {

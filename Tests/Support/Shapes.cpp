@@ -31,6 +31,7 @@
 #include <Geom2d_Curve.hxx>
 #include <GeomAPI_PointsToBSplineSurface.hxx>
 #include <GeomConvert.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <Geom_BezierCurve.hxx>
 #include <Geom_BezierSurface.hxx>
@@ -531,6 +532,17 @@ QORBody* Trough(QORGeoFactory* iFactory, double iHalf, double iWidth, bool iTurn
   Handle(Geom_BezierSurface) surface = new Geom_BezierSurface(poles);
   if (iTurned) surface->ExchangeUV();
   return FromOcct(iFactory, BRepBuilderAPI_MakeFace(surface, 1e-6).Face());
+}
+
+QORBody* SplineStrip(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iPoles, const QORMathVector& iAlong) {
+  const int count = int(iPoles.size()), arcs = count - 2;
+  TColgp_Array1OfPnt poles(1, count);
+  for (int i = 0; i < count; i++) poles(i + 1) = QORToOcct(iPoles[size_t(i)]);
+  TColStd_Array1OfReal knots(1, arcs + 1);
+  TColStd_Array1OfInteger multiplicities(1, arcs + 1);
+  for (int i = 0; i <= arcs; i++) knots(i + 1) = i, multiplicities(i + 1) = i % arcs ? 1 : 3;
+  const Handle(Geom_BSplineCurve) curve = new Geom_BSplineCurve(poles, knots, multiplicities, 2);
+  return FromOcct(iFactory, BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeEdge(curve).Edge(), QORToOcct(iAlong)).Shape());
 }
 
 QORBody* ClosedSpline(QORGeoFactory* iFactory) {

@@ -106,6 +106,9 @@ QORExport QORBody* SplineFace(QORGeoFactory* iFactory);
 /// z = x² / 2 from x = -iHalf to iHalf over a strip along y, as one patch; the directions of the surface may be
 /// swapped.
 QORExport QORBody* Trough(QORGeoFactory* iFactory, double iHalf, double iWidth, bool iTurned = false);
+/// A quadratic spline with these poles, swept straight: one face, flat where three poles lie on a line.
+QORExport QORBody* SplineStrip(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iPoles,
+                               const QORMathVector& iAlong);
 /// The side of a cylinder, radius 2 and height 3, as a spline surface.
 QORExport QORBody* ClosedSpline(QORGeoFactory* iFactory);
 /// Two pieces of one cylinder surface, radius 2, each 0.8 rad wide and 3 high, side by side. The parameters of the

@@ -8,6 +8,7 @@ static const QORMessageTable operators(
         {"InvalidTopology", "The faces, edges and vertices of a body do not fit together."},
         {"OperatorWithoutRun", "This operator has no algorithm."},
         {"TopOpInInvalidInternalData", "What the operator was given led to data that cannot be."},
+        {"TopOpInNull", "A body or the data of the operation is missing."},
         {"TopOpIntInternalOperator", "An inner step of the operator failed."},
         {"TopOpIntInvalidInput", "What the operator was given cannot be used."},
         {"TopOpIntInvalidInternalData", "The operator came to data that cannot be."},

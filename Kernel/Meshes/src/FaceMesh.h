@@ -83,6 +83,7 @@ class QORFaceMesh {
   bool _flat, _complete = true;
   bool _splitting = false;                     // from now on a flip may not undo what a split has gained
   double _near = 0;                            // square of the length of sides that need no check
+  size_t _onCorners = 0, _mostOnCorners = 0;   // new nodes that fell on others
   gp_XY _cell;                                 // largest reach of a side in u and v
   std::unordered_map<long long, int> _border;  // directed side on an edge → its triangle
   std::vector<std::pair<int, int>> _suspects;  // sides to check after a change
@@ -108,6 +109,7 @@ class QORFaceMesh {
   int Halve(int iTriangle, int iA, int iB, int iMiddle);
   void Split(int iTriangle, int iSide, int iMiddle);
   bool SplitAtMiddle(int iTriangle, int iSide);
+  bool IsPilingUp(int iTriangle, int iSide, const gp_XYZ& iPoint);
   bool FlipHelps(int iA, int iB, int iC, int iD) const;
   bool FlipStaysInPlane(int iA, int iB, int iC, int iD) const;
   bool IsFineEnough() const;
