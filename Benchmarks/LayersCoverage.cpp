@@ -8,7 +8,8 @@
 //
 // "folded" takes each part without its largest face, with all its sharp edges, and gives every smooth group of faces
 // some plies by chance. HALVO_WHY=1 tells why layers are refused. Each part has a process of its own, which ends after
-// two minutes.
+// two minutes of work.
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <BRepAlgoAPI_Splitter.hxx>
@@ -287,7 +288,8 @@ int main(int count, char** arguments) {
     if (pipe(ends)) return 1;
     const pid_t child = fork();
     if (!child) {
-      alarm(kMostSeconds);
+      const rlimit limit{kMostSeconds, kMostSeconds};
+      setrlimit(RLIMIT_CPU, &limit);
       QORGeoFactory factory;
       QORBody* const solid = Parts::Read(&factory, path);
       if (!solid) _exit(0);
@@ -323,7 +325,7 @@ int main(int count, char** arguments) {
     waitpid(child, &status, 0);
     if (!status) continue;
     lost++;
-    std::printf("%-22s%s\n", part.c_str(), WTERMSIG(status) == SIGALRM ? "takes too long" : "crashes or raises");
+    std::printf("%-22s%s\n", part.c_str(), WTERMSIG(status) == SIGXCPU || WTERMSIG(status) == SIGKILL ? "takes too long" : "crashes or raises");
   }
   Tell("all", all);
   std::sort(seconds.begin(), seconds.end());

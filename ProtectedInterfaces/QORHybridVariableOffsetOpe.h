@@ -1,4 +1,5 @@
 #pragma once
+#include "Maths/PointVector.h"
 #include "Topology/RecordFields.h"
 
 class QORHybridVariableOffsetImp;
@@ -33,6 +34,8 @@ class QORExport QORHybridVariableOffsetOpe : public QORTopOperator {
   /// A wire along the border of a variable area, with one value, or with none: then it runs between those of the points
   /// and areas at its ends. Two values are refused at the run; give them to points.
   void AppendWireBody(QORBody* iWire, const double* iStart, const double* iEnd);
+  /// The same with values at places along the wire, those of its ends among them: smoothly in between.
+  void AppendWireBody(QORBody* iWire, const QORListValQORMathPoint& iPlaces, const QORRawColldouble& iValues);
   void AppendMediumWireBody(QORBody* iWire, double iValue);  // a smooth one inside a variable area
   void AppendVertexBody(QORBody* iVertex, double iValue);    // on a border of a variable area
 

@@ -15,6 +15,7 @@ class QORHybridVariableOffsetImp {
   void AppendSubBody(QORBody* iShell, short iOrientation, const QORListPtrQORFace& iFacesToRemove,
                      const double* iValue);
   void AppendWireBody(QORBody* iWire, const double* iStart, const double* iEnd);
+  void AppendWireBody(QORBody* iWire, const QORListValQORMathPoint& iPlaces, const QORRawColldouble& iValues);
   void AppendMediumWireBody(QORBody* iWire, double iValue);
   void SetLayDownTolerance(double iTolerance);
   void Describe(QORRecordFields& ioFields);

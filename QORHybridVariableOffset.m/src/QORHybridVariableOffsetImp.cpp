@@ -1,6 +1,7 @@
 #include "QORHybridVariableOffsetImp.h"
 
 #include "Base/Trace.h"
+#include "Operators/Primitives.h"
 #include "QORHybridVariableOffsetMessages.h"
 #include "QORhvoAnomaly.h"
 #include "QORhvoConnectedConstantSubBodies.h"
@@ -40,6 +41,18 @@ void QORHybridVariableOffsetImp::AppendSubBody(QORBody* iShell, short iOrientati
 void QORHybridVariableOffsetImp::AppendWireBody(QORBody* iWire, const double* iStart, const double* iEnd) {
   QORhvoRequire(!_context.GetInputWire(iWire, false));
   new QORhvoInputWire(&_context, iWire, iStart, iEnd);
+}
+
+// A wire without a value follows the points on it.
+void QORHybridVariableOffsetImp::AppendWireBody(QORBody* iWire, const QORListValQORMathPoint& iPlaces,
+                                                const QORRawColldouble& iValues) {
+  QORhvoRequire(iPlaces.Size() == iValues.Size());
+  AppendWireBody(iWire, nullptr, nullptr);
+  for (int i = 1; i <= iPlaces.Size(); i++) {
+    QORBody* const point = QORCreateVertex(_context.GetFactory(), QORTopData(), iPlaces[i]);
+    _context.AddBodyToClean(point);
+    new QORhvoInputVertex(&_context, point, iValues[i]);
+  }
 }
 
 void QORHybridVariableOffsetImp::AppendMediumWireBody(QORBody* iWire, double iValue) {

@@ -39,6 +39,10 @@ void QORHybridVariableOffsetOpe::AppendFacesToRemoveToSubBody(QORBody* iShell, c
 void QORHybridVariableOffsetOpe::AppendWireBody(QORBody* iWire, const double* iStart, const double* iEnd) {
   _implementation->AppendWireBody(iWire, iStart, iEnd);
 }
+void QORHybridVariableOffsetOpe::AppendWireBody(QORBody* iWire, const QORListValQORMathPoint& iPlaces,
+                                                const QORRawColldouble& iValues) {
+  _implementation->AppendWireBody(iWire, iPlaces, iValues);
+}
 void QORHybridVariableOffsetOpe::AppendMediumWireBody(QORBody* iWire, double iValue) {
   _implementation->AppendMediumWireBody(iWire, iValue);
 }

@@ -71,6 +71,22 @@ TEST_F(VariableAreas, FollowWires) {
   }
 }
 
+TEST_F(VariableAreas, FollowValuesAlongAWire) {
+  Skin skin({Strip(0, 100)});
+  skin.AddVariable(skin.base);
+  QORListValQORMathPoint places;
+  QORRawColldouble values;
+  for (int i = 0; i <= 12; i++) places.Append(QORMathPoint(0, 5 * i, 0)), values.Append(2 + std::cos(M_PI * i / 12));
+  skin.offset->AppendWireBody(Shapes::Polyline(&factory, {{0, 0, 0}, {0, 60, 0}}), places, values);
+  const double even = 2;
+  skin.offset->AppendWireBody(Shapes::Polyline(&factory, {{100, 0, 0}, {100, 60, 0}}), &even, nullptr);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  for (double y : {0., 7.5, 20., 30., 52.5, 60.})
+    EXPECT_NEAR(Measures::Distance(result, {0, y, 2 + std::cos(M_PI * y / 60)}), 0, 2e-3) << y;
+  EXPECT_NEAR(Measures::Distance(result, {100, 30, even}), 0, 1e-3);
+}
+
 TEST_F(VariableAreas, FollowPoints) {
   // The right border has no value of its own: it runs from that of one end to that of the other.
   Skin skin({Strip(0, 30), Strip(30, 100)});

@@ -56,7 +56,7 @@ class Division {
  public:
   Division(QORBody* iPart, Scratch& ioScratch);
   ~Division();
-  QORBody* GetBody() const { return _body; }
+  QORBody* GetBody() const { return _state.body; }
   QORCell* OriginOf(QORCell* iPiece) const;
 
   /// Goes on with what a step makes of the body. False when it gives nothing: then nothing has changed.
@@ -68,6 +68,14 @@ class Division {
     ioStep.Run();
     return ioStep.GetResult();
   }
+  /// How far it is, to come back to when a later step turns out badly.
+  struct State {
+    QORPersistentBody* last;
+    QORBody* body;
+    std::map<QORCell*, QORCell*> origins;  // of pieces that are no faces of the skin
+  };
+  const State& GetState() const { return _state; }
+  void ReturnTo(const State& iState) { _state = iState; }
   /// Goes on with some faces only.
   void Keep(const QORListPtrQORCell& iFaces);
   void FillJournal(QORBody* iSkin, QORVUXJournalList* ioJournal) const;
@@ -77,9 +85,7 @@ class Division {
 
   Scratch& _scratch;
   std::unique_ptr<QORPersistentCellInfra> _names;
-  QORPersistentBody* _last;
-  QORBody* _body;
-  std::map<QORCell*, QORCell*> _origins;  // of pieces that are no faces of the skin
+  State _state;
 };
 
 /// An error of a step, at the faces of the skin from which its own come. Takes it over.

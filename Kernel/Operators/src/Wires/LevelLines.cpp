@@ -448,16 +448,20 @@ std::vector<LevelLine> LevelLines::At(double iDistance, bool iOnLeft, bool iHasR
       const bool isAtEnd = step.origin == Field::BeforeStart || step.origin == Field::BehindEnd;
       return step.origin != wanted && !(iHasRoundEnds && isAtEnd);
     };
+    auto keep = [&](const Steps& stretch, bool closed) {  // arcs round the ends belong to a line beside the guide
+      if (std::any_of(stretch.begin(), stretch.end(), [&](const Step& step) { return step.origin == wanted; }))
+        wholes.push_back({stretch, closed});
+    };
     const auto gap = std::find_if(steps.begin(), steps.end(), isOther);
     if (gap == steps.end()) {
-      if (!steps.empty()) wholes.push_back(walk);
+      keep(steps, walk.closed);
       continue;
     }
     if (walk.closed) std::rotate(steps.begin(), gap, steps.end());
     for (auto from = steps.begin(); from != steps.end();) {
       from = std::find_if_not(from, steps.end(), isOther);
       const auto to = std::find_if(from, steps.end(), isOther);
-      if (from != to) wholes.push_back({{from, to}, false});
+      keep({from, to}, false);
       from = to;
     }
   }

@@ -1,0 +1,81 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "Laminates.h"
+#include "MultiLayer/ProjectPilot.h"
+#include "QORTopTransitionZoneOpe.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Replay.h"
+
+namespace {
+
+QORListPtrQORFace One(QORFace* face) {
+  QORListPtrQORFace faces;
+  faces.Append(face);
+  return faces;
+}
+QORListPtrQOREdge One(QOREdge* edge) {
+  QORListPtrQOREdge edges;
+  edges.Append(edge);
+  return edges;
+}
+
+}  // namespace
+
+TEST(TransitionZone, HoldsTheVerticesAndEndsOfItsStrip) {
+  OneRun run;
+  QORBody* const plate =
+      TestLaminate::Join(&run.factory, {Shapes::Sheet(&run.factory, {0, 0, 0}, {15, 0, 0}, {0, 40, 0}),
+                                        Shapes::Sheet(&run.factory, {15, 0, 0}, {30, 0, 0}, {0, 40, 0}),
+                                        Shapes::Sheet(&run.factory, {45, 0, 0}, {15, 0, 0}, {0, 40, 0})});
+  const std::unique_ptr<QORTopTransitionZoneOpe> zones(QORCreateTopTransitionZoneOpe(&run.factory, run.data, plate));
+  const QORListPtrQORFace face = One(Shapes::FaceAt(plate, {5, 20, 0}));
+  const QORListPtrQOREdge edge = One(Shapes::EdgeAt(plate, {0, 20, 0}));
+  EXPECT_EQ(zones->Append(face, edge, 0, QORMLVerticalZone), E_FAIL);
+  EXPECT_EQ(zones->Append(face, edge, 20, QORMLVerticalZone), S_OK);
+  EXPECT_EQ(zones->Append(face, edge, 20, QORMLVerticalZone), E_FAIL) << "it is there already";
+  EXPECT_TRUE(ReplaysAlike(*zones));
+  QORListPtrQORMultiLayerTransitionZone found;
+  zones->GetTransitionZones(found);
+  ASSERT_EQ(found.Size(), 1);
+  ASSERT_EQ(found[1]->GetNbInsideVertices(), 2);
+  ASSERT_EQ(found[1]->GetNbLimitPoints(), 2);
+  for (int i : {1, 2}) {
+    QORMathPoint place;
+    found[1]->GetInsideVertex(i)->GetVertex()->GetMathPoint(place);
+    EXPECT_NEAR(place[0], 15, 1e-9);
+    EXPECT_NEAR(found[1]->GetInsideVertex(i)->GetTargetEdge().distance, 15, 1e-6);
+    EXPECT_NEAR(found[1]->GetInsideVertex(i)->GetTargetEdge().point[0], 0, 1e-9);
+    found[1]->GetLimitPoint(i)->GetPoint(place);
+    EXPECT_NEAR(place[0], 20, 1e-6);
+  }
+}
+
+TEST(TransitionZone, GoesOnRoundTheEndsOfAStep) {
+  OneRun run;
+  SetMLOProjectLevel(QORMLOProjectPilot::MLO_BORDERWAVES, 1);
+  QORBody* const plate =
+      Shapes::FlatFace(&run.factory, {{0, 0, 0}, {100, 0, 0}, {100, 100, 0}, {0, 100, 0}, {0, 70, 0}, {0, 30, 0}});
+  const std::unique_ptr<QORTopTransitionZoneOpe> zones(QORCreateTopTransitionZoneOpe(&run.factory, run.data, plate));
+  zones->Append(One(plate->GetFaces()[1]), One(Shapes::EdgeAt(plate, {0, 50, 0})), 20, QORMLVerticalZone);
+  zones->Run();
+  SetMLOProjectToDefaultLevel(QORMLOProjectPilot::MLO_BORDERWAVES);
+  QORListPtrQORMultiLayerTransitionZone found;
+  zones->GetTransitionZones(found);
+  ASSERT_EQ(found.Size(), 1);
+  ASSERT_EQ(found[1]->GetParallelWireBodies().Size(), 1);
+  EXPECT_NEAR(Measures::Length(found[1]->GetParallelWireBodies()[1]), 40 + M_PI * 20, 1e-3);
+  EXPECT_EQ(found[1]->GetNbLimitPoints(), 2);
+}
+
+TEST(TransitionZone, RefusesAGroupWithoutAnEdge) {
+  OneRun run;
+  QORBody* const plate = Shapes::Rectangle(&run.factory, 60, 40);
+  const std::unique_ptr<QORTopTransitionZoneOpe> zones(QORCreateTopTransitionZoneOpe(&run.factory, run.data, plate));
+  zones->Append(One(plate->GetFaces()[1]), One(static_cast<QOREdge*>(nullptr)), 20, QORMLVerticalZone);
+  const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { zones->Run(); }));
+  ASSERT_TRUE(error);
+  EXPECT_STREQ(error->GetKey(), "TopOpInTransitionZoneInvalidInput_ERR_8906");
+}
