@@ -6,6 +6,7 @@
 #include "AutoMidSurface/FacesGroup.h"
 #include "Base/AtEnd.h"
 #include "Geometry/Factory.h"
+#include "Meshes/SkinMesh.h"
 #include "Operators/Measure.h"
 #include "QORAutoMidSurfaceMessages.h"
 #include "Topology/Attributes.h"
@@ -217,20 +218,18 @@ void Operation::WarnOfMissingWalls() {
 }
 
 // Skin that lies farther from the middle than walls are thick belongs to matter that no wall stands for: a ridge, a
-// boss, a block. Rims, roundings and the feet of ribs lie nearer.
+// boss, a block. Roundings and the feet of ribs lie nearer.
 void Operation::WarnOfLumps(QORBody* iResult) {
   QORListPtrQORFace candidates = GetInputBody()->GetFaces(), paired, lumps;
   QORAutoMidSurfacePairing::GetFaces(_Pairings, paired, 3);
   candidates.Remove(paired);
-  const std::unique_ptr<QORDistancePointBody> distance(
-      QORCreateDistancePointBody(iResult, QORTopData(GetTopData().GetSoftwareConfiguration())));
+  candidates.Remove(_LateralFaces);
   const double reach = _MaxThickness > 0 ? std::min(_MaxThickness, _RealMaxThickness) : _RealMaxThickness;
+  const QORSkinMesh middle(iResult, reach / 10);
   for (QORFace* face : candidates) {
     QORMathPoint inside;
-    if (FAILED(face->GetReferencePoint(inside))) continue;
-    distance->SetPoint(inside);
-    distance->Run();
-    if (std::abs(distance->GetDistance()) > reach) lumps.Append(face);
+    QORSkinMesh::Near near;
+    if (SUCCEEDED(face->GetReferencePoint(inside)) && !middle.GetNearest(inside, near, reach)) lumps.Append(face);
   }
   QORListPtrListPOfQORFace groups;
   QORGMLumoShapeUtilities::GetGroupsOfConnexFaces(GetInputBody(), lumps, groups);
