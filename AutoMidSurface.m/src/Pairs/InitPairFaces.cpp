@@ -1,29 +1,12 @@
 // Which faces of the part face each other across a wall.
 #include <cmath>
 
+#include "AutoMidSurface/AnalyzeUtil.h"
 #include "AutoMidSurface/Operation.h"
 #include "AutoMidSurface/Pairing.h"
 #include "Geometry/Factory.h"
 #include "Operators/WallAnalysis.h"
 #include "QORAutoMidSurfaceMessages.h"
-
-namespace {
-
-QORAutoMidSurfacePairing* CreatePairing(QORkyvAutoMidSurfaceContext* iContext, const QORWallPair& iWall) {
-  QORFace *const one = iWall.faces[0], *const other = iWall.faces[1];
-  const double least = iWall.least, most = iWall.most, mean = iWall.mean;
-  QORAutoMidSurfacePairing* const pairing =
-      iWall.kind == QORWallPair::Even ? QORAutoMidSurfacePairing::CreateExact(iContext, one, other, mean, 0.5)
-      : iWall.kind == QORWallPair::Tapered
-          ? QORAutoMidSurfacePairing::CreateMirror(iContext, one, other, least, most, mean, iWall.middle)
-          : QORAutoMidSurfacePairing::CreateVariable(iContext, one, other, least, most, mean, 0);
-  if (!pairing) return nullptr;
-  pairing->_Side1FacingRatio = iWall.seen[0], pairing->_Side2FacingRatio = iWall.seen[1];
-  pairing->_MaxFacingRatio = std::max(iWall.seen[0], iWall.seen[1]);
-  return pairing;
-}
-
-}  // namespace
 
 long QORAutoMidSurfaceOpeImpl::ComputeThickness() {
   QORGlobalThicknessAnalyserOpe analyser(GetInputBody());
@@ -43,7 +26,10 @@ long QORAutoMidSurfaceOpeImpl::InitPairFaces() {
   for (int i = 0; i < int(walls.size()); i++) {
     if (!walls[i].isWall || (_MaxThickness > 0 && walls[i].mean > _MaxThickness + GetFactory()->GetResolution()))
       continue;
-    QORAutoMidSurfacePairing* const pairing = CreatePairing(_Context.get(), walls[i]);
+    QORFace *const one = walls[i].faces[0], *const other = walls[i].faces[1];
+    QORAutoMidSurfaceAnalyzeUtil::Facing facing;
+    QORAutoMidSurfaceAnalyzeUtil::ComputePairingType(_Context.get(), one, other, GetInputBody(), facing);
+    auto* const pairing = QORAutoMidSurfaceAnalyzeUtil::CreatePairing(_Context.get(), one, other, facing);
     if (!pairing) continue;
     _Pairings.Append(pairing);
     _PairingOfWall[i] = pairing;
