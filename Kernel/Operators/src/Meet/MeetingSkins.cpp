@@ -318,11 +318,14 @@ class Memory {
     TopExp::MapShapes(iResult, _there);
   }
 
-  /// Edges where pieces of different skins meet.
-  QORShapes Seams() const {
+  /// Edges where pieces of different skins meet. Skins in line overlap with their free borders, too: these are none.
+  QORShapes Seams(const QORShapes& iFaces) const {
+    TopTools_MapOfShape border;
+    for (const TopoDS_Shape& edge : cutting::BorderOf(iFaces)) border.Add(edge);
     QORShapes seams;
     for (int i = 1; i <= _there.Extent(); i++)
-      if (_there(i).ShapeType() == TopAbs_EDGE && SkinsAt(_there(i)).size() > 1) seams.push_back(_there(i));
+      if (_there(i).ShapeType() == TopAbs_EDGE && !border.Contains(_there(i)) && SkinsAt(_there(i)).size() > 1)
+        seams.push_back(_there(i));
     return seams;
   }
 
@@ -418,7 +421,8 @@ class Memory {
   static bool SpringsAt(const Part& iBridge, const QORShapes& iCarriers) {
     return std::ranges::any_of(iBridge.from, [&](const TopoDS_Shape& edge) {
       const QORShapes images = ImagesBy(iBridge.history, edge);
-      return std::ranges::any_of(iCarriers, [&](auto& carrier) { return IsAmong(carrier, images); });
+      return iCarriers[0].ShapeType() == TopAbs_EDGE &&
+             std::ranges::any_of(iCarriers, [&](auto& carrier) { return IsAmong(carrier, images); });
     });
   }
   size_t HomeOf(const TopoDS_Shape& iEdge) const {
@@ -483,7 +487,7 @@ JoinedSkins JoinMeeting(const SkinMeeting& iMeeting, const Message_ProgressRange
   joined.shape = cutting::Assembled(faces);
   const Memory memory(*engine, parts, joined.shape);
   joined.history = memory.Whole();
-  joined.seams = memory.Seams();
+  joined.seams = memory.Seams(faces);
   joined.lateral = memory.Lateral(faces);
   auto note = [&](const QORShapes& edges) {
     for (const TopoDS_Shape& edge : edges) joined.reached.push_back({edge, memory.ShareOf(edge, joined.seams)});

@@ -1,0 +1,37 @@
+#pragma once
+#include <functional>
+#include <map>
+#include <vector>
+
+#include "Base/CellLists.h"
+#include "QORkyvMSJSAlgoElt.h"
+
+/// Operators run on the bodies of a run. Codes: 0 done, 1 nothing to do, negative failed; an interruption passes on.
+class QORMSJSOpeUtil {
+ public:
+  /// Least distance of two sets of edges; negative when there is none.
+  static double ComputeDistance(QORkyvMSJSContext* iContext, const QORListPtrQOREdge& iFirst,
+                                const QORListPtrQOREdge& iSecond);
+  static double ComputeEdgesLength(const QORListPtrQOREdge& iEdges);
+  static long RunSimplify(QORkyvMSJSContext* iContext, QORPersistentBody* iBody, QORPersistentBody*& oResult);
+  /// Closes the holes of a skin that these edges surround.
+  static long RunAutoSkinFiller(QORkyvMSJSContext* iContext, QORPersistentBody* iSkin, const QORListPtrQOREdge& iEdges,
+                                QORPersistentBody*& oResult);
+
+  /// Groups of those that are linked, directly or over others, in the order of their first members.
+  template <class Item>
+  static std::vector<QORMSJSSet<Item>> MergeSetsSharingItems(const std::vector<Item*>& iItems,
+                                                             const std::function<bool(Item*, Item*)>& iAreLinked) {
+    std::vector<QORMSJSSet<Item>> groups;
+    QORMSJSSet<Item> seen;
+    for (Item* first : iItems) {
+      if (!seen.Insert(first)) continue;
+      QORMSJSSet<Item> group{first};
+      for (size_t i = 0; i < group.size(); i++)
+        for (Item* other : iItems)
+          if (!seen.Contains(other) && iAreLinked(group[i], other)) group.push_back(other), seen.push_back(other);
+      groups.push_back(group);
+    }
+    return groups;
+  }
+};

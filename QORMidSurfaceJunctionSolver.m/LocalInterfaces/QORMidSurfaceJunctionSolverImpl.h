@@ -1,0 +1,72 @@
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "Persistence/PersistentOperator.h"
+#include "QORMidSurfaceJunctionInput.h"
+#include "QORkyvMSJSConnectedManifold.h"
+
+class QORRecordFields;
+
+/// A run: the inputs become elements that know what meets what, and each group of skins that junctions hold together is
+/// joined at once.
+class QORMidSurfaceJunctionSolverImpl : public QORPersistentExtTopOperator {
+  QORVUXDeclarePool(QORMidSurfaceJunctionSolverImpl);
+
+ public:
+  QORMidSurfaceJunctionSolverImpl(QORGeoFactory* iFactory, QORBody* iMidSurface,
+                                  QORSoftwareConfiguration* iConfiguration);
+  ~QORMidSurfaceJunctionSolverImpl() override;
+  int RunPersistentOperator() override;
+
+  void AppendJunction(const QORMidSurfaceJunctionInput& iJunction) { _AppendedJunctions.push_back(iJunction); }
+  void SetSimplifyMode(unsigned char iOn);
+
+  QORMSJSStatus GetStatus();
+  double GetSuccessRate();
+  void GetSuccessRateByDomains(QORKYVHashMap<QORDomain, QORMSJSSuccessRate>& ioRates);
+  const QORListPtrQOREdge& GetJunctionEdges() const { return _JunctionEdges; }
+  const QORListPtrQOREdge& GetLateralJunctionEdges() const { return _LateralJunctionEdges; }
+
+  void RequireDefinitionOfInputAndOutputObjects() override;
+  void Describe(QORRecordFields& ioFields);
+  void Dump(QORVUXOutput& ioOut) override;
+  void DumpOutput(QORVUXOutput& ioOut) override;
+  void WriteOutput(QORVUXStream& ioStream) override;
+  unsigned char ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;
+
+ private:
+  using Inputs = std::vector<std::unique_ptr<QORMidSurfaceJunctionInput>>;
+  using Skin = QORkyvMSJSConnectedMinimalSkin;
+  struct Output;
+
+  // The steps of a run, in their order.
+  void MergeJunctionInputs();
+  void BuildElementGraph();
+  void RetypeJunctionConnections();
+  void BuildBlendConnectionsSets();
+  void BuildManifolds();
+  void BuildMultiJunctions();
+  long AssembleResult();
+  void ComputeJunctionEdges();
+  void WarnOfBordersNotJoined();
+
+  void MergeHalfJunctions();
+  QORkyvMSJSConnection* CreateConnection(const QORMidSurfaceJunctionInput& iInput, int iConnection,
+                                         QORkyvMSJSJunction*& ioJunction, Skin*& oSkin);
+  Skin* GetMinimalSkin(QORPersistentBody* iSkin);
+  Output GetOutput();
+
+  std::unique_ptr<QORkyvMSJSContext> _Context;
+  std::vector<QORMidSurfaceJunctionInput> _AppendedJunctions;
+  Inputs _Junctions;  // those that are left when equal ones are one
+  unsigned char _SimplifyMode = 1;
+  QORListPtrQORPersistentBody _InputSkins, _UntouchedSkins;
+  QORMSJSSet<Skin> _MinimalSkins;
+  QORMSJSSet<QORkyvMSJSJunction> _JunctionElts;
+  QORMSJSSet<QORkyvMSJSBlendConnectionsSet> _BlendConnectionsSets;
+  QORMSJSSet<QORkyvMSJSConnectedManifold> _Manifolds;
+  QORkyvMSJSAlgoElt::Elements _ResultElements;
+  QORMSJSStatus _Status = QORMSJSNotRun;
+  QORListPtrQOREdge _JunctionEdges, _LateralJunctionEdges;
+};

@@ -1,0 +1,60 @@
+#pragma once
+#include "QORkyvMSJSAlgoElt.h"
+
+class QORkyvMSJSConnectionsSet;
+class QORkyvMSJSJunction;
+
+/// A stretch of a skin's border, or faces of the skin, that has to come to a junction.
+class QORkyvMSJSConnection : public QORkyvMSJSAlgoElt {
+  QORVUXDeclarePool(QORkyvMSJSConnection);
+
+ public:
+  QORkyvMSJSConnection(QORkyvMSJSContext* iContext, QORkyvMSJSConnectedMinimalSkin* iSkin,
+                       const QORListPtrQORPersistentEdge& iEdges, const QORListPtrQORPersistentFace& iFaces,
+                       double iLength, bool iIsHoleToFill);
+  QORkyvMSJSConnection* GetAsConnection() override { return this; }
+  void ComputeSuccessRate() override;
+  void DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const override;
+
+  QORkyvMSJSConnectedMinimalSkin* GetParentSkin() const { return _ParentSkin; }
+  /// The skin on the other side, and its connection; null where that is given by faces.
+  void SetAssociatedSkin(QORkyvMSJSConnectedMinimalSkin* iSkin, QORkyvMSJSConnection* iConnection);
+  QORkyvMSJSConnectedMinimalSkin* GetAssociatedSkin() const { return _AssociatedSkin; }
+  QORkyvMSJSConnection* GetAssociatedConnection() const { return _AssociatedConnection; }
+  void SetJunction(QORkyvMSJSJunction* iJunction) { _Junction = iJunction; }
+  QORkyvMSJSJunction* GetJunction() const { return _Junction; }
+  void SetConnectionsSet(QORkyvMSJSConnectionsSet* iSet) { _ConnectionsSet = iSet; }
+  QORkyvMSJSConnectionsSet* GetConnectionsSet() const { return _ConnectionsSet; }
+  void AddNode(QORkyvMSJSConnectionNode* iNode) { _Nodes.Insert(iNode); }
+  const QORMSJSSet<QORkyvMSJSConnectionNode>& GetNodes() const { return _Nodes; }
+
+  const QORListPtrQORPersistentEdge& GetConnectionEdges() const { return _ConnectionEdges; }
+  const QORListPtrQORPersistentFace& GetConnectionFaces() const { return _ConnectionFaces; }
+  /// As they are in the latest body of the skin.
+  QORListPtrQOREdge GetEdges() const;
+  double GetExtrapolationLength() const { return _ExtrapolationLength; }
+  bool IsHoleToFill() const { return _HoleToFill; }
+  void SetHoleToFill(bool iOn) { _HoleToFill = iOn; }
+  bool IsFaceConnection() const { return !_ConnectionEdges.Size() && _ConnectionFaces.Size(); }
+  bool IsBlendConnection() const;
+  bool IsExtrapolConnection() const { return !IsBlendConnection() && !_HoleToFill; }
+
+  double GetLength() const;
+  /// To the borders on the other side; 0 when they are given by faces.
+  double GetAssociatedDistance();
+  /// How many connections of the same border belong to the same junction: they share its weight.
+  int GetNbConnectionsOnSameJunction() const;
+
+ private:
+  QORkyvMSJSConnectedMinimalSkin* const _ParentSkin;
+  QORkyvMSJSConnectedMinimalSkin* _AssociatedSkin = nullptr;
+  QORkyvMSJSConnection* _AssociatedConnection = nullptr;
+  const QORListPtrQORPersistentEdge _ConnectionEdges;
+  const QORListPtrQORPersistentFace _ConnectionFaces;
+  const double _ExtrapolationLength;
+  bool _HoleToFill;
+  QORkyvMSJSJunction* _Junction = nullptr;
+  QORkyvMSJSConnectionsSet* _ConnectionsSet = nullptr;
+  QORMSJSSet<QORkyvMSJSConnectionNode> _Nodes;
+  double _AssociatedDistance = -1;
+};

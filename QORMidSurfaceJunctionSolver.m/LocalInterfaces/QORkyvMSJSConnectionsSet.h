@@ -1,0 +1,72 @@
+#pragma once
+#include "QORkyvMSJSConnection.h"
+
+class QORkyvMSJSJunctionExtremity;
+class QORkyvMSJSMultiJunction;
+
+/// A vertex of a skin's border at which connections end.
+class QORkyvMSJSConnectionNode : public QORkyvMSJSAlgoElt {
+  QORVUXDeclarePool(QORkyvMSJSConnectionNode);
+
+ public:
+  QORkyvMSJSConnectionNode(QORkyvMSJSContext* iContext, QORVertex* iVertex);
+  QORkyvMSJSConnectionNode* GetAsConnectionNode() override { return this; }
+  /// Only where several junctions come together does it have a status: that of its connections.
+  void ComputeStatus() override;
+  void ComputeSuccessRate() override;
+  void DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const override;
+
+  void AddConnections(const QORMSJSSet<QORkyvMSJSConnection>& iConnections);
+  const QORMSJSSet<QORkyvMSJSConnection>& GetConnections() const { return _Connections; }
+  const QORMSJSSet<QORkyvMSJSJunction>& GetJunctions() const { return _Junctions; }
+  QORVertex* GetNodeVertex() const { return _NodeVertex; }
+  void SetParentSet(QORkyvMSJSConnectionsSet* iSet) { _ParentSet = iSet; }
+
+ private:
+  QORkyvMSJSConnectionsSet* _ParentSet = nullptr;
+  QORMSJSSet<QORkyvMSJSConnection> _Connections;
+  QORMSJSSet<QORkyvMSJSJunction> _Junctions;
+  QORVertex* const _NodeVertex;
+};
+
+/// Connections that follow each other along a skin's border. What becomes of them is its status.
+class QORkyvMSJSConnectionsSet : public QORkyvMSJSAlgoElt {
+ public:
+  QORkyvMSJSConnectionsSet(QORkyvMSJSContext* iContext, QORkyvMSJSConnectedMinimalSkin* iSkin);
+  void DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const override;
+  void AddConnections(const QORMSJSSet<QORkyvMSJSConnection>& iConnections);
+  virtual void AddNode(QORkyvMSJSConnectionNode* iNode);
+  QORkyvMSJSConnectedMinimalSkin* GetParentSkin() const { return _ParentSkin; }
+  const QORMSJSSet<QORkyvMSJSConnection>& GetConnections() const { return _Connections; }
+  const QORMSJSSet<QORkyvMSJSConnectionNode>& GetNodes() const { return _Nodes; }
+
+ private:
+  QORkyvMSJSConnectedMinimalSkin* const _ParentSkin;
+  QORMSJSSet<QORkyvMSJSConnection> _Connections;
+  QORMSJSSet<QORkyvMSJSConnectionNode> _Nodes;
+};
+
+class QORkyvMSJSAllConnectionsSet : public QORkyvMSJSConnectionsSet {
+  QORVUXDeclarePool(QORkyvMSJSAllConnectionsSet);
+
+ public:
+  using QORkyvMSJSConnectionsSet::QORkyvMSJSConnectionsSet;
+};
+
+/// Those of a border that one surface leads to the border of another skin.
+class QORkyvMSJSBlendConnectionsSet : public QORkyvMSJSConnectionsSet {
+  QORVUXDeclarePool(QORkyvMSJSBlendConnectionsSet);
+
+ public:
+  using QORkyvMSJSConnectionsSet::QORkyvMSJSConnectionsSet;
+  void AddFacingConnections(const QORMSJSSet<QORkyvMSJSConnection>& iConnections) { _Facing.Insert(iConnections); }
+  const QORMSJSSet<QORkyvMSJSConnection>& GetFacingConnections() const { return _Facing; }
+  /// As they are in the latest bodies of the skins.
+  QORListPtrQOREdge GetBorderEdges() const { return EdgesOf(GetConnections()); }
+  QORListPtrQOREdge GetFacingEdges() const { return EdgesOf(_Facing); }
+  int GetContinuity() const;  // 1 when all are to leave smoothly
+
+ private:
+  static QORListPtrQOREdge EdgesOf(const QORMSJSSet<QORkyvMSJSConnection>& iConnections);
+  QORMSJSSet<QORkyvMSJSConnection> _Facing;
+};

@@ -1,0 +1,108 @@
+#pragma once
+#include <utility>
+
+#include "QORkyvMSJSConnection.h"
+
+/// What a junction looks like: each type holds the bits of those that it is a case of.
+enum QORMSJSJunctionType {
+  QORMSJSTypeUndefined = 1,  // not computed yet
+  QORMSJSTypeExtrapol = 2,
+  QORMSJSTypeBlend = 4,
+  QORMSJSTypeBarycentric = 20,
+  QORMSJSTypeBaseBlend = 44,
+  QORMSJSTypeRamp = 108,
+  QORMSJSTypeT = 174,
+  QORMSJSTypeRib = 266,
+  QORMSJSTypeL = 1538,
+  QORMSJSTypeConvexBlend = 2566,
+  QORMSJSTypeSkinBorder = 4100,
+  QORMSJSTypeInputBaseSkin = 8204,
+  QORMSJSTypeExtrapolPair = 16386,
+  QORMSJSTypeUnclassified = 32768,
+};
+
+class QORkyvMSJSJunctionExtremity;
+
+/// A place where skins are to be joined: the connections that meet there, of what kind each is, and after the join the
+/// edges at which they do meet.
+class QORkyvMSJSJunction : public QORkyvMSJSAlgoElt {
+  QORVUXDeclarePool(QORkyvMSJSJunction);
+
+ public:
+  using Connections = QORMSJSSet<QORkyvMSJSConnection>;
+  explicit QORkyvMSJSJunction(QORkyvMSJSContext* iContext);
+  void DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const override;
+
+  void AddMainConnection(QORkyvMSJSConnection* iConnection) { Add(iConnection, &_MainConnections); }
+  void AddBlendConnection(QORkyvMSJSConnection* iConnection, bool iIsG1, bool iIsTarget);
+  void AddExtrapolConnection(QORkyvMSJSConnection* iConnection) { Add(iConnection, &_ExtrapolConnections); }
+  void AddFillConnection(QORkyvMSJSConnection* iConnection) { Add(iConnection, &_FillConnections); }
+  void AddConnection(QORkyvMSJSConnection* iConnection) { Add(iConnection, nullptr); }
+  void SetReal(bool iOn) { _Real = iOn; }
+  bool IsReal() const { return _Real; }
+
+  const Connections& GetConnections() const { return _AllConnections; }
+  const Connections& GetMainConnections() const { return _MainConnections; }
+  bool IsBlendConnection(const QORkyvMSJSConnection* iConnection) const {
+    return _BlendConnections.Contains(iConnection);
+  }
+  bool IsG1Connection(const QORkyvMSJSConnection* iConnection) const { return _G1Connections.Contains(iConnection); }
+
+  QORMSJSJunctionType ComputeType();
+  QORString GetTypeText();
+  bool Is(QORMSJSJunctionType iType) { return (ComputeType() & iType) == iType; }
+
+  /// A border that a blend and something else ask for goes on like the others; so does the border of a hole that a skin
+  /// is to grow over.
+  void ConvertBlendToExtrapol();
+  void ConvertFillToExtrapol();
+  /// Borders between which a surface is to lead.
+  std::vector<std::pair<QORkyvMSJSConnection*, QORkyvMSJSConnection*>> GetBridgedConnections();
+
+  /// The edges of a joined body at which the skins of this junction meet.
+  void ComputeJunctionWire(QORPersistentBody* iJoined, const QORListPtrQOREdge& iSeams);
+  const QORListPtrQORPersistentEdge& GetJunctionWire() const { return _JunctionWire; }
+  const QORMSJSSet<QORkyvMSJSJunctionExtremity>& GetWireExtremities() const { return _WireExtremities; }
+
+ private:
+  void Add(QORkyvMSJSConnection* iConnection, Connections* ioKind);
+  void MakeExtrapol(Connections& ioConnections);
+
+  Connections _MainConnections, _BlendConnections, _ExtrapolConnections, _FillConnections, _AllConnections;
+  Connections _G1Connections, _TargetConnections, _SkinConnections;
+  bool _Real = true;
+  QORMSJSJunctionType _JunctionType = QORMSJSTypeUndefined;
+  QORListPtrQORPersistentEdge _JunctionWire;
+  QORMSJSSet<QORkyvMSJSJunctionExtremity> _WireExtremities;
+};
+
+/// An end of the wire at which skins meet.
+class QORkyvMSJSJunctionExtremity : public QORkyvMSJSAlgoElt {
+  QORVUXDeclarePool(QORkyvMSJSJunctionExtremity);
+
+ public:
+  QORkyvMSJSJunctionExtremity(QORkyvMSJSContext* iContext, QORkyvMSJSJunction* iJunction, QORVertex* iVertex)
+      : QORkyvMSJSAlgoElt(iContext, QORkyvMSJSContext::JunctionExtremity), _Junction(iJunction), _Vertex(iVertex) {}
+  void DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const override;
+  QORkyvMSJSJunction* GetJunction() const { return _Junction; }
+  QORVertex* GetVertex() const { return _Vertex; }  // of the joined body
+
+ private:
+  QORkyvMSJSJunction* const _Junction;
+  QORVertex* const _Vertex;
+};
+
+/// A point at which several junctions end.
+class QORkyvMSJSMultiJunction : public QORkyvMSJSAlgoElt {
+  QORVUXDeclarePool(QORkyvMSJSMultiJunction);
+
+ public:
+  QORkyvMSJSMultiJunction(QORkyvMSJSContext* iContext, const QORMSJSSet<QORkyvMSJSJunctionExtremity>& iExtremities)
+      : QORkyvMSJSAlgoElt(iContext, QORkyvMSJSContext::MultiJunction), _Extremities(iExtremities) {}
+  void DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const override;
+  const QORMSJSSet<QORkyvMSJSJunctionExtremity>& GetJunctionExtremities() const { return _Extremities; }
+  QORVertex* GetMultiJunctionVertexCell() const { return _Extremities.front()->GetVertex(); }
+
+ private:
+  const QORMSJSSet<QORkyvMSJSJunctionExtremity> _Extremities;
+};

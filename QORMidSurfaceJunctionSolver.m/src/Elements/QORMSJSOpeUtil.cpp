@@ -1,0 +1,60 @@
+#include "QORMSJSOpeUtil.h"
+
+#include <memory>
+
+#include "Operators/Fill.h"
+#include "Operators/Measure.h"
+#include "Operators/Simplify.h"
+#include "Persistence/PersistentCellInfra.h"
+#include "Topology/Objects.h"
+
+using Util = QORMSJSOpeUtil;
+
+namespace {
+
+QORListPtrQORCell CellsOf(const QORListPtrQOREdge& iEdges) {
+  QORListPtrQORCell cells;
+  for (QOREdge* edge : iEdges) cells.Append(edge);
+  return cells;
+}
+
+long Run(QORkyvMSJSContext* iContext, QORTopOperator* iOperator, QORPersistentBody* iInput,
+         QORPersistentBody*& oResult) {
+  const std::unique_ptr<QORTopOperator> owner(iOperator);
+  QORListPtrQORPersistentBody inputs;
+  inputs.Append(iInput);
+  const long code = iContext->GetPersistentCellInfra().RunTopOperator(iOperator, inputs, oResult, iContext);
+  return code == S_OK && !oResult ? S_FALSE : code;
+}
+
+}  // namespace
+
+double Util::ComputeDistance(QORkyvMSJSContext* iContext, const QORListPtrQOREdge& iFirst,
+                             const QORListPtrQOREdge& iSecond) {
+  if (!iFirst.Size() || !iSecond.Size()) return -1;
+  const std::unique_ptr<QORDistanceMinBodyBody> distance(QORCreateDistanceBodyBodyOp(
+      iContext->GetFactory(), QORTopData(iContext->GetSoftwareConfiguration()), CellsOf(iFirst), CellsOf(iSecond)));
+  const long code = iContext->GetPersistentCellInfra().RunTopOperatorWithoutResult(distance.get(), iContext);
+  return code == S_OK ? distance->GetDistance() : -1;
+}
+
+double Util::ComputeEdgesLength(const QORListPtrQOREdge& iEdges) {
+  double length = 0;
+  for (QOREdge* edge : iEdges) length += edge->GetLength();
+  return length;
+}
+
+long Util::RunSimplify(QORkyvMSJSContext* iContext, QORPersistentBody* iBody, QORPersistentBody*& oResult) {
+  return Run(
+      iContext,
+      QORCreateTopSimplify(iContext->GetFactory(), QORTopData(iContext->GetSoftwareConfiguration()), iBody->GetBody()),
+      iBody, oResult);
+}
+
+long Util::RunAutoSkinFiller(QORkyvMSJSContext* iContext, QORPersistentBody* iSkin, const QORListPtrQOREdge& iEdges,
+                             QORPersistentBody*& oResult) {
+  auto* const filler = new QORAutoSkinFillerOpe(iContext->GetFactory(),
+                                                QORTopData(iContext->GetSoftwareConfiguration()), iSkin->GetBody());
+  filler->SetBorderEdges(iEdges);
+  return Run(iContext, filler, iSkin, oResult);
+}

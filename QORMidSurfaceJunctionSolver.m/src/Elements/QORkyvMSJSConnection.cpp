@@ -1,0 +1,70 @@
+#include "QORkyvMSJSConnection.h"
+
+#include "Base/Trace.h"
+#include "Persistence/PersistentCellInfra.h"
+#include "QORMSJSOpeUtil.h"
+#include "QORkyvMSJSConnectedMinimalSkin.h"
+#include "QORkyvMSJSConnectionsSet.h"
+#include "QORkyvMSJSJunction.h"
+#include "Topology/Objects.h"
+
+using Connection = QORkyvMSJSConnection;
+
+Connection::QORkyvMSJSConnection(QORkyvMSJSContext* iContext, QORkyvMSJSConnectedMinimalSkin* iSkin,
+                                 const QORListPtrQORPersistentEdge& iEdges, const QORListPtrQORPersistentFace& iFaces,
+                                 double iLength, bool iIsHoleToFill)
+    : QORkyvMSJSAlgoElt(iContext, QORkyvMSJSContext::Connection),
+      _ParentSkin(iSkin),
+      _ConnectionEdges(iEdges),
+      _ConnectionFaces(iFaces),
+      _ExtrapolationLength(iLength),
+      _HoleToFill(iIsHoleToFill) {}
+
+void Connection::SetAssociatedSkin(QORkyvMSJSConnectedMinimalSkin* iSkin, Connection* iConnection) {
+  _AssociatedSkin = iSkin;
+  _AssociatedConnection = iConnection;
+}
+
+QORListPtrQOREdge Connection::GetEdges() const {
+  QORListPtrQOREdge edges;
+  _Context->GetPersistentCellInfra().GetListOfPersistentEdgesRepresentation(_ConnectionEdges,
+                                                                            _ParentSkin->GetWorkingBody(), edges);
+  return edges;
+}
+
+bool Connection::IsBlendConnection() const { return _Junction && _Junction->IsBlendConnection(this); }
+
+double Connection::GetLength() const { return QORMSJSOpeUtil::ComputeEdgesLength(GetEdges()); }
+
+double Connection::GetAssociatedDistance() {
+  if (_AssociatedDistance < 0 && _AssociatedConnection) {
+    _AssociatedDistance =
+        std::max(0., QORMSJSOpeUtil::ComputeDistance(_Context, GetEdges(), _AssociatedConnection->GetEdges()));
+    _AssociatedConnection->_AssociatedDistance = _AssociatedDistance;
+  }
+  return std::max(0., _AssociatedDistance);
+}
+
+int Connection::GetNbConnectionsOnSameJunction() const {
+  if (!_ConnectionsSet || !_Junction) return 1;
+  return int(std::ranges::count_if(_ConnectionsSet->GetConnections(),
+                                   [this](const Connection* other) { return other->_Junction == _Junction; }));
+}
+
+void Connection::ComputeSuccessRate() {
+  if (GetStatus() != QORMSJSNotRun && _LinearWeight == 0)
+    SetLinearWeight(GetLength() / std::max(1, GetNbConnectionsOnSameJunction()));
+}
+
+void Connection::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {
+  QORkyvMSJSAlgoElt::DumpObj(ioOut, iFirst, iSecond);
+  ioOut << "  Parent Skin : " << QORkyvObjName(_ParentSkin) << "\n  Associated Skin : ";
+  if (_AssociatedSkin)
+    ioOut << QORkyvObjName(_AssociatedSkin) << " " << QORkyvObjName(_AssociatedConnection) << "\n";
+  else
+    ioOut << "NONE\n";
+  ioOut << "  Extrapolation length : " << _ExtrapolationLength << "\n  Connection Edges : " << GetEdges() << "\n";
+  ioOut << "  Junction : " << QORkyvObjName(_Junction) << "\n";
+  QORMSJSDumpList(ioOut, "  Connection Nodes :", _Nodes);
+  if (_HoleToFill) ioOut << "  Hole to fill : TRUE\n";
+}

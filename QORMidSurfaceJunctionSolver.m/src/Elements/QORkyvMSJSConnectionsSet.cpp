@@ -1,0 +1,92 @@
+#include "QORkyvMSJSConnectionsSet.h"
+
+#include <cmath>
+
+#include "Base/Trace.h"
+#include "QORkyvMSJSConnectedMinimalSkin.h"
+#include "QORkyvMSJSJunction.h"
+#include "Topology/Objects.h"
+
+using Node = QORkyvMSJSConnectionNode;
+using Set = QORkyvMSJSConnectionsSet;
+
+// ------------------------------------------------------------------ nodes
+
+Node::QORkyvMSJSConnectionNode(QORkyvMSJSContext* iContext, QORVertex* iVertex)
+    : QORkyvMSJSAlgoElt(iContext, QORkyvMSJSContext::ConnectionNode), _NodeVertex(iVertex) {}
+
+void Node::AddConnections(const QORMSJSSet<QORkyvMSJSConnection>& iConnections) {
+  _Connections.Insert(iConnections);
+  for (QORkyvMSJSConnection* connection : iConnections) {
+    connection->AddNode(this);
+    _Junctions.Insert(connection->GetJunction());
+  }
+}
+
+void Node::ComputeStatus() {
+  if (_Status != QORMSJSNotRun || _Junctions.size() < 2) return;
+  QORMSJSStatus status;
+  ComputeGlobalStatus(Elements(_Connections.begin(), _Connections.end()), status);
+  if (status != QORMSJSNotRun) SetStatus(status);
+}
+
+// The geometric mean of the gaps that its connections have to cross; those of one junction count once together.
+void Node::ComputeSuccessRate() {
+  if (GetStatus() == QORMSJSNotRun || _LinearWeight > 0) return;
+  double product = 1, exponents = 0;
+  for (QORkyvMSJSConnection* connection : _Connections) {
+    const double exponent = 1. / std::max(1, connection->GetNbConnectionsOnSameJunction());
+    product *= std::pow(connection->GetAssociatedDistance(), exponent);
+    exponents += exponent;
+  }
+  SetLinearWeight(std::pow(product, 1 / exponents));
+}
+
+void Node::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {
+  QORkyvMSJSAlgoElt::DumpObj(ioOut, iFirst, iSecond);
+  ioOut << "  Parent Set : " << QORkyvObjName(_ParentSet) << "\n  Node Vertex : " << QORVUXName(_NodeVertex) << "\n";
+  QORMSJSDumpList(ioOut, "  Connections :", _Connections);
+  QORMSJSDumpList(ioOut, "  Junctions :", _Junctions);
+}
+
+// ------------------------------------------------------------------ sets
+
+Set::QORkyvMSJSConnectionsSet(QORkyvMSJSContext* iContext, QORkyvMSJSConnectedMinimalSkin* iSkin)
+    : QORkyvMSJSAlgoElt(iContext, QORkyvMSJSContext::ConnectionsSet), _ParentSkin(iSkin) {}
+
+void Set::AddConnections(const QORMSJSSet<QORkyvMSJSConnection>& iConnections) {
+  _Connections.Insert(iConnections);
+  for (QORkyvMSJSConnection* connection : iConnections) {
+    if (!connection->GetConnectionsSet()) connection->SetConnectionsSet(this);
+    AddChild(connection);
+    for (Node* node : connection->GetNodes()) AddNode(node);
+  }
+}
+
+void Set::AddNode(Node* iNode) {
+  if (!_Nodes.Insert(iNode)) return;
+  iNode->SetParentSet(this);
+  AddChild(iNode);
+}
+
+void Set::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {
+  QORkyvMSJSAlgoElt::DumpObj(ioOut, iFirst, iSecond);
+  ioOut << "  Parent Skin : " << QORkyvObjName(_ParentSkin) << "\n";
+  QORMSJSDumpList(ioOut, "  Connections :", _Connections);
+  QORMSJSDumpList(ioOut, "  Nodes between connections :", _Nodes);
+}
+
+// ------------------------------------------------------------------ blends
+
+QORListPtrQOREdge QORkyvMSJSBlendConnectionsSet::EdgesOf(const QORMSJSSet<QORkyvMSJSConnection>& iConnections) {
+  QORListPtrQOREdge edges;
+  for (QORkyvMSJSConnection* connection : iConnections) edges.AppendUnique(connection->GetEdges());
+  return edges;
+}
+
+int QORkyvMSJSBlendConnectionsSet::GetContinuity() const {
+  auto isSmooth = [](const QORkyvMSJSConnection* connection) {
+    return connection->GetJunction()->IsG1Connection(connection);
+  };
+  return std::ranges::all_of(GetConnections(), isSmooth) && std::ranges::all_of(_Facing, isSmooth);
+}

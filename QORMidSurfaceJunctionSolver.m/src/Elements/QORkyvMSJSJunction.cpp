@@ -1,0 +1,165 @@
+#include "QORkyvMSJSJunction.h"
+
+#include "Base/Trace.h"
+#include "Persistence/PersistentCellInfra.h"
+#include "QORMSJSTopoUtil.h"
+#include "QORkyvMSJSConnectedMinimalSkin.h"
+#include "Topology/Objects.h"
+#include "Topology/ShapeUtilities.h"
+
+using Junction = QORkyvMSJSJunction;
+
+Junction::QORkyvMSJSJunction(QORkyvMSJSContext* iContext) : QORkyvMSJSAlgoElt(iContext, QORkyvMSJSContext::Junction) {}
+
+// ------------------------------------------------------------------ connections
+
+void Junction::Add(QORkyvMSJSConnection* iConnection, Connections* ioKind) {
+  if (!iConnection) return;
+  if (ioKind) ioKind->Insert(iConnection);
+  _AllConnections.Insert(iConnection);
+  if (iConnection->IsFaceConnection()) _SkinConnections.Insert(iConnection);
+  _JunctionType = QORMSJSTypeUndefined;
+  AddChild(iConnection);
+}
+
+void Junction::AddBlendConnection(QORkyvMSJSConnection* iConnection, bool iIsG1, bool iIsTarget) {
+  Add(iConnection, &_BlendConnections);
+  if (iIsG1) _G1Connections.Insert(iConnection);
+  if (iIsTarget) _TargetConnections.Insert(iConnection);
+}
+
+void Junction::MakeExtrapol(Connections& ioConnections) {
+  _ExtrapolConnections.Insert(ioConnections);
+  ioConnections.clear();
+  _JunctionType = QORMSJSTypeUndefined;
+}
+
+void Junction::ConvertBlendToExtrapol() {
+  MakeExtrapol(_BlendConnections);
+  _G1Connections.clear();
+  _TargetConnections.clear();
+}
+
+void Junction::ConvertFillToExtrapol() {
+  for (QORkyvMSJSConnection* connection : _FillConnections) connection->SetHoleToFill(false);
+  MakeExtrapol(_FillConnections);
+}
+
+// ------------------------------------------------------------------ types
+
+QORMSJSJunctionType Junction::ComputeType() {
+  if (_JunctionType != QORMSJSTypeUndefined) return _JunctionType;
+  const Connections &mains = _MainConnections, &blends = _BlendConnections, &fills = _FillConnections,
+                    &extrapols = _ExtrapolConnections, &targets = _TargetConnections, &skins = _SkinConnections;
+  const size_t all = _AllConnections.size();
+  auto type = [&] {
+    if (mains.size() > 2 && blends.Contains(mains))
+      return extrapols.empty() && fills.empty() ? QORMSJSTypeBarycentric : QORMSJSTypeUnclassified;
+    if (!mains.empty() && fills.Contains(mains))
+      return blends.empty() && mains.size() == fills.size() ? QORMSJSTypeRib : QORMSJSTypeUnclassified;
+    if (!mains.empty() && targets.Contains(mains)) {
+      const bool hasOthers = blends.size() > targets.size() || !extrapols.empty();
+      if (!hasOthers || !fills.empty() || mains.size() != targets.size()) return QORMSJSTypeUnclassified;
+      if (skins.Contains(targets) && skins.size() == targets.size()) return QORMSJSTypeInputBaseSkin;
+      return skins.empty() ? QORMSJSTypeSkinBorder : QORMSJSTypeUnclassified;
+    }
+    if (extrapols.Contains(mains)) {
+      if (extrapols.size() == 2 && all == 2) return QORMSJSTypeL;
+      if (blends.empty())
+        return extrapols.size() == all && mains.size() == 2 ? QORMSJSTypeExtrapolPair : QORMSJSTypeExtrapol;
+      const bool isConvex = mains.size() >= 2 && extrapols.size() == mains.size();
+      return isConvex && all == extrapols.size() + blends.size() ? QORMSJSTypeConvexBlend : QORMSJSTypeUnclassified;
+    }
+    if (mains.size() != 2 || !blends.Contains(mains) || !fills.empty()) return QORMSJSTypeUnclassified;
+    if (blends.size() > 2) return QORMSJSTypeBaseBlend;
+    return extrapols.empty() ? QORMSJSTypeRamp : QORMSJSTypeT;
+  };
+  return _JunctionType = type();
+}
+
+QORString Junction::GetTypeText() {
+  switch (ComputeType()) {
+    case QORMSJSTypeExtrapol:
+      return "Extrapol";
+    case QORMSJSTypeBarycentric:
+      return "Barycentric";
+    case QORMSJSTypeBaseBlend:
+      return "Base Blend";
+    case QORMSJSTypeRamp:
+      return "Ramp";
+    case QORMSJSTypeT:
+      return "T";
+    case QORMSJSTypeRib:
+      return "Rib";
+    case QORMSJSTypeL:
+      return "L";
+    case QORMSJSTypeConvexBlend:
+      return "Convex Blend";
+    case QORMSJSTypeSkinBorder:
+      return "Skin Border";
+    case QORMSJSTypeInputBaseSkin:
+      return "Input Base Skin";
+    default:
+      return "Unknown";
+  }
+}
+
+std::vector<std::pair<QORkyvMSJSConnection*, QORkyvMSJSConnection*>> Junction::GetBridgedConnections() {
+  std::vector<std::pair<QORkyvMSJSConnection*, QORkyvMSJSConnection*>> pairs;
+  auto isBorder = [](const QORkyvMSJSConnection* connection) {
+    return !connection->IsFaceConnection() && !QORMSJSTopoUtil::AreClosed(connection->GetEdges());
+  };
+  // Between the two sides of a step; or over the gap that a rib's foot has left in a wall.
+  if (Is(QORMSJSTypeBaseBlend) ||
+      (Is(QORMSJSTypeRib) && _MainConnections.size() == 2 && std::ranges::all_of(_MainConnections, isBorder))) {
+    pairs.push_back({_MainConnections[0], _MainConnections[1]});
+  } else if (Is(QORMSJSTypeSkinBorder)) {
+    for (QORkyvMSJSConnection* connection : _BlendConnections)
+      if (QORkyvMSJSConnection* target = connection->GetAssociatedConnection();
+          !_TargetConnections.Contains(connection) && _TargetConnections.Contains(target))
+        pairs.push_back({connection, target});
+  }
+  return pairs;
+}
+
+// ------------------------------------------------------------------ where the skins meet
+
+void Junction::ComputeJunctionWire(QORPersistentBody* iJoined, const QORListPtrQOREdge& iSeams) {
+  QORPersistentCellInfra& infra = _Context->GetPersistentCellInfra();
+  QORListPtrQORPersistentEdge borders;
+  QORListPtrQOREdge edges, wire;
+  for (QORkyvMSJSConnection* connection : _AllConnections) borders.AppendUnique(connection->GetConnectionEdges());
+  infra.GetListOfPersistentEdgesRepresentationByModificationAndCreation(borders, iJoined, edges);
+  for (QOREdge* edge : edges)
+    if (iSeams.Locate(edge)) wire.AppendUnique(edge);
+  for (QOREdge* edge : wire) _JunctionWire.AppendUnique(infra.CreatePersistentEdge(iJoined, edge));
+  QORListPtrQORVertex ends;
+  QORGMLumoShapeUtilities::GetExtremities(wire, ends);
+  for (QORVertex* end : ends) _WireExtremities.Insert(new QORkyvMSJSJunctionExtremity(_Context, this, end));
+}
+
+// ------------------------------------------------------------------ dumps
+
+void Junction::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {
+  QORkyvMSJSAlgoElt::DumpObj(ioOut, iFirst, iSecond);
+  ioOut << "  Type : " << const_cast<Junction*>(this)->GetTypeText() << (_Real ? "\n" : " (virtual junction)\n");
+  const std::pair<const char*, const Connections*> kinds[] = {{"  Main Connections :", &_MainConnections},
+                                                              {"  Blend Connections :", &_BlendConnections},
+                                                              {"  Extrapol Connections :", &_ExtrapolConnections},
+                                                              {"  Fill Connections :", &_FillConnections},
+                                                              {"  Skin Connections :", &_SkinConnections}};
+  for (auto& [title, connections] : kinds)
+    if (!connections->empty()) QORMSJSDumpList(ioOut, title, *connections);
+  if (!_WireExtremities.empty()) QORMSJSDumpList(ioOut, "  Wire Extremities :", _WireExtremities);
+}
+
+void QORkyvMSJSJunctionExtremity::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {
+  QORkyvMSJSAlgoElt::DumpObj(ioOut, iFirst, iSecond);
+  ioOut << "  Junction : " << QORkyvObjName(_Junction) << "\n  Vertex : " << QORVUXName(_Vertex) << "\n";
+}
+
+void QORkyvMSJSMultiJunction::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {
+  QORkyvMSJSAlgoElt::DumpObj(ioOut, iFirst, iSecond);
+  ioOut << "  Multi Junction Vertex : " << QORVUXName(GetMultiJunctionVertexCell()) << "\n";
+  QORMSJSDumpList(ioOut, "  Junctions Extremities :", _Extremities);
+}

@@ -1,0 +1,343 @@
+#include "QORMidSurfaceJunctionSolverImpl.h"
+
+#include <functional>
+
+#include "Geometry/Factory.h"
+#include "Persistence/PersistentBodyTools.h"
+#include "QORMSJSOpeUtil.h"
+#include "QORMSJSTopoUtil.h"
+#include "QORMidSurfaceJunctionSolverOpe.h"
+#include "Topology/Places.h"
+
+using Impl = QORMidSurfaceJunctionSolverImpl;
+using JunctionInput = QORMidSurfaceJunctionInput;
+
+Impl::QORMidSurfaceJunctionSolverImpl(QORGeoFactory* iFactory, QORBody* iMidSurface,
+                                      QORSoftwareConfiguration* iConfiguration)
+    : QORPersistentExtTopOperator(iFactory, iMidSurface, iConfiguration),
+      _Context(std::make_unique<QORkyvMSJSContext>(iMidSurface, this)) {
+  _SimplifyMode = _Context->_Pilot._Simplify != 0;
+}
+Impl::~QORMidSurfaceJunctionSolverImpl() = default;
+
+void Impl::SetSimplifyMode(unsigned char iOn) {
+  if (_Context->_Pilot._Simplify == 1) _SimplifyMode = iOn;
+}
+
+// ------------------------------------------------------------------ the run
+
+int Impl::RunPersistentOperator() {
+  const bool isAssembled = _Context->_Pilot._AssembleManifolds;
+  const std::pair<int, std::function<void()>> steps[] = {
+      {11701001, [&] { MergeJunctionInputs(), BuildElementGraph(), RetypeJunctionConnections(); }},
+      {11701003,
+       [&] {
+         for (Skin* skin : _MinimalSkins) skin->BuildConnectionNodes();
+       }},
+      {11701006, [&] { BuildBlendConnectionsSets(); }},
+      {11701009,
+       [&] {
+         for (Skin* skin : _MinimalSkins) skin->Fill();
+       }},
+      {11701016, [&] { BuildManifolds(); }},
+      {11701017,
+       [&] {
+         for (auto* manifold : _Manifolds)
+           if (isAssembled) manifold->BuildManifoldBody();
+       }},
+      {11701004, [&] { BuildMultiJunctions(); }},
+      {11701018,
+       [&] {
+         for (auto* manifold : _Manifolds)
+           if (isAssembled && _SimplifyMode) manifold->Simplify();
+       }},
+  };
+  for (const auto& [checkpoint, step] : steps) {
+    if (_Context->IsInterrupted(0, checkpoint, "QORMidSurfaceJunctionSolverImpl")) {
+      _Status = QORMSJSInterrupted;
+      QORError::Throw(QORVUXInterruptCreation());
+    }
+    step();
+  }
+  if (AssembleResult() != S_OK) _Status = QORMSJSFailed;
+  WarnOfBordersNotJoined();
+  return 0;
+}
+
+// ------------------------------------------------------------------ inputs
+
+void Impl::MergeJunctionInputs() {
+  for (const JunctionInput& appended : _AppendedJunctions) {
+    JunctionInput* merged = nullptr;
+    for (auto& known : _Junctions)
+      if ((merged = known->IsEquivalentTo(appended))) {
+        known.reset(merged);
+        break;
+      }
+    if (!merged) _Junctions.emplace_back(new JunctionInput(appended));
+  }
+  if (_Context->_Pilot._Initialization >= 1) MergeHalfJunctions();
+}
+
+namespace {
+
+// A border that goes on, and the border of a hole over which it is to come: where the fill stands, 1 or 2; else 0.
+int FillOfHalf(const JunctionInput& iInput) {
+  if (iInput.GetNbConnections() != 2) return 0;
+  for (int fill : {1, 2})
+    if (iInput.IsFillConnection(fill) && iInput.IsExtrapolConnection(3 - fill)) return fill;
+  return 0;
+}
+
+bool HaveSameFill(const JunctionInput& iOne, const JunctionInput& iOther) {
+  const int one = FillOfHalf(iOne), other = FillOfHalf(iOther);
+  if (!one || !other) return false;
+  const QOREdgeHashTable &edges = iOne.GetConnectionEdges(one), &others = iOther.GetConnectionEdges(other);
+  bool areSame = edges.Size() == others.Size();
+  for (int i = 1; i <= edges.Size() && areSame; i++) areSame = others.Contains(edges[i]);
+  return areSame;
+}
+
+}  // namespace
+
+// Walls on both sides of a hole come as two junctions with the same fill. Together they are one, the fill in its
+// middle.
+void Impl::MergeHalfJunctions() {
+  std::vector<JunctionInput*> inputs;
+  for (auto& junction : _Junctions) inputs.push_back(junction.get());
+  auto areHalves = [](JunctionInput* one, JunctionInput* other) { return HaveSameFill(*one, *other); };
+  for (const auto& group : QORMSJSOpeUtil::MergeSetsSharingItems<JunctionInput>(inputs, areHalves)) {
+    if (group.size() != 2) continue;
+    JunctionInput &whole = *group[0], &half = *group[1];
+    const int fill = FillOfHalf(whole), border = 3 - FillOfHalf(half);
+    whole.SetMainConnection(fill, whole.IsMainConnection(fill) | half.IsMainConnection(3 - border));
+    whole.SetExtrapolationLength(fill,
+                                 std::max(whole.GetExtrapolationLength(fill), half.GetExtrapolationLength(3 - border)));
+    QORListPtrQOREdge edges;
+    half.GetConnectionEdges(border, edges);
+    whole.AddConnection(edges, half.GetExtrapolationLength(border), QORMSJSExtrapol, half.IsMainConnection(border),
+                        fill == 1 ? 1 : 3);
+    whole.SetCyclic(whole.IsCyclic() | half.IsCyclic());
+    whole.SetJunctionWithContact(whole.IsJunctionWithContact() | half.IsJunctionWithContact());
+    whole.SetTrueJunction(whole.IsTrueJunction() | half.IsTrueJunction());
+    std::erase_if(_Junctions, [&](auto& junction) { return junction.get() == &half; });
+  }
+}
+
+// ------------------------------------------------------------------ elements
+
+void Impl::BuildElementGraph() {
+  QORkyvBodyUtil::ExplodePersistentBodyPerDomain(GetInputPersistentBody(), _InputSkins);
+  for (auto& input : _Junctions) {
+    const int count = input->GetNbConnections(), pairs = input->IsCyclic() && count >= 3 ? count : count - 1;
+    QORkyvMSJSJunction* junction = nullptr;
+    for (int pair = 1; pair <= std::max(pairs, 1) && count; pair++) {
+      QORkyvMSJSConnection* connections[2] = {};
+      Skin* skins[2] = {};
+      for (int side : {0, 1})
+        if (side < count) connections[side] = CreateConnection(*input, pair + side, junction, skins[side]);
+      for (int side : {0, 1})
+        if (connections[side] && skins[1 - side])
+          connections[side]->SetAssociatedSkin(skins[1 - side], connections[1 - side]);
+    }
+  }
+  for (QORPersistentBody* skin : _InputSkins)
+    if (std::ranges::none_of(_MinimalSkins, [skin](Skin* known) { return known->GetInitialBody() == skin; }))
+      _UntouchedSkins.Append(skin);
+}
+
+QORkyvMSJSConnectedMinimalSkin* Impl::GetMinimalSkin(QORPersistentBody* iSkin) {
+  const auto known = std::ranges::find(_MinimalSkins, iSkin, &Skin::GetInitialBody);
+  if (known != _MinimalSkins.end()) return *known;
+  _MinimalSkins.push_back(new Skin(_Context.get(), iSkin));
+  return _MinimalSkins.back();
+}
+
+// Each pair of neighbours round a junction has connections of its own. Faces only say which skin the others come to,
+// unless a blend leads to them.
+QORkyvMSJSConnection* Impl::CreateConnection(const JunctionInput& iInput, int iConnection,
+                                             QORkyvMSJSJunction*& ioJunction, Skin*& oSkin) {
+  QORPersistentCellInfra& infra = GetPersistentCellInfra();
+  QORListPtrQOREdge edges;
+  QORListPtrQORFace faces;
+  iInput.GetConnectionEdges(iConnection, edges);
+  iInput.GetConnectionFaces(iConnection, faces);
+  QORListPtrQORPersistentEdge edgeNames;
+  QORListPtrQORPersistentFace faceNames;
+  for (QOREdge* edge : edges)
+    if (QORPersistentEdge* name = infra.CreatePersistentEdge(GetInputPersistentBody(), edge)) edgeNames.Append(name);
+  infra.GetListOfPersistentFacesInContainer(faces, GetInputPersistentBody(), faceNames);
+  QORPersistentBody* skin = nullptr;
+  QORMSJSTopoUtil::RetrievePBodyContainingCells(_Context.get(), _InputSkins, edgeNames, faceNames, skin, edgeNames,
+                                                faceNames);
+  if (!skin) return nullptr;
+  oSkin = GetMinimalSkin(skin);
+  if (!edgeNames.Size() && !iInput.IsBlendTargetConnection(iConnection)) return nullptr;
+
+  const bool isFill = iInput.IsFillConnection(iConnection);
+  auto* const connection = new QORkyvMSJSConnection(_Context.get(), oSkin, edgeNames, faceNames,
+                                                    iInput.GetExtrapolationLength(iConnection), isFill);
+  oSkin->AddConnection(connection);
+  if (!ioJunction) {
+    _JunctionElts.push_back(ioJunction = new QORkyvMSJSJunction(_Context.get()));
+    ioJunction->SetReal(iInput.IsTrueJunction());
+  }
+  connection->SetJunction(ioJunction);
+  if (iInput.IsMainConnection(iConnection)) ioJunction->AddMainConnection(connection);
+  if (iInput.IsBlendConnection(iConnection))
+    ioJunction->AddBlendConnection(connection, iInput.IsBlendG1Connection(iConnection),
+                                   iInput.IsBlendTargetConnection(iConnection));
+  else if (iInput.IsExtrapolConnection(iConnection))
+    ioJunction->AddExtrapolConnection(connection);
+  else if (isFill)
+    ioJunction->AddFillConnection(connection);
+  else
+    ioJunction->AddConnection(connection);
+  return connection;
+}
+
+void Impl::RetypeJunctionConnections() {
+  QORMSJSSet<QORkyvMSJSConnection> blends, fills;
+  for (Skin* skin : _MinimalSkins) skin->FindOverlappingConnections(blends, fills);
+  for (QORkyvMSJSConnection* connection : blends) connection->GetJunction()->ConvertBlendToExtrapol();
+  for (QORkyvMSJSConnection* connection : fills) connection->GetJunction()->ConvertFillToExtrapol();
+}
+
+// ------------------------------------------------------------------ what surfaces lead from border to border
+
+namespace {
+
+struct Pair {
+  QORkyvMSJSConnection *connection, *facing;
+};
+
+bool Touch(const QORkyvMSJSConnection* iOne, const QORkyvMSJSConnection* iOther) {
+  return std::ranges::any_of(iOne->GetNodes(), [&](auto* node) { return iOther->GetNodes().Contains(node); });
+}
+
+}  // namespace
+
+// Where both borders go on round a corner into the next junction, one surface leads over the corner, too.
+void Impl::BuildBlendConnectionsSets() {
+  std::vector<Pair> pairs;
+  for (QORkyvMSJSJunction* junction : _JunctionElts)
+    for (auto& [connection, facing] : junction->GetBridgedConnections()) pairs.push_back({connection, facing});
+  std::vector<Pair*> all;
+  for (Pair& pair : pairs) all.push_back(&pair);
+  auto goOn = [](Pair* one, Pair* other) {
+    if (one->connection->GetParentSkin() != other->connection->GetParentSkin())
+      std::swap(other->connection, other->facing);
+    return one->connection->GetParentSkin() == other->connection->GetParentSkin() &&
+           one->facing->GetParentSkin() == other->facing->GetParentSkin() &&
+           Touch(one->connection, other->connection) && Touch(one->facing, other->facing);
+  };
+  for (const auto& group : QORMSJSOpeUtil::MergeSetsSharingItems<Pair>(all, goOn)) {
+    QORMSJSSet<QORkyvMSJSConnection> own, facing;
+    for (const Pair* pair : group) own.Insert(pair->connection), facing.Insert(pair->facing);
+    _BlendConnectionsSets.push_back(new QORkyvMSJSBlendConnectionsSet(_Context.get(), own.front()->GetParentSkin()));
+    _BlendConnectionsSets.back()->AddConnections(own);
+    _BlendConnectionsSets.back()->AddFacingConnections(facing);
+  }
+}
+
+// ------------------------------------------------------------------ joined bodies
+
+void Impl::BuildManifolds() {
+  auto areJoined = [](Skin* one, Skin* other) {
+    auto comeTo = [](Skin* from, Skin* to) {
+      return std::ranges::any_of(from->GetConnections(), [to](QORkyvMSJSConnection* connection) {
+        return connection->GetAssociatedSkin() == to;
+      });
+    };
+    return comeTo(one, other) || comeTo(other, one);
+  };
+  for (const auto& group : QORMSJSOpeUtil::MergeSetsSharingItems<Skin>(_MinimalSkins, areJoined)) {
+    QORMSJSSet<QORkyvMSJSBlendConnectionsSet> blends;
+    for (auto* set : _BlendConnectionsSets)
+      if (group.Contains(set->GetParentSkin())) blends.push_back(set);
+    _Manifolds.push_back(new QORkyvMSJSConnectedManifold(_Context.get(), group, blends));
+  }
+}
+
+void Impl::BuildMultiJunctions() {
+  std::vector<QORkyvMSJSJunctionExtremity*> ends;
+  for (QORkyvMSJSJunction* junction : _JunctionElts)
+    ends.insert(ends.end(), junction->GetWireExtremities().begin(), junction->GetWireExtremities().end());
+  auto lieTogether = [](auto* one, auto* other) { return one->GetVertex() == other->GetVertex(); };
+  for (const auto& group : QORMSJSOpeUtil::MergeSetsSharingItems<QORkyvMSJSJunctionExtremity>(ends, lieTogether))
+    if (group.size() > 1) new QORkyvMSJSMultiJunction(_Context.get(), group);  // its chain owns it
+}
+
+// A group that could not be joined leaves its skins as they are.
+long Impl::AssembleResult() {
+  QORListPtrQORPersistentBody bodies;
+  for (QORkyvMSJSConnectedManifold* manifold : _Manifolds) {
+    if (QORPersistentBody* body = manifold->GetResultBody()) {
+      bodies.Append(body);
+      _ResultElements.Insert(manifold);
+      continue;
+    }
+    for (Skin* skin : manifold->GetMinimalSkins()) {
+      bodies.Append(skin->GetResultBody());
+      _ResultElements.Insert(skin);
+    }
+  }
+  bodies.Append(_UntouchedSkins);
+  QORPersistentBody* result = nullptr;
+  if (const long code = QORMSJSTopoUtil::AssembleDomainsInOnePBody(_Context.get(), bodies, result)) return code;
+  auto* const journal = new QORVUXJournalList(GetTopData().GetSoftwareConfiguration());
+  QORListPtrQORPersistentBody inputs;
+  inputs.Append(GetInputPersistentBody());
+  GetPersistentCellInfra().FillVUXJournal(result, journal, inputs);
+  SetPersistentBodyResultAndLastJournalResult(result, journal);
+  ComputeJunctionEdges();
+  return S_OK;
+}
+
+void Impl::ComputeJunctionEdges() {
+  QORListPtrQORPersistentEdge wires, lateral;
+  for (QORkyvMSJSConnectedManifold* manifold : _Manifolds) {
+    for (QORkyvMSJSIntersection* intersection : manifold->GetIntersections())
+      wires.AppendUnique(intersection->GetWire());
+    lateral.AppendUnique(manifold->GetLateralEdges());
+  }
+  for (auto& [names, edges] : {std::pair(&wires, &_JunctionEdges), std::pair(&lateral, &_LateralJunctionEdges)}) {
+    QORListPtrQOREdge now;
+    GetPersistentCellInfra().GetListOfPersistentEdgesRepresentation(*names, GetPersistentResultBody(), now);
+    edges->AppendUnique(now);
+  }
+}
+
+void Impl::WarnOfBordersNotJoined() {
+  for (QORkyvMSJSJunction* junction : _JunctionElts) {
+    QORListPtrQOREdge edges;
+    for (QORkyvMSJSConnection* connection : junction->GetConnections())
+      if (connection->GetStatus() != QORMSJSOK && connection->GetStatus() != QORMSJSNotRun)
+        GetPersistentCellInfra().GetListOfPersistentEdgesRepresentation(connection->GetConnectionEdges(),
+                                                                        GetInputPersistentBody(), edges);
+    if (edges.Size()) Warn(QORMSJSBordersNotJoined, edges);
+  }
+}
+
+// ------------------------------------------------------------------ how it went
+
+QORMSJSStatus Impl::GetStatus() {
+  if (_Status == QORMSJSNotRun && !_ResultElements.empty())
+    QORkyvMSJSAlgoElt::ComputeGlobalStatus(_ResultElements, _Status);
+  return _Status;
+}
+
+double Impl::GetSuccessRate() {
+  double rate = -1, weight = 0;
+  const QORMSJSStatus status = GetStatus();
+  if (status == QORMSJSPartial) QORkyvMSJSAlgoElt::ComputeGlobalSuccessRate(_ResultElements, rate, weight);
+  return status == QORMSJSOK ? 1 : status == QORMSJSFailed ? 0 : rate;
+}
+
+void Impl::GetSuccessRateByDomains(QORKYVHashMap<QORDomain, QORMSJSSuccessRate>& ioRates) {
+  QORBody* const body = GetInputBody();
+  for (int i = 1; i <= body->GetNbDomains(); i++)
+    for (Skin* skin : _MinimalSkins)
+      if (skin->GetInitialBody()->GetBody()->Contains(body->GetDomain(i)->GetCell(1)) && skin->GetSuccessRate() >= 0)
+        ioRates.SetValue(body->GetDomain(i), new QORMSJSSuccessRate{skin->GetSuccessRate(), skin->GetLinearWeight()});
+}

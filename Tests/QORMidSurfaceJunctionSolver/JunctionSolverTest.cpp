@@ -1,0 +1,212 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+
+#include "Base/Trace.h"
+#include "QORMidSurfaceJunctionSolverOpe.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Replay.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+using Point = QORMathPoint;
+using Input = QORMidSurfaceJunctionInput;
+
+/// Skins as domains of one body, and questions on them.
+struct MidSurface {
+  QORBody* body;
+  MidSurface(QORGeoFactory* iFactory, const std::vector<std::array<QORMathVector, 3>>& iPlates)
+      : body(iFactory->CreateBody()) {
+    for (auto& [corner, u, v] : iPlates) body->AddDomain(Shapes::Plate(iFactory, Point() + corner, u, v)->GetDomain(1));
+    FreezeQORBody(body);
+  }
+  QORListPtrQOREdge EdgeAt(const Point& iPoint) const {
+    QORListPtrQOREdge edges;
+    edges.Append(Shapes::EdgeAt(body, iPoint));
+    return edges;
+  }
+  QORListPtrQORFace FaceAt(const Point& iPoint) const {
+    QORListPtrQORFace faces;
+    faces.Append(Shapes::FaceAt(body, iPoint));
+    return faces;
+  }
+};
+
+using Plates = std::vector<std::array<QORMathVector, 3>>;
+const Plates kCorner = {{{{2, 0, 1}, {48, 0, 0}, {0, 40, 0}}}, {{{1, 0, 2}, {0, 40, 0}, {0, 0, 28}}}};
+const Plates kRib = {{{{0, 0, 0}, {100, 0, 0}, {0, 40, 0}}}, {{{50, 0, 1}, {0, 40, 0}, {0, 0, 19}}}};
+const Plates kRibOverGap = {{{{0, 0, 0}, {49, 0, 0}, {0, 40, 0}}},
+                            {{{51, 0, 0}, {49, 0, 0}, {0, 40, 0}}},
+                            {{{50, 0, 1}, {0, 40, 0}, {0, 0, 19}}}};
+const Plates kStep = {{{{0, 0, 0}, {40, 0, 0}, {0, 30, 0}}}, {{{60, 0, 15}, {40, 0, 0}, {0, 30, 0}}}};
+
+void Corner(const MidSurface& iSkins, Input& ioInput) {
+  const QORListPtrQOREdge edges[] = {iSkins.EdgeAt({2, 20, 1}), iSkins.EdgeAt({1, 20, 2})};
+  const double lengths[] = {3, 3};
+  ioInput.SetCouple(edges, lengths);
+}
+void RibOnFaces(const MidSurface& iSkins, Input& ioInput) {
+  ioInput.AddConnection(iSkins.EdgeAt({50, 20, 1}), 2, QORMSJSExtrapol, 1);
+  ioInput.AddConnection(iSkins.FaceAt({20, 20, 0}));
+}
+void RibOverGap(QORMSJSConnectionType iSides, const MidSurface& iSkins, Input& ioInput) {
+  ioInput.AddConnection(iSkins.EdgeAt({49, 20, 0}), 2, iSides, 1);
+  ioInput.AddConnection(iSkins.EdgeAt({50, 20, 1}), 2, QORMSJSExtrapol, 0);
+  ioInput.AddConnection(iSkins.EdgeAt({51, 20, 0}), 2, iSides, 1);
+}
+void Step(const MidSurface& iSkins, Input& ioInput) {
+  ioInput.AddConnection(iSkins.EdgeAt({40, 15, 0}), 0, QORMSJSBlendG0, 1);
+  ioInput.AddConnection(iSkins.EdgeAt({60, 15, 15}), 0, QORMSJSBlendG0, 1);
+}
+
+struct Case {
+  const char* name;
+  Plates plates;
+  std::function<void(const MidSurface&, Input&)> describe;
+  double area;
+  int faces, junctionEdges, lateralEdges;
+};
+const Case kCases[] = {
+    {"corner", kCorner, Corner, 49 * 40 + 29 * 40, 2, 1, 0},
+    {"rib on a plate", kRib, RibOnFaces, 100 * 40 + 20 * 40, 3, 1, 0},
+    {"rib over the gap of a plate", kRibOverGap, std::bind_front(RibOverGap, QORMSJSExtrapol), 100 * 40 + 20 * 40, 3, 1,
+     0},
+    {"rib on a blend", kRibOverGap, std::bind_front(RibOverGap, QORMSJSBlendG0), 100 * 40 + 20 * 40, 3, 1, 4},
+    {"step", kStep, Step, 2 * 40 * 30 + 25 * 30, 3, 0, 2},
+};
+
+TEST(JunctionSolver, JoinsSkinsWhereTheyAreToMeet) {
+  for (const Case& one : kCases) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    const MidSurface skins(&run.factory, one.plates);
+    Input input;
+    one.describe(skins, input);
+    auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body);
+    solver->AppendJunction(input);
+    solver->AppendJunction(input);  // the same again changes nothing
+    QORBody* const joined = run.Result(solver);
+    ASSERT_TRUE(joined);
+    EXPECT_EQ(solver->GetStatus(), QORMSJSOK);
+    EXPECT_EQ(solver->GetSuccessRate(), 1);
+    EXPECT_FALSE(solver->GetWarning());
+    EXPECT_EQ(joined->GetNbDomains(), 1);
+    EXPECT_NEAR(Measures::Area(joined), one.area, 1e-4);
+    QORListPtrQORCell faces;
+    joined->GetCells(2, faces);
+    EXPECT_EQ(faces.Size(), one.faces);
+    QORListPtrQOREdge edges, lateral;
+    solver->GetJunctionEdges(edges);
+    solver->GetLateralJunctionEdges(lateral);
+    EXPECT_EQ(edges.Size(), one.junctionEdges);
+    EXPECT_EQ(lateral.Size(), one.lateralEdges);
+    for (QOREdge* edge : edges) EXPECT_NEAR(edge->GetLength(), 40, 1e-6);
+    EXPECT_TRUE(JournalIsComplete({skins.body}, joined, &run.journal));
+  }
+}
+
+TEST(JunctionSolver, TellsWhatItCouldNotJoin) {
+  OneRun run;
+  Plates plates = kCorner;
+  plates.push_back({{{80, 0, 0}, {10, 0, 0}, {0, 40, 0}}});  // of no junction
+  const MidSurface skins(&run.factory, plates);
+  const QORListPtrQOREdge edges[] = {skins.EdgeAt({2, 20, 1}), skins.EdgeAt({1, 20, 2})};
+  const double tooShort[] = {0.5, 0.5};
+  auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body);
+  EXPECT_EQ(solver->GetStatus(), QORMSJSNotRun);
+  EXPECT_EQ(solver->GetSuccessRate(), -1);
+  solver->AppendJunction(Input(edges, tooShort));
+  QORBody* const result = run.Result(solver);
+  EXPECT_EQ(result->GetNbDomains(), 3);
+  EXPECT_EQ(solver->GetStatus(), QORMSJSFailed);
+  EXPECT_EQ(solver->GetSuccessRate(), 0);
+  QORTopOpInError* const warning = solver->GetWarning();
+  ASSERT_TRUE(warning);
+  EXPECT_TRUE(QORMSJSBordersNotJoined == warning->GetKey());
+  warning->Flush();
+  QORKYVHashMap<QORDomain, QORMSJSSuccessRate> rates;
+  solver->GetSuccessRateByDomains(rates);
+  EXPECT_EQ(rates.Size(), 2);
+  for (int i = 1; i <= rates.Size(); i++) {
+    EXPECT_EQ(rates.GetValue(i)->_SuccessRate, 0);
+    EXPECT_NEAR(rates.GetValue(i)->_LinearWeight, 40, 1e-6);
+    delete rates.GetValue(i);
+  }
+}
+
+TEST(JunctionSolver, WithoutJunctionsTheSkinsStay) {
+  OneRun run;
+  const MidSurface skins(&run.factory, kCorner);
+  auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body);
+  EXPECT_EQ(run.Result(solver)->GetNbDomains(), 2);
+  EXPECT_EQ(solver->GetStatus(), QORMSJSNotRun);
+}
+
+TEST(JunctionSolver, NeedsData) {
+  QORGeoFactory factory;
+  const MidSurface skins(&factory, kCorner);
+  QORTopData data;
+  EXPECT_FALSE(QORCreateMidSurfaceJunctionSolverOperator(&factory, nullptr, skins.body));
+  EXPECT_FALSE(QORCreateMidSurfaceJunctionSolverOperator(nullptr, &data, skins.body));
+  EXPECT_FALSE(QORCreateMidSurfaceJunctionSolverOperator(&factory, &data, nullptr));
+}
+
+TEST(JunctionSolver, ReplaysAlike) {
+  OneRun run;
+  const MidSurface skins(&run.factory, kRibOverGap);
+  Input input;
+  RibOverGap(QORMSJSBlendG0, skins, input);
+  const std::unique_ptr<QORMidSurfaceJunctionSolverOpe> solver(
+      QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body));
+  solver->AppendJunction(input);
+  EXPECT_TRUE(ReplaysAlike(*solver));
+}
+
+// ------------------------------------------------------------------ inputs
+
+struct ThreeBorders {
+  QORGeoFactory factory;
+  MidSurface skins{&factory, kRibOverGap};
+  QORListPtrQOREdge a = skins.EdgeAt({49, 20, 0}), b = skins.EdgeAt({50, 20, 1}), c = skins.EdgeAt({51, 20, 0});
+};
+
+TEST(JunctionInput, CountsRoundTheJunction) {
+  const ThreeBorders borders;
+  Input input;
+  input.AddConnection(borders.b, 2, QORMSJSFill, 0);
+  input.AddConnection(borders.c, 3, QORMSJSBlendG1, 0, 2);
+  input.AddConnection(borders.a, 1, QORMSJSExtrapol, 1, 1);  // before the others
+  EXPECT_EQ(input.GetConnectionType(1), QORMSJSExtrapol);
+  EXPECT_EQ(input.GetConnectionType(3), QORMSJSBlendG1);
+  EXPECT_EQ(input.GetConnectionType(4), QORMSJSExtrapol);  // the first again
+  EXPECT_EQ(input.GetConnectionType(5), QORMSJSUndefined);
+  input.RemoveConnection(4);
+  EXPECT_EQ(input.GetNbConnections(), 2);
+  EXPECT_EQ(input.GetExtrapolationLength(1), 2);
+}
+
+TEST(JunctionInput, EqualOnesBecomeOne) {
+  const ThreeBorders borders;
+  Input one, turned, other;
+  one.AddConnection(borders.a, 1, QORMSJSBlendG0, 0);
+  one.AddConnection(borders.b, 5, QORMSJSBlendG0, 1);
+  turned.AddConnection(borders.b, 4, QORMSJSFill, 0);
+  turned.AddConnection(borders.a, 2, QORMSJSExtrapol, 0);
+  turned.SetCyclic(1);
+  other.AddConnection(borders.a, 1, QORMSJSBlendG0, 0);
+  other.AddConnection(borders.c, 5, QORMSJSBlendG0, 1);
+  const std::unique_ptr<Input> merged(one.IsEquivalentTo(turned));
+  ASSERT_TRUE(merged);
+  EXPECT_EQ(merged->GetConnectionType(1), QORMSJSExtrapol);
+  EXPECT_EQ(merged->GetConnectionType(2), QORMSJSFill);
+  EXPECT_EQ(merged->GetExtrapolationLength(1), 2);
+  EXPECT_EQ(merged->GetExtrapolationLength(2), 5);
+  EXPECT_TRUE(merged->IsMainConnection(2) && merged->IsCyclic());
+  EXPECT_FALSE(one.IsEquivalentTo(other));
+}
+
+}  // namespace
