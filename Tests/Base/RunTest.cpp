@@ -274,6 +274,21 @@ TEST(Versions, ConstantsAgreeWithTheTable) {
   EXPECT_GT(count, 0);
 }
 
+/// The automatic mid-surface has its levels in rows.
+TEST(Versions, RowsAgreeWithTheTable) {
+  const std::map<std::string, int> levels = ReadVersionLevels();
+  std::ifstream file(HALVO_SOURCES "/AutoMidSurface.m/src/Ground/PilotLevels.h");
+  const std::string text{std::istreambuf_iterator<char>(file), {}};
+  const std::regex row(R"=(\{(\d+), (\d+), "(\w+)"\})=");
+  int count = 0;
+  for (std::sregex_iterator found(text.begin(), text.end(), row), end; found != end; ++found, ++count) {
+    const auto level = levels.find((*found)[3]);
+    ASSERT_NE(level, levels.end()) << found->str();
+    EXPECT_EQ((*found)[2], std::to_string(level->second)) << found->str();
+  }
+  EXPECT_GT(count, 0);
+}
+
 TEST(Versions, SwitchesAreSetBackByMinusOne) {
   EXPECT_TRUE(GetWeekVersioning("Owner", 12, "Switch", 1));
   SetWeekVersioning("Owner", "Switch", 0);
