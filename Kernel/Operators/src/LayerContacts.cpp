@@ -36,20 +36,17 @@ int QORTopVoBLayerOperator::RunOperator() {
   _results.clear();
   QORListPtrQORDomain shells;
   _body->GetDomains(shells, 2, 3);
-  auto shellOf = [&](QORCell* face) {
-    for (int i = 1; i <= shells.Size(); i++)
-      if (shells[i]->Locate(face)) return i;
-    return 0;
-  };
   QORShapeRun run(*this, QORShapeRun::Bare);
   std::vector<cutting::Clash> clashes;
   run.Compute([&]() -> QORShapeOutcome {
-    clashes = cutting::FindClashes(run.GetShape(_body), {false, {}, GetFactory()->GetResolution()}, run.GetProgress());
+    QORShapes sheets;
+    for (QORDomain* shell : shells) sheets.push_back(run.GetShape(shell));
+    clashes = cutting::FindContacts(sheets, GetFactory()->GetResolution(), run.GetProgress());
     return {};
   });
   for (const cutting::Clash& clash : clashes) {
     QORCell *first = run.GetCell(clash.first), *second = run.GetCell(clash.second);
-    if (!first || !second || shellOf(first) == shellOf(second)) continue;
+    if (!first || !second) continue;
     QORVUXVoBLayerResult result;
     result._faces.Append(first);
     result._faces.Append(second);

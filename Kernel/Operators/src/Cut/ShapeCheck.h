@@ -30,6 +30,10 @@ struct ClashOptions {
 std::vector<Clash> FindClashes(const TopoDS_Shape& iShape, const ClashOptions& iOptions = {},
                                const Message_ProgressRange& iProgress = Message_ProgressRange());
 
+/// The same between faces of different sheets: sheets that lie near each other all over, as layers do, cost little.
+std::vector<Clash> FindContacts(const QORShapes& iSheets, double iTolerance,
+                                const Message_ProgressRange& iProgress = Message_ProgressRange());
+
 /// Cells that break the rules of their own: loops that cross or do not close, curves off their surfaces.
 QORShapes FindInvalid(const TopoDS_Shape& iShape);
 
