@@ -1,6 +1,6 @@
 # `cmake --install build/release --prefix DIR`: libraries, tools, and the headers for applications under one include root,
 # so that a program finds all by find_package(Halvo) and links Halvo::Halvo. The bridge to OCCT lies beside them, for
-# programs that name Halvo::Occt too: they bring OCCT themselves.
+# programs that link Halvo::Occt instead: that brings OCCT's headers, and the libraries that read STEP files.
 include(GNUInstallDirs)
 include(CMakePackageConfigHelpers)
 
@@ -29,6 +29,10 @@ install(FILES Kernel/Base/Occt/OcctGuard.h DESTINATION ${bridge}/Base)
 add_library(Occt INTERFACE)
 target_link_libraries(Occt INTERFACE Halvo)
 target_include_directories(Occt INTERFACE $<INSTALL_INTERFACE:${bridge}>)
+target_include_directories(Occt SYSTEM INTERFACE $<INSTALL_INTERFACE:${OCCT_INCLUDE_DIR}>)
+foreach(toolkit TKSTEP TKXSBase TKTopAlgo TKGeomAlgo TKBRep TKGeomBase TKG3d TKG2d TKMath TKernel)
+  target_link_libraries(Occt INTERFACE $<INSTALL_INTERFACE:${toolkit}>)
+endforeach()
 install(TARGETS Occt EXPORT HalvoTargets)
 
 # Libraries look for the worker beside themselves.

@@ -20,9 +20,9 @@ class QORExport QORAutoParallelFallback {
       : _type(iType), _smoothing(iSmoothing), _deviation(iDeviation) {}
   short GetType() const { return _type; }  // 0 measured through space, 1 on the support
   void SetType(short iType) { _type = iType; }
-  short GetSmoothing() const { return _smoothing; }  // 1 tangency, 2 curvature, else none
+  short GetSmoothing() const { return _smoothing; }  // of corners: 1 tangency, 2 curvature, else none
   void SetSmoothing(short iSmoothing) { _smoothing = iSmoothing; }
-  double GetDeviation() const { return _deviation; }  // negative: not given
+  double GetDeviation() const { return _deviation; }  // from these corners; negative: not given
   void SetDeviation(double iDeviation) { _deviation = iDeviation; }
 
  private:

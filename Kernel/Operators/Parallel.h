@@ -26,11 +26,16 @@ class QORExport QORDistanceTool : public QORVUXVirtual {
                                                                   QORParallelConnectTool*, const QORRawColldouble&);
   void RemoveExpliFunc() { _function.reset(); }
 
-  // Accepted, without effect.
-  void SetDeviation(double) {}
-  void SetSmoothing(int) {}
+  /// Inner corners of a parallel become round: 1 on arcs, 2 with even curvature. They keep as near to the corner as the
+  /// deviation says; preset: ten resolutions.
+  void SetSmoothing(int iSmoothing) { _smoothing = iSmoothing; }
+  int GetSmoothing() const { return _smoothing; }
+  void SetDeviation(double iDeviation) { _deviation = iDeviation; }
+  double GetDeviation() const { return _deviation; }
 
  private:
+  int _smoothing = 0;
+  double _deviation = -1;
   Type _type;
   short _side;
   QORLaw* _law;
@@ -55,7 +60,6 @@ class QORExport QORIPGMTopDistanceTool : public QORIVUXDistanceTool {
  public:
   bool IsConstantLaw() { return GetDistanceTool()->IsConstantLaw(); }
   bool IsVariableLaw() { return GetDistanceTool()->IsVariableLaw(); }
-  // Accepted, without effect.
   void SetDeviation(double iDeviation) { GetDistanceTool()->SetDeviation(iDeviation); }
   void SetSmoothing(int iSmoothing) { GetDistanceTool()->SetSmoothing(iSmoothing); }
 };

@@ -207,6 +207,32 @@ TEST(ExpansionTransferTest, FallsIntoPartsWhereThePlatingWasCut) {
   EXPECT_TRUE(QORTry([&] { transfer->RunTransfer(over, back, nullptr, 1); }));
 }
 
+TEST(ExpansionTransferTest, GoesOnAfterTheDrawingWasCut) {
+  QORGeoFactory factory;
+  for (const Plating& one : {platings[0], platings[2]}) {
+    QORBody* const plating = Shapes::TurnedSheet(&factory, one.profile, {1, 0, 0}, QORPI / 2);
+    const std::unique_ptr<QORTopShellExpansion> expansion(QORCreateTopShellExpansion(&factory, {}, plating));
+    expansion->SetAttachMeshAttributes();
+    expansion->Run();
+    QORListPtrQORBody points, images, later;
+    for (const double x : {500, 1500})
+      points.Append(QORCreateVertex(&factory, {}, {x, 1000 * std::sqrt(0.5), 1000 * std::sqrt(0.5)}));
+    expansion->RunTransfer(points, images, nullptr, 0);
+    ASSERT_TRUE(images[1] && images[2]);
+    const QORMathPoint hole = Measures::Middle(images[1]);
+    QORBody* const drill = Shapes::Box(&factory, 100, 100, 100, hole - QORMathVector(50, 50, 50));
+    const std::unique_ptr<QORTopOperator> cut(
+        QORPGMCreateDynBoolean(&factory, QORTopData(), 3, expansion->GetResult(), drill));
+    cut->Run();
+    const std::unique_ptr<QORTopShellUnfoldTransfer> transfer(
+        QORCreateTopShellGenericTransfer(&factory, {}, nullptr, cut->GetResult()));
+    transfer->RunTransfer(points, later, nullptr, 0);
+    ASSERT_EQ(later.Size(), 2);
+    ASSERT_TRUE(later[2]);
+    EXPECT_LT(Measures::Distance(later[2], Measures::Middle(images[2])), 1e-3);
+  }
+}
+
 TEST(ExpansionTransferTest, TakesTheFootOfWhatLiesBesideThePlating) {
   QORGeoFactory factory;
   QORBody* const plating = Shapes::TurnedSheet(&factory, platings[0].profile, {1, 0, 0}, QORPI / 2);

@@ -214,6 +214,19 @@ TEST(Tessellation, FineMeshesOfWavesEnd) {
     EXPECT_LT(Mesh(Shapes::SplineFace(&factory), Settings(sag))->GetNbTriangles(), 5000);
 }
 
+// Points of the edges lie beside the face there: limits cannot hold, and new triangles would not help.
+TEST(Tessellation, FineMeshesOfSplintersEnd) {
+  QORGeoFactory factory;
+  for (double step : {0.01, 0.0078, 0.005}) {
+    const QORVar<QORIPolyMesh> mesh = QORPolyMeshImpl::New();
+    mesh->Release();  // the handle keeps it
+    QORTessPolyMeshTessellator().Compute(Shapes::SplinterOffItsEdges(&factory), Settings(0.001, step), 6, mesh, nullptr,
+                                         nullptr, "test");
+    EXPECT_GT(mesh->GetNbTriangles(), 20);
+    EXPECT_LT(mesh->GetNbTriangles(), 5000);
+  }
+}
+
 // Lists of some megabytes live in memory of another kind.
 TEST(Tessellation, LargeMeshesAreClosedToo) {
   QORGeoFactory factory;

@@ -1,4 +1,4 @@
-# Somebody new: installs Halvo, builds the program that README.md shows against it, and runs it.
+# Somebody new: installs Halvo, builds the programs that README.md shows against it, and runs them.
 # cmake -DBUILD=build/release -DSOURCE=. -P Run.cmake
 set(work ${BUILD}/package)
 file(REMOVE_RECURSE ${work})
@@ -22,29 +22,8 @@ string(REPLACE ";" "" headers "${headers}")
 file(WRITE ${work}/program/headers.cpp "${headers}")
 file(APPEND ${work}/program/CMakeLists.txt "target_sources(first PRIVATE headers.cpp)\n")
 
-# A part that the program made or read by OCCT itself.
-file(WRITE ${work}/program/bridge.cpp [[
-#include <BRepPrimAPI_MakeBox.hxx>
-
-#include "Geometry/Factory.h"
-#include "Topology/OcctBridge.h"
-int main() {
-  QORGeoFactory factory;
-  QORListPtrQORCell faces;
-  QOROcctBridge::CreateBody(&factory, BRepPrimAPI_MakeBox(1, 2, 3).Shape())->GetCells(2, faces);
-  return faces.Size() - 6;
-}
-]])
-file(APPEND ${work}/program/CMakeLists.txt "
-find_package(OpenCASCADE REQUIRED)
-add_executable(bridge bridge.cpp)
-target_include_directories(bridge PRIVATE \${OpenCASCADE_INCLUDE_DIR})
-target_link_libraries(bridge Halvo::Occt TKPrim TKTopAlgo TKBRep TKMath TKernel)
-")
-
 run(${CMAKE_COMMAND} -S ${work}/program -B ${work}/program/build -DCMAKE_PREFIX_PATH=${work}/halvo)
 run(${CMAKE_COMMAND} --build ${work}/program/build --parallel 2)
-run(${work}/program/build/bridge)
 run(${CMAKE_COMMAND} -E chdir ${work}/program ${work}/program/build/first)
 
 # A rounded box: 6 faces of its own, 12 strips along edges, 8 corners.
@@ -53,4 +32,42 @@ list(LENGTH faces count)
 string(REGEX REPLACE "face [^\n]*\n" "" others "${text}")  # the library itself prints nothing
 if(NOT count EQUAL 26 OR NOT others STREQUAL "" OR NOT EXISTS ${work}/program/rounded.png)
   message(FATAL_ERROR "The program does not do what the README says.")
+endif()
+
+# A part to be read: 100 x 10 x 80, its four upright edges round.
+set(skin ${work}/program/skin)
+file(WRITE ${skin}/part.cpp [[
+#include <BRepFilletAPI_MakeFillet.hxx>
+#include <BRepPrimAPI_MakeBox.hxx>
+#include <BRep_Tool.hxx>
+#include <STEPControl_Writer.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopoDS.hxx>
+#include <cmath>
+int main() {
+  const TopoDS_Shape box = BRepPrimAPI_MakeBox(100, 10, 80).Shape();
+  BRepFilletAPI_MakeFillet round(box);
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(box, TopAbs_EDGE, edges);
+  for (const TopoDS_Shape& edge : edges) {
+    const gp_Pnt a = BRep_Tool::Pnt(TopExp::FirstVertex(TopoDS::Edge(edge))),
+                 b = BRep_Tool::Pnt(TopExp::LastVertex(TopoDS::Edge(edge)));
+    if (std::abs(a.Z() - b.Z()) > 1) round.Add(2, TopoDS::Edge(edge));
+  }
+  STEPControl_Writer writer;
+  writer.Transfer(round.Shape(), STEPControl_AsIs);
+  return writer.Write("part.stp") != IFSelect_RetDone;
+}
+]])
+file(APPEND ${skin}/CMakeLists.txt "
+add_executable(part part.cpp)
+target_link_libraries(part Halvo::Occt TKFillet TKPrim)
+")
+run(${CMAKE_COMMAND} -S ${skin} -B ${skin}/build -DCMAKE_PREFIX_PATH=${work}/halvo)
+run(${CMAKE_COMMAND} --build ${skin}/build --parallel 2)
+run(${CMAKE_COMMAND} -E chdir ${skin} ${skin}/build/part)
+run(${CMAKE_COMMAND} -E chdir ${skin} ${skin}/build/skin part.stp)
+if(NOT text MATCHES "8 of 10 faces\n$" OR NOT EXISTS ${skin}/skin.png)
+  message(FATAL_ERROR "The program for CAD files does not do what the README says: ${text}")
 endif()

@@ -233,6 +233,19 @@ TEST(AutoParallel, AHoleAcrossFacesEndsTheRowAndTheEndOfATubeDoesNot) {
   }
 }
 
+TEST(AutoParallel, LastOneMayBeTheFarBorder) {
+  for (const double width : {100., 80., 33.3}) {
+    Parallels parallels;
+    QORBody* const plate = Shapes::Rectangle(&parallels.factory, 200, width);
+    for (const std::vector<double>& offsets : {std::vector<double>(10, width / 10), std::vector<double>{width}}) {
+      QORBody* const last = parallels.Run(plate, Shapes::WireOf(plate, {{100, 0, 0}}), offsets).back();
+      ASSERT_TRUE(last);
+      EXPECT_EQ(last->GetNbDomains(), 1);
+      EXPECT_NEAR(Measures::Length(last), 200, 1e-3);
+    }
+  }
+}
+
 TEST(AutoParallel, MissingOnesAreReplacedByOtherKinds) {
   Parallels parallels;
   QORBody* const plate = Shapes::Rectangle(&parallels.factory, 40, 30);
@@ -249,6 +262,32 @@ TEST(AutoParallel, MissingOnesAreReplacedByOtherKinds) {
   QORBody* const beyond = parallels.Results()[0];  // on the plate as it goes on
   ASSERT_TRUE(beyond);
   EXPECT_NEAR(Measures::Distance(beyond, {20, 35, 0}), 0, 1e-4);
+}
+
+// The parallel beyond the plate has an inner corner at (100, 105.025), where it turns by 5.72 degrees.
+TEST(AutoParallel, ReplacementsAreAsSmoothAsWanted) {
+  for (const short smoothing : {0, 1, 2}) {
+    Parallels parallels;
+    QORBody* const plate = Shapes::Rectangle(&parallels.factory, 200, 100);
+    QORBody* const guide = Shapes::Polyline(&parallels.factory, {{0, 95, 0}, {100, 90, 0}, {200, 95, 0}});
+    const QORAutoParallelFallback spec(1, smoothing, 0.5);
+    parallels.Make(plate, guide, {15}).SetListOfSpecs(1, &spec);
+    parallels.operation->Run();
+    QORBody* const line = parallels.Results()[0];
+    ASSERT_TRUE(line);
+    QORWire* const wire = line->GetDomain(1)->CastToWire();
+    double kink = 0;
+    for (int i = 1; i < wire->GetNbEdges(); i++) {
+      QORMathVector before, behind;
+      wire->GetEdge(i)->EvalTangentAtVertex(wire->GetVertex(i), before);
+      wire->GetEdge(i + 1)->EvalTangentAtVertex(wire->GetVertex(i), behind);
+      kink = std::max(kink, (before ^ behind).Norm());
+    }
+    EXPECT_NEAR(kink, smoothing ? 0 : std::sin(2 * std::atan(0.05)), QORSmoothAngle / 5);
+    const double off = Measures::Distance(line, {100, 90 + 15 / std::cos(std::atan(0.05)), 0});
+    EXPECT_GE(off, smoothing ? 0.005 : 0);
+    EXPECT_LE(off, smoothing ? 0.5 : 1e-4);
+  }
 }
 
 TEST(AutoParallel, TellsWhatIsMissingOrElsewhere) {

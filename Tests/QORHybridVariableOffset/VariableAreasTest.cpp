@@ -176,3 +176,21 @@ TEST_F(VariableAreas, LeaveNothingButTheResult) {
     EXPECT_EQ(countBodies(), before + 1);
   }
 }
+
+// From 2 to 4 over 50: creases of atan(2 / 50) at both ends of the variable area. Rounded off they stay within 0.2.
+TEST_F(VariableAreas, CreasesAreSmoothedWithinTheDeviation) {
+  for (const double deviation : {0.05, 0.2}) {
+    auto sheet = [&](double from, double to) {
+      return Shapes::Sheet(&factory, {from, 0, 0}, {to - from, 0, 0}, {0, 60, 0});
+    };
+    Skin skin({sheet(0, 100), sheet(100, 150), sheet(150, 200)});
+    skin.Add(skin.Part({{50, 30, 0}}), 2), skin.AddVariable(skin.Part({{125, 30, 0}}));
+    skin.Add(skin.Part({{175, 30, 0}}), 4);
+    skin.offset->SetCompositeOptionsMode(1);
+    skin.offset->SetG1Smoothing(1), skin.offset->SetG1SmoothingTarget(0.5);
+    skin.offset->SetDeviationMode(1), skin.offset->SetDeviationAllowed(deviation);
+    ASSERT_TRUE(Measures::IsValid(skin.Run()));
+    const std::unique_ptr<QORTopOpInError> warning(skin.offset->GetWarning());
+    EXPECT_EQ(warning != nullptr, deviation < 0.1);  // too little for such a crease
+  }
+}

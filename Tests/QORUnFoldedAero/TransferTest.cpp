@@ -103,6 +103,36 @@ TEST(UnfoldedAero, BendTakesLengthsRound) {
   EXPECT_LT(Measures::Distance(image, {50, 50 * std::sin(0.75), -50 * std::cos(0.75)}), 1e-3);
 }
 
+// The commonest wire of all runs along the border of the sheet itself.
+TEST(UnfoldedAero, OutlineGoesOverWhole) {
+  Sheet sheet(Flange, 0, {0, 0, 1});
+  const struct {
+    std::vector<QORMathPoint> sides;
+    double length;
+  } wires[] = {{{{0, 40, 0}}, 80},
+               {{{100, 40, 0}}, 80},
+               {{{50, 80, 0}}, 100},
+               {{{50, 0, 0}}, 100},
+               {{{0, 40, 0}, {50, 80, 0}, {100, 40, 0}, {50, 0, 0}}, 360}};
+  for (const auto& [sides, length] : wires) {
+    QORBody* const image = sheet.Carry(Shapes::WireOf(sheet.flat, sides));
+    ASSERT_TRUE(image);
+    EXPECT_NEAR(Measures::Length(image), length, 1e-4);
+    EXPECT_EQ(CountEdges(image), int(sides.size()));
+  }
+}
+
+TEST(UnfoldedAero, LengthsCountFromTheBendLineAlsoBesideAShell) {
+  for (const double flatGap : {0, 5})
+    for (const double foldedGap : {0, 5}) {
+      Sheet sheet(Flange, 0, {0, 0, 1});
+      sheet.flat = Shapes::Sheet(&sheet.factory, {0, flatGap, 0}, {100, 0, 0}, {0, 80 - flatGap, 0});
+      sheet.folded = Shapes::Sheet(&sheet.factory, {0, 0, foldedGap}, {100, 0, 0}, {0, 0, 80 - foldedGap});
+      sheet.Make(false);
+      ExpectAt(sheet.Carry(QORMathPoint(30, 20, 0)), {30, 0, 20});
+    }
+}
+
 TEST(UnfoldedAero, ImageComesBack) {
   Sheet sheet(QuarterBend, -50, {0, 1, 0});
   QORBody* const wire = Shapes::Circle(&sheet.factory, 20, {50, 40, 0});

@@ -90,6 +90,7 @@ TEST(Compensation, SlidesAlongTheBendLine) {
   EXPECT_LT(slide({50, 10, 0}, 1).DistanceTo({45, 10, 0}), 1e-6);
   EXPECT_LT(slide({50, -10, 0}, 1).DistanceTo({55, -10, 0}), 1e-6);
   EXPECT_LT(slide({45, 10, 0}, 2).DistanceTo({50, 10, 0}), 1e-6);
+  EXPECT_LT(slide({0, -10, 0}, 1).DistanceTo({5, -10, 0}), 1e-6);  // from the very start of the line
 
   shear->SetBodyToCompensate(Shapes::Polyline(&run.factory, {{50, 0, 0}, {50, 10, 0}}));
   shear->SetApplyMode(1);

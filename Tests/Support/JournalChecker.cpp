@@ -65,9 +65,11 @@ class JournalCheck {
     const bool replaces = type != QORVUXJournal::Creation && type != QORVUXJournal::Keep;
     if (makes && !iItem.GetFirstObjs()->Size() && (!_inputs.empty() || !_others.empty()))
       Complain("an item makes something out of nothing");
+    std::set<QORGeometry*> origins;
     for (QORGeometry* object : *iItem.GetFirstObjs()) {
       QORCell* cell = CellOf(object);
       if (!cell) continue;
+      if (!origins.insert(object).second) Complain("stands twice among the origins of an item", cell);
       if (!IsOld(cell)) Complain("is named as an origin but in no input", cell);
       if (replaces) _replaced.insert(cell);
     }

@@ -39,6 +39,7 @@
 #include <Geom_Line.hxx>
 #include <Geom_SphericalSurface.hxx>
 #include <TColgp_Array1OfPnt.hxx>
+#include <TColgp_Array1OfPnt2d.hxx>
 #include <TColgp_Array2OfPnt.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
@@ -49,6 +50,7 @@
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Solid.hxx>
 #include <TopoDS_Vertex.hxx>
+#include <TopoDS_Wire.hxx>
 #include <cmath>
 #include <functional>
 #include <gp_Circ.hxx>
@@ -543,6 +545,41 @@ QORBody* SplineStrip(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& i
   for (int i = 0; i <= arcs; i++) knots(i + 1) = i, multiplicities(i + 1) = i % arcs ? 1 : 3;
   const Handle(Geom_BSplineCurve) curve = new Geom_BSplineCurve(poles, knots, multiplicities, 2);
   return FromOcct(iFactory, BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeEdge(curve).Edge(), QORToOcct(iAlong)).Shape());
+}
+
+QORBody* SplinterOffItsEdges(QORGeoFactory* iFactory) {
+  constexpr double Radius = 3, Length = 0.6, Width = 0.013, Off = 0.002, Tolerance = 1.1 * Off;
+  const Handle(Geom_Surface) surface = new Geom_CylindricalSurface(gp_Ax3(), Radius);
+  const gp_XY corners[] = {{0, 0}, {Length / Radius, Width / 2}, {0, Width}};
+  BRep_Builder builder;
+  TopoDS_Face face;
+  TopoDS_Wire border;
+  TopoDS_Vertex vertices[3];
+  builder.MakeFace(face, surface, 1e-7), builder.MakeWire(border);
+  for (int i = 0; i < 3; i++) builder.MakeVertex(vertices[i], surface->Value(corners[i].X(), corners[i].Y()), 1e-6);
+  for (int i = 0; i < 3; i++) {
+    const gp_XY a = corners[i], b = corners[(i + 1) % 3], middle = (a + b) / 2 - gp_XY(0, i < 2 ? Off : 0);
+    const gp_Pnt from = surface->Value(a.X(), a.Y()), to = surface->Value(b.X(), b.Y());
+    const double length = from.Distance(to);
+    TColgp_Array1OfPnt poles(1, 3);
+    poles(1) = from, poles(3) = to;
+    poles(2) = surface->Value(middle.X(), middle.Y()).XYZ() * 2 - (from.XYZ() + to.XYZ()) / 2;
+    TColgp_Array1OfPnt2d ends(1, 2);
+    ends(1) = a, ends(2) = b;
+    TColStd_Array1OfReal knots(1, 2);
+    knots(1) = 0, knots(2) = length;
+    TColStd_Array1OfInteger once(1, 2), twice(1, 2);
+    once.Init(3), twice.Init(2);
+    TopoDS_Edge edge;
+    builder.MakeEdge(edge, new Geom_BSplineCurve(poles, knots, once, 2), Tolerance);
+    builder.UpdateEdge(edge, new Geom2d_BSplineCurve(ends, knots, twice, 1), face, Tolerance);
+    builder.Range(edge, 0, length);
+    builder.Add(edge, vertices[i].Oriented(TopAbs_FORWARD));
+    builder.Add(edge, vertices[(i + 1) % 3].Oriented(TopAbs_REVERSED));
+    builder.Add(border, edge);
+  }
+  builder.Add(face, border);
+  return FromOcct(iFactory, face);
 }
 
 QORBody* ClosedSpline(QORGeoFactory* iFactory) {

@@ -109,6 +109,9 @@ QORExport QORBody* Trough(QORGeoFactory* iFactory, double iHalf, double iWidth, 
 /// A quadratic spline with these poles, swept straight: one face, flat where three poles lie on a line.
 QORExport QORBody* SplineStrip(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iPoles,
                                const QORMathVector& iAlong);
+/// Three-sided, on a cylinder of radius 3, 0.6 long and 0.013 wide at its end. Its long edges run 0.002 beside their
+/// curves on the surface, as far as their tolerance.
+QORExport QORBody* SplinterOffItsEdges(QORGeoFactory* iFactory);
 /// The side of a cylinder, radius 2 and height 3, as a spline surface.
 QORExport QORBody* ClosedSpline(QORGeoFactory* iFactory);
 /// Two pieces of one cylinder surface, radius 2, each 0.8 rad wide and 3 high, side by side. The parameters of the

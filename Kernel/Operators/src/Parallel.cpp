@@ -104,8 +104,11 @@ int QORTopParallel::RunOperator() {
         // A negative distance lies on the other side.
         bool negative = law->Eval(.5) < 0;
         skins::ParallelLaw way{[law](double share) { return std::abs(law->Eval(share)); },
-                               (tool->GetSide() >= 0) != negative, tool->GetType() == QORDistanceTool::QORGeodesic,
-                               _endsAtBorders};
+                               (tool->GetSide() >= 0) != negative,
+                               tool->GetType() == QORDistanceTool::QORGeodesic,
+                               _endsAtBorders,
+                               tool->GetSmoothing(),
+                               tool->GetDeviation() >= 0 ? tool->GetDeviation() : 10 * GetFactory()->GetResolution()};
         try {
           parallel = skins::ParallelOn(skin, guide, way);
         } catch (const Standard_Failure& failure) {

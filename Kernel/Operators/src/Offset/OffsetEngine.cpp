@@ -111,7 +111,10 @@ void ShareItems(std::vector<QORShapeItem>& ioItems) {
     QORShapeItem shared{skins::kAbsorption, {}, {made(k)}};
     for (const size_t i : makers[k]) {
       if (ioItems[i].type == QORVUXJournal::Creation) shared.type = QORVUXJournal::Creation;
-      shared.first.insert(shared.first.end(), ioItems[i].first.begin(), ioItems[i].first.end());
+      for (const TopoDS_Shape& origin : ioItems[i].first)  // an edge between two of them is one of both
+        if (std::none_of(shared.first.begin(), shared.first.end(),
+                         [&](const TopoDS_Shape& known) { return known.IsSame(origin); }))
+          shared.first.push_back(origin);
       std::erase_if(ioItems[i].last, [&](const TopoDS_Shape& cell) { return cell.IsSame(made(k)); });
     }
     ioItems.push_back(shared);

@@ -31,7 +31,16 @@ struct Piece {
   double from, to;       // lengths on the guide; shares of the turn for an arc
   double corner = 0;     // of an arc: its place on the guide
   gp_Vec first, second;  // and the directions at its ends
+  double radius = 0;     // of a rounded inner corner, about a centre beyond it
+  gp_Pnt centre{};
 };
+
+/// A curve between two lines that touch a circle, seen from its centre over the share of the turn: it leaves both of
+/// them without any curvature. Its distance, in radii.
+double EvenRounding(double iShare, double iTurn) {
+  const double at = 2 * iShare - 1, even = 3. / 8 + 3. / 4 * at * at - 1. / 8 * std::pow(at, 4);
+  return 1 / std::cos((1 - even) * iTurn / 2);
+}
 
 class ParallelMaker {
  public:
@@ -104,6 +113,11 @@ class ParallelMaker {
   }
 
   std::optional<SkinWalker::Standing> EndAt(const Piece& iPiece, double iPlace) const {
+    auto end = EndOnParallel(iPiece, iPlace);
+    return end && _beyond > 0 && !_walker.Go(*end, _beyond) ? std::nullopt : end;
+  }
+
+  std::optional<SkinWalker::Standing> EndOnParallel(const Piece& iPiece, double iPlace) const {
     if (iPiece.edge < 0) {
       double share = iPlace, distance = _law.distance(iPiece.corner / _track.GetLength());
       double angle = iPiece.first.Angle(iPiece.second);
@@ -113,7 +127,10 @@ class ParallelMaker {
         axis.Normalize();
         direction = iPiece.first * cos(angle * share) + (axis ^ iPiece.first) * sin(angle * share);
       }
-      return EndFrom(_track.GetPoint(iPiece.corner), direction, distance);
+      if (iPiece.radius == 0) return EndFrom(_track.GetPoint(iPiece.corner), direction, distance);
+      SkinWalker::Standing at;
+      const double away = iPiece.radius * (_law.smoothing == 2 ? EvenRounding(share, angle) : 1);
+      return _walker.StandAt(iPiece.centre, direction, at) && _walker.Go(at, away) ? std::optional(at) : std::nullopt;
     }
     double start = _track.GetStart(iPiece.edge), end = EndOf(iPiece.edge);
     double place = std::clamp(iPlace, start, end);
@@ -190,21 +207,53 @@ class ParallelMaker {
   // that vanishes. Between the pieces others may have gone.
   void Join(Piece& ioNext, double iCorner) {
     double next = iCorner >= _track.GetLength() ? 0 : iCorner;
+    auto vertexAtCorner = [&] {
+      int vertex = 0;
+      while (vertex < _track.GetNbEdges() && std::abs(_track.GetStart(vertex) - next) > 1e-9) vertex++;
+      return _track.GetVertex(vertex);
+    };
     const double last = _pieces.back().edge < 0 ? iCorner : EndOf(_pieces.back().edge);
     gp_Vec before = DirectionAt(last, true), after = DirectionAt(next, false);
     if (before.Angle(after) < kStraight) return;
     gp_Vec travel = _track.GetTangent(_track.Find(last, true));
     if (after * travel > 0) {  // the direction turns onward: a gap opens
-      int vertex = 0;
-      while (vertex < _track.GetNbEdges() && std::abs(_track.GetStart(vertex) - next) > 1e-9) vertex++;
-      _pieces.push_back({-1, _track.GetVertex(vertex), 0, 1, next, before, after});
+      _pieces.push_back({-1, vertexAtCorner(), 0, 1, next, before, after});
       return;
     }
     while (!_pieces.empty()) {
-      if (Cross(_pieces.back(), ioNext)) return;
+      if (Cross(_pieces.back(), ioNext)) {
+        if (_law.smoothing > 0) Round(ioNext, vertexAtCorner());
+        return;
+      }
       _pieces.pop_back();
     }
     throw Standard_Failure("the guide is too short for its parallel");
+  }
+
+  /// Both pieces at an inner corner go back to where a circle touches them. It is as large as the deviation and the
+  /// skin let it be, and leaves each piece half of its length.
+  void Round(Piece& ioNext, const TopoDS_Shape& iCorner) {
+    constexpr int kTries = 10;
+    const Piece last = _pieces.back(), next = ioNext;
+    const auto a = EndAt(last, last.to), b = EndAt(next, next.from);
+    const double turn = a && b ? a->direction.Angle(b->direction) : 0;
+    if (turn < kStraight) return;
+    const double off = 1 / std::cos(turn / 2) - (_law.smoothing == 2 ? EvenRounding(0.5, turn) : 1);
+    double radius = _law.deviation / off;
+    for (int i = 0; i < kTries; i++, radius /= 2) {
+      Piece before = last, after = next;
+      _beyond = radius;
+      const bool meet = Cross(before, after);
+      const auto from = EndAt(before, before.to), to = EndAt(after, after.from);
+      _beyond = 0;
+      if (!meet || !from || !to || before.to < (last.from + last.to) / 2 || after.from > (next.from + next.to) / 2)
+        continue;
+      const gp_Pnt centre = _walker.PointAt(*from);
+      if (centre.Distance(_walker.PointAt(*to)) > kResolution / 2) continue;
+      _pieces.back() = before, ioNext = after;
+      _pieces.push_back({-1, iCorner, 0, 1, 0, -from->direction, -to->direction, radius, centre});
+      return;
+    }
   }
 
   bool Cross(Piece& ioLast, Piece& ioNext) const {
@@ -330,6 +379,7 @@ class ParallelMaker {
   Track _track;
   Leave _leave;
   const ParallelLaw& _law;
+  double _beyond = 0;  // how far on from the parallel the ends of its pieces are asked for
   std::vector<Piece> _pieces;
   Parallel _parallel;
   std::vector<QORShapes> _rows{1};  // edges without a gap

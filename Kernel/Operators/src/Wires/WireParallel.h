@@ -13,6 +13,8 @@ struct ParallelLaw {
   bool onLeft = true;                      // of the guide, seen against the oriented normal of the skin
   bool geodesic = false;                   // measured on the skin, else through space
   bool endsAtBorders = false;              // where the distance leaves the skin; else there is nothing at all then
+  int smoothing = 0;                       // inner corners become round: 1 on arcs, 2 with even curvature
+  double deviation = 0;                    // and keep so near to the corner
 };
 
 struct Parallel {
