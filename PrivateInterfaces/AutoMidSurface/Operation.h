@@ -93,6 +93,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
  private:
   bool IsStopped(int iCheckpoint);
   bool Find(Groups& ioGroups);
+  long CheckProfile();
   void Build();
   int End();
   void WarnOfMissingWalls();

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "AutoMidSurface/AnalyzeUtil.h"
+#include "AutoMidSurface/BodyAnalyzer.h"
 #include "AutoMidSurface/GeoUtil.h"
 #include "AutoMidSurface/Operation.h"
 #include "AutoMidSurface/Pairing.h"
@@ -30,9 +31,9 @@ struct Asked {
   QORkyvAutoMidSurfaceContext* context = run.GetContext();
 };
 
-QORBody* BarOf(QORGeoFactory* iFactory, std::vector<QORMathPoint> iProfile) {
+QORBody* BarOf(QORGeoFactory* iFactory, std::vector<QORMathPoint> iProfile, double iLength = 30) {
   iProfile.push_back(iProfile.front());
-  return Shapes::Bar(iFactory, iProfile, {0, 30, 0});
+  return Shapes::Bar(iFactory, iProfile, {0, iLength, 0});
 }
 QORBody* Grooved(QORGeoFactory* iFactory) {
   return BarOf(iFactory, {{0, 0, 0}, {9, 0, 0}, {9, 0, 5}, {6, 0, 5}, {6, 0, 3}, {4, 0, 3}, {4, 0, 5}, {0, 0, 5}});
@@ -168,4 +169,32 @@ TEST(FacesOfThePart, AreFilletsOrPlanes) {
   }
   EXPECT_EQ(fillets, 2);
   EXPECT_EQ(planes, sheet.part->GetFaces().Size() - 2);
+}
+
+TEST(FacesOfThePart, AreTheEndsOfAProfile) {
+  struct {
+    QORBody* (*make)(QORGeoFactory*);
+    int trust;
+  } const cases[] = {
+      // An angle drawn along its length, the same with a boss at one side, and a plate.
+      {[](QORGeoFactory* iFactory) {
+         return BarOf(iFactory, {{0, 0, 0}, {50, 0, 0}, {50, 0, 2}, {2, 0, 2}, {2, 0, 40}, {0, 0, 40}}, 200);
+       },
+       3},
+      {[](QORGeoFactory* iFactory) {
+         return ThinSolids::Combine(
+             iFactory, 1, BarOf(iFactory, {{0, 0, 0}, {50, 0, 0}, {50, 0, 2}, {2, 0, 2}, {2, 0, 40}, {0, 0, 40}}, 200),
+             Shapes::Box(iFactory, 20, 60, 10, {10, 60, -10}));  // 12000 beside 35200
+       },
+       2},
+      {ThinSolids::Plate, 0},
+  };
+  for (const auto& expected : cases) {
+    const Asked asked(expected.make);
+    bool yes;
+    int trust;
+    QORAutoMidSurfaceBodyAnalyzer::IsProfiled(asked.context, asked.part, 2, asked.part->GetFaces(), yes, trust);
+    EXPECT_EQ(yes, expected.trust > 0);
+    EXPECT_EQ(trust, expected.trust);
+  }
 }

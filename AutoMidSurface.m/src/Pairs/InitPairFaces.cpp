@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "AutoMidSurface/AnalyzeUtil.h"
+#include "AutoMidSurface/BodyAnalyzer.h"
 #include "AutoMidSurface/Operation.h"
 #include "AutoMidSurface/Pairing.h"
 #include "Geometry/Factory.h"
@@ -40,7 +41,18 @@ long QORAutoMidSurfaceOpeImpl::InitPairFaces() {
   QORAutoMidSurfacePairing::GetFaces(_Pairings, paired, 3);
   _RemainingFaces.Remove(paired);
   _RemainingFaces.Remove(_LateralFaces);
-  return S_OK;
+  return CheckProfile();
+}
+
+// Parts drawn along one direction: their ends are rims.
+long QORAutoMidSurfaceOpeImpl::CheckProfile() {
+  QORListPtrQORFace rims = _LateralFaces;
+  rims.AppendUnique(_CandidateLateralFaces);
+  bool isProfile;
+  const long result = QORAutoMidSurfaceBodyAnalyzer::IsProfiled(_Context.get(), GetInputBody(), _RealMaxThickness, rims,
+                                                                isProfile, _Context->_ProfiledTrustLevel);
+  _Context->_IsProfiledPart = isProfile;
+  return result == E_ABORT ? result : S_OK;
 }
 
 QORAutoMidSurfacePairing* QORAutoMidSurfaceOpeImpl::GetPairingOfWall(int iPair) const {
