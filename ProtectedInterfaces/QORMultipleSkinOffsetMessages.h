@@ -1,0 +1,28 @@
+#pragma once
+// What the morphing of faces and the offset of many skins tell their callers.
+#include "Base/MessageTable.h"
+
+// Faces deformed one by one.
+inline const QORMessageKey QORPolyMorphingMain("TopOpInPolyMorphingMain_ERR_8911", "The layer could not be deformed.");
+inline const QORMessageKey QORPolyMorphingDeform("TopOpInPolyMorphingDeformFailiure_ERR_8913",
+                                                 "This face cannot be deformed so: it would fold or tear.");
+inline const QORMessageKey QORPolyMorphingAssemble("TopOpInPolyMorphingAssembleFailiure_ERR_8914",
+                                                   "The deformed faces could not be joined.");
+inline const QORMessageKey QORPolyMorphingFaceLeftOut("TopOpInPolyMorphingPartialResult_WNG_8916",
+                                                      "This face could not be deformed and is missing in the result.");
+inline const QORMessageKey QORPolyMorphingCracks("TopOpInPolyMorphingPartialResult_WNG_8917",
+                                                 "Deformed faces do not meet along these edges.");
+inline const QORMessageKey QORPolyMorphingFaceRejected(
+    "TopOpInPolyMorphingPartialResult_WNG_8918",
+    "This face would fold when it is deformed so, and is missing in the result.");
+
+// Many skins in one shell.
+inline const QORMessageKey QORMultipleSkinOffsetMain("TopOpInMultipleSkinOffsetMain_ERR_8900",
+                                                     "These skins could not be offset.");
+inline const QORMessageKey QORMultipleSkinOffsetRelimit("TopOpInMultipleSkinOffsetRelimitFailure_ERR_8902",
+                                                        "The offset of this skin could not be led to its border.");
+inline const QORMessageKey QORMultipleSkinOffsetShells("TopOpInMultipleSkinOffsetMultiShellResult_ERR_8903",
+                                                       "The skins do not make one shell.");
+inline const QORMessageKey QORMultipleSkinOffsetPartial(
+    "TopOpInWarningMultiSkinOffsetPartialResult_WNG_8905",
+    "These skins could not be offset and are missing in the result.");

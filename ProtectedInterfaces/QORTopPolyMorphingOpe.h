@@ -1,0 +1,78 @@
+#pragma once
+#include "Persistence/PersistentOperator.h"
+#include "QORMultipleSkinOffsetMessages.h"
+#include "QORPolyMorphingRecords.h"
+#include "Topology/RecordFields.h"
+
+class QORMultiLayerTransitionZone;
+class QORTopPolyMorphingContextFastRun;
+class QORTopPolyMorphingImpl;
+
+/// A skin deformed face by face, each by where some of its points go, and joined again. Some forty points along each
+/// edge make neighbours meet; what lies between moves along the normals as the edges do.
+///
+///   std::unique_ptr<QORTopPolyMorphingOpe> morph(QORCreateTopPolyMorphingOpe(factory, data, skin));
+///   morph->AppendDeform(faces, sources, targets);
+///   morph->AppendFreeDeform(others);  // stay as they are
+///   morph->Run();
+///
+/// The result holds the faces that were told. Messages: QORMultipleSkinOffsetMessages.h.
+class QORExport QORTopPolyMorphingOpe : public QORPersistentOperator {
+  QORVUXDeclareMetaClass(QORTopPolyMorphingOpe);
+  QORDeclareRecord();
+
+ public:
+  QORTopPolyMorphingOpe(QORGeoFactory* iFactory, const QORTopData& iData, QORTopPolyMorphingImpl* iImplementation);
+
+  /// Telling the same faces again replaces their points. As many targets as sources, else it raises.
+  long AppendDeform(const QORListPtrQORFace& iFaces, const QORListValQORMathPoint& iSources,
+                    const QORListValQORMathPoint& iTargets);
+  long AppendFreeDeform(const QORListPtrQORFace& iFaces);
+  // Instead: faces that follow samples of their edges. All are copied.
+  long AppendInputFaces(const std::vector<const QORPMInputFace*>& iFaces);
+  long AppendInputEdges(const std::vector<const QORPMInputEdge*>& iEdges);
+
+  void SetAllowPartialResult(unsigned char iOn);  // a face that fails is left out, with a warning
+  void SetLayerName(const QORUnicodeString& iName);
+  void SetLayerThickness(const double& iThickness);
+  /// An earlier run: when it has a result, that is taken.
+  QORTopPolyMorphingContextFastRun* GetPolyMorphingContextForFastRun(unsigned char iCreate);
+
+  void Dump(QORVUXOutput& ioOut) override;
+
+  // Accepted, without effect.
+  long AppendTransitionZones(const std::vector<const QORMultiLayerTransitionZone*>&) { return 0; }  // no face is cut
+  void SetCheckForReplay(unsigned char) {}
+  void SetOperatorStepNumber(int, int) {}
+
+ private:
+  QORTopPolyMorphingImpl* _implementation;
+};
+
+QORExport QORTopPolyMorphingOpe* QORCreateTopPolyMorphingOpe(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                             QORBody* iSkin);
+QORExport QORTopPolyMorphingOpe* QORCreateTopPolyMorphingOpe(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                             QORPersistentCellInfra& iInfra, QORPersistentBody* iSkin);
+
+/// What an earlier run has left.
+class QORExport QORTopPolyMorphingContextFastRun : public QORContextForFastRun {
+ public:
+  explicit QORTopPolyMorphingContextFastRun(QORPersistentOperator* iOperator) { SetOperator(iOperator); }
+};
+
+/// A vertex of a layer and where it goes, for callers that tell corners one by one.
+class QORExport QORMloCornerVertex : public QORBaseUnknown {
+ public:
+  QORMloCornerVertex(QORVertex* iVertex, const QORMathVector& iVector) : _vertex(iVertex), _vector(iVector) {}
+  QORVertex* GetVertex(QORListPtrQORFace* ioFaces = 0, QORListPtrQOREdge* ioEdges = 0) const;
+  void GetDeformVector(QORMathVector& oVector) const { oVector = _vector; }
+  void SetDeformVector(const QORMathVector& iVector) { _vector = iVector; }
+
+ private:
+  QORVertex* _vertex;
+  QORListPtrQORFace _faces;
+  QORListPtrQOREdge _edges;
+  QORMathVector _vector;
+};
+using QORIPGMMloCornerVertex = QORMloCornerVertex;
+QORExport QORMloCornerVertex* QORCreateMloCornerVertex(QORVertex* iVertex, const QORMathVector& iVector);

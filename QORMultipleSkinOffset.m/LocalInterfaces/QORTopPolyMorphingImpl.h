@@ -1,0 +1,35 @@
+#pragma once
+#include <vector>
+
+#include "QORMorphingArea.h"
+#include "QORTopPolyMorphingOpe.h"
+
+/// The run of a morphing: areas from what was told, each deformed by itself, then all joined.
+class QORTopPolyMorphingImpl : public QORPersistentExtTopOperator {
+  QORVUXDeclarePool(QORTopPolyMorphingImpl);
+
+ public:
+  using QORPersistentExtTopOperator::QORPersistentExtTopOperator;
+  int RunPersistentOperator() override;
+  QORContextForFastRun* GetOrCreateContextForFastRun() override;
+  void Describe(QORRecordFields& ioFields);
+  void Dump(QORVUXOutput& ioOut) override;
+
+  std::vector<QORPolyMorphingInputData> inputs;
+  std::vector<QORPMInputFace> inputFaces;  // when there are some, they and the edges count instead
+  std::vector<QORPMInputEdge> inputEdges;
+  bool allowsPartialResult = false;
+  QORUnicodeString layerName;
+  double layerThickness = -1;
+
+ private:
+  std::vector<QORMorphingArea> CreateAreas() const;
+  bool Morph(QORMorphingArea& ioArea);
+  QORPersistentBody* Deform(const QORMorphingArea& iArea, QORPersistentBody* iPart);
+  QORPersistentBody* Offset(const QORMorphingArea& iArea, QORPersistentBody* iPart);
+  bool Folds(const QORMorphingArea& iArea, QORBody* iResult) const;
+  int Assemble(const std::vector<QORMorphingArea>& iAreas);
+  void FindCracks();
+  int TakeOldResult(const QORContextForFastRun& iOld);
+  QORTopData Data() const { return QORTopData(GetTopData().GetSoftwareConfiguration()); }
+};

@@ -1,0 +1,114 @@
+#include "QORMorphingArea.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "DescribePoint.h"
+#include "Geometry/Factory.h"
+#include "Geometry/Surfaces.h"
+#include "Operators/Intersect.h"
+#include "Topology/Queries.h"
+#include "Topology/RecordFields.h"
+
+namespace {
+
+constexpr double kStill = 0.005;  // what goes no farther stays: a mesh would not notice
+
+/// The normal of the nearest of some faces at a place near them.
+QORMathVector NormalAt(const QORListPtrQORCell& iFaces, const QORMathPoint& iPlace) {
+  QORMathVector normal;
+  double least = HUGE_VAL;
+  for (QORCell* cell : iFaces) {
+    QORFace* const face = cell->CastToFace();
+    QORSurParam uv;
+    QORMathPoint foot;
+    if (!face->GetSurface() || !face->GetSurface()->GetParamOf(iPlace, uv)) continue;
+    face->GetSurface()->EvalPoint(uv, foot);
+    if (const double distance = foot.DistanceTo(iPlace); distance < least) {
+      QORMathVector own;
+      if (QORTopTools::EvalNormalOnShell(face, own, &uv) < 0) continue;
+      least = distance, normal = own;
+    }
+  }
+  if (least == HUGE_VAL && iFaces.Size()) QORTopTools::EvalNormalOnShell(iFaces[1]->CastToFace(), normal);
+  return normal;
+}
+
+void DescribePoints(QORRecordFields& ioFields, const char* iLabel, QORListValQORMathPoint& ioPoints) {
+  std::vector<QORMathPoint> points;
+  for (int i = 1; i <= ioPoints.Size(); i++) points.push_back(ioPoints[i]);
+  ioFields.Each(iLabel, points, DescribePoint);
+  if (!ioFields.IsReading()) return;
+  ioPoints.RemoveAll();
+  for (const QORMathPoint& point : points) ioPoints.Append(point);
+}
+
+}  // namespace
+
+bool QORPolyMorphingInputData::HasFaces(const QORListPtrQORFace& iFaces) const {
+  return faces.Size() == iFaces.Size() &&
+         std::all_of(iFaces.begin(), iFaces.end(), [&](QORFace* face) { return faces.Locate(face); });
+}
+
+void QORPolyMorphingInputData::Describe(QORRecordFields& ioFields) {
+  ioFields("Faces", faces);
+  DescribePoints(ioFields, "Sources", sources), DescribePoints(ioFields, "Targets", targets);
+  if (sources.Size() != targets.Size()) ioFields.Refuse("a face has more points than places for them");
+}
+
+void QORMorphingArea::Analyse(bool iFindsOffsets) {
+  type = QORPolyMorphingInputData::NoChange;
+  for (int i = 1; i <= sources.Size(); i++)
+    if (sources[i].DistanceTo(targets[i]) > kStill) type = QORPolyMorphingInputData::Deform;
+  if (!iFindsOffsets || type == QORPolyMorphingInputData::NoChange) return;
+  // Turned by less than a right angle from the normal, a vector of the right length may still miss by its end.
+  const double resolution = faces[1]->GetFactory()->GetResolution();
+  for (int i = 1; i <= sources.Size(); i++) {
+    const QORMathVector vector = targets[i] - sources[i], normal = NormalAt(faces, sources[i]);
+    const double height = vector * normal;
+    if (i == 1) offset = height;
+    if ((vector - height * normal).Norm() > resolution || std::abs(height - offset) > resolution) return;
+  }
+  type = QORPolyMorphingInputData::Offset;
+}
+
+void QORMorphingArea::AddInnerPoints() {
+  constexpr int kSteps = 8;  // of the grid over a face
+  struct Known {
+    QORMathPoint place;
+    QORMathVector along;  // what is left when its part along the normal is taken away
+    double height;
+  };
+  std::vector<Known> known;
+  for (int i = 1; i <= sources.Size(); i++) {
+    const QORMathVector vector = targets[i] - sources[i], normal = NormalAt(faces, sources[i]);
+    known.push_back({sources[i], vector - (vector * normal) * normal, vector * normal});
+  }
+  for (QORCell* cell : faces) {
+    QORFace* const face = cell->CastToFace();
+    QORSurface* const surface = face->GetSurface();
+    QORSurLimits limits;
+    if (!surface || dynamic_cast<QORPlane*>(surface) || QORTopTools::Get2DExactBoundingBox(face, limits) < 0) continue;
+    const QORTopologicalOperator position(face->GetFactory(), QORTopData());
+    for (int i = 1; i < kSteps; i++)
+      for (int k = 1; k < kSteps; k++) {
+        QORSurParam uv;
+        uv.SetParam(double(i) / kSteps, double(k) / kSteps, limits);
+        if (position.CalculatePosition(face, uv) != QORLocationInner) continue;
+        QORMathPoint place;
+        QORMathVector normal;
+        surface->EvalPoint(uv, place);
+        if (QORTopTools::EvalNormalOnShell(face, normal, &uv) < 0) continue;
+        double sum = 0, height = 0;
+        QORMathVector along;
+        for (const Known& one : known) {
+          const double distance = one.place.DistanceTo(place);
+          const double weight = 1 / std::max(distance * distance * distance, 1e-9);
+          sum += weight, height += weight * one.height, along = along + weight * one.along;
+        }
+        if (!(sum > 0)) continue;
+        sources.Append(place);
+        targets.Append(place + (height / sum) * normal + (1 / sum) * along);
+      }
+  }
+}

@@ -1,0 +1,82 @@
+#include "QORPolyMorphingRecords.h"
+
+#include <algorithm>
+
+#include "DescribePoint.h"
+#include "Geometry/Curves.h"
+#include "Topology/Objects.h"
+#include "Topology/RecordFields.h"
+
+QORMathVector QORPMInputPoint::GetDeformationVector(QORCurve* iCurve) const {
+  QORMathPoint place;
+  if (!iCurve || !iCurve->EvalPoint(_param, place)) return {};
+  return _target - place;
+}
+
+int QORPMInputPoint::CompareParams(const QORPMInputPoint* iOne, const QORPMInputPoint* iOther) {
+  if (!iOne || !iOther || iOne->_param == iOther->_param) return 0;
+  return iOne->_param < iOther->_param ? -1 : 1;
+}
+
+void QORPMInputPoint::Describe(QORRecordFields& ioFields, QORCurve* iCurve) {
+  double param = _param.GetParam();
+  int arc = _param.GetArc();
+  ioFields.Length("CrvParam", param);
+  ioFields("Arc", arc);
+  DescribePoint(ioFields, _target);
+  ioFields("IsInterpolated", _isInterpolated);
+  _param = QORCrvParam(param, iCurve, arc);
+}
+
+long QORPMInputEdge::Merge(const QORPMInputEdge& iOther) {
+  if (!_edge) return E_FAIL;
+  _points.insert(_points.end(), iOther._points.begin(), iOther._points.end());
+  if (!_start) _start = iOther._start;
+  if (!_end) _end = iOther._end;
+  return S_OK;
+}
+
+std::vector<const QORPMInputPoint*> QORPMInputEdge::GetSortedPoints() const {
+  std::vector<const QORPMInputPoint*> points;
+  if (_start) points.push_back(&*_start);
+  for (const QORPMInputPoint& point : _points) points.push_back(&point);
+  if (_end) points.push_back(&*_end);
+  std::stable_sort(points.begin(), points.end(), [](const QORPMInputPoint* one, const QORPMInputPoint* other) {
+    return QORPMInputPoint::CompareParams(one, other) < 0;
+  });
+  return points;
+}
+
+void QORPMInputEdge::GetPointCouples(QORListValQORMathPoint& ioSources, QORListValQORMathPoint& ioTargets) const {
+  QORCurve* const curve = _edge ? _edge->GetCurve() : nullptr;
+  for (const QORPMInputPoint* point : GetSortedPoints()) {
+    QORCrvParam param;
+    QORMathPoint source, target;
+    point->GetParam(param), point->GetPoint(target);
+    if (curve && curve->EvalPoint(param, source)) ioSources.Append(source), ioTargets.Append(target);
+  }
+}
+
+bool QORPMInputEdge::IsDeformed(double iTolerance) const {
+  QORListValQORMathPoint sources, targets;
+  GetPointCouples(sources, targets);
+  for (int i = 1; i <= sources.Size(); i++)
+    if (sources[i].DistanceTo(targets[i]) > iTolerance) return true;
+  return false;
+}
+
+void QORPMInputEdge::Describe(QORRecordFields& ioFields) {
+  ioFields("Edge", _edge);
+  QORCurve* const curve = _edge ? _edge->GetCurve() : nullptr;
+  auto describe = [curve](QORRecordFields& ioPoint, QORPMInputPoint& ioOne) { ioOne.Describe(ioPoint, curve); };
+  ioFields.Each("nbPoints", _points, describe);
+  for (std::optional<QORPMInputPoint>* end : {&_start, &_end}) {
+    bool isThere = end->has_value();
+    ioFields("HasEnd", isThere);
+    if (!isThere) continue;
+    if (!*end) end->emplace();
+    describe(ioFields, **end);
+  }
+}
+
+void QORPMInputFace::Describe(QORRecordFields& ioFields) { ioFields("Face", _face); }

@@ -1,0 +1,83 @@
+#include "QORTopPolyMorphingOpe.h"
+
+#include <algorithm>
+
+#include "MultiLayer/ProjectPilot.h"
+#include "QORMSOUtilities.h"
+#include "QORTopPolyMorphingImpl.h"
+
+QORVUXImplementMetaClass(QORTopPolyMorphingOpe, QORPersistentOperator);
+
+QORTopPolyMorphingOpe::QORTopPolyMorphingOpe(QORGeoFactory* iFactory, const QORTopData& iData,
+                                             QORTopPolyMorphingImpl* iImplementation)
+    : QORPersistentOperator(iFactory, iData, iImplementation), _implementation(iImplementation) {}
+
+long QORTopPolyMorphingOpe::AppendDeform(const QORListPtrQORFace& iFaces, const QORListValQORMathPoint& iSources,
+                                         const QORListValQORMathPoint& iTargets) {
+  if (iSources.Size() != iTargets.Size()) QORError::Throw(QORkyvCreateInvalidInternalDataError(__FILE__, __LINE__));
+  auto& inputs = _implementation->inputs;
+  auto known = std::find_if(inputs.begin(), inputs.end(), [&](const auto& input) { return input.HasFaces(iFaces); });
+  if (known == inputs.end()) known = inputs.insert(inputs.end(), QORPolyMorphingInputData{iFaces, {}, {}});
+  known->sources = iSources, known->targets = iTargets;
+  return S_OK;
+}
+
+long QORTopPolyMorphingOpe::AppendFreeDeform(const QORListPtrQORFace& iFaces) {
+  for (const QORPolyMorphingInputData& input : _implementation->inputs)
+    if (input.HasFaces(iFaces) && input.GetType() != QORPolyMorphingInputData::NoChange)
+      QORError::Throw(QORkyvCreateInvalidInternalDataError(__FILE__, __LINE__));
+  return AppendDeform(iFaces, {}, {});
+}
+
+long QORTopPolyMorphingOpe::AppendInputFaces(const std::vector<const QORPMInputFace*>& iFaces) {
+  for (const QORPMInputFace* face : iFaces)
+    if (face) _implementation->inputFaces.push_back(*face);
+  return S_OK;
+}
+long QORTopPolyMorphingOpe::AppendInputEdges(const std::vector<const QORPMInputEdge*>& iEdges) {
+  for (const QORPMInputEdge* edge : iEdges)
+    if (edge) _implementation->inputEdges.push_back(*edge);
+  return S_OK;
+}
+
+void QORTopPolyMorphingOpe::SetAllowPartialResult(unsigned char iOn) { _implementation->allowsPartialResult = iOn; }
+void QORTopPolyMorphingOpe::SetLayerThickness(const double& iThickness) {
+  _implementation->layerThickness = iThickness;
+}
+void QORTopPolyMorphingOpe::SetLayerName(const QORUnicodeString& iName) {
+  _implementation->layerName = iName;
+  const int largest = GetMLOProjectLevel(QORMLOProjectPilot::POLYMORPH_VUXREPLAYMAXNUMBERNAME);
+  QORMSOUtilities::SetVUXReplayPrefixForQWTCreation(iName, nullptr, largest >= 1 ? &largest : nullptr);
+}
+
+QORTopPolyMorphingContextFastRun* QORTopPolyMorphingOpe::GetPolyMorphingContextForFastRun(unsigned char iCreate) {
+  return static_cast<QORTopPolyMorphingContextFastRun*>(GetContextForFastRun(iCreate));
+}
+
+void QORTopPolyMorphingOpe::Dump(QORVUXOutput& ioOut) { _implementation->Dump(ioOut); }
+void QORTopPolyMorphingOpe::Describe(QORRecordFields& ioFields) { _implementation->Describe(ioFields); }
+
+QORImplementRecord(QORTopPolyMorphingOpe, QORTopPolyMorphing, .header = "", .version = 8, .oldest = 8) {
+  return QORCreateTopPolyMorphingOpe(iFactory, iData, iInputs.Body(1));
+}
+
+QORTopPolyMorphingOpe* QORCreateTopPolyMorphingOpe(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSkin) {
+  return new QORTopPolyMorphingOpe(
+      QORVUXCheck(iFactory), iData,
+      new QORTopPolyMorphingImpl(iFactory, QORVUXCheck(iSkin), iData.GetSoftwareConfiguration()));
+}
+QORTopPolyMorphingOpe* QORCreateTopPolyMorphingOpe(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                   QORPersistentCellInfra& iInfra, QORPersistentBody* iSkin) {
+  return new QORTopPolyMorphingOpe(
+      QORVUXCheck(iFactory), iData,
+      new QORTopPolyMorphingImpl(iFactory, QORVUXCheck(iSkin), iData.GetSoftwareConfiguration(), iInfra));
+}
+
+QORVertex* QORMloCornerVertex::GetVertex(QORListPtrQORFace* ioFaces, QORListPtrQOREdge* ioEdges) const {
+  if (ioEdges) ioEdges->Append(_edges);
+  if (ioFaces) ioFaces->Append(_faces);
+  return _vertex;
+}
+QORMloCornerVertex* QORCreateMloCornerVertex(QORVertex* iVertex, const QORMathVector& iVector) {
+  return iVertex ? new QORMloCornerVertex(iVertex, iVector) : nullptr;
+}

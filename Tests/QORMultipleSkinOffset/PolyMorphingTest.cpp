@@ -1,0 +1,138 @@
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "Geometry/Curves.h"
+#include "MultiLayer/ProjectPilot.h"
+#include "Operators/Assemble.h"
+#include "QORTopPolyMorphingOpe.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Replay.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+using Goal = std::function<QORMathPoint(const QORMathPoint&)>;
+
+/// Where 41 places of each edge go.
+std::vector<QORPMInputEdge> Samples(QORBody* iSkin, const Goal& iGoal) {
+  std::vector<QORPMInputEdge> samples;
+  for (QOREdge* edge : iSkin->GetEdges()) {
+    QORPMInputEdge& one = samples.emplace_back(edge);
+    QORCrvLimits limits;
+    edge->GetLimits(limits);
+    for (int i = 0; i <= 40; i++) {
+      QORCrvParam param;
+      QORMathPoint place;
+      param.SetParam(i / 40., limits);
+      edge->GetCurve()->EvalPoint(param, place);
+      i == 0    ? one.SetStart(param, iGoal(place))
+      : i == 40 ? one.SetEnd(param, iGoal(place))
+                : one.AddPoint(param, iGoal(place));
+    }
+  }
+  return samples;
+}
+
+struct PolyMorphing : testing::Test, OneRun {
+  QORBody* TwoSheets() {
+    QORListPtrQORBody sheets;
+    sheets.Append(Shapes::Sheet(&factory, {0, 0, 0}, {50, 0, 0}, {0, 100, 0}));
+    sheets.Append(Shapes::Sheet(&factory, {50, 0, 0}, {50, 0, 0}, {0, 100, 0}));
+    return OneRun::Result(QORCreateNewTopAssemble(&factory, QORTopData(), sheets));
+  }
+  /// Told face by face, or edge by edge.
+  std::unique_ptr<QORTopPolyMorphingOpe> Morph(QORBody* iSkin, const Goal& iGoal, bool iByEdges = false) {
+    std::unique_ptr<QORTopPolyMorphingOpe> morph(QORCreateTopPolyMorphingOpe(&factory, data, iSkin));
+    const std::vector<QORPMInputEdge> samples = Samples(iSkin, iGoal);
+    std::vector<const QORPMInputEdge*> edges;
+    for (const QORPMInputEdge& edge : samples) edges.push_back(&edge);
+    if (iByEdges) morph->AppendInputEdges(edges);
+    for (QORFace* face : iSkin->GetFaces()) {
+      const QORPMInputFace input(face);
+      QORListPtrQORFace faces;
+      faces.Append(face);
+      QORListValQORMathPoint sources, targets;
+      for (const QORPMInputEdge& edge : samples)
+        if (edge.GetEdge()->GetSide(face)) edge.GetPointCouples(sources, targets);
+      iByEdges ? morph->AppendInputFaces({&input}) : morph->AppendDeform(faces, sources, targets);
+    }
+    return morph;
+  }
+};
+
+// The first sheet rises to 5, the second one is lifted with it.
+TEST_F(PolyMorphing, NeighboursThatAreDeformedApartStillMeet) {
+  const Goal ramp = [](const QORMathPoint& p) { return QORMathPoint(p[0], p[1], std::min(5., p[0] / 10)); };
+  QORBody* const skin = TwoSheets();
+  for (const bool byEdges : {false, true}) {
+    SCOPED_TRACE(byEdges);
+    const auto morph = Morph(skin, ramp, byEdges);
+    EXPECT_TRUE(ReplaysAlike(*morph));
+    QORBody* const result = morph->GetResult();
+    ASSERT_NE(result, nullptr);
+    EXPECT_EQ(result->GetNbDomains(), 1);
+    EXPECT_NEAR(Measures::Area(result), 100 * (std::hypot(50, 5) + 50), 0.01);
+    int open = 0;
+    for (QOREdge* edge : result->GetEdges()) open += edge->GetNbUses(result) == 1;
+    EXPECT_EQ(open, 6);
+    EXPECT_EQ(morph->GetWarning(), nullptr);
+  }
+}
+
+TEST_F(PolyMorphing, CurvedFacesKeepTheirShapeBetweenTheirEdges) {
+  QORBody* const tube = Shapes::TurnedSheet(&factory, {{10, 0, 0}, {10, 0, 20}}, QORMathDirection(0, 0, 1), 2 * QORPI);
+  const Goal wider = [](const QORMathPoint& p) { return QORMathPoint(1.2 * p[0], 1.2 * p[1], p[2]); };
+  for (const int level : {0, 1}) {  // by a map, and told to be an offset
+    SetMLOProjectLevel(QORMLOProjectPilot::POLYMORPH_OFFSET, level);
+    OneRun run;
+    const auto morph = Morph(tube, wider);
+    morph->Run();
+    EXPECT_NEAR(Measures::Area(morph->GetResult()), 2 * QORPI * 12 * 20, 0.05) << level;
+    QORListPtrQORCell faces;
+    morph->GetResult()->GetCells(2, faces);
+    for (QORCell* face : faces) {
+      const QORMathPoint middle = Measures::Middle(face);
+      EXPECT_NEAR(Measures::Distance(face, {12 * middle[0] / std::hypot(middle[0], middle[1]),
+                                            12 * middle[1] / std::hypot(middle[0], middle[1]), 10}),
+                  0, 0.01);
+    }
+  }
+  SetMLOProjectToDefaultLevel(QORMLOProjectPilot::POLYMORPH_OFFSET);
+}
+
+TEST_F(PolyMorphing, FacesThatWouldFoldAreRefused) {
+  const Goal over = [](const QORMathPoint& p) { return p[1] > 1 && p[1] < 99 ? QORMathPoint(100 - p[0], p[1], 0) : p; };
+  QORBody* const skin = TwoSheets();
+  const auto morph = Morph(skin, over);
+  QORError* const error = VUXTkCompatCtx::Run([&] { morph->Run(); });
+  ASSERT_NE(error, nullptr);
+  EXPECT_STREQ(error->GetKey(), "TopOpInPolyMorphingDeformFailiure_ERR_8913");
+  error->Flush();
+  EXPECT_EQ(morph->GetResult(), nullptr);
+}
+
+TEST_F(PolyMorphing, AFaceThatFailsMayBeLeftOut) {
+  QORBody* const skin = TwoSheets();
+  const auto morph = Morph(skin, [](const QORMathPoint& p) {
+    return p[0] < 49 && p[1] > 1 && p[1] < 99 ? QORMathPoint(50 - p[0], p[1], 0) : p;
+  });
+  morph->SetAllowPartialResult(1);
+  morph->Run();
+  EXPECT_NEAR(Measures::Area(morph->GetResult()), 5000, 1e-3);
+  QORTopOpInError* const warnings = morph->GetWarning();
+  ASSERT_NE(warnings, nullptr);
+  warnings->Flush();
+}
+
+TEST_F(PolyMorphing, UnevenListsOfPointsAreRefused) {
+  const std::unique_ptr<QORTopPolyMorphingOpe> morph(
+      QORCreateTopPolyMorphingOpe(&factory, data, Shapes::Rectangle(&factory, 10, 10)));
+  QORListValQORMathPoint one;
+  one.Append({0, 0, 0});
+  EXPECT_NE(QORTry([&] { morph->AppendDeform({}, one, {}); }), nullptr);
+}
+
+}  // namespace
