@@ -66,7 +66,7 @@ int QORTopMiddle::RunOperator() {
   return QORRunAlgorithm(
       *this,
       [&](QORShapeRun& run) {
-        found = middles::FindMiddle(pairing, {sides, _apart, [&] { run.Poll(); }});
+        found = middles::FindMiddle(pairing, {sides, _apart, [&] { run.Poll(); }, [&] { return run.GetProgress(); }});
         return OutcomeOf(pairing, found);
       },
       QORShapeRun::Bare,

@@ -1,5 +1,6 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include <Message_ProgressRange.hxx>
 #include <functional>
 
 #include "Middle/Census.h"
@@ -8,9 +9,10 @@
 namespace middles {
 
 struct Wishes {
-  std::vector<walls::Side> sides;  // that are to carry the middles; none: the best ones
-  bool isApart = false;            // one shell for each side
-  std::function<void()> poll;      // raises when the caller interrupts
+  std::vector<walls::Side> sides;                   // that are to carry the middles; none: the best ones
+  bool isApart = false;                             // one shell for each side
+  std::function<void()> poll;                       // raises when the caller interrupts
+  std::function<Message_ProgressRange()> progress;  // for algorithms that end early then
 };
 
 struct Found {
