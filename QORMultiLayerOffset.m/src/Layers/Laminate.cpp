@@ -202,11 +202,12 @@ bool Laminate::HeightInTheWay(int iID, const QORCell* iAcross, double iTowards, 
 
 namespace {
 
-// A fiftieth of the finest detail, but no finer than a mesh of the whole skin can be.
+// A fifth of the finest detail keeps heights right to a thousandth of it, as they change slowly over a zone. Distances
+// over finer meshes take time and memory that grow much faster than the number of triangles.
 double SagFor(QORBody* iSkin, double iFinest) {
   QORMathBox box;
   iSkin->GetBox(box);
-  return std::clamp(0.02 * iFinest, 1e-5 * box.GetDiagonal(), 1e-3 * box.GetDiagonal());
+  return std::clamp(0.2 * iFinest, 1e-4 * box.GetDiagonal(), 1e-3 * box.GetDiagonal());
 }
 
 }  // namespace
