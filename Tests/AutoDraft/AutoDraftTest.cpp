@@ -360,16 +360,99 @@ TEST(AutoDraft, KeptWallsStayUpright) {
   EXPECT_NEAR(SlopeAt(drafted, {0, 10, 5}), 0, 1e-9);
 }
 
-// A ball of radius 8 with its centre 4 above a plate: matter cannot be taken away from it, and its foot overhangs.
-TEST(AutoDraft, TellsOfRoundBodiesWhenMatterIsRemoved) {
+// A bar of radius 5 lies across the pull, with its seam at several places, on partings below its middle. Its side gets
+// planes down to the parting from where it is inclined enough, its ends lean out.
+TEST(AutoDraft, BarsAcrossThePullGetBothSides) {
+  const double angle = 2 * M_PI / 180, slope = std::tan(angle);
+  for (const double seam : {45., 90.})
+    for (const double parting : {-1., -4.}) {
+      SCOPED_TRACE(testing::Message() << "seam at " << seam << ", parting at " << parting);
+      OneRun run;
+      QORBody* const standing =
+          Shapes::Moved(&run.factory, Shapes::Cylinder(&run.factory, 5, 20), {}, kUp, seam * M_PI / 180);
+      QORBody* const bar = Shapes::Moved(&run.factory, standing, {}, {0, 1, 0}, M_PI / 2);
+      QORBody* const drafted = run.Result(
+          Draft(run, bar, 2, kAdd, Shapes::Plate(&run.factory, {-50, -50, parting}, {100, 0, 0}, {0, 100, 0})));
+      double volume = 0;
+      constexpr int kSteps = 100000;
+      for (int i = 0; i < kSteps; i++) {
+        const double height = 10 * (i + .5) / kSteps - 5;
+        double half = std::sqrt(25 - height * height), length = 20;
+        if (height > parting) {
+          if (height < 5 * std::sin(angle)) half = 5 * std::cos(angle) + (5 * std::sin(angle) - height) * slope;
+          length += 2 * (5 - height) * slope;
+        }
+        volume += 2 * half * length * 10 / kSteps;
+      }
+      EXPECT_NEAR(Measures::Volume(drafted), volume, 1e-3 * volume);
+      EXPECT_TRUE(Measures::IsValid(drafted));
+    }
+}
+
+// Half a lying cylinder of radius 10: all its corners lie on the parting.
+TEST(AutoDraft, AHalfRoundBarOnItsParting) {
   OneRun run;
-  const std::unique_ptr<QORTopOperator> unite(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1,
-                                                                     Shapes::Box(&run.factory, 60, 60, 10),
-                                                                     Shapes::Sphere(&run.factory, 8, {30, 30, 14})));
-  unite->Run();
-  QORBody* const drafted = run.Result(Draft(run, unite->GetResult(), 3, kRemove));
-  EXPECT_NEAR(SlopeAt(drafted, {0.25, 30, 5}), 3, 1e-6);
-  EXPECT_NEAR(AreaOfWarning(*run.operation, QORDraftFacesLeft), 2 * M_PI * 8 * (8 + 4), 1e-3);
+  QORBody* const whole = Shapes::Moved(&run.factory, Shapes::Cylinder(&run.factory, 10, 40), {}, {0, 1, 0}, M_PI / 2);
+  QORBody* const parting = Shapes::Plate(&run.factory, {-50, -50, 0}, {100, 0, 0}, {0, 100, 0});
+  QORSplitBySkin split(&run.factory, QORTopData(), whole, parting);
+  split.SetKeepBehind(false);
+  split.Run();
+  QORBody* const drafted = run.Result(Draft(run, split.GetResult(), 3, kRemove, parting));
+  // Its ends lean in by tan 3° of the height, whose mean over the half disc is 4 · 10 / 3 π. The foot of the side is
+  // upright: a plane at 3° cuts off the segment over 6°.
+  const double disc = 50 * M_PI, turn = 6 * M_PI / 180, segment = 50 * (turn - std::sin(turn));
+  EXPECT_NEAR(Measures::Volume(drafted),
+              40 * (disc - 2 * segment) - 2 * disc * std::tan(3 * M_PI / 180) * 40 / (3 * M_PI), .1);
+  EXPECT_TRUE(Measures::IsValid(drafted));
+}
+
+// On a plate: a ball of radius 8 with its centre 4 above it, and a lying bar of radius 10 with its axis 3 above it.
+// From their feet upwards they are cut to a cone and to planes, which leave them where they are inclined as much.
+TEST(AutoDraft, CutsRoundBodiesFromTheirFeetOn) {
+  const double slope = std::tan(3 * M_PI / 180);
+  // Of a level section at a height over the plate.
+  const auto ball = [&](double height) {
+    const double sphere = 64 - (height - 4) * (height - 4), cone = std::sqrt(48) - height * slope;
+    return M_PI * std::min(sphere, cone * cone);
+  };
+  const auto bar = [&](double height) {
+    const double half = std::min(std::sqrt(100 - (height - 3) * (height - 3)), std::sqrt(91) - height * slope);
+    return 2 * half * (40 - 2 * height * slope);  // its ends are walls
+  };
+  const struct {
+    const char* name;
+    QORBody* (*body)(OneRun&);
+    std::function<double(double)> section;
+    double height, left;
+  } cases[] = {
+      {"ball",
+       [](OneRun& run) {
+         return Shapes::Sphere(&run.factory, 8, {50, 50, 14});
+       },
+       ball, 12, 0},
+      {"bar",
+       [](OneRun& run) {
+         return Shapes::Moved(&run.factory, Shapes::Cylinder(&run.factory, 10, 40, {30, 50, 13}), {30, 50, 13},
+                              {0, 1, 0}, M_PI / 2);
+       },
+       bar, 13, 14000},  // the plate hangs below it
+
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    const std::unique_ptr<QORTopOperator> unite(
+        QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Box(&run.factory, 100, 100, 10), one.body(run)));
+    unite->Run();
+    QORBody* const drafted = run.Result(Draft(run, unite->GetResult(), 3, kRemove));
+    const double middle = 100 - 10 * slope, top = 100 - 20 * slope;
+    double volume = one.left > 0 ? 100000 : 10. / 6 * (10000 + 4 * middle * middle + top * top);  // of the plate
+    constexpr int kSteps = 100000;
+    for (int i = 0; i < kSteps; i++) volume += one.section(one.height * (i + .5) / kSteps) * one.height / kSteps;
+    EXPECT_NEAR(Measures::Volume(drafted), volume, 1e-5 * volume);
+    EXPECT_TRUE(Measures::IsValid(drafted));
+    EXPECT_NEAR(AreaOfWarning(*run.operation, QORDraftFacesLeft), one.left, 1e-6);
+  }
 }
 
 // Walls that hang over turn about the same borders as upright ones, and the room below them is filled or taken away.

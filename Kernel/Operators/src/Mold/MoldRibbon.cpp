@@ -322,7 +322,7 @@ class Laying {
     return RuledFrom(top->edge, [&](double parameter, gp_Vec& oRuling) {
       if (!cutting::NormalAt(face, border->Value(parameter), oRuling)) return false;
       oRuling = _pull.Up() * (iExtent.bottom - chain.neutral) +
-                _pull.Level(oRuling).Normalized() * (_pull.Sense() * iExtent.reach);
+                _pull.Level(oRuling).Normalized() * (_pull.Sense() * _walls.ShiftAt(iWall, iExtent.bottom));
       return true;
     });
   }
