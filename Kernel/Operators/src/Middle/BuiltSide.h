@@ -6,6 +6,7 @@ namespace middles {
 
 /// A side in the middle of its walls, and the surfaces on which it was laid.
 struct BuiltSide {
+  walls::Side side;  // faces that carry it
   Layout layout;
   MovedSide moved;
 };

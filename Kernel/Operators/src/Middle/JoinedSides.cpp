@@ -16,9 +16,9 @@ constexpr double kFuzzy = 1e-4;  // of the thinnest wall
 std::vector<Foot> MiddlesOfAll(const walls::Sides& iSides, const std::vector<BuiltSide>& iBuilt) {
   std::vector<Foot> middles(iSides.GetPairing().skin.Count());
   for (const BuiltSide& side : iBuilt)
-    for (const auto& [face, image] : side.moved.faces) middles[face] = side.layout.MiddleOf(face);
+    for (const int face : side.side) middles[face] = side.layout.MiddleOf(face);
   for (const BuiltSide& side : iBuilt)
-    for (const auto& [face, image] : side.moved.faces)
+    for (const int face : side.side)
       for (const walls::Sides::Opposite& opposite : iSides.OppositesOf(face))
         if (!middles[opposite.face] &&
             std::abs(opposite.pair->thickness - 2 * side.layout.DepthOf(face)) < 0.04 * side.layout.DepthOf(face))
@@ -26,9 +26,12 @@ std::vector<Foot> MiddlesOfAll(const walls::Sides& iSides, const std::vector<Bui
   return middles;
 }
 
-TopoDS_Shape MoveOnToOthers(const walls::Sides& iSides, const BuiltSide& iBuilt, const std::vector<Foot>& iMiddles) {
+TopoDS_Shape MoveOnToOthers(const walls::Sides& iSides, const BuiltSide& iBuilt, const std::vector<Foot>& iMiddles,
+                            bool iIsFar) {
+  if (iBuilt.moved.faces.empty()) return iBuilt.moved.shell;  // it was cut out of both sides
   Layout layout = iBuilt.layout;
   layout.SetOthers(&iMiddles);
+  layout.SetFar(iIsFar);
   walls::Side side;
   for (int face = 0; face < iSides.GetPairing().skin.Count(); face++)
     if (iBuilt.moved.faces.count(face))
@@ -39,32 +42,33 @@ TopoDS_Shape MoveOnToOthers(const walls::Sides& iSides, const BuiltSide& iBuilt,
   return moved.lost.empty() ? moved.shell : iBuilt.moved.shell;
 }
 
-QORShapes CutByEachOther(const QORShapes& iCells, double iFuzzy) {
+QORShapes CutByEachOther(const QORShapes& iCells, double iFuzzy, const Message_ProgressRange& iProgress) {
   BOPAlgo_Builder builder;
   for (const TopoDS_Shape& cell : iCells) builder.AddArgument(cell);
   builder.SetNonDestructive(true);
   builder.SetFuzzyValue(iFuzzy);
-  builder.Perform();
+  builder.Perform(iProgress);
   return builder.HasErrors() ? QORShapes() : cutting::CellsOf(builder.Shape(), TopAbs_FACE);
 }
 
 }  // namespace
 
-TopoDS_Shape Join(const walls::Sides& iSides, const std::vector<BuiltSide>& iBuilt) {
+TopoDS_Shape Join(const walls::Sides& iSides, const std::vector<BuiltSide>& iBuilt, bool iIsFar,
+                  const std::function<Message_ProgressRange()>& iProgress) {
   const std::vector<Foot> middles = MiddlesOfAll(iSides, iBuilt);
   QORShapes faces;
   double thinnest = 1e300;
   for (const BuiltSide& side : iBuilt) {
-    for (const TopoDS_Shape& face : cutting::CellsOf(MoveOnToOthers(iSides, side, middles), TopAbs_FACE))
+    for (const TopoDS_Shape& face : cutting::CellsOf(MoveOnToOthers(iSides, side, middles, iIsFar), TopAbs_FACE))
       faces.push_back(face);
-    for (const auto& [face, image] : side.moved.faces)
+    for (const int face : side.side)
       if (side.layout.DepthOf(face) > 0) thinnest = std::min(thinnest, 2 * side.layout.DepthOf(face));
   }
   if (faces.size() < 2) return {};
-  QORShapes pieces = CutByEachOther(faces, kFuzzy * thinnest);
+  QORShapes pieces = CutByEachOther(faces, kFuzzy * thinnest, iProgress());
   if (QORShapes ways = LedOn(pieces); !ways.empty()) {
     ways.insert(ways.begin(), pieces.begin(), pieces.end());
-    if (const QORShapes more = CutByEachOther(ways, kFuzzy * thinnest); !more.empty()) pieces = more;
+    if (const QORShapes more = CutByEachOther(ways, kFuzzy * thinnest, iProgress()); !more.empty()) pieces = more;
   }
   return cutting::Together(pieces);
 }

@@ -21,6 +21,9 @@ class Layout {
 
   /// Middles of other sides, by face of either side of their wall: borders go on to them. Must outlive the layout.
   void SetOthers(const std::vector<Foot>* iOthers) { _others = iOthers; }
+  /// Borders go on through what they meet, up to its far side.
+  void SetFar(bool iOn) { _isFar = iOn; }
+  bool IsFar() const { return _isFar; }
   bool IsOther(int iFace) const { return _others && (*_others)[iFace]; }
 
   Foot OwnOf(int iFace) const {
@@ -40,6 +43,7 @@ class Layout {
   mutable std::vector<Foot> _own;
   std::vector<double> _depth;
   const std::vector<Foot>* _others = nullptr;
+  bool _isFar = false;
 };
 
 }  // namespace middles

@@ -7,6 +7,10 @@ namespace middles {
 /// The surface of a face, moved into the matter. Null where it cannot be.
 Handle(Geom_Surface) MovedInto(const TopoDS_Face& iFace, double iDepth);
 
+/// An offset of a free-form surface as a spline of its own, with the same parameters: cuts and meshes ask for tens of
+/// thousands of places on it, and each takes ten times as long on an offset. Others stay, and what a spline would miss.
+Handle(Geom_Surface) AsSpline(const Handle(Geom_Surface) & iSurface, double iPlay);
+
 struct MiddleSurface {
   Handle(Geom_Surface) surface;  // with the parameters of the face; null where there is none
   double depth = 0;              // about so far below the face

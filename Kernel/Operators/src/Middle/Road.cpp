@@ -8,12 +8,15 @@
 #include "Middle/Facing.h"
 #include "Middle/Flights.h"
 #include "Middle/JoinedSides.h"
+#include "Middle/Overshoot.h"
 
 // What is tried, in this order:
 //   1. a board, where flat walls across one direction explain the solid: pockets and steps on both sides
 //   2. sides that differ only in thickness are moved as one, with the steps between them
 //   3. every other side by itself; where that loses faces, on one level, then the other side of the same walls
-//   4. sides that are still apart are moved on to each other's middles and cut each other
+//   4. where these are apart or end in the matter, they are moved on to each other's middles and cut each other
+//   5. and where that leaves gaps, on to the far side of what they meet
+// Of the last three the best counts.
 namespace middles {
 
 namespace {
@@ -30,10 +33,10 @@ class Road {
   Road(const walls::Pairing& iPairing, const Wishes& iWishes)
       : _pairing(iPairing), _wishes(iWishes), _sides(iPairing) {}
 
-  TopoDS_Shape Walk() {
+  Found Walk() {
     std::vector<walls::Side> chosen = _wishes.sides.empty() ? _sides.Choose() : _wishes.sides;
     if (chosen.size() > 1 && !_wishes.isApart) {
-      if (const TopoDS_Shape board = FindBoard(); !board.IsNull()) return board;
+      if (const TopoDS_Shape board = FindBoard(); !board.IsNull()) return Counted(board);
       MoveFlights(chosen);
     }
     while (!chosen.empty()) {
@@ -41,18 +44,34 @@ class Road {
       chosen.erase(chosen.begin());
       for (const walls::Side& part : MoveSide(side)) chosen.push_back(part);
     }
-    QORShapes shells;
-    for (const BuiltSide& side : _built) shells.push_back(side.moved.shell);
-    const TopoDS_Shape loose = cutting::Together(shells);
-    if (_built.size() < 2 || _wishes.isApart) return loose;
-    const int pieces = CountPieces(loose);
-    if (pieces == 1) return loose;
-    _wishes.poll();
-    const TopoDS_Shape joined = Join(_sides, _built);
-    return !joined.IsNull() && CountPieces(joined) < pieces ? joined : loose;
+    QORShapes sheets;
+    for (const BuiltSide& side : _built) sheets.push_back(side.moved.shell);
+    Found best = Counted(cutting::Together(sheets));
+    if (_wishes.isApart || sheets.empty()) return best;
+    for (const bool isFar : {false, true}) {
+      if (best.census.IsWhole()) break;
+      _wishes.poll();
+      const TopoDS_Shape joined = Join(_sides, _built, isFar, _wishes.progress);
+      if (joined.IsNull()) continue;
+      Found next = Trimmed(Counted(joined));
+      if (next.census.GetWorth() > best.census.GetWorth()) best = std::move(next);
+    }
+    return best;
   }
 
  private:
+  Found Counted(const TopoDS_Shape& iShape) const {
+    QORShapes faces = cutting::CellsOf(iShape, TopAbs_FACE);
+    cutting::Orient(faces);
+    const TopoDS_Shape shells = cutting::Assembled(faces);
+    return {shells, Census(_pairing, shells)};
+  }
+  Found Trimmed(Found iFound) const {
+    const TopoDS_Shape trimmed = WithoutOvershoot(iFound.census);
+    const int count = int(cutting::CellsOf(trimmed, TopAbs_FACE).size());
+    return count == iFound.census.faces.Extent() ? iFound : Counted(trimmed);
+  }
+
   TopoDS_Shape FindBoard() const {
     const BoardPlan plan(_pairing);
     if (!plan.IsBoard()) return {};
@@ -160,9 +179,9 @@ class Road {
 }  // namespace
 
 Found FindMiddle(const walls::Pairing& iPairing, const Wishes& iWishes) {
-  const TopoDS_Shape shape = Road(iPairing, iWishes).Walk();
-  const Census census(iPairing, shape);
-  return {Facing(iPairing, census, shape), census};
+  Found found = Road(iPairing, iWishes).Walk();
+  found.shape = Facing(iPairing, found.census, found.shape);
+  return found;
 }
 
 }  // namespace middles
