@@ -42,18 +42,16 @@ file(WRITE ${skin}/part.cpp [[
 #include <BRep_Tool.hxx>
 #include <STEPControl_Writer.hxx>
 #include <TopExp.hxx>
-#include <TopTools_IndexedMapOfShape.hxx>
+#include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <cmath>
 int main() {
   const TopoDS_Shape box = BRepPrimAPI_MakeBox(100, 10, 80).Shape();
   BRepFilletAPI_MakeFillet round(box);
-  TopTools_IndexedMapOfShape edges;
-  TopExp::MapShapes(box, TopAbs_EDGE, edges);
-  for (const TopoDS_Shape& edge : edges) {
-    const gp_Pnt a = BRep_Tool::Pnt(TopExp::FirstVertex(TopoDS::Edge(edge))),
-                 b = BRep_Tool::Pnt(TopExp::LastVertex(TopoDS::Edge(edge)));
-    if (std::abs(a.Z() - b.Z()) > 1) round.Add(2, TopoDS::Edge(edge));
+  for (TopExp_Explorer each(box, TopAbs_EDGE); each.More(); each.Next()) {
+    const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
+    const double rise = BRep_Tool::Pnt(TopExp::LastVertex(edge)).Z() - BRep_Tool::Pnt(TopExp::FirstVertex(edge)).Z();
+    if (std::abs(rise) > 1) round.Add(2, edge);
   }
   STEPControl_Writer writer;
   writer.Transfer(round.Shape(), STEPControl_AsIs);
