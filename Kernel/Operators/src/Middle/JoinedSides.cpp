@@ -46,6 +46,7 @@ QORShapes CutByEachOther(const QORShapes& iCells, double iFuzzy, const Message_P
   BOPAlgo_Builder builder;
   for (const TopoDS_Shape& cell : iCells) builder.AddArgument(cell);
   builder.SetNonDestructive(true);
+  builder.SetRunParallel(true);
   builder.SetFuzzyValue(iFuzzy);
   builder.Perform(iProgress);
   return builder.HasErrors() ? QORShapes() : cutting::CellsOf(builder.Shape(), TopAbs_FACE);

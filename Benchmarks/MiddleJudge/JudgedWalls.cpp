@@ -1,0 +1,141 @@
+#include <BRepBndLib.hxx>
+#include <BRepGProp.hxx>
+#include <Bnd_Box.hxx>
+#include <GProp_GProps.hxx>
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <map>
+#include <numeric>
+
+#include "MiddleJudge.h"
+
+namespace judge {
+
+namespace {
+
+constexpr int kPlaces = 15000, kOnFace = 40;
+constexpr double kFacing = 0.8;  // cosine between the normals of two sides that face each other
+constexpr double kBall = 0.9;    // of the thickness
+
+}  // namespace
+
+/// What lies opposite to a place.
+struct Walls::Sight {
+  double thickness = 0, cosine = 0, share = 0, ball = 0;  // share: area of the middle beside that of the skin
+  bool IsFacing() const { return thickness > 0 && cosine >= kFacing && share >= 0.3; }
+  bool IsCore() const { return IsFacing() && ball >= kBall * thickness; }
+};
+
+Walls::Sight Walls::Look(const Place& iPlace) const {
+  Sight sight;
+  Mesh::Hit hit;
+  const double length = _mesh->Cast(iPlace.at, iPlace.inward, 4 * _sag, &hit);
+  if (length < 0) return sight;
+  sight.thickness = length, sight.cosine = hit.normal.Dot(iPlace.inward);
+  sight.share = (1 - iPlace.bends[0] * length / 2) * (1 - iPlace.bends[1] * length / 2);
+  if (!sight.IsFacing()) return sight;
+  double radius = length / 2;  // the ball shrinks until nothing reaches into it
+  for (int i = 0; i < 20; i++) {
+    gp_XYZ near;
+    if (_mesh->Nearest(iPlace.at + iPlace.inward * radius, &near, radius - 2 * _sag) < 0) break;
+    const gp_XYZ way = near - iPlace.at;
+    const double height = way.Dot(iPlace.inward);
+    if (height < 1e-9) break;
+    const double next = way.SquareModulus() / (2 * height);
+    if (next > radius * 0.999) break;
+    radius = next;
+    if (2 * radius < 0.85 * length) break;
+  }
+  sight.ball = 2 * radius;
+  return sight;
+}
+
+/// Places near to a place, by cells of a grid; for wider rounds there are coarser grids with fewer places.
+class Walls::Around {
+ public:
+  Around(const std::vector<Place>& iPlaces, double iSpacing) : _places(iPlaces) {
+    std::vector<int> mixed(iPlaces.size());
+    std::iota(mixed.begin(), mixed.end(), 0);
+    unsigned seed = 1;
+    for (size_t i = mixed.size(); i > 1; i--)
+      std::swap(mixed[i - 1], mixed[(seed = seed * 1664525u + 1013904223u) % i]);
+    double cell = 2.5 * iSpacing;
+    for (size_t count = mixed.size(); count > 50 || _grids.empty(); count /= 4, cell *= 2) {
+      Grid& grid = _grids.emplace_back(Grid{cell, {}});
+      for (size_t i = 0; i < count; i++) grid.cells[CellOf(iPlaces[mixed[i]].at, cell)].push_back(mixed[i]);
+    }
+  }
+
+  template <class Job>
+  void ForEach(const gp_XYZ& iAt, double iRadius, const Job& iJob) const {
+    size_t level = 0;
+    while (level + 1 < _grids.size() && iRadius > 2 * _grids[level].cell) level++;
+    const Grid& grid = _grids[level];
+    const gp_XYZ reach(iRadius, iRadius, iRadius);
+    const Cell low = CellOf(iAt - reach, grid.cell), high = CellOf(iAt + reach, grid.cell);
+    Cell cell;
+    for (cell[0] = low[0]; cell[0] <= high[0]; cell[0]++)
+      for (cell[1] = low[1]; cell[1] <= high[1]; cell[1]++)
+        for (cell[2] = low[2]; cell[2] <= high[2]; cell[2]++)
+          if (const auto found = grid.cells.find(cell); found != grid.cells.end())
+            for (const int i : found->second)
+              if ((_places[i].at - iAt).SquareModulus() <= iRadius * iRadius) iJob(i);
+  }
+
+ private:
+  using Cell = std::array<int, 3>;
+  struct Grid {
+    double cell;
+    std::map<Cell, std::vector<int>> cells;
+  };
+  static Cell CellOf(const gp_XYZ& iAt, double iSize) {
+    return {int(std::floor(iAt.X() / iSize)), int(std::floor(iAt.Y() / iSize)), int(std::floor(iAt.Z() / iSize))};
+  }
+  const std::vector<Place>& _places;
+  std::vector<Grid> _grids;
+};
+
+Walls::Walls(const TopoDS_Shape& iSolid) {
+  Bnd_Box box;
+  BRepBndLib::Add(iSolid, box);
+  GProp_GProps volume, area;
+  BRepGProp::VolumeProperties(iSolid, volume);
+  BRepGProp::SurfaceProperties(iSolid, area);
+  const TopoDS_Shape solid = volume.Mass() < 0 ? iSolid.Reversed() : iSolid;  // some are stored inside out
+  const double thickness = 2 * std::abs(volume.Mass()) / area.Mass();         // of sheets; of bars half of it
+  _sag = std::min(1e-4 * std::sqrt(box.SquareExtent()), 0.01 * thickness);
+  _mesh = std::make_unique<Mesh>(solid, _sag);
+  double spacing;
+  const std::vector<Place> places = Spread(*_mesh, kPlaces, kOnFace, &spacing);
+  std::vector<Sight> sights;
+  for (const Place& place : places) sights.push_back(Look(place));
+  const Around around(places, spacing);
+  for (size_t i = 0; i < places.size(); i++) {
+    const Sight& own = sights[i];
+    if (!own.IsFacing()) continue;
+    double core = 0, whole = 0;
+    around.ForEach(places[i].at, std::max(1.5 * own.thickness, 2 * spacing), [&](int k) {
+      if (places[k].inward.Dot(places[i].inward) < 0.7) return;
+      whole += places[k].area;
+      const double ratio = sights[k].thickness / own.thickness;
+      if (sights[k].IsCore() && ratio < 1.5 && ratio > 1 / 1.5) core += places[k].area;
+    });
+    if (whole > 0 ? core < 0.5 * whole : !own.IsCore()) continue;
+    _explained += places[i].area * own.thickness / 2 * own.share / std::abs(volume.Mass());
+    _walls.push_back(
+        {places[i], own.thickness, places[i].at + places[i].inward * (own.thickness * own.cosine / (1 + own.cosine))});
+  }
+}
+
+double Walls::GetThickness(double iShare) const {
+  std::vector<std::pair<double, double>> thicknesses;
+  double all = 0;
+  for (const Wall& wall : _walls) thicknesses.push_back({wall.thickness, wall.place.area}), all += wall.place.area;
+  std::sort(thicknesses.begin(), thicknesses.end());
+  for (const auto& [thickness, area] : thicknesses)
+    if ((iShare -= area / all) <= 0) return thickness;
+  return 0;
+}
+
+}  // namespace judge

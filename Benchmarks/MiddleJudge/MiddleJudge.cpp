@@ -1,0 +1,220 @@
+#include "MiddleJudge.h"
+
+#include <BRepAdaptor_Curve.hxx>
+#include <BRepCheck_Analyzer.hxx>
+#include <BRepGProp.hxx>
+#include <BRepLProp_SLProps.hxx>
+#include <BRep_Tool.hxx>
+#include <GProp_GProps.hxx>
+#include <TopExp.hxx>
+#include <TopTools_IndexedDataMapOfShapeListOfShape.hxx>
+#include <TopoDS.hxx>
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+namespace judge {
+
+namespace {
+
+/// A place on a border of the result.
+struct AtBorder {
+  gp_XYZ place, up, out;  // up: normal of the face; out: away from it, along it
+};
+
+class Judgement {
+ public:
+  Judgement(const Walls& iWalls, const TopoDS_Shape& iResult)
+      : _walls(iWalls),
+        _solid(iWalls.GetMesh()),
+        _thickness(iWalls.GetThickness()),
+        _sag(std::max(1e-4, 0.004 * _thickness)),
+        _result(iResult, _sag),
+        _root(_result.faces.Extent()) {
+    std::iota(_root.begin(), _root.end(), 0);
+  }
+
+  Verdict Run(const TopoDS_Shape& iShape) {
+    _verdict.faces = _result.faces.Extent();
+    if (_result.triangles.empty()) return _verdict;
+    _verdict.isValid = BRepCheck_Analyzer(iShape).IsValid();
+    FindMiddles();
+    LookAtFaces();
+    LookAtBorders(iShape);
+    JoinThroughLumps();
+    for (int i = 0; i < _verdict.faces; i++) _verdict.groups += Root(i) == i;
+    return _verdict;
+  }
+
+ private:
+  int Root(int i) const { return _root[i] == i ? i : Root(_root[i]); }
+  void Unite(int i, int k) { _root[Root(i)] = Root(k); }
+
+  /// Does the result reach the middles of the walls?
+  void FindMiddles() {
+    std::vector<std::pair<double, double>> offs;
+    double all = 0;
+    for (const Walls::Wall& wall : _walls.GetWalls()) {
+      const double off = std::max(0., _result.Nearest(wall.middle) - _sag) / wall.thickness;
+      offs.push_back({off, wall.place.area}), all += wall.place.area;
+      if (off <= 0.05) _verdict.covered += wall.place.area;
+    }
+    if (all > 0) _verdict.covered /= all;
+    std::sort(offs.begin(), offs.end());
+    double sum = 0;
+    for (const auto& [off, area] : offs)
+      if ((sum += area) >= 0.99 * all) {
+        _verdict.farthest = off;
+        return;
+      }
+  }
+
+  /// Does it lie in the matter, and once?
+  void LookAtFaces() {
+    double all = 0;
+    for (const Place& place : Spread(_result, 6000, 10)) {
+      all += place.area;
+      Mesh::Hit up, down;
+      const double above = _solid.Cast(place.at, place.inward, 0, &up);
+      const double below = _solid.Cast(place.at, place.inward.Reversed(), 0, &down);
+      if (above < 0 || below < 0 || up.normal.Dot(place.inward) <= 0 || down.normal.Dot(place.inward) >= 0) {
+        if (_solid.Nearest(place.at) > 0.01 * _thickness) _verdict.outside += place.area;
+        continue;
+      }
+      if (IsFolded(place, above, below)) _verdict.folded += place.area;
+    }
+    _verdict.outside /= all, _verdict.folded /= all;
+  }
+  bool IsFolded(const Place& iPlace, double iAbove, double iBelow) {
+    const double within = 0.3 * (iAbove + iBelow);
+    for (const auto& [way, most] : {std::pair{iPlace.inward, iAbove}, {iPlace.inward.Reversed(), iBelow}}) {
+      Mesh::Hit hit;
+      const double length = _result.Cast(iPlace.at, way, 5 * _sag, &hit);
+      if (length <= 0 || length >= most) continue;
+      if (length > 1.5 * _thickness) _throughLumps.push_back({iPlace.face, hit.face});
+      if (length < within && std::abs(hit.normal.Dot(way)) > 0.8) return true;  // else a wall that branches off
+    }
+    // Nearer than the rays see.
+    const double height = std::min(6 * _sag, 0.4 * std::min(iAbove, iBelow));
+    Mesh::Hit hit;
+    const double length = _result.Cast(iPlace.at - iPlace.inward * height, iPlace.inward, 0, &hit);
+    return length > 0 && length < 2 * height && hit.face != iPlace.face &&
+           std::abs(hit.normal.Dot(iPlace.inward)) > 0.8;
+  }
+
+  void LookAtBorders(const TopoDS_Shape& iShape) {
+    TopTools_IndexedDataMapOfShapeListOfShape atEdge;
+    TopExp::MapShapesAndAncestors(iShape, TopAbs_EDGE, TopAbs_FACE, atEdge);
+    double all = 0;
+    for (int i = 1; i <= atEdge.Extent(); i++) {
+      const TopoDS_Edge& edge = TopoDS::Edge(atEdge.FindKey(i));
+      if (BRep_Tool::Degenerated(edge)) continue;
+      TopTools_IndexedMapOfShape faces;
+      for (const TopoDS_Shape& face : atEdge(i)) faces.Add(face);
+      const int first = _result.faces.FindIndex(faces(1)) - 1;
+      for (int k = 2; k <= faces.Extent(); k++) Unite(_result.faces.FindIndex(faces(k)) - 1, first);
+      if (faces.Extent() > 1 || BRep_Tool::IsClosed(edge, TopoDS::Face(faces(1)))) continue;
+      GProp_GProps length;
+      BRepGProp::LinearProperties(edge, length);
+      all += length.Mass();
+      const int many = std::clamp(int(length.Mass() / std::max(_thickness, 1e-3)), 4, 40);
+      for (int k = 0; k < many; k++) LookAtBorder(edge, first, (k + 0.5) / many, length.Mass(), length.Mass() / many);
+    }
+    if (all > 0) _verdict.openInside /= all, _verdict.pierced /= all;
+  }
+
+  bool FindFrame(const TopoDS_Edge& iEdge, int iFace, double iShare, AtBorder& oAt) const {
+    const BRepAdaptor_Curve curve(iEdge);
+    gp_Pnt place;
+    gp_Vec along;
+    curve.D1(curve.FirstParameter() + iShare * (curve.LastParameter() - curve.FirstParameter()), place, along);
+    oAt.place = place.XYZ();
+    double first, last;
+    const Handle(Geom2d_Curve) way =
+        BRep_Tool::CurveOnSurface(iEdge, TopoDS::Face(_result.faces(iFace + 1)), first, last);
+    if (way.IsNull() || along.Magnitude() < 1e-12) return false;
+    const gp_Pnt2d uv = way->Value(first + iShare * (last - first));
+    BRepLProp_SLProps local(_result.surfaces[iFace], uv.X(), uv.Y(), 1, 1e-9);
+    if (!local.IsNormalDefined()) return false;
+    oAt.up = local.Normal().XYZ(), oAt.out = along.XYZ().Crossed(oAt.up).Normalized();
+    const gp_XYZ step = oAt.out * (0.1 * _thickness);
+    if (_result.Nearest(oAt.place + step) < _result.Nearest(oAt.place - step)) oAt.out.Reverse();
+    return true;
+  }
+
+  void LookAtBorder(const TopoDS_Edge& iEdge, int iFace, double iShare, double iWhole, double iLength) {
+    AtBorder at;
+    const bool hasFrame = FindFrame(iEdge, iFace, iShare, at);
+    if (_solid.Nearest(at.place) <= 0.1 * _thickness + _sag) {
+      if (hasFrame && ComesOutOfSide(at)) _verdict.pierced += iLength;
+      return;
+    }
+    Mesh::Hit hit;
+    const gp_XYZ any = gp_XYZ(0.1234, 0.7345, 0.6673).Normalized();
+    if (_solid.Cast(at.place, any, 0, &hit) < 0 || hit.normal.Dot(any) <= 0) return;  // outside
+    if (hasFrame && EndsInLump(at)) {
+      _inLumps.push_back({at.place + at.out * (0.25 * _thickness), iFace});
+      return;
+    }
+    // A rib higher than the middle of the wall it meets ends in its corner.
+    if (iWhole >= 0.75 * _thickness) _verdict.openInside += iLength;
+  }
+
+  /// At a rim the matter ends, too; at the side of a wall it goes on above and below.
+  bool ComesOutOfSide(const AtBorder& iAt) const {
+    int sides = 0;
+    for (const double height : {-0.8, 0.8}) {
+      const gp_XYZ from = iAt.place + iAt.up * (height * _thickness) + iAt.out * (0.3 * _thickness);
+      const double in = _solid.Cast(from, iAt.out.Reversed(), 0);
+      if (in < 0 || std::abs(in - 0.3 * _thickness) > 0.15 * _thickness) continue;
+      const double through = _solid.Cast(from, iAt.out.Reversed(), in + 0.05 * _thickness);
+      sides += through > 0 && through - in < 2 * _thickness;
+    }
+    return sides == 2;
+  }
+
+  /// Where no wall goes on behind, or the matter there is thicker than a wall, across and straight on.
+  bool EndsInLump(const AtBorder& iAt) const {
+    const bool goesOn = std::any_of(_walls.GetWalls().begin(), _walls.GetWalls().end(), [&](const Walls::Wall& wall) {
+      const gp_XYZ way = wall.middle - iAt.place;
+      const double reach = 0.75 * (wall.thickness + _thickness);
+      return way.SquareModulus() < reach * reach && way.Dot(iAt.out) > 0.1 * _thickness;
+    });
+    if (!goesOn) return true;
+    const gp_XYZ behind = iAt.place + iAt.out * (0.25 * _thickness);
+    const double across =
+        std::max(0., _solid.Cast(behind, iAt.up, 0)) + std::max(0., _solid.Cast(behind, iAt.up.Reversed(), 0));
+    return std::min(across, _solid.Cast(iAt.place, iAt.out, 0)) > 1.5 * _thickness;
+  }
+
+  /// Walls that end in the same lump need no other joint.
+  void JoinThroughLumps() {
+    for (const auto& [one, other] : _throughLumps) Unite(one, other);
+    for (size_t i = 0; i < _inLumps.size(); i++)
+      for (size_t k = 0; k < i; k++) {
+        if (Root(_inLumps[i].second) == Root(_inLumps[k].second)) continue;
+        const gp_XYZ way = _inLumps[k].first - _inLumps[i].first;
+        const double length = way.Modulus();
+        if (length < 1e-9) continue;
+        const double free = _solid.Cast(_inLumps[i].first, way / length, 0);
+        if (free < 0 || free > length) Unite(_inLumps[i].second, _inLumps[k].second);
+      }
+  }
+
+  const Walls& _walls;
+  const Mesh& _solid;
+  const double _thickness, _sag;
+  const Mesh _result;
+  std::vector<int> _root;                          // of the group of each face
+  std::vector<std::pair<int, int>> _throughLumps;  // faces that see each other through something thick
+  std::vector<std::pair<gp_XYZ, int>> _inLumps;    // where borders end in something thick
+  Verdict _verdict;
+};
+
+}  // namespace
+
+Verdict Judge(const Walls& iWalls, const TopoDS_Shape& iResult) {
+  return iResult.IsNull() ? Verdict() : Judgement(iWalls, iResult).Run(iResult);
+}
+
+}  // namespace judge

@@ -1,0 +1,53 @@
+#pragma once
+// Is this the mid-surface of that solid? Judged place by place, with OCCT only and without a word on how it was made.
+#include <memory>
+
+#include "JudgeMesh.h"
+
+namespace judge {
+
+/// The walls of a solid. A ray from each place of its skin goes into the matter; where both ends face each other and
+/// the largest ball has nearly the diameter of their distance, the place is core. It is wall when half of the skin
+/// around is core. So plates, bends, tubes and ribs are walls; rims, bars, blocks and places where walls meet are not.
+class Walls {
+ public:
+  explicit Walls(const TopoDS_Shape& iSolid);
+
+  struct Wall {
+    Place place;
+    double thickness;
+    gp_XYZ middle;
+  };
+  const std::vector<Wall>& GetWalls() const { return _walls; }
+  const Mesh& GetMesh() const { return *_mesh; }
+  double GetThickness(double iShare = 0.5) const;     // that so much of the walls does not exceed
+  double GetExplained() const { return _explained; }  // share of the volume that lies between walls
+
+ private:
+  struct Sight;
+  class Around;
+  Sight Look(const Place& iPlace) const;
+  std::unique_ptr<Mesh> _mesh;
+  std::vector<Wall> _walls;
+  double _sag, _explained = 0;
+};
+
+struct Verdict {
+  bool isValid = false;
+  int faces = 0;
+  int groups = 0;         // pieces; those that only a lump joins count as one
+  double covered = 0;     // share of the walls whose middle lies within 0.05 t of the result
+  double farthest = 9;    // 99 % of the middles lie nearer than this, in t
+  double outside = 0;     // share of the result's area outside the solid
+  double folded = 0;      // where another face of it lies beside it in the same wall
+  double openInside = 0;  // share of its borders that end in the matter, though a wall goes on there
+  double pierced = 0;     // that come out of the side of a wall
+
+  bool IsExact() const { return covered >= 0.98 && farthest <= 0.05; }
+  bool IsWhole() const { return groups == 1 && openInside <= 0.01; }
+  bool IsLean() const { return folded <= 0.05 && pierced <= 0.02 && outside <= 0.01; }
+  bool IsRight() const { return isValid && IsExact() && IsWhole() && IsLean(); }
+};
+Verdict Judge(const Walls& iWalls, const TopoDS_Shape& iResult);
+
+}  // namespace judge

@@ -1,0 +1,148 @@
+#include "Operators/Middle.h"
+
+#include <cmath>
+#include <set>
+
+#include "Operators/Assemble.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+const double pi = std::acos(-1.);
+
+QORBody* Combined(QORGeoFactory* factory, int type, QORBody* one, const std::vector<QORBody*>& others) {
+  for (QORBody* other : others) {
+    const std::unique_ptr<QORTopOperator> combine(QORPGMCreateDynBoolean(factory, QORTopData(), type, one, other));
+    combine->Run();
+    one = combine->GetResult();
+  }
+  return one;
+}
+QORBody* United(QORGeoFactory* factory, QORBody* one, const std::vector<QORBody*>& others) {
+  return Combined(factory, 1, one, others);
+}
+QORBody* Without(QORGeoFactory* factory, QORBody* one, const std::vector<QORBody*>& others) {
+  return Combined(factory, 3, one, others);
+}
+QORBody* Plate(QORGeoFactory* factory) { return Shapes::Box(factory, 100, 60, 2); }
+
+QORBody* RibInside(QORGeoFactory* factory) {
+  return United(factory, Plate(factory), {Shapes::Box(factory, 40, 2, 22, {30, 29, 0})});
+}
+QORBody* CrossingRibs(QORGeoFactory* factory) {
+  return United(factory, Plate(factory),
+                {Shapes::Box(factory, 60, 2, 22, {20, 29, 0}), Shapes::Box(factory, 2, 40, 22, {49, 10, 0})});
+}
+QORBody* Cross(QORGeoFactory* factory) {
+  return United(factory, Shapes::Box(factory, 42, 30, 2, {0, 0, 20}), {Shapes::Box(factory, 2, 30, 42, {20, 0, 0})});
+}
+/// Three walls at 120 degrees, 20 long on either side.
+QORBody* Star(QORGeoFactory* factory) {
+  std::vector<QORMathPoint> profile;
+  const double inner = 1 / std::sqrt(3.);
+  for (int i = 0; i < 3; i++) {
+    const double c = std::cos(i * 2 * pi / 3), s = std::sin(i * 2 * pi / 3);
+    for (const auto& [x, y] : {std::pair{20 + inner, -1.}, {20 + inner, 1.}, {inner, 1.}})
+      profile.push_back({x * c - y * s, x * s + y * c, 0});
+  }
+  return Shapes::Bar(factory, profile, {0, 0, 30});
+}
+/// Pockets from above and below that cross, each 4 deep in a plate of 6.
+QORBody* Pocketed(QORGeoFactory* factory) {
+  return Without(factory, Shapes::Box(factory, 100, 60, 6),
+                 {Shapes::Box(factory, 40, 40, 5, {20, 10, 4}), Shapes::Box(factory, 40, 20, 5, {40, 20, -3})});
+}
+QORBody* Stepped(QORGeoFactory* factory) {
+  return Shapes::Bar(factory, {{0, 0, 0}, {100, 0, 0}, {100, 0, 4}, {50, 0, 4}, {50, 0, 2}, {0, 0, 2}}, {0, 60, 0});
+}
+QORBody* Bossed(QORGeoFactory* factory) {
+  return Without(factory, United(factory, Plate(factory), {Shapes::Cylinder(factory, 8, 20, {50, 30, 0})}),
+                 {Shapes::Cylinder(factory, 6, 30, {50, 30, -1})});
+}
+QORBody* WallOnTube(QORGeoFactory* factory) {
+  return United(factory, Shapes::Tube(factory, 20, 18, 50), {Shapes::Box(factory, 30, 2, 50, {19.5, -1, 0})});
+}
+
+struct Case {
+  const char* name;
+  QORBody* (*make)(QORGeoFactory*);
+  int faces;
+  double area;
+};
+const Case cases[] = {
+    {"RibInside", RibInside, 3, 6000 + 21 * 40},
+    {"CrossingRibs", CrossingRibs, 0, 6000 + 21 * 60 + 21 * 40},
+    {"RibbedPlate", [](QORGeoFactory* factory) { return Shapes::RibbedPlate(factory); }, 7, 60 * 40 + 3 * 11.5 * 40},
+    {"Cross", Cross, 4, 2 * 42 * 30},
+    {"Star", Star, 3, 3 * (20 + 1 / std::sqrt(3.)) * 30},
+    {"Pocketed", Pocketed, 0, 6000 + 4 * 40 + 2 * (40 + 20)},
+    {"Stepped", Stepped, 3, 6000 + 60},
+    {"Bossed", Bossed, 3, 6000 - 49 * pi + 14 * pi * 19},
+    {"WallOnTube", WallOnTube, 0, 38 * pi * 50 + (49.5 - 19) * 50},
+};
+
+std::set<QORFace*> FacesOf(const QORTopMiddle& iMiddle) {
+  std::set<QORFace*> faces;
+  for (const QORTopMiddle::Wall& wall : iMiddle.GetWalls()) faces.insert(wall.faces.begin(), wall.faces.end());
+  return faces;
+}
+
+}  // namespace
+
+class MiddleOf : public testing::TestWithParam<Case> {};
+
+TEST_P(MiddleOf, IsOnePieceAndLeadsBackToTheWalls) {
+  const Case& expected = GetParam();
+  OneRun run;
+  QORBody* const solid = expected.make(&run.factory);
+  QORTopMiddle middle(&run.factory, run.data, solid);
+  middle.Run();
+  QORBody* const result = middle.GetResult();
+  EXPECT_NEAR(Measures::Area(result), expected.area, 0.01);
+  EXPECT_EQ(result->GetNbDomains(), 1);
+  if (expected.faces) {
+    EXPECT_EQ(result->GetFaces().Size(), expected.faces);
+  }
+  EXPECT_TRUE(Measures::IsValid(result));
+  EXPECT_TRUE(JournalIsComplete({solid}, result, &run.journal));
+  for (const QORTopMiddle::Wall& wall : middle.GetWalls()) EXPECT_FALSE(wall.faces.empty());
+  EXPECT_EQ(middle.GetWarning(), nullptr);
+}
+
+INSTANTIATE_TEST_SUITE_P(Walls, MiddleOf, testing::ValuesIn(cases), [](const auto& info) { return info.param.name; });
+
+TEST(Middle, OfSidesApartIsNotJoined) {
+  OneRun run;
+  QORTopMiddle middle(&run.factory, run.data, RibInside(&run.factory));
+  middle.SetApart(true);
+  middle.Run();
+  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 2);
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), 6000 + 20 * 40, 0.01);  // the rib stops at the plate's side
+}
+
+TEST(Middle, LeavesOutWallsThickerThanAllowed) {
+  OneRun run;
+  QORTopMiddle middle(&run.factory, run.data, Shapes::RibbedPlate(&run.factory, 1));  // a plate of 3, a rib of 2
+  middle.SetMaxThickness(2.5);
+  middle.Run();
+  ASSERT_EQ(middle.GetWalls().size(), 1u);
+  EXPECT_NEAR(middle.GetWalls()[0].mean, 2, 1e-6);
+  EXPECT_EQ(FacesOf(middle).size(), 1u);
+}
+
+TEST(Middle, OfGivenSidesOnly) {
+  OneRun run;
+  QORBody* const solid = RibInside(&run.factory);
+  const auto walls = QORWalls::Of(solid);
+  for (const QORWallSide& side : walls->GetSides()) {
+    QORTopMiddle middle(&run.factory, run.data, solid);
+    middle.SetSides({side});
+    middle.Run();
+    double area = 0;
+    for (const int pair : side.pairs) area += walls->GetPairs()[pair].area;
+    EXPECT_NEAR(Measures::Area(middle.GetResult()), area, 0.02 * area);
+  }
+}

@@ -1,0 +1,77 @@
+#include "Operators/Walls.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+std::vector<QORWallPair> WallsOf(QORBody* solid) {
+  std::vector<QORWallPair> walls;
+  for (const QORWallPair& pair : QORWalls::Of(solid)->GetPairs())
+    if (pair.isWall) walls.push_back(pair);
+  return walls;
+}
+
+}  // namespace
+
+TEST(Walls, OfAPlateAreItsLargeFaces) {
+  QORGeoFactory factory;
+  QORBody* const plate = Shapes::Box(&factory, 100, 60, 2);
+  const std::vector<QORWallPair> walls = WallsOf(plate);
+  ASSERT_EQ(walls.size(), 1u);  // its rims face each other as well
+  for (QORFace* face : walls[0].faces) EXPECT_NEAR(Measures::Area(face), 6000, 1e-6);
+  for (const double thickness : {walls[0].least, walls[0].most, walls[0].mean}) EXPECT_NEAR(thickness, 2, 1e-9);
+  for (const double seen : walls[0].seen) EXPECT_NEAR(seen, 1, 1e-6);
+  EXPECT_NEAR(walls[0].area, 6000, 1e-3);
+  EXPECT_EQ(walls[0].kind, QORWallPair::Even);
+  EXPECT_NEAR(QORWalls::Of(plate)->GetExplained(), 1, 1e-6);
+}
+
+TEST(Walls, OfATubeAreMeasuredFromSurfaceToSurface) {
+  QORGeoFactory factory;
+  double area = 0;
+  for (const QORWallPair& wall : WallsOf(Shapes::Tube(&factory, 20, 16, 50))) {
+    EXPECT_NEAR(wall.mean, 4, 1e-9);  // not by triangles, which are off by their sag
+    area += wall.area;
+  }
+  EXPECT_NEAR(area, 2 * std::acos(-1.) * 18 * 50, 5);
+}
+
+TEST(Walls, ThatLeanHaveAPlaneBetween) {
+  QORGeoFactory factory;
+  const std::vector<QORWallPair> walls = WallsOf(
+      Shapes::Bar(&factory, {{0, 0, 0}, {100, 0, 0}, {100, 0, 4}, {0, 0, 2}}, {0, 60, 0}));  // from 2 to 4 thick
+  ASSERT_EQ(walls.size(), 1u);
+  EXPECT_EQ(walls[0].kind, QORWallPair::Tapered);
+  EXPECT_GT(walls[0].most, 1.5 * walls[0].least);
+  EXPECT_NEAR(walls[0].middle.SignedDistanceTo({0, 0, 1}), 0, 0.01);
+  EXPECT_NEAR(walls[0].middle.SignedDistanceTo({100, 0, 2}), 0, 0.01);
+}
+
+TEST(Walls, GoOnRoundABendAndNotOverARim) {
+  QORGeoFactory factory;
+  const auto walls = QORWalls::Of(Shapes::BentSheet(&factory));
+  ASSERT_EQ(walls->GetSides().size(), 1u);
+  EXPECT_EQ(walls->GetSides()[0].faces.size(), 3u);
+  EXPECT_EQ(walls->GetSides()[0].pairs.size(), 3u);
+}
+
+TEST(Walls, AreNoneInABlock) {
+  QORGeoFactory factory;
+  for (QORBody* const solid : {Shapes::Box(&factory, 20, 20, 20), Shapes::Sphere(&factory, 10)}) {
+    EXPECT_TRUE(WallsOf(solid).empty());
+    EXPECT_EQ(QORWalls::Of(solid)->GetExplained(), 0);
+  }
+}
+
+TEST(Walls, AreReadOnceAsLongAsSomebodyHoldsThem) {
+  QORGeoFactory factory;
+  QORBody* const plate = Shapes::Box(&factory, 100, 60, 2);
+  const auto walls = QORWalls::Of(plate);
+  EXPECT_EQ(QORWalls::Of(plate), walls);
+}
