@@ -9,6 +9,7 @@
 #include "Persistence/PersistentOperator.h"
 
 class QORRecordFields;
+class QORSkinMesh;
 
 /// The automatic mid-surface behind its operator: settings, the steps of a run, and what it found. See
 /// QORAutoMidSurfaceOpe.h for its use.
@@ -96,8 +97,9 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   long CheckProfile();
   void Build();
   int End();
-  void WarnOfMissingWalls();
-  void WarnOfLumps(QORBody* iResult);
+  void Review(QORBody* iResult);
+  void WarnOfMissingWalls(const QORSkinMesh& iMiddle);
+  void WarnOfLumps(const QORSkinMesh& iMiddle, double iReach);
   void WarnOfPieces(QORBody* iResult);
   void Tell(const char* iKey, const QORAnyCells& iCells);
   QORkyvAutoMidSurfaceStatistics& GetStatistics();

@@ -85,9 +85,7 @@ void Operation::Build() {
   AttachAutoMidSurfaceAttr(result);
   TreatMissingAttributes(result);
   RunTrickyEdgeDetection(result);
-  WarnOfMissingWalls();
-  WarnOfLumps(result->GetBody());
-  WarnOfPieces(result->GetBody());
+  Review(result->GetBody());
   if (GetStatus() == AutoMidSurface_UNDEFINED) _Context->SetStatus(AutoMidSurface_OK);
   _Context->_KeptBodies.AppendUnique(result);
 }
@@ -182,71 +180,7 @@ long Operation::TreatMissingAttributes(QORPersistentBody* iResult) {
   return S_OK;
 }
 
-// ------------------------------------------------------------------ what is missing
-
-// The middle of a wall ends on the skin of the part: on its rim, or where the matter goes on in a lump.
-long Operation::RunTrickyEdgeDetection(QORPersistentBody* iResult) {
-  _TrickyEdges.RemoveAll();
-  if (!iResult || !iResult->GetBody()) return S_OK;
-  QORListPtrQOREdge border;
-  QORGMLumoShapeUtilities::GetFreeBorderEdges(iResult->GetBody(), nullptr, border);
-  QORListPtrQORCell skin;
-  skin.Append(GetInputBody()->GetFaces());
-  const std::unique_ptr<QORDistancePointBody> distance(
-      QORCreateDistancePointBody(skin, QORTopData(GetTopData().GetSoftwareConfiguration())));
-  // Middles are exact to a twentieth of the thickness.
-  const double play = std::max(0.05 * _AverageThickness, GetFactory()->GetResolution());
-  for (QOREdge* edge : border) {
-    QORMathPoint middle;
-    if (FAILED(QORTopTools::EvalMiddle(edge, middle))) continue;
-    distance->SetPoint(middle);
-    distance->Run();
-    if (std::abs(distance->GetDistance()) > play) _TrickyEdges.Append(edge);
-  }
-  if (_TrickyEdges.Size()) Tell(QORMidSurfaceOpenEdges, _TrickyEdges);
-  return S_OK;
-}
-
-void Operation::WarnOfMissingWalls() {
-  for (const QORTopMiddle::Wall& wall : _Walls) {
-    QORAutoMidSurfacePairing* const pairing = GetPairingOfWall(wall.pair);
-    if (!wall.faces.empty() || !pairing) continue;
-    QORListPtrQORFace faces;
-    faces.Append(pairing->_Face1), faces.Append(pairing->_Face2);
-    Tell(QORMidSurfaceWallLeftOut, faces);
-  }
-}
-
-// Skin that lies farther from the middle than walls are thick belongs to matter that no wall stands for: a ridge, a
-// boss, a block. Roundings and the feet of ribs lie nearer.
-void Operation::WarnOfLumps(QORBody* iResult) {
-  QORListPtrQORFace candidates = GetInputBody()->GetFaces(), paired, lumps;
-  QORAutoMidSurfacePairing::GetFaces(_Pairings, paired, 3);
-  candidates.Remove(paired);
-  candidates.Remove(_LateralFaces);
-  const double reach = _MaxThickness > 0 ? std::min(_MaxThickness, _RealMaxThickness) : _RealMaxThickness;
-  const QORSkinMesh middle(iResult, reach / 10);
-  for (QORFace* face : candidates) {
-    QORMathPoint inside;
-    QORSkinMesh::Near near;
-    if (SUCCEEDED(face->GetReferencePoint(inside)) && !middle.GetNearest(inside, near, reach)) lumps.Append(face);
-  }
-  QORListPtrListPOfQORFace groups;
-  QORGMLumoShapeUtilities::GetGroupsOfConnexFaces(GetInputBody(), lumps, groups);
-  for (QORListPtrQORFace* group : groups) {
-    Tell(QORMidSurfaceWallLeftOut, *group);
-    delete group;
-  }
-}
-
-// Walls that hang together in the part should do so in its middle.
-void Operation::WarnOfPieces(QORBody* iResult) {
-  int lumps, shells, wires, points;
-  GetNbDomainsPerDimension(GetInputBody(), lumps, shells, wires, points);
-  const int solids = lumps;
-  GetNbDomainsPerDimension(iResult, lumps, shells, wires, points);
-  if (shells > std::max(solids, 1)) Tell(QORMidSurfaceSeveralPieces, iResult->GetFaces());
-}
+// ------------------------------------------------------------------ warnings
 
 /// The result is a partial one from now on.
 void Operation::Tell(const char* iKey, const QORAnyCells& iCells) {

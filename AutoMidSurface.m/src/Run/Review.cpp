@@ -1,0 +1,125 @@
+// What is missing in the middle of a part.
+#include <algorithm>
+#include <cmath>
+
+#include "AutoMidSurface/FacesGroup.h"
+#include "AutoMidSurface/GeoUtil.h"
+#include "AutoMidSurface/Operation.h"
+#include "Geometry/Factory.h"
+#include "Meshes/SkinMesh.h"
+#include "Operators/Measure.h"
+#include "QORAutoMidSurfaceMessages.h"
+#include "Topology/Attributes.h"
+#include "Topology/Queries.h"
+#include "Topology/ShapeUtilities.h"
+
+using Operation = QORAutoMidSurfaceOpeImpl;
+
+namespace {
+
+double ThicknessOn(QORFace* iFace) {
+  const auto* const attribute = static_cast<QORMidSurfaceAttr*>(iFace->GetAttribute(&QORMidSurfaceAttr::_UAID));
+  double least, most, mean = 0;
+  if (attribute) attribute->GetThicknesses(least, most, mean);
+  return mean;
+}
+
+/// A point inside the matter, half as deep below the smaller face as the wall is thick.
+QORMathPoint MiddleOf(QORBody* iPart, const QORAutoMidSurfacePairing& iPairing) {
+  QORFace* const face = iPairing._Side1FacingRatio > iPairing._Side2FacingRatio ? iPairing._Face1 : iPairing._Face2;
+  QORMathPoint point;
+  QORSurParam inside;
+  face->GetReferencePoint(point), face->GetInnerParam(inside);
+  return point + QORkyvOrientationUtil::ComputeNormalVsShell(face, iPart, inside) * (iPairing.GetAverageDistance() / 2);
+}
+
+}  // namespace
+
+// A border of the middle is open where the part goes on beyond it: farther than the rim of the wall, which may be
+// rounded off, or as if another wall came next.
+long Operation::RunTrickyEdgeDetection(QORPersistentBody* iResult) {
+  _TrickyEdges.RemoveAll();
+  if (!iResult || !iResult->GetBody()) return S_OK;
+  QORListPtrQOREdge border;
+  QORListPtrQORFace faces;
+  QORGMLumoShapeUtilities::GetFreeBorderEdges(iResult->GetBody(), nullptr, border, &faces);
+  const std::unique_ptr<QORDistancePointBody> distance(
+      QORCreateDistancePointBody(GetInputBody(), QORTopData(GetTopData().GetSoftwareConfiguration())));
+  const auto isInMatter = [&](const QORMathPoint& iPoint) {
+    distance->SetPoint(iPoint);
+    distance->Run();
+    return distance->GetDistance() < -GetFactory()->GetResolution();
+  };
+  for (int i = 1; i <= border.Size(); i++) {
+    QORCrvLimits limits;
+    QORCrvParam middle;
+    QORMathPoint point;
+    QORMathVector inwards;
+    border[i]->GetLimits(limits);
+    middle.SetParam(0.5, limits);
+    if (FAILED(QORAutoMidSurfaceGeoUtil::ComputeDirectionInFaceAtEdge(_Context.get(), middle, border[i], faces[i],
+                                                                      point, inwards)))
+      continue;
+    const QORMathVector beyond = inwards * -ThicknessOn(faces[i]);
+    // A full rounding takes half of the thickness; across a small hole the part goes on as well.
+    if (isInMatter(point + beyond * 0.2) && isInMatter(point + beyond * 0.4) && isInMatter(point + beyond * 0.6))
+      _TrickyEdges.Append(border[i]);
+  }
+  if (_TrickyEdges.Size()) Tell(QORMidSurfaceOpenEdges, _TrickyEdges);
+  return S_OK;
+}
+
+void Operation::Review(QORBody* iResult) {
+  const double reach = _MaxThickness > 0 ? std::min(_MaxThickness, _RealMaxThickness) : _RealMaxThickness;
+  const QORSkinMesh middle(iResult, reach / 10);
+  WarnOfMissingWalls(middle);
+  WarnOfLumps(middle, reach);
+  WarnOfPieces(iResult);
+}
+
+// What another middle already stands for is no wall of its own: a strip between a pocket and the rim of its plate.
+void Operation::WarnOfMissingWalls(const QORSkinMesh& iMiddle) {
+  for (const QORTopMiddle::Wall& wall : _Walls) {
+    QORAutoMidSurfacePairing* const pairing = GetPairingOfWall(wall.pair);
+    if (!wall.faces.empty() || !pairing) continue;
+    QORSkinMesh::Near near;
+    if (iMiddle.GetNearest(MiddleOf(GetInputBody(), *pairing), near, _RealMaxThickness) &&
+        near.distance < ThicknessOn(iMiddle.GetTriangles()[near.triangle].face) / 2) {
+      short changed = 0;
+      if (pairing->_FacesGroup) pairing->_FacesGroup->RemovePairing(pairing, changed);
+      continue;
+    }
+    QORListPtrQORFace faces;
+    faces.Append(pairing->_Face1), faces.Append(pairing->_Face2);
+    Tell(QORMidSurfaceWallLeftOut, faces);
+  }
+}
+
+// Skin that lies farther from the middle than walls are thick belongs to matter that no wall stands for: a ridge, a
+// boss, a block. Roundings and the feet of ribs lie nearer.
+void Operation::WarnOfLumps(const QORSkinMesh& iMiddle, double iReach) {
+  QORListPtrQORFace candidates = GetInputBody()->GetFaces(), paired, lumps;
+  QORAutoMidSurfacePairing::GetFaces(_Pairings, paired, 3);
+  candidates.Remove(paired);
+  candidates.Remove(_LateralFaces);
+  for (QORFace* face : candidates) {
+    QORMathPoint inside;
+    QORSkinMesh::Near near;
+    if (SUCCEEDED(face->GetReferencePoint(inside)) && !iMiddle.GetNearest(inside, near, iReach)) lumps.Append(face);
+  }
+  QORListPtrListPOfQORFace groups;
+  QORGMLumoShapeUtilities::GetGroupsOfConnexFaces(GetInputBody(), lumps, groups);
+  for (QORListPtrQORFace* group : groups) {
+    Tell(QORMidSurfaceWallLeftOut, *group);
+    delete group;
+  }
+}
+
+// Walls that hang together in the part should do so in its middle.
+void Operation::WarnOfPieces(QORBody* iResult) {
+  int lumps, shells, wires, points;
+  GetNbDomainsPerDimension(GetInputBody(), lumps, shells, wires, points);
+  const int solids = lumps;
+  GetNbDomainsPerDimension(iResult, lumps, shells, wires, points);
+  if (shells > std::max(solids, 1)) Tell(QORMidSurfaceSeveralPieces, iResult->GetFaces());
+}
