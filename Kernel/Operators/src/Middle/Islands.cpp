@@ -13,6 +13,7 @@ namespace middles {
 
 namespace {
 
+constexpr double kSmall = 8;    // area over thickness² of a floor that is a wall of its own: in letters there is none
 constexpr double kSame = 0.05;  // of half the thickness: so near two middles count as one
 
 class IslandFinder {
@@ -23,7 +24,8 @@ class IslandFinder {
       for (const walls::Sides::Opposite& opposite : iSides.OppositesOf(face)) _behind.insert(opposite.face);
     for (const int face : _behind)
       for (const walls::Sides::Opposite& floor : iSides.OppositesOf(face))
-        if (!_side.count(floor.face)) _floors.insert(floor.face);
+        if (!_side.count(floor.face) && floor.pair->Seen() / 2 > kSmall * floor.pair->thickness * floor.pair->thickness)
+          _floors.insert(floor.face);
   }
 
   /// The faces within an inner border; none where they lead to the other side of the wall, or to another wall.

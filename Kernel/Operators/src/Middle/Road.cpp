@@ -21,6 +21,8 @@ namespace middles {
 
 namespace {
 
+constexpr double kClean =
+    0.8;  // the same of the other side, which may take over: what stands on this one hides the rest
 constexpr double kFull = 0.93;  // share of a side that must be wall, or else both sides tell where the middle is
 
 int CountPieces(const TopoDS_Shape& iShape) {
@@ -35,7 +37,7 @@ class Road {
 
   Found Walk() {
     std::vector<walls::Side> chosen = _wishes.sides.empty() ? _sides.Choose() : _wishes.sides;
-    if (chosen.size() > 1 && !_wishes.isApart) {
+    if ((chosen.size() > 1 || HasMore(chosen)) && !_wishes.isApart) {
       if (const TopoDS_Shape board = FindBoard(); !board.IsNull()) return Counted(board);
       MoveFlights(chosen);
     }
@@ -70,6 +72,18 @@ class Road {
     const TopoDS_Shape trimmed = WithoutOvershoot(iFound.census);
     const int count = int(cutting::CellsOf(trimmed, TopAbs_FACE).size());
     return count == iFound.census.faces.Extent() ? iFound : Counted(trimmed);
+  }
+
+  /// Whether there are walls beside the only side: small floors of pockets.
+  bool HasMore(const std::vector<walls::Side>& iChosen) const {
+    std::set<int> seen;
+    for (const walls::Side& side : iChosen) {
+      const walls::Side other = _sides.OtherOf(side);
+      seen.insert(side.begin(), side.end()), seen.insert(other.begin(), other.end());
+    }
+    for (int face = 0; face < _pairing.skin.Count(); face++)
+      if (_sides.IsWall(face) && !seen.count(face)) return true;
+    return false;
   }
 
   TopoDS_Shape FindBoard() const {
@@ -120,7 +134,7 @@ class Road {
     BuiltSide built = BuildBest(iSide);
     const walls::Side other = _sides.OtherOf(iSide);
     const Sight there = SightOf(other, iSide), here = SightOf(iSide, other);
-    const bool isOtherClean = there.odd < 1e-3 && there.full > 0.95,
+    const bool isOtherClean = there.odd < 1e-3 && there.full > kClean,
                isPartial = here.full < kFull && there.full < kFull;
     if (!built.moved.lost.empty() || (built.moved.open && isOtherClean) || isPartial) {
       BuiltSide opposite = BuildBest(other);
