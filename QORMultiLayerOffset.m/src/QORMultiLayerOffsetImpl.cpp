@@ -1,9 +1,11 @@
 #include "QORMultiLayerOffsetImpl.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "Base/Progress.h"
 #include "Base/System.h"
+#include "Base/Thread.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Layers/LayerMaker.h"
@@ -17,6 +19,25 @@ namespace {
 
 // What callers know the steps of a run by.
 enum Checkpoint { Topology = 13121501, Morphing = 13121505, LayerDone = 13121506, End = 13121507 };
+
+/// A layer that is made beside others.
+struct LayerInThread : QORVUXThread {
+  explicit LayerInThread(std::function<layers::Layer()> iMake) : make(std::move(iMake)) {}
+  int Run() override {
+    made = make();
+    return 0;
+  }
+  const std::function<layers::Layer()> make;
+  layers::Layer made;
+};
+
+/// How many layers are made side by side, in processes of their own; 0: one after the other, in this one.
+int CountMadeAtOnce(int iLayers) {
+  const char* const level = QORGetEnv("TVD2_MLOUTPUT_MULTI_CORE");
+  if (!level || std::atoi(level) < 1) return 0;
+  const int wanted = iLayers < 8 ? 1 : iLayers / 3 + 1, cores = QORVUXParallelComputing::GetNbPhysicalCores();
+  return cores > wanted ? wanted : std::max(1, cores - 2);
+}
 
 }  // namespace
 
@@ -44,12 +65,25 @@ bool QORMultiLayerOffsetImpl::StepProgress(int iCheckpoint, const char* iMessage
 }
 
 void QORMultiLayerOffsetImpl::MorphLayers(const layers::Laminate& iLaminate) {
-  layers::LayerMaker maker(iLaminate);
-  for (const QORMLOLayerInfoForMLR& layer : layers) {
-    if (!layer.DoNotMesh())
-      AddLayerResult(layer, layer.IsIndependent() ? maker.Take(layer.GetLayerID()) : maker.Make(layer.GetLayerID()));
+  const int atOnce = CountMadeAtOnce(int(layers.size()));
+  layers::LayerMaker maker(iLaminate, atOnce > 0);
+  auto make = [&](const QORMLOLayerInfoForMLR& layer) {
+    return layer.IsIndependent() ? maker.Take(layer.GetLayerID()) : maker.Make(layer.GetLayerID());
+  };
+  std::vector<std::unique_ptr<LayerInThread>> threads;
+  if (atOnce) {
+    std::vector<QORVUXThread*> all;
+    for (const QORMLOLayerInfoForMLR& layer : layers) {
+      threads.push_back(std::make_unique<LayerInThread>(
+          [&] { return layer.DoNotMesh() || maker.MustStop() ? layers::Layer() : make(layer); }));
+      all.push_back(threads.back().get());
+    }
+    QORVUXThreadManager::MultiRun(all.data(), int(all.size()), atOnce);
+  }
+  for (size_t i = 0; i < layers.size(); i++) {
+    if (!layers[i].DoNotMesh()) AddLayerResult(layers[i], atOnce ? std::move(threads[i]->made) : make(layers[i]));
     QORUnicodeString name;
-    layer.GetLayerName(name);
+    layers[i].GetLayerName(name);
     if (!StepProgress(LayerDone, name.CastToCharPtr())) return;
   }
 }

@@ -111,6 +111,38 @@ TEST(MultiLayerOffset, EndsLayersWhereStacksMeetAtABend) {
     }
 }
 
+TEST(MultiLayerOffset, GivesTheSameOnThreadsAndInWorkers) {
+  OneRun run;
+  TestLaminate laminate(TwoSheets(&run.factory));
+  std::vector<int> all{1}, some{1};  // each second ply ends in the middle
+  for (int id = 2; id <= 9; id++) all.push_back(id), id % 2 ? some.push_back(id) : void();
+  std::vector<double> offsets(all.size(), 0.2);
+  offsets[0] = 0;
+  laminate.Lay(all, offsets, Shapes::FaceAt(laminate.skin, {25, 30, 0}));
+  laminate.Lay(some, {offsets.begin(), offsets.begin() + long(some.size())},
+               Shapes::FaceAt(laminate.skin, {75, 30, 0}));
+  const auto made = [&](const char* sideBySide) {
+    setenv("TVD2_MLOUTPUT_MULTI_CORE", sideBySide, 1);
+    const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+    offset->Run();
+    unsetenv("TVD2_MLOUTPUT_MULTI_CORE");
+    std::vector<QORMathPoint> places;
+    for (int id : all) {
+      const MadeLayer layer(*offset, id);
+      EXPECT_TRUE(layer.body) << id;
+      if (!layer.body) continue;
+      EXPECT_TRUE(JournalIsComplete({laminate.skin}, layer.body, layer.journal.get())) << id;
+      QORListPtrQORCell vertices;
+      layer.body->GetCells(0, vertices);
+      for (QORCell* vertex : vertices) vertex->CastToVertex()->GetMathPoint(places.emplace_back());
+    }
+    return places;
+  };
+  const std::vector<QORMathPoint> inTurn = made("0"), atOnce = made("1");
+  ASSERT_EQ(inTurn.size(), atOnce.size());
+  for (size_t i = 0; i < inTurn.size(); i++) EXPECT_LT(inTurn[i].DistanceTo(atOnce[i]), 1e-12) << i;
+}
+
 TEST(MultiLayerOffset, RefusesRecordsThatDoNotFitTogether) {
   OneRun run;
   QORBody* const plate = Shapes::Rectangle(&run.factory, 100, 60);

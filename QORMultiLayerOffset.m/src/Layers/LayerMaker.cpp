@@ -4,7 +4,6 @@
 #include <cmath>
 #include <ctime>
 
-#include "Base/Progress.h"
 #include "Geometry/Factory.h"
 #include "Operators/GeneralFuse.h"
 #include "Operators/Offset.h"
@@ -22,17 +21,17 @@ namespace {
 /// that a busy machine changes no result.
 class Patience {
  public:
-  Patience() : _end(Now() + kSeconds), _caller(QORVUXProgressBar::OfRun()), _former(_current) { _current = this; }
+  static constexpr double kSeconds = 8;
+  explicit Patience(const LayerMaker& iMaker) : _end(Now() + kSeconds), _maker(iMaker), _former(_current) {
+    _current = this;
+  }
   ~Patience() { _current = _former; }
   Patience(const Patience&) = delete;
   bool IsOver() const { return Now() > _end; }
   /// For the progress of a step.
-  static unsigned char MustStop(int, int) {
-    return _current && (_current->IsOver() || (_current->_caller && _current->_caller->MustInterruptExecution()));
-  }
+  static unsigned char MustStop(int, int) { return _current && (_current->IsOver() || _current->_maker.MustStop()); }
 
  private:
-  static constexpr double kSeconds = 8;
   static double Now() {
     timespec time;
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
@@ -40,7 +39,7 @@ class Patience {
   }
   static thread_local const Patience* _current;
   const double _end;
-  QORVUXProgressBar* const _caller;
+  const LayerMaker& _maker;
   const Patience* const _former;
 };
 thread_local const Patience* Patience::_current = nullptr;
@@ -48,8 +47,11 @@ thread_local const Patience* Patience::_current = nullptr;
 /// One layer on its way.
 class Making {
  public:
-  Making(const Laminate& iLaminate, int iID, Heights::Ground& ioGround, ZoneBorders& ioBorders)
-      : _laminate(iLaminate),
+  Making(const LayerMaker& iMaker, bool iUsesWorkers, const Laminate& iLaminate, int iID, Heights::Ground& ioGround,
+         ZoneBorders& ioBorders)
+      : _patience(iMaker),
+        _usesWorkers(iUsesWorkers),
+        _laminate(iLaminate),
         _ground(ioGround),
         _own(iLaminate.FacesOf(iID)),
         _heights(iLaminate.PliesTo(iID), ioGround),
@@ -163,15 +165,14 @@ class Making {
 
   // ---------------------------------------------------------------- the move
 
-  // The quick way first: it takes a tenth of the time of the others, and serves where all faces live on. Then tight
-  // fillets may vanish: the even offset closes the gaps of more of them, the variable one knows zones.
+  // The quick way first: it takes a tenth of the time of the other, and serves where all faces live on. Then tight
+  // fillets may vanish: the even offset closes the gaps of more of them, but knows no zones.
   std::unique_ptr<QORError> Move() {
     const Division::State before = _division->GetState();
-    std::vector<std::function<void()>> ways{[&] { MoveByHeights(false); }};
-    if (!_between.Size()) ways.push_back([&] { MoveEvenly(); });
-    ways.push_back([&] { MoveByHeights(true); });
     std::unique_ptr<QORError> refusal;
-    for (auto& way : ways) {
+    for (const std::function<void()>& way : {std::function([&] { MoveByHeights(false); }), std::function([&] {
+                                               _between.Size() ? MoveByHeights(true) : MoveEvenly();
+                                             })}) {
       std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] {
         way();
         DropNeighbours();
@@ -227,6 +228,7 @@ class Making {
         }
       offset->SetLocalRegularization(iDropsFolds);
       offset->GetInternalOperator()->EnableInterrupt(Patience::MustStop);
+      if (_usesWorkers) offset->SetWorker(Patience::kSeconds);
       offset->SetNbMaxTries(0);  // the first refusal will do, which comes soon
       return Division::ResultOf(*offset);
     });
@@ -281,6 +283,7 @@ class Making {
   }
 
   const Patience _patience;
+  const bool _usesWorkers;
   const Laminate& _laminate;
   Heights::Ground& _ground;
   const QORListPtrQORCell _own;
@@ -294,15 +297,24 @@ class Making {
 
 }  // namespace
 
-LayerMaker::LayerMaker(const Laminate& iLaminate)
+LayerMaker::LayerMaker(const Laminate& iLaminate, bool iUsesWorkers)
     : _laminate(iLaminate),
+      _usesWorkers(iUsesWorkers),
+      _caller(QORVUXProgressBar::OfRun()),
+      _callersThread(std::this_thread::get_id()),
       _ground(iLaminate.GetSkin(), FinestDetail(iLaminate)),
       _borders(iLaminate.GetSkin(), _ground) {}
+
+// The caller is asked on his own thread only.
+bool LayerMaker::MustStop() const {
+  if (!_caller) return false;
+  return std::this_thread::get_id() == _callersThread ? _caller->MustInterruptExecution() : _caller->WasInterrupted();
+}
 
 Layer LayerMaker::Make(int iID) {
   Layer layer;
   if (_laminate.FacesOf(iID).Size())
-    if (auto error = QORTry([&] { Making(_laminate, iID, _ground, _borders).Run(layer); }))
+    if (auto error = QORTry([&] { Making(*this, _usesWorkers, _laminate, iID, _ground, _borders).Run(layer); }))
       layer.error = std::move(error);
   return layer;
 }

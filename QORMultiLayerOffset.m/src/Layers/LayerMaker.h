@@ -1,4 +1,7 @@
 #pragma once
+#include <thread>
+
+#include "Base/Progress.h"
 #include "Layers/Steps.h"
 
 namespace layers {
@@ -13,13 +16,18 @@ struct Layer {
 /// Makes the layers of a laminate, in any order and on any threads: each one by itself, all on the same ground.
 class LayerMaker {
  public:
-  explicit LayerMaker(const Laminate& iLaminate);
+  /// With workers the moves run in processes of their own.
+  explicit LayerMaker(const Laminate& iLaminate, bool iUsesWorkers = false);
   Layer Make(int iID);
   /// Its part of the skin, as it is.
   Layer Take(int iID);
+  bool MustStop() const;  // the caller has said so
 
  private:
   const Laminate& _laminate;
+  const bool _usesWorkers;
+  QORVUXProgressBar* const _caller;
+  const std::thread::id _callersThread;
   Heights::Ground _ground;
   ZoneBorders _borders;
 };

@@ -1,0 +1,28 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <Message_ProgressRange.hxx>
+
+#include "Offset/VarSkin.h"
+
+namespace varoffset {
+
+/// What is to be moved, and how far.
+struct Task {
+  TopoDS_Shape skin;
+  std::vector<Held> held;
+  std::vector<std::pair<TopoDS_Shape, double>> constants;  // faces
+  bool isTangent = true;                                   // to them
+  bool dropsFolds = false;  // faces that the move would fold may vanish, and their neighbours meet
+  int tries = 0;            // without the faces that failed so far, to name them all
+};
+
+struct Answer {
+  QORShapeOutcome outcome;
+  QORShapes tricky, vanished;  // faces of the task
+};
+
+Answer Run(const Task& iTask, const Poll& iPoll, const std::function<Message_ProgressRange()>& iProgress);
+/// The same in a process of its own, which ends after some seconds of work.
+Answer RunInWorker(const Task& iTask, double iMostSeconds, const Poll& iPoll);
+
+}  // namespace varoffset
