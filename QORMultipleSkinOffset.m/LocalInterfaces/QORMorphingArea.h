@@ -33,6 +33,7 @@ struct QORMorphingArea {
   /// Points that go no farther than a mesh would notice leave the faces as they are; when all follow the normals by one
   /// length, that is an offset.
   void Analyse(bool iFindsOffsets);
-  /// Places inside curved faces, which go along the normals as the borders do: else the map would overshoot there.
-  void AddInnerPoints();
+  /// Places inside curved faces, on a grid of so many steps, which go along the normals as the borders do: else the map
+  /// would overshoot there.
+  void AddInnerPoints(int iSteps);
 };

@@ -25,7 +25,7 @@ class QORTopPolyMorphingImpl : public QORPersistentExtTopOperator {
  private:
   std::vector<QORMorphingArea> CreateAreas() const;
   bool Morph(QORMorphingArea& ioArea);
-  QORPersistentBody* Deform(const QORMorphingArea& iArea, QORPersistentBody* iPart);
+  QORPersistentBody* Deform(const QORMorphingArea& iArea, QORPersistentBody* iPart, int iSteps);
   QORPersistentBody* Offset(const QORMorphingArea& iArea, QORPersistentBody* iPart);
   bool Folds(const QORMorphingArea& iArea, QORBody* iResult) const;
   int Assemble(const std::vector<QORMorphingArea>& iAreas);

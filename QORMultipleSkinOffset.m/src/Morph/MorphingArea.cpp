@@ -72,8 +72,7 @@ void QORMorphingArea::Analyse(bool iFindsOffsets) {
   type = QORPolyMorphingInputData::Offset;
 }
 
-void QORMorphingArea::AddInnerPoints() {
-  constexpr int kSteps = 8;  // of the grid over a face
+void QORMorphingArea::AddInnerPoints(int iSteps) {
   struct Known {
     QORMathPoint place;
     QORMathVector along;  // what is left when its part along the normal is taken away
@@ -90,10 +89,10 @@ void QORMorphingArea::AddInnerPoints() {
     QORSurLimits limits;
     if (!surface || dynamic_cast<QORPlane*>(surface) || QORTopTools::Get2DExactBoundingBox(face, limits) < 0) continue;
     const QORTopologicalOperator position(face->GetFactory(), QORTopData());
-    for (int i = 1; i < kSteps; i++)
-      for (int k = 1; k < kSteps; k++) {
+    for (int i = 1; i < iSteps; i++)
+      for (int k = 1; k < iSteps; k++) {
         QORSurParam uv;
-        uv.SetParam(double(i) / kSteps, double(k) / kSteps, limits);
+        uv.SetParam(double(i) / iSteps, double(k) / iSteps, limits);
         if (position.CalculatePosition(face, uv) != QORLocationInner) continue;
         QORMathPoint place;
         QORMathVector normal;

@@ -70,13 +70,16 @@ bool QORTopPolyMorphingImpl::Morph(QORMorphingArea& ioArea) {
   if (!part) return false;
   if (ioArea.type == Told::NoChange) return ioArea.result = part, true;
   const QORMessageKey* fault = &QORPolyMorphingFaceLeftOut;
-  const auto error = QORTry([&] {
-    ioArea.result = ioArea.type == Told::Offset ? Offset(ioArea, part) : Deform(ioArea, part);
+  // Many places inside keep a face to its shape, but not every surface can follow them.
+  for (const int steps : {16, 8, 4}) {
+    if (ioArea.result || (ioArea.type == Told::Offset && steps < 16)) break;
+    (void)QORTry(
+        [&] { ioArea.result = ioArea.type == Told::Offset ? Offset(ioArea, part) : Deform(ioArea, part, steps); });
     if (ioArea.result && Folds(ioArea, ioArea.result->GetBody())) {
       GetRunContext()->MyRemoveBodyWithCheck(ioArea.result);
       fault = &QORPolyMorphingFaceRejected;
     }
-  });
+  }
   if (!ioArea.result && allowsPartialResult) Warn(*fault, ioArea.faces);
   return ioArea.result != nullptr;
 }
@@ -121,10 +124,10 @@ std::unique_ptr<QORVectorFieldDefine> DefineMap(const QORTopData& iData, QORBody
 
 }  // namespace
 
-QORPersistentBody* QORTopPolyMorphingImpl::Deform(const QORMorphingArea& iArea, QORPersistentBody* iPart) {
+QORPersistentBody* QORTopPolyMorphingImpl::Deform(const QORMorphingArea& iArea, QORPersistentBody* iPart, int iSteps) {
   constexpr double kTooFar = 10;  // times what the points ask for: then a map that fades away may serve better
   QORMorphingArea area = iArea;
-  area.AddInnerPoints();
+  area.AddInnerPoints(iSteps);
   double overshoot = 0, calmer = 0;
   auto map = DefineMap(Data(), iPart->GetBody(), area, 0, overshoot);
   if (map && overshoot > kTooFar)
@@ -161,7 +164,7 @@ int QORTopPolyMorphingImpl::Assemble(const std::vector<QORMorphingArea>& iAreas)
   for (const QORMorphingArea& area : iAreas)
     if (area.result) parts.Append(area.result);
   if (!parts.Size()) return 1;
-  const double gap = 100 * GetFactory()->GetResolution();
+  const double gap = 10 * GetFactory()->GetResolution();
   QORPersistentBody* const whole =
       parts.Size() == 1 ? parts[1] : QORTopLightUtil::CallAssembleShell(parts, GetRunContext(), 0, gap);
   if (!whole) return 1;
