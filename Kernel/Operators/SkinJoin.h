@@ -17,7 +17,8 @@ class QORExport QORSkinJoin : public QORTopOperator {
 
  public:
   QORSkinJoin(QORGeoFactory* iFactory, const QORTopData& iData, const QORListPtrQORBody& iSkins);
-  /// Border edges of one of the skins go on by a length, each face on its own surface.
+  /// Border edges of one of the skins go on by a length, each face on its own surface. With 0 they stay: they touch the
+  /// others already.
   void Grow(const QORListPtrQOREdge& iEdges, double iLength);
   /// A surface between border edges of two skins, for those that run beside each other at different heights. It meets
   /// them as they lie (0) or goes on smoothly from them (1).

@@ -197,4 +197,20 @@ TEST(SkinJoin, JoinsAllKindsOfPlaces) {
   }
 }
 
+// Its sides could grow by more than the way that is left between them.
+TEST(SkinJoin, SidesOfAnOpenTubeCloseItOnce) {
+  OneRun run;
+  QORBody* const half = Shapes::TurnedSheet(&run.factory, {{20, 0, 0}, {20, 0, 50}}, {0, 0, 1}, M_PI);
+  QORListPtrQORBody skins;
+  skins.Append(half);
+  QORListPtrQOREdge sides;
+  for (double x : {20, -20}) sides.Append(Shapes::EdgeAt(half, {x, 0, 25}));
+  auto* const join = new QORSkinJoin(&run.factory, run.data, skins);
+  join->Grow(sides, 70);
+  QORBody* const tube = run.Result(join);
+  ASSERT_TRUE(tube);
+  EXPECT_NEAR(Measures::Area(tube), 2 * M_PI * 20 * 50, 1e-3);
+  EXPECT_TRUE(JournalIsComplete({half}, tube, &run.journal));
+}
+
 }  // namespace

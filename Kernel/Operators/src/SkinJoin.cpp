@@ -12,7 +12,7 @@ QORSkinJoin::QORSkinJoin(QORGeoFactory* iFactory, const QORTopData& iData, const
 }
 
 void QORSkinJoin::Grow(const QORListPtrQOREdge& iEdges, double iLength) {
-  if (iEdges.Size() && iLength > 0) _growths.push_back({iEdges, iLength});
+  if (iEdges.Size()) _growths.push_back({iEdges, iLength});
 }
 
 void QORSkinJoin::Bridge(const QORListPtrQOREdge& iEdges1, const QORListPtrQOREdge& iEdges2, int iContinuity) {

@@ -94,7 +94,6 @@ std::vector<Skin::Growth> Skin::GetExtrapolEdges(const QORMSJSSet<QORkyvMSJSConn
         known->length = std::max(known->length, length);
     }
   }
-  std::erase_if(growths, [](const Growth& growth) { return growth.length <= 0; });
   return growths;
 }
 
