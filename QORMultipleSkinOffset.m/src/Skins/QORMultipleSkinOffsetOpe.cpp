@@ -1,0 +1,100 @@
+#include "QORMultipleSkinOffsetOpe.h"
+
+#include "Base/Configuration.h"
+#include "Geometry/Factory.h"
+#include "QORMultipleSkinOffsetImpl.h"
+
+QORVUXImplementMetaClass(QORMultipleSkinOffsetOpe, QORPersistentOperator);
+
+QORMultipleSkinOffsetOpe::QORMultipleSkinOffsetOpe(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                   QORMultipleSkinOffsetImpl* iImplementation)
+    : QORPersistentOperator(iFactory, iData, iImplementation), _implementation(iImplementation) {}
+
+// ------------------------------------------------------------------ skins
+
+long QORMultipleSkinOffsetOpe::AppendArea(QORBody* iSkin, double iOffset, QORBody* iTrimWire,
+                                          const QORListPtrQORFace* iVariableFaces) {
+  if (!iSkin || !iSkin->GetFaces().Size()) return E_FAIL;
+  auto& area = _implementation->Add(iSkin);
+  area.value = iOffset;
+  if (iTrimWire) area.borders.Append(iTrimWire);
+  if (iVariableFaces) area.variableFaces = *iVariableFaces;
+  return S_OK;
+}
+long QORMultipleSkinOffsetOpe::AppendArea(QORBody* iSkin, double iOffset, const QORListPtrQORFace* iVariableFaces) {
+  return AppendArea(iSkin, iOffset, nullptr, iVariableFaces);
+}
+long QORMultipleSkinOffsetOpe::AppendApproxSkin(QORBody* iSkin, QORBody* iOffset, QORVUXJournalList*) {
+  if (!iSkin || !iOffset) return E_FAIL;
+  _implementation->Add(iSkin).approx = iOffset;
+  return S_OK;
+}
+long QORMultipleSkinOffsetOpe::AppendTrimmingBorder(QORBody* iSkin, QORBody* iBorder, const QORListPtrQOREdge&) {
+  auto* const area = _implementation->Find(iSkin);
+  if (!area || !iBorder || area->borders.Locate(iBorder)) return E_FAIL;
+  area->borders.Append(iBorder);
+  return S_OK;
+}
+long QORMultipleSkinOffsetOpe::AppendDisconnectWire(QORBody* iSkin, QORBody* iWire) {
+  auto* const area = _implementation->Find(iSkin);
+  if (!area || !iWire) return E_FAIL;
+  area->disconnectWires.Append(iWire);
+  return S_OK;
+}
+
+long QORMultipleSkinOffsetOpe::AppendVariableAreaBoundary(QORBody* iSkin, const QORListPtrQORCell& iCells,
+                                                          double iValue, const QORMathPoint*) {
+  auto* const area = _implementation->Find(iSkin);
+  if (!area || !iCells.Size() || iCells.Locate(nullptr)) return E_FAIL;
+  area->AddVariableAreaBoundary(iCells, iValue, _implementation->GetFactory()->GetResolution());
+  return S_OK;
+}
+long QORMultipleSkinOffsetOpe::AppendVariableAreaBoundary(QORBody* iSkin, const QORCellHashTable& iCells, double iValue,
+                                                          const QORMathPoint* iSide) {
+  QORListPtrQORCell cells;
+  for (int i = 1; i <= iCells.Size(); i++) cells.Append(iCells[i]);
+  return AppendVariableAreaBoundary(iSkin, cells, iValue, iSide);
+}
+long QORMultipleSkinOffsetOpe::AppendVariableAreaBoundary(QORBody* iSkin, QORCell* iCell, double iValue,
+                                                          const QORMathPoint* iSide) {
+  QORListPtrQORCell cells;
+  if (iCell) cells.Append(iCell);
+  return AppendVariableAreaBoundary(iSkin, cells, iValue, iSide);
+}
+
+// ------------------------------------------------------------------ settings and results
+
+void QORMultipleSkinOffsetOpe::SetTolerance(double iTolerance) {
+  if (iTolerance > 50 * _implementation->GetFactory()->GetResolution())
+    QORError::Throw(QORkyvCreateInternalOperatorError(__FILE__, __LINE__, this));
+  _implementation->tolerance = iTolerance;
+}
+void QORMultipleSkinOffsetOpe::SetBaseSurfaceBody(QORBody* iBase) {
+  if (iBase) _implementation->base = iBase;
+}
+void QORMultipleSkinOffsetOpe::SetDeformationMode(short iMode) { _implementation->deformationMode = iMode; }
+void QORMultipleSkinOffsetOpe::SetSingleShellRequired(unsigned char iOn) { _implementation->singleShell = iOn; }
+void QORMultipleSkinOffsetOpe::SetAllowPartialResult(unsigned char iOn) { _implementation->allowsPartialResult = iOn; }
+void QORMultipleSkinOffsetOpe::SetApproxSkinMode(unsigned char iOn) { _implementation->approxMode = iOn; }
+void QORMultipleSkinOffsetOpe::SetLayerName(const QORUnicodeString& iName) { _implementation->layerName = iName; }
+QORBody* QORMultipleSkinOffsetOpe::GetTrimWiresFromFailedAreas() {
+  return std::exchange(_implementation->failedTrims, nullptr);
+}
+
+void QORMultipleSkinOffsetOpe::Dump(QORVUXOutput& ioOut) { _implementation->Dump(ioOut); }
+void QORMultipleSkinOffsetOpe::Describe(QORRecordFields& ioFields) { _implementation->Describe(ioFields); }
+
+QORImplementRecord(QORMultipleSkinOffsetOpe, QORMultipleSkinOffset, .header = "", .version = 6, .oldest = 6) {
+  (void)iInputs;  // the skins stand with their values
+  return QORCreateMultipleSkinOffsetOpe(iFactory, iData);
+}
+
+QORMultipleSkinOffsetOpe* QORCreateMultipleSkinOffsetOpe(QORGeoFactory* iFactory, const QORTopData& iData) {
+  return new QORMultipleSkinOffsetOpe(QORVUXCheck(iFactory), iData,
+                                      new QORMultipleSkinOffsetImpl(iFactory, iData.GetSoftwareConfiguration()));
+}
+QORMultipleSkinOffsetOpe* QORCreateMultipleSkinOffsetOpe(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                         QORPersistentCellInfra& iInfra) {
+  return new QORMultipleSkinOffsetOpe(
+      QORVUXCheck(iFactory), iData, new QORMultipleSkinOffsetImpl(iFactory, iData.GetSoftwareConfiguration(), &iInfra));
+}

@@ -1,0 +1,116 @@
+#include "QORMultipleSkinOffsetOpe.h"
+
+#include <gtest/gtest.h>
+
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Replay.h"
+#include "Support/Shapes.h"
+#include "Topology/Queries.h"
+
+namespace {
+
+struct MultipleSkins : testing::Test, OneRun {
+  std::unique_ptr<QORMultipleSkinOffsetOpe> offset{QORCreateMultipleSkinOffsetOpe(&factory, data)};
+  QORBody* Flat(double iX, double iWidth) { return Shapes::Sheet(&factory, {iX, 0, 0}, {iWidth, 0, 0}, {0, 100, 0}); }
+  QORBody* Hanging() { return Shapes::Sheet(&factory, {50, 0, 0}, {0, 0, -50}, {0, 100, 0}); }
+  double Area() {
+    offset->Run();
+    EXPECT_TRUE(Measures::IsValid(offset->GetResult()));
+    return Measures::Area(offset->GetResult());
+  }
+};
+
+TEST_F(MultipleSkins, GoOnInEachOther) {
+  struct Case {
+    const char* what;
+    QORBody *one, *other;
+    double values[2], area;
+  };
+  const Case cases[] = {{"side by side", Flat(0, 50), Flat(50, 50), {3, 3}, 10000},
+                        {"bent, outwards", Flat(0, 50), Hanging(), {2, 2}, 100 * (52 + 52)},
+                        {"bent, inwards", Flat(0, 50), Hanging(), {-2, -2}, 100 * (48 + 48)},
+                        {"bent, by two values", Flat(0, 50), Hanging(), {2, 5}, 100 * (55 + 52)}};
+  for (const Case& one : cases) {
+    SCOPED_TRACE(one.what);
+    OneRun run;
+    offset.reset(QORCreateMultipleSkinOffsetOpe(&factory, run.data));
+    offset->AppendArea(one.one, one.values[0], nullptr), offset->AppendArea(one.other, one.values[1], nullptr);
+    offset->SetSingleShellRequired(1);
+    EXPECT_NEAR(Area(), one.area, 1e-3);
+    EXPECT_TRUE(JournalIsComplete({one.one, one.other}, offset->GetResult(), &run.journal));
+  }
+}
+
+TEST_F(MultipleSkins, FollowValuesAlongTheirBorders) {
+  QORBody* const plate = Flat(0, 100);
+  const QORListPtrQORFace faces = plate->GetFaces();
+  offset->AppendArea(plate, 0, &faces);
+  for (QOREdge* edge : plate->GetEdges()) {
+    const double x = Measures::Middle(edge).GetX();
+    if (x > 1 && x < 99) continue;
+    EXPECT_EQ(offset->AppendVariableAreaBoundary(plate, edge, x < 1 ? 2 : 5), S_OK);
+  }
+  EXPECT_TRUE(ReplaysAlike(*offset));
+  EXPECT_NEAR(Measures::Area(offset->GetResult()), 100 * std::hypot(100, 3), 0.01);
+  EXPECT_NEAR(Measures::Distance(offset->GetResult(), {50, 50, 3.5}), 0, 1e-3);
+}
+
+TEST_F(MultipleSkins, EndAtTheirTrimWires) {
+  for (const double beyond : {3., -3.}) {
+    const double low = -beyond, high = 100 + beyond;
+    offset.reset(QORCreateMultipleSkinOffsetOpe(&factory, data));
+    offset->AppendArea(
+        Flat(0, 100), 2,
+        Shapes::Polyline(&factory, {{low, low, 2}, {high, low, 2}, {high, high, 2}, {low, high, 2}, {low, low, 2}}),
+        nullptr);
+    EXPECT_NEAR(Area(), (high - low) * (high - low), 1e-3) << beyond;
+  }
+}
+
+TEST_F(MultipleSkins, ThatLieApartAreNoSingleShell) {
+  offset->AppendArea(Flat(0, 50), 2, nullptr), offset->AppendArea(Flat(80, 50), 2, nullptr);
+  offset->SetSingleShellRequired(1);
+  const auto error = QORTry([&] { offset->Run(); });
+  ASSERT_NE(error, nullptr);
+  EXPECT_STREQ(error->GetKey(), "TopOpInMultipleSkinOffsetMultiShellResult_ERR_8903");
+}
+
+// Half a tube of radius 3 has no room for 5 inside.
+TEST_F(MultipleSkins, ThatHaveNoRoomMayBeLeftOut) {
+  QORBody* const tight = Shapes::TurnedSheet(&factory, {{3, 0, 0}, {3, 0, 20}}, QORMathDirection(0, 0, 1), QORPI);
+  QORMathVector normal;
+  QORFace* const face = tight->GetFaces()[1];
+  QORTopTools::EvalNormalOnShell(face, normal);
+  const QORMathPoint middle = Measures::Middle(face);
+  const double inwards = normal * (middle - QORMathPoint(0, 0, middle.GetZ())) > 0 ? -5 : 5;
+  for (const bool partial : {false, true}) {
+    offset.reset(QORCreateMultipleSkinOffsetOpe(&factory, data));
+    offset->AppendArea(Flat(50, 50), 2, nullptr);
+    offset->AppendArea(tight, inwards, Shapes::Circle(&factory, 3), nullptr);
+    offset->SetAllowPartialResult(partial);
+    const auto error = QORTry([&] { offset->Run(); });
+    EXPECT_EQ(error == nullptr, partial);
+    if (!partial) continue;
+    EXPECT_NEAR(Measures::Area(offset->GetResult()), 5000, 1e-3);
+    QORTopOpInError* const warning = offset->GetWarning();
+    ASSERT_NE(warning, nullptr);
+    EXPECT_STREQ(warning->GetKey(), "TopOpInWarningMultiSkinOffsetPartialResult_WNG_8905");
+    warning->Flush();
+    QORBody* const borders = offset->GetTrimWiresFromFailedAreas();
+    ASSERT_NE(borders, nullptr);
+    EXPECT_NEAR(Measures::Length(borders), 6 * QORPI, 1e-6);
+    EXPECT_EQ(offset->GetTrimWiresFromFailedAreas(), nullptr);
+  }
+}
+
+TEST_F(MultipleSkins, RefuseWhatTheyDoNotKnow) {
+  QORBody* const skin = Flat(0, 50);
+  EXPECT_EQ(offset->AppendArea(nullptr, 2, nullptr), E_FAIL);
+  EXPECT_EQ(offset->AppendTrimmingBorder(skin, skin, {}), E_FAIL);
+  EXPECT_EQ(offset->AppendArea(skin, 2, nullptr), S_OK);
+  EXPECT_NE(QORTry([&] { offset->AppendArea(skin, 2, nullptr); }), nullptr);
+}
+
+}  // namespace
