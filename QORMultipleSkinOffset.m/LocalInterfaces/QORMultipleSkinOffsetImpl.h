@@ -61,6 +61,7 @@ class QORMultipleSkinOffsetImpl : public QORPersistentExtTopOperator {
   QORPersistentBody* OffsetOneByOne();
   QORPersistentBody* Offset(QORPersistentBody* iShell, const Group& iGroup);
   void AddArea(QORHybridVariableOffsetOpe& ioOffset, QORBody* iShell, const Area& iArea);
+  QORBody* Disconnected(const Area& iArea) const;
   QORPersistentBody* TakeApprox(const Area& iArea);
   QORPersistentBody* Trim(QORPersistentBody* iOffset, const QORListPtrQORBody& iBorders);
   void TellFailedAreas();

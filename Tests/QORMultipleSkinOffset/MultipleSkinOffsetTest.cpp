@@ -57,6 +57,16 @@ TEST_F(MultipleSkins, FollowValuesAlongTheirBorders) {
   EXPECT_NEAR(Measures::Distance(offset->GetResult(), {50, 50, 3.5}), 0, 1e-3);
 }
 
+// From 5 at one border down to 2 at a wire in the middle.
+TEST_F(MultipleSkins, ArePartedWhereTheirValuesStopVarying) {
+  QORBody* const plate = Flat(0, 100);
+  offset->AppendArea(plate, 2, nullptr);
+  for (QOREdge* edge : plate->GetEdges())
+    if (Measures::Middle(edge).GetX() < 1) offset->AppendVariableAreaBoundary(plate, edge, 5);
+  offset->AppendDisconnectWire(plate, Shapes::Polyline(&factory, {{50, 0, 0}, {50, 100, 0}}));
+  EXPECT_NEAR(Area(), 100 * (std::hypot(50, 3) + 50), 0.01);
+}
+
 TEST_F(MultipleSkins, EndAtTheirTrimWires) {
   for (const double beyond : {3., -3.}) {
     const double low = -beyond, high = 100 + beyond;

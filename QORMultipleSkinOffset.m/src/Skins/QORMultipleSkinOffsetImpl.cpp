@@ -6,6 +6,7 @@
 #include "Base/Configuration.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
+#include "Operators/GeneralFuse.h"
 #include "Operators/Measure.h"
 #include "Operators/SkinExtrapolation.h"
 #include "Operators/Trim.h"
@@ -144,6 +145,21 @@ QORPersistentBody* QORMultipleSkinOffsetImpl::Offset(QORPersistentBody* iShell, 
   return result;
 }
 
+static bool Bounds(QORCell* iCell, QORFace* iFace) {
+  QORListPtrQORCell cells;
+  iFace->GetCells(iCell->GetDimension(), cells);
+  return cells.Locate(iCell) > 0;
+}
+
+// Parted along a wire, only the faces beside cells with values of their own are variable.
+QORBody* QORMultipleSkinOffsetImpl::Disconnected(const Area& iArea) const {
+  if (!iArea.disconnectWires.Size() || iArea.variableFaces.Size()) return iArea.skin;
+  const std::unique_ptr<QORTopOperator> cut(
+      QORCreateTopDisconnect(GetFactory(), Data(), iArea.skin, iArea.disconnectWires[1]));
+  cut->Run();
+  return cut->GetResult() ? cut->GetResult() : iArea.skin;
+}
+
 // A skin that looks the other way than the shell goes by its own normals all the same.
 void QORMultipleSkinOffsetImpl::AddArea(QORHybridVariableOffsetOpe& ioOffset, QORBody* iShell, const Area& iArea) {
   QORFace* const first = iArea.skin->GetFaces()[1];
@@ -165,9 +181,14 @@ void QORMultipleSkinOffsetImpl::AddArea(QORHybridVariableOffsetOpe& ioOffset, QO
   if (!iArea.HasVariableOffset()) return ioOffset.AppendSubBody(iArea.skin, side, {}, &value);
 
   // Its variable faces follow what is told of their borders, the others move by the value of the skin.
+  QORBody* const skin = Disconnected(iArea);
   QORListPtrQORCell variable, constant;
-  for (QORFace* face : iArea.skin->GetFaces())
-    (!iArea.variableFaces.Size() || iArea.variableFaces.Locate(face) ? variable : constant).Append(face);
+  for (QORFace* face : skin->GetFaces()) {
+    bool isVariable = iArea.variableFaces.Size() ? iArea.variableFaces.Locate(face) > 0 : skin == iArea.skin;
+    for (const QORkyvMultipleSkinOffsetVarArea& known : iArea.varAreas)
+      for (QORCell* cell : known.cells) isVariable |= skin != iArea.skin && Bounds(cell, face);
+    (isVariable ? variable : constant).Append(face);
+  }
   for (const QORkyvMultipleSkinOffsetVarArea& known : iArea.varAreas)
     if (known.cells[1]->GetDimension() == 2) variable.Remove(known.cells), constant.Remove(known.cells);
   auto part = [&](const QORAnyCells& cells) { return QORCreatePlace(GetFactory(), cells); };
