@@ -42,9 +42,10 @@ TopoDS_Shape MoveOnToOthers(const walls::Sides& iSides, const BuiltSide& iBuilt,
   return moved.lost.empty() ? moved.shell : iBuilt.moved.shell;
 }
 
-QORShapes CutByEachOther(const QORShapes& iCells, double iFuzzy, const Message_ProgressRange& iProgress) {
+/// Gives the faces of all. Those of one sheet never cut each other, which would take most of the time.
+QORShapes CutByEachOther(const QORShapes& iSheets, double iFuzzy, const Message_ProgressRange& iProgress) {
   BOPAlgo_Builder builder;
-  for (const TopoDS_Shape& cell : iCells) builder.AddArgument(cell);
+  for (const TopoDS_Shape& sheet : iSheets) builder.AddArgument(sheet);
   builder.SetNonDestructive(true);
   builder.SetRunParallel(true);
   builder.SetFuzzyValue(iFuzzy);
@@ -57,18 +58,17 @@ QORShapes CutByEachOther(const QORShapes& iCells, double iFuzzy, const Message_P
 TopoDS_Shape Join(const walls::Sides& iSides, const std::vector<BuiltSide>& iBuilt, bool iIsFar,
                   const std::function<Message_ProgressRange()>& iProgress) {
   const std::vector<Foot> middles = MiddlesOfAll(iSides, iBuilt);
-  QORShapes faces;
+  QORShapes sheets;
   double thinnest = 1e300;
   for (const BuiltSide& side : iBuilt) {
-    for (const TopoDS_Shape& face : cutting::CellsOf(MoveOnToOthers(iSides, side, middles, iIsFar), TopAbs_FACE))
-      faces.push_back(face);
+    sheets.push_back(MoveOnToOthers(iSides, side, middles, iIsFar));
     for (const int face : side.side)
       if (side.layout.DepthOf(face) > 0) thinnest = std::min(thinnest, 2 * side.layout.DepthOf(face));
   }
-  if (faces.size() < 2) return {};
-  QORShapes pieces = CutByEachOther(faces, kFuzzy * thinnest, iProgress());
+  if (sheets.size() < 2) return {};
+  QORShapes pieces = CutByEachOther(sheets, kFuzzy * thinnest, iProgress());
   if (QORShapes ways = LedOn(pieces); !ways.empty()) {
-    ways.insert(ways.begin(), pieces.begin(), pieces.end());
+    ways.insert(ways.begin(), cutting::Together(pieces));
     if (const QORShapes more = CutByEachOther(ways, kFuzzy * thinnest, iProgress()); !more.empty()) pieces = more;
   }
   return cutting::Together(pieces);

@@ -7,6 +7,7 @@
 #include "Middle/BoardPlan.h"
 #include "Middle/Facing.h"
 #include "Middle/Flights.h"
+#include "Middle/GrownTogether.h"
 #include "Middle/JoinedSides.h"
 #include "Middle/Overshoot.h"
 
@@ -16,7 +17,8 @@
 //   3. every other side by itself; where that loses faces, on one level, then the other side of the same walls
 //   4. where these are apart or end in the matter, they are moved on to each other's middles and cut each other
 //   5. and where that leaves gaps, on to the far side of what they meet
-// Of the last three the best counts.
+//   6. what is still apart grows over its borders until it meets the rest
+// Of the last four the best counts.
 namespace middles {
 
 namespace {
@@ -57,6 +59,13 @@ class Road {
       if (joined.IsNull()) continue;
       Found next = Trimmed(Counted(joined));
       if (next.census.GetWorth() > best.census.GetWorth()) best = std::move(next);
+    }
+    if (best.census.pieces > 1) {
+      _wishes.poll();
+      const TopoDS_Shape grown = GrowTogether(_pairing, best.shape, _wishes.progress());
+      if (grown.IsNull()) return best;
+      Found next = Trimmed(Counted(grown));
+      if (next.census.pieces < best.census.pieces && next.census.GetWorth() > best.census.GetWorth()) return next;
     }
     return best;
   }
@@ -139,7 +148,8 @@ class Road {
     if (!built.moved.lost.empty() || (built.moved.open && isOtherClean) || isPartial) {
       BuiltSide opposite = BuildBest(other);
       const MovedSide &one = built.moved, &two = opposite.moved;
-      if (isPartial && one.lost.empty() && two.lost.empty() && !one.shell.IsNull() && !two.shell.IsNull())
+      if (isPartial && one.lost.empty() && two.lost.empty() && !one.shell.IsNull() && !two.shell.IsNull() &&
+          AreElementary(built))
         CutByOther(built, two.shell);
       else if (two.lost.size() < one.lost.size() ||
                (two.lost.size() == one.lost.size() && two.open < one.open && isOtherClean))
@@ -151,6 +161,12 @@ class Road {
     }
     if (!built.moved.shell.IsNull()) _built.push_back(std::move(built));
     return {};
+  }
+
+  /// Of splines both sides make one middle each: these lie beside each other, and their cut takes minutes.
+  static bool AreElementary(const BuiltSide& iBuilt) {
+    return std::all_of(iBuilt.side.begin(), iBuilt.side.end(),
+                       [&](int face) { return iBuilt.layout.MiddleOf(face)->Adaptor().GetType() <= GeomAbs_Torus; });
   }
 
   /// Walls only in part on either side: what both have.
