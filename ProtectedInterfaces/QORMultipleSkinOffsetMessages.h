@@ -23,6 +23,9 @@ inline const QORMessageKey QORMultipleSkinOffsetRelimit("TopOpInMultipleSkinOffs
                                                         "The offset of this skin could not be led to its border.");
 inline const QORMessageKey QORMultipleSkinOffsetShells("TopOpInMultipleSkinOffsetMultiShellResult_ERR_8903",
                                                        "The skins do not make one shell.");
+inline const QORMessageKey QORMultipleSkinOffsetApart(
+    "TopOpInWarningMultipleSkinOffset_WNG_8904",
+    "These skins could only be offset one by one, and their offsets do not meet everywhere.");
 inline const QORMessageKey QORMultipleSkinOffsetPartial(
     "TopOpInWarningMultiSkinOffsetPartialResult_WNG_8905",
     "These skins could not be offset and are missing in the result.");
