@@ -29,11 +29,6 @@ class QORExport QORAutoMidSurfaceAnalyzeUtil {
   static long AnalyzeFacePair(Context* iContext, QORBody* iBody, QORFace* iFace1, QORFace* iFace2, int* oType = 0,
                               double* oLeast = 0, double* oMost = 0, double* oRatio1 = 0, double* oRatio2 = 0);
 
-  /// Deletes pairings over the width of a strip: between a slot and the rim of its plate, between two holes. The skins
-  /// that they touch face each other as well, and are larger.
-  static long FilterOutParasitePairings(Context* iContext, QORBody* iBody,
-                                        QORListPtrQORAutoMidSurfacePairing& ioPairings);
-
   /// 1 on a rounding; radii at both its ends, the convexity as QORGMLumoFilletUtilities has it. ioSupports: two lists,
   /// the faces on either side are appended.
   static int IsFillet(Context* iContext, QORBody* iBody, QORFace* iFace, double& oRadiusA, double& oRadiusB,

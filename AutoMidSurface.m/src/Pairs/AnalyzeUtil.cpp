@@ -5,7 +5,6 @@
 
 #include "AutoMidSurface/Operation.h"
 #include "AutoMidSurface/Pairing.h"
-#include "Base/Trace.h"
 #include "Geometry/Surfaces.h"
 #include "Operators/WallAnalysis.h"
 #include "Topology/FilletRecognition.h"
@@ -94,53 +93,6 @@ long AnalyzeUtil::AnalyzeFacePair(Context* iContext, QORBody* iBody, QORFace* iF
   if (oMost) *oMost = most;
   if (oRatio1) *oRatio1 = ratio1;
   if (oRatio2) *oRatio2 = ratio2;
-  return S_OK;
-}
-
-long AnalyzeUtil::FilterOutParasitePairings(Context* iContext, QORBody* iBody,
-                                            QORListPtrQORAutoMidSurfacePairing& ioPairings) {
-  if (!iContext || !iBody) return E_POINTER;
-  std::map<unsigned, QORListPtrQORAutoMidSurfacePairing> ofFace;
-  Pairing::BuildFaceToPairingsTable(ioPairings, ofFace);
-  const auto areaOf = [&](const Pairing* iPairing) {
-    QORAutoMidSurfaceTopoUtil& util = iContext->_TopoUtil;
-    return util.ComputeFaceArea(iPairing->_Face1) * std::abs(iPairing->_Side1FacingRatio) +
-           util.ComputeFaceArea(iPairing->_Face2) * std::abs(iPairing->_Side2FacingRatio);
-  };
-  // Faces beside this one, also over a chamfer or a rounding.
-  const auto around = [&](QORFace* iFace) {
-    QORListPtrQORFace near, found;
-    iFace->GetNeighbours(iBody, near);
-    for (QORFace* face : near) {
-      found.AppendUnique(face);
-      if (ofFace.count(face->GetPersistentTag())) continue;
-      QORListPtrQORFace beyond;
-      face->GetNeighbours(iBody, beyond);
-      found.AppendUnique(beyond);
-    }
-    return found;
-  };
-  const auto isOverWidth = [&](const Pairing* iPairing) {
-    QORListPtrQORFace common;
-    QORListPtrQORFace::Intersection(around(iPairing->_Face1), around(iPairing->_Face2), common);
-    for (QORFace* face : common)
-      if (const auto others = ofFace.find(face->GetPersistentTag()); others != ofFace.end())
-        for (const Pairing* other : others->second)
-          if (common.Locate(other->GetOppositeFace(face)) && areaOf(iPairing) < areaOf(other)) return true;
-    return false;
-  };
-  QORListPtrQORAutoMidSurfacePairing parasites;
-  for (Pairing* pairing : ioPairings)
-    if (pairing && isOverWidth(pairing)) parasites.Append(pairing);
-  ioPairings.Remove(parasites);
-  for (Pairing* pairing : parasites) {
-    if (iContext->_Debug.IsDebugOn())
-      QORVUXOutput::GetOut() << "QORAutoMidSurfaceAnalyzeUtil::FilterOutParasitePairings(), " << QORkyvObjName(pairing)
-                             << "(" << QORAutoMidSurfaceDebug::PairingTypeToString(pairing->GetType()) << ","
-                             << QORAutoMidSurfaceDebug::GetObjectName(pairing->_Face1) << ","
-                             << QORAutoMidSurfaceDebug::GetObjectName(pairing->_Face2) << ") : Unreliable pairing\n";
-    delete pairing;
-  }
   return S_OK;
 }
 

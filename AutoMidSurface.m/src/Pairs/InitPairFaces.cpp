@@ -35,8 +35,6 @@ long QORAutoMidSurfaceOpeImpl::InitPairFaces() {
     _Pairings.Append(pairing);
     _PairingOfWall[i] = pairing;
   }
-  QORAutoMidSurfaceAnalyzeUtil::FilterOutParasitePairings(_Context.get(), GetInputBody(), _Pairings);
-  std::erase_if(_PairingOfWall, [&](const auto& iEntry) { return !_Pairings.Locate(iEntry.second); });
   if (!_Pairings.Size()) Fail(QORMidSurfaceNoWall, GetInputBody()->GetFaces());
   _RemainingFaces = GetInputBody()->GetFaces();
   QORListPtrQORFace paired;
