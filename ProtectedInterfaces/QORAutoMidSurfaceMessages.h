@@ -5,7 +5,7 @@
 inline const QORMessageKey QORMidSurfaceNoWall("TopOpInAutoMidSurfaceOperator_ERR_8600",
                                                "No two faces of the part face each other as the sides of a wall do.");
 inline const QORMessageKey QORMidSurfaceWallLeftOut("TopOpInAutoMidSurfaceOperator_ERR_8601",
-                                                    "The wall between these faces has no mid-surface.");
+                                                    "The matter at these faces has no mid-surface.");
 inline const QORMessageKey QORMidSurfaceZoneFailed("TopOpInAutoMidSurfaceOperator_ERR_8602",
                                                    "The mid-surface of these faces could not be built.");
 inline const QORMessageKey QORMidSurfaceJunctionFailed("TopOpInAutoMidSurfaceOperator_ERR_8603",
