@@ -227,6 +227,14 @@ TEST(Tessellation, FineMeshesOfSplintersEnd) {
   }
 }
 
+// It only joins the meshes beside it.
+TEST(Tessellation, FacesWithoutAreaAreNotRefined) {
+  QORGeoFactory factory;
+  const QORVar<QORIPolyMesh> mesh = Mesh(Shapes::FaceWithoutArea(&factory), Settings(0.001, 0.5), 1);
+  EXPECT_GT(mesh->GetNbTriangles(), 0);
+  EXPECT_LT(mesh->GetNbTriangles(), 100);
+}
+
 // Lists of some megabytes live in memory of another kind.
 TEST(Tessellation, LargeMeshesAreClosedToo) {
   QORGeoFactory factory;

@@ -547,6 +547,11 @@ QORBody* SplineStrip(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& i
   return FromOcct(iFactory, BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeEdge(curve).Edge(), QORToOcct(iAlong)).Shape());
 }
 
+QORBody* FaceWithoutArea(QORGeoFactory* iFactory) {
+  BRepBuilderAPI_MakePolygon border(gp_Pnt(0, 0, 0), gp_Pnt(10, 0, 0), gp_Pnt(4, 0, 0), true);
+  return FromOcct(iFactory, BRepBuilderAPI_MakeFace(gp_Pln(), border.Wire(), true).Face());
+}
+
 QORBody* SplinterOffItsEdges(QORGeoFactory* iFactory) {
   constexpr double Radius = 3, Length = 0.6, Width = 0.013, Off = 0.002, Tolerance = 1.1 * Off;
   const Handle(Geom_Surface) surface = new Geom_CylindricalSurface(gp_Ax3(), Radius);

@@ -109,6 +109,8 @@ QORExport QORBody* Trough(QORGeoFactory* iFactory, double iHalf, double iWidth, 
 /// A quadratic spline with these poles, swept straight: one face, flat where three poles lie on a line.
 QORExport QORBody* SplineStrip(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iPoles,
                                const QORMathVector& iAlong);
+/// Its border goes from x = 0 to 10 and back.
+QORExport QORBody* FaceWithoutArea(QORGeoFactory* iFactory);
 /// Three-sided, on a cylinder of radius 3, 0.6 long and 0.013 wide at its end. Its long edges run 0.002 beside their
 /// curves on the surface, as far as their tolerance.
 QORExport QORBody* SplinterOffItsEdges(QORGeoFactory* iFactory);

@@ -240,6 +240,10 @@ QORError* VUXTkCompatCtx::Current() {
 }
 
 namespace {
+// OCCT makes the type of this error when it first throws one. There is no memory for it then, and the process would
+// end.
+[[maybe_unused]] const Handle(Standard_Type) outOfMemory = STANDARD_TYPE(Standard_OutOfMemory);
+
 constexpr int kCrashes[] = {SIGSEGV, SIGBUS, SIGILL, SIGFPE};
 constexpr int kWishes[] = {SIGHUP, SIGINT, SIGQUIT, SIGTERM};  // of the user: OCCT would end the process on them
 struct sigaction formerActions[NSIG], occtActions[NSIG];

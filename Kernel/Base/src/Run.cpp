@@ -1,8 +1,10 @@
 #include "Base/Run.h"
 
 #include <atomic>
+#include <cstddef>
 #include <map>
 #include <mutex>
+#include <new>
 #include <thread>
 #include <tuple>
 #include <utility>
@@ -18,7 +20,9 @@ struct Memory {
 };
 
 Memory& Known() {
-  static Memory* const memory = new Memory;  // threads may end after the program's own objects
+  // Threads may end after the program's own objects; and a run may end, first of all, when there is no memory left.
+  alignas(Memory) static std::byte place[sizeof(Memory)];
+  static Memory* const memory = new (place) Memory;
   return *memory;
 }
 

@@ -96,6 +96,7 @@ int QORFaceMesh::SplitBorder(int iA, int iB, const Node& iNode) {
 }
 
 bool QORFaceMesh::Refine() {
+  if (isSeam) return IsFineEnough();
   if (_faceted && IsFineEnough()) return true;
   for (Node& node : nodes)
     if (!_faceted && node.global >= 0 && !node.loose) node.gap = (Point(node.uv) - node.point).Modulus();

@@ -34,6 +34,7 @@ class QORFaceMesh {
   QORLargeVector<Node> nodes;
   QORLargeVector<Triangle> triangles;
   size_t most = 4000000;         // triangles: a limit that cannot be met must not fill the memory
+  bool isSeam = false;           // it has no area, and only joins the meshes beside it: new nodes would never help
   std::function<void()> listen;  // called now and then while it refines; raises when somebody wants to stop
 
   QORFaceMesh(const TopoDS_Face& iFace, const QORShapeMeshLimits& iLimits);

@@ -389,7 +389,7 @@ ShapeMesher::FaceMeshPtr ShapeMesher::FromBorder(const TopoDS_Face& iFace) const
       }
     }
   }
-  if (EncloseNothing(iFace, points, loops)) return nullptr;
+  mesh->isSeam = EncloseNothing(iFace, points, loops);
   for (const auto& [a, b, c] : QORClipEars(points, loops)) mesh->triangles.push_back({{a, b, c}, {}});
   mesh->most = kMostFromBorder;
   return mesh->Connect(onEdges) ? std::move(mesh) : nullptr;
