@@ -20,6 +20,8 @@ class QORExport QORAutoMidSurfaceGeoUtil {
   /// none is acute, or faces run on smoothly.
   static long ComputeMinEdgeAngle(Context* iContext, const QORListPtrQOREdge& iEdges, double iThickness,
                                   double& oDistance);
+  static long ComputeMinEdgeAngleOfArcs(Context* iContext, const QORListPtrQORAutoMidSurfaceArc& iArcs,
+                                        double iThickness, double& oDistance);  // of their edges
 
   // Distances.
   /// E_FAIL and 0 when the bodies touch.

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "AutoMidSurface/Context.h"
+#include "AutoMidSurface/Graph.h"
 #include "Geometry/PointOnGeometry.h"
 #include "Geometry/Points.h"
 #include "Maths/Boxes.h"
@@ -154,6 +155,19 @@ long GeoUtil::ComputeMinEdgeAngle(Context* iContext, const QORListPtrQOREdge& iE
   if (sharpest >= QORPI / 2 - QORSmoothAngle) return S_FALSE;
   oDistance = iThickness / std::tan(sharpest / 2);
   return S_OK;
+}
+
+long GeoUtil::ComputeMinEdgeAngleOfArcs(Context* iContext, const QORListPtrQORAutoMidSurfaceArc& iArcs,
+                                        double iThickness, double& oDistance) {
+  QORListPtrQOREdge edges;
+  for (const QORAutoMidSurfaceArc* arc : iArcs) {
+    QORListPtrQORCell cells;
+    short dimension;
+    if (!arc) continue;
+    arc->GetCells(cells, dimension);
+    if (dimension == 1) QORGMLumoShapeUtilities::GetEdges(cells, edges);
+  }
+  return ComputeMinEdgeAngle(iContext, edges, iThickness, oDistance);
 }
 
 // ------------------------------------------------------------------ distances

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "AutoMidSurface/Context.h"
+#include "AutoMidSurface/Graph.h"
 #include "AutoMidSurface/Operation.h"
 #include "Base/Trace.h"
 #include "Persistence/PersistentCellInfra.h"
@@ -53,7 +54,10 @@ long Group::RemovePairing(QORAutoMidSurfacePairing* iPairing, short& ioBordersCh
 
 long Group::AddSmoothFace(QORFace* iFace) { return iFace ? _Sides[0].Append(iFace), S_OK : S_FALSE; }
 long Group::AddSmoothFacePaired(QORFace* iFace) { return iFace ? _Sides[1].Append(iFace), S_OK : S_FALSE; }
-long Group::AddPairArc(QORAutoMidSurfaceArc* iArc) { return iArc ? _ListOfPairArcs.AppendUnique(iArc), S_OK : E_FAIL; }
+long Group::AddPairArc(QORAutoMidSurfaceArc* iArc) {
+  if (!iArc || iArc->GetFlag() != QORAutoMidSurfaceArc::Pair) return E_FAIL;
+  return _ListOfPairArcs.AppendUnique(iArc), S_OK;
+}
 
 QORBody* Group::GetInputBody() const { return _Context ? _Context->GetInputBody() : nullptr; }
 
@@ -97,6 +101,20 @@ long Group::GetAddedFacesBorders(int iSide, QORListPtrQOREdge& ioEdges) const {
     ioEdges.Append(outer), ioEdges.Append(inner);
   }
   return result;
+}
+
+long Group::GetNodeSkinNeighbourFaces(const QORListPtrQORFace& iFaces, int iSide, QORListPtrQORFace& ioFaces,
+                                      bool iWithoutOwn) const {
+  if (!iFaces.Size()) return S_OK;
+  if (!_Context || _ListOfPairArcs.Size() != 1) return E_FAIL;
+  QORAutoMidSurfaceNode* nodes[2];
+  _ListOfPairArcs[1]->GetNodes(nodes[0], nodes[1]);
+  const int side = iSide == 2;
+  QORListPtrQORFace near, common;
+  QORGMLumoShapeUtilities::GetAdjacentFaces(_Context->GetSoftwareConfiguration(), iFaces, GetInputBody(), near);
+  QORListPtrQORFace::Intersection(near, nodes[side]->GetSmoothSkin(), common);
+  if (iWithoutOwn) common.Remove(_Sides[side]);
+  return ioFaces.Append(common), S_OK;
 }
 
 // ------------------------------------------------------------------ outline

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "AutoMidSurface/FacesGroup.h"
+#include "AutoMidSurface/Graph.h"
 #include "Base/AtEnd.h"
 #include "Geometry/Factory.h"
 #include "Meshes/SkinMesh.h"
@@ -65,6 +66,7 @@ bool Operation::Find(Groups& ioGroups) {
       {44441050, [&] { return ComputeThickness(); }},
       {44441100, [&] { return InitPairFaces(); }},
       {44441200, [&] { return InitFacesGroupByPropagation(ioGroups); }},
+      {44441400, [&] { return BuildGraph(ioGroups); }},
   };
   for (const auto& [checkpoint, step] : steps) {
     if (IsStopped(checkpoint)) return false;
@@ -103,6 +105,22 @@ int Operation::End() {
     warning->Release();
   }
   return 0;
+}
+
+long Operation::BuildGraph(const Groups& iGroups) {
+  QORListPtrQORAutoMidSurfaceNode nodes;
+  QORListPtrQORAutoMidSurfaceArc arcs;
+  const long result = QORAutoMidSurfaceGraphCreationUtil::BuildGraphInputs(_Context.get(), iGroups, _LateralFaces,
+                                                                           nodes, arcs, _RemainingFaces);
+  if (FAILED(result)) return result;
+  if (_Context->_Debug.IsDebugFacesGroupsActive())
+    for (QORAutoMidSurfaceNode* node : nodes)
+      _Context->_Debug.CreateDebugBody(node->GetSmoothSkin(), ("Node#" + std::to_string(node->GetNumber())).c_str());
+  _Graph = std::make_unique<QORAutoMidSurfaceGraph>(_Context.get(), GetInputBody());
+  _Context->SetGraph(_Graph.get());
+  const long built = QORAutoMidSurfaceGraphCreationUtil::BuildGraph(_Context.get(), nodes, arcs, _Graph.get());
+  if (_Context->GetLevel(QORAutoMidSurfacePilot::DumpGraph)) _Graph->Dump();
+  return built;
 }
 
 // ------------------------------------------------------------------ the middle

@@ -1,0 +1,218 @@
+// The graph of a part, made of its walls.
+#include <algorithm>
+#include <map>
+#include <tuple>
+
+#include "AutoMidSurface/Context.h"
+#include "AutoMidSurface/FacesGroup.h"
+#include "AutoMidSurface/GeoUtil.h"
+#include "AutoMidSurface/Graph.h"
+#include "Topology/ShapeUtilities.h"
+
+using CreationUtil = QORAutoMidSurfaceGraphCreationUtil;
+using Node = QORAutoMidSurfaceNode;
+using Arc = QORAutoMidSurfaceArc;
+using Nodes = QORListPtrQORAutoMidSurfaceNode;
+using Arcs = QORListPtrQORAutoMidSurfaceArc;
+using Groups = QORListPtrQORAutoMidSurfaceFacesGroup;
+
+namespace {
+
+/// Skins, by the faces on them.
+class Skins {
+ public:
+  Skins(QORkyvAutoMidSurfaceContext* iContext, const Groups& iGroups) : _context(iContext) {
+    std::map<QORFace*, int, QORCellLess> skinOf;  // faces of one skin have one number
+    const auto unite = [&](QORFace* iOne, QORFace* iOther) {
+      const int from = std::max(skinOf[iOne], skinOf[iOther]), to = std::min(skinOf[iOne], skinOf[iOther]);
+      for (auto& [face, skin] : skinOf)
+        if (skin == from) skin = to;
+    };
+    for (QORAutoMidSurfaceFacesGroup* group : iGroups)
+      for (const int side : {1, 2}) {
+        QORListPtrQORFace faces;
+        group->GetSmoothFaces(side, faces);
+        for (QORFace* face : faces) skinOf.emplace(face, int(skinOf.size()));
+        for (QORFace* face : faces) unite(face, faces[1]);
+      }
+    for (QOREdge* edge : iContext->GetInputBody()->GetEdges()) {
+      QORListPtrQORCell faces;
+      edge->GetBoundedCells(iContext->GetInputBody(), faces);
+      if (faces.Size() != 2 || !skinOf.count(faces[1]->CastToFace()) || !skinOf.count(faces[2]->CastToFace()) ||
+          skinOf[faces[1]->CastToFace()] == skinOf[faces[2]->CastToFace()])
+        continue;
+      if (QORGMLumoShapeUtilities::GetEdgeContinuity(iContext->GetSoftwareConfiguration(), iContext->GetInputBody(),
+                                                     edge) == 2)
+        unite(faces[1]->CastToFace(), faces[2]->CastToFace());
+    }
+    std::map<int, QORListPtrQORFace> skins;
+    for (const auto& [face, skin] : skinOf) skins[skin].Append(face);
+    for (const auto& [skin, faces] : skins) {
+      nodes.Append(Node::CreateNode(iContext, faces));
+      for (QORFace* face : faces) _nodeOf[face] = nodes[nodes.Size()];
+    }
+  }
+  Node* GetNode(QORCell* iFace) const {
+    const auto found = _nodeOf.find(iFace->CastToFace());
+    return found == _nodeOf.end() ? nullptr : found->second;
+  }
+  Nodes nodes;
+
+ private:
+  QORkyvAutoMidSurfaceContext* const _context;
+  std::map<QORFace*, Node*, QORCellLess> _nodeOf;
+};
+
+/// Faces that touch both sides of a wall and belong to none.
+QORListPtrQORFace LateralFacesOf(QORkyvAutoMidSurfaceContext* iContext, QORAutoMidSurfaceFacesGroup* iGroup,
+                                 const Skins& iSkins) {
+  QORListPtrQORFace sides[2], around[2], lateral;
+  for (const int i : {0, 1}) {
+    iGroup->GetSmoothFaces(i + 1, sides[i]);
+    QORGMLumoShapeUtilities::GetConnectedFaces(iContext->GetInputBody(), sides[i], around[i]);
+  }
+  for (QORFace* face : around[0])
+    if (around[1].Locate(face) && !iSkins.GetNode(face)) lateral.Append(face);
+  return lateral;
+}
+
+/// The cells of one place where two skins meet are connected.
+std::vector<QORListPtrQORCell> PlacesOf(QORBody* iBody, const QORListPtrQORCell& iCells) {
+  QORListPtrListPOfQORCell groups;
+  QORGMLumoShapeUtilities::GetGroupsOfConnexCells(iBody, iCells, groups);
+  std::vector<QORListPtrQORCell> places;
+  for (QORListPtrQORCell* group : groups) places.push_back(*group), delete group;
+  return places;
+}
+
+struct Meeting {
+  Node *one, *other;
+  int convexity;
+  bool operator<(const Meeting& iOther) const {
+    const auto key = [](const Meeting& iWhich) {
+      return std::tuple(iWhich.one->GetNumber(), iWhich.other->GetNumber(), iWhich.convexity);
+    };
+    return key(*this) < key(iOther);
+  }
+};
+Meeting MakeMeeting(Node* iOne, Node* iOther, int iConvexity) {
+  return iOne->GetNumber() < iOther->GetNumber() ? Meeting{iOne, iOther, iConvexity}
+                                                 : Meeting{iOther, iOne, iConvexity};
+}
+
+Arc* MakeArc(QORkyvAutoMidSurfaceContext* iContext, const Meeting& iMeeting, const QORListPtrQORCell& iCells,
+             short iDimension) {
+  auto* const arc = new QORAutoMidSurfaceArc(iMeeting.one, iMeeting.other, Arc::Edge, iContext);
+  arc->SetCells(iCells, iDimension);
+  arc->SetEquivalentConvexity(iMeeting.convexity);
+  return arc;
+}
+
+void MeetAtEdges(QORkyvAutoMidSurfaceContext* iContext, const Skins& iSkins, Arcs& ioArcs) {
+  QORBody* const body = iContext->GetInputBody();
+  std::map<Meeting, QORListPtrQORCell> meetings;
+  for (QOREdge* edge : body->GetEdges()) {
+    QORListPtrQORCell faces;
+    edge->GetBoundedCells(body, faces);
+    Node* const one = faces.Size() == 2 ? iSkins.GetNode(faces[1]) : nullptr;
+    Node* const other = one ? iSkins.GetNode(faces[2]) : nullptr;
+    if (!other || one == other) continue;
+    QORListPtrQOREdge single;
+    single.Append(edge);
+    int convexity = Arc::NoConvexity;
+    QORAutoMidSurfaceGeoUtil::ComputeEdgesConvexity(iContext, single, convexity);
+    meetings[MakeMeeting(one, other, convexity)].Append(edge);
+  }
+  for (const auto& [meeting, edges] : meetings)
+    for (const QORListPtrQORCell& place : PlacesOf(body, edges)) ioArcs.Append(MakeArc(iContext, meeting, place, 1));
+}
+
+/// The edges at which faces begin at a skin, with the faces of that skin.
+void GetSupports(const QORListPtrQORCell& iFaces, Node* iNode, QORBody* iBody, QORListPtrQOREdge& ioEdges,
+                 QORListPtrQORFace& ioSkin) {
+  QORGMLumoShapeUtilities::GetCommonEdges(iFaces, iNode->GetSmoothSkin(), ioEdges);
+  for (QOREdge* edge : ioEdges) {
+    QORListPtrQORCell faces;
+    edge->GetBoundedCells(iBody, faces);
+    for (QORCell* face : faces)
+      if (iNode->GetSmoothSkin().Locate(face) && ioSkin.Size() < ioEdges.Locate(edge))
+        ioSkin.Append(face->CastToFace());
+  }
+}
+
+// Fillets, chamfers and the faces of steps lie between two skins.
+void MeetOverFaces(QORkyvAutoMidSurfaceContext* iContext, const Skins& iSkins, const QORListPtrQORFace& iFree,
+                   Arcs& ioArcs) {
+  QORBody* const body = iContext->GetInputBody();
+  std::map<Meeting, QORListPtrQORCell> meetings;
+  for (QORFace* face : iFree) {
+    QORListPtrQORFace around;
+    Nodes nodes;
+    face->GetNeighbours(body, around);
+    for (QORFace* neighbour : around)
+      if (Node* const node = iSkins.GetNode(neighbour)) nodes.AppendUnique(node);
+    if (nodes.Size() == 2) meetings[MakeMeeting(nodes[1], nodes[2], Arc::NoConvexity)].Append(face);
+  }
+  for (const auto& [found, faces] : meetings)
+    for (const QORListPtrQORCell& place : PlacesOf(body, faces)) {
+      Meeting meeting = found;
+      QORListPtrQOREdge edges[2];
+      QORListPtrQORFace skins[2], between;
+      GetSupports(place, meeting.one, body, edges[0], skins[0]),
+          GetSupports(place, meeting.other, body, edges[1], skins[1]);
+      QORGMLumoShapeUtilities::GetFaces(place, between);
+      QORAutoMidSurfaceGeoUtil::ComputeConvexity(iContext, edges[0], skins[0], edges[1], skins[1], meeting.convexity,
+                                                 &between, true);
+      Arc* const arc = MakeArc(iContext, meeting, place, 2);
+      arc->SetSupportEdges(edges[0], edges[1]);
+      ioArcs.Append(arc);
+    }
+}
+
+}  // namespace
+
+long CreationUtil::BuildGraphInputs(QORkyvAutoMidSurfaceContext* iContext, const Groups& iGroups,
+                                    const QORListPtrQORFace& iRims, Nodes& oNodes, Arcs& oArcs,
+                                    QORListPtrQORFace& oRemaining) {
+  if (!iContext || !iGroups.Size()) return E_INVALIDARG;
+  if (!iContext->GetInputBody()) return E_FAIL;
+  const Skins skins(iContext, iGroups);
+  oNodes = skins.nodes, oArcs.RemoveAll();
+  oRemaining = iContext->GetInputBody()->GetFaces();
+  oRemaining.Remove(iRims);
+  for (Node* node : oNodes) oRemaining.Remove(node->GetSmoothSkin());
+  for (QORAutoMidSurfaceFacesGroup* group : iGroups) {
+    QORListPtrQORFace sides[2];
+    group->GetSmoothFaces(1, sides[0]), group->GetSmoothFaces(2, sides[1]);
+    if (!sides[0].Size() || !sides[1].Size()) return E_FAIL;
+    Node *const one = skins.GetNode(sides[0][1]), *const other = skins.GetNode(sides[1][1]);
+    one->AppendPairedFaces(sides[1]), other->AppendPairedFaces(sides[0]);
+    auto* const arc = new QORAutoMidSurfaceArc(one, other, Arc::Pair, iContext);
+    arc->SetFacesGroup(group);
+    oArcs.Append(arc);
+    const QORListPtrQORFace lateral = LateralFacesOf(iContext, group, skins);
+    group->SetLateralFaces(lateral);
+    oRemaining.Remove(lateral);
+  }
+  MeetAtEdges(iContext, skins, oArcs);
+  MeetOverFaces(iContext, skins, oRemaining, oArcs);
+  return S_OK;
+}
+
+long CreationUtil::BuildGraph(QORkyvAutoMidSurfaceContext* iContext, const Nodes& iNodes, const Arcs& iArcs,
+                              QORAutoMidSurfaceGraph* ioGraph) {
+  if (!iContext || !ioGraph || !iNodes.Size() || !iArcs.Size()) return E_INVALIDARG;
+  if (const long result = ioGraph->AddNodes(iNodes); FAILED(result)) return result;
+  if (const long result = ioGraph->AddArcs(iArcs); FAILED(result)) return result;
+  for (Node* node : iNodes) {
+    if (node->GetNbNeighborArcs() != 1) continue;
+    QORListPtrQOREdge border, inner, sharp;
+    QORGMLumoShapeUtilities::GetBorders(node->GetSmoothSkin(), border, &inner);
+    for (QOREdge* edge : inner)
+      if (QORGMLumoShapeUtilities::GetEdgeContinuity(iContext->GetSoftwareConfiguration(), iContext->GetInputBody(),
+                                                     edge) == 1)
+        sharp.Append(edge);
+    node->SetEdgesConnection(sharp);
+  }
+  return S_OK;
+}
