@@ -120,6 +120,8 @@ TEST(UnfoldedAero, OutlineGoesOverWhole) {
     EXPECT_NEAR(Measures::Length(image), length, 1e-4);
     EXPECT_EQ(CountEdges(image), int(sides.size()));
   }
+  // One that leaves the sheet ends on the border itself.
+  EXPECT_NEAR(Measures::Length(sheet.Carry(Shapes::Polyline(&sheet.factory, {{30, 0, 0}, {30, 100, 0}}))), 80, 1e-5);
 }
 
 TEST(UnfoldedAero, LengthsCountFromTheBendLineAlsoBesideAShell) {

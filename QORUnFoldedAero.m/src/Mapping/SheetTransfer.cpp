@@ -133,6 +133,7 @@ SheetTransfer::Outcome SheetTransfer::Carry(const QORMathPoint& iPoint, Image& o
   const ShellSections::Section from = _from.Cut(foot);
   double length;
   if (!from || !from.GetLength(place.point, length)) return NoSection;
+  oImage.beyond = std::max(oImage.beyond, std::abs(length) - from.GetReach(length > 0));
   length = (length + from.GetGap()) * _sense;
   ShellSections::Section to = _to.Cut(target, std::abs(length) * 1.01 + resolution);
   if (!to) return NoSection;
