@@ -90,9 +90,10 @@ Handle(Geom_Curve) March(const std::vector<SideStart>& iStarts, gp_Pnt iFrom, gp
 gp_Pnt2d Side::Place(int iFace, double iLength) const {
   if (const auto guest = guests.find(iFace); guest != guests.end()) return guest->second(iLength);
   if (straight) return straight(iLength);
-  const Feet& feet = faces.at(iFace);
+  const auto feet = faces.find(iFace);
+  if (feet == faces.end()) throw Standard_Failure("the strip has no side here");
   int nearest = std::clamp(int(std::lround(iLength / reach * kSteps)), 0, kSteps);
-  return FootOf(Point(iLength), feet.surface, feet.table[nearest]);
+  return FootOf(Point(iLength), feet->second.surface, feet->second.table[nearest]);
 }
 
 std::optional<Side> ProlongEdge(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iVertex,

@@ -386,20 +386,56 @@ void AddCutsLedOn(const Engine& iEngine, std::vector<Part>& ioParts) {
 
 // ---------------------------------------------------------------- what stays
 
+// The skin that has an edge.
+size_t HomeOf(const std::vector<Part>& iParts, const TopoDS_Shape& iEdge) {
+  size_t home = 0;
+  while (home < iParts.size() && !(iParts[home].kind == Part::Skin && Contains(iParts[home].shape, iEdge))) home++;
+  return home;
+}
+
+bool TouchEachOther(const QORShapes& iEdges, const QORShapes& iOthers) {
+  for (const TopoDS_Shape& edge : iEdges)
+    for (TopExp_Explorer end(edge, TopAbs_VERTEX); end.More(); end.Next())
+      if (std::ranges::any_of(iOthers, [&](auto& other) { return Contains(other, end.Current()); })) return true;
+  return false;
+}
+
+// Whether a strip comes to anything but the border from which it grows and what lies beside that.
+bool ReachesOthers(const Engine& iEngine, const std::vector<Part>& iParts, int iStrip) {
+  const Part& strip = iParts[iStrip];
+  const size_t home = HomeOf(iParts, strip.from[0]);
+  auto isOther = [&](int body, const QORShapes& carriers) {
+    const Part& part = iParts[body];
+    if (body == iStrip || part.kind == Part::LedOn) return false;
+    if (part.kind == Part::Strip) return HomeOf(iParts, part.from[0]) != home || !TouchEachOther(part.from, strip.from);
+    return size_t(body) != home || carriers[0].ShapeType() == TopAbs_FACE || !TouchEachOther(carriers, strip.from);
+  };
+  for (const Engine::Piece& piece : iEngine.GetPieces(iStrip))
+    for (TopExp_Explorer edge(piece.shape, TopAbs_EDGE); edge.More(); edge.Next())
+      if (const Engine::Place* place = iEngine.FindPlace(edge.Current()))
+        if (std::ranges::any_of(place->carriers, [&](auto& entry) { return isOther(entry.first, entry.second); }))
+          return true;
+  return false;
+}
+
 class Choice {
  public:
   Choice(const Engine& iEngine, const std::vector<Part>& iParts) : _engine(iEngine), _parts(iParts) {
     TopTools_IndexedMapOfShape ranks;
-    for (size_t body = 0; body < iParts.size(); body++)
+    for (size_t body = 0; body < iParts.size(); body++) {
+      const bool isVain = iParts[body].kind == Part::Strip && !ReachesOthers(iEngine, iParts, int(body));
       for (const Engine::Piece& piece : iEngine.GetPieces(int(body))) {
         if (piece.shape.ShapeType() != TopAbs_FACE) continue;
         const size_t rank = ranks.Add(piece.shape) - 1;
         if (rank == _faces.size()) {
           _faces.push_back(piece.shape);
           _old.push_back(false);
+          _vain.push_back(true);
         }
         if (iParts[body].kind != Part::Strip) _old[rank] = true;
+        if (!isVain) _vain[rank] = false;
       }
+    }
   }
 
   QORShapes Kept() {
@@ -437,7 +473,7 @@ class Choice {
     }
     QORShapes kept;
     for (size_t i = 0; i < _faces.size(); i++)
-      if (!gone[groups.Of(i)]) kept.push_back(_faces[i]);
+      if (!gone[groups.Of(i)] && !_vain[i]) kept.push_back(_faces[i]);
     return kept;
   }
 
@@ -467,7 +503,8 @@ class Choice {
   const Engine& _engine;
   const std::vector<Part>& _parts;
   QORShapes _faces;
-  std::vector<bool> _old;  // holds a piece of a skin or of a bridge
+  std::vector<bool> _old;   // holds a piece of a skin or of a bridge
+  std::vector<bool> _vain;  // only of strips that came to nothing
 };
 
 // ---------------------------------------------------------------- history
@@ -589,7 +626,7 @@ class Memory {
     if (!place) return skins;
     for (auto& [body, carriers] : place->carriers) {
       if (_parts[body].kind == Part::Skin) skins.insert(size_t(body));
-      if (_parts[body].kind == Part::Strip) skins.insert(HomeOf(_parts[body].from[0]));
+      if (_parts[body].kind == Part::Strip) skins.insert(HomeOf(_parts, _parts[body].from[0]));
       if (_parts[body].kind == Part::Bridge && !SpringsAt(_parts[body], carriers)) skins.insert(size_t(body));
     }
     return skins;
@@ -602,11 +639,6 @@ class Memory {
       return iCarriers[0].ShapeType() == TopAbs_EDGE &&
              std::ranges::any_of(iCarriers, [&](auto& carrier) { return IsAmong(carrier, images); });
     });
-  }
-  size_t HomeOf(const TopoDS_Shape& iEdge) const {
-    size_t home = 0;
-    while (home < _parts.size() && !(_parts[home].kind == Part::Skin && Contains(_parts[home].shape, iEdge))) home++;
-    return home;
   }
 
   const Engine& _engine;
