@@ -18,7 +18,7 @@ constexpr double kSmooth = 0.99;    // cosine between the normals at a common ed
 constexpr double kHeld = 0.6;       // share of its border along which a face joins the side smoothly
 constexpr double kOneLevel = 0.15;  // change of thickness that a level takes in
 
-constexpr double kPlay = 1e-4;  // of half a thickness
+constexpr double kPlay = 1e-3;  // of half a thickness
 constexpr double kBeyond = 4;   // half thicknesses: leaning rims and other walls lie so far beyond a border
 
 /// Splines end with their face, but the middle goes on to its rims.

@@ -10,6 +10,7 @@
 #include "Middle/GrownTogether.h"
 #include "Middle/JoinedSides.h"
 #include "Middle/Overshoot.h"
+#include "Middle/SheetCuts.h"
 
 // What is tried, in this order:
 //   1. a board, where flat walls across one direction explain the solid: pockets and steps on both sides
@@ -43,6 +44,7 @@ class Road {
       if (const TopoDS_Shape board = FindBoard(); !board.IsNull()) return Counted(board);
       MoveFlights(chosen);
     }
+    _isAlone = chosen.size() + _built.size() == 1;
     while (!chosen.empty()) {
       const walls::Side side = chosen.front();
       chosen.erase(chosen.begin());
@@ -72,7 +74,7 @@ class Road {
 
  private:
   Found Counted(const TopoDS_Shape& iShape) const {
-    QORShapes faces = cutting::CellsOf(iShape, TopAbs_FACE);
+    QORShapes faces = DividedAlongInner(cutting::CellsOf(iShape, TopAbs_FACE), FuzzOf(_pairing), _wishes.progress);
     cutting::Orient(faces);
     const TopoDS_Shape shells = cutting::Assembled(faces);
     return {shells, Census(_pairing, shells)};
@@ -148,7 +150,7 @@ class Road {
     if (!built.moved.lost.empty() || (built.moved.open && isOtherClean) || isPartial) {
       BuiltSide opposite = BuildBest(other);
       const MovedSide &one = built.moved, &two = opposite.moved;
-      if (isPartial && one.lost.empty() && two.lost.empty() && !one.shell.IsNull() && !two.shell.IsNull() &&
+      if (isPartial && one.lost.empty() && two.lost.empty() && !one.shell.IsNull() && !two.shell.IsNull() && _isAlone &&
           AreElementary(built))
         CutByOther(built, two.shell);
       else if (two.lost.size() < one.lost.size() ||
@@ -169,7 +171,8 @@ class Road {
                        [&](int face) { return iBuilt.layout.MiddleOf(face)->Adaptor().GetType() <= GeomAbs_Torus; });
   }
 
-  /// Walls only in part on either side: what both have.
+  /// The only wall, and on either side it is one only in part: what both have. Where others are to be met, that would
+  /// leave nothing to move on.
   static void CutByOther(BuiltSide& ioBuilt, const TopoDS_Shape& iOther) {
     BRepAlgoAPI_Common common(ioBuilt.moved.shell, iOther);
     const QORShapes faces = common.IsDone() ? cutting::CellsOf(common.Shape(), TopAbs_FACE) : QORShapes();
@@ -204,6 +207,7 @@ class Road {
   const Wishes& _wishes;
   const walls::Sides _sides;
   std::vector<BuiltSide> _built;
+  bool _isAlone = false;  // there is one side only
 };
 
 }  // namespace

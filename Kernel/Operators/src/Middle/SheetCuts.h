@@ -1,0 +1,21 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <Message_ProgressRange.hxx>
+#include <functional>
+
+#include "Topology/ShapeHistory.h"
+#include "Walls/Pairing.h"
+
+namespace middles {
+
+/// Faces or shells cut by each other, as faces. Those of one argument never meet, which would take most of the time.
+QORShapes CutByEachOther(const QORShapes& iSheets, double iFuzzy, const Message_ProgressRange& iProgress);
+
+/// So near to each other borders touch: 1e-4 of the thinnest wall.
+double FuzzOf(const walls::Pairing& iPairing);
+
+/// Edges that end inside a face, as the foot of a rib does, are led on over it, straight to the next edge. So each edge
+/// has a face on either side.
+QORShapes DividedAlongInner(QORShapes iFaces, double iFuzzy, const std::function<Message_ProgressRange()>& iProgress);
+
+}  // namespace middles
