@@ -55,4 +55,8 @@ class QORConstraintManager {
   void Add(int iVertex, const QORMathPoint& iPoint);
   void AddEnd(const UnfoldMesh& iMesh, QORVertex* iVertex, double iAngle);
   bool IsConstrained(int iVertex) const;
+  std::vector<int> GetBorderBeyond(const UnfoldMesh& iMesh, const std::vector<int>& iLoop, size_t iEnd,
+                                   size_t iStep) const;
+  void TurnBorder(QORFlattener& iFlattener, int iEnd, const std::vector<int>& iBeyond, double iAngle,
+                  std::vector<Target>& ioTurned) const;
 };

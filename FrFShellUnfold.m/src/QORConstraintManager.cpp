@@ -187,56 +187,77 @@ int QORConstraintManager::ApplyToFlattener(QORFlattener& ioFlattener) {
   return ioFlattener.SetConstrainedUV(&vertices, &places, &angles);
 }
 
-bool QORConstraintManager::TurnBorders(QORFlattener& ioFlattener, const UnfoldMesh& iMesh,
-                                       const std::vector<std::vector<int>>& iLoops) {
-  constexpr double kOff = QORSmoothAngle / 50;
+static QORMathPoint PlaceOf(QORFlattener& iFlattener, int iVertex) {
+  double u, v;
+  iFlattener.GetUVforVertex(iVertex, u, v);
+  return {u, v, 0};
+}
+
+/// Of a flat border at one of its vertices: of the circle through three places, as the chord alone lags behind.
+static QORMathVector HeadingOf(QORFlattener& iFlattener, const std::vector<int>& iLoop, size_t iAt, size_t iStep) {
+  const QORMathPoint start = PlaceOf(iFlattener, iLoop[iAt]);
+  const QORMathVector a = PlaceOf(iFlattener, iLoop[(iAt + iStep) % iLoop.size()]) - start,
+                      b = PlaceOf(iFlattener, iLoop[(iAt + 2 * iStep) % iLoop.size()]) - start,
+                      tangent = a * (b * b) - b * (a * a);
+  return tangent * a > 0 ? tangent : a;
+}
+
+/// From the end of a constraint on, up to the next corner or constraint.
+std::vector<int> QORConstraintManager::GetBorderBeyond(const UnfoldMesh& iMesh, const std::vector<int>& iLoop,
+                                                       size_t iEnd, size_t iStep) const {
   auto isCorner = [&](int vertex) {
     for (QORCldAttribute* record = iMesh.GetRecords(vertex); record; record = record->GetNext())
       if (record->GetCell() && record->GetCell()->GetDimension() == 0) return true;
     return false;
   };
-  auto placeOf = [&](int vertex) {
-    double u, v;
-    ioFlattener.GetUVforVertex(vertex, u, v);
-    return QORMathPoint(u, v, 0);
-  };
-  auto angleBetween = [](const QORMathVector& a, const QORMathVector& b) { return std::atan2((a ^ b)[2], a * b); };
+  const size_t size = iLoop.size();
+  std::vector<int> beyond;
+  for (size_t i = (iEnd + iStep) % size; i != iEnd && !IsConstrained(iLoop[i]); i = (i + iStep) % size) {
+    beyond.push_back(iLoop[i]);
+    if (isCorner(iLoop[i])) break;
+  }
+  return beyond;
+}
+
+/// Ever less along the way, up to its middle.
+void QORConstraintManager::TurnBorder(QORFlattener& iFlattener, int iEnd, const std::vector<int>& iBeyond,
+                                      double iAngle, std::vector<Target>& ioTurned) const {
+  const QORMathPoint start = PlaceOf(iFlattener, iEnd);
+  std::vector<double> ways{0};
+  QORMathPoint last = start;
+  for (const int vertex : iBeyond) {
+    const QORMathPoint place = PlaceOf(iFlattener, vertex);
+    ways.push_back(ways.back() + place.DistanceTo(last)), last = place;
+  }
+  for (size_t i = 0; i < iBeyond.size(); i++) {
+    const double share = 2 * ways[i + 1] / ways.back();
+    if (share >= 1) break;
+    const double turn = iAngle * (1 - share) * (1 - share) * (1 + 2 * share);
+    const QORMathVector from = PlaceOf(iFlattener, iBeyond[i]) - start;
+    const double u = start[0] + from[0] * std::cos(turn) - from[1] * std::sin(turn),
+                 v = start[1] + from[0] * std::sin(turn) + from[1] * std::cos(turn);
+    ioTurned.push_back({iBeyond[i], _FixingPlane->EvalPoint(u, v)});
+  }
+}
+
+bool QORConstraintManager::TurnBorders(QORFlattener& ioFlattener, const UnfoldMesh& iMesh,
+                                       const std::vector<std::vector<int>>& iLoops) {
+  constexpr double kOff = QORSmoothAngle / 50;
   std::vector<Target> turned;
   for (const End& end : _ends)
     for (const std::vector<int>& loop : iLoops) {
       const size_t size = loop.size(), at = size_t(std::find(loop.begin(), loop.end(), end.vertex) - loop.begin());
       if (at == size) continue;
-      const int next = loop[(at + 1) % size], before = loop[(at + size - 1) % size];
-      if (IsConstrained(next) == IsConstrained(before)) continue;  // no border goes on here
-      const size_t way = IsConstrained(before) ? 1 : size - 1;
-      const QORMathPoint start = placeOf(end.vertex);
-      auto headingAlong = [&](size_t step) {  // of the circle through three places: the chord alone lags behind
-        const QORMathVector a = placeOf(loop[(at + step) % size]) - start,
-                            b = placeOf(loop[(at + 2 * step) % size]) - start, tangent = a * (b * b) - b * (a * a);
-        return tangent * a > 0 ? tangent : a;
-      };
-      const double angle = angleBetween(headingAlong(1), headingAlong(size - 1));
-      double missing = std::remainder(end.angle - angle, 2 * QORPI);
+      const bool isNext = !IsConstrained(loop[(at + 1) % size]),
+                 isBefore = !IsConstrained(loop[(at + size - 1) % size]);
+      if (isNext == isBefore) continue;  // no border goes on here
+      const QORMathVector ahead = HeadingOf(ioFlattener, loop, at, 1),
+                          back = HeadingOf(ioFlattener, loop, at, size - 1);
+      const double angle = std::atan2((ahead ^ back)[2], ahead * back);  // the shape lies on the left
+      const double missing = std::remainder(end.angle - angle, 2 * QORPI);
       if (std::abs(missing) < kOff) continue;
-      if (way == 1) missing = -missing;  // the shape lies on the left
-
-      std::vector<std::pair<int, double>> beyond;  // with their ways from the end
-      double length = 0;
-      int last = end.vertex;
-      for (size_t i = (at + way) % size; i != at && !IsConstrained(loop[i]); i = (i + way) % size) {
-        length += placeOf(loop[i]).DistanceTo(placeOf(last));
-        beyond.emplace_back(last = loop[i], length);
-        if (isCorner(last)) break;
-      }
-      for (const auto& [vertex, distance] : beyond) {
-        const double share = 2 * distance / length;
-        if (share >= 1) break;
-        const double turn = missing * (1 - share) * (1 - share) * (1 + 2 * share);
-        const QORMathVector from = placeOf(vertex) - start;
-        const double u = start[0] + from[0] * std::cos(turn) - from[1] * std::sin(turn),
-                     v = start[1] + from[0] * std::sin(turn) + from[1] * std::cos(turn);
-        turned.push_back({vertex, _FixingPlane->EvalPoint(u, v)});
-      }
+      TurnBorder(ioFlattener, end.vertex, GetBorderBeyond(iMesh, loop, at, isNext ? 1 : size - 1),
+                 isNext ? -missing : missing, turned);
     }
   for (const Target& target : turned) Add(target.vertex, target.point);
   return !turned.empty() && ApplyToFlattener(ioFlattener) == 0;
