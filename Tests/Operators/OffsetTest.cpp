@@ -11,6 +11,7 @@
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
 #include "Operators/Split.h"
+#include "Support/AsSplines.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -521,6 +522,37 @@ TEST(Offset, ThickenedHolesHaveRoundSides) {
   const Outcome outcome = Ran(thick);
   ASSERT_TRUE(outcome.body);
   EXPECT_NEAR(Measures::Volume(outcome.body), 2 * (400 - pi * 25), 1e-6);
+}
+
+// Written as splines, tori and cylinders are still what they are: they move exactly, and go on beyond their borders.
+TEST(Offset, SplinesMoveAsWhatTheyAre) {
+  QORGeoFactory factory;
+  QORBody* const ring = Shapes::AsSplines(&factory, Shapes::Torus(&factory, 20, 5));
+  QORThickPlus larger(QORTopData(), ring, -1);
+  const Outcome outcome = Ran(larger);
+  ASSERT_TRUE(outcome.body);
+  EXPECT_NEAR(Measures::Volume(outcome.body), 2 * pi * pi * 20 * 36, 1e-6);
+
+  QORBody* const tube = Without(&factory, Shapes::AsSplines(&factory, Shapes::Cylinder(&factory, 10, 20)), {0, 0, 0});
+  QORThickSurfacePlus thick(QORTopData(), tube, 0, -2);
+  const Outcome cup = Ran(thick);
+  ASSERT_TRUE(cup.body);
+  EXPECT_TRUE(Measures::IsValid(cup.body));
+  EXPECT_NEAR(Measures::Volume(cup.body), pi * (144 * 22 - 100 * 20), 1e-6);
+}
+
+// A block 40 x 40 x 10 without its top, 3 thick outwards. The layers fill the bore of radius 2, whose border is free.
+TEST(Offset, HolesInFreeBordersFillUp) {
+  QORGeoFactory factory;
+  QORBody* const bored =
+      Bored(&factory, Shapes::Box(&factory, 40, 40, 10), Shapes::Cylinder(&factory, 2, 30, {20, 20, -10}));
+  QORBody* const skin = Without(&factory, bored, {5, 5, 10});
+  QORThickSurfacePlus thick(QORTopData(), skin, 0, -3);
+  thick.SetLocalRegularization(1);
+  const Outcome outcome = Ran(thick);
+  ASSERT_TRUE(outcome.body);
+  EXPECT_TRUE(Measures::IsValid(outcome.body));
+  EXPECT_NEAR(Measures::Volume(outcome.body), 46 * 46 * 13 - (40 * 40 - 4 * pi) * 10, 1e-6);
 }
 
 // The walls of a box 10 x 10 x 10 without top, 6 thick: inside they run into each other and fill it.

@@ -38,24 +38,34 @@ TEST_P(VanishingOffset, LeavesTheNeighboursMeet) {
 
 INSTANTIATE_TEST_SUITE_P(
     All, VanishingOffset,
-    testing::Values(VanishingCase{"RoundThatRunsOutToAPoint", Shapes::BoxWithGrowingRound, 3, 34. * 24 * 14},
-                    // The pockets grow by 1: the rib goes, and so does what stands between them. The block is
-                    // 38 x 42 x 8 then, the pockets 17 x 12 and 10 x 6 on both sides of it, 4 deep.
-                    VanishingCase{"PocketsAtOneWall", Shapes::BlockWithPocketsAtOneWall, 1,
-                                  38. * 42 * 8 - 4 * (17. * 12 + 2 * 10 * 6)},
-                    // The cut moves beyond the line on which the rounding leaves the top: these two part by
-                    // 0.2^2 / 2.2 there. Radii of 4.3 and 1.1, 5.6 high up to y = 0.6: the part beyond x = 16, y = 4 is
-                    // integrated round the axis of the corner.
-                    VanishingCase{"RoundThatLeavesItsTop", Shapes::PlateCutBesideItsRound, -0.3, 2257.7069},
-                    // A sheet 2 thick and 20 wide, 30 and 20 long beside a bend with radii of 3 and 5: of the inner one
-                    // 0.1 is left.
-                    VanishingCase{"BendOfWhichLittleIsLeft", Shapes::BentSheet, -2.9,
-                                  25.8 * (7.8 * (32.9 + 22.9) + M_PI / 4 * (7.9 * 7.9 - 0.1 * 0.1))},
-                    // 45 degrees from a radius of 3 to 0.1, above which the apex stands. The new rim lies above a place
-                    // beyond it. Radii of 4 + sqrt(2) and sqrt(2) - 0.9 over a height of 4.9.
-                    VanishingCase{"ConeThatGrowsPastItsApex",
-                                  [](QORGeoFactory* f) { return Shapes::Cone(f, 3, 0.1, 2.9); }, -1,
-                                  Frustum(4 + std::sqrt(2), std::sqrt(2) - 0.9, 4.9)}),
+    testing::Values(
+        VanishingCase{"RoundThatRunsOutToAPoint", Shapes::BoxWithGrowingRound, 3, 34. * 24 * 14},
+        // The pockets grow by 1: the rib goes, and so does what stands between them. The block is
+        // 38 x 42 x 8 then, the pockets 17 x 12 and 10 x 6 on both sides of it, 4 deep.
+        VanishingCase{"PocketsAtOneWall", Shapes::BlockWithPocketsAtOneWall, 1,
+                      38. * 42 * 8 - 4 * (17. * 12 + 2 * 10 * 6)},
+        // The cut moves beyond the line on which the rounding leaves the top: these two part by
+        // 0.2^2 / 2.2 there. Radii of 4.3 and 1.1, 5.6 high up to y = 0.6: the part beyond x = 16, y = 4 is
+        // integrated round the axis of the corner.
+        VanishingCase{"RoundThatLeavesItsTop", Shapes::PlateCutBesideItsRound, -0.3, 2257.7069},
+        // A sheet 2 thick and 20 wide, 30 and 20 long beside a bend with radii of 3 and 5: of the inner one
+        // 0.1 is left.
+        VanishingCase{"BendOfWhichLittleIsLeft", Shapes::BentSheet, -2.9,
+                      25.8 * (7.8 * (32.9 + 22.9) + M_PI / 4 * (7.9 * 7.9 - 0.1 * 0.1))},
+        // A fin 1 thick and 10 high on a plate 40 x 20 x 10: its sides pass each other.
+        VanishingCase{
+            "FinThinnerThanTheWay",
+            [](QORGeoFactory* f) {
+              return Shapes::Bar(
+                  f,
+                  {{0, 0, 0}, {40, 0, 0}, {40, 0, 10}, {20, 0, 10}, {20, 0, 20}, {19, 0, 20}, {19, 0, 10}, {0, 0, 10}},
+                  {0, 20, 0});
+            },
+            1, 38. * 18 * 8},
+        // 45 degrees from a radius of 3 to 0.1, above which the apex stands. The new rim lies above a place
+        // beyond it. Radii of 4 + sqrt(2) and sqrt(2) - 0.9 over a height of 4.9.
+        VanishingCase{"ConeThatGrowsPastItsApex", [](QORGeoFactory* f) { return Shapes::Cone(f, 3, 0.1, 2.9); }, -1,
+                      Frustum(4 + std::sqrt(2), std::sqrt(2) - 0.9, 4.9)}),
     [](auto& info) { return info.param.name; });
 
 }  // namespace

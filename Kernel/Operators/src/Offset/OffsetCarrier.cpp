@@ -25,6 +25,8 @@
 #include <gp_Lin.hxx>
 
 #include "Base/OcctGuard.h"
+#include "Ground/SurfaceRecognition.h"
+#include "Maths/Tolerance.h"
 
 namespace offsets {
 
@@ -44,6 +46,7 @@ Carrier::Carrier(const TopoDS_Face& iFace, double iDistance, double iReach)
   BRepTools::UVBounds(iFace, _u0, _u1, _v0, _v1);
   type = GeomAdaptor_Surface(surface).GetType();
   if (type > GeomAbs_Torus) FindPoles(iFace);
+  if (type > GeomAbs_Torus && distance != 0) Recognise();
   if (type > GeomAbs_Torus) Prolong(iReach);
   _adaptor = new GeomAdaptor_Surface(surface);
 }
@@ -55,6 +58,32 @@ Carrier::Carrier(const Handle(Geom_Surface) & iSurface, double iSide)
   for (double* bound : {&_u0, &_u1, &_v0, &_v1})
     if (std::abs(*bound) > 1e50) *bound = 0;
   if (type > GeomAbs_Torus) FillGrid();
+}
+
+// Many systems write rounds and sweeps as splines that are tori, cylinders or planes in truth. Those move exactly and
+// go on beyond their borders. What does not move stays as it is.
+void Carrier::Recognise() {
+  constexpr double kSame = 0.1 * QORResolution;          // far below what counts as one place
+  if (!_poles[0].empty() || !_poles[1].empty()) return;  // the border of a pole belongs to these parameters
+  const Handle(Geom_Surface) exact = skins::Recognised(surface, {_u0, _u1, _v0, _v1}, kSame);
+  if (exact.IsNull()) return;
+  Carrier known(exact, 1);
+  const gp_Pnt2d middle = Middle();
+  gp_Pnt2d before = known.Foot(surface->Value(_u0, _v0), {0, 0}), place = before;
+  Bnd_Box2d part;
+  for (int i = 0; i < kGrid; i++) {
+    place = before;
+    for (int j = 0; j < kGrid; j++) {
+      const double u = std::lerp(_u0, _u1, double(i) / (kGrid - 1)), v = std::lerp(_v0, _v1, double(j) / (kGrid - 1));
+      place = known.Foot(surface->Value(u, v), place);
+      part.Add(place);
+      if (!j) before = place;
+    }
+  }
+  part.Get(known._u0, known._v0, known._u1, known._v1);
+  known.side = known.NormalNear(surface->Value(middle.X(), middle.Y())) * Normal(middle) < 0 ? -1 : 1;
+  known.distance = distance;
+  *this = known;
 }
 
 Carrier Carrier::On(const Handle(Geom_Surface) & iSurface) const {

@@ -65,6 +65,7 @@ class Carrier {
  private:
   bool IsBeyondApex(gp_Pnt2d iPlace) const;  // of a cone, seen from the face
   void FindPoles(const TopoDS_Face& iFace);
+  void Recognise();
   void Prolong(double iLength);
   void FillGrid();
   double WidthLeft(bool iInU, double iLine) const;

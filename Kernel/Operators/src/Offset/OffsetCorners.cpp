@@ -120,6 +120,7 @@ double Model::Meet(const Corner& iCorner, int iVertex, double iFree, gp_Pnt& ioP
 void Model::PlaceVertices() {
   std::map<int, Corner> corners;
   _tips.clear();
+  for (Vertex& vertex : vertices) vertex.to = vertex.from, vertex.gap = 0;  // also of those that lost their faces
   for (size_t i = 0; i < faces.size(); i++) {
     if (!faces[i].alive) continue;
     for (auto& loop : faces[i].loops)
@@ -135,7 +136,13 @@ void Model::PlaceVertices() {
     vertex.to = vertex.from;
     vertex.gap = 0;
     if (!Moves(corner.faces)) continue;
-    vertex.gap = Meet(corner, rank, vertex.to);
+    if (const auto known = _placed.find(rank);
+        known != _placed.end() && known->second.corner == corner && known->second.from.Distance(vertex.from) == 0) {
+      vertex.to = known->second.to, vertex.gap = known->second.gap;
+    } else {
+      vertex.gap = Meet(corner, rank, vertex.to);
+      _placed[rank] = {corner, vertex.from, vertex.to, vertex.gap};
+    }
     for (int face : corner.faces)
       if (auto apex = faces[face].on.MovedApex(vertex.from)) vertex.to = *apex, vertex.gap = 0;
     if (auto tip = FindTip(rank, corner.faces)) vertex.to = *tip, vertex.gap = 0, _tips.insert(rank);
@@ -379,11 +386,13 @@ std::vector<int> Model::GetMissing() const {
   return missing;
 }
 
-bool Model::SplitVertices(bool iMayFold) {
+// Of all vertices, or only of these.
+bool Model::SplitVertices(bool iMayFold, const std::set<int>& iOnly) {
   bool any = false;
   for (int round = 0; round < 5; round++) {
     bool split = false;
-    for (const int i : GetMissing()) split |= SplitVertex(i, kTight * _most, iMayFold);
+    for (const int i : GetMissing())
+      if (iOnly.empty() || iOnly.count(i)) split |= SplitVertex(i, kTight * _most, iMayFold);
     if (!split) break;
     any = true;
     PlaceVertices();
@@ -414,7 +423,9 @@ void Model::DropMissedFaces() {
         if (without.edges[use.edge].alive) without.Contract(use.edge);
       if (without.faces[wedge.face].alive) continue;
       without.PlaceVertices();
-      without.SplitVertices(false);
+      std::set<int> around;
+      for (const Use& use : border) around.insert({without.End(use.edge, false), without.End(use.edge, true)});
+      without.SplitVertices(false, around);
       std::vector<int> left = without.GetMissing();
       const bool meets = std::ranges::none_of(border, [&](const Use& use) {
         return std::ranges::count(left, without.End(use.edge, false)) ||
@@ -434,7 +445,9 @@ void Model::SettleSharp(bool iCollapse) {
   DropTurnedEdges();
   if (iCollapse) DropTurnedRings();
   PlaceVertices();
-  while (DropPartingEdge() || (iCollapse && DropReversedEdge())) PlaceVertices();
+  do {
+    while (DropPartingEdge() || (iCollapse && DropReversedEdge())) PlaceVertices();
+  } while (iCollapse && DropFlap());
   _isFolded = !iCollapse && FindReversedEdge() >= 0;
   _isFolded |= SplitVertices(!iCollapse) && !iCollapse;  // corners may be split otherwise
   if (iCollapse) DropMissedFaces();
