@@ -336,6 +336,22 @@ TEST(SkinExtrapol, AHoleClosesAndIsNamed) {
   }
 }
 
+// 96 x 38, each side by a length of its own.
+TEST(SkinExtrapol, AllSidesGrowByTheirOwnLengths) {
+  OneRun run;
+  QORBody* plate = Shapes::Plate(&run.factory, {0, 0, 0}, {96, 0, 0}, {0, 38, 0});
+  std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&run.factory, run.data, plate));
+  extrapol->SetPropagationMode(0);
+  extrapol->Append(Shapes::EdgeAt(plate, {0, 19, 0}), 1.5);
+  extrapol->Append(Shapes::EdgeAt(plate, {48, 0, 0}), 1.6);
+  extrapol->Append(Shapes::EdgeAt(plate, {96, 19, 0}), 1.7);
+  extrapol->Append(Shapes::EdgeAt(plate, {48, 38, 0}), 1.8);
+  extrapol->Run();
+  ASSERT_TRUE(extrapol->GetResult());
+  EXPECT_NEAR(Measures::Area(extrapol->GetResult()), (96 + 1.5 + 1.7) * (38 + 1.6 + 1.8), 1e-6);
+  EXPECT_TRUE(JournalIsComplete({plate}, extrapol->GetResult(), &run.journal));
+}
+
 namespace {
 
 // A face grown over all its borders but those through the given points.

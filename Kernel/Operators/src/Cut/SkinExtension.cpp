@@ -131,9 +131,10 @@ class Steps {
   QORShapes Images(const QORShapes& iCells) const {
     QORShapes images;
     for (const auto& cell : iCells) {
-      QORShapes now;
+      // From the second step on, what came later is only told when asked for.
+      QORShapes now = _whole.history.modified ? _whole.history.modified(cell) : QORShapes();
       for (const auto& item : _whole.history.items)
-        if (item.type == kModification)
+        if (item.type == kModification && !_whole.history.modified)
           for (const auto& first : item.first)
             if (first.IsSame(cell)) now.insert(now.end(), item.last.begin(), item.last.end());
       if (now.empty()) now = {cell};
