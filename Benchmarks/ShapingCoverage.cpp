@@ -1,6 +1,9 @@
 // What the shaping operators make of real parts. A line for each part: how many of its trials came out right, and the
 // seconds that all of them took. Below the table stands what is wrong, with its places.
 //
+// The parts are those of ../shared/parts and its neighbour more-parts, or of the folder HALVO_PARTS. Each operation on
+// each part has a process of its own, which ends after two minutes; three run at once.
+//
 //   BenchmarkShapingCoverage [part of a name, or ""] [names of operations]
 //
 // out, in   the solid offset by 0.5 % of its diagonal, sharp corners
@@ -26,13 +29,19 @@
 #include <TopoDS_Shell.hxx>
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cmath>
 #include <cstdio>
+#include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <functional>
+#include <future>
 #include <gp_Pln.hxx>
+#include <map>
 #include <memory>
+#include <thread>
 
 #include "Geometry/Surfaces.h"
 #include "Maths/Boxes.h"
@@ -49,6 +58,8 @@
 #include "Topology/OcctBridge.h"
 
 namespace {
+
+constexpr int kProcesses = 3, kMostSeconds = 120;
 
 std::string Text(const char* iFormat, double iValue) {
   char text[100];
@@ -407,36 +418,97 @@ void Trial::Fill(Tally& ioTally) {
   });
 }
 
+using Operation = std::pair<std::string, void (Trial::*)(Tally&)>;
+const Operation kOperations[] = {{"out", &Trial::Out},   {"in", &Trial::In},   {"thick", &Trial::Thick},
+                                 {"grow", &Trial::Grow}, {"lay", &Trial::Lay}, {"blend", &Trial::Blend},
+                                 {"fill", &Trial::Fill}};
+
+/// The work of one process: prints its tally, then what is wrong.
+void RunOne(const std::string& iPath, const std::string& iOperation) {
+  Trial trial(iPath);
+  Tally tally;
+  for (const auto& [name, operation] : kOperations)
+    if (name == iOperation) (trial.*operation)(tally);
+  std::printf("tally %d %d %d %.2f\n%s", trial.CountFaces(), tally.right, tally.trials, tally.seconds,
+              tally.faults.c_str());
+}
+
+struct Job {
+  std::string path, operation;
+  int faces = 0;
+  Tally tally;
+  std::promise<void> done;
+};
+
+void RunInProcess(Job& ioJob) {
+  static const std::string self = std::filesystem::read_symlink("/proc/self/exe");
+  const std::string limit = std::to_string(kMostSeconds);
+  const std::string command = "timeout " + limit + " '" + self + "' -one '" + ioJob.path + "' " + ioJob.operation;
+  FILE* const pipe = popen(command.c_str(), "r");
+  std::string text;
+  for (int c; (c = std::fgetc(pipe)) != EOF;) text.push_back(char(c));
+  pclose(pipe);
+  const size_t start = text.find("tally ");
+  Tally& tally = ioJob.tally;
+  if (start != std::string::npos && std::sscanf(text.c_str() + start, "tally %d %d %d %lf", &ioJob.faces, &tally.right,
+                                                &tally.trials, &tally.seconds) == 4) {
+    tally.faults = text.substr(text.find('\n', start) + 1);
+  } else {
+    tally = {1, 0, double(kMostSeconds), "  a crash, or no end within " + limit + " s\n"};
+  }
+  ioJob.done.set_value();
+}
+
+std::vector<std::string> ListParts() {
+  std::vector<std::string> parts = Parts::List();
+  if (parts.empty() || std::getenv("HALVO_PARTS")) return parts;
+  const std::string more = std::filesystem::path(parts[0]).parent_path() / "../more-parts";
+  setenv("HALVO_PARTS", more.c_str(), 1);
+  const std::vector<std::string> others = Parts::List();
+  parts.insert(parts.end(), others.begin(), others.end());
+  return parts;
+}
+
 }  // namespace
 
 int main(int iCount, char** iArguments) {
-  const std::pair<std::string, void (Trial::*)(Tally&)> operations[] = {
-      {"out", &Trial::Out}, {"in", &Trial::In},       {"thick", &Trial::Thick}, {"grow", &Trial::Grow},
-      {"lay", &Trial::Lay}, {"blend", &Trial::Blend}, {"fill", &Trial::Fill}};
+  if (iCount == 4 && !std::strcmp(iArguments[1], "-one")) return RunOne(iArguments[2], iArguments[3]), 0;
   const std::vector<std::string> wanted(iArguments + std::min(iCount, 2), iArguments + iCount);
-  auto isWanted = [&](const std::string& name) { return wanted.empty() || std::ranges::count(wanted, name); };
-
-  std::printf("%-10s%6s", "part", "faces");
-  for (const auto& [name, operation] : operations) std::printf("%8s%8s", name.c_str(), "s");
-  std::string faults;
-  std::vector<Tally> sums(std::size(operations));
-  for (const std::string& path : Parts::List()) {
+  std::vector<Job> jobs;
+  for (const std::string& path : ListParts()) {
     const std::string part = std::filesystem::path(path).stem();
     if (iCount > 1 && part.find(iArguments[1]) == std::string::npos) continue;
-    Trial trial(path);
-    std::printf("\n%-10s%6d", part.c_str(), trial.CountFaces());
-    for (size_t i = 0; i < std::size(operations); i++) {
-      std::fflush(stdout);
-      Tally tally;
-      if (isWanted(operations[i].first)) (trial.*operations[i].second)(tally);
-      std::printf("%8s%8.2f", (std::to_string(tally.right) + "/" + std::to_string(tally.trials)).c_str(),
-                  tally.seconds);
-      sums[i].right += tally.right, sums[i].trials += tally.trials, sums[i].seconds += tally.seconds;
-      if (!tally.faults.empty()) faults += part + ", " + operations[i].first + "\n" + tally.faults;
-    }
+    for (const auto& [name, operation] : kOperations)
+      if (wanted.empty() || std::ranges::count(wanted, name)) jobs.push_back({path, name, 0, {}, {}});
   }
-  std::printf("\n%-16s", "all");
-  for (const Tally& sum : sums)
-    std::printf("%8s%8.2f", (std::to_string(sum.right) + "/" + std::to_string(sum.trials)).c_str(), sum.seconds);
+  std::atomic<size_t> next = 0;
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < kProcesses; i++)
+    threads.emplace_back([&] {
+      for (size_t k; (k = next++) < jobs.size();) RunInProcess(jobs[k]);
+    });
+
+  std::map<std::string, Tally> sums;
+  std::string faults;
+  auto print = [](const Tally& tally) {
+    std::printf("%8s%8.2f", (std::to_string(tally.right) + "/" + std::to_string(tally.trials)).c_str(), tally.seconds);
+    std::fflush(stdout);
+  };
+  std::printf("%-24s%6s", "part", "faces");
+  for (const auto& [name, operation] : kOperations)
+    if (wanted.empty() || std::ranges::count(wanted, name)) std::printf("%8s%8s", name.c_str(), "s");
+  for (size_t i = 0; i < jobs.size(); i++) {
+    Job& job = jobs[i];
+    job.done.get_future().wait();
+    const std::string part = std::filesystem::path(job.path).stem();
+    if (!i || job.path != jobs[i - 1].path) std::printf("\n%-24s%6d", part.substr(0, 23).c_str(), job.faces);
+    print(job.tally);
+    Tally& sum = sums[job.operation];
+    sum.right += job.tally.right, sum.trials += job.tally.trials, sum.seconds += job.tally.seconds;
+    if (!job.tally.faults.empty()) faults += part + ", " + job.operation + "\n" + job.tally.faults;
+  }
+  std::printf("\n%-30s", "all");
+  for (const auto& [name, operation] : kOperations)
+    if (sums.count(name)) print(sums[name]);
   std::printf("\n\n%s", faults.c_str());
 }
