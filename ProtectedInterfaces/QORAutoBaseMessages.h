@@ -6,9 +6,10 @@ inline const QORMessageKey QORAutoNonManifold("TopOpInAutoFilletNonManifold_ERR_
                                               "These edges do not lie between exactly two faces.");
 inline const QORMessageKey QORAutoUndecidedEdge("TopOpInAutoFilletLivingDeadEdge_6129",
                                                 "Two faces meet along an edge that is neither convex nor concave.");
-inline const QORMessageKey QORAutoFacingFaces("TopOpInAutoFilletComputeAdjacent_ERR_8062",
-                                              "These walls are nearer to each other than two radii: the fillets along them have "
-                                              "no room side by side.");
+inline const QORMessageKey QORAutoFacingFaces(
+    "TopOpInAutoFilletComputeAdjacent_ERR_8062",
+    "These walls are nearer to each other than two radii: the fillets along them have "
+    "no room side by side.");
 inline const QORMessageKey QORAutoLowCurvature("TopOpInAutoFilletLowCurvatureGenerated_6124",
                                                "A face of the result curves more tightly than asked for.");
 inline const QORMessageKey QORAutoSharpEdgeLeft("TopOpInAutoFilletSharpEdgeGenerated_8151",

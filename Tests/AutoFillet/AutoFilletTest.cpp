@@ -22,6 +22,7 @@
 #include "Support/Parts.h"
 #include "Support/Replay.h"
 #include "Support/Shapes.h"
+#include "Topology/Queries.h"
 
 namespace {
 
@@ -548,4 +549,91 @@ TEST(AutoFillet, SliversThatWereSwallowedAreNamed) {
   EXPECT_EQ(swallowed[1], chamfer);
   mayGo.Append(chamfer);
   EXPECT_EQ(FindSwallowedSkins(part, &run.journal, mayGo).Size(), 0);
+}
+
+// Beside the side x = 60 of a block, nearer than the fillet reaches: a hole and a slot keep their walls all the way
+// down, a pin its height.
+TEST(AutoFillet, SmallFeaturesWithinReachOfABallStay) {
+  struct Feature {
+    const char* name;
+    int boolean;  // 1 = added, 3 = cut away
+    std::function<QORBody*(QORGeoFactory*)> make;
+    QORMathPoint inside;  // half way down, or up
+  };
+  const Feature features[] = {{"hole",
+                               3,
+                               [](QORGeoFactory* f) {
+                                 return Shapes::Cylinder(f, 1, 30, {58, 20, -5});
+                               },
+                               {58, 20, 7}},
+                              {"slot",
+                               3,
+                               [](QORGeoFactory* f) {
+                                 return Shapes::Box(f, 2, 10, 30, {57, 15, -5});
+                               },
+                               {58, 20, 7}},
+                              {"pin",
+                               1,
+                               [](QORGeoFactory* f) {
+                                 return Shapes::Cylinder(f, 1, 20, {58, 20, 0});
+                               },
+                               {58, 20, 18}}};
+  for (const Feature& feature : features) {
+    SCOPED_TRACE(feature.name);
+    OneRun run;
+    QORBody* const part =
+        run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), feature.boolean,
+                                          Shapes::Box(&run.factory, 60, 40, 14), feature.make(&run.factory)));
+    QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, part, 3, 3));
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    // A small cube there meets matter only where the feature is matter.
+    QORBody* const probe = Shapes::Box(&run.factory, .2, .2, .2, feature.inside - QORMathVector(.1, .1, .1));
+    const auto common = QORTry([&] {
+      QORBody* const both = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 2, rounded, probe));
+      EXPECT_NEAR(both ? Measures::Volume(both) : 0, feature.boolean == 1 ? .008 : 0, 1e-6);
+    });
+    EXPECT_TRUE(!common || feature.boolean == 3);
+  }
+}
+
+// The bore touches the wall of the step in a line: one edge is left there in a piece that is its end as well.
+TEST(AutoFillet, ABoreMayTouchAWall) {
+  OneRun run;
+  const auto combine = [&](int type, QORBody* one, QORBody* other) {
+    return run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), type, one, other));
+  };
+  QORBody* const step =
+      combine(1, Shapes::Box(&run.factory, 40, 40, 10), Shapes::Box(&run.factory, 20, 40, 20, {20, 0, 0}));
+  QORBody* const part = combine(3, step, Shapes::Cylinder(&run.factory, 5, 40, {15, 20, -1}));
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, part, 2, 2));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+}
+
+// A T bar with a web 3 thick: fillets of 2 have no room side by side on its top, and there get almost half of it each.
+TEST(AutoFillet, ThinWallsAreRoundAroundAllCorners) {
+  OneRun run;
+  QORBody* const bar = Shapes::Bar(
+      &run.factory,
+      {{0, 0, 0}, {60, 0, 0}, {60, 0, 10}, {31, 0, 10}, {31, 0, 25}, {28, 0, 25}, {28, 0, 10}, {0, 0, 10}}, {0, 40, 0});
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, bar, 2, 2);
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  for (QOREdge* edge : rounded->GetEdges()) {
+    QORListPtrQORFace sides;
+    QORTopSharpness sharpness;
+    TopologicalBasic::GetBnddFaces(edge, rounded, sides);
+    edge->GetSharpness(QORTopData(), sides[1], sides[2], sharpness);
+    EXPECT_NE(sharpness.kind, 1) << edge->GetLength();
+  }
+  QORListPtrQORVUXDiagnosis warnings;
+  ASSERT_TRUE(fillet->GetWarning());
+  fillet->GetWarning()->GetDiagnosisList(warnings);
+  const auto isOfWalls = [](QORVUXDiagnosis* one) { return QORAutoFacingFaces == one->GetKey(); };
+  const auto found = std::ranges::find_if(warnings, isOfWalls);
+  ASSERT_NE(found, warnings.end());
+  QORListPtrQORBody places, context;
+  (*found)->GetLocation(places, context);
+  int faces = 0;
+  for (QORBody* place : places) faces += place->GetFaces().Size();
+  EXPECT_EQ(faces, 2);  // both sides of the web
 }

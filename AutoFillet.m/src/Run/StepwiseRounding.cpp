@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "BallRoom.h"
+#include "Base/ParallelFor.h"
 #include "Geometry/Factory.h"
 #include "Ground/NarrowFaces.h"
 #include "Maths/Boxes.h"
@@ -726,6 +727,57 @@ std::unique_ptr<Rounding> RoundEach(QORBody* iBody, const std::vector<SharpEdge>
   return made;
 }
 
+/// The same edges, those along walls thinner than two radii with what fits side by side there. None: there are no such
+/// walls. With just half of their thickness both arcs would end in one line, where hardly a corner succeeds.
+std::vector<SharpEdge> ShareWalls(const std::vector<SharpEdge>& iEdges) {
+  constexpr double kShare = 0.98;
+  std::vector<double> shares(iEdges.size());
+  QORParallelFor(0, iEdges.size(), [&](size_t i) { shares[i] = GetShareOfWall(iEdges[i], iEdges); });
+  std::vector<SharpEdge> edges = iEdges;
+  bool hasWalls = false;
+  for (size_t i = 0; i < edges.size(); i++) {
+    if (shares[i] == 1) continue;
+    // Edges that go on into each other must have the same one.
+    const double resolution = edges[i].edge->GetFactory()->GetResolution();
+    edges[i].radius = std::max(1., std::round(kShare * shares[i] * edges[i].radius / resolution)) * resolution;
+    edges[i].smallest = std::min(edges[i].smallest, edges[i].radius);
+    hasWalls = true;
+  }
+  return hasWalls ? edges : std::vector<SharpEdge>();
+}
+
+/// Of all edges of a result, those included that fillets have left between them.
+double GetSharpLength(QORBody* iBody) {
+  double length = 0;
+  for (QOREdge* edge : iBody->GetEdges()) {
+    SharpEdge one{edge, 0, 0, true, {}};
+    if (IsSharp(iBody, one)) length += edge->GetLength();
+  }
+  return length;
+}
+
+/// On thin walls that hang together, fillets which close over a wall leave steps where they meet others. Two smaller
+/// ones side by side go round all corners: they stay where less is sharp then and no other edge loses its radius.
+void RoundWallsByHalves(QORBody* iBody, std::vector<SharpEdge>& ioEdges, std::unique_ptr<Rounding>& ioMade,
+                        QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
+  const double resolution = iBody->GetFactory()->GetResolution();
+  const double sharp = ioMade->body ? GetSharpLength(ioMade->body) : QORMathInfinite;
+  if (sharp < resolution) return;
+  const std::vector<SharpEdge> walls = ShareWalls(ioEdges);
+  if (walls.empty()) return;
+  std::unique_ptr<Rounding> other = RoundByKernel(iBody, walls, iConfiguration, iProgress, {});
+  if (!other->body) return;
+  bool isBetter = GetSharpLength(other->body) < sharp - resolution;
+  if (isBetter) {
+    const std::unordered_set<QOREdge*> before = FindExact(ioEdges, *ioMade), now = FindExact(walls, *other);
+    for (size_t i = 0; i < walls.size(); i++)
+      isBetter =
+          isBetter && (walls[i].radius < ioEdges[i].radius || !before.count(walls[i].edge) || now.count(walls[i].edge));
+  }
+  if (isBetter && !IsDamaged(iBody, other->body, walls)) std::swap(ioMade, other), ioEdges = walls;
+  if (other->body) iBody->GetFactory()->Remove(other->body, 1);
+}
+
 }  // namespace
 
 std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
@@ -737,6 +789,7 @@ std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge
     edges = outlines.GetEdges();
     made = RoundEach(iBody, edges, run < 3 ? &outlines : nullptr, iConfiguration, iProgress);
   }
+  RoundWallsByHalves(iBody, edges, made, iConfiguration, iProgress);
   std::vector<SharpEdge> fine;
   for (size_t i = 0; i < edges.size(); i++)
     if (edges[i].radius < iEdges[i].radius) fine.push_back(edges[i]);

@@ -18,7 +18,8 @@ int QORTopRemoveFace::RunOperator() {
   return QORRunAlgorithm(*this, [this](QORShapeRun& run) {
     _left.RemoveAll();
     QORShapes left;
-    QORShapeOutcome outcome = cutting::WithoutFaces(run.GetShape(_solid), run.GetShapes(_faces), left);
+    QORShapeOutcome outcome =
+        cutting::WithoutFaces(run.GetShape(_solid), run.GetShapes(_faces), left, [&] { run.Poll(); });
     for (const TopoDS_Shape& face : left)
       if (QORCell* cell = run.GetCell(face)) _left.Append(cell->CastToFace());
     return outcome;

@@ -19,6 +19,7 @@
 #include "Ground/ShapeGroups.h"
 #include "Join/ShapeSimplify.h"
 #include "Topology/ShapeMass.h"
+#include "Workers/WorkerPool.h"
 
 namespace cutting {
 namespace {
@@ -95,13 +96,37 @@ std::optional<QORShapeOutcome> Try(const TopoDS_Shape& iSolid, const QORShapes& 
   return QORShapeOutcome{removal->Shape(), QORHistoryOf(removal), {}};
 }
 
+// Number: whether they go. Shapes: the solid and the faces.
+QORWorkerMessage RehearseTask(const QORWorkerMessage& iTask) {
+  const bool goes = Try(iTask.shapes[0], {iTask.shapes.begin() + 1, iTask.shapes.end()}).has_value();
+  return {{}, {double(goes)}, {}};
+}
+
+const QORWorkerTask rehearseTask("remove faces", RehearseTask);
+
+// Neighbours that hardly meet are extended and cut without end, and nobody can interrupt that: a worker tries first.
+// What can go does so within a second or two.
+constexpr double kMostCpuSeconds = 10;
+
+std::optional<QORShapeOutcome> TryInTime(const TopoDS_Shape& iSolid, const QORShapes& iFaces,
+                                         const std::function<void()>& iPoll) {
+  QORWorkerMessage task{{iSolid}, {}, {}};
+  task.shapes.insert(task.shapes.end(), iFaces.begin(), iFaces.end());
+  QORWorkerLimits limits{.cpuSeconds = kMostCpuSeconds};
+  if (iPoll) limits.interrupted = [&] { return iPoll(), false; };
+  const QORWorkerAnswer answer = QORWorkerPool::Get().Run(rehearseTask, {task}, limits)[0];
+  if (answer.state != QORWorkerAnswer::Done || answer.message.numbers[0] == 0) return {};
+  return Try(iSolid, iFaces);
+}
+
 }  // namespace
 
 // Together first: neighbours often close only when all of a feature is gone. Then group by group, so that one stubborn
 // feature does not keep the others.
-QORShapeOutcome WithoutFaces(const TopoDS_Shape& iSolid, const QORShapes& iFaces, QORShapes& ioLeft) {
+QORShapeOutcome WithoutFaces(const TopoDS_Shape& iSolid, const QORShapes& iFaces, QORShapes& ioLeft,
+                             const std::function<void()>& iPoll) {
   if (auto rest = TakeOff(iSolid, iFaces)) return *rest;
-  if (auto all = Try(iSolid, iFaces)) return *all;
+  if (auto all = TryInTime(iSolid, iFaces, iPoll)) return *all;
   QORShapeOutcome outcome{iSolid, {}, {}};
   std::vector<int> groups = Groups(iFaces);
   for (int group = 0; group <= *std::max_element(groups.begin(), groups.end()); group++) {
@@ -113,7 +138,7 @@ QORShapeOutcome WithoutFaces(const TopoDS_Shape& iSolid, const QORShapes& iFaces
       if (images.empty()) images = {face};
       now.insert(now.end(), images.begin(), images.end());
     }
-    auto step = Try(outcome.shape, now);
+    auto step = TryInTime(outcome.shape, now, iPoll);
     if (!step) {
       ioLeft.insert(ioLeft.end(), members.begin(), members.end());
       continue;

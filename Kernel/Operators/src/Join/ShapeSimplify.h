@@ -1,5 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include <functional>
+
 #include "Maths/Tolerance.h"
 #include "Topology/ShapeHistory.h"
 
@@ -26,6 +28,8 @@ QORShapeOutcome CleanWire(const TopoDS_Shape& iWire, double iDeviation, double i
 QORShapeOutcome WithoutEdges(const TopoDS_Shape& iSkin, const QORShapes& iEdges, QORShapes& ioLeft);
 
 /// A solid without some faces: those round them are extended until they close the gap. Faces that cannot go are listed.
-QORShapeOutcome WithoutFaces(const TopoDS_Shape& iSolid, const QORShapes& iFaces, QORShapes& ioLeft);
+/// The caller is asked now and then, and may raise an error.
+QORShapeOutcome WithoutFaces(const TopoDS_Shape& iSolid, const QORShapes& iFaces, QORShapes& ioLeft,
+                             const std::function<void()>& iPoll = {});
 
 }  // namespace cutting
