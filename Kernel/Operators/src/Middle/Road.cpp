@@ -62,12 +62,15 @@ class Road {
       Found next = Trimmed(Counted(joined));
       if (next.census.GetWorth() > best.census.GetWorth()) best = std::move(next);
     }
-    if (best.census.pieces > 1) {
+    const QORShapes starts{cutting::Together(sheets), best.shape};  // the second one may have gone too far already
+    for (const TopoDS_Shape& apart : starts) {
+      if (best.census.pieces < 2) break;
       _wishes.poll();
-      const TopoDS_Shape grown = GrowTogether(_pairing, best.shape, _wishes.progress());
-      if (grown.IsNull()) return best;
+      const TopoDS_Shape grown = GrowTogether(_pairing, apart, _wishes.progress());
+      if (grown.IsNull()) continue;
       Found next = Trimmed(Counted(grown));
-      if (next.census.pieces < best.census.pieces && next.census.GetWorth() > best.census.GetWorth()) return next;
+      if (next.census.pieces < best.census.pieces && next.census.GetWorth() > best.census.GetWorth())
+        best = std::move(next);
     }
     return best;
   }
