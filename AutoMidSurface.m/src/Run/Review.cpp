@@ -7,7 +7,6 @@
 #include "AutoMidSurface/Operation.h"
 #include "Geometry/Factory.h"
 #include "Meshes/SkinMesh.h"
-#include "Operators/Measure.h"
 #include "QORAutoMidSurfaceMessages.h"
 #include "Topology/Attributes.h"
 #include "Topology/Queries.h"
@@ -22,6 +21,16 @@ double ThicknessOn(QORFace* iFace) {
   double least, most, mean = 0;
   if (attribute) attribute->GetThicknesses(least, most, mean);
   return mean;
+}
+
+/// The skin looks outwards. Farther from it than the limit nothing is outside that lies beside a wall.
+bool IsInMatter(const QORSkinMesh& iSkin, const QORMathPoint& iPoint, double iMost) {
+  QORSkinMesh::Near near;
+  if (!iSkin.GetNearest(iPoint, near, iMost)) return true;
+  const int* const corners = iSkin.GetTriangles()[near.triangle].corners;
+  const QORMathPoint& first = iSkin.GetPoints()[corners[0]];
+  const QORMathVector normal = (iSkin.GetPoints()[corners[1]] - first) ^ (iSkin.GetPoints()[corners[2]] - first);
+  return (iPoint - near.point) * normal < 0;
 }
 
 /// A point inside the matter, half as deep below the smaller face as the wall is thick.
@@ -43,13 +52,7 @@ long Operation::RunTrickyEdgeDetection(QORPersistentBody* iResult) {
   QORListPtrQOREdge border;
   QORListPtrQORFace faces;
   QORGMLumoShapeUtilities::GetFreeBorderEdges(iResult->GetBody(), nullptr, border, &faces);
-  const std::unique_ptr<QORDistancePointBody> distance(
-      QORCreateDistancePointBody(GetInputBody(), QORTopData(GetTopData().GetSoftwareConfiguration())));
-  const auto isInMatter = [&](const QORMathPoint& iPoint) {
-    distance->SetPoint(iPoint);
-    distance->Run();
-    return distance->GetDistance() < -GetFactory()->GetResolution();
-  };
+  const QORSkinMesh skin(GetInputBody(), _AverageThickness / 20);
   for (int i = 1; i <= border.Size(); i++) {
     QORCrvLimits limits;
     QORCrvParam middle;
@@ -60,9 +63,11 @@ long Operation::RunTrickyEdgeDetection(QORPersistentBody* iResult) {
     if (FAILED(QORAutoMidSurfaceGeoUtil::ComputeDirectionInFaceAtEdge(_Context.get(), middle, border[i], faces[i],
                                                                       point, inwards)))
       continue;
-    const QORMathVector beyond = inwards * -ThicknessOn(faces[i]);
+    const double thickness = ThicknessOn(faces[i]);
+    const QORMathVector beyond = inwards * -thickness;
     // A full rounding takes half of the thickness; across a small hole the part goes on as well.
-    if (isInMatter(point + beyond * 0.2) && isInMatter(point + beyond * 0.4) && isInMatter(point + beyond * 0.6))
+    if (IsInMatter(skin, point + beyond * 0.2, thickness) && IsInMatter(skin, point + beyond * 0.4, thickness) &&
+        IsInMatter(skin, point + beyond * 0.6, thickness))
       _TrickyEdges.Append(border[i]);
   }
   if (_TrickyEdges.Size()) Tell(QORMidSurfaceOpenEdges, _TrickyEdges);
