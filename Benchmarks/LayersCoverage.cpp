@@ -172,9 +172,18 @@ bool HasRoom(const QORSkinMesh& skin, const Laminate& laminate, int ply, double 
     QORMathVector normal = (b - a) ^ (c - a);
     if (normal.Norm() < 1e-12 || !height) continue;
     normal.Normalize();
-    QORSkinMesh::Near near;
-    const QORMathPoint middle = a + ((b - a) + (c - a)) / 3;
-    if (skin.GetNearest(middle + normal * height, near, 0.95 * std::abs(height))) return false;
+    // In the middle, near the corners and near the sides: triangles on planes may be large.
+    for (auto [u, v] : {std::pair(1. / 3, 1. / 3),
+                        {0.01, 0.01},
+                        {0.98, 0.01},
+                        {0.01, 0.98},
+                        {0.5, 0.01},
+                        {0.01, 0.5},
+                        {0.49, 0.49}}) {
+      QORSkinMesh::Near near;
+      const QORMathPoint place = a + (b - a) * u + (c - a) * v;
+      if (skin.GetNearest(place + normal * height, near, 0.95 * std::abs(height))) return false;
+    }
   }
   return true;
 }
@@ -325,7 +334,8 @@ int main(int count, char** arguments) {
     waitpid(child, &status, 0);
     if (!status) continue;
     lost++;
-    std::printf("%-22s%s\n", part.c_str(), WTERMSIG(status) == SIGXCPU || WTERMSIG(status) == SIGKILL ? "takes too long" : "crashes or raises");
+    std::printf("%-22s%s\n", part.c_str(),
+                WTERMSIG(status) == SIGXCPU || WTERMSIG(status) == SIGKILL ? "takes too long" : "crashes or raises");
   }
   Tell("all", all);
   std::sort(seconds.begin(), seconds.end());

@@ -266,20 +266,32 @@ class Making {
     _division->Keep(kept);
   }
 
-  // Offsets do not always see that faces cross after the move. Such a layer comes too near to the skin.
+  // Offsets do not always see that faces cross after the move. Such a layer comes too near to the skin: where skin lies
+  // opposite, the layer beneath this one comes towards it from there.
   void CheckRoom() {
-    double least = HUGE_VAL;
+    double least = HUGE_VAL, thinnest = HUGE_VAL;
     for (QORCell* face : _own) least = std::min(least, std::abs(_heights.On(face)));
+    for (const Ply& ply : _heights.GetPlies()) thinnest = std::min(thinnest, std::abs(ply.thickness));
     if (least < QORResolution) return;
     std::unique_ptr<QORSkinMesh> part;  // a layer that ends at a wall may touch it there
     const bool isWhole = _own.Size() == CellsOf(_laminate.GetSkin(), 2).Size();
     if (!isWhole) part = std::make_unique<QORSkinMesh>(_scratch.Extract(_laminate.GetSkin(), _own), 0.05 * least);
     const QORSkinMesh &ground = isWhole ? _ground.GetMesh() : *part, layer(_division->GetBody(), 0.05 * least);
+    const double between = std::max(0.5 * least, least - 0.7 * thinnest);  // the rest is for the meshes
     QORListPtrQORCell crossed;
     QORSkinMesh::Near near;
     for (const QORMathPoint& point : layer.GetPoints())
-      if (ground.GetNearest(point, near, 0.5 * least)) crossed.AppendUnique(ground.GetTriangles()[near.triangle].face);
+      if (ground.GetNearest(point, near, between) && (near.distance < 0.5 * least || IsOver(point, near, ground)))
+        crossed.AppendUnique(ground.GetTriangles()[near.triangle].face);
     if (crossed.Size()) QORFail(QORMLONoRoom, _scratch.GetFactory(), crossed);
+  }
+
+  /// On the side of the skin where its layers lie.
+  bool IsOver(const QORMathPoint& iPoint, const QORSkinMesh::Near& iNear, const QORSkinMesh& iGround) const {
+    const QORSkinMesh::Triangle& triangle = iGround.GetTriangles()[iNear.triangle];
+    const QORMathPoint &a = iGround.GetPoints()[triangle.corners[0]], &b = iGround.GetPoints()[triangle.corners[1]],
+                       &c = iGround.GetPoints()[triangle.corners[2]];
+    return ((iPoint - iNear.point) * ((b - a) ^ (c - a))) * _heights.On(triangle.face) > 0;
   }
 
   const Patience _patience;

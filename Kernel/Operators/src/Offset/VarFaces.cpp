@@ -60,6 +60,20 @@ struct Gaps {
   }
 };
 
+/// How far the skin's own face lies beside its borders there. What comes from elsewhere is often loose: a face that
+/// were made to meet them exactly would ripple.
+double LoosenessOf(const Patch& iPatch, const std::vector<std::pair<const Border*, const Border::Use*>>& iBorders) {
+  constexpr int steps = 32;
+  double widest = 0;
+  for (auto [border, use] : iBorders)
+    for (int i = 0; i <= steps; i++) {
+      const double at = border->first + (border->last - border->first) * i / steps;
+      const gp_Pnt2d place = use->curve->Value(at);
+      widest = std::max(widest, (ToVector(border->before->Value(at)) - iPatch.Point(place.X(), place.Y())).norm());
+    }
+  return widest;
+}
+
 // A calm field in space that takes a face to its borders.
 void FindPull(const Grid& iGrid, const Gaps& iGaps, Patch& ioPatch) {
   std::vector<Eigen::Triplet<double>> entries;
@@ -113,9 +127,9 @@ Handle(Geom_Surface) Shifted(const Patch& iPatch) {
 }
 
 // A face that moves by one distance stays a plane, cylinder, cone, sphere or torus.
-Handle(Geom_Surface) SameKind(const Patch& iPatch, double iWidestGap) {
-  if (iPatch.goesTo) return iWidestGap > 0.5 * kPrecision ? Handle(Geom_Surface)() : Shifted(iPatch);
-  if (GeomAdaptor_Surface(iPatch.surface).GetType() > GeomAbs_Torus || iWidestGap > 0.5 * kPrecision) return {};
+Handle(Geom_Surface) SameKind(const Patch& iPatch) {
+  if (iPatch.goesTo) return Shifted(iPatch);
+  if (GeomAdaptor_Surface(iPatch.surface).GetType() > GeomAbs_Torus) return {};
   const double value = iPatch.Value(iPatch.samples[0].u, iPatch.samples[0].v);
   for (const Patch::Sample& sample : iPatch.samples)
     if (std::abs(iPatch.Value(sample.u, sample.v) - value) > 1e-7) return {};
@@ -276,15 +290,17 @@ Faults MakeSurfaces(Skin& ioSkin, const Poll& iPoll) {
     iPoll();
     Patch& patch = ioSkin.patches[i];
     const Gaps gaps(patch, around[i]);
-    patch.made = SameKind(patch, gaps.widest);
+    const double usual = 0.5 * kPrecision + (patch.goesTo ? 0 : 1.5 * LoosenessOf(patch, around[i]));
+    const bool meetsBorders = gaps.widest <= usual;
+    if (meetsBorders) patch.made = SameKind(patch);
     if (!patch.made.IsNull()) continue;
     const int finest = patch.goesTo ? 32 : 8;  // deformed borders may turn suddenly where they go on smoothly
-    for (int finer = 1; gaps.widest > 0.5 * kPrecision && finer <= finest; finer *= 2) {
+    for (int finer = 1; !meetsBorders && finer <= finest; finer *= 2) {
       Grid grid = boxes[i];
       grid.cellsU = patch.grid.cellsU * finer, grid.cellsV = patch.grid.cellsV * finer;
       FindPull(grid, gaps, patch);
       const double left = Gaps(patch, around[i]).widest;
-      if (left < kPrecision || (finer >= 8 && left < 0.3 * kWidestGap)) break;
+      if (left < std::max(kPrecision, usual) || (finer >= 8 && left < 0.3 * kWidestGap)) break;
     }
     double error = 0;
     patch.made = SurfaceThrough([&](double u, double v) { return patch.Moved(u, v); }, KnotsOf(patch, boxes[i], true),
