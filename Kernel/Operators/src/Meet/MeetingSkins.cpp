@@ -31,6 +31,7 @@
 #include "Cut/CutEngine.h"
 #include "Cut/ShapeSplit.h"
 #include "Cut/SkinExtension.h"
+#include "Ground/CutSoundness.h"
 #include "Ground/EdgeLeaf.h"
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
@@ -673,6 +674,19 @@ QORShapes StillThere(const QORShapes& iEdges, const QORShapeOutcome& iSimple) {
   return left;
 }
 
+// Faces that would not be sound as one stay apart.
+QORShapeOutcome Simplified(const TopoDS_Shape& iShape) {
+  const QORShapeOutcome simple = cutting::Simplify(iShape);
+  const QORShapes unsound = cutting::FindUnsound(simple.shape, {iShape});
+  if (unsound.empty() || !simple.history.modified) return simple;
+  cutting::SimplifyOptions options;
+  for (const TopoDS_Shape& face : cutting::CellsOf(iShape, TopAbs_FACE))
+    if (std::ranges::any_of(simple.history.modified(face), [&](auto& image) { return IsAmong(image, unsound); }))
+      options.protect.push_back(face);
+  const QORShapeOutcome second = cutting::Simplify(iShape, options);
+  return cutting::FindUnsound(second.shape, {iShape}).empty() ? second : QORShapeOutcome{iShape, {}, {}};
+}
+
 }  // namespace
 
 JoinedSkins JoinMeeting(const SkinMeeting& iMeeting, const Message_ProgressRange& iProgress) {
@@ -706,7 +720,7 @@ JoinedSkins JoinMeeting(const SkinMeeting& iMeeting, const Message_ProgressRange
   for (const SkinMeeting::Bridge& bridge : iMeeting.bridges) note(bridge.edges[0]), note(bridge.edges[1]);
   if (!iMeeting.simplify) return joined;
 
-  const QORShapeOutcome simple = cutting::Simplify(joined.shape);
+  const QORShapeOutcome simple = Simplified(joined.shape);
   joined.shape = simple.shape;
   if (!simple.history.modified) return joined;
   joined.history = QORChained(joined.history, simple.history);
