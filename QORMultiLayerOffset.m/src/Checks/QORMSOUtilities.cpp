@@ -8,6 +8,8 @@
 #include "Base/System.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
+#include "Harness/Queries.h"
+#include "MultiLayer/DebugData.h"
 #include "MultiLayer/KQIDocument.h"
 #include "MultiLayer/KQIResult.h"
 #include "MultiLayer/ProjectPilot.h"
@@ -35,6 +37,35 @@ namespace {
 
 int CountCracks(QORBody* iBody, const QORUnicodeString& iName) {
   return QORkyvUtilDebugCheck::GetNumberOfCrackEdgesForDebug(iBody, iName);
+}
+
+void WriteAssessment(const QORKQILayerCheckJsonData& iDocument) {
+  const QORMLODebugAssessment files = QORMLODebugDumpForAssessment();
+  QORMLODumpCracksForAssessment(iDocument, *files.cracks);
+  QORMLODumpIntersectionsForAssessment(iDocument, *files.intersections);
+  QORMLODumpTopologyForAssessment(iDocument, *files.topology);
+  QORMLODumpAllMetricsForAssessment(iDocument, *files.allMetrics);
+}
+
+// While a test campaign runs, its figures go on to its files.
+void TellCampaign(const QORKQILayerCheckJsonData& iDocument, const QORCheckLayersOpe& iCheck, QORBody* iFirst) {
+  const bool isWhole = GetMLOProjectLevel(Pilot::RQE_AUGMENTEDDUMPFORASSESSMENT) != 0;
+  const int level = GetMLOProjectLevel(Pilot::RQE_INTERACTIVEDEBUGTRACE);
+  if (!level || !QORVUXIsUnderQWT::IsUnderQWT()) return isWhole ? WriteAssessment(iDocument) : void();
+  QORMLODebugAddIntersectionData(iDocument.Intersections.NbIntersection);
+  for (const QORCheckLayersOffsetabilityResult* result : iCheck.GetOffsetabilityResults())
+    QORMLODebugAddOffsetabilityData(result->_Layer._LayerName, result->_Layer._MaterialThickness,
+                                    result->_NonOffsetableFaces.Size());
+  QORGeoFactory* const factory = iFirst ? iFirst->GetFactory() : nullptr;
+  constexpr int kAll = 10;
+  auto isAsked = [level](int one) { return level == one || level == kAll; };
+  if (isAsked(4)) QORMLODebugDumpOffsetStudyInACSVFile(factory);
+  if (isAsked(3)) QORMLODebugDumpKPIsInACSVFile(factory);
+  if (isAsked(2)) QORMLODebugDumpSummaryInACSVFile(factory, "");
+  if (isAsked(1)) QORMLODebugDumpSummaryInAFile(factory, "");
+  if (GetMLOProjectStatus(Pilot::POLYMORPH_QUALITY)) QORMLODebugDumpPolyMorphSummaryInAFile(factory, "");
+  if (isWhole) WriteAssessment(iDocument);
+  QORMLODebugDelete();
 }
 
 }  // namespace
@@ -75,6 +106,7 @@ long QORMSOUtilities::CreateKQIJsonString(const std::vector<QORIPGMMLOLayerInfo*
       if (const int faces = result->_NonOffsetableFaces.Size())
         document.Offsetability.Layers.push_back({result->_Layer._LayerName, faces});
   }
+  if (check) TellCampaign(document, *check, iLayers[0]->GetLayerBody());
   const long status = document.ToJsonString(oText);
   if (status >= 0) oText += "\n";
   return status;
