@@ -236,16 +236,14 @@ static void Advance(QORVUXProgressBar* ioProgress, double iTo) {
   if (ioProgress) ioProgress->SetProgress(iTo);
 }
 
-/// On the engine alone. A result that has lost a piece of the part is none.
+/// On the engine alone, unless its result has lost a piece of the part: of open skins it would leave the fillets only.
 static std::unique_ptr<Rounding> RoundByFirstGeneration(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                                         QORSoftwareConfiguration* iConfiguration,
                                                         QORVUXProgressBar* iProgress) {
   std::unique_ptr<Rounding> made = RoundByZones(iBody, iEdges, iConfiguration, iProgress);
   if (!made->body || !IsDamaged(iBody, made->body, iEdges)) return made;
   iBody->GetFactory()->Remove(made->body, 1);
-  made = std::make_unique<Rounding>(iConfiguration);
-  for (const SharpEdge& one : iEdges) made->sharp.push_back({one.edge, "the fillets would take other faces away"});
-  return made;
+  return RoundEdges(iBody, iEdges, iConfiguration, iProgress);
 }
 
 /// Rounds the edges; those whose fillets would bend too tightly stay sharp.
@@ -317,7 +315,6 @@ int QORTopAutoFilletImpl::RunOperator() {
   if (_body->GetNbDomains() > 1) Warn(QORFilletSeveralShells);
   const QORListPtrQORCell present = FindFilletsOfRadius(_body, wish.convexRadius, wish.concaveRadius);
   if (present.Size()) Warn(QORFilletsOfSameRadius, present);
-  if (const QORListPtrQORCell walls = FindFacingWalls(_body, edges); walls.Size()) Warn(QORAutoFacingFaces, walls);
 
   QORVUXOutput::GetOut() << "SharpEdges in input = " << edges.size() << "\n";
   Advance(GetProgressBar(), kAfterChecks);
@@ -330,6 +327,7 @@ int QORTopAutoFilletImpl::RunOperator() {
     AppendWarning(message);
     message->Release();
   }
+  if (const QORListPtrQORCell walls = FindFacingWalls(_body, edges); walls.Size()) Warn(QORAutoFacingFaces, walls);
   const RoundNeighbours neighbours(_body, edges, *rounding);
   if (neighbours.withinSkin.Size()) Warn(QORFilletEdgesWithinSkin, neighbours.withinSkin);
   if (neighbours.nearlyRadius.Size()) Warn(QORFilletBesideNearlyRadius, neighbours.nearlyRadius);

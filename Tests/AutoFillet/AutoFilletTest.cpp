@@ -268,7 +268,7 @@ TEST(AutoFillet, SharpTipsDrawBack) {
 }
 
 // The fillets beside an edge that can't have its radius keep theirs. On the box it is one edge that is to have 25 mm,
-// on the step the three at the end of a plate whose lower edges are round already.
+// on the step the three above and the three below at the end of a plate too thin for both.
 TEST(AutoFillet, OneRadiusTooLargeCostsNoOther) {
   struct Case {
     const char* name;
@@ -283,7 +283,7 @@ TEST(AutoFillet, OneRadiusTooLargeCostsNoOther) {
          return Shapes::Bar(f, {{0, 0, 0}, {40, 0, 0}, {40, 0, 3}, {20, 0, 3}, {20, 0, 20}, {0, 0, 20}}, {0, 20, 0});
        },
        {},
-       3},
+       6},
   };
   for (const Case& one : cases) {
     SCOPED_TRACE(one.name);
@@ -397,7 +397,7 @@ TEST(AutoFillet, WhatIsTooLargeForAllSharesTheRoom) {
   warning->GetDiagnosisList(messages);
   for (QORVUXDiagnosis* message : messages) {
     const char* const key = message->GetKey();
-    EXPECT_TRUE(QORFilletRadiusReduced == key || QORFilletEdgesSwallowed == key) << key;
+    EXPECT_TRUE(QORFilletRadiusReduced == key || QORFilletEdgesSwallowed == key || QORAutoFacingFaces == key) << key;
     message->Release();
   }
 }

@@ -12,6 +12,7 @@
 
 #include "ComputedOperator.h"
 #include "Fillet/FilletBetween.h"
+#include "Fillet/FilletBorders.h"
 #include "Fillet/FilletShape.h"
 #include "Fillet/FilletStep.h"
 #include "Geometry/OcctGeometry.h"
@@ -155,6 +156,7 @@ int QORDynAdvancedFillet::RoundEdges() {
     for (const auto& [point, towards] : _planes) limits.push_back({QORToOcct(point), gp_Dir(QORToOcct(towards))});
     QORFilletOutcome outcome = QORFilletShape(
         shape, wishes, [&] { run.Poll(); }, corners, limits);
+    fillets::HoldBorders(shape, outcome.shape);
     if (!alone.cells.empty()) outcome.faults.push_back(alone);
     if (outcome.faults.empty() && outcome.strips.empty()) {
       QORShapeFault smooth{{}, "this edge is smooth or nearly so"};
