@@ -211,6 +211,26 @@ TEST(PolyBody, RaysGoThroughAllFaces) {
   delete hits;
 }
 
+// Surfaces give such places where they come to a point. The search for rays once ended the process there.
+TEST(TriangleTree, FindsNothingWhereNoPlaceIs) {
+  QORGeoFactory factory;
+  auto triangles = Triangles(*Mesh(Shapes::Box(&factory, 1, 1, 1), 0.1, 1));
+  const int last = triangles.back().number;
+  triangles.push_back({{0, 0, NAN}, {1, 0, 0}, {0, 1, 0}, last + 1});
+  triangles.push_back({{0, 0, .5}, {HUGE_VAL, 0, .5}, {0, 1, .5}, last + 2});
+  const QORTriangleTree tree(triangles);
+  QORTriangleTree::Hit hit;
+  ASSERT_TRUE(tree.CastRay({.3, .4, -1}, {0, 0, 1}, hit));
+  EXPECT_NEAR(hit.length, 1, 1e-12) << "the box is still there";
+  EXPECT_EQ(tree.CastThrough({.3, .4, -1}, {0, 0, 1}).size(), 2u);
+  for (const double wrong : {double(NAN), HUGE_VAL, -1e300}) {
+    EXPECT_FALSE(tree.CastRay({.3, .4, wrong}, {0, 0, 1}, hit));
+    EXPECT_FALSE(tree.CastRay({.3, .4, -1}, {wrong, 0, 1}, hit));
+    EXPECT_FALSE(tree.GetNearest({wrong, 0, 0}, hit));
+  }
+  EXPECT_FALSE(tree.CastRay({.3, .4, -1}, {0, 0, 1}, hit, NAN));
+}
+
 // The first ray is cast within a loop; loops that fail after the end of that one must not look for it.
 TEST(TriangleTree, OutlivesTheLoopOfItsFirstRay) {
   QORGeoFactory factory;

@@ -3,7 +3,8 @@
 
 struct RTCSceneTy;
 
-/// Finds the triangle that a ray meets first, in single precision and fast. Its answer is a proposal.
+/// Finds the triangle that a ray meets first, in single precision and fast. Its answer is a proposal. Whoever asks sees
+/// to it that all corners and rays are finite: Embree ends the process where they are not.
 class QORRayFinder {
  public:
   /// Coordinates are taken about the middle, where single precision is best.

@@ -25,6 +25,14 @@ double Middle(const Triangle& iTriangle, int iAxis) {
   return iTriangle.a[iAxis] + iTriangle.b[iAxis] + iTriangle.c[iAxis];
 }
 
+/// False for what is no number or infinite, and where squares are too large for single precision: nothing is there, and
+/// the search for rays would end the process.
+template <class Coordinates>
+bool IsWithinReach(const Coordinates& iPlace) {
+  constexpr double kFarthest = 1e15;
+  return std::abs(iPlace[0]) < kFarthest && std::abs(iPlace[1]) < kFarthest && std::abs(iPlace[2]) < kFarthest;
+}
+
 QORMathVector Normal(const Triangle& iTriangle) { return (iTriangle.b - iTriangle.a) ^ (iTriangle.c - iTriangle.a); }
 
 QORMathPoint Closest(const Triangle& iTriangle, const QORMathPoint& iPoint) {
@@ -335,6 +343,9 @@ QORMathPoint QORTriangleTree::GetClosest(const Triangle& iTriangle, const QORMat
 }
 
 void QORTriangleTree::Build() {
+  std::erase_if(_triangles, [](const Triangle& triangle) {
+    return !IsWithinReach(triangle.a) || !IsWithinReach(triangle.b) || !IsWithinReach(triangle.c);
+  });
   if (_triangles.empty()) return;
   const int size = static_cast<int>(_triangles.size());
   Builder builder{*this};
@@ -401,6 +412,7 @@ inline Four SquareDistances(const Node& iNode, const Four* iPoint) {
 }  // namespace
 
 bool QORTriangleTree::GetNearest(const QORMathPoint& iPoint, Hit& oHit, double iMost) const {
+  if (!IsWithinReach(iPoint)) return false;
   const QORMathVector local = iPoint - _middle;
   const Four from[3] = {All(float(local[0])), All(float(local[1])), All(float(local[2]))};
   // Far from the mesh single precision loses more than the margin of the boxes holds.
@@ -448,7 +460,7 @@ static void Prepare(const QORMathVector& iLocal, const QORMathVector& iDirection
 
 bool QORTriangleTree::CastRay(const QORMathPoint& iOrigin, const QORMathVector& iDirection, Hit& oHit, double iFrom,
                               double iTo) const {
-  if (_triangles.empty()) return false;
+  if (_triangles.empty() || !IsWithinReach(iOrigin) || !IsWithinReach(iDirection) || !(iFrom < iTo)) return false;
   std::call_once(_finderMade, [&] { _finder.reset(new QORRayFinder(_triangles, _middle, _size)); });
   const int found = _finder->Find(iOrigin - _middle, iDirection, iFrom, iTo);
   if (found >= 0) {
@@ -488,6 +500,7 @@ bool QORTriangleTree::CastExactRay(const QORMathPoint& iOrigin, const QORMathVec
 std::vector<QORTriangleTree::Hit> QORTriangleTree::CastThrough(const QORMathPoint& iOrigin,
                                                                const QORMathVector& iDirection, double iFrom,
                                                                double iTo) const {
+  if (!IsWithinReach(iOrigin) || !IsWithinReach(iDirection)) return {};
   Four origin[3], inverse[3];
   Prepare(iOrigin - _middle, iDirection, origin, inverse);
   const float most = static_cast<float>(std::min(iTo * (1 + 1e-6), 1e29));
@@ -510,6 +523,7 @@ std::vector<QORTriangleTree::Hit> QORTriangleTree::CastThrough(const QORMathPoin
 
 double QORTriangleTree::GetLargestSphere(const QORMathPoint& iPoint, const QORMathVector& iInwards, double iSlack,
                                          double iMost, int& ioStop, int iSurface) const {
+  if (!IsWithinReach(iPoint) || !IsWithinReach(iInwards)) return 0;
   double radius = iMost;
   auto slackOf = [&](double sag, int surface) { return iSurface && surface != iSurface ? sag : std::max(sag, iSlack); };
   auto shrink = [&](const Triangle& triangle) {
