@@ -68,6 +68,28 @@ TEST(Fill, TheFaceLiesOnTheLeftOfTheFirstBorder) {
   }
 }
 
+TEST(Fill, AStarWithCornersAtTwoHeights) {
+  QORGeoFactory factory;
+  for (const int count : {8, 16}) {
+    std::vector<QORMathPoint> corners;
+    for (int i = 0; i <= count; i++) {
+      const double angle = 2 * M_PI * (i % count) / count, radius = i % 2 ? 80 : 100;
+      corners.push_back({radius * std::cos(angle), radius * std::sin(angle), i % 2 ? 10. : 0.});
+    }
+    QORBody* const star = Shapes::Polyline(&factory, corners);
+    QORVUXJournalList journal;
+    const std::unique_ptr<QORPowerFill> fill(QORCreatePowerFill(&factory, QORTopData(nullptr, &journal), List({star})));
+    fill->Run();
+    ASSERT_TRUE(fill->GetResult());
+    // It stays near its border: level it would have this area, and rising evenly to the corners hardly more.
+    const double level = count * 80 * 100 * std::sin(2 * M_PI / count) / 2;
+    EXPECT_GT(Measures::Area(fill->GetResult()), level);
+    EXPECT_LT(Measures::Area(fill->GetResult()), 1.05 * level);
+    EXPECT_TRUE(Measures::IsValid(fill->GetResult()));
+    EXPECT_TRUE(JournalIsComplete({star}, fill->GetResult(), &journal));
+  }
+}
+
 TEST(Fill, AFlatContourWithAHole) {
   QORGeoFactory factory;
   QORBody* square = Shapes::Polyline(&factory, {{0, 0, 0}, {20, 0, 0}, {20, 20, 0}, {0, 20, 0}, {0, 0, 0}});

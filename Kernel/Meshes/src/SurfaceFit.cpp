@@ -6,7 +6,7 @@
 
 #include "Geometry/OcctGeometry.h"
 #include "MeshFit.h"
-#include "SplineFit.h"
+#include "Meshes/SplineFit.h"
 #include "Topology/OcctBridge.h"
 
 QORVUXImplementMetaClass(QORPolygon2Surface, QORTopOperator);

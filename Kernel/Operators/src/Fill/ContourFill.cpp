@@ -30,6 +30,7 @@
 #include <optional>
 
 #include "Base/OcctGuard.h"
+#include "Fill/FilmSurface.h"
 #include "Ground/BlendSurface.h"
 #include "Ground/ShapeItems.h"
 #include "Ground/SurfaceRecognition.h"
@@ -77,7 +78,7 @@ class Filler {
   }
 
   ContourFill Fill() {
-    if (!FillExact() && !_options.exactOnly && !FillPatch() && _options.hasPlates) FillPlate();
+    if (!FillExact() && !_options.exactOnly && !FillPatch() && _options.hasPlates && !FillPlate()) FillFilm();
     if (_options.exactOnly && !IsGood(_best)) _best = Attempt();
     ContourFill fill;
     fill.deviation = _best.deviation;
@@ -342,6 +343,28 @@ class Filler {
       if (++passed > 1 && std::abs(before / _best.area - 1) < .02) break;
     }
     return IsGood(_best);
+  }
+
+  // OCCT's plates miss borders with many corners that lie at several heights, or rise far above them.
+  bool FillFilm() {
+    if (std::ranges::any_of(_sides, [](const Side& side) { return side.leave.has_value(); })) return false;
+    std::vector<std::vector<gp_Pnt>> rows{PointsOn(_loop)};
+    for (const auto& hole : _holes) rows.push_back(PointsOn(hole));
+    return Try([&] { return SurfacePtr(FilmBetween(rows, _options.tolerance / 3)); });
+  }
+
+  /// Close to each other at the corners, where the surface must bend most.
+  static std::vector<gp_Pnt> PointsOn(const ContourLoop& iLoop) {
+    constexpr int kPerEdge = 100;
+    std::vector<gp_Pnt> points;
+    for (const auto& piece : iLoop.GetPieces()) {
+      const BRepAdaptor_Curve curve(piece.old);
+      const double middle = (curve.FirstParameter() + curve.LastParameter()) / 2, half = curve.LastParameter() - middle;
+      const double sense = piece.old.Orientation() == TopAbs_REVERSED ? 1 : -1;
+      for (int i = 0; i < kPerEdge; i++)
+        points.push_back(curve.Value(middle + sense * half * std::cos(M_PI * i / kPerEdge)));
+    }
+    return points;
   }
 
   SurfacePtr Plate(int iPoints, int iIterations, int iDegree, int iSegments, bool iFromPatch) {
