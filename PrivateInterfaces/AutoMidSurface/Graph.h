@@ -195,6 +195,11 @@ class QORExport QORAutoMidSurfaceGraph {
   int GetNumberOfArcs() const { return _listOfArcs.Size(); }
   /// One entry for each arc. Flag 0: all; convexity 0: any.
   long GetNeighborNodesAndArcs(Node* iNode, int iFlag, Nodes& oNodes, Arcs& oArcs, int iConvexity = 0) const;
+
+  // Arcs across what is no wall.
+  void SetParasitePatternToDetect(int iType) { _parasites[iType]; }
+  long RunParasitePatternDetection();
+  void GetResults(int iType, QORListPtrQORAutoMidSurfaceParasitePattern& ioPatterns) const;
   void Dump() const;
 
  private:
@@ -202,6 +207,7 @@ class QORExport QORAutoMidSurfaceGraph {
   QORBody* const _pBody;
   Nodes _listOfNodes;
   Arcs _listOfArcs, _listOfRemovedArcs;
+  std::map<int, QORListPtrQORAutoMidSurfaceParasitePattern> _parasites;  // of the types that are looked for
 };
 
 /// Makes the graph of groups of faces, one for each wall.

@@ -39,7 +39,10 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   /// One group for each wall: pairings whose faces go on smoothly into each other on both sides.
   long InitFacesGroupByPropagation(Groups& ioGroups);
   /// Which sides of walls are one skin, and where skins of different walls meet.
-  long BuildGraph(const Groups& ioGroups);
+  long BuildGraph(const Groups& iGroups);
+  /// Finds arcs of the graph across what is no wall, and takes them out.
+  long RunParasitePatternDetection();
+  long RunParasitePatternFilter();
   /// The surface in the middle of all walls, joined where they meet.
   long RunMidSurface(QORPersistentBody*& oResult);
   /// The thickness of its wall on each face of the result.
@@ -117,6 +120,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   std::shared_ptr<const QORWalls> _WallsOfPart;  // kept so that the kernel does not read the part again
   Pairings _Pairings;
   std::unique_ptr<QORAutoMidSurfaceGraph> _Graph;
+  QORListPtrQORAutoMidSurfaceParasitePattern _ParasitePatterns;
   std::map<int, QORAutoMidSurfacePairing*> _PairingOfWall;
   std::vector<QORTopMiddle::Wall> _Walls;
   QORListPtrQORFace _LateralFaces, _CandidateLateralFaces, _RemainingFaces;

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/Operation.h"
+#include "AutoMidSurface/Parasites.h"
 #include "QORAutoMidSurfaceOpe.h"
 #include "Support/OneRun.h"
 #include "ThinSolids.h"
@@ -62,3 +64,88 @@ TEST_P(GraphOf, ShowsWhereWallsMeet) {
 }
 INSTANTIATE_TEST_SUITE_P(AutoMidSurface, GraphOf, testing::ValuesIn(graphCases),
                          [](const auto& iCase) { return iCase.param.name; });
+
+namespace {
+
+/// A graph by hand: skins are faces, known by points on them.
+class HandMadeGraph {
+ public:
+  explicit HandMadeGraph(QORBody* (*iMake)(QORGeoFactory*))
+      : _part(iMake(&_factory)), _run(&_factory, _part, nullptr), graph(_run.GetContext(), _part) {
+    for (QORFace* face : _part->GetFaces()) {
+      QORListPtrQORFace skin;
+      skin.Append(face);
+      _nodes.Append(QORAutoMidSurfaceNode::CreateNode(_run.GetContext(), skin));
+    }
+    graph.AddNodes(_nodes);
+  }
+  QORAutoMidSurfaceNode* NodeAt(const QORMathPoint& iPoint) const {
+    return _nodes[_part->GetFaces().Locate(Shapes::FaceAt(_part, iPoint))];
+  }
+  QORAutoMidSurfaceArc* Join(const QORMathPoint& iOne, const QORMathPoint& iOther, QORAutoMidSurfaceArc::Flag iFlag,
+                             double iDistance = 0) {
+    QORAutoMidSurfaceNode *const one = NodeAt(iOne), *const other = NodeAt(iOther);
+    QORListPtrQORAutoMidSurfaceArc arcs;
+    arcs.Append(new QORAutoMidSurfaceArc(one, other, iFlag, _run.GetContext()));
+    if (iFlag == QORAutoMidSurfaceArc::Pair) {
+      QORListPtrQORAutoMidSurfacePairing pairings;
+      QORAutoMidSurfaceFacesGroup* group;
+      pairings.Append(QORAutoMidSurfacePairing::CreateExact(_run.GetContext(), one->GetSmoothSkin()[1],
+                                                            other->GetSmoothSkin()[1], iDistance, 1));
+      QORAutoMidSurfaceFacesGroup::CreateFacesGroup(_run.GetContext(), pairings, {}, group);
+      arcs[1]->SetFacesGroup(group);
+    }
+    graph.AddArcs(arcs);
+    return arcs[1];
+  }
+  int RemoveParasites(int iType) {
+    QORListPtrQORAutoMidSurfaceParasitePattern found;
+    graph.SetParasitePatternToDetect(iType);
+    graph.RunParasitePatternDetection();
+    graph.GetResults(iType, found);
+    for (QORAutoMidSurfaceParasitePattern* pattern : found) EXPECT_EQ(pattern->RemoveParasite(), S_OK);
+    return found.Size();
+  }
+
+ private:
+  QORGeoFactory _factory;
+  QORBody* _part;
+  QORAutoMidSurfaceOpeImpl _run;
+  QORListPtrQORAutoMidSurfaceNode _nodes;
+
+ public:
+  QORAutoMidSurfaceGraph graph;
+};
+
+QORBody* Strip(QORGeoFactory* iFactory) { return Shapes::Box(iFactory, 100, 5, 2); }
+QORBody* TProfile(QORGeoFactory* iFactory) {
+  return Combine(iFactory, 1, Shapes::Box(iFactory, 20, 30, 2, {0, 0, 10}),
+                 Shapes::Box(iFactory, 2, 30, 10, {9, 0, 0}));
+}
+
+}  // namespace
+
+TEST(Parasites, JoinTheNarrowSidesOfAStrip) {
+  HandMadeGraph strip(Strip);
+  const QORMathPoint around[] = {{50, 2.5, 0}, {50, 0, 1}, {50, 2.5, 2}, {50, 5, 1}};
+  for (const int i : {0, 1, 2, 3}) strip.Join(around[i], around[(i + 1) % 4], QORAutoMidSurfaceArc::Edge);
+  auto* const wall = strip.Join(around[0], around[2], QORAutoMidSurfaceArc::Pair, 2);
+  auto* const width = strip.Join(around[1], around[3], QORAutoMidSurfaceArc::Pair, 5);
+  EXPECT_EQ(strip.RemoveParasites(QORAutoMidSurfaceGraph::ParasiteSquare), 1);
+  EXPECT_TRUE(strip.graph.IsArcInGraph(wall));
+  EXPECT_FALSE(strip.graph.IsArcInGraph(width));
+}
+
+TEST(Parasites, JoinTheTopOfATToTheEndOfItsWeb) {
+  HandMadeGraph profile(TProfile);
+  constexpr auto Pair = QORAutoMidSurfaceArc::Pair, Edge = QORAutoMidSurfaceArc::Edge;
+  const QORMathPoint top(10, 15, 12), left(4, 15, 10), right(16, 15, 10), webLeft(9, 15, 5), webRight(11, 15, 5),
+      end(10, 15, 0);
+  profile.Join(top, left, Pair, 2), profile.Join(top, right, Pair, 2), profile.Join(webLeft, webRight, Pair, 2);
+  profile.Join(left, webLeft, Edge), profile.Join(right, webRight, Edge);
+  profile.Join(end, webLeft, Edge), profile.Join(end, webRight, Edge);
+  auto* const parasite = profile.Join(top, end, Pair, 12);
+  EXPECT_EQ(profile.RemoveParasites(QORAutoMidSurfaceGraph::ParasiteCrossedT), 1);
+  EXPECT_FALSE(profile.graph.IsArcInGraph(parasite));
+  EXPECT_EQ(profile.graph.GetNumberOfArcs(), 7);
+}

@@ -67,6 +67,8 @@ bool Operation::Find(Groups& ioGroups) {
       {44441100, [&] { return InitPairFaces(); }},
       {44441200, [&] { return InitFacesGroupByPropagation(ioGroups); }},
       {44441400, [&] { return BuildGraph(ioGroups); }},
+      {44441401, [&] { return RunParasitePatternDetection(); }},
+      {44441401, [&] { return RunParasitePatternFilter(); }},
   };
   for (const auto& [checkpoint, step] : steps) {
     if (IsStopped(checkpoint)) return false;
