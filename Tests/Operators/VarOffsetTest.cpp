@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "Maths/Constants.h"
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
 #include "Support/JournalChecker.h"
@@ -65,7 +66,7 @@ TEST_F(VarOffset, MovesFacesWithOneValueExactly) {
   offset->AppendConstantFaces(all, 2);
   offset->Run();
   ASSERT_TRUE(offset->GetResult());
-  EXPECT_NEAR(Measures::Area(offset->GetResult()), std::acos(-1.) * 52 * 100, 1e-3);
+  EXPECT_NEAR(Measures::Area(offset->GetResult()), QORPI * 52 * 100, 1e-3);
 }
 
 TEST_F(VarOffset, NamesOrLeavesOutWhatWouldFold) {
@@ -96,4 +97,57 @@ TEST_F(VarOffset, NamesOrLeavesOutWhatWouldFold) {
     ASSERT_EQ(faces.Size(), 1);
     EXPECT_EQ(faces[1], bend);
   }
+}
+
+TEST_F(VarOffset, OpenBordersRunOverMovedFacesToTheMitre) {
+  // A quarter of a round tray: the floor from radius 10 to 20, the wall 30 high.
+  QORBody* const tray = Shapes::TurnedSheet(&factory, {{10, 0, 0}, {20, 0, 0}, {20, 0, 30}}, {0, 0, 1}, QORPI / 2);
+  std::vector<double> areas;
+  for (double value : {1., -1.}) {
+    const auto offset = Make(tray);
+    offset->AppendConstantFaces(tray->GetFaces(), value);
+    offset->Run();
+    ASSERT_TRUE(offset->GetResult());
+    EXPECT_TRUE(Measures::IsValid(offset->GetResult()));
+    areas.push_back(Measures::Area(offset->GetResult()));
+  }
+  std::sort(areas.begin(), areas.end());
+  auto areaTo = [](double radius, double height) {
+    return QORPI / 4 * (radius * radius - 100) + QORPI / 2 * radius * height;
+  };
+  EXPECT_NEAR(areas[0], areaTo(19, 29), 1e-2);
+  EXPECT_NEAR(areas[1], areaTo(21, 31), 1e-2);
+}
+
+TEST_F(VarOffset, AShortEdgeMayBeUsedUpByTheMitreBesideIt) {
+  // A floor with a corner cut off by 0.3, just where the wall ends; both move in by 1.
+  QORBody* const bar =
+      Shapes::Bar(&factory, {{0, 0, 0}, {50, 0, 0}, {50, 20, 0}, {0.3, 20, 0}, {0, 19.7, 0}}, {0, 0, 30});
+  QORBody* const skin = FacesAt(bar, {{25, 10, 0}, {0, 10, 15}});
+  const auto offset = Make(skin);
+  offset->AppendConstantFaces(skin->GetFaces(), 1);
+  offset->Run();
+  ASSERT_TRUE(offset->GetResult());
+  EXPECT_TRUE(Measures::IsValid(offset->GetResult()));
+  EXPECT_EQ(offset->GetResult()->GetNbDomains(), 1);
+  EXPECT_NEAR(Measures::Area(offset->GetResult()), 49 * 20 + 29 * 19.7, 5);
+  EXPECT_NEAR(Measures::Distance(offset->GetResult(), {1, 10, 1}), 0, 1e-6);
+}
+
+TEST_F(VarOffset, GivesTheSameInAWorker) {
+  QORBody* const strip = Shapes::Sheet(&factory, {0, 0, 0}, {100, 0, 0}, {0, 60, 0});
+  std::vector<double> areas;
+  for (double seconds : {0., 30.}) {
+    QORVUXJournalList told;
+    const std::unique_ptr<QORTopVarOffsetBridge> offset(
+        QORTopVarOffsetBridge::Create(&factory, QORTopData(nullptr, &told), strip, {}, {}));
+    offset->AppendVariableWire(Shapes::Polyline(&factory, {{0, 0, 0}, {0, 60, 0}}), 2, 2);
+    offset->AppendVariableWire(Shapes::Polyline(&factory, {{100, 0, 0}, {100, 60, 0}}), 5, 8);
+    offset->SetWorker(seconds);
+    offset->Run();
+    ASSERT_TRUE(offset->GetResult());
+    areas.push_back(Measures::Area(offset->GetResult()));
+    EXPECT_TRUE(JournalIsComplete({strip}, offset->GetResult(), &told));
+  }
+  EXPECT_EQ(areas[0], areas[1]);
 }
