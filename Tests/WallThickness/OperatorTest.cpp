@@ -5,6 +5,8 @@
 #include <thread>
 
 #include "Operators/Assemble.h"
+#include "Operators/Fill.h"
+#include "Operators/Sweep.h"
 #include "QORWallThicknessMessages.h"
 #include "Support/OneRun.h"
 #include "Walls.h"
@@ -69,6 +71,38 @@ TEST(WallThickness, HowThinItIsDoesNotCountTheFeetOfPosts) {
   QORGeoFactory factory;
   const Walls walls(Shapes::StuddedPlate(&factory, 2), SphereMethod, .001, 3);
   EXPECT_NEAR(walls.body->GetThinnestWall(), 4, 1e-6);
+}
+
+// Nor the rounds along its edges, where spheres are as small as the rounds. Rays find the same wall.
+TEST(WallThickness, HowThinItIsByBothMethods) {
+  QORGeoFactory factory;
+  // A rod of radius 3, bent by 90 degrees round a line on its own side: there it comes to a point, which has no normal,
+  // and its ends leave no room for a sphere between its sides.
+  const std::unique_ptr<QORPowerFill> disc(QORCreatePowerFill(&factory, QORTopData(), [&] {
+    QORListPtrQORBody circle;
+    circle.Append(Shapes::Circle(&factory, 3, {3, 0, 0}));
+    return circle;
+  }()));
+  disc->Run();
+  const std::unique_ptr<QORTopOperator> bend(QORCreateTopRevol(
+      &factory, QORTopData(), disc->GetResult(), QORMathAxis({0, 0, 0}, QORMathDirection(0, 1, 0)), 0, 90));
+  bend->Run();
+  const struct {
+    const char* name;
+    QORBody* body;
+    double thinnest;
+  } cases[] = {
+      {"rounded", Shapes::BoxWithGrowingRound(&factory), 20},
+      // The least sphere that does not touch the low end: r = 4 / (0.9 + sqrt(1.01)).
+      {"tapered", Shapes::Bar(&factory, {{0, 0, 0}, {20, 0, 0}, {20, 0, 6}, {0, 0, 4}}, {0, 30, 0}), 4.1995},
+      {"bent rod", bend->GetResult(), 6},
+  };
+  for (const auto& one : cases)
+    for (const auto method : {SphereMethod, NormalRayMethod}) {
+      SCOPED_TRACE(std::string(one.name) + (method == SphereMethod ? ", spheres" : ", rays"));
+      const Walls walls(one.body, method, .001, .5);
+      EXPECT_NEAR(walls.body->GetThinnestWall(), one.thinnest, .005 * one.thinnest);
+    }
 }
 
 // Parts of the skin are measured as bodies of their own, and a refusal shows the edges of the gap.

@@ -65,6 +65,9 @@ class QORWallThicknessMethod : public QORWallThicknessAnalysisMethod {
   // Both are asked by many threads at once.
   virtual QORWallThicknessMeasure Measure(const QORWallThicknessPolyhedron& iPolyhedron, int iVertex,
                                           const QORWallThicknessCollidablePolyhedron& iWalls) const = 0;
+  /// When all vertices of some meshes are measured: which of them tell how thin the body is.
+  virtual void FindThinnest(const std::vector<QORWallThicknessPolyhedron*>&,
+                            const QORWallThicknessCollidablePolyhedron&, const QORWallThicknessFrontierSupportSet&) {}
   /// Such triangles make a result face of their own.
   virtual bool IsCloseToSharpEdge(const QORWallThicknessPolyhedron&, const int* /*iCorners*/,
                                   const QORWallThicknessFrontierSupportSet&) const {

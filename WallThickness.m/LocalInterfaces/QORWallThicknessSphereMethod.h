@@ -8,9 +8,10 @@ class QORWallThicknessSphereMethod : public QORWallThicknessMethod {
   /// With the debug switches "VUXMULTITHREAD" and "QORWallThickness_NbThreads" above 0: on so many threads.
   long Analyse(QORWallThicknessGlobalAnalysisDomain& iDomain) override;
 
- protected:
   QORWallThicknessMeasure Measure(const QORWallThicknessPolyhedron& iPolyhedron, int iVertex,
                                   const QORWallThicknessCollidablePolyhedron& iWalls) const override;
+
+ protected:
   bool IsCloseToSharpEdge(const QORWallThicknessPolyhedron& iPolyhedron, const int* iCorners,
                           const QORWallThicknessFrontierSupportSet& iSupports) const override;
 

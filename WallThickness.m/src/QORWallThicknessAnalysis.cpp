@@ -117,11 +117,15 @@ long QORWallThicknessMethod::AnalyseVolume(QORAutoBaseProgressBar& ioProgress, Q
       meshes[i].reset(factory.CreatePolyhedron(component, iSag, GetLongestSide(component, iMaxLength)));
       caller.Listen();
     });
+    std::vector<QORWallThicknessPolyhedron*> measured;
+    for (const auto& mesh : meshes)
+      if (mesh) measured.push_back(mesh.get());
+    QORParallelFor(0, measured.size(),
+                   [&](size_t i) { MeasureVertices(*measured[i], *walls, [&] { caller.Listen(); }); });
+    FindThinnest(measured, *walls, *supports);
     std::vector<Faces> faces(count);
     QORParallelFor(0, faces.size(), [&](size_t i) {
-      if (!meshes[i]) return;
-      MeasureVertices(*meshes[i], *walls, [&] { caller.Listen(); });
-      faces[i] = BuildResultFaces(*meshes[i], *supports);
+      if (meshes[i]) faces[i] = BuildResultFaces(*meshes[i], *supports);
     });
     for (size_t i = 0; i < faces.size(); i++) {
       QORListPtrQORCell missing;

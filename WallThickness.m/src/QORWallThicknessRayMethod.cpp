@@ -1,7 +1,13 @@
 #include "QORWallThicknessRayMethod.h"
 
+#include <algorithm>
+#include <vector>
+
 #include "Base/Configuration.h"
+#include "Base/ParallelFor.h"
 #include "Geometry/Geometry.h"
+#include "QORWallThicknessFrontierSupportSet.h"
+#include "QORWallThicknessSphereMethod.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
 
@@ -19,6 +25,49 @@ QORWallThicknessMeasure QORWallThicknessRayMethod::Measure(const QORWallThicknes
   QORWallThicknessMeasure measure = isBlocked ? measurer.MeasureAtCorner(query) : measurer.Measure(query);
   if (!(measure.thickness > 0 && measure.thickness <= kMost)) measure.thickness = 0;
   return measure;
+}
+
+void QORWallThicknessRayMethod::FindThinnest(const std::vector<QORWallThicknessPolyhedron*>& ioMeshes,
+                                             const QORWallThicknessCollidablePolyhedron& iWalls,
+                                             const QORWallThicknessFrontierSupportSet& iSupports) {
+  std::vector<Place> through, askew;  // by the side through which the ray leaves
+  for (QORWallThicknessPolyhedron* mesh : ioMeshes)
+    for (int vertex = 1; vertex <= mesh->GetMesh()->GetMaxVertex(); vertex++) {
+      QORWallThicknessPolyhedronVertexAttribute* const attribute = mesh->GetVertexAttribute(vertex);
+      if (!attribute) continue;
+      QORWallThicknessMeasure measure = attribute->GetMeasure();
+      if (measure.wall >= 0)
+        through.push_back({measure.wall, mesh, vertex});
+      else if (measure.thickness >= 0)
+        askew.push_back({measure.thickness / 2, mesh, vertex});  // a sphere there is hardly smaller
+      measure.wall = -1;
+      attribute->SetMeasure(measure);
+    }
+  AskSpheres(through, iWalls, iSupports);
+  AskSpheres(askew, iWalls, iSupports);
+}
+
+/// As long as one may be smaller than the least so far.
+void QORWallThicknessRayMethod::AskSpheres(std::vector<Place>& ioPlaces,
+                                           const QORWallThicknessCollidablePolyhedron& iWalls,
+                                           const QORWallThicknessFrontierSupportSet& iSupports) {
+  std::stable_sort(ioPlaces.begin(), ioPlaces.end(), [](const Place& a, const Place& b) { return a.least < b.least; });
+  const QORWallThicknessSphereMethod spheres(GetOracle());
+  constexpr size_t kAtOnce = 256;  // the same on any number of threads
+  for (size_t from = 0; from < ioPlaces.size() && ioPlaces[from].least < _thinnest; from += kAtOnce) {
+    std::vector<double> walls(std::min(kAtOnce, ioPlaces.size() - from), -1);
+    QORParallelFor(0, walls.size(), [&](size_t i) {
+      const Place& place = ioPlaces[from + i];
+      const QORWallThicknessMeasure found = spheres.Measure(*place.mesh, place.vertex, iWalls);
+      if (found.wall < 0 || iSupports.IsInCorner(found, place.mesh->GetSag())) return;
+      QORWallThicknessPolyhedronVertexAttribute* const attribute = place.mesh->GetVertexAttribute(place.vertex);
+      QORWallThicknessMeasure measure = attribute->GetMeasure();
+      measure.wall = walls[i] = found.wall;
+      attribute->SetMeasure(measure);
+    });
+    for (const double wall : walls)
+      if (wall >= 0) _thinnest = std::min(_thinnest, wall);
+  }
 }
 
 bool QORWallThicknessRayMethod::IsBlockedAtEdge(const QORWallThicknessCells& iCells, const QORMathVector& iDirection,
