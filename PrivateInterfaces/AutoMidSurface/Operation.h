@@ -97,6 +97,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   void Dump(QORVUXOutput& ioOut) override;
 
  private:
+  void ForgetLastRun();
   bool IsStopped(int iCheckpoint);
   bool Find(Groups& ioGroups);
   long CheckProfile();

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "AutoMidSurface/Operation.h"
 #include "Maths/Boxes.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -151,6 +152,19 @@ TEST(AutoMidSurface, StopsWhenAsked) {
   }
   EXPECT_EQ(middle->GetStatus(), 8);
   EXPECT_FALSE(middle->GetResult());
+}
+
+TEST(AutoMidSurface, ForgetsAnEarlierRun) {
+  OneRun run;
+  auto* const operation = new QORAutoMidSurfaceOpeImpl(&run.factory, ThinSolids::PlateWithRidge(&run.factory), nullptr);
+  QORAutoMidSurfaceOpe middle(&run.factory, run.data, operation);
+  middle.SetAutoMaxThickness(1);
+  for (int i = 0; i < 2; i++) {
+    middle.Run();
+    EXPECT_EQ(middle.GetStatus(), 4);
+    EXPECT_EQ(operation->GetContext()->GetChain(QORkyvAutoMidSurfaceAlgoElt::FacesGroupChain)->GetNumberOfElements(),
+              1);
+  }
 }
 
 TEST(AutoMidSurface, IsReplayedInAnySize) {

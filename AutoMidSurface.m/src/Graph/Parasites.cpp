@@ -30,7 +30,7 @@ QORVUXImplementMetaClass(QORAutoMidSurfaceParasiteCrossedL, QORAutoMidSurfacePar
 
 namespace {
 
-constexpr long Yes = 0, No = 1;
+constexpr long kYes = 0, kNo = 1;
 
 bool IsCycle(const Nodes& iNodes, const Arcs& iArcs, int iLength) {
   return iNodes.Size() == iLength && iArcs.Size() == iLength && !iArcs.Locate(nullptr);
@@ -184,7 +184,7 @@ CrossedT::QORAutoMidSurfaceParasiteCrossedTPattern(Context* iContext, Graph* iGr
     : QORAutoMidSurfaceParasitePattern(iContext, iGraph, Graph::ParasiteCrossedT, _patternLengthConst) {}
 
 long CrossedT::FindCrossedPairs(const Nodes& iNodes, const Arcs& iArcs, Graph* iGraph, Arcs* ioCrossed) {
-  if (!iGraph || !IsCycle(iNodes, iArcs, _patternLengthConst)) return No;
+  if (!iGraph || !IsCycle(iNodes, iArcs, _patternLengthConst)) return kNo;
   // Two pairings of the cycle meet at its apex; the third one lies opposite.
   const auto inCycle = [&](Node* iNode) {
     Arcs arcs = PairArcsOf(iNode), common;
@@ -194,19 +194,19 @@ long CrossedT::FindCrossedPairs(const Nodes& iNodes, const Arcs& iArcs, Graph* i
   };
   const auto apex =
       std::find_if(iNodes.begin(), iNodes.end(), [&](Node* iNode) { return iNode && inCycle(iNode).Size() == 2; });
-  if (apex == iNodes.end()) return No;
+  if (apex == iNodes.end()) return kNo;
   Arcs opposite = WithFlag(iArcs, Arc::Pair);
   opposite.Remove(inCycle(*apex));
   Node *one = nullptr, *other = nullptr;
   if (opposite.Size()) opposite[1]->GetNodes(one, other);
-  if (!one || !other) return No;
-  long result = No;
+  if (!one || !other) return kNo;
+  long result = kNo;
   for (Arc* arc : PairArcsOf(*apex)) {
     Node* const far = iArcs.Locate(arc) ? nullptr : arc->GetOtherNode(*apex);
     if (!far) continue;
     const Nodes around = NeighboursOf(iGraph, far, Arc::Edge);
     if (around.Size() != 2 || !around.Locate(one) || !around.Locate(other)) continue;
-    result = Yes;
+    result = kYes;
     if (ioCrossed) ioCrossed->Append(arc);
   }
   return result;
@@ -243,31 +243,31 @@ Stool::QORAutoMidSurfaceParasiteCrossedStool(Context* iContext, Graph* iGraph)
 
 long Stool::FindCrossedPairs(Context* iContext, const Nodes& iNodes, const Arcs& iArcs, Graph* iGraph,
                              Arcs* ioCrossed) {
-  if (!iContext || !iGraph || !IsCycle(iNodes, iArcs, _patternLengthConst)) return No;
+  if (!iContext || !iGraph || !IsCycle(iNodes, iArcs, _patternLengthConst)) return kNo;
   const short level = iContext->GetLevel(QORAutoMidSurfacePilot::ParasitePair);
   const Arcs edges = WithFlag(iArcs, Arc::Edge);
-  if (edges.Size() != 2) return No;
+  if (edges.Size() != 2) return kNo;
   for (Arc* edge : edges)
-    if (level >= 7 && edge->GetEquivalentConvexity() != Arc::Concave) return No;
+    if (level >= 7 && edge->GetEquivalentConvexity() != Arc::Concave) return kNo;
   Node* const seat = Between(edges[1], edges[2]);
   Node *const one = edges[1]->GetOtherNode(seat), *const other = edges[2]->GetOtherNode(seat);
-  if (!seat || !one || !other || one == other || one->IsConnectedTo(other, Arc::Edge, iGraph)) return No;
+  if (!seat || !one || !other || one == other || one->IsConnectedTo(other, Arc::Edge, iGraph)) return kNo;
   const Arcs crossed = PairArcsOf(seat);
-  if (!crossed.Size()) return No;
+  if (!crossed.Size()) return kNo;
   for (Node* partner : NeighboursOf(iGraph, seat, Arc::Pair)) {
-    if (iNodes.Locate(partner)) return No;
+    if (iNodes.Locate(partner)) return kNo;
     for (Node* node : iNodes)
-      if (level >= 6 && node != seat && partner->IsConnectedTo(node, Arc::Pair, iGraph)) return No;
+      if (level >= 6 && node != seat && partner->IsConnectedTo(node, Arc::Pair, iGraph)) return kNo;
   }
   if (ioCrossed) ioCrossed->Append(crossed);
-  return Yes;
+  return kYes;
 }
 
 long Stool::RemoveParasite() {
   Arcs crossed;
   const Arcs pairs = GetListOfArcs(Arc::Pair), edges = GetListOfArcs(Arc::Edge);
   if (!_Context || !GetGraph() || pairs.Size() != 3 || edges.Size() != 2 ||
-      FindCrossedPairs(_Context, GetListOfNodes(), GetListOfArcs(), GetGraph(), &crossed) != Yes)
+      FindCrossedPairs(_Context, GetListOfNodes(), GetListOfArcs(), GetGraph(), &crossed) != kYes)
     return E_FAIL;
   const auto middle = std::find_if(pairs.begin(), pairs.end(),
                                    [&](Arc* iPair) { return !Between(iPair, edges[1]) && !Between(iPair, edges[2]); });
@@ -296,21 +296,21 @@ Stairs::QORAutoMidSurfaceParasiteCrossedStairs(Context* iContext, Graph* iGraph)
 
 long Stairs::CheckPairingsAndConvexity(Context* iContext, const Nodes& iNodes, const Arcs& iArcs, Graph* iGraph,
                                        Arcs* ioParasites) {
-  if (!iContext || !iGraph || !IsCycle(iNodes, iArcs, _patternLengthConst)) return No;
+  if (!iContext || !iGraph || !IsCycle(iNodes, iArcs, _patternLengthConst)) return kNo;
   const int last = TurnsBothWays(iArcs, 1, 2);
   Node *const one = Between(iArcs[2], iArcs[3]), *const other = Between(iArcs[5], iArcs[6]);
-  if (!last || !one || !one->IsConnectedTo(other, Arc::Pair, iGraph)) return No;
+  if (!last || !one || !one->IsConnectedTo(other, Arc::Pair, iGraph)) return kNo;
   Node* const tread = last == Arc::Concave ? Between(iArcs[1], iArcs[2]) : Between(iArcs[3], iArcs[4]);
   Node* const next = last == Arc::Concave ? Between(iArcs[4], iArcs[5]) : Between(iArcs[6], iArcs[1]);
   Arc* const parasite = tread && next ? Arc::FindArcFromNodes(PairArcsOf(tread), tread, next) : nullptr;
-  if (!parasite) return No;
+  if (!parasite) return kNo;
   if (ioParasites) ioParasites->Append(parasite);
   QORAutoMidSurfaceFacesGroup* const group = parasite->GetFacesGroup();
   QORListPtrQORAutoMidSurfacePairing pairings;
-  if (!group) return No;
+  if (!group) return kNo;
   group->GetPairings(pairings);
   constexpr int kMany = 10;  // pairings of a real wall
-  return pairings.Size() <= kMany && group->AreSidesConnected() && group->HasSmoothAdjacentFaces() ? Yes : No;
+  return pairings.Size() <= kMany && group->AreSidesConnected() && group->HasSmoothAdjacentFaces() ? kYes : kNo;
 }
 
 long Stairs::RemoveParasite() {
@@ -331,22 +331,22 @@ CrossedL::QORAutoMidSurfaceParasiteCrossedL(Context* iContext, Graph* iGraph)
     : QORAutoMidSurfaceParasitePattern(iContext, iGraph, Graph::ParasiteCrossedL, _patternLengthConst) {}
 
 long CrossedL::CheckPairingsAndConvexity(Context* iContext, const Nodes& iNodes, const Arcs& iArcs, Graph* iGraph) {
-  if (!iContext || !iGraph || !IsCycle(iNodes, iArcs, _patternLengthConst)) return No;
+  if (!iContext || !iGraph || !IsCycle(iNodes, iArcs, _patternLengthConst)) return kNo;
   const int last = TurnsBothWays(iArcs, 2, 1);
-  if (!last) return No;
+  if (!last) return kNo;
   QORAutoMidSurfaceFacesGroup* const group = iArcs[last == Arc::Convex ? 1 : 2]->GetFacesGroup();
   QORListPtrQORAutoMidSurfacePairing pairings;
   if (group) group->GetPairings(pairings);
-  if (pairings.Size() != 1 || !pairings[1]->GetAsMirror()) return No;
+  if (pairings.Size() != 1 || !pairings[1]->GetAsMirror()) return kNo;
   Node* const corner = Between(iArcs[1], iArcs[2]);
   Node* const beside = last == Arc::Concave ? Between(iArcs[3], iArcs[4]) : Between(iArcs[4], iArcs[5]);
   Node* const end = last == Arc::Concave ? Between(iArcs[2], iArcs[3]) : Between(iArcs[5], iArcs[1]);
   if (!corner || !beside || !end || !beside->IsConnectedTo(corner, Arc::Edge, iGraph) ||
       !corner->IsConnectedTo(end, Arc::Edge, iGraph))
-    return No;
+    return kNo;
   Arcs around;
   end->GetNeighborEdgeArcs(around);
-  return around.Size() == 4 ? Yes : No;
+  return around.Size() == 4 ? kYes : kNo;
 }
 
 long CrossedL::GetParasitePairArc(Context*, const Arcs& iArcs, Arc*& oArc) {

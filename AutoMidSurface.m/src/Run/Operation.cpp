@@ -49,11 +49,20 @@ long Operation::SetFlatShapeMode(short iMode) {
 int Operation::RunPersistentOperator() {
   if (IsStopped(44441000)) return 1;
   const QORAtEnd status([&] { IsStopped(44441900); });  // also when a step was left by the error of an interruption
+  ForgetLastRun();
   _WallsOfPart = QORWalls::Of(GetInputBodyWithCheck());
   _Context->_KeptBodies.AppendUnique(GetInputPersistentBody());
   Groups groups;
   if (Find(groups) && !_Context->GetLevel(QORAutoMidSurfacePilot::SimulationMode)) Build();
   return End();
+}
+
+void Operation::ForgetLastRun() {
+  _Context->SetStatus(AutoMidSurface_UNDEFINED);
+  _Context->SetGraph(nullptr);
+  _Graph.reset();
+  for (int chain = 0; chain <= QORkyvAutoMidSurfaceAlgoElt::ManifoldComponentChain; chain++)
+    _Context->GetChain(QORkyvAutoMidSurfaceAlgoElt::Chain(chain))->DeleteAllObjects();
 }
 
 bool Operation::IsStopped(int iCheckpoint) {
