@@ -120,7 +120,6 @@ double Model::Meet(const Corner& iCorner, int iVertex, double iFree, gp_Pnt& ioP
 void Model::PlaceVertices() {
   std::map<int, Corner> corners;
   _tips.clear();
-  for (Vertex& vertex : vertices) vertex.to = vertex.from, vertex.gap = 0;  // also of those that lost their faces
   for (size_t i = 0; i < faces.size(); i++) {
     if (!faces[i].alive) continue;
     for (auto& loop : faces[i].loops)
@@ -403,7 +402,7 @@ bool Model::SplitVertices(bool iMayFold, const std::set<int>& iOnly) {
 // A small face may lose its neighbours without turning round, as where a fillet ends at a step that sinks in. Its
 // corners meet nowhere then, and those of the others do when it goes.
 void Model::DropMissedFaces() {
-  constexpr size_t kMostEdges = 5;
+  constexpr size_t kMostEdges = 5, kMany = 20;
   std::vector<int> missing = GetMissing();
   std::set<int> tried;  // a face may miss several corners
   for (size_t k = 0; k < missing.size() && _steps.empty(); k++) {
@@ -423,8 +422,9 @@ void Model::DropMissedFaces() {
         if (without.edges[use.edge].alive) without.Contract(use.edge);
       if (without.faces[wedge.face].alive) continue;
       without.PlaceVertices();
-      std::set<int> around;
-      for (const Use& use : border) around.insert({without.End(use.edge, false), without.End(use.edge, true)});
+      std::set<int> around;  // where many miss, trying all of them again for each face takes the square of them
+      if (missing.size() > kMany)
+        for (const Use& use : border) around.insert({without.End(use.edge, false), without.End(use.edge, true)});
       without.SplitVertices(false, around);
       std::vector<int> left = without.GetMissing();
       const bool meets = std::ranges::none_of(border, [&](const Use& use) {
@@ -445,9 +445,7 @@ void Model::SettleSharp(bool iCollapse) {
   DropTurnedEdges();
   if (iCollapse) DropTurnedRings();
   PlaceVertices();
-  do {
-    while (DropPartingEdge() || (iCollapse && DropReversedEdge())) PlaceVertices();
-  } while (iCollapse && DropFlap());
+  while (DropPartingEdge() || (iCollapse && DropReversedEdge())) PlaceVertices();
   _isFolded = !iCollapse && FindReversedEdge() >= 0;
   _isFolded |= SplitVertices(!iCollapse) && !iCollapse;  // corners may be split otherwise
   if (iCollapse) DropMissedFaces();

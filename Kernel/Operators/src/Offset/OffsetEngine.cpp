@@ -34,22 +34,17 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms) {
     if (best.faults[0].cells.empty()) best.faults[0].cells = cutting::CellsOf(iPart.shape, TopAbs_FACE);
     return best;
   }
-  const bool foldFirst = best.faults[0].cells.size() > kFew;
-  bool canMove = best.faults[0].reason != kNotBuilt, canFold = CanFold(iPart);
-  for (std::vector<Road> roads :
-       {std::vector{MoveAndTrim, FoldAndTrim, MoveAndProlong}, std::vector{MoveAndArrange, FoldAndArrange}}) {
-    if (foldFirst) std::swap(roads[0], roads[1]);
-    std::erase_if(roads, [&](const Road road) { return IsFolding(road) ? !canFold : !canMove; });
-    if (roads.empty() || iTerms.work <= 0) continue;
-    size_t rank = 0;
+  // All side by side: arrangements take longest, and end as soon as one that is trimmed is sound.
+  std::vector<Road> roads{MoveAndTrim, FoldAndTrim, MoveAndProlong, MoveAndArrange, FoldAndArrange};
+  if (best.faults[0].cells.size() > kFew) std::swap(roads[0], roads[1]), std::swap(roads[3], roads[4]);
+  const bool canMove = best.faults[0].reason != kNotBuilt, canFold = CanFold(iPart);
+  std::erase_if(roads, [&](const Road road) { return IsFolding(road) ? !canFold : !canMove; });
+  if (iTerms.work > 0 && !roads.empty())
     for (QORShapeOutcome& outcome : ArrangeInWorkers(iPart, roads, iTerms.work, iTerms.poll)) {
       if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
-      const Road road = roads[rank++];
-      if (outcome.faults[0].reason == kNotBuilt) (IsFolding(road) ? canFold : canMove) = false;
       const size_t known = best.faults[0].cells.size(), named = outcome.faults[0].cells.size();
       if (!known || (named && named < known)) best = outcome;
     }
-  }
   if (best.faults[0].cells.empty()) best.faults[0].cells = cutting::CellsOf(iPart.shape, TopAbs_FACE);
   return best;
 }

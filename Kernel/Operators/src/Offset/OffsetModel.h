@@ -9,7 +9,6 @@
 //                                   OffsetPoles.cpp    balls whose poles lie on a border get others
 //   model.Settle(…);                OffsetVanish.cpp   what the move makes vanish goes, OffsetCorners.cpp the rest is
 //                                                      placed, corners that no longer meet are split
-//                                   OffsetFlaps.cpp    thin walls and narrow gaps close
 //                                   OffsetBevels.cpp   sharp edges whose faces part get a face between them
 //   model.Build();                  OffsetShape.cpp    edges and faces at their new places
 //   model.CloseWith(lower);         OffsetThick.cpp    two moved skins and the sides between them
@@ -175,7 +174,7 @@ class Model {
   std::pair<int, double> NearestOn(const Loop& iLoop, const gp_Pnt& iPoint) const;
   bool IsTurnedRing(int iFace) const;
   bool CutOpposite(int iFace, int iLoop, std::map<int, int>& ioPairs);
-  bool ZipRing(int iFace, std::map<int, int> iPairs = {});
+  bool ZipRing(int iFace);
   bool DropTurnedRings();
   int FaceAround(int iEdge) const;
   double ShareLeft(int iEdge) const;
@@ -183,12 +182,6 @@ class Model {
   bool DropReversedEdge();
   int FindPartingEdge() const;
   bool DropPartingEdge();
-
-  bool IsPassed(int iEdge) const;
-  bool DropFlap();
-  void PartBorder(int iFace, int iOther, std::vector<Loop>& oParts, std::vector<Loop>& oRings) const;
-  bool CloseHollow(int iKept, int iGone, const std::vector<Loop>& iRings, size_t iLeft);
-  bool CloseFlap(int iFirst, int iSecond);
 
   bool IsParted(int iEdge, bool iMisses) const;
   Handle(Geom_Surface) BevelAbove(const Edge& iEdge) const;

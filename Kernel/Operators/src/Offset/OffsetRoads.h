@@ -46,8 +46,8 @@ bool CanFold(const Part& iPart);
 /// Arrangements take their work from `ioWork` and end when it is used up.
 QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress, double& ioWork);
 
-/// Arrangements side by side in workers; the first sound one counts. They share the work, and what those up to this one
-/// needed is taken from it.
+/// Roads side by side in workers; the first sound one counts. Each may use what is left of the work, and what the
+/// longest of those up to this one needed is taken from it.
 std::vector<QORShapeOutcome> ArrangeInWorkers(const Part& iPart, const std::vector<Road>& iRoads, double& ioWork,
                                               const std::function<void()>& iPoll);
 

@@ -750,6 +750,12 @@ void Model::FitTolerances() {
 
 void Model::Build() {
   BRep_Builder make;
+  // Of a border that vanished a place is left, to which the sides of a layer come.
+  std::set<int> used;
+  for (size_t i = 0; i < edges.size(); i++)
+    if (edges[i].alive) used.insert({End(i, false), End(i, true)});
+  for (int i = 0; i < int(vertices.size()); i++)
+    if (!used.count(i)) vertices[i].to = vertices[i].from;
   for (Vertex& vertex : vertices) {
     // Faces that miss it cross each other farther off: it should reach there, within what is allowed.
     const double reach = std::max(1.1 * vertex.gap, std::min(3 * vertex.gap, 0.9 * _loosest));

@@ -293,7 +293,7 @@ void TrimmedModel::MakeFaces() {
         }
 }
 
-// What lies quiet is where it belongs. So are the ends of edges that stay where they are.
+// What lies quiet is where it belongs. So are the ends of edges that stay where they are, as those of layers do.
 void TrimmedModel::PlaceNew() {
   const std::vector<Vertex> before = vertices;
   _placed.clear();
@@ -301,8 +301,9 @@ void TrimmedModel::PlaceNew() {
   for (const Node& node : _nodes)
     if (node.quiet && node.vertex >= 0)
       vertices[node.vertex].to = before[node.vertex].to, vertices[node.vertex].gap = before[node.vertex].gap;
+  const bool isLayer = std::ranges::count(_still, true) > 0;
   for (const Piece& piece : _pieces) {
-    if (piece.edge < 0 || piece.edge != _curves[piece.curve].edge || !edges[piece.edge].placed) continue;
+    if (!isLayer || piece.edge < 0 || piece.edge != _curves[piece.curve].edge) continue;
     for (const int vertex : edges[piece.edge].vertices)
       vertices[Root(vertex)].to = before[Root(vertex)].to, vertices[Root(vertex)].gap = before[Root(vertex)].gap;
   }

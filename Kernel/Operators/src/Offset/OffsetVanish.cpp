@@ -192,9 +192,9 @@ bool Model::CutOpposite(int iFace, int iLoop, std::map<int, int>& ioPairs) {
   return true;
 }
 
-// The borders become one, between the faces on both sides. They may be open, with vertices that have partners already.
-bool Model::ZipRing(int iFace, std::map<int, int> iPairs) {
-  std::map<int, int>& pairs = iPairs;
+// The borders become one, between the faces on both sides.
+bool Model::ZipRing(int iFace) {
+  std::map<int, int> pairs;
   if (!CutOpposite(iFace, 0, pairs) || !CutOpposite(iFace, 1, pairs)) return false;
   const Loop kept = faces[iFace].loops[0];
   Loop gone = faces[iFace].loops[1];
