@@ -290,7 +290,8 @@ Faults MakeSurfaces(Skin& ioSkin, const Poll& iPoll) {
     iPoll();
     Patch& patch = ioSkin.patches[i];
     const Gaps gaps(patch, around[i]);
-    const double usual = 0.5 * kPrecision + (patch.goesTo ? 0 : 1.5 * LoosenessOf(patch, around[i]));
+    const double looseness = patch.goesTo ? 0 : LoosenessOf(patch, around[i]),
+                 usual = std::min(0.5 * kPrecision + 1.5 * looseness, 0.5 * kWidestGap);
     const bool meetsBorders = gaps.widest <= usual;
     if (meetsBorders) patch.made = SameKind(patch);
     if (!patch.made.IsNull()) continue;
