@@ -27,6 +27,12 @@ QORBody* United(QORGeoFactory* factory, QORBody* one, const std::vector<QORBody*
 QORBody* Without(QORGeoFactory* factory, QORBody* one, const std::vector<QORBody*>& others) {
   return Combined(factory, 3, one, others);
 }
+// An arm nearly as wide as the tube at its end: it ends in two horns beside it.
+QORBody* ArmOnATube(QORGeoFactory* factory) {
+  return Without(factory,
+                 United(factory, Shapes::Cylinder(factory, 10, 20), {Shapes::Box(factory, 40, 16, 2, {0, -8, 9})}),
+                 {Shapes::Cylinder(factory, 8, 30, {0, 0, -1})});
+}
 QORBody* Plate(QORGeoFactory* factory) { return Shapes::Box(factory, 100, 60, 2); }
 
 QORBody* RibInside(QORGeoFactory* factory) {
@@ -75,6 +81,7 @@ struct Case {
 const Case cases[] = {
     {"RibInside", RibInside, 3, 6000 + 21 * 40},
     {"CrossingRibs", CrossingRibs, 0, 6000 + 21 * 60 + 21 * 40},
+    {"ArmOnATube", ArmOnATube, 0, 18 * pi * 20 + 40 * 16 - (8 * std::sqrt(17.) + 81 * std::asin(8 / 9.))},
     {"RibbedPlate", [](QORGeoFactory* factory) { return Shapes::RibbedPlate(factory); }, 7, 60 * 40 + 3 * 11.5 * 40},
     {"Cross", Cross, 4, 2 * 42 * 30},
     {"Star", Star, 3, 3 * (20 + 1 / std::sqrt(3.)) * 30},

@@ -5,7 +5,9 @@
 
 #include <cmath>
 #include <functional>
+#include <memory>
 
+#include "Operators/Split.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -211,6 +213,28 @@ TEST(SkinJoin, SidesOfAnOpenTubeCloseItOnce) {
   ASSERT_TRUE(tube);
   EXPECT_NEAR(Measures::Area(tube), 2 * M_PI * 20 * 50, 1e-3);
   EXPECT_TRUE(JournalIsComplete({half}, tube, &run.journal));
+}
+
+// An arm nearly as wide as the tube round which it ends. No strip of even width has room between its horns.
+TEST(SkinJoin, ABorderBentInwardsReachesWhatItStandsRound) {
+  OneRun run;
+  QORBody* const plate = Shapes::Plate(&run.factory, {0, -9.9, 10}, {40, 0, 0}, {0, 19.8, 0});
+  QORBody* const cutter = Shapes::TurnedSheet(&run.factory, {{10, 0, 0}, {10, 0, 20}}, {0, 0, 1}, 2 * M_PI);
+  std::unique_ptr<QORTopOperator> split(QORCreateTopSplitShell(&run.factory, {}, plate, cutter, 1));
+  split->Run();
+  QORListPtrQORBody skins;
+  skins.Append(split->GetResult());
+  skins.Append(Shapes::TurnedSheet(&run.factory, {{9, 0, 0}, {9, 0, 20}}, {0, 0, 1}, 2 * M_PI));
+  QORListPtrQOREdge end;
+  for (double y : {-6, 6}) end.Append(Shapes::EdgeAt(skins[1], {8, y, 10}));  // the seam of the cutter is between
+  auto* const join = new QORSkinJoin(&run.factory, run.data, skins);
+  join->Grow(end, 2);
+  QORBody* const joined = run.Result(join);
+  ASSERT_TRUE(joined);
+  EXPECT_EQ(joined->GetNbDomains(), 1);
+  const double half = std::asin(0.99);
+  const double arm = 40 * 19.8 - 9.9 * std::sqrt(100 - 9.9 * 9.9) - 100 * half;
+  EXPECT_NEAR(Measures::Area(joined), 2 * M_PI * 9 * 20 + arm + (100 - 81) * half, 1e-3);
 }
 
 }  // namespace
