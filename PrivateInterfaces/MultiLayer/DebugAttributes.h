@@ -76,3 +76,66 @@ class QORExport QORMLOIssueIsolationDebugAttr : public QORMLODebugAttr {
   QORMultiLayerOffsetOpe* _operator = nullptr;
   QORFaceHashTable _faces;
 };
+
+/// A piece of the skin round a polygon point.
+struct QORMLOFacet {
+  QORMathPoint corners[3];
+  double size;
+};
+
+/// On a vertex that shows a polygon point: a copy of it, with numbers in place of its ties.
+class QORExport QORMLOPolygonPointAttribute : public QORVUXAttribute {
+  QORVUXDeclareMetaClass(QORMLOPolygonPointAttribute);
+  QORDeclareAttribute();
+
+ public:
+  void SetPolygonPoint(unsigned long iPointID, int iLayerID, const QORMLOPolygonPoint& iPoint);  // with all its ties
+  void SetFacets(const std::vector<QORMLOFacet>& iFacets) {
+    _facets.insert(_facets.end(), iFacets.begin(), iFacets.end());
+  }
+  void SetLayerIndexInTree(int iIndex) { _indexInTree = iIndex; }
+
+  unsigned long GetPointID() const { return _id; }
+  int GetLayerID() const { return _layer; }
+  int GetType() const { return _type; }  // 0 corner, 1 between corners, 2 where a zone ends
+  const std::vector<QORMLOFacet>& GetFacets() const { return _facets; }
+  int GetLayerIndexInTree() const { return _indexInTree; }
+  const QORMathPoint& GetBaseCoord() const { return _base; }
+  const QORMathPoint& GetOffsetCoord() const { return _offset; }
+  const QORMathVector& GetNormal() const { return _normal; }
+  const QORMathVector& GetTangent() const { return _tangent; }
+  const QORCrvParam& GetCrvParm() const { return _onEdge; }
+  const QORSurParam& GetSurParam() const { return _onFace; }
+  QOREdge* GetEdge() const { return _edge; }
+  QORFace* GetFace() const { return _face; }
+  bool GetOriPCurveToEdge() const { return _runsAlong; }
+  // Numbers of the polygon and of other points; 0: none.
+  unsigned long GetPolygon() const { return _polygon; }
+  unsigned long GetNext() const { return _next; }
+  unsigned long GetPrev() const { return _previous; }
+  unsigned long GetNextCorner() const { return _nextCorner; }
+  unsigned long GetPrevCorner() const { return _previousCorner; }
+  unsigned long GetNextLinked() const { return _nextLinked; }
+  unsigned long GetNextNeighbor() const { return _nextNeighbour; }
+  unsigned long GetNextLayer() const { return _nextLayer; }
+  unsigned long GetNextAdjacentBase() const { return _nextAdjacentBase; }
+  void Dump(QORVUXOutput& ioOut) const override;
+
+ private:
+  unsigned long _id = 0, _polygon = 0, _next = 0, _previous = 0, _nextCorner = 0, _previousCorner = 0, _nextLinked = 0,
+                _nextNeighbour = 0, _nextLayer = 0, _nextAdjacentBase = 0;
+  int _layer = 0, _type = 0, _indexInTree = -1;
+  std::vector<QORMLOFacet> _facets;
+  QORMathPoint _base, _offset;
+  QORMathVector _normal, _tangent;
+  QORCrvParam _onEdge;
+  QORSurParam _onFace;
+  QOREdge* _edge = nullptr;
+  QORFace* _face = nullptr;
+  bool _runsAlong = false;
+};
+
+// Polygon points shown as vertices, a body for each layer: with the pilot's switch TOPOBUILDER_DEBUGPANEL.
+QORExport void InitPolygonPointNVUXDebug(QORGeoFactory* iFactory);  // looks for them
+QORExport unsigned GetVertexTagFromPpID(int iPointID);              // of the first one found; 0: none
+QORExport unsigned char IsPolygonPointTraceMode();

@@ -22,6 +22,7 @@ class QORMultiLayerTopoBuilderImpl : public QORPersistentExtTopOperator {
   ~QORMultiLayerTopoBuilderImpl() override;
 
   int RunPersistentOperator() override;
+  void JustAfterRunPersistentOperator() override;
   void RequireDefinitionOfInputAndOutputObjects() override;
   void Describe(QORRecordFields& ioFields);
   void Dump(QORVUXOutput& ioOut) override;
@@ -65,6 +66,7 @@ class QORMultiLayerTopoBuilderImpl : public QORPersistentExtTopOperator {
   void ComputeOffsetPositions(const layers::Laminate& iLaminate);
   void SetTransitionZoneOffsetVectors();
   void TellWarnings();
+  void CreateDebugPolygonPointBodies() const;  // its points, to look at
 
   std::unique_ptr<QORMLOTopoData> _topoData = std::make_unique<QORMLOTopoData>(), _referenceTopoData;
   std::map<unsigned, Points> _edgeStarts, _vertexPoints;  // base points by the tag of their edge or vertex

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "Laminates.h"
+#include "MultiLayer/DebugAttributes.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "QORMultiLayerTopoBuilderOpe.h"
 #include "Support/OneRun.h"
@@ -120,5 +121,26 @@ TEST(TopoBuilder, KeepsTheZoneOfAPlyDropWithItsMoves) {
     zones[1]->GetLimitPoint(i)->GetPoint(place), zones[1]->GetLimitPoint(i)->GetDeformVector(way);
     EXPECT_NEAR(place[0], 70, 1e-4);
     EXPECT_NEAR(way.Norm(), 0.5, 1e-4);
+  }
+}
+
+TEST(TopoBuilder, ShowsItsPointsWhenAsked) {
+  OneRun run;
+  TestLaminate plate(Shapes::Rectangle(&run.factory, 100, 60));
+  plate.Lay({1, 2}, {0, 2});
+  SetMLOProjectLevel(QORMLOProjectPilot::TOPOBUILDER_DEBUGPANEL, 1);
+  const auto builder = plate.On(QORCreateMultiLayerTopoBuilderOpe(&run.factory, run.data, plate.skin));
+  builder->Run();
+  SetMLOProjectToDefaultLevel(QORMLOProjectPilot::TOPOBUILDER_DEBUGPANEL);
+  InitPolygonPointNVUXDebug(&run.factory);
+  QORMultiLayerTopoResultImpl* made;
+  builder->GetTopoResult(made);
+  const Result result(made);
+  for (int id = 1; id <= result->GetNbPolygonPoints(); id++) {
+    auto* const vertex = dynamic_cast<QORVertex*>(run.factory.FindObjectFromTag(GetVertexTagFromPpID(id)));
+    ASSERT_TRUE(vertex) << id;
+    QORMathPoint shown, place;
+    vertex->GetMathPoint(shown), result->GetOffsetCoordinates(id, place);
+    EXPECT_LT(shown.DistanceTo(place), 1e-9);
   }
 }

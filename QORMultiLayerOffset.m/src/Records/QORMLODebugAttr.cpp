@@ -1,6 +1,7 @@
 #include "Base/Error.h"
 #include "Base/Trace.h"
 #include "MultiLayer/DebugAttributes.h"
+#include "MultiLayer/TopoData.h"
 #include "Topology/Objects.h"
 #include "Topology/RecordFields.h"
 
@@ -11,6 +12,8 @@ QORVUXImplementMetaClass(QORMLOIssueIsolationDebugAttr, QORMLODebugAttr);
 QORImplementAttribute(QORMLOTopoBuilderInputDebugAttr, QORVUXStreamAttribute);
 QORImplementAttribute(QORMLOTopoBuilderOutputDebugAttr, QORVUXStreamAttribute);
 QORImplementAttribute(QORMLOIssueIsolationDebugAttr, QORVUXStreamAttribute);
+QORVUXImplementMetaClass(QORMLOPolygonPointAttribute, QORVUXAttribute);
+QORImplementAttribute(QORMLOPolygonPointAttribute, QORVUXAttribute);
 
 QORMLODebugAttr::QORMLODebugAttr(QORGeometry* iCellOrBody) { QORVUXCheck(iCellOrBody)->PutAttribute(this); }
 
@@ -65,3 +68,34 @@ void QORMLOIssueIsolationDebugAttr::AppendToExtractFaceHT(const QORFaceHashTable
 }
 void QORMLOIssueIsolationDebugAttr::Dump(QORVUXOutput& ioOut) const { ioOut << "QORMLOIssueIsolationDebugAttr\n"; }
 bool QORMLOIssueIsolationDebugAttr::IsStreamable(int*) const { return false; }
+
+// ------------------------------------------------------------------ a polygon point
+
+void QORMLOPolygonPointAttribute::SetPolygonPoint(unsigned long iPointID, int iLayerID,
+                                                  const QORMLOPolygonPoint& iPoint) {
+  auto idOf = [](const QORMLOPolygonPoint* iTie) { return (unsigned long)QORVUXCheck(iTie)->_ID; };
+  _id = iPointID, _layer = iLayerID, _type = iPoint._type;
+  _polygon = (unsigned long)QORVUXCheck(iPoint._pPolygon)->_ID;
+  _next = idOf(iPoint._pNextPolygonPoint), _previous = idOf(iPoint._pPrevPolygonPoint);
+  _nextCorner = idOf(iPoint._pNextCorner), _previousCorner = idOf(iPoint._pPrevCorner);
+  _nextLinked = idOf(iPoint._pNextLinkedPolygonPoint), _nextLayer = idOf(iPoint._nextLayer);
+  _nextAdjacentBase = idOf(iPoint._pNextAdjacentBasePolygonPoint);
+  _nextNeighbour = iPoint._pNextNeighborPolygonPoint ? idOf(iPoint._pNextNeighborPolygonPoint) : 0;
+  _base = iPoint._baseCoord, _offset = iPoint._offsetCoord, _normal = iPoint._normal, _tangent = iPoint._tangent;
+  _onEdge = iPoint._crvParam, _onFace = iPoint._surParam, _edge = iPoint._pEdge, _face = iPoint._pFace;
+  _runsAlong = iPoint.GetOriPCurveToLoop();
+}
+
+void QORMLOPolygonPointAttribute::Dump(QORVUXOutput& ioOut) const {
+  if (!_face || !_edge) return;
+  static const char* const types[] = {"Corner ", "Mid ", "Limit "};
+  const char* const line = "====================\n";
+  ioOut << line << "Polygon Point: " << int(_id) << "\n---- Type            : " << types[_type]
+        << "\n---- Layer           : " << _layer << "\n---- next LinkedPoint: " << int(_nextLinked)
+        << " (sameLayer/sameLocation/otherPolygon) \n---- next LayerPoint : " << int(_nextLayer)
+        << " (otherLayer/sameLocation) \n---- prev Corner     : " << int(_previousCorner)
+        << "\n---- next Corner     : " << int(_nextCorner) << "\n---- QORFace " << _face->GetPersistentTag()
+        << "\n---- QOREdge " << _edge->GetPersistentTag() << "\n---- SurParam        : U " << _onFace.GetU() << " |V "
+        << _onFace.GetV() << "\n"
+        << line;
+}
