@@ -51,6 +51,9 @@ inline const QORMessageKey QORFilletsOfSameRadius("TopOpInAutoFilletExistingSame
 inline const QORMessageKey QORFilletForeignCells(
     "TopOpInAutoFilletForeignCells",
     "These faces or edges do not belong to the part: what was asked for them is left out.");
+inline const QORMessageKey QORFilletFacesStay(
+    "TopOpInAutoFilletFacesStay",
+    "These faces were to go, but those round them do not close the gap. They have been rounded like the others.");
 inline const QORMessageKey QORFilletSeveralShells("TopOpInAutoFilletMultipleShells_ERR_8063",
                                                   "The part consists of several pieces: each is rounded by itself.");
 inline const QORMessageKey QORFilletEdgesWithinSkin(

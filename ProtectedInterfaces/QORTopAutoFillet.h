@@ -51,9 +51,9 @@ QORExport QORPGMTopAutoFilletParting* QORCreateTopAutoFilletCrossParting(QORBody
 ///   QORBody* rounded = fillet->GetResult();
 ///
 /// Edges that could not be rounded with their radius got the largest smaller one that fits, or stay sharp: a warning at
-/// each such place tells which and why. Letters and marks with strokes narrower than the ball keep their shape: each has
-/// one smaller radius all along. Only when nothing at all can be rounded an error is raised. Options are set before the
-/// run.
+/// each such place tells which and why. Letters and marks with strokes narrower than the ball keep their shape: each
+/// has one smaller radius all along. Only when nothing at all can be rounded an error is raised. Options are set before
+/// the run.
 class QORExport QORTopAutoFillet : public QORTopOperator {
   QORVUXDeclareMetaClass(QORTopAutoFillet);
 
@@ -62,9 +62,11 @@ class QORExport QORTopAutoFillet : public QORTopOperator {
   static const QORString* GetDefaultOperatorId();
   /// Its edges stay sharp, and those that go on smoothly from them. Fillets of others end on it, or pass it.
   virtual void AddKeepFace(QORFace* iFace);
-  virtual void AddRemoveFace(QORFace* iFace);  // the fillets may swallow it
-  virtual void AddOnlyFace(QORFace* iFace);    // with some of these, only edges between two of them are rounded
-  virtual void AddKeepEdge(QOREdge*) {}        // accepted, without effect
+  /// It goes, such as a chamfer in the place of a fillet: the faces round it close the gap, and what they meet in is
+  /// rounded. Where they don't, it stays and a warning tells.
+  virtual void AddRemoveFace(QORFace* iFace);
+  virtual void AddOnlyFace(QORFace* iFace);  // with some of these, only edges between two of them are rounded
+  virtual void AddKeepEdge(QOREdge*) {}      // accepted, without effect
   /// Fillets whose faces bend tighter than this are told by a warning, with the fatal one they are given up.
   virtual void SetMinRadiusForCheck(double iRadius, int = 0);
   virtual void SetFatalMinRadiusForCheck(double iRadius, int = 0);

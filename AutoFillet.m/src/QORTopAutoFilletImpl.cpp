@@ -276,15 +276,23 @@ std::unique_ptr<Rounding> QORTopAutoFilletImpl::Round(const std::vector<SharpEdg
     return meansAll ? pastSeams(body, these)
                     : RoundPastKeptFeatures(body, these, wish.keepFaces, configuration, pastSeams);
   };
+  QORListPtrQORCell staying;
+  const auto roundWithout = [&](const std::vector<SharpEdge>& these) {
+    staying.RemoveAll();
+    std::unique_ptr<Rounding> without;
+    if (wish.removeFaces.Size()) without = RoundWithoutFaces(_body, these, wish, configuration, roundAll, staying);
+    return without && without->body ? std::move(without) : roundAll(_body, these);
+  };
   auto rounding = std::make_unique<Rounding>(configuration);
   std::vector<SharpEdge> taken = TakeTightEdges(*rounding, limit, edges);
   do {
     for (const SharpEdge& one : taken)
       givenUp.push_back({one.edge, "the fillet would bend tighter than " + InMm(limit)});
     if (rounding->body) GetFactory()->Remove(rounding->body, 1);
-    rounding = edges.empty() ? std::make_unique<Rounding>(configuration) : roundAll(_body, edges);
+    rounding = edges.empty() ? std::make_unique<Rounding>(configuration) : roundWithout(edges);
     taken = TakeTightEdges(*rounding, limit, edges);
   } while (!taken.empty());
+  if (staying.Size()) Warn(QORFilletFacesStay, staying);
   rounding->sharp.insert(rounding->sharp.end(), givenUp.begin(), givenUp.end());
   if (!rounding->isReviewed) ReviewRounding(iEdges, *rounding);
   SettleReduced(iEdges, *rounding);
@@ -327,7 +335,11 @@ int QORTopAutoFilletImpl::RunOperator() {
     AppendWarning(message);
     message->Release();
   }
-  if (const QORListPtrQORCell walls = FindFacingWalls(_body, edges); walls.Size()) Warn(QORAutoFacingFaces, walls);
+  std::vector<SharpEdge> staying = edges;
+  std::erase_if(staying, [&](const SharpEdge& one) {
+    return wish.removeFaces.Locate(one.sides[0]) || wish.removeFaces.Locate(one.sides[1]);
+  });
+  if (const QORListPtrQORCell walls = FindFacingWalls(_body, staying); walls.Size()) Warn(QORAutoFacingFaces, walls);
   const RoundNeighbours neighbours(_body, edges, *rounding);
   if (neighbours.withinSkin.Size()) Warn(QORFilletEdgesWithinSkin, neighbours.withinSkin);
   if (neighbours.nearlyRadius.Size()) Warn(QORFilletBesideNearlyRadius, neighbours.nearlyRadius);

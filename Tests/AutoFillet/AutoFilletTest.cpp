@@ -637,3 +637,62 @@ TEST(AutoFillet, ThinWallsAreRoundAroundAllCorners) {
   for (QORBody* place : places) faces += place->GetFaces().Size();
   EXPECT_EQ(faces, 2);  // both sides of the web
 }
+
+// A chamfer of 2, a groove and a hole, each beside an edge of a box that is round all over without them. The wall of a
+// step cannot go: the floors that it joins are parallel.
+TEST(AutoFillet, FacesToRemoveGoBeforeTheFillets) {
+  struct Case {
+    const char* name;
+    std::function<QORBody*(QORGeoFactory*)> make;
+    std::vector<QORMathPoint> faces;
+    bool goes;
+  };
+  const auto cut = [](QORGeoFactory* f, QORBody* tool) {
+    const std::unique_ptr<QORTopOperator> cutting(
+        QORPGMCreateDynBoolean(f, QORTopData(), 3, Shapes::Box(f, 40, 30, 20), tool));
+    cutting->Run();
+    return cutting->GetResult();
+  };
+  const Case cases[] = {
+      {"chamfer",
+       [](QORGeoFactory* f) {
+         return Shapes::Bar(f, {{0, 0, 0}, {40, 0, 0}, {40, 0, 18}, {38, 0, 20}, {0, 0, 20}}, {0, 30, 0});
+       },
+       {{39, 15, 19}},
+       true},
+      {"groove",
+       [&](QORGeoFactory* f) {
+         return cut(f, Shapes::Box(f, 1, 40, 2, {38, -1, 19}));
+       },
+       {{38.5, 15, 19}, {38, 15, 19.5}, {39, 15, 19.5}},
+       true},
+      {"hole",
+       [&](QORGeoFactory* f) {
+         return cut(f, Shapes::Cylinder(f, 1, 30, {38, 15, -5}));
+       },
+       {{37, 15, 5}},
+       true},
+      {"step",
+       [](QORGeoFactory* f) {
+         return Shapes::Bar(f, {{0, 0, 0}, {40, 0, 0}, {40, 0, 10}, {20, 0, 10}, {20, 0, 20}, {0, 0, 20}}, {0, 30, 0});
+       },
+       {{20, 15, 15}},
+       false}};
+  for (const Case& one : cases) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    QORBody* const part = one.make(&run.factory);
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 2, 2);
+    for (const QORMathPoint& place : one.faces) fillet->AddRemoveFace(Shapes::FaceAt(part, place));
+    QORBody* const rounded = run.Result(fillet);
+    EXPECT_TRUE(JournalIsComplete({part}, rounded, &run.journal));
+    const double a = 36, b = 26, c = 16, r = 2;  // the box between the centres of its balls
+    if (one.goes) {
+      EXPECT_NEAR(Measures::Volume(rounded),
+                  a * b * c + 2 * r * (a * b + b * c + a * c) + M_PI * r * r * (a + b + c) + 4 * M_PI / 3 * r * r * r,
+                  1e-3);
+    }
+    const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+    EXPECT_EQ(warning && QORFilletFacesStay == warning->GetKey(), !one.goes);
+  }
+}

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <ranges>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "Geometry/Curves.h"
@@ -436,6 +437,49 @@ std::unique_ptr<Rounding> RoundApart(QORBody* iBody, const std::vector<SharpEdge
   return made;
 }
 
+/// A part without some faces, its sharp edges, and those of the part that they stand for.
+struct WithoutFaces {
+  std::vector<SharpEdge> edges;
+  std::unordered_map<QOREdge*, std::vector<QOREdge*>> origins;
+};
+
+WithoutFaces FindEdgesWithout(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const AutoFilletWish& iWish,
+                              const Rounding& iForm, const std::function<bool(QORFace*)>& iIsGone) {
+  std::unordered_map<QOREdge*, const SharpEdge*> wished;
+  std::vector<QOREdge*> border;
+  for (const SharpEdge& one : iEdges) {
+    wished[one.edge] = &one;
+    if (std::ranges::any_of(one.sides, iIsGone)) border.push_back(one.edge);
+  }
+  WithoutFaces found;
+  for (QOREdge* edge : iForm.body->GetEdges()) {
+    SharpEdge one{edge, 0, 0, true, {}};
+    if (!IsSharp(iForm.body, one)) continue;
+    QORListPtrQORGeometry firsts;
+    iForm.journal.FindFirsts(edge, firsts);
+    if (edge->IsIn(iBody)) firsts.AppendUnique(edge);
+    std::vector<QOREdge*>& origins = found.origins[edge];
+    bool isOld = false;
+    for (QORGeometry* first : firsts) {
+      auto* const origin = dynamic_cast<QOREdge*>(first);
+      isOld = isOld || origin;
+      if (wished.count(origin)) origins.push_back(origin);
+    }
+    if (origins.empty() && isOld) continue;  // it is not meant
+    one.radius = !origins.empty() ? wished.at(origins[0])->radius
+                 : one.isConvex   ? iWish.convexRadius
+                                  : iWish.concaveRadius;
+    one.smallest = std::min(one.radius, 10 * iBody->GetFactory()->GetResolution());
+    if (origins.empty() && !border.empty()) {  // it is told as the edge of a face that is gone
+      const QORMathPoint middle = FindMiddle(one).point;
+      origins.push_back(*std::ranges::min_element(
+          border, {}, [&](QOREdge* other) { return NearestOn(other, middle).DistanceTo(middle); }));
+    }
+    found.edges.push_back(one);
+  }
+  return found;
+}
+
 }  // namespace
 
 std::unique_ptr<Rounding> RoundPastKeptFeatures(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
@@ -480,4 +524,36 @@ std::unique_ptr<Rounding> RoundPastKeptFeatures(QORBody* iBody, const std::vecto
     std::swap(plain, without);
   if (without->body) iBody->GetFactory()->Remove(without->body, 1);
   return plain;
+}
+
+std::unique_ptr<Rounding> RoundWithoutFaces(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                            const AutoFilletWish& iWish, QORSoftwareConfiguration* iConfiguration,
+                                            const RoundingRun& iRound, QORListPtrQORCell& ioStaying) {
+  auto made = std::make_unique<Rounding>(iConfiguration);
+  AutoFilletWish halves;  // of closed faces go together
+  halves.keepFaces = iWish.removeFaces;
+  const MeantFaces meant(iBody, halves);
+  const auto isMeant = [&](QORFace* face) { return meant.IsKept(face); };
+  std::vector<Faces> gone = FaceSets(iBody).Divide(true, isMeant);
+  QORBody* const form = TakeOutWhatGoes(iBody, gone, iConfiguration, &made->journal);
+  if (!form) gone.clear();
+  for (QORFace* face : iWish.removeFaces)
+    if (std::ranges::none_of(gone, [&](const Faces& set) { return std::ranges::count(set, face) > 0; }))
+      ioStaying.AppendUnique(face);
+  if (!form) return made;
+  made->body = form;
+  made->journal.Tass();
+  const WithoutFaces now = FindEdgesWithout(iBody, iEdges, iWish, *made, isMeant);
+  const std::unique_ptr<Rounding> rounded =
+      now.edges.empty() ? std::make_unique<Rounding>(iConfiguration) : iRound(form, now.edges);
+  for (const Rounding::Failure& one : rounded->sharp)
+    for (QOREdge* origin : now.origins.at(one.edge)) made->sharp.push_back({origin, one.reason});
+  for (const Rounding::Reduced& one : rounded->reduced)
+    for (QOREdge* origin : now.origins.at(one.edge))
+      made->reduced.push_back({origin, one.radius, one.isFine, one.isShared});
+  made->body = rounded->body;
+  rounded->journal.Duplicate(&made->journal);
+  made->journal.Tass();
+  iBody->GetFactory()->Remove(form, 1);
+  return made;
 }

@@ -7,3 +7,10 @@
 std::unique_ptr<Rounding> RoundPastKeptFeatures(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                                 const QORListPtrQORFace& iKeep,
                                                 QORSoftwareConfiguration* iConfiguration, const RoundingRun& iRound);
+
+/// Faces that are to go: those round them close the gap before the part is rounded, and the edges that they meet in get
+/// their fillets with the others. Appends the faces that stay, since no gap can be closed there. No body: none can go,
+/// or nothing could be rounded then.
+std::unique_ptr<Rounding> RoundWithoutFaces(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                            const AutoFilletWish& iWish, QORSoftwareConfiguration* iConfiguration,
+                                            const RoundingRun& iRound, QORListPtrQORCell& ioStaying);

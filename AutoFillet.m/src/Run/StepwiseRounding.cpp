@@ -760,6 +760,8 @@ double GetSharpLength(QORBody* iBody) {
 /// ones side by side go round all corners: they stay where less is sharp then and no other edge loses its radius.
 void RoundWallsByHalves(QORBody* iBody, std::vector<SharpEdge>& ioEdges, std::unique_ptr<Rounding>& ioMade,
                         QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
+  constexpr size_t kFew = 100;  // edges: with more, to begin anew takes too long
+  if (ioEdges.size() > kFew) return;
   const double resolution = iBody->GetFactory()->GetResolution();
   const double sharp = ioMade->body ? GetSharpLength(ioMade->body) : QORMathInfinite;
   if (sharp < resolution) return;
