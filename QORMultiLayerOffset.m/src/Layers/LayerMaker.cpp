@@ -279,19 +279,40 @@ class Making {
     const QORSkinMesh &ground = isWhole ? _ground.GetMesh() : *part, layer(_division->GetBody(), 0.05 * least);
     const double between = std::max(0.5 * least, least - 0.7 * thinnest);  // the rest is for the meshes
     QORListPtrQORCell crossed;
+    auto look = [&](const QORMathPoint& onSkin, const QORMathPoint& onLayer, const QORSkinMesh::Triangle& triangle) {
+      if (onSkin.DistanceTo(onLayer) < 0.5 * least || IsOver(onLayer - onSkin, triangle, ground.GetPoints()))
+        crossed.AppendUnique(triangle.face);
+    };
     QORSkinMesh::Near near;
-    for (const QORMathPoint& point : layer.GetPoints())
-      if (ground.GetNearest(point, near, between) && (near.distance < 0.5 * least || IsOver(point, near, ground)))
-        crossed.AppendUnique(ground.GetTriangles()[near.triangle].face);
+    ForEachPlace(layer, least, [&](const QORMathPoint& place, const QORSkinMesh::Triangle&) {
+      if (ground.GetNearest(place, near, between)) look(near.point, place, ground.GetTriangles()[near.triangle]);
+    });
+    // A border of the skin may end under the middle of a large triangle.
+    ForEachPlace(ground, least, [&](const QORMathPoint& place, const QORSkinMesh::Triangle& triangle) {
+      if (layer.GetNearest(place, near, between)) look(place, near.point, triangle);
+    });
     if (crossed.Size()) QORFail(QORMLONoRoom, _scratch.GetFactory(), crossed);
   }
 
-  /// On the side of the skin where its layers lie.
-  bool IsOver(const QORMathPoint& iPoint, const QORSkinMesh::Near& iNear, const QORSkinMesh& iGround) const {
-    const QORSkinMesh::Triangle& triangle = iGround.GetTriangles()[iNear.triangle];
-    const QORMathPoint &a = iGround.GetPoints()[triangle.corners[0]], &b = iGround.GetPoints()[triangle.corners[1]],
-                       &c = iGround.GetPoints()[triangle.corners[2]];
-    return ((iPoint - iNear.point) * ((b - a) ^ (c - a))) * _heights.On(triangle.face) > 0;
+  /// The way leads to the side of the skin where its layers lie.
+  bool IsOver(const QORMathVector& iWay, const QORSkinMesh::Triangle& iTriangle,
+              const std::vector<QORMathPoint>& iPoints) const {
+    const QORMathPoint &a = iPoints[iTriangle.corners[0]], &b = iPoints[iTriangle.corners[1]],
+                       &c = iPoints[iTriangle.corners[2]];
+    return (iWay * ((b - a) ^ (c - a))) * _heights.On(iTriangle.face) > 0;
+  }
+
+  /// Along the sides of all triangles.
+  template <class Take>
+  static void ForEachPlace(const QORSkinMesh& iMesh, double iStep, Take iTake) {
+    constexpr int most = 200;  // on one side
+    for (const QORSkinMesh::Triangle& triangle : iMesh.GetTriangles())
+      for (int k : {0, 1, 2}) {
+        const QORMathPoint &from = iMesh.GetPoints()[triangle.corners[k]],
+                           &to = iMesh.GetPoints()[triangle.corners[(k + 1) % 3]];
+        const int steps = std::clamp(int(from.DistanceTo(to) / iStep), 1, most);
+        for (int i = 0; i < steps; i++) iTake(from + (to - from) * (double(i) / steps), triangle);
+      }
   }
 
   const Patience _patience;

@@ -299,6 +299,10 @@ Faults MakeSurfaces(Skin& ioSkin, const Poll& iPoll) {
     for (int finer = 1; !meetsBorders && finer <= finest; finer *= 2) {
       Grid grid = boxes[i];
       grid.cellsU = patch.grid.cellsU * finer, grid.cellsV = patch.grid.cellsV * finer;
+      // More take seconds each, and what an offset leaves there is no gap that they could close.
+      constexpr int most = 10000;
+      if (!patch.goesTo && finer > 1 && grid.Size() > most) break;
+      iPoll();
       FindPull(grid, gaps, patch);
       const double left = Gaps(patch, around[i]).widest;
       if (left < std::max(kPrecision, usual) || (finer >= 8 && left < 0.3 * kWidestGap)) break;
