@@ -35,7 +35,7 @@ class Steps {
   }
 
   /// The result of a step, which takes its share of the progress.
-  QORPersistentBody* Run(QORTopOperator* iStep, std::initializer_list<QORPersistentBody*> iInputs, double iFrom,
+  QORPersistentBody* Run(QORTopOperator* iStep, const std::vector<QORPersistentBody*>& iInputs, double iFrom,
                          double iTo) {
     const std::unique_ptr<QORTopOperator> step(iStep);
     QORListPtrQORPersistentBody inputs;
@@ -133,22 +133,42 @@ void LayOrName(const Steps& iSteps, const QORListPtrQOREdge& iEdges, Way iWay) {
   if (QORTry(iWay)) QORFail(QORFilletNoBlend, iSteps.factory, iEdges);
 }
 
-/// What lies left of the left parallel, or right of the right one.
-QORPersistentBody* CutShell(Steps& ioSteps, const QORListPtrQOREdge& iEdges, QORPersistentBody* iParallel, int iSide) {
-  QORPersistentBody* part = nullptr;
-  const auto error = QORTry([&] {
-    part = ioSteps.Run(QORCreateTopSplitShell(ioSteps.factory, ioSteps.data, ioSteps.shell, iParallel->GetBody(),
-                                              iSide ? QORHybKeepMinusMinus : QORHybKeepPlusPlus, 1),
-                       {ioSteps.given, iParallel}, 60 + 10 * iSide, 70 + 10 * iSide);
-  });
-  if (error) QORFail(QORFilletEndsInside, ioSteps.factory, iEdges);
-  return part;
+QORPersistentBody* Assemble(Steps& ioSteps, const std::vector<QORPersistentBody*>& iParts, double iFrom, double iTo) {
+  QORListPtrQORBody bodies;
+  for (QORPersistentBody* part : iParts) bodies.Append(part->GetBody());
+  return ioSteps.Run(QORCreateTopAssemble(ioSteps.factory, ioSteps.data, bodies), iParts, iFrom, iTo);
 }
 
-QORPersistentBody* Assemble(Steps& ioSteps, std::initializer_list<QORPersistentBody*> iParts) {
-  QORListPtrQORBody parts;
-  for (QORPersistentBody* part : iParts) parts.Append(part->GetBody());
-  return ioSteps.Run(QORCreateTopAssemble(ioSteps.factory, ioSteps.data, parts), iParts, 80, 100);
+/// What lies left of the left parallel, or right of the right one.
+QORPersistentBody* CutShell(Steps& ioSteps, QORPersistentBody* iParallel, int iSide) {
+  return ioSteps.Run(QORCreateTopSplitShell(ioSteps.factory, ioSteps.data, ioSteps.shell, iParallel->GetBody(),
+                                            iSide ? QORHybKeepMinusMinus : QORHybKeepPlusPlus, 1),
+                     {ioSteps.given, iParallel}, 60 + 10 * iSide, 70 + 10 * iSide);
+}
+
+/// The shell without the ring between both parallels. One of them alone does not divide it round a through hole.
+QORPersistentBody* CutOutRing(Steps& ioSteps, const QORListPtrQOREdge& iEdges, QORPersistentBody* const iParallels[2]) {
+  QORPersistentBody* const both = Assemble(ioSteps, {iParallels[0], iParallels[1]}, 60, 65);
+  QORHybSplit* const split =
+      QORCreateTopSplitShellWithKeepRemove(ioSteps.factory, ioSteps.data, ioSteps.shell, both->GetBody());
+  QORListPtrQORCell between;
+  between.Append(iEdges);
+  split->SetSelectedCells(between, {});
+  return ioSteps.Run(split, {ioSteps.given, both}, 65, 80);
+}
+
+/// All of the shell that stays beside the blend.
+std::vector<QORPersistentBody*> CutShell(Steps& ioSteps, const QORListPtrQOREdge& iEdges,
+                                         QORPersistentBody* const iParallels[2], bool iIsRing) {
+  std::vector<QORPersistentBody*> parts;
+  const auto error = QORTry([&] {
+    if (iIsRing)
+      parts = {CutOutRing(ioSteps, iEdges, iParallels)};
+    else
+      for (const int side : {0, 1}) parts.push_back(CutShell(ioSteps, iParallels[side], side));
+  });
+  if (error) QORFail(QORFilletEndsInside, ioSteps.factory, iEdges);
+  return parts;
 }
 
 /// The names know the new faces as made from the chain, step by step. Callers want to hear from which faces they grew:
@@ -212,9 +232,9 @@ int QORFilletWithBlendImpl::RunPersistentOperator() {
     for (int side : {0, 1}) parallels[side] = LayParallel(steps, wire, setback, side);
     blend = MakeBlend(steps, parallels);
   });
-  QORPersistentBody* const left = CutShell(steps, _edges, parallels[0], 0);
-  QORPersistentBody* const right = CutShell(steps, _edges, parallels[1], 1);
-  QORPersistentBody* const result = Assemble(steps, {left, blend, right});
+  std::vector<QORPersistentBody*> parts = CutShell(steps, _edges, parallels, wire->GetBody()->GetDomain(1)->IsClosed());
+  parts.insert(parts.begin() + 1, blend);
+  QORPersistentBody* const result = Assemble(steps, parts, 80, 100);
   SetPersistentBodyResultAndLastJournalResult(steps.Release(result), MakeJournal(steps, result));
   if (HoldsMatter(steps.shell) && !HoldsMatter(result->GetBody())) Warn(QORFilletSolidOpened, _edges);
   return 0;
