@@ -101,10 +101,15 @@ BuiltSide Build(const walls::Sides& iSides, const walls::Side& iSide, const Buil
     if (PutInto(layout, face, depth)) side.push_back(face);
   for (const int bend : FindBends(iSides, side, layout)) side.push_back(bend);
   if (iWishes.isLevelled) Level(iSides, side, layout);
+  DepthFields fields(iSides, side);
   walls::Side good, lost;
   for (const int face : side) {
-    if (!layout.MiddleOf(face) && iSides.IsWall(face)) {
-      const MiddleSurface middle = MiddleOf(iSides, face);
+    if (iWishes.isOneField && layout.DepthOf(face) == 0) layout.Set(face, nullptr, iSides.ThicknessOf(face) / 2);
+    const double depth = layout.DepthOf(face);
+    if (iWishes.isOneField && depth > 0)
+      layout.Set(face, FootBeyond(SplineBetween(iSides, face, fields.Of(face), depth), depth), depth);
+    else if (!layout.MiddleOf(face) && iSides.IsWall(face)) {
+      const MiddleSurface middle = MiddleOf(iSides, face, fields.Of(face));
       layout.Set(face, FootBeyond(middle.surface, middle.depth), middle.depth);
     }
     (layout.MiddleOf(face) ? good : lost).push_back(face);

@@ -15,8 +15,11 @@ struct BuildWishes {
   /// One depth for all that joins smoothly: bends whose rounds have not one centre, flanges a little thinner. What
   /// moves alike stays joined; it is a little off.
   bool isLevelled = false;
+  /// Splines by one field of depths for all that are walls: where the thickness changes from face to face, each by
+  /// itself would miss its neighbours.
+  bool isOneField = false;
   /// Faces between walls that come along, with their depth: steps stay where they are.
-  std::map<int, double> between;
+  std::map<int, double> between = {};
 };
 BuiltSide Build(const walls::Sides& iSides, const walls::Side& iSide, const BuildWishes& iWishes = {});
 

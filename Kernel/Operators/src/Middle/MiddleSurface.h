@@ -1,6 +1,6 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
-#include "Walls/Sides.h"
+#include "Middle/DepthField.h"
 
 namespace middles {
 
@@ -17,6 +17,8 @@ struct MiddleSurface {
 };
 /// Midway between a face and what lies opposite. One thickness: moved. Two planes: the one between them. Else a spline
 /// through places that are as far from one side as from the other.
-MiddleSurface MiddleOf(const walls::Sides& iSides, int iFace);
+MiddleSurface MiddleOf(const walls::Sides& iSides, int iFace, const DepthField& iField);
+/// That spline, for a face of any kind whose middle lies about so deep.
+Handle(Geom_Surface) SplineBetween(const walls::Sides& iSides, int iFace, const DepthField& iField, double iDepth);
 
 }  // namespace middles

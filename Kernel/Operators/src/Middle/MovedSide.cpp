@@ -25,9 +25,9 @@ namespace middles {
 namespace {
 
 constexpr double kReach = 8;   // half thicknesses: no corner goes farther, not even at a sharp angle
-constexpr double kGap = 0.01;  // of half the thickness: by so much smooth edges of real files gape
+constexpr double kGap = 0.02;  // of half the thickness: by so much smooth edges of real files gape
 constexpr double kLeastGap = 1e-4;
-constexpr double kLoose = 0.02;  // of half the thickness: an edge that is farther off does not fit
+constexpr double kLoose = 0.04;  // of half the thickness: an edge that is farther off does not fit
 constexpr double kSmooth = 0.9998;
 constexpr double kPoint = 2e-6;  // of the solid's size: edges that get shorter than that vanish
 
@@ -198,10 +198,11 @@ class Mover {
       ioPlan.made = PoleAt(ioPlan.old, _skin.Face(face), _layout.MiddleOf(face), _made[ioPlan.start]);
       return;
     }
-    if (FollowSurfaces(ioPlan)) return;
+    for (const int finer : {1, 6})  // what a few places miss many may find
+      if (FollowSurfaces(ioPlan, finer)) return;
     if (ioPlan.hasRim) {  // it does not fit
       ioPlan.hasRim = false, ioPlan.rim.clear(), ioPlan.on.pop_back();
-      if (FollowSurfaces(ioPlan)) return;
+      if (FollowSurfaces(ioPlan, 1)) return;
     }
     ioPlan.isBad = true;
   }
@@ -217,8 +218,8 @@ class Mover {
     return isLine || curve->IsKind(STANDARD_TYPE(Geom_Circle)) ? 12 : 32;
   }
 
-  bool FollowSurfaces(Plan& ioPlan) const {
-    const int spans = SpansOf(ioPlan);
+  bool FollowSurfaces(Plan& ioPlan, int iFiner) const {
+    const int spans = SpansOf(ioPlan) * iFiner;
     const double depth = DepthAt(ioPlan);
     const gp_XYZ atStart = _places[ioPlan.start] - ImageAt(ioPlan, 0), atEnd = _places[ioPlan.end] - ImageAt(ioPlan, 1);
     Way way;
@@ -241,7 +242,7 @@ class Mover {
       for (size_t k = 0; k < way.surfaces.size(); k++) way.surfaces[k].uvs.push_back(on[k].uv);
     }
     const FittedEdge fitted =
-        FitAlong(way, ioPlan.old, _made[ioPlan.start], _made[ioPlan.end], std::max(kLeastGap, 0.1 * kLoose * depth));
+        FitAlong(way, ioPlan.old, _made[ioPlan.start], _made[ioPlan.end], std::max(kLeastGap, 0.05 * kLoose * depth));
     if (fitted.edge.IsNull() || fitted.tolerance > kLoose * depth) return false;
     ioPlan.made = fitted.edge;
     return true;

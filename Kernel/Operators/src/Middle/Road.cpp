@@ -110,7 +110,7 @@ class Road {
   void MoveFlights(std::vector<walls::Side>& ioChosen) {
     for (const Flight& flight : FindFlights(_sides, ioChosen)) {
       _wishes.poll();
-      BuiltSide built = Build(_sides, flight.walls, {false, flight.between});
+      BuiltSide built = Build(_sides, flight.walls, {.between = flight.between});
       if (!built.moved.lost.empty() || built.moved.shell.IsNull()) continue;
       for (const size_t side : flight.sides) ioChosen[side].clear();
       _built.push_back(std::move(built));
@@ -122,8 +122,12 @@ class Road {
     _wishes.poll();
     BuiltSide built = Build(_sides, iSide);
     if (built.moved.lost.empty()) return built;
-    BuiltSide level = Build(_sides, iSide, {true, {}});
-    return level.moved.lost.size() < built.moved.lost.size() ? level : built;
+    for (const BuildWishes& wishes : {BuildWishes{.isOneField = true}, BuildWishes{.isLevelled = true}}) {
+      BuiltSide other = Build(_sides, iSide, wishes);
+      if (other.moved.lost.size() < built.moved.lost.size()) built = std::move(other);
+      if (built.moved.lost.empty()) break;
+    }
+    return built;
   }
 
   struct Sight {

@@ -26,19 +26,23 @@ SolidRays::SolidRays(const TopoDS_Shape& iSolid, double iSag, double iLongest)
   _tree = std::make_unique<QORTriangleTree>(std::move(triangles));
 }
 
+gp_XY ParametersOn(const QORShapeMesh& iMesh, const QORShapeMesh::Triangle& iTriangle, const gp_XYZ& iPlace) {
+  const gp_XYZ &a = iMesh.vertices[iTriangle.corners[0]].point, &b = iMesh.vertices[iTriangle.corners[1]].point,
+               &c = iMesh.vertices[iTriangle.corners[2]].point;
+  const gp_XYZ normal = (b - a).Crossed(c - a);
+  const double whole = normal.SquareModulus();
+  double atB = 1. / 3, atC = 1. / 3;
+  if (whole > 1e-28) {
+    atB = (iPlace - a).Crossed(c - a).Dot(normal) / whole;
+    atC = (b - a).Crossed(iPlace - a).Dot(normal) / whole;
+  }
+  return iTriangle.uv[0] * (1 - atB - atC) + iTriangle.uv[1] * atB + iTriangle.uv[2] * atC;
+}
+
 SolidRays::Hit SolidRays::HitOf(const QORTriangleTree::Hit& iHit) const {
   const QORShapeMesh::Triangle& triangle = _mesh.triangles[iHit.triangle - 1];
-  Hit hit{triangle.face - 1, iHit.length, ToXYZ(iHit.point), _outs[iHit.triangle - 1], {}};
-  // the parameters by the shares that the corners have in the place
-  const gp_XYZ &a = _mesh.vertices[triangle.corners[0]].point, &b = _mesh.vertices[triangle.corners[1]].point,
-               &c = _mesh.vertices[triangle.corners[2]].point;
-  const double whole = (b - a).Crossed(c - a).Dot(hit.out);
-  double atB = 1. / 3, atC = 1. / 3;
-  if (whole > 1e-14)
-    atB = (hit.place - a).Crossed(c - a).Dot(hit.out) / whole,
-    atC = (b - a).Crossed(hit.place - a).Dot(hit.out) / whole;
-  hit.uv = triangle.uv[0] * (1 - atB - atC) + triangle.uv[1] * atB + triangle.uv[2] * atC;
-  return hit;
+  const gp_XYZ place = ToXYZ(iHit.point);
+  return {triangle.face - 1, iHit.length, place, _outs[iHit.triangle - 1], ParametersOn(_mesh, triangle, place)};
 }
 
 bool SolidRays::Cast(const gp_XYZ& iFrom, const gp_XYZ& iWay, Hit& oHit, double iLeast, double iMost) const {

@@ -15,6 +15,9 @@ inline QORMathPoint PointOf(const gp_XYZ& i) { return {i.X(), i.Y(), i.Z()}; }
 inline QORMathVector VectorOf(const gp_XYZ& i) { return {i.X(), i.Y(), i.Z()}; }
 inline gp_XYZ ToXYZ(const QORMathPoint& i) { return {i.GetX(), i.GetY(), i.GetZ()}; }
 
+/// The parameters of a place on a triangle, by the shares that its corners have in it.
+gp_XY ParametersOn(const QORShapeMesh& iMesh, const QORShapeMesh::Triangle& iTriangle, const gp_XYZ& iPlace);
+
 /// The skin of a solid as triangles that know their faces: what a ray through the matter meets, and what is near.
 class SolidRays {
  public:
