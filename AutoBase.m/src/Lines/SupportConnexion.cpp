@@ -138,7 +138,8 @@ void Connexion::FillSupportGraph(QORAutoBaseAtomicOperation* iOperation, bool iW
 
       double radii[2] = {-1, -1};  // convex, concave
       for (const QORAutoFilletRadiusData& data : _edgeRadii) {
-        if (!edgesForRadii[size_t(i)].Locate(data.GetEdge()) || !edgesForRadii[size_t(j)].Locate(data.GetEdge())) continue;
+        if (!edgesForRadii[size_t(i)].Locate(data.GetEdge()) || !edgesForRadii[size_t(j)].Locate(data.GetEdge()))
+          continue;
         for (QOREdge* edge : shared) {
           QORTopSharpness sharpness;
           if (!sharpnessOf(edge, sharpness)) continue;
