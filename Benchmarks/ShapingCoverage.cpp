@@ -434,6 +434,7 @@ void RunOne(const std::string& iPath, const std::string& iOperation) {
 }
 
 struct Job {
+  Job(const std::string& iPath, const std::string& iOperation) : path(iPath), operation(iOperation) {}
   std::string path, operation;
   int faces = 0;
   Tally tally;
@@ -479,7 +480,7 @@ int main(int iCount, char** iArguments) {
     const std::string part = std::filesystem::path(path).stem();
     if (iCount > 1 && part.find(iArguments[1]) == std::string::npos) continue;
     for (const auto& [name, operation] : kOperations)
-      if (wanted.empty() || std::ranges::count(wanted, name)) jobs.push_back({path, name, 0, {}, {}});
+      if (wanted.empty() || std::ranges::count(wanted, name)) jobs.emplace_back(path, name);
   }
   std::atomic<size_t> next = 0;
   std::vector<std::jthread> threads;
