@@ -124,6 +124,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   QORListPtrQORAutoMidSurfaceParasitePattern _ParasitePatterns;
   std::map<int, QORAutoMidSurfacePairing*> _PairingOfWall;
   std::vector<QORTopMiddle::Wall> _Walls;
+  std::unique_ptr<QORSkinMesh> _Skin;  // of the part, while the result is looked at
   QORListPtrQORFace _LateralFaces, _CandidateLateralFaces, _RemainingFaces;
   mutable std::map<int, QORListPtrQORAutoMidSurfaceMicroJunction> _MicroJunctions;  // by the first type of their list
   mutable std::map<int, QORListPtrQORAutoMidSurfaceMacroJunction> _MacroJunctions;

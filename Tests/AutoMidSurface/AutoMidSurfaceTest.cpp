@@ -163,7 +163,7 @@ TEST(AutoMidSurface, ForgetsAnEarlierRun) {
     middle.Run();
     EXPECT_EQ(middle.GetStatus(), 4);
     EXPECT_EQ(operation->GetContext()->GetChain(QORkyvAutoMidSurfaceAlgoElt::FacesGroupChain)->GetNumberOfElements(),
-              1);
+              2);  // the plate on both sides of the ridge
   }
 }
 

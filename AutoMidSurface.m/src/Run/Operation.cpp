@@ -97,8 +97,10 @@ void Operation::Build() {
   SetPersistentBodyResultAndLastJournalResult(result, journal);
   AttachAutoMidSurfaceAttr(result);
   TreatMissingAttributes(result);
+  _Skin = std::make_unique<QORSkinMesh>(GetInputBody(), _AverageThickness / 20);
   RunTrickyEdgeDetection(result);
   Review(result->GetBody());
+  _Skin.reset();
   if (GetStatus() == AutoMidSurface_UNDEFINED) _Context->SetStatus(AutoMidSurface_OK);
   _Context->_KeptBodies.AppendUnique(result);
 }

@@ -1,6 +1,7 @@
 // What is missing in the middle of a part.
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 #include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/GeoUtil.h"
@@ -33,14 +34,39 @@ bool IsInMatter(const QORSkinMesh& iSkin, const QORMathPoint& iPoint, double iMo
   return (iPoint - near.point) * normal < 0;
 }
 
-/// A point inside the matter, half as deep below the smaller face as the wall is thick.
-QORMathPoint MiddleOf(QORBody* iPart, const QORAutoMidSurfacePairing& iPairing) {
-  QORFace* const face = iPairing._Side1FacingRatio > iPairing._Side2FacingRatio ? iPairing._Face1 : iPairing._Face2;
-  QORMathPoint point;
-  QORSurParam inside;
-  face->GetReferencePoint(point), face->GetInnerParam(inside);
-  return point + QORkyvOrientationUtil::ComputeNormalVsShell(face, iPart, inside) * (iPairing.GetAverageDistance() / 2);
-}
+/// How much of a wall has a middle in the result, be it its own or that of another wall: one no farther away than half
+/// the thickness there. Asked below the side that has more of the other one opposite.
+class Coverage {
+ public:
+  Coverage(const QORSkinMesh& iSkin, const QORSkinMesh& iMiddle) : _skin(iSkin), _middle(iMiddle) {
+    for (const QORSkinMesh::Triangle& triangle : iSkin.GetTriangles()) _ofFace[triangle.face].push_back(&triangle);
+  }
+  double GetShare(const QORAutoMidSurfacePairing& iPairing) const {
+    const double seen[] = {iPairing._Side1FacingRatio, iPairing._Side2FacingRatio};
+    const auto triangles = _ofFace.find(seen[0] > seen[1] ? iPairing._Face1 : iPairing._Face2);
+    if (triangles == _ofFace.end()) return 1;
+    double all = 0, covered = 0;
+    for (const QORSkinMesh::Triangle* triangle : triangles->second) {
+      const QORMathPoint& corner = _skin.GetPoints()[triangle->corners[0]];
+      const QORMathVector one = _skin.GetPoints()[triangle->corners[1]] - corner;
+      const QORMathVector other = _skin.GetPoints()[triangle->corners[2]] - corner;
+      const double area = (one ^ other).Norm(), depth = iPairing.GetAverageDistance() / 2;
+      all += area;
+      if (IsCovered(corner + (one + other) / 3 - QORMathDirection(one ^ other) * depth, 2 * depth)) covered += area;
+    }
+    // What lies opposite something else counts as covered.
+    return all > 0 ? covered / all + 1 - std::max(seen[0], seen[1]) : 1;
+  }
+
+ private:
+  bool IsCovered(const QORMathPoint& iPoint, double iMost) const {
+    QORSkinMesh::Near near;
+    return _middle.GetNearest(iPoint, near, iMost) &&
+           near.distance <= ThicknessOn(_middle.GetTriangles()[near.triangle].face) / 2;
+  }
+  const QORSkinMesh &_skin, &_middle;
+  std::map<QORFace*, std::vector<const QORSkinMesh::Triangle*>, QORCellLess> _ofFace;
+};
 
 }  // namespace
 
@@ -52,7 +78,6 @@ long Operation::RunTrickyEdgeDetection(QORPersistentBody* iResult) {
   QORListPtrQOREdge border;
   QORListPtrQORFace faces;
   QORGMLumoShapeUtilities::GetFreeBorderEdges(iResult->GetBody(), nullptr, border, &faces);
-  const QORSkinMesh skin(GetInputBody(), _AverageThickness / 20);
   for (int i = 1; i <= border.Size(); i++) {
     QORCrvLimits limits;
     QORCrvParam middle;
@@ -66,8 +91,8 @@ long Operation::RunTrickyEdgeDetection(QORPersistentBody* iResult) {
     const double thickness = ThicknessOn(faces[i]);
     const QORMathVector beyond = inwards * -thickness;
     // A full rounding takes half of the thickness; across a small hole the part goes on as well.
-    if (IsInMatter(skin, point + beyond * 0.2, thickness) && IsInMatter(skin, point + beyond * 0.4, thickness) &&
-        IsInMatter(skin, point + beyond * 0.6, thickness))
+    if (IsInMatter(*_Skin, point + beyond * 0.2, thickness) && IsInMatter(*_Skin, point + beyond * 0.4, thickness) &&
+        IsInMatter(*_Skin, point + beyond * 0.6, thickness))
       _TrickyEdges.Append(border[i]);
   }
   if (_TrickyEdges.Size()) Tell(QORMidSurfaceOpenEdges, _TrickyEdges);
@@ -84,14 +109,14 @@ void Operation::Review(QORBody* iResult) {
 
 // What another middle already stands for is no wall of its own: a strip between a pocket and the rim of its plate.
 void Operation::WarnOfMissingWalls(const QORSkinMesh& iMiddle) {
+  constexpr double kEnough = 0.85;
+  const Coverage coverage(*_Skin, iMiddle);
   for (const QORTopMiddle::Wall& wall : _Walls) {
     QORAutoMidSurfacePairing* const pairing = GetPairingOfWall(wall.pair);
-    if (!wall.faces.empty() || !pairing) continue;
-    QORSkinMesh::Near near;
-    if (iMiddle.GetNearest(MiddleOf(GetInputBody(), *pairing), near, _RealMaxThickness) &&
-        near.distance < ThicknessOn(iMiddle.GetTriangles()[near.triangle].face) / 2) {
+    if (!pairing) continue;
+    if (coverage.GetShare(*pairing) > kEnough) {
       short changed = 0;
-      if (pairing->_FacesGroup) pairing->_FacesGroup->RemovePairing(pairing, changed);
+      if (wall.faces.empty() && pairing->_FacesGroup) pairing->_FacesGroup->RemovePairing(pairing, changed);
       continue;
     }
     QORListPtrQORFace faces;
