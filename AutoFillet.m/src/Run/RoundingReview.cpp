@@ -126,7 +126,6 @@ namespace {
 /// Faces that are gone and hang together.
 struct Gap {
   QORListPtrQORCell faces;
-  std::vector<SharpEdge> edges;    // all sharp ones of theirs
   double ridges = 0, notches = 0;  // length of those around them all
   bool IsMostlyRidges() const { return notches < kFew * ridges; }
   bool IsMostlyNotches() const { return ridges < kFew * notches; }
@@ -151,7 +150,6 @@ std::vector<Gap> FindGaps(QORBody* iBefore, QORBody* iRounded) {
         if (isGone(beside) && known.insert(beside).second) gap.faces.Append(beside);
         SharpEdge one{edge->CastToEdge(), 0, 0, true, {}};
         if (!IsSharp(iBefore, one)) continue;
-        gap.edges.push_back(one);
         if (beside && !isGone(beside)) (one.isConvex ? gap.ridges : gap.notches) += one.edge->GetLength();
       }
     }
@@ -163,9 +161,10 @@ std::vector<Gap> FindGaps(QORBody* iBefore, QORBody* iRounded) {
 /// How far from an edge its ball lies at most, on the faces and below the edge. In corners it is somewhat more, and
 /// chamfers that a ball passes turn in parts.
 bool IsWithinReach(const QORMathPoint& iPoint, const SharpEdge& iEdge, double iRadius, double iOff) {
+  const double gap = NearestOn(iEdge.edge, iPoint).DistanceTo(iPoint);
+  if (gap > 14 * iRadius) return false;  // more than at any turn
   const double half = std::clamp(GetTurn(iEdge), 1.6, 2.9) / 2;
-  return iOff < 2 * iRadius * (1 / std::cos(half) - 1) &&
-         NearestOn(iEdge.edge, iPoint).DistanceTo(iPoint) < 1.65 * iRadius * std::tan(half);
+  return iOff < 2 * iRadius * (1 / std::cos(half) - 1) && gap < 1.65 * iRadius * std::tan(half);
 }
 
 /// Whether a hole, a slot or a pin has gone with the fillets beside it, which the volume does not tell. A ridge may
@@ -189,9 +188,9 @@ bool HasLostFeature(QORBody* iBefore, QORBody* iRounded, const std::vector<Sharp
     QORTriangleTree::Hit hit;
     if (tree.GetNearest(point, hit, off)) return false;
     const bool hasGained = isInside(point);
-    if (gap.IsMostlyRidges() || gap.IsMostlyNotches()) return hasGained == gap.IsMostlyRidges();
+    if (hasGained ? gap.IsMostlyNotches() : gap.IsMostlyRidges()) return false;
     tree.GetNearest(point, hit);
-    return std::ranges::none_of(gap.edges, [&](const SharpEdge& edge) {
+    return std::ranges::none_of(iEdges, [&](const SharpEdge& edge) {
       return edge.isConvex != hasGained && IsWithinReach(point, edge, largest.radius, hit.length);
     });
   };
