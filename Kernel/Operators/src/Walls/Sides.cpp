@@ -9,6 +9,7 @@ namespace {
 
 enum State { Free = 0, Taken = 1, Opposed = -1 };
 
+constexpr double kCorner = 2;      // thicknesses between the edges on both sides of a corner, also of a pointed one
 constexpr double kFullSeen = 0.7;  // share of a face: one that sees less is no wall all over
 constexpr double kWeb = 8;         // area over thickness² of what is hardly wider than thick
 
@@ -34,7 +35,9 @@ bool Sides::GoesOn(int iFace, const Skin::Neighbour& iNext) const {
   for (const Opposite& here : _opposites[iFace]) {
     if (behind.count(here.face)) return true;
     for (const Skin::Neighbour& there : _pairing.skin.Neighbours(here.face)) {
-      if (behind.count(there.face) && there.turn != iNext.turn) return true;
+      if (behind.count(there.face) && there.turn != iNext.turn &&
+          _pairing.skin.DistanceOf(there.edge, iNext.edge) < kCorner * (_thickness[iFace] + _thickness[iNext.face]))
+        return true;
       if (there.turn != Turn::Smooth || IsWall(there.face)) continue;  // sharp outside, round inside
       for (const Skin::Neighbour& beyond : _pairing.skin.Neighbours(there.face))
         if (beyond.turn == Turn::Smooth && behind.count(beyond.face)) return true;

@@ -9,6 +9,7 @@ namespace walls {
 
 namespace {
 
+constexpr int kPlaces = 8;          // along an edge
 constexpr double kSmooth = 0.9986;  // cosine of 3°: real files have no better tangents
 
 }  // namespace
@@ -39,7 +40,7 @@ OnBorder Border::At(double iShare) const {
 Skin::Skin(const TopoDS_Shape& iSolid) {
   TopExp::MapShapes(iSolid, TopAbs_FACE, _faces);
   TopExp::MapShapes(iSolid, TopAbs_EDGE, _edges);
-  _atEdge.resize(_edges.Extent() + 1), _neighbours.resize(Count());
+  _atEdge.resize(_edges.Extent() + 1), _neighbours.resize(Count()), _ways.resize(_edges.Extent() + 1);
   for (int i = 0; i < Count(); i++) _surfaces.push_back(BRep_Tool::Surface(Face(i)));
   for (int i = 0; i < Count(); i++)
     for (TopExp_Explorer x(Face(i), TopAbs_EDGE); x.More(); x.Next()) {
@@ -51,8 +52,24 @@ Skin::Skin(const TopoDS_Shape& iSolid) {
     if (_atEdge[e].size() != 2 || BRep_Tool::Degenerated(edge)) continue;
     const int a = _atEdge[e][0], b = _atEdge[e][1];
     const Turn turn = TurnOf(a, b, edge);
-    _neighbours[a].push_back({b, turn}), _neighbours[b].push_back({a, turn});
+    _neighbours[a].push_back({b, turn, e}), _neighbours[b].push_back({a, turn, e});
+    double first, last;
+    const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, first, last);
+    for (int i = 0; i <= kPlaces; i++) _ways[e].push_back(curve->Value(first + (last - first) * i / kPlaces).XYZ());
   }
+}
+
+double Skin::DistanceOf(int iEdge, int iOther) const {
+  const auto lengthOf = [&](int edge) { return (_ways[edge][kPlaces / 2] - _ways[edge][0]).Modulus(); };
+  if (lengthOf(iEdge) > lengthOf(iOther)) std::swap(iEdge, iOther);
+  const gp_XYZ& middle = _ways[iEdge][kPlaces / 2];
+  double nearest = 1e300;
+  for (int i = 0; i < kPlaces; i++) {
+    const gp_XYZ &from = _ways[iOther][i], way = _ways[iOther][i + 1] - from;
+    const double share = std::clamp(way.Dot(middle - from) / std::max(way.SquareModulus(), 1e-300), 0., 1.);
+    nearest = std::min(nearest, (from + way * share - middle).Modulus());
+  }
+  return nearest;
 }
 
 int Skin::Beyond(int iFace, const TopoDS_Shape& iEdge) const {

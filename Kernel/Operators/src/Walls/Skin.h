@@ -54,9 +54,13 @@ class Skin {
   struct Neighbour {
     int face;
     Turn turn;
+    int edge;  // by which they are neighbours
   };
   /// One entry for each edge that the faces have in common.
   const std::vector<Neighbour>& Neighbours(int i) const { return _neighbours[i]; }
+
+  /// From the middle of the shorter of two edges to the other one.
+  double DistanceOf(int iEdge, int iOther) const;
 
   OnBorder Look(int iFace, const TopoDS_Edge& iEdge, double iShare) const {
     return Border(Face(iFace), iEdge).At(iShare);
@@ -73,6 +77,7 @@ class Skin {
   std::vector<Handle(Geom_Surface)> _surfaces;
   std::vector<std::vector<int>> _atEdge;
   std::vector<std::vector<Neighbour>> _neighbours;
+  std::vector<std::vector<gp_XYZ>> _ways;  // places along each edge between neighbours
 };
 
 }  // namespace walls
