@@ -4,7 +4,14 @@
 #include "Maths/PointSets.h"
 #include "Topology/Body.h"
 
-/// Points on an edge or a wire.
+/// Tells a document which kinds of data on geometry are its own; found in the dictionary by the name of the kind.
+class QORExport QORIVUXDomainBinder : public QORBaseUnknown {
+ public:
+  static QORMetaClass* MetaObject();
+  QORMetaClass* GetMetaObject() const override { return MetaObject(); }
+};
+
+/// Points on an edge or a wire. Their kind is "QORKeltArray".
 class QORExport QORUnFoldedAeroArrayUtilities {
  public:
   // Negative without an object, or without points on it: then the set is empty.

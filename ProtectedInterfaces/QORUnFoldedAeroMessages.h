@@ -23,6 +23,9 @@ inline const QORMessageKey QORUnfoldedTurnsBack("TopOpInUnFoldedAero_ERR_6911",
                                                 "The image of this wire turns back on itself.");
 inline const QORMessageKey QORUnfoldedTwisted(
     "TopOpInUnFoldedAero_ERR_6912", "The image of this wire doubled back a little: there it was drawn straight on.");
+inline const QORMessageKey QORUnfoldedSeveralCrossings(
+    "TopOpInUnFoldedAero_ERR_NotYetImpl",
+    "This wire is crossed in several places: which of them is meant is not known.");
 inline const QORMessageKey QORUnfoldedPartOfWire(
     "TopOpInUnFoldedAeroPartOfWire",
     "Only one part of this wire was carried over: these edges have no image, or none all along.");

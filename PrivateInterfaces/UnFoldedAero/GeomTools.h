@@ -59,18 +59,37 @@ class QORExport QORUnFoldedAeroGeomTools {
   static QORBody* CreatePointBodyFromVertex(QORGeoFactory* iFactory, QORVertex* iVertex);  // holds that very vertex
   static long CreatePointOnWire(QORGeoFactory* iFactory, QORBody* iWire, QORBody* iOrigin, QORBody*& oPoint,
                                 double iLength, const QORTopData& iData);
+  /// Along the section of a shell at a point of a wire, square to it: from there, or from where the cutter crosses the
+  /// section when that is another body. The direction, when given, chooses the side and becomes the way that was taken;
+  /// else the section must begin or end there.
+  static long CreatePointOnWireWithVector(QORGeoFactory* iFactory, QORBody* iShell, QORBody* iCutter, QORBody* iWire,
+                                          QORBody* iPoint, QORMathVector* ioDirection, double iLength, QORBody*& oPoint,
+                                          const QORTopData& iData);
+  static long CreatePointOnWireWithVector(QORGeoFactory* iFactory, QORBody* iShell, QORBody* iWire, QORBody* iPoint,
+                                          QORMathVector* ioDirection, double iLength, QORBody*& oPoint,
+                                          const QORTopData& iData) {
+    return CreatePointOnWireWithVector(iFactory, iShell, iWire, iWire, iPoint, ioDirection, iLength, oPoint, iData);
+  }
   static long EvalPointLyingOnWire(QORBody* iPoint, QORBody* iWire, QOREdge*& oEdge, QORCurve*& oCurve,
                                    QORCrvParam& oParam);
   static long EvalPointLyingOnWire(const QORUnFoldedVertex* iVertex, QORBody* iWire, QOREdge*& oEdge, QORCurve*& oCurve,
                                    QORCrvParam& oParam);
+  /// The face of the shell on which the wire lies there, the first one where it runs along an edge of the shell.
+  static long EvalPointLyingOnWireLyingOnShell(QORBody* iPoint, QORBody* iWire, QORBody* iShell, QORFace*& oFace,
+                                               QORSurface*& oSurface, QORSurParam& oParam);
   /// A direction across a wire on a shell, given halfway along it, as it is at another point. The flag: it lies in the
   /// shell.
   static long EvalVectorialProductOnNewPoint(QORBody* iWire, QORBody* iShell, QORBody* iPoint, QORMathVector& ioVector,
                                              unsigned char& oInShell, const QORTopData& iData);
-  /// Both directions of a transfer at a point, and whether they lie in their shells.
+  /// Both directions of a transfer at a point or the start of a wire, and whether they lie in their shells. When one
+  /// does not, the first is found as without a law.
   static long ReEvaluateMAPVector(QORBody* iWireA, QORBody* iWireB, QORUnFoldedAeroReportLaw* iLaw, QORBody* iShellB,
                                   QORBody* iShellA, QORBody* iPoint, QORMathVector& ioVectorB, QORMathVector& ioVectorA,
                                   unsigned char& oStable, const QORTopData& iData);
+  /// The first direction only, at the place nearest to the one on the other wire. One normal serves for its whole
+  /// shell.
+  static long ReEvaluateMAPVector(QORBody* iWireA, QORBody* iWireB, QORBody* iShellB, QORBody* iPoint,
+                                  QORMathVector& ioVectorB);
   /// Closer where the edge bends more.
   static long ExtractPointFromEdge(QOREdge* iEdge, QORMathSetOfPointsND& oPoints, QORMathSetOfPointsND& oParams,
                                    const QORTopData& iData, unsigned char iFollowEdge);
@@ -88,6 +107,9 @@ class QORExport QORUnFoldedAeroGeomTools {
   static long NoProjectionButDistanceMin(QORGeoFactory* iFactory, QORBody* iPoint, QORBody* iWire, QORBody*& oPoint,
                                          const QORTopData& iData);
   static long LengthPtPtAlongWire(QORBody* iFrom, QORBody* iTo, QORBody* iWire, double& oLength);  // signed
+  /// From the point to where another body crosses the wire, once; the vector leads from there to the point.
+  static long LengthWirePtAlongWire(QORGeoFactory* iFactory, QORBody* iWire, QORBody* iPoint, QORBody* iCrossing,
+                                    QORMathVector& oVector, double& oLength, const QORTopData& iData);
   /// Positions of points that a set passes on a small way back; a larger one raises an error.
   static void IsSetOfPointTwisted(QORGeoFactory* iFactory, const QORMathSetOfPointsND& iPoints,
                                   QORRawCollint& ioTwists);

@@ -32,6 +32,10 @@ class QORExport QORUnFoldedAeroTopoEval {
                                                            const QORMathVector& iTangent1,
                                                            const QORMathVector& iTangent2, QORBody* iSupport,
                                                            QORBody*& oWire, const QORTopData& iData);
+  /// A copy of the wire takes its place and becomes part of a body that is still being built: edges of that body which
+  /// end at the two points end at the wire from now on. Its start goes with the nearer point, else with the second one.
+  static long ExtremitiesWireMerger(QORGeoFactory* iFactory, QORBody*& ioWire, QORBody* iPoint1, QORBody* iPoint2,
+                                    QORBody* ioBody, const QORTopData& iData);
 
  private:
   QORGeoFactory* _factory = nullptr;

@@ -34,6 +34,8 @@ class QORExport QORUnFoldedAeroTopoTools {
   /// A flat shell becomes its whole plane; any other grows where the wire reaches its border.
   static long ShellExtrapolation(QORGeoFactory* iFactory, QORBody* iShell, QORBody* iWire, QORBody*& oResult,
                                  const QORTopData& iData);
+  static long ShellExtrapolationImpl(QORGeoFactory* iFactory, QORBody* iShell, QORBody* iWire, QORBody*& oResult,
+                                     const QORTopData& iData);  // grows in any case
   /// By a tenth of its size, at most by 10. When that fails the result is the shell itself.
   static long ExtrapolSkin(QORGeoFactory* iFactory, QORBody* iShell, const QORListPtrQOREdge& iEdges, QORBody*& oResult,
                            const QORTopData& iData);

@@ -156,3 +156,169 @@ TEST_F(Toolkit, JournalsSpeakOfTheInput) {
     }
   EXPECT_EQ(edges, 2);
 }
+
+TEST_F(Toolkit, PointsAlongSectionsStartWhereACutterCrosses) {
+  QORBody* const plate = Shapes::Sheet(factory, {0, 0, 0}, {100, 0, 0}, {0, 80, 0});
+  QORBody* const line = Shapes::Polyline(factory, {{0, 0, 0}, {100, 0, 0}});
+  QORBody* const cutter = Shapes::Polyline(factory, {{0, 20, 0}, {100, 20, 0}});
+  QORBody* const origin = Point({30, 0, 0});
+  QORMathVector down(0.1, -1, 0);
+  struct Case {
+    QORBody* cutter;
+    QORMathVector* direction;
+    double y;  // of the answer; -1: none
+  };
+  for (const Case& expected : {Case{line, nullptr, 5}, Case{cutter, &down, 15}, Case{cutter, nullptr, -1}}) {
+    QORBody* point;
+    const long answer = Tools::CreatePointOnWireWithVector(factory, plate, expected.cutter, line, origin,
+                                                           expected.direction, 5, point, {});
+    ASSERT_EQ(answer >= 0, expected.y > 0);
+    if (answer < 0) continue;
+    EXPECT_LT(Measures::Middle(point).DistanceTo({30, expected.y, 0}), 1e-6);
+  }
+  EXPECT_LT((down - QORMathVector(0, -1, 0)).Norm(), 1e-9);  // the way that was taken
+
+  QORBody* const twice = Shapes::Polyline(factory, {{0, 20, 0}, {60, 20, 0}, {60, 40, 0}, {0, 40, 0}});
+  QORBody* point;
+  const std::unique_ptr<QORError> error =
+      QORTry([&] { Tools::CreatePointOnWireWithVector(factory, plate, twice, line, origin, &down, 5, point, {}); });
+  EXPECT_TRUE(error);
+}
+
+TEST_F(Toolkit, LengthsRunFromPointsToCrossings) {
+  QORBody* const wire = Shapes::Polyline(factory, {{0, 0, 0}, {100, 0, 0}});
+  QORBody* const once = Shapes::Polyline(factory, {{30, -5, 0}, {30, 5, 0}});
+  QORBody* const twice = Shapes::Polyline(factory, {{30, -5, 0}, {30, 5, 0}, {40, 5, 0}, {40, -5, 0}});
+  QORMathVector way;
+  double length = 7;
+  EXPECT_LT(Tools::LengthWirePtAlongWire(factory, wire, Point({80, 0, 0}), twice, way, length, {}), 0);
+  EXPECT_EQ(length, 7);
+  ASSERT_EQ(Tools::LengthWirePtAlongWire(factory, wire, Point({80, 0, 0}), once, way, length, {}), 0);
+  EXPECT_NEAR(length, -50, 1e-6);
+  EXPECT_LT((way - QORMathVector(50, 0, 0)).Norm(), 1e-6);
+}
+
+TEST_F(Toolkit, FacesUnderWires) {
+  QORBody* const box = Shapes::OpenBox(factory);  // 10 x 10 x 10 without its top
+  QORBody* const across = Shapes::Polyline(factory, {{0, 5, 0}, {10, 5, 0}});
+  QORBody* const above = Shapes::Polyline(factory, {{0, 5, 3}, {10, 5, 3}});
+  for (const double x : {0., 4., 10.}) {  // its ends lie on two faces, the wire on one
+    QORFace* face;
+    QORSurface* surface;
+    QORSurParam place;
+    ASSERT_EQ(Tools::EvalPointLyingOnWireLyingOnShell(Point({x, 5, 0}), across, box, face, surface, place), 0);
+    EXPECT_EQ(face, Shapes::FaceAt(box, {5, 5, 0}));
+    QORMathPoint point;
+    surface->EvalPoint(place, point);
+    EXPECT_LT(point.DistanceTo({x, 5, 0}), 1e-6);
+    EXPECT_LT(Tools::EvalPointLyingOnWireLyingOnShell(Point({x, 5, 3}), above, box, face, surface, place), 0);
+  }
+}
+
+TEST_F(Toolkit, DirectionsTurnWithTheirWire) {
+  QORBody* const plate = Shapes::Sheet(factory, {-20, -20, 0}, {40, 0, 0}, {0, 40, 0});
+  QORBody* const circle = Shapes::Circle(factory, 4);  // halfway along it: x = -4
+  QORMathVector outwards(-2, 0, 0), along(0, 1, 0);
+  ASSERT_EQ(Tools::ReEvaluateMAPVector(circle, circle, plate, Point({0, 9, 0}), outwards), 0);
+  EXPECT_LT((outwards - QORMathVector(0, 1, 0)).Norm(), 1e-6);
+  // Of a direction that stands out of the shell only the side counts.
+  const std::unique_ptr<QORUnFoldedAeroReportLaw> law(
+      QORCreateUnFoldedAeroIsotopologicalReportLaw(factory, nullptr, circle, circle));
+  QORMathVector slanting(-1, 0, 1), flat(-1, 0, 0);
+  unsigned char stable = 1;
+  Tools::ReEvaluateMAPVector(circle, circle, law.get(), plate, plate, Point({0, 9, 0}), slanting, flat, stable, {});
+  EXPECT_FALSE(stable);
+  EXPECT_LT((slanting - QORMathVector(0, 1, 0)).Norm(), 1e-6);
+}
+
+TEST_F(Toolkit, EndsOnBordersStayOnBorders) {
+  using Utilities = QORUnFoldedAeroToolkitUtilities;
+  QORBody* const start = Shapes::Sheet(factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+  QORBody* const target = Shapes::Sheet(factory, {100, 0, 0}, {10, 0, 0}, {0, 10, 0});
+  QORBody* const support = Shapes::Sheet(factory, {90, -10, 0}, {30, 0, 0}, {0, 30, 0});
+  QORBody* const wire = Shapes::Polyline(factory, {{0, 5, 0}, {5, 5, 0}});  // only its start lies on the border
+  for (const int orientation : {1, -1})
+    for (const auto& [beside, expected] : {std::pair(0.0015, 0.), std::pair(0.01, 0.01)}) {
+      QORMathSetOfPointsND image(3);
+      for (const double x : {beside, 3., 9.9995}) image.AddPoint(QORMathPoint(100 + x, 5, 0));
+      if (orientation < 0) image.AutoInvert();
+      QORListPtrQORMathSetOfPointsND sets;
+      sets.Append(&image);
+      QORRawCollint orientations;
+      orientations.Append(orientation);
+      ASSERT_EQ(
+          Utilities::FollowTopologicalInformations(factory, wire, start, target, support, sets, orientations, 1, {}),
+          0);
+      if (orientation < 0) image.AutoInvert();
+      QORMathPoint first, last;
+      image.GetPoint(0, first), image.GetPoint(2, last);
+      EXPECT_NEAR(first[0], 100 + expected, 1e-6);
+      EXPECT_NEAR(last[0], 109.9995, 1e-9);
+
+      QORBody* point = Point({100 + beside, 5, 0});
+      Utilities::FollowTopologicalInformationsForVertex(factory, Point({0, 5, 0}), point, start, target, support, {});
+      EXPECT_NEAR(Measures::Middle(point)[0], 100 + expected, 1e-6);
+    }
+}
+
+TEST_F(Toolkit, WiresAreJoinedAtTheirEnds) {
+  QORBody* straight;
+  QORUnFoldedAeroTopoEval::WireDuplication(factory, Shapes::Polyline(factory, {{0, 0, 0}, {10, 0, 0}}), straight, {});
+  QORBody* const ring = factory->CreateBody();
+  ring->AddDomain(straight->GetDomain(1));
+  QORVertex* ends[2];
+  straight->GetDomain(1)->CastToWire()->GetExtremities(ends[0], ends[1]);
+  QORBody* const given = Shapes::Polyline(factory, {{10, 0, 0}, {5, 5, 0}, {0, 0, 0}});
+  QORBody* bent = given;
+  ASSERT_EQ(
+      QORUnFoldedAeroTopoEval::ExtremitiesWireMerger(factory, bent, Tools::CreatePointBodyFromVertex(factory, ends[0]),
+                                                     Tools::CreatePointBodyFromVertex(factory, ends[1]), ring, {}),
+      0);
+  EXPECT_NE(bent, given);
+  QORListPtrQORCell vertices;
+  ring->GetCells(0, vertices);
+  EXPECT_EQ(vertices.Size(), 3);
+}
+
+TEST_F(Toolkit, ShellsGrowWhereAWireReachesTheirBorder) {
+  QORBody* const plate = Shapes::Sheet(factory, {0, 0, 0}, {30, 0, 0}, {0, 40, 0});
+  QORBody* const wire = Shapes::Polyline(factory, {{0, 20, 0}, {30, 20, 0}});
+  QORBody* larger;
+  ASSERT_EQ(QORUnFoldedAeroTopoTools::ShellExtrapolationImpl(factory, plate, wire, larger, {}), 0);
+  EXPECT_NEAR(Measures::Area(larger), (30 + 2 * 5) * 40, 1e-3);  // a tenth of its diagonal at either end
+}
+
+TEST_F(Toolkit, JournalsOfCarriedWires) {
+  QORBody* const wire = Shapes::Polyline(factory, {{0, 0, 0}, {100, 0, 0}});
+  QORBody* const image = Shapes::Polyline(factory, {{0, 0, 9}, {100, 0, 9}});
+  QORBody* const support = Shapes::Rectangle(factory, 5, 5);
+  const auto list = [](QORGeometry* iObject) { return QORListPtrQORGeometry(&iObject, 1); };
+  QORCell *const edge = wire->GetDomain(1)->GetCell(1), *const made = image->GetDomain(1)->GetCell(1);
+  QORVUXJournalList journal;
+  QORListPtrQORGeometry origins = list(edge);
+  origins.Append(support->GetDomain(1)->GetCell(1));
+  journal.ReportCreation(origins, made);
+  QORUnFoldedAeroJournalTools::FormatProjectJournalCx2(wire, support, image, &journal);
+  ASSERT_EQ(journal.GetItems().size(), 3);  // the edge and both ends
+  for (QORVUXJournalItem* item : journal.GetItems()) {
+    EXPECT_EQ(item->GetType(), QORVUXJournal::Modification);
+    EXPECT_EQ(item->GetFirstObjs()->Size(), 1);
+  }
+  EXPECT_EQ(journal.GetItems()[0]->GetFirstObjs()->Locate(edge), 1);
+
+  // Several results in terms of one input; what comes from elsewhere is told without origins.
+  QORBody* const other = Point({1, 2, 3});
+  QORBody* const results[2] = {image, other};
+  ASSERT_EQ(QORUnFoldedAeroJournalTools::FormatJournal(wire, {results, 2}, &journal), 0);
+  EXPECT_EQ(journal.GetItems().size(), 4);
+  QORListPtrQORGeometry firsts;
+  journal.FindFirsts(made, firsts);
+  EXPECT_EQ(firsts, list(edge));
+}
+
+TEST_F(Toolkit, DocumentsFindArraysByTheirKind) {
+  QORBaseUnknown* const binder = QORFillDictionary::Create("QORIVUXDomainBinder", "QORKeltArray");
+  ASSERT_TRUE(binder);
+  EXPECT_STREQ(binder->IsA(), "QORKeltArrayExt");
+  EXPECT_EQ(binder->Release(), 0);
+}

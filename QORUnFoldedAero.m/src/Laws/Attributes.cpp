@@ -40,6 +40,28 @@ class QORKeltArray : public QORVUXStreamAttribute {
 QORVUXImplementMetaClass(QORKeltArray, QORVUXStreamAttribute);
 ImplementNamedAttribute(QORKeltArray, "QORKelt_ArrayAttribute", "QORKeltArray");
 
+QORMetaClass* QORIVUXDomainBinder::MetaObject() {
+  static QORMetaClass* slot = nullptr;
+  return QORMetaClass::GetOrCreate(slot, "QORIVUXDomainBinder", QORMetaClass::Class, QORBaseUnknown::MetaObject(),
+                                   "QORNull", "Halvo", sizeof(QORIVUXDomainBinder));
+}
+
+class QORKeltArrayExt : public QORIVUXDomainBinder {
+ public:
+  static QORMetaClass* MetaObject() {
+    static QORMetaClass* slot = nullptr;
+    return QORMetaClass::GetOrCreate(slot, "QORKeltArrayExt", QORMetaClass::Extension,
+                                     QORIVUXDomainBinder::MetaObject(), "QORKeltArray", "Halvo",
+                                     sizeof(QORKeltArrayExt));
+  }
+  QORMetaClass* GetMetaObject() const override { return MetaObject(); }
+};
+
+[[maybe_unused]] static const bool registeredQORKeltArrayExt =
+    (QORFillDictionary::Register(QORKeltArrayExt::MetaObject(), QORIVUXDomainBinder::MetaObject(),
+                                 []() -> QORBaseUnknown* { return new QORKeltArrayExt; }),
+     true);
+
 class QORUnFoldedAeroTwistedZoneAttr : public QORVUXStreamAttribute {
   QORVUXDeclareMetaClass(QORUnFoldedAeroTwistedZoneAttr);
   QORDeclareAttribute();

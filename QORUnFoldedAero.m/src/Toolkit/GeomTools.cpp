@@ -18,6 +18,38 @@
 #include "UnFoldedAero/TopoTools.h"
 #include "WireTrack.h"
 
+namespace {
+
+/// A body that one step needs. It goes with the step, also when that fails.
+struct StepBody {
+  QORBody* body = nullptr;
+  ~StepBody() {
+    if (body) body->GetFactory()->Remove(body, 1);
+  }
+};
+
+/// The only place where two bodies meet; null without one. Several raise an error, for nobody knows which is meant.
+QORBody* Meet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, QORBody* iOther) {
+  const std::unique_ptr<QORTopOperator> meeting(QORCreateTopIntersect(iFactory, iData, iBody, iOther));
+  meeting->Run();
+  StepBody met{meeting->GetResult()};
+  if (!met.body) return nullptr;
+  QORListPtrQORCell places;
+  met.body->GetCells(0, places);
+  if (places.Size() != 1) QORFail(QORUnfoldedSeveralCrossings, iFactory, places);
+  return std::exchange(met.body, nullptr);
+}
+
+/// Of a point body, or of the start of a wire.
+long GetStart(QORBody* iBody, QORMathPoint& oPoint) {
+  QORWire* wire;
+  if (QORUnFoldedAeroGeomTools::GetWire(iBody, wire) < 0) return QORUnFoldedAeroGeomTools::GetMathPoint(iBody, oPoint);
+  oPoint = WireTrack(iBody).GetPoint(0);
+  return S_OK;
+}
+
+}  // namespace
+
 // ---------------------------------------------------------------- the object
 
 QORUnFoldedAeroGeomTools::~QORUnFoldedAeroGeomTools() {
@@ -214,6 +246,37 @@ long QORUnFoldedAeroGeomTools::CreatePointOnWire(QORGeoFactory* iFactory, QORBod
   return S_OK;
 }
 
+long QORUnFoldedAeroGeomTools::CreatePointOnWireWithVector(QORGeoFactory* iFactory, QORBody* iShell, QORBody* iCutter,
+                                                           QORBody* iWire, QORBody* iPoint, QORMathVector* ioDirection,
+                                                           double iLength, QORBody*& oPoint, const QORTopData& iData) {
+  oPoint = nullptr;
+  const QORTopData quiet(iData.GetSoftwareConfiguration());
+  const bool same = iCutter == iWire;
+  StepBody plane, section, crossing;
+  QORMathPoint reference;
+  if (!iShell || !iCutter || GetMathPoint(iPoint, reference) < 0 ||
+      CreatePlaneNrmlToCrvPnt(iFactory, iWire, iPoint, plane.body, quiet) < 0 ||
+      IntersectPlaneShell(iFactory, plane.body, iShell, section.body, quiet, nullptr, !same) < 0 || !section.body)
+    return E_FAIL;
+  if (!same) crossing.body = Meet(iFactory, quiet, iCutter, section.body);
+  if (crossing.body) GetMathPoint(crossing.body, reference);
+
+  const WireTrack track(section.body);
+  const double place = track.Project(reference), resolution = iFactory->GetResolution();
+  double side = 1;
+  if (ioDirection) {
+    const QORMathVector tangent = track.GetTangent(place);
+    if (tangent * *ioDirection < 0) side = -1;
+    *ioDirection = tangent * side;
+  } else if (!track.IsClosed() && track.GetLength() - place <= resolution) {
+    side = -1;
+  } else if (track.IsClosed() || place > resolution) {
+    return E_FAIL;  // which way is not known
+  }
+  return CreatePointOnWire(iFactory, section.body, crossing.body ? crossing.body : iPoint, oPoint, side * iLength,
+                           iData);
+}
+
 long QORUnFoldedAeroGeomTools::EvalPointLyingOnWire(QORBody* iPoint, QORBody* iWire, QOREdge*& oEdge, QORCurve*& oCurve,
                                                     QORCrvParam& oParam) {
   QORMathPoint point;
@@ -235,6 +298,30 @@ long QORUnFoldedAeroGeomTools::EvalPointLyingOnWire(const QORUnFoldedVertex* iVe
   QOREdge* const edge = iVertex->_Wire ? iVertex->_Wire->GetEdge(int(std::floor(iVertex->_CellNumber + 0.5))) : nullptr;
   if (!edge) return E_FAIL;
   oEdge = edge, oCurve = edge->GetCurve(), oParam = oCurve->CreateParam(iVertex->_Param);
+  return S_OK;
+}
+
+long QORUnFoldedAeroGeomTools::EvalPointLyingOnWireLyingOnShell(QORBody* iPoint, QORBody* iWire, QORBody* iShell,
+                                                                QORFace*& oFace, QORSurface*& oSurface,
+                                                                QORSurParam& oParam) {
+  QORVertex* vertex;
+  QOREdge* edge;
+  QORCurve* curve;
+  QORCrvParam onCurve;
+  if (!iShell || GetVertex(iPoint, vertex) < 0 || EvalPointLyingOnWire(iPoint, iWire, edge, curve, onCurve) < 0)
+    return E_FAIL;
+  QORListPtrQORCell supports, faces;
+  if (iShell->Contains(edge))
+    supports.Append(edge);
+  else
+    edge->GetSupports(iShell, supports);
+  if (supports.Size() && supports[1]->GetDimension() == 1)
+    supports[1]->GetBoundedCells(iShell, faces);
+  else
+    faces = supports;
+  QORFace* const face = faces.Size() ? faces[1]->CastToFace() : nullptr;
+  if (!face || vertex->GetParamOnFace(face, oParam) < 0) return E_FAIL;
+  oFace = face, oSurface = face->GetSurface();
   return S_OK;
 }
 
@@ -362,6 +449,20 @@ long QORUnFoldedAeroGeomTools::LengthPtPtAlongWire(QORBody* iFrom, QORBody* iTo,
   return S_OK;
 }
 
+long QORUnFoldedAeroGeomTools::LengthWirePtAlongWire(QORGeoFactory* iFactory, QORBody* iWire, QORBody* iPoint,
+                                                     QORBody* iCrossing, QORMathVector& oVector, double& oLength,
+                                                     const QORTopData& iData) {
+  QORMathPoint point, at;
+  QORWire* wire;
+  if (!iFactory || !iCrossing || GetWire(iWire, wire) < 0 || GetMathPoint(iPoint, point) < 0) return E_FAIL;
+  StepBody crossing;
+  const QORTopData quiet(iData.GetSoftwareConfiguration());
+  if (QORTry([&] { crossing.body = Meet(iFactory, quiet, iWire, iCrossing); }) || GetMathPoint(crossing.body, at) < 0)
+    return E_FAIL;
+  oVector = point - at;
+  return LengthPtPtAlongWire(iPoint, crossing.body, iWire, oLength);
+}
+
 // ---------------------------------------------------------------- directions across a wire
 
 long QORUnFoldedAeroGeomTools::EvalVectorialProductOnNewPoint(QORBody* iWire, QORBody* iShell, QORBody* iPoint,
@@ -393,7 +494,7 @@ long QORUnFoldedAeroGeomTools::ReEvaluateMAPVector(QORBody* iWireA, QORBody* iWi
                                                    unsigned char& oStable, const QORTopData& iData) {
   QORMathPoint point;
   QORWire* wire;
-  if (!iLaw || GetWire(iWireA, wire) < 0 || GetMathPoint(iPoint, point) < 0) return E_FAIL;
+  if (!iLaw || GetWire(iWireA, wire) < 0 || GetStart(iPoint, point) < 0) return E_FAIL;
   QORGeoFactory* const factory = iWireA->GetFactory();
   const WireTrack track(iWireA);
   QORUnFoldedVertex foot(factory), *found = nullptr;
@@ -402,9 +503,29 @@ long QORUnFoldedAeroGeomTools::ReEvaluateMAPVector(QORBody* iWireA, QORBody* iWi
   if (iLaw->FindEquivalentPointFromWire1ToWire2(&foot, found) < 0 || !found) return E_FAIL;
   const std::unique_ptr<QORUnFoldedVertex> answer(found);
   unsigned char inA = 1, inB = 1;
-  if (EvalVectorialProductOnNewPoint(iWireB, iShellB, answer->_Object, ioVectorB, inB, iData) < 0 ||
+  QORMathVector across = ioVectorB;
+  if (EvalVectorialProductOnNewPoint(iWireB, iShellB, answer->_Object, across, inB, iData) < 0 ||
       (iShellA && EvalVectorialProductOnNewPoint(iWireA, iShellA, foot._Object, ioVectorA, inA, iData) < 0))
     return E_FAIL;
   oStable = inA && inB;
+  if (!oStable) return ReEvaluateMAPVector(iWireA, iWireB, iShellB, iPoint, ioVectorB);
+  ioVectorB = across;
+  return S_OK;
+}
+
+long QORUnFoldedAeroGeomTools::ReEvaluateMAPVector(QORBody* iWireA, QORBody* iWireB, QORBody* iShellB, QORBody* iPoint,
+                                                   QORMathVector& ioVectorB) {
+  QORMathPoint point, onShell;
+  QORMathDirection normal;
+  QORWire* wire;
+  if (GetWire(iWireA, wire) < 0 || GetWire(iWireB, wire) < 0 || GetStart(iPoint, point) < 0 ||
+      QORUnFoldedAeroTopoTools::GetShellMathNormal(iShellB, onShell, normal) < 0)
+    return E_FAIL;
+  const WireTrack from(iWireA), to(iWireB);
+  const auto across = [&](double iPlace) { return QORMathDirection(normal ^ to.GetTangent(iPlace)); };
+  const double side = across(to.GetLength() / 2) * ioVectorB;
+  const double place = to.Project(from.GetPoint(from.Project(point)));
+  // A vector along the wire tells no side: then the answer is that of a zero vector.
+  ioVectorB = QORMathDirection(across(place) * double((side > 0) - (side < 0)));
   return S_OK;
 }

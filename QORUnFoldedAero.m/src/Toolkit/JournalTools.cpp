@@ -1,6 +1,7 @@
 #include "UnFoldedAero/JournalTools.h"
 
 #include "Base/Error.h"
+#include "Base/Trace.h"
 
 namespace {
 
@@ -10,11 +11,16 @@ QORListPtrQORGeometry One(QORGeometry* iObject) {
   return objects;
 }
 
-long Format(QORBody* iInput, QORBody* iResult, QORVUXJournalList* ioJournal, QORVUXJournal::Type iType,
-            bool iSameDimension) {
-  if (!iInput || !iResult || !ioJournal) return E_FAIL;
+enum { Any = 0, SameDimension = 1, WithoutOrigins = 2 };  // which cells of a result are told
+
+long Format(QORBody* iInput, const QORListPtrQORBody& iResults, QORVUXJournalList* ioJournal, QORVUXJournal::Type iType,
+            int iWhich) {
+  if (!iInput || !ioJournal) return E_FAIL;
   QORListPtrQORCell cells;
-  iResult->GetCells(-1, cells);
+  for (QORBody* result : iResults) {
+    if (!result) return E_FAIL;
+    result->GetCells(-1, cells);
+  }
   struct Line {
     QORCell* made;
     QORListPtrQORGeometry origins;
@@ -27,9 +33,9 @@ long Format(QORBody* iInput, QORBody* iResult, QORVUXJournalList* ioJournal, QOR
     for (QORGeometry* first : firsts) {
       auto* const origin = dynamic_cast<QORCell*>(first);
       if (!origin || !iInput->Contains(origin)) continue;
-      if (!iSameDimension || origin->GetDimension() <= cell->GetDimension()) line.origins.Append(origin);
+      if (!(iWhich & SameDimension) || origin->GetDimension() <= cell->GetDimension()) line.origins.Append(origin);
     }
-    if (line.origins.Size()) lines.push_back(std::move(line));
+    if (line.origins.Size() || iWhich & WithoutOrigins) lines.push_back(std::move(line));
   }
   for (QORVUXJournalItem* item : ioJournal->GetItems()) item->SetActiveMode(0);
   ioJournal->RemoveInactive();
@@ -37,16 +43,41 @@ long Format(QORBody* iInput, QORBody* iResult, QORVUXJournalList* ioJournal, QOR
   return S_OK;
 }
 
+void ForgetCells(QORBody* iBody, QORVUXJournalList* ioJournal) {
+  QORListPtrQORCell cells;
+  iBody->GetCells(-1, cells);
+  QORListPtrQORGeometry objects;
+  objects.Append(cells);
+  ioJournal->ForgetObjects(objects);
+  ioJournal->Tass();
+}
+
+/// The ends of two open wires answer to each other. False when one of the domains is no wire.
+bool ReportEnds(QORBody* iFrom, QORBody* iTo, int iDomain, QORVUXJournalList* ioJournal) {
+  QORWire* const from = iFrom->GetDomain(iDomain)->CastToWire();
+  QORWire* const to = iDomain <= iTo->GetNbDomains() ? iTo->GetDomain(iDomain)->CastToWire() : nullptr;
+  if (!from || !to) return false;
+  if (from->IsClosed()) return true;
+  QORVertex *ends[2], *images[2];
+  from->GetExtremities(ends[0], ends[1]), to->GetExtremities(images[0], images[1]);
+  for (int end = 0; end < 2; end++) ioJournal->Report(QORVUXJournal::Modification, One(ends[end]), One(images[end]));
+  return true;
+}
+
 }  // namespace
 
 long QORUnFoldedAeroJournalTools::FormatJournal(QORBody* iInput, QORBody* iResult, QORVUXJournalList* ioJournal,
                                                 QORVUXJournal::Type iType) {
-  return Format(iInput, iResult, ioJournal, iType, false);
+  return Format(iInput, {&iResult, 1}, ioJournal, iType, Any);
+}
+long QORUnFoldedAeroJournalTools::FormatJournal(QORBody* iInput, const QORListPtrQORBody& iResults,
+                                                QORVUXJournalList* ioJournal) {
+  return Format(iInput, iResults, ioJournal, QORVUXJournal::Modification, WithoutOrigins);
 }
 long QORUnFoldedAeroJournalTools::FormatJournalByHomogenization(QORBody* iInput, QORBody* iResult,
                                                                 QORVUXJournalList* ioJournal,
                                                                 QORVUXJournal::Type iType) {
-  return Format(iInput, iResult, ioJournal, iType, true);
+  return Format(iInput, {&iResult, 1}, ioJournal, iType, SameDimension);
 }
 
 long QORUnFoldedAeroJournalTools::FormatProjectJournal(QORBody* iFrom, QORBody* iTo, QORBody* iSupport,
@@ -55,24 +86,32 @@ long QORUnFoldedAeroJournalTools::FormatProjectJournal(QORBody* iFrom, QORBody* 
   for (QORVUXJournalItem* item : ioJournal->GetItems())
     if (item->GetType() == QORVUXJournal::Creation && item->GetConstructedObject())
       item->ChangeType(QORVUXJournal::Modification);
-  if (iSupport) {
-    QORListPtrQORCell cells;
-    iSupport->GetCells(-1, cells);
-    QORListPtrQORGeometry objects;
-    objects.Append(cells);
-    ioJournal->ForgetObjects(objects);
-    ioJournal->Tass();
-  }
-  for (int i = 1; i <= iFrom->GetNbDomains() && iFrom->GetDomain(i)->GetDimension() > 0; i++) {
-    QORWire* const from = iFrom->GetDomain(i)->CastToWire();
-    QORWire* const to = i <= iTo->GetNbDomains() ? iTo->GetDomain(i)->CastToWire() : nullptr;
-    if (!from || !to) return E_FAIL;
-    if (from->IsClosed()) continue;
-    QORVertex *ends[2], *images[2];
-    from->GetExtremities(ends[0], ends[1]), to->GetExtremities(images[0], images[1]);
-    for (int end = 0; end < 2; end++) ioJournal->Report(QORVUXJournal::Modification, One(ends[end]), One(images[end]));
-  }
+  if (iSupport) ForgetCells(iSupport, ioJournal);
+  for (int i = 1; i <= iFrom->GetNbDomains() && iFrom->GetDomain(i)->GetDimension() > 0; i++)
+    if (!ReportEnds(iFrom, iTo, i, ioJournal)) return E_FAIL;
   return S_OK;
+}
+
+void QORUnFoldedAeroJournalTools::FormatProjectJournalCx2(QORBody* iFrom, QORBody* iSupport, QORBody* iTo,
+                                                          QORVUXJournalList* ioJournal) {
+  if (!iFrom || !iSupport || !iTo || !ioJournal) return;
+  DumpVUXJournal("", ioJournal);
+  ForgetCells(iSupport, ioJournal);
+  DumpVUXJournal("", ioJournal);
+  QORListPtrQORGeometry gone;
+  for (QORVUXJournalItem* item : ioJournal->GetItems()) {
+    if (item->GetAssociatedInfo()) {
+      item->SetActiveMode(0);
+      continue;
+    }
+    if (item->GetType() == QORVUXJournal::Creation) item->ChangeType(QORVUXJournal::Modification);
+    if (item->GetDeletedObjects()) gone.Append(*item->GetDeletedObjects());
+  }
+  ioJournal->ForgetObjects(gone);
+  ioJournal->Tass();
+  for (int i = 1; i <= iFrom->GetNbDomains() && iFrom->GetDomain(i)->GetDimension() > 0; i++)
+    ReportEnds(iFrom, iTo, i, ioJournal);
+  ioJournal->Tass();
 }
 
 long QORUnFoldedAeroJournalTools::RemoveNoPertinentItems(QORBody* iInput, QORVUXJournalList* ioJournal) {
@@ -112,4 +151,8 @@ void QORUnFoldedAeroJournalTools::SuppresGeometricTypeFromJournalItem(QORVUXJour
 void QORUnFoldedAeroJournalTools::SuppresItemTypeFromJournal(QORVUXJournalList* ioJournal, QORVUXJournal::Type iType) {
   for (QORVUXJournalItem* item : QORVUXCheck(ioJournal)->GetItems())
     if (item->GetType() == iType) item->SetActiveMode(0);
+}
+
+void QORUnFoldedAeroJournalTools::DumpVUXJournal(const QORUnicodeString&, QORVUXJournalList* iJournal) {
+  if (iJournal) iJournal->Dump(QORVUXOutput::GetOut());
 }

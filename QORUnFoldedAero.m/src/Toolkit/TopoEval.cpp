@@ -4,6 +4,7 @@
 
 #include "Geometry/Curves.h"
 #include "Maths/Boxes.h"
+#include "Operators/Intersect.h"
 #include "Operators/Primitives.h"
 #include "Operators/Projection.h"
 #include "UnFoldedAero/GeomTools.h"
@@ -95,4 +96,24 @@ long QORUnFoldedAeroTopoEval::CreateEdgesOnSupportFromTowPointsAndTangents(
   spline->Run();
   oWire = spline->GetResult();
   return oWire ? S_OK : E_FAIL;
+}
+
+long QORUnFoldedAeroTopoEval::ExtremitiesWireMerger(QORGeoFactory* iFactory, QORBody*& ioWire, QORBody* iPoint1,
+                                                    QORBody* iPoint2, QORBody* ioBody, const QORTopData& iData) {
+  QORVertex *points[2], *ends[2];
+  QORBody* copy;
+  QORWire* wire;
+  if (!ioBody || QORUnFoldedAeroGeomTools::GetVertex(iPoint1, points[0]) < 0 ||
+      QORUnFoldedAeroGeomTools::GetVertex(iPoint2, points[1]) < 0 ||
+      WireDuplication(iFactory, ioWire, copy, iData) < 0 || QORUnFoldedAeroGeomTools::GetWire(copy, wire) < 0)
+    return E_FAIL;
+  wire->GetExtremities(ends[0], ends[1]);
+  QORMathPoint first, start, end;
+  points[0]->GetMathPoint(first), ends[0]->GetMathPoint(start), ends[1]->GetMathPoint(end);
+  if (first.DistanceTo(end) <= first.DistanceTo(start)) std::swap(points[0], points[1]);
+  const QORTopologicalOperator merger(iFactory, iData);
+  for (int i = 0; i < 2; i++) merger.MergeVertices(ends[i], points[i], 0, ioBody);
+  ioBody->AddDomain(wire);
+  ioWire = copy;
+  return S_OK;
 }

@@ -135,6 +135,13 @@ long QORUnFoldedAeroTopoTools::ShellExtrapolation(QORGeoFactory* iFactory, QORBo
     iFactory->Remove(surface, 0);
     return oResult ? S_OK : E_FAIL;
   }
+  return ShellExtrapolationImpl(iFactory, iShell, iWire, oResult, iData);
+}
+
+long QORUnFoldedAeroTopoTools::ShellExtrapolationImpl(QORGeoFactory* iFactory, QORBody* iShell, QORBody* iWire,
+                                                      QORBody*& oResult, const QORTopData& iData) {
+  oResult = nullptr;
+  if (!iFactory || !iShell || !iWire) return E_FAIL;
   QORBody* laid;
   LayDownOAU(iFactory, iWire, iShell, laid, QORTopData(iData.GetSoftwareConfiguration()));
   QORWire* wire;
