@@ -14,21 +14,28 @@ class QORSurface;
 
 inline const QORMessageKey QOROutlineNothingToSee("TopOpInOutlineNothingToSee",
                                                   "There are no faces here that could turn away from the view."),
+    QOROutlineNothingTurns("TopOpInOutlineNothingTurns", "Nothing turns away from the view here."),
+    QOROutlineNothingTurnsSmoothly("TopOpInOutlineNothingTurnsSmoothly",
+                                   "No face turns away from the view smoothly; sharp edges were not asked for."),
     QOROutlineNoSide("TopOpInOutlineNoSide", "The body is nowhere seen from one side more than from the other."),
     QOROutlineNoView("TopOpInOutlineNoView", "No view is given: neither a direction nor a point nor a movement."),
     QOROutlineNoAxis("TopOpInOutlineNoAxis", "The axis of the turn has no direction."),
     QOROutlineAxisOffPlane("TopOpInOutlineAxisOffPlane",
-                           "The axis of the turn does not lie in the plane of the profile."),
+                           "The axis of the turn does not run along the plane of the profile."),
     QOROutlineNothingToTurn("TopOpInOutlineNothingToTurn", "There is no body with faces to turn."),
     QOROutlineNothingToDrain("TopOpInOutlineNothingToDrain", "There is neither a skin nor a mesh to look for lows on."),
+    QOROutlineNothingLow("TopOpInOutlineNothingLow", "Nowhere does the ground rise to both sides of a line."),
     QOROutlineNothingToThicken("TopOpInOutlineNothingToThicken",
                                "The sheet cannot be made thick: it has no faces, or both sides lie at one distance."),
+    QOROutlineNothingToTrim("TopOpInOutlineNothingToTrim", "There are no faces out of which a sheet could be taken."),
+    QOROutlineNoSuchSide("TopOpInOutlineNoSuchSide",
+                         "The side of the thick sheet cannot follow the surface wanted at this border."),
     QOROutlineApart("TopOpInOutlineApart",
                     "The thick sheet does not reach into the body; there is nothing to take away."),
     QOROutlineAllGone("TopOpInOutlineAllGone", "Nothing of the body would be left.");
 
-/// The lines at which bodies turn away from the view: smoothly on a round face, or over an edge. They are laid on the
-/// faces unless an output plane is set. Preset: the view along z, all lines that can be seen.
+/// The lines at which bodies turn away from the view: on round faces and, when asked for, over edges. They are laid on
+/// the faces unless an output plane is set. Preset: the view along z, all lines that can be seen.
 ///
 ///   std::unique_ptr<QORTopSilhouette> outline(QORCreateTopSilhouette(factory, data, part));
 ///   outline->SetViewDirection(QORMathDirection(0, 1, 0));
@@ -44,7 +51,7 @@ class QORExport QORTopSilhouette : public QORTopOperator {
   void SetOutputPlane(const QORMathPlane& iPlane);
   void SetHiddenLines(unsigned char iOn) { _hidden = iOn; }    // 1: also what lies behind matter; preset 0
   void SetOuterOnly(unsigned char iOn) { _outer = iOn; }       // 1: only the outermost lines, without those of holes
-  void SetSharpEdges(unsigned char iOn) { _sharp = iOn; }      // 0: only where faces turn away smoothly; preset 1
+  void SetSharpEdges(unsigned char iOn) { _sharp = iOn; }      // 1: also edges over which they turn away; preset 0
   void SetTolerance(double iLength) { _tolerance = iLength; }  // of lines on the output plane and of their ends
   int GetNumberOfWires() const { return _wires; }
   void GetFaces(QORListPtrQORFace& ioFaces) const { ioFaces.Append(_faces); }  // at which the lines lie
@@ -55,7 +62,7 @@ class QORExport QORTopSilhouette : public QORTopOperator {
   QORMathVector _direction{0, 0, 1};
   QORMathPoint _eye;
   QORMathPlane _plane;
-  bool _hasEye = false, _hasPlane = false, _hidden = false, _outer = false, _sharp = true;
+  bool _hasEye = false, _hasPlane = false, _hidden = false, _outer = false, _sharp = false;
   double _tolerance = 0;
   int _wires = 0;
   QORListPtrQORFace _faces;
@@ -64,8 +71,8 @@ QORExport QORTopSilhouette* QORCreateTopSilhouette(QORGeoFactory* iFactory, cons
 QORExport QORTopSilhouette* QORCreateTopSilhouette(QORGeoFactory* iFactory, const QORTopData& iData,
                                                    const QORListPtrQORBody& iBodies);
 
-/// The closed lines on a body that part its two sides, as the halves of a mold do. Faces along the view belong to the
-/// side that lies farther on, so that each wall has one line.
+/// The closed lines on a body that part its two sides, as the halves of a mold do. A wall along the view belongs to the
+/// side with which it has more border in common, so that it has one line, which runs round the largest section.
 class QORExport QORTopPartingLine : public QORTopOperator {
   QORVUXDeclareMetaClass(QORTopPartingLine);
 
@@ -95,8 +102,8 @@ class QORExport QORTopPartingLine : public QORTopOperator {
 };
 QORExport QORTopPartingLine* QORCreateTopPartingLine(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);
 
-/// The smallest blank that holds its bodies while they turn: its profile, from the axis out and back to it, in a plane
-/// that holds the axis. Preset: about z, in the plane xz.
+/// The smallest blank that holds its bodies while they turn: its profile, from the axis out and back to it. One wire
+/// for each stretch of the axis beside which there are bodies. Preset: about z.
 ///
 ///   std::unique_ptr<QORMaxTurningEnvelop> blank = QORMaxTurningEnvelop::Create(factory, data);
 ///   blank->AddInputBody(part, QORTopMainInput);
@@ -107,9 +114,8 @@ class QORExport QORMaxTurningEnvelop : public QORTopOperator {
   static std::unique_ptr<QORMaxTurningEnvelop> Create(QORGeoFactory* iFactory, const QORTopData& iData);
   void SetRotationAxis(const QORMathLine& iAxis) { _axis = iAxis; }
   const QORMathLine& GetRotationAxis() const { return _axis; }
-  void SetOutputPlane(const QORMathPlane& iPlane) {
-    _plane = iPlane;
-  }  // the profile lies on the side of its first vector
+  /// Where the profile is drawn; preset: any plane through the axis. It must run along the axis.
+  void SetOutputPlane(const QORMathPlane& iPlane) { _plane = iPlane, _hasPlane = true; }
   const QORMathPlane& GetOutputPlane() const { return _plane; }
   void SetTolerance(double iLength) { _tolerance = iLength; }  // how far the profile may be off; preset 0.01
   double GetTolerance() const { return _tolerance; }
@@ -119,10 +125,11 @@ class QORExport QORMaxTurningEnvelop : public QORTopOperator {
   using QORTopOperator::QORTopOperator;
   QORMathLine _axis{QORMathPoint(), QORMathVector(0, 0, 1)};
   QORMathPlane _plane{QORMathPoint(), QORMathVector(1, 0, 0), QORMathVector(0, 0, 1)};
+  bool _hasPlane = false;
   double _tolerance = 0.01;
 };
 
-/// The lines on skins along which water would gather: z rises to both sides. Each is a result.
+/// The lines on skins and solids along which water would gather: z rises to both sides. Each is a result.
 class QORExport QORLowestLine : public QORTopMultiResult {
   QORVUXDeclareMetaClass(QORLowestLine);
 
@@ -130,9 +137,7 @@ class QORExport QORLowestLine : public QORTopMultiResult {
   static std::unique_ptr<QORLowestLine> Create(QORGeoFactory* iFactory, const QORTopData& iData);
   static std::unique_ptr<QORLowestLine> Create(QORGeoFactory* iFactory, const QORTopData& iData,
                                                const QORVar<QORIPolyMesh>& iMesh);
-  void SetMaxAngle(double iAngle) {
-    _maxAngle = iAngle;
-  }  // of the line against the horizontal plane; preset 45 degrees
+  void SetMaxAngle(double iAngle) { _maxAngle = iAngle; }  // of a line against the horizontal; preset 45 degrees
   double GetMaxAngle() const { return _maxAngle; }
   void SetMinLength(double iLength) { _minLength = iLength; }  // shorter lines are left out; preset 0
   double GetMinLength() const { return _minLength; }
@@ -195,7 +200,6 @@ class QORExport QORTrimByThick : public QORDRepOperator {
  private:
   struct Side {
     QOREdge* edge;
-    QORFace* face;
     QORSurface* surface;
   };
   struct Image {

@@ -31,7 +31,7 @@ constexpr int kMostSteps = 2000;
 
 class Finder {
  public:
-  Finder(const gp_Vec& iDirection, double iAngle) : _direction(iDirection.Normalized()), _cosine(std::cos(iAngle)) {
+  Finder(const DirectionAt& iDirection, double iAngle) : _direction(iDirection), _cosine(std::cos(iAngle)) {
     BRep_Builder().MakeCompound(_edges);
   }
 
@@ -41,6 +41,7 @@ class Finder {
     _outward = iFace.outward;
     _inside = std::make_unique<BRepTopAdaptor_FClass2d>(_face, 1e-7);
     _starts.clear();
+    _poles.clear();
     _lines.clear();
     BRepTools::UVBounds(_face, _low[0], _high[0], _low[1], _high[1]);
     gp_Pnt corner = PointAt(_surface, {_low[0], _low[1]}), other = PointAt(_surface, {_high[0], _high[1]});
@@ -48,7 +49,10 @@ class Finder {
     _step = std::max(corner.Distance(middle) + middle.Distance(other), 10 * kResolution) / 60;
     if (IsEven()) return;
     for (TopExp_Explorer edge(_face, TopAbs_EDGE); edge.More(); edge.Next())
-      if (!BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) SearchBorder(TopoDS::Edge(edge.Current()));
+      if (BRep_Tool::Degenerated(TopoDS::Edge(edge.Current())))
+        AddPole(TopoDS::Edge(edge.Current()));
+      else
+        SearchBorder(TopoDS::Edge(edge.Current()));
     for (size_t i = 0; i < _starts.size(); i++) try {
         if (!_starts[i].used) FollowFromBorder(i);
       } catch (const Standard_Failure& failure) {  // at a pole there is no slope
@@ -69,6 +73,31 @@ class Finder {
     bool used = false;
   };
 
+  /// A border that is one point. Lines may end there, but no line can be followed from there.
+  struct Pole {
+    gp_Pnt2d from, to;
+    gp_Pnt point;
+  };
+  void AddPole(const TopoDS_Edge& iEdge) {
+    double first, last;
+    const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(iEdge, _face, first, last);
+    if (curve.IsNull()) return;
+    _poles.push_back({curve->Value(first), curve->Value(last), PointAt(_surface, curve->Value(first))});
+  }
+  /// Leads a line that has come near a pole on to it.
+  bool EndAtPole(std::vector<gp_Pnt2d>& ioLine, TopoDS_Vertex& oVertex) {
+    for (const Pole& pole : _poles) {
+      if (pole.point.Distance(PointAt(_surface, ioLine.back())) > 2 * _step) continue;
+      while (ioLine.size() > 1 && pole.point.Distance(PointAt(_surface, ioLine.back())) < _step / 2) ioLine.pop_back();
+      const gp_Vec2d way(pole.from, pole.to);
+      const double share = gp_Vec2d(pole.from, ioLine.back()) * way / std::max(way.SquareMagnitude(), 1e-300);
+      ioLine.push_back(pole.from.Translated(way * std::clamp(share, 0., 1.)));
+      oVertex = VertexFor(pole.point, _face);
+      return true;
+    }
+    return false;
+  }
+
   // The quick classifier takes borders for polygons; lines may run closer to them than that.
   bool IsInside(const gp_Pnt2d& iPlace) const {
     return _inside->Perform(iPlace) == TopAbs_IN || BRepClass_FaceClassifier(_face, iPlace, 1e-9).State() == TopAbs_IN;
@@ -77,14 +106,14 @@ class Finder {
   double Level(const gp_Pnt2d& iPlace) const {
     // At a pole: as close beside it as there is a normal, which on a small face is not very close.
     const gp_XY middle((_low[0] + _high[0]) / 2, (_low[1] + _high[1]) / 2);
-    gp_Vec normal;
-    for (double off = 0; normal.Magnitude() < .5; off = std::max(1e-5, 10 * off)) try {
-        normal = FrameAt(_surface, iPlace.XY() * (1 - off) + middle * off).normal;
+    Frame frame;
+    for (double off = 0; frame.normal.Magnitude() < .5; off = std::max(1e-5, 10 * off)) try {
+        frame = FrameAt(_surface, iPlace.XY() * (1 - off) + middle * off);
       } catch (const Standard_Failure& failure) {
         QORPassOnMishap(failure);
         if (off > .01) throw;
       }
-    return normal * _direction * _outward - _cosine;
+    return frame.normal * _direction(frame.point) * _outward - _cosine;
   }
 
   bool IsEven() const {  // planes, and cylinders seen along their axis
@@ -221,6 +250,10 @@ class Finder {
         least = gap;
         end = &other;
       }
+      if (TopoDS_Vertex pole; !end && EndAtPole(line, pole)) {
+        Keep(line, start.vertex, pole);
+        return;
+      }
       if (!end) continue;
       end->used = true;
       while (line.size() > 1 && PointAt(_surface, line.back()).Distance(PointAt(_surface, end->place)) < _step / 2)
@@ -268,7 +301,10 @@ class Finder {
     std::vector<gp_Pnt2d> line{iStart};
     for (int i = 0; i < kMostSteps; i++) {
       gp_Pnt2d next = Next(line.back(), travel, _step);
-      if (_inside->Perform(next) == TopAbs_OUT) return;  // it belongs to a border that it only touches
+      if (_inside->Perform(next) == TopAbs_OUT) {
+        if (!_poles.empty()) FollowBetweenPoles(iStart);
+        return;  // or else it belongs to a border that it only touches
+      }
       if (i > 3 && PointAt(_surface, next).Distance(frame.point) < _step) break;
       line.push_back(next);
     }
@@ -279,6 +315,33 @@ class Finder {
     line.resize(half + 1);
     Keep(line, first, second);
     Keep(rest, second, first);
+  }
+
+  void FollowBetweenPoles(const gp_Pnt2d& iStart) {
+    std::vector<gp_Pnt2d> halves[2];
+    TopoDS_Vertex ends[2];
+    for (int half : {0, 1}) {
+      std::vector<gp_Pnt2d>& line = halves[half];
+      line = {iStart};
+      gp_Vec2d steepest;
+      double rate;
+      Slope(iStart, steepest, rate);
+      const Frame frame = FrameAt(_surface, iStart);
+      gp_Vec travel = (frame.normal ^ (frame.u * steepest.X() + frame.v * steepest.Y())) * (half ? 1 : -1);
+      try {
+        for (int i = 0; i < kMostSteps; i++) {
+          const gp_Pnt2d next = Next(line.back(), travel, _step);
+          if (!IsInside(next)) break;
+          line.push_back(next);
+        }
+      } catch (const Standard_Failure& failure) {  // at the pole
+        QORPassOnMishap(failure);
+      }
+      if (!EndAtPole(line, ends[half])) return;
+    }
+    std::reverse(halves[0].begin(), halves[0].end());
+    halves[0].insert(halves[0].end(), halves[1].begin() + 1, halves[1].end());
+    Keep(halves[0], ends[0], ends[1]);
   }
 
   void Keep(const std::vector<gp_Pnt2d>& iLine, const TopoDS_Vertex& iStart, const TopoDS_Vertex& iEnd) {
@@ -293,7 +356,7 @@ class Finder {
     Add(FitEdge({{_surface, way}}, 0, double(line.size() - 1), iStart, iEnd), _face);
   }
 
-  gp_Vec _direction;
+  DirectionAt _direction;
   double _cosine;
   TopoDS_Compound _edges;
   SlopeLines _result;
@@ -306,12 +369,18 @@ class Finder {
   double _outward = 1, _low[2], _high[2], _step = 1;
   std::unique_ptr<BRepTopAdaptor_FClass2d> _inside;
   std::vector<Start> _starts;
+  std::vector<Pole> _poles;
   std::vector<std::vector<gp_Pnt2d>> _lines;
 };
 
 }  // namespace
 
 SlopeLines SlopeLinesOn(const std::vector<SlopingFace>& iFaces, const gp_Vec& iDirection, double iAngle) {
+  return SlopeLinesOn(
+      iFaces, [direction = iDirection.Normalized()](const gp_Pnt&) { return direction; }, iAngle);
+}
+
+SlopeLines SlopeLinesOn(const std::vector<SlopingFace>& iFaces, const DirectionAt& iDirection, double iAngle) {
   Finder finder(iDirection, iAngle);
   for (const auto& face : iFaces) finder.Search(face);
   return finder.Result();

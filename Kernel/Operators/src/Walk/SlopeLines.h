@@ -1,6 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
 #include <TopoDS_Face.hxx>
+#include <functional>
 #include <gp_Vec.hxx>
 #include <utility>
 #include <vector>
@@ -22,5 +23,9 @@ struct SlopeLines {
 /// The lines on some faces where their outward normal makes an angle with a direction, up to their borders. A border
 /// that is such a line itself counts once; faces of the same slope everywhere have none.
 SlopeLines SlopeLinesOn(const std::vector<SlopingFace>& iFaces, const gp_Vec& iDirection, double iAngle);
+
+/// The same with a direction of its own, of length 1, at each place: as seen from a point, or while a body turns.
+using DirectionAt = std::function<gp_Vec(const gp_Pnt&)>;
+SlopeLines SlopeLinesOn(const std::vector<SlopingFace>& iFaces, const DirectionAt& iDirection, double iAngle);
 
 }  // namespace skins

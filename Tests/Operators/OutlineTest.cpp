@@ -1,0 +1,272 @@
+// What bodies show from outside. Lengths, radii and volumes are computed by hand.
+#include "Operators/Outline.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "Operators/Assemble.h"
+#include "Operators/FeatureRecognition.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+constexpr double kTurn = 2 * QORPI;
+
+struct Seen {
+  int wires;
+  double length;
+};
+
+template <class Setting>
+Seen SilhouetteOf(QORBody* iBody, const Setting& iSet) {
+  QORVUXJournalList journal;
+  const std::unique_ptr<QORTopSilhouette> outline(
+      QORCreateTopSilhouette(iBody->GetFactory(), QORTopData(nullptr, &journal), iBody));
+  iSet(*outline);
+  outline->Run();
+  if (!outline->GetResult()) return {0, 0};
+  EXPECT_TRUE(JournalIsComplete({}, outline->GetResult(), &journal, {iBody}));
+  EXPECT_EQ(outline->GetResult()->GetNbDomains(), outline->GetNumberOfWires());
+  return {outline->GetNumberOfWires(), Measures::Length(outline->GetResult())};
+}
+
+QORBody* Joined(QORGeoFactory* iFactory, QORBody* iFirst, QORBody* iSecond) {
+  return OneRun().Result(QORPGMCreateDynBoolean(iFactory, QORTopData(), 1, iFirst, iSecond));
+}
+
+}  // namespace
+
+TEST(Outline, SilhouetteOfRoundBodies) {
+  QORGeoFactory factory;
+  const auto along = [](const QORMathDirection& direction) {
+    return [direction](QORTopSilhouette& outline) { outline.SetViewDirection(direction); };
+  };
+  QORBody* const ball = Shapes::Sphere(&factory, 10);
+  for (const QORMathDirection& direction : {QORMathK, QORMathI, QORMathDirection(1, 2, 3)}) {
+    const Seen seen = SilhouetteOf(ball, along(direction));
+    EXPECT_EQ(seen.wires, 1);
+    EXPECT_NEAR(seen.length, kTurn * 10, 1e-3);
+  }
+  // From a point 20 away the circle seen has the radius 10 cos 30°.
+  const Seen near = SilhouetteOf(ball, [](QORTopSilhouette& outline) { outline.SetViewPoint({0, 0, 20}); });
+  EXPECT_NEAR(near.length, kTurn * 10 * std::cos(QORPI / 6), 1e-3);
+
+  const Seen post = SilhouetteOf(Shapes::Cylinder(&factory, 5, 20), along(QORMathI));
+  EXPECT_EQ(post.wires, 2);
+  EXPECT_NEAR(post.length, 40, 1e-3);
+
+  const Seen ring = SilhouetteOf(Shapes::Torus(&factory, 10, 3), along(QORMathK));
+  EXPECT_EQ(ring.wires, 2);
+  EXPECT_NEAR(ring.length, kTurn * (13 + 7), 1e-3);
+  const Seen outer =
+      SilhouetteOf(Shapes::Torus(&factory, 10, 3), [](QORTopSilhouette& outline) { outline.SetOuterOnly(1); });
+  EXPECT_EQ(outer.wires, 1);
+  EXPECT_NEAR(outer.length, kTurn * 13, 1e-3);
+}
+
+TEST(Outline, SilhouetteOverEdgesAndBehindMatter) {
+  QORGeoFactory factory;
+  QORBody* const box = Shapes::Box(&factory, 20, 10, 5);
+  EXPECT_EQ(SilhouetteOf(box, [](QORTopSilhouette&) {}).wires, 0);
+  EXPECT_NEAR(SilhouetteOf(box, [](QORTopSilhouette& outline) { outline.SetSharpEdges(1); }).length, 60, 1e-3);
+  // Seen along (1, 0, 1): the outline has two edges each of 20 and 5, and two of 10.
+  const auto aslant = [](QORTopSilhouette& outline) {
+    outline.SetSharpEdges(1);
+    outline.SetViewDirection(QORMathDirection(1, 0, 1));
+    outline.SetOutputPlane(QORMathPlane({0, 0, 50}, QORMathDirection(1, 0, 1)));
+  };
+  EXPECT_NEAR(SilhouetteOf(box, aslant).length, 2 * 10 + 2 * (20 + 5) / std::sqrt(2), 1e-3);
+
+  // A ball of radius 5 behind one of radius 10 shows when hidden lines are asked for.
+  QORListPtrQORBody balls;
+  balls.Append(Shapes::Sphere(&factory, 10));
+  balls.Append(Shapes::Sphere(&factory, 5, {0, 0, 30}));
+  for (const bool hidden : {false, true}) {
+    const std::unique_ptr<QORTopSilhouette> outline(QORCreateTopSilhouette(&factory, QORTopData(), balls));
+    outline->SetHiddenLines(hidden);
+    outline->Run();
+    EXPECT_NEAR(Measures::Length(outline->GetResult()), kTurn * (hidden ? 15 : 10), 1e-3);
+  }
+}
+
+TEST(Outline, PartingLineRunsRoundTheLargestSection) {
+  QORGeoFactory factory;
+  struct Case {
+    const char* name;
+    QORBody* body;
+    double length;
+  };
+  const std::vector<QORMathPoint> drafted{{0, 0, 0}, {20, 0, 0}, {18, 0, 10}, {2, 0, 10}};
+  for (const Case& given : {Case{"ball", Shapes::Sphere(&factory, 10), kTurn * 10},
+                            Case{"drafted", Shapes::Cone(&factory, 10, 8, 15), kTurn * 10},
+                            Case{"upright walls", Shapes::Box(&factory, 20, 10, 5), 60},
+                            Case{"drafted bar", Shapes::Bar(&factory, drafted, {0, 30, 0}), 100}}) {
+    SCOPED_TRACE(given.name);
+    QORVUXJournalList journal, second;
+    const std::unique_ptr<QORTopPartingLine> parting(
+        QORCreateTopPartingLine(&factory, QORTopData(nullptr, &journal), given.body));
+    parting->SetViewDirection(QORMathK);
+    parting->SetJournalList(second);
+    parting->Run();
+    ASSERT_TRUE(parting->GetResult());
+    EXPECT_EQ(parting->GetResult()->GetNbDomains(), 1);
+    EXPECT_NEAR(Measures::Length(parting->GetResult()), given.length, 1e-3);
+    EXPECT_TRUE(JournalIsComplete({}, parting->GetResult(), &journal, {given.body}));
+    EXPECT_TRUE(JournalIsComplete({}, parting->GetResult(), &second, {given.body}));
+  }
+  const std::unique_ptr<QORTopPartingLine> parting(
+      QORCreateTopPartingLine(&factory, QORTopData(), Shapes::Box(&factory, 20, 10, 5)));
+  parting->Run();
+  QORListPtrQORFace faces;
+  QORRawCollint sides;
+  parting->GetListOfFacesAndSides(faces, sides);
+  int count[3] = {0, 0, 0};
+  for (int i = 1; i <= sides.Size(); i++) count[sides[i] + 1]++;
+  EXPECT_EQ(count[0], 1);
+  EXPECT_EQ(count[1], 4);
+  EXPECT_EQ(count[2], 1);
+}
+
+TEST(Outline, TurningEnvelopeHoldsTheBodyWhileItTurns) {
+  QORGeoFactory factory;
+  const auto profile = [&](const std::vector<QORBody*>& bodies, const QORMathPoint& origin) {
+    QORVUXJournalList journal;
+    const auto blank = QORMaxTurningEnvelop::Create(&factory, QORTopData(nullptr, &journal));
+    for (QORBody* body : bodies) blank->AddInputBody(body, QORTopMainInput);
+    blank->SetRotationAxis(QORMathLine(origin, QORMathVector(0, 0, 1)));
+    blank->SetOutputPlane(QORMathPlane(origin, QORMathI, QORMathK));
+    blank->Run();
+    EXPECT_TRUE(JournalIsComplete({}, blank->GetResult(), &journal, bodies));
+    return blank->GetResult();
+  };
+  const double reach = std::sqrt(10 * 10 + 5 * 5);
+  QORBody* const box = profile({Shapes::Box(&factory, 20, 10, 30)}, {10, 5, 0});
+  EXPECT_NEAR(Measures::Length(box), 30 + 2 * reach, 1e-6);
+  EXPECT_NEAR(Measures::Distance(box, QORMathPoint(10 + reach, 5, 15)), 0, 1e-6);
+  EXPECT_NEAR(Measures::Distance(box, QORMathPoint(10 + reach, 5, 30)), 0, 1e-6);
+  // A disc with a shaft: the step stays where it is.
+  QORBody* const shaft = profile({Shapes::Cylinder(&factory, 10, 4), Shapes::Cylinder(&factory, 3, 20)}, {});
+  EXPECT_NEAR(Measures::Length(shaft), 10 + 4 + 7 + 16 + 3, 1e-4);
+  QORBody* const ball = profile({Shapes::Sphere(&factory, 10)}, {});
+  EXPECT_NEAR(Measures::Length(ball), QORPI * 10, 0.05);
+  // Beside nothing there is no blank.
+  QORBody* const apart = profile({Shapes::Cylinder(&factory, 2, 5), Shapes::Cylinder(&factory, 2, 5, {0, 0, 9})}, {});
+  EXPECT_EQ(apart->GetNbDomains(), 2);
+}
+
+TEST(Outline, LowestLinesLieWhereTheGroundRisesToBothSides) {
+  QORGeoFactory factory;
+  struct Case {
+    const char* name;
+    QORBody* body;
+    double length;
+    QORMathPoint on;
+  };
+  const std::vector<QORMathPoint> gutter{{-10, 0, 8}, {0, 0, 0}, {10, 0, 8}, {10, 0, 10}, {0, 0, 2}, {-10, 0, 10}};
+  for (const Case& given : {Case{"solid gutter", Shapes::Bar(&factory, gutter, {0, 30, 0}), 30, {0, 15, 2}},
+                            Case{"round trough", Shapes::Trough(&factory, 3, 12), 12, {0, 6, 0}}}) {
+    SCOPED_TRACE(given.name);
+    const auto lines = QORLowestLine::Create(&factory, QORTopData());
+    lines->AddInputBody(given.body, QORTopMainInput);
+    lines->Run();
+    ASSERT_EQ(lines->GetNumberOfResults(), 1);
+    lines->BeginningResult();
+    lines->NextResult();
+    EXPECT_NEAR(Measures::Length(lines->GetResult()), given.length, 1e-3);
+    EXPECT_NEAR(Measures::Distance(lines->GetResult(), given.on), 0, 1e-3);
+  }
+}
+
+TEST(Outline, ThickSheetTakenOutOfABlock) {
+  QORGeoFactory factory;
+  QORVUXJournalList journal;
+  // The sheet is 2 thick then and reaches 10 deep into the block, over 12 of its width.
+  QORBody* const block = Shapes::Box(&factory, 20, 20, 20);
+  QORBody* const sheet = Shapes::Plate(&factory, {4, 10, 10}, {12, 0, 0}, {0, 0, 15});
+  const std::unique_ptr<QORTrimByThick> slot(
+      QORCreateTrimByThick(QORTopData(nullptr, &journal), sheet, block, nullptr, 1, -1));
+  slot->Run();
+  EXPECT_NEAR(Measures::Volume(slot->GetResult()), 8000 - 2 * 12 * 10, 1e-6);
+  EXPECT_TRUE(JournalIsComplete({sheet, block}, slot->GetResult(), &journal));
+  QORListPtrQORFace one, other;
+  EXPECT_EQ(slot->GetOffsetMappings(Shapes::FaceAt(sheet, {10, 10, 12}), one, other), S_OK);
+  ASSERT_EQ(one.Size(), 1);
+  ASSERT_EQ(other.Size(), 1);
+  EXPECT_NEAR(Measures::Distance(one[1], other[1]), 2, 1e-6);
+  EXPECT_EQ(slot->CheckOutputOffsetMappings(), S_OK);
+
+  slot->SetSideToKeep(-1);
+  slot->Run();
+  EXPECT_NEAR(Measures::Volume(slot->GetResult()), 2 * 12 * 10, 1e-6);
+}
+
+TEST(Outline, SideOfTheThickSheetFollowsItsSupport) {
+  QORGeoFactory factory;
+  // The sheet ends at x = 4 on a wall inclined by 45°: over 2 of thickness the mean width stays 12.
+  QORBody* const block = Shapes::Box(&factory, 20, 20, 20);
+  QORBody* const sheet = Shapes::Plate(&factory, {4, 10, 10}, {12, 0, 0}, {0, 0, 15});
+  QORBody* const wall = Shapes::Plate(&factory, {0, 6, 0}, {8, 8, 0}, {0, 0, 30});
+  const std::unique_ptr<QORTrimByThick> slot(QORCreateTrimByThick(QORTopData(), sheet, block, wall, 0, 2));
+  slot->Run();
+  const double shift = Measures::Volume(slot->GetResult()) - (8000 - 2 * 12 * 10);
+  EXPECT_NEAR(std::abs(shift), 2 * 2 / 2. * 10, 1e-6);
+}
+
+TEST(Outline, RibsAndBosses) {
+  QORGeoFactory factory;
+  struct Case {
+    const char* name;
+    QORBody* body;
+    size_t ribs, bosses;
+  };
+  QORBody* const plate = Shapes::Box(&factory, 60, 40, 3);
+  QORBody* const rib = Shapes::Box(&factory, 30, 2, 10, {15, 19, 3});
+  QORBody* const stud = Shapes::Cylinder(&factory, 4, 8, {10, 10, 3});
+  for (const Case& given : {Case{"plate", plate, 0, 0}, Case{"rib", Joined(&factory, plate, rib), 1, 0},
+                            Case{"stud", Joined(&factory, plate, stud), 0, 1},
+                            Case{"both", Joined(&factory, Joined(&factory, plate, stud), rib), 1, 1},
+                            Case{"ribs from side to side", Shapes::RibbedPlate(&factory, 3), 3, 0},
+                            Case{"bracket", Shapes::LBracket(&factory), 0, 0}}) {
+    SCOPED_TRACE(given.name);
+    const auto analyser = QORRibsBossesAnalyserOper::Create(&factory, QORTopData());
+    analyser->AddInputBody(given.body, QORTopMainInput);
+    analyser->Run();
+    std::vector<QORListPtrQORFace> ribs, bosses;
+    analyser->GetRibs(ribs);
+    analyser->GetBosses(bosses);
+    EXPECT_EQ(ribs.size(), given.ribs);
+    EXPECT_EQ(bosses.size(), given.bosses);
+  }
+}
+
+TEST(Outline, UselessInputIsRefused) {
+  QORGeoFactory factory;
+  QORBody* const wire = Shapes::Circle(&factory, 5);
+  QORBody* const box = Shapes::Box(&factory, 10, 10, 10);
+  QORBody* const far = Shapes::Plate(&factory, {50, 0, 0}, {5, 0, 0}, {0, 5, 0});
+  const auto keyOf = [](QORTopOperator* operation) {
+    const std::unique_ptr<QORTopOperator> owned(operation);
+    const auto error = QORTry([&] { owned->Run(); });
+    return std::string(error ? error->GetKey() : "");
+  };
+  const auto blank = [&] { return QORMaxTurningEnvelop::Create(&factory, QORTopData()); };
+  auto crossed = blank();
+  crossed->AddInputBody(box, QORTopMainInput);
+  crossed->SetOutputPlane(QORMathPlane({}, QORMathK));
+  EXPECT_EQ(keyOf(QORCreateTopSilhouette(&factory, QORTopData(), wire)), std::string(QOROutlineNothingToSee));
+  EXPECT_EQ(keyOf(QORCreateTopPartingLine(&factory, QORTopData(), far)), std::string(QOROutlineNoSide));
+  EXPECT_EQ(keyOf(blank().release()), std::string(QOROutlineNothingToTurn));
+  EXPECT_EQ(keyOf(crossed.release()), std::string(QOROutlineAxisOffPlane));
+  EXPECT_EQ(keyOf(QORLowestLine::Create(&factory, QORTopData()).release()), std::string(QOROutlineNothingToDrain));
+  EXPECT_EQ(keyOf(QORCreateTrimByThick(QORTopData(), far, box, nullptr, 1, 1)),
+            std::string(QOROutlineNothingToThicken));
+  EXPECT_EQ(keyOf(QORCreateTrimByThick(QORTopData(), far, box, nullptr, 1, -1)), std::string(QOROutlineApart));
+  EXPECT_EQ(keyOf(QORRibsBossesAnalyserOper::Create(&factory, QORTopData()).release()),
+            std::string(QORRibsBossesNoSolid));
+  EXPECT_FALSE(QORCreateTopSilhouette(&factory, QORTopData(), static_cast<QORBody*>(nullptr)));
+  EXPECT_FALSE(QORLowestLine::Create(nullptr, QORTopData()));
+}
