@@ -5,7 +5,7 @@
 
 #include "Base/TopData.h"
 #include "CurveFit.h"
-#include "WireTrack.h"
+#include "QORUnFoldedAeroCompositeWire.h"
 
 class QORFace;
 
@@ -69,7 +69,7 @@ class WireTransfer {
 
   QORGeoFactory* _factory;
   QORTopData _data;
-  WireTrack _track;
+  QORUnFoldedAeroCompositeWire _track;
   Map _map;
   double _place = -1;
   Stretch _stretch{0, 0};

@@ -3,6 +3,7 @@
 #include "Operators/Primitives.h"
 #include "QORProjectionWireWire.h"
 #include "QORTopCompensation.h"
+#include "QORVUXTransfo2DApply.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -96,4 +97,45 @@ TEST(Compensation, SlidesAlongTheBendLine) {
   shear->SetApplyMode(1);
   EXPECT_TRUE(ReplaysAlike(*shear));
   EXPECT_EQ(EdgeLengths(shear->GetResult()), Lengths{11.1803});
+}
+
+namespace {
+
+/// Twice as long along the first direction of the plane.
+class Stretch : public QORVUXTransfo2D {
+ public:
+  Stretch(QORBody* iSupport, const QORMathPlane& iPlane)
+      : QORVUXTransfo2D(nullptr), _support(iSupport), _plane(iPlane) {}
+  int Eval(double iU, double iV, int iOrder, double iDU, double iDV, double& oX, double& oY, double& oDX,
+           double& oDY) override {
+    if (iOrder == 1) oX = 2 * iU, oY = iV;
+    if (iOrder == 2) oDX = 2 * iDU, oDY = iDV;
+    return 0;
+  }
+  int SetPlane(QORMathPlane* iPlane) override { return _plane = *iPlane, 0; }
+  int GetPlane(QORMathPlane*& oPlane) override { return oPlane = &_plane, 0; }
+  int SetSupport(QORBody* iSupport) override { return _support = iSupport, 0; }
+  int GetSupport(QORBody*& oSupport) override { return oSupport = _support, 0; }
+
+ private:
+  QORBody* _support;
+  QORMathPlane _plane;
+};
+
+}  // namespace
+
+TEST(Transfo2D, WiresFollowATransformationOfTheirPlane) {
+  OneRun run;
+  Stretch stretch(Shapes::Sheet(&run.factory, {-50, -50, 0}, {100, 0, 0}, {0, 100, 0}), QORMathPlane());
+  QORBody* const wire = Shapes::Polyline(&run.factory, {{2, 0, 0}, {12, 0, 0}, {12, 7, 0}});
+  for (const auto& [mode, lengths] : {std::pair(1, Lengths{20, 7}), std::pair(2, Lengths{5, 7})}) {
+    QORVUXJournalList journal;
+    const std::unique_ptr<QORVUXTransfo2DApply> slide(
+        QORCreateVUXTransfo2DApply(&run.factory, QORTopData(nullptr, &journal), &stretch));
+    slide->SetBody(wire);
+    slide->SetApplyMode(mode);
+    slide->Run();
+    EXPECT_EQ(EdgeLengths(slide->GetResult()), lengths);
+    EXPECT_TRUE(JournalIsComplete({wire}, slide->GetResult(), &journal));
+  }
 }

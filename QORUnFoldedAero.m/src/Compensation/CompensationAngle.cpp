@@ -1,26 +1,29 @@
 #include "CompensationAngle.h"
 
 #include <cmath>
+#include <memory>
 
 #include "Base/Error.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Laws.h"
+#include "Maths/LinePlaneFrame.h"
+#include "QORUnFoldedAeroCompositeWire.h"
+#include "QORVUXTransfo2DApply.h"
 #include "UnFoldedAero/TopoTools.h"
 
 namespace {
 
-class AngleAlongLine : public QORCompensationAngle {
+class QORCompensationAngleImpl : public QORCompensationAngle {
  public:
-  AngleAlongLine(const QORTopData& iData, QORBody* iSupport, QORBody* iBendLine, const QORMathPlane& iPlane,
-                 QORLaw* iLaw)
+  QORCompensationAngleImpl(const QORTopData& iData, QORBody* iSupport, QORBody* iBendLine, const QORMathPlane& iPlane,
+                           QORLaw* iLaw, bool iOwnsLaw)
       : QORCompensationAngle(iData.GetSoftwareConfiguration()),
         _line(iBendLine),
         _support(iSupport),
         _plane(iPlane),
-        _law(iLaw) {}
-  ~AngleAlongLine() override {
-    if (_ownsLaw && _law->GetFactory()) _law->GetFactory()->Remove(_law, 0);
-  }
+        _law(iLaw),
+        _ownsLaw(iOwnsLaw) {}
+  ~QORCompensationAngleImpl() override { DropLaw(); }
 
   int Eval(double iU, double iV, int iOrder, double iDU, double iDV, double& oX, double& oY, double& oDX,
            double& oDY) override {
@@ -38,16 +41,23 @@ class AngleAlongLine : public QORCompensationAngle {
   int GetPlane(QORMathPlane*& oPlane) override { return oPlane = &_plane, 0; }
   int SetSupport(QORBody* iSupport) override { return _support = iSupport, 0; }
   int GetSupport(QORBody*& oSupport) override { return oSupport = _support, 0; }
-  int SetLaw(QORLaw* iLaw) override { return _law = QORVUXCheck(iLaw), _ownsLaw = false, 0; }
+  int SetLaw(QORLaw* iLaw) override {
+    QORVUXCheck(iLaw);
+    DropLaw();
+    return _law = iLaw, _ownsLaw = false, 0;
+  }
   int GetLaw(QORLaw*& oLaw) override { return oLaw = _law, 0; }
 
  private:
-  WireTrack _line;
+  QORUnFoldedAeroCompositeWire _line;
   QORBody* _support;
   QORMathPlane _plane;
   QORLaw* _law;
-  bool _ownsLaw = true;
+  bool _ownsLaw;
 
+  void DropLaw() {
+    if (_ownsLaw && _law->GetFactory()) _law->GetFactory()->Remove(_law, 0);
+  }
   void Slide(double iU, double iV, double& oX, double& oY) const {
     const QORMathPoint point = _plane.EvalPoint(iU, iV);
     const double place = _line.Project(point);
@@ -57,6 +67,41 @@ class AngleAlongLine : public QORCompensationAngle {
     const double way = point.DistanceTo(foot) * std::sin(_law->Eval(place / _line.GetLength()));
     _plane.Project(point + along * (side > 0 ? way : side < 0 ? -way : 0), oX, oY);
   }
+};
+
+class QORCompensationAngleDefineImpl : public QORCompensationAngleDefine {
+ public:
+  QORCompensationAngleDefineImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSupport,
+                                 QORBody* iBendLine, const QORRawColldouble& iAngles,
+                                 const QORRawColldouble& iAbscissae)
+      : _factory(iFactory),
+        _data(iData),
+        _support(iSupport),
+        _bendLine(iBendLine),
+        _angles(iAngles),
+        _abscissae(iAbscissae) {}
+
+  long Run() override {
+    _result.reset();
+    QORMathPlane plane;
+    if (!_support || !_bendLine || !QORUnFoldedAeroTopoTools::IsPlane(_support, plane)) return E_FAIL;
+    QORLaw* const law = CreateAngleLaw(_factory, _angles, _abscissae);
+    if (!law) return E_FAIL;
+    _result = std::make_unique<QORCompensationAngleImpl>(_data, _support, _bendLine, plane, law, true);
+    return S_OK;
+  }
+  QORCompensationAngle* GetResult() override { return _result.release(); }
+  int GetSupport(QORBody*& oSupport) override { return oSupport = _support, 0; }
+  int GetBodyBTL(QORBody*& oLine) override { return oLine = _bendLine, 0; }
+  int SetSupport(QORBody* iSupport) override { return _support = iSupport, 0; }
+  int SetBodyBTL(QORBody* iLine) override { return _bendLine = iLine, 0; }
+
+ private:
+  QORGeoFactory* _factory;
+  QORTopData _data;
+  QORBody *_support, *_bendLine;
+  QORRawColldouble _angles, _abscissae;
+  std::unique_ptr<QORCompensationAngle> _result;
 };
 
 }  // namespace
@@ -74,12 +119,16 @@ QORLaw* CreateAngleLaw(QORGeoFactory* iFactory, const QORRawColldouble& iAngles,
   return count == 2 ? iFactory->CreateLinearLaw(0, iAngles[1], 1, iAngles[2]) : nullptr;
 }
 
-std::unique_ptr<QORCompensationAngle> CreateCompensationAngle(const QORTopData& iData, QORBody* iSupport,
-                                                              QORBody* iBendLine, const QORRawColldouble& iAngles,
-                                                              const QORRawColldouble& iAbscissae) {
-  QORMathPlane plane;
-  if (!QORUnFoldedAeroTopoTools::IsPlane(iSupport, plane)) return nullptr;
-  QORLaw* const law = CreateAngleLaw(iSupport->GetFactory(), iAngles, iAbscissae);
-  if (!law) return nullptr;
-  return std::make_unique<AngleAlongLine>(iData, iSupport, iBendLine, plane, law);
+QORCompensationAngle* QORCreateCompensationAngle(const QORTopData& iData, const QORMathPlane& iPlane, QORBody* iSupport,
+                                                 QORBody* iBendLine, QORLaw* iLaw) {
+  return new QORCompensationAngleImpl(iData, QORVUXCheck(iSupport), QORVUXCheck(iBendLine), iPlane, QORVUXCheck(iLaw),
+                                      false);
+}
+
+QORCompensationAngleDefine* QORCreateCompensationAngleDefine(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                             QORBody* iSupport, QORBody* iBendLine,
+                                                             const QORRawColldouble& iAngles,
+                                                             const QORRawColldouble& iAbscissae) {
+  return new QORCompensationAngleDefineImpl(QORVUXCheck(iFactory), iData, QORVUXCheck(iSupport), QORVUXCheck(iBendLine),
+                                            iAngles, iAbscissae);
 }

@@ -3,10 +3,9 @@
 #include <memory>
 
 #include "Base/Trace.h"
-#include "BodyTransfer.h"
-#include "CompensationAngle.h"
 #include "Geometry/Factory.h"
 #include "QORUnFoldedAeroMessages.h"
+#include "QORVUXTransfo2DApply.h"
 #include "Topology/RecordFields.h"
 
 QORVUXImplementMetaClass(QORTopCompensation, QORTopOperator);
@@ -55,22 +54,17 @@ int QORTopCompensationImpl::RunOperator() {
   SetResult(nullptr);
   const QORTopData data(GetSoftwareConfiguration(), GetJournal());
   if (!_support || !_bendLine || !_body || _type != 1 || (_mode != 1 && _mode != 2)) Fail(QORUnfoldedNoResult);
-  const std::unique_ptr<QORCompensationAngle> angle =
-      CreateCompensationAngle(data, _support, _bendLine, _angles, _abscissae);
-  if (!angle) Fail(QORUnfoldedNoResult);
-  QORMathPlane* plane;
-  angle->GetPlane(plane);
-  BodyTransfer transfer(GetFactory(), data, _body, [&](const QORMathPoint& iPoint, WireTransfer::Image& oImage) {
-    double u, v, x = 0, y = 0, dx, dy;
-    plane->Project(iPoint, u, v);
-    if ((_mode == 1 ? angle->Eval(u, v, 1, 0, 0, x, y, dx, dy) : angle->ReverseEvalPoint(u, v, x, y)) < 0) return false;
-    return oImage.point = plane->EvalPoint(x, y), true;
-  });
-  transfer.MarkEdges();
-  QORBody* const image = transfer.Run(_support);
-  if (!image) Fail(QORUnfoldedNoResult);
-  transfer.WarnOfChanges(*this);
-  SetResult(image);
+  const std::unique_ptr<QORCompensationAngleDefine> definition(
+      QORCreateCompensationAngleDefine(GetFactory(), data, _support, _bendLine, _angles, _abscissae));
+  if (definition->Run() < 0) Fail(QORUnfoldedNoResult);
+  const std::unique_ptr<QORCompensationAngle> angle(definition->GetResult());
+  const std::unique_ptr<QORVUXTransfo2DApply> slide(QORCreateVUXTransfo2DApply(GetFactory(), data, angle.get()));
+  slide->SetBody(_body);
+  slide->SetApplyMode(_mode);
+  slide->Run();
+  if (!slide->GetResult()) Fail(QORUnfoldedNoResult);
+  slide->WarnOfChanges(*this);
+  SetResult(slide->GetResult());
   return 0;
 }
 

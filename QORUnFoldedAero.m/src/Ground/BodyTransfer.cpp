@@ -35,7 +35,7 @@ QORBody* BodyTransfer::RunPoint(QORVertex* iVertex) {
 
 QORBody* BodyTransfer::RunWire(QORBody* iSupport) {
   _wire.emplace(_factory, _data, _body, _map);
-  if (_place) _wire->SetPlace(WireTrack(_body).Project(*_place));
+  if (_place) _wire->SetPlace(QORUnFoldedAeroCompositeWire(_body).Project(*_place));
   QORBody* const image = _wire->Run();
   if (!image || !iSupport) return image;
 

@@ -9,9 +9,9 @@
 #include "Operators/Primitives.h"
 #include "PlaceLaw.h"
 #include "QORUnFoldedAeroAttributes.h"
+#include "QORUnFoldedAeroCompositeWire.h"
 #include "QORUnFoldedAeroReportLaw.h"
 #include "Topology/Places.h"
-#include "WireTrack.h"
 
 QORVUXImplementMetaClass(QORUnFoldedAeroReportLaw, QORVUXVirtual);
 QORVUXImplementMetaClass(QORUnFoldedAeroGlobalReportLaw, QORUnFoldedAeroReportLaw);
@@ -45,7 +45,9 @@ template <class Law, int Type>
 class TableLaw : public Law, public PlaceLaw {
  public:
   TableLaw(QORGeoFactory* iFactory, QORBody* iFirst, QORBody* iSecond, Table iTable)
-      : _factory(iFactory), _tracks{WireTrack(iFirst), WireTrack(iSecond)}, _table(std::move(iTable)) {}
+      : _factory(iFactory),
+        _tracks{QORUnFoldedAeroCompositeWire(iFirst), QORUnFoldedAeroCompositeWire(iSecond)},
+        _table(std::move(iTable)) {}
 
   int GetReportLawType() override { return Type; }
   long FindEquivalentPointFromWire1ToWire2(QORUnFoldedVertex* iPlace, QORUnFoldedVertex*& oImage) override {
@@ -72,10 +74,10 @@ class TableLaw : public Law, public PlaceLaw {
 
  private:
   QORGeoFactory* _factory;
-  WireTrack _tracks[2];
+  QORUnFoldedAeroCompositeWire _tracks[2];
   Table _table;
 
-  std::optional<double> GetPlace(const QORUnFoldedVertex& iVertex, const WireTrack& iTrack) const {
+  std::optional<double> GetPlace(const QORUnFoldedVertex& iVertex, const QORUnFoldedAeroCompositeWire& iTrack) const {
     if (iVertex._CellNumber != -1) {
       const int edge = int(std::floor(iVertex._CellNumber + 0.5)) - 1;
       if (edge < 0 || edge >= iTrack.GetNbEdges()) return {};
@@ -96,7 +98,7 @@ class TableLaw : public Law, public PlaceLaw {
     const std::optional<double> place = GetPlace(*iPlace, _tracks[iBack]);
     double image;
     if (!place || !Carry(*place, iBack, image)) return E_FAIL;
-    const WireTrack& track = _tracks[!iBack];
+    const QORUnFoldedAeroCompositeWire& track = _tracks[!iBack];
     const int edge = track.GetEdgeAt(image);
     oImage = new QORUnFoldedVertex(_factory);
     oImage->_Object = QORCreateVertex(_factory, {}, track.GetPoint(image));
@@ -111,14 +113,18 @@ void Check(QORGeoFactory* iFactory, QORBody* iWire1, QORBody* iWire2) {
   QORVUXCheck(iFactory), QORVUXCheck(iWire1), QORVUXCheck(iWire2);
 }
 
-template <class Law, int Type>
-Law* Create(QORGeoFactory* iFactory, QORBody* iWire1, QORBody* iWire2, Table iTable) {
-  if (!IsInOrder(iTable)) return nullptr;
-  return new TableLaw<Law, Type>(iFactory, iWire1, iWire2, std::move(iTable));
+using QORUnFoldedAeroGlobalReportLawImpl = TableLaw<QORUnFoldedAeroGlobalReportLaw, 1>;
+using QORUnFoldedAeroIsotopologicalReportLawImpl = TableLaw<QORUnFoldedAeroIsotopologicalReportLaw, 2>;
+using QORUnFoldedAeroMapping3DReportLawImpl = TableLaw<QORUnFoldedAeroMapping3DReportLaw, 3>;
+using QORUnFoldedAeroCCVMapping3DReportLawImpl = TableLaw<QORUnFoldedAeroCCVMapping3DReportLaw, 4>;
+
+template <class LawImpl>
+LawImpl* Create(QORGeoFactory* iFactory, QORBody* iWire1, QORBody* iWire2, Table iTable) {
+  return IsInOrder(iTable) ? new LawImpl(iFactory, iWire1, iWire2, std::move(iTable)) : nullptr;
 }
 
 /// The points that an edge carries, as places on its wire; empty when one of them lies beside the edge.
-std::vector<double> ReadMarks(const WireTrack& iTrack, int iEdge, double iResolution) {
+std::vector<double> ReadMarks(const QORUnFoldedAeroCompositeWire& iTrack, int iEdge, double iResolution) {
   QORMathSetOfPointsND points(3);
   QORUnFoldedAeroArrayUtilities::GetArrayAttribute(iTrack.GetWire()->GetEdge(iEdge + 1), points);
   std::vector<double> places;
@@ -141,27 +147,27 @@ std::vector<double> ReadMarks(const WireTrack& iTrack, int iEdge, double iResolu
 QORUnFoldedAeroGlobalReportLaw* QORCreateUnFoldedAeroGlobalReportLaw(QORGeoFactory* iFactory, QORSoftwareConfiguration*,
                                                                      QORBody* iWire1, QORBody* iWire2) {
   Check(iFactory, iWire1, iWire2);
-  const WireTrack first(iWire1), second(iWire2);
-  return Create<QORUnFoldedAeroGlobalReportLaw, 1>(iFactory, iWire1, iWire2,
-                                                   {{{0, 0}}, {{first.GetLength(), second.GetLength()}}});
+  const QORUnFoldedAeroCompositeWire first(iWire1), second(iWire2);
+  return Create<QORUnFoldedAeroGlobalReportLawImpl>(iFactory, iWire1, iWire2,
+                                                    {{{0, 0}}, {{first.GetLength(), second.GetLength()}}});
 }
 
 QORUnFoldedAeroIsotopologicalReportLaw* QORCreateUnFoldedAeroIsotopologicalReportLaw(QORGeoFactory* iFactory,
                                                                                      QORSoftwareConfiguration*,
                                                                                      QORBody* iWire1, QORBody* iWire2) {
   Check(iFactory, iWire1, iWire2);
-  const WireTrack first(iWire1), second(iWire2);
+  const QORUnFoldedAeroCompositeWire first(iWire1), second(iWire2);
   if (first.GetNbEdges() != second.GetNbEdges()) return nullptr;
   Table table;
   for (int i = 0; i <= first.GetNbEdges(); i++) table.push_back({{first.GetJoint(i), second.GetJoint(i)}});
-  return Create<QORUnFoldedAeroIsotopologicalReportLaw, 2>(iFactory, iWire1, iWire2, std::move(table));
+  return Create<QORUnFoldedAeroIsotopologicalReportLawImpl>(iFactory, iWire1, iWire2, std::move(table));
 }
 
 QORUnFoldedAeroMapping3DReportLaw* QORCreateUnFoldedAeroMapping3DReportLaw(QORGeoFactory* iFactory,
                                                                            QORSoftwareConfiguration*, QORBody* iWire1,
                                                                            QORBody* iWire2) {
   Check(iFactory, iWire1, iWire2);
-  const WireTrack first(iWire1), second(iWire2);
+  const QORUnFoldedAeroCompositeWire first(iWire1), second(iWire2);
   if (first.GetNbEdges() != second.GetNbEdges()) return nullptr;
   Table table;
   for (int edge = 0; edge < first.GetNbEdges(); edge++) {
@@ -174,14 +180,15 @@ QORUnFoldedAeroMapping3DReportLaw* QORCreateUnFoldedAeroMapping3DReportLaw(QORGe
     for (const Pair& pair : pairs)
       if (table.empty() || pair.places[0] - table.back().places[0] > 1e-6) table.push_back(pair);  // a shared joint
   }
-  return Create<QORUnFoldedAeroMapping3DReportLaw, 3>(iFactory, iWire1, iWire2, std::move(table));
+  return Create<QORUnFoldedAeroMapping3DReportLawImpl>(iFactory, iWire1, iWire2, std::move(table));
 }
 
 QORUnFoldedAeroCCVMapping3DReportLaw* QORCreateUnFoldedAeroCCVMapping3DReportLaw(QORGeoFactory* iFactory,
                                                                                  QORSoftwareConfiguration*,
                                                                                  QORBody* iWire1, QORBody* iWire2) {
   Check(iFactory, iWire1, iWire2);
-  const WireTrack tracks[2] = {WireTrack(iWire1), WireTrack(iWire2)};
+  const QORUnFoldedAeroCompositeWire tracks[2] = {QORUnFoldedAeroCompositeWire(iWire1),
+                                                  QORUnFoldedAeroCompositeWire(iWire2)};
   QORMathSetOfPointsND marks[2];
   for (int side = 0; side < 2; side++)
     QORUnFoldedAeroArrayUtilities::GetArrayAttribute(tracks[side].GetWire(), marks[side]);
@@ -195,5 +202,5 @@ QORUnFoldedAeroCCVMapping3DReportLaw* QORCreateUnFoldedAeroCCVMapping3DReportLaw
       if (edge < 0 || edge >= tracks[side].GetNbEdges()) return nullptr;
       table[i].places[side] = tracks[side].GetPlace(edge, mark[0]);
     }
-  return Create<QORUnFoldedAeroCCVMapping3DReportLaw, 4>(iFactory, iWire1, iWire2, std::move(table));
+  return Create<QORUnFoldedAeroCCVMapping3DReportLawImpl>(iFactory, iWire1, iWire2, std::move(table));
 }

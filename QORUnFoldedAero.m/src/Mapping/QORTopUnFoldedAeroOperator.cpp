@@ -17,7 +17,7 @@
 #include "QORTopCompensation.h"
 #include "QORUnFoldedAeroAttributes.h"
 #include "QORUnFoldedAeroMessages.h"
-#include "SheetTransfer.h"
+#include "QORUnFoldedAeroOperator.h"
 #include "Topology/Queries.h"
 #include "Topology/RecordFields.h"
 
@@ -122,7 +122,7 @@ class QORTopUnFoldedAeroOperatorVUX : public QORTopUnFoldedAeroOperator {
   // Prepared for several runs.
   bool _isChecked = false;
   std::unique_ptr<QORUnFoldedAeroReportLaw> _law;  // unless the caller gave one
-  std::unique_ptr<SheetTransfer> _transfer;
+  std::unique_ptr<QORUnFoldedAeroOperator> _transfer;
   QORLaw* _angles = nullptr;
 
   void Forget() { _transfer.reset(), _law.reset(), _isChecked = false; }
@@ -211,7 +211,7 @@ void QORTopUnFoldedAeroOperatorVUX::Prepare() {
   };
   QORUnFoldedAeroReportLaw* law = _law.get();
   if (_ReportLawGiven) _data->GetReportLaw(law);
-  _transfer = std::make_unique<SheetTransfer>(
+  _transfer = std::make_unique<QORUnFoldedAeroOperator>(
       GetFactory(), QORTopData(GetSoftwareConfiguration()),
       state(_data->GetSur_FD(), _data->GetBTL_FD(), _data->GetSpn_FD(), _data->GetMAPVector_FD()),
       state(_data->GetSur_FP(), _data->GetBTL_FP(), _data->GetSpn_FP(), _data->GetMAPVector_FP()), law);
@@ -220,12 +220,12 @@ void QORTopUnFoldedAeroOperatorVUX::Prepare() {
 
 QORBody* QORTopUnFoldedAeroOperatorVUX::Carry(QORBody* iBody, const QORTopData& iData) {
   _transfer->SetFarthest(_ActivateMapping ? -1 : _DistanceToProject);
-  std::atomic<int> outcomes[SheetTransfer::BeyondBorder + 1]{};
+  std::atomic<int> outcomes[QORUnFoldedAeroOperator::BeyondBorder + 1]{};
   BodyTransfer transfer(GetFactory(), iData, iBody, [&](const QORMathPoint& iPoint, WireTransfer::Image& oImage) {
-    SheetTransfer::Image image;
-    const SheetTransfer::Outcome outcome = _transfer->Carry(iPoint, image);
+    QORUnFoldedAeroOperator::Image image;
+    const QORUnFoldedAeroOperator::Outcome outcome = _transfer->Carry(iPoint, image);
     outcomes[outcome]++;
-    if (outcome != SheetTransfer::Done) return false;
+    if (outcome != QORUnFoldedAeroOperator::Done) return false;
     oImage = {image.point, image.to, image.from, image.beyond};
     return true;
   });
@@ -241,9 +241,11 @@ QORBody* QORTopUnFoldedAeroOperatorVUX::Carry(QORBody* iBody, const QORTopData& 
   if (!image || (isOld && isCut && !_InitPoint1)) {
     QORListPtrQORCell cells;
     iBody->GetCells(-1, cells);
-    if (outcomes[SheetTransfer::BesideShell] && !outcomes[SheetTransfer::Done] && !outcomes[SheetTransfer::BesideSpine])
+    if (outcomes[QORUnFoldedAeroOperator::BesideShell] && !outcomes[QORUnFoldedAeroOperator::Done] &&
+        !outcomes[QORUnFoldedAeroOperator::BesideSpine])
       Fail(QORUnfoldedBesideSupport, cells);
-    if (outcomes[SheetTransfer::BesideSpine] && !outcomes[SheetTransfer::Done]) Fail(QORUnfoldedBesideSpine, cells);
+    if (outcomes[QORUnFoldedAeroOperator::BesideSpine] && !outcomes[QORUnFoldedAeroOperator::Done])
+      Fail(QORUnfoldedBesideSpine, cells);
     Fail(QORUnfoldedNoResult, cells);
   }
   transfer.WarnOfChanges(*this);
@@ -257,7 +259,7 @@ QORBody* QORTopUnFoldedAeroOperatorVUX::Carry(QORBody* iBody, const QORTopData& 
 
 /// The edges carry points, as those of the image do.
 void QORTopUnFoldedAeroOperatorVUX::MarkSource(const BodyTransfer& iTransfer) {
-  const WireTrack wire(_BodyToTransform);
+  const QORUnFoldedAeroCompositeWire wire(_BodyToTransform);
   for (const WireTransfer::Part& part : iTransfer.GetWire()->GetParts()) {
     QORMathSetOfPointsND points(3);
     for (const double place : part.places) points.AddPoint(wire.GetPoint(place));
@@ -270,9 +272,9 @@ void QORTopUnFoldedAeroOperatorVUX::MarkPlaces(const BodyTransfer& iTransfer, QO
   const std::vector<WireTransfer::Part>& parts = iTransfer.GetWire()->GetParts();
   QORWire *const source = GetOnlyWire(_RelimitedWire), *const image = GetOnlyWire(iImage);
   if (!source || !image || image->GetNbEdges() != int(parts.size())) return;
-  const WireTrack from(_RelimitedWire), to(iImage);
+  const QORUnFoldedAeroCompositeWire from(_RelimitedWire), to(iImage);
   QORMathSetOfPointsND marks(3), answers(3);
-  const WireTrack whole(iTransfer.GetWire()->IsWhole() ? _RelimitedWire : _BodyToTransform);
+  const QORUnFoldedAeroCompositeWire whole(iTransfer.GetWire()->IsWhole() ? _RelimitedWire : _BodyToTransform);
   for (size_t i = 0; i < parts.size(); i++)
     for (size_t k = 0; k < parts[i].places.size(); k++) {
       if (i && !k) continue;  // the last one of the part before
@@ -311,7 +313,7 @@ int QORTopUnFoldedAeroOperatorVUX::RunOperator() {
     if (!_angles) _angles = CreateAngleLaw(GetFactory(), angles, places);
     ShellSections::Place middle;
     const ShellSections support(_data->GetSur_FP(), GetSoftwareConfiguration());
-    support.Find(WireTrack(_data->GetBTL_FP()).GetPoint(0), middle);
+    support.Find(QORUnFoldedAeroCompositeWire(_data->GetBTL_FP()).GetPoint(0), middle);
     if (_angles) _transfer->SetTurn(_angles, support.GetNormal(middle), _WhichSens == 2);
     mode = 0;
   }
@@ -376,7 +378,7 @@ unsigned char QORTopUnFoldedAeroOperatorVUX::ValidateTopOutput(QORTopCheckJourna
   QORBody *const result = GetResult(), *const recorded = GetOutputBody(iRecorded);
   double gap = -1;
   if (result && recorded && GetOnlyWire(result) && GetOnlyWire(recorded)) {
-    const WireTrack now(result), then(recorded);
+    const QORUnFoldedAeroCompositeWire now(result), then(recorded);
     for (int i = 0; i <= 100; i++) {
       const QORMathPoint point = then.GetPoint(then.GetLength() * i / 100);
       gap = std::max(gap, point.DistanceTo(now.GetPoint(now.Project(point))));

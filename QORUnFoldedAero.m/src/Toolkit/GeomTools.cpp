@@ -12,11 +12,11 @@
 #include "Operators/Measure.h"
 #include "Operators/Primitives.h"
 #include "Operators/Wires.h"
+#include "QORUnFoldedAeroCompositeWire.h"
 #include "QORUnFoldedAeroMessages.h"
 #include "ShellSections.h"
 #include "Topology/Places.h"
 #include "UnFoldedAero/TopoTools.h"
-#include "WireTrack.h"
 
 namespace {
 
@@ -44,7 +44,7 @@ QORBody* Meet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, 
 long GetStart(QORBody* iBody, QORMathPoint& oPoint) {
   QORWire* wire;
   if (QORUnFoldedAeroGeomTools::GetWire(iBody, wire) < 0) return QORUnFoldedAeroGeomTools::GetMathPoint(iBody, oPoint);
-  oPoint = WireTrack(iBody).GetPoint(0);
+  oPoint = QORUnFoldedAeroCompositeWire(iBody).GetPoint(0);
   return S_OK;
 }
 
@@ -90,10 +90,10 @@ long QORUnFoldedAeroGeomTools::CreatePtAtLengthFromWire(QORBody* iShell, QORBody
   QORMathPoint origin;
   QORWire* wire;
   if (!_factory || !iShell || GetWire(iWire, wire) < 0 || GetMathPoint(iPoint, origin) < 0) return E_FAIL;
-  const WireTrack track(iWire);
+  const QORUnFoldedAeroCompositeWire track(iWire);
   QORMathVector normal = track.GetTangent(track.Project(origin));
   if (_angles) {
-    const WireTrack law(_lawWire);
+    const QORUnFoldedAeroCompositeWire law(_lawWire);
     const double angle = _angles->Eval(law.Project(origin) / law.GetLength()) * (iSense == SensStretch ? 1 : -1);
     const double cosine = std::cos(angle);
     if (cosine <= 1e-12) return E_FAIL;
@@ -261,7 +261,7 @@ long QORUnFoldedAeroGeomTools::CreatePointOnWireWithVector(QORGeoFactory* iFacto
   if (!same) crossing.body = Meet(iFactory, quiet, iCutter, section.body);
   if (crossing.body) GetMathPoint(crossing.body, reference);
 
-  const WireTrack track(section.body);
+  const QORUnFoldedAeroCompositeWire track(section.body);
   const double place = track.Project(reference), resolution = iFactory->GetResolution();
   double side = 1;
   if (ioDirection) {
@@ -282,7 +282,7 @@ long QORUnFoldedAeroGeomTools::EvalPointLyingOnWire(QORBody* iPoint, QORBody* iW
   QORMathPoint point;
   QORWire* wire;
   if (GetWire(iWire, wire) < 0 || GetMathPoint(iPoint, point) < 0) return E_FAIL;
-  const WireTrack track(iWire);
+  const QORUnFoldedAeroCompositeWire track(iWire);
   const double place = track.Project(point);
   if (track.GetPoint(place).DistanceTo(point) > 2 * iWire->GetFactory()->GetResolution()) return E_FAIL;
   const int edge = track.GetEdgeAt(place);
@@ -397,7 +397,7 @@ long QORUnFoldedAeroGeomTools::IntersectPlaneShell(QORGeoFactory* iFactory, QORB
     QORBody* const one = iFactory->CreateBody();
     one->AddDomain(domain);
     one->Complete();
-    const WireTrack track(one);
+    const QORUnFoldedAeroCompositeWire track(one);
     const double distance = track.GetPoint(track.Project(reference)).DistanceTo(reference);
     if (distance < least) {
       if (oSection) iFactory->Remove(oSection, 0);
@@ -417,7 +417,7 @@ long QORUnFoldedAeroGeomTools::IntersectPlaneWire(QORGeoFactory* iFactory, QORBo
   QORWire* wire;
   if (!iFactory || !iPlane || GetWire(iWire, wire) < 0 || !QORUnFoldedAeroTopoTools::IsPlane(iPlane, plane))
     return E_FAIL;
-  const WireTrack track(iWire);
+  const QORUnFoldedAeroCompositeWire track(iWire);
   const std::vector<double> places = track.Cross(plane.GetOrigin(), plane.GetNormal());
   if (places.empty()) return S_OK;
   const double nearest = *std::ranges::min_element(
@@ -432,7 +432,7 @@ long QORUnFoldedAeroGeomTools::NoProjectionButDistanceMin(QORGeoFactory* iFactor
   QORMathPoint point;
   QORWire* wire;
   if (!iFactory || GetMathPoint(iPoint, point) < 0 || GetWire(iWire, wire) < 0) return E_FAIL;
-  const WireTrack track(iWire);
+  const QORUnFoldedAeroCompositeWire track(iWire);
   const double place = track.Project(point), resolution = iFactory->GetResolution();
   if (!track.IsClosed() && (place <= resolution || place >= track.GetLength() - resolution)) return S_OK;
   oPoint = QORCreateVertex(iFactory, iData, track.GetPoint(place));
@@ -444,7 +444,7 @@ long QORUnFoldedAeroGeomTools::LengthPtPtAlongWire(QORBody* iFrom, QORBody* iTo,
   QORWire* wire;
   oLength = 0;
   if (GetMathPoint(iFrom, from) < 0 || GetMathPoint(iTo, to) < 0 || GetWire(iWire, wire) < 0) return E_FAIL;
-  const WireTrack track(iWire);
+  const QORUnFoldedAeroCompositeWire track(iWire);
   oLength = track.Project(to) - track.Project(from);
   return S_OK;
 }
@@ -471,7 +471,7 @@ long QORUnFoldedAeroGeomTools::EvalVectorialProductOnNewPoint(QORBody* iWire, QO
   QORMathPoint point;
   QORWire* wire;
   if (!iShell || GetWire(iWire, wire) < 0 || GetMathPoint(iPoint, point) < 0) return E_FAIL;
-  const WireTrack track(iWire);
+  const QORUnFoldedAeroCompositeWire track(iWire);
   const ShellSections shell(iShell, iData.GetSoftwareConfiguration());
   const auto across = [&](double iPlace, QORMathVector& oNormal) {
     ShellSections::Place place;
@@ -496,7 +496,7 @@ long QORUnFoldedAeroGeomTools::ReEvaluateMAPVector(QORBody* iWireA, QORBody* iWi
   QORWire* wire;
   if (!iLaw || GetWire(iWireA, wire) < 0 || GetStart(iPoint, point) < 0) return E_FAIL;
   QORGeoFactory* const factory = iWireA->GetFactory();
-  const WireTrack track(iWireA);
+  const QORUnFoldedAeroCompositeWire track(iWireA);
   QORUnFoldedVertex foot(factory), *found = nullptr;
   foot._Object =
       QORCreateVertex(factory, QORTopData(iData.GetSoftwareConfiguration()), track.GetPoint(track.Project(point)));
@@ -521,7 +521,7 @@ long QORUnFoldedAeroGeomTools::ReEvaluateMAPVector(QORBody* iWireA, QORBody* iWi
   if (GetWire(iWireA, wire) < 0 || GetWire(iWireB, wire) < 0 || GetStart(iPoint, point) < 0 ||
       QORUnFoldedAeroTopoTools::GetShellMathNormal(iShellB, onShell, normal) < 0)
     return E_FAIL;
-  const WireTrack from(iWireA), to(iWireB);
+  const QORUnFoldedAeroCompositeWire from(iWireA), to(iWireB);
   const auto across = [&](double iPlace) { return QORMathDirection(normal ^ to.GetTangent(iPlace)); };
   const double side = across(to.GetLength() / 2) * ioVectorB;
   const double place = to.Project(from.GetPoint(from.Project(point)));

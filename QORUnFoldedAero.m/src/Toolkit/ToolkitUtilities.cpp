@@ -8,9 +8,9 @@
 #include "Maths/Boxes.h"
 #include "Operators/Measure.h"
 #include "Operators/Primitives.h"
+#include "QORUnFoldedAeroCompositeWire.h"
 #include "UnFoldedAero/GeomTools.h"
 #include "UnFoldedAero/TopoTools.h"
-#include "WireTrack.h"
 
 long QORUnFoldedAeroToolkitUtilities::CalcWireLength(QORBody* iWire, double& oLength) {
   if (!iWire) return E_FAIL;

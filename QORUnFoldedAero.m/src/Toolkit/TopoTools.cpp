@@ -11,10 +11,10 @@
 #include "Operators/Projection.h"
 #include "Operators/Simplify.h"
 #include "Operators/SkinExtrapolation.h"
+#include "QORUnFoldedAeroCompositeWire.h"
 #include "ShellSections.h"
 #include "Topology/Places.h"
 #include "UnFoldedAero/GeomTools.h"
-#include "WireTrack.h"
 
 namespace {
 
@@ -72,7 +72,7 @@ long QORUnFoldedAeroTopoTools::MiddlePointOnWire(QORGeoFactory* iFactory, const 
   oPoint = nullptr;
   QORWire* wire;
   if (!iFactory || QORUnFoldedAeroGeomTools::GetWire(iWire, wire) < 0) return E_FAIL;
-  const WireTrack track(iWire);
+  const QORUnFoldedAeroCompositeWire track(iWire);
   oPoint = QORCreateVertex(iFactory, iData, track.GetPoint(track.GetLength() / 2));
   return S_OK;
 }

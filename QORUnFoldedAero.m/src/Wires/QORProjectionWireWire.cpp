@@ -29,7 +29,7 @@ class QORProjectionWireWireImpl : public QORProjectionWireWire {
   QORWire* GetWire1() override { return _tracks[0] ? _tracks[0]->GetWire() : nullptr; }
   QORWire* GetWire2() override { return _tracks[1] ? _tracks[1]->GetWire() : nullptr; }
   void GetInitCellNumbers(int& oEdge1, int& oEdge2) override {
-    const WireTrack& source = Track(0);
+    const QORUnFoldedAeroCompositeWire& source = Track(0);
     oEdge1 = source.GetEdgeAt(_start) + 1;
     oEdge2 = Track(1).GetEdgeAt(Track(1).Project(source.GetPoint(_start))) + 1;
   }
@@ -66,10 +66,10 @@ class QORProjectionWireWireImpl : public QORProjectionWireWire {
 
  private:
   QORBody *_Body1, *_Body2, *_Point1 = nullptr, *_Point2 = nullptr;
-  std::optional<WireTrack> _tracks[2];
+  std::optional<QORUnFoldedAeroCompositeWire> _tracks[2];
   double _start = 0, _from = 0, _to = 0;  // places on the source
 
-  const WireTrack& Track(int iSide) const {
+  const QORUnFoldedAeroCompositeWire& Track(int iSide) const {
     if (!_tracks[iSide]) Fail(QORUnfoldedNoResult);  // not run, or without a result
     return *_tracks[iSide];
   }
@@ -123,7 +123,7 @@ int QORProjectionWireWireImpl::RunOperator() {
 long QORProjectionWireWireImpl::GetMarchSets(QORListPtrQORMathSetOfPointsND*& oSource,
                                              QORListPtrQORMathSetOfPointsND*& oTarget,
                                              QORListPtrQORMathSetOfPointsND*& oBreaks) {
-  const WireTrack &source = Track(0), &target = Track(1);
+  const QORUnFoldedAeroCompositeWire &source = Track(0), &target = Track(1);
   oSource = new QORListPtrQORMathSetOfPointsND, oTarget = new QORListPtrQORMathSetOfPointsND;
   oBreaks = new QORListPtrQORMathSetOfPointsND;
   const double length = source.GetLength();
@@ -156,7 +156,7 @@ long QORProjectionWireWireImpl::MapVertex(QORUnFoldedVertex* iOnSource, QORUnFol
   QORMathPoint point;
   if (!iOnSource || EvalPoint(0, iOnSource->_Param, iOnSource->_CellNumber, point) < 0) return E_FAIL;
   double behind;
-  const WireTrack& target = Track(1);
+  const QORUnFoldedAeroCompositeWire& target = Track(1);
   const double place = target.Project(point, &behind);
   if (behind > GetFactory()->GetResolution()) return E_FAIL;
   const int edge = target.GetEdgeAt(place);

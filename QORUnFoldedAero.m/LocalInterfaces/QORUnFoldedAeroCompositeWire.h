@@ -5,10 +5,10 @@
 #include "Topology/CompositeCurve.h"
 
 /// A wire by its length: from 0 at its start, along its edges. On a closed wire lengths wrap round.
-class WireTrack {
+class QORUnFoldedAeroCompositeWire {
  public:
   /// Raises when the body is not one wire.
-  explicit WireTrack(QORBody* iWire);
+  explicit QORUnFoldedAeroCompositeWire(QORBody* iWire);
 
   QORBody* GetBody() const { return _body; }
   QORWire* GetWire() const { return _wire; }

@@ -1,4 +1,4 @@
-#include "WireTrack.h"
+#include "QORUnFoldedAeroCompositeWire.h"
 
 #include <algorithm>
 #include <cmath>
@@ -27,7 +27,7 @@ double FindRoot(const Function& iFunction, double iLow, double iAtLow, double iH
 
 }  // namespace
 
-WireTrack::WireTrack(QORBody* iWire) : _body(iWire) {
+QORUnFoldedAeroCompositeWire::QORUnFoldedAeroCompositeWire(QORBody* iWire) : _body(iWire) {
   if (iWire && iWire->GetNbDomains() == 1) _wire = iWire->GetDomain(1)->CastToWire();
   if (!_wire || !_wire->GetNbEdges()) {
     QORListPtrQORCell cells;
@@ -54,39 +54,39 @@ WireTrack::WireTrack(QORBody* iWire) : _body(iWire) {
   _samples.push_back({_length, GetPoint(_length)});
 }
 
-double WireTrack::Wrap(double iPlace) const {
+double QORUnFoldedAeroCompositeWire::Wrap(double iPlace) const {
   if (_closed && (iPlace < 0 || iPlace > _length)) iPlace -= _length * std::floor(iPlace / _length);
   return std::clamp(iPlace, 0., _length);
 }
 
-int WireTrack::GetEdgeAt(double iPlace) const {
+int QORUnFoldedAeroCompositeWire::GetEdgeAt(double iPlace) const {
   const auto next = std::upper_bound(_joints.begin(), _joints.end(), Wrap(iPlace) + 1e-9);
   return std::clamp(int(next - _joints.begin()) - 1, 0, GetNbEdges() - 1);
 }
 
-QORMathPoint WireTrack::GetPoint(double iPlace) const {
+QORMathPoint QORUnFoldedAeroCompositeWire::GetPoint(double iPlace) const {
   QORMathPoint point;
   _mapping->EvalPoint(Wrap(iPlace) / _length, point);
   return point;
 }
 
-QORMathVector WireTrack::GetTangent(double iPlace) const {
+QORMathVector QORUnFoldedAeroCompositeWire::GetTangent(double iPlace) const {
   QORMathVector tangent;
   _mapping->EvalTangent(Wrap(iPlace) / _length, tangent);
   return tangent;
 }
 
-double WireTrack::GetParam(double iPlace, int iEdge) const {
+double QORUnFoldedAeroCompositeWire::GetParam(double iPlace, int iEdge) const {
   QORFrFCCvParam place;
   _mapping->GetParam(Wrap(iPlace) / _length, place, iEdge);
   return place.GetParam().GetParam();
 }
 
-double WireTrack::GetPlace(int iEdge, double iParam) const {
+double QORUnFoldedAeroCompositeWire::GetPlace(int iEdge, double iParam) const {
   return _mapping->GetAbscissa(iEdge, GetCurve(iEdge)->CreateParam(iParam)) * _length;
 }
 
-double WireTrack::Project(const QORMathPoint& iPoint, double* oBehind) const {
+double QORUnFoldedAeroCompositeWire::Project(const QORMathPoint& iPoint, double* oBehind) const {
   const auto distance = [&](const Sample& iSample) { return iSample.point.SquareDistanceTo(iPoint); };
   const size_t nearest = size_t(std::ranges::min_element(_samples, {}, distance) - _samples.begin());
   const size_t last = _samples.size() - 1;
@@ -102,7 +102,8 @@ double WireTrack::Project(const QORMathPoint& iPoint, double* oBehind) const {
   return Wrap(end);
 }
 
-std::vector<double> WireTrack::Cross(const QORMathPoint& iOrigin, const QORMathVector& iNormal) const {
+std::vector<double> QORUnFoldedAeroCompositeWire::Cross(const QORMathPoint& iOrigin,
+                                                        const QORMathVector& iNormal) const {
   const auto height = [&](double iPlace) { return (GetPoint(iPlace) - iOrigin) * iNormal; };
   std::vector<double> places;
   double before = height(_samples[0].place);

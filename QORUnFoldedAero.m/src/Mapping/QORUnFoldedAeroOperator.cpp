@@ -1,4 +1,4 @@
-#include "SheetTransfer.h"
+#include "QORUnFoldedAeroOperator.h"
 
 #include <cmath>
 
@@ -34,11 +34,11 @@ QORBody* CloseHoles(QORBody* iShell, const QORTopData& iData) {
 
 }  // namespace
 
-SheetTransfer::Side::~Side() {
+QORUnFoldedAeroOperator::Side::~Side() {
   if (filled != shellBody && filled->GetFactory()) filled->GetFactory()->Remove(filled, 1);
 }
 
-SheetTransfer::Side::Side(const SheetState& iState, const QORTopData& iData)
+QORUnFoldedAeroOperator::Side::Side(const SheetState& iState, const QORTopData& iData)
     : shellBody(iState.shell),
       filled(CloseHoles(iState.shell, iData)),
       shell(filled, iData.GetSoftwareConfiguration()),
@@ -48,7 +48,7 @@ SheetTransfer::Side::Side(const SheetState& iState, const QORTopData& iData)
 }
 
 /// The direction is given once: it holds halfway along the line.
-double SheetTransfer::Side::GetSense(const QORMathVector& iAcross) const {
+double QORUnFoldedAeroOperator::Side::GetSense(const QORMathVector& iAcross) const {
   const double middle = bendLine.GetLength() / 2;
   ShellSections::Place place;
   if (!shell.Find(bendLine.GetPoint(middle), place)) return 0;
@@ -56,7 +56,7 @@ double SheetTransfer::Side::GetSense(const QORMathVector& iAcross) const {
   return std::abs(left) < 1e-9 ? 0 : left > 0 ? 1 : -1;
 }
 
-ShellSections::Section SheetTransfer::Side::Cut(double iPlace, double iMost) const {
+ShellSections::Section QORUnFoldedAeroOperator::Side::Cut(double iPlace, double iMost) const {
   const QORMathPoint origin = Spine().GetPoint(iPlace);
   const QORMathVector normal = Spine().GetTangent(iPlace);
   if (!spine) return shell.Cut(origin, normal, iMost);
@@ -69,17 +69,18 @@ ShellSections::Section SheetTransfer::Side::Cut(double iPlace, double iMost) con
   return nearest ? shell.Cut(best, normal, iMost) : ShellSections::Section();
 }
 
-SheetTransfer::SheetTransfer(QORGeoFactory* iFactory, const QORTopData& iData, const SheetState& iFrom,
-                             const SheetState& iTo, QORUnFoldedAeroReportLaw* iLaw)
+QORUnFoldedAeroOperator::QORUnFoldedAeroOperator(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                 const SheetState& iFrom, const SheetState& iTo,
+                                                 QORUnFoldedAeroReportLaw* iLaw)
     : _factory(iFactory), _from(iFrom, iData), _to(iTo, iData), _law(iLaw) {
   // Without directions an image stays on the same side of the line, unless one shell lies to its left and the other one
   // to its right.
   _sense = _from.sense && _to.sense ? _from.sense * _to.sense : _from.GetOnlySide() * _to.GetOnlySide() < 0 ? -1 : 1;
 }
-SheetTransfer::~SheetTransfer() = default;
+QORUnFoldedAeroOperator::~QORUnFoldedAeroOperator() = default;
 
-bool SheetTransfer::CarryPlace(double iPlace, double& oPlace) const {
-  const WireTrack &from = _from.Spine(), &to = _to.Spine();
+bool QORUnFoldedAeroOperator::CarryPlace(double iPlace, double& oPlace) const {
+  const QORUnFoldedAeroCompositeWire &from = _from.Spine(), &to = _to.Spine();
   if (from.GetBody() == to.GetBody()) return oPlace = iPlace, true;
   if (!_law) return oPlace = iPlace / from.GetLength() * to.GetLength(), true;
   if (const auto* const law = dynamic_cast<const PlaceLaw*>(_law)) return law->Carry(iPlace, false, oPlace);
@@ -100,14 +101,14 @@ bool SheetTransfer::CarryPlace(double iPlace, double& oPlace) const {
 }
 
 /// Where only one side of a bend line has a shell.
-double SheetTransfer::Side::GetOnlySide() const {
+double QORUnFoldedAeroOperator::Side::GetOnlySide() const {
   const ShellSections::Section section =
       shell.Cut(bendLine.GetPoint(bendLine.GetLength() / 2), bendLine.GetTangent(bendLine.GetLength() / 2));
   const double left = section ? section.GetReach(true) : 0, right = section ? section.GetReach(false) : 0;
   return std::min(left, right) > 1e-2 * std::max(left, right) ? 0 : left > right ? 1 : -1;
 }
 
-SheetTransfer::Outcome SheetTransfer::Carry(const QORMathPoint& iPoint, Image& oImage) const {
+QORUnFoldedAeroOperator::Outcome QORUnFoldedAeroOperator::Carry(const QORMathPoint& iPoint, Image& oImage) const {
   const double resolution = _factory->GetResolution();
   ShellSections::Place place;
   if (!_from.shell.Find(iPoint, place)) return BesideShell;
@@ -156,7 +157,8 @@ SheetTransfer::Outcome SheetTransfer::Carry(const QORMathPoint& iPoint, Image& o
 }
 
 /// First along the section at the end of the line, then square to that section, away from the line.
-SheetTransfer::Outcome SheetTransfer::CarryBeyond(const ShellSections::Place& iFrom, bool iAtEnd, Image& oImage) const {
+QORUnFoldedAeroOperator::Outcome QORUnFoldedAeroOperator::CarryBeyond(const ShellSections::Place& iFrom, bool iAtEnd,
+                                                                      Image& oImage) const {
   const double ends[2] = {iAtEnd ? _from.bendLine.GetLength() : 0, iAtEnd ? _to.bendLine.GetLength() : 0};
   const ShellSections::Section from = _from.Cut(ends[0]), to = _to.Cut(ends[1]);
   if (!from || !to) return NoSection;

@@ -3,8 +3,8 @@
 #include <optional>
 
 #include "Base/TopData.h"
+#include "QORUnFoldedAeroCompositeWire.h"
 #include "ShellSections.h"
-#include "WireTrack.h"
 
 class QORGeoFactory;
 class QORUnFoldedAeroReportLaw;
@@ -19,12 +19,12 @@ struct SheetState {
 
 /// Carries points of one state of a sheet to the other: an image lies as far from the bend line, measured over the
 /// shell square to the line, and at the place on the line that answers to it.
-class SheetTransfer {
+class QORUnFoldedAeroOperator {
  public:
   /// The law leads from the first bend line, or spine, to the second one. It stays the caller's.
-  SheetTransfer(QORGeoFactory* iFactory, const QORTopData& iData, const SheetState& iFrom, const SheetState& iTo,
-                QORUnFoldedAeroReportLaw* iLaw);
-  ~SheetTransfer();
+  QORUnFoldedAeroOperator(QORGeoFactory* iFactory, const QORTopData& iData, const SheetState& iFrom,
+                          const SheetState& iTo, QORUnFoldedAeroReportLaw* iLaw);
+  ~QORUnFoldedAeroOperator();
 
   /// Points beyond the ends of the bend line are measured from the section at that end. Else they have no image.
   void SetBeyondEnds(bool iYes) { _beyondEnds = iYes; }
@@ -48,10 +48,10 @@ class SheetTransfer {
     ~Side();
     QORBody *shellBody, *filled;  // the shell without its holes: a section runs on over them
     ShellSections shell;
-    WireTrack bendLine;
-    std::optional<WireTrack> spine;
+    QORUnFoldedAeroCompositeWire bendLine;
+    std::optional<QORUnFoldedAeroCompositeWire> spine;
     double sense = 0;  // +1: the side that answers is the left of the line; 0: not known
-    const WireTrack& Spine() const { return spine ? *spine : bendLine; }
+    const QORUnFoldedAeroCompositeWire& Spine() const { return spine ? *spine : bendLine; }
     /// Through a place on the spine; it starts at the bend line.
     ShellSections::Section Cut(double iPlace, double iMost = HUGE_VAL) const;
     double GetSense(const QORMathVector& iAcross) const;
