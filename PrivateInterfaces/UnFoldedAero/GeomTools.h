@@ -1,56 +1,38 @@
 #pragma once
 // Points and planes on wires and sections of shells. Results are negative when nothing could be made; then outputs are
 // null. Bodies that are made belong to the caller.
-#include "Base/Collection.h"
-#include "Maths/PointSets.h"
 #include "QORUnFoldedAeroReportLaw.h"
+#include "QORUnFoldedAeroTools.h"
 #include "UnFoldedAero/TopoEval.h"
 
-class QORExport QORUnFoldedAeroGeomTools {
+class QORExport QORUnFoldedAeroGeomTools : public QORPGMUnFoldedAeroGeomTools {
  public:
-  enum SensReport { SensUndefined = 0, SensStretch = 1, SensShrink = 2 };  // lengths over or times the cosine
-
-  ~QORUnFoldedAeroGeomTools();
-  long SetBuildParams(QORGeoFactory* iFactory, const QORTopData& iData);
-  QORBody* Create3DPoint(const QORMathPoint& iPoint);
-  QORBody* Create3DPoint(const double* iCoordinates);
-
-  // ------------------------------------------------------------- compensation
-  /// Sections are turned about a direction by an angle that may change along the wire. Without parameters two angles
-  /// hold at its ends.
+  ~QORUnFoldedAeroGeomTools() override;
+  long SetBuildParams(QORGeoFactory* iFactory, const QORTopData& iData) override;
+  QORBody* Create3DPoint(const QORMathPoint& iPoint) override;
+  QORBody* Create3DPoint(const double* iCoordinates) override;
   long CreateAngleLawOnWire(const QORRawColldouble& iParameters, const QORRawColldouble& iAngles, QORBody* iWire,
-                            const QORMathDirection& iDirection);
-  /// Along the section of the shell at a point of the wire. The direction, when given, chooses the side and becomes the
-  /// way that was taken; else the point must lie at an end of the section.
+                            const QORMathDirection& iDirection) override;
   long CreatePtAtLengthFromWire(QORBody* iShell, QORBody* iWire, QORBody* iPoint, QORMathVector* ioDirection,
-                                SensReport iSense, double iLength, QORBody*& oPoint);
-
-  // ------------------------------------------------------------- points that answer to each other
-  /// Places on the circle through three points, as angles from the second one; on a line, as lengths.
+                                SensReport iSense, double iLength, QORBody*& oPoint) override;
   long EvalInterpolation(const QORMathPoint& iA, const QORMathPoint& iB, const QORMathPoint& iC, const QORMathPoint* iD,
-                         QORMathPoint& oCenter, double& oA, double& oB, double& oC, double& oD) const;
+                         QORMathPoint& oCenter, double& oA, double& oB, double& oC, double& oD) const override;
   long EvalDirectionFromPoints(const QORMathPoint& iA, const QORMathPoint& iB, const QORMathPoint& iC,
-                               QORMathDirection& oAtA) const;
-  /// Carries a point near three others to where it lies near their images.
+                               QORMathDirection& oAtA) const override;
   long InterpolationFunction(const QORMathPoint iFrom[3], const QORMathPoint& iPoint, const QORMathPoint iTo[3],
-                             QORMathPoint& oPoint) const;
+                             QORMathPoint& oPoint) const override;
   long FindEquivalentPointByInterpolation(const QORMathSetOfPointsND& iFrom, const QORMathSetOfPointsND& iTo,
                                           int& ioLow, int& ioHigh, const QORMathPoint& iPoint,
-                                          QORMathPoint& oPoint) const;
-
-  // ------------------------------------------------------------- curves through points
-  bool IsLookLikeLinear(const QORMathSetOfPointsNDTwoTangents& iPoints) const;
-  /// Constraints: 0 free, 1 tangent, 3 both derivatives imposed.
+                                          QORMathPoint& oPoint) const override;
+  bool IsLookLikeLinear(const QORMathSetOfPointsNDTwoTangents& iPoints) const override;
   long Interpolation(const QORMathSetOfPointsND& iPoints, const QORMathSetOfPointsND& iFirst,
-                     const QORMathSetOfPointsND& iSecond, const QORMathSetOfPointsND& iConstraints, QORCurve*& oCurve);
-  /// Derivatives that keep straight pieces straight; pieces end at the breaks.
+                     const QORMathSetOfPointsND& iSecond, const QORMathSetOfPointsND& iConstraints,
+                     QORCurve*& oCurve) override;
   long RecognizeLineAndFixFirstAndSecondDerivatives(const QORMathSetOfPointsND& iPoints, QORMathSetOfPointsND& ioBreaks,
                                                     QORMathSetOfPointsND& oFirst, QORMathSetOfPointsND& oSecond,
-                                                    QORMathSetOfPointsND& oConstraints, double iLength);
-  /// One smooth edge through points that were found one after the other: repeated ones and small steps back are left
-  /// out, and told by their position; its ends are exact.
+                                                    QORMathSetOfPointsND& oConstraints, double iLength) override;
   long LissageNew(const QORMathSetOfPointsNDTwoTangents& iPoints, QORBody*& oWire, QORRawCollint& oTwists,
-                  double iMergeTolerance = 0);
+                  double iMergeTolerance = 0) override;
 
   // ------------------------------------------------------------- on wires and shells
   static long Bracket(const QORMathSetOfPointsND& iSet, int iCoordinate, double iValue, int& oIndex, double iTolerance);

@@ -1,22 +1,12 @@
 #pragma once
 // Small questions about points on wires. Point bodies hold one vertex; what is made belongs to the caller. Results are
 // negative when an answer is impossible, and then outputs stay as they were.
-#include "Base/TopData.h"
-#include "Geometry/Factory.h"
-#include "Topology/Body.h"
+#include "QORUnFoldedAeroTools.h"
 
-class QORExport QORUnFoldedAeroTopoEval {
+class QORExport QORUnFoldedAeroTopoEval : public QORPGMUnFoldedAeroTopoEval {
  public:
-  /// Where a point lies on a wire.
-  struct WireParm {
-    QOREdgeCurve* EdgeCurve = nullptr;
-    QORCrvParam Param;
-    short EdgeOrientation = 1;   // of the edge in the wire
-    short CurveOrientation = 1;  // of the curve in the edge
-  };
-
-  long SetBuildParams(QORGeoFactory* iFactory, const QORTopData& iData);
-  long GetSupportGeoFromVertexOnCurve(QORBody* iWire, QORBody* iPoint, WireParm& oParm) const;
+  long SetBuildParams(QORGeoFactory* iFactory, const QORTopData& iData) override;
+  long GetSupportGeoFromVertexOnCurve(QORBody* iWire, QORBody* iPoint, WireParm& oParm) const override;
 
   /// From the middle of the box round one body to that of the other: between two points, the way.
   static long DistanceTo(QORBody* iFrom, QORBody* iTo, QORMathVector& oVector);
