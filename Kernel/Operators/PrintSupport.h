@@ -14,8 +14,8 @@
 #include "Topology/Operator.h"
 
 namespace printing {
-struct Cone;
-struct Finish;
+struct ConePlaces;
+struct Holes;
 }  // namespace printing
 
 inline const QORMessageKey QORPrintNoPart("TopOpInPrintNoPart", "There is no part with faces to be printed."),
@@ -30,8 +30,9 @@ inline const QORMessageKey QORPrintNoPart("TopOpInPrintNoPart", "There is no par
     QORPrintNoFillet("TopOpInPrintNoFillet", "Some supports have no room for the rounding wanted; it was left out."),
     QORPrintBadProfile("TopOpInPrintBadProfile", "The profile of the perforation is no closed, flat line or face."),
     QORPrintBadRows("TopOpInPrintBadRows", "The rows of the perforation need directions and steps larger than 0."),
-    QORPrintNoHole("TopOpInPrintNoHole", "The perforation meets no support."),
+    QORPrintNoHole("TopOpInPrintNoHole", "The perforation does not meet these supports."),
     QORPrintAllHoles("TopOpInPrintAllHoles", "The perforation leaves nothing of a support."),
+    QORPrintNoMesh("TopOpInPrintNoMesh", "The supports cannot be meshed."),
     QORPrintBadLimits("TopOpInPrintBadLimits", "The limits for the position of the part contradict each other."),
     QORPrintNoPosition("TopOpInPrintNoPosition", "In no position does the part keep all limits.");
 
@@ -59,7 +60,7 @@ class QORExport QORMultiConeSupport : public QORTopMultiResult {
 
  private:
   friend class QORMultiConeSupportFillet;
-  std::vector<printing::Cone> FindCones(QORTopOperator& ioCaller) const;
+  printing::ConePlaces FindCones(QORTopOperator& ioCaller, double iRounding) const;
   QORListPtrQORBody _parts;
   std::optional<QORMathDirection> _up;
   std::optional<QORMathPlane> _plate;
@@ -68,11 +69,11 @@ class QORExport QORMultiConeSupport : public QORTopMultiResult {
 };
 QORExport QORMultiConeSupport* QORCreateMultiConeSupport(QORGeoFactory* iFactory, const QORTopData& iData);
 
-/// How supports are finished: rounded, hollowed, perforated. Each support has the same holes.
+/// How supports are finished: rounded, hollowed, perforated. Cones have the same holes each.
 class QORExport QORSupportFinish {
  public:
   void SetOutpuMeshSAG(double iSag) { _sag = iSag; }  // of the mesh of the result; preset 0: none is made
-  /// Blocks get round upright edges, cones widen onto the plate. Preset 0: no rounding.
+  /// The outer upright edges of blocks get round, cones widen onto the plate. Preset 0: no rounding.
   void SetFilletRadius(double iRadius) { _radius = iRadius; }
   void SetThickness(double iWall) { _wall = iWall; }  // hollow, open at both ends, with such walls; preset 0: full
   /// The section of the holes, a flat closed wire or face; they run square to it. Null: no holes.
@@ -89,8 +90,8 @@ class QORExport QORSupportFinish {
 
  protected:
   enum Rows { Single, Round, Row, Grid };
-  printing::Finish GetFinish(QORTopOperator& ioCaller) const;  // raises on what cannot be
-  QORVar<QORIPolyMesh> MeshOf(QORBody* iResult) const;
+  printing::Holes GetHoles(const QORTopOperator& iCaller) const;  // raises on what cannot be
+  QORVar<QORIPolyMesh> MeshOf(QORBody* iResult, const QORTopOperator& iCaller) const;
   double _sag = 0, _radius = 0, _wall = 0;
   QORBody* _profile = nullptr;
   Rows _rows = Single;
@@ -257,6 +258,11 @@ class QORExport QORPrintSetup : public QORVUXOperator {
   int RunOperator() override;  // the same, but raises when there is none
 
  private:
+  struct Standing {
+    QORMathTransformation move;
+    double area;  // of the rectangle that it takes up on the plate
+  };
+  std::optional<Standing> StandOn(const QORMathDirection& iRest, const std::vector<QORMathPoint>& iPoints) const;
   QORMathBox _room;
   QORMathPlane _plate;
   QORMathDirection _up = QORMathK;
