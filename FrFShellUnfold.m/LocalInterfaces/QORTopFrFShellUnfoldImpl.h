@@ -144,3 +144,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   bool IsInPlace();
   void TellOfWireImages(QORVUXOutput& ioOut);
 };
+
+/// Of one piece of a ship's plating.
+std::unique_ptr<QORTopFrFShellUnfoldImpl> QORCreateTopFrFShellUnfoldForShellExpansion(
+    QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iPiece, const QORTopFrFShellUnfoldImpl::Hull& iHull);

@@ -26,6 +26,13 @@ QORTopShellUnfold* QORCreateTopFrFShellUnfold(QORGeoFactory* iFactory, const QOR
   return new QORTopFrFShellUnfoldImpl(iFactory, iData, iShell);
 }
 
+std::unique_ptr<QORTopFrFShellUnfoldImpl> QORCreateTopFrFShellUnfoldForShellExpansion(
+    QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iPiece, const QORTopFrFShellUnfoldImpl::Hull& iHull) {
+  auto unfold = std::make_unique<QORTopFrFShellUnfoldImpl>(iFactory, iData, iPiece);
+  unfold->SetHull(iHull);
+  return unfold;
+}
+
 QORTopShellUnfold* QORCreateTopFrFShellUnfoldTransfer(QORGeoFactory* iFactory, const QORTopData& iData,
                                                       QORBody* iFolded, QORBody* iFlat,
                                                       const QORListPtrQORFace& iFoldedFaces,

@@ -260,9 +260,8 @@ int QORTopShellExpansionImpl::RunOperator() {
   for (QORBody* piece : hasUpperPart ? CutAtSecondReference(cells) : CutIntoPieces(hull, cells)) {
     if (hasUpperPart && !_PieceActuators.empty())
       layout.above = QORFlattenerODFStrategy::FromAbove{_SecondReference[2], GetRoomBelow(hull.frame)};
-    auto unfold =
-        std::make_unique<QORTopFrFShellUnfoldImpl>(GetFactory(), QORTopData(GetSoftwareConfiguration(), &cells), piece);
-    unfold->SetHull(layout);
+    auto unfold = QORCreateTopFrFShellUnfoldForShellExpansion(
+        GetFactory(), QORTopData(GetSoftwareConfiguration(), &cells), piece, layout);
     if (_TransferTolerance > 0) unfold->SetUnfoldTolerance(_TransferTolerance);
     unfold->Run();
     if (const auto* const flattener = unfold->GetHullFlattener()) layout.start = flattener->GetUMax();

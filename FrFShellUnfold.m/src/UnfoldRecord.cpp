@@ -7,8 +7,8 @@
 #include "Base/Trace.h"
 #include "FrameRecord.h"
 #include "Geometry/Factory.h"
-#include "MappingComparison.h"
 #include "QORFrFShellUnfoldMessages.h"
+#include "QORMappingFunctionComparator.h"
 #include "QORTopFrFShellUnfoldImpl.h"
 #include "ShellQueries.h"
 #include "Topology/Places.h"
@@ -118,7 +118,8 @@ unsigned char QORTopFrFShellUnfoldImpl::ValidateOutput(QORVUXStream& ioStream, Q
   const QORVar<QORPolyMeshMappingFunction> recorded =
       new QORPolyMeshMappingFunction(ioStream, GetSoftwareConfiguration());
   recorded->Release();
-  return isValid && IsSameMapping(*_MappingFunction, *recorded, GetFactory()->GetResolution(), ioOut);
+  const QORMappingFunctionComparator comparator(GetFactory()->GetResolution(), ioOut);
+  return isValid && !comparator.Compare(*_MappingFunction, *recorded);
 }
 
 void QORTopFrFShellUnfoldImpl::Dump(QORVUXOutput& ioOut) {
