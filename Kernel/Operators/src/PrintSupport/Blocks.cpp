@@ -235,7 +235,7 @@ QORShapes HoldingUp(const Site& iSite, const QORShapes& iSolids, double iGap) {
       const double reach = 3 * iSite.sag;
       const gp_XYZ from = (corners[0] + corners[1] + corners[2]) / 3 - gp_XYZ(0, 0, reach);
       QORTriangleTree::Hit hit;
-      if (iSite.tree->CastRay(PointOf(from), QORMathK, hit, 0, iGap + 2 * reach) && iSite.triangles[hit.triangle].hangs)
+      if (iSite.tree->CastRay(PointOf(from), QORMathK, hit, 0, iGap + 2 * reach) && iSite.Of(hit.triangle).hangs)
         return true;
     }
     return false;

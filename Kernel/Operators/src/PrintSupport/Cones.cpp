@@ -45,8 +45,8 @@ class Placer {
   bool Place(const std::vector<int>& iOverhang, double iX, double iY, Cone& oCone) const {
     QORTriangleTree::Hit hit;
     if (!_site.tree->CastRay({iX, iY, -_sizes.spacing}, QORMathK, hit)) return false;
-    if (!std::binary_search(iOverhang.begin(), iOverhang.end(), hit.triangle)) return false;
-    const Site::Triangle& triangle = _site.triangles[hit.triangle];
+    if (!std::binary_search(iOverhang.begin(), iOverhang.end(), hit.triangle - 1)) return false;
+    const Site::Triangle& triangle = _site.Of(hit.triangle);
     const double height = hit.point[2];
     for (const double foot : {_sizes.foot, _sizes.top}) {
       Cone cone;
@@ -73,7 +73,7 @@ class Placer {
     const gp_XYZ top = iCone.foot + gp_XYZ(0, 0, iCone.height);
     double depth = 0;
     const auto measure = [&](const QORTriangleTree::Triangle& candidate) {
-      const Site::Triangle& triangle = _site.triangles[candidate.number];
+      const Site::Triangle& triangle = _site.Of(candidate.number);
       std::vector<gp_XYZ> polygon(triangle.corners, triangle.corners + 3);
       Clip(polygon, [&](const gp_XYZ& point) { return (top - point) * iCone.topNormal - depth; });
       for (int i = 0; i < kSides && polygon.size() > 1; i++) {

@@ -136,7 +136,7 @@ Site SurveySite(const QORListPtrQORBody& iParts, const std::optional<QORMathDire
     const double top = std::max({triangle.corners[0].Z(), triangle.corners[1].Z(), triangle.corners[2].Z()});
     triangle.hangs = -triangle.normal.Z() > limit && top > site.sag;
     forTree.push_back({PointOf(triangle.corners[0]), PointOf(triangle.corners[1]), PointOf(triangle.corners[2]),
-                       int(site.triangles.size())});
+                       int(site.triangles.size()) + 1});
     site.triangles.push_back(triangle);
   }
   site.tree = std::make_unique<QORTriangleTree>(std::move(forTree));
