@@ -27,20 +27,20 @@ struct FuzzyShares {
 FuzzyMesh NewFuzzyMesh();
 /// Its triangles face as the normals of the skin, and no side is longer than the step; null when a face cannot be
 /// meshed.
-FuzzyMesh TessellateFuzzySkin(QORBody* iSkin, const FuzzyShares& iShares, double iStep = QORMathInfinite);
+FuzzyMesh QORFuzzyTessellateInPolyMesh(QORBody* iSkin, const FuzzyShares& iShares, double iStep = QORMathInfinite);
 
 /// What the mesh is as a surface. A handle joins two of its places, as the wall of a hole through a bowl does.
 struct FuzzyMeshCheck {
   int borders = 0, branches = 0, handles = 0;  // a branch is a side with more than two triangles
   bool IsSheet() const { return borders > 0 && branches == 0; }
 };
-FuzzyMeshCheck CheckFuzzyMesh(QORIPolyMesh* iMesh, const char* iStep);  // traced under the name of the step
+FuzzyMeshCheck QORFuzzyCheckPolyMesh(QORIPolyMesh* iMesh, const char* iStep);  // traced under the name of the step
 
 /// Gives the share of the triangles that went.
-double KeepLargestFuzzyPart(QORIPolyMesh* ioMesh);
+double QORFuzzyKeepLargestMeshComponent(QORIPolyMesh* ioMesh);
 inline constexpr double kFuzzyCrumbs = 0.01;  // a share that may go without a warning
 /// A copy with fewer triangles; null when the run was stopped.
-FuzzyMesh SimplifyFuzzyMesh(const QORIPolyMesh* iMesh, double iBorderDeviation, QORVUXProgressBar* iProgress);
+FuzzyMesh QORFuzzyDecimatePolyMesh(const QORIPolyMesh* iMesh, double iBorderDeviation, QORVUXProgressBar* iProgress);
 void TurnFuzzyMesh(QORIPolyMesh* ioMesh);
 
 /// Borders of a skin, and the places where it is no single sheet, as messages; the caller's. A sheet has an outer
@@ -55,7 +55,8 @@ struct FuzzyDeviation {
   double GetShare() const { return points ? 1 - double(beyond.size()) / points : 0; }  // of the others
 };
 /// Of a fitted face at one distance from a skin, both ways: no place of the face, and of what it was fitted to, is off.
-FuzzyDeviation MeasureFuzzyResult(QORPolygon2Surface& iFit, QORIPolyMesh* iSkin, double iOffset, double iAllowed);
+FuzzyDeviation QORFuzzyComputeMaxDeviation(QORPolygon2Surface& iFit, QORIPolyMesh* iSkin, double iOffset,
+                                           double iAllowed);
 
 /// Fits one face to a mesh, so that it keeps the deviation from the skin.
 class FuzzyFitting {

@@ -82,7 +82,7 @@ void QORFuzzySurfaceOffsetOper::Work::CheckInterruption() {
 QORFuzzySurfaceOffsetOper::Work::Code QORFuzzySurfaceOffsetOper::Work::OffsetMesh(QORIPolyMesh* iSkin, double iCell,
                                                                                   QORIPolyMesh* oMesh) {
   if (std::abs(offset) < skin->GetFactory()->GetResolution()) {
-    const FuzzyMesh fine = TessellateFuzzySkin(skin, GetShares(), iCell);
+    const FuzzyMesh fine = QORFuzzyTessellateInPolyMesh(skin, GetShares(), iCell);
     if (!fine) return TessellationError;
     QORPolyMeshCopier::Copy(fine, oMesh);
   } else {
@@ -94,12 +94,12 @@ QORFuzzySurfaceOffsetOper::Work::Code QORFuzzySurfaceOffsetOper::Work::OffsetMes
     CheckInterruption();
     if (result != S_OK) return result == E_OUTOFMEMORY ? MemoryError : PolyFuzzyOffsetError;
   }
-  _lost = KeepLargestFuzzyPart(oMesh);
+  _lost = QORFuzzyKeepLargestMeshComponent(oMesh);
   if (!oMesh->GetNbTriangles()) return ToleranceTooLarge;
-  checks[1] = CheckFuzzyMesh(oMesh, "fuzzy offset");
+  checks[1] = QORFuzzyCheckPolyMesh(oMesh, "fuzzy offset");
   if (_borders == 1 && checks[1].borders > 1) {
     QORPolyFillAllHolesOper fill(oMesh);
-    if (fill.Run() == S_OK) checks[1] = CheckFuzzyMesh(oMesh, "fuzzy offset, holes filled");
+    if (fill.Run() == S_OK) checks[1] = QORFuzzyCheckPolyMesh(oMesh, "fuzzy offset, holes filled");
   }
   return NoError;
 }
@@ -113,10 +113,10 @@ static double SizeOf(const QORIPolyMesh& iMesh) {
 void QORFuzzySurfaceOffsetOper::Work::MakeFace() {
   const FuzzyShares shares = GetShares();
   if (!shares.Suffice()) Stop(ToleranceTooSmall);
-  const FuzzyMesh mesh = TessellateFuzzySkin(skin, shares);
+  const FuzzyMesh mesh = QORFuzzyTessellateInPolyMesh(skin, shares);
   CheckInterruption();
   if (!mesh) Stop(TessellationError);
-  checks[0] = CheckFuzzyMesh(mesh, "tessellation");
+  checks[0] = QORFuzzyCheckPolyMesh(mesh, "tessellation");
   _faults = FindFuzzySkinFaults(skin, *mesh, _borders);
   if (_faults.Size() && Reaches(_operator, QORVUXVersionLevel_FuzzySurfaceOffset_ForceErrorIfBadInput))
     Stop(TessellationError);
@@ -145,9 +145,9 @@ QORFuzzySurfaceOffsetOper::Work::Code QORFuzzySurfaceOffsetOper::Work::TryCell(Q
   if (checks[1].borders > std::max(1, _borders) && iCell > iShares.cell) return VRepError;
   done = 1;
 
-  const FuzzyMesh simple = SimplifyFuzzyMesh(moved, iCell, FuzzyStep(&_operator, 50, 75));
+  const FuzzyMesh simple = QORFuzzyDecimatePolyMesh(moved, iCell, FuzzyStep(&_operator, 50, 75));
   CheckInterruption();
-  if (simple) checks[2] = CheckFuzzyMesh(simple, "decimation");
+  if (simple) checks[2] = QORFuzzyCheckPolyMesh(simple, "decimation");
   if (!simple || !checks[2].IsSheet()) return DecimationError;
   done = 2;
 

@@ -33,7 +33,7 @@ FuzzyMesh NewFuzzyMesh() {
   return mesh;
 }
 
-FuzzyMesh TessellateFuzzySkin(QORBody* iSkin, const FuzzyShares& iShares, double iStep) {
+FuzzyMesh QORFuzzyTessellateInPolyMesh(QORBody* iSkin, const FuzzyShares& iShares, double iStep) {
   const FuzzyMesh mesh = NewFuzzyMesh();
   const QORTessSettings settings(iShares.sag, iStep, QORPI / 4, 0, 2, 3, "Halvo");
   if (QORTessPolyMeshTessellator().Compute(iSkin, settings, mesh, nullptr, "Halvo") > 1) return {};
@@ -46,7 +46,7 @@ void TurnFuzzyMesh(QORIPolyMesh* ioMesh) {
     if (ioMesh->GetTriangle(t, corners) == S_OK) ioMesh->SetTriangle(t, corners[0], corners[2], corners[1]);
 }
 
-FuzzyMeshCheck CheckFuzzyMesh(QORIPolyMesh* iMesh, const char* iStep) {
+FuzzyMeshCheck QORFuzzyCheckPolyMesh(QORIPolyMesh* iMesh, const char* iStep) {
   FuzzyMeshCheck check;
   QORPolyGetHolesOper holes(iMesh);
   QORPolyMeshChecker checker(iMesh);
@@ -66,7 +66,7 @@ FuzzyMeshCheck CheckFuzzyMesh(QORIPolyMesh* iMesh, const char* iStep) {
   return check;
 }
 
-double KeepLargestFuzzyPart(QORIPolyMesh* ioMesh) {
+double QORFuzzyKeepLargestMeshComponent(QORIPolyMesh* ioMesh) {
   QORPolyAttributeDomains parts;
   if (QORPolyMeshComponentOper(ioMesh, parts).Run() != S_OK || !parts.GetNbDomains()) return 0;
   std::vector<QORRawCollint> triangles(parts.GetNbDomains());
@@ -81,7 +81,7 @@ double KeepLargestFuzzyPart(QORIPolyMesh* ioMesh) {
   return 1 - double(triangles[largest].Size()) / all;
 }
 
-FuzzyMesh SimplifyFuzzyMesh(const QORIPolyMesh* iMesh, double iBorderDeviation, QORVUXProgressBar* iProgress) {
+FuzzyMesh QORFuzzyDecimatePolyMesh(const QORIPolyMesh* iMesh, double iBorderDeviation, QORVUXProgressBar* iProgress) {
   constexpr int Triangles = 5000;  // it only tells the fitted face where its parameters run
   const FuzzyMesh simple = NewFuzzyMesh();
   QORPolyMeshCopier::Copy(iMesh, simple);
@@ -191,7 +191,8 @@ static QORTriangleTree TrianglesOf(QORFace* iFace) {
   return QORTriangleTree(std::move(triangles));
 }
 
-FuzzyDeviation MeasureFuzzyResult(QORPolygon2Surface& iFit, QORIPolyMesh* iSkin, double iOffset, double iAllowed) {
+FuzzyDeviation QORFuzzyComputeMaxDeviation(QORPolygon2Surface& iFit, QORIPolyMesh* iSkin, double iOffset,
+                                           double iAllowed) {
   FuzzyDeviation deviation;
   const auto add = [&](const QORMathPoint& point, double off) {
     deviation.points++;
@@ -228,7 +229,7 @@ QORBody* FuzzyFitting::Run(QORIPolyMesh* iMesh, QORIPolyMesh* iBase, double iTol
     fit->SetMaxArcs(MostArcs);
     if (iProgress) fit->SetProgress(iProgress);
     if (fit->Run() > 1 || !fit->GetResult()) continue;
-    const FuzzyDeviation deviation = MeasureFuzzyResult(*fit, _skin, _offset, _allowed);
+    const FuzzyDeviation deviation = QORFuzzyComputeMaxDeviation(*fit, _skin, _offset, _allowed);
     QORVUXOutput::GetOut() << "Fitted within " << tolerance << ": off by up to " << deviation.most << "\n";
     const bool isBetter = !best || deviation.GetShare() > _deviation.GetShare();
     QORBody* const worse = isBetter ? std::exchange(best, fit->GetResult()) : fit->GetResult();

@@ -99,7 +99,7 @@ void QORFuzzyTopoSimplifyOper::Work::Run() {
     return TakeSkin();
 
   int borders;
-  const FuzzyMesh mesh = TessellateFuzzySkin(skin, shares);
+  const FuzzyMesh mesh = QORFuzzyTessellateInPolyMesh(skin, shares);
   CheckInterruption();
   if (!mesh) QORFail(QORFuzzyFailed, factory);
   const QORListPtrQORVUXDiagnosis faults = FindFuzzySkinFaults(skin, *mesh, borders);
@@ -123,12 +123,12 @@ bool QORFuzzyTopoSimplifyOper::Work::TakeMiddle(const FuzzyMesh& iMesh, const Fu
   const long result = closure->Run();
   CheckInterruption();
   if (result != S_OK) return false;
-  const double lost = KeepLargestFuzzyPart(middle);
-  const FuzzyMeshCheck check = CheckFuzzyMesh(middle, "fuzzy simplify");
+  const double lost = QORFuzzyKeepLargestMeshComponent(middle);
+  const FuzzyMeshCheck check = QORFuzzyCheckPolyMesh(middle, "fuzzy simplify");
   if (!check.IsSheet()) return false;
-  const FuzzyMesh simple = SimplifyFuzzyMesh(middle, iShares.cell, FuzzyStep(&_operator, 50, 75));
+  const FuzzyMesh simple = QORFuzzyDecimatePolyMesh(middle, iShares.cell, FuzzyStep(&_operator, 50, 75));
   CheckInterruption();
-  if (!simple || !CheckFuzzyMesh(simple, "decimation").IsSheet()) return false;
+  if (!simple || !QORFuzzyCheckPolyMesh(simple, "decimation").IsSheet()) return false;
   FuzzyFitting fitting(_operator.GetFactory(), _operator.GetSoftwareConfiguration(), iMesh, 0, deviation);
   QORBody* const face = fitting.Run(middle, simple, iShares.fitting, 0.99, FuzzyStep(&_operator, 75, 100));
   CheckInterruption();

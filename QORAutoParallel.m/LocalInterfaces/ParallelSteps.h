@@ -58,6 +58,17 @@ void MakePoints(const ParallelPlace& iPlace, std::vector<ParallelResult>& ioResu
 /// All in one body with one journal.
 std::vector<ParallelResult> MergeResults(const ParallelPlace& iPlace, std::vector<ParallelResult> iResults);
 
-/// A parallel of another kind: the first that works. It may leave the support, whose border faces then go on.
-ParallelResult MakeOther(const ParallelPlace& iPlace, double iDistance,
-                         const QORListPtrQORAutoParallelFallback& iSpecs);
+/// Makes parallels of other kinds in place of those that are missing. They may leave the support, whose border faces
+/// then go on.
+class QORAutoParFallbackBuilder {
+ public:
+  /// The caller's kinds: the first one that works is taken.
+  QORAutoParFallbackBuilder(const ParallelPlace& iPlace, const QORListPtrQORAutoParallelFallback& iSpecs)
+      : _place(iPlace), _specs(iSpecs) {}
+  void Run(const ParallelPlan& iPlan, std::vector<ParallelResult>& ioResults) const;
+
+ private:
+  ParallelResult Make(double iDistance) const;
+  const ParallelPlace& _place;
+  const QORListPtrQORAutoParallelFallback& _specs;
+};

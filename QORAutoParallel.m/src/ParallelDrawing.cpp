@@ -243,11 +243,18 @@ std::vector<ParallelResult> MergeResults(const ParallelPlace& iPlace, std::vecto
 
 // ---------------------------------------------------------------- other kinds
 
-ParallelResult MakeOther(const ParallelPlace& iPlace, double iDistance,
-                         const QORListPtrQORAutoParallelFallback& iSpecs) {
-  for (const QORAutoParallelFallback* spec : iSpecs) {
+void QORAutoParFallbackBuilder::Run(const ParallelPlan& iPlan, std::vector<ParallelResult>& ioResults) const {
+  for (size_t i = 0; i < ioResults.size(); i++) {
+    if (ioResults[i].body) continue;
+    ParallelResult other = Make(iPlan.distances[i]);
+    if (other.body) ioResults[i] = std::move(other);
+  }
+}
+
+ParallelResult QORAutoParFallbackBuilder::Make(double iDistance) const {
+  for (const QORAutoParallelFallback* spec : _specs) {
     if (!spec || spec->GetType() < 0 || spec->GetType() > 1) continue;
-    if (ParallelResult result = MakeOne(iPlace, iDistance, *spec, LeavesSupport); result.body) return result;
+    if (ParallelResult result = MakeOne(_place, iDistance, *spec, LeavesSupport); result.body) return result;
   }
   return {};
 }

@@ -237,12 +237,7 @@ void QORTopAutoParallelImpl::FillGaps(const ParallelPlace& iPlace, const Paralle
                                              QORAutoParallelFallback(0, 0)};
     _request.SetSpecs(3, usual);
   }
-  if (!_request.specs.Size()) return;
-  for (size_t i = 0; i < ioResults.size(); i++) {
-    if (ioResults[i].body) continue;
-    ParallelResult other = MakeOther(iPlace, iPlan.distances[i], _request.specs);
-    if (other.body) ioResults[i] = std::move(other);
-  }
+  QORAutoParFallbackBuilder(iPlace, _request.specs).Run(iPlan, ioResults);
 }
 
 void QORTopAutoParallelImpl::WarnOfMissing(const std::vector<ParallelResult>& iResults) {

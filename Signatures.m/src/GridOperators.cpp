@@ -125,7 +125,7 @@ class OneFaceOperator : public Interface {
   GridOutput _output;
 };
 
-class GridToSurface : public OneFaceOperator<QORTopGridToNupbsSurOperator> {
+class QORTopGridToNupbsSurOperatorImpl : public OneFaceOperator<QORTopGridToNupbsSurOperator> {
   QORDeclareRecord();
 
  public:
@@ -144,7 +144,7 @@ class GridToSurface : public OneFaceOperator<QORTopGridToNupbsSurOperator> {
   std::optional<QORKnotVector> _u, _v;
 };
 
-bool GridToSurface::FitKnots() const {
+bool QORTopGridToNupbsSurOperatorImpl::FitKnots() const {
   int u, v;
   _grid.GetSize(u, v);
   for (const QORMathPoint& point : GridRecord(_grid).points)
@@ -152,7 +152,7 @@ bool GridToSurface::FitKnots() const {
   return _u && _v && u >= 2 && v >= 2 && _u->GetNumberOfControlPoints() == u && _v->GetNumberOfControlPoints() == v;
 }
 
-int GridToSurface::RunOperator() {
+int QORTopGridToNupbsSurOperatorImpl::RunOperator() {
   constexpr int badKnots = 2, otherSurface = 3;
   if (!IsOneFace()) return kNotOneFace;
   if (!FitKnots()) return badKnots;
@@ -163,7 +163,7 @@ int GridToSurface::RunOperator() {
   return 0;
 }
 
-void GridToSurface::DescribeKnots(QORRecordFields& ioFields, std::optional<QORKnotVector>& ioKnots) {
+void QORTopGridToNupbsSurOperatorImpl::DescribeKnots(QORRecordFields& ioFields, std::optional<QORKnotVector>& ioKnots) {
   struct Knot {
     double value = 0;
     int times = 0;
@@ -184,7 +184,7 @@ void GridToSurface::DescribeKnots(QORRecordFields& ioFields, std::optional<QORKn
   ioKnots.emplace(degree, int(knots.size()), values.data(), times.data());
 }
 
-class SurfaceToGrid : public OneFaceOperator<QORTopNupbsSurToGridOperator> {
+class QORTopNupbsSurToGridOperatorImpl : public OneFaceOperator<QORTopNupbsSurToGridOperator> {
   QORDeclareRecord();
 
  public:
@@ -200,7 +200,7 @@ class SurfaceToGrid : public OneFaceOperator<QORTopNupbsSurToGridOperator> {
   int Convert();
 };
 
-int SurfaceToGrid::RunOperator() {
+int QORTopNupbsSurToGridOperatorImpl::RunOperator() {
   constexpr int otherSurface = 2;
   if (!IsOneFace()) return kNotOneFace;
   QORNupbsSurface* spline;
@@ -211,7 +211,7 @@ int SurfaceToGrid::RunOperator() {
 }
 
 /// Of the body with the converted face only the surface stays.
-int SurfaceToGrid::Convert() {
+int QORTopNupbsSurToGridOperatorImpl::Convert() {
   QORGeoFactory* const factory = GetFactory();
   QORTopData data;
   GetTopData(data);
@@ -234,7 +234,7 @@ int SurfaceToGrid::Convert() {
   return _surface ? 0 : kNotOneFace;
 }
 
-long SurfaceToGrid::GetKnotVectors(const QORKnotVector*& oU, const QORKnotVector*& oV) {
+long QORTopNupbsSurToGridOperatorImpl::GetKnotVectors(const QORKnotVector*& oU, const QORKnotVector*& oV) {
   oU = oV = nullptr;
   if (!_surface) return 1;
   return _surface->GetKnotVectors(oU, oV), 0;
@@ -246,7 +246,7 @@ QORFace* RecordedFace(const QORRecordedInputs& iInputs) {
 
 }  // namespace
 
-void GridToSurface::Describe(QORRecordFields& ioFields) {
+void QORTopGridToNupbsSurOperatorImpl::Describe(QORRecordFields& ioFields) {
   GridRecord grid(_grid);
   grid.Describe(ioFields);
   if (ioFields.IsReading()) _grid = grid.ToGrid();
@@ -255,14 +255,14 @@ void GridToSurface::Describe(QORRecordFields& ioFields) {
   _output.Describe(ioFields);
 }
 
-QORImplementRecord(GridToSurface, TopGridToNupbsSurOperator) {
-  return new GridToSurface(iFactory, iData, iInputs.Other(1), RecordedFace(iInputs));
+QORImplementRecord(QORTopGridToNupbsSurOperatorImpl, TopGridToNupbsSurOperator) {
+  return new QORTopGridToNupbsSurOperatorImpl(iFactory, iData, iInputs.Other(1), RecordedFace(iInputs));
 }
 
-void SurfaceToGrid::Describe(QORRecordFields& ioFields) { _output.Describe(ioFields); }
+void QORTopNupbsSurToGridOperatorImpl::Describe(QORRecordFields& ioFields) { _output.Describe(ioFields); }
 
-QORImplementRecord(SurfaceToGrid, TopNupbsSurToGridOperator) {
-  return new SurfaceToGrid(iFactory, iData, iInputs.Other(1), RecordedFace(iInputs));
+QORImplementRecord(QORTopNupbsSurToGridOperatorImpl, TopNupbsSurToGridOperator) {
+  return new QORTopNupbsSurToGridOperatorImpl(iFactory, iData, iInputs.Other(1), RecordedFace(iInputs));
 }
 
 QORTopGridToNupbsSurOperator* QORCreateTopGridToNupbsSurOperator(QORGeoFactory* iFactory, const QORTopData& iData,
@@ -270,12 +270,14 @@ QORTopGridToNupbsSurOperator* QORCreateTopGridToNupbsSurOperator(QORGeoFactory* 
                                                                  const QORMathGridOfPoints& iGrid,
                                                                  const QORKnotVector* iU, const QORKnotVector* iV) {
   if (!iFactory) return nullptr;
-  auto* const made = new GridToSurface(iFactory, iData, iBody, iFace ? iFace->CastToFace() : nullptr);
+  auto* const made =
+      new QORTopGridToNupbsSurOperatorImpl(iFactory, iData, iBody, iFace ? iFace->CastToFace() : nullptr);
   made->Set(iGrid, iU, iV);
   return made;
 }
 
 QORTopNupbsSurToGridOperator* QORCreateTopNupbsSurToGridOperator(QORGeoFactory* iFactory, const QORTopData& iData,
                                                                  QORBody* iBody, QORCell* iFace) {
-  return iFactory ? new SurfaceToGrid(iFactory, iData, iBody, iFace ? iFace->CastToFace() : nullptr) : nullptr;
+  return iFactory ? new QORTopNupbsSurToGridOperatorImpl(iFactory, iData, iBody, iFace ? iFace->CastToFace() : nullptr)
+                  : nullptr;
 }
