@@ -15,7 +15,7 @@ namespace {
 
 constexpr double kNear = 0.05;     // of the thickness: farther off is another place
 constexpr double kDeep = 0.15;     // of the thinnest wall: borders that lie so deep end in the matter
-constexpr double kFine = 0.01;     // of the thinnest wall, the sag of triangles
+constexpr double kFine = 0.02;     // of the usual thickness, the sag of triangles
 constexpr double kUnequal = 0.12;  // of the thickness, between the ways to both sides
 constexpr size_t kAsked = 30;      // triangles of a face
 constexpr double kBall = 0.9;      // as where pairs are found
@@ -25,6 +25,18 @@ double ThinnestOf(const walls::Pairing& iPairing) {
   for (const walls::Pair& pair : iPairing.pairs)
     if (pair.isWall) thinnest = std::min(thinnest, pair.thickness);
   return thinnest;
+}
+
+/// That of half the walls, by area. One sliver of a wall must not cut all others into millions of triangles.
+double UsualThicknessOf(const walls::Pairing& iPairing) {
+  std::vector<std::pair<double, double>> walls;
+  double all = 0, sum = 0;
+  for (const walls::Pair& pair : iPairing.pairs)
+    if (pair.isWall) walls.push_back({pair.thickness, pair.Seen()}), all += pair.Seen();
+  std::sort(walls.begin(), walls.end());
+  for (const auto& [thickness, area] : walls)
+    if ((sum += area) >= all / 2) return thickness;
+  return iPairing.size;
 }
 
 double ShareInside(const walls::Pairing& iPairing, const QORShapes& iFaces, double iThinnest) {
@@ -91,8 +103,9 @@ std::vector<double> CoresOf(const walls::Pairing& iPairing, const walls::SolidRa
 Census::Census(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle) : walls(iPairing.pairs.size()) {
   if (iMiddle.IsNull()) return;
   TopExp::MapShapes(iMiddle, TopAbs_FACE, faces);
-  const double thinnest = ThinnestOf(iPairing), fine = std::min(2e-4 * iPairing.size, kFine * thinnest);
-  const walls::SolidRays middle(iMiddle, fine, iPairing.size);
+  const double thinnest = ThinnestOf(iPairing);
+  const double fine = std::min(2e-4 * iPairing.size, kFine * UsualThicknessOf(iPairing));
+  const walls::SolidRays middle(iMiddle, fine, iPairing.size, 10 * fine);
   std::vector<int> at(iPairing.samples.size(), -1);  // the face on which the middle of each place lies
   QORParallelFor(0, at.size(), [&](size_t i) {
     const walls::Sample& sample = iPairing.samples[i];

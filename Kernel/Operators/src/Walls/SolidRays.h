@@ -29,7 +29,8 @@ class SolidRays {
     gp_XY uv;           // about there on the face
   };
 
-  SolidRays(const TopoDS_Shape& iSolid, double iSag, double iLongest);
+  /// Sides of triangles are at most so long; those shorter than the last length are not cut any more.
+  SolidRays(const TopoDS_Shape& iSolid, double iSag, double iLongest, double iShortest = 0);
 
   bool Cast(const gp_XYZ& iFrom, const gp_XYZ& iWay, Hit& oHit, double iLeast = 0, double iMost = Endless) const;
   std::vector<Hit> CastThrough(const gp_XYZ& iFrom, const gp_XYZ& iWay) const;
