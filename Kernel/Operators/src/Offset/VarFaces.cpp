@@ -285,13 +285,17 @@ Faults MakeSurfaces(Skin& ioSkin, const Poll& iPoll) {
         boxes[use.patch].Include(place.X(), place.Y());
       }
     }
+  // Large pulls take seconds each: a few of them are worth it, but not one for each face of a skin that fails in any
+  // case. Counted in coefficients.
+  constexpr int large = 10000;
+  int leftForPulls = 10 * large;
   QORShapeFault fault{{}, "These faces cannot be followed"};
   for (size_t i = 0; i < ioSkin.patches.size(); i++) {
     iPoll();
     Patch& patch = ioSkin.patches[i];
     const Gaps gaps(patch, around[i]);
     const double looseness = patch.goesTo ? 0 : LoosenessOf(patch, around[i]),
-                 usual = std::min(0.5 * kPrecision + 1.5 * looseness, 0.5 * kWidestGap);
+                 usual = std::min(0.5 * kPrecision + 1.5 * looseness, 0.9 * kWidestGap);
     const bool meetsBorders = gaps.widest <= usual;
     if (meetsBorders) patch.made = SameKind(patch);
     if (!patch.made.IsNull()) continue;
@@ -299,9 +303,7 @@ Faults MakeSurfaces(Skin& ioSkin, const Poll& iPoll) {
     for (int finer = 1; !meetsBorders && finer <= finest; finer *= 2) {
       Grid grid = boxes[i];
       grid.cellsU = patch.grid.cellsU * finer, grid.cellsV = patch.grid.cellsV * finer;
-      // More take seconds each, and what an offset leaves there is no gap that they could close.
-      constexpr int most = 10000;
-      if (!patch.goesTo && finer > 1 && grid.Size() > most) break;
+      if (!patch.goesTo && grid.Size() > large && (leftForPulls -= grid.Size()) < 0) break;
       iPoll();
       FindPull(grid, gaps, patch);
       const double left = Gaps(patch, around[i]).widest;
