@@ -18,7 +18,6 @@ struct ViewLine {
   TopoDS_Shape carrier;   // a face, or an edge of the body
   bool isSharp = false;   // the faces there meet at an angle, or there is but one
   bool isBorder = false;  // there is but one
-  gp_XYZ out;             // away from the matter, at its middle
 };
 
 class ViewLines {
@@ -33,7 +32,14 @@ class ViewLines {
 
  private:
   double LevelAt(int iFace, const gp_XY& iPlace) const;
-  int SideBeside(int iFace, const TopoDS_Edge& iEdge, double iShare) const;
+  /// A face along one of its borders.
+  struct Beside {
+    int face;
+    int side;                  // 1 or -1 all along, or 0
+    std::vector<double> cuts;  // shares of the edge at which the side changes
+  };
+  Beside LookBeside(int iFace, const TopoDS_Edge& iEdge) const;
+  bool IsSeen(const Beside& iBeside, const TopoDS_Edge& iEdge, double iShare) const;
   int SideInside(int iFace) const;
   void FindOnFaces();
   void TakeSides(const std::vector<int>& iAlong, const QORShapes& iEdges);

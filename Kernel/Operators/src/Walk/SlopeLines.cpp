@@ -281,7 +281,11 @@ class Finder {
           continue;
         }
         if (_inside->Perform(start) != TopAbs_IN || IsOnLine(PointAt(_surface, start))) continue;
-        FollowRound(start);
+        try {
+          FollowRound(start);
+        } catch (const Standard_Failure& failure) {  // it runs into a place without slope
+          QORPassOnMishap(failure);
+        }
       }
   }
 
