@@ -6,11 +6,15 @@
 
 class QORCheckLayersImpl;
 
+class QORIPGMBuildErrorBodyOption;
+
 /// Whether crossings are to be shown by bodies.
 class QORExport QORBuildErrorBodyOption : public QORVUXVirtual {
   QORVUXDeclareMetaClass(QORBuildErrorBodyOption);
 
  public:
+  QORBuildErrorBodyOption() = default;
+  QORBuildErrorBodyOption(const QORIPGMBuildErrorBodyOption& iOption);
   bool GetBuildIntersectionBody() const { return _on; }
   long SetBuildIntersectionBody() { return _on = true, S_OK; }
   void Describe(QORRecordFields& ioFields) { ioFields("BuildIntersectionBody", _on); }
@@ -18,7 +22,6 @@ class QORExport QORBuildErrorBodyOption : public QORVUXVirtual {
  private:
   bool _on = false;
 };
-using QORIPGMBuildErrorBodyOption = QORBuildErrorBodyOption;
 QORExport QORBuildErrorBodyOption* QORCreateBuildErrorBodyOption();
 
 /// Checks finished layers: which of them touch or cross each other, which cannot move by half their thickness, and

@@ -1,6 +1,6 @@
 #pragma once
 // What describes a laminate: its layers, what lies on each face of the skin, and finished layers for those who check
-// them.
+// them. Each can be made from its interface, which callers of other libraries hand in.
 //
 //   offset->AppendLayerInfo(QORMLOLayerInfoForMLR(2, "Outer ply", 0.25, 0, 0));
 //   offset->AppendFaceInfo(QORMLOFaceLayeringInfo(face, layers, offsets, 1, 0, 0));  // the first one lies on the face
@@ -9,6 +9,10 @@
 #include "Base/ObjectModel.h"
 #include "Base/Text.h"
 
+class QORIPGMMLOFaceLayeringInfo;
+class QORIPGMMLOLayerConnection;
+class QORIPGMMLOLayerInfo;
+class QORIPGMMLOLayerInfoForMLR;
 class QORMathOBBCloud;
 class QORRecordFields;
 class QORVUXOutput;
@@ -23,6 +27,7 @@ class QORExport QORMLOLayerInfoForMLR : public QORVUXVirtual {
   QORMLOLayerInfoForMLR() = default;
   QORMLOLayerInfoForMLR(int iLayerID, QORUnicodeString iName, double iThickness, unsigned char iDoNotMesh,
                         unsigned char iIsIndependent);
+  QORMLOLayerInfoForMLR(const QORIPGMMLOLayerInfoForMLR& iLayer);
   int GetLayerID() const { return _id; }  // from 1, one for each layer
   void GetLayerName(QORUnicodeString& oName) const { oName = _name; }
   double GetLayerThickness() const { return _thickness; }
@@ -51,6 +56,7 @@ class QORExport QORMLOFaceLayeringInfo : public QORVUXVirtual {
   QORMLOFaceLayeringInfo() = default;
   QORMLOFaceLayeringInfo(QORFace* iFace, const QORRawCollint& iLayerIDs, const QORRawColldouble& iOffsets,
                          int iBaseLayerID, unsigned char iIsBaseErased, unsigned char iIsBaseWithoutProperty);
+  QORMLOFaceLayeringInfo(const QORIPGMMLOFaceLayeringInfo& iFace);
   QORFace* GetFace() const { return _face; }
   void GetLayerIDList(QORRawCollint& oLayerIDs) const { oLayerIDs = _layerIDs; }
   void GetLayerOffsetList(QORRawColldouble& oOffsets) const { oOffsets = _offsets; }
@@ -79,6 +85,7 @@ class QORExport QORMLOLayerConnection : public QORVUXVirtual {
  public:
   QORMLOLayerConnection() = default;
   QORMLOLayerConnection(int iSourceLayerID, int iTargetLayerID) : _source(iSourceLayerID), _target(iTargetLayerID) {}
+  QORMLOLayerConnection(const QORIPGMMLOLayerConnection& iConnection);
   int GetSourceLayerID() const { return _source; }
   int GetTargetLayerID() const { return _target; }
 
@@ -99,6 +106,7 @@ class QORExport QORMLOLayerInfo : public QORVUXVirtual {
  public:
   QORMLOLayerInfo() = default;
   QORMLOLayerInfo(QORBody* iBody, QORUnicodeString iName, double iMaterialThickness);
+  QORMLOLayerInfo(const QORIPGMMLOLayerInfo& iLayer);
   QORBody* GetLayerBody() const { return _body; }
   QORUnicodeString GetLayerName() const { return _name; }
   double GetMaterialThickness() const { return _thickness; }
@@ -116,12 +124,6 @@ class QORExport QORMLOLayerInfo : public QORVUXVirtual {
   QORUnicodeString _name;
   double _thickness = 0, _mostOffset = 0;
 };
-
-// What callers of other libraries hand in.
-using QORIPGMMLOLayerInfoForMLR = QORMLOLayerInfoForMLR;
-using QORIPGMMLOFaceLayeringInfo = QORMLOFaceLayeringInfo;
-using QORIPGMMLOLayerConnection = QORMLOLayerConnection;
-using QORIPGMMLOLayerInfo = QORMLOLayerInfo;
 
 // New records, the caller's; null without a face or body.
 QORExport QORMLOLayerInfoForMLR* QORCreateMLOLayerInfoForMLR(int iLayerID, QORUnicodeString iName, double iThickness,

@@ -50,6 +50,5 @@ class QORExport QORMLOSamplingPilotOpe : public QORTopOperator {
   std::vector<QORMLOLayerInfo> _layers;
   std::unique_ptr<QORMLOSamplingData> _result;
 };
-using QORIPGMMLOSamplingPilotOpe = QORMLOSamplingPilotOpe;
 
 QORExport QORMLOSamplingPilotOpe* QORCreateMLOSamplingPilotOpe(QORGeoFactory* iFactory, const QORTopData& iData);

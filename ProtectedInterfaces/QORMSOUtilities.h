@@ -10,6 +10,7 @@
 
 #include "QORMLORecords.h"
 
+class QORIPGMKQICheckOption;
 class QORSoftwareConfiguration;
 
 /// Which parts of two documents are compared; preset: all.
@@ -17,6 +18,8 @@ class QORExport QORKQICheckOption : public QORVUXVirtual {
   QORVUXDeclareMetaClass(QORKQICheckOption);
 
  public:
+  QORKQICheckOption() = default;
+  QORKQICheckOption(const QORIPGMKQICheckOption& iOption);
   bool NoTopologyCheck() const { return !_topology; }
   bool NoCrackCheck() const { return !_cracks; }
   bool NoIntersectionCheck() const { return !_intersections; }
@@ -28,7 +31,6 @@ class QORExport QORKQICheckOption : public QORVUXVirtual {
  private:
   bool _topology = true, _cracks = true, _intersections = true, _offsetability = true;
 };
-using QORIPGMKQICheckOption = QORKQICheckOption;
 QORExport QORKQICheckOption* QORCreateKQICheckOption();
 
 /// The differences of two documents, a line each, under a heading.
@@ -52,11 +54,15 @@ class QORExport QORMSOUtilities {
 
   /// Counts of each layer, which layers meet, which cannot move by half their thickness, and cracks, as JSON. E_FAIL
   /// and no text when a layer is null or the layers could not be checked.
-  long CreateKQIJsonString(const std::vector<QORIPGMMLOLayerInfo*>& iLayers, QORUnicodeString& oText);
+  long CreateKQIJsonString(const std::vector<const QORMLOLayerInfo*>& iLayers, QORUnicodeString& oText);
   /// S_OK when they say the same. Tags and what the layers lie in do not count. The lines go to the diagnosis that is
   /// given, or to a new one.
   long MapKQIWithJsonString(const QORUnicodeString& iReference, const QORUnicodeString& iResult,
-                            QORPGMMapKQIDiagnosis*& ioDiagnosis, const QORIPGMKQICheckOption* iOption);
+                            QORPGMMapKQIDiagnosis*& ioDiagnosis, const QORKQICheckOption* iOption);
+  // The same for callers of other libraries.
+  long CreateKQIJsonString(const std::vector<QORIPGMMLOLayerInfo*>& iLayers, QORUnicodeString& oText);
+  long MapKQIWithJsonString(const QORUnicodeString& iReference, const QORUnicodeString& iResult,
+                            QORPGMMapKQIDiagnosis*& ioDiagnosis, const QORIPGMKQICheckOption& iOption);
 
   // Smaller documents, for tests: counts of bodies by their names. The version is 1.
   long CreateKQIndicatorForTestOnly(const QORListPtrQORBody& iBodies, const std::vector<QORUnicodeString>& iNames,

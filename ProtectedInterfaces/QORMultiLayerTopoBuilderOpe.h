@@ -83,7 +83,6 @@ class QORExport QORMultiLayerTopoBuilderOpe : public QORPersistentOperator {
  private:
   QORMultiLayerTopoBuilderImpl* _implementation;
 };
-using QORIPGMMultiLayerTopoBuilderOpe = QORMultiLayerTopoBuilderOpe;
 
 QORExport QORMultiLayerTopoBuilderOpe* QORCreateMultiLayerTopoBuilderOpe(QORGeoFactory* iFactory,
                                                                          const QORTopData& iData, QORBody* iSkin);

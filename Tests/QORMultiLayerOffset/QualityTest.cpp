@@ -22,8 +22,8 @@ struct Quality : testing::Test, OneRun {
                                          Shapes::Sheet(&factory, {0, 0, 0}, {0, 20, 0}, {0, 0, 30})});
   }
   QORUnicodeString Document(std::vector<QORMLOLayerInfo> iLayers) {
-    std::vector<QORIPGMMLOLayerInfo*> layers;
-    for (QORMLOLayerInfo& layer : iLayers) layers.push_back(&layer);
+    std::vector<const QORMLOLayerInfo*> layers;
+    for (const QORMLOLayerInfo& layer : iLayers) layers.push_back(&layer);
     QORUnicodeString text;
     EXPECT_EQ(utilities->CreateKQIJsonString(layers, text), S_OK);
     return text;

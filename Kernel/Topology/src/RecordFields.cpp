@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "Base/Configuration.h"
+#include "Base/StreamFactory.h"
 #include "Topology/Body.h"
 #include "Topology/Recorder.h"
 
@@ -28,7 +29,7 @@ QORListPtrQORBody QORRecordedInputs::Bodies() const {
 QORExtVUXReplay* QORRecordFrame::IsRecordable(short& oLevel, short& oVersion) const {
   oLevel = 1;
   oVersion = _layout.version;
-  return new QORExtVUXReplay;
+  return new QORHalvoOpStreamFactory;
 }
 
 void QORRecordFrame::Write(QORVUXStream& ioStream, QORTopOperator& iOperator) const {

@@ -4,6 +4,7 @@
 #include "Geometry/Factory.h"
 #include "Harness/Queries.h"
 #include "QORCheckLayersImpl.h"
+#include "QORIPGMLayerRecords.h"
 
 QORVUXImplementMetaClass(QORBuildErrorBodyOption, QORVUXVirtual);
 QORVUXImplementMetaClass(QORCheckLayersOpe, QORTopOperator);
@@ -244,4 +245,7 @@ QORImplementRecord(QORCheckLayersOpe, QORCheckLayers, .header = "", .version = 5
 QORCheckLayersOpe* QORCreateCheckLayersOpe(QORGeoFactory* iFactory, const QORTopData& iData) {
   return new QORCheckLayersOpe(iFactory, iData, new QORCheckLayersImpl(iFactory, iData));
 }
+QORBuildErrorBodyOption::QORBuildErrorBodyOption(const QORIPGMBuildErrorBodyOption& iOption)
+    : _on(iOption.GetBuildIntersectionBody()) {}
+
 QORBuildErrorBodyOption* QORCreateBuildErrorBodyOption() { return new QORBuildErrorBodyOption; }

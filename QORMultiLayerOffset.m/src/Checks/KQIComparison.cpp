@@ -4,6 +4,7 @@
 #include "Base/Json.h"
 #include "Base/Trace.h"
 #include "MultiLayer/KQIDocument.h"
+#include "QORIPGMLayerRecords.h"
 #include "QORMSOUtilities.h"
 
 // Two documents, section by section. Each difference is a line of the diagnosis.
@@ -17,6 +18,12 @@ QORMapKQIDiagnosis::QORMapKQIDiagnosis() {
       ("\n" + rule + "\n" + std::string(17, ' ') + "QORPGMMapKQIDiagnosis" + std::string(24, ' ') + "\n" + rule + "\n")
           .c_str();
 }
+
+QORKQICheckOption::QORKQICheckOption(const QORIPGMKQICheckOption& iOption)
+    : _topology(!iOption.NoTopologyCheck()),
+      _cracks(!iOption.NoCrackCheck()),
+      _intersections(!iOption.NoIntersectionCheck()),
+      _offsetability(!iOption.NoOffsetabilityCheck()) {}
 
 QORKQICheckOption* QORCreateKQICheckOption() { return new QORKQICheckOption; }
 

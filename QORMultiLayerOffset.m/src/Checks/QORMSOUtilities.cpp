@@ -14,6 +14,7 @@
 #include "MultiLayer/KQIResult.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "QORCheckLayersOpe.h"
+#include "QORIPGMLayerRecords.h"
 #include "Topology/Debug.h"
 #include "Topology/Objects.h"
 
@@ -70,14 +71,14 @@ void TellCampaign(const QORKQILayerCheckJsonData& iDocument, const QORCheckLayer
 
 }  // namespace
 
-long QORMSOUtilities::CreateKQIJsonString(const std::vector<QORIPGMMLOLayerInfo*>& iLayers, QORUnicodeString& oText) {
-  for (const QORIPGMMLOLayerInfo* layer : iLayers)
+long QORMSOUtilities::CreateKQIJsonString(const std::vector<const QORMLOLayerInfo*>& iLayers, QORUnicodeString& oText) {
+  for (const QORMLOLayerInfo* layer : iLayers)
     if (!layer) return E_FAIL;
   QORKQILayerCheckJsonData document;
   std::unique_ptr<QORCheckLayersOpe> check;
   QORMLOCheckUtilities::Cracks cracks;  // that the run has left as bodies
   const bool areKnown = GetMLOProjectStatus(Pilot::CHECKLAYERS_CRACKS);
-  for (const QORIPGMMLOLayerInfo* layer : iLayers) {
+  for (const QORMLOLayerInfo* layer : iLayers) {
     QORBody* const body = layer->GetLayerBody();
     if (!body) continue;
     if (!check) {
@@ -113,8 +114,25 @@ long QORMSOUtilities::CreateKQIJsonString(const std::vector<QORIPGMMLOLayerInfo*
 }
 
 long QORMSOUtilities::MapKQIWithJsonString(const QORUnicodeString& iReference, const QORUnicodeString& iResult,
-                                           QORPGMMapKQIDiagnosis*& ioDiagnosis, const QORIPGMKQICheckOption* iOption) {
+                                           QORPGMMapKQIDiagnosis*& ioDiagnosis, const QORKQICheckOption* iOption) {
   return QORMapKQIWithJsonString(iReference, iResult, ioDiagnosis, iOption);
+}
+
+long QORMSOUtilities::CreateKQIJsonString(const std::vector<QORIPGMMLOLayerInfo*>& iLayers, QORUnicodeString& oText) {
+  std::vector<QORMLOLayerInfo> layers;
+  for (const QORIPGMMLOLayerInfo* layer : iLayers) {
+    if (!layer) return E_FAIL;
+    layers.emplace_back(*layer);
+  }
+  std::vector<const QORMLOLayerInfo*> records;
+  for (const QORMLOLayerInfo& layer : layers) records.push_back(&layer);
+  return CreateKQIJsonString(records, oText);
+}
+
+long QORMSOUtilities::MapKQIWithJsonString(const QORUnicodeString& iReference, const QORUnicodeString& iResult,
+                                           QORPGMMapKQIDiagnosis*& ioDiagnosis, const QORIPGMKQICheckOption& iOption) {
+  const QORKQICheckOption option(iOption);
+  return QORMapKQIWithJsonString(iReference, iResult, ioDiagnosis, &option);
 }
 
 // ------------------------------------------------------------------ for tests

@@ -157,5 +157,6 @@ void SetMLOProjectToDefaultValue(Pilot::ProjectValueName iValue) { values[iValue
 double QORMLOZoneLength(double iStepHeight) {
   constexpr double kPreset = 20;
   if (!GetMLOProjectStatus(Pilot::TRZONE_ADAPTIVESIZE)) return kPreset;
-  return iStepHeight / std::tan(GetMLOProjectValue(Pilot::TRZONE_SLOPEANGLE) * QORPI / 180);
+  const double slope = std::tan(GetMLOProjectValue(Pilot::TRZONE_SLOPEANGLE) * QORPI / 180);
+  return slope > 0 ? iStepHeight / slope : kPreset;
 }

@@ -2,6 +2,7 @@
 
 #include "Base/Trace.h"
 #include "Maths/Boxes.h"
+#include "QORIPGMLayerRecords.h"
 #include "Topology/Objects.h"
 #include "Topology/RecordFields.h"
 #include "Topology/ShapeUtilities.h"
@@ -52,6 +53,14 @@ QORMLOLayerInfoForMLR::QORMLOLayerInfoForMLR(int iLayerID, QORUnicodeString iNam
       _doNotMesh(iDoNotMesh),
       _isIndependent(iIsIndependent) {}
 
+QORMLOLayerInfoForMLR::QORMLOLayerInfoForMLR(const QORIPGMMLOLayerInfoForMLR& iLayer)
+    : _id(iLayer.GetLayerID()),
+      _thickness(iLayer.GetLayerThickness()),
+      _doNotMesh(iLayer.DoNotMesh()),
+      _isIndependent(iLayer.IsIndependent()) {
+  iLayer.GetLayerName(_name);
+}
+
 void QORMLOLayerInfoForMLR::Describe(QORRecordFields& ioFields) {
   short written = version;
   ioFields("iVersion", written), ioFields("", _id), ioFields("LayerName", _name);
@@ -101,7 +110,19 @@ void QORMLOFaceLayeringInfo::Dump(QORVUXOutput& ioOut) const {
 void QORMLOFaceLayeringInfo::Stream(QORVUXStream& ioStream) const { Write(*this, ioStream); }
 void QORMLOFaceLayeringInfo::Unstream(QORVUXStream& ioStream, QORGeoFactory&) { Read(*this, ioStream); }
 
+QORMLOFaceLayeringInfo::QORMLOFaceLayeringInfo(const QORIPGMMLOFaceLayeringInfo& iFace)
+    : _face(iFace.GetFace()),
+      _base(iFace.GetBaseLayerID()),
+      _isBaseErased(iFace.IsBaseLayerErased()),
+      _isBaseWithoutProperty(iFace.IsBaseWithoutProperty()) {
+  iFace.GetLayerIDList(_layerIDs);
+  iFace.GetLayerOffsetList(_offsets);
+}
+
 // ------------------------------------------------------------------ a connection
+
+QORMLOLayerConnection::QORMLOLayerConnection(const QORIPGMMLOLayerConnection& iConnection)
+    : QORMLOLayerConnection(iConnection.GetSourceLayerID(), iConnection.GetTargetLayerID()) {}
 
 void QORMLOLayerConnection::Describe(QORRecordFields& ioFields) {
   short written = version;
@@ -119,6 +140,11 @@ void QORMLOLayerConnection::Unstream(QORVUXStream& ioStream, QORGeoFactory&) { R
 
 QORMLOLayerInfo::QORMLOLayerInfo(QORBody* iBody, QORUnicodeString iName, double iMaterialThickness)
     : _body(iBody), _name(std::move(iName)), _thickness(iMaterialThickness) {}
+
+QORMLOLayerInfo::QORMLOLayerInfo(const QORIPGMMLOLayerInfo& iLayer)
+    : QORMLOLayerInfo(iLayer.GetLayerBody(), iLayer.GetLayerName(), iLayer.GetMaterialThickness()) {
+  _mostOffset = iLayer.GetMaxOffsetValue();
+}
 
 void QORMLOLayerInfo::AddToOBBCloud(QORMathOBBCloud& ioCloud) const {
   const std::unique_ptr<QORCellHashTable> faces(_body ? _body->GetCellTable(2) : nullptr);

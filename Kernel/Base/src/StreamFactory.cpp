@@ -1,0 +1,58 @@
+#include "Base/StreamFactory.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+QORMetaClass* QORCreateInstanceMetaObject() {
+  static QORMetaClass* slot = nullptr;
+  return QORMetaClass::GetOrCreate(slot, "QORICreateInstance", QORMetaClass::Class, QORBaseUnknown::MetaObject(),
+                                   "QORNull", "Halvo", sizeof(QORICreateInstance));
+}
+
+char* QORNewText(const char* iText) {
+  const size_t size = std::strlen(iText) + 1;
+  return static_cast<char*>(std::memcpy(new char[size], iText, size));
+}
+
+QORMetaClass* QORHalvoOpStreamFactory::MetaObject() {
+  static QORMetaClass* slot = nullptr;
+  return QORMetaClass::GetOrCreate(slot, ClassName(), QORMetaClass::Class, QORExtVUXReplay::MetaObject(), "QORNull",
+                                   "Halvo", sizeof(QORHalvoOpStreamFactory));
+}
+
+long QORHalvoOpStreamFactory::GetSharedlibOfOperator(const char* iOperator, char*& oLibrary) {
+  const bool isOfOthers = iOperator && !std::strcmp(iOperator, "VUXLumoShapeSelectFace");
+  oLibrary = QORNewText(isOfOthers ? "VUXLumoOperator" : "QORHalvo");
+  return S_OK;
+}
+
+long QORHalvoOpStreamFactory::GetAvailableOperators(QORListValQORString& ioOperators) {
+  // Old programs know these by their place.
+  static constexpr const char* first[] = {"TopAutoFillet",
+                                          "TopSingleAutoFillet",
+                                          "TopMetaAutoFillet",
+                                          "TopAutoFilletOnPlies",
+                                          "TopAutoDraft",
+                                          "FilletWithBlend",
+                                          "QORTopAutoParallelVUXReplay",
+                                          "QORTopAutoParallel",
+                                          "HybridVariableOffset",
+                                          "HVOConstraintsComputer",
+                                          "HVOSplit",
+                                          "FuzzySurfaceOffset",
+                                          "FuzzySimplify",
+                                          "AutoMidSurfaceOpe",
+                                          "QORTopFacesMapInSimilarBodies",
+                                          "QORMidSurfaceJunctionSolver"};
+  for (const char* id : first)
+    if (QORReplayLoader::Find(id)) ioOperators.Append(id);
+  QORListValQORString loaded;
+  QORReplayLoader::GetOperators(loaded);
+  for (int i = 1; i <= loaded.Size(); i++)
+    if (std::none_of(std::begin(first), std::end(first), [&](const char* id) { return loaded[i] == id; }))
+      ioOperators.Append(loaded[i]);
+  return S_OK;
+}
+
+static const bool isKnown = QORHalvoOpStreamFactoryCreate::Register();

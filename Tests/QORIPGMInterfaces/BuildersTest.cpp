@@ -1,0 +1,287 @@
+// Operators that are found by the names of their builders do what those of their own factories do.
+#include <gtest/gtest.h>
+
+#include "Base/StreamFactory.h"
+#include "Operators/Parallel.h"
+#include "QORIPGMBuilders.h"
+#include "QORWallThicknessPolyhedralBody.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+struct Builders : testing::Test, OneRun {
+  QORVar<QORIPGMHalvexItfBldr> main = QORFindBuilder<QORIPGMHalvexItfBldr>();
+  QORVar<QORIPGMHalvexBasicItfBldr> basic = QORFindBuilder<QORIPGMHalvexBasicItfBldr>();
+  QORVar<QORIPGMBrantGMAdvItfBldr> advanced = QORFindBuilder<QORIPGMBrantGMAdvItfBldr>();
+  QORVar<QORIPGMTopologicalOpeGMAdvItfBldr> topological = QORFindBuilder<QORIPGMTopologicalOpeGMAdvItfBldr>();
+
+  QORBody* Box() { return Shapes::Box(&factory, 20, 10, 30); }
+  QORBody* Skin(double iX = 0) { return Shapes::Sheet(&factory, {iX, 0, 0}, {50, 0, 0}, {0, 40, 0}); }
+  QORBody* Line(double iZ = 0) { return Shapes::Polyline(&factory, {{25, 0, iZ}, {25, 40, iZ}}); }
+};
+
+double SizeOf(QORBody* iBody) {
+  if (!iBody) return 0;
+  const double volume = Measures::Volume(iBody), area = Measures::Area(iBody);
+  return std::abs(volume) > 1e-6 ? volume : area > 0 ? area : Measures::Length(iBody);
+}
+
+/// The same operation both ways, set up by the same calls: what it makes must be of one size, and there must be some.
+template <class Interface, class Operator, class SetUp>
+void ExpectAlike(const char* iName, Interface* iInterface, Operator* iOperator, SetUp iSetUp) {
+  SCOPED_TRACE(iName);
+  const std::unique_ptr<Operator> operation(iOperator);
+  ASSERT_NE(iInterface, nullptr);
+  ASSERT_NE(operation, nullptr);
+  const auto error = QORTry([&] {
+    iSetUp(*operation), iSetUp(*iInterface);
+    EXPECT_EQ(static_cast<QORVUXOperator*>(iOperator)->Run(), static_cast<QORIPGMOperator*>(iInterface)->Run());
+  });
+  EXPECT_EQ(error, nullptr) << error->GetKey();
+  const double size = SizeOf(static_cast<QORTopOperator*>(iOperator)->GetResult());
+  EXPECT_GT(size, 0);
+  EXPECT_NEAR(SizeOf(static_cast<QORIPGMTopOperator*>(iInterface)->GetResult()), size, 1e-6 * size);
+  EXPECT_EQ(iInterface->Release(), 0u);
+}
+
+TEST_F(Builders, MakeWhatTheFactoriesMake) {
+  QORGeoFactory* const f = &factory;
+  const QORTopData& d = data;
+  auto asIs = [](auto&) {};
+  const double radii[2] = {1, 3};
+  ExpectAlike("fillet", main->CreateTopAutoFillet(f, d, Box(), 2, 2), QORCreateTopAutoFillet(f, d, Box(), 2, 2), asIs);
+  ExpectAlike("fillet on plies", main->CreateTopAutoFilletOnPlies(f, d, Box(), radii, radii, {}),
+              QORCreateTopAutoFilletOnPlies(f, d, Box(), radii, radii, {}), asIs);
+  QORBody* const plate = Shapes::Box(f, 100, 60, 2);
+  ExpectAlike("mid-surface", main->CreateAutoMidSurfaceOperator(f, d, plate),
+              QORCreateAutoMidSurfaceOperator(f, d, plate), [](auto& op) { op.SetMaxThickness(5); });
+  QORBody *const left = Skin(), *const right = Skin(50);
+  ExpectAlike("skins", main->CreateMultipleSkinOffsetOpe(f, d), QORCreateMultipleSkinOffsetOpe(f, d),
+              [&](auto& op) { op.AppendArea(left, 2, nullptr), op.AppendArea(right, 5, nullptr); });
+  QORListValQORMathPoint from, to;
+  for (const double x : {0., 50.}) {
+    for (const double y : {0., 40.}) from.Append({x, y, 0}), to.Append({x, y, 3});
+  }
+  ExpectAlike("morphing", main->CreateTopPolyMorphingOpe(f, d, left), QORCreateTopPolyMorphingOpe(f, d, left),
+              [&](auto& op) { op.AppendDeform(left->GetFaces(), from, to); });
+  QORBody *const rim = Shapes::Polyline(f, {{0, 0, 0}, {0, 40, 0}}), *const raised =
+                                                                         Shapes::Polyline(f, {{0, 0, 4}, {0, 40, 4}});
+  ExpectAlike("deformation", main->CreateDeformAndConnectOpe(f, d, left, rim, raised),
+              QORCreateDeformAndConnectOpe(f, d, left, rim, raised), asIs);
+
+  const double two = 2;
+  ExpectAlike("variable offset", basic->CreateTopHybridVariableOffset(d, left),
+              QORCreateTopHybridVariableOffset(d, left), [&](auto& op) { op.AppendSubBody(left, 1, {}, &two); });
+  ExpectAlike("fuzzy offset", basic->CreateFuzzySurfaceOffsetOper(d, left), new QORFuzzySurfaceOffsetOper(d, left),
+              [](auto& op) { op.SetDeviationAllowed(1), op.SetClientOffsetValue(5); });
+  ExpectAlike("simplification", basic->CreateFuzzyTopoSimplifyOper(f, d, left, 1),
+              QORCreateFuzzyTopoSimplifyOper(f, d, left, 1), asIs);
+  QORBody* const bent = Shapes::TurnedSheet(f, {{0, 10, 0}, {20, 10, 0}}, {1, 0, 0}, QORPI / 2);
+  ExpectAlike("unfold", basic->CreateTopFrFShellUnfold(f, d, bent, nullptr), QORCreateTopFrFShellUnfold(f, d, bent),
+              asIs);
+  QORBody* const plating = Shapes::TurnedSheet(f, {{0, 1000, 0}, {5000, 800, 0}}, {1, 0, 0}, QORPI / 2);
+  ExpectAlike("plating", basic->CreateTopShellExpansion(f, d, plating), QORCreateTopShellExpansion(f, d, plating),
+              [](auto& op) {
+                op.SetReferenceVector({1, 0, 0}), op.SetSymmetryNormal({0, 1, 0});
+              });
+
+  QORBody *const middle = Shapes::Sheet(f, {5, -5, 15}, {10, 0, 0}, {0, 20, 0}), *const block = Box();
+  ExpectAlike("slot", topological->CreateTrimByThick(d, middle, block, nullptr, 1, -1),
+              QORCreateTrimByThick(d, middle, block, nullptr, 1, -1), asIs);
+}
+
+TEST_F(Builders, ResultsOneAfterTheOther) {
+  const std::unique_ptr<QORDistanceTool> side(QORCreateTopGeodesicDistanceTool(&factory, data, 1, nullptr));
+  QORIPGMTopAutoParallel* const parallels = main->CreateTopAutoParallel(&factory, data, Skin(), Line(), side.get());
+  parallels->SetConstantOffset(5, 2);
+  parallels->Run();
+  EXPECT_EQ(parallels->GetNumberOfResults(), 2);
+  double total = 0;
+  for (parallels->BeginningResult(); parallels->NextResult();) total += Measures::Length(parallels->GetResult());
+  EXPECT_NEAR(total, 80, 1e-3);
+  QORRawColldouble distances;
+  parallels->GetListOfDistances(distances);
+  EXPECT_NEAR(distances[2], 10, 1e-9);
+  EXPECT_EQ(parallels->Release(), 0u);
+}
+
+TEST_F(Builders, KernelOperators) {
+  // A box 20 x 10 x 30 that turns about its long axis needs a blank as wide as its diagonal.
+  const QORVar<QORIPGMMaxTurningEnvelop> blank = advanced->CreateMaxTurningEnvelop(Box(), data);
+  ASSERT_TRUE(blank);
+  blank->SetRotationAxis(QORMathLine(QORMathPoint(10, 5, 0), QORMathVector(0, 0, 1)));
+  blank->Run();
+  QORMathBox box;
+  blank->GetResult()->GetBox(box);
+  double widest = 0;
+  for (int i = 0; i < 2; i++) {
+    const double middle = i ? 5 : 10;
+    widest = std::max({widest, std::abs(box.GetHigh()[i] - middle), std::abs(box.GetLow()[i] - middle)});
+  }
+  EXPECT_NEAR(widest, std::sqrt(125.), 0.02);
+  QORGeoFactory other;
+  QORListPtrQORBody apart;
+  apart.Append(Box()), apart.Append(Shapes::Box(&other, 1, 1, 1));
+  EXPECT_FALSE(advanced->CreateMaxTurningEnvelop(apart, data));
+
+  QORIPGMRibsBossesAnalyserOper* const analyser =
+      advanced->CreateRibsBossesAnalyserOper(Shapes::RibbedPlate(&factory, 1), data);
+  analyser->Run();
+  std::vector<QORListPtrQORFace> ribs, bosses;
+  analyser->GetRibs(ribs), analyser->GetBosses(bosses);
+  EXPECT_EQ(ribs.size(), 1u);
+  EXPECT_EQ(bosses.size(), 0u);
+  EXPECT_EQ(analyser->Release(), 0u);
+
+  QORIPGMTopPartingLine* const parting = advanced->CreateTopPartingLine(&factory, data, Shapes::Sphere(&factory, 10));
+  parting->SetViewDirection({0, 0, 1});
+  parting->Run();
+  EXPECT_NEAR(Measures::Length(parting->GetResult()), 20 * QORPI, 0.01);
+  EXPECT_EQ(parting->Release(), 0u);
+}
+
+TEST_F(Builders, Analyses) {
+  QORIPGMTopWallThickness3D* const thickness = main->CreateTopWallThickness3D(&factory, data, Box());
+  thickness->UseSphereMethod();
+  thickness->Run();
+  const std::unique_ptr<QORWallThicknessPolyhedralBody> walls(thickness->DetachResultingPolyhedralBody());
+  EXPECT_NEAR(walls->GetThinnestWall(), 10, 0.1);
+  thickness->Release();
+
+  QORBody *const one = Box(), *const other = Box();
+  QORIPGMTopFacesMapInSimilarBodies* const map = main->CreateTopFacesMapInSimilarBodies(&factory, data, one, other);
+  map->Run();
+  QORListPtrQORFace images;
+  int type = 0;
+  map->GetSimilarFaces(Shapes::FaceAt(one, {10, 5, 30}), images, type);
+  ASSERT_EQ(images.Size(), 1);
+  EXPECT_EQ(images[1], Shapes::FaceAt(other, {10, 5, 30}));
+  map->Release();
+}
+
+TEST_F(Builders, RecordsReachTheOperatorsThroughTheirInterfaces) {
+  QORBody* const skin = Skin();
+  QORRawCollint layers;
+  QORRawColldouble offsets;
+  layers.Append(7), offsets.Append(0.5);
+  QORIPGMMLOLayerInfoForMLR* const layer = main->CreateMLOLayerInfoForMLR(7, "Outer", 0.5, 0, 0);
+  QORIPGMMLOFaceLayeringInfo* const face =
+      main->CreateMLOFaceLayeringInfo(skin->GetFaces()[1], layers, offsets, 1, 0, 0);
+  QORIPGMMultiLayerOffsetOpe* const offset = main->CreateMultiLayerOffsetOpe(&factory, data, skin);
+  EXPECT_EQ(offset->AppendLayerInfo(*layer), 0);
+  EXPECT_EQ(offset->AppendFaceInfo(*face), 0);
+  EXPECT_EQ(layer->Release() + face->Release(), 0u);
+  offset->Run();
+  QORBody* body = nullptr;
+  QORVUXJournalList* told = nullptr;
+  QORError* error = nullptr;
+  QORTopOpInError* warning = nullptr;
+  EXPECT_EQ(offset->GetResultByLayerID(7, body, told, error, warning), 0);
+  EXPECT_NEAR(Measures::Area(body), 2000, 1e-6);
+  if (told) told->Release();
+  offset->Release();
+}
+
+TEST_F(Builders, MissingInputsGiveNoInterfaceOrRaise) {
+  EXPECT_EQ(main->CreateTopWallThickness3D(&factory, data, nullptr), nullptr);
+  EXPECT_EQ(main->CreateAutoMidSurfaceOperator(&factory, data, nullptr), nullptr);
+  EXPECT_EQ(main->CreateTopPolyMorphingOpe(&factory, static_cast<const QORTopData*>(nullptr), Skin()), nullptr);
+  EXPECT_EQ(advanced->CreateTopSilhouette(&factory, data, static_cast<const QORListPtrQORBody*>(nullptr)), nullptr);
+  EXPECT_FALSE(advanced->CreateLowestLine(static_cast<QORBody*>(nullptr), data));
+  const auto error = QORTry([&] { main->CreateTopAutoParallel(&factory, data, nullptr, Line(), nullptr); });
+  ASSERT_NE(error, nullptr);
+  EXPECT_STREQ(error->GetKey(), "TopOpInNull");
+}
+
+/// Tells when it ends.
+struct Witness : QORTopOperator {
+  Witness(QORGeoFactory* iFactory, bool& oIsGone) : QORTopOperator(iFactory, {}), isGone(oIsGone) {}
+  ~Witness() override { isGone = true; }
+  bool& isGone;
+};
+
+TEST_F(Builders, AnObjectEndsWithItsLastInterface) {
+  bool isGone = false;
+  auto* const first = QORInterfaceOf<QORIPGMTopOperator>(new Witness(&factory, isGone));
+  EXPECT_EQ(first->AddRef(), 2u);
+  EXPECT_EQ(first->Release(), 1u);
+  void* found = nullptr;
+  ASSERT_EQ(first->QueryInterface(QORIPGMOperator::Id(), &found), S_OK);  // it is one itself
+  EXPECT_EQ(found, first);
+  EXPECT_EQ(first->Release(), 1u);
+  EXPECT_EQ(first->IsTopological(), first);
+  ASSERT_EQ(first->QueryInterface(QORIPGMVirtual::Id(), &found), S_OK);
+  first->Release();
+  auto* const second =
+      QORInterfaceOf<QORIPGMVirtual>(QORVUXItfProtectedServices::GetHandledObject(first), QORVUXItfObjectStays);
+  EXPECT_EQ(first->Release(), 0u);
+  EXPECT_FALSE(isGone);
+  EXPECT_EQ(second->QueryInterface(QORIPGMTopAutoFillet::Id(), &found), E_FAIL);
+  EXPECT_EQ(found, nullptr);
+  EXPECT_EQ(second->Release(), 0u);
+  EXPECT_TRUE(isGone);
+
+  Witness kept(&factory, isGone = false);
+  QORInterfaceOf<QORIPGMOperator>(&kept, QORVUXItfObjectStays)->Release();
+  EXPECT_FALSE(isGone);
+}
+
+TEST_F(Builders, ScansKnowWhatTheyAre) {
+  QORIPGMAutoBaseScan* const scan = main->CreateAutoBaseScan(QORAutoBaseScan::ScanType(0));
+  scan->AddPoint({1, 2, 3}, {0, 0, 1});
+  EXPECT_EQ(scan->GetAsAutoFilletScan(), nullptr);
+  QORIPGMAutoBaseScan* const copy = scan->Clone();
+  EXPECT_TRUE(copy->IsEqualTo(scan, 1e-6));
+  copy->AddPoint({4, 5, 6}, {0, 0, 1});
+  EXPECT_FALSE(copy->IsEqualTo(scan, 1e-6));
+  EXPECT_EQ(copy->Release() + scan->Release(), 0u);
+
+  auto* const tracks = QORInterfaceOf<QORIPGMAutoBaseScan>(new QORAutoFilletScan(QORAutoFilletScan::Tracks));
+  QORIPGMAutoFilletScan* const same = tracks->GetAsAutoFilletScan();
+  ASSERT_NE(same, nullptr);
+  same->AddPoint({1, 2, 3}, {0, 0, 1});
+  EXPECT_EQ(tracks->GetNumberOfScans(), 1);
+  EXPECT_EQ(tracks->Release() + same->Release(), 0u);
+}
+
+TEST(StreamFactories, NameAllThatCanBeReplayed) {
+  struct Known {
+    const char *factory, *creator;
+    std::vector<const char*> ids;
+  };
+  for (const Known& known :
+       {Known{"QORHalvoOpStreamFactory",
+              "QORHalvoOpStreamFactoryCreate",
+              {"TopAutoFillet", "WallThickness3D", "TopFilletAssistant", "QORAMSOffsetConstrainerOpe"}},
+        Known{"QORUnFoldedAeroStreamFactory",
+              "QORUnFoldedAeroStreamFactoryCreate",
+              {"UnFoldedAeroOperator", "CompensationOperator", "ProjectionWireWire"}}}) {
+    auto* const creator =
+        static_cast<QORICreateInstance*>(QORFillDictionary::Create("QORICreateInstance", known.factory));
+    ASSERT_NE(creator, nullptr);
+    EXPECT_STREQ(creator->IsA(), known.creator);
+    void* made = nullptr;
+    ASSERT_EQ(creator->CreateInstance(&made), S_OK);
+    auto* const factory = static_cast<QORExtVUXReplay*>(made);
+    QORListValQORString ids;
+    factory->GetAvailableOperators(ids);
+    for (const char* id : known.ids) {
+      int times = 0;
+      for (int i = 1; i <= ids.Size(); i++) times += ids[i] == id;
+      EXPECT_EQ(times, 1) << id;
+    }
+    char* library = nullptr;
+    factory->GetSharedlibOfOperator(known.ids[0], library);
+    EXPECT_STREQ(library, "QORHalvo");
+    delete[] library;
+    factory->Release();
+    qorvuxFailNext("QORBaseUnknown");
+    EXPECT_EQ(creator->CreateInstance(&made), E_OUTOFMEMORY);
+    EXPECT_EQ(made, nullptr);
+    creator->Release();
+  }
+}
+
+}  // namespace
