@@ -1,7 +1,9 @@
 #pragma once
 #include <map>
+#include <set>
 
 #include "AutoMidSurface/Element.h"
+#include "Base/Text.h"
 
 class QORBody;
 
@@ -196,6 +198,14 @@ class QORExport QORAutoMidSurfaceGraph {
   /// One entry for each arc. Flag 0: all; convexity 0: any.
   long GetNeighborNodesAndArcs(Node* iNode, int iFlag, Nodes& oNodes, Arcs& oArcs, int iConvexity = 0) const;
 
+  // Places where walls meet. Y and X junctions of all kinds stand together.
+  long SetPatternToDetect(PatternType iType);
+  /// Begins anew each time.
+  long RunPatternDetection();
+  int GetNbResults(PatternType iType) const;
+  void GetResults(PatternType iType, QORListPtrQORAutoMidSurfaceMicroJunction& ioJunctions) const;
+  static void ConvertToString(PatternType iType, QORUnicodeString& oText);  // empty for what is no junction
+
   // Arcs across what is no wall.
   void SetParasitePatternToDetect(int iType) { _parasites[iType]; }
   long RunParasitePatternDetection();
@@ -207,6 +217,8 @@ class QORExport QORAutoMidSurfaceGraph {
   QORBody* const _pBody;
   Nodes _listOfNodes;
   Arcs _listOfArcs, _listOfRemovedArcs;
+  std::set<PatternType> _wanted;
+  std::map<int, QORListPtrQORAutoMidSurfaceMicroJunction> _junctions;    // by the first type of their list
   std::map<int, QORListPtrQORAutoMidSurfaceParasitePattern> _parasites;  // of the types that are looked for
 };
 

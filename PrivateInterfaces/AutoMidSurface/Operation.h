@@ -43,6 +43,10 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   /// Finds arcs of the graph across what is no wall, and takes them out.
   long RunParasitePatternDetection();
   long RunParasitePatternFilter();
+  /// Finds the places where walls meet, by their kinds, and those that belong together.
+  long RunPatternDetection();
+  long RunMicroPatternDetection();
+  long CreateJunctionSets();
   /// The surface in the middle of all walls, joined where they meet.
   long RunMidSurface(QORPersistentBody*& oResult);
   /// The thickness of its wall on each face of the result.

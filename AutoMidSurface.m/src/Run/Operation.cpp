@@ -61,6 +61,7 @@ void Operation::ForgetLastRun() {
   _Context->SetStatus(AutoMidSurface_UNDEFINED);
   _Context->SetGraph(nullptr);
   _Graph.reset();
+  _MicroJunctions.clear(), _MacroJunctions.clear(), _JunctionSets.RemoveAll();
   for (int chain = 0; chain <= QORkyvAutoMidSurfaceAlgoElt::ManifoldComponentChain; chain++)
     _Context->GetChain(QORkyvAutoMidSurfaceAlgoElt::Chain(chain))->DeleteAllObjects();
 }
@@ -78,6 +79,7 @@ bool Operation::Find(Groups& ioGroups) {
       {44441400, [&] { return BuildGraph(ioGroups); }},
       {44441401, [&] { return RunParasitePatternDetection(); }},
       {44441401, [&] { return RunParasitePatternFilter(); }},
+      {44441500, [&] { return RunPatternDetection(); }},
   };
   for (const auto& [checkpoint, step] : steps) {
     if (IsStopped(checkpoint)) return false;

@@ -1,0 +1,148 @@
+#include "AutoMidSurface/GraphUtil.h"
+
+#include <map>
+
+#include "AutoMidSurface/Context.h"
+#include "AutoMidSurface/Junction.h"
+#include "Topology/ShapeUtilities.h"
+
+using Arc = QORAutoMidSurfaceArc;
+using Arcs = QORListPtrQORAutoMidSurfaceArc;
+using Graph = QORAutoMidSurfaceGraph;
+using GraphUtil = QORAutoMidSurfaceGraphUtil;
+using Node = QORAutoMidSurfaceNode;
+
+const std::vector<int>& GraphUtil::GetPatternCycleTemplate(PatternType iType) {
+  constexpr int P = Arc::Pair, E = Arc::Edge;
+  static const std::map<PatternType, std::vector<int>> templates = {
+      {Graph::RibJunction, {P, E, E}},
+      {Graph::LJunction, {P, E, P, E}},
+      {Graph::TJunction, {P, P, E, P, E}},
+      {Graph::YJunction, {P, E, P, E, P, E}},
+      {Graph::KJunction, {P, P, E, P, E, P, E}},
+      {Graph::FiveBranchBottomJunction, {P, P, E, P, E, P, E, P, E}},
+      {Graph::XJunction, {P, E, P, E, P, E, P, E}},
+      {Graph::FiveBranchJunction, {P, E, P, E, P, E, P, E, P, E}},
+      {Graph::SixBranchJunction, {P, E, P, E, P, E, P, E, P, E, P, E}},
+      {Graph::SimpleFreeFormJunction, {P, P, E}},
+      {Graph::DoubleFreeFormJunction, {P, E, P, E}},
+      {Graph::ParasiteSquare, {E, E, E, E}},
+      {Graph::YCyclicJunction, {P, E, E}},
+      {Graph::ParasiteCrossedT, {P, P, E, P, E}},
+      {Graph::ParasiteCrossedStool, {E, E, P, P, P}},
+      {Graph::YSmoothJunction, {P, P, E, P}},
+      {Graph::XSmoothJunction, {P, P, E, P, E, P}},
+      {Graph::DoubleReturnFreeForm, {P, E, E, P, E, E}},
+      {Graph::ParasiteCrossedStairs, {P, E, E, P, E, E}},
+      {Graph::ParasiteCrossedL, {P, P, E, P, E}},
+      {Graph::IndirectFreeForm, {P, P, E, E}}};
+  static const std::vector<int> none;
+  const auto found = templates.find(iType);
+  return found == templates.end() ? none : found->second;
+}
+
+int GraphUtil::GetArcsWithFlag(const Arcs& iArcs, int iFlag, Arcs& oArcs) {
+  oArcs.RemoveAll();
+  for (Arc* arc : iArcs)
+    if (arc && arc->GetFlag() == iFlag) oArcs.Append(arc);
+  return !oArcs.Size();
+}
+
+long GraphUtil::GetNodesOfArcs(const Arcs& iArcs, QORListPtrQORAutoMidSurfaceNode& ioNodes) {
+  for (const Arc* arc : iArcs) {
+    Node *one, *other;
+    if (!arc) continue;
+    arc->GetNodes(one, other);
+    ioNodes.AppendUnique(one), ioNodes.AppendUnique(other);
+  }
+  return S_OK;
+}
+
+long GraphUtil::GetEdgesOfArcs(const Arcs& iArcs, QORListPtrQOREdge& ioEdges) {
+  for (const Arc* arc : iArcs) {
+    QORListPtrQORCell cells;
+    QORListPtrQOREdge sides[2];
+    short dimension;
+    if (!arc) continue;
+    arc->GetCells(cells, dimension);
+    if (dimension == 1) QORGMLumoShapeUtilities::GetEdges(cells, sides[0]);
+    if (dimension == 2) arc->GetSupportEdges(sides[0], sides[1]);
+    for (const QORListPtrQOREdge& side : sides) ioEdges.AppendUnique(side);
+  }
+  return S_OK;
+}
+
+bool GraphUtil::HasNoArcInJunctions(const Arcs& iArcs, const QORListPtrQORAutoMidSurfaceMicroJunction& iJunctions) {
+  for (const QORAutoMidSurfaceMicroJunction* junction : iJunctions)
+    for (Arc* arc : iArcs)
+      if (junction && junction->GetListOfArcs().Locate(arc)) return false;
+  return true;
+}
+
+// ------------------------------------------------------------------ holes
+
+namespace {
+
+/// Edges that meet in one vertex, and only there. Fillets have no such vertex.
+bool DoMeetAtOneVertex(const Arcs& iArcs) {
+  QORListPtrQORVertex common;
+  for (int i = 1; i <= iArcs.Size(); i++) {
+    QORListPtrQORCell cells;
+    QORListPtrQORVertex ends, both;
+    short dimension;
+    iArcs[i]->GetCells(cells, dimension);
+    if (dimension != 1) return true;
+    QORGMLumoShapeUtilities::GetExtremities(cells, ends);
+    if (i > 1) QORListPtrQORVertex::Intersection(common, ends, both);
+    common = i > 1 ? both : ends;
+  }
+  return common.Size() == 1;
+}
+
+bool IsHole(const Arcs& iArcs, short iMode) {
+  int concave = 0, sharpConvex = 0;
+  for (const Arc* arc : iArcs) {
+    short dimension = 0;
+    arc->GetCellsDimension(dimension);
+    concave += arc->GetEquivalentConvexity() == Arc::Concave;
+    sharpConvex += arc->GetEquivalentConvexity() == Arc::Convex && dimension == 1;
+  }
+  return concave >= 3 - iMode && concave + sharpConvex == 3 && DoMeetAtOneVertex(iArcs);
+}
+
+}  // namespace
+
+long GraphUtil::DetectHoles(Context* iContext, const Arcs& iArcs, QORListPtrQORAutoMidSurfaceHole& oHoles, int& oCount,
+                            short iMode) {
+  oHoles.RemoveAll(), oCount = 0;
+  if (!iContext || !iArcs.Size()) return E_INVALIDARG;
+  if (iArcs.Locate(nullptr)) return E_FAIL;
+  Arcs arcs;
+  GetArcsWithFlag(iArcs, Arc::Edge, arcs);
+  std::map<const Node*, std::vector<int>> arcsOf;  // their positions
+  for (int i = 1; i <= arcs.Size(); i++) {
+    Node *one, *other;
+    arcs[i]->GetNodes(one, other);
+    arcsOf[one].push_back(i), arcsOf[other].push_back(i);
+  }
+  // Each triple once: the arcs in the order of the list.
+  for (int i = 1; i <= arcs.Size(); i++) {
+    Node* ends[2];
+    arcs[i]->GetNodes(ends[0], ends[1]);
+    for (const int side : {0, 1})
+      for (const int j : arcsOf[ends[side]]) {
+        Node *const far = arcs[j]->GetOtherNode(ends[side]), *const start = ends[1 - side];
+        if (j <= i || far == start) continue;
+        for (const int k : arcsOf[far]) {
+          Arcs triple;
+          if (k <= j || arcs[k]->GetOtherNode(far) != start) continue;
+          for (const int position : {i, j, k}) triple.Append(arcs[position]);
+          if (!IsHole(triple, iMode)) continue;
+          auto* const hole = new QORAutoMidSurfaceHole(iContext);
+          hole->SetListOfArcs(triple);
+          oHoles.Append(hole), oCount++;
+        }
+      }
+  }
+  return S_OK;
+}

@@ -1,0 +1,217 @@
+#include "AutoMidSurface/Junction.h"
+
+#include <algorithm>
+
+#include "AutoMidSurface/FacesGroup.h"
+#include "AutoMidSurface/GeoUtil.h"
+#include "AutoMidSurface/GraphUtil.h"
+#include "AutoMidSurface/Operation.h"
+#include "Base/Trace.h"
+#include "Topology/ShapeUtilities.h"
+
+using Arc = QORAutoMidSurfaceArc;
+using Arcs = QORListPtrQORAutoMidSurfaceArc;
+using Graph = QORAutoMidSurfaceGraph;
+using Junction = QORAutoMidSurfaceJunction;
+using JunctionSet = QORAutoMidSurfaceJunctionSet;
+using Micro = QORAutoMidSurfaceMicroJunction;
+using Nodes = QORListPtrQORAutoMidSurfaceNode;
+
+QORVUXImplementMetaClass(QORAutoMidSurfaceJunction, QORkyvAutoMidSurfaceAlgoElt);
+QORVUXImplementMetaClass(QORAutoMidSurfaceMicroJunction, QORAutoMidSurfaceJunction);
+QORVUXImplementMetaClass(QORAutoMidSurfaceRibJunction, QORAutoMidSurfaceMicroJunction);
+QORVUXImplementMetaClass(QORAutoMidSurfaceLJunction, QORAutoMidSurfaceMicroJunction);
+QORVUXImplementMetaClass(QORAutoMidSurfaceTJunction, QORAutoMidSurfaceMicroJunction);
+QORVUXImplementMetaClass(QORAutoMidSurfaceYJunction, QORAutoMidSurfaceMicroJunction);
+QORVUXImplementMetaClass(QORAutoMidSurfaceKJunction, QORAutoMidSurfaceMicroJunction);
+QORVUXImplementMetaClass(QORAutoMidSurface5BranchBottomJunction, QORAutoMidSurfaceMicroJunction);
+QORVUXImplementMetaClass(QORAutoMidSurfaceXJunction, QORAutoMidSurfaceMicroJunction);
+QORVUXImplementMetaClass(QORAutoMidSurface5BranchJunction, QORAutoMidSurfaceMicroJunction);
+QORVUXImplementMetaClass(QORAutoMidSurface6BranchJunction, QORAutoMidSurfaceMicroJunction);
+QORVUXImplementMetaClass(QORAutoMidSurfaceFreeFormJunction, QORAutoMidSurfaceMicroJunction);
+QORVUXImplementMetaClass(QORAutoMidSurfaceSimpleFreeFormJunction, QORAutoMidSurfaceFreeFormJunction);
+QORVUXImplementMetaClass(QORAutoMidSurfaceDoubleFreeFormJunction, QORAutoMidSurfaceFreeFormJunction);
+QORVUXImplementMetaClass(QORAutoMidSurfaceHullJunction, QORAutoMidSurfaceMicroJunction);
+QORVUXImplementMetaClass(QORAutoMidSurfaceHole, QORAutoMidSurfaceMicroJunction);
+QORVUXImplementMetaClass(QORAutoMidSurfaceJunctionSet, QORkyvAutoMidSurfaceAlgoElt);
+
+namespace {
+
+/// Of the thickness: how far a middle goes on, to reach another one for certain.
+constexpr double kReach = 1.5;
+
+}  // namespace
+
+// ------------------------------------------------------------------ all junctions
+
+long Junction::SetListOfArcs(const Arcs& iArcs) {
+  if (_listOfArcs.Size()) return E_ACCESSDENIED;
+  if (!iArcs.Size() || iArcs.Locate(nullptr)) return E_INVALIDARG;
+  _listOfArcs = iArcs;
+  for (Arc* arc : _listOfArcs) arc->AddAssociatedJunction(this);
+  return S_OK;
+}
+
+Arcs Junction::GetListOfArcs(int iFlag) const {
+  Arcs arcs;
+  QORAutoMidSurfaceGraphUtil::GetArcsWithFlag(_listOfArcs, iFlag, arcs);
+  return arcs;
+}
+Nodes Junction::GetListOfNodes() const {
+  Nodes nodes;
+  QORAutoMidSurfaceGraphUtil::GetNodesOfArcs(_listOfArcs, nodes);
+  return nodes;
+}
+void Junction::GetFacesGroupsInvolved(QORListPtrQORAutoMidSurfaceFacesGroup& ioGroups) const {
+  for (const Arc* arc : _listOfArcs)
+    if (arc->GetFacesGroup()) ioGroups.AppendUnique(arc->GetFacesGroup());
+}
+bool Junction::IsSharingArcsWith(const Junction* iOther, Arcs* ioShared) const {
+  Arcs shared;
+  if (iOther) Arcs::Intersection(_listOfArcs, iOther->_listOfArcs, shared);
+  if (ioShared) ioShared->Append(shared);
+  return shared.Size() > 0;
+}
+
+long Junction::GetMaxThickness(double& oThickness) const {
+  oThickness = 0;
+  for (const Arc* arc : _listOfArcs) {
+    double least, most, mean;
+    if (arc->GetFlag() == Arc::Pair && SUCCEEDED(arc->GetPairDistance(least, most, mean)))
+      oThickness = std::max(oThickness, most);
+  }
+  return oThickness > 0 ? S_OK : E_FAIL;
+}
+
+// An edge counts as a strip along it, half as wide as the wall is thick.
+double Junction::ComputeAbsoluteWeight() {
+  double weight = 0, thickness;
+  GetMaxThickness(thickness);
+  for (Arc* arc : _listOfArcs) {
+    short dimension = 0;
+    if (arc->GetFlag() != Arc::Edge) continue;
+    arc->GetCellsDimension(dimension);
+    weight += arc->ComputeAbsoluteWeight() * (dimension == 1 ? thickness / 2 : 1);
+  }
+  return weight;
+}
+
+void Junction::Dump(QORVUXOutput& ioOut) const {
+  ioOut << "  _microJunctionType : " << QORAutoMidSurfaceDebug::PatternTypeToString(_microJunctionType) << "\n";
+  for (const int flag : {Arc::Pair, Arc::Edge})
+    for (const Arc* arc : GetListOfArcs(flag)) ioOut << "  " << QORkyvObjName(arc) << "\n", arc->Dump(ioOut);
+}
+
+// ------------------------------------------------------------------ patterns
+
+long Micro::SetListOfArcs(const Arcs& iArcs) {
+  return iArcs.Size() < QORAutoMidSurfaceGraphUtil::GetPatternCycleLength(GetType()) ? E_INVALIDARG
+                                                                                     : Junction::SetListOfArcs(iArcs);
+}
+
+void Micro::GetAllFaces(QORListPtrQORFace& oFaces) const {
+  oFaces.RemoveAll();
+  for (const Arc* arc : GetListOfArcs()) {
+    if (arc->GetFlag() == Arc::Pair) {
+      QORAutoMidSurfaceNode *one, *other;
+      arc->GetNodes(one, other);
+      oFaces.AppendUnique(one->GetSmoothSkin()), oFaces.AppendUnique(other->GetSmoothSkin());
+    } else {
+      QORListPtrQORCell cells;
+      short dimension;
+      arc->GetCells(cells, dimension);
+      if (dimension == 2) QORGMLumoShapeUtilities::GetFaces(cells, oFaces);
+    }
+  }
+}
+
+long Micro::GetConnectionEdgesToFollow(QORListPtrQOREdge& oEdges) const {
+  oEdges.RemoveAll();
+  QORAutoMidSurfaceGraphUtil::GetEdgesOfArcs(GetListOfArcs(), oEdges);
+  return oEdges.Size() ? S_OK : E_FAIL;
+}
+
+double Micro::GetWidth(const Arc* iCorner) const {
+  QORListPtrQOREdge one, other;
+  double width = 0;
+  short dimension = 0;
+  iCorner->GetCellsDimension(dimension);
+  if (dimension != 2) return 0;
+  iCorner->GetSupportEdges(one, other);
+  return SUCCEEDED(QORAutoMidSurfaceGeoUtil::ComputeDistanceBetweenFaces(_Context, one, other, width)) ? width : 0;
+}
+
+long Micro::GetExtrapolationDistance(double& oDistance) const {
+  const Arcs corners = GetListOfArcs(Arc::Edge);
+  double thickness, width = 0, atAcuteAngle = 0;
+  oDistance = 0;
+  if (!_Context) return E_INVALIDARG;
+  if (!corners.Size() || FAILED(GetMaxThickness(thickness))) return E_FAIL;
+  for (const Arc* corner : corners) width = std::max(width, GetWidth(corner));
+  // Walls at an acute angle meet farther away.
+  if (width > 0 ||
+      QORAutoMidSurfaceGeoUtil::ComputeMinEdgeAngleOfArcs(_Context, corners, thickness, atAcuteAngle) != S_OK)
+    atAcuteAngle = thickness;
+  oDistance = std::max(2 * width, kReach * std::max(thickness, atAcuteAngle));
+  return S_OK;
+}
+
+long QORAutoMidSurfaceLJunction::GetExtrapolationDistance(double& oDistance) const {
+  double thickness, inside = 0, outside = 0;
+  oDistance = 0;
+  if (!_Context) return E_INVALIDARG;
+  if (GetListOfArcs(Arc::Edge).Size() != 2 || FAILED(GetMaxThickness(thickness))) return E_FAIL;
+  for (const Arc* corner : GetListOfArcs(Arc::Edge))
+    (corner->GetEquivalentConvexity() == Arc::Concave ? inside : outside) = GetWidth(corner);
+  oDistance = inside > 0 && outside > 0 ? 2 * std::max(inside, outside) : kReach * thickness + 2 * (inside + outside);
+  return S_OK;
+}
+
+long Micro::SplitBranches(Arcs& ioThrough, Arcs& ioOthers) const {
+  const Arcs branches = GetListOfArcs(Arc::Pair);
+  for (int i = 1; i <= branches.Size(); i++)
+    for (int j = i + 1; j <= branches.Size(); j++) {
+      if (!branches[i]->IsConnectedTo(branches[j])) continue;
+      for (int k = 1; k <= branches.Size(); k++) (k == i || k == j ? ioThrough : ioOthers).Append(branches[k]);
+      return S_OK;
+    }
+  return E_FAIL;
+}
+
+long QORAutoMidSurfaceRibJunction::GetNodeOfBottom(QORAutoMidSurfaceNode*& oNode) const {
+  const Arcs feet = GetListOfArcs(Arc::Edge);
+  oNode = feet.Size() == 2 ? feet[1]->GetCommonNode(feet[2]) : nullptr;
+  return oNode ? S_OK : E_FAIL;
+}
+long QORAutoMidSurfaceRibJunction::GetArcsOfBottomAndUpRib(Arcs& ioBottom, Arcs& ioUp) const {
+  QORAutoMidSurfaceNode* bottom;
+  if (FAILED(GetNodeOfBottom(bottom))) return E_FAIL;
+  for (Arc* arc : GetListOfArcs(Arc::Pair)) (arc->GetOtherNode(bottom) ? ioBottom : ioUp).Append(arc);
+  return ioBottom.Size() && ioUp.Size() ? S_OK : E_FAIL;
+}
+
+long QORAutoMidSurfaceHole::SetListOfArcs(const Arcs& iArcs) {
+  const auto meets = [](const Arc* iArc) { return iArc && iArc->GetFlag() == Arc::Edge; };
+  return iArcs.Size() == 3 && std::all_of(iArcs.begin(), iArcs.end(), meets) ? Junction::SetListOfArcs(iArcs)
+                                                                             : E_INVALIDARG;
+}
+
+// ------------------------------------------------------------------ sets
+
+long JunctionSet::AddJunction(Junction* iJunction) {
+  if (!iJunction || iJunction->GetType() != _junctionsType) return E_INVALIDARG;
+  return _junctionsList.AppendUnique(iJunction) ? S_OK : E_INVALIDARG;
+}
+
+double JunctionSet::ComputeAbsoluteWeight() {
+  double weight = 0;
+  for (Junction* junction : _junctionsList) weight += junction->ComputeAbsoluteWeight();
+  return weight;
+}
+
+void JunctionSet::Dump(QORVUXOutput& ioOut) const {
+  ioOut << "  _junctionsType : " << QORAutoMidSurfaceDebug::PatternTypeToString(_junctionsType)
+        << "\n  _junctionsList : ";
+  for (int i = 1; i <= _junctionsList.Size(); i++) ioOut << (i > 1 ? ", " : "") << QORkyvObjName(_junctionsList[i]);
+  ioOut << "\n";
+}

@@ -1,0 +1,460 @@
+// Which cycles of the graph are places where walls meet. A cycle goes round such a place: across each wall, and from
+// skin to skin where these meet. All its corners run along each other, and its walls begin at them; by that alone the
+// search stays at one place, however many walls a part has.
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <memory>
+#include <set>
+
+#include "AutoMidSurface/Context.h"
+#include "AutoMidSurface/FacesGroup.h"
+#include "AutoMidSurface/GraphUtil.h"
+#include "AutoMidSurface/Junction.h"
+#include "Base/Trace.h"
+#include "Geometry/Curves.h"
+#include "Geometry/Parameters.h"
+#include "Hull.h"
+#include "Maths/Boxes.h"
+#include "Topology/ShapeUtilities.h"
+
+using Arc = QORAutoMidSurfaceArc;
+using Arcs = QORListPtrQORAutoMidSurfaceArc;
+using Graph = QORAutoMidSurfaceGraph;
+using GraphUtil = QORAutoMidSurfaceGraphUtil;
+using Micro = QORAutoMidSurfaceMicroJunction;
+using Micros = QORListPtrQORAutoMidSurfaceMicroJunction;
+using Node = QORAutoMidSurfaceNode;
+using Nodes = QORListPtrQORAutoMidSurfaceNode;
+
+namespace {
+
+/// Corners of one place lie no farther apart than this many times the thickness: that is enough for walls that meet at
+/// an angle of 20 degrees, whose outer corner is 1 / sin(10°) away from the inner one.
+constexpr double kReach = 6;
+/// Corners that run along each other do so on this share of one of them.
+constexpr double kShare = 0.2;
+
+/// A corner of the part as a line in pieces.
+class Course {
+ public:
+  explicit Course(const QORListPtrQOREdge& iEdges) {
+    for (QOREdge* edge : iEdges) {
+      QORCrvLimits limits;
+      QOREdgeCurve* const curve = edge->GetCurve();
+      if (!curve || FAILED(edge->GetLimits(limits))) continue;
+      const auto at = [&](double iRatio) {
+        QORCrvParam place;
+        QORMathPoint point;
+        place.SetParam(iRatio, limits);
+        curve->EvalPoint(place, point);
+        return point;
+      };
+      const QORMathPoint start = at(0), end = at(1);
+      const double bend = (start + (end - start) / 2).DistanceTo(at(0.5));
+      const int pieces = bend > 0.001 * start.DistanceTo(end) ? 32 : 8;
+      QORMathPoint last = start;
+      for (int i = 1; i <= pieces; i++) {
+        const QORMathPoint next = at(double(i) / pieces);
+        _pieces.push_back({last, next}), last = next;
+        _box.AddPoint(next);
+      }
+      _box.AddPoint(start);
+    }
+  }
+  bool RunsAlong(const Course& iOther, double iReach) const {
+    if (_pieces.empty() || iOther._pieces.empty() || _box.SquareDistanceTo(iOther._box) > iReach * iReach) return false;
+    return GetShareAlong(iOther, iReach) >= kShare || iOther.GetShareAlong(*this, iReach) >= kShare;
+  }
+
+ private:
+  struct Piece {
+    QORMathPoint start, end;
+  };
+  double GetShareAlong(const Course& iOther, double iReach) const {
+    constexpr double kParallel = 0.8;
+    int along = 0;
+    for (const Piece& piece : _pieces) {
+      const QORMathVector mine = piece.end - piece.start;
+      const QORMathPoint middle = piece.start + mine / 2;
+      along += std::any_of(iOther._pieces.begin(), iOther._pieces.end(), [&](const Piece& iPiece) {
+        const QORMathVector its = iPiece.end - iPiece.start;
+        const double length = its * its, place = length > 0 ? (middle - iPiece.start) * its / length : -1;
+        return place >= 0 && place <= 1 && std::abs(mine * its) >= kParallel * mine.Norm() * its.Norm() &&
+               middle.DistanceTo(iPiece.start + its * place) <= iReach;
+      });
+    }
+    return double(along) / double(_pieces.size());
+  }
+  std::vector<Piece> _pieces;
+  QORMathBox _box;
+};
+
+double ThicknessOf(const Arcs& iArcs) {
+  double thickness = 0;
+  for (const Arc* arc : iArcs) {
+    double least, most, mean;
+    if (arc->GetFlag() == Arc::Pair && SUCCEEDED(arc->GetPairDistance(least, most, mean)))
+      thickness = std::max(thickness, most);
+  }
+  return thickness;
+}
+
+/// Where the corners of a part run, and which walls begin there.
+class Corners {
+ public:
+  Corners(QORBody* iBody, const Arcs& iArcs) : _body(iBody), _reach(kReach * ThicknessOf(iArcs)) {
+    for (Arc* arc : iArcs) {
+      QORListPtrQORFace sides[2];
+      if (arc->GetFlag() != Arc::Pair || !arc->GetFacesGroup()) continue;
+      for (const int side : {0, 1}) {
+        arc->GetFacesGroup()->GetSmoothFaces(side + 1, sides[side]);
+        for (QORFace* face : sides[side]) _wallsOf[face].push_back(arc);
+      }
+    }
+  }
+  bool RunAlong(Arc* iOne, Arc* iOther) {
+    const auto [found, isNew] = _along.emplace(std::minmax(iOne, iOther), false);
+    if (isNew) found->second = CourseOf(iOne).RunsAlong(CourseOf(iOther), _reach);
+    return found->second;
+  }
+  bool RunAlong(Arc* iOne, Arc* iOther, double iReach) { return CourseOf(iOne).RunsAlong(CourseOf(iOther), iReach); }
+  /// The walls of a skin that begin at a corner.
+  const Arcs& GetWalls(Arc* iCorner, const Node* iSkin) {
+    const auto [found, isNew] = _wallsAt.try_emplace({iCorner, iSkin});
+    if (!isNew) return found->second;
+    for (QOREdge* edge : EdgesOf(iCorner)) {
+      QORListPtrQORCell faces;
+      edge->GetBoundedCells(_body, faces);
+      for (QORCell* face : faces)
+        for (Arc* wall : _wallsOf[face])
+          if (wall->GetOtherNode(iSkin)) found->second.AppendUnique(wall);
+    }
+    return found->second;
+  }
+
+ private:
+  static QORListPtrQOREdge EdgesOf(Arc* iCorner) {
+    QORListPtrQOREdge edges;
+    Arcs one;
+    one.Append(iCorner);
+    GraphUtil::GetEdgesOfArcs(one, edges);
+    return edges;
+  }
+  const Course& CourseOf(Arc* iCorner) {
+    std::unique_ptr<Course>& course = _courses[iCorner];
+    if (!course) course = std::make_unique<Course>(EdgesOf(iCorner));
+    return *course;
+  }
+  QORBody* const _body;
+  const double _reach;
+  std::map<QORCell*, std::vector<Arc*>> _wallsOf;
+  std::map<std::pair<Arc*, const Node*>, Arcs> _wallsAt;
+  std::map<Arc*, std::unique_ptr<Course>> _courses;
+  std::map<std::pair<Arc*, Arc*>, bool> _along;
+};
+
+/// Cycles whose arcs have the flags of a pattern, each from its first corner on.
+class CycleSearch {
+ public:
+  CycleSearch(Corners& ioCorners, const std::vector<int>& iFlags, std::function<void(const Arcs&)> iVisit)
+      : _corners(ioCorners),
+        _flags(iFlags),
+        _visit(std::move(iVisit)),
+        _length(int(iFlags.size())),
+        _first(int(std::find(iFlags.begin(), iFlags.end(), Arc::Edge) - iFlags.begin())),
+        _arcs(iFlags.size()),
+        _nodes(iFlags.size()) {}
+  void Start(Arc* iCorner) {
+    Node *one, *other;
+    iCorner->GetNodes(one, other);
+    _arcs[_first] = iCorner;
+    for (const auto& [from, to] : {std::pair(one, other), std::pair(other, one)}) {
+      _nodes[_first] = from, _nodes[Next(_first)] = to;
+      Walk(Next(_first));
+    }
+    std::fill(_nodes.begin(), _nodes.end(), nullptr), std::fill(_arcs.begin(), _arcs.end(), nullptr);
+  }
+
+ private:
+  int Next(int iSlot) const { return (iSlot + 1) % _length; }
+  void Walk(int iSlot) {
+    Node* const node = _nodes[iSlot];
+    Arc* const last = _arcs[(iSlot + _length - 1) % _length];
+    const bool closes = Next(iSlot) == _first;
+    const Arcs& ways = _flags[iSlot] == Arc::Edge     ? node->GetNeighborEdgeArcs()
+                       : last->GetFlag() == Arc::Edge ? _corners.GetWalls(last, node)
+                                                      : node->GetNeighborPairArcs();
+    for (Arc* arc : ways) {
+      Node* const next = arc->GetOtherNode(node);
+      if (closes ? next != _nodes[_first] : std::count(_nodes.begin(), _nodes.end(), next) > 0) continue;
+      if (!Fits(arc, node, last) || (closes && !FitsFirst(arc))) continue;
+      _arcs[iSlot] = arc;
+      if (closes) {
+        _visit(Arcs(_arcs.data(), _length));
+      } else {
+        _nodes[Next(iSlot)] = next;
+        Walk(Next(iSlot));
+        _nodes[Next(iSlot)] = nullptr;
+      }
+      _arcs[iSlot] = nullptr;
+    }
+  }
+  bool Fits(Arc* iArc, const Node* iNode, Arc* iLast) {
+    if (std::count(_arcs.begin(), _arcs.end(), iArc)) return false;
+    if (iArc->GetFlag() == Arc::Pair) return true;
+    if (iLast->GetFlag() == Arc::Pair && !_corners.GetWalls(iArc, iNode).Locate(iLast)) return false;
+    return std::all_of(_arcs.begin(), _arcs.end(), [&](Arc* iOther) {
+      return !iOther || iOther->GetFlag() == Arc::Pair || _corners.RunAlong(iArc, iOther);
+    });
+  }
+  bool FitsFirst(Arc* iArc) {
+    return iArc->GetFlag() == Arc::Edge || _corners.GetWalls(_arcs[_first], _nodes[_first]).Locate(iArc);
+  }
+
+  Corners& _corners;
+  const std::vector<int>& _flags;
+  const std::function<void(const Arcs&)> _visit;
+  const int _length, _first;
+  std::vector<Arc*> _arcs;  // by their place in the pattern; arc i leads from node i to the next one
+  std::vector<Node*> _nodes;
+};
+
+int Count(const Arcs& iArcs, int iConvexity) {
+  return int(std::count_if(iArcs.begin(), iArcs.end(),
+                           [&](const Arc* iArc) { return iArc->GetEquivalentConvexity() == iConvexity; }));
+}
+
+int CountBands(const Arcs& iCorners, QORListPtrQOREdge& ioBorders) {
+  int bands = 0;
+  for (const Arc* arc : iCorners) {
+    QORListPtrQOREdge one, other;
+    short dimension = 0;
+    arc->GetCellsDimension(dimension);
+    if (dimension != 2) continue;
+    bands++, arc->GetSupportEdges(one, other);
+    ioBorders.Append(one), ioBorders.Append(other);
+  }
+  return bands;
+}
+
+/// Finds the junctions of one kind after the other; each sees those before it.
+class Search {
+ public:
+  using Lists = std::map<int, Micros>;
+  Search(QORkyvAutoMidSurfaceContext* iContext, const Arcs& iArcs, Lists& ioFound)
+      : _context(iContext), _arcs(iArcs), _corners(iContext->GetInputBody(), iArcs), _found(ioFound) {}
+
+  template <class Junction, class... Type>
+  void Find(Graph::PatternType iPattern, Graph::PatternType iList, Type... iType) {
+    std::set<std::set<int>> known;
+    std::vector<Arcs> cycles;
+    CycleSearch search(_corners, GraphUtil::GetPatternCycleTemplate(iPattern), [&](const Arcs& iCycle) {
+      std::set<int> numbers;
+      for (const Arc* arc : iCycle) numbers.insert(arc->GetNumber());
+      if (known.insert(numbers).second && IsNew(iCycle) && IsValid(iPattern, iCycle)) cycles.push_back(iCycle);
+    });
+    for (Arc* arc : _arcs)
+      if (arc->GetFlag() == Arc::Edge) search.Start(arc);
+    for (Arcs& cycle : cycles) {
+      if (iPattern == Graph::RibJunction || iPattern == Graph::YCyclicJunction) AddBottom(cycle);
+      auto* const junction = new Junction(_context, iType...);
+      junction->SetListOfArcs(cycle);
+      _found[iList].Append(junction);
+      _used.insert(cycle.begin(), cycle.end());
+    }
+  }
+
+ private:
+  bool IsNew(const Arcs& iCycle) const {
+    return !std::all_of(iCycle.begin(), iCycle.end(), [&](Arc* iArc) { return _used.count(iArc); });
+  }
+
+  bool IsValid(Graph::PatternType iPattern, const Arcs& iCycle) {
+    Arcs corners;
+    GraphUtil::GetArcsWithFlag(iCycle, Arc::Edge, corners);
+    const double reach = kReach * ThicknessOf(iCycle);
+    for (int i = 1; i <= corners.Size(); i++)
+      for (int j = i + 1; j <= corners.Size(); j++)
+        if (!_corners.RunAlong(corners[i], corners[j], reach)) return false;
+    const int nbCorners = corners.Size(), concave = Count(corners, Arc::Concave);
+    switch (iPattern) {
+      case Graph::RibJunction:
+        return concave == nbCorners;
+      case Graph::LJunction:
+        return IsL(corners);
+      case Graph::TJunction:
+        return concave == nbCorners && (Absorb(Graph::LJunction, iCycle), true);
+      case Graph::YJunction:
+        return concave >= 2 && CountTouching(iCycle) == 0;
+      case Graph::KJunction:
+        return concave == nbCorners && CountTouching(iCycle) < 2 && (Absorb(Graph::TJunction, iCycle), true);
+      case Graph::FiveBranchBottomJunction:
+        return concave == nbCorners && CountTouching(iCycle) == 0;
+      case Graph::XJunction:
+      case Graph::FiveBranchJunction:
+      case Graph::SixBranchJunction:
+        return concave >= nbCorners - 1;
+      case Graph::YCyclicJunction:
+        return !Count(corners, Arc::Convex) && !Count(corners, Arc::NoConvexity) && IsOnRing(corners);
+      case Graph::YSmoothJunction:
+      case Graph::XSmoothJunction:
+        return (concave == nbCorners || iPattern == Graph::XSmoothJunction) && GoesOnSmoothly(iCycle, corners);
+      default:  // free forms
+        return !Count(corners, Arc::NoConvexity) &&
+               (Count(corners, Arc::FreeForm) == nbCorners ||
+                GraphUtil::HasNoArcInJunctions(corners, _found[Graph::LJunction])) &&
+               (iPattern == Graph::DoubleFreeFormJunction || !Count(corners, Arc::Ambiguous));
+    }
+  }
+
+  // One corner inside, one outside; a bend without an inner radius has no turn there. Two chamfers are a wall between.
+  bool IsL(const Arcs& iCorners) const {
+    QORListPtrQOREdge borders;
+    const int outside = Count(iCorners, Arc::Convex) + Count(iCorners, Arc::Ambiguous);
+    const int inside = Count(iCorners, Arc::Concave) + Count(iCorners, Arc::NoConvexity);
+    return outside == 1 && inside == 1 &&
+           (CountBands(iCorners, borders) < 2 ||
+            QORGMLumoShapeUtilities::GetEdgeContinuity(_context->GetSoftwareConfiguration(), _context->GetInputBody(),
+                                                       borders) != 1);
+  }
+
+  /// How many T junctions have two walls and a corner of a cycle.
+  int CountTouching(const Arcs& iCycle) {
+    int touching = 0;
+    for (const Micro* junction : _found[Graph::TJunction]) {
+      Arcs shared, corners;
+      Arcs::Intersection(junction->GetListOfArcs(), iCycle, shared);
+      GraphUtil::GetArcsWithFlag(shared, Arc::Edge, corners);
+      touching += corners.Size() >= 1 && shared.Size() - corners.Size() >= 2;
+    }
+    return touching;
+  }
+
+  /// Junctions of fewer walls whose skins all lie on a cycle are a part of it.
+  void Absorb(Graph::PatternType iType, const Arcs& iCycle) {
+    Nodes nodes;
+    GraphUtil::GetNodesOfArcs(iCycle, nodes);
+    for (Micro* junction : Micros(_found[iType])) {
+      Nodes own = junction->GetListOfNodes();
+      own.Remove(nodes);
+      if (!own.Size()) _found[iType].RemoveValue(junction);
+    }
+  }
+
+  /// The skin below has one wall, which is folded into a ring.
+  static bool IsOnRing(const Arcs& iCorners) {
+    Node* const bottom = iCorners.Size() == 2 ? iCorners[1]->GetCommonNode(iCorners[2]) : nullptr;
+    return bottom && bottom->GetNeighborPairArcs().Size() == 1 &&
+           bottom->GetNeighborPairArcs()[1]->GetOtherNode(bottom)->IsSelfConnected();
+  }
+
+  /// The wall that begins at none of the corners touches two others along their borders.
+  static bool GoesOnSmoothly(const Arcs& iCycle, const Arcs& iCorners) {
+    for (const Arc* wall : iCycle) {
+      int neighbours = 0;
+      if (wall->GetFlag() != Arc::Pair || wall->IsConnectedTo(iCorners)) continue;
+      for (const Arc* other : iCycle) {
+        QORListPtrQORFace faces, others;
+        QORListPtrQOREdge common;
+        if (other == wall || other->GetFlag() != Arc::Pair) continue;
+        wall->GetFacesGroup()->GetAllFaces(faces, false), other->GetFacesGroup()->GetAllFaces(others, false);
+        QORGMLumoShapeUtilities::GetCommonEdges(faces, others, common);
+        neighbours += common.Size() > 0;
+      }
+      return neighbours >= 2;
+    }
+    return false;
+  }
+
+  /// The walls below the foot.
+  void AddBottom(Arcs& ioCycle) {
+    Arcs feet;
+    GraphUtil::GetArcsWithFlag(ioCycle, Arc::Edge, feet);
+    if (const Node* const bottom = feet[1]->GetCommonNode(feet[2]))
+      for (Arc* foot : feet) ioCycle.AppendUnique(_corners.GetWalls(foot, bottom));
+  }
+
+  QORkyvAutoMidSurfaceContext* const _context;
+  const Arcs& _arcs;
+  Corners _corners;
+  Lists& _found;
+  std::set<Arc*> _used;
+};
+
+/// Y and X junctions of all kinds have one list; 0 for what is no junction.
+Graph::PatternType ListOf(int iType) {
+  switch (iType) {
+    case Graph::YCyclicJunction:
+    case Graph::YSmoothJunction:
+      return Graph::YJunction;
+    case Graph::XSmoothJunction:
+      return Graph::XJunction;
+    case Graph::NBranchBottomJunction:
+    case Graph::NBranchJunction:
+    case Graph::FreeFormJunction:
+      return Graph::NoneType;
+    default:
+      return iType >= Graph::RibJunction && iType <= Graph::HullJunction ? Graph::PatternType(iType) : Graph::NoneType;
+  }
+}
+
+}  // namespace
+
+long Graph::SetPatternToDetect(PatternType iType) {
+  if (ListOf(iType)) _wanted.insert(iType);
+  return S_OK;
+}
+
+long Graph::RunPatternDetection() {
+  if (!_pContext || !_pContext->GetInputBody()) return E_FAIL;
+  _junctions.clear();
+  Search search(_pContext, _listOfArcs, _junctions);
+  const std::pair<PatternType, std::function<void()>> steps[] = {
+      {YCyclicJunction, [&] { search.Find<QORAutoMidSurfaceYJunction>(YCyclicJunction, YJunction, YCyclicJunction); }},
+      {RibJunction, [&] { search.Find<QORAutoMidSurfaceRibJunction>(RibJunction, RibJunction); }},
+      {LJunction, [&] { search.Find<QORAutoMidSurfaceLJunction>(LJunction, LJunction); }},
+      {SimpleFreeFormJunction,
+       [&] { search.Find<QORAutoMidSurfaceSimpleFreeFormJunction>(SimpleFreeFormJunction, SimpleFreeFormJunction); }},
+      {DoubleFreeFormJunction,
+       [&] { search.Find<QORAutoMidSurfaceDoubleFreeFormJunction>(DoubleFreeFormJunction, DoubleFreeFormJunction); }},
+      {YSmoothJunction, [&] { search.Find<QORAutoMidSurfaceYJunction>(YSmoothJunction, YJunction, YSmoothJunction); }},
+      {TJunction, [&] { search.Find<QORAutoMidSurfaceTJunction>(TJunction, TJunction); }},
+      {YJunction, [&] { search.Find<QORAutoMidSurfaceYJunction>(YJunction, YJunction); }},
+      {XSmoothJunction, [&] { search.Find<QORAutoMidSurfaceXJunction>(XSmoothJunction, XJunction, XSmoothJunction); }},
+      {KJunction, [&] { search.Find<QORAutoMidSurfaceKJunction>(KJunction, KJunction); }},
+      {FiveBranchBottomJunction,
+       [&] {
+         search.Find<QORAutoMidSurface5BranchBottomJunction>(FiveBranchBottomJunction, FiveBranchBottomJunction);
+       }},
+      {XJunction, [&] { search.Find<QORAutoMidSurfaceXJunction>(XJunction, XJunction); }},
+      {FiveBranchJunction,
+       [&] { search.Find<QORAutoMidSurface5BranchJunction>(FiveBranchJunction, FiveBranchJunction); }},
+      {SixBranchJunction, [&] { search.Find<QORAutoMidSurface6BranchJunction>(SixBranchJunction, SixBranchJunction); }},
+      {HullJunction, [&] { SearchHull(_pContext, *this, _junctions[HullJunction]); }},
+  };
+  for (const auto& [type, step] : steps) {
+    if (!_wanted.count(type)) continue;
+    if (_pContext->IsInterrupted(0, 44442901, "QORAutoMidSurfaceGraph")) return E_ABORT;
+    step();
+  }
+  if (_pContext->_Debug.IsDebugOn()) {
+    QORVUXOutput::GetOut() << "\nPattern detection results :\n";
+    for (const auto& [type, junctions] : _junctions)
+      QORVUXOutput::GetOut() << "   - " << QORAutoMidSurfaceDebug::PatternTypeToString(type)
+                             << "s : " << junctions.Size() << "\n";
+  }
+  return S_OK;
+}
+
+int Graph::GetNbResults(PatternType iType) const {
+  const auto found = _junctions.find(iType);
+  return found == _junctions.end() ? 0 : found->second.Size();
+}
+void Graph::GetResults(PatternType iType, Micros& ioJunctions) const {
+  const auto found = _junctions.find(iType);
+  if (found != _junctions.end()) ioJunctions.Append(found->second);
+}
+void Graph::ConvertToString(PatternType iType, QORUnicodeString& oText) {
+  oText = ListOf(iType) ? QORAutoMidSurfaceDebug::PatternTypeToString(iType) : "";
+}

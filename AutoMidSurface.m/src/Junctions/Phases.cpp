@@ -1,0 +1,72 @@
+// The steps of the run that find where walls meet.
+#include "AutoMidSurface/GraphUtil.h"
+#include "AutoMidSurface/Junction.h"
+#include "AutoMidSurface/Operation.h"
+
+using Graph = QORAutoMidSurfaceGraph;
+using Operation = QORAutoMidSurfaceOpeImpl;
+using Pilot = QORAutoMidSurfacePilot;
+
+long Operation::RunPatternDetection() {
+  if (!GetGraph()) return E_POINTER;
+  const bool exports = _Context->GetLevel(Pilot::ExportGraphAsGexf) == 1;
+  if (exports) QORAutoMidSurfaceGraphUtil::ExportGraphAsGexf(GetGraph(), false);
+  if (const long result = RunMicroPatternDetection(); FAILED(result)) return result;
+  if (exports) QORAutoMidSurfaceGraphUtil::ExportGraphAsGexf(GetGraph(), true);
+  return CreateJunctionSets();
+}
+
+long Operation::RunMicroPatternDetection() {
+  if (!GetGraph()) return E_INVALIDARG;
+  const bool hasManyBranches = _Context->GetLevel(Pilot::NPattern) >= 1;
+  const bool crosses = !_Context->GetLevel(Pilot::DeactivateXJunctions);
+  const bool five = hasManyBranches && !_Context->GetLevel(Pilot::Deactivate5BranchJunctions);
+  const std::pair<Graph::PatternType, bool> kinds[] = {
+      {Graph::LJunction, true},
+      {Graph::TJunction, true},
+      {Graph::YJunction, true},
+      {Graph::SimpleFreeFormJunction, true},
+      {Graph::DoubleFreeFormJunction, true},
+      {Graph::YCyclicJunction, _Context->GetLevel(Pilot::CyclicPattern) >= 1},
+      {Graph::RibJunction, _Context->GetLevel(Pilot::RibPattern) >= 1},
+      {Graph::YSmoothJunction, _Context->GetLevel(Pilot::YPattern) >= 8},
+      {Graph::KJunction, _Context->GetLevel(Pilot::KPattern) >= 1},
+      {Graph::HullJunction, _Context->GetLevel(Pilot::HullPattern) >= 1},
+      {Graph::XJunction, crosses},
+      {Graph::XSmoothJunction, crosses && _Context->GetLevel(Pilot::XPattern) >= 5},
+      {Graph::FiveBranchBottomJunction, five},
+      {Graph::FiveBranchJunction, five},
+      {Graph::SixBranchJunction, hasManyBranches && !_Context->GetLevel(Pilot::Deactivate6BranchJunctions)},
+  };
+  for (const auto& [type, isWanted] : kinds)
+    if (isWanted) GetGraph()->SetPatternToDetect(type);
+  const long result = GetGraph()->RunPatternDetection();
+  _MicroJunctions.clear();
+  for (int type = Graph::RibJunction; type <= Graph::HullJunction; type++)
+    if (GetGraph()->GetNbResults(Graph::PatternType(type)))
+      GetGraph()->GetResults(Graph::PatternType(type), MicroJunctions(type));
+  return result;
+}
+
+// L junctions that share a wall belong together, as those round a box; all others stand alone.
+long Operation::CreateJunctionSets() {
+  _JunctionSets.RemoveAll();
+  QORListPtrQORAutoMidSurfaceMicroJunction corners = GetPatterns(Graph::LJunction);
+  while (corners.Size()) {
+    auto* const set = new QORAutoMidSurfaceJunctionSet(_Context.get(), Graph::LJunction);
+    set->AddJunction(corners[1]);
+    for (int i = 1; i <= set->GetNbJunctions(); i++)
+      for (QORAutoMidSurfaceMicroJunction* corner : corners)
+        if (set->ListJunctions()[i]->IsSharingArcsWith(corner)) set->AddJunction(corner);
+    corners.Remove(set->ListJunctions());
+    _JunctionSets.Append(set);
+  }
+  for (const auto& [type, junctions] : _MicroJunctions)
+    for (QORAutoMidSurfaceMicroJunction* junction : junctions) {
+      if (type == Graph::LJunction) continue;
+      auto* const set = new QORAutoMidSurfaceJunctionSet(_Context.get(), junction->GetType());
+      set->AddJunction(junction);
+      _JunctionSets.Append(set);
+    }
+  return S_OK;
+}

@@ -1,0 +1,177 @@
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <fstream>
+#include <regex>
+#include <sstream>
+
+#include "AutoMidSurface/GraphUtil.h"
+#include "AutoMidSurface/Junction.h"
+#include "AutoMidSurface/Operation.h"
+#include "QORAutoMidSurfaceOpe.h"
+#include "Support/OneRun.h"
+#include "ThinSolids.h"
+
+using Graph = QORAutoMidSurfaceGraph;
+using ThinSolids::Combine;
+
+namespace {
+
+QORBody* PlateWithWalls(QORGeoFactory* iFactory, std::vector<double> iPlaces) {
+  QORBody* plate = Shapes::Box(iFactory, 100, 60, 2);
+  for (const double place : iPlaces)
+    plate = Combine(iFactory, 1, plate, Shapes::Box(iFactory, 2, 60, 21, {place, 0, 1}));
+  return plate;
+}
+QORBody* PlateWithRib(QORGeoFactory* iFactory) {
+  return Combine(iFactory, 1, Shapes::Box(iFactory, 100, 60, 2), Shapes::Box(iFactory, 40, 2, 21, {30, 29, 1}));
+}
+QORBody* Cross(QORGeoFactory* iFactory) {
+  return Combine(iFactory, 1, Shapes::Box(iFactory, 42, 30, 2, {0, 0, 20}),
+                 Shapes::Box(iFactory, 2, 30, 42, {20, 0, 0}));
+}
+/// Walls 2 thick whose middles leave the y axis at these angles, in degrees.
+QORBody* Star(QORGeoFactory* iFactory, const std::vector<double>& iAngles) {
+  QORBody* star = nullptr;
+  for (const double angle : iAngles) {
+    const double along = angle * QORPI / 180;
+    const QORMathVector out(std::cos(along), 0, std::sin(along)), side(-out[2], 0, out[0]);
+    const QORMathPoint axis;
+    QORBody* const wall = Shapes::Bar(
+        iFactory, {axis + side, axis - side, axis - side + out * 20, axis + side + out * 20, axis + side}, {0, 30, 0});
+    star = star ? Combine(iFactory, 1, star, wall) : wall;
+  }
+  return star;
+}
+
+/// What a run has found out about a part.
+struct Findings : OneRun {
+  explicit Findings(QORBody* (*iMake)(QORGeoFactory*))
+      : operation(new QORAutoMidSurfaceOpeImpl(&factory, iMake(&factory), nullptr)), middle(&factory, data, operation) {
+    middle.SetAutoMaxThickness(1);
+    middle.Run();
+  }
+  QORAutoMidSurfaceOpeImpl* const operation;  // the operator's
+  QORAutoMidSurfaceOpe middle;
+};
+
+struct PatternCase {
+  const char* name;
+  QORBody* (*make)(QORGeoFactory*);
+  std::map<int, int> junctions;  // by kind
+  int branches;                  // of the first one
+};
+const PatternCase patternCases[] = {
+    {"Plate", ThinSolids::Plate, {}, 0},
+    {"Bracket", ThinSolids::Bracket, {{Graph::LJunction, 1}}, 2},
+    {"Wall", [](QORGeoFactory* factory) { return PlateWithWalls(factory, {30}); }, {{Graph::TJunction, 1}}, 3},
+    {"Rib", PlateWithRib, {{Graph::RibJunction, 1}}, 2},
+    {"Cross", Cross, {{Graph::XJunction, 1}}, 4},
+    {"Star",
+     [](QORGeoFactory* factory) {
+       return Star(factory, {90, 210, 330});
+     },
+     {{Graph::YJunction, 1}},
+     3},
+    {"Antlers",
+     [](QORGeoFactory* factory) {
+       return Star(factory, {0, 180, 60, 120});
+     },
+     {{Graph::KJunction, 1}},
+     4},
+    {"SixWalls",
+     [](QORGeoFactory* factory) {
+       return Star(factory, {0, 60, 120, 180, 240, 300});
+     },
+     {{Graph::SixBranchJunction, 1}},
+     6},
+    {"Box", ThinSolids::OpenBox, {{Graph::LJunction, 8}}, 2},
+    {"ThreeWalls",
+     [](QORGeoFactory* factory) {
+       return PlateWithWalls(factory, {20, 50, 80});
+     },
+     {{Graph::TJunction, 3}, {Graph::HullJunction, 1}},
+     3},
+};
+
+}  // namespace
+
+class PatternsOf : public testing::TestWithParam<PatternCase> {};
+TEST_P(PatternsOf, NameThePlacesWhereWallsMeet) {
+  const PatternCase& expected = GetParam();
+  const Findings found(expected.make);
+  std::map<int, int> junctions;
+  QORListPtrQORAutoMidSurfaceMicroJunction all;
+  for (int type = Graph::RibJunction; type <= Graph::HullJunction; type++)
+    if (const int count = found.middle.GetPatterns(type).Size())
+      junctions[type] = count, all.Append(found.middle.GetPatterns(type));
+  EXPECT_EQ(junctions, expected.junctions);
+  if (!all.Size()) return;
+  double distance = 0;
+  EXPECT_EQ(all[1]->GetListOfArcs(QORAutoMidSurfaceArc::Pair).Size(), expected.branches);
+  EXPECT_EQ(all[1]->GetExtrapolationDistance(distance), S_OK);
+  EXPECT_GE(distance, 3 - 1e-6);  // one and a half thicknesses, more at acute angles
+}
+INSTANTIATE_TEST_SUITE_P(AutoMidSurface, PatternsOf, testing::ValuesIn(patternCases),
+                         [](const auto& iCase) { return iCase.param.name; });
+
+TEST(Patterns, OfABracketTellHowItsWallsReachEachOther) {
+  const Findings found(ThinSolids::Bracket);
+  QORListPtrQORAutoMidSurfaceMicroJunction corners = found.middle.GetPatterns(Graph::LJunction);
+  ASSERT_EQ(corners.Size(), 1);
+  double distance;
+  QORListPtrQOREdge edges;
+  corners[1]->GetExtrapolationDistance(distance);
+  corners[1]->GetConnectionEdgesToFollow(edges);
+  EXPECT_NEAR(distance, 3, 1e-6);
+  EXPECT_EQ(edges.Size(), 2);
+  for (QOREdge* edge : edges) EXPECT_NEAR(edge->GetLength(), 30, 1e-6);
+}
+
+TEST(Patterns, RoundABoxBelongTogether) {
+  const Findings found(ThinSolids::OpenBox);
+  ASSERT_EQ(found.middle.GetJunctionSets().Size(), 1);
+  EXPECT_EQ(found.middle.GetJunctionSets()[1]->GetNbJunctions(), 8);
+}
+
+TEST(Patterns, HolesLieInTheCornersOfABox) {
+  const Findings found(ThinSolids::OpenBox);
+  QORListPtrQORAutoMidSurfaceHole holes;
+  int count;
+  EXPECT_EQ(QORAutoMidSurfaceGraphUtil::DetectHoles(found.operation->GetContext(), found.middle.GetGraph()->ListArcs(),
+                                                    holes, count, 0),
+            S_OK);
+  EXPECT_EQ(count, 4);
+  EXPECT_EQ(holes.Size(), 4);
+}
+
+TEST(Patterns, AreExportedWithTheirGraph) {
+  const Findings found(ThinSolids::Bracket);
+  const char* const path = "AutoMidSurfaceGraph_WithJunction.gexf";
+  QORAutoMidSurfaceGraphUtil::ExportGraphAsGexf(found.middle.GetGraph(), true);
+  std::stringstream text;
+  text << std::ifstream(path).rdbuf();
+  std::remove(path);
+
+  // Each tag is well formed and closed in its turn.
+  const std::string content = text.str();
+  const std::regex tag("<(/?)([\\w:]+)((?: [\\w:]+='[^'<&]*')*)(/?)>|<\\?[^>]*>|[^<>]+|.");
+  std::vector<std::string> open;
+  std::map<std::string, int> counts;
+  for (std::sregex_iterator it(content.begin(), content.end(), tag), end; it != end; ++it) {
+    const std::smatch& match = *it;
+    ASSERT_TRUE(match.str() != "<" && match.str() != ">") << "at " << match.position();
+    if (!match[2].matched) continue;
+    if (match[1].length()) {
+      ASSERT_FALSE(open.empty());
+      ASSERT_EQ(open.back(), match[2]);
+      open.pop_back();
+    } else {
+      counts[match[2]]++;
+      if (!match[4].length()) open.push_back(match[2]);
+    }
+  }
+  EXPECT_TRUE(open.empty());
+  EXPECT_EQ(counts["node"], 5);  // four skins and the corner
+  EXPECT_EQ(counts["edge"], 8);  // four arcs, and the corner with its skins
+}
