@@ -6,7 +6,11 @@
 #include "Operators/Outline.h"
 #include "Operators/PrintSupport.h"
 
-class QORExport QORIPGMTopSilhouette : public QORIPGMTopOperator {
+class QORExport QORIPGMTopSilhOperator : public QORIPGMTopOperator {
+  QORVUXDeclareItf(QORIPGMTopSilhOperator);
+};
+
+class QORExport QORIPGMTopSilhouette : public QORIPGMTopSilhOperator {
   QORVUXDeclareItf(QORIPGMTopSilhouette);
 
  public:

@@ -1,8 +1,13 @@
 #include "QORIPGMOutlines.h"
 
 namespace {
+class QORIPGMTopSilhOperatorImpl : public QORTopOperatorItf<QORIPGMTopSilhOperator, QORTopSilhouette> {
+  QORVUXDeclareItfImpl(QORIPGMTopSilhOperator, QORIPGMTopOperator);
+};
+QORVUXImplementItf(QORIPGMTopSilhOperator);
+
 class QORIPGMTopSilhouetteImpl : public QORTopOperatorItf<QORIPGMTopSilhouette, QORTopSilhouette> {
-  QORVUXDeclareItfImpl(QORIPGMTopSilhouette, QORIPGMTopOperator);
+  QORVUXDeclareItfImpl(QORIPGMTopSilhouette, QORIPGMTopSilhOperator);
 
  public:
   void SetViewDirection(const QORMathDirection& iDirection) override { Handled().SetViewDirection(iDirection); }

@@ -34,6 +34,14 @@ if(NOT count EQUAL 26 OR NOT others STREQUAL "" OR NOT EXISTS ${work}/program/ro
   message(FATAL_ERROR "The program does not do what the README says.")
 endif()
 
+set(named ${work}/program/named)
+run(${CMAKE_COMMAND} -S ${named} -B ${named}/build -DCMAKE_PREFIX_PATH=${work}/halvo)
+run(${CMAKE_COMMAND} --build ${named}/build --parallel 2)
+run(${named}/build/named)
+if(NOT text STREQUAL "TopAutoFillet: 26 faces\n")
+  message(FATAL_ERROR "The program for operators by name does not do what the README says: ${text}")
+endif()
+
 # A part to be read: 100 x 10 x 80, its four upright edges round.
 set(skin ${work}/program/skin)
 file(WRITE ${skin}/part.cpp [[
