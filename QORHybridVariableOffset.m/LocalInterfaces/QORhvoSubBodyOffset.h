@@ -8,6 +8,14 @@
 class QORThickPlus;
 class QORhvoConnectedConstantSubBodies;
 
+/// A wire of an area along which the offset changes, or has one value.
+struct QORhvoWireLines {
+  QORBody* body;
+  double start, end;
+  QORListValQORMathLine lines;  // where they cross the wire it has these values
+  QORRawColldouble values;
+};
+
 /// An area on its way from the input to its offset. It may be divided: then its children stand for it.
 class QORhvoSubBodyOffset : public QORhvoAlgoElt {
  public:
@@ -26,13 +34,7 @@ class QORhvoSubBodyOffset : public QORhvoAlgoElt {
 
   // Inputs.
   void AppendFacesToRemove(const QORListPtrQORFace& iFaces);  // with children: each to the one that holds it
-  struct Wire {
-    QORBody* body;
-    double start, end;
-    QORListValQORMathLine lines;  // where they cross the wire it has these values
-    QORRawColldouble values;
-  };
-  void AddWires(const std::vector<Wire>& iWires);  // one that is there already counts once
+  void AddWires(const std::vector<QORhvoWireLines>& iWires);  // one that is there already counts once
 
   // Questions.
   bool IsToOffset() const { return _OffsetKind <= Constant; }
@@ -80,8 +82,9 @@ class QORhvoSubBodyOffset : public QORhvoAlgoElt {
 
  private:
   QORhvoHybridVariableOffsetContext& Main() const { return *GetContext()->GetAsHybridVariableOffsetContext(); }
-  void AddLine(const Wire& iWire, const QORMathLine& iLine, double iValue);
-  void CheckMediumCurveAndWire(const Wire& iCurve, Wire& ioWire, QORListPtrQORVUXDiagnosis& ioDiagnoses);
+  void AddLine(const QORhvoWireLines& iWire, const QORMathLine& iLine, double iValue);
+  void CheckMediumCurveAndWire(const QORhvoWireLines& iCurve, QORhvoWireLines& ioWire,
+                               QORListPtrQORVUXDiagnosis& ioDiagnoses);
   QORhvoSubBodyOffset* AddChild(QORBody* iBody);
   void SplitIntoResults(QORBody* iJoinBoundary, QORBody* iConstantBoundary);
   void RunConstantOffset();
@@ -92,7 +95,7 @@ class QORhvoSubBodyOffset : public QORhvoAlgoElt {
   std::unique_ptr<QORVUXJournalList> _ChildJournal, _OffsetJournal;
   std::unique_ptr<QORError> _OffsetError;
   QORListPtrQORFace _TrickyFaces, _AddUpTrickyFaces;
-  std::vector<Wire> _Wires, _MediumCurves;
+  std::vector<QORhvoWireLines> _Wires, _MediumCurves;
   bool _OffsetDone = false;
   int _facesCounted = 0;
 };

@@ -77,15 +77,15 @@ void QORhvoConstraintsComputerIntermediary::RunComputer() {
 
 void QORhvoConstraintsComputerIntermediary::DistributeWires() {
   for (size_t i = 0; i < _VariableAreas.size(); i++) {
-    std::vector<QORhvoSubBodyOffset::Wire> wires;
+    std::vector<QORhvoWireLines> wires;
     for (const QORhvoInitShellBody::Wire& wire : Answers().GetVariableWires(int(i)))
       wires.push_back({wire.body, wire.start, wire.end, {}, {}});
     for (const QORhvoInitShellBody::Wire& wire : Answers().GetConstantWires(int(i)))
       wires.push_back({wire.body, wire.start, wire.start, {}, {}});
     for (const QORhvoConstraintsComputerImp::VertexConstraint& vertex : Answers().GetVertexConstraints(int(i)))
-      for (QORhvoSubBodyOffset::Wire& wire : wires)
+      for (QORhvoWireLines& wire : wires)
         if (wire.body == vertex.wire) wire.lines.Append(vertex.line), wire.values.Append(vertex.value);
-    for (const QORhvoSubBodyOffset::Wire& wire : wires) GetContext()->AddBodyToClean(wire.body);
+    for (const QORhvoWireLines& wire : wires) GetContext()->AddBodyToClean(wire.body);
     _VariableAreas[i]->AddWires(wires);
   }
 }

@@ -55,9 +55,9 @@ void QORhvoSubBodyOffset::AppendFacesToRemove(const QORListPtrQORFace& iFaces) {
   if (_ConnectedConstantSubBodies) _ConnectedConstantSubBodies->Invalidate();
 }
 
-void QORhvoSubBodyOffset::AddWires(const std::vector<Wire>& iWires) {
+void QORhvoSubBodyOffset::AddWires(const std::vector<QORhvoWireLines>& iWires) {
   const QORhvoPilot& pilot = GetContext()->GetPilot();
-  auto repeats = [&](const Wire& known, const Wire& added) {
+  auto repeats = [&](const QORhvoWireLines& known, const QORhvoWireLines& added) {
     const bool isVariable = added.start != added.end;
     if (!(isVariable ? pilot.BetterConstraintWiresCreationLevel : pilot.TestBetterWireList)) return false;
     if (!isVariable && std::abs(known.start - added.start) > GetContext()->GetResolution()) return false;
@@ -68,8 +68,9 @@ void QORhvoSubBodyOffset::AddWires(const std::vector<Wire>& iWires) {
     return isSame;
   };
   const size_t known = _Wires.size();
-  for (const Wire& wire : iWires)
-    if (std::none_of(_Wires.begin(), _Wires.begin() + known, [&](const Wire& old) { return repeats(old, wire); }))
+  for (const QORhvoWireLines& wire : iWires)
+    if (std::none_of(_Wires.begin(), _Wires.begin() + known,
+                     [&](const QORhvoWireLines& old) { return repeats(old, wire); }))
       _Wires.push_back(wire);
 }
 
@@ -131,19 +132,19 @@ void QORhvoSubBodyOffset::CheckMediumCurves(QORListPtrQORVUXDiagnosis& ioDiagnos
     if (wire->_InputWireType == MediumCurveInputWireConstraint && wire->_SubBodyOffsetForMediumCurve == this)
       _MediumCurves.push_back({wire->_WireBody, wire->_FirstValue, wire->_FirstValue, {}, {}});
   for (size_t i = 0; i < _MediumCurves.size(); i++) {
-    for (Wire& wire : _Wires) CheckMediumCurveAndWire(_MediumCurves[i], wire, ioDiagnoses);
+    for (QORhvoWireLines& wire : _Wires) CheckMediumCurveAndWire(_MediumCurves[i], wire, ioDiagnoses);
     for (size_t j = i + 1; j < _MediumCurves.size(); j++)
       CheckMediumCurveAndWire(_MediumCurves[i], _MediumCurves[j], ioDiagnoses);
   }
 }
 
 // Curves with one value may continue each other, and end on a variable wire; then its value there is that of the curve.
-void QORhvoSubBodyOffset::CheckMediumCurveAndWire(const Wire& iCurve, Wire& ioWire,
+void QORhvoSubBodyOffset::CheckMediumCurveAndWire(const QORhvoWireLines& iCurve, QORhvoWireLines& ioWire,
                                                   QORListPtrQORVUXDiagnosis& ioDiagnoses) {
   QORhvoContext* const context = GetContext();
   const bool isVariable = ioWire.start != ioWire.end;
-  const bool isCurve =
-      std::any_of(_MediumCurves.begin(), _MediumCurves.end(), [&](const Wire& curve) { return &curve == &ioWire; });
+  const bool isCurve = std::any_of(_MediumCurves.begin(), _MediumCurves.end(),
+                                   [&](const QORhvoWireLines& curve) { return &curve == &ioWire; });
   const bool isSame = std::abs(iCurve.start - ioWire.start) <= context->GetResolution();
   if (!isVariable && !isCurve && isSame) return;
   QORBody* const common =
@@ -198,7 +199,7 @@ void QORhvoSubBodyOffset::CheckMediumCurveAndWire(const Wire& iCurve, Wire& ioWi
 }
 
 // The same wire may rule another area too.
-void QORhvoSubBodyOffset::AddLine(const Wire& iWire, const QORMathLine& iLine, double iValue) {
+void QORhvoSubBodyOffset::AddLine(const QORhvoWireLines& iWire, const QORMathLine& iLine, double iValue) {
   QORVertex *ends[2], *own[2];
   QORhvoUtil::GetEnds(iWire.body, ends);
   const double near = 100 * GetContext()->GetResolution();
@@ -206,7 +207,7 @@ void QORhvoSubBodyOffset::AddLine(const Wire& iWire, const QORMathLine& iLine, d
       GetContext()->GetFactory(), GetContext()->GetData(), GetContext()->GetFactory()->CreatePoint(iLine.GetOrigin())));
   QORListPtrQORCell vertices;
   place->GetCells(0, vertices);
-  for (Wire& wire : _Wires) {
+  for (QORhvoWireLines& wire : _Wires) {
     QORhvoUtil::GetEnds(wire.body, own);
     const bool sameEnds = (QORhvoUtil::AreVerticesConfused(ends[0], own[0], near) &&
                            QORhvoUtil::AreVerticesConfused(ends[1], own[1], near)) ||
@@ -408,8 +409,9 @@ void QORhvoSubBodyOffset::SetUpVariableOffset(QORTopVarOffsetBridge& ioOffset) c
   const QORhvoHybridVariableOffsetContext& context = Main();
   ioOffset.GetInternalOperator()->SetWarningMode(context.GetOperator()->GetWarningMode());
   ioOffset.SetG1Constraint(!context.compositeOptionsMode && !context.linearDeformationMode);
-  for (const Wire& curve : _MediumCurves) ioOffset.AppendMediumCurve(curve.body, curve.start);
-  for (const Wire& wire : _Wires) ioOffset.AppendVariableWire(wire.body, wire.start, wire.end, wire.lines, wire.values);
+  for (const QORhvoWireLines& curve : _MediumCurves) ioOffset.AppendMediumCurve(curve.body, curve.start);
+  for (const QORhvoWireLines& wire : _Wires)
+    ioOffset.AppendVariableWire(wire.body, wire.start, wire.end, wire.lines, wire.values);
 }
 
 bool QORhvoSubBodyOffset::RunVariableOffset() {

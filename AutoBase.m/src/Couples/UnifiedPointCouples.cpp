@@ -42,9 +42,10 @@ bool Unified::AddPointCouple(QORAutoBasePolyPointCouple* iCouple) {
 
 // ------------------------------------------------------------------ within the set
 
-std::vector<Unified::Conflict> Unified::ComputeConflicts(Unified& iOther, const QORAutoBaseSideMatches& iMatches,
-                                                         bool iIntersectionsOnly) {
-  std::vector<Conflict> conflicts;
+std::vector<QORAutoBaseSubIntervalCoupleConflict> Unified::ComputeConflicts(Unified& iOther,
+                                                                            const QORAutoBaseSideMatches& iMatches,
+                                                                            bool iIntersectionsOnly) {
+  std::vector<QORAutoBaseSubIntervalCoupleConflict> conflicts;
   bool matched[2];
   for (int k = 1; k <= _couples->GetNumberOfCouples(); k++)
     for (int j = 1; j <= iOther._couples->GetNumberOfCouples(); j++) {
@@ -97,7 +98,7 @@ void Unified::SolveConflicts() {
     const auto isIn = [](const auto& iList, const StretchCouple* iOne) {
       return std::find(iList.begin(), iList.end(), iOne) != iList.end();
     };
-    for (const Conflict& conflict : ComputeConflicts(*this, straight, false)) {
+    for (const QORAutoBaseSubIntervalCoupleConflict& conflict : ComputeConflicts(*this, straight, false)) {
       StretchCouple &first = *conflict.first, &second = *conflict.second;
       if ((isIn(locked, &first) && isIn(locked, &second)) || isIn(consumed, &first) || isIn(consumed, &second))
         continue;
@@ -153,14 +154,14 @@ void Unified::SolveConflictsWith(Unified& ioOther) {
   if (!matches.GetCount()) return;
 
   for (int budget = 2 * (_couples->GetNumberOfCouples() + ioOther._couples->GetNumberOfCouples()) + 50;; budget--) {
-    const std::vector<Conflict> conflicts = ComputeConflicts(ioOther, matches, true);
+    const std::vector<QORAutoBaseSubIntervalCoupleConflict> conflicts = ComputeConflicts(ioOther, matches, true);
     if (conflicts.empty()) return;
     if (!budget) QORVUXnull("couples that never come apart");
     std::vector<const StretchCouple*> seen, mineGo, othersGo;
     const auto isSeen = [&](const StretchCouple* iOne) {
       return std::find(seen.begin(), seen.end(), iOne) != seen.end();
     };
-    for (const Conflict& conflict : conflicts) {
+    for (const QORAutoBaseSubIntervalCoupleConflict& conflict : conflicts) {
       if (!isSeen(conflict.first) && !isSeen(conflict.second)) {
         bool mineGoes, otherGoes;
         conflict.first->SolveInclusion(*conflict.second, matches, mineGoes, otherGoes);

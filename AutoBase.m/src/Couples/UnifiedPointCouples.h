@@ -6,6 +6,12 @@
 #include "AutoBase/PolyPoint.h"
 #include "AutoBase/SubInterval.h"
 
+/// Two couples of stretches that touch or overlap.
+struct QORAutoBaseSubIntervalCoupleConflict {
+  QORAutoBaseSubIntervalCouple *first, *second;
+  bool overlapping;
+};
+
 class QORAutoBaseUnifiedPointCouples : public QOROracleObject {
   QORVUXDeclareMetaClass(QORAutoBaseUnifiedPointCouples);
 
@@ -22,12 +28,9 @@ class QORAutoBaseUnifiedPointCouples : public QOROracleObject {
   void CreateExtractCouples(QORAutoTool* iTool, QORListPtrQORAutoBasePolyLineExtractCouple& ioCouples);
 
  private:
-  struct Conflict {
-    QORAutoBaseSubIntervalCouple *first, *second;
-    bool overlapping;
-  };
-  std::vector<Conflict> ComputeConflicts(QORAutoBaseUnifiedPointCouples& iOther, const QORAutoBaseSideMatches& iMatches,
-                                         bool iIntersectionsOnly);
+  std::vector<QORAutoBaseSubIntervalCoupleConflict> ComputeConflicts(QORAutoBaseUnifiedPointCouples& iOther,
+                                                                     const QORAutoBaseSideMatches& iMatches,
+                                                                     bool iIntersectionsOnly);
   bool IsCoupledOnlyWithin(const QORAutoBaseSubInterval& iStretch, int iSide) const;
   int ChooseSideToJoin(const QORAutoBaseSubInterval& iFirst, const QORAutoBaseSubInterval& iSecond, int iSide) const;
 

@@ -14,9 +14,9 @@ QORVUXImplementMetaClass(QORAutoBaseGhostTrack, QORAutoBaseTrack);
 
 namespace {
 
-class GhostTrackConstructor : public QORAutoBaseConstructor {
+class QORAutoBaseGhostTrackBasicConstructor : public QORAutoBaseConstructor {
  public:
-  explicit GhostTrackConstructor(QORAutoBaseGhostTrack* iTrack)
+  explicit QORAutoBaseGhostTrackBasicConstructor(QORAutoBaseGhostTrack* iTrack)
       : QORAutoBaseConstructor(iTrack->GetOracle()), _track(iTrack) {
     SetBuildableObject(iTrack);
   }
@@ -39,7 +39,7 @@ class GhostTrackConstructor : public QORAutoBaseConstructor {
   QORAutoBaseGhostTrack* _track;
 };
 
-bool GhostTrackConstructor::FindEnd(int iSide, QORAutoBaseThreadContext* iContext, End& oEnd) const {
+bool QORAutoBaseGhostTrackBasicConstructor::FindEnd(int iSide, QORAutoBaseThreadContext* iContext, End& oEnd) const {
   oEnd.name = QORVUXCheck(_track->GetGeoVertex(iSide))->GetPersistentVertex();
   int relative = 0;
   QORAutoBaseTrack* const neighbour = _track->GetNeighbourTrack(iSide, &relative);
@@ -51,8 +51,8 @@ bool GhostTrackConstructor::FindEnd(int iSide, QORAutoBaseThreadContext* iContex
          along->GetEndTangent(-relative * iSide, oEnd.alongNeighbour) == S_OK;
 }
 
-QORBody* GhostTrackConstructor::CreateWire(const End& iStart, const End& iEnd,
-                                           QORAutoBaseThreadContext* iContext) const {
+QORBody* QORAutoBaseGhostTrackBasicConstructor::CreateWire(const End& iStart, const End& iEnd,
+                                                           QORAutoBaseThreadContext* iContext) const {
   const QORMathVector chord = iEnd.point - iStart.point;
   QORMathSetOfPointsND points(3), directions(3);
   for (const End* end : {&iStart, &iEnd}) {
@@ -74,8 +74,8 @@ QORBody* GhostTrackConstructor::CreateWire(const End& iStart, const End& iEnd,
   return QORAutoBaseUtilities(GetOracle(), iContext).CreateBodyFromCurve(curve, limits, 1, nullptr);
 }
 
-void GhostTrackConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
-                                                     QORPersistentCellsJournal*) {
+void QORAutoBaseGhostTrackBasicConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
+                                                                     QORPersistentCellsJournal*) {
   if (_track->GetGeoTrack()) {
     _track->Trace("  *  track #t is RE-BUILT");
     return SetBuilt();
@@ -109,7 +109,9 @@ void GhostTrackConstructor::ConstructBuildableObject(QORAutoBaseConstructionCont
 
 }  // namespace
 
-void QORAutoBaseGhostTrack::CreateBasicConstructor() { SetConstructor(new GhostTrackConstructor(this)); }
+void QORAutoBaseGhostTrack::CreateBasicConstructor() {
+  SetConstructor(new QORAutoBaseGhostTrackBasicConstructor(this));
+}
 void QORAutoBaseGhostTrack::UpdateFromZone(QORAutoBaseZone* iZone, QORAutoBaseTrack* iPrevious, QORAutoBaseTrack* iNext,
                                            QORListPtrQORAutoBaseBuildableObject&) {
   QORAutoBasePolyLineExtractTrack* const before = iPrevious ? iPrevious->GetAsPolyLineExtractTrack() : nullptr;
