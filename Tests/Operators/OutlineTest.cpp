@@ -114,6 +114,7 @@ TEST(Outline, PartingLineRunsRoundTheLargestSection) {
     parting->Run();
     ASSERT_TRUE(parting->GetResult());
     EXPECT_EQ(parting->GetResult()->GetNbDomains(), 1);
+    EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(parting->GetWarning()));  // it has no gap
     EXPECT_NEAR(Measures::Length(parting->GetResult()), given.length, 1e-3);
     EXPECT_TRUE(JournalIsComplete({}, parting->GetResult(), &journal, {given.body}));
     EXPECT_TRUE(JournalIsComplete({}, parting->GetResult(), &second, {given.body}));
