@@ -7,6 +7,7 @@
 
 #include "Operators/Assemble.h"
 #include "Operators/FeatureRecognition.h"
+#include "Operators/Fillet.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -36,6 +37,20 @@ Seen SilhouetteOf(QORBody* iBody, const Setting& iSet) {
 
 QORBody* Joined(QORGeoFactory* iFactory, QORBody* iFirst, QORBody* iSecond) {
   return OneRun().Result(QORPGMCreateDynBoolean(iFactory, QORTopData(), 1, iFirst, iSecond));
+}
+
+/// With the edges at these places rounded.
+QORBody* Rounded(QORBody* iBody, const std::vector<QORMathPoint>& iPlaces, double iRadius) {
+  QORListPtrQOREdge edges;
+  for (const QORMathPoint& place : iPlaces) edges.AppendUnique(Shapes::EdgeAt(iBody, place));
+  QORDynFilletRadius radius(iRadius);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(edges, radii, 1, {});
+  QORDynAdvancedFillet fillet(iBody->GetFactory(), QORTopData(), iBody);
+  fillet.Append(&ribbon);
+  fillet.Run();
+  return fillet.GetResult();
 }
 
 }  // namespace
@@ -227,11 +242,15 @@ TEST(Outline, RibsAndBosses) {
   QORBody* const plate = Shapes::Box(&factory, 60, 40, 3);
   QORBody* const rib = Shapes::Box(&factory, 30, 2, 10, {15, 19, 3});
   QORBody* const stud = Shapes::Cylinder(&factory, 4, 8, {10, 10, 3});
-  for (const Case& given : {Case{"plate", plate, 0, 0}, Case{"rib", Joined(&factory, plate, rib), 1, 0},
-                            Case{"stud", Joined(&factory, plate, stud), 0, 1},
-                            Case{"both", Joined(&factory, Joined(&factory, plate, stud), rib), 1, 1},
-                            Case{"ribs from side to side", Shapes::RibbedPlate(&factory, 3), 3, 0},
-                            Case{"bracket", Shapes::LBracket(&factory), 0, 0}}) {
+  for (const Case& given :
+       {Case{"plate", plate, 0, 0}, Case{"rib", Joined(&factory, plate, rib), 1, 0},
+        Case{"stud", Joined(&factory, plate, stud), 0, 1},
+        Case{"both", Joined(&factory, Joined(&factory, plate, stud), rib), 1, 1},
+        Case{"rib with a round foot",
+             Rounded(Joined(&factory, plate, rib), {{30, 19, 3}, {30, 21, 3}, {15, 20, 3}, {45, 20, 3}}, 1), 1, 0},
+        Case{"stud with a round foot", Rounded(Joined(&factory, plate, stud), {{10, 14, 3}, {10, 6, 3}}, 1), 0, 1},
+        Case{"ribs from side to side", Shapes::RibbedPlate(&factory, 3), 3, 0},
+        Case{"bracket", Shapes::LBracket(&factory), 0, 0}}) {
     SCOPED_TRACE(given.name);
     const auto analyser = QORRibsBossesAnalyserOper::Create(&factory, QORTopData());
     analyser->AddInputBody(given.body, QORTopMainInput);
