@@ -26,6 +26,7 @@ inline const QORMessageKey QORPrintNoPart("TopOpInPrintNoPart", "There is no par
     QORPrintBadSizes("TopOpInPrintBadSizes", "A size wanted for the supports is negative or out of its range."),
     QORPrintNothingHangs("TopOpInPrintNothingHangs", "Nothing of the part overhangs; it needs no supports."),
     QORPrintNoRoom("TopOpInPrintNoRoom", "Between the plate and these overhangs there is no room for a support."),
+    QORPrintNotFitted("TopOpInPrintNotFitted", "Some supports cannot be fitted to the part; they were left out."),
     QORPrintNoConeSupport("TopOpInPrintNoConeSupport", "The cone supports to be rounded are not given."),
     QORPrintNoFillet("TopOpInPrintNoFillet", "Some supports have no room for the rounding wanted; it was left out."),
     QORPrintBadProfile("TopOpInPrintBadProfile", "The profile of the perforation is no closed, flat line or face."),

@@ -62,7 +62,11 @@ int QORMultiConeSupport::RunOperator() {
       const TopoDS_Shape shape = printing::ShapeOf(cone, _hollow ? -1 : 0, resolution);
       supports.push_back(BRepBuilderAPI_Transform(shape, places.toModel, true).Shape());
     }
-    if (_merged && !_hollow) supports = printing::Fused(supports, resolution, [&] { run.Poll(); });
+    int leftOut = 0;
+    if (_merged && !_hollow)
+      supports = printing::Fused(
+          supports, resolution, [&] { run.Poll(); }, leftOut);
+    if (leftOut) Fail(QORPrintNotFitted);
     if (_merged) supports = {cutting::Together(supports)};
     without = places.without;
     return {};

@@ -18,6 +18,7 @@
 #include <cmath>
 #include <map>
 
+#include "Base/OcctGuard.h"
 #include "Ground/ShapeGroups.h"
 #include "Meshes/ShapeMesh.h"
 #include "PrintSupport/Pieces.h"
@@ -178,48 +179,53 @@ double AreaOf(const Site& iSite, const std::vector<int>& iTriangles) {
   return area;
 }
 
+/// The blocks under one overhang; none where there is no room.
+QORShapes BlocksFor(const Site& iSite, const std::vector<int>& iOverhang, const BlockSizes& iSizes, int& ioSharp) {
+  double top = 0;
+  for (const int triangle : iOverhang)
+    for (const gp_XYZ& corner : iSite.triangles[triangle].corners) top = std::max(top, corner.Z());
+  const bool isLevel = iSite.IsLevel(iOverhang[0]);
+  const int face = iSite.triangles[iOverhang[0]].face;
+  Outline outline =
+      isLevel ? OutlineOf(TopoDS::Face(iSite.faces(face)), iSite.toModel, top) : OutlineOf(iSite, iOverhang);
+  if (isLevel) top -= iSizes.gap;
+  if (iSizes.gap + iSizes.inset > 0) outline = Inset(outline, iSizes.gap + iSizes.inset);
+  if (outline.outer.empty() || top <= 0) return {};
+  if (iSizes.rounding > 0) Round(outline.outer, iSizes.rounding, ioSharp);
+  const auto solidOf = [&](const Outline& of) {
+    QORShapes solids;
+    for (const TopoDS_Shape& outer : of.outer) solids.push_back(Upright(outer, top, -iSizes.draft));
+    TopoDS_Shape solid = cutting::Together(solids);
+    for (const TopoDS_Shape& hole : of.holes)
+      if (!solid.IsNull()) solid = Without(solid, Upright(hole, top, iSizes.draft), iSite.sag * 1e-3);
+    return solid;
+  };
+  TopoDS_Shape solid = solidOf(outline);
+  // Hollow ones have an inner block taken out, which is open at both ends.
+  if (iSizes.wall > 0 && !solid.IsNull())
+    if (const TopoDS_Shape room = solidOf(Inset(outline, iSizes.wall)); !room.IsNull())
+      solid = Without(solid, room, iSite.sag * 1e-3);
+  return cutting::CellsOf(solid, TopAbs_SOLID);
+}
+
 }  // namespace
 
 Blocks BlocksUnder(const Site& iSite, const BlockSizes& iSizes, const std::function<void()>& iPoll) {
   Blocks blocks;
   for (const std::vector<int>& overhang : iSite.overhangs) {
     iPoll();
-    const auto leaveOut = [&] {
-      const QORShapes faces = iSite.FacesOf(overhang);
-      blocks.without.insert(blocks.without.end(), faces.begin(), faces.end());
-    };
     if (AreaOf(iSite, overhang) < iSizes.leastArea) continue;
-    double top = 0;
-    for (const int triangle : overhang)
-      for (const gp_XYZ& corner : iSite.triangles[triangle].corners) top = std::max(top, corner.Z());
-    const bool isLevel = iSite.IsLevel(overhang[0]);
-    Outline outline = isLevel
-                          ? OutlineOf(TopoDS::Face(iSite.faces(iSite.triangles[overhang[0]].face)), iSite.toModel, top)
-                          : OutlineOf(iSite, overhang);
-    if (isLevel) top -= iSizes.gap;
-    if (iSizes.gap > 0) outline = Inset(outline, iSizes.gap);
-    if (outline.outer.empty() || top <= 0) {
-      leaveOut();
-      continue;
+    QORShapes* leftOut = &blocks.without;
+    try {
+      const QORShapes solids = BlocksFor(iSite, overhang, iSizes, blocks.sharp);
+      blocks.solids.insert(blocks.solids.end(), solids.begin(), solids.end());
+      if (!solids.empty()) continue;
+    } catch (const Standard_Failure& failure) {
+      QORPassOnMishap(failure);
+      leftOut = &blocks.failed;
     }
-    if (iSizes.rounding > 0) Round(outline.outer, iSizes.rounding, blocks.sharp);
-    // Hollow ones have an inner block taken out, which is open at both ends.
-    Outline inner;
-    if (iSizes.wall > 0) inner = Inset(outline, iSizes.wall);
-    const auto solidOf = [&](const Outline& of) {
-      QORShapes solids;
-      for (const TopoDS_Shape& face : of.outer) solids.push_back(Upright(face, top, -iSizes.draft));
-      TopoDS_Shape solid = cutting::Together(solids);
-      for (const TopoDS_Shape& face : of.holes)
-        if (!solid.IsNull()) solid = Without(solid, Upright(face, top, iSizes.draft), iSite.sag * 1e-3);
-      return solid;
-    };
-    TopoDS_Shape solid = solidOf(outline);
-    if (const TopoDS_Shape room = solidOf(inner); !solid.IsNull() && !room.IsNull())
-      solid = Without(solid, room, iSite.sag * 1e-3);
-    const QORShapes solids = cutting::CellsOf(solid, TopAbs_SOLID);
-    if (solids.empty()) leaveOut();
-    blocks.solids.insert(blocks.solids.end(), solids.begin(), solids.end());
+    const QORShapes faces = iSite.FacesOf(overhang);
+    leftOut->insert(leftOut->end(), faces.begin(), faces.end());
   }
   return blocks;
 }

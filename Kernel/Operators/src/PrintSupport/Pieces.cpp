@@ -3,6 +3,7 @@
 #include <BRepBndLib.hxx>
 #include <Bnd_Box.hxx>
 
+#include "Base/OcctGuard.h"
 #include "Cut/SolidBoolean.h"
 #include "Ground/ShapeGroups.h"
 
@@ -19,7 +20,7 @@ TopoDS_Shape Combined(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const
 
 }  // namespace
 
-QORShapes Fused(const QORShapes& iSolids, double iResolution, const std::function<void()>& iPoll) {
+QORShapes Fused(const QORShapes& iSolids, double iResolution, const std::function<void()>& iPoll, int& ioLeftOut) {
   struct Piece {
     TopoDS_Shape shape;
     Bnd_Box box;
@@ -29,17 +30,23 @@ QORShapes Fused(const QORShapes& iSolids, double iResolution, const std::functio
     iPoll();
     Piece next{solid, {}};
     BRepBndLib::Add(solid, next.box);
-    std::vector<Piece> apart;
-    for (const Piece& piece : pieces) {
-      if (next.box.IsOut(piece.box)) {
-        apart.push_back(piece);
-        continue;
+    std::vector<Piece> joined;
+    try {
+      for (const Piece& piece : pieces) {
+        if (next.box.IsOut(piece.box)) {
+          joined.push_back(piece);
+          continue;
+        }
+        next.shape = Combined(BOPAlgo_FUSE, next.shape, piece.shape, iResolution);
+        next.box.Add(piece.box);
       }
-      next.shape = Combined(BOPAlgo_FUSE, next.shape, piece.shape, iResolution);
-      next.box.Add(piece.box);
+    } catch (const Standard_Failure& failure) {
+      QORPassOnMishap(failure);
+      ioLeftOut++;
+      continue;
     }
-    apart.push_back(next);
-    pieces = std::move(apart);
+    joined.push_back(next);
+    pieces = std::move(joined);
   }
   QORShapes solids;
   for (const Piece& piece : pieces)
