@@ -206,6 +206,12 @@ class QORExport QORAutoMidSurfaceGraph {
   void GetResults(PatternType iType, QORListPtrQORAutoMidSurfaceMicroJunction& ioJunctions) const;
   static void ConvertToString(PatternType iType, QORUnicodeString& oText);  // empty for what is no junction
 
+  // Junctions that hang together; after the search above, whose results stay as they are.
+  long SetMacroPatternToDetect(MacroPatternType iType) { return _wantedMacros.insert(iType), S_OK; }
+  long RunMacroPatternDetection();
+  int GetNbResults(MacroPatternType iType) const;
+  void GetResults(MacroPatternType iType, QORListPtrQORAutoMidSurfaceMacroJunction& ioJunctions) const;
+
   // Arcs across what is no wall.
   void SetParasitePatternToDetect(int iType) { _parasites[iType]; }
   long RunParasitePatternDetection();
@@ -218,6 +224,8 @@ class QORExport QORAutoMidSurfaceGraph {
   Nodes _listOfNodes;
   Arcs _listOfArcs, _listOfRemovedArcs;
   std::set<PatternType> _wanted;
+  std::set<MacroPatternType> _wantedMacros;
+  std::map<MacroPatternType, QORListPtrQORAutoMidSurfaceMacroJunction> _macroJunctions;
   std::map<int, QORListPtrQORAutoMidSurfaceMicroJunction> _junctions;    // by the first type of their list
   std::map<int, QORListPtrQORAutoMidSurfaceParasitePattern> _parasites;  // of the types that are looked for
 };

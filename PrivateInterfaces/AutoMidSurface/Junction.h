@@ -16,7 +16,11 @@ class QORExport QORAutoMidSurfaceJunction : public QORkyvAutoMidSurfaceAlgoElt {
   using Arcs = QORListPtrQORAutoMidSurfaceArc;
   using Nodes = QORListPtrQORAutoMidSurfaceNode;
 
+  // One of the two types says what it is, the other one is 0.
   Graph::PatternType GetType() const { return _microJunctionType; }
+  Graph::MacroPatternType GetMacroType() const { return _macroJunctionType; }
+  bool IsAMicroJunction() const { return _microJunctionType != Graph::NoneType; }
+  bool IsAMacroJunction() const { return _macroJunctionType != Graph::NoneMacroType; }
   int GetPatternType() override { return _microJunctionType; }
   virtual long SetListOfArcs(const Arcs& iArcs);  // once
   const Arcs& GetListOfArcs() const { return _listOfArcs; }
@@ -26,15 +30,20 @@ class QORExport QORAutoMidSurfaceJunction : public QORkyvAutoMidSurfaceAlgoElt {
   bool IsSharingArcsWith(const QORAutoMidSurfaceJunction* iOther, Arcs* ioShared = 0) const;
   /// Of its thickest wall. E_FAIL without walls.
   long GetMaxThickness(double& oThickness) const;
+  /// The middles of all its walls touch in the result.
+  bool IsBuilt() override;
   double ComputeAbsoluteWeight() override;
   void Dump(QORVUXOutput& ioOut) const override;
 
  protected:
-  QORAutoMidSurfaceJunction(Context* iContext, Graph::PatternType iType)
-      : QORkyvAutoMidSurfaceAlgoElt(iContext, JunctionChain), _microJunctionType(iType) {}
+  QORAutoMidSurfaceJunction(Context* iContext, Graph::PatternType iType, Graph::MacroPatternType iMacroType)
+      : QORkyvAutoMidSurfaceAlgoElt(iContext, JunctionChain),
+        _microJunctionType(iType),
+        _macroJunctionType(iMacroType) {}
 
  private:
   const Graph::PatternType _microJunctionType;
+  const Graph::MacroPatternType _macroJunctionType;
   Arcs _listOfArcs;
 };
 
@@ -44,7 +53,7 @@ class QORExport QORAutoMidSurfaceMicroJunction : public QORAutoMidSurfaceJunctio
 
  public:
   QORAutoMidSurfaceMicroJunction(Context* iContext, Graph::PatternType iType)
-      : QORAutoMidSurfaceJunction(iContext, iType) {}
+      : QORAutoMidSurfaceJunction(iContext, iType, Graph::NoneMacroType) {}
   long SetListOfArcs(const Arcs& iArcs) override;  // as many as its pattern has, or more
   void GetAllFaces(QORListPtrQORFace& oFaces) const;
   /// The edges of the part along which its walls meet.
@@ -135,6 +144,7 @@ class QORExport QORAutoMidSurfaceJunctionSet : public QORkyvAutoMidSurfaceAlgoEl
   int GetNbJunctions() const { return _junctionsList.Size(); }
   QORAutoMidSurfaceGraph::PatternType GetType() const { return _junctionsType; }
   int GetPatternType() override { return _junctionsType; }
+  bool IsBuilt() override;  // all of them
   double ComputeAbsoluteWeight() override;
   void Dump(QORVUXOutput& ioOut) const override;
 

@@ -46,6 +46,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   /// Finds the places where walls meet, by their kinds, and those that belong together.
   long RunPatternDetection();
   long RunMicroPatternDetection();
+  long RunMacroPatternDetection();
   long CreateJunctionSets();
   /// The surface in the middle of all walls, joined where they meet.
   long RunMidSurface(QORPersistentBody*& oResult);
@@ -70,6 +71,8 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   /// What became of each wall: the middle's answer, by the positions of QORWalls::GetPairs.
   const std::vector<QORTopMiddle::Wall>& GetWalls() const { return _Walls; }
   QORAutoMidSurfacePairing* GetPairingOfWall(int iPair) const;  // or null
+  /// The faces of the result that are the middle of a group's walls. Null: those that only join others.
+  const QORListPtrQORFace& GetMiddleOfGroup(QORAutoMidSurfaceFacesGroup* iGroup);
 
   // Where walls meet. Types are those of QORAutoMidSurfaceGraph.
   QORAutoMidSurfaceGraph* GetGraph() const { return _Context->GetGraph(); }
@@ -127,6 +130,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   std::unique_ptr<QORAutoMidSurfaceGraph> _Graph;
   QORListPtrQORAutoMidSurfaceParasitePattern _ParasitePatterns;
   std::map<int, QORAutoMidSurfacePairing*> _PairingOfWall;
+  std::map<QORAutoMidSurfaceFacesGroup*, QORListPtrQORFace> _MiddleOfGroup;  // filled when first asked for
   std::vector<QORTopMiddle::Wall> _Walls;
   std::unique_ptr<QORSkinMesh> _Skin;  // of the part, while the result is looked at
   QORListPtrQORFace _LateralFaces, _CandidateLateralFaces, _RemainingFaces;

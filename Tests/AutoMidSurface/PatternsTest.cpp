@@ -6,7 +6,7 @@
 #include <sstream>
 
 #include "AutoMidSurface/GraphUtil.h"
-#include "AutoMidSurface/Junction.h"
+#include "AutoMidSurface/MacroJunction.h"
 #include "AutoMidSurface/Operation.h"
 #include "QORAutoMidSurfaceOpe.h"
 #include "Support/OneRun.h"
@@ -132,6 +132,29 @@ TEST(Patterns, RoundABoxBelongTogether) {
   const Findings found(ThinSolids::OpenBox);
   ASSERT_EQ(found.middle.GetJunctionSets().Size(), 1);
   EXPECT_EQ(found.middle.GetJunctionSets()[1]->GetNbJunctions(), 8);
+  const auto rings = found.middle.GetMacroPatterns(Graph::MacroLHoleJunction);
+  ASSERT_EQ(rings.Size(), 1);
+  QORListPtrQORAutoMidSurfaceMicroJunction corners;
+  rings[1]->GetListOfMicroJunctions(corners);
+  EXPECT_EQ(corners.Size(), 8);
+  EXPECT_EQ(static_cast<QORAutoMidSurfaceMacroLHole*>(rings[1])->GetListOfHoles().Size(), 4);
+}
+
+TEST(Patterns, TellWhichWallsStandOnTheHull) {
+  const Findings found([](QORGeoFactory* factory) { return PlateWithWalls(factory, {20, 50, 80}); });
+  QORListPtrQORAutoMidSurfaceJunction standing;
+  EXPECT_EQ(found.middle.GetMacroPatterns(Graph::MacroHullJunction).Size(), 1);
+  EXPECT_EQ(found.operation->GetContext()->GetHullContext(standing), S_OK);
+  EXPECT_EQ(standing.Size(), 3);
+}
+
+TEST(Patterns, AreCountedWithThoseThatTheResultJoins) {
+  double rate;
+  QORAutoMidSurfaceRunCounts counts;
+  Findings box(ThinSolids::OpenBox);
+  box.middle.GetAMSRunCounts(rate, counts);
+  EXPECT_EQ(counts[counts.LJunctions], (QORAutoMidSurfaceRunCounts::Count{8, 8}));
+  EXPECT_EQ(counts[counts.JunctionSets], (QORAutoMidSurfaceRunCounts::Count{1, 1}));
 }
 
 TEST(Patterns, HolesLieInTheCornersOfABox) {

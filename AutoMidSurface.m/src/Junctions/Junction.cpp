@@ -96,8 +96,41 @@ double Junction::ComputeAbsoluteWeight() {
   return weight;
 }
 
+// Faces that belong to no wall may lie between them, as at a step.
+bool Junction::IsBuilt() {
+  QORAutoMidSurfaceOpeImpl* const operation = _Context ? _Context->GetOperator() : nullptr;
+  QORListPtrQORAutoMidSurfaceFacesGroup groups;
+  std::vector<QORListPtrQORFace> left;
+  GetFacesGroupsInvolved(groups);
+  if (!operation || !operation->GetResult() || !groups.Size()) return false;
+  for (QORAutoMidSurfaceFacesGroup* group : groups) left.push_back(operation->GetMiddleOfGroup(group));
+  if (std::any_of(left.begin(), left.end(), [](const QORListPtrQORFace& iFaces) { return !iFaces.Size(); }))
+    return false;
+  QORListPtrQORFace reached = left.back(), between = operation->GetMiddleOfGroup(nullptr);
+  left.pop_back();
+  const auto touches = [&](const QORAnyCells& iFaces) {
+    QORListPtrQOREdge common;
+    QORGMLumoShapeUtilities::GetCommonEdges(reached, iFaces, common);
+    return common.Size() > 0;
+  };
+  for (int before = 0; !left.empty() && reached.Size() > before;) {
+    before = reached.Size();
+    for (QORFace* face : QORListPtrQORFace(between))
+      if (touches(face)) reached.AppendUnique(face), between.RemoveValue(face);
+    std::erase_if(left, [&](const QORListPtrQORFace& iFaces) {
+      const bool isReached = touches(iFaces);
+      if (isReached) reached.AppendUnique(iFaces);
+      return isReached;
+    });
+  }
+  return left.empty();
+}
+
 void Junction::Dump(QORVUXOutput& ioOut) const {
-  ioOut << "  _microJunctionType : " << QORAutoMidSurfaceDebug::PatternTypeToString(_microJunctionType) << "\n";
+  if (IsAMicroJunction())
+    ioOut << "  _microJunctionType : " << QORAutoMidSurfaceDebug::PatternTypeToString(_microJunctionType) << "\n";
+  else
+    ioOut << "  _macroJunctionType : " << QORAutoMidSurfaceDebug::MacroPatternTypeToString(_macroJunctionType) << "\n";
   for (const int flag : {Arc::Pair, Arc::Edge})
     for (const Arc* arc : GetListOfArcs(flag)) ioOut << "  " << QORkyvObjName(arc) << "\n", arc->Dump(ioOut);
 }
@@ -201,6 +234,11 @@ long QORAutoMidSurfaceHole::SetListOfArcs(const Arcs& iArcs) {
 long JunctionSet::AddJunction(Junction* iJunction) {
   if (!iJunction || iJunction->GetType() != _junctionsType) return E_INVALIDARG;
   return _junctionsList.AppendUnique(iJunction) ? S_OK : E_INVALIDARG;
+}
+
+bool JunctionSet::IsBuilt() {
+  return std::all_of(_junctionsList.begin(), _junctionsList.end(),
+                     [](Junction* iJunction) { return iJunction->IsBuilt(); });
 }
 
 double JunctionSet::ComputeAbsoluteWeight() {

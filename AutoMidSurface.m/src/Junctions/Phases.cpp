@@ -1,6 +1,7 @@
 // The steps of the run that find where walls meet.
+#include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/GraphUtil.h"
-#include "AutoMidSurface/Junction.h"
+#include "AutoMidSurface/MacroJunction.h"
 #include "AutoMidSurface/Operation.h"
 
 using Graph = QORAutoMidSurfaceGraph;
@@ -12,6 +13,7 @@ long Operation::RunPatternDetection() {
   const bool exports = _Context->GetLevel(Pilot::ExportGraphAsGexf) == 1;
   if (exports) QORAutoMidSurfaceGraphUtil::ExportGraphAsGexf(GetGraph(), false);
   if (const long result = RunMicroPatternDetection(); FAILED(result)) return result;
+  RunMacroPatternDetection();
   if (exports) QORAutoMidSurfaceGraphUtil::ExportGraphAsGexf(GetGraph(), true);
   return CreateJunctionSets();
 }
@@ -48,6 +50,23 @@ long Operation::RunMicroPatternDetection() {
   return result;
 }
 
+long Operation::RunMacroPatternDetection() {
+  if (!GetGraph()) return E_INVALIDARG;
+  const std::pair<Graph::MacroPatternType, bool> kinds[] = {
+      {Graph::MacroLWithFreeFormJunction, true},
+      {Graph::MacroTWithFreeFormJunction, true},
+      {Graph::MacroRibJunction, _Context->GetLevel(Pilot::RibPattern) >= 1},
+      {Graph::MacroLHoleJunction, _Context->GetLevel(Pilot::MacroPattern) >= 2},
+      {Graph::MacroHullJunction, _Context->GetLevel(Pilot::HullPattern) >= 1},
+  };
+  _MacroJunctions.clear();
+  for (const auto& [type, isWanted] : kinds)
+    if (isWanted && _Context->GetLevel(Pilot::MacroPattern) >= 1) GetGraph()->SetMacroPatternToDetect(type);
+  const long result = GetGraph()->RunMacroPatternDetection();
+  for (const auto& [type, isWanted] : kinds) GetGraph()->GetResults(type, MacroJunctions(type));
+  return result;
+}
+
 // L junctions that share a wall belong together, as those round a box; all others stand alone.
 long Operation::CreateJunctionSets() {
   _JunctionSets.RemoveAll();
@@ -69,4 +88,25 @@ long Operation::CreateJunctionSets() {
       _JunctionSets.Append(set);
     }
   return S_OK;
+}
+
+const QORListPtrQORFace& Operation::GetMiddleOfGroup(QORAutoMidSurfaceFacesGroup* iGroup) {
+  if (_MiddleOfGroup.empty() && GetResult()) {
+    std::map<const QORAutoMidSurfacePairing*, QORAutoMidSurfaceFacesGroup*> groupOf;
+    for (auto* group :
+         _Context->GetElements<QORAutoMidSurfaceFacesGroup>(QORkyvAutoMidSurfaceAlgoElt::FacesGroupChain)) {
+      Pairings pairings;
+      group->GetPairings(pairings);
+      for (const QORAutoMidSurfacePairing* pairing : pairings) groupOf[pairing] = group;
+    }
+    QORListPtrQORFace& between = _MiddleOfGroup[nullptr];
+    between = GetResult()->GetFaces();
+    for (const QORTopMiddle::Wall& wall : _Walls)
+      for (QORFace* face : wall.faces) {
+        between.RemoveValue(face);
+        if (const auto group = groupOf.find(GetPairingOfWall(wall.pair)); group != groupOf.end())
+          _MiddleOfGroup[group->second].AppendUnique(face);
+      }
+  }
+  return _MiddleOfGroup[iGroup];
 }

@@ -62,6 +62,7 @@ void Operation::ForgetLastRun() {
   _Context->SetGraph(nullptr);
   _Graph.reset();
   _MicroJunctions.clear(), _MacroJunctions.clear(), _JunctionSets.RemoveAll();
+  _MiddleOfGroup.clear(), _Context->ResetHullContext();
   for (int chain = 0; chain <= QORkyvAutoMidSurfaceAlgoElt::ManifoldComponentChain; chain++)
     _Context->GetChain(QORkyvAutoMidSurfaceAlgoElt::Chain(chain))->DeleteAllObjects();
 }

@@ -78,10 +78,10 @@ void Statistics::CountElements() {
   };
   for (auto* zone : _Context->GetElements<Element>(Element::MinimalZoneChain)) count(Counts::MinimalZones, zone);
   for (auto* set : _Context->GetElements<Element>(Element::HoleSetBOChain)) count(Counts::HoleSets, set);
-  for (auto* set : _Context->GetElements<Element>(Element::JunctionSetBOChain)) {
-    count(Counts::JunctionSets, set);
-    const Counts::Category kind = CategoryOf(set->GetPatternType());
-    if (kind != Counts::NbCategories) count(kind, set);
+  for (auto* set : _Context->GetElements<Element>(Element::JunctionSetChain)) count(Counts::JunctionSets, set);
+  for (auto* junction : _Context->GetElements<Element>(Element::JunctionChain)) {
+    const Counts::Category kind = CategoryOf(junction->GetPatternType());
+    if (kind != Counts::NbCategories) count(kind, junction);
   }
 }
 
