@@ -14,21 +14,21 @@
 
 namespace {
 
-struct Place {
+struct QORWallThicknessDebugPoint {
   QORMathPoint point;
   double thickness;
   int face;
 };
 
-struct Run {
+struct QORWallThicknessDebugRun {
   double sag, step;
   std::unique_ptr<QORWallThicknessPolyhedralBody> body;
-  std::vector<Place> thickest;  // looked for when first compared
+  std::vector<QORWallThicknessDebugPoint> thickest;  // looked for when first compared
 };
 
 struct Runs {
   std::mutex mutex;
-  std::vector<Run> all;
+  std::vector<QORWallThicknessDebugRun> all;
 };
 
 Runs& AllRuns() {
@@ -58,7 +58,7 @@ void ForEachVertex(const QORWallThicknessPolyhedralBody& iBody, Job iJob) {
     for (int vertex = 1; vertex <= face->GetMesh()->GetMaxVertex(); vertex++)
       if (const auto* attribute = face->GetVertexAttribute(vertex);
           attribute && !face->GetMesh()->GetPosition(vertex, point))
-        iJob(Place{point, attribute->thickness, i});
+        iJob(QORWallThicknessDebugPoint{point, attribute->thickness, i});
   }
 }
 
@@ -75,7 +75,7 @@ QORVUXOutput& WritePoint(QORVUXOutput& ioOut, const QORMathPoint& iPoint) {
   return ioOut << Column{iPoint[0]} << Column{iPoint[1]} << Column{iPoint[2]};
 }
 
-void FindThickest(Run& ioRun, double iTolerance) {
+void FindThickest(QORWallThicknessDebugRun& ioRun, double iTolerance) {
   constexpr const char* where = "QORWallThicknessDebug::GetMaxThicknessList";
   if (!ioRun.thickest.empty()) return;
   QORVUXOutput& out = QORVUXOutput::GetOut();
@@ -83,7 +83,7 @@ void FindThickest(Run& ioRun, double iTolerance) {
   out << where << "\n"
       << where << " Get thickness values within tolthick\n"
       << where << " sag " << ioRun.sag << " step " << ioRun.step << " max thickness " << most << "\n";
-  ForEachVertex(*ioRun.body, [&](const Place& place) {
+  ForEachVertex(*ioRun.body, [&](const QORWallThicknessDebugPoint& place) {
     if (!(std::fabs(most - place.thickness) < iTolerance)) return;
     WritePoint(out << where, place.point) << " thickness " << Column{place.thickness} << " face " << place.face << "\n";
     ioRun.thickest.push_back(place);
@@ -91,7 +91,7 @@ void FindThickest(Run& ioRun, double iTolerance) {
 }
 
 /// Which vertices of the one run lie where the other one is thickest?
-void LookUpThickest(const Run& iRun, const Run& iOther, double iTolerance) {
+void LookUpThickest(const QORWallThicknessDebugRun& iRun, const QORWallThicknessDebugRun& iOther, double iTolerance) {
   constexpr const char* where = "QORWallThicknessDebug::CmpMaxThicknessList";
   QORVUXOutput& out = QORVUXOutput::GetOut();
   out << where << "\n"
@@ -99,8 +99,8 @@ void LookUpThickest(const Run& iRun, const Run& iOther, double iTolerance) {
       << where << " sag " << iRun.sag << " step " << iRun.step << " maxthickness " << iRun.body->GetMaxThickness()
       << " vs sag " << iOther.sag << " step " << iOther.step << " maxthickness " << iOther.body->GetMaxThickness()
       << "\n";
-  ForEachVertex(*iRun.body, [&](const Place& place) {
-    for (const Place& other : iOther.thickest) {
+  ForEachVertex(*iRun.body, [&](const QORWallThicknessDebugPoint& place) {
+    for (const QORWallThicknessDebugPoint& other : iOther.thickest) {
       const double distance = place.point.DistanceTo(other.point);
       if (!(distance < iTolerance)) continue;
       WritePoint(WritePoint(out << where, place.point) << " <=> ", other.point)
@@ -112,7 +112,7 @@ void LookUpThickest(const Run& iRun, const Run& iOther, double iTolerance) {
   });
 }
 
-void CompareRuns(Run& ioRun, Run& ioOther) {
+void CompareRuns(QORWallThicknessDebugRun& ioRun, QORWallThicknessDebugRun& ioOther) {
   constexpr const char* where = "QORWallThicknessDebug::Compare";
   const double thickness = wallThicknessSwitches.nearMaximum, distance = 10 * thickness;
   QORVUXOutput::GetOut() << where << " comparing data for sag " << ioRun.sag << " step " << ioRun.step << "\n"
@@ -130,14 +130,14 @@ void CompareRuns(Run& ioRun, Run& ioOther) {
 void QORWallThicknessDebug::AddRun(double iSag, double iStep, const QORWallThicknessPolyhedralBody* iBody) {
   static std::once_flag once;
   std::call_once(once, [] { QORAtExit(CompareAll); });
-  Run run{iSag, iStep, Copy(*iBody), {}};
+  QORWallThicknessDebugRun run{iSag, iStep, Copy(*iBody), {}};
   const std::lock_guard lock(AllRuns().mutex);
   AllRuns().all.push_back(std::move(run));
 }
 
 int QORWallThicknessDebug::CompareAll() {
   const std::lock_guard lock(AllRuns().mutex);
-  std::vector<Run>& all = AllRuns().all;
+  std::vector<QORWallThicknessDebugRun>& all = AllRuns().all;
   for (size_t i = 0; i < all.size(); i++)
     for (size_t j = i + 1; j < all.size(); j++) CompareRuns(all[i], all[j]);
   all.clear();
