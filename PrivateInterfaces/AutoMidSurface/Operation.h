@@ -6,6 +6,7 @@
 #include "AutoMidSurface/Context.h"
 #include "AutoMidSurface/Statistics.h"
 #include "Operators/Middle.h"
+#include "Persistence/Oracle.h"
 #include "Persistence/PersistentOperator.h"
 
 class QORRecordFields;
@@ -50,6 +51,8 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   long CreateJunctionSets();
   /// The surface in the middle of all walls, joined where they meet.
   long RunMidSurface(QORPersistentBody*& oResult);
+  /// A zone for each wall, with what belongs to it of the result.
+  long BuildMinimalZones();
   /// The thickness of its wall on each face of the result.
   long AttachAutoMidSurfaceAttr(QORPersistentBody* iResult);
   long TreatMissingAttributes(QORPersistentBody* iResult);  // where no wall is: what the neighbours have
@@ -119,6 +122,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   QORListPtrQORAutoMidSurfaceMicroJunction& MicroJunctions(int iType) const;
   QORListPtrQORAutoMidSurfaceMacroJunction& MacroJunctions(int iType) const;
 
+  std::unique_ptr<QORTopOracle> _Oracle;  // of the zones, which belong to the context
   std::unique_ptr<QORkyvAutoMidSurfaceContext> _Context;
   double _MaxThickness = -1, _RealMaxThickness = 0, _AverageThickness = 0;
   unsigned char _OffsetMode = 0;

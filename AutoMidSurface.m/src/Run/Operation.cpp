@@ -61,6 +61,7 @@ void Operation::ForgetLastRun() {
   _Context->SetStatus(AutoMidSurface_UNDEFINED);
   _Context->SetGraph(nullptr);
   _Graph.reset();
+  _Statistics.reset();
   _MicroJunctions.clear(), _MacroJunctions.clear(), _JunctionSets.RemoveAll();
   _MiddleOfGroup.clear(), _Context->ResetHullContext();
   for (int chain = 0; chain <= QORkyvAutoMidSurfaceAlgoElt::ManifoldComponentChain; chain++)
@@ -98,6 +99,7 @@ void Operation::Build() {
   inputs.Append(GetInputPersistentBody());
   GetPersistentCellInfra().FillVUXJournal(result, journal, inputs);
   SetPersistentBodyResultAndLastJournalResult(result, journal);
+  BuildMinimalZones();
   AttachAutoMidSurfaceAttr(result);
   TreatMissingAttributes(result);
   _Skin = std::make_unique<QORSkinMesh>(GetInputBody(), _AverageThickness / 20);
@@ -159,22 +161,6 @@ long Operation::RunMidSurface(QORPersistentBody*& oResult) {
     }());
     return E_FAIL;
   }
-  return S_OK;
-}
-
-long Operation::AttachAutoMidSurfaceAttr(QORPersistentBody* iResult) {
-  if (!iResult) return E_POINTER;
-  for (const QORTopMiddle::Wall& wall : _Walls)
-    for (QORFace* face : wall.faces) {
-      double least = wall.least, most = wall.most, mean = wall.mean;
-      // A face may lie in the middle of several pairs, where one side is in pieces.
-      if (auto* const known = static_cast<QORMidSurfaceAttr*>(face->GetAttribute(&QORMidSurfaceAttr::_UAID))) {
-        double otherLeast, otherMost, otherMean;
-        known->GetThicknesses(otherLeast, otherMost, otherMean);
-        least = std::min(least, otherLeast), most = std::max(most, otherMost), mean = (mean + otherMean) / 2;
-      }
-      QORMidSurfaceAttr::AttachThicknessAttribute(face, least, most, mean, mean / 2);
-    }
   return S_OK;
 }
 

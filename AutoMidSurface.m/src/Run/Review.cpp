@@ -5,6 +5,8 @@
 
 #include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/GeoUtil.h"
+#include "AutoMidSurface/Graph.h"
+#include "AutoMidSurface/MinimalZone.h"
 #include "AutoMidSurface/Operation.h"
 #include "Geometry/Factory.h"
 #include "Meshes/SkinMesh.h"
@@ -111,18 +113,37 @@ void Operation::Review(QORBody* iResult) {
 void Operation::WarnOfMissingWalls(const QORSkinMesh& iMiddle) {
   constexpr double kEnough = 0.85;
   const Coverage coverage(*_Skin, iMiddle);
+  struct Share {
+    double area = 0, covered = 0;
+  };
+  std::map<QORAutoMidSurfaceFacesGroup*, Share> shares;
   for (const QORTopMiddle::Wall& wall : _Walls) {
     QORAutoMidSurfacePairing* const pairing = GetPairingOfWall(wall.pair);
     if (!pairing) continue;
-    if (coverage.GetShare(*pairing) > kEnough) {
+    const double share = coverage.GetShare(*pairing), area = pairing->ComputeAbsoluteWeight();
+    const bool isEnough = share > kEnough;
+    if (isEnough && wall.faces.empty()) {
       short changed = 0;
-      if (wall.faces.empty() && pairing->_FacesGroup) pairing->_FacesGroup->RemovePairing(pairing, changed);
+      if (pairing->_FacesGroup) pairing->_FacesGroup->RemovePairing(pairing, changed);
       continue;
     }
+    Share& whole = shares[pairing->_FacesGroup];
+    whole.area += area, whole.covered += isEnough ? area : area * share;
+    if (isEnough) continue;
     QORListPtrQORFace faces;
     faces.Append(pairing->_Face1), faces.Append(pairing->_Face2);
     Tell(QORMidSurfaceWallLeftOut, faces);
   }
+  std::vector<QORAutoMidSurfaceMinimalZoneAlgoElt*> none;  // what they stand for, others do
+  for (auto* zone :
+       _Context->GetElements<QORAutoMidSurfaceMinimalZoneAlgoElt>(QORkyvAutoMidSurfaceAlgoElt::MinimalZoneChain)) {
+    const auto found = shares.find(zone->_pMinimalZone->GetPairArc()->GetFacesGroup());
+    if (found == shares.end())
+      none.push_back(zone);
+    else if (found->second.area > 0)
+      zone->SetReconnection(std::clamp(found->second.covered / found->second.area, 0.0, 1.0));
+  }
+  for (QORAutoMidSurfaceMinimalZoneAlgoElt* zone : none) delete zone;
 }
 
 // Skin that lies farther from the middle than walls are thick belongs to matter that no wall stands for: a ridge, a

@@ -1,0 +1,200 @@
+#include "AutoMidSurface/MinimalZone.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "AutoMidSurface/FacesGroup.h"
+#include "AutoMidSurface/Graph.h"
+#include "AutoMidSurface/Operation.h"
+#include "Base/Trace.h"
+#include "Geometry/Factory.h"
+#include "Persistence/PersistentCellInfra.h"
+#include "Topology/Attributes.h"
+#include "Topology/ShapeUtilities.h"
+
+QORVUXImplementMetaClass(QORAutoMidSurfaceMinimalZone, QORAutoBaseBuildableObject);
+QORVUXImplementMetaClass(QORAutoMidSurfaceMinimalZoneAlgoElt, QORkyvAutoMidSurfaceAlgoElt);
+QORVUXImplementMetaClass(QORAutoMidSurfaceMinimalZoneConstructor, QORAutoBaseConstructor);
+
+using Zone = QORAutoMidSurfaceMinimalZone;
+using ZoneElement = QORAutoMidSurfaceMinimalZoneAlgoElt;
+
+// ------------------------------------------------------------------ the zone
+
+Zone::QORAutoMidSurfaceMinimalZone(QORTopOracle* iOracle, QORkyvAutoMidSurfaceContext* iContext)
+    : QORAutoBaseBuildableObject(iOracle),
+      _pContext(QORVUXCheck(iContext)),
+      _pAlgoElt(new QORAutoMidSurfaceMinimalZoneAlgoElt(iContext, this)) {}
+
+void Zone::CreateConstructor() { SetConstructor(new QORAutoMidSurfaceMinimalZoneConstructor(this)); }
+int Zone::GetMinimalZoneNumber() const { return _pAlgoElt->GetNumber(); }
+void Zone::SetPercReconnection(double iShare) { _pAlgoElt->SetReconnection(iShare); }
+
+long Zone::SetPairArc(QORAutoMidSurfaceArc* iArc) {
+  if (!iArc || iArc->GetFlag() != QORAutoMidSurfaceArc::Pair) return S_FALSE;
+  return _pairArc = iArc, S_OK;
+}
+
+long Zone::GetResultBody(QORPersistentBody*& oBody) const {
+  if (!_pResultPBody) return S_FALSE;
+  return oBody = _pResultPBody, S_OK;
+}
+
+void Zone::AddAttrValues(const QORListPtrQORPersistentFace& iFaces, double iLeast, double iMost, double iMean,
+                         double iOffset) {
+  _AttrData._Entries.push_back({iFaces, iLeast, iMost, iMean, iOffset});
+}
+
+long Zone::GetAttributeData(QORListPtrQORPersistentFace& oFaces, double& oLeast, double& oMost, double& oMean,
+                            double& oOffset) const {
+  if (_AttrData._Entries.empty() || !_pResultPBody) return E_FAIL;
+  oFaces.RemoveAll();
+  oLeast = QORMathInfinite, oMost = 0;
+  double area = 0, thickness = 0, offset = 0;
+  for (const QORAutoMidSurfaceAttrData::Entry& entry : _AttrData._Entries) {
+    oFaces.AppendUnique(entry.faces);
+    oLeast = std::min(oLeast, entry.least), oMost = std::max(oMost, entry.most);
+    QORListPtrQORFace faces;
+    _pContext->GetPersistentCellInfra().GetListOfPersistentFacesRepresentation(entry.faces, _pResultPBody, faces);
+    double size = 0;
+    _pContext->_TopoUtil.ComputeArea(faces, size);
+    area += size, thickness += size * entry.mean, offset += size * entry.offset;
+  }
+  if (area <= 0) return E_FAIL;
+  oMean = thickness / area, oOffset = offset / area;
+  return S_OK;
+}
+
+// ------------------------------------------------------------------ its place in the run
+
+ZoneElement* ZoneElement::FindFromPairArc(QORkyvAutoMidSurfaceContext* iContext, const QORAutoMidSurfaceArc* iArc) {
+  if (!iContext || !iArc) return nullptr;
+  for (ZoneElement* element : iContext->GetElements<ZoneElement>(MinimalZoneChain))
+    if (element->_pMinimalZone->GetPairArc() == iArc) return element;
+  return nullptr;
+}
+
+double ZoneElement::ComputeAbsoluteWeight() {
+  const QORAutoMidSurfaceArc* const arc = _pMinimalZone->GetPairArc();
+  return arc && arc->GetFacesGroup() ? arc->GetFacesGroup()->ComputeAbsoluteWeight() : 0;
+}
+
+double ZoneElement::ComputeSuccessRate(QORPersistentBody* iResult) {
+  const QORAutoMidSurfaceArc* const arc = _pMinimalZone->GetPairArc();
+  if (!iResult || !arc || !arc->GetFacesGroup()) return 0;
+  return _IsReconnected ? _PercReconnection : arc->GetFacesGroup()->ComputeReconnectionRatio(iResult);
+}
+
+void ZoneElement::Dump(QORVUXOutput& ioOut) const {
+  const QORAutoMidSurfaceArc* const arc = _pMinimalZone->GetPairArc();
+  ioOut << "  _pairArc : " << QORkyvObjName(arc);
+  if (arc) ioOut << "  _pGroupFaces : " << QORkyvObjName(arc->GetFacesGroup());
+  ioOut << "\n  _IsReconnected    : " << int(_IsReconnected);
+  if (_IsReconnected) ioOut << "  _PercReconnection : " << std::floor(_PercReconnection * 10000 + 0.5) / 100 << "%";
+  ioOut << "\n  _BuildStatus   : " << QORAutoMidSurfaceDebug::BuildableObjectStatusToString(_pMinimalZone->GetStatus())
+        << "\n";
+}
+
+// ------------------------------------------------------------------ building it
+
+namespace {
+
+const QORPlane* PlaneOf(QORFace* iFace) {
+  const QORSurface* const surface = iFace ? iFace->GetSurface() : nullptr;
+  return surface ? dynamic_cast<const QORPlane*>(surface) : nullptr;
+}
+
+// Between flat sides the thickness is least and most at corners, which samples inside the faces miss.
+void MeasureAtCorners(const QORAutoMidSurfacePairing& iPairing, const QORListPtrQORFace& iMiddle, double& ioLeast,
+                      double& ioMost) {
+  const QORPlane *const one = PlaneOf(iPairing._Face1), *const other = PlaneOf(iPairing._Face2);
+  if (!one || !other) return;
+  QORMathPlane sides[2];
+  one->GetPlane(sides[0]), other->GetPlane(sides[1]);
+  QORListPtrQORVertex corners;
+  QORGMLumoShapeUtilities::GetVerticesFromFaces(iMiddle, corners);
+  for (QORVertex* corner : corners) {
+    QORMathPoint point;
+    if (FAILED(corner->GetMathPoint(point))) continue;
+    const double thickness = sides[0].DistanceTo(point) + sides[1].DistanceTo(point);
+    ioLeast = std::min(ioLeast, thickness), ioMost = std::max(ioMost, thickness);
+  }
+}
+
+}  // namespace
+
+void QORAutoMidSurfaceMinimalZoneConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext*,
+                                                                       QORPersistentCellsJournal*) {
+  const QORAutoMidSurfaceArc* const arc = _pMinimalZone->GetPairArc();
+  QORkyvAutoMidSurfaceContext* const context = _pMinimalZone->GetContext();
+  const QORAutoMidSurfaceOpeImpl* const operation = context->GetOperator();
+  QORPersistentBody* const middle = operation ? operation->GetPersistentResultBody() : nullptr;
+  if (!arc || !arc->GetFacesGroup() || !middle) return SetFailure();
+
+  QORListPtrQORFace all;
+  for (const QORTopMiddle::Wall& wall : operation->GetWalls()) {
+    const QORAutoMidSurfacePairing* const pairing = operation->GetPairingOfWall(wall.pair);
+    if (!pairing || pairing->_FacesGroup != arc->GetFacesGroup() || wall.faces.empty()) continue;
+    QORListPtrQORFace faces;
+    QORListPtrQORPersistentFace names;
+    for (QORFace* face : wall.faces) faces.Append(face);
+    context->GetPersistentCellInfra().GetListOfPersistentFacesInContainer(faces, middle, names);
+    double least = wall.least, most = wall.most;
+    if (most - least > context->GetLengthTolerance()) MeasureAtCorners(*pairing, faces, least, most);
+    _pMinimalZone->AddAttrValues(names, least, most, wall.mean, wall.mean / 2);
+    all.AppendUnique(faces);
+  }
+  if (!all.Size()) return SetFailure();
+  _pMinimalZone->SetResultPBody(middle);
+  if (context->_Debug.IsDebugMMSActive())
+    context->_Debug.CreateDebugBody(
+        all, ("MidSurfaceMinimal#" + std::to_string(_pMinimalZone->GetMinimalZoneNumber())).c_str());
+  SetBuilt();
+}
+
+// ------------------------------------------------------------------ all zones of a run
+
+long QORAutoMidSurfaceOpeImpl::BuildMinimalZones() {
+  if (!GetGraph() || !GetPersistentResultBody()) return E_FAIL;
+  QORPersistentCellInfra& infra = GetPersistentCellInfra();
+  _Oracle = std::make_unique<QORTopOracle>(GetTopData().GetSoftwareConfiguration(), *GetFactory()->GetTolerance(),
+                                           infra.GetThreadContext(), infra.GetPersistentCellFactory());
+  QORListPtrQORAutoBaseBuildableObject zones;
+  for (QORAutoMidSurfaceArc* arc : GetGraph()->ListArcs()) {
+    if (arc->GetFlag() != QORAutoMidSurfaceArc::Pair) continue;
+    auto* const zone = new QORAutoMidSurfaceMinimalZone(_Oracle.get(), _Context.get());
+    zone->SetPairArc(arc);
+    zone->CreateConstructor();
+    zones.Append(zone);
+  }
+  QORAutoBaseConstructionContext construction(_Oracle.get(), infra.GetThreadContext());
+  QORAutoBaseObjectBuilder builder(_Oracle.get(), &construction, true);
+  builder.AppendObjects(zones, QORRawCollint());
+  builder.Run();
+  return S_OK;
+}
+
+// What is known of a face from several walls is united: it may lie in the middle of several pairs, where one side is in
+// pieces.
+long QORAutoMidSurfaceOpeImpl::AttachAutoMidSurfaceAttr(QORPersistentBody* iResult) {
+  if (!iResult) return E_POINTER;
+  const auto attach = [](QORFace* ioFace, double iLeast, double iMost, double iMean) {
+    if (auto* const known = static_cast<QORMidSurfaceAttr*>(ioFace->GetAttribute(&QORMidSurfaceAttr::_UAID))) {
+      double least, most, mean;
+      known->GetThicknesses(least, most, mean);
+      iLeast = std::min(iLeast, least), iMost = std::max(iMost, most), iMean = (iMean + mean) / 2;
+    }
+    QORMidSurfaceAttr::AttachThicknessAttribute(ioFace, iLeast, iMost, iMean, iMean / 2);
+  };
+  for (auto* element : _Context->GetElements<ZoneElement>(ZoneElement::MinimalZoneChain))
+    for (const QORAutoMidSurfaceAttrData::Entry& entry : element->_pMinimalZone->GetAttrData()._Entries) {
+      QORListPtrQORFace faces;
+      GetPersistentCellInfra().GetListOfPersistentFacesRepresentation(entry.faces, iResult, faces);
+      for (QORFace* face : faces) attach(face, entry.least, entry.most, entry.mean);
+    }
+  // Walls that the graph has taken for none may have a middle all the same.
+  for (const QORTopMiddle::Wall& wall : _Walls)
+    for (QORFace* face : wall.faces)
+      if (!face->GetAttribute(&QORMidSurfaceAttr::_UAID)) attach(face, wall.least, wall.most, wall.mean);
+  return S_OK;
+}

@@ -1,0 +1,95 @@
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "AutoMidSurface/Element.h"
+#include "Persistence/BuildableObject.h"
+
+class QORAutoMidSurfaceMinimalZoneAlgoElt;
+
+/// How thick a wall is on the faces of its middle: an entry for each pair of faces, as thickness may change within a
+/// wall. The faces are known by name: they may be cut or joined afterwards.
+class QORExport QORAutoMidSurfaceAttrData {
+ public:
+  struct Entry {
+    QORListPtrQORPersistentFace faces;
+    double least, most, mean, offset;  // from a side to the middle
+  };
+  std::vector<Entry> _Entries;
+};
+
+/// The middle of one wall.
+///
+///   if (auto* element = QORAutoMidSurfaceMinimalZoneAlgoElt::FindFromPairArc(context, arc))
+///     element->_pMinimalZone->GetAttributeData(faces, least, most, mean, offset);
+class QORExport QORAutoMidSurfaceMinimalZone : public QORAutoBaseBuildableObject {
+  QORVUXDeclareMetaClass(QORAutoMidSurfaceMinimalZone);
+
+ public:
+  /// Belongs to its element, which belongs to the context.
+  QORAutoMidSurfaceMinimalZone(QORTopOracle* iOracle, QORkyvAutoMidSurfaceContext* iContext);
+  const char* GetClassName() const override { return "QORAutoMidSurfaceMinimalZone"; }
+  void CreateConstructor();
+
+  QORkyvAutoMidSurfaceContext* GetContext() const { return _pContext; }
+  int GetMinimalZoneNumber() const;
+  long SetPairArc(QORAutoMidSurfaceArc* iArc);  // 1: it does not lead across a wall
+  QORAutoMidSurfaceArc* GetPairArc() const { return _pairArc; }
+  void SetResultPBody(QORPersistentBody* iBody) { _pResultPBody = iBody; }
+  /// The body that its faces lie in, which all zones of a run share. 1: it was not built.
+  long GetResultBody(QORPersistentBody*& oBody) const;
+
+  /// Thickness over the whole wall; the mean is that of its faces by area.
+  long GetAttributeData(QORListPtrQORPersistentFace& oFaces, double& oLeast, double& oMost, double& oMean,
+                        double& oOffset) const;
+  void AddAttrValues(const QORListPtrQORPersistentFace& iFaces, double iLeast, double iMost, double iMean,
+                     double iOffset);
+  const QORAutoMidSurfaceAttrData& GetAttrData() const { return _AttrData; }
+  /// Share of the wall that has a middle.
+  void SetPercReconnection(double iShare);
+
+ private:
+  QORkyvAutoMidSurfaceContext* const _pContext;
+  QORAutoMidSurfaceMinimalZoneAlgoElt* const _pAlgoElt;
+  QORAutoMidSurfaceArc* _pairArc = nullptr;
+  QORPersistentBody* _pResultPBody = nullptr;
+  QORAutoMidSurfaceAttrData _AttrData;
+};
+
+/// A zone as an element of the run, which counts in its success rate.
+class QORExport QORAutoMidSurfaceMinimalZoneAlgoElt : public QORkyvAutoMidSurfaceAlgoElt {
+  QORVUXDeclareMetaClass(QORAutoMidSurfaceMinimalZoneAlgoElt);
+
+ public:
+  QORAutoMidSurfaceMinimalZoneAlgoElt(QORkyvAutoMidSurfaceContext* iContext, QORAutoMidSurfaceMinimalZone* iZone)
+      : QORkyvAutoMidSurfaceAlgoElt(iContext, MinimalZoneChain), _pMinimalZone(iZone) {}
+  static QORAutoMidSurfaceMinimalZoneAlgoElt* FindFromPairArc(QORkyvAutoMidSurfaceContext* iContext,
+                                                              const QORAutoMidSurfaceArc* iArc);
+
+  double ComputeAbsoluteWeight() override;  // that of its wall
+  double ComputeSuccessRate(QORPersistentBody* iResult) override;
+  bool IsBuilt() override { return _pMinimalZone->GetStatus() == QORAutoBaseBuildableObject::Built; }
+  void Dump(QORVUXOutput& ioOut) const override;
+  void SetReconnection(double iShare) { _PercReconnection = iShare, _IsReconnected = true; }
+
+  const std::unique_ptr<QORAutoMidSurfaceMinimalZone> _pMinimalZone;
+
+ private:
+  bool _IsReconnected = false;  // it was looked at
+  double _PercReconnection = 0;
+};
+
+/// Takes from the middle of the part what belongs to the wall of a zone.
+class QORExport QORAutoMidSurfaceMinimalZoneConstructor : public QORAutoBaseConstructor {
+  QORVUXDeclareMetaClass(QORAutoMidSurfaceMinimalZoneConstructor);
+
+ public:
+  explicit QORAutoMidSurfaceMinimalZoneConstructor(QORAutoMidSurfaceMinimalZone* iZone)
+      : QORAutoBaseConstructor(iZone->GetOracle()), _pMinimalZone(iZone) {}
+  const char* GetClassName() const override { return "QORAutoMidSurfaceMinimalZoneConstructor"; }
+  void ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
+                                QORPersistentCellsJournal* ioJournal) override;
+
+ private:
+  QORAutoMidSurfaceMinimalZone* const _pMinimalZone;
+};

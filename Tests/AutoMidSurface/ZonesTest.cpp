@@ -1,0 +1,90 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "AutoMidSurface/FacesGroup.h"
+#include "AutoMidSurface/Graph.h"
+#include "AutoMidSurface/MinimalZone.h"
+#include "AutoMidSurface/Operation.h"
+#include "Persistence/PersistentCellInfra.h"
+#include "QORAutoMidSurfaceOpe.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "ThinSolids.h"
+
+namespace {
+
+/// 3 thick, with a wall of 2 that stands on one end of it.
+QORBody* TwoThicknesses(QORGeoFactory* iFactory) {
+  return Shapes::Bar(iFactory, {{0, 0, 0}, {50, 0, 0}, {50, 0, 3}, {2, 0, 3}, {2, 0, 40}, {0, 0, 40}, {0, 0, 0}},
+                     {0, 30, 0});
+}
+
+struct Wall {
+  double area, least, most;
+};
+struct ZoneCase {
+  const char* name;
+  QORBody* (*make)(QORGeoFactory*);
+  std::vector<Wall> walls;  // by area
+};
+const ZoneCase zoneCases[] = {
+    {"Plate", ThinSolids::Plate, {{6000, 2, 2}}},
+    {"Bracket", ThinSolids::Bracket, {{39 * 30, 2, 2}, {49 * 30, 2, 2}}},
+    {"TwoThicknesses", TwoThicknesses, {{38.5 * 30, 2, 2}, {49 * 30, 3, 3}}},
+    {"Bend", Shapes::BentSheet, {{(30 + 20 + 2 * QORPI) * 20, 2, 2}}},
+    {"Wedge", ThinSolids::Wedge, {{6000, 2, 4}}},
+};
+
+}  // namespace
+
+class ZonesOf : public testing::TestWithParam<ZoneCase> {};
+TEST_P(ZonesOf, TellTheMiddleOfEachWall) {
+  const ZoneCase& expected = GetParam();
+  OneRun run;
+  auto* const operation = new QORAutoMidSurfaceOpeImpl(&run.factory, expected.make(&run.factory), nullptr);
+  QORAutoMidSurfaceOpe middle(&run.factory, run.data, operation);
+  middle.SetAutoMaxThickness(1);
+  middle.Run();
+
+  std::vector<Wall> found;
+  for (QORAutoMidSurfaceArc* arc : operation->GetGraph()->ListArcs()) {
+    if (arc->GetFlag() != QORAutoMidSurfaceArc::Pair) continue;
+    const auto* const element = QORAutoMidSurfaceMinimalZoneAlgoElt::FindFromPairArc(operation->GetContext(), arc);
+    ASSERT_TRUE(element);
+    QORListPtrQORPersistentFace names;
+    Wall wall{};
+    double mean, offset;
+    ASSERT_EQ(element->_pMinimalZone->GetAttributeData(names, wall.least, wall.most, mean, offset), S_OK);
+    EXPECT_NEAR(mean, (wall.least + wall.most) / 2, 0.05);  // where it changes, over samples
+    EXPECT_NEAR(offset, mean / 2, 1e-6);
+    QORListPtrQORFace faces, sides;
+    operation->GetPersistentCellInfra().GetListOfPersistentFacesRepresentation(
+        names, operation->GetPersistentResultBody(), faces);
+    arc->GetFacesGroup()->GetAllFaces(sides, true);
+    for (QORFace* face : faces) {
+      wall.area += Measures::Area(face);
+      // It lies between two faces of its own wall.
+      const auto isNear = [&](QORFace* side) { return Measures::Distance(face, side) < wall.most / 2 + 1e-3; };
+      EXPECT_GE(std::count_if(sides.begin(), sides.end(), isNear), 2);
+    }
+    found.push_back(wall);
+  }
+  std::sort(found.begin(), found.end(), [](const Wall& one, const Wall& other) { return one.area < other.area; });
+  ASSERT_EQ(found.size(), expected.walls.size());
+  for (size_t i = 0; i < found.size(); i++) {
+    EXPECT_NEAR(found[i].area, expected.walls[i].area, 0.01);
+    EXPECT_NEAR(found[i].least, expected.walls[i].least, 0.01);
+    EXPECT_NEAR(found[i].most, expected.walls[i].most, 0.01);
+  }
+
+  double rate;
+  QORAutoMidSurfaceRunCounts counts;
+  middle.GetAMSRunCounts(rate, counts);
+  EXPECT_NEAR(rate, 1, 1e-6);
+  EXPECT_EQ(counts[QORAutoMidSurfaceRunCounts::MinimalZones].built, int(expected.walls.size()));
+  EXPECT_EQ(counts[QORAutoMidSurfaceRunCounts::MinimalZones].recognised, int(expected.walls.size()));
+}
+INSTANTIATE_TEST_SUITE_P(AutoMidSurface, ZonesOf, testing::ValuesIn(zoneCases),
+                         [](const auto& iCase) { return iCase.param.name; });
