@@ -44,6 +44,43 @@ QORBody* Star(QORGeoFactory* iFactory, const std::vector<double>& iAngles) {
   return star;
 }
 
+QORBody* SquareTube(QORGeoFactory* iFactory) {
+  return Combine(iFactory, 3, Shapes::Box(iFactory, 40, 40, 30), Shapes::Box(iFactory, 36, 36, 30, {2, 2, 0}));
+}
+QORBody* Beam(QORGeoFactory* iFactory) {
+  QORBody* const flanges =
+      Combine(iFactory, 1, Shapes::Box(iFactory, 30, 80, 2, {0, 0, 0}), Shapes::Box(iFactory, 2, 80, 38, {14, 0, 1}));
+  return Combine(iFactory, 1, flanges, Shapes::Box(iFactory, 30, 80, 2, {0, 0, 38}));
+}
+QORBody* DividedBox(QORGeoFactory* iFactory) {
+  return Combine(iFactory, 1, ThinSolids::OpenBox(iFactory), Shapes::Box(iFactory, 2, 38, 29, {25, 1, 1}));
+}
+/// A wall on a plate, with chamfers of 1 along its foot.
+QORBody* WallOnChamfers(QORGeoFactory* iFactory) {
+  return Shapes::Bar(iFactory,
+                     {{0, 0, 0},
+                      {60, 0, 0},
+                      {60, 0, 2},
+                      {32, 0, 2},
+                      {31, 0, 3},
+                      {31, 0, 30},
+                      {29, 0, 30},
+                      {29, 0, 3},
+                      {28, 0, 2},
+                      {0, 0, 2},
+                      {0, 0, 0}},
+                     {0, 40, 0});
+}
+QORBody* Step(QORGeoFactory* iFactory) {
+  return Combine(iFactory, 1, Shapes::Box(iFactory, 100, 60, 2), Shapes::Box(iFactory, 50, 60, 4));
+}
+/// Two ribs that cross in the middle of a plate.
+QORBody* CrossedRibs(QORGeoFactory* iFactory) {
+  QORBody* const plate =
+      Combine(iFactory, 1, Shapes::Box(iFactory, 100, 60, 2), Shapes::Box(iFactory, 60, 2, 21, {20, 29, 1}));
+  return Combine(iFactory, 1, plate, Shapes::Box(iFactory, 2, 40, 21, {49, 10, 1}));
+}
+
 /// What a run has found out about a part.
 struct Findings : OneRun {
   explicit Findings(QORBody* (*iMake)(QORGeoFactory*))
@@ -92,6 +129,12 @@ const PatternCase patternCases[] = {
      },
      {{Graph::TJunction, 3}, {Graph::HullJunction, 1}},
      3},
+    {"Tube", SquareTube, {{Graph::LJunction, 4}}, 2},
+    {"Beam", Beam, {{Graph::TJunction, 2}}, 3},
+    {"DividedBox", DividedBox, {{Graph::LJunction, 10}, {Graph::TJunction, 3}, {Graph::HullJunction, 1}}, 2},
+    {"Chamfers", WallOnChamfers, {{Graph::TJunction, 1}}, 3},
+    {"Step", Step, {{Graph::SimpleFreeFormJunction, 1}}, 2},
+    {"CrossedRibs", CrossedRibs, {{Graph::RibJunction, 4}, {Graph::XJunction, 1}, {Graph::HullJunction, 1}}, 2},
 };
 
 }  // namespace
@@ -146,6 +189,17 @@ TEST(Patterns, TellWhichWallsStandOnTheHull) {
   EXPECT_EQ(found.middle.GetMacroPatterns(Graph::MacroHullJunction).Size(), 1);
   EXPECT_EQ(found.operation->GetContext()->GetHullContext(standing), S_OK);
   EXPECT_EQ(standing.Size(), 3);
+}
+
+TEST(Patterns, OfAHullTakeInItsCorners) {
+  const Findings found(DividedBox);
+  const auto hulls = found.middle.GetMacroPatterns(Graph::MacroHullJunction);
+  ASSERT_EQ(hulls.Size(), 1);
+  QORListPtrQORAutoMidSurfaceMicroJunction corners;
+  hulls[1]->GetListOfMicroJunctions(Graph::LJunction, corners);
+  EXPECT_EQ(corners.Size(), 10);
+  // Floor and long sides in two pieces each, and the short sides.
+  EXPECT_EQ(found.middle.GetPatterns(Graph::HullJunction)[1]->GetListOfArcs(QORAutoMidSurfaceArc::Pair).Size(), 8);
 }
 
 TEST(Patterns, AreCountedWithThoseThatTheResultJoins) {

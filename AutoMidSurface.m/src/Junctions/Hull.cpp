@@ -45,6 +45,18 @@ Nodes CandidatesOf(const Graph& iGraph) {
   return kept;
 }
 
+/// Skins that meet one of them at the corner of two walls belong to it.
+void Grow(const Graph& iGraph, Nodes& ioNodes) {
+  Micros junctions;
+  Arcs corners;
+  for (const auto type : {Graph::LJunction, Graph::SimpleFreeFormJunction, Graph::DoubleFreeFormJunction})
+    iGraph.GetResults(type, junctions);
+  for (const QORAutoMidSurfaceMicroJunction* junction : junctions) corners.Append(junction->GetListOfArcs(Arc::Edge));
+  for (int i = 1; i <= ioNodes.Size(); i++)
+    for (const Arc* corner : corners)
+      if (Node* const next = corner->GetOtherNode(ioNodes[i])) ioNodes.AppendUnique(next);
+}
+
 /// What is reached from the first one through corners; S_FALSE when that is not all.
 bool AreConnected(const Nodes& iNodes) {
   Nodes reached;
@@ -77,20 +89,24 @@ int CountStanding(const Graph& iGraph, const Arcs& iWalls) {
 }  // namespace
 
 void SearchHull(QORkyvAutoMidSurfaceContext* iContext, const Graph& iGraph, Micros& ioHulls) {
-  const Nodes outside = CandidatesOf(iGraph);
+  Nodes outside = CandidatesOf(iGraph);
   Arcs arcs, walls;
+  Grow(iGraph, outside);
   if (!AreConnected(outside)) return;
   for (Node* node : outside) {
     walls.AppendUnique(node->GetNeighborPairArcs());
     for (Arc* corner : node->GetNeighborEdgeArcs())
       if (outside.Locate(corner->GetOtherNode(node))) arcs.AppendUnique(corner);
   }
-  // One thickness all over.
+  // One thickness all over, and never both sides of a wall.
   const double resolution = iContext->GetLengthTolerance();
-  const auto isAsThick = [&](const Arc* iWall) {
-    return std::abs(iWall->GetOffsetDistance() - walls[1]->GetOffsetDistance()) <= resolution;
+  const auto isOneSkin = [&](const Arc* iWall) {
+    Node *one, *other;
+    iWall->GetNodes(one, other);
+    return (!outside.Locate(one) || !outside.Locate(other)) &&
+           std::abs(iWall->GetOffsetDistance() - walls[1]->GetOffsetDistance()) <= resolution;
   };
-  if (!walls.Size() || !std::all_of(walls.begin(), walls.end(), isAsThick) || CountStanding(iGraph, walls) < 2) return;
+  if (!walls.Size() || !std::all_of(walls.begin(), walls.end(), isOneSkin) || CountStanding(iGraph, walls) < 2) return;
   for (const Arc* wall : walls) {
     Node *one, *other;
     wall->GetNodes(one, other);
