@@ -179,7 +179,9 @@ TEST(PrintSupport, BlocksFillWhatLiesBelow) {
   blocks->AppendBody(wedge);
   blocks->AppendBody(roof);
   blocks->Run();
-  EXPECT_NEAR(blocks->GetVolume(), (30 * 17 - 150) * 10, 1e-4);
+  // Below what leans, blocks stand off from the outline by a thousandth of the size: here by less than 0.05.
+  EXPECT_LT(blocks->GetVolume(), (30 * 17 - 150) * 10);
+  EXPECT_GT(blocks->GetVolume(), (30 - 0.1) * (10 - 0.1) * (17 - 5));
   blocks->SetMinArea(400);
   EXPECT_TRUE(QORPrintNoRoom == QORTry([&] { blocks->Run(); })->GetKey());
 }

@@ -106,20 +106,14 @@ int QORVolumeSupportFillet::RunOperator() {
     const printing::Site site = printing::SurveySite(_parts, _up, _plate, _angle);
     printing::FailOn(site.problem, *this);
     const gp_Vec up = gp_Vec(0, 0, 1).Transformed(site.toModel);
-    const auto supportsWith = [&](double inset) {
-      const printing::Blocks blocks =
-          printing::BlocksUnder(site, {_gap, _leastArea, _draft, _radius, _wall, inset}, poll);
-      sharp = blocks.sharp, leftOut = 0;
-      without = printing::CellsAmong(run, blocks.without), failed = printing::CellsAmong(run, blocks.failed);
-      QORShapes solids;
-      for (const TopoDS_Shape& solid : blocks.solids)
-        solids.push_back(BRepBuilderAPI_Transform(solid, site.toModel, true).Shape());
-      solids = printing::Fused(solids, resolution, poll, leftOut);
-      return BesideParts(solids, run.GetShapes(_parts), up * -_gap, resolution, run, leftOut);
-    };
-    QORShapes supports = supportsWith(0);
-    // Sides that run close beside walls of the part, as those under round faces do, are hard to cut: they stand off.
-    if (leftOut) supports = supportsWith(5 * site.sag);
+    const printing::Blocks blocks = printing::BlocksUnder(site, {_gap, _leastArea, _draft, _radius, _wall}, poll);
+    sharp = blocks.sharp, leftOut = 0;
+    without = printing::CellsAmong(run, blocks.without), failed = printing::CellsAmong(run, blocks.failed);
+    QORShapes supports;
+    for (const TopoDS_Shape& solid : blocks.solids)
+      supports.push_back(BRepBuilderAPI_Transform(solid, site.toModel, true).Shape());
+    supports = printing::Fused(supports, resolution, poll, leftOut);
+    supports = BesideParts(supports, run.GetShapes(_parts), up * -_gap, resolution, run, leftOut);
     supports = printing::HoldingUp(site, supports, _gap);
     if (supports.empty()) Fail(leftOut || !failed.empty() ? QORPrintNotFitted : QORPrintNoRoom, without);
     for (TopoDS_Shape& support : supports) {

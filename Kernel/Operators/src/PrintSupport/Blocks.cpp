@@ -189,7 +189,10 @@ QORShapes BlocksFor(const Site& iSite, const std::vector<int>& iOverhang, const 
   Outline outline =
       isLevel ? OutlineOf(TopoDS::Face(iSite.faces(face)), iSite.toModel, top) : OutlineOf(iSite, iOverhang);
   if (isLevel) top -= iSizes.gap;
-  if (iSizes.gap + iSizes.inset > 0) outline = Inset(outline, iSizes.gap + iSizes.inset);
+  // Polygons beside round walls of the part would cross them again and again, which makes cutting slow and hard; so
+  // they stand off by some of the sag.
+  const double inset = iSizes.gap + (isLevel ? 0 : 5 * iSite.sag);
+  if (inset > 0) outline = Inset(outline, inset);
   if (outline.outer.empty() || top <= 0) return {};
   if (iSizes.rounding > 0) Round(outline.outer, iSizes.rounding, ioSharp);
   const auto solidOf = [&](const Outline& of) {

@@ -8,7 +8,6 @@ namespace printing {
 
 struct BlockSizes {
   double gap, leastArea, draft, rounding, wall;
-  double inset;  // of the sides, besides the gap
 };
 struct Blocks {
   QORShapes solids;   // in the coordinates of the plate, up to the top of each overhang; they may overlap
