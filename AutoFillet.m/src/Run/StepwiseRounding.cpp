@@ -180,8 +180,35 @@ class Rounder {
     };
     std::vector<std::vector<int>> across;
     for (const NarrowFace& one : _narrow) across.push_back(one.across);
-    for (const std::vector<size_t>& group : FindConnected(_edges, across))
-      if (isWorthIt(group)) LayByEngine(group, group.size());
+    struct Copies {
+      std::vector<double> form;
+      std::vector<std::vector<size_t>> groups;
+    };
+    std::vector<Copies> all;
+    for (const std::vector<size_t>& group : FindConnected(_edges, across)) {
+      if (!isWorthIt(group)) continue;
+      const std::vector<double> form = FormOf(group, group.size());
+      auto copies = std::ranges::find_if(all, [&](const Copies& one) { return AreAlike(one.form, form); });
+      if (copies == all.end()) copies = all.insert(copies, {form, {}});
+      copies->groups.push_back(group);
+    }
+    for (const Copies& copies : all) LayCopies(copies.groups);
+  }
+
+  /// Groups of one form. The engine looks through the whole part each time: where it can lay one of them, it lays the
+  /// others at once, and where it has failed with two, it is not asked again.
+  void LayCopies(const std::vector<std::vector<size_t>>& iGroups) {
+    bool triesAll = true;
+    int failures = 0;
+    for (size_t i = 0; i < iGroups.size() && failures < 2; i++) {
+      if (!LayByEngine(iGroups[i], iGroups[i].size())) {
+        failures++;
+        continue;
+      }
+      std::vector<size_t> others;
+      for (size_t k = i + 1; k < iGroups.size(); k++) others.insert(others.end(), iGroups[k].begin(), iGroups[k].end());
+      if (others.empty() || (std::exchange(triesAll, false) && LayByEngine(others, others.size()))) return;
+    }
   }
 
   /// Groups of edges that the kernel would leave sharp in part, each by the engine where it rounds more of them; the
@@ -256,7 +283,7 @@ class Rounder {
     std::vector<QORMathPoint> points;
     std::vector<double> distances, form{double(iByKernel)};
     for (const size_t i : iGroup) {
-      form.push_back(_edges[i].radius);
+      form.push_back(_edges[i].isConvex ? _edges[i].radius : -_edges[i].radius);
       for (const double share : {0., .3, .7, 1.}) points.push_back(PointAt(_edges[i].edge, share));
     }
     for (size_t i = 0; i < points.size(); i++)
