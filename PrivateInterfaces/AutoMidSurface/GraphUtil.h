@@ -24,6 +24,11 @@ class QORExport QORAutoMidSurfaceGraphUtil {
   static long DetectHoles(Context* iContext, const Arcs& iArcs, QORListPtrQORAutoMidSurfaceHole& oHoles, int& oCount,
                           short iMode);
 
+  /// A set for each row of holes that share corners.
+  static long GroupHoles(Context* iContext, const QORListPtrQORAutoMidSurfaceHole& iHoles,
+                         const QORListPtrQORAutoMidSurfaceJunction& iJunctions,
+                         QORListPtrQORAutoMidSurfaceHoleSet& ioSets);
+
   /// GEXF 1.3, for viewers of graphs: "AutoMidSurfaceGraph_WithJunction.gexf" or "…_WithoutJunction.gexf" in the folder
   /// for debugging, or in the current one.
   static void ExportGraphAsGexf(const QORAutoMidSurfaceGraph* iGraph, bool iWithJunctions);

@@ -130,6 +130,29 @@ class QORExport QORAutoMidSurfaceHole : public QORAutoMidSurfaceMicroJunction {
   explicit QORAutoMidSurfaceHole(Context* iContext) : QORAutoMidSurfaceMicroJunction(iContext, Graph::Hole) {}
   long SetListOfArcs(const Arcs& iArcs) override;  // three, all between skins
   bool IsConnectedTo(const QORAutoMidSurfaceHole* iOther) const { return IsSharingArcsWith(iOther); }
+  /// Those whose corners lie round it. E_FAIL without any to choose from.
+  long GetListOfInvolvedJunction(const QORListPtrQORAutoMidSurfaceJunction& iAmong,
+                                 QORListPtrQORAutoMidSurfaceJunction& oJunctions) const;
+};
+
+/// Holes beside each other, with the junctions round them.
+class QORExport QORAutoMidSurfaceHoleSet : public QORkyvAutoMidSurfaceAlgoElt {
+  QORVUXDeclareMetaClass(QORAutoMidSurfaceHoleSet);
+
+ public:
+  using Holes = QORListPtrQORAutoMidSurfaceHole;
+  using Junctions = QORListPtrQORAutoMidSurfaceJunction;
+  QORAutoMidSurfaceHoleSet(QORkyvAutoMidSurfaceContext* iContext, const Holes& iHoles, const Junctions& iJunctions)
+      : QORkyvAutoMidSurfaceAlgoElt(iContext, HoleSetChain), _ListOfHole(iHoles), _ListOfJunction(iJunctions) {}
+  const Holes& GetListOfHole() const { return _ListOfHole; }
+  const Junctions& GetListOfJunction() const { return _ListOfJunction; }
+  bool IsBuilt() override;                  // all its junctions are
+  double ComputeAbsoluteWeight() override;  // of the corners round the holes
+  void Dump(QORVUXOutput& ioOut) const override;
+
+ private:
+  const Holes _ListOfHole;
+  const Junctions _ListOfJunction;
 };
 
 /// Junctions of one kind that belong together.

@@ -49,6 +49,8 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   long RunMicroPatternDetection();
   long RunMacroPatternDetection();
   long CreateJunctionSets();
+  /// Where the middles of three walls would leave a hole, were they joined two by two. Older versions do that.
+  long RunHoleDetection();
   /// The surface in the middle of all walls, joined where they meet.
   long RunMidSurface(QORPersistentBody*& oResult);
   /// A zone for each wall, with what belongs to it of the result.

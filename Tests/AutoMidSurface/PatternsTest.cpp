@@ -8,6 +8,7 @@
 #include "AutoMidSurface/GraphUtil.h"
 #include "AutoMidSurface/MacroJunction.h"
 #include "AutoMidSurface/Operation.h"
+#include "Base/VersionLevels.h"
 #include "QORAutoMidSurfaceOpe.h"
 #include "Support/OneRun.h"
 #include "ThinSolids.h"
@@ -83,8 +84,9 @@ QORBody* CrossedRibs(QORGeoFactory* iFactory) {
 
 /// What a run has found out about a part.
 struct Findings : OneRun {
-  explicit Findings(QORBody* (*iMake)(QORGeoFactory*))
+  explicit Findings(QORBody* (*iMake)(QORGeoFactory*), short iLevel = QORVUXVersionLevel_Newest)
       : operation(new QORAutoMidSurfaceOpeImpl(&factory, iMake(&factory), nullptr)), middle(&factory, data, operation) {
+    operation->GetContext()->_Pilot.Init(iLevel);
     middle.SetAutoMaxThickness(1);
     middle.Run();
   }
@@ -222,8 +224,16 @@ TEST(Patterns, HolesLieInTheCornersOfABox) {
   EXPECT_EQ(holes.Size(), 4);
 }
 
+TEST(Patterns, OfOlderVersionsCountHoles) {
+  double rate;
+  QORAutoMidSurfaceRunCounts counts;
+  Findings box(ThinSolids::OpenBox, 16015);  // the last that joined walls kind by kind
+  box.middle.GetAMSRunCounts(rate, counts);
+  EXPECT_EQ(counts[counts.HoleSets], (QORAutoMidSurfaceRunCounts::Count{1, 1}));
+}
+
 TEST(Patterns, AreExportedWithTheirGraph) {
-  const Findings found(ThinSolids::Bracket);
+  const Findings found(ThinSolids::OpenBox);
   const char* const path = "AutoMidSurfaceGraph_WithJunction.gexf";
   QORAutoMidSurfaceGraphUtil::ExportGraphAsGexf(found.middle.GetGraph(), true);
   std::stringstream text;
@@ -249,6 +259,6 @@ TEST(Patterns, AreExportedWithTheirGraph) {
     }
   }
   EXPECT_TRUE(open.empty());
-  EXPECT_EQ(counts["node"], 5);  // four skins and the corner
-  EXPECT_EQ(counts["edge"], 8);  // four arcs, and the corner with its skins
+  EXPECT_EQ(counts["node"], 10 + 8 + 1);              // skins, corners, and the ring of these
+  EXPECT_EQ(counts["edge"], 5 + 16 + 8 * 4 + 1 * 8);  // arcs, and what belongs to each junction
 }

@@ -4,7 +4,7 @@
 
 #include "AutoMidSurface/Debug.h"
 #include "AutoMidSurface/GraphUtil.h"
-#include "AutoMidSurface/Junction.h"
+#include "AutoMidSurface/MacroJunction.h"
 #include "Base/System.h"
 #include "Base/Trace.h"
 
@@ -89,22 +89,34 @@ class Document {
     _edges += Values(Value(0, type) + Value(1, NameOf(iArc))) + "\t\t\t</edge>\n";
   }
   void AddJunction(const QORAutoMidSurfaceMicroJunction* iJunction, int iPosition) {
+    const char* const label = LabelOf(iJunction->GetType());
+    if (label) AddJunction(iJunction, iPosition, label, "square", iJunction->GetListOfNodes());
+  }
+  /// After its micro junctions.
+  void AddJunction(const QORAutoMidSurfaceMacroJunction* iJunction, int iPosition) {
+    static constexpr const char* labels[] = {"", "MacroL", "MacroT", "MacroRib", "MacroL"};
+    QORListPtrQORAutoMidSurfaceMicroJunction members;
+    iJunction->GetListOfMicroJunctions(members);
+    AddJunction(iJunction, iPosition, labels[iJunction->GetMacroType()], "diamond", members);
+  }
+
+ private:
+  template <class Members>
+  void AddJunction(const QORAutoMidSurfaceJunction* iJunction, int iPosition, const char* iLabel, const char* iShape,
+                   const Members& iMembers) {
     static constexpr int colors[10][3] = {{116, 231, 185}, {255, 174, 190}, {255, 212, 95},  {179, 211, 255},
                                           {176, 236, 126}, {255, 182, 135}, {252, 192, 241}, {123, 200, 255},
                                           {226, 194, 120}, {176, 209, 137}};
     const std::string color = Color(colors[(iPosition - 1) % 10], "0.25");
-    const char* const label = LabelOf(iJunction->GetType());
-    if (!label) return;
-    BeginNode(iJunction, label + std::to_string(iPosition));
+    BeginNode(iJunction, iLabel + std::to_string(iPosition));
     _nodes +=
-        kSize + color + Shape("square") + Values(Value(0, label) + Value(1, NameOf(iJunction))) + "\t\t\t</node>\n";
-    for (const QORAutoMidSurfaceNode* node : iJunction->GetListOfNodes()) {
-      BeginEdge(iJunction, node);
+        kSize + color + Shape(iShape) + Values(Value(0, iLabel) + Value(1, NameOf(iJunction))) + "\t\t\t</node>\n";
+    for (const auto* member : iMembers) {
+      if (!_numbers.count(member)) continue;
+      BeginEdge(iJunction, member);
       _edges += color + Shape("dashed") + Values(Value(0, "Junction")) + "\t\t\t</edge>\n";
     }
   }
-
- private:
   void BeginNode(const void* iObject, const std::string& iLabel) {
     const int number = int(_numbers.size());
     _numbers[iObject] = number;
@@ -129,7 +141,11 @@ void QORAutoMidSurfaceGraphUtil::ExportGraphAsGexf(const Graph* iGraph, bool iWi
   QORListPtrQORAutoMidSurfaceMicroJunction junctions;
   for (int type = Graph::RibJunction; iWithJunctions && type <= Graph::DoubleFreeFormJunction; type++)
     iGraph->GetResults(Graph::PatternType(type), junctions);
+  QORListPtrQORAutoMidSurfaceMacroJunction macros;
+  for (int type = Graph::MacroLWithFreeFormJunction; iWithJunctions && type <= Graph::MacroLHoleJunction; type++)
+    iGraph->GetResults(Graph::MacroPatternType(type), macros);
   for (int i = 1; i <= junctions.Size(); i++) document.AddJunction(junctions[i], i);
+  for (int i = 1; i <= macros.Size(); i++) document.AddJunction(macros[i], junctions.Size() + i);
 
   std::string path;
   const char* const folder = GetKYVTmpAddressForDebug();

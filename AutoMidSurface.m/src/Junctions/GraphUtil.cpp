@@ -146,3 +146,24 @@ long GraphUtil::DetectHoles(Context* iContext, const Arcs& iArcs, QORListPtrQORA
   }
   return S_OK;
 }
+
+long GraphUtil::GroupHoles(Context* iContext, const QORListPtrQORAutoMidSurfaceHole& iHoles,
+                           const QORListPtrQORAutoMidSurfaceJunction& iJunctions,
+                           QORListPtrQORAutoMidSurfaceHoleSet& ioSets) {
+  if (!iContext) return E_FAIL;
+  for (QORListPtrQORAutoMidSurfaceHole left = iHoles; left.Size();) {
+    QORListPtrQORAutoMidSurfaceHole group;
+    QORListPtrQORAutoMidSurfaceJunction round;
+    group.Append(left[1]);
+    for (int i = 1; i <= group.Size(); i++) {
+      QORListPtrQORAutoMidSurfaceJunction involved;
+      for (QORAutoMidSurfaceHole* hole : left)
+        if (hole->IsConnectedTo(group[i])) group.AppendUnique(hole);
+      group[i]->GetListOfInvolvedJunction(iJunctions, involved);
+      round.AppendUnique(involved);
+    }
+    left.Remove(group);
+    ioSets.Append(new QORAutoMidSurfaceHoleSet(iContext, group, round));
+  }
+  return S_OK;
+}

@@ -34,6 +34,7 @@ QORVUXImplementMetaClass(QORAutoMidSurfaceDoubleFreeFormJunction, QORAutoMidSurf
 QORVUXImplementMetaClass(QORAutoMidSurfaceHullJunction, QORAutoMidSurfaceMicroJunction);
 QORVUXImplementMetaClass(QORAutoMidSurfaceHole, QORAutoMidSurfaceMicroJunction);
 QORVUXImplementMetaClass(QORAutoMidSurfaceJunctionSet, QORkyvAutoMidSurfaceAlgoElt);
+QORVUXImplementMetaClass(QORAutoMidSurfaceHoleSet, QORkyvAutoMidSurfaceAlgoElt);
 
 namespace {
 
@@ -229,7 +230,34 @@ long QORAutoMidSurfaceHole::SetListOfArcs(const Arcs& iArcs) {
                                                                              : E_INVALIDARG;
 }
 
+long QORAutoMidSurfaceHole::GetListOfInvolvedJunction(const QORListPtrQORAutoMidSurfaceJunction& iAmong,
+                                                      QORListPtrQORAutoMidSurfaceJunction& oJunctions) const {
+  oJunctions.RemoveAll();
+  for (Junction* junction : iAmong)
+    if (junction != this && IsSharingArcsWith(junction)) oJunctions.AppendUnique(junction);
+  return iAmong.Size() ? S_OK : E_FAIL;
+}
+
 // ------------------------------------------------------------------ sets
+
+bool QORAutoMidSurfaceHoleSet::IsBuilt() {
+  return std::all_of(_ListOfJunction.begin(), _ListOfJunction.end(),
+                     [](Junction* iJunction) { return iJunction->IsBuilt(); });
+}
+double QORAutoMidSurfaceHoleSet::ComputeAbsoluteWeight() {
+  Arcs arcs;
+  double weight = 0;
+  for (const QORAutoMidSurfaceHole* hole : _ListOfHole) arcs.AppendUnique(hole->GetListOfArcs());
+  for (Arc* arc : arcs) weight += arc->ComputeAbsoluteWeight();
+  return weight;
+}
+void QORAutoMidSurfaceHoleSet::Dump(QORVUXOutput& ioOut) const {
+  ioOut << "  _ListOfHole :";
+  for (const QORAutoMidSurfaceHole* hole : _ListOfHole) ioOut << " " << QORkyvObjName(hole);
+  ioOut << "\n  _ListOfJunction :";
+  for (const Junction* junction : _ListOfJunction) ioOut << " " << QORkyvObjName(junction);
+  ioOut << "\n";
+}
 
 long JunctionSet::AddJunction(Junction* iJunction) {
   if (!iJunction || iJunction->GetType() != _junctionsType) return E_INVALIDARG;

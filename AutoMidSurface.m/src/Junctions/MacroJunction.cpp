@@ -1,6 +1,7 @@
 #include "AutoMidSurface/MacroJunction.h"
 
 #include <algorithm>
+#include <map>
 
 #include "AutoMidSurface/Context.h"
 #include "AutoMidSurface/GraphUtil.h"
@@ -112,14 +113,21 @@ class MacroSearch {
   template <class Junction>
   void FindWithFreeForm(Graph::PatternType iMain, QORListPtrQORAutoMidSurfaceMacroJunction& ioFound) const {
     const Micros freeForms = Get({Graph::SimpleFreeFormJunction, Graph::DoubleFreeFormJunction});
+    std::map<const Micro*, Micros> bandsOf;
+    for (const Micro* main : Get({iMain}))
+      for (Micro* band : freeForms)
+        if (IsTiedBy(main, band)) bandsOf[main].Append(band);
     const auto tie = [&](const Micro* iOne, const Micro* iOther) {
-      return std::any_of(freeForms.begin(), freeForms.end(),
-                         [&](const Micro* iBand) { return IsTiedBy(iOne, iBand) && IsTiedBy(iOther, iBand); });
+      Micros common;
+      const auto one = bandsOf.find(iOne), other = bandsOf.find(iOther);
+      if (one != bandsOf.end() && other != bandsOf.end()) Micros::Intersection(one->second, other->second, common);
+      return common.Size() > 0;
     };
     for (Micros group : GroupsOf(Get({iMain}), tie)) {
       const Micros mains = group;
       for (Micro* band : freeForms)
-        if (std::count_if(mains.begin(), mains.end(), [&](const Micro* iOne) { return IsTiedBy(iOne, band); }) > 1)
+        if (std::count_if(mains.begin(), mains.end(), [&](const Micro* iOne) { return bandsOf[iOne].Locate(band); }) >
+            1)
           group.Append(band);
       Add(new Junction(_context), group, ioFound);
     }

@@ -1,4 +1,6 @@
 // The steps of the run that find where walls meet.
+#include <algorithm>
+
 #include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/GraphUtil.h"
 #include "AutoMidSurface/MacroJunction.h"
@@ -15,7 +17,21 @@ long Operation::RunPatternDetection() {
   if (const long result = RunMicroPatternDetection(); FAILED(result)) return result;
   RunMacroPatternDetection();
   if (exports) QORAutoMidSurfaceGraphUtil::ExportGraphAsGexf(GetGraph(), true);
-  return CreateJunctionSets();
+  CreateJunctionSets();
+  const bool joinsByKind = !_Context->GetLevel(Pilot::UseJunctionSolverOpe) && _Context->GetLevel(Pilot::Sorter);
+  return joinsByKind ? RunHoleDetection() : S_OK;
+}
+
+long Operation::RunHoleDetection() {
+  if (!GetGraph()) return E_FAIL;
+  QORListPtrQORAutoMidSurfaceHole holes;
+  QORListPtrQORAutoMidSurfaceHoleSet sets;
+  QORListPtrQORAutoMidSurfaceJunction junctions;
+  int count;
+  const int mode = std::clamp(_Context->GetLevel(Pilot::HoleDetection) - 1, 0, 2);
+  QORAutoMidSurfaceGraphUtil::DetectHoles(_Context.get(), GetGraph()->ListArcs(), holes, count, short(mode));
+  for (const auto& [type, list] : _MicroJunctions) junctions.Append(list);
+  return QORAutoMidSurfaceGraphUtil::GroupHoles(_Context.get(), holes, junctions, sets);
 }
 
 long Operation::RunMicroPatternDetection() {

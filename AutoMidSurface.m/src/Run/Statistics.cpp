@@ -77,7 +77,7 @@ void Statistics::CountElements() {
     _RunCounts[iWhich].built += iElement->IsBuilt();
   };
   for (auto* zone : _Context->GetElements<Element>(Element::MinimalZoneChain)) count(Counts::MinimalZones, zone);
-  for (auto* set : _Context->GetElements<Element>(Element::HoleSetBOChain)) count(Counts::HoleSets, set);
+  for (auto* set : _Context->GetElements<Element>(Element::HoleSetChain)) count(Counts::HoleSets, set);
   for (auto* set : _Context->GetElements<Element>(Element::JunctionSetChain)) count(Counts::JunctionSets, set);
   for (auto* junction : _Context->GetElements<Element>(Element::JunctionChain)) {
     const Counts::Category kind = CategoryOf(junction->GetPatternType());
