@@ -27,6 +27,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   long SetOffsetMode(unsigned char iMode) { return _OffsetMode = iMode, S_OK; }
   long SetComputeNonManifoldResult(short iOn);
   long SetFlatShapeMode(short iMode);
+  /// The middles of walls stay apart where these meet.
   long SetBuildOnlyMinimalZones(short iOn) { return _Context->_BuildOnlyMinimalZones = iOn, S_OK; }
   short GetBuildOnlyMinimalZones() const { return _Context->_BuildOnlyMinimalZones; }
 
@@ -111,6 +112,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
  private:
   void ForgetLastRun();
   bool IsStopped(int iCheckpoint);
+  std::vector<QORWallSide> GetSidesOfZones() const;  // those that carry the middles, one for each wall
   bool Find(Groups& ioGroups);
   long CheckProfile();
   void Build();

@@ -88,3 +88,16 @@ TEST_P(ZonesOf, TellTheMiddleOfEachWall) {
 }
 INSTANTIATE_TEST_SUITE_P(AutoMidSurface, ZonesOf, testing::ValuesIn(zoneCases),
                          [](const auto& iCase) { return iCase.param.name; });
+
+TEST(Zones, StayApartWhenOnlyTheyAreWanted) {
+  OneRun run;
+  auto* const operation = new QORAutoMidSurfaceOpeImpl(&run.factory, ThinSolids::Bracket(&run.factory), nullptr);
+  QORAutoMidSurfaceOpe middle(&run.factory, run.data, operation);
+  middle.SetAutoMaxThickness(1);
+  operation->SetBuildOnlyMinimalZones(1);
+  middle.Run();
+  EXPECT_EQ(middle.GetStatus(), 0);
+  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 2);
+  EXPECT_EQ(middle.GetResult()->GetFaces().Size(), 2);
+  EXPECT_EQ(middle.GetWarning(), nullptr);
+}

@@ -103,7 +103,7 @@ void Operation::Build() {
   AttachAutoMidSurfaceAttr(result);
   TreatMissingAttributes(result);
   _Skin = std::make_unique<QORSkinMesh>(GetInputBody(), _AverageThickness / 20);
-  RunTrickyEdgeDetection(result);
+  if (!GetBuildOnlyMinimalZones()) RunTrickyEdgeDetection(result);
   Review(result->GetBody());
   _Skin.reset();
   if (GetStatus() == AutoMidSurface_UNDEFINED) _Context->SetStatus(AutoMidSurface_OK);
@@ -147,6 +147,7 @@ long Operation::RunMidSurface(QORPersistentBody*& oResult) {
   QORVUXJournalList journal(GetTopData().GetSoftwareConfiguration());
   QORTopMiddle middle(GetFactory(), QORTopData(GetTopData().GetSoftwareConfiguration(), &journal), GetInputBody());
   middle.SetMaxThickness(_MaxThickness > 0 ? _MaxThickness + GetFactory()->GetResolution() : 0);
+  if (GetBuildOnlyMinimalZones()) middle.SetSides(GetSidesOfZones()), middle.SetApart(true);
   QORListPtrQORPersistentBody inputs;
   inputs.Append(GetInputPersistentBody());
   const auto error =

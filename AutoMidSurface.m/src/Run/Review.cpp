@@ -106,7 +106,7 @@ void Operation::Review(QORBody* iResult) {
   const QORSkinMesh middle(iResult, reach / 10);
   WarnOfMissingWalls(middle);
   WarnOfLumps(middle, reach);
-  WarnOfPieces(iResult);
+  if (!GetBuildOnlyMinimalZones()) WarnOfPieces(iResult);
 }
 
 // What another middle already stands for is no wall of its own: a strip between a pocket and the rim of its plate.

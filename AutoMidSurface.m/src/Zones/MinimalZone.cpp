@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 #include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/Graph.h"
@@ -172,6 +173,26 @@ long QORAutoMidSurfaceOpeImpl::BuildMinimalZones() {
   builder.AppendObjects(zones, QORRawCollint());
   builder.Run();
   return S_OK;
+}
+
+std::vector<QORWallSide> QORAutoMidSurfaceOpeImpl::GetSidesOfZones() const {
+  std::vector<QORWallSide> sides;
+  for (const QORWallSide& whole : _WallsOfPart->GetSides()) {
+    std::map<int, QORWallSide> parts;  // by the number of their groups
+    for (const int pair : whole.pairs) {
+      const QORAutoMidSurfacePairing* const pairing = GetPairingOfWall(pair);
+      if (!pairing || !pairing->_FacesGroup) continue;
+      QORWallSide& part = parts[pairing->_FacesGroup->GetNumber()];
+      part.pairs.push_back(pair);
+      const auto has = [](const std::vector<QORFace*>& iFaces, QORFace* iFace) {
+        return std::find(iFaces.begin(), iFaces.end(), iFace) != iFaces.end();
+      };
+      for (QORFace* face : _WallsOfPart->GetPairs()[pair].faces)
+        if (has(whole.faces, face) && !has(part.faces, face)) part.faces.push_back(face);
+    }
+    for (const auto& [group, part] : parts) sides.push_back(part);
+  }
+  return sides;
 }
 
 // What is known of a face from several walls is united: it may lie in the middle of several pairs, where one side is in
