@@ -4,9 +4,17 @@
 #include <tbb/task_arena.h>
 
 #include <algorithm>
+#include <cerrno>
 
 static RTCDevice Device() {
-  static RTCDevice device = rtcNewDevice(nullptr);
+  // It asks for large pages first. Where there are none, that leaves the mark of a failed allocation on the thread, for
+  // which a whole run would be done again.
+  static RTCDevice device = [] {
+    const int before = errno;
+    RTCDevice made = rtcNewDevice(nullptr);
+    if (made) errno = before;
+    return made;
+  }();
   return device;
 }
 
