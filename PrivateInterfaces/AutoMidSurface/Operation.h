@@ -121,6 +121,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   void WarnOfMissingWalls(const QORSkinMesh& iMiddle);
   void WarnOfLumps(const QORSkinMesh& iMiddle, double iReach);
   void WarnOfPieces(QORBody* iResult);
+  void WarnOfJunctions();
   void Tell(const char* iKey, const QORAnyCells& iCells);
   QORkyvAutoMidSurfaceStatistics& GetStatistics();
   QORListPtrQORAutoMidSurfaceMicroJunction& MicroJunctions(int iType) const;

@@ -211,6 +211,11 @@ TEST(Patterns, AreCountedWithThoseThatTheResultJoins) {
   box.middle.GetAMSRunCounts(rate, counts);
   EXPECT_EQ(counts[counts.LJunctions], (QORAutoMidSurfaceRunCounts::Count{8, 8}));
   EXPECT_EQ(counts[counts.JunctionSets], (QORAutoMidSurfaceRunCounts::Count{1, 1}));
+
+  box.operation->SetBuildOnlyMinimalZones(1);
+  box.middle.Run();
+  box.middle.GetAMSRunCounts(rate, counts);
+  EXPECT_EQ(counts[counts.LJunctions], (QORAutoMidSurfaceRunCounts::Count{0, 8}));
 }
 
 TEST(Patterns, HolesLieInTheCornersOfABox) {

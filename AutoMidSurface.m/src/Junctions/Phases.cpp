@@ -5,6 +5,7 @@
 #include "AutoMidSurface/GraphUtil.h"
 #include "AutoMidSurface/MacroJunction.h"
 #include "AutoMidSurface/Operation.h"
+#include "QORAutoMidSurfaceMessages.h"
 
 using Graph = QORAutoMidSurfaceGraph;
 using Operation = QORAutoMidSurfaceOpeImpl;
@@ -104,6 +105,23 @@ long Operation::CreateJunctionSets() {
       _JunctionSets.Append(set);
     }
   return S_OK;
+}
+
+// Names the places where a partial result lies apart though all walls there have a middle.
+void Operation::WarnOfJunctions() {
+  if (GetStatus() != AutoMidSurface_PARTIAL || GetBuildOnlyMinimalZones()) return;
+  for (const auto& [type, junctions] : _MicroJunctions)
+    for (QORAutoMidSurfaceMicroJunction* junction : junctions) {
+      QORListPtrQORAutoMidSurfaceFacesGroup walls;
+      QORListPtrQOREdge edges;
+      junction->GetFacesGroupsInvolved(walls);
+      const bool isComplete = std::all_of(walls.begin(), walls.end(), [&](QORAutoMidSurfaceFacesGroup* iWall) {
+        return GetMiddleOfGroup(iWall).Size() > 0;
+      });
+      if (type != Graph::HullJunction && isComplete && !junction->IsBuilt() &&
+          SUCCEEDED(junction->GetConnectionEdgesToFollow(edges)))
+        Tell(QORMidSurfaceJunctionFailed, edges);
+    }
 }
 
 const QORListPtrQORFace& Operation::GetMiddleOfGroup(QORAutoMidSurfaceFacesGroup* iGroup) {

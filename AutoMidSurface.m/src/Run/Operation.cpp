@@ -105,6 +105,7 @@ void Operation::Build() {
   _Skin = std::make_unique<QORSkinMesh>(GetInputBody(), _AverageThickness / 20);
   if (!GetBuildOnlyMinimalZones()) RunTrickyEdgeDetection(result);
   Review(result->GetBody());
+  WarnOfJunctions();
   _Skin.reset();
   if (GetStatus() == AutoMidSurface_UNDEFINED) _Context->SetStatus(AutoMidSurface_OK);
   _Context->_KeptBodies.AppendUnique(result);
