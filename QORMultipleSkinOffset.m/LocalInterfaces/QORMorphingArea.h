@@ -28,6 +28,7 @@ struct QORMorphingArea {
   QORListValQORMathPoint sources, targets;
   Type type = QORPolyMorphingInputData::NoChange;
   double offset = 0;
+  double seconds = 0;  // of processor time that it took
   QORPersistentBody* result = nullptr;
 
   /// Points that go no farther than a mesh would notice leave the faces as they are; when all follow the normals by one

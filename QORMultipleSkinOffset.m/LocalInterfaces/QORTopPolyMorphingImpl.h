@@ -30,6 +30,7 @@ class QORTopPolyMorphingImpl : public QORPersistentExtTopOperator {
   bool Folds(const QORMorphingArea& iArea, QORBody* iResult) const;
   int Assemble(const std::vector<QORMorphingArea>& iAreas);
   void FindCracks();
+  void TellQuality(const std::vector<QORMorphingArea>& iAreas);  // as a table, and as bodies
   int TakeOldResult(const QORContextForFastRun& iOld);
   QORTopData Data() const { return QORTopData(GetTopData().GetSoftwareConfiguration()); }
 };

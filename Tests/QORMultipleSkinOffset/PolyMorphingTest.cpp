@@ -5,6 +5,7 @@
 #include "Geometry/Curves.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "Operators/Assemble.h"
+#include "QORTopPolyMorphingDeformationCheckerImpl.h"
 #include "QORTopPolyMorphingOpe.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -133,6 +134,31 @@ TEST_F(PolyMorphing, UnevenListsOfPointsAreRefused) {
   QORListValQORMathPoint one;
   one.Append({0, 0, 0});
   EXPECT_NE(QORTry([&] { morph->AppendDeform({}, one, {}); }), nullptr);
+}
+
+// A flat face and the same one lifted, tilted, and with a hill or a hollow in its middle.
+TEST_F(PolyMorphing, BumpsAndDentsAreFound) {
+  QORBody* const flat = Shapes::Rectangle(&factory, 40, 40);
+  struct Case {
+    double middle, tilt;
+    int bad;
+  };
+  for (const Case& one : {Case{0, 0, 0}, Case{0, 0.1, 0}, Case{4, 0, 1}, Case{-2, 0, 1}}) {
+    QORListValQORMathPoint sources, targets;
+    for (int x = 0; x <= 40; x += 5)
+      for (int y = 0; y <= 40; y += 5) {
+        if (x % 40 && y % 40 && (x != 20 || y != 20)) continue;  // the border and the middle
+        sources.Append(QORMathPoint(x, y, 0));
+        targets.Append(QORMathPoint(x, y, 3 + one.tilt * x + (x == 20 && y == 20 ? one.middle : 0)));
+      }
+    const std::unique_ptr<QORTopPolyMorphingOpe> morph(QORCreateTopPolyMorphingOpe(&factory, data, flat));
+    morph->AppendDeform(flat->GetFaces(), sources, targets);
+    morph->Run();
+    QORTopPolyMorphingDeformationCheckerImpl check(flat, morph->GetResult(), &factory, data);
+    check.RunOperator();
+    EXPECT_EQ(check.GetNbBadFaces(), one.bad) << one.middle << " " << one.tilt;
+    EXPECT_NE(check.GetVectorsBody(), nullptr);
+  }
 }
 
 }  // namespace

@@ -12,7 +12,9 @@
 #include "Operators/Offset.h"
 #include "Operators/Utilities.h"
 #include "Persistence/PersistentBodyTools.h"
+#include "QORTopPolyMorphingDeformationCheckerImpl.h"
 #include "Topology/Debug.h"
+#include "Topology/ShapeUtilities.h"
 
 using Pilot = QORMLOProjectPilot;
 using Told = QORPolyMorphingInputData;
@@ -25,11 +27,17 @@ int QORTopPolyMorphingImpl::RunPersistentOperator() {
   std::vector<QORMorphingArea> areas = CreateAreas();
   for (size_t i = 0; i < areas.size(); i++) {
     if (!GetRunContext()->SetProgress(90. * double(i) / double(areas.size()), 100)) return 1;
-    if (!Morph(areas[i]) && !allowsPartialResult) {
+    QORTimer timer;
+    timer.Start();
+    const bool isDone = Morph(areas[i]);
+    timer.Stop();
+    areas[i].seconds = timer.GetCPU() / 1000;
+    if (!isDone && !allowsPartialResult) {
       GetPersistentCellInfra().SetLastError(QORPolyMorphingDeform, areas[i].faces, "QORTopologicalOperators");
       return 1;
     }
   }
+  if (GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY)) TellQuality(areas);
   const int status = Assemble(areas);
   if (status) GetPersistentCellInfra().SetLastError(QORPolyMorphingAssemble, {}, "QORTopologicalOperators");
   return status;
@@ -189,6 +197,46 @@ void QORTopPolyMorphingImpl::FindCracks() {
   QORMLOCheckUtilities::CheckCracks(GetTopData().GetSoftwareConfiguration(), GetInputBody(), GetResult(), &journal,
                                     layerName, &edges, false);
   if (edges.Size()) Warn(QORPolyMorphingCracks, edges);
+}
+
+// ------------------------------------------------------------------ how good it is, when somebody asks
+
+void QORTopPolyMorphingImpl::TellQuality(const std::vector<QORMorphingArea>& iAreas) {
+  QORVUXOutput& out = QORVUXOutput::GetOut();
+  out << "CheckAreaKPI, Layer, NumArea, AreaType, #Points, #FrozenPoints, CPUTime\n";
+  for (const QORMorphingArea& area : iAreas) {
+    const char* const type = area.type == Told::Deform     ? "VectorField"
+                             : area.type == Told::NoChange ? "NoChange"
+                             : area.type == Told::Offset   ? "Offset"
+                                                           : "Unknown";
+    constexpr double kFrozen = 0.005;
+    int frozen = 0;
+    for (int i = 1; i <= area.sources.Size(); i++) frozen += area.sources[i].DistanceTo(area.targets[i]) <= kFrozen;
+    out << "CheckAreaKPI, " << layerName << ", Area#" << area.number << ", " << type << ", " << area.sources.Size()
+        << ", " << frozen << ", " << area.seconds << "\n";
+  }
+  QORListPtrQORBody ways;
+  QORListPtrQORFace bad;
+  for (const QORMorphingArea& area : iAreas) {
+    if (!area.result || area.type == Told::NoChange) continue;
+    QORPersistentBody* before =
+        QORTopLightUtil::CallExtractCells(GetInputPersistentBody(), area.faces, GetRunContext());
+    if (!before) continue;
+    QORTopPolyMorphingDeformationCheckerImpl check(before->GetBody(), area.result->GetBody(), GetFactory(), Data());
+    (void)QORTry([&] {
+      check.RunOperator();
+      if (QORBody* const found = check.GetVectorsBody()) ways.Append(found);
+    });
+    bad.Append(check.GetBadFaces());
+    GetRunContext()->MyRemoveBodyWithCheck(before);
+  }
+  if (ways.Size()) {
+    QORBody* const all = ways.Size() == 1 ? ways[1]
+                                          : QORGMLumoShapeUtilities::CreateNewBodyByMergingBodyList(
+                                                GetTopData().GetSoftwareConfiguration(), ways);
+    QORBodyPutName(all, "DeformationCheckerVectors_" + layerName);
+  }
+  if (bad.Size()) out << "CheckAreaKPI, " << layerName << ", faces with bumps or dents: " << bad.Size() << "\n";
 }
 
 // ------------------------------------------------------------------ an earlier result
