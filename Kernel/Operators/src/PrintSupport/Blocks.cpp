@@ -119,6 +119,18 @@ QORShapes Grown(const QORShapes& iFaces, double iBy) {
 
 Outline Inset(const Outline& iOutline, double iBy) { return {Grown(iOutline.outer, -iBy), Grown(iOutline.holes, iBy)}; }
 
+/// Whether more is gone than a strip along the border: then lines of the outline were lost.
+bool HasLost(const Outline& iFrom, const Outline& iTo, double iBy) {
+  const auto areaOf = [](const QORShapes& faces) {
+    return faces.empty() ? 0 : std::abs(QORAreaProperties(cutting::Together(faces)).Mass());
+  };
+  double border = 0;
+  for (const QORShapes* faces : {&iFrom.outer, &iFrom.holes})
+    for (const TopoDS_Shape& face : *faces) border += cutting::LengthOf(face);
+  const double before = areaOf(iFrom.outer) - areaOf(iFrom.holes), after = areaOf(iTo.outer) - areaOf(iTo.holes);
+  return before - after > 1.5 * border * iBy;
+}
+
 /// Whether the border of a flat face, its matter on the left, turns left at a corner between two edges.
 bool StandsOut(const TopoDS_Vertex& iCorner, const TopTools_ListOfShape& iEdges) {
   gp_Vec ways[2];  // into the corner and out of it
@@ -192,7 +204,12 @@ QORShapes BlocksFor(const Site& iSite, const std::vector<int>& iOverhang, const 
   // Polygons beside round walls of the part would cross them again and again, which makes cutting slow and hard; so
   // they stand off by some of the sag.
   const double inset = iSizes.gap + (isLevel ? 0 : 5 * iSite.sag);
-  if (inset > 0) outline = Inset(outline, inset);
+  if (inset > 0) {
+    const Outline smaller = Inset(outline, inset);
+    const bool hasLost = HasLost(outline, smaller, inset);
+    if (hasLost && iSizes.gap > 0) throw Standard_Failure("The outline of an overhang cannot be drawn smaller");
+    if (!hasLost) outline = smaller;
+  }
   if (outline.outer.empty() || top <= 0) return {};
   if (iSizes.rounding > 0) Round(outline.outer, iSizes.rounding, ioSharp);
   const auto solidOf = [&](const Outline& of) {
