@@ -91,5 +91,6 @@ QORExport const char* GetMLOProjectValueName(QORMLOProjectPilot::ProjectValueNam
 QORExport void SetMLOProjectValue(QORMLOProjectPilot::ProjectValueName iValue, double iTo);
 QORExport void SetMLOProjectToDefaultValue(QORMLOProjectPilot::ProjectValueName iValue);
 
-/// How far the zone of a step reaches: 20, or what lets it rise at the angle that the pilot names.
-QORExport double QORMLOZoneLength(double iStepHeight);
+/// How far the zone of a step reaches: 20, or what lets it rise at the angle that the pilot names. Presets grow with a
+/// model that is replayed in another size.
+QORExport double QORMLOZoneLength(double iStepHeight, double iModelSize = 1);

@@ -125,6 +125,6 @@ class QORExport QORMLOTopoData {
   /// The ways of all points of a layer in one body; null when it has none.
   QORBody* CreateInputVectorFieldBody(int iLayerID, QORGeoFactory* iFactory) const;
   void Dump(QORVUXOutput& ioOut) const;
-  void Stream(QORVUXStream& ioStream) const;  // without ties and zones
-  void Unstream(QORVUXStream& ioStream);
+  void Stream(QORVUXStream& ioStream) const;                     // without ties and zones
+  void Unstream(QORVUXStream& ioStream, double iModelSize = 1);  // lengths are read that many times as large
 };

@@ -146,7 +146,7 @@ class QORExport QORMultiLayerTransitionZone {
   bool IsMappedOn(const QORMultiLayerTransitionZone& iReference, double iTolerance, QORVUXOutput& ioOut) const;
   void Dump(QORVUXOutput& ioOut) const;
   void Stream(QORVUXStream& ioStream) const;
-  void Unstream(QORVUXStream& ioStream);
+  void Unstream(QORVUXStream& ioStream, double iModelSize = 1);  // lengths are read that many times as large
 
  private:
   template <class Points>

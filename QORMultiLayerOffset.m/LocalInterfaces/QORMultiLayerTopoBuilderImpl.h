@@ -68,6 +68,7 @@ class QORMultiLayerTopoBuilderImpl : public QORPersistentExtTopOperator {
   void TellWarnings();
   void CreateDebugPolygonPointBodies() const;  // its points, to look at
 
+  double _modelSize = 1;  // presets and steps grow with a model that is replayed in another size
   std::unique_ptr<QORMLOTopoData> _topoData = std::make_unique<QORMLOTopoData>(), _referenceTopoData;
   std::map<unsigned, Points> _edgeStarts, _vertexPoints;  // base points by the tag of their edge or vertex
   std::vector<Points> _samples;                           // base points at one place inside an edge

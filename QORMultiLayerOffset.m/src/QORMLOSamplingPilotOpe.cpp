@@ -5,6 +5,7 @@
 
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
+#include "Layers/Laminate.h"
 #include "Maths/Boxes.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "Topology/Objects.h"
@@ -52,7 +53,7 @@ int QORMLOSamplingPilotOpe::RunOperator() {
   if (names.empty() || std::adjacent_find(names.begin(), names.end()) != names.end()) return 1;
   if (!_result) _result = std::make_unique<QORMLOSamplingData>();
   _result->SetGlobalSamplingValue(GetGlobalValue());
-  _result->SetGlobalTrZoneSamplingValue(0.25 * QORMLOZoneLength(GetThinnest()));
+  _result->SetGlobalTrZoneSamplingValue(0.25 * QORMLOZoneLength(GetThinnest(), layers::GetModelSize(this)));
   return 0;
 }
 
@@ -65,7 +66,7 @@ double QORMLOSamplingPilotOpe::GetThinnest() const {
 double QORMLOSamplingPilotOpe::GetGlobalValue() const {
   switch (GetMLOProjectLevel(Pilot::GLOBAL_ADAPTIVE_SAMPLING)) {
     case 0:
-      return 5;
+      return 5 * layers::GetModelSize(this);
     case 1:
       return GetThinnest();
     case 2: {
@@ -116,7 +117,7 @@ void QORMLOSamplingPilotOpe::DumpOutput(QORVUXOutput& ioOut) {
 
 namespace {
 
-std::unique_ptr<QORMLOSamplingData> ReadResult(QORVUXStream& ioStream) {
+std::unique_ptr<QORMLOSamplingData> ReadResult(QORVUXStream& ioStream, double iModelSize) {
   short version = 0;
   bool isThere = false;
   ioStream.ReadShort(version, "iVersion"), ioStream.ReadBoolean(isThere);
@@ -124,6 +125,8 @@ std::unique_ptr<QORMLOSamplingData> ReadResult(QORVUXStream& ioStream) {
   if (!isThere) return nullptr;
   auto result = std::make_unique<QORMLOSamplingData>();
   result->Unstream(ioStream);
+  result->SetGlobalSamplingValue(result->GetGlobalSamplingValue() * iModelSize);
+  result->SetGlobalTrZoneSamplingValue(result->GetGlobalTrZoneSamplingValue() * iModelSize);
   return result;
 }
 
@@ -135,11 +138,12 @@ void QORMLOSamplingPilotOpe::WriteOutput(QORVUXStream& ioStream) {
 }
 
 void QORMLOSamplingPilotOpe::DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) {
-  if (const auto recorded = iVersion >= 1 ? ReadResult(ioStream) : nullptr) recorded->Dump(ioOut);
+  if (const auto recorded = iVersion >= 1 ? ReadResult(ioStream, layers::GetModelSize(this)) : nullptr)
+    recorded->Dump(ioOut);
 }
 
 unsigned char QORMLOSamplingPilotOpe::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput&, int) {
-  const std::unique_ptr<QORMLOSamplingData> recorded = ReadResult(ioStream);
+  const std::unique_ptr<QORMLOSamplingData> recorded = ReadResult(ioStream, layers::GetModelSize(this));
   return recorded && recorded->IsEqual(_result.get(), *GetFactory());
 }
 

@@ -75,7 +75,7 @@ TEST(MultiLayerOffset, RunsDownBesideAPlyThatEnds) {
   laminate.Lay({1, 2, 3}, {0, 0.5, 0.5}, Shapes::FaceAt(laminate.skin, {25, 30, 0}));
   laminate.Lay({1, 3}, {0, 0.5}, Shapes::FaceAt(laminate.skin, {75, 30, 0}));
   const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
-  EXPECT_TRUE(ReplaysAlike(*offset));
+  for (const double size : {2., 1.}) EXPECT_TRUE(ReplaysAlike(*offset, size)) << size;
   const MadeLayer second(*offset, 2), third(*offset, 3);
   ASSERT_TRUE(second.body && third.body);
   EXPECT_NEAR(Measures::Area(second.body), 3000, 1e-3);

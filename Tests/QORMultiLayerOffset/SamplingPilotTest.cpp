@@ -22,7 +22,7 @@ TEST(SamplingPilot, ProposesBySettingAndSize) {
     EXPECT_FALSE(pilot->GetSamplingData());
     const QORMLOLayerInfo layer(box, "Outer", 1.5);
     pilot->AddLayer(&layer);
-    EXPECT_TRUE(ReplaysAlike(*pilot));
+    for (const double size : {2., 1.}) EXPECT_TRUE(ReplaysAlike(*pilot, size)) << size;
     const std::unique_ptr<QORMLOSamplingData> sampling(pilot->GetSamplingData());
     ASSERT_TRUE(sampling);
     EXPECT_NEAR(sampling->GetGlobalSamplingValue(), value, 1e-6);

@@ -16,7 +16,7 @@ using Result = std::unique_ptr<QORMultiLayerTopoResultImpl>;
 
 Result Build(const TestLaminate& laminate, const QORTopData& data, std::string* warning = nullptr) {
   const auto builder = laminate.On(QORCreateMultiLayerTopoBuilderOpe(laminate.skin->GetFactory(), data, laminate.skin));
-  EXPECT_TRUE(ReplaysAlike(*builder));
+  for (const double size : {2., 1.}) EXPECT_TRUE(ReplaysAlike(*builder, size)) << size;
   if (const std::unique_ptr<QORTopOpInError> told(builder->GetWarning()); told && warning) {
     QORListPtrQORVUXDiagnosis messages;
     told->GetDiagnosisList(messages);

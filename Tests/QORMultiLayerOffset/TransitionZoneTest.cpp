@@ -36,7 +36,7 @@ TEST(TransitionZone, HoldsTheVerticesAndEndsOfItsStrip) {
   EXPECT_EQ(zones->Append(face, edge, 0, QORMLVerticalZone), E_FAIL);
   EXPECT_EQ(zones->Append(face, edge, 20, QORMLVerticalZone), S_OK);
   EXPECT_EQ(zones->Append(face, edge, 20, QORMLVerticalZone), E_FAIL) << "it is there already";
-  EXPECT_TRUE(ReplaysAlike(*zones));
+  for (const double size : {2., 1.}) EXPECT_TRUE(ReplaysAlike(*zones, size)) << size;
   QORListPtrQORMultiLayerTransitionZone found;
   zones->GetTransitionZones(found);
   ASSERT_EQ(found.Size(), 1);

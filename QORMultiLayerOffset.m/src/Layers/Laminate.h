@@ -14,6 +14,8 @@
 #include "Topology/CellTables.h"
 #include "Topology/Objects.h"
 
+class QORTopOperator;
+
 namespace layers {
 
 using Faces = std::set<const QORCell*>;  // to look up only: the order is that of addresses
@@ -39,11 +41,17 @@ struct Ply {
   std::vector<QOREdge*> ends;  // smooth edges at which it does
 };
 
+/// How many times as large as it was recorded an operator replays its model: lengths that stand in no record, such as
+/// presets and steps, grow by it. Otherwise 1.
+double GetModelSize(const QORTopOperator* iOperator);
+
 class Laminate {
  public:
-  /// The records as callers give them. Those that do not fit raise an error at their faces.
+  /// The records as callers give them. Those that do not fit raise an error at their faces. iModelSize: see
+  /// GetModelSize.
   Laminate(QORBody* iSkin, const std::vector<QORMLOLayerInfoForMLR>& iLayers,
-           const std::vector<QORMLOFaceLayeringInfo>& iFaces, const std::vector<QORMLOLayerConnection>& iConnections);
+           const std::vector<QORMLOFaceLayeringInfo>& iFaces, const std::vector<QORMLOLayerConnection>& iConnections,
+           double iModelSize = 1);
 
   QORBody* GetSkin() const { return _skin; }
   const std::vector<QORMLOLayerInfoForMLR>& GetLayers() const { return _layers; }
@@ -69,6 +77,7 @@ class Laminate {
   QORBody* _skin;
   std::vector<QORMLOLayerInfoForMLR> _layers;
   std::vector<QORMLOLayerConnection> _connections;
+  double _modelSize;
   std::map<const QORCell*, Stack> _stacks;
 };
 

@@ -154,9 +154,9 @@ const char* GetMLOProjectValueName(Pilot::ProjectValueName iValue) { return valu
 void SetMLOProjectValue(Pilot::ProjectValueName iValue, double iTo) { values[iValue].now = iTo; }
 void SetMLOProjectToDefaultValue(Pilot::ProjectValueName iValue) { values[iValue].now = values[iValue].preset; }
 
-double QORMLOZoneLength(double iStepHeight) {
-  constexpr double kPreset = 20;
-  if (!GetMLOProjectStatus(Pilot::TRZONE_ADAPTIVESIZE)) return kPreset;
+double QORMLOZoneLength(double iStepHeight, double iModelSize) {
+  const double preset = 20 * iModelSize;
+  if (!GetMLOProjectStatus(Pilot::TRZONE_ADAPTIVESIZE)) return preset;
   const double slope = std::tan(GetMLOProjectValue(Pilot::TRZONE_SLOPEANGLE) * QORPI / 180);
-  return slope > 0 ? iStepHeight / slope : kPreset;
+  return slope > 0 ? iStepHeight / slope : preset;
 }

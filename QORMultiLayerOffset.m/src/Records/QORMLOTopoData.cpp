@@ -217,7 +217,8 @@ namespace {
 /// One description of all fields, for writing and reading.
 struct TopoRecord {
   QORVUXStream& stream;
-  QORRecordFields fields{stream};
+  double size = 1;  // of the model, against that of the record
+  QORRecordFields fields{stream, 1, false, nullptr, size};
 
   template <class Numbers>
   void Row(Numbers& ioNumbers) {
@@ -237,9 +238,14 @@ struct TopoRecord {
   void Place(Triple& ioTriple) {
     fields.IsReading() ? void(stream.ReadPoint(ioTriple)) : stream.WritePoint(ioTriple);
   }
+  void Grow(QORMathPoint& ioPoint) const {
+    if (fields.IsReading()) ioPoint = QORMathPoint() + size * (ioPoint - QORMathPoint());
+  }
   void Describe(QORMLOTopoFace& ioFace) {
     short version = 1;
-    fields("iVersion", version), Row(ioFace._layerIDs), Row(ioFace._layerOffsets), Row(ioFace._basePolygonIDs);
+    fields("iVersion", version), Row(ioFace._layerIDs);
+    fields.Each("", ioFace._layerOffsets, [](QORRecordFields& ioOffset, double& ioOne) { ioOffset.Length("", ioOne); });
+    Row(ioFace._basePolygonIDs);
     fields("", ioFace._face), fields("", ioFace._baseLayer);
   }
   void Describe(QORMLOPolygon& ioPolygon) {
@@ -254,6 +260,7 @@ struct TopoRecord {
     short version = 4;
     int type = ioPoint._type;
     fields("iVersion", version), Place(ioPoint._baseCoord), Place(ioPoint._offsetCoord);
+    Grow(ioPoint._baseCoord), Grow(ioPoint._offsetCoord);
     Place(ioPoint._normal), Place(ioPoint._tangent), Place(ioPoint._offsetNormal);
     fields("", ioPoint._pEdge), fields("", ioPoint._pFace);
     if (!ioPoint._pFace) stream.Refuse("a polygon point lies on no face");
@@ -285,8 +292,8 @@ void QORMLOTopoData::Stream(QORVUXStream& ioStream) const {
   }
 }
 
-void QORMLOTopoData::Unstream(QORVUXStream& ioStream) {
-  TopoRecord record{ioStream};
+void QORMLOTopoData::Unstream(QORVUXStream& ioStream, double iModelSize) {
+  TopoRecord record{ioStream, iModelSize};
   short version = 0;
   ioStream.ReadShort(version, "iVersion");
   auto describe = [&](auto& one) { record.Describe(one); };

@@ -254,10 +254,13 @@ void QORMultiLayerTransitionZone::Dump(QORVUXOutput& ioOut) const {
 /// One description of all fields, for writing and reading.
 struct QORMultiLayerTransitionZone::Writer {
   QORVUXStream& stream;
-  QORRecordFields fields{stream};
+  double size = 1;  // of the model, against that of the record
+  QORRecordFields fields{stream, 1, false, nullptr, size};
 
   void Point(const char* iLabel, QORMathPoint& ioPoint) {
-    fields.IsReading() ? void(stream.ReadPoint(ioPoint, iLabel)) : stream.WritePoint(ioPoint, iLabel);
+    if (!fields.IsReading()) return stream.WritePoint(ioPoint, iLabel);
+    stream.ReadPoint(ioPoint, iLabel);
+    ioPoint = QORMathPoint() + size * (ioPoint - QORMathPoint());
   }
   void Param(const char* iLabel, QORCrvParam& ioParam, QOREdge* iEdge) {
     if (fields.IsReading())
@@ -290,7 +293,7 @@ struct QORMultiLayerTransitionZone::Writer {
   }
   void Target(QORTrZoneTarget& ioTarget) {
     fields("", ioTarget.edge), Param("crvParam", ioTarget.param, ioTarget.edge), fields("", ioTarget.face);
-    fields("OffsetDist", ioTarget.distance), Point("ProjectPoint", ioTarget.point);
+    fields.Length("OffsetDist", ioTarget.distance), Point("ProjectPoint", ioTarget.point);
   }
   template <class Points, class Describe>
   void Each(const char* iLabel, Points& ioPoints, Describe iDescribe) {
@@ -310,7 +313,7 @@ struct QORMultiLayerTransitionZone::Writer {
     short version = 6, type = ioZone._type;
     int number = int(ioZone._number), input = int(ioZone._inputDataNumber);
     fields("iVersion", version), fields("ID", number), fields("InputDataID", input);
-    fields("TrZoneType", type), fields("TrZoneSize", ioZone._size);
+    fields("TrZoneType", type), fields.Length("TrZoneSize", ioZone._size);
     if (type < 0 || type > QORMLHorizontalZone) stream.Refuse("there is no zone of this type");
     ioZone._number = unsigned(number), ioZone._inputDataNumber = unsigned(input);
     ioZone._type = QORMLTransitionZoneType(type);
@@ -328,4 +331,6 @@ void QORMultiLayerTransitionZone::Stream(QORVUXStream& ioStream) const {
   QORMultiLayerTransitionZone copy(*this);
   Writer{ioStream}.Describe(copy);
 }
-void QORMultiLayerTransitionZone::Unstream(QORVUXStream& ioStream) { Writer{ioStream}.Describe(*this); }
+void QORMultiLayerTransitionZone::Unstream(QORVUXStream& ioStream, double iModelSize) {
+  Writer{ioStream, iModelSize}.Describe(*this);
+}

@@ -6,6 +6,7 @@
 #include "Base/Trace.h"
 #include "Geometry/CurveTessellator.h"
 #include "Geometry/Factory.h"
+#include "Harness/Queries.h"
 #include "Layers/LayerMaker.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "QORMultiLayerOffsetMessages.h"
@@ -26,7 +27,8 @@ Impl::~QORMultiLayerTopoBuilderImpl() = default;
 int Impl::RunPersistentOperator() {
   _topoData = std::make_unique<QORMLOTopoData>();
   _edgeStarts.clear(), _vertexPoints.clear(), _samples.clear(), _zoneRecords.clear(), _layerWarnings.clear();
-  const layers::Laminate laminate(GetInputBodyWithCheck(), layers, faces, connections);
+  _modelSize = layers::GetModelSize(GetTopOperator());
+  const layers::Laminate laminate(GetInputBodyWithCheck(), layers, faces, connections, _modelSize);
   const std::function<void()> steps[] = {
       [&] { CreateTopoFaces(); },
       [&] { CreatePolygons(); },
@@ -184,9 +186,10 @@ double StepOf(double iLength) {
 void Impl::DiscretizeEdges() {
   for (auto& [tag, starts] : _edgeStarts) {
     QOREdge* const edge = starts[0]->_pEdge;
-    const double scale = GetFactory()->GetTolerance()->GetScale();
+    const double scale = GetFactory()->GetTolerance()->GetScale() * _modelSize;
+    const double length = starts[0]->_baseCoord.DistanceTo(starts[0]->_pNextCorner->_baseCoord);
     QORCurveTessellator tessellator(0.01 * scale, QORPI / 4);
-    tessellator.SetStep(scale * StepOf(starts[0]->_baseCoord.DistanceTo(starts[0]->_pNextCorner->_baseCoord)));
+    tessellator.SetStep(scale * StepOf(length / _modelSize));
     QORCrvLimits limits;
     edge->GetLimits(limits);
     tessellator.AddCurve(edge->GetCurve(), limits), tessellator.Run();
@@ -236,7 +239,7 @@ std::vector<Impl::MLOLayerStep> Impl::DetectLayerSteps(const layers::Laminate& i
     const QORListPtrQORFace pair = layers::PairAt(GetInputBody(), edge);
     if (!pair.Size()) continue;
     const double heights[2] = {heightOn(pair[1]), heightOn(pair[2])};
-    if (!(std::abs(heights[0] - heights[1]) > kLeastStep)) continue;
+    if (!(std::abs(heights[0] - heights[1]) > kLeastStep * _modelSize)) continue;
     double angle = 0;
     QORTopTools::LocalAngleComputation(edge->CastToEdge(), pair[1], pair[2], 0.5, angle);
     if (std::abs(angle - QORPI) < kSteepest)
@@ -274,6 +277,7 @@ void Impl::CreateTransitionZones() {
       carriers.AppendUnique(_topoData->_topoFaceList[size_t(face) - 1]->_face);
     const std::unique_ptr<QORTopTransitionZoneOpe> zones(QORCreateTopTransitionZoneOpe(
         GetFactory(), QORTopData(GetTopData().GetSoftwareConfiguration()), scratch.Extract(GetInputBody(), carriers)));
+    if (_modelSize != 1) zones->SetVUXQWTScaleManager(new QORVUXQWTScaleManager);  // it has presets, too
     std::vector<size_t> accepted;  // records by the number of their group
     for (end = first; end < _zoneRecords.size() && _zoneRecords[end].layer == layer; end++) {
       QORListPtrQORFace low;
@@ -284,8 +288,9 @@ void Impl::CreateTransitionZones() {
         for (QORFace* face : layers::PairAt(GetInputBody(), step.edge))
           height = std::max(height, std::abs(_topoData->GetTopoFace(face)->ComputeOffsetFromBaseLayer(layer)));
       }
-      const long status = dividesFaces ? zones->AppendWithStepHeight(low, edges, height, QORMLVerticalZone)
-                                       : zones->Append(low, edges, QORMLOZoneLength(height), QORMLVerticalZone);
+      const long status = dividesFaces
+                              ? zones->AppendWithStepHeight(low, edges, height, QORMLVerticalZone)
+                              : zones->Append(low, edges, QORMLOZoneLength(height, _modelSize), QORMLVerticalZone);
       if (status == S_OK) accepted.push_back(end);
     }
     if (QORTry([&] { zones->Run(); })) continue;  // the layer gets no zones
@@ -304,7 +309,7 @@ void Impl::CreateTransitionZones() {
         constexpr double kNear = 0.5;  // a point of the polygon that lies so near stands for it
         bool isThere = starts.empty();
         for (Point* at = isThere ? nullptr : starts[0]; at && !isThere; at = at->_pNextPolygonPoint) {
-          isThere = at->_baseCoord.DistanceTo(point) < kNear;
+          isThere = at->_baseCoord.DistanceTo(point) < kNear * _modelSize;
           if (isThere && at->_type == Point::Sibling) at->_type = Point::Limit;
           if (at == starts[0]->_pNextCorner) break;
         }
@@ -484,7 +489,7 @@ void Impl::SetTransitionZoneOffsetVectors() {
       constexpr double kNear = 0.5;
       const Point* nearest = nullptr;
       for (auto& point : _topoData->_polygonPointList)
-        if (point->GetLayerID() == record.layer && point->_baseCoord.DistanceTo(place) < kNear &&
+        if (point->GetLayerID() == record.layer && point->_baseCoord.DistanceTo(place) < kNear * _modelSize &&
             (!nearest || point->_baseCoord.DistanceTo(place) < nearest->_baseCoord.DistanceTo(place)))
           nearest = point.get();
       if (nearest) zonePoint.SetDeformVector(nearest->_offsetCoord - nearest->_baseCoord);
@@ -516,9 +521,9 @@ void Impl::WriteOutput(QORVUXStream& ioStream) { _topoData->Stream(ioStream); }
 unsigned char Impl::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int) {
   if (!_referenceTopoData) {
     _referenceTopoData = std::make_unique<QORMLOTopoData>();
-    _referenceTopoData->Unstream(ioStream);
+    _referenceTopoData->Unstream(ioStream, layers::GetModelSize(GetTopOperator()));
   }
-  const bool isSame = _referenceTopoData->CompareWithReference(*_topoData, GetFactory()->GetResolution());
+  const bool isSame = _referenceTopoData->CompareWithReference(*_topoData, GetFactory()->GetResolution() * _modelSize);
   if (!isSame) ioOut << "The points of the layers lie elsewhere than in the record.\n";
   return isSame;
 }

@@ -1,5 +1,6 @@
 #include "QORMultiLayerTopoBuilderOpe.h"
 
+#include "Layers/Laminate.h"
 #include "QORMultiLayerTopoBuilderImpl.h"
 
 QORVUXImplementMetaClass(QORMultiLayerTopoBuilderOpe, QORPersistentOperator);
@@ -32,7 +33,7 @@ void QORMultiLayerTopoBuilderOpe::Dump(QORVUXOutput& ioOut) {
 void QORMultiLayerTopoBuilderOpe::DumpOutput(QORVUXOutput& ioOut) { _implementation->GetTopoData().Dump(ioOut); }
 void QORMultiLayerTopoBuilderOpe::DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int) {
   QORMLOTopoData recorded;
-  recorded.Unstream(ioStream);
+  recorded.Unstream(ioStream, layers::GetModelSize(this));
   recorded.Dump(ioOut);
 }
 void QORMultiLayerTopoBuilderOpe::WriteOutput(QORVUXStream& ioStream) { _implementation->WriteOutput(ioStream); }

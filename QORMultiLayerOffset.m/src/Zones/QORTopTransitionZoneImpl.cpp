@@ -6,6 +6,7 @@
 #include "Base/Configuration.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
+#include "Layers/Laminate.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "MultiLayer/TrZoneDebugAttr.h"
 #include "QORMultiLayerOffsetMessages.h"
@@ -120,8 +121,8 @@ void QORTopTransitionZoneImpl::RequireDefinitionOfInputAndOutputObjects() {
 // ------------------------------------------------------------------ record
 
 void QORTopTransitionZoneImpl::Describe(QORRecordFields& ioFields) {
-  ioFields("PartialResult", allowPartialResult), ioFields("", _tolerance), ioFields("LayerName", layerName);
-  ioFields("LayerThickness", layerThickness);
+  ioFields("PartialResult", allowPartialResult), ioFields.Length("", _tolerance);
+  ioFields("LayerName", layerName), ioFields.Length("LayerThickness", layerThickness);
   ioFields.Each("", _groups, [](QORRecordFields& ioGroup, auto& ioOne) {
     if (!ioOne) ioOne = std::make_shared<QORMultiLayerTransitionZoneData>();
     ioOne->Describe(ioGroup);
@@ -143,7 +144,7 @@ void QORTopTransitionZoneImpl::ReadOutput(QORVUXStream& ioStream) {
   ioStream.ReadCount(count, "nbResult");
   for (int i = 0; i < count; i++) {
     _referenceZones.push_back(std::make_unique<QORMultiLayerTransitionZone>());
-    _referenceZones.back()->Unstream(ioStream);
+    _referenceZones.back()->Unstream(ioStream, layers::GetModelSize(GetTopOperator()));
   }
 }
 
@@ -155,13 +156,12 @@ unsigned char QORTopTransitionZoneImpl::ValidateOutput(QORVUXStream& ioStream, Q
           << "ReferenceSize =" << int(_referenceZones.size()) << ")\n";
     return 0;
   }
+  const double tolerance = GetFactory()->GetResolution() * layers::GetModelSize(GetTopOperator());
   std::vector<bool> isMatched(_referenceZones.size());
   bool isMapped = true;
   for (auto& zone : _transitionZones) {
     size_t i = 0;
-    while (i < isMatched.size() &&
-           (isMatched[i] || !zone->IsMappedOn(*_referenceZones[i], GetFactory()->GetResolution(), ioOut)))
-      i++;
+    while (i < isMatched.size() && (isMatched[i] || !zone->IsMappedOn(*_referenceZones[i], tolerance, ioOut))) i++;
     if (i < isMatched.size())
       isMatched[i] = true;
     else

@@ -1,5 +1,6 @@
 #include "QORTopTransitionZoneOpe.h"
 
+#include "Layers/Laminate.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "QORTopTransitionZoneImpl.h"
 #include "Zones/QORMultiLayerTransitionZoneData.h"
@@ -15,11 +16,11 @@ QORTopTransitionZoneOpe::QORTopTransitionZoneOpe(QORGeoFactory* iFactory, const 
 namespace {
 
 std::unique_ptr<Data> MakeGroup(const QORListPtrQORFace& iFaces, const QORListPtrQOREdge& iEdges, double iLength,
-                                QORMLTransitionZoneType iType, Data::InputValueType iKind) {
+                                QORMLTransitionZoneType iType, Data::InputValueType iKind, double iModelSize) {
   auto group = std::make_unique<Data>();
   group->inputFaces = iFaces, group->inputEdges = iEdges, group->trZoneType = iType, group->inputValueType = iKind;
   const double given = GetMLOProjectValue(QORMLOProjectPilot::TRZONE_OFFSETVALUE);
-  for (int i = 0; i < iEdges.Size(); i++) group->offsetValues.Append(given >= 0 ? given : iLength);
+  for (int i = 0; i < iEdges.Size(); i++) group->offsetValues.Append(given >= 0 ? given * iModelSize : iLength);
   return group;
 }
 
@@ -28,12 +29,13 @@ std::unique_ptr<Data> MakeGroup(const QORListPtrQORFace& iFaces, const QORListPt
 long QORTopTransitionZoneOpe::Append(const QORListPtrQORFace& iFaces, const QORListPtrQOREdge& iEdges, double iLength,
                                      QORMLTransitionZoneType iType) {
   if (!(iLength > 0)) return E_FAIL;
-  return _implementation->Append(MakeGroup(iFaces, iEdges, iLength, iType, Data::Offset));
+  return _implementation->Append(MakeGroup(iFaces, iEdges, iLength, iType, Data::Offset, layers::GetModelSize(this)));
 }
 
 long QORTopTransitionZoneOpe::AppendWithStepHeight(const QORListPtrQORFace& iFaces, const QORListPtrQOREdge& iEdges,
                                                    double iStepHeight, QORMLTransitionZoneType iType) {
-  auto group = MakeGroup(iFaces, iEdges, QORMLOZoneLength(iStepHeight), iType, Data::StepHeight);
+  const double size = layers::GetModelSize(this);
+  auto group = MakeGroup(iFaces, iEdges, QORMLOZoneLength(iStepHeight, size), iType, Data::StepHeight, size);
   group->stepHeight = iStepHeight;
   return _implementation->Append(std::move(group));
 }
