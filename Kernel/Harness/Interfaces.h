@@ -3,8 +3,10 @@
 // its references; several of them may stand for one object, which ends with the last one if it was handed over to them.
 //
 //   void* other = nullptr;
-//   if (SUCCEEDED(fillet->QueryInterface(IID_QORIPGMTopOperator, &other)))
+//   if (SUCCEEDED(fillet->QueryInterface(QORIPGMTopOperator::Id(), &other)))
 //     static_cast<QORIPGMTopOperator*>(other)->Release();
+#include <atomic>
+
 #include "Base/ObjectModel.h"
 
 class QORVUXItfInternalData;
@@ -130,7 +132,7 @@ class QORVirtualItf : public Interface {
 
  private:
   QORVUXItfInternalData _data;
-  unsigned _count = 1;
+  std::atomic<unsigned> _count{1};
 };
 
 #define QORVUXDeclareItfImpl(X, ParentItf)                                                                 \

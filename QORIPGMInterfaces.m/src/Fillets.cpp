@@ -12,7 +12,7 @@ class ScanItf : public QORVirtualItf<Interface, Scan> {
   }
   void EndOfScan() override { this->Handled().EndOfScan(); }
   QORIPGMAutoFilletScan* GetAsAutoFilletScan() override {
-    return QORInterfaceOf<QORIPGMAutoFilletScan>(this->Handled().GetAsAutoFilletScan());
+    return QORInterfaceOf<QORIPGMAutoFilletScan>(this->Handled().GetAsAutoFilletScan(), QORVUXItfObjectStays);
   }
   int GetNumberOfScans() const override { return this->Handled().GetNumberOfScans(); }
   int GetNumberOfPointsInScan(int iRow) const override { return this->Handled().GetNumberOfPointsInScan(iRow); }

@@ -1,7 +1,11 @@
 // Operators that are found by the names of their builders do what those of their own factories do.
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "Base/StreamFactory.h"
+#include "Maths/PointSets.h"
+#include "Meshes/PolyMesh.h"
 #include "Operators/Parallel.h"
 #include "QORIPGMBuilders.h"
 #include "QORWallThicknessPolyhedralBody.h"
@@ -28,22 +32,42 @@ double SizeOf(QORBody* iBody) {
   return std::abs(volume) > 1e-6 ? volume : area > 0 ? area : Measures::Length(iBody);
 }
 
-/// The same operation both ways, set up by the same calls: what it makes must be of one size, and there must be some.
-template <class Interface, class Operator, class SetUp>
-void ExpectAlike(const char* iName, Interface* iInterface, Operator* iOperator, SetUp iSetUp) {
+/// In a handle that alone counts it.
+template <class Interface>
+QORVar<Interface> Kept(Interface* iMade) {
+  const QORVar<Interface> handle(iMade);
+  if (iMade) iMade->Release();
+  return handle;
+}
+
+/// The same operation both ways, set up by the same calls: they must find the same number, and it is not 0.
+template <class Interface, class Operator, class SetUp, class Measure>
+void ExpectAlike(const char* iName, Interface* iInterface, Operator* iOperator, SetUp iSetUp, Measure iMeasure) {
   SCOPED_TRACE(iName);
   const std::unique_ptr<Operator> operation(iOperator);
   ASSERT_NE(iInterface, nullptr);
   ASSERT_NE(operation, nullptr);
+  double own = 0, found = 0;
   const auto error = QORTry([&] {
     iSetUp(*operation), iSetUp(*iInterface);
-    EXPECT_EQ(static_cast<QORVUXOperator*>(iOperator)->Run(), static_cast<QORIPGMOperator*>(iInterface)->Run());
+    if constexpr (!std::is_same_v<Operator, QORTopShellUnfoldTransfer>) {  // which has no run
+      EXPECT_EQ(static_cast<QORVUXOperator*>(iOperator)->Run(), static_cast<QORIPGMOperator*>(iInterface)->Run());
+    }
+    own = iMeasure(*operation), found = iMeasure(*iInterface);
   });
   EXPECT_EQ(error, nullptr) << error->GetKey();
-  const double size = SizeOf(static_cast<QORTopOperator*>(iOperator)->GetResult());
-  EXPECT_GT(size, 0);
-  EXPECT_NEAR(SizeOf(static_cast<QORIPGMTopOperator*>(iInterface)->GetResult()), size, 1e-6 * size);
+  EXPECT_GT(own, 0);
+  EXPECT_NEAR(found, own, 1e-6 * own);
   EXPECT_EQ(iInterface->Release(), 0u);
+}
+/// What they make is of one size.
+template <class Interface, class Operator, class SetUp>
+void ExpectAlike(const char* iName, Interface* iInterface, Operator* iOperator, SetUp iSetUp) {
+  ExpectAlike(iName, iInterface, iOperator, iSetUp, [](auto& op) {
+    using Top = std::conditional_t<std::is_base_of_v<QORTopOperator, std::decay_t<decltype(op)>>, QORTopOperator,
+                                   QORIPGMTopOperator>;
+    return SizeOf(static_cast<Top&>(op).GetResult());
+  });
 }
 
 TEST_F(Builders, MakeWhatTheFactoriesMake) {
@@ -90,6 +114,142 @@ TEST_F(Builders, MakeWhatTheFactoriesMake) {
   QORBody *const middle = Shapes::Sheet(f, {5, -5, 15}, {10, 0, 0}, {0, 20, 0}), *const block = Box();
   ExpectAlike("slot", topological->CreateTrimByThick(d, middle, block, nullptr, 1, -1),
               QORCreateTrimByThick(d, middle, block, nullptr, 1, -1), asIs);
+}
+
+TEST_F(Builders, LayersAreTreatedAsByTheFactories) {
+  QORGeoFactory* const f = &factory;
+  const QORTopData& d = data;
+  QORBody *const skin = Skin(), *const standing = Shapes::Sheet(f, {25, 10, -10}, {0, 20, 0}, {0, 0, 20});
+  QORListPtrQOREdge border;
+  border.Append(Shapes::EdgeAt(skin, {0, 20, 0}));
+  ExpectAlike(
+      "transition zones", main->CreateTopTransitionZoneOpe(f, d, skin), QORCreateTopTransitionZoneOpe(f, d, skin),
+      [&](auto& op) { EXPECT_EQ(op.Append(skin->GetFaces(), border, 20, QORMLVerticalZone), S_OK); },
+      [](auto& op) {
+        QORListPtrQORMultiLayerTransitionZone zones;
+        op.GetTransitionZones(zones);
+        return zones.Size() == 1 ? zones[1]->GetNbLimitPoints() : 0;
+      });
+
+  QORRawCollint layers;
+  QORRawColldouble offsets;
+  layers.Append(7), offsets.Append(0.5);
+  const QORVar<QORIPGMMLOLayerInfoForMLR> layer = Kept(main->CreateMLOLayerInfoForMLR(7, "Outer", 0.5, 0, 0));
+  const QORVar<QORIPGMMLOFaceLayeringInfo> face =
+      Kept(main->CreateMLOFaceLayeringInfo(skin->GetFaces()[1], layers, offsets, 1, 0, 0));
+  ExpectAlike(
+      "corners of layers", main->CreateMultiLayerTopoBuilderOpe(f, d, skin),
+      QORCreateMultiLayerTopoBuilderOpe(f, d, skin),
+      [&](auto& op) { op.AppendFaceInfo(*face), op.AppendLayerInfo(*layer); },
+      [](auto& op) {
+        QORMultiLayerTopoResultImpl* found = nullptr;
+        op.GetTopoResult(found);
+        const std::unique_ptr<QORMultiLayerTopoResultImpl> result(found);
+        return result ? result->GetNbPolygonPoints() : 0;
+      });
+
+  const QORVar<QORIPGMMLOLayerInfo> named = Kept(main->CreateMLOLayerInfo(skin, "Outer", 1.5));
+  ExpectAlike(
+      "sampling", main->CreateMLOSamplingPilotOpe(f, d), QORCreateMLOSamplingPilotOpe(f, d),
+      [&](auto& op) {
+        if constexpr (std::is_base_of_v<QORTopOperator, std::decay_t<decltype(op)>>) {
+          const QORMLOLayerInfo record(*named);
+          op.AddLayer(&record);
+        } else {
+          op.AppendLayerInfo(named);
+        }
+      },
+      [](auto& op) {
+        const std::unique_ptr<QORMLOSamplingData> sampling(op.GetSamplingData());
+        return sampling ? sampling->GetGlobalSamplingValue() : 0;
+      });
+  ExpectAlike(
+      "check of layers", main->CreateCheckLayersOpe(f, d), QORCreateCheckLayersOpe(f, d),
+      [&](auto& op) { op.AddLayerIntersections(skin, "A"), op.AddLayerIntersections(standing, "B"); },
+      [](auto& op) {
+        QORListPtrQORIPGMLayerIntersectionResult pairs;
+        op.GetIntersections(pairs);
+        for (auto* pair : pairs) pair->Release();
+        return pairs.Size();
+      });
+}
+
+TEST_F(Builders, ShapesAreTreatedAsByTheFactories) {
+  QORGeoFactory* const f = &factory;
+  const QORTopData& d = data;
+  auto asIs = [](auto&) {};
+  QORBody* const box = Box();
+  ExpectAlike("silhouette", advanced->CreateTopSilhouette(f, d, box), QORCreateTopSilhouette(f, d, box),
+              [](auto& op) { op.SetSharpEdges(1); });
+  ExpectAlike("fillet assistant", main->CreateTopFilletAssistant(f, d, box, 2, 2),
+              QORCreateTopFilletAssistant(f, d, box, 2, 2), asIs, [](auto& op) {
+                const std::unique_ptr<QORTopFilletAssistantGroupSet> groups(op.GetFilletAssistantGroupSet());
+                const std::unique_ptr<QORTopFilletAssistantOperationSet> steps(op.GetFilletAssistantOperationSet());
+                return groups && steps ? steps->GetNbOperations() : 0;
+              });
+  QORBody *const low = Skin(), *const high = Shapes::Sheet(f, {0, 0, 4}, {50, 0, 0}, {0, 40, 0});
+  ExpectAlike("median mesh", main->CreateMidSurf(&d, f, low, high), QORCreateMidSurf(&d, f, low, high), asIs,
+              [](auto& op) {
+                QORMathPoint place;
+                op.GetMedianMesh()->GetPosition(1, place);
+                EXPECT_NEAR(place[2], 2, 1e-6);
+                return op.GetMedianMesh()->GetMaxTriangle();
+              });
+
+  // A flange that stands on the x axis, and its flat pattern.
+  QORBody *const flange = Shapes::Sheet(f, {0, 0, 0}, {50, 0, 0}, {0, 0, 40}), *const bend = Shapes::Polyline(
+                                                                                   f, {{0, 0, 0}, {50, 0, 0}});
+  QORBody* const slanted = Shapes::Polyline(f, {{10, 10, 0}, {40, 30, 0}});
+  ExpectAlike("flange", basic->CreateTopUnFoldedAeroOperator(f, d), QORCreateTopUnFoldedAeroOperator(f, d),
+              [&](auto& op) {
+                op.SetSurfSupports(low, flange), op.SetRefCurves(bend, bend);
+                op.SetMAPVectors({0, 0, 1}, {0, 1, 0}), op.SetWhichSens(2), op.SetBodyToTransform(slanted);
+              });
+
+  QORBody* const bent = Shapes::TurnedSheet(f, {{0, 10, 0}, {20, 10, 0}}, {1, 0, 0}, QORPI / 2);
+  const std::unique_ptr<QORTopShellUnfold> unfold(QORCreateTopFrFShellUnfold(f, d, bent));
+  unfold->Run();
+  QORBody* const flat = unfold->GetResult();
+  QORBody* const arc = Shapes::WireOf(bent, {{10, 10, 0}});
+  auto carried = [&](auto& op) {
+    QORBody* image = nullptr;
+    op.RunTransfer(arc, image, nullptr, 0);
+    return SizeOf(image);
+  };
+  ExpectAlike("transfer", main->CreateTopShellGenericTransfer(f, d, bent, flat, bent->GetFaces(), flat->GetFaces()),
+              QORCreateTopShellGenericTransfer(f, d, bent, flat, bent->GetFaces(), flat->GetFaces()), asIs, carried);
+  ExpectAlike("unfold known already",
+              basic->CreateTopFrFShellUnfoldTransfer(f, d, bent, flat, bent->GetFaces(), flat->GetFaces()),
+              QORCreateTopFrFShellUnfoldTransfer(f, d, bent, flat, bent->GetFaces(), flat->GetFaces()), asIs, carried);
+}
+
+TEST_F(Builders, GridsAreTreatedAsByTheFactories) {
+  QORMathGridOfPoints grid(4, 4);
+  for (int i = 0; i < 4; i++)
+    for (int j = 0; j < 4; j++) grid.SetPoint(i, j, {10. * i, 10. * j, i == 1 && j == 2 ? 7. : 0.});
+  const double ends[] = {0, 30};
+  const int times[] = {4, 4};
+  const QORKnotVector knots(3, 2, ends, times);
+  QORBody *const one = Shapes::SplineFace(&factory), *const other = Shapes::SplineFace(&factory);
+  QORFace *const face = one->GetFaces()[1], *const otherFace = other->GetFaces()[1];
+  ExpectAlike(
+      "surface", basic->CreateTopGridToNupbsSurOperator(&factory, data, one, face, grid, &knots, &knots),
+      QORCreateTopGridToNupbsSurOperator(&factory, data, other, otherFace, grid, &knots, &knots), [](auto&) {},
+      [](auto& op) {
+        QORSurface* surface = nullptr;
+        op.GetNupbsSurface(surface);
+        return surface ? 1 : 0;
+      });
+  ExpectAlike(
+      "grid", basic->CreateTopNupbsSurToGridOperator(&factory, data, one, face),
+      QORCreateTopNupbsSurToGridOperator(&factory, data, other, otherFace), [](auto&) {},
+      [](auto& op) {
+        QORMathGridOfPoints found;
+        QORMathPoint pole;
+        op.GetGridOfPoints(found), found.GetPoint(1, 2, pole);
+        EXPECT_NEAR(pole[2], 7, 1e-9);
+        return pole[2];
+      });
 }
 
 TEST_F(Builders, ResultsOneAfterTheOther) {
@@ -195,6 +355,12 @@ TEST_F(Builders, MissingInputsGiveNoInterfaceOrRaise) {
   EXPECT_STREQ(error->GetKey(), "TopOpInNull");
 }
 
+TEST_F(Builders, AMissingFactoryRaises) {
+  const auto error = QORTry([&] { main->CreateMultipleSkinOffsetOpe(nullptr, data); });
+  ASSERT_NE(error, nullptr);
+  EXPECT_STREQ(error->GetKey(), "NullPointer");
+}
+
 /// Tells when it ends.
 struct Witness : QORTopOperator {
   Witness(QORGeoFactory* iFactory, bool& oIsGone) : QORTopOperator(iFactory, {}), isGone(oIsGone) {}
@@ -228,6 +394,21 @@ TEST_F(Builders, AnObjectEndsWithItsLastInterface) {
   EXPECT_FALSE(isGone);
 }
 
+TEST_F(Builders, ThreadsShareAnInterface) {
+  bool isGone = false;
+  auto* const shared = QORInterfaceOf<QORIPGMTopOperator>(new Witness(&factory, isGone));
+  auto use = [&] {
+    for (int i = 0; i < 200000; i++) shared->AddRef(), shared->Release();
+  };
+  std::thread first(use), second(use);
+  first.join(), second.join();
+  EXPECT_EQ(shared->AddRef(), 2u);
+  EXPECT_EQ(shared->Release(), 1u);
+  EXPECT_FALSE(isGone);
+  EXPECT_EQ(shared->Release(), 0u);
+  EXPECT_TRUE(isGone);
+}
+
 TEST_F(Builders, ScansKnowWhatTheyAre) {
   QORIPGMAutoBaseScan* const scan = main->CreateAutoBaseScan(QORAutoBaseScan::ScanType(0));
   scan->AddPoint({1, 2, 3}, {0, 0, 1});
@@ -244,6 +425,12 @@ TEST_F(Builders, ScansKnowWhatTheyAre) {
   same->AddPoint({1, 2, 3}, {0, 0, 1});
   EXPECT_EQ(tracks->GetNumberOfScans(), 1);
   EXPECT_EQ(tracks->Release() + same->Release(), 0u);
+
+  QORAutoFilletScan own(QORAutoFilletScan::Tracks);  // stays its owner's, whatever is asked for
+  auto* const lent = QORInterfaceOf<QORIPGMAutoBaseScan>(&own, QORVUXItfObjectStays);
+  lent->GetAsAutoFilletScan()->Release();
+  lent->Release();
+  EXPECT_EQ(own.GetNumberOfScans(), 0);
 }
 
 TEST(StreamFactories, NameAllThatCanBeReplayed) {

@@ -90,11 +90,13 @@ QORImplementRecord(QORMultipleSkinOffsetOpe, QORMultipleSkinOffset, .header = ""
 }
 
 QORMultipleSkinOffsetOpe* QORCreateMultipleSkinOffsetOpe(QORGeoFactory* iFactory, const QORTopData& iData) {
-  return new QORMultipleSkinOffsetOpe(QORVUXCheck(iFactory), iData,
+  QORVUXCheck(iFactory);  // before the implementation uses it
+  return new QORMultipleSkinOffsetOpe(iFactory, iData,
                                       new QORMultipleSkinOffsetImpl(iFactory, iData.GetSoftwareConfiguration()));
 }
 QORMultipleSkinOffsetOpe* QORCreateMultipleSkinOffsetOpe(QORGeoFactory* iFactory, const QORTopData& iData,
                                                          QORPersistentCellInfra& iInfra) {
+  QORVUXCheck(iFactory);
   return new QORMultipleSkinOffsetOpe(
-      QORVUXCheck(iFactory), iData, new QORMultipleSkinOffsetImpl(iFactory, iData.GetSoftwareConfiguration(), &iInfra));
+      iFactory, iData, new QORMultipleSkinOffsetImpl(iFactory, iData.GetSoftwareConfiguration(), &iInfra));
 }
