@@ -166,15 +166,7 @@ void UnfoldMesh::PartBorders() {
 }
 
 UnfoldMesh::~UnfoldMesh() {
-  auto release = [](QORCldAttribute* record) {
-    while (record) {
-      QORCldAttribute* const next = record->GetNext();
-      delete record;
-      record = next;
-    }
-  };
-  for (int v = 1; v <= polygon->GetMaxVertex(); v++) release(polygon->GetVertexAttribute(v));
-  for (int t = 1; t <= polygon->GetMaxTriangle(); t++) release(polygon->GetTriangleAttribute(t));
+  QORDeleteTessRecords(*polygon);
   if (QORGeoFactory* const factory = polygon->GetFactory()) factory->Remove(polygon, 1);  // not after a broken-off run
 }
 

@@ -33,6 +33,8 @@ class QORExport QORTessSettings {
 QORExport long TesselateInCl(QORBody* iBody, const QORTessSettings& iSettings, QORCldPolygon* ioPolygon,
                              int iTriangleRecords, int iVertexRecords, int, QORSoftwareConfiguration* iConfiguration,
                              const char* iCaller);
+/// All records on its vertices and triangles.
+QORExport void QORDeleteTessRecords(QORCldPolygon& ioPolygon);
 
 /// Place of a mesh vertex on a face.
 class QORExport QORTessPolyMeshVertexUV {

@@ -268,6 +268,20 @@ long TesselateInCl(QORBody* iBody, const QORTessSettings& iSettings, QORCldPolyg
   return code;
 }
 
+void QORDeleteTessRecords(QORCldPolygon& ioPolygon) {
+  auto release = [](QORCldAttribute* record) {
+    while (record) {
+      QORCldAttribute* const next = record->GetNext();
+      delete record;
+      record = next;
+    }
+  };
+  for (int v = 1; v <= ioPolygon.GetMaxVertex(); v++)
+    release(ioPolygon.GetVertexAttribute(v)), ioPolygon.SetVertexAttribute(v, nullptr);
+  for (int t = 1; t <= ioPolygon.GetMaxTriangle(); t++)
+    release(ioPolygon.GetTriangleAttribute(t)), ioPolygon.SetTriangleAttribute(t, nullptr);
+}
+
 long QORTessPolyMeshTessellator::Compute(QORBody* iBody, const QORTessSettings& iSettings, int, QORIPolyMesh* ioMesh,
                                          QORTessPolyMeshVertexAttributeLayer* ioLayer, QORSoftwareConfiguration*,
                                          const char*) {

@@ -332,6 +332,7 @@ QORVar<QORPolyMeshMappingFunction> RuledUnfold::CreateMapping(const QORMathPlane
   from->Import(nbVertices, folded.data(), nbTriangles, corners);
   to->Import(nbVertices, flat.data(), nbTriangles, corners);
   std::free(vertices), std::free(corners), std::free(triangles);
+  QORDeleteTessRecords(*polygon);
   GetFactory()->Remove(polygon, 1);
   const QORVar<QORPolyMeshMappingFunction> mapping = new QORPolyMeshMappingFunction(from, to);
   mapping->Release();

@@ -75,7 +75,7 @@ void ShellSections::Read(QORSoftwareConfiguration* iConfiguration) {
   _size = box.GetDiagonal();
   QORGeoFactory* const factory = _shell->GetFactory();
   QORCldPolygon* const mesh = QORGeoFactoryProtected::GetFactoryProtectedInterface(factory)->CreateCldPolygon();
-  const QORAtEnd clean([&] { factory->Remove(mesh, 1); });
+  const QORAtEnd clean([&] { QORDeleteTessRecords(*mesh), factory->Remove(mesh, 1); });
   // Lengths come from the faces: the mesh need only tell neighbouring parts of the shell apart.
   _sag = _size * 2e-4;
   const QORTessSettings settings(_sag, 0, 0.15, 0, 0, 0, "Halvo");
