@@ -1,9 +1,18 @@
 // Operators that are found by the names of their builders do what those of their own factories do.
 #include <gtest/gtest.h>
 
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
 #include <thread>
 
+#include "Base/Configuration.h"
+#include "Base/Stream.h"
 #include "Base/StreamFactory.h"
+#include "Harness/Record.h"
 #include "Maths/PointSets.h"
 #include "Meshes/PolyMesh.h"
 #include "Operators/Parallel.h"
@@ -431,6 +440,35 @@ TEST_F(Builders, ScansKnowWhatTheyAre) {
   lent->GetAsAutoFilletScan()->Release();
   lent->Release();
   EXPECT_EQ(own.GetNumberOfScans(), 0);
+}
+
+TEST_F(Builders, AStreamFactoryRebuildsARecordedRun) {
+  const std::string name = testing::TempDir() + "halvo-named-" + std::to_string(getpid()) + ".case";
+  QORIPGMTopAutoFillet* const fillet = main->CreateTopAutoFillet(&factory, data, Box(), 2, 2);
+  QORVUXReplayRecord::Run(static_cast<QORVUXOperator&>(*QORVUXItfProtectedServices::GetHandledObject(fillet)),
+                          name.c_str());
+  std::ostringstream bytes;
+  bytes << std::ifstream(name, std::ios::binary).rdbuf();
+  std::filesystem::remove(name);
+  const QORStreamFile file = QORStreamFile::FromBytes(bytes.str());
+  const QORStreamSection* const input = file.Find("INPT");
+  ASSERT_NE(input, nullptr);
+
+  std::unique_ptr<QORGeoFactory> model;  // goes last
+  const QORVar<QORExtVUXReplay> replay = Kept<QORExtVUXReplay>(new QORHalvoOpStreamFactory);
+  const QORMathStreamBuffer buffer(input->content);
+  QORVUXStream stream(66, &buffer);
+  std::unique_ptr<QORVUXOperator> again(replay->MakeOperator(stream, fillet->GetOperatorId()->CastToCharPtr(), 1, 1));
+  ASSERT_TRUE(again);
+  model.reset(again->GetFactory());
+  again->Run();
+  EXPECT_NEAR(SizeOf(again->IsTopological()->GetResult()), SizeOf(fillet->GetResult()), 1e-3);
+  QORTopData made;
+  again->IsTopological()->GetTopData(made);
+  again.reset();
+  delete made.GetJournal();
+  if (made.GetSoftwareConfiguration()) made.GetSoftwareConfiguration()->Release();
+  fillet->Release();
 }
 
 TEST(StreamFactories, NameAllThatCanBeReplayed) {
