@@ -138,7 +138,7 @@ using Query = QORWallThicknessCollisionQuery;
 
 void BM_Rays(benchmark::State& ioState) {
   Ask(ioState, 40000, [](const Scene& scene, const Query& query) {
-    benchmark::DoNotOptimize(QORWallThicknessRayMeasurer(*scene.walls).Measure(query));
+    benchmark::DoNotOptimize(QORWallThicknessRayCaster(*scene.walls).Measure(query));
   });
 }
 void BM_RaysEmbree(benchmark::State& ioState) {
@@ -148,7 +148,7 @@ void BM_RaysEmbree(benchmark::State& ioState) {
 }
 void BM_Spheres(benchmark::State& ioState) {
   Ask(ioState, 40000, [](const Scene& scene, const Query& query) {
-    benchmark::DoNotOptimize(QORWallThicknessSphereMeasurer(*scene.walls).Measure(query));
+    benchmark::DoNotOptimize(QORWallThicknessSphereMaximizer(*scene.walls).Measure(query));
   });
 }
 void BM_SpheresEmbree(benchmark::State& ioState) {

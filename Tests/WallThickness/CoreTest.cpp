@@ -163,10 +163,10 @@ TEST(WallThicknessCore, MeasuresByHand) {
       SCOPED_TRACE(std::string(body.name) + ", " + one.name);
       const double tolerance = std::string(body.name) == "cylinder" ? sag : 1e-4;  // planes are exact
       const QORWallThicknessCollisionQuery query = solid.At(one.point, one.inwards);
-      const auto ray = QORWallThicknessRayMeasurer(*solid.walls).Measure(query);
+      const auto ray = QORWallThicknessRayCaster(*solid.walls).Measure(query);
       EXPECT_NEAR(ray.thickness, one.ray, tolerance);
       EXPECT_EQ(ray.secondFace, solid.FaceAt(one.point + one.inwards * one.ray));
-      EXPECT_NEAR(QORWallThicknessSphereMeasurer(*solid.walls).Measure(query).thickness, one.sphere, tolerance);
+      EXPECT_NEAR(QORWallThicknessSphereMaximizer(*solid.walls).Measure(query).thickness, one.sphere, tolerance);
     }
   }
 }
@@ -176,7 +176,7 @@ TEST(WallThicknessCore, RoundWallsCountAsTheyAre) {
   QORGeoFactory factory;
   const double slope = 10 * QORPI / 180;
   const Solid bowl(Shapes::Cone(&factory, 5, 5 + 5 / std::tan(slope), 5));
-  const QORWallThicknessSphereMeasurer measurer(*bowl.walls);
+  const QORWallThicknessSphereMaximizer measurer(*bowl.walls);
   for (const double toRim : {.1, .15, .2})
     for (int k = 0; k < 20; k++) {
       const double angle = .1 + k * QORPI / 10, radius = 5 - toRim;
@@ -193,7 +193,7 @@ TEST(WallThicknessCore, FacetsBesideRoundEdgesStopNoSphere) {
                                                                     Shapes::Cylinder(&factory, 5, 20, {0, 0, -2})));
   ASSERT_EQ(join->Run(), 0);
   const Solid solid(join->GetResult(), .02);
-  const QORWallThicknessSphereMeasurer measurer(*solid.walls);
+  const QORWallThicknessSphereMaximizer measurer(*solid.walls);
   for (const double height : {.01, .05, .1, .5, 3.}) {
     SCOPED_TRACE(height);
     for (int k = 0; k < 50; k++) {
@@ -224,7 +224,7 @@ TEST(WallThicknessCore, PolyhedraKnowTheirSharpVertices) {
       const QORMathVector toMiddle = QORMathPoint(0, 0, 5) - at;
       EXPECT_GT(query.direction * toMiddle, 0) << "into the matter";
       // It is as high as it is wide. From the rim, too, rays go through it and not along its side.
-      EXPECT_NEAR(QORWallThicknessRayMeasurer(*solid.walls).Measure(query).thickness, 10, .05);
+      EXPECT_NEAR(QORWallThicknessRayCaster(*solid.walls).Measure(query).thickness, 10, .05);
     }
   }
   EXPECT_GT(sharp, 40);

@@ -32,7 +32,7 @@ QORDeclareListPtr(QORWallThicknessFace);
 using QORWallThicknessFaceList = QORListPtrQORWallThicknessFace;
 
 /// How the two faces along an edge meet; presets: no faces, smooth.
-struct QORWallThicknessEdge {
+struct QORWallThicknessEdgeAttribute {
   QORWallThicknessFace *first = nullptr, *second = nullptr;  // null on borders and where more than two meet
   short kind = 2;                                            // 1 sharp, 2 smooth
   short value = 0;                                           // 1 convex, -1 concave
@@ -40,7 +40,7 @@ struct QORWallThicknessEdge {
   int GetFrontier() const { return kind == 2 ? 0 : value; }
 };
 
-struct QORWallThicknessVertex {
+struct QORWallThicknessVertexAttribute {
   QORWallThicknessFaceList faces;  // round it, each once
   int value = 0;  // as on edges, where it ends any: 1 when one of them is sharp and convex, -1 when they are concave
 };
@@ -54,12 +54,12 @@ class QORWallThicknessCells {
     const auto found = faces.find(iCell);
     return found == faces.end() ? nullptr : found->second.get();
   }
-  const QORWallThicknessEdge* FindEdge(const QORCell* iCell) const { return Find(edges, iCell); }
-  const QORWallThicknessVertex* FindVertex(const QORCell* iCell) const { return Find(vertices, iCell); }
+  const QORWallThicknessEdgeAttribute* FindEdge(const QORCell* iCell) const { return Find(edges, iCell); }
+  const QORWallThicknessVertexAttribute* FindVertex(const QORCell* iCell) const { return Find(vertices, iCell); }
 
   std::unordered_map<const QORCell*, std::unique_ptr<QORWallThicknessFace>> faces;
-  std::unordered_map<const QORCell*, QORWallThicknessEdge> edges;
-  std::unordered_map<const QORCell*, QORWallThicknessVertex> vertices;
+  std::unordered_map<const QORCell*, QORWallThicknessEdgeAttribute> edges;
+  std::unordered_map<const QORCell*, QORWallThicknessVertexAttribute> vertices;
 
  private:
   template <class Records>

@@ -16,9 +16,9 @@ struct QORWallThicknessMeasure {
 };
 
 /// The way through the matter along the inward normal. Any number of threads may use one.
-class QORExport QORWallThicknessRayMeasurer {
+class QORExport QORWallThicknessRayCaster {
  public:
-  explicit QORWallThicknessRayMeasurer(const QORWallThicknessCollidablePolyhedron& iWalls) : _walls(iWalls) {}
+  explicit QORWallThicknessRayCaster(const QORWallThicknessCollidablePolyhedron& iWalls) : _walls(iWalls) {}
   QORWallThicknessMeasure Measure(const QORWallThicknessCollisionQuery& iQuery) const;
   /// The same from the very place, which lies on edges: 0 when the ray leaves the matter there.
   QORWallThicknessMeasure MeasureAtCorner(const QORWallThicknessCollisionQuery& iQuery) const;
@@ -29,9 +29,9 @@ class QORExport QORWallThicknessRayMeasurer {
 
 /// The diameter of the largest sphere in the matter that touches the surface at the place. Any number of threads may
 /// use one; answers do not depend on what was asked before.
-class QORExport QORWallThicknessSphereMeasurer {
+class QORExport QORWallThicknessSphereMaximizer {
  public:
-  explicit QORWallThicknessSphereMeasurer(const QORWallThicknessCollidablePolyhedron& iWalls) : _walls(iWalls) {}
+  explicit QORWallThicknessSphereMaximizer(const QORWallThicknessCollidablePolyhedron& iWalls) : _walls(iWalls) {}
   QORWallThicknessMeasure Measure(const QORWallThicknessCollisionQuery& iQuery) const;
 
  private:

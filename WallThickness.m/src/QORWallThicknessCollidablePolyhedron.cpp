@@ -69,7 +69,7 @@ bool IsChord(const QORCldPolygon& iPolygon, const QORWallThicknessCells& iCells,
   int ordinal;
   for (QORCldAttribute* a = iPolygon.GetVertexAttribute(iFrom); a; a = a->GetNext()) {
     QOREdge* const edge = a->GetEdge(at, ordinal);
-    const QORWallThicknessEdge* const contact = iCells.FindEdge(edge);
+    const QORWallThicknessEdgeAttribute* const contact = iCells.FindEdge(edge);
     if (!contact || contact->GetFrontier() != -1 ||
         (IsPlane(contact->first->GetFace()) && IsPlane(contact->second->GetFace())))
       continue;

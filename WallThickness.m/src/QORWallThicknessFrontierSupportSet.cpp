@@ -91,7 +91,7 @@ void QORWallThicknessFrontierSupportSet::GatherContacts(const QORListPtrQORShell
   QORListPtrQORCell edges, vertices;
   for (QORShell* shell : iShells) shell->GetCells(1, edges), shell->GetCells(0, vertices);
   for (QORCell* edge : edges) {
-    const QORWallThicknessEdge& contact = *QORVUXCheck(_cells.FindEdge(edge));
+    const QORWallThicknessEdgeAttribute& contact = *QORVUXCheck(_cells.FindEdge(edge));
     if (contact.first && contact.second)
       _contacts.try_emplace(KeyOf(contact.first, contact.second), contact.GetFrontier());
   }
@@ -110,7 +110,7 @@ void QORWallThicknessFrontierSupportSet::MakeComponents(const QORListPtrQORShell
     QORListPtrQORCell edges;
     shell->GetCells(1, edges);
     for (QORCell* edge : edges) {
-      const QORWallThicknessEdge& contact = *_cells.FindEdge(edge);
+      const QORWallThicknessEdgeAttribute& contact = *_cells.FindEdge(edge);
       if (!contact.first || !contact.second || contact.GetFrontier() != 0) continue;
       smooth[contact.first->_supportIndex].push_back(contact.second);
       smooth[contact.second->_supportIndex].push_back(contact.first);

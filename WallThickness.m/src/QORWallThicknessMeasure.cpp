@@ -43,7 +43,7 @@ bool FitsOwnSurface(const QORWallThicknessCollisionQuery& iQuery) {
 
 }  // namespace
 
-QORWallThicknessMeasure QORWallThicknessRayMeasurer::Measure(const QORWallThicknessCollisionQuery& iQuery) const {
+QORWallThicknessMeasure QORWallThicknessRayCaster::Measure(const QORWallThicknessCollisionQuery& iQuery) const {
   const QORTriangleTree& tree = _walls.GetTree();
   const QORMathPoint origin = iQuery.origin + iQuery.aside;
   auto isExit = [&](const QORTriangleTree::Hit& hit) {
@@ -66,8 +66,7 @@ QORWallThicknessMeasure QORWallThicknessRayMeasurer::Measure(const QORWallThickn
   return {-1, iQuery.ownFace, nullptr};
 }
 
-QORWallThicknessMeasure QORWallThicknessRayMeasurer::MeasureAtCorner(
-    const QORWallThicknessCollisionQuery& iQuery) const {
+QORWallThicknessMeasure QORWallThicknessRayCaster::MeasureAtCorner(const QORWallThicknessCollisionQuery& iQuery) const {
   QORTriangleTree::Hit hit;
   const bool isInside = _walls.GetTree().CastRay(iQuery.origin, iQuery.direction, hit, 2 * _walls.GetSag()) &&
                         IsExit(_walls.GetTree().GetTriangle(hit.triangle), iQuery.direction);
@@ -78,9 +77,9 @@ QORWallThicknessMeasure QORWallThicknessRayMeasurer::MeasureAtCorner(
 /// The triangles about the place itself would stop any sphere on a round wall, so it may enter those of the own surface
 /// as deep as they may lie off. All others count as they are: where they meet the sphere at a small angle, a slack
 /// would move the answer far.
-QORWallThicknessMeasure QORWallThicknessSphereMeasurer::Measure(const QORWallThicknessCollisionQuery& iQuery) const {
+QORWallThicknessMeasure QORWallThicknessSphereMaximizer::Measure(const QORWallThicknessCollisionQuery& iQuery) const {
   const QORWallThicknessSphereGeometry sphere(iQuery.origin, iQuery.direction);
-  QORWallThicknessMeasure measure = QORWallThicknessRayMeasurer(_walls).Measure(iQuery);  // no sphere is larger
+  QORWallThicknessMeasure measure = QORWallThicknessRayCaster(_walls).Measure(iQuery);  // no sphere is larger
   // The sphere that nothing else stops touches the end of the ray. One as round as its own side comes near to it in
   // pins, but not in fillets.
   bool isBetweenWalls = measure.wall >= 0 && measure.thickness <= iQuery.radius * (1 + kMostLean) / kMostLean;
@@ -101,8 +100,8 @@ QORWallThicknessMeasure QORWallThicknessSphereMeasurer::Measure(const QORWallThi
   return measure;
 }
 
-double QORWallThicknessSphereMeasurer::FindRadius(const QORWallThicknessCollisionQuery& iQuery, double iMost,
-                                                  int& oStop) const {
+double QORWallThicknessSphereMaximizer::FindRadius(const QORWallThicknessCollisionQuery& iQuery, double iMost,
+                                                   int& oStop) const {
   const QORTriangleTree& tree = _walls.GetTree();
   const int surface = iQuery.ownFace->GetComponent();
   // Of all the walls the own one touches the sphere all along, and takes nearly all the time.
@@ -123,7 +122,8 @@ double QORWallThicknessSphereMeasurer::FindRadius(const QORWallThicknessCollisio
 
 /// Where a sphere only touches the border of a face, as beside a post that stands on it, the face that begins there
 /// stops it as much.
-QORWallThicknessFace* QORWallThicknessSphereMeasurer::FindFaceBeside(const QORMathPoint& iCentre, int iTriangle) const {
+QORWallThicknessFace* QORWallThicknessSphereMaximizer::FindFaceBeside(const QORMathPoint& iCentre,
+                                                                      int iTriangle) const {
   const QORTriangleTree& tree = _walls.GetTree();
   const Triangle& triangle = tree.GetTriangle(iTriangle);
   const QORMathPoint touched = QORTriangleTree::GetClosest(triangle, iCentre);
@@ -139,9 +139,9 @@ QORWallThicknessFace* QORWallThicknessSphereMeasurer::FindFaceBeside(const QORMa
 
 /// The search ends at a triangle; what ends the sphere is the surface behind it. At small angles that makes a
 /// difference. Where it leads far away from the triangle, or to the place itself, the triangle decides.
-double QORWallThicknessSphereMeasurer::GetExactRadius(const QORWallThicknessSphereGeometry& iSphere,
-                                                      const QORWallThicknessCollisionQuery& iQuery, int iTriangle,
-                                                      double iRadius) const {
+double QORWallThicknessSphereMaximizer::GetExactRadius(const QORWallThicknessSphereGeometry& iSphere,
+                                                       const QORWallThicknessCollisionQuery& iQuery, int iTriangle,
+                                                       double iRadius) const {
   const Triangle& triangle = _walls.GetTree().GetTriangle(iTriangle);
   const QORWallThicknessCollidablePolyhedron::Wall& wall = _walls.GetWall(iTriangle);
   const bool isOwn = triangle.surface == iQuery.ownFace->GetComponent();

@@ -16,7 +16,7 @@ QORWallThicknessMeasure QORWallThicknessRayMethod::Measure(const QORWallThicknes
   constexpr double kMost = 100000;
   const QORWallThicknessCollisionQuery query = iPolyhedron.GetQuery(iVertex);
   QORTessPolyMeshVertexAttribute& places = *iPolyhedron.GetVertexAttribute(iVertex)->GetRecord();
-  const QORWallThicknessRayMeasurer measurer(iWalls);
+  const QORWallThicknessRayCaster measurer(iWalls);
   bool isBlocked = false;
   for (int i = 1; i <= places.GetNbEdges() && !isBlocked; i++)
     isBlocked = IsBlockedAtEdge(iPolyhedron.GetCells(), query.direction, *places.GetEdge(i));
@@ -72,7 +72,7 @@ void QORWallThicknessRayMethod::AskSpheres(std::vector<Place>& ioPlaces,
 
 bool QORWallThicknessRayMethod::IsBlockedAtEdge(const QORWallThicknessCells& iCells, const QORMathVector& iDirection,
                                                 const QORTessPolyMeshVertexEdge& iPlace) const {
-  const QORWallThicknessEdge& edge = *QORVUXCheck(iCells.FindEdge(iPlace.edge));
+  const QORWallThicknessEdgeAttribute& edge = *QORVUXCheck(iCells.FindEdge(iPlace.edge));
   const double tolerance = GetOracle()->Tolerance().GetRatio();
   const QORTopMathEvalToolKit evaluation(iPlace.edge->GetFactory(), GetOracle()->GetSoftwareConfiguration());
   const QORCrvParam place(iPlace.w);

@@ -26,7 +26,7 @@ QORWallThicknessMeasure QORWallThicknessSphereMethod::Measure(
   double radius;
   if (ComputeCurvatureRadius(*vertex.GetRecord()->GetFace(1), query.direction, radius))
     query.radius = std::min(query.radius, radius);
-  return QORWallThicknessSphereMeasurer(iWalls).Measure(query);
+  return QORWallThicknessSphereMaximizer(iWalls).Measure(query);
 }
 
 bool QORWallThicknessSphereMethod::ComputeCurvatureRadius(const QORTessPolyMeshVertexUV& iPlace,

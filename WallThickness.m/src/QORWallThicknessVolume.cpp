@@ -38,8 +38,8 @@ bool IsFull(QOREdge* iEdge, const QORListPtrQORFace& iFaces) {
          iEdge->GetMeshBorderCode() == 0;
 }
 
-QORWallThicknessEdge DescribeEdge(const QORTopOracle& iOracle, QOREdge* iEdge, const QORListPtrQORFace& iFaces,
-                                  const QORWallThicknessCells& iCells) {
+QORWallThicknessEdgeAttribute DescribeEdge(const QORTopOracle& iOracle, QOREdge* iEdge, const QORListPtrQORFace& iFaces,
+                                           const QORWallThicknessCells& iCells) {
   if (iFaces.Size() < 2) return {};
   if (iFaces.Size() > 2) return {nullptr, nullptr, 1, 1};
   QORWallThicknessFace *const first = iCells.FindFace(iFaces[1]), *const second = iCells.FindFace(iFaces[2]);
@@ -48,12 +48,13 @@ QORWallThicknessEdge DescribeEdge(const QORTopOracle& iOracle, QOREdge* iEdge, c
   return {first, second, meeting.kind, meeting.convexity};
 }
 
-QORWallThicknessVertex DescribeVertex(QORVertex* iVertex, QORBody* iBody, const QORWallThicknessCells& iCells) {
+QORWallThicknessVertexAttribute DescribeVertex(QORVertex* iVertex, QORBody* iBody,
+                                               const QORWallThicknessCells& iCells) {
   const std::unique_ptr<QORCellIterator> neighbours(QORVUXCheck(iVertex->CreateNeighbourIterator(iBody)));
-  QORWallThicknessVertex vertex;
+  QORWallThicknessVertexAttribute vertex;
   while (QORCell* cell = neighbours->Next()) {
     if (QORWallThicknessFace* face = iCells.FindFace(cell)) vertex.faces.AppendUnique(face);
-    const QORWallThicknessEdge* edge = iCells.FindEdge(cell);
+    const QORWallThicknessEdgeAttribute* edge = iCells.FindEdge(cell);
     if (edge && edge->kind == 1 && vertex.value != 1) vertex.value = edge->value;
   }
   return vertex;
