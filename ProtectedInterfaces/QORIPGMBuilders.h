@@ -346,3 +346,7 @@ class QORExport QORIPGMTopologicalOpeGMAdvItfBldr : public QORBaseUnknown {
   virtual QORIPGMTrimByThick* CreateTrimByThick(const QORTopData& iData, QORBody* iToThick, QORBody* iToTrim,
                                                 QORBody* iSupport, double iOffset1, double iOffset2) = 0;
 };
+
+/// A finished layer by its builder, for those who hand it to the utilities of layers; the caller's. Null without one.
+QORExport QORIPGMMLOLayerInfo* QORPGMCreateMLOLayerInfo(QORBody* iBody, const QORUnicodeString& iName,
+                                                        double iMaterialThickness);

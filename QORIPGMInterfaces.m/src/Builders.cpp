@@ -13,6 +13,12 @@ QORBaseUnknown* QORFindBuilder(const char* iInterface) {
   return QORFillDictionary::Create(iInterface, "QORVUXObjectBuilder");
 }
 
+QORIPGMMLOLayerInfo* QORPGMCreateMLOLayerInfo(QORBody* iBody, const QORUnicodeString& iName,
+                                              double iMaterialThickness) {
+  const auto builder = QORFindBuilder<QORIPGMHalvexItfBldr>();
+  return builder ? builder->CreateMLOLayerInfo(iBody, iName, iMaterialThickness) : nullptr;
+}
+
 namespace {
 
 /// The interface of a new object, which now belongs to it.

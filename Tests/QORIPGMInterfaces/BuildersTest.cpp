@@ -157,7 +157,7 @@ TEST_F(Builders, LayersAreTreatedAsByTheFactories) {
         return result ? result->GetNbPolygonPoints() : 0;
       });
 
-  const QORVar<QORIPGMMLOLayerInfo> named = Kept(main->CreateMLOLayerInfo(skin, "Outer", 1.5));
+  const QORVar<QORIPGMMLOLayerInfo> named = Kept(QORPGMCreateMLOLayerInfo(skin, "Outer", 1.5));
   ExpectAlike(
       "sampling", main->CreateMLOSamplingPilotOpe(f, d), QORCreateMLOSamplingPilotOpe(f, d),
       [&](auto& op) {
