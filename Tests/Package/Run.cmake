@@ -44,30 +44,8 @@ endif()
 
 # A part to be read: 100 x 10 x 80, its four upright edges round.
 set(skin ${work}/program/skin)
-file(WRITE ${skin}/part.cpp [[
-#include <BRepFilletAPI_MakeFillet.hxx>
-#include <BRepPrimAPI_MakeBox.hxx>
-#include <BRep_Tool.hxx>
-#include <STEPControl_Writer.hxx>
-#include <TopExp.hxx>
-#include <TopExp_Explorer.hxx>
-#include <TopoDS.hxx>
-#include <cmath>
-int main() {
-  const TopoDS_Shape box = BRepPrimAPI_MakeBox(100, 10, 80).Shape();
-  BRepFilletAPI_MakeFillet round(box);
-  for (TopExp_Explorer each(box, TopAbs_EDGE); each.More(); each.Next()) {
-    const TopoDS_Edge& edge = TopoDS::Edge(each.Current());
-    const double rise = BRep_Tool::Pnt(TopExp::LastVertex(edge)).Z() - BRep_Tool::Pnt(TopExp::FirstVertex(edge)).Z();
-    if (std::abs(rise) > 1) round.Add(2, edge);
-  }
-  STEPControl_Writer writer;
-  writer.Transfer(round.Shape(), STEPControl_AsIs);
-  return writer.Write("part.stp") != IFSelect_RetDone;
-}
-]])
 file(APPEND ${skin}/CMakeLists.txt "
-add_executable(part part.cpp)
+add_executable(part ${SOURCE}/Tests/Support/Package/RoundedPlate.cpp)
 target_link_libraries(part Halvo::Occt TKFillet TKPrim)
 ")
 run(${CMAKE_COMMAND} -S ${skin} -B ${skin}/build -DCMAKE_PREFIX_PATH=${work}/halvo)
