@@ -418,6 +418,37 @@ TEST(Trim, WhatAShellGrewBeyondTheCutGoesAgain) {
   for (int i : {0, 1, 2, 3}) EXPECT_NEAR(areas[i], expected[i], 1e-6);
 }
 
+TEST(Trim, ShellsThatLieOnEachOther) {
+  // A sheet of 30 x 30 under the floor, or on the rim, of an open box of 10 x 10 x 10, whose normals point out.
+  OneRun run;
+  QORBody* const box = Shapes::OpenBox(&run.factory);
+  const double floor = 100, outside = 800, walls = 400;
+  struct Case {
+    double height;
+    int mode;
+    double area;
+  };
+  for (const Case& one : {Case{0, 1, outside + walls},
+                          {0, 2, outside + floor},
+                          {0, 3, walls + floor},
+                          {0, 4, 0},
+                          {10, 1, outside},
+                          {10, 2, outside + walls + floor},
+                          {10, 3, floor},
+                          {10, 4, floor + walls + floor}}) {
+    for (const int prolonged : {0, 1}) {
+      QORBody* const sheet = Shapes::Sheet(&run.factory, {-10, -10, one.height}, {30, 0, 0}, {0, 30, 0});
+      QORVUXJournalList journal;
+      const std::unique_ptr<QORTopOperator> trim(
+          QORCreateTopTrimShell(&run.factory, QORTopData(nullptr, &journal), box, sheet, one.mode, prolonged));
+      trim->Run();
+      QORBody* const trimmed = trim->GetResult();
+      EXPECT_NEAR(trimmed ? Measures::Area(trimmed) : 0, one.area, 1e-6) << one.height << ' ' << one.mode;
+      EXPECT_TRUE(!trimmed || JournalIsComplete({box, sheet}, trimmed, &journal));
+    }
+  }
+}
+
 TEST(Trim, AWiderShellIsCutFromBorderToBorder) {
   // Walls across the middle of a floor of 10 x 10, 5 up and 5 down: none ends where the floor does. Half of each stays.
   struct Case {

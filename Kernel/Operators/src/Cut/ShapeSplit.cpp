@@ -36,7 +36,9 @@ namespace {
 
 using PieceList = std::vector<Engine::Piece>;
 
-constexpr const char* kOnlyTouches = "the cutter only touches the border";  // told to nobody: nothing is cut then
+// Told to nobody: these outcomes have no shape and no fault.
+constexpr const char* kOnlyTouches = "the cutter only touches the border";
+constexpr const char* kNothingStays = "all pieces lie on the other sides";
 
 QORShapeOutcome Failed(QORShapes iCells, const char* iReason) { return {{}, {}, {{std::move(iCells), iReason}}}; }
 
@@ -116,6 +118,14 @@ void PlaceOverlaps(const Engine& iEngine, int iSide, Kept& ioKept) {
     if (covered[i] || ioKept.sides[i] == Engine::On) ioKept.pieces[i] = (covered[i] ? covered[i] : beyond) == iSide;
 }
 
+// Where two shells lie on each other, one face stays if it parts what is kept from the rest: with equal sides where
+// both normals agree, else where they are opposite.
+void KeepCommonFaces(const Engine& iEngine, int iSides, Kept& ioKept) {
+  for (size_t i = 0; i < ioKept.pieces.size() && iSides; i++)
+    if (const int normals = iEngine.CompareNormals(iEngine.GetPieces(0)[i].shape, 1))
+      ioKept.pieces[i] = normals == iSides;
+}
+
 void Append(QORShapes& ioShapes, const PieceList& iPieces, const std::vector<bool>& iKept) {
   for (size_t i = 0; i < iPieces.size(); i++)
     if (iKept[i]) ioShapes.push_back(iPieces[i].shape);
@@ -141,11 +151,11 @@ QORShapes NamesOf(const std::vector<const Engine::Place*>& iContacts) {
 }
 
 // Whether the other body only touches the border of a shell, which then lies on one side of it as a whole.
-bool TouchesBorder(const TopoDS_Shape& iShell, const std::vector<const Engine::Place*>& iContacts) {
+bool TouchesBorder(const TopoDS_Shape& iShell, const std::vector<const Engine::Place*>& iContacts, int iBody = 0) {
   TopTools_IndexedMapOfShape border;
   for (const TopoDS_Shape& edge : BorderOf(CellsOf(iShell, TopAbs_FACE))) TopExp::MapShapes(edge, border);
   return std::all_of(iContacts.begin(), iContacts.end(), [&](const Engine::Place* contact) {
-    const QORShapes& carriers = contact->carriers.at(0);
+    const QORShapes& carriers = contact->carriers.at(iBody);
     return std::any_of(carriers.begin(), carriers.end(), [&](auto& cell) { return border.Contains(cell); });
   });
 }
@@ -213,13 +223,18 @@ QORShapeOutcome TryTrimShells(const TopoDS_Shape& iFirst, const Choice& iChoice,
   if (!engine.Run(iProgress)) return {{}, {}, engine.GetFaults()};
   auto contacts = engine.GetContacts(0, 1);
   if (contacts.empty()) return {};
+  // A shell whose border ends on the other one lies on one side of it; the other one must be cut then.
+  const bool cut[] = {IsCutThrough(engine, 0, 1), IsCutThrough(engine, 1, 0)};
   QORShapes faces;
   for (auto& [body, choice] : {std::pair(0, iChoice), std::pair(1, iOther)}) {
-    if (!IsCutThrough(engine, body, 1 - body)) return Failed(NamesOf(contacts), kNotThrough);
+    if (!cut[body] && !(cut[1 - body] && TouchesBorder(body ? iSecond : iFirst, contacts, body)))
+      return Failed(NamesOf(contacts), kNotThrough);
     Kept kept = Choose(engine, body, 1 - body, choice);
     if (kept.reason) return Failed(kept.culprits, kept.reason);
+    if (body == 0 && !choice.IsByCells()) KeepCommonFaces(engine, iChoice.side * iOther.side, kept);
     Append(faces, engine.GetPieces(body), kept.pieces);
   }
+  if (faces.empty()) return Failed({}, kNothingStays);
   Orient(faces);  // the first shell rules
   TopoDS_Shape result = Assembled(faces);
   return {result, engine.GetHistory(result, {0, 1}), {}};
@@ -349,22 +364,30 @@ QORShapeOutcome SplitAsItIs(const TopoDS_Shape& iShell, const TopoDS_Shape& iCut
                [&](double loose) { return TrySplitShell(iShell, iCutter, iChoice, loose, iProgress); });
 }
 
-QORShapeOutcome UnlessItOnlyTouches(QORShapeOutcome iSplit) {
-  const bool touches = !iSplit.faults.empty() && iSplit.faults[0].reason == kOnlyTouches;
-  return touches ? QORShapeOutcome() : iSplit;
+bool EndsWith(const QORShapeOutcome& iOutcome, const char* iReason) {
+  return !iOutcome.faults.empty() && iOutcome.faults[0].reason == iReason;
+}
+
+QORShapeOutcome Unless(const char* iReason, QORShapeOutcome iOutcome) {
+  return EndsWith(iOutcome, iReason) ? QORShapeOutcome() : iOutcome;
+}
+
+QORShapeOutcome TrimAsTheyAre(const TopoDS_Shape& iFirst, const Choice& iChoice, const TopoDS_Shape& iSecond,
+                              const Choice& iOther, const Message_ProgressRange& iProgress) {
+  return Sound(iFirst, 0,
+               [&](double loose) { return TryTrimShells(iFirst, iChoice, iSecond, iOther, loose, iProgress); });
 }
 
 }  // namespace
 
 QORShapeOutcome SplitShell(const TopoDS_Shape& iShell, const TopoDS_Shape& iCutter, const Choice& iChoice,
                            double iTolerance, const Message_ProgressRange& iProgress) {
-  return UnlessItOnlyTouches(SplitAsItIs(iShell, iCutter, iChoice, iTolerance, iProgress));
+  return Unless(kOnlyTouches, SplitAsItIs(iShell, iCutter, iChoice, iTolerance, iProgress));
 }
 
 QORShapeOutcome TrimShells(const TopoDS_Shape& iFirst, const Choice& iChoice, const TopoDS_Shape& iSecond,
                            const Choice& iOther, const Message_ProgressRange& iProgress) {
-  return Sound(iFirst, 0,
-               [&](double loose) { return TryTrimShells(iFirst, iChoice, iSecond, iOther, loose, iProgress); });
+  return Unless(kNothingStays, TrimAsTheyAre(iFirst, iChoice, iSecond, iOther, iProgress));
 }
 
 QORShapeOutcome Relimit(const TopoDS_Shape& iBody, const TopoDS_Shape& iSolid, bool iInside,
@@ -575,8 +598,9 @@ QORShapeOutcome TrimEachByGrown(const TopoDS_Shape& iFirst, const Choice& iChoic
 QORShapeOutcome TrimProlonged(const TopoDS_Shape& iFirst, const Choice& iChoice, const TopoDS_Shape& iSecond,
                               const Choice& iOther, const Message_ProgressRange& iProgress) {
   Message_ProgressScope scope(iProgress, "Trimming", 5);
-  QORShapeOutcome trimmed = TrimShells(iFirst, iChoice, iSecond, iOther, scope.Next());
+  QORShapeOutcome trimmed = TrimAsTheyAre(iFirst, iChoice, iSecond, iOther, scope.Next());
   if (!trimmed.shape.IsNull()) return trimmed;
+  if (EndsWith(trimmed, kNothingStays)) return {};
   const Growth first = GrownTowards(iFirst, iSecond, scope.Next());
   const Growth second = GrownTowards(iSecond, first.outcome.shape, scope.Next());
   if (!scope.More()) return trimmed;
@@ -613,7 +637,7 @@ QORShapeOutcome SplitByProlonged(const TopoDS_Shape& iShell, const TopoDS_Shape&
     split = SplitAsItIs(iShell, longer.shape, iChoice, iTolerance, iProgress);
     NameOrigins(split, iCutter, longer.history);
   }
-  return UnlessItOnlyTouches(split);
+  return Unless(kOnlyTouches, split);
 }
 
 namespace {
