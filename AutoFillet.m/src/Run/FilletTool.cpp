@@ -6,7 +6,6 @@
 #include "Zones/FilletZone.h"
 
 QORVUXImplementMetaClass(QORAutoFilletShell, QORAutoBaseAtomicOperation);
-QORVUXImplementMetaClass(QORAutoConstantFilletTool, QORAutoTool);
 QORVUXImplementMetaClass(QORAutoFilletBody, QORAutoBaseOperation);
 
 namespace {
@@ -21,8 +20,7 @@ struct WorkBodyCreator : QORAutoWorkBodyCreator {
 };
 
 struct Generator : QORAutoBuildableObjectsGenerator {
-  explicit Generator(QORAutoConstantFilletTool* iTool)
-      : QORAutoBuildableObjectsGenerator(iTool->GetOracle()), tool(iTool) {}
+  explicit Generator(PlannedFilletTool* iTool) : QORAutoBuildableObjectsGenerator(iTool->GetOracle()), tool(iTool) {}
   QORAutoTool* GetCoupleBuilderContext() override { return tool; }
   void GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, QORListPtrQORAutoBaseZone& ioZones,
                                   QORListPtrQORAutoBaseBuildableObject& ioObjects, QORAutoBaseProgressBar*,
@@ -34,7 +32,7 @@ struct Generator : QORAutoBuildableObjectsGenerator {
       ioObjects.Append(zone);
     }
   }
-  QORAutoConstantFilletTool* tool;
+  PlannedFilletTool* tool;
 };
 
 /// Sews all fillets in at once; where that fails, by halves.
@@ -68,9 +66,9 @@ class Strategist : public QORAutoBaseDressmakerStrategist {
 
 }  // namespace
 
-QORAutoWorkBodyCreator* QORAutoConstantFilletTool::CreateWorkBodyCreator() { return new WorkBodyCreator(GetOracle()); }
-QORAutoBuildableObjectsGenerator* QORAutoConstantFilletTool::CreateGenerator() { return new Generator(this); }
-void QORAutoConstantFilletTool::ConfigureDressmaker(QORAutoBaseDressmaker* ioDressmaker) {
+QORAutoWorkBodyCreator* PlannedFilletTool::CreateWorkBodyCreator() { return new WorkBodyCreator(GetOracle()); }
+QORAutoBuildableObjectsGenerator* PlannedFilletTool::CreateGenerator() { return new Generator(this); }
+void PlannedFilletTool::ConfigureDressmaker(QORAutoBaseDressmaker* ioDressmaker) {
   ioDressmaker->SetZonesEndOnBody(true);
   ioDressmaker->SetStrategist(new Strategist(GetOracle()));
 }

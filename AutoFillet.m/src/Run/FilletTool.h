@@ -2,8 +2,8 @@
 #include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Generator.h"
 #include "AutoBase/Operation.h"
-#include "AutoBase/Tool.h"
 #include "Ground/FilletPlan.h"
+#include "QORAutoConstantFilletTool.h"
 
 /// The part as a whole: its fillets are found by their edges, not by frontiers.
 class QORAutoFilletShell : public QORAutoBaseAtomicOperation {
@@ -14,12 +14,11 @@ class QORAutoFilletShell : public QORAutoBaseAtomicOperation {
   QORAutoFilletShell* GetAsAutoFilletShell() override { return this; }
 };
 
-/// What makes a run of the engine a fillet: the edges to round.
-class QORAutoConstantFilletTool : public QORAutoTool {
-  QORVUXDeclareMetaClass(QORAutoConstantFilletTool);
-
+/// The tool of a run whose fillets are planned beforehand, by their edges.
+class PlannedFilletTool : public QORAutoConstantFilletTool {
  public:
-  QORAutoConstantFilletTool(QORTopOracle* iOracle, const FilletPlan& iPlan) : QORAutoTool(iOracle), _plan(iPlan) {}
+  PlannedFilletTool(QORTopOracle* iOracle, const FilletPlan& iPlan)
+      : QORAutoConstantFilletTool(iOracle), _plan(iPlan) {}
   QORAutoWorkBodyCreator* CreateWorkBodyCreator() override;
   QORAutoBaseFrontiersExtractor* PrepareAtomicOperation(QORAutoBaseAtomicOperation*) override { return nullptr; }
   QORAutoBuildableObjectsGenerator* CreateGenerator() override;
@@ -27,7 +26,6 @@ class QORAutoConstantFilletTool : public QORAutoTool {
     return nullptr;
   }
   void ConfigureDressmaker(QORAutoBaseDressmaker* ioDressmaker) override;
-  QORAutoConstantFilletTool* GetAsAutoConstantFilletTool() override { return this; }
   const FilletPlan& GetPlan() const { return _plan; }
 
  private:

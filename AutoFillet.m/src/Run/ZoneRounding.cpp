@@ -175,7 +175,7 @@ class Run {
     }
     if (plan.groups.empty()) return false;
 
-    QORAutoConstantFilletTool tool(&_oracle, plan);
+    PlannedFilletTool tool(&_oracle, plan);
     QORAutoFilletBody operation(&_oracle, &tool);
     QORPersistentBody* const next = operation.Round(_now, &_journal);
     const bool isSound = next && (next->GetBody(&_thread)->IsSound() || !_now->GetBody(&_thread)->IsSound());

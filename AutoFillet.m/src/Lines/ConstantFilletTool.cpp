@@ -1,0 +1,88 @@
+#include <algorithm>
+#include <utility>
+
+#include "AutoBase/AtomicOperation.h"
+#include "AutoBase/Context.h"
+#include "AutoBase/Frontiers.h"
+#include "AutoBase/Levels.h"
+#include "AutoBase/Support.h"
+#include "Persistence/PersistentBody.h"
+#include "QORAutoConstantFilletTool.h"
+
+QORVUXImplementMetaClass(QORAutoConstantFilletTool, QORAutoTool);
+
+QORAutoConstantFilletTool::QORAutoConstantFilletTool(QORTopOracle* iOracle) : QORAutoTool(iOracle) {}
+QORAutoConstantFilletTool::~QORAutoConstantFilletTool() = default;
+
+bool QORAutoConstantFilletTool::HasEdgeRadii() const {
+  return QORAutoBaseReaches(GetOracle(), QORVUXVersionLevel_AutoFillet_MultiRadius);
+}
+
+void QORAutoConstantFilletTool::SetRadii(double iConvex, double iConcave, double iTolerance) {
+  _convex = iConvex, _concave = iConcave, _tolerance = iTolerance;
+  std::tie(_least, _most) = std::minmax(iConvex, iConcave);
+}
+
+void QORAutoConstantFilletTool::SetRadData(const QORListValQORAutoFilletRadiusData& iRadii) {
+  _edgeRadii = iRadii;
+  std::tie(_least, _most) = std::minmax(_convex, _concave);
+  if (!HasEdgeRadii()) return;
+  for (const QORAutoFilletRadiusData& own : iRadii)
+    _least = std::min(_least, own.GetRadius()), _most = std::max(_most, own.GetRadius());
+}
+
+double QORAutoConstantFilletTool::GetQuarterMinRadius() const { return std::min(_convex, _concave) / 4; }
+double QORAutoConstantFilletTool::GetHalfMaxRadius() const {
+  return (HasEdgeRadii() ? _most : std::max(_convex, _concave)) / 2;
+}
+
+bool QORAutoConstantFilletTool::IsRemovedFaceSupport(const QORAutoBasePolyLineSupport* iSupport) const {
+  return std::ranges::count(_removedFaceSupports, iSupport) > 0;
+}
+
+bool QORAutoConstantFilletTool::UseBlendForLinearZones(const bool* iOn) { return _usesBlend = iOn ? *iOn : _usesBlend; }
+bool QORAutoConstantFilletTool::FitTrimRibbon(const bool* iOn) {
+  return _fitsTrimRibbon = iOn ? *iOn : _fitsTrimRibbon;
+}
+bool QORAutoConstantFilletTool::UseEnhancedHardZonesManagement(const bool* iOn) {
+  return _enhancesHardZones = iOn ? *iOn : _enhancesHardZones;
+}
+
+QORHardZoneSubdivisionSpec* QORAutoConstantFilletTool::GetHardZoneSubdivisionSpec() {
+  if (!_subdivision) _subdivision = std::make_unique<QORHardZoneSubdivisionSpec>(GetOracle());
+  _subdivision->enabled = _enhancesHardZones;
+  _subdivision->length = 3 * GetHalfMaxRadius();
+  return _subdivision.get();
+}
+
+QORAutoOpConstructionContext* QORAutoConstantFilletTool::CreateConstructionContext(QORAutoBaseThreadContext* iContext) {
+  QORAutoOpConstructionContext* const context = QORAutoTool::CreateConstructionContext(iContext);
+  if (_checksCurvature) context->SetCurvatureCheckWarningRadius(_warningRadius);
+  if (_refusesCurvature) context->SetCurvatureCheckFailureRadius(_failureRadius);
+  return context;
+}
+
+QORAutoBasePolyLineSupportConnexion* QORAutoConstantFilletTool::CreateSupportConnexion(
+    QORAutoBaseAtomicOperation* iOperation, QORPersistentBody* iBody) {
+  QORPersistentSkin* const skin = iOperation->GetSkinRepresentation();
+  for (QORPersistentFace* face : _removeFaces) {
+    QORListPtrQORFace shown;
+    face->GetFaceRepresentationInContainer(GetOracle()->GetThreadContext(), skin, shown);
+    if (shown.Size() != 1) continue;
+    if (QORAutoBasePolyLineSupport* const support = QORAutoBasePolyLineSupport::GetSupportOfCell(shown[1]))
+      _removedFaceSupports.AppendUnique(support);
+  }
+  if (!_radii) _radii = std::make_unique<QORAutoFilletRadiiSpecification>();
+  _radii->SetConvexRadius(_convex);
+  _radii->SetConcaveRadius(_concave);
+  auto connexion = std::make_unique<QORAutoBasePolyLineSupportConnexion>(GetOracle(), _radii.get());
+  connexion->SetRadiusData(_edgeRadii);
+  connexion->SetSelectedSupports(_removedFaceSupports);
+  connexion->Compute(iBody, iOperation, _smoothFrontiers, iBody);
+  return connexion->HasLinks() ? connexion.release() : nullptr;
+}
+
+QORAutoWorkBodyCreator* QORAutoConstantFilletTool::CreateWorkBodyCreator() { return nullptr; }
+QORAutoBaseFrontiersExtractor* QORAutoConstantFilletTool::PrepareAtomicOperation(QORAutoBaseAtomicOperation*) {
+  return nullptr;
+}
