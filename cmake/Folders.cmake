@@ -5,11 +5,13 @@
 
 # An include root that shows one folder under a name: #include "name/Header.h".
 function(halvo_include_root root name folder)
-  file(MAKE_DIRECTORY ${root})
+  get_filename_component(parent ${root}/${name} DIRECTORY)
+  file(MAKE_DIRECTORY ${parent})
   file(CREATE_LINK ${folder} ${root}/${name} SYMBOLIC)
 endfunction()
 
 # Rooms of a library: subfolders of src, from the bottom up. Each sees those before it, the sources in src itself see all.
+# A room may lie in another folder, as Fillet/Ball does: its headers are included as "Fillet/Ball/Name.h".
 function(halvo_rooms library folder)
   cmake_parse_arguments(rooms "" "" "ROOMS;BELOW;HEADERS" ${ARGN})
   get_filename_component(name ${folder} NAME_WE)
@@ -18,13 +20,14 @@ function(halvo_rooms library folder)
     if(NOT sources)  # a room that is still to be furnished
       continue()
     endif()
-    add_library(${library}${room} OBJECT ${sources})
+    string(REPLACE "/" "" part ${library}${room})
+    add_library(${part} OBJECT ${sources})
     set(root ${CMAKE_BINARY_DIR}/rooms/${name}/${room})
     halvo_include_root(${root} ${room} ${folder}/src/${room})
-    target_include_directories(${library}${room} PUBLIC ${root} PRIVATE ${rooms_HEADERS})
-    target_link_libraries(${library}${room} PUBLIC ${rooms_BELOW})
-    target_link_libraries(${library} PRIVATE ${library}${room})
-    list(APPEND rooms_BELOW ${library}${room})
+    target_include_directories(${part} PUBLIC ${root} PRIVATE ${rooms_HEADERS})
+    target_link_libraries(${part} PUBLIC ${rooms_BELOW})
+    target_link_libraries(${library} PRIVATE ${part})
+    list(APPEND rooms_BELOW ${part})
   endforeach()
 endfunction()
 
@@ -66,6 +69,7 @@ function(halvo_kernel_folder name)
   endif()
   halvo_rooms(Halvo${name} ${source} ROOMS ${folder_ROOMS} BELOW ${needs} ${folder_LIBRARIES} HEADERS ${headers})
   foreach(room ${folder_ROOMS})
+    string(REPLACE "/" "" room ${room})
     if(TARGET Halvo${name}${room})
       halvo_link_occt(Halvo${name}${room} Halvo${name}Occt)
     endif()

@@ -11,10 +11,10 @@
 #include <memory>
 
 #include "ComputedOperator.h"
-#include "Fillet/FilletBetween.h"
-#include "Fillet/FilletBorders.h"
-#include "Fillet/FilletShape.h"
-#include "Fillet/FilletStep.h"
+#include "Fillet/Between/FilletBetween.h"
+#include "Fillet/Between/FilletBorders.h"
+#include "Fillet/Search/FilletShape.h"
+#include "Fillet/Between/FilletStep.h"
 #include "Geometry/OcctGeometry.h"
 #include "Ground/MadeSurfaces.h"
 #include "Ground/ShapeItems.h"

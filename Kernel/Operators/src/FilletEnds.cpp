@@ -11,9 +11,9 @@
 #include <algorithm>
 
 #include "ComputedOperator.h"
-#include "Fillet/FilletLines.h"
-#include "Fillet/FilletPatchBorder.h"
-#include "Fillet/FilletSurgery.h"
+#include "Fillet/Skin/FilletLines.h"
+#include "Fillet/Corner/FilletPatchBorder.h"
+#include "Fillet/Skin/FilletSurgery.h"
 #include "Geometry/OcctGeometry.h"
 #include "Topology/Queries.h"
 

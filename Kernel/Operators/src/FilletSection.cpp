@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Fillet/FilletChain.h"
+#include "Fillet/Skin/FilletChain.h"
 #include "Geometry/OcctGeometry.h"
 #include "Ground/SurfaceWalk.h"
 #include "Operators/Fillet.h"

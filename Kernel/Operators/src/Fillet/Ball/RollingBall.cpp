@@ -1,0 +1,233 @@
+#include "Fillet/Ball/RollingBall.h"
+
+#include <BRep_Tool.hxx>
+#include <algorithm>
+#include <cmath>
+#include <gp_Vec.hxx>
+
+namespace fillets {
+namespace {
+
+// A point of a surface lifted along the outward normal, with the way it moves with u and v.
+struct Lifted {
+  gp_Pnt foot, point;
+  gp_Vec normal, u, v;
+};
+
+bool Lift(const Support& support, const gp_XY& uv, double height, Lifted& lifted) {
+  gp_Vec u, v, uu, vv, uv2;
+  support.surface->D2(uv.X(), uv.Y(), lifted.foot, u, v, uu, vv, uv2);
+  const gp_Vec across = u ^ v;
+  const double size = across.Magnitude();
+  if (!(size > 1e-14)) return false;
+  const gp_Vec normal = across / size;
+  const auto turn = [&](const gp_Vec& change) { return (change - normal * normal.Dot(change)) / size; };
+  const double signedHeight = height * support.outward;
+  lifted.normal = normal * support.outward;
+  lifted.point = lifted.foot.Translated(normal * signedHeight);
+  lifted.u = u + turn((uu ^ v) + (u ^ uv2)) * signedHeight;
+  lifted.v = v + turn((uv2 ^ v) + (u ^ vv)) * signedHeight;
+  return true;
+}
+
+}  // namespace
+
+Support SupportOf(const TopoDS_Face& iFace) {
+  return {BRep_Tool::Surface(iFace), iFace.Orientation() == TopAbs_REVERSED ? -1.0 : 1.0};
+}
+
+bool IsNested(const Support& iSupport, const gp_XY& iPlace, double iLift) {
+  Lifted surface, lifted;
+  if (!Lift(iSupport, iPlace, 0, surface) || !Lift(iSupport, iPlace, iLift, lifted)) return false;
+  return (lifted.u ^ lifted.v).Magnitude() < 1e-3 * (surface.u ^ surface.v).Magnitude();
+}
+
+// Newton on the four parameters: both lifted surfaces meet in one point, which lies in the plane.
+bool RollingBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {
+  const gp_Vec along(iAlong);
+  std::array<gp_XY, 2> uv{ioSection.touch[0].uv, ioSection.touch[1].uv};
+  const double size = std::abs(_lift);
+  double before = 1e300;
+  for (int step = 0; step < 40; step++) {
+    Lifted side[2];
+    if (!Lift(_supports[0], uv[0], _lift, side[0]) || !Lift(_supports[1], uv[1], _lift, side[1])) return false;
+    const gp_Vec gap(side[0].point, side[1].point), off(iPoint, side[0].point);
+    const double error = std::max(gap.Magnitude(), std::abs(off.Dot(along)));
+    if (error < 1e-10 * (1 + size) || (error < 1e-7 * (1 + size) && error >= before / 2)) {
+      for (int i : {0, 1}) ioSection.touch[i] = {uv[i], side[i].foot, side[i].normal};
+      ioSection.centre = side[0].point.Translated(gap / 2);
+      return true;
+    }
+    before = error;
+    std::array<std::array<double, 4>, 4> rows;
+    std::array<double, 4> right;
+    for (int i = 0; i < 3; i++) {
+      rows[i] = {side[0].u.Coord(i + 1), side[0].v.Coord(i + 1), -side[1].u.Coord(i + 1), -side[1].v.Coord(i + 1)};
+      right[i] = gap.Coord(i + 1);
+    }
+    rows[3] = {side[0].u.Dot(along), side[0].v.Dot(along), 0, 0};
+    right[3] = -off.Dot(along);
+    if (!SolveLinear(rows, right)) return false;
+    // A contact that runs further than the ball is large has lost its surface.
+    double longest = 0;
+    for (int i : {0, 1})
+      longest = std::max(longest, (side[i].u * right[2 * i] + side[i].v * right[2 * i + 1]).Magnitude());
+    const double share = size > 0 ? std::min(1.0, 2 * size / std::max(longest, 1e-300)) : 1;
+    for (int i : {0, 1}) uv[i] += gp_XY(right[2 * i], right[2 * i + 1]) * share;
+  }
+  return false;
+}
+
+bool RollingBall::Grow(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {
+  // Smaller steps only where larger ones fail: on planes the first attempt with the full size succeeds.
+  for (const int steps : {1, 4, 16}) {
+    Section section = ioSection;
+    bool found = true;
+    for (int i = 1; i <= steps && found; i++)
+      found = RollingBall(_supports[0], _supports[1], _lift * i / steps).Settle(iPoint, iAlong, section);
+    // The nearest ball, not another one on the far side of a hole.
+    if (found && section.centre.Distance(iPoint) < 12 * std::abs(_lift)) {
+      ioSection = section;
+      return true;
+    }
+  }
+  return false;
+}
+
+// Newton on the place on the surface and the one on the edge: the centre lies in the plane, square to the edge there
+// and as far from it as the ball is large.
+bool LeaningBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {
+  const gp_Vec along(iAlong);
+  const double size = std::abs(_lift);
+  gp_XY uv = ioSection.touch[1 - _side].uv;
+  double at = ioSection.touch[_side].uv.X(), before = 1e300;
+  for (int step = 0; step < 40; step++) {
+    Lifted lifted;
+    gp_Pnt on;
+    gp_Vec way, bend;
+    if (!Lift(_support, uv, _lift, lifted)) return false;
+    _edge->D2(at, on, way, bend);
+    const double speed = way.Magnitude();
+    if (!(speed > 1e-12)) return false;
+    const gp_Vec arm(on, lifted.point), off(iPoint, lifted.point);
+    std::array<double, 3> right{-off.Dot(along), -arm.Dot(way) / speed,
+                                (size * size - arm.SquareMagnitude()) / (2 * size)};
+    const double error = std::max({std::abs(right[0]), std::abs(right[1]), std::abs(right[2])});
+    if (error < 1e-10 * (1 + size) || (error < 1e-7 * (1 + size) && error >= before / 2)) {
+      ioSection.touch[1 - _side] = {uv, lifted.foot, lifted.normal};
+      ioSection.touch[_side] = {{at, 0}, on, arm / _lift};
+      ioSection.centre = lifted.point;
+      return true;
+    }
+    before = error;
+    std::array<std::array<double, 3>, 3> rows{
+        {{lifted.u.Dot(along), lifted.v.Dot(along), 0},
+         {lifted.u.Dot(way) / speed, lifted.v.Dot(way) / speed, (arm.Dot(bend) - speed * speed) / speed},
+         {arm.Dot(lifted.u) / size, arm.Dot(lifted.v) / size, -arm.Dot(way) / size}}};
+    if (!SolveLinear(rows, right)) return false;
+    const double longest =
+        std::max((lifted.u * right[0] + lifted.v * right[1]).Magnitude(), std::abs(right[2]) * speed);
+    const double share = std::min(1.0, size / std::max(longest, 1e-300));
+    uv += gp_XY(right[0], right[1]) * share;
+    at += right[2] * share;
+  }
+  return false;
+}
+
+// Newton on six parameters and the radius: three lifted surfaces meet in one point, which lies in the plane.
+bool WedgedBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {
+  const gp_Vec along(iAlong);
+  std::array<gp_XY, 3> uv{ioSection.touch[0].uv, ioSection.touch[1].uv, ioSection.ground};
+  double radius = ioSection.touch[0].point.Distance(ioSection.touch[1].point) / 2;
+  if (!(radius > 0)) return false;
+  for (int step = 0; step < 50; step++) {
+    Lifted side[3];
+    for (int i : {0, 1, 2})
+      if (!Lift(_supports[i], uv[i], radius, side[i])) return false;
+    const gp_Vec off(iPoint, side[0].point);
+    const gp_Vec gaps[] = {gp_Vec(side[0].point, side[1].point), gp_Vec(side[0].point, side[2].point)};
+    if (std::max({gaps[0].Magnitude(), gaps[1].Magnitude(), std::abs(off.Dot(along))}) < 1e-9 * (1 + radius)) {
+      for (int i : {0, 1}) ioSection.touch[i] = {uv[i], side[i].foot, side[i].normal};
+      ioSection.ground = uv[2];
+      ioSection.top = side[2].foot;
+      ioSection.centre = side[0].point;
+      return radius > 1e-6;
+    }
+    std::array<std::array<double, 7>, 7> rows{};
+    std::array<double, 7> right{};
+    for (int gap : {0, 1})
+      for (int k = 0; k < 3; k++) {
+        std::array<double, 7>& row = rows[3 * gap + k];
+        row[0] = side[0].u.Coord(k + 1), row[1] = side[0].v.Coord(k + 1);
+        row[2 * gap + 2] = -side[gap + 1].u.Coord(k + 1), row[2 * gap + 3] = -side[gap + 1].v.Coord(k + 1);
+        row[6] = side[0].normal.Coord(k + 1) - side[gap + 1].normal.Coord(k + 1);
+        right[3 * gap + k] = gaps[gap].Coord(k + 1);
+      }
+    rows[6] = {side[0].u.Dot(along), side[0].v.Dot(along), 0, 0, 0, 0, side[0].normal.Dot(along)};
+    right[6] = -off.Dot(along);
+    if (!SolveLinear(rows, right)) return false;
+    const double share = std::min(1.0, radius / (2 * std::max(std::abs(right[6]), 1e-300)));
+    for (int i : {0, 1, 2}) uv[i] += gp_XY(right[2 * i], right[2 * i + 1]) * share;
+    radius += right[6] * share;
+  }
+  return false;
+}
+
+// Newton on six parameters: both centres lie in the plane, as far apart as both balls are large, and between them lies
+// a point of the step.
+bool StepBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {
+  const gp_Vec along(iAlong);
+  const std::array<double, 2> sizes{std::abs(_lifts[0]), std::abs(_lifts[1])};
+  const double size = sizes[0] + sizes[1];
+  std::array<gp_XY, 3> uv{ioSection.touch[0].uv, ioSection.ground, ioSection.touch[1].uv};
+  double before = 1e300;
+  for (int step = 0; step < 60; step++) {
+    Lifted side[3];
+    for (int i : {0, 1, 2})
+      if (!Lift(_supports[i], uv[i], i < 2 ? _lifts[i] : 0, side[i])) return false;
+    const gp_Vec apart(side[1].point, side[0].point);
+    const std::array<double, 2> shares{sizes[1] / size, sizes[0] / size};
+    const gp_Pnt between(side[0].point.XYZ() * shares[0] + side[1].point.XYZ() * shares[1]);
+    std::array<std::array<double, 6>, 6> rows{};
+    std::array<double, 6> right;
+    for (int k = 0; k < 3; k++) {
+      rows[k] = {-shares[0] * side[0].u.Coord(k + 1),
+                 -shares[0] * side[0].v.Coord(k + 1),
+                 -shares[1] * side[1].u.Coord(k + 1),
+                 -shares[1] * side[1].v.Coord(k + 1),
+                 side[2].u.Coord(k + 1),
+                 side[2].v.Coord(k + 1)};
+      right[k] = between.Coord(k + 1) - side[2].point.Coord(k + 1);
+    }
+    rows[3] = {apart.Dot(side[0].u) / size,
+               apart.Dot(side[0].v) / size,
+               -apart.Dot(side[1].u) / size,
+               -apart.Dot(side[1].v) / size,
+               0,
+               0};
+    right[3] = (size * size - apart.SquareMagnitude()) / (2 * size);
+    for (int i : {0, 1}) {
+      rows[4 + i][2 * i] = side[i].u.Dot(along), rows[4 + i][2 * i + 1] = side[i].v.Dot(along);
+      right[4 + i] = -gp_Vec(iPoint, side[i].point).Dot(along);
+    }
+    double error = 0;
+    for (const double gap : right) error = std::max(error, std::abs(gap));
+    if (error < 1e-10 * (1 + size) || (error < 1e-7 * (1 + size) && error >= before / 2)) {
+      ioSection.touch[0] = {uv[0], side[0].foot, side[0].normal};
+      ioSection.touch[1] = {uv[2], side[2].foot, gp_Vec(side[2].foot, side[0].point) / _lifts[0]};
+      ioSection.ground = uv[1];
+      ioSection.centre = side[0].point;
+      return true;
+    }
+    before = error;
+    if (!SolveLinear(rows, right)) return false;
+    double longest = 0;
+    for (int i : {0, 1, 2})
+      longest = std::max(longest, (side[i].u * right[2 * i] + side[i].v * right[2 * i + 1]).Magnitude());
+    const double share = std::min(1.0, size / std::max(longest, 1e-300));
+    for (int i : {0, 1, 2}) uv[i] += gp_XY(right[2 * i], right[2 * i + 1]) * share;
+  }
+  return false;
+}
+
+}  // namespace fillets

@@ -1,0 +1,11 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include "Fillet/Work/FilletWork.h"
+
+namespace fillets {
+
+/// Planes that end fillets: each edge is cut in two there. What lies behind a plane stays sharp, and so do the edges
+/// that go on from there, up to the next limit.
+void SetLimits(Work& ioWork, const std::vector<QORFilletLimit>& iLimits);
+
+}  // namespace fillets

@@ -1,0 +1,19 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <functional>
+
+#include "Fillet/Work/FilletWork.h"
+
+namespace fillets {
+
+/// Walls of pads, letters and pockets that are too low for the fillets of the ridge above and the notch below them: the
+/// edges between the walls get their fillets first, then two balls run along the whole outline, one on either side, and
+/// touch each other where the wall was. Where only one of them is asked for or has room, as in narrow strokes, it takes
+/// walls lower than itself alone. An outline is rounded as a whole or left as it is.
+void RoundLowWalls(Work& ioWork, const std::function<void()>& iPoll);
+
+/// Those of them that have stayed sharp, where only a part of the outline has room for a ball: it takes that alone. The
+/// faces beside it cut its strip off, or it ends in flat faces. False when there is none.
+bool RoundLowRuns(Work& ioWork, const std::function<void()>& iPoll);
+
+}  // namespace fillets

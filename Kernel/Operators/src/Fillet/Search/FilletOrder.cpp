@@ -1,0 +1,171 @@
+#include "Fillet/Search/FilletOrder.h"
+
+#include <BRep_Tool.hxx>
+#include <TopoDS.hxx>
+#include <algorithm>
+
+namespace fillets {
+namespace {
+
+constexpr double kAlike = 1e-2;  // angles
+
+// Where two edges run on nearly straight, a strip along one of them would never meet the other: the third edge of the
+// corner must be rounded before. Null = there is none.
+TopoDS_Edge UprightAt(const Work& work, const TopoDS_Vertex& vertex) {
+  const std::vector<TopoDS_Edge> edges = work.GetSkin().EdgesAt(vertex);
+  if (edges.size() != 3 || !std::ranges::all_of(edges, [&](const TopoDS_Edge& edge) { return work.IsOpen(edge); }))
+    return {};
+  for (size_t i = 0; i < 3; i++)
+    if (AwayFrom(vertex, edges[(i + 1) % 3]).Dot(AwayFrom(vertex, edges[(i + 2) % 3])) < -0.95) return edges[i];
+  return {};
+}
+
+// A chain between two corners.
+struct Run {
+  std::vector<int> wishes;
+  std::array<TopoDS_Vertex, 2> ends;
+  gp_Vec way;  // when it is straight
+  double sign, length;
+};
+
+std::vector<Run> OpenRuns(const Work& work) {
+  std::vector<Run> runs;
+  std::vector<bool> seen(work.Wishes().size());
+  const auto mayFollow = [&](const TopoDS_Edge& edge) { return work.IsOpen(edge); };
+  for (size_t i = 0; i < seen.size(); i++) {
+    const TopoDS_Edge& first = work.Wishes()[i].now;
+    if (seen[i] || !work.IsOpen(first)) continue;
+    const Chain chain = ChainThrough(work.GetSkin(), first, mayFollow);
+    Run run{{}, {}, {}, work.SignOf(first), Guide(chain).GetLength()};
+    for (const TopoDS_Edge& edge : chain.edges) {
+      run.wishes.push_back(work.Find(edge));
+      seen[run.wishes.back()] = true;
+    }
+    if (chain.closed) continue;
+    run.ends = {StartOf(chain.edges.front()), EndOf(chain.edges.back())};
+    const gp_Vec way(BRep_Tool::Pnt(run.ends[0]), BRep_Tool::Pnt(run.ends[1]));
+    if (way.Magnitude() > 0.99 * run.length) run.way = way.Normalized();
+    runs.push_back(run);
+  }
+  return runs;
+}
+
+}  // namespace
+
+std::vector<TopoDS_Edge> MirrorEdges(const Work& iWork, const TopoDS_Vertex& iVertex) {
+  std::vector<TopoDS_Edge> edges = iWork.GetSkin().EdgesAt(iVertex);
+  if (edges.size() != 4 || !std::ranges::all_of(edges, [&](const TopoDS_Edge& edge) { return iWork.IsOpen(edge); }))
+    return {};
+  const Skin& skin = iWork.GetSkin();
+  const auto isOpposite = [&](const TopoDS_Edge& other) {
+    return std::ranges::none_of(skin.FacesOf(edges[0]),
+                                [&](int face) { return std::ranges::count(skin.FacesOf(other), face) > 0; });
+  };
+  const auto opposite = std::find_if(edges.begin() + 1, edges.end(), isOpposite);
+  if (opposite == edges.end()) return {};
+  std::iter_swap(edges.begin() + 1, opposite);
+  std::array<gp_Vec, 4> ways;
+  std::array<double, 4> turns;
+  for (size_t i = 0; i < 4; i++) {
+    const std::vector<int>& faces = skin.FacesOf(edges[i]);
+    ways[i] = AwayFrom(iVertex, edges[i]);
+    turns[i] = TurnAt(edges[i], skin.GetFace(faces[0]), skin.GetFace(faces[1]));
+  }
+  const auto isMirrored = [&](size_t one, size_t other, size_t mirror) {
+    const gp_Vec apart = ways[one] - ways[other];
+    return std::abs(turns[one] - turns[other]) < kAlike && std::abs(apart.Dot(ways[mirror])) < kAlike &&
+           std::abs(apart.Dot(ways[mirror + 1])) < kAlike;
+  };
+  const bool first = isMirrored(2, 3, 0), last = isMirrored(0, 1, 2);
+  if (first && (!last || std::abs(turns[0]) + std::abs(turns[1]) > std::abs(turns[2]) + std::abs(turns[3])))
+    return {edges[0], edges[1]};
+  if (last) return {edges[2], edges[3]};
+  return {};
+}
+
+void ChooseLeaders(Work& ioWork) {
+  const std::vector<Run> runs = OpenRuns(ioWork);
+  TopTools_DataMapOfShapeInteger corners;
+  std::vector<std::vector<size_t>> runsAt;
+  for (size_t i = 0; i < runs.size(); i++)
+    for (const TopoDS_Vertex& end : runs[i].ends) {
+      if (!corners.IsBound(end)) corners.Bind(end, int(runsAt.size())), runsAt.emplace_back();
+      runsAt[corners.Find(end)].push_back(i);
+    }
+  std::vector<bool> led(runsAt.size());
+  const auto isFree = [&](const Run& run) {
+    return std::ranges::none_of(run.ends, [&](const TopoDS_Vertex& end) { return led[corners.Find(end)]; });
+  };
+  const auto lead = [&](const Run& run) {
+    // Where teeth stand in a row, ridges laid among notches leave steps too low for the next notch to end at.
+    for (const int wish : run.wishes) ioWork.Wishes()[wish].leads = run.sign < 0 ? 2 : 1;
+    for (const TopoDS_Vertex& end : run.ends) led[corners.Find(end)] = true;
+  };
+
+  for (size_t i = 0; i < runs.size(); i++)
+    for (const TopoDS_Vertex& end : runs[i].ends) {
+      if (led[corners.Find(end)]) continue;
+      std::vector<size_t> line;
+      for (const TopoDS_Edge& edge : MirrorEdges(ioWork, end))
+        for (const size_t j : runsAt[corners.Find(end)])
+          if (std::ranges::count(runs[j].wishes, ioWork.Find(edge)) > 0) line.push_back(j);
+      if (line.size() == 2 && isFree(runs[line[0]]) && isFree(runs[line[1]])) lead(runs[line[0]]), lead(runs[line[1]]);
+    }
+  for (const Run& run : runs)
+    for (const TopoDS_Vertex& end : run.ends) {
+      const TopoDS_Edge upright = UprightAt(ioWork, end);
+      if (!upright.IsNull() && std::ranges::count(run.wishes, ioWork.Find(upright)) > 0 && isFree(run)) lead(run);
+    }
+  for (const std::vector<size_t>& around : runsAt) {
+    if (around.size() < 3) continue;
+    for (const size_t i : around) {
+      const auto isSame = [&](size_t other) { return runs[other].sign == runs[i].sign; };
+      if (std::ranges::count_if(around, isSame) == 1 && isFree(runs[i])) lead(runs[i]);
+    }
+  }
+  for (;;) {
+    std::vector<size_t> best;
+    double bestLength = 0;
+    for (size_t i = 0; i < runs.size(); i++) {
+      if (!isFree(runs[i])) continue;
+      std::vector<size_t> parallel;
+      double length = 0;
+      for (size_t j = i; j < runs.size(); j++)
+        if (isFree(runs[j]) && (i == j || (runs[i].way ^ runs[j].way).Magnitude() < 1e-3) &&
+            (i == j || runs[i].way.Magnitude() * runs[j].way.Magnitude() > 0.5))
+          parallel.push_back(j), length += runs[j].length;
+      if (parallel.size() > best.size() || (parallel.size() == best.size() && length < 0.999 * bestLength))
+        best = parallel, bestLength = length;
+    }
+    if (best.empty()) return;
+    for (const size_t i : best)
+      if (isFree(runs[i])) lead(runs[i]);
+  }
+}
+
+bool MustWait(const Work& iWork, const Chain& iChain) {
+  if (iChain.closed) return false;
+  const double sign = iWork.SignOf(iChain.edges.front());
+  const std::pair<TopoDS_Vertex, TopoDS_Edge> ends[] = {{StartOf(iChain.edges.front()), iChain.edges.front()},
+                                                        {EndOf(iChain.edges.back()), iChain.edges.back()}};
+  for (const auto& [vertex, own] : ends) {
+    if (const TopoDS_Edge upright = UprightAt(iWork, vertex); !upright.IsNull() && !upright.IsSame(own)) return true;
+    int same = 0, other = 0;
+    for (const TopoDS_Edge& edge : iWork.GetSkin().EdgesAt(vertex))
+      if (!edge.IsSame(own) && iWork.IsOpen(edge)) (iWork.SignOf(edge) == sign ? same : other)++;
+    if (other == 1 && same > 0) return true;
+  }
+  return false;
+}
+
+int NextWish(const Work& iWork) {
+  int best = -1, least = 8;
+  for (size_t i = 0; i < iWork.Wishes().size() && least > 0; i++) {
+    const Wish& wish = iWork.Wishes()[i];
+    const int rank = 4 * wish.waits + (wish.urgent ? 0 : 3 - wish.leads);
+    if (rank < least && !wish.tried && wish.radius == 0 && iWork.IsOpen(wish.now)) best = int(i), least = rank;
+  }
+  return best;
+}
+
+}  // namespace fillets

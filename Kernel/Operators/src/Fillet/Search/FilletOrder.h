@@ -1,0 +1,24 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include "Fillet/Work/FilletWork.h"
+
+namespace fillets {
+
+/// Where the uprights of a chamfered or drafted prism come to the corner of its ring, four edges meet, and two of them
+/// lie in the plane that mirrors the other two. With those two rounded, the ring runs smoothly round the corner. None:
+/// the corner is of another kind, or not all its edges are open.
+std::vector<TopoDS_Edge> MirrorEdges(const Work& iWork, const TopoDS_Vertex& iVertex);
+
+/// Chooses the chains that go before their neighbours. A corner of three edges is round when one of them goes first:
+/// the other two then run into each other smoothly and become one chain. So one chain is chosen at each corner to lead
+/// there, at both its ends if possible. Where ridges and notches meet it must be the odd one. Elsewhere parallel edges
+/// are chosen together, as the uprights of a prism: what they leave are rings round its ends.
+void ChooseLeaders(Work& ioWork);
+
+/// Whether an odd edge at one of the ends, a notch among ridges or a ridge among notches, still has to go first.
+bool MustWait(const Work& iWork, const Chain& iChain);
+
+/// The wish that is next in turn, −1 = none.
+int NextWish(const Work& iWork);
+
+}  // namespace fillets

@@ -1,0 +1,109 @@
+#include "Fillet/Search/FilletTurns.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Fillet/Search/FilletOrder.h"
+
+namespace fillets {
+namespace {
+
+constexpr double kNearly = 1.05;               // nobody looks for a larger radius than one that fits by less
+constexpr double kLeft = 2.5 * QORResolution;  // where strips that share a face do not get on without a rest of it
+
+class Turn {
+ public:
+  Turn(Work& work, const Task& task, bool thoroughly) : _work(work), _task(task), _thoroughly(thoroughly) {}
+
+  const Task& GetTask() const { return _task; }
+
+  bool Round() {
+    std::vector<double> radii{_task.largest};
+    const auto sharesRoom = [&](int wish) { return _work.Wishes()[wish].largest < _work.Wishes()[wish].asked; };
+    if (std::ranges::any_of(_task.members, sharesRoom)) radii.push_back(_task.largest - kLeft);
+    double failed = 0;
+    for (const double radius : radii) {
+      if (radius < _task.smallest) break;
+      if (Try(radius)) return Accept(radius);
+      failed = radius;
+    }
+    if (_task.smallest >= _task.largest || !Try(_task.smallest)) return false;
+    double fits = _task.smallest;  // more than nothing, as it has just been laid
+    while (failed > kNearly * fits) {
+      const double middle = std::sqrt(fits * failed);  // what fits may be a hundredth of what was asked for
+      (Try(middle) ? fits : failed) = middle;
+    }
+    return Accept(fits);
+  }
+
+ private:
+  // Where the ball may lean on an edge at an end, it does so if it finds no other way to end, or when another one has
+  // done so there before.
+  bool Try(double radius) {
+    const Lay lay = _work.LayOf(_task.chain, radius);
+    Lay leaning = lay;
+    leaning.leans = _work.LeansOf(_task.chain);
+    if (leaning.leans == lay.leans) return Try(lay);
+    return _work.HasLeant(_task.chain) ? Try(leaning) || Try(lay) : Try(lay) || Try(leaning);
+  }
+
+  bool Try(const Lay& lay) {
+    try {
+      _best = _work.Strips({lay}, _thoroughly);
+      return true;
+    } catch (const Refusal& refusal) {
+      _work.Explain(_task.members, refusal.what());
+    }
+    return false;
+  }
+
+  bool Accept(double radius) {
+    _work.Commit(_best, radius, _task.members);
+    return true;
+  }
+
+  Work& _work;
+  const Task _task;
+  const bool _thoroughly;
+  Change _best;  // of the last radius that fitted
+};
+
+}  // namespace
+
+void RoundInTurn(Work& ioWork, bool iThoroughly, const std::function<void()>& iPoll) {
+  std::vector<Wish>& wishes = ioWork.Wishes();
+  for (bool progress = true; progress;) {
+    progress = false;
+    for (Wish& wish : wishes) wish.tried = wish.waits = false;
+    for (int next; (next = NextWish(ioWork)) >= 0;) {
+      if (iPoll) iPoll();
+      Turn turn(ioWork, ioWork.TaskOf(next), iThoroughly);
+      if (!wishes[next].waits && MustWait(ioWork, turn.GetTask().chain)) {
+        wishes[next].waits = true;
+        for (const int member : turn.GetTask().members) wishes[member].waits = true;
+        continue;
+      }
+      wishes[next].tried = true;  // it may lie under another one by now, and so not in its own chain
+      for (const int member : turn.GetTask().members) wishes[member].tried = true;
+      progress |= turn.Round();
+    }
+  }
+}
+
+bool RunOut(Work& ioWork, bool iThoroughly, const std::function<void()>& iPoll) {
+  bool progress = false;
+  std::vector<bool> seen(ioWork.Wishes().size());
+  for (size_t i = 0; i < seen.size(); i++) {
+    if (seen[i] || !ioWork.IsOpen(ioWork.Wishes()[i].now)) continue;
+    const Task longer = ioWork.TaskOf(int(i), true);
+    for (const int member : longer.members) seen[member] = true;
+    const std::vector<TopoDS_Edge>& edges = longer.chain.edges;
+    const bool runsOut = !longer.chain.closed && (ioWork.Find(edges.front()) < 0 || ioWork.Find(edges.back()) < 0);
+    if (!runsOut || ioWork.EndsAtLimit(ioWork.TaskOf(int(i)).chain)) continue;
+    if (iPoll) iPoll();
+    if (Turn(ioWork, longer, iThoroughly).Round()) progress = true, seen.assign(seen.size(), false);
+  }
+  return progress;
+}
+
+}  // namespace fillets

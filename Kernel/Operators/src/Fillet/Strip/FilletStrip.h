@@ -1,0 +1,46 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <optional>
+
+#include "Fillet/Corner/FilletCorner.h"
+
+namespace fillets {
+
+/// How long before an open end the strip is to stop: a patch closes the corner there. 0 = at the vertex itself, in a
+/// flat wall. None: whatever lies there cuts the strip off.
+using Setbacks = std::array<std::optional<double>, 2>;
+
+/// A chain for a ball.
+struct Lay {
+  Chain chain;
+  double radius;
+  Setbacks setbacks = {};
+  /// Whether the strip only enters the first or last edge: it ends at the setback in a flat wall, and the rest of the
+  /// edge stays as it is.
+  std::array<bool, 2> enters = {};
+  /// Whether it may run over faces lower than the ball, and end on those behind them.
+  bool over = false;
+  /// At which ends the ball may lean on the edge beyond a face that narrows to nothing there.
+  std::array<bool, 2> leans = {};
+};
+
+/// Whether a face beside an open chain narrows to nothing at an end, between edges tangent to each other.
+bool Narrows(const Skin& iSkin, const Chain& iChain, bool iAtEnd);
+
+/// A strip would cut through old edges: its cells.
+struct CutsThrough : LayRefusal {
+  using LayRefusal::LayRefusal;
+};
+
+/// Lets balls roll along chains and puts the surfaces they leave in the place of the edges, with one patch wherever
+/// strips stop round a vertex or a knot. Other ends are cut off by the faces they run into; those give way or grow.
+/// Throws a LayRefusal, a Refusal or Standard_Failure. New borders are checked against what lies near them; thoroughly
+/// means all that BRepCheck knows, which takes most of the time on large faces.
+Change LayStrips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly = false,
+                 const std::vector<Knot>& iKnots = {}, KnownSpans* ioSpans = nullptr);
+
+/// Where a new edge meets another one of its face elsewhere than at their ends: both, or none. Only what is near is
+/// compared, for large faces have hundreds of edges.
+std::vector<TopoDS_Edge> CrossingOn(const Skin& iSkin, const TopoDS_Face& iFace);
+
+}  // namespace fillets

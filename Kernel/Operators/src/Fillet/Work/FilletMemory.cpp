@@ -1,0 +1,106 @@
+#include "Fillet/Work/FilletMemory.h"
+
+#include <BRep_Builder.hxx>
+#include <TopoDS_Shell.hxx>
+#include <algorithm>
+
+#include "Base/OcctGuard.h"
+#include "Fillet/Ball/FilletKnown.h"
+#include "Fillet/Skin/FilletFlat.h"
+#include "Topology/Soundness.h"
+
+namespace fillets {
+namespace {
+
+bool IsValid(const Change& change) {
+  TopoDS_Shell shell;
+  BRep_Builder().MakeShell(shell);
+  for (const TopoDS_Face& face : change.faces) BRep_Builder().Add(shell, face);
+  return QORIsSoundShape(shell);
+}
+
+bool IsSame(const TopoDS_Edge& one, const TopoDS_Edge& other) { return one.IsSame(other); }
+
+}  // namespace
+
+Change Layings::Strips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly,
+                       const std::vector<Knot>& iKnots) {
+  Key key;
+  const auto addEdge = [&](const TopoDS_Edge& edge) {
+    key.first.push_back(edge.TShape().get());
+    key.second.push_back(edge.Orientation());
+  };
+  for (const Lay& lay : iLays) {
+    for (const TopoDS_Edge& edge : lay.chain.edges) addEdge(edge);
+    key.second.insert(key.second.end(), {double(lay.chain.closed), double(lay.over), lay.radius});
+    for (int end : {0, 1})
+      key.second.insert(key.second.end(),
+                        {lay.setbacks[end].value_or(-1), double(lay.enters[end]), double(lay.leans[end])});
+  }
+  for (const Knot& knot : iKnots) {
+    for (const TopoDS_Vertex& vertex : knot.vertices) key.first.push_back(vertex.TShape().get());
+    for (const TopoDS_Edge& edge : knot.inner) addEdge(edge);
+  }
+
+  const auto [first, last] = _answers.equal_range(key);
+  for (auto it = first; it != last; ++it) {
+    Answer& answer = it->second;
+    if (!std::ranges::all_of(answer.faces, [&](const TopoDS_Face& face) { return iSkin.Has(face); })) continue;
+    // What was refused at a quick look is so at a close one; what has passed is looked at again, but not made anew: all
+    // that was laid beside it would have to be, too.
+    if (!answer.change && answer.thoroughly <= iThoroughly) std::rethrow_exception(answer.refusal);
+    if (!answer.change) continue;
+    if (iThoroughly && !answer.thoroughly) {
+      if (!IsValid(*answer.change)) continue;
+      answer.thoroughly = true;
+    }
+    Change change = *answer.change;
+    for (size_t i = 0; i < change.gone.size(); i++) change.gone[i] = iSkin.FindFace(answer.gone[i]);
+    return change;
+  }
+
+  const bool isSingle = iLays.size() == 1 && iKnots.empty();
+  const std::vector<TopoDS_Edge> around = isSingle ? EdgesAround(iSkin, iLays[0]) : std::vector<TopoDS_Edge>();
+  const auto [from, to] = _hindrances.equal_range(key);
+  for (auto it = from; it != to; ++it) {
+    const Hindrance& known = it->second;
+    if (known.thoroughly <= iThoroughly && std::ranges::equal(known.around, around, IsSame) &&
+        std::ranges::all_of(known.cells, [&](const TopoDS_Shape& cell) { return iSkin.Has(cell); }))
+      std::rethrow_exception(known.refusal);
+  }
+
+  Answer answer{iLays, iThoroughly, {}, {}, {}, {}};
+  QORShapes inTheWay;
+  const Skin::Watch watch(iSkin);
+  try {
+    answer.change = LayStrips(iSkin, iLays, iThoroughly, iKnots, &KnownPatches::OfRun().GetSpans());
+    DropFlatFaces(iSkin, *answer.change);
+    for (const int face : answer.change->gone) answer.gone.push_back(iSkin.GetFace(face));
+  } catch (const CutsThrough& refusal) {
+    answer.refusal = std::current_exception();
+    inTheWay = refusal.cells;
+  } catch (const Refusal&) {
+    answer.refusal = std::current_exception();
+  } catch (const Standard_Failure& failure) {
+    QORPassOnMishap(failure);
+    answer.refusal = std::make_exception_ptr(RefusalOf(failure));
+  }
+  for (const int face : watch.GetSeen()) answer.faces.push_back(iSkin.GetFace(face));
+  const Answer& kept = _answers.emplace(key, answer)->second;
+  if (kept.change) return *kept.change;
+  if (isSingle && !inTheWay.empty()) _hindrances.emplace(key, Hindrance{iThoroughly, around, inTheWay, kept.refusal});
+  std::rethrow_exception(kept.refusal);
+}
+
+std::vector<TopoDS_Edge> Layings::EdgesAround(const Skin& iSkin, const Lay& iLay) {
+  std::vector<TopoDS_Edge> around;
+  const auto add = [&](const TopoDS_Vertex& vertex) {
+    const std::vector<TopoDS_Edge> edges = iSkin.EdgesAt(vertex);
+    around.insert(around.end(), edges.begin(), edges.end());
+  };
+  add(StartOf(iLay.chain.edges.front()));
+  for (const TopoDS_Edge& edge : iLay.chain.edges) add(EndOf(edge));
+  return around;
+}
+
+}  // namespace fillets

@@ -1,0 +1,37 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <gp_Dir.hxx>
+#include <gp_Pnt.hxx>
+
+#include "Topology/ShapeHistory.h"
+
+/// Edges to round, each with the largest radius of a range that fits.
+struct QORFilletWish {
+  QORShapes edges;
+  double largest;
+  double smallest;       // = largest: this radius or none
+  bool goesOn = false;   // also along tangent edges that were not given …
+  QORShapes stops = {};  // … up to where one of these begins
+};
+
+/// A vertex at which fillets stop early, to be closed by one patch. All sharp edges there must be named.
+struct QORFilletCorner {
+  struct Setback {
+    TopoDS_Shape edge;
+    double length;   // between the vertex and the end of the fillet
+    bool fromStart;  // whether the vertex is the start of the edge
+  };
+  std::vector<Setback> setbacks;
+};
+
+/// A plane square to an edge: the fillet lies on one side of it and ends there in a flat wall.
+struct QORFilletLimit {
+  gp_Pnt point;  // on the edge
+  gp_Dir towards;
+};
+
+struct QORFilletOutcome : QORShapeOutcome {
+  /// The radius that each edge got, wish by wish; 0 = it stays sharp, and a fault names it.
+  std::vector<std::vector<double>> radii;
+  QORShapes strips;  // the new faces
+};
