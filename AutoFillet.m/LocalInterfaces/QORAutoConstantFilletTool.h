@@ -1,6 +1,8 @@
 #pragma once
 // What makes a run of the engine a fillet: radii, faces and partings, and the objects of its own kind.
 #include <memory>
+#include <optional>
+#include <unordered_map>
 #include <vector>
 
 #include "AutoBase/Dressmaker.h"
@@ -33,6 +35,9 @@ class QORExport QORAutoConstantFilletTool : public QORAutoTool {
   void SetRadii(double iConvex, double iConcave, double iTolerance);
   void SetRadData(const QORListValQORAutoFilletRadiusData& iRadii);
   const QORListValQORAutoFilletRadiusData& GetRadData() const { return _edgeRadii; }
+  /// The edges to round, each with the radius that it gets; without them, all sharp ones. Others stay as they are.
+  void SetEdges(const QORListValQORAutoFilletRadiusData& iEdges);
+  double GetRadiusOf(QOREdge* iEdge, int iConvexity) const;  // 0: it stays sharp
   double GetConvexRadius() const { return _convex; }
   double GetConcaveRadius() const { return _concave; }
   double GetTolerance() const { return _tolerance; }
@@ -65,6 +70,7 @@ class QORExport QORAutoConstantFilletTool : public QORAutoTool {
 
   double _convex = 0, _concave = 0, _tolerance = 0, _least = 0, _most = 0;
   QORListValQORAutoFilletRadiusData _edgeRadii;
+  std::optional<std::unordered_map<unsigned, double>> _edges;  // radii by tag
   bool _usesBlend = false, _fitsTrimRibbon = false, _enhancesHardZones = false, _smoothFrontiers = false;
   bool _checksCurvature = false, _refusesCurvature = false;
   double _warningRadius = 0, _failureRadius = 0;

@@ -26,7 +26,7 @@ struct QORBallContact {
   } status = NoBall;
   QORFace* face = nullptr;  // over smooth borders the ball goes on from one to the next
   QORSurParam place = {};
-  QORMathPoint point = {};    // without a ball: on the edge
+  QORMathPoint point = {};    // without a ball: on the edge; place and normal likewise
   QORMathVector normal = {};  // unit, as oriented in the shell: into the matter of a solid
 };
 
@@ -40,7 +40,7 @@ struct QORBallPlace {
 
 struct QORBallWay {
   std::array<QORFace*, 2> sides = {};  // beside the edge; null when there are not two
-  int convexity = 0;                   // as QORTopSharpness has it; 0: the faces go on smoothly, no ball lies there
+  int convexity = 0;                   // 0: no ball lies there
   std::vector<QORBallPlace> places = {};
 };
 
@@ -49,7 +49,10 @@ class QORExport QORBallRoller {
  public:
   explicit QORBallRoller(QORBody* iBody);
   ~QORBallRoller();
-  /// As many places as the bends of the edge ask for, both ends among them, no farther apart than a step.
+  /// As QORTopSharpness has it; 0 where the faces go on smoothly or are not two.
+  int GetConvexity(QOREdge* iEdge);
+  /// As many places as the bends of the edge ask for, both ends among them, no farther apart than a step. Radius 0: the
+  /// edge as it is, without balls.
   QORBallWay Roll(QOREdge* iEdge, double iRadius, double iStep = std::numeric_limits<double>::infinity());
 
  private:

@@ -115,25 +115,29 @@ class QORExport QORAutoBaseFrontier {
 
 // ------------------------------------------------------------------ the extractor
 
-/// Fillet and draft derive theirs: they choose the probes and the order of the passes.
+/// Fillet and draft derive theirs. One that probes a mesh chooses the probes and the order of the passes; one that
+/// knows its lines otherwise needs none of these, and has no mesh.
 class QORExport QORAutoBaseFrontiersExtractor : public QOROracleObject {
   QORVUXDeclareMetaClass(QORAutoBaseFrontiersExtractor);
 
  public:
   /// Triangles whose sides are no longer than the refinement length need not be split further. Sag and step are those
   /// of the meshes.
-  QORAutoBaseFrontiersExtractor(QORTopOracle* iOracle, double iRefinement, double iSag, double iStep)
+  explicit QORAutoBaseFrontiersExtractor(QORTopOracle* iOracle, double iRefinement = 0, double iSag = 0,
+                                         double iStep = 0)
       : QOROracleObject(iOracle), _refinement(iRefinement), _sag(iSag), _step(iStep) {}
 
   /// The whole work on all skins. The frontiers are the caller's.
   virtual void ExtractFrontiers(QORAutoBaseProgressBar* iBar, QORListPtrQORAutoBaseFrontier& ioFrontiers) = 0;
+
+  // For the passes over a mesh. Each raises an internal error unless it is overridden.
   /// The probes at a vertex, new ones; negative when there are none.
   virtual int CreateStructuringElements(int iVertex, QORAutoBasePolyhedronVertexAttribute& iAttribute,
-                                        QORListPtrQORAutoBaseStructuringElement& ioElements, bool iCollectAll) = 0;
+                                        QORListPtrQORAutoBaseStructuringElement& ioElements, bool iCollectAll);
   /// A new vertex on a side of the mesh; iWeighted: where the frontier runs, not just anywhere between. 0: none can be
   /// made.
   virtual int CreateFrontierVertex(QORAutoBasePolyhedron& ioPolyhedron, int iFirst, int iSecond, bool iOnBorder,
-                                   bool iWeighted) = 0;
+                                   bool iWeighted);
   /// Whether to split a side that the frontier may cross unseen, and where: a place on it, or null for its middle. The
   /// answer tells whether the place is free of collisions. Needed by the first and the triangle pass.
   virtual bool MustSplitEdge(const QORAutoBasePolyhedronVertexAttribute& iFirst,
@@ -144,11 +148,11 @@ class QORExport QORAutoBaseFrontiersExtractor : public QOROracleObject {
   /// The support that a frontier lies on, asked once for each.
   virtual QORAutoBasePolyLineSupport* CreateFrontierData(const QORAutoBasePolyhedronVertexAttribute& iFirst,
                                                          const QORAutoBasePolyhedronVertexAttribute& iSecond,
-                                                         QORAutoBasePolyhedronVertexAttribute& iBetween) = 0;
+                                                         QORAutoBasePolyhedronVertexAttribute& iBetween);
   virtual QORAutoBaseFrontierNode* CreateFrontierNode(QORAutoBasePolyLineSupport* iSupport,
                                                       const QORAutoBasePolyhedronVertexAttribute& iFirst,
                                                       const QORAutoBasePolyhedronVertexAttribute& iSecond,
-                                                      QORAutoBasePolyhedronVertexAttribute& ioBetween) = 0;
+                                                      QORAutoBasePolyhedronVertexAttribute& ioBetween);
   virtual void OnCollisions(QORListPtrQORAutoBaseCollision&) {}  // may drop some
 
  protected:

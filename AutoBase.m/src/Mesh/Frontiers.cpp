@@ -37,6 +37,18 @@ QORAutoBaseFrontier::~QORAutoBaseFrontier() {
 
 // ------------------------------------------------------------------ marks
 
+int Extractor::CreateStructuringElements(int, VertexAttribute&, QORListPtrQORAutoBaseStructuringElement&, bool) {
+  AutoFilletInternalError();
+}
+int Extractor::CreateFrontierVertex(QORAutoBasePolyhedron&, int, int, bool, bool) { AutoFilletInternalError(); }
+QORAutoBasePolyLineSupport* Extractor::CreateFrontierData(const VertexAttribute&, const VertexAttribute&,
+                                                          VertexAttribute&) {
+  AutoFilletInternalError();
+}
+QORAutoBaseFrontierNode* Extractor::CreateFrontierNode(QORAutoBasePolyLineSupport*, const VertexAttribute&,
+                                                       const VertexAttribute&, VertexAttribute&) {
+  AutoFilletInternalError();
+}
 bool Extractor::MustSplitEdge(const VertexAttribute&, const VertexAttribute&, int, int) { AutoFilletInternalError(); }
 bool Extractor::ComputeEdgeSplit(const VertexAttribute&, const VertexAttribute&, int, int, QORAutoBaseCollidable&,
                                  QORAutoBaseUVWContextSet*&) {

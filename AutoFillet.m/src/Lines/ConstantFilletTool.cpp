@@ -3,11 +3,13 @@
 
 #include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Context.h"
-#include "AutoBase/Frontiers.h"
 #include "AutoBase/Levels.h"
 #include "AutoBase/Support.h"
+#include "Lines/FrontiersExtractor.h"
+#include "Lines/WorkBodyCreator.h"
 #include "Persistence/PersistentBody.h"
 #include "QORAutoConstantFilletTool.h"
+#include "Topology/Objects.h"
 
 QORVUXImplementMetaClass(QORAutoConstantFilletTool, QORAutoTool);
 
@@ -29,6 +31,22 @@ void QORAutoConstantFilletTool::SetRadData(const QORListValQORAutoFilletRadiusDa
   if (!HasEdgeRadii()) return;
   for (const QORAutoFilletRadiusData& own : iRadii)
     _least = std::min(_least, own.GetRadius()), _most = std::max(_most, own.GetRadius());
+}
+
+void QORAutoConstantFilletTool::SetEdges(const QORListValQORAutoFilletRadiusData& iEdges) {
+  _edges.emplace();
+  for (const QORAutoFilletRadiusData& one : iEdges) _edges->emplace(one.GetEdgeTag(), one.GetRadius());
+}
+
+double QORAutoConstantFilletTool::GetRadiusOf(QOREdge* iEdge, int iConvexity) const {
+  if (_edges) {
+    const auto found = _edges->find(QORVUXCheck(iEdge)->GetPersistentTag());
+    return found == _edges->end() ? 0 : found->second;
+  }
+  if (HasEdgeRadii())
+    for (const QORAutoFilletRadiusData& own : _edgeRadii)
+      if (own.GetEdge() == iEdge) return own.GetRadius();
+  return iConvexity > 0 ? _convex : _concave;
 }
 
 double QORAutoConstantFilletTool::GetQuarterMinRadius() const { return std::min(_convex, _concave) / 4; }
@@ -82,7 +100,14 @@ QORAutoBasePolyLineSupportConnexion* QORAutoConstantFilletTool::CreateSupportCon
   return connexion->HasLinks() ? connexion.release() : nullptr;
 }
 
-QORAutoWorkBodyCreator* QORAutoConstantFilletTool::CreateWorkBodyCreator() { return nullptr; }
-QORAutoBaseFrontiersExtractor* QORAutoConstantFilletTool::PrepareAtomicOperation(QORAutoBaseAtomicOperation*) {
-  return nullptr;
+QORAutoWorkBodyCreator* QORAutoConstantFilletTool::CreateWorkBodyCreator() {
+  auto* const creator = new QORAutoKeepFaceWorkBodyCreator(GetOracle());
+  creator->SetTool(this);
+  return creator;
+}
+
+QORAutoBaseFrontiersExtractor* QORAutoConstantFilletTool::PrepareAtomicOperation(
+    QORAutoBaseAtomicOperation* iOperation) {
+  return QORVUXCheck(iOperation)->GetPolyLineSupportConnexion() ? new QORAutoFilletFrontiersExtractor(iOperation, *this)
+                                                                : nullptr;
 }

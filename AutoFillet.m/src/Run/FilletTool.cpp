@@ -3,10 +3,8 @@
 #include <utility>
 
 #include "AutoBase/Dressmaker.h"
+#include "Lines/FilletShell.h"
 #include "Zones/FilletZone.h"
-
-QORVUXImplementMetaClass(QORAutoFilletShell, QORAutoBaseAtomicOperation);
-QORVUXImplementMetaClass(QORAutoFilletBody, QORAutoBaseOperation);
 
 namespace {
 
@@ -73,11 +71,12 @@ void PlannedFilletTool::ConfigureDressmaker(QORAutoBaseDressmaker* ioDressmaker)
   ioDressmaker->SetStrategist(new Strategist(GetOracle()));
 }
 
-QORPersistentBody* QORAutoFilletBody::Round(QORPersistentBody* iPart, QORPersistentCellsJournal* ioJournal) {
+QORPersistentBody* RoundPlanned(QORAutoFilletBody& ioOperation, QORPersistentBody* iPart,
+                                QORPersistentCellsJournal* ioJournal) {
   QORListPtrQORAutoBaseAtomicOperation shells;
-  SetInputBody(iPart, shells);
-  AddAtomicOperations(shells);
-  GenerateBuildableObjects();
-  BuildObjects(ioJournal);
-  return GetResultBody();
+  ioOperation.SetInputBody(iPart, shells);
+  ioOperation.AddAtomicOperations(shells);
+  ioOperation.GenerateBuildableObjects();
+  ioOperation.BuildObjects(ioJournal);
+  return ioOperation.GetResultBody();
 }

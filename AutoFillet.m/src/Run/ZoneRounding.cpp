@@ -177,7 +177,7 @@ class Run {
 
     PlannedFilletTool tool(&_oracle, plan);
     QORAutoFilletBody operation(&_oracle, &tool);
-    QORPersistentBody* const next = operation.Round(_now, &_journal);
+    QORPersistentBody* const next = RoundPlanned(operation, _now, &_journal);
     const bool isSound = next && (next->GetBody(&_thread)->IsSound() || !_now->GetBody(&_thread)->IsSound());
     if (isSound && GiveUpHarmful(operation, next, iDetours)) return true;
     for (QORAutoBaseZone* one : operation.GetZones()) {

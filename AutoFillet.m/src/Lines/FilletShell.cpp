@@ -1,0 +1,65 @@
+#include "Lines/FilletShell.h"
+
+#include "AutoBase/SupportConnexion.h"
+#include "Persistence/PersistentBody.h"
+#include "QORAutoConstantFilletTool.h"
+#include "QORAutoFilletMessages.h"
+#include "Topology/Objects.h"
+#include "Topology/Places.h"
+
+QORVUXImplementMetaClass(QORAutoFilletPolyLineSupport, QORAutoBasePolyLineSupport);
+QORVUXImplementMetaClass(QORAutoFilletShell, QORAutoBaseAtomicOperation);
+QORVUXImplementMetaClass(QORAutoFilletShellCreationData, QOROracleObject);
+
+void QORAutoFilletShell::SetTool(QORAutoConstantFilletTool* iTool) {
+  _tool = iTool;
+  SetFrontiersExtractorFactory(iTool);
+}
+
+void QORAutoFilletShell::AddSupport(QORPersistentShell* iSkin) {
+  QORAutoBaseThreadContext* const context = GetOracle()->GetThreadContext();
+  QORPersistentSkin* const whole = GetSkinRepresentation();
+  QORListPtrQORPersistentFace names;
+  QORListPtrQORFace faces;
+  QORVUXCheck(iSkin)->GetPersistentFaces(names);
+  auto* const support = new QORAutoFilletPolyLineSupport(GetOracle(), whole, whole->GetShell(context));
+  AppendPolyLineSupport(support);
+  support->SetFaces(names);
+  QORPersistentFace::GetListPOfPersistentFacesRepresentation(context, names, whole, faces);
+  for (QORFace* face : faces) GetAttributeManager().PutAttributeOnCell(new QORFaceAutoBaseAttr(support), face);
+}
+
+bool QORAutoFilletShell::IsValid() {
+  QORListPtrQOREdge within;
+  for (int i = 1; i <= GetNumberOfPolyLineSupports(); i++) within.Append(GetPolyLineSupportAt(i)->GetSharpEdges());
+  if (within.Size()) {
+    QORVUXDiagnosis* const warning =
+        QORCreateDiagnosis(QORFilletEdgesWithinSkin, GetOracle()->GetThreadContext()->GetFactory(), within);
+    GetOracle()->SendWarning(warning);
+    warning->Release();
+  }
+  return true;
+}
+
+double QORAutoFilletShell::GetPolyLineBound(QORAutoBasePolyLine*) {
+  return std::max(QORVUXCheck(_tool)->GetConvexRadius(), _tool->GetConcaveRadius()) / 2;
+}
+
+QORAutoFilletShellCreationData::~QORAutoFilletShellCreationData() {
+  if (_skin) _skin->GetPersistentCellFactory()->RemoveBody(_skin);
+}
+
+QORAutoFilletShell* QORAutoFilletShellCreationData::CreateShell(QORAutoConstantFilletTool* iTool,
+                                                                QORPersistentBody* iWorkBody) {
+  auto shell = std::make_unique<QORAutoFilletShell>(GetOracle());
+  QORPersistentSkin* const skin = QORVUXCheck(std::exchange(_skin, nullptr));
+  shell->SetSkin(skin);
+  shell->SetWorkBody(iWorkBody);
+  shell->SetTool(iTool);
+  QORListPtrQORPersistentShell smooth;
+  skin->CreateSmoothSkins(GetOracle()->GetThreadContext(), smooth);
+  for (QORPersistentShell* one : smooth) shell->AddSupport(one);
+  if (GetOracle()->NoErrorAttached())
+    shell->SetPolyLineSupportConnexion(iTool->CreateSupportConnexion(shell.get(), iWorkBody));
+  return shell.release();
+}

@@ -1,0 +1,36 @@
+#pragma once
+#include "AutoBase/Frontiers.h"
+#include "AutoBase/PolyPoint.h"
+#include "Lines/FilletContact.h"
+
+/// A point where the ball of an edge lies against a skin, or of an edge that stays sharp.
+class QORAutoFilletPolyPointData : public QORAutoBasePolyPointData {
+ public:
+  explicit QORAutoFilletPolyPointData(const FilletContact& iContact) : _contact(iContact) {}
+  QORAutoFilletPolyPointData* GetFilletData() override { return this; }
+  static const QORAutoFilletPolyPointData& Of(const QORAutoBasePolyPoint* iPoint) {
+    return *QORVUXCheck(QORVUXCheck(iPoint)->GetData().GetFilletData());
+  }
+
+  const FilletContact& GetContact() const { return _contact; }
+  int GetKind() const { return _contact.convexity; }       // +1 the ball lies in the matter, -1 outside
+  QORAutoBasePolyLineSupport* GetCollidedSupport() const;  // across the edge
+  /// Whether one ball touches both: they are the sides of one edge.
+  bool IsCompatibleWith(const QORAutoBasePolyPoint* iOther) const;
+
+  bool ComputePoint(QORAutoBasePolyPoint* iPoint, QORMathVector& oDirection, int iMode, bool iSide) override;
+  int GetScanType() override;
+  int GetFilletSegmentationIndex() const override { return _contact.piece; }
+
+ private:
+  FilletContact _contact;
+};
+
+class QORAutoFilletFrontierNode : public QORAutoBaseFrontierNode {
+ public:
+  QORAutoFilletFrontierNode(const FilletContact& iContact, int iOrientation);  // of its face in the shell
+  QORAutoBasePolyPointData* CreatePointData() const override { return new QORAutoFilletPolyPointData(_contact); }
+
+ private:
+  FilletContact _contact;
+};

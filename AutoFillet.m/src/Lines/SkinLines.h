@@ -1,0 +1,57 @@
+#pragma once
+// The lines in which the fillets of a shell will end on its smooth skins.
+//
+// The border of a skin is walked edge by edge. Each edge to round gives a row of contacts of its ball; rows of
+// neighbours are cut where they cross. Where they do not, another edge comes in between, and the line goes round its
+// fillet.
+#include <unordered_map>
+#include <vector>
+
+#include "AutoBase/Objects.h"
+#include "Lines/FilletContact.h"
+
+class QORAutoConstantFilletTool;
+
+struct SkinLine {
+  QORAutoBasePolyLineSupport* support;
+  bool isClosed;
+  std::vector<FilletContact> contacts;
+};
+
+class SkinLines {
+ public:
+  SkinLines(QORAutoBaseAtomicOperation& iShell, const QORAutoConstantFilletTool& iTool);
+  std::vector<SkinLine> Draw();
+
+ private:
+  using Row = std::vector<FilletContact>;
+  /// A side of an edge, in the direction in which its face lies on the left as seen from outside.
+  struct Half {
+    QOREdge* edge;
+    QORFace* face;
+    bool isForward;  // it runs with the edge
+    int next, previous, twin = -1;
+    bool isBorder = false;  // of a skin
+    Row row = {};
+  };
+  struct Place {  // between two contacts of a row
+    size_t before;
+    double share;
+  };
+
+  void ReadHalves(QORShell& iShell);
+  void FindBorders(QORAutoBaseAtomicOperation& iShell);
+  void RollBalls(QORBody* iSkin, const QORAutoConstantFilletTool& iTool);
+  int FindNeighbour(int iHalf, int Half::*iWay) const;  // the next or the previous one along the border; or -1
+  SkinLine DrawLine(const std::vector<int>& iHalves, bool iIsClosed) const;
+  void Join(int iBefore, int iAfter, Row& ioBefore, Row& ioAfter, Row& oBetween) const;
+  bool CutAtCrossing(Row& ioBefore, Row& ioAfter) const;
+  void GoRound(const Row& iThird, Row& ioBefore, Row& ioAfter, Row& oBetween) const;
+  const Row* FindThird(int iBefore, int iAfter) const;
+  static Place FindNearest(const Row& iRow, const QORMathPoint& iPoint, double& oDistance);
+  static void CutAt(Row& ioBefore, const Place& iLast, Row& ioAfter, const Place& iFirst);
+  void MarkCrowded(std::vector<SkinLine>& ioLines) const;
+
+  std::vector<Half> _halves;
+  std::unordered_map<const QORFace*, QORAutoBasePolyLineSupport*> _supports;
+};
