@@ -70,11 +70,13 @@ int QORMidSurfImp::InitInput() {
 
 int QORMidSurfImp::InitDistances() {
   const QORTolerance& tolerance = *GetFactory()->GetTolerance();
-  for (Skin& skin : _skins) {
+  int codes[2];
+  QORParallelFor(0, 2, [&](size_t side) {
     QORVar<QORIPolyMesh> mesh;
-    if (const int code = TessellateBody(skin.body, 0.2 * _accuracy, mesh)) return code;
-    skin.tool = std::make_unique<QORMidDistMeshTools>(mesh, tolerance);
-  }
+    codes[side] = TessellateBody(_skins[side].body, 0.2 * _accuracy, mesh);
+    if (codes[side] == Done) _skins[side].tool = std::make_unique<QORMidDistMeshTools>(mesh, tolerance);
+  });
+  if (codes[0] || codes[1]) return codes[0] ? codes[0] : codes[1];
   for (int side : {0, 1})
     if (const int code = CheckOrientation(_skins[side], _skins[1 - side])) return code;
   QORVUXOutput::GetOut() << "Distance MinMax = " << std::min(_skins[0].least, _skins[1].least) << " , "
@@ -152,10 +154,15 @@ class Midway {
     QORMathPoint point;
     double difference;  // of the distances
   };
-  /// From a vertex of one skin; nothing where the other has nothing opposite.
-  std::optional<Place> From(const QORMathPoint& iVertex) const {
+  /// From a vertex of one skin, whose normal leads to the other; nothing where that has nothing opposite.
+  /// ioNear: some place on the other skin, null at first; the nearer, the quicker. Becomes the one nearest to the
+  /// vertex.
+  std::optional<Place> From(const QORMathPoint& iVertex, const QORMathVector& iNormal,
+                            std::optional<QORMathPoint>& ioNear) const {
     Foot own{iVertex, 0, {}}, other;
-    if (!_other.FindFoot(iVertex, other)) return {};
+    if (!_other.FindFoot(iVertex, other, ioNear ? &*ioNear : nullptr)) return {};
+    ioNear = other.point;
+    if (const std::optional<Place> place = Over(iVertex, iNormal, other)) return place;
     QORMathPoint point = iVertex + (other.point - iVertex) / 2;
     double moved = 0;
     bool atEnd = false;
@@ -180,6 +187,29 @@ class Midway {
   }
 
  private:
+  // Straight over a vertex a step or two lead there, as the planes at both feet tell how far to go. Not where a skin
+  // ends.
+  std::optional<Place> Over(const QORMathPoint& iVertex, const QORMathVector& iNormal, Foot iOther) const {
+    Foot own{iVertex, 0, {}};
+    QORMathPoint point = iVertex;
+    for (int step = 0; step < kMostStraight; step++) {
+      if (iOther.length == 0) return {};  // the skins touch
+      const double away = own.length > 0 ? iNormal * (point - own.point) / own.length : 1;
+      const double rate = away - iNormal * (point - iOther.point) / iOther.length;
+      if (rate < 1) return {};
+      point = point + iNormal * ((iOther.length - own.length) / rate);
+      if (!Find(point, own, iOther)) return {};
+      const double thickness = own.length + iOther.length, difference = std::abs(own.length - iOther.length);
+      if (difference > kSame * thickness) continue;
+      const double straight = (own.point - point) * (iOther.point - point);
+      if ((own.beside + iOther.beside).Norm() > kSame * thickness || straight > -kOpposite * own.length * iOther.length)
+        return {};
+      return Place{point, difference};
+    }
+    return {};
+  }
+
+  static constexpr int kMostStraight = 6;
   static constexpr int kMostRounds = 20;
   static constexpr int kSlides = 5;         // on bent skins the facets keep it from settling right over its vertex
   static constexpr double kSame = 1e-6;     // of the thickness
@@ -224,6 +254,20 @@ class Midway {
   const QORMidDistMeshTools &_own, &_other;
 };
 
+// Of each vertex, by number: the mean of the triangles round it, of length 1.
+std::vector<QORMathVector> NormalsOf(const QORIPolyMesh& iMesh, bool iReversed) {
+  std::vector<QORMathVector> normals(iMesh.GetMaxVertex() + 1);
+  for (int number = 1; number <= iMesh.GetMaxTriangle(); number++) {
+    int corners[3];
+    if (iMesh.GetTriangle(number, corners) != S_OK) continue;
+    const QORMathVector normal = TriangleOf(iMesh, number).normal;
+    for (const int corner : corners) normals[corner] += normal;
+  }
+  for (QORMathVector& normal : normals)
+    if (const double length = normal.Norm(); length > 0) normal /= iReversed ? -length : length;
+  return normals;
+}
+
 }  // namespace
 
 int QORMidSurfImp::MoveMidway() {
@@ -232,11 +276,14 @@ int QORMidSurfImp::MoveMidway() {
   const Skin &own = _skins[side], &other = _skins[1 - side];
   const QORIPolyMesh& mesh = own.tool->GetMesh();
   const Midway midway(*own.tool, *other.tool);
+  const std::vector<QORMathVector> normals = NormalsOf(mesh, own.isReversed);
   std::vector<std::optional<Midway::Place>> places(mesh.GetMaxVertex() + 1);
-  QORParallelFor(1, places.size(), [&](size_t vertex) {
+  QORParallelStretches(1, places.size(), [&](size_t first, size_t end) {
+    std::optional<QORMathPoint> near;  // neighbours come one after another
     QORMathPoint point;
-    if (mesh.IsVertexUsed(int(vertex)) && mesh.GetPosition(int(vertex), point) == S_OK)
-      places[vertex] = midway.From(point);
+    for (size_t vertex = first; vertex < end; vertex++)
+      if (mesh.IsVertexUsed(int(vertex)) && mesh.GetPosition(int(vertex), point) == S_OK)
+        places[vertex] = midway.From(point, normals[vertex], near);
   });
 
   const bool isTurned = own.isReversed != (side == 1);  // it faces from the first skin to the second

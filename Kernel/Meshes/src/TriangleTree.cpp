@@ -396,17 +396,20 @@ void QORTriangleTree::Walk(Bound iBound, Leaf iLeaf) const {
 
 namespace {
 
-/// Lower bounds of the squared distances between a point and the four children of a node.
+/// Lower bounds of the squared distances between a point and the four children of a node: up to the planes between
+/// which a child lies, and from there to its box. Of triangles aslant the box alone would tell little.
 template <class Node>
 inline Four SquareDistances(const Node& iNode, const Four* iPoint) {
-  Four sum = All(0), height = All(0);
+  Four height = All(0);
+  for (int k = 0; k < 3; k++) height += iNode.normal[k] * iPoint[k];
+  const Four way = Most(iNode.below - height, All(0)) - Most(height - iNode.above, All(0));
+  Four sum = way * way;
   for (int k = 0; k < 3; k++) {
-    const Four side = Most(Most(iNode.low[k] - iPoint[k], iPoint[k] - iNode.high[k]), All(0));
+    const Four place = iPoint[k] + iNode.normal[k] * way;
+    const Four side = Most(Most(iNode.low[k] - place, place - iNode.high[k]), All(0));
     sum += side * side;
-    height += iNode.normal[k] * iPoint[k];
   }
-  const Four planes = Most(Most(iNode.below - height, height - iNode.above), All(0));
-  return Most(sum, planes * planes) * All(1 - 1e-6f);
+  return sum * All(1 - 1e-6f);
 }
 
 }  // namespace
