@@ -13,7 +13,7 @@
 #include "ComputedOperator.h"
 #include "Fillet/Between/FilletBetween.h"
 #include "Fillet/Between/FilletBorders.h"
-#include "Fillet/Search/FilletShape.h"
+#include "Fillet/FilletShape.h"
 #include "Fillet/Between/FilletStep.h"
 #include "Geometry/OcctGeometry.h"
 #include "Ground/MadeSurfaces.h"

@@ -1,0 +1,46 @@
+#pragma once
+// Fillets: the place to begin reading.
+//
+// A ball rolls along a chain of sharp edges and lies against the faces on both sides. What it leaves behind is a
+// surface, the strip. A change puts it in the place of the edges: faces beside them get new borders, a few new faces
+// come in, all others stay the same objects. Everything else is the search for an order and for radii in which that
+// works out for as many edges as possible.
+//
+// Where a strip ends at a corner is decided in Strip/FilletStripEnds.cpp. If nothing else is asked for, the faces that
+// lie across its way cut it off (CutEnd finds where, DrawEnd draws the line). It ends in a point where its two faces
+// become tangent (DrawTip), in a flat wall at a limit (DrawWall), or it stops before the vertex (DrawSetback): then
+// several strips leave a hole there, which Corner/ closes, by the ball itself where it fits, else by a patch. Which of
+// these a chain gets says the search: Work::LayOf for limits, RoundKnots for corners that need a patch.
+//
+// Rooms, from the bottom up; each sees only those before it:
+//   Ball     the rolling ball, the line that guides it, and the surfaces that it leaves; no topology
+//   Skin     the faces in work, chains of their edges, changes of them, whether these are sound, and the journal
+//   Corner   closes what strips have left open round a vertex
+//   Strip    the way of the ball over the faces, and the strip with its ends and borders: LayStrips
+//   Between  strips between two faces that have no edge in common, and over low steps
+//   Work     the skin together with what is asked for, and what has been tried before
+//   Rewrite  what is done before the ball comes: narrow faces give way to edges, low walls are rounded as a whole
+//   Search   in which order, together with what, and with which radius
+//
+// Terms:
+//   wish      an edge that is to be rounded, with the largest and smallest radius it may get
+//   chain     edges that go on in each other smoothly: one ball rolls along all of them; a task is a chain of wishes
+//   ridge     a convex edge: the ball rolls inside the material. A notch is a concave one: it rolls outside
+//   rail      the line in which a strip touches a face beside its chain
+//   lay       a chain with its radius and how its strip is to end: what the strip builder is asked for
+//   setback   how far before a vertex a strip stops, where a patch is to close the corner
+//   knot      vertices that one patch covers, with the short edges between them
+//   net       chains that meet in such corners: their strips must be laid together
+//   lean      where a face is too narrow, the ball lies against its far edge instead
+//   low face  one narrower than the strip: the ball rolls over it and the strip ends on the face behind
+//   change    the faces that go and those that come; nothing has happened until Work::Commit takes it
+//   refusal   why something could not be done, with the cells in the way
+// For the kernel's own sources: this header knows OCCT.
+#include "Fillet/Work/FilletWish.h"
+
+/// Rounds edges of a solid or shell. The ball rolls on through tangent edges that are asked for too. An edge that
+/// cannot be rounded costs no other. The shape must be the caller's own: its edges get p-curves.
+QORExport QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QORFilletWish>& iWishes,
+                                          const std::function<void()>& iPoll = {},
+                                          const std::vector<QORFilletCorner>& iCorners = {},
+                                          const std::vector<QORFilletLimit>& iLimits = {});

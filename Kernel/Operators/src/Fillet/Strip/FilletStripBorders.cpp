@@ -1,0 +1,282 @@
+// The borders of a strip on the faces beside the chain, and the lines across it where these faces change.
+#include "Fillet/Strip/FilletStripLayer.h"
+
+#include <algorithm>
+
+namespace fillets {
+
+void Layer::LookForLowFaces() {
+  for (int side : {0, 1}) {
+    std::vector<Rail> rails;
+    for (const Stretch& stretch : _stretches)
+      rails.push_back(
+          {LeansOn(stretch, side) ? nullptr : stretch.patch.get(), stretch.faces[side], stretch.from, stretch.to});
+    const auto cutAt = [&](const Ring& ring) { return (side == 0 ? ring.cuts.front() : ring.cuts.back()).place; };
+    if (!_rings[0].cuts.empty()) rails.front().from = cutAt(_rings[0]);
+    if (!_rings[1].cuts.empty()) rails.back().to = cutAt(_rings[1]);
+    _overruns[side] = FindOverruns(_skin, _around, _chain, rails, side);
+    for (const Overrun& over : _overruns[side])
+      for (const Overrun::Piece& piece : over.pieces) _around.Grow(piece.beyond);
+  }
+}
+
+// Holes in a row have their seams in line: there a line across begins in the seam of the face behind.
+const Overrun::Point* Layer::SeamAt(size_t crossing, int side) const {
+  for (const Overrun& over : _overruns[side])
+    if (over.Covers(int(crossing))) return over.PointAt(_crossings[crossing].place);
+  return nullptr;
+}
+
+// Where a line across the strip meets the face behind a low one.
+std::optional<double> Layer::EndAcross(size_t crossing, int side) const {
+  if (const Overrun::Point* const seam = SeamAt(crossing, side)) return seam->across;
+  for (const Overrun& over : _overruns[side]) {
+    if (!over.Covers(int(crossing))) continue;
+    const double place = _crossings[crossing].place;
+    const Overrun::Piece& piece = over.pieces[over.PieceAt(place)];
+    const gp_XY near = Border(piece.edge, Face(piece.beyond)).At((piece.at[0] + piece.at[1]) / 2);
+    const Meeting start{{place, double(side)}, near};
+    return MeetFace(*_stretches[crossing].patch, _around.SurfaceOf(piece.beyond), start, {1, 0},
+                    !_skin.IsSharp(piece.edge))
+        .onStrip.Y();
+  }
+  return {};
+}
+
+void Layer::DrawBorders() {
+  for (size_t i = 0; i < _crossings.size(); i++)
+    if (_crossings[i].corners[0].IsNull()) MakeCorners(i);
+  for (Stretch& stretch : _stretches)
+    if (stretch.turns != kRolls) MakeCap(stretch);
+  for (size_t i = 0; i < _crossings.size(); i++)
+    if (_chain.closed || (i > 0 && i + 1 < _crossings.size())) DrawAcross(i);
+  for (size_t i = 0; i < _stretches.size(); i++)
+    for (int side : {0, 1})
+      if (LeansOn(_stretches[i], side))
+        DrawRim(i, side);
+      else if (_stretches[i].turns == kRolls)
+        DrawRail(i, side);
+      else if (_stretches[i].TurnsOn(side))
+        DrawTurn(i, side);
+}
+
+// Where the ball passes from one edge that it leans on to the next.
+TopoDS_Vertex Layer::JointOfRims(size_t crossing, int side) const {
+  for (const size_t stretch : {Before(crossing), crossing})
+    if (LeansOn(_stretches[stretch], side) && _stretches[stretch].lean->place == _crossings[crossing].place)
+      return _stretches[stretch].lean->joint;
+  return {};
+}
+
+// The strips' corners on a line across. Where the ball turns on one side only, both lines across begin in the same
+// point on the other.
+void Layer::MakeCorners(size_t i) {
+  Crossing& crossing = _crossings[i];
+  crossing.rails = {crossing.place, crossing.place};
+  const bool leaves = _stretches[i].turns != kRolls, arrives = _stretches[Before(i)].turns != kRolls;
+  const Section section = leaves || arrives ? crossing.start : _stretches[i].patch->At(crossing.place);
+  for (int side : {0, 1}) {
+    const Crossing& last = _crossings[Before(i)];
+    const Crossing& next = _crossings[After(i)];
+    const auto closes = [&](const Cut& cut) { return int(cut.across) == side && Closes(cut); };
+    const auto closed = std::ranges::find_if(crossing.cuts, closes);
+    if (closed != crossing.cuts.end())
+      crossing.corners[side] = FarEnd(*closed);
+    else if (const TopoDS_Vertex joint = JointOfRims(i, side); !joint.IsNull())
+      crossing.corners[side] = joint;
+    else if (_stretches[Before(i)].StaysOn(side) && !last.corners[side].IsNull())
+      crossing.corners[side] = last.corners[side];
+    else if (_stretches[i].StaysOn(side) && !next.corners[side].IsNull())
+      crossing.corners[side] = next.corners[side];
+    else if (const Overrun::Point* const seam = SeamAt(i, side))
+      crossing.corners[side] = seam->vertex;
+    else if (const auto across = EndAcross(i, side))
+      crossing.corners[side] = skins::VertexAt(_stretches[i].patch->GetWorkSurface()->Value(crossing.place, *across));
+    else
+      crossing.corners[side] = skins::VertexAt(section.touch[side].point);
+  }
+  for (const Cut& cut : crossing.cuts)
+    Closes(cut) ? _surgery.Remove(cut.edge)
+                : _surgery.Trim(cut.edge, cut.vertex, cut.at, crossing.corners[int(cut.across)]);
+  for (const TopoDS_Edge& edge : crossing.covered) _surgery.Remove(edge);
+}
+
+void Layer::MakeCap(Stretch& stretch) {
+  const size_t i = &stretch - _stretches.data();
+  if (stretch.bend) return void(stretch.cap = std::make_unique<Cap>(stretch.bend->bend->MakeCap(_lift)));
+  const Crossing &from = _crossings[i], &to = _crossings[After(i)];
+  const int side = stretch.TurnsOn(0) ? 0 : 1;
+  stretch.cap = std::make_unique<Cap>(from.start.centre, _lift,
+                                      std::array{BRep_Tool::Pnt(from.corners[side]), BRep_Tool::Pnt(to.corners[side]),
+                                                 BRep_Tool::Pnt(from.corners[1 - side])});
+}
+
+// The line across belongs to the strips on both sides.
+void Layer::DrawAcross(size_t i) {
+  const Crossing& crossing = _crossings[i];
+  const size_t before = Before(i);
+  const double ending = i == 0 ? crossing.place + _guide.GetLength() : crossing.place;
+  const double first = EndAcross(i, 0).value_or(0), last = EndAcross(i, 1).value_or(1);
+  std::vector<skins::OnSurface> ways;
+  const auto add = [&](size_t number, double place, size_t other, double otherPlace) {
+    const Stretch &stretch = _stretches[number], &neighbour = _stretches[other];
+    if (stretch.patch)
+      ways.push_back(
+          {stretch.patch->GetSurface(), [&stretch, place](double v) { return stretch.patch->PlaceOn(place, v); }});
+    else if (neighbour.patch)
+      ways.push_back({stretch.cap->GetSurface(), [&stretch, &neighbour, otherPlace](double v) {
+                        return stretch.cap->PlaceOf(neighbour.patch->GetWorkSurface()->Value(otherPlace, v));
+                      }});
+    else
+      throw Refusal("the ball has no room to turn here", {crossing.corners[0]});
+  };
+  add(i, crossing.place, before, ending);
+  add(before, ending, i, crossing.place);
+  const TopoDS_Edge across = FittedSmooth(ways, first, last, crossing.corners[0], crossing.corners[1]);
+  _stripUses.push_back({int(before), across, true});
+  _stripUses.push_back({int(i), across, false});
+}
+
+// Where the ball has leant on an edge, that is the border of the strip: its end lies between other faces now.
+void Layer::DrawRim(size_t i, int side) {
+  const Stretch& stretch = _stretches[i];
+  const Patch& patch = *stretch.patch;
+  const Lean& lean = *stretch.lean;
+  const Crossing &from = _crossings[i], &to = _crossings[i + 1];
+  const int beyond = Beyond(_skin, lean.rim, stretch.faces[size_t(side)]);
+  const Border border(lean.rim, Face(beyond));
+  const TopoDS_Edge end =
+      Fitted({{_around.SurfaceOf(beyond), [&](double s) { return border.At(patch.At(s).touch[size_t(side)].uv.X()); }},
+              {patch.GetSurface(), [&](double s) { return patch.PlaceOn(s, side); }}},
+             from.place, to.place, from.corners[size_t(side)], to.corners[size_t(side)]);
+  _stripUses.push_back({int(i), end, side == 0});
+  _surgery.Add({beyond, end, side == 1});
+  if (!lean.joint.IsNull()) return _surgery.TakeOff(lean.rim, end);
+  _surgery.TakeOff(lean.rim, lean.vertex, lean.at, (lean.place == from.place ? from : to).corners[size_t(side)], end);
+}
+
+// The border of a strip on one side: on the face that the ball has rolled on or, where that is too low, behind it.
+void Layer::DrawRail(size_t i, int side) {
+  const Crossing &from = _crossings[i], &to = _crossings[After(i)];
+  const double end = to.rails[side] + (After(i) == 0 ? _guide.GetLength() : 0);
+  if (end - from.rails[side] < 1e-6)
+    throw Refusal("the radius is too large for this edge", {EdgeAt((from.rails[side] + end) / 2)});
+  Overrun::Point now{from.rails[side], EndAcross(i, side).value_or(side), from.corners[side]};
+  const Overrun::Point last{
+      end, _chain.closed || After(i) < _stretches.size() ? EndAcross(After(i), side).value_or(side) : side,
+      to.corners[side]};
+  for (const Overrun& over : _overruns[side]) {
+    if (int(i) < over.rails[0] || int(i) > over.rails[1]) continue;
+    const bool begins = int(i) == over.rails[0];
+    if (begins) DrawOn(i, side, now, over.points[0]), now = over.points[0];
+    for (size_t k = begins ? 0 : over.PieceAt(now.place); k < over.pieces.size(); k++) {
+      const bool isLast = int(i) == over.rails[1];
+      const bool ends = isLast || over.points[k + 1].place < last.place + skins::kResolution;
+      DrawBehind(i, side, over.pieces[k], now, ends ? over.points[k + 1] : last);
+      if (!ends) return;
+      now = over.points[k + 1];
+      if (!isLast && now.vertex.IsSame(last.vertex)) return;
+    }
+  }
+  DrawOn(i, side, now, last);
+}
+
+void Layer::DrawOn(size_t i, int side, const Overrun::Point& from, const Overrun::Point& to) {
+  const Stretch& stretch = _stretches[i];
+  const Patch& patch = *stretch.patch;
+  const double middle = (from.place + to.place) / 2;
+  if (_skin.IsOutside(Face(stretch.faces[side]), patch.At(middle).touch[side].uv))
+    throw Refusal("the radius is too large for this face", {Face(stretch.faces[side]), EdgeAt(middle)});
+  const TopoDS_Edge rail = FittedSmooth(
+      {{_around.SurfaceOf(stretch.faces[side]), [&](double s) { return gp_Pnt2d(patch.At(s).touch[side].uv); }},
+       {patch.GetSurface(), [&](double s) { return patch.RailOn(s, side); }}},
+      from.place, to.place, from.vertex, to.vertex);
+  _stripUses.push_back({int(i), rail, side == 0});
+  _surgery.Add({stretch.faces[side], rail, side == 1});
+}
+
+void Layer::DrawBehind(size_t i, int side, const Overrun::Piece& piece, const Overrun::Point& from,
+                       const Overrun::Point& to) {
+  const Patch& patch = *_stretches[i].patch;
+  const Handle(Geom_Surface) surface = _around.SurfaceOf(piece.beyond);
+  const Border border(piece.edge, Face(piece.beyond));
+  const gp_XY start(from.place, from.across), way = gp_XY(to.place, to.across) - start;
+  const bool isSmooth = !_skin.IsSharp(piece.edge);
+  const auto meet = [&](double share) {
+    const Meeting near{start + way * share, border.At(piece.at[0] + share * (piece.at[1] - piece.at[0]))};
+    const bool isOnBorder = (share == 0 && from.across == side) || (share == 1 && to.across == side);
+    return isSmooth && isOnBorder ? near : MeetFace(patch, surface, near, way, isSmooth);
+  };
+  const auto onFace = [&](double share) { return gp_Pnt2d(meet(share).uv); };
+  const auto onStrip = [&](double share) {
+    const gp_XY place = meet(share).onStrip;
+    return patch.PlaceOn(place.X(), place.Y());
+  };
+  // Fillets that have nearly room beside each other meet in an edge that hardly shows; others have to share it.
+  constexpr double kFaint = 0.2;  // rad: a tenth of what both need is missing
+  for (const double share : {0., 0.5, 1.}) {
+    if (!isSmooth) break;
+    const Meeting at = meet(share);
+    const gp_Vec strip = skins::FrameAt(patch.GetWorkSurface(), gp_Pnt2d(at.onStrip)).normal;
+    const gp_Vec behind = skins::FrameAt(surface, gp_Pnt2d(at.uv)).normal;
+    if (std::asin(std::min(1., (strip ^ behind).Magnitude())) > kFaint)
+      throw Refusal("there is no room for two fillets between this edge and the next one", {piece.edge});
+  }
+  const TopoDS_Edge line = Fitted({{surface, onFace}, {patch.GetSurface(), onStrip}}, 0, 1, from.vertex, to.vertex);
+  _stripUses.push_back({int(i), line, side == 0});
+  _surgery.Add({piece.beyond, line, side == 1});
+}
+
+// The border of a cap on the strip in which the ball has turned: an arc round its centre.
+void Layer::DrawTurn(size_t i, int side) {
+  const Stretch& stretch = _stretches[i];
+  if (stretch.bend) return DrawBend(i, side);
+  const int face = stretch.faces[side];
+  const Crossing &from = _crossings[i], &to = _crossings[After(i)];
+  const size_t rank = stretch.turns == kOnBoth ? side : 0;
+  const gp_Pnt centre = from.start.centre;
+  const gp_Vec first(centre, BRep_Tool::Pnt(from.corners[side])), last(centre, BRep_Tool::Pnt(to.corners[side]));
+  const double angle = first.Angle(last);
+  if (angle < 1e-4) throw Refusal("the ball has no room to turn here", {_chain.edges[0]});
+  const auto point = [=](double share) {
+    return centre.Translated((first * std::sin((1 - share) * angle) + last * std::sin(share * angle)) /
+                             std::sin(angle));
+  };
+  const Handle(Geom_Surface) surface = _around.SurfaceOf(face);
+  const gp_XY start = Border(from.cuts[rank].edge, Face(face)).At(from.cuts[rank].at);
+  const gp_XY end = Border(to.cuts[rank].edge, Face(face)).At(to.cuts[rank].at);
+  const auto onFace = [=](double share) {
+    return skins::FootOf(point(share), surface, gp_Pnt2d(start * (1 - share) + end * share));
+  };
+  const auto onCap = [=, &stretch](double share) { return stretch.cap->PlaceOf(point(share)); };
+  const TopoDS_Edge turn =
+      FittedSmooth({{surface, onFace}, {stretch.cap->GetSurface(), onCap}}, 0, 1, from.corners[side], to.corners[side]);
+  _stripUses.push_back({int(i), turn, side == 0});
+  _surgery.Add({face, turn, side == 1});
+}
+
+// The same on a wall that bends more tightly than the ball.
+void Layer::DrawBend(size_t i, int side) {
+  const Cap& cap = *_stretches[i].cap;
+  const Bend& bend = *_stretches[i].bend->bend;
+  const std::vector<Cut>& cuts = _stretches[i].bend->cuts;
+  TopoDS_Vertex from = _crossings[i].corners[side];
+  for (size_t k = 0; k < bend.GetPieces().size(); k++) {
+    const Bend::Piece& piece = bend.GetPieces()[k];
+    if (_skin.IsOutside(Face(piece.face), bend.PlaceAt(piece, (piece.at[0] + piece.at[1]) / 2)))
+      throw Refusal("the radius is too large for this face", {Face(piece.face), EdgeAt(_stretches[i].from)});
+    TopoDS_Vertex to = _crossings[After(i)].corners[side];
+    if (k < cuts.size()) {
+      to = skins::VertexAt(BRepAdaptor_Curve(cuts[k].edge).Value(cuts[k].at));
+      _surgery.Trim(cuts[k].edge, cuts[k].vertex, cuts[k].at, to);
+    }
+    const TopoDS_Edge rail =
+        FittedSmooth({{_around.SurfaceOf(piece.face), [&](double share) { return bend.PlaceAt(piece, share); }},
+                      {cap.GetSurface(), [&](double share) { return cap.PlaceOf(bend.PointAt(piece, share)); }}},
+                     piece.at[0], piece.at[1], from, to);
+    _stripUses.push_back({int(i), rail, side == 0});
+    _surgery.Add({piece.face, rail, side == 1});
+    from = to;
+  }
+}
+}  // namespace fillets
