@@ -30,6 +30,9 @@ class QORExport QORAutoConstantFilletTool : public QORAutoTool {
   /// Which supports of a shell meet, and with what radii; null when none do. The caller's.
   QORAutoBasePolyLineSupportConnexion* CreateSupportConnexion(QORAutoBaseAtomicOperation* iOperation,
                                                               QORPersistentBody* iBody);
+  /// Warns of walls on both sides of these supports that are nearer to each other than two radii.
+  void WarnOfWallsAcross(QORAutoBaseAtomicOperation* iOperation,
+                         const QORListPtrQORAutoBasePolyLineSupport& iSupports);
 
   // Radii. Those of single edges come after the others.
   void SetRadii(double iConvex, double iConcave, double iTolerance);

@@ -51,7 +51,7 @@ class QORTopAutoFilletImpl : public QORExtTopOperator {
   void CheckCells();
   void CheckPartings() const;
   std::unique_ptr<struct Rounding> Round(const std::vector<struct SharpEdge>& iEdges);
-  void Preview(struct Rounding& ioRounding);
+  void Preview(const std::vector<struct SharpEdge>& iEdges);
   void AttachCheckData(const struct Rounding& iRounding);
 
   QORBody* _body;

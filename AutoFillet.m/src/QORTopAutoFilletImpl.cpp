@@ -8,10 +8,10 @@
 #include "AutoBase/CheckData.h"
 #include "BallRoom.h"
 #include "Base/Trace.h"
-#include "FilletPreview.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Ground/NarrowFaces.h"
+#include "Lines/FilletSketch.h"
 #include "Maths/Boxes.h"
 #include "Operators/Check.h"
 #include "Operators/Measure.h"
@@ -19,10 +19,10 @@
 #include "QORAutoFilletMessages.h"
 #include "RoundNeighbours.h"
 #include "RoundingCounts.h"
+#include "Run/ForcedZones.h"
 #include "Run/KeptFeatures.h"
 #include "Run/RoundingReview.h"
 #include "Run/SeamlessRounding.h"
-#include "Run/ZoneRounding.h"
 #include "SharpEdgeRounding.h"
 #include "SmoothSkins.h"
 #include "Topology/FilletRecognition.h"
@@ -240,7 +240,7 @@ static void Advance(QORVUXProgressBar* ioProgress, double iTo) {
 static std::unique_ptr<Rounding> RoundByFirstGeneration(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                                         QORSoftwareConfiguration* iConfiguration,
                                                         QORVUXProgressBar* iProgress) {
-  std::unique_ptr<Rounding> made = RoundByZones(iBody, iEdges, iConfiguration, iProgress);
+  std::unique_ptr<Rounding> made = RoundByForcedZones(iBody, iEdges, iConfiguration, iProgress);
   if (!made->body || !IsDamaged(iBody, made->body, iEdges)) return made;
   iBody->GetFactory()->Remove(made->body, 1);
   return RoundEdges(iBody, iEdges, iConfiguration, iProgress);
@@ -316,16 +316,18 @@ int QORTopAutoFilletImpl::RunOperator() {
   std::vector<QOREdge*> continuations;
   const std::vector<SharpEdge> edges = FindSharpEdges(_body, wish, &continuations);
   if (edges.empty()) Fail(QORFilletNoSharpEdge);
+  if (_body->GetNbDomains() > 1) Warn(QORFilletSeveralShells);
+  const QORListPtrQORCell present = FindFilletsOfRadius(_body, wish.convexRadius, wish.concaveRadius);
+  if (present.Size()) Warn(QORFilletsOfSameRadius, present);
+  Advance(GetProgressBar(), kAfterChecks);
+  if (wish.preview) return Preview(edges), Advance(GetProgressBar(), 100), 0;
+
   const bool fitsNowhere =
       FitsNowhere(edges, BallRoom(_body, std::ranges::min_element(edges, {}, &SharpEdge::radius)->radius));
   const bool mayRunPast = wish.keepFaces.Size() + wish.onlyFaces.Size() > 0;
   if (fitsNowhere && !mayRunPast) Fail(QORFilletRadiusTooLarge, EdgesOf(edges));
-  if (_body->GetNbDomains() > 1) Warn(QORFilletSeveralShells);
-  const QORListPtrQORCell present = FindFilletsOfRadius(_body, wish.convexRadius, wish.concaveRadius);
-  if (present.Size()) Warn(QORFilletsOfSameRadius, present);
 
   QORVUXOutput::GetOut() << "SharpEdges in input = " << edges.size() << "\n";
-  Advance(GetProgressBar(), kAfterChecks);
   const std::unique_ptr<Rounding> rounding = Round(edges);
   Advance(GetProgressBar(), kAfterRounding);
   const QORListPtrQORVUXDiagnosis messages = Explain(factory, edges, continuations, *rounding);
@@ -346,7 +348,6 @@ int QORTopAutoFilletImpl::RunOperator() {
   if (const QORListPtrQORCell crests = FindCrests(_body, rounding->body); crests.Size()) Warn(QORFilletsCross, crests);
   TraceScore(rounding->sharp.size(), edges.size());
   missingSlivers = FindSwallowedSkins(_body, &rounding->journal, wish.removeFaces);
-  if (wish.preview) return Preview(*rounding), Advance(GetProgressBar(), 100), 0;
 
   if (wish.checksCurvature) {
     const QORListPtrQORCell tight = FindTightFillets(*rounding, wish.curvatureRadius);
@@ -360,13 +361,16 @@ int QORTopAutoFilletImpl::RunOperator() {
 }
 
 /// The lines where fillets will end, and an empty body.
-void QORTopAutoFilletImpl::Preview(Rounding& ioRounding) {
-  const double sag = 10 * GetFactory()->GetResolution();
-  previewScans.Append(ScanTracks(ioRounding.body, ioRounding.journal, sag));
-  previewScans.Append(ScanEdges(ioRounding.sharp, _body, sag));
-  GetFactory()->Remove(ioRounding.body, 1);
+void QORTopAutoFilletImpl::Preview(const std::vector<SharpEdge>& iEdges) {
+  FilletSketch sketch(_body, iEdges, wish, GetTopData().GetSoftwareConfiguration(), this);
+  if (!sketch.FitsSomewhere()) Fail(QORFilletRadiusTooLarge, EdgesOf(iEdges));
+  sketch.WarnOfThinWalls();
+  sketch.GetOracle().ReallySendWarnings();
+  for (const QORAutoBaseScan::ScanType kind : {QORAutoFilletScan::Tracks, QORAutoFilletScan::NonFilletBorders})
+    previewScans.Append(new QORAutoFilletScan(kind));
+  sketch.Draw(previewScans);
   SetResult(GetFactory()->CreateBody());
-  if (wish.attachesCheckData) AttachCheckData(ioRounding);
+  if (wish.attachesCheckData) AttachCheckData(Rounding(GetTopData().GetSoftwareConfiguration()));
 }
 
 void QORTopAutoFilletImpl::AttachCheckData(const Rounding& iRounding) {

@@ -33,6 +33,13 @@ void QORAutoConstantFilletTool::SetRadData(const QORListValQORAutoFilletRadiusDa
     _least = std::min(_least, own.GetRadius()), _most = std::max(_most, own.GetRadius());
 }
 
+void QORAutoConstantFilletTool::WarnOfWallsAcross(QORAutoBaseAtomicOperation* iOperation,
+                                                  const QORListPtrQORAutoBasePolyLineSupport& iSupports) {
+  QORAutoBasePolyLineSupportConnexion across(GetOracle(), QORVUXCheck(_radii.get()));
+  across.SetSelectedSupports(iSupports);
+  across.Compute(iOperation->GetWorkBody(), iOperation, false, nullptr);
+}
+
 void QORAutoConstantFilletTool::SetEdges(const QORListValQORAutoFilletRadiusData& iEdges) {
   _edges.emplace();
   for (const QORAutoFilletRadiusData& one : iEdges) _edges->emplace(one.GetEdgeTag(), one.GetRadius());

@@ -295,7 +295,7 @@ void SkinLines::MarkCrowded(std::vector<SkinLine>& ioLines) const {
       const int pieces = std::max(1, int(std::ceil(way.Norm() / cell)));
       for (int k = 0; k < pieces; k++) {
         const FilletContact middle = Between(one, next, (k + .5) / pieces);
-        grid[keyOf(middle.at.point)].push_back(
+        grid[keyOf(middle.onEdge)].push_back(
             {middle.onEdge, middle.at.point, way / way.Norm(), half.edge, _supports.at(half.face)});
       }
     }
@@ -305,8 +305,8 @@ void SkinLines::MarkCrowded(std::vector<SkinLine>& ioLines) const {
     const QORMathVector own = one.at.point - one.onEdge;
     const double width = across.Norm();
     if (width < 1e-9 || own * across > -0.3 * own.Norm() * width) return false;  // a neighbour, not from across
-    const double depth = way * across / width;
-    return depth > 0.02 * width && depth < 0.98 * width && std::abs(way * strip.along) < 0.6 * cell;
+    const double depth = way * across / width;  // below 0: beyond the edge of the strip
+    return depth > -width && depth < 0.98 * width && std::abs(way * strip.along) < 0.6 * cell;
   };
   for (SkinLine& line : ioLines)
     for (FilletContact& one : line.contacts) {

@@ -1,0 +1,33 @@
+#pragma once
+// What is known of the fillets of a part before any is laid: where they will end, and which walls are too thin for
+// them.
+#include "AutoBase/Context.h"
+#include "Base/Configuration.h"
+#include "Lines/FilletBody.h"
+#include "Persistence/PersistentBody.h"
+#include "SharpEdgeRounding.h"
+
+class FilletSketch {
+ public:
+  /// Warnings go to the operator, if there is one.
+  FilletSketch(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const AutoFilletWish& iWish,
+               QORSoftwareConfiguration* iConfiguration, QORExtTopOperator* iOperator = nullptr);
+  bool FitsSomewhere() const;  // one ball at least lies against a face
+  /// Adds the lines to the scans of their kinds.
+  void Draw(const QORListPtrQORAutoBaseScan& iScans) const;
+  /// Tells of walls that are thinner than two radii.
+  void WarnOfThinWalls();
+  QORAutoFilletBody& GetOperation() { return _operation; }
+  QORAutoBaseOracle& GetOracle() { return _oracle; }
+
+ private:
+  template <class Visit>
+  void ForEachLine(Visit iVisit) const;
+
+  QORSoftwareConfiguration _newest;  // for callers without any: the engine takes none for the oldest
+  QORAutoBaseThreadContext _thread;
+  QORPersistentCellFactory _names;
+  QORAutoBaseOracle _oracle;
+  QORAutoConstantFilletTool _tool;
+  QORAutoFilletBody _operation;
+};
