@@ -115,7 +115,10 @@ bool RoundOpen(Work& work, const Manner& manner, bool thoroughly, KnownRequests&
                const std::function<void()>& poll) {
   for (const int wish : manner.urgent) work.Wishes()[wish].urgent = true;
   RoundUrgent(work, requests, poll);
-  const bool couldLeaveRoom = RoundKnots(work, manner.tiesShort, manner.leavesRoom, poll);
+  const bool couldLeaveRoom = [&] {
+    const Ledger::Attempt attempt(work.GetLedger(), "corners");
+    return RoundKnots(work, manner.tiesShort, manner.leavesRoom, poll);
+  }();
   ChooseLeaders(work);
   // Strips over low faces leave less of these to others: they come when nothing else can be laid.
   const auto reachOver = [&](Work& one) {
@@ -243,6 +246,7 @@ bool Judge(const Order& order, Attempt& attempt) {
 
 // All edges at once.
 Attempt TryTogether(const Order& order, bool thoroughly, KnownRequests& requests) {
+  const Ledger::Attempt name(order.known.GetLedger(), thoroughly ? "together, looked at closely" : "together");
   auto work = std::make_shared<Work>(order.start);
   Attempt attempt{work};
   if (order.corners.empty()) {
@@ -268,6 +272,7 @@ void TryWhole(const Order& order, Work& ioStart, Attempt& ioFirst, KnownRequests
   if (ioFirst.sound && full == long(ioStart.Wishes().size())) return;
   const Work parted = ioStart;
   if (!MakeWhole(ioStart)) return;
+  const Ledger::Attempt name(order.known.GetLedger(), "flat faces made whole");
   const Attempt whole = TryTogether(order, false, requests);
   if (whole.IsBetterThan(ioFirst) || (!ioFirst.IsBetterThan(whole) && countFull(whole) >= full))
     ioFirst = whole;
@@ -298,7 +303,7 @@ class Groups {
     // A limit has put another edge in the place of the one that was given.
     for (size_t i = 0; i < _work.Wishes().size(); i++)
       if (Has(sharp, _work.Wishes()[i].edge)) {
-        _work.Explain({int(i)}, kFolds);
+        _work.Wishes()[i].verdict = kFolds;
         _work.Forget(_work.Wishes()[i].now);
       }
     for (const std::vector<int>& group : faulty) Hold(group, true);
@@ -335,6 +340,10 @@ class Groups {
 
   // Answers which edges stay sharp.
   std::vector<int> Try(Work& work, const std::vector<int>& group, const Manner& manner) {
+    const Ledger::Attempt name(work.GetLedger(), manner.tiesShort        ? "group with short edges tied"
+                                                 : manner.leavesRoom     ? "group with smaller patches"
+                                                 : manner.urgent.empty() ? "group"
+                                                                         : "group with its sharp edges first");
     RoundWithoutNarrow(_order, work, [&](Work& now) {
       _hadKnots |= HasKnots(now);
       _couldLeaveRoom = RoundOpen(now, manner, _thoroughly, _requests, _order.poll);
@@ -421,6 +430,7 @@ class Groups {
     size_t least = group.size() + 1;
     Tried* best = nullptr;
     for (Tried& one : tried) {
+      const Ledger::Attempt name(_work.GetLedger(), "runs");
       if (one.lost > 0) RoundRuns(one.work, _order.poll);
       const size_t count = CountLost(one.work, group);
       if (count < least) least = count, best = &one;
@@ -455,6 +465,7 @@ Attempt TryByGroups(const Order& order, const Attempt& before, const QORShapes& 
 // What is sharp to the last may end beside faces that narrow to nothing: the ball leans on their other edge. That takes
 // room from others, so it comes when they have theirs.
 void TryToLean(const Order& order, Attempt& ioBest) {
+  const Ledger::Attempt name(order.known.GetLedger(), "leaning on edges");
   const auto work = std::make_shared<Work>(*ioBest.work);
   for (Wish& wish : work->Wishes()) wish.held = false;
   if (!RoundLeaning(*work, true, order.poll)) return;
@@ -477,6 +488,7 @@ bool IsSpoilt(const Order& order, const QORFilletOutcome& outcome) {
 // Where nobody knows which fillets spoil the result, they are looked for by halves. None of them may be left in it.
 Attempt TryByHalves(const Order& order, const Attempt& before, const QORShapes& sharp, KnownRequests& requests) {
   constexpr size_t kMostTries = 4;  // each takes as long as the whole run
+  const Ledger::Attempt name(order.known.GetLedger(), "by halves");
   const auto halve = [](const QORShapes& edges, std::vector<QORShapes>& halves) {
     const auto middle = edges.begin() + long(edges.size() / 2);
     if (edges.size() > 1) halves.insert(halves.end(), {{edges.begin(), middle}, {middle, edges.end()}});
@@ -485,7 +497,7 @@ Attempt TryByHalves(const Order& order, const Attempt& before, const QORShapes& 
   for (const QORFilletWish& wish : order.wishes)
     std::ranges::copy_if(wish.edges, std::back_inserter(all), [&](const auto& edge) { return !Has(sharp, edge); });
   const auto work = std::make_shared<Work>(order.shape, order.wishes, order.known);
-  for (size_t i = 0; i < work->Wishes().size(); i++) work->Explain({int(i)}, kFolds);
+  for (Wish& wish : work->Wishes()) wish.verdict = kFolds;
   Attempt best{work, work->GetOutcome(order.wishes), work->CountOpen(), work->CountOpen(), true};
   std::vector<QORShapes> parts;
   halve(all, parts);
@@ -541,5 +553,6 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
     best = TryByHalves(order, first, sharp, requests);
   if (best.sound && best.left > 0 && iCorners.empty()) TryToLean(order, best);
   requests.KeepForRun();
+  known.GetLedger().Print();
   return best.outcome;
 }

@@ -244,7 +244,11 @@ class Net {
       LayRefusal::Places places;
       for (const std::set<size_t>& place : refusal.places) {
         places.emplace_back();
-        for (const size_t i : place) places.back().insert(ranks[i]);
+        for (const size_t i : place) {
+          places.back().insert(ranks[i]);
+          for (const int member : _lines[ranks[i]].task.members)
+            _work.GetLedger().NoteSuspicion(_work.Wishes()[member].edge, refusal.what());
+        }
       }
       return places;
     } catch (const Refusal& refusal) {

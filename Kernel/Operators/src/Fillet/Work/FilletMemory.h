@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "Fillet/Strip/FilletStrip.h"
+#include "Fillet/Work/FilletLedger.h"
 
 namespace fillets {
 
@@ -30,6 +31,7 @@ class Layings {
   Change Strips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly,
                 const std::vector<Knot>& iKnots = {});
   std::vector<KnownNet>& Nets() { return _nets; }
+  Ledger& GetLedger() { return _ledger; }
 
  private:
   struct Answer {
@@ -54,6 +56,7 @@ class Layings {
   static std::vector<TopoDS_Edge> EdgesAround(const Skin& iSkin, const Lay& iLay);
   std::multimap<Key, Hindrance> _hindrances;
   std::vector<KnownNet> _nets;
+  Ledger _ledger;
 };
 
 }  // namespace fillets

@@ -168,8 +168,7 @@ std::vector<std::vector<Task>> Connected(const std::vector<Task>& iTasks) {
 }
 
 void Work::Explain(const std::vector<int>& iMembers, const char* iReason) {
-  for (const int member : iMembers)
-    if (_wishes[member].reason.empty()) _wishes[member].reason = iReason;
+  for (const int member : iMembers) GetLedger().NoteReason(_wishes[member].edge, iReason);
 }
 
 void Work::Commit(const Change& iChange, double iRadius, const std::vector<int>& iMembers) {
@@ -181,7 +180,10 @@ void Work::Commit(const Change& iChange, double iRadius, const std::vector<int>&
 void Work::Commit(const Change& iChange, const std::vector<std::pair<int, double>>& iRounded) {
   _skin.Replace(iChange.gone, iChange.faces);
   _history.Add(iChange, _skin);
-  for (const auto& [wish, radius] : iRounded) _wishes[wish].radius = radius, _wishes[wish].under = -1;
+  for (const auto& [wish, radius] : iRounded) {
+    _wishes[wish].radius = radius, _wishes[wish].under = -1;
+    if (radius > 0) GetLedger().NoteRadius(_wishes[wish].edge, radius);
+  }
   // A strip that closes over a whole edge stands for its fillet, too, unless that is named later.
   const auto isModified = [&](const TopoDS_Edge& edge) {
     return std::ranges::any_of(iChange.modified, [&](const auto& one) { return one.first.IsSame(edge); });
@@ -268,7 +270,8 @@ QORFilletOutcome Work::GetOutcome(const std::vector<QORFilletWish>& iWishes) con
     if (wish.rank < outcome.radii[wish.group].size()) outcome.radii[wish.group][wish.rank] = wish.radius;
     if (wish.radius > 0 || wish.spared || wish.beside >= 0) continue;
     // Failures of OCCT may come without a word.
-    outcome.faults.push_back({{wish.edge}, wish.reason.empty() ? "no fillet can be built here" : wish.reason});
+    const std::string reason = wish.verdict ? wish.verdict : GetLedger().GetReason(wish.edge);
+    outcome.faults.push_back({{wish.edge}, reason.empty() ? "no fillet can be built here" : reason});
   }
   outcome.faults.insert(outcome.faults.end(), _missed.begin(), _missed.end());
   return outcome;

@@ -14,9 +14,9 @@ namespace fillets {
 struct Wish {
   TopoDS_Edge edge, now;  // as it was given, and as earlier fillets have left it
   double largest, smallest;
-  size_t group, rank;  // among the caller's wishes; a rank beyond its edges: the fillet has gone on to it
-  double radius = 0;   // that it got
-  std::string reason = {};
+  size_t group, rank;             // among the caller's wishes; a rank beyond its edges: the fillet has gone on to it
+  double radius = 0;              // that it got
+  const char* verdict = nullptr;  // why it must stay sharp, whatever else is said of it in the ledger
   bool tried = false;
   bool held = false;     // its group is not in turn: it is left as it is for the time being
   bool ran = false;      // its chain was rounded in runs, as far as it could
@@ -92,8 +92,9 @@ class Work {
   void Commit(const Change& iChange, const std::vector<std::pair<int, double>>& iRounded);  // wishes with their radii
   /// Narrow faces give way to sharp edges, which take over the wishes of both their sides.
   void Sharpen(const Change& iChange, const std::vector<Sharpened>& iEdges);
-  /// The first reason counts: later ones often come from what the neighbours have done meanwhile.
+  /// Notes why these could not be rounded, in the ledger that all copies have in common.
   void Explain(const std::vector<int>& iMembers, const char* iReason);
+  Ledger& GetLedger() const { return _known->GetLedger(); }
 
   // For limits.
   bool HasWalls() const { return !_walls.IsEmpty(); }
