@@ -199,6 +199,30 @@ TEST(SkinJoin, JoinsAllKindsOfPlaces) {
   }
 }
 
+// Two borders that meet in a corner: the wall before one is too far for it, though not for the other's length.
+TEST(SkinJoin, EachBorderGrowsByItsOwnLength) {
+  OneRun run;
+  QORBody* const plate = Shapes::Plate(&run.factory, {0, 0, 0}, {40, 0, 0}, {0, 30, 0});
+  QORListPtrQORBody skins;
+  skins.Append(plate);
+  skins.Append(Shapes::Plate(&run.factory, {45, 0, -5}, {0, 30, 0}, {0, 0, 10}));
+  skins.Append(Shapes::Plate(&run.factory, {0, 40, -5}, {40, 0, 0}, {0, 0, 10}));
+  auto* const join = new QORSkinJoin(&run.factory, run.data, skins);
+  const Point sides[] = {{40, 15, 0}, {20, 30, 0}};
+  const double lengths[] = {2, 11};
+  for (int i : {0, 1}) {
+    QORListPtrQOREdge edge;
+    edge.Append(Shapes::EdgeAt(plate, sides[i]));
+    join->Grow(edge, lengths[i]);
+  }
+  QORBody* const joined = run.Result(join);
+  ASSERT_TRUE(joined);
+  EXPECT_EQ(joined->GetNbDomains(), 2);
+  EXPECT_EQ(join->GetShare(Shapes::EdgeAt(plate, sides[0])), 0);
+  EXPECT_NEAR(join->GetShare(Shapes::EdgeAt(plate, sides[1])), 1, 1e-6);
+  EXPECT_NEAR(Measures::Area(joined), 40 * 40 + 30 * 10 + 40 * 10, 1e-3);
+}
+
 // Its sides could grow by more than the way that is left between them.
 TEST(SkinJoin, SidesOfAnOpenTubeCloseItOnce) {
   OneRun run;

@@ -48,8 +48,9 @@ using cutting::Engine;
 struct Part {
   enum Kind { Skin, Strip, Bridge, LedOn } kind;
   TopoDS_Shape shape;
-  QORShapeHistory history = {};  // from the skins, for what was made here
-  QORShapes from = {};           // border edges from which it was made
+  QORShapeHistory history = {};      // from the skins, for what was made here
+  QORShapes from = {};               // border edges from which it was made
+  std::vector<double> lengths = {};  // of a strip: by which each of them grew
 };
 
 class Roots {
@@ -113,46 +114,50 @@ TopoDS_Shape FaceAt(const TopoDS_Shape& iSkin, const TopoDS_Shape& iEdge) {
   return {};
 }
 
+// Border edges that hang together, each with the length by which it grows: their strips share the corners.
+struct Reach {
+  QORShapes edges = {};
+  std::vector<double> lengths = {};
+  void Add(const TopoDS_Shape& iEdge, double iLength) {
+    edges.push_back(iEdge);
+    lengths.push_back(iLength);
+  }
+};
+
 // The sides of an open tube would grow over each other. Each gets a strip of its own that ends before the other side,
 // with the edges around it, for the corners.
-std::vector<SkinMeeting::Growth> Apart(const TopoDS_Shape& iSkin, const SkinMeeting::Growth& iGrowth) {
-  SkinMeeting::Growth others{{}, iGrowth.length};
+std::vector<Reach> Apart(const TopoDS_Shape& iSkin, const Reach& iReach) {
+  Reach others;
   std::vector<std::pair<TopoDS_Shape, double>> sides;
-  for (const TopoDS_Shape& edge : iGrowth.edges)
-    if (const double room = RoomRound(TopoDS::Face(FaceAt(iSkin, edge)), TopoDS::Edge(edge)); room < 2 * iGrowth.length)
-      sides.emplace_back(edge, room);
+  for (size_t i = 0; i < iReach.edges.size(); i++) {
+    const TopoDS_Shape& edge = iReach.edges[i];
+    const double length = iReach.lengths[i], room = RoomRound(TopoDS::Face(FaceAt(iSkin, edge)), TopoDS::Edge(edge));
+    if (room < 2 * length)
+      sides.emplace_back(edge, std::min(length, room * 0.999));
     else
-      others.edges.push_back(edge);
-  if (sides.empty()) return {iGrowth};
-  std::vector<SkinMeeting::Growth> list;
+      others.Add(edge, length);
+  }
+  if (sides.empty()) return {iReach};
+  std::vector<Reach> list;
   if (!others.edges.empty()) list.push_back(others);
-  for (auto& [side, room] : sides) {
-    SkinMeeting::Growth growth{others.edges, std::min(iGrowth.length, room * 0.999)};
-    growth.edges.push_back(side);
-    if (room > QORResolution) list.push_back(growth);
+  for (const auto& [side, length] : sides) {
+    if (length <= QORResolution) continue;
+    Reach& reach = list.emplace_back(others);
+    reach.Add(side, length);
   }
   return list;
 }
 
-// Edges that meet in a corner grow by the same length, so that their strips share it: what is too long goes later.
-std::vector<SkinMeeting::Growth> Levelled(const TopoDS_Shape& iSkin, const std::vector<SkinMeeting::Growth>& iGrowths) {
-  QORShapes edges;
-  std::vector<double> lengths;
+std::vector<Reach> ReachesOf(const TopoDS_Shape& iSkin, const std::vector<SkinMeeting::Growth>& iGrowths) {
+  Reach all;
   for (const SkinMeeting::Growth& growth : iGrowths)
     for (const TopoDS_Shape& edge : growth.edges)
-      if (growth.length > 0 && Contains(iSkin, edge)) {
-        edges.push_back(edge);
-        lengths.push_back(growth.length);
-      }
-  const std::vector<int> groups = cutting::Groups(edges);
-  std::map<int, SkinMeeting::Growth> levelled;
-  for (size_t i = 0; i < edges.size(); i++) {
-    SkinMeeting::Growth& group = levelled.try_emplace(groups[i]).first->second;
-    group.edges.push_back(edges[i]);
-    group.length = std::max(group.length, lengths[i]);
-  }
-  std::vector<SkinMeeting::Growth> list;
-  for (auto& [number, growth] : levelled) std::ranges::copy(Apart(iSkin, growth), std::back_inserter(list));
+      if (growth.length > 0 && Contains(iSkin, edge)) all.Add(edge, growth.length);
+  const std::vector<int> groups = cutting::Groups(all.edges);
+  std::map<int, Reach> together;
+  for (size_t i = 0; i < groups.size(); i++) together[groups[i]].Add(all.edges[i], all.lengths[i]);
+  std::vector<Reach> list;
+  for (auto& [number, reach] : together) std::ranges::copy(Apart(iSkin, reach), std::back_inserter(list));
   return list;
 }
 
@@ -173,14 +178,14 @@ void Relimit(Part& ioStrip, const TopoDS_Shape& iSolid, const Message_ProgressRa
 }
 
 // What grows beyond some edges, cut off at the skin of the solid.
-Part StripOver(const TopoDS_Shape& iSkin, const SkinMeeting::Growth& iGrowth, const TopoDS_Shape& iSolid,
+Part StripOver(const TopoDS_Shape& iSkin, const Reach& iReach, const TopoDS_Shape& iSolid,
                const Message_ProgressRange& iProgress) {
   Message_ProgressScope scope(iProgress, "Growing a strip", 2);
   SkinExtension extension;
-  extension.groups = {{iGrowth.edges, iGrowth.length}};
+  for (size_t i = 0; i < iReach.edges.size(); i++) extension.groups.push_back({{iReach.edges[i]}, iReach.lengths[i]});
   extension.propagates = false;
   extension.stripOnly = true;
-  Part strip{Part::Strip, {}, {}, iGrowth.edges};
+  Part strip{Part::Strip, {}, {}, iReach.edges, iReach.lengths};
   try {
     QORShapeOutcome grown = ExtendSkin(iSkin, extension, scope.Next());
     strip.shape = grown.shape;
@@ -195,9 +200,9 @@ Part StripOver(const TopoDS_Shape& iSkin, const SkinMeeting::Growth& iGrowth, co
 }
 
 // Whether another border grows from an end of this one: from the first (0) or the last.
-bool GrowsBeside(const SkinMeeting::Growth& iGrowth, const TopoDS_Edge& iEdge, int iEnd) {
+bool GrowsBeside(const Reach& iReach, const TopoDS_Edge& iEdge, int iEnd) {
   const TopoDS_Vertex end = iEnd ? TopExp::LastVertex(iEdge) : TopExp::FirstVertex(iEdge);
-  return std::ranges::any_of(iGrowth.edges,
+  return std::ranges::any_of(iReach.edges,
                              [&](const TopoDS_Shape& other) { return !other.IsSame(iEdge) && Contains(other, end); });
 }
 
@@ -254,35 +259,37 @@ TopoDS_Shape SideOf(const TopoDS_Face& iFace, const TopoDS_Edge& iEdge, int iEnd
 
 // A border that is bent inwards has no room for a strip that follows it. Instead comes all of the surface before it, up
 // to lines square to its ends, or round the corner where the next border grows, too.
-Part PatchBefore(const TopoDS_Shape& iSkin, const SkinMeeting::Growth& iGrowth, const TopoDS_Shape& iEdge,
-                 const TopoDS_Shape& iSolid, const Message_ProgressRange& iProgress) {
+Part PatchBefore(const TopoDS_Shape& iSkin, const Reach& iReach, size_t iWhich, const TopoDS_Shape& iSolid,
+                 const Message_ProgressRange& iProgress) {
   Message_ProgressScope scope(iProgress, "Growing a patch", 2);
-  Part patch{Part::Strip, {}, {}, {iEdge}};
-  const TopoDS_Face face = TopoDS::Face(FaceAt(iSkin, iEdge));
+  const TopoDS_Shape& border = iReach.edges[iWhich];
+  const double length = iReach.lengths[iWhich];
+  Part patch{Part::Strip, {}, {}, {border}, {length}};
+  const TopoDS_Face face = TopoDS::Face(FaceAt(iSkin, border));
   try {
-    const SurfacePtr surface = Prolonged(BRep_Tool::Surface(face), iGrowth.length);
-    const std::optional<UvBox> box = BoxAround(surface, face, TopoDS::Edge(iEdge), iGrowth.length);
+    const SurfacePtr surface = Prolonged(BRep_Tool::Surface(face), length);
+    const std::optional<UvBox> box = BoxAround(surface, face, TopoDS::Edge(border), length);
     if (!box) return patch;
     const TopoDS_Shape ground =
         BRepBuilderAPI_MakeFace(surface, box->low[0], box->high[0], box->low[1], box->high[1], Precision::Confusion())
             .Shape()
             .Oriented(face.Orientation());
-    QORShapes border, cutters{ground, {}};
+    QORShapes outline, cutters{ground, {}};
     for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next()) {
-      border.push_back(edge.Current());
+      outline.push_back(edge.Current());
       for (int end : {0, 1})
-        if (edge.Current().IsSame(iEdge) && !GrowsBeside(iGrowth, TopoDS::Edge(edge.Current()), end))
+        if (edge.Current().IsSame(border) && !GrowsBeside(iReach, TopoDS::Edge(edge.Current()), end))
           if (const TopoDS_Shape side = SideOf(face, TopoDS::Edge(edge.Current()), end, surface, *box); !side.IsNull())
             cutters.push_back(side);
     }
     QORShapes wires;
-    for (const QORShapes& chain : cutting::Chains(border)) wires.push_back(cutting::WireOf(chain));
+    for (const QORShapes& chain : cutting::Chains(outline)) wires.push_back(cutting::WireOf(chain));
     cutters[1] = cutting::Together(wires);
     Engine engine(cutters);
     engine.SetTolerance(QORResolution);
     if (!engine.Run(scope.Next())) return patch;
     const std::vector<Engine::Side> sides = engine.GetSides(0, 1);
-    const QORShapes images = engine.GetImages(iEdge);  // the lines may cut off crumbs at its ends
+    const QORShapes images = engine.GetImages(border);  // the lines may cut off crumbs at its ends
     const auto image = std::ranges::max_element(images, {}, cutting::LengthOf);
     QORShapes before;
     for (size_t i = 0; i < sides.size() && image != images.end(); i++)
@@ -304,17 +311,18 @@ void AddStrips(const SkinMeeting& iMeeting, std::vector<Part>& ioParts, QORShape
   Message_ProgressScope scope(iProgress, "Growing strips", double(iMeeting.skins.size()));
   for (const TopoDS_Shape& skin : iMeeting.skins) {
     Message_ProgressScope ofSkin(scope.Next(), "Growing strips", 1, true);
-    for (const SkinMeeting::Growth& growth : Levelled(skin, iMeeting.growths)) {
-      Part strip = StripOver(skin, growth, iMeeting.solid, ofSkin.Next());
+    for (const Reach& reach : ReachesOf(skin, iMeeting.growths)) {
+      Part strip = StripOver(skin, reach, iMeeting.solid, ofSkin.Next());
       if (!strip.shape.IsNull()) {
         ioParts.push_back(strip);
         continue;
       }
-      for (const TopoDS_Shape& edge : growth.edges) {
-        if (growth.edges.size() > 1) strip = StripOver(skin, {{edge}, growth.length}, iMeeting.solid, ofSkin.Next());
-        if (strip.shape.IsNull()) strip = PatchBefore(skin, growth, edge, iMeeting.solid, ofSkin.Next());
+      for (size_t i = 0; i < reach.edges.size(); i++) {
+        if (reach.edges.size() > 1)
+          strip = StripOver(skin, {{reach.edges[i]}, {reach.lengths[i]}}, iMeeting.solid, ofSkin.Next());
+        if (strip.shape.IsNull()) strip = PatchBefore(skin, reach, i, iMeeting.solid, ofSkin.Next());
         if (strip.shape.IsNull())
-          ioLeft.push_back(edge);
+          ioLeft.push_back(reach.edges[i]);
         else
           ioParts.push_back(strip);
       }
@@ -401,8 +409,25 @@ bool TouchEachOther(const QORShapes& iEdges, const QORShapes& iOthers) {
   return false;
 }
 
-// Whether a strip comes to anything but the border from which it grows and what lies beside that.
-bool ReachesOthers(const Engine& iEngine, const std::vector<Part>& iParts, int iStrip) {
+// The border edge that an edge on its strip runs along: the nearest to its middle, for at corners all are as near.
+TopoDS_Shape NearestOf(const QORShapes& iEdges, const TopoDS_Shape& iEdge) {
+  if (iEdges.size() == 1) return iEdges[0];
+  const BRepAdaptor_Curve curve(TopoDS::Edge(iEdge));
+  TopoDS_Vertex middle;
+  BRep_Builder().MakeVertex(middle, curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2), 0);
+  TopoDS_Shape nearest = iEdges[0];
+  double least = 1e100;
+  for (const TopoDS_Shape& edge : iEdges) {
+    const BRepExtrema_DistShapeShape distance(edge, middle);
+    if (!distance.IsDone() || distance.Value() >= least) continue;
+    least = distance.Value();
+    nearest = edge;
+  }
+  return nearest;
+}
+
+// The borders over which a strip comes to anything but the border from which it grows and what lies beside that.
+QORShapes ReachingBorders(const Engine& iEngine, const std::vector<Part>& iParts, int iStrip) {
   const Part& strip = iParts[iStrip];
   const size_t home = HomeOf(iParts, strip.from[0]);
   auto isOther = [&](int body, const QORShapes& carriers) {
@@ -411,12 +436,35 @@ bool ReachesOthers(const Engine& iEngine, const std::vector<Part>& iParts, int i
     if (part.kind == Part::Strip) return HomeOf(iParts, part.from[0]) != home || !TouchEachOther(part.from, strip.from);
     return size_t(body) != home || carriers[0].ShapeType() == TopAbs_FACE || !TouchEachOther(carriers, strip.from);
   };
+  QORShapes reaching;
   for (const Engine::Piece& piece : iEngine.GetPieces(iStrip))
     for (TopExp_Explorer edge(piece.shape, TopAbs_EDGE); edge.More(); edge.Next())
       if (const Engine::Place* place = iEngine.FindPlace(edge.Current()))
         if (std::ranges::any_of(place->carriers, [&](auto& entry) { return isOther(entry.first, entry.second); }))
-          return true;
-  return false;
+          if (const TopoDS_Shape border = NearestOf(strip.from, edge.Current()); !IsAmong(border, reaching))
+            reaching.push_back(border);
+  return reaching;
+}
+
+// Strips of borders that meet in a corner are one face, which would stay whole where only one of them has reached
+// another skin. Such a strip grows once more, over that one alone.
+bool GrowOnlyWhatReaches(const Engine& iEngine, const SkinMeeting& iMeeting, std::vector<Part>& ioParts,
+                         const Message_ProgressRange& iProgress) {
+  Message_ProgressScope scope(iProgress, "Growing strips", 1, true);
+  std::vector<std::pair<size_t, Part>> shorter;
+  for (size_t i = 0; i < ioParts.size(); i++) {
+    const Part& part = ioParts[i];
+    if (part.kind != Part::Strip || part.from.size() < 2) continue;
+    const QORShapes reaching = ReachingBorders(iEngine, ioParts, int(i));
+    if (reaching.empty() || reaching.size() == part.from.size()) continue;
+    Reach reach;
+    for (size_t k = 0; k < part.from.size(); k++)
+      if (IsAmong(part.from[k], reaching)) reach.Add(part.from[k], part.lengths[k]);
+    Part strip = StripOver(ioParts[HomeOf(ioParts, part.from[0])].shape, reach, iMeeting.solid, scope.Next());
+    if (!strip.shape.IsNull()) shorter.emplace_back(i, std::move(strip));
+  }
+  for (auto& [i, strip] : shorter) ioParts[i] = std::move(strip);
+  return !shorter.empty();
 }
 
 class Choice {
@@ -424,7 +472,7 @@ class Choice {
   Choice(const Engine& iEngine, const std::vector<Part>& iParts) : _engine(iEngine), _parts(iParts) {
     TopTools_IndexedMapOfShape ranks;
     for (size_t body = 0; body < iParts.size(); body++) {
-      const bool isVain = iParts[body].kind == Part::Strip && !ReachesOthers(iEngine, iParts, int(body));
+      const bool isVain = iParts[body].kind == Part::Strip && ReachingBorders(iEngine, iParts, int(body)).empty();
       for (const Engine::Piece& piece : iEngine.GetPieces(int(body))) {
         if (piece.shape.ShapeType() != TopAbs_FACE) continue;
         const size_t rank = ranks.Add(piece.shape) - 1;
@@ -509,23 +557,6 @@ class Choice {
 };
 
 // ---------------------------------------------------------------- history
-
-// The border edge that an edge on its strip runs along: the nearest to its middle, for at corners all are as near.
-TopoDS_Shape NearestOf(const QORShapes& iEdges, const TopoDS_Shape& iEdge) {
-  if (iEdges.size() == 1) return iEdges[0];
-  const BRepAdaptor_Curve curve(TopoDS::Edge(iEdge));
-  TopoDS_Vertex middle;
-  BRep_Builder().MakeVertex(middle, curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2), 0);
-  TopoDS_Shape nearest = iEdges[0];
-  double least = 1e100;
-  for (const TopoDS_Shape& edge : iEdges) {
-    const BRepExtrema_DistShapeShape distance(edge, middle);
-    if (!distance.IsDone() || distance.Value() >= least) continue;
-    least = distance.Value();
-    nearest = edge;
-  }
-  return nearest;
-}
 
 class Memory {
  public:
@@ -690,7 +721,7 @@ QORShapeOutcome Simplified(const TopoDS_Shape& iShape) {
 }  // namespace
 
 JoinedSkins JoinMeeting(const SkinMeeting& iMeeting, const Message_ProgressRange& iProgress) {
-  Message_ProgressScope scope(iProgress, "Joining skins", 10);
+  Message_ProgressScope scope(iProgress, "Joining skins", 12);
   JoinedSkins joined;
   std::vector<Part> parts;
   for (const TopoDS_Shape& skin : iMeeting.skins) parts.push_back({Part::Skin, skin});
@@ -698,6 +729,8 @@ JoinedSkins JoinMeeting(const SkinMeeting& iMeeting, const Message_ProgressRange
   AddBridges(iMeeting, parts, joined.left);
 
   std::unique_ptr<Engine> engine = Cut(parts, iMeeting.gap, scope.Next(3));
+  if (engine && GrowOnlyWhatReaches(*engine, iMeeting, parts, scope.Next()))
+    engine = Cut(parts, iMeeting.gap, scope.Next(2));
   const size_t before = parts.size();
   if (engine) AddCutsLedOn(*engine, parts);
   if (parts.size() > before) engine = Cut(parts, iMeeting.gap, scope.Next(3));
