@@ -15,6 +15,7 @@
 #include "Operators/Measure.h"
 #include "Run/FineOutlines.h"
 #include "Run/KernelRounding.h"
+#include "Run/RoundingLedger.h"
 #include "Run/RoundingReview.h"
 #include "Run/ZoneRounding.h"
 #include "Topology/JournalTools.h"
@@ -67,7 +68,9 @@ class Rounder {
 
   /// Null when there are more outlines too fine for the ball than those that were known.
   std::unique_ptr<Rounding> Round(FineOutlines* ioFine = nullptr) {
+    _ledger.Begin("narrow faces");
     LayNarrowFaces();
+    _ledger.Begin("groups");
     // What hinders one group would make the others wait.
     const std::vector<std::vector<QOREdge*>> groups = Groups();
     const auto layGroup = [&](const std::vector<QOREdge*>& group) { Lay(ImagesOf(group)); };
@@ -82,12 +85,17 @@ class Rounder {
     if (ioFine && ioFine->LearnFrom(FindLeft())) return StartAgain(), nullptr;
     if (LayWhatFits()) return std::move(_made);
     // Fillets make room for others, and those that run on over them find their way now.
+    _ledger.Begin("once more");
     Lay(_left);
+    _ledger.Begin("zones");
     LayByZones();
     if (ioFine && ioFine->FindThin(FindLeft())) return StartAgain(), nullptr;
+    _ledger.Begin("between stops");
     LayBetweenStops();
     const std::unordered_map<QOREdge*, double> room = FindRoom();
+    _ledger.Begin("around corners");
     LayAroundCorners();
+    _ledger.Begin("with smaller radii");
     LayCarefully(_left, true);
     _isCramped = std::ranges::any_of(_made->reduced, [&](const Rounding::Reduced& one) {
       const auto found = room.find(one.edge);
@@ -96,7 +104,7 @@ class Rounder {
     std::unordered_set<QOREdge*> told;
     for (const SharpEdge& one : _left)
       if (QOREdge* const original = _originals[one.edge]; told.insert(original).second)
-        _made->sharp.push_back({original, _reasons.emplace(original, "no ball has come as far as here").first->second});
+        _made->sharp.push_back({original, _ledger.GetReason(original)});
     // Each edge is named once: that a part of it has stayed sharp tells more.
     std::erase_if(_made->reduced, [&](const Rounding::Reduced& one) { return told.count(one.edge) > 0; });
     return std::move(_made);
@@ -144,10 +152,13 @@ class Rounder {
     auto next = RoundByKernel(GetBody(), iEdges, _configuration, _progress, iStops);
     _tried[order] = next->body != nullptr;
     _failures += next->sharp.size();
-    // What a fillet that has to stop somewhere says of its stops tells a caller less than what was said before.
-    for (const Rounding::Failure& failure : next->sharp)
-      if (QOREdge* const original = _originals[failure.edge]; !_reasons.count(original) || iStops.empty())
-        _reasons[original] = failure.reason;
+    std::unordered_set<QOREdge*> sharp;
+    for (const Rounding::Failure& failure : next->sharp) {
+      _ledger.NoteSharp(_originals[failure.edge], failure.reason);
+      sharp.insert(failure.edge);
+    }
+    for (const SharpEdge& one : iEdges)
+      if (!sharp.count(one.edge)) _ledger.NoteRound(_originals[one.edge]);
     return next;
   }
 
@@ -518,7 +529,7 @@ class Rounder {
     }
     for (const SharpEdge& one : iEdges)
       if (!std::ranges::count(harmless, _originals[one.edge]))
-        _reasons[_originals[one.edge]] = "its fillet would take other faces away";
+        _ledger.NoteSharp(_originals[one.edge], "its fillet would take other faces away");
     if (!harmless.empty() && harmless.size() < iEdges.size())
       LayCarefully(ImagesOf(harmless), iMayGetLess, iStopsAtAllEnds);
   }
@@ -706,9 +717,9 @@ class Rounder {
   std::vector<SharpEdge> _exact;  // the edges, without leave to get less
   std::vector<SharpEdge> _left;   // edges of the part as it is now
   std::unordered_map<QOREdge*, QOREdge*> _originals;
-  std::unordered_map<QOREdge*, std::string> _reasons;  // why an edge has stayed sharp so far
-  std::vector<NarrowFace> _narrow;                     // by edge
-  std::unordered_set<QORFace*> _closed;                // all of them, see MayFit
+  RoundingLedger _ledger;
+  std::vector<NarrowFace> _narrow;       // by edge
+  std::unordered_set<QORFace*> _closed;  // all of them, see MayFit
   std::unique_ptr<BallRoom> _room;
   bool _looksAtEachStep = false, _isCramped = false;
   size_t _work = 0;                               // of the engine so far, see LayByEngine
