@@ -14,7 +14,7 @@ class QORExport QORAutoBaseSewingTrial : public QOROracleObject {
   void SetZones(const QORListPtrQORAutoBaseZone& iZones);  // each once
   const QORListPtrQORAutoBaseZone& GetZones() const { return _zones; }
   void SetNumberOfCapSurfaces(int iNumber) { _caps = iNumber; }
-  bool IsSameAs(const QORAutoBaseSewingTrial& iOther) const;
+  virtual bool IsSameAs(const QORAutoBaseSewingTrial& iOther) const;  // it would come to the same
   void GetBorderZones(QORListPtrQORAutoBaseZone& oZones) const;  // with a neighbour outside, or none
 
  private:
@@ -98,6 +98,17 @@ class QORExport QORAutoBaseDressmakerStrategist : public QOROracleObject {
   bool _connectedZonesOnly = false;
 };
 
+/// Joins zones that have no shells to sew: somebody lays them on the body as it is by then.
+class QORExport QORAutoBaseZoneJoiner {
+ public:
+  virtual ~QORAutoBaseZoneJoiner() = default;
+  /// The body with the zones of a trial, named after the former one; the caller's. Null when it fails, with the cells
+  /// of the former one that are at fault, as far as they are known.
+  virtual QORPersistentBody* Join(const QORAutoBaseSewingTrial& iTrial, QORPersistentBody* iBody,
+                                  QORPersistentCellsJournal* ioJournal,
+                                  QORListPtrQORPersistentCell& oFailureCells) = 0;
+};
+
 class QORExport QORAutoBaseDressmaker : public QOROracleObject {
   QORVUXDeclareMetaClass(QORAutoBaseDressmaker);
 
@@ -113,6 +124,7 @@ class QORExport QORAutoBaseDressmaker : public QOROracleObject {
   /// The borders of all zones lie on the body, so that none has to be trimmed: this is many times faster. The zones of
   /// one trial may lie apart.
   void SetZonesEndOnBody(bool iOn) { _endOnBody = iOn; }
+  void SetJoiner(QORAutoBaseZoneJoiner* iJoiner) { _joiner.reset(iJoiner); }  // taken over; nothing is sewn
   void SetSewingParameter(QORPersistentCellsJournal* iJournal) { _journal = iJournal; }
   void SetOperationFlag(bool iOn) { _operationFlag = iOn; }
   void SetMarkedWithoutFreeEdges(bool iOn) { _marked = iOn; }
@@ -128,6 +140,7 @@ class QORExport QORAutoBaseDressmaker : public QOROracleObject {
                 QORListPtrQORPersistentCell& oFailureCells);
   bool CollectBatch(QORAutoBaseSewingTrial& ioTrial, Batch& oBatch);
   bool SewShells(const Batch& iBatch, QORListPtrQORPersistentCell& oFailureCells);
+  bool JoinZones(const QORAutoBaseSewingTrial& iTrial, QORListPtrQORPersistentCell& oFailureCells);
   QORPersistentBody* TrimSew(QORBody* iToSew, const Batch& iBatch, const QORListPtrQORPersistentCell& iZoneCells,
                              QORPersistentBody* iCurrent, QORListPtrQORFace& oFailureFaces);
   bool CheckGroupsKept(QORPersistentBody* iNew, const QORListPtrQORAutoBasePolyLineSupport& iSupports);
@@ -135,6 +148,7 @@ class QORExport QORAutoBaseDressmaker : public QOROracleObject {
   QORListPtrQORAutoBaseZone _zones;
   QORPersistentBody *_current = nullptr, *_reference, *_construction;
   std::unique_ptr<QORAutoBaseDressmakerStrategist> _strategist;
+  std::unique_ptr<QORAutoBaseZoneJoiner> _joiner;
   bool _operationFlag = false, _marked = false, _trimAllFaces = false, _endOnBody = false;
   QORListPtrQORPersistentCell _sewnCells;
   QORListPtrQORPersistentFace _facesToKeep;

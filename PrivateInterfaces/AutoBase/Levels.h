@@ -14,6 +14,8 @@ inline constexpr short QORVUXVersionLevel_AutoFillet_SkinJournal = 4004;
 inline constexpr short QORVUXVersionLevel_AutoFillet_MultiRadius = 4005;
 /// Ribbons that were cut back keep their distance by themselves.
 inline constexpr short QORVUXVersionLevel_AutoFillet_AutomaticSetback = 5011;
+/// Ribbons may run out in a point, and corners where all do have nothing to fill.
+inline constexpr short QORVUXVersionLevel_AutoFillet_PointedShapeFillet = 5012;
 /// Sharp edges may lie within a smooth skin.
 inline constexpr short QORVUXVersionLevel_AutoFillet_SharpEdgeInSmoothSkin = 5013;
 /// Closed tracks are built like open ones.

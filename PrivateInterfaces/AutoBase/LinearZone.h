@@ -64,6 +64,10 @@ class QORExport QORAutoBaseLinearZone : public QORAutoBaseHardZone {
   /// Cuts the built ribbon back by a length at an end, square to it, if a setback was requested.
   void CreateSetbackBody(int iEnd, double iLength, QORPersistentBody* iBody, double iRadius);
 
+ protected:
+  /// For zones whose ends are of another kind.
+  QORAutoBaseLinearZoneInit* SetInit(int iSide, QORAutoBaseLinearZoneInit* iInit) { return _inits[iSide < 0] = iInit; }
+
  private:
   struct Disc;
   bool CreateSetbackDisc(int iSide, int iEnd, double iLength, QORPersistentBody* iBody, double iRadius, Disc& oDisc);

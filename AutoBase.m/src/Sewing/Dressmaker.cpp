@@ -119,14 +119,24 @@ bool Dressmaker::SewTrial(QORAutoBaseSewingTrial& ioTrial, const QORListPtrQORAu
     for (QORAutoBaseZone* zone : zones) zone->SetInSewingBatch(false);
   });
   Batch batch;
-  if (!CollectBatch(ioTrial, batch)) return false;
+  if (!_joiner && !CollectBatch(ioTrial, batch)) return false;
   for (QORPersistentVertex* vertex : batch.freeEnds)
     if (vertex) vertex->SetColor(QORAutoBaseColor(15, 0, 0));
   const bool isNew = std::none_of(iFailed.begin(), iFailed.end(),
                                   [&](const QORAutoBaseSewingTrial* iOne) { return iOne->IsSameAs(ioTrial); });
-  if (!isNew || !SewShells(batch, oFailureCells)) return false;
+  if (!isNew || !(_joiner ? JoinZones(ioTrial, oFailureCells) : SewShells(batch, oFailureCells))) return false;
   _zonesSewn += zones.Size();
   for (QORAutoBaseZone* zone : zones) zone->SetSewn(true);
+  return true;
+}
+
+bool Dressmaker::JoinZones(const QORAutoBaseSewingTrial& iTrial, QORListPtrQORPersistentCell& oFailureCells) {
+  _sewings++;
+  QORPersistentBody* const next = _joiner->Join(iTrial, _current, _journal, oFailureCells);
+  if (!next) return false;
+  _successfulSewings++;
+  if (_current != _reference) _construction->GetPersistentCellFactory()->RemoveBody(_current);
+  _current = next;
   return true;
 }
 

@@ -1,0 +1,7 @@
+#pragma once
+#include "SharpEdgeRounding.h"
+
+/// Rounds edges zone by zone: the engine finds ribbons and corners, the kernel lays those that hang together. Edges
+/// that no zone is for, and what zones leave, are laid in the end, with smaller radii where they have to be.
+std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                             QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress);

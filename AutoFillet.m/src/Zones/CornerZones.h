@@ -1,0 +1,142 @@
+#pragma once
+// Corners of fillets: what their creators see in them decides how the ribbons that meet there are laid.
+//
+//   three of one kind and radius      tritangent: one ball touches all faces, and closes the corner
+//   three of both kinds               the odd one goes first, the others run over it
+//   a ridge that goes on as a notch   turning back: each is laid by itself
+//   all fade out                      pointed: nothing is left to be closed
+//   any others                        a patch closes it; failing that, all stop before it
+#include <array>
+
+#include "AutoBase/HardZone.h"
+#include "Zones/LinearZones.h"
+
+// ------------------------------------------------------------------ zones
+
+class QORAutoFilletHardZone : public QORAutoBaseHardZone, public QORAutoFilletRequester {
+  QORVUXDeclareMetaClass(QORAutoFilletHardZone);
+
+ public:
+  explicit QORAutoFilletHardZone(QORTopOracle* iOracle);
+  const char* GetZoneTypeName() override { return "FilletHardZone"; }
+  void CreateConstructor() override;
+  QORAutoFilletHardZone* GetAsFilletHardZone() override { return this; }
+  bool IsPointed() const { return _pointed; }
+  void SetPointed(bool iOn) { _pointed = iOn; }
+
+ private:
+  bool _pointed = false;
+};
+
+class QORAutoFilletTritangentZone : public QORAutoFilletHardZone {
+  QORVUXDeclareMetaClass(QORAutoFilletTritangentZone);
+
+ public:
+  using QORAutoFilletHardZone::QORAutoFilletHardZone;
+  const char* GetZoneTypeName() override { return "TritangentZone"; }
+  void CreateConstructor() override { CreateSphericalZoneConstructor(); }
+  void CreateSphericalZoneConstructor();
+  QORAutoFilletTritangentZoneInit* GetTritangentZoneInit() const { return _init; }
+  void SetTritangentZoneInit(QORAutoFilletTritangentZoneInit* iInit);
+
+ private:
+  QORAutoFilletTritangentZoneInit* _init = nullptr;
+};
+
+class QORAutoFilletMultiConvexityCornerCuttingElement;
+
+class QORAutoFilletMultiConvexityCornerZone : public QORAutoFilletHardZone {
+  QORVUXDeclareMetaClass(QORAutoFilletMultiConvexityCornerZone);
+
+ public:
+  QORAutoFilletMultiConvexityCornerZone(QORTopOracle* iOracle, QORAutoFilletBitangentLinearZone* iOdd)
+      : QORAutoFilletHardZone(iOracle), _odd(iOdd) {}
+  double GetBuildCostEstimation() override { return 4687.5; }
+  const char* GetZoneTypeName() override { return "MultiConvexityCornerZone"; }
+  QORAutoFilletMultiConvexityCornerZone* GetAsMultiConvexityCornerZone() override { return this; }
+  void CreateCornerConstructor();
+  void CreateConstructor() override { CreateCornerConstructor(); }
+
+  QORAutoFilletBitangentLinearZone* GetOddZone() const { return _odd; }  // the only one of its kind
+  QORAutoFilletMultiConvexityCornerCuttingElement* GetCuttingElement() const { return _cut; }
+  void SetCuttingElement(QORAutoFilletMultiConvexityCornerCuttingElement* iCut) { _cut = iCut; }
+
+ private:
+  QORAutoFilletBitangentLinearZone* _odd;
+  QORAutoFilletMultiConvexityCornerCuttingElement* _cut = nullptr;
+};
+
+class QORAutoFilletTurningBackZone : public QORAutoFilletHardZone {
+  QORVUXDeclareMetaClass(QORAutoFilletTurningBackZone);
+
+ public:
+  using QORAutoFilletHardZone::QORAutoFilletHardZone;
+  double GetBuildCostEstimation() override { return 68750; }
+  void CreateConstructor() override;
+  /// That of a kind: +1 the ridge, -1 the notch.
+  QORAutoFilletBitangentLinearZone* GetLinearZone(int iOrientation) const { return _zones[iOrientation < 0]; }
+  void SetLinearZone(QORAutoFilletBitangentLinearZone* iZone, int iOrientation) { _zones[iOrientation < 0] = iZone; }
+
+ private:
+  QORAutoFilletBitangentLinearZone* _zones[2] = {};
+};
+
+// ------------------------------------------------------------------ what prepares them
+
+class QORAutoFilletHardZoneInit : public QORAutoBaseHardZoneInit {
+  QORVUXDeclareMetaClass(QORAutoFilletHardZoneInit);
+
+ public:
+  using QORAutoBaseHardZoneInit::QORAutoBaseHardZoneInit;
+  void CreateConstructor() override;
+  /// Neighbouring ribbons end in one point of the face that they share, all of them.
+  bool IsComplete() const { return _complete; }
+  void SetCompletionFlag(bool iOn) { _complete = iOn; }
+
+ private:
+  bool _complete = false;
+};
+
+/// The ball that touches the three faces of a corner.
+class QORAutoFilletTritangentZoneInit : public QORAutoFilletHardZoneInit {
+  QORVUXDeclareMetaClass(QORAutoFilletTritangentZoneInit);
+
+ public:
+  QORAutoFilletTritangentZoneInit(QORTopOracle* iOracle, QORAutoFilletTritangentZone* iZone);
+  double GetBuildCostEstimation() override { return 0; }
+  void CreateConstructor() override { CreateReconvergerConstructor(); }
+  void CreateReconvergerConstructor();
+  /// Those of the ribbons that end there; E_FAIL when they differ.
+  long GetRadiusAndOrientation(double& oRadius, int& oOrientation) const;
+
+  struct Ball {
+    QORMathPoint centre;
+    std::array<QORMathPoint, 3> contacts;
+  };
+  bool IsComputed() const { return _isComputed; }
+  const Ball& GetBall() const { return _ball; }
+  void SetBall(const Ball& iBall) { _ball = iBall, _isComputed = true; }
+
+ private:
+  Ball _ball;
+  bool _isComputed = false;
+};
+
+/// Cuts the odd ribbon of a corner where the others run over it.
+class QORAutoFilletMultiConvexityCornerCuttingElement : public QORAutoBaseCuttingElement {
+  QORVUXDeclareMetaClass(QORAutoFilletMultiConvexityCornerCuttingElement);
+
+ public:
+  QORAutoFilletMultiConvexityCornerCuttingElement(QORAutoFilletMultiConvexityCornerZone* iZone,
+                                                  QORAutoFilletBitangentLinearZoneInit* iOdd)
+      : QORAutoBaseCuttingElement(QORVUXCheck(iZone)->GetOracle()), _zone(iZone), _odd(iOdd) {}
+  double GetBuildCostEstimation() override { return 1562.5; }
+  void GetCuttingBody(QORPersistentBody*& oBody, QORPersistentCell*& oSecond) override { oBody = 0, oSecond = 0; }
+  void CreateConstructor();
+  QORAutoFilletMultiConvexityCornerZone* GetZone() const { return _zone; }
+  QORAutoFilletBitangentLinearZoneInit* GetOddInit() const { return _odd; }
+
+ private:
+  QORAutoFilletMultiConvexityCornerZone* _zone;
+  QORAutoFilletBitangentLinearZoneInit* _odd;
+};

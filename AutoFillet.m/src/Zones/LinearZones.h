@@ -1,0 +1,211 @@
+#pragma once
+// Ribbons of fillets: along an edge (bitangent), over a low step, over the top of a thin wall. Each is made from a
+// couple of frontiers of its kind.
+#include <memory>
+
+#include "AutoBase/CutEngine.h"
+#include "AutoBase/ExtractCouple.h"
+#include "AutoBase/LinearZone.h"
+#include "Zones/FilletRequest.h"
+
+class QORAutoFilletTritangentZoneInit;
+
+// ------------------------------------------------------------------ couples
+
+/// The ball of one radius touches both frontiers.
+class QORAutoFilletBitangentPolyLineExtractCouple : public QORAutoBasePolyLineExtractCouple {
+  QORVUXDeclareMetaClass(QORAutoFilletBitangentPolyLineExtractCouple);
+
+ public:
+  explicit QORAutoFilletBitangentPolyLineExtractCouple(QORTopOracle* iOracle)
+      : QORAutoBasePolyLineExtractCouple(iOracle, 1) {}
+  QORAutoBaseLinearZone* CreateLinearZone() override;
+  bool IsSpecialCouple() override { return true; }
+  bool IsStandardCouple() override { return false; }
+  bool GetExtremityObject(int, double& oRadius) override { return oRadius = _radius, true; }
+  double GetRadius() const { return _radius; }
+  void SetRadius(double iRadius) { _radius = iRadius; }
+
+ private:
+  double _radius = 0;
+};
+
+/// Over a step too low for the fillets of its ridge and its notch.
+class QORAutoFilletStepPolyLineExtractCouple : public QORAutoBasePolyLineExtractCouple {
+  QORVUXDeclareMetaClass(QORAutoFilletStepPolyLineExtractCouple);
+
+ public:
+  QORAutoFilletStepPolyLineExtractCouple(QORTopOracle* iOracle, double iConvex, double iConcave)
+      : QORAutoBasePolyLineExtractCouple(iOracle, 2), _radii{iConvex, iConcave} {}
+  QORAutoBaseLinearZone* CreateLinearZone() override;
+  /// The radius of the frontier on that side; false where it was left by no ball.
+  bool GetExtremityObject(int iSide, double& oRadius) override;
+  double GetRadius(bool iConvex) const { return _radii[!iConvex]; }
+
+ private:
+  double _radii[2];
+};
+
+/// Over the top of a wall without room for two fillets.
+class QORAutoFilletWallPolyLineExtractCouple : public QORAutoBasePolyLineExtractCouple {
+  QORVUXDeclareMetaClass(QORAutoFilletWallPolyLineExtractCouple);
+
+ public:
+  QORAutoFilletWallPolyLineExtractCouple(QORTopOracle* iOracle, double iRadius)
+      : QORAutoBasePolyLineExtractCouple(iOracle, 3), _radius(iRadius) {}
+  QORAutoBaseLinearZone* CreateLinearZone() override;
+  bool GetExtremityObject(int, double& oRadius) override { return oRadius = _radius, true; }
+  void GetAuxiliaryObject(QORListPtrQORAutoBasePolyLineSupport& ioSupports) override { GetSupports(ioSupports); }
+  /// The tops: the supports that its points lie on, each once.
+  void GetSupports(QORListPtrQORAutoBasePolyLineSupport& ioSupports);
+  double GetRadius() const { return _radius; }
+
+ private:
+  double _radius;
+  std::unique_ptr<QORListPtrQORAutoBasePolyLineSupport> _supports;
+};
+
+// ------------------------------------------------------------------ ribbons
+
+/// The edges that the ball of a zone rolls along, as the part shows them.
+class QORAutoFilletRibbon : public QORAutoBaseRibbon {
+  QORVUXDeclareMetaClass(QORAutoFilletRibbon);
+
+ public:
+  QORAutoFilletRibbon(QORTopOracle* iOracle, class QORAutoFilletLinearZone* iZone)
+      : QORAutoBaseRibbon(iOracle), _zone(iZone) {}
+  QORAutoFilletRibbon* GetAsFilletRibbon() override { return this; }
+  QORAutoBaseLinearZone* GetLinearZone() override;
+  /// Finds them. False: there is none.
+  bool IsValid(QORAutoBaseThreadContext* iContext, QORPersistentCellsJournal* ioJournal) override;
+  const std::vector<FilletRequest::Edge>& GetEdges() const { return _edges; }
+
+ private:
+  QORAutoFilletLinearZone* _zone;
+  std::vector<FilletRequest::Edge> _edges;
+};
+
+// ------------------------------------------------------------------ zones
+
+/// What all ribbons of fillets have in common.
+class QORAutoFilletLinearZone : public QORAutoBaseLinearZone, public QORAutoFilletRequester {
+  QORVUXDeclareMetaClass(QORAutoFilletLinearZone);
+
+ public:
+  explicit QORAutoFilletLinearZone(QORTopOracle* iOracle);
+  void CreateConstructor() override;
+  QORAutoFilletRibbon& GetRibbon() { return _ribbon; }
+
+ private:
+  QORAutoFilletRibbon _ribbon;
+};
+
+class QORAutoFilletBitangentLinearZone : public QORAutoFilletLinearZone {
+  QORVUXDeclareMetaClass(QORAutoFilletBitangentLinearZone);
+
+ public:
+  explicit QORAutoFilletBitangentLinearZone(QORTopOracle* iOracle) : QORAutoFilletLinearZone(iOracle) {}
+  const char* GetZoneTypeName() override { return "BitangentZone"; }
+  QORAutoFilletBitangentLinearZone* GetAsBitangentLinearZone() override { return this; }
+  QORAutoBaseLinearZoneInit* CreateInit(int iSide) override;
+  double GetSetbackFactor(int) override { return 0.8; }
+  double GetRadius() const;
+
+  /// The frontiers meet there: the faces beside the edge go on smoothly in each other.
+  bool IsPointedEnd(int iEnd);
+  // Where its chain of edges turns back on itself.
+  void SetTwistedEnd(int iEnd) { _twisted[iEnd < 0] = true; }
+  bool IsTwistedEnd(int iEnd) const { return _twisted[iEnd < 0]; }
+
+ private:
+  bool _twisted[2] = {};
+};
+
+class QORAutoFilletStepLinearZone : public QORAutoFilletLinearZone {
+  QORVUXDeclareMetaClass(QORAutoFilletStepLinearZone);
+
+ public:
+  using QORAutoFilletLinearZone::QORAutoFilletLinearZone;
+  double GetBuildCostEstimation() override { return 3125; }
+  double GetSetbackFactor(int iSide) override;
+};
+
+class QORAutoFilletWallLinearZone : public QORAutoFilletLinearZone {
+  QORVUXDeclareMetaClass(QORAutoFilletWallLinearZone);
+
+ public:
+  using QORAutoFilletLinearZone::QORAutoFilletLinearZone;
+  double GetBuildCostEstimation() override { return 3125; }
+};
+
+// ------------------------------------------------------------------ ends
+
+/// Where a ribbon ends at a corner: the plane of its last ball.
+class QORAutoFilletBitangentLinearZoneInit : public QORAutoBaseLinearZoneInit {
+  QORVUXDeclareMetaClass(QORAutoFilletBitangentLinearZoneInit);
+
+ public:
+  QORAutoFilletBitangentLinearZoneInit(QORAutoFilletBitangentLinearZone* iZone, int iSide)
+      : QORAutoBaseLinearZoneInit(QORVUXCheck(iZone)->GetOracle(), iZone, iSide), _zone(iZone) {}
+  double GetBuildCostEstimation() override { return 0; }
+  void CreateConstructor() override;
+  QORAutoFilletBitangentLinearZoneInit* GetAsBitangentLinearZoneInit() override { return this; }
+  /// In the plane in which its fillet meets the ball of the corner.
+  void CreateConstructorFrom3X(QORAutoFilletTritangentZoneInit* iCorner);
+
+  QORAutoFilletBitangentLinearZone* GetBitangentZone() const { return _zone; }
+  void GetRadiusAndOrientation(double& oRadius, int& oOrientation) const;
+  bool HasStop() const { return _hasStop; }
+  const FilletRequest::Stop& GetStop() const { return _stop; }
+  /// At the place of its edges that is nearest to a ball.
+  void StopAt(QORAutoBaseThreadContext* iContext, const QORMathPoint& iBall);
+
+ private:
+  QORAutoFilletBitangentLinearZone* _zone;
+  FilletRequest::Stop _stop = {};
+  bool _hasStop = false;
+};
+
+// ------------------------------------------------------------------ constructors
+
+/// Prepares a ribbon: which edges, and with what radius.
+class QORAutoFilletRibbonLinearZoneConstructor : public QORAutoBaseConstructor {
+  QORVUXDeclareMetaClass(QORAutoFilletRibbonLinearZoneConstructor);
+
+ public:
+  explicit QORAutoFilletRibbonLinearZoneConstructor(QORTopOracle* iOracle) : QORAutoBaseConstructor(iOracle) {}
+  void SetZone(QORAutoFilletLinearZone* iZone) { SetBuildableObject(iZone), _zone = iZone; }
+  void ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
+                                QORPersistentCellsJournal* ioJournal) override;
+
+ private:
+  QORAutoFilletLinearZone* _zone = nullptr;
+};
+
+class QORAutoFilletBitangentLinearZoneInitConstructor : public QORAutoBaseLinearZoneInitConstructor {
+  QORVUXDeclareMetaClass(QORAutoFilletBitangentLinearZoneInitConstructor);
+
+ public:
+  explicit QORAutoFilletBitangentLinearZoneInitConstructor(QORTopOracle* iOracle)
+      : QORAutoBaseLinearZoneInitConstructor(iOracle) {}
+  void ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
+                                QORPersistentCellsJournal* ioJournal) override;
+
+ protected:
+  QORAutoFilletBitangentLinearZoneInit* GetBitangentInit() const { return GetInit()->GetAsBitangentLinearZoneInit(); }
+};
+
+/// At a corner that a ball closes.
+class QORAutoFilletLinearZoneInitFrom3XConstructor : public QORAutoFilletBitangentLinearZoneInitConstructor {
+  QORVUXDeclareMetaClass(QORAutoFilletLinearZoneInitFrom3XConstructor);
+
+ public:
+  QORAutoFilletLinearZoneInitFrom3XConstructor(QORTopOracle* iOracle, QORAutoFilletTritangentZoneInit* iCorner)
+      : QORAutoFilletBitangentLinearZoneInitConstructor(iOracle), _corner(iCorner) {}
+  void ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
+                                QORPersistentCellsJournal* ioJournal) override;
+  QORAutoBaseConstructor* CreateUnleashedConstructor(QORListPtrQORAutoBaseConstructor& ioFurther) override;
+
+ private:
+  QORAutoFilletTritangentZoneInit* _corner;
+};

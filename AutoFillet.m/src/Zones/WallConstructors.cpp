@@ -1,0 +1,73 @@
+#include "Zones/WallConstructors.h"
+
+#include <algorithm>
+
+#include "AutoBase/AtomicOperation.h"
+#include "AutoBase/Extract.h"
+#include "AutoBase/Support.h"
+#include "AutoBase/SupportConnexion.h"
+#include "Ground/NarrowFaces.h"
+#include "Persistence/PersistentBody.h"
+#include "Zones/CornerConstructors.h"
+
+using Constructor = QORAutoFilletTritangentFilletLinearZoneConstructor;
+using NewerConstructor = QORAutoFilletTritangentFilletLinearZoneConstructor3;
+
+QORVUXImplementMetaClass(QORAutoFilletTritangentFilletLinearZoneConstructor, QORAutoBaseLinearZoneConstructor);
+QORVUXImplementMetaClass(QORAutoFilletTritangentFilletLinearZoneConstructor3,
+                         QORAutoFilletTritangentFilletLinearZoneConstructor);
+
+void Constructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
+                                           QORPersistentCellsJournal* ioJournal) {
+  QORAutoBaseThreadContext* const context = iContext->GetThreadContext();
+  QORAutoFilletRibbon& ribbon = GetFilletZone().GetRibbon();
+  if (!ribbon.CheckValidity(context, ioJournal)) return SetFailure();
+  QORBody* const part = _shell->GetWorkBody()->GetBody(context);
+  std::vector<SharpEdge> edges;
+  std::vector<FilletRequest::Edge> asked = ribbon.GetEdges();
+  for (const FilletRequest::Edge& one : asked) {
+    SharpEdge edge{one.name->GetEdgeRepresentation(context, _shell->GetWorkBody()), one.radius, 0, true, {}};
+    if (!edge.edge || !IsSharp(part, edge)) return SetFailure();
+    edges.push_back(edge);
+  }
+  const std::vector<NarrowFace> narrow = FindNarrowFaces(part, edges, {});
+  for (size_t i = 0; i < edges.size(); i++) {
+    if (!narrow[i].touches || !IsTop(QORAutoBasePolyLineSupport::GetSupportOfCell(narrow[i].face))) return SetFailure();
+    asked[i].radius = std::min(asked[i].radius, narrow[i].radius);
+  }
+  GetFilletZone().GetRequest().edges = asked;
+  SetBuilt();
+}
+
+QORAutoBaseConstructor* Constructor::CreateUnleashedConstructor(QORListPtrQORAutoBaseConstructor&) {
+  Trace("[!!] Degrade tritangent fillet in two", nullptr, 1);
+  auto* const plain = new QORAutoFilletRibbonLinearZoneConstructor(GetOracle());
+  plain->SetZone(&GetFilletZone());
+  return plain;
+}
+
+bool Constructor::IsTop(QORAutoBasePolyLineSupport* iSupport) const {
+  QORAutoBasePolyLineSupportConnexion* const links = _shell->GetPolyLineSupportConnexion();
+  if (!iSupport || !links) return false;
+  const auto isLinked = [&](int side) {
+    QORListPtrQORAutoBasePolyLineSupport linked;
+    links->GetConnectedSupports(GetFilletZone().GetPolyLineExtractCouple()->GetExtract(side)->GetSupport(), linked, 0);
+    return linked.Locate(iSupport) > 0;
+  };
+  return isLinked(1) && isLinked(-1);
+}
+
+bool NewerConstructor::IsTop(QORAutoBasePolyLineSupport* iSupport) const {
+  QORListPtrQORAutoBasePolyLineSupport tops;
+  GetFilletZone().GetPolyLineExtractCouple()->GetAuxiliaryObject(tops);
+  return tops.Size() == 1 && tops[1] == iSupport;
+}
+
+void NewerConstructor::DeclareExpectations() {
+  for (const int end : {-1, 1}) {
+    QORAutoBaseZone* const corner = GetFilletZone().IsEndFlagSet(end) ? GetFilletZone().GetNeighbourZone(end) : nullptr;
+    QORAutoBaseHardZone* const hard = corner ? corner->GetAsHardZone() : nullptr;
+    if (hard && hard->GetAsFilletHardZone())
+      hard->SetConstructor(new QORAutoBaseDegeneratedHardZoneConstructor(hard->GetAsFilletHardZone()));
+  }
+}

@@ -1,0 +1,43 @@
+#pragma once
+// From the lines on the skins of a shell to the zones of its fillets.
+#include "AutoBase/Dressmaker.h"
+#include "AutoBase/Generator.h"
+#include "QORAutoBaseScan.h"
+
+class QORAutoConstantFilletTool;
+
+class QORAutoFilletBuildableObjectsGenerator : public QORAutoBuildableObjectsGenerator {
+  QORVUXDeclareMetaClass(QORAutoFilletBuildableObjectsGenerator);
+
+ public:
+  explicit QORAutoFilletBuildableObjectsGenerator(QORTopOracle* iOracle) : QORAutoBuildableObjectsGenerator(iOracle) {}
+  void SetTool(QORAutoConstantFilletTool* iTool) { _tool = iTool; }
+  void SetHardZoneSubdivisionSpec(const QORHardZoneSubdivisionSpec* iSpec) { _subdivision = iSpec; }
+  void SetUseBlendForLinearZones(bool iOn) { _usesBlend = iOn; }
+  void SetFitTrimRibbon(bool iOn) { _trimsRibbons = iOn; }
+
+  QORAutoTool* GetCoupleBuilderContext() override;
+  void GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, QORListPtrQORAutoBaseZone& ioZones,
+                                  QORListPtrQORAutoBaseBuildableObject& ioObjects, QORAutoBaseProgressBar* iBar,
+                                  int iStep) override;
+  /// Lines where fillets will end, and edges that stay sharp: two new scans.
+  void BuildPreview(QORAutoBaseAtomicOperation* iShell, QORListPtrQORAutoBaseScan& ioScans);
+
+ private:
+  using Segmentations = QORListPtrQORAutoBasePolyLineSegmentation;
+  using PointCouples = QORListPtrQORAutoBasePolyPointCouple;
+  void RunCoupling(QORAutoBaseAtomicOperation* iShell, const Segmentations& iSegmentations, PointCouples& ioCouples,
+                   int iKind, QORAutoBaseProgressBar* iBar);
+
+  QORAutoConstantFilletTool* _tool = nullptr;
+  const QORHardZoneSubdivisionSpec* _subdivision = nullptr;
+  bool _usesBlend = false, _trimsRibbons = false;
+};
+
+class QORAutoFilletBuildableObjectsInstanciator : public QORAutoBaseBuildableObjectsInstanciator {
+  QORVUXDeclareMetaClass(QORAutoFilletBuildableObjectsInstanciator);
+
+ public:
+  using QORAutoBaseBuildableObjectsInstanciator::QORAutoBaseBuildableObjectsInstanciator;
+  QORAutoBaseHardZoneInit* CreateHardZoneInit(QORAutoBaseHardZone* iZone) override;
+};
