@@ -239,6 +239,22 @@ TEST(SkinJoin, SidesOfAnOpenTubeCloseItOnce) {
   EXPECT_TRUE(JournalIsComplete({half}, tube, &run.journal));
 }
 
+// Their last common edge lies at the begin of the surface for one of them, at its end for the other.
+TEST(SkinJoin, PartsOfOneSurfaceCloseATube) {
+  for (const int count : {2, 3, 4}) {
+    SCOPED_TRACE(count);
+    OneRun run;
+    QORListPtrQORBody skins;
+    for (QORBody* sector : Shapes::TubeInSectors(&run.factory, count)) skins.Append(sector);
+    QORBody* const tube = run.Result(new QORSkinJoin(&run.factory, run.data, skins));
+    ASSERT_TRUE(tube);
+    EXPECT_EQ(tube->GetNbDomains(), 1);
+    EXPECT_EQ(tube->GetFaces().Size(), 2);  // no face closes on itself
+    EXPECT_TRUE(Measures::IsValid(tube));
+    EXPECT_NEAR(Measures::Area(tube), 2 * M_PI * 20 * 10, 1e-6);
+  }
+}
+
 // An arm nearly as wide as the tube round which it ends. No strip of even width has room between its horns.
 TEST(SkinJoin, ABorderBentInwardsReachesWhatItStandsRound) {
   OneRun run;

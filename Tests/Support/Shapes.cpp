@@ -592,6 +592,16 @@ QORBody* ClosedSpline(QORGeoFactory* iFactory) {
   return FromOcct(iFactory, BRepBuilderAPI_NurbsConvert(side, true).Shape());
 }
 
+std::vector<QORBody*> TubeInSectors(QORGeoFactory* iFactory, int iCount) {
+  const Handle(Geom_Surface) surface = new Geom_CylindricalSurface(gp_Ax3(), 20);
+  std::vector<QORBody*> sectors;
+  for (int i = 0; i < iCount; i++)
+    sectors.push_back(FromOcct(iFactory, BRepBuilderAPI_MakeFace(surface, 2 * M_PI * i / iCount,
+                                                                 2 * M_PI * (i + 1) / iCount, 0, 10, 1e-7)
+                                             .Face()));
+  return sectors;
+}
+
 QORBody* BentStripATurnApart(QORGeoFactory* iFactory) {
   const Handle(Geom_Surface) surface = new Geom_CylindricalSurface(gp_Ax3(), 2);
   const TopoDS_Face one = BRepBuilderAPI_MakeFace(surface, M_PI - 0.8, M_PI, 0, 3, 1e-7).Face();

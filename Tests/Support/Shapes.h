@@ -119,6 +119,8 @@ QORExport QORBody* ClosedSpline(QORGeoFactory* iFactory);
 /// Two pieces of one cylinder surface, radius 2, each 0.8 rad wide and 3 high, side by side. The parameters of the
 /// second are those of the next turn.
 QORExport QORBody* BentStripATurnApart(QORGeoFactory* iFactory);
+/// A tube of radius 20 and height 10 in as many parts, each a body with edges of its own on the same surface object.
+QORExport std::vector<QORBody*> TubeInSectors(QORGeoFactory* iFactory, int iCount);
 /// What a polyline sweeps on its turn about an axis through the origin.
 QORExport QORBody* TurnedSheet(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iProfile,
                                const QORMathDirection& iAxis, double iAngle);

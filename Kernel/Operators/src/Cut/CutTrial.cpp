@@ -15,6 +15,7 @@
 #include "Cut/SectionFit.h"
 #include "Ground/CutSoundness.h"
 #include "Ground/ShapeGroups.h"
+#include "Ground/TornBorders.h"
 
 namespace cutting {
 
@@ -26,6 +27,7 @@ void LocalBuilder::PostTreat(const Message_ProgressRange& iProgress) {
   myShape = NewParts(result, arguments);
   BOPAlgo_Builder::PostTreat(iProgress);
   NarrowVertices(myShape, arguments);
+  MendTornBorders(myShape, arguments);
   myShape = result;
 }
 

@@ -107,8 +107,20 @@ void FaceUnion::AddWire(int iFace, const TopoDS_Shape& iWire) {
       next = std::min_element(candidates.begin(), candidates.end(), [&](int a, int b) { return way(a) < way(b); });
     _sides[first + i].next = *next;
     _sides[*next].before = first + i;
+    face.fixed |= IsTornAt(first + i);
     candidates.erase(next);
   }
+}
+
+// Whether a border jumps by a turn of its surface: a cut between faces on one surface object may leave their edge only
+// the curve of one of them. Who trusts it takes a closed tube for a strip.
+bool FaceUnion::IsTornAt(int iSide) const {
+  const Handle(Geom_Surface)& surface = _faces[_sides[iSide].face].surface;
+  if (!surface->IsUPeriodic() && !surface->IsVPeriodic()) return false;
+  const int next = _sides[iSide].next;
+  const gp_XY way = PlaceOn(next, !_sides[next].forward).XY() - PlaceOn(iSide, _sides[iSide].forward).XY();
+  return (surface->IsUPeriodic() && std::abs(way.X()) > surface->UPeriod() / 2) ||
+         (surface->IsVPeriodic() && std::abs(way.Y()) > surface->VPeriod() / 2);
 }
 
 void FaceUnion::FindJoints(const MayGo& iMayGo) {

@@ -63,6 +63,7 @@ class FaceUnion {
   void AddFaces(const TopoDS_Shape& iShape);
   void AddSides(int iFace);
   void AddWire(int iFace, const TopoDS_Shape& iWire);
+  bool IsTornAt(int iSide) const;
   void FindJoints(const MayGo& iMayGo);
   void Join(int iSide, int iOther);
   bool CanGo(int iFace, int iGroup, const gp_Trsf2d& iOnto) const;
