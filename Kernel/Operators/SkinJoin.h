@@ -23,6 +23,8 @@ class QORExport QORSkinJoin : public QORTopOperator {
   /// A surface between border edges of two skins, for those that run beside each other at different heights. It meets
   /// them as they lie (0) or goes on smoothly from them (1).
   void Bridge(const QORListPtrQOREdge& iEdges1, const QORListPtrQOREdge& iEdges2, int iContinuity = 0);
+  /// The same from the borders of three or more skins to the line in their midst.
+  void Gather(const std::vector<QORListPtrQOREdge>& iBorders, int iContinuity = 0);
   /// What grows ends on the skin of this solid at the latest.
   void SetSolid(QORBody* iSolid);
   /// Borders that are this near to each other touch; preset: only those that lie on each other.
@@ -46,7 +48,7 @@ class QORExport QORSkinJoin : public QORTopOperator {
     double length;
   };
   struct Span {
-    QORListPtrQOREdge edges[2];
+    std::vector<QORListPtrQOREdge> edges;
     int continuity;
   };
   QORListPtrQORBody _skins;

@@ -14,6 +14,13 @@ class QORMSJSOpeUtil {
                                 const QORListPtrQOREdge& iSecond);
   static double ComputeEdgesLength(const QORListPtrQOREdge& iEdges);
   static long RunSimplify(QORkyvMSJSContext* iContext, QORPersistentBody* iBody, QORPersistentBody*& oResult);
+  struct Border {
+    QORListPtrQOREdge edges;
+    double length;
+  };
+  /// The skin with these borders prolonged, each by its length.
+  static long RunFuzzyExtrapol(QORkyvMSJSContext* iContext, QORPersistentBody* iSkin,
+                               const std::vector<Border>& iBorders, QORPersistentBody*& oResult);
   /// Closes the holes of a skin that these edges surround.
   static long RunAutoSkinFiller(QORkyvMSJSContext* iContext, QORPersistentBody* iSkin, const QORListPtrQOREdge& iEdges,
                                 QORPersistentBody*& oResult);

@@ -63,6 +63,7 @@ class QORMidSurfaceJunctionSolverImpl : public QORPersistentExtTopOperator {
   unsigned char _SimplifyMode = 1;
   QORListPtrQORPersistentBody _InputSkins, _UntouchedSkins;
   QORMSJSSet<Skin> _MinimalSkins;
+  std::vector<std::pair<Skin*, Skin*>> _ContactSkins;  // that touch each other already
   QORMSJSSet<QORkyvMSJSJunction> _JunctionElts;
   QORMSJSSet<QORkyvMSJSBlendConnectionsSet> _BlendConnectionsSets;
   QORMSJSSet<QORkyvMSJSConnectedManifold> _Manifolds;

@@ -17,13 +17,17 @@ class QORkyvMSJSConnectedMinimalSkin : public QORkyvMSJSConnectedElement {
   void AddConnection(QORkyvMSJSConnection* iConnection) { _Connections.Insert(iConnection); }
   const QORMSJSSet<QORkyvMSJSConnection>& GetConnections() const { return _Connections; }
   QORPersistentBody* GetInitialBody() const { return _InitialBody; }
-  QORPersistentBody* GetWorkingBody() const { return _FilledBody ? _FilledBody : _InitialBody; }  // the latest
+  QORPersistentBody* GetWorkingBody() const {  // the latest
+    return _FilledBody ? _FilledBody : _ExtrapolatedBody ? _ExtrapolatedBody : _InitialBody;
+  }
 
   // Steps of the run.
   /// Connections whose edges others want as well: blends of a border that has to go on, and fills of one.
   void FindOverlappingConnections(QORMSJSSet<QORkyvMSJSConnection>& ioBlends,
                                   QORMSJSSet<QORkyvMSJSConnection>& ioFills) const;
   void BuildConnectionNodes();
+  /// Borders without a partner go on by their length, and stay so. 1: there are none.
+  long Extrapolate();
   /// Closes the holes that its fill connections surround. 1: there are none.
   long Fill();
 
@@ -35,8 +39,10 @@ class QORkyvMSJSConnectedMinimalSkin : public QORkyvMSJSConnectedElement {
   std::vector<Growth> GetExtrapolEdges(const QORMSJSSet<QORkyvMSJSConnection>& iBridged) const;
 
  private:
+  double LengthOver(QORkyvMSJSConnection& iConnection, QOREdge* iEdge) const;
+
   QORMSJSSet<QORkyvMSJSConnection> _Connections;
   QORMSJSSet<QORkyvMSJSAllConnectionsSet> _AllConnectionsSets;
   QORMSJSSet<QORkyvMSJSConnectionNode> _Nodes;
-  QORPersistentBody *const _InitialBody, *_FilledBody = nullptr;
+  QORPersistentBody *const _InitialBody, *_ExtrapolatedBody = nullptr, *_FilledBody = nullptr;
 };

@@ -53,7 +53,8 @@ class QORkyvMSJSAllConnectionsSet : public QORkyvMSJSConnectionsSet {
   using QORkyvMSJSConnectionsSet::QORkyvMSJSConnectionsSet;
 };
 
-/// Those of a border that one surface leads to the border of another skin.
+/// Those of a border that one surface leads to the border of another skin; or those of several borders, from which
+/// surfaces lead to the line in their midst.
 class QORkyvMSJSBlendConnectionsSet : public QORkyvMSJSConnectionsSet {
   QORVUXDeclarePool(QORkyvMSJSBlendConnectionsSet);
 
@@ -64,9 +65,12 @@ class QORkyvMSJSBlendConnectionsSet : public QORkyvMSJSConnectionsSet {
   /// As they are in the latest bodies of the skins.
   QORListPtrQOREdge GetBorderEdges() const { return EdgesOf(GetConnections()); }
   QORListPtrQOREdge GetFacingEdges() const { return EdgesOf(_Facing); }
+  std::vector<QORListPtrQOREdge> GetBarycentricBorders() const;  // none when it is between two
+  void SetBarycentric() { _Barycentric = true; }
   int GetContinuity() const;  // 1 when all are to leave smoothly
 
  private:
   static QORListPtrQOREdge EdgesOf(const QORMSJSSet<QORkyvMSJSConnection>& iConnections);
   QORMSJSSet<QORkyvMSJSConnection> _Facing;
+  bool _Barycentric = false;
 };

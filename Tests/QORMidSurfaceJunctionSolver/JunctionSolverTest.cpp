@@ -44,6 +44,12 @@ const Plates kRibOverGap = {{{{0, 0, 0}, {49, 0, 0}, {0, 40, 0}}},
                             {{{50, 0, 1}, {0, 40, 0}, {0, 0, 19}}}};
 const Plates kStep = {{{{0, 0, 0}, {40, 0, 0}, {0, 30, 0}}}, {{{60, 0, 15}, {40, 0, 0}, {0, 30, 0}}}};
 
+const Plates kStack = {{{{-40, 0, 0}, {30, 0, 0}, {0, 40, 0}}},
+                       {{{10, 0, 5}, {30, 0, 0}, {0, 40, 0}}},
+                       {{{10, 0, -5}, {30, 0, 0}, {0, 40, 0}}}};
+const Plates kBeforeWall = {{{{0, 0, 0}, {40, 0, 0}, {0, 40, 0}}}, {{{60, -10, -20}, {0, 60, 0}, {0, 0, 40}}}};
+const Plates kAlone = {{{{0, 0, 0}, {40, 0, 0}, {0, 40, 0}}}};
+
 void Corner(const MidSurface& iSkins, Input& ioInput) {
   const QORListPtrQOREdge edges[] = {iSkins.EdgeAt({2, 20, 1}), iSkins.EdgeAt({1, 20, 2})};
   const double lengths[] = {3, 3};
@@ -63,6 +69,20 @@ void Step(const MidSurface& iSkins, Input& ioInput) {
   ioInput.AddConnection(iSkins.EdgeAt({60, 15, 15}), 0, QORMSJSBlendG0, 1);
 }
 
+void Stack(const MidSurface& iSkins, Input& ioInput) {
+  for (const Point& place : {Point(-10, 20, 0), Point(10, 20, 5), Point(10, 20, -5)})
+    ioInput.AddConnection(iSkins.EdgeAt(place), 0, QORMSJSBlendG0, 1);
+}
+void BeforeWall(const MidSurface& iSkins, Input& ioInput) {
+  ioInput.AddConnection(iSkins.EdgeAt({40, 20, 0}), 0, QORMSJSBlendG0, 0);
+  ioInput.AddConnection(2);
+  ioInput.UpdateConnection(2, QORListPtrQOREdge(), 0, iSkins.FaceAt({60, 0, 10}), QORMSJSBlendTarget, 1);
+}
+void WithoutPartner(const MidSurface& iSkins, Input& ioInput) {
+  ioInput.AddConnection(iSkins.EdgeAt({40, 20, 0}), 6, QORMSJSExtrapol, 1);
+  ioInput.SetTrueJunction(0);
+}
+
 struct Case {
   const char* name;
   Plates plates;
@@ -77,6 +97,10 @@ const Case kCases[] = {
      0},
     {"rib on a blend", kRibOverGap, std::bind_front(RibOverGap, QORMSJSBlendG0), 100 * 40 + 20 * 40, 3, 1, 4},
     {"step", kStep, Step, 2 * 40 * 30 + 25 * 30, 3, 0, 2},
+    // The line in their midst lies at x = 10 / 3, z = 0: 40 / 3 from the first, 25 / 3 from the others.
+    {"three borders to the line in their midst", kStack, Stack, 3 * 30 * 40 + 30 * 40, 5, 1, 6},
+    {"border to a face", kBeforeWall, BeforeWall, 40 * 40 + 60 * 40 + 20 * 40, 3, 1, 0},
+    {"border without a partner", kAlone, WithoutPartner, 46 * 40, 1, 0, 0},
 };
 
 TEST(JunctionSolver, JoinsSkinsWhereTheyAreToMeet) {
@@ -144,6 +168,20 @@ TEST(JunctionSolver, WithoutJunctionsTheSkinsStay) {
   auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body);
   EXPECT_EQ(run.Result(solver)->GetNbDomains(), 2);
   EXPECT_EQ(solver->GetStatus(), QORMSJSNotRun);
+}
+
+TEST(JunctionSolver, SkinsThatTouchHangTogether) {
+  OneRun run;
+  const MidSurface skins(&run.factory,
+                         {{{{0, 0, 0}, {100, 0, 0}, {0, 40, 0}}}, {{{50, 0, 0}, {0, 40, 0}, {0, 0, 20}}}});
+  Input input;
+  for (const Point& place : {Point(20, 20, 0), Point(50, 20, 10)}) input.AddConnection(skins.FaceAt(place));
+  input.SetJunctionWithContact(1);
+  auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body);
+  solver->AppendJunction(input);
+  QORBody* const joined = run.Result(solver);
+  EXPECT_EQ(joined->GetNbDomains(), 1);
+  EXPECT_NEAR(Measures::Area(joined), 100 * 40 + 20 * 40, 1e-6);
 }
 
 TEST(JunctionSolver, NeedsData) {

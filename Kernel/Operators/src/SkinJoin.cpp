@@ -19,6 +19,10 @@ void QORSkinJoin::Bridge(const QORListPtrQOREdge& iEdges1, const QORListPtrQOREd
   if (iEdges1.Size() && iEdges2.Size()) _spans.push_back({{iEdges1, iEdges2}, iContinuity});
 }
 
+void QORSkinJoin::Gather(const std::vector<QORListPtrQOREdge>& iBorders, int iContinuity) {
+  if (iBorders.size() > 2) _spans.push_back({iBorders, iContinuity});
+}
+
 void QORSkinJoin::SetSolid(QORBody* iSolid) {
   _solid = iSolid;
   AddInputBody(iSolid, QORTopOtherInput);
@@ -39,8 +43,11 @@ int QORSkinJoin::RunOperator() {
       [&](QORShapeRun& run) -> QORShapeOutcome {
         skins::SkinMeeting meeting{run.GetShapes(_skins)};
         for (const Growth& growth : _growths) meeting.growths.push_back({run.GetShapes(growth.edges), growth.length});
-        for (const Span& span : _spans)
-          meeting.bridges.push_back({{run.GetShapes(span.edges[0]), run.GetShapes(span.edges[1])}, span.continuity});
+        for (const Span& span : _spans) {
+          skins::SkinMeeting::Bridge& bridge = meeting.bridges.emplace_back();
+          for (const QORListPtrQOREdge& border : span.edges) bridge.edges.push_back(run.GetShapes(border));
+          bridge.continuity = span.continuity;
+        }
         if (_solid) meeting.solid = run.GetShape(_solid);
         meeting.gap = _gap;
         meeting.simplify = _simplify;

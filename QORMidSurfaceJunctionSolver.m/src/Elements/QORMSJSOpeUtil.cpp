@@ -5,6 +5,7 @@
 #include "Operators/Fill.h"
 #include "Operators/Measure.h"
 #include "Operators/Simplify.h"
+#include "Operators/SkinExtrapolation.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "Topology/Objects.h"
 
@@ -49,6 +50,15 @@ long Util::RunSimplify(QORkyvMSJSContext* iContext, QORPersistentBody* iBody, QO
       iContext,
       QORCreateTopSimplify(iContext->GetFactory(), QORTopData(iContext->GetSoftwareConfiguration()), iBody->GetBody()),
       iBody, oResult);
+}
+
+long Util::RunFuzzyExtrapol(QORkyvMSJSContext* iContext, QORPersistentBody* iSkin, const std::vector<Border>& iBorders,
+                            QORPersistentBody*& oResult) {
+  QORSkinExtrapol* const extrapol = QORCreateFuzzyExtrapolOpe(
+      iContext->GetFactory(), QORTopData(iContext->GetSoftwareConfiguration()), iSkin->GetBody());
+  extrapol->SetPropagationMode(0);
+  for (const Border& border : iBorders) extrapol->Append(border.edges, border.length);
+  return Run(iContext, extrapol, iSkin, oResult);
 }
 
 long Util::RunAutoSkinFiller(QORkyvMSJSContext* iContext, QORPersistentBody* iSkin, const QORListPtrQOREdge& iEdges,

@@ -34,7 +34,10 @@ long Manifold::BuildManifoldBody() {
   QORSkinJoin join(_Context->GetFactory(), QORTopData(_Context->GetSoftwareConfiguration()), skins);
   join.SetSimplify(false);  // a step of its own, which may be switched off
   for (QORkyvMSJSBlendConnectionsSet* set : _BlendConnectionsSets) {
-    join.Bridge(set->GetBorderEdges(), set->GetFacingEdges(), set->GetContinuity());
+    if (const std::vector<QORListPtrQOREdge> borders = set->GetBarycentricBorders(); !borders.empty())
+      join.Gather(borders, set->GetContinuity());
+    else
+      join.Bridge(set->GetBorderEdges(), set->GetFacingEdges(), set->GetContinuity());
     bridged.Insert(set->GetConnections());
     bridged.Insert(set->GetFacingConnections());
   }

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "Base/Trace.h"
+#include "Operators/SkinExtrapolation.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "QORMSJSOpeUtil.h"
 #include "QORMSJSTopoUtil.h"
@@ -15,7 +16,10 @@ using Skin = QORkyvMSJSConnectedMinimalSkin;
 Skin::QORkyvMSJSConnectedMinimalSkin(QORkyvMSJSContext* iContext, QORPersistentBody* iSkin)
     : QORkyvMSJSConnectedElement(iContext, QORkyvMSJSContext::ConnectedMinimalSkin), _InitialBody(iSkin) {}
 
-Skin::~QORkyvMSJSConnectedMinimalSkin() { QORMSJSTopoUtil::RemoveIntermediateBody(_Context, _FilledBody); }
+Skin::~QORkyvMSJSConnectedMinimalSkin() {
+  for (QORPersistentBody* body : {_ExtrapolatedBody, _FilledBody})
+    QORMSJSTopoUtil::RemoveIntermediateBody(_Context, body);
+}
 
 namespace {
 
@@ -63,6 +67,21 @@ void Skin::BuildConnectionNodes() {
   }
 }
 
+long Skin::Extrapolate() {
+  std::vector<QORMSJSOpeUtil::Border> borders;
+  QORMSJSSet<QORkyvMSJSConnection> orphans;
+  for (QORkyvMSJSConnection* connection : _Connections)
+    if (!connection->GetJunction()->IsReal() && connection->IsExtrapolConnection() &&
+        connection->GetExtrapolationLength() > 0) {
+      borders.push_back({connection->GetEdges(), connection->GetExtrapolationLength()});
+      orphans.Insert(connection);
+    }
+  if (orphans.empty()) return S_FALSE;
+  const long code = QORMSJSOpeUtil::RunFuzzyExtrapol(_Context, _InitialBody, borders, _ExtrapolatedBody);
+  for (QORkyvMSJSConnection* orphan : orphans) orphan->SetStatus(code == S_OK ? QORMSJSOK : QORMSJSFailed);
+  return code;
+}
+
 long Skin::Fill() {
   QORListPtrQOREdge edges;
   QORMSJSSet<QORkyvMSJSConnection> holes;
@@ -72,21 +91,38 @@ long Skin::Fill() {
       holes.Insert(connection);
     }
   if (holes.empty()) return S_FALSE;
-  const long code = QORMSJSOpeUtil::RunAutoSkinFiller(_Context, _InitialBody, edges, _FilledBody);
+  const long code = QORMSJSOpeUtil::RunAutoSkinFiller(_Context, GetWorkingBody(), edges, _FilledBody);
   for (QORkyvMSJSConnection* hole : holes) hole->SetStatus(code == S_OK ? QORMSJSOK : QORMSJSFailed);
   return code;
+}
+
+// Nobody said how far: to the borders on the other side, or to its faces, and a quarter more, since what is too long
+// goes again.
+double Skin::LengthOver(QORkyvMSJSConnection& iConnection, QOREdge* iEdge) const {
+  constexpr double kMore = 1.25;
+  const QORkyvMSJSConnection* const other = iConnection.GetAssociatedConnection();
+  if (other && !other->IsFaceConnection()) return kMore * iConnection.GetAssociatedDistance();
+  const Skin* const skin = iConnection.GetAssociatedSkin();
+  if (!skin || skin == this) return 0;
+  bool isHit = false;
+  double distance = 0;
+  QORListPtrQORFace faces;
+  QOREvalSkinExtrapolDistance way(nullptr, _Context->GetFactory());
+  way.EvalSkinExtrapolDistance(GetWorkingBody()->GetBody(), iEdge, skin->GetWorkingBody()->GetBody(), isHit, distance,
+                               faces);
+  return isHit ? kMore * distance : 0;
 }
 
 std::vector<Skin::Growth> Skin::GetExtrapolEdges(const QORMSJSSet<QORkyvMSJSConnection>& iBridged) const {
   std::vector<Growth> growths;
   for (QORkyvMSJSConnection* connection : _Connections) {
     if (iBridged.Contains(connection) || connection->IsFaceConnection()) continue;
+    if (_ExtrapolatedBody && !connection->GetJunction()->IsReal()) continue;
     const QORListPtrQOREdge edges = connection->GetEdges();
     if (connection->IsHoleToFill() && (_FilledBody || QORMSJSTopoUtil::AreClosed(edges))) continue;
-    // Nobody said how far: to the borders on the other side, and a quarter more, since what is too long goes again.
-    double length = connection->GetExtrapolationLength();
-    if (length <= 0) length = 1.25 * connection->GetAssociatedDistance();
     for (QOREdge* edge : edges) {
+      double length = connection->GetExtrapolationLength();
+      if (length <= 0) length = LengthOver(*connection, edge);
       const auto known = std::ranges::find(growths, edge, &Growth::edge);
       if (known == growths.end())
         growths.push_back({edge, length});
@@ -100,6 +136,7 @@ std::vector<Skin::Growth> Skin::GetExtrapolEdges(const QORMSJSSet<QORkyvMSJSConn
 void Skin::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {
   QORkyvMSJSAlgoElt::DumpObj(ioOut, iFirst, iSecond);
   ioOut << "  Initial Body : " << QORVUXName(_InitialBody->GetBody()) << "\n";
+  if (_ExtrapolatedBody) ioOut << "  Extrapolated Body : " << QORVUXName(_ExtrapolatedBody->GetBody()) << "\n";
   if (_FilledBody) ioOut << "  Filled Body : " << QORVUXName(_FilledBody->GetBody()) << "\n";
   QORMSJSDumpList(ioOut, "  Connections :", _Connections);
   QORMSJSDumpList(ioOut, "  All Connections Sets :", _AllConnectionsSets);

@@ -84,6 +84,19 @@ QORListPtrQOREdge QORkyvMSJSBlendConnectionsSet::EdgesOf(const QORMSJSSet<QORkyv
   return edges;
 }
 
+// A border between two others has a connection for each of them.
+std::vector<QORListPtrQOREdge> QORkyvMSJSBlendConnectionsSet::GetBarycentricBorders() const {
+  std::vector<QORListPtrQOREdge> borders;
+  if (!_Barycentric) return borders;
+  for (const auto* connections : {&GetConnections(), &_Facing})
+    for (QORkyvMSJSConnection* connection : *connections) {
+      const QORListPtrQOREdge edges = connection->GetEdges();
+      if (edges.Size() && std::ranges::none_of(borders, [&](auto& border) { return border.Locate(edges[1]) != 0; }))
+        borders.push_back(edges);
+    }
+  return borders;
+}
+
 int QORkyvMSJSBlendConnectionsSet::GetContinuity() const {
   auto isSmooth = [](const QORkyvMSJSConnection* connection) {
     return connection->GetJunction()->IsG1Connection(connection);

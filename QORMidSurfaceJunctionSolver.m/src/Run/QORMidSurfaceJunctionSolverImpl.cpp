@@ -35,6 +35,10 @@ int Impl::RunPersistentOperator() {
          for (Skin* skin : _MinimalSkins) skin->BuildConnectionNodes();
        }},
       {11701006, [&] { BuildBlendConnectionsSets(); }},
+      {11701007,
+       [&] {
+         for (Skin* skin : _MinimalSkins) skin->Extrapolate();
+       }},
       {11701009,
        [&] {
          for (Skin* skin : _MinimalSkins) skin->Fill();
@@ -139,6 +143,7 @@ void Impl::BuildElementGraph() {
       for (int side : {0, 1})
         if (connections[side] && skins[1 - side])
           connections[side]->SetAssociatedSkin(skins[1 - side], connections[1 - side]);
+      if (input->IsJunctionWithContact() && skins[0] && skins[1]) _ContactSkins.push_back({skins[0], skins[1]});
     }
   }
   for (QORPersistentBody* skin : _InputSkins)
@@ -222,6 +227,15 @@ void Impl::BuildBlendConnectionsSets() {
   std::vector<Pair> pairs;
   for (QORkyvMSJSJunction* junction : _JunctionElts)
     for (auto& [connection, facing] : junction->GetBridgedConnections()) pairs.push_back({connection, facing});
+  for (QORkyvMSJSJunction* junction : _JunctionElts)
+    if (junction->Is(QORMSJSTypeBarycentric)) {
+      const auto& mains = junction->GetMainConnections();
+      auto* const set = new QORkyvMSJSBlendConnectionsSet(_Context.get(), mains.front()->GetParentSkin());
+      set->AddConnections({mains.front()});
+      set->AddFacingConnections({mains.begin() + 1, mains.end()});
+      set->SetBarycentric();
+      _BlendConnectionsSets.push_back(set);
+    }
   std::vector<Pair*> all;
   for (Pair& pair : pairs) all.push_back(&pair);
   auto goOn = [](Pair* one, Pair* other) {
@@ -243,13 +257,15 @@ void Impl::BuildBlendConnectionsSets() {
 // ------------------------------------------------------------------ joined bodies
 
 void Impl::BuildManifolds() {
-  auto areJoined = [](Skin* one, Skin* other) {
+  auto areJoined = [this](Skin* one, Skin* other) {
     auto comeTo = [](Skin* from, Skin* to) {
       return std::ranges::any_of(from->GetConnections(), [to](QORkyvMSJSConnection* connection) {
         return connection->GetAssociatedSkin() == to;
       });
     };
-    return comeTo(one, other) || comeTo(other, one);
+    return comeTo(one, other) || comeTo(other, one) || std::ranges::any_of(_ContactSkins, [&](auto& pair) {
+             return pair == std::pair(one, other) || pair == std::pair(other, one);
+           });
   };
   for (const auto& group : QORMSJSOpeUtil::MergeSetsSharingItems<Skin>(_MinimalSkins, areJoined)) {
     QORMSJSSet<QORkyvMSJSBlendConnectionsSet> blends;

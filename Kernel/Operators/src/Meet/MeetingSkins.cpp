@@ -31,12 +31,12 @@
 #include "Cut/CutEngine.h"
 #include "Cut/ShapeSplit.h"
 #include "Cut/SkinExtension.h"
-#include "Ground/CutSoundness.h"
 #include "Ground/EdgeLeaf.h"
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
 #include "Ground/SurfaceWalk.h"
 #include "Join/ShapeSimplify.h"
+#include "Wires/ChainMatcher.h"
 #include "Wires/WireBlend.h"
 
 namespace skins {
@@ -337,29 +337,62 @@ TopoDS_Shape SkinWith(const SkinMeeting& iMeeting, const TopoDS_Shape& iEdge) {
   return skin == iMeeting.skins.end() ? TopoDS_Shape() : *skin;
 }
 
+BlendSide BorderSide(const SkinMeeting& iMeeting, const QORShapes& iEdges, int iContinuity) {
+  BlendSide side;
+  const std::vector<QORShapes> chains = cutting::Chains(iEdges);
+  if (chains.size() == 1) side.wire = cutting::WireOf(chains[0]);
+  if (!chains.empty()) side.support = SkinWith(iMeeting, iEdges[0]);
+  side.order = iContinuity;
+  return side;
+}
+
+Part BridgeBetween(const BlendSide& iOne, const BlendSide& iOther, const QORShapes& iFrom) {
+  Part part{Part::Bridge, {}, {}, iFrom};
+  if (iOne.wire.IsNull() || iOther.wire.IsNull()) return part;
+  try {
+    WireBlend blend;
+    blend.sides[0] = iOne, blend.sides[1] = iOther;
+    blend.sides[1].reversed = RunsAgainst(iOne.wire, iOther.wire);
+    const QORShapeOutcome outcome = BlendWires(blend);
+    part.shape = outcome.shape;
+    part.history = outcome.history;
+  } catch (const Standard_Failure& failure) {
+    QORPassOnMishap(failure);
+  }
+  return part;
+}
+
+// The line in the midst of several borders.
+BlendSide MidstOf(const std::vector<QORShapes>& iBorders) {
+  BlendSide midst;
+  try {
+    ChainMatcher matcher;
+    for (const QORShapes& border : iBorders) matcher.Add(border);
+    midst.wire = matcher.MeanWire().shape;
+  } catch (const Standard_Failure& failure) {
+    QORPassOnMishap(failure);
+  }
+  return midst;
+}
+
 void AddBridges(const SkinMeeting& iMeeting, std::vector<Part>& ioParts, QORShapes& ioLeft) {
   for (const SkinMeeting::Bridge& bridge : iMeeting.bridges) {
-    WireBlend blend;
-    for (int side : {0, 1}) {
-      const std::vector<QORShapes> chains = cutting::Chains(bridge.edges[side]);
-      if (chains.size() == 1) blend.sides[side].wire = cutting::WireOf(chains[0]);
-      if (!chains.empty()) blend.sides[side].support = SkinWith(iMeeting, bridge.edges[side][0]);
-      blend.sides[side].order = bridge.continuity;
+    std::vector<Part> made;
+    if (bridge.edges.size() == 2) {
+      QORShapes from = bridge.edges[0];
+      from.insert(from.end(), bridge.edges[1].begin(), bridge.edges[1].end());
+      made.push_back(BridgeBetween(BorderSide(iMeeting, bridge.edges[0], bridge.continuity),
+                                   BorderSide(iMeeting, bridge.edges[1], bridge.continuity), from));
+    } else {
+      const BlendSide midst = MidstOf(bridge.edges);
+      for (const QORShapes& border : bridge.edges)
+        made.push_back(BridgeBetween(BorderSide(iMeeting, border, bridge.continuity), midst, border));
     }
-    Part part{Part::Bridge, {}, {}, bridge.edges[0]};
-    part.from.insert(part.from.end(), bridge.edges[1].begin(), bridge.edges[1].end());
-    if (!blend.sides[0].wire.IsNull() && !blend.sides[1].wire.IsNull()) try {
-        blend.sides[1].reversed = RunsAgainst(blend.sides[0].wire, blend.sides[1].wire);
-        const QORShapeOutcome outcome = BlendWires(blend);
-        part.shape = outcome.shape;
-        part.history = outcome.history;
-      } catch (const Standard_Failure& failure) {
-        QORPassOnMishap(failure);
-      }
-    if (part.shape.IsNull())
-      ioLeft.insert(ioLeft.end(), part.from.begin(), part.from.end());
-    else
-      ioParts.push_back(part);
+    for (Part& part : made)
+      if (part.shape.IsNull())
+        ioLeft.insert(ioLeft.end(), part.from.begin(), part.from.end());
+      else
+        ioParts.push_back(std::move(part));
   }
 }
 
@@ -705,19 +738,6 @@ QORShapes StillThere(const QORShapes& iEdges, const QORShapeOutcome& iSimple) {
   return left;
 }
 
-// Faces that would not be sound as one stay apart.
-QORShapeOutcome Simplified(const TopoDS_Shape& iShape) {
-  const QORShapeOutcome simple = cutting::Simplify(iShape);
-  const QORShapes unsound = cutting::FindUnsound(simple.shape, {iShape});
-  if (unsound.empty() || !simple.history.modified) return simple;
-  cutting::SimplifyOptions options;
-  for (const TopoDS_Shape& face : cutting::CellsOf(iShape, TopAbs_FACE))
-    if (std::ranges::any_of(simple.history.modified(face), [&](auto& image) { return IsAmong(image, unsound); }))
-      options.protect.push_back(face);
-  const QORShapeOutcome second = cutting::Simplify(iShape, options);
-  return cutting::FindUnsound(second.shape, {iShape}).empty() ? second : QORShapeOutcome{iShape, {}, {}};
-}
-
 }  // namespace
 
 JoinedSkins JoinMeeting(const SkinMeeting& iMeeting, const Message_ProgressRange& iProgress) {
@@ -750,10 +770,10 @@ JoinedSkins JoinMeeting(const SkinMeeting& iMeeting, const Message_ProgressRange
     for (const TopoDS_Shape& edge : edges) joined.reached.push_back({edge, memory.ShareOf(edge, joined.seams)});
   };
   for (const SkinMeeting::Growth& growth : iMeeting.growths) note(growth.edges);
-  for (const SkinMeeting::Bridge& bridge : iMeeting.bridges) note(bridge.edges[0]), note(bridge.edges[1]);
+  for (const SkinMeeting::Bridge& bridge : iMeeting.bridges) std::ranges::for_each(bridge.edges, note);
   if (!iMeeting.simplify) return joined;
 
-  const QORShapeOutcome simple = Simplified(joined.shape);
+  const QORShapeOutcome simple = cutting::SimplifySoundly(joined.shape);
   joined.shape = simple.shape;
   if (!simple.history.modified) return joined;
   joined.history = QORChained(joined.history, simple.history);

@@ -13,8 +13,8 @@ struct SkinMeeting {
     double length;
   };
   struct Bridge {
-    QORShapes edges[2];  // of one skin each
-    int continuity;      // 0 touches them, 1 tangent
+    std::vector<QORShapes> edges;  // of one skin each; from more than two surfaces lead to the line in their midst
+    int continuity;                // 0 touches them, 1 tangent
   };
   QORShapes skins;
   std::vector<Growth> growths = {};
