@@ -13,6 +13,7 @@
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
 
+#include "Ground/CutSoundness.h"
 #include "Ground/ShapeGroups.h"
 #include "Join/CellUnion.h"
 
@@ -38,6 +39,22 @@ QORShapeOutcome Simplify(const TopoDS_Shape& iShape, const SimplifyOptions& iOpt
   const FaceUnion::MayGo rule = RuleOf(iOptions);
   const FaceUnion faces(iShape, rule, iOptions.tolerance);
   return United(iShape, faces, EdgeUnion(iShape, faces, rule, iOptions.tolerance));
+}
+
+QORShapeOutcome SimplifySoundly(const TopoDS_Shape& iShape) {
+  const QORShapeOutcome simple = Simplify(iShape);
+  const QORShapes list = FindUnsound(simple.shape, {iShape});
+  if (list.empty() || !simple.history.modified) return simple;
+  TopTools_MapOfShape unsound;
+  for (const TopoDS_Shape& face : list) unsound.Add(face);
+  SimplifyOptions options;
+  for (const TopoDS_Shape& face : CellsOf(iShape, TopAbs_FACE)) {
+    const QORShapes images = simple.history.modified(face);
+    if (std::any_of(images.begin(), images.end(), [&](const TopoDS_Shape& image) { return unsound.Contains(image); }))
+      options.protect.push_back(face);
+  }
+  const QORShapeOutcome second = Simplify(iShape, options);
+  return FindUnsound(second.shape, {iShape}).empty() ? second : QORShapeOutcome{iShape, {}, {}};
 }
 
 QORShapeOutcome WithoutSlivers(const QORShapeOutcome& iCut, const TopoDS_Shape& iBefore, double iWidth) {
