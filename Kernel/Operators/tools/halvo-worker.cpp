@@ -1,4 +1,4 @@
 // Carries out tasks that may crash, for the libraries in another process. Started by them alone.
-#include "Workers/WorkerPool.h"
+#include "WorkMeter.h"
 
-int main() { return QORWorkerPool::Serve(); }
+int main() { return QORWorkerPool::Serve(workMeter); }

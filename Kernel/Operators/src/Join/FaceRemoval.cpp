@@ -105,16 +105,18 @@ QORWorkerMessage RehearseTask(const QORWorkerMessage& iTask) {
 const QORWorkerTask rehearseTask("remove faces", RehearseTask);
 
 // Neighbours that hardly meet are extended and cut without end, and nobody can interrupt that: a worker tries first.
-// What can go does so within a second or two.
-constexpr double kMostCpuSeconds = 10;
+// What can go does so within a second or two. Work in seconds, of one try and of all.
+constexpr double kMostOfTry = 4, kMostWork = 10;
 
 std::optional<QORShapeOutcome> TryInTime(const TopoDS_Shape& iSolid, const QORShapes& iFaces,
-                                         const std::function<void()>& iPoll) {
+                                         const std::function<void()>& iPoll, double& ioWork) {
+  if (ioWork <= 0) return {};
   QORWorkerMessage task{{iSolid}, {}, {}};
   task.shapes.insert(task.shapes.end(), iFaces.begin(), iFaces.end());
-  QORWorkerLimits limits{.cpuSeconds = kMostCpuSeconds};
+  QORWorkerLimits limits{.cpuSeconds = std::min(kMostOfTry, ioWork)};
   if (iPoll) limits.interrupted = [&] { return iPoll(), false; };
   const QORWorkerAnswer answer = QORWorkerPool::Get().Run(rehearseTask, {task}, limits)[0];
+  ioWork -= answer.cpuSeconds;
   if (answer.state != QORWorkerAnswer::Done || answer.message.numbers[0] == 0) return {};
   return Try(iSolid, iFaces);
 }
@@ -126,7 +128,8 @@ std::optional<QORShapeOutcome> TryInTime(const TopoDS_Shape& iSolid, const QORSh
 QORShapeOutcome WithoutFaces(const TopoDS_Shape& iSolid, const QORShapes& iFaces, QORShapes& ioLeft,
                              const std::function<void()>& iPoll) {
   if (auto rest = TakeOff(iSolid, iFaces)) return *rest;
-  if (auto all = TryInTime(iSolid, iFaces, iPoll)) return *all;
+  double work = kMostWork;
+  if (auto all = TryInTime(iSolid, iFaces, iPoll, work)) return *all;
   QORShapeOutcome outcome{iSolid, {}, {}};
   std::vector<int> groups = Groups(iFaces);
   for (int group = 0; group <= *std::max_element(groups.begin(), groups.end()); group++) {
@@ -138,7 +141,7 @@ QORShapeOutcome WithoutFaces(const TopoDS_Shape& iSolid, const QORShapes& iFaces
       if (images.empty()) images = {face};
       now.insert(now.end(), images.begin(), images.end());
     }
-    auto step = TryInTime(outcome.shape, now, iPoll);
+    auto step = TryInTime(outcome.shape, now, iPoll, work);
     if (!step) {
       ioLeft.insert(ioLeft.end(), members.begin(), members.end());
       continue;

@@ -5,7 +5,7 @@
 #include <string>
 
 enum QORWorkerSignal : uint64_t {
-  QORWorkerUsedUp = ~uint64_t(0),   // the CPU time of the task
+  QORWorkerUsedUp = ~uint64_t(0),   // the work of the task
   QORWorkerCrashed = ~uint64_t(1),  // by itself, not by somebody who ended the process
   QORWorkerShort = ~uint64_t(2)     // an allocation failed, whether the task noticed or not
 };

@@ -44,14 +44,14 @@ struct QORWorkerAnswer {
     Done,
     Failed,     // the task threw; `reason` holds what it said
     Crashed,    // twice by itself, or it needs more memory than a worker may have
-    TooSlow,    // the CPU time was used up
+    TooSlow,    // the work was used up
     NotNeeded,  // an earlier answer was enough
     Interrupted
   };
   State state = NotNeeded;
   QORWorkerMessage message;
   std::string reason;
-  double cpuSeconds = 0;
+  double cpuSeconds = 0;  // of work, counted like the limit
 };
 
 /// A function that workers can run.
@@ -68,11 +68,20 @@ class QORExport QORWorkerTask {
 };
 
 struct QORWorkerLimits {
-  double cpuSeconds = 30;  // for each task; CPU time, so that a busy machine changes no result
+  /// Work for each task, in seconds of a usual core. It is counted, not timed: a busy or slow machine changes no
+  /// result.
+  double cpuSeconds = 30;
   /// Asked in the order of the tasks, not of their ends: true = the tasks after this one are not needed.
   std::function<bool(const QORWorkerAnswer&)> enough = {};
   /// Asked about fifty times a second on the calling thread: true ends all.
   std::function<bool()> interrupted = {};
+};
+
+/// Counts the work of a process in seconds of a usual core, from nothing whenever it is started. The function given is
+/// called once, when there is more than that.
+struct QORWorkerMeter {
+  void (*start)(double iMost, void (*iUsedUp)());
+  double (*stop)();
 };
 
 class QORExport QORWorkerPool {
@@ -88,7 +97,7 @@ class QORExport QORWorkerPool {
   int GetSize() const { return _size; }
 
   /// The life of a worker, for its main program: answers tasks until the host closes the connection.
-  static int Serve();
+  static int Serve(const QORWorkerMeter& iMeter);
 
  private:
   QORWorkerPool();

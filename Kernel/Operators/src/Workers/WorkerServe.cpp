@@ -47,6 +47,8 @@ void EndWith(QORWorkerSignal iSignal) {
   _exit(1);
 }
 
+// Only for algorithms that run in circles without asking for anything that is counted. Far above what counted work
+// takes on a busy or slow machine.
 void LimitCpu(double iSeconds) {
   itimerval limit{};
   limit.it_value.tv_sec = time_t(iSeconds);
@@ -62,12 +64,13 @@ double CpuSeconds() {
 }
 
 // The answer: how it went, then the task's shapes as they are now, then the result.
-std::string CarryOut(const std::string& iBytes) {
+std::string CarryOut(const std::string& iBytes, const QORWorkerMeter& iMeter) {
+  constexpr double kSlowest = 5;
   // The limit comes first: taking a message apart counts too.
   double limit = 0;
-  const double start = CpuSeconds();
   std::memcpy(&limit, iBytes.data(), sizeof limit);
-  LimitCpu(limit);
+  LimitCpu(kSlowest * (1 + limit));
+  iMeter.start(limit, [] { EndWith(QORWorkerUsedUp); });
   const unsigned mishaps = VUXTkCompatCtx::CountMishaps();
   std::string packed;
   try {
@@ -77,8 +80,8 @@ std::string CarryOut(const std::string& iBytes) {
     const QORWorkerTask::Function function = QORWorkerTask::Find(name);
     if (!function) throw Standard_Failure("the worker does not know this task");
     QORWorkerMessage answer = function(task);
-    const double used = CpuSeconds() - start;
-    if (used > limit) EndWith(QORWorkerUsedUp);  // the timer only looks now and then
+    const double used = iMeter.stop();
+    if (used > limit) EndWith(QORWorkerUsedUp);  // it looks only now and then
     answer.numbers.push_back(used);
     answer.numbers.push_back(double(task.shapes.size()));
     answer.shapes.insert(answer.shapes.begin(), task.shapes.begin(), task.shapes.end());
@@ -93,6 +96,7 @@ std::string CarryOut(const std::string& iBytes) {
   } catch (const std::exception& raised) {
     packed = std::string("f") + raised.what();
   }
+  iMeter.stop();
   LimitCpu(0);
   // Algorithms of OCCT treat a failed allocation like a failure of geometry, so the answer cannot be trusted.
   if (mishaps != VUXTkCompatCtx::CountMishaps()) EndWith(QORWorkerShort);
@@ -109,7 +113,7 @@ void EndWithHost() {
 
 }  // namespace
 
-int QORWorkerPool::Serve() {
+int QORWorkerPool::Serve(const QORWorkerMeter& iMeter) {
   // An overflowing stack leaves no room for the handler on it.
   static char spare[1 << 16];
   const stack_t stack{spare, 0, sizeof spare};
@@ -134,7 +138,7 @@ int QORWorkerPool::Serve() {
   std::thread(EndWithHost).detach();
   std::string task;
   while (QORWorkerReceive(task)) {
-    const std::string answer = CarryOut(task);
+    const std::string answer = CarryOut(task, iMeter);
     const uint64_t size = answer.size();
     if (!QORWorkerSend(&size, sizeof size) || !QORWorkerSend(answer.data(), size)) return 1;
     if (time.rlim_cur != RLIM_INFINITY && CpuSeconds() > 0.5 * double(time.rlim_cur)) return 0;

@@ -1,0 +1,5 @@
+#pragma once
+#include "Workers/WorkerPool.h"
+
+/// Counts what this process does.
+extern const QORWorkerMeter workMeter;
