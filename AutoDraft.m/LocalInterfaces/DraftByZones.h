@@ -4,16 +4,13 @@
 
 #include "Base/CellLists.h"
 #include "Maths/PointVector.h"
+#include "Operators/Draft.h"
 #include "Topology/Operator.h"
 
 /// What came of walls that were drafted as zones.
 struct DraftedZones {
-  struct Left {
-    QORFace* wall;  // of the body that was given
-    std::string why;
-  };
-  QORBody* body = nullptr;  // null when all walls stay
-  std::vector<Left> left;
+  QORBody* body = nullptr;                      // null when all walls stay
+  std::vector<QORDraftRefusal> left, refusals;  // walls that stay, and all that was tried in vain
 };
 
 /// Drafts walls for which it does not do to turn each in its place: a zone of new faces hangs from the neutral line of

@@ -7,6 +7,24 @@
 #include "Operators/Fillet.h"
 #include "Topology/RecordFields.h"
 
+/// An attempt to incline a wall that came to nothing.
+struct QORDraftRefusal {
+  QORFace* wall;
+  std::string why;
+  bool isOfTime = false;  // nobody found out whether it can be done: the search was too long
+};
+
+/// A line round walls that a draft would incline.
+struct QORDraftLine {
+  enum Kind {
+    Neutral = 1,  // a sharp edge from which they hang
+    Reflect = 2,  // where they leave a round face that is inclined enough beyond
+    Landing = 3   // where they end
+  } kind;
+  std::vector<QORMathPoint> points;
+  QORMathVector normal;  // of the face beside them, out of the part
+};
+
 /// A solid whose walls are inclined by an angle to the way it leaves its mold. Each wall turns about a level line: at
 /// its top, so that matter is added below, or at its foot, so that it is removed above. Rounds and chamfers beside it
 /// go with it.
@@ -28,6 +46,8 @@ class QORExport QORWallDraft : public QORTopOperator {
                double iDegrees, Mode iMode = Add);
   void KeepFace(QORFace* iFace);  // a wall that stays as it is
   void KeepFaces(const QORListPtrQORFace& iFaces);
+  /// Walls of hollows that are open below: the other half of the mold reaches in there, and they lean the other way.
+  void SetFromBelow(const QORListPtrQORFace& iWalls);
   /// For about how long it may look for better ways, in seconds. It counts its steps, so the result is the same on a
   /// slow machine.
   void SetPatience(double iSeconds) { _patience = _patienceLeft = iSeconds; }
@@ -36,12 +56,13 @@ class QORExport QORWallDraft : public QORTopOperator {
   /// of all others. Without them a zone can still catch these walls.
   void SetLeavesColumns(bool iLeaves) { _leavesColumns = iLeaves; }
   int RunOperator() override;
-  /// A wall that had to stay, and why.
-  struct Left {
-    QORFace* wall;
-    std::string why;
-  };
-  const std::vector<Left>& GetLeft() const { return _left; }  // after the run
+  /// What a run would do, without a body. Walls that would stay are told as after a run.
+  std::vector<QORDraftLine> Sketch();
+
+  // After the run.
+  const std::vector<QORDraftRefusal>& GetLeft() const { return _left; }  // walls that had to stay
+  /// All that was tried in vain, in order; also of walls that were inclined in the end.
+  const std::vector<QORDraftRefusal>& GetRefusals() const { return _refusals; }
 
  private:
   QORBody* _solid;
@@ -49,8 +70,8 @@ class QORExport QORWallDraft : public QORTopOperator {
   double _angle, _patience = 15, _patienceLeft = _patience;
   int _mode;
   bool _leavesColumns = true;
-  QORListPtrQORFace _kept;
-  std::vector<Left> _left;
+  QORListPtrQORFace _kept, _fromBelow;
+  std::vector<QORDraftRefusal> _left, _refusals;
 };
 
 /// Between which slopes a face lies: cosines of the angles of its outward normals to a direction, 1 where it faces that

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "Maths/PointVector.h"
+#include "Operators/Draft.h"
 #include "Topology/Operator.h"
 
 /// Walls of a solid inclined against the way it leaves its mold, by new surfaces that hang from their neutral lines:
@@ -23,12 +24,12 @@ class QORExport QORMoldWalls : public QORTopOperator {
   void SetPatience(double iSeconds) { _patience = iSeconds; }
   double GetPatience() const { return _patience; }
   int RunOperator() override;  // no result when all walls stay
-  /// A wall that stays as it was, and why.
-  struct Left {
-    QORFace* wall;
-    std::string why;
-  };
-  const std::vector<Left>& GetLeft() const { return _left; }  // after the run
+  std::vector<QORDraftLine> Sketch() const;  // where the new surfaces would hang, without a body
+
+  // After the run.
+  const std::vector<QORDraftRefusal>& GetLeft() const { return _left; }  // walls that stay as they were
+  /// All that was tried in vain, in order; also of walls that were inclined in the end.
+  const std::vector<QORDraftRefusal>& GetRefusals() const { return _refusals; }
 
  private:
   QORBody* _solid;
@@ -36,7 +37,7 @@ class QORExport QORMoldWalls : public QORTopOperator {
   QORMathDirection _pulling;
   double _degrees, _patience = 20;
   bool _adds;
-  std::vector<Left> _left;
+  std::vector<QORDraftRefusal> _left, _refusals;
 };
 
 /// Of some walls of a solid those that end at several heights on their neutral side, by themselves or with the walls

@@ -345,12 +345,12 @@ TEST(Mold, TellsOfWallsThatStay) {
   QORGeoFactory factory;
   QORBody* const bore = Shapes::Cylinder(&factory, 1, 40, {10, 10, 0});
   QORBody* const part = Joined(&factory, 3, Shapes::Box(&factory, 20, 20, 40), bore);
-  QORMoldWalls inclined(&factory, QORTopData(), part, FacesAt(part, {{11, 10, 20}, {9, 10, 20}, {20, 10, 20}}),
+  QORMoldWalls inclined(&factory, QORTopData(), part, FacesAt(part, {{10, 11, 20}, {10, 9, 20}, {20, 10, 20}}),
                         {0, 0, 1}, 3, true);
   inclined.Run();
   ASSERT_TRUE(inclined.GetResult());
   ASSERT_EQ(inclined.GetLeft().size(), 2);
-  for (const QORMoldWalls::Left& left : inclined.GetLeft()) {
+  for (const QORDraftRefusal& left : inclined.GetLeft()) {
     EXPECT_TRUE(part->Contains(left.wall));
     EXPECT_FALSE(left.why.empty());
   }

@@ -4,6 +4,8 @@
 #include <memory>
 #include <set>
 
+#include "Base/System.h"
+#include "Base/Trace.h"
 #include "DraftLevels.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
@@ -25,6 +27,7 @@
 #include "Topology/ShapeUtilities.h"
 #include "Walls/PartingCut.h"
 #include "Walls/SolidFaces.h"
+#include "Walls/WallLedger.h"
 
 namespace {
 
@@ -189,15 +192,18 @@ Looked LookAt(QORBody* iSolid, const DraftSettings& iSettings, const QORListPtrQ
   QORFail(QORDraftNothingCreated, messages);
 }
 
-DraftedHalf DraftFromBelow(DraftSettings iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls,
-                           double& ioPatience, const QORTopData& iData, Bodies& ioBodies,
+/// The other half of the mold shapes those of its walls that have not turned with the others.
+DraftedHalf DraftFromBelow(const DraftSettings& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls,
+                           WallLedger& ioLedger, double& ioPatience, const QORTopData& iData, Bodies& ioBodies,
                            QORVUXProgressBar& ioProgress) {
-  iSettings.pulling = -iSettings.pulling;
-  const SolidFaces faces(iSolid, iSettings.pulling, iSettings.angle);
+  const DraftSettings settings = FromBelow(iSettings);
+  const SolidFaces faces(iSolid, settings.pulling, settings.angle);
+  const QORListPtrQORFace own = ImagesOf(iWalls, *iData.GetJournal(), iSolid);
+  if (std::ranges::none_of(own, [&](QORFace* wall) { return faces.IsWall(wall); })) return {};
   QORListPtrQORFace others = faces.GetWalls();
   others.Append(faces.GetLeaning());
-  others.Remove(ImagesOf(iWalls, *iData.GetJournal(), iSolid));
-  return DraftHalf(iSettings, {iSolid, faces, others, {}, ioProgress, ioPatience, false}, iData, ioBodies);
+  others.Remove(own);
+  return DraftHalf(settings, {iSolid, faces, others, {}, {}, ioProgress, ioLedger, ioPatience, false}, iData, ioBodies);
 }
 
 /// Walls of voids, which no mold reaches. They stay, also where the parting cuts the void.
@@ -301,17 +307,31 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, QORBo
     QORVUXProgressBar progress(&ioProgress, 100. * double(i) / double(solids.size()),
                                100. * double(i + 1) / double(solids.size()));
     QORListPtrQORFace resting = solid.kept;
-    resting.Append(solid.fromBelow), resting.Append(voids);
+    resting.Append(voids);
+    WallLedger ledger, below;
     const auto take = [&](const DraftedHalf& iDrafted) {
       for (const auto& [why, left] : iDrafted.left) side.left[why].Append(left);
       if (iDrafted.body) side.solids.back() = iDrafted.body, side.isDrafted = true;
     };
     take({nullptr, solid.reasons});
-    take(DraftHalf(iSettings, {solids[i], solid.faces, resting, solid.hanging, progress, patience}, iData, ioBodies));
+    take(DraftHalf(iSettings,
+                   {solids[i], solid.faces, resting, solid.hanging, solid.fromBelow, progress, ledger, patience}, iData,
+                   ioBodies));
     if (solid.fromBelow.Size())
-      take(DraftFromBelow(iSettings, side.solids.back(), solid.fromBelow, patience, iData, ioBodies, progress));
+      take(DraftFromBelow(iSettings, side.solids.back(), solid.fromBelow, below, patience, iData, ioBodies, progress));
 
     QORBody* const drafted = side.solids.back();
+    if (QORMathDebug::integerGetEnv("QORAutoDraftLedger")) {
+      QORListPtrQORFace staying;
+      for (const auto& [why, left] : side.left) staying.Append(ImagesOf(left, journal, drafted));
+      const auto stays = [&](QORFace* iWall) {
+        QORListPtrQORFace wall;
+        wall.Append(iWall);
+        const QORListPtrQORFace images = ImagesOf(wall, journal, drafted);
+        return std::ranges::any_of(images, [&](QORFace* image) { return staying.Locate(image) > 0; });
+      };
+      ledger.Print(stays, QORVUXOutput::GetOut()), below.Print(stays, QORVUXOutput::GetOut());
+    }
     if (drafted == solids[i]) continue;
     const SolidFaces faces(drafted, iSettings.pulling, iSettings.angle);
     QORListPtrQORFace inclined = faces.GetDrafted(), steps = faces.GetWalls();
@@ -341,27 +361,41 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, QORBo
 void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& iData, Bodies& ioBodies) {
   for (QORAutoBaseScan* scan : previewScans) delete scan;
   previewScans.RemoveAll();
-  for (const int kind : {NeutralLine, ReflectLine, LandingLine})
+  for (const int kind : {QORDraftLine::Neutral, QORDraftLine::Reflect, QORDraftLine::Landing})
     previewScans.Append(new QORAutoBaseScan(QORAutoBaseScan::ScanType(kind)));
-  bool needsDraft = false, isDrafted = false;
+  bool needsDraft = false;
   Reasons reasons;
+  std::vector<QORDraftLine> lines;
+  QORVUXJournalList& journal = *iData.GetJournal();
   for (const bool isLower : {false, true}) {
     if (isLower && !ShowsBothSides()) break;
     DraftSettings wish = settings;
     if (isLower) wish.pulling = -wish.pulling;
     QORVUXProgressBar progress(GetProgressBar(), isLower ? 55 : 10, ShowsBothSides() && !isLower ? 55 : 100);
-    const DraftedSide side = DraftSide(wish, isLower ? iHalves.lower : iHalves.upper, iData, ioBodies, progress);
-    const QORMathDirection neutral(wish.adds ? wish.pulling : -wish.pulling);
-    for (QORBody* solid : side.solids) {
-      ScanDraft(solid, side.inclined, neutral, previewScans);
-      ScanDraft(solid, side.fromBelow, -neutral, previewScans);
+    const QORListPtrQORFace allVoids = VoidsOf(wish);
+    for (QORBody* solid : SolidsOf(isLower ? iHalves.lower : iHalves.upper, journal, ioBodies)) {
+      const QORListPtrQORFace voids = ImagesOf(allVoids, journal, solid);
+      const Looked looked = LookAt(solid, wish, voids, journal);
+      if (!settings.bothSides) CheckKeepFaces(looked.kept, looked.faces);
+      if (looked.faces.GetDrafted().Size()) Warn(QORDraftExists, looked.faces.GetDrafted());
+      if (!looked.faces.NeedDraft()) continue;
+      needsDraft = true;
+      const auto take = [&](const HalfSketch& iSketch) {
+        lines.insert(lines.end(), iSketch.lines.begin(), iSketch.lines.end());
+        for (const auto& [why, left] : iSketch.left) reasons[why].Append(left);
+      };
+      WallLedger ledger;
+      double patience = 18;
+      QORListPtrQORFace resting = looked.kept;
+      resting.Append(voids);
+      const MoldHalf half{solid, looked.faces, resting, looked.hanging, looked.fromBelow, progress, ledger, patience};
+      take(SketchHalf(wish, half));
     }
-    needsDraft |= side.needsDraft, isDrafted |= side.isDrafted;
-    reasons.insert(side.left.begin(), side.left.end());
   }
   if (!needsDraft) Fail(QORDraftNothingToDo);
-  if (!isDrafted && DraftReaches(QORVUXVersionLevel_AutoDraft_PreviewError, GetTopData().GetSoftwareConfiguration()))
+  if (lines.empty() && DraftReaches(QORVUXVersionLevel_AutoDraft_PreviewError, GetTopData().GetSoftwareConfiguration()))
     FailWithReasons(reasons, settings);
+  FillScans(lines, GetFactory()->GetResolution(), previewScans);
   SetResult(GetFactory()->CreateBody());
   if (attachesCheckData) AttachCheckData({});
 }

@@ -1,53 +1,46 @@
 #include "Run/DraftPreview.h"
 
 #include <algorithm>
-#include <cmath>
 
-#include "AutoBase/EdgePoints.h"
-#include "Geometry/Factory.h"
-#include "Geometry/Surfaces.h"
+#include "Operators/Measure.h"
+#include "Operators/Mold.h"
+#include "Run/Sight.h"
 #include "Topology/Objects.h"
-#include "Topology/Queries.h"
+#include "Walls/SolidFaces.h"
 
 namespace {
 
-QORMathPoint InnerPoint(QORFace* iFace) {
-  QORSurParam inside;
-  QORMathPoint point;
-  if (iFace->GetInnerParam(inside) >= 0) iFace->GetSurface()->EvalPoint(inside, point);
-  return point;
+double AreaOf(const QORListPtrQORFace& iFaces) {
+  double area = 0;
+  for (QORFace* face : iFaces) area += QORMassProperties3DAPP(face).GetArea();
+  return area;
 }
 
-/// What the border of a face that stays is to the inclined faces beside it.
-class Border {
- public:
-  Border(QORBody* iDrafted, const QORListPtrQORFace& iInclined, const QORMathDirection& iTowardsNeutral)
-      : _drafted(iDrafted), _inclined(iInclined), _up(iTowardsNeutral) {}
-
-  int KindOf(QOREdge* iEdge, QORFace* iFace) const {  // 0: no line
-    QORFace* const beside = iEdge ? iFace->GetNeighbour(iEdge, _drafted) : nullptr;
-    if (!beside || !_inclined.Locate(beside) || IsUpright(iFace)) return 0;
-    QORMathPoint middle;
-    if (QORTopTools::EvalMiddle(iEdge, middle) < 0) return 0;
-    if ((middle - InnerPoint(beside)) * _up < 0) return LandingLine;
-    QORTopSharpness meeting;
-    iEdge->GetSharpness(QORTopData(), iFace, beside, meeting, QORTopTools::GetShell(_drafted, iFace));
-    constexpr short kSmooth = 2;
-    return meeting.kind == kSmooth ? ReflectLine : NeutralLine;
-  }
-
- private:
-  bool IsUpright(QORFace* iFace) const {  // inclined faces end beside a wall that stays, they do not land on it
-    constexpr double kUpright = 1e-3;
-    QORMathVector normal;
-    return QORTopTools::EvalNormalOnShell(iFace, normal, nullptr, QORTopTools::GetShell(_drafted, iFace)) >= 0 &&
-           std::abs(normal * _up) < kUpright;
-  }
-
-  QORBody* _drafted;
-  const QORListPtrQORFace& _inclined;
-  const QORMathDirection _up;
+/// Walls that turn in their places, as far as they can.
+struct Turned {
+  std::vector<QORDraftLine> lines;
+  QORListPtrQORFace left;
+  double areaLeft = 0;
 };
+
+Turned Turn(const DraftSettings& iSettings, const MoldHalf& iHalf, const QORListPtrQORFace& iResting) {
+  QORWallDraft draft(iHalf.solid->GetFactory(), QORTopData(), iHalf.solid, iSettings.pulling, iSettings.angle,
+                     iSettings.adds ? QORWallDraft::Add : QORWallDraft::Remove);
+  draft.KeepFaces(iResting);
+  draft.SetFromBelow(iHalf.fromBelow);
+  Turned turned{draft.Sketch(), {}};
+  for (const QORDraftRefusal& left : draft.GetLeft()) turned.left.AppendUnique(left.wall);
+  turned.areaLeft = AreaOf(turned.left);
+  return turned;
+}
+
+void Hang(const DraftSettings& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls,
+          std::vector<QORDraftLine>& ioLines) {
+  if (!iWalls.Size()) return;
+  const QORMoldWalls hanging(iSolid->GetFactory(), QORTopData(), iSolid, iWalls, iSettings.pulling, iSettings.angle,
+                             iSettings.adds);
+  for (QORDraftLine& line : hanging.Sketch()) ioLines.push_back(std::move(line));
+}
 
 struct Row {
   std::vector<QORMathPoint> points;
@@ -75,23 +68,39 @@ void Join(std::vector<Row>& ioRows, double iTolerance) {
 
 }  // namespace
 
-void ScanDraft(QORBody* iDrafted, const QORListPtrQORFace& iInclined, const QORMathDirection& iTowardsNeutral,
-               const QORListPtrQORAutoBaseScan& iScans) {
-  const double resolution = iDrafted->GetFactory()->GetResolution();
-  const Border border(iDrafted, iInclined, iTowardsNeutral);
-  std::vector<Row> rows[3];
-  for (QORFace* face : iDrafted->GetFaces()) {
-    if (iInclined.Locate(face)) continue;
-    QORMathVector inward;
-    QORTopTools::EvalNormalOnShell(face, inward, nullptr, QORTopTools::GetShell(iDrafted, face));
-    QORListPtrQOREdge edges;
-    QORTopTools::GetAllEdges(face, edges);
-    for (QOREdge* edge : edges)
-      if (const int kind = border.KindOf(edge, face))
-        rows[kind - 1].push_back({QORPointsAlong(edge, 10 * resolution), -inward});
+HalfSketch SketchHalf(const DraftSettings& iSettings, const MoldHalf& iHalf) {
+  QORListPtrQORFace resting = iHalf.kept, wanted = iHalf.faces.GetWalls(), hung = iHalf.faces.GetLeaning();
+  resting.Append(iHalf.hanging), resting.Append(iHalf.faces.GetVoids());
+  for (QORListPtrQORFace* walls : {&wanted, &hung}) walls->Remove(resting), walls->Remove(iHalf.fromBelow);
+  const double worth = 1e-4 * (AreaOf(iHalf.faces.GetWalls()) + AreaOf(hung));
+  QORListPtrQORFace hungBelow = FindUnevenWalls(FromBelow(iSettings), iHalf.solid, iHalf.fromBelow);
+  resting.Append(hungBelow);
+
+  QORListPtrQORFace uneven = FindUnevenWalls(iSettings, iHalf.solid, wanted), held = resting;
+  held.Append(uneven);
+  Turned turned = Turn(iSettings, iHalf, held);
+  if (uneven.Size() && turned.areaLeft > worth)
+    if (Turned all = Turn(iSettings, iHalf, resting); all.areaLeft < turned.areaLeft - worth)
+      turned = std::move(all), uneven.RemoveAll();
+  hung.Append(uneven);
+  for (QORFace* left : turned.left) (iHalf.fromBelow.Locate(left) ? hungBelow : hung).AppendUnique(left);
+  if (iHalf.hasRounds) {
+    const QORListPtrQORFace round = FindRoundBodies(iHalf.faces, iHalf.solid, resting, false);
+    if (round.Size())
+      for (const Sight sight(iHalf.solid, iSettings.pulling); QORFace * face : round)
+        if (!sight.IsCovered(face)) hung.Append(face);
   }
-  for (int kind : {NeutralLine, ReflectLine, LandingLine}) {
-    Join(rows[kind - 1], resolution);
+  HalfSketch sketch{std::move(turned.lines), {}};
+  Hang(iSettings, iHalf.solid, hung, sketch.lines);
+  Hang(FromBelow(iSettings), iHalf.solid, hungBelow, sketch.lines);
+  return sketch;
+}
+
+void FillScans(const std::vector<QORDraftLine>& iLines, double iTolerance, const QORListPtrQORAutoBaseScan& iScans) {
+  std::vector<Row> rows[3];
+  for (const QORDraftLine& line : iLines) rows[line.kind - 1].push_back({line.points, line.normal});
+  for (const int kind : {QORDraftLine::Neutral, QORDraftLine::Reflect, QORDraftLine::Landing}) {
+    Join(rows[kind - 1], iTolerance);
     for (const Row& row : rows[kind - 1]) {
       for (const QORMathPoint& point : row.points) iScans[kind]->AddPoint(point, row.normal);
       iScans[kind]->EndOfScan();

@@ -1,18 +1,16 @@
 #pragma once
-#include "Base/CellLists.h"
-#include "Maths/PointVector.h"
+#include <vector>
+
+#include "Operators/Draft.h"
 #include "QORAutoBaseScan.h"
+#include "Run/HalfDraft.h"
 
-class QORBody;
-
-/// Kinds of the lines that a preview shows.
-enum DraftLine {
-  NeutralLine = 1,  // the sharp edges from which inclined faces start
-  ReflectLine = 2,  // where they leave round faces that are inclined enough beyond
-  LandingLine = 3   // where they end
+/// What the draft of a half would do, by the same reading of its walls, without a body.
+struct HalfSketch {
+  std::vector<QORDraftLine> lines;
+  Reasons left;
 };
+HalfSketch SketchHalf(const DraftSettings& iSettings, const MoldHalf& iHalf);
 
-/// The lines round the inclined faces of a drafted part, one row for each that goes on without a break. Faces start at
-/// their upper ends, seen along the direction. The scans are those of the kinds above, in their order.
-void ScanDraft(QORBody* iDrafted, const QORListPtrQORFace& iInclined, const QORMathDirection& iTowardsNeutral,
-               const QORListPtrQORAutoBaseScan& iScans);
+/// One row for each line that goes on without a break. The scans are those of the kinds of lines, in their order.
+void FillScans(const std::vector<QORDraftLine>& iLines, double iTolerance, const QORListPtrQORAutoBaseScan& iScans);

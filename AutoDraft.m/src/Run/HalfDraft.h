@@ -9,6 +9,7 @@
 
 class QORVUXProgressBar;
 class SolidFaces;
+class WallLedger;
 
 /// The bodies on the way live until the end, as the journal speaks of their cells. After an error nothing stays.
 class Bodies {
@@ -34,7 +35,9 @@ struct MoldHalf {
   QORBody* solid;
   const SolidFaces& faces;
   QORListPtrQORFace kept, hanging;  // walls that stay, by the caller's wish or as nothing catches them
+  QORListPtrQORFace fromBelow;      // walls of hollows that are open below: they turn with the others, the other way
   QORVUXProgressBar& progress;
+  WallLedger& ledger;     // of the solid
   double& patience;       // for all that is to be drafted, in seconds
   bool hasRounds = true;  // that need a draft, too
 };
@@ -46,6 +49,15 @@ struct DraftedHalf {
 /// Each wall turns in its place; those for which that fails are drafted as zones, which may change how faces meet.
 /// Where walls end at several heights each border stays where it is: such walls are zones from the start.
 DraftedHalf DraftHalf(const DraftSettings& iSettings, const MoldHalf& iHalf, const QORTopData& iData, Bodies& ioBodies);
+
+/// Walls that end at several heights: each of their borders stays where it is. None where that is not worth the time.
+QORListPtrQORFace FindUnevenWalls(const DraftSettings& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls);
+/// Faces too steep in part only that do not round off a wall. Those that may end at walls come with what goes on
+/// smoothly below them.
+QORListPtrQORFace FindRoundBodies(const SolidFaces& iFaces, QORBody* iSolid, const QORListPtrQORFace& iSpared,
+                                  bool iMayEndAtWalls);
+/// The same for the other half of the mold.
+DraftSettings FromBelow(DraftSettings iSettings);
 
 /// All that lies on one side of the parting.
 struct DraftedSide {

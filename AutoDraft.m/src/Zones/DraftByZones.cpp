@@ -16,7 +16,7 @@ DraftedZones DraftByZones(QORGeoFactory* iFactory, const QORTopData& iData, QORB
   const auto error = QORTry([&] { inclined.Run(); });
   ioPatience -= patience - inclined.GetPatience();
   zones.body = error ? nullptr : inclined.GetResult();
-  for (const QORMoldWalls::Left& left : inclined.GetLeft()) zones.left.push_back({left.wall, left.why});
+  zones.left = inclined.GetLeft(), zones.refusals = inclined.GetRefusals();
   if (error)
     for (QORFace* wall : iWalls) zones.left.push_back({wall, "its zone cannot be built"});
   return zones;

@@ -23,6 +23,7 @@
 #include "Ground/ShapeDistance.h"
 #include "Ground/ShapeGroups.h"
 #include "Join/ShapeHeal.h"
+#include "Topology/RoughMass.h"
 #include "Topology/ShapeMass.h"
 
 QORVUXImplementMetaClass(QORDistanceMinBodyBody, QORTopOperator);
@@ -227,7 +228,7 @@ QORLengthFromBodyOnWire* QORCreateLengthFromBodyOnWire(QORGeoFactory* iFactory, 
 
 // ---------------------------------------------------------------- area
 
-double QORMassProperties3DAPP::GetArea() const { return QORAreaProperties(QOROcctBridge::ToOcct(_object)).Mass(); }
+double QORMassProperties3DAPP::GetArea() const { return QORRoughArea(QOROcctBridge::ToOcct(_object)); }
 
 double QORVolumeChange(QORBody* iBefore, QORBody* iAfter) {
   const TopoDS_Shape shapes[2] = {QOROcctBridge::ToOcct(iBefore), QOROcctBridge::ToOcct(iAfter)};

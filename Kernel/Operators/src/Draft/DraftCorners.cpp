@@ -56,9 +56,10 @@ Model::Border Model::BorderOf(int iEdge) const {
               PlaneAt(axis.Location(), gp_Vec(axis.Direction()).Crossed(faces[other].on.Normal({0, 0})))};
     }
   }
+  if (IsTurned(a) && IsTurned(b) && SenseOf(a) != SenseOf(b)) return {Way::Torn, sheetOf(a), sheetOf(b)};
   const bool hasChamfer = (Follows(a) && first.radius == 0) || (Follows(b) && second.radius == 0);
   if (!hasChamfer && Follows(a) && IsTurned(b)) {
-    const double height = first.level + first.bulge * first.radius * _sin;
+    const double height = first.level + first.bulge * first.radius * _sin * SenseOf(b);
     return {Way::ToRound, sheetOf(b), PlaneAt(middle.Translated(_up * (height - HeightOf(middle))), _up)};
   }
   if (!hasChamfer && Follows(a) && first.onto == b) return {Way::OfRound, sheetOf(b), first.upright};
@@ -112,11 +113,12 @@ double Model::DepthIn(int iWall, int iFace, const gp_Pnt& iPoint, const gp_Vec& 
   gp_Vec normal;
   const double height = Probe(*_old[iFace])(aside, normal), bend = -2 * height / (step * step);
   const double rise = iInto * _up > 0 ? 1 : -1, above = ChainAt(iWall).level - HeightOf(iPoint);
+  const double slope = _tan * SenseOf(iWall);
   if (std::abs(bend) < 1e-7) return std::abs(above) < 1e-7 ? 0 : -1;
-  const double square = _tan * _tan + 2 * bend * (above * _tan + ChainAt(iWall).shift);
+  const double square = slope * slope + 2 * bend * (above * slope + ChainAt(iWall).shift);
   if (square < -1e-12) return -1;
   const double root = std::sqrt(std::max(0., square));
-  const double depth = std::max((-rise * _tan + root) / bend, (-rise * _tan - root) / bend);
+  const double depth = std::max((-rise * slope + root) / bend, (-rise * slope - root) / bend);
   return depth < -1e-6 ? -1 : std::max(0., depth);
 }
 

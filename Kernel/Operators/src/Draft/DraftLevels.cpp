@@ -6,7 +6,7 @@
 
 #include "Draft/DraftPlots.h"
 #include "Maths/Tolerance.h"
-#include "Topology/ShapeMass.h"
+#include "Topology/RoughMass.h"
 
 namespace drafts {
 
@@ -158,7 +158,7 @@ std::vector<Level> FindLevels(const Model& iModel, const Terms& iTerms) {
 QORShapeOutcome JoinAt(const Level& iLevel, const QORShapeOutcome& iAbove, const QORShapeOutcome& iBelow) {
   const QORShapeOutcome joined = JoinedAt(iLevel.risers, iAbove, iBelow);
   const bool isLess =
-      !joined.shape.IsNull() && QORVolumeProperties(joined.shape).Mass() < QORVolumeProperties(iAbove.shape).Mass();
+      !joined.shape.IsNull() && QORRoughVolume(joined.shape) < QORRoughVolume(iAbove.shape);
   return isLess ? joined : QORShapeOutcome();
 }
 

@@ -19,6 +19,8 @@
 #include <optional>
 #include <span>
 
+#include "Draft/DraftRefusals.h"
+#include "Draft/DraftSlopes.h"
 #include "Offset/OffsetArrange.h"
 
 class Geom_BSplineSurface;
@@ -35,8 +37,11 @@ struct Terms {
   double angle = 0;    // of a wall to that direction, in radians
   bool isCut = false;  // matter is removed above the neutral line instead of being added below it
   std::function<bool(const TopoDS_Face&)> stays;  // faces that are not to be drafted
-  std::function<void()> poll = {};                // throws when the caller interrupts
-  bool leavesColumns = true;                      // upright, round places that are in the way
+  /// Walls that the lower half of the mold shapes: they lean the other way.
+  std::function<bool(const TopoDS_Face&)> isFromBelow = {};
+  std::function<void()> poll = {};  // throws when the caller interrupts
+  bool leavesColumns = true;        // upright, round places that are in the way
+  Refusals* refusals = nullptr;     // where to note walls that a try leaves upright
 };
 
 /// Walls that go smoothly into each other, so that they must turn about one level line.
@@ -44,6 +49,7 @@ struct Chain {
   std::vector<int> walls;
   double low = 1e100, high = -1e100, area = 0;
   bool drafted = true;
+  bool isFromBelow = false;                 // they lean the other way
   bool hasChamfers = false, sheds = false;  // its chamfers stay where they are
   bool hasBevels = false, bevels = false;   // chamfers beside it are laid anew between it and their other face
   double level = 0;                         // of the neutral line
@@ -56,6 +62,7 @@ struct Chain {
 /// What a face has to do with a draft. A round or chamfer between a wall and a level face goes with its wall.
 struct Role {
   int chain = -1;            // of a wall
+  bool isFromBelow = false;  // a wall that leans the other way
   double area = 0;           // of a wall
   bool stays = false;        // a wall that its chain leaves behind
   double anchor = 0;         // of a wall: the height where it is nearest to the neutral line
@@ -110,6 +117,8 @@ gp_Pnt WithHeights(std::array<Probe, 3> iOver, const std::array<double, 3>& iHei
 Handle(Geom_BSplineSurface) Ruled(const std::vector<gp_Pnt>& iLow, const std::vector<gp_Pnt>& iHigh,
                                   const std::vector<double>& iPlaces, double iWidth);
 
+struct Line;
+
 class Model : public offsets::Model {
  public:
   Model(const TopoDS_Shape& iSolid, const Terms& iTerms);
@@ -128,6 +137,7 @@ class Model : public offsets::Model {
     bool isTop;      // the wall hangs from it
   };
   std::vector<Crest> FindCrests(int iChain) const;
+  std::vector<Line> FindLines() const;  // round the walls that turn, as they are placed now
 
   /// From now on the rounds beside those chains that ask for it are rolled anew. To be called first.
   void StartRolling();
@@ -212,6 +222,9 @@ class Model : public offsets::Model {
   using offsets::Model::Part;
   gp_Vec Outward(int iFace, const gp_Pnt& iPoint) const { return _old[iFace]->NormalNear(iPoint); }
   gp_Vec Level(const gp_Vec& iWay) const { return iWay - _up * (iWay * _up); }
+  double SenseOf(int iWall) const { return _roles[iWall].isFromBelow ? -1 : 1; }               // in which a wall leans
+  bool StandsOnNeutral(int iWall) const { return _terms.isCut != _roles[iWall].isFromBelow; }  // or it hangs from it
+  Slopes SlopesIn(int iFace, bool iIsFromBelow) const;
   gp_Vec Across(int iEdge, int iFace, double iPlace) const;
   gp_Pnt MiddleOf(int iEdge) const;
   gp_Pnt MiddleOf(const TopoDS_Face& iFace) const;

@@ -52,7 +52,7 @@ Handle(Geom_BSplineSurface) Ruled(const std::vector<gp_Pnt>& iLow, const std::ve
 /// How far a wall moves outwards at a height.
 double Model::ShiftAt(int iWall, double iHeight) const {
   const Chain& chain = ChainAt(iWall);
-  return (chain.level - iHeight) * _tan + chain.shift - _roles[iWall].lean;
+  return (chain.level - iHeight) * _tan * SenseOf(iWall) + chain.shift - _roles[iWall].lean;
 }
 
 /// The same of any face.
@@ -94,19 +94,19 @@ Sheet Model::InclinedPlane(int iWall) const {
     steep /= rise;
     gp_Vec level = along.Crossed(steep);
     if (level * outward < 0) level.Reverse();
-    if (share < 0.9) return PlaneAt(on, steep * share + level * std::sqrt(1 - share * share));
+    if (share < 0.9) return PlaneAt(on, steep * (share * SenseOf(iWall)) + level * std::sqrt(1 - share * share));
   }
   const gp_Pnt middle = MiddleOf(faces[iWall].old);
   const gp_Vec down = _up - normal * (normal * _up);
   const double anchor = _roles[iWall].anchor;
   const gp_Pnt place = middle.Translated(down * ((anchor - HeightOf(middle)) / (down * _up)));
-  return PlaneAt(place.Translated(outward * ShiftAt(iWall, anchor)), outward * _cos + _up * _sin);
+  return PlaneAt(place.Translated(outward * ShiftAt(iWall, anchor)), outward * _cos + _up * (_sin * SenseOf(iWall)));
 }
 
 /// A plane wall by itself with one border on its neutral side, straight and sloping: the wall turns about that one.
 bool Model::FindSlopingBorder(int iWall, gp_Pnt& oOn, gp_Vec& oAlong) const {
   const Chain& chain = ChainAt(iWall);
-  if (chain.walls.size() > 1 || chain.level != (_terms.isCut ? chain.low : chain.high)) return false;
+  if (chain.walls.size() > 1 || chain.level != (StandsOnNeutral(iWall) ? chain.low : chain.high)) return false;
   int found = 0;
   for (const offsets::Loop& loop : faces[iWall].loops)
     for (const offsets::Use& use : loop) {
@@ -114,7 +114,7 @@ bool Model::FindSlopingBorder(int iWall, gp_Pnt& oOn, gp_Vec& oAlong) const {
       const int beside = Across(use.edge, iWall);
       if (edge.pole || edge.opens || (beside >= 0 && _roles[beside].wall >= 0)) return false;
       const double middle = 0.5 * (edge.first + edge.last);
-      const double rise = -(Across(use.edge, iWall, middle) * _up) * (_terms.isCut ? -1 : 1);
+      const double rise = -(Across(use.edge, iWall, middle) * _up) * (StandsOnNeutral(iWall) ? -1 : 1);
       if (rise < 0.02) continue;
       if (GeomAdaptor_Curve(edge.guide).GetType() != GeomAbs_Line || found++) return false;
       edge.guide->D1(middle, oOn, oAlong);
@@ -139,7 +139,7 @@ Sheet Model::InclinedRing(int iWall) const {
   radius += isBoss ? ShiftAt(iWall, anchor) : -ShiftAt(iWall, anchor);
   if (radius < 0 || out.Magnitude() < 1e-9) throw Standard_Failure("a ring without radius");
   // The seam lies opposite to the face.
-  const gp_Ax3 frame(centre, gp_Dir(isBoss ? -_up : _up), gp_Dir(-out));
+  const gp_Ax3 frame(centre, gp_Dir(_up * (isBoss ? -SenseOf(iWall) : SenseOf(iWall))), gp_Dir(-out));
   return std::make_shared<Carrier>(new Geom_ConicalSurface(frame, _terms.angle, radius), isBoss ? 1 : -1);
 }
 

@@ -27,12 +27,37 @@ constexpr double kDividing[] = {10., 150.};  // milliseconds to look for lines o
 /// The work on one solid, step by step.
 class Plan {
  public:
-  Plan(const TopoDS_Shape& iSolid, const Pull& iPull, double iPatience,
+  Plan(const TopoDS_Shape& iSolid, const Pull& iPull, double iPatience, drafts::Refusals& ioRefusals,
        const std::function<Message_ProgressRange()>& iProgress)
-      : _solid(iSolid), _pull(iPull), _patience{iPatience}, _tired(iPatience / 20), _progress(iProgress) {}
+      : _solid(iSolid),
+        _pull(iPull),
+        _patience{iPatience},
+        _tired(iPatience / 20),
+        _refusals(ioRefusals),
+        _progress(iProgress) {}
 
   /// Inclines what it can of some walls and gives back those that stay, with the reason.
   std::vector<QORShapeFault> Try(const QORShapes& iWalls, bool iHangs, bool iIsLast) {
+    const std::vector<QORShapeFault> left = Incline(iWalls, iHangs, iIsLast);
+    for (const QORShapeFault& fault : left) _refusals.Add(fault);
+    return left;
+  }
+  bool IsTired() const { return _patience.left < _tired; }
+  double GetPatience() const { return _patience.left; }
+  void Leave(const std::vector<QORShapeFault>& iLeft) {
+    _faults.insert(_faults.end(), iLeft.begin(), iLeft.end());
+    for (const QORShapeFault& fault : iLeft) _refusals.Add(fault);
+  }
+
+  QORShapeOutcome GetOutcome() {
+    if (_inclines && _divided)
+      if (const QORShapeOutcome simple = WithoutCuts(_solid, _given); !simple.shape.IsNull()) Go(simple);
+    if (_history.generated) JoinItems();
+    return {_inclines ? _solid : TopoDS_Shape(), _history, _faults};
+  }
+
+ private:
+  std::vector<QORShapeFault> Incline(const QORShapes& iWalls, bool iHangs, bool iIsLast) {
     _patience.share = iIsLast ? .5 : .4;  // it may take several times as long, and something must be left for others
     TopTools_IndexedMapOfShape images;    // walls may have become one
     for (const TopoDS_Shape& wall : iWalls)
@@ -58,18 +83,7 @@ class Plan {
     _inclines = true;
     return left;
   }
-  bool IsTired() const { return _patience.left < _tired; }
-  double GetPatience() const { return _patience.left; }
-  void Leave(const std::vector<QORShapeFault>& iLeft) { _faults.insert(_faults.end(), iLeft.begin(), iLeft.end()); }
 
-  QORShapeOutcome GetOutcome() {
-    if (_inclines && _divided)
-      if (const QORShapeOutcome simple = WithoutCuts(_solid, _given); !simple.shape.IsNull()) Go(simple);
-    if (_history.generated) JoinItems();
-    return {_inclines ? _solid : TopoDS_Shape(), _history, _faults};
-  }
-
- private:
   /// Of faces that are too steep in part only that part is left.
   void Divide(QORShapes& ioFaces) {
     Orient(ioFaces);
@@ -166,6 +180,7 @@ class Plan {
   const Pull& _pull;
   Patience _patience;
   const double _tired;
+  drafts::Refusals& _refusals;
   const std::function<Message_ProgressRange()>& _progress;
   TopTools_MapOfShape _seen;  // faces without a line of that slope inside
   bool _any = false, _inclines = false, _divided = false;
@@ -253,13 +268,14 @@ QORShapes UnevenWalls(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const
 }
 
 QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, double& ioPatience,
+                         drafts::Refusals& ioRefusals,
                          const std::function<Message_ProgressRange()>& iProgress) {
   const Walls all(iSolid, iWalls, iPull);
   TopTools_IndexedMapOfShape corners;  // edges at which walls meet sharply
   for (const Wall& wall : all.GetWalls())
     for (const Border& border : wall.borders)
       if (!border.smooth) corners.Add(border.edge);
-  Plan plan(iSolid, iPull, ioPatience, iProgress);
+  Plan plan(iSolid, iPull, ioPatience, ioRefusals, iProgress);
   const auto facesOf = [](const std::vector<QORShapeFault>& iLeft) {
     QORShapes faces;
     for (const QORShapeFault& fault : iLeft) faces.insert(faces.end(), fault.cells.begin(), fault.cells.end());

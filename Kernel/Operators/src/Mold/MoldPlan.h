@@ -3,6 +3,7 @@
 #include <Message_ProgressRange.hxx>
 #include <functional>
 
+#include "Draft/DraftRefusals.h"
 #include "Mold/MoldWalls.h"
 
 namespace molding {
@@ -14,6 +15,7 @@ namespace molding {
 /// smooth chains, one after the other: each then ends at the walls beside it, which may be inclined already. What takes
 /// longer than the patience, in milliseconds, stays.
 QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, double& ioPatience,
+                         drafts::Refusals& ioRefusals,
                          const std::function<Message_ProgressRange()>& iProgress);
 
 /// Walls that must hang from several heights, and whose borders there are sharp. Those that turn about one line are

@@ -29,7 +29,7 @@
 #include "Mold/MoldCut.h"
 #include "Mold/MoldRibbon.h"
 #include "Offset/OffsetInnerPoint.h"
-#include "Topology/ShapeMass.h"
+#include "Topology/RoughMass.h"
 
 namespace molding {
 namespace {
@@ -173,7 +173,7 @@ class Rooms {
           Take(room);
       }
     }
-    for (const TopoDS_Shape& room : _rooms) _volume += std::abs(QORVolumeProperties(room).Mass());
+    for (const TopoDS_Shape& room : _rooms) _volume += std::abs(QORRoughVolume(room));
   }
 
   std::set<int> FindTurned() const {
@@ -351,7 +351,7 @@ class Skirt {
       TopExp::MapShapes(isLater ? _solid : iLater, TopAbs_FACE, others);
       for (const TopoDS_Shape& face : cutting::CellsOf(isLater ? iLater : _solid, TopAbs_FACE))
         if (!others.Contains(face)) {
-          change += (isLater ? 1 : -1) * QORVolumeProperties(face, &from).Mass();
+          change += (isLater ? 1 : -1) * QORRoughVolume(face, &from);
           area += AreaOf(face);
         }
     }

@@ -2,12 +2,13 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <Message_ProgressRange.hxx>
 
+#include "Draft/DraftRefusals.h"
 #include "Mold/MoldPairs.h"
 #include "Mold/MoldWalls.h"
 
 namespace molding {
 
-constexpr char kTooLong[] = "To find where these inclined walls meet the part would take too long";
+using drafts::kTooLong;
 
 /// A solid with some of its walls inclined in one go. Where matter is added the room between each wall and its ribbon
 /// is filled, where it is taken away the part is cut along the ribbon; whatever lies between goes. Walls that stay

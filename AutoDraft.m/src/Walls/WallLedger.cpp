@@ -1,0 +1,36 @@
+#include "Walls/WallLedger.h"
+
+#include <algorithm>
+
+#include "Base/Trace.h"
+#include "Geometry/Surfaces.h"
+#include "Operators/Measure.h"
+#include "Topology/Objects.h"
+
+void WallLedger::Add(QORFace* iWall, const Attempt& iAttempt) {
+  std::vector<Attempt>& attempts = _attempts[iWall];
+  if (std::ranges::find(attempts, iAttempt) == attempts.end()) attempts.push_back(iAttempt);
+}
+
+const WallLedger::Attempt* WallLedger::FindRefusal(QORFace* iWall) const {
+  const auto found = _attempts.find(iWall);
+  if (found == _attempts.end()) return nullptr;
+  for (const Attempt& attempt : found->second)
+    if (!attempt.why.empty() && !attempt.isOfTime) return &attempt;
+  return nullptr;
+}
+
+void WallLedger::Print(const std::function<bool(QORFace*)>& iStays, QORVUXOutput& ioOut) const {
+  for (const auto& [name, area] : _ways) ioOut << name << ": " << area << " mm² stay\n";
+  for (const auto& [wall, attempts] : _attempts) {
+    QORSurParam inside;
+    QORMathPoint place;
+    if (wall->GetInnerParam(inside) >= 0) wall->GetSurface()->EvalPoint(inside, place);
+    ioOut << "wall " << wall->GetPersistentTag() << " at (" << place.GetX() << ", " << place.GetY() << ", "
+          << place.GetZ() << "), " << QORMassProperties3DAPP(wall).GetArea()
+          << " mm²: " << (iStays(wall) ? "stays" : "inclined") << "\n";
+    for (const Attempt& attempt : attempts)
+      ioOut << (attempt.maker == Turning ? "  turning in its place: " : "  hanging from its borders: ")
+            << (attempt.why.empty() ? "done" : attempt.why) << "\n";
+  }
+}

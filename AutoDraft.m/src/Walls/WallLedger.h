@@ -1,0 +1,40 @@
+#pragma once
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "Topology/Objects.h"
+
+class QORVUXOutput;
+
+/// What was tried with each wall of a solid, in order: why one stayed upright.
+///
+/// With the variables QORVUXDebug=1 and QORAutoDraftLedger=1 every run of the automatic draft prints it:
+///
+///   wall 57 at (12.5, 0, 4), 30.2 mm²: stays
+///     turning in its place: it no longer meets the round beside it
+///     hanging from its borders: No inclined surface closes the part here
+///
+/// Before the walls stand the ways in which the whole part was tried.
+class WallLedger {
+ public:
+  enum Maker { Turning, Hanging };  // in its place; new faces that hang from the wall's borders
+  struct Attempt {
+    Maker maker;
+    std::string why;        // it did not do; empty where the wall was inclined
+    bool isOfTime = false;  // nobody found out whether it can be done
+    bool operator==(const Attempt&) const = default;
+  };
+  void Add(QORFace* iWall, const Attempt& iAttempt);
+  /// A whole way to draft the part, by how much wall it leaves upright: the one that leaves the least is taken.
+  void AddWay(const std::string& iName, double iAreaLeft) { _ways.push_back({iName, iAreaLeft}); }
+
+  /// The first attempt that failed for a reason of geometry; null when there was none.
+  const Attempt* FindRefusal(QORFace* iWall) const;
+  void Print(const std::function<bool(QORFace*)>& iStays, QORVUXOutput& ioOut) const;
+
+ private:
+  std::map<QORFace*, std::vector<Attempt>, QORCellLess> _attempts;
+  std::vector<std::pair<std::string, double>> _ways;
+};

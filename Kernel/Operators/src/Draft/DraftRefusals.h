@@ -1,0 +1,38 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <algorithm>
+
+#include "Topology/ShapeHistory.h"
+
+namespace drafts {
+
+constexpr char kTooLong[] = "To find where these inclined walls meet the part would take too long";
+
+/// What has been tried with the walls of a solid and came to nothing, in order. Each reason counts once for a wall.
+class Refusals {
+ public:
+  void Add(const TopoDS_Shape& iWall, const std::string& iWhy) {
+    const auto isKnown = [&](const One& iOne) { return iOne.wall.IsSame(iWall) && iOne.why == iWhy; };
+    if (!iWhy.empty() && std::ranges::none_of(_all, isKnown)) _all.push_back({iWall, iWhy});
+  }
+  void Add(const QORShapeFault& iFault) {
+    for (const TopoDS_Shape& wall : iFault.cells) Add(wall, iFault.reason);
+  }
+  /// For callers, who know the faces of a body. The function gives the face that has a shape, or null.
+  template <class Refusal, class FaceOf>
+  std::vector<Refusal> As(const FaceOf& iFaceOf) const {
+    std::vector<Refusal> told;
+    for (const One& one : _all)
+      if (auto* const wall = iFaceOf(one.wall)) told.push_back({wall, one.why, one.why == kTooLong});
+    return told;
+  }
+
+ private:
+  struct One {
+    TopoDS_Shape wall;
+    std::string why;
+  };
+  std::vector<One> _all;
+};
+
+}  // namespace drafts

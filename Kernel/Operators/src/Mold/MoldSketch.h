@@ -1,0 +1,11 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include "Draft/DraftSketch.h"
+#include "Mold/MoldWalls.h"
+
+namespace molding {
+
+/// The lines from which ribbons of some walls would hang.
+std::vector<drafts::Line> LinesOf(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull);
+
+}  // namespace molding

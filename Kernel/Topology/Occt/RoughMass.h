@@ -1,0 +1,11 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <TopoDS_Shape.hxx>
+#include <gp_Pnt.hxx>
+
+#include "Base/Export.h"
+
+/// Area and volume as QORAreaProperties and QORVolumeProperties have them, right to about 1e-7 of the whole and in a
+/// fraction of the time: for weighing and comparing.
+QORExport double QORRoughArea(const TopoDS_Shape& iShape);
+QORExport double QORRoughVolume(const TopoDS_Shape& iClosedShape, const gp_Pnt* iSeenFrom = 0);
