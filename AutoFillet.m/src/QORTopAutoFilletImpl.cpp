@@ -21,6 +21,7 @@
 #include "RoundingCounts.h"
 #include "Run/ForcedZones.h"
 #include "Run/KeptFeatures.h"
+#include "Run/PlannedRadii.h"
 #include "Run/RoundingReview.h"
 #include "Run/SeamlessRounding.h"
 #include "SharpEdgeRounding.h"
@@ -263,7 +264,7 @@ std::unique_ptr<Rounding> QORTopAutoFilletImpl::Round(const std::vector<SharpEdg
   if (progress) progress->Release();  // it is kept above
   const RoundingRun round = [&](QORBody* body, const std::vector<SharpEdge>& these) {
     return wish.firstGeneration ? RoundByFirstGeneration(body, these, configuration, progress)
-                                : RoundEdges(body, these, configuration, progress);
+                                : RoundByPlan(body, these, configuration, progress);
   };
   QORListPtrQORCell kept;
   for (const QORListPtrQORFace* faces : {&wish.keepFaces, &wish.removeFaces})
@@ -362,7 +363,7 @@ int QORTopAutoFilletImpl::RunOperator() {
 
 /// The lines where fillets will end, and an empty body.
 void QORTopAutoFilletImpl::Preview(const std::vector<SharpEdge>& iEdges) {
-  FilletSketch sketch(_body, iEdges, wish, GetTopData().GetSoftwareConfiguration(), this);
+  FilletSketch sketch(_body, iEdges, GetTopData().GetSoftwareConfiguration(), this);
   if (!sketch.FitsSomewhere()) Fail(QORFilletRadiusTooLarge, EdgesOf(iEdges));
   sketch.WarnOfThinWalls();
   sketch.GetOracle().ReallySendWarnings();

@@ -66,13 +66,18 @@ class QORExport QORAutoBaseCouplingEngine : public QOROracleObject {
   QORAutoBaseCouplingEngine(QORTopOracle* iOracle, int iMode);
   ~QORAutoBaseCouplingEngine() override;
 
-  // What facing means.
-  virtual void ComputeVoxelSteps(double oSteps[3]) = 0;  // about the distance within which a point looks around
+  /// An engine that knows which points face each other names them. It needs no other answers, but creates the couples.
+  virtual bool KnowsFacingPoints() const { return false; }
+  virtual void GetFacingPoints(QORAutoBasePolyPoint* /*iPoint*/, QORListPtrQORAutoBasePolyPoint& /*oPoints*/) {}
+
+  // What facing means, for an engine that has to search. Each raises an internal error unless it is overridden.
+  virtual void ComputeVoxelSteps(double oSteps[3]);  // about the distance within which a point looks around
   virtual void CollectNearbySegmentations(QORAutoBasePolyPoint* iPoint,
-                                          QORListPtrQORAutoBasePolyLineSegmentation& oSegmentations) = 0;
+                                          QORListPtrQORAutoBasePolyLineSegmentation& oSegmentations);
   /// Of a segmentation, the segments (A[i], B[i]) that pass the point; the end that faces it, or null.
   virtual QORAutoBasePolyPoint* SelectCandidate(QORAutoBasePolyPoint* iPoint, const QORListPtrQORAutoBasePolyPoint& iA,
-                                                const QORListPtrQORAutoBasePolyPoint& iB) = 0;
+                                                const QORListPtrQORAutoBasePolyPoint& iB);
+
   /// A new couple, which both points know.
   virtual QORAutoBasePolyPointCouple* CreateCouple(QORAutoBasePolyPoint* iFirst, QORAutoBasePolyPoint* iSecond) = 0;
 

@@ -64,6 +64,14 @@ void QORPolyVoxelTree::GetPoints(const QORMathBox& iBox, QORListPtrQORAutoBasePo
 Engine::QORAutoBaseCouplingEngine(QORTopOracle* iOracle, int iMode) : QOROracleObject(iOracle), _mode(iMode) {}
 Engine::~QORAutoBaseCouplingEngine() = default;
 
+void Engine::ComputeVoxelSteps(double*) { AutoFilletInternalError(); }
+void Engine::CollectNearbySegmentations(Point*, QORListPtrQORAutoBasePolyLineSegmentation&) {
+  AutoFilletInternalError();
+}
+Point* Engine::SelectCandidate(Point*, const QORListPtrQORAutoBasePolyPoint&, const QORListPtrQORAutoBasePolyPoint&) {
+  AutoFilletInternalError();
+}
+
 QORMathPoint Engine::PositionOf(const Point* iPoint) const {
   return _transformation ? *_transformation * iPoint->GetMathPoint() : iPoint->GetMathPoint();
 }
@@ -113,6 +121,17 @@ void Engine::SearchCandidatesOf(Point* iPoint) {
     QORVUXCheck(iPoint->GetContextSet())->GetFaces(faces);
     if (!_faces->ContainsAnyFace(faces)) return;
   }
+  const auto add = [&](Point* iFacing) {
+    if (!iFacing || !iFacing->GetId()) return;
+    DataOf(iPoint).AddCandidate(iFacing);
+    DataOf(iFacing).AddCandidate(iPoint);
+  };
+  if (KnowsFacingPoints()) {
+    QORListPtrQORAutoBasePolyPoint facing;
+    GetFacingPoints(iPoint, facing);
+    for (Point* one : facing) add(one);
+    return;
+  }
   const double resolution = GetOracle()->Tolerance().GetResolution();
   QORListPtrQORAutoBasePolyLineSegmentation nearby;
   CollectNearbySegmentations(iPoint, nearby);
@@ -127,10 +146,7 @@ void Engine::SearchCandidatesOf(Point* iPoint) {
     const int points = segmentation->GetNumberOfPoints();
     for (int j = 2; j <= points; j++) test(segmentation->GetPolyPoint(j - 1), segmentation->GetPolyPoint(j));
     if (segmentation->IsClosed()) test(segmentation->GetPolyPoint(points), segmentation->GetPolyPoint(1));
-    Point* const facing = SelectCandidate(iPoint, from, to);
-    if (!facing || !facing->GetId()) continue;
-    DataOf(iPoint).AddCandidate(facing);
-    DataOf(facing).AddCandidate(iPoint);
+    add(SelectCandidate(iPoint, from, to));
   }
 }
 
@@ -174,7 +190,7 @@ void Engine::Run(QORListPtrQORAutoBasePolyPointCouple& ioCouples) {
   });
   PreparePoints();
   if (!_segmentations.Size()) return;
-  BuildVoxelTree();
+  if (!KnowsFacingPoints()) BuildVoxelTree();
   SearchCandidates();
   CreateCouples(ioCouples);
 }

@@ -198,7 +198,8 @@ void Connexion::WarnOfFacingPlanes(QORAutoBaseAtomicOperation* iOperation) {
   QORAutoBaseThreadContext* const context = GetOracle()->GetThreadContext();
   QORPersistentSkin* const skin = iOperation->GetSkinRepresentation();
   QORShell* const shell = iOperation->GetShell(context);
-  const double reach = 2 * std::max(QORVUXCheck(_radii)->GetConvexRadius(), _radii->GetConcaveRadius());
+  const double reach = 2 * std::max(QORVUXCheck(_radii)->GetConvexRadius(), _radii->GetConcaveRadius()) -
+                       GetOracle()->Tolerance().GetResolution();  // just two radii are enough
 
   struct Plane {
     QORFace* face;

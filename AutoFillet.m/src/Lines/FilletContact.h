@@ -11,6 +11,16 @@ struct FilletContact {
   double radius = 0;  // 0: the edge stays sharp
   QORMathPoint onEdge = {}, centre = {};
   QORBallContact at = {};
-  int piece = 0;           // 1 and 2: the sides of an edge at which a skin meets itself
-  bool isCrowded = false;  // it lies within the fillet of another edge: the wall has no room for both
+  int piece = 0;  // 1 and 2: the sides of an edge at which a skin meets itself
+
+  /// An edge across a skin that has a fillet, too, and what share of both radii fits between them. With less than 1,
+  /// the wall behind the skin is thinner than two radii, or the step between the edges too low.
+  struct Neighbour {
+    QOREdge* edge = nullptr;
+    int convexity = 0;
+    bool isOnSameBorder = false;  // of the skin: neither can have its radius before the other, as along a rib
+    double room = 2;
+  };
+  Neighbour across = {};  // on this skin
+  Neighbour behind = {};  // on that on the other side of the edge
 };

@@ -1,4 +1,6 @@
 #pragma once
+#include <unordered_map>
+
 #include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Support.h"
 
@@ -29,7 +31,12 @@ class QORAutoFilletShell : public QORAutoBaseAtomicOperation {
   bool IsValid() override;
   double GetPolyLineBound(QORAutoBasePolyLine* iPolyLine) override;
 
+  /// Edges on both sides of walls too thin for their fillets, each with the share of its radius that fits.
+  const std::unordered_map<QOREdge*, double>& GetWallShares() const { return _wallShares; }
+  void SetWallShares(std::unordered_map<QOREdge*, double> iShares) { _wallShares = std::move(iShares); }
+
  private:
+  std::unordered_map<QOREdge*, double> _wallShares;
   QORAutoConstantFilletTool* _tool = nullptr;
 };
 

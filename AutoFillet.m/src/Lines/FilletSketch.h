@@ -10,11 +10,14 @@
 class FilletSketch {
  public:
   /// Warnings go to the operator, if there is one.
-  FilletSketch(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const AutoFilletWish& iWish,
-               QORSoftwareConfiguration* iConfiguration, QORExtTopOperator* iOperator = nullptr);
+  FilletSketch(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORSoftwareConfiguration* iConfiguration,
+               QORExtTopOperator* iOperator = nullptr);
   bool FitsSomewhere() const;  // one ball at least lies against a face
   /// Adds the lines to the scans of their kinds.
   void Draw(const QORListPtrQORAutoBaseScan& iScans) const;
+  /// The same edges; those along thin walls with radii that fit side by side there. In walls just two radii thick, both
+  /// fillets end in one line: many can be laid so, but not round every corner. Those give way only if asked.
+  std::vector<SharpEdge> ChooseRadii(const std::vector<SharpEdge>& iEdges, bool iAtTwoRadii) const;
   /// Tells of walls that are thinner than two radii.
   void WarnOfThinWalls();
   QORAutoFilletBody& GetOperation() { return _operation; }

@@ -4,6 +4,7 @@
 
 #include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Support.h"
+#include "Lines/FilletShell.h"
 #include "Lines/PolyPointData.h"
 #include "Lines/SkinLines.h"
 #include "Topology/Objects.h"
@@ -18,7 +19,9 @@ void QORAutoFilletFrontiersExtractor::ExtractFrontiers(QORAutoBaseProgressBar*,
                                                        QORListPtrQORAutoBaseFrontier& ioFrontiers) {
   GetOracle()->CheckForInterruption();
   QORShell* const shell = _shell->GetShell(GetOracle()->GetThreadContext());
-  std::vector<SkinLine> lines = SkinLines(*_shell, _tool).Draw();
+  SkinLines skins(*_shell, _tool);
+  if (QORAutoFilletShell* const ofFillet = _shell->GetAsAutoFilletShell()) ofFillet->SetWallShares(skins.GetShares());
+  std::vector<SkinLine> lines = skins.Draw();
   std::ranges::stable_sort(lines, {}, [](const SkinLine& line) { return line.support->GetNumber(); });
   for (const SkinLine& line : lines) {
     QORListPtrQORAutoBaseFrontierNode nodes;

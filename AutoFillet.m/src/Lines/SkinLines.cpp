@@ -8,6 +8,7 @@
 
 #include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Support.h"
+#include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Persistence/PersistentBody.h"
 #include "QORAutoConstantFilletTool.h"
@@ -26,6 +27,7 @@ FilletContact Between(const FilletContact& iOne, const FilletContact& iOther, do
   made.at.point = mix(iOne.at.point, iOther.at.point);
   made.onEdge = mix(iOne.onEdge, iOther.onEdge), made.centre = mix(iOne.centre, iOther.centre);
   made.share = iOne.share + (iOther.share - iOne.share) * iShare;
+  if (iOne.across.room < made.across.room) made.across = iOne.across;
   const QORSurParam &place = iOne.at.place, &other = iOther.at.place;
   if (iOne.at.face == iOther.at.face)
     made.at.place.Set(place.GetU() + (other.GetU() - place.GetU()) * iShare,
@@ -44,6 +46,7 @@ SkinLines::SkinLines(QORAutoBaseAtomicOperation& iShell, const QORAutoConstantFi
   ReadHalves(*QORVUXCheck(iShell.GetShell(context)));
   FindBorders(iShell);
   RollBalls(iShell.GetSkinRepresentation()->GetBody(context), iTool);
+  FindRoom(context->GetFactory()->GetResolution());
 }
 
 void SkinLines::ReadHalves(QORShell& iShell) {
@@ -78,6 +81,10 @@ void SkinLines::FindBorders(QORAutoBaseAtomicOperation& iShell) {
     half.isBorder = half.twin >= 0 && borders.count(half.edge) > 0;
     if (!_supports.count(half.face)) _supports[half.face] = QORAutoBasePolyLineSupport::GetSupportOfCell(half.face);
   }
+  for (int first = 0; first < int(_halves.size()); first++)
+    for (int half = first; half >= 0 && _halves[size_t(half)].isBorder && _halves[size_t(half)].border < 0;
+         half = FindNeighbour(half, &Half::next))
+      _halves[size_t(half)].border = first;
 }
 
 /// Edges that stay sharp have rows, too, without a ball: there the line runs along the edge.
@@ -129,7 +136,6 @@ std::vector<SkinLine> SkinLines::Draw() {
       if (_halves[size_t(half)].isBorder && !done[size_t(half)] &&
           (!isOpen || FindNeighbour(half, &Half::previous) < 0))
         walk(half);
-  MarkCrowded(lines);
   return lines;
 }
 
@@ -269,12 +275,13 @@ void SkinLines::GoRound(const Row& iThird, Row& ioBefore, Row& ioAfter, Row& oBe
 
 // ------------------------------------------------------------------ thin walls
 
-/// Contacts that lie within the fillet of another edge of their skin, coming from across.
-void SkinLines::MarkCrowded(std::vector<SkinLine>& ioLines) const {
+/// Finds the edges across the skins whose fillets come too near.
+void SkinLines::FindRoom(double iResolution) {
   struct Strip {  // a piece of a fillet, from its edge to where it ends
     QORMathPoint onEdge, end;
     QORMathVector along;
-    const QOREdge* edge;
+    QOREdge* edge;
+    int convexity, border;
     const QORAutoBasePolyLineSupport* support;
   };
   double cell = 0;
@@ -295,28 +302,49 @@ void SkinLines::MarkCrowded(std::vector<SkinLine>& ioLines) const {
       const int pieces = std::max(1, int(std::ceil(way.Norm() / cell)));
       for (int k = 0; k < pieces; k++) {
         const FilletContact middle = Between(one, next, (k + .5) / pieces);
-        grid[keyOf(middle.onEdge)].push_back(
-            {middle.onEdge, middle.at.point, way / way.Norm(), half.edge, _supports.at(half.face)});
+        grid[keyOf(middle.onEdge)].push_back({middle.onEdge, middle.at.point, way / way.Norm(), half.edge,
+                                              one.convexity, half.border, _supports.at(half.face)});
       }
     }
 
-  const auto isWithin = [&](const FilletContact& one, const Strip& strip) {
-    const QORMathVector across = strip.end - strip.onEdge, way = one.at.point - strip.onEdge;
-    const QORMathVector own = one.at.point - one.onEdge;
-    const double width = across.Norm();
-    if (width < 1e-9 || own * across > -0.3 * own.Norm() * width) return false;  // a neighbour, not from across
-    const double depth = way * across / width;  // below 0: beyond the edge of the strip
-    return depth > -width && depth < 0.98 * width && std::abs(way * strip.along) < 0.6 * cell;
+  constexpr double kFree = 2;  // as much room as with nothing across
+  const auto roomBetween = [&](const FilletContact& one, const Strip& strip) {
+    const QORMathVector across = strip.end - strip.onEdge, own = one.at.point - one.onEdge;
+    const double width = across.Norm(), reach = own.Norm();
+    if (width < iResolution || own * across > -0.3 * reach * width) return kFree;  // a neighbour, not from across
+    const QORMathVector way = one.onEdge - strip.onEdge;
+    const double apart = way * across / width;
+    if (apart < iResolution || std::abs(way * strip.along) > 0.6 * cell) return kFree;
+    return std::abs(apart - reach - width) < iResolution ? 1 : apart / (reach + width);
   };
-  for (SkinLine& line : ioLines)
-    for (FilletContact& one : line.contacts) {
+  for (Half& half : _halves)
+    for (FilletContact& one : half.row) {
       if (!HasBall(one)) continue;
       for (int x = -1; x <= 1; x++)
         for (int y = -1; y <= 1; y++)
-          for (int z = -1; z <= 1 && !one.isCrowded; z++)
+          for (int z = -1; z <= 1; z++)
             if (const auto near = grid.find(keyOf(one.at.point, x, y, z)); near != grid.end())
-              one.isCrowded = std::ranges::any_of(near->second, [&](const Strip& strip) {
-                return strip.edge != one.edge && strip.support == line.support && isWithin(one, strip);
-              });
+              for (const Strip& strip : near->second) {
+                if (strip.edge == one.edge || strip.support != _supports.at(half.face)) continue;
+                if (const double room = roomBetween(one, strip); room < one.across.room)
+                  one.across = {strip.edge, strip.convexity, strip.border == half.border, room};
+              }
     }
+  for (Half& half : _halves)
+    for (size_t i = 0; i < half.row.size(); i++)
+      half.row[half.row.size() - 1 - i].behind = _halves[size_t(half.twin)].row[i].across;
+}
+
+std::unordered_map<QOREdge*, double> SkinLines::GetShares() const {
+  constexpr double kEnd = 0.1;  // of an edge: where a wall tapers off, its corner is no measure for the rest
+  std::unordered_map<QOREdge*, double> shares;
+  for (const Half& half : _halves)
+    for (const FilletContact& one : half.row) {
+      const FilletContact::Neighbour& across = one.across;
+      if (across.room > 1 || across.convexity != one.convexity || !across.isOnSameBorder) continue;
+      if (std::abs(one.share - .5) > .5 - kEnd) continue;
+      const auto [known, isNew] = shares.emplace(half.edge, across.room);
+      if (!isNew) known->second = std::min(known->second, across.room);
+    }
+  return shares;
 }

@@ -23,6 +23,9 @@ class SkinLines {
   SkinLines(QORAutoBaseAtomicOperation& iShell, const QORAutoConstantFilletTool& iTool);
   std::vector<SkinLine> Draw();
 
+  /// For edges on both sides of a thin rib, the share of their radii that fits side by side there.
+  std::unordered_map<QOREdge*, double> GetShares() const;
+
  private:
   using Row = std::vector<FilletContact>;
   /// A side of an edge, in the direction in which its face lies on the left as seen from outside.
@@ -32,6 +35,7 @@ class SkinLines {
     bool isForward;  // it runs with the edge
     int next, previous, twin = -1;
     bool isBorder = false;  // of a skin
+    int border = -1;        // which one, by its first half
     Row row = {};
   };
   struct Place {  // between two contacts of a row
@@ -50,7 +54,7 @@ class SkinLines {
   const Row* FindThird(int iBefore, int iAfter) const;
   static Place FindNearest(const Row& iRow, const QORMathPoint& iPoint, double& oDistance);
   static void CutAt(Row& ioBefore, const Place& iLast, Row& ioAfter, const Place& iFirst);
-  void MarkCrowded(std::vector<SkinLine>& ioLines) const;
+  void FindRoom(double iResolution);
 
   std::vector<Half> _halves;
   std::unordered_map<const QORFace*, QORAutoBasePolyLineSupport*> _supports;

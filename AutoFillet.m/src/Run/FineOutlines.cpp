@@ -37,10 +37,19 @@ std::vector<std::vector<size_t>> FindConnected(const std::vector<SharpEdge>& iEd
   return groups;
 }
 
+/// Larger outlines are the part's own.
+static constexpr double kFeature = 0.5;  // of its size
+
+bool IsFeature(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const std::vector<size_t>& iGroup) {
+  QORMathBox part, all, one;
+  iBody->GetBox(part);
+  for (const size_t i : iGroup) iEdges[i].edge->GetBox(one), all.AddBox(one);
+  return all.GetDiagonal() <= kFeature * part.GetDiagonal();
+}
+
 namespace {
 
-constexpr double kFeature = 0.5;  // of the part's size: larger outlines are its own
-constexpr double kAlong = 0.7;    // of an edge: where a ball touches a face beside it, it has room
+constexpr double kAlong = 0.7;  // of an edge: where a ball touches a face beside it, it has room
 
 /// At how many of its edges a ball touches a face beside them, with a share of their radii.
 class Touches {
@@ -97,12 +106,8 @@ bool GoesOn(QOREdge* iFrom, QOREdge* iTo, QORVertex* iOver) {
 
 FineOutlines::FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges) : _body(iBody), _edges(iEdges) {
   std::vector<std::vector<size_t>> outlines = FindConnected(iEdges);
-  QORMathBox part;
-  iBody->GetBox(part);
   std::erase_if(outlines, [&](const std::vector<size_t>& outline) {
-    QORMathBox all, one;
-    for (const size_t i : outline) iEdges[i].edge->GetBox(one), all.AddBox(one);
-    return outline.size() < 4 || all.GetDiagonal() > kFeature * part.GetDiagonal();
+    return outline.size() < 4 || !IsFeature(iBody, iEdges, outline);
   });
   if (outlines.empty()) return;
   const Touches touches(iBody, iEdges, 1);

@@ -39,6 +39,7 @@ struct Wall {
 struct Border {
   TopoDS_Edge shape;
   std::array<int, 2> walls{-1, -1};
+  std::array<Handle(Geom2d_Curve), 2> places = {};  // on them
   int uses = 0;
   bool HasTwoSides() const { return uses == 2 && walls[0] >= 0 && walls[1] >= 0; }
   std::optional<double> turn = {};  // as TurnOf has it
@@ -102,7 +103,9 @@ void QORBallRoller::Work::AddFaces(TopExp_Explorer& ioFaces, bool iOfSolid) {
       border.shape = edge;
       // The first side is the one that runs with the edge, as seen from outside.
       const bool isAgainst = edges.Current().Orientation() == TopAbs_REVERSED;
+      double first, last;
       border.walls[isAgainst] = wall;
+      border.places[isAgainst] = BRep_Tool::CurveOnSurface(edge, face, first, last);
       border.uses++;
       _bordersOf.back().push_back(&border);
     }
@@ -115,8 +118,7 @@ Border* QORBallRoller::Work::FindBorder(QOREdge* iEdge) {
 }
 
 gp_XY QORBallRoller::Work::PlaceOn(int iWall, const Border& iBorder, double iAt) const {
-  double first, last;
-  return BRep_Tool::CurveOnSurface(iBorder.shape, _walls[size_t(iWall)].shape, first, last)->Value(iAt).XY();
+  return iBorder.places[iBorder.walls[0] != iWall]->Value(iAt).XY();
 }
 
 gp_Vec QORBallRoller::Work::NormalAt(int iWall, const gp_XY& iPlace) const {

@@ -1,0 +1,75 @@
+#include "Lines/CouplingEngine.h"
+
+#include "AutoBase/PolyPoint.h"
+#include "AutoBase/Segmentation.h"
+#include "Lines/PolyPointData.h"
+
+QORVUXImplementMetaClass(QORAutoFilletCouplingEngine, QORAutoBaseCouplingEngine);
+
+using Criteria = QORAutoFilletCollisionCriteria;
+using Engine = QORAutoFilletCouplingEngine;
+using Point = QORAutoBasePolyPoint;
+
+static const FilletContact& ContactOf(const Point* iPoint) {
+  return QORAutoFilletPolyPointData::Of(iPoint).GetContact();
+}
+
+// ------------------------------------------------------------------ what faces a contact
+
+QOREdge* Criteria::Reconvergence3X(const FilletContact& iContact) {
+  return iContact.at.status == QORBallContact::OnFace ? iContact.edge : nullptr;
+}
+QOREdge* Criteria::DifferentSupports(const FilletContact& iContact) {
+  const FilletContact::Neighbour& behind = iContact.behind;
+  return behind.room < 1 && behind.convexity != iContact.convexity ? behind.edge : nullptr;
+}
+QOREdge* Criteria::SameSupport(const FilletContact& iContact) {
+  const FilletContact::Neighbour& behind = iContact.behind;
+  return behind.room < 1 && behind.convexity == iContact.convexity ? behind.edge : nullptr;
+}
+QOREdge* Criteria::OffsetCentres(const FilletContact& iContact) {
+  const FilletContact::Neighbour& behind = iContact.behind;
+  return behind.room == 1 && behind.convexity == iContact.convexity ? behind.edge : nullptr;
+}
+
+// ------------------------------------------------------------------ the engine
+
+void Engine::SetLines(const QORListPtrQORAutoBasePolyLineSegmentation& iLines) {
+  SetSegmentations(iLines);
+  _points.clear();
+  for (const QORAutoBasePolyLineSegmentation* line : iLines)
+    for (int i = 1; i <= line->GetNumberOfPoints(); i++) {
+      Point* const point = line->GetPolyPoint(i);
+      _points[ContactOf(point).edge].push_back(point);
+    }
+}
+
+void Engine::GetFacingPoints(Point* iPoint, QORListPtrQORAutoBasePolyPoint& oPoints) {
+  const FilletContact& own = ContactOf(iPoint);
+  QOREdge* const edge = _criterion(own);
+  const auto points = _points.find(edge);
+  if (!edge || points == _points.end()) return;
+  Point* nearest = nullptr;
+  double least = QORMathInfinite;
+  for (Point* const point : points->second) {
+    const FilletContact& other = ContactOf(point);
+    // Of its own edge the other side; of one across a skin the side beyond, which sees this edge in the same way.
+    if (edge == own.edge ? other.side == own.side : _criterion(other) != own.edge) continue;
+    const double distance = edge == own.edge ? std::abs(other.share - own.share) : other.onEdge.DistanceTo(own.onEdge);
+    if (distance < least) least = distance, nearest = point;
+  }
+  if (nearest) oPoints.Append(nearest);
+}
+
+QORAutoBasePolyPointCouple* Engine::CreateCouple(Point* iFirst, Point* iSecond) {
+  auto* const couple = new QORAutoBasePolyPointCouple(GetOracle(), GetMode());
+  const FilletContact contacts[] = {ContactOf(iFirst), ContactOf(iSecond)};
+  if (contacts[0].convexity == contacts[1].convexity) couple->SetOrientation(contacts[0].convexity);
+  for (const FilletContact& one : contacts)
+    one.convexity > 0 ? couple->SetFirstRadius(one.radius) : couple->SetSecondRadius(one.radius);
+  couple->SetPolyPoint(1, iFirst, iFirst->GetId()->GetSegmentation());
+  couple->SetPolyPoint(2, iSecond, iSecond->GetId()->GetSegmentation());
+  iFirst->AddCouple(couple);
+  iSecond->AddCouple(couple);
+  return couple;
+}
