@@ -246,13 +246,14 @@ TEST(FilletZones, PatchesCloseCornersThatNoBallFits) {
 
 namespace {
 
-/// Strips by radius, to a hundredth.
+/// Strips by radius, to a hundredth; balls in corners are none.
 std::map<int, int> CountStrips(QORBody* iRounded) {
   std::map<int, int> strips;
   QORListPtrQORCell faces;
   iRounded->GetCells(2, faces);
   for (QORCell* face : faces)
-    if (const auto* const strip = dynamic_cast<QORFilletSurface*>(face->CastToFace()->GetSurface()))
+    if (auto* const strip = dynamic_cast<QORFilletSurface*>(face->CastToFace()->GetSurface());
+        strip && !dynamic_cast<QORSphere*>(strip->GetReferenceSurface()))
       strips[int(std::lround(100 * strip->GetRadius()))]++;
   return strips;
 }

@@ -1,8 +1,12 @@
 #include "Zones/DressmakerStrategist.h"
 
 #include <algorithm>
+#include <unordered_set>
+#include <vector>
 
 #include "AutoBase/Zone.h"
+#include "Persistence/PersistentBody.h"
+#include "Topology/Objects.h"
 #include "Zones/FilletRequest.h"
 
 QORVUXImplementMetaClass(QORAutoFilletDressmakerStrategist, QORAutoBaseDressmakerStrategist);
@@ -34,19 +38,63 @@ void QORAutoFilletDressmakerStrategist::OnTrialFailed(QORAutoBaseSewingTrial* iT
   _toReconsider.AppendUnique(border);
 }
 
+namespace {
+
+/// Zones that hang together by their tracks.
+struct Group {
+  QORListPtrQORAutoBaseZone zones;
+  std::unordered_set<QORVertex*> corners = {};
+  bool hasWalls = false;
+};
+
+Group ReadGroup(const QORListPtrQORAutoBaseZone& iZones, QORAutoBaseThreadContext* iContext) {
+  Group group{iZones};
+  for (QORAutoBaseZone* zone : iZones) {
+    const QORAutoFilletRequester* const requester = QORAutoFilletRequester::Of(zone);
+    if (!requester) continue;
+    group.hasWalls = group.hasWalls || requester->GetRequest().isOverWall;
+    for (const FilletRequest::Edge& asked : requester->GetRequest().edges)
+      if (QOREdge* const edge = asked.name->GetEdgeRepresentation(iContext, asked.name->GetDefaultContainer()))
+        group.corners.insert({edge->GetStartVertex(), edge->GetEndVertex()});
+  }
+  return group;
+}
+
+/// The fillet over a wall runs over those that meet it: they are laid together, though no track joins them.
+void JoinAtWalls(std::vector<Group>& ioGroups) {
+  const auto meet = [](const Group& one, const Group& other) {
+    return std::ranges::any_of(one.corners, [&](QORVertex* corner) { return other.corners.count(corner) > 0; });
+  };
+  for (size_t i = 0; i < ioGroups.size(); i++)
+    for (size_t k = 0; ioGroups[i].hasWalls && k < ioGroups.size(); k++) {
+      if (k == i || !meet(ioGroups[i], ioGroups[k])) continue;
+      ioGroups[i].zones.Append(ioGroups[k].zones);
+      ioGroups[i].corners.insert(ioGroups[k].corners.begin(), ioGroups[k].corners.end());
+      ioGroups.erase(ioGroups.begin() + std::ptrdiff_t(k));
+      if (k < i) i--;
+      k = size_t(-1);  // those that meet the new ones
+    }
+}
+
+}  // namespace
+
 bool QORAutoFilletDressmakerStrategist::ComputeTrials(QORListPtrQORAutoBaseSewingTrial& ioTrials) {
   const bool together = GetPassNumber() <= kPassesTogether;
   if (GetPassNumber() > kPassesTogether + 1) return false;
   QORAutoBaseIncompatibilitySolver solver(GetOracle(), GetZones());
   if (together) solver.SetContext(&_toReconsider);
-  QORListPtrQORAutoBaseSewingTrial groups;
-  solver.Run(groups);
-  QORListPtrQORAutoBaseZone all;
-  for (QORAutoBaseSewingTrial* group : groups) {
-    together ? all.Append(group->GetZones())
-             : ioTrials.Append(new QORAutoFilletTrial(GetOracle(), group->GetZones(), true));
-    delete group;
+  QORListPtrQORAutoBaseSewingTrial connected;
+  solver.Run(connected);
+  std::vector<Group> groups;
+  for (QORAutoBaseSewingTrial* trial : connected) {
+    groups.push_back(ReadGroup(trial->GetZones(), GetOracle()->GetThreadContext()));
+    delete trial;
   }
+  JoinAtWalls(groups);
+  QORListPtrQORAutoBaseZone all;
+  for (const Group& group : groups)
+    together && !group.hasWalls ? all.Append(group.zones)
+                                : ioTrials.Append(new QORAutoFilletTrial(GetOracle(), group.zones, true));
   if (all.Size()) ioTrials.Append(new QORAutoFilletTrial(GetOracle(), all, false));
   _toReconsider.RemoveAll();
   return true;

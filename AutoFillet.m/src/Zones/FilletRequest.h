@@ -17,6 +17,7 @@ struct FilletRequest {
     bool isConvex;
   };
   std::vector<Edge> edges = {};  // of a ribbon
+  bool isOverWall = false;       // over the whole top of one, from side to side
 
   // Of a corner.
   std::vector<QORAutoBaseZone*> first = {};  // ribbons that others run over, once these are laid

@@ -136,6 +136,7 @@ class QORAutoFilletWallLinearZone : public QORAutoFilletLinearZone {
  public:
   using QORAutoFilletLinearZone::QORAutoFilletLinearZone;
   double GetBuildCostEstimation() override { return 3125; }
+  void CreateConstructor() override;
 };
 
 // ------------------------------------------------------------------ ends

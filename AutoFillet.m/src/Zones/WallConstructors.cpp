@@ -4,6 +4,7 @@
 
 #include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Extract.h"
+#include "AutoBase/PolyLine.h"
 #include "AutoBase/Support.h"
 #include "AutoBase/SupportConnexion.h"
 #include "Ground/NarrowFaces.h"
@@ -16,6 +17,13 @@ using NewerConstructor = QORAutoFilletTritangentFilletLinearZoneConstructor3;
 QORVUXImplementMetaClass(QORAutoFilletTritangentFilletLinearZoneConstructor, QORAutoBaseLinearZoneConstructor);
 QORVUXImplementMetaClass(QORAutoFilletTritangentFilletLinearZoneConstructor3,
                          QORAutoFilletTritangentFilletLinearZoneConstructor);
+
+void QORAutoFilletWallLinearZone::CreateConstructor() {
+  auto* const constructor =
+      new Constructor(GetOracle(), GetPolyLineExtractCouple()->GetExtract(1)->GetPolyLine()->GetAtomicOperation());
+  constructor->SetLinearZone(this);
+  SetConstructor(constructor);
+}
 
 void Constructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
                                            QORPersistentCellsJournal* ioJournal) {
@@ -36,6 +44,7 @@ void Constructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iCont
     asked[i].radius = std::min(asked[i].radius, narrow[i].radius);
   }
   GetFilletZone().GetRequest().edges = asked;
+  GetFilletZone().GetRequest().isOverWall = true;
   SetBuilt();
 }
 

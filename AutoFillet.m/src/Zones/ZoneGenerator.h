@@ -26,8 +26,9 @@ class QORAutoFilletBuildableObjectsGenerator : public QORAutoBuildableObjectsGen
  private:
   using Segmentations = QORListPtrQORAutoBasePolyLineSegmentation;
   using PointCouples = QORListPtrQORAutoBasePolyPointCouple;
-  void RunCoupling(QORAutoBaseAtomicOperation* iShell, const Segmentations& iSegmentations, PointCouples& ioCouples,
-                   int iKind, QORAutoBaseProgressBar* iBar);
+  /// 1 both sides of an edge, 2 of a low step, 3 of a thin wall.
+  void RunCoupling(const Segmentations& iLines, int iKind, PointCouples& ioCouples);
+  void FilterTightWallCouples(const PointCouples& iAcross, PointCouples& ioOwn) const;
 
   QORAutoConstantFilletTool* _tool = nullptr;
   const QORHardZoneSubdivisionSpec* _subdivision = nullptr;

@@ -1,0 +1,94 @@
+#include "Run/RoundedPart.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "Geometry/Factory.h"
+#include "Run/ZoneRounding.h"
+#include "Topology/Objects.h"
+
+static constexpr double kStub = 0.1;  // in radii: what may stay sharp at the ends of an edge
+
+struct RoundedPart::Made {
+  Made(QORBody* iBody, QORSoftwareConfiguration* iConfiguration) : body(iBody), journal(iConfiguration) {}
+  Made(const Made&) = delete;
+  ~Made() {
+    if (body) body->GetFactory()->Remove(body, 1);
+  }
+  QORBody* body;
+  QORVUXJournalList journal;  // from the part as it was given
+};
+
+RoundedPart::RoundedPart(QORBody* iBody, QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress)
+    : _given(iBody), _configuration(iConfiguration), _progress(iProgress) {}
+RoundedPart::RoundedPart(const RoundedPart& iOther) = default;
+
+QORBody* RoundedPart::GetBody() const { return _made ? _made->body : _given; }
+
+std::vector<SharpEdge> RoundedPart::GetSharpImages(const SharpEdge& iEdge) const {
+  QORListPtrQORGeometry lasts;
+  if (_made) _made->journal.FindLasts(iEdge.edge, lasts);
+  if (iEdge.edge->IsIn(GetBody())) lasts.AppendUnique(iEdge.edge);
+  std::vector<SharpEdge> images;
+  for (QORGeometry* last : lasts) {
+    SharpEdge image = iEdge;
+    image.edge = dynamic_cast<QOREdge*>(last);
+    if (image.edge && image.edge->IsIn(GetBody()) && IsSharp(GetBody(), image) &&
+        image.edge->GetLength() > kStub * std::min(iEdge.radius, iEdge.edge->GetLength()))
+      images.push_back(image);
+  }
+  return images;
+}
+
+void RoundedPart::Add(const Rounding& iNext, const Origins& iOrigins) {
+  for (const Rounding::Failure& one : iNext.sharp)
+    if (const auto origin = iOrigins.find(one.edge); origin != iOrigins.end())
+      _reasons.emplace(origin->second, one.reason);
+  if (!iNext.body) return;
+  for (const Rounding::Reduced& one : iNext.reduced)
+    if (const auto origin = iOrigins.find(one.edge); origin != iOrigins.end())
+      _reduced.push_back({origin->second, one.radius});
+  auto made = std::make_shared<Made>(iNext.body, _configuration);
+  if (_made) _made->journal.Duplicate(&made->journal);
+  iNext.journal.Duplicate(&made->journal);
+  _made = made;
+  _made->journal.Tass();
+}
+
+template <class Round>
+void RoundedPart::LayBy(const Round& iRound, const std::vector<SharpEdge>& iEdges) {
+  std::vector<SharpEdge> now;
+  Origins origins;
+  for (const SharpEdge& one : iEdges)
+    for (const SharpEdge& image : GetSharpImages(one))
+      if (origins.emplace(image.edge, one.edge).second) now.push_back(image);
+  if (!now.empty()) Add(*iRound(now), origins);
+}
+void RoundedPart::Lay(const std::vector<SharpEdge>& iEdges, const std::vector<Stop>& iStops) {
+  LayBy([&](const auto& now) { return RoundByKernel(GetBody(), now, _configuration, _progress, iStops); }, iEdges);
+}
+void RoundedPart::LayByStrips(const std::vector<SharpEdge>& iEdges) {
+  LayBy([&](const auto& now) { return RoundByZones(GetBody(), now, _configuration, _progress); }, iEdges);
+}
+
+std::unique_ptr<Rounding> RoundedPart::Tell(const std::vector<SharpEdge>& iEdges) const {
+  auto told = std::make_unique<Rounding>(_configuration);
+  if (_made) {
+    _made->journal.Duplicate(&told->journal);
+    told->body = _made->body;
+  }
+  told->reduced = _reduced;
+  for (const SharpEdge& one : iEdges) {
+    if (GetSharpImages(one).empty()) continue;
+    const auto reason = _reasons.find(one.edge);
+    told->sharp.push_back({one.edge, reason == _reasons.end() ? "no ball has come as far as here" : reason->second});
+    std::erase_if(told->reduced, [&](const Rounding::Reduced& reduced) { return reduced.edge == one.edge; });
+  }
+  return told;
+}
+std::unique_ptr<Rounding> RoundedPart::Release(const std::vector<SharpEdge>& iEdges) {
+  std::unique_ptr<Rounding> told = Tell(iEdges);
+  if (_made) _made->body = nullptr;
+  _made = nullptr;
+  return told;
+}
