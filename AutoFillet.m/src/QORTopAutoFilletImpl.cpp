@@ -263,8 +263,9 @@ std::unique_ptr<Rounding> QORTopAutoFilletImpl::Round(const std::vector<SharpEdg
   const QORVar<QORVUXProgressBar> progress(all ? all->CreateChild(kAfterChecks, kAfterRounding) : nullptr);
   if (progress) progress->Release();  // it is kept above
   const RoundingRun round = [&](QORBody* body, const std::vector<SharpEdge>& these) {
-    return wish.firstGeneration ? RoundByFirstGeneration(body, these, configuration, progress)
-                                : RoundByPlan(body, these, configuration, progress);
+    if (wish.firstGeneration) return RoundByFirstGeneration(body, these, configuration, progress);
+    std::unique_ptr<Rounding> planned = RoundByPlan(body, these, configuration, progress);
+    return planned ? std::move(planned) : RoundEdges(body, these, configuration, progress);
   };
   QORListPtrQORCell kept;
   for (const QORListPtrQORFace* faces : {&wish.keepFaces, &wish.removeFaces})
