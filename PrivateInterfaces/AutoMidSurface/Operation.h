@@ -61,6 +61,8 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   long TreatMissingAttributes(QORPersistentBody* iResult);  // where no wall is: what the neighbours have
   /// Borders that end inside the part.
   long RunTrickyEdgeDetection(QORPersistentBody* iResult);
+  /// Closes the middle along them where what closes it lies midway, too. The result may become another body.
+  long RunRemoveHolesPostTreatment(QORPersistentBody*& ioResult);
 
   // What the run found out about the part.
   double GetMaxThickness() const { return _MaxThickness; }  // given, or measured and rounded up; -1: none
@@ -116,6 +118,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   bool Find(Groups& ioGroups);
   long CheckProfile();
   void Build();
+  void TakeResult(QORPersistentBody* iResult);
   int End();
   void Review(QORBody* iResult);
   void WarnOfMissingWalls(const QORSkinMesh& iMiddle);

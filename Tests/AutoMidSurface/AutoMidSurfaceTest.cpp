@@ -5,6 +5,7 @@
 
 #include "AutoMidSurface/Operation.h"
 #include "Maths/Boxes.h"
+#include "QORAutoMidSurfaceMessages.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -135,6 +136,22 @@ TEST(AutoMidSurface, LeavesOutWallsThickerThanAskedFor) {
   middle->Run();
   EXPECT_EQ(middle->GetResult()->GetFaces().Size(), 1);
   EXPECT_LT(Measures::Area(middle->GetResult()), 12 * 40);
+}
+
+// A post at the rim is no wall. The middle of the plate goes on through it all the same.
+TEST(AutoMidSurface, GoesOnThroughAPostAtTheRim) {
+  OneRun run;
+  QORBody* const solid = ThinSolids::Combine(&run.factory, 1, ThinSolids::Plate(&run.factory),
+                                             Shapes::Box(&run.factory, 20, 20, 22, {80, 20, -10}));
+  const auto middle = MiddleOf(run, solid, 5);
+  middle->Run();
+  QORBody* const result = middle->GetResult();
+  ASSERT_TRUE(result);
+  EXPECT_NEAR(Measures::Area(result), 100 * 60, 0.01);
+  EXPECT_EQ(result->GetNbDomains(), 1);
+  EXPECT_TRUE(JournalIsComplete({solid}, result, &run.journal));
+  for (QORFace* face : result->GetFaces()) EXPECT_TRUE(face->GetAttribute(&QORMidSurfaceAttr::_UAID));
+  EXPECT_FALSE(FacesOfWarning(*middle, QORMidSurfaceOpenEdges).Size());
 }
 
 TEST(AutoMidSurface, StopsWhenAsked) {

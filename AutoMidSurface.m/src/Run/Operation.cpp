@@ -64,6 +64,7 @@ void Operation::ForgetLastRun() {
   _Statistics.reset();
   _MicroJunctions.clear(), _MacroJunctions.clear(), _JunctionSets.RemoveAll();
   _MiddleOfGroup.clear(), _Context->ResetHullContext();
+  _TrickyEdges.RemoveAll();
   for (int chain = 0; chain <= QORkyvAutoMidSurfaceAlgoElt::ManifoldComponentChain; chain++)
     _Context->GetChain(QORkyvAutoMidSurfaceAlgoElt::Chain(chain))->DeleteAllObjects();
 }
@@ -94,21 +95,26 @@ void Operation::Build() {
   QORPersistentBody* result = nullptr;
   if (const long code = RunMidSurface(result); FAILED(code) || !result)
     return _Context->SetStatusOf(FAILED(code) ? code : E_FAIL);
-  auto* const journal = new QORVUXJournalList(GetTopData().GetSoftwareConfiguration());
-  QORListPtrQORPersistentBody inputs;
-  inputs.Append(GetInputPersistentBody());
-  GetPersistentCellInfra().FillVUXJournal(result, journal, inputs);
-  SetPersistentBodyResultAndLastJournalResult(result, journal);
+  TakeResult(result);
   BuildMinimalZones();
   AttachAutoMidSurfaceAttr(result);
   TreatMissingAttributes(result);
   _Skin = std::make_unique<QORSkinMesh>(GetInputBody(), _AverageThickness / 20);
-  if (!GetBuildOnlyMinimalZones()) RunTrickyEdgeDetection(result);
+  if (!GetBuildOnlyMinimalZones()) RunTrickyEdgeDetection(result), RunRemoveHolesPostTreatment(result);
+  if (_TrickyEdges.Size()) Tell(QORMidSurfaceOpenEdges, _TrickyEdges);
   Review(result->GetBody());
   WarnOfJunctions();
   _Skin.reset();
   if (GetStatus() == AutoMidSurface_UNDEFINED) _Context->SetStatus(AutoMidSurface_OK);
   _Context->_KeptBodies.AppendUnique(result);
+}
+
+void Operation::TakeResult(QORPersistentBody* iResult) {
+  auto* const journal = new QORVUXJournalList(GetTopData().GetSoftwareConfiguration());
+  QORListPtrQORPersistentBody inputs;
+  inputs.Append(GetInputPersistentBody());
+  GetPersistentCellInfra().FillVUXJournal(iResult, journal, inputs);
+  SetPersistentBodyResultAndLastJournalResult(iResult, journal);
 }
 
 int Operation::End() {

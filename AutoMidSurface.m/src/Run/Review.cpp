@@ -7,6 +7,7 @@
 #include "AutoMidSurface/GeoUtil.h"
 #include "AutoMidSurface/Graph.h"
 #include "AutoMidSurface/MinimalZone.h"
+#include "AutoMidSurface/OpUtil.h"
 #include "AutoMidSurface/Operation.h"
 #include "Geometry/Factory.h"
 #include "Meshes/SkinMesh.h"
@@ -24,16 +25,6 @@ double ThicknessOn(QORFace* iFace) {
   double least, most, mean = 0;
   if (attribute) attribute->GetThicknesses(least, most, mean);
   return mean;
-}
-
-/// The skin looks outwards. Farther from it than the limit nothing is outside that lies beside a wall.
-bool IsInMatter(const QORSkinMesh& iSkin, const QORMathPoint& iPoint, double iMost) {
-  QORSkinMesh::Near near;
-  if (!iSkin.GetNearest(iPoint, near, iMost)) return true;
-  const int* const corners = iSkin.GetTriangles()[near.triangle].corners;
-  const QORMathPoint& first = iSkin.GetPoints()[corners[0]];
-  const QORMathVector normal = (iSkin.GetPoints()[corners[1]] - first) ^ (iSkin.GetPoints()[corners[2]] - first);
-  return (iPoint - near.point) * normal < 0;
 }
 
 /// How much of a wall has a middle in the result, be it its own or that of another wall: one no farther away than half
@@ -93,12 +84,24 @@ long Operation::RunTrickyEdgeDetection(QORPersistentBody* iResult) {
     const double thickness = ThicknessOn(faces[i]);
     const QORMathVector beyond = inwards * -thickness;
     // A full rounding takes half of the thickness; across a small hole the part goes on as well.
-    if (IsInMatter(*_Skin, point + beyond * 0.2, thickness) && IsInMatter(*_Skin, point + beyond * 0.4, thickness) &&
-        IsInMatter(*_Skin, point + beyond * 0.6, thickness))
-      _TrickyEdges.Append(border[i]);
+    const auto goesOn = [&](double share) {
+      return QORAutoMidSurfaceOpUtil::IsInMatter(*_Skin, point + beyond * share, thickness);
+    };
+    if (goesOn(0.2) && goesOn(0.4) && goesOn(0.6)) _TrickyEdges.Append(border[i]);
   }
-  if (_TrickyEdges.Size()) Tell(QORMidSurfaceOpenEdges, _TrickyEdges);
   return S_OK;
+}
+
+long Operation::RunRemoveHolesPostTreatment(QORPersistentBody*& ioResult) {
+  if (!_TrickyEdges.Size()) return S_OK;
+  QORPersistentBody* closed = nullptr;
+  const long code = QORAutoMidSurfaceOpUtil::RemoveHoles(_Context.get(), ioResult, _TrickyEdges, *_Skin,
+                                                         std::max(_MaxThickness, _RealMaxThickness), closed);
+  if (code != S_OK) return code;
+  ioResult = closed;
+  TakeResult(ioResult);
+  TreatMissingAttributes(ioResult);
+  return RunTrickyEdgeDetection(ioResult);
 }
 
 void Operation::Review(QORBody* iResult) {

@@ -1,0 +1,122 @@
+#include "AutoMidSurface/OpUtil.h"
+
+#include <algorithm>
+#include <map>
+#include <memory>
+
+#include "AutoMidSurface/Context.h"
+#include "Geometry/Factory.h"
+#include "Meshes/SkinMesh.h"
+#include "Operators/Fill.h"
+#include "Persistence/PersistentCellInfra.h"
+#include "Topology/Queries.h"
+#include "Topology/ShapeUtilities.h"
+
+using Util = QORAutoMidSurfaceOpUtil;
+
+bool Util::IsInMatter(const QORSkinMesh& iSkin, const QORMathPoint& iPoint, double iMost) {
+  QORSkinMesh::Near near;
+  if (!iSkin.GetNearest(iPoint, near, iMost)) return true;
+  const int* const corners = iSkin.GetTriangles()[near.triangle].corners;
+  const QORMathPoint& first = iSkin.GetPoints()[corners[0]];
+  const QORMathVector normal = (iSkin.GetPoints()[corners[1]] - first) ^ (iSkin.GetPoints()[corners[2]] - first);
+  return (iPoint - near.point) * normal < 0;
+}
+
+// ------------------------------------------------------------------ where fills may stay
+
+namespace {
+
+bool AreClosed(const QORListPtrQOREdge& iEdges) {
+  std::map<QORVertex*, int> uses;
+  for (QOREdge* edge : iEdges) uses[edge->GetStartVertex()]++, uses[edge->GetEndVertex()]++;
+  return std::all_of(uses.begin(), uses.end(), [](auto& use) { return use.second == 2; });
+}
+
+/// Whether the part has matter between places of an opening. Fills over air take long, and would go again.
+bool IsMatterBetween(const QORListPtrQOREdge& iEdges, const QORSkinMesh& iSkin, double iThickest) {
+  std::vector<QORMathPoint> places;
+  for (QOREdge* edge : iEdges) edge->GetReferencePoint(places.emplace_back());
+  for (QOREdge* edge : iEdges) edge->GetStartVertex()->GetReferencePoint(places.emplace_back());
+  int all = 0, inside = 0;
+  for (size_t i = 0; i < places.size(); i++)
+    for (size_t k = 0; k < i; k++, all++)
+      inside += Util::IsInMatter(iSkin, places[i] + (places[k] - places[i]) / 2, iThickest);
+  return 2 * inside > all;
+}
+
+/// Between the nearest skin and the one behind the place: about in the middle, or in something thicker than any wall.
+bool IsMidway(const QORSkinMesh& iSkin, const QORMathPoint& iPlace, double iThickest) {
+  constexpr double kDeviation = 0.2;  // of twice the way to one side from the thickness, relative to their mean
+  constexpr double kLeast = 4 * kDeviation / (2 - kDeviation), kMost = 4 * kDeviation / (2 + kDeviation);
+  QORSkinMesh::Near near;
+  if (!iSkin.GetNearest(iPlace, near, iThickest)) return true;
+  if (near.distance <= 0 || !Util::IsInMatter(iSkin, iPlace, iThickest)) return false;
+  const QORMathVector across = (iPlace - near.point) / near.distance;
+  const auto isMatterAt = [&](double length) { return Util::IsInMatter(iSkin, iPlace + across * length, iThickest); };
+  if (!isMatterAt(near.distance * (1 - kMost))) return false;
+  return !isMatterAt(near.distance * (1 + kLeast)) || isMatterAt(iThickest - near.distance);
+}
+
+}  // namespace
+
+bool Util::CheckFillFacesOfHoles(QORBody* iFilled, QORBody* iBefore, const QORSkinMesh& iSkin, double iThickest) {
+  constexpr double kEnough = 0.8;  // share of the area: its border lies on the old middle and in roundings of the part
+  constexpr double kInside[][3] = {{4, 1, 1}, {1, 4, 1}, {1, 1, 4}, {2, 2, 2}};  // of six, for each corner
+  const QORSkinMesh mesh(iFilled, iThickest / 20), before(iBefore, iThickest / 20);
+  const double same = iThickest / 10;  // so near to the old middle it would stand there twice
+  double all = 0, good = 0;
+  for (const QORSkinMesh::Triangle& triangle : mesh.GetTriangles()) {
+    if (iBefore->Contains(triangle.face)) continue;
+    const QORMathPoint& first = mesh.GetPoints()[triangle.corners[0]];
+    const QORMathVector one = mesh.GetPoints()[triangle.corners[1]] - first,
+                        other = mesh.GetPoints()[triangle.corners[2]] - first;
+    const double area = (one ^ other).Norm() / std::size(kInside);
+    for (const auto& [corner, second, third] : kInside) {
+      const QORMathPoint place = first + one * (second / 6) + other * (third / 6);
+      QORSkinMesh::Near near;
+      all += area;
+      if (!before.GetNearest(place, near, same) && IsMidway(iSkin, place, iThickest)) good += area;
+    }
+  }
+  return all > 0 && good >= kEnough * all;
+}
+
+// ------------------------------------------------------------------ the fills
+
+long Util::RunAutoSkinFiller(QORkyvAutoMidSurfaceContext* iContext, QORPersistentBody* iMiddle,
+                             const QORListPtrQOREdge& iEdges, QORPersistentBody*& oResult) {
+  oResult = nullptr;
+  if (!iContext || !iMiddle) return E_POINTER;
+  const std::unique_ptr<QORAutoSkinFillerOpe> filler(QORCreateAutoSkinFillerOpe(
+      iContext->GetFactory(), QORTopData(iContext->GetSoftwareConfiguration()), iMiddle->GetBody()));
+  filler->SetBorderEdges(iEdges);
+  filler->SetAllowOpenBoundary(!AreClosed(iEdges));
+  QORListPtrQORPersistentBody inputs;
+  inputs.Append(iMiddle);
+  const long code = iContext->GetPersistentCellInfra().RunTopOperator(filler.get(), inputs, oResult, iContext);
+  if (code == S_OK && oResult && !filler->GetUnfilledBorderEdges().Size()) return S_OK;
+  if (oResult && oResult != iMiddle) iContext->MyRemoveBodyWithCheck(oResult);
+  oResult = nullptr;
+  return E_FAIL;
+}
+
+long Util::RemoveHoles(QORkyvAutoMidSurfaceContext* iContext, QORPersistentBody* iMiddle,
+                       const QORListPtrQOREdge& iEdges, const QORSkinMesh& iSkin, double iThickest,
+                       QORPersistentBody*& oResult) {
+  oResult = iMiddle;
+  if (!iMiddle || !iMiddle->GetBody()) return E_POINTER;
+  QORListPtrListPOfQOREdge chains;
+  QORGMLumoShapeUtilities::GetGroupsOfConnexEdges(iMiddle->GetBody(), iEdges, chains);
+  for (QORListPtrQOREdge* chain : chains) {
+    const std::unique_ptr<QORListPtrQOREdge> owner(chain);
+    QORPersistentBody* filled = nullptr;
+    if (chain->Size() < 2 || !IsMatterBetween(*chain, iSkin, iThickest)) continue;
+    if (RunAutoSkinFiller(iContext, oResult, *chain, filled) != S_OK) continue;
+    if (CheckFillFacesOfHoles(filled->GetBody(), oResult->GetBody(), iSkin, iThickest))
+      oResult = filled;
+    else
+      iContext->MyRemoveBodyWithCheck(filled);
+  }
+  return oResult == iMiddle ? S_FALSE : S_OK;
+}

@@ -1,0 +1,25 @@
+#pragma once
+#include "AutoMidSurface/Objects.h"
+#include "Base/CellLists.h"
+#include "Maths/PointVector.h"
+
+class QORSkinMesh;
+
+/// Closes what has stayed open in the middle of a part, and tells matter from air.
+class QORExport QORAutoMidSurfaceOpUtil {
+ public:
+  /// The skin looks outwards. Farther from it than the limit nothing is outside that lies beside a wall.
+  static bool IsInMatter(const QORSkinMesh& iSkin, const QORMathPoint& iPoint, double iMost);
+
+  /// Fills the openings along these border edges: where they run round one, or cut into the border of the middle. Only
+  /// fills that lie as the middle should are taken. 1 and the body itself: nothing could be closed.
+  static long RemoveHoles(QORkyvAutoMidSurfaceContext* iContext, QORPersistentBody* iMiddle,
+                          const QORListPtrQOREdge& iEdges, const QORSkinMesh& iSkin, double iThickest,
+                          QORPersistentBody*& oResult);
+  /// The steps of it. Of one opening: the body with its fills, null when it stays open.
+  static long RunAutoSkinFiller(QORkyvAutoMidSurfaceContext* iContext, QORPersistentBody* iMiddle,
+                                const QORListPtrQOREdge& iEdges, QORPersistentBody*& oResult);
+  /// Whether the faces that one body has more than the other lie in the matter: midway where it is a wall, anywhere
+  /// where it is thicker than any wall.
+  static bool CheckFillFacesOfHoles(QORBody* iFilled, QORBody* iBefore, const QORSkinMesh& iSkin, double iThickest);
+};
