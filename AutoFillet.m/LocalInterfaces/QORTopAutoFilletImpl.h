@@ -51,6 +51,7 @@ class QORTopAutoFilletImpl : public QORExtTopOperator {
   void CheckCells();
   void CheckPartings() const;
   std::unique_ptr<struct Rounding> Round(const std::vector<struct SharpEdge>& iEdges);
+  void WarnOfThinWalls(const std::vector<struct SharpEdge>& iEdges);
   void Preview(const std::vector<struct SharpEdge>& iEdges);
   void AttachCheckData(const struct Rounding& iRounding);
 

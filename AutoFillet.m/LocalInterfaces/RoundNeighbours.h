@@ -5,8 +5,10 @@
 /// Fillets of just one of two radii: a new one beside them may look like a mistake.
 QORListPtrQORCell FindFilletsOfRadius(QORBody* iBody, double iConvex, double iConcave);
 
-/// Flat walls on both sides of a face that is too narrow for the fillets along them.
-QORListPtrQORCell FindFacingWalls(QORBody* iBody, const std::vector<SharpEdge>& iEdges);
+/// A face of each skin that is gone after a rounding, though it lay all on top of the part or all in its depth: a
+/// sliver or a crack, swallowed by fillets that are larger than it. Those that may go are not told.
+QORExport QORListPtrQORFace FindSwallowedSkins(QORBody* iBody, QORVUXJournalList* iJournal,
+                                               const QORListPtrQORFace& iMayGo);
 
 /// Edges that a ball has not rounded, as seen from the faces beside them.
 struct RoundNeighbours {

@@ -5,9 +5,10 @@
 #include <unordered_set>
 
 #include "BallRoom.h"
+#include "Lines/FilletShell.h"
+#include "Lines/FilletSketch.h"
 #include "QORFilletAssistantSubSet.h"
 #include "QORTopFilletAssistantImpl.h"
-#include "SmoothSkins.h"
 
 using Group = QORVUXFilletAssistantGroup;
 using Link = QORFilletAssistantGroupLink;
@@ -15,12 +16,39 @@ using GroupSet = QORVUXFilletAssistantGroupSet;
 
 namespace {
 
-using Knot = std::set<int>;  // skins whose fillets meet
+using Knot = QORAutoFilletPolyLineSupportGroup::Group;
+
+/// The smooth skins of a part by number, through all its shells.
+struct Skins {
+  explicit Skins(QORAutoFilletBody& iEngine) {
+    for (int i = 1; i <= iEngine.GetNumberOfAtomicOperations(); i++) {
+      QORAutoFilletShell& shell = *iEngine.GetAtomicOperation(i)->GetAsAutoFilletShell();
+      const int before = int(faces.size()) - 1;
+      for (int k = 1; k <= shell.GetNumberOfPolyLineSupports(); k++) {
+        QORPersistentFace::GetListPOfPersistentFacesRepresentation(iEngine.GetOracle()->GetThreadContext(),
+                                                                   shell.GetPolyLineSupportAt(k)->GetFaces(),
+                                                                   shell.GetSkinRepresentation(), faces.emplace_back());
+        for (QORFace* face : faces.back()) skinOf[face] = before + k;
+      }
+      for (const QORAutoFilletShell::Contact& one : shell.GetContacts())
+        contacts.push_back(
+            {one.edge, {before + one.skins[0]->GetNumber(), before + one.skins[1]->GetNumber()}, one.convexity});
+    }
+  }
+  struct Contact {
+    QOREdge* edge;
+    int skins[2];
+    int convexity;
+  };
+  std::vector<QORListPtrQORFace> faces;
+  std::unordered_map<const QORFace*, int> skinOf;
+  std::vector<Contact> contacts;
+};
 
 /// Skins that meet at one vertex.
-std::set<Knot> FindCorners(const SmoothSkins& iParts) {
+std::set<Knot> FindCorners(const Skins& iParts) {
   std::map<const QORVertex*, Knot> around;
-  for (const SmoothSkins::Contact& contact : iParts.contacts)
+  for (const Skins::Contact& contact : iParts.contacts)
     for (const QORVertex* end : {contact.edge->GetStartVertex(), contact.edge->GetEndVertex()})
       around[end].insert(contact.skins, contact.skins + 2);
   std::set<Knot> corners;
@@ -33,7 +61,7 @@ class Coupler {
  public:
   explicit Coupler(const std::vector<Group*>& iGroups) : _groups(iGroups) {}
   void Couple(const Knot& iKnot, int iCentre = -1) {
-    if (!_known.insert(iKnot).second || QORFilletAssistantSubSet::GetDecouplingLevel() > 0) return;
+    if (!_known.AddGroup(iKnot) || QORFilletAssistantSubSet::GetDecouplingLevel() > 0) return;
     FilletAssistantGroups groups;
     for (int skin : iKnot)
       if (_groups[size_t(skin)]) groups.push_back(_groups[size_t(skin)]);
@@ -47,12 +75,12 @@ class Coupler {
 
  private:
   const std::vector<Group*>& _groups;
-  std::set<Knot> _known;
+  QORAutoFilletPolyLineSupportGroup _known;
   int _last = 0;
 };
 
 /// Links of faces that have no part in the rounding: faces that may go join those on their sides.
-void BridgeRemoved(const SmoothSkins& iParts, const AutoFilletWish& iWish, const std::vector<Group*>& iGroups) {
+void BridgeRemoved(const Skins& iParts, const AutoFilletWish& iWish, const std::vector<Group*>& iGroups) {
   for (QORFace* removed : iWish.removeFaces) {
     const auto found = iParts.skinOf.find(removed);
     Group* const across = found == iParts.skinOf.end() ? nullptr : iGroups[size_t(found->second)];
@@ -77,11 +105,12 @@ void BridgeRemoved(const SmoothSkins& iParts, const AutoFilletWish& iWish, const
 
 std::unique_ptr<GroupSet> CreateFilletAssistantGroupSet(QORBody* iBody, const AutoFilletWish& iWish,
                                                         const std::vector<SharpEdge>& iEdges, const BallRoom& iRoom) {
-  const SmoothSkins parts(iBody);
+  FilletSketch sketch(iBody, iEdges, nullptr);
+  const Skins parts(sketch.GetOperation());
   auto set = std::make_unique<GroupSet>();
   const MeantFaces wanted(iBody, iWish);
   std::vector<Group*> groups;  // by skin; null where nothing is to be rounded
-  for (const QORListPtrQORFace& skin : parts.skins) {
+  for (const QORListPtrQORFace& skin : parts.faces) {
     QORListPtrQORFace meant;
     for (QORFace* face : skin)
       if (wanted.Has(face)) meant.Append(face);
@@ -89,7 +118,7 @@ std::unique_ptr<GroupSet> CreateFilletAssistantGroupSet(QORBody* iBody, const Au
   }
   std::unordered_set<const QOREdge*> meantEdges;  // none on a parting
   for (const SharpEdge& edge : iEdges) meantEdges.insert(edge.edge);
-  for (const SmoothSkins::Contact& contact : parts.contacts)
+  for (const Skins::Contact& contact : parts.contacts)
     if (meantEdges.count(contact.edge))
       groups[size_t(contact.skins[0])]->AddLink(*groups[size_t(contact.skins[1])], contact.convexity);
   BridgeRemoved(parts, iWish, groups);

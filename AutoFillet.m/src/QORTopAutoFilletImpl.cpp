@@ -25,7 +25,6 @@
 #include "Run/RoundingReview.h"
 #include "Run/SeamlessRounding.h"
 #include "SharpEdgeRounding.h"
-#include "SmoothSkins.h"
 #include "Topology/FilletRecognition.h"
 #include "Topology/JournalTools.h"
 #include "Topology/Objects.h"
@@ -239,9 +238,10 @@ static void Advance(QORVUXProgressBar* ioProgress, double iTo) {
 
 /// On the engine alone, unless its result has lost a piece of the part: of open skins it would leave the fillets only.
 static std::unique_ptr<Rounding> RoundByFirstGeneration(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                                        const AutoFilletWish& iWish,
                                                         QORSoftwareConfiguration* iConfiguration,
                                                         QORVUXProgressBar* iProgress) {
-  std::unique_ptr<Rounding> made = RoundByForcedZones(iBody, iEdges, iConfiguration, iProgress);
+  std::unique_ptr<Rounding> made = RoundByForcedZones(iBody, iEdges, iWish, iConfiguration, iProgress);
   if (!made->body || !IsDamaged(iBody, made->body, iEdges)) return made;
   iBody->GetFactory()->Remove(made->body, 1);
   return RoundEdges(iBody, iEdges, iConfiguration, iProgress);
@@ -263,7 +263,7 @@ std::unique_ptr<Rounding> QORTopAutoFilletImpl::Round(const std::vector<SharpEdg
   const QORVar<QORVUXProgressBar> progress(all ? all->CreateChild(kAfterChecks, kAfterRounding) : nullptr);
   if (progress) progress->Release();  // it is kept above
   const RoundingRun round = [&](QORBody* body, const std::vector<SharpEdge>& these) {
-    if (wish.firstGeneration) return RoundByFirstGeneration(body, these, configuration, progress);
+    if (ForcesZones(wish)) return RoundByFirstGeneration(body, these, wish, configuration, progress);
     std::unique_ptr<Rounding> planned = RoundByPlan(body, these, configuration, progress);
     return planned ? std::move(planned) : RoundEdges(body, these, configuration, progress);
   };
@@ -343,7 +343,7 @@ int QORTopAutoFilletImpl::RunOperator() {
   std::erase_if(staying, [&](const SharpEdge& one) {
     return wish.removeFaces.Locate(one.sides[0]) || wish.removeFaces.Locate(one.sides[1]);
   });
-  if (const QORListPtrQORCell walls = FindFacingWalls(_body, staying); walls.Size()) Warn(QORAutoFacingFaces, walls);
+  WarnOfThinWalls(staying);
   const RoundNeighbours neighbours(_body, edges, *rounding);
   if (neighbours.withinSkin.Size()) Warn(QORFilletEdgesWithinSkin, neighbours.withinSkin);
   if (neighbours.nearlyRadius.Size()) Warn(QORFilletBesideNearlyRadius, neighbours.nearlyRadius);
@@ -362,9 +362,21 @@ int QORTopAutoFilletImpl::RunOperator() {
   return 0;
 }
 
+/// In a run its own warnings tell of all else.
+void QORTopAutoFilletImpl::WarnOfThinWalls(const std::vector<SharpEdge>& iEdges) {
+  const auto unknown = QORTry([&] {
+    FilletSketch sketch(_body, iEdges, GetTopData().GetSoftwareConfiguration(), this);
+    sketch.GetOracle().RemoveWarning(QORMessage(0, QORFilletEdgesWithinSkin, "").GetId());
+    sketch.DrawLines();
+    sketch.WarnOfThinWalls();
+    sketch.GetOracle().ReallySendWarnings();
+  });
+}
+
 /// The lines where fillets will end, and an empty body.
 void QORTopAutoFilletImpl::Preview(const std::vector<SharpEdge>& iEdges) {
   FilletSketch sketch(_body, iEdges, GetTopData().GetSoftwareConfiguration(), this);
+  sketch.DrawLines();
   if (!sketch.FitsSomewhere()) Fail(QORFilletRadiusTooLarge, EdgesOf(iEdges));
   sketch.WarnOfThinWalls();
   sketch.GetOracle().ReallySendWarnings();

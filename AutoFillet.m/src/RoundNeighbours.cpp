@@ -7,8 +7,10 @@
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Ground/NarrowFaces.h"
-#include "SmoothSkins.h"
+#include "Lines/FilletShell.h"
+#include "Lines/FilletSketch.h"
 #include "Topology/FilletRecognition.h"
+#include "Topology/JournalTools.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
 
@@ -68,25 +70,23 @@ QORListPtrQORCell FindFilletsOfRadius(QORBody* iBody, double iConvex, double iCo
   return fillets;
 }
 
-QORListPtrQORCell FindFacingWalls(QORBody* iBody, const std::vector<SharpEdge>& iEdges) {
-  const auto normalOf = [](QORFace* face) {
-    QORSurParam place;
-    QORMathVector normal;
-    face->GetInnerParam(place);
-    face->GetSurface()->EvalNormal(place, normal);
-    return normal;
+QORListPtrQORFace FindSwallowedSkins(QORBody* iBody, QORVUXJournalList* iJournal, const QORListPtrQORFace& iMayGo) {
+  QORTopJournalSpy spy(nullptr);
+  spy.SetFollowOnlyUsingModifyOrders(1);
+  spy.SetDimension(2);
+  const auto isGone = [&](QORFace* face) {
+    QORListPtrQORCell images;
+    spy.SpyCell(face, iJournal, images);
+    return images.Size() == 0;
   };
-  const auto isFlat = [](QORFace* face) { return dynamic_cast<QORPlane*>(face->GetSurface()) != nullptr; };
-  const std::vector<NarrowFace> narrow = FindNarrowFaces(iBody, iEdges, {});
-  QORListPtrQORCell walls;
-  for (size_t i = 0; i < iEdges.size(); i++) {
-    if (!narrow[i].face || narrow[i].steps) continue;
-    QORFace* const own = iEdges[i].sides[iEdges[i].sides[0] == narrow[i].face];
-    for (QORFace* other : narrow[i].beyond)
-      if (own != other && isFlat(own) && isFlat(other) && normalOf(own).IsParallel(normalOf(other)))
-        walls.AppendUnique(own), walls.AppendUnique(other);
-  }
-  return walls;
+  const QORListPtrQORFace faces = iBody->GetFaces();
+  QORListPtrQORFace swallowed;
+  if (std::ranges::any_of(faces, isGone))
+    FilletSketch(iBody, {}, nullptr)
+        .GetOperation()
+        .GetPotentiallyMissingSliversAndCracks([&](QORFace* face) { return isGone(face) && !iMayGo.Locate(face); },
+                                               swallowed);
+  return swallowed;
 }
 
 RoundNeighbours::RoundNeighbours(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const Rounding& iRounding) {
@@ -95,9 +95,10 @@ RoundNeighbours::RoundNeighbours(QORBody* iBody, const std::vector<SharpEdge>& i
   for (const Rounding::Reduced& one : iRounding.reduced) failed.insert(one.edge);
   failed.insert(sharp.begin(), sharp.end());
   if (!sharp.empty()) {
-    const SmoothSkins skins(iBody);
-    for (const SmoothSkins::Contact& contact : skins.contacts)
-      if (contact.skins[0] == contact.skins[1] && sharp.count(contact.edge)) withinSkin.Append(contact.edge);
+    FilletSketch sketch(iBody, {}, nullptr);
+    for (int i = 1; i <= sketch.GetOperation().GetNumberOfAtomicOperations(); i++)
+      for (const auto& contact : sketch.GetOperation().GetAtomicOperation(i)->GetAsAutoFilletShell()->GetContacts())
+        if (contact.skins[0] == contact.skins[1] && sharp.count(contact.edge)) withinSkin.Append(contact.edge);
   }
   for (const SharpEdge& one : iEdges)
     if (failed.count(one.edge) && (EndsAtNearlyItsRadius(one, one.edge->GetStartVertex(), iBody) ||

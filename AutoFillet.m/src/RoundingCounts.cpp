@@ -3,7 +3,6 @@
 #include "AutoBase/CheckData.h"
 #include "Geometry/Surfaces.h"
 #include "SharpEdgeRounding.h"
-#include "SmoothSkins.h"
 #include "Topology/JournalTools.h"
 
 void CountZones(const Rounding& iRounding, QORQWTAutoBaseCheckData& ioData) {

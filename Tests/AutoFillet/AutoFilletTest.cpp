@@ -14,8 +14,8 @@
 #include "Operators/Assemble.h"
 #include "QORAutoBaseMessages.h"
 #include "QORAutoFilletMessages.h"
+#include "RoundNeighbours.h"
 #include "SideFaces.h"
-#include "SmoothSkins.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -169,6 +169,31 @@ TEST(AutoFillet, PreviewShowsWhereFilletsWillEnd) {
   }
   EXPECT_NEAR(length, 2 * (2 * (8 + 18) + 2 * (8 + 28) + 2 * (18 + 28)), 1e-3);
   EXPECT_EQ(fillet->GetFilletTracksPolyLines(), nullptr);  // it was handed out
+}
+
+// Ribs 2 mm thick: both their sides are told as soon as two fillets have no room between them.
+TEST(AutoFillet, PreviewTellsOfThinWalls) {
+  for (const auto& [radius, sides] : {std::pair(0.9, 0), {1.2, 6}}) {
+    SCOPED_TRACE(radius);
+    OneRun run;
+    QORTopAutoFillet* const fillet =
+        QORCreateTopAutoFillet(&run.factory, run.data, Shapes::RibbedPlate(&run.factory, 3), radius, radius);
+    fillet->SetPreviewOnly();
+    run.Result(fillet);
+    const std::unique_ptr<QORTopOpInError> warnings(fillet->GetWarning());
+    QORListPtrQORVUXDiagnosis messages;
+    if (warnings) warnings->GetDiagnosisList(messages);
+    EXPECT_EQ(messages.Size(), sides > 0);
+    for (QORVUXDiagnosis* message : messages) {
+      QORListPtrQORBody places, context;
+      EXPECT_STREQ(message->GetKey(), QORAutoFacingFaces);
+      message->GetLocation(places, context);
+      int faces = 0;
+      for (QORBody* place : places) faces += place->GetFaces().Size();
+      EXPECT_EQ(faces, sides);
+      message->Release();
+    }
+  }
 }
 
 // A plate of 3 mm takes no ball of 2 mm at the edges of its thin sides; its corners are sharp all the same.

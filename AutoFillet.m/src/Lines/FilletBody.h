@@ -1,4 +1,6 @@
 #pragma once
+#include <functional>
+
 #include "AutoBase/Operation.h"
 #include "QORAutoConstantFilletTool.h"
 
@@ -13,4 +15,8 @@ class QORAutoFilletBody : public QORAutoBaseOperation {
   bool IsSupportExcludedFromSewing(QORAutoBasePolyLineSupport* iSupport) override;
   /// Attaches an error when nothing can be rounded.
   void CheckPolyLinesCreated(bool iAnySucceeded, int iMostPolyLines) override;
+
+  /// A face of each skin that is gone, though it lay all on top of the part or all in its depth: a sliver or a crack,
+  /// swallowed by fillets that are larger than it.
+  void GetPotentiallyMissingSliversAndCracks(const std::function<bool(QORFace*)>& iIsGone, QORListPtrQORFace& oFaces);
 };

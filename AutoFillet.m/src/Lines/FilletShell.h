@@ -1,5 +1,8 @@
 #pragma once
+#include <array>
+#include <set>
 #include <unordered_map>
+#include <vector>
 
 #include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Support.h"
@@ -18,6 +21,16 @@ class QORAutoFilletPolyLineSupport : public QORAutoBasePolyLineSupport {
   int GetMaxSegmentationIndex() override { return HasSharpEdges() ? 2 : 0; }
 };
 
+/// Skins whose fillets run into each other, and so are laid together.
+class QORAutoFilletPolyLineSupportGroup {
+ public:
+  using Group = std::set<int>;                                                  // by number
+  bool AddGroup(const Group& iSkins) { return _groups.insert(iSkins).second; }  // false: it is known
+
+ private:
+  std::set<Group> _groups;
+};
+
 /// A shell of the part whose edges are rounded: its smooth skins, and which of them meet.
 class QORAutoFilletShell : public QORAutoBaseAtomicOperation {
   QORVUXDeclareMetaClass(QORAutoFilletShell);
@@ -30,6 +43,14 @@ class QORAutoFilletShell : public QORAutoBaseAtomicOperation {
   /// Warns of sharp edges within a skin.
   bool IsValid() override;
   double GetPolyLineBound(QORAutoBasePolyLine* iPolyLine) override;
+
+  /// Its sharp edges, as its skins meet there.
+  struct Contact {
+    QOREdge* edge;
+    std::array<QORAutoBasePolyLineSupport*, 2> skins;  // may be the same one
+    int convexity;
+  };
+  std::vector<Contact> GetContacts();
 
   /// Edges on both sides of walls too thin for their fillets, each with the share of its radius that fits.
   const std::unordered_map<QOREdge*, double>& GetWallShares() const { return _wallShares; }

@@ -35,7 +35,6 @@ FilletSketch::FilletSketch(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
   QORListPtrQORAutoBaseAtomicOperation shells;
   _operation.SetInputBody(_names.CreatePersistentBodyHelper(&_thread, iBody, 1, true, false, false), shells);
   _operation.AddAtomicOperations(shells);
-  _operation.RunAtomicOperations(false, nullptr);
 }
 
 template <class Visit>

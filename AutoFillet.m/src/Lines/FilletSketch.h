@@ -9,9 +9,11 @@
 
 class FilletSketch {
  public:
-  /// Warnings go to the operator, if there is one.
+  /// Finds the skins of the part. Warnings go to the operator, if there is one.
   FilletSketch(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORSoftwareConfiguration* iConfiguration,
                QORExtTopOperator* iOperator = nullptr);
+  /// Rolls balls along the edges: what follows needs their lines.
+  void DrawLines() { _operation.RunAtomicOperations(false, nullptr); }
   bool FitsSomewhere() const;  // one ball at least lies against a face
   /// Adds the lines to the scans of their kinds.
   void Draw(const QORListPtrQORAutoBaseScan& iScans) const;

@@ -57,7 +57,11 @@ bool IsWhole(QORBody* iBody, const std::vector<SharpEdge>& iEdges, Rounding& ioM
 std::unique_ptr<Rounding> RoundByPlan(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                       QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
   std::vector<SharpEdge> planned;
-  const auto unknown = QORTry([&] { planned = PlanRadii(iBody, iEdges, FilletSketch(iBody, iEdges, iConfiguration)); });
+  const auto unknown = QORTry([&] {
+    FilletSketch sketch(iBody, iEdges, iConfiguration);
+    sketch.DrawLines();
+    planned = PlanRadii(iBody, iEdges, sketch);
+  });
   if (unknown || planned.empty()) return nullptr;
   std::unique_ptr<Rounding> made = RoundByKernel(iBody, planned, iConfiguration, iProgress, {});
   if (!IsWhole(iBody, planned, *made)) {
