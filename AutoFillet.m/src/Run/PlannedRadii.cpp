@@ -11,7 +11,8 @@
 
 namespace {
 
-constexpr double kLong = 4;  // radii: what is shorter, fillets beside it may close over
+constexpr size_t kFew = 100;  // edges: of more, some stay sharp nearly always, and the attempt would cost its time only
+constexpr double kLong = 4;   // radii: what is shorter, fillets beside it may close over
 
 /// One arc from side to side closes over a wall that stands by itself. Where it stands on others, no arc ends well at
 /// its foot; two smaller ones side by side go round all corners. Outlines of small features share their room as a
@@ -56,6 +57,7 @@ bool IsWhole(QORBody* iBody, const std::vector<SharpEdge>& iEdges, Rounding& ioM
 
 std::unique_ptr<Rounding> RoundByPlan(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                       QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
+  if (iEdges.size() > kFew) return nullptr;
   std::vector<SharpEdge> planned;
   const auto unknown = QORTry([&] {
     FilletSketch sketch(iBody, iEdges, iConfiguration);
