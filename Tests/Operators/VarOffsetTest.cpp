@@ -151,3 +151,49 @@ TEST_F(VarOffset, GivesTheSameInAWorker) {
   }
   EXPECT_EQ(areas[0], areas[1]);
 }
+
+TEST_F(VarOffset, EndsFacesWhereGuidesTell) {
+  // A wall on a floor, and another wall below that touches both in one corner only.
+  QORListPtrQORBody sheets;
+  sheets.Append(Shapes::Sheet(&factory, {0, 0, 0}, {0, 20, 0}, {0, 0, 30}));
+  sheets.Append(Shapes::Sheet(&factory, {0, 0, 0}, {40, 0, 0}, {0, 20, 0}));
+  QORBody* const room = Result(QORCreateTopAssemble(&factory, QORTopData(), sheets));
+  const auto offset = Make(room);
+  auto only = [&](const QORMathPoint& place) {
+    QORListPtrQORFace faces;
+    faces.Append(Shapes::FaceAt(room, place));
+    return faces;
+  };
+  offset->AppendConstantFaces(only({0, 10, 15}), 2);
+  offset->AppendGuideFaces(only({20, 10, 0}), 1);
+  offset->Run();
+  QORBody* const result = offset->GetResult();
+  ASSERT_TRUE(result);
+  EXPECT_EQ(result->GetFaces().Size(), 1);
+  EXPECT_NEAR(Measures::Area(result), 20 * (30 - 1), 1e-6);
+  EXPECT_NEAR(Measures::Distance(result, {2, 10, 1}), 0, 1e-6);
+  EXPECT_TRUE(JournalIsComplete({room}, result, &journal));
+}
+
+TEST_F(VarOffset, BendsFourFacesToOneCorner) {
+  // A pyramid whose sides move by 1.2, 1, 1 and 1: no point lies so high over all four.
+  QORListPtrQORBody sides;
+  const QORMathPoint tip(0, 0, 20), base[] = {{20, 20, 0}, {-20, 20, 0}, {-20, -20, 0}, {20, -20, 0}};
+  for (int i = 0; i < 4; i++) sides.Append(Shapes::FlatFace(&factory, {tip, base[i], base[(i + 1) % 4]}));
+  QORBody* const pyramid = Result(QORCreateTopAssemble(&factory, QORTopData(), sides));
+  for (const double mostBend : {0., 0.04, 0.06}) {  // each face must give way by a quarter of 0.2
+    const auto offset = Make(pyramid);
+    int rank = 0;
+    for (QORFace* face : pyramid->GetFaces()) {
+      QORListPtrQORFace one;
+      one.Append(face);
+      offset->AppendConstantFaces(one, rank++ ? 1 : 1.2);
+    }
+    offset->SetMostBend(mostBend), offset->SetNbMaxTries(0);
+    const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { offset->Run(); }));
+    EXPECT_EQ(bool(offset->GetResult()), mostBend > 0.05) << mostBend;
+    if (!offset->GetResult()) continue;
+    EXPECT_TRUE(Measures::IsValid(offset->GetResult()));
+    EXPECT_EQ(offset->GetResult()->GetNbDomains(), 1);
+  }
+}

@@ -111,6 +111,24 @@ TEST(MultiLayerOffset, EndsLayersWhereStacksMeetAtABend) {
     }
 }
 
+TEST(MultiLayerOffset, PassesBetweenThePliesOfAThirdFaceAtDifferentHeights) {
+  OneRun run;  // a post on a floor: round its edge layer 2 ends over the other wall, where layer 3 begins
+  const std::vector<QORMathPoint> floor{{0, 20, 0}, {20, 20, 0}, {20, 0, 0}, {40, 0, 0}, {40, 40, 0}, {0, 40, 0}};
+  TestLaminate laminate(TestLaminate::Join(
+      &run.factory,
+      {Shapes::FlatFace(&run.factory, floor), Shapes::Sheet(&run.factory, {20, 0, 0}, {0, 20, 0}, {0, 0, 20}),
+       Shapes::Sheet(&run.factory, {20, 20, 0}, {-20, 0, 0}, {0, 0, 20})}));
+  laminate.Lay({1, 3}, {0, 0.5}, Shapes::FaceAt(laminate.skin, {30, 30, 0}));
+  laminate.Lay({1, 2}, {0, 0.5}, Shapes::FaceAt(laminate.skin, {20, 10, 10}));
+  laminate.Lay({1}, {0}, Shapes::FaceAt(laminate.skin, {10, 20, 10}));
+  const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+  offset->Run();
+  const MadeLayer second(*offset, 2), third(*offset, 3);
+  ASSERT_TRUE(second.body && third.body);
+  EXPECT_EQ(QORSkinMesh(second.body, 0.01).Meet(QORSkinMesh(third.body, 0.01), 1).crossings, 0);
+  EXPECT_GT(Measures::Distance(second.body, third.body), 0.05);
+}
+
 TEST(MultiLayerOffset, GivesTheSameOnThreadsAndInWorkers) {
   OneRun run;
   TestLaminate laminate(TwoSheets(&run.factory));

@@ -185,7 +185,9 @@ std::vector<Ply> Laminate::PliesTo(int iID) const {
   return plies;
 }
 
-// Layers stand for the middle of their plies: half a thickness lies on either side.
+// Layers stand for the middle of their plies: half a thickness lies on either side. Several layers that pass between
+// the same two plies of the other face do so one above the other. At one height they would touch where three faces
+// meet: one of them ends there, and the next one runs along its end.
 bool Laminate::HeightInTheWay(int iID, const QORCell* iAcross, double iTowards, double& oHeight) const {
   const Stack* const stack = StackOn(iAcross);
   if (!stack) return false;
@@ -193,15 +195,22 @@ bool Laminate::HeightInTheWay(int iID, const QORCell* iAcross, double iTowards, 
     return std::find_if(_layers.begin(), _layers.end(), [id](auto& layer) { return layer.GetLayerID() == id; });
   };
   const auto own = rank(iID);
+  auto last = _layers.begin();
+  double room = 0;  // above the highest one that came before
   bool isAny = false;
   oHeight = 0;
   for (int i = 0; i < int(stack->ids.size()); i++) {
     // Two that lie on the skin alone give way to each other.
     if (!stack->Carries(stack->ids[i]) || (rank(stack->ids[i]) > own && stack->ids.size() > 1)) continue;
-    const double top = iTowards * stack->HeightOf(i) + 0.5 * std::abs(ThicknessOf(stack->ids[i]));
-    if (!isAny || top > oHeight) oHeight = top;
+    const double half = 0.5 * std::abs(ThicknessOf(stack->ids[i])), top = iTowards * stack->HeightOf(i) + half;
+    if (!isAny || top > oHeight) oHeight = top, last = rank(stack->ids[i]), room = half;
     isAny = true;
   }
+  int before = 0, all = 0;  // that pass there
+  for (auto layer = last; layer != _layers.end() && (layer == last || !stack->Carries(layer->GetLayerID())); layer++)
+    if (layer != last) all++, before += layer < own;
+  constexpr double kShare = 0.8;  // of the room: the next ply stays clear of the uppermost
+  if (all) oHeight += kShare * room * before / all;
   oHeight = iTowards * std::max(0., oHeight);
   return isAny;
 }

@@ -208,6 +208,7 @@ class FieldSolver {
       const bool isOneConstant = _skin.patches[one.patch].constant.has_value(),
                  isOtherConstant = _skin.patches[other.patch].constant.has_value();
       if (isOneConstant && isOtherConstant) continue;
+      if (_skin.patches[one.patch].isGuide || _skin.patches[other.patch].isGuide) continue;
       const bool isSmooth = border.isSmooth && (_isTangent || (!isOneConstant && !isOtherConstant));
       constexpr int steps = 48;
       for (int i = 0; i <= steps; i++) {

@@ -21,9 +21,12 @@ Faults Move(const Task& iTask, const TopTools_IndexedMapOfShape& iWithout, const
   for (Patch& patch : oSkin.patches)
     if (const int rank = constants.FindIndex(patch.old.Oriented(TopAbs_FORWARD)))
       patch.constant = iTask.constants[rank - 1].second;
+  for (const TopoDS_Shape& guide : iTask.guides)
+    for (Patch& patch : oSkin.patches) patch.isGuide |= patch.old.IsSame(guide);
+  if (!iTask.guides.empty()) PartCorners(oSkin);
   SolveField(oSkin, iTask.held, iTask.isTangent, iPoll);
   Faults faults = FindFolds(oSkin);
-  if (faults.empty()) faults = PlaceCorners(oSkin);
+  if (faults.empty()) faults = PlaceCorners(oSkin, iTask.mostBend);
   if (faults.empty()) faults = PlaceEdges(oSkin, iPoll);
   if (faults.empty()) faults = MakeSurfaces(oSkin, iPoll);
   if (faults.empty()) faults = MakeShape(oSkin, oOutcome);
@@ -38,10 +41,12 @@ class AfterEvenOffset {
         _even(offsets::Offset(
             iTask.skin, [=](const TopoDS_Face&) { return iDistance; }, iTerms)) {
     if (_even.shape.IsNull()) return;
-    _rest = {_even.shape, {}, {}, iTask.isTangent};
+    _rest = {_even.shape, {}, {}, {}, iTask.isTangent};
     for (auto& [face, value] : iTask.constants)
       for (const TopoDS_Shape& image : ImagesOf(_even.history, face))
         _rest.constants.push_back({image, value - iDistance});
+    for (const TopoDS_Shape& guide : iTask.guides)
+      for (const TopoDS_Shape& image : ImagesOf(_even.history, guide)) _rest.guides.push_back(image);
     const Neighbourhood around(iTask.skin);
     for (Held held : iTask.held) {
       held.point += iDistance * around.WayAt(held.point);

@@ -11,8 +11,10 @@ struct Task {
   TopoDS_Shape skin;
   std::vector<Held> held;
   std::vector<std::pair<TopoDS_Shape, double>> constants;  // faces
-  bool isTangent = true;                                   // to them
+  QORShapes guides;                                        // some of these, which only tell where their neighbours end
+  bool isTangent = true;                                   // to the constants
   bool dropsFolds = false;  // faces that the move would fold may vanish, and their neighbours meet
+  double mostBend = 0;      // to a corner, where more faces meet than one place can serve
   int tries = 0;            // without the faces that failed so far, to name them all
 };
 

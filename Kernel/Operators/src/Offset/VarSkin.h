@@ -44,6 +44,7 @@ struct Patch {
   std::optional<double> constant;                // the one value of the field, when it is known
   std::function<Vector(double, double)> goesTo;  // in place of the field, where a face is not offset but deformed
   int firstUnknown = 0;
+  bool isGuide = false;  // only tells where its neighbours end: nothing is made of it
   bool isLost = false;
   double vanishesAt =
       0;  // an even offset that leaves nothing of a face that folds; 0 when it does not fold, or never goes
@@ -101,6 +102,8 @@ struct Skin {
 using Poll = std::function<void()>;
 
 Skin ReadSkin(const TopoDS_Shape& iSkin, const TopTools_IndexedMapOfShape& iWithout);
+/// Where faces meet in a corner only, with guides between them, each group of them gets a corner of its own.
+void PartCorners(Skin& ioSkin);
 /// Least bending energy of all fields together, with the known values and no step or kink between faces. Beside faces
 /// with one value a kink may be allowed.
 void SolveField(Skin& ioSkin, const std::vector<Held>& iHeld, bool iTangentToConstant, const Poll& iPoll);
@@ -108,7 +111,9 @@ void SolveField(Skin& ioSkin, const std::vector<Held>& iHeld, bool iTangentToCon
 // The steps below mark faces that stand in the way as lost and tell why.
 using Faults = std::vector<QORShapeFault>;
 Faults FindFolds(Skin& ioSkin);
-Faults PlaceCorners(Skin& ioSkin);
+/// A corner may lie so far off its faces, which are bent to it later on: more than three seldom meet in one point when
+/// each moves by its own distance.
+Faults PlaceCorners(Skin& ioSkin, double iMostBend);
 Faults PlaceEdges(Skin& ioSkin, const Poll& iPoll);
 Faults MakeSurfaces(Skin& ioSkin, const Poll& iPoll);
 /// The old topology on the new geometry.
@@ -117,5 +122,7 @@ Faults MakeShape(Skin& ioSkin, QORShapeOutcome& oOutcome);
 /// Marks the smallest of some faces as lost: it is the one whose loss costs least.
 void GiveUpOne(Skin& ioSkin, const std::vector<int>& iFaces, QORShapeFault& ioFault);
 std::vector<int> FacesOf(const Border& iBorder);
+/// Only guides meet there.
+bool IsForGuides(const Skin& iSkin, const Corner& iCorner);
 
 }  // namespace varoffset
