@@ -9,6 +9,15 @@ class QORExport QORAutoMidSurfaceStructureContext {
   /// Whether frameworks are looked for at all.
   bool IsStructureDetectionActive() const;
 
+  void AddMacroStructure(QORAutoMidSurfaceMacroStructure* iStructure);  // once
+  const QORListPtrQORAutoMidSurfaceMacroStructure& GetMacroStructures() const { return _listOfMacroStructures; }
+  bool IsJunctionAbsorbed(QORAutoMidSurfaceJunction* iJunction) const;                   // it stands on a framework
+  bool IsJunctionAbsorbedByMacroStructures(QORAutoMidSurfaceJunction* iJunction) const;  // it is a corner in one
+  bool IsArcAbsorbed(QORAutoMidSurfaceArc* iArc) const;                                  // of such a corner
+  bool IsArcInStructure(QORAutoMidSurfaceArc* iArc) const;
+  bool IsSingleUpArcOfAbsorbedJunction(QORAutoMidSurfaceArc* iArc) const;
+
  private:
   QORkyvAutoMidSurfaceContext* _context = nullptr;
+  QORListPtrQORAutoMidSurfaceMacroStructure _listOfMacroStructures;
 };

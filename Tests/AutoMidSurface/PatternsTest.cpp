@@ -8,6 +8,7 @@
 #include "AutoMidSurface/GraphUtil.h"
 #include "AutoMidSurface/MacroJunction.h"
 #include "AutoMidSurface/Operation.h"
+#include "AutoMidSurface/Structure.h"
 #include "Base/VersionLevels.h"
 #include "QORAutoMidSurfaceOpe.h"
 #include "Support/OneRun.h"
@@ -84,9 +85,11 @@ QORBody* CrossedRibs(QORGeoFactory* iFactory) {
 
 /// What a run has found out about a part.
 struct Findings : OneRun {
-  explicit Findings(QORBody* (*iMake)(QORGeoFactory*), short iLevel = QORVUXVersionLevel_Newest)
+  explicit Findings(QORBody* (*iMake)(QORGeoFactory*), short iLevel = QORVUXVersionLevel_Newest,
+                    bool iWithFramework = false)
       : operation(new QORAutoMidSurfaceOpeImpl(&factory, iMake(&factory), nullptr)), middle(&factory, data, operation) {
     operation->GetContext()->_Pilot.Init(iLevel);
+    operation->GetContext()->_Pilot.Set(QORAutoMidSurfacePilot::ForceStructureRecog, iWithFramework);
     middle.SetAutoMaxThickness(1);
     middle.Run();
   }
@@ -202,6 +205,30 @@ TEST(Patterns, OfAHullTakeInItsCorners) {
   EXPECT_EQ(corners.Size(), 10);
   // Floor and long sides in two pieces each, and the short sides.
   EXPECT_EQ(found.middle.GetPatterns(Graph::HullJunction)[1]->GetListOfArcs(QORAutoMidSurfaceArc::Pair).Size(), 8);
+}
+
+// Four bays of a plate between three walls: its underside lies below, the bays above, where the walls stand. Only large
+// castings are searched for it by themselves.
+TEST(Patterns, AFrameworkIsASheetWithWhatStandsOnIt) {
+  const auto make = [](QORGeoFactory* factory) { return PlateWithWalls(factory, {20, 50, 80}); };
+  EXPECT_FALSE(Findings(make).middle.GetPatterns(Graph::StructureJunction).Size());
+  const Findings found(make, QORVUXVersionLevel_Newest, true);
+  QORkyvAutoMidSurfaceContext& context = *found.operation->GetContext();
+  const QORListPtrQORAutoMidSurfaceMicroJunction all = found.middle.GetPatterns(Graph::StructureJunction);
+  ASSERT_EQ(all.Size(), 1);
+  const auto& framework = static_cast<const QORAutoMidSurfaceStructureJunction&>(*all[1]);
+  EXPECT_EQ(framework.GetListOfDownNodes().Size(), 1);
+  EXPECT_EQ(framework.GetListOfUpNodes().Size(), 4);
+  EXPECT_EQ(framework.GetListOfUpJunctions().Size(), 3);
+  EXPECT_EQ(framework.GetListOfDownJunctions().Size(), 0);
+  EXPECT_EQ(found.middle.GetMacroPatterns(Graph::MacroStructureJunction).Size(), 1);
+  for (QORAutoMidSurfaceMicroJunction* wall : found.middle.GetPatterns(Graph::TJunction)) {
+    QORListPtrQORAutoMidSurfaceArc below, up;
+    static_cast<QORAutoMidSurfaceTJunction*>(wall)->GetArcsOfBottomAndUpT(below, up);
+    EXPECT_TRUE(context._StructureContext.IsJunctionAbsorbed(wall));
+    EXPECT_TRUE(context._StructureContext.IsSingleUpArcOfAbsorbedJunction(up[1]));
+    EXPECT_TRUE(context._StructureContext.IsArcInStructure(below[1]));
+  }
 }
 
 TEST(Patterns, AreCountedWithThoseThatTheResultJoins) {

@@ -7,7 +7,7 @@ void QORAutoMidSurfaceStructureContext::SetContext(QORkyvAutoMidSurfaceContext* 
   Reset();
 }
 
-long QORAutoMidSurfaceStructureContext::Reset() { return S_OK; }
+long QORAutoMidSurfaceStructureContext::Reset() { return _listOfMacroStructures.RemoveAll(), S_OK; }
 
 bool QORAutoMidSurfaceStructureContext::IsStructureDetectionActive() const {
   return _context && !_context->_FlatShapeMode && _context->GetLevel(QORAutoMidSurfacePilot::StructurePattern);

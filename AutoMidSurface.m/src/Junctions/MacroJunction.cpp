@@ -5,6 +5,7 @@
 
 #include "AutoMidSurface/Context.h"
 #include "AutoMidSurface/GraphUtil.h"
+#include "AutoMidSurface/Structure.h"
 #include "Base/Trace.h"
 
 using Arc = QORAutoMidSurfaceArc;
@@ -209,6 +210,28 @@ class MacroSearch {
     }
   }
 
+  /// With its corners, but for those that others hold already.
+  void FindStructures(const std::map<Graph::MacroPatternType, QORListPtrQORAutoMidSurfaceMacroJunction>& iOthers,
+                      QORListPtrQORAutoMidSurfaceMacroJunction& ioFound) const {
+    Micros held;
+    for (const auto type : {Graph::MacroLWithFreeFormJunction, Graph::MacroLHoleJunction})
+      if (const auto macros = iOthers.find(type); macros != iOthers.end())
+        for (const Macro* macro : macros->second) {
+          Micros members;
+          macro->GetListOfMicroJunctions(members), held.Append(members);
+        }
+    _context->_StructureContext.Reset();
+    for (Micro* found : Get({Graph::StructureJunction})) {
+      Micros group;
+      group.Append(found);
+      for (Micro* corner : Get({Graph::LJunction}))
+        if (!held.Locate(corner) && ShareAWall(corner, found)) group.Append(corner);
+      auto* const structure = new QORAutoMidSurfaceMacroStructure(_context);
+      Add(structure, group, ioFound);
+      _context->_StructureContext.AddMacroStructure(structure);
+    }
+  }
+
  private:
   Micros Get(std::initializer_list<Graph::PatternType> iTypes) const {
     Micros junctions;
@@ -237,6 +260,7 @@ long Graph::RunMacroPatternDetection() {
     if (type == MacroRibJunction) search.FindRibs(found);
     if (type == MacroLHoleJunction) search.FindLHoles(found);
     if (type == MacroHullJunction) search.FindHulls(found);
+    if (type == MacroStructureJunction) search.FindStructures(_macroJunctions, found);
   }
   return S_OK;
 }

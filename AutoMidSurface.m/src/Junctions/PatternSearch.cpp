@@ -16,6 +16,7 @@
 #include "Geometry/Parameters.h"
 #include "Hull.h"
 #include "Maths/Boxes.h"
+#include "Structure.h"
 #include "Topology/ShapeUtilities.h"
 
 using Arc = QORAutoMidSurfaceArc;
@@ -395,7 +396,9 @@ Graph::PatternType ListOf(int iType) {
     case Graph::FreeFormJunction:
       return Graph::NoneType;
     default:
-      return iType >= Graph::RibJunction && iType <= Graph::HullJunction ? Graph::PatternType(iType) : Graph::NoneType;
+      return (iType >= Graph::RibJunction && iType <= Graph::HullJunction) || iType == Graph::StructureJunction
+                 ? Graph::PatternType(iType)
+                 : Graph::NoneType;
   }
 }
 
@@ -432,6 +435,7 @@ long Graph::RunPatternDetection() {
        [&] { search.Find<QORAutoMidSurface5BranchJunction>(FiveBranchJunction, FiveBranchJunction); }},
       {SixBranchJunction, [&] { search.Find<QORAutoMidSurface6BranchJunction>(SixBranchJunction, SixBranchJunction); }},
       {HullJunction, [&] { SearchHull(_pContext, *this, _junctions[HullJunction]); }},
+      {StructureJunction, [&] { SearchStructure(_pContext, *this, _junctions[StructureJunction]); }},
   };
   for (const auto& [type, step] : steps) {
     if (!_wanted.count(type)) continue;

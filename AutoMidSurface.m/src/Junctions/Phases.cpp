@@ -51,6 +51,7 @@ long Operation::RunMicroPatternDetection() {
       {Graph::YSmoothJunction, _Context->GetLevel(Pilot::YPattern) >= 8},
       {Graph::KJunction, _Context->GetLevel(Pilot::KPattern) >= 1},
       {Graph::HullJunction, _Context->GetLevel(Pilot::HullPattern) >= 1},
+      {Graph::StructureJunction, _Context->_StructureContext.IsStructureDetectionActive()},
       {Graph::XJunction, crosses},
       {Graph::XSmoothJunction, crosses && _Context->GetLevel(Pilot::XPattern) >= 5},
       {Graph::FiveBranchBottomJunction, five},
@@ -61,7 +62,7 @@ long Operation::RunMicroPatternDetection() {
     if (isWanted) GetGraph()->SetPatternToDetect(type);
   const long result = GetGraph()->RunPatternDetection();
   _MicroJunctions.clear();
-  for (int type = Graph::RibJunction; type <= Graph::HullJunction; type++)
+  for (int type = Graph::RibJunction; type <= Graph::StructureJunction; type++)
     if (GetGraph()->GetNbResults(Graph::PatternType(type)))
       GetGraph()->GetResults(Graph::PatternType(type), MicroJunctions(type));
   return result;
@@ -75,6 +76,7 @@ long Operation::RunMacroPatternDetection() {
       {Graph::MacroRibJunction, _Context->GetLevel(Pilot::RibPattern) >= 1},
       {Graph::MacroLHoleJunction, _Context->GetLevel(Pilot::MacroPattern) >= 2},
       {Graph::MacroHullJunction, _Context->GetLevel(Pilot::HullPattern) >= 1},
+      {Graph::MacroStructureJunction, _Context->_StructureContext.IsStructureDetectionActive()},
   };
   _MacroJunctions.clear();
   for (const auto& [type, isWanted] : kinds)
@@ -118,7 +120,7 @@ void Operation::WarnOfJunctions() {
       const bool isComplete = std::all_of(walls.begin(), walls.end(), [&](QORAutoMidSurfaceFacesGroup* iWall) {
         return GetMiddleOfGroup(iWall).Size() > 0;
       });
-      if (type != Graph::HullJunction && isComplete && !junction->IsBuilt() &&
+      if (type != Graph::HullJunction && type != Graph::StructureJunction && isComplete && !junction->IsBuilt() &&
           SUCCEEDED(junction->GetConnectionEdgesToFollow(edges)))
         Tell(QORMidSurfaceJunctionFailed, edges);
     }
