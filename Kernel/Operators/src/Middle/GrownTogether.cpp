@@ -157,7 +157,6 @@ TopoDS_Shape GrowTogether(const walls::Pairing& iPairing, const TopoDS_Shape& iM
             length > 0)
           meeting.growths.push_back({{edge}, length});
   if (meeting.skins.size() < 2 || (meeting.growths.empty() && meeting.bridges.empty())) return {};
-  if (getenv("DBGM")) printf("bridges %zu\n", meeting.bridges.size());
   return skins::JoinMeeting(meeting, iProgress).shape;
 }
 

@@ -140,6 +140,17 @@ Handle(Geom_Surface) AsSpline(const Handle(Geom_Surface) & iSurface, double iPla
   return iSurface;
 }
 
+Handle(Geom_Surface) SurfaceBetween(const walls::Pairing& iPairing, const walls::Pair& iPair) {
+  const bool isFirst = iPairing.areas[iPair.faces[0]] >= iPairing.areas[iPair.faces[1]];
+  const int face = iPair.faces[isFirst ? 0 : 1];
+  const GeomAdaptor_Surface own(iPairing.skin.Surface(face)), other(iPairing.skin.Surface(iPair.Other(face)));
+  if (own.GetType() > GeomAbs_Torus) return {};
+  if (own.GetType() == GeomAbs_Plane && other.GetType() == GeomAbs_Plane)
+    return PlaneBetween(own.Plane(), other.Plane());
+  if (const Handle(Geom_Surface) cone = ConeBetween(own, other); !cone.IsNull()) return cone;
+  return iPair.IsEven(kEven) ? MovedInto(iPairing.skin.Face(face), iPair.thickness / 2) : Handle(Geom_Surface)();
+}
+
 MiddleSurface MiddleOf(const walls::Sides& iSides, int iFace, const DepthField& iField) {
   const walls::Skin& skin = iSides.GetPairing().skin;
   const std::vector<walls::Sides::Opposite>& opposites = iSides.OppositesOf(iFace);

@@ -11,6 +11,9 @@ Handle(Geom_Surface) MovedInto(const TopoDS_Face& iFace, double iDepth);
 /// thousands of places on it, and each takes ten times as long on an offset. Others stay, and what a spline would miss.
 Handle(Geom_Surface) AsSpline(const Handle(Geom_Surface) & iSurface, double iPlay);
 
+/// Midway between the two faces of a pair, where that is a plane, cylinder, cone, sphere or torus. Else null.
+Handle(Geom_Surface) SurfaceBetween(const walls::Pairing& iPairing, const walls::Pair& iPair);
+
 struct MiddleSurface {
   Handle(Geom_Surface) surface;  // with the parameters of the face; null where there is none
   double depth = 0;              // about so far below the face

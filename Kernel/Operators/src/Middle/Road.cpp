@@ -5,6 +5,7 @@
 
 #include "Ground/ShapeGroups.h"
 #include "Middle/BoardPlan.h"
+#include "Middle/ByPieces.h"
 #include "Middle/Facing.h"
 #include "Middle/Flights.h"
 #include "Middle/GrownTogether.h"
@@ -19,14 +20,17 @@
 //   4. where these are apart or end in the matter, they are moved on to each other's middles and cut each other
 //   5. and where that leaves gaps, on to the far side of what they meet
 //   6. what is still apart grows over its borders until it meets the rest
-// Of the last four the best counts.
+//   7. where much is still missing, open or apart, all walls are laid out as sheets and cut into pieces
+// Of the last five the best counts.
 namespace middles {
 
 namespace {
 
 constexpr double kClean =
     0.8;  // the same of the other side, which may take over: what stands on this one hides the rest
-constexpr double kFull = 0.93;  // share of a side that must be wall, or else both sides tell where the middle is
+constexpr double kWallsCount = 0.5;  // share of the volume between walls: with less a solid is made of lumps
+constexpr double kBetter = 0.01;  // of the worth: for less, pieces of sheets do not replace sides that were moved whole
+constexpr double kFull = 0.93;    // share of a side that must be wall, or else both sides tell where the middle is
 
 int CountPieces(const TopoDS_Shape& iShape) {
   const std::vector<int> groups = cutting::Groups(cutting::CellsOf(iShape, TopAbs_FACE));
@@ -70,6 +74,12 @@ class Road {
       if (grown.IsNull()) continue;
       Found next = Trimmed(Counted(grown));
       if (next.census.pieces < best.census.pieces && next.census.GetWorth() > best.census.GetWorth())
+        best = std::move(next);
+    }
+    if (_pairing.explained > kWallsCount && best.census.GetWorth() < 1 - 2 * kBetter) {
+      _wishes.poll();
+      const TopoDS_Shape pieces = FindByPieces(_sides, best.census, _wishes.poll, _wishes.progress);
+      if (Found next = Counted(pieces); next.census.GetWorth() > best.census.GetWorth() + kBetter)
         best = std::move(next);
     }
     return best;

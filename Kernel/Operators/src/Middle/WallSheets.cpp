@@ -1,0 +1,164 @@
+#include "Middle/WallSheets.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Middle/MiddleSurface.h"
+
+namespace middles {
+
+namespace {
+
+constexpr double kSame = 0.03;  // of the thickness: so near two surfaces are one
+constexpr double kMidwayToo = 0.04;
+constexpr double kParallel = 0.999;          // cosine
+constexpr double kMidway = 0.12;             // of the thickness, between the ways to both sides
+constexpr double kLeast = 0.6, kMost = 1.5;  // thicknesses: what is so thick belongs to the same wall
+constexpr size_t kAsked = 30;                // places at which two surfaces are compared
+constexpr double kOpen = 0.6;                // of a turn in radians: a smaller gap lies between samples
+
+gp_XYZ PointOn(const walls::SurfaceFoot& iSurface, const gp_XYZ& iNear, gp_XY& ioUv) {
+  gp_XYZ normal;
+  iSurface.Off(iNear, ioUv, normal);
+  return iSurface.Adaptor().Value(ioUv.X(), ioUv.Y()).XYZ();
+}
+
+double UsualThicknessOf(const walls::Pairing& iPairing) {
+  std::vector<std::pair<double, double>> walls;
+  double all = 0;
+  for (const walls::Pair& pair : iPairing.pairs)
+    if (pair.isWall) walls.push_back({pair.thickness, pair.Seen()}), all += pair.Seen();
+  std::sort(walls.begin(), walls.end());
+  for (const auto& [thickness, area] : walls)
+    if ((all -= 2 * area) <= 0) return thickness;
+  return iPairing.size;
+}
+
+/// The turn begins in the widest gap between these angles.
+void FindTurn(std::vector<double> iAngles, double& oLow, double& oHigh) {
+  std::sort(iAngles.begin(), iAngles.end());
+  double gap = iAngles.front() + 2 * M_PI - iAngles.back();
+  oLow = iAngles.front();
+  for (size_t i = 1; i < iAngles.size(); i++)
+    if (iAngles[i] - iAngles[i - 1] > gap) gap = iAngles[i] - iAngles[i - 1], oLow = iAngles[i];
+  oHigh = oLow + 2 * M_PI - (gap < kOpen ? 0 : gap);
+}
+
+}  // namespace
+
+WallSheets::WallSheets(const walls::Sides& iSides)
+    : _pairing(iSides.GetPairing()), _ofPair(_pairing.pairs.size(), -1), _usual(UsualThicknessOf(_pairing)) {
+  std::vector<std::vector<gp_XYZ>> middles(_pairing.pairs.size());
+  for (const walls::Sample& sample : _pairing.samples)
+    if (sample.IsFacing())
+      middles[_pairing.Find(sample.face, sample.opposite) - _pairing.pairs.data()].push_back(sample.GetMiddle());
+  std::vector<int> order;
+  for (size_t i = 0; i < _pairing.pairs.size(); i++)
+    if (_pairing.pairs[i].isWall) order.push_back(int(i));
+  std::stable_sort(order.begin(), order.end(),
+                   [&](int a, int b) { return _pairing.pairs[a].Seen() > _pairing.pairs[b].Seen(); });
+  for (const int pair : order) Add(pair, SurfaceBetween(_pairing, _pairing.pairs[pair]), middles[pair]);
+  // Where a wall is thinner at a bore, or ends round, its middle goes on nearly as before.
+  std::erase_if(_others, [&](int pair) {
+    const int sheet = FindThrough(middles[pair], kMidwayToo * _pairing.pairs[pair].thickness);
+    if (sheet >= 0) Enlarge(sheet, pair, middles[pair]);
+    return sheet >= 0;
+  });
+}
+
+int WallSheets::FindThrough(const std::vector<gp_XYZ>& iMiddles, double iPlay) const {
+  for (size_t k = 0; k < _sheets.size() && !iMiddles.empty(); k++) {
+    size_t off = 0;
+    for (const gp_XYZ& middle : iMiddles) {
+      gp_XY uv(M_PI, 0);
+      off += (PointOn(*_sheets[k].surface, middle, uv) - middle).Modulus() > iPlay;
+      if (off > iMiddles.size() / 10) break;
+    }
+    if (off <= iMiddles.size() / 10) return int(k);
+  }
+  return -1;
+}
+
+int WallSheets::FindSame(const WallSheet& iSheet, const std::vector<gp_XYZ>& iMiddles) const {
+  const GeomAdaptor_Surface& own = iSheet.surface->Adaptor();
+  for (size_t k = 0; k < _sheets.size(); k++) {
+    const GeomAdaptor_Surface& other = _sheets[k].surface->Adaptor();
+    if (own.GetType() != other.GetType()) continue;
+    if (own.GetType() == GeomAbs_Plane &&
+        std::abs(own.Plane().Axis().Direction().Dot(other.Plane().Axis().Direction())) < kParallel)
+      continue;
+    const double most = kSame * std::min(iSheet.thickness, _sheets[k].thickness);
+    double off = 0;
+    for (size_t i = 0; i < iMiddles.size() && off <= most; i += std::max<size_t>(1, iMiddles.size() / kAsked)) {
+      gp_XY uv(M_PI, 0), there(M_PI, 0);
+      const gp_XYZ place = PointOn(*iSheet.surface, iMiddles[i], uv);
+      off = std::max(off, (place - PointOn(*_sheets[k].surface, place, there)).Modulus());
+    }
+    if (off <= most) return int(k);
+  }
+  return -1;
+}
+
+void WallSheets::Add(int iPair, const Handle(Geom_Surface) & iSurface, const std::vector<gp_XYZ>& iMiddles) {
+  WallSheet sheet{FootOn(iSurface), _pairing.pairs[iPair].thickness, {iPair}, {1e300, 1e300}, {-1e300, -1e300}};
+  if (!sheet.surface || sheet.surface->Adaptor().GetType() > GeomAbs_Torus || iMiddles.empty()) {
+    _others.push_back(iPair);
+    return;
+  }
+  const int same = FindSame(sheet, iMiddles);
+  if (same < 0) {
+    sheet.pairs.clear(), sheet.thickness = 0;
+    _sheets.push_back(sheet);
+  }
+  Enlarge(same < 0 ? int(_sheets.size()) - 1 : same, iPair, iMiddles);
+}
+
+void WallSheets::Enlarge(int iSheet, int iPair, const std::vector<gp_XYZ>& iMiddles) {
+  WallSheet& all = _sheets[iSheet];
+  all.pairs.push_back(iPair);
+  all.thickness = std::max(all.thickness, _pairing.pairs[iPair].thickness);
+  _ofPair[iPair] = iSheet;
+  std::vector<double> angles[2];
+  for (const gp_XYZ& middle : iMiddles) {
+    gp_XY uv(M_PI, 0);
+    PointOn(*all.surface, middle, uv);
+    for (const int k : {0, 1}) {
+      all.low[k] = std::min(all.low[k], uv.Coord(k + 1)), all.high[k] = std::max(all.high[k], uv.Coord(k + 1));
+      angles[k].push_back(uv.Coord(k + 1));
+    }
+  }
+  const bool isRound[] = {all.surface->Adaptor().IsUPeriodic() == true, all.surface->Adaptor().IsVPeriodic() == true};
+  for (const int k : {0, 1}) {
+    if (!isRound[k]) continue;
+    if (all.pairs.size() == 1)
+      FindTurn(angles[k], all.low[k], all.high[k]);
+    else
+      all.high[k] = all.low[k] + 2 * M_PI;
+  }
+}
+
+WallSheets::Kind WallSheets::At(int iSheet, const gp_XYZ& iPlace, const gp_XYZ& iNormal) const {
+  walls::SolidRays::Hit up, down;
+  if (!_pairing.rays->Cast(iPlace, iNormal, up) || !_pairing.rays->Cast(iPlace, iNormal.Reversed(), down))
+    return Outside;
+  const double above = up.out.Dot(iNormal), below = -down.out.Dot(iNormal), whole = up.length + down.length;
+  if (above <= 0 || below <= 0) return Outside;
+  const bool isMidway = std::abs(up.length - down.length) <= kMidway * whole;
+  const bool isFacing = std::min(above, below) >= walls::Sample::kFacing;
+  if (const walls::Pair* const pair = _pairing.Find(up.face, down.face); pair && pair->isWall) {
+    const int rank = int(pair - _pairing.pairs.data()), sheet = _ofPair[rank];
+    if (sheet == iSheet && isMidway) return Own;
+    if (sheet != iSheet && isFacing && (sheet >= 0 || _taken.count(rank))) return Foreign;
+  }
+  const double thickness = _sheets[iSheet].thickness;
+  return isMidway && isFacing && whole < kMost * thickness && whole > kLeast * thickness ? Own : Matter;
+}
+
+bool WallSheets::IsInside(const gp_XYZ& iPlace, double iDeep) const {
+  const gp_XYZ any = gp_XYZ(0.1234, 0.7345, 0.6673).Normalized();  // along no axis
+  walls::SolidRays::Hit hit;
+  if (!_pairing.rays->Cast(iPlace, any, hit) || hit.out.Dot(any) <= 0) return false;
+  return iDeep <= 0 || !_pairing.rays->FindNearest(iPlace, hit, iDeep);
+}
+
+}  // namespace middles

@@ -1,0 +1,48 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include "Middle/Meeting.h"
+#include "Walls/Sides.h"
+
+namespace middles {
+
+/// The surface midway between the sides of one wall or of several in line, and where on it they lie.
+struct WallSheet {
+  Foot surface;
+  double thickness = 0;  // greatest of its walls
+  std::vector<int> pairs;
+  double low[2], high[2];  // in parameters; over a closed surface the turn begins where there is no wall
+};
+
+/// All walls of a solid whose middles are planes, cylinders, cones, spheres or tori, each surface once.
+class WallSheets {
+ public:
+  explicit WallSheets(const walls::Sides& iSides);
+
+  const std::vector<WallSheet>& GetAll() const { return _sheets; }
+  /// Pairs of faces whose middle is free-form: they have no sheet.
+  const std::vector<int>& GetOthers() const { return _others; }
+  /// Those of them that have their middle elsewhere already.
+  void SetTaken(const std::vector<int>& iPairs) { _taken.insert(iPairs.begin(), iPairs.end()); }
+  double GetThickness() const { return _usual; }  // of half the walls
+  const walls::Pairing& GetPairing() const { return _pairing; }
+
+  /// What the solid is at a place of a sheet.
+  enum Kind { Outside, Own, Foreign, Matter };
+  Kind At(int iSheet, const gp_XYZ& iPlace, const gp_XYZ& iNormal) const;
+  /// Whether a place lies in the matter, and not nearer to the skin than so.
+  bool IsInside(const gp_XYZ& iPlace, double iDeep = 0) const;
+
+ private:
+  void Add(int iPair, const Handle(Geom_Surface) & iSurface, const std::vector<gp_XYZ>& iMiddles);
+  void Enlarge(int iSheet, int iPair, const std::vector<gp_XYZ>& iMiddles);
+  int FindThrough(const std::vector<gp_XYZ>& iMiddles, double iPlay) const;
+  int FindSame(const WallSheet& iSheet, const std::vector<gp_XYZ>& iMiddles) const;
+
+  const walls::Pairing& _pairing;
+  std::vector<WallSheet> _sheets;
+  std::vector<int> _ofPair, _others;
+  std::set<int> _taken;
+  double _usual = 0;
+};
+
+}  // namespace middles
