@@ -99,10 +99,11 @@ class QORExport QORTopQWTAutoFillet : public QORTopAutoFillet {
  public:
   using QORTopAutoFillet::QORTopAutoFillet;
   void SetAttachCheckDataOnResult(unsigned char iOn);
+  // Each of both has the part rounded zone by zone, as the first generation does.
+  virtual void FitTrimRibbon(unsigned char iOn);                   // one fillet over the short top of a wall, too
+  virtual void UseEnhancedHardZonesManagement(unsigned char iOn);  // every edge has its own fillet, on thin walls, too
   // Accepted, without effect. Records keep them.
   virtual void UseBlendForLinearZones(unsigned char iOn);
-  virtual void FitTrimRibbon(unsigned char iOn);
-  virtual void UseEnhancedHardZonesManagement(unsigned char iOn);
   virtual void SewOnlyOneByOne(unsigned char iOn);
   virtual void ForceParanoidMode();
   void SetDoNotForceParanoidMode();

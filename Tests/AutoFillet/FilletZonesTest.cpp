@@ -135,6 +135,32 @@ double RoundedVolume(QORBody* iSolid, double iRadius) {
 
 }  // namespace
 
+// Zone by zone, with the options that force them, ribs and brackets come out as by the whole run.
+TEST(FilletZones, ComeToTheSameAsTheWholeRun) {
+  enum { WholeRun, FirstGeneration, TrimmedRibbons, OwnFillets };
+  const std::function<QORBody*(QORGeoFactory*)> solids[] = {Bracket,
+                                                            [](QORGeoFactory* f) { return Shapes::RibbedPlate(f, 1); }};
+  for (const auto& make : solids) {
+    double whole = 0;
+    for (const int way : {WholeRun, FirstGeneration, TrimmedRibbons, OwnFillets}) {
+      SCOPED_TRACE(way);
+      OneRun run;
+      QORBody* const solid = make(&run.factory);
+      QORTopQWTAutoFillet* const fillet = QORCreateTopQWTAutoFillet(&run.factory, run.data, solid, 1, 1);
+      if (way == FirstGeneration) fillet->ForceAutoFilletV1();
+      fillet->FitTrimRibbon(way == TrimmedRibbons);
+      fillet->UseEnhancedHardZonesManagement(way == OwnFillets);
+      QORBody* const rounded = run.Result(fillet);
+      if (way == WholeRun) whole = Measures::Volume(rounded);
+      EXPECT_NEAR(Measures::Volume(rounded), whole, 1e-6);
+      EXPECT_LT(whole, Measures::Volume(solid));
+      EXPECT_TRUE(Measures::IsValid(rounded));
+      EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+      EXPECT_EQ(fillet->GetWarning(), nullptr);
+    }
+  }
+}
+
 // Fillets that end on others, run into walls and go round corners of all kinds.
 TEST(FilletZones, CornersOfAllKindsAreExact) {
   using Factory = QORGeoFactory;

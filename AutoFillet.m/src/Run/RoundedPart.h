@@ -1,5 +1,6 @@
 #pragma once
 #include <memory>
+#include <string>
 #include <unordered_map>
 
 #include "Run/KernelRounding.h"
@@ -19,6 +20,7 @@ class RoundedPart {
   /// By strips from face to face: over the top of a wall, too, and with patches in corners that no ball closes.
   void LayByStrips(const std::vector<SharpEdge>& iEdges);
   void Add(const Rounding& iNext, const Origins& iOrigins);  // made of the part as it is now
+  void Explain(QOREdge* iEdge, const std::string& iReason) { _reasons.emplace(iEdge, iReason); }  // if it stays sharp
 
   QORBody* GetBody() const;
   bool IsRounded() const { return _made != nullptr; }

@@ -1,6 +1,7 @@
 #include "Run/ZoneJoiner.h"
 
 #include <algorithm>
+#include <array>
 #include <numeric>
 #include <optional>
 #include <unordered_set>
@@ -55,6 +56,14 @@ void Joiner::Append(QORPersistentEdge* iName, QORPersistentBody* iBody, Group& i
   }
 }
 
+static std::unordered_set<QORPersistentEdge*> EdgesOf(const std::vector<QORAutoBaseZone*>& iRibbons) {
+  std::unordered_set<QORPersistentEdge*> edges;
+  for (QORAutoBaseZone* ribbon : iRibbons)
+    if (const QORAutoFilletRequester* const one = QORAutoFilletRequester::Of(ribbon))
+      for (const FilletRequest::Edge& edge : one->GetRequest().edges) edges.insert(edge.name);
+  return edges;
+}
+
 Joiner::Group Joiner::ReadGroup(const QORListPtrQORAutoBaseZone& iZones, QORPersistentBody* iBody) const {
   Group group;
   for (QORAutoBaseZone* zone : iZones) {
@@ -62,6 +71,9 @@ Joiner::Group Joiner::ReadGroup(const QORListPtrQORAutoBaseZone& iZones, QORPers
     if (!one) continue;
     group.hasWalls = group.hasWalls || one->GetRequest().isOverWall;
     for (const FilletRequest::Edge& asked : one->GetRequest().edges) Append(asked.name, iBody, group);
+    if (!one->GetRequest().ends.empty())
+      group.corners.push_back(
+          {EdgesOf(one->GetRequest().ends), EdgesOf(one->GetRequest().first), one->GetRequest().reason});
   }
   std::unordered_set<QORVertex*> corners;
   std::vector<QORPersistentEdge*> strays = _strays;
@@ -94,6 +106,10 @@ QORPersistentBody* Joiner::Join(const QORAutoBaseSewingTrial& iTrial, QORPersist
   iBody->CreateCellsRepresentationFromJournal(context, next, &made->journal, &spy);
   next->Freeze();
   _part.Add(*made, group.origins);
+  for (const Corner& corner : group.corners)
+    for (QORPersistentEdge* name : corner.edges)
+      if (const auto given = _edges.find(name); given != _edges.end() && !corner.reason.empty())
+        _part.Explain(given->second.edge, corner.reason);
   return next;
 }
 
@@ -186,8 +202,23 @@ std::vector<Stop> StopsOf(const RoundedPart& iPart, const Edges& iEdges) {
 
 }  // namespace
 
+/// Ribbons whose corner has failed come after all others, and after those that go first there.
+std::array<Edges, 2> Joiner::GetOrder(const Group& iGroup, const RoundedPart& iTogether) const {
+  const Edges exact = Exact(iGroup.edges);
+  std::unordered_set<QORPersistentEdge*> failed, late;
+  for (size_t i = 0; i < exact.size(); i++)
+    if (!iTogether.GetSharpImages(exact[i]).empty()) failed.insert(iGroup.names[i]);
+  for (const Corner& corner : iGroup.corners)
+    if (std::ranges::any_of(corner.edges, [&](QORPersistentEdge* edge) { return failed.count(edge) > 0; }))
+      for (QORPersistentEdge* edge : corner.edges)
+        if (!corner.first.count(edge)) late.insert(edge);
+  std::array<Edges, 2> steps;
+  for (size_t i = 0; i < exact.size(); i++) steps[late.count(iGroup.names[i])].push_back(exact[i]);
+  return steps;
+}
+
 /// The most that one of several ways comes to. Over a wall there is one strip; elsewhere the kernel finds its way round
-/// corners better. What is left then may stop before its ends, and get less in the end.
+/// corners better. What is left then may stop before its ends, and get less in the end, or its corners have an order.
 std::unique_ptr<Rounding> Joiner::LayMost(const Group& iGroup, QORBody* iBody) const {
   constexpr size_t kMostByStrips = 60;  // edges: of more that hang together some always fail, and that takes long
   const Edges &edges = iGroup.edges, exact = Exact(edges);
@@ -214,12 +245,19 @@ std::unique_ptr<Rounding> Joiner::LayMost(const Group& iGroup, QORBody* iBody) c
     part.LayByStrips(edges);
     return isEnough(part);
   };
-  const auto withLess = [&](bool stops) {
-    RoundedPart part(together);
+  const auto withLess = [&](RoundedPart part, bool stops) {
     if (stops) part.Lay(exact, StopsOf(part, exact));
     part.Lay(edges);
     return isEnough(part);
   };
-  (iGroup.hasWalls ? byStrips() || byKernel() : byKernel() || byStrips()) || withLess(true) || withLess(false);
+  const auto inOrder = [&] {
+    const std::array<Edges, 2> steps = GetOrder(iGroup, together);
+    if (steps[0].empty() || steps[1].empty()) return false;
+    RoundedPart part = Begin(iBody);
+    for (const Edges& step : steps) part.Lay(step);
+    return withLess(part, true);
+  };
+  (iGroup.hasWalls ? byStrips() || byKernel() : byKernel() || byStrips()) || withLess(together, true) ||
+      withLess(together, false) || inOrder();
   return best->sharp < QORMathInfinite ? best->part.Release(edges) : nullptr;
 }

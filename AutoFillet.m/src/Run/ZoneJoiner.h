@@ -1,6 +1,8 @@
 #pragma once
+#include <array>
 #include <memory>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "AutoBase/Dressmaker.h"
@@ -17,17 +19,23 @@ class QORAutoFilletZoneJoiner : public QORAutoBaseZoneJoiner {
                           QORListPtrQORPersistentCell& oFailureCells) override;
 
  private:
+  struct Corner {
+    std::unordered_set<QORPersistentEdge*> edges = {}, first = {};  // of the ribbons that end there; of these
+    std::string reason = {};                                        // why some of them may stay sharp
+  };
   /// What the zones of a trial ask for, on the part as it is now.
   struct Group {
     std::vector<SharpEdge> edges = {};
     std::vector<QORPersistentEdge*> names = {};  // of each
     bool hasWalls = false;                       // whose tops have no room for two fillets
+    std::vector<Corner> corners = {};
     RoundedPart::Origins origins = {};
   };
   void Append(QORPersistentEdge* iName, QORPersistentBody* iBody, Group& ioGroup) const;
   Group ReadGroup(const QORListPtrQORAutoBaseZone& iZones, QORPersistentBody* iBody) const;
   std::unique_ptr<Rounding> LayAll(const Group& iGroup, QORBody* iBody, QORListPtrQORPersistentCell& oFailures) const;
   std::unique_ptr<Rounding> LayMost(const Group& iGroup, QORBody* iBody) const;
+  std::array<std::vector<SharpEdge>, 2> GetOrder(const Group& iGroup, const RoundedPart& iTogether) const;
   RoundedPart Begin(QORBody* iBody) const {
     return {iBody, _oracle->GetSoftwareConfiguration(), _oracle->GetVUXProgressBar()};
   }

@@ -50,8 +50,11 @@ void QORAutoFilletCornerConstructor::DeclareExpectations() {
 void QORAutoFilletCornerConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext*,
                                                               QORPersistentCellsJournal*) {
   FilletRequest& request = _zone->GetRequest();
-  for (const FilletInit* end : FindEnds(*_zone))
-    if (end->HasStop()) request.stops.push_back(end->GetStop());
+  request = {};
+  for (const FilletInit* end : FindEnds(*_zone)) {
+    request.ends.push_back(end->GetLinearZone());
+    if (!end->ReachesCorner()) request.reason = "its ball has no room where fillets meet";
+  }
   Prepare(request) ? SetBuilt() : SetFailure();
 }
 
@@ -67,10 +70,9 @@ bool QORAutoFilletSphericalZoneConstructor::Prepare(FilletRequest&) {
   return true;
 }
 
-bool QORAutoFilletMultiConvexityCornerZoneConstructor::Prepare(FilletRequest& ioRequest) {
+bool QORAutoFilletMultiConvexityCornerZoneConstructor::Prepare(FilletRequest&) {
   auto& zone = static_cast<QORAutoFilletMultiConvexityCornerZone&>(*GetZone());
   if (!static_cast<QORAutoFilletHardZoneInit*>(zone.GetHardZoneInit())->IsComplete()) return false;
-  ioRequest.first.push_back(zone.GetOddZone());
   if (auto* const data = QORQWTAutoBaseCheckData::Of(GetOracle())) data->AddSuccessfullyBuiltMultiCvCorner();
   return true;
 }
@@ -87,14 +89,14 @@ bool QORAutoFilletTurningBackZoneConstructor::Prepare(FilletRequest& ioRequest) 
 }
 
 bool QORAutoFilletPointedHardZoneConstructor::Prepare(FilletRequest& ioRequest) {
-  ioRequest.stops.clear();
+  ioRequest.reason.clear();  // there is nothing to close
   return std::ranges::all_of(FindEnds(*GetZone()), [](const FilletInit* end) {
     return end->GetBitangentZone()->IsPointedEnd(end->GetSide());
   });
 }
 
 bool QORAutoBaseDegeneratedHardZoneConstructor::Prepare(FilletRequest& ioRequest) {
-  ioRequest.stops.clear();
+  ioRequest.reason.clear();
   return true;
 }
 
@@ -223,11 +225,6 @@ void QORAutoFilletGeneralized3XInitConstructor::ConstructBuildableObject(QORAuto
       meets = meets &&
               QORTopologicalOperator(context->GetFactory(), nullptr, nullptr).CalculatePosition(shared.face, place) !=
                   QORLocationOuter;
-      if (meets) {
-        QORMathPoint contact;
-        shared.surface->EvalPoint(place, contact);
-        for (FilletInit* end : {one, other}) end->StopAt(context, contact);
-      }
     }
     complete = complete && meets;
   }
@@ -239,10 +236,9 @@ void QORAutoFilletGeneralized3XInitConstructor::ConstructBuildableObject(QORAuto
 
 void QORAutoFilletMultiCvCuttingElementConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext*,
                                                                              QORPersistentCellsJournal*) {
-  FilletRequest& request = _cut->GetZone()->GetRequest();
-  if (request.first.empty()) return SetFailure();
-  std::erase_if(request.stops,
-                [&](const FilletRequest::Stop& stop) { return stop.ribbon == _cut->GetOddInit()->GetLinearZone(); });
+  const auto* const init = static_cast<QORAutoFilletHardZoneInit*>(_cut->GetZone()->GetHardZoneInit());
+  if (!init->IsComplete()) return SetFailure();
+  _cut->GetZone()->GetRequest().first.push_back(_cut->GetOddInit()->GetLinearZone());
   SetBuilt();
 }
 Constructor* QORAutoFilletMultiCvCuttingElementConstructor::CreateUnleashedConstructor(

@@ -4,7 +4,7 @@
 
 // ------------------------------------------------------------------ corners
 
-/// Any corner: the kernel closes it by a patch. Where that fails, its ribbons stop before it.
+/// Any corner: the kernel closes it by a patch.
 class QORAutoFilletCornerConstructor : public QORAutoBaseConstructor {
   QORVUXDeclareMetaClass(QORAutoFilletCornerConstructor);
 
@@ -42,7 +42,7 @@ class QORAutoFilletSphericalZoneConstructor : public QORAutoFilletCornerConstruc
   const char* GetDegradeText() const override { return "[!!] Degrade sphere in fill"; }
 };
 
-/// The odd ribbon runs out on the face across; the two others go on smoothly over it.
+/// The odd ribbon runs out on the face across, so that both others can go on smoothly over it.
 class QORAutoFilletMultiConvexityCornerZoneConstructor : public QORAutoFilletCornerConstructor {
   QORVUXDeclareMetaClass(QORAutoFilletMultiConvexityCornerZoneConstructor);
 
@@ -66,7 +66,7 @@ class QORAutoFilletTurningBackZoneConstructor : public QORAutoFilletCornerConstr
   bool Prepare(FilletRequest& ioRequest) override;
 };
 
-/// All ribbons have faded out before they meet: there is nothing to stop before.
+/// All ribbons have faded out before they meet: there is nothing to close.
 class QORAutoFilletPointedHardZoneConstructor : public QORAutoFilletCornerConstructor {
   QORVUXDeclareMetaClass(QORAutoFilletPointedHardZoneConstructor);
 
@@ -125,8 +125,7 @@ class QORAutoFilletIntersectionInitConstructor : public QORAutoBaseHardZoneInitC
   QORAutoFilletHardZoneInit* _fillet;
 };
 
-/// For ribbons of any radii and kinds: where the balls of two neighbours touch their common face in one point, they
-/// stop. Others get a setback from the angle between them.
+/// For ribbons of any radii and kinds: whether the balls of neighbours touch their common face in one point.
 class QORAutoFilletGeneralized3XInitConstructor : public QORAutoBaseHardZoneInitConstructor {
   QORVUXDeclareMetaClass(QORAutoFilletGeneralized3XInitConstructor);
 
@@ -143,7 +142,7 @@ class QORAutoFilletGeneralized3XInitConstructor : public QORAutoBaseHardZoneInit
 
 // ------------------------------------------------------------------ the odd ribbon
 
-/// It goes on past the corner, so that the others can run over it, even where these have to stop.
+/// It goes first, so that the others can run over it.
 class QORAutoFilletMultiCvCuttingElementConstructor : public QORAutoBaseConstructor {
   QORVUXDeclareMetaClass(QORAutoFilletMultiCvCuttingElementConstructor);
 
@@ -160,7 +159,7 @@ class QORAutoFilletMultiCvCuttingElementConstructor : public QORAutoBaseConstruc
   QORAutoFilletMultiConvexityCornerCuttingElement* _cut;
 };
 
-/// It stops where its last ball lies, as at any corner.
+/// It meets the others as at any corner.
 class QORAutoFilletMultiCvFailureCuttingElementConstructor : public QORAutoBaseConstructor {
   QORVUXDeclareMetaClass(QORAutoFilletMultiCvFailureCuttingElementConstructor);
 

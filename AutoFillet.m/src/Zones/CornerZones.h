@@ -5,7 +5,7 @@
 //   three of both kinds               the odd one goes first, the others run over it
 //   a ridge that goes on as a notch   turning back: each is laid by itself
 //   all fade out                      pointed: nothing is left to be closed
-//   any others                        a patch closes it; failing that, all stop before it
+//   any others                        a patch closes it
 #include <array>
 
 #include "AutoBase/HardZone.h"

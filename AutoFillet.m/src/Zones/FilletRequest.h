@@ -1,11 +1,10 @@
 #pragma once
 // Zones of a fillet are laid by the kernel, on the part as it is by then. Here is what each of them prepares for that
-// call: ribbons their edges and radii, corners which ribbons go first and where they stop when nothing closes them.
+// call: ribbons their edges and radii, corners which ribbons go first.
 #include <string>
 #include <vector>
 
 #include "AutoBase/Objects.h"
-#include "Maths/PointVector.h"
 
 class QORAutoBaseZone;
 
@@ -20,15 +19,9 @@ struct FilletRequest {
   bool isOverWall = false;       // over the whole top of one, from side to side
 
   // Of a corner.
-  std::vector<QORAutoBaseZone*> first = {};  // ribbons that others run over, once these are laid
-  struct Stop {
-    QORMathPoint place;     // on the edge of a ribbon
-    QORMathVector inwards;  // along it, away from the corner
-    QORAutoBaseZone* ribbon;
-  };
-  std::vector<Stop> stops = {};  // each where the ball last rolls free of its neighbours
-
-  std::string reason = {};  // why nothing could be prepared
+  std::vector<QORAutoBaseZone*> ends = {};   // the ribbons that end there
+  std::vector<QORAutoBaseZone*> first = {};  // of these, the ones that the others run over
+  std::string reason = {};                   // why edges may stay sharp there
 };
 
 /// A zone with a request.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <unordered_set>
 
 #include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Extract.h"
@@ -13,6 +12,7 @@
 #include "Geometry/Factory.h"
 #include "Ground/NarrowFaces.h"
 #include "Lines/PolyPointData.h"
+#include "Lines/SuperEdge.h"
 #include "Persistence/PersistentBody.h"
 #include "Zones/CornerZones.h"
 
@@ -107,19 +107,11 @@ double QORAutoFilletStepLinearZone::GetSetbackFactor(int iSide) {
 QORAutoBaseLinearZone* QORAutoFilletRibbon::GetLinearZone() { return _zone; }
 
 bool QORAutoFilletRibbon::IsValid(QORAutoBaseThreadContext*, QORPersistentCellsJournal*) {
-  const QORAutoBasePolyLineExtractCouple& couple = *_zone->GetPolyLineExtractCouple();
-  std::unordered_set<QOREdge*> known;
-  for (const int side : {1, -1}) {
-    QORListPtrQORAutoBasePolyPoint points;
-    couple.GetExtract(side)->GetPolyPoints(points);
-    for (const QORAutoBasePolyPoint* point : points) {
-      const FilletContact& contact = QORAutoFilletPolyPointData::Of(point).GetContact();
-      if (!contact.edge || contact.radius == 0 || !contact.convexity || !known.insert(contact.edge).second) continue;
-      QORPersistentEdge* const name =
-          QORPersistentEdge::GetUniquePersistentEdgeFromQOREdge(GetOracle()->GetPersistentCellFactory(), contact.edge);
-      _edges.push_back({name, contact.radius, contact.convexity > 0});
-    }
-  }
+  QORPersistentCellFactory* const names = GetOracle()->GetPersistentCellFactory();
+  const QORAutoFilletSuperEdge sharp(*_zone->GetPolyLineExtractCouple());
+  for (const QORAutoFilletSuperEdge::Piece& one : sharp.GetPieces())
+    _edges.push_back(
+        {QORPersistentEdge::GetUniquePersistentEdgeFromQOREdge(names, one.edge), one.radius, one.convexity > 0});
   return !_edges.empty();
 }
 
@@ -150,43 +142,21 @@ void Init::GetRadiusAndOrientation(double& oRadius, int& oOrientation) const {
   oRadius = _zone->GetRadius(), oOrientation = _zone->GetPolyLineExtractCouple()->GetOrientation();
 }
 
-void Init::StopAt(QORAutoBaseThreadContext* iContext, const QORMathPoint& iBall) {
-  QORAutoFilletRibbon& ribbon = _zone->GetRibbon();
-  if (!ribbon.CheckValidity(iContext, nullptr)) return;
-  double least = QORMathInfinite;
-  for (const FilletRequest::Edge& one : ribbon.GetEdges()) {
-    QOREdge* const edge = one.name->GetEdgeRepresentation(iContext, one.name->GetDefaultContainer());
-    if (!edge) continue;
-    const QORMathPoint place = NearestOn(edge, iBall);
-    if (place.DistanceTo(iBall) >= least) continue;
-    least = place.DistanceTo(iBall);
-    _stop.place = place, _stop.ribbon = _zone;
-    _hasStop = true;
-  }
-  // The frontier leaves the corner along the edge.
-  const QORAutoBasePolyLineExtract& along = *_zone->GetPolyLineExtractCouple()->GetExtract(1);
-  const int last = along.GetNumberOfPoints();
-  const auto pointAt = [&](int rank) { return along.GetPolyPoint(rank)->GetMathPoint(); };
-  _stop.inwards =
-      GetSide() > 0 ? pointAt(std::max(last - 1, 1)) - pointAt(last) : pointAt(std::min(2, last)) - pointAt(1);
-  _hasStop = _hasStop && _stop.inwards.SquareNorm() > 0;
-}
-
-void QORAutoFilletBitangentLinearZoneInitConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
+void QORAutoFilletBitangentLinearZoneInitConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext*,
                                                                                QORPersistentCellsJournal*) {
-  Init& init = *GetBitangentInit();
-  QORAutoBasePolyPoint *first, *second;
-  const bool isFree = init.GetBitangentZone()->GetPolyLineExtractCouple()->IsClosed() || !init.GetHardZoneInit();
-  if (!isFree && !init.HasStop() && init.GetExtremityPolyPoints(first, second) == S_OK)
-    init.StopAt(iContext->GetThreadContext(),
-                first->GetMathPoint() + (second->GetMathPoint() - first->GetMathPoint()) * .5);
+  QORAutoBasePolyPoint* ends[2] = {};
+  const bool known = GetInit()->GetExtremityPolyPoints(ends[0], ends[1]) == S_OK;
+  GetBitangentInit()->SetReachesCorner(known && std::ranges::all_of(ends, [](const QORAutoBasePolyPoint* end) {
+                                         const FilletContact& last = QORAutoFilletPolyPointData::Of(end).GetContact();
+                                         return last.at.status == QORBallContact::OnFace;
+                                       }));
   SetBuilt();
 }
 
-void QORAutoFilletLinearZoneInitFrom3XConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
+void QORAutoFilletLinearZoneInitFrom3XConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext*,
                                                                             QORPersistentCellsJournal*) {
   if (!_corner->IsComputed()) return SetFailure();
-  GetBitangentInit()->StopAt(iContext->GetThreadContext(), _corner->GetBall().centre);
+  GetBitangentInit()->SetReachesCorner(true);
   SetBuilt();
 }
 QORAutoBaseConstructor* QORAutoFilletLinearZoneInitFrom3XConstructor::CreateUnleashedConstructor(

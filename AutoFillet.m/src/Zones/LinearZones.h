@@ -141,7 +141,7 @@ class QORAutoFilletWallLinearZone : public QORAutoFilletLinearZone {
 
 // ------------------------------------------------------------------ ends
 
-/// Where a ribbon ends at a corner: the plane of its last ball.
+/// Whether a ribbon reaches its corner: its last ball touches both faces there.
 class QORAutoFilletBitangentLinearZoneInit : public QORAutoBaseLinearZoneInit {
   QORVUXDeclareMetaClass(QORAutoFilletBitangentLinearZoneInit);
 
@@ -151,20 +151,17 @@ class QORAutoFilletBitangentLinearZoneInit : public QORAutoBaseLinearZoneInit {
   double GetBuildCostEstimation() override { return 0; }
   void CreateConstructor() override;
   QORAutoFilletBitangentLinearZoneInit* GetAsBitangentLinearZoneInit() override { return this; }
-  /// In the plane in which its fillet meets the ball of the corner.
+  /// At a corner that one ball closes.
   void CreateConstructorFrom3X(QORAutoFilletTritangentZoneInit* iCorner);
 
   QORAutoFilletBitangentLinearZone* GetBitangentZone() const { return _zone; }
   void GetRadiusAndOrientation(double& oRadius, int& oOrientation) const;
-  bool HasStop() const { return _hasStop; }
-  const FilletRequest::Stop& GetStop() const { return _stop; }
-  /// At the place of its edges that is nearest to a ball.
-  void StopAt(QORAutoBaseThreadContext* iContext, const QORMathPoint& iBall);
+  bool ReachesCorner() const { return _reaches; }
+  void SetReachesCorner(bool iOn) { _reaches = iOn; }
 
  private:
   QORAutoFilletBitangentLinearZone* _zone;
-  FilletRequest::Stop _stop = {};
-  bool _hasStop = false;
+  bool _reaches = false;
 };
 
 // ------------------------------------------------------------------ constructors
@@ -196,7 +193,7 @@ class QORAutoFilletBitangentLinearZoneInitConstructor : public QORAutoBaseLinear
   QORAutoFilletBitangentLinearZoneInit* GetBitangentInit() const { return GetInit()->GetAsBitangentLinearZoneInit(); }
 };
 
-/// At a corner that a ball closes.
+/// At a corner that one ball closes, it is reached.
 class QORAutoFilletLinearZoneInitFrom3XConstructor : public QORAutoFilletBitangentLinearZoneInitConstructor {
   QORVUXDeclareMetaClass(QORAutoFilletLinearZoneInitFrom3XConstructor);
 

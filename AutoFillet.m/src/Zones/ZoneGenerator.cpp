@@ -68,7 +68,8 @@ void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, Q
   CreateSegmentations(iShell, lines, QORAutoBaseIsSharpEdgeInSmoothSkinActive(GetOracle()));
   GetSegmentations().Append(lines);
   PointCouples pointCouples, own;
-  for (const int kind : {3, 2}) RunCoupling(lines, kind, pointCouples);
+  if (!_subdivision || !_subdivision->enabled)
+    for (const int kind : {3, 2}) RunCoupling(lines, kind, pointCouples);
   RunCoupling(lines, 1, own);
   FilterTightWallCouples(pointCouples, own);
   pointCouples.Append(own);
