@@ -77,8 +77,8 @@ int QORMidSurfImp::InitDistances() {
     if (codes[side] == Done) _skins[side].tool = std::make_unique<QORMidDistMeshTools>(mesh, tolerance);
   });
   if (codes[0] || codes[1]) return codes[0] ? codes[0] : codes[1];
-  for (int side : {0, 1})
-    if (const int code = CheckOrientation(_skins[side], _skins[1 - side])) return code;
+  QORParallelFor(0, 2, [&](size_t side) { codes[side] = CheckOrientation(_skins[side], _skins[1 - side]); });
+  if (codes[0] || codes[1]) return codes[0] ? codes[0] : codes[1];
   QORVUXOutput::GetOut() << "Distance MinMax = " << std::min(_skins[0].least, _skins[1].least) << " , "
                          << std::max(_skins[0].most, _skins[1].most) << "\n";
   return Done;
@@ -99,7 +99,7 @@ int QORMidSurfImp::TessellateBody(QORBody* iBody, double iSag, QORVar<QORIPolyMe
 
 namespace {
 
-constexpr int kSamples = 2000;
+constexpr int kSamples = 200;
 
 struct Triangle {
   QORMathPoint middle;
