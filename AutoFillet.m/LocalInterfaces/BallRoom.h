@@ -20,16 +20,12 @@ class QORExport BallRoom {
   std::vector<QORFace*> FindObstacles(const SharpEdge& iEdge) const;
 
  private:
-  struct Ball {
-    QORMathPoint onEdge, centre;
-    QORMathVector away[2];  // from the faces there
-  };
+  using Ball = struct QORAutoFilletStructuringElement;
   std::vector<Ball> PlaceBalls(const SharpEdge& iEdge) const;
   std::optional<QORMathPoint> FindRest(const Ball& iBall, double iRadius) const;  // its centre, off all faces
   bool Touches(const QORMathPoint& iCentre, const SharpEdge& iEdge) const;
   bool IsOnTheSameSide(const QORMathPoint& iOnEdge, const QORMathPoint& iCentre, double iRadius) const;
 
   QORBody* _body;
-  struct Walls;
-  std::shared_ptr<const Walls> _walls;
+  std::shared_ptr<class QORAutoFilletCollidablePolyhedron> _walls;
 };

@@ -5,16 +5,17 @@
 
 #include "Base/ParallelFor.h"
 #include "Base/Run.h"
-#include "BodyFacets.h"
 #include "Geometry/Measure.h"
+#include "QORAutoFilletCollidable.h"
+#include "QORAutoFilletPolyhedron.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
 #include "Topology/ShapeUtilities.h"
 
 namespace {
 
-constexpr double kSag = 0.01;    // of the mesh, in radii
-constexpr double kFree = 0.97;   // a ball is free when nothing is nearer to its centre, in radii: sag and bends
+constexpr double kSag = 0.01;  // of the mesh, in radii
+constexpr double kFree = QORAutoFilletCollidablePolyhedron::kFree;
 constexpr double kFlat = 0.98;   // cosine between the way to a touched place and the normal there
 constexpr int kPlaces = 5;       // along an edge
 constexpr double kTight = 1.01;  // bends of a face that no ball touches, in bends of the ball
@@ -36,19 +37,36 @@ bool BendsMore(QORFace* iFace, const QORMathPoint& iPoint, const QORMathVector& 
 
 }  // namespace
 
-/// The triangles of a body, for balls of one size and larger ones.
-struct BallRoom::Walls {
-  Walls(QORBody* iBody, double iSag) {
-    BodyFacets facets(iBody, iSag);
-    faces = std::move(facets.faces);
-    if (!facets.triangles.empty()) tree = std::make_unique<QORTriangleTree>(std::move(facets.triangles));
-  }
-  std::unique_ptr<QORTriangleTree> tree;
-  std::vector<QORFace*> faces;  // by triangle
-};
+QORAutoFilletCollidablePolyhedron::QORAutoFilletCollidablePolyhedron(QORBody* iBody, double iSmallestRadius)
+    : QORAutoBaseCollidable(nullptr) {
+  QORAutoFilletPolyhedron mesh(iBody, kSag * iSmallestRadius);
+  _faces = std::move(mesh.faces);
+  if (!mesh.triangles.empty()) _tree = std::make_unique<QORTriangleTree>(std::move(mesh.triangles));
+}
+
+bool QORAutoFilletCollidablePolyhedron::CollideWith(QORAutoBaseStructuringElement* iElement,
+                                                    QORListPtrQORAutoBaseCollision& ioCollisions, bool iCollectAll) {
+  const auto& ball = static_cast<const QORAutoFilletStructuringElement&>(*iElement);
+  const double radius = ball.edge->radius;
+  const QORMathVector reach(radius, radius, radius);
+  const int before = ioCollisions.Size();
+  const auto isKnown = [&](QORFace* face) {
+    return std::ranges::any_of(
+        ioCollisions, [&](QORAutoBaseCollision* one) { return one->GetAsAutoFilletCollision()->GetFace() == face; });
+  };
+  if (_tree)
+    _tree->ForEachInBox(ball.centre - reach, ball.centre + reach, [&](const QORTriangleTree::Triangle& triangle) {
+      QORFace* const face = GetFace(triangle);
+      if (face != ball.edge->sides[0] && face != ball.edge->sides[1] &&
+          (iCollectAll || ioCollisions.Size() == before) &&
+          QORTriangleTree::GetClosest(triangle, ball.centre).DistanceTo(ball.centre) < kFree * radius && !isKnown(face))
+        ioCollisions.Append(new QORAutoFilletCollision(face));
+    });
+  return ioCollisions.Size() > before;
+}
 
 BallRoom::BallRoom(QORBody* iBody, double iSmallestRadius) : _body(iBody) {
-  const auto find = [&] { return std::make_shared<const Walls>(iBody, kSag * iSmallestRadius); };
+  const auto find = [&] { return std::make_shared<QORAutoFilletCollidablePolyhedron>(iBody, iSmallestRadius); };
   if (QORRunOfThread() == 0) {  // nobody knows how long the body stays as it is
     _walls = find();
     return;
@@ -58,7 +76,7 @@ BallRoom::BallRoom(QORBody* iBody, double iSmallestRadius) : _body(iBody) {
     QORBody* body = nullptr;
     int tag = 0;
     double radius = 0;
-    std::shared_ptr<const Walls> walls = {};
+    std::shared_ptr<QORAutoFilletCollidablePolyhedron> walls = {};
   };
   constexpr size_t kMost = 2;  // they are large
   std::deque<Known>& all = QORKeptForRun<std::deque<Known>>();
@@ -95,13 +113,16 @@ std::vector<BallRoom::Ball> BallRoom::PlaceBalls(const SharpEdge& iEdge) const {
     }
     // Faces that nearly fold back would send it to infinity.
     const double opening = 1 + std::max(normals[0] * normals[1], -.95);
-    balls.push_back({point, point + (normals[0] + normals[1]) * (iEdge.radius / opening), {normals[0], normals[1]}});
+    Ball& ball = balls.emplace_back();
+    ball.edge = &iEdge, ball.onEdge = point;
+    ball.centre = point + (normals[0] + normals[1]) * (iEdge.radius / opening);
+    for (int side : {0, 1}) ball.away[side] = normals[side];
   }
   return balls;
 }
 
 bool BallRoom::HasRoom(const SharpEdge& iEdge) const {
-  return !_walls->tree || std::ranges::any_of(PlaceBalls(iEdge), [&](const Ball& ball) {
+  return !_walls->GetTree() || std::ranges::any_of(PlaceBalls(iEdge), [&](const Ball& ball) {
     return FindRest(ball, iEdge.radius).has_value();
   });
 }
@@ -109,7 +130,7 @@ bool BallRoom::HasRoom(const SharpEdge& iEdge) const {
 double BallRoom::GetFreeShare(const SharpEdge& iEdge) const {
   const std::vector<Ball> balls = PlaceBalls(iEdge);
   const auto isFree = [&](const Ball& ball) { return FindRest(ball, iEdge.radius).has_value(); };
-  return _walls->tree ? double(std::ranges::count_if(balls, isFree)) / kPlaces : 1;
+  return _walls->GetTree() ? double(std::ranges::count_if(balls, isFree)) / kPlaces : 1;
 }
 
 double BallRoom::GetTouchingShare(const SharpEdge& iEdge) const {
@@ -120,7 +141,7 @@ double BallRoom::GetTouchingShare(const SharpEdge& iEdge) const {
     const std::optional<QORMathPoint> rest = FindRest(ball, iEdge.radius);
     return rest && (rest->DistanceTo(ball.centre) == 0 || Touches(*rest, iEdge));
   };
-  return _walls->tree ? double(std::ranges::count_if(balls, touches)) / kPlaces : 1;
+  return _walls->GetTree() ? double(std::ranges::count_if(balls, touches)) / kPlaces : 1;
 }
 
 /// Flat: a ball that only leans on the border of a face makes no fillet there.
@@ -128,8 +149,8 @@ bool BallRoom::Touches(const QORMathPoint& iCentre, const SharpEdge& iEdge) cons
   const double far = (2 - kFree) * iEdge.radius;
   const QORMathVector reach(far, far, far);
   bool touches = false;
-  _walls->tree->ForEachInBox(iCentre - reach, iCentre + reach, [&](const QORTriangleTree::Triangle& triangle) {
-    QORFace* const face = _walls->faces[size_t(triangle.number) - 1];
+  _walls->GetTree()->ForEachInBox(iCentre - reach, iCentre + reach, [&](const QORTriangleTree::Triangle& triangle) {
+    QORFace* const face = _walls->GetFace(triangle);
     if (face != iEdge.sides[0] && face != iEdge.sides[1]) return;
     const QORMathVector there = QORTriangleTree::GetClosest(triangle, iCentre) - iCentre;
     const QORMathVector normal = (triangle.b - triangle.a) ^ (triangle.c - triangle.a);
@@ -139,18 +160,16 @@ bool BallRoom::Touches(const QORMathPoint& iCentre, const SharpEdge& iEdge) cons
 }
 
 std::vector<QORFace*> BallRoom::FindObstacles(const SharpEdge& iEdge) const {
+  std::vector<Ball> balls = PlaceBalls(iEdge);
+  QORListPtrQORAutoBaseStructuringElement elements;
+  QORListPtrQORAutoBaseCollision collisions;
+  for (Ball& ball : balls) elements.Append(&ball);
+  _walls->Collide(elements, collisions, true);
   std::vector<QORFace*> faces;
-  if (!_walls->tree) return faces;
-  const QORMathVector reach(iEdge.radius, iEdge.radius, iEdge.radius);
-  for (const Ball& ball : PlaceBalls(iEdge))
-    _walls->tree->ForEachInBox(
-        ball.centre - reach, ball.centre + reach, [&](const QORTriangleTree::Triangle& triangle) {
-          QORFace* const face = _walls->faces[size_t(triangle.number) - 1];
-          if (face != iEdge.sides[0] && face != iEdge.sides[1] &&
-              QORTriangleTree::GetClosest(triangle, ball.centre).DistanceTo(ball.centre) < kFree * iEdge.radius &&
-              std::ranges::find(faces, face) == faces.end())
-            faces.push_back(face);
-        });
+  for (QORAutoBaseCollision* one : collisions) {
+    faces.push_back(one->GetAsAutoFilletCollision()->GetFace());
+    delete one;
+  }
   return faces;
 }
 
@@ -160,7 +179,7 @@ bool BallRoom::IsOnTheSameSide(const QORMathPoint& iOnEdge, const QORMathPoint& 
   double last = 0;
   int crossings = 0;
   for (const QORTriangleTree::Hit& hit :
-       _walls->tree->CastThrough(iOnEdge, (iCentre - iOnEdge) * (1 / length), apart, length)) {
+       _walls->GetTree()->CastThrough(iOnEdge, (iCentre - iOnEdge) * (1 / length), apart, length)) {
     crossings += hit.length > last + 1e-6 * iRadius;  // where triangles meet, each of them is hit
     last = hit.length;
   }
@@ -171,7 +190,7 @@ std::optional<QORMathPoint> BallRoom::FindRest(const Ball& iBall, double iRadius
   QORMathPoint centre = iBall.centre;
   for (int i = 0; i < kMostPushes; i++) {
     QORTriangleTree::Hit nearest;
-    _walls->tree->GetNearest(centre, nearest);
+    _walls->GetTree()->GetNearest(centre, nearest);
     if (nearest.length >= kFree * iRadius) {
       const bool isNear = centre.DistanceTo(iBall.centre) < 8 * iRadius;
       return isNear && IsOnTheSameSide(iBall.onEdge, centre, iRadius) ? std::optional(centre) : std::nullopt;

@@ -171,6 +171,33 @@ TEST(AutoFillet, PreviewShowsWhereFilletsWillEnd) {
   EXPECT_EQ(fillet->GetFilletTracksPolyLines(), nullptr);  // it was handed out
 }
 
+// The top of the box stays as it is: the fillets of the uprights run out on it.
+TEST(AutoFillet, PreviewShowsWhatStaysSharp) {
+  OneRun run;
+  QORBody* const box = Shapes::Box(&run.factory, 10, 20, 30);
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, box, 1, 1);
+  fillet->AddKeepFace(Shapes::FaceAt(box, {5, 10, 30}));
+  fillet->SetPreviewOnly();
+  run.Result(fillet);
+  const auto lengthOf = [](QORAutoFilletScan* given) {
+    const std::unique_ptr<QORAutoFilletScan> scan(given);
+    double length = 0;
+    for (int row = 1; row <= scan->GetNumberOfScans(); row++) {
+      QORMathPoint former, point;
+      QORMathVector normal;
+      scan->GetPoint(row, 1, former, normal);
+      for (int i = 2; i <= scan->GetNumberOfPointsInScan(row); i++, former = point) {
+        scan->GetPoint(row, i, point, normal);
+        length += former.DistanceTo(point);
+      }
+    }
+    return length;
+  };
+  const double round = 2 * (8 + 18);  // what fillets leave of the edges of the top, or of the bottom
+  EXPECT_NEAR(lengthOf(fillet->GetFilletTracksPolyLines()), 2 * round + 4 * 2 * 29, 1e-3);
+  EXPECT_NEAR(lengthOf(fillet->GetNonFilletBordersPolyLines()), 2 * round + 2 * M_PI, 0.01);
+}
+
 // Ribs 2 mm thick: both their sides are told as soon as two fillets have no room between them.
 TEST(AutoFillet, PreviewTellsOfThinWalls) {
   for (const auto& [radius, sides] : {std::pair(0.9, 0), {1.2, 6}}) {

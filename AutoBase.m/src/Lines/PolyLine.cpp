@@ -193,12 +193,16 @@ void PolyLine::ComputeSubIntervalSets(const QORListPtrQORAutoBaseScan& ioScans,
     setOf.emplace(int(QORVUXCheck(scan)->GetType()), sets.size());
     sets.emplace_back(GetOracle(), count, _closed);
   }
-  int previous = 0, previousType = 0;
+  // A loop is followed from a place where the type changes, so that no run is broken at its first point.
+  int start = 1, previous = 0, previousType = 0;
   if (_closed) {
-    previous = count;
-    if (!isExcluded(_points[count])) previousType = _points[count]->GetScanType();
+    const auto typeOf = [&](int index) { return _points[index]->GetScanType(); };
+    while (start < count && typeOf(start) == typeOf(start > 1 ? start - 1 : count)) start++;
+    previous = start > 1 ? start - 1 : count;
+    if (!isExcluded(_points[previous])) previousType = typeOf(previous);
   }
-  for (int i = 1; i <= count; i++) {
+  for (int k = 0; k < count; k++) {
+    const int i = (start - 1 + k) % count + 1;
     if (isExcluded(_points[i])) {
       previous = 0;
       continue;

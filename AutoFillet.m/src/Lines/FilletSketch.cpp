@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <unordered_map>
 
 #include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Debug.h"
@@ -45,12 +46,14 @@ void FilletSketch::ForEachLine(Visit iVisit) const {
 }
 
 bool FilletSketch::FitsSomewhere() const {
-  bool fits = false;
+  std::unordered_map<const QOREdge*, std::array<bool, 2>> fits;  // on both sides
   ForEachLine([&](const QORAutoBasePolyLine& line) {
-    for (int p = 1; p <= line.GetNumberOfPoints() && !fits; p++)
-      fits = QORAutoFilletPolyPointData::Of(line.GetPolyPoint(p)).GetContact().at.status == QORBallContact::OnFace;
+    for (int p = 1; p <= line.GetNumberOfPoints(); p++) {
+      const FilletContact& contact = QORAutoFilletPolyPointData::Of(line.GetPolyPoint(p)).GetContact();
+      if (contact.at.status == QORBallContact::OnFace) fits[contact.edge][size_t(contact.side)] = true;
+    }
   });
-  return fits;
+  return std::ranges::any_of(fits, [](const auto& one) { return one.second[0] && one.second[1]; });
 }
 
 void FilletSketch::Draw(const QORListPtrQORAutoBaseScan& iScans) const {

@@ -36,6 +36,8 @@ FilletContact Between(const FilletContact& iOne, const FilletContact& iOther, do
 }
 
 bool HasBall(const FilletContact& iContact) { return iContact.at.status != QORBallContact::NoBall; }
+/// Where no ball was to lie, the edge itself is the line.
+bool HasLine(const FilletContact& iContact) { return HasBall(iContact) || iContact.radius == 0; }
 
 }  // namespace
 
@@ -158,6 +160,9 @@ SkinLine SkinLines::DrawLine(const std::vector<int>& iHalves, bool iIsClosed) co
   }
   for (size_t i = 0; i < count; i++)
     for (const Row* row : {&rows[i], &joints[i]}) line.contacts.insert(line.contacts.end(), row->begin(), row->end());
+  // Where two rows meet, the point of the first one stays, at the start of a loop too.
+  if (iIsClosed && line.contacts.size() > 1)
+    std::rotate(line.contacts.begin(), line.contacts.begin() + 1, line.contacts.end());
 
   // A skin that meets itself along an edge has the line on both its sides.
   const std::unordered_set<int> own(iHalves.begin(), iHalves.end());
@@ -193,14 +198,14 @@ bool SkinLines::CutAtCrossing(Row& ioBefore, Row& ioAfter) const {
   const double radius = std::max(ioBefore.back().radius, ioAfter.front().radius);
   const QORMathPoint corner = ioBefore.back().at.point;
   const auto counts = [&](const FilletContact& one) {
-    return HasBall(one) && one.at.point.DistanceTo(corner) < kReach * radius;
+    return HasLine(one) && one.at.point.DistanceTo(corner) < kReach * radius;
   };
   double least = kGap * radius;
   Place last{}, first{};
   bool isFound = false;
   for (size_t i = ioBefore.size() - 1; i-- > 0 && !isFound;) {
-    if (!counts(ioBefore[i + 1]) || !HasBall(ioBefore[i])) break;
-    for (size_t k = 0; k + 1 < ioAfter.size() && counts(ioAfter[k]) && HasBall(ioAfter[k + 1]); k++) {
+    if (!counts(ioBefore[i + 1]) || !HasLine(ioBefore[i])) break;
+    for (size_t k = 0; k + 1 < ioAfter.size() && counts(ioAfter[k]) && HasLine(ioAfter[k + 1]); k++) {
       const QORMathPoint &p = ioBefore[i].at.point, &q = ioAfter[k].at.point;
       const QORMathVector d = ioBefore[i + 1].at.point - p, e = ioAfter[k + 1].at.point - q, r = p - q;
       const double dd = d * d, ee = e * e, de = d * e, dr = d * r, er = e * r, det = dd * ee - de * de;
@@ -249,14 +254,14 @@ void SkinLines::GoRound(const Row& iThird, Row& ioBefore, Row& ioAfter, Row& oBe
   const FilletContact& near = iThird.front().at.point.DistanceTo(corner) < iThird.back().at.point.DistanceTo(corner)
                                   ? iThird.front()
                                   : iThird.back();
-  if (!HasBall(near) || !HasBall(ioBefore.back()) || !HasBall(ioAfter.front())) return;
+  if (!HasBall(near) || !HasLine(ioBefore.back()) || !HasLine(ioAfter.front())) return;
   const QORMathVector normal = ioBefore.back().at.normal;
   const QORMathPoint axis = near.centre + normal * ((corner - near.centre) * normal);
   double distances[2];
   const Place last = FindNearest(ioBefore, axis, distances[0]), first = FindNearest(ioAfter, axis, distances[1]);
   const double radii[] = {ioBefore.back().radius, ioAfter.front().radius};
   for (int i : {0, 1})
-    if (std::abs(distances[i] - near.radius - radii[i]) > kOff * radii[i]) return;
+    if (std::abs(distances[i] - near.radius - radii[i]) > kOff * std::max(near.radius, radii[i])) return;
   CutAt(ioBefore, last, ioAfter, first);
 
   const QORMathVector from = ioBefore.back().at.point - axis, to = ioAfter.front().at.point - axis;

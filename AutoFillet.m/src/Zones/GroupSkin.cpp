@@ -21,6 +21,7 @@
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
 #include "Topology/Queries.h"
+#include "Zones/FaceFaceFillet.h"
 
 namespace {
 
@@ -389,7 +390,7 @@ class Layer {
     QORDynStepFilletRibbon ribbon(above, piece.span.face, below, piece.edge.edge, piece.edge.radius,
                                   piece.span.radiusBeyond);
     if (fading >= 0) ribbon.SetFading((fading == 0) == piece.forward ? 1 : -1);
-    _pieces.Append(Roll(ribbon, limits, PointAt(iChain, {iPiece, .5})));
+    _pieces.Append(Roll(limits, PointAt(iChain, {iPiece, .5}), ribbon));
   }
 
   /// The fillets of a ridge and of the notch across the step, between the same planes.
@@ -400,25 +401,20 @@ class Layer {
     for (const int side : {0, 1}) {
       QORListPtrQORFace other;
       other.Append(piece.edge.sides[side]);
-      QORDynFilletRadius radius(side ? piece.span.radiusBeyond : piece.edge.radius);
-      QORListPtrQORDynFilletRadius radii;
-      radii.Append(&radius);
-      const int ballSide = side ? -1 : 1;
-      QORDynFaceFaceFilletRibbon ribbon(nullptr, nullptr, ballSide, other, nullptr, nullptr, ballSide, step, radii);
       const QORMathPoint onRidge = PointAt(iChain, {iPiece, iChain.ends[1].fades ? .1 : .9});
-      _pieces.Append(Roll(ribbon, iLimits, side ? NearestOn(piece.span.across[0], onRidge) : onRidge));
+      _pieces.Append(Roll(iLimits, side ? NearestOn(piece.span.across[0], onRidge) : onRidge, other, step,
+                          side ? -1 : 1, side ? piece.span.radiusBeyond : piece.edge.radius));
     }
   }
 
-  QORBody* Roll(QORDynFilletRibbon& iRibbon, const std::vector<Limit>& iLimits, const QORMathPoint& iNear) {
-    QORDynAdvancedFillet fillet(_factory, _data, _body);
-    fillet.Append(&iRibbon);
+  /// Between these planes, near to a point.
+  template <class... Ribbon>
+  QORBody* Roll(const std::vector<Limit>& iLimits, const QORMathPoint& iNear, Ribbon&&... iRibbon) {
+    QORAutoFilletFaceFaceFillet fillet(_factory, _data, _body);
     fillet.SetBestInInSelectionPoint(iNear);
-    for (const Limit& limit : iLimits)
-      fillet.AppendLimitingShell(limit.body, limit.body->GetDomain(1)->CastToShell(), limit.side);
-    const auto error = QORTry([&] { fillet.Run(); });
-    QORBody* const strip = error ? nullptr : fillet.GetResult();
-    if (!strip) Refuse(error ? error->GetMessageText().CastToCharPtr() : "no fillet lies here");
+    for (const Limit& limit : iLimits) fillet.AddLimitingBody(limit.body, limit.side);
+    QORBody* const strip = fillet.Run(iRibbon...);
+    if (!strip) Refuse(fillet.GetReason());
     return strip;
   }
 
@@ -538,18 +534,14 @@ class Layer {
     for (const int side : {0, 1})
       for (QORFace* face : WallsOf(iChain, iFrom, iTo, size_t(side))) walls[side].Append(face);
     const SharpEdge& edge = iChain.pieces[0].edge;
-    QORDynFilletRadius radius(edge.radius);
-    QORListPtrQORDynFilletRadius radii;
-    radii.Append(&radius);
-    const int ballSide = edge.isConvex ? 1 : -1;
-    QORDynFaceFaceFilletRibbon ribbon(nullptr, nullptr, ballSide, walls[0], nullptr, nullptr, ballSide, walls[1],
-                                      radii);
     const FilletChain::Piece::Span& span = iChain.pieces[iFrom.piece].span;
+    const QORMathPoint middle = MiddleOf(iChain, iFrom, iTo);
     QORListPtrQORFace touched;
-    if (span.touches) touched.Append(span.face);
+    touched.Append(span.face);
     QORDynRemoveFaceFilletRibbon wedged(walls[0], walls[1], touched);
-    QORDynFilletRibbon& meant = span.touches ? static_cast<QORDynFilletRibbon&>(wedged) : ribbon;
-    QORBody* const strip = Roll(meant, iLimits, MiddleOf(iChain, iFrom, iTo));
+    QORBody* const strip = span.touches
+                               ? Roll(iLimits, middle, wedged)
+                               : Roll(iLimits, middle, walls[0], walls[1], edge.isConvex ? 1 : -1, edge.radius);
     _pieces.Append(strip);
     if (strip->GetNbDomains() != 1) Refuse("the fillet falls into pieces");
     for (const Limit& limit : iLimits) {

@@ -1,4 +1,4 @@
-#include "BodyFacets.h"
+#include "QORAutoFilletPolyhedron.h"
 
 #include <algorithm>
 #include <map>
@@ -51,7 +51,7 @@ bool HasCornerNear(const Triangle& iOne, const Triangle& iOther, double iReach) 
 
 }  // namespace
 
-BodyFacets::BodyFacets(QORBody* iBody, double iSag) {
+QORAutoFilletPolyhedron::QORAutoFilletPolyhedron(QORBody* iBody, double iSag) {
   QORGeoFactory* const factory = iBody->GetFactory();
   QORCldPolygon* const mesh = QORGeoFactoryProtected(factory).CreateCldPolygon();
   const QORTessSettings settings(iSag, 0, 0.2, 0, 0, 0, "");
@@ -69,7 +69,7 @@ BodyFacets::BodyFacets(QORBody* iBody, double iSag) {
 }
 
 std::vector<FaceMeeting> FindMeetings(QORBody* iBody, const QORListPtrQORCell& iFaces, double iSag) {
-  const BodyFacets facets(iBody, iSag);
+  const QORAutoFilletPolyhedron facets(iBody, iSag);
   if (facets.triangles.empty()) return {};
   std::unordered_map<QORFace*, std::unordered_set<QORFace*>> neighbours;  // of the given faces
   for (QORCell* cell : iFaces) {

@@ -6,8 +6,8 @@
 #include "Topology/Objects.h"
 
 /// The triangles of a body. Those of neighbours have the corners on their common edges in common.
-struct BodyFacets {
-  BodyFacets(QORBody* iBody, double iSag);
+struct QORAutoFilletPolyhedron {
+  QORAutoFilletPolyhedron(QORBody* iBody, double iSag);
   std::vector<QORTriangleTree::Triangle> triangles;  // numbered from 1; none for faces that cannot be meshed
   std::vector<QORFace*> faces;                       // of each of them
 };

@@ -1,0 +1,40 @@
+#pragma once
+// What the ball of an edge would run into.
+#include <memory>
+
+#include "AutoBase/Frontiers.h"
+#include "Meshes/TriangleTree.h"
+#include "SharpEdgeRounding.h"
+
+/// The ball at a place of its edge, against the tangent planes of both faces.
+struct QORAutoFilletStructuringElement : QORAutoBaseStructuringElement {
+  const SharpEdge* edge = nullptr;
+  QORMathPoint onEdge, centre;
+  QORMathVector away[2];  // from the faces there
+};
+
+class QORAutoFilletCollision : public QORAutoBaseCollision {
+ public:
+  explicit QORAutoFilletCollision(QORFace* iFace) : QORAutoBaseCollision(nullptr, nullptr), _face(iFace) {}
+  QORAutoFilletCollision* GetAsAutoFilletCollision() override { return this; }
+  QORFace* GetFace() const { return _face; }
+
+ private:
+  QORFace* _face;
+};
+
+/// The triangles of a body, for balls of one size and larger ones.
+class QORAutoFilletCollidablePolyhedron : public QORAutoBaseCollidable {
+ public:
+  static constexpr double kFree = 0.97;  // nothing is nearer to the centre of a free ball, in radii: sag and bends
+  QORAutoFilletCollidablePolyhedron(QORBody* iBody, double iSmallestRadius);
+  /// One collision for each face besides those of the edge.
+  bool CollideWith(QORAutoBaseStructuringElement* iElement, QORListPtrQORAutoBaseCollision& ioCollisions,
+                   bool iCollectAll) override;
+  const QORTriangleTree* GetTree() const { return _tree.get(); }  // null: nothing could be meshed
+  QORFace* GetFace(const QORTriangleTree::Triangle& iTriangle) const { return _faces[size_t(iTriangle.number) - 1]; }
+
+ private:
+  std::unique_ptr<QORTriangleTree> _tree;
+  std::vector<QORFace*> _faces;  // by triangle
+};
