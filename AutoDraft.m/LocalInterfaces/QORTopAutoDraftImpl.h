@@ -2,11 +2,11 @@
 // The run drafts the side of the part that the pulling direction points to: all of it, or what lies above the parting.
 // Each wall turns in its place; chains of walls for which that fails are drafted as zones, which may change how faces
 // meet. Both sides are joined again at the end.
-#include "DraftSettings.h"
+#include "DraftTool.h"
 #include "QORTopAutoDraft.h"
 
 class Bodies;
-class SolidFaces;
+class QORAutoDraftShell;
 struct DraftedSide;
 struct MoldHalves;
 
@@ -14,11 +14,11 @@ class QORTopAutoDraftImpl : public QORExtTopOperator {
   QORVUXDeclarePool(QORTopAutoDraftImpl);
 
  public:
-  QORTopAutoDraftImpl(QORGeoFactory* iFactory, const QORTopData& iData, const DraftSettings& iSettings)
+  QORTopAutoDraftImpl(QORGeoFactory* iFactory, const QORTopData& iData, const QORAutoDraftTool& iSettings)
       : QORExtTopOperator(iFactory, iData), settings(iSettings) {}
   ~QORTopAutoDraftImpl() override;
 
-  DraftSettings settings;
+  QORAutoDraftTool settings;
   QORListPtrQORAutoBaseScan previewScans;  // owned
   bool attachesCheckData = false;          // for the test harness
 
@@ -30,8 +30,8 @@ class QORTopAutoDraftImpl : public QORExtTopOperator {
 
  private:
   void CheckInputs() const;
-  void CheckKeepFaces(const QORListPtrQORFace& iKept, const SolidFaces& iFaces) const;
-  DraftedSide DraftSide(const DraftSettings& iSettings, QORBody* iHalf, const QORTopData& iData, Bodies& ioBodies,
+  void CheckKeepFaces(const QORListPtrQORFace& iKept, const QORAutoDraftShell& iFaces) const;
+  DraftedSide DraftSide(const QORAutoDraftTool& iSettings, QORBody* iHalf, const QORTopData& iData, Bodies& ioBodies,
                         QORVUXProgressBar& ioProgress);
   bool ShowsBothSides() const { return settings.bothSides && settings.parting; }
   void Preview(const MoldHalves& iHalves, const QORTopData& iData, Bodies& ioBodies);

@@ -16,7 +16,7 @@
 #include "Operators/Simplify.h"
 #include "QORAutoDraftMessages.h"
 #include "QORTopAutoDraftImpl.h"
-#include "Run/DraftPreview.h"
+#include "Run/FrontiersExtractor.h"
 #include "Run/HalfDraft.h"
 #include "Run/Sight.h"
 #include "Topology/BodyBuilding.h"
@@ -25,9 +25,9 @@
 #include "Topology/Places.h"
 #include "Topology/Queries.h"
 #include "Topology/ShapeUtilities.h"
-#include "Walls/PartingCut.h"
-#include "Walls/SolidFaces.h"
+#include "Walls/DraftShell.h"
 #include "Walls/WallLedger.h"
+#include "Walls/WorkBodyCreator.h"
 
 namespace {
 
@@ -44,7 +44,7 @@ QORListPtrQORFace FindUndercuts(QORBody* iSolid, const MoldHalves& iHalves, cons
   const double resolution = iSolid->GetFactory()->GetResolution();
   QORBody* const below = iHalves.made.empty() ? iSolid : iHalves.made.back();
   std::vector<std::pair<QORFace*, double>> over;  // the parting or the next face below
-  for (QORFace* face : SolidFaces(iSolid, iPulling, iDegrees).GetFacingDown()) {
+  for (QORFace* face : QORAutoDraftShell(iSolid, iPulling, iDegrees).GetFacingDown()) {
     QORSurParam inside;
     QORMathPoint place;
     if (face->GetInnerParam(inside) < 0) continue;
@@ -91,7 +91,7 @@ QORListPtrQORFace FindStaying(const QORListPtrQORFace& iUpright, const QORListPt
 }
 
 /// Steps that close a corner: on both sides of it stand inclined walls whose surfaces do not meet.
-QORListPtrQORFace FindCorners(const QORListPtrQORFace& iSteps, const SolidFaces& iFaces, QORBody* iSolid) {
+QORListPtrQORFace FindCorners(const QORListPtrQORFace& iSteps, const QORAutoDraftShell& iFaces, QORBody* iSolid) {
   QORListPtrQORFace corners;
   for (QORFace* step : iSteps) {
     QORListPtrQOREdge edges;
@@ -127,7 +127,7 @@ void QORTopAutoDraftImpl::CheckInputs() const {
   }
   if (!isSolid) Fail(QORDraftInputNoSolid);
   if (!(settings.pulling.Norm() > 0) || !std::isfinite(settings.pulling.Norm())) Fail(QORDraftNoDirection);
-  if (settings.parting) CheckParting(settings, GetFactory(), configuration);
+  if (settings.parting) QORAutoDraftWorkBodyCreator(settings).CheckParting(GetFactory(), configuration);
   const double tolerance = QORGetDefaultTolerance().GetSmallLength();
   if (!(settings.angle >= GetFactory()->GetResolution(1) - tolerance && settings.angle <= 15 + tolerance))
     Fail(QORDraftAngleNotSupported);
@@ -135,7 +135,7 @@ void QORTopAutoDraftImpl::CheckInputs() const {
   if (!settings.parting && (domains.Size() > 1 || (hasVoids && countsVoids))) Fail(QORDraftSeveralSolids);
 }
 
-void QORTopAutoDraftImpl::CheckKeepFaces(const QORListPtrQORFace& iKept, const SolidFaces& iFaces) const {
+void QORTopAutoDraftImpl::CheckKeepFaces(const QORListPtrQORFace& iKept, const QORAutoDraftShell& iFaces) const {
   QORListPtrQORFace elsewhere, leaving;
   for (QORFace* face : settings.keepFaces)
     if (!settings.body->Contains(face)) elsewhere.Append(face);
@@ -149,7 +149,7 @@ namespace {
 
 /// A solid and what of it is to be drafted, seen from where it leaves its mold.
 struct Looked {
-  SolidFaces faces;
+  QORAutoDraftShell faces;
   QORListPtrQORFace kept, hanging;
   /// Upright walls of hollows that are open below. The lower half of the mold reaches in there: they lean the other
   /// way.
@@ -157,7 +157,7 @@ struct Looked {
   Reasons reasons;
 };
 
-Looked LookAt(QORBody* iSolid, const DraftSettings& iSettings, const QORListPtrQORFace& iVoids,
+Looked LookAt(QORBody* iSolid, const QORAutoDraftTool& iSettings, const QORListPtrQORFace& iVoids,
               QORVUXJournalList& iJournal) {
   Looked solid{
       {iSolid, iSettings.pulling, iSettings.angle}, ImagesOf(iSettings.keepFaces, iJournal, iSolid), {}, {}, {}};
@@ -181,7 +181,7 @@ Looked LookAt(QORBody* iSolid, const DraftSettings& iSettings, const QORListPtrQ
   return solid;
 }
 
-[[noreturn]] void FailWithReasons(const Reasons& iReasons, const DraftSettings& iSettings) {
+[[noreturn]] void FailWithReasons(const Reasons& iReasons, const QORAutoDraftTool& iSettings) {
   QORGeoFactory* const factory = iSettings.body->GetFactory();
   if (iReasons.empty()) QORFail(iSettings.keepFaces.Size() ? QORDraftNothingCreated : QORDraftNothingToDo, factory);
   QORListPtrQORVUXDiagnosis messages;
@@ -193,22 +193,23 @@ Looked LookAt(QORBody* iSolid, const DraftSettings& iSettings, const QORListPtrQ
 }
 
 /// The other half of the mold shapes those of its walls that have not turned with the others.
-DraftedHalf DraftFromBelow(const DraftSettings& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls,
+DraftedHalf DraftFromBelow(const QORAutoDraftTool& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls,
                            WallLedger& ioLedger, double& ioPatience, const QORTopData& iData, Bodies& ioBodies,
                            QORVUXProgressBar& ioProgress) {
-  const DraftSettings settings = FromBelow(iSettings);
-  const SolidFaces faces(iSolid, settings.pulling, settings.angle);
+  const QORAutoDraftTool settings = FromBelow(iSettings);
+  const QORAutoDraftShell faces(iSolid, settings.pulling, settings.angle);
   const QORListPtrQORFace own = ImagesOf(iWalls, *iData.GetJournal(), iSolid);
   if (std::ranges::none_of(own, [&](QORFace* wall) { return faces.IsWall(wall); })) return {};
   QORListPtrQORFace others = faces.GetWalls();
   others.Append(faces.GetLeaning());
   others.Remove(own);
-  return DraftHalf(settings, {iSolid, faces, others, {}, {}, ioProgress, ioLedger, ioPatience, false}, iData, ioBodies);
+  return QORAutoDraftDressmakerStrategist(settings, ioBodies)
+      .Draft({iSolid, faces, others, {}, {}, ioProgress, ioLedger, ioPatience, false}, iData);
 }
 
 /// Walls of voids, which no mold reaches. They stay, also where the parting cuts the void.
-QORListPtrQORFace VoidsOf(const DraftSettings& iSettings) {
-  return SolidFaces(iSettings.body, iSettings.pulling, iSettings.angle).GetVoids();
+QORListPtrQORFace VoidsOf(const QORAutoDraftTool& iSettings) {
+  return QORAutoDraftShell(iSettings.body, iSettings.pulling, iSettings.angle).GetVoids();
 }
 
 /// The solids of a body, each in a body of its own.
@@ -289,7 +290,7 @@ void QORTopAutoDraftImpl::ForgetParting(QORVUXJournalList& ioJournal, const Mold
 }
 
 /// What lies above the parting may be in several pieces, which are drafted one after the other.
-DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, QORBody* iHalf, const QORTopData& iData,
+DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, QORBody* iHalf, const QORTopData& iData,
                                            Bodies& ioBodies, QORVUXProgressBar& ioProgress) {
   QORVUXJournalList& journal = *iData.GetJournal();
   DraftedSide side;
@@ -314,9 +315,9 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, QORBo
       if (iDrafted.body) side.solids.back() = iDrafted.body, side.isDrafted = true;
     };
     take({nullptr, solid.reasons});
-    take(DraftHalf(iSettings,
-                   {solids[i], solid.faces, resting, solid.hanging, solid.fromBelow, progress, ledger, patience}, iData,
-                   ioBodies));
+    const QORAutoDraftDressmakerStrategist strategist(iSettings, ioBodies);
+    take(strategist.Draft({solids[i], solid.faces, resting, solid.hanging, solid.fromBelow, progress, ledger, patience},
+                          iData));
     if (solid.fromBelow.Size())
       take(DraftFromBelow(iSettings, side.solids.back(), solid.fromBelow, below, patience, iData, ioBodies, progress));
 
@@ -333,7 +334,7 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, QORBo
       ledger.Print(stays, QORVUXOutput::GetOut()), below.Print(stays, QORVUXOutput::GetOut());
     }
     if (drafted == solids[i]) continue;
-    const SolidFaces faces(drafted, iSettings.pulling, iSettings.angle);
+    const QORAutoDraftShell faces(drafted, iSettings.pulling, iSettings.angle);
     QORListPtrQORFace inclined = faces.GetDrafted(), steps = faces.GetWalls();
     inclined.Remove(ImagesOf(solid.faces.GetDrafted(), journal, drafted));
     side.inclined.Append(inclined);
@@ -341,7 +342,7 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, QORBo
     others.Append(voids);
     steps.Remove(ImagesOf(others, journal, drafted));
     if (solid.fromBelow.Size()) {
-      const SolidFaces below(drafted, -iSettings.pulling, iSettings.angle);
+      const QORAutoDraftShell below(drafted, -iSettings.pulling, iSettings.angle);
       for (QORFace* wall : ImagesOf(solid.fromBelow, journal, drafted))
         if (below.GetMoldability(wall) == QORMoldable) steps.RemoveValue(wall);
     }
@@ -369,9 +370,10 @@ void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& i
   QORVUXJournalList& journal = *iData.GetJournal();
   for (const bool isLower : {false, true}) {
     if (isLower && !ShowsBothSides()) break;
-    DraftSettings wish = settings;
+    QORAutoDraftTool wish = settings;
     if (isLower) wish.pulling = -wish.pulling;
     QORVUXProgressBar progress(GetProgressBar(), isLower ? 55 : 10, ShowsBothSides() && !isLower ? 55 : 100);
+    const QORAutoDraftFrontiersExtractor extractor(wish);
     const QORListPtrQORFace allVoids = VoidsOf(wish);
     for (QORBody* solid : SolidsOf(isLower ? iHalves.lower : iHalves.upper, journal, ioBodies)) {
       const QORListPtrQORFace voids = ImagesOf(allVoids, journal, solid);
@@ -380,22 +382,23 @@ void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& i
       if (looked.faces.GetDrafted().Size()) Warn(QORDraftExists, looked.faces.GetDrafted());
       if (!looked.faces.NeedDraft()) continue;
       needsDraft = true;
-      const auto take = [&](const HalfSketch& iSketch) {
-        lines.insert(lines.end(), iSketch.lines.begin(), iSketch.lines.end());
-        for (const auto& [why, left] : iSketch.left) reasons[why].Append(left);
-      };
       WallLedger ledger;
       double patience = 18;
       QORListPtrQORFace resting = looked.kept;
       resting.Append(voids);
       const MoldHalf half{solid, looked.faces, resting, looked.hanging, looked.fromBelow, progress, ledger, patience};
-      take(SketchHalf(wish, half));
+      extractor.ExtractFrontiers(half, lines);
+      for (const auto& [why, left] : looked.reasons) reasons[why].Append(left);
+      for (QORFace* wall : looked.faces.GetWalls())
+        if (const WallLedger::Attempt* const refusal = ledger.FindRefusal(wall)) reasons[refusal->why].Append(wall);
+      if (QORMathDebug::integerGetEnv("QORAutoDraftLedger"))
+        ledger.Print([&](QORFace* iWall) { return ledger.FindRefusal(iWall) != nullptr; }, QORVUXOutput::GetOut());
     }
   }
   if (!needsDraft) Fail(QORDraftNothingToDo);
   if (lines.empty() && DraftReaches(QORVUXVersionLevel_AutoDraft_PreviewError, GetTopData().GetSoftwareConfiguration()))
     FailWithReasons(reasons, settings);
-  FillScans(lines, GetFactory()->GetResolution(), previewScans);
+  QORAutoDraftBuildableObjectsGenerator(GetFactory()->GetResolution()).BuildPreview(lines, previewScans);
   SetResult(GetFactory()->CreateBody());
   if (attachesCheckData) AttachCheckData({});
 }
@@ -416,7 +419,7 @@ int QORTopAutoDraftImpl::RunOperator() {
   simplify.Run();
   QORBody* const solid = bodies.Keep(simplify.GetResult());
   MoldHalves halves{solid, nullptr, {}};
-  if (settings.parting) halves = CutAtParting(settings, solid, data);
+  if (settings.parting) halves = QORAutoDraftWorkBodyCreator(settings).CreateWorkBodies(solid, data);
   bodies.Keep(halves.upper), bodies.Keep(halves.lower);
   for (QORBody* body : halves.made) bodies.Keep(body);
   if (ShowsBothSides() && !(halves.upper && halves.lower)) Fail(QORDraftPartingBeside, settings.parting->GetFaces());

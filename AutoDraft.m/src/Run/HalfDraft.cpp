@@ -3,20 +3,21 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
+#include <utility>
 
 #include "Base/Progress.h"
 #include "Base/System.h"
-#include "DraftByZones.h"
 #include "Geometry/Factory.h"
+#include "MultiZoneCreator.h"
 #include "Operators/Measure.h"
 #include "Operators/Mold.h"
 #include "Run/Sight.h"
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
-#include "Walls/PartingCut.h"
-#include "Walls/SolidFaces.h"
+#include "Walls/DraftShell.h"
 #include "Walls/WallLedger.h"
+#include "Walls/WorkBodyCreator.h"
 
 Bodies::~Bodies() {
   for (auto body = _bodies.rbegin(); body != _bodies.rend(); ++body) (*body)->GetFactory()->Remove(*body, 1);
@@ -83,7 +84,7 @@ QORListPtrQORFace FindSmoothBeside(QORFace* iFace, QORBody* iSolid) {
 /// One way to draft a half.
 class HalfDraft {
  public:
-  HalfDraft(const DraftSettings& iSettings, const MoldHalf& iHalf, QORSoftwareConfiguration* iConfiguration,
+  HalfDraft(const QORAutoDraftTool& iSettings, const MoldHalf& iHalf, QORSoftwareConfiguration* iConfiguration,
             Bodies& ioBodies)
       : _settings(iSettings),
         _half(iHalf),
@@ -123,6 +124,10 @@ class HalfDraft {
         _now(iStart._now) {
     iStart._journal.Duplicate(&_journal);
   }
+
+  bool HasWallsFromBelow() const { return _fromBelow.Size() > 0; }
+  bool LeavesAnyFromBelow() const { return _leavesFromBelow; }
+  void LeaveWallsFromBelow() { _staying.Append(std::exchange(_fromBelow, {})); }
 
   QORListPtrQORFace FindUneven() const { return FindUnevenWalls(_settings, _now, _wanted); }
 
@@ -225,7 +230,7 @@ class HalfDraft {
   }
   /// Of the sides of steps that zones have made: they are upright.
   double GetStepArea() {
-    QORListPtrQORFace steps = SolidFaces(_now, _pulling, _settings.angle).GetWalls();
+    QORListPtrQORFace steps = QORAutoDraftShell(_now, _pulling, _settings.angle).GetWalls();
     steps.Remove(ImagesOf(_staying, _journal, _now)), steps.Remove(GetLeft());
     steps.Remove(ImagesOf(_fromBelow, _journal, _now));
     return AreaOf(steps);
@@ -299,8 +304,12 @@ class HalfDraft {
     draft.SetPatience(_patience - reserve);
     const bool isDone = !QORTry([&] { draft.Run(); });
     _patience = draft.GetPatience() + reserve;
+    _leavesFromBelow = false;
     for (const QORDraftRefusal& left : draft.GetLeft())
-      if (!fromBelow.Locate(left.wall)) _left[left.why].Append(left.wall);
+      if (fromBelow.Locate(left.wall))
+        _leavesFromBelow = true;
+      else
+        _left[left.why].Append(left.wall);
     if (!isDone && _left.empty()) _left[kFixed] = iWalls;
     Note(WallLedger::Turning, iWalls, draft.GetRefusals(), draft.GetLeft());
     if (draft.GetResult()) _now = _bodies.Keep(draft.GetResult());
@@ -319,27 +328,27 @@ class HalfDraft {
   }
 
   std::vector<QORDraftRefusal> LayZones(QORListPtrQORFace iWalls, double iShare) {
-    const DraftedZones zones = DraftByZones(_half.solid->GetFactory(), _data, _now, _pulling, _settings.angle,
-                                            _settings.adds ? 1 : -1, iWalls, iShare, _patience);
+    const QORAutoDraftMultiZoneCreator creator(_settings, _data);
+    const QORAutoDraftMultiZoneCreator::Zones zones = creator.CreateZones(_now, iWalls, iShare, _patience);
     Note(WallLedger::Hanging, iWalls, zones.refusals, zones.left);
     if (!zones.body) return zones.left;
     _now = _bodies.Keep(zones.body);
     QORListPtrQORFace stay;
     for (const QORDraftRefusal& left : zones.left) stay.Append(left.wall);
     iWalls.Remove(stay);
-    const SolidFaces faces(_now, _pulling, _settings.angle);
+    const QORAutoDraftShell faces(_now, _pulling, _settings.angle);
     for (QORFace* face : ImagesOf(iWalls, _journal, _now))
       if (faces.GetMoldability(face) != QORMoldable) _left[kSteep].AppendUnique(face);
     return zones.left;
   }
 
-  QORListPtrQORFace FindRound(const SolidFaces& iFaces, bool iMayEndAtWalls) {
+  QORListPtrQORFace FindRound(const QORAutoDraftShell& iFaces, bool iMayEndAtWalls) {
     QORListPtrQORFace spared = ImagesOf(_half.kept, _journal, _now);
     spared.Append(ImagesOf(_half.hanging, _journal, _now));
     return FindRoundBodies(iFaces, _now, spared, iMayEndAtWalls);
   }
 
-  const DraftSettings& _settings;
+  const QORAutoDraftTool& _settings;
   const MoldHalf& _half;
   const QORMathDirection _pulling;
   QORVUXJournalList _journal;
@@ -350,22 +359,37 @@ class HalfDraft {
   double& _patience;  // left for all ways to draft it
   QORBody* _now;
   Reasons _left;
+  bool _leavesFromBelow = false;
 };
 
 /// The best of several ways to draft the walls, and then the round bodies that are left.
-std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iStart, const MoldHalf& iHalf) {
-  auto best = std::make_unique<HalfDraft>(iStart);
+std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iHalf) {
+  HalfDraft start(iGiven);
+  auto best = std::make_unique<HalfDraft>(start);
   if (QORMathDebug::integerGetEnv("QORAutoDraftOnlyZones")) {
     best->DraftAsZones();
   } else {
     const QORListPtrQORFace uneven = best->FindUneven();
     iHalf.progress.SetProgress(10);
+    const double patience = iHalf.patience;
     best->DraftWalls(uneven);
     iHalf.progress.SetProgress(40);
-    // Walls that keep their borders may leave no room for their neighbours. A drafted wall is worth more than that.
     const double worth = best->GetWorth();
+    // Walls from below turn with the others where all of them can. Else they wait for the other half: what some of them
+    // leave upright could not go with them any more.
+    if (start.HasWallsFromBelow() && (best->LeavesAnyFromBelow() || best->GetAreaLeft() > worth)) {
+      auto other = std::make_unique<HalfDraft>(start);
+      iHalf.patience = patience;  // as if nothing had been tried
+      other->LeaveWallsFromBelow();
+      other->DraftWalls(uneven);
+      iHalf.ledger.AddWay("both halves of the mold at once", best->GetAreaLeft());
+      iHalf.ledger.AddWay("one half after the other", other->GetAreaLeft());
+      if (best->LeavesAnyFromBelow() || other->GetAreaLeft() < best->GetAreaLeft() - worth)
+        best = std::move(other), start.LeaveWallsFromBelow();
+    }
+    // Walls that keep their borders may leave no room for their neighbours. A drafted wall is worth more than that.
     if (uneven.Size() && best->GetAreaLeft() > worth && best->LeavesAnyBeside(uneven)) {
-      auto other = std::make_unique<HalfDraft>(iStart);
+      auto other = std::make_unique<HalfDraft>(start);
       other->DraftWalls({});
       iHalf.ledger.AddWay("uneven walls hanging, the others turning", best->GetAreaLeft());
       iHalf.ledger.AddWay("all walls turning", other->GetAreaLeft());
@@ -379,7 +403,7 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iStart, const MoldHalf& iH
     if (const double steps = best->GetStepArea(); steps > kMostSteps * best->GetWallArea()) {
       const double reserve = iHalf.patience > 0 ? iHalf.patience / 3 : 0;  // for round bodies
       iHalf.patience -= reserve;
-      auto other = std::make_unique<HalfDraft>(iStart);
+      auto other = std::make_unique<HalfDraft>(start);
       other->DraftAsZones();
       iHalf.patience += reserve;
       iHalf.ledger.AddWay("as many walls turning as can, the others hanging", best->GetAreaLeft() + steps);
@@ -394,7 +418,7 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iStart, const MoldHalf& iH
 
 }  // namespace
 
-QORListPtrQORFace FindRoundBodies(const SolidFaces& iFaces, QORBody* iSolid, const QORListPtrQORFace& iSpared,
+QORListPtrQORFace FindRoundBodies(const QORAutoDraftShell& iFaces, QORBody* iSolid, const QORListPtrQORFace& iSpared,
                                   bool iMayEndAtWalls) {
   QORListPtrQORFace round;
   for (QORFace* face : iFaces.GetPartlyMoldable()) {
@@ -414,21 +438,20 @@ QORListPtrQORFace FindRoundBodies(const SolidFaces& iFaces, QORBody* iSolid, con
   return round;
 }
 
-DraftSettings FromBelow(DraftSettings iSettings) {
+QORAutoDraftTool FromBelow(QORAutoDraftTool iSettings) {
   iSettings.pulling = -iSettings.pulling;
   return iSettings;
 }
 
 /// On a large part two ways to draft it take longer than some less matter is worth: each takes about 50 ms for a face.
-QORListPtrQORFace FindUnevenWalls(const DraftSettings& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls) {
+QORListPtrQORFace FindUnevenWalls(const QORAutoDraftTool& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls) {
   constexpr int kMostFaces = 250;
   if (!iSettings.adds || iSolid->GetFaces().Size() > kMostFaces) return {};
   return QORFindUnevenWalls(iSolid, iWalls, iSettings.pulling, iSettings.angle, true);
 }
 
-DraftedHalf DraftHalf(const DraftSettings& iSettings, const MoldHalf& iHalf, const QORTopData& iData,
-                      Bodies& ioBodies) {
-  const HalfDraft start(iSettings, iHalf, iData.GetSoftwareConfiguration(), ioBodies);
+DraftedHalf QORAutoDraftDressmakerStrategist::Draft(const MoldHalf& iHalf, const QORTopData& iData) const {
+  const HalfDraft start(_tool, iHalf, iData.GetSoftwareConfiguration(), _bodies);
   HalfDraft rounded(start);
   const bool isRounded = iHalf.hasRounds && rounded.DraftRoundBodiesFirst();
   std::unique_ptr<HalfDraft> best = DraftFrom(isRounded ? rounded : start, iHalf);

@@ -3,12 +3,12 @@
 #include <string>
 #include <vector>
 
-#include "DraftSettings.h"
+#include "DraftTool.h"
 #include "Topology/JournalList.h"
 #include "Topology/Operator.h"
 
 class QORVUXProgressBar;
-class SolidFaces;
+class QORAutoDraftShell;
 class WallLedger;
 
 /// The bodies on the way live until the end, as the journal speaks of their cells. After an error nothing stays.
@@ -33,7 +33,7 @@ QORListPtrQORFace ImagesOf(const QORListPtrQORFace& iFaces, QORVUXJournalList& i
 /// A solid on the side of the parting that the pulling direction points to.
 struct MoldHalf {
   QORBody* solid;
-  const SolidFaces& faces;
+  const QORAutoDraftShell& faces;
   QORListPtrQORFace kept, hanging;  // walls that stay, by the caller's wish or as nothing catches them
   QORListPtrQORFace fromBelow;      // walls of hollows that are open below: they turn with the others, the other way
   QORVUXProgressBar& progress;
@@ -46,18 +46,26 @@ struct DraftedHalf {
   Reasons left;
 };
 
-/// Each wall turns in its place; those for which that fails are drafted as zones, which may change how faces meet.
-/// Where walls end at several heights each border stays where it is: such walls are zones from the start.
-DraftedHalf DraftHalf(const DraftSettings& iSettings, const MoldHalf& iHalf, const QORTopData& iData, Bodies& ioBodies);
+/// Decides, try after try, which walls turn in their places and which are drafted as zones, which may change how faces
+/// meet. Where walls end at several heights each border stays where it is: such walls are zones from the start.
+class QORAutoDraftDressmakerStrategist {
+ public:
+  QORAutoDraftDressmakerStrategist(const QORAutoDraftTool& iTool, Bodies& ioBodies) : _tool(iTool), _bodies(ioBodies) {}
+  DraftedHalf Draft(const MoldHalf& iHalf, const QORTopData& iData) const;
+
+ private:
+  const QORAutoDraftTool& _tool;
+  Bodies& _bodies;
+};
 
 /// Walls that end at several heights: each of their borders stays where it is. None where that is not worth the time.
-QORListPtrQORFace FindUnevenWalls(const DraftSettings& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls);
+QORListPtrQORFace FindUnevenWalls(const QORAutoDraftTool& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls);
 /// Faces too steep in part only that do not round off a wall. Those that may end at walls come with what goes on
 /// smoothly below them.
-QORListPtrQORFace FindRoundBodies(const SolidFaces& iFaces, QORBody* iSolid, const QORListPtrQORFace& iSpared,
+QORListPtrQORFace FindRoundBodies(const QORAutoDraftShell& iFaces, QORBody* iSolid, const QORListPtrQORFace& iSpared,
                                   bool iMayEndAtWalls);
 /// The same for the other half of the mold.
-DraftSettings FromBelow(DraftSettings iSettings);
+QORAutoDraftTool FromBelow(QORAutoDraftTool iSettings);
 
 /// All that lies on one side of the parting.
 struct DraftedSide {

@@ -33,12 +33,12 @@ const QORString* QORTopAutoDraft::GetDefaultOperatorId() {
 
 // ------------------------------------------------------------------ making
 
-static QORTopQWTAutoDraft* Create(QORGeoFactory* iFactory, const QORTopData& iData, const DraftSettings& iSettings) {
+static QORTopQWTAutoDraft* Create(QORGeoFactory* iFactory, const QORTopData& iData, const QORAutoDraftTool& iSettings) {
   return new QORTopQWTAutoDraft(iFactory, iData, new QORTopAutoDraftImpl(iFactory, iData, iSettings));
 }
 
-static DraftSettings SettingsOf(QORBody* iBody, double iAngle, const QORMathVector& iPulling, int iMode) {
-  DraftSettings settings;
+static QORAutoDraftTool SettingsOf(QORBody* iBody, double iAngle, const QORMathVector& iPulling, int iMode) {
+  QORAutoDraftTool settings;
   settings.body = QORVUXCheck(iBody);
   settings.angle = iAngle;
   settings.pulling = iPulling;
@@ -75,7 +75,7 @@ void QORTopQWTAutoDraft::CreatePreviewBodies() {
 void QORTopAutoDraft::Describe(QORRecordFields& ioFields) { GetAutoDraftImpl().Describe(ioFields); }
 
 QORImplementRecord(QORTopAutoDraft, TopAutoDraft, .header = "") {
-  DraftSettings settings;
+  QORAutoDraftTool settings;
   settings.body = iInputs.Other(1);
   QORTopQWTAutoDraft* const made = Create(iFactory, iData, settings);
   made->GetAutoDraftImpl().attachesCheckData = true;

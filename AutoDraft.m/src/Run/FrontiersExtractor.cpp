@@ -1,4 +1,4 @@
-#include "Run/DraftPreview.h"
+#include "Run/FrontiersExtractor.h"
 
 #include <algorithm>
 
@@ -6,7 +6,8 @@
 #include "Operators/Mold.h"
 #include "Run/Sight.h"
 #include "Topology/Objects.h"
-#include "Walls/SolidFaces.h"
+#include "Walls/DraftShell.h"
+#include "Walls/WallLedger.h"
 
 namespace {
 
@@ -23,18 +24,20 @@ struct Turned {
   double areaLeft = 0;
 };
 
-Turned Turn(const DraftSettings& iSettings, const MoldHalf& iHalf, const QORListPtrQORFace& iResting) {
+Turned Turn(const QORAutoDraftTool& iSettings, const MoldHalf& iHalf, const QORListPtrQORFace& iResting) {
   QORWallDraft draft(iHalf.solid->GetFactory(), QORTopData(), iHalf.solid, iSettings.pulling, iSettings.angle,
                      iSettings.adds ? QORWallDraft::Add : QORWallDraft::Remove);
   draft.KeepFaces(iResting);
   draft.SetFromBelow(iHalf.fromBelow);
   Turned turned{draft.Sketch(), {}};
+  for (const QORDraftRefusal& refusal : draft.GetRefusals())
+    iHalf.ledger.Add(refusal.wall, {WallLedger::Turning, refusal.why, refusal.isOfTime});
   for (const QORDraftRefusal& left : draft.GetLeft()) turned.left.AppendUnique(left.wall);
   turned.areaLeft = AreaOf(turned.left);
   return turned;
 }
 
-void Hang(const DraftSettings& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls,
+void Hang(const QORAutoDraftTool& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls,
           std::vector<QORDraftLine>& ioLines) {
   if (!iWalls.Size()) return;
   const QORMoldWalls hanging(iSolid->GetFactory(), QORTopData(), iSolid, iWalls, iSettings.pulling, iSettings.angle,
@@ -68,39 +71,40 @@ void Join(std::vector<Row>& ioRows, double iTolerance) {
 
 }  // namespace
 
-HalfSketch SketchHalf(const DraftSettings& iSettings, const MoldHalf& iHalf) {
+void QORAutoDraftFrontiersExtractor::ExtractFrontiers(const MoldHalf& iHalf,
+                                                      std::vector<QORDraftLine>& ioFrontiers) const {
   QORListPtrQORFace resting = iHalf.kept, wanted = iHalf.faces.GetWalls(), hung = iHalf.faces.GetLeaning();
   resting.Append(iHalf.hanging), resting.Append(iHalf.faces.GetVoids());
   for (QORListPtrQORFace* walls : {&wanted, &hung}) walls->Remove(resting), walls->Remove(iHalf.fromBelow);
   const double worth = 1e-4 * (AreaOf(iHalf.faces.GetWalls()) + AreaOf(hung));
-  QORListPtrQORFace hungBelow = FindUnevenWalls(FromBelow(iSettings), iHalf.solid, iHalf.fromBelow);
+  QORListPtrQORFace hungBelow = FindUnevenWalls(FromBelow(_tool), iHalf.solid, iHalf.fromBelow);
   resting.Append(hungBelow);
 
-  QORListPtrQORFace uneven = FindUnevenWalls(iSettings, iHalf.solid, wanted), held = resting;
+  QORListPtrQORFace uneven = FindUnevenWalls(_tool, iHalf.solid, wanted), held = resting;
   held.Append(uneven);
-  Turned turned = Turn(iSettings, iHalf, held);
+  Turned turned = Turn(_tool, iHalf, held);
   if (uneven.Size() && turned.areaLeft > worth)
-    if (Turned all = Turn(iSettings, iHalf, resting); all.areaLeft < turned.areaLeft - worth)
+    if (Turned all = Turn(_tool, iHalf, resting); all.areaLeft < turned.areaLeft - worth)
       turned = std::move(all), uneven.RemoveAll();
   hung.Append(uneven);
   for (QORFace* left : turned.left) (iHalf.fromBelow.Locate(left) ? hungBelow : hung).AppendUnique(left);
   if (iHalf.hasRounds) {
     const QORListPtrQORFace round = FindRoundBodies(iHalf.faces, iHalf.solid, resting, false);
     if (round.Size())
-      for (const Sight sight(iHalf.solid, iSettings.pulling); QORFace * face : round)
+      for (const Sight sight(iHalf.solid, _tool.pulling); QORFace * face : round)
         if (!sight.IsCovered(face)) hung.Append(face);
   }
-  HalfSketch sketch{std::move(turned.lines), {}};
-  Hang(iSettings, iHalf.solid, hung, sketch.lines);
-  Hang(FromBelow(iSettings), iHalf.solid, hungBelow, sketch.lines);
-  return sketch;
+  ioFrontiers.insert(ioFrontiers.end(), turned.lines.begin(), turned.lines.end());
+  Hang(_tool, iHalf.solid, hung, ioFrontiers);
+  Hang(FromBelow(_tool), iHalf.solid, hungBelow, ioFrontiers);
 }
 
-void FillScans(const std::vector<QORDraftLine>& iLines, double iTolerance, const QORListPtrQORAutoBaseScan& iScans) {
+void QORAutoDraftBuildableObjectsGenerator::BuildPreview(const std::vector<QORDraftLine>& iFrontiers,
+                                                         const QORListPtrQORAutoBaseScan& iScans) const {
   std::vector<Row> rows[3];
-  for (const QORDraftLine& line : iLines) rows[line.kind - 1].push_back({line.points, line.normal});
+  for (const QORDraftLine& line : iFrontiers) rows[line.kind - 1].push_back({line.points, line.normal});
   for (const int kind : {QORDraftLine::Neutral, QORDraftLine::Reflect, QORDraftLine::Landing}) {
-    Join(rows[kind - 1], iTolerance);
+    Join(rows[kind - 1], _tolerance);
     for (const Row& row : rows[kind - 1]) {
       for (const QORMathPoint& point : row.points) iScans[kind]->AddPoint(point, row.normal);
       iScans[kind]->EndOfScan();

@@ -9,9 +9,9 @@
 class QORBody;
 
 /// How the faces of a solid leave a mold that is opened along a direction.
-class SolidFaces {
+class QORAutoDraftShell {
  public:
-  SolidFaces(QORBody* iSolid, const QORMathDirection& iPulling, double iDegrees);
+  QORAutoDraftShell(QORBody* iSolid, const QORMathDirection& iPulling, double iDegrees);
 
   QORAutoDraftMoldability GetMoldability(QORFace* iFace) const;
   /// Nowhere inclined enough, and not overhanging by more than that.

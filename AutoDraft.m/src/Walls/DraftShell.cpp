@@ -1,4 +1,4 @@
-#include "Walls/SolidFaces.h"
+#include "Walls/DraftShell.h"
 
 #include <algorithm>
 #include <cmath>
@@ -46,7 +46,7 @@ QORMathPoint InnerPoint(QORFace* iFace) {
 
 }  // namespace
 
-SolidFaces::SolidFaces(QORBody* iSolid, const QORMathDirection& iPulling, double iDegrees)
+QORAutoDraftShell::QORAutoDraftShell(QORBody* iSolid, const QORMathDirection& iPulling, double iDegrees)
     : _solid(iSolid), _pulling(iPulling), _sine(std::sin(iDegrees * QORPI / 180)) {
   QORListPtrQORDomain shells;
   iSolid->GetDomains(shells, 2, 3);
@@ -68,38 +68,38 @@ SolidFaces::SolidFaces(QORBody* iSolid, const QORMathDirection& iPulling, double
   }
 }
 
-QORAutoDraftMoldability SolidFaces::GetMoldability(QORFace* iFace) const {
+QORAutoDraftMoldability QORAutoDraftShell::GetMoldability(QORFace* iFace) const {
   const auto found = _slopes.find(iFace);
   if (found == _slopes.end()) return QORMoldabilityUndefined;
   if (found->second.least >= _sine - kSame) return QORMoldable;
   return found->second.most < _sine - kSame ? QORNotMoldable : QORPartlyMoldable;
 }
 
-bool SolidFaces::FacesDown(QORFace* iFace) const {
+bool QORAutoDraftShell::FacesDown(QORFace* iFace) const {
   const auto found = _slopes.find(iFace);
   return found != _slopes.end() && found->second.least + found->second.most < 0 && !IsWall(iFace);
 }
 
-QORListPtrQORFace SolidFaces::GetPartlyMoldable() const {
+QORListPtrQORFace QORAutoDraftShell::GetPartlyMoldable() const {
   QORListPtrQORFace faces;
   for (const auto& [face, slope] : _slopes)
     if (GetMoldability(face) == QORPartlyMoldable) faces.Append(face);
   return faces;
 }
 
-QORListPtrQORFace SolidFaces::GetFacingDown() const {
+QORListPtrQORFace QORAutoDraftShell::GetFacingDown() const {
   QORListPtrQORFace faces;
   for (const auto& [face, slope] : _slopes)
     if (FacesDown(face)) faces.Append(face);
   return faces;
 }
 
-bool SolidFaces::IsAtTop(QOREdge* iEdge, QORFace* iWall) const {
+bool QORAutoDraftShell::IsAtTop(QOREdge* iEdge, QORFace* iWall) const {
   QORMathPoint place;
   return QORTopTools::EvalMiddle(iEdge, place) >= 0 && (place - InnerPoint(iWall)) * _pulling > 0;
 }
 
-QORListPtrQORFace SolidFaces::FindHanging() const {
+QORListPtrQORFace QORAutoDraftShell::FindHanging() const {
   // Walls that are inclined enough stand on their ground like others.
   QORListPtrQORFace up, standing = _walls;
   standing.Append(_leaning);

@@ -1,7 +1,7 @@
 #pragma once
 #include <vector>
 
-#include "DraftSettings.h"
+#include "DraftTool.h"
 #include "Topology/JournalList.h"
 #include "Topology/Operator.h"
 
@@ -12,10 +12,18 @@ struct MoldHalves {
   std::vector<QORBody*> made;  // of the parting, on the way: the journal names their cells; the last one cuts
 };
 
-/// Raises an error when the surface cannot part the mold. The journal follows the cells.
-MoldHalves CutAtParting(const DraftSettings& iSettings, QORBody* iSolid, const QORTopData& iData);
+/// Divides a part at its parting surface.
+class QORAutoDraftWorkBodyCreator {
+ public:
+  explicit QORAutoDraftWorkBodyCreator(const QORAutoDraftTool& iTool) : _tool(iTool) {}
+  /// Raises an error unless the surface can be used at all, whatever the part.
+  void CheckParting(QORGeoFactory* iFactory, const QORSoftwareConfiguration* iConfiguration) const;
+  /// Raises an error when the surface cannot part the mold. The journal follows the cells.
+  MoldHalves CreateWorkBodies(QORBody* iSolid, const QORTopData& iData) const;
+
+ private:
+  const QORAutoDraftTool& _tool;
+};
+
 /// How high a point lies over the places of a body along a direction; negative under them.
 std::vector<double> HeightsOver(QORBody* iBody, const QORMathPoint& iPoint, const QORMathDirection& iDirection);
-/// Whether the surface can be used at all, whatever the part.
-void CheckParting(const DraftSettings& iSettings, QORGeoFactory* iFactory,
-                  const QORSoftwareConfiguration* iConfiguration);

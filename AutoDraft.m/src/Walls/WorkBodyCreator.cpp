@@ -1,4 +1,4 @@
-#include "Walls/PartingCut.h"
+#include "Walls/WorkBodyCreator.h"
 
 #include <algorithm>
 #include <cmath>
@@ -256,39 +256,39 @@ std::vector<double> HeightsOver(QORBody* iBody, const QORMathPoint& iPoint, cons
   return heights;
 }
 
-void CheckParting(const DraftSettings& iSettings, QORGeoFactory* iFactory,
-                  const QORSoftwareConfiguration* iConfiguration) {
+void QORAutoDraftWorkBodyCreator::CheckParting(QORGeoFactory* iFactory,
+                                               const QORSoftwareConfiguration* iConfiguration) const {
   QORListPtrQORDomain domains;
-  iSettings.parting->GetDomains(domains);
+  _tool.parting->GetDomains(domains);
   const bool isSheet = domains.Size() && std::all_of(domains.begin(), domains.end(),
                                                      [](QORDomain* domain) { return domain->GetDimension() == 2; });
-  const QORListPtrQORFace faces = iSettings.parting->GetFaces();
+  const QORListPtrQORFace faces = _tool.parting->GetFaces();
   const bool mayBeInfinite = faces.Size() == 1 && dynamic_cast<QORPlane*>(faces[1]->GetSurface()) &&
                              DraftReaches(QORVUXVersionLevel_AutoDraft_PreProcessUpgrade, iConfiguration);
   const bool mayHaveShells = DraftReaches(QORVUXVersionLevel_AutoDraft_R19SP3, iConfiguration);
-  if (!isSheet || (iSettings.parting->IsInfinite() && !mayBeInfinite) || (domains.Size() > 1 && !mayHaveShells))
+  if (!isSheet || (_tool.parting->IsInfinite() && !mayBeInfinite) || (domains.Size() > 1 && !mayHaveShells))
     QORFail(QORDraftPartingUnusable, iFactory, faces);
 }
 
-MoldHalves CutAtParting(const DraftSettings& iSettings, QORBody* iSolid, const QORTopData& iData) {
+MoldHalves QORAutoDraftWorkBodyCreator::CreateWorkBodies(QORBody* iSolid, const QORTopData& iData) const {
   QORGeoFactory* const factory = iSolid->GetFactory();
-  const QORListPtrQORFace faces = iSettings.parting->GetFaces();
-  QORBody* parting = iSettings.parting;
+  const QORListPtrQORFace faces = _tool.parting->GetFaces();
+  QORBody* parting = _tool.parting;
   MoldHalves halves;
   const bool upgraded = DraftReaches(QORVUXVersionLevel_AutoDraft_PreProcessUpgrade, iData.GetSoftwareConfiguration());
-  if (upgraded && IsWholePlane(parting, iSettings.body)) {
+  if (upgraded && IsWholePlane(parting, _tool.body)) {
     halves.made.push_back(parting = MakeWholePlane(parting, iSolid, iData));
-  } else if (iSettings.adds &&
-             std::all_of(faces.begin(), faces.end(), [&](QORFace* face) { return iSettings.body->Contains(face); })) {
+  } else if (_tool.adds &&
+             std::all_of(faces.begin(), faces.end(), [&](QORFace* face) { return _tool.body->Contains(face); })) {
     QORFail(upgraded ? QORDraftPartingOfPart : QORDraftPartingOfPartOld, factory, faces);
   }
-  halves.made.push_back(parting = Orient(parting, iSettings.pulling));
+  halves.made.push_back(parting = Orient(parting, _tool.pulling));
   if (Divide(halves, iSolid, parting, iData)) return halves;
   if (QORBody* const closed = CloseRound(iSolid, parting, iData, halves.made)) {
     parting = closed;
     if (Divide(halves, iSolid, parting, iData)) return halves;
   }
-  const int side = SideOf(iSolid, parting, iSettings.pulling);
+  const int side = SideOf(iSolid, parting, _tool.pulling);
   if (!side) QORFail(QORDraftPartingBeside, factory, faces);
   halves.upper = side > 0 ? iSolid : nullptr;
   halves.lower = side > 0 ? nullptr : iSolid;
