@@ -264,8 +264,7 @@ std::unique_ptr<Rounding> QORTopAutoFilletImpl::Round(const std::vector<SharpEdg
   if (progress) progress->Release();  // it is kept above
   const RoundingRun round = [&](QORBody* body, const std::vector<SharpEdge>& these) {
     if (ForcesZones(wish)) return RoundByFirstGeneration(body, these, wish, configuration, progress);
-    std::unique_ptr<Rounding> planned = RoundByPlan(body, these, configuration, progress);
-    return planned ? std::move(planned) : RoundEdges(body, these, configuration, progress);
+    return RoundByPlan(body, these, configuration, progress);
   };
   QORListPtrQORCell kept;
   for (const QORListPtrQORFace* faces : {&wish.keepFaces, &wish.removeFaces})

@@ -42,35 +42,45 @@ std::vector<SharpEdge> PlanRadii(QORBody* iBody, const std::vector<SharpEdge>& i
   return hasRibs ? planned : std::vector<SharpEdge>();
 }
 
-/// Nothing is left to be wished for but the room that was not there.
-bool IsWhole(QORBody* iBody, const std::vector<SharpEdge>& iEdges, Rounding& ioMade) {
-  if (!ioMade.body || !ioMade.sharp.empty() || !ioMade.reduced.empty()) return false;
-  for (QOREdge* edge : ioMade.body->GetEdges()) {
+bool HasSharpEdge(QORBody* iBody) {
+  return std::ranges::any_of(iBody->GetEdges(), [&](QOREdge* edge) {
     SharpEdge one{edge, 0, 0, true, {}};
-    if (IsSharp(ioMade.body, one)) return false;
-  }
-  ReviewRounding(iEdges, ioMade);
-  return ioMade.reduced.empty() && ioMade.swallowed.empty() && !IsDamaged(iBody, ioMade.body, iEdges);
+    return IsSharp(iBody, one);
+  });
+}
+
+/// All edges at once; null where anything stays sharp, or gets less than was planned.
+std::unique_ptr<Rounding> LayPlanned(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                     QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
+  std::unique_ptr<Rounding> made = RoundByKernel(iBody, iEdges, iConfiguration, iProgress, {}, false);
+  const auto isWhole = [&] {
+    if (!made->body || !made->sharp.empty() || !made->reduced.empty() || HasSharpEdge(made->body)) return false;
+    ReviewRounding(iEdges, *made);
+    return made->reduced.empty() && made->swallowed.empty() && !IsDamaged(iBody, made->body, iEdges);
+  };
+  if (isWhole()) return made;
+  if (made->body) iBody->GetFactory()->Remove(made->body, 1);
+  return nullptr;
 }
 
 }  // namespace
 
 std::unique_ptr<Rounding> RoundByPlan(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                       QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
-  if (iEdges.size() > kFew) return nullptr;
+  std::unique_ptr<Rounding> made = RoundEdges(iBody, iEdges, iConfiguration, iProgress);
+  if (iEdges.size() > kFew || (made->body && !HasSharpEdge(made->body))) return made;
   std::vector<SharpEdge> planned;
   const auto unknown = QORTry([&] {
     FilletSketch sketch(iBody, iEdges, iConfiguration);
     sketch.DrawLines();
     planned = PlanRadii(iBody, iEdges, sketch);
   });
-  if (unknown || planned.empty()) return nullptr;
-  std::unique_ptr<Rounding> made = RoundByKernel(iBody, planned, iConfiguration, iProgress, {});
-  if (!IsWhole(iBody, planned, *made)) {
-    if (made->body) iBody->GetFactory()->Remove(made->body, 1);
-    return nullptr;
-  }
+  if (unknown || planned.empty()) return made;
+  std::unique_ptr<Rounding> smooth = LayPlanned(iBody, planned, iConfiguration, iProgress);
+  if (!smooth) return made;
+  if (made->body) iBody->GetFactory()->Remove(made->body, 1);
   for (size_t i = 0; i < iEdges.size(); i++)
-    if (planned[i].radius < iEdges[i].radius) made->reduced.push_back({iEdges[i].edge, planned[i].radius, false, true});
-  return made;
+    if (planned[i].radius < iEdges[i].radius)
+      smooth->reduced.push_back({iEdges[i].edge, planned[i].radius, false, true});
+  return smooth;
 }
