@@ -5,11 +5,14 @@
 
 class QORSkinMesh;
 
-/// Closes what has stayed open in the middle of a part, and tells matter from air.
+/// What is done to the middle of a part once it is there: openings close, all faces know how thick they are.
 class QORExport QORAutoMidSurfaceOpUtil {
  public:
   /// The skin looks outwards. Farther from it than the limit nothing is outside that lies beside a wall.
   static bool IsInMatter(const QORSkinMesh& iSkin, const QORMathPoint& iPoint, double iMost);
+
+  /// Faces that only join others, as at a step in thickness, are as thick as these.
+  static long PropagateThicknessAttributes(QORBody* ioMiddle);
 
   /// Fills the openings along these border edges: where they run round one, or cut into the border of the middle. Only
   /// fills that lie as the middle should are taken. 1 and the body itself: nothing could be closed.

@@ -125,7 +125,6 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   void WarnOfLumps(const QORSkinMesh& iMiddle, double iReach);
   void WarnOfPieces(QORBody* iResult);
   void WarnOfJunctions();
-  void Tell(const char* iKey, const QORAnyCells& iCells);
   QORkyvAutoMidSurfaceStatistics& GetStatistics();
   QORListPtrQORAutoMidSurfaceMicroJunction& MicroJunctions(int iType) const;
   QORListPtrQORAutoMidSurfaceMacroJunction& MacroJunctions(int iType) const;

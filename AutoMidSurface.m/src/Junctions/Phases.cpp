@@ -5,6 +5,7 @@
 #include "AutoMidSurface/GraphUtil.h"
 #include "AutoMidSurface/MacroJunction.h"
 #include "AutoMidSurface/Operation.h"
+#include "AutoMidSurface/WarningUtil.h"
 #include "QORAutoMidSurfaceMessages.h"
 
 using Graph = QORAutoMidSurfaceGraph;
@@ -122,7 +123,7 @@ void Operation::WarnOfJunctions() {
       });
       if (type != Graph::HullJunction && type != Graph::StructureJunction && isComplete && !junction->IsBuilt() &&
           SUCCEEDED(junction->GetConnectionEdgesToFollow(edges)))
-        Tell(QORMidSurfaceJunctionFailed, edges);
+        QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceJunctionFailed, edges);
     }
 }
 

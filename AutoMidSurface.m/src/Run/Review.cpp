@@ -9,6 +9,7 @@
 #include "AutoMidSurface/MinimalZone.h"
 #include "AutoMidSurface/OpUtil.h"
 #include "AutoMidSurface/Operation.h"
+#include "AutoMidSurface/WarningUtil.h"
 #include "Geometry/Factory.h"
 #include "Meshes/SkinMesh.h"
 #include "QORAutoMidSurfaceMessages.h"
@@ -135,7 +136,7 @@ void Operation::WarnOfMissingWalls(const QORSkinMesh& iMiddle) {
     if (isEnough) continue;
     QORListPtrQORFace faces;
     faces.Append(pairing->_Face1), faces.Append(pairing->_Face2);
-    Tell(QORMidSurfaceWallLeftOut, faces);
+    QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceWallLeftOut, faces);
   }
   std::vector<QORAutoMidSurfaceMinimalZoneAlgoElt*> none;  // what they stand for, others do
   for (auto* zone :
@@ -164,7 +165,7 @@ void Operation::WarnOfLumps(const QORSkinMesh& iMiddle, double iReach) {
   QORListPtrListPOfQORFace groups;
   QORGMLumoShapeUtilities::GetGroupsOfConnexFaces(GetInputBody(), lumps, groups);
   for (QORListPtrQORFace* group : groups) {
-    Tell(QORMidSurfaceWallLeftOut, *group);
+    QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceWallLeftOut, *group);
     delete group;
   }
 }
@@ -175,5 +176,6 @@ void Operation::WarnOfPieces(QORBody* iResult) {
   GetNbDomainsPerDimension(GetInputBody(), lumps, shells, wires, points);
   const int solids = lumps;
   GetNbDomainsPerDimension(iResult, lumps, shells, wires, points);
-  if (shells > std::max(solids, 1)) Tell(QORMidSurfaceSeveralPieces, iResult->GetFaces());
+  if (shells > std::max(solids, 1))
+    QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceSeveralPieces, iResult->GetFaces());
 }

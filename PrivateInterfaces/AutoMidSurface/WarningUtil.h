@@ -1,0 +1,10 @@
+#pragma once
+#include "AutoMidSurface/Objects.h"
+#include "Topology/AnyCells.h"
+
+/// Tells the caller where a mid-surface is not what it should be.
+class QORExport QORAutoMidSurfaceWarningUtil {
+ public:
+  /// A message of QORAutoMidSurfaceMessages.h at some cells. The result is a partial one from now on.
+  static void AddWarningOnBodies(QORkyvAutoMidSurfaceContext* iContext, const char* iKey, const QORAnyCells& iCells);
+};
