@@ -98,7 +98,7 @@ bool RoundAtOnce(Work& ioWork) {
 /// CPU time of the worker, for each group. Those that OCCT can round take 0.3 seconds at most on real parts, also on a
 /// machine with four times as much to do as it has cores; most of the others get nowhere in six. A limit between the
 /// two has no say in the result, however fast or busy the machine is.
-constexpr double kMostCpuSeconds = 1;
+constexpr double kMostCpuSeconds = 0.3;
 
 static bool Round(const std::vector<Task>& tasks, Work& work, KnownRequests& known, const std::function<void()>& poll) {
   if (tasks.empty()) return false;

@@ -364,51 +364,83 @@ class Net {
     return grows;
   }
 
-  double ReachOf(const TopoDS_Edge& edge, double radius) const {
-    const std::vector<int>& faces = _skin.FacesOf(edge);
-    if (radius == 0 || faces.size() != 2) return 0;
-    const double turn = std::abs(TurnAt(edge, _skin.GetFace(faces[0]), _skin.GetFace(faces[1])));
-    return radius * std::tan(std::min(turn, 2.8) / 2);
+  // An edge at a corner. Setbacks are worked out hundreds of times for the same edges, while only the radii change.
+  struct Spoke {
+    TopoDS_Edge edge;
+    gp_Vec away;   // from the corner
+    double width;  // of its strip on either side, in radii
+    size_t line;   // that it belongs to; beyond the last one: none
+    const std::vector<int>* faces;
+  };
+
+  const std::vector<Spoke>& SpokesAt(const TopoDS_Vertex& corner) const {
+    if (const std::vector<Spoke>* const known = _spokes.Seek(corner)) return *known;
+    std::vector<Spoke> spokes;
+    for (const TopoDS_Edge& edge : _skin.EdgesAt(corner)) {
+      const std::vector<int>& faces = _skin.FacesOf(edge);
+      double width = 0;
+      if (faces.size() == 2) {
+        const double turn = std::abs(TurnAt(edge, _skin.GetFace(faces[0]), _skin.GetFace(faces[1])));
+        width = std::tan(std::min(turn, 2.8) / 2);
+      }
+      const int wish = _work.Find(edge);
+      const auto has = [&](const Line& line) { return std::ranges::count(line.task.members, wish) > 0; };
+      spokes.push_back(
+          {edge, AwayFrom(corner, edge), width, size_t(std::ranges::find_if(_lines, has) - _lines.begin()), &faces});
+    }
+    return *_spokes.Bound(corner, spokes);
   }
 
-  double RadiusAt(const TopoDS_Edge& edge) const {
-    const int wish = _work.Find(edge);
-    for (const Line& line : _lines)
-      if (line.IsLaid() && std::ranges::count(line.task.members, wish) > 0) return line.radius;
-    return 0;
+  // How far the strip of an edge reaches on either side; 0 where it stays sharp.
+  double ReachOf(const Spoke& spoke) const {
+    const bool isLaid = spoke.line < _lines.size() && _lines[spoke.line].IsLaid();
+    return isLaid ? _lines[spoke.line].radius * spoke.width : 0;
   }
 
   // How far from its end a strip has parted from its neighbours, and a little more.
   double SetbackAt(const Line& line, bool atEnd, double reach) const {
     const TopoDS_Edge& own = atEnd ? line.task.chain.edges.back() : line.task.chain.edges.front();
     const TopoDS_Vertex& vertex = line.ends[atEnd];
-    const gp_Vec away = AwayFrom(vertex, own);
+    const std::vector<Spoke>& spokes = SpokesAt(vertex);
+    const Spoke& self = *std::ranges::find_if(spokes, [&](const Spoke& one) { return one.edge.IsSame(own); });
+    const double width = line.radius * self.width;
     double clear = line.radius / 2, offset = 0;
-    for (const TopoDS_Vertex& corner : KnotAt(vertex).vertices) {
-      offset = std::max(offset, gp_Vec(BRep_Tool::Pnt(vertex), BRep_Tool::Pnt(corner)).Dot(away));
-      for (const TopoDS_Edge& other : _skin.EdgesAt(corner)) {
-        const auto isCommon = [&](int face) { return std::ranges::count(_skin.FacesOf(other), face) > 0; };
-        if (other.IsSame(own) || std::ranges::none_of(_skin.FacesOf(own), isCommon)) continue;
-        const double beside = ReachOf(other, RadiusAt(other)), width = ReachOf(own, line.radius);
-        double along = away.Dot(AwayFrom(corner, other)), part = 0;
+    const auto passCorner = [&](const TopoDS_Vertex& corner) {
+      offset = std::max(offset, gp_Vec(BRep_Tool::Pnt(vertex), BRep_Tool::Pnt(corner)).Dot(self.away));
+      for (const Spoke& other : SpokesAt(corner)) {
+        const auto isCommon = [&](int face) { return std::ranges::count(*other.faces, face) > 0; };
+        if (other.edge.IsSame(own) || std::ranges::none_of(*self.faces, isCommon)) continue;
+        const double beside = ReachOf(other);
+        double along = self.away.Dot(other.away), part = 0;
         const auto findPart = [&] { part = (beside + width * along) / std::sqrt(std::max(1e-4, 1 - along * along)); };
         findPart();
         // Where edges bend towards each other, their strips part later.
         for (int i = 0; i < 3 && part > 0 && _reachesOver; i++) {
-          along = Towards(vertex, own, kReach * part, _lengths).Dot(Towards(corner, other, kReach * part, _lengths));
+          along =
+              Towards(vertex, own, kReach * part, _lengths).Dot(Towards(corner, other.edge, kReach * part, _lengths));
           findPart();
         }
         // Strips that nearly run on into each other part late or never: the patch leads from one to the other.
         clear = std::max(clear, along < 0 ? std::min(part, std::max(beside, width)) : part);
       }
-    }
+    };
+    if (const Knot* const knot = FindKnot(vertex))
+      std::ranges::for_each(knot->vertices, passCorner);
+    else
+      passCorner(vertex);
     return offset + reach * clear;
   }
 
-  Knot KnotAt(const TopoDS_Vertex& vertex) const {
+  const Knot* FindKnot(const TopoDS_Vertex& vertex) const {
     for (const Knot& knot : _knots)
-      if (std::ranges::any_of(knot.vertices, [&](const TopoDS_Vertex& one) { return one.IsSame(vertex); })) return knot;
-    return {{vertex}, {}};
+      if (std::ranges::any_of(knot.vertices, [&](const TopoDS_Vertex& one) { return one.IsSame(vertex); }))
+        return &knot;
+    return nullptr;
+  }
+
+  Knot KnotAt(const TopoDS_Vertex& vertex) const {
+    const Knot* const knot = FindKnot(vertex);
+    return knot ? *knot : Knot{{vertex}, {}};
   }
 
   // Sets them for patches that reach so far. Answers how much they leave of the chain, in radii.
@@ -514,6 +546,7 @@ class Net {
   TopTools_MapOfShape _corners;  // that get a patch
   std::vector<Knot> _knots;      // of several vertices
   mutable Lengths _lengths;
+  mutable NCollection_DataMap<TopoDS_Shape, std::vector<Spoke>, TopTools_ShapeMapHasher> _spokes;
   static constexpr size_t kMostLaid = 500;
   size_t _laid = 0;  // strips: large nets are not refined for ever
   bool _reachesOver = false;
