@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 
+#include "AutoMidSurface/AnalyzeUtil.h"
 #include "AutoMidSurface/Context.h"
 #include "Geometry/Factory.h"
 #include "Meshes/SkinMesh.h"
@@ -67,6 +68,13 @@ bool AreClosed(const QORListPtrQOREdge& iEdges) {
   std::map<QORVertex*, int> uses;
   for (QOREdge* edge : iEdges) uses[edge->GetStartVertex()]++, uses[edge->GetEndVertex()]++;
   return std::all_of(uses.begin(), uses.end(), [](auto& use) { return use.second == 2; });
+}
+
+/// A notch in the border of the middle is closed by a line; on bent faces nobody knows where the border would run.
+bool IsFlatNotch(QORkyvAutoMidSurfaceContext* iContext, QORBody* iMiddle, const QORListPtrQOREdge& iEdges) {
+  QORListPtrQORFace around;
+  QORGMLumoShapeUtilities::GetAdjacentFaces(iContext->GetSoftwareConfiguration(), iEdges, iMiddle, around);
+  return QORAutoMidSurfaceAnalyzeUtil::AreFacesPlanar(around);
 }
 
 /// Whether the part has matter between places of an opening. Fills over air take long, and would go again.
@@ -148,6 +156,7 @@ long Util::RemoveHoles(QORkyvAutoMidSurfaceContext* iContext, QORPersistentBody*
     const std::unique_ptr<QORListPtrQOREdge> owner(chain);
     QORPersistentBody* filled = nullptr;
     if (chain->Size() < 2 || !IsMatterBetween(*chain, iSkin, iThickest)) continue;
+    if (!AreClosed(*chain) && !IsFlatNotch(iContext, oResult->GetBody(), *chain)) continue;
     if (RunAutoSkinFiller(iContext, oResult, *chain, filled) != S_OK) continue;
     if (CheckFillFacesOfHoles(filled->GetBody(), oResult->GetBody(), iSkin, iThickest))
       oResult = filled;
