@@ -11,8 +11,6 @@
 
 QORVUXImplementMetaClass(QORAutoFilletDressmakerStrategist, QORAutoBaseDressmakerStrategist);
 
-static constexpr int kPassesTogether = 5;
-
 QORAutoFilletTrial::QORAutoFilletTrial(QORTopOracle* iOracle, const QORListPtrQORAutoBaseZone& iZones,
                                        bool iMayCompromise)
     : QORAutoBaseSewingTrial(iOracle), _mayCompromise(iMayCompromise) {
@@ -32,20 +30,12 @@ void QORAutoFilletDressmakerStrategist::OnTrialFailed(QORAutoBaseSewingTrial* iT
                                          [&](const FilletRequest::Edge& edge) { return iCells.Locate(edge.name) > 0; }))
       _toReconsider.AppendUnique(zone);
   }
-  if (_toReconsider.Size() > before) return;
-  QORListPtrQORAutoBaseZone border;
-  QORVUXCheck(iTrial)->GetBorderZones(border);
-  _toReconsider.AppendUnique(border);
+  if (_toReconsider.Size() == before) _toReconsider.AppendUnique(QORVUXCheck(iTrial)->GetZones());
 }
 
 namespace {
 
-/// Zones that hang together by their tracks.
-struct Group {
-  QORListPtrQORAutoBaseZone zones;
-  std::unordered_set<QORVertex*> corners = {};
-  bool hasWalls = false;
-};
+using Group = QORAutoFilletDressmakerStrategist::Group;
 
 Group ReadGroup(const QORListPtrQORAutoBaseZone& iZones, QORAutoBaseThreadContext* iContext) {
   Group group{iZones};
@@ -79,10 +69,24 @@ void JoinAtWalls(std::vector<Group>& ioGroups) {
 }  // namespace
 
 bool QORAutoFilletDressmakerStrategist::ComputeTrials(QORListPtrQORAutoBaseSewingTrial& ioTrials) {
-  const bool together = GetPassNumber() <= kPassesTogether;
-  if (GetPassNumber() > kPassesTogether + 1) return false;
+  if (_isLast) return false;
+  std::vector<Group> groups = FindGroups(&_toReconsider);
+  _isLast = groups.empty();
+  if (_isLast) groups = FindGroups(nullptr);
+  QORListPtrQORAutoBaseZone all;
+  for (const Group& group : groups)
+    if (_isLast || group.hasWalls)
+      ioTrials.Append(new QORAutoFilletTrial(GetOracle(), group.zones, true));
+    else
+      all.Append(group.zones);
+  if (all.Size()) ioTrials.Append(new QORAutoFilletTrial(GetOracle(), all, false));
+  return true;
+}
+
+std::vector<QORAutoFilletDressmakerStrategist::Group> QORAutoFilletDressmakerStrategist::FindGroups(
+    const QORListPtrQORAutoBaseZone* iWithout) const {
   QORAutoBaseIncompatibilitySolver solver(GetOracle(), GetZones());
-  if (together) solver.SetContext(&_toReconsider);
+  solver.SetContext(iWithout);
   QORListPtrQORAutoBaseSewingTrial connected;
   solver.Run(connected);
   std::vector<Group> groups;
@@ -91,11 +95,5 @@ bool QORAutoFilletDressmakerStrategist::ComputeTrials(QORListPtrQORAutoBaseSewin
     delete trial;
   }
   JoinAtWalls(groups);
-  QORListPtrQORAutoBaseZone all;
-  for (const Group& group : groups)
-    together && !group.hasWalls ? all.Append(group.zones)
-                                : ioTrials.Append(new QORAutoFilletTrial(GetOracle(), group.zones, true));
-  if (all.Size()) ioTrials.Append(new QORAutoFilletTrial(GetOracle(), all, false));
-  _toReconsider.RemoveAll();
-  return true;
+  return groups;
 }

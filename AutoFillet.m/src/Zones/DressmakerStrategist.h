@@ -1,5 +1,8 @@
 #pragma once
 // Which zones of a fillet the kernel gets in one call.
+#include <unordered_set>
+#include <vector>
+
 #include "AutoBase/Dressmaker.h"
 
 /// Zones that are laid together.
@@ -25,6 +28,16 @@ class QORAutoFilletDressmakerStrategist : public QORAutoBaseDressmakerStrategist
   void OnTrialFailed(QORAutoBaseSewingTrial* iTrial, const QORListPtrQORPersistentCell& iCells) override;
   bool ComputeTrials(QORListPtrQORAutoBaseSewingTrial& ioTrials) override;
 
+  /// Zones that hang together by their tracks.
+  struct Group {
+    QORListPtrQORAutoBaseZone zones;
+    std::unordered_set<QORVertex*> corners = {};
+    bool hasWalls = false;
+  };
+
  private:
+  std::vector<Group> FindGroups(const QORListPtrQORAutoBaseZone* iWithout) const;
+
   QORListPtrQORAutoBaseZone _toReconsider;
+  bool _isLast = false;  // pass
 };
