@@ -5,6 +5,7 @@
 #include "Base/Collection.h"
 #include "Maths/PointVector.h"
 #include "Operators/Fillet.h"
+#include "Topology/FaceSlopes.h"
 #include "Topology/RecordFields.h"
 
 /// An attempt to incline a wall that came to nothing.
@@ -74,12 +75,7 @@ class QORExport QORWallDraft : public QORTopOperator {
   std::vector<QORDraftRefusal> _left, _refusals;
 };
 
-/// Between which slopes a face lies: cosines of the angles of its outward normals to a direction, 1 where it faces that
-/// way, 0 where it stands upright.
-struct QORFaceSlopes {
-  double least, most;
-};
-/// Of some faces of a solid, in their order.
+/// The slopes of some faces of a solid, in their order.
 QORExport std::vector<QORFaceSlopes> QORMeasureSlopes(QORBody* iSolid, const QORListPtrQORFace& iFaces,
                                                       const QORMathDirection& iDirection);
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "Operators/HangingWalls.h"
 #include "Operators/Measure.h"
-#include "Operators/Mold.h"
 #include "Run/Sight.h"
 #include "Topology/Objects.h"
 #include "Walls/DraftShell.h"
@@ -40,8 +40,8 @@ Turned Turn(const QORAutoDraftTool& iSettings, const MoldHalf& iHalf, const QORL
 void Hang(const QORAutoDraftTool& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls,
           std::vector<QORDraftLine>& ioLines) {
   if (!iWalls.Size()) return;
-  const QORMoldWalls hanging(iSolid->GetFactory(), QORTopData(), iSolid, iWalls, iSettings.pulling, iSettings.angle,
-                             iSettings.adds);
+  const QORHangingWalls hanging(iSolid->GetFactory(), QORTopData(), iSolid, iWalls, iSettings.pulling, iSettings.angle,
+                                iSettings.adds);
   for (QORDraftLine& line : hanging.Sketch()) ioLines.push_back(std::move(line));
 }
 

@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr double kSame = 1e-4;    // of an angle: drafts made elsewhere are no better
 constexpr double kCeiling = -.7;  // of a slope; chamfers of 45 degrees below a wall are ceilings
 
 /// Faces in groups, joined across their edges.
@@ -59,9 +58,9 @@ QORAutoDraftShell::QORAutoDraftShell(QORBody* iSolid, const QORMathDirection& iP
   const std::vector<QORFaceSlopes> slopes = QORMeasureSlopes(iSolid, faces, iPulling);
   for (int i = 1; i <= faces.Size(); i++) {
     const QORFaceSlopes& slope = _slopes[faces[i]] = slopes[i - 1];
-    if (slope.least >= _sine - kSame && slope.most <= _sine + kSame) _drafted.Append(faces[i]);
-    if (slope.most >= _sine - kSame) continue;
-    if (slope.least >= -_sine - kSame)
+    if (slope.HasDraft(_sine)) _drafted.Append(faces[i]);
+    if (!slope.IsSteep(_sine)) continue;
+    if (slope.IsWall(_sine))
       _walls.Append(faces[i]);
     else if (slope.least > kCeiling)
       _leaning.Append(faces[i]);
@@ -71,8 +70,8 @@ QORAutoDraftShell::QORAutoDraftShell(QORBody* iSolid, const QORMathDirection& iP
 QORAutoDraftMoldability QORAutoDraftShell::GetMoldability(QORFace* iFace) const {
   const auto found = _slopes.find(iFace);
   if (found == _slopes.end()) return QORMoldabilityUndefined;
-  if (found->second.least >= _sine - kSame) return QORMoldable;
-  return found->second.most < _sine - kSame ? QORNotMoldable : QORPartlyMoldable;
+  if (found->second.IsInclined(_sine)) return QORMoldable;
+  return found->second.IsSteep(_sine) ? QORNotMoldable : QORPartlyMoldable;
 }
 
 bool QORAutoDraftShell::FacesDown(QORFace* iFace) const {

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "Operators/Mold.h"
+#include "Operators/HangingWalls.h"
 
 QORAutoDraftMultiZoneCreator::Zones QORAutoDraftMultiZoneCreator::CreateZones(QORBody* iSolid,
                                                                               const QORListPtrQORFace& iWalls,
                                                                               double iShare, double& ioPatience) const {
-  QORMoldWalls inclined(iSolid->GetFactory(), _data, iSolid, iWalls, _tool.pulling, _tool.angle, _tool.adds);
+  QORHangingWalls inclined(iSolid->GetFactory(), _data, iSolid, iWalls, _tool.pulling, _tool.angle, _tool.adds);
   // A tenth of the walls is worth all the time that somebody would wait for a part.
   constexpr double kMostSeconds = 16;
   const double patience = std::min(ioPatience, kMostSeconds * std::min(1., 10 * iShare));

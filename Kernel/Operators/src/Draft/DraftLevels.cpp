@@ -157,8 +157,7 @@ std::vector<Level> FindLevels(const Model& iModel, const Terms& iTerms) {
 
 QORShapeOutcome JoinAt(const Level& iLevel, const QORShapeOutcome& iAbove, const QORShapeOutcome& iBelow) {
   const QORShapeOutcome joined = JoinedAt(iLevel.risers, iAbove, iBelow);
-  const bool isLess =
-      !joined.shape.IsNull() && QORRoughVolume(joined.shape) < QORRoughVolume(iAbove.shape);
+  const bool isLess = !joined.shape.IsNull() && QORRoughVolume(joined.shape) < QORRoughVolume(iAbove.shape);
   return isLess ? joined : QORShapeOutcome();
 }
 

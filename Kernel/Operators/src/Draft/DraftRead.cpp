@@ -97,16 +97,15 @@ gp_Pnt Model::MiddleOf(const TopoDS_Face& iFace) const {
 /// As seen from where a wall leaves the mold.
 Slopes Model::SlopesIn(int iFace, bool iIsFromBelow) const {
   const Slopes slopes = SlopesOf(faces[iFace].old, _up);
-  return iIsFromBelow ? Slopes{-slopes.most, -slopes.least} : slopes;
+  return iIsFromBelow ? slopes.FromBelow() : slopes;
 }
 
 /// A wall is nowhere inclined enough, and overhangs nowhere by more than it is to be inclined.
 bool Model::IsWall(int iFace) const {
   const offsets::Face& face = faces[iFace];
   if (_terms.stays && _terms.stays(face.old)) return false;
-  const auto [least, most] = SlopesIn(iFace, _roles[iFace].isFromBelow);
-  constexpr double kSame = 1e-4;  // of an angle: a draft made elsewhere is one
-  if (least > most || least < -_sin - kSame || most > _sin - kSame) return false;
+  const Slopes slopes = SlopesIn(iFace, _roles[iFace].isFromBelow);
+  if (!slopes.IsWall(_sin)) return false;
   if (face.on.type == GeomAbs_Plane) return true;
   if (face.on.type == GeomAbs_Cylinder || face.on.type == GeomAbs_Cone) {
     const GeomAdaptor_Surface ring(face.on.surface);
@@ -114,7 +113,7 @@ bool Model::IsWall(int iFace) const {
         ring.GetType() == GeomAbs_Cone ? ring.Cone().Axis().Direction() : ring.Cylinder().Axis().Direction();
     if (std::abs(gp_Vec(axis) * _up) > 1 - kUpright) return true;
   }
-  return std::max(-least, most) < QORGetDefaultTolerance().GetAngle();
+  return std::max(-slopes.least, slopes.most) < QORGetDefaultTolerance().GetAngle();
 }
 
 /// The edge where a face touches a level plane, other than the one it was reached by; -1: none.
@@ -309,7 +308,6 @@ bool Model::IsBehind(int iEdge, int iWall, int iFace) const {
 
 /// A face that is inclined enough just so would never meet the inclined wall next to it: it becomes part of that.
 void Model::FindSwallowed() {
-  constexpr double kSame = 1e-4;
   for (bool isDone = false; !isDone;) {
     isDone = true;
     for (size_t e = 0; e < edges.size(); e++) {
@@ -317,8 +315,8 @@ void Model::FindSwallowed() {
       for (const int side : {0, 1}) {
         const int wall = edges[e].faces[side], face = edges[e].faces[1 - side];
         if (_roles[wall].chain < 0 || _roles[face].chain >= 0 || !IsBehind(e, wall, face)) continue;
-        const auto [least, most] = SlopesIn(face, _roles[wall].isFromBelow);
-        if (least < _sin - kSame || most > _sin + kSame || (_terms.stays && _terms.stays(faces[face].old))) continue;
+        const Slopes slopes = SlopesIn(face, _roles[wall].isFromBelow);
+        if (!slopes.HasDraft(_sin) || (_terms.stays && _terms.stays(faces[face].old))) continue;
         _roles[face].chain = 0, _roles[face].isFromBelow = _roles[wall].isFromBelow;
         isDone = false;
       }

@@ -2,7 +2,7 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <BOPAlgo_PaveFiller.hxx>
 
-namespace molding {
+namespace hanging {
 
 /// How much may still be done. One unit takes about a millisecond; counting instead of measuring gives the same result
 /// on every machine.
@@ -26,4 +26,4 @@ class NearFiller : public BOPAlgo_PaveFiller {
   bool _tooLong = false;
 };
 
-}  // namespace molding
+}  // namespace hanging

@@ -11,19 +11,19 @@
 /// each face in its place it may change how faces meet: rounds are covered, ribs run into each other. Of a face that is
 /// too steep in part only, that part is a wall, and matter is added below the line where it is inclined enough.
 ///
-///   QORMoldWalls inclined(factory, data, solid, walls, QORMathDirection(0, 0, 1), 3, true);
+///   QORHangingWalls inclined(factory, data, solid, walls, QORMathDirection(0, 0, 1), 3, true);
 ///   inclined.Run();
-class QORExport QORMoldWalls : public QORTopOperator {
-  QORVUXDeclareMetaClass(QORMoldWalls);
+class QORExport QORHangingWalls : public QORTopOperator {
+  QORVUXDeclareMetaClass(QORHangingWalls);
 
  public:
-  QORMoldWalls(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, const QORListPtrQORFace& iWalls,
-               const QORMathDirection& iPulling, double iDegrees, bool iAdds);
+  QORHangingWalls(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSolid, const QORListPtrQORFace& iWalls,
+                  const QORMathDirection& iPulling, double iDegrees, bool iAdds);
   /// For about how long it may look for a way, in seconds. It counts its steps, so the result is the same on a slow
   /// machine. Walls for which that is not enough stay. Afterwards: what is left of it.
   void SetPatience(double iSeconds) { _patience = iSeconds; }
   double GetPatience() const { return _patience; }
-  int RunOperator() override;  // no result when all walls stay
+  int RunOperator() override;                // no result when all walls stay
   std::vector<QORDraftLine> Sketch() const;  // where the new surfaces would hang, without a body
 
   // After the run.

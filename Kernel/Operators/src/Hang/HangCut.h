@@ -6,9 +6,9 @@
 #include <memory>
 
 #include "Cut/CutTrial.h"
-#include "Mold/MoldPairs.h"
+#include "Hang/HangPairs.h"
 
-namespace molding {
+namespace hanging {
 
 /// A solid and many faces that all cut each other, in one go. Engine looks at every pair of bodies for what OCCT may
 /// have lost between them; here there are dozens, and what is lost shows as a room that does not close.
@@ -45,4 +45,4 @@ class Cut {
   std::vector<Piece> _pieces;
 };
 
-}  // namespace molding
+}  // namespace hanging

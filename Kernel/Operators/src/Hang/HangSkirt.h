@@ -3,10 +3,10 @@
 #include <Message_ProgressRange.hxx>
 
 #include "Draft/DraftRefusals.h"
-#include "Mold/MoldPairs.h"
-#include "Mold/MoldWalls.h"
+#include "Hang/HangPairs.h"
+#include "Hang/HangWalls.h"
 
-namespace molding {
+namespace hanging {
 
 using drafts::kTooLong;
 
@@ -22,4 +22,4 @@ QORShapeOutcome InclinedTogether(const TopoDS_Shape& iSolid, const QORShapes& iW
 /// is invalid.
 QORShapeOutcome WithoutCuts(const TopoDS_Shape& iSolid, const TopoDS_Shape& iBefore);
 
-}  // namespace molding
+}  // namespace hanging

@@ -1,4 +1,4 @@
-#include "Mold/MoldPairs.h"
+#include "Hang/HangPairs.h"
 
 #include <BOPAlgo_Alerts.hxx>
 #include <BOPDS_DS.hxx>
@@ -16,7 +16,7 @@
 #include <map>
 #include <vector>
 
-namespace molding {
+namespace hanging {
 namespace {
 
 constexpr int kAlong = 16;  // pieces of an edge, and of a face each way
@@ -162,4 +162,4 @@ void NearFiller::Init(const Message_ProgressRange& iProgress) {
     _patience.left -= pairs->GetCost();
 }
 
-}  // namespace molding
+}  // namespace hanging

@@ -2,9 +2,9 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <functional>
 
-#include "Mold/MoldWalls.h"
+#include "Hang/HangWalls.h"
 
-namespace molding {
+namespace hanging {
 
 constexpr double kSpare = 1.25;  // ribbons reach that much farther than they must, or they would only touch
 
@@ -29,4 +29,4 @@ struct Ribbons {
 };
 Ribbons LayRibbons(const TopoDS_Shape& iSolid, const Walls& iWalls, const Pull& iPull);
 
-}  // namespace molding
+}  // namespace hanging

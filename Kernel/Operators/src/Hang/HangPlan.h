@@ -4,9 +4,9 @@
 #include <functional>
 
 #include "Draft/DraftRefusals.h"
-#include "Mold/MoldWalls.h"
+#include "Hang/HangWalls.h"
 
-namespace molding {
+namespace hanging {
 
 /// A solid with as many of some walls inclined as can be. Walls that stay are told with the reason; when all of them do
 /// there is no shape.
@@ -15,11 +15,10 @@ namespace molding {
 /// smooth chains, one after the other: each then ends at the walls beside it, which may be inclined already. What takes
 /// longer than the patience, in milliseconds, stays.
 QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, double& ioPatience,
-                         drafts::Refusals& ioRefusals,
-                         const std::function<Message_ProgressRange()>& iProgress);
+                         drafts::Refusals& ioRefusals, const std::function<Message_ProgressRange()>& iProgress);
 
 /// Walls that must hang from several heights, and whose borders there are sharp. Those that turn about one line are
 /// none, even if it slopes.
 QORShapes UnevenWalls(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull);
 
-}  // namespace molding
+}  // namespace hanging

@@ -16,7 +16,7 @@
 #include "Topology/ShapeHistory.h"
 
 /// Walls inclined by ribbons that hang from their neutral lines.
-namespace molding {
+namespace hanging {
 
 /// How the walls of a part are to lean. Heights run towards the neutral lines: with the mold's way out where matter is
 /// added, against it where matter is taken away.
@@ -107,4 +107,4 @@ class Walls {
   std::set<int> _moving;
 };
 
-}  // namespace molding
+}  // namespace hanging

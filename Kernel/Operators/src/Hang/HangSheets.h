@@ -9,7 +9,7 @@
 #include <vector>
 
 /// Surfaces for ribbons and caps.
-namespace molding {
+namespace hanging {
 
 /// A ruled surface between two rows of points, which can be continued at its ends.
 Handle(Geom_BSplineSurface) Ruled(const std::vector<gp_Pnt>& iTop, const std::vector<gp_Pnt>& iBottom);
@@ -27,4 +27,4 @@ TopoDS_Face FaceOn(const Handle(Geom_Surface) & iSurface, double u0, double u1, 
 /// where it ends: OCCT takes seconds to find out where one edge leaves another on which it lies.
 TopoDS_Face HangingFace(const Handle(Geom_BoundedSurface) & iSurface, double iFirst, double iLast);
 
-}  // namespace molding
+}  // namespace hanging

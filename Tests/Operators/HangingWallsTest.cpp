@@ -7,7 +7,7 @@
 #include "Geometry/Surfaces.h"
 #include "Operators/Assemble.h"
 #include "Operators/Fillet.h"
-#include "Operators/Mold.h"
+#include "Operators/HangingWalls.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -135,7 +135,7 @@ struct Case {
 
 }  // namespace
 
-TEST(Mold, InclinesWalls) {
+TEST(HangingWalls, InclinesWalls) {
   const auto slope = [](double iDegrees) { return std::tan(iDegrees * QORPI / 180); };
   const std::vector<QORMathPoint> sides = {{0, 30, 20}, {100, 30, 20}, {50, 0, 20}, {50, 60, 20}};
   const Case cases[] = {
@@ -271,8 +271,8 @@ TEST(Mold, InclinesWalls) {
     QORGeoFactory factory;
     QORVUXJournalList journal;
     QORBody* const part = one.create(&factory);
-    QORMoldWalls inclined(&factory, QORTopData(nullptr, &journal), part, FacesAt(part, one.walls), {0, 0, 1},
-                          one.degrees, one.adds);
+    QORHangingWalls inclined(&factory, QORTopData(nullptr, &journal), part, FacesAt(part, one.walls), {0, 0, 1},
+                             one.degrees, one.adds);
     inclined.Run();
     ASSERT_TRUE(inclined.GetResult());
     EXPECT_TRUE(inclined.GetLeft().empty());
@@ -285,13 +285,13 @@ TEST(Mold, InclinesWalls) {
   }
 }
 
-TEST(Mold, LeavesRoundsWhereTheyAreInclinedEnough) {
+TEST(HangingWalls, LeavesRoundsWhereTheyAreInclinedEnough) {
   // A wall of a box 20 x 20 x 20 hangs from a round of radius 4. Its ribbon touches the round at the angle.
   const double angle = 6 * QORPI / 180, slope = std::tan(angle), below = 16, offset = 4 * (1 / std::cos(angle) - 1);
   QORGeoFactory factory;
   QORBody* const box = Shapes::Box(&factory, 20, 20, 20);
   QORBody* const rounded = Rounded(&factory, box, {20, 10, 20}, 4);
-  QORMoldWalls inclined(&factory, QORTopData(), rounded, FacesAt(rounded, {{20, 10, 5}}), {0, 0, 1}, 6, true);
+  QORHangingWalls inclined(&factory, QORTopData(), rounded, FacesAt(rounded, {{20, 10, 5}}), {0, 0, 1}, 6, true);
   inclined.Run();
   ASSERT_TRUE(inclined.GetResult());
   const double section = below * (offset + below * slope / 2) + 16 * (slope - angle) / 2;
@@ -299,7 +299,7 @@ TEST(Mold, LeavesRoundsWhereTheyAreInclinedEnough) {
   EXPECT_TRUE(Measures::IsValid(inclined.GetResult()));
 }
 
-TEST(Mold, HangsFromWhereRoundBodiesAreInclinedEnough) {
+TEST(HangingWalls, HangsFromWhereRoundBodiesAreInclinedEnough) {
   // Centres 4 above a plate. From the reflect line to the plate matter is added, under the bodies, too.
   const double angle = 3 * QORPI / 180, radius = 8, above = 4;
   const double rise = radius * std::sin(angle), height = above + rise, top = radius * std::cos(angle);
@@ -330,7 +330,7 @@ TEST(Mold, HangsFromWhereRoundBodiesAreInclinedEnough) {
     QORListPtrQORFace round;
     for (QORCell* face : faces)
       if (!dynamic_cast<QORPlane*>(face->CastToFace()->GetSurface())) round.Append(face->CastToFace());
-    QORMoldWalls inclined(&factory, QORTopData(nullptr, &journal), part, round, {0, 0, 1}, 3, true);
+    QORHangingWalls inclined(&factory, QORTopData(nullptr, &journal), part, round, {0, 0, 1}, 3, true);
     inclined.Run();
     ASSERT_TRUE(inclined.GetResult());
     EXPECT_TRUE(inclined.GetLeft().empty());
@@ -340,13 +340,13 @@ TEST(Mold, HangsFromWhereRoundBodiesAreInclinedEnough) {
   }
 }
 
-TEST(Mold, TellsOfWallsThatStay) {
+TEST(HangingWalls, TellsOfWallsThatStay) {
   // A hole of radius 1 in a plate 40 thick: at 3 degrees its walls would meet before they end.
   QORGeoFactory factory;
   QORBody* const bore = Shapes::Cylinder(&factory, 1, 40, {10, 10, 0});
   QORBody* const part = Joined(&factory, 3, Shapes::Box(&factory, 20, 20, 40), bore);
-  QORMoldWalls inclined(&factory, QORTopData(), part, FacesAt(part, {{10, 11, 20}, {10, 9, 20}, {20, 10, 20}}),
-                        {0, 0, 1}, 3, true);
+  QORHangingWalls inclined(&factory, QORTopData(), part, FacesAt(part, {{10, 11, 20}, {10, 9, 20}, {20, 10, 20}}),
+                           {0, 0, 1}, 3, true);
   inclined.Run();
   ASSERT_TRUE(inclined.GetResult());
   ASSERT_EQ(inclined.GetLeft().size(), 2);

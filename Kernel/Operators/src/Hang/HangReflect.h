@@ -2,9 +2,9 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <Message_ProgressRange.hxx>
 
-#include "Mold/MoldWalls.h"
+#include "Hang/HangWalls.h"
 
-namespace molding {
+namespace hanging {
 
 /// Whether a face is too steep, by a place well inside it.
 bool IsSteep(const TopoDS_Face& iFace, const Pull& iPull);
@@ -14,4 +14,4 @@ bool IsSteep(const TopoDS_Face& iFace, const Pull& iPull);
 QORShapeOutcome DividedWhereSteep(const TopoDS_Shape& iSolid, const QORShapes& iFaces, const Pull& iPull,
                                   const Message_ProgressRange& iProgress = Message_ProgressRange());
 
-}  // namespace molding
+}  // namespace hanging
