@@ -21,7 +21,6 @@
 #include "RoundingCounts.h"
 #include "Run/ForcedZones.h"
 #include "Run/KeptFeatures.h"
-#include "Run/PlannedRadii.h"
 #include "Run/RoundingReview.h"
 #include "Run/SeamlessRounding.h"
 #include "SharpEdgeRounding.h"
@@ -264,7 +263,7 @@ std::unique_ptr<Rounding> QORTopAutoFilletImpl::Round(const std::vector<SharpEdg
   if (progress) progress->Release();  // it is kept above
   const RoundingRun round = [&](QORBody* body, const std::vector<SharpEdge>& these) {
     if (ForcesZones(wish)) return RoundByFirstGeneration(body, these, wish, configuration, progress);
-    return RoundByPlan(body, these, configuration, progress);
+    return RoundEdges(body, these, configuration, progress);
   };
   QORListPtrQORCell kept;
   for (const QORListPtrQORFace* faces : {&wish.keepFaces, &wish.removeFaces})

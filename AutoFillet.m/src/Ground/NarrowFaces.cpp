@@ -233,30 +233,6 @@ bool IsCrowded(const SharpEdge& iEdge, const std::vector<SharpEdge>& iOthers) {
   return false;
 }
 
-double GetShareOfWall(const SharpEdge& iEdge, const std::vector<SharpEdge>& iOthers) {
-  constexpr double kParallel = 0.9;  // product of both reaches in radii; 1 where the sides of the wall are parallel
-  QORMathBox box, around;
-  iEdge.edge->GetBox(box);
-  const double resolution = iEdge.edge->GetFactory()->GetResolution(), reach = ReachOf(iEdge);
-  double share = 1;
-  for (const SharpEdge& other : iOthers) {
-    const auto isBeside = [&](QORFace* side) { return side == iEdge.sides[0] || side == iEdge.sides[1]; };
-    if (other.edge == iEdge.edge || other.isConvex != iEdge.isConvex || std::ranges::none_of(other.sides, isBeside))
-      continue;
-    const double far = ReachOf(other), both = reach + far;
-    other.edge->GetBox(around);
-    if (reach * far < kParallel * iEdge.radius * other.radius || box.SquareDistanceTo(around) > both * both) continue;
-    for (const double place : kPlaces) {
-      QORMathVector along;
-      const QORMathPoint point = PointAt(iEdge.edge, place, &along);
-      const QORMathVector way = NearestOn(other.edge, point) - point;
-      if (way.Norm() > resolution && std::abs(way * along) < kAcross * way.Norm())
-        share = std::min(share, way.Norm() / both);
-    }
-  }
-  return share;
-}
-
 double ReachOf(const SharpEdge& iEdge) {
   QORCrvLimits limits;
   QORCrvParam middle;

@@ -37,10 +37,6 @@ std::vector<NarrowFace> FindNarrowFaces(QORBody* iBody, const std::vector<SharpE
 /// their radii have room there.
 bool IsCrowded(const SharpEdge& iEdge, const std::vector<SharpEdge>& iOthers);
 
-/// By how much the fillets of an edge and of one across a thin wall must shrink to have room side by side there; 1 =
-/// they have it.
-double GetShareOfWall(const SharpEdge& iEdge, const std::vector<SharpEdge>& iOthers);
-
 /// How far from an edge its fillet reaches over the faces.
 double ReachOf(const SharpEdge& iEdge);
 /// The nearest place of an edge, its ends included.

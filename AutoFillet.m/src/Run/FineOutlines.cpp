@@ -37,8 +37,9 @@ std::vector<std::vector<size_t>> FindConnected(const std::vector<SharpEdge>& iEd
   return groups;
 }
 
-/// Larger outlines are the part's own.
-static constexpr double kFeature = 0.5;  // of its size
+namespace {
+
+constexpr double kFeature = 0.5;  // of the part's size: larger outlines are its own
 
 bool IsFeature(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const std::vector<size_t>& iGroup) {
   QORMathBox part, all, one;
@@ -46,8 +47,6 @@ bool IsFeature(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const std::
   for (const size_t i : iGroup) iEdges[i].edge->GetBox(one), all.AddBox(one);
   return all.GetDiagonal() <= kFeature * part.GetDiagonal();
 }
-
-namespace {
 
 constexpr double kAlong = 0.7;  // of an edge: where a ball touches a face beside it, it has room
 

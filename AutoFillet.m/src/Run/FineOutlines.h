@@ -10,9 +10,6 @@
 std::vector<std::vector<size_t>> FindConnected(const std::vector<SharpEdge>& iEdges,
                                                const std::vector<std::vector<int>>& iOthers = {});
 
-/// Whether some edges lie so close together that they are a feature of the part, not its own outline.
-bool IsFeature(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const std::vector<size_t>& iGroup);
-
 /// Letters and other features whose strokes are narrower than the ball: what fillets of its radius leave of them has
 /// steps, or another shape. Each gets a smaller radius that all its edges can have.
 class FineOutlines {

@@ -10,6 +10,7 @@
 #include "Base/ParallelFor.h"
 #include "Geometry/Factory.h"
 #include "Ground/NarrowFaces.h"
+#include "Lines/FilletSketch.h"
 #include "Maths/Boxes.h"
 #include "Operators/Check.h"
 #include "Operators/Measure.h"
@@ -765,25 +766,6 @@ std::unique_ptr<Rounding> RoundEach(QORBody* iBody, const std::vector<SharpEdge>
   return made;
 }
 
-/// The same edges, those along walls thinner than two radii with what fits side by side there. None: there are no such
-/// walls. With just half of their thickness both arcs would end in one line, where hardly a corner succeeds.
-std::vector<SharpEdge> ShareWalls(const std::vector<SharpEdge>& iEdges) {
-  constexpr double kShare = 0.98;
-  std::vector<double> shares(iEdges.size());
-  QORParallelFor(0, iEdges.size(), [&](size_t i) { shares[i] = GetShareOfWall(iEdges[i], iEdges); });
-  std::vector<SharpEdge> edges = iEdges;
-  bool hasWalls = false;
-  for (size_t i = 0; i < edges.size(); i++) {
-    if (shares[i] == 1) continue;
-    // Edges that go on into each other must have the same one.
-    const double resolution = edges[i].edge->GetFactory()->GetResolution();
-    edges[i].radius = std::max(1., std::round(kShare * shares[i] * edges[i].radius / resolution)) * resolution;
-    edges[i].smallest = std::min(edges[i].smallest, edges[i].radius);
-    hasWalls = true;
-  }
-  return hasWalls ? edges : std::vector<SharpEdge>();
-}
-
 /// Of all edges of a result, those included that fillets have left between them.
 double GetSharpLength(QORBody* iBody) {
   double length = 0;
@@ -795,27 +777,35 @@ double GetSharpLength(QORBody* iBody) {
 }
 
 /// On thin walls that hang together, fillets which close over a wall leave steps where they meet others. Two smaller
-/// ones side by side go round all corners: they stay where less is sharp then and no other edge loses its radius.
-void RoundWallsByHalves(QORBody* iBody, std::vector<SharpEdge>& ioEdges, std::unique_ptr<Rounding>& ioMade,
-                        QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
+/// ones side by side go round all corners: they stay where less is sharp then and no other edge loses its radius. Which
+/// walls are thin, and what fits there, is known before any is laid.
+void ShareRoomInWalls(QORBody* iBody, std::vector<SharpEdge>& ioEdges, std::unique_ptr<Rounding>& ioMade,
+                      QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
   constexpr size_t kFew = 100;  // edges: with more, to begin anew takes too long
   if (ioEdges.size() > kFew) return;
   const double resolution = iBody->GetFactory()->GetResolution();
-  const double sharp = ioMade->body ? GetSharpLength(ioMade->body) : QORMathInfinite;
+  double sharp = ioMade->body ? GetSharpLength(ioMade->body) : QORMathInfinite;
   if (sharp < resolution) return;
-  const std::vector<SharpEdge> walls = ShareWalls(ioEdges);
-  if (walls.empty()) return;
-  std::unique_ptr<Rounding> other = RoundByKernel(iBody, walls, iConfiguration, iProgress, {});
-  if (!other->body) return;
-  bool isBetter = GetSharpLength(other->body) < sharp - resolution;
-  if (isBetter) {
-    const std::unordered_set<QOREdge*> before = FindExact(ioEdges, *ioMade), now = FindExact(walls, *other);
-    for (size_t i = 0; i < walls.size(); i++)
-      isBetter =
-          isBetter && (walls[i].radius < ioEdges[i].radius || !before.count(walls[i].edge) || now.count(walls[i].edge));
+  const std::vector<SharpEdge> edges = ioEdges;
+  FilletSketch sketch(iBody, edges, iConfiguration);
+  sketch.DrawLines();
+  for (const bool atTwoRadii : {false, true}) {
+    const std::vector<SharpEdge> walls = sketch.ChooseRadii(edges, atTwoRadii);
+    const auto isSame = [](const SharpEdge& one, const SharpEdge& other) { return one.radius == other.radius; };
+    if (sharp < resolution || std::ranges::equal(walls, ioEdges, isSame)) continue;
+    std::unique_ptr<Rounding> other = RoundByKernel(iBody, walls, iConfiguration, iProgress, {});
+    if (!other->body) continue;
+    const double left = GetSharpLength(other->body);
+    bool isBetter = left < sharp - resolution;
+    if (isBetter) {
+      const std::unordered_set<QOREdge*> before = FindExact(ioEdges, *ioMade), now = FindExact(walls, *other);
+      for (size_t i = 0; i < walls.size(); i++)
+        isBetter = isBetter &&
+                   (walls[i].radius < ioEdges[i].radius || !before.count(walls[i].edge) || now.count(walls[i].edge));
+    }
+    if (isBetter && !IsDamaged(iBody, other->body, walls)) std::swap(ioMade, other), ioEdges = walls, sharp = left;
+    if (other->body) iBody->GetFactory()->Remove(other->body, 1);
   }
-  if (isBetter && !IsDamaged(iBody, other->body, walls)) std::swap(ioMade, other), ioEdges = walls;
-  if (other->body) iBody->GetFactory()->Remove(other->body, 1);
 }
 
 }  // namespace
@@ -829,7 +819,7 @@ std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge
     edges = outlines.GetEdges();
     made = RoundEach(iBody, edges, run < 3 ? &outlines : nullptr, iConfiguration, iProgress);
   }
-  RoundWallsByHalves(iBody, edges, made, iConfiguration, iProgress);
+  ShareRoomInWalls(iBody, edges, made, iConfiguration, iProgress);
   std::vector<SharpEdge> fine;
   for (size_t i = 0; i < edges.size(); i++)
     if (edges[i].radius < iEdges[i].radius) fine.push_back(edges[i]);

@@ -1,0 +1,62 @@
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "AutoBase/Context.h"
+#include "AutoBase/LinearZone.h"
+#include "AutoBase/Operation.h"
+#include "Base/Configuration.h"
+#include "Persistence/PersistentBody.h"
+#include "QORAutoConstantFilletTool.h"
+#include "Support/Shapes.h"
+
+namespace {
+
+struct Operation : QORAutoBaseOperation {
+  using QORAutoBaseOperation::QORAutoBaseOperation;
+  bool IsSupportExcludedFromSewing(QORAutoBasePolyLineSupport*) override { return false; }
+  void CheckPolyLinesCreated(bool, int) override {}
+};
+
+}  // namespace
+
+// What a ball leaves on the skins of a part is enough to tell its fillets and their corners: one for each edge, and one
+// for each vertex.
+TEST(FilletLines, TellFilletsAndCorners) {
+  struct Case {
+    const char* name;
+    std::function<QORBody*(QORGeoFactory*)> make;
+    int edges, vertices;
+  };
+  const Case cases[] = {
+      {"box", [](QORGeoFactory* f) { return Shapes::Box(f, 10, 20, 30); }, 12, 8},
+      {"angle",
+       [](QORGeoFactory* f) {
+         return Shapes::Bar(f, {{0, 0, 0}, {40, 0, 0}, {40, 0, 5}, {5, 0, 5}, {5, 0, 30}, {0, 0, 30}}, {0, 20, 0});
+       },
+       18, 12},
+      {"plate with three ribs", [](QORGeoFactory* f) { return Shapes::RibbedPlate(f, 3); }, 48, 32},
+  };
+  for (const Case& one : cases) {
+    SCOPED_TRACE(one.name);
+    QORGeoFactory factory;
+    QORSoftwareConfiguration configuration;
+    QORAutoBaseThreadContext thread(&factory);
+    QORPersistentCellFactory names(&configuration);
+    QORAutoBaseOracle oracle(&configuration, *factory.GetTolerance(), &thread, &names);
+    QORAutoConstantFilletTool tool(&oracle);
+    tool.SetRadii(0.9, 0.9, factory.GetResolution());
+    Operation operation(&oracle);
+    operation.SetTool(&tool);
+    QORListPtrQORAutoBaseAtomicOperation shells;
+    operation.SetInputBody(names.CreatePersistentBodyHelper(&thread, one.make(&factory), 1, true, true, true), shells);
+    operation.AddAtomicOperations(shells);
+    operation.RunAtomicOperations(false, nullptr);
+    operation.GenerateBuildableObjects();
+    int fillets = 0, corners = 0;
+    for (QORAutoBaseZone* zone : operation.GetZones())
+      (dynamic_cast<QORAutoBaseLinearZone*>(zone) ? fillets : corners)++;
+    EXPECT_EQ(fillets, one.edges);
+    EXPECT_EQ(corners, one.vertices);
+  }
+}
