@@ -34,7 +34,8 @@ class QORMidSurfImp : public QORMidSurf {
 
   int InitInput();
   int InitDistances();
-  int TessellateBody(QORBody* iBody, double iSag, QORVar<QORIPolyMesh>& oMesh) const;
+  int TessellateBody(QORBody* iBody, double iSag, QORVar<QORIPolyMesh>& oMesh,
+                     QORTessPolyMeshVertexAttributeLayer& ioOnFaces) const;
   int CheckOrientation(Skin& ioSkin, const Skin& iOther) const;
   int MoveMidway();
   int CheckMidMeshAccuracy(const QORIPolyMesh* iMesh, std::vector<double>& oDistances);

@@ -73,8 +73,9 @@ int QORMidSurfImp::InitDistances() {
   int codes[2];
   QORParallelFor(0, 2, [&](size_t side) {
     QORVar<QORIPolyMesh> mesh;
-    codes[side] = TessellateBody(_skins[side].body, 0.2 * _accuracy, mesh);
-    if (codes[side] == Done) _skins[side].tool = std::make_unique<QORMidDistMeshTools>(mesh, tolerance);
+    QORTessPolyMeshVertexAttributeLayer onFaces;
+    codes[side] = TessellateBody(_skins[side].body, 0.2 * _accuracy, mesh, onFaces);
+    if (codes[side] == Done) _skins[side].tool = std::make_unique<QORMidDistMeshTools>(mesh, onFaces, tolerance);
   });
   if (codes[0] || codes[1]) return codes[0] ? codes[0] : codes[1];
   QORParallelFor(0, 2, [&](size_t side) { codes[side] = CheckOrientation(_skins[side], _skins[1 - side]); });
@@ -84,7 +85,8 @@ int QORMidSurfImp::InitDistances() {
   return Done;
 }
 
-int QORMidSurfImp::TessellateBody(QORBody* iBody, double iSag, QORVar<QORIPolyMesh>& oMesh) const {
+int QORMidSurfImp::TessellateBody(QORBody* iBody, double iSag, QORVar<QORIPolyMesh>& oMesh,
+                                  QORTessPolyMeshVertexAttributeLayer& ioOnFaces) const {
   QORMathBox box;
   iBody->GetBox(box);
   double step = GetFactory()->GetResolution() + 0.05 * box.GetDiagonal();
@@ -92,7 +94,7 @@ int QORMidSurfImp::TessellateBody(QORBody* iBody, double iSag, QORVar<QORIPolyMe
   const QORTessSettings settings(iSag, step, M_PI / 4, 0, 2, 3, "Halvo");
   const QORVar<QORIPolyFactory> meshes = Taken(QORPolyFactoryRetriever::GetPolyFactory());
   QORIPolyMesh* mesh = nullptr;
-  QORSurfacicTopoTools::TesselateBody(iBody, meshes, _data.GetSoftwareConfiguration(), settings, mesh);
+  QORSurfacicTopoTools::TesselateBody(iBody, meshes, _data.GetSoftwareConfiguration(), settings, mesh, &ioOnFaces);
   oMesh = Taken(mesh);
   return mesh && mesh->GetNbTriangles() ? Done : Missing;
 }
@@ -212,7 +214,7 @@ class Midway {
   static constexpr int kMostStraight = 6;
   static constexpr int kMostRounds = 20;
   static constexpr int kSlides = 5;         // on bent skins the facets keep it from settling right over its vertex
-  static constexpr double kSame = 1e-6;     // of the thickness
+  static constexpr double kSame = 1e-5;     // of the thickness
   static constexpr double kAside = 1e-3;    // of the thickness: nobody sees that the middle ends so much earlier
   static constexpr double kOpposite = 0.8;  // cosine: the feet may lean by 37°
   static constexpr double kLean = 0.25;     // of the thickness: skins that lean by 14° to each other

@@ -48,7 +48,7 @@ const Wall kWalls[] = {
     {"plates", Plate(0, 0), Plate(4, 0), [](auto& p) { return p.GetZ() - 2; }, 10000, 1e-6},
     {"near plates", Plate(0, 0), Plate(0.5, 0), [](auto& p) { return p.GetZ() - 0.25; }, 10000, 1e-6},
     {"half cylinders", HalfCylinder(48), HalfCylinder(52), [](auto& p) { return std::hypot(p.GetX(), p.GetY()) - 50; },
-     M_PI * 50 * 100, 0.02},  // the sag of either mesh
+     M_PI * 50 * 100, 1e-3},  // though both meshes sag by 0.02
     // The middle reaches from the foot of one border to that of the other: 0.16 shorter than a plate at x = 0.
     {"wedge", Plate(0, 0), Plate(4, 8), [](auto& p) { return p.GetZ() - kHalfSlope * (p.GetX() + 50); },
      100 * (100 - 0.16) / std::cos(std::atan(0.08) / 2), 1e-4},
