@@ -249,11 +249,15 @@ struct Attempt {
   bool IsBetterThan(const Attempt& other) const { return sound == other.sound ? lost < other.lost : sound; }
 };
 
+void Count(Attempt& attempt) {
+  attempt.left = attempt.work->CountOpen();
+  attempt.lost = CountLost(attempt.left, std::ranges::count_if(attempt.work->Wishes(), &Wish::covered));
+}
+
 // False when the result is invalid, while the shape was not.
 bool Judge(const Order& order, Attempt& attempt) {
   attempt.outcome = attempt.work->GetOutcome(order.wishes);
-  attempt.left = attempt.work->CountOpen();
-  attempt.lost = CountLost(attempt.left, std::ranges::count_if(attempt.work->Wishes(), &Wish::covered));
+  Count(attempt);
   const bool isValid = order.given.IsStillValid(attempt.outcome.shape), isNoWorse = isValid || !order.given.IsValid();
   attempt.sound = IsSound(order, attempt.outcome, isValid, attempt.spoilers) && isNoWorse;
   return isNoWorse;
@@ -466,12 +470,15 @@ class Groups {
   Work _work;
 };
 
-Attempt TryByGroups(const Order& order, const Attempt& before, const QORShapes& sharp, Choices& choices,
-                    KnownRequests& requests) {
+// What rounds no more than the best attempt so far is not looked at any more: it counts as not sound.
+Attempt TryByGroups(const Order& order, const Attempt& before, const Attempt& best, const QORShapes& sharp,
+                    Choices& choices, KnownRequests& requests) {
   Attempt attempt;
   for (const bool thoroughly : {false, true}) {
     const Groups groups(order, before, sharp, thoroughly, choices, requests);
     attempt = {std::make_shared<Work>(groups.GetWork())};
+    Count(attempt);
+    if (best.sound && attempt.lost >= best.lost) break;
     if (Judge(order, attempt)) break;
   }
   return attempt;
@@ -522,7 +529,7 @@ Attempt TryByHalves(const Order& order, const Attempt& before, const QORShapes& 
     std::ranges::copy_if(all, std::back_inserter(without),
                          [&](const auto& edge) { return !Has(kept, edge) && !Has(part, edge); });
     Choices choices;
-    const Attempt attempt = TryByGroups(order, before, without, choices, requests);
+    const Attempt attempt = TryByGroups(order, before, {}, without, choices, requests);
     if (!attempt.sound) {
       halve(part, parts);
       continue;
@@ -557,7 +564,7 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   QORShapes sharp = best.spoilers;
   Choices choices;
   for (int i = 0; i < 2 && (best.left > 0 || !best.sound) && iCorners.empty(); i++) {
-    const Attempt other = TryByGroups(order, first, sharp, choices, requests);
+    const Attempt other = TryByGroups(order, first, best, sharp, choices, requests);
     if (other.IsBetterThan(best)) best = other;
     const size_t before = sharp.size();
     for (const TopoDS_Shape& spoiler : other.spoilers)
