@@ -78,7 +78,7 @@ void Support::SetFaces(const QORListPtrQORPersistentFace& iFaces) {
       auto* const error = new QORTopOpInError(QORAutoNonManifold, "QORTopologicalOperators");
       error->SetDiagnosisList(diagnoses);
       GetOracle()->AttachError(error, 1);
-      return;
+      continue;  // those who pass over it need the others
     }
     QORTopSharpness sharpness;
     TopologicalBasic::GetGlobalSharpness(GetOracle()->GetSoftwareConfiguration(), edge, faces[0], faces[1], sharpness,

@@ -84,7 +84,7 @@ QORAutoFilletShell* QORAutoFilletShellCreationData::CreateShell(QORAutoConstantF
   QORListPtrQORPersistentShell smooth;
   skin->CreateSmoothSkins(GetOracle()->GetThreadContext(), smooth);
   for (QORPersistentShell* one : smooth) shell->AddSupport(one);
-  if (GetOracle()->NoErrorAttached())
-    shell->SetPolyLineSupportConnexion(iTool->CreateSupportConnexion(shell.get(), iWorkBody));
+  // Edges at which more than two faces meet are errors for others: here they only stay sharp.
+  shell->SetPolyLineSupportConnexion(iTool->CreateSupportConnexion(shell.get(), iWorkBody));
   return shell.release();
 }

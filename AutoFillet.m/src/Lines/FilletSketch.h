@@ -1,6 +1,11 @@
 #pragma once
-// What is known of the fillets of a part before any is laid: where they will end, and which walls are too thin for
-// them.
+// What is known of the fillets of a part before any is laid: where they will end, and which walls are too thin for them.
+//
+//   WorkBodyCreator      the part shell by shell; FilletShell: its smooth skins, and where they meet
+//   SkinLines            a ball rolled along each edge, and the lines that it leaves on the skins
+//   FrontiersExtractor   gives them to the engine; PolyPointData: what a point knows of its ball
+//   CouplingEngine       which points face each other; SuperEdge: the edges under them
+//   FilletBody           a run of the engine; ConstantFilletTool: its radii, faces and options
 #include "AutoBase/Context.h"
 #include "Base/Configuration.h"
 #include "Lines/FilletBody.h"
