@@ -70,7 +70,7 @@ TEST(Fill, TheFaceLiesOnTheLeftOfTheFirstBorder) {
 
 TEST(Fill, AStarWithCornersAtTwoHeights) {
   QORGeoFactory factory;
-  for (const int count : {8, 16}) {
+  for (const int count : {8, 10, 16}) {
     std::vector<QORMathPoint> corners;
     for (int i = 0; i <= count; i++) {
       const double angle = 2 * M_PI * (i % count) / count, radius = i % 2 ? 80 : 100;

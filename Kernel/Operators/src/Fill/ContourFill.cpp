@@ -355,7 +355,7 @@ class Filler {
 
   /// Close to each other at the corners, where the surface must bend most.
   static std::vector<gp_Pnt> PointsOn(const ContourLoop& iLoop) {
-    constexpr int kPerEdge = 100;
+    constexpr int kPerEdge = 200;  // with fewer the finest surfaces leave the border between them
     std::vector<gp_Pnt> points;
     for (const auto& piece : iLoop.GetPieces()) {
       const BRepAdaptor_Curve curve(piece.old);

@@ -53,10 +53,10 @@ Handle(Geom_BSplineSurface) FilmBetween(const std::vector<std::vector<gp_Pnt>>& 
   const gp_XY margin = (high - low) * .01;  // the border must not run along the end of the surface
   QORSplineFit fit(samples, low - margin, high + margin);
   // With more of either the film keeps off the corners of its border, with less it rises above it.
-  fit.SetStiffness(1e-3), fit.SetTension(1e-2);
+  fit.SetStiffness(3e-4), fit.SetTension(1e-2);
   fit.SetMostArcs(128 * 128);  // takes some seconds
   const Handle(Geom_BSplineSurface) surface = fit.Run(1);
-  if (surface.IsNull() || fit.GetShare() < 1) return {};
+  if (surface.IsNull()) return {};
   const std::vector<double> u = PlacesOf(surface->UKnotSequence(), surface->UDegree()),
                             v = PlacesOf(surface->VKnotSequence(), surface->VDegree());
   for (int i = 1; i <= surface->NbUPoles(); i++)

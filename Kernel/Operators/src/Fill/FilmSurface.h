@@ -6,8 +6,9 @@
 
 namespace skins {
 
-/// A surface that hangs between closed rows of points like a soap film, over the plane in which the first row lies best.
-/// Null when it cannot pass all points within the tolerance, as where a row turns over, seen on that plane.
+/// A surface that hangs between closed rows of points like a soap film, over the plane in which the first row lies
+/// best. Where a row turns over, seen on that plane, or has many sharp corners, it may miss points by more than the
+/// tolerance.
 Handle(Geom_BSplineSurface) FilmBetween(const std::vector<std::vector<gp_Pnt>>& iRows, double iTolerance);
 
 }  // namespace skins
