@@ -1,11 +1,13 @@
-// Algorithms of OCCT tell nobody how far they are, but whatever takes long keeps asking for memory or for points of
-// splines. This program stands before the functions that give them, and counts.
+// Algorithms of OCCT tell nobody how far they are, but whatever takes long keeps asking for memory, for points of
+// splines or for cells and surfaces by their handles. This program stands before the functions that give them, and
+// counts.
 #include "WorkMeter.h"
 
 #include <dlfcn.h>
 
 #include <BSplCLib.hxx>
 #include <PLib.hxx>
+#include <Standard_Transient.hxx>
 #include <atomic>
 #include <cstdint>
 #include <utility>
@@ -14,7 +16,7 @@ namespace {
 
 // Nanoseconds of a usual core, for each call and for what comes with it. Fitted to offsets of real parts, whose time
 // they tell within a third or so.
-constexpr int kMemory = 25, kDerivatives = 100, kValue = 55, kValues = 130, kSplineValue = 210;
+constexpr int kMemory = 25, kDerivatives = 100, kValue = 55, kValues = 130, kSplineValue = 210, kHandle = 40;
 
 constexpr int64_t kPortion = 100'000;  // threads tell the others in portions
 thread_local constinit int64_t own = 0;
@@ -61,6 +63,14 @@ void* calloc(size_t iCount, size_t iSize) {
 }
 }
 #endif
+
+void Standard_Transient::IncrementRefCounter() const {
+  using Function = void(const Standard_Transient*);
+  static auto* const hidden =
+      reinterpret_cast<Function*>(dlsym(RTLD_NEXT, "_ZNK18Standard_Transient19IncrementRefCounterEv"));
+  Count(kHandle);
+  hidden(this);
+}
 
 void BSplCLib::Bohm(const double iPlace, const int iDegree, const int iOrder, double& ioKnots, const int iDimension,
                     double& ioPoles) {
