@@ -68,7 +68,11 @@ void RoundedPart::Lay(const std::vector<SharpEdge>& iEdges, const std::vector<St
   LayBy([&](const auto& now) { return RoundByKernel(GetBody(), now, _configuration, _progress, iStops); }, iEdges);
 }
 void RoundedPart::LayByStrips(const std::vector<SharpEdge>& iEdges) {
-  LayBy([&](const auto& now) { return RoundByZones(GetBody(), now, _configuration, _progress); }, iEdges);
+  LayBy([&](const auto& now) { return RoundByZones(GetBody(), now, _configuration, _progress, false); }, iEdges);
+}
+
+void RoundedPart::LayBySearch(const std::vector<SharpEdge>& iEdges) {
+  LayBy([&](const auto& now) { return RoundEdges(GetBody(), now, _configuration, _progress); }, iEdges);
 }
 
 std::unique_ptr<Rounding> RoundedPart::Tell(const std::vector<SharpEdge>& iEdges) const {

@@ -19,6 +19,8 @@ class RoundedPart {
   void Lay(const std::vector<SharpEdge>& iEdges, const std::vector<Stop>& iStops = {});
   /// By strips from face to face: over the top of a wall, too, and with patches in corners that no ball closes.
   void LayByStrips(const std::vector<SharpEdge>& iEdges);
+  /// Step by step, as the whole run does.
+  void LayBySearch(const std::vector<SharpEdge>& iEdges);
   void Add(const Rounding& iNext, const Origins& iOrigins);  // made of the part as it is now
   void Explain(QOREdge* iEdge, const std::string& iReason) { _reasons.emplace(iEdge, iReason); }  // if it stays sharp
 

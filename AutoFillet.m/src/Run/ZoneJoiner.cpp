@@ -150,13 +150,12 @@ std::unique_ptr<Rounding> Joiner::LayAll(const Group& iGroup, QORBody* iBody,
     oFailures.AppendUnique(iGroup.names[size_t(std::ranges::find(exact, edge, &SharpEdge::edge) - exact.begin())]);
   };
   for (const Rounding::Failure& failure : told->sharp) blame(failure.edge);
-  const std::vector<QOREdge*> before = FindSharp(iBody);
-  const std::unordered_set<const QORGeometry*> known(before.begin(), before.end());
+  std::unordered_set<const QORSurface*> known;
+  for (QORFace* face : iBody->GetFaces()) known.insert(face->GetSurface());
   for (QOREdge* edge : FindSharp(part.GetBody())) {
-    QORListPtrQORGeometry origins;
-    told->journal.FindFirsts(edge, origins);
-    origins.Append(edge);
-    if (std::ranges::any_of(origins, [&](QORGeometry* one) { return known.count(one) > 0; })) continue;
+    SharpEdge crest{edge, 0, 0, true, {}};
+    IsSharp(part.GetBody(), crest);
+    if (std::ranges::any_of(crest.sides, [&](QORFace* side) { return known.count(side->GetSurface()) > 0; })) continue;
     QORMathPoint middle;
     QORTopTools::EvalMiddle(edge, middle);
     const auto distanceOf = [&](const SharpEdge& one) { return NearestOn(one.edge, middle).DistanceTo(middle); };
@@ -218,14 +217,14 @@ std::array<Edges, 2> Joiner::GetOrder(const Group& iGroup, const RoundedPart& iT
 }
 
 /// The most that one of several ways comes to. Over a wall there is one strip; elsewhere the kernel finds its way round
-/// corners better. What is left then may stop before its ends, and get less in the end, or its corners have an order.
+/// corners better. What is left then may stop before its ends and get less; or its corners ask for an order; or it
+/// takes all steps of a whole run.
 std::unique_ptr<Rounding> Joiner::LayMost(const Group& iGroup, QORBody* iBody) const {
-  constexpr size_t kMostByStrips = 60;  // edges: of more that hang together some always fail, and that takes long
+  constexpr size_t kFew = 60;  // edges: of more that hang together some always fail, and that takes long to tell
   const Edges &edges = iGroup.edges, exact = Exact(edges);
   double length = 0;
   for (const SharpEdge& one : edges) length += one.edge->GetLength();
   const double least = GetLength(FindSharp(iBody)) - length + 1e-3 * length;
-
   const double little = kStub * std::ranges::min_element(edges, {}, &SharpEdge::radius)->radius;
 
   std::optional<Attempt> best;
@@ -239,12 +238,13 @@ std::unique_ptr<Rounding> Joiner::LayMost(const Group& iGroup, QORBody* iBody) c
     together.Lay(exact);
     return isEnough(together);
   };
-  const auto byStrips = [&] {
-    if (edges.size() > kMostByStrips) return false;
+  const auto anew = [&](void (RoundedPart::*iLay)(const Edges&)) {
+    if (edges.size() > kFew) return false;
     RoundedPart part = Begin(iBody);
-    part.LayByStrips(edges);
+    (part.*iLay)(edges);
     return isEnough(part);
   };
+  const auto byStrips = [&] { return anew(&RoundedPart::LayByStrips); };
   const auto withLess = [&](RoundedPart part, bool stops) {
     if (stops) part.Lay(exact, StopsOf(part, exact));
     part.Lay(edges);
@@ -258,6 +258,6 @@ std::unique_ptr<Rounding> Joiner::LayMost(const Group& iGroup, QORBody* iBody) c
     return withLess(part, true);
   };
   (iGroup.hasWalls ? byStrips() || byKernel() : byKernel() || byStrips()) || withLess(together, true) ||
-      withLess(together, false) || inOrder();
+      withLess(together, false) || inOrder() || anew(&RoundedPart::LayBySearch);
   return best->sharp < QORMathInfinite ? best->part.Release(edges) : nullptr;
 }
