@@ -373,7 +373,11 @@ void QORTopAutoFilletImpl::WarnOfThinWalls(const std::vector<SharpEdge>& iEdges)
 
 /// The lines where fillets will end, and an empty body.
 void QORTopAutoFilletImpl::Preview(const std::vector<SharpEdge>& iEdges) {
+  QORVUXProgressBar* const all = GetProgressBar();
+  const QORVar<QORVUXProgressBar> interruption(all ? all->CreateChild(0, 0) : nullptr);
+  if (interruption) interruption->Release();  // it is kept above
   FilletSketch sketch(_body, iEdges, GetTopData().GetSoftwareConfiguration(), this);
+  if (interruption) sketch.GetOracle().SetVUXProgressBar(interruption);
   sketch.DrawLines();
   if (!sketch.FitsSomewhere()) Fail(QORFilletRadiusTooLarge, EdgesOf(iEdges));
   sketch.WarnOfThinWalls();

@@ -94,6 +94,7 @@ void SkinLines::RollBalls(QORBody* iSkin, const QORAutoConstantFilletTool& iTool
   QORBallRoller roller(iSkin);
   for (Half& half : _halves) {
     if (!half.isBorder || !half.isForward) continue;
+    iTool.GetOracle()->CheckForInterruption();
     const double radius = iTool.GetRadiusOf(half.edge, roller.GetConvexity(half.edge));
     const QORBallWay way = roller.Roll(half.edge, radius);
     Half& twin = _halves[size_t(half.twin)];
