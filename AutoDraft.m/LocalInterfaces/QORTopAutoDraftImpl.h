@@ -1,7 +1,7 @@
 #pragma once
 // The run drafts the side of the part that the pulling direction points to: all of it, or what lies above the parting.
 // Each wall turns in its place; chains of walls for which that fails are drafted as zones, which may change how faces
-// meet. Both sides are joined again at the end.
+// meet. Both sides are joined again at the end. Why a wall stayed upright stands in the ledger, see Walls/WallLedger.h.
 #include "DraftTool.h"
 #include "QORTopAutoDraft.h"
 

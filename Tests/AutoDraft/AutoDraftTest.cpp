@@ -725,6 +725,41 @@ TEST(AutoDraft, TellsOfCornersThatStayOpen) {
 }
 
 // No mold reaches the walls of a void, wherever the parting lies.
+/// A hole of radius 1 through 40: at 3 degrees its walls would meet before they end. That is told, and not that other
+/// ways would take long; and the ledger has what was tried with each wall.
+TEST(AutoDraft, TellsWhyAWallStaysUpright) {
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> bore(
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, Shapes::Box(&run.factory, 20, 20, 40),
+                             Shapes::Cylinder(&run.factory, 1, 40, {10, 10, 0})));
+  bore->Run();
+  QORVUXActivateDebug(nullptr);
+  setenv("QORAutoDraftLedger", "1", 1);
+  QORVUXOutput ledger("", 3);
+  QORVUXOutput* const before = QORVUXOutput::SetCurrent(&ledger);
+  const std::unique_ptr<QORTopAutoDraft> draft(
+      QORCreateTopAutoDraft(&run.factory, &run.data, bore->GetResult(), 3, {0, 0, 1}, QORTopAutoDraft::Add));
+  const auto error = QORTry([&] { draft->Run(); });
+  QORVUXOutput::SetCurrent(before);
+  unsetenv("QORAutoDraftLedger");
+  ASSERT_FALSE(error);
+  const std::unique_ptr<QORTopOpInError> warning(draft->GetWarning());
+  ASSERT_TRUE(warning);
+  QORListPtrQORVUXDiagnosis messages;
+  warning->GetDiagnosisList(messages);
+  ASSERT_EQ(messages.Size(), 1);
+  EXPECT_NE(std::string(messages[1]->GetMessageText().CastToCharPtr()).find("not enough room"), std::string::npos);
+  messages[1]->Release();
+  const std::string told = ledger.Get();
+  const auto count = [&](const std::string& word) {
+    int times = 0;
+    for (size_t at = told.find(word); at != std::string::npos; at = told.find(word, at + 1)) times++;
+    return times;
+  };
+  EXPECT_EQ(count(": stays\n"), 2);  // the halves of the hole
+  EXPECT_EQ(count(": inclined\n"), 4);
+}
+
 TEST(AutoDraft, VoidsStay) {
   for (const double height : {0., 3., 10., 17.}) {
     SCOPED_TRACE(height);

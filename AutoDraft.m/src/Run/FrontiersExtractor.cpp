@@ -87,7 +87,9 @@ void QORAutoDraftFrontiersExtractor::ExtractFrontiers(const MoldHalf& iHalf,
     if (Turned all = Turn(_tool, iHalf, resting); all.areaLeft < turned.areaLeft - worth)
       turned = std::move(all), uneven.RemoveAll();
   hung.Append(uneven);
-  for (QORFace* left : turned.left) (iHalf.fromBelow.Locate(left) ? hungBelow : hung).AppendUnique(left);
+  // Of walls that cannot turn few can hang: they are shown only where nothing else is.
+  if (turned.lines.empty())
+    for (QORFace* left : turned.left) (iHalf.fromBelow.Locate(left) ? hungBelow : hung).AppendUnique(left);
   if (iHalf.hasRounds) {
     const QORListPtrQORFace round = FindRoundBodies(iHalf.faces, iHalf.solid, resting, false);
     if (round.Size())

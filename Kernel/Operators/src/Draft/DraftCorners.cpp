@@ -445,7 +445,8 @@ bool Model::Incline() {
         faces[f].on = *(IsTurned(f) && !_roles[f].isRolled ? Inclined(f) : Moved(f));
       } catch (const Standard_Failure& failure) {
         QORPassOnMishap(failure);
-        Blame(f, IsTurned(f) ? "it has no inclined surface" : "a round beside it would vanish");
+        const bool lacksRoom = std::string(failure.GetMessageString()) == kNoRoom;
+        Blame(f, lacksRoom ? kNoRoom : IsTurned(f) ? "it has no inclined surface" : "a round beside it would vanish");
       }
     if (!blamed.empty()) return false;
   }

@@ -30,6 +30,7 @@ namespace drafts {
 using offsets::Carrier;
 using Sheet = std::shared_ptr<const Carrier>;
 
+constexpr char kNoRoom[] = "inclined walls would meet before they end: there is not enough room between them";
 constexpr double kFar = 0.5;  // share of the part by which no place on a border moves
 
 struct Terms {

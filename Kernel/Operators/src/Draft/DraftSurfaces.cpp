@@ -138,6 +138,9 @@ Sheet Model::InclinedRing(int iWall) const {
   const bool isBoss = out * Outward(iWall, middle) > 0;
   radius += isBoss ? ShiftAt(iWall, anchor) : -ShiftAt(iWall, anchor);
   if (radius < 0 || out.Magnitude() < 1e-9) throw Standard_Failure("a ring without radius");
+  const Chain& chain = ChainAt(iWall);
+  const double widest = ShiftAt(iWall, StandsOnNeutral(iWall) ? chain.high : chain.low) - ShiftAt(iWall, anchor);
+  if (chain.walls.size() <= 2 && radius + (isBoss ? widest : -widest) < 0) throw Standard_Failure(kNoRoom);
   // The seam lies opposite to the face.
   const gp_Ax3 frame(centre, gp_Dir(_up * (isBoss ? -SenseOf(iWall) : SenseOf(iWall))), gp_Dir(-out));
   return std::make_shared<Carrier>(new Geom_ConicalSurface(frame, _terms.angle, radius), isBoss ? 1 : -1);
