@@ -9,9 +9,6 @@ inline const QORMessageKey QORMLOUnfitRecords(
 inline const QORMessageKey QORMLONoRoom("TopOpInMultiLayerOffsetNoRoom",
                                         "There is no room for the layer here: the skin bends more tightly than the "
                                         "plies beneath the layer are high.");
-inline const QORMessageKey QORMLOTooSlow("TopOpInMultiLayerOffsetTooSlow",
-                                         "This layer takes too long to make; its skin is in the way of itself or very "
-                                         "finely divided.");
 inline const QORMessageKey QORMLOFinishing("TopOpInMultiLayerOffset_MSG_8919", "/p1");
 
 // Of the topology builder.

@@ -67,7 +67,7 @@ bool QORMultiLayerOffsetImpl::StepProgress(int iCheckpoint, const char* iMessage
 
 void QORMultiLayerOffsetImpl::MorphLayers(const layers::Laminate& iLaminate) {
   const int atOnce = CountMadeAtOnce(int(layers.size()));
-  layers::LayerMaker maker(iLaminate, atOnce > 0);
+  layers::LayerMaker maker(iLaminate);
   auto make = [&](const QORMLOLayerInfoForMLR& layer) {
     return layer.IsIndependent() ? maker.Take(layer.GetLayerID()) : maker.Make(layer.GetLayerID());
   };

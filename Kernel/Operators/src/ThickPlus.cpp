@@ -66,6 +66,7 @@ int QOROffsetOperator::RunPartly(const Treatment& iTreatment) {
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) {
     offsets::Terms terms{_deviates ? _deviation : 0, [&] { return run.GetProgress(); }, [&] { run.Poll(); }};
     terms.cuts = _cutsCrossings;
+    if (!_cutsCrossings) terms.moves = 10;  // who does without cuts wants to know soon
     auto treat = [&](const TopoDS_Shape& shape) {
       run.Poll();
       QORShapeOutcome outcome = iTreatment.treat(shape, terms);

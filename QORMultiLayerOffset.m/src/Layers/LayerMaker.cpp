@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <ctime>
 
 #include "Geometry/Factory.h"
 #include "Operators/GeneralFuse.h"
@@ -17,40 +16,31 @@ namespace layers {
 
 namespace {
 
-/// Ends the steps of a layer that take longer than a user waits for a refusal. Processor time of this thread counts, so
-/// that a busy machine changes no result.
-class Patience {
+/// A move may take so much work, in seconds of a usual core: a user waits no longer for a refusal.
+constexpr double kMostOfMove = 8;
+
+/// Tells the steps of a layer when the caller interrupts.
+class Interruption {
  public:
-  static constexpr double kSeconds = 8;
-  explicit Patience(const LayerMaker& iMaker) : _end(Now() + kSeconds), _maker(iMaker), _former(_current) {
-    _current = this;
-  }
-  ~Patience() { _current = _former; }
-  Patience(const Patience&) = delete;
-  bool IsOver() const { return Now() > _end; }
+  explicit Interruption(const LayerMaker& iMaker) : _maker(iMaker), _former(_current) { _current = this; }
+  ~Interruption() { _current = _former; }
+  Interruption(const Interruption&) = delete;
   /// For the progress of a step.
-  static unsigned char MustStop(int, int) { return _current && (_current->IsOver() || _current->_maker.MustStop()); }
+  static unsigned char MustStop(int, int) { return _current && _current->_maker.MustStop(); }
 
  private:
-  static double Now() {
-    timespec time;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    return double(time.tv_sec) + 1e-9 * double(time.tv_nsec);
-  }
-  static thread_local const Patience* _current;
-  const double _end;
+  static thread_local const Interruption* _current;
   const LayerMaker& _maker;
-  const Patience* const _former;
+  const Interruption* const _former;
 };
-thread_local const Patience* Patience::_current = nullptr;
+thread_local const Interruption* Interruption::_current = nullptr;
 
 /// One layer on its way.
 class Making {
  public:
-  Making(const LayerMaker& iMaker, bool iUsesWorkers, const Laminate& iLaminate, int iID, Heights::Ground& ioGround,
+  Making(const LayerMaker& iMaker, const Laminate& iLaminate, int iID, Heights::Ground& ioGround,
          ZoneBorders& ioBorders)
-      : _patience(iMaker),
-        _usesWorkers(iUsesWorkers),
+      : _interruption(iMaker),
         _laminate(iLaminate),
         _ground(ioGround),
         _own(iLaminate.FacesOf(iID)),
@@ -187,14 +177,10 @@ class Making {
         CheckRoom();
       }));
       if (!error) return nullptr;
-      const bool isTooSlow = _patience.IsOver();
-      if (!error->IsSoft() && !isTooSlow) QORError::Throw(error.release());
-      // What an earlier way has named tells more than that a later one takes its time.
-      if (!isTooSlow) refusal = ShownOnSkin(std::move(error), *_division);
+      if (!error->IsSoft()) QORError::Throw(error.release());
+      refusal = ShownOnSkin(std::move(error), *_division);
       _division->ReturnTo(before);
-      if (isTooSlow) break;
     }
-    if (!refusal) refusal.reset(QORCreateError(QORMLOTooSlow, _scratch.GetFactory(), _own));
     return refusal;
   }
 
@@ -206,7 +192,7 @@ class Making {
           for (QORCell* piece : pieces) offset.Append(piece->CastToFace(), height);
       offset.SetLocalRegularization(1);  // tight fillets may vanish
       offset.SetCrossingsAllowed(0);     // else a refusal may take a minute
-      offset.EnableInterrupt(Patience::MustStop);
+      offset.EnableInterrupt(Interruption::MustStop);
       return Division::ResultOf(offset);
     });
   }
@@ -241,8 +227,8 @@ class Making {
       offset->SetLocalRegularization(iWay == WithoutFolds);
       constexpr double kShare = 0.4;  // of a ply: the next layer may bend towards this one as far
       if (iWay == BentToCorners) offset->SetMostBend(kShare * GetThinnest());
-      offset->GetInternalOperator()->EnableInterrupt(Patience::MustStop);
-      if (_usesWorkers) offset->SetWorker(Patience::kSeconds);
+      offset->GetInternalOperator()->EnableInterrupt(Interruption::MustStop);
+      offset->SetWorker(kMostOfMove);
       offset->SetNbMaxTries(0);  // the first refusal will do, which comes soon
       return Division::ResultOf(*offset);
     });
@@ -332,8 +318,7 @@ class Making {
       }
   }
 
-  const Patience _patience;
-  const bool _usesWorkers;
+  const Interruption _interruption;
   const Laminate& _laminate;
   Heights::Ground& _ground;
   const QORListPtrQORCell _own;
@@ -347,9 +332,8 @@ class Making {
 
 }  // namespace
 
-LayerMaker::LayerMaker(const Laminate& iLaminate, bool iUsesWorkers)
+LayerMaker::LayerMaker(const Laminate& iLaminate)
     : _laminate(iLaminate),
-      _usesWorkers(iUsesWorkers),
       _caller(QORVUXProgressBar::OfRun()),
       _callersThread(std::this_thread::get_id()),
       _ground(iLaminate.GetSkin(), FinestDetail(iLaminate)),
@@ -364,7 +348,7 @@ bool LayerMaker::MustStop() const {
 Layer LayerMaker::Make(int iID) {
   Layer layer;
   if (_laminate.FacesOf(iID).Size())
-    if (auto error = QORTry([&] { Making(*this, _usesWorkers, _laminate, iID, _ground, _borders).Run(layer); }))
+    if (auto error = QORTry([&] { Making(*this, _laminate, iID, _ground, _borders).Run(layer); }))
       layer.error = std::move(error);
   return layer;
 }

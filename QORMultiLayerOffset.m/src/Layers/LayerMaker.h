@@ -16,8 +16,7 @@ struct Layer {
 /// Makes the layers of a laminate, in any order and on any threads: each one by itself, all on the same ground.
 class LayerMaker {
  public:
-  /// With workers the moves run in processes of their own.
-  explicit LayerMaker(const Laminate& iLaminate, bool iUsesWorkers = false);
+  explicit LayerMaker(const Laminate& iLaminate);
   Layer Make(int iID);
   /// Its part of the skin, as it is.
   Layer Take(int iID);
@@ -25,7 +24,6 @@ class LayerMaker {
 
  private:
   const Laminate& _laminate;
-  const bool _usesWorkers;
   QORVUXProgressBar* const _caller;
   const std::thread::id _callersThread;
   Heights::Ground _ground;

@@ -35,13 +35,9 @@ bool MovesQuickly(const TopoDS_Shape& iShape) {
 
 QORShapeOutcome Move(const Part& iPart, const Terms& iTerms) {
   const Road road = iTerms.onlyMoves ? MoveRoughly : MoveOnly;
-  if (!iTerms.cuts || MovesQuickly(iPart.shape)) return Follow(iPart, road, iTerms.progress());
-  if (iTerms.work <= 0) return {{}, {}, {{{}, kTooLong}}};
-  constexpr double kMore = 10;  // than all others may take: most parts come through here
-  double work = iTerms.work + kMore;
-  QORShapeOutcome outcome = FollowInWorkers(iPart, {road}, work, work, iTerms.poll)[0];
-  iTerms.work = std::min(iTerms.work, work);
-  return outcome;
+  if (iTerms.here || MovesQuickly(iPart.shape)) return Follow(iPart, road, iTerms.progress());
+  if (iTerms.moves <= 0) return {{}, {}, {{{}, kTooLong}}};
+  return FollowInWorkers(iPart, {road}, iTerms.moves, iTerms.moves, iTerms.poll)[0];
 }
 
 // The first sound result: of the moved topology, of one trimmed where it crosses itself, else of an arrangement. Where
@@ -59,9 +55,8 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms) {
   // All side by side: arrangements take longest, and end as soon as one that is trimmed is sound.
   std::vector<Road> roads{MoveAndTrim, FoldAndTrim, MoveAndProlong, MoveAndArrange, FoldAndArrange};
   if (best.faults[0].cells.size() > kFew) std::swap(roads[0], roads[1]), std::swap(roads[3], roads[4]);
-  const bool canMove = best.faults[0].reason != kNotBuilt, canFold = CanFold(iPart);
-  std::erase_if(roads, [&](const Road road) { return IsFolding(road) ? !canFold : !canMove; });
-  if (iTerms.cuts && iTerms.work > 0 && !roads.empty())
+  if (best.faults[0].reason == kNotBuilt) std::erase_if(roads, [](const Road road) { return !IsFolding(road); });
+  if (iTerms.cuts && !iTerms.here && iTerms.work > 0 && best.faults[0].reason != kTooLong)
     for (QORShapeOutcome& outcome : FollowInWorkers(iPart, roads, kMostOfRoad, iTerms.work, iTerms.poll)) {
       if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
       const size_t known = best.faults[0].cells.size(), named = outcome.faults[0].cells.size();

@@ -149,8 +149,7 @@ QORShapeOutcome Failure(const Model& iModel, const Fault& iFault) {
   return {{}, {}, {fault}};
 }
 
-}  // namespace
-
+// Whether edges stay that would go on other roads.
 bool CanFold(const Part& iPart) {
   try {
     const Plan plan = PlanFor(iPart, FoldAndArrange);
@@ -166,7 +165,10 @@ bool CanFold(const Part& iPart) {
   }
 }
 
+}  // namespace
+
 QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress) {
+  if (IsFolding(iRoad) && !CanFold(iPart)) return {{}, {}, {{{}, "Nothing folds: other roads lead to the same"}}};
   const double loose = std::max({LoosestFor(iPart.shape), iPart.deviation, LooseAfter(iPart)});
   const bool trims = iRoad >= MoveAndTrim && iRoad <= MoveAndProlong;
   Model model;

@@ -43,8 +43,6 @@ enum Road {
   FoldAndArrange   // edges that the move turns round stay: it may be wrong to drop them where others close in
 };
 inline bool IsFolding(Road iRoad) { return iRoad == FoldAndTrim || iRoad == FoldAndArrange; }
-/// Whether these differ from the others.
-bool CanFold(const Part& iPart);
 QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress);
 
 /// Roads side by side in workers; the first sound one counts. Each may use so much of the work that is left, and what

@@ -163,7 +163,7 @@ Answer RunWithoutFolds(const Task& iTask, const Poll& iPoll, const std::function
   }
   constexpr double beyond = 1.1;
   offsets::Terms terms;
-  terms.cuts = false;  // a skin that crosses itself after the move fails in any case
+  terms.here = true;  // a skin that crosses itself after the move fails in any case
   terms.poll = iPoll, terms.progress = iProgress;
   for (double distance : {beyond * enough, farthest}) {
     if (!distance || (std::abs(distance) > std::abs(farthest) && distance != farthest)) continue;
