@@ -72,6 +72,36 @@ QORBody* WallOnTube(QORGeoFactory* factory) {
   return United(factory, Shapes::Tube(factory, 20, 18, 50), {Shapes::Box(factory, 30, 2, 50, {19.5, -1, 0})});
 }
 
+/// Two ribs over the whole plate that meet in a boss thicker than they are: they go on in it until they meet.
+QORBody* RibsIntoABoss(QORGeoFactory* factory) {
+  return United(factory, Plate(factory),
+                {Shapes::Box(factory, 100, 2, 20, {0, 29, 0}), Shapes::Box(factory, 2, 60, 20, {49, 0, 0}),
+                 Shapes::Cylinder(factory, 5, 20, {50, 30, 0})});
+}
+/// An open box, 2 thick, with ribs of different heights between its walls, and hollow bosses on its floor.
+QORBody* Cover(QORGeoFactory* factory) {
+  QORBody* const box =
+      Without(factory, Shapes::Box(factory, 100, 60, 25), {Shapes::Box(factory, 96, 56, 30, {2, 2, 2})});
+  QORBody* const inside =
+      United(factory, box,
+             {Shapes::Box(factory, 2, 58, 15, {49, 1, 1}), Shapes::Box(factory, 98, 2, 10, {1, 29, 1}),
+              Shapes::Cylinder(factory, 4, 15, {25, 15, 1}), Shapes::Cylinder(factory, 4, 15, {75, 45, 1})});
+  return Without(factory, inside,
+                 {Shapes::Cylinder(factory, 2, 20, {25, 15, 2}), Shapes::Cylinder(factory, 2, 20, {75, 45, 2})});
+}
+/// Upright corners round: from x to 100 - x, from y to 60 - y.
+QORBody* RoundedBlock(QORGeoFactory* factory, double inset, double radius, double height, double z) {
+  const double a = inset + radius, x = 100 - 2 * inset, y = 60 - 2 * inset;
+  std::vector<QORBody*> others{Shapes::Box(factory, x - 2 * radius, y, height, {a, inset, z})};
+  for (const double at : {a, 100 - a})
+    for (const double along : {a, 60 - a}) others.push_back(Shapes::Cylinder(factory, radius, height, {at, along, z}));
+  return United(factory, Shapes::Box(factory, x, y - 2 * radius, height, {inset, a, z}), others);
+}
+QORBody* RibbedCasting(QORGeoFactory* factory) {
+  return United(factory, Without(factory, RoundedBlock(factory, 0, 5, 25, 0), {RoundedBlock(factory, 2, 3, 30, 2)}),
+                {Shapes::Box(factory, 2, 58, 15, {49, 1, 1}), Shapes::Box(factory, 98, 2, 10, {1, 29, 1})});
+}
+
 struct Case {
   const char* name;
   QORBody* (*make)(QORGeoFactory*);
@@ -88,6 +118,9 @@ const Case cases[] = {
     {"Pocketed", Pocketed, 0, 6000 + 4 * 40 + 2 * (40 + 20)},
     {"Stepped", Stepped, 3, 6000 + 60},
     {"Bossed", Bossed, 3, 6000 - 49 * pi + 14 * pi * 19},
+    {"RibsIntoABoss", RibsIntoABoss, 8, 6000 + 19 * 100 + 19 * 60},
+    {"Cover", Cover, 0, 98 * 58 + 24 * 2 * (98 + 58) + 10 * 98 + 15 * 58 + 2 * (6 * pi * 15)},
+    {"RibbedCasting", RibbedCasting, 0, 98 * 58 - (4 - pi) * 16 + 24 * (280 + 8 * pi) + 10 * 98 + 15 * 58},
     {"WallOnTube", WallOnTube, 0, 38 * pi * 50 + (49.5 - 19) * 50},
 };
 

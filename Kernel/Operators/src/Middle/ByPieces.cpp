@@ -28,7 +28,7 @@ namespace {
 
 constexpr double kRise = 1.5;  // thicknesses: walls in line whose middles differ by more are none
 
-constexpr int kMostFreeForm = 20;   // meetings of free-form middles with sheets
+constexpr int kMostFreeForm = 60;   // meetings of free-form middles with sheets
 constexpr size_t kMostRisers = 40;  // each is cut by the solid: beyond that, along letters and threads, nothing is won
 
 class PieceRoad {

@@ -35,6 +35,7 @@ class WallSheets {
  private:
   void Add(int iPair, const Handle(Geom_Surface) & iSurface, const std::vector<gp_XYZ>& iMiddles);
   void Enlarge(int iSheet, int iPair, const std::vector<gp_XYZ>& iMiddles);
+  void ReachBorders(WallSheet& ioSheet, const walls::Pair& iPair) const;
   int FindThrough(const std::vector<gp_XYZ>& iMiddles, double iPlay) const;
   int FindSame(const WallSheet& iSheet, const std::vector<gp_XYZ>& iMiddles) const;
 
