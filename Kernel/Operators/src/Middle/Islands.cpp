@@ -13,8 +13,9 @@ namespace middles {
 
 namespace {
 
-constexpr double kSmall = 8;    // area over thickness² of a floor that is a wall of its own: in letters there is none
-constexpr double kSame = 0.05;  // of half the thickness: so near two middles count as one
+constexpr double kSmall = 8;     // area over thickness² of a floor that is a wall of its own: in letters there is none
+constexpr double kSame = 0.05;   // of half the thickness: so near two middles count as one
+constexpr double kWithin = 0.1;  // of half the thickness: beside a border
 
 class IslandFinder {
  public:
@@ -26,6 +27,23 @@ class IslandFinder {
       for (const walls::Sides::Opposite& floor : iSides.OppositesOf(face))
         if (!_side.count(floor.face) && floor.pair->Seen() / 2 > kSmall * floor.pair->thickness * floor.pair->thickness)
           _floors.insert(floor.face);
+  }
+
+  /// Whether there is matter at the middle just within an inner border: not so in a hole that something closes on the
+  /// other side, as below a pin.
+  bool IsFilled(int iFace, const TopoDS_Shape& iBorder) const {
+    const gp_XYZ any = gp_XYZ(0.1234, 0.7345, 0.6673).Normalized();  // along no axis
+    const double depth = _layout.DepthOf(iFace);
+    int filled = 0, empty = 0;
+    for (TopoDS_Iterator x(iBorder); x.More(); x.Next()) {
+      const TopoDS_Edge& edge = TopoDS::Edge(x.Value());
+      if (BRep_Tool::Degenerated(edge)) continue;
+      const walls::OnBorder at = _skin.Look(iFace, edge, walls::Skin::kInside);
+      const gp_XYZ place = at.place - at.out * depth + _skin.WayOut(iFace, edge, at) * (kWithin * depth);
+      walls::SolidRays::Hit hit;
+      (_layout.GetPairing().rays->Cast(place, any, hit) && hit.out.Dot(any) > 0 ? filled : empty)++;
+    }
+    return filled >= empty;
   }
 
   /// The faces within an inner border; none where they lead to the other side of the wall, or to another wall.
@@ -85,7 +103,7 @@ Islands::Islands(const walls::Sides& iSides, const Layout& iLayout, walls::Side&
     for (TopoDS_Iterator wire(shape); wire.More(); wire.Next()) {
       if (wire.Value().ShapeType() != TopAbs_WIRE || wire.Value().IsSame(outer)) continue;
       const std::set<int> island = finder.FindWithin(face, wire.Value());
-      if (island.empty()) continue;
+      if (island.empty() || !finder.IsFilled(face, wire.Value())) continue;
       wires.Add(wire.Value());
       TopExp::MapShapes(wire.Value(), TopAbs_EDGE, edges);
       for (const int inner : island)
