@@ -1,4 +1,4 @@
-// Fillets that the engine lays zone by zone, without the kernel's fillet.
+// Fillets that are laid zone by zone: the engine finds ribbons and corners, the kernel lays them.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -555,19 +555,53 @@ TEST(FilletZones, AWallJustThickerThanItsFilletsIsRound) {
   }
 }
 
+namespace {
+
+/// It rises out of a plane 10 high, where its ridge turns back into its notch.
+QORBody* FadingStep(QORGeoFactory* iFactory) {
+  QORBody* const hollow =
+      Shapes::Moved(iFactory, Shapes::Cylinder(iFactory, 60, 50, {-70, 10, -1}), {}, {0, 1, 0}, M_PI / 2);
+  return Merge(iFactory, kUnite, Shapes::Box(iFactory, 30, 40, 10),
+               Combine(iFactory, kCut, Shapes::Box(iFactory, 15, 30, 20, {0, 10, 5}), hollow));
+}
+void MeanStep(QORTopAutoFillet& ioFillet, QORBody* iSolid) {
+  const double high = 70 - std::sqrt(60 * 60 - 15 * 15);
+  for (const QORMathPoint& place : {QORMathPoint(7, 25, high), QORMathPoint(15, 35, 12), QORMathPoint(25, 20, 10)})
+    ioFillet.AddOnlyFace(Shapes::FaceAt(iSolid, place));
+}
+
+}  // namespace
+
+// Both fillets end in one point where the step begins, be they laid zone by zone or at once.
+TEST(FilletZones, AFadingStepTurnsBackInAPoint) {
+  for (const double radius : {1., 2., 4.}) {
+    SCOPED_TRACE(radius);
+    double whole = 0;
+    for (const bool byZones : {false, true}) {
+      OneRun run;
+      QORBody* const solid = FadingStep(&run.factory);
+      QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, radius, radius);
+      if (byZones) fillet->ForceAutoFilletV1();
+      MeanStep(*fillet, solid);
+      QORBody* const rounded = run.Result(fillet);
+      if (!byZones) whole = Measures::Volume(rounded);
+      EXPECT_NEAR(Measures::Volume(rounded), whole, 1e-6);
+      EXPECT_GT(whole, Measures::Volume(solid));
+      EXPECT_TRUE(Measures::IsValid(rounded));
+      EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+      EXPECT_EQ(fillet->GetWarning(), nullptr);
+    }
+  }
+}
+
 // A step that rises out of a plane: its ridge turns back into its notch where it begins. Both fillets end there in one
 // point.
 TEST(FilletZones, AFadingStepIsRoundToItsTip) {
   OneRun run;
-  QORBody* const hollow =
-      Shapes::Moved(&run.factory, Shapes::Cylinder(&run.factory, 60, 50, {-70, 10, -1}), {}, {0, 1, 0}, M_PI / 2);
-  QORBody* const solid = Merge(&run.factory, kUnite, Shapes::Box(&run.factory, 30, 40, 10),
-                               Combine(&run.factory, kCut, Shapes::Box(&run.factory, 15, 30, 20, {0, 10, 5}), hollow));
+  QORBody* const solid = FadingStep(&run.factory);
   QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 4.5, 6);
   fillet->ForceAutoFilletV1();
-  const double high = 70 - std::sqrt(60 * 60 - 15 * 15);
-  for (const QORMathPoint& place : {QORMathPoint(7, 25, high), QORMathPoint(15, 35, 12), QORMathPoint(25, 20, 10)})
-    fillet->AddOnlyFace(Shapes::FaceAt(solid, place));
+  MeanStep(*fillet, solid);
   QORBody* const rounded = run.Result(fillet);
   EXPECT_EQ(fillet->GetWarning(), nullptr);
   EXPECT_TRUE(Measures::IsValid(rounded));

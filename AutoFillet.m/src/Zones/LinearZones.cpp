@@ -3,14 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Extract.h"
-#include "AutoBase/LinkTrack.h"
-#include "AutoBase/PolyLine.h"
 #include "AutoBase/PolyPoint.h"
-#include "Geometry/Curves.h"
-#include "Geometry/Factory.h"
-#include "Ground/NarrowFaces.h"
 #include "Lines/PolyPointData.h"
 #include "Lines/SuperEdge.h"
 #include "Persistence/PersistentBody.h"
@@ -118,10 +112,7 @@ bool QORAutoFilletRibbon::IsValid(QORAutoBaseThreadContext*, QORPersistentCellsJ
 void QORAutoFilletRibbonLinearZoneConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
                                                                         QORPersistentCellsJournal* ioJournal) {
   QORAutoFilletRibbon& ribbon = QORVUXCheck(_zone)->GetRibbon();
-  if (!ribbon.CheckValidity(iContext->GetThreadContext(), ioJournal)) {
-    _zone->GetRequest().reason = "no sharp edge runs there";
-    return SetFailure();
-  }
+  if (!ribbon.CheckValidity(iContext->GetThreadContext(), ioJournal)) return SetFailure();
   _zone->GetRequest().edges = ribbon.GetEdges();
   SetBuilt();
 }

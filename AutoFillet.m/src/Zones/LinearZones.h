@@ -113,12 +113,6 @@ class QORAutoFilletBitangentLinearZone : public QORAutoFilletLinearZone {
 
   /// The frontiers meet there: the faces beside the edge go on smoothly in each other.
   bool IsPointedEnd(int iEnd);
-  // Where its chain of edges turns back on itself.
-  void SetTwistedEnd(int iEnd) { _twisted[iEnd < 0] = true; }
-  bool IsTwistedEnd(int iEnd) const { return _twisted[iEnd < 0]; }
-
- private:
-  bool _twisted[2] = {};
 };
 
 class QORAutoFilletStepLinearZone : public QORAutoFilletLinearZone {

@@ -13,7 +13,6 @@
 #include "AutoBase/Skeleton.h"
 #include "Lines/CouplingEngine.h"
 #include "QORAutoConstantFilletTool.h"
-#include "QORTopAutoFillet.h"
 #include "Zones/ZoneCreators.h"
 
 QORVUXImplementMetaClass(QORAutoFilletBuildableObjectsGenerator, QORAutoBuildableObjectsGenerator);
@@ -98,12 +97,6 @@ void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, Q
   ioObjects.Append(inits);
   for (QORAutoBaseZone* zone : zones) ioObjects.Append(zone);
   ioZones.Append(zones);
-}
-
-void Generator::BuildPreview(QORAutoBaseAtomicOperation* iShell, QORListPtrQORAutoBaseScan& ioScans) {
-  for (const QORAutoBaseScan::ScanType kind : {QORAutoFilletScan::Tracks, QORAutoFilletScan::NonFilletBorders})
-    ioScans.Append(new QORAutoFilletScan(kind));
-  for (int i = 1; i <= iShell->GetNumberOfPolyLines(); i++) iShell->GetPolyLine(i)->ComputeSubIntervalSets(ioScans);
 }
 
 QORAutoBaseHardZoneInit* QORAutoFilletBuildableObjectsInstanciator::CreateHardZoneInit(QORAutoBaseHardZone* iZone) {

@@ -2,7 +2,6 @@
 // From the lines on the skins of a shell to the zones of its fillets.
 #include "AutoBase/Dressmaker.h"
 #include "AutoBase/Generator.h"
-#include "QORAutoBaseScan.h"
 
 class QORAutoConstantFilletTool;
 
@@ -20,8 +19,6 @@ class QORAutoFilletBuildableObjectsGenerator : public QORAutoBuildableObjectsGen
   void GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, QORListPtrQORAutoBaseZone& ioZones,
                                   QORListPtrQORAutoBaseBuildableObject& ioObjects, QORAutoBaseProgressBar* iBar,
                                   int iStep) override;
-  /// Lines where fillets will end, and edges that stay sharp: two new scans.
-  void BuildPreview(QORAutoBaseAtomicOperation* iShell, QORListPtrQORAutoBaseScan& ioScans);
 
  private:
   using Segmentations = QORListPtrQORAutoBasePolyLineSegmentation;
