@@ -16,6 +16,7 @@
 #include "Operators/Check.h"
 #include "Operators/Measure.h"
 #include "QORAutoBaseMessages.h"
+#include "QORAutoFilletBoxSizeTool.h"
 #include "QORAutoFilletMessages.h"
 #include "RoundNeighbours.h"
 #include "RoundingCounts.h"
@@ -47,8 +48,7 @@ QORAutoFilletScan* QORTopAutoFilletImpl::TakeScan(QORAutoBaseScan::ScanType iTyp
 // ------------------------------------------------------------------ before the run
 
 void QORTopAutoFilletImpl::CheckRadii() const {
-  // A twentieth of what the model can tell apart would not even show.
-  const double smallest = GetFactory()->GetResolution() / 20;
+  const double smallest = QORAutoFilletBoxSizeTool(*GetFactory()->GetTolerance()).GetToleranceStep();
   std::vector<double> radii{wish.convexRadius, wish.concaveRadius};
   for (const QORAutoFilletRadiusData& own : wish.radii) radii.push_back(own.GetRadius());
   for (const double radius : radii) {

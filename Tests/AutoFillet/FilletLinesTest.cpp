@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <functional>
 
 #include "AutoBase/Context.h"
@@ -8,6 +9,7 @@
 #include "Base/Configuration.h"
 #include "Persistence/PersistentBody.h"
 #include "QORAutoConstantFilletTool.h"
+#include "QORAutoFilletBoxSizeTool.h"
 #include "Support/Shapes.h"
 
 namespace {
@@ -19,6 +21,14 @@ struct Operation : QORAutoBaseOperation {
 };
 
 }  // namespace
+
+// Steps that look around in a part grow with it: a thin plate counts by its area.
+TEST(FilletLines, StepsFollowTheSizeOfThePart) {
+  QORGeoFactory factory;
+  const QORAutoFilletBoxSizeTool sizes(*factory.GetTolerance());
+  EXPECT_NEAR(sizes.GetBodySize(Shapes::Box(&factory, 200, 200, 200)), std::cbrt(4), 1e-4);
+  EXPECT_NEAR(sizes.GetBodySize(Shapes::Box(&factory, 2000, 1, 2000)), std::sqrt(2), 1e-4);
+}
 
 // What a ball leaves on the skins of a part is enough to tell its fillets and their corners: one for each edge, and one
 // for each vertex.

@@ -1,5 +1,6 @@
 #pragma once
-// What is known of the fillets of a part before any is laid: where they will end, and which walls are too thin for them.
+// What is known of the fillets of a part before any is laid: where they will end, and which walls are too thin for
+// them.
 //
 //   WorkBodyCreator      the part shell by shell; FilletShell: its smooth skins, and where they meet
 //   SkinLines            a ball rolled along each edge, and the lines that it leaves on the skins

@@ -12,6 +12,7 @@
 #include "Geometry/Surfaces.h"
 #include "Persistence/PersistentBody.h"
 #include "QORAutoConstantFilletTool.h"
+#include "QORAutoFilletBoxSizeTool.h"
 #include "Topology/Objects.h"
 
 namespace {
@@ -48,7 +49,9 @@ SkinLines::SkinLines(QORAutoBaseAtomicOperation& iShell, const QORAutoConstantFi
   ReadHalves(*QORVUXCheck(iShell.GetShell(context)));
   FindBorders(iShell);
   RollBalls(iShell.GetSkinRepresentation()->GetBody(context), iTool);
-  FindRoom(context->GetFactory()->GetResolution());
+  const QORAutoFilletBoxSizeTool sizes(iShell.GetOracle()->Tolerance());
+  FindRoom(context->GetFactory()->GetResolution(),
+           std::max(iTool.GetMaxRadius(), sizes.GetBodySize(iShell.GetSkinRepresentation()->GetBody(context))));
 }
 
 void SkinLines::ReadHalves(QORShell& iShell) {
@@ -282,30 +285,25 @@ void SkinLines::GoRound(const Row& iThird, Row& ioBefore, Row& ioAfter, Row& oBe
 // ------------------------------------------------------------------ thin walls
 
 /// Finds the edges across the skins whose fillets come too near.
-void SkinLines::FindRoom(double iResolution) {
+void SkinLines::FindRoom(double iResolution, double iCell) {
   struct Strip {  // a piece of a fillet, from its edge to where it ends
     QORMathPoint onEdge, end;
-    QORMathVector along;
+    QORMathVector along;  // the edge, unit
     QOREdge* edge;
     int convexity, border;
     const QORAutoBasePolyLineSupport* support;
   };
-  double cell = 0;
-  for (const Half& half : _halves)
-    if (!half.row.empty()) cell = std::max(cell, half.row[0].radius);
-  if (cell == 0) return;
   std::unordered_map<int64_t, std::vector<Strip>> grid;
   const auto keyOf = [&](const QORMathPoint& point, int x = 0, int y = 0, int z = 0) {
-    const auto part = [&](double value, int off) { return (int64_t(std::floor(value / cell)) + off) & 0x1fffff; };
+    const auto part = [&](double value, int off) { return (int64_t(std::floor(value / iCell)) + off) & 0x1fffff; };
     return part(point.GetX(), x) | part(point.GetY(), y) << 21 | part(point.GetZ(), z) << 42;
   };
   for (const Half& half : _halves)
     for (size_t i = 0; i + 1 < half.row.size(); i++) {
       const FilletContact &one = half.row[i], &next = half.row[i + 1];
-      if (!HasBall(one) || !HasBall(next)) continue;
-      const QORMathVector way = next.at.point - one.at.point;
-      if (!(way.Norm() > 0)) continue;
-      const int pieces = std::max(1, int(std::ceil(way.Norm() / cell)));
+      const QORMathVector way = next.onEdge - one.onEdge;
+      if (!HasBall(one) || !HasBall(next) || !(way.Norm() > 0)) continue;
+      const int pieces = std::max(1, int(std::ceil(way.Norm() / iCell)));
       for (int k = 0; k < pieces; k++) {
         const FilletContact middle = Between(one, next, (k + .5) / pieces);
         grid[keyOf(middle.onEdge)].push_back({middle.onEdge, middle.at.point, way / way.Norm(), half.edge,
@@ -319,8 +317,8 @@ void SkinLines::FindRoom(double iResolution) {
     const double width = across.Norm(), reach = own.Norm();
     if (width < iResolution || own * across > -0.3 * reach * width) return kFree;  // a neighbour, not from across
     const QORMathVector way = one.onEdge - strip.onEdge;
-    const double apart = way * across / width;
-    if (apart < iResolution || std::abs(way * strip.along) > 0.6 * cell) return kFree;
+    const double along = way * strip.along, apart = (way - strip.along * along) * across / width;
+    if (apart < iResolution || std::abs(along) > 0.6 * iCell) return kFree;
     return std::abs(apart - reach - width) < iResolution ? 1 : apart / (reach + width);
   };
   for (Half& half : _halves)

@@ -54,7 +54,7 @@ class SkinLines {
   const Row* FindThird(int iBefore, int iAfter) const;
   static Place FindNearest(const Row& iRow, const QORMathPoint& iPoint, double& oDistance);
   static void CutAt(Row& ioBefore, const Place& iLast, Row& ioAfter, const Place& iFirst);
-  void FindRoom(double iResolution);
+  void FindRoom(double iResolution, double iCell);
 
   std::vector<Half> _halves;
   std::unordered_map<const QORFace*, QORAutoBasePolyLineSupport*> _supports;

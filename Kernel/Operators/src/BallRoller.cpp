@@ -217,7 +217,7 @@ double QORBallRoller::Work::TurnOf(Border& ioBorder) const {
 std::vector<double> QORBallRoller::Work::SamplesOf(const Border& iBorder, double iRadius, double iStep) const {
   constexpr double kTurn = 0.12;  // rad between two places
   constexpr double kSag = 0.003;  // in radii: a third of the hundredth that a preview may be off
-  constexpr double kSagOfEdge = 10 * QORResolution;
+  constexpr double kSagOfEdge = 10 * QORResolution, kLeastSag = QORResolution / 20;  // of tiny radii: nobody sees less
   constexpr int kOnBentFaces = 6;  // stretches of an edge that may be straight while its faces bend
   const BRepAdaptor_Curve curve(iBorder.shape);
   const double first = curve.FirstParameter(), last = curve.LastParameter();
@@ -229,7 +229,8 @@ std::vector<double> QORBallRoller::Work::SamplesOf(const Border& iBorder, double
   const int least = std::max(isSimple ? 2 : kOnBentFaces, int(std::ceil(length / iStep)));
   std::vector<double> bends{first};
   if (!isSimple) {
-    const GCPnts_TangentialDeflection points(curve, kTurn, iRadius > 0 ? kSag * iRadius : kSagOfEdge, least + 1);
+    const GCPnts_TangentialDeflection points(curve, kTurn,
+                                             iRadius > 0 ? std::max(kSag * iRadius, kLeastSag) : kSagOfEdge, least + 1);
     for (int i = 2; i < points.NbPoints(); i++) bends.push_back(points.Parameter(i));
   }
   bends.push_back(last);
