@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <thread>
 
@@ -89,6 +90,16 @@ TEST(WorkerPool, ForkedProcessesHaveTheirOwnWorkers) {
 TEST(WorkerPool, EndsTasksThatUseUpTheirTime) {
   EXPECT_EQ(StatesOf(Workers::RoundBoxes({1}, {.cpuSeconds = 1e-5})), std::vector<std::string>{"too slow"});
   EXPECT_EQ(StatesOf(Workers::RoundBoxes({1})), std::vector<std::string>{"done"});
+}
+
+// A limit must not let through today what it ended yesterday on a busier machine.
+TEST(WorkerPool, CountsTheSameWorkForTheSameTask) {
+  const std::vector<Answer> answers = Workers::RoundBoxes(std::vector<double>(30, 1.));
+  std::vector<double> work;
+  for (const Answer& answer : answers) work.push_back(answer.work);
+  std::ranges::sort(work);  // the first task of a worker takes more, the last ones come in smaller messages
+  EXPECT_GT(work[15], 1e-4);
+  EXPECT_NEAR(work[20] / work[15], 1, 0.01);
 }
 
 TEST(WorkerPool, TellsWhatBecameOfErrands) {

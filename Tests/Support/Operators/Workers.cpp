@@ -38,6 +38,7 @@ std::vector<Answer> RoundBoxes(const std::vector<double>& iRadii, const Limits& 
                         : QORWorkerPool::Get().Run(fillet, tasks, limits);
   for (const QORWorkerAnswer& answer : all) {
     Answer told{states[answer.state]};
+    told.work = answer.cpuSeconds;
     if (iLimits.meanwhile) {
       answers.push_back(told);
       continue;

@@ -12,6 +12,7 @@ struct Answer {
   std::string state;  // "done", "failed", "crashed", "too slow", "not needed", "interrupted"
   int newFaces = 0;
   int ownFaces = 0;  // faces of the box that came back as the very same objects
+  double work = 0;   // seconds, counted
 };
 
 struct Limits {
