@@ -25,6 +25,8 @@ QORMathVector Mitre(std::vector<MovedPlane> iPlanes) {
   while (axes.size() < 3 && !iPlanes.empty()) {
     const auto next = std::max_element(iPlanes.begin(), iPlanes.end(), [&](const MovedPlane& a, const MovedPlane& b) {
       const double one = Rest(a.normal, axes).Norm(), other = Rest(b.normal, axes).Norm();
+      const bool isOneHeard = !a.isGuide && one >= kLeastSine, isOtherHeard = !b.isGuide && other >= kLeastSine;
+      if (isOneHeard != isOtherHeard) return isOtherHeard;
       return std::abs(one - other) > 1e-9 ? one < other : std::abs(a.height) < std::abs(b.height);
     });
     QORMathVector axis = Rest(next->normal, axes);

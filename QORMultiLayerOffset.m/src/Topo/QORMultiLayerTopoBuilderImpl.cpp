@@ -464,8 +464,9 @@ void Impl::ComputeOffsetPositions(const layers::Laminate& iLaminate) {
         QORShell*& shell = shells[face];
         if (!shell) shell = QORTopTools::GetShell(skin, face);
         QORTopTools::EvalNormalOnShell(face, normal, &place, shell);
-        planes.push_back(
-            {normal, neighbour == neighbours.end() ? heights.At(point->_baseCoord, face) : neighbour->second});
+        planes.push_back({normal,
+                          neighbour == neighbours.end() ? heights.At(point->_baseCoord, face) : neighbour->second,
+                          neighbour != neighbours.end()});
       }
       const QORMathVector way = layers::Mitre(planes);
       Points ring{point.get()};
