@@ -115,7 +115,6 @@ bool Has(const QORShapes& shapes, const TopoDS_Shape& one) {
 
 // What one try does otherwise than another.
 struct Manner {
-  bool tiesShort = false;        // corners at both ends of short edges are closed together
   bool leavesRoom = false;       // patches reach less far where short edges need it
   std::vector<int> urgent = {};  // wishes that go before the others
 };
@@ -127,7 +126,7 @@ bool RoundOpen(Work& work, const Manner& manner, bool thoroughly, KnownRequests&
   RoundUrgent(work, requests, poll);
   const bool couldLeaveRoom = [&] {
     const Ledger::Attempt attempt(work.GetLedger(), "corners");
-    return RoundKnots(work, manner.tiesShort, manner.leavesRoom, poll);
+    return RoundKnots(work, manner.leavesRoom, poll);
   }();
   ChooseLeaders(work);
   // Strips over low faces leave less of these to others: they come when nothing else can be laid.
@@ -359,12 +358,10 @@ class Groups {
 
   // Answers which edges stay sharp.
   std::vector<int> Try(Work& work, const std::vector<int>& group, const Manner& manner) {
-    const Ledger::Attempt name(work.GetLedger(), manner.tiesShort        ? "group with short edges tied"
-                                                 : manner.leavesRoom     ? "group with smaller patches"
+    const Ledger::Attempt name(work.GetLedger(), manner.leavesRoom       ? "group with smaller patches"
                                                  : manner.urgent.empty() ? "group"
                                                                          : "group with its sharp edges first");
     RoundWithoutNarrow(_order, work, [&](Work& now) {
-      _hadKnots |= HasKnots(now);
       _couldLeaveRoom = RoundOpen(now, manner, _thoroughly, _requests, _order.poll);
     });
     for (const int wish : manner.urgent) work.Wishes()[wish].urgent = false;
@@ -423,23 +420,17 @@ class Groups {
       size_t lost;
     };
     std::vector<Tried> tried;
-    std::vector<int> urgent, left, before;
-    _hadKnots = false;
-    for (const int rank : {0, 1, 2, 3}) {
-      if (rank == 1 && !_hadKnots) continue;  // nothing to tie
+    std::vector<int> urgent;
+    for (const int rank : {0, 1, 2}) {
       const bool isMeant = !known || rank == known->rank;
       if (rank > 0 && !isMeant) continue;
-      if (rank == 3 && !known && !_couldLeaveRoom) continue;
-      const Manner manner{
-          .tiesShort = rank == 1, .leavesRoom = rank == 3, .urgent = rank >= 2 ? urgent : std::vector<int>()};
+      if (rank == 2 && !known && !_couldLeaveRoom) continue;
+      const Manner manner{.leavesRoom = rank == 2, .urgent = rank >= 1 ? urgent : std::vector<int>()};
       Work other = _work;
-      left = Try(other, group, manner);
+      const std::vector<int> left = Try(other, group, manner);
       const size_t lost = CountLost(other, group);
       if (lost == 0) tried.clear();
-      // Where short edges have nothing to tie, the second manner does the same as the first.
-      if ((isMeant && (rank != 1 || left != before)) || lost == 0)
-        tried.push_back({std::move(other), manner, rank, lost});
-      before = left;
+      if (isMeant || lost == 0) tried.push_back({std::move(other), manner, rank, lost});
       if (rank == 0) urgent = left;
       // A try takes as long as the group is large: what little is left of hundreds of edges is not worth that.
       constexpr size_t kLarge = 200, kFew = 20;
@@ -464,7 +455,6 @@ class Groups {
   const bool _thoroughly;
   Choices& _choices;
   KnownRequests& _requests;
-  bool _hadKnots = false;        // in the tries of the group in turn
   bool _couldLeaveRoom = false;  // in the last one
   std::vector<std::pair<KnownRequests::Form, Best>> _best;
   Work _work;

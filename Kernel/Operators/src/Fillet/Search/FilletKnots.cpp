@@ -39,7 +39,7 @@ gp_Vec Towards(const TopoDS_Vertex& vertex, const TopoDS_Edge& edge, double way,
 class Net {
  public:
   /// All chains that end in a seed, and those that they meet elsewhere.
-  Net(Work& work, const TopoDS_Vertex& seed, const TopTools_MapOfShape& seeds, bool tiesShort, bool leavesRoom)
+  Net(Work& work, const TopoDS_Vertex& seed, const TopTools_MapOfShape& seeds, bool leavesRoom)
       : _work(work), _skin(work.GetSkin()), _leavesRoom(leavesRoom) {
     std::vector<TopoDS_Vertex> corners{seed};
     _corners.Add(seed);
@@ -55,11 +55,9 @@ class Net {
         line.ends = {StartOf(edges.front()), EndOf(edges.back())};
         line.length = Guide(line.task.chain).GetLength();
         line.radius = line.task.largest;
-        // Two strips cannot end on each other. And what is laid at one end of an edge that is shorter than the ball is
-        // wide reaches the other end.
-        const bool isShort = tiesShort && line.length < 2 * line.radius;
+        // Two strips cannot end on each other.
         for (const TopoDS_Vertex& end : line.ends)
-          if ((seeds.Contains(end) || !met.Add(end) || isShort) && _corners.Add(end)) corners.push_back(end);
+          if ((seeds.Contains(end) || !met.Add(end)) && _corners.Add(end)) corners.push_back(end);
         _lines.push_back(line);
       }
   }
@@ -564,7 +562,7 @@ bool IsMirrored(const Work& work, const TopoDS_Vertex& vertex) { return !MirrorE
 
 }  // namespace
 
-bool RoundKnots(Work& ioWork, bool iTiesShort, bool iLeavesRoom, const std::function<void()>& iPoll) {
+bool RoundKnots(Work& ioWork, bool iLeavesRoom, const std::function<void()>& iPoll) {
   TopTools_MapOfShape seeds;
   std::vector<TopoDS_Vertex> order;
   const auto add = [&](const TopoDS_Vertex& vertex) {
@@ -575,27 +573,20 @@ bool RoundKnots(Work& ioWork, bool iTiesShort, bool iLeavesRoom, const std::func
   for (const Wish& wish : ioWork.Wishes())
     if (ioWork.IsOpen(wish.now))
       for (const TopoDS_Vertex& vertex : {StartOf(wish.now), EndOf(wish.now)})
-        if (IsTangled(ioWork, vertex) && (iTiesShort || !IsMirrored(ioWork, vertex))) add(vertex);
+        if (IsTangled(ioWork, vertex) && !IsMirrored(ioWork, vertex)) add(vertex);
   TopTools_MapOfShape seen;
   bool couldLeaveRoom = false;
   // A corner within a chain leads to a net that others have led to before: what failed then would fail again.
   std::set<std::set<std::pair<int, double>>> tried;
   for (const TopoDS_Vertex& seed : order) {
     if (seen.Contains(seed) || !ioWork.GetSkin().Has(seed)) continue;
-    Net net(ioWork, seed, seeds, iTiesShort, iLeavesRoom);
+    Net net(ioWork, seed, seeds, iLeavesRoom);
     for (const TopoDS_Vertex& other : order)
       if (net.Covers(other)) seen.Add(other);
     if (tried.insert(net.GetIdentity()).second) net.Round(iPoll);
     couldLeaveRoom |= net.CouldLeaveRoom();
   }
   return couldLeaveRoom;
-}
-
-bool HasKnots(const Work& iWork) {
-  return std::ranges::any_of(iWork.Wishes(), [&](const Wish& wish) {
-    return iWork.IsOpen(wish.now) &&
-           (wish.urgent || IsTangled(iWork, StartOf(wish.now)) || IsTangled(iWork, EndOf(wish.now)));
-  });
 }
 
 void RoundSetbacks(Work& ioWork, const std::vector<QORFilletCorner>& iCorners, bool iThoroughly) {
