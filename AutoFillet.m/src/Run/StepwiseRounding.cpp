@@ -585,18 +585,23 @@ class Rounder {
     std::unordered_map<QORFace*, std::vector<size_t>> beside;
     std::vector<QORMathBox> boxes(_edges.size());
     std::vector<double> reaches;
+    std::vector<std::array<QORMathPoint, 5>> points(_edges.size());
     for (size_t i = 0; i < _edges.size(); i++) {
       _edges[i].edge->GetBox(boxes[i]);
+      for (size_t k = 0; k < 5; k++) points[i][k] = PointAt(_edges[i].edge, double(k) / 4);
       reaches.push_back(ReachOf(_edges[i]));
       for (QORFace* side : _edges[i].sides) beside[side].push_back(i);
     }
     const auto areNear = [&](size_t one, size_t other) {
       const double reach = reaches[one] + reaches[other];
       if (boxes[one].SquareDistanceTo(boxes[other]) > reach * reach) return false;
-      return std::ranges::all_of(std::array{0., .25, .5, .75, 1.}, [&](double share) {
-        const QORMathPoint point = PointAt(_edges[one].edge, share);
-        return NearestOn(_edges[other].edge, point).DistanceTo(point) < reach;
-      });
+      const auto mayBeNear = [&](const QORMathPoint& point) {
+        return boxes[other].SquareDistanceTo(point) <= reach * reach;
+      };
+      return std::ranges::all_of(points[one], mayBeNear) &&
+             std::ranges::all_of(points[one], [&](const QORMathPoint& point) {
+               return NearestOn(_edges[other].edge, point).DistanceTo(point) < reach;
+             });
     };
     for (const auto& [face, edges] : beside)
       for (const size_t one : edges)
