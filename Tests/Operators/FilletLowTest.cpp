@@ -1,12 +1,16 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <functional>
 #include <memory>
 #include <set>
+#include <sstream>
 #include <string>
 #include <vector>
 
+#include "Base/Trace.h"
 #include "Geometry/Surfaces.h"
 #include "Operators/Assemble.h"
 #include "Operators/Fillet.h"
@@ -460,6 +464,39 @@ TEST(FilletLow, TellsWhichUprightEdgesHaveNoRoom) {
     diagnosis->Release();
   }
   EXPECT_EQ(named.size(), 2u);
+}
+
+// Each edge has an account in the ledger: all of a box get their radius, and the two upright edges of the stroke above
+// that have no room are told with the reason.
+TEST(FilletLow, ALedgerTellsWhatWasTriedWithEachEdge) {
+  Factory factory;
+  QORBody* const box = Shapes::Box(&factory, 10, 10, 10);
+  QORBody* const stroke = Plate(&factory, {{0, 0}, {12, 0}, {12, 1.6}, {0, 1.6}}, 1);
+  QORVUXOutput text(QORUnicodeString(), 3);
+  QORVUXOutput* const former = QORVUXOutput::SetCurrent(&text);
+  const auto accountsOf = [&](QORBody* solid, const QORListPtrQOREdge& edges) {
+    const size_t before = std::string(text.Get()).size();
+    Rounded result;
+    Fillet(result, solid, edges, 1);
+    std::istringstream lines(std::string(text.Get()).substr(before));
+    std::vector<std::string> accounts;
+    for (std::string line; std::getline(lines, line);)
+      line.starts_with("edge at") ? accounts.push_back(line) : void(accounts.back() += line);
+    return accounts;
+  };
+  const auto count = [](const std::vector<std::string>& accounts, const char* words) {
+    return std::ranges::count_if(accounts, [&](const std::string& one) { return one.find(words) != one.npos; });
+  };
+  EXPECT_TRUE(accountsOf(box, box->GetEdges()).empty());  // nobody has asked for it
+  setenv("QORFilletLedger", "1", 1);
+  const std::vector<std::string> round = accountsOf(box, box->GetEdges());
+  const std::vector<std::string> crowded = accountsOf(stroke, EdgesWithin(stroke));
+  unsetenv("QORFilletLedger");
+  QORVUXOutput::SetCurrent(former);
+  EXPECT_EQ(round.size(), 12u);
+  EXPECT_EQ(count(round, "radius 1"), 12);
+  EXPECT_EQ(crowded.size(), 12u);
+  EXPECT_GE(count(crowded, "there is no room for two fillets between this edge and the next one"), 2);
 }
 
 // Two plates on each other, one of them turned: their edges cross, and where a ridge runs on as a notch no strip can
