@@ -48,6 +48,7 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms) {
   constexpr double kMostOfRoad = 12;  // something must be left for a part that is tried again
   QORShapeOutcome best = Move(iPart, iTerms);
   if (!best.shape.IsNull()) return best;
+  iTerms.moves = std::min(iTerms.moves, kMostOfRoad);  // a refusal should come soon
   if (iTerms.onlyMoves) {
     if (best.faults[0].cells.empty()) best.faults[0].cells = cutting::CellsOf(iPart.shape, TopAbs_FACE);
     return best;
