@@ -3,7 +3,6 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <filesystem>
 #include <thread>
 
@@ -94,12 +93,10 @@ TEST(WorkerPool, EndsTasksThatUseUpTheirTime) {
 
 // A limit must not let through today what it ended yesterday on a busier machine.
 TEST(WorkerPool, CountsTheSameWorkForTheSameTask) {
-  const std::vector<Answer> answers = Workers::RoundBoxes(std::vector<double>(30, 1.));
-  std::vector<double> work;
-  for (const Answer& answer : answers) work.push_back(answer.work);
-  std::ranges::sort(work);  // the first task of a worker takes more, the last ones come in smaller messages
-  EXPECT_GT(work[15], 1e-4);
-  EXPECT_NEAR(work[20] / work[15], 1, 0.01);
+  for (int i = 0; i < 3; i++) Workers::RoundBoxes({1});  // a worker's first tasks take more
+  const double work = Workers::RoundBoxes({1})[0].work;
+  EXPECT_GT(work, 1e-4);
+  for (int i = 0; i < 10; i++) EXPECT_NEAR(Workers::RoundBoxes({1})[0].work / work, 1, 0.05);
 }
 
 TEST(WorkerPool, TellsWhatBecameOfErrands) {

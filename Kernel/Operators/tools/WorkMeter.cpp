@@ -18,7 +18,7 @@ namespace {
 // they tell within a third or so.
 constexpr int kMemory = 25, kDerivatives = 100, kValue = 55, kValues = 130, kSplineValue = 210, kHandle = 40;
 
-constexpr int64_t kPortion = 100'000;  // threads tell the others in portions
+constexpr int64_t kPortion = 5'000;  // threads tell the others in portions
 thread_local constinit int64_t own = 0;
 constinit std::atomic<int64_t> done = 0, most = INT64_MAX;
 constinit std::atomic<void (*)()> usedUp = nullptr;
