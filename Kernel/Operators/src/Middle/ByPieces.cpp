@@ -28,7 +28,8 @@ namespace {
 
 constexpr double kRise = 1.5;  // thicknesses: walls in line whose middles differ by more are none
 
-constexpr int kMostFreeForm = 60;   // meetings of free-form middles with sheets
+constexpr size_t kMostFaces = 12, kMostSheets = 60;  // free-form, and to be laid out: more take minutes
+constexpr int kMostFreeForm = 60;                    // meetings of free-form middles with sheets
 constexpr size_t kMostRisers = 40;  // each is cut by the solid: beyond that, along letters and threads, nothing is won
 
 class PieceRoad {
@@ -39,6 +40,7 @@ class PieceRoad {
 
   TopoDS_Shape Walk(const Census& iBefore) {
     TakeFreeForm(iBefore);
+    if (_all.size() > kMostFaces || _sheets.GetAll().size() > kMostSheets) return {};
     for (size_t i = 0; i < _sheets.GetAll().size(); i++) {
       _poll();
       std::ranges::copy(PiecesOf(_sheets, int(i), _progress()), std::back_inserter(_all));

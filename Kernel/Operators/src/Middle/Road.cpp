@@ -29,7 +29,7 @@ namespace {
 
 constexpr double kClean =
     0.8;  // the same of the other side, which may take over: what stands on this one hides the rest
-constexpr double kWallsCount = 0.35;  // share of the volume between walls: with less a solid is made of lumps
+constexpr double kWallsCount = 0.5;  // share of the volume between walls: with less a solid is made of lumps
 constexpr double kBetter =
     0.003;  // of the worth: for less, pieces of sheets do not replace sides that were moved whole
 constexpr double kMissed = 0.015;  // of the worth: with less missing the pieces are not worth their time
@@ -82,8 +82,9 @@ class Road {
     if (_pairing.explained > kWallsCount && best.census.GetWorth() < 1 - kMissed) {
       _wishes.poll();
       const TopoDS_Shape pieces = FindByPieces(_sides, best.census, _wishes.poll, _wishes.progress);
-      if (Found next = Counted(pieces);
-          cutting::FindUnsound(next.shape, {}).empty() && next.census.GetWorth() > best.census.GetWorth() + kBetter)
+      if (Found next = Counted(pieces); next.census.covered > best.census.covered - kBetter / 3 &&
+                                        next.census.GetWorth() > best.census.GetWorth() + kBetter &&
+                                        cutting::FindUnsound(next.shape, {}).empty())
         best = std::move(next);
     }
     return best;

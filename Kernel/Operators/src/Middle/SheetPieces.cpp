@@ -27,6 +27,7 @@ namespace middles {
 
 namespace {
 
+constexpr int kMostFreeForm = 10;  // faces of the solid that cut a sheet: each takes a tenth of a second or more
 constexpr double kReach = 2.5;    // thicknesses that a sheet goes on beyond its walls: to the far side of what it meets
 constexpr double kLeastArea = 1;  // thickness²: what is smaller is no wall
 constexpr size_t kAsked = 25;     // triangles of a piece
@@ -312,11 +313,15 @@ QORShapes WithinSolid(const WallSheets& iSheets, const TopoDS_Face& iFace, const
   room.Enlarge(0.1 * iSheets.GetThickness());
   BOPAlgo_Builder builder;
   builder.AddArgument(iFace);
+  int freeForm = 0;
   for (int i = 0; i < skin.Count(); i++) {
     Bnd_Box box;
     BRepBndLib::Add(skin.Face(i), box, false);
-    if (!box.IsOut(room)) builder.AddArgument(skin.Face(i));
+    if (box.IsOut(room)) continue;
+    builder.AddArgument(skin.Face(i));
+    freeForm += GeomAdaptor_Surface(skin.Surface(i)).GetType() > GeomAbs_Torus;
   }
+  if (freeForm > kMostFreeForm) return {};
   QORShapes pieces{iFace};
   if (builder.Arguments().Extent() > 1) {
     builder.SetNonDestructive(true);
