@@ -2,7 +2,7 @@
 // Two stretches of polylines that face each other: between them a linear zone is built.
 #include "AutoBase/Objects.h"
 
-class QORAutoDraftExtractCouple;
+class QORAutoDraftPolyLineExtractCouple;
 
 /// Its sides are +1 and -1. The extracts run in opposite directions: end e of one lies across end -e of the other.
 class QORExport QORAutoBasePolyLineExtractCouple : public QOROracleObject {
@@ -16,7 +16,7 @@ class QORExport QORAutoBasePolyLineExtractCouple : public QOROracleObject {
   virtual QORAutoBaseLinearZone* CreateLinearZone();
   virtual bool IsSpecialCouple() { return false; }
   virtual bool IsUsable() { return true; }
-  virtual QORAutoDraftExtractCouple* GetAsAutoDraftExtractCouple() { return nullptr; }
+  virtual QORAutoDraftPolyLineExtractCouple* GetAsAutoDraftExtractCouple() { return nullptr; }
   /// Further supports that the surface between the extracts must touch; one of them makes it tritangent.
   virtual void GetAuxiliaryObject(QORListPtrQORAutoBasePolyLineSupport&) {}
   virtual void OnExtractsSet() {}

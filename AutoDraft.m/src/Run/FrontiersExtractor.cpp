@@ -11,12 +11,6 @@
 
 namespace {
 
-double AreaOf(const QORListPtrQORFace& iFaces) {
-  double area = 0;
-  for (QORFace* face : iFaces) area += QORMassProperties3DAPP(face).GetArea();
-  return area;
-}
-
 /// Walls that turn in their places, as far as they can.
 struct Turned {
   std::vector<QORDraftLine> lines;
@@ -24,11 +18,12 @@ struct Turned {
   double areaLeft = 0;
 };
 
-Turned Turn(const QORAutoDraftTool& iSettings, const MoldHalf& iHalf, const QORListPtrQORFace& iResting) {
+Turned Turn(const QORAutoDraftTool& iSettings, const MoldHalf& iHalf, const QORListPtrQORFace& iFromBelow,
+            const QORListPtrQORFace& iResting) {
   QORWallDraft draft(iHalf.solid->GetFactory(), QORTopData(), iHalf.solid, iSettings.pulling, iSettings.angle,
                      iSettings.adds ? QORWallDraft::Add : QORWallDraft::Remove);
   draft.KeepFaces(iResting);
-  draft.SetFromBelow(iHalf.fromBelow);
+  draft.SetFromBelow(iFromBelow);
   Turned turned{draft.Sketch(), {}};
   for (const QORDraftRefusal& refusal : draft.GetRefusals())
     iHalf.ledger.Add(refusal.wall, {WallLedger::Turning, refusal.why, refusal.isOfTime});
@@ -73,25 +68,21 @@ void Join(std::vector<Row>& ioRows, double iTolerance) {
 
 void QORAutoDraftFrontiersExtractor::ExtractFrontiers(const MoldHalf& iHalf,
                                                       std::vector<QORDraftLine>& ioFrontiers) const {
-  QORListPtrQORFace resting = iHalf.kept, wanted = iHalf.faces.GetWalls(), hung = iHalf.faces.GetLeaning();
-  resting.Append(iHalf.hanging), resting.Append(iHalf.faces.GetVoids());
-  for (QORListPtrQORFace* walls : {&wanted, &hung}) walls->Remove(resting), walls->Remove(iHalf.fromBelow);
-  const double worth = 1e-4 * (AreaOf(iHalf.faces.GetWalls()) + AreaOf(hung));
-  QORListPtrQORFace hungBelow = FindUnevenWalls(FromBelow(_tool), iHalf.solid, iHalf.fromBelow);
-  resting.Append(hungBelow);
-
-  QORListPtrQORFace uneven = FindUnevenWalls(_tool, iHalf.solid, wanted), held = resting;
+  const WallPlan plan(_tool, iHalf);
+  const double worth = 1e-4 * (AreaOf(iHalf.faces.GetWalls()) + AreaOf(plan.leaning));
+  QORListPtrQORFace uneven = FindUnevenWalls(_tool, iHalf.solid, plan.turning), held = plan.staying;
   held.Append(uneven);
-  Turned turned = Turn(_tool, iHalf, held);
+  Turned turned = Turn(_tool, iHalf, plan.fromBelow, held);
   if (uneven.Size() && turned.areaLeft > worth)
-    if (Turned all = Turn(_tool, iHalf, resting); all.areaLeft < turned.areaLeft - worth)
+    if (Turned all = Turn(_tool, iHalf, plan.fromBelow, plan.staying); all.areaLeft < turned.areaLeft - worth)
       turned = std::move(all), uneven.RemoveAll();
+  QORListPtrQORFace hung = plan.leaning, hungBelow = plan.unevenBelow;
   hung.Append(uneven);
   // Of walls that cannot turn few can hang: they are shown only where nothing else is.
   if (turned.lines.empty())
     for (QORFace* left : turned.left) (iHalf.fromBelow.Locate(left) ? hungBelow : hung).AppendUnique(left);
   if (iHalf.hasRounds) {
-    const QORListPtrQORFace round = FindRoundBodies(iHalf.faces, iHalf.solid, resting, false);
+    const QORListPtrQORFace round = FindRoundBodies(iHalf.faces, iHalf.solid, plan.staying, false);
     if (round.Size())
       for (const Sight sight(iHalf.solid, _tool.pulling); QORFace * face : round)
         if (!sight.IsCovered(face)) hung.Append(face);

@@ -29,6 +29,7 @@ void WallLedger::Print(const std::function<bool(QORFace*)>& iStays, QORVUXOutput
     ioOut << "wall " << wall->GetPersistentTag() << " at (" << place.GetX() << ", " << place.GetY() << ", "
           << place.GetZ() << "), " << QORMassProperties3DAPP(wall).GetArea()
           << " mm²: " << (iStays(wall) ? "stays" : "inclined") << "\n";
+    if (const auto zone = _zones.find(wall); zone != _zones.end()) ioOut << "  " << zone->second << "\n";
     for (const Attempt& attempt : attempts)
       ioOut << (attempt.maker == Turning ? "  turning in its place: " : "  hanging from its borders: ")
             << (attempt.why.empty() ? "done" : attempt.why) << "\n";

@@ -27,6 +27,8 @@ class WallLedger {
     bool operator==(const Attempt&) const = default;
   };
   void Add(QORFace* iWall, const Attempt& iAttempt);
+  /// How its zone meets others, in a run by zones.
+  void SetZone(QORFace* iWall, const std::string& iZone) { _zones[iWall] = iZone; }
   /// A whole way to draft the part, by how much wall it leaves upright: the one that leaves the least is taken.
   void AddWay(const std::string& iName, double iAreaLeft) { _ways.push_back({iName, iAreaLeft}); }
 
@@ -36,5 +38,6 @@ class WallLedger {
 
  private:
   std::map<QORFace*, std::vector<Attempt>, QORCellLess> _attempts;
+  std::map<QORFace*, std::string, QORCellLess> _zones;
   std::vector<std::pair<std::string, double>> _ways;
 };

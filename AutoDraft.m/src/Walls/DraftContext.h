@@ -1,0 +1,118 @@
+#pragma once
+#include <map>
+#include <string>
+#include <vector>
+
+#include "DraftTool.h"
+#include "Operators/Draft.h"
+#include "Topology/JournalList.h"
+#include "Topology/Operator.h"
+#include "Walls/WallLedger.h"
+
+class QORVUXProgressBar;
+class QORAutoDraftShell;
+
+/// The bodies on the way live until the end, as the journal speaks of their cells. After an error nothing stays.
+class Bodies {
+ public:
+  Bodies() = default;
+  Bodies(const Bodies&) = delete;
+  ~Bodies();
+  QORBody* Keep(QORBody* iBody);
+  QORBody* Release(QORBody* iBody);  // the caller's from now on
+
+ private:
+  std::vector<QORBody*> _bodies;
+};
+
+/// Why faces still need a draft.
+using Reasons = std::map<std::string, QORListPtrQORFace>;
+
+/// What became of faces, in a later body.
+QORListPtrQORFace ImagesOf(const QORListPtrQORFace& iFaces, QORVUXJournalList& iJournal, QORBody* iLater);
+double AreaOf(const QORListPtrQORFace& iFaces);
+/// The same for the other half of the mold.
+QORAutoDraftTool FromBelow(QORAutoDraftTool iSettings);
+
+/// A solid on the side of the parting that the pulling direction points to.
+struct MoldHalf {
+  QORBody* solid;
+  const QORAutoDraftShell& faces;
+  QORListPtrQORFace kept, hanging;  // walls that stay, by the caller's wish or as nothing catches them
+  QORListPtrQORFace fromBelow;      // walls of hollows that are open below: they turn with the others, the other way
+  QORVUXProgressBar& progress;
+  WallLedger& ledger;     // of the solid
+  double& patience;       // for all that is to be drafted, in seconds
+  bool hasRounds = true;  // that need a draft, too
+};
+
+/// What is to become of the walls of a solid. The draft, its preview and its zones start from this.
+struct WallPlan {
+  WallPlan(const QORAutoDraftTool& iTool, const MoldHalf& iHalf);
+
+  QORListPtrQORFace turning;    // upright ones
+  QORListPtrQORFace leaning;    // those that hang over: they have no draft in their places
+  QORListPtrQORFace fromBelow;  // turn with the others, the other way
+  /// Of these, walls that end at several heights. They wait for the other half of the mold, which lays zones there.
+  QORListPtrQORFace unevenBelow;
+  QORListPtrQORFace staying;  // those, too
+};
+/// Walls that end at several heights: each of their borders stays where it is. None where that is not worth the time.
+QORListPtrQORFace FindUnevenWalls(const QORAutoDraftTool& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls);
+
+constexpr double kMostShare = .025;  // of all work, for what upright walls can do without
+
+/// Through this the draft of a solid talks to the kernel: walls turn in their places, or new faces hang from their
+/// borders. It knows the solid as it is by then, and notes all that was tried.
+class QORAutoDraftContext {
+ public:
+  QORAutoDraftContext(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, QORSoftwareConfiguration* iConfiguration,
+                      Bodies& ioBodies);
+  QORAutoDraftContext(const QORAutoDraftContext& iStart);  // another way that goes on from there
+
+  const QORAutoDraftTool& GetTool() const { return _settings; }
+  const WallPlan& GetPlan() const { return _plan; }
+  QORVUXJournalList& GetJournal() const { return _journal; }
+  QORBody* GetBody() const { return _now; }
+  WallLedger& GetLedger() const { return _half.ledger; }
+  /// What became of faces of the solid.
+  QORListPtrQORFace GetNow(const QORListPtrQORFace& iFaces) const { return ImagesOf(iFaces, _journal, _now); }
+
+  /// Each in its place. What had to stay, and why, takes the place of all that was left before. Both lists are of the
+  /// body as it is.
+  void Turn(const QORListPtrQORFace& iWalls, const QORListPtrQORFace& iResting, bool iLeavesColumns = true);
+  /// New faces hang from their borders: rounds may vanish under them, and ribs run into each other. The share is that
+  /// of the walls in all work on the part: little time goes into small remains. Tells what stays.
+  std::vector<QORDraftRefusal> Hang(QORListPtrQORFace iWalls, double iShare);
+  QORListPtrQORFace GetLeft() const;  // as they are now
+
+  /// Uneven walls become zones beside all that can turn. What is left then may turn all the same.
+  void DraftWalls(const QORListPtrQORFace& iUneven);
+  /// Some of those that are left, together.
+  void HangLeft(const QORListPtrQORFace& iWalls);
+
+ protected:
+  /// What stays takes the place of all that was left before.
+  void DraftAsZones(const QORListPtrQORFace& iWalls, double iShare);
+  /// The walls of the solid, as it was, that a face comes from.
+  QORListPtrQORFace OriginsOf(QORFace* iFace) const;
+  /// Why a wall stays: what was in the way at first tells more than that there was no time to look further.
+  std::string ReasonFor(QORFace* iFace, const std::string& iLast) const;
+
+  const QORAutoDraftTool& _settings;
+  const MoldHalf& _half;
+  const QORMathDirection _pulling;
+  mutable QORVUXJournalList _journal;
+  const QORTopData _data;
+  Bodies& _bodies;
+  WallPlan _plan;
+  double _wallArea;
+  double& _patience;  // left for all ways to draft it
+  QORBody* _now;
+  Reasons _left;
+  bool _leavesFromBelow = false;
+
+ private:
+  void Note(WallLedger::Maker iMaker, const QORListPtrQORFace& iWalls, const std::vector<QORDraftRefusal>& iRefusals,
+            const std::vector<QORDraftRefusal>& iLeft) const;
+};

@@ -1,0 +1,127 @@
+#include "Zones/DraftZones.h"
+
+#include <algorithm>
+
+#include "AutoBase/Extract.h"
+#include "AutoBase/Generator.h"
+#include "AutoBase/Skeleton.h"
+#include "Zones/WallLines.h"
+
+QORVUXImplementMetaClass(QORAutoDraftPolyLineExtractCouple, QORAutoBasePolyLineExtractCouple);
+QORVUXImplementMetaClass(QORAutoDraftRibbon, QORAutoBaseRibbon);
+QORVUXImplementMetaClass(QORAutoDraftLinearZone, QORAutoBaseLinearZone);
+QORVUXImplementMetaClass(QORAutoDraftLinearZoneConstructor, QORAutoBaseConstructor);
+QORVUXImplementMetaClass(QORAutoDraftHardZone, QORAutoBaseHardZone);
+QORVUXImplementMetaClass(QORAutoDraftHardZoneConstructor, QORAutoBaseConstructor);
+QORVUXImplementMetaClass(QORAutoDraftLinearZoneCreator, QORAutoBaseLinearZoneCreator);
+QORVUXImplementMetaClass(QORAutoDraftHardZoneCreator, QORAutoBaseHardZoneCreator);
+QORVUXImplementMetaClass(QORAutoDraftMultiZoneCreator, QORAutoBaseMultiZoneCreator);
+
+using End = QORAutoDraftHardZoneSubSubSector;
+
+// ------------------------------------------------------------------ between two lines
+
+QORListPtrQORFace QORAutoDraftPolyLineExtractCouple::GetWalls() const {
+  QORListPtrQORFace walls;
+  for (const int side : {1, -1}) {
+    QORListPtrQORAutoBasePolyPoint points;
+    GetExtract(side)->GetPolyPoints(points);
+    for (const QORAutoBasePolyPoint* point : points)
+      if (QORFace* const wall = QORAutoDraftPolyPointData::PlaceOf(point).wall) walls.AppendUnique(wall);
+  }
+  return walls;
+}
+
+template <class Ribbon>
+static QORAutoBaseLinearZone* CreateZoneWith(QORAutoDraftPolyLineExtractCouple* iCouple) {
+  auto* const zone = new QORAutoDraftLinearZone(iCouple->GetOracle());
+  zone->SetPolyLineExtractCouple(iCouple);
+  zone->SetRibbon(std::make_unique<Ribbon>(zone));
+  return zone;
+}
+QORAutoBaseLinearZone* QORAutoDraftNeutralPolyLineExtractCouple::CreateLinearZone() {
+  return CreateZoneWith<QORAutoDraftNeutralRibbon>(this);
+}
+QORAutoBaseLinearZone* QORAutoDraftReflectPolyLineExtractCouple::CreateLinearZone() {
+  return CreateZoneWith<QORAutoDraftReflectRibbon>(this);
+}
+
+QORAutoDraftRibbon::QORAutoDraftRibbon(QORAutoDraftLinearZone* iZone)
+    : QORAutoBaseRibbon(QORVUXCheck(iZone)->GetOracle()), _zone(iZone) {}
+QORAutoBaseLinearZone* QORAutoDraftRibbon::GetLinearZone() { return _zone; }
+const QORAutoDraftPolyLineExtractCouple& QORAutoDraftRibbon::GetCouple() const {
+  return *QORVUXCheck(_zone->GetPolyLineExtractCouple()->GetAsAutoDraftExtractCouple());
+}
+bool QORAutoDraftRibbon::IsValid(QORAutoBaseThreadContext*, QORPersistentCellsJournal*) {
+  _walls = GetCouple().GetWalls();
+  return _walls.Size() > 0;
+}
+WallLedger::Maker QORAutoDraftNeutralRibbon::GetMaker() const {
+  const auto isUneven = [&](QORFace* wall) { return GetCouple().IsUneven(wall); };
+  return std::ranges::any_of(GetWalls(), isUneven) ? WallLedger::Hanging : WallLedger::Turning;
+}
+
+void QORAutoDraftLinearZone::CreateConstructor() { SetConstructor(new QORAutoDraftLinearZoneConstructor(this)); }
+void QORAutoDraftLinearZoneConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
+                                                                 QORPersistentCellsJournal* ioJournal) {
+  _zone->GetRibbon().CheckValidity(iContext->GetThreadContext(), ioJournal) ? SetBuilt() : SetFailure();
+}
+
+// ------------------------------------------------------------------ corners
+
+void QORAutoDraftHardZone::CreateConstructor() { SetConstructor(new QORAutoDraftHardZoneConstructor(this)); }
+
+bool QORAutoDraftHardZone::HasRounds() const {
+  return std::ranges::any_of(_subSectors, [](const QORAutoDraftHardZoneSubSector& one) {
+    return std::ranges::any_of(one.ends, [](const End& end) {
+      return end.junction == End::ReflectNeutral || end.junction == End::ReflectReflect;
+    });
+  });
+}
+
+static End::Junction JunctionOf(const QORAutoDraftLinearZone& iOne, const QORAutoDraftLinearZone& iOther) {
+  const int rounds = iOne.GetRibbon().IsReflect() + iOther.GetRibbon().IsReflect();
+  return rounds == 2 ? End::ReflectReflect : rounds == 1 ? End::ReflectNeutral : End::Direct;
+}
+
+/// Each pair of neighbours has a gap between them on one ground. Pairs that share a ribbon's end go on from there.
+void QORAutoDraftHardZoneConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext*,
+                                                               QORPersistentCellsJournal*) {
+  std::vector<QORAutoDraftHardZoneSubSector> subSectors;
+  for (const QORAutoBaseHardZoneInit::Pair& pair : QORVUXCheck(_zone->GetHardZoneInit())->GetInitPairs()) {
+    QORAutoDraftLinearZone* const before = pair.first->GetLinearZone()->GetAsDraftLinearZone();
+    QORAutoDraftLinearZone* const after = pair.second->GetLinearZone()->GetAsDraftLinearZone();
+    subSectors.push_back({pair.between, {{before, JunctionOf(*before, *after)}, {after}}});
+  }
+  _zone->SetSubSectors(std::move(subSectors));
+  SetBuilt();
+}
+
+// ------------------------------------------------------------------ which zones there are
+
+void QORAutoDraftHardZoneCreator::CreateZone(QORAutoBaseSkeletonElement* iElement, QORListPtrQORAutoBaseZone& ioZones,
+                                             QORListPtrQORAutoBaseTrack& ioTracks,
+                                             QORListPtrQORAutoBaseBuildableObject& ioObjects) {
+  QORAutoBaseSkeletonJoint* const joint = QORVUXCheck(iElement->GetAsJoint());
+  QORListPtrQORAutoBaseTrack tracks;
+  QORRawCollint orientations;
+  CreateTracksForCouples(joint, tracks, orientations);
+  ioTracks.Append(tracks);
+  auto* const zone = new QORAutoDraftHardZone(GetOracle());
+  ioZones.Append(zone);
+  zone->AddTracks(tracks, orientations);
+  QORAutoBaseHardZoneInit* const init = QORVUXCheck(GetOwner())->CreateHardZoneInit(zone);
+  ioObjects.Append(init);
+  FillHardZoneInit(joint, init, nullptr);
+  init->CreateConstructor();
+  zone->CreateConstructor();
+  joint->SetAssociatedObject(zone);
+  joint->SetHandled(true);
+}
+
+QORAutoDraftMultiZoneCreator::QORAutoDraftMultiZoneCreator(QORTopOracle* iOracle,
+                                                           QORAutoBaseBuildableObjectsInstanciator* iOwner)
+    : QORAutoBaseMultiZoneCreator(iOracle, iOwner) {
+  AddCreator(new QORAutoDraftLinearZoneCreator(iOracle, iOwner));
+  AddCreator(new QORAutoDraftHardZoneCreator(iOracle, iOwner));
+}

@@ -1,0 +1,188 @@
+#pragma once
+// Walls between the line that they hang from and the one that they stand on are linear zones; where these meet sharply
+// lies a hard zone. The kernel inclines the walls: zones tell which of them it gets in one call, and how.
+#include <string>
+#include <vector>
+
+#include "AutoBase/CutEngine.h"
+#include "AutoBase/ExtractCouple.h"
+#include "AutoBase/HardZone.h"
+#include "AutoBase/LinearZone.h"
+#include "AutoBase/ZoneCreators.h"
+#include "Walls/WallLedger.h"
+
+// ------------------------------------------------------------------ between two lines
+
+class QORAutoDraftPolyLineExtractCouple : public QORAutoBasePolyLineExtractCouple {
+  QORVUXDeclareMetaClass(QORAutoDraftPolyLineExtractCouple);
+
+ public:
+  /// Of the walls some end at several heights: each of their borders stays.
+  QORAutoDraftPolyLineExtractCouple(QORTopOracle* iOracle, int iType, const QORListPtrQORFace& iUneven)
+      : QORAutoBasePolyLineExtractCouple(iOracle, iType), _uneven(iUneven) {}
+  QORAutoDraftPolyLineExtractCouple* GetAsAutoDraftExtractCouple() override { return this; }
+  QORListPtrQORFace GetWalls() const;
+  bool IsUneven(QORFace* iWall) const { return _uneven.Locate(iWall) > 0; }
+
+ private:
+  const QORListPtrQORFace& _uneven;
+};
+
+/// From a sharp edge.
+class QORAutoDraftNeutralPolyLineExtractCouple : public QORAutoDraftPolyLineExtractCouple {
+ public:
+  using QORAutoDraftPolyLineExtractCouple::QORAutoDraftPolyLineExtractCouple;
+  QORAutoBaseLinearZone* CreateLinearZone() override;
+};
+
+/// From a round.
+class QORAutoDraftReflectPolyLineExtractCouple : public QORAutoDraftPolyLineExtractCouple {
+ public:
+  using QORAutoDraftPolyLineExtractCouple::QORAutoDraftPolyLineExtractCouple;
+  QORAutoBaseLinearZone* CreateLinearZone() override;
+};
+
+/// What of the part an inclined surface takes the place of.
+class QORAutoDraftRibbon : public QORAutoBaseRibbon {
+  QORVUXDeclareMetaClass(QORAutoDraftRibbon);
+
+ public:
+  explicit QORAutoDraftRibbon(class QORAutoDraftLinearZone* iZone);
+  QORAutoDraftRibbon* GetAsDraftRibbon() override { return this; }
+  QORAutoBaseLinearZone* GetLinearZone() override;
+  /// Finds the walls. False: there are none.
+  bool IsValid(QORAutoBaseThreadContext* iContext, QORPersistentCellsJournal* ioJournal) override;
+  const QORListPtrQORFace& GetWalls() const { return _walls; }
+  virtual bool IsReflect() const = 0;
+  virtual WallLedger::Maker GetMaker() const = 0;
+
+ protected:
+  const QORAutoDraftPolyLineExtractCouple& GetCouple() const;
+
+ private:
+  QORAutoDraftLinearZone* _zone;
+  QORListPtrQORFace _walls;
+};
+
+/// Its walls turn about their edge, unless that lies at several heights: then new surfaces hang from each piece of it.
+class QORAutoDraftNeutralRibbon : public QORAutoDraftRibbon {
+ public:
+  using QORAutoDraftRibbon::QORAutoDraftRibbon;
+  bool IsReflect() const override { return false; }
+  WallLedger::Maker GetMaker() const override;
+};
+
+/// The round goes with its walls when they turn.
+class QORAutoDraftReflectRibbon : public QORAutoDraftRibbon {
+ public:
+  using QORAutoDraftRibbon::QORAutoDraftRibbon;
+  bool IsReflect() const override { return true; }
+  WallLedger::Maker GetMaker() const override { return WallLedger::Turning; }
+};
+
+class QORAutoDraftLinearZone : public QORAutoBaseLinearZone {
+  QORVUXDeclareMetaClass(QORAutoDraftLinearZone);
+
+ public:
+  explicit QORAutoDraftLinearZone(QORTopOracle* iOracle) : QORAutoBaseLinearZone(iOracle) { SetSewWithoutShell(true); }
+  const char* GetZoneTypeName() override { return "DraftLinearZone"; }
+  QORAutoDraftLinearZone* GetAsDraftLinearZone() override { return this; }
+  void CreateConstructor() override;
+  void SetRibbon(std::unique_ptr<QORAutoDraftRibbon> iRibbon) { _ribbon = std::move(iRibbon); }
+  QORAutoDraftRibbon& GetRibbon() const { return *QORVUXCheck(_ribbon.get()); }
+
+ private:
+  std::unique_ptr<QORAutoDraftRibbon> _ribbon;
+};
+
+class QORAutoDraftLinearZoneConstructor : public QORAutoBaseConstructor {
+  QORVUXDeclareMetaClass(QORAutoDraftLinearZoneConstructor);
+
+ public:
+  explicit QORAutoDraftLinearZoneConstructor(QORAutoDraftLinearZone* iZone)
+      : QORAutoBaseConstructor(QORVUXCheck(iZone)->GetOracle()), _zone(iZone) {
+    SetBuildableObject(iZone);
+  }
+  void ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
+                                QORPersistentCellsJournal* ioJournal) override;
+
+ private:
+  QORAutoDraftLinearZone* _zone;
+};
+
+// ------------------------------------------------------------------ corners
+
+/// The end of a ribbon at a corner, and how it meets the next one there.
+struct QORAutoDraftHardZoneSubSubSector {
+  enum Junction {
+    ReflectNeutral = 3,  // a round runs out at a sharp edge
+    ReflectReflect = 4,  // both rounds meet
+    Direct = 6,          // two planes or the like, in a sharp edge
+    Open = 7             // nothing is beyond it
+  };
+  QORAutoDraftLinearZone* ribbon;
+  Junction junction = Open;
+};
+
+/// Ends of ribbons that follow each other on one ground.
+struct QORAutoDraftHardZoneSubSector {
+  QORAutoBaseTrack* along;
+  std::vector<QORAutoDraftHardZoneSubSubSector> ends;
+};
+
+class QORAutoDraftHardZone : public QORAutoBaseHardZone {
+  QORVUXDeclareMetaClass(QORAutoDraftHardZone);
+
+ public:
+  explicit QORAutoDraftHardZone(QORTopOracle* iOracle) : QORAutoBaseHardZone(iOracle) { SetSewWithoutShell(true); }
+  const char* GetZoneTypeName() override { return "DraftHardZone"; }
+  QORAutoDraftHardZone* GetAsDraftHardZone() override { return this; }
+  void CreateConstructor() override;
+  const std::vector<QORAutoDraftHardZoneSubSector>& GetSubSectors() const { return _subSectors; }
+  void SetSubSectors(std::vector<QORAutoDraftHardZoneSubSector> iSubSectors) { _subSectors = std::move(iSubSectors); }
+  bool HasRounds() const;  // that meet there, or end
+
+ private:
+  std::vector<QORAutoDraftHardZoneSubSector> _subSectors;
+};
+
+/// Finds out how its ribbons meet.
+class QORAutoDraftHardZoneConstructor : public QORAutoBaseConstructor {
+  QORVUXDeclareMetaClass(QORAutoDraftHardZoneConstructor);
+
+ public:
+  explicit QORAutoDraftHardZoneConstructor(QORAutoDraftHardZone* iZone)
+      : QORAutoBaseConstructor(QORVUXCheck(iZone)->GetOracle()), _zone(iZone) {
+    SetBuildableObject(iZone);
+  }
+  void ConstructBuildableObject(QORAutoBaseConstructionContext*, QORPersistentCellsJournal*) override;
+
+ private:
+  QORAutoDraftHardZone* _zone;
+};
+
+// ------------------------------------------------------------------ which zones there are
+
+class QORAutoDraftLinearZoneCreator : public QORAutoBaseLinearZoneCreator {
+  QORVUXDeclareMetaClass(QORAutoDraftLinearZoneCreator);
+
+ public:
+  using QORAutoBaseLinearZoneCreator::QORAutoBaseLinearZoneCreator;
+  void CreateZoneConstructor(QORAutoBaseLinearZone* ioZone) override { ioZone->CreateConstructor(); }
+};
+
+class QORAutoDraftHardZoneCreator : public QORAutoBaseHardZoneCreator {
+  QORVUXDeclareMetaClass(QORAutoDraftHardZoneCreator);
+
+ public:
+  using QORAutoBaseHardZoneCreator::QORAutoBaseHardZoneCreator;
+  void CreateZone(QORAutoBaseSkeletonElement* iElement, QORListPtrQORAutoBaseZone& ioZones,
+                  QORListPtrQORAutoBaseTrack& ioTracks, QORListPtrQORAutoBaseBuildableObject& ioObjects) override;
+};
+
+class QORAutoDraftMultiZoneCreator : public QORAutoBaseMultiZoneCreator {
+  QORVUXDeclareMetaClass(QORAutoDraftMultiZoneCreator);
+
+ public:
+  QORAutoDraftMultiZoneCreator(QORTopOracle* iOracle, QORAutoBaseBuildableObjectsInstanciator* iOwner);
+};
