@@ -36,7 +36,7 @@ class QORExport QORMultiLayerOffsetOpe : public QORPersistentMultiResult {
 
   void Dump(QORVUXOutput& ioOut) override;
   void DumpOutput(QORVUXOutput& ioOut) override;
-  using QORPersistentMultiResult::DumpOutput;
+  void DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;  // how good recorded layers were
 
  private:
   QORMultiLayerOffsetImpl* _implementation;

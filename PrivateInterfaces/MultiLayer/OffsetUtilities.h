@@ -9,6 +9,7 @@
 class QORCurve;
 class QORMLOFaceLayeringInfo;
 class QORMLOLayerInfoForMLR;
+class QORMultiLayerOffsetOpe;
 class QORSurface;
 
 struct QORMLOTessellationParameters {
@@ -54,10 +55,14 @@ class QORExport QORMultiLayerOffsetUtilities {
   // For debugging: what lies on each face, hung on the faces, and shown as thick bodies.
   static void CreateFaceLayeringDebugAttributes(const std::vector<QORMLOLayerInfoForMLR>& iLayers,
                                                 const std::vector<QORMLOFaceLayeringInfo>& iFaces);
+  /// A place on the body to name the faces on which an operator is to run for a fault to be found.
+  static void CreateIssueIsolationDebugAttributes(QORBody* iBody, QORMultiLayerOffsetOpe* iOperator);
   /// Null when no face carries such an attribute.
   static QORBody* CreateFaceLayeringDebugBodyForAllFaces(QORBody* iBody, QORGeoFactory& iFactory,
                                                          QORSoftwareConfiguration* iConfiguration);
   static void CreateFaceLayeringDebugBodiesForOneFace(QORFace* iFace, QORBody* iBody, QORGeoFactory& iFactory,
                                                       QORSoftwareConfiguration* iConfiguration,
                                                       QORListPtrQORBody& ioBodies);
+  /// Null when the face cannot be thickened by so much.
+  static QORBody* CreateFaceLayeringDebugBodyForOneFaceAndOneLayer(QORBody* iFace, double iOffset);
 };

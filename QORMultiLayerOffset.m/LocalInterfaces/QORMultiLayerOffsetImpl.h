@@ -1,16 +1,19 @@
 #pragma once
-#include <functional>
 #include <memory>
+#include <string>
 #include <vector>
 
+#include "MultiLayer/KQIResult.h"
 #include "Persistence/PersistentOperator.h"
 #include "QORMLORecords.h"
 
+class QORMLOPolyMorphingInput;
+class QORMultiLayerOffsetOpe;
 class QORRecordFields;
 
 namespace layers {
 struct Layer;
-class Laminate;
+class LayerMaker;
 }  // namespace layers
 
 /// The run of a multi-layer offset: what its records say, then layer by layer.
@@ -21,12 +24,19 @@ class QORMultiLayerOffsetImpl : public QORPersistentExtTopMultiResult {
   using QORPersistentExtTopMultiResult::QORPersistentExtTopMultiResult;
   ~QORMultiLayerOffsetImpl() override;
 
+  bool BeforeRun(int iFirst, int iSecond) override;
+  bool JustBeforeRunPersistentOperator() override;
   int RunPersistentOperator() override;
-  void Describe(QORRecordFields& ioFields);
-  void Dump(QORVUXOutput& ioOut) override;
-  void DumpOutput(QORVUXOutput& ioOut) override;
   long GetResultByLayerID(int iLayerID, QORBody*& oBody, QORVUXJournalList*& oJournal, QORError*& oError,
                           QORTopOpInError*& oWarning);
+
+  void Describe(QORRecordFields& ioFields);
+  void PrepareReplay(QORMultiLayerOffsetOpe* iOperator);  // once the record is read
+  void Dump(QORVUXOutput& ioOut) override;
+  void DumpOutput(QORVUXOutput& ioOut) override;
+  void DumpReferenceOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut);
+  void WriteOutput(QORVUXStream& ioStream) override;
+  unsigned char ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;
 
   std::vector<QORMLOFaceLayeringInfo> faces;
   std::vector<QORMLOLayerInfoForMLR> layers;
@@ -42,15 +52,35 @@ class QORMultiLayerOffsetImpl : public QORPersistentExtTopMultiResult {
     QORVUXJournalList* journal;  // counted
     std::unique_ptr<QORError> error;
     std::unique_ptr<QORTopOpInError> warning;
+    std::vector<QORMLOKQICrack> cracks;
   };
 
   bool StepProgress(int iCheckpoint, const char* iMessage = nullptr, double iIncrement = 1);
-  void MorphLayers(const layers::Laminate& iLaminate);
-  void AddLayerResult(const QORMLOLayerInfoForMLR& iLayer, layers::Layer iMade);
+  void MorphLayers(layers::LayerMaker& ioMaker);
+  void AddLayerResult(const QORMLOLayerInfoForMLR& iLayer, const QORMLOPolyMorphingInput& iInput, layers::Layer iMade);
+  void FindCracks(const QORMLOPolyMorphingInput& iInput, Result& ioResult) const;
   void ClearLayerResults();
   void JoinResults();
   const Result* FindResult(int iLayerID) const;
 
+  // Layers of an earlier run, marked with what they were made of.
+  bool TakeEarlierLayer(int iLayerID, const std::string& iSignature, layers::Layer& oLayer) const;
+  void PutFastRunAttribute(const Result& iResult, const std::string& iSignature) const;
+  void TellCampaign(const QORMLOLayerInfoForMLR& iLayer, const layers::Layer& iMade, int iCracks) const;
+
+  // How good the layers are. Null when they could not be checked.
+  const QORMLOKQIResult* GetQualityResult();
+  QORUnicodeString BuildQualityText() const;  // as older records hold it
+  void ReadReferenceOutput(QORVUXStream& ioStream);
+
+  // A run on some faces only, to look for a fault.
+  void IsolateIssue();
+  void ReadIsolationFaces(QORFaceHashTable& ioFaces) const;
+  void WriteIssueIsolationFiles(const QORMLOKQIResult& iQuality) const;
+
   std::vector<Result> _results;
   double _progress = 0;
+  bool _isOutputRead = false;
+  std::unique_ptr<QORMLOKQIResult> _quality, _referenceQuality;
+  QORUnicodeString _referenceQualityText;
 };

@@ -113,6 +113,11 @@ double Laminate::ThicknessOf(int iID) const {
   return 0;
 }
 
+bool Laminate::IsIndependent(int iID) const {
+  return std::any_of(_layers.begin(), _layers.end(),
+                     [iID](auto& layer) { return layer.GetLayerID() == iID && layer.IsIndependent(); });
+}
+
 QORListPtrQORCell Laminate::FacesOf(int iID) const {
   QORListPtrQORCell faces;
   for (QORCell* face : CellsOf(_skin, 2))
@@ -239,7 +244,7 @@ double FinestDetail(const Laminate& iLaminate) {
   return finest;
 }
 
-Heights::Ground::Ground(QORBody* iSkin, double iFinest) : _mesh(iSkin, SagFor(iSkin, iFinest)) {}
+Heights::Ground::Ground(QORBody* iSkin, double iFinest) : _finest(iFinest), _mesh(iSkin, SagFor(iSkin, iFinest)) {}
 
 const QORSkinReach& Heights::Ground::GetReach(const std::vector<QOREdge*>& iEdges, double iMost) {
   std::vector<unsigned> tags;

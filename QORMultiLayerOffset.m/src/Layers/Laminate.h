@@ -57,6 +57,7 @@ class Laminate {
   const std::vector<QORMLOLayerInfoForMLR>& GetLayers() const { return _layers; }
   const Stack* StackOn(const QORCell* iFace) const;  // null: it carries nothing
   double ThicknessOf(int iID) const;
+  bool IsIndependent(int iID) const;
   QORListPtrQORCell FacesOf(int iID) const;  // in the order of the skin
 
   /// What a layer lies on, itself included.
@@ -89,9 +90,11 @@ class Heights {
    public:
     Ground(QORBody* iSkin, double iFinest);  // the least length that counts
     const QORSkinMesh& GetMesh() const { return _mesh; }
+    double GetFinest() const { return _finest; }
     const QORSkinReach& GetReach(const std::vector<QOREdge*>& iEdges, double iMost);
 
    private:
+    const double _finest;
     QORSkinMesh _mesh;
     std::mutex _mutex;
     std::map<std::pair<std::vector<unsigned>, double>, std::unique_ptr<QORSkinReach>> _reaches;

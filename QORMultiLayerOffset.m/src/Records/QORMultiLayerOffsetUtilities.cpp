@@ -277,9 +277,11 @@ void Utilities::CreateFaceLayeringDebugAttributes(const std::vector<QORMLOLayerI
   }
 }
 
-namespace {
+void Utilities::CreateIssueIsolationDebugAttributes(QORBody* iBody, QORMultiLayerOffsetOpe* iOperator) {
+  if (iBody && iOperator) new QORMLOIssueIsolationDebugAttr(iBody, iOperator);
+}
 
-QORBody* Thickened(QORBody* iFace, double iOffset) {
+QORBody* Utilities::CreateFaceLayeringDebugBodyForOneFaceAndOneLayer(QORBody* iFace, double iOffset) {
   QORBody* result = nullptr;
   (void)QORTry([&] {  // one that cannot be shown is left out
     QORThickPlus offset(QORTopData(), iFace, iOffset);
@@ -288,8 +290,6 @@ QORBody* Thickened(QORBody* iFace, double iOffset) {
   });
   return result;
 }
-
-}  // namespace
 
 void Utilities::CreateFaceLayeringDebugBodiesForOneFace(QORFace* iFace, QORBody* iBody, QORGeoFactory& iFactory,
                                                         QORSoftwareConfiguration*, QORListPtrQORBody& ioBodies) {
@@ -310,7 +310,8 @@ void Utilities::CreateFaceLayeringDebugBodiesForOneFace(QORFace* iFace, QORBody*
     for (int i = from; i != to; i += step) {
       height += offsets[i];
       if (i == base && step < 0) continue;  // shown on the way up
-      if (QORBody* const layer = Thickened(extract->GetResult(), height)) ioBodies.Append(layer);
+      if (QORBody* const layer = CreateFaceLayeringDebugBodyForOneFaceAndOneLayer(extract->GetResult(), height))
+        ioBodies.Append(layer);
     }
   };
   show(base, count + 1, 1), show(base, 0, -1);
