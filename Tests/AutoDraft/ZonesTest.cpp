@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "Base/System.h"
+#include "Base/Trace.h"
 #include "Operators/Assemble.h"
 #include "QORAutoDraftMessages.h"
 #include "QORTopAutoDraft.h"
@@ -109,6 +110,32 @@ TEST_F(DraftByZonesAlone, BallOnAnInclinedPlate) {
   Expect(part, 3, true, 8,
          Measures::Volume(part) + QORPI * height * (top * top + top * foot + foot * foot) / 3 - segment(rise) +
              segment(-above));
+}
+
+/// A block 10 high along x. One of its four walls ends above in a round, which runs out at both walls beside it.
+TEST_F(DraftByZonesAlone, TellsHowWallsMeet) {
+  QORBody* const part = Joined(Joined(Shapes::Box(&run.factory, 7, 20, 20), Shapes::Box(&run.factory, 10, 17, 20)),
+                               Shapes::Cylinder(&run.factory, 3, 20, {7, 17, 0}));
+  setenv("QORAutoDraftLedger", "1", 1);
+  QORVUXOutput ledger("", 3);
+  QORVUXOutput* const before = QORVUXOutput::SetCurrent(&ledger);
+  const std::unique_ptr<QORTopAutoDraft> draft(
+      QORCreateTopAutoDraft(&run.factory, &run.data, part, 3, {1, 0, 0}, QORTopAutoDraft::Add));
+  const auto error = QORTry([&] { draft->Run(); });
+  QORVUXOutput::SetCurrent(before);
+  unsetenv("QORAutoDraftLedger");
+  ASSERT_FALSE(error);
+  const std::string told = ledger.Get();
+  const auto count = [&](const std::string& word) {
+    int times = 0;
+    for (size_t at = told.find(word); at != std::string::npos; at = told.find(word, at + 1)) times++;
+    return times;
+  };
+  EXPECT_EQ(count("hangs from a round"), 1) << told;
+  EXPECT_EQ(count("hangs from a sharp line"), 3);
+  EXPECT_EQ(count("where a round runs out"), 4);  // two corners, told on both sides
+  EXPECT_EQ(count(" sharply"), 4);
+  EXPECT_EQ(count(": inclined\n"), 4);
 }
 
 /// Half of the bar ends 10 lower. Its top keeps its border, where the higher half shows as a ledge.

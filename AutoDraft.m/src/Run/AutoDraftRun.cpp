@@ -16,8 +16,8 @@
 #include "Operators/Simplify.h"
 #include "QORAutoDraftMessages.h"
 #include "QORTopAutoDraftImpl.h"
-#include "Run/FrontiersExtractor.h"
 #include "Run/HalfDraft.h"
+#include "Run/Preview.h"
 #include "Run/Sight.h"
 #include "Topology/BodyBuilding.h"
 #include "Topology/Journal.h"
@@ -203,8 +203,7 @@ DraftedHalf DraftFromBelow(const QORAutoDraftTool& iSettings, QORBody* iSolid, c
   QORListPtrQORFace others = faces.GetWalls();
   others.Append(faces.GetLeaning());
   others.Remove(own);
-  return QORAutoDraftDressmakerStrategist(settings, ioBodies)
-      .Draft({iSolid, faces, others, {}, {}, ioProgress, ioLedger, ioPatience, false}, iData);
+  return DraftHalf(settings, {iSolid, faces, others, {}, {}, ioProgress, ioLedger, ioPatience, false}, iData, ioBodies);
 }
 
 /// Walls of voids, which no mold reaches. They stay, also where the parting cuts the void.
@@ -315,9 +314,9 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, QO
       if (iDrafted.body) side.solids.back() = iDrafted.body, side.isDrafted = true;
     };
     take({nullptr, solid.reasons});
-    const QORAutoDraftDressmakerStrategist strategist(iSettings, ioBodies);
-    take(strategist.Draft({solids[i], solid.faces, resting, solid.hanging, solid.fromBelow, progress, ledger, patience},
-                          iData));
+    take(DraftHalf(iSettings,
+                   {solids[i], solid.faces, resting, solid.hanging, solid.fromBelow, progress, ledger, patience}, iData,
+                   ioBodies));
     if (solid.fromBelow.Size())
       take(DraftFromBelow(iSettings, side.solids.back(), solid.fromBelow, below, patience, iData, ioBodies, progress));
 
@@ -373,7 +372,6 @@ void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& i
     QORAutoDraftTool wish = settings;
     if (isLower) wish.pulling = -wish.pulling;
     QORVUXProgressBar progress(GetProgressBar(), isLower ? 55 : 10, ShowsBothSides() && !isLower ? 55 : 100);
-    const QORAutoDraftFrontiersExtractor extractor(wish);
     const QORListPtrQORFace allVoids = VoidsOf(wish);
     for (QORBody* solid : SolidsOf(isLower ? iHalves.lower : iHalves.upper, journal, ioBodies)) {
       const QORListPtrQORFace voids = ImagesOf(allVoids, journal, solid);
@@ -387,7 +385,7 @@ void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& i
       QORListPtrQORFace resting = looked.kept;
       resting.Append(voids);
       const MoldHalf half{solid, looked.faces, resting, looked.hanging, looked.fromBelow, progress, ledger, patience};
-      extractor.ExtractFrontiers(half, lines);
+      SketchHalf(wish, half, lines);
       for (const auto& [why, left] : looked.reasons) reasons[why].Append(left);
       for (QORFace* wall : looked.faces.GetWalls())
         if (const WallLedger::Attempt* const refusal = ledger.FindRefusal(wall)) reasons[refusal->why].Append(wall);
@@ -398,7 +396,7 @@ void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& i
   if (!needsDraft) Fail(QORDraftNothingToDo);
   if (lines.empty() && DraftReaches(QORVUXVersionLevel_AutoDraft_PreviewError, GetTopData().GetSoftwareConfiguration()))
     FailWithReasons(reasons, settings);
-  QORAutoDraftBuildableObjectsGenerator(GetFactory()->GetResolution()).BuildPreview(lines, previewScans);
+  FillScans(lines, GetFactory()->GetResolution(), previewScans);
   SetResult(GetFactory()->CreateBody());
   if (attachesCheckData) AttachCheckData({});
 }

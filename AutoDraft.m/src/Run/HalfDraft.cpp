@@ -254,8 +254,8 @@ QORListPtrQORFace FindRoundBodies(const QORAutoDraftShell& iFaces, QORBody* iSol
   return round;
 }
 
-DraftedHalf QORAutoDraftDressmakerStrategist::Draft(const MoldHalf& iHalf, const QORTopData& iData) const {
-  const HalfDraft start(_tool, iHalf, iData.GetSoftwareConfiguration(), _bodies);
+DraftedHalf DraftHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, const QORTopData& iData, Bodies& ioBodies) {
+  const HalfDraft start(iTool, iHalf, iData.GetSoftwareConfiguration(), ioBodies);
   HalfDraft rounded(start);
   const bool isRounded = iHalf.hasRounds && rounded.DraftRoundBodiesFirst();
   std::unique_ptr<HalfDraft> best = DraftFrom(isRounded ? rounded : start, iHalf);

@@ -8,15 +8,7 @@ struct DraftedHalf {
 
 /// Decides, try after try, which walls turn in their places and which are drafted as zones, which may change how faces
 /// meet. Where walls end at several heights each border stays where it is: such walls are zones from the start.
-class QORAutoDraftDressmakerStrategist {
- public:
-  QORAutoDraftDressmakerStrategist(const QORAutoDraftTool& iTool, Bodies& ioBodies) : _tool(iTool), _bodies(ioBodies) {}
-  DraftedHalf Draft(const MoldHalf& iHalf, const QORTopData& iData) const;
-
- private:
-  const QORAutoDraftTool& _tool;
-  Bodies& _bodies;
-};
+DraftedHalf DraftHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, const QORTopData& iData, Bodies& ioBodies);
 
 /// Faces too steep in part only that do not round off a wall. Those that may end at walls come with what goes on
 /// smoothly below them.

@@ -14,6 +14,7 @@
 #include "Topology/Queries.h"
 
 QORVUXImplementMetaClass(QORAutoDraftPolyLineSupport, QORAutoBasePolyLineSupport);
+QORVUXImplementMetaClass(QORAutoDraftFrontiersExtractor, QORAutoBaseFrontiersExtractor);
 QORVUXImplementMetaClass(QORAutoDraftCouplingEngine, QORAutoBaseCouplingEngine);
 
 using Place = WallPlace;
@@ -231,7 +232,8 @@ class GroundBorders {
 
 }  // namespace
 
-void WallLinesExtractor::ExtractFrontiers(QORAutoBaseProgressBar*, QORListPtrQORAutoBaseFrontier& ioFrontiers) {
+void QORAutoDraftFrontiersExtractor::ExtractFrontiers(QORAutoBaseProgressBar*,
+                                                      QORListPtrQORAutoBaseFrontier& ioFrontiers) {
   QORShell* const shell = QORVUXCheck(_shell->GetShell(GetOracle()->GetThreadContext()));
   for (const GroundBorders::Line& line : GroundBorders(*shell, _walls, _up).Draw()) {
     GetOracle()->CheckForInterruption();

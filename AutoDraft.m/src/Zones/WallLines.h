@@ -79,9 +79,12 @@ class WallShellCreator : public QORAutoWorkBodyCreator {
   const QORListPtrQORFace& _walls;
 };
 
-class WallLinesExtractor : public QORAutoBaseFrontiersExtractor {
+class QORAutoDraftFrontiersExtractor : public QORAutoBaseFrontiersExtractor {
+  QORVUXDeclareMetaClass(QORAutoDraftFrontiersExtractor);
+
  public:
-  WallLinesExtractor(QORAutoBaseAtomicOperation* iShell, const QORListPtrQORFace& iWalls, const QORMathVector& iUp)
+  QORAutoDraftFrontiersExtractor(QORAutoBaseAtomicOperation* iShell, const QORListPtrQORFace& iWalls,
+                                 const QORMathVector& iUp)
       : QORAutoBaseFrontiersExtractor(iShell->GetOracle()), _shell(iShell), _walls(iWalls), _up(iUp) {}
   void ExtractFrontiers(QORAutoBaseProgressBar* iBar, QORListPtrQORAutoBaseFrontier& ioFrontiers) override;
 

@@ -1,4 +1,4 @@
-#include "Run/FrontiersExtractor.h"
+#include "Run/Preview.h"
 
 #include <algorithm>
 
@@ -66,15 +66,14 @@ void Join(std::vector<Row>& ioRows, double iTolerance) {
 
 }  // namespace
 
-void QORAutoDraftFrontiersExtractor::ExtractFrontiers(const MoldHalf& iHalf,
-                                                      std::vector<QORDraftLine>& ioFrontiers) const {
-  const WallPlan plan(_tool, iHalf);
+void SketchHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::vector<QORDraftLine>& ioLines) {
+  const WallPlan plan(iTool, iHalf);
   const double worth = 1e-4 * (AreaOf(iHalf.faces.GetWalls()) + AreaOf(plan.leaning));
-  QORListPtrQORFace uneven = FindUnevenWalls(_tool, iHalf.solid, plan.turning), held = plan.staying;
+  QORListPtrQORFace uneven = FindUnevenWalls(iTool, iHalf.solid, plan.turning), held = plan.staying;
   held.Append(uneven);
-  Turned turned = Turn(_tool, iHalf, plan.fromBelow, held);
+  Turned turned = Turn(iTool, iHalf, plan.fromBelow, held);
   if (uneven.Size() && turned.areaLeft > worth)
-    if (Turned all = Turn(_tool, iHalf, plan.fromBelow, plan.staying); all.areaLeft < turned.areaLeft - worth)
+    if (Turned all = Turn(iTool, iHalf, plan.fromBelow, plan.staying); all.areaLeft < turned.areaLeft - worth)
       turned = std::move(all), uneven.RemoveAll();
   QORListPtrQORFace hung = plan.leaning, hungBelow = plan.unevenBelow;
   hung.Append(uneven);
@@ -84,20 +83,19 @@ void QORAutoDraftFrontiersExtractor::ExtractFrontiers(const MoldHalf& iHalf,
   if (iHalf.hasRounds) {
     const QORListPtrQORFace round = FindRoundBodies(iHalf.faces, iHalf.solid, plan.staying, false);
     if (round.Size())
-      for (const Sight sight(iHalf.solid, _tool.pulling); QORFace * face : round)
+      for (const Sight sight(iHalf.solid, iTool.pulling); QORFace * face : round)
         if (!sight.IsCovered(face)) hung.Append(face);
   }
-  ioFrontiers.insert(ioFrontiers.end(), turned.lines.begin(), turned.lines.end());
-  Hang(_tool, iHalf.solid, hung, ioFrontiers);
-  Hang(FromBelow(_tool), iHalf.solid, hungBelow, ioFrontiers);
+  ioLines.insert(ioLines.end(), turned.lines.begin(), turned.lines.end());
+  Hang(iTool, iHalf.solid, hung, ioLines);
+  Hang(FromBelow(iTool), iHalf.solid, hungBelow, ioLines);
 }
 
-void QORAutoDraftBuildableObjectsGenerator::BuildPreview(const std::vector<QORDraftLine>& iFrontiers,
-                                                         const QORListPtrQORAutoBaseScan& iScans) const {
+void FillScans(const std::vector<QORDraftLine>& iLines, double iTolerance, const QORListPtrQORAutoBaseScan& iScans) {
   std::vector<Row> rows[3];
-  for (const QORDraftLine& line : iFrontiers) rows[line.kind - 1].push_back({line.points, line.normal});
+  for (const QORDraftLine& line : iLines) rows[line.kind - 1].push_back({line.points, line.normal});
   for (const int kind : {QORDraftLine::Neutral, QORDraftLine::Reflect, QORDraftLine::Landing}) {
-    Join(rows[kind - 1], _tolerance);
+    Join(rows[kind - 1], iTolerance);
     for (const Row& row : rows[kind - 1]) {
       for (const QORMathPoint& point : row.points) iScans[kind]->AddPoint(point, row.normal);
       iScans[kind]->EndOfScan();

@@ -1,0 +1,13 @@
+#pragma once
+#include <vector>
+
+#include "Operators/Draft.h"
+#include "QORAutoBaseScan.h"
+#include "Run/HalfDraft.h"
+
+/// Finds the lines round the walls that a draft will incline, by the plan that the draft itself starts from. No body is
+/// built: walls that turn are placed only, and surfaces that would hang from borders are followed by their rulings.
+void SketchHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::vector<QORDraftLine>& ioLines);
+
+/// One row for each line that goes on without a break. The scans are those of the kinds of lines, in their order.
+void FillScans(const std::vector<QORDraftLine>& iLines, double iTolerance, const QORListPtrQORAutoBaseScan& iScans);

@@ -1,0 +1,44 @@
+#include "Zones/ZoneGenerator.h"
+
+#include "AutoBase/AtomicOperation.h"
+#include "AutoBase/Segmentation.h"
+#include "AutoBase/Skeleton.h"
+#include "Zones/DraftZones.h"
+#include "Zones/WallLines.h"
+
+QORVUXImplementMetaClass(QORAutoDraftBuildableObjectsGenerator, QORAutoBuildableObjectsGenerator);
+
+using Generator = QORAutoDraftBuildableObjectsGenerator;
+
+Generator::QORAutoDraftBuildableObjectsGenerator(QORAutoTool* iTool, const QORMathVector& iUp)
+    : QORAutoBuildableObjectsGenerator(QORVUXCheck(iTool)->GetOracle()), _tool(iTool), _up(iUp) {}
+
+void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, QORListPtrQORAutoBaseZone& ioZones,
+                                           QORListPtrQORAutoBaseBuildableObject& ioObjects, QORAutoBaseProgressBar*,
+                                           int) {
+  GetOracle()->CheckForInterruption();
+  QORListPtrQORAutoBasePolyLineSegmentation lines;
+  CreateSegmentations(iShell, lines, true);
+  GetSegmentations().Append(lines);
+  QORListPtrQORAutoBasePolyPointCouple facing;
+  QORAutoDraftCouplingEngine(GetOracle(), lines, _up).Run(facing);
+  QORListPtrQORAutoBasePolyLineExtractCouple couples;
+  CreatePolyLineExtractCouples(iShell, lines, facing, couples);
+  for (QORAutoBasePolyPointCouple* couple : facing) delete couple;
+
+  QORListPtrQORAutoBasePolyLineExtractContainer containers;
+  CollectSegmentationExtracts(lines, containers);
+  QORAutoBaseSkeleton skeleton(GetOracle());
+  QORAutoBaseSkeletonCreator(GetOracle()).CreateSkeleton(containers, couples, skeleton);
+
+  QORAutoBaseBuildableObjectsInstanciator instanciator(GetOracle());
+  QORAutoDraftMultiZoneCreator creator(GetOracle(), &instanciator);
+  creator.SetSkin(iShell->GetSkinRepresentation());
+  QORListPtrQORAutoBaseZone zones;
+  QORListPtrQORAutoBaseTrack tracks;
+  creator.CreateZonesFromSkeleton(skeleton, zones, tracks, ioObjects);
+  // The kernel needs no borders: tracks only tell which zones meet.
+  for (QORAutoBaseTrack* track : tracks) track->UseWaitConstructor({}), ioObjects.Append(track);
+  for (QORAutoBaseZone* zone : zones) ioObjects.Append(zone);
+  ioZones.Append(zones);
+}
