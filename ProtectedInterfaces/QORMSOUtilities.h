@@ -71,6 +71,11 @@ class QORExport QORMSOUtilities {
                                  const QORUnicodeString& iReference, QORVUXOutput& ioReport) const;
   long ReadFileForTestOnly(const QORUnicodeString& iPath, QORUnicodeString& oText) const;  // into an empty text only
 
+  /// Whether the last runs could take all layers from runs before them. Names those that were made anew. Told while the
+  /// environment variable RQE_InteractiveDebugTrace is 1.
+  unsigned char PolyMorphIsAllFastRun(QORUnicodeString& ioMessage) const;
+  void ResetAllPolyMorphRunStatus();
+
   /// How long the zone is in which a layer runs down a step: 20, or as the pilot says by the height of the step.
   static double ComputeTransitionZoneSizeFromStepHeight(double iStepHeight);
   /// Names the next recorded run after a layer: "01_Part_Layer". The number starts again above the largest one.

@@ -16,10 +16,13 @@ class QORTopTransitionZoneImpl : public QORPersistentExtTopOperator {
   QORTopTransitionZoneImpl(QORGeoFactory* iFactory, QORBody* iLayer, QORSoftwareConfiguration* iConfiguration);
   ~QORTopTransitionZoneImpl() override;
 
+  /// An empty group, of the kind that the level of the caller's configuration asks for.
+  std::unique_ptr<QORMultiLayerTransitionZoneData> CreateInputData() const;
   long Append(std::unique_ptr<QORMultiLayerTransitionZoneData> iGroup);
   void SetTolerance(double iTolerance);
 
   int RunPersistentOperator() override;
+  void JustAfterRunPersistentOperator() override;
   void RequireDefinitionOfInputAndOutputObjects() override;
   void Describe(QORRecordFields& ioFields);
   void Dump(QORVUXOutput& ioOut) override;
@@ -41,6 +44,9 @@ class QORTopTransitionZoneImpl : public QORPersistentExtTopOperator {
 
  private:
   bool Compute(QORMultiLayerTransitionZoneData& ioGroup, unsigned iNumber);
+  int FindBorder(QORMultiLayerTransitionZoneData& ioGroup) const;  // status of its zone
+  void DumpStatistics(QORVUXOutput& ioOut) const;
+  void CreateDebugBodies() const;
   void FailGroup(const QORMultiLayerTransitionZoneData& iGroup, const char* iKey);
   void HangState(const QORMultiLayerTransitionZoneData& iGroup, const QORMultiLayerTransitionZone* iZone);
   double GetZoneTolerance() const;

@@ -215,6 +215,11 @@ long QORMSOUtilities::ReadFileForTestOnly(const QORUnicodeString& iPath, QORUnic
 
 // ------------------------------------------------------------------ services of the layers' operators
 
+unsigned char QORMSOUtilities::PolyMorphIsAllFastRun(QORUnicodeString& ioMessage) const {
+  return QORMLODebugPolyMorphIsAllFastRun(ioMessage);
+}
+void QORMSOUtilities::ResetAllPolyMorphRunStatus() { QORMLODebugResetAllPolyMorphRunStatus(); }
+
 double QORMSOUtilities::ComputeTransitionZoneSizeFromStepHeight(double iStepHeight) {
   return QORMLOZoneLength(iStepHeight);
 }

@@ -2,6 +2,7 @@
 #include <mutex>
 
 #include "Geometry/Factory.h"
+#include "Harness/Queries.h"
 #include "MultiLayer/DebugAttributes.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "Persistence/PersistentBodyTools.h"
@@ -10,7 +11,7 @@
 #include "Topology/ShapeUtilities.h"
 
 void QORMultiLayerTopoBuilderImpl::JustAfterRunPersistentOperator() {
-  if (IsPolygonPointTraceMode()) CreateDebugPolygonPointBodies();
+  if (IsPolygonPointTraceMode() && !QORVUXIsUnderQWT::IsUnderQWT()) CreateDebugPolygonPointBodies();
 }
 
 void QORMultiLayerTopoBuilderImpl::CreateDebugPolygonPointBodies() const {

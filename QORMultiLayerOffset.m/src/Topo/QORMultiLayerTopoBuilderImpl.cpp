@@ -8,10 +8,12 @@
 #include "Geometry/Factory.h"
 #include "Harness/Queries.h"
 #include "Layers/LayerMaker.h"
+#include "MultiLayer/OffsetUtilities.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "QORMultiLayerOffsetMessages.h"
 #include "QORTopTransitionZoneOpe.h"
 #include "Topo/Mitre.h"
+#include "Topology/Debug.h"
 #include "Topology/Places.h"
 #include "Topology/Queries.h"
 #include "Topology/RecordFields.h"
@@ -515,6 +517,9 @@ void Impl::Describe(QORRecordFields& ioFields) {
   auto describe = [](QORRecordFields& ioRecord, auto& ioOne) { ioOne.Describe(ioRecord); };
   ioFields.Each("", faces, describe), ioFields.Each("", layers, describe);
   if (ioFields.GetVersion() >= 2) ioFields.Each("", connections, describe);
+  // Who looks into a case by hand sees what lies on each face.
+  if (ioFields.IsReading() && !QORVUXIsUnderQWT::IsUnderQWT())
+    QORMultiLayerOffsetUtilities::CreateFaceLayeringDebugAttributes(layers, faces);
 }
 
 void Impl::WriteOutput(QORVUXStream& ioStream) { _topoData->Stream(ioStream); }
@@ -525,8 +530,13 @@ unsigned char Impl::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, 
     _referenceTopoData->Unstream(ioStream, layers::GetModelSize(GetTopOperator()));
   }
   const bool isSame = _referenceTopoData->CompareWithReference(*_topoData, GetFactory()->GetResolution() * _modelSize);
-  if (!isSame) ioOut << "The points of the layers lie elsewhere than in the record.\n";
-  return isSame;
+  if (isSame) return 1;
+  ioOut << "The points of the layers lie elsewhere than in the record.\n";
+  if (QORVUXIsUnderQWT::IsUnderQWT()) return 0;
+  for (const int layer : _topoData->GetLayerIDs())  // where they go now, to look at
+    if (QORBody* const ways = _topoData->CreateInputVectorFieldBody(layer, GetFactory()))
+      QORPGMBodyPutName(ways, "KOLayer_Result");
+  return 0;
 }
 
 void Impl::Dump(QORVUXOutput& ioOut) {

@@ -122,10 +122,11 @@ long Data::ComputeSmoothArea(QORBody* iLayer, double iTolerance) {
   for (QOREdge* edge : inputEdges)
     if (!edge->IsIn(iLayer)) return E_FAIL;
   QORListPtrQORFace stops, seeds, area;
-  QORGMLumoShapeUtilities::GetAdjacentFaces(nullptr, inputEdges, iLayer, stops);
+  if (StopsAtEnds()) QORGMLumoShapeUtilities::GetAdjacentFaces(nullptr, inputEdges, iLayer, stops);
   stops.Remove(inputFaces);
-  QORMultiLayerOffsetUtilities::ComputeConceptFilletFaces(iLayer->GetFactory(), nullptr, iLayer, GetOffsetValue(),
-                                                          _conceptFilletFaces, nullptr, nullptr, &inputEdges);
+  if (StopsAtConceptFillets())
+    QORMultiLayerOffsetUtilities::ComputeConceptFilletFaces(iLayer->GetFactory(), nullptr, iLayer, GetOffsetValue(),
+                                                            _conceptFilletFaces, nullptr, nullptr, &inputEdges);
   for (QORFace* face : inputFaces)
     if (!_conceptFilletFaces.Locate(face)) seeds.Append(face);
   stops.Append(_conceptFilletFaces);
@@ -161,7 +162,11 @@ long Data::ComputeMovingWires() {
     for (QOREdge* edge : inputEdges)
       if (edges.Locate(edge)) wire.edges.Append(edge);
     for (QORCell* face : faces) wire.faces.Append(face->CastToFace());
-    if (wire.edges.Size()) _movingWires.push_back(wire);
+    if (!wire.edges.Size()) continue;
+    if (!_movingWires.empty() && !HasWireForEachShell())
+      _movingWires[0].edges.Append(wire.edges), _movingWires[0].faces.Append(wire.faces);
+    else
+      _movingWires.push_back(wire);
   }
   if (_movingWires.empty()) return E_FAIL;
   QORMathBox box;
@@ -183,10 +188,14 @@ double Data::DistanceAt(QOREdge* iEdge, double iParam) const {
 
 // Too long a zone would take all that is left: nine tenths of it are kept in mind.
 long Data::AdaptOffsetValue() {
-  QORListPtrQORVertex vertices;
+  adaptedOffsetValues.RemoveAll();
+  QORListPtrQORVertex vertices, ends;
   QORListPtrQOREdge border;
   QORGMLumoShapeUtilities::GetFreeBorderEdges(_smoothArea, nullptr, border);
   QORGMLumoShapeUtilities::GetVerticesFromEdges(border, vertices);
+  QORGMLumoShapeUtilities::GetVerticesFromEdges(inputEdges, ends);
+  vertices.Remove(ends);
+  if (!vertices.Size()) return S_OK;
   double farthest = 0;
   for (QORVertex* vertex : vertices) {
     QORMathPoint place;
@@ -194,7 +203,6 @@ long Data::AdaptOffsetValue() {
     farthest = std::max(farthest, _reach->GetDistance(place));
   }
   if (farthest > GetOffsetValue() + _tolerance) return S_OK;
-  adaptedOffsetValues.RemoveAll();
   for (int i = 0; i < inputEdges.Size(); i++) adaptedOffsetValues.Append(0.9 * farthest);
   return E_FAIL;
 }

@@ -12,6 +12,7 @@ class QORRecordFields;
 class QORMultiLayerTransitionZoneData {
  public:
   enum InputValueType { Undefined = 0, Offset = 1, Part = 2, StepHeight = 3 };
+  virtual ~QORMultiLayerTransitionZoneData() = default;
 
   QORListPtrQORFace inputFaces;  // along the edges, on the side of the zone
   QORListPtrQOREdge inputEdges;
@@ -20,7 +21,7 @@ class QORMultiLayerTransitionZoneData {
   InputValueType inputValueType = Undefined;
   QORMLTransitionZoneType trZoneType = QORMLUndefinedZone;
 
-  double GetOffsetValue() const { return offsetValues.Size() ? offsetValues[1] : 0; }
+  virtual double GetOffsetValue() const { return offsetValues.Size() ? offsetValues[1] : 0; }
   void Describe(QORRecordFields& ioFields);
   void DumpObj(QORVUXOutput& ioOut) const;
 
@@ -31,11 +32,17 @@ class QORMultiLayerTransitionZoneData {
   /// One wire for each shell of the smooth area.
   long ComputeMovingWires();
   long AdaptOffsetValue();  // E_FAIL: the smooth area ends within the zone
-  long ComputeParallelWires();
+  virtual long ComputeParallelWires();
   void FillTransitionZone(QORMultiLayerTransitionZone& ioZone) const;
 
   /// What the steps made goes, but for the parallel wires.
   void Clean();
+
+ protected:
+  // What data of older levels does otherwise.
+  virtual bool StopsAtEnds() const { return true; }
+  virtual bool StopsAtConceptFillets() const { return true; }
+  virtual bool HasWireForEachShell() const { return true; }
 
  private:
   struct MovingWire {

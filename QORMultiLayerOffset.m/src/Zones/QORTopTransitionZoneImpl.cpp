@@ -2,16 +2,23 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 #include "Base/Configuration.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Layers/Laminate.h"
+#include "MultiLayer/DebugData.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "MultiLayer/TrZoneDebugAttr.h"
+#include "Persistence/PersistentBodyTools.h"
 #include "QORMultiLayerOffsetMessages.h"
+#include "QORTopTransitionZoneOpe.h"
+#include "Topology/Debug.h"
+#include "Topology/Places.h"
 #include "Topology/RecordFields.h"
-#include "Zones/QORMultiLayerTransitionZoneData.h"
+#include "Topology/ShapeUtilities.h"
+#include "Zones/QORMultiLayerTransitionZoneDataLegacy.h"
 
 using Pilot = QORMLOProjectPilot;
 
@@ -26,6 +33,8 @@ bool UsesLegacyData(QORSoftwareConfiguration* iConfiguration) {
          !GetMLOProjectStatus(Pilot::POLYMORPH_DIVIDEFACES);
 }
 
+enum ZoneStatus { Good = 1, StepFailed, TooLong, Both };
+
 bool IsSame(const QORMultiLayerTransitionZoneData& iOne, const QORMultiLayerTransitionZoneData& iOther) {
   return AreSameLists(iOne.inputEdges, iOther.inputEdges) && AreSameLists(iOne.inputFaces, iOther.inputFaces) &&
          std::abs(iOne.GetOffsetValue() - iOther.GetOffsetValue()) <= QORResolution &&
@@ -39,7 +48,20 @@ QORTopTransitionZoneImpl::QORTopTransitionZoneImpl(QORGeoFactory* iFactory, QORB
     : QORPersistentExtTopOperator(iFactory, iLayer, iConfiguration), _useLegacyData(UsesLegacyData(iConfiguration)) {}
 QORTopTransitionZoneImpl::~QORTopTransitionZoneImpl() = default;
 
+std::unique_ptr<QORMultiLayerTransitionZoneData> QORTopTransitionZoneImpl::CreateInputData() const {
+  if (!_useLegacyData) return std::make_unique<QORMultiLayerTransitionZoneData>();
+  return std::make_unique<QORMultiLayerTransitionZoneDataLegacy>(
+      GetVUXLevel(GetTopData().GetSoftwareConfiguration(), "TransitionZone"));
+}
+
 long QORTopTransitionZoneImpl::Append(std::unique_ptr<QORMultiLayerTransitionZoneData> iGroup) {
+  auto tell = [&](const auto& cells, const char* what) {
+    for (int i = 1; i <= cells.Size(); i++)
+      if (!cells[i])
+        QORVUXOutput::GetOut() << "Data#" << int(_groups.size()) + 1 << ": NULL " << what << " Pointer at " << i
+                               << "th element\n";
+  };
+  tell(iGroup->inputEdges, "Edge"), tell(iGroup->inputFaces, "Face");
   if (std::any_of(_groups.begin(), _groups.end(), [&](auto& group) { return IsSame(*group, *iGroup); })) return E_FAIL;
   _groups.push_back(std::move(iGroup));
   return S_OK;
@@ -81,9 +103,12 @@ bool QORTopTransitionZoneImpl::Compute(QORMultiLayerTransitionZoneData& ioGroup,
     HangState(ioGroup, nullptr);
     return false;
   }
-  int status = 1;
-  if (GetMLOProjectStatus(Pilot::MLO_BORDERWAVES) || GetMLOProjectStatus(Pilot::POLYMORPH_DIVIDEFACES))
-    status = ioGroup.AdaptOffsetValue() != S_OK ? 3 : ioGroup.ComputeParallelWires() != S_OK ? 2 : 1;
+  const int status = FindBorder(ioGroup);
+  if (_useLegacyData && !allowPartialResult && status != Good) {
+    FailGroup(ioGroup, QORTrZoneFailure);
+    HangState(ioGroup, nullptr);
+    return false;
+  }
   auto zone = std::make_unique<QORMultiLayerTransitionZone>(
       unsigned(_transitionZones.size()) + 1, iNumber, ioGroup.inputEdges, ioGroup.GetOffsetValue(), ioGroup.trZoneType);
   ioGroup.FillTransitionZone(*zone);
@@ -96,6 +121,16 @@ bool QORTopTransitionZoneImpl::Compute(QORMultiLayerTransitionZoneData& ioGroup,
   HangState(ioGroup, zone.get());
   _transitionZones.push_back(std::move(zone));
   return true;
+}
+
+int QORTopTransitionZoneImpl::FindBorder(QORMultiLayerTransitionZoneData& ioGroup) const {
+  if (_useLegacyData) {
+    const bool fits = ioGroup.AdaptOffsetValue() == S_OK;
+    return ioGroup.ComputeParallelWires() == S_OK ? Good : fits ? StepFailed : Both;
+  }
+  if (!GetMLOProjectStatus(Pilot::MLO_BORDERWAVES) && !GetMLOProjectStatus(Pilot::POLYMORPH_DIVIDEFACES)) return Good;
+  if (ioGroup.AdaptOffsetValue() != S_OK) return TooLong;
+  return ioGroup.ComputeParallelWires() == S_OK ? Good : StepFailed;
 }
 
 void QORTopTransitionZoneImpl::HangState(const QORMultiLayerTransitionZoneData& iGroup,
@@ -118,13 +153,75 @@ void QORTopTransitionZoneImpl::RequireDefinitionOfInputAndOutputObjects() {
   AddInputBody(GetInputBodyWithCheck(), QORTopOtherInput);
 }
 
+// ------------------------------------------------------------------ for who looks how zones are made
+
+void QORTopTransitionZoneImpl::JustAfterRunPersistentOperator() {
+  if (GetMLOProjectStatus(Pilot::TRZONE_QUALITY)) DumpStatistics(QORVUXOutput::GetOut());
+  if (GetMLOProjectStatus(Pilot::TRZONE_DEBUGOUTPUT)) CreateDebugBodies();
+  if (GetMLOProjectStatus(Pilot::RQE_INTERACTIVEDEBUGTRACE))
+    QORMLODebugAddTrZData(layerName, layerThickness, dynamic_cast<QORTopTransitionZoneOpe*>(GetTopOperator()));
+}
+
+void QORTopTransitionZoneImpl::DumpStatistics(QORVUXOutput& ioOut) const {
+  if (!allowPartialResult) return void(ioOut << "CheckTrZone,Partial mode is not set\n");
+  [[maybe_unused]] static const bool isHeadWritten = [&] {
+    ioOut << "CheckTrZone,LayerName,NbTrZone OK,NbTrZone Partial,NbTrZone KO,NbTrZone Total,NbInput KO,"
+             "NbOffsetTooBig KO ,NbParallel KO,NbImpact KO,NbSplit KO,NbLimitPoints OK,NbLimitPoints KO,NbLimitPoints "
+             "Total,NbInsideVertex OK,NbInsideVertex KO,NbInsideVertex Total,NbAdditionalPoints OK,NbAdditionalPoints "
+             "KO,NbAdditionalPoints Total\n";
+    return true;
+  }();
+  auto count = [&](auto is) { return int(std::count_if(_transitionZones.begin(), _transitionZones.end(), is)); };
+  const int partial = count([](auto&zone) { return zone->GetStatus() > Good; }), made = int(_transitionZones.size()),
+            all = int(_groups.size()), tooLong = count([](auto&zone) { return zone->GetStatus() >= TooLong; }),
+            noBorder = count([](auto&zone) { return zone->GetStatus() == StepFailed || zone->GetStatus() == Both; }),
+            unfit =
+                int(std::count_if(_groups.begin(), _groups.end(), [](auto&one) { return one->CheckInput() != S_OK; }));
+  int limits = 0, inside = 0, additional = 0;
+  for (auto& zone : _transitionZones)
+    limits += zone->GetNbLimitPoints(), inside += zone->GetNbInsideVertices(),
+        additional += zone->GetNbAdditionalPoints();
+  ioOut << "CheckTrZone," << layerName << "," << made - partial << "," << partial << "," << all - made << "," << all
+        << "," << unfit << "," << tooLong << "," << noBorder << ",0,0";  // impacts and splits are not needed here
+  for (const int points : {limits, inside, additional}) ioOut << "," << points << ",0," << points;
+  ioOut << "\n";
+}
+
+// A body for all edges, one for the points of each kind, named after the layer and its first edge.
+void QORTopTransitionZoneImpl::CreateDebugBodies() const {
+  QORListPtrQORCell edges;
+  std::map<const char*, std::vector<QORMathPoint>> points;
+  for (auto& zone : _transitionZones) {
+    edges.Append(zone->GetInputEdges());
+    for (int i = 1; i <= zone->GetNbLimitPoints(); i++)
+      zone->GetLimitPoint(i)->GetPoint(points["_TrZ_LP_"].emplace_back());
+    for (int i = 1; i <= zone->GetNbInsideVertices(); i++)
+      zone->GetInsideVertex(i)->GetVertex()->GetMathPoint(points["_TrZ_IV_"].emplace_back());
+    for (int i = 1; i <= zone->GetNbAdditionalPoints(); i++)
+      zone->GetAdditionalPoint(i)->GetPoint(points["_TrZ_AP_"].emplace_back());
+  }
+  if (!edges.Size()) return;
+  const QORUnicodeString tag = QORUnicodeString::BuildFromNum(int(edges[1]->GetPersistentTag()));
+  QORPGMBodyPutName(QORCreatePlace(GetFactory(), edges), layerName + "_TrZ_ME_" + tag);
+  for (const auto& [kind, places] : points) {
+    QORListPtrQORBody bodies;
+    QORVertex* vertex = nullptr;
+    for (const QORMathPoint& place : places)
+      bodies.Append(QORkyvBodyUtil::CreateVertexBody(GetFactory(), place, vertex));
+    QORPGMBodyPutName(
+        QORGMLumoShapeUtilities::CreateNewBodyByMergingBodyList(GetTopData().GetSoftwareConfiguration(), bodies),
+        layerName + kind + tag);
+    for (QORBody* body : bodies) GetFactory()->Remove(body);
+  }
+}
+
 // ------------------------------------------------------------------ record
 
 void QORTopTransitionZoneImpl::Describe(QORRecordFields& ioFields) {
   ioFields("PartialResult", allowPartialResult), ioFields.Length("", _tolerance);
   ioFields("LayerName", layerName), ioFields.Length("LayerThickness", layerThickness);
-  ioFields.Each("", _groups, [](QORRecordFields& ioGroup, auto& ioOne) {
-    if (!ioOne) ioOne = std::make_shared<QORMultiLayerTransitionZoneData>();
+  ioFields.Each("", _groups, [this](QORRecordFields& ioGroup, auto& ioOne) {
+    if (!ioOne) ioOne = CreateInputData();
     ioOne->Describe(ioGroup);
   });
 }

@@ -1,7 +1,9 @@
 #include "QORTopTransitionZoneOpe.h"
 
+#include "Base/System.h"
 #include "Layers/Laminate.h"
 #include "MultiLayer/ProjectPilot.h"
+#include "QORMSOUtilities.h"
 #include "QORTopTransitionZoneImpl.h"
 #include "Zones/QORMultiLayerTransitionZoneData.h"
 
@@ -15,9 +17,10 @@ QORTopTransitionZoneOpe::QORTopTransitionZoneOpe(QORGeoFactory* iFactory, const 
 
 namespace {
 
-std::unique_ptr<Data> MakeGroup(const QORListPtrQORFace& iFaces, const QORListPtrQOREdge& iEdges, double iLength,
-                                QORMLTransitionZoneType iType, Data::InputValueType iKind, double iModelSize) {
-  auto group = std::make_unique<Data>();
+std::unique_ptr<Data> MakeGroup(const QORTopTransitionZoneImpl& iImplementation, const QORListPtrQORFace& iFaces,
+                                const QORListPtrQOREdge& iEdges, double iLength, QORMLTransitionZoneType iType,
+                                Data::InputValueType iKind, double iModelSize) {
+  auto group = iImplementation.CreateInputData();
   group->inputFaces = iFaces, group->inputEdges = iEdges, group->trZoneType = iType, group->inputValueType = iKind;
   const double given = GetMLOProjectValue(QORMLOProjectPilot::TRZONE_OFFSETVALUE);
   for (int i = 0; i < iEdges.Size(); i++) group->offsetValues.Append(given >= 0 ? given * iModelSize : iLength);
@@ -29,19 +32,26 @@ std::unique_ptr<Data> MakeGroup(const QORListPtrQORFace& iFaces, const QORListPt
 long QORTopTransitionZoneOpe::Append(const QORListPtrQORFace& iFaces, const QORListPtrQOREdge& iEdges, double iLength,
                                      QORMLTransitionZoneType iType) {
   if (!(iLength > 0)) return E_FAIL;
-  return _implementation->Append(MakeGroup(iFaces, iEdges, iLength, iType, Data::Offset, layers::GetModelSize(this)));
+  return _implementation->Append(
+      MakeGroup(*_implementation, iFaces, iEdges, iLength, iType, Data::Offset, layers::GetModelSize(this)));
 }
 
 long QORTopTransitionZoneOpe::AppendWithStepHeight(const QORListPtrQORFace& iFaces, const QORListPtrQOREdge& iEdges,
                                                    double iStepHeight, QORMLTransitionZoneType iType) {
   const double size = layers::GetModelSize(this);
-  auto group = MakeGroup(iFaces, iEdges, QORMLOZoneLength(iStepHeight, size), iType, Data::StepHeight, size);
+  auto group =
+      MakeGroup(*_implementation, iFaces, iEdges, QORMLOZoneLength(iStepHeight, size), iType, Data::StepHeight, size);
   group->stepHeight = iStepHeight;
   return _implementation->Append(std::move(group));
 }
 
 void QORTopTransitionZoneOpe::SetAllowPartialResult(unsigned char iOn) { _implementation->allowPartialResult = iOn; }
-void QORTopTransitionZoneOpe::SetLayerName(const QORUnicodeString& iName) { _implementation->layerName = iName; }
+void QORTopTransitionZoneOpe::SetLayerName(const QORUnicodeString& iName) {
+  _implementation->layerName = iName;
+  const int largest = GetMLOProjectLevel(QORMLOProjectPilot::POLYMORPH_VUXREPLAYMAXNUMBERNAME);
+  QORMSOUtilities::SetVUXReplayPrefixForQWTCreation(iName, QORGetEnv("QORTopTransitionZone_AdditionalPrefix"),
+                                                    largest >= 1 ? &largest : nullptr);
+}
 void QORTopTransitionZoneOpe::SetLayerThickness(double iThickness) { _implementation->layerThickness = iThickness; }
 void QORTopTransitionZoneOpe::SetTolerance(double iTolerance) { _implementation->SetTolerance(iTolerance); }
 

@@ -1,0 +1,37 @@
+#include "Zones/QORMultiLayerTransitionZoneDataLegacy.h"
+
+#include "MultiLayer/ProjectPilot.h"
+
+using Data = QORMultiLayerTransitionZoneDataLegacy;
+using Pilot = QORMLOProjectPilot;
+
+namespace {
+
+/// Each shell has a wire of its own, and zones end at the edges where the layer does.
+constexpr short QORVUXVersionLevel_TransitionZoneOpe_Level001 = 18007;
+/// Lengths that do not fit are shortened.
+constexpr short QORVUXVersionLevel_TransitionZoneOpe_Level002 = 18008;
+/// Zones end at faces that bend like fillets.
+constexpr short QORVUXVersionLevel_TransitionZoneOpe_Level003 = 18009;
+/// Borders of zones are left out, which takes less time.
+constexpr short QORVUXVersionLevel_TransitionZoneOpe_Level006 = 18011;
+
+}  // namespace
+
+double Data::GetOffsetValue() const {
+  return adaptedOffsetValues.Size() && _level >= QORVUXVersionLevel_TransitionZoneOpe_Level002
+             ? adaptedOffsetValues[1]
+             : QORMultiLayerTransitionZoneData::GetOffsetValue();
+}
+
+long Data::ComputeParallelWires() {
+  const bool areLeftOut =
+      GetMLOProjectStatus(Pilot::TRZONE_AVOIDPARALLEL) && _level >= QORVUXVersionLevel_TransitionZoneOpe_Level006;
+  return areLeftOut ? E_FAIL : QORMultiLayerTransitionZoneData::ComputeParallelWires();
+}
+
+bool Data::StopsAtEnds() const { return _level >= QORVUXVersionLevel_TransitionZoneOpe_Level001; }
+bool Data::HasWireForEachShell() const { return _level >= QORVUXVersionLevel_TransitionZoneOpe_Level001; }
+bool Data::StopsAtConceptFillets() const {
+  return _level >= QORVUXVersionLevel_TransitionZoneOpe_Level003 || GetMLOProjectStatus(Pilot::TRZONE_CONCEPTFILLET);
+}
