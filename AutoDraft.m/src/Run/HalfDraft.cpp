@@ -182,7 +182,12 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
   HalfDraft start(iGiven);
   auto best = std::make_unique<HalfDraft>(start);
   if (QORMathDebug::integerGetEnv("QORAutoDraftOnlyZones")) {
-    DraftByZones(*best);
+    const QORListPtrQORFace inTheWay = DraftByZones(*best);
+    if (inTheWay.Size() && best->GetAreaLeft() > best->GetWorth()) {
+      auto other = std::make_unique<HalfDraft>(start);
+      DraftByZones(*other, inTheWay);
+      if (other->GetAreaLeft() < best->GetAreaLeft() - best->GetWorth()) best = std::move(other);
+    }
     best->DraftLeaning();
   } else {
     const QORListPtrQORFace uneven = best->FindUneven();

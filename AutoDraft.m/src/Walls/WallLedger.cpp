@@ -29,7 +29,8 @@ void WallLedger::Print(const std::function<bool(QORFace*)>& iStays, QORVUXOutput
     ioOut << "wall " << wall->GetPersistentTag() << " at (" << place.GetX() << ", " << place.GetY() << ", "
           << place.GetZ() << "), " << QORMassProperties3DAPP(wall).GetArea()
           << " mm²: " << (iStays(wall) ? "stays" : "inclined") << "\n";
-    if (const auto zone = _zones.find(wall); zone != _zones.end()) ioOut << "  " << zone->second << "\n";
+    if (const auto zones = _zones.find(wall); zones != _zones.end())
+      for (const std::string& zone : zones->second) ioOut << "  " << zone << "\n";
     for (const Attempt& attempt : attempts)
       ioOut << (attempt.maker == Turning ? "  turning in its place: " : "  hanging from its borders: ")
             << (attempt.why.empty() ? "done" : attempt.why) << "\n";

@@ -1,6 +1,7 @@
 #pragma once
 #include <functional>
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -16,7 +17,8 @@ class QORVUXOutput;
 ///     turning in its place: it no longer meets the round beside it
 ///     hanging from its borders: No inclined surface closes the part here
 ///
-/// Before the walls stand the ways in which the whole part was tried.
+/// In a run by zones each wall has lines more, on what it hangs from and how it meets the walls beside it. Before the
+/// walls stand the ways in which the whole part was tried.
 class WallLedger {
  public:
   enum Maker { Turning, Hanging };  // in its place; new faces that hang from the wall's borders
@@ -27,8 +29,8 @@ class WallLedger {
     bool operator==(const Attempt&) const = default;
   };
   void Add(QORFace* iWall, const Attempt& iAttempt);
-  /// How its zone meets others, in a run by zones.
-  void SetZone(QORFace* iWall, const std::string& iZone) { _zones[iWall] = iZone; }
+  /// How one of its zones meets others, in a run by zones.
+  void AddZone(QORFace* iWall, const std::string& iZone) { _zones[iWall].insert(iZone); }
   /// A whole way to draft the part, by how much wall it leaves upright: the one that leaves the least is taken.
   void AddWay(const std::string& iName, double iAreaLeft) { _ways.push_back({iName, iAreaLeft}); }
 
@@ -38,6 +40,6 @@ class WallLedger {
 
  private:
   std::map<QORFace*, std::vector<Attempt>, QORCellLess> _attempts;
-  std::map<QORFace*, std::string, QORCellLess> _zones;
+  std::map<QORFace*, std::set<std::string>, QORCellLess> _zones;
   std::vector<std::pair<std::string, double>> _ways;
 };

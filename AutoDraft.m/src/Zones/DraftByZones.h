@@ -2,5 +2,9 @@
 #include "Walls/DraftContext.h"
 
 /// Drafts walls zone by zone: the engine finds which walls hang together and how they meet, the kernel inclines them.
-/// Walls that no zone is for go with the first ones.
-void DraftByZones(QORAutoDraftContext& ioContext);
+/// Walls that no zone is for go with the first ones. All runs are like this with the variables QORVUXDebug=1 and
+/// QORAutoDraftOnlyZones=1.
+///
+/// Walls that end at several heights keep their borders, unless they are told to turn. Gives back those of them that
+/// may be in the way of others, which stay upright beside them.
+QORListPtrQORFace DraftByZones(QORAutoDraftContext& ioContext, const QORListPtrQORFace& iTurning = {});

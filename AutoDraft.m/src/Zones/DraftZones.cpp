@@ -84,14 +84,14 @@ static End::Junction JunctionOf(const QORAutoDraftLinearZone& iOne, const QORAut
   return rounds == 2 ? End::ReflectReflect : rounds == 1 ? End::ReflectNeutral : End::Direct;
 }
 
-/// Each pair of neighbours has a gap between them on one ground. Pairs that share a ribbon's end go on from there.
+/// Neighbours have a gap between them, on one ground.
 void QORAutoDraftHardZoneConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext*,
                                                                QORPersistentCellsJournal*) {
   std::vector<QORAutoDraftHardZoneSubSector> subSectors;
   for (const QORAutoBaseHardZoneInit::Pair& pair : QORVUXCheck(_zone->GetHardZoneInit())->GetInitPairs()) {
     QORAutoDraftLinearZone* const before = pair.first->GetLinearZone()->GetAsDraftLinearZone();
     QORAutoDraftLinearZone* const after = pair.second->GetLinearZone()->GetAsDraftLinearZone();
-    subSectors.push_back({pair.between, {{before, JunctionOf(*before, *after)}, {after}}});
+    subSectors.push_back({{{before, JunctionOf(*before, *after)}, {after}}});
   }
   _zone->SetSubSectors(std::move(subSectors));
   SetBuilt();

@@ -126,7 +126,6 @@ struct QORAutoDraftHardZoneSubSubSector {
 
 /// Ends of ribbons that follow each other on one ground.
 struct QORAutoDraftHardZoneSubSector {
-  QORAutoBaseTrack* along;
   std::vector<QORAutoDraftHardZoneSubSubSector> ends;
 };
 
