@@ -80,6 +80,8 @@ class QORExport QORAutoSkinFillerOpe : public QORTopOperator {
   /// A chain that is only a part of its border is closed by a line or a smooth curve between its ends.
   void SetAllowOpenBoundary(short iOn) { _open = iOn; }
   void SetBoundaryClosureContinuity(short iOrder) { _closure = iOrder; }         // -1 automatic, 0 a line
+  /// Only fills that are found at once, as above: other openings stay.
+  void SetQuick(bool iOn) { _quick = iOn; }
   const QORListPtrQOREdge& GetUnfilledBorderEdges() const { return _unfilled; }  // cells of the result
   int RunOperator() override;
 
@@ -90,7 +92,7 @@ class QORExport QORAutoSkinFillerOpe : public QORTopOperator {
   QORBody* _skin;
   std::vector<QOREdge*> _edges;
   QORListPtrQOREdge _unfilled;
-  bool _open = false;
+  bool _open = false, _quick = false;
   short _closure = -1;
 };
 QORExport QORAutoSkinFillerOpe* QORCreateAutoSkinFillerOpe(QORGeoFactory* iFactory, const QORTopData& iData,

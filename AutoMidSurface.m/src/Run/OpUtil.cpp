@@ -136,6 +136,7 @@ long Util::RunAutoSkinFiller(QORkyvAutoMidSurfaceContext* iContext, QORPersisten
       iContext->GetFactory(), QORTopData(iContext->GetSoftwareConfiguration()), iMiddle->GetBody()));
   filler->SetBorderEdges(iEdges);
   filler->SetAllowOpenBoundary(!AreClosed(iEdges));
+  filler->SetQuick(true);  // a plate over a ragged opening may take a minute, and is no middle of a wall
   QORListPtrQORPersistentBody inputs;
   inputs.Append(iMiddle);
   const long code = iContext->GetPersistentCellInfra().RunTopOperator(filler.get(), inputs, oResult, iContext);

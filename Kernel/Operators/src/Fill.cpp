@@ -128,7 +128,8 @@ int QORAutoSkinFillerOpe::RunOperator() {
       [&](QORShapeRun& run) -> QORShapeOutcome {
         if (_edges.empty()) return {};
         auto closure = !_open ? skins::Closure::None : _closure == 0 ? skins::Closure::Line : skins::Closure::Smooth;
-        caps = skins::CapOpenings(run.GetShape(_skin), run.GetShapes(_edges), closure, GetFactory()->GetResolution());
+        caps = skins::CapOpenings(run.GetShape(_skin), run.GetShapes(_edges), closure, GetFactory()->GetResolution(),
+                                  !_quick);
         for (const QORShapeItem& item : caps.outcome.history.items)
           for (const TopoDS_Shape& cap : item.last) surfaces.EnterPatches(cap);
         return caps.outcome;

@@ -125,13 +125,13 @@ std::vector<std::vector<bool>> TangentSets(const std::vector<FillSide>& iSides) 
 }
 
 // The surface round the opening goes on, or the opening is flat; else a tangent face, at last one that only touches.
-ContourFill Fill(const QORShapes& iContour, const TopoDS_Shape& iSkin, double iTolerance) {
+ContourFill Fill(const QORShapes& iContour, const TopoDS_Shape& iSkin, double iTolerance, bool iHasPlates) {
   std::vector<FillSide> sides;
   TopTools_IndexedDataMapOfShapeListOfShape owners;
   TopExp::MapShapesAndAncestors(iSkin, TopAbs_EDGE, TopAbs_FACE, owners);
   for (const auto& edge : iContour)
     sides.push_back({edge, owners.Contains(edge) ? owners.FindFromKey(edge).First() : TopoDS_Shape(), false});
-  ContourOptions options{.tolerance = iTolerance, .exactOnly = true, .mustFit = true};
+  ContourOptions options{.tolerance = iTolerance, .exactOnly = true, .hasPlates = iHasPlates, .mustFit = true};
   ContourFill best = FillContour(sides, options);
   if (!best.outcome.shape.IsNull()) return best;
   options.exactOnly = false;
@@ -209,7 +209,8 @@ bool BeginsWall(const TopoDS_Shape& iEdge, const TopTools_ListOfShape& iFaces) {
 
 }  // namespace
 
-SkinCaps CapOpenings(const TopoDS_Shape& iSkin, const QORShapes& iEdges, Closure iClosure, double iTolerance) {
+SkinCaps CapOpenings(const TopoDS_Shape& iSkin, const QORShapes& iEdges, Closure iClosure, double iTolerance,
+                     bool iHasPlates) {
   SkinCaps caps;
   TopTools_IndexedMapOfShape wanted;
   for (const auto& edge : iEdges) wanted.Add(edge);
@@ -222,7 +223,7 @@ SkinCaps CapOpenings(const TopoDS_Shape& iSkin, const QORShapes& iEdges, Closure
       ContourFill fill;
       std::string reason = "no surface passes through these borders";
       try {
-        if (loop.Closed()) fill = Fill(contour, iSkin, iTolerance);
+        if (loop.Closed()) fill = Fill(contour, iSkin, iTolerance, iHasPlates);
       } catch (const Standard_Failure& failure) {  // this opening stays, the others are closed
         QORPassOnMishap(failure);
         reason = QORReasonOf(failure);

@@ -13,7 +13,8 @@ struct SkinCaps {
 enum class Closure { None, Line, Smooth };
 
 /// Closes the openings to which the given free edges belong.
-SkinCaps CapOpenings(const TopoDS_Shape& iSkin, const QORShapes& iEdges, Closure iClosure, double iTolerance);
+SkinCaps CapOpenings(const TopoDS_Shape& iSkin, const QORShapes& iEdges, Closure iClosure, double iTolerance,
+                     bool iHasPlates = true);
 
 /// A solid from a shell whose openings are flat, null when others stay.
 QORShapeOutcome Closed(const TopoDS_Shape& iShell, double iTolerance);

@@ -749,7 +749,7 @@ JoinedSkins JoinMeeting(const SkinMeeting& iMeeting, const Message_ProgressRange
   AddBridges(iMeeting, parts, joined.left);
 
   std::unique_ptr<Engine> engine = Cut(parts, iMeeting.gap, scope.Next(3));
-  if (engine && GrowOnlyWhatReaches(*engine, iMeeting, parts, scope.Next()))
+  if (engine && !iMeeting.hasWholeCorners && GrowOnlyWhatReaches(*engine, iMeeting, parts, scope.Next()))
     engine = Cut(parts, iMeeting.gap, scope.Next(2));
   const size_t before = parts.size();
   if (engine) AddCutsLedOn(*engine, parts);

@@ -22,6 +22,7 @@ struct SkinMeeting {
   TopoDS_Shape solid = {};  // what grows ends on its skin; may be null
   double gap = 0;           // borders that are this near touch
   bool simplify = true;
+  bool hasWholeCorners = false;  // a strip round a corner stays whole, though only one of its borders reaches a skin
 };
 
 struct JoinedSkins : QORShapeOutcome {

@@ -87,6 +87,28 @@ bool AreElementary(const QORShapes& iFaces) {
   });
 }
 
+/// Borders that meet in a corner go on equally far, as the one with the longest way needs it: what lies ahead is looked
+/// up from a few places only, and what one of them misses may lie round the corner, before the other.
+std::vector<skins::SkinMeeting::Growth> GrowthsOf(const walls::Pairing& iPairing, const QORShapes& iLoop,
+                                                  const TopTools_IndexedDataMapOfShapeListOfShape& iFacesAt,
+                                                  double iThinnest, double iThickest) {
+  QORShapes edges;
+  std::vector<double> lengths;
+  for (const TopoDS_Shape& edge : iLoop) {
+    if (!EndsInMatter(iPairing, edge, kDeep * iThinnest)) continue;
+    const double length = LengthToCross(iPairing, iThickest, TopoDS::Face(iFacesAt.FindFromKey(edge).First()), edge);
+    if (length > 0) edges.push_back(edge), lengths.push_back(length);
+  }
+  const std::vector<int> groups = cutting::Groups(edges);
+  std::vector<skins::SkinMeeting::Growth> growths;
+  for (size_t i = 0; i < edges.size(); i++) {
+    growths.resize(std::max(growths.size(), size_t(groups[i]) + 1));
+    growths[groups[i]].edges.push_back(edges[i]);
+    growths[groups[i]].length = std::max(growths[groups[i]].length, lengths[i]);
+  }
+  return growths;
+}
+
 struct Loop {
   size_t piece;
   QORShapes edges;
@@ -132,6 +154,7 @@ TopoDS_Shape GrowTogether(const walls::Pairing& iPairing, const TopoDS_Shape& iM
   }
   skins::SkinMeeting meeting;
   meeting.solid = iPairing.solid;
+  meeting.hasWholeCorners = true;  // the solid tells afterwards what went too far
   std::vector<Loop> loops;
   for (const QORShapes& piece : pieces) {
     meeting.skins.push_back(cutting::Assembled(piece));
@@ -150,12 +173,9 @@ TopoDS_Shape GrowTogether(const walls::Pairing& iPairing, const TopoDS_Shape& iM
         meeting.bridges.push_back({{loops[i].edges, loops[k].edges}, 0});
       }
   for (size_t i = 0; i < loops.size(); i++)
-    for (const TopoDS_Shape& edge : loops[i].edges)
-      if (!isStep[i] && EndsInMatter(iPairing, edge, kDeep * thinnest))
-        if (const double length =
-                LengthToCross(iPairing, thickest, TopoDS::Face(facesAt.FindFromKey(edge).First()), edge);
-            length > 0)
-          meeting.growths.push_back({{edge}, length});
+    if (!isStep[i])
+      for (const skins::SkinMeeting::Growth& growth : GrowthsOf(iPairing, loops[i].edges, facesAt, thinnest, thickest))
+        meeting.growths.push_back(growth);
   if (meeting.skins.size() < 2 || (meeting.growths.empty() && meeting.bridges.empty())) return {};
   return skins::JoinMeeting(meeting, iProgress).shape;
 }

@@ -311,19 +311,21 @@ QORShapes WithinSolid(const WallSheets& iSheets, const TopoDS_Face& iFace, const
   Bnd_Box room;
   BRepBndLib::Add(iFace, room, false);
   room.Enlarge(0.1 * iSheets.GetThickness());
-  BOPAlgo_Builder builder;
-  builder.AddArgument(iFace);
+  QORShapes near;
   int freeForm = 0;
   for (int i = 0; i < skin.Count(); i++) {
     Bnd_Box box;
     BRepBndLib::Add(skin.Face(i), box, false);
     if (box.IsOut(room)) continue;
-    builder.AddArgument(skin.Face(i));
+    near.push_back(skin.Face(i));
     freeForm += GeomAdaptor_Surface(skin.Surface(i)).GetType() > GeomAbs_Torus;
   }
   if (freeForm > kMostFreeForm) return {};
   QORShapes pieces{iFace};
-  if (builder.Arguments().Extent() > 1) {
+  if (!near.empty()) {
+    BOPAlgo_Builder builder;
+    builder.AddArgument(iFace);
+    builder.AddArgument(cutting::Together(near));  // as one: faces of the solid need not cut each other
     builder.SetNonDestructive(true);
     builder.SetFuzzyValue(FuzzOf(iSheets.GetPairing()));
     builder.Perform(iProgress);
