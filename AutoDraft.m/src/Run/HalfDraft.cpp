@@ -177,18 +177,34 @@ class HalfDraft : public QORAutoDraftContext {
   }
 };
 
+/// By zones alone, which a user can force.
+std::unique_ptr<HalfDraft> DraftZoneByZone(HalfDraft& ioStart, const MoldHalf& iHalf) {
+  auto best = std::make_unique<HalfDraft>(ioStart);
+  const double patience = iHalf.patience, worth = best->GetWorth();
+  QORListPtrQORFace inTheWay = DraftByZones(*best);
+  if (ioStart.HasWallsFromBelow() && best->LeavesAnyFromBelow()) {  // they wait for the other half of the mold
+    ioStart.LeaveWallsFromBelow();
+    iHalf.patience = patience;
+    best = std::make_unique<HalfDraft>(ioStart);
+    inTheWay = DraftByZones(*best);
+  }
+  if (inTheWay.Size() && best->GetAreaLeft() > worth) {
+    auto other = std::make_unique<HalfDraft>(ioStart);
+    DraftByZones(*other, inTheWay);
+    iHalf.ledger.AddWay("walls with borders at several heights hanging", best->GetAreaLeft());
+    iHalf.ledger.AddWay("those of them that others meet turning", other->GetAreaLeft());
+    if (other->GetAreaLeft() < best->GetAreaLeft() - worth) best = std::move(other);
+  }
+  best->DraftLeaning();
+  return best;
+}
+
 /// The best of several ways to draft the walls, and then the round bodies that are left.
 std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iHalf) {
   HalfDraft start(iGiven);
   auto best = std::make_unique<HalfDraft>(start);
   if (QORMathDebug::integerGetEnv("QORAutoDraftOnlyZones")) {
-    const QORListPtrQORFace inTheWay = DraftByZones(*best);
-    if (inTheWay.Size() && best->GetAreaLeft() > best->GetWorth()) {
-      auto other = std::make_unique<HalfDraft>(start);
-      DraftByZones(*other, inTheWay);
-      if (other->GetAreaLeft() < best->GetAreaLeft() - best->GetWorth()) best = std::move(other);
-    }
-    best->DraftLeaning();
+    best = DraftZoneByZone(start, iHalf);
   } else {
     const QORListPtrQORFace uneven = best->FindUneven();
     iHalf.progress.SetProgress(10);
