@@ -1,6 +1,4 @@
 #pragma once
-#include <memory>
-
 #include "QORMLORecords.h"
 #include "Topology/RecordFields.h"
 
@@ -24,31 +22,22 @@ class QORExport QORMLOSamplingData : public QORVUXVirtual {
 };
 using QORIPGMMLOSamplingData = QORMLOSamplingData;
 
+class QORMLOSamplingPilotImpl;
+
 /// Proposes how finely to sample finished layers: by 5 mm, or as the pilot's switch GLOBAL_ADAPTIVE_SAMPLING says by
-/// the thinnest layer (1), by the size of the model (2) or by that of its smaller faces (3).
+/// the thinnest layer (1), by the size of the model (2) or by that of its smaller faces (3). Run answers 1 when there is
+/// no layer or two have one name.
 class QORExport QORMLOSamplingPilotOpe : public QORTopOperator {
   QORVUXDeclareMetaClass(QORMLOSamplingPilotOpe);
   QORDeclareRecord();
 
  public:
-  using QORTopOperator::QORTopOperator;
+  QORMLOSamplingPilotOpe(QORGeoFactory* iFactory, const QORTopData& iData, QORMLOSamplingPilotImpl* iImplementation);
   long AddLayer(const QORMLOLayerInfo* iLayer);  // copied; null adds nothing
   QORMLOSamplingData* GetSamplingData() const;   // a new one, the caller's; null before the first run
 
-  int RunOperator() override;  // 1 when there is no layer or two have one name
-  void RequireDefinitionOfInputAndOutputObjects() override;
-  void Dump(QORVUXOutput& ioOut) override;
-  void DumpOutput(QORVUXOutput& ioOut) override;
-  void DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;
-  void WriteOutput(QORVUXStream& ioStream) override;
-  unsigned char ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;
-
  private:
-  double GetThinnest() const;
-  double GetGlobalValue() const;
-  double GetFaceBoxValue() const;
-  std::vector<QORMLOLayerInfo> _layers;
-  std::unique_ptr<QORMLOSamplingData> _result;
+  QORMLOSamplingPilotImpl* _implementation;
 };
 
 QORExport QORMLOSamplingPilotOpe* QORCreateMLOSamplingPilotOpe(QORGeoFactory* iFactory, const QORTopData& iData);

@@ -83,6 +83,9 @@ struct QORMLOFacet {
   double size;
 };
 
+/// What a polygon point is: a corner, one between corners, or where a zone ends.
+enum QORMLODebugPolygonPointType { QORMLODebugCorner = 0, QORMLODebugMid = 1, QORMLODebugLimit = 2 };
+
 /// On a vertex that shows a polygon point: a copy of it, with numbers in place of its ties.
 class QORExport QORMLOPolygonPointAttribute : public QORVUXAttribute {
   QORVUXDeclareMetaClass(QORMLOPolygonPointAttribute);
@@ -97,7 +100,7 @@ class QORExport QORMLOPolygonPointAttribute : public QORVUXAttribute {
 
   unsigned long GetPointID() const { return _id; }
   int GetLayerID() const { return _layer; }
-  int GetType() const { return _type; }  // 0 corner, 1 between corners, 2 where a zone ends
+  QORMLODebugPolygonPointType GetType() const { return _type; }
   const std::vector<QORMLOFacet>& GetFacets() const { return _facets; }
   int GetLayerIndexInTree() const { return _indexInTree; }
   const QORMathPoint& GetBaseCoord() const { return _base; }
@@ -124,7 +127,8 @@ class QORExport QORMLOPolygonPointAttribute : public QORVUXAttribute {
  private:
   unsigned long _id = 0, _polygon = 0, _next = 0, _previous = 0, _nextCorner = 0, _previousCorner = 0, _nextLinked = 0,
                 _nextNeighbour = 0, _nextLayer = 0, _nextAdjacentBase = 0;
-  int _layer = 0, _type = 0, _indexInTree = -1;
+  int _layer = 0, _indexInTree = -1;
+  QORMLODebugPolygonPointType _type = QORMLODebugCorner;
   std::vector<QORMLOFacet> _facets;
   QORMathPoint _base, _offset;
   QORMathVector _normal, _tangent;

@@ -120,7 +120,7 @@ std::string TestName() {
 /// Folder, test and what the file holds.
 std::string PathOf(const QORUnicodeString& iFolder, const char* iFile) {
   const char* const preset = QORGetEnv("VRK_QWT_OUT");
-  std::string path = iFolder.IsEmpty() ? (preset ? preset : "") : iFolder.CastToCharPtr();
+  std::string path = iFolder.IsEmpty() ? (preset ? preset : ".") : iFolder.CastToCharPtr();
   path += "/";
   if (!TestName().empty()) path += TestName() + "_";
   return path + iFile;
@@ -221,19 +221,31 @@ namespace {
 struct Column {
   const char* name;
   double (*of)(const Area&);
+  const char *ofLayers = name, *inText = nullptr;  // what the files for single layers and the text call it
 };
 const Column columns[] = {
     {"Number of non-offsetable input faces", [](const Area& area) -> double { return area.isInputOffsetable; }},
     {"Number of non-offsetable deformed faces", [](const Area& area) -> double { return area.isDeformedOffsetable; }},
-    {"Number of uncoherent faces", [](const Area& area) -> double { return area.isUncoherent; }},
-    {"Number of frozen faces", [](const Area& area) -> double { return area.isFrozen; }},
-    {"Number of missing deformed faces", [](const Area& area) -> double { return area.isMissing; }},
+    {"Number of uncoherent input faces", [](const Area& area) -> double { return area.isUncoherent; },
+     "Number of uncoherent faces", "Number of uncoherent faces :"},
+    {"Number of frozen faces", [](const Area& area) -> double { return area.isFrozen; }, "Number of frozen area",
+     "Number of frozen area : "},
+    {"Number of missing deformed faces", [](const Area& area) -> double { return area.isMissing; },
+     "Number of missing deformed faces", "Number of missing deformed faces : "},
     {"Number of deformed faces",
-     [](const Area& area) -> double { return !area.isMissing && !area.isFrozen && !area.isUncoherent; }},
-    {"Number of deformation vectors", [](const Area& area) -> double { return area.vectors; }},
-    {"Number of crossed vectors", [](const Area& area) -> double { return area.crossedVectors; }},
-    {"Number of big slope vectors", [](const Area& area) -> double { return area.bigSlopeVectors; }},
+     [](const Area& area) -> double { return !area.isMissing && !area.isFrozen && !area.isUncoherent; },
+     "Number of deformed faces", "Number of deformed faces : "},
+    {"Number of deformation vectors", [](const Area& area) -> double { return area.vectors; },
+     "Number of deformation vectors", "Number of deformation vectors : "},
+    {"Number of crossed vectors", [](const Area& area) -> double { return area.crossedVectors; },
+     "Number of crossed vectors", "Number of crossed vectors : "},
+    {"Number of big slope vectors", [](const Area& area) -> double { return area.bigSlopeVectors; },
+     "Number of big slope vectors", "Number of big slope vectors : "},
 };
+
+double MillisecondsOf(const Layer& iLayer) {
+  return iLayer.Sum([](const Area& area) { return area.milliseconds; });
+}
 
 void WriteSums(QORVUXOutput& ioFile, const std::vector<const Layer*>& iLayers) {
   double milliseconds = 0;
@@ -242,13 +254,13 @@ void WriteSums(QORVUXOutput& ioFile, const std::vector<const Layer*>& iLayers) {
     for (const Layer* layer : iLayers) sum += layer->Sum(column.of);
     ioFile << int(sum) << ",";
   }
-  for (const Layer* layer : iLayers) milliseconds += layer->Sum([](const Area& area) { return area.milliseconds; });
+  for (const Layer* layer : iLayers) milliseconds += MillisecondsOf(*layer);
   ioFile << "," << milliseconds / 1000 << "\n";
 }
 
-void WriteHead(QORVUXOutput& ioFile, const char* iFirst) {
+void WriteHead(QORVUXOutput& ioFile, const char* iFirst, const char* Column::*iName) {
   ioFile << iFirst;
-  for (const Column& column : columns) ioFile << column.name << ",";
+  for (const Column& column : columns) ioFile << column.*iName << ",";
   ioFile << "Sampling CPU Time (s),Deform CPU Time (s)\n";
 }
 
@@ -274,17 +286,38 @@ void WriteAreas(const std::string& iFolder, const Layer& iLayer) {
          });
 }
 
-void WriteText(const std::string& iPath) {
+void WriteArea(QORVUXOutput& ioFile, const Area& iArea) {
+  auto text = [](bool yes) { return yes ? "TRUE" : "FALSE"; };
+  ioFile << "\t\tNum Area : " << iArea.number << "\n\t\tIs frozen face : " << text(iArea.isFrozen)
+         << "\n\t\tIs uncoherent face : " << text(iArea.isUncoherent)
+         << "\n\t\tIs missing deformed face : " << text(iArea.isMissing)
+         << "\n\t\tNumber of deformation vectors : " << iArea.vectors
+         << "\n\t\tNumber of crossed vectors: " << iArea.crossedVectors
+         << "\n\t\tNumber of big slope vectors : " << iArea.bigSlopeVectors
+         << "\n\t\tDeform CPU Time (ms) : " << iArea.milliseconds << "\n\n";
+}
+
+void WriteText(const std::string& iPath, int iDetail) {
   QORVUXOutput file(iPath.c_str(), 2);
+  auto write = [&](const char* indent, auto sumOf) {
+    for (const Column& column : columns)
+      if (column.inText)
+        file << indent << column.inText << int(sumOf([&](const Layer& layer) { return layer.Sum(column.of); })) << "\n";
+    file << indent << "Deform CPU Time (ms) : " << sumOf(MillisecondsOf) << "\n";
+  };
   file << "Number of layers : " << int(only->layers.size()) << "\nNumber of cracks :" << only->GetTotalNumberOfCracks()
+       << "\nNumber of non-offsetable faces : "
+       << int(SumOf(*only, [](const Layer& layer) { return layer.notOffsetable; }))
        << "\nNumber of intersecting layers : -1\n";
-  for (const Column& column : columns)
-    file << column.name << " : " << int(SumOf(*only, [&](const Layer& layer) { return layer.Sum(column.of); })) << "\n";
-  if (GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY_DETAIL) < 1) return;
+  write("", [](auto of) { return SumOf(*only, of); });
   for (auto& layer : only->layers) {
+    if (iDetail < 1) return;
     file << "\tLayer name : " << layer->layerName << "\n\tLayer thickness : " << layer->layerThickness
-         << "\n\tNumber of cracks :" << layer->cracks << "\n";
-    for (const Column& column : columns) file << "\t" << column.name << " : " << int(layer->Sum(column.of)) << "\n";
+         << "\n\tNumber of cracks :" << layer->cracks << "\n\tNumber of non-offsetable faces : " << layer->notOffsetable
+         << "\n";
+    write("\t", [&](auto of) { return double(of(*layer)); });
+    if (iDetail >= 2)
+      for (const Area& area : layer->areas) WriteArea(file, area);
   }
 }
 
@@ -300,22 +333,22 @@ void QORMLODebugDumpPolyMorphSummaryInAFile(QORGeoFactory*, const QORUnicodeStri
   const std::string name = given ? given : !TestName().empty() ? TestName() : "InteractiveModel";
   const int format = GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY_FILEFORMAT),
             detail = GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY_DETAIL);
-  if (format == 1 || format == 10) WriteText(base + ".txt");
+  if (format == 1 || format == 10) WriteText(base + ".txt", detail);
   if (format != 0 && format != 10) return;
   std::vector<const Layer*> all;
   for (auto& layer : only->layers) all.push_back(layer.get());
   const auto faces = [](const Area& area) { return area.faces; };
   Append(base + ".csv", [&](QORVUXOutput& file, bool isNew) {
     if (isNew)
-      WriteHead(file,
-                "QWT Name,Number of layers,Number of cracks,Number of intersecting layers,Number of total faces,");
+      WriteHead(file, "QWT Name,Number of layers,Number of cracks,Number of intersecting layers,Number of total faces,",
+                &Column::name);
     file << name << "," << int(all.size()) << "," << only->GetTotalNumberOfCracks() << ",0,"
          << int(SumOf(*only, [&](const Layer& layer) { return layer.Sum(faces); })) << ",";
     WriteSums(file, all);
   });
   if (detail < 1) return;
   Append(folder + "/" + name + "/RQE_PolyMorphKPISummary_LayerDetails.csv", [&](QORVUXOutput& file, bool isNew) {
-    if (isNew) WriteHead(file, "Layer name,Layer thickness,Number of cracks,Number of total faces,");
+    if (isNew) WriteHead(file, "Layer name,Layer thickness,Number of cracks,Number of total faces,", &Column::ofLayers);
     for (const Layer* layer : all) {
       file << layer->layerName << "," << layer->layerThickness << "," << layer->cracks << "," << int(layer->Sum(faces))
            << ",";

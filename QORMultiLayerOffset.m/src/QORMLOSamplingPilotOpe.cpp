@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <memory>
 
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
@@ -35,43 +36,55 @@ void QORMLOSamplingData::Unstream(QORVUXStream& ioStream) {
   ioStream.ReadShort(version, "iVersion"), ioStream.ReadDouble(_global), ioStream.ReadDouble(_inZones);
 }
 
-// ------------------------------------------------------------------ the operator
+// ------------------------------------------------------------------ the run
 
-long QORMLOSamplingPilotOpe::AddLayer(const QORMLOLayerInfo* iLayer) {
-  if (iLayer) _layers.push_back(*iLayer);
-  return S_OK;
-}
+class QORMLOSamplingPilotImpl : public QORExtTopOperator {
+ public:
+  using QORExtTopOperator::QORExtTopOperator;
+  int RunOperator() override;
+  void RequireDefinitionOfInputAndOutputObjects() override;
+  void Dump(QORVUXOutput& ioOut) override;
+  void DumpOutput(QORVUXOutput& ioOut) override;
+  void DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;
+  void WriteOutput(QORVUXStream& ioStream) override;
+  unsigned char ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;
 
-QORMLOSamplingData* QORMLOSamplingPilotOpe::GetSamplingData() const {
-  return _result ? new QORMLOSamplingData(*_result) : nullptr;
-}
+  std::vector<QORMLOLayerInfo> layers;
+  std::unique_ptr<QORMLOSamplingData> result;
 
-int QORMLOSamplingPilotOpe::RunOperator() {
+ private:
+  double GetModelSize() const { return layers::GetModelSize(GetTopOperator()); }
+  double GetThinnest() const;
+  double GetGlobalValue() const;
+  double GetFaceBoxValue() const;
+};
+
+int QORMLOSamplingPilotImpl::RunOperator() {
   std::vector<QORUnicodeString> names;
-  for (const QORMLOLayerInfo& layer : _layers) names.push_back(layer.GetLayerName());
+  for (const QORMLOLayerInfo& layer : layers) names.push_back(layer.GetLayerName());
   std::sort(names.begin(), names.end());
   if (names.empty() || std::adjacent_find(names.begin(), names.end()) != names.end()) return 1;
-  if (!_result) _result = std::make_unique<QORMLOSamplingData>();
-  _result->SetGlobalSamplingValue(GetGlobalValue());
-  _result->SetGlobalTrZoneSamplingValue(0.25 * QORMLOZoneLength(GetThinnest(), layers::GetModelSize(this)));
+  if (!result) result = std::make_unique<QORMLOSamplingData>();
+  result->SetGlobalSamplingValue(GetGlobalValue());
+  result->SetGlobalTrZoneSamplingValue(0.25 * QORMLOZoneLength(GetThinnest(), GetModelSize()));
   return 0;
 }
 
-double QORMLOSamplingPilotOpe::GetThinnest() const {
+double QORMLOSamplingPilotImpl::GetThinnest() const {
   double thinnest = QORMathInfinite;
-  for (const QORMLOLayerInfo& layer : _layers) thinnest = std::min(thinnest, layer.GetMaterialThickness());
+  for (const QORMLOLayerInfo& layer : layers) thinnest = std::min(thinnest, layer.GetMaterialThickness());
   return thinnest;
 }
 
-double QORMLOSamplingPilotOpe::GetGlobalValue() const {
+double QORMLOSamplingPilotImpl::GetGlobalValue() const {
   switch (GetMLOProjectLevel(Pilot::GLOBAL_ADAPTIVE_SAMPLING)) {
     case 0:
-      return 5 * layers::GetModelSize(this);
+      return 5 * GetModelSize();
     case 1:
       return GetThinnest();
     case 2: {
       QORMathOBBCloud cloud;
-      for (const QORMLOLayerInfo& layer : _layers) layer.AddToOBBCloud(cloud);
+      for (const QORMLOLayerInfo& layer : layers) layer.AddToOBBCloud(cloud);
       return cloud.GetBox().GetDiagonal() / 100;
     }
     case 3:
@@ -82,9 +95,9 @@ double QORMLOSamplingPilotOpe::GetGlobalValue() const {
 }
 
 // A tenth of the faces are smaller.
-double QORMLOSamplingPilotOpe::GetFaceBoxValue() const {
+double QORMLOSamplingPilotImpl::GetFaceBoxValue() const {
   std::vector<double> sizes;
-  for (const QORMLOLayerInfo& layer : _layers)
+  for (const QORMLOLayerInfo& layer : layers)
     for (QORFace* face : QORVUXCheck(layer.GetLayerBody())->GetFaces()) {
       QORMathOBB box;
       face->GetOBB(box);
@@ -95,24 +108,24 @@ double QORMLOSamplingPilotOpe::GetFaceBoxValue() const {
   return sizes[(sizes.size() + 9) / 10 - 1] / 5;
 }
 
-void QORMLOSamplingPilotOpe::RequireDefinitionOfInputAndOutputObjects() {
+void QORMLOSamplingPilotImpl::RequireDefinitionOfInputAndOutputObjects() {
   if (IsFullyDefinedForInputAndOutputObjects()) return;
-  for (const QORMLOLayerInfo& layer : _layers)
+  for (const QORMLOLayerInfo& layer : layers)
     if (layer.GetLayerBody()) AddInputBody(layer.GetLayerBody(), QORTopReference);
   SetFullyDefinedForInputAndOutputObjects(1);
 }
 
 // ------------------------------------------------------------------ record and dumps
 
-void QORMLOSamplingPilotOpe::Dump(QORVUXOutput& ioOut) {
+void QORMLOSamplingPilotImpl::Dump(QORVUXOutput& ioOut) {
   constexpr const char* kRule = "*===============================================*\n";
   ioOut << kRule << "            QORMLOSamplingPilot                  \n" << kRule;
-  QORTopOperator::Dump(ioOut);
-  for (const QORMLOLayerInfo& layer : _layers) layer.Dump(ioOut);
+  QORExtTopOperator::Dump(ioOut);
+  for (const QORMLOLayerInfo& layer : layers) layer.Dump(ioOut);
 }
 
-void QORMLOSamplingPilotOpe::DumpOutput(QORVUXOutput& ioOut) {
-  if (_result) _result->Dump(ioOut);
+void QORMLOSamplingPilotImpl::DumpOutput(QORVUXOutput& ioOut) {
+  if (result) result->Dump(ioOut);
 }
 
 namespace {
@@ -132,23 +145,38 @@ std::unique_ptr<QORMLOSamplingData> ReadResult(QORVUXStream& ioStream, double iM
 
 }  // namespace
 
-void QORMLOSamplingPilotOpe::WriteOutput(QORVUXStream& ioStream) {
-  ioStream.WriteShort(1, "iVersion"), ioStream.WriteBoolean(_result != nullptr);
-  if (_result) _result->Stream(ioStream);
+void QORMLOSamplingPilotImpl::WriteOutput(QORVUXStream& ioStream) {
+  ioStream.WriteShort(1, "iVersion"), ioStream.WriteBoolean(result != nullptr);
+  if (result) result->Stream(ioStream);
 }
 
-void QORMLOSamplingPilotOpe::DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) {
-  if (const auto recorded = iVersion >= 1 ? ReadResult(ioStream, layers::GetModelSize(this)) : nullptr)
-    recorded->Dump(ioOut);
+void QORMLOSamplingPilotImpl::DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) {
+  if (const auto recorded = iVersion >= 1 ? ReadResult(ioStream, GetModelSize()) : nullptr) recorded->Dump(ioOut);
 }
 
-unsigned char QORMLOSamplingPilotOpe::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput&, int) {
-  const std::unique_ptr<QORMLOSamplingData> recorded = ReadResult(ioStream, layers::GetModelSize(this));
-  return recorded && recorded->IsEqual(_result.get(), *GetFactory());
+unsigned char QORMLOSamplingPilotImpl::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput&, int) {
+  const std::unique_ptr<QORMLOSamplingData> recorded = ReadResult(ioStream, GetModelSize());
+  return recorded && recorded->IsEqual(result.get(), *GetFactory());
+}
+
+// ------------------------------------------------------------------ the operator
+
+QORMLOSamplingPilotOpe::QORMLOSamplingPilotOpe(QORGeoFactory* iFactory, const QORTopData& iData,
+                                               QORMLOSamplingPilotImpl* iImplementation)
+    : QORTopOperator(iFactory, iData, QORBodyFreezeOn, iImplementation), _implementation(iImplementation) {}
+
+long QORMLOSamplingPilotOpe::AddLayer(const QORMLOLayerInfo* iLayer) {
+  if (iLayer) _implementation->layers.push_back(*iLayer);
+  return S_OK;
+}
+
+QORMLOSamplingData* QORMLOSamplingPilotOpe::GetSamplingData() const {
+  return _implementation->result ? new QORMLOSamplingData(*_implementation->result) : nullptr;
 }
 
 void QORMLOSamplingPilotOpe::Describe(QORRecordFields& ioFields) {
-  ioFields.Each("", _layers, [](QORRecordFields& ioLayer, QORMLOLayerInfo& ioOne) { ioOne.Describe(ioLayer); });
+  ioFields.Each("", _implementation->layers,
+                [](QORRecordFields& ioLayer, QORMLOLayerInfo& ioOne) { ioOne.Describe(ioLayer); });
 }
 
 QORImplementRecord(QORMLOSamplingPilotOpe, QORMLOSamplingPilot, .header = "", .version = 1) {
@@ -157,5 +185,5 @@ QORImplementRecord(QORMLOSamplingPilotOpe, QORMLOSamplingPilot, .header = "", .v
 }
 
 QORMLOSamplingPilotOpe* QORCreateMLOSamplingPilotOpe(QORGeoFactory* iFactory, const QORTopData& iData) {
-  return new QORMLOSamplingPilotOpe(QORVUXCheck(iFactory), iData);
+  return new QORMLOSamplingPilotOpe(QORVUXCheck(iFactory), iData, new QORMLOSamplingPilotImpl(iFactory, iData));
 }

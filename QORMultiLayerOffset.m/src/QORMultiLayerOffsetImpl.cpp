@@ -101,6 +101,12 @@ void QORMultiLayerOffsetImpl::MorphLayers(layers::LayerMaker& ioMaker) {
     }
     if (!StepProgress(LayerDone, NameOf(layer).CastToCharPtr())) return;
   }
+  // While a campaign is traced, who checks its layers writes all files.
+  if (!GetMLOProjectStatus(Pilot::POLYMORPH_QUALITY) ||
+      (GetMLOProjectStatus(Pilot::RQE_INTERACTIVEDEBUGTRACE) && QORVUXIsUnderQWT::IsUnderQWT()))
+    return;
+  QORMLODebugDumpPolyMorphSummaryInAFile(GetFactory(), "");
+  QORMLODebugDelete();
 }
 
 // ------------------------------------------------------------------ layers of an earlier run

@@ -64,13 +64,14 @@ struct MadeLayer {
   QORBody* body = nullptr;
   std::unique_ptr<QORVUXJournalList> journal;
   std::unique_ptr<QORError> error;
+  std::unique_ptr<QORTopOpInError> warning;
 
   MadeLayer(QORMultiLayerOffsetOpe& ioOffset, int iID) {
     QORVUXJournalList* told;
     QORError* refusal;
-    QORTopOpInError* warning;
-    status = ioOffset.GetResultByLayerID(iID, body, told, refusal, warning);
-    journal.reset(told), error.reset(refusal);
+    QORTopOpInError* tears;
+    status = ioOffset.GetResultByLayerID(iID, body, told, refusal, tears);
+    journal.reset(told), error.reset(refusal), warning.reset(tears);
   }
   long status;
 };

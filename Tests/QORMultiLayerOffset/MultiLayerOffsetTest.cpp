@@ -60,6 +60,7 @@ TEST(MultiLayerOffset, MovesALayerByWhatLiesBeneathIt) {
     offset->Run();
     const MadeLayer base(*offset, 1), layer(*offset, 2);
     ASSERT_TRUE(base.body && layer.body);
+    EXPECT_FALSE(base.warning || layer.warning);
     EXPECT_EQ(base.body->GetFaces()[1], laminate.skin->GetFaces()[1]);
     EXPECT_NEAR(Measures::Area(layer.body), test.area, 1e-3);
     EXPECT_NEAR(Measures::Distance(layer.body, laminate.skin), std::abs(test.offset), 1e-6);
@@ -79,6 +80,7 @@ TEST(MultiLayerOffset, RunsDownBesideAPlyThatEnds) {
   const MadeLayer second(*offset, 2), third(*offset, 3);
   ASSERT_TRUE(second.body && third.body);
   EXPECT_NEAR(Measures::Area(second.body), 3000, 1e-3);
+  EXPECT_FALSE(second.warning || third.warning);
   EXPECT_EQ(third.body->GetNbDomains(), 1);
   EXPECT_NEAR(Measures::Area(third.body), 6000.45, 0.01);  // of a smooth ramp, half high and 20 long
   for (const QORMathPoint& place : {QORMathPoint(10, 30, 1), {50, 30, 1}, {60, 30, 0.75}, {70, 30, 0.5}, {90, 30, 0.5}})

@@ -74,7 +74,7 @@ bool QORMLOIssueIsolationDebugAttr::IsStreamable(int*) const { return false; }
 void QORMLOPolygonPointAttribute::SetPolygonPoint(unsigned long iPointID, int iLayerID,
                                                   const QORMLOPolygonPoint& iPoint) {
   auto idOf = [](const QORMLOPolygonPoint* iTie) { return (unsigned long)QORVUXCheck(iTie)->_ID; };
-  _id = iPointID, _layer = iLayerID, _type = iPoint._type;
+  _id = iPointID, _layer = iLayerID, _type = QORMLODebugPolygonPointType(iPoint._type);
   _polygon = (unsigned long)QORVUXCheck(iPoint._pPolygon)->_ID;
   _next = idOf(iPoint._pNextPolygonPoint), _previous = idOf(iPoint._pPrevPolygonPoint);
   _nextCorner = idOf(iPoint._pNextCorner), _previousCorner = idOf(iPoint._pPrevCorner);

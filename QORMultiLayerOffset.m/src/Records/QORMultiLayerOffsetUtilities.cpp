@@ -162,9 +162,11 @@ class FilletLook {
   const QORSurParam& GetInside() const { return _inside; }
   /// Whether it bends there with a radius that leaves less than the room, on either side.
   bool IsTight(const QORSurParam& iPlace, double iRoom) const {
-    const double probe = 0.001 * QORGetDefaultTolerance().GetScale();
+    const double probe = 0.001 * QORGetDefaultTolerance().GetScale(),
+                 rounding = QORGetDefaultTolerance().GetRelativeFactor() * iRoom;
     for (double side : {probe, -probe})
-      if (double limit; _analysis->EvalLocal(iPlace, side, limit) == 2 && std::abs(limit) < iRoom) return true;
+      if (double limit; _analysis->EvalLocal(iPlace, side, limit) == 2 && std::abs(limit) < iRoom - rounding)
+        return true;
     return false;
   }
   double TurnBetween(const QORSurParam& iFirst, const QORSurParam& iSecond) const {

@@ -1,0 +1,216 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "Base/Trace.h"
+#include "Laminates.h"
+#include "MultiLayer/DebugAttributes.h"
+#include "MultiLayer/DebugData.h"
+#include "MultiLayer/OffsetUtilities.h"
+#include "MultiLayer/ProjectPilot.h"
+#include "QORTopTransitionZoneOpe.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Topology/Debug.h"
+
+// What serves those who look for faults in layers, or assess many models.
+
+namespace {
+
+using Pilot = QORMLOProjectPilot;
+
+struct Level {
+  Level(Pilot::ProjectName iName, int iLevel) : name(iName) { SetMLOProjectLevel(name, iLevel); }
+  ~Level() { SetMLOProjectToDefaultLevel(name); }
+  const Pilot::ProjectName name;
+};
+
+struct Campaign : testing::Test, OneRun {
+  const std::filesystem::path folder =
+      std::filesystem::path(testing::TempDir()) /
+      (std::string("Campaign") + testing::UnitTest::GetInstance()->current_test_info()->name());
+
+  Campaign() {
+    std::filesystem::remove_all(folder);
+    std::filesystem::create_directories(folder);
+    QORMLODebugDelete();
+  }
+  ~Campaign() override { QORMLODebugDelete(), std::filesystem::remove_all(folder); }
+  std::string Read(const std::string& iFile) const {
+    std::ostringstream text;
+    text << std::ifstream(folder / iFile).rdbuf();
+    return text.str();
+  }
+  /// Plates 50 x 60, one above the other.
+  TestLaminate TwoShells() {
+    QORBody* const body = factory.CreateBody();
+    for (const double z : {0., 100.}) {
+      QORListPtrQORDomain shells;
+      Shapes::Sheet(&factory, {0, 0, z}, {50, 0, 0}, {0, 60, 0})->GetDomains(shells, 2);
+      body->AddDomain(shells[1]);
+    }
+    body->Complete();
+    TestLaminate laminate(body);
+    laminate.Lay({1, 2}, {0, 1});
+    return laminate;
+  }
+};
+
+}  // namespace
+
+TEST_F(Campaign, GathersFiguresByTheNamesOfLayers) {
+  QORMLODebugAddCrackData("A", 0.5, 2), QORMLODebugAddOffsetabilityData("A", 7, 3);
+  QORMLODebugAddCrackData("B", -1, 1);  // of a thickness that nobody knew
+  ASSERT_EQ(QORMLOInteractiveDebugData::GetInstance()->layers.size(), 2u);
+  QORMLODebugAddIntersectionData(4);
+  QORMLODebugDumpSummaryInACSVFile(&factory, folder.c_str());
+  EXPECT_EQ(Read("RQE_InteractiveDebugData_Summary.csv"),
+            "QWT name,Average thickness,Nb layers,Cracks,Intersections,Non offsetable faces,TrZone success\n"
+            ",0.5,2,3,4,3,No TrZone\n");
+  QORVUXOutput cracks("", 3);
+  QORMLOInteractiveDebugData::GetInstance()->WriteCracks(cracks);
+  EXPECT_STREQ(cracks.Get(), "Number of cracks : 3\nLayer name,Nb cracks\nA,2\nB,1\n");
+}
+
+TEST_F(Campaign, WritesHowLayersWereDeformed) {
+  QORMLODebugAreaData moved, frozen;
+  moved.number = 1, moved.faces = 3, moved.vectors = 10, moved.milliseconds = 1500;
+  frozen.number = 2, frozen.faces = 1, frozen.isFrozen = true;
+  const Level both(Pilot::POLYMORPH_QUALITY_FILEFORMAT, 10), areas(Pilot::POLYMORPH_QUALITY_DETAIL, 2);
+  for (int run : {1, 2}) {
+    QORMLODebugAddPolyMorphData("Ply", 0.5, run, {moved, frozen});
+    QORMLODebugDumpPolyMorphSummaryInAFile(&factory, folder.c_str());
+    QORMLODebugDelete();
+  }
+  const std::string sub = "RQE_InteractiveDebugData_PolyMorph/", name = "RQE_PolyMorphKPISummary";
+  std::istringstream global(Read(sub + name + ".csv"));
+  std::vector<std::string> lines;
+  for (std::string line; std::getline(global, line);) lines.push_back(line);
+  ASSERT_EQ(lines.size(), 3u) << "one head, and a line for each run";
+  EXPECT_EQ(lines[1], "InteractiveModel,1,1,0,4,0,0,0,1,0,1,10,0,0,,1.5");
+  EXPECT_EQ(lines[2], "InteractiveModel,1,2,0,4,0,0,0,1,0,1,10,0,0,,1.5");
+  const std::string text = Read(sub + name + ".txt");
+  EXPECT_EQ(text.find("Number of layers : 1\nNumber of cracks :2\nNumber of non-offsetable faces : 0\n"), 0u) << text;
+  EXPECT_NE(text.find("\t\tNum Area : 2\n\t\tIs frozen face : TRUE\n"), std::string::npos) << text;
+  EXPECT_NE(Read(sub + "InteractiveModel/Ply/" + name + "_AreaDetails.csv").find("\n2,1,0,0,0,1,0,0,0,0,,0\n"),
+            std::string::npos);
+}
+
+TEST_F(Campaign, CountsZonesThatEndAtEdges) {
+  const Level traced(Pilot::RQE_INTERACTIVEDEBUGTRACE, 1);
+  QORBody* const plate = Shapes::Rectangle(&factory, 60, 40);
+  const std::unique_ptr<QORTopTransitionZoneOpe> zones(QORCreateTopTransitionZoneOpe(&factory, data, plate));
+  zones->SetLayerName("Ply"), zones->SetLayerThickness(0.25);
+  QORListPtrQOREdge end;
+  end.Append(Shapes::EdgeAt(plate, {0, 20, 0}));
+  zones->Append(plate->GetFaces(), end, 20, QORMLVerticalZone);
+  zones->Run();
+  QORMLODebugDumpSummaryInAFile(&factory, folder.c_str());
+  EXPECT_EQ(Read("RQE_InteractiveDebugData_Summary.txt"),
+            "Min layer thickness : 0.25\nMax layer thickness : 0.25\nAverage TrZone size : 20\nNumber of Limit Point : "
+            "2\nNumber of TrZone with Limit Point : 1/1\nNumber of Cracks : 0\nNumber of non offsetable faces : 0\n");
+}
+
+TEST_F(Campaign, RunsOnTheShellsOfTheFacesInQuestion) {
+  TestLaminate laminate = TwoShells();
+  QORFace* const upper = Shapes::FaceAt(laminate.skin, {25, 30, 100});
+  const auto areaOfLayer = [&](const TestLaminate& on) {
+    const auto offset = on.On(QORCreateMultiLayerOffsetOpe(&factory, data, on.skin));
+    offset->Run();
+    return Measures::Area(MadeLayer(*offset, 2).body);
+  };
+  EXPECT_NEAR(areaOfLayer(laminate), 6000, 1e-6);
+  {
+    const Level byHand(Pilot::MLODEBUG_ISSUEISOLATION, 1);
+    EXPECT_NEAR(areaOfLayer(laminate), 6000, 1e-6) << "no face is named";
+    QORFaceHashTable faces;
+    faces.Insert(upper);
+    const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&factory, data, laminate.skin));
+    QORMultiLayerOffsetUtilities::CreateIssueIsolationDebugAttributes(laminate.skin, offset.get());
+    static_cast<QORMLOIssueIsolationDebugAttr*>(laminate.skin->GetAttribute(&QORMLOIssueIsolationDebugAttr::_UAID))
+        ->AppendToExtractFaceHT(faces);
+    EXPECT_NEAR(areaOfLayer(laminate), 3000, 1e-6);
+  }
+  QORVUXActivateDebug("");
+  setenv("VRK_QWT_TMP", folder.c_str(), 1), setenv("MLO_ISOLATION_FILENAME", "Crack0_Layer2.txt", 1);
+  const Level byFile(Pilot::MLODEBUG_ISSUEISOLATION, 3);
+  EXPECT_NEAR(areaOfLayer(laminate), 6000, 1e-6) << "there is no file";
+  std::filesystem::create_directories(folder / "IssueIsolation");
+  std::ofstream(folder / "IssueIsolation/Crack0_Layer2.txt") << upper->GetPersistentTag() << "\n4000000000\n";
+  EXPECT_NEAR(areaOfLayer(laminate), 3000, 1e-6);
+  unsetenv("VRK_QWT_TMP"), unsetenv("MLO_ISOLATION_FILENAME");
+}
+
+TEST_F(Campaign, ShowsWhatLiesOnEachFace) {
+  QORBody* const plate = Shapes::Rectangle(&factory, 100, 60);
+  TestLaminate laminate(plate);
+  laminate.faces.push_back({plate->GetFaces()[1], QORRawCollint((const int[]){1, 2, 3}, 3),
+                            QORRawColldouble((const double[]){0.5, 1, 2}, 3), 2, 0, 0});
+  const Level comparison(Pilot::MLODEBUG_INPUTCOMPARISON, 1);
+  const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&factory, data, plate));
+  EXPECT_EQ(offset->Run(), 0);
+  EXPECT_EQ(MadeLayer(*offset, 2).status, E_FAIL) << "inputs are compared, nothing is run";
+  EXPECT_EQ(QORPGMBodyGetName(plate), "MLO_InputBody_ForInputComparison");
+  QORListPtrQORBody shown;
+  QORMultiLayerOffsetUtilities::CreateFaceLayeringDebugBodiesForOneFace(plate->GetFaces()[1], plate, factory, nullptr,
+                                                                        shown);
+  ASSERT_EQ(shown.Size(), 3);
+  const double heights[] = {1, 3, 1.5};  // the base, the layer above and the one below
+  for (int i : {0, 1, 2}) EXPECT_NEAR(Measures::Distance(shown[i + 1], plate), heights[i], 1e-6) << i;
+}
+
+TEST_F(Campaign, TellsFacesThatBendLikeFillets) {
+  QORBody* const plate = Shapes::Rectangle(&factory, 100, 60);
+  QORBody* const fillet = Shapes::TurnedSheet(&factory, {{3, 0, 0}, {3, 0, 20}}, QORMathDirection(0, 0, 1), QORPI / 2);
+  const double tight = 1, wide = 4, radius = 4;
+  const struct {
+    const char* name;
+    QORBody* body;
+    double value;
+    const double *radius, *size;
+    int found;
+  } cases[] = {
+      {"a plane", plate, 2, nullptr, nullptr, 0},
+      {"3 is less than 15 - 2", fillet, 2, nullptr, nullptr, 1},
+      {"3 is not less than 15 - 13", fillet, 13, nullptr, nullptr, 0},
+      {"3 is less than 4 - 0.5", fillet, 0.5, &radius, nullptr, 1},
+      {"3 is not less than 4 - 2", fillet, 2, &radius, nullptr, 0},
+      {"3 is not less than 3/4 of 4", fillet, 0, nullptr, &wide, 0},
+      {"the size counts, not the radius", fillet, 0, &radius, &tight, 0},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.name);
+    QORListPtrQORFace faces;
+    QORMultiLayerOffsetUtilities::ComputeConceptFilletFaces(&factory, nullptr, test.body, test.value, faces,
+                                                            test.radius, test.size);
+    EXPECT_EQ(faces.Size(), test.found);
+  }
+}
+
+TEST_F(Campaign, TakesLayersThatNothingHasChangedFromAnEarlierRun) {
+  const Level traced(Pilot::RQE_INTERACTIVEDEBUGTRACE, 1);
+  TestLaminate laminate(Shapes::Rectangle(&factory, 100, 60));
+  const auto run = [&](double third, const std::vector<QORBody*>& known) {
+    laminate.faces.clear();
+    laminate.Lay({1, 2, 3}, {0, 0.5, third});
+    const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&factory, data, laminate.skin));
+    QORContextForFastRun* const context = offset->GetContextForFastRun(1);
+    for (QORBody* body : known) context->AddOldResult(body, nullptr, nullptr);
+    offset->Run();
+    std::vector<QORBody*> made;
+    for (int id : {1, 2, 3}) made.push_back(MadeLayer(*offset, id).body);
+    return made;
+  };
+  const std::vector<QORBody*> first = run(0.5, {}), same = run(0.5, first);
+  EXPECT_EQ(first, same);
+  QORUnicodeString anew;
+  EXPECT_TRUE(QORMLODebugPolyMorphIsAllFastRun(anew));
+  const std::vector<QORBody*> changed = run(0.7, first);
+  EXPECT_EQ(changed[1], first[1]);
+  EXPECT_NE(changed[2], first[2]);
+  EXPECT_NEAR(Measures::Distance(changed[2], laminate.skin), 1.2, 1e-6);
+  EXPECT_FALSE(QORMLODebugPolyMorphIsAllFastRun(anew));
+  EXPECT_EQ(anew, "No Fast Run on Polymorphing of Layer 3/");
+}
