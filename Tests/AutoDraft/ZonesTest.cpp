@@ -75,6 +75,18 @@ TEST_F(DraftByZonesAlone, Cylinder) {
   Expect(Shapes::Cylinder(&run.factory, 10, 10), 3, true, 4, 10 * QORPI * (100 + 10 * foot + foot * foot) / 3);
 }
 
+/// The hollow is open below: its mouth stays and its ceiling gets smaller.
+TEST_F(DraftByZonesAlone, BoxHollowFromBelow) {
+  const double slope = std::tan(3 * QORPI / 180), foot = 20 + 20 * slope, middle = 20 + 10 * slope;
+  const std::unique_ptr<QORTopOperator> cut(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3,
+                                                                   Shapes::Box(&run.factory, 20, 20, 10),
+                                                                   Shapes::Box(&run.factory, 10, 10, 6, {5, 5, 0})));
+  cut->Run();
+  Expect(cut->GetResult(), 3, true, 11,
+         10 * (400 + 4 * middle * middle + foot * foot) / 6 -
+             (100 + 4 * std::pow(10 - 6 * slope, 2) + std::pow(10 - 12 * slope, 2)));
+}
+
 /// The plate hangs over nothing: its sides stay, and a warning tells so.
 TEST_F(DraftByZonesAlone, PadOnAPlate) {
   const double shift = 20 * std::tan(5 * QORPI / 180);

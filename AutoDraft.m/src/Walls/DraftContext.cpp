@@ -124,7 +124,9 @@ void QORAutoDraftContext::Turn(const QORListPtrQORFace& iWalls, const QORListPtr
     else
       _left[left.why].Append(left.wall);
   if (!isDone && _left.empty()) _left[kFixed] = iWalls;
-  Note(WallLedger::Turning, iWalls, draft.GetRefusals(), draft.GetLeft());
+  QORListPtrQORFace all = iWalls;
+  all.Append(fromBelow);
+  Note(WallLedger::Turning, all, draft.GetRefusals(), draft.GetLeft());
   if (draft.GetResult()) _now = _bodies.Keep(draft.GetResult());
 }
 

@@ -45,6 +45,9 @@ QORAutoBaseLinearZone* QORAutoDraftNeutralPolyLineExtractCouple::CreateLinearZon
 QORAutoBaseLinearZone* QORAutoDraftReflectPolyLineExtractCouple::CreateLinearZone() {
   return CreateZoneWith<QORAutoDraftReflectRibbon>(this);
 }
+QORAutoBaseLinearZone* QORAutoDraftSlaveNeutralPolyLineExtractCouple::CreateLinearZone() {
+  return CreateZoneWith<QORAutoDraftSlaveNeutralRibbon>(this);
+}
 
 QORAutoDraftRibbon::QORAutoDraftRibbon(QORAutoDraftLinearZone* iZone)
     : QORAutoBaseRibbon(QORVUXCheck(iZone)->GetOracle()), _zone(iZone) {}

@@ -42,6 +42,13 @@ class QORAutoDraftReflectPolyLineExtractCouple : public QORAutoDraftPolyLineExtr
   QORAutoBaseLinearZone* CreateLinearZone() override;
 };
 
+/// From a lower border: the lower half of the mold shapes the wall, which goes with the others all the same.
+class QORAutoDraftSlaveNeutralPolyLineExtractCouple : public QORAutoDraftPolyLineExtractCouple {
+ public:
+  using QORAutoDraftPolyLineExtractCouple::QORAutoDraftPolyLineExtractCouple;
+  QORAutoBaseLinearZone* CreateLinearZone() override;
+};
+
 /// What of the part an inclined surface takes the place of.
 class QORAutoDraftRibbon : public QORAutoBaseRibbon {
   QORVUXDeclareMetaClass(QORAutoDraftRibbon);
@@ -53,7 +60,8 @@ class QORAutoDraftRibbon : public QORAutoBaseRibbon {
   /// Finds the walls. False: there are none.
   bool IsValid(QORAutoBaseThreadContext* iContext, QORPersistentCellsJournal* ioJournal) override;
   const QORListPtrQORFace& GetWalls() const { return _walls; }
-  virtual bool IsReflect() const = 0;
+  virtual bool IsReflect() const { return false; }
+  virtual const char* GetLineName() const = 0;  // of the one that it hangs from
   virtual WallLedger::Maker GetMaker() const = 0;
 
  protected:
@@ -68,7 +76,7 @@ class QORAutoDraftRibbon : public QORAutoBaseRibbon {
 class QORAutoDraftNeutralRibbon : public QORAutoDraftRibbon {
  public:
   using QORAutoDraftRibbon::QORAutoDraftRibbon;
-  bool IsReflect() const override { return false; }
+  const char* GetLineName() const override { return "a sharp line"; }
   WallLedger::Maker GetMaker() const override;
 };
 
@@ -77,6 +85,15 @@ class QORAutoDraftReflectRibbon : public QORAutoDraftRibbon {
  public:
   using QORAutoDraftRibbon::QORAutoDraftRibbon;
   bool IsReflect() const override { return true; }
+  const char* GetLineName() const override { return "a round"; }
+  WallLedger::Maker GetMaker() const override { return WallLedger::Turning; }
+};
+
+/// Where its walls cannot turn with the others they wait for the other half of the mold.
+class QORAutoDraftSlaveNeutralRibbon : public QORAutoDraftRibbon {
+ public:
+  using QORAutoDraftRibbon::QORAutoDraftRibbon;
+  const char* GetLineName() const override { return "its lower border, as the lower half of the mold shapes it"; }
   WallLedger::Maker GetMaker() const override { return WallLedger::Turning; }
 };
 

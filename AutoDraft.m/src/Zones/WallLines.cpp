@@ -139,12 +139,18 @@ std::vector<Half> ReadHalves(QORShell& iShell) {
 /// The borders of all grounds of a shell.
 class GroundBorders {
  public:
-  GroundBorders(QORShell& iShell, const QORListPtrQORFace& iWalls, const QORMathDirection& iUp)
-      : _shell(iShell), _up(iUp), _halves(ReadHalves(iShell)), _chains(size_t(iWalls.Size())) {
+  GroundBorders(QORShell& iShell, const QORListPtrQORFace& iWalls, const QORListPtrQORFace& iFromBelow,
+                const QORMathDirection& iUp)
+      : _shell(iShell),
+        _up(iUp),
+        _halves(ReadHalves(iShell)),
+        _chains(size_t(iWalls.Size())),
+        _fromBelow(iFromBelow.begin(), iFromBelow.end()) {
     for (int i = 1; i <= iWalls.Size(); i++) _walls.emplace(iWalls[i], size_t(i) - 1);
     for (const Half& half : _halves)
-      if (const Half* const twin = TwinOf(half);
-          twin && half.isForward && IsWall(half) && IsWall(*twin) && IsSmooth(half, *twin))
+      if (const Half* const twin = TwinOf(half); twin && half.isForward && IsWall(half) && IsWall(*twin) &&
+                                                 _fromBelow.count(half.face) == _fromBelow.count(twin->face) &&
+                                                 IsSmooth(half, *twin))
         _chains.Join(_walls.at(half.face), _walls.at(twin->face));
   }
 
@@ -208,10 +214,12 @@ class GroundBorders {
       iHalf.edge->GetCurve()->EvalPoint(at, point);
       points.push_back(point);
     }
-    const Place::Kind kind = (points[size_t(count) / 2] - MiddleOf(beyond.face)) * _up <= 0 ? Place::Landing
-                             : IsSmooth(iHalf, beyond)                                      ? Place::Reflect
-                                                                                            : Place::Neutral;
-    for (const QORMathPoint& place : points) ioPlaces.push_back({kind, place, beyond.face, chain});
+    const bool isFromBelow = _fromBelow.count(beyond.face) > 0;
+    const double rise = (points[size_t(count) / 2] - MiddleOf(beyond.face)) * _up;
+    const Place::Kind kind = (isFromBelow ? rise >= 0 : rise <= 0) ? Place::Landing
+                             : IsSmooth(iHalf, beyond)             ? Place::Reflect
+                                                                   : Place::Neutral;
+    for (const QORMathPoint& place : points) ioPlaces.push_back({kind, place, beyond.face, isFromBelow, chain});
     if (iNext && int(_chains.Of(_walls.at(TwinOf(*iNext)->face))) == chain) return;
     iHalf.GetEnd()->GetMathPoint(point);
     ioPlaces.push_back({Place::Corner, point});
@@ -228,6 +236,7 @@ class GroundBorders {
   std::vector<Half> _halves;
   std::unordered_map<const QORFace*, size_t> _walls;
   Joined _chains;
+  const std::unordered_set<const QORFace*> _fromBelow;
 };
 
 }  // namespace
@@ -235,7 +244,7 @@ class GroundBorders {
 void QORAutoDraftFrontiersExtractor::ExtractFrontiers(QORAutoBaseProgressBar*,
                                                       QORListPtrQORAutoBaseFrontier& ioFrontiers) {
   QORShell* const shell = QORVUXCheck(_shell->GetShell(GetOracle()->GetThreadContext()));
-  for (const GroundBorders::Line& line : GroundBorders(*shell, _walls, _up).Draw()) {
+  for (const GroundBorders::Line& line : GroundBorders(*shell, _walls, _fromBelow, _up).Draw()) {
     GetOracle()->CheckForInterruption();
     QORListPtrQORAutoBaseFrontierNode nodes;
     for (const Place& place : line.places) nodes.Append(new QORAutoDraftFrontierNode(place, _up));
@@ -265,7 +274,8 @@ void QORAutoDraftCouplingEngine::GetFacingPoints(QORAutoBasePolyPoint* iPoint,
   for (QORAutoBasePolyPoint* const point : _points.at(own.chain)) {
     const Place& other = PointData::PlaceOf(point);
     const QORMathVector way = other.point - own.point;
-    const double rise = way * _up * (own.IsNeutral() ? -1 : 1);  // from the landing to the neutral line
+    const double rise =
+        way * _up * (own.IsNeutral() == own.isFromBelow ? 1 : -1);  // from the landing to the neutral line
     if (other.IsNeutral() == own.IsNeutral() || rise <= 0) continue;
     // Straight up or down; of several there the first one that is met.
     const double distance = (way - _up * (way * _up)).SquareNorm() + 1e-6 * rise * rise;
@@ -278,7 +288,8 @@ QORAutoBasePolyPointCouple* QORAutoDraftCouplingEngine::CreateCouple(QORAutoBase
                                                                      QORAutoBasePolyPoint* iSecond) {
   const Place &first = PointData::PlaceOf(iFirst), &second = PointData::PlaceOf(iSecond);
   const bool isReflect = (first.IsNeutral() ? first : second).kind == Place::Reflect;
-  auto* const couple = new QORAutoBasePolyPointCouple(GetOracle(), isReflect ? FromReflect : FromNeutral);
+  const CoupleType type = first.isFromBelow ? FromBelow : isReflect ? FromReflect : FromNeutral;
+  auto* const couple = new QORAutoBasePolyPointCouple(GetOracle(), type);
   couple->SetPolyPoint(1, iFirst, iFirst->GetId()->GetSegmentation());
   couple->SetPolyPoint(2, iSecond, iSecond->GetId()->GetSegmentation());
   iFirst->AddCouple(couple);

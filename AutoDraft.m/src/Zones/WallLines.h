@@ -26,8 +26,9 @@ struct WallPlace {
   } kind;
   QORMathPoint point;
   QORFace* wall = nullptr;
-  int chain = 0;  // walls that go smoothly into each other have the same one
-  int piece = 0;  // of a line that both hangs from its walls and carries some: each has pieces of its own
+  bool isFromBelow = false;  // the wall leans the other way, and so hangs from its lower border
+  int chain = 0;             // walls that go smoothly into each other have the same one
+  int piece = 0;             // of a line that both hangs from its walls and carries some: each has pieces of its own
   bool IsNeutral() const { return kind == Neutral || kind == Reflect; }
 };
 
@@ -83,14 +84,19 @@ class QORAutoDraftFrontiersExtractor : public QORAutoBaseFrontiersExtractor {
   QORVUXDeclareMetaClass(QORAutoDraftFrontiersExtractor);
 
  public:
+  /// Of the walls some lean the other way.
   QORAutoDraftFrontiersExtractor(QORAutoBaseAtomicOperation* iShell, const QORListPtrQORFace& iWalls,
-                                 const QORMathVector& iUp)
-      : QORAutoBaseFrontiersExtractor(iShell->GetOracle()), _shell(iShell), _walls(iWalls), _up(iUp) {}
+                                 const QORListPtrQORFace& iFromBelow, const QORMathVector& iUp)
+      : QORAutoBaseFrontiersExtractor(iShell->GetOracle()),
+        _shell(iShell),
+        _walls(iWalls),
+        _fromBelow(iFromBelow),
+        _up(iUp) {}
   void ExtractFrontiers(QORAutoBaseProgressBar* iBar, QORListPtrQORAutoBaseFrontier& ioFrontiers) override;
 
  private:
   QORAutoBaseAtomicOperation* _shell;
-  const QORListPtrQORFace& _walls;
+  const QORListPtrQORFace &_walls, &_fromBelow;
   QORMathDirection _up;  // towards the neutral lines
 };
 
@@ -99,7 +105,7 @@ class QORAutoDraftCouplingEngine : public QORAutoBaseCouplingEngine {
   QORVUXDeclareMetaClass(QORAutoDraftCouplingEngine);
 
  public:
-  enum CoupleType { FromNeutral = 6, FromReflect = 7 };
+  enum CoupleType { FromNeutral = 6, FromReflect = 7, FromBelow = 9 };
   QORAutoDraftCouplingEngine(QORTopOracle* iOracle, const QORListPtrQORAutoBasePolyLineSegmentation& iLines,
                              const QORMathVector& iUp);
   bool KnowsFacingPoints() const override { return true; }
