@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "Base/Configuration.h"
 #include "Laminates.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "QORTopTransitionZoneOpe.h"
@@ -78,4 +79,41 @@ TEST(TransitionZone, RefusesAGroupWithoutAnEdge) {
   const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { zones->Run(); }));
   ASSERT_TRUE(error);
   EXPECT_STREQ(error->GetKey(), "TopOpInTransitionZoneInvalidInput_ERR_8906");
+}
+
+TEST(TransitionZone, ServesModelsOfOlderLevelsInTheirOldWay) {
+  const struct {
+    const char* name;
+    short level;
+    double width, length;  // of a plate, and of the zone that is asked for and made
+    double made;
+  } cases[] = {
+      {"it fits", 19005, 60, 20, 20},
+      {"too long a zone is shortened", 19005, 15, 20, 13.5},
+      {"but not yet at this level", 18007, 15, 20, 20},
+      {"nor any more", QORVUXVersionLevel_Newest, 15, 20, 20},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.name);
+    OneRun run;
+    QORSoftwareConfiguration configuration(test.level);
+    QORBody* const plate = Shapes::Rectangle(&run.factory, test.width, 40);
+    const std::unique_ptr<QORTopTransitionZoneOpe> zones(
+        QORCreateTopTransitionZoneOpe(&run.factory, QORTopData(&configuration), plate));
+    zones->Append(plate->GetFaces(), One(Shapes::EdgeAt(plate, {0, 20, 0})), test.length, QORMLVerticalZone);
+    zones->Run();
+    QORListPtrQORMultiLayerTransitionZone found;
+    zones->GetTransitionZones(found);
+    ASSERT_EQ(found.Size(), 1);
+    EXPECT_NEAR(found[1]->GetSize(), test.made, 1e-9);
+    ASSERT_EQ(found[1]->GetNbLimitPoints(), test.made < test.width ? 2 : 0);
+    if (test.level != 19005) continue;
+    QORMathPoint place;
+    found[1]->GetLimitPoint(1)->GetPoint(place);
+    EXPECT_NEAR(place[0], test.made, 1e-6);
+    zones->SetAllowPartialResult(0);  // borders of zones were left out then: none was whole
+    const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { zones->Run(); }));
+    ASSERT_TRUE(error);
+    EXPECT_STREQ(error->GetKey(), "TopOpInOneTransitionZoneFailure_ERR_8907");
+  }
 }
