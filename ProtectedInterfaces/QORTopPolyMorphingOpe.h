@@ -16,6 +16,9 @@ class QORTopPolyMorphingImpl;
 ///   morph->AppendFreeDeform(others);  // stay as they are
 ///   morph->Run();
 ///
+/// With the environment variable TVD2_MLOUTPUT_MULTI_CORE at 1 or more it runs in a worker process: the same comes out,
+/// and a crash there costs this run only.
+///
 /// The result holds the faces that were told. Messages: QORMultipleSkinOffsetMessages.h.
 class QORExport QORTopPolyMorphingOpe : public QORPersistentOperator {
   QORVUXDeclareMetaClass(QORTopPolyMorphingOpe);
@@ -39,6 +42,8 @@ class QORExport QORTopPolyMorphingOpe : public QORPersistentOperator {
   QORTopPolyMorphingContextFastRun* GetPolyMorphingContextForFastRun(unsigned char iCreate);
 
   void Dump(QORVUXOutput& ioOut) override;
+  /// Its own block of a record, for a worker process, which gets the skin another way.
+  void ReadInput(QORVUXStream& ioStream, short iLevel = 1, short iVersion = 1);
 
   // Accepted, without effect.
   long AppendTransitionZones(const std::vector<const QORMultiLayerTransitionZone*>&) { return 0; }  // no face is cut

@@ -21,6 +21,7 @@ class QORTopPolyMorphingImpl : public QORPersistentExtTopOperator {
   bool allowsPartialResult = false;
   QORUnicodeString layerName;
   double layerThickness = -1;
+  bool mayUseWorker = true;  // not in one
 
  private:
   std::vector<QORMorphingArea> CreateAreas() const;
@@ -32,5 +33,7 @@ class QORTopPolyMorphingImpl : public QORPersistentExtTopOperator {
   void FindCracks();
   void TellQuality(const std::vector<QORMorphingArea>& iAreas);  // as a table, and as bodies
   int TakeOldResult(const QORContextForFastRun& iOld);
+  int TakeResult(QORBody* iBody, QORVUXJournalList* iJournal, short iIsShared);  // made elsewhere
+  int RunInWorker();
   QORTopData Data() const { return QORTopData(GetTopData().GetSoftwareConfiguration()); }
 };

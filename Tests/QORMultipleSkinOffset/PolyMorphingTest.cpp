@@ -115,6 +115,65 @@ TEST_F(PolyMorphing, FacesThatWouldFoldAreRefused) {
   EXPECT_EQ(morph->GetResult(), nullptr);
 }
 
+// The same area, history and messages come out as here.
+TEST_F(PolyMorphing, RunsInAWorkerProcess) {
+  struct Case {
+    const char* what;
+    Goal goal;
+    bool isPartial;
+  };
+  const Case cases[] = {
+      {"ramp", [](const QORMathPoint& p) { return QORMathPoint(p[0], p[1], std::min(5., p[0] / 10)); }, false},
+      {"one face stays", [](const QORMathPoint& p) { return p[0] > 50 ? p + QORMathVector(0, 0, p[0] / 10 - 5) : p; },
+       false},
+      {"one face folds",
+       [](const QORMathPoint& p) { return p[0] < 49 && p[1] > 1 && p[1] < 99 ? QORMathPoint(50 - p[0], p[1], 0) : p; },
+       true},
+      {"both fold", [](const QORMathPoint& p) { return p[1] > 1 && p[1] < 99 ? QORMathPoint(100 - p[0], p[1], 0) : p; },
+       false}};
+  QORBody* const skin = TwoSheets();
+  for (const Case& one : cases) {
+    SCOPED_TRACE(one.what);
+    struct Told {
+      double area = 0;
+      QORString message;
+      size_t places = 0;
+      bool hasHistory = false;
+    } told[2];
+    for (const bool inWorker : {false, true}) {
+      if (inWorker) setenv("TVD2_MLOUTPUT_MULTI_CORE", "1", 1);
+      QORVUXJournalList journal;
+      data = QORTopData(nullptr, &journal);
+      const auto morph = Morph(skin, one.goal);
+      morph->SetAllowPartialResult(one.isPartial);
+      const std::unique_ptr<QORError> error = QORTry([&] { morph->Run(); });
+      const std::unique_ptr<QORTopOpInError> warning(morph->GetWarning());
+      unsetenv("TVD2_MLOUTPUT_MULTI_CORE");
+      Told& now = told[inWorker];
+      const auto* const message = error ? dynamic_cast<QORTopOpInError*>(error.get()) : warning.get();
+      if (message) {
+        now.message = message->GetKey();
+        QORListPtrQORVUXDiagnosis diagnoses;
+        message->GetDiagnosisList(diagnoses);
+        for (QORVUXDiagnosis* diagnosis : diagnoses) {
+          QORListPtrQORBody places, around;
+          diagnosis->GetLocation(places, around);
+          for (QORBody* place : places) now.places += place->GetFaces().Size();
+          diagnosis->Release();
+        }
+      }
+      if (!morph->GetResult()) continue;
+      now.area = Measures::Area(morph->GetResult());
+      now.hasHistory = bool(JournalIsComplete({skin}, morph->GetResult(), &journal));
+    }
+    EXPECT_NEAR(told[1].area, told[0].area, 1e-6);
+    EXPECT_EQ(told[1].message, told[0].message);
+    EXPECT_EQ(told[1].places, told[0].places);
+    EXPECT_EQ(told[1].hasHistory, told[0].hasHistory);
+    EXPECT_EQ(told[0].hasHistory, told[0].area > 0);
+  }
+}
+
 TEST_F(PolyMorphing, AFaceThatFailsMayBeLeftOut) {
   QORBody* const skin = TwoSheets();
   const auto morph = Morph(skin, [](const QORMathPoint& p) {

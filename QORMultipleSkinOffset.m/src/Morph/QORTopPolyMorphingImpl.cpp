@@ -12,6 +12,7 @@
 #include "Operators/Offset.h"
 #include "Operators/Utilities.h"
 #include "Persistence/PersistentBodyTools.h"
+#include "QORMPTaskPolyMorphing.h"
 #include "QORTopPolyMorphingDeformationCheckerImpl.h"
 #include "Topology/Debug.h"
 #include "Topology/ShapeUtilities.h"
@@ -24,6 +25,8 @@ using Told = QORPolyMorphingInputData;
 int QORTopPolyMorphingImpl::RunPersistentOperator() {
   if (const QORContextForFastRun* const old = GetContextForFastRun(); old && old->GetStatus())
     return TakeOldResult(*old);
+  if (const char* const level = QORGetEnv("TVD2_MLOUTPUT_MULTI_CORE"); mayUseWorker && level && std::atoi(level) >= 1)
+    return RunInWorker();
   std::vector<QORMorphingArea> areas = CreateAreas();
   for (size_t i = 0; i < areas.size(); i++) {
     if (!GetRunContext()->SetProgress(90. * double(i) / double(areas.size()), 100)) return 1;
@@ -250,16 +253,33 @@ QORContextForFastRun* QORTopPolyMorphingImpl::GetOrCreateContextForFastRun() {
 int QORTopPolyMorphingImpl::TakeOldResult(const QORContextForFastRun& iOld) {
   QORBody* const body = iOld.GetOldResult();
   QORVUXJournalList* const journal = iOld.GetOldJournal();
-  if (!body || !journal) return 1;
+  return body && journal ? TakeResult(body, journal, 1) : 1;
+}
+
+int QORTopPolyMorphingImpl::TakeResult(QORBody* iBody, QORVUXJournalList* iJournal, short iIsShared) {
   QORListPtrQORPersistentBody given;
   GetInputPersistentBodies(given);
   QORRawCollint goesOn;
   goesOn.Append(1);
   QORPersistentBody* const again =
-      GetPersistentCellInfra().CreatePersistentBodyFromJournal(body, given, goesOn, journal, 1, 0, 1);
+      GetPersistentCellInfra().CreatePersistentBodyFromJournal(iBody, given, goesOn, iJournal, 1, 0, 1);
   if (!again) return 1;
-  SetPersistentBodyResultAndLastJournalResult(again, journal, 1);
+  SetPersistentBodyResultAndLastJournalResult(again, iJournal, iIsShared);
   return 0;
+}
+
+// ------------------------------------------------------------------ in a worker process
+
+int QORTopPolyMorphingImpl::RunInWorker() {
+  constexpr double kMostSeconds = 3600;  // as good as none: here nothing would end it either
+  QORMPTaskPolyMorphing task(static_cast<QORTopPolyMorphingOpe*>(GetTopOperator()), GetInputBody());
+  if (QORRunInWorker(task, GetFactory(), kMostSeconds) < 0) return 1;
+  if (std::unique_ptr<QORError> error = task.TakeError()) {
+    GetPersistentCellInfra().SetLastError(error.release());
+    return 1;
+  }
+  for (QORVUXDiagnosis* warning : task.GetDiagnoses()) AppendWarning(warning);
+  return task.GetResult() ? TakeResult(task.GetResult(), task.TakeJournal().release(), 0) : 1;
 }
 
 // ------------------------------------------------------------------ record and dump

@@ -56,6 +56,15 @@ QORTopPolyMorphingContextFastRun* QORTopPolyMorphingOpe::GetPolyMorphingContextF
 
 void QORTopPolyMorphingOpe::Dump(QORVUXOutput& ioOut) { _implementation->Dump(ioOut); }
 void QORTopPolyMorphingOpe::Describe(QORRecordFields& ioFields) { _implementation->Describe(ioFields); }
+void QORTopPolyMorphingOpe::ReadInput(QORVUXStream& ioStream, short, short iVersion) {
+  long long position = 0;
+  short mark = 0;
+  if (!ioStream.OpenReadStreamHeader(iVersion, "", position, mark)) ioStream.Refuse("the operator's block is missing");
+  QORRecordFields fields(ioStream);
+  Describe(fields);
+  ioStream.CloseReadStreamHeader(position, mark);
+  _implementation->mayUseWorker = false;
+}
 
 QORImplementRecord(QORTopPolyMorphingOpe, QORTopPolyMorphing, .header = "", .version = 8, .oldest = 8) {
   return QORCreateTopPolyMorphingOpe(iFactory, iData, iInputs.Body(1));
