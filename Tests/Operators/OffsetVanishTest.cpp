@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Operators/Offset.h"
+#include "Support/BentRod.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Shapes.h"
@@ -18,6 +19,17 @@ struct VanishingCase {
 
 double Frustum(double iFoot, double iTop, double iHeight) {
   return M_PI / 3 * iHeight * (iFoot * iFoot + iFoot * iTop + iTop * iTop);
+}
+
+// With straight ends as long as three of its old radii. Grown by a fifth the ends cross beside the bend: the square of
+// the way by which each one passes the axis there, over their height, counts twice in them and is half round in the
+// bend.
+double VolumeOfBentRod(double iInwards) {
+  const double radius = 1 - iInwards, square = radius * radius;
+  const double height = std::sqrt(std::max(0., square - 1));
+  const double crossing =
+      2 * (square + 1) * height - 2. / 3 * std::pow(height, 3) - 2 * (height + square * std::asin(height / radius));
+  return M_PI * square * (2 * (3 - iInwards) + M_PI / 2) - (1 - M_PI / 4) * crossing;
 }
 
 class VanishingOffset : public testing::TestWithParam<VanishingCase> {};
@@ -62,6 +74,8 @@ INSTANTIATE_TEST_SUITE_P(
                   {0, 20, 0});
             },
             1, 38. * 18 * 8},
+        VanishingCase{"RodThatGrowsThroughItsBend", Shapes::BentRod, -0.2, VolumeOfBentRod(-0.2)},
+        VanishingCase{"RodThatLeavesItsBend", Shapes::BentRod, 0.2, VolumeOfBentRod(0.2)},
         // 45 degrees from a radius of 3 to 0.1, above which the apex stands. The new rim lies above a place
         // beyond it. Radii of 4 + sqrt(2) and sqrt(2) - 0.9 over a height of 4.9.
         VanishingCase{"ConeThatGrowsPastItsApex", [](QORGeoFactory* f) { return Shapes::Cone(f, 3, 0.1, 2.9); }, -1,

@@ -59,6 +59,7 @@ Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance, double iLe
   FreeBordersFromPoles();
   OpenSteps();
   _read = edges.size();
+  OpenPinches();
   CutWhereTurned();
 }
 
@@ -105,7 +106,7 @@ int Model::Root(int iVertex) const {
 gp_Vec Model::NormalOn(const Edge& iEdge, const gp_Pnt& iPoint) const {
   gp_Vec normal;
   for (int face : iEdge.faces)
-    if (face >= 0) normal += faces[face].on.NormalNear(iPoint);
+    if (face >= 0 && !faces[face].on.IsOnAxis(iPoint)) normal += faces[face].on.NormalNear(iPoint);
   return normal.Magnitude() > 1e-12 ? normal.Normalized() : normal;
 }
 

@@ -7,6 +7,7 @@
 //   Model model(shape, distance);   OffsetModel.cpp    faces, loops and edges as plain records
 //                                   OffsetTurns.cpp    faces that turn round in parts are cut there
 //                                   OffsetPoles.cpp    balls whose poles lie on a border get others
+//                                   OffsetPinches.cpp  rods bent by their own radius part where they touch themselves
 //   model.Settle(…);                OffsetVanish.cpp   what the move makes vanish goes, OffsetCorners.cpp the rest is
 //                                                      placed, corners that no longer meet are split
 //                                   OffsetBevels.cpp   sharp edges whose faces part get a face between them
@@ -207,6 +208,13 @@ class Model {
   double Meet(const Corner& iCorner, int iVertex, double iFree, gp_Pnt& ioPoint) const;
   bool StepAlong(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const;
   void PlaceVertices();
+  void OpenPinches();
+  bool OpenPinch(int iVertex);
+  void CrossAtPinch(const std::vector<Wedge>& iRing, int iSecond, const gp_Vec& iUp);
+  void PartAtPinch(const std::vector<Wedge>& iRing, int iSecond, const gp_Vec& iMiddle);
+  void HalveBend(int iFace, const Edge& iCut, const Use& iInner);
+  void InsertAt(const Wedge& iWedge, const Use& iUse);
+  int VertexNear(const Loop& iSide, const gp_Pnt& iPlace);
   std::optional<gp_Pnt> FindTip(int iVertex, const std::set<int>& iFaces) const;
   void CloseTips();
   const Use& UseAt(const Wedge& iWedge, int iStep) const;
