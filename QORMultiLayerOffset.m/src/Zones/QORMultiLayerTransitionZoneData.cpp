@@ -10,6 +10,7 @@
 #include "MultiLayer/OffsetUtilities.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "Operators/ParallelRow.h"
+#include "QORMultiLayerOffsetMessages.h"
 #include "Topology/RecordFields.h"
 #include "Topology/ShapeUtilities.h"
 
@@ -229,14 +230,16 @@ long Data::ComputeParallelWires() {
 
 // ------------------------------------------------------------------ its points
 
-void Data::FillTransitionZone(QORMultiLayerTransitionZone& ioZone) const {
+const char* Data::FillTransitionZone(QORMultiLayerTransitionZone& ioZone) const {
+  const char* missing = nullptr;
   ioZone.SetType(trZoneType);
   ioZone.SetParallelWireBodies(_parallelWires);
   for (const MovingWire& wire : _movingWires) {
-    ComputeInsideVertices(wire, ioZone);
-    ComputeLimitPoints(wire, ioZone);
+    if (!ComputeInsideVertices(wire, ioZone)) missing = QORTrZoneInsideVertexFailure;
+    if (!ComputeLimitPoints(wire, ioZone)) missing = QORTrZoneLimitPointFailure;
     ComputeAdditionalPoints(ioZone);
   }
+  return missing;
 }
 
 // Where two edges of the wire meet, the one counts that stands most nearly square to the way.
@@ -270,7 +273,8 @@ QORTrZoneTarget Data::ProjectOnMovingWire(const QORMathPoint& iPoint, const Movi
   return target;
 }
 
-void Data::ComputeInsideVertices(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const {
+bool Data::ComputeInsideVertices(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const {
+  bool areAllTold = true;
   QORListPtrQORVertex onWire, candidates;
   QORGMLumoShapeUtilities::GetVerticesFromEdges(inputEdges, onWire);
   QORGMLumoShapeUtilities::GetVerticesFromFaces(iWire.faces, candidates);
@@ -280,7 +284,10 @@ void Data::ComputeInsideVertices(const MovingWire& iWire, QORMultiLayerTransitio
     const double distance = onWire.Locate(vertex) ? 0 : _reach->GetDistance(place);
     if (distance <= _tolerance || distance > GetOffsetValue() + _tolerance || ioZone.FindInsideVertex(vertex)) continue;
     const QORTrZoneTarget target = ProjectOnMovingWire(place, iWire);
-    if (!target.face) continue;
+    if (!target.face) {
+      areAllTold = false;
+      continue;
+    }
     QORListPtrQORFace around, own;
     QORGMLumoShapeUtilities::GetAdjacentFaces(nullptr, vertex, _layer, around);
     bool isFilletBeside = false, areAllFillets = true;
@@ -295,9 +302,11 @@ void Data::ComputeInsideVertices(const MovingWire& iWire, QORMultiLayerTransitio
     inside->SetTargetEdge(target);
     inside->SetOnConceptFillet(own.Size() < around.Size() && (areAllFillets || isFilletBeside));
   }
+  return areAllTold;
 }
 
-void Data::ComputeLimitPoints(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const {
+bool Data::ComputeLimitPoints(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const {
+  bool areAllTold = true;
   constexpr int kSteps = 50;
   const double length = GetOffsetValue();
   QORListPtrQOREdge border;
@@ -311,13 +320,14 @@ void Data::ComputeLimitPoints(const MovingWire& iWire, QORMultiLayerTransitionZo
       const double at = limits.GetLow().GetParam() + i * limits.GetLength() / kSteps,
                    here = DistanceAt(edge, at) - length;
       if (i && (here > 0) != (beyond > 0))
-        ComputeLimitPointOnEdge(edge, here > 0 ? before : at, here > 0 ? at : before, ioZone);
+        areAllTold &= ComputeLimitPointOnEdge(edge, here > 0 ? before : at, here > 0 ? at : before, ioZone);
       before = at, beyond = here;
     }
   }
+  return areAllTold;
 }
 
-void Data::ComputeLimitPointOnEdge(QOREdge* iEdge, double iNear, double iFar,
+bool Data::ComputeLimitPointOnEdge(QOREdge* iEdge, double iNear, double iFar,
                                    QORMultiLayerTransitionZone& ioZone) const {
   for (int i = 0; i < 50; i++) {
     const double middle = 0.5 * (iNear + iFar);
@@ -326,11 +336,12 @@ void Data::ComputeLimitPointOnEdge(QOREdge* iEdge, double iNear, double iFar,
   const QORCrvParam place = iEdge->GetCurve()->CreateParam(0.5 * (iNear + iFar));
   QORMathPoint point;
   iEdge->GetCurve()->EvalPoint(place, point);
-  if (ioZone.HasPointAt(point, _tolerance)) return;
+  if (ioZone.HasPointAt(point, _tolerance)) return true;
   const QORListPtrQORFace faces = FacesAt(iEdge, _layer);
   QORTrZoneLimitPoint* const limit = ioZone.AddLimitPoint(point);
   limit->SetCutEdge(iEdge, place, faces);
   AddParamsOnFaces(*limit, iEdge, place, faces);
+  return !limit->GetUVParams().empty();
 }
 
 // An edge between vertices that lie opposite to two edges of the wire: the corner of these has a place on it.

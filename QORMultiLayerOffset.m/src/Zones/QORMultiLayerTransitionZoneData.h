@@ -33,7 +33,8 @@ class QORMultiLayerTransitionZoneData {
   long ComputeMovingWires();
   long AdaptOffsetValue();  // E_FAIL: the smooth area ends within the zone
   virtual long ComputeParallelWires();
-  void FillTransitionZone(QORMultiLayerTransitionZone& ioZone) const;
+  /// Null, or the message that tells which of its points are missing.
+  const char* FillTransitionZone(QORMultiLayerTransitionZone& ioZone) const;
 
   /// What the steps made goes, but for the parallel wires.
   void Clean();
@@ -50,9 +51,10 @@ class QORMultiLayerTransitionZoneData {
     QORListPtrQORFace faces;  // of the shell that holds them
   };
   QORTrZoneTarget ProjectOnMovingWire(const QORMathPoint& iPoint, const MovingWire& iWire) const;
-  void ComputeInsideVertices(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const;
-  void ComputeLimitPoints(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const;
-  void ComputeLimitPointOnEdge(QOREdge* iEdge, double iNear, double iFar, QORMultiLayerTransitionZone& ioZone) const;
+  // False: one has no place.
+  bool ComputeInsideVertices(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const;
+  bool ComputeLimitPoints(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const;
+  bool ComputeLimitPointOnEdge(QOREdge* iEdge, double iNear, double iFar, QORMultiLayerTransitionZone& ioZone) const;
   void ComputeAdditionalPoints(QORMultiLayerTransitionZone& ioZone) const;
   double DistanceAt(QOREdge* iEdge, double iParam) const;
 

@@ -111,7 +111,7 @@ bool QORTopTransitionZoneImpl::Compute(QORMultiLayerTransitionZoneData& ioGroup,
   }
   auto zone = std::make_unique<QORMultiLayerTransitionZone>(
       unsigned(_transitionZones.size()) + 1, iNumber, ioGroup.inputEdges, ioGroup.GetOffsetValue(), ioGroup.trZoneType);
-  ioGroup.FillTransitionZone(*zone);
+  if (const char* const missing = ioGroup.FillTransitionZone(*zone)) FailGroup(ioGroup, missing);
   ioGroup.Clean();
   if (GetMLOProjectStatus(Pilot::TRZONE_QUALITY)) zone->SetStatus(status);
   if (_useLegacyData && !zone->GetNbInsideVertices() && !zone->GetNbLimitPoints()) {
