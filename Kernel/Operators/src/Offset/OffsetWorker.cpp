@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "Ground/ShapeGroups.h"
-#include "Offset/OffsetRoads.h"
+#include "Offset/OffsetClosed.h"
 #include "Workers/WorkerPool.h"
 
 namespace offsets {
@@ -74,6 +74,24 @@ QORWorkerMessage FollowTask(const QORWorkerMessage& iMessage) {
 
 const QORWorkerTask followTask("offset", FollowTask);
 
+// Shapes: both solids, then the base of each column. Numbers: the way of each.
+QORWorkerMessage CarveTask(const QORWorkerMessage& iMessage) {
+  std::vector<Column> columns;
+  for (size_t i = 2; i < iMessage.shapes.size(); i++) {
+    const double* way = &iMessage.numbers[3 * (i - 2)];
+    columns.push_back({iMessage.shapes[i], {way[0], way[1], way[2]}});
+  }
+  return Packed(Carve(iMessage.shapes[0], iMessage.shapes[1], columns));
+}
+
+const QORWorkerTask carveTask("offset layer", CarveTask);
+
+QORShapeOutcome OutcomeOf(const QORWorkerAnswer& iAnswer) {
+  if (iAnswer.state == QORWorkerAnswer::Done) return OutcomeFrom(iAnswer.message);
+  const bool isTooSlow = iAnswer.state == QORWorkerAnswer::TooSlow;
+  return {{}, {}, {{{}, isTooSlow ? kTooLong : "The offset faces cannot be checked"}}};
+}
+
 }  // namespace
 
 std::vector<QORShapeOutcome> FollowInWorkers(const Part& iPart, const std::vector<Road>& iRoads, double iMost,
@@ -91,16 +109,25 @@ std::vector<QORShapeOutcome> FollowInWorkers(const Part& iPart, const std::vecto
   double most = 0;  // they run side by side
   for (const QORWorkerAnswer& answer : QORWorkerPool::Get().Run(followTask, tasks, limits)) {
     most = std::max(most, answer.cpuSeconds);
-    if (answer.state == QORWorkerAnswer::Done) {
-      outcomes.push_back(OutcomeFrom(answer.message));
-      if (isSound(answer)) break;  // how far the others came is left to chance
-      continue;
-    }
-    const bool isTooSlow = answer.state == QORWorkerAnswer::TooSlow;
-    outcomes.push_back({{}, {}, {{{}, isTooSlow ? kTooLong : "The offset faces cannot be checked"}}});
+    outcomes.push_back(OutcomeOf(answer));
+    if (isSound(answer)) break;  // how far the others came is left to chance
   }
   ioWork -= most;
   return outcomes;
+}
+
+QORShapeOutcome CarveInWorker(const TopoDS_Shape& iLarger, const TopoDS_Shape& iSmaller,
+                              const std::vector<Column>& iColumns, double& ioWork, const std::function<void()>& iPoll) {
+  QORWorkerMessage task{{iLarger, iSmaller}, {}, {}};
+  for (const Column& column : iColumns) {
+    task.shapes.push_back(column.base);
+    for (const double part : {column.way.X(), column.way.Y(), column.way.Z()}) task.numbers.push_back(part);
+  }
+  QORWorkerLimits limits{.cpuSeconds = ioWork};
+  if (iPoll) limits.interrupted = [&] { return iPoll(), false; };
+  const QORWorkerAnswer answer = QORWorkerPool::Get().Run(carveTask, {task}, limits)[0];
+  ioWork -= answer.cpuSeconds;
+  return OutcomeOf(answer);
 }
 
 }  // namespace offsets
