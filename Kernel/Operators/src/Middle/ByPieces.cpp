@@ -21,7 +21,6 @@
 #include "Middle/PieceChoice.h"
 #include "Middle/SheetCuts.h"
 
-#include <chrono>
 namespace middles {
 
 namespace {
@@ -31,6 +30,7 @@ constexpr double kRise = 1.5;  // thicknesses: walls in line whose middles diffe
 constexpr size_t kMostFaces = 12, kMostSheets = 60;  // free-form, and to be laid out: more take minutes
 constexpr int kMostFreeForm = 60;                    // meetings of free-form middles with sheets
 constexpr size_t kMostRisers = 40;  // each is cut by the solid: beyond that, along letters and threads, nothing is won
+constexpr size_t kMostCuts = 1000;  // of sheets and risers by faces of the solid: a few milliseconds each
 
 class PieceRoad {
  public:
@@ -41,11 +41,8 @@ class PieceRoad {
   TopoDS_Shape Walk(const Census& iBefore) {
     TakeFreeForm(iBefore);
     if (_all.size() > kMostFaces || _sheets.GetAll().size() > kMostSheets) return {};
-    for (size_t i = 0; i < _sheets.GetAll().size(); i++) {
-      _poll();
-      std::ranges::copy(PiecesOf(_sheets, int(i), _progress()), std::back_inserter(_all));
-    }
-    if (_all.empty() || TakesTooLong()) return {};
+    for (size_t i = 0; i < _sheets.GetAll().size(); i++) _cuts += CountCuts(_sheets, int(i));
+    if (_cuts > kMostCuts || !CutSheets() || _all.empty()) return {};
     std::vector<SheetPiece> cut = CutByEachOther();
     PieceChoice choice(_sheets, cut);
     if (const size_t before = _all.size(); AddRisers(cut, choice), _all.size() > before) {
@@ -72,13 +69,21 @@ class PieceRoad {
   }
 
   /// Free-form middles run nearly beside the sheets that they go on in: their cuts take a tenth of a second or more.
-  bool TakesTooLong() const {
-    std::vector<Bnd_Box> boxes(_all.size());
-    for (size_t i = 0; i < _all.size(); i++) BRepBndLib::Add(_all[i].face, boxes[i], false);
-    int pairs = 0;
-    for (size_t i = 0; i < _all.size() && _all[i].sheet == -2; i++)
-      for (size_t k = i + 1; k < _all.size(); k++) pairs += _all[k].sheet != -2 && !boxes[i].IsOut(boxes[k]);
-    return pairs > kMostFreeForm;
+  /// Where there are too many the road ends before the other sheets are cut.
+  bool CutSheets() {
+    std::vector<Bnd_Box> freeForm(_all.size());
+    for (size_t i = 0; i < _all.size(); i++) BRepBndLib::Add(_all[i].face, freeForm[i], false);
+    long meetings = 0;
+    for (size_t i = 0; i < _sheets.GetAll().size() && meetings <= kMostFreeForm; i++) {
+      _poll();
+      for (const SheetPiece& piece : PiecesOf(_sheets, int(i), _progress())) {
+        Bnd_Box box;
+        BRepBndLib::Add(piece.face, box, false);
+        meetings += std::ranges::count_if(freeForm, [&](const Bnd_Box& other) { return !other.IsOut(box); });
+        _all.push_back(piece);
+      }
+    }
+    return meetings <= kMostFreeForm;
   }
 
   std::vector<SheetPiece> CutByEachOther() const {
@@ -131,9 +136,12 @@ class PieceRoad {
       const SheetPiece& piece = iCut[open.piece];
       const TopoDS_Shape strip = StripAt(piece, open.edge);
       if (strip.IsNull()) continue;
-      for (const TopoDS_Shape& riser : cutting::CellsOf(strip, TopAbs_FACE))
+      for (const TopoDS_Shape& riser : cutting::CellsOf(strip, TopAbs_FACE)) {
+        _cuts += _sheets.FacesNear(TopoDS::Face(riser)).size();
+        if (_cuts > kMostCuts) return;
         for (const TopoDS_Shape& inside : WithinSolid(_sheets, TopoDS::Face(riser), _progress()))
           _all.push_back({TopoDS::Face(inside), -1, piece.thickness});
+      }
     }
   }
 
@@ -178,6 +186,7 @@ class PieceRoad {
   const std::function<void()>& _poll;
   const std::function<Message_ProgressRange()>& _progress;
   std::vector<SheetPiece> _all;
+  size_t _cuts = 0;
 };
 
 }  // namespace

@@ -22,6 +22,9 @@ void Weigh(const WallSheets& iSheets, std::vector<SheetPiece>& ioPieces);
 /// not be understood.
 QORShapes WithinSolid(const WallSheets& iSheets, const TopoDS_Face& iFace, const Message_ProgressRange& iProgress);
 
+/// How many faces of the solid a sheet may be cut by: nearly all of its time goes there.
+size_t CountCuts(const WallSheets& iSheets, int iSheet);
+
 /// A sheet laid out wider than its walls, within the solid. Cut along the borders of its walls, too, each led on into
 /// the matter: else the foot of a rib would run on through its plate.
 std::vector<SheetPiece> PiecesOf(const WallSheets& iSheets, int iSheet, const Message_ProgressRange& iProgress);

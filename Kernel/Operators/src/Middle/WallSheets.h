@@ -1,5 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include <Bnd_Box.hxx>
+
 #include "Middle/Meeting.h"
 #include "Walls/Sides.h"
 
@@ -25,6 +27,8 @@ class WallSheets {
   void SetTaken(const std::vector<int>& iPairs) { _taken.insert(iPairs.begin(), iPairs.end()); }
   double GetThickness() const { return _usual; }  // of half the walls
   const walls::Pairing& GetPairing() const { return _pairing; }
+  /// Faces of the solid that may cut this one.
+  std::vector<int> FacesNear(const TopoDS_Face& iFace) const;
 
   /// What the solid is at a place of a sheet.
   enum Kind { Outside, Own, Foreign, Matter };
@@ -40,6 +44,7 @@ class WallSheets {
   int FindSame(const WallSheet& iSheet, const std::vector<gp_XYZ>& iMiddles) const;
 
   const walls::Pairing& _pairing;
+  std::vector<Bnd_Box> _boxes;  // of the faces of the solid
   std::vector<WallSheet> _sheets;
   std::vector<int> _ofPair, _others;
   std::set<int> _taken;
