@@ -182,11 +182,15 @@ std::unique_ptr<HalfDraft> DraftZoneByZone(HalfDraft& ioStart, const MoldHalf& i
   auto best = std::make_unique<HalfDraft>(ioStart);
   const double patience = iHalf.patience, worth = best->GetWorth();
   QORListPtrQORFace inTheWay = DraftByZones(*best);
-  if (ioStart.HasWallsFromBelow() && best->LeavesAnyFromBelow()) {  // they wait for the other half of the mold
-    ioStart.LeaveWallsFromBelow();
+  // As below, walls from below wait for the other half of the mold where some of all walls stay.
+  if (ioStart.HasWallsFromBelow() && (best->LeavesAnyFromBelow() || best->GetAreaLeft() > worth)) {
+    HalfDraft without(ioStart);
+    without.LeaveWallsFromBelow();
+    auto other = std::make_unique<HalfDraft>(without);
     iHalf.patience = patience;
-    best = std::make_unique<HalfDraft>(ioStart);
-    inTheWay = DraftByZones(*best);
+    const QORListPtrQORFace others = DraftByZones(*other);
+    if (best->LeavesAnyFromBelow() || other->GetAreaLeft() < best->GetAreaLeft() - worth)
+      best = std::move(other), inTheWay = others, ioStart.LeaveWallsFromBelow();
   }
   if (inTheWay.Size() && best->GetAreaLeft() > worth) {
     auto other = std::make_unique<HalfDraft>(ioStart);
