@@ -37,6 +37,7 @@ class QORMultiLayerOffsetImpl : public QORPersistentExtTopMultiResult {
   void DumpReferenceOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut);
   void WriteOutput(QORVUXStream& ioStream) override;
   unsigned char ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;
+  unsigned char ValidateTopOutput(QORTopCheckJournal* iReference, QORVUXOutput& ioOut) override;
 
   std::vector<QORMLOFaceLayeringInfo> faces;
   std::vector<QORMLOLayerInfoForMLR> layers;
@@ -71,6 +72,7 @@ class QORMultiLayerOffsetImpl : public QORPersistentExtTopMultiResult {
   // How good the layers are. Null when they could not be checked.
   const QORMLOKQIResult* GetQualityResult();
   QORUnicodeString BuildQualityText() const;  // as older records hold it
+  void MeasureDeviationFrom(QORBody* iRecorded);
   void ReadReferenceOutput(QORVUXStream& ioStream);
 
   // A run on some faces only, to look for a fault.

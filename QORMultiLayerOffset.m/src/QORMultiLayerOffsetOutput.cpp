@@ -1,7 +1,13 @@
+#include <algorithm>
+#include <cstdlib>
+
 #include "Base/Configuration.h"
+#include "Base/System.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Harness/Queries.h"
+#include "Maths/Boxes.h"
+#include "Meshes/SkinMesh.h"
 #include "MultiLayer/KQIDocument.h"
 #include "MultiLayer/OffsetUtilities.h"
 #include "MultiLayer/ProjectPilot.h"
@@ -164,6 +170,31 @@ void QORMultiLayerOffsetImpl::DumpReferenceOutput(QORVUXStream& ioStream, QORVUX
     ioOut << _referenceQualityText << "\n";
   else if (_referenceQuality)
     _referenceQuality->Dump(ioOut), ioOut << "\n";
+}
+
+// How far the layers lie from the recorded ones, where somebody asks: it takes longer than all other checks.
+unsigned char QORMultiLayerOffsetImpl::ValidateTopOutput(QORTopCheckJournal* iReference, QORVUXOutput& ioOut) {
+  const char* const isAsked = QORGetEnv("MLO_COMPUTEDEVIATION");
+  QORBody* const recorded = QORTopOperator::GetOutputBody(iReference);
+  if (isAsked && std::atoi(isAsked) && recorded && GetResult() && GetQualityResult()) MeasureDeviationFrom(recorded);
+  return QORPersistentExtTopMultiResult::ValidateTopOutput(iReference, ioOut);
+}
+
+void QORMultiLayerOffsetImpl::MeasureDeviationFrom(QORBody* iRecorded) {
+  QORMathBox box;
+  iRecorded->GetBox(box);
+  // Meshes of one surface may differ by twice their distance from it.
+  const double sag = 1e-5 * box.GetDiagonal(), farthest = 0.01 * box.GetDiagonal();
+  const QORSkinMesh recorded(iRecorded, sag), made(GetResult(), sag);
+  double most = 0;
+  bool areSomeLost = false;
+  QORSkinMesh::Near near;
+  for (const QORMathPoint& place : made.GetPoints())
+    if (recorded.GetNearest(place, near, farthest))
+      most = std::max(most, place.DistanceTo(near.point));
+    else
+      areSomeLost = true;
+  if (most > 2 * sag || areSomeLost) _quality->SetUnmappedFacesInfo(most > 2 * sag ? most : -1, areSomeLost);
 }
 
 // The report tells what is better or worse. It fails no replay: the bodies are compared already.

@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
 
 #include "Base/Trace.h"
+#include "Harness/Record.h"
 #include "Laminates.h"
 #include "MultiLayer/DebugAttributes.h"
 #include "MultiLayer/DebugData.h"
@@ -43,18 +45,15 @@ struct Campaign : testing::Test, OneRun {
     text << std::ifstream(folder / iFile).rdbuf();
     return text.str();
   }
-  /// Plates 50 x 60, one above the other.
-  TestLaminate TwoShells() {
+  TestLaminate OnShells(const std::vector<QORBody*>& iSheets) {
     QORBody* const body = factory.CreateBody();
-    for (const double z : {0., 100.}) {
+    for (QORBody* sheet : iSheets) {
       QORListPtrQORDomain shells;
-      Shapes::Sheet(&factory, {0, 0, z}, {50, 0, 0}, {0, 60, 0})->GetDomains(shells, 2);
+      sheet->GetDomains(shells, 2);
       body->AddDomain(shells[1]);
     }
     body->Complete();
-    TestLaminate laminate(body);
-    laminate.Lay({1, 2}, {0, 1});
-    return laminate;
+    return TestLaminate(body);
   }
 };
 
@@ -114,7 +113,9 @@ TEST_F(Campaign, CountsZonesThatEndAtEdges) {
 }
 
 TEST_F(Campaign, RunsOnTheShellsOfTheFacesInQuestion) {
-  TestLaminate laminate = TwoShells();
+  TestLaminate laminate = OnShells({Shapes::Sheet(&factory, {0, 0, 0}, {50, 0, 0}, {0, 60, 0}),
+                                    Shapes::Sheet(&factory, {0, 0, 100}, {50, 0, 0}, {0, 60, 0})});
+  laminate.Lay({1, 2}, {0, 1});
   QORFace* const upper = Shapes::FaceAt(laminate.skin, {25, 30, 100});
   const auto areaOfLayer = [&](const TestLaminate& on) {
     const auto offset = on.On(QORCreateMultiLayerOffsetOpe(&factory, data, on.skin));
@@ -213,4 +214,23 @@ TEST_F(Campaign, TakesLayersThatNothingHasChangedFromAnEarlierRun) {
   EXPECT_NEAR(Measures::Distance(changed[2], laminate.skin), 1.2, 1e-6);
   EXPECT_FALSE(QORMLODebugPolyMorphIsAllFastRun(anew));
   EXPECT_EQ(anew, "No Fast Run on Polymorphing of Layer 3/");
+}
+
+TEST_F(Campaign, RecordsHowGoodLayersWere) {
+  TestLaminate laminate = OnShells({Shapes::Sheet(&factory, {0, 0, 0}, {50, 0, 0}, {0, 60, 0}),
+                                    Shapes::Sheet(&factory, {25, 0, -30}, {0, 60, 0}, {0, 0, 60})});
+  laminate.Lay({1}, {0}, Shapes::FaceAt(laminate.skin, {10, 30, 0}));
+  laminate.Lay({2}, {0}, Shapes::FaceAt(laminate.skin, {25, 30, 20}));
+  const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&factory, data, laminate.skin));
+  const std::string file = folder / "Crossing.case";
+  QORVUXReplayRecord::Run(*offset, file.c_str());
+  QORVUXOutput told("", 3), report("", 3);
+  offset->DumpOutput(told);
+  EXPECT_NE(strstr(told.Get(), "Intersections[ 1 ] Penetrations[ 0 ] Cracks[ 0 ] MissingFaces[ 0 ]"), nullptr)
+      << told.Get();
+  setenv("MLO_COMPUTEDEVIATION", "1", 1);
+  EXPECT_EQ(QORVUXReplayHarness::Play(file.c_str(), report), 0);
+  unsetenv("MLO_COMPUTEDEVIATION");
+  EXPECT_NE(strstr(report.Get(), "QWT KQI status: OK"), nullptr) << report.Get();
+  EXPECT_EQ(strstr(report.Get(), "unmapped"), nullptr) << report.Get();
 }

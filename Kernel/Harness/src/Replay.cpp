@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "Base/Configuration.h"
+#include "Base/Error.h"
 #include "Base/Stream.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
@@ -120,7 +121,11 @@ std::string Compare(QORVUXOperator& iOperator, int iStatus, const QORError* iErr
     if (QORCXLog::check(iOperator.GetFactory(), results, "Replay")) return "its body is not sound";
   }
   const std::unique_ptr<QORTopCheckJournal> body(iOperator.ReadTopOutput(recorded));
-  if (!iOperator.ValidateTopOutput(body.get(), ioOut)) return "its body is another one";
+  if (!iOperator.ValidateTopOutput(body.get(), ioOut)) {
+    // What the operator reports besides may tell what has become better or worse.
+    (void)QORTry([&] { iOperator.ValidateOutput(recorded, ioOut, iHead.version); });
+    return "its body is another one";
+  }
   if (!iOperator.ValidateOutput(recorded, ioOut, iHead.version)) return "its further results are others";
   return "";
 }
