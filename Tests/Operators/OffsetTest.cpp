@@ -644,6 +644,26 @@ TEST(Offset, BordersOpenWhereWallsPart) {
   }
 }
 
+// A bent sheet without the inside of its lying leg, 4 thick outwards. The inner round of 3 vanishes just where the
+// border ends at it: the standing leg comes out to x = 29 and ends the layer there, above the plane of the opening.
+TEST(Offset, LayersEndWhereARoundAtTheBorderVanishes) {
+  QORGeoFactory factory;
+  QORBody* skin = Without(&factory, Shapes::BentSheet(&factory), {15, 10, 2});
+  const double sheet = (30 * 2 + 20 * 2 + pi / 4 * (25 - 9)) * 20;
+  const double grown = (43 * 33 - (1 - pi / 4) * 81 - 33 * 23) * 28, overOpening = 33 * 4 * 28;
+  for (double first : {0, -4}) {
+    QORVUXJournalList journal(0);
+    QORThickSurfacePlus thick(QORTopData(0, &journal), skin, first, -4 - first);
+    thick.SetLocalRegularization(1);
+    const Outcome outcome = Ran(thick);
+    ASSERT_TRUE(outcome.body);
+    EXPECT_TRUE(Measures::IsValid(outcome.body));
+    EXPECT_NEAR(Measures::Volume(outcome.body), grown - overOpening - sheet, 1e-6);
+    EXPECT_TRUE(JournalIsComplete({skin}, outcome.body, &journal));
+    EXPECT_EQ(ItemsFrom(journal, Shapes::FaceAt(skin, {15, 10, 0})), "23/1 21/2 ");
+  }
+}
+
 // The five long sides of a bar with a chamfer of 1 x 1, 2 thick to the inside, where the chamfer is gone: the faces
 // that close its ends run out in a point there.
 TEST(Offset, BordersMayVanishOnOneSideOfALayer) {

@@ -203,23 +203,25 @@ std::vector<QORShapeItem> SidesOf(const TopoDS_Shape& iLayer, const TopTools_Ind
   return sides;
 }
 
+std::vector<Column> ColumnsOver(const ClosedSkin& iClosed, const QORShapeOutcome& iMoved, double iWay) {
+  std::vector<Column> columns;
+  for (const TopoDS_Shape& cap : cutting::CellsOf(iClosed.solid, TopAbs_FACE)) {
+    if (!iClosed.caps.Contains(cap)) continue;
+    const gp_Pln plane = BRepAdaptor_Surface(TopoDS::Face(cap), false).Plane();
+    gp_Vec back = gp_Vec(plane.Axis().Direction()) * -iWay;
+    if (plane.Direct() == (cap.Orientation() == TopAbs_REVERSED)) back.Reverse();
+    for (const QORShapeItem& item : iMoved.history.items)
+      if (item.first.size() == 1 && item.first[0].IsSame(cap))
+        for (const TopoDS_Shape& moved : item.last) columns.push_back({moved, back});
+  }
+  return columns;
+}
+
 }  // namespace
 
 QORShapeOutcome LayerFrom(const ClosedSkin& iClosed, const QORShapeOutcome& iMoved, double iWay, bool iSkinIsFirst,
                           double& ioWork, const std::function<void()>& iPoll) {
-  std::vector<Column> columns;
-  for (const QORShapeItem& item : iMoved.history.items)
-    for (const TopoDS_Shape& cell : item.last) {
-      if (cell.ShapeType() != TopAbs_FACE ||
-          !std::ranges::all_of(item.first, [&](const TopoDS_Shape& old) { return iClosed.caps.Contains(old); }))
-        continue;
-      const BRepAdaptor_Surface cap(TopoDS::Face(item.first[0]), false);
-      gp_Vec back = cap.Plane().Axis().Direction();
-      if (!cap.Plane().Direct()) back.Reverse();
-      for (const TopoDS_Shape& face : cutting::CellsOf(iClosed.solid, TopAbs_FACE))
-        if (face.IsSame(item.first[0]) && face.Orientation() == TopAbs_REVERSED) back.Reverse();
-      columns.push_back({cell, back * -iWay});
-    }
+  const std::vector<Column> columns = iClosed.upright ? ColumnsOver(iClosed, iMoved, iWay) : std::vector<Column>();
   const bool grows = iWay > 0;
   QORShapeOutcome layer =
       CarveInWorker(grows ? iMoved.shape : iClosed.solid, grows ? iClosed.solid : iMoved.shape, columns, ioWork, iPoll);

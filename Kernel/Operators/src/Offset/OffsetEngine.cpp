@@ -40,10 +40,8 @@ QORShapeOutcome Move(const Part& iPart, const Terms& iTerms) {
   return FollowInWorkers(iPart, {road}, iTerms.moves, iTerms.moves, iTerms.poll)[0];
 }
 
-/// Another way, for what the moved topology does not do: to the same result, or to one that may do where all else
-/// fails.
-enum Aim { Exact, Near };
-using Detour = std::function<QORShapeOutcome(Aim)>;
+/// Another way to the same, for what the moved topology does not do.
+using Detour = std::function<QORShapeOutcome()>;
 
 // The first sound result: of the moved topology, of one trimmed where it crosses itself, else of an arrangement. Where
 // the former has few faces at fault it is nearly right, and the arrangement starts from it. Of several failures the one
@@ -53,9 +51,8 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms, const Detour& iDet
   constexpr double kMostOfRoad = 12;  // something must be left for a part that is tried again
   QORShapeOutcome best = Move(iPart, iTerms);
   if (!best.shape.IsNull()) return best;
-  const bool mayTurn = iDetour && !iTerms.onlyMoves && !iTerms.here;
-  if (mayTurn)
-    if (const QORShapeOutcome other = iDetour(Exact); !other.shape.IsNull()) return other;
+  if (iDetour && !iTerms.onlyMoves && !iTerms.here)
+    if (const QORShapeOutcome other = iDetour(); !other.shape.IsNull()) return other;
   iTerms.moves = std::min(iTerms.moves, kMostOfRoad);  // a refusal should come soon
   if (iTerms.onlyMoves) {
     if (best.faults[0].cells.empty()) best.faults[0].cells = cutting::CellsOf(iPart.shape, TopAbs_FACE);
@@ -71,8 +68,6 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms, const Detour& iDet
       const size_t known = best.faults[0].cells.size(), named = outcome.faults[0].cells.size();
       if (!known || (named && named < known)) best = outcome;
     }
-  if (mayTurn)
-    if (const QORShapeOutcome other = iDetour(Near); !other.shape.IsNull()) return other;
   if (best.faults[0].cells.empty()) best.faults[0].cells = cutting::CellsOf(iPart.shape, TopAbs_FACE);
   return best;
 }
@@ -108,16 +103,20 @@ std::optional<double> OneWay(const TopoDS_Shape& iSkin, const DistanceOf& iStill
   return way;
 }
 
-// A skin with flat openings is thickened as the solid that it closes to: the sides need no corners of their own. They
-// stand along the normals where the skin meets the caps squarely or smoothly, else they lie in the planes of the caps.
-QORShapeOutcome ThickenClosed(const Part& iPart, Aim iAim, const Terms& iTerms) {
+// A skin with flat openings is thickened as the solid that it closes to: the sides need no corners of their own. Caps
+// that the skin meets squarely or smoothly move along and are cut off again, which leaves the sides upright on the
+// skin. Others stand still: the layer ends in their planes.
+QORShapeOutcome ThickenClosed(const Part& iPart, const Terms& iTerms) {
   const std::optional<double> second = OneWay(iPart.shape, iPart.first, iPart.second);
   const std::optional<double> way = second ? second : OneWay(iPart.shape, iPart.second, iPart.first);
   if (!way) return {};
   const std::optional<ClosedSkin> closed = Close(iPart.shape);
-  if (!closed || closed->upright != (iAim == Exact)) return {};
+  if (!closed) return {};
   const double outward = closed->inside ? -*way : *way;
-  const Part solid{Part::Solid, closed->solid, [&](const TopoDS_Face&) { return outward; }, {}, iPart.deviation};
+  auto distance = [&](const TopoDS_Face& face) {
+    return closed->upright || !closed->caps.Contains(face) ? outward : 0;
+  };
+  const Part solid{Part::Solid, closed->solid, distance, {}, iPart.deviation};
   const QORShapeOutcome moved = Treat(solid, iTerms);
   if (moved.shape.IsNull()) return moved;
   return LayerFrom(*closed, moved, outward, second.has_value(), iTerms.moves, iTerms.poll);
@@ -244,7 +243,7 @@ QORShapeOutcome Thicken(const TopoDS_Shape& iSkin, const DistanceOf& iFirst, con
   return ForEachPart(parts, iTerms, [&](const TopoDS_Shape& part) -> QORShapeOutcome {
     if (auto branches = FindBranches(part)) return {{}, {}, {*branches}};
     const Part layer{Part::ThickSkin, part, iFirst, iSecond, iTerms.deviation};
-    return Treat(layer, iTerms, [&](Aim aim) { return ThickenClosed(layer, aim, iTerms); });
+    return Treat(layer, iTerms, [&] { return ThickenClosed(layer, iTerms); });
   });
 }
 
