@@ -271,6 +271,20 @@ class SheetCutter {
   std::vector<End> _ends;
 };
 
+/// Some of the triangles, each for an equal share of the area: the largest ones often lie side by side.
+std::vector<std::pair<double, size_t>> SpreadOver(const std::vector<std::pair<double, size_t>>& iTriangles,
+                                                  double iArea) {
+  std::vector<std::pair<double, size_t>> some;
+  double sum = 0;
+  for (const auto& [area, i] : iTriangles) {
+    const int before = int(std::floor(sum / iArea * kAsked + 0.5));
+    sum += area;
+    if (const int more = int(std::floor(sum / iArea * kAsked + 0.5)) - before; more > 0)
+      some.push_back({more * iArea / kAsked, i});
+  }
+  return some;
+}
+
 }  // namespace
 
 void Weigh(const WallSheets& iSheets, std::vector<SheetPiece>& ioPieces) {
@@ -292,8 +306,7 @@ void Weigh(const WallSheets& iSheets, std::vector<SheetPiece>& ioPieces) {
     piece.area = piece.own = piece.foreign = 0;
     for (const auto& [area, i] : own) piece.area += area;
     if (piece.sheet < 0 || own.empty()) continue;
-    std::stable_sort(own.begin(), own.end(), [](const auto& a, const auto& b) { return a.first > b.first; });
-    if (own.size() > kAsked) own.resize(kAsked);
+    if (own.size() > kAsked) own = SpreadOver(own, piece.area);
     double all = 0;
     for (const auto& [area, i] : own)
       for (const auto& [b, c] :

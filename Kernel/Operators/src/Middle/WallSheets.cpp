@@ -7,7 +7,9 @@
 #include <cmath>
 
 #include "Ground/ShapeGroups.h"
+#include "Middle/CrossedFaces.h"
 #include "Middle/MiddleSurface.h"
+#include "Middle/RoundSheets.h"
 
 namespace middles {
 
@@ -15,8 +17,11 @@ namespace {
 
 constexpr double kSame = 0.03;  // of the thickness: so near two surfaces are one
 constexpr double kMidwayToo = 0.04;
-constexpr double kParallel = 0.999;          // cosine
-constexpr double kMidway = 0.12;             // of the thickness, between the ways to both sides
+constexpr double kBesideToo = 0.25;  // of the thickness: so near the sheets of two walls stand for what is between them
+constexpr double kBeside = 0.04;     // of the thickness: so near to a sheet a face may meet it
+constexpr double kParallel = 0.999;  // cosine
+constexpr double kMidway = 0.12;     // of the thickness, between the ways to both sides
+constexpr double kMidwayOwn = 0.2;   // the same in walls of the sheet itself: round ones share one that is off a little
 constexpr double kLeast = 0.6, kMost = 1.5;  // thicknesses: what is so thick belongs to the same wall
 constexpr size_t kAsked = 30;                // places at which two surfaces are compared
 constexpr double kOpen = 0.6;                // of a turn in radians: a smaller gap lies between samples
@@ -66,12 +71,44 @@ WallSheets::WallSheets(const walls::Sides& iSides)
   std::stable_sort(order.begin(), order.end(),
                    [&](int a, int b) { return _pairing.pairs[a].Seen() > _pairing.pairs[b].Seen(); });
   for (const int pair : order) Add(pair, SurfaceBetween(_pairing, _pairing.pairs[pair]), middles[pair]);
+  UniteRound(middles);
   // Where a wall is thinner at a bore, or ends round, its middle goes on nearly as before.
   std::erase_if(_others, [&](int pair) {
     const int sheet = FindThrough(middles[pair], kMidwayToo * _pairing.pairs[pair].thickness);
     if (sheet >= 0) Enlarge(sheet, pair, middles[pair]);
-    return sheet >= 0;
+    return sheet >= 0 || IsMeeting(pair, middles[pair]);
   });
+}
+
+/// Round sheets on one axis that nearly meet become one: where they ran side by side, or crossed at a grazing angle, no
+/// cut would join them.
+void WallSheets::UniteRound(const std::vector<std::vector<gp_XYZ>>& iMiddles) {
+  const auto placesOf = [&](const WallSheet& sheet) {
+    std::vector<gp_XYZ> places;
+    for (const int pair : sheet.pairs) places.insert(places.end(), iMiddles[pair].begin(), iMiddles[pair].end());
+    return places;
+  };
+  for (size_t i = 0; i < _sheets.size(); i++)
+    for (size_t k = i + 1; k < _sheets.size(); k++) {
+      gp_Ax1 own, other;
+      if (!FindAxis(_sheets[i].surface->Adaptor(), own) || !FindAxis(_sheets[k].surface->Adaptor(), other)) continue;
+      const double thickness = std::min(_sheets[i].thickness, _sheets[k].thickness);
+      if (std::abs(own.Direction().Dot(other.Direction())) < kParallel ||
+          gp_Vec(own.Location(), other.Location()).Crossed(own.Direction()).Magnitude() > kSame * thickness)
+        continue;
+      std::vector<gp_XYZ> places = placesOf(_sheets[i]);
+      std::ranges::copy(placesOf(_sheets[k]), std::back_inserter(places));
+      const Handle(Geom_Surface) round = RoundThrough(own, places, kMidwayToo * thickness);
+      if (round.IsNull()) continue;
+      std::vector<int> pairs = _sheets[i].pairs;
+      pairs.insert(pairs.end(), _sheets[k].pairs.begin(), _sheets[k].pairs.end());
+      _sheets[i] = {FootOn(round), 0, {}, {1e300, 1e300}, {-1e300, -1e300}};
+      _sheets.erase(_sheets.begin() + k);
+      for (const int pair : pairs) Enlarge(int(i), pair, iMiddles[pair]);
+      k = i;  // what did not fit before may fit now
+    }
+  for (size_t i = 0; i < _sheets.size(); i++)
+    for (const int pair : _sheets[i].pairs) _ofPair[pair] = int(i);
 }
 
 int WallSheets::FindThrough(const std::vector<gp_XYZ>& iMiddles, double iPlay) const {
@@ -85,6 +122,28 @@ int WallSheets::FindThrough(const std::vector<gp_XYZ>& iMiddles, double iPlay) c
     if (off <= iMiddles.size() / 10) return int(k);
   }
   return -1;
+}
+
+/// Whether two sides of other walls only see each other where these meet, as the bore of a post does the flat skin that
+/// it stands in: the middle follows the tube round the bore first, then the flat wall.
+bool WallSheets::IsMeeting(int iPair, const std::vector<gp_XYZ>& iMiddles) const {
+  const walls::Pair& own = _pairing.pairs[iPair];
+  const auto hasOther = [&](int face) {
+    for (size_t i = 0; i < _pairing.pairs.size(); i++) {
+      const walls::Pair& pair = _pairing.pairs[i];
+      if (_ofPair[i] >= 0 && pair.Seen() > own.Seen() && std::ranges::find(pair.faces, face) != std::end(pair.faces))
+        return true;
+    }
+    return false;
+  };
+  const auto isOff = [&](const gp_XYZ& middle) {
+    return std::ranges::none_of(_sheets, [&](const WallSheet& sheet) {
+      gp_XY uv(M_PI, 0);
+      return (PointOn(*sheet.surface, middle, uv) - middle).Modulus() <= kBesideToo * own.thickness;
+    });
+  };
+  return !iMiddles.empty() && std::ranges::all_of(own.faces, hasOther) &&
+         std::ranges::count_if(iMiddles, isOff) <= ptrdiff_t(iMiddles.size() / 10);
 }
 
 int WallSheets::FindSame(const WallSheet& iSheet, const std::vector<gp_XYZ>& iMiddles) const {
@@ -178,7 +237,7 @@ std::vector<int> WallSheets::FacesNear(const TopoDS_Face& iFace) const {
   std::vector<int> near;
   for (size_t i = 0; i < _boxes.size(); i++)
     if (!_boxes[i].IsOut(room)) near.push_back(int(i));
-  return near;
+  return FindCrossed(_pairing, iFace, near, kBeside * _usual);
 }
 
 WallSheets::Kind WallSheets::At(int iSheet, const gp_XYZ& iPlace, const gp_XYZ& iNormal) const {
@@ -191,7 +250,7 @@ WallSheets::Kind WallSheets::At(int iSheet, const gp_XYZ& iPlace, const gp_XYZ& 
   const bool isFacing = std::min(above, below) >= walls::Sample::kFacing;
   if (const walls::Pair* const pair = _pairing.Find(up.face, down.face); pair && pair->isWall) {
     const int rank = int(pair - _pairing.pairs.data()), sheet = _ofPair[rank];
-    if (sheet == iSheet && isMidway) return Own;
+    if (sheet == iSheet && std::abs(up.length - down.length) <= kMidwayOwn * whole) return Own;
     if (sheet != iSheet && isFacing && (sheet >= 0 || _taken.count(rank))) return Foreign;
   }
   const double thickness = _sheets[iSheet].thickness;
