@@ -213,9 +213,16 @@ int QORSpaceMap::AddMapping(const TopoDS_Shape& iSource, const TopoDS_Shape& iTa
   return element;
 }
 
-std::optional<Vector> QORSpaceMap::KnownAt(const Vector& iPoint) const {
+std::optional<Vector> QORSpaceMap::KnownAt(const Vector& iPoint, double iReach) const {
+  double nearest = std::max(kOnTrack, iReach);
+  const Pair* known = nullptr;
   for (const Pair& pair : _pairs)
-    if ((pair.from - iPoint).norm() < kOnTrack) return pair.way;
+    if (const double distance = (pair.from - iPoint).norm(); distance < nearest) nearest = distance, known = &pair;
+  if (known) return known->way;
+  return KnownOnCurveAt(iPoint);
+}
+
+std::optional<Vector> QORSpaceMap::KnownOnCurveAt(const Vector& iPoint) const {
   const gp_Pnt point = ToPoint(iPoint);
   for (const Track& track : _tracks) {
     if (track.box.IsOut(point)) continue;
@@ -232,9 +239,9 @@ std::optional<Vector> QORSpaceMap::KnownAt(const Vector& iPoint) const {
   return {};
 }
 
-std::vector<Vector> QORSpaceMap::GetKnownPoints() const {
-  std::vector<Vector> points;
-  for (const Pair& pair : _pairs) points.push_back(pair.from);
+std::vector<QORSpaceMap::KnownPoint> QORSpaceMap::GetKnownPoints() const {
+  std::vector<KnownPoint> points;
+  for (const Pair& pair : _pairs) points.push_back({pair.from, _tolerances[size_t(pair.element) - 1]});
   return points;
 }
 

@@ -31,9 +31,16 @@ class QORSpaceMap {
   /// A point that is to go to two places at once.
   std::optional<Vector> FindContradiction() const;
   bool Solve();  // false when nothing is known
-  /// The displacement at a place where it is known.
-  std::optional<Vector> KnownAt(const Vector& iPoint) const;
-  std::vector<Vector> GetKnownPoints() const;  // single ones
+  /// The displacement at a place where it is known; so far from it, where that is more than the resolution, a known
+  /// point is the same.
+  std::optional<Vector> KnownAt(const Vector& iPoint, double iReach = 0) const;
+  /// The same from curves only, which know it all along. Single points say nothing of what lies beside them.
+  std::optional<Vector> KnownOnCurveAt(const Vector& iPoint) const;
+  struct KnownPoint {
+    Vector point;
+    double tolerance;  // of its displacement
+  };
+  std::vector<KnownPoint> GetKnownPoints() const;  // single ones
   /// Anywhere.
   Vector At(const Vector& iPoint) const;
   double GetLargest(int iElement) const;  // of its displacements

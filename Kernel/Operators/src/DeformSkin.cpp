@@ -48,6 +48,20 @@ class Row {
   Eigen::MatrixXd _bends;
 };
 
+// Between places too close to each other the displacements differ by their own errors only: a curve through all of them
+// would be jagged, and no face could follow it. The ends stay.
+void KeepThoseThatTellSlopes(const std::function<Vector(double)>& iPlaceAt, double iTolerance,
+                             std::map<double, Vector>& ioKnown) {
+  constexpr double kSteepest = 0.1;  // that errors may feign
+  const double range = ioKnown.rbegin()->first - ioKnown.begin()->first;
+  const auto areClose = [&](double from, double to) {
+    return to - from < 1e-4 * range || (iPlaceAt(to) - iPlaceAt(from)).norm() < iTolerance / kSteepest;
+  };
+  const double end = ioKnown.rbegin()->first;
+  for (auto at = std::next(ioKnown.begin()); at->first < end;)
+    at = areClose(std::prev(at)->first, at->first) || areClose(at->first, end) ? ioKnown.erase(at) : std::next(at);
+}
+
 }  // namespace
 
 QORDeformedSkin::QORDeformedSkin(const TopoDS_Shape& iShape, const std::shared_ptr<const QORSpaceMap>& iMap,
@@ -80,8 +94,12 @@ QORDeformedSkin::QORDeformedSkin(const TopoDS_Shape& iShape, const std::shared_p
 }
 
 void QORDeformedSkin::PlaceCorners() {
-  for (Corner& corner : _skin.corners)
-    corner.to = corner.from + _map->KnownAt(corner.from).value_or(_map->At(corner.from));
+  for (Corner& corner : _skin.corners) corner.to = corner.from + KnownAt(corner).value_or(_map->At(corner.from));
+}
+
+/// Where edges meet loosely, whoever tells points of them may mean any place within the tolerance.
+std::optional<Vector> QORDeformedSkin::KnownAt(const Corner& iCorner) const {
+  return _map->KnownAt(iCorner.from, BRep_Tool::Tolerance(iCorner.old));
 }
 
 /// Known all along, it goes where that says. Known at its ends, it follows those and what is known on it. Only else the
@@ -92,20 +110,22 @@ void QORDeformedSkin::PlaceEdge(Border& ioBorder) const {
   const auto placeAt = [&](double at) { return ToVector(ioBorder.before->Value(at)); };
   std::map<double, Vector> known;
   for (int i = 0; i <= Steps; i++) {
-    const double at = first + range * i / Steps;
-    if (const std::optional<Vector> way = _map->KnownAt(placeAt(at))) known[at] = *way;
+    const double at = i < Steps ? first + range * i / Steps : first + range;  // found again below
+    const auto way =
+        i > 0 && i < Steps ? _map->KnownOnCurveAt(placeAt(at)) : KnownAt(_skin.corners[ioBorder.corners[i / Steps]]);
+    if (way) known[at] = *way;
   }
   const bool isKnown = int(known.size()) > Steps, hasEnds = known.count(first) && known.count(first + range);
-  for (const Vector& point : _map->GetKnownPoints()) {
+  const double reach = std::max(varoffset::kWidestGap, BRep_Tool::Tolerance(ioBorder.old));
+  double tolerance = 0;
+  for (const auto& [point, itsTolerance] : _map->GetKnownPoints()) {
     if (isKnown || !hasEnds) break;
     GeomAPI_ProjectPointOnCurve foot(ToPoint(point), ioBorder.before, first, first + range);
-    if (foot.NbPoints() && foot.LowerDistance() < varoffset::kWidestGap)
-      known.try_emplace(foot.LowerDistanceParameter(), *_map->KnownAt(point));
+    if (!foot.NbPoints() || foot.LowerDistance() > reach) continue;
+    known.try_emplace(foot.LowerDistanceParameter(), *_map->KnownAt(point));
+    tolerance = std::max(tolerance, itsTolerance);
   }
-  for (auto at = known.begin(); hasEnds && !isKnown && at != known.end();)  // too close to tell a slope
-    at = at != known.begin() && at->first < first + range && at->first - std::prev(at)->first < 1e-4 * range
-             ? known.erase(at)
-             : std::next(at);
+  if (hasEnds && !isKnown) KeepThoseThatTellSlopes(placeAt, tolerance, known);
   std::function<Vector(double)> wayAt;
   if (isKnown) {
     wayAt = [&](double at) { return _map->KnownAt(placeAt(at)).value_or(_map->At(placeAt(at))); };

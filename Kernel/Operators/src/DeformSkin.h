@@ -20,6 +20,7 @@ class QORDeformedSkin {
   QORShapeOutcome _outcome;
 
   void PlaceCorners();
+  std::optional<Vector> KnownAt(const varoffset::Corner& iCorner) const;
   void PlaceEdge(varoffset::Border& ioBorder) const;
   void MakeWires(const TopoDS_Shape& iShape);
 };
