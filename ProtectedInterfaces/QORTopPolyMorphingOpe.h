@@ -60,9 +60,20 @@ QORExport QORTopPolyMorphingOpe* QORCreateTopPolyMorphingOpe(QORGeoFactory* iFac
                                                              QORPersistentCellInfra& iInfra, QORPersistentBody* iSkin);
 
 /// What an earlier run has left.
+class QORExport QORTopPolyMorphingContextFastRunExt : public QORContextForFastRunExt {
+ public:
+  const char* GetType() override { return "PolyMorphingContextFastRun"; }
+  /// The run that the operator's result comes from becomes an earlier one.
+  void TransferResultAttribute() override {
+    if (HasOperator()) TransferFastRunAttribute(GetInterface()->GetOperator()->GetResult());
+  }
+};
 class QORExport QORTopPolyMorphingContextFastRun : public QORContextForFastRun {
  public:
-  explicit QORTopPolyMorphingContextFastRun(QORPersistentOperator* iOperator) { SetOperator(iOperator); }
+  explicit QORTopPolyMorphingContextFastRun(QORPersistentOperator* iOperator)
+      : QORContextForFastRun(new QORTopPolyMorphingContextFastRunExt) {
+    SetOperator(iOperator);
+  }
 };
 
 /// A vertex of a layer and where it goes, for callers that tell corners one by one.

@@ -13,6 +13,13 @@ struct QORkyvMultipleSkinOffsetVarArea {
   void Describe(QORRecordFields& ioFields);
 };
 
+/// What became of cells of a skin whose offset was given.
+struct QORkyvApproxReport {
+  int type = 0;  // as in journals
+  QORListPtrQORGeometry first, last;
+  void Describe(QORRecordFields& ioFields);
+};
+
 /// One skin and all that was told about it.
 struct QORkyvMultipleSkinOffsetInputData {
   enum TrimStatus { Untrimmed = -1, Trimmed = 0, Failed = 1 };
@@ -21,6 +28,7 @@ struct QORkyvMultipleSkinOffsetInputData {
   QORListPtrQORFace variableFaces;
   QORListPtrQORBody borders, disconnectWires;  // where its offset ends; where the faces are parted
   std::vector<QORkyvMultipleSkinOffsetVarArea> varAreas;
+  std::vector<QORkyvApproxReport> approxJournal;  // from the skin to its given offset
   TrimStatus status = Untrimmed;
 
   bool HasVariableOffset() const { return variableFaces.Size() || !varAreas.empty(); }
@@ -29,29 +37,35 @@ struct QORkyvMultipleSkinOffsetInputData {
   void Describe(QORRecordFields& ioFields);
 };
 
+/// All that a run is told.
+struct QORkyvMultipleSkinOffsetContext {
+  using Area = QORkyvMultipleSkinOffsetInputData;
+  std::vector<Area> areas;
+  QORBody* base = nullptr;
+  double tolerance;
+  short deformationMode = 0;
+  bool singleShell = false, allowsPartialResult = false, approxMode = false;
+  QORUnicodeString layerName;
+
+  explicit QORkyvMultipleSkinOffsetContext(double iTolerance) : tolerance(iTolerance) {}
+  Area* Find(QORBody* iSkin);
+  Area& Add(QORBody* iSkin);  // raises when it is there
+  void Describe(QORRecordFields& ioFields);
+};
+
 /// The run: all skins at once, and where that fails one after the other.
-class QORMultipleSkinOffsetImpl : public QORPersistentExtTopOperator {
+class QORMultipleSkinOffsetImpl : public QORPersistentExtTopOperator, public QORkyvMultipleSkinOffsetContext {
   QORVUXDeclarePool(QORMultipleSkinOffsetImpl);
 
  public:
-  using Area = QORkyvMultipleSkinOffsetInputData;
-
   QORMultipleSkinOffsetImpl(QORGeoFactory* iFactory, QORSoftwareConfiguration* iConfiguration,
                             QORPersistentCellInfra* iInfra = 0);
   ~QORMultipleSkinOffsetImpl() override;
   int RunPersistentOperator() override;
   void RequireDefinitionOfInputAndOutputObjects() override;
-  void Describe(QORRecordFields& ioFields);
   void Dump(QORVUXOutput& ioOut) override;
-  Area* Find(QORBody* iSkin);
-  Area& Add(QORBody* iSkin);  // raises when it is there
 
-  std::vector<Area> areas;
-  QORBody *base = nullptr, *failedTrims = nullptr;
-  double tolerance;
-  short deformationMode = 0;
-  bool singleShell = false, allowsPartialResult = false, approxMode = false;
-  QORUnicodeString layerName;
+  QORBody* failedTrims = nullptr;
 
  private:
   using Group = std::vector<Area*>;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "Operators/Assemble.h"
+#include "Operators/Offset.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -112,6 +114,28 @@ TEST_F(MultipleSkins, ThatHaveNoRoomMayBeLeftOut) {
     ASSERT_NE(borders, nullptr);
     EXPECT_NEAR(Measures::Length(borders), 6 * QORPI, 1e-6);
     EXPECT_EQ(offset->GetTrimWiresFromFailedAreas(), nullptr);
+  }
+}
+
+// A bent skin of two faces whose offset is there already: its history tells which face became which.
+TEST_F(MultipleSkins, TakeOffsetsThatAreGiven) {
+  QORListPtrQORBody sheets;
+  sheets.Append(Flat(0, 50)), sheets.Append(Hanging());
+  QORBody* const bent = OneRun::Result(QORCreateNewTopAssemble(&factory, QORTopData(), sheets));
+  QORVUXJournalList history;
+  QORThickPlus ready(QORTopData(nullptr, &history), bent, 2);
+  ready.Run();
+  for (const bool hasHistory : {true, false}) {
+    offset.reset(QORCreateMultipleSkinOffsetOpe(&factory, data));
+    offset->AppendApproxSkin(bent, ready.GetResult(), hasHistory ? &history : nullptr);
+    offset->SetApproxSkinMode(1);
+    if (!hasHistory) {
+      EXPECT_NE(QORTry([&] { offset->Run(); }), nullptr);
+      continue;
+    }
+    EXPECT_TRUE(ReplaysAlike(*offset));
+    EXPECT_NEAR(Measures::Area(offset->GetResult()), Measures::Area(ready.GetResult()), 1e-6);
+    EXPECT_GT(std::abs(Measures::Area(offset->GetResult()) - 10000), 100);  // not the skin itself
   }
 }
 

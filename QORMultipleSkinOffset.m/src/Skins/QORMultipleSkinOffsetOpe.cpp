@@ -24,9 +24,13 @@ long QORMultipleSkinOffsetOpe::AppendArea(QORBody* iSkin, double iOffset, QORBod
 long QORMultipleSkinOffsetOpe::AppendArea(QORBody* iSkin, double iOffset, const QORListPtrQORFace* iVariableFaces) {
   return AppendArea(iSkin, iOffset, nullptr, iVariableFaces);
 }
-long QORMultipleSkinOffsetOpe::AppendApproxSkin(QORBody* iSkin, QORBody* iOffset, QORVUXJournalList*) {
+long QORMultipleSkinOffsetOpe::AppendApproxSkin(QORBody* iSkin, QORBody* iOffset, QORVUXJournalList* iJournal) {
   if (!iSkin || !iOffset) return E_FAIL;
-  _implementation->Add(iSkin).approx = iOffset;
+  auto& area = _implementation->Add(iSkin);
+  area.approx = iOffset;
+  if (iJournal)
+    for (QORVUXJournalItem* item : iJournal->GetItems())
+      area.approxJournal.push_back({item->GetType(), *item->GetFirstObjs(), *item->GetLastObjs()});
   return S_OK;
 }
 long QORMultipleSkinOffsetOpe::AppendTrimmingBorder(QORBody* iSkin, QORBody* iBorder, const QORListPtrQOREdge&) {
