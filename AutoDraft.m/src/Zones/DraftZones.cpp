@@ -74,14 +74,6 @@ void QORAutoDraftLinearZoneConstructor::ConstructBuildableObject(QORAutoBaseCons
 
 void QORAutoDraftHardZone::CreateConstructor() { SetConstructor(new QORAutoDraftHardZoneConstructor(this)); }
 
-bool QORAutoDraftHardZone::HasRounds() const {
-  return std::ranges::any_of(_subSectors, [](const QORAutoDraftHardZoneSubSector& one) {
-    return std::ranges::any_of(one.ends, [](const End& end) {
-      return end.junction == End::ReflectNeutral || end.junction == End::ReflectReflect;
-    });
-  });
-}
-
 static End::Junction JunctionOf(const QORAutoDraftLinearZone& iOne, const QORAutoDraftLinearZone& iOther) {
   const int rounds = iOne.GetRibbon().IsReflect() + iOther.GetRibbon().IsReflect();
   return rounds == 2 ? End::ReflectReflect : rounds == 1 ? End::ReflectNeutral : End::Direct;

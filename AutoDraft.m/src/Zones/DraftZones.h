@@ -156,7 +156,6 @@ class QORAutoDraftHardZone : public QORAutoBaseHardZone {
   void CreateConstructor() override;
   const std::vector<QORAutoDraftHardZoneSubSector>& GetSubSectors() const { return _subSectors; }
   void SetSubSectors(std::vector<QORAutoDraftHardZoneSubSector> iSubSectors) { _subSectors = std::move(iSubSectors); }
-  bool HasRounds() const;  // that meet there, or end
 
  private:
   std::vector<QORAutoDraftHardZoneSubSector> _subSectors;

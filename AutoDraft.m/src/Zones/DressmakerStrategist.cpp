@@ -7,11 +7,15 @@
 
 QORVUXImplementMetaClass(QORAutoDraftDressmakerStrategist, QORAutoBaseDressmakerStrategist);
 
-static bool HasRounds(const QORListPtrQORAutoBaseZone& iZones) {
-  return std::ranges::any_of(iZones, [](QORAutoBaseZone* zone) {
-    QORAutoBaseHardZone* const corner = zone->GetAsHardZone();
-    return corner && corner->GetAsDraftHardZone() && corner->GetAsDraftHardZone()->HasRounds();
-  });
+/// Of the walls that its ribbons have.
+static double AreaOfWalls(const QORAutoBaseSewingTrial* iGroup) {
+  QORListPtrQORFace walls;
+  for (QORAutoBaseZone* zone : iGroup->GetZones()) {
+    QORAutoBaseLinearZone* const linear = zone->GetAsLinearZone();
+    if (!linear || !linear->GetAsDraftLinearZone()) continue;
+    for (QORFace* wall : linear->GetAsDraftLinearZone()->GetRibbon().GetWalls()) walls.AppendUnique(wall);
+  }
+  return AreaOf(walls);
 }
 
 bool QORAutoDraftDressmakerStrategist::ComputeTrials(QORListPtrQORAutoBaseSewingTrial& ioTrials) {
@@ -25,8 +29,9 @@ bool QORAutoDraftDressmakerStrategist::ComputeTrials(QORListPtrQORAutoBaseSewing
   for (QORAutoBaseZone* zone : GetZones()) zone->SetSewn(false);
   QORListPtrQORAutoBaseSewingTrial groups;
   QORAutoBaseConnectedZonesPlanner(GetOracle(), GetZones()).Run(groups);
-  for (const bool withRounds : {false, true})
-    for (QORAutoBaseSewingTrial* group : groups)
-      if (HasRounds(group->GetZones()) == withRounds) ioTrials.Append(group);
+  std::vector<std::pair<double, QORAutoBaseSewingTrial*>> sizes;
+  for (QORAutoBaseSewingTrial* group : groups) sizes.push_back({-AreaOfWalls(group), group});
+  std::ranges::stable_sort(sizes, {}, &std::pair<double, QORAutoBaseSewingTrial*>::first);
+  for (const auto& [size, group] : sizes) ioTrials.Append(group);
   return true;
 }

@@ -5,7 +5,7 @@
 class QORAutoDraftContext;
 
 /// At first all walls at once, since each call reads the whole part. Those that stay come again, with all that they
-/// meet in corners: sharp corners first, as rounds that have to be covered take longest.
+/// meet in corners: the largest groups first, while there is patience.
 class QORAutoDraftDressmakerStrategist : public QORAutoBaseDressmakerStrategist {
   QORVUXDeclareMetaClass(QORAutoDraftDressmakerStrategist);
 
