@@ -644,21 +644,23 @@ TEST(Offset, BordersOpenWhereWallsPart) {
   }
 }
 
-// A bent sheet without the inside of its lying leg, 4 thick outwards. The inner round of 3 vanishes just where the
-// border ends at it: the standing leg comes out to x = 29 and ends the layer there, above the plane of the opening.
+// A bent sheet without the inside of its lying leg, thickened outwards. The inner round of 3 vanishes just where the
+// border ends at it: the standing leg comes out past it and ends the layer there, above the plane of the opening.
 TEST(Offset, LayersEndWhereARoundAtTheBorderVanishes) {
   QORGeoFactory factory;
   QORBody* skin = Without(&factory, Shapes::BentSheet(&factory), {15, 10, 2});
   const double sheet = (30 * 2 + 20 * 2 + pi / 4 * (25 - 9)) * 20;
-  const double grown = (43 * 33 - (1 - pi / 4) * 81 - 33 * 23) * 28, overOpening = 33 * 4 * 28;
-  for (double first : {0, -4}) {
+  const std::pair<double, double> cases[] = {{0, -4}, {-4, 0}, {0, -3}};
+  for (auto& [first, second] : cases) {
+    const double d = -first - second, corner = (1 - pi / 4) * (5 + d) * (5 + d);
+    const double grown = (35 + 2 * d) * (25 + 2 * d) - corner - 33 * 23, overOpening = 33 * d;
     QORVUXJournalList journal(0);
-    QORThickSurfacePlus thick(QORTopData(0, &journal), skin, first, -4 - first);
+    QORThickSurfacePlus thick(QORTopData(0, &journal), skin, first, second);
     thick.SetLocalRegularization(1);
     const Outcome outcome = Ran(thick);
     ASSERT_TRUE(outcome.body);
     EXPECT_TRUE(Measures::IsValid(outcome.body));
-    EXPECT_NEAR(Measures::Volume(outcome.body), grown - overOpening - sheet, 1e-6);
+    EXPECT_NEAR(Measures::Volume(outcome.body), (grown - overOpening) * (20 + 2 * d) - sheet, 1e-6);
     EXPECT_TRUE(JournalIsComplete({skin}, outcome.body, &journal));
     EXPECT_EQ(ItemsFrom(journal, Shapes::FaceAt(skin, {15, 10, 0})), "23/1 21/2 ");
   }

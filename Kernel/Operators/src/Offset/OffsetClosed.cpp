@@ -219,10 +219,11 @@ std::vector<Column> ColumnsOver(const ClosedSkin& iClosed, const QORShapeOutcome
 
 }  // namespace
 
-QORShapeOutcome LayerFrom(const ClosedSkin& iClosed, const QORShapeOutcome& iMoved, double iWay, bool iSkinIsFirst,
-                          double& ioWork, const std::function<void()>& iPoll) {
-  const std::vector<Column> columns = iClosed.upright ? ColumnsOver(iClosed, iMoved, iWay) : std::vector<Column>();
-  const bool grows = iWay > 0;
+QORShapeOutcome LayerFrom(const ClosedSkin& iClosed, const QORShapeOutcome& iMoved, const Growth& iGrowth,
+                          bool iSkinIsFirst, double& ioWork, const std::function<void()>& iPoll) {
+  const std::vector<Column> columns =
+      iGrowth.caps != 0 ? ColumnsOver(iClosed, iMoved, iGrowth.caps) : std::vector<Column>();
+  const bool grows = iGrowth.skin > 0;
   QORShapeOutcome layer =
       CarveInWorker(grows ? iMoved.shape : iClosed.solid, grows ? iClosed.solid : iMoved.shape, columns, ioWork, iPoll);
   if (layer.shape.IsNull()) return layer;

@@ -33,8 +33,12 @@ QORShapeOutcome Carve(const TopoDS_Shape& iLarger, const TopoDS_Shape& iSmaller,
 QORShapeOutcome CarveInWorker(const TopoDS_Shape& iLarger, const TopoDS_Shape& iSmaller,
                               const std::vector<Column>& iColumns, double& ioWork, const std::function<void()>& iPoll);
 
+/// How far the closed solid grew.
+struct Growth {
+  double skin, caps;
+};
 /// The layer between the skin and its offset, from the offset of the closed solid. The other distance is nothing.
-QORShapeOutcome LayerFrom(const ClosedSkin& iClosed, const QORShapeOutcome& iMoved, double iWay, bool iSkinIsFirst,
-                          double& ioWork, const std::function<void()>& iPoll);
+QORShapeOutcome LayerFrom(const ClosedSkin& iClosed, const QORShapeOutcome& iMoved, const Growth& iGrowth,
+                          bool iSkinIsFirst, double& ioWork, const std::function<void()>& iPoll);
 
 }  // namespace offsets

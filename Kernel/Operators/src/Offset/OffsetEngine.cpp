@@ -105,7 +105,7 @@ std::optional<double> OneWay(const TopoDS_Shape& iSkin, const DistanceOf& iStill
 
 // A skin with flat openings is thickened as the solid that it closes to: the sides need no corners of their own. Caps
 // that the skin meets squarely or smoothly move along and are cut off again, which leaves the sides upright on the
-// skin. Others stand still: the layer ends in their planes.
+// skin. Others stand still, so that the layer ends in their planes, or move along where the skin cannot reach those.
 QORShapeOutcome ThickenClosed(const Part& iPart, const Terms& iTerms) {
   const std::optional<double> second = OneWay(iPart.shape, iPart.first, iPart.second);
   const std::optional<double> way = second ? second : OneWay(iPart.shape, iPart.second, iPart.first);
@@ -113,13 +113,15 @@ QORShapeOutcome ThickenClosed(const Part& iPart, const Terms& iTerms) {
   const std::optional<ClosedSkin> closed = Close(iPart.shape);
   if (!closed) return {};
   const double outward = closed->inside ? -*way : *way;
-  auto distance = [&](const TopoDS_Face& face) {
-    return closed->upright || !closed->caps.Contains(face) ? outward : 0;
-  };
-  const Part solid{Part::Solid, closed->solid, distance, {}, iPart.deviation};
-  const QORShapeOutcome moved = Treat(solid, iTerms);
-  if (moved.shape.IsNull()) return moved;
-  return LayerFrom(*closed, moved, outward, second.has_value(), iTerms.moves, iTerms.poll);
+  for (const double capWay : closed->upright ? std::vector{outward} : std::vector{0., outward}) {
+    auto distance = [&](const TopoDS_Face& face) { return closed->caps.Contains(face) ? capWay : outward; };
+    const QORShapeOutcome moved = Treat({Part::Solid, closed->solid, distance, {}, iPart.deviation}, iTerms);
+    if (moved.shape.IsNull()) continue;
+    const QORShapeOutcome layer =
+        LayerFrom(*closed, moved, {outward, capWay}, second.has_value(), iTerms.moves, iTerms.poll);
+    if (!layer.shape.IsNull()) return layer;
+  }
+  return {};
 }
 
 // Edges at which more than two faces meet have no offset.
