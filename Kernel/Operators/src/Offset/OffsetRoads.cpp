@@ -110,7 +110,7 @@ Fault ArrangeUntilFar(const Model& iModel, const Source& iSource, double iLoose,
     longer.insert(fault.missed.begin(), fault.missed.end());
     if (longer.size() == before) {
       longer.merge(iModel.GetNeighbours(fault.missed));
-      longer.merge(fault.faces);
+      longer.insert(fault.faces.begin(), fault.faces.end());  // they are named, too
     }
     if (longer.size() == before || fault.missed.empty() || round == kRounds || progress.UserBreak()) return fault;
   }
