@@ -198,7 +198,10 @@ Pairs StillNear(const TopTools_IndexedMapOfShape& iFaces, const Pairs& iPairs, d
     const Close &one = faces[size_t(pairs[i].first)], &other = faces[size_t(pairs[i].second)];
     if (one.triangles.IsNull() || other.triangles.IsNull()) return;
     BRepExtrema_OverlapTool search(one.triangles, other.triangles);
-    search.Perform(1.5 * (one.sag + other.sag) + iTolerance);  // some room
+    // Meshes keep their sag; the room is for what lies between the places where they are measured. More of it leaves
+    // three times as many pairs of close layers to finer meshes.
+    constexpr double kRoom = 1.2;
+    search.Perform(kRoom * (one.sag + other.sag) + iTolerance);
     isNear[i] = !search.OverlapSubShapes1().IsEmpty();
   });
   Pairs near;
