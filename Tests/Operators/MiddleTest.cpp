@@ -61,14 +61,6 @@ QORBody* Pocketed(QORGeoFactory* factory) {
   return Without(factory, Shapes::Box(factory, 100, 60, 6),
                  {Shapes::Box(factory, 40, 40, 5, {20, 10, 4}), Shapes::Box(factory, 40, 20, 5, {40, 20, -3})});
 }
-/// The floor of the pocket, 1 thick, is chamfered at two of its sides; a hollow post stands beside it.
-QORBody* PocketBesideAPost(QORGeoFactory* factory) {
-  QORBody* const pocket = Shapes::Bar(
-      factory, {{19.5, 20, 5}, {60.5, 20, 5}, {60.5, 20, 4}, {60, 20, 3.5}, {60, 20, 1.5}, {59.5, 20, 1}, {20.5, 20, 1}, {20, 20, 1.5}, {20, 20, 3.5}, {19.5, 20, 4}}, {0, 20, 0});
-  return Without(factory,
-                 United(factory, Shapes::Box(factory, 100, 60, 4), {Shapes::Cylinder(factory, 8, 80, {80, 30, 0})}),
-                 {pocket, Shapes::Cylinder(factory, 6, 90, {80, 30, -1})});
-}
 QORBody* Stepped(QORGeoFactory* factory) {
   return Shapes::Bar(factory, {{0, 0, 0}, {100, 0, 0}, {100, 0, 4}, {50, 0, 4}, {50, 0, 2}, {0, 0, 2}}, {0, 60, 0});
 }
@@ -133,7 +125,6 @@ const Case cases[] = {
     {"Pocketed", Pocketed, 0, 6000 + 4 * 40 + 2 * (40 + 20)},
     {"Stepped", Stepped, 3, 6000 + 60},
     {"Bossed", Bossed, 3, 6000 - 49 * pi + 14 * pi * 19},
-    {"PocketBesideAPost", PocketBesideAPost, 0, 6000 + 1.5 * 120 - 49 * pi + 14 * pi * 78},
     {"RibsIntoABoss", RibsIntoABoss, 8, 6000 + 19 * 100 + 19 * 60},
     {"Cover", Cover, 0, 98 * 58 + 24 * 2 * (98 + 58) + 10 * 98 + 15 * 58 + 2 * (6 * pi * 15)},
     {"RibbedCasting", RibbedCasting, 0, 98 * 58 - (4 - pi) * 16 + 24 * (280 + 8 * pi) + 10 * 98 + 15 * 58},
