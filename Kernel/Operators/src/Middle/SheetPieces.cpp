@@ -323,7 +323,7 @@ void Weigh(const WallSheets& iSheets, std::vector<SheetPiece>& ioPieces) {
   }
 }
 
-QORShapes WithinSolid(const WallSheets& iSheets, const TopoDS_Face& iFace, const Message_ProgressRange& iProgress) {
+QORShapes WithinSolid(const WallSheets& iSheets, const TopoDS_Face& iFace, const Message_ProgressRange& iProgress) try {
   const walls::Skin& skin = iSheets.GetPairing().skin;
   QORShapes near;
   int freeForm = 0;
@@ -359,6 +359,9 @@ QORShapes WithinSolid(const WallSheets& iSheets, const TopoDS_Face& iFace, const
     if (in > 0.5 * all) inside.push_back(cutting::WithoutInternals(piece.Oriented(TopAbs_FORWARD)));
   }
   return inside;
+} catch (const Standard_Failure& failure) {
+  QORPassOnMishap(failure);
+  return {};
 }
 
 size_t CountCuts(const WallSheets& iSheets, int iSheet) { return SheetCutter(iSheets, iSheet, {}).CountCuts(); }
