@@ -5,13 +5,16 @@
 #include <fstream>
 #include <sstream>
 
+#include "Base/Configuration.h"
 #include "Base/Trace.h"
+#include "Harness/Queries.h"
 #include "Harness/Record.h"
 #include "Laminates.h"
 #include "MultiLayer/DebugAttributes.h"
 #include "MultiLayer/DebugData.h"
 #include "MultiLayer/OffsetUtilities.h"
 #include "MultiLayer/ProjectPilot.h"
+#include "QORMSOUtilities.h"
 #include "QORTopTransitionZoneOpe.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -233,4 +236,24 @@ TEST_F(Campaign, RecordsHowGoodLayersWere) {
   unsetenv("MLO_COMPUTEDEVIATION");
   EXPECT_NE(strstr(report.Get(), "QWT KQI status: OK"), nullptr) << report.Get();
   EXPECT_EQ(strstr(report.Get(), "unmapped"), nullptr) << report.Get();
+}
+
+TEST_F(Campaign, WritesItsFilesWhenLayersAreChecked) {
+  const Level all(Pilot::RQE_INTERACTIVEDEBUGTRACE, 10);
+  const QORVUXScenario scenario("Plates", folder.c_str());
+  setenv("VRK_QWT_OUT", folder.c_str(), 1);
+  const QORMLOLayerInfo flat(Shapes::Sheet(&factory, {0, 0, 0}, {50, 0, 0}, {0, 60, 0}), "A", 1),
+      upright(Shapes::Sheet(&factory, {25, 0, -30}, {0, 60, 0}, {0, 0, 60}), "B", 1);
+  QORSoftwareConfiguration configuration;
+  QORUnicodeString document;
+  std::unique_ptr<QORMSOUtilities>(QORCreateMSOUtilities(&configuration))
+      ->CreateKQIJsonString(std::vector<const QORMLOLayerInfo*>{&flat, &upright}, document);
+  unsetenv("VRK_QWT_OUT");
+  auto tag = [](const QORMLOLayerInfo& layer) {
+    return std::to_string(layer.GetLayerBody()->GetFaces()[1]->GetPersistentTag());
+  };
+  EXPECT_EQ(Read("Plates_CheckLayers_InteractiveDebugData_Intersections.csv"),
+            "Plates,B,A," + tag(upright) + "," + tag(flat) + ",1\n");
+  EXPECT_EQ(Read("Plates_RQE_InteractiveDebugData_KPIs.csv"), "Plates,1,0,0,0");
+  EXPECT_EQ(QORMLODebugPolyMorphIsAllFastRun(document), true) << "the next scenario starts anew";
 }

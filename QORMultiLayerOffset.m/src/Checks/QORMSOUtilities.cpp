@@ -54,12 +54,20 @@ void TellCampaign(const QORKQILayerCheckJsonData& iDocument, const QORCheckLayer
   const int level = GetMLOProjectLevel(Pilot::RQE_INTERACTIVEDEBUGTRACE);
   if (!level || !QORVUXIsUnderQWT::IsUnderQWT()) return isWhole ? WriteAssessment(iDocument) : void();
   QORMLODebugAddIntersectionData(iDocument.Intersections.NbIntersection);
+  for (const QORCheckLayersIntersectionsResult* pair : iCheck.GetIntersectionsResults())
+    for (const QORLayerIntersectionResultData* place : pair->_IntersectionData) {
+      int type = 0;
+      place->GetIntersectionType(type);
+      QORMLODebugAddIntersectionTypeData(pair->_Layer1._LayerName, pair->_Layer2._LayerName,
+                                         place->_Face1->GetPersistentTag(), place->_Face2->GetPersistentTag(), type);
+    }
   for (const QORCheckLayersOffsetabilityResult* result : iCheck.GetOffsetabilityResults())
     QORMLODebugAddOffsetabilityData(result->_Layer._LayerName, result->_Layer._MaterialThickness,
                                     result->_NonOffsetableFaces.Size());
   QORGeoFactory* const factory = iFirst ? iFirst->GetFactory() : nullptr;
   constexpr int kAll = 10;
   auto isAsked = [level](int one) { return level == one || level == kAll; };
+  if (level == kAll) QORMLODebugDumpIntersectionsStudyInACSVFile(factory);
   if (isAsked(4)) QORMLODebugDumpOffsetStudyInACSVFile(factory);
   if (isAsked(3)) QORMLODebugDumpKPIsInACSVFile(factory);
   if (isAsked(2)) QORMLODebugDumpSummaryInACSVFile(factory, "");
