@@ -27,6 +27,7 @@ struct QORkyvMultipleSkinOffsetInputData {
   double value = 0;
   QORListPtrQORFace variableFaces;
   QORListPtrQORBody borders, disconnectWires;  // where its offset ends; where the faces are parted
+  bool hasTrimWire = false;                    // as its only border: it gives way to others
   std::vector<QORkyvMultipleSkinOffsetVarArea> varAreas;
   std::vector<QORkyvApproxReport> approxJournal;  // from the skin to its given offset
   TrimStatus status = Untrimmed;

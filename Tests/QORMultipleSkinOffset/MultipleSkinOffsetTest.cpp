@@ -70,15 +70,21 @@ TEST_F(MultipleSkins, ArePartedWhereTheirValuesStopVarying) {
 }
 
 TEST_F(MultipleSkins, EndAtTheirTrimWires) {
-  for (const double beyond : {3., -3.}) {
+  auto wire = [&](double beyond) {
     const double low = -beyond, high = 100 + beyond;
+    return Shapes::Polyline(&factory, {{low, low, 2}, {high, low, 2}, {high, high, 2}, {low, high, 2}, {low, low, 2}});
+  };
+  for (const double beyond : {3., -3.}) {
     offset.reset(QORCreateMultipleSkinOffsetOpe(&factory, data));
-    offset->AppendArea(
-        Flat(0, 100), 2,
-        Shapes::Polyline(&factory, {{low, low, 2}, {high, low, 2}, {high, high, 2}, {low, high, 2}, {low, low, 2}}),
-        nullptr);
-    EXPECT_NEAR(Area(), (high - low) * (high - low), 1e-3) << beyond;
+    offset->AppendArea(Flat(0, 100), 2, wire(beyond), nullptr);
+    EXPECT_NEAR(Area(), (100 + 2 * beyond) * (100 + 2 * beyond), 1e-3) << beyond;
   }
+  // A border told later holds instead.
+  offset.reset(QORCreateMultipleSkinOffsetOpe(&factory, data));
+  QORBody* const skin = Flat(0, 100);
+  offset->AppendArea(skin, 2, wire(-10), nullptr);
+  EXPECT_EQ(offset->AppendTrimmingBorder(skin, wire(-5), {}), S_OK);
+  EXPECT_NEAR(Area(), 90 * 90, 1e-3);
 }
 
 TEST_F(MultipleSkins, ThatLieApartAreNoSingleShell) {

@@ -1,5 +1,7 @@
 #include "QORMultipleSkinOffsetOpe.h"
 
+#include <utility>
+
 #include "Base/Configuration.h"
 #include "Geometry/Factory.h"
 #include "QORMultipleSkinOffsetImpl.h"
@@ -17,7 +19,7 @@ long QORMultipleSkinOffsetOpe::AppendArea(QORBody* iSkin, double iOffset, QORBod
   if (!iSkin || !iSkin->GetFaces().Size()) return E_FAIL;
   auto& area = _implementation->Add(iSkin);
   area.value = iOffset;
-  if (iTrimWire) area.borders.Append(iTrimWire);
+  if (iTrimWire) area.borders.Append(iTrimWire), area.hasTrimWire = true;
   if (iVariableFaces) area.variableFaces = *iVariableFaces;
   return S_OK;
 }
@@ -35,7 +37,8 @@ long QORMultipleSkinOffsetOpe::AppendApproxSkin(QORBody* iSkin, QORBody* iOffset
 }
 long QORMultipleSkinOffsetOpe::AppendTrimmingBorder(QORBody* iSkin, QORBody* iBorder, const QORListPtrQOREdge&) {
   auto* const area = _implementation->Find(iSkin);
-  if (!area || !iBorder || area->borders.Locate(iBorder)) return E_FAIL;
+  if (!area || !iBorder || (!area->hasTrimWire && area->borders.Locate(iBorder))) return E_FAIL;
+  if (std::exchange(area->hasTrimWire, false)) area->borders.RemoveAll();
   area->borders.Append(iBorder);
   return S_OK;
 }
