@@ -122,7 +122,7 @@ class Planner {
     std::vector<bool> taken(_edges.size());
     for (size_t i = 0; i < _edges.size(); i++) {
       if (!_wanted[i] || taken[i] || _turns[i] >= 0) continue;
-      if (_narrow[i].steps && !_edges[i].isConvex && _detours.kind != FilletDetours::Alone) continue;  // with its ridge
+      if (_narrow[i].steps && !_edges[i].isConvex) continue;  // with its ridge
       const char* reason = nullptr;
       bool mayWait = false;
       chains.push_back(Follow(int(i), taken, reason, mayWait));
@@ -277,7 +277,6 @@ class Planner {
   }
 
   Way WayAt(int iWish, QORVertex* iVertex) {
-    if (_detours.kind == FilletDetours::Alone) return StopAt(iWish, iVertex, "");
     if (_narrow[size_t(iWish)].face) return WayAcross(iWish, iVertex);
     const Way way = StraightWayAt(iWish, iVertex);
     return way.kind == Way::Stuck && _detours.kind != FilletDetours::None ? StopAt(iWish, iVertex, way.reason) : way;
@@ -386,9 +385,8 @@ class Planner {
     short code = 0;
     if (count == 2) iVertex->GetContinuity(star.spokes[0].edge, star.spokes[1].edge, code, kStraightOn);
     if (code == 2) way.setback = kStub * _edges[size_t(iWish)].radius;
-    if (_detours.kind == FilletDetours::Corners && code != 2) way.corner = CornerAt(iVertex, star);
-    if (!_detours.walls && way.corner < 0 && code != 2) return {.reason = iReason};
-    return way;
+    if (code != 2) way.corner = CornerAt(iVertex, star);
+    return way.corner < 0 && code != 2 ? Way{.reason = iReason} : way;
   }
 
   /// The number of the patch for a corner, or -1 when there can be none.
@@ -536,7 +534,7 @@ class Planner {
       ioTaken[size_t(number)] = true;
       FilletChain::Piece piece{_edges[size_t(number)], forward};
       const NarrowFace& narrow = _narrow[size_t(number)];
-      if (!narrow.face || _detours.kind == FilletDetours::Alone) return piece;
+      if (!narrow.face) return piece;
       piece.span = {narrow.face,
                     {},
                     narrow.touches,

@@ -75,11 +75,9 @@ struct FilletGroup {
 /// What is done where a ball finds no way on.
 struct FilletDetours {
   enum Kind {
-    None,     // the edges wait for others
-    Corners,  // a patch closes the corner, or fillets stop before it
-    Alone     // all fillets stop before their ends, each by itself
+    None,    // the edges wait for others
+    Corners  // a patch closes the corner
   } kind = None;
-  bool walls = true;                         // fillets may stop far before a corner
   std::unordered_set<QORVertex*> open = {};  // corners that no patch has closed
   std::unordered_set<QORFace*> spared = {};  // narrow faces that no fillet can close over
 };

@@ -68,7 +68,7 @@ void RoundedPart::Lay(const std::vector<SharpEdge>& iEdges, const std::vector<St
   LayBy([&](const auto& now) { return RoundByKernel(GetBody(), now, _configuration, _progress, iStops); }, iEdges);
 }
 void RoundedPart::LayByStrips(const std::vector<SharpEdge>& iEdges) {
-  LayBy([&](const auto& now) { return RoundByZones(GetBody(), now, _configuration, _progress, false); }, iEdges);
+  LayBy([&](const auto& now) { return RoundByZones(GetBody(), now, _configuration, _progress); }, iEdges);
 }
 
 void RoundedPart::LayBySearch(const std::vector<SharpEdge>& iEdges) {

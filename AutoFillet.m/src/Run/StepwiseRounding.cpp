@@ -323,8 +323,7 @@ class Rounder {
     std::vector<QOREdge*> originals;
     for (const size_t i : iGroup) originals.push_back(_edges[i].edge);
     const std::vector<SharpEdge> edges = ImagesOf(originals);
-    const std::unique_ptr<Rounding> next =
-        RoundByZones(GetBody(), edges, _configuration, _interruption, false, mostSharp);
+    const std::unique_ptr<Rounding> next = RoundByZones(GetBody(), edges, _configuration, _interruption, mostSharp);
     if (!next->body) return false;
     const bool isWhole = next->sharp.empty();
     const size_t exact = FindExact(edges, *next).size();
@@ -380,7 +379,7 @@ class Rounder {
     QORListPtrQORCell faces;
     GetBody()->GetCells(2, faces);
     if (_left.empty() || faces.Size() > kMostFaces) return;
-    const std::unique_ptr<Rounding> next = RoundByZones(GetBody(), _left, _configuration, _interruption, false);
+    const std::unique_ptr<Rounding> next = RoundByZones(GetBody(), _left, _configuration, _interruption);
     if (!next->body) return;
     if (next->sharp.size() < _left.size() && IsSoundWhereNew(next->body) && !IsDamaged(*next, _left))
       Adopt(*next);

@@ -34,14 +34,13 @@ struct Named {
 class Run {
  public:
   Run(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORSoftwareConfiguration* iConfiguration,
-      QORVUXProgressBar* iProgress, bool iMayStop, size_t iMostSharp)
+      QORVUXProgressBar* iProgress, size_t iMostSharp)
       : _thread(iBody->GetFactory()),
         _names(iConfiguration),
         _oracle(iConfiguration, *iBody->GetFactory()->GetTolerance(), &_thread, &_names),
         _journal(&_names, iConfiguration, &_thread),
         _made(std::make_unique<Rounding>(iConfiguration)),
         _progress(iProgress),
-        _mayStop(iMayStop),
         _mostSharp(iMostSharp) {
     if (iProgress) _oracle.SetVUXProgressBar(iProgress);
     _part = _now = _names.CreatePersistentBodyHelper(&_thread, iBody, 1, true, true, true);
@@ -58,7 +57,7 @@ class Run {
     const auto shrink = [&](bool withoutRoom) { return shrinks++ < kMostShrinks && Shrink(withoutRoom); };
     for (int pass = 0; pass < kMostPasses && _givenUp.size() <= _mostSharp; pass++)
       if (!RunPass(FilletDetours::None) && !(isThin && shrink(true)) && !RunPass(FilletDetours::Corners) &&
-          !(_mayStop && RunPass(FilletDetours::Alone)) && !(isThin && shrink(false)))
+          !(isThin && shrink(false)))
         break;
     Tell();
     if (_now != _part) {
@@ -150,7 +149,6 @@ class Run {
       for (const SharpEdge& image : SharpImages(_wanted[i])) {
         if (image.edge->GetLength() < 1.05 * _wanted[i].stub) continue;
         if (iDetours == FilletDetours::Corners && _givenUp.count(image.edge)) continue;
-        if (iDetours == FilletDetours::Alone && !_givenUp.count(image.edge)) continue;
         edges.push_back(image);
         numbers[image.edge] = i;
       }
@@ -158,7 +156,7 @@ class Run {
     if (_progress && iDetours == FilletDetours::None)
       _progress->SetProgress(100 * std::max(0., 1 - double(edges.size()) / double(_wanted.size())));
     if (edges.empty()) return false;
-    FilletDetours detours{iDetours, _mayStop, {}, _spared};
+    FilletDetours detours{iDetours, {}, _spared};
     if (iDetours != FilletDetours::None) detours.open = _open;
     FilletPlan plan;
     while (true) {
@@ -352,7 +350,6 @@ class Run {
   QORPersistentCellsJournal _journal;
   std::unique_ptr<Rounding> _made;
   QORVUXProgressBar* _progress;
-  bool _mayStop;
   size_t _mostSharp;
   QORPersistentBody *_part, *_now;
   std::vector<Named> _wanted;
@@ -370,6 +367,6 @@ class Run {
 
 std::unique_ptr<Rounding> RoundByZones(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                        QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
-                                       bool iMayStop, size_t iMostSharp) {
-  return Run(iBody, iEdges, iConfiguration, iProgress, iMayStop, iMostSharp).Round();
+                                       size_t iMostSharp) {
+  return Run(iBody, iEdges, iConfiguration, iProgress, iMostSharp).Round();
 }
