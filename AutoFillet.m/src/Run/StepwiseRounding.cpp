@@ -115,7 +115,7 @@ class Rounder {
   bool IsCramped() const { return _isCramped; }
 
  private:
-  static constexpr size_t kLargeGroup = 20;    // edges; smaller groups are taken together
+  static constexpr size_t kLargeGroup = 20;    // edges; smaller groups are taken together, and by the engine if need be
   static constexpr int kMostFaces = 200;       // in larger parts the search for faces that cross takes too long
   static constexpr size_t kMostByEngine = 60;  // edges that hang together: of more, some always fail
   static constexpr size_t kMostWork = 20000;   // of the engine for single groups, in faces looked through: some seconds
@@ -234,7 +234,7 @@ class Rounder {
     const auto isMeant = [&](size_t i) { return rest.count(_edges[i].edge) > 0; };
     std::vector<std::vector<size_t>> groups = FindConnected(_edges);
     std::erase_if(groups, [&](const std::vector<size_t>& group) {
-      return group.size() > kMostByEngine || std::ranges::none_of(group, isSharp) ||
+      return group.size() >= kLargeGroup || std::ranges::none_of(group, isSharp) ||
              !std::ranges::all_of(group, isMeant) || _refused.count(group[0]);
     });
     if (groups.empty()) return false;
