@@ -160,12 +160,25 @@ std::vector<Gap> FindGaps(QORBody* iBefore, QORBody* iRounded) {
 
 /// How far from an edge its ball lies at most, on the faces and below the edge. In corners it is somewhat more, and
 /// chamfers that a ball passes turn in parts.
-bool IsWithinReach(const QORMathPoint& iPoint, const SharpEdge& iEdge, double iRadius, double iOff) {
-  const double gap = NearestOn(iEdge.edge, iPoint).DistanceTo(iPoint);
-  if (gap > 14 * iRadius) return false;  // more than at any turn
-  const double half = std::clamp(GetTurn(iEdge), 1.6, 2.9) / 2;
-  return iOff < 2 * iRadius * (1 / std::cos(half) - 1) && gap < 1.65 * iRadius * std::tan(half);
-}
+class BallReach {
+ public:
+  BallReach(const SharpEdge& iEdge, double iRadius) : _edge(iEdge) {
+    const double half = std::clamp(GetTurn(iEdge), 1.6, 2.9) / 2;
+    _below = 2 * iRadius * (1 / std::cos(half) - 1);
+    _beside = 1.65 * iRadius * std::tan(half);
+    iEdge.edge->GetBox(_box);
+  }
+  /// Whether it may have taken matter away at a point so far from the new skin, or added some.
+  bool Holds(const QORMathPoint& iPoint, double iOff, bool iHasGained) const {
+    return _edge.isConvex != iHasGained && iOff < _below && _box.SquareDistanceTo(iPoint) < _beside * _beside &&
+           NearestOn(_edge.edge, iPoint).DistanceTo(iPoint) < _beside;
+  }
+
+ private:
+  const SharpEdge& _edge;
+  double _below, _beside;
+  QORMathBox _box;
+};
 
 /// Whether a hole, a slot or a pin has gone with the fillets beside it, which the volume does not tell. A ridge may
 /// only lose matter and a notch only gain some: a hole has ridges all round, and matter where it was.
@@ -184,15 +197,15 @@ bool HasLostFeature(QORBody* iBefore, QORBody* iRounded, const std::vector<Sharp
       votes += tree.CastThrough(point, way).size() % 2 ? 1 : -1;
     return votes > 0;
   };
+  std::vector<BallReach> balls;
+  for (const SharpEdge& edge : iEdges) balls.emplace_back(edge, largest.radius);
   const auto isLost = [&](const QORMathPoint& point, const Gap& gap) {
     QORTriangleTree::Hit hit;
     if (tree.GetNearest(point, hit, off)) return false;
     const bool hasGained = isInside(point);
     if (hasGained ? gap.IsMostlyNotches() : gap.IsMostlyRidges()) return false;
     tree.GetNearest(point, hit);
-    return std::ranges::none_of(iEdges, [&](const SharpEdge& edge) {
-      return edge.isConvex != hasGained && IsWithinReach(point, edge, largest.radius, hit.length);
-    });
+    return std::ranges::none_of(balls, [&](const BallReach& ball) { return ball.Holds(point, hit.length, hasGained); });
   };
   return std::ranges::any_of(gaps, [&](const Gap& gap) {
     const std::unique_ptr<QORExtractCellsOpe> extract(

@@ -248,7 +248,7 @@ double QORVolumeChange(QORBody* iBefore, QORBody* iAfter) {
   if (box.IsVoid()) return 0;
   // They have their border in common, and so the cones from one point to it.
   const gp_Pnt middle((box.CornerMin().XYZ() + box.CornerMax().XYZ()) / 2);
-  return QORVolumeProperties(own[1], &middle).Mass() - QORVolumeProperties(own[0], &middle).Mass();
+  return QORRoughVolume(own[1], &middle) - QORRoughVolume(own[0], &middle);
 }
 
 QORMassProperties3DAPP* QORCreateMassProperties3DAPP(const QORTopData&, QORGeometry* iBodyOrFace) {
