@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <functional>
 
 #include "Geometry/Curves.h"
@@ -38,10 +39,10 @@ std::vector<QORPMInputEdge> Samples(QORBody* iSkin, const Goal& iGoal) {
 }
 
 struct PolyMorphing : testing::Test, OneRun {
-  QORBody* TwoSheets() {
+  QORBody* TwoSheets(double iHeight = 100) {
     QORListPtrQORBody sheets;
-    sheets.Append(Shapes::Sheet(&factory, {0, 0, 0}, {50, 0, 0}, {0, 100, 0}));
-    sheets.Append(Shapes::Sheet(&factory, {50, 0, 0}, {50, 0, 0}, {0, 100, 0}));
+    sheets.Append(Shapes::Sheet(&factory, {0, 0, 0}, {50, 0, 0}, {0, iHeight, 0}));
+    sheets.Append(Shapes::Sheet(&factory, {50, 0, 0}, {50, 0, 0}, {0, iHeight, 0}));
     return OneRun::Result(QORCreateNewTopAssemble(&factory, QORTopData(), sheets));
   }
   /// Told face by face, or edge by edge.
@@ -78,6 +79,22 @@ TEST_F(PolyMorphing, NeighboursThatAreDeformedApartStillMeet) {
     EXPECT_NEAR(Measures::Area(result), 100 * (std::hypot(50, 5) + 50), 0.01);
     int open = 0;
     for (QOREdge* edge : result->GetEdges()) open += edge->GetNbUses(result) == 1;
+    EXPECT_EQ(open, 6);
+    EXPECT_EQ(morph->GetWarning(), nullptr);
+  }
+}
+
+// Each face knows other points round the common edge, and sees it wave all the same. Lengths that are not exact in
+// twelfths, and an edge so short that its points lie within the resolution of each other.
+TEST_F(PolyMorphing, NeighboursMeetAlongEdgesOfAnyLength) {
+  for (const double height : {90.1, 91.4, 0.03}) {
+    SCOPED_TRACE(height);
+    const auto morph = Morph(TwoSheets(height), [&](const QORMathPoint& p) {
+      return QORMathPoint(p[0], p[1], 0.02 * height * std::sin(6 * p[1] / height) * (1 + std::abs(p[0] - 40) / 10));
+    });
+    morph->Run();
+    int open = 0;
+    for (QOREdge* edge : morph->GetResult()->GetEdges()) open += edge->GetNbUses(morph->GetResult()) == 1;
     EXPECT_EQ(open, 6);
     EXPECT_EQ(morph->GetWarning(), nullptr);
   }
