@@ -8,6 +8,8 @@
 class QORExport BallRoom {
  public:
   BallRoom(QORBody* iBody, double iSmallestRadius);
+  /// To be asked about these edges only: in a part with small letters, what lies far from them is not looked at.
+  BallRoom(QORBody* iBody, double iSmallestRadius, const std::vector<SharpEdge>& iEdges);
   ~BallRoom();
   /// Somewhere along the edge a ball of its radius lies free, rolled over other faces where need be.
   bool HasRoom(const SharpEdge& iEdge) const;

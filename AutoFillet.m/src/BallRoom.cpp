@@ -5,7 +5,10 @@
 
 #include "Base/ParallelFor.h"
 #include "Base/Run.h"
+#include "Geometry/Factory.h"
 #include "Geometry/Measure.h"
+#include "Maths/Boxes.h"
+#include "Operators/Domains.h"
 #include "QORAutoFilletCollidable.h"
 #include "QORAutoFilletPolyhedron.h"
 #include "Topology/Objects.h"
@@ -20,6 +23,9 @@ constexpr double kFlat = 0.98;   // cosine between the way to a touched place an
 constexpr int kPlaces = 5;       // along an edge
 constexpr double kTight = 1.01;  // bends of a face that no ball touches, in bends of the ball
 constexpr int kMostPushes = 50;  // off other faces, until the ball lies between them
+constexpr double kMostWay = 8;   // on which it is pushed, in radii
+// From an edge to what its ball may touch, in radii: it begins no farther away than at faces that nearly fold back.
+constexpr double kFarthest = 6.4 + kMostWay + 1;
 
 /// Whether a face bends more tightly towards a ball than the ball does.
 bool BendsMore(QORFace* iFace, const QORMathPoint& iPoint, const QORMathVector& iAway, double iRadius) {
@@ -90,6 +96,27 @@ BallRoom::BallRoom(QORBody* iBody, double iSmallestRadius) : _body(iBody) {
   _walls = find();
   all.push_front({iBody, tag, iSmallestRadius, _walls});
   if (all.size() > kMost) all.pop_back();
+}
+
+BallRoom::BallRoom(QORBody* iBody, double iSmallestRadius, const std::vector<SharpEdge>& iEdges) : _body(iBody) {
+  std::vector<QORMathBox> boxes(iEdges.size());
+  for (size_t i = 0; i < iEdges.size(); i++) iEdges[i].edge->GetBox(boxes[i]);
+  QORListPtrQORCell near;
+  for (QORFace* face : iBody->GetFaces()) {
+    QORMathBox box;
+    face->GetBox(box);
+    for (size_t i = 0; i < iEdges.size(); i++)
+      if (const double reach = kFarthest * iEdges[i].radius; box.SquareDistanceTo(boxes[i]) < reach * reach) {
+        near.Append(face);
+        break;
+      }
+  }
+  const std::unique_ptr<QORExtractCellsOpe> extract(
+      QORCreateExtractCellsOpe(iBody->GetFactory(), QORTopData(), iBody, near));
+  extract->Run();
+  QORBody* const region = extract->GetResult();
+  _walls = std::make_shared<QORAutoFilletCollidablePolyhedron>(region, iSmallestRadius);
+  iBody->GetFactory()->Remove(region, 1);
 }
 
 BallRoom::~BallRoom() = default;
@@ -192,7 +219,7 @@ std::optional<QORMathPoint> BallRoom::FindRest(const Ball& iBall, double iRadius
     QORTriangleTree::Hit nearest;
     _walls->GetTree()->GetNearest(centre, nearest);
     if (nearest.length >= kFree * iRadius) {
-      const bool isNear = centre.DistanceTo(iBall.centre) < 8 * iRadius;
+      const bool isNear = centre.DistanceTo(iBall.centre) < kMostWay * iRadius;
       return isNear && IsOnTheSameSide(iBall.onEdge, centre, iRadius) ? std::optional(centre) : std::nullopt;
     }
     const QORMathVector away = centre - nearest.point;

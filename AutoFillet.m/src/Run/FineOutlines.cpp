@@ -50,12 +50,14 @@ bool IsFeature(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const std::
 
 constexpr double kAlong = 0.7;  // of an edge: where a ball touches a face beside it, it has room
 
+double SmallestOf(const std::vector<SharpEdge>& iEdges) {
+  return std::ranges::min_element(iEdges, {}, &SharpEdge::radius)->radius;
+}
+
 /// At how many of its edges a ball touches a face beside them, with a share of their radii.
 class Touches {
  public:
-  Touches(QORBody* iBody, const std::vector<SharpEdge>& iEdges, double iSmallestShare)
-      : _edges(iEdges),
-        _room(iBody, iSmallestShare * std::ranges::min_element(iEdges, {}, &SharpEdge::radius)->radius) {}
+  Touches(const std::vector<SharpEdge>& iEdges, const BallRoom& iRoom) : _edges(iEdges), _room(iRoom) {}
   size_t Count(const std::vector<size_t>& iOutline, double iShare) const {
     return size_t(std::ranges::count_if(iOutline, [&](size_t i) {
       SharpEdge edge = _edges[i];
@@ -66,7 +68,7 @@ class Touches {
 
  private:
   const std::vector<SharpEdge>& _edges;
-  const BallRoom _room;
+  const BallRoom& _room;
 };
 
 /// How much of their radii two edges can have beside each other, where it is least; 1 where they don't lie so.
@@ -109,7 +111,8 @@ FineOutlines::FineOutlines(QORBody* iBody, const std::vector<SharpEdge>& iEdges)
     return outline.size() < 4 || !IsFeature(iBody, iEdges, outline);
   });
   if (outlines.empty()) return;
-  const Touches touches(iBody, iEdges, 1);
+  const BallRoom room(iBody, SmallestOf(iEdges));
+  const Touches touches(iEdges, room);
   for (const std::vector<size_t>& outline : outlines) {
     const size_t free = touches.Count(outline, 1);
     if (2 * free >= outline.size()) continue;
@@ -190,7 +193,7 @@ bool FineOutlines::FindThin(const std::unordered_set<QOREdge*>& iLeft) {
   bool hasFound = false;
   for (size_t i = 0; i < _edges.size(); i++) {
     if (!iLeft.count(_edges[i].edge)) continue;
-    if (!room) room.emplace(_body, std::ranges::min_element(_edges, {}, &SharpEdge::radius)->radius);
+    if (!room) room.emplace(_body, SmallestOf(_edges));
     std::vector<size_t> rim;
     QORMathBox all;
     const auto take = [&](size_t next) {
@@ -261,20 +264,25 @@ std::vector<SharpEdge> FineOutlines::GetEdges() const {
     edges[i].smallest = std::min(_edges[i].smallest, edges[i].radius);
   };
   for (size_t i = 0; i < _thin.size(); i++) reduce(i, _thin[i]);
-  std::vector<const Feature*> open;
-  for (const Feature& feature : _features)
-    if (IsTaken(feature)) open.push_back(&feature);
-  if (open.empty()) return edges;
   constexpr std::array kShares{.8, .65, .5, .4, .3, .2};
-  const Touches touches(_body, _edges, kShares.back());
+  std::vector<SharpEdge> taken;
+  for (const Feature& feature : _features)
+    if (IsTaken(feature))
+      for (const size_t i : feature.edges) taken.push_back(_edges[i]);
+  if (taken.empty()) return edges;
+  const BallRoom room(_body, kShares.back() * SmallestOf(_edges), taken);
+  const Touches touches(_edges, room);
+  std::vector<std::pair<const Feature*, size_t>> open;  // with how many edges the smallest ball touches
+  for (const Feature& feature : _features)
+    if (IsTaken(feature)) open.emplace_back(&feature, touches.Count(feature.edges, kShares.back()));
   for (const double share : kShares) {
-    const auto isTooLarge = [&](const Feature* feature) {
-      return 10 * touches.Count(feature->edges, share) < 9 * touches.Count(feature->edges, kShares.back());
+    const auto isTooLarge = [&](const auto& one) {
+      return 10 * touches.Count(one.first->edges, share) < 9 * one.second;
     };
     const auto rest = std::stable_partition(open.begin(), open.end(), isTooLarge);
     if (open.end() - rest < rest - open.begin()) continue;  // what only a few can have is none's
     for (auto feature = rest; feature != open.end(); ++feature)
-      for (const size_t i : (*feature)->edges) reduce(i, share);
+      for (const size_t i : feature->first->edges) reduce(i, share);
     open.erase(rest, open.end());
   }
   return edges;
