@@ -34,6 +34,7 @@ constexpr double kClean =
 constexpr double kWallsCount = 0.5;  // share of the volume between walls: with less a solid is made of lumps
 constexpr double kBetter =
     0.003;  // of the worth: for less, pieces of sheets do not replace sides that were moved whole
+constexpr double kSeveralTimes = 4;
 constexpr double kMissed = 0.015;   // of the worth: with less missing the pieces are not worth their time
 constexpr size_t kMostCuts = 1000;  // by faces of the solid: a few milliseconds each
 constexpr double kInMatter = 0.95;  // share of a face that lies midway: the rest may be air, as over a pocket
@@ -42,6 +43,13 @@ constexpr double kFull = 0.93;      // share of a side that must be wall, or els
 int CountPieces(const TopoDS_Shape& iShape) {
   const std::vector<int> groups = cutting::Groups(cutting::CellsOf(iShape, TopAbs_FACE));
   return groups.empty() ? 0 : *std::max_element(groups.begin(), groups.end()) + 1;
+}
+
+/// Whether pieces make a better middle than the sides that were moved whole. What they cover less must be won several
+/// times over at gaps and open borders: sheets that walls of different tapers share lie a little off.
+bool IsBetter(const Census& iPieces, const Census& iSides) {
+  const double won = iPieces.GetWorth() - iSides.GetWorth(), lost = iSides.covered - iPieces.covered;
+  return won > kBetter && lost < std::max(kBetter / 3, won / kSeveralTimes);
 }
 
 class Road {
@@ -79,9 +87,8 @@ class Road {
     if (_pairing.explained > kWallsCount && best.census.GetWorth() < 1 - kMissed) {
       _wishes.poll();
       const TopoDS_Shape pieces = FindByPieces(_sides, best.census, _wishes.poll, _wishes.progress);
-      if (Found next = Counted(pieces); next.census.covered > best.census.covered - kBetter / 3 &&
-                                        next.census.GetWorth() > best.census.GetWorth() + kBetter &&
-                                        cutting::FindUnsound(next.shape, {}).empty())
+      if (Found next = Counted(pieces);
+          IsBetter(next.census, best.census) && cutting::FindUnsound(next.shape, {}).empty())
         best = std::move(next);
     }
     return best;
