@@ -442,6 +442,27 @@ class Rounder {
     return iEdges;
   }
 
+  /// Edges of the part, round or not, whose fillets may meet those of others.
+  std::vector<SharpEdge> FindBeside(const std::vector<SharpEdge>& iOthers) const {
+    constexpr double kMore = 2;  // in corners fillets run on over their reach
+    std::vector<std::pair<QORMathBox, double>> others;
+    for (const SharpEdge& one : iOthers) {
+      others.emplace_back(QORMathBox(), ReachOf(one));
+      one.edge->GetBox(others.back().first);
+    }
+    std::vector<SharpEdge> beside = _edges;
+    std::erase_if(beside, [&](const SharpEdge& one) {
+      QORMathBox box;
+      one.edge->GetBox(box);
+      const double own = ReachOf(one);
+      return std::ranges::none_of(others, [&](const auto& other) {
+        const double reach = kMore * (own + other.second);
+        return box.SquareDistanceTo(other.first) < reach * reach;
+      });
+    });
+    return beside;
+  }
+
   /// Gives these what fits, unless another edge would lose the surface of its ball by it: then all that hangs together
   /// there is left as it is.
   void LayAroundCorners() {
@@ -456,11 +477,12 @@ class Rounder {
         for (const size_t i : group) joined.push_back(edges[i]);
     edges = joined;
     if (edges.empty()) return;
+    const std::vector<SharpEdge> beside = FindBeside(edges);
     const auto findExact = [&](const Rounding& next, QORBody* body) {
       const std::unique_ptr<Rounding> made = Together(next);
       made->body = body;
       made->journal.Tass();
-      return FindExact(_edges, *made);
+      return FindExact(beside, *made);
     };
     const std::unordered_set<QOREdge*> before = findExact(Rounding(_configuration), GetBody());
     for (int tries = 0; tries < 2 && !edges.empty(); tries++) {
