@@ -15,7 +15,6 @@ namespace middles {
 namespace {
 
 constexpr double kOwn = 0.4;      // share of a piece that lies midway in its walls
-constexpr double kMissed = 2;     // times its area: a wall without its middle
 constexpr double kSliver = 0.01;  // thickness²: a smaller piece stays only where it joins others
 constexpr double kForeign = 0.5;  // that lies in another wall
 constexpr double kOpen = 3;       // thicknesses: a gap of that width is closed, and a boss of that radius
@@ -23,12 +22,6 @@ constexpr double kDeadEnd = 3;  // times its area: what only leads to the skin c
 constexpr double kApart = 10;   // thickness²: the price of one body more
 constexpr double kDeep = 0.08;  // thicknesses from the skin: there a border ends in the matter
 constexpr int kMostInRow = 8;   // pieces that close a gap together
-
-/// What does not lie midway in its walls costs; walls that would go without a middle cost more.
-double PriceByArea(const SheetPiece& iPiece) {
-  const double own = std::clamp(iPiece.own - iPiece.foreign, 0., 1.);
-  return 1 - own - kMissed * own;
-}
 
 class Roots {
  public:
@@ -81,7 +74,7 @@ PieceChoice::PieceChoice(const WallSheets& iSheets, const std::vector<SheetPiece
     edge.price = kOpen * most * edge.length * inside / 3;
   }
   for (size_t i = 0; i < _pieces.size(); i++)
-    _prices.push_back(_isCore[i] ? 0 : _pieces[i].area * PriceByArea(_pieces[i]));
+    _prices.push_back(_isCore[i] ? 0 : _pieces[i].area * (1 - std::clamp(_pieces[i].own - _pieces[i].foreign, 0., 1.)));
   for (size_t i = 0; i < _pieces.size(); i++) _kept.push_back(_isCore[i] || _pieces[i].foreign <= kForeign);
   // Once all stand at first, and what is not needed goes; once only the middles do, and gaps are closed piece by piece.
   Shrink(), Grow(false), Shrink();
@@ -138,7 +131,7 @@ double PieceChoice::PriceOf(const std::vector<int>& iPieces) const {
         free += _edges[edge].length;
     }
   }
-  return price > 0 && free > 0.5 * joined ? kDeadEnd * price : price;
+  return free > 0.5 * joined ? kDeadEnd * price : price;
 }
 
 /// Whether its neighbours would come apart without a piece.
