@@ -30,7 +30,7 @@ class QORExport QORMultipleSkinOffsetOpe : public QORPersistentOperator {
   long AppendArea(QORBody* iSkin, double iOffset, const QORListPtrQORFace* iVariableFaces);
   /// A skin whose offset is known; with itself it stays where it is.
   long AppendApproxSkin(QORBody* iSkin, QORBody* iOffset, QORVUXJournalList* iJournal);
-  /// Instead of the trim wire.
+  /// Instead of the trim wire. The offset grows to it over these edges of the skin; over all when there are none.
   long AppendTrimmingBorder(QORBody* iSkin, QORBody* iBorder, const QORListPtrQOREdge& iEdges);
   long AppendDisconnectWire(QORBody* iSkin, QORBody* iWire);  // parts faces whose value varies
   // Cells of a variable skin where the offset has this value.

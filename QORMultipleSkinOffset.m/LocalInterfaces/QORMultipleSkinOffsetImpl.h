@@ -27,6 +27,7 @@ struct QORkyvMultipleSkinOffsetInputData {
   double value = 0;
   QORListPtrQORFace variableFaces;
   QORListPtrQORBody borders, disconnectWires;  // where its offset ends; where the faces are parted
+  std::vector<QORListPtrQOREdge> borderEdges;  // of the skin, that go to each border; all when there are none
   bool hasTrimWire = false;                    // as its only border: it gives way to others
   std::vector<QORkyvMultipleSkinOffsetVarArea> varAreas;
   std::vector<QORkyvApproxReport> approxJournal;  // from the skin to its given offset
@@ -78,7 +79,16 @@ class QORMultipleSkinOffsetImpl : public QORPersistentExtTopOperator, public QOR
   void AddArea(QORHybridVariableOffsetOpe& ioOffset, QORBody* iShell, const Area& iArea);
   QORBody* Disconnected(const Area& iArea) const;
   QORPersistentBody* TakeApprox(const Area& iArea);
-  QORPersistentBody* Trim(QORPersistentBody* iOffset, const QORListPtrQORBody& iBorders);
+  struct Border {
+    QORBody* wire;
+    QORListPtrQORPersistentEdge edges;
+  };
+  using Borders = std::vector<Border>;
+  QORPersistentBody* EndAtBorders(QORPersistentBody* iOffset, const Group& iGroup);
+  QORPersistentBody* Trim(QORPersistentBody* iOffset, const Borders& iBorders);
+  QORPersistentBody* Grow(QORPersistentBody* iOffset, const Borders& iBorders, double iLength);
+  QORPersistentBody* RunStep(QORTopOperator& iStep, QORPersistentBody* iInput);
+  double GetFarthest(QORPersistentBody* iOffset, const Borders& iBorders) const;
   void TellFailedAreas();
   QORPersistentBody* Named(QORBody* iSkin);
   QORTopData Data() const { return QORTopData(GetTopData().GetSoftwareConfiguration()); }

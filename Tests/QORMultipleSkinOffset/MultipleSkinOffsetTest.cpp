@@ -67,24 +67,62 @@ TEST_F(MultipleSkins, ArePartedWhereTheirValuesStopVarying) {
     if (Measures::Middle(edge).GetX() < 1) offset->AppendVariableAreaBoundary(plate, edge, 5);
   offset->AppendDisconnectWire(plate, Shapes::Polyline(&factory, {{50, 0, 0}, {50, 100, 0}}));
   EXPECT_NEAR(Area(), 100 * (std::hypot(50, 3) + 50), 0.01);
+  // Which faces vary cannot be told besides.
+  const QORListPtrQORFace faces = plate->GetFaces();
+  offset.reset(QORCreateMultipleSkinOffsetOpe(&factory, data));
+  offset->AppendArea(plate, 2, &faces);
+  offset->AppendDisconnectWire(plate, Shapes::Polyline(&factory, {{50, 0, 0}, {50, 100, 0}}));
+  EXPECT_NE(QORTry([&] { offset->Run(); }), nullptr);
 }
 
+// What a wire encloses stays, however small it is. A skin without one stays whole, unless a wire runs round it, too.
 TEST_F(MultipleSkins, EndAtTheirTrimWires) {
-  auto wire = [&](double beyond) {
-    const double low = -beyond, high = 100 + beyond;
-    return Shapes::Polyline(&factory, {{low, low, 2}, {high, low, 2}, {high, high, 2}, {low, high, 2}, {low, low, 2}});
+  struct Span {
+    double low, high;
   };
-  for (const double beyond : {3., -3.}) {
+  auto wire = [&](Span x, Span y) {
+    return Shapes::Polyline(
+        &factory, {{x.low, y.low, 2}, {x.high, y.low, 2}, {x.high, y.high, 2}, {x.low, y.high, 2}, {x.low, y.low, 2}});
+  };
+  QORBody *const around = wire({-3, 103}, {-3, 103}), *const left = wire({5, 50}, {5, 95}),
+                 *const right = wire({50, 95}, {5, 95});
+  struct Case {
+    const char* what;
+    QORBody *one, *other;  // of the left and the right half
+    double area;
+  };
+  const Case cases[] = {{"round both", around, nullptr, 106 * 106},
+                        {"their outline", wire({0, 100}, {0, 100}), nullptr, 100 * 100},
+                        {"each its own, side by side", left, right, 90 * 90},
+                        {"each its own, apart", wire({5, 45}, {5, 95}), wire({55, 95}, {5, 95}), 2 * 40 * 90},
+                        {"round a small part of one", wire({10, 30}, {10, 30}), nullptr, 20 * 20 + 5000},
+                        {"in common", left, left, 100 * 100}};
+  for (const Case& one : cases) {
+    SCOPED_TRACE(one.what);
     offset.reset(QORCreateMultipleSkinOffsetOpe(&factory, data));
-    offset->AppendArea(Flat(0, 100), 2, wire(beyond), nullptr);
-    EXPECT_NEAR(Area(), (100 + 2 * beyond) * (100 + 2 * beyond), 1e-3) << beyond;
+    offset->AppendArea(Flat(0, 50), 2, one.one, nullptr), offset->AppendArea(Flat(50, 50), 2, one.other, nullptr);
+    EXPECT_NEAR(Area(), one.area, 1e-3);
   }
   // A border told later holds instead.
   offset.reset(QORCreateMultipleSkinOffsetOpe(&factory, data));
   QORBody* const skin = Flat(0, 100);
-  offset->AppendArea(skin, 2, wire(-10), nullptr);
-  EXPECT_EQ(offset->AppendTrimmingBorder(skin, wire(-5), {}), S_OK);
+  offset->AppendArea(skin, 2, wire({10, 90}, {10, 90}), nullptr);
+  EXPECT_EQ(offset->AppendTrimmingBorder(skin, wire({5, 95}, {5, 95}), {}), S_OK);
   EXPECT_NEAR(Area(), 90 * 90, 1e-3);
+}
+
+TEST_F(MultipleSkins, GrowToBordersOverTheirEdges) {
+  QORBody* const skin = Flat(0, 100);
+  offset->AppendArea(skin, 2, nullptr);
+  for (const auto& [from, to] : {std::pair(0., -10.), std::pair(100., 120.)}) {
+    QORListPtrQOREdge edges;
+    for (QOREdge* edge : skin->GetEdges())
+      if (std::abs(Measures::Middle(edge).GetX() - from) < 1) edges.Append(edge);
+    QORBody* const border = Shapes::Polyline(&factory, {{to, 0, 2}, {to, 100, 2}});
+    EXPECT_EQ(offset->AppendTrimmingBorder(skin, border, edges), S_OK);
+  }
+  EXPECT_TRUE(ReplaysAlike(*offset));
+  EXPECT_NEAR(Measures::Area(offset->GetResult()), 130 * 100, 1e-3);
 }
 
 TEST_F(MultipleSkins, ThatLieApartAreNoSingleShell) {

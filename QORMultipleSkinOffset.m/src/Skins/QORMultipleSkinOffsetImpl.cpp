@@ -7,9 +7,6 @@
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Operators/GeneralFuse.h"
-#include "Operators/Measure.h"
-#include "Operators/SkinExtrapolation.h"
-#include "Operators/Trim.h"
 #include "Operators/Utilities.h"
 #include "Persistence/PersistentBodyTools.h"
 #include "QORHybridVariableOffsetOpe.h"
@@ -106,17 +103,9 @@ QORPersistentBody* QORMultipleSkinOffsetImpl::FindBase() {
 
 QORPersistentBody* QORMultipleSkinOffsetImpl::OffsetTogether() {
   Group all;
-  QORListPtrQORBody borders;
-  for (Area& area : areas) {
-    all.push_back(&area);
-    for (QORBody* border : area.borders)  // one that two skins have in common ends neither
-      if (const int known = borders.Locate(border))
-        borders.RemovePosition(known);
-      else
-        borders.Append(border);
-  }
+  for (Area& area : areas) all.push_back(&area);
   QORPersistentBody* const offset = Offset(FindBase(), all);
-  return offset && borders.Size() ? Trim(offset, borders) : offset;
+  return offset ? EndAtBorders(offset, all) : nullptr;
 }
 
 QORPersistentBody* QORMultipleSkinOffsetImpl::OffsetOneByOne() {
@@ -126,7 +115,7 @@ QORPersistentBody* QORMultipleSkinOffsetImpl::OffsetOneByOne() {
     auto error = QORTry([&] {
       part = approxMode ? TakeApprox(area) : nullptr;
       if (!part) part = Offset(Named(area.skin), {&area});
-      if (part && area.borders.Size()) part = Trim(part, area.borders);
+      if (part) part = EndAtBorders(part, {&area});
     });
     area.status = part ? Area::Trimmed : Area::Failed;
     if (part)
@@ -161,7 +150,9 @@ static bool Bounds(QORCell* iCell, QORFace* iFace) {
 
 // Parted along a wire, only the faces beside cells with values of their own are variable.
 QORBody* QORMultipleSkinOffsetImpl::Disconnected(const Area& iArea) const {
-  if (!iArea.disconnectWires.Size() || iArea.variableFaces.Size()) return iArea.skin;
+  if (!iArea.disconnectWires.Size()) return iArea.skin;
+  // Which faces vary is either told or follows from the wire.
+  if (iArea.variableFaces.Size()) QORError::Throw(QORkyvCreateInvalidInternalDataError(__FILE__, __LINE__));
   const std::unique_ptr<QORTopOperator> cut(
       QORCreateTopDisconnect(GetFactory(), Data(), iArea.skin, iArea.disconnectWires[1]));
   cut->Run();
@@ -235,44 +226,6 @@ QORPersistentBody* QORMultipleSkinOffsetImpl::TakeApprox(const Area& iArea) {
   return GetPersistentCellInfra().CreatePersistentBodyFromJournal(iArea.approx, origins, goesOn, &journal);
 }
 
-// The offset is led on beyond its borders as far as these reach, and ends there.
-QORPersistentBody* QORMultipleSkinOffsetImpl::Trim(QORPersistentBody* iOffset, const QORListPtrQORBody& iBorders) {
-  double farthest = 0;
-  const std::unique_ptr<QORDistancePointBody> distance(QORCreateDistancePointBody(iOffset->GetBody(), Data()));
-  for (QORBody* border : iBorders)
-    for (QOREdge* edge : border->GetEdges())
-      for (const double ratio : {0., 0.25, 0.5, 0.75}) {
-        QORCrvLimits limits;
-        QORCrvParam param;
-        QORMathPoint place;
-        edge->GetLimits(limits), param.SetParam(ratio, limits), edge->GetCurve()->EvalPoint(param, place);
-        distance->SetPoint(place), distance->Run();
-        farthest = std::max(farthest, distance->GetDistance());
-      }
-  QORPersistentCellInfra& infra = GetPersistentCellInfra();
-  QORPersistentBody* grown = iOffset;
-  auto run = [&](QORTopOperator& step) {
-    QORListPtrQORPersistentBody inputs;
-    inputs.Append(grown);
-    QORPersistentBody* result = nullptr;
-    infra.RunTopOperatorRethrowingError(&step, inputs, result, GetRunContext());
-    return result;
-  };
-  if (farthest > GetFactory()->GetResolution()) {
-    const std::unique_ptr<QORSkinExtrapol> growth(QORCreateSkinExtrapol(GetFactory(), Data(), iOffset->GetBody()));
-    growth->SetDefaultExtrapolationValue(1.5 * farthest);  // corners of the border lie farther out
-    grown = run(*growth);
-    if (!grown) QORFail(QORMultipleSkinOffsetRelimit, GetFactory(), iOffset->GetBody()->GetEdges());
-  }
-  QORListPtrQORBody trimmed;
-  trimmed.Append(grown->GetBody());
-  const std::unique_ptr<QORTrimMulti> trim(QORCreateTrimMultiShellByWires(GetFactory(), Data(), iBorders, trimmed));
-  trim->SetTrimMode(true);
-  QORPersistentBody* const result = run(*trim);
-  if (!result) QORFail(QORMultipleSkinOffsetRelimit, GetFactory(), iOffset->GetBody()->GetEdges());
-  return result;
-}
-
 // Who asked for a partial result gets the borders of what is missing, to close the holes with.
 void QORMultipleSkinOffsetImpl::TellFailedAreas() {
   QORListPtrQORBody borders;
@@ -328,6 +281,9 @@ void QORkyvMultipleSkinOffsetContext::Describe(QORRecordFields& ioFields) {
   for (Area& area : areas)  // older records end here
     ioFields.Each("ApproxJournal", area.approxJournal,
                   [](QORRecordFields& ioOne, auto& ioItem) { ioItem.Describe(ioOne); });
+  for (Area& area : areas)
+    ioFields.Each("BorderEdges", area.borderEdges,
+                  [](QORRecordFields& ioOne, QORListPtrQOREdge& ioEdges) { ioOne("Edges", ioEdges); });
 }
 
 void QORMultipleSkinOffsetImpl::Dump(QORVUXOutput& ioOut) {

@@ -19,7 +19,7 @@ long QORMultipleSkinOffsetOpe::AppendArea(QORBody* iSkin, double iOffset, QORBod
   if (!iSkin || !iSkin->GetFaces().Size()) return E_FAIL;
   auto& area = _implementation->Add(iSkin);
   area.value = iOffset;
-  if (iTrimWire) area.borders.Append(iTrimWire), area.hasTrimWire = true;
+  if (iTrimWire) area.borders.Append(iTrimWire), area.borderEdges.emplace_back(), area.hasTrimWire = true;
   if (iVariableFaces) area.variableFaces = *iVariableFaces;
   return S_OK;
 }
@@ -35,11 +35,11 @@ long QORMultipleSkinOffsetOpe::AppendApproxSkin(QORBody* iSkin, QORBody* iOffset
       area.approxJournal.push_back({item->GetType(), *item->GetFirstObjs(), *item->GetLastObjs()});
   return S_OK;
 }
-long QORMultipleSkinOffsetOpe::AppendTrimmingBorder(QORBody* iSkin, QORBody* iBorder, const QORListPtrQOREdge&) {
+long QORMultipleSkinOffsetOpe::AppendTrimmingBorder(QORBody* iSkin, QORBody* iBorder, const QORListPtrQOREdge& iEdges) {
   auto* const area = _implementation->Find(iSkin);
   if (!area || !iBorder || (!area->hasTrimWire && area->borders.Locate(iBorder))) return E_FAIL;
-  if (std::exchange(area->hasTrimWire, false)) area->borders.RemoveAll();
-  area->borders.Append(iBorder);
+  if (std::exchange(area->hasTrimWire, false)) area->borders.RemoveAll(), area->borderEdges.clear();
+  area->borders.Append(iBorder), area->borderEdges.push_back(iEdges);
   return S_OK;
 }
 long QORMultipleSkinOffsetOpe::AppendDisconnectWire(QORBody* iSkin, QORBody* iWire) {

@@ -1,0 +1,172 @@
+#include <algorithm>
+#include <map>
+
+#include "Geometry/Factory.h"
+#include "Operators/Measure.h"
+#include "Operators/SkinExtrapolation.h"
+#include "Operators/Trim.h"
+#include "Operators/Utilities.h"
+#include "Persistence/PersistentBodyTools.h"
+#include "QORMultipleSkinOffsetImpl.h"
+#include "Topology/Places.h"
+#include "Topology/Queries.h"
+
+// The offset of skins is led on as far as their borders reach, and ends there.
+
+namespace {
+
+/// Places along a border.
+std::vector<QORMathPoint> Sample(QOREdge* iEdge) {
+  std::vector<QORMathPoint> places;
+  QORCrvLimits limits;
+  iEdge->GetLimits(limits);
+  for (const double ratio : {0., 0.25, 0.5, 0.75}) {
+    QORCrvParam param;
+    param.SetParam(ratio, limits), iEdge->GetCurve()->EvalPoint(param, places.emplace_back());
+  }
+  return places;
+}
+
+/// Pieces of a skin that was cut by wires: which of them the wires enclose. What reaches a free border lies outside,
+/// what is beside it inside, and what is beside that in a hole.
+class Enclosed {
+ public:
+  Enclosed(const QORListPtrQORBody& iPieces, const QORListPtrQORBody& iWires, double iNear)
+      : _wires(iWires), _near(iNear), _levels(size_t(iPieces.Size()), -1) {
+    std::map<QOREdge*, std::vector<int>> sides;
+    for (int i = 0; i < iPieces.Size(); i++)
+      for (QOREdge* edge : iPieces[i + 1]->GetEdges())
+        if (edge->GetNbUses(iPieces[i + 1]) == 1) sides[edge].push_back(i);
+    for (const auto& [edge, pieces] : sides)
+      if (pieces.size() == 1 && !IsOnWire(edge)) _levels[pieces[0]] = 0;
+    for (const auto& [edge, pieces] : sides)  // beyond the end of the skin there is nothing but outside
+      if (pieces.size() == 1 && _levels[pieces[0]] < 0) _levels[pieces[0]] = 1;
+    for (int level = 0; level < iPieces.Size(); level++)
+      for (const auto& [edge, pieces] : sides)
+        for (const int piece : pieces)
+          for (const int other : pieces)
+            if (_levels[piece] == level && _levels[other] < 0) _levels[other] = level + 1;
+  }
+  bool operator()(int iPiece) const { return _levels[iPiece] % 2 == 1; }
+
+ private:
+  bool IsOnWire(QOREdge* iEdge) const {
+    const std::vector<QORMathPoint> places = Sample(iEdge);
+    return std::any_of(_wires.begin(), _wires.end(), [&](QORBody* wire) {
+      const std::unique_ptr<QORDistancePointBody> distance(QORCreateDistancePointBody(wire, QORTopData()));
+      return std::all_of(places.begin(), places.end(), [&](const QORMathPoint& place) {
+        distance->SetPoint(place), distance->Run();
+        return distance->GetDistance() <= _near;
+      });
+    });
+  }
+  const QORListPtrQORBody& _wires;
+  double _near;
+  std::vector<int> _levels;
+};
+
+}  // namespace
+
+// A skin without borders stays whole, unless those of the others run round it, too.
+QORPersistentBody* QORMultipleSkinOffsetImpl::EndAtBorders(QORPersistentBody* iOffset, const Group& iGroup) {
+  QORPersistentCellInfra& infra = GetPersistentCellInfra();
+  Borders borders;
+  QORListPtrQORCell whole, rest;
+  for (const Area* area : iGroup) {
+    for (int i = 1; i <= area->borders.Size(); i++) {
+      QORBody* const wire = area->borders[i];
+      const auto known = std::find_if(borders.begin(), borders.end(), [&](auto& one) { return one.wire == wire; });
+      if (known != borders.end()) {  // one that two skins have in common ends neither
+        borders.erase(known);
+        continue;
+      }
+      borders.push_back({wire, {}});
+      if (size_t(i) <= area->borderEdges.size())
+        infra.GetListOfPersistentEdgesInContainer(area->borderEdges[i - 1], Named(area->skin), borders.back().edges);
+    }
+    if (area->borders.Size()) continue;
+    QORListPtrQORPersistentFace names;
+    QORListPtrQORFace images;
+    infra.GetListOfPersistentFacesInContainer(area->skin->GetFaces(), Named(area->skin), names);
+    infra.GetListOfPersistentFacesRepresentationByModificationAndCreation(names, iOffset, images);
+    whole.Append(images);
+  }
+  if (borders.empty()) return iOffset;
+  iOffset->GetBody()->GetCells(2, rest);
+  rest.Remove(whole);
+  if (!whole.Size() || !rest.Size()) return Trim(iOffset, borders);
+  QORPersistentBody* const part = QORTopLightUtil::CallExtractCells(iOffset, rest, GetRunContext());
+  if (GetFarthest(part, borders) > GetFarthest(iOffset, borders) + tolerance) return Trim(iOffset, borders);
+  QORListPtrQORPersistentBody parts;
+  parts.Append(Trim(part, borders)), parts.Append(QORTopLightUtil::CallExtractCells(iOffset, whole, GetRunContext()));
+  return Join(parts, tolerance);
+}
+
+double QORMultipleSkinOffsetImpl::GetFarthest(QORPersistentBody* iOffset, const Borders& iBorders) const {
+  double farthest = 0;
+  const std::unique_ptr<QORDistancePointBody> distance(QORCreateDistancePointBody(iOffset->GetBody(), Data()));
+  for (const Border& border : iBorders)
+    for (QOREdge* edge : border.wire->GetEdges())
+      for (const QORMathPoint& place : Sample(edge)) {
+        distance->SetPoint(place), distance->Run();
+        farthest = std::max(farthest, distance->GetDistance());
+      }
+  return farthest;
+}
+
+QORPersistentBody* QORMultipleSkinOffsetImpl::RunStep(QORTopOperator& iStep, QORPersistentBody* iInput) {
+  QORListPtrQORPersistentBody inputs;
+  inputs.Append(iInput);
+  QORPersistentBody* result = nullptr;
+  GetPersistentCellInfra().RunTopOperatorRethrowingError(&iStep, inputs, result, GetRunContext());
+  return result;
+}
+
+QORPersistentBody* QORMultipleSkinOffsetImpl::Grow(QORPersistentBody* iOffset, const Borders& iBorders,
+                                                   double iLength) {
+  const std::unique_ptr<QORSkinExtrapol> growth(QORCreateSkinExtrapol(GetFactory(), Data(), iOffset->GetBody()));
+  QORListPtrQOREdge edges;
+  for (const Border& border : iBorders) {
+    QORListPtrQOREdge images;
+    GetPersistentCellInfra().GetListOfPersistentEdgesRepresentationByModificationAndCreation(border.edges, iOffset,
+                                                                                             images);
+    if (!images.Size()) {
+      growth->SetDefaultExtrapolationValue(iLength);
+      return RunStep(*growth, iOffset);
+    }
+    edges.Append(images);
+  }
+  growth->SetPropagationMode(0);
+  growth->Append(edges, iLength);
+  return RunStep(*growth, iOffset);
+}
+
+QORPersistentBody* QORMultipleSkinOffsetImpl::Trim(QORPersistentBody* iOffset, const Borders& iBorders) {
+  const double resolution = GetFactory()->GetResolution(), farthest = GetFarthest(iOffset, iBorders);
+  QORPersistentBody* grown = iOffset;
+  if (farthest > resolution) grown = Grow(iOffset, iBorders, 1.5 * farthest);  // corners of the border lie farther out
+  if (!grown) QORFail(QORMultipleSkinOffsetRelimit, GetFactory(), iOffset->GetBody()->GetEdges());
+  QORListPtrQORBody wires, trimmed, pieces;
+  for (const Border& border : iBorders) wires.Append(border.wire);
+  trimmed.Append(grown->GetBody());
+  const std::unique_ptr<QORTrimMulti> trim(QORCreateTrimMultiShellByWires(GetFactory(), Data(), wires, trimmed));
+  trim->SetTrimMode(true);
+  trim->Run();
+  if (!trim->GetResult()) {  // nothing is cut
+    if (grown == iOffset) return iOffset;
+    QORFail(QORMultipleSkinOffsetRelimit, GetFactory(), iOffset->GetBody()->GetEdges());
+  }
+  GetFactory()->Remove(trim->GetResult());
+  QORListPtrQORPieceToKeep marks, kept;
+  QORListPtrQORVUXJournal journals;
+  trim->GetPieces(1, pieces, marks, journals);
+  const Enclosed isEnclosed(pieces, wires, 10 * resolution);
+  for (int i = 1; i <= pieces.Size(); i++)
+    if (isEnclosed(i - 1)) kept.Append(marks[i]);
+  for (QORVUXJournal* journal : journals) delete journal;
+  for (QORBody* piece : pieces) GetFactory()->Remove(piece);
+  if (kept.Size()) trim->SetPiecesToKeep(kept);  // else the wires enclose nothing, and the largest piece stays
+  QORPersistentBody* const result = RunStep(*trim, grown);
+  if (!result) QORFail(QORMultipleSkinOffsetRelimit, GetFactory(), iOffset->GetBody()->GetEdges());
+  return result;
+}
