@@ -20,11 +20,13 @@ class QORExport QORSkinJoin : public QORTopOperator {
   /// Border edges of one of the skins go on by a length, each face on its own surface. With 0 they stay: they touch the
   /// others already.
   void Grow(const QORListPtrQOREdge& iEdges, double iLength);
-  /// A surface between border edges of two skins, for those that run beside each other at different heights. It meets
-  /// them as they lie (0) or goes on smoothly from them (1).
-  void Bridge(const QORListPtrQOREdge& iEdges1, const QORListPtrQOREdge& iEdges2, int iContinuity = 0);
-  /// The same from the borders of three or more skins to the line in their midst.
-  void Gather(const std::vector<QORListPtrQOREdge>& iBorders, int iContinuity = 0);
+  struct Border {
+    QORListPtrQOREdge edges;  // of one skin
+    int continuity = 0;       // 0: what starts there touches the skin; 1: it goes on smoothly from it
+  };
+  /// A surface between the borders of two skins, for those that run beside each other at different heights; from three
+  /// or more borders surfaces lead to the line in their midst.
+  void Bridge(const std::vector<Border>& iBorders);
   /// What grows ends on the skin of this solid at the latest.
   void SetSolid(QORBody* iSolid);
   /// Borders that are this near to each other touch; preset: only those that lie on each other.
@@ -47,13 +49,9 @@ class QORExport QORSkinJoin : public QORTopOperator {
     QORListPtrQOREdge edges;
     double length;
   };
-  struct Span {
-    std::vector<QORListPtrQOREdge> edges;
-    int continuity;
-  };
   QORListPtrQORBody _skins;
   std::vector<Growth> _growths;
-  std::vector<Span> _spans;
+  std::vector<std::vector<Border>> _bridges;
   QORBody* _solid = nullptr;
   double _gap = 0;
   bool _simplify = true;

@@ -18,12 +18,13 @@ class QORMSJSOpeUtil {
     QORListPtrQOREdge edges;
     double length;
   };
-  /// The skin with these borders prolonged, each by its length.
+  /// The skin with these borders prolonged, each by its length. Edges of the skin that could not be are left.
   static long RunFuzzyExtrapol(QORkyvMSJSContext* iContext, QORPersistentBody* iSkin,
-                               const std::vector<Border>& iBorders, QORPersistentBody*& oResult);
-  /// Closes the holes of a skin that these edges surround.
+                               const std::vector<Border>& iBorders, QORPersistentBody*& oResult,
+                               QORListPtrQOREdge& ioLeft);
+  /// Closes the holes of a skin that these edges surround. Edges of the result round those that stay are open.
   static long RunAutoSkinFiller(QORkyvMSJSContext* iContext, QORPersistentBody* iSkin, const QORListPtrQOREdge& iEdges,
-                                QORPersistentBody*& oResult);
+                                QORPersistentBody*& oResult, QORListPtrQOREdge& ioOpen);
 
   /// Groups of those that are linked, directly or over others, in the order of their first members.
   template <class Item>

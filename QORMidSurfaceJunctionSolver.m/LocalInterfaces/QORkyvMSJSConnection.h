@@ -39,13 +39,15 @@ class QORkyvMSJSConnection : public QORkyvMSJSAlgoElt {
   bool IsBlendConnection() const;
   bool IsExtrapolConnection() const { return !IsBlendConnection() && !_HoleToFill; }
 
-  double GetLength() const;
-  /// To the borders on the other side; 0 when they are given by faces.
+  double GetLength() const;  // as it came
+  /// How far this border and that on the other side have to go until they meet at a right angle, when both go as far: a
+  /// part of the gap between them. 0 when the other side is given by faces.
   double GetAssociatedDistance();
   /// How many connections of the same border belong to the same junction: they share its weight.
   int GetNbConnectionsOnSameJunction() const;
 
  private:
+  QORListPtrQOREdge GetEdgesIn(QORPersistentBody* iBody) const;
   QORkyvMSJSConnectedMinimalSkin* const _ParentSkin;
   QORkyvMSJSConnectedMinimalSkin* _AssociatedSkin = nullptr;
   QORkyvMSJSConnection* _AssociatedConnection = nullptr;

@@ -1,4 +1,5 @@
 #pragma once
+#include "Operators/SkinJoin.h"
 #include "QORkyvMSJSConnection.h"
 
 class QORkyvMSJSJunctionExtremity;
@@ -63,14 +64,11 @@ class QORkyvMSJSBlendConnectionsSet : public QORkyvMSJSConnectionsSet {
   void AddFacingConnections(const QORMSJSSet<QORkyvMSJSConnection>& iConnections) { _Facing.Insert(iConnections); }
   const QORMSJSSet<QORkyvMSJSConnection>& GetFacingConnections() const { return _Facing; }
   /// As they are in the latest bodies of the skins.
-  QORListPtrQOREdge GetBorderEdges() const { return EdgesOf(GetConnections()); }
-  QORListPtrQOREdge GetFacingEdges() const { return EdgesOf(_Facing); }
-  std::vector<QORListPtrQOREdge> GetBarycentricBorders() const;  // none when it is between two
+  std::vector<QORSkinJoin::Border> GetBorders() const;
   void SetBarycentric() { _Barycentric = true; }
-  int GetContinuity() const;  // 1 when all are to leave smoothly
 
  private:
-  static QORListPtrQOREdge EdgesOf(const QORMSJSSet<QORkyvMSJSConnection>& iConnections);
+  static QORSkinJoin::Border BorderOf(const QORMSJSSet<QORkyvMSJSConnection>& iConnections);
   QORMSJSSet<QORkyvMSJSConnection> _Facing;
   bool _Barycentric = false;
 };

@@ -182,7 +182,8 @@ TEST(SkinJoin, JoinsAllKindsOfPlaces) {
     auto* const join = new QORSkinJoin(&run.factory, run.data, list);
     for (const Growth& growth : place.growths) join->Grow(edgeAt(growth.skin, growth.onEdge), growth.length);
     for (const Bridge& bridge : place.bridges)
-      join->Bridge(edgeAt(0, bridge.onEdges[0]), edgeAt(1, bridge.onEdges[1]), bridge.continuity);
+      join->Bridge(
+          {{edgeAt(0, bridge.onEdges[0]), bridge.continuity}, {edgeAt(1, bridge.onEdges[1]), bridge.continuity}});
     QORBody* const joined = run.Result(join);
     ASSERT_TRUE(joined);
     EXPECT_NEAR(Measures::Area(joined), place.area, place.tolerance);

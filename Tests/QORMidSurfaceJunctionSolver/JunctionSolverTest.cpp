@@ -3,6 +3,7 @@
 #include <cmath>
 #include <functional>
 
+#include "Base/Error.h"
 #include "Base/Trace.h"
 #include "QORMidSurfaceJunctionSolverOpe.h"
 #include "Support/JournalChecker.h"
@@ -80,7 +81,6 @@ void BeforeWall(const MidSurface& iSkins, Input& ioInput) {
 }
 void WithoutPartner(const MidSurface& iSkins, Input& ioInput) {
   ioInput.AddConnection(iSkins.EdgeAt({40, 20, 0}), 6, QORMSJSExtrapol, 1);
-  ioInput.SetTrueJunction(0);
 }
 
 struct Case {
@@ -160,6 +160,77 @@ TEST(JunctionSolver, TellsWhatItCouldNotJoin) {
     EXPECT_NEAR(rates.GetValue(i)->_LinearWeight, 40, 1e-6);
     delete rates.GetValue(i);
   }
+}
+
+/// Half a cylinder and what was asked of its borders: one can grow, the other would run into itself.
+TEST(JunctionSolver, TellsOfEachBorderWhatBecameOfIt) {
+  OneRun run;
+  QORBody* const tube = Shapes::TurnedSheet(&run.factory, {{20, 0, 0}, {20, 0, 50}}, {0, 0, 1}, M_PI);
+  auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, tube);
+  for (auto& [place, length] : {std::pair(Point(0, 20, 50), 5.), std::pair(Point(20, 0, 25), 500.)}) {
+    QORListPtrQOREdge edge;
+    edge.Append(Shapes::EdgeAt(tube, place));
+    Input alone;
+    alone.AddConnection(edge, length, QORMSJSExtrapol, 1);
+    solver->AppendJunction(alone);
+  }
+  EXPECT_NEAR(Measures::Area(run.Result(solver)), M_PI * 20 * 55, 1e-4);
+  EXPECT_EQ(solver->GetStatus(), QORMSJSPartial);
+  EXPECT_NEAR(solver->GetSuccessRate(), M_PI * 20 / (M_PI * 20 + 50), 1e-6);
+}
+
+TEST(JunctionSolver, AHoleThatStaysOpenHasFailed) {
+  OneRun run;
+  const MidSurface plate(&run.factory, kAlone);
+  QORListPtrQOREdge border;  // what would close it lies on the plate itself
+  for (const Point& place : {Point(0, 20, 0), Point(20, 0, 0), Point(40, 20, 0), Point(20, 40, 0)})
+    border.Append(Shapes::EdgeAt(plate.body, place));
+  Input hole;
+  hole.AddConnection(border, 0, QORMSJSFill, 1);
+  auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, plate.body);
+  solver->AppendJunction(hole);
+  EXPECT_NEAR(Measures::Area(run.Result(solver)), 40 * 40, 1e-6);
+  EXPECT_EQ(solver->GetStatus(), QORMSJSFailed);
+  EXPECT_TRUE(solver->GetWarning());
+}
+
+TEST(JunctionSolver, EachSideOfABlendIsAsSmoothAsAsked) {
+  OneRun run;
+  const MidSurface skins(&run.factory, kStep);
+  Input input;
+  input.AddConnection(skins.EdgeAt({40, 15, 0}), 0, QORMSJSBlendG1, 1);
+  input.AddConnection(skins.EdgeAt({60, 15, 15}), 0, QORMSJSBlendG0, 1);
+  auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body);
+  solver->AppendJunction(input);
+  run.Result(solver);
+  QORListPtrQOREdge sides;
+  solver->GetLateralJunctionEdges(sides);
+  ASSERT_EQ(sides.Size(), 2);
+  for (QOREdge* side : sides)
+    for (QORVertex* end : {side->GetStartVertex(), side->GetEndVertex()}) {
+      QORMathVector tangent;
+      QORMathPoint place;
+      end->GetMathPoint(place);
+      EXPECT_EQ(side->EvalTangentAtVertex(end, tangent), S_OK);
+      EXPECT_EQ(std::abs(tangent.GetZ()) < 1e-3, place.GetZ() < 1);  // along the lower plate only
+    }
+}
+
+TEST(JunctionSolver, TellsThatItWasInterrupted) {
+  static int asked;
+  asked = 0;
+  OneRun run;
+  const MidSurface skins(&run.factory, kCorner);
+  Input input;
+  Corner(skins, input);
+  auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body);
+  run.operation.reset(solver);
+  solver->AppendJunction(input);
+  solver->EnableInterrupt([](int, int) -> unsigned char { return ++asked > 40; });  // while the skins are joined
+  const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { solver->Run(); }));
+  EXPECT_TRUE(error);
+  EXPECT_EQ(solver->GetStatus(), QORMSJSInterrupted);
+  EXPECT_EQ(solver->GetSuccessRate(), -1);
 }
 
 TEST(JunctionSolver, WithoutJunctionsTheSkinsStay) {

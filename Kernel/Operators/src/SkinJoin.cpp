@@ -1,5 +1,7 @@
 #include "Operators/SkinJoin.h"
 
+#include <algorithm>
+
 #include "ComputedOperator.h"
 #include "Meet/MeetingSkins.h"
 
@@ -15,12 +17,9 @@ void QORSkinJoin::Grow(const QORListPtrQOREdge& iEdges, double iLength) {
   if (iEdges.Size()) _growths.push_back({iEdges, iLength});
 }
 
-void QORSkinJoin::Bridge(const QORListPtrQOREdge& iEdges1, const QORListPtrQOREdge& iEdges2, int iContinuity) {
-  if (iEdges1.Size() && iEdges2.Size()) _spans.push_back({{iEdges1, iEdges2}, iContinuity});
-}
-
-void QORSkinJoin::Gather(const std::vector<QORListPtrQOREdge>& iBorders, int iContinuity) {
-  if (iBorders.size() > 2) _spans.push_back({iBorders, iContinuity});
+void QORSkinJoin::Bridge(const std::vector<Border>& iBorders) {
+  const bool areWhole = std::ranges::all_of(iBorders, [](const Border& border) { return border.edges.Size() > 0; });
+  if (iBorders.size() > 1 && areWhole) _bridges.push_back(iBorders);
 }
 
 void QORSkinJoin::SetSolid(QORBody* iSolid) {
@@ -43,10 +42,10 @@ int QORSkinJoin::RunOperator() {
       [&](QORShapeRun& run) -> QORShapeOutcome {
         skins::SkinMeeting meeting{run.GetShapes(_skins)};
         for (const Growth& growth : _growths) meeting.growths.push_back({run.GetShapes(growth.edges), growth.length});
-        for (const Span& span : _spans) {
-          skins::SkinMeeting::Bridge& bridge = meeting.bridges.emplace_back();
-          for (const QORListPtrQOREdge& border : span.edges) bridge.edges.push_back(run.GetShapes(border));
-          bridge.continuity = span.continuity;
+        for (const std::vector<Border>& borders : _bridges) {
+          meeting.bridges.emplace_back();
+          for (const Border& border : borders)
+            meeting.bridges.back().push_back({run.GetShapes(border.edges), border.continuity});
         }
         if (_solid) meeting.solid = run.GetShape(_solid);
         meeting.gap = _gap;

@@ -21,7 +21,6 @@ QORListPtrQORCell CellsOf(const QORListPtrQOREdge& iEdges) {
 
 long Run(QORkyvMSJSContext* iContext, QORTopOperator* iOperator, QORPersistentBody* iInput,
          QORPersistentBody*& oResult) {
-  const std::unique_ptr<QORTopOperator> owner(iOperator);
   QORListPtrQORPersistentBody inputs;
   inputs.Append(iInput);
   const long code = iContext->GetPersistentCellInfra().RunTopOperator(iOperator, inputs, oResult, iContext);
@@ -46,25 +45,29 @@ double Util::ComputeEdgesLength(const QORListPtrQOREdge& iEdges) {
 }
 
 long Util::RunSimplify(QORkyvMSJSContext* iContext, QORPersistentBody* iBody, QORPersistentBody*& oResult) {
-  return Run(
-      iContext,
-      QORCreateTopSimplify(iContext->GetFactory(), QORTopData(iContext->GetSoftwareConfiguration()), iBody->GetBody()),
-      iBody, oResult);
+  const std::unique_ptr<QORTopOperator> simplify(
+      QORCreateTopSimplify(iContext->GetFactory(), QORTopData(iContext->GetSoftwareConfiguration()), iBody->GetBody()));
+  return Run(iContext, simplify.get(), iBody, oResult);
 }
 
 long Util::RunFuzzyExtrapol(QORkyvMSJSContext* iContext, QORPersistentBody* iSkin, const std::vector<Border>& iBorders,
-                            QORPersistentBody*& oResult) {
-  QORSkinExtrapol* const extrapol = QORCreateFuzzyExtrapolOpe(
-      iContext->GetFactory(), QORTopData(iContext->GetSoftwareConfiguration()), iSkin->GetBody());
+                            QORPersistentBody*& oResult, QORListPtrQOREdge& ioLeft) {
+  const std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateFuzzyExtrapolOpe(
+      iContext->GetFactory(), QORTopData(iContext->GetSoftwareConfiguration()), iSkin->GetBody()));
   extrapol->SetPropagationMode(0);
+  extrapol->SetPartialExtrapolationAllowed(1);
   for (const Border& border : iBorders) extrapol->Append(border.edges, border.length);
-  return Run(iContext, extrapol, iSkin, oResult);
+  const long code = Run(iContext, extrapol.get(), iSkin, oResult);
+  extrapol->GetTrickyEdges(ioLeft);
+  return code;
 }
 
 long Util::RunAutoSkinFiller(QORkyvMSJSContext* iContext, QORPersistentBody* iSkin, const QORListPtrQOREdge& iEdges,
-                             QORPersistentBody*& oResult) {
-  auto* const filler = new QORAutoSkinFillerOpe(iContext->GetFactory(),
-                                                QORTopData(iContext->GetSoftwareConfiguration()), iSkin->GetBody());
-  filler->SetBorderEdges(iEdges);
-  return Run(iContext, filler, iSkin, oResult);
+                             QORPersistentBody*& oResult, QORListPtrQOREdge& ioOpen) {
+  QORAutoSkinFillerOpe filler(iContext->GetFactory(), QORTopData(iContext->GetSoftwareConfiguration()),
+                              iSkin->GetBody());
+  filler.SetBorderEdges(iEdges);
+  const long code = Run(iContext, &filler, iSkin, oResult);
+  ioOpen.Append(filler.GetUnfilledBorderEdges());
+  return code;
 }

@@ -1,7 +1,6 @@
 #include "QORkyvMSJSConnectedManifold.h"
 
 #include "Base/Trace.h"
-#include "Operators/SkinJoin.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "QORMSJSOpeUtil.h"
 #include "QORMSJSTopoUtil.h"
@@ -34,10 +33,7 @@ long Manifold::BuildManifoldBody() {
   QORSkinJoin join(_Context->GetFactory(), QORTopData(_Context->GetSoftwareConfiguration()), skins);
   join.SetSimplify(false);  // a step of its own, which may be switched off
   for (QORkyvMSJSBlendConnectionsSet* set : _BlendConnectionsSets) {
-    if (const std::vector<QORListPtrQOREdge> borders = set->GetBarycentricBorders(); !borders.empty())
-      join.Gather(borders, set->GetContinuity());
-    else
-      join.Bridge(set->GetBorderEdges(), set->GetFacingEdges(), set->GetContinuity());
+    join.Bridge(set->GetBorders());
     bridged.Insert(set->GetConnections());
     bridged.Insert(set->GetFacingConnections());
   }

@@ -1,6 +1,6 @@
 #include "QORkyvMSJSConnectedMinimalSkin.h"
 
-#include <set>
+#include <cmath>
 
 #include "Base/Trace.h"
 #include "Operators/SkinExtrapolation.h"
@@ -26,6 +26,10 @@ namespace {
 bool ShareEdges(const QORkyvMSJSConnection& iOne, const QORkyvMSJSConnection& iOther) {
   return std::ranges::any_of(iOne.GetConnectionEdges(),
                              [&](QORPersistentEdge* edge) { return iOther.GetConnectionEdges().Locate(edge) != 0; });
+}
+
+bool HoldAny(const QORListPtrQOREdge& iEdges, const QORListPtrQOREdge& iSome) {
+  return std::ranges::any_of(iSome, [&](QOREdge* edge) { return iEdges.Locate(edge) != 0; });
 }
 
 }  // namespace
@@ -69,16 +73,18 @@ void Skin::BuildConnectionNodes() {
 
 long Skin::Extrapolate() {
   std::vector<QORMSJSOpeUtil::Border> borders;
-  QORMSJSSet<QORkyvMSJSConnection> orphans;
+  std::vector<QORkyvMSJSConnection*> orphans;  // of the borders
   for (QORkyvMSJSConnection* connection : _Connections)
     if (!connection->GetJunction()->IsReal() && connection->IsExtrapolConnection() &&
         connection->GetExtrapolationLength() > 0) {
       borders.push_back({connection->GetEdges(), connection->GetExtrapolationLength()});
-      orphans.Insert(connection);
+      orphans.push_back(connection);
     }
   if (orphans.empty()) return S_FALSE;
-  const long code = QORMSJSOpeUtil::RunFuzzyExtrapol(_Context, _InitialBody, borders, _ExtrapolatedBody);
-  for (QORkyvMSJSConnection* orphan : orphans) orphan->SetStatus(code == S_OK ? QORMSJSOK : QORMSJSFailed);
+  QORListPtrQOREdge left;
+  const long code = QORMSJSOpeUtil::RunFuzzyExtrapol(_Context, _InitialBody, borders, _ExtrapolatedBody, left);
+  for (size_t i = 0; i < orphans.size(); i++)
+    orphans[i]->SetStatus(code == S_OK && !HoldAny(left, borders[i].edges) ? QORMSJSOK : QORMSJSFailed);
   return code;
 }
 
@@ -91,8 +97,10 @@ long Skin::Fill() {
       holes.Insert(connection);
     }
   if (holes.empty()) return S_FALSE;
-  const long code = QORMSJSOpeUtil::RunAutoSkinFiller(_Context, GetWorkingBody(), edges, _FilledBody);
-  for (QORkyvMSJSConnection* hole : holes) hole->SetStatus(code == S_OK ? QORMSJSOK : QORMSJSFailed);
+  QORListPtrQOREdge open;
+  const long code = QORMSJSOpeUtil::RunAutoSkinFiller(_Context, GetWorkingBody(), edges, _FilledBody, open);
+  for (QORkyvMSJSConnection* hole : holes)
+    hole->SetStatus(code == S_OK && !HoldAny(open, hole->GetEdges()) ? QORMSJSOK : QORMSJSFailed);
   return code;
 }
 
@@ -101,7 +109,7 @@ long Skin::Fill() {
 double Skin::LengthOver(QORkyvMSJSConnection& iConnection, QOREdge* iEdge) const {
   constexpr double kMore = 1.25;
   const QORkyvMSJSConnection* const other = iConnection.GetAssociatedConnection();
-  if (other && !other->IsFaceConnection()) return kMore * iConnection.GetAssociatedDistance();
+  if (other && !other->IsFaceConnection()) return kMore * M_SQRT2 * iConnection.GetAssociatedDistance();
   const Skin* const skin = iConnection.GetAssociatedSkin();
   if (!skin || skin == this) return 0;
   bool isHit = false;

@@ -1,5 +1,7 @@
 #include "QORkyvMSJSConnection.h"
 
+#include <cmath>
+
 #include "Base/Trace.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "QORMSJSOpeUtil.h"
@@ -25,21 +27,23 @@ void Connection::SetAssociatedSkin(QORkyvMSJSConnectedMinimalSkin* iSkin, Connec
   _AssociatedConnection = iConnection;
 }
 
-QORListPtrQOREdge Connection::GetEdges() const {
+QORListPtrQOREdge Connection::GetEdgesIn(QORPersistentBody* iBody) const {
   QORListPtrQOREdge edges;
-  _Context->GetPersistentCellInfra().GetListOfPersistentEdgesRepresentation(_ConnectionEdges,
-                                                                            _ParentSkin->GetWorkingBody(), edges);
+  _Context->GetPersistentCellInfra().GetListOfPersistentEdgesRepresentation(_ConnectionEdges, iBody, edges);
   return edges;
 }
+QORListPtrQOREdge Connection::GetEdges() const { return GetEdgesIn(_ParentSkin->GetWorkingBody()); }
 
 bool Connection::IsBlendConnection() const { return _Junction && _Junction->IsBlendConnection(this); }
 
-double Connection::GetLength() const { return QORMSJSOpeUtil::ComputeEdgesLength(GetEdges()); }
+double Connection::GetLength() const {
+  return QORMSJSOpeUtil::ComputeEdgesLength(GetEdgesIn(_ParentSkin->GetInitialBody()));
+}
 
 double Connection::GetAssociatedDistance() {
   if (_AssociatedDistance < 0 && _AssociatedConnection) {
-    _AssociatedDistance =
-        std::max(0., QORMSJSOpeUtil::ComputeDistance(_Context, GetEdges(), _AssociatedConnection->GetEdges()));
+    const double gap = QORMSJSOpeUtil::ComputeDistance(_Context, GetEdges(), _AssociatedConnection->GetEdges());
+    _AssociatedDistance = std::max(0., gap) * M_SQRT1_2;
     _AssociatedConnection->_AssociatedDistance = _AssociatedDistance;
   }
   return std::max(0., _AssociatedDistance);

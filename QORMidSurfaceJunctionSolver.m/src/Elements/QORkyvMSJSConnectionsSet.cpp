@@ -78,28 +78,26 @@ void Set::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {
 
 // ------------------------------------------------------------------ blends
 
-QORListPtrQOREdge QORkyvMSJSBlendConnectionsSet::EdgesOf(const QORMSJSSet<QORkyvMSJSConnection>& iConnections) {
-  QORListPtrQOREdge edges;
-  for (QORkyvMSJSConnection* connection : iConnections) edges.AppendUnique(connection->GetEdges());
-  return edges;
+// What leads from a border leaves it smoothly when all its connections ask for that.
+QORSkinJoin::Border QORkyvMSJSBlendConnectionsSet::BorderOf(const QORMSJSSet<QORkyvMSJSConnection>& iConnections) {
+  QORSkinJoin::Border border{{}, 1};
+  for (QORkyvMSJSConnection* connection : iConnections) {
+    border.edges.AppendUnique(connection->GetEdges());
+    if (!connection->GetJunction()->IsG1Connection(connection)) border.continuity = 0;
+  }
+  return border;
 }
 
-// A border between two others has a connection for each of them.
-std::vector<QORListPtrQOREdge> QORkyvMSJSBlendConnectionsSet::GetBarycentricBorders() const {
-  std::vector<QORListPtrQOREdge> borders;
-  if (!_Barycentric) return borders;
+// In the midst of several, a border between two others has a connection for each of them.
+std::vector<QORSkinJoin::Border> QORkyvMSJSBlendConnectionsSet::GetBorders() const {
+  if (!_Barycentric) return {BorderOf(GetConnections()), BorderOf(_Facing)};
+  std::vector<QORSkinJoin::Border> borders;
   for (const auto* connections : {&GetConnections(), &_Facing})
     for (QORkyvMSJSConnection* connection : *connections) {
-      const QORListPtrQOREdge edges = connection->GetEdges();
-      if (edges.Size() && std::ranges::none_of(borders, [&](auto& border) { return border.Locate(edges[1]) != 0; }))
-        borders.push_back(edges);
+      const QORSkinJoin::Border own = BorderOf({connection});
+      if (own.edges.Size() &&
+          std::ranges::none_of(borders, [&](auto& border) { return border.edges.Locate(own.edges[1]) != 0; }))
+        borders.push_back(own);
     }
   return borders;
-}
-
-int QORkyvMSJSBlendConnectionsSet::GetContinuity() const {
-  auto isSmooth = [](const QORkyvMSJSConnection* connection) {
-    return connection->GetJunction()->IsG1Connection(connection);
-  };
-  return std::ranges::all_of(GetConnections(), isSmooth) && std::ranges::all_of(_Facing, isSmooth);
 }

@@ -27,6 +27,7 @@ void Impl::SetSimplifyMode(unsigned char iOn) {
 // ------------------------------------------------------------------ the run
 
 int Impl::RunPersistentOperator() {
+  _Status = QORMSJSInterrupted;  // unless the run reaches its end
   const bool isAssembled = _Context->_Pilot._AssembleManifolds;
   const std::pair<int, std::function<void()>> steps[] = {
       {11701001, [&] { MergeJunctionInputs(), BuildElementGraph(), RetypeJunctionConnections(); }},
@@ -57,13 +58,11 @@ int Impl::RunPersistentOperator() {
        }},
   };
   for (const auto& [checkpoint, step] : steps) {
-    if (_Context->IsInterrupted(0, checkpoint, "QORMidSurfaceJunctionSolverImpl")) {
-      _Status = QORMSJSInterrupted;
+    if (_Context->IsInterrupted(0, checkpoint, "QORMidSurfaceJunctionSolverImpl"))
       QORError::Throw(QORVUXInterruptCreation());
-    }
     step();
   }
-  if (AssembleResult() != S_OK) _Status = QORMSJSFailed;
+  _Status = AssembleResult() == S_OK ? QORMSJSNotRun : QORMSJSFailed;  // in the first case it is asked of the elements
   WarnOfBordersNotJoined();
   return 0;
 }
@@ -185,7 +184,7 @@ QORkyvMSJSConnection* Impl::CreateConnection(const JunctionInput& iInput, int iC
   oSkin->AddConnection(connection);
   if (!ioJunction) {
     _JunctionElts.push_back(ioJunction = new QORkyvMSJSJunction(_Context.get()));
-    ioJunction->SetReal(iInput.IsTrueJunction());
+    ioJunction->SetReal(iInput.IsTrueJunction() && iInput.GetNbConnections() > 1);
   }
   connection->SetJunction(ioJunction);
   if (iInput.IsMainConnection(iConnection)) ioJunction->AddMainConnection(connection);

@@ -337,12 +337,12 @@ TopoDS_Shape SkinWith(const SkinMeeting& iMeeting, const TopoDS_Shape& iEdge) {
   return skin == iMeeting.skins.end() ? TopoDS_Shape() : *skin;
 }
 
-BlendSide BorderSide(const SkinMeeting& iMeeting, const QORShapes& iEdges, int iContinuity) {
+BlendSide BorderSide(const SkinMeeting& iMeeting, const SkinMeeting::Border& iBorder) {
   BlendSide side;
-  const std::vector<QORShapes> chains = cutting::Chains(iEdges);
+  const std::vector<QORShapes> chains = cutting::Chains(iBorder.edges);
   if (chains.size() == 1) side.wire = cutting::WireOf(chains[0]);
-  if (!chains.empty()) side.support = SkinWith(iMeeting, iEdges[0]);
-  side.order = iContinuity;
+  if (!chains.empty()) side.support = SkinWith(iMeeting, iBorder.edges[0]);
+  side.order = iBorder.continuity;
   return side;
 }
 
@@ -363,11 +363,11 @@ Part BridgeBetween(const BlendSide& iOne, const BlendSide& iOther, const QORShap
 }
 
 // The line in the midst of several borders.
-BlendSide MidstOf(const std::vector<QORShapes>& iBorders) {
+BlendSide MidstOf(const SkinMeeting::Bridge& iBorders) {
   BlendSide midst;
   try {
     ChainMatcher matcher;
-    for (const QORShapes& border : iBorders) matcher.Add(border);
+    for (const SkinMeeting::Border& border : iBorders) matcher.Add(border.edges);
     midst.wire = matcher.MeanWire().shape;
   } catch (const Standard_Failure& failure) {
     QORPassOnMishap(failure);
@@ -378,15 +378,14 @@ BlendSide MidstOf(const std::vector<QORShapes>& iBorders) {
 void AddBridges(const SkinMeeting& iMeeting, std::vector<Part>& ioParts, QORShapes& ioLeft) {
   for (const SkinMeeting::Bridge& bridge : iMeeting.bridges) {
     std::vector<Part> made;
-    if (bridge.edges.size() == 2) {
-      QORShapes from = bridge.edges[0];
-      from.insert(from.end(), bridge.edges[1].begin(), bridge.edges[1].end());
-      made.push_back(BridgeBetween(BorderSide(iMeeting, bridge.edges[0], bridge.continuity),
-                                   BorderSide(iMeeting, bridge.edges[1], bridge.continuity), from));
+    if (bridge.size() == 2) {
+      QORShapes from = bridge[0].edges;
+      from.insert(from.end(), bridge[1].edges.begin(), bridge[1].edges.end());
+      made.push_back(BridgeBetween(BorderSide(iMeeting, bridge[0]), BorderSide(iMeeting, bridge[1]), from));
     } else {
-      const BlendSide midst = MidstOf(bridge.edges);
-      for (const QORShapes& border : bridge.edges)
-        made.push_back(BridgeBetween(BorderSide(iMeeting, border, bridge.continuity), midst, border));
+      const BlendSide midst = MidstOf(bridge);
+      for (const SkinMeeting::Border& border : bridge)
+        made.push_back(BridgeBetween(BorderSide(iMeeting, border), midst, border.edges));
     }
     for (Part& part : made)
       if (part.shape.IsNull())
@@ -770,7 +769,8 @@ JoinedSkins JoinMeeting(const SkinMeeting& iMeeting, const Message_ProgressRange
     for (const TopoDS_Shape& edge : edges) joined.reached.push_back({edge, memory.ShareOf(edge, joined.seams)});
   };
   for (const SkinMeeting::Growth& growth : iMeeting.growths) note(growth.edges);
-  for (const SkinMeeting::Bridge& bridge : iMeeting.bridges) std::ranges::for_each(bridge.edges, note);
+  for (const SkinMeeting::Bridge& bridge : iMeeting.bridges)
+    std::ranges::for_each(bridge, note, &SkinMeeting::Border::edges);
   if (!iMeeting.simplify) return joined;
 
   const QORShapeOutcome simple = cutting::SimplifySoundly(joined.shape);

@@ -12,10 +12,11 @@ struct SkinMeeting {
     QORShapes edges;  // of one skin
     double length;
   };
-  struct Bridge {
-    std::vector<QORShapes> edges;  // of one skin each; from more than two surfaces lead to the line in their midst
-    int continuity;                // 0 touches them, 1 tangent
+  struct Border {
+    QORShapes edges;     // of one skin
+    int continuity = 0;  // 0 touches it, 1 tangent
   };
+  using Bridge = std::vector<Border>;  // from more than two surfaces lead to the line in their midst
   QORShapes skins;
   std::vector<Growth> growths = {};
   std::vector<Bridge> bridges = {};

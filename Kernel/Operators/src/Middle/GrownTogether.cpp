@@ -170,7 +170,7 @@ TopoDS_Shape GrowTogether(const walls::Pairing& iPairing, const TopoDS_Shape& iM
       if (!isStep[k] && loops[i].piece != loops[k].piece && AreLevelWith(loops[i], loops[k], thickest) &&
           AreLevelWith(loops[k], loops[i], thickest)) {
         isStep[i] = isStep[k] = true;
-        meeting.bridges.push_back({{loops[i].edges, loops[k].edges}, 0});
+        meeting.bridges.push_back({{loops[i].edges}, {loops[k].edges}});
       }
   for (size_t i = 0; i < loops.size(); i++)
     if (!isStep[i])
