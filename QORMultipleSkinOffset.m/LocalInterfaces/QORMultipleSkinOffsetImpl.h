@@ -36,6 +36,7 @@ struct QORkyvMultipleSkinOffsetInputData {
   bool HasVariableOffset() const { return variableFaces.Size() || !varAreas.empty(); }
   /// A boundary of a value that is known joins those cells.
   void AddVariableAreaBoundary(const QORListPtrQORCell& iCells, double iValue, double iSame);
+  void Dump(QORVUXOutput& ioOut, int iNumber) const;
   void Describe(QORRecordFields& ioFields);
 };
 
@@ -90,6 +91,11 @@ class QORMultipleSkinOffsetImpl : public QORPersistentExtTopOperator, public QOR
   QORPersistentBody* RunStep(QORTopOperator& iStep, QORPersistentBody* iInput);
   double GetFarthest(QORPersistentBody* iOffset, const Borders& iBorders) const;
   void TellFailedAreas();
+  int OffsetSkins();
+  // For studies of many runs, when the debug switches ask for them.
+  static void TellColumns();
+  void TellStatistics(int iStatus, double iMilliseconds);
+  void DumpQuality(QORVUXOutput& ioOut);
   QORPersistentBody* Named(QORBody* iSkin);
   QORTopData Data() const { return QORTopData(GetTopData().GetSoftwareConfiguration()); }
 };

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "Base/System.h"
+#include "Base/Trace.h"
 #include "Operators/Assemble.h"
 #include "Operators/Offset.h"
 #include "Support/JournalChecker.h"
@@ -17,6 +19,17 @@ struct MultipleSkins : testing::Test, OneRun {
   std::unique_ptr<QORMultipleSkinOffsetOpe> offset{QORCreateMultipleSkinOffsetOpe(&factory, data)};
   QORBody* Flat(double iX, double iWidth) { return Shapes::Sheet(&factory, {iX, 0, 0}, {iWidth, 0, 0}, {0, 100, 0}); }
   QORBody* Hanging() { return Shapes::Sheet(&factory, {50, 0, 0}, {0, 0, -50}, {0, 100, 0}); }
+  /// Half a tube of radius 3, which has no room for 5 inside.
+  QORBody* Tight() {
+    QORBody* const tight = Shapes::TurnedSheet(&factory, {{3, 0, 0}, {3, 0, 20}}, QORMathDirection(0, 0, 1), QORPI);
+    QORMathVector normal;
+    QORFace* const face = tight->GetFaces()[1];
+    QORTopTools::EvalNormalOnShell(face, normal);
+    const QORMathPoint middle = Measures::Middle(face);
+    inwards = normal * (middle - QORMathPoint(0, 0, middle.GetZ())) > 0 ? -5 : 5;
+    return tight;
+  }
+  double inwards = 0;
   double Area() {
     offset->Run();
     EXPECT_TRUE(Measures::IsValid(offset->GetResult()));
@@ -133,14 +146,8 @@ TEST_F(MultipleSkins, ThatLieApartAreNoSingleShell) {
   EXPECT_STREQ(error->GetKey(), "TopOpInMultipleSkinOffsetMultiShellResult_ERR_8903");
 }
 
-// Half a tube of radius 3 has no room for 5 inside.
 TEST_F(MultipleSkins, ThatHaveNoRoomMayBeLeftOut) {
-  QORBody* const tight = Shapes::TurnedSheet(&factory, {{3, 0, 0}, {3, 0, 20}}, QORMathDirection(0, 0, 1), QORPI);
-  QORMathVector normal;
-  QORFace* const face = tight->GetFaces()[1];
-  QORTopTools::EvalNormalOnShell(face, normal);
-  const QORMathPoint middle = Measures::Middle(face);
-  const double inwards = normal * (middle - QORMathPoint(0, 0, middle.GetZ())) > 0 ? -5 : 5;
+  QORBody* const tight = Tight();
   for (const bool partial : {false, true}) {
     offset.reset(QORCreateMultipleSkinOffsetOpe(&factory, data));
     offset->AppendArea(Flat(50, 50), 2, nullptr);
@@ -189,6 +196,23 @@ TEST_F(MultipleSkins, RefuseWhatTheyDoNotKnow) {
   EXPECT_EQ(offset->AppendTrimmingBorder(skin, skin, {}), E_FAIL);
   EXPECT_EQ(offset->AppendArea(skin, 2, nullptr), S_OK);
   EXPECT_NE(QORTry([&] { offset->AppendArea(skin, 2, nullptr); }), nullptr);
+}
+
+// One skin of two stays behind.
+TEST_F(MultipleSkins, TellFiguresForStudiesOfManyRuns) {
+  QORVUXActivateDebug("");
+  setenv("QORDistribute_Quality", "1", 1);
+  QORVUXOutput told("", 3);
+  QORVUXOutput* const former = QORVUXOutput::SetCurrent(&told);
+  offset->AppendArea(Flat(50, 50), 2, nullptr);
+  QORBody* const tight = Tight();
+  offset->AppendArea(tight, inwards, nullptr);
+  offset->SetAllowPartialResult(1);
+  offset->SetLayerName("Ply 1");
+  offset->Run();
+  QORVUXOutput::SetCurrent(former);
+  unsetenv("QORDistribute_Quality");
+  EXPECT_NE(strstr(told.Get(), "Distribute_Quality_MSO - Ply 1 - PARTIAL - 2 - 0 - 1 - 0 - 0 - "), nullptr);
 }
 
 }  // namespace

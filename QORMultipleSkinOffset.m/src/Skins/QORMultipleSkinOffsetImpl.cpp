@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "Base/Configuration.h"
-#include "Base/Trace.h"
+#include "Base/System.h"
 #include "Geometry/Factory.h"
 #include "Operators/GeneralFuse.h"
 #include "Operators/Utilities.h"
@@ -19,7 +19,9 @@ using Area = QORkyvMultipleSkinOffsetInputData;
 QORMultipleSkinOffsetImpl::QORMultipleSkinOffsetImpl(QORGeoFactory* iFactory, QORSoftwareConfiguration* iConfiguration,
                                                      QORPersistentCellInfra* iInfra)
     : QORPersistentExtTopOperator(iFactory, iConfiguration, iInfra),
-      QORkyvMultipleSkinOffsetContext(iFactory->GetResolution()) {}
+      QORkyvMultipleSkinOffsetContext(iFactory->GetResolution()) {
+  TellColumns();
+}
 
 QORMultipleSkinOffsetImpl::~QORMultipleSkinOffsetImpl() {
   if (failedTrims) GetFactory()->Remove(failedTrims);
@@ -49,6 +51,17 @@ void Area::AddVariableAreaBoundary(const QORListPtrQORCell& iCells, double iValu
 // ------------------------------------------------------------------ the run
 
 int QORMultipleSkinOffsetImpl::RunPersistentOperator() {
+  QORTimer timer;
+  timer.Start();
+  int status = 1;
+  std::unique_ptr<QORError> error = QORTry([&] { status = OffsetSkins(); });
+  timer.Stop();
+  TellStatistics(status, timer.GetCPU());
+  if (error) QORError::Throw(error.release());
+  return status;
+}
+
+int QORMultipleSkinOffsetImpl::OffsetSkins() {
   if (areas.empty()) return 0;
   for (size_t i = 0; i < areas.size(); i++) SetInputBody(int(i), areas[i].skin), areas[i].status = Area::Untrimmed;
   const bool isGiven = approxMode && std::any_of(areas.begin(), areas.end(), [](const Area& a) { return a.approx; });
@@ -241,7 +254,7 @@ void QORMultipleSkinOffsetImpl::TellFailedAreas() {
   if (failedTrims) QORBodyPutName(failedTrims, "FailedMLWs");
 }
 
-// ------------------------------------------------------------------ record and dump
+// ------------------------------------------------------------------ record
 
 void QORMultipleSkinOffsetImpl::RequireDefinitionOfInputAndOutputObjects() {
   if (IsFullyDefinedForInputAndOutputObjects()) return;
@@ -284,19 +297,4 @@ void QORkyvMultipleSkinOffsetContext::Describe(QORRecordFields& ioFields) {
   for (Area& area : areas)
     ioFields.Each("BorderEdges", area.borderEdges,
                   [](QORRecordFields& ioOne, QORListPtrQOREdge& ioEdges) { ioOne("Edges", ioEdges); });
-}
-
-void QORMultipleSkinOffsetImpl::Dump(QORVUXOutput& ioOut) {
-  constexpr const char* kRule = "*===============================================*\n";
-  QORPersistentExtTopOperator::Dump(ioOut);
-  auto word = [](bool on) { return on ? "TRUE\n" : "FALSE\n"; };
-  const auto variable = std::count_if(areas.begin(), areas.end(), [](const Area& a) { return a.HasVariableOffset(); });
-  ioOut << kRule << "            QORMultipleSkinOffset \n"
-        << kRule << " _Tolerance                 = " << tolerance << "\n _DeformationMode  = " << deformationMode
-        << (deformationMode ? "  (tangent)\n" : "  (linear)\n") << " _SingleShellRequired = " << word(singleShell)
-        << " _AllowPartialResult    = " << word(allowsPartialResult)
-        << " _ApproxMode             = " << word(approxMode) << " _LayerName                = " << layerName
-        << "\n\nSynthesis : Nb ConstArea=" << areas.size() - variable << ",  Nb VarArea=" << variable << "\n";
-  for (const Area& area : areas)
-    ioOut << " - SkinBody = tag" << area.skin->GetPersistentTag() << "\n - OffsetValue = " << area.value << "\n";
 }

@@ -1,0 +1,119 @@
+#include <algorithm>
+#include <cmath>
+
+#include "Base/System.h"
+#include "Base/Trace.h"
+#include "Geometry/Factory.h"
+#include "Geometry/Measure.h"
+#include "Operators/Measure.h"
+#include "QORMultipleSkinOffsetImpl.h"
+#include "Topology/Debug.h"
+#include "Topology/Queries.h"
+
+// What an offset of many skins tells of itself: its settings, and figures of each run for studies of many.
+
+using Area = QORkyvMultipleSkinOffsetInputData;
+
+// ------------------------------------------------------------------ figures
+
+namespace {
+
+bool IsTold(const char* iSwitch) { return QORMathDebug::integerGetEnv(iSwitch) != 0; }
+constexpr const char *kTime = "QORDistribute_CPU", *kQuality = "QORDistribute_Quality";
+
+/// How far the least roomy face can still be offset; -1 when nothing limits any.
+double FindMaxOffset(QORBody* iBody, QORSoftwareConfiguration* iConfiguration) {
+  double most = -1;
+  for (QORFace* face : iBody->GetFaces()) {
+    QORSurLimits limits;
+    if (!face->GetSurface() || QORTopTools::Get2DExactBoundingBox(face, limits) < 0) continue;
+    QORMaxOffset room(iBody->GetFactory(), iConfiguration, face->GetSurface(), limits);
+    auto limit = [&](int flag, double threshold) {
+      constexpr int kLimited = 2;
+      if (flag == kLimited && (most < 0 || std::abs(threshold) < most)) most = std::abs(threshold);
+    };
+    (void)QORTry([&] {
+      limit(room.GetPositiveFlag(), room.GetPositiveThreshold());
+      limit(room.GetNegativeFlag(), room.GetNegativeThreshold());
+    });
+  }
+  return most;
+}
+
+}  // namespace
+
+void QORMultipleSkinOffsetImpl::TellColumns() {
+  QORVUXOutput& out = QORVUXOutput::GetOut();
+  if (IsTold(kTime)) out << "Distribute_CPU_MSO - LayerName - CPUTime (ms) - Status(OK/KO/PARTIAL)\n";
+  if (IsTold(kQuality))
+    out << "Distribute_Quality_MSO - LayerName - Status(OK/KO/PARTIAL) - Nb Constant Areas - Nb Var Areas - Nb Cst KO "
+           "- Nb Var KO - Nb CRACKS - MAX EDGE GAP - MAX VERTEX GAP - MAX OFFSET\n";
+}
+
+void QORMultipleSkinOffsetImpl::TellStatistics(int iStatus, double iMilliseconds) {
+  QORVUXOutput& out = QORVUXOutput::GetOut();
+  const bool isPartial =
+      std::any_of(areas.begin(), areas.end(), [](auto& area) { return area.status == Area::Failed; });
+  const char* const status = iStatus ? "KO" : isPartial ? "PARTIAL" : "OK";
+  if (IsTold(kTime)) out << "Distribute_CPU_MSO - " << layerName << " - " << iMilliseconds << " - " << status << "\n";
+  if (!IsTold(kQuality)) return;
+  out << "Distribute_Quality_MSO - " << layerName << " - " << status << " - ";
+  DumpQuality(out);
+}
+
+void QORMultipleSkinOffsetImpl::DumpQuality(QORVUXOutput& ioOut) {
+  int all[2] = {}, failed[2] = {};  // constant ones, variable ones
+  QORBody* const result = GetResult();
+  for (const Area& area : areas) {
+    const bool isVariable = area.HasVariableOffset();
+    all[isVariable]++, failed[isVariable] += !result || area.status == Area::Failed;
+  }
+  double edgeGap = 0, vertexGap = 0;
+  if (result)
+    (void)QORTry([&] {
+      const std::unique_ptr<QORComputeGap> gap(QORCreateComputeGap(GetFactory(), Data(), result));
+      gap->Run();
+      edgeGap = gap->GetMaxEdgeGap(), vertexGap = gap->GetMaxVertexGap();
+    });
+  ioOut << all[0] << " - " << all[1] << " - " << failed[0] << " - " << failed[1] << " - "
+        << QORkyvUtilDebugCheck::GetNumberOfCrackEdgesForDebug(result, layerName) << " - " << edgeGap << " - "
+        << vertexGap << " - " << (result ? FindMaxOffset(result, GetTopData().GetSoftwareConfiguration()) : -1) << "\n";
+}
+
+// ------------------------------------------------------------------ settings
+
+void Area::Dump(QORVUXOutput& ioOut, int iNumber) const {
+  auto tag = [&](const char* name, QORBody* body) { ioOut << name << " = tag" << body->GetPersistentTag() << "\n"; };
+  tag(" - SkinBody", skin);
+  for (int i = 1; i <= borders.Size(); i++)
+    tag(hasTrimWire ? " - TrimWireBody" : (" - TrimBody_" + std::to_string(iNumber) + "." + std::to_string(i)).c_str(),
+        borders[i]);
+  if (approx) return tag(" - ApproxSkin", approx);
+  ioOut << " - OffsetValue = " << value << "\n";
+  if (variableFaces.Size()) QORkyvUtilDebug::DumpList(variableFaces, "VariableFaces", ioOut);
+  if (!varAreas.empty()) ioOut << "  - NbBoundaryArea : " << varAreas.size() << "\n";
+  for (size_t i = 0; i < varAreas.size(); i++) {
+    ioOut << "  " << iNumber << "#BoundaryArea_" << i + 1 << " : \n  Offset = " << varAreas[i].value << "\n";
+    QORkyvUtilDebug::DumpList(varAreas[i].cells, "BoundaryCells", ioOut);
+  }
+}
+
+void QORMultipleSkinOffsetImpl::Dump(QORVUXOutput& ioOut) {
+  constexpr const char* kRule = "*===============================================*\n";
+  QORPersistentExtTopOperator::Dump(ioOut);
+  auto word = [](bool on) { return on ? "TRUE\n" : "FALSE\n"; };
+  int variable = 0, cells = 0, given = 0;
+  for (const Area& area : areas) {
+    variable += area.HasVariableOffset(), given += area.approx != nullptr;
+    for (const QORkyvMultipleSkinOffsetVarArea& one : area.varAreas) cells += one.cells.Size();
+  }
+  ioOut << kRule << "            QORMultipleSkinOffset \n"
+        << kRule << " _Tolerance                 = " << tolerance << "\n _DeformationMode  = " << deformationMode
+        << (deformationMode ? "  (tangent)\n" : "  (linear)\n") << " _BaseSurfaceBody     = ";
+  base ? ioOut << "tag" << base->GetPersistentTag() << "\n" : ioOut << "NULL\n";
+  ioOut << " _SingleShellRequired = " << word(singleShell) << " _AllowPartialResult    = " << word(allowsPartialResult)
+        << " _ApproxMode             = " << word(approxMode) << " _LayerName                = " << layerName
+        << "\n\nSynthesis : Nb ConstArea=" << int(areas.size()) - variable << ",  Nb VarArea=" << variable
+        << ",  Nb BoundingCells=" << cells << "\nNb ApproxSkin=" << given << "\n\n";
+  for (size_t i = 0; i < areas.size(); i++) areas[i].Dump(ioOut, int(i) + 1);
+}
