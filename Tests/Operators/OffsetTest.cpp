@@ -666,6 +666,35 @@ TEST(Offset, LayersEndWhereARoundAtTheBorderVanishes) {
   }
 }
 
+// The same sheet with a bulge of 12 x 12 in its lying leg, 1 thick. Without the inside of the leg the bulge is a skin
+// of its own, and the other one runs through its opening: they are closed together.
+TEST(Offset, SkinsThatRunThroughOpeningsOfOthersAreThickened) {
+  QORGeoFactory factory;
+  auto block = [&](double inset, double low, double high) {
+    const double x = 6 + inset, y = 4 + inset, width = 12 - 2 * inset;
+    return Shapes::Bar(&factory, {{x, y, low}, {x + width, y, low}, {x + width, y + width, low}, {x, y + width, low}},
+                       {0, 0, high - low});
+  };
+  QORBody* sheet = Shapes::BentSheet(&factory);
+  for (auto& [type, tool] : {std::pair(1, block(0, 1, 7)), std::pair(3, block(1, 0, 5))}) {
+    const std::unique_ptr<QORTopOperator> step(QORPGMCreateDynBoolean(&factory, QORTopData(), type, sheet, tool));
+    step->Run();
+    sheet = step->GetResult();
+  }
+  QORBody* skin = Without(&factory, sheet, {3, 2, 2});
+  QORVUXJournalList journal(0);
+  QORThickSurfacePlus thick(QORTopData(0, &journal), skin, 0, -4);
+  thick.SetLocalRegularization(1);
+  const Outcome outcome = Ran(thick);
+  ASSERT_TRUE(outcome.body);
+  EXPECT_TRUE(Measures::IsValid(outcome.body));
+  const double flat = (30 * 2 + 20 * 2 + pi / 4 * (25 - 9)) * 20;
+  const double plain = (43 * 33 - (1 - pi / 4) * 81 - 33 * 23 - 33 * 4) * 28 - flat;
+  const double over = 20 * 20 * (11 - 2) - 12 * 12 * (7 - 2), within = (10 * 10 - 2 * 2) * 5;
+  EXPECT_NEAR(Measures::Volume(outcome.body), plain + over + within, 1e-6);
+  EXPECT_TRUE(JournalIsComplete({skin}, outcome.body, &journal));
+}
+
 // The five long sides of a bar with a chamfer of 1 x 1, 2 thick to the inside, where the chamfer is gone: the faces
 // that close its ends run out in a point there.
 TEST(Offset, BordersMayVanishOnOneSideOfALayer) {
