@@ -11,6 +11,7 @@ class QORTopPolyMorphingImpl : public QORPersistentExtTopOperator {
  public:
   using QORPersistentExtTopOperator::QORPersistentExtTopOperator;
   int RunPersistentOperator() override;
+  void JustAfterRunPersistentOperator() override;  // tells whether the result can be offset, when that is asked for
   QORContextForFastRun* GetOrCreateContextForFastRun() override;
   void Describe(QORRecordFields& ioFields);
   void Dump(QORVUXOutput& ioOut) override;

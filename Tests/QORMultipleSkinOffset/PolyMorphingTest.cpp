@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <filesystem>
+#include <fstream>
 #include <functional>
 
 #include "Geometry/Curves.h"
@@ -202,6 +204,32 @@ TEST_F(PolyMorphing, AFaceThatFailsMayBeLeftOut) {
   QORTopOpInError* const warnings = morph->GetWarning();
   ASSERT_NE(warnings, nullptr);
   warnings->Flush();
+}
+
+// Flat sheets can be offset by any thickness. The name of the layer stays in one column.
+TEST_F(PolyMorphing, TellsWhetherItsResultCanBeOffset) {
+  const std::filesystem::path folder = std::filesystem::temp_directory_path() / "morphed-layers";
+  std::filesystem::remove_all(folder), std::filesystem::create_directories(folder);
+  setenv("TMPDIR", folder.c_str(), 1), setenv("QORMLOPolyMorphing_Export_Offsetability", "1", 1);
+  SetMLOProjectLevel(QORMLOProjectPilot::CHECKLAYERS_OFFSETABILITY, 1);
+  for (int run = 0; run < 2; run++) {
+    const auto morph = Morph(TwoSheets(), [](const QORMathPoint& p) { return p + QORMathVector(0, 0, 5); });
+    morph->SetLayerName("Ply 1, outer"), morph->SetLayerThickness(2);
+    morph->Run();
+  }
+  SetMLOProjectLevel(QORMLOProjectPilot::CHECKLAYERS_OFFSETABILITY, 0);
+  unsetenv("TMPDIR"), unsetenv("QORMLOPolyMorphing_Export_Offsetability");
+  std::ifstream report(folder / "Export_Offsetability.csv");
+  std::string line;
+  std::getline(report, line);
+  EXPECT_TRUE(line.starts_with("\"QWT name\",")) << line;
+  for (int run = 0; run < 2; run++) {
+    std::getline(report, line);
+    EXPECT_TRUE(line.starts_with(" ,,\"Ply 1, outer\",")) << line;
+    EXPECT_TRUE(line.ends_with(",1,2,1,2,1,0,,0,,1,0,,0,")) << line;
+  }
+  EXPECT_FALSE(std::getline(report, line)) << line;
+  std::filesystem::remove_all(folder);
 }
 
 TEST_F(PolyMorphing, UnevenListsOfPointsAreRefused) {
