@@ -1,4 +1,6 @@
 #pragma once
+#include <vector>
+
 #include "Base/CellLists.h"
 #include "Base/Text.h"
 #include "Persistence/PersistentCell.h"
@@ -18,11 +20,15 @@ class QORMSJSTopoUtil {
   /// One body of all their surfaces; cells stay shared.
   static long AssembleDomainsInOnePBody(QORkyvMSJSContext* iContext, const QORListPtrQORPersistentBody& iBodies,
                                         QORPersistentBody*& oBody);
-  /// The only body that shows any of these names; the others are none of its own.
-  static long RetrievePBodyContainingCells(QORkyvMSJSContext* iContext, const QORListPtrQORPersistentBody& iBodies,
-                                           const QORListPtrQORPersistentEdge& iEdges,
-                                           const QORListPtrQORPersistentFace& iFaces, QORPersistentBody*& oBody,
-                                           QORListPtrQORPersistentEdge& oEdges, QORListPtrQORPersistentFace& oFaces);
+  struct CellsInPBody {
+    QORPersistentBody* body;
+    QORListPtrQORPersistentEdge edges;
+    QORListPtrQORPersistentFace faces;
+  };
+  /// The bodies that show any of these names, and which.
+  static std::vector<CellsInPBody> RetrievePBodiesContainingCells(const QORListPtrQORPersistentBody& iBodies,
+                                                                  const QORListPtrQORPersistentEdge& iEdges,
+                                                                  const QORListPtrQORPersistentFace& iFaces);
   /// Whether the edges run round some holes and end nowhere.
   static bool AreClosed(const QORListPtrQOREdge& iEdges);
 };

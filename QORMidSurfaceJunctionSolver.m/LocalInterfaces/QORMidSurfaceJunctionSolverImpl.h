@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "Persistence/PersistentOperator.h"
+#include "QORMSJSTopoUtil.h"
 #include "QORMidSurfaceJunctionInput.h"
 #include "QORkyvMSJSConnectedManifold.h"
 
@@ -52,8 +53,10 @@ class QORMidSurfaceJunctionSolverImpl : public QORPersistentExtTopOperator {
   void WarnOfBordersNotJoined();
 
   void MergeHalfJunctions();
-  QORkyvMSJSConnection* CreateConnection(const QORMidSurfaceJunctionInput& iInput, int iConnection,
-                                         QORkyvMSJSJunction*& ioJunction, Skin*& oSkin);
+  using Place = QORMSJSTopoUtil::CellsInPBody;  // of a connection: one of the skins on which its cells lie
+  std::vector<Place> FindPlaces(const QORMidSurfaceJunctionInput& iInput, int iConnection);
+  QORkyvMSJSConnection* CreateConnection(const QORMidSurfaceJunctionInput& iInput, int iConnection, const Place& iPlace,
+                                         bool iIsOfItsKind, QORkyvMSJSJunction*& ioJunction);
   Skin* GetMinimalSkin(QORPersistentBody* iSkin);
   Output GetOutput();
 

@@ -49,6 +49,12 @@ const Plates kStack = {{{{-40, 0, 0}, {30, 0, 0}, {0, 40, 0}}},
                        {{{10, 0, 5}, {30, 0, 0}, {0, 40, 0}}},
                        {{{10, 0, -5}, {30, 0, 0}, {0, 40, 0}}}};
 const Plates kBeforeWall = {{{{0, 0, 0}, {40, 0, 0}, {0, 40, 0}}}, {{{60, -10, -20}, {0, 60, 0}, {0, 0, 40}}}};
+const Plates kHalvesInCorner = {{{{2, 0, 1}, {48, 0, 0}, {0, 20, 0}}},
+                                {{{2, 20, 1}, {48, 0, 0}, {0, 20, 0}}},
+                                {{{1, 0, 2}, {0, 40, 0}, {0, 0, 28}}}};
+const Plates kTwoRibs = {{{{0, 0, 0}, {100, 0, 0}, {0, 40, 0}}},
+                         {{{30, 0, 1}, {0, 40, 0}, {0, 0, 19}}},
+                         {{{70, 0, 1}, {0, 40, 0}, {0, 0, 19}}}};
 const Plates kAlone = {{{{0, 0, 0}, {40, 0, 0}, {0, 40, 0}}}};
 
 void Corner(const MidSurface& iSkins, Input& ioInput) {
@@ -83,6 +89,19 @@ void WithoutPartner(const MidSurface& iSkins, Input& ioInput) {
   ioInput.AddConnection(iSkins.EdgeAt({40, 20, 0}), 6, QORMSJSExtrapol, 1);
 }
 
+void HalvesInCorner(const MidSurface& iSkins, Input& ioInput) {
+  QORListPtrQOREdge both = iSkins.EdgeAt({2, 10, 1});
+  both.Append(iSkins.EdgeAt({2, 30, 1}));
+  ioInput.AddConnection(both, 3, QORMSJSExtrapol, 1);
+  ioInput.AddConnection(iSkins.EdgeAt({1, 20, 2}), 3, QORMSJSExtrapol, 1);
+}
+void TwoRibsOnFaces(const MidSurface& iSkins, Input& ioInput) {
+  QORListPtrQOREdge feet = iSkins.EdgeAt({30, 20, 1});
+  feet.Append(iSkins.EdgeAt({70, 20, 1}));
+  ioInput.AddConnection(feet, 2, QORMSJSExtrapol, 1);
+  ioInput.AddConnection(iSkins.FaceAt({5, 20, 0}));
+}
+
 struct Case {
   const char* name;
   Plates plates;
@@ -100,6 +119,8 @@ const Case kCases[] = {
     // The line in their midst lies at x = 10 / 3, z = 0: 40 / 3 from the first, 25 / 3 from the others.
     {"three borders to the line in their midst", kStack, Stack, 3 * 30 * 40 + 30 * 40, 5, 1, 6},
     {"border to a face", kBeforeWall, BeforeWall, 40 * 40 + 60 * 40 + 20 * 40, 3, 1, 0},
+    {"corner with a plate in two halves", kHalvesInCorner, HalvesInCorner, 49 * 40 + 29 * 40, 2, 1, 0},
+    {"two ribs in one connection", kTwoRibs, TwoRibsOnFaces, 100 * 40 + 2 * 20 * 40, 5, 2, 0},
     {"border without a partner", kAlone, WithoutPartner, 46 * 40, 1, 0, 0},
 };
 

@@ -33,27 +33,19 @@ long Util::AssembleDomainsInOnePBody(QORkyvMSJSContext* iContext, const QORListP
   return oBody ? S_OK : E_FAIL;
 }
 
-long Util::RetrievePBodyContainingCells(QORkyvMSJSContext*, const QORListPtrQORPersistentBody& iBodies,
-                                        const QORListPtrQORPersistentEdge& iEdges,
-                                        const QORListPtrQORPersistentFace& iFaces, QORPersistentBody*& oBody,
-                                        QORListPtrQORPersistentEdge& oEdges, QORListPtrQORPersistentFace& oFaces) {
-  oBody = nullptr;
+std::vector<Util::CellsInPBody> Util::RetrievePBodiesContainingCells(const QORListPtrQORPersistentBody& iBodies,
+                                                                     const QORListPtrQORPersistentEdge& iEdges,
+                                                                     const QORListPtrQORPersistentFace& iFaces) {
+  std::vector<CellsInPBody> found;
   for (QORPersistentBody* body : iBodies) {
-    QORListPtrQORPersistentEdge edges;
-    QORListPtrQORPersistentFace faces;
+    CellsInPBody cells{body, {}, {}};
     for (QORPersistentEdge* edge : iEdges)
-      if (body->IsPersistentInside(edge)) edges.Append(edge);
+      if (body->IsPersistentInside(edge)) cells.edges.Append(edge);
     for (QORPersistentFace* face : iFaces)
-      if (body->IsPersistentInside(face)) faces.Append(face);
-    if (!edges.Size() && !faces.Size()) continue;
-    if (oBody) {
-      oBody = nullptr;
-      return E_FAIL;  // the cells lie in several bodies
-    }
-    oBody = body;
-    oEdges = edges, oFaces = faces;
+      if (body->IsPersistentInside(face)) cells.faces.Append(face);
+    if (cells.edges.Size() || cells.faces.Size()) found.push_back(cells);
   }
-  return oBody ? S_OK : S_FALSE;
+  return found;
 }
 
 bool Util::AreClosed(const QORListPtrQOREdge& iEdges) {

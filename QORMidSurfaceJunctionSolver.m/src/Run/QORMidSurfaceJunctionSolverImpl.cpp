@@ -129,20 +129,34 @@ void Impl::MergeHalfJunctions() {
 
 // ------------------------------------------------------------------ elements
 
+// Each pair of neighbours round a junction has connections of its own, and so has each pair of skins on which they lie.
 void Impl::BuildElementGraph() {
   QORkyvBodyUtil::ExplodePersistentBodyPerDomain(GetInputPersistentBody(), _InputSkins);
   for (auto& input : _Junctions) {
     const int count = input->GetNbConnections(), pairs = input->IsCyclic() && count >= 3 ? count : count - 1;
     QORkyvMSJSJunction* junction = nullptr;
     for (int pair = 1; pair <= std::max(pairs, 1) && count; pair++) {
-      QORkyvMSJSConnection* connections[2] = {};
-      Skin* skins[2] = {};
-      for (int side : {0, 1})
-        if (side < count) connections[side] = CreateConnection(*input, pair + side, junction, skins[side]);
-      for (int side : {0, 1})
-        if (connections[side] && skins[1 - side])
-          connections[side]->SetAssociatedSkin(skins[1 - side], connections[1 - side]);
-      if (input->IsJunctionWithContact() && skins[0] && skins[1]) _ContactSkins.push_back({skins[0], skins[1]});
+      std::vector<Place> places[2] = {FindPlaces(*input, pair)};
+      if (count > 1) places[1] = FindPlaces(*input, pair + 1);
+      const size_t others = std::max<size_t>(places[1].size(), 1), all = std::max<size_t>(places[0].size(), 1) * others;
+      for (size_t i = 0; i < all; i++) {
+        const size_t which[] = {i / others, i % others};
+        QORkyvMSJSConnection* connections[2] = {};
+        Skin* skins[2] = {};
+        for (int side : {0, 1})
+          if (which[side] < places[side].size()) {
+            const Place& place = places[side][which[side]];
+            skins[side] = GetMinimalSkin(place.body);
+            // A surface leads to one skin only; on others the border goes on like any.
+            const bool isBlend = input->IsBlendConnection(pair + side);
+            if (isBlend && which[1 - side] > 0) continue;
+            connections[side] = CreateConnection(*input, pair + side, place, !isBlend || which[side] == 0, junction);
+          }
+        for (int side : {0, 1})
+          if (connections[side] && skins[1 - side])
+            connections[side]->SetAssociatedSkin(skins[1 - side], connections[1 - side]);
+        if (input->IsJunctionWithContact() && skins[0] && skins[1]) _ContactSkins.push_back({skins[0], skins[1]});
+      }
     }
   }
   for (QORPersistentBody* skin : _InputSkins)
@@ -157,10 +171,7 @@ QORkyvMSJSConnectedMinimalSkin* Impl::GetMinimalSkin(QORPersistentBody* iSkin) {
   return _MinimalSkins.back();
 }
 
-// Each pair of neighbours round a junction has connections of its own. Faces only say which skin the others come to,
-// unless a blend leads to them.
-QORkyvMSJSConnection* Impl::CreateConnection(const JunctionInput& iInput, int iConnection,
-                                             QORkyvMSJSJunction*& ioJunction, Skin*& oSkin) {
+std::vector<Impl::Place> Impl::FindPlaces(const JunctionInput& iInput, int iConnection) {
   QORPersistentCellInfra& infra = GetPersistentCellInfra();
   QORListPtrQOREdge edges;
   QORListPtrQORFace faces;
@@ -171,22 +182,28 @@ QORkyvMSJSConnection* Impl::CreateConnection(const JunctionInput& iInput, int iC
   for (QOREdge* edge : edges)
     if (QORPersistentEdge* name = infra.CreatePersistentEdge(GetInputPersistentBody(), edge)) edgeNames.Append(name);
   infra.GetListOfPersistentFacesInContainer(faces, GetInputPersistentBody(), faceNames);
-  QORPersistentBody* skin = nullptr;
-  QORMSJSTopoUtil::RetrievePBodyContainingCells(_Context.get(), _InputSkins, edgeNames, faceNames, skin, edgeNames,
-                                                faceNames);
-  if (!skin) return nullptr;
-  oSkin = GetMinimalSkin(skin);
-  if (!edgeNames.Size() && !iInput.IsBlendTargetConnection(iConnection)) return nullptr;
+  return QORMSJSTopoUtil::RetrievePBodiesContainingCells(_InputSkins, edgeNames, faceNames);
+}
+
+// Faces only say which skin the others come to, unless a blend leads to them.
+QORkyvMSJSConnection* Impl::CreateConnection(const JunctionInput& iInput, int iConnection, const Place& iPlace,
+                                             bool iIsOfItsKind, QORkyvMSJSJunction*& ioJunction) {
+  if (!iPlace.edges.Size() && !iInput.IsBlendTargetConnection(iConnection)) return nullptr;
 
   const bool isFill = iInput.IsFillConnection(iConnection);
-  auto* const connection = new QORkyvMSJSConnection(_Context.get(), oSkin, edgeNames, faceNames,
+  Skin* const skin = GetMinimalSkin(iPlace.body);
+  auto* const connection = new QORkyvMSJSConnection(_Context.get(), skin, iPlace.edges, iPlace.faces,
                                                     iInput.GetExtrapolationLength(iConnection), isFill);
-  oSkin->AddConnection(connection);
+  skin->AddConnection(connection);
   if (!ioJunction) {
     _JunctionElts.push_back(ioJunction = new QORkyvMSJSJunction(_Context.get()));
     ioJunction->SetReal(iInput.IsTrueJunction() && iInput.GetNbConnections() > 1);
   }
   connection->SetJunction(ioJunction);
+  if (!iIsOfItsKind) {
+    ioJunction->AddConnection(connection);
+    return connection;
+  }
   if (iInput.IsMainConnection(iConnection)) ioJunction->AddMainConnection(connection);
   if (iInput.IsBlendConnection(iConnection))
     ioJunction->AddBlendConnection(connection, iInput.IsBlendG1Connection(iConnection),
