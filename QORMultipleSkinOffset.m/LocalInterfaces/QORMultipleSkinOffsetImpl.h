@@ -75,6 +75,7 @@ class QORMultipleSkinOffsetImpl : public QORPersistentExtTopOperator, public QOR
   QORPersistentBody* Join(const QORListPtrQORPersistentBody& iParts, double iTolerance);
   QORPersistentBody* FindBase();
   QORPersistentBody* OffsetTogether();
+  QORPersistentBody* OffsetTogether(QORPersistentBody* iShell, const Group& iGroup);
   QORPersistentBody* OffsetOneByOne();
   QORPersistentBody* Offset(QORPersistentBody* iShell, const Group& iGroup);
   void AddArea(QORHybridVariableOffsetOpe& ioOffset, QORBody* iShell, const Area& iArea);

@@ -146,17 +146,19 @@ TEST_F(MultipleSkins, ThatLieApartAreNoSingleShell) {
   EXPECT_STREQ(error->GetKey(), "TopOpInMultipleSkinOffsetMultiShellResult_ERR_8903");
 }
 
+// The others still go on in each other.
 TEST_F(MultipleSkins, ThatHaveNoRoomMayBeLeftOut) {
   QORBody* const tight = Tight();
   for (const bool partial : {false, true}) {
     offset.reset(QORCreateMultipleSkinOffsetOpe(&factory, data));
     offset->AppendArea(Flat(50, 50), 2, nullptr);
+    offset->AppendArea(Shapes::Sheet(&factory, {100, 0, 0}, {0, 0, -50}, {0, 100, 0}), 2, nullptr);
     offset->AppendArea(tight, inwards, Shapes::Circle(&factory, 3), nullptr);
     offset->SetAllowPartialResult(partial);
     const auto error = QORTry([&] { offset->Run(); });
     EXPECT_EQ(error == nullptr, partial);
     if (!partial) continue;
-    EXPECT_NEAR(Measures::Area(offset->GetResult()), 5000, 1e-3);
+    EXPECT_NEAR(Measures::Area(offset->GetResult()), 2 * 52 * 100, 1e-3);
     QORTopOpInError* const warning = offset->GetWarning();
     ASSERT_NE(warning, nullptr);
     EXPECT_STREQ(warning->GetKey(), "TopOpInWarningMultiSkinOffsetPartialResult_WNG_8905");

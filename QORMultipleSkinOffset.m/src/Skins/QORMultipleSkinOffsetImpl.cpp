@@ -117,12 +117,18 @@ QORPersistentBody* QORMultipleSkinOffsetImpl::FindBase() {
 QORPersistentBody* QORMultipleSkinOffsetImpl::OffsetTogether() {
   Group all;
   for (Area& area : areas) all.push_back(&area);
-  QORPersistentBody* const offset = Offset(FindBase(), all);
-  return offset ? EndAtBorders(offset, all) : nullptr;
+  return OffsetTogether(FindBase(), all);
 }
 
+QORPersistentBody* QORMultipleSkinOffsetImpl::OffsetTogether(QORPersistentBody* iShell, const Group& iGroup) {
+  QORPersistentBody* const offset = Offset(iShell, iGroup);
+  return offset ? EndAtBorders(offset, iGroup) : nullptr;
+}
+
+// Skins that have failed may be all that kept the others from going together: these meet as they should then.
 QORPersistentBody* QORMultipleSkinOffsetImpl::OffsetOneByOne() {
-  QORListPtrQORPersistentBody parts;
+  QORListPtrQORPersistentBody parts, skins;
+  Group done;
   for (Area& area : areas) {
     QORPersistentBody* part = nullptr;
     auto error = QORTry([&] {
@@ -132,12 +138,15 @@ QORPersistentBody* QORMultipleSkinOffsetImpl::OffsetOneByOne() {
     });
     area.status = part ? Area::Trimmed : Area::Failed;
     if (part)
-      parts.Append(part);
+      parts.Append(part), skins.Append(Named(area.skin)), done.push_back(&area);
     else if (!allowsPartialResult)
       QORError::Throw(error ? error.release()
                             : new QORTopOpIntError(QORMultipleSkinOffsetMain, "QORTopologicalOperators"));
   }
-  return Join(parts, tolerance);
+  QORPersistentBody* together = nullptr;
+  if (!approxMode && done.size() > 1 && done.size() < areas.size())
+    (void)QORTry([&] { together = OffsetTogether(Join(skins, 0), done); });
+  return together ? together : Join(parts, tolerance);
 }
 
 QORPersistentBody* QORMultipleSkinOffsetImpl::Offset(QORPersistentBody* iShell, const Group& iGroup) {
