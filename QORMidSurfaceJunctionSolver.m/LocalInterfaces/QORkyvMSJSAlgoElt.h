@@ -37,6 +37,8 @@ class QORMSJSSet : public std::vector<Element*> {
 /// Something that the solver joins, or that says how. Its status comes from its children, unless it has none: failed,
 /// well, or partly. A new status anywhere is asked for again by all above.
 class QORkyvMSJSAlgoElt : public QORkyvAlgoElt {
+  QORVUXDeclareMetaClass(QORkyvMSJSAlgoElt);
+
  public:
   QORkyvMSJSAlgoElt(QORkyvMSJSContext* iContext, QORkyvMSJSContext::Chain iChain);
   void DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const override;
@@ -50,6 +52,7 @@ class QORkyvMSJSAlgoElt : public QORkyvAlgoElt {
   /// Mode 1: with another status than before it is partly done; 2: failed stays failed.
   virtual void SetStatus(QORMSJSStatus iStatus, short iMode = 0);
   virtual void ComputeSuccessRate();
+  virtual void PutDebugNames() const {}  // on the bodies that it made
 
   void AddChild(QORkyvMSJSAlgoElt* iChild);
   QORMSJSStatus GetStatus() { return ComputeStatus(), _Status; }
@@ -74,6 +77,8 @@ class QORkyvMSJSAlgoElt : public QORkyvAlgoElt {
 
 /// What has a body in the end.
 class QORkyvMSJSConnectedElement : public QORkyvMSJSAlgoElt {
+  QORVUXDeclareMetaClass(QORkyvMSJSConnectedElement);
+
  public:
   using QORkyvMSJSAlgoElt::QORkyvMSJSAlgoElt;
   QORkyvMSJSConnectedElement* GetAsConnectedElement() override { return this; }

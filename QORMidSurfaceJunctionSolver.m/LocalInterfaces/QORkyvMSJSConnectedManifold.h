@@ -4,6 +4,7 @@
 
 /// An edge at which skins of a joined body meet.
 class QORkyvMSJSIntersection : public QORkyvMSJSAlgoElt {
+  QORVUXDeclareMetaClass(QORkyvMSJSIntersection);
   QORVUXDeclarePool(QORkyvMSJSIntersection);
 
  public:
@@ -20,6 +21,7 @@ class QORkyvMSJSIntersection : public QORkyvMSJSAlgoElt {
 /// Skins that junctions hold together. They become one body: borders go on, surfaces lead from border to border, all
 /// cut each other, and what reaches too far goes again.
 class QORkyvMSJSConnectedManifold : public QORkyvMSJSConnectedElement {
+  QORVUXDeclareMetaClass(QORkyvMSJSConnectedManifold);
   QORVUXDeclarePool(QORkyvMSJSConnectedManifold);
 
  public:
@@ -31,6 +33,7 @@ class QORkyvMSJSConnectedManifold : public QORkyvMSJSConnectedElement {
   QORPersistentBody* GetResultBody() const override {
     return _SimplifiedManifoldBody ? _SimplifiedManifoldBody : _ManifoldBody;
   }
+  void PutDebugNames() const override;
   void DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const override;
   const QORMSJSSet<QORkyvMSJSConnectedMinimalSkin>& GetMinimalSkins() const { return _MinimalSkins; }
 

@@ -5,6 +5,7 @@
 
 /// One of the skins to be joined, with the stretches of its border that have to come to junctions.
 class QORkyvMSJSConnectedMinimalSkin : public QORkyvMSJSConnectedElement {
+  QORVUXDeclareMetaClass(QORkyvMSJSConnectedMinimalSkin);
   QORVUXDeclarePool(QORkyvMSJSConnectedMinimalSkin);
 
  public:
@@ -12,6 +13,7 @@ class QORkyvMSJSConnectedMinimalSkin : public QORkyvMSJSConnectedElement {
   ~QORkyvMSJSConnectedMinimalSkin() override;
   QORkyvMSJSConnectedMinimalSkin* GetAsConnectedMinimalSkin() override { return this; }
   QORPersistentBody* GetResultBody() const override { return GetWorkingBody(); }
+  void PutDebugNames() const override;
   void DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const override;
 
   void AddConnection(QORkyvMSJSConnection* iConnection) { _Connections.Insert(iConnection); }

@@ -6,6 +6,7 @@ class QORkyvMSJSJunction;
 
 /// A stretch of a skin's border, or faces of the skin, that has to come to a junction.
 class QORkyvMSJSConnection : public QORkyvMSJSAlgoElt {
+  QORVUXDeclareMetaClass(QORkyvMSJSConnection);
   QORVUXDeclarePool(QORkyvMSJSConnection);
 
  public:

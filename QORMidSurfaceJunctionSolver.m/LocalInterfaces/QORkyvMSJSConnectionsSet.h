@@ -7,6 +7,7 @@ class QORkyvMSJSMultiJunction;
 
 /// A vertex of a skin's border at which connections end.
 class QORkyvMSJSConnectionNode : public QORkyvMSJSAlgoElt {
+  QORVUXDeclareMetaClass(QORkyvMSJSConnectionNode);
   QORVUXDeclarePool(QORkyvMSJSConnectionNode);
 
  public:
@@ -32,6 +33,8 @@ class QORkyvMSJSConnectionNode : public QORkyvMSJSAlgoElt {
 
 /// Connections that follow each other along a skin's border. What becomes of them is its status.
 class QORkyvMSJSConnectionsSet : public QORkyvMSJSAlgoElt {
+  QORVUXDeclareMetaClass(QORkyvMSJSConnectionsSet);
+
  public:
   QORkyvMSJSConnectionsSet(QORkyvMSJSContext* iContext, QORkyvMSJSConnectedMinimalSkin* iSkin);
   void DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const override;
@@ -48,6 +51,7 @@ class QORkyvMSJSConnectionsSet : public QORkyvMSJSAlgoElt {
 };
 
 class QORkyvMSJSAllConnectionsSet : public QORkyvMSJSConnectionsSet {
+  QORVUXDeclareMetaClass(QORkyvMSJSAllConnectionsSet);
   QORVUXDeclarePool(QORkyvMSJSAllConnectionsSet);
 
  public:
@@ -57,6 +61,7 @@ class QORkyvMSJSAllConnectionsSet : public QORkyvMSJSConnectionsSet {
 /// Those of a border that one surface leads to the border of another skin; or those of several borders, from which
 /// surfaces lead to the line in their midst.
 class QORkyvMSJSBlendConnectionsSet : public QORkyvMSJSConnectionsSet {
+  QORVUXDeclareMetaClass(QORkyvMSJSBlendConnectionsSet);
   QORVUXDeclarePool(QORkyvMSJSBlendConnectionsSet);
 
  public:

@@ -26,6 +26,7 @@ class QORkyvMSJSJunctionExtremity;
 /// A place where skins are to be joined: the connections that meet there, of what kind each is, and after the join the
 /// edges at which they do meet.
 class QORkyvMSJSJunction : public QORkyvMSJSAlgoElt {
+  QORVUXDeclareMetaClass(QORkyvMSJSJunction);
   QORVUXDeclarePool(QORkyvMSJSJunction);
 
  public:
@@ -78,6 +79,7 @@ class QORkyvMSJSJunction : public QORkyvMSJSAlgoElt {
 
 /// An end of the wire at which skins meet.
 class QORkyvMSJSJunctionExtremity : public QORkyvMSJSAlgoElt {
+  QORVUXDeclareMetaClass(QORkyvMSJSJunctionExtremity);
   QORVUXDeclarePool(QORkyvMSJSJunctionExtremity);
 
  public:
@@ -94,6 +96,7 @@ class QORkyvMSJSJunctionExtremity : public QORkyvMSJSAlgoElt {
 
 /// A point at which several junctions end.
 class QORkyvMSJSMultiJunction : public QORkyvMSJSAlgoElt {
+  QORVUXDeclareMetaClass(QORkyvMSJSMultiJunction);
   QORVUXDeclarePool(QORkyvMSJSMultiJunction);
 
  public:

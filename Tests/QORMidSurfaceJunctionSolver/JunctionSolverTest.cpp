@@ -285,6 +285,24 @@ TEST(JunctionSolver, NeedsData) {
   EXPECT_FALSE(QORCreateMidSurfaceJunctionSolverOperator(&factory, &data, nullptr));
 }
 
+TEST(JunctionSolver, DumpsWhatMeetsWhat) {
+  OneRun run;
+  const MidSurface skins(&run.factory, kCorner);
+  Input input;
+  Corner(skins, input);
+  auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body);
+  solver->AppendJunction(input);
+  run.Result(solver);
+  QORVUXOutput text("", 3);
+  solver->DumpOutput(text);
+  const std::string dump = text.Get();
+  for (const char* line :
+       {"QORkyvMSJSConnection_1\n  Status : OK\n  Linear Weight : 40\n",
+        "  Associated Skin : QORkyvMSJSConnectedMinimalSkin_2 QORkyvMSJSConnection_2\n",
+        "  Type : L\n  Main Connections : QORkyvMSJSConnection_1 QORkyvMSJSConnection_2\n", "  SET STATUS  1 # OK\n"})
+    EXPECT_NE(dump.find(line), std::string::npos) << line << "\nis not in\n" << dump;
+}
+
 TEST(JunctionSolver, ReplaysAlike) {
   OneRun run;
   const MidSurface skins(&run.factory, kRibOverGap);

@@ -6,6 +6,8 @@
 #include "QORMSJSTopoUtil.h"
 
 using Element = QORkyvMSJSAlgoElt;
+QORVUXImplementMetaClass(QORkyvMSJSAlgoElt, QORkyvAlgoElt);
+QORVUXImplementMetaClass(QORkyvMSJSConnectedElement, QORkyvMSJSAlgoElt);
 
 Element::QORkyvMSJSAlgoElt(QORkyvMSJSContext* iContext, QORkyvMSJSContext::Chain iChain)
     : QORkyvAlgoElt(iContext, iContext->GetChain(iChain)), _Context(iContext) {}

@@ -7,6 +7,8 @@
 #include "Topology/Objects.h"
 
 using Manifold = QORkyvMSJSConnectedManifold;
+QORVUXImplementMetaClass(QORkyvMSJSIntersection, QORkyvMSJSAlgoElt);
+QORVUXImplementMetaClass(QORkyvMSJSConnectedManifold, QORkyvMSJSConnectedElement);
 
 Manifold::QORkyvMSJSConnectedManifold(QORkyvMSJSContext* iContext,
                                       const QORMSJSSet<QORkyvMSJSConnectedMinimalSkin>& iMinimalSkins,
@@ -89,10 +91,17 @@ long Manifold::Simplify() {
   return _ManifoldBody ? QORMSJSOpeUtil::RunSimplify(_Context, _ManifoldBody, _SimplifiedManifoldBody) : E_FAIL;
 }
 
+void Manifold::PutDebugNames() const {
+  QORMSJSTopoUtil::PutDebugName(_Context, _ManifoldBody, "Manifold", GetNumber());
+  QORMSJSTopoUtil::PutDebugName(_Context, _SimplifiedManifoldBody, "SimplifiedManifold", GetNumber());
+}
+
 void Manifold::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {
   QORkyvMSJSAlgoElt::DumpObj(ioOut, iFirst, iSecond);
   QORMSJSDumpList(ioOut, "  Minimal Skins :", _MinimalSkins);
-  if (_ManifoldBody) ioOut << "  Manifold Body : " << QORVUXName(_ManifoldBody->GetBody()) << "\n";
+  if (_ManifoldBody) ioOut << "  Manifold Body : " << QORVUXName(_ManifoldBody->GetBody());
+  if (_SimplifiedManifoldBody) ioOut << " " << QORVUXName(_SimplifiedManifoldBody->GetBody());
+  if (_ManifoldBody) ioOut << "\n";
   QORMSJSDumpList(ioOut, "  Intersections :", _Intersections);
 }
 

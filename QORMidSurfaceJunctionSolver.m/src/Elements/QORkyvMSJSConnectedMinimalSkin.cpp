@@ -12,6 +12,7 @@
 #include "Topology/ShapeUtilities.h"
 
 using Skin = QORkyvMSJSConnectedMinimalSkin;
+QORVUXImplementMetaClass(QORkyvMSJSConnectedMinimalSkin, QORkyvMSJSConnectedElement);
 
 Skin::QORkyvMSJSConnectedMinimalSkin(QORkyvMSJSContext* iContext, QORPersistentBody* iSkin)
     : QORkyvMSJSConnectedElement(iContext, QORkyvMSJSContext::ConnectedMinimalSkin), _InitialBody(iSkin) {}
@@ -139,6 +140,12 @@ std::vector<Skin::Growth> Skin::GetExtrapolEdges(const QORMSJSSet<QORkyvMSJSConn
     }
   }
   return growths;
+}
+
+void Skin::PutDebugNames() const {
+  QORMSJSTopoUtil::PutDebugName(_Context, _FilledBody, "AfterASF", GetNumber());
+  QORMSJSTopoUtil::PutDebugName(_Context, _ExtrapolatedBody, "Extrapol", GetNumber());
+  QORMSJSTopoUtil::PutDebugName(_Context, _InitialBody, "Input", GetNumber());
 }
 
 void Skin::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {

@@ -11,6 +11,7 @@
 #include "Topology/Objects.h"
 
 using Connection = QORkyvMSJSConnection;
+QORVUXImplementMetaClass(QORkyvMSJSConnection, QORkyvMSJSAlgoElt);
 
 Connection::QORkyvMSJSConnection(QORkyvMSJSContext* iContext, QORkyvMSJSConnectedMinimalSkin* iSkin,
                                  const QORListPtrQORPersistentEdge& iEdges, const QORListPtrQORPersistentFace& iFaces,
@@ -69,6 +70,6 @@ void Connection::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const
     ioOut << "NONE\n";
   ioOut << "  Extrapolation length : " << _ExtrapolationLength << "\n  Connection Edges : " << GetEdges() << "\n";
   ioOut << "  Junction : " << QORkyvObjName(_Junction) << "\n";
-  QORMSJSDumpList(ioOut, "  Connection Nodes :", _Nodes);
+  if (!_Nodes.empty()) QORMSJSDumpList(ioOut, "  Connection Nodes :", _Nodes);
   if (_HoleToFill) ioOut << "  Hole to fill : TRUE\n";
 }

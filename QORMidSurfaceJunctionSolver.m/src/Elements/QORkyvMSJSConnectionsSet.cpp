@@ -9,6 +9,10 @@
 
 using Node = QORkyvMSJSConnectionNode;
 using Set = QORkyvMSJSConnectionsSet;
+QORVUXImplementMetaClass(QORkyvMSJSConnectionNode, QORkyvMSJSAlgoElt);
+QORVUXImplementMetaClass(QORkyvMSJSConnectionsSet, QORkyvMSJSAlgoElt);
+QORVUXImplementMetaClass(QORkyvMSJSAllConnectionsSet, QORkyvMSJSConnectionsSet);
+QORVUXImplementMetaClass(QORkyvMSJSBlendConnectionsSet, QORkyvMSJSConnectionsSet);
 
 // ------------------------------------------------------------------ nodes
 

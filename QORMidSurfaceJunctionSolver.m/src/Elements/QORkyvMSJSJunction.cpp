@@ -8,6 +8,9 @@
 #include "Topology/ShapeUtilities.h"
 
 using Junction = QORkyvMSJSJunction;
+QORVUXImplementMetaClass(QORkyvMSJSJunction, QORkyvMSJSAlgoElt);
+QORVUXImplementMetaClass(QORkyvMSJSJunctionExtremity, QORkyvMSJSAlgoElt);
+QORVUXImplementMetaClass(QORkyvMSJSMultiJunction, QORkyvMSJSAlgoElt);
 
 Junction::QORkyvMSJSJunction(QORkyvMSJSContext* iContext) : QORkyvMSJSAlgoElt(iContext, QORkyvMSJSContext::Junction) {}
 
@@ -155,11 +158,12 @@ void Junction::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {
 
 void QORkyvMSJSJunctionExtremity::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {
   QORkyvMSJSAlgoElt::DumpObj(ioOut, iFirst, iSecond);
-  ioOut << "  Junction : " << QORkyvObjName(_Junction) << "\n  Vertex : " << QORVUXName(_Vertex) << "\n";
+  ioOut << "  Parent Junction : " << QORkyvObjName(_Junction) << "\n  Extremity Vertex : " << QORVUXName(_Vertex)
+        << "\n";
 }
 
 void QORkyvMSJSMultiJunction::DumpObj(QORVUXOutput& ioOut, short iFirst, short iSecond) const {
   QORkyvMSJSAlgoElt::DumpObj(ioOut, iFirst, iSecond);
   ioOut << "  Multi Junction Vertex : " << QORVUXName(GetMultiJunctionVertexCell()) << "\n";
-  QORMSJSDumpList(ioOut, "  Junctions Extremities :", _Extremities);
+  QORMSJSDumpList(ioOut, "  Junction extremities :", _Extremities);
 }

@@ -64,6 +64,8 @@ int Impl::RunPersistentOperator() {
   }
   _Status = AssembleResult() == S_OK ? QORMSJSNotRun : QORMSJSFailed;  // in the first case it is asked of the elements
   WarnOfBordersNotJoined();
+  for (const Skin* skin : _MinimalSkins) skin->PutDebugNames();
+  for (const auto* manifold : _Manifolds) manifold->PutDebugNames();
   return 0;
 }
 
