@@ -45,6 +45,8 @@ const Plates kRibOverGap = {{{{0, 0, 0}, {49, 0, 0}, {0, 40, 0}}},
                             {{{50, 0, 1}, {0, 40, 0}, {0, 0, 19}}}};
 const Plates kStep = {{{{0, 0, 0}, {40, 0, 0}, {0, 30, 0}}}, {{{60, 0, 15}, {40, 0, 0}, {0, 30, 0}}}};
 
+const Plates kStepBack = {{{{0, 0, 0}, {40, 0, 0}, {0, 30, 0}}}, {{{20, 0, 15}, {40, 0, 0}, {0, 30, 0}}}};
+
 const Plates kStack = {{{{-40, 0, 0}, {30, 0, 0}, {0, 40, 0}}},
                        {{{10, 0, 5}, {30, 0, 0}, {0, 40, 0}}},
                        {{{10, 0, -5}, {30, 0, 0}, {0, 40, 0}}}};
@@ -74,6 +76,11 @@ void RibOverGap(QORMSJSConnectionType iSides, const MidSurface& iSkins, Input& i
 void Step(const MidSurface& iSkins, Input& ioInput) {
   ioInput.AddConnection(iSkins.EdgeAt({40, 15, 0}), 0, QORMSJSBlendG0, 1);
   ioInput.AddConnection(iSkins.EdgeAt({60, 15, 15}), 0, QORMSJSBlendG0, 1);
+}
+
+void StepBack(const MidSurface& iSkins, Input& ioInput) {
+  ioInput.AddConnection(iSkins.EdgeAt({40, 15, 0}), 0, QORMSJSBlendG1, 1);
+  ioInput.AddConnection(iSkins.EdgeAt({20, 15, 15}), 0, QORMSJSBlendG1, 1);
 }
 
 void Stack(const MidSurface& iSkins, Input& ioInput) {
@@ -117,6 +124,7 @@ const Case kCases[] = {
     {"rib on a blend", kRibOverGap, std::bind_front(RibOverGap, QORMSJSBlendG0), 100 * 40 + 20 * 40, 3, 1, 4},
     {"step", kStep, Step, 2 * 40 * 30 + 25 * 30, 3, 0, 2},
     // The line in their midst lies at x = 10 / 3, z = 0: 40 / 3 from the first, 25 / 3 from the others.
+    {"step back, where a smooth surface would fold", kStepBack, StepBack, 2 * 40 * 30 + 25 * 30, 3, 0, 2},
     {"three borders to the line in their midst", kStack, Stack, 3 * 30 * 40 + 30 * 40, 5, 1, 6},
     {"border to a face", kBeforeWall, BeforeWall, 40 * 40 + 60 * 40 + 20 * 40, 3, 1, 0},
     {"corner with a plate in two halves", kHalvesInCorner, HalvesInCorner, 49 * 40 + 29 * 40, 2, 1, 0},

@@ -346,6 +346,7 @@ BlendSide BorderSide(const SkinMeeting& iMeeting, const SkinMeeting::Border& iBo
   return side;
 }
 
+// Where it would fold when it leaves smoothly, it only touches.
 Part BridgeBetween(const BlendSide& iOne, const BlendSide& iOther, const QORShapes& iFrom) {
   Part part{Part::Bridge, {}, {}, iFrom};
   if (iOne.wire.IsNull() || iOther.wire.IsNull()) return part;
@@ -359,7 +360,10 @@ Part BridgeBetween(const BlendSide& iOne, const BlendSide& iOther, const QORShap
   } catch (const Standard_Failure& failure) {
     QORPassOnMishap(failure);
   }
-  return part;
+  if (!part.shape.IsNull() || (!iOne.order && !iOther.order)) return part;
+  BlendSide one = iOne, other = iOther;
+  one.order = other.order = 0;
+  return BridgeBetween(one, other, iFrom);
 }
 
 // The line in the midst of several borders.
