@@ -123,15 +123,22 @@ TEST_F(PolyMorphing, CurvedFacesKeepTheirShapeBetweenTheirEdges) {
   SetMLOProjectToDefaultLevel(QORMLOProjectPilot::POLYMORPH_OFFSET);
 }
 
+// Turned over as a whole, and pushed together so far in their middle that they pass over themselves there.
 TEST_F(PolyMorphing, FacesThatWouldFoldAreRefused) {
   const Goal over = [](const QORMathPoint& p) { return p[1] > 1 && p[1] < 99 ? QORMathPoint(100 - p[0], p[1], 0) : p; };
-  QORBody* const skin = TwoSheets();
-  const auto morph = Morph(skin, over);
-  QORError* const error = VUXTkCompatCtx::Run([&] { morph->Run(); });
-  ASSERT_NE(error, nullptr);
-  EXPECT_STREQ(error->GetKey(), "TopOpInPolyMorphingDeformFailiure_ERR_8913");
-  error->Flush();
-  EXPECT_EQ(morph->GetResult(), nullptr);
+  auto wave = [](double height) {
+    return [height](const QORMathPoint& p) { return p + QORMathVector(height * std::sin(p[0] * QORPI / 25), 0, 0); };
+  };
+  for (const Goal& goal : {over, Goal(wave(10))}) {
+    const auto morph = Morph(TwoSheets(), goal);
+    const auto error = QORTry([&] { morph->Run(); });
+    ASSERT_NE(error, nullptr);
+    EXPECT_STREQ(error->GetKey(), "TopOpInPolyMorphingDeformFailiure_ERR_8913");
+    EXPECT_EQ(morph->GetResult(), nullptr);
+  }
+  const auto morph = Morph(TwoSheets(), wave(5));  // 5 leaves room
+  morph->Run();
+  EXPECT_NEAR(Measures::Area(morph->GetResult()), 10000, 0.01);
 }
 
 // The same area, history and messages come out as here.

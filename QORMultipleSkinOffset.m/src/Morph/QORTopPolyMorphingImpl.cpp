@@ -1,6 +1,7 @@
 #include "QORTopPolyMorphingImpl.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
@@ -158,7 +159,7 @@ QORPersistentBody* QORTopPolyMorphingImpl::Deform(const QORMorphingArea& iArea, 
 bool QORTopPolyMorphingImpl::Folds(const QORMorphingArea& iArea, QORBody* iResult) const {
   if (iArea.type != Told::Deform) return false;
   QORRawCollint crossed;
-  if (!QORkyvUtilDebugCheck::DetectCrossedVectors(iArea.sources, iArea.targets, GetFactory()->GetResolution(), crossed))
+  if (!QORkyvUtilDebugCheck::DetectCrossedVectors(iArea.sources, iArea.targets, HUGE_VAL, crossed))
     return false;
   for (QORFace* face : iResult->GetFaces()) {
     const std::unique_ptr<QORSurfaceChecker> check(
