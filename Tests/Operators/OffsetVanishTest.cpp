@@ -83,3 +83,15 @@ INSTANTIATE_TEST_SUITE_P(
     [](auto& info) { return info.param.name; });
 
 }  // namespace
+
+// The tube grows beyond the axis of the torus. What is left of the layer then must not be the torus itself.
+TEST(Thickening, ClosedSkinNeverLosesItsOuterSide) {
+  QORGeoFactory factory;
+  QORThickSurfacePlus layer(QORTopData(), Shapes::Torus(&factory, 10, 3), 0, -8);
+  try {
+    layer.Run();
+    EXPECT_GT(Measures::Volume(layer.GetResult()), 2 * M_PI * M_PI * 10 * (10 * 10 - 3 * 3));
+  } catch (QORError* error) {
+    error->Flush();
+  }
+}
