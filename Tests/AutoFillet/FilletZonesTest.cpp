@@ -608,3 +608,20 @@ TEST(FilletZones, AFadingStepIsRoundToItsTip) {
   EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
   EXPECT_EQ(CountStrips(rounded), (std::map<int, int>{{450, 1}, {600, 1}}));
 }
+
+// Many zones of these boxes are tried in vain.
+TEST(FilletZones, LeaveNothingInTheFactoryButTheResult) {
+  QORGeoFactory factory;
+  QORBody* const solid = Shapes::BoxesOnOneEdge(&factory);
+  const unsigned before = factory.GetNewestTag();
+  std::unique_ptr<QORTopAutoFillet> fillet(QORCreateTopAutoFillet(&factory, QORTopData(), solid, 1, 1));
+  fillet->ForceAutoFilletV1();
+  fillet->Run();
+  QORBody* const rounded = fillet->GetResult();
+  fillet.reset();
+  factory.Remove(rounded, 1);
+  for (unsigned tag = before + 1; tag <= factory.GetNewestTag(); tag++) {
+    QORGeometry* const left = factory.FindObjectFromTag(tag);
+    EXPECT_FALSE(dynamic_cast<QORBody*>(left) || dynamic_cast<QORShell*>(left) || dynamic_cast<QORFace*>(left)) << tag;
+  }
+}

@@ -192,7 +192,7 @@ bool Dressmaker::SewShells(const Batch& iBatch, QORListPtrQORPersistentCell& oFa
       current = next;
       sewnCells.Append(cells);
     }
-    factory->Remove(body);
+    factory->Remove(body, 1);
   }
   if (!sewn) {
     // What earlier pieces gave goes with the batch.
@@ -348,7 +348,7 @@ QORPersistentBody* Dressmaker::TrimSew(QORBody* iToSew, const Batch& iBatch,
       names->RemoveBody(made);
     }
   }
-  factory->Remove(copy);
+  factory->Remove(copy, 1);
   Trace(made ? "#t : TrimSew is ok" : (number + " FAILED !").c_str(), nullptr, made ? 1 : 0);
   return made;
 }

@@ -64,6 +64,8 @@ class Run {
       _made->body = _now->GetBody(&_thread);
       _journal.FillVUXJournal(&_made->journal, _part, _now, false, false, false);
     }
+    for (QORPersistentBody* body : _tried)
+      if (body != _now) _names.RemoveBody(body);
     return std::move(_made);
   }
 
@@ -176,6 +178,7 @@ class Run {
     PlannedFilletTool tool(&_oracle, plan);
     QORAutoFilletBody operation(&_oracle, &tool);
     QORPersistentBody* const next = RoundPlanned(operation, _now, &_journal);
+    if (next && next != _now) _tried.push_back(next);
     const bool isSound = next && (next->GetBody(&_thread)->IsSound() || !_now->GetBody(&_thread)->IsSound());
     if (isSound && GiveUpHarmful(operation, next, iDetours)) return true;
     for (QORAutoBaseZone* one : operation.GetZones()) {
@@ -352,6 +355,7 @@ class Run {
   QORVUXProgressBar* _progress;
   size_t _mostSharp;
   QORPersistentBody *_part, *_now;
+  std::vector<QORPersistentBody*> _tried;  // all that were made; they stay to the end, since edges of theirs are known
   std::vector<Named> _wanted;
   std::unordered_map<QOREdge*, std::string> _reasons;
   std::unordered_set<size_t> _failed;
