@@ -66,7 +66,7 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms, const Detour& iDet
     for (QORShapeOutcome& outcome : FollowInWorkers(iPart, roads, kMostOfRoad, iTerms.work, iTerms.poll)) {
       if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
       const size_t known = best.faults[0].cells.size(), named = outcome.faults[0].cells.size();
-      if (!known || (named && named < known)) best = outcome;
+      if (named && (!known || named < known)) best = outcome;
     }
   if (best.faults[0].cells.empty()) best.faults[0].cells = cutting::CellsOf(iPart.shape, TopAbs_FACE);
   return best;
