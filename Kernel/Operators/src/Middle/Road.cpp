@@ -31,7 +31,8 @@ namespace {
 
 constexpr double kClean =
     0.8;  // the same of the other side, which may take over: what stands on this one hides the rest
-constexpr double kWallsCount = 0.5;  // share of the volume between walls: with less a solid is made of lumps
+constexpr double kWallsCount = 1 / 3.;  // share of the volume between walls: with less a solid is made of lumps
+constexpr double kMostlyWalls = 0.5;    // the same: with less, lumps part the walls, and what ends at them hangs in air
 constexpr double kBetter =
     0.003;  // of the worth: for less, pieces of sheets do not replace sides that were moved whole
 constexpr double kSeveralTimes = 4;
@@ -88,6 +89,7 @@ class Road {
       _wishes.poll();
       const TopoDS_Shape pieces = FindByPieces(_sides, best.census, _wishes.poll, _wishes.progress);
       if (Found next = Counted(pieces);
+          (_pairing.explained > kMostlyWalls || next.census.pieces <= best.census.pieces) &&
           IsBetter(next.census, best.census) && cutting::FindUnsound(next.shape, {}).empty())
         best = std::move(next);
     }
