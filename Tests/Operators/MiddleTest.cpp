@@ -108,6 +108,19 @@ QORBody* PostInACorner(QORGeoFactory* factory) {
                         {Shapes::Box(factory, 2, 30, 10, {1, 5, 0}), Shapes::Cylinder(factory, 4, 10, {5, 5, 0})}),
                  {Shapes::Cylinder(factory, 2.5, 12, {5, 5, -1})});
 }
+/// More than half of it is a lump at one end, where the plate stops.
+QORBody* RibsBesideALump(QORGeoFactory* factory) {
+  return United(factory, RibsIntoABoss(factory), {Shapes::Box(factory, 40, 22, 24, {100, 0, -22})});
+}
+
+/// Hardly half of it is wall: the middle of the neck goes on through the hexagon, round the same bore.
+QORBody* Nut(QORGeoFactory* factory) {
+  std::vector<QORMathPoint> hexagon;
+  for (int i = 0; i < 6; i++) hexagon.push_back({12.8 * std::cos(i * pi / 3), 12.8 * std::sin(i * pi / 3), 0});
+  return Without(factory,
+                 United(factory, Shapes::Bar(factory, hexagon, {0, 0, 12}), {Shapes::Cylinder(factory, 11, 24)}),
+                 {Shapes::Cylinder(factory, 5, 26, {0, 0, -1})});
+}
 
 struct Case {
   const char* name;
@@ -129,6 +142,8 @@ const Case cases[] = {
     {"Cover", Cover, 0, 98 * 58 + 24 * 2 * (98 + 58) + 10 * 98 + 15 * 58 + 2 * (6 * pi * 15)},
     {"RibbedCasting", RibbedCasting, 0, 98 * 58 - (4 - pi) * 16 + 24 * (280 + 8 * pi) + 10 * 98 + 15 * 58},
     {"PostInACorner", PostInACorner, 0, 10 * (6.5 * pi + 2 * (30 - 1.25))},
+    {"RibsBesideALump", RibsBesideALump, 8, 6000 + 19 * 100 + 19 * 60},
+    {"Nut", Nut, 0, 16 * pi * 24},
     {"WallOnTube", WallOnTube, 0, 38 * pi * 50 + (49.5 - 19) * 50},
 };
 
