@@ -88,6 +88,8 @@ class QORMultipleSkinOffsetImpl : public QORPersistentExtTopOperator, public QOR
   using Borders = std::vector<Border>;
   QORPersistentBody* EndAtBorders(QORPersistentBody* iOffset, const Group& iGroup);
   QORPersistentBody* Trim(QORPersistentBody* iOffset, const Borders& iBorders);
+  QORListPtrQORBody CutSteps(QORPersistentBody* iOffset, const Borders& iBorders);
+  QORListPtrQORFace FindSteps(QORPersistentBody* iOffset);
   QORPersistentBody* Grow(QORPersistentBody* iOffset, const Borders& iBorders, double iLength);
   QORPersistentBody* RunStep(QORTopOperator& iStep, QORPersistentBody* iInput);
   double GetFarthest(QORPersistentBody* iOffset, const Borders& iBorders) const;

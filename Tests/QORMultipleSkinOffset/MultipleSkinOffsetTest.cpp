@@ -88,6 +88,43 @@ TEST_F(MultipleSkins, ArePartedWhereTheirValuesStopVarying) {
   EXPECT_NE(QORTry([&] { offset->Run(); }), nullptr);
 }
 
+// The step between two values stays where both sides of it do; its ends run from one wire's end to the other's.
+TEST_F(MultipleSkins, KeepTheStepBetweenTheirTrimWires) {
+  struct Case {
+    const char* what;
+    double left[2], right[2];  // along the joint
+    double area;
+  };
+  const Case cases[] = {{"of one length", {10, 90}, {10, 90}, 50 * 80 + 50 * 80 + 3 * 80},
+                        {"of two lengths", {10, 90}, {20, 80}, 50 * 80 + 50 * 60 + 3 * (80 + 60) / 2},
+                        {"of one end", {0, 80}, {0, 60}, 50 * 80 + 50 * 60 + 3 * (80 + 60) / 2},
+                        {"one of them whole", {0, 100}, {0, 60}, 50 * 100 + 50 * 60 + 3 * (100 + 60) / 2},
+                        {"as long as the plates", {0, 100}, {0, 100}, 10300},
+                        {"beyond the plates", {-5, 105}, {-5, 105}, 103 * 110},
+                        {"nowhere side by side", {10, 40}, {60, 90}, 0}};
+  for (const Case& one : cases) {
+    SCOPED_TRACE(one.what);
+    auto wire = [&](double x, double z, const double* y) {
+      return Shapes::Polyline(&factory,
+                              {{x, y[0], z}, {x + 50, y[0], z}, {x + 50, y[1], z}, {x, y[1], z}, {x, y[0], z}});
+    };
+    OneRun run;
+    QORBody *const left = Flat(0, 50), *const right = Flat(50, 50);
+    offset.reset(QORCreateMultipleSkinOffsetOpe(&factory, run.data));
+    offset->AppendArea(left, 2, wire(0, 2, one.left), nullptr);
+    offset->AppendArea(right, 5, wire(50, 5, one.right), nullptr);
+    offset->SetSingleShellRequired(1);
+    if (one.area) {
+      EXPECT_NEAR(Area(), one.area, 1e-3);
+      EXPECT_TRUE(JournalIsComplete({left, right}, offset->GetResult(), &run.journal));
+      continue;
+    }
+    const auto error = QORTry([&] { offset->Run(); });
+    ASSERT_NE(error, nullptr);
+    EXPECT_STREQ(error->GetKey(), "TopOpInMultipleSkinOffsetMultiShellResult_ERR_8903");
+  }
+}
+
 // What a wire encloses stays, however small it is. A skin without one stays whole, unless a wire runs round it, too.
 TEST_F(MultipleSkins, EndAtTheirTrimWires) {
   struct Span {

@@ -3,6 +3,7 @@
 
 #include "Geometry/Factory.h"
 #include "Operators/Measure.h"
+#include "Operators/Primitives.h"
 #include "Operators/SkinExtrapolation.h"
 #include "Operators/Trim.h"
 #include "Operators/Utilities.h"
@@ -25,6 +26,15 @@ std::vector<QORMathPoint> Sample(QOREdge* iEdge) {
     param.SetParam(ratio, limits), iEdge->GetCurve()->EvalPoint(param, places.emplace_back());
   }
   return places;
+}
+
+bool LiesOn(const QORListPtrQORCell& iCells, QOREdge* iEdge, double iNear) {
+  const std::vector<QORMathPoint> places = Sample(iEdge);
+  const std::unique_ptr<QORDistancePointBody> distance(QORCreateDistancePointBody(iCells, QORTopData()));
+  return std::all_of(places.begin(), places.end(), [&](const QORMathPoint& place) {
+    distance->SetPoint(place), distance->Run();
+    return distance->GetDistance() <= iNear;
+  });
 }
 
 /// Pieces of a skin that was cut by wires: which of them the wires enclose. What reaches a free border lies outside,
@@ -51,13 +61,10 @@ class Enclosed {
 
  private:
   bool IsOnWire(QOREdge* iEdge) const {
-    const std::vector<QORMathPoint> places = Sample(iEdge);
     return std::any_of(_wires.begin(), _wires.end(), [&](QORBody* wire) {
-      const std::unique_ptr<QORDistancePointBody> distance(QORCreateDistancePointBody(wire, QORTopData()));
-      return std::all_of(places.begin(), places.end(), [&](const QORMathPoint& place) {
-        distance->SetPoint(place), distance->Run();
-        return distance->GetDistance() <= _near;
-      });
+      QORListPtrQORCell edges;
+      wire->GetCells(1, edges);
+      return LiesOn(edges, iEdge, _near);
     });
   }
   const QORListPtrQORBody& _wires;
@@ -65,7 +72,75 @@ class Enclosed {
   std::vector<int> _levels;
 };
 
+/// Bodies that go when they have served, however that ends.
+struct Scrap {
+  QORGeoFactory* factory;
+  QORListPtrQORBody bodies;
+  ~Scrap() {
+    for (QORBody* body : bodies) factory->Remove(body);
+  }
+};
+
+/// Where a wire that runs along a face leaves it.
+std::vector<QORMathPoint> FindEndsAlong(const QORListPtrQORCell& iFace, QORBody* iWire, double iNear) {
+  std::map<QORVertex*, int> ends;
+  for (QOREdge* edge : iWire->GetEdges())
+    if (LiesOn(iFace, edge, iNear)) ends[edge->GetStartVertex()]++, ends[edge->GetEndVertex()]++;
+  std::vector<QORMathPoint> found;
+  for (const auto& [vertex, uses] : ends)
+    if (uses == 1) vertex->GetMathPoint(found.emplace_back());
+  return found;
+}
+
 }  // namespace
+
+// Wires of skins with different values run along both sides of the step between them. It ends where they do.
+QORListPtrQORBody QORMultipleSkinOffsetImpl::CutSteps(QORPersistentBody* iOffset, const Borders& iBorders) {
+  const double near = 10 * GetFactory()->GetResolution();
+  auto PointBody = [&](const QORMathPoint& place) {
+    return QORCreateTopPointXYZ(GetFactory(), Data(), place.GetX(), place.GetY(), place.GetZ());
+  };
+  QORListPtrQORBody cuts;
+  for (QORFace* face : FindSteps(iOffset)) {
+    QORListPtrQORCell step;
+    step.Append(face);
+    std::vector<std::vector<QORMathPoint>> sides;
+    for (const Border& border : iBorders)
+      if (auto ends = FindEndsAlong(step, border.wire, near); ends.size() == 2) sides.push_back(ends);
+    if (sides.size() != 2) continue;
+    auto &one = sides[0], &other = sides[1];
+    const QORMathVector along = one[1] - one[0];
+    if (along * (other[1] - other[0]) < 0) std::swap(other[0], other[1]);
+    if (along * (other[1] - one[0]) <= 0 || along * (one[1] - other[0]) <= 0) continue;  // nowhere side by side
+    for (int end = 0; end < 2; end++) {
+      if (one[end].DistanceTo(other[end]) <= near) continue;
+      QORBody *const from = PointBody(one[end]), *const to = PointBody(other[end]);
+      const std::unique_ptr<QORTopOperator> line(QORCreateTopLineOperatorFromPoints(GetFactory(), Data(), from, to));
+      line->Run();
+      QORBody* const cut = line->GetResult();
+      if (LiesOn(step, cut->GetEdges()[1], near))
+        cuts.Append(cut);
+      else
+        GetFactory()->Remove(cut);
+      GetFactory()->Remove(from), GetFactory()->Remove(to);
+    }
+  }
+  return cuts;
+}
+
+// Faces that have come from none of the skins.
+QORListPtrQORFace QORMultipleSkinOffsetImpl::FindSteps(QORPersistentBody* iOffset) {
+  QORPersistentCellInfra& infra = GetPersistentCellInfra();
+  QORListPtrQORFace steps = iOffset->GetBody()->GetFaces();
+  for (const Area& area : areas) {
+    QORListPtrQORPersistentFace names;
+    QORListPtrQORFace images;
+    infra.GetListOfPersistentFacesInContainer(area.skin->GetFaces(), Named(area.skin), names);
+    infra.GetListOfPersistentFacesRepresentationByModificationAndCreation(names, iOffset, images);
+    steps.Remove(images);
+  }
+  return steps;
+}
 
 // A skin without borders stays whole, unless those of the others run round it, too.
 QORPersistentBody* QORMultipleSkinOffsetImpl::EndAtBorders(QORPersistentBody* iOffset, const Group& iGroup) {
@@ -146,11 +221,17 @@ QORPersistentBody* QORMultipleSkinOffsetImpl::Trim(QORPersistentBody* iOffset, c
   QORPersistentBody* grown = iOffset;
   if (farthest > resolution) grown = Grow(iOffset, iBorders, 1.5 * farthest);  // corners of the border lie farther out
   if (!grown) QORFail(QORMultipleSkinOffsetRelimit, GetFactory(), iOffset->GetBody()->GetEdges());
-  QORListPtrQORBody wires, trimmed, pieces;
+  QORListPtrQORBody wires, cutters, trimmed, pieces;
   for (const Border& border : iBorders) wires.Append(border.wire);
+  cutters.Append(wires);
+  const Scrap cuts{GetFactory(), CutSteps(grown, iBorders)};
+  QORListPtrQORCell edges;
+  grown->GetBody()->GetCells(1, edges);
+  for (QORBody* cut : cuts.bodies)  // a step that ends there already needs none
+    if (!LiesOn(edges, cut->GetEdges()[1], 10 * resolution)) cutters.Append(cut);
+  wires.Append(cuts.bodies);
   trimmed.Append(grown->GetBody());
-  const std::unique_ptr<QORTrimMulti> trim(QORCreateTrimMultiShellByWires(GetFactory(), Data(), wires, trimmed));
-  trim->SetTrimMode(true);
+  const std::unique_ptr<QORTrimMulti> trim(QORCreateTrimMultiShellByWires(GetFactory(), Data(), cutters, trimmed));
   trim->Run();
   if (!trim->GetResult()) {  // nothing is cut
     if (grown == iOffset) return iOffset;
@@ -165,8 +246,11 @@ QORPersistentBody* QORMultipleSkinOffsetImpl::Trim(QORPersistentBody* iOffset, c
     if (isEnclosed(i - 1)) kept.Append(marks[i]);
   for (QORVUXJournal* journal : journals) delete journal;
   for (QORBody* piece : pieces) GetFactory()->Remove(piece);
-  if (kept.Size()) trim->SetPiecesToKeep(kept);  // else the wires enclose nothing, and the largest piece stays
-  QORPersistentBody* const result = RunStep(*trim, grown);
+  // Pieces that were handed out one by one would not share all their borders, so what is kept is cut anew.
+  const std::unique_ptr<QORTrimMulti> last(QORCreateTrimMultiShellByWires(GetFactory(), Data(), cutters, trimmed));
+  last->SetTrimMode(true);
+  if (kept.Size()) last->SetPiecesToKeep(kept);  // else the wires enclose nothing, and the largest piece stays
+  QORPersistentBody* const result = RunStep(*last, grown);
   if (!result) QORFail(QORMultipleSkinOffsetRelimit, GetFactory(), iOffset->GetBody()->GetEdges());
   return result;
 }
