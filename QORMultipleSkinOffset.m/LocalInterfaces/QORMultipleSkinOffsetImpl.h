@@ -89,6 +89,7 @@ class QORMultipleSkinOffsetImpl : public QORPersistentExtTopOperator, public QOR
   QORPersistentBody* EndAtBorders(QORPersistentBody* iOffset, const Group& iGroup);
   QORPersistentBody* Trim(QORPersistentBody* iOffset, const Borders& iBorders);
   QORListPtrQORBody CutSteps(QORPersistentBody* iOffset, const Borders& iBorders);
+  QORBody* DrawOn(const QORListPtrQORCell& iCells, const QORMathPoint& iFrom, const QORMathPoint& iTo);
   QORListPtrQORFace FindSteps(QORPersistentBody* iOffset);
   QORPersistentBody* Grow(QORPersistentBody* iOffset, const Borders& iBorders, double iLength);
   QORPersistentBody* RunStep(QORTopOperator& iStep, QORPersistentBody* iInput);

@@ -11,6 +11,7 @@
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
 #include "Support/Shapes.h"
+#include "Topology/Places.h"
 #include "Topology/Queries.h"
 
 namespace {
@@ -123,6 +124,22 @@ TEST_F(MultipleSkins, KeepTheStepBetweenTheirTrimWires) {
     ASSERT_NE(error, nullptr);
     EXPECT_STREQ(error->GetKey(), "TopOpInMultipleSkinOffsetMultiShellResult_ERR_8903");
   }
+}
+
+// Half a tube on which a quarter of another one stands: no line leads from end to end on the step.
+TEST_F(MultipleSkins, EndABentStepStraightAcross) {
+  auto tube = [&](double radius, double z, double turn) {
+    return Shapes::TurnedSheet(&factory, {{radius, 0, z}, {radius, 0, z + 20}}, QORMathDirection(0, 0, 1), turn);
+  };
+  auto outline = [&](QORBody* sheet) {
+    QORListPtrQORCell edges;
+    sheet->GetCells(1, edges);
+    return QORCreatePlace(&factory, edges);
+  };
+  offset->AppendArea(tube(30, 0, QORPI), 2, outline(tube(32, 0, QORPI)), nullptr);
+  offset->AppendArea(tube(30, 20, QORPI), 5, outline(tube(35, 20, QORPI / 2)), nullptr);
+  offset->SetSingleShellRequired(1);
+  EXPECT_NEAR(Area(), QORPI * (32 * 20 + 35 * 20 / 2. + (35 * 35 - 32 * 32) / 4.), 1e-3);
 }
 
 // What a wire encloses stays, however small it is. A skin without one stays whole, unless a wire runs round it, too.

@@ -81,6 +81,14 @@ struct Scrap {
   }
 };
 
+QORMathPoint FindFoot(QORBody* iWire, const QORMathPoint& iPlace) {
+  const std::unique_ptr<QORDistancePointBody> distance(QORCreateDistancePointBody(iWire, QORTopData()));
+  distance->SetPoint(iPlace), distance->Run();
+  QORMathPoint foot;
+  distance->GetClosestPoint(foot);
+  return foot;
+}
+
 /// Where a wire that runs along a face leaves it.
 std::vector<QORMathPoint> FindEndsAlong(const QORListPtrQORCell& iFace, QORBody* iWire, double iNear) {
   std::map<QORVertex*, int> ends;
@@ -97,35 +105,53 @@ std::vector<QORMathPoint> FindEndsAlong(const QORListPtrQORCell& iFace, QORBody*
 // Wires of skins with different values run along both sides of the step between them. It ends where they do.
 QORListPtrQORBody QORMultipleSkinOffsetImpl::CutSteps(QORPersistentBody* iOffset, const Borders& iBorders) {
   const double near = 10 * GetFactory()->GetResolution();
-  auto PointBody = [&](const QORMathPoint& place) {
-    return QORCreateTopPointXYZ(GetFactory(), Data(), place.GetX(), place.GetY(), place.GetZ());
+  struct Side {
+    QORBody* wire;
+    std::vector<QORMathPoint> ends;
   };
   QORListPtrQORBody cuts;
   for (QORFace* face : FindSteps(iOffset)) {
     QORListPtrQORCell step;
     step.Append(face);
-    std::vector<std::vector<QORMathPoint>> sides;
+    std::vector<Side> sides;
     for (const Border& border : iBorders)
-      if (auto ends = FindEndsAlong(step, border.wire, near); ends.size() == 2) sides.push_back(ends);
+      if (auto ends = FindEndsAlong(step, border.wire, near); ends.size() == 2) sides.push_back({border.wire, ends});
     if (sides.size() != 2) continue;
-    auto &one = sides[0], &other = sides[1];
+    const std::vector<QORMathPoint>& one = sides[0].ends;
+    std::vector<QORMathPoint>& other = sides[1].ends;
     const QORMathVector along = one[1] - one[0];
     if (along * (other[1] - other[0]) < 0) std::swap(other[0], other[1]);
     if (along * (other[1] - one[0]) <= 0 || along * (one[1] - other[0]) <= 0) continue;  // nowhere side by side
     for (int end = 0; end < 2; end++) {
       if (one[end].DistanceTo(other[end]) <= near) continue;
-      QORBody *const from = PointBody(one[end]), *const to = PointBody(other[end]);
-      const std::unique_ptr<QORTopOperator> line(QORCreateTopLineOperatorFromPoints(GetFactory(), Data(), from, to));
-      line->Run();
-      QORBody* const cut = line->GetResult();
-      if (LiesOn(step, cut->GetEdges()[1], near))
-        cuts.Append(cut);
-      else
-        GetFactory()->Remove(cut);
-      GetFactory()->Remove(from), GetFactory()->Remove(to);
+      // Where a bent step has no room for a line from end to end, it goes straight across from the shorter wire.
+      QORBody* cut = DrawOn(step, one[end], other[end]);
+      if (!cut) cut = DrawOn(step, one[end], FindFoot(sides[1].wire, one[end]));
+      if (!cut) cut = DrawOn(step, other[end], FindFoot(sides[0].wire, other[end]));
+      if (cut) cuts.Append(cut);
     }
   }
   return cuts;
+}
+
+// A line that lies on these cells, else none.
+QORBody* QORMultipleSkinOffsetImpl::DrawOn(const QORListPtrQORCell& iCells, const QORMathPoint& iFrom,
+                                           const QORMathPoint& iTo) {
+  auto CreatePoint = [&](const QORMathPoint& place) {
+    return QORCreateTopPointXYZ(GetFactory(), Data(), place.GetX(), place.GetY(), place.GetZ());
+  };
+  const double near = 10 * GetFactory()->GetResolution();
+  if (iFrom.DistanceTo(iTo) <= near) return nullptr;
+  QORListPtrQORBody points;
+  points.Append(CreatePoint(iFrom)), points.Append(CreatePoint(iTo));
+  const Scrap scrap{GetFactory(), points};
+  const std::unique_ptr<QORTopOperator> line(
+      QORCreateTopLineOperatorFromPoints(GetFactory(), Data(), points[1], points[2]));
+  line->Run();
+  QORBody* const drawn = line->GetResult();
+  if (LiesOn(iCells, drawn->GetEdges()[1], near)) return drawn;
+  GetFactory()->Remove(drawn);
+  return nullptr;
 }
 
 // Faces that have come from none of the skins.
