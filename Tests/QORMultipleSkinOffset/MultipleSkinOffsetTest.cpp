@@ -142,6 +142,23 @@ TEST_F(MultipleSkins, EndABentStepStraightAcross) {
   EXPECT_NEAR(Area(), QORPI * (32 * 20 + 35 * 20 / 2. + (35 * 35 - 32 * 32) / 4.), 1e-3);
 }
 
+// Flat rings, one inside the other, that move down by 2 and 5.
+TEST_F(MultipleSkins, KeepTheStepRoundAnInnerOne) {
+  auto ring = [&](double inner, double outer, double z) {
+    return Shapes::TurnedSheet(&factory, {{inner, 0, z}, {outer, 0, z}}, QORMathDirection(0, 0, 1), 2 * QORPI);
+  };
+  auto outline = [&](QORBody* sheet) {
+    QORListPtrQORCell edges;
+    for (QOREdge* edge : sheet->GetEdges())
+      if (edge->GetNbUses(sheet) == 1) edges.Append(edge);
+    return QORCreatePlace(&factory, edges);
+  };
+  offset->AppendArea(ring(20, 40, 0), 2, outline(ring(20, 35, -2)), nullptr);
+  offset->AppendArea(ring(5, 20, 0), 5, outline(ring(10, 20, -5)), nullptr);
+  offset->SetSingleShellRequired(1);
+  EXPECT_NEAR(Area(), QORPI * (35 * 35 - 10 * 10 + 2 * 20 * 3), 1e-3);
+}
+
 // What a wire encloses stays, however small it is. A skin without one stays whole, unless a wire runs round it, too.
 TEST_F(MultipleSkins, EndAtTheirTrimWires) {
   struct Span {

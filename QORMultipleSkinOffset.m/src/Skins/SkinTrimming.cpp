@@ -58,6 +58,7 @@ class Enclosed {
             if (_levels[piece] == level && _levels[other] < 0) _levels[other] = level + 1;
   }
   bool operator()(int iPiece) const { return _levels[iPiece] % 2 == 1; }
+  bool IsInHole(int iPiece) const { return _levels[iPiece] > 0 && !(*this)(iPiece); }
 
  private:
   bool IsOnWire(QOREdge* iEdge) const {
@@ -80,6 +81,14 @@ struct Scrap {
     for (QORBody* body : bodies) factory->Remove(body);
   }
 };
+
+/// Whether a piece ends at steps all round, as a closed step itself does.
+bool EndsAtSteps(QORBody* iPiece, const QORListPtrQORCell& iSteps, double iNear) {
+  const QORListPtrQOREdge edges = iPiece->GetEdges();
+  return iSteps.Size() && std::all_of(edges.begin(), edges.end(), [&](QOREdge* edge) {
+           return edge->GetNbUses(iPiece) != 1 || LiesOn(iSteps, edge, iNear);
+         });
+}
 
 QORMathPoint FindFoot(QORBody* iWire, const QORMathPoint& iPlace) {
   const std::unique_ptr<QORDistancePointBody> distance(QORCreateDistancePointBody(iWire, QORTopData()));
@@ -268,8 +277,11 @@ QORPersistentBody* QORMultipleSkinOffsetImpl::Trim(QORPersistentBody* iOffset, c
   QORListPtrQORVUXJournal journals;
   trim->GetPieces(1, pieces, marks, journals);
   const Enclosed isEnclosed(pieces, wires, 10 * resolution);
-  for (int i = 1; i <= pieces.Size(); i++)
-    if (isEnclosed(i - 1)) kept.Append(marks[i]);
+  QORListPtrQORCell steps;
+  for (QORFace* step : FindSteps(grown)) steps.Append(step);
+  for (int i = 1; i <= pieces.Size(); i++)  // a step round a skin inside another one is no hole
+    if (isEnclosed(i - 1) || (isEnclosed.IsInHole(i - 1) && EndsAtSteps(pieces[i], steps, 10 * resolution)))
+      kept.Append(marks[i]);
   for (QORVUXJournal* journal : journals) delete journal;
   for (QORBody* piece : pieces) GetFactory()->Remove(piece);
   // Pieces that were handed out one by one would not share all their borders, so what is kept is cut anew.
