@@ -25,8 +25,8 @@ using QORIPGMMLOSamplingData = QORMLOSamplingData;
 class QORMLOSamplingPilotImpl;
 
 /// Proposes how finely to sample finished layers: by 5 mm, or as the pilot's switch GLOBAL_ADAPTIVE_SAMPLING says by
-/// the thinnest layer (1), by the size of the model (2) or by that of its smaller faces (3). Run answers 1 when there is
-/// no layer or two have one name.
+/// the thinnest layer (1), by the size of the model (2) or by that of its smaller faces (3). Run answers 1 when there
+/// is no layer or two have one name.
 class QORExport QORMLOSamplingPilotOpe : public QORTopOperator {
   QORVUXDeclareMetaClass(QORMLOSamplingPilotOpe);
   QORDeclareRecord();

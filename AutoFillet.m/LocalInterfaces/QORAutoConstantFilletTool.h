@@ -31,8 +31,7 @@ class QORExport QORAutoConstantFilletTool : public QORAutoTool {
   QORAutoBasePolyLineSupportConnexion* CreateSupportConnexion(QORAutoBaseAtomicOperation* iOperation,
                                                               QORPersistentBody* iBody);
   /// Warns of walls on both sides of these supports that are nearer to each other than two radii.
-  void WarnOfWallsAcross(QORAutoBaseAtomicOperation* iOperation,
-                         const QORListPtrQORAutoBasePolyLineSupport& iSupports);
+  void WarnOfWallsAcross(QORAutoBaseAtomicOperation* iOperation, const QORListPtrQORAutoBasePolyLineSupport& iSupports);
 
   // Radii. Those of single edges come after the others.
   void SetRadii(double iConvex, double iConcave, double iTolerance);

@@ -79,7 +79,7 @@ class QORExport QORAutoSkinFillerOpe : public QORTopOperator {
   void SetBorderEdges(const QORListPtrQOREdge& iEdges);
   /// A chain that is only a part of its border is closed by a line or a smooth curve between its ends.
   void SetAllowOpenBoundary(short iOn) { _open = iOn; }
-  void SetBoundaryClosureContinuity(short iOrder) { _closure = iOrder; }         // -1 automatic, 0 a line
+  void SetBoundaryClosureContinuity(short iOrder) { _closure = iOrder; }  // -1 automatic, 0 a line
   /// Only fills that are found at once, as above: other openings stay.
   void SetQuick(bool iOn) { _quick = iOn; }
   const QORListPtrQOREdge& GetUnfilledBorderEdges() const { return _unfilled; }  // cells of the result

@@ -15,7 +15,7 @@ class QORExport QORAutoBaseSewingTrial : public QOROracleObject {
   const QORListPtrQORAutoBaseZone& GetZones() const { return _zones; }
   void SetNumberOfCapSurfaces(int iNumber) { _caps = iNumber; }
   virtual bool IsSameAs(const QORAutoBaseSewingTrial& iOther) const;  // it would come to the same
-  void GetBorderZones(QORListPtrQORAutoBaseZone& oZones) const;  // with a neighbour outside, or none
+  void GetBorderZones(QORListPtrQORAutoBaseZone& oZones) const;       // with a neighbour outside, or none
 
  private:
   QORListPtrQORAutoBaseZone _zones;
@@ -105,8 +105,7 @@ class QORExport QORAutoBaseZoneJoiner {
   /// The body with the zones of a trial, named after the former one; the caller's. Null when it fails, with the cells
   /// of the former one that are at fault, as far as they are known.
   virtual QORPersistentBody* Join(const QORAutoBaseSewingTrial& iTrial, QORPersistentBody* iBody,
-                                  QORPersistentCellsJournal* ioJournal,
-                                  QORListPtrQORPersistentCell& oFailureCells) = 0;
+                                  QORPersistentCellsJournal* ioJournal, QORListPtrQORPersistentCell& oFailureCells) = 0;
 };
 
 class QORExport QORAutoBaseDressmaker : public QOROracleObject {

@@ -13,7 +13,6 @@
 #include <TopoDS_Solid.hxx>
 #include <gp_Circ.hxx>
 
-
 namespace Shapes {
 
 QORBody* BentRod(QORGeoFactory* iFactory) {

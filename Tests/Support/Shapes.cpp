@@ -596,9 +596,9 @@ std::vector<QORBody*> TubeInSectors(QORGeoFactory* iFactory, int iCount) {
   const Handle(Geom_Surface) surface = new Geom_CylindricalSurface(gp_Ax3(), 20);
   std::vector<QORBody*> sectors;
   for (int i = 0; i < iCount; i++)
-    sectors.push_back(FromOcct(iFactory, BRepBuilderAPI_MakeFace(surface, 2 * M_PI * i / iCount,
-                                                                 2 * M_PI * (i + 1) / iCount, 0, 10, 1e-7)
-                                             .Face()));
+    sectors.push_back(FromOcct(
+        iFactory,
+        BRepBuilderAPI_MakeFace(surface, 2 * M_PI * i / iCount, 2 * M_PI * (i + 1) / iCount, 0, 10, 1e-7).Face()));
   return sectors;
 }
 

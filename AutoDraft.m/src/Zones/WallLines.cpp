@@ -6,6 +6,7 @@
 
 #include "AutoBase/PolyLine.h"
 #include "AutoBase/Segmentation.h"
+#include "AutoBase/ShellHalves.h"
 #include "Geometry/Curves.h"
 #include "Geometry/Surfaces.h"
 #include "Maths/Tolerance.h"
@@ -105,36 +106,7 @@ void WallShellCreator::Run(QORListPtrQORAutoBaseAtomicOperation& ioShells) {
 
 namespace {
 
-/// A side of an edge, in the direction in which its face lies on the left as seen from outside.
-struct Half {
-  QOREdge* edge;
-  QORFace* face;
-  bool isForward;  // it runs with the edge
-  int next, twin = -1;
-  QORVertex* GetEnd() const { return isForward ? edge->GetEndVertex() : edge->GetStartVertex(); }
-};
-
-std::vector<Half> ReadHalves(QORShell& iShell) {
-  std::vector<Half> halves;
-  std::unordered_map<const QOREdge*, std::vector<int>> uses;
-  for (int i = 1; i <= iShell.GetNbCells(); i++) {
-    short inShell = 1;
-    QORFace* const face = iShell.GetCell(i, &inShell)->CastToFace();
-    for (int rank = 1; rank <= face->GetNbDomains(); rank++) {
-      const QORDomain* const loop = face->GetDomain(rank);
-      const int first = int(halves.size()), count = loop->GetNbCells();
-      for (int k = 0; k < count; k++) {
-        short along = 1;
-        QOREdge* const edge = loop->GetCell(inShell > 0 ? k + 1 : count - k, &along)->CastToEdge();
-        uses[edge].push_back(int(halves.size()));
-        halves.push_back({edge, face, along * inShell > 0, first + (k + 1) % count});
-      }
-    }
-  }
-  for (const auto& [edge, own] : uses)
-    if (own.size() == 2) halves[size_t(own[0])].twin = own[1], halves[size_t(own[1])].twin = own[0];
-  return halves;
-}
+using Half = QORShellHalf;
 
 /// The borders of all grounds of a shell.
 class GroundBorders {
@@ -143,7 +115,7 @@ class GroundBorders {
                 const QORMathDirection& iUp)
       : _shell(iShell),
         _up(iUp),
-        _halves(ReadHalves(iShell)),
+        _halves(QORReadShellHalves(&iShell)),
         _chains(size_t(iWalls.Size())),
         _fromBelow(iFromBelow.begin(), iFromBelow.end()) {
     for (int i = 1; i <= iWalls.Size(); i++) _walls.emplace(iWalls[i], size_t(i) - 1);
@@ -221,7 +193,7 @@ class GroundBorders {
                                                                    : Place::Neutral;
     for (const QORMathPoint& place : points) ioPlaces.push_back({kind, place, beyond.face, isFromBelow, chain});
     if (iNext && int(_chains.Of(_walls.at(TwinOf(*iNext)->face))) == chain) return;
-    iHalf.GetEnd()->GetMathPoint(point);
+    (iHalf.isForward ? iHalf.edge->GetEndVertex() : iHalf.edge->GetStartVertex())->GetMathPoint(point);
     ioPlaces.push_back({Place::Corner, point});
   }
   static QORMathPoint MiddleOf(QORFace* iFace) {

@@ -46,33 +46,12 @@ bool HasLine(const FilletContact& iContact) { return HasBall(iContact) || iConta
 
 SkinLines::SkinLines(QORAutoBaseAtomicOperation& iShell, const QORAutoConstantFilletTool& iTool) {
   QORAutoBaseThreadContext* const context = iShell.GetOracle()->GetThreadContext();
-  ReadHalves(*QORVUXCheck(iShell.GetShell(context)));
+  for (const QORShellHalf& half : QORReadShellHalves(QORVUXCheck(iShell.GetShell(context)))) _halves.push_back({half});
   FindBorders(iShell);
   RollBalls(iShell.GetSkinRepresentation()->GetBody(context), iTool);
   const QORAutoFilletBoxSizeTool sizes(iShell.GetOracle()->Tolerance());
   FindRoom(context->GetFactory()->GetResolution(),
            std::max(iTool.GetMaxRadius(), sizes.GetBodySize(iShell.GetSkinRepresentation()->GetBody(context))));
-}
-
-void SkinLines::ReadHalves(QORShell& iShell) {
-  std::unordered_map<const QOREdge*, std::vector<int>> uses;
-  for (int i = 1; i <= iShell.GetNbCells(); i++) {
-    short inShell = 1;
-    QORFace* const face = iShell.GetCell(i, &inShell)->CastToFace();
-    for (int rank = 1; rank <= face->GetNbDomains(); rank++) {
-      const QORDomain* const loop = face->GetDomain(rank);
-      const int first = int(_halves.size()), count = loop->GetNbCells();
-      for (int k = 0; k < count; k++) {
-        // Turned in the shell, a face is walked round the other way.
-        short along = 1;
-        QOREdge* const edge = loop->GetCell(inShell > 0 ? k + 1 : count - k, &along)->CastToEdge();
-        uses[edge].push_back(int(_halves.size()));
-        _halves.push_back({edge, face, along * inShell > 0, first + (k + 1) % count, first + (k + count - 1) % count});
-      }
-    }
-  }
-  for (const auto& [edge, halves] : uses)
-    if (halves.size() == 2) _halves[size_t(halves[0])].twin = halves[1], _halves[size_t(halves[1])].twin = halves[0];
 }
 
 void SkinLines::FindBorders(QORAutoBaseAtomicOperation& iShell) {

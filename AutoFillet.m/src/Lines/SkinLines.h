@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "AutoBase/Objects.h"
+#include "AutoBase/ShellHalves.h"
 #include "Lines/FilletContact.h"
 
 class QORAutoConstantFilletTool;
@@ -28,12 +29,7 @@ class SkinLines {
 
  private:
   using Row = std::vector<FilletContact>;
-  /// A side of an edge, in the direction in which its face lies on the left as seen from outside.
-  struct Half {
-    QOREdge* edge;
-    QORFace* face;
-    bool isForward;  // it runs with the edge
-    int next, previous, twin = -1;
+  struct Half : QORShellHalf {
     bool isBorder = false;  // of a skin
     int border = -1;        // which one, by its first half
     Row row = {};
@@ -43,7 +39,6 @@ class SkinLines {
     double share;
   };
 
-  void ReadHalves(QORShell& iShell);
   void FindBorders(QORAutoBaseAtomicOperation& iShell);
   void RollBalls(QORBody* iSkin, const QORAutoConstantFilletTool& iTool);
   int FindNeighbour(int iHalf, int Half::*iWay) const;  // the next or the previous one along the border; or -1

@@ -11,8 +11,8 @@
 #include <algorithm>
 
 #include "ComputedOperator.h"
-#include "Fillet/Skin/FilletLines.h"
 #include "Fillet/Corner/FilletPatchBorder.h"
+#include "Fillet/Skin/FilletLines.h"
 #include "Fillet/Skin/FilletSurgery.h"
 #include "Geometry/OcctGeometry.h"
 #include "Topology/Queries.h"

@@ -2,8 +2,8 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <optional>
 
-#include "Fillet/Skin/FilletSkin.h"
 #include "Fillet/Ball/RollingBall.h"
+#include "Fillet/Skin/FilletSkin.h"
 
 namespace fillets {
 

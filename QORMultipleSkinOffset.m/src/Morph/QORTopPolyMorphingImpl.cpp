@@ -159,8 +159,7 @@ QORPersistentBody* QORTopPolyMorphingImpl::Deform(const QORMorphingArea& iArea, 
 bool QORTopPolyMorphingImpl::Folds(const QORMorphingArea& iArea, QORBody* iResult) const {
   if (iArea.type != Told::Deform) return false;
   QORRawCollint crossed;
-  if (!QORkyvUtilDebugCheck::DetectCrossedVectors(iArea.sources, iArea.targets, HUGE_VAL, crossed))
-    return false;
+  if (!QORkyvUtilDebugCheck::DetectCrossedVectors(iArea.sources, iArea.targets, HUGE_VAL, crossed)) return false;
   for (QORFace* face : iResult->GetFaces()) {
     const std::unique_ptr<QORSurfaceChecker> check(
         QORCreateSurfaceChecker(GetFactory(), GetTopData().GetSoftwareConfiguration(), face->GetSurface()));
