@@ -9,6 +9,8 @@ struct AutoFilletWish {
   double convexRadius = 0, concaveRadius = 0;
   QORListValQORAutoFilletRadiusData radii;  // of single edges
   QORListPtrQORFace keepFaces, removeFaces, onlyFaces;
+  /// Beside faces that are kept, fillets may find room that there is none of elsewhere.
+  bool MayRunPast() const { return keepFaces.Size() + onlyFaces.Size() > 0; }
   bool checksCurvature = false, refusesCurvature = false;
   double curvatureRadius = 0, fatalCurvatureRadius = 0;
   bool preview = false, firstGeneration = false;

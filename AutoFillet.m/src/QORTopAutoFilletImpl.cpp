@@ -324,8 +324,7 @@ int QORTopAutoFilletImpl::RunOperator() {
 
   const bool fitsNowhere =
       FitsNowhere(edges, BallRoom(_body, std::ranges::min_element(edges, {}, &SharpEdge::radius)->radius));
-  const bool mayRunPast = wish.keepFaces.Size() + wish.onlyFaces.Size() > 0;
-  if (fitsNowhere && !mayRunPast) Fail(QORFilletRadiusTooLarge, EdgesOf(edges));
+  if (fitsNowhere && !wish.MayRunPast()) Fail(QORFilletRadiusTooLarge, EdgesOf(edges));
 
   QORVUXOutput::GetOut() << "SharpEdges in input = " << edges.size() << "\n";
   const std::unique_ptr<Rounding> rounding = Round(edges);
@@ -379,7 +378,7 @@ void QORTopAutoFilletImpl::Preview(const std::vector<SharpEdge>& iEdges) {
   FilletSketch sketch(_body, iEdges, GetTopData().GetSoftwareConfiguration(), this);
   if (interruption) sketch.GetOracle().SetVUXProgressBar(interruption);
   sketch.DrawLines();
-  if (!sketch.FitsSomewhere()) Fail(QORFilletRadiusTooLarge, EdgesOf(iEdges));
+  if (!wish.MayRunPast() && !sketch.FitsSomewhere()) Fail(QORFilletRadiusTooLarge, EdgesOf(iEdges));
   sketch.WarnOfThinWalls();
   sketch.GetOracle().ReallySendWarnings();
   for (const QORAutoBaseScan::ScanType kind : {QORAutoFilletScan::Tracks, QORAutoFilletScan::NonFilletBorders})

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <unordered_set>
 
+#include "Base/Error.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Lines/ConfrontableFaces.h"
@@ -39,10 +40,12 @@ QORListPtrQORFace FindSwallowedSkins(QORBody* iBody, QORVUXJournalList* iJournal
   const QORListPtrQORFace faces = iBody->GetFaces();
   QORListPtrQORFace swallowed;
   if (std::ranges::any_of(faces, isGone))
-    FilletSketch(iBody, {}, nullptr)
-        .GetOperation()
-        .GetPotentiallyMissingSliversAndCracks([&](QORFace* face) { return isGone(face) && !iMayGo.Locate(face); },
-                                               swallowed);
+    (void)QORTry([&] {  // where the engine cannot read a part, the fillets stay without this hint
+      FilletSketch(iBody, {}, nullptr)
+          .GetOperation()
+          .GetPotentiallyMissingSliversAndCracks([&](QORFace* face) { return isGone(face) && !iMayGo.Locate(face); },
+                                                 swallowed);
+    });
   return swallowed;
 }
 
@@ -51,12 +54,13 @@ RoundNeighbours::RoundNeighbours(QORBody* iBody, const std::vector<SharpEdge>& i
   for (const Rounding::Failure& one : iRounding.sharp) sharp.insert(one.edge);
   for (const Rounding::Reduced& one : iRounding.reduced) failed.insert(one.edge);
   failed.insert(sharp.begin(), sharp.end());
-  if (!sharp.empty()) {
-    FilletSketch sketch(iBody, {}, nullptr);
-    for (int i = 1; i <= sketch.GetOperation().GetNumberOfAtomicOperations(); i++)
-      for (const auto& contact : sketch.GetOperation().GetAtomicOperation(i)->GetAsAutoFilletShell()->GetContacts())
-        if (contact.skins[0] == contact.skins[1] && sharp.count(contact.edge)) withinSkin.Append(contact.edge);
-  }
+  if (!sharp.empty())
+    (void)QORTry([&] {
+      FilletSketch sketch(iBody, {}, nullptr);
+      for (int i = 1; i <= sketch.GetOperation().GetNumberOfAtomicOperations(); i++)
+        for (const auto& contact : sketch.GetOperation().GetAtomicOperation(i)->GetAsAutoFilletShell()->GetContacts())
+          if (contact.skins[0] == contact.skins[1] && sharp.count(contact.edge)) withinSkin.Append(contact.edge);
+    });
   for (const SharpEdge& one : iEdges)
     if (failed.count(one.edge) && QORAutoFilletConfrontableFaces(iBody, one).IsSnapping())
       nearlyRadius.Append(one.edge);

@@ -248,8 +248,9 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
       other->DraftAllAsZones();
       iHalf.patience += reserve;
       iHalf.ledger.AddWay("as many walls turning as can, the others hanging", best->GetAreaLeft() + steps);
-      iHalf.ledger.AddWay("all walls hanging", other->GetAreaLeft() + other->GetStepArea());
-      if (other->GetAreaLeft() + other->GetStepArea() < best->GetAreaLeft() + steps - worth) best = std::move(other);
+      const double hanging = other->GetAreaLeft() + other->GetStepArea();
+      iHalf.ledger.AddWay("all walls hanging", hanging);
+      if (hanging < best->GetAreaLeft() + steps - worth) best = std::move(other);
     }
   }
   iHalf.progress.SetProgress(80);

@@ -126,7 +126,7 @@ void QORAutoDraftContext::Turn(const QORListPtrQORFace& iWalls, const QORListPtr
   if (!isDone && _left.empty()) _left[kFixed] = iWalls;
   QORListPtrQORFace all = iWalls;
   all.Append(fromBelow);
-  Note(WallLedger::Turning, all, draft.GetRefusals(), draft.GetLeft());
+  if (isDone || !draft.GetLeft().empty()) Note(WallLedger::Turning, all, draft.GetRefusals(), draft.GetLeft());
   if (draft.GetResult()) _now = _bodies.Keep(draft.GetResult());
 }
 

@@ -17,6 +17,7 @@ class RoundingLedger {
   /// All that is noted from now on belongs to this step.
   void Begin(const char* iStep) { _step = iStep; }
   void NoteSharp(QOREdge* iEdge, const std::string& iReason);
+  void Forget() { _reasons.clear(); }  // what was made is taken back
   void NoteRound(QOREdge* iEdge) { Note(iEdge, "round"); }
 
   /// The first reason that says anything: those after it often come from what others have been given meanwhile.

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "BallRoom.h"
+#include "Base/Error.h"
 #include "Base/ParallelFor.h"
 #include "Geometry/Factory.h"
 #include "Ground/NarrowFaces.h"
@@ -659,6 +660,7 @@ class Rounder {
     _rescued.clear();
     _refused.clear();
     _originals.clear();
+    _ledger.Forget();
     for (const SharpEdge& one : _exact) _originals[one.edge] = one.edge;
   }
 
@@ -813,10 +815,14 @@ void ShareRoomInWalls(QORBody* iBody, std::vector<SharpEdge>& ioEdges, std::uniq
   double sharp = ioMade->body ? GetSharpLength(ioMade->body) : QORMathInfinite;
   if (sharp < resolution) return;
   const std::vector<SharpEdge> edges = ioEdges;
-  FilletSketch sketch(iBody, edges, iConfiguration);
-  sketch.DrawLines();
+  std::optional<FilletSketch> sketch;
+  const auto unknown = QORTry([&] {
+    sketch.emplace(iBody, edges, iConfiguration);
+    sketch->DrawLines();
+  });
+  if (unknown) return;  // what has been made stays
   for (const bool atTwoRadii : {false, true}) {
-    const std::vector<SharpEdge> walls = sketch.ChooseRadii(edges, atTwoRadii);
+    const std::vector<SharpEdge> walls = sketch->ChooseRadii(edges, atTwoRadii);
     const auto isSame = [](const SharpEdge& one, const SharpEdge& other) { return one.radius == other.radius; };
     if (sharp < resolution || std::ranges::equal(walls, ioEdges, isSame)) continue;
     std::unique_ptr<Rounding> other = RoundByKernel(iBody, walls, iConfiguration, iProgress, {});

@@ -65,7 +65,7 @@ void Operation::ForgetLastRun() {
   _Graph.reset();
   _Statistics.reset();
   _MicroJunctions.clear(), _MacroJunctions.clear(), _JunctionSets.RemoveAll();
-  _MiddleOfGroup.clear(), _Context->ResetHullContext();
+  _MiddleOfGroup.clear(), _Context->ResetHullContext(), _Context->_StructureContext.Reset();
   _TrickyEdges.RemoveAll();
   for (int chain = 0; chain <= QORkyvAutoMidSurfaceAlgoElt::ManifoldComponentChain; chain++)
     _Context->GetChain(QORkyvAutoMidSurfaceAlgoElt::Chain(chain))->DeleteAllObjects();

@@ -613,7 +613,8 @@ QORShapeOutcome TrimProlonged(const TopoDS_Shape& iFirst, const Choice& iChoice,
   };
   Choice one{iChoice.side, now(iChoice.remove), now(iChoice.keep)};
   Choice other{iOther.side, one.remove, one.keep};
-  QORShapeOutcome outcome = TrimShells(first.outcome.shape, one, second.outcome.shape, other, scope.Next());
+  QORShapeOutcome outcome = TrimAsTheyAre(first.outcome.shape, one, second.outcome.shape, other, scope.Next());
+  if (EndsWith(outcome, kNothingStays)) return {};
   if (outcome.shape.IsNull()) {
     outcome = TrimEachByGrown(iFirst, iChoice, iSecond, iOther, first, second, scope.Next());
     return outcome.shape.IsNull() ? trimmed : outcome;

@@ -2,6 +2,7 @@
 
 #include <GCPnts_TangentialDeflection.hxx>
 #include <GeomAdaptor_Curve.hxx>
+#include <algorithm>
 
 #include "Draft/DraftTries.h"
 #include "Maths/Constants.h"
@@ -51,9 +52,11 @@ std::vector<Line> Model::FindLines() const {
 Sketch SketchOf(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioPatience) {
   Tries tries(iSolid, iTerms, false, ioPatience, Tries::Places);
   tries.Run();
-  Sketch sketch{tries.GetBest().FindLines(), {}};
+  Sketch sketch;
+  // Until a try succeeds, the best model is the part as it was read, with all walls set to turn.
+  if (std::ranges::any_of(tries.GetChains(), &Chain::drafted)) sketch.lines = tries.GetBest().FindLines();
   for (const Chain& chain : tries.GetChains()) {
-    QORShapeFault fault{{}, chain.why};
+    QORShapeFault fault{{}, chain.why.empty() ? "no sound solid came of the inclined walls" : chain.why};
     for (const int wall : chain.walls)
       if (!chain.drafted || tries.GetBest().IsLeft(wall)) fault.cells.push_back(tries.GetBest().faces[wall].old);
     if (!fault.cells.empty()) sketch.left.push_back(fault);

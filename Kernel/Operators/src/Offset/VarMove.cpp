@@ -42,6 +42,7 @@ class AfterEvenOffset {
             iTask.skin, [=](const TopoDS_Face&) { return iDistance; }, iTerms)) {
     if (_even.shape.IsNull()) return;
     _rest = {_even.shape, {}, {}, {}, iTask.isTangent};
+    _rest.mostBend = iTask.mostBend;
     for (auto& [face, value] : iTask.constants)
       for (const TopoDS_Shape& image : ImagesOf(_even.history, face))
         _rest.constants.push_back({image, value - iDistance});
