@@ -68,7 +68,7 @@ Section Follow(const Guide& iGuide, const Roller& iBall, const Section& iSection
     // The plane half a ring ahead is the one here, and the ball would stay.
     const bool isAhead = std::abs(next - reached) < size || along.Dot(before) > 0.5;
     // A centre that leaps has found another place where the ball fits, on the far side of a hole for instance.
-    if (isAhead && iBall.Settle(point, along, tried) &&
+    if (isAhead && iBall.SettleAt(next, point, along, tried) &&
         (iFrom == iTo || tried.centre.Distance(now.centre) < 4 * std::abs(next - reached) + 1e-6)) {
       before = along;
       now = tried, reached = next;
@@ -153,7 +153,8 @@ Section Patch::At(double iPlace) const {
   gp_Pnt point;
   gp_Dir along;
   _guide.At(iPlace, point, along);
-  if (!_ball->Settle(point, along, section)) throw Standard_Failure("a ball of this radius cannot roll on here");
+  if (!_ball->SettleAt(iPlace, point, along, section))
+    throw Standard_Failure("a ball of this radius cannot roll on here");
   return section;
 }
 

@@ -94,6 +94,15 @@ bool RollingBall::Grow(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSe
   return false;
 }
 
+double RadiusChange::LiftAt(double iPlace) const {
+  const double share = std::clamp((iPlace - from) / (to - from), 0., 1.);
+  return std::lerp(lift[0], lift[1], share * share * share * (10 - 15 * share + 6 * share * share));
+}
+
+bool ChangingBall::SettleAt(double iPlace, const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {
+  return RollingBall(_ends[0], _ends[1], _change.LiftAt(iPlace)).Settle(iPoint, iAlong, ioSection);
+}
+
 // Newton on the place on the surface and the one on the edge: the centre lies in the plane, square to the edge there
 // and as far from it as the ball is large.
 bool LeaningBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {

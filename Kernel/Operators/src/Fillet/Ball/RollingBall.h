@@ -39,6 +39,10 @@ class Roller {
   /// Moves the ball until its centre lies in the plane through the point, square to the direction. The touches' places
   /// are the start of the search. False when there is no such ball near.
   virtual bool Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const = 0;
+  /// The same at a place of the guide, for balls that are not of one size everywhere.
+  virtual bool SettleAt(double, const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {
+    return Settle(iPoint, iAlong, ioSection);
+  }
   /// Below 0 when the ball lies inside the material; in size its radius, or 1 when that varies.
   virtual double GetLift() const = 0;
 };
@@ -61,6 +65,29 @@ class RollingBall : public Roller {
  private:
   std::array<Support, 2> _supports;
   double _lift;
+};
+
+/// Between two places of a guide the radius of one edge passes into that of the next.
+struct RadiusChange {
+  double from, to;             // places on the guide
+  std::array<double, 2> lift;  // there, as of a rolling ball
+  /// Slope and bend of the radius are 0 at both ends, so that the strips before and after go on smoothly.
+  double LiftAt(double iPlace) const;
+};
+
+/// A ball that grows or shrinks on its way. The arc between its touches stays square to both surfaces' normals, and so
+/// its strip is tangent to them, however fast the radius changes.
+class ChangingBall : public RollingBall {
+ public:
+  ChangingBall(const Support& iFirst, const Support& iSecond, const RadiusChange& iChange)
+      : RollingBall(iFirst, iSecond, (iChange.lift[0] + iChange.lift[1]) / 2),
+        _ends{iFirst, iSecond},
+        _change(iChange) {}
+  bool SettleAt(double iPlace, const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const override;
+
+ private:
+  std::array<Support, 2> _ends;
+  RadiusChange _change;
 };
 
 /// A ball that lies against a surface and leans on an edge, where the face on its other side has become too narrow. Its

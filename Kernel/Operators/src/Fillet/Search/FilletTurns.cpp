@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Fillet/Search/FilletOrder.h"
+#include "Fillet/Search/FilletRadii.h"
 
 namespace fillets {
 namespace {
@@ -33,7 +34,7 @@ class Turn {
       const double middle = std::sqrt(fits * failed);  // what fits may be a hundredth of what was asked for
       (Try(middle) ? fits : failed) = middle;
     }
-    return Accept(fits);
+    return KeepRadii(_work, _task, fits, _thoroughly) || Accept(fits);
   }
 
  private:
@@ -85,7 +86,7 @@ void RoundInTurn(Work& ioWork, bool iThoroughly, const std::function<void()>& iP
       }
       wishes[next].tried = true;  // it may lie under another one by now, and so not in its own chain
       for (const int member : turn.GetTask().members) wishes[member].tried = true;
-      progress |= turn.Round();
+      progress |= RoundAcrossRadii(ioWork, next, iThoroughly) || turn.Round();
     }
   }
 }

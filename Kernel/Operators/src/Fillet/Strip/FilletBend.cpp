@@ -102,7 +102,7 @@ std::vector<Way::Stop> Way::StopsAlong(size_t edge) const {
   if (TurnsAt(edge) >= 0) return stops;
   const BRepAdaptor_Curve curve(_chain.edges[edge]);
   const skins::ArcLength lengths(curve);
-  const RollingBall ball = BallBetween(_sides[edge]);
+  const RollingBall ball = BallBetween(_sides[edge], _lift);
   const std::array borders{Border(_chain.edges[edge], Face(_sides[edge][0])),
                            Border(_chain.edges[edge], Face(_sides[edge][1]))};
   const bool isReversed = _chain.edges[edge].Orientation() == TopAbs_REVERSED;
@@ -134,7 +134,7 @@ std::vector<Way::Stop> Way::StopsAlong(size_t edge) const {
 
 // Where the ball is at one place before a bend and behind it, from places near these.
 bool Way::Meets(std::array<Stop, 2>& ioStops, size_t other) const {
-  const std::array balls{BallBetween(_sides[ioStops[0].edge]), BallBetween(_sides[ioStops[1].edge])};
+  const std::array balls{BallBetween(_sides[ioStops[0].edge], _lift), BallBetween(_sides[ioStops[1].edge], _lift)};
   bool rolls = true;
   const auto gap = [&](double s, double t) {
     const std::array places{s, t};

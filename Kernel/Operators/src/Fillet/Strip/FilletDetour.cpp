@@ -198,7 +198,7 @@ bool Way::Leave(size_t number, size_t last, size_t side, const Passage& out, con
   size_t seam = 0, gate = 0, part = 0;
   while (seam < seams.size() || gate < gates.size()) {
     const Crossing from = crossings.back();
-    const RollingBall ball = BallBetween(from.after);
+    const RollingBall ball = BallBetween(from.after, _lift);
     // None where it passes the other one before, and cannot roll as far as this.
     const auto meet = [&](const TopoDS_Edge& edge, size_t on, double place, double at) -> std::optional<Crossing> {
       try {
@@ -266,7 +266,8 @@ void Way::PartAt(std::vector<Crossing>& crossings, size_t number, size_t last) {
   for (size_t i = 0; i < crossings.size(); i++) {
     const Crossing& crossing = crossings[i];
     const double to = i + 1 < crossings.size() ? crossings[i + 1].place : _stretches[last].to;
-    parts.push_back({crossing.after, crossing.place, to, crossing.start, crossing.place, kRolls, nullptr, nullptr});
+    parts.push_back(
+        {crossing.after, crossing.place, to, crossing.start, crossing.place, _lift, kRolls, nullptr, nullptr});
   }
   parts.back().patch =
       last == number ? std::make_unique<Patch>(_stretches[number].patch->Copied()) : std::move(_stretches[last].patch);

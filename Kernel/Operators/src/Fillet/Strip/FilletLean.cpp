@@ -103,7 +103,7 @@ std::optional<Way::Lean> Way::LeanOn(const TopoDS_Edge& rim, const TopoDS_Vertex
   const double tip = leaves ? border.first : border.last, range = (leaves ? 1 : -1) * (border.last - border.first);
   const BRepAdaptor_Curve curve(rim);
   try {
-    const RollingBall ball = BallBetween(_sides[edge]);
+    const RollingBall ball = BallBetween(_sides[edge], _lift);
     const Section inside = SectionInside(edge, ball);
     for (const double share : {0.1, 0.3, 0.6, 0.9}) {
       Lean lean{side, rim, tip + share * range, 0, {}, tip, vertex, {}};

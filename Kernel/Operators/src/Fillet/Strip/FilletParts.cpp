@@ -76,7 +76,9 @@ class Divider {
   bool Divide(Parts& ioParts) {
     std::vector<bool> isTight;
     for (const TopoDS_Edge& edge : _edges) isTight.push_back(IsTight(_skin, edge, _lay.radius));
-    if (std::ranges::none_of(isTight, std::identity()) || std::ranges::all_of(isTight, std::identity())) return false;
+    if (!_lay.radii.empty() || std::ranges::none_of(isTight, std::identity()) ||
+        std::ranges::all_of(isTight, std::identity()))
+      return false;
     if (_lay.chain.closed) {  // it begins behind a bend
       size_t first = 0;
       while (isTight[first] || !isTight[(first + isTight.size() - 1) % isTight.size()]) first++;

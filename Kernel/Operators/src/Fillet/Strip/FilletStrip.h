@@ -22,6 +22,12 @@ struct Lay {
   bool over = false;
   /// At which ends the ball may lean on the edge beyond a face that narrows to nothing there.
   std::array<bool, 2> leans = {};
+  /// Where edges of the chain have radii of their own: for each edge its own. The strip passes from one to the next
+  /// within the edge of the smaller one, or of the larger one.
+  std::vector<double> radii = {};
+  bool changesInLarger = false;
+  /// With radii of their own, too: a smaller one at an open end, where the corner has no room for more. 0 = none.
+  std::array<double, 2> ends = {};
 };
 
 /// Whether a face beside an open chain narrows to nothing at an end, between edges tangent to each other.

@@ -106,7 +106,7 @@ void Layer::MakeCap(Stretch& stretch) {
   if (stretch.bend) return void(stretch.cap = std::make_unique<Cap>(stretch.bend->bend->MakeCap(_lift)));
   const Crossing &from = _crossings[i], &to = _crossings[After(i)];
   const int side = stretch.TurnsOn(0) ? 0 : 1;
-  stretch.cap = std::make_unique<Cap>(from.start.centre, _lift,
+  stretch.cap = std::make_unique<Cap>(from.start.centre, stretch.lift,
                                       std::array{BRep_Tool::Pnt(from.corners[side]), BRep_Tool::Pnt(to.corners[side]),
                                                  BRep_Tool::Pnt(from.corners[1 - side])});
 }

@@ -32,8 +32,10 @@ Way::Way(const Skin& iSkin, Surroundings& iAround, const Lay& iLay, double iExce
       _guide(_chain),
       _around(iAround) {
   FindSides();
+  ReadRadii(iLay);
   for (const bool atEnd : {false, true})
-    if (iLay.leans[atEnd] && !_chain.closed && !IsSetBack(atEnd) && !IsPointed(atEnd)) _leans[atEnd] = FindLeans(atEnd);
+    if (iLay.leans[atEnd] && !Changes() && !_chain.closed && !IsSetBack(atEnd) && !IsPointed(atEnd))
+      _leans[atEnd] = FindLeans(atEnd);
   std::optional<Refusal> why;
   try {
     RollAll(iLay.over);
@@ -44,10 +46,10 @@ Way::Way(const Skin& iSkin, Surroundings& iAround, const Lay& iLay, double iExce
     why = RefusalOf(failure, {_chain.edges.front()});
   }
   if (why) {
-    if (!FindBends()) throw *why;
+    if (Changes() || !FindBends()) throw *why;
     RollAll(iLay.over);
   }
-  if (iLay.over) FindDetours();
+  if (iLay.over && !Changes()) FindDetours();
 }
 
 void Way::RollAll(bool over) {
@@ -69,8 +71,8 @@ void Way::FindSides() {
   _lift = TurnAt(first, Face(_sides[0][0]), Face(_sides[0][1])) > 0 ? -_radius : _radius;
 }
 
-RollingBall Way::BallBetween(const std::array<int, 2>& faces) const {
-  return {_around.Long(faces[0]), _around.Long(faces[1]), _lift};
+RollingBall Way::BallBetween(const std::array<int, 2>& faces, double lift) const {
+  return {_around.Long(faces[0]), _around.Long(faces[1]), lift};
 }
 
 TopoDS_Vertex Way::Joint(size_t joint) const {
@@ -132,14 +134,20 @@ Section Way::SectionAt(size_t joint, const RollingBall& ball, const std::array<i
 
 // The same over the middle of an edge.
 Section Way::SectionInside(size_t edge, const RollingBall& ball) const {
+  return SectionOver(edge, (_guide.GetJoint(edge) + _guide.GetJoint(edge + 1)) / 2, ball);
+}
+
+Section Way::SectionOver(size_t edge, double place, const RollingBall& ball) const {
+  const double share = (place - _guide.GetJoint(edge)) / (_guide.GetJoint(edge + 1) - _guide.GetJoint(edge));
+  const double way = _chain.edges[edge].Orientation() == TopAbs_REVERSED ? 1 - share : share;
   Section section;
   for (int i : {0, 1}) {
     const Border border(_chain.edges[edge], Face(_sides[edge][i]));
-    section.touch[i].uv = border.At((border.first + border.last) / 2);
+    section.touch[i].uv = border.At(std::lerp(border.first, border.last, way));
   }
   gp_Pnt point;
   gp_Dir along;
-  _guide.At((_guide.GetJoint(edge) + _guide.GetJoint(edge + 1)) / 2, point, along);
+  _guide.At(place, point, along);
   if (!ball.Grow(point, along, section))
     throw Refusal("no ball of this radius lies against both faces", {_chain.edges[edge]});
   return section;
@@ -183,7 +191,7 @@ Patch::Tip Way::TipAt(bool atEnd) const {
     const Lean& lean = _leans[atEnd].front();
     tip.section.touch[lean.side] = {{lean.tip, 0}, point, tip.section.touch[1 - lean.side].normal};
   }
-  tip.section.centre = point.Translated(tip.section.touch[0].normal * _lift);
+  tip.section.centre = point.Translated(tip.section.touch[0].normal * LiftAtJoint(atEnd ? _chain.edges.size() : 0));
   return tip;
 }
 
@@ -199,7 +207,7 @@ TopoDS_Edge Way::GateAt(size_t joint, int from, int to) const {
 // may be shorter than that. It is looked for from the ball's place and, where that leads nowhere, from others near it.
 Cut Way::PassOver(const Guide& guide, size_t joint, int side, const std::array<int, 2>& faces, const TopoDS_Edge& gate,
                   const TopoDS_Vertex& vertex, Section& section) const {
-  const RollingBall ball = BallBetween(faces);
+  const RollingBall ball = BallBetween(faces, LiftAtJoint(joint));
   const Border border(gate, Face(faces[side]));
   const double range = border.last - border.first;
   const Section start = section;
@@ -287,7 +295,7 @@ int Way::TurnsAt(size_t edge) const {
     const Border border(_chain.edges[edge], Face(_sides[edge][side]));
     const Support support = SupportOf(Face(_sides[edge][side]));
     const auto isNested = [&](double share) {
-      return IsNested(support, border.At(std::lerp(border.first, border.last, share)), _lift);
+      return IsNested(support, border.At(std::lerp(border.first, border.last, share)), LiftOn(edge));
     };
     if (isNested(0.5) && isNested(0.25)) return side;  // other faces may bend so in one place
   }
@@ -315,7 +323,7 @@ std::array<Way::Crossing, 2> Way::TurnAround(size_t edge, int side) const {
     const TopoDS_Edge gate = i ? GateAt(edge + 1, strip, faces[side]) : GateAt(edge, faces[side], strip);
     Crossing& crossing = crossings[i];
     const double joint = _guide.GetJoint(edge + i);
-    crossing.start = SectionAt(edge + i, BallBetween(faces), faces);
+    crossing.start = SectionAt(edge + i, BallBetween(faces, LiftAtJoint(edge + i)), faces);
     crossing.cuts = {PassOver(Beside(edge + i, i == 1), edge + i, side, faces, gate, Joint(edge + i), crossing.start)};
     if (Covers(crossing.cuts[0])) throw Refusal(kTooLarge, {gate});
     crossing.joint = joint;
@@ -350,7 +358,7 @@ std::array<Way::Crossing, 2> Way::TurnBetween(size_t first, size_t last) const {
       const TopoDS_Edge gate =
           i ? GateAt(vertex, strips[side], beyond[1][side]) : GateAt(vertex, beyond[0][side], strips[side]);
       const size_t joint = i ? last + 1 : first;
-      crossings[i].start = SectionAt(joint, BallBetween(beyond[i]), beyond[i]);
+      crossings[i].start = SectionAt(joint, BallBetween(beyond[i], LiftAtJoint(joint)), beyond[i]);
       crossings[i].cuts.push_back(
           PassOver(Beside(joint, i == 1), joint, side, beyond[i], gate, Joint(vertex), crossings[i].start));
       if (Covers(crossings[i].cuts.back())) throw Refusal(kTooLarge, {gate});
@@ -421,7 +429,8 @@ void Way::PassJoints(size_t first, size_t last, std::vector<Crossing>& ioCrossin
       // Beyond the joint the chain may bend so that the ball would not get ahead: the edge before it leads on.
       const double here = _guide.GetJoint(gate.joint);
       const Guide guide = _guide.Between(start, here);
-      crossing.start = IsBeside(faces) ? SectionAt(gate.joint, BallBetween(faces), faces) : ioCrossings.back().start;
+      crossing.start = IsBeside(faces) ? SectionAt(gate.joint, BallBetween(faces, LiftAtJoint(gate.joint)), faces)
+                                       : ioCrossings.back().start;
       crossing.cuts = {PassOver(guide, gate.joint, int(side), faces, gate.edge, gate.from, crossing.start)};
       if (Covers(crossing.cuts[0]) && !_passesBeyond) {
         const bool leaves = StartOf(gate.edge).IsSame(gate.from);
@@ -531,20 +540,21 @@ void Way::FindStretches(bool over) {
     _crossings = FindCrossings();
   }
   if (!_chain.closed || _crossings.empty()) {
-    const RollingBall ball = BallBetween(_sides[0]);
+    const RollingBall ball = BallBetween(_sides[0], inside && !Enters(false) ? LiftOn(0) : LiftAtJoint(Enters(false)));
     const Section start = Enters(false) ? SectionAt(1, ball, _sides[0])
                           : inside      ? SectionInside(0, ball)
                                         : SectionAt(0, ball, _sides[0]);
     _crossings.insert(_crossings.begin(),
                       {_setbacks[0].value_or(0), _sides[0], start, {}, kRolls, false, 0, {}, {}, {}});
     // No face meets an edge of its own twice: a ring between two faces becomes two strips.
-    if (_chain.closed) {
+    if (_chain.closed && !Changes()) {
       Crossing half = _crossings[0];
       half.place = length / 2;
       half.start = Follow(_guide, ball, half.start, 0, half.place);
       _crossings.push_back(half);
     }
   }
+  if (Changes()) InsertChanges();
   const auto crossingAt = [&](const Lean& lean, size_t edge) {
     return Crossing{lean.place, _sides[edge], lean.start, {}, kRolls, false, 0, {}, {}, {}};
   };
@@ -558,8 +568,9 @@ void Way::FindStretches(bool over) {
                                                 : length;
     if (to - crossing.place < 1e-5 * _radius) throw Refusal(kTooLarge, {EdgeAt(crossing.place)});
     _stretches.push_back(
-        {crossing.after, crossing.place, to, crossing.start, crossing.place, crossing.turns, nullptr, nullptr});
+        {crossing.after, crossing.place, to, crossing.start, crossing.place, _lift, crossing.turns, nullptr, nullptr});
     _stretches.back().bend = crossing.bend;
+    if (Changes()) ReadLift(_stretches.back());
     if (i == 0 && inside)
       _stretches[0].startPlace = Enters(false) ? _guide.GetJoint(1) : (_guide.GetJoint(0) + _guide.GetJoint(1)) / 2;
     if (i == 1 && crossing.bend && _stretches[0].startPlace > crossing.place)
@@ -608,7 +619,7 @@ double Way::TurnBeside(size_t stretch, bool after) const {
 // Open ends are made longer, so that the faces there can cut them off.
 void Way::Roll(Stretch& stretch) const {
   if (stretch.turns != kRolls) return;
-  const RollingBall ball = BallBetween(stretch.faces);
+  const RollingBall ball = BallBetween(stretch.faces, stretch.lift);
   double from = stretch.from, to = stretch.to;
   std::vector<Patch::Tip> tips;
   if (!_chain.closed && &stretch == &_stretches.front()) {
@@ -628,13 +639,16 @@ void Way::Roll(Stretch& stretch) const {
   std::shared_ptr<const Roller> roller = std::make_shared<RollingBall>(ball);
   if (stretch.lean)
     roller = std::make_shared<LeaningBall>(BallOn(*stretch.lean, stretch.faces[1 - stretch.lean->side]));
+  if (stretch.change)
+    roller =
+        std::make_shared<ChangingBall>(_around.Long(stretch.faces[0]), _around.Long(stretch.faces[1]), *stretch.change);
   const auto roll = [&](const Guide& along, double startPlace) {
     stretch.patch = std::make_unique<Patch>(along, roller, stretch.start, startPlace, from, to, tips);
   };
-  if (stretch.lean) return roll(_guide, stretch.startPlace);
+  if (stretch.lean || stretch.change) return roll(_guide, stretch.startPlace);
   if (!_crossings[i].bent && !_crossings[After(i)].bent) {
     KnownPatches& known = KnownPatches::OfRun();
-    KnownPatches::Way way{_lift, TurnBeside(i, false), TurnBeside(i, true), stretch.startPlace, from, to};
+    KnownPatches::Way way{stretch.lift, TurnBeside(i, false), TurnBeside(i, true), stretch.startPlace, from, to};
     known.Add(_chain, way);
     for (const int face : stretch.faces) known.Add(_around.Long(face), way);
     known.Add(stretch.start, way);

@@ -64,11 +64,13 @@ class Way {
     double from, to;
     Section start;
     double startPlace;
+    double lift;  // of the ball, as in RollingBall; on a change the one it begins with
     int turns = kRolls;
     std::unique_ptr<Patch> patch;
     std::unique_ptr<Cap> cap;  // instead, where it turns
     const Lean* lean = nullptr;
     const Turning* bend = nullptr;  // in which it turns, if it does not in an earlier strip
+    const RadiusChange* change = nullptr;
     bool TurnsOn(int side) const { return turns == side || turns == kOnBoth; }
     bool StaysOn(int side) const { return turns != kRolls && !TurnsOn(side); }  // with one point
   };
@@ -119,7 +121,7 @@ class Way {
 
   const Skin& _skin;
   const Chain _chain;
-  const double _radius, _excess;
+  const double _radius, _excess;  // the largest radius, if it changes
   const Setbacks _setbacks;
   const std::array<bool, 2> _enters;
   const Guide _guide;
@@ -138,13 +140,26 @@ class Way {
   std::optional<Lean> LeanOn(const TopoDS_Edge& rim, const TopoDS_Vertex& vertex, size_t side, bool atEnd) const;
   Lean LeanBefore(const Lean& next, const TopoDS_Edge& rim, const TopoDS_Vertex& vertex, bool atEnd) const;
   LeaningBall BallOn(const Lean& lean, int face) const;
-  RollingBall BallBetween(const std::array<int, 2>& faces) const;
+  RollingBall BallBetween(const std::array<int, 2>& faces, double lift) const;
   std::array<std::vector<Lean>, 2> _leans;  // at both ends of the chain, from there on
+  // --- Radii that change along the chain: FilletGrowth.cpp
+  void ReadRadii(const Lay& lay);
+  bool Changes() const { return !_lifts.empty(); }
+  double LiftOn(size_t edge) const { return Changes() ? _lifts[edge] : _lift; }
+  double LiftAtJoint(size_t joint) const;
+  void FindChanges();
+  void InsertChanges();
+  void ReadLift(Stretch& ioStretch) const;
+  std::vector<double> _lifts;            // of each edge, if they differ
+  std::array<double, 2> _endLifts = {};  // at open ends
+  bool _changesInLarger = false;
+  std::vector<RadiusChange> _changes;
   struct Gate;
   bool IsBeside(const std::array<int, 2>& faces) const;
   size_t JointOn(size_t joint, size_t side, int face) const;
   Section SectionAt(size_t joint, const RollingBall& ball, const std::array<int, 2>& faces) const;
   Section SectionInside(size_t edge, const RollingBall& ball) const;
+  Section SectionOver(size_t edge, double place, const RollingBall& ball) const;
   Patch::Tip TipAt(bool atEnd) const;
   TopoDS_Edge GateAt(size_t joint, int from, int to) const;
   Cut PassOver(const Guide& guide, size_t joint, int side, const std::array<int, 2>& faces, const TopoDS_Edge& gate,

@@ -36,6 +36,9 @@ Change Layings::Strips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iT
     for (int end : {0, 1})
       key.second.insert(key.second.end(),
                         {lay.setbacks[end].value_or(-1), double(lay.enters[end]), double(lay.leans[end])});
+    key.second.insert(key.second.end(), lay.radii.begin(), lay.radii.end());
+    if (!lay.radii.empty())
+      key.second.insert(key.second.end(), {double(lay.changesInLarger), lay.ends[0], lay.ends[1]});
   }
   for (const Knot& knot : iKnots) {
     for (const TopoDS_Vertex& vertex : knot.vertices) key.first.push_back(vertex.TShape().get());

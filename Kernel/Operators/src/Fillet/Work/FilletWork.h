@@ -44,6 +44,7 @@ struct Task {
   Chain chain;
   std::vector<int> members;  // numbers of wishes
   double largest = 1e300, smallest = 0;
+  std::vector<double> radii = {};  // of each edge its own, if they may differ and do
 };
 
 /// Chains that meet in vertices, directly or by others.
@@ -67,6 +68,8 @@ class Work {
   /// The chain that the ball follows through a wish. Edges between a strip and the face at its end carry it on from one
   /// wish to the next; where it may run out, also beyond the last wish.
   Task TaskOf(int iWish, bool iRunsOut = false) const;
+  /// The same through all that goes on smoothly, each edge with its own radius.
+  Task TaskAcrossRadii(int iWish) const;
   std::vector<Task> OpenTasks() const;
   /// How the strip of a chain ends of itself: at limits in a flat wall.
   Lay LayOf(const Chain& iChain, double iRadius) const;
@@ -110,6 +113,7 @@ class Work {
  private:
   void Add(const TopoDS_Edge& edge, const QORFilletWish& wish, size_t group, size_t rank);
   void GoOn(const TopoDS_Edge& from, const QORFilletWish& wish, size_t group);
+  Task TaskThrough(int wish, bool runsOut, const std::function<bool(const Wish&)>& mayFollow) const;
 
   Skin _skin;
   Layings* _known;

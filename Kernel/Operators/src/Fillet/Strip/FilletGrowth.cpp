@@ -1,0 +1,103 @@
+// Strips whose edges have radii of their own: where the ball grows and shrinks on its way.
+#include <algorithm>
+
+#include "Fillet/Strip/FilletWay.h"
+
+namespace fillets {
+namespace {
+
+constexpr double kLength = 4;       // of a change, in differences of both radii: its borders turn by half a right angle
+constexpr double kLeastLength = 1;  // where there is less room, it would look like a step
+constexpr double kMostShare = 0.25;  // of an edge, at either end: most of it keeps its own radius
+
+}  // namespace
+
+void Way::ReadRadii(const Lay& lay) {
+  const auto isSame = [&](double radius) { return std::abs(radius - lay.radii.front()) < 1e-9; };
+  const bool hasEnds = !_chain.closed && lay.ends != std::array<double, 2>{};
+  if (lay.radii.empty() || (std::ranges::all_of(lay.radii, isSame) && !hasEnds)) return;
+  // The chain of a ring may begin elsewhere here.
+  for (const TopoDS_Edge& edge : _chain.edges)
+    for (size_t i = 0; i < lay.radii.size(); i++)
+      if (lay.chain.edges[i].IsSame(edge)) _lifts.push_back(std::copysign(lay.radii[i], _lift));
+  _changesInLarger = lay.changesInLarger;
+  for (const bool atEnd : {false, true})
+    _endLifts[atEnd] = lay.ends[atEnd] > 0 ? std::copysign(lay.ends[atEnd], _lift)
+                       : atEnd             ? _lifts.back()
+                                           : _lifts.front();
+}
+
+// On both sides of a joint the ball is of one size, so that it finds the smooth edges there as always.
+double Way::LiftAtJoint(size_t joint) const {
+  if (!Changes()) return _lift;
+  const size_t count = _lifts.size();
+  if (!_chain.closed && (joint == 0 || joint == count)) return _endLifts[joint == count];
+  const double before = _lifts[(joint + count - 1) % count], after = _lifts[joint % count];
+  return (std::abs(before) > std::abs(after)) == _changesInLarger ? after : before;
+}
+
+// Each lies in one edge, between the line across at its joint and the part that has the edge's own radius.
+void Way::FindChanges() {
+  _changes.clear();
+  for (size_t edge = 0; edge < _lifts.size(); edge++) {
+    const double start = _guide.GetJoint(edge), end = _guide.GetJoint(edge + 1), middle = (start + end) / 2;
+    double from = start, to = end;
+    for (const Crossing& crossing : _crossings)
+      for (const double place : {crossing.place, crossing.place + _guide.GetLength()}) {
+        if (place > from && place < middle) from = place;
+        if (place < to && place > middle) to = place;
+      }
+    for (const bool atEnd : {false, true}) {
+      const double own = _lifts[edge], other = LiftAtJoint(edge + atEnd), step = std::abs(own - other);
+      if (step < 1e-9) continue;
+      // At an open end the ball first passes the corner.
+      const bool isOpen = !_chain.closed && edge + atEnd == (atEnd ? _lifts.size() : 0);
+      const double corner = isOpen ? std::abs(other) : 0;
+      const double length = std::min(kLength * step, kMostShare * (end - start) - corner);
+      if (length < kLeastLength * step)
+        throw Refusal("this edge is too short to pass from its radius to that of the next one", {_chain.edges[edge]});
+      _changes.push_back(atEnd ? RadiusChange{to - corner - length, to - corner, {own, other}}
+                               : RadiusChange{from + corner, from + corner + length, {other, own}});
+    }
+  }
+}
+
+// Lines across the strip where changes begin and end.
+void Way::InsertChanges() {
+  const double near = 1e-4 * _radius, length = _guide.GetLength();
+  FindChanges();
+  for (const RadiusChange& change : _changes)
+    for (const double place : {change.from, change.to}) {
+      const auto isHere = [&](const Crossing& one) {
+        return std::abs(one.place - place) < near || (_chain.closed && std::abs(one.place + length - place) < near);
+      };
+      if (std::ranges::any_of(_crossings, isHere)) continue;
+      const auto next = std::ranges::find_if(_crossings, [&](const Crossing& one) { return one.place > place; });
+      const double inside = std::clamp((change.from + change.to) / 2, 0., length);
+      size_t edge = _lifts.size() - 1;
+      while (_guide.GetJoint(edge) > inside) edge--;
+      const std::array<int, 2>& faces = _sides[edge];
+      if ((next == _crossings.begin() ? _crossings.back() : *(next - 1)).after != faces)
+        throw Refusal("the radius cannot change where the ball passes from face to face", {_chain.edges[edge]});
+      const Section section = SectionOver(edge, place, BallBetween(faces, change.LiftAt(place)));
+      _crossings.insert(next, Crossing{place, faces, section, {}, kRolls, false, 0, {}, {}, {}});
+    }
+}
+
+void Way::ReadLift(Stretch& ioStretch) const {
+  double middle = (ioStretch.from + ioStretch.to) / 2;
+  if (_chain.closed && middle > _guide.GetLength()) middle -= _guide.GetLength();
+  size_t edge = _lifts.size() - 1;
+  while (edge > 0 && _guide.GetJoint(edge) > middle) edge--;
+  ioStretch.lift = _lifts[edge];
+  for (const RadiusChange& change : _changes) {
+    if (change.from < _guide.GetJoint(edge) - 1e-9 || change.to > _guide.GetJoint(edge + 1) + 1e-9) continue;
+    const bool isAtStart = change.lift[1] == _lifts[edge];
+    if (middle > change.from && middle < change.to)
+      ioStretch.change = &change, ioStretch.lift = change.lift[0];
+    else if (isAtStart ? middle < change.from : middle > change.to)
+      ioStretch.lift = change.lift[isAtStart ? 0 : 1];
+  }
+}
+
+}  // namespace fillets
