@@ -44,8 +44,8 @@ inline const QORMessageKey QORFilletEdgesSwallowed(
     "These edges are too short, or too near to others, for a fillet of their own: those beside them close over them.");
 inline const QORMessageKey QORFilletsCross(
     "TopOpInAutoFilletFilletsCross",
-    "Two fillets have different radii, or not quite room beside each other, and meet in these edges of the result, "
-    "which are not smooth.");
+    "Fillets of different radii, or without quite the room that they need, meet in these edges of the result, which are "
+    "not smooth.");
 inline const QORMessageKey QORFilletsOfSameRadius("TopOpInAutoFilletExistingSameRadiusFillet_6122",
                                                   "The part has fillets of this radius already.");
 inline const QORMessageKey QORFilletForeignCells(

@@ -1,9 +1,11 @@
 #include "QORTopAutoFilletImpl.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <functional>
 #include <map>
+#include <unordered_set>
 
 #include "AutoBase/CheckData.h"
 #include "BallRoom.h"
@@ -179,27 +181,40 @@ QORListPtrQORCell FindTightFillets(Rounding& ioRounding, double iRadius) {
   return tight;
 }
 
-/// New edges in which two fillets cross over a face that is a little too narrow for both. Where one goes on as another
-/// sharp edge, the fillets meet in a corner.
-QORListPtrQORCell FindCrests(QORBody* iBefore, QORBody* iRounded) {
-  const auto isFillet = [&](QORFace* face) {
-    const auto* const surface = dynamic_cast<QORFilletSurface*>(face->GetSurface());
-    return surface && surface->HasRadius() && !face->IsIn(iBefore);
+/// Edges of the result that are not smooth, though no other message tells why: where two fillets cross over a face a
+/// little too narrow for both, or where one ends in a step before another. What hangs together with an edge that has
+/// stayed sharp, or was to stay so, needs no message of its own.
+QORListPtrQORCell FindSteps(QORBody* iBefore, const std::vector<SharpEdge>& iEdges, const Rounding& iRounding) {
+  std::unordered_set<QORGeometry*> round;
+  for (const SharpEdge& one : iEdges) round.insert(one.edge);
+  for (const Rounding::Failure& one : iRounding.sharp) round.erase(one.edge);
+  for (QOREdge* edge : iRounding.stopped) round.erase(edge);
+  const auto staysSharp = [&](QOREdge* edge) {
+    QORListPtrQORGeometry origins;
+    iRounding.journal.FindFirsts(edge, origins);
+    if (edge->IsIn(iBefore)) origins.AppendUnique(edge);
+    return std::ranges::any_of(
+        origins, [&](QORGeometry* one) { return dynamic_cast<QOREdge*>(one) != nullptr && !round.count(one); });
   };
-  std::map<QORVertex*, int> corners;
-  std::vector<QOREdge*> between;
-  for (QOREdge* edge : iRounded->GetEdges()) {
+  std::vector<QOREdge*> steps;
+  std::unordered_set<QORVertex*> told;  // at the ends of edges that a message is about
+  for (QOREdge* edge : iRounding.body->GetEdges()) {
     SharpEdge one{edge, 0, 0, true, {}};
-    if (!IsSharp(iRounded, one)) continue;
-    if (!edge->IsIn(iBefore) && std::ranges::all_of(one.sides, isFillet))
-      between.push_back(edge);
+    if (!IsSharp(iRounding.body, one)) continue;
+    if (staysSharp(edge))
+      told.insert({edge->GetStartVertex(), edge->GetEndVertex()});
     else
-      corners[edge->GetStartVertex()]++, corners[edge->GetEndVertex()]++;
+      steps.push_back(edge);
   }
-  QORListPtrQORCell crests;
-  for (QOREdge* edge : between)
-    if (!corners.count(edge->GetStartVertex()) && !corners.count(edge->GetEndVertex())) crests.Append(edge);
-  return crests;
+  const auto isTold = [&](QOREdge* edge) {
+    const std::array ends{edge->GetStartVertex(), edge->GetEndVertex()};
+    if (!told.count(ends[0]) && !told.count(ends[1])) return false;
+    return told.insert(ends.begin(), ends.end()), true;
+  };
+  while (std::erase_if(steps, isTold) > 0) continue;
+  QORListPtrQORCell cells;
+  for (QOREdge* edge : steps) cells.Append(edge);
+  return cells;
 }
 
 /// Takes out the edges that got less than a radius; when there are none, those whose fillets bend tighter all the same.
@@ -344,7 +359,7 @@ int QORTopAutoFilletImpl::RunOperator() {
   const RoundNeighbours neighbours(_body, edges, *rounding);
   if (neighbours.withinSkin.Size()) Warn(QORFilletEdgesWithinSkin, neighbours.withinSkin);
   if (neighbours.nearlyRadius.Size()) Warn(QORFilletBesideNearlyRadius, neighbours.nearlyRadius);
-  if (const QORListPtrQORCell crests = FindCrests(_body, rounding->body); crests.Size()) Warn(QORFilletsCross, crests);
+  if (const QORListPtrQORCell steps = FindSteps(_body, edges, *rounding); steps.Size()) Warn(QORFilletsCross, steps);
   TraceScore(rounding->sharp.size(), edges.size());
   missingSlivers = FindSwallowedSkins(_body, &rounding->journal, wish.removeFaces);
 

@@ -7,6 +7,7 @@
 #include "Geometry/Surfaces.h"
 #include "Operators/Assemble.h"
 #include "Operators/Check.h"
+#include "Operators/Fillet.h"
 #include "QORAutoFilletMessages.h"
 #include "QORTopAutoFillet.h"
 #include "SideFaces.h"
@@ -15,6 +16,15 @@
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
 #include "Topology/Queries.h"
+
+/// Another fillet finds no sharp edge.
+static void ExpectSmooth(OneRun& ioRun, QORBody* iRounded) {
+  QORError* const error = VUXTkCompatCtx::Run(
+      [&] { ioRun.Result(QORCreateTopAutoFillet(&ioRun.factory, ioRun.data, iRounded, 0.01, 0.01)); });
+  ASSERT_TRUE(error);
+  EXPECT_STREQ(error->GetKey(), QORFilletNoSharpEdge);
+  error->Flush();
+}
 
 // Between a slot and the border of a plate 0.46 thick there is room for one fillet of 0.15, not for two. What is left
 // of the corners of the plate is so small that fillets which stop before their ends reach into each other: one of them
@@ -43,11 +53,31 @@ TEST(AutoFillet, SmallerFilletsGoAroundRoundCorners) {
   QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, wedge, 0.8, 0.8));
   EXPECT_TRUE(Measures::IsValid(rounded));
   EXPECT_TRUE(JournalIsComplete({wedge}, rounded, &run.journal));
-  QORError* const error =
-      VUXTkCompatCtx::Run([&] { run.Result(QORCreateTopAutoFillet(&run.factory, run.data, rounded, 0.01, 0.01)); });
-  ASSERT_TRUE(error);
-  EXPECT_STREQ(error->GetKey(), QORFilletNoSharpEdge);
-  error->Flush();
+  ExpectSmooth(run, rounded);
+}
+
+// A bore leaves 2 between itself and the rim of a plate with round corners: there is no room for two fillets of 1.5.
+// The edge beside it gets less, and passes into the round corners without a step.
+TEST(AutoFillet, ASmallerFilletPassesIntoItsNeighbours) {
+  OneRun run;
+  QORBody* const box = Shapes::Box(&run.factory, 60, 40, 12);
+  QORDynFilletRadius radius(8);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORListPtrQOREdge upright;
+  for (const double x : {0., 60.})
+    for (const double y : {0., 40.}) upright.Append(Shapes::EdgeAt(box, {x, y, 6}));
+  QORDynEdgeFilletRibbon ribbon(upright, radii, 0, {});
+  const std::unique_ptr<QORDynAdvancedFillet> corners(QORCreateDynAdvancedFillet(&run.factory, QORTopData(), box));
+  corners->Append(&ribbon);
+  corners->Run();
+  const std::unique_ptr<QORTopOperator> bore(QORPGMCreateDynBoolean(
+      &run.factory, QORTopData(), 3, corners->GetResult(), Shapes::Cylinder(&run.factory, 4, 20, {30, 6, -1})));
+  bore->Run();
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, bore->GetResult(), 1.5, 1.5));
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({bore->GetResult()}, rounded, &run.journal));
+  ExpectSmooth(run, rounded);
 }
 
 // Three chamfers and a facet cut off a corner of a box, all so small that a ball passes them. The facet is to stay.

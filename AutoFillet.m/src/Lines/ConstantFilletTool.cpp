@@ -27,6 +27,8 @@ void QORAutoConstantFilletTool::SetRadii(double iConvex, double iConcave, double
 
 void QORAutoConstantFilletTool::SetRadData(const QORListValQORAutoFilletRadiusData& iRadii) {
   _edgeRadii = iRadii;
+  _radiusOf.clear();
+  for (const QORAutoFilletRadiusData& own : iRadii) _radiusOf.emplace(own.GetEdgeTag(), own.GetRadius());
   std::tie(_least, _most) = std::minmax(_convex, _concave);
   if (!HasEdgeRadii()) return;
   for (const QORAutoFilletRadiusData& own : iRadii)
@@ -40,20 +42,9 @@ void QORAutoConstantFilletTool::WarnOfWallsAcross(QORAutoBaseAtomicOperation* iO
   across.Compute(iOperation->GetWorkBody(), iOperation, false, nullptr);
 }
 
-void QORAutoConstantFilletTool::SetEdges(const QORListValQORAutoFilletRadiusData& iEdges) {
-  _edges.emplace();
-  for (const QORAutoFilletRadiusData& one : iEdges) _edges->emplace(one.GetEdgeTag(), one.GetRadius());
-}
-
-double QORAutoConstantFilletTool::GetRadiusOf(QOREdge* iEdge, int iConvexity) const {
-  if (_edges) {
-    const auto found = _edges->find(QORVUXCheck(iEdge)->GetPersistentTag());
-    return found == _edges->end() ? 0 : found->second;
-  }
-  if (HasEdgeRadii())
-    for (const QORAutoFilletRadiusData& own : _edgeRadii)
-      if (own.GetEdge() == iEdge) return own.GetRadius();
-  return iConvexity > 0 ? _convex : _concave;
+double QORAutoConstantFilletTool::GetRadiusOf(QOREdge* iEdge) const {
+  const auto found = _radiusOf.find(QORVUXCheck(iEdge)->GetPersistentTag());
+  return found == _radiusOf.end() ? 0 : found->second;
 }
 
 double QORAutoConstantFilletTool::GetQuarterMinRadius() const { return std::min(_convex, _concave) / 4; }
@@ -61,11 +52,6 @@ double QORAutoConstantFilletTool::GetHalfMaxRadius() const {
   return (HasEdgeRadii() ? _most : std::max(_convex, _concave)) / 2;
 }
 
-bool QORAutoConstantFilletTool::IsRemovedFaceSupport(const QORAutoBasePolyLineSupport* iSupport) const {
-  return std::ranges::count(_removedFaceSupports, iSupport) > 0;
-}
-
-bool QORAutoConstantFilletTool::UseBlendForLinearZones(const bool* iOn) { return _usesBlend = iOn ? *iOn : _usesBlend; }
 bool QORAutoConstantFilletTool::FitTrimRibbon(const bool* iOn) {
   return _fitsTrimRibbon = iOn ? *iOn : _fitsTrimRibbon;
 }
@@ -80,30 +66,14 @@ QORHardZoneSubdivisionSpec* QORAutoConstantFilletTool::GetHardZoneSubdivisionSpe
   return _subdivision.get();
 }
 
-QORAutoOpConstructionContext* QORAutoConstantFilletTool::CreateConstructionContext(QORAutoBaseThreadContext* iContext) {
-  QORAutoOpConstructionContext* const context = QORAutoTool::CreateConstructionContext(iContext);
-  if (_checksCurvature) context->SetCurvatureCheckWarningRadius(_warningRadius);
-  if (_refusesCurvature) context->SetCurvatureCheckFailureRadius(_failureRadius);
-  return context;
-}
-
 QORAutoBasePolyLineSupportConnexion* QORAutoConstantFilletTool::CreateSupportConnexion(
     QORAutoBaseAtomicOperation* iOperation, QORPersistentBody* iBody) {
-  QORPersistentSkin* const skin = iOperation->GetSkinRepresentation();
-  for (QORPersistentFace* face : _removeFaces) {
-    QORListPtrQORFace shown;
-    face->GetFaceRepresentationInContainer(GetOracle()->GetThreadContext(), skin, shown);
-    if (shown.Size() != 1) continue;
-    if (QORAutoBasePolyLineSupport* const support = QORAutoBasePolyLineSupport::GetSupportOfCell(shown[1]))
-      _removedFaceSupports.AppendUnique(support);
-  }
   if (!_radii) _radii = std::make_unique<QORAutoFilletRadiiSpecification>();
   _radii->SetConvexRadius(_convex);
   _radii->SetConcaveRadius(_concave);
   auto connexion = std::make_unique<QORAutoBasePolyLineSupportConnexion>(GetOracle(), _radii.get());
   connexion->SetRadiusData(_edgeRadii);
-  connexion->SetSelectedSupports(_removedFaceSupports);
-  connexion->Compute(iBody, iOperation, _smoothFrontiers, iBody);
+  connexion->Compute(iBody, iOperation, false, iBody);
   return connexion->HasLinks() ? connexion.release() : nullptr;
 }
 

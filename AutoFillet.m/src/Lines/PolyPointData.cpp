@@ -22,11 +22,6 @@ QORAutoBasePolyLineSupport* Data::GetCollidedSupport() const {
   return own;  // a skin that meets itself
 }
 
-bool Data::IsCompatibleWith(const QORAutoBasePolyPoint* iOther) const {
-  const FilletContact& other = Of(iOther).GetContact();
-  return other.edge == _contact.edge && other.side != _contact.side;
-}
-
 /// Along its own fillet: where two meet in a corner, only neighbours of the same edge count.
 bool Data::ComputePoint(QORAutoBasePolyPoint* iPoint, QORMathVector& oDirection, int, bool) {
   oDirection = QORMathVector();

@@ -15,8 +15,6 @@ class QORAutoFilletPolyPointData : public QORAutoBasePolyPointData {
   const FilletContact& GetContact() const { return _contact; }
   int GetKind() const { return _contact.convexity; }       // +1 the ball lies in the matter, -1 outside
   QORAutoBasePolyLineSupport* GetCollidedSupport() const;  // across the edge
-  /// Whether one ball touches both: they are the sides of one edge.
-  bool IsCompatibleWith(const QORAutoBasePolyPoint* iOther) const;
 
   bool ComputePoint(QORAutoBasePolyPoint* iPoint, QORMathVector& oDirection, int iMode, bool iSide) override;
   int GetScanType() override;

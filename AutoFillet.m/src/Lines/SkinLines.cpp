@@ -77,7 +77,7 @@ void SkinLines::RollBalls(QORBody* iSkin, const QORAutoConstantFilletTool& iTool
   for (Half& half : _halves) {
     if (!half.isBorder || !half.isForward) continue;
     iTool.GetOracle()->CheckForInterruption();
-    const double radius = iTool.GetRadiusOf(half.edge, roller.GetConvexity(half.edge));
+    const double radius = iTool.GetRadiusOf(half.edge);
     const QORBallWay way = roller.Roll(half.edge, radius);
     Half& twin = _halves[size_t(half.twin)];
     for (Half* one : {&half, &twin}) {

@@ -12,7 +12,6 @@ class QORAutoFilletSuperEdge {
     int convexity;
   };
   explicit QORAutoFilletSuperEdge(const QORAutoBasePolyLineExtractCouple& iCouple);
-  bool HasSharpEdge() const { return !_pieces.empty(); }
   const std::vector<Piece>& GetPieces() const { return _pieces; }
 
  private:

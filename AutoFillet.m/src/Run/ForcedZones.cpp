@@ -15,7 +15,6 @@ namespace {
 struct Tool : QORAutoConstantFilletTool {
   Tool(QORTopOracle* iOracle, const std::vector<SharpEdge>& iEdges, const AutoFilletWish& iWish, RoundedPart& ioPart)
       : QORAutoConstantFilletTool(iOracle), edges(iEdges), part(ioPart) {
-    UseBlendForLinearZones(&iWish.blendsLinearZones);
     FitTrimRibbon(&iWish.fitsTrimRibbon);
     UseEnhancedHardZonesManagement(&iWish.enhancesHardZones);
     double radii[2] = {0, 0};  // convex, concave
@@ -27,7 +26,7 @@ struct Tool : QORAutoConstantFilletTool {
     for (const int i : {0, 1})
       if (radii[i] == 0) radii[i] = radii[1 - i];
     SetRadii(radii[0], radii[1], GetOracle()->Tolerance().GetResolution());
-    SetEdges(own);
+    SetRadData(own);
   }
   void ConfigureDressmaker(QORAutoBaseDressmaker* ioDressmaker) override {
     QORAutoConstantFilletTool::ConfigureDressmaker(ioDressmaker);

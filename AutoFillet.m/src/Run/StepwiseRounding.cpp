@@ -804,17 +804,52 @@ double GetSharpLength(QORBody* iBody) {
   return length;
 }
 
-/// On thin walls that hang together, fillets which close over a wall leave steps where they meet others. Two smaller
-/// ones side by side go round all corners: they stay where less is sharp then and no other edge loses its radius. Which
-/// walls are thin, and what fits there, is known before any is laid.
-void ShareRoomInWalls(QORBody* iBody, std::vector<SharpEdge>& ioEdges, std::unique_ptr<Rounding>& ioMade,
+/// Lays all edges anew with other radii. The result stays where less is sharp then, and no edge loses its radius but
+/// those that are to have less.
+bool LayWithLessSharp(QORBody* iBody, const std::vector<SharpEdge>& iOthers, double& ioSharp,
+                      std::vector<SharpEdge>& ioEdges, std::unique_ptr<Rounding>& ioMade,
                       QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
+  std::unique_ptr<Rounding> other = RoundByKernel(iBody, iOthers, iConfiguration, iProgress, {});
+  if (!other->body) return false;
+  const double left = GetSharpLength(other->body);
+  bool isBetter = left < ioSharp - iBody->GetFactory()->GetResolution();
+  if (isBetter) {
+    const std::unordered_set<QOREdge*> before = FindExact(ioEdges, *ioMade), now = FindExact(iOthers, *other);
+    for (size_t i = 0; i < iOthers.size(); i++)
+      isBetter = isBetter && (iOthers[i].radius < ioEdges[i].radius || !before.count(iOthers[i].edge) ||
+                              now.count(iOthers[i].edge));
+  }
+  isBetter = isBetter && !IsDamaged(iBody, other->body, iOthers);
+  if (isBetter) std::swap(ioMade, other), ioEdges = iOthers, ioSharp = left;
+  if (other->body) iBody->GetFactory()->Remove(other->body, 1);
+  return isBetter;
+}
+
+/// Fillets that came one after the other end in steps where one has got a smaller radius than the next. Laid together,
+/// each with the radius that it has got, they pass into each other. On thin walls that hang together, fillets which
+/// close over a wall leave steps, too: two smaller ones side by side go round all corners. Which walls are thin, and
+/// what fits there, is known before any is laid.
+void LayWithoutSteps(QORBody* iBody, std::vector<SharpEdge>& ioEdges, std::unique_ptr<Rounding>& ioMade,
+                     QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
   constexpr size_t kFew = 100;  // edges: with more, to begin anew takes too long
   if (ioEdges.size() > kFew) return;
   const double resolution = iBody->GetFactory()->GetResolution();
   double sharp = ioMade->body ? GetSharpLength(ioMade->body) : QORMathInfinite;
   if (sharp < resolution) return;
   const std::vector<SharpEdge> edges = ioEdges;
+  const auto lay = [&](const std::vector<SharpEdge>& others) {
+    return LayWithLessSharp(iBody, others, sharp, ioEdges, ioMade, iConfiguration, iProgress);
+  };
+  if (ioMade->body && !ioMade->reduced.empty()) {
+    std::vector<SharpEdge> asLaid = edges;
+    const std::unordered_set<QOREdge*> exact = FindExact(edges, *ioMade);
+    for (SharpEdge& one : asLaid) {
+      if (exact.count(one.edge)) one.smallest = one.radius;
+      for (const Rounding::Reduced& reduced : ioMade->reduced)
+        if (reduced.edge == one.edge) one.radius = std::min(one.radius, reduced.radius);
+    }
+    if (lay(asLaid) && sharp < resolution) return;
+  }
   std::optional<FilletSketch> sketch;
   const auto unknown = QORTry([&] {
     sketch.emplace(iBody, edges, iConfiguration);
@@ -824,19 +859,7 @@ void ShareRoomInWalls(QORBody* iBody, std::vector<SharpEdge>& ioEdges, std::uniq
   for (const bool atTwoRadii : {false, true}) {
     const std::vector<SharpEdge> walls = sketch->ChooseRadii(edges, atTwoRadii);
     const auto isSame = [](const SharpEdge& one, const SharpEdge& other) { return one.radius == other.radius; };
-    if (sharp < resolution || std::ranges::equal(walls, ioEdges, isSame)) continue;
-    std::unique_ptr<Rounding> other = RoundByKernel(iBody, walls, iConfiguration, iProgress, {});
-    if (!other->body) continue;
-    const double left = GetSharpLength(other->body);
-    bool isBetter = left < sharp - resolution;
-    if (isBetter) {
-      const std::unordered_set<QOREdge*> before = FindExact(ioEdges, *ioMade), now = FindExact(walls, *other);
-      for (size_t i = 0; i < walls.size(); i++)
-        isBetter = isBetter &&
-                   (walls[i].radius < ioEdges[i].radius || !before.count(walls[i].edge) || now.count(walls[i].edge));
-    }
-    if (isBetter && !IsDamaged(iBody, other->body, walls)) std::swap(ioMade, other), ioEdges = walls, sharp = left;
-    if (other->body) iBody->GetFactory()->Remove(other->body, 1);
+    if (sharp >= resolution && !std::ranges::equal(walls, ioEdges, isSame)) lay(walls);
   }
 }
 
@@ -851,7 +874,7 @@ std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge
     edges = outlines.GetEdges();
     made = RoundEach(iBody, edges, run < 3 ? &outlines : nullptr, iConfiguration, iProgress);
   }
-  ShareRoomInWalls(iBody, edges, made, iConfiguration, iProgress);
+  LayWithoutSteps(iBody, edges, made, iConfiguration, iProgress);
   std::vector<SharpEdge> fine;
   for (size_t i = 0; i < edges.size(); i++)
     if (edges[i].radius < iEdges[i].radius) fine.push_back(edges[i]);

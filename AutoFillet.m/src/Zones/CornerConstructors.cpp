@@ -1,6 +1,7 @@
 #include "Zones/CornerConstructors.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "AutoBase/CheckData.h"
@@ -65,7 +66,7 @@ Constructor* QORAutoFilletCornerConstructor::CreateUnleashedConstructor(QORListP
 }
 
 bool QORAutoFilletSphericalZoneConstructor::Prepare(FilletRequest&) {
-  if (!static_cast<QORAutoFilletTritangentZone*>(GetZone())->GetTritangentZoneInit()->IsComputed()) return false;
+  if (!static_cast<QORAutoFilletTritangentZone*>(GetZone())->GetTritangentZoneInit()->HasBall()) return false;
   if (auto* const data = QORQWTAutoBaseCheckData::Of(GetOracle())) data->AddSuccessfullyBuiltSphere();
   return true;
 }
@@ -152,20 +153,15 @@ void QORAutoFillet3XReconvergerConstructor::ConstructBuildableObject(QORAutoBase
     return SetFailure();
   }
   const QORTopologicalOperator positions(factory, nullptr, nullptr);
-  QORAutoFilletTritangentZoneInit::Ball ball;
   for (int i = 0; i < 3; i++) {
     QORSurParam place;
-    QORMathVector normal;
     search.GetParam(i + 1, place);
     if (positions.CalculatePosition(at[size_t(i)].face, place) == QORLocationOuter) {
       Trace("QORAutoFillet3XReconvergerConstructor: reconvergence result out of faces bounds", nullptr, 1);
       return SetFailure();
     }
-    at[size_t(i)].surface->EvalPoint(place, ball.contacts[size_t(i)]);
-    at[size_t(i)].surface->EvalNormal(place, normal);
-    ball.centre = ball.contacts[size_t(i)] + normal * (at[size_t(i)].side * radius);
   }
-  _init->SetBall(ball);
+  _init->SetBallFound();
   _init->SetCompletionFlag(true);
   SetBuilt();
 }

@@ -6,7 +6,6 @@
 //   a ridge that goes on as a notch   turning back: each is laid by itself
 //   all fade out                      pointed: nothing is left to be closed
 //   any others                        a patch closes it
-#include <array>
 
 #include "AutoBase/HardZone.h"
 #include "Zones/LinearZones.h"
@@ -109,17 +108,11 @@ class QORAutoFilletTritangentZoneInit : public QORAutoFilletHardZoneInit {
   /// Those of the ribbons that end there; E_FAIL when they differ.
   long GetRadiusAndOrientation(double& oRadius, int& oOrientation) const;
 
-  struct Ball {
-    QORMathPoint centre;
-    std::array<QORMathPoint, 3> contacts;
-  };
-  bool IsComputed() const { return _isComputed; }
-  const Ball& GetBall() const { return _ball; }
-  void SetBall(const Ball& iBall) { _ball = iBall, _isComputed = true; }
+  bool HasBall() const { return _hasBall; }
+  void SetBallFound() { _hasBall = true; }
 
  private:
-  Ball _ball;
-  bool _isComputed = false;
+  bool _hasBall = false;
 };
 
 /// Cuts the odd ribbon of a corner where the others run over it.

@@ -146,7 +146,7 @@ void QORAutoFilletBitangentLinearZoneInitConstructor::ConstructBuildableObject(Q
 
 void QORAutoFilletLinearZoneInitFrom3XConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext*,
                                                                             QORPersistentCellsJournal*) {
-  if (!_corner->IsComputed()) return SetFailure();
+  if (!_corner->HasBall()) return SetFailure();
   GetBitangentInit()->SetReachesCorner(true);
   SetBuilt();
 }

@@ -135,7 +135,6 @@ class QORAutoFilletZoneCreatorRegistry : public QORAutoBaseMultiZoneCreator, pri
   QORAutoFilletZoneCreatorRegistry(QORTopOracle* iOracle, QORAutoBaseBuildableObjectsInstanciator* iInstanciator,
                                    QORAutoConstantFilletTool* iTool, QORAutoBaseAtomicOperation* iShell);
   void SetFitTrimRibbon(bool iOn) { _trimRibbon->SetTrimMode(iOn); }
-  void SetUseBlendForLinearZones(bool iOn) { _bitangent->SetEnabled(!iOn); }  // ribbons are blends
   void SetTrackOption(bool iOn);  // the part is an open skin: its ribbons reach beyond its border
 
  private:

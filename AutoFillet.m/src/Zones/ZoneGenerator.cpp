@@ -85,7 +85,6 @@ void Generator::GenerateForAtomicOperation(QORAutoBaseAtomicOperation* iShell, Q
   QORAutoFilletZoneCreatorRegistry registry(GetOracle(), &instanciator, _tool, iShell);
   registry.SetSkin(iShell->GetSkinRepresentation());
   registry.SetTrackOption(HasFreeEdges());
-  if (_usesBlend) registry.SetUseBlendForLinearZones(true);
   if (_trimsRibbons) registry.SetFitTrimRibbon(true);
   QORListPtrQORAutoBaseZone zones;
   QORListPtrQORAutoBaseTrack tracks;

@@ -12,7 +12,6 @@ class QORAutoFilletBuildableObjectsGenerator : public QORAutoBuildableObjectsGen
   explicit QORAutoFilletBuildableObjectsGenerator(QORTopOracle* iOracle) : QORAutoBuildableObjectsGenerator(iOracle) {}
   void SetTool(QORAutoConstantFilletTool* iTool) { _tool = iTool; }
   void SetHardZoneSubdivisionSpec(const QORHardZoneSubdivisionSpec* iSpec) { _subdivision = iSpec; }
-  void SetUseBlendForLinearZones(bool iOn) { _usesBlend = iOn; }
   void SetFitTrimRibbon(bool iOn) { _trimsRibbons = iOn; }
 
   QORAutoTool* GetCoupleBuilderContext() override;
@@ -29,7 +28,7 @@ class QORAutoFilletBuildableObjectsGenerator : public QORAutoBuildableObjectsGen
 
   QORAutoConstantFilletTool* _tool = nullptr;
   const QORHardZoneSubdivisionSpec* _subdivision = nullptr;
-  bool _usesBlend = false, _trimsRibbons = false;
+  bool _trimsRibbons = false;
 };
 
 class QORAutoFilletBuildableObjectsInstanciator : public QORAutoBaseBuildableObjectsInstanciator {

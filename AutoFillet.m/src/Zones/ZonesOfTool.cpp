@@ -13,7 +13,6 @@ QORAutoBuildableObjectsGenerator* QORAutoConstantFilletTool::CreateGenerator() {
   auto* const generator = new QORAutoFilletBuildableObjectsGenerator(GetOracle());
   generator->SetTool(this);
   generator->SetHardZoneSubdivisionSpec(GetHardZoneSubdivisionSpec());
-  generator->SetUseBlendForLinearZones(_usesBlend);
   generator->SetFitTrimRibbon(_fitsTrimRibbon);
   return generator;
 }
@@ -44,9 +43,6 @@ QORAutoBasePolyLineExtractCouple* QORAutoConstantFilletTool::CreatePolyLineExtra
 }
 
 void QORAutoConstantFilletTool::ConfigureDressmaker(QORAutoBaseDressmaker* ioDressmaker) {
-  QORListPtrQORPersistentFace kept = GetFaces();
-  kept.Append(_extrapolatedKeepFaces);
-  kept.RemoveNulls();
-  QORVUXCheck(ioDressmaker)->SetFacesToKeep(kept);
+  QORVUXCheck(ioDressmaker)->SetFacesToKeep(GetFaces());
   ioDressmaker->SetStrategist(new QORAutoFilletDressmakerStrategist(GetOracle()));
 }

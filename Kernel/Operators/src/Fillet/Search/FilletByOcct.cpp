@@ -95,9 +95,8 @@ bool RoundAtOnce(Work& ioWork) {
   return false;
 }
 
-/// CPU time of the worker, for each group. Those that OCCT can round take 0.3 seconds at most on real parts, also on a
-/// machine with four times as much to do as it has cores; most of the others get nowhere in six. A limit between the
-/// two has no say in the result, however fast or busy the machine is.
+/// What a worker may do for each group. It is counted, not timed (see QORWorkerLimits): every machine gives the same
+/// result. On real parts 1 rounds the same edges, and most groups that fail get nowhere with 6.
 constexpr double kMostCpuSeconds = 0.3;
 
 static bool Round(const std::vector<Task>& tasks, Work& work, KnownRequests& known, const std::function<void()>& poll) {

@@ -244,14 +244,19 @@ class Net {
         places.emplace_back();
         for (const size_t i : place) {
           places.back().insert(ranks[i]);
-          for (const int member : _lines[ranks[i]].task.members)
-            _work.GetLedger().NoteSuspicion(_work.Wishes()[member].edge, refusal.what());
+          Suspect(_lines[ranks[i]], refusal);
         }
       }
       return places;
     } catch (const Refusal& refusal) {
+      for (const size_t i : ranks) Suspect(_lines[i], refusal);
     }
     return {{ranks.begin(), ranks.end()}};
+  }
+
+  void Suspect(const Line& line, const Refusal& refusal) {
+    for (const int member : line.task.members)
+      _work.GetLedger().NoteSuspicion(_work.Wishes()[member].edge, refusal.what());
   }
 
   // How many edges of a chain lie before the last joint beside a corner at which its faces change.

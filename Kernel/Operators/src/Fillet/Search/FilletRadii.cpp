@@ -13,21 +13,27 @@ bool Touches(const TopoDS_Shape& cell, const TopoDS_Vertex& vertex) {
          (StartOf(TopoDS::Edge(cell)).IsSame(vertex) || EndOf(TopoDS::Edge(cell)).IsSame(vertex));
 }
 
-// Gives the smaller radius to the place that a refusal names: the end of the chain, or an edge. False when it has it.
+// Gives the smaller radius to the place that a refusal names: an edge, an end of the chain, or the shorter edge at a
+// joint. False when it has it.
 bool GiveWay(const QORShapes& cells, double smaller, Lay& ioLay) {
   const std::vector<TopoDS_Edge>& edges = ioLay.chain.edges;
   const auto shrink = [&](double& ioRadius) { return std::exchange(ioRadius, smaller) != smaller; };
+  const auto lengthOf = [&](size_t i) { return Guide({{edges[i]}, false}).GetLength(); };
   bool isNew = false;
   for (const TopoDS_Shape& cell : cells) {
-    bool isKnown = false;
-    for (const bool atEnd : {false, true}) {
-      const TopoDS_Edge& last = atEnd ? edges.back() : edges.front();
-      if (ioLay.chain.closed || !(cell.IsSame(last) || Touches(cell, atEnd ? EndOf(last) : StartOf(last)))) continue;
-      isKnown = true;
-      isNew |= shrink(ioLay.ends[atEnd]);
+    const auto own = std::ranges::find_if(edges, [&](const TopoDS_Edge& edge) { return edge.IsSame(cell); });
+    if (own != edges.end()) {
+      isNew |= shrink(ioLay.radii[size_t(own - edges.begin())]);
+      continue;
     }
-    for (size_t i = 0; i < edges.size() && !isKnown; i++)
-      if (cell.IsSame(edges[i]) || Touches(cell, EndOf(edges[i]))) isKnown = true, isNew |= shrink(ioLay.radii[i]);
+    if (!ioLay.chain.closed)
+      for (const bool atEnd : {false, true})
+        if (Touches(cell, atEnd ? EndOf(edges.back()) : StartOf(edges.front()))) isNew |= shrink(ioLay.ends[atEnd]);
+    for (size_t i = ioLay.chain.closed ? 0 : 1; i < edges.size(); i++) {
+      const size_t before = (i + edges.size() - 1) % edges.size();
+      if (before != i && Touches(cell, StartOf(edges[i])))
+        isNew |= shrink(ioLay.radii[lengthOf(i) < lengthOf(before) ? i : before]);
+    }
   }
   return isNew;
 }
@@ -56,6 +62,7 @@ bool RoundAcrossRadii(Work& ioWork, int iWish, bool iThoroughly) {
 bool KeepRadii(Work& ioWork, const Task& iTask, double iSmaller, bool iThoroughly) {
   constexpr int kMostTries = 4;
   Lay lay = ioWork.LayOf(iTask.chain, iTask.largest);
+  lay.changesInLarger = true;  // where an edge has no room for the ball, its joints have none either
   for (int tries = 0; tries < kMostTries; tries++) {
     try {
       const Change change = ioWork.Strips({lay}, iThoroughly);
