@@ -430,6 +430,25 @@ TEST(Simplify, ARibGoes) {
   EXPECT_TRUE(JournalIsComplete({part}, plain, &run.journal));
 }
 
+TEST(Simplify, WhatCannotGoKeepsNothingElse) {
+  // Two of three ribs, each 2 x 40 x 10, and the bottom, without which nothing closes.
+  OneRun run;
+  QORBody* part = Shapes::RibbedPlate(&run.factory, 3);
+  const double volume = Measures::Volume(part);
+  QORListPtrQORFace faces;
+  for (const QORMathPoint& place :
+       {QORMathPoint(30, 20, 0), {15, 20, 13}, {14, 20, 8}, {16, 20, 8}, {45, 20, 13}, {44, 20, 8}, {46, 20, 8}})
+    faces.Append(Shapes::FaceAt(part, place));
+  auto* removal = new QORTopRemoveFace(&run.factory, run.data, part, faces);
+  QORBody* plain = run.Result(removal);
+  ASSERT_TRUE(plain);
+  EXPECT_NEAR(Measures::Volume(plain), volume - 2 * 2 * 40 * 10, 1e-6);
+  QORListPtrQORFace left;
+  removal->GetRemainingFaces(left);
+  ASSERT_EQ(left.Size(), 1);
+  EXPECT_EQ(left[1], faces[1]);
+}
+
 TEST(Simplify, ABossGoesFromItsPlate) {
   // The plate is 20 x 20 x 5, the boss 10 x 10 x 5; in the second case a hole of radius 2 runs from below up into it.
   for (const bool drilled : {false, true}) {

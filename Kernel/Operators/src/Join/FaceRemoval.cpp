@@ -12,6 +12,7 @@
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "Base/OcctGuard.h"
 #include "Cut/CutNear.h"
@@ -105,49 +106,68 @@ QORWorkerMessage RehearseTask(const QORWorkerMessage& iTask) {
 const QORWorkerTask rehearseTask("remove faces", RehearseTask);
 
 // Neighbours that hardly meet are extended and cut without end, and nobody can interrupt that: a worker tries first.
-// What can go does so within a second or two. Work in seconds, of one try and of all.
+// What can go does so within a second or two. Work in seconds, of one try and of all that lead to nothing.
 constexpr double kMostOfTry = 4, kMostWork = 10;
 
-std::optional<QORShapeOutcome> TryInTime(const TopoDS_Shape& iSolid, const QORShapes& iFaces,
-                                         const std::function<void()>& iPoll, double& ioWork) {
-  if (ioWork <= 0) return {};
+struct Attempt {
+  std::optional<QORShapeOutcome> outcome;
+  bool isLate = false;  // more work may do it
+};
+
+Attempt TryInTime(const TopoDS_Shape& iSolid, const QORShapes& iFaces, const std::function<void()>& iPoll, double iMost,
+                  double& ioWork) {
+  const double most = std::min(iMost, ioWork);
+  if (most <= 0) return {{}, true};
   QORWorkerMessage task{{iSolid}, {}, {}};
   task.shapes.insert(task.shapes.end(), iFaces.begin(), iFaces.end());
-  QORWorkerLimits limits{.cpuSeconds = std::min(kMostOfTry, ioWork)};
+  QORWorkerLimits limits{.cpuSeconds = most};
   if (iPoll) limits.interrupted = [&] { return iPoll(), false; };
   const QORWorkerAnswer answer = QORWorkerPool::Get().Run(rehearseTask, {task}, limits)[0];
-  ioWork -= answer.cpuSeconds;
-  if (answer.state != QORWorkerAnswer::Done || answer.message.numbers[0] == 0) return {};
-  return Try(iSolid, iFaces);
+  const bool isDone = answer.state == QORWorkerAnswer::Done;
+  if (isDone && answer.message.numbers[0] != 0)
+    if (auto outcome = Try(iSolid, iFaces)) return {outcome};
+  ioWork -= isDone ? answer.cpuSeconds : most;  // nobody knows how far one came that crashed
+  return {{}, answer.state == QORWorkerAnswer::TooSlow};
 }
 
 }  // namespace
 
 // Together first: neighbours often close only when all of a feature is gone. Then group by group, so that one stubborn
-// feature does not keep the others.
+// feature does not keep the others. Nor may it use up their work: what takes long comes last.
 QORShapeOutcome WithoutFaces(const TopoDS_Shape& iSolid, const QORShapes& iFaces, QORShapes& ioLeft,
                              const std::function<void()>& iPoll) {
+  constexpr double kQuick = 0.5;
   if (auto rest = TakeOff(iSolid, iFaces)) return *rest;
   double work = kMostWork;
-  if (auto all = TryInTime(iSolid, iFaces, iPoll, work)) return *all;
+  if (auto all = TryInTime(iSolid, iFaces, iPoll, kMostOfTry, work).outcome) return *all;
   QORShapeOutcome outcome{iSolid, {}, {}};
-  std::vector<int> groups = Groups(iFaces);
-  for (int group = 0; group <= *std::max_element(groups.begin(), groups.end()); group++) {
-    QORShapes members, now;
-    for (size_t i = 0; i < iFaces.size(); i++)
-      if (groups[i] == group) members.push_back(iFaces[i]);
-    for (const TopoDS_Shape& face : members) {
-      QORShapes images = outcome.history.modified ? outcome.history.modified(face) : QORShapes();
-      if (images.empty()) images = {face};
-      now.insert(now.end(), images.begin(), images.end());
+  const std::vector<int> groups = Groups(iFaces);
+  std::vector<QORShapes> open(*std::max_element(groups.begin(), groups.end()) + 1), late;
+  for (size_t i = 0; i < iFaces.size(); i++) open[groups[i]].push_back(iFaces[i]);
+  if (open.size() == 1) {  // it was tried just now
+    ioLeft.insert(ioLeft.end(), iFaces.begin(), iFaces.end());
+    return outcome;
+  }
+  for (const double most : {kQuick, kMostOfTry}) {
+    for (const QORShapes& members : open) {
+      QORShapes now;
+      for (const TopoDS_Shape& face : members) {
+        QORShapes images = outcome.history.modified ? outcome.history.modified(face) : QORShapes();
+        if (images.empty()) images = {face};
+        now.insert(now.end(), images.begin(), images.end());
+      }
+      Attempt attempt = TryInTime(outcome.shape, now, iPoll, most, work);
+      if (!attempt.outcome) {
+        if (attempt.isLate && most < kMostOfTry)
+          late.push_back(members);
+        else
+          ioLeft.insert(ioLeft.end(), members.begin(), members.end());
+        continue;
+      }
+      if (outcome.history.modified) attempt.outcome->history = QORChained(outcome.history, attempt.outcome->history);
+      outcome = *attempt.outcome;
     }
-    auto step = TryInTime(outcome.shape, now, iPoll, work);
-    if (!step) {
-      ioLeft.insert(ioLeft.end(), members.begin(), members.end());
-      continue;
-    }
-    if (outcome.history.modified) step->history = QORChained(outcome.history, step->history);
-    outcome = *step;
+    open = std::exchange(late, {});
   }
   return outcome;
 }

@@ -24,7 +24,7 @@
 #include "Offset/OffsetInnerPoint.h"
 #include "Offset/OffsetWinding.h"
 #include "Offset/OffsetWork.h"
-#include "Topology/ShapeMass.h"
+#include "Topology/RoughMass.h"
 
 namespace offsets {
 
@@ -257,7 +257,7 @@ bool IsOpenSpace(const TopoDS_Shape& iCell) {
 
 // Too thin to tell on which side of the border it lies: it never stands alone, as a crumb or a bubble.
 bool IsSliver(const TopoDS_Shape& iCell, double iThickness) {
-  return 2 * std::abs(QORVolumeProperties(iCell).Mass()) < iThickness * QORAreaProperties(iCell).Mass();
+  return 2 * std::abs(QORRoughVolume(iCell)) < iThickness * QORRoughArea(iCell);
 }
 
 // Pieces of one face grow together again where the edge between them parts nothing any more, and so do their edges.
@@ -314,7 +314,7 @@ TopoDS_Shape SolidsWithin(const QORShapes& iShells) {
     TopoDS_Solid solid;
     make.MakeSolid(solid);
     make.Add(solid, shell);
-    const double volume = iShells.size() > 1 ? QORVolumeProperties(solid).Mass() : 1;
+    const double volume = iShells.size() > 1 ? QORRoughVolume(solid) : 1;
     if (volume > 0)
       solids.push_back({volume, solid});
     else

@@ -22,7 +22,7 @@
 #include "Ground/ShapeGroups.h"
 #include "Maths/Tolerance.h"
 #include "Topology/Journal.h"
-#include "Topology/ShapeMass.h"
+#include "Topology/RoughMass.h"
 
 namespace offsets {
 
@@ -117,7 +117,7 @@ std::optional<ClosedSkin> Close(const TopoDS_Shape& iSkin) {
   BRep_Builder make;
   make.MakeSolid(closed.solid);
   make.Add(closed.solid, shell);
-  closed.inside = QORVolumeProperties(closed.solid).Mass() < 0;
+  closed.inside = QORRoughVolume(closed.solid) < 0;
   if (closed.inside) {
     make.MakeSolid(closed.solid);
     make.Add(closed.solid, shell.Reversed());
@@ -127,7 +127,7 @@ std::optional<ClosedSkin> Close(const TopoDS_Shape& iSkin) {
 }
 
 QORShapeOutcome Carve(const TopoDS_Shape& iLarger, const TopoDS_Shape& iSmaller, const std::vector<Column>& iColumns) {
-  double volume = QORVolumeProperties(iLarger).Mass() - QORVolumeProperties(iSmaller).Mass();
+  double volume = QORRoughVolume(iLarger) - QORRoughVolume(iSmaller);
   QORShapeOutcome layer{iLarger, {}, {}};
   auto takeOut = [&](const TopoDS_Shape& solid) {
     if (layer.shape.IsNull()) return;
@@ -136,14 +136,14 @@ QORShapeOutcome Carve(const TopoDS_Shape& iLarger, const TopoDS_Shape& iSmaller,
   };
   for (const Column& column : iColumns) {
     const TopoDS_Shape solid = BRepPrimAPI_MakePrism(column.base, column.way).Shape();
-    volume -= std::abs(QORVolumeProperties(solid).Mass());
+    volume -= std::abs(QORRoughVolume(solid));
     takeOut(solid);
   }
   takeOut(iSmaller);
   if (layer.shape.IsNull()) return {{}, {}, {{{}, "The sides of the layer cannot be cut"}}};
   // The columns lie within the larger solid and beside the smaller one, else something else was cut, too.
   constexpr double kSame = 1e-4;
-  if (std::abs(QORVolumeProperties(layer.shape).Mass() - volume) > kSame * volume)
+  if (std::abs(QORRoughVolume(layer.shape) - volume) > kSame * volume)
     return {{}, {}, {{{}, "The layer has a wrong volume"}}};
 
   TopTools_IndexedMapOfShape left;
