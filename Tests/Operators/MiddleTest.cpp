@@ -97,10 +97,18 @@ QORBody* RoundedBlock(QORGeoFactory* factory, double inset, double radius, doubl
     for (const double along : {a, 60 - a}) others.push_back(Shapes::Cylinder(factory, radius, height, {at, along, z}));
   return United(factory, Shapes::Box(factory, x, y - 2 * radius, height, {inset, a, z}), others);
 }
-QORBody* RibbedCasting(QORGeoFactory* factory) {
-  return United(factory, Without(factory, RoundedBlock(factory, 0, 5, 25, 0), {RoundedBlock(factory, 2, 3, 30, 2)}),
+/// An open box, 2 thick, with ribs, and its corners in the middle of their walls as round as 4.
+QORBody* RoundedBox(QORGeoFactory* factory, double outside, double inside) {
+  return United(factory,
+                Without(factory, RoundedBlock(factory, 0, outside, 25, 0), {RoundedBlock(factory, 2, inside, 30, 2)}),
                 {Shapes::Box(factory, 2, 58, 15, {49, 1, 1}), Shapes::Box(factory, 98, 2, 10, {1, 29, 1})});
 }
+QORBody* RibbedCasting(QORGeoFactory* factory) { return RoundedBox(factory, 5, 3); }
+/// The centres of both rounds lie apart, and the wall is thicker there.
+QORBody* CornersRoundedApart(QORGeoFactory* factory) {
+  return Without(factory, RoundedBlock(factory, 0, 4, 25, 0), {RoundedBlock(factory, 2, 4, 30, -1)});
+}
+QORBody* RibsBetweenSuchCorners(QORGeoFactory* factory) { return RoundedBox(factory, 4, 4); }
 /// The skins of both walls go on into the post, and their middles end on the tube round its bore.
 QORBody* PostInACorner(QORGeoFactory* factory) {
   return Without(factory,
@@ -141,6 +149,9 @@ const Case cases[] = {
     {"RibsIntoABoss", RibsIntoABoss, 8, 6000 + 19 * 100 + 19 * 60},
     {"Cover", Cover, 0, 98 * 58 + 24 * 2 * (98 + 58) + 10 * 98 + 15 * 58 + 2 * (6 * pi * 15)},
     {"RibbedCasting", RibbedCasting, 0, 98 * 58 - (4 - pi) * 16 + 24 * (280 + 8 * pi) + 10 * 98 + 15 * 58},
+    {"CornersRoundedApart", CornersRoundedApart, 8, 25 * (280 + 8 * pi)},
+    {"RibsBetweenSuchCorners", RibsBetweenSuchCorners, 0,
+     98 * 58 - (4 - pi) * 16 + 24 * (280 + 8 * pi) + 10 * 98 + 15 * 58},
     {"PostInACorner", PostInACorner, 0, 10 * (6.5 * pi + 2 * (30 - 1.25))},
     {"RibsBesideALump", RibsBesideALump, 8, 6000 + 19 * 100 + 19 * 60},
     {"Nut", Nut, 0, 16 * pi * 24},

@@ -103,18 +103,20 @@ BuiltSide Build(const walls::Sides& iSides, const walls::Side& iSide, const Buil
   if (iWishes.isLevelled) Level(iSides, side, layout);
   DepthFields fields(iSides, side);
   walls::Side good, lost;
+  bool hasRoundBends = false;
   for (const int face : side) {
     if (iWishes.isOneField && layout.DepthOf(face) == 0) layout.Set(face, nullptr, iSides.ThicknessOf(face) / 2);
     const double depth = layout.DepthOf(face);
     if (iWishes.isOneField && depth > 0)
       layout.Set(face, FootBeyond(SplineBetween(iSides, face, fields.Of(face), depth), depth), depth);
     else if (!layout.MiddleOf(face) && iSides.IsWall(face)) {
-      const MiddleSurface middle = MiddleOf(iSides, face, fields.Of(face));
+      const MiddleSurface middle = MiddleOf(iSides, face, fields.Of(face), iWishes.hasRoundBends);
+      hasRoundBends |= middle.isRoundBend;
       layout.Set(face, FootBeyond(middle.surface, middle.depth), middle.depth);
     }
     (layout.MiddleOf(face) ? good : lost).push_back(face);
   }
-  BuiltSide built{good, layout, {}};
+  BuiltSide built{good, layout, {}, hasRoundBends};
   if (!good.empty()) built.moved = Move(iSides, built.layout, good);
   built.moved.lost.insert(built.moved.lost.end(), lost.begin(), lost.end());
   return built;

@@ -9,12 +9,14 @@ struct BuiltSide {
   walls::Side side;  // faces that carry it
   Layout layout;
   MovedSide moved;
+  bool hasRoundBends = false;
 };
 
 struct BuildWishes {
   /// One depth for all that joins smoothly: bends whose rounds have not one centre, flanges a little thinner. What
   /// moves alike stays joined; it is a little off.
   bool isLevelled = false;
+  bool hasRoundBends = true;  // else bends whose sides were rounded apart get splines
   /// Splines by one field of depths for all that are walls: where the thickness changes from face to face, each by
   /// itself would miss its neighbours.
   bool isOneField = false;

@@ -175,7 +175,9 @@ class Road {
     _wishes.poll();
     BuiltSide built = Build(_sides, iSide);
     if (built.moved.lost.empty()) return built;
-    for (const BuildWishes& wishes : {BuildWishes{.isOneField = true}, BuildWishes{.isLevelled = true}}) {
+    for (const BuildWishes& wishes :
+         {BuildWishes{.hasRoundBends = false}, BuildWishes{.isOneField = true}, BuildWishes{.isLevelled = true}}) {
+      if (!wishes.hasRoundBends && !built.hasRoundBends) continue;
       BuiltSide other = Build(_sides, iSide, wishes);
       if (other.moved.lost.size() < built.moved.lost.size()) built = std::move(other);
       if (built.moved.lost.empty()) break;

@@ -32,6 +32,7 @@ constexpr size_t kAsked = 25;     // triangles of a piece
 constexpr double kBeside = 0.04;  // thicknesses beside a line, where both its sides are looked at
 constexpr double kOpposite = -0.99;  // cosine between the ways out of two lines that are one
 constexpr double kNearSkin = 0.03;   // thicknesses: a line that runs nearer to the skin leads nowhere
+constexpr double kTouching = 0.01;   // thicknesses between sheets that touch
 constexpr int kPlaces = 17;          // of a bent edge that is laid onto a sheet
 constexpr double kTwice =
     0.05;  // thicknesses between the middles of two lines that are one: both sides of a wall end there
@@ -89,6 +90,7 @@ class SheetCutter {
       : _sheets(iSheets), _sheet(iSheets.GetAll()[iSheet]), _rank(iSheet), _progress(iProgress) {}
 
   QORShapes Run() {
+    if (!_sheet.face.IsNull()) return {_sheet.face};
     QORShapes inside;
     for (const TopoDS_Shape& patch : Patches())
       std::ranges::copy(WithinSolid(_sheets, TopoDS::Face(patch), _progress), std::back_inserter(inside));
@@ -238,6 +240,15 @@ class SheetCutter {
     return std::abs(_sheet.surface->Off(middle.XYZ(), uv, normal)) < _sheet.thickness;
   }
 
+  /// Whether a line lies where the edge does that it was made from.
+  bool IsOn(const Line& iLine, const TopoDS_Edge& iEdge) const {
+    const BRepAdaptor_Curve curve(iEdge);
+    const gp_XYZ middle = curve.Value((curve.FirstParameter() + curve.LastParameter()) / 2).XYZ();
+    gp_XY uv = iLine.way->Value((iLine.first + iLine.last) / 2).XY();
+    gp_XYZ normal;
+    return std::abs(_sheet.surface->Off(middle, uv, normal)) < kTouching * _sheet.thickness;
+  }
+
   void AddBordersOfWalls() {
     std::set<int> faces;
     for (const int pair : _sheet.pairs)
@@ -249,9 +260,12 @@ class SheetCutter {
     std::vector<gp_XYZ> middles;
     for (const int face : faces)
       for (const TopoDS_Shape& edge : cutting::CellsOf(_sheets.GetPairing().skin.Face(face), TopAbs_EDGE)) {
-        if (!seen.Add(edge) || BRep_Tool::Degenerated(TopoDS::Edge(edge)) || !IsBeside(TopoDS::Edge(edge))) continue;
-        const Line line = LineOf(TopoDS::Edge(edge), *_sheet.surface);
-        if (line.way.IsNull() || !LookBeside(line).isBorder) continue;
+        const TopoDS_Edge* const contact = _sheets.FindContact(edge);
+        if (!seen.Add(edge) || (contact && contact->IsNull())) continue;
+        const TopoDS_Edge border = contact ? *contact : TopoDS::Edge(edge);
+        if (BRep_Tool::Degenerated(border) || !IsBeside(border)) continue;
+        const Line line = LineOf(border, *_sheet.surface);
+        if (line.way.IsNull() || (contact ? !IsOn(line, border) : !LookBeside(line).isBorder)) continue;
         const gp_XYZ middle = FrameAt(*_sheet.surface, line.way->Value((line.first + line.last) / 2).XY()).place;
         if (std::ranges::any_of(middles, [&](const gp_XYZ& other) {
               return (other - middle).Modulus() < kTwice * _sheets.GetThickness();
