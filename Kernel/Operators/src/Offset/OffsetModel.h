@@ -177,7 +177,8 @@ class Model {
   bool CutOpposite(int iFace, int iLoop, std::map<int, int>& ioPairs);
   bool ZipRing(int iFace);
   bool DropTurnedRings();
-  int FaceAround(int iEdge) const;
+  std::vector<std::vector<int>> FacesAtVertices() const;
+  int FaceAround(int iEdge, const std::vector<std::vector<int>>& iAtVertices) const;
   double ShareLeft(int iEdge) const;
   int FindReversedEdge() const;
   bool DropReversedEdge();

@@ -235,13 +235,23 @@ bool Model::DropTurnedRings() {
   return dropped;
 }
 
+// Of each vertex the faces that come to it, those that come twice too.
+std::vector<std::vector<int>> Model::FacesAtVertices() const {
+  std::vector<std::vector<int>> at(vertices.size());
+  for (size_t i = 0; i < faces.size(); i++)
+    if (faces[i].alive)
+      for (const Loop& loop : faces[i].loops)
+        for (const Use& use : loop) at[Start(use)].push_back(i);
+  return at;
+}
+
 // The face that lies beyond both ends of an edge, or -1.
-int Model::FaceAround(int iEdge) const {
+int Model::FaceAround(int iEdge, const std::vector<std::vector<int>>& iAtVertices) const {
   std::set<int> around;
   for (bool last : {false, true}) {
-    const std::vector<Wedge> wedges = WedgesAt(End(iEdge, last));
-    if (wedges.size() != 3) return -1;
-    for (const Wedge& wedge : wedges) around.insert(wedge.face);
+    const std::vector<int>& beside = iAtVertices[End(iEdge, last)];
+    if (beside.size() != 3) return -1;
+    around.insert(beside.begin(), beside.end());
   }
   for (int side : edges[iEdge].faces) around.erase(side);
   return around.size() == 1 ? *around.begin() : -1;
@@ -269,10 +279,11 @@ int Model::FindReversedEdge() const {
 // Two faces that met between two places of a third one leave each other: the ends of their edge come together and are
 // no more. So this edge never turns round; its ends miss their faces then.
 int Model::FindPartingEdge() const {
+  const std::vector<std::vector<int>> atVertices = FacesAtVertices();
   for (size_t i = 0; i < edges.size(); i++) {
     if (!edges[i].alive || edges[i].faces[1] < 0 || End(i, false) == End(i, true)) continue;
     const double gap = std::max(vertices[End(i, false)].gap, vertices[End(i, true)].gap);
-    if ((gap > kTight * _most || ShareLeft(i) < 0.05) && FaceAround(i) >= 0) return i;
+    if ((gap > kTight * _most || ShareLeft(i) < 0.05) && FaceAround(i, atVertices) >= 0) return i;
   }
   return -1;
 }
@@ -287,7 +298,7 @@ bool Model::DropReversedEdge() {
 bool Model::DropPartingEdge() {
   const int parting = FindPartingEdge();
   if (parting < 0) return false;
-  const int around = FaceAround(parting), vertex = End(parting, false);
+  const int around = FaceAround(parting, FacesAtVertices()), vertex = End(parting, false);
   Contract(parting);
   PartFace(around, vertex);
   return true;
