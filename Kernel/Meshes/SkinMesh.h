@@ -6,6 +6,9 @@
 #include "Base/Export.h"
 #include "Maths/PointVector.h"
 
+struct QORShapeMesh;
+class QORTriangleTree;
+
 /// A skin or solid as triangles, for questions that need no exact surfaces: what is near, whether two skins run through
 /// each other. Any number of threads may ask.
 class QORExport QORSkinMesh {
@@ -16,6 +19,8 @@ class QORExport QORSkinMesh {
   };
 
   QORSkinMesh(QORBody* iBody, double iSag);
+  /// Of a body that was meshed already, with the triangles by their ranks from 1.
+  QORSkinMesh(std::shared_ptr<const QORShapeMesh> iMesh, std::shared_ptr<const QORTriangleTree> iTree);
   ~QORSkinMesh();
   const std::vector<QORMathPoint>& GetPoints() const;
   const std::vector<Triangle>& GetTriangles() const;

@@ -30,10 +30,20 @@ class QORExport QORTopMiddle : public QORTopOperator {
   };
   const std::vector<Wall>& GetWalls() const { return _walls; }
 
+  /// A place where a face has another one opposite, but the result does not lie midway: in a wall that was left out, or
+  /// in something that is none.
+  struct Bare {
+    QORFace* face;
+    QORMathPoint middle;
+    double thickness, area;  // area: of the face, for which the place stands
+  };
+  const std::vector<Bare>& GetBare() const { return _bare; }
+
  private:
   QORBody* _solid;
   std::vector<QORWallSide> _sides;
   std::vector<Wall> _walls;
+  std::vector<Bare> _bare;
   double _most = 0;
   bool _apart = false;
 };

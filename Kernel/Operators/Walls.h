@@ -4,6 +4,7 @@
 
 #include "Base/CellLists.h"
 #include "Maths/LinePlaneFrame.h"
+#include "Meshes/SkinMesh.h"
 #include "Topology/Body.h"
 
 namespace walls {
@@ -48,6 +49,9 @@ class QORExport QORWalls {
   /// The sides that carry the middles: never both sides of a pair, faces that are wall all over first.
   const std::vector<QORWallSide>& GetSides() const { return _sides; }
 
+  /// The triangles by which the solid was read, for questions on what is near.
+  const QORSkinMesh& GetSkin() const { return *_skin; }
+
   /// For the kernel's own operators: all that was read, with faces by their ranks.
   const walls::Pairing& GetPairing() const { return *_pairing; }
 
@@ -56,6 +60,7 @@ class QORExport QORWalls {
 
   QORWatched<QORBody> _solid;
   std::shared_ptr<const walls::Pairing> _pairing;
+  std::unique_ptr<const QORSkinMesh> _skin;
   std::vector<QORWallPair> _pairs;
   std::vector<QORWallSide> _sides;
   double _explained = 0;

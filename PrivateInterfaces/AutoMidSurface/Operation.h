@@ -121,10 +121,12 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   void TakeResult(QORPersistentBody* iResult);
   int End();
   void Review(QORBody* iResult);
-  void WarnOfMissingWalls(const QORSkinMesh& iMiddle);
-  void WarnOfLumps(const QORSkinMesh& iMiddle, double iReach);
+  QORListPtrQORFace WarnOfMissingWalls(const QORSkinMesh& iMiddle);  // gives those that it named
+  void WarnOfLumps(const QORSkinMesh& iMiddle, double iReach, const QORListPtrQORFace& iNamed);
   void WarnOfPieces(QORBody* iResult);
   void WarnOfJunctions();
+  void DumpJunctionsToDoc() const;          // test level DumpJunctionsToDoc
+  void InstanciateJunctionsBodies() const;  // debug level DebugJunctions
   QORkyvAutoMidSurfaceStatistics& GetStatistics();
   QORListPtrQORAutoMidSurfaceMicroJunction& MicroJunctions(int iType) const;
   QORListPtrQORAutoMidSurfaceMacroJunction& MacroJunctions(int iType) const;
@@ -143,7 +145,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   std::map<int, QORAutoMidSurfacePairing*> _PairingOfWall;
   std::map<QORAutoMidSurfaceFacesGroup*, QORListPtrQORFace> _MiddleOfGroup;  // filled when first asked for
   std::vector<QORTopMiddle::Wall> _Walls;
-  std::unique_ptr<QORSkinMesh> _Skin;  // of the part, while the result is looked at
+  std::vector<QORTopMiddle::Bare> _Bare;  // places without a middle, before openings were closed
   QORListPtrQORFace _LateralFaces, _CandidateLateralFaces, _RemainingFaces;
   mutable std::map<int, QORListPtrQORAutoMidSurfaceMicroJunction> _MicroJunctions;  // by the first type of their list
   mutable std::map<int, QORListPtrQORAutoMidSurfaceMacroJunction> _MacroJunctions;

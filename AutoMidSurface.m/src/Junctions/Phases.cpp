@@ -6,6 +6,7 @@
 #include "AutoMidSurface/MacroJunction.h"
 #include "AutoMidSurface/Operation.h"
 #include "AutoMidSurface/WarningUtil.h"
+#include "Base/Trace.h"
 #include "QORAutoMidSurfaceMessages.h"
 
 using Graph = QORAutoMidSurfaceGraph;
@@ -20,6 +21,8 @@ long Operation::RunPatternDetection() {
   RunMacroPatternDetection();
   if (exports) QORAutoMidSurfaceGraphUtil::ExportGraphAsGexf(GetGraph(), true);
   CreateJunctionSets();
+  if (_Context->GetLevel(Pilot::DumpJunctionsToDoc) == 1) DumpJunctionsToDoc();
+  if (_Context->_Debug.IsDebugJunctionsActive()) InstanciateJunctionsBodies();
   const bool joinsByKind = !_Context->GetLevel(Pilot::UseJunctionSolverOpe) && _Context->GetLevel(Pilot::Sorter);
   return joinsByKind ? RunHoleDetection() : S_OK;
 }
@@ -110,9 +113,43 @@ long Operation::CreateJunctionSets() {
   return S_OK;
 }
 
-// Names the places where a partial result lies apart though all walls there have a middle.
+// ------------------------------------------------------------------ for the eyes of a developer
+
+void Operation::DumpJunctionsToDoc() const {
+  QORVUXOutput& out = QORVUXOutput::GetDoc();
+  out << "*** DumpJunctionsToDoc : START\n";
+  const auto write = [&](int iKind, int iType, const QORAutoMidSurfaceJunction* iJunction) {
+    QORListPtrQORAutoMidSurfaceNode nodes;
+    QORAutoMidSurfaceGraphUtil::GetNodesOfArcs(iJunction->GetListOfArcs(), nodes);
+    out << iKind << " " << iType << " ";
+    for (const QORAutoMidSurfaceNode* node : nodes)
+      out << QORAutoMidSurfaceDebug::GetTag(node->GetSmoothSkin()[1]) << " ";
+    out << "\n";
+  };
+  for (const auto& [type, junctions] : _MicroJunctions)
+    for (const auto* junction : junctions) write(1, junction->GetType(), junction);
+  for (const auto& [type, junctions] : _MacroJunctions)
+    for (const auto* junction : junctions) write(0, junction->GetMacroType(), junction);
+  out << "*** DumpJunctionsToDoc : END\n";
+}
+
+void Operation::InstanciateJunctionsBodies() const {
+  for (const auto& [type, junctions] : _MicroJunctions)
+    for (const QORAutoMidSurfaceMicroJunction* junction : junctions) {
+      QORListPtrQOREdge edges;
+      const std::string name = "Junction#" + std::to_string(junction->GetNumber()) + "_" +
+                               QORAutoMidSurfaceDebug::PatternTypeToString(junction->GetType());
+      if (SUCCEEDED(junction->GetConnectionEdgesToFollow(edges))) _Context->_Debug.CreateDebugBody(edges, name.c_str());
+    }
+}
+
+// ------------------------------------------------------------------ what the result made of them
+
+// Names the places where a partial result lies apart though all walls there have a middle. A framework with its dozens
+// of ribs is named once.
 void Operation::WarnOfJunctions() {
   if (GetStatus() != AutoMidSurface_PARTIAL || GetBuildOnlyMinimalZones()) return;
+  QORListPtrQOREdge inFramework;
   for (const auto& [type, junctions] : _MicroJunctions)
     for (QORAutoMidSurfaceMicroJunction* junction : junctions) {
       QORListPtrQORAutoMidSurfaceFacesGroup walls;
@@ -122,9 +159,18 @@ void Operation::WarnOfJunctions() {
         return GetMiddleOfGroup(iWall).Size() > 0;
       });
       if (type != Graph::HullJunction && type != Graph::StructureJunction && isComplete && !junction->IsBuilt() &&
-          SUCCEEDED(junction->GetConnectionEdgesToFollow(edges)))
-        QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceJunctionFailed, edges);
+          SUCCEEDED(junction->GetConnectionEdgesToFollow(edges))) {
+        const QORListPtrQORAutoMidSurfaceArc pairs = junction->GetListOfArcs(QORAutoMidSurfaceArc::Pair);
+        if (std::any_of(pairs.begin(), pairs.end(), [&](QORAutoMidSurfaceArc* iWall) {
+              return _Context->_StructureContext.IsArcInStructure(iWall);
+            }))
+          inFramework.AppendUnique(edges);
+        else
+          QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceJunctionFailed, edges);
+      }
     }
+  if (inFramework.Size())
+    QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceJunctionsFailed, inFramework);
 }
 
 const QORListPtrQORFace& Operation::GetMiddleOfGroup(QORAutoMidSurfaceFacesGroup* iGroup) {

@@ -16,13 +16,21 @@
 
 using Util = QORAutoMidSurfaceOpUtil;
 
-bool Util::IsInMatter(const QORSkinMesh& iSkin, const QORMathPoint& iPoint, double iMost) {
-  QORSkinMesh::Near near;
-  if (!iSkin.GetNearest(iPoint, near, iMost)) return true;
-  const int* const corners = iSkin.GetTriangles()[near.triangle].corners;
+namespace {
+
+/// Whether a place lies behind the skin next to it.
+bool IsBehind(const QORSkinMesh& iSkin, const QORMathPoint& iPoint, const QORSkinMesh::Near& iNear) {
+  const int* const corners = iSkin.GetTriangles()[iNear.triangle].corners;
   const QORMathPoint& first = iSkin.GetPoints()[corners[0]];
   const QORMathVector normal = (iSkin.GetPoints()[corners[1]] - first) ^ (iSkin.GetPoints()[corners[2]] - first);
-  return (iPoint - near.point) * normal < 0;
+  return (iPoint - iNear.point) * normal < 0;
+}
+
+}  // namespace
+
+bool Util::IsInMatter(const QORSkinMesh& iSkin, const QORMathPoint& iPoint, double iMost) {
+  QORSkinMesh::Near near;
+  return !iSkin.GetNearest(iPoint, near, iMost) || IsBehind(iSkin, iPoint, near);
 }
 
 // ------------------------------------------------------------------ thickness
@@ -95,7 +103,7 @@ bool IsMidway(const QORSkinMesh& iSkin, const QORMathPoint& iPlace, double iThic
   constexpr double kLeast = 4 * kDeviation / (2 - kDeviation), kMost = 4 * kDeviation / (2 + kDeviation);
   QORSkinMesh::Near near;
   if (!iSkin.GetNearest(iPlace, near, iThickest)) return true;
-  if (near.distance <= 0 || !Util::IsInMatter(iSkin, iPlace, iThickest)) return false;
+  if (near.distance <= 0 || !IsBehind(iSkin, iPlace, near)) return false;
   const QORMathVector across = (iPlace - near.point) / near.distance;
   const auto isMatterAt = [&](double length) { return Util::IsInMatter(iSkin, iPlace + across * length, iThickest); };
   if (!isMatterAt(near.distance * (1 - kMost))) return false;

@@ -1,6 +1,7 @@
 #include "AutoMidSurface/Operation.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <set>
 
 #include "AutoMidSurface/FacesGroup.h"
@@ -8,6 +9,7 @@
 #include "AutoMidSurface/OpUtil.h"
 #include "AutoMidSurface/WarningUtil.h"
 #include "Base/AtEnd.h"
+#include "Base/System.h"
 #include "Geometry/Factory.h"
 #include "Meshes/SkinMesh.h"
 #include "Operators/Measure.h"
@@ -101,14 +103,14 @@ void Operation::Build() {
   BuildMinimalZones();
   AttachAutoMidSurfaceAttr(result);
   TreatMissingAttributes(result);
-  _Skin = std::make_unique<QORSkinMesh>(GetInputBody(), _AverageThickness / 20);
   if (!GetBuildOnlyMinimalZones()) RunTrickyEdgeDetection(result), RunRemoveHolesPostTreatment(result);
   if (_TrickyEdges.Size())
     QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceOpenEdges, _TrickyEdges);
   Review(result->GetBody());
   WarnOfJunctions();
-  _Skin.reset();
   if (GetStatus() == AutoMidSurface_UNDEFINED) _Context->SetStatus(AutoMidSurface_OK);
+  if (const char* const colors = QORGetEnv("QORAutoMidSurface_Attr_Thickness_Color_Faces"); colors && std::atoi(colors))
+    QORAutoMidSurfaceDebug::ColorFacesWithMidSurfaceAttr(result->GetBody());
   _Context->_KeptBodies.AppendUnique(result);
 }
 
@@ -162,7 +164,7 @@ long Operation::RunMidSurface(QORPersistentBody*& oResult) {
   inputs.Append(GetInputPersistentBody());
   const auto error =
       QORTry([&] { GetPersistentCellInfra().RunTopOperatorRethrowingError(&middle, inputs, oResult, _Context.get()); });
-  _Walls = middle.GetWalls();
+  _Walls = middle.GetWalls(), _Bare = middle.GetBare();
   if (error || !oResult) {
     QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceZoneFailed, [&] {
       QORListPtrQORFace faces;

@@ -1,5 +1,6 @@
 // What is missing in the middle of a part.
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 
@@ -65,30 +66,36 @@ class Coverage {
 }  // namespace
 
 // A border of the middle is open where the part goes on beyond it: farther than the rim of the wall, which may be
-// rounded off, or as if another wall came next.
+// rounded off, or as if another wall came next. It may be so over a part of its length.
 long Operation::RunTrickyEdgeDetection(QORPersistentBody* iResult) {
   _TrickyEdges.RemoveAll();
   if (!iResult || !iResult->GetBody()) return S_OK;
   QORListPtrQOREdge border;
   QORListPtrQORFace faces;
   QORGMLumoShapeUtilities::GetFreeBorderEdges(iResult->GetBody(), nullptr, border, &faces);
-  for (int i = 1; i <= border.Size(); i++) {
+  const auto isOpenAt = [&](double share, QOREdge* edge, QORFace* face) {
     QORCrvLimits limits;
-    QORCrvParam middle;
+    QORCrvParam place;
     QORMathPoint point;
     QORMathVector inwards;
-    border[i]->GetLimits(limits);
-    middle.SetParam(0.5, limits);
-    if (FAILED(QORAutoMidSurfaceGeoUtil::ComputeDirectionInFaceAtEdge(_Context.get(), middle, border[i], faces[i],
-                                                                      point, inwards)))
-      continue;
-    const double thickness = ThicknessOn(faces[i]);
-    const QORMathVector beyond = inwards * -thickness;
+    edge->GetLimits(limits);
+    place.SetParam(share, limits);
+    if (FAILED(
+            QORAutoMidSurfaceGeoUtil::ComputeDirectionInFaceAtEdge(_Context.get(), place, edge, face, point, inwards)))
+      return false;
+    const double thickness = ThicknessOn(face);
+    QORSkinMesh::Near rim;
+    if (!_WallsOfPart->GetSkin().GetNearest(point, rim, thickness / 4)) return true;
     // A full rounding takes half of the thickness; across a small hole the part goes on as well.
-    const auto goesOn = [&](double share) {
-      return QORAutoMidSurfaceOpUtil::IsInMatter(*_Skin, point + beyond * share, thickness);
-    };
-    if (goesOn(0.2) && goesOn(0.4) && goesOn(0.6)) _TrickyEdges.Append(border[i]);
+    return std::ranges::all_of(std::array{0.2, 0.4, 0.6}, [&](double way) {
+      return QORAutoMidSurfaceOpUtil::IsInMatter(_WallsOfPart->GetSkin(), point - inwards * (way * thickness),
+                                                 thickness);
+    });
+  };
+  for (int i = 1; i <= border.Size(); i++) {
+    const auto isOpen = [&](double share) { return isOpenAt(share, border[i], faces[i]); };
+    if (isOpen(0.5) || std::ranges::count_if(std::array{0.1, 0.2, 0.3, 0.4, 0.6, 0.7, 0.8, 0.9}, isOpen) > 1)
+      _TrickyEdges.Append(border[i]);
   }
   return S_OK;
 }
@@ -96,8 +103,9 @@ long Operation::RunTrickyEdgeDetection(QORPersistentBody* iResult) {
 long Operation::RunRemoveHolesPostTreatment(QORPersistentBody*& ioResult) {
   if (!_TrickyEdges.Size()) return S_OK;
   QORPersistentBody* closed = nullptr;
-  const long code = QORAutoMidSurfaceOpUtil::RemoveHoles(_Context.get(), ioResult, _TrickyEdges, *_Skin,
-                                                         std::max(_MaxThickness, _RealMaxThickness), closed);
+  const long code =
+      QORAutoMidSurfaceOpUtil::RemoveHoles(_Context.get(), ioResult, _TrickyEdges, _WallsOfPart->GetSkin(),
+                                           std::max(_MaxThickness, _RealMaxThickness), closed);
   if (code != S_OK) return code;
   ioResult = closed;
   TakeResult(ioResult);
@@ -108,15 +116,16 @@ long Operation::RunRemoveHolesPostTreatment(QORPersistentBody*& ioResult) {
 void Operation::Review(QORBody* iResult) {
   const double reach = _MaxThickness > 0 ? std::min(_MaxThickness, _RealMaxThickness) : _RealMaxThickness;
   const QORSkinMesh middle(iResult, reach / 10);
-  WarnOfMissingWalls(middle);
-  WarnOfLumps(middle, reach);
+  const QORListPtrQORFace named = WarnOfMissingWalls(middle);
+  WarnOfLumps(middle, reach, named);
   if (!GetBuildOnlyMinimalZones()) WarnOfPieces(iResult);
 }
 
 // What another middle already stands for is no wall of its own: a strip between a pocket and the rim of its plate.
-void Operation::WarnOfMissingWalls(const QORSkinMesh& iMiddle) {
+QORListPtrQORFace Operation::WarnOfMissingWalls(const QORSkinMesh& iMiddle) {
+  QORListPtrQORFace named;
   constexpr double kEnough = 0.85;
-  const Coverage coverage(*_Skin, iMiddle);
+  const Coverage coverage(_WallsOfPart->GetSkin(), iMiddle);
   struct Share {
     double area = 0, covered = 0;
   };
@@ -137,6 +146,7 @@ void Operation::WarnOfMissingWalls(const QORSkinMesh& iMiddle) {
     QORListPtrQORFace faces;
     faces.Append(pairing->_Face1), faces.Append(pairing->_Face2);
     QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceWallLeftOut, faces);
+    named.AppendUnique(faces);
   }
   std::vector<QORAutoMidSurfaceMinimalZoneAlgoElt*> none;  // what they stand for, others do
   for (auto* zone :
@@ -148,11 +158,13 @@ void Operation::WarnOfMissingWalls(const QORSkinMesh& iMiddle) {
       zone->SetReconnection(std::clamp(found->second.covered / found->second.area, 0.0, 1.0));
   }
   for (QORAutoMidSurfaceMinimalZoneAlgoElt* zone : none) delete zone;
+  return named;
 }
 
 // Skin that lies farther from the middle than walls are thick belongs to matter that no wall stands for: a ridge, a
-// boss, a block. Roundings and the feet of ribs lie nearer.
-void Operation::WarnOfLumps(const QORSkinMesh& iMiddle, double iReach) {
+// boss, a block. Roundings and the feet of ribs lie nearer. So do thin webs that were not taken for walls: these have
+// places between their sides that no middle is near.
+void Operation::WarnOfLumps(const QORSkinMesh& iMiddle, double iReach, const QORListPtrQORFace& iNamed) {
   QORListPtrQORFace candidates = GetInputBody()->GetFaces(), paired, lumps;
   QORAutoMidSurfacePairing::GetFaces(_Pairings, paired, 3);
   candidates.Remove(paired);
@@ -162,6 +174,16 @@ void Operation::WarnOfLumps(const QORSkinMesh& iMiddle, double iReach) {
     QORSkinMesh::Near near;
     if (SUCCEEDED(face->GetReferencePoint(inside)) && !iMiddle.GetNearest(inside, near, iReach)) lumps.Append(face);
   }
+  std::map<QORFace*, double, QORCellLess> bare;  // area in squares of the thickness
+  for (const QORTopMiddle::Bare& place : _Bare) {
+    QORSkinMesh::Near near;
+    if (place.thickness <= iReach && !iMiddle.GetNearest(place.middle, near, place.thickness / 2))
+      bare[place.face] += place.area / (place.thickness * place.thickness);
+  }
+  constexpr double kSpot = 2;  // what is smaller is no wall but a spot beside one
+  for (const auto& [face, area] : bare)
+    if (area > kSpot) lumps.AppendUnique(face);
+  lumps.Remove(iNamed);
   QORListPtrListPOfQORFace groups;
   QORGMLumoShapeUtilities::GetGroupsOfConnexFaces(GetInputBody(), lumps, groups);
   for (QORListPtrQORFace* group : groups) {

@@ -58,7 +58,7 @@ QORShapeOutcome OutcomeOf(const walls::Pairing& iPairing, const middles::Found& 
 }  // namespace
 
 int QORTopMiddle::RunOperator() {
-  _walls.clear();
+  _walls.clear(), _bare.clear();
   const std::shared_ptr<const QORWalls> known = QORWalls::Of(_solid);
   std::vector<walls::Side> sides;
   const walls::Pairing pairing = Wanted(*known, _sides, _most, sides);
@@ -71,6 +71,11 @@ int QORTopMiddle::RunOperator() {
       },
       QORShapeRun::Bare,
       [&](QORShapeRun&, QORBody*) {
+        for (const int i : found.census.bare) {
+          const walls::Sample& sample = pairing.samples[i];
+          if (QORCell* face = QOROcctBridge::FindCell(pairing.skin.Face(sample.face)))
+            _bare.push_back({face->CastToFace(), walls::PointOf(sample.GetMiddle()), sample.length, sample.area});
+        }
         for (size_t i = 0; i < pairing.pairs.size(); i++) {
           const walls::Pair& pair = pairing.pairs[i];
           if (!pair.isWall) continue;

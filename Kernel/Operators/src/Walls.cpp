@@ -28,6 +28,9 @@ bool FindMiddlePlane(const walls::Skin& iSkin, const walls::Pair& iPair, QORMath
 
 QORWalls::QORWalls(QORBody* iSolid)
     : _solid(iSolid), _pairing(std::make_shared<walls::Pairing>(QOROcctBridge::ToOcct(iSolid))) {
+  const std::shared_ptr<const walls::SolidRays>& rays = _pairing->rays;
+  _skin = std::make_unique<const QORSkinMesh>(std::shared_ptr<const QORShapeMesh>(rays, &rays->GetMesh()),
+                                              std::shared_ptr<const QORTriangleTree>(rays, &rays->GetTree()));
   std::vector<QORFace*> faces;  // by rank
   for (int i = 0; i < _pairing->skin.Count(); i++)
     faces.push_back(static_cast<QORFace*>(QOROcctBridge::FindCell(_pairing->skin.Face(i))));

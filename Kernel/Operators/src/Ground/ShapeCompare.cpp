@@ -23,6 +23,7 @@
 
 #include "Ground/EdgeLeaf.h"
 #include "Ground/ShapeGroups.h"
+#include "Topology/RoughMass.h"
 #include "Topology/ShapeMass.h"
 
 namespace cutting {
@@ -428,7 +429,7 @@ std::vector<Generator> FindGenerators(const TopoDS_Shape& iShape) {
   std::vector<Face> faces;
   double whole = 0;
   for (const TopoDS_Shape& face : CellsOf(iShape, TopAbs_FACE)) {
-    faces.push_back({face, BRepAdaptor_Surface(TopoDS::Face(face)), QORAreaProperties(face).Mass()});
+    faces.push_back({face, BRepAdaptor_Surface(TopoDS::Face(face)), QORRoughArea(face)});
     whole += faces.back().area;
   }
   // Straight edges and axes are the candidates; long ones first, each direction once.

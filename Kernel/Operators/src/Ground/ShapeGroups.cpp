@@ -19,8 +19,8 @@
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
 #include <map>
-#include <numeric>
 
+#include "Ground/Roots.h"
 #include "Topology/ShapeMass.h"
 
 namespace cutting {
@@ -101,27 +101,18 @@ QORShapes OwnCells(const TopoDS_Shape& iBody) {
 }
 
 std::vector<int> Groups(const QORShapes& iCells, const std::function<bool(const TopoDS_Shape&)>& iSeparates) {
-  std::vector<int> root(iCells.size());
-  std::iota(root.begin(), root.end(), 0);
-  auto top = [&](int i) {
-    while (root[i] != i) i = root[i] = root[root[i]];
-    return i;
-  };
-  Joints joints(iCells);
-  auto join = [&](int one, int other) {
-    int a = top(one), b = top(other);
-    root[std::max(a, b)] = std::min(a, b);
-  };
+  Roots roots(iCells.size());
+  const Joints joints(iCells);
   for (size_t j = 0; j < joints.Size(); j++) {
     if (joints.Uses(j).size() < 2 || (iSeparates && iSeparates(joints.Shape(j)))) continue;
-    for (const Joints::Use& use : joints.Uses(j)) join(joints.Uses(j)[0].cell, use.cell);
+    for (const Joints::Use& use : joints.Uses(j)) roots.Unite(joints.Uses(j)[0].cell, use.cell);
   }
   for (auto& [j, face] : joints.Inner())
-    if (!iSeparates || !iSeparates(joints.Shape(j))) join(joints.Uses(j)[0].cell, face);
+    if (!iSeparates || !iSeparates(joints.Shape(j))) roots.Unite(joints.Uses(j)[0].cell, face);
   std::map<int, int> numbers;  // in order of the first cell of each group
   std::vector<int> groups;
   for (size_t i = 0; i < iCells.size(); i++)
-    groups.push_back(numbers.emplace(top(int(i)), int(numbers.size())).first->second);
+    groups.push_back(numbers.emplace(roots.Of(int(i)), int(numbers.size())).first->second);
   return groups;
 }
 

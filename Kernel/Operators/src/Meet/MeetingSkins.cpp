@@ -24,7 +24,6 @@
 #include <TopoDS_Vertex.hxx>
 #include <algorithm>
 #include <map>
-#include <numeric>
 #include <optional>
 
 #include "Base/OcctGuard.h"
@@ -32,6 +31,7 @@
 #include "Cut/ShapeSplit.h"
 #include "Cut/SkinExtension.h"
 #include "Ground/EdgeLeaf.h"
+#include "Ground/Roots.h"
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
 #include "Ground/SurfaceWalk.h"
@@ -51,23 +51,6 @@ struct Part {
   QORShapeHistory history = {};      // from the skins, for what was made here
   QORShapes from = {};               // border edges from which it was made
   std::vector<double> lengths = {};  // of a strip: by which each of them grew
-};
-
-class Roots {
- public:
-  explicit Roots(size_t iCount) : _up(iCount) { std::iota(_up.begin(), _up.end(), 0); }
-  size_t Of(size_t i) {
-    while (_up[i] != i) i = _up[i] = _up[_up[i]];
-    return i;
-  }
-  bool Join(size_t i, size_t j) {
-    const size_t a = Of(i), b = Of(j);
-    _up[std::max(a, b)] = std::min(a, b);
-    return a != b;
-  }
-
- private:
-  std::vector<size_t> _up;
 };
 
 bool IsAmong(const TopoDS_Shape& iShape, const QORShapes& iList) {
@@ -462,25 +445,51 @@ TopoDS_Shape NearestOf(const QORShapes& iEdges, const TopoDS_Shape& iEdge) {
   return nearest;
 }
 
-// The borders over which a strip comes to anything but the border from which it grows and what lies beside that.
-QORShapes ReachingBorders(const Engine& iEngine, const std::vector<Part>& iParts, int iStrip) {
-  const Part& strip = iParts[iStrip];
-  const size_t home = HomeOf(iParts, strip.from[0]);
-  auto isOther = [&](int body, const QORShapes& carriers) {
-    const Part& part = iParts[body];
-    if (body == iStrip || part.kind == Part::LedOn) return false;
-    if (part.kind == Part::Strip) return HomeOf(iParts, part.from[0]) != home || !TouchEachOther(part.from, strip.from);
-    return size_t(body) != home || carriers[0].ShapeType() == TopAbs_FACE || !TouchEachOther(carriers, strip.from);
-  };
-  QORShapes reaching;
-  for (const Engine::Piece& piece : iEngine.GetPieces(iStrip))
-    for (TopExp_Explorer edge(piece.shape, TopAbs_EDGE); edge.More(); edge.Next())
-      if (const Engine::Place* place = iEngine.FindPlace(edge.Current()))
-        if (std::ranges::any_of(place->carriers, [&](auto& entry) { return isOther(entry.first, entry.second); }))
-          if (const TopoDS_Shape border = NearestOf(strip.from, edge.Current()); !IsAmong(border, reaching))
-            reaching.push_back(border);
-  return reaching;
-}
+// Which edges of a strip come to anything but the border from which it grows and what lies beside that.
+class StripSight {
+ public:
+  StripSight(const Engine& iEngine, const std::vector<Part>& iParts, int iStrip)
+      : _engine(iEngine), _parts(iParts), _strip(iStrip), _home(HomeOf(iParts, iParts[iStrip].from[0])) {}
+
+  bool IsVain() const {
+    bool reaches = false;
+    ForEachReaching([&](const TopoDS_Shape&) { return !(reaches = true); });
+    return !reaches;
+  }
+  // The borders over which it gets there.
+  QORShapes GetBorders() const {
+    QORShapes borders;
+    ForEachReaching([&](const TopoDS_Shape& edge) {
+      const TopoDS_Shape border = NearestOf(_parts[_strip].from, edge);
+      if (!IsAmong(border, borders)) borders.push_back(border);
+      return borders.size() < _parts[_strip].from.size();
+    });
+    return borders;
+  }
+
+ private:
+  // Ends when the taker has enough.
+  template <class Take>
+  void ForEachReaching(Take iTake) const {
+    for (const Engine::Piece& piece : _engine.GetPieces(_strip))
+      for (TopExp_Explorer edge(piece.shape, TopAbs_EDGE); edge.More(); edge.Next())
+        if (const Engine::Place* place = _engine.FindPlace(edge.Current()))
+          if (std::ranges::any_of(place->carriers, [&](auto& entry) { return IsOther(entry.first, entry.second); }))
+            if (!iTake(edge.Current())) return;
+  }
+  bool IsOther(int iBody, const QORShapes& iCarriers) const {
+    const Part &part = _parts[iBody], &strip = _parts[_strip];
+    if (iBody == _strip || part.kind == Part::LedOn) return false;
+    if (part.kind == Part::Strip)
+      return HomeOf(_parts, part.from[0]) != _home || !TouchEachOther(part.from, strip.from);
+    return size_t(iBody) != _home || iCarriers[0].ShapeType() == TopAbs_FACE || !TouchEachOther(iCarriers, strip.from);
+  }
+
+  const Engine& _engine;
+  const std::vector<Part>& _parts;
+  const int _strip;
+  const size_t _home;
+};
 
 // Strips of borders that meet in a corner are one face, which would stay whole where only one of them has reached
 // another skin. Such a strip grows once more, over that one alone.
@@ -491,7 +500,7 @@ bool GrowOnlyWhatReaches(const Engine& iEngine, const SkinMeeting& iMeeting, std
   for (size_t i = 0; i < ioParts.size(); i++) {
     const Part& part = ioParts[i];
     if (part.kind != Part::Strip || part.from.size() < 2) continue;
-    const QORShapes reaching = ReachingBorders(iEngine, ioParts, int(i));
+    const QORShapes reaching = StripSight(iEngine, ioParts, int(i)).GetBorders();
     if (reaching.empty() || reaching.size() == part.from.size()) continue;
     Reach reach;
     for (size_t k = 0; k < part.from.size(); k++)
@@ -508,7 +517,7 @@ class Choice {
   Choice(const Engine& iEngine, const std::vector<Part>& iParts) : _engine(iEngine), _parts(iParts) {
     TopTools_IndexedMapOfShape ranks;
     for (size_t body = 0; body < iParts.size(); body++) {
-      const bool isVain = iParts[body].kind == Part::Strip && ReachingBorders(iEngine, iParts, int(body)).empty();
+      const bool isVain = iParts[body].kind == Part::Strip && StripSight(iEngine, iParts, int(body)).IsVain();
       for (const Engine::Piece& piece : iEngine.GetPieces(int(body))) {
         if (piece.shape.ShapeType() != TopAbs_FACE) continue;
         const size_t rank = ranks.Add(piece.shape) - 1;
@@ -525,11 +534,11 @@ class Choice {
 
   QORShapes Kept() {
     const cutting::Joints joints(_faces);
-    Roots groups(_faces.size());
+    cutting::Roots groups(_faces.size());
     for (size_t i = 0; i < joints.Size(); i++) {
       const auto& uses = joints.Uses(i);
       if (uses.size() == 2 && GoesOn(joints.Shape(i), uses[0].cell, uses[1].cell))
-        groups.Join(uses[0].cell, uses[1].cell);
+        groups.Unite(uses[0].cell, uses[1].cell);
     }
     std::vector<bool> holdsOld(_faces.size()), gone(_faces.size());
     for (size_t i = 0; i < _faces.size(); i++)
@@ -550,7 +559,7 @@ class Choice {
           if (there.size() > 1 && !holdsOld[group]) seams[group].push_back(joints.Shape(i));
       }
       for (size_t group = 0; group < _faces.size(); group++) {
-        if (groups.Of(group) != group || holdsOld[group] || gone[group] || !isOpen[group]) continue;
+        if (groups.Of(int(group)) != int(group) || holdsOld[group] || gone[group] || !isOpen[group]) continue;
         if (CountChains(seams[group]) > 1) continue;
         gone[group] = true;
         isDone = false;
@@ -572,7 +581,7 @@ class Choice {
   }
 
   static size_t CountChains(const QORShapes& iEdges) {
-    Roots chains(iEdges.size());
+    cutting::Roots chains(iEdges.size());
     size_t count = iEdges.size();
     TopTools_IndexedMapOfShape ends;
     std::vector<size_t> first;
@@ -580,7 +589,7 @@ class Choice {
       for (TopExp_Explorer end(iEdges[i], TopAbs_VERTEX); end.More(); end.Next()) {
         const size_t rank = ends.Add(end.Current()) - 1;
         if (rank == first.size()) first.push_back(i);
-        if (chains.Join(first[rank], i)) count--;
+        if (chains.Unite(int(first[rank]), int(i))) count--;
       }
     return count;
   }

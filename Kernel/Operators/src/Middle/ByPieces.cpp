@@ -43,7 +43,10 @@ class PieceRoad {
   TopoDS_Shape Walk(const Census& iBefore) {
     TakeFreeForm(iBefore);
     if (_all.size() > kMostFaces || _sheets.GetAll().size() > kMostSheets) return {};
-    for (size_t i = 0; i < _sheets.GetAll().size(); i++) _cuts += CountCuts(_sheets, int(i));
+    for (size_t i = 0; i < _sheets.GetAll().size() && _cuts <= kMostCuts; i++) {
+      _laidOut.push_back(LayOut(_sheets, int(i)));
+      for (const Uncut& patch : _laidOut.back()) _cuts += patch.near.size();
+    }
     if (_cuts > kMostCuts || !CutSheets() || _all.empty()) return {};
     std::vector<SheetPiece> cut = CutByEachOther();
     PieceChoice choice(_sheets, cut);
@@ -78,7 +81,7 @@ class PieceRoad {
     long meetings = 0;
     for (size_t i = 0; i < _sheets.GetAll().size() && meetings <= kMostFreeForm; i++) {
       _poll();
-      for (const SheetPiece& piece : PiecesOf(_sheets, int(i), _progress())) {
+      for (const SheetPiece& piece : PiecesOf(_sheets, int(i), _laidOut[i], _progress())) {
         Bnd_Box box;
         BRepBndLib::Add(piece.face, box, false);
         meetings += std::ranges::count_if(freeForm, [&](const Bnd_Box& other) { return !other.IsOut(box); });
@@ -134,9 +137,9 @@ class PieceRoad {
       const TopoDS_Shape strip = StripAt(piece, open.edge);
       if (strip.IsNull()) continue;
       for (const TopoDS_Shape& riser : cutting::CellsOf(strip, TopAbs_FACE)) {
-        _cuts += _sheets.FacesNear(TopoDS::Face(riser)).size();
-        if (_cuts > kMostCuts) return;
-        for (const TopoDS_Shape& inside : WithinSolid(_sheets, TopoDS::Face(riser), _progress()))
+        const Uncut uncut(_sheets, TopoDS::Face(riser));
+        if ((_cuts += uncut.near.size()) > kMostCuts) return;
+        for (const TopoDS_Shape& inside : WithinSolid(_sheets, uncut, _progress()).value_or(QORShapes()))
           _all.push_back({TopoDS::Face(inside), -1, piece.thickness});
       }
     }
@@ -182,6 +185,7 @@ class PieceRoad {
   WallSheets _sheets;
   const std::function<void()>& _poll;
   const std::function<Message_ProgressRange()>& _progress;
+  std::vector<std::vector<Uncut>> _laidOut;  // by sheet
   std::vector<SheetPiece> _all;
   size_t _cuts = 0;
 };

@@ -32,7 +32,6 @@ class IslandFinder {
   /// Whether there is matter at the middle just within an inner border: not so in a hole that something closes on the
   /// other side, as below a pin.
   bool IsFilled(int iFace, const TopoDS_Shape& iBorder) const {
-    const gp_XYZ any = gp_XYZ(0.1234, 0.7345, 0.6673).Normalized();  // along no axis
     const double depth = _layout.DepthOf(iFace);
     int filled = 0, empty = 0;
     for (TopoDS_Iterator x(iBorder); x.More(); x.Next()) {
@@ -40,8 +39,7 @@ class IslandFinder {
       if (BRep_Tool::Degenerated(edge)) continue;
       const walls::OnBorder at = _skin.Look(iFace, edge, walls::Skin::kInside);
       const gp_XYZ place = at.place - at.out * depth + _skin.WayOut(iFace, edge, at) * (kWithin * depth);
-      walls::SolidRays::Hit hit;
-      (_layout.GetPairing().rays->Cast(place, any, hit) && hit.out.Dot(any) > 0 ? filled : empty)++;
+      (_layout.GetPairing().rays->IsInside(place) ? filled : empty)++;
     }
     return filled >= empty;
   }

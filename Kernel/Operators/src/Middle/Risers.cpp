@@ -11,6 +11,8 @@
 #include <cmath>
 #include <gp_Ax1.hxx>
 
+#include "Middle/RoundSheets.h"
+
 namespace middles {
 
 namespace {
@@ -21,22 +23,6 @@ TopoDS_Shape Prism(const TopoDS_Edge& iBorder, const gp_Vec& iRise) {
   gp_Trsf down;
   down.SetTranslation(-iRise);
   return BRepPrimAPI_MakePrism(BRepBuilderAPI_Transform(iBorder, down, true).Shape(), 2 * iRise).Shape();
-}
-
-bool FindAxis(const BRepAdaptor_Surface& iSurface, gp_Ax1& oAxis) {
-  switch (iSurface.GetType()) {
-    case GeomAbs_Cylinder:
-      oAxis = iSurface.Cylinder().Axis();
-      return true;
-    case GeomAbs_Cone:
-      oAxis = iSurface.Cone().Axis();
-      return true;
-    case GeomAbs_Torus:
-      oAxis = iSurface.Torus().Axis();
-      return true;
-    default:
-      return false;
-  }
 }
 
 /// Away from the axis. On steep cones and where a torus turns over, along it: a step there goes up and down.

@@ -132,9 +132,10 @@ class Road {
         faces.push_back(face);
         continue;
       }
-      if ((cuts += room.FacesNear(face).size()) > kMostCuts) return {};
+      const Uncut uncut(room, face);
+      if ((cuts += uncut.near.size()) > kMostCuts) return {};
       _wishes.poll();
-      const QORShapes inside = WithinSolid(room, face, _wishes.progress());
+      const QORShapes inside = WithinSolid(room, uncut, _wishes.progress()).value_or(QORShapes{face});
       isAny |= inside.size() != 1 || !inside[0].IsSame(face);
       faces.insert(faces.end(), inside.begin(), inside.end());
     }

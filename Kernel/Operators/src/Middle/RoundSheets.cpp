@@ -19,14 +19,20 @@ struct Place {
 
 }  // namespace
 
-bool FindAxis(const GeomAdaptor_Surface& iSurface, gp_Ax1& oAxis) {
-  if (iSurface.GetType() == GeomAbs_Cylinder)
-    oAxis = iSurface.Cylinder().Axis();
-  else if (iSurface.GetType() == GeomAbs_Cone)
-    oAxis = iSurface.Cone().Axis();
-  else
-    return false;
-  return true;
+bool FindAxis(const Adaptor3d_Surface& iSurface, gp_Ax1& oAxis) {
+  switch (iSurface.GetType()) {
+    case GeomAbs_Cylinder:
+      oAxis = iSurface.Cylinder().Axis();
+      return true;
+    case GeomAbs_Cone:
+      oAxis = iSurface.Cone().Axis();
+      return true;
+    case GeomAbs_Torus:
+      oAxis = iSurface.Torus().Axis();
+      return true;
+    default:
+      return false;
+  }
 }
 
 Handle(Geom_Surface) RoundThrough(const gp_Ax1& iAxis, const std::vector<gp_XYZ>& iPlaces, double iPlay) {

@@ -84,16 +84,21 @@ Line LineOf(const TopoDS_Edge& iEdge, const walls::SurfaceFoot& iSurface) {
   return {curved, curved->FirstParameter(), curved->LastParameter()};
 }
 
+double ReachOf(const WallSheets& iSheets, const WallSheet& iSheet) {
+  return kReach * std::max(iSheet.thickness, iSheets.GetThickness());
+}
+
 class SheetCutter {
  public:
   SheetCutter(const WallSheets& iSheets, int iSheet, const Message_ProgressRange& iProgress)
       : _sheets(iSheets), _sheet(iSheets.GetAll()[iSheet]), _rank(iSheet), _progress(iProgress) {}
 
-  QORShapes Run() {
+  QORShapes Run(const std::vector<Uncut>& iLaidOut) {
     if (!_sheet.face.IsNull()) return {_sheet.face};
     QORShapes inside;
-    for (const TopoDS_Shape& patch : Patches())
-      std::ranges::copy(WithinSolid(_sheets, TopoDS::Face(patch), _progress), std::back_inserter(inside));
+    for (const Uncut& patch : iLaidOut)
+      if (const std::optional<QORShapes> within = WithinSolid(_sheets, patch, _progress))
+        inside.insert(inside.end(), within->begin(), within->end());
     AddRims(inside);
     AddBordersOfWalls();
     LeadOn();
@@ -107,44 +112,8 @@ class SheetCutter {
     return builder.HasErrors() ? inside : cutting::CellsOf(builder.Shape(), TopAbs_FACE);
   }
 
-  size_t CountCuts() const {
-    size_t count = 0;
-    for (const TopoDS_Shape& patch : Patches()) count += _sheets.FacesNear(TopoDS::Face(patch)).size();
-    return count;
-  }
-
  private:
-  double Reach() const { return kReach * std::max(_sheet.thickness, _sheets.GetThickness()); }
-
-  /// A closed surface comes in two halves: no face has a seam.
-  QORShapes Patches() const {
-    const GeomAdaptor_Surface& surface = _sheet.surface->Adaptor();
-    double low[] = {_sheet.low[0], _sheet.low[1]}, high[] = {_sheet.high[0], _sheet.high[1]}, first[2], last[2];
-    surface.Surface()->Bounds(first[0], last[0], first[1], last[1]);
-    const Frame frame = FrameAt(*_sheet.surface, {(low[0] + high[0]) / 2, (low[1] + high[1]) / 2});
-    const double steps[] = {frame.du.Modulus(), frame.dv.Modulus()};
-    const bool isRound[] = {surface.IsUPeriodic() == true, surface.IsVPeriodic() == true};
-    int parts[] = {1, 1};
-    for (const int k : {0, 1}) {
-      const double more = Reach() / std::max(steps[k], 1e-9);
-      low[k] -= more, high[k] += more;
-      if (!isRound[k])
-        low[k] = std::max(low[k], first[k]), high[k] = std::min(high[k], last[k]);
-      else if (high[k] - low[k] > 2 * M_PI - 0.01)
-        high[k] = low[k] + 2 * M_PI, parts[k] = 2;
-    }
-    QORShapes patches;
-    for (int i = 0; i < parts[0]; i++)
-      for (int k = 0; k < parts[1]; k++) {
-        const double u = (high[0] - low[0]) / parts[0], v = (high[1] - low[1]) / parts[1];
-        // An edge holds one curve for each surface: halves that meet a turn apart need surfaces of their own.
-        const Handle(Geom_Surface) own = Handle(Geom_Surface)::DownCast(surface.Surface()->Copy());
-        const BRepBuilderAPI_MakeFace face(own, low[0] + i * u, low[0] + (i + 1) * u, low[1] + k * v,
-                                           low[1] + (k + 1) * v, Precision::Confusion());
-        if (face.IsDone()) patches.push_back(face.Face());
-      }
-    return patches;
-  }
+  double Reach() const { return ReachOf(_sheets, _sheet); }
 
   /// Whether a line has a wall of this sheet on one side, and matter without it on the other.
   struct Beside {
@@ -337,25 +306,56 @@ void Weigh(const WallSheets& iSheets, std::vector<SheetPiece>& ioPieces) {
   }
 }
 
-QORShapes WithinSolid(const WallSheets& iSheets, const TopoDS_Face& iFace, const Message_ProgressRange& iProgress) try {
+std::vector<Uncut> LayOut(const WallSheets& iSheets, int iSheet) {
+  const WallSheet& sheet = iSheets.GetAll()[iSheet];
+  const GeomAdaptor_Surface& surface = sheet.surface->Adaptor();
+  double low[] = {sheet.low[0], sheet.low[1]}, high[] = {sheet.high[0], sheet.high[1]}, first[2], last[2];
+  surface.Surface()->Bounds(first[0], last[0], first[1], last[1]);
+  const Frame frame = FrameAt(*sheet.surface, {(low[0] + high[0]) / 2, (low[1] + high[1]) / 2});
+  const double steps[] = {frame.du.Modulus(), frame.dv.Modulus()};
+  const bool isRound[] = {surface.IsUPeriodic() == true, surface.IsVPeriodic() == true};
+  int parts[] = {1, 1};
+  for (const int k : {0, 1}) {
+    const double more = ReachOf(iSheets, sheet) / std::max(steps[k], 1e-9);
+    low[k] -= more, high[k] += more;
+    if (!isRound[k])
+      low[k] = std::max(low[k], first[k]), high[k] = std::min(high[k], last[k]);
+    else if (high[k] - low[k] > 2 * M_PI - 0.01)
+      high[k] = low[k] + 2 * M_PI, parts[k] = 2;
+  }
+  std::vector<Uncut> patches;
+  for (int i = 0; i < parts[0]; i++)
+    for (int k = 0; k < parts[1]; k++) {
+      const double u = (high[0] - low[0]) / parts[0], v = (high[1] - low[1]) / parts[1];
+      // An edge holds one curve for each surface: halves that meet a turn apart need surfaces of their own.
+      const Handle(Geom_Surface) own = Handle(Geom_Surface)::DownCast(surface.Surface()->Copy());
+      BRepBuilderAPI_MakeFace face(own, low[0] + i * u, low[0] + (i + 1) * u, low[1] + k * v, low[1] + (k + 1) * v,
+                                   Precision::Confusion());
+      if (face.IsDone()) patches.emplace_back(iSheets, face.Face());
+    }
+  return patches;
+}
+
+std::optional<QORShapes> WithinSolid(const WallSheets& iSheets, const Uncut& iFace,
+                                     const Message_ProgressRange& iProgress) try {
   const walls::Skin& skin = iSheets.GetPairing().skin;
   QORShapes near;
   int freeForm = 0;
-  for (const int i : iSheets.FacesNear(iFace)) {
+  for (const int i : iFace.near) {
     near.push_back(skin.Face(i));
     freeForm += GeomAdaptor_Surface(skin.Surface(i)).GetType() > GeomAbs_Torus;
   }
   if (freeForm > kMostFreeForm) return {};
-  QORShapes pieces{iFace};
+  QORShapes pieces{iFace.face};
   if (!near.empty()) {
     BOPAlgo_Builder builder;
-    builder.AddArgument(iFace);
+    builder.AddArgument(iFace.face);
     builder.AddArgument(cutting::Together(near));  // as one: faces of the solid need not cut each other
     builder.SetNonDestructive(true);
     builder.SetFuzzyValue(FuzzOf(iSheets.GetPairing()));
     builder.Perform(iProgress);
     if (builder.HasErrors()) return {};
-    const TopTools_ListOfShape& images = builder.Modified(iFace);
+    const TopTools_ListOfShape& images = builder.Modified(iFace.face);
     if (!images.IsEmpty()) pieces.assign(images.begin(), images.end());
   }
   QORShapes inside;
@@ -378,12 +378,11 @@ QORShapes WithinSolid(const WallSheets& iSheets, const TopoDS_Face& iFace, const
   return {};
 }
 
-size_t CountCuts(const WallSheets& iSheets, int iSheet) { return SheetCutter(iSheets, iSheet, {}).CountCuts(); }
-
-std::vector<SheetPiece> PiecesOf(const WallSheets& iSheets, int iSheet, const Message_ProgressRange& iProgress) {
+std::vector<SheetPiece> PiecesOf(const WallSheets& iSheets, int iSheet, const std::vector<Uncut>& iLaidOut,
+                                 const Message_ProgressRange& iProgress) {
   std::vector<SheetPiece> pieces;
   try {
-    for (const TopoDS_Shape& face : SheetCutter(iSheets, iSheet, iProgress).Run())
+    for (const TopoDS_Shape& face : SheetCutter(iSheets, iSheet, iProgress).Run(iLaidOut))
       pieces.push_back({TopoDS::Face(cutting::WithoutInternals(face)), iSheet, iSheets.GetAll()[iSheet].thickness});
   } catch (const Standard_Failure& failure) {
     QORPassOnMishap(failure);

@@ -1,6 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
 #include <Message_ProgressRange.hxx>
+#include <optional>
 
 #include "Middle/WallSheets.h"
 #include "Topology/ShapeHistory.h"
@@ -18,15 +19,23 @@ struct SheetPiece {
 /// Weighs pieces at places spread over each.
 void Weigh(const WallSheets& iSheets, std::vector<SheetPiece>& ioPieces);
 
+/// A face that the solid is to cut, and the faces of the solid that it may meet: nearly all of the time goes there.
+struct Uncut {
+  Uncut(const WallSheets& iSheets, const TopoDS_Face& iFace) : face(iFace), near(iSheets.FacesNear(iFace)) {}
+  TopoDS_Face face;
+  std::vector<int> near;
+};
 /// The part of a face that lies in the matter, exactly up to the skin of the solid. So rims, chamfers and holes need
-/// not be understood.
-QORShapes WithinSolid(const WallSheets& iSheets, const TopoDS_Face& iFace, const Message_ProgressRange& iProgress);
+/// not be understood. Nothing when the cut fails, or would take too long.
+std::optional<QORShapes> WithinSolid(const WallSheets& iSheets, const Uncut& iFace,
+                                     const Message_ProgressRange& iProgress);
 
-/// How many faces of the solid a sheet may be cut by: nearly all of its time goes there.
-size_t CountCuts(const WallSheets& iSheets, int iSheet);
+/// A sheet wider than its walls. A closed one comes in two halves: no face has a seam.
+std::vector<Uncut> LayOut(const WallSheets& iSheets, int iSheet);
 
-/// A sheet laid out wider than its walls, within the solid. Cut along the borders of its walls, too, each led on into
+/// What the solid leaves of a sheet. Cut along the borders of its walls, too, each led on into
 /// the matter: else the foot of a rib would run on through its plate.
-std::vector<SheetPiece> PiecesOf(const WallSheets& iSheets, int iSheet, const Message_ProgressRange& iProgress);
+std::vector<SheetPiece> PiecesOf(const WallSheets& iSheets, int iSheet, const std::vector<Uncut>& iLaidOut,
+                                 const Message_ProgressRange& iProgress);
 
 }  // namespace middles

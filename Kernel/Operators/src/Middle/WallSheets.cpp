@@ -347,10 +347,8 @@ WallSheets::Kind WallSheets::At(int iSheet, const gp_XYZ& iPlace, const gp_XYZ& 
 }
 
 bool WallSheets::IsInside(const gp_XYZ& iPlace, double iDeep) const {
-  const gp_XYZ any = gp_XYZ(0.1234, 0.7345, 0.6673).Normalized();  // along no axis
   walls::SolidRays::Hit hit;
-  if (!_pairing.rays->Cast(iPlace, any, hit) || hit.out.Dot(any) <= 0) return false;
-  return iDeep <= 0 || !_pairing.rays->FindNearest(iPlace, hit, iDeep);
+  return _pairing.rays->IsInside(iPlace) && (iDeep <= 0 || !_pairing.rays->FindNearest(iPlace, hit, iDeep));
 }
 
 }  // namespace middles

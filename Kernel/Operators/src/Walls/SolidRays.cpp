@@ -65,6 +65,12 @@ bool SolidRays::FindNearest(const gp_XYZ& iPlace, Hit& oHit, double iMost) const
   return true;
 }
 
+bool SolidRays::IsInside(const gp_XYZ& iPlace) const {
+  const gp_XYZ any = gp_XYZ(0.1234, 0.7345, 0.6673).Normalized();  // along no axis: there it would graze faces
+  Hit hit;
+  return Cast(iPlace, any, hit) && hit.out.Dot(any) > 0;
+}
+
 double SolidRays::GetBall(const gp_XYZ& iPlace, const gp_XYZ& iInward, int iFace, double iMost) const {
   int stop = 0;
   return 2 * _tree->GetLargestSphere(PointOf(iPlace), VectorOf(iInward), _sag, iMost, stop, iFace + 1);

@@ -35,10 +35,12 @@ class SolidRays {
   bool Cast(const gp_XYZ& iFrom, const gp_XYZ& iWay, Hit& oHit, double iLeast = 0, double iMost = Endless) const;
   std::vector<Hit> CastThrough(const gp_XYZ& iFrom, const gp_XYZ& iWay) const;
   bool FindNearest(const gp_XYZ& iPlace, Hit& oHit, double iMost = Endless) const;
+  bool IsInside(const gp_XYZ& iPlace) const;  // in the matter
   /// Diameter of the largest ball that touches the skin there and fits into the matter, up to a limit.
   double GetBall(const gp_XYZ& iPlace, const gp_XYZ& iInward, int iFace, double iMost) const;
 
   const QORShapeMesh& GetMesh() const { return _mesh; }
+  const QORTriangleTree& GetTree() const { return *_tree; }  // its triangles by their ranks, from 1
   const gp_XYZ& GetOut(size_t iTriangle) const { return _outs[iTriangle]; }
   double GetSag() const { return _sag; }
 

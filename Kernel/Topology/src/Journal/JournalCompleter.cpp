@@ -19,6 +19,13 @@ void Insert(std::vector<int>& ioIds, int iId) {
   if (place == ioIds.end() || *place != iId) ioIds.insert(place, iId);
 }
 
+/// The same list, in order and each once.
+std::vector<int>& Sorted(std::vector<int>& ioIds) {
+  std::sort(ioIds.begin(), ioIds.end());
+  ioIds.erase(std::unique(ioIds.begin(), ioIds.end()), ioIds.end());
+  return ioIds;
+}
+
 bool Contains(const std::vector<int>& iIds, int iId) { return std::binary_search(iIds.begin(), iIds.end(), iId); }
 
 QORShapes Ask(const std::function<QORShapes(const TopoDS_Shape&)>& iQuestion, const TopoDS_Shape& iShape) {
@@ -205,22 +212,34 @@ void QORJournalCompleter::PairMovedCells() {
         if (int i = FormerCellWith(OriginsAround(r), r); i >= 0) Link(i, r, true);
 }
 
+// A plate with a thousand holes is asked about for each of their edges: what lies round a cell is found once.
+const QORJournalCompleter::Ids& QORJournalCompleter::GoneAt(int iOld, int iDimension) {
+  const auto [at, isNew] = _goneAt.try_emplace({iOld, iDimension});
+  if (!isNew) return at->second;
+  QORListPtrQORCell cells;
+  _old[iOld]->GetCells(iDimension, cells);
+  for (QORCell* cell : cells)
+    if (int i = _old.Find(cell); IsGone(i) && !_answered[i]) at->second.push_back(i);
+  return Sorted(at->second);
+}
+const QORJournalCompleter::Ids& QORJournalCompleter::OldAround(int iOld) {
+  const auto [at, isNew] = _oldAround.try_emplace(iOld);
+  if (!isNew) return at->second;
+  for (QORCell* cell : _old.Around(iOld)) at->second.push_back(_old.Find(cell));
+  return Sorted(at->second);
+}
+
 int QORJournalCompleter::FormerCellWith(const Ids& iNeighbours, int iNew) {
   int dimension = _result[iNew]->GetDimension(), best = -1;
   double bestScore = 0;
   Ids candidates;  // what lies round the origins of the neighbours
   for (int neighbour : iNeighbours) {
-    QORListPtrQORCell cells;
-    _old[neighbour]->GetCells(dimension, cells);
-    for (QORCell* cell : cells)
-      if (int i = _old.Find(cell); IsGone(i) && !_answered[i]) Insert(candidates, i);
+    const Ids& gone = GoneAt(neighbour, dimension);
+    candidates.insert(candidates.end(), gone.begin(), gone.end());
   }
-  for (int i : candidates) {
-    std::vector<QORCell*> around = _old.Around(i);
-    std::sort(around.begin(), around.end());
-    around.erase(std::unique(around.begin(), around.end()), around.end());
-    int common = int(std::count_if(around.begin(), around.end(),
-                                   [&](QORCell* cell) { return Contains(iNeighbours, _old.Find(cell)); }));
+  for (int i : Sorted(candidates)) {
+    const Ids& around = OldAround(i);
+    int common = int(std::count_if(around.begin(), around.end(), [&](int id) { return Contains(iNeighbours, id); }));
     if (!common || common < std::min(2, int(around.size()))) continue;
     double distance = _places.Samples(_old[i])[0].Distance(_places.Samples(_result[iNew])[0]);
     double reach = std::max(_history.reach, 1e-9), score = common / (1 + 4 * distance / reach);
