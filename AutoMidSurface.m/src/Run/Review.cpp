@@ -10,6 +10,7 @@
 #include "AutoMidSurface/MinimalZone.h"
 #include "AutoMidSurface/OpUtil.h"
 #include "AutoMidSurface/Operation.h"
+#include "AutoMidSurface/TopoUtil.h"
 #include "AutoMidSurface/WarningUtil.h"
 #include "Geometry/Factory.h"
 #include "Meshes/SkinMesh.h"
@@ -174,15 +175,23 @@ void Operation::WarnOfLumps(const QORSkinMesh& iMiddle, double iReach, const QOR
     QORSkinMesh::Near near;
     if (SUCCEEDED(face->GetReferencePoint(inside)) && !iMiddle.GetNearest(inside, near, iReach)) lumps.Append(face);
   }
-  std::map<QORFace*, double, QORCellLess> bare;  // area in squares of the thickness
+  struct Area {
+    double own = 0, squares = 0;  // squares: of the thickness there
+  };
+  std::map<QORFace*, Area, QORCellLess> bare;
   for (const QORTopMiddle::Bare& place : _Bare) {
     QORSkinMesh::Near near;
-    if (place.thickness <= iReach && !iMiddle.GetNearest(place.middle, near, place.thickness / 2))
-      bare[place.face] += place.area / (place.thickness * place.thickness);
+    if (place.thickness > iReach || iMiddle.GetNearest(place.middle, near, place.thickness / 2)) continue;
+    bare[place.face].own += place.area;
+    bare[place.face].squares += place.area / (place.thickness * place.thickness);
   }
-  constexpr double kSpot = 2;  // what is smaller is no wall but a spot beside one
-  for (const auto& [face, area] : bare)
-    if (area > kSpot) lumps.AppendUnique(face);
+  // What is smaller is a spot beside a wall, or the stroke of a letter.
+  constexpr double kLeastSquares = 2, kLeastShare = 0.1;
+  const double letter = _AverageThickness * _AverageThickness / 4;
+  for (const auto& [face, area] : bare) {
+    const double whole = QORAutoMidSurfaceTopoUtil::ComputeFaceArea(_Context.get(), face);
+    if (area.squares > kLeastSquares && area.own > std::max(letter, kLeastShare * whole)) lumps.AppendUnique(face);
+  }
   lumps.Remove(iNamed);
   QORListPtrListPOfQORFace groups;
   QORGMLumoShapeUtilities::GetGroupsOfConnexFaces(GetInputBody(), lumps, groups);

@@ -82,7 +82,7 @@ std::vector<int> FindBare(const walls::Pairing& iPairing, const std::vector<int>
   std::vector<char> isBare(samples.size(), false);
   QORParallelFor(0, samples.size(), [&](size_t i) {
     const walls::Sample& own = samples[i];
-    if (iMiddles[i] >= 0 || !HasRoom(own)) return;
+    if (iMiddles[i] >= 0 || !own.IsFacing()) return;
     double whole = 0, wall = 0;
     for (int k = first[i]; k < end[i]; k += std::max(1, (end[i] - first[i]) / kAskedAround)) {
       const walls::Sample& other = samples[k];
@@ -145,7 +145,7 @@ Census::Census(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle) : wa
   std::vector<int> at(iPairing.samples.size(), -1);  // the face on which the middle of each place lies
   QORParallelFor(0, at.size(), [&](size_t i) {
     const walls::Sample& sample = iPairing.samples[i];
-    if (!HasRoom(sample)) return;
+    if (!sample.IsFacing()) return;
     walls::SolidRays::Hit hit;
     if (middle.FindNearest(sample.GetMiddle(), hit, kNear * sample.length + 2 * fine)) at[i] = hit.face;
   });
