@@ -36,12 +36,35 @@ struct Line {
   int isRight = 0, isOfOneThickness = 0;
 };
 
-int CountWarnings(const QORTopOperator& iOperator) {
-  const std::unique_ptr<QORTopOpInError> warning(iOperator.GetWarning());
-  QORListPtrQORVUXDiagnosis messages;
-  if (warning) warning->GetDiagnosisList(messages);
-  for (QORVUXDiagnosis* message : messages) message->Release();
-  return messages.Size();
+struct Warnings {
+  explicit Warnings(const QORTopOperator& iOperator) {
+    const std::unique_ptr<QORTopOpInError> warning(iOperator.GetWarning());
+    QORListPtrQORVUXDiagnosis messages;
+    if (warning) warning->GetDiagnosisList(messages);
+    count = messages.Size();
+    for (QORVUXDiagnosis* message : messages) {
+      QORListPtrQORBody places, around;
+      message->GetLocation(places, around);
+      for (QORBody* place : places) faces.AppendUnique(place->GetFaces());
+      message->Release();
+    }
+  }
+  int count;
+  QORListPtrQORFace faces;
+};
+
+/// Share of the walls that have no middle within half their thickness, while no warning names their face.
+double ShareOfSilence(const judge::Walls& iWalls, const TopoDS_Shape& iMiddle, const Warnings& iWarnings) {
+  const judge::Mesh middle(iMiddle, 0.01 * iWalls.GetThickness());
+  double all = 0, silent = 0;
+  for (const judge::Walls::Wall& wall : iWalls.GetWalls()) {
+    all += wall.place.area;
+    const QORCell* const face = QOROcctBridge::FindCell(iWalls.GetMesh().faces(wall.place.face + 1));
+    if (middle.Nearest(wall.middle, nullptr, 0.5 * wall.thickness) < 0 &&
+        std::find(iWarnings.faces.begin(), iWarnings.faces.end(), face) == iWarnings.faces.end())
+      silent += wall.place.area;
+  }
+  return all > 0 ? silent / all : 0;
 }
 
 std::string FaultsOf(const judge::Verdict& iVerdict) {
@@ -78,10 +101,12 @@ Line Measure(const std::string& iPath, const std::string& iFolder) {
   std::string faults = result ? FaultsOf(verdict) : " no result";
   if (error) faults.append(": ").append(error->GetMessageText().CastToCharPtr());
   if (result && !JournalIsComplete({solid}, result, &journal)) faults += " journal";
+  const Warnings warnings(*middle);
+  if (result && ShareOfSilence(walls, QOROcctBridge::ToOcct(result), warnings) > 0.02) faults += " unnamed";
   Line line{walls.GetExplained(), end.tv_sec - start.tv_sec + 1e-9 * (end.tv_nsec - start.tv_nsec),
             verdict.IsRight() && faults.empty(), walls.GetThickness(0.9) < 1.1 * walls.GetThickness(0.1)};
   std::printf("%-26.26s%8.0f%9.3g%9.1f%8d%7d%7.2f %s\n", part.c_str(), 100 * line.explained, walls.GetThickness(),
-              100 * verdict.covered, verdict.groups, CountWarnings(*middle), line.seconds,
+              100 * verdict.covered, verdict.groups, warnings.count, line.seconds,
               faults.empty() ? " right" : faults.c_str());
   if (!iFolder.empty()) {
     std::filesystem::create_directories(iFolder);

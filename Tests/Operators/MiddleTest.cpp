@@ -205,6 +205,9 @@ TEST(Middle, LeavesOutWallsThickerThanAllowed) {
   ASSERT_EQ(middle.GetWalls().size(), 1u);
   EXPECT_NEAR(middle.GetWalls()[0].mean, 2, 1e-6);
   EXPECT_EQ(FacesOf(middle).size(), 1u);
+  double bare = 0;
+  for (const QORTopMiddle::Bare& place : middle.GetBare()) bare += place.area;
+  EXPECT_NEAR(bare, 2 * (60 - 2) * 40, 50);  // both sides of the plate, but not where the rib stands
 }
 
 TEST(Middle, OfGivenSidesOnly) {
