@@ -56,10 +56,14 @@ TEST(FilletLines, TellFilletsAndCorners) {
     QORAutoBaseOracle oracle(&configuration, *factory.GetTolerance(), &thread, &names);
     QORAutoConstantFilletTool tool(&oracle);
     tool.SetRadii(0.9, 0.9, factory.GetResolution());
+    QORBody* const part = one.make(&factory);
+    QORListValQORAutoFilletRadiusData radii;
+    for (QOREdge* edge : part->GetEdges()) radii.Append(QORAutoFilletRadiusData(edge, 0.9));
+    tool.SetRadData(radii);
     Operation operation(&oracle);
     operation.SetTool(&tool);
     QORListPtrQORAutoBaseAtomicOperation shells;
-    operation.SetInputBody(names.CreatePersistentBodyHelper(&thread, one.make(&factory), 1, true, true, true), shells);
+    operation.SetInputBody(names.CreatePersistentBodyHelper(&thread, part, 1, true, true, true), shells);
     operation.AddAtomicOperations(shells);
     operation.RunAtomicOperations(false, nullptr);
     operation.GenerateBuildableObjects();

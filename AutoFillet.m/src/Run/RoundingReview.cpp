@@ -112,8 +112,7 @@ bool HasStrip(const SharpEdge& iEdge, const std::vector<Strip>& iStrips) {
 
 }  // namespace
 
-/// By how much the faces turn at the middle of an edge, in rad: 0 = smooth.
-static double GetTurn(const SharpEdge& iEdge) {
+double GetTurn(const SharpEdge& iEdge) {
   QORCrvLimits limits;
   QORCrvParam place;
   iEdge.edge->GetLimits(limits);

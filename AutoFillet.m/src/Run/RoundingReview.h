@@ -1,6 +1,9 @@
 #pragma once
 #include "SharpEdgeRounding.h"
 
+/// By how much the faces turn at the middle of an edge, in rad: 0 = smooth.
+double GetTurn(const SharpEdge& iEdge);
+
 /// Fillets change what lies along their edges. A result that lacks more has lost a piece of the part.
 bool HasLostPiece(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges);
 

@@ -13,12 +13,13 @@ bool Touches(const TopoDS_Shape& cell, const TopoDS_Vertex& vertex) {
          (StartOf(TopoDS::Edge(cell)).IsSame(vertex) || EndOf(TopoDS::Edge(cell)).IsSame(vertex));
 }
 
+double LengthOf(const TopoDS_Edge& edge) { return Guide({{edge}, false}).GetLength(); }
+
 // Gives the smaller radius to the place that a refusal names: an edge, an end of the chain, or the shorter edge at a
 // joint. False when it has it.
 bool GiveWay(const QORShapes& cells, double smaller, Lay& ioLay) {
   const std::vector<TopoDS_Edge>& edges = ioLay.chain.edges;
   const auto shrink = [&](double& ioRadius) { return std::exchange(ioRadius, smaller) != smaller; };
-  const auto lengthOf = [&](size_t i) { return Guide({{edges[i]}, false}).GetLength(); };
   bool isNew = false;
   for (const TopoDS_Shape& cell : cells) {
     const auto own = std::ranges::find_if(edges, [&](const TopoDS_Edge& edge) { return edge.IsSame(cell); });
@@ -32,7 +33,7 @@ bool GiveWay(const QORShapes& cells, double smaller, Lay& ioLay) {
     for (size_t i = ioLay.chain.closed ? 0 : 1; i < edges.size(); i++) {
       const size_t before = (i + edges.size() - 1) % edges.size();
       if (before != i && Touches(cell, StartOf(edges[i])))
-        isNew |= shrink(ioLay.radii[lengthOf(i) < lengthOf(before) ? i : before]);
+        isNew |= shrink(ioLay.radii[LengthOf(edges[i]) < LengthOf(edges[before]) ? i : before]);
     }
   }
   return isNew;
@@ -75,7 +76,10 @@ bool KeepRadii(Work& ioWork, const Task& iTask, double iSmaller, bool iThoroughl
       lay.radii.resize(lay.chain.edges.size(), iTask.largest);
       if (!GiveWay(refusal.cells, iSmaller, lay)) return false;
     }
-    if (std::ranges::all_of(lay.radii, [&](double radius) { return radius == iSmaller; })) return false;
+    double most = 0, less = 0;
+    for (size_t i = 0; i < lay.radii.size(); i++)
+      (lay.radii[i] == iSmaller ? less : most) += LengthOf(lay.chain.edges[i]);
+    if (less >= most) return false;  // it seldom works out then, and each try takes its time
   }
   return false;
 }
