@@ -71,7 +71,7 @@ std::vector<QORDraftLine> QORWallDraft::Sketch() {
                             _mode == Remove,
                             [&](const TopoDS_Face& face) { return kept.Contains(face); },
                             [&](const TopoDS_Face& face) { return fromBelow.Contains(face); },
-                            {},
+                            QORPollOfRun,
                             _leavesColumns,
                             &refusals};
   const drafts::Sketch sketch = drafts::SketchOf(QORShapeRun::GetOwnShape(_solid), terms, _patienceLeft);

@@ -1,5 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include "Base/Error.h"
+#include "Base/Progress.h"
 #include "Draft/DraftSketch.h"
 #include "Geometry/OcctGeometry.h"
 #include "Operators/Draft.h"
@@ -11,4 +13,10 @@ inline std::vector<QORDraftLine> QORToLines(const std::vector<drafts::Line>& iLi
     for (const gp_Pnt& point : line.points) made.points.push_back(QORFromOcct(point));
   }
   return lines;
+}
+
+/// Sketches are no runs of their own: they end when the user interrupts the one that they are part of.
+inline void QORPollOfRun() {
+  QORVUXProgressBar* const bar = QORVUXProgressBar::OfRun();
+  if (bar && bar->MustInterruptExecution()) QORError::Throw(QORVUXInterruptCreation());
 }

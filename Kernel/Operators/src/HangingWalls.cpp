@@ -52,7 +52,7 @@ std::vector<QORDraftLine> QORHangingWalls::Sketch() const {
                            _adds};
   QORShapes walls;
   for (QORFace* wall : _walls) walls.push_back(QORShapeRun::GetOwnShape(wall));
-  return QORToLines(hanging::LinesOf(QORShapeRun::GetOwnShape(_solid), walls, pull));
+  return QORToLines(hanging::LinesOf(QORShapeRun::GetOwnShape(_solid), walls, pull, QORPollOfRun));
 }
 
 QORListPtrQORFace QORFindUnevenWalls(QORBody* iSolid, const QORListPtrQORFace& iWalls, const QORMathDirection& iPulling,

@@ -105,10 +105,7 @@ bool EndsWhereItShould(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, cons
 // The pieces of both skins that bound the result. Nothing when they do not close, or when it is not clear where one
 // lies.
 std::optional<QORShapeOutcome> OfPieces(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst,
-                                        const TopoDS_Shape& iSecond, double iResolution,
-                                        const Message_ProgressRange& iProgress) {
-  Engine engine({iFirst, iSecond}, Engine::SkinsOnly, iResolution);
-  if (!engine.Run(iProgress)) return {};
+                                        const TopoDS_Shape& iSecond, double iResolution, const Engine& engine) {
   const bool difference = iType == BOPAlgo_CUT;
   QORShapes faces;
   for (const int body : {0, 1}) {
@@ -141,7 +138,8 @@ QORShapeOutcome Combine(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, con
   // Of large solids only what lies near the other one need be looked at. OCCT looks at all, and knows skins and wires.
   const bool areSolids = IsOfSolids(iFirst) && IsOfSolids(iSecond);
   if (areSolids)
-    if (auto outcome = OfPieces(iType, iFirst, iSecond, iResolution, scope.Next())) return *outcome;
+    if (Engine engine({iFirst, iSecond}, Engine::SkinsOnly, iResolution); engine.Run(scope.Next()))
+      if (auto outcome = OfPieces(iType, iFirst, iSecond, iResolution, engine)) return *outcome;
   for (double fuzzy : {0.0, iResolution}) {
     auto operation = std::make_shared<BRepAlgoAPI_BooleanOperation>();
     TopTools_ListOfShape objects, tools;
@@ -166,6 +164,16 @@ QORShapeOutcome Combine(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, con
     if (HasSolidsAndSkins(body))
       return {{}, {}, {{{body}, "This body holds solids and skins: only one kind can be combined at a time"}}};
   return {{}, {}, {{{iFirst, iSecond}, "These bodies cannot be combined"}}};
+}
+
+Halves Parted(const TopoDS_Shape& iSolid, const TopoDS_Shape& iBounds, double iResolution) {
+  Engine engine({iSolid, iBounds}, Engine::SkinsOnly, iResolution);
+  if (!IsOfSolids(iSolid) || !IsOfSolids(iBounds) || !engine.Run()) return {};
+  Halves halves;
+  if (auto within = OfPieces(BOPAlgo_COMMON, iSolid, iBounds, iResolution, engine)) halves.within = *within;
+  if (halves.within.shape.IsNull()) return {};
+  if (auto outside = OfPieces(BOPAlgo_CUT, iSolid, iBounds, iResolution, engine)) halves.outside = *outside;
+  return halves;
 }
 
 }  // namespace cutting

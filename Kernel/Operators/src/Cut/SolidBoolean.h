@@ -12,4 +12,11 @@ namespace cutting {
 QORShapeOutcome Combine(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
                         double iResolution, const Message_ProgressRange& iProgress = Message_ProgressRange());
 
+/// What of a solid lies within others, and what outside, by one look at all of them. Null shapes where that does not
+/// tell: OCCT's own way, which `Combine` takes then, would look at all faces of a large part for seconds.
+struct Halves {
+  QORShapeOutcome within, outside;
+};
+Halves Parted(const TopoDS_Shape& iSolid, const TopoDS_Shape& iBounds, double iResolution);
+
 }  // namespace cutting

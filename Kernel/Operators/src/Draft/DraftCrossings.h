@@ -7,14 +7,17 @@ namespace drafts {
 /// Faces that cross each other, which checkers overlook. Pairs that did so before the draft do not count.
 class Crossings {
  public:
-  Crossings(const TopoDS_Shape& iBefore, double& ioPatience) : _before(iBefore), _patience(ioPatience) {}
+  Crossings(const TopoDS_Shape& iBefore, double& ioPatience);
   /// Chains of walls that run into others: of each pair the smaller one.
   std::set<int> FindNew(const Model& iModel, const offsets::Built& iBuilt);
 
  private:
+  bool CrossedBefore(const Model& iModel, int iOne, int iOther);
+
   TopoDS_Shape _before;
+  double _sag;        // of a rough mesh
   double& _patience;  // pays for the meshes
-  std::optional<std::vector<std::array<TopoDS_Shape, 2>>> _former;
+  std::map<std::pair<int, int>, bool> _former;
 };
 
 /// Where inclined walls cross, they end at each other. No shape when that comes to nothing sound, or when the work, in

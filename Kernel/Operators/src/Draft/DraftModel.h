@@ -295,8 +295,9 @@ class Model : public offsets::Model {
   void BuildOwnFace(int iFace);
   void JoinPrints(const offsets::Face& iFace, const offsets::Loop& iLoop, std::vector<std::vector<gp_Pnt2d>>& ioPrints);
   bool JoinSteps();
-  bool IsSoundAt(int iFace) const;
+  bool IsTight(int iFace) const;
   bool CanBeMeshed(int iFace) const;
+  std::vector<char> FindSound() const;
   void AddSpots(int iFace);
 
   bool Blame(int iFace, const char* iWhy);  // false

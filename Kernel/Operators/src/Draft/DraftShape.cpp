@@ -13,6 +13,7 @@
 #include "Draft/DraftModel.h"
 #include "Maths/Tolerance.h"
 #include "Meshes/ShapeFolds.h"
+#include "Topology/SoundFaces.h"
 
 namespace drafts {
 
@@ -226,7 +227,7 @@ bool Model::JoinSteps() {
 }
 
 /// Tolerances must not hide a border that misses its surfaces: a checker would call that valid.
-bool Model::IsSoundAt(int iFace) const {
+bool Model::IsTight(int iFace) const {
   for (const offsets::Loop& loop : faces[iFace].loops)
     for (const offsets::Use& use : loop) {
       const offsets::Edge& edge = edges[use.edge];
@@ -237,7 +238,7 @@ bool Model::IsSoundAt(int iFace) const {
           limit = std::max(limit, 1.2 * BRep_Tool::Tolerance(TopoDS::Vertex(end)));
       if (!edge.pole && !isPartOfOld && edge.tolerance > limit) return false;
     }
-  return folds || BRepCheck_Analyzer(faces[iFace].made).IsValid();
+  return true;
 }
 
 /// Of a face that is not sound: its worst borders, else all that have moved.
@@ -255,7 +256,31 @@ void Model::AddSpots(int iFace) {
 bool Model::CanBeMeshed(int iFace) const {
   const double sag = 1e-3 * _size;
   const offsets::Face& face = faces[iFace];
-  return folds || QORCanBeMeshed(face.made, sag) || (!face.old.IsNull() && !QORCanBeMeshed(face.old, sag));
+  return QORCanBeMeshed(face.made, sag) || (!face.old.IsNull() && !QORCanBeMeshed(face.old, sag));
+}
+
+/// Of each face whether it can stay as it was built. Most come again in many tries just as they were.
+std::vector<char> Model::FindSound() const {
+  std::vector<char> isSound(faces.size(), true);
+  QORSoundFaces* const memory = QORSoundFaces::OfRun();
+  const auto lookAt = [&](QORSoundFaces::Check iCheck, const std::function<bool(size_t)>& iIsSound) {
+    std::vector<std::pair<size_t, size_t>> open;  // faces, with their keys
+    for (size_t f = 0; f < faces.size(); f++) {
+      if (!faces[f].alive || _keepsFace[f] || !isSound[f]) continue;
+      const size_t key = memory ? memory->GetKey(faces[f].made, iCheck) : 0;
+      if (!key || !memory->Has(key)) open.push_back({f, key});
+    }
+    QORParallelFor(0, open.size(), [&](size_t i) { isSound[open[i].first] = iIsSound(open[i].first); });
+    for (const auto& [face, key] : open)
+      if (key && isSound[face]) memory->Add(key);
+  };
+  for (size_t f = 0; f < faces.size(); f++)
+    if (faces[f].alive && !_keepsFace[f]) isSound[f] = !faces[f].made.IsNull() && IsTight(int(f));
+  if (folds) return isSound;
+  lookAt(QORSoundFaces::Whole, [&](size_t f) { return BRepCheck_Analyzer(faces[f].made).IsValid(); });
+  if (std::ranges::all_of(isSound, std::identity()))  // takes longer
+    lookAt(QORSoundFaces::Mesh, [&](size_t f) { return CanBeMeshed(int(f)); });
+  return isSound;
 }
 
 offsets::Built Model::Build() {
@@ -293,14 +318,7 @@ offsets::Built Model::Build() {
       make.UpdateVertex(vertex, std::max(edge.tolerance, (gap > 1e-5 ? 2 : 1.1) * gap + 1e-7));
     }
   }
-  std::vector<char> isSound(faces.size(), true);
-  QORParallelFor(0, faces.size(), [&](size_t f) {
-    if (faces[f].alive && !_keepsFace[f]) isSound[f] = !faces[f].made.IsNull() && IsSoundAt(f);
-  });
-  if (std::ranges::all_of(isSound, std::identity()))  // takes longer
-    QORParallelFor(0, faces.size(), [&](size_t f) {
-      if (faces[f].alive && !_keepsFace[f]) isSound[f] = CanBeMeshed(f);
-    });
+  const std::vector<char> isSound = FindSound();
   for (size_t f = 0; f < faces.size(); f++) {
     if (isSound[f]) continue;
     AddSpots(int(f));

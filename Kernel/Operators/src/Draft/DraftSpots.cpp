@@ -51,10 +51,8 @@ Columns CutRound(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, 
     const double room = more * (2 * (high - low) * slope + 20 * QORResolution);
     const QORShapes columns = ColumnsOver(iSpots, frame, low, high, room, slope);
     if (std::ranges::any_of(columns, &TopoDS_Shape::IsNull)) return {};
-    const TopoDS_Shape all = cutting::Together(columns);
-    Columns cut{cutting::Combine(BOPAlgo_COMMON, iSolid, all, QORResolution), {}};
-    if (!cut.columns.shape.IsNull()) cut.rest = cutting::Combine(BOPAlgo_CUT, iSolid, all, QORResolution);
-    if (!cut.rest.shape.IsNull()) return cut;
+    const cutting::Halves cut = cutting::Parted(iSolid, cutting::Together(columns), QORResolution);
+    if (!cut.outside.shape.IsNull()) return {cut.within, cut.outside};
   }
   return {};
 }

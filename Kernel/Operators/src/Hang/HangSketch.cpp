@@ -129,7 +129,8 @@ std::vector<drafts::Line> LandingOf(const Hinge& iHinge, const std::vector<Hinge
 
 }  // namespace
 
-std::vector<drafts::Line> LinesOf(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull) {
+std::vector<drafts::Line> LinesOf(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull,
+                                  const std::function<void()>& iPoll) {
   const Walls walls(iSolid, iWalls, iPull, true);
   std::vector<Hinge> hinges;
   TopTools_IndexedMapOfShape steep;  // walls, and what goes on smoothly above them
@@ -161,6 +162,7 @@ std::vector<drafts::Line> LinesOf(const TopoDS_Shape& iSolid, const QORShapes& i
   std::vector<drafts::Line> lines;
   Ground ground(walls);
   for (const Hinge& hinge : hinges) {
+    iPoll();
     lines.push_back(hinge.line);
     for (drafts::Line& line : LandingOf(hinge, hinges, iPull, ground)) lines.push_back(std::move(line));
   }

@@ -6,6 +6,7 @@
 namespace hanging {
 
 /// The lines from which ribbons of some walls would hang.
-std::vector<drafts::Line> LinesOf(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull);
+std::vector<drafts::Line> LinesOf(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull,
+                                  const std::function<void()>& iPoll);
 
 }  // namespace hanging
