@@ -26,8 +26,6 @@ class QORExport QORAutoMidSurfaceOpe : public QORPersistentOperator {
   // Settings. What is thicker than the maximum is no wall; without one all that looks like a wall is.
   long SetMaxThickness(double iThickness);
   long SetAutoMaxThickness(short iOn);  // measured by the run
-  long SetOffsetMode(unsigned char iMode);
-  long SetComputeNonManifoldResult(short iOn);
   long SetFlatShapeMode(short iMode);
   long SetExpectedAMSRunCounts(double iSuccessRate, int iNbAttributes, int iNbTrickyEdges, int iNbTrickyBoundaries,
                                const QORAutoMidSurfaceRunCounts& iCounts);  // for dumps
@@ -46,6 +44,10 @@ class QORExport QORAutoMidSurfaceOpe : public QORPersistentOperator {
   QORListPtrQORAutoMidSurfaceJunctionSet GetJunctionSets() const;
   QORListPtrQORAutoMidSurfaceMicroJunction GetPatterns(int iType) const;
   QORListPtrQORAutoMidSurfaceMacroJunction GetMacroPatterns(int iType) const;
+
+  // Accepted, without effect.
+  long SetOffsetMode(unsigned char iMode);      // the middle always ends at the rims
+  long SetComputeNonManifoldResult(short iOn);  // it is always one body where walls meet
 
  private:
   QORAutoMidSurfaceOpeImpl* _implementation;

@@ -186,8 +186,8 @@ void Operation::WarnOfLumps(const QORSkinMesh& iMiddle, double iReach, const QOR
     bare[place.face].squares += place.area / (place.thickness * place.thickness);
   }
   // What is smaller is a spot beside a wall, or the stroke of a letter.
-  constexpr double kLeastSquares = 2, kLeastShare = 0.1;
-  const double letter = _AverageThickness * _AverageThickness / 4;
+  constexpr double kLeastSquares = 1.5, kLeastShare = 0.1;
+  const double letter = _AverageThickness * _AverageThickness / 9;
   for (const auto& [face, area] : bare) {
     const double whole = QORAutoMidSurfaceTopoUtil::ComputeFaceArea(_Context.get(), face);
     if (area.squares > kLeastSquares && area.own > std::max(letter, kLeastShare * whole)) lumps.AppendUnique(face);
