@@ -48,7 +48,7 @@ using Detour = std::function<QORShapeOutcome()>;
 // that names the fewest faces tells most.
 QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms, const Detour& iDetour = {}) {
   constexpr size_t kFew = 3;
-  constexpr double kMostOfRoad = 12;  // no real part has needed more than 10
+  constexpr double kMostOfRoad = 10;  // most real parts need less than half of it
   QORShapeOutcome best = Move(iPart, iTerms);
   if (!best.shape.IsNull()) return best;
   if (iDetour && !iTerms.onlyMoves && !iTerms.here)
