@@ -5,11 +5,24 @@
 
 class QORSkinMesh;
 
-/// What is done to the middle of a part once it is there: openings close, all faces know how thick they are.
+/// How thick a part is, and what is done to its middle once it is there: openings close or are named, all faces know
+/// how thick they are.
 class QORExport QORAutoMidSurfaceOpUtil {
  public:
   /// The skin looks outwards. Farther from it than the limit nothing is outside that lies beside a wall.
   static bool IsInMatter(const QORSkinMesh& iSkin, const QORMathPoint& iPoint, double iMost);
+
+  /// The thickest wall of a solid and the average, with the faces that are rims, for certain or perhaps. 1: not all of
+  /// it is walls.
+  static long ComputeMaxThickness(QORkyvAutoMidSurfaceContext* iContext, QORBody* iSolid, double& oMost,
+                                  double& oAverage, QORListPtrQORFace* oLateral = nullptr,
+                                  QORListPtrQORFace* oCandidates = nullptr);
+
+  /// Borders of the middle that end inside the part, whose skin is given.
+  static long ComputeTrickyEdges(QORkyvAutoMidSurfaceContext* iContext, QORBody* iMiddle, const QORSkinMesh& iSkin,
+                                 QORListPtrQOREdge& oEdges);
+  /// Names them in a warning, if there are any.
+  static long CreateWarningBody(QORkyvAutoMidSurfaceContext* iContext, const QORListPtrQOREdge& iEdges);
 
   /// Faces that only join others, as at a step in thickness, are as thick as these.
   static long PropagateThicknessAttributes(QORBody* ioMiddle);

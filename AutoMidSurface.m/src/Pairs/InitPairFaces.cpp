@@ -3,22 +3,18 @@
 
 #include "AutoMidSurface/AnalyzeUtil.h"
 #include "AutoMidSurface/BodyAnalyzer.h"
+#include "AutoMidSurface/OpUtil.h"
 #include "AutoMidSurface/Operation.h"
 #include "AutoMidSurface/Pairing.h"
 #include "Geometry/Factory.h"
-#include "Operators/WallAnalysis.h"
 #include "QORAutoMidSurfaceMessages.h"
 
 long QORAutoMidSurfaceOpeImpl::ComputeThickness() {
-  QORGlobalThicknessAnalyserOpe analyser(GetInputBody());
-  analyser.Run();
-  _RealMaxThickness = analyser.GetResultThicknessValue();
-  _AverageThickness = analyser.GetAverageThicknessValue();
-  _LateralFaces.RemoveAll(), _CandidateLateralFaces.RemoveAll();
-  analyser.GetLateralFaces(_LateralFaces), analyser.GetCandidateLateralFaces(_CandidateLateralFaces);
+  const long result = QORAutoMidSurfaceOpUtil::ComputeMaxThickness(
+      _Context.get(), GetInputBody(), _RealMaxThickness, _AverageThickness, &_LateralFaces, &_CandidateLateralFaces);
   const double play = GetFactory()->GetResolution();
   if (_AutoMaxThickness && _RealMaxThickness > 0) SetMaxThickness(std::ceil(_RealMaxThickness - play));
-  return analyser.IsACompliantBody() ? S_OK : S_FALSE;
+  return result;
 }
 
 long QORAutoMidSurfaceOpeImpl::InitPairFaces() {

@@ -9,6 +9,7 @@
 #include "Geometry/Factory.h"
 #include "Meshes/SkinMesh.h"
 #include "Operators/Fill.h"
+#include "Operators/WallAnalysis.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "Topology/Attributes.h"
 #include "Topology/Queries.h"
@@ -34,6 +35,20 @@ bool Util::IsInMatter(const QORSkinMesh& iSkin, const QORMathPoint& iPoint, doub
 }
 
 // ------------------------------------------------------------------ thickness
+
+long Util::ComputeMaxThickness(QORkyvAutoMidSurfaceContext* iContext, QORBody* iSolid, double& oMost, double& oAverage,
+                               QORListPtrQORFace* oLateral, QORListPtrQORFace* oCandidates) {
+  oMost = oAverage = 0;
+  for (QORListPtrQORFace* faces : {oLateral, oCandidates})
+    if (faces) faces->RemoveAll();
+  if (!iContext || !iSolid) return E_INVALIDARG;
+  QORGlobalThicknessAnalyserOpe analyser(iSolid);
+  analyser.Run();
+  oMost = analyser.GetResultThicknessValue(), oAverage = analyser.GetAverageThicknessValue();
+  if (oLateral) analyser.GetLateralFaces(*oLateral);
+  if (oCandidates) analyser.GetCandidateLateralFaces(*oCandidates);
+  return analyser.IsACompliantBody() ? S_OK : S_FALSE;
+}
 
 long Util::PropagateThicknessAttributes(QORBody* ioMiddle) {
   const auto thicknessOf = [](QORFace* iFace) {

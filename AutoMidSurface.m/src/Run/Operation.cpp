@@ -104,8 +104,7 @@ void Operation::Build() {
   AttachAutoMidSurfaceAttr(result);
   TreatMissingAttributes(result);
   if (!GetBuildOnlyMinimalZones()) RunTrickyEdgeDetection(result), RunRemoveHolesPostTreatment(result);
-  if (_TrickyEdges.Size())
-    QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceOpenEdges, _TrickyEdges);
+  QORAutoMidSurfaceOpUtil::CreateWarningBody(_Context.get(), _TrickyEdges);
   Review(result->GetBody());
   WarnOfJunctions();
   if (GetStatus() == AutoMidSurface_UNDEFINED) _Context->SetStatus(AutoMidSurface_OK);

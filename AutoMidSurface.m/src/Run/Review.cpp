@@ -68,12 +68,13 @@ class Coverage {
 
 // A border of the middle is open where the part goes on beyond it: farther than the rim of the wall, which may be
 // rounded off, or as if another wall came next. It may be so over a part of its length.
-long Operation::RunTrickyEdgeDetection(QORPersistentBody* iResult) {
-  _TrickyEdges.RemoveAll();
-  if (!iResult || !iResult->GetBody()) return S_OK;
+long QORAutoMidSurfaceOpUtil::ComputeTrickyEdges(QORkyvAutoMidSurfaceContext* iContext, QORBody* iMiddle,
+                                                 const QORSkinMesh& iSkin, QORListPtrQOREdge& oEdges) {
+  oEdges.RemoveAll();
+  if (!iContext || !iMiddle) return E_POINTER;
   QORListPtrQOREdge border;
   QORListPtrQORFace faces;
-  QORGMLumoShapeUtilities::GetFreeBorderEdges(iResult->GetBody(), nullptr, border, &faces);
+  QORGMLumoShapeUtilities::GetFreeBorderEdges(iMiddle, nullptr, border, &faces);
   const auto isOpenAt = [&](double share, QOREdge* edge, QORFace* face) {
     QORCrvLimits limits;
     QORCrvParam place;
@@ -81,23 +82,36 @@ long Operation::RunTrickyEdgeDetection(QORPersistentBody* iResult) {
     QORMathVector inwards;
     edge->GetLimits(limits);
     place.SetParam(share, limits);
-    if (FAILED(
-            QORAutoMidSurfaceGeoUtil::ComputeDirectionInFaceAtEdge(_Context.get(), place, edge, face, point, inwards)))
+    if (FAILED(QORAutoMidSurfaceGeoUtil::ComputeDirectionInFaceAtEdge(iContext, place, edge, face, point, inwards)))
       return false;
     const double thickness = ThicknessOn(face);
     QORSkinMesh::Near rim;
-    if (!_WallsOfPart->GetSkin().GetNearest(point, rim, thickness / 4)) return true;
+    if (!iSkin.GetNearest(point, rim, thickness / 4)) return true;
     // A full rounding takes half of the thickness; across a small hole the part goes on as well.
     return std::ranges::all_of(std::array{0.2, 0.4, 0.6}, [&](double way) {
-      return QORAutoMidSurfaceOpUtil::IsInMatter(_WallsOfPart->GetSkin(), point - inwards * (way * thickness),
-                                                 thickness);
+      return IsInMatter(iSkin, point - inwards * (way * thickness), thickness);
     });
   };
   for (int i = 1; i <= border.Size(); i++) {
     const auto isOpen = [&](double share) { return isOpenAt(share, border[i], faces[i]); };
     if (isOpen(0.5) || std::ranges::count_if(std::array{0.1, 0.2, 0.3, 0.4, 0.6, 0.7, 0.8, 0.9}, isOpen) > 1)
-      _TrickyEdges.Append(border[i]);
+      oEdges.Append(border[i]);
   }
+  return S_OK;
+}
+
+long QORAutoMidSurfaceOpUtil::CreateWarningBody(QORkyvAutoMidSurfaceContext* iContext,
+                                                const QORListPtrQOREdge& iEdges) {
+  if (!iContext) return E_POINTER;
+  if (iEdges.Size()) QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(iContext, QORMidSurfaceOpenEdges, iEdges);
+  return S_OK;
+}
+
+long Operation::RunTrickyEdgeDetection(QORPersistentBody* iResult) {
+  _TrickyEdges.RemoveAll();
+  if (iResult && iResult->GetBody())
+    QORAutoMidSurfaceOpUtil::ComputeTrickyEdges(_Context.get(), iResult->GetBody(), _WallsOfPart->GetSkin(),
+                                                _TrickyEdges);
   return S_OK;
 }
 
