@@ -55,6 +55,19 @@ class HalfDraft : public QORAutoDraftContext {
 
   QORListPtrQORFace FindUneven() const { return FindUnevenWalls(_settings, _now, _plan.turning); }
 
+  /// How much wall would stay if some hung and the others turned, as far as the places of their corners tell. That
+  /// takes a tenth of the time of a draft, and hanging may leave more.
+  double ForeseeLeft(const QORListPtrQORFace& iHanging) {
+    QORWallDraft draft(_now->GetFactory(), QORTopData(), _now, _pulling, _settings.angle,
+                       _settings.adds ? QORWallDraft::Add : QORWallDraft::Remove);
+    draft.KeepFaces(_plan.staying), draft.KeepFaces(iHanging);
+    draft.SetFromBelow(_plan.fromBelow);
+    draft.Sketch();
+    QORListPtrQORFace left;
+    for (const QORDraftRefusal& one : draft.GetLeft()) left.AppendUnique(one.wall);
+    return AreaOf(left);
+  }
+
   /// Before the upright walls at their ends, which then turn with the sides that round bodies get. False when all stay.
   /// They have another chance after the walls, so this is for simple parts only.
   bool DraftRoundBodiesFirst() {
@@ -211,9 +224,11 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
     best = DraftZoneByZone(start, iHalf);
   } else {
     const QORListPtrQORFace uneven = best->FindUneven();
+    const bool hangsFirst = SavesMatterFirst(iHalf.solid);
+    const QORListPtrQORFace hanging = hangsFirst ? uneven : QORListPtrQORFace();
     iHalf.progress.SetProgress(10);
     const double patience = iHalf.patience;
-    best->DraftWalls(uneven);
+    best->DraftWalls(hanging);
     iHalf.progress.SetProgress(40);
     const double worth = best->GetWorth();
     // Walls from below turn with the others where all of them can. Else they wait for the other half: what some of them
@@ -222,18 +237,22 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
       auto other = std::make_unique<HalfDraft>(start);
       iHalf.patience = patience;  // as if nothing had been tried
       other->LeaveWallsFromBelow();
-      other->DraftWalls(uneven);
+      other->DraftWalls(hanging);
       iHalf.ledger.AddWay("both halves of the mold at once", best->GetAreaLeft());
       iHalf.ledger.AddWay("one half after the other", other->GetAreaLeft());
       if (best->LeavesAnyFromBelow() || other->GetAreaLeft() < best->GetAreaLeft() - worth)
         best = std::move(other), start.LeaveWallsFromBelow();
     }
-    // Walls that keep their borders may leave no room for their neighbours. A drafted wall is worth more than that.
-    if (uneven.Size() && best->GetAreaLeft() > worth && best->LeavesAnyBeside(uneven)) {
+    // Walls that keep their borders may leave no room for their neighbours, and so may those that turn about the
+    // highest one. A drafted wall is worth more than time or matter.
+    if (uneven.Size() && best->GetAreaLeft() > worth && best->LeavesAnyBeside(uneven) &&
+        (hangsFirst || start.ForeseeLeft(uneven) < best->GetAreaLeft() - worth)) {
       auto other = std::make_unique<HalfDraft>(start);
-      other->DraftWalls({});
-      iHalf.ledger.AddWay("uneven walls hanging, the others turning", best->GetAreaLeft());
-      iHalf.ledger.AddWay("all walls turning", other->GetAreaLeft());
+      if (!hangsFirst) iHalf.patience = patience;  // hanging takes longer, and must not lose for that
+      other->DraftWalls(hangsFirst ? QORListPtrQORFace() : uneven);
+      constexpr const char* kWays[] = {"all walls turning", "uneven walls hanging, the others turning"};
+      iHalf.ledger.AddWay(kWays[hangsFirst], best->GetAreaLeft());
+      iHalf.ledger.AddWay(kWays[!hangsFirst], other->GetAreaLeft());
       if (other->GetAreaLeft() < best->GetAreaLeft() - worth) best = std::move(other);
     }
     iHalf.progress.SetProgress(60);

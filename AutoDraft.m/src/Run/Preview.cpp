@@ -24,7 +24,9 @@ Turned Turn(const QORAutoDraftTool& iSettings, const MoldHalf& iHalf, const QORL
                      iSettings.adds ? QORWallDraft::Add : QORWallDraft::Remove);
   draft.KeepFaces(iResting);
   draft.SetFromBelow(iFromBelow);
+  draft.SetPatience(iHalf.patience);
   Turned turned{draft.Sketch(), {}};
+  iHalf.patience = draft.GetPatience();
   for (const QORDraftRefusal& refusal : draft.GetRefusals())
     iHalf.ledger.Add(refusal.wall, {WallLedger::Turning, refusal.why, refusal.isOfTime});
   for (const QORDraftRefusal& left : draft.GetLeft()) turned.left.AppendUnique(left.wall);
@@ -71,10 +73,14 @@ void SketchHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::vecto
   const double worth = 1e-4 * (AreaOf(iHalf.faces.GetWalls()) + AreaOf(plan.leaning));
   QORListPtrQORFace uneven = FindUnevenWalls(iTool, iHalf.solid, plan.turning), held = plan.staying;
   held.Append(uneven);
-  Turned turned = Turn(iTool, iHalf, plan.fromBelow, held);
+  // In the order in which the draft tries them.
+  bool hangs = SavesMatterFirst(iHalf.solid) && uneven.Size();
+  Turned turned = Turn(iTool, iHalf, plan.fromBelow, hangs ? held : plan.staying);
   if (uneven.Size() && turned.areaLeft > worth)
-    if (Turned all = Turn(iTool, iHalf, plan.fromBelow, plan.staying); all.areaLeft < turned.areaLeft - worth)
-      turned = std::move(all), uneven.RemoveAll();
+    if (Turned other = Turn(iTool, iHalf, plan.fromBelow, hangs ? plan.staying : held);
+        other.areaLeft < turned.areaLeft - worth)
+      turned = std::move(other), hangs = !hangs;
+  if (!hangs) uneven.RemoveAll();
   QORListPtrQORFace hung = plan.leaning, hungBelow = plan.unevenBelow;
   hung.Append(uneven);
   // Of walls that cannot turn few can hang: they are shown only where nothing else is.

@@ -50,6 +50,11 @@ QORAutoDraftTool FromBelow(QORAutoDraftTool iSettings) {
 
 // ------------------------------------------------------------------ what is to become of walls
 
+bool SavesMatterFirst(QORBody* iSolid) {
+  constexpr int kMostFaces = 20;
+  return iSolid->GetFaces().Size() <= kMostFaces;
+}
+
 /// On a large part two ways to draft it take longer than some less matter is worth: each takes about 50 ms for a face.
 QORListPtrQORFace FindUnevenWalls(const QORAutoDraftTool& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls) {
   constexpr int kMostFaces = 250;

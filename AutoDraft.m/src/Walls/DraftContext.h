@@ -57,6 +57,10 @@ struct WallPlan {
   QORListPtrQORFace unevenBelow;
   QORListPtrQORFace staying;  // those, too
 };
+/// Whether uneven walls hang from their borders in the first way that is tried, and turn only if that leaves some
+/// upright. Hanging saves some matter, mostly less than a hundredth of the part, and takes a second for twenty faces:
+/// on larger parts nobody would wait for that, and walls hang only where others cannot turn beside them.
+bool SavesMatterFirst(QORBody* iSolid);
 /// Walls that end at several heights: each of their borders stays where it is. None where that is not worth the time.
 QORListPtrQORFace FindUnevenWalls(const QORAutoDraftTool& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls);
 

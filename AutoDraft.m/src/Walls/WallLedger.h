@@ -11,8 +11,10 @@ class QORVUXOutput;
 
 /// What was tried with each wall of a solid, in order: why one stayed upright.
 ///
-/// With the variables QORVUXDebug=1 and QORAutoDraftLedger=1 every run of the automatic draft prints it:
+/// With the variables QORVUXDebug=1 and QORAutoDraftLedger=1 every run of the automatic draft prints it, the largest
+/// walls that stay first:
 ///
+///   3 of 50 walls stay, 14.5 of 120.7 mm²; these come first
 ///   wall 57 at (12.5, 0, 4), 30.2 mm²: stays
 ///     turning in its place: it no longer meets the round beside it
 ///     hanging from its borders: No inclined surface closes the part here
