@@ -64,6 +64,10 @@ QORBody* Pocketed(QORGeoFactory* factory) {
 QORBody* Stepped(QORGeoFactory* factory) {
   return Shapes::Bar(factory, {{0, 0, 0}, {100, 0, 0}, {100, 0, 4}, {50, 0, 4}, {50, 0, 2}, {0, 0, 2}}, {0, 60, 0});
 }
+/// Its underside is divided where it gets thicker.
+QORBody* SteppedOnTwoFaces(QORGeoFactory* factory) {
+  return United(factory, Plate(factory), {Shapes::Box(factory, 50, 60, 4)});
+}
 QORBody* Bossed(QORGeoFactory* factory) {
   return Without(factory, United(factory, Plate(factory), {Shapes::Cylinder(factory, 8, 20, {50, 30, 0})}),
                  {Shapes::Cylinder(factory, 6, 30, {50, 30, -1})});
@@ -145,6 +149,7 @@ const Case cases[] = {
     {"Star", Star, 3, 3 * (20 + 1 / std::sqrt(3.)) * 30},
     {"Pocketed", Pocketed, 0, 6000 + 4 * 40 + 2 * (40 + 20)},
     {"Stepped", Stepped, 3, 6000 + 60},
+    {"SteppedOnTwoFaces", SteppedOnTwoFaces, 3, 6000 + 60},
     {"Bossed", Bossed, 3, 6000 - 49 * pi + 14 * pi * 19},
     {"RibsIntoABoss", RibsIntoABoss, 8, 6000 + 19 * 100 + 19 * 60},
     {"Cover", Cover, 0, 98 * 58 + 24 * 2 * (98 + 58) + 10 * 98 + 15 * 58 + 2 * (6 * pi * 15)},
