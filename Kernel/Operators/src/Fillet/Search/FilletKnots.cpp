@@ -84,8 +84,8 @@ class Net {
     const TopTools_MapOfShape corners = _corners;
     std::optional<Found> found = Search(poll);
     if ((!found || std::ranges::any_of(found->lines, &Line::dropped)) && _laid <= kMostLaid) {
-      _lines = given, _corners = corners, _reachesOver = true;
       // A net that comes about only so takes corners from chains that could do without it: it has to be whole.
+      _lines = given, _corners = corners, _reachesOver = _mustBeWhole = true;
       std::optional<Found> whole = Search(poll);
       if (whole && std::ranges::all_of(whole->lines, &Line::IsLaid) &&
           (!found || CountRound(*whole) > CountRound(*found)))
@@ -334,6 +334,7 @@ class Net {
       else
         dropped.insert(*std::ranges::min_element(place, {}, [&](size_t i) { return _lines[i].length; }));
     }
+    if (_mustBeWhole && !dropped.empty()) return false;
     for (const size_t i : smaller) {
       _lines[i].failed = _lines[i].radius;
       _lines[i].radius = std::max(_lines[i].radius / 2, _lines[i].task.smallest);
@@ -553,6 +554,7 @@ class Net {
   static constexpr size_t kMostLaid = 500;
   size_t _laid = 0;  // strips: large nets are not refined for ever
   bool _reachesOver = false;
+  bool _mustBeWhole = false;  // or it is of no use: the search ends with the first chain that stays sharp
   const bool _leavesRoom;  // patches reach less far where a strip finds no place between them
   bool _couldLeaveRoom = false;
 };

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "Base/OcctGuard.h"
+#include "Base/Run.h"
 #include "Fillet/Ball/FilletKnown.h"
 #include "Fillet/Skin/FilletFlat.h"
 #include "Topology/Soundness.h"
@@ -22,6 +23,8 @@ bool IsValid(const Change& change) {
 bool IsSame(const TopoDS_Edge& one, const TopoDS_Edge& other) { return one.IsSame(other); }
 
 }  // namespace
+
+std::vector<KnownGroup>& KnownGroup::OfRun() { return QORKeptForRun<std::vector<KnownGroup>>(); }
 
 Change Layings::Strips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly,
                        const std::vector<Knot>& iKnots) {

@@ -23,6 +23,15 @@ struct KnownNet {
   int failures = 0;
 };
 
+/// Which way to round edges that hang together has done best, by their form. It is kept for the whole run of an
+/// operator: fillets are laid step by step, and each step has more pockets and teeth of a form.
+struct KnownGroup {
+  std::vector<double> form;
+  int manner;
+  size_t lost;  // edges that it has left
+  static std::vector<KnownGroup>& OfRun();
+};
+
 /// What has been laid before, or could not be. The same chains come again in each manner that is tried, mostly beside
 /// the same neighbours: while the faces that were looked at are the same, so is the answer.
 class Layings {
