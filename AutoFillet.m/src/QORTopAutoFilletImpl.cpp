@@ -196,19 +196,23 @@ QORListPtrQORCell FindSteps(QORBody* iBefore, const std::vector<SharpEdge>& iEdg
     return std::ranges::any_of(
         origins, [&](QORGeometry* one) { return dynamic_cast<QOREdge*>(one) != nullptr && !round.count(one); });
   };
+  std::unordered_set<QORSurface*> given;  // a fillet that ends at a face of the part is as it should be
+  for (QORFace* face : iBefore->GetFaces()) given.insert(face->GetSurface());
+  const auto isNew = [&](QORFace* face) { return !given.count(face->GetSurface()); };
   constexpr double kPlay = 0.1;  // rad: patches in corners are tangent to what lies beside them but for so much
   const auto isPatch = [&](QORFace* face) {
     const auto* const fillet = dynamic_cast<QORFilletSurface*>(face->GetSurface());
-    return !face->IsIn(iBefore) && !(fillet && fillet->HasRadius());
+    return !fillet || !fillet->HasRadius();
   };
   std::vector<QOREdge*> steps;
   std::unordered_set<QORVertex*> told;  // at the ends of edges that a message is about
   for (QOREdge* edge : iRounding.body->GetEdges()) {
     SharpEdge one{edge, 0, 0, true, {}};
-    if (!IsSharp(iRounding.body, one) || (std::ranges::any_of(one.sides, isPatch) && GetTurn(one) < kPlay)) continue;
+    if (!IsSharp(iRounding.body, one)) continue;
     if (staysSharp(edge))
       told.insert({edge->GetStartVertex(), edge->GetEndVertex()});
-    else
+    else if (std::ranges::all_of(one.sides, isNew) &&
+             (std::ranges::none_of(one.sides, isPatch) || GetTurn(one) > kPlay))
       steps.push_back(edge);
   }
   const auto isTold = [&](QOREdge* edge) {

@@ -5,8 +5,9 @@
 
 #include "Topology/Objects.h"
 
-/// What each step of the automatic fillet has made of each edge, and why it failed. While the variable AutoFilletLedger
-/// is set to a number other than 0, it is printed at the end; QORFilletLedger does the same for each run of the kernel.
+/// What each step of the automatic fillet has made of each edge, and why it failed. With the variables
+/// QORVUXDebug=1 and AutoFilletLedger=1 it is printed at the end; QORFilletLedger does the same for each run of the
+/// kernel.
 class RoundingLedger {
  public:
   RoundingLedger() = default;

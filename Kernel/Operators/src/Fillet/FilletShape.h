@@ -12,6 +12,13 @@
 // several strips leave a hole there, which Corner/ closes, by the ball itself where it fits, else by a patch. Which of
 // these a chain gets says the search: Work::LayOf for limits, RoundKnots for corners that need a patch.
 //
+// Where edges that go on in each other get different radii, the strip passes from one to the next: Strip/FilletGrowth.cpp
+// says where, ChangingBall rolls there, and Search/FilletRadii.cpp asks for it.
+//
+// Why an edge stayed sharp: its fault in the outcome tells the first reason. With the variables QORVUXDebug=1 and
+// QORFilletLedger=1 each run prints all that was tried with it (Work/FilletLedger.h). A reason is thrown as a Refusal:
+// its words lead to the place.
+//
 // Rooms, from the bottom up; each sees only those before it:
 //   Ball     the rolling ball, the line that guides it, and the surfaces that it leaves; no topology
 //   Skin     the faces in work, chains of their edges, changes of them, whether these are sound, and the journal
@@ -28,6 +35,7 @@
 //   ridge     a convex edge: the ball rolls inside the material. A notch is a concave one: it rolls outside
 //   rail      the line in which a strip touches a face beside its chain
 //   lay       a chain with its radius and how its strip is to end: what the strip builder is asked for
+//   growth    where the radius of a strip passes into that of the next edge
 //   setback   how far before a vertex a strip stops, where a patch is to close the corner
 //   knot      vertices that one patch covers, with the short edges between them
 //   net       chains that meet in such corners: their strips must be laid together

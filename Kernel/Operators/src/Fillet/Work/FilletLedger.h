@@ -8,7 +8,7 @@
 namespace fillets {
 
 /// What has been tried for each edge, in order: by which attempt, and the radius that it gave or why it gave none.
-/// While the variable QORFilletLedger is set to a number other than 0, it is printed when the fillet ends.
+/// While the variables QORVUXDebug and QORFilletLedger are set to 1, it is printed when the fillet ends.
 class Ledger {
  public:
   /// All that is noted while it lives belongs to this attempt, and to those around it.
