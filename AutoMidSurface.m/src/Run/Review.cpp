@@ -195,7 +195,8 @@ void Operation::WarnOfLumps(const QORSkinMesh& iMiddle, double iReach, const QOR
   std::map<QORFace*, Area, QORCellLess> bare;
   for (const QORTopMiddle::Bare& place : _Bare) {
     QORSkinMesh::Near near;
-    if (place.thickness > iReach || iMiddle.GetNearest(place.middle, near, place.thickness / 2)) continue;
+    const bool isTooThick = _MaxThickness > 0 && place.thickness > _MaxThickness;
+    if (isTooThick || iMiddle.GetNearest(place.middle, near, place.thickness / 2)) continue;
     bare[place.face].own += place.area;
     bare[place.face].squares += place.area / (place.thickness * place.thickness);
   }
