@@ -555,7 +555,7 @@ class Net {
   size_t _laid = 0;  // strips: large nets are not refined for ever
   bool _reachesOver = false;
   bool _mustBeWhole = false;  // or it is of no use: the search ends with the first chain that stays sharp
-  const bool _leavesRoom;  // patches reach less far where a strip finds no place between them
+  const bool _leavesRoom;     // patches reach less far where a strip finds no place between them
   bool _couldLeaveRoom = false;
 };
 
