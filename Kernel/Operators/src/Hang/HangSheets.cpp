@@ -58,6 +58,10 @@ Handle(Geom_BoundedSurface) RuledFrom(const TopoDS_Edge& iEdge, const RulingAt& 
   const Handle(Geom_BSplineCurve) spline =
       GeomConvert::CurveToBSplineCurve(new Geom_TrimmedCurve(curve, first, last), Convert_QuasiAngular);
   if (spline->IsPeriodic()) return {};
+  // Arcs and the like run at another pace as splines; a spline stays what it is.
+  Handle(Geom_Curve) basis = curve;
+  if (const auto trimmed = Handle(Geom_TrimmedCurve)::DownCast(curve); !trimmed.IsNull()) basis = trimmed->BasisCurve();
+  const bool keepsPace = !spline->IsRational() || !Handle(Geom_BSplineCurve)::DownCast(basis).IsNull();
   // The other row has the pieces of this one, each halved until the rulings between are right, too.
   for (int round = 0; round < 7; round++) {
     const int poles = spline->NbPoles(), degree = spline->Degree();
@@ -68,8 +72,8 @@ Handle(Geom_BoundedSurface) RuledFrom(const TopoDS_Edge& iEdge, const RulingAt& 
     TColStd_Array1OfInteger contacts(1, poles);
     contacts.Init(0);
     gp_Vec ruling;
-    const auto at = [&](double parameter) {  // a rational spline runs through its curve at another pace
-      if (!spline->IsRational()) return parameter;
+    const auto at = [&](double parameter) {
+      if (keepsPace) return parameter;
       const GeomAPI_ProjectPointOnCurve foot(spline->Value(parameter), curve, first, last);
       return foot.NbPoints() ? foot.LowerDistanceParameter() : parameter < (first + last) / 2 ? first : last;
     };
@@ -101,7 +105,11 @@ Handle(Geom_BoundedSurface) RuledFrom(const TopoDS_Edge& iEdge, const RulingAt& 
           off = std::max(off, spline->Value(place).Translated(ruling).Distance(surface->Value(place, across(2))));
       }
     if (off < QORResolution / 10) return Handle(Geom_BoundedSurface)(surface);
-    for (int i = 1; i < along.Length(); i++) spline->InsertKnot((along(i) + along(i + 1)) / 2);
+    TColStd_Array1OfReal halves(1, along.Length() - 1);
+    TColStd_Array1OfInteger once(1, along.Length() - 1);
+    once.Init(1);
+    for (int i = 1; i < along.Length(); i++) halves(i) = (along(i) + along(i + 1)) / 2;
+    spline->InsertKnots(halves, once);
   }
   return {};
 }
