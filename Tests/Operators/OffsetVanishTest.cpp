@@ -5,6 +5,7 @@
 
 #include "Operators/Offset.h"
 #include "Support/BentRod.h"
+#include "Support/DraftedPost.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/Shapes.h"
@@ -30,6 +31,17 @@ double VolumeOfBentRod(double iInwards) {
   const double crossing =
       2 * (square + 1) * height - 2. / 3 * std::pow(height, 3) - 2 * (height + square * std::asin(height / radius));
   return M_PI * square * (2 * (3 - iInwards) + M_PI / 2) - (1 - M_PI / 4) * crossing;
+}
+
+// By one. Above the parting line the walls of the plate go on to its new floor, past the post: two hairs wide.
+double VolumeOfGrownPost() {
+  const double lean = std::tan(M_PI / 360), width = 10 + 1 / std::cos(M_PI / 360);
+  auto plate = [&](double height) { return 2 * 21 * (width + height * lean); };
+  auto halfDisc = [&](double height) { return M_PI / 2 * std::pow(width - std::abs(height) * lean, 2); };
+  auto between = [](double from, double to, auto area) {  // exact for squares
+    return (to - from) / 6 * (area(from) + 4 * area((from + to) / 2) + area(to));
+  };
+  return between(-11, 1, plate) + between(-11, 0, halfDisc) + between(0, 1, halfDisc) + 2 * between(1, 11, halfDisc);
 }
 
 class VanishingOffset : public testing::TestWithParam<VanishingCase> {};
@@ -74,6 +86,7 @@ INSTANTIATE_TEST_SUITE_P(
                   {0, 20, 0});
             },
             1, 38. * 18 * 8},
+        VanishingCase{"PostOnItsPartingLine", Shapes::DraftedPostOnPlate, -1, VolumeOfGrownPost()},
         VanishingCase{"RodThatGrowsThroughItsBend", Shapes::BentRod, -0.2, VolumeOfBentRod(-0.2)},
         VanishingCase{"RodThatLeavesItsBend", Shapes::BentRod, 0.2, VolumeOfBentRod(0.2)},
         // 45 degrees from a radius of 3 to 0.1, above which the apex stands. The new rim lies above a place

@@ -146,6 +146,7 @@ void Model::Settle(bool iCollapse) {
   } catch (const Standard_Failure& failure) {  // without them crossings may still tell
     QORPassOnMishap(failure);
   }
+  AddShims();
 }
 
 // Those that don't help go again.

@@ -490,13 +490,17 @@ TrimmedModel::Sides TrimmedModel::SidesOf(const Piece& iPiece, double iAside) co
     const Edge& edge = edges[curve.edge];
     place = edge.curve->Value(std::lerp(edge.start, edge.end, middle / (curve.points.size() - 1)));
   }
-  const gp_Vec normals[] = {faces[curve.faces[0]].on.NormalNear(place), faces[curve.faces[1]].on.NormalNear(place)};
+  gp_Vec normals[] = {faces[curve.faces[0]].on.NormalNear(place), faces[curve.faces[1]].on.NormalNear(place)};
+  const bool isShim[] = {faces[curve.faces[0]].shim, faces[curve.faces[1]].shim};
+  for (const int side : {0, 1})  // it is narrower than what can be told
+    if (isShim[side]) normals[side] = normals[!side];
   const gp_Vec up = normals[0] + normals[1], across = normals[0] - normals[1];
   auto aside = [&](const gp_Vec& way, double share) {  // at that height above or below both faces
     return place.Translated(way * (2 * iAside * share / std::max(0.04, way.SquareMagnitude())));
   };
   Sides sides{{aside(up, 1), aside(up, -1), aside(across, 1), aside(across, -1)}, Piece::Gone, false};
-  sides.touch = curve.smooth || (curve.edge >= 0 && across.Magnitude() < 0.1);  // no line is followed where faces touch
+  // No line is followed where faces touch.
+  sides.touch = curve.smooth || isShim[0] || isShim[1] || (curve.edge >= 0 && across.Magnitude() < 0.1);
   if (sides.touch) {
     const int along = curve.edge < 0 ? curve.along : _forward[curve.edge][0] ? 1 : -1;
     if (along) sides.convex = along > 0 ? Piece::Along : Piece::Against;
