@@ -142,12 +142,13 @@ bool Source::IsInCorner(const gp_Pnt& iPoint, double iHeight) const {
   return false;
 }
 
-QORShapes Source::GetMisfilledBy(const TopoDS_Shape& iSolid) const {
+QORShapes Source::GetMisfilledBy(const TopoDS_Shape& iSolid, const TopTools_MapOfShape& iSkipped) const {
   QORShapes misfilled;
   Handle(IntTools_Context) context = new IntTools_Context;
   BRepClass3d_SolidClassifier result(iSolid);
   for (int i = 1; i <= _faces.Extent(); i++) {
     const TopoDS_Face& face = TopoDS::Face(_faces(i));
+    if (iSkipped.Contains(face)) continue;
     auto inner = InnerPoint(face, context);
     if (!inner) continue;
     const double high = _layer.high(face), step = 2 * kExact * std::max(std::abs(high), std::abs(_layer.low(face)));
@@ -296,6 +297,19 @@ Fault CheckDistances(const Built& iBuilt, const Model& iModel, const Source& iSo
   return fault;
 }
 
+// The old faces of which something is left on the upper side.
+TopTools_MapOfShape FacesLeft(const Built& iBuilt, const Model& iModel) {
+  TopTools_MapOfShape left;
+  for (auto& [shape, origins] : iBuilt.cells)
+    for (const int rank : origins.faces) {
+      const Face& face = iModel.faces[rank];
+      if (shape.ShapeType() != TopAbs_FACE || face.old.IsNull() || face.lower) continue;
+      left.Add(face.old);
+      for (const TopoDS_Shape& joined : face.joined) left.Add(joined);
+    }
+  return left;
+}
+
 }  // namespace
 
 std::set<int> FindCovers(const Model& iModel, const Source& iSource) {
@@ -331,9 +345,11 @@ Fault Check(const Built& iBuilt, const Model& iModel, const Source& iSource, dou
   // Walls that vanish at once take their area with them and upset the volume told from it.
   const double foretold = ForetoldVolume(iBuilt, iModel);
   const double gained = QORRoughVolume(iBuilt.shape) - iSource.GetVolume();
-  if (std::abs(gained - foretold) <= kExact * std::abs(foretold)) return {};
+  // Nor does the volume show it when a lug is lost with all of its faces: those that are gone are looked at anyway.
+  const bool isAsForetold = std::abs(gained - foretold) <= kExact * std::abs(foretold);
   Fault fault;
-  for (const TopoDS_Shape& face : iSource.GetMisfilledBy(iBuilt.shape)) {
+  for (const TopoDS_Shape& face :
+       iSource.GetMisfilledBy(iBuilt.shape, isAsForetold ? FacesLeft(iBuilt, iModel) : TopTools_MapOfShape())) {
     fault.reason = "The offset has a wrong volume";
     fault.faces.merge(RanksOf(iModel, face));
   }
