@@ -9,6 +9,8 @@ inline const QORMessageKey QORMLOUnfitRecords(
 inline const QORMessageKey QORMLONoRoom("TopOpInMultiLayerOffsetNoRoom",
                                         "There is no room for the layer here: the skin bends more tightly than the "
                                         "plies beneath the layer are high.");
+inline const QORMessageKey QORMLOCrossing("TopOpInMultiLayerOffsetCrossing",
+                                          "The layer would run through another one here.");
 inline const QORMessageKey QORMLOFinishing("TopOpInMultiLayerOffset_MSG_8919", "/p1");
 
 // Of the topology builder.

@@ -42,6 +42,9 @@ class QORExport QORTopVarOffsetBridge {
   /// 1: faces that the offset would fold, such as tight fillets, are taken out first and their neighbours joined.
   void SetLocalRegularization(short iOn);
   void GetVanishedFaces(QORListPtrQORFace& ioFaces) const;  // those that were
+  /// 1: an earlier run gave faces that run through each other: this time they end where they do. For faces that move by
+  /// one value each.
+  void SetCrossing(short iOn);
 
   /// Where more faces meet than one place can serve, as each moves by its own distance, they bend to the nearest one,
   /// when that misses none of them by more. Preset: 0, such faces fail.

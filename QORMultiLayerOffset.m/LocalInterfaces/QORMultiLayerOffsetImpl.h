@@ -13,6 +13,7 @@ class QORRecordFields;
 
 namespace layers {
 struct Layer;
+class Clearance;
 class LayerMaker;
 }  // namespace layers
 
@@ -57,7 +58,7 @@ class QORMultiLayerOffsetImpl : public QORPersistentExtTopMultiResult {
   };
 
   bool StepProgress(int iCheckpoint, const char* iMessage = nullptr, double iIncrement = 1);
-  void MorphLayers(layers::LayerMaker& ioMaker);
+  void MorphLayers(layers::LayerMaker& ioMaker, layers::Clearance& ioClearance);
   void AddLayerResult(const QORMLOLayerInfoForMLR& iLayer, const QORMLOPolyMorphingInput& iInput, layers::Layer iMade);
   void FindCracks(const QORMLOPolyMorphingInput& iInput, Result& ioResult) const;
   void ClearLayerResults();

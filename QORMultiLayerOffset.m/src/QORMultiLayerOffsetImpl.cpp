@@ -6,6 +6,7 @@
 #include "Base/Progress.h"
 #include "Geometry/Factory.h"
 #include "Harness/Queries.h"
+#include "Layers/Clearance.h"
 #include "Layers/MultiProcRunner.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "Persistence/PersistentCellInfra.h"
@@ -60,7 +61,8 @@ int QORMultiLayerOffsetImpl::RunPersistentOperator() {
   goesOn = goesOn && StepProgress(LayerFaces) && StepProgress(Extraction) && StepProgress(Inputs);
   if (goesOn) {
     layers::LayerMaker maker(laminate);
-    if (StepProgress(Morphing)) MorphLayers(maker);
+    layers::Clearance clearance(laminate);
+    if (StepProgress(Morphing)) MorphLayers(maker, clearance);
   }
   if (!StepProgress(End, "Finishing process...")) QORError::Throw(QORVUXInterruptCreation());
   JoinResults();
@@ -74,7 +76,7 @@ bool QORMultiLayerOffsetImpl::StepProgress(int iCheckpoint, const char* iMessage
   return GetRunContext()->SetProgress(_progress, total, 0, iCheckpoint, iMessage);
 }
 
-void QORMultiLayerOffsetImpl::MorphLayers(layers::LayerMaker& ioMaker) {
+void QORMultiLayerOffsetImpl::MorphLayers(layers::LayerMaker& ioMaker, layers::Clearance& ioClearance) {
   // Layers that an earlier run has made of the same need not be made again.
   std::map<int, layers::Layer> earlier;
   const std::unique_ptr<QORMultiProcRunner> runner = QORCreateMultiProcRunner(ioMaker);
@@ -93,17 +95,22 @@ void QORMultiLayerOffsetImpl::MorphLayers(layers::LayerMaker& ioMaker) {
     runner->SetNumberOfProcesses(QORMultiProcRunner::ChooseNumberOfProcesses(toMorph));
     runner->Run();
   }
+  std::map<int, layers::Layer> made;
+  bool goesOn = true;
   for (const QORMLOLayerInfoForMLR& layer : layers) {
     const int id = layer.GetLayerID();
     if (const QORMLOPolyMorphingInput* const input = ioMaker.GetInput(id)) {
       const auto known = earlier.find(id);
-      AddLayerResult(layer, *input,
-                     known != earlier.end() ? std::move(known->second)
-                     : runner               ? runner->TakeResult(id)
-                                            : ioMaker.Make(id));
+      made[id] = known != earlier.end() ? std::move(known->second) : runner ? runner->TakeResult(id) : ioMaker.Make(id);
+      ioClearance.Add(*input, id, made[id]);
     }
-    if (!StepProgress(LayerDone, NameOf(layer).CastToCharPtr())) return;
+    if (!(goesOn = StepProgress(LayerDone, NameOf(layer).CastToCharPtr()))) break;
   }
+  if (goesOn) ioClearance.Settle();
+  for (const QORMLOLayerInfoForMLR& layer : layers)
+    if (const auto one = made.find(layer.GetLayerID()); one != made.end())
+      AddLayerResult(layer, *ioMaker.GetInput(one->first), std::move(one->second));
+  if (!goesOn) return;
   // While a campaign is traced, who checks its layers writes all files.
   if (!GetMLOProjectStatus(Pilot::POLYMORPH_QUALITY) ||
       (GetMLOProjectStatus(Pilot::RQE_INTERACTIVEDEBUGTRACE) && QORVUXIsUnderQWT::IsUnderQWT()))

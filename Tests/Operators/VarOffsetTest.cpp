@@ -175,6 +175,38 @@ TEST_F(VarOffset, EndsFacesWhereGuidesTell) {
   EXPECT_TRUE(JournalIsComplete({room}, result, &journal));
 }
 
+TEST_F(VarOffset, BordersThatPassEachOtherEndWhereTheyCross) {
+  // A hole leaves a web of 0.7 beside a wall. The top sinks by 1, and all round it ends 0.5 from the walls: the hole
+  // opens to the side there.
+  QORBody* const block = Result(QORPGMCreateDynBoolean(&factory, QORTopData(), 3, Shapes::Box(&factory, 20, 20, 10),
+                                                       Shapes::Cylinder(&factory, 2, 12, {2.7, 10, 5})));
+  QORBody* const skin = FacesAt(block, {{10, 10, 10},
+                                        {0, 10, 5},
+                                        {20, 10, 5},
+                                        {10, 0, 5},
+                                        {10, 20, 5},
+                                        {4.7, 10, 7},
+                                        {0.7, 10, 7},
+                                        {2.7, 8, 7},
+                                        {2.7, 12, 7},
+                                        {2.7, 10, 5}});
+  const auto offset = Make(skin);
+  QORListPtrQORFace top, walls;
+  for (QORFace* face : skin->GetFaces()) (face == Shapes::FaceAt(skin, {10, 10, 10}) ? top : walls).Append(face);
+  offset->AppendConstantFaces(top, 1), offset->AppendGuideFaces(walls, 0.5);
+  offset->SetLocalRegularization(1);
+  const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { offset->Run(); }));
+  ASSERT_FALSE(error) << error->GetMessageText().CastToCharPtr();
+  QORBody* const result = offset->GetResult();
+  ASSERT_TRUE(result);
+  EXPECT_TRUE(Measures::IsValid(result));
+  const double radius = 2.5, toWall = 2.2,
+               beyond =
+                   radius * radius * std::acos(toWall / radius) - toWall * std::sqrt(radius * radius - toWall * toWall);
+  EXPECT_NEAR(Measures::Area(result), 19 * 19 - (QORPI * radius * radius - beyond), 1e-3);
+  EXPECT_TRUE(JournalIsComplete({skin}, result, &journal));
+}
+
 TEST_F(VarOffset, BendsFourFacesToOneCorner) {
   // A pyramid whose sides move by 1.2, 1, 1 and 1: no point lies so high over all four.
   QORListPtrQORBody sides;

@@ -70,6 +70,33 @@ TEST(MultiLayerOffset, MovesALayerByWhatLiesBeneathIt) {
   }
 }
 
+TEST(MultiLayerOffset, RefusesALayerThatRunsThroughAnother) {
+  // A floor, and a roof that rises from 4 to 8 over it. Layers 3 high on both meet in the middle.
+  OneRun run;
+  TestLaminate laminate(
+      TestLaminate::Join(&run.factory, {Shapes::Sheet(&run.factory, {0, 0, 0}, {40, 0, 0}, {0, 20, 0}),
+                                        Shapes::Sheet(&run.factory, {0, 0, 4}, {0, 20, 0}, {40, 0, 4})}));
+  QORFace *const floor = Shapes::FaceAt(laminate.skin, {20, 10, 0}), *const roof =
+                                                                         Shapes::FaceAt(laminate.skin, {20, 10, 6});
+  laminate.Lay({1, 2}, {0, 3}, floor), laminate.Lay({4, 3}, {0, 3}, roof);
+  const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+  offset->Run();
+  const MadeLayer second(*offset, 2), third(*offset, 3);
+  EXPECT_TRUE(second.body);
+  EXPECT_FALSE(third.body);
+  auto* const error = dynamic_cast<QORTopOpInError*>(third.error.get());
+  ASSERT_TRUE(error);
+  EXPECT_STREQ(error->GetKey(), "TopOpInMultiLayerOffsetCrossing");
+  QORListPtrQORVUXDiagnosis messages;
+  error->GetDiagnosisList(messages);
+  ASSERT_EQ(messages.Size(), 1);
+  QORListPtrQORBody places, around;
+  messages[1]->GetLocation(places, around);
+  ASSERT_EQ(places.Size(), 1);
+  EXPECT_EQ(places[1]->GetFaces().Size(), 2);  // both
+  messages[1]->Release();
+}
+
 TEST(MultiLayerOffset, RunsDownBesideAPlyThatEnds) {
   OneRun run;
   TestLaminate laminate(TwoSheets(&run.factory));

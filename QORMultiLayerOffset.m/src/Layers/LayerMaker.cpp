@@ -6,7 +6,6 @@
 
 #include "Geometry/Factory.h"
 #include "Operators/GeneralFuse.h"
-#include "Operators/Offset.h"
 #include "Operators/Simplify.h"
 #include "Operators/VarOffset.h"
 #include "QORMultiLayerOffsetMessages.h"
@@ -17,8 +16,10 @@ namespace layers {
 
 namespace {
 
-/// A move may take so much work, in seconds of a usual core: a user waits no longer for a refusal.
-constexpr double kMostOfMove = 8;
+/// A move may take so much work, in seconds of a usual core, and each that is tried instead: a user waits no longer for
+/// a refusal.
+constexpr double kMostOfMove = 5, kMostOfOther = 2;
+constexpr double kMostBend = 0.4;  // of a ply: the next layer may bend towards this one as far
 
 /// Tells the steps of a layer when the caller interrupts.
 class Interruption {
@@ -177,19 +178,19 @@ class Making {
 
   // ---------------------------------------------------------------- the move
 
-  // The quick way first: it takes a tenth of the time of the other, and serves where all faces live on. Then tight
-  // fillets may vanish: the even offset closes the gaps of more of them, but knows no zones. Where four faces of
-  // different heights meet no layer has them all: at last it bends to one corner there.
+  // Where all faces live on it is quick. Else tight fillets may vanish. What crosses the skin crosses itself beside it:
+  // faces end there at each other. Where four faces of different heights meet no layer has them all: at last it bends
+  // to one corner there.
   std::unique_ptr<QORError> Move() {
     const Division::State before = _division->GetState();
     std::unique_ptr<QORError> refusal;
-    const std::function<void()> ways[] = {[&] { MoveByHeights(WithAllFaces); },
-                                          [&] { _between.Size() ? MoveByHeights(WithoutFolds) : MoveEvenly(); },
-                                          [&] { MoveByHeights(BentToCorners); }};
-    for (const std::function<void()>& way : ways) {
+    bool isMoved = false;
+    for (const Way way : {Simply, EndingAtCrossings, BentToCorners}) {
+      if (way == EndingAtCrossings && (!isMoved || _between.Size())) continue;
       std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] {
-        way();
+        MoveByHeights(way);
         DropNeighbours();
+        isMoved = true;
         CheckRoom();
       }));
       if (!error) return nullptr;
@@ -200,21 +201,8 @@ class Making {
     return refusal;
   }
 
-  void MoveEvenly() {
-    _division->Run([&](const QORTopData& data, QORBody* body) {
-      QORThickPlus offset(data, body, _areas.begin()->first);
-      if (_areas.size() > 1)
-        for (auto& [height, pieces] : _areas)
-          for (QORCell* piece : pieces) offset.Append(piece->CastToFace(), height);
-      offset.SetLocalRegularization(1);  // tight fillets may vanish
-      offset.SetCrossingsAllowed(0);     // else a refusal may take a minute
-      offset.EnableInterrupt(Interruption::MustStop);
-      return Division::ResultOf(offset);
-    });
-  }
-
   /// Pieces of one height move by it. Between them the move follows the heights along all edges.
-  enum Way { WithAllFaces, WithoutFolds, BentToCorners };
+  enum Way { Simply, EndingAtCrossings, BentToCorners };
   void MoveByHeights(Way iWay) {
     _division->Run([&](const QORTopData& data, QORBody* body) {
       const std::unique_ptr<QORTopVarOffsetBridge> offset(
@@ -240,11 +228,11 @@ class Making {
               std::any_of(around.begin(), around.end(), [&](QORFace* face) { return !_between.Locate(face); });
           if (seen.insert(edge).second && !isBesideArea) TellHeights(*offset, body, edge->CastToEdge(), piece, known);
         }
-      offset->SetLocalRegularization(iWay == WithoutFolds);
-      constexpr double kShare = 0.4;  // of a ply: the next layer may bend towards this one as far
-      if (iWay == BentToCorners) offset->SetMostBend(kShare * GetThinnest());
+      offset->SetLocalRegularization(iWay == Simply);
+      offset->SetCrossing(iWay == EndingAtCrossings);
+      if (iWay == BentToCorners) offset->SetMostBend(kMostBend * GetThinnest());
       offset->GetInternalOperator()->EnableInterrupt(Interruption::MustStop);
-      offset->SetWorker(kMostOfMove);
+      offset->SetWorker(iWay == Simply ? kMostOfMove : kMostOfOther);
       offset->SetNbMaxTries(0);  // the first refusal will do, which comes soon
       return Division::ResultOf(*offset);
     });
@@ -310,15 +298,28 @@ class Making {
     ForEachPlace(ground, step, [&](const QORMathPoint& place, const QORSkinMesh::Triangle& triangle) {
       if (layer.GetNearest(place, near, between)) look(place, near.point, triangle);
     });
+    // Where all of the skin is covered no layer ends at it.
+    if (IsCovered())
+      if (const QORSkinMesh::Meeting meeting = _ground.GetMesh().Meet(layer, 0);
+          meeting.crossings && _ground.GetMesh().GetNearest(meeting.crossing, near, HUGE_VAL))
+        crossed.AppendUnique(_ground.GetMesh().GetTriangles()[near.triangle].face);
     if (crossed.Size()) QORFail(QORMLONoRoom, _scratch.GetFactory(), crossed);
   }
 
-  /// The way leads to the side of the skin where its layers lie.
+  bool IsCovered() const {
+    const QORListPtrQORCell faces = CellsOf(_laminate.GetSkin(), 2);
+    return std::all_of(faces.begin(), faces.end(), [&](QORCell* face) { return _laminate.StackOn(face); });
+  }
+
+  /// The way leads up from the skin, to the side where its layers lie. Round its borders they end, and others may pass.
   bool IsOver(const QORMathVector& iWay, const QORSkinMesh::Triangle& iTriangle,
               const std::vector<QORMathPoint>& iPoints) const {
     const QORMathPoint &a = iPoints[iTriangle.corners[0]], &b = iPoints[iTriangle.corners[1]],
                        &c = iPoints[iTriangle.corners[2]];
-    return (iWay * ((b - a) ^ (c - a))) * _heights.On(iTriangle.face) > 0;
+    const QORMathVector normal = (b - a) ^ (c - a);
+    constexpr double kUpright = 0.95;  // cosine
+    const double up = iWay * normal * (_heights.On(iTriangle.face) < 0 ? -1 : 1);
+    return up > kUpright * iWay.Norm() * normal.Norm();
   }
 
   /// Along the sides of all triangles.

@@ -36,7 +36,7 @@ Handle(Geom_BSplineCurve) Through(const std::vector<gp_Pnt>& iPoints) {
 // Where matter grows round an edge, or a hollow does, the edge belongs to the result even if its faces part.
 bool Model::IsParted(int iEdge, bool iMisses) const {
   const Edge& edge = edges[iEdge];
-  if (!edge.alive || edge.pole || edge.opens || edge.smooth || edge.faces[1] < 0) return false;
+  if (!edge.alive || edge.pole || edge.opens || edge.smooth || edge.faces[1] < 0 || AreGuides(edge.faces)) return false;
   const Carrier &first = faces[edge.faces[0]].on, &second = faces[edge.faces[1]].on;
   if (first.distance == 0 || std::abs(first.distance - second.distance) > 1e-7) return false;
   if (first.type == GeomAbs_Plane && second.type == GeomAbs_Plane) return false;
@@ -92,6 +92,7 @@ void Model::AddBevel(int iEdge) {
   Face face(Carrier(surface, 1));
   if (face.on.NormalNear(middle) * NormalOn(edges[iEdge], middle) < 0) face.on.side = -1;
   face.bevel = true;
+  face.guide = faces[edges[iEdge].faces[0]].guide || faces[second].guide;
   face.border = edges[iEdge].origins[0];
   edges.push_back(edges[iEdge]);
   for (Loop& loop : faces[second].loops)

@@ -185,7 +185,7 @@ void Model::PlaceVertices() {
     Vertex& vertex = vertices[rank];
     vertex.to = vertex.from;
     vertex.gap = 0;
-    if (!Moves(corner.faces)) continue;
+    if (!Moves(corner.faces) || AreGuides(corner.faces)) continue;
     if (const auto known = _placed.find(rank);
         known != _placed.end() && known->second.corner == corner && known->second.from.Distance(vertex.from) == 0) {
       vertex.to = known->second.to, vertex.gap = known->second.gap;
@@ -420,7 +420,8 @@ bool Model::SplitVertex(int iVertex, double iTight, bool iMayFold) {
       double cost = a.Distance(b);
       if (gap > iTight) cost += 1e6 * gap + 1e3 * std::max(wayToEdges(i, j, a), wayToEdges(j, i + n, b));
       for (int k : {i, j})
-        if (ring[k].face >= 0 && TurnCost(ring[k], k == i ? gp_Vec(b, a) : gp_Vec(a, b)) > 1)
+        if (ring[k].face >= 0 && !faces[ring[k].face].guide &&
+            TurnCost(ring[k], k == i ? gp_Vec(b, a) : gp_Vec(a, b)) > 1)
           cost += mayFold ? 10 : 1e6;
       if (cost < best) best = cost, first = i, second = j, firstPlace = a, secondPlace = b;
     }

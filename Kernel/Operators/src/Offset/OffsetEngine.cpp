@@ -40,6 +40,30 @@ QORShapeOutcome Move(const Part& iPart, const Terms& iTerms) {
   return FollowInWorkers(iPart, {road}, iTerms.moves, iTerms.moves, iTerms.poll)[0];
 }
 
+// Guides take part in it as all others do, and go afterwards.
+QORShapeOutcome Trim(const Part& iPart, const Terms& iTerms) {
+  QORShapeOutcome outcome = Follow(iPart, MoveAndTrim, iTerms.progress());
+  if (outcome.shape.IsNull() || iPart.guides.empty()) return outcome;
+  auto isGuide = [&](const TopoDS_Shape& cell) {
+    return std::ranges::any_of(iPart.guides, [&](auto& guide) { return guide.IsSame(cell); });
+  };
+  TopTools_MapOfShape gone;
+  for (const QORShapeItem& item : outcome.history.items)
+    if (std::ranges::all_of(item.first, isGuide))
+      for (const TopoDS_Shape& cell : item.last) gone.Add(cell);
+  QORShapes kept;
+  for (const TopoDS_Shape& face : cutting::CellsOf(outcome.shape, TopAbs_FACE))
+    if (!gone.Contains(face)) kept.push_back(face);
+  if (kept.empty()) return {{}, {}, {{cutting::CellsOf(iPart.shape, TopAbs_FACE), kNothingLeft}}};
+  outcome.shape = cutting::Assembled(kept);
+  TopTools_IndexedMapOfShape left;
+  TopExp::MapShapes(outcome.shape, left);
+  for (QORShapeItem& item : outcome.history.items)
+    std::erase_if(item.last, [&](const TopoDS_Shape& cell) { return !left.Contains(cell); });
+  std::erase_if(outcome.history.items, [](const QORShapeItem& item) { return item.last.empty(); });
+  return outcome;
+}
+
 /// Another way to the same, for what the moved topology does not do.
 using Detour = std::function<QORShapeOutcome()>;
 
@@ -49,8 +73,11 @@ using Detour = std::function<QORShapeOutcome()>;
 QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms, const Detour& iDetour = {}) {
   constexpr size_t kFew = 3;
   constexpr double kMostOfRoad = 10;  // most real parts need less than half of it
+  if (iTerms.onlyTrims) return Trim(iPart, iTerms);
   QORShapeOutcome best = Move(iPart, iTerms);
   if (!best.shape.IsNull()) return best;
+  if (iTerms.trims)
+    if (const QORShapeOutcome trimmed = Trim(iPart, iTerms); !trimmed.shape.IsNull()) return trimmed;
   if (iDetour && !iTerms.onlyMoves && !iTerms.here)
     if (const QORShapeOutcome other = iDetour(); !other.shape.IsNull()) return other;
   iTerms.moves = std::min(iTerms.moves, kMostOfRoad);  // a refusal should come soon
@@ -256,8 +283,8 @@ QORShapeOutcome Offset(const TopoDS_Shape& iShape, const DistanceOf& iDistance, 
   return ForEachPart(parts, iTerms, [&](const TopoDS_Shape& part) -> QORShapeOutcome {
     if (part.ShapeType() == TopAbs_SOLID) return Treat({Part::Solid, part, iDistance, {}, iTerms.deviation}, iTerms);
     if (auto branches = FindBranches(part)) return {{}, {}, {*branches}};
-    if (BRep_Tool::IsClosed(part)) return TreatClosedSkin(part, iDistance, iTerms);
-    return Treat({Part::OpenSkin, part, iDistance, {}, iTerms.deviation}, iTerms);
+    if (BRep_Tool::IsClosed(part) && iTerms.guides.empty()) return TreatClosedSkin(part, iDistance, iTerms);
+    return Treat({Part::OpenSkin, part, iDistance, {}, iTerms.deviation, iTerms.guides}, iTerms);
   });
 }
 

@@ -22,7 +22,7 @@ double LoosestFor(const TopoDS_Shape& iSource) {
   return std::max(2e-3, 2 * ShapeAnalysis_ShapeTolerance().Tolerance(iSource, 1));
 }
 
-Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance, double iLeast)
+Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance, double iLeast, const QORShapes& iGuides)
     : _most(iLeast), _loosest(LoosestFor(iShape)) {
   TopTools_IndexedMapOfShape oldVertices, oldEdges;
   TopExp::MapShapes(iShape, TopAbs_VERTEX, oldVertices);
@@ -53,7 +53,10 @@ Model::Model(const TopoDS_Shape& iShape, const DistanceOf& iDistance, double iLe
     distances.push_back(iDistance(oldFaces.back()));
     _most = std::max(_most, std::abs(distances.back()));
   }
-  for (size_t i = 0; i < oldFaces.size(); i++) ReadFace(oldFaces[i], distances[i], oldEdges);
+  for (size_t i = 0; i < oldFaces.size(); i++) {
+    ReadFace(oldFaces[i], distances[i], oldEdges);
+    faces.back().guide = std::ranges::any_of(iGuides, [&](auto& guide) { return guide.IsSame(oldFaces[i]); });
+  }
   for (Edge& edge : edges) edge.smooth = IsSmooth(edge);
   DropCrumbs();
   FreeBordersFromPoles();

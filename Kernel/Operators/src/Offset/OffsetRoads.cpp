@@ -26,9 +26,11 @@ namespace {
 double None(const TopoDS_Face&) { return 0; }
 
 // The models are filled in place: what stands when the construction fails tells where it does.
-void Move(const TopoDS_Shape& iShape, const DistanceOf& iDistance, bool iCollapse, Model& oModel) {
-  oModel = Model(iShape, iDistance);
+void Move(const TopoDS_Shape& iShape, const DistanceOf& iDistance, bool iCollapse, Model& oModel,
+          const QORShapes& iGuides = {}) {
+  oModel = Model(iShape, iDistance, 0, iGuides);
   oModel.Settle(iCollapse);
+  oModel.LeaveGuides();
   oModel.Build();
 }
 
@@ -192,7 +194,7 @@ QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRang
     if (plan.thick)
       Thicken(iPart.shape, plan.layer, collapse, model);
     else
-      Move(iPart.shape, plan.layer.high, collapse, model);
+      Move(iPart.shape, plan.layer.high, collapse, model, iPart.guides);
     isBuilt = true;
     Built built;
     Fault fault;

@@ -19,7 +19,8 @@ struct Part {
   Kind kind;
   TopoDS_Shape shape;
   DistanceOf first, second;
-  double deviation;  // gap that edges of the result may have, when more than the usual
+  double deviation;       // gap that edges of the result may have, when more than the usual
+  QORShapes guides = {};  // see Terms
 };
 
 /// What a solid answers that holds less than the distance.

@@ -387,6 +387,17 @@ void Model::FitMoved(int iEdge) {
   }
 }
 
+void Model::PlaceEdge(int iEdge) {
+  Edge& edge = edges[iEdge];
+  const Vertex &start = vertices[End(iEdge, false)], &end = vertices[End(iEdge, true)];
+  if (edge.opens)
+    FitCurve({start.to, end.to}, edge);
+  else if (Moves(edge.faces) || start.to.Distance(start.from) > 0 || end.to.Distance(end.from) > 0)
+    FitMoved(iEdge);
+  else
+    edge.curve = edge.guide, edge.start = edge.first, edge.end = edge.last;
+}
+
 void Model::BuildEdge(int iEdge) {
   BRep_Builder make;
   Edge& edge = edges[iEdge];
@@ -394,15 +405,7 @@ void Model::BuildEdge(int iEdge) {
     make.MakeEdge(edge.made);
     make.Degenerated(edge.made, true);
   } else {
-    const Vertex &start = vertices[End(iEdge, false)], &end = vertices[End(iEdge, true)];
-    if (edge.placed) {
-      // It ends where it was cut.
-    } else if (edge.opens)
-      FitCurve({start.to, end.to}, edge);
-    else if (Moves(edge.faces) || start.to.Distance(start.from) > 0 || end.to.Distance(end.from) > 0)
-      FitMoved(iEdge);
-    else
-      edge.curve = edge.guide, edge.start = edge.first, edge.end = edge.last;
+    if (!edge.placed) PlaceEdge(iEdge);  // others end where they were cut
     make.MakeEdge(edge.made, edge.curve, 1e-7);
     make.Range(edge.made, edge.start, edge.end);
   }

@@ -4,6 +4,7 @@
 // After the move a side closes each gap, as it does on the borders of a thickened skin.
 #include <Geom_Line.hxx>
 #include <algorithm>
+#include <cmath>
 
 #include "Offset/OffsetModel.h"
 
@@ -18,13 +19,25 @@ constexpr double kSteep = 0.1;  // sine of the angle from which on faces at diff
 void Model::OpenSteps() {
   std::set<int> ends;
   for (int i = 0, n = edges.size(); i < n; i++) {
-    if (edges[i].pole || edges[i].faces[1] < 0) continue;
+    if (edges[i].pole || edges[i].faces[1] < 0 || AreGuides(edges[i].faces)) continue;
     const double first = faces[edges[i].faces[0]].on.distance, second = faces[edges[i].faces[1]].on.distance;
-    if (std::abs(first - second) < 1e-7 || SineBetween(edges[i]) > kSteep) continue;
+    const bool isStep = std::abs(first - second) >= 1e-7 && SineBetween(edges[i]) <= kSteep;
+    if (!isStep && !PassesGuide(i)) continue;
     OpenStep(i);
     ends.insert(edges[i].vertices.begin(), edges[i].vertices.end());
   }
   for (int vertex : ends) PartVertex(vertex);
+}
+
+// Whether one of both faces is a guide that no longer meets the other one. That ends by itself then.
+bool Model::PassesGuide(int iEdge) const {
+  const Edge& edge = edges[iEdge];
+  if (faces[edge.faces[0]].guide == faces[edge.faces[1]].guide) return false;
+  for (const double share : {0.02, 0.5, 0.98}) {
+    gp_Pnt place = edge.guide->Value(std::lerp(edge.first, edge.last, share));
+    if (MovePlace(iEdge, place) > kTight * _most) return true;
+  }
+  return false;
 }
 
 // The second face gets a border of its own.
@@ -35,10 +48,11 @@ void Model::OpenStep(int iEdge) {
     for (Use& use : loop)
       if (use.edge == iEdge) use.edge = added;
   twin.faces = {twin.faces[1], -1};
+  const bool isBesideGuide = faces[edges[iEdge].faces[0]].guide || faces[edges[iEdge].faces[1]].guide;
   edges[iEdge].faces[1] = -1;
   edges[iEdge].smooth = twin.smooth = true;
   edges.push_back(twin);
-  _steps.push_back({iEdge, added});
+  if (!isBesideGuide) _steps.push_back({iEdge, added});
 }
 
 // Faces round a vertex that still hang together share its new place.

@@ -112,7 +112,7 @@ void Model::DropTurnedEdges() {
   for (size_t i = 0; i < edges.size(); i++)
     for (int side : {0, 1}) {
       const Edge& edge = edges[i];
-      if (!edge.alive || edge.pole || edge.opens || edge.faces[side] < 0) continue;
+      if (!edge.alive || edge.pole || edge.opens || edge.faces[side] < 0 || AreGuides(edge.faces)) continue;
       const Carrier& on = faces[edge.faces[side]].on;
       if (on.type == GeomAbs_Plane) continue;
       const double middle = 0.5 * (edge.first + edge.last), step = 1e-3 * (edge.last - edge.first);
@@ -271,6 +271,7 @@ int Model::FindReversedEdge() const {
   double least = 0.01;
   for (size_t i = 0; i < edges.size(); i++) {
     if (!edges[i].alive || edges[i].pole || edges[i].opens || End(i, false) == End(i, true)) continue;
+    if (AreGuides(edges[i].faces)) continue;  // they reach as far as they are needed
     if (const double share = ShareLeft(i); share < least) least = share, worst = i;
   }
   return worst;
@@ -281,7 +282,8 @@ int Model::FindReversedEdge() const {
 int Model::FindPartingEdge() const {
   const std::vector<std::vector<int>> atVertices = FacesAtVertices();
   for (size_t i = 0; i < edges.size(); i++) {
-    if (!edges[i].alive || edges[i].faces[1] < 0 || End(i, false) == End(i, true)) continue;
+    if (!edges[i].alive || edges[i].faces[1] < 0 || End(i, false) == End(i, true) || AreGuides(edges[i].faces))
+      continue;
     const double gap = std::max(vertices[End(i, false)].gap, vertices[End(i, true)].gap);
     if ((gap > kTight * _most || ShareLeft(i) < 0.05) && FaceAround(i, atVertices) >= 0) return i;
   }

@@ -359,6 +359,7 @@ Faults MakeShape(Skin& ioSkin, QORShapeOutcome& oOutcome) {
     if (patch.goesTo)
       for (const Vector& way : WaysOf(patch)) reach = std::max(reach, way.norm());
   }
+  if (faces.empty()) return {};  // only guides are left
   oOutcome.shape = cutting::Assembled(faces);
   const BRepCheck_Analyzer check(oOutcome.shape);
   if (!check.IsValid())

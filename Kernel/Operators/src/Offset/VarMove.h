@@ -13,9 +13,10 @@ struct Task {
   std::vector<std::pair<TopoDS_Shape, double>> constants;  // faces
   QORShapes guides;                                        // some of these, which only tell where their neighbours end
   bool isTangent = true;                                   // to the constants
-  bool dropsFolds = false;  // faces that the move would fold may vanish, and their neighbours meet
-  double mostBend = 0;      // to a corner, where more faces meet than one place can serve
-  int tries = 0;            // without the faces that failed so far, to name them all
+  bool dropsFolds = false;   // faces that the move would fold may vanish, and their neighbours meet
+  double mostBend = 0;       // to a corner, where more faces meet than one place can serve
+  bool areCrossing = false;  // the moved faces are known to run through each other: they end where they do
+  int tries = 0;             // without the faces that failed so far, to name them all
 };
 
 struct Answer {

@@ -9,12 +9,12 @@ namespace varoffset {
 
 namespace {
 
-// Shapes: the skin, the faces with one value, then the guides. Numbers: two flags, the most bend, the tries, how many
-// faces have one value, these values, how many guides there are, then ten of each place.
+// Shapes: the skin, the faces with one value, then the guides. Numbers: two flags, the most bend, another flag, the
+// tries, how many faces have one value, these values, how many guides there are, then ten of each place.
 QORWorkerMessage Packed(const Task& iTask) {
   QORWorkerMessage message{{iTask.skin},
-                           {double(iTask.isTangent), double(iTask.dropsFolds), iTask.mostBend, double(iTask.tries),
-                            double(iTask.constants.size())},
+                           {double(iTask.isTangent), double(iTask.dropsFolds), iTask.mostBend,
+                            double(iTask.areCrossing), double(iTask.tries), double(iTask.constants.size())},
                            {}};
   for (auto& [face, value] : iTask.constants) message.shapes.push_back(face), message.numbers.push_back(value);
   message.shapes.insert(message.shapes.end(), iTask.guides.begin(), iTask.guides.end());
@@ -29,9 +29,10 @@ QORWorkerMessage Packed(const Task& iTask) {
 
 Task TaskFrom(const QORWorkerMessage& iMessage) {
   const std::vector<double>& numbers = iMessage.numbers;
-  Task task{iMessage.shapes[0], {}, {}, {}, numbers[0] != 0, numbers[1] != 0, numbers[2], int(numbers[3])};
-  size_t next = 5;
-  for (size_t i = 1; i <= size_t(numbers[4]); i++) task.constants.push_back({iMessage.shapes[i], numbers[next++]});
+  Task task{iMessage.shapes[0], {}, {}, {}, numbers[0] != 0, numbers[1] != 0, numbers[2], numbers[3] != 0,
+            int(numbers[4])};
+  size_t next = 6;
+  for (size_t i = 1; i <= size_t(numbers[5]); i++) task.constants.push_back({iMessage.shapes[i], numbers[next++]});
   const auto guides = iMessage.shapes.begin() + long(task.constants.size()) + 1;
   task.guides.assign(guides, guides + long(numbers[next++]));
   for (; next + 10 <= numbers.size(); next += 10) {

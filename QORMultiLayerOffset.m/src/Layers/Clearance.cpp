@@ -1,0 +1,93 @@
+#include "Layers/Clearance.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "Geometry/Factory.h"
+#include "QORMultiLayerOffsetMessages.h"
+#include "Topology/Journal.h"
+#include "Topology/Places.h"
+
+namespace layers {
+
+Clearance::Clearance(const Laminate& iLaminate) : _laminate(iLaminate) {
+  double thinnest = HUGE_VAL;
+  for (const QORMLOLayerInfoForMLR& layer : iLaminate.GetLayers())
+    for (const Ply& ply : iLaminate.PliesTo(layer.GetLayerID())) thinnest = std::min(thinnest, std::abs(ply.thickness));
+  _sag = 0.05 * thinnest;  // meshes of two layers come nearer to each other by twice as much
+}
+
+void Clearance::Add(const QORMLOPolyMorphingInput& iInput, int iID, Layer& ioLayer) {
+  if (ioLayer.body && std::isfinite(_sag))
+    _known.push_back({iID, &ioLayer, !iInput.IsMorphingNeeded(), std::make_unique<QORSkinMesh>(ioLayer.body, _sag)});
+}
+
+// One that runs through many others is the one at fault. Of equals the later one goes.
+void Clearance::Settle() {
+  std::vector<Crossing> crossings = FindCrossings();
+  while (!crossings.empty()) {
+    std::vector<int> counts(_known.size());
+    for (const Crossing& crossing : crossings) {
+      if (!_known[crossing.one].isSkin) counts[crossing.one]++;
+      if (!_known[crossing.other].isSkin) counts[crossing.other]++;
+    }
+    const size_t worst = counts.size() - 1 - size_t(std::max_element(counts.rbegin(), counts.rend()) - counts.rbegin());
+    Refuse(worst, crossings);
+    std::erase_if(crossings,
+                  [&](const Crossing& crossing) { return crossing.one == worst || crossing.other == worst; });
+  }
+}
+
+std::vector<Clearance::Crossing> Clearance::FindCrossings() const {
+  constexpr double kFiner = 0.2;
+  std::vector<Crossing> crossings;
+  for (size_t i = 0; i < _known.size(); i++)
+    for (size_t j = 0; j < i; j++) {
+      if ((_known[i].isSkin && _known[j].isSkin) || MayTouch(_known[i].id, _known[j].id)) continue;
+      if (!_known[i].mesh->Meet(*_known[j].mesh, 0).crossings) continue;
+      // In places a mesh may lie farther off than it was asked to.
+      const QORSkinMesh one(_known[i].layer->body, kFiner * _sag), other(_known[j].layer->body, kFiner * _sag);
+      if (const QORSkinMesh::Meeting meeting = one.Meet(other, 0); meeting.crossings)
+        crossings.push_back({i, j, meeting.crossing});
+    }
+  return crossings;
+}
+
+void Clearance::Refuse(size_t iRank, const std::vector<Crossing>& iCrossings) {
+  QORListPtrQORCell faces;
+  for (const Crossing& crossing : iCrossings)
+    if (crossing.one == iRank || crossing.other == iRank)
+      for (const size_t rank : {crossing.one, crossing.other}) AddFaces(_known[rank], crossing.place, faces);
+  Layer& layer = *_known[iRank].layer;
+  QORGeoFactory* const factory = _laminate.GetSkin()->GetFactory();
+  layer.error = QORTry([&] { QORFail(QORMLOCrossing, factory, faces); });
+  if (!layer.isEarlier) factory->Remove(layer.body);
+  layer.body = nullptr;
+}
+
+// Those that go on in each other do, those without a ply between them, and those that both lie on the skin itself.
+bool Clearance::MayTouch(int iOne, int iOther) const {
+  if (_laminate.AreConnected(iOne, iOther)) return true;
+  bool isOneOnSkin = false, isOtherOnSkin = false;
+  for (QORCell* face : CellsOf(_laminate.GetSkin(), 2)) {
+    const Stack* const stack = _laminate.StackOn(face);
+    if (!stack) continue;
+    const int one = stack->Find(iOne), other = stack->Find(iOther);
+    if (one >= 0 && other >= 0 && std::abs(stack->HeightOf(one) - stack->HeightOf(other)) < QORResolution) return true;
+    isOneOnSkin |= one >= 0 && std::abs(stack->HeightOf(one)) < QORResolution;
+    isOtherOnSkin |= other >= 0 && std::abs(stack->HeightOf(other)) < QORResolution;
+  }
+  return isOneOnSkin && isOtherOnSkin;
+}
+
+void Clearance::AddFaces(const Known& iLayer, const QORMathPoint& iPlace, QORListPtrQORCell& ioFaces) const {
+  QORSkinMesh::Near near;
+  if (!iLayer.mesh->GetNearest(iPlace, near, HUGE_VAL)) return;
+  QORListPtrQORGeometry origins;
+  iLayer.layer->journal->FindFirsts(iLayer.mesh->GetTriangles()[near.triangle].face, origins);
+  for (QORGeometry* origin : origins)
+    if (auto* const face = dynamic_cast<QORFace*>(origin); face && face->IsIn(_laminate.GetSkin()))
+      ioFaces.AppendUnique(face);
+}
+
+}  // namespace layers

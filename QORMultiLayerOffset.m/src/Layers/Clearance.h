@@ -1,0 +1,39 @@
+#pragma once
+#include <memory>
+#include <vector>
+
+#include "Layers/LayerMaker.h"
+
+namespace layers {
+
+/// Layers are made each by itself. Here they are compared: of those that run through each other as few as possible are
+/// refused.
+class Clearance {
+ public:
+  explicit Clearance(const Laminate& iLaminate);
+  void Add(const QORMLOPolyMorphingInput& iInput, int iID, Layer& ioLayer);
+  /// The layers that are refused lose their bodies, and tell the faces where they run through others.
+  void Settle();
+
+ private:
+  struct Known {
+    int id;
+    Layer* layer;
+    bool isSkin;  // as it is
+    std::unique_ptr<QORSkinMesh> mesh;
+  };
+  struct Crossing {
+    size_t one, other;
+    QORMathPoint place;
+  };
+  bool MayTouch(int iOne, int iOther) const;
+  std::vector<Crossing> FindCrossings() const;
+  void Refuse(size_t iRank, const std::vector<Crossing>& iCrossings);
+  void AddFaces(const Known& iLayer, const QORMathPoint& iPlace, QORListPtrQORCell& ioFaces) const;
+
+  const Laminate& _laminate;
+  double _sag;
+  std::vector<Known> _known;
+};
+
+}  // namespace layers
