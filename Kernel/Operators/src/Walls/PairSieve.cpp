@@ -30,7 +30,7 @@ class Sieve {
     TakeNecks();
     for (Pair& pair : _pairing.pairs)
       if (pair.Seen() / 2 < kSmallest * pair.thickness * pair.thickness && !pair.IsEven(0.05) &&
-          !(IsBend(pair) && GoesOnInWall(pair, kBend)))
+          !(IsBend(pair) && CountWallsBeside(pair, kBend) > 1))
         pair.isWall = false;
   }
 
@@ -106,13 +106,15 @@ class Sieve {
     const auto& bulges = _bulges[&iPair - _pairing.pairs.data()];
     return std::min(bulges[0], bulges[1]) < kHollow && std::max(bulges[0], bulges[1]) > -kHollow;
   }
-  bool GoesOnInWall(const Pair& iPair, double iPlay) const {
+  bool GoesOnInWall(const Pair& iPair, double iPlay) const { return CountWallsBeside(iPair, iPlay) > 0; }
+  int CountWallsBeside(const Pair& iPair, double iPlay) const {
+    int count = 0;
     for (const int a : _smooth[iPair.faces[0]])
       for (const int b : _smooth[iPair.faces[1]]) {
         const Pair* const wall = _pairing.Find(a, b);
-        if (wall && wall->isWall && std::abs(wall->thickness - iPair.thickness) < iPlay * wall->thickness) return true;
+        count += wall && wall->isWall && std::abs(wall->thickness - iPair.thickness) < iPlay * wall->thickness;
       }
-    return false;
+    return count;
   }
   void FindSmooth() {
     _smooth.resize(_skin.Count());
