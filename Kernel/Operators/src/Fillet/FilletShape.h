@@ -27,7 +27,7 @@
 //   Between  strips between two faces that have no edge in common, and over low steps
 //   Work     the skin together with what is asked for, and what has been tried before
 //   Rewrite  what is done before the ball comes: narrow faces give way to edges, low walls are rounded as a whole
-//   Search   in which order, together with what, and with which radius
+//   Search   in which order, together with what, and with which radius; FilletAttempt.h tells which attempt is better
 //
 // Terms:
 //   wish      an edge that is to be rounded, with the largest and smallest radius it may get
