@@ -199,21 +199,27 @@ QORListPtrQORCell FindSteps(QORBody* iBefore, const std::vector<SharpEdge>& iEdg
   std::unordered_set<QORSurface*> given;  // a fillet that ends at a face of the part is as it should be
   for (QORFace* face : iBefore->GetFaces()) given.insert(face->GetSurface());
   const auto isNew = [&](QORFace* face) { return !given.count(face->GetSurface()); };
-  constexpr double kPlay = 0.1;  // rad: patches in corners are tangent to what lies beside them but for so much
-  const auto isPatch = [&](QORFace* face) {
+  const auto isBall = [&](QORFace* face) {
     const auto* const fillet = dynamic_cast<QORFilletSurface*>(face->GetSurface());
-    return !fillet || !fillet->HasRadius();
+    return fillet && fillet->HasRadius() && isNew(face);
   };
-  std::vector<QOREdge*> steps;
-  std::unordered_set<QORVertex*> told;  // at the ends of edges that a message is about
+  // So far, in rad, strips and patches may be from tangent to each other in a corner. Elsewhere two fillets that meet
+  // so have crossed.
+  constexpr double kPlay = 0.05;
+  std::vector<QOREdge*> steps, faint;
+  std::unordered_set<QORVertex*> told, corners;  // ends of edges that a message is about, and of all but crossings
   for (QOREdge* edge : iRounding.body->GetEdges()) {
     SharpEdge one{edge, 0, 0, true, {}};
     if (!IsSharp(iRounding.body, one)) continue;
+    const std::array ends{edge->GetStartVertex(), edge->GetEndVertex()};
+    const bool isCrossing = std::ranges::all_of(one.sides, isBall);
+    if (!isCrossing) corners.insert(ends.begin(), ends.end());
     if (staysSharp(edge))
-      told.insert({edge->GetStartVertex(), edge->GetEndVertex()});
-    else if (std::ranges::all_of(one.sides, isNew) &&
-             (std::ranges::none_of(one.sides, isPatch) || GetTurn(one) > kPlay))
+      told.insert(ends.begin(), ends.end());
+    else if (std::ranges::all_of(one.sides, isNew) && GetTurn(one) > kPlay)
       steps.push_back(edge);
+    else if (isCrossing)
+      faint.push_back(edge);
   }
   const auto isTold = [&](QOREdge* edge) {
     const std::array ends{edge->GetStartVertex(), edge->GetEndVertex()};
@@ -223,6 +229,8 @@ QORListPtrQORCell FindSteps(QORBody* iBefore, const std::vector<SharpEdge>& iEdg
   while (std::erase_if(steps, isTold) > 0) continue;
   QORListPtrQORCell cells;
   for (QOREdge* edge : steps) cells.Append(edge);
+  for (QOREdge* edge : faint)
+    if (!corners.count(edge->GetStartVertex()) && !corners.count(edge->GetEndVertex())) cells.Append(edge);
   return cells;
 }
 

@@ -45,11 +45,19 @@ struct Operation : QORAutoFilletBody {
   Tool& tool;
 };
 
+/// What the engine has made on its way: copies of skins, and the part with some of its zones.
+void RemoveBodiesSince(unsigned iTag, const QORBody* iResult, QORGeoFactory* iFactory) {
+  for (unsigned tag = iTag + 1; tag <= iFactory->GetNewestTag(); tag++)
+    if (auto* const body = dynamic_cast<QORBody*>(iFactory->FindObjectFromTag(tag)); body && body != iResult)
+      iFactory->Remove(body, 1);
+}
+
 }  // namespace
 
 std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                              const AutoFilletWish& iWish, QORSoftwareConfiguration* iConfiguration,
                                              QORVUXProgressBar* iProgress) {
+  const unsigned before = iBody->GetFactory()->GetNewestTag();
   RoundedPart part(iBody, iConfiguration, iProgress);
   // What the engine cannot read, such as skins that meet in more than two faces, is laid at once below.
   QORTry([&] {
@@ -70,5 +78,7 @@ std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<S
     operation.BuildObjects(nullptr);
   });
   part.Lay(iEdges);
-  return part.Release(iEdges);
+  std::unique_ptr<Rounding> made = part.Release(iEdges);
+  RemoveBodiesSince(before, made->body, iBody->GetFactory());
+  return made;
 }

@@ -12,8 +12,8 @@
 // several strips leave a hole there, which Corner/ closes, by the ball itself where it fits, else by a patch. Which of
 // these a chain gets says the search: Work::LayOf for limits, RoundKnots for corners that need a patch.
 //
-// Where edges that go on in each other get different radii, the strip passes from one to the next: Strip/FilletGrowth.cpp
-// says where, ChangingBall rolls there, and Search/FilletRadii.cpp asks for it.
+// Where edges that go on in each other get different radii, the strip passes from one to the next: FilletGrowth.cpp in
+// Strip/ says where, ChangingBall rolls there, and FilletRadii.cpp in Search/ asks for it.
 //
 // Why an edge stayed sharp: its fault in the outcome tells the first reason. With the variables QORVUXDebug=1 and
 // QORFilletLedger=1 each run prints all that was tried with it (Work/FilletLedger.h). A reason is thrown as a Refusal:
