@@ -178,6 +178,8 @@ class Road {
     _wishes.poll();
     BuiltSide built = Build(_sides, iSide);
     if (built.moved.lost.empty()) return built;
+    if (HasOneThickness(iSide))
+      if (BuiltSide levelled = Build(_sides, iSide, {.isLevelled = true}); levelled.moved.lost.empty()) return levelled;
     for (const BuildWishes& wishes :
          {BuildWishes{.hasRoundBends = false}, BuildWishes{.isOneField = true}, BuildWishes{.isLevelled = true}}) {
       if ((!wishes.hasRoundBends && !built.hasRoundBends) || (wishes.isOneField && HasSteps(iSide))) continue;
@@ -186,6 +188,25 @@ class Road {
       if (built.moved.lost.empty()) break;
     }
     return built;
+  }
+
+  /// All but some bends: splines through these would take most of the time, and leave their neighbours.
+  bool HasOneThickness(const walls::Side& iSide) const {
+    constexpr double kAll = 0.9;
+    double all = 0, alike = 0, thickness = 0, most = 0;
+    for (const bool isSecond : {false, true})
+      for (const int face : iSide)
+        for (const walls::Sides::Opposite& opposite : _sides.OppositesOf(face)) {
+          const double seen = opposite.pair->SeenFrom(face);
+          if (!isSecond) {
+            all += seen;
+            if (seen > most) most = seen, thickness = opposite.pair->thickness;
+          } else if (opposite.pair->IsEven(kEven) &&
+                     std::abs(opposite.pair->thickness - thickness) < kEven * thickness) {
+            alike += seen;
+          }
+        }
+    return alike > kAll * all;
   }
 
   /// Flat walls of one thickness each, on a skin that is divided where it changes: one field of depths would make
