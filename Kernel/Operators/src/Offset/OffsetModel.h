@@ -87,8 +87,8 @@ struct Face {
   QORShapes joined;     // further old faces that grew into this one
   TopoDS_Shape border;  // instead of an old face: the edge above which this is a side of a thickened skin, or a bevel
   bool bevel = false;
-  bool guide = false;  // only tells where its neighbours end: nothing is made of it
   bool shim = false;   // a bevel across the gap between walls that part by a hair
+  bool guide = false;  // only tells where its neighbours end: nothing is made of it
 
   Handle(Geom_Surface) moved;
   std::vector<std::vector<gp_Pnt2d>> outlines;  // of the loops, on the moved surface
