@@ -31,7 +31,8 @@ class QORTopPolyMorphingImpl : public QORPersistentExtTopOperator {
   QORPersistentBody* Offset(const QORMorphingArea& iArea, QORPersistentBody* iPart);
   bool Folds(const QORMorphingArea& iArea, QORBody* iResult) const;
   int Assemble(const std::vector<QORMorphingArea>& iAreas);
-  void FindCracks();
+  int FindCracks();  // how many edges they have
+  void TellCampaign(const std::vector<QORMorphingArea>& iAreas, int iCracks) const;
   void TellQuality(const std::vector<QORMorphingArea>& iAreas);  // as a table, and as bodies
   int TakeOldResult(const QORContextForFastRun& iOld);
   int TakeResult(QORBody* iBody, QORVUXJournalList* iJournal, short iIsShared);  // made elsewhere

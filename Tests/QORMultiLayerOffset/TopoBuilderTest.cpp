@@ -53,6 +53,12 @@ TEST(TopoBuilder, TellsWhereTheCornersOfLayersLie) {
   plate.Lay({1, 2}, {0, 2});
   const Result result = Build(plate, run.data);
   EXPECT_EQ(result->GetData()._polygonList.size(), 2u);
+  QORFace* const face = plate.skin->GetFaces()[1];
+  QORMLOTopoFace *byFace = nullptr, *byTag = nullptr;
+  EXPECT_EQ(result->GetTopoFace(face, byFace), S_OK);
+  EXPECT_EQ(result->GetTopoFaceOfCell(int(face->GetPersistentTag()), byTag), S_OK);
+  EXPECT_EQ(byTag, byFace);
+  EXPECT_EQ(result->GetTopoFaceOfCell(-1, byTag), E_FAIL);
   std::vector<QORMLOPolygonPoint*> corners;
   result->GetData().GetCornerPolygonPoints(corners);
   EXPECT_EQ(corners.size(), 8u);

@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "Geometry/Curves.h"
+#include "MultiLayer/DebugData.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "Operators/Assemble.h"
 #include "QORTopPolyMorphingDeformationCheckerImpl.h"
@@ -211,6 +212,20 @@ TEST_F(PolyMorphing, AFaceThatFailsMayBeLeftOut) {
   QORTopOpInError* const warnings = morph->GetWarning();
   ASSERT_NE(warnings, nullptr);
   warnings->Flush();
+}
+
+TEST_F(PolyMorphing, TellsACampaignHowItsAreasCameOut) {
+  SetMLOProjectLevel(QORMLOProjectPilot::POLYMORPH_QUALITY, 1);
+  const auto morph = Morph(TwoSheets(), [](const QORMathPoint& p) { return p + QORMathVector(0, 0, 5); });
+  morph->SetLayerName("Ply 1"), morph->SetLayerThickness(2);
+  morph->Run();
+  SetMLOProjectToDefaultLevel(QORMLOProjectPilot::POLYMORPH_QUALITY);
+  const QORMLOInteractiveDebugData* const told = QORMLOInteractiveDebugData::GetInstance();
+  ASSERT_TRUE(told && told->layers.size() == 1);
+  EXPECT_EQ(told->layers[0]->cracks, 0);
+  ASSERT_EQ(told->layers[0]->areas.size(), 2u);
+  for (const QORMLODebugAreaData& area : told->layers[0]->areas) EXPECT_EQ(area.faces, 1);
+  QORMLODebugDelete();
 }
 
 // Flat sheets can be offset by any thickness. The name of the layer stays in one column.

@@ -24,6 +24,12 @@ long Result::GetTopoFace(const QORFace* iFace, QORMLOTopoFace*& oTopoFace) const
   return S_OK;
 }
 
+long Result::GetTopoFaceOfCell(int iTag, QORMLOTopoFace*& oTopoFace) const {
+  for (auto& [face, topoFace] : _data._mapFaceToTopoFace)
+    if (face && int(face->GetPersistentTag()) == iTag) return GetTopoFace(face, oTopoFace);
+  return E_FAIL;
+}
+
 long Result::GetBasePolygonsOfTopoFace(int iTopoFace, std::vector<int>& oPolygons) const {
   if (iTopoFace < 1 || iTopoFace > int(_data._topoFaceList.size())) return E_FAIL;
   oPolygons = _data._topoFaceList[size_t(iTopoFace) - 1]->_basePolygonIDs;
