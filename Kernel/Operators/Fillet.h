@@ -259,9 +259,6 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
   /// An edge that cannot be rounded costs no other: it stays sharp, and a warning tells why. Only when none can be
   /// rounded there is an error.
   void SetMultiRibbonSafeMode(bool iOn) { _partial = iOn; }
-  /// For callers who have another way if any edge stays sharp: all are tried at once, without the long search for what
-  /// can be rounded of them.
-  void SetSearchMode(bool iOn) { _searches = iOn; }
   void GetSharpEdges(QORListPtrQOREdge& ioEdges) const { ioEdges.Append(_sharp); }  // of the input, after the run
 
   // All ribbons of a run are treated together, each edge as far as it goes.
@@ -285,7 +282,7 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
 
   QORBody* _body;
   std::vector<QORDynFilletRibbon*> _ribbons;
-  bool _onlyStrips = false, _numbersRails = false, _hasNear = false, _partial = false, _searches = true;
+  bool _onlyStrips = false, _numbersRails = false, _hasNear = false, _partial = false;
   QORListPtrQOREdge _sharp;
   QORMathPoint _near;
   std::vector<Limit> _limits;

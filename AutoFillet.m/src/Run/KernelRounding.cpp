@@ -59,7 +59,7 @@ std::vector<Rounding::Reduced> FindReduced(const std::vector<SharpEdge>& iEdges,
 
 std::unique_ptr<Rounding> RunKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                     QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
-                                    const std::vector<Stop>& iStops, bool iSearches) {
+                                    const std::vector<Stop>& iStops) {
   auto made = std::make_unique<Rounding>(iConfiguration);
   struct Ribbon {
     explicit Ribbon(const SharpEdge& iEdge) : radius(iEdge.radius), smallest(iEdge.smallest) {}
@@ -80,7 +80,6 @@ std::unique_ptr<Rounding> RunKernel(QORBody* iBody, const std::vector<SharpEdge>
   QORTopData data(iConfiguration, &made->journal);
   const std::unique_ptr<QORDynAdvancedFillet> fillet(QORCreateDynAdvancedFillet(iBody->GetFactory(), data, iBody));
   fillet->SetMultiRibbonSafeMode(true);
-  fillet->SetSearchMode(iSearches);
   fillet->RequireExtensible()->SetParentProgressBar(iProgress, 0, 0);
   for (Ribbon& ribbon : ribbons) {
     QORListPtrQORDynFilletRadius radii;
@@ -292,12 +291,12 @@ Stop StopNear(const SharpEdge& iEdge, bool iAtEnd, double iLength) {
 
 std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                         QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
-                                        const std::vector<Stop>& iStops, bool iSearches) {
+                                        const std::vector<Stop>& iStops) {
   std::vector<SharpEdge> edges = iEdges;
   std::vector<Rounding::Failure> crossing;
   std::vector<Looked> looked;
   while (true) {
-    std::unique_ptr<Rounding> made = RunKernel(iBody, edges, iConfiguration, iProgress, iStops, iSearches);
+    std::unique_ptr<Rounding> made = RunKernel(iBody, edges, iConfiguration, iProgress, iStops);
     made->sharp.insert(made->sharp.end(), crossing.begin(), crossing.end());
     // Others end in their corners, which the kernel looks at itself.
     if (iStops.empty() || !made->body) return made;

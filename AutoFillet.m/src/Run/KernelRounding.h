@@ -12,8 +12,7 @@ struct Stop {
 Stop StopNear(const SharpEdge& iEdge, bool iAtEnd, double iLength);
 
 /// The kernel's fillet. Edges get their radius or, where that does not fit, the largest down to their smallest. Where
-/// fillets that stop cross others, edges are left out until none do. Without a search it is quick, but more stay sharp:
-/// for those who need all of them or none.
+/// fillets that stop cross others, edges are left out until none do.
 std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                         QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
-                                        const std::vector<Stop>& iStops, bool iSearches = true);
+                                        const std::vector<Stop>& iStops);

@@ -392,7 +392,7 @@ Attempt TryByHalves(const Order& order, const Attempt& before, const QORShapes& 
 
 QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QORFilletWish>& iWishes,
                                 const std::function<void()>& iPoll, const std::vector<QORFilletCorner>& iCorners,
-                                const std::vector<QORFilletLimit>& iLimits, bool iSearches) {
+                                const std::vector<QORFilletLimit>& iLimits) {
   const unsigned formerRun = QORBeginRun();
   const QORAtEnd endRun([&] { QOREndRun(formerRun); });
   Prepare(iShape);
@@ -404,8 +404,7 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   if (iCorners.empty() && !start.HasWalls()) RoundLowWalls(start, iPoll);
   const Order order{iShape, iWishes, iCorners, start, iPoll, known, given, kept};
   KnownRequests requests;
-  Attempt first = TryTogether(order, false, iSearches && iCorners.empty(), requests);
-  if (!iSearches) return first.IsSound() ? first.GetOutcome() : start.GetOutcome(iWishes);
+  Attempt first = TryTogether(order, false, iCorners.empty(), requests);
   TryWhole(order, start, first, requests);
   Attempt best = first;
   if (iCorners.empty()) {

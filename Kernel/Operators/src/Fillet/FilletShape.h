@@ -47,9 +47,8 @@
 #include "Fillet/Work/FilletWish.h"
 
 /// Rounds edges of a solid or shell. The ball rolls on through tangent edges that are asked for too. An edge that
-/// cannot be rounded costs no other. The shape must be the caller's own: its edges get p-curves. Without a search all
-/// edges are tried at once only.
+/// cannot be rounded costs no other. The shape must be the caller's own: its edges get p-curves.
 QORExport QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QORFilletWish>& iWishes,
                                           const std::function<void()>& iPoll = {},
                                           const std::vector<QORFilletCorner>& iCorners = {},
-                                          const std::vector<QORFilletLimit>& iLimits = {}, bool iSearches = true);
+                                          const std::vector<QORFilletLimit>& iLimits = {});
