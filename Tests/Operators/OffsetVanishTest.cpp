@@ -8,6 +8,7 @@
 #include "Support/DraftedPost.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/NotchedFlange.h"
 #include "Support/Shapes.h"
 
 namespace {
@@ -86,6 +87,13 @@ INSTANTIATE_TEST_SUITE_P(
                   {0, 20, 0});
             },
             1, 38. * 18 * 8},
+        // Four studs 4 x 4 x 3 that stand 6 apart on a plate 20 x 20 x 5 become one: the middle between them is farther
+        // from each than 3.2, but all of their sharp corners reach it.
+        VanishingCase{"CrossingGrooves", [](QORGeoFactory* f) { return Shapes::StuddedPlate(f, 2); }, -3.2,
+                      26.4 * 26.4 * 11.4 + 20.4 * 20.4 * 3},
+        // The notch grows by more than the neck's wall moves: its tip is closed towards the neck.
+        VanishingCase{"NotchThatReachesPastTheNeck", Shapes::NotchedFlange, 1,
+                      18. * 18 * 20 + 18 * (38. * 38 - std::pow(19 - 10.2 + std::sqrt(2), 2))},
         VanishingCase{"PostOnItsPartingLine", Shapes::DraftedPostOnPlate, -1, VolumeOfGrownPost()},
         VanishingCase{"RodThatGrowsThroughItsBend", Shapes::BentRod, -0.2, VolumeOfBentRod(-0.2)},
         VanishingCase{"RodThatLeavesItsBend", Shapes::BentRod, 0.2, VolumeOfBentRod(0.2)},

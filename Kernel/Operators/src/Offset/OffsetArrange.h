@@ -26,8 +26,9 @@ Built Assemble(const Model& iModel);
 /// Moved faces may cross others or themselves: closed slots, folded corners. All of them cut space into cells; those
 /// that the moved faces go round once or more make the result. So its border is closed whatever the crossings are.
 /// The model has no free border. Faces in `iLonger` reach beyond their outline, to faces that were no neighbours.
-/// The work is taken from `ioWork` first; when that is used up, nothing is done.
+/// The work is taken from `ioWork` first; when that is used up, nothing is done. `iOnly`: when given, all other faces
+/// are right as they moved, and only bound the cells; to cut all of a large shape by each other takes minutes.
 Built Arrange(const Model& iModel, const Verdict& iVerdict, const std::set<int>& iLonger,
-              const Message_ProgressRange& iProgress, double& ioWork);
+              const Message_ProgressRange& iProgress, double& ioWork, const std::set<int>& iOnly = {});
 
 }  // namespace offsets

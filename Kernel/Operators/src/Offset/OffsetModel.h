@@ -14,8 +14,10 @@
 //                                   OffsetShims.cpp    walls that nearly touch and part by a hair get one, too
 //   model.LeaveGuides();            OffsetGuides.cpp   faces that only told where others end go
 //   model.Build();                  OffsetShape.cpp    edges and faces at their new places
+//                                   OffsetTips.cpp     points between walls that the move draws apart
 //   model.CloseWith(lower);         OffsetThick.cpp    two moved skins and the sides between them
 //                                   OffsetSteps.cpp    faces at different distances that were smoothly joined
+//   model.PartCrossed();           OffsetLobes.cpp    faces whose own borders cross become several
 //   TrimmedModel(model, …)          OffsetTrim.cpp     where the moved faces cross, their edges are found anew
 //   Arrange(model, …)               OffsetArrange.cpp  where that does not close, booleans decide
 #include <Geom2d_Curve.hxx>
@@ -141,6 +143,10 @@ class Model {
   /// Bends faces that left a neighbour which they touched, so that they meet it again. After Build; false when there
   /// are none.
   bool CloseTouches();
+
+  /// Makes several faces of each one whose border crosses itself. After Build; false when there are none, or when they
+  /// lie over each other.
+  bool PartCrossed();
 
   /// Turns the faces inside out, for the lower side of a thickened skin. Before Build.
   void Reverse();
@@ -282,6 +288,15 @@ class Model {
   void LayBeside(int iEdge, const std::set<int>& iBent, const std::map<int, double>& iHeights, double iFade);
   Carrier BentToEdges(int iFace) const;
   std::set<int> FindAstray() const;
+
+  void LayOnWall(int iEdge, int iWall);
+  bool SpanTip(int iFace);
+
+  struct Crossing;
+  std::vector<Crossing> FindCrossings(int iFace) const;
+  void CutMoved(int iEdge, double iAt, int iVertex);
+  bool TurnAt(int iFace, int iVertex);
+  bool PartLobes(int iFace);
 
   void OpenSteps();
   bool PassesGuide(int iEdge) const;

@@ -293,13 +293,39 @@ void TrimmedModel::MakeFaces() {
         }
 }
 
+// The vertices where other edges end than before. Elsewhere a new place would be no better, and might lie beside a
+// smooth edge.
+std::set<int> TrimmedModel::FindChanged() const {
+  std::map<int, int> gone;  // ends of edges
+  for (const Curve& curve : _curves)
+    if (curve.edge >= 0)
+      for (const auto& end : {curve.nodes.front(), curve.nodes.back()}) gone[_nodes[end.second].vertex]++;
+  std::set<int> changed;
+  for (const Piece& piece : _pieces) {
+    if (piece.state == Piece::Gone) continue;
+    const Curve& curve = _curves[piece.curve];
+    const bool isOldEnd[] = {piece.first == 0, piece.last == curve.points.size() - 1.};
+    for (const int end : {0, 1}) {
+      const int vertex = _nodes[piece.nodes[end]].vertex;
+      if (curve.edge >= 0 && isOldEnd[end])
+        gone[vertex]--;
+      else
+        changed.insert(vertex);
+    }
+  }
+  for (const auto& [vertex, count] : gone)
+    if (count) changed.insert(vertex);
+  return changed;
+}
+
 // What lies quiet is where it belongs. So are the ends of edges that stay where they are, as those of layers do.
 void TrimmedModel::PlaceNew() {
   const std::vector<Vertex> before = vertices;
   _placed.clear();
   PlaceVertices();
+  const std::set<int> changed = FindChanged();
   for (const Node& node : _nodes)
-    if (node.quiet && node.vertex >= 0)
+    if (node.vertex >= 0 && (node.quiet || !changed.count(node.vertex)))
       vertices[node.vertex].to = before[node.vertex].to, vertices[node.vertex].gap = before[node.vertex].gap;
   const bool isLayer = std::ranges::count(_still, true) > 0;
   for (const Piece& piece : _pieces) {
