@@ -9,31 +9,51 @@
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
 
+// The volume that the fillet takes from a body with these edges, each by a ribbon of its own.
+static double TakenFrom(OneRun& ioRun, QORBody* iBody, const std::vector<std::pair<QORMathPoint, double>>& iEdges) {
+  std::vector<QORDynFilletRadius> radii;
+  for (const auto& [place, radius] : iEdges) radii.emplace_back(radius);
+  std::vector<std::unique_ptr<QORDynEdgeFilletRibbon>> ribbons;
+  auto* const fillet = QORCreateDynAdvancedFillet(&ioRun.factory, ioRun.data, iBody);
+  for (size_t i = 0; i < iEdges.size(); i++) {
+    QORListPtrQOREdge edges;
+    edges.Append(Shapes::EdgeAt(iBody, iEdges[i].first));
+    QORListPtrQORDynFilletRadius own;
+    own.Append(&radii[i]);
+    ribbons.push_back(std::make_unique<QORDynEdgeFilletRibbon>(edges, own, 0, QORListPtrQOREdge()));
+    fillet->Append(ribbons.back().get());
+  }
+  QORBody* const rounded = ioRun.Result(fillet);
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({iBody}, rounded, &ioRun.journal));
+  return Measures::Volume(iBody) - Measures::Volume(rounded);
+}
+
+// A strip takes (1 - pi/4) r^2 from a square edge, for each unit of length.
+static const double kStrip = 1 - std::acos(-1.) / 4;
+// Where it passes from a radius to another, that is a + (b - a) q with q = 6 t^5 - 15 t^4 + 10 t^3 for t from 0 to 1.
+// The mean of q is 1/2, that of its square 181/462.
+static double MeanSquare(double a, double b) { return a * a + a * (b - a) + (b - a) * (b - a) * 181 / 462; }
+
 // Two edges of 10 go on in each other, one rounded by 2, the other by 1. The strip passes from one to the other within
-// the edge of the smaller radius, on a quarter of its length: there the radius is 2 - q, where q = 6 t^5 - 15 t^4 +
-// 10 t^3 for t from 0 to 1. The mean of q is 1/2, that of its square 181/462. A strip takes (1 - pi/4) r^2 from a
-// square edge, for each unit of length.
+// the edge of the smaller radius, on a quarter of its length.
 TEST(FilletRadii, PassIntoEachOther) {
-  const double strip = 1 - std::acos(-1.) / 4, square = 4 - 4. / 2 + 181. / 462;
-  const double taken = strip * (10 * 4 + 2.5 * square + 7.5 * 1);
   for (const bool isSwapped : {false, true}) {
     SCOPED_TRACE(isSwapped);
     OneRun run;
-    QORBody* const bar = Shapes::SplitBar(&run.factory);
-    QORDynFilletRadius radii[] = {QORDynFilletRadius(isSwapped ? 1 : 2), QORDynFilletRadius(isSwapped ? 2 : 1)};
-    std::vector<std::unique_ptr<QORDynEdgeFilletRibbon>> ribbons;
-    auto* const fillet = QORCreateDynAdvancedFillet(&run.factory, run.data, bar);
-    for (const int i : {0, 1}) {
-      QORListPtrQOREdge edges;
-      edges.Append(Shapes::EdgeAt(bar, {i ? 15. : 5., 0, 0}));
-      QORListPtrQORDynFilletRadius own;
-      own.Append(&radii[i]);
-      ribbons.push_back(std::make_unique<QORDynEdgeFilletRibbon>(edges, own, 0, QORListPtrQOREdge()));
-      fillet->Append(ribbons.back().get());
-    }
-    QORBody* const rounded = run.Result(fillet);
-    EXPECT_TRUE(Measures::IsValid(rounded));
-    EXPECT_TRUE(JournalIsComplete({bar}, rounded, &run.journal));
-    EXPECT_NEAR(Measures::Volume(rounded), 2000 - taken, 1e-5);
+    const double taken = TakenFrom(run, Shapes::SplitBar(&run.factory),
+                                   {{{5, 0, 0}, isSwapped ? 1. : 2.}, {{15, 0, 0}, isSwapped ? 2. : 1.}});
+    EXPECT_NEAR(taken, kStrip * (10 * 4 + 2.5 * MeanSquare(2, 1) + 7.5), 1e-5);
   }
+}
+
+// The long edge in the middle has the smaller radius beside one neighbour, the larger one beside the other. These are
+// too short for a change, which is four times as long as the radii differ: both changes lie in the long edge.
+TEST(FilletRadii, ChangeWhereThereIsRoom) {
+  OneRun run;
+  QORBody* const bar =
+      Shapes::Bar(&run.factory, {{0, 0, 0}, {1, 0, 0}, {19, 0, 0}, {19.8, 0, 0}, {19.8, 5, 0}, {0, 5, 0}}, {0, 0, 5});
+  const double taken = TakenFrom(run, bar, {{{0.5, 0, 0}, 1}, {{10, 0, 0}, 0.5}, {{19.4, 0, 0}, 0.25}});
+  const double inLong = 2 * MeanSquare(1, 0.5) + 15 * 0.25 + 1 * MeanSquare(0.5, 0.25);
+  EXPECT_NEAR(taken, kStrip * (1 * 1 + inLong + 0.8 * 0.0625), 1e-5);
 }

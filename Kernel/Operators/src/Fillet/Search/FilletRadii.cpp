@@ -46,6 +46,7 @@ bool RoundAcrossRadii(Work& ioWork, int iWish, bool iThoroughly) {
   if (task.radii.empty()) return false;
   Lay lay = ioWork.LayOf(task.chain, std::ranges::max(task.radii));
   lay.radii = task.radii;
+  const Ledger::Attempt name(ioWork.GetLedger(), "passing between radii");
   for (const bool inLarger : {false, true}) {
     lay.changesInLarger = inLarger;
     try {
@@ -54,7 +55,9 @@ bool RoundAcrossRadii(Work& ioWork, int iWish, bool iThoroughly) {
       for (const int member : task.members) rounded.emplace_back(member, ioWork.Wishes()[member].largest);
       ioWork.Commit(change, rounded);
       return true;
-    } catch (const Refusal&) {  // each edge gets a reason of its own later
+    } catch (const Refusal& refusal) {  // each edge gets a reason of its own later
+      for (const int member : task.members)
+        ioWork.GetLedger().NoteSuspicion(ioWork.Wishes()[member].edge, refusal.what());
     }
   }
   return false;

@@ -32,8 +32,14 @@ double Way::LiftAtJoint(size_t joint) const {
   if (!Changes()) return _lift;
   const size_t count = _lifts.size();
   if (!_chain.closed && (joint == 0 || joint == count)) return _endLifts[joint == count];
-  const double before = _lifts[(joint + count - 1) % count], after = _lifts[joint % count];
-  return (std::abs(before) > std::abs(after)) == _changesInLarger ? after : before;
+  const std::array<size_t, 2> edges{(joint + count - 1) % count, joint % count};
+  const auto hasRoom = [&](int side) {
+    const double length = _guide.GetJoint(edges[side] + 1) - _guide.GetJoint(edges[side]);
+    return kMostShare * length >= kLeastLength * std::abs(_lifts[edges[0]] - _lifts[edges[1]]);
+  };
+  const int larger = std::abs(_lifts[edges[1]]) > std::abs(_lifts[edges[0]]), smaller = 1 - larger;
+  const bool isInLarger = _changesInLarger || (!hasRoom(smaller) && hasRoom(larger));
+  return _lifts[edges[isInLarger ? smaller : larger]];  // the other one has the change
 }
 
 // Each lies in one edge, between the line across at its joint and the part that has the edge's own radius.

@@ -23,7 +23,7 @@ struct Lay {
   /// At which ends the ball may lean on the edge beyond a face that narrows to nothing there.
   std::array<bool, 2> leans = {};
   /// Where edges of the chain have radii of their own: for each edge its own. The strip passes from one to the next
-  /// within the edge of the smaller one, or of the larger one.
+  /// within the edge of the smaller one, if that is long enough, or always of the larger one.
   std::vector<double> radii = {};
   bool changesInLarger = false;
   /// With radii of their own, too: a smaller one at an open end, where the corner has no room for more. 0 = none.
