@@ -12,7 +12,8 @@
 struct QORDraftRefusal {
   QORFace* wall;
   std::string why;
-  bool isOfTime = false;  // nobody found out whether it can be done: the search was too long
+  bool isOfTime = false;        // nobody found out whether it can be done: the search was too long
+  QORFace* inTheWay = nullptr;  // another wall, or a face beside it, where that is known
 };
 
 /// A line round walls that a draft would incline.
@@ -57,8 +58,9 @@ class QORExport QORWallDraft : public QORTopOperator {
   /// of all others. Without them a zone can still catch these walls.
   void SetLeavesColumns(bool iLeaves) { _leavesColumns = iLeaves; }
   int RunOperator() override;
-  /// What a run would do, without a body. Walls that would stay are told as after a run.
-  std::vector<QORDraftLine> Sketch();
+  /// What a run would do, without a body. Walls that would stay are told as after a run; who asks for no more can do
+  /// without the lines.
+  std::vector<QORDraftLine> Sketch(bool iWithLines = true);
 
   // After the run.
   const std::vector<QORDraftRefusal>& GetLeft() const { return _left; }  // walls that had to stay

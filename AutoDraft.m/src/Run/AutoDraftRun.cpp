@@ -200,9 +200,7 @@ DraftedHalf DraftFromBelow(const QORAutoDraftTool& iSettings, QORBody* iSolid, c
   const QORAutoDraftShell faces(iSolid, settings.pulling, settings.angle);
   const QORListPtrQORFace own = ImagesOf(iWalls, *iData.GetJournal(), iSolid);
   if (std::ranges::none_of(own, [&](QORFace* wall) { return faces.IsWall(wall); })) return {};
-  QORListPtrQORFace others = faces.GetWalls();
-  others.Append(faces.GetLeaning());
-  others.Remove(own);
+  const QORListPtrQORFace others = FindOthers(faces, own);
   return DraftHalf(settings, {iSolid, faces, others, {}, {}, ioProgress, ioLedger, ioPatience, false}, iData, ioBodies);
 }
 

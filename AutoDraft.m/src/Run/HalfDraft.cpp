@@ -10,6 +10,7 @@
 #include "Geometry/Factory.h"
 #include "Operators/Measure.h"
 #include "Run/Sight.h"
+#include "Run/WallReading.h"
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
@@ -53,20 +54,8 @@ class HalfDraft : public QORAutoDraftContext {
   bool LeavesAnyFromBelow() const { return _leavesFromBelow; }
   void LeaveWallsFromBelow() { _plan.staying.Append(std::exchange(_plan.fromBelow, {})); }
 
-  QORListPtrQORFace FindUneven() const { return FindUnevenWalls(_settings, _now, _plan.turning); }
-
-  /// How much wall would stay if some hung and the others turned, as far as the places of their corners tell. That
-  /// takes a tenth of the time of a draft, and hanging may leave more.
-  double ForeseeLeft(const QORListPtrQORFace& iHanging) {
-    QORWallDraft draft(_now->GetFactory(), QORTopData(), _now, _pulling, _settings.angle,
-                       _settings.adds ? QORWallDraft::Add : QORWallDraft::Remove);
-    draft.KeepFaces(_plan.staying), draft.KeepFaces(iHanging);
-    draft.SetFromBelow(_plan.fromBelow);
-    draft.Sketch();
-    QORListPtrQORFace left;
-    for (const QORDraftRefusal& one : draft.GetLeft()) left.AppendUnique(one.wall);
-    return AreaOf(left);
-  }
+  /// What is to become of the walls as they are now.
+  WallReading Read(double& ioPatience) const { return {_settings, _now, _plan, false, ioPatience}; }
 
   /// Before the upright walls at their ends, which then turn with the sides that round bodies get. False when all stay.
   /// They have another chance after the walls, so this is for simple parts only.
@@ -100,9 +89,7 @@ class HalfDraft : public QORAutoDraftContext {
   /// Walls that hang over have no draft in their places: below their upper border matter fills the room. What lies
   /// under other parts of the solid stays in the mold in any case.
   void DraftLeaning() {
-    QORListPtrQORFace leaning;
-    for (QORFace* wall : GetNow(_plan.leaning))
-      if (!IsCovered(wall)) leaning.Append(wall);
+    const QORListPtrQORFace leaning = FindOpen(GetNow(_plan.leaning), _now, _pulling);
     if (!leaning.Size()) return;
     for (const QORDraftRefusal& left : Hang(leaning, std::min(kMostShare, AreaOf(leaning) / _wallArea)))
       _left[left.why].Append(left.wall);
@@ -125,22 +112,12 @@ class HalfDraft : public QORAutoDraftContext {
   /// enough, or is cut off from their feet upwards.
   void DraftRoundBodies() { DraftRoundBodies(FindRound({_now, _pulling, _settings.angle}, false), kMostShare); }
   void DraftRoundBodies(QORListPtrQORFace iRound, double iMostShare) {
-    QORListPtrQORFace covered;
-    if (!iRound.Size()) return;
-    // Matter in a hole across the pull would not help the part out of its mold.
-    const Sight sight(_now, _pulling);
-    for (QORFace* face : iRound)
-      if (sight.IsCovered(face)) covered.Append(face);
-    iRound.Remove(covered);
-    if (covered.Size()) _left[kRound].Append(covered);
-    if (!iRound.Size()) return;
-    const double area = AreaOf(iRound);
-    // Where round faces touch their ribbons it can take many times as long as the faces tell.
-    if (!AreWorthZones(iRound, _now, _wallArea + area)) {
-      _left[kRound].Append(iRound);
-      return;
-    }
-    for (const QORDraftRefusal& left : Hang(iRound, std::min(iMostShare, area / (_wallArea + area))))
+    const QORListPtrQORFace hanging = FindWorthHanging(iRound, _now, _pulling, _wallArea);
+    iRound.Remove(hanging);
+    if (iRound.Size()) _left[kRound].Append(iRound);
+    if (!hanging.Size()) return;
+    const double area = AreaOf(hanging);
+    for (const QORDraftRefusal& left : Hang(hanging, std::min(iMostShare, area / (_wallArea + area))))
       _left[kRound].Append(left.wall);
   }
 
@@ -157,7 +134,7 @@ class HalfDraft : public QORAutoDraftContext {
     return AreaOf(steps);
   }
   double GetWallArea() const { return _wallArea; }
-  double GetWorth() const { return 1e-4 * _wallArea; }  // of another way: by how much less it must leave
+  double GetWorth() const { return kLeastWorth * _wallArea; }
   DraftedHalf Finish(QORVUXJournalList& ioJournal) const {
     _journal.Duplicate(&ioJournal);
     Reasons told;
@@ -167,22 +144,6 @@ class HalfDraft : public QORAutoDraftContext {
   }
 
  private:
-  /// Whether something lies above the upper border of a wall.
-  bool IsCovered(QORFace* iWall) const {
-    const double resolution = _now->GetFactory()->GetResolution();
-    QORMathVector inward;
-    QORTopTools::EvalNormalOnShell(iWall, inward, nullptr, QORTopTools::GetShell(_now, iWall));
-    const QORMathDirection aside(_pulling * (inward * _pulling) - inward);
-    QORListPtrQOREdge edges;
-    QORTopTools::GetAllEdges(iWall, edges);
-    QORMathPoint top, middle;
-    for (QOREdge* edge : edges)
-      if (QORTopTools::EvalMiddle(edge, middle) >= 0 && (edge == edges[1] || (middle - top) * _pulling > 0))
-        top = middle;
-    const std::vector<double> heights = HeightsOver(_now, top + aside * (10 * resolution), _pulling);
-    return std::any_of(heights.begin(), heights.end(), [&](double height) { return height < -resolution; });
-  }
-
   QORListPtrQORFace FindRound(const QORAutoDraftShell& iFaces, bool iMayEndAtWalls) {
     QORListPtrQORFace spared = GetNow(_half.kept);
     spared.Append(GetNow(_half.hanging));
@@ -223,37 +184,43 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
   if (QORMathDebug::integerGetEnv("QORAutoDraftOnlyZones")) {
     best = DraftZoneByZone(start, iHalf);
   } else {
-    const QORListPtrQORFace uneven = best->FindUneven();
-    const bool hangsFirst = SavesMatterFirst(iHalf.solid);
-    const QORListPtrQORFace hanging = hangsFirst ? uneven : QORListPtrQORFace();
+    double forReading = iHalf.patience;
+    const WallReading reading = start.Read(forReading);
+    WallWay way = reading.HasChoice() ? reading.Choose() : reading.GetUsual();
     iHalf.progress.SetProgress(10);
     const double patience = iHalf.patience;
-    best->DraftWalls(hanging);
+    if (!way.takesFromBelow) start.LeaveWallsFromBelow(), best->LeaveWallsFromBelow();
+    best->DraftWalls(way.hanging);
     iHalf.progress.SetProgress(40);
     const double worth = best->GetWorth();
-    // Walls from below turn with the others where all of them can. Else they wait for the other half: what some of them
-    // leave upright could not go with them any more.
+    // Solids may fail where places do not: then the next way is tried, too. Walls from below turn with the others where
+    // all of them can. Else they wait for the other half: what some of them leave upright could not go with them any
+    // more.
     if (start.HasWallsFromBelow() && (best->LeavesAnyFromBelow() || best->GetAreaLeft() > worth)) {
       auto other = std::make_unique<HalfDraft>(start);
       iHalf.patience = patience;  // as if nothing had been tried
       other->LeaveWallsFromBelow();
-      other->DraftWalls(hanging);
+      other->DraftWalls(way.hanging);
       iHalf.ledger.AddWay("both halves of the mold at once", best->GetAreaLeft());
       iHalf.ledger.AddWay("one half after the other", other->GetAreaLeft());
       if (best->LeavesAnyFromBelow() || other->GetAreaLeft() < best->GetAreaLeft() - worth)
-        best = std::move(other), start.LeaveWallsFromBelow();
+        best = std::move(other), start.LeaveWallsFromBelow(), way.takesFromBelow = false;
     }
     // Walls that keep their borders may leave no room for their neighbours, and so may those that turn about the
     // highest one. A drafted wall is worth more than time or matter.
-    if (uneven.Size() && best->GetAreaLeft() > worth && best->LeavesAnyBeside(uneven) &&
-        (hangsFirst || start.ForeseeLeft(uneven) < best->GetAreaLeft() - worth)) {
-      auto other = std::make_unique<HalfDraft>(start);
-      if (!hangsFirst) iHalf.patience = patience;  // hanging takes longer, and must not lose for that
-      other->DraftWalls(hangsFirst ? QORListPtrQORFace() : uneven);
-      constexpr const char* kWays[] = {"all walls turning", "uneven walls hanging, the others turning"};
-      iHalf.ledger.AddWay(kWays[hangsFirst], best->GetAreaLeft());
-      iHalf.ledger.AddWay(kWays[!hangsFirst], other->GetAreaLeft());
-      if (other->GetAreaLeft() < best->GetAreaLeft() - worth) best = std::move(other);
+    if (const QORListPtrQORFace& uneven = reading.GetUneven();
+        uneven.Size() && best->GetAreaLeft() > worth && best->LeavesAnyBeside(uneven)) {
+      WallWay swapped = reading.Swap(way);
+      if (!SavesMatterFirst(iHalf.solid)) reading.Read(swapped);
+      if (swapped.areaStuck < best->GetAreaLeft() - worth) {
+        auto other = std::make_unique<HalfDraft>(start);
+        if (swapped.hanging.Size()) iHalf.patience = patience;  // hanging takes longer, and must not lose for that
+        other->DraftWalls(swapped.hanging);
+        constexpr const char* kWays[] = {"all walls turning", "uneven walls hanging, the others turning"};
+        iHalf.ledger.AddWay(kWays[way.hanging.Size() > 0], best->GetAreaLeft());
+        iHalf.ledger.AddWay(kWays[swapped.hanging.Size() > 0], other->GetAreaLeft());
+        if (other->GetAreaLeft() < best->GetAreaLeft() - worth) best = std::move(other);
+      }
     }
     iHalf.progress.SetProgress(60);
     best->DraftLeftAsZones();
@@ -278,6 +245,44 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
 }
 
 }  // namespace
+
+QORListPtrQORFace FindOpen(const QORListPtrQORFace& iLeaning, QORBody* iSolid, const QORMathDirection& iPulling) {
+  const double resolution = iSolid->GetFactory()->GetResolution();
+  QORListPtrQORFace open;
+  for (QORFace* wall : iLeaning) {
+    QORMathVector inward;
+    QORTopTools::EvalNormalOnShell(wall, inward, nullptr, QORTopTools::GetShell(iSolid, wall));
+    const QORMathDirection aside(iPulling * (inward * iPulling) - inward);
+    QORListPtrQOREdge edges;
+    QORTopTools::GetAllEdges(wall, edges);
+    QORMathPoint top, middle;
+    for (QOREdge* edge : edges)
+      if (QORTopTools::EvalMiddle(edge, middle) >= 0 && (edge == edges[1] || (middle - top) * iPulling > 0))
+        top = middle;
+    const std::vector<double> heights = HeightsOver(iSolid, top + aside * (10 * resolution), iPulling);
+    if (std::ranges::none_of(heights, [&](double height) { return height < -resolution; })) open.Append(wall);
+  }
+  return open;
+}
+
+QORListPtrQORFace FindWorthHanging(QORListPtrQORFace iRound, QORBody* iSolid, const QORMathDirection& iPulling,
+                                   double iWallArea) {
+  if (!iRound.Size()) return {};
+  // Matter in a hole across the pull would not help the part out of its mold.
+  const Sight sight(iSolid, iPulling);
+  QORListPtrQORFace open;
+  for (QORFace* face : iRound)
+    if (!sight.IsCovered(face)) open.Append(face);
+  // Where round faces touch their ribbons it can take many times as long as the faces tell.
+  return open.Size() && AreWorthZones(open, iSolid, iWallArea + AreaOf(open)) ? open : QORListPtrQORFace();
+}
+
+QORListPtrQORFace FindOthers(const QORAutoDraftShell& iFaces, const QORListPtrQORFace& iTurning) {
+  QORListPtrQORFace others = iFaces.GetWalls();
+  others.Append(iFaces.GetLeaning());
+  others.Remove(iTurning);
+  return others;
+}
 
 QORListPtrQORFace FindRoundBodies(const QORAutoDraftShell& iFaces, QORBody* iSolid, const QORListPtrQORFace& iSpared,
                                   bool iMayEndAtWalls) {

@@ -4,35 +4,12 @@
 
 #include "Operators/HangingWalls.h"
 #include "Operators/Measure.h"
-#include "Run/Sight.h"
+#include "Run/WallReading.h"
 #include "Topology/Objects.h"
 #include "Walls/DraftShell.h"
 #include "Walls/WallLedger.h"
 
 namespace {
-
-/// Walls that turn in their places, as far as they can.
-struct Turned {
-  std::vector<QORDraftLine> lines;
-  QORListPtrQORFace left;
-  double areaLeft = 0;
-};
-
-Turned Turn(const QORAutoDraftTool& iSettings, const MoldHalf& iHalf, const QORListPtrQORFace& iFromBelow,
-            const QORListPtrQORFace& iResting) {
-  QORWallDraft draft(iHalf.solid->GetFactory(), QORTopData(), iHalf.solid, iSettings.pulling, iSettings.angle,
-                     iSettings.adds ? QORWallDraft::Add : QORWallDraft::Remove);
-  draft.KeepFaces(iResting);
-  draft.SetFromBelow(iFromBelow);
-  draft.SetPatience(iHalf.patience);
-  Turned turned{draft.Sketch(), {}};
-  iHalf.patience = draft.GetPatience();
-  for (const QORDraftRefusal& refusal : draft.GetRefusals())
-    iHalf.ledger.Add(refusal.wall, {WallLedger::Turning, refusal.why, refusal.isOfTime});
-  for (const QORDraftRefusal& left : draft.GetLeft()) turned.left.AppendUnique(left.wall);
-  turned.areaLeft = AreaOf(turned.left);
-  return turned;
-}
 
 void Hang(const QORAutoDraftTool& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls,
           std::vector<QORDraftLine>& ioLines) {
@@ -70,31 +47,31 @@ void Join(std::vector<Row>& ioRows, double iTolerance) {
 
 void SketchHalf(const QORAutoDraftTool& iTool, const MoldHalf& iHalf, std::vector<QORDraftLine>& ioLines) {
   const WallPlan plan(iTool, iHalf);
-  const double worth = 1e-4 * (AreaOf(iHalf.faces.GetWalls()) + AreaOf(plan.leaning));
-  QORListPtrQORFace uneven = FindUnevenWalls(iTool, iHalf.solid, plan.turning), held = plan.staying;
-  held.Append(uneven);
-  // In the order in which the draft tries them.
-  bool hangs = SavesMatterFirst(iHalf.solid) && uneven.Size();
-  Turned turned = Turn(iTool, iHalf, plan.fromBelow, hangs ? held : plan.staying);
-  if (uneven.Size() && turned.areaLeft > worth)
-    if (Turned other = Turn(iTool, iHalf, plan.fromBelow, hangs ? plan.staying : held);
-        other.areaLeft < turned.areaLeft - worth)
-      turned = std::move(other), hangs = !hangs;
-  if (!hangs) uneven.RemoveAll();
-  QORListPtrQORFace hung = plan.leaning, hungBelow = plan.unevenBelow;
-  hung.Append(uneven);
+  const WallWay way = WallReading(iTool, iHalf.solid, plan, true, iHalf.patience).Choose();
+  for (const QORDraftRefusal& refusal : way.refusals)
+    iHalf.ledger.Add(refusal.wall, {WallLedger::Turning, refusal.why, refusal.isOfTime, refusal.inTheWay});
+  ioLines.insert(ioLines.end(), way.lines.begin(), way.lines.end());
+
+  QORListPtrQORFace hung = FindOpen(plan.leaning, iHalf.solid, iTool.pulling), waiting = plan.unevenBelow;
+  hung.Append(way.hanging);
+  if (!way.takesFromBelow) waiting.Append(plan.fromBelow);
   // Of walls that cannot turn few can hang: they are shown only where nothing else is.
-  if (turned.lines.empty())
-    for (QORFace* left : turned.left) (iHalf.fromBelow.Locate(left) ? hungBelow : hung).AppendUnique(left);
+  if (way.lines.empty())
+    for (QORFace* left : way.left) hung.AppendUnique(left);
+  hung.Remove(waiting);
   if (iHalf.hasRounds) {
     const QORListPtrQORFace round = FindRoundBodies(iHalf.faces, iHalf.solid, plan.staying, false);
-    if (round.Size())
-      for (const Sight sight(iHalf.solid, iTool.pulling); QORFace * face : round)
-        if (!sight.IsCovered(face)) hung.Append(face);
+    const double walls = AreaOf(iHalf.faces.GetWalls()) + AreaOf(plan.leaning);
+    hung.Append(FindWorthHanging(round, iHalf.solid, iTool.pulling, walls));
   }
-  ioLines.insert(ioLines.end(), turned.lines.begin(), turned.lines.end());
   Hang(iTool, iHalf.solid, hung, ioLines);
-  Hang(FromBelow(iTool), iHalf.solid, hungBelow, ioLines);
+  if (!waiting.Size()) return;
+  const QORAutoDraftTool below = FromBelow(iTool);
+  const QORAutoDraftShell faces(iHalf.solid, below.pulling, below.angle);
+  SketchHalf(
+      below,
+      {iHalf.solid, faces, FindOthers(faces, waiting), {}, {}, iHalf.progress, iHalf.ledger, iHalf.patience, false},
+      ioLines);
 }
 
 void FillScans(const std::vector<QORDraftLine>& iLines, double iTolerance, const QORListPtrQORAutoBaseScan& iScans) {

@@ -210,8 +210,11 @@ void QORAutoDraftContext::Note(WallLedger::Maker iMaker, const QORListPtrQORFace
                                const std::vector<QORDraftRefusal>& iRefusals,
                                const std::vector<QORDraftRefusal>& iLeft) const {
   QORListPtrQORFace inclined = iWalls;
-  for (const QORDraftRefusal& refusal : iRefusals)
-    for (QORFace* wall : OriginsOf(refusal.wall)) _half.ledger.Add(wall, {iMaker, refusal.why, refusal.isOfTime});
+  for (const QORDraftRefusal& refusal : iRefusals) {
+    const QORListPtrQORFace inTheWay = refusal.inTheWay ? OriginsOf(refusal.inTheWay) : QORListPtrQORFace();
+    for (QORFace* wall : OriginsOf(refusal.wall))
+      _half.ledger.Add(wall, {iMaker, refusal.why, refusal.isOfTime, inTheWay.Size() ? inTheWay[1] : nullptr});
+  }
   for (const QORDraftRefusal& left : iLeft) inclined.RemoveValue(left.wall);
   for (QORFace* face : inclined)
     for (QORFace* wall : OriginsOf(face)) _half.ledger.Add(wall, {iMaker, {}});

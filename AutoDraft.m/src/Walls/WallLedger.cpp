@@ -47,8 +47,13 @@ void WallLedger::Print(const std::function<bool(QORFace*)>& iStays, QORVUXOutput
           << place.GetZ() << "), " << area << " mm²: " << (stays ? "stays" : "inclined") << "\n";
     if (const auto zones = _zones.find(wall); zones != _zones.end())
       for (const std::string& zone : zones->second) ioOut << "  " << zone << "\n";
-    for (const Attempt& attempt : _attempts.at(wall))
+    for (const Attempt& attempt : _attempts.at(wall)) {
       ioOut << (attempt.maker == Turning ? "  turning in its place: " : "  hanging from its borders: ")
-            << (attempt.why.empty() ? "done" : attempt.why) << "\n";
+            << (!attempt.why.empty() ? attempt.why
+                : stays              ? "done, but the result has only a part of it, or none"
+                                     : "done");
+      if (attempt.inTheWay) ioOut << " (face " << attempt.inTheWay->GetPersistentTag() << ")";
+      ioOut << "\n";
+    }
   }
 }

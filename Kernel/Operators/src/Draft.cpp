@@ -52,7 +52,7 @@ QORImplementRecord(QORWallDraft, WallDraft, .version = 5) {
   return new QORWallDraft(iFactory, iData, iInputs.Body(1), QORMathDirection(0, 0, 1), 1);
 }
 
-std::vector<QORDraftLine> QORWallDraft::Sketch() {
+std::vector<QORDraftLine> QORWallDraft::Sketch(bool iWithLines) {
   _patienceLeft = _patience;
   std::unordered_map<const void*, std::vector<QORFace*>> faces;
   const auto keyOf = [](const TopoDS_Shape& shape) { return static_cast<const void*>(shape.TShape().get()); };
@@ -74,7 +74,7 @@ std::vector<QORDraftLine> QORWallDraft::Sketch() {
                             QORPollOfRun,
                             _leavesColumns,
                             &refusals};
-  const drafts::Sketch sketch = drafts::SketchOf(QORShapeRun::GetOwnShape(_solid), terms, _patienceLeft);
+  const drafts::Sketch sketch = drafts::SketchOf(QORShapeRun::GetOwnShape(_solid), terms, iWithLines, _patienceLeft);
   for (const QORShapeFault& fault : sketch.left) left.Add(fault);
   _left = left.As<QORDraftRefusal>(faceOf), _refusals = refusals.As<QORDraftRefusal>(faceOf);
   return QORToLines(sketch.lines);

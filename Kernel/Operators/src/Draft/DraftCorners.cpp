@@ -358,7 +358,7 @@ bool Model::Place(int iVertex) {
       run = DepthIn(wall, other, from, into);
       if (run < 0) {
         Part(e);
-        return Blame(wall, "it no longer meets the round beside it");
+        return Blame(wall, "it no longer meets the round beside it", other);
       }
       place = from.Translated(into * run);
       gp_Vec normal;

@@ -211,7 +211,7 @@ bool Crossings::CrossedBefore(const Model& iModel, int iOne, int iOther) {
   return known->second = faces.Extent() == 2 && !CrossingFaces(Together(faces), {}, _sag, _patience).empty();
 }
 
-std::set<int> Crossings::FindNew(const Model& iModel, const offsets::Built& iBuilt) {
+std::map<int, int> Crossings::FindNew(const Model& iModel, const offsets::Built& iBuilt) {
   TopTools_IndexedMapOfShape former;
   TopExp::MapShapes(_before, TopAbs_FACE, former);
   const Pairs pairs = CrossingFaces(iBuilt.shape, former, _sag, _patience);
@@ -248,14 +248,15 @@ std::set<int> Crossings::FindNew(const Model& iModel, const offsets::Built& iBui
       if (const int chain = iModel.ChainOf(one); chain >= 0 && iModel.chains[chain].drafted) chains.insert(chain);
     return chains;
   };
-  std::set<int> crossing;
+  std::map<int, int> crossing;
   for (const auto& pair : pairs) {
     const int one = rankOf(pair[0]), other = rankOf(pair[1]);
     if (meetAtStep(pair) || MerelyTouch(pair[0], pair[1]) || CrossedBefore(iModel, one, other)) continue;
     std::set<int> chains = chainsOf(one);
     chains.merge(chainsOf(other));
     if (chains.empty()) continue;
-    crossing.insert(*std::ranges::min_element(chains, {}, [&](int chain) { return iModel.chains[chain].area; }));
+    const int smaller = *std::ranges::min_element(chains, {}, [&](int chain) { return iModel.chains[chain].area; });
+    crossing.insert({smaller, one >= 0 && iModel.ChainOf(one) == smaller ? other : one});
   }
   return crossing;
 }

@@ -8,8 +8,8 @@ namespace drafts {
 class Crossings {
  public:
   Crossings(const TopoDS_Shape& iBefore, double& ioPatience);
-  /// Chains of walls that run into others: of each pair the smaller one.
-  std::set<int> FindNew(const Model& iModel, const offsets::Built& iBuilt);
+  /// Chains of walls that run into others: of each pair the smaller one, with the face that it runs into.
+  std::map<int, int> FindNew(const Model& iModel, const offsets::Built& iBuilt);
 
  private:
   bool CrossedBefore(const Model& iModel, int iOne, int iOther);

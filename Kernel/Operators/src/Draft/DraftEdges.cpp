@@ -101,7 +101,7 @@ bool Model::Follow(int iEdge, std::vector<gp_Pnt>& oPoints) {
       const double depth = DepthIn(wall, other, from, into);
       if (depth < 0) {
         Part(iEdge);
-        return Blame(wall, "it no longer meets the round beside it");
+        return Blame(wall, "it no longer meets the round beside it", other);
       }
       point = base.Translated(into * depth);
       const double height = beside(point, normals[0]);

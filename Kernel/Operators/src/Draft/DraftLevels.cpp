@@ -94,6 +94,8 @@ class Heights {
     return excess;
   }
 
+  const gp_Ax3& GetFrame() const { return _frame; }
+
   /// Chains that end within the plots.
   std::set<int> ChainsWithin(double iHeight) const {
     const std::vector<Plot>& plots = PlotsAbove(iHeight);
@@ -151,7 +153,7 @@ std::vector<Level> FindLevels(const Model& iModel, const Terms& iTerms) {
   std::vector<Level> found;
   for (const double level : levels)
     if (const QORShapes risers = heights.RisersAbove(level); !risers.empty())
-      found.push_back({level, risers, heights.ChainsWithin(level)});
+      found.push_back({level, risers, heights.ChainsWithin(level), heights.GetFrame(), heights.PlotsAbove(level)});
   return found;
 }
 

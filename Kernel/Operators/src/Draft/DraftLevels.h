@@ -1,6 +1,7 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
 #include "Draft/DraftModel.h"
+#include "Draft/DraftPlots.h"
 
 namespace drafts {
 
@@ -11,6 +12,8 @@ struct Level {
   double height;
   QORShapes risers;      // solids round what rises higher, wider below by the angle of the draft
   std::set<int> within;  // chains that end inside these
+  gp_Ax3 frame;
+  std::vector<Plot> plots;  // of the risers, on the level
 };
 
 /// Levels that are worth it for the walls that are drafted, the highest first.

@@ -58,6 +58,7 @@ struct Chain {
   bool mayRoll = false, rolls = false;      // rounds beside it are rolled anew instead of shifted
   bool isAlone = false;                     // all that lies beside it stays, with steps where they no longer meet
   std::string why;                          // it could not be drafted
+  int inTheWay = -1;                        // the face that was, where it is known
 };
 
 /// What a face has to do with a draft. A round or chamfer between a wall and a level face goes with its wall.
@@ -300,7 +301,7 @@ class Model : public offsets::Model {
   std::vector<char> FindSound() const;
   void AddSpots(int iFace);
 
-  bool Blame(int iFace, const char* iWhy);  // false
+  bool Blame(int iFace, const char* iWhy, int iInTheWay = -1);  // false
   template <class Faces>
   bool BlameAll(const Faces& iFaces, const char* iWhy) {
     for (int face : iFaces) Blame(face, iWhy);

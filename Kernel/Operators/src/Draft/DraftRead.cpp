@@ -423,11 +423,11 @@ void Model::Open(const std::set<int>& iEdges) {
   FindStars();
 }
 
-bool Model::Blame(int iFace, const char* iWhy) {
+bool Model::Blame(int iFace, const char* iWhy, int iInTheWay) {
   const int chain = ChainOf(iFace);
   if (chain < 0 || !chains[chain].drafted) return false;
   blamed.insert(chain);
-  if (chains[chain].why.empty()) chains[chain].why = iWhy;
+  if (chains[chain].why.empty()) chains[chain].why = iWhy, chains[chain].inTheWay = iInTheWay;
   return false;
 }
 

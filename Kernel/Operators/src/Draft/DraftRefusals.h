@@ -11,9 +11,9 @@ constexpr char kTooLong[] = "To find where these inclined walls meet the part wo
 /// What has been tried with the walls of a solid and came to nothing, in order. Each reason counts once for a wall.
 class Refusals {
  public:
-  void Add(const TopoDS_Shape& iWall, const std::string& iWhy) {
+  void Add(const TopoDS_Shape& iWall, const std::string& iWhy, const TopoDS_Shape& iInTheWay = {}) {
     const auto isKnown = [&](const One& iOne) { return iOne.wall.IsSame(iWall) && iOne.why == iWhy; };
-    if (!iWhy.empty() && std::ranges::none_of(_all, isKnown)) _all.push_back({iWall, iWhy});
+    if (!iWhy.empty() && std::ranges::none_of(_all, isKnown)) _all.push_back({iWall, iWhy, iInTheWay});
   }
   void Add(const QORShapeFault& iFault) {
     for (const TopoDS_Shape& wall : iFault.cells) Add(wall, iFault.reason);
@@ -23,7 +23,8 @@ class Refusals {
   std::vector<Refusal> As(const FaceOf& iFaceOf) const {
     std::vector<Refusal> told;
     for (const One& one : _all)
-      if (auto* const wall = iFaceOf(one.wall)) told.push_back({wall, one.why, one.why == kTooLong});
+      if (auto* const wall = iFaceOf(one.wall))
+        told.push_back({wall, one.why, one.why == kTooLong, one.inTheWay.IsNull() ? nullptr : iFaceOf(one.inTheWay)});
     return told;
   }
 
@@ -31,6 +32,7 @@ class Refusals {
   struct One {
     TopoDS_Shape wall;
     std::string why;
+    TopoDS_Shape inTheWay;
   };
   std::vector<One> _all;
 };

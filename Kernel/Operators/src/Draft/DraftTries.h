@@ -100,7 +100,7 @@ class Tries {
           Take(manner, blamed);
           return std::ranges::find(tried[chain], MannerOf(blamed)) == tried[chain].end();
         });
-        if (!isOpen || IsTired()) Leave(chain, _tried.chains[chain].why);
+        if (!isOpen || IsTired()) Leave(chain, _tried.chains[chain].why, _tried.chains[chain].inTheWay);
       }
       if (!HasDrafted()) break;
       isDone = Try();
@@ -218,7 +218,7 @@ class Tries {
   /// Until no walls run into each other. Each round leaves some of them upright, so this ends.
   void PartCrossing() {
     while (!_built.shape.IsNull()) {
-      std::set<int> crossing = _crossings.FindNew(_best, _built);
+      std::map<int, int> crossing = _crossings.FindNew(_best, _built);
       if (crossing.empty()) return;
       try {
         if (offsets::Built united = CutCrossing(_best); !united.shape.IsNull()) {
@@ -229,10 +229,11 @@ class Tries {
         QORPassOnMishap(failure);  // then some of them stay upright
       }
       do {
-        for (const int chain : crossing) Leave(chain, "it would run into another wall");
+        for (const auto& [chain, other] : crossing) Leave(chain, "it would run into another wall", other);
         crossing.clear();
         _dropped.clear(), _opened.clear(), _built = {};
-        if (HasDrafted() && !Try()) crossing = _tried.blamed;
+        if (HasDrafted() && !Try())
+          for (const int chain : _tried.blamed) crossing[chain] = _tried.chains[chain].inTheWay;
       } while (!crossing.empty());
     }
   }
@@ -252,7 +253,7 @@ class Tries {
       isDone = Try();
     }
     PartCrossing();
-    return !_built.shape.IsNull();
+    return _depth == Places ? isDone : !_built.shape.IsNull();
   }
 
   /// All walls at once, without some small ones up to an area. False: places that are in the way, in the manner in
@@ -270,7 +271,8 @@ class Tries {
       if (TryAll(manner)) return true;
       if (!_tried.spots.empty() && (oSpots.empty() || _tried.spots.size() < oSpots.size())) oSpots = _tried.spots;
       for (double left = AreaBlamed(); left < iSmall && !_tried.blamed.empty(); left += AreaBlamed()) {
-        for (const int chain : std::set<int>(_tried.blamed)) Leave(chain, _tried.chains[chain].why);
+        for (const int chain : std::set<int>(_tried.blamed))
+          Leave(chain, _tried.chains[chain].why, _tried.chains[chain].inTheWay);
         if (HasDrafted() && Try()) return true;
       }
     }
@@ -314,11 +316,14 @@ class Tries {
     ioEdges.insert(iEdges.begin(), iEdges.lower_bound(_read.edges.size()));
   }
   bool HasDrafted() const { return std::ranges::any_of(_read.chains, &Chain::drafted); }
-  void Leave(int iChain, const std::string& iWhy) {
+  void Leave(int iChain, const std::string& iWhy, int iInTheWay = -1) {
     _read.chains[iChain].drafted = false;
     _read.chains[iChain].why = iWhy;
     for (const int wall : _read.chains[iChain].walls)
-      if (_refusals) _refusals->Add(_read.faces[wall].old, iWhy);
+      if (_refusals)  // a try may have more faces than the part
+        _refusals->Add(
+            _read.faces[wall].old, iWhy,
+            iInTheWay >= 0 && size_t(iInTheWay) < _read.faces.size() ? _read.faces[iInTheWay].old : TopoDS_Shape());
   }
 
   const Depth _depth;

@@ -1,0 +1,83 @@
+#include "Run/WallReading.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "Topology/Objects.h"
+
+WallReading::WallReading(const QORAutoDraftTool& iTool, QORBody* iSolid, const WallPlan& iPlan, bool iWithLines,
+                         double& ioPatience)
+    : _tool(iTool),
+      _solid(iSolid),
+      _plan(iPlan),
+      _withLines(iWithLines),
+      _patience(ioPatience),
+      _uneven(FindUnevenWalls(iTool, iSolid, iPlan.turning)),
+      _worth(kLeastWorth * (AreaOf(iPlan.turning) + AreaOf(iPlan.leaning))) {}
+
+WallWay WallReading::GetUsual() const {
+  WallWay way;
+  if (SavesMatterFirst(_solid)) way.hanging = _uneven;
+  way.takesFromBelow = _plan.fromBelow.Size() > 0;
+  return way;
+}
+
+WallWay WallReading::Swap(const WallWay& iWay) const {
+  WallWay other;
+  if (!iWay.hanging.Size()) other.hanging = _uneven;
+  other.takesFromBelow = iWay.takesFromBelow;
+  return other;
+}
+
+void WallReading::Read(WallWay& ioWay) const {
+  QORWallDraft draft(_solid->GetFactory(), QORTopData(), _solid, _tool.pulling, _tool.angle,
+                     _tool.adds ? QORWallDraft::Add : QORWallDraft::Remove);
+  draft.KeepFaces(_plan.staying), draft.KeepFaces(ioWay.hanging);
+  if (ioWay.takesFromBelow)
+    draft.SetFromBelow(_plan.fromBelow);
+  else
+    draft.KeepFaces(_plan.fromBelow);
+  draft.SetPatience(_patience);
+  ioWay.lines = draft.Sketch(_withLines);
+  _patience = draft.GetPatience();
+  ioWay.refusals = draft.GetRefusals();
+  QORListPtrQORFace others, stuck;
+  for (const QORDraftRefusal& one : draft.GetLeft()) {
+    ioWay.left.AppendUnique(one.wall);
+    if (_plan.fromBelow.Locate(one.wall))
+      ioWay.leavesFromBelow = true;
+    else if (others.AppendUnique(one.wall) && !IsBeside(one.wall, ioWay.hanging))
+      stuck.Append(one.wall);
+  }
+  ioWay.areaLeft = AreaOf(others), ioWay.areaStuck = AreaOf(stuck);
+}
+
+bool WallReading::IsBeside(QORFace* iWall, const QORListPtrQORFace& iOthers) const {
+  if (!iOthers.Size()) return false;
+  QORListPtrQORFace around;
+  iWall->GetNeighbours(_solid, around);
+  around.Append(iWall);
+  return std::any_of(around.begin(), around.end(), [&](QORFace* face) { return iOthers.Locate(face) > 0; });
+}
+
+/// Whether an uneven wall, or one beside it, cannot turn.
+bool WallReading::LeavesAnyBeside(const WallWay& iWay) const {
+  return std::any_of(iWay.left.begin(), iWay.left.end(), [&](QORFace* left) { return IsBeside(left, _uneven); });
+}
+
+WallWay WallReading::Choose() const {
+  WallWay best = GetUsual();
+  Read(best);
+  const auto tryOut = [&](WallWay iOther, bool iIsNeeded) {
+    Read(iOther);
+    if (iIsNeeded || iOther.areaLeft < best.areaLeft - _worth) best = std::move(iOther);
+  };
+  // What some walls from below leave upright could not go with the other half of the mold any more.
+  if (best.takesFromBelow && (best.leavesFromBelow || best.areaLeft > _worth)) {
+    WallWay apart;
+    apart.hanging = best.hanging, apart.takesFromBelow = false;
+    tryOut(apart, best.leavesFromBelow);
+  }
+  if (_uneven.Size() && best.areaLeft > _worth && LeavesAnyBeside(best)) tryOut(Swap(best), false);
+  return best;
+}

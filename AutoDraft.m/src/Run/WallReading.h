@@ -1,0 +1,52 @@
+#pragma once
+#include <vector>
+
+#include "Operators/Draft.h"
+#include "Walls/DraftContext.h"
+
+/// One way to incline the walls of a solid, as far as the places of its corners tell. That takes a tenth of the time of
+/// a draft.
+struct WallWay {
+  QORListPtrQORFace hanging;  // from their borders; the other walls turn in their places
+  bool takesFromBelow =
+      true;  // walls from below turn with the others, instead of waiting for the other half of the mold
+
+  std::vector<QORDraftLine> lines;        // round those that turn
+  std::vector<QORDraftRefusal> refusals;  // what was in the way at first
+  QORListPtrQORFace left;                 // walls that could not turn
+  bool leavesFromBelow = false;           // some of them are from below
+  double areaLeft = 0;                    // of the others
+  double areaStuck = 0;                   // without those beside walls that hang: they may turn after these
+};
+
+/// Reads what is to become of walls: which turn, and about which line, which hang and which wait. The draft begins with
+/// that way, and its preview shows it. Both ask here, so that they have one answer.
+class WallReading {
+ public:
+  /// The solid may have changed since its plan was made. A reading takes from the patience. Only previews want lines.
+  WallReading(const QORAutoDraftTool& iTool, QORBody* iSolid, const WallPlan& iPlan, bool iWithLines,
+              double& ioPatience);
+
+  const QORListPtrQORFace& GetUneven() const { return _uneven; }
+  /// Whether there is more than one way.
+  bool HasChoice() const { return _uneven.Size() || _plan.fromBelow.Size(); }
+  /// The way that the draft tries first when nobody reads the walls.
+  WallWay GetUsual() const;
+  /// That which leaves the least upright; of equal ones the usual.
+  WallWay Choose() const;
+  /// The same with uneven walls turning where they hang, and the other way round.
+  WallWay Swap(const WallWay& iWay) const;
+  void Read(WallWay& ioWay) const;
+
+ private:
+  bool LeavesAnyBeside(const WallWay& iWay) const;
+  bool IsBeside(QORFace* iWall, const QORListPtrQORFace& iOthers) const;
+
+  const QORAutoDraftTool& _tool;
+  QORBody* const _solid;
+  const WallPlan& _plan;
+  const bool _withLines;
+  double& _patience;
+  const QORListPtrQORFace _uneven;
+  const double _worth;  // by how much less another way must leave
+};
