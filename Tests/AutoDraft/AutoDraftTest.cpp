@@ -695,6 +695,22 @@ TEST(AutoDraft, PreviewShowsWhereInclinedFacesStartAndEnd) {
   }
 }
 
+TEST(AutoDraft, PreviewEndsWhenTheCallerStopsIt) {
+  OneRun run;
+  QORVUXProgressBar bar;
+  const std::unique_ptr<QORTopAutoDraft> preview(Draft(run, PadOnPlate(run), 5));
+  preview->SetPreviewOnly(1);
+  preview->RequireExtensible()->SetParentProgressBar(&bar, 0, 100);
+  bar.SetInterruptFunction([](int, int) -> unsigned char { return 1; });
+  try {
+    preview->Run();
+    ADD_FAILURE() << "not interrupted";
+  } catch (QORError* error) {
+    EXPECT_EQ(error->GetId(), 110);
+    error->Flush();
+  }
+}
+
 TEST(AutoDraft, BothSidesOfAPartingHaveAPreviewOnly) {
   OneRun run;
   QORBody* const box = Shapes::Box(&run.factory, 20, 20, 10);
