@@ -106,7 +106,7 @@ class Rounder {
     std::unordered_set<QOREdge*> told;
     for (const SharpEdge& one : _left)
       if (QOREdge* const original = _originals[one.edge]; told.insert(original).second)
-        _made->sharp.push_back({original, _ledger.GetReason(original)});
+        _made->sharp.push_back({original, _ledger.NoteLeft(original)});
     // Each edge is named once: that a part of it has stayed sharp tells more.
     std::erase_if(_made->reduced, [&](const Rounding::Reduced& one) { return told.count(one.edge) > 0; });
     return std::move(_made);
