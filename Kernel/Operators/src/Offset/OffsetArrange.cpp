@@ -216,12 +216,12 @@ bool IsInside(const TopoDS_Shape& iCell, const Winding& iWinding, const Verdict&
   for (auto& [size, face] : cellFaces)
     if (auto deep = DeepPoint(face, walls, iContext, kStep)) places.push_back(*deep);
   int known = 0, counted = 0;
-  for (const gp_Pnt& place : places) known += iVerdict ? iVerdict(place) : 0;
+  for (const gp_Pnt& place : places) known += iVerdict.ofPlace(place);
   // Between sharp corners the middle may be far enough from the shape, and the border of the cell still too near to it
   // to be that of the result.
-  if (!known && iVerdict)
+  if (!known)
     for (auto& [size, face] : cellFaces)
-      if (auto onBorder = InnerPoint(face, iContext)) known += iVerdict(onBorder->point);
+      if (auto onBorder = InnerPoint(face, iContext)) known += iVerdict.ofBorder(onBorder->point);
   if (known) return known > 0;
   for (const gp_Pnt& place : places) counted += iWinding.At(place) > 0 ? 1 : -1;
   return counted > 0;

@@ -17,8 +17,11 @@ struct Built {
   std::vector<std::pair<TopoDS_Shape, Origins>> cells;
 };
 
-/// What is known of a place without counting: 1 inside the result, -1 outside, 0 not known.
-using Verdict = std::function<int(const gp_Pnt&)>;
+/// What is known of a place without counting: 1 inside the result, -1 outside, 0 not known. Of a place on a moved face:
+/// on which side of the result's border it lies, 0 when it may be that border.
+struct Verdict {
+  std::function<int(const gp_Pnt&)> ofPlace, ofBorder;
+};
 
 /// The moved faces as they are: one solid, or a shell when there are free borders.
 Built Assemble(const Model& iModel);

@@ -95,6 +95,13 @@ int Source::Judge(const gp_Pnt& iPoint) const {
   return (height < -kThin && nearest.low >= 0) || (height > kThin && nearest.high <= 0) ? -1 : 0;
 }
 
+int Source::JudgeBorder(const gp_Pnt& iPoint) const {
+  if (!_layer.solid) return 0;
+  const Nearest nearest = Ask(iPoint);
+  if (nearest.distance >= (1 - kExact) * std::abs(nearest.high)) return 0;
+  return nearest.high > 0 ? 1 : -1;
+}
+
 // How far a point lies from the normals of the faces at its foot: that foot is on a free border, else it would follow.
 double Source::WayPast(const Nearest& iNearest, const gp_Pnt& iPoint) const {
   const gp_Vec way(iNearest.foot, iPoint);

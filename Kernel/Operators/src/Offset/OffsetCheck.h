@@ -23,6 +23,8 @@ class Source {
 
   /// 1 or -1 where a point lies in the layer or outside of it for certain, 0 where the nearest cell does not tell.
   int Judge(const gp_Pnt& iPoint) const;
+  /// The same of a place on a moved face of a solid: nearer to it than the distance there is no border of the result.
+  int JudgeBorder(const gp_Pnt& iPoint) const;
   /// What is wrong with the place of a point of the result's upper or lower border.
   struct Miss {
     QORShapes tooNear;  // faces to which it lies nearer than it may

@@ -109,6 +109,11 @@ Fault CheckCandidate(const Built& iBuilt, const Model& iModel, const Source& iSo
   }
 }
 
+Verdict VerdictOf(const Source& iSource) {
+  return {[&](const gp_Pnt& place) { return iSource.Judge(place); },
+          [&](const gp_Pnt& place) { return iSource.JudgeBorder(place); }};
+}
+
 // Where the result still comes too near to a face, that one must reach further than its old neighbours let it.
 Fault ArrangeUntilFar(const Model& iModel, const Source& iSource, double iLoose, const Message_ProgressRange& iProgress,
                       Built& oBuilt) {
@@ -117,8 +122,7 @@ Fault ArrangeUntilFar(const Model& iModel, const Source& iSource, double iLoose,
   std::set<int> longer = FindCovers(iModel, iSource);
   double work = HUGE_VAL;  // the worker ends it in time
   for (int round = 1;; round++) {
-    oBuilt = Arrange(
-        iModel, [&](const gp_Pnt& point) { return iSource.Judge(point); }, longer, progress.Next(), work);
+    oBuilt = Arrange(iModel, VerdictOf(iSource), longer, progress.Next(), work);
     Fault fault = CheckCandidate(oBuilt, iModel, iSource, iLoose, progress.Next());
     const size_t before = longer.size();
     longer.insert(fault.missed.begin(), fault.missed.end());
@@ -145,11 +149,11 @@ Fault MendUntilSound(const Model& iModel, const Source& iSource, const std::set<
     before = fault.faces;
     std::set<int> more = fault.faces;
     more.insert(fault.missed.begin(), fault.missed.end());
-    if (only.empty() || round > 0) more.merge(iModel.GetNeighbours(more));
+    if (round == 0) std::erase_if(more, [&](const int face) { return only.count(face); });  // what they cross is known
+    more.merge(iModel.GetNeighbours(more));
     only.merge(more);
     longer.insert(fault.missed.begin(), fault.missed.end());
-    oBuilt = Arrange(
-        iModel, [&](const gp_Pnt& point) { return iSource.Judge(point); }, longer, progress.Next(), work, only);
+    oBuilt = Arrange(iModel, VerdictOf(iSource), longer, progress.Next(), work, only);
     fault = CheckCandidate(oBuilt, iModel, iSource, iLoose, progress.Next());
   }
   return fault;
@@ -164,7 +168,8 @@ Fault Mend(const Nearness& iNear, bool iIsLayer, const Source& iSource, double i
   try {
     ioModel = TrimmedModel(moved, iNear, false, iIsLayer);
     ioModel.Build();
-    const Fault fault = MendUntilSound(ioModel, iSource, {}, iLoose, progress.Next(), oBuilt);
+    const std::set<int> crossing = TrimmedModel::FindCrossing(ioModel, iNear);
+    const Fault fault = MendUntilSound(ioModel, iSource, crossing, iLoose, progress.Next(), oBuilt);
     if (fault.reason.empty()) return fault;
   } catch (const Standard_Failure& failure) {
     QORPassOnMishap(failure);
