@@ -88,7 +88,8 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms, const Detour& iDet
     return best;
   }
   // All side by side: arrangements take longest, and end as soon as one that is trimmed is sound.
-  std::vector<Road> roads{MoveAndTrim, FoldAndTrim, MoveAndProlong, MoveAndPart, MoveAndArrange, FoldAndArrange, MoveAndMend};
+  std::vector<Road> roads{MoveAndTrim,    FoldAndTrim,    MoveAndProlong, MoveAndPart,
+                          MoveAndArrange, FoldAndArrange, MoveAndMend};
   if (best.faults[0].cells.size() > kFew) std::swap(roads[0], roads[1]), std::swap(roads[4], roads[5]);
   if (best.faults[0].reason == kNotBuilt) std::erase_if(roads, [](const Road road) { return !IsFolding(road); });
   if (iTerms.cuts && !iTerms.here && iTerms.work > 0 && best.faults[0].reason != kTooLong)

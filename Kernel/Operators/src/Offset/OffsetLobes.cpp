@@ -101,8 +101,11 @@ std::vector<Model::Crossing> Model::FindCrossings(int iFace) const {
           const gp_Pnt place = first.curve->Value(at[0]);
           if (std::ranges::none_of(crossings, [&](const Crossing& known) {
                 return edges[known.edges[0]].curve->Value(known.at[0]).Distance(place) < kMiss;
-              }))
-            crossings.push_back({iFace, -1, {sides[a].use.edge, sides[b].use.edge}, at});
+              })) {
+            if (sides[a].use.edge > sides[b].use.edge) std::swap(at[0], at[1]);
+            const auto [least, most] = std::minmax(sides[a].use.edge, sides[b].use.edge);
+            crossings.push_back({iFace, -1, {least, most}, at});
+          }
         }
     }
   return crossings;
@@ -246,12 +249,20 @@ bool Model::PartCrossed() {
   for (Crossing& crossing : crossings) {
     const gp_Pnt place = edges[crossing.edges[0]].curve->Value(crossing.at[0]);
     const Face& face = faces[crossing.face];
+    crossed.insert(crossing.face);
+    // Edges that both lie between the same faces cross in each of them.
+    const auto known = std::find_if(crossings.data(), &crossing, [&](const Crossing& other) {
+      return other.edges == crossing.edges && std::abs(other.at[0] - crossing.at[0]) < kMiss;
+    });
+    if (known != &crossing) {
+      crossing.vertex = known->vertex;
+      continue;
+    }
     crossing.vertex = parted.vertices.size();
     parted.vertices.push_back(
         {place, place, crossing.vertex, 0, face.old.IsNull() ? face.border : face.old, {}, false});
     parted.vertices.back().lower = face.lower;
     for (const int side : {0, 1}) cuts[crossing.edges[side]].push_back({crossing.at[side], crossing.vertex});
-    crossed.insert(crossing.face);
   }
   for (auto& [edge, places] : cuts) {
     std::ranges::sort(places, std::greater());
