@@ -216,10 +216,10 @@ bool IsInside(const TopoDS_Shape& iCell, const Winding& iWinding, const Verdict&
   for (auto& [size, face] : cellFaces)
     if (auto deep = DeepPoint(face, walls, iContext, kStep)) places.push_back(*deep);
   int known = 0, counted = 0;
-  for (const gp_Pnt& place : places) known += iVerdict.ofPlace(place);
+  for (const gp_Pnt& place : places) known += iVerdict.ofPlace ? iVerdict.ofPlace(place) : 0;
   // Between sharp corners the middle may be far enough from the shape, and the border of the cell still too near to it
   // to be that of the result.
-  if (!known)
+  if (!known && iVerdict.ofBorder)
     for (auto& [size, face] : cellFaces)
       if (auto onBorder = InnerPoint(face, iContext)) known += iVerdict.ofBorder(onBorder->point);
   if (known) return known > 0;
