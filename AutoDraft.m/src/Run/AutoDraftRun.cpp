@@ -320,15 +320,21 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, QO
 
     QORBody* const drafted = side.solids.back();
     if (QORMathDebug::integerGetEnv("QORAutoDraftLedger")) {
-      QORListPtrQORFace staying;
-      for (const auto& [why, left] : side.left) staying.Append(ImagesOf(left, journal, drafted));
-      const auto stays = [&](QORFace* iWall) {
+      const QORAutoDraftShell now(drafted, iSettings.pulling, iSettings.angle);
+      const auto isUpright = [&](QORFace* iFace) {
+        return now.GetLeaning().Locate(iFace) || (!now.FacesDown(iFace) && now.GetMoldability(iFace) != QORMoldable);
+      };
+      Reasons staying;
+      for (const auto& [why, left] : side.left) staying[why] = ImagesOf(left, journal, drafted);
+      const auto whyItStays = [&](QORFace* iWall) {
         QORListPtrQORFace wall;
         wall.Append(iWall);
-        const QORListPtrQORFace images = ImagesOf(wall, journal, drafted);
-        return std::ranges::any_of(images, [&](QORFace* image) { return staying.Locate(image) > 0; });
+        for (QORFace* image : ImagesOf(wall, journal, drafted))
+          for (const auto& [why, left] : staying)
+            if (left.Locate(image) && isUpright(image)) return why;
+        return std::string();
       };
-      ledger.Print(stays, QORVUXOutput::GetOut()), below.Print(stays, QORVUXOutput::GetOut());
+      ledger.Print(whyItStays, QORVUXOutput::GetOut()), below.Print(whyItStays, QORVUXOutput::GetOut());
     }
     if (drafted == solids[i]) continue;
     const QORAutoDraftShell faces(drafted, iSettings.pulling, iSettings.angle);
@@ -388,7 +394,12 @@ void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& i
       for (QORFace* wall : looked.faces.GetWalls())
         if (const WallLedger::Attempt* const refusal = ledger.FindRefusal(wall)) reasons[refusal->why].Append(wall);
       if (QORMathDebug::integerGetEnv("QORAutoDraftLedger"))
-        ledger.Print([&](QORFace* iWall) { return ledger.FindRefusal(iWall) != nullptr; }, QORVUXOutput::GetOut());
+        ledger.Print(
+            [&](QORFace* iWall) {
+              const WallLedger::Attempt* const refusal = ledger.FindRefusal(iWall);
+              return refusal ? refusal->why : std::string();
+            },
+            QORVUXOutput::GetOut());
     }
   }
   if (!needsDraft) Fail(QORDraftNothingToDo);

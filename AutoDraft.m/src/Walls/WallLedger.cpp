@@ -20,37 +20,38 @@ const WallLedger::Attempt* WallLedger::FindRefusal(QORFace* iWall) const {
   return nullptr;
 }
 
-void WallLedger::Print(const std::function<bool(QORFace*)>& iStays, QORVUXOutput& ioOut) const {
+void WallLedger::Print(const std::function<std::string(QORFace*)>& iWhyItStays, QORVUXOutput& ioOut) const {
   for (const auto& [name, area] : _ways) ioOut << name << ": " << area << " mm² stay\n";
   struct Entry {
     QORFace* wall;
-    bool stays;
+    std::string why;  // it stays
     double area;
   };
   std::vector<Entry> entries;
   double areas[2] = {};  // inclined, staying
   for (const auto& [wall, attempts] : _attempts) {
-    entries.push_back({wall, iStays(wall), QORMassProperties3DAPP(wall).GetArea()});
-    areas[entries.back().stays] += entries.back().area;
+    entries.push_back({wall, iWhyItStays(wall), QORMassProperties3DAPP(wall).GetArea()});
+    areas[!entries.back().why.empty()] += entries.back().area;
   }
   // Who reads this asks for the large walls that stay, on parts with hundreds of others.
   std::ranges::stable_sort(entries, [](const Entry& one, const Entry& other) {
-    return one.stays != other.stays ? one.stays : one.area > other.area;
+    return one.why.empty() != other.why.empty() ? other.why.empty() : one.area > other.area;
   });
-  ioOut << int(std::ranges::count_if(entries, &Entry::stays)) << " of " << int(entries.size()) << " walls stay, "
-        << areas[1] << " of " << areas[0] + areas[1] << " mm²; these come first\n";
-  for (const auto& [wall, stays, area] : entries) {
+  ioOut << int(std::ranges::count_if(entries, [](const Entry& one) { return !one.why.empty(); })) << " of "
+        << int(entries.size()) << " walls stay, " << areas[1] << " of " << areas[0] + areas[1]
+        << " mm²; these come first\n";
+  for (const auto& [wall, why, area] : entries) {
     QORSurParam inside;
     QORMathPoint place;
     if (wall->GetInnerParam(inside) >= 0) wall->GetSurface()->EvalPoint(inside, place);
     ioOut << "wall " << wall->GetPersistentTag() << " at (" << place.GetX() << ", " << place.GetY() << ", "
-          << place.GetZ() << "), " << area << " mm²: " << (stays ? "stays" : "inclined") << "\n";
+          << place.GetZ() << "), " << area << " mm²: " << (why.empty() ? "inclined" : "stays, as " + why) << "\n";
     if (const auto zones = _zones.find(wall); zones != _zones.end())
       for (const std::string& zone : zones->second) ioOut << "  " << zone << "\n";
     for (const Attempt& attempt : _attempts.at(wall)) {
       ioOut << (attempt.maker == Turning ? "  turning in its place: " : "  hanging from its borders: ")
             << (!attempt.why.empty() ? attempt.why
-                : stays              ? "done, but the result has only a part of it, or none"
+                : !why.empty()       ? "done, but the result has only a part of it, or none"
                                      : "done");
       if (attempt.inTheWay) ioOut << " (face " << attempt.inTheWay->GetPersistentTag() << ")";
       ioOut << "\n";

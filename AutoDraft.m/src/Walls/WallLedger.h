@@ -15,7 +15,7 @@ class QORVUXOutput;
 /// walls that stay first:
 ///
 ///   3 of 50 walls stay, 14.5 of 120.7 mm²; these come first
-///   wall 57 at (12.5, 0, 4), 30.2 mm²: stays
+///   wall 57 at (12.5, 0, 4), 30.2 mm²: stays, as it no longer meets the round beside it
 ///     turning in its place: it no longer meets the round beside it (face 61)
 ///     hanging from its borders: No inclined surface closes the part here
 ///
@@ -39,7 +39,8 @@ class WallLedger {
 
   /// The first attempt that failed for a reason of geometry; null when there was none.
   const Attempt* FindRefusal(QORFace* iWall) const;
-  void Print(const std::function<bool(QORFace*)>& iStays, QORVUXOutput& ioOut) const;
+  /// Asks for each wall why it stays, which the warning tells, too; nothing where it is inclined.
+  void Print(const std::function<std::string(QORFace*)>& iWhyItStays, QORVUXOutput& ioOut) const;
 
  private:
   std::map<QORFace*, std::vector<Attempt>, QORCellLess> _attempts;

@@ -35,6 +35,10 @@
 //   ridge     a convex edge: the ball rolls inside the material. A notch is a concave one: it rolls outside
 //   rail      the line in which a strip touches a face beside its chain
 //   lay       a chain with its radius and how its strip is to end: what the strip builder is asked for
+//   crossing  a line across the strip, where the ball passes from one face to the next; a stretch lies between two
+//   ring      the edges that run away from the vertex where a strip ends: it cuts each of them off, or covers it
+//   cap       the part of the ball itself that shows where it turns on the spot
+//   lift      the radius with a sign: on which side of the faces the middle of the ball lies
 //   growth    where the radius of a strip passes into that of the next edge
 //   setback   how far before a vertex a strip stops, where a patch is to close the corner
 //   knot      vertices that one patch covers, with the short edges between them
