@@ -268,6 +268,18 @@ class Groups {
     };
     std::vector<Tried> tried;
     std::vector<int> urgent;
+    // What can be saved of the rest are runs. A try that had left more than the first does no better with them.
+    size_t least = group.size() + 1, best = 0, looked = 0;
+    const auto saveRuns = [&] {
+      for (; looked < tried.size(); looked++) {
+        Tried& one = tried[looked];
+        if (one.lost > tried.front().lost) continue;
+        const Ledger::Attempt name(_work.GetLedger(), "runs");
+        if (one.lost > 0) RoundRuns(one.work, _order.poll);
+        const size_t count = CountLost(one.work, group);
+        if (count < least) least = count, best = looked;
+      }
+    };
     for (const int rank : {0, 1, 2}) {
       const bool isMeant = !known || rank == known->rank;
       if (rank > 0 && !isMeant) continue;
@@ -276,26 +288,22 @@ class Groups {
       Work other = _work;
       const std::vector<int> left = Try(other, group, manner);
       const size_t lost = CountLost(other, group);
-      if (lost == 0) tried.clear();
+      if (lost == 0) tried.clear(), looked = 0;
       if (isMeant || lost == 0) tried.push_back({std::move(other), manner, rank, lost});
       if (rank == 0) urgent = left;
-      // A try takes as long as the group is large: what little is left of hundreds of edges is not worth that.
-      constexpr size_t kLarge = 200, kFew = 20;
-      if (lost == 0 || (group.size() > kLarge && kFew * lost <= group.size())) break;
+      if (lost == 0) break;
+      // A try takes as long as the group is large: what little is left of a hundred edges is not worth that. Runs take
+      // less, and no manner needs them that leaves none: only then do they come before the next one.
+      constexpr size_t kLarge = 100, kFew = 20;
+      if (group.size() <= kLarge) continue;
+      if (kFew * lost > group.size()) saveRuns();
+      if (kFew * std::min(lost, least) <= group.size()) break;
     }
-    // What can be saved of the rest are runs. They take long, and no manner needs them that leaves none.
-    size_t least = group.size() + 1;
-    Tried* best = nullptr;
-    for (Tried& one : tried) {
-      const Ledger::Attempt name(_work.GetLedger(), "runs");
-      if (one.lost > 0) RoundRuns(one.work, _order.poll);
-      const size_t count = CountLost(one.work, group);
-      if (count < least) least = count, best = &one;
-    }
-    if (!best || (known && least > known->lost)) return {};
-    _choices[group.front()] = best->manner;
-    _work = std::move(best->work);
-    return Best{best->rank, least};
+    saveRuns();
+    if (tried.empty() || (known && least > known->lost)) return {};
+    _choices[group.front()] = tried[best].manner;
+    _work = std::move(tried[best].work);
+    return Best{tried[best].rank, least};
   }
 
   const Order& _order;

@@ -6,6 +6,7 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <optional>
 #include <set>
 
@@ -35,11 +36,14 @@ gp_Vec Towards(const TopoDS_Vertex& vertex, const TopoDS_Edge& edge, double way,
   return towards.Magnitude() > 0 ? towards.Normalized() : AwayFrom(vertex, edge);
 }
 
+// The task of each wish, while the skin stays as it is: a long chain is found again from each corner that it passes.
+using KnownTasks = std::map<int, Task>;
+
 // Chains that meet in corners with patches, which are laid together.
 class Net {
  public:
   /// All chains that end in a seed, and those that they meet elsewhere.
-  Net(Work& work, const TopoDS_Vertex& seed, const TopTools_MapOfShape& seeds, bool leavesRoom)
+  Net(Work& work, const TopoDS_Vertex& seed, const TopTools_MapOfShape& seeds, bool leavesRoom, KnownTasks& ioKnown)
       : _work(work), _skin(work.GetSkin()), _leavesRoom(leavesRoom) {
     std::vector<TopoDS_Vertex> corners{seed};
     _corners.Add(seed);
@@ -49,7 +53,7 @@ class Net {
         const int wish = work.Find(edge);
         const auto has = [&](const Line& line) { return std::ranges::count(line.task.members, wish) > 0; };
         if (!work.IsOpen(edge) || std::ranges::any_of(_lines, has)) continue;
-        Line line{work.TaskOf(wish)};
+        Line line{FindTask(wish, ioKnown)};
         const std::vector<TopoDS_Edge>& edges = line.task.chain.edges;
         if (line.task.chain.closed || work.EndsAtLimit(line.task.chain)) continue;
         line.ends = {StartOf(edges.front()), EndOf(edges.back())};
@@ -64,6 +68,9 @@ class Net {
 
   bool Covers(const TopoDS_Vertex& vertex) const { return _corners.Contains(vertex); }
   bool CouldLeaveRoom() const { return _couldLeaveRoom; }
+
+  /// Whether a chain was found from another corner before, and may have another sense than if it were new.
+  bool IsSecondHand() const { return _isSecondHand; }
 
   /// The same for every net of the same chains, whichever corner it was found from.
   std::set<std::pair<int, double>> GetIdentity() const {
@@ -120,6 +127,18 @@ class Net {
     Change change;
     std::vector<Line> lines;
   };
+
+  Task FindTask(int wish, KnownTasks& ioKnown) {
+    if (const auto known = ioKnown.find(wish); known != ioKnown.end()) return _isSecondHand = true, known->second;
+    Task task = _work.TaskOf(wish);
+    const auto hasSameRange = [&](int member) {  // others may follow chains elsewhere
+      const Wish &own = _work.Wishes()[wish], &other = _work.Wishes()[member];
+      return own.largest == other.largest && own.smallest == other.smallest;
+    };
+    for (const int member : task.members)
+      if (hasSameRange(member)) ioKnown.insert_or_assign(member, task);
+    return task;
+  }
 
   // How the lines lie to the first two, and how sharp they are, in the order in which they were found: nets with
   // another order count as new.
@@ -557,6 +576,7 @@ class Net {
   bool _mustBeWhole = false;  // or it is of no use: the search ends with the first chain that stays sharp
   const bool _leavesRoom;     // patches reach less far where a strip finds no place between them
   bool _couldLeaveRoom = false;
+  bool _isSecondHand = false;
 };
 
 bool IsTangled(const Work& work, const TopoDS_Vertex& vertex) {
@@ -585,13 +605,18 @@ bool RoundKnots(Work& ioWork, bool iLeavesRoom, const std::function<void()>& iPo
   bool couldLeaveRoom = false;
   // A corner within a chain leads to a net that others have led to before: what failed then would fail again.
   std::set<std::set<std::pair<int, double>>> tried;
+  KnownTasks known;
   for (const TopoDS_Vertex& seed : order) {
     if (seen.Contains(seed) || !ioWork.GetSkin().Has(seed)) continue;
-    Net net(ioWork, seed, seeds, iLeavesRoom);
+    std::optional<Net> net(std::in_place, ioWork, seed, seeds, iLeavesRoom, known);
     for (const TopoDS_Vertex& other : order)
-      if (net.Covers(other)) seen.Add(other);
-    if (tried.insert(net.GetIdentity()).second) net.Round(iPoll);
-    couldLeaveRoom |= net.CouldLeaveRoom();
+      if (net->Covers(other)) seen.Add(other);
+    if (!tried.insert(net->GetIdentity()).second) continue;
+    if (net->IsSecondHand()) known.clear(), net.emplace(ioWork, seed, seeds, iLeavesRoom, known);
+    const int faces = ioWork.GetSkin().GetFaceCount();  // it grows with each change
+    net->Round(iPoll);
+    if (ioWork.GetSkin().GetFaceCount() != faces) known.clear();
+    couldLeaveRoom |= net->CouldLeaveRoom();
   }
   return couldLeaveRoom;
 }
