@@ -55,9 +55,9 @@ TopoDS_Edge MiddleOf(const StepWish& wish) {
                        wish.radii[0] / (wish.radii[0] + wish.radii[1]));
 }
 
-class Layer {
+class Builder {
  public:
-  explicit Layer(const StepWish& wish)
+  explicit Builder(const StepWish& wish)
       : _wish(wish), _guide(Chain{{MiddleOf(wish)}}), _balls({wish.above, wish.below, wish.step}, wish.radii) {}
 
   BetweenOutcome Run() {
@@ -279,7 +279,7 @@ std::array<Section, 2> StepBalls::SettleAt(const gp_Pnt& iMiddle, const gp_Dir& 
 
 BetweenOutcome LayStep(const StepWish& iWish) {
   try {
-    return Layer(iWish).Run();
+    return Builder(iWish).Run();
   } catch (const Refusal& refusal) {
     BetweenOutcome outcome;
     outcome.faults.push_back({refusal.cells, refusal.what()});

@@ -223,9 +223,9 @@ gp_XY Near(const Handle(Geom_Surface) & surface, gp_XY place, const gp_XY& there
 }
 
 // Puts what both balls leave in the place of the walls.
-class Layer {
+class Builder {
  public:
-  Layer(const Skin& skin, const Outline& outline, const Radii& radii)
+  Builder(const Skin& skin, const Outline& outline, const Radii& radii)
       : _skin(skin),
         _walls(outline.walls),
         _closed(outline.closed),
@@ -539,7 +539,7 @@ Rounded MembersOf(const Work& work, const Outline& outline, const Radii& radii) 
 // With an outline that is smooth.
 void LayBoth(Work& work, const Outline& outline, const Radii& radii, const Rounded& members) {
   const Skin& skin = work.GetSkin();
-  const Change change = Layer(skin, outline, radii).Lay();
+  const Change change = Builder(skin, outline, radii).Lay();
   Prepare(skin, change.faces);
   if (!IsSoundRun(skin, change, std::min(radii[0], radii[1])))
     throw Refusal("the strip would cut through its surroundings", {outline.walls[0].ridge});

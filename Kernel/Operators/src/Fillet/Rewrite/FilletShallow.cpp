@@ -39,9 +39,9 @@ struct NoRoom {
   size_t wall;
 };
 
-class Layer {
+class Builder {
  public:
-  Layer(const Skin& skin, const Outline& outline, double radius, bool below)
+  Builder(const Skin& skin, const Outline& outline, double radius, bool below)
       : _skin(skin),
         _walls(outline.walls),
         _passed(outline.passed),
@@ -640,7 +640,7 @@ Change LayShallow(const Skin& iSkin, const std::vector<LowWall>& iWalls, Ends iE
   Outline outline{iWalls, std::vector<std::vector<LowWall>>(iWalls.size()), iEnds};
   while (true) {
     try {
-      return Layer(iSkin, outline, iRadius, iBelow).Lay(iIsMeant);
+      return Builder(iSkin, outline, iRadius, iBelow).Lay(iIsMeant);
     } catch (const NoRoom& place) {
       const long wall = long(place.wall);
       const bool isLast = iEnds != kClosed && (place.wall == 0 || place.wall + 1 == outline.walls.size());

@@ -5,12 +5,12 @@
 #include "Base/OcctGuard.h"
 #include "Fillet/Skin/FilletFlat.h"
 #include "Fillet/Strip/FilletParts.h"
+#include "Fillet/Strip/FilletStripBuilder.h"
 #include "Fillet/Strip/FilletStripCheck.h"
-#include "Fillet/Strip/FilletStripLayer.h"
 
 namespace fillets {
 
-void Layer::Draw() {
+void StripBuilder::Draw() {
   if (!_chain.closed) {
     for (const bool atEnd : {false, true})
       if (!IsPointed(atEnd) && !IsSetBack(atEnd)) CutEnd(atEnd);
@@ -25,7 +25,7 @@ void Layer::Draw() {
     if (!(i == 0 && Enters(false)) && !(i + 1 == _chain.edges.size() && Enters(true))) _surgery.Remove(_chain.edges[i]);
 }
 
-void Layer::AddStrips(Change& change) const {
+void StripBuilder::AddStrips(Change& change) const {
   for (size_t i = 0; i < _stretches.size(); i++) {
     const Stretch& stretch = _stretches[i];
     const Handle(Geom_Surface) surface = stretch.cap ? stretch.cap->GetSurface() : stretch.patch->GetSurface();
@@ -36,7 +36,7 @@ void Layer::AddStrips(Change& change) const {
   for (const Change::Strip& wall : _walls) change.faces.push_back(wall.face), change.strips.push_back(wall);
 }
 
-std::vector<Overrun> Layer::GetOverruns() const {
+std::vector<Overrun> StripBuilder::GetOverruns() const {
   std::vector<Overrun> all = _overruns[0];
   all.insert(all.end(), _overruns[1].begin(), _overruns[1].end());
   std::erase_if(all, [](const Overrun& over) { return over.rails[0] < 0; });  // it comes again
@@ -51,15 +51,15 @@ std::vector<Overrun> Layer::GetOverruns() const {
   }
   return all;
 }
-static Change LayParts(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly,
-                       const std::vector<Knot>& iKnots, KnownSpans* ioSpans) {
+static Change BuildStrips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroughly,
+                          const std::vector<Knot>& iKnots, KnownSpans* ioSpans) {
   double largest = 0;
   for (const Lay& lay : iLays) largest = std::max(largest, lay.radius);
   for (const double excess : {2.5, 10., 40.}) {
     try {
       Surroundings around(iSkin, std::max(4., 1.5 * excess) * largest);
       Surgery surgery(iSkin, around);
-      std::vector<std::unique_ptr<Layer>> layers;
+      std::vector<std::unique_ptr<StripBuilder>> builders;
       std::vector<LooseEnd> ends;
       // All that fail are found at once.
       std::optional<Refusal> why;
@@ -70,9 +70,10 @@ static Change LayParts(const Skin& iSkin, const std::vector<Lay>& iLays, bool iT
       };
       for (size_t i = 0; i < iLays.size(); i++) {
         try {
-          layers.push_back(std::make_unique<Layer>(iSkin, around, surgery, iLays[i], i, excess * iLays[i].radius));
-          layers.back()->Draw();
-          const std::vector<LooseEnd>& more = layers.back()->GetLooseEnds();
+          builders.push_back(
+              std::make_unique<StripBuilder>(iSkin, around, surgery, iLays[i], i, excess * iLays[i].radius));
+          builders.back()->Draw();
+          const std::vector<LooseEnd>& more = builders.back()->GetLooseEnds();
           ends.insert(ends.end(), more.begin(), more.end());
         } catch (const Refusal& refusal) {
           blame(i, refusal);
@@ -84,17 +85,17 @@ static Change LayParts(const Skin& iSkin, const std::vector<Lay>& iLays, bool iT
       if (why) throw LayRefusal(*why, guilty);
       const std::vector<Change::Strip> patches = CloseCorners(iSkin, around, surgery, ends, iKnots, ioSpans);
       std::vector<Overrun> overruns;
-      for (const auto& layer : layers)
-        for (const Overrun& one : layer->GetOverruns()) overruns.push_back(one);
+      for (const auto& builder : builders)
+        for (const Overrun& one : builder->GetOverruns()) overruns.push_back(one);
       Parting parting(iSkin, overruns);
       parting.Cut(surgery);
       Change change;
       surgery.Finish(change);
       parting.Finish(change);
       std::vector<std::vector<TopoDS_Face>> strips;
-      for (const auto& layer : layers) {
+      for (const auto& builder : builders) {
         const size_t first = change.strips.size();
-        layer->AddStrips(change);
+        builder->AddStrips(change);
         strips.emplace_back();
         for (size_t i = first; i < change.strips.size(); i++) strips.back().push_back(change.strips[i].face);
       }
@@ -112,14 +113,14 @@ Change LayStrips(const Skin& iSkin, const std::vector<Lay>& iLays, bool iThoroug
                  KnownSpans* ioSpans) {
   std::exception_ptr asTheyAre;
   try {
-    return LayParts(iSkin, iLays, iThoroughly, iKnots, ioSpans);
+    return BuildStrips(iSkin, iLays, iThoroughly, iKnots, ioSpans);
   } catch (const Refusal&) {
     asTheyAre = std::current_exception();
   }
   const Parts parts = PartAtBends(iSkin, iLays, iKnots);
   if (parts.knots.size() == iKnots.size()) std::rethrow_exception(asTheyAre);
   try {
-    return LayParts(iSkin, parts.lays, iThoroughly, parts.knots, ioSpans);
+    return BuildStrips(iSkin, parts.lays, iThoroughly, parts.knots, ioSpans);
   } catch (const LayRefusal& refusal) {
     LayRefusal::Places places;
     for (const std::set<size_t>& place : refusal.places) {

@@ -1,11 +1,11 @@
 // The borders of a strip on the faces beside the chain, and the lines across it where these faces change.
-#include "Fillet/Strip/FilletStripLayer.h"
+#include "Fillet/Strip/FilletStripBuilder.h"
 
 #include <algorithm>
 
 namespace fillets {
 
-void Layer::LookForLowFaces() {
+void StripBuilder::LookForLowFaces() {
   for (int side : {0, 1}) {
     std::vector<Rail> rails;
     for (const Stretch& stretch : _stretches)
@@ -21,14 +21,14 @@ void Layer::LookForLowFaces() {
 }
 
 // Holes in a row have their seams in line: there a line across begins in the seam of the face behind.
-const Overrun::Point* Layer::SeamAt(size_t crossing, int side) const {
+const Overrun::Point* StripBuilder::SeamAt(size_t crossing, int side) const {
   for (const Overrun& over : _overruns[side])
     if (over.Covers(int(crossing))) return over.PointAt(_crossings[crossing].place);
   return nullptr;
 }
 
 // Where a line across the strip meets the face behind a low one.
-std::optional<double> Layer::EndAcross(size_t crossing, int side) const {
+std::optional<double> StripBuilder::EndAcross(size_t crossing, int side) const {
   if (const Overrun::Point* const seam = SeamAt(crossing, side)) return seam->across;
   for (const Overrun& over : _overruns[side]) {
     if (!over.Covers(int(crossing))) continue;
@@ -43,7 +43,7 @@ std::optional<double> Layer::EndAcross(size_t crossing, int side) const {
   return {};
 }
 
-void Layer::DrawBorders() {
+void StripBuilder::DrawBorders() {
   for (size_t i = 0; i < _crossings.size(); i++)
     if (_crossings[i].corners[0].IsNull()) MakeCorners(i);
   for (Stretch& stretch : _stretches)
@@ -61,7 +61,7 @@ void Layer::DrawBorders() {
 }
 
 // Where the ball passes from one edge that it leans on to the next.
-TopoDS_Vertex Layer::JointOfRims(size_t crossing, int side) const {
+TopoDS_Vertex StripBuilder::JointOfRims(size_t crossing, int side) const {
   for (const size_t stretch : {Before(crossing), crossing})
     if (LeansOn(_stretches[stretch], side) && _stretches[stretch].lean->place == _crossings[crossing].place)
       return _stretches[stretch].lean->joint;
@@ -70,7 +70,7 @@ TopoDS_Vertex Layer::JointOfRims(size_t crossing, int side) const {
 
 // The strips' corners on a line across. Where the ball turns on one side only, both lines across begin in the same
 // point on the other.
-void Layer::MakeCorners(size_t i) {
+void StripBuilder::MakeCorners(size_t i) {
   Crossing& crossing = _crossings[i];
   crossing.rails = {crossing.place, crossing.place};
   const bool leaves = _stretches[i].turns != kRolls, arrives = _stretches[Before(i)].turns != kRolls;
@@ -101,7 +101,7 @@ void Layer::MakeCorners(size_t i) {
   for (const TopoDS_Edge& edge : crossing.covered) _surgery.Remove(edge);
 }
 
-void Layer::MakeCap(Stretch& stretch) {
+void StripBuilder::MakeCap(Stretch& stretch) {
   const size_t i = &stretch - _stretches.data();
   if (stretch.bend) return void(stretch.cap = std::make_unique<Cap>(stretch.bend->bend->MakeCap(_lift)));
   const Crossing &from = _crossings[i], &to = _crossings[After(i)];
@@ -112,7 +112,7 @@ void Layer::MakeCap(Stretch& stretch) {
 }
 
 // The line across belongs to the strips on both sides.
-void Layer::DrawAcross(size_t i) {
+void StripBuilder::DrawAcross(size_t i) {
   const Crossing& crossing = _crossings[i];
   const size_t before = Before(i);
   const double ending = i == 0 ? crossing.place + _guide.GetLength() : crossing.place;
@@ -138,7 +138,7 @@ void Layer::DrawAcross(size_t i) {
 }
 
 // Where the ball has leant on an edge, that is the border of the strip: its end lies between other faces now.
-void Layer::DrawRim(size_t i, int side) {
+void StripBuilder::DrawRim(size_t i, int side) {
   const Stretch& stretch = _stretches[i];
   const Patch& patch = *stretch.patch;
   const Lean& lean = *stretch.lean;
@@ -156,7 +156,7 @@ void Layer::DrawRim(size_t i, int side) {
 }
 
 // The border of a strip on one side: on the face that the ball has rolled on or, where that is too low, behind it.
-void Layer::DrawRail(size_t i, int side) {
+void StripBuilder::DrawRail(size_t i, int side) {
   const Crossing &from = _crossings[i], &to = _crossings[After(i)];
   const double end = to.rails[side] + (After(i) == 0 ? _guide.GetLength() : 0);
   if (end - from.rails[side] < 1e-6)
@@ -181,7 +181,7 @@ void Layer::DrawRail(size_t i, int side) {
   DrawOn(i, side, now, last);
 }
 
-void Layer::DrawOn(size_t i, int side, const Overrun::Point& from, const Overrun::Point& to) {
+void StripBuilder::DrawOn(size_t i, int side, const Overrun::Point& from, const Overrun::Point& to) {
   const Stretch& stretch = _stretches[i];
   const Patch& patch = *stretch.patch;
   const double middle = (from.place + to.place) / 2;
@@ -195,8 +195,8 @@ void Layer::DrawOn(size_t i, int side, const Overrun::Point& from, const Overrun
   _surgery.Add({stretch.faces[side], rail, side == 1});
 }
 
-void Layer::DrawBehind(size_t i, int side, const Overrun::Piece& piece, const Overrun::Point& from,
-                       const Overrun::Point& to) {
+void StripBuilder::DrawBehind(size_t i, int side, const Overrun::Piece& piece, const Overrun::Point& from,
+                              const Overrun::Point& to) {
   const Patch& patch = *_stretches[i].patch;
   const Handle(Geom_Surface) surface = _around.SurfaceOf(piece.beyond);
   const Border border(piece.edge, Face(piece.beyond));
@@ -228,7 +228,7 @@ void Layer::DrawBehind(size_t i, int side, const Overrun::Piece& piece, const Ov
 }
 
 // The border of a cap on the strip in which the ball has turned: an arc round its centre.
-void Layer::DrawTurn(size_t i, int side) {
+void StripBuilder::DrawTurn(size_t i, int side) {
   const Stretch& stretch = _stretches[i];
   if (stretch.bend) return DrawBend(i, side);
   const int face = stretch.faces[side];
@@ -256,7 +256,7 @@ void Layer::DrawTurn(size_t i, int side) {
 }
 
 // The same on a wall that bends more tightly than the ball.
-void Layer::DrawBend(size_t i, int side) {
+void StripBuilder::DrawBend(size_t i, int side) {
   const Cap& cap = *_stretches[i].cap;
   const Bend& bend = *_stretches[i].bend->bend;
   const std::vector<Cut>& cuts = _stretches[i].bend->cuts;

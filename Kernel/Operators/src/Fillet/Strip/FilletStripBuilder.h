@@ -12,9 +12,9 @@ namespace fillets {
 struct TooShort {};
 
 /// Puts what the ball has left in the place of the edges.
-class Layer : Way {
+class StripBuilder : Way {
  public:
-  Layer(const Skin& skin, Surroundings& around, Surgery& surgery, const Lay& lay, size_t rank, double excess)
+  StripBuilder(const Skin& skin, Surroundings& around, Surgery& surgery, const Lay& lay, size_t rank, double excess)
       : Way(skin, around, lay, excess), _surgery(surgery), _rank(rank), _reachesOver(lay.over) {}
   void Draw();
   void AddStrips(Change& change) const;
