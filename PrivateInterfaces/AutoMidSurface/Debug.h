@@ -66,6 +66,9 @@ class QORExport QORAutoMidSurfaceDebug {
   // Colours and notes on what is there.
   static void PutDebugText(QORCell* ioCell, QORBody* iBody, const char* iText, const short* iColor);
   static void ColorBody(QORBody* ioBody, const short* iFaces, const short* iEdges, const short* iVertices);
+  /// A colour for each wall on both its sides, white where skins meet, yellow for the rims, red for their outline.
+  static void ColorizeInputBody(const QORAutoMidSurfaceGraph* iGraph, const QORListPtrQORFace& iRims,
+                                const QORListPtrQORFace& iOtherRims);
   static void ColorFacesWithMidSurfaceAttr(QORBody* ioBody);  // green where a thickness is known, red elsewhere
 
  private:

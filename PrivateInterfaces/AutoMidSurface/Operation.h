@@ -123,6 +123,8 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   void Review(QORBody* iResult);
   QORListPtrQORFace WarnOfMissingWalls(const QORSkinMesh& iMiddle);  // gives those that it named
   void WarnOfLumps(const QORSkinMesh& iMiddle, double iReach, const QORListPtrQORFace& iNamed);
+  void FindBareFaces(const QORSkinMesh& iMiddle, const QORListPtrQORFace& iNamed, QORListPtrQORFace& ioWalls,
+                     QORListPtrQORFace& oSmall);
   void WarnOfPieces(QORBody* iResult);
   void WarnOfJunctions();
   void DumpJunctionsToDoc() const;          // test level DumpJunctionsToDoc

@@ -112,6 +112,21 @@ TEST(AutoMidSurface, NeedsAWall) {
     error->Flush();
   }
   EXPECT_FALSE(middle->GetResult());
+  EXPECT_EQ(middle->GetStatus(), 2);
+}
+
+// Of a leaning bar only three fifths of each side face the other. When only walls that can be trusted are wanted, none
+// is left to make a graph of.
+TEST(AutoMidSurface, TellsThatAPartCannotBeDone) {
+  OneRun run;
+  QORBody* const bar = Shapes::Bar(&run.factory, {{0, 0, 0}, {5, 0, 0}, {7, 0, 2}, {2, 0, 2}, {0, 0, 0}}, {0, 60, 0});
+  auto* const operation = new QORAutoMidSurfaceOpeImpl(&run.factory, bar, nullptr);
+  QORAutoMidSurfaceOpe middle(&run.factory, run.data, operation);
+  operation->GetContext()->_Pilot.Set(QORAutoMidSurfacePilot::PairingsTL, 1);
+  const auto error = QORTry([&] { middle.Run(); });
+  ASSERT_TRUE(error);
+  EXPECT_STREQ(error->GetKey(), "TopOpInAutoMidSurfaceCurrentRestriction_ERR_8611");
+  EXPECT_EQ(middle.GetStatus(), 2);
 }
 
 TEST(AutoMidSurface, NamesMatterThatIsNoWall) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <set>
 
 #include "AutoMidSurface/FacesGroup.h"
@@ -77,7 +78,8 @@ bool Operation::IsStopped(int iCheckpoint) {
   return _Context->IsInterrupted(0, iCheckpoint, "QORAutoMidSurfaceOpeImpl");
 }
 
-// Each step leaves what it found with the context, or with this object. False: the run has ended.
+// Each step leaves what it found with the context, or with this object. False: the run has ended. That a part has no
+// walls is told as it is; whatever else a step breaks off with becomes the error of the whole run, at the same places.
 bool Operation::Find(Groups& ioGroups) {
   const std::pair<int, std::function<long()>> steps[] = {
       {44441050, [&] { return ComputeThickness(); }},
@@ -90,7 +92,16 @@ bool Operation::Find(Groups& ioGroups) {
   };
   for (const auto& [checkpoint, step] : steps) {
     if (IsStopped(checkpoint)) return false;
-    if (const long result = step(); FAILED(result)) return _Context->SetStatusOf(result), false;
+    long result = S_OK;
+    if (auto error = QORTry([&, &step = step] { result = step(); })) {
+      _Context->SetStatus(AutoMidSurface_INTERNAL_ERROR);
+      if (!std::strcmp(error->GetKey(), QORMidSurfaceNoWall)) QORError::Throw(error.release());
+      QORListPtrQORVUXDiagnosis places;
+      if (const auto* const located = dynamic_cast<QORTopOpInError*>(error.get())) located->GetDiagnosisList(places);
+      for (QORVUXDiagnosis* place : places) _Context->_ErrorManager.AddDiagnosis(place);
+      return false;
+    }
+    if (FAILED(result)) return _Context->SetStatusOf(result), false;
   }
   return !IsStopped(44441800);
 }
@@ -123,6 +134,11 @@ void Operation::TakeResult(QORPersistentBody* iResult) {
 
 int Operation::End() {
   QORListPtrQORVUXDiagnosis warnings;
+  if (_Context->_Debug.IsColorizeInputBodyActive() && GetGraph()) {
+    using Debug = QORAutoMidSurfaceDebug;
+    Debug::ColorBody(GetInputBody(), Debug::Black, Debug::Black, Debug::Black);
+    Debug::ColorizeInputBody(GetGraph(), _LateralFaces, _CandidateLateralFaces);
+  }
   if (GetStatus() == AutoMidSurface_INTERRUPT) QORError::Throw(QORVUXInterruptCreation());
   GetListOfWarnings(warnings, 0);
   if (GetStatus() == AutoMidSurface_INTERNAL_ERROR) {

@@ -180,7 +180,7 @@ QORListPtrQORFace Operation::WarnOfMissingWalls(const QORSkinMesh& iMiddle) {
 // boss, a block. Roundings and the feet of ribs lie nearer. So do thin webs that were not taken for walls: these have
 // places between their sides that no middle is near.
 void Operation::WarnOfLumps(const QORSkinMesh& iMiddle, double iReach, const QORListPtrQORFace& iNamed) {
-  QORListPtrQORFace candidates = GetInputBody()->GetFaces(), paired, lumps;
+  QORListPtrQORFace candidates = GetInputBody()->GetFaces(), paired, lumps, small;
   QORAutoMidSurfacePairing::GetFaces(_Pairings, paired, 3);
   candidates.Remove(paired);
   candidates.Remove(_LateralFaces);
@@ -189,6 +189,23 @@ void Operation::WarnOfLumps(const QORSkinMesh& iMiddle, double iReach, const QOR
     QORSkinMesh::Near near;
     if (SUCCEEDED(face->GetReferencePoint(inside)) && !iMiddle.GetNearest(inside, near, iReach)) lumps.Append(face);
   }
+  FindBareFaces(iMiddle, iNamed, lumps, small);
+  lumps.Remove(iNamed);
+  QORListPtrListPOfQORFace groups;
+  QORGMLumoShapeUtilities::GetGroupsOfConnexFaces(GetInputBody(), lumps, groups);
+  for (QORListPtrQORFace* group : groups) {
+    QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceWallLeftOut, *group);
+    delete group;
+  }
+  small.Remove(lumps);
+  if (small.Size()) QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceWallLeftOut, small);
+}
+
+// Faces that have another one opposite but no middle between. A spot beside a wall or the stroke of a letter does not
+// make a whole result a partial one, unless such places add up to a share of all walls that counts. They are told
+// together.
+void Operation::FindBareFaces(const QORSkinMesh& iMiddle, const QORListPtrQORFace& iNamed, QORListPtrQORFace& ioWalls,
+                              QORListPtrQORFace& oSmall) {
   struct Area {
     double own = 0, squares = 0;  // squares: of the thickness there
   };
@@ -200,20 +217,30 @@ void Operation::WarnOfLumps(const QORSkinMesh& iMiddle, double iReach, const QOR
     bare[place.face].own += place.area;
     bare[place.face].squares += place.area / (place.thickness * place.thickness);
   }
-  // What is smaller is a spot beside a wall, or the stroke of a letter.
-  constexpr double kLeastSquares = 1.5, kLeastShare = 0.1;
+  double all = 0, together = 0;
+  std::map<QORFace*, double, QORCellLess> walls;  // area of each face that is the side of one
+  for (QORAutoMidSurfacePairing* pairing : _Pairings)
+    for (const auto& [face, ratio] :
+         {std::pair{pairing->_Face1, pairing->_Side1FacingRatio}, {pairing->_Face2, pairing->_Side2FacingRatio}}) {
+      const double area = ratio * QORAutoMidSurfaceTopoUtil::ComputeFaceArea(_Context.get(), face);
+      walls[face] += area, all += area;
+    }
+  constexpr double kLeastSquares = 1.5, kLeastShare = 0.1, kLeastOfAll = 0.01;
   const double letter = _AverageThickness * _AverageThickness / 9;
   for (const auto& [face, area] : bare) {
-    const double whole = QORAutoMidSurfaceTopoUtil::ComputeFaceArea(_Context.get(), face);
-    if (area.squares > kLeastSquares && area.own > std::max(letter, kLeastShare * whole)) lumps.AppendUnique(face);
+    if (iNamed.Locate(face)) continue;
+    const auto known = walls.find(face);
+    const bool isSide = known != walls.end();
+    const double whole =
+        isSide ? area.own + known->second : QORAutoMidSurfaceTopoUtil::ComputeFaceArea(_Context.get(), face);
+    const bool isSpot = area.own <= kLeastShare * whole;
+    if (isSpot && isSide) continue;
+    if (!isSpot && area.squares > kLeastSquares && area.own > letter)
+      ioWalls.AppendUnique(face);
+    else
+      oSmall.Append(face), together += area.own;
   }
-  lumps.Remove(iNamed);
-  QORListPtrListPOfQORFace groups;
-  QORGMLumoShapeUtilities::GetGroupsOfConnexFaces(GetInputBody(), lumps, groups);
-  for (QORListPtrQORFace* group : groups) {
-    QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceWallLeftOut, *group);
-    delete group;
-  }
+  if (GetStatus() != AutoMidSurface_PARTIAL && !ioWalls.Size() && together < kLeastOfAll * all) oSmall.RemoveAll();
 }
 
 // Walls that hang together in the part should do so in its middle.
