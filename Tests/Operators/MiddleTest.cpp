@@ -134,6 +134,16 @@ QORBody* Nut(QORGeoFactory* factory) {
                  {Shapes::Cylinder(factory, 5, 26, {0, 0, -1})});
 }
 
+/// A tube that gets thicker over a short cone: that is no fillet, its middle goes on.
+QORBody* Necked(QORGeoFactory* factory) {
+  return Shapes::Turned(factory, {{18, 0, 0}, {20, 0, 0}, {20, 0, 40}, {21.2, 0, 43}, {21.2, 0, 70}, {18, 0, 70}});
+}
+/// Its middle halves the angle between the cone and the bore, which meet at a height of 35.
+double AreaOfNecked() {
+  const double half = std::atan(0.4) / 2, low = 35 + 1 / std::tan(half), high = 35 + 1.6 / std::tan(half);
+  return 2 * pi * (19 * low + 19.3 * 0.6 / std::sin(half) + 19.6 * (70 - high));
+}
+
 struct Case {
   const char* name;
   QORBody* (*make)(QORGeoFactory*);
@@ -160,6 +170,7 @@ const Case cases[] = {
     {"PostInACorner", PostInACorner, 0, 10 * (6.5 * pi + 2 * (30 - 1.25))},
     {"RibsBesideALump", RibsBesideALump, 8, 6000 + 19 * 100 + 19 * 60},
     {"Nut", Nut, 0, 16 * pi * 24},
+    {"Necked", Necked, 0, AreaOfNecked()},
     {"WallOnTube", WallOnTube, 0, 38 * pi * 50 + (49.5 - 19) * 50},
 };
 

@@ -18,6 +18,9 @@ constexpr double kSmooth = 0.99;    // cosine between the normals at a common ed
 constexpr double kHeld = 0.6;       // share of its border along which a face joins the side smoothly
 constexpr double kOneLevel = 0.15;  // change of thickness that a level takes in
 
+constexpr double kNear = 0.08;   // of the thickness: then the middle is off by half of that
+constexpr double kSmall = 0.05;  // of the largest face: others do not change its depth
+
 constexpr double kPlay = 1e-3;  // of half a thickness
 constexpr double kBeyond = 4;   // half thicknesses: leaning rims and other walls lie so far beyond a border
 
@@ -62,7 +65,18 @@ walls::Side FindBends(const walls::Sides& iSides, const walls::Side& iSide, Layo
   return bends;
 }
 
-/// One depth for all faces that join smoothly, that of the largest.
+/// Half the thickness of the largest face, as long as that is near to the middle everywhere; else between the extremes.
+double LevelOf(const walls::Sides& iSides, const walls::Side& iFaces) {
+  const std::vector<double>& areas = iSides.GetPairing().areas;
+  const double thickness = iSides.ThicknessOf(iFaces[0]);
+  double low = thickness, high = thickness;
+  for (const int face : iFaces)
+    if (iSides.IsWall(face) && areas[face] > kSmall * areas[iFaces[0]])
+      low = std::min(low, iSides.ThicknessOf(face)), high = std::max(high, iSides.ThicknessOf(face));
+  return std::max(high - thickness, thickness - low) > kNear * thickness ? (low + high) / 4 : thickness / 2;
+}
+
+/// One depth for all faces that join smoothly.
 void Level(const walls::Sides& iSides, const walls::Side& iSide, Layout& ioLayout) {
   const walls::Pairing& pairing = iSides.GetPairing();
   std::set<int> left(iSide.begin(), iSide.end());
@@ -79,16 +93,17 @@ void Level(const walls::Sides& iSides, const walls::Side& iSide, Layout& ioLayou
   for (const int seed : seeds) {
     if (!left.erase(seed)) continue;
     const double thickness = iSides.ThicknessOf(seed);
-    walls::Side open{seed};
-    while (!open.empty()) {
-      const int face = open.back();
-      open.pop_back();
-      if (!ioLayout.MiddleOf(face)) PutInto(ioLayout, face, thickness / 2);
+    walls::Side level{seed};
+    for (size_t i = 0; i < level.size(); i++) {
+      const int face = level[i];
       for (const walls::Skin::Neighbour& next : pairing.skin.Neighbours(face))
         if (next.turn == walls::Turn::Smooth && left.count(next.face) &&
             (!iSides.IsWall(next.face) || std::abs(iSides.ThicknessOf(next.face) - thickness) < kOneLevel * thickness))
-          left.erase(next.face), open.push_back(next.face);
+          left.erase(next.face), level.push_back(next.face);
     }
+    const double depth = LevelOf(iSides, level);
+    for (const int face : level)
+      if (!ioLayout.MiddleOf(face)) PutInto(ioLayout, face, depth);
   }
 }
 

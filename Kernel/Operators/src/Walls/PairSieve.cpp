@@ -12,6 +12,7 @@ namespace walls {
 namespace {
 
 constexpr double kWithBall = 0.35;  // of what is seen: elsewhere rims and other walls are too near
+constexpr double kRoomy = 0.6;      // the same of what is no fillet
 constexpr double kLeastSeen = 0.3;  // of curved faces: those at both feet of a rib see each other along a strip
 constexpr double kUneven = 0.2;     // thickness that changes so much over a narrow face: a fillet
 constexpr double kEven = 0.1;       // a neck between walls
@@ -46,8 +47,11 @@ class Sieve {
            IsPlane(iPair.faces[1]);
   }
 
+  /// A wall that goes round may get thicker over a short way, too: it has room nearly all over, and bends on both
+  /// sides.
   bool IsFillet(const Pair& iPair) const {
-    if (iPair.IsEven(kUneven)) return false;
+    const bool hasRoom = std::min(iPair.balls[0] / iPair.seen[0], iPair.balls[1] / iPair.seen[1]) > kRoomy;
+    if (iPair.IsEven(kUneven) || (hasRoom && IsBend(iPair))) return false;
     return std::any_of(iPair.faces, iPair.faces + 2, [&](int face) {
       return !IsPlane(face) && 2 * _pairing.areas[face] / cutting::LengthOf(_skin.Face(face)) < 1.5 * iPair.thickness;
     });
