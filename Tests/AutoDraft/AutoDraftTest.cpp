@@ -772,7 +772,7 @@ TEST(AutoDraft, TellsWhyAWallStaysUpright) {
     for (size_t at = told.find(word); at != std::string::npos; at = told.find(word, at + 1)) times++;
     return times;
   };
-  EXPECT_EQ(count(": stays\n"), 2);  // the halves of the hole
+  EXPECT_EQ(count(": stays, as "), 2);  // the halves of the hole
   EXPECT_EQ(count(": inclined\n"), 4);
 }
 

@@ -186,16 +186,14 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
   } else {
     double forReading = iHalf.patience;
     const WallReading reading = start.Read(forReading);
-    WallWay way = reading.HasChoice() ? reading.Choose() : reading.GetUsual();
+    const WallWay way = reading.GetUsual();
     iHalf.progress.SetProgress(10);
     const double patience = iHalf.patience;
-    if (!way.takesFromBelow) start.LeaveWallsFromBelow(), best->LeaveWallsFromBelow();
     best->DraftWalls(way.hanging);
     iHalf.progress.SetProgress(40);
     const double worth = best->GetWorth();
-    // Solids may fail where places do not: then the next way is tried, too. Walls from below turn with the others where
-    // all of them can. Else they wait for the other half: what some of them leave upright could not go with them any
-    // more.
+    // Walls from below turn with the others where all of them can. Else they wait for the other half: what some of them
+    // leave upright could not go with them any more.
     if (start.HasWallsFromBelow() && (best->LeavesAnyFromBelow() || best->GetAreaLeft() > worth)) {
       auto other = std::make_unique<HalfDraft>(start);
       iHalf.patience = patience;  // as if nothing had been tried
@@ -204,7 +202,7 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
       iHalf.ledger.AddWay("both halves of the mold at once", best->GetAreaLeft());
       iHalf.ledger.AddWay("one half after the other", other->GetAreaLeft());
       if (best->LeavesAnyFromBelow() || other->GetAreaLeft() < best->GetAreaLeft() - worth)
-        best = std::move(other), start.LeaveWallsFromBelow(), way.takesFromBelow = false;
+        best = std::move(other), start.LeaveWallsFromBelow();
     }
     // Walls that keep their borders may leave no room for their neighbours, and so may those that turn about the
     // highest one. A drafted wall is worth more than time or matter.

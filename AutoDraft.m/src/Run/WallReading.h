@@ -19,8 +19,9 @@ struct WallWay {
   double areaStuck = 0;                   // without those beside walls that hang: they may turn after these
 };
 
-/// Reads what is to become of walls: which turn, and about which line, which hang and which wait. The draft begins with
-/// that way, and its preview shows it. Both ask here, so that they have one answer.
+/// Reads what is to become of walls: which turn, and about which line, which hang and which wait. A preview shows the
+/// way that leaves the least. The draft tries the same ways in the same order, as solids may fail where places do not,
+/// and asks here whether another one is worth its time.
 class WallReading {
  public:
   /// The solid may have changed since its plan was made. A reading takes from the patience. Only previews want lines.
@@ -28,9 +29,7 @@ class WallReading {
               double& ioPatience);
 
   const QORListPtrQORFace& GetUneven() const { return _uneven; }
-  /// Whether there is more than one way.
-  bool HasChoice() const { return _uneven.Size() || _plan.fromBelow.Size(); }
-  /// The way that the draft tries first when nobody reads the walls.
+  /// The way that is tried first.
   WallWay GetUsual() const;
   /// That which leaves the least upright; of equal ones the usual.
   WallWay Choose() const;
