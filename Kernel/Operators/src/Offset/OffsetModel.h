@@ -257,6 +257,7 @@ class Model {
   void SettleSharp(bool iCollapse);
   double FootOnGuide(const Edge& iEdge, const gp_Pnt& iPoint, double iGuess) const;
 
+  double BlendAlong(int iEdge, double iShare) const;
   std::vector<gp_Pnt> Transport(int iEdge, int iCount) const;
   bool SpreadOut(const Edge& iEdge, std::vector<gp_Pnt>& ioPoints) const;
   void LeadToEnds(const Edge& iEdge, std::vector<gp_Pnt>& ioPoints) const;
