@@ -206,18 +206,21 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
     }
     // Walls that keep their borders may leave no room for their neighbours, and so may those that turn about the
     // highest one. A drafted wall is worth more than time or matter.
-    if (const QORListPtrQORFace& uneven = reading.GetUneven();
-        uneven.Size() && best->GetAreaLeft() > worth && best->LeavesAnyBeside(uneven)) {
+    // Columns that were cut out for the sake of others are upright, too.
+    const QORListPtrQORFace& uneven = reading.GetUneven();
+    const double columns = uneven.Size() ? best->GetStepArea() : 0, left = best->GetAreaLeft() + columns;
+    if (uneven.Size() && left > worth && (columns > worth || best->LeavesAnyBeside(uneven))) {
       WallWay swapped = reading.Swap(way);
       if (!SavesMatterFirst(iHalf.solid)) reading.Read(swapped);
-      if (swapped.areaStuck < best->GetAreaLeft() - worth) {
+      if (swapped.areaStuck < left - worth) {
         auto other = std::make_unique<HalfDraft>(start);
         if (swapped.hanging.Size()) iHalf.patience = patience;  // hanging takes longer, and must not lose for that
         other->DraftWalls(swapped.hanging);
         constexpr const char* kWays[] = {"all walls turning", "uneven walls hanging, the others turning"};
-        iHalf.ledger.AddWay(kWays[way.hanging.Size() > 0], best->GetAreaLeft());
-        iHalf.ledger.AddWay(kWays[swapped.hanging.Size() > 0], other->GetAreaLeft());
-        if (other->GetAreaLeft() < best->GetAreaLeft() - worth) best = std::move(other);
+        const double others = other->GetAreaLeft() + other->GetStepArea();
+        iHalf.ledger.AddWay(kWays[way.hanging.Size() > 0], left);
+        iHalf.ledger.AddWay(kWays[swapped.hanging.Size() > 0], others);
+        if (others < left - worth) best = std::move(other);
       }
     }
     iHalf.progress.SetProgress(60);
