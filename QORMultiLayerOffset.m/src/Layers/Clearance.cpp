@@ -61,8 +61,9 @@ void Clearance::Refuse(size_t iRank, const std::vector<Crossing>& iCrossings) {
   Layer& layer = *_known[iRank].layer;
   QORGeoFactory* const factory = _laminate.GetSkin()->GetFactory();
   layer.error = QORTry([&] { QORFail(QORMLOCrossing, factory, faces); });
-  if (!layer.isEarlier) factory->Remove(layer.body);
-  layer.body = nullptr;
+  if (!layer.isEarlier) factory->Remove(layer.body, 1);
+  layer.body = nullptr, layer.journal = std::make_unique<QORVUXJournalList>();  // as of one that was never made
+  for (QORMLODebugAreaData& area : layer.areas) area.isMissing = true;
 }
 
 // Those that go on in each other do, those without a ply between them, and those that both lie on the skin itself.
