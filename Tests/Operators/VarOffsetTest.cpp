@@ -207,6 +207,54 @@ TEST_F(VarOffset, BordersThatPassEachOtherEndWhereTheyCross) {
   EXPECT_TRUE(JournalIsComplete({skin}, result, &journal));
 }
 
+TEST_F(VarOffset, FacesThatRunThroughEachOtherAreNoResult) {
+  // A hook in section: its last wall hangs down to 3 above the floor, which rises by 5. The short slope vanishes.
+  const QORMathPoint corners[] = {{0, 0, 0}, {38, 0, 0}, {40, 0, 2}, {40, 0, 30}, {10, 0, 30}, {10, 0, 3}};
+  QORListPtrQORBody sheets;
+  for (int i = 0; i < 5; i++)
+    sheets.Append(Shapes::Sheet(&factory, corners[i], corners[i + 1] - corners[i], {0, 20, 0}));
+  QORBody* const hook = Result(QORCreateTopAssemble(&factory, QORTopData(), sheets));
+  const auto offset = Make(hook);
+  offset->AppendConstantFaces(hook->GetFaces(), 5);
+  offset->SetLocalRegularization(1);
+  const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { offset->Run(); }));
+  QORBody* const result = offset->GetResult();
+  EXPECT_NE(bool(error), bool(result));
+  if (result) {
+    EXPECT_GT(Measures::Distance(result, {15, 10, 4}), 0.5);
+  }
+}
+
+TEST_F(VarOffset, TheLastValueOfAFaceCountsAndSomeMayHaveNone) {
+  QORListPtrQORBody sheets;
+  sheets.Append(Shapes::Sheet(&factory, {0, 0, 0}, {100, 0, 0}, {0, 60, 0}));
+  sheets.Append(Shapes::Sheet(&factory, {0, 0, 0}, {0, 60, 0}, {0, 0, 100}));
+  QORBody* const room = Result(QORCreateTopAssemble(&factory, QORTopData(), sheets));
+  QORListPtrQORFace floor, wall;
+  floor.Append(Shapes::FaceAt(room, {50, 30, 0})), wall.Append(Shapes::FaceAt(room, {0, 30, 50}));
+  for (const bool both : {true, false}) {
+    const auto offset = Make(room);
+    offset->AppendConstantFaces(floor, 1), offset->AppendConstantFaces(floor, 2);
+    if (both) offset->AppendConstantFaces(wall, 3);
+    offset->SetCrossing(1);
+    offset->Run();
+    ASSERT_TRUE(offset->GetResult());
+    EXPECT_TRUE(Measures::IsValid(offset->GetResult()));
+    EXPECT_NEAR(Measures::Distance(offset->GetResult(), {50, 30, 2}), 0, 1e-6);
+    if (both) {
+      EXPECT_NEAR(Measures::Distance(offset->GetResult(), {3, 30, 50}), 0, 1e-6);
+    }
+  }
+}
+
+TEST_F(VarOffset, GuidesAloneAreAnError) {
+  QORBody* const strip = Shapes::Sheet(&factory, {0, 0, 0}, {100, 0, 0}, {0, 60, 0});
+  const auto offset = Make(strip);
+  offset->AppendGuideFaces(strip->GetFaces(), 2);
+  EXPECT_TRUE(QORTry([&] { offset->Run(); }));
+  EXPECT_FALSE(offset->GetResult());
+}
+
 TEST_F(VarOffset, BendsFourFacesToOneCorner) {
   // A pyramid whose sides move by 1.2, 1, 1 and 1: no point lies so high over all four.
   QORListPtrQORBody sides;

@@ -11,8 +11,9 @@
 
 namespace {
 
-// The places where the polynomials of either curve change.
-std::vector<double> Joints(const Adaptor3d_Curve& iCurve, const Adaptor2d_Curve2d& iImage, double iFirst,
+// The places where the polynomials of the curve change, or those of its image: at its own joints and where it crosses
+// the knots of the surface.
+std::vector<double> Joints(const Adaptor3d_Curve& iCurve, const Adaptor3d_CurveOnSurface& iImage, double iFirst,
                            double iLast) {
   std::vector<double> joints{iFirst, iLast};
   const auto add = [&](const auto& curve) {
@@ -44,7 +45,7 @@ void GeomLib_CheckCurveOnSurface::Perform(const Handle(Adaptor3d_CurveOnSurface)
   try {
     const auto gap = [&](double place) { return myCurve->Value(place).SquareDistance(iImage->Value(place)); };
     double most = -1, where = first, reach = 0;
-    const std::vector<double> joints = Joints(*myCurve, *iImage->GetCurve(), first, last);
+    const std::vector<double> joints = Joints(*myCurve, *iImage, first, last);
     for (size_t i = 0; i + 1 < joints.size(); i++)
       for (int k = i ? 1 : 0; k <= kPlaces; k++) {
         const double place = std::lerp(joints[i], joints[i + 1], double(k) / kPlaces);
@@ -58,6 +59,7 @@ void GeomLib_CheckCurveOnSurface::Perform(const Handle(Adaptor3d_CurveOnSurface)
         if (place >= first && place <= last)
           if (const double now = gap(place); now > most) most = now, where = place;
     }
+    if (most < 0) myErrorStatus = 3;  // no distance was a number
     myMaxDistance = std::sqrt(most), myMaxParameter = where;
   } catch (const Standard_Failure&) {
     myErrorStatus = 3;

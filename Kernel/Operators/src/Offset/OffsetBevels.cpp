@@ -147,7 +147,11 @@ void Model::Settle(bool iCollapse) {
   } catch (const Standard_Failure& failure) {  // without them crossings may still tell
     QORPassOnMishap(failure);
   }
-  AddShims();
+  try {
+    AddShims();
+  } catch (const Standard_Failure& failure) {  // the same
+    QORPassOnMishap(failure);
+  }
 }
 
 // Those that don't help go again.

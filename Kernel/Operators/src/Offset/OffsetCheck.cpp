@@ -181,10 +181,10 @@ double ForetoldVolume(const Built& iBuilt, const Model& iModel) {
   TopTools_IndexedMapOfShape counted[2];  // old faces: each may have been cut into several
   for (size_t i = 0; i < iModel.faces.size(); i++) {
     const Face& face = iModel.faces[i];
-    if (face.old.IsNull() || face.on.distance == 0) continue;
+    if (face.old.IsNull() || face.GetDistance() == 0) continue;
     const bool isNew = !counted[face.lower].Contains(face.old);
     counted[face.lower].Add(face.old);
-    volume += 0.5 * face.on.distance * (area[i] + (isNew ? QORRoughArea(face.old) : 0));
+    volume += 0.5 * face.GetDistance() * (area[i] + (isNew ? QORRoughArea(face.old) : 0));
   }
   return volume;
 }
@@ -205,6 +205,7 @@ Fault CheckCrossings(const Built& iBuilt, const Message_ProgressRange& iProgress
   TopTools_IndexedMapOfShape crossing;
   for (const cutting::Clash& clash : cutting::FindClashes(iBuilt.shape, {}, iProgress))
     crossing.Add(clash.first), crossing.Add(clash.second);
+  if (iProgress.UserBreak()) return {"The search for crossings was interrupted", {}};
   if (crossing.IsEmpty()) return {};
   Fault fault{"The offset faces cross here", {}};
   for (auto& [shape, origins] : iBuilt.cells)
@@ -216,7 +217,7 @@ Fault CheckCrossings(const Built& iBuilt, const Message_ProgressRange& iProgress
 int MovedFace(const Model& iModel, const Built::Origins& iOrigins) {
   if (iOrigins.faces.empty()) return -1;
   const Face& face = iModel.faces[*iOrigins.faces.begin()];
-  return face.old.IsNull() || face.on.distance == 0 ? -1 : *iOrigins.faces.begin();
+  return face.old.IsNull() || face.GetDistance() == 0 ? -1 : *iOrigins.faces.begin();
 }
 
 // Points to ask at: inside each moved face, and on the edges between two of them.

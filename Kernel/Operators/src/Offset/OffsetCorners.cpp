@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <optional>
 
 #include "Offset/OffsetLeastSquares.h"
 #include "Offset/OffsetModel.h"
@@ -37,6 +38,20 @@ double RiseAbove(const Model& iModel, const std::set<int>& iFaces, gp_Pnt& ioPoi
   return gap;
 }
 
+// The way along which all faces run at a point, but for a small lean.
+std::optional<gp_Vec> CommonLine(const Model& iModel, const std::set<int>& iFaces, const gp_Pnt& iPoint, double iLean) {
+  std::vector<gp_Vec> normals;
+  for (const int face : iFaces) normals.push_back(iModel.faces[face].on.NormalNear(iPoint));
+  gp_Vec along;
+  for (const gp_Vec& a : normals)
+    for (const gp_Vec& b : normals)
+      if (const gp_Vec cross = a.Crossed(b); cross.Magnitude() > along.Magnitude()) along = cross;
+  if (along.Magnitude() < 0.1) return {};
+  along.Normalize();
+  if (std::ranges::any_of(normals, [&](const gp_Vec& normal) { return std::abs(normal * along) > iLean; })) return {};
+  return along;
+}
+
 }  // namespace
 
 // Parameter of the place on the old curve, prolonged, whose normal plane holds the point.
@@ -58,15 +73,9 @@ double Model::FootOnGuide(const Edge& iEdge, const gp_Pnt& iPoint, double iGuess
 // Where all faces run along one line, as a round edge does with the walls that it goes over into, only a place farther
 // on tells where they meet. That is on the side of their edges.
 bool Model::StepAlong(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const {
-  std::vector<gp_Vec> normals;
-  for (const int face : iCorner.faces) normals.push_back(faces[face].on.NormalNear(ioPoint));
-  gp_Vec along;
-  for (const gp_Vec& a : normals)
-    for (const gp_Vec& b : normals)
-      if (const gp_Vec cross = a.Crossed(b); cross.Magnitude() > along.Magnitude()) along = cross;
-  if (along.Magnitude() < 0.1) return false;
-  along.Normalize();
-  if (std::ranges::any_of(normals, [&](const gp_Vec& normal) { return std::abs(normal * along) > 1e-3; })) return false;
+  const std::optional<gp_Vec> line = CommonLine(*this, iCorner.faces, ioPoint, 1e-3);
+  if (!line) return false;
+  const gp_Vec along = *line;
   double side = 0;
   for (size_t i = 0; i < edges.size(); i++) {
     const Edge& edge = edges[i];
@@ -149,19 +158,12 @@ double Model::Meet(const Corner& iCorner, int iVertex, double iFree, gp_Pnt& ioP
 // Faces that nearly touch miss each other less at some places along them than at others. Heights do not tell which way.
 double Model::MissLeast(const Corner& iCorner, int iVertex, double iGap, gp_Pnt& ioPoint) const {
   constexpr int kRounds = 12;
-  std::vector<gp_Vec> normals;
-  for (const int face : iCorner.faces) normals.push_back(faces[face].on.NormalNear(ioPoint));
-  gp_Vec along;
-  for (const gp_Vec& a : normals)
-    for (const gp_Vec& b : normals)
-      if (const gp_Vec cross = a.Crossed(b); cross.Magnitude() > along.Magnitude()) along = cross;
-  if (along.Magnitude() < 0.1) return iGap;
-  along.Normalize();
-  if (std::ranges::any_of(normals, [&](const gp_Vec& normal) { return std::abs(normal * along) > 0.1; })) return iGap;
+  const std::optional<gp_Vec> along = CommonLine(*this, iCorner.faces, ioPoint, 0.1);
+  if (!along) return iGap;
   double reach = 0.5 * _most;
   for (int round = 0; round < kRounds; round++, reach *= 0.5)
     for (const double way : {-reach, reach}) {
-      gp_Pnt aside = ioPoint.Translated(along * way);
+      gp_Pnt aside = ioPoint.Translated(*along * way);
       const double gap = Meet(iCorner, iVertex, kSmoothFree, aside);
       if (gap < iGap && aside.Distance(ioPoint) < 2 * reach) iGap = gap, ioPoint = aside;
     }

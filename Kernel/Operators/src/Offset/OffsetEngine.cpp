@@ -34,7 +34,7 @@ bool MovesQuickly(const TopoDS_Shape& iShape) {
 }
 
 QORShapeOutcome Move(const Part& iPart, const Terms& iTerms) {
-  const Road road = iTerms.onlyMoves ? MoveRoughly : MoveOnly;
+  const Road road = iTerms.onlyMoves && !iTerms.trims ? MoveRoughly : MoveOnly;
   if (iTerms.here || MovesQuickly(iPart.shape)) return Follow(iPart, road, iTerms.progress());
   if (iTerms.moves <= 0) return {{}, {}, {{{}, kTooLong}}};
   return FollowInWorkers(iPart, {road}, iTerms.moves, iTerms.moves, iTerms.poll)[0];
@@ -264,9 +264,10 @@ QORShapeOutcome ThickenNested(const TopoDS_Shape& iSkin, const QORShapes& iParts
   // Most skins of several parts are no such ones: the usual way needs its share.
   Terms half = iTerms;
   half.work *= 0.5;
-  const double before = half.work;
+  const double before = half.work, share = 0.5 * iTerms.moves;
   const QORShapeOutcome closed = ThickenClosed(layerOf(iSkin), half);
   iTerms.work -= before - half.work;
+  iTerms.moves = std::max(half.moves, share);
   return closed;
 }
 

@@ -22,7 +22,7 @@ struct Terms {
   // Left for workers, of all parts and tries: booleans on spline faces may take minutes. It is counted, not timed, in
   // seconds of a usual core, of the longest of those that run side by side.
   mutable double work = 20;
-  // The same for faces that move without being cut. Most shapes come through so, and large ones may take their time.
+  // The same for faces that move without being cut. Most shapes come through so; once one has failed, less is left.
   mutable double moves = 20;
   bool cuts = true;                // faces that cross after the move by each other; else they fail
   bool here = false;               // all in this process, which may be a worker itself; nothing is cut then

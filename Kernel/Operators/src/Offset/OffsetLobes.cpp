@@ -113,21 +113,10 @@ std::vector<Model::Crossing> Model::FindCrossings(int iFace) const {
 
 // An edge that is at its new place gets a vertex there.
 void Model::CutMoved(int iEdge, double iAt, int iVertex) {
-  const int rest = edges.size();
   Edge second = edges[iEdge];
   edges[iEdge].end = second.start = iAt;
   edges[iEdge].vertices[1] = second.vertices[0] = iVertex;
-  edges.push_back(second);
-  for (const int face : second.faces) {
-    if (face < 0) continue;
-    for (Loop& loop : faces[face].loops)
-      for (size_t k = 0; k < loop.size(); k++)
-        if (loop[k].edge == iEdge) {
-          const bool forward = loop[k].forward;
-          loop.insert(loop.begin() + k + forward, {rest, forward});
-          k++;
-        }
-  }
+  AddBehind(iEdge, second);
 }
 
 // The border no longer runs across itself at this vertex, but turns there: one loop becomes two, or two become one.
@@ -167,6 +156,7 @@ bool Model::PartLobes(int iFace) {
   };
   std::vector<Lobe> lobes;
   for (const Loop& loop : whole.loops) {
+    if (std::ranges::any_of(loop, [this](const Use& use) { return edges[use.edge].pole; })) return false;  // no curve
     Lobe lobe{whole, 0};
     std::vector<gp_Pnt2d> outline;
     for (const Use& use : loop)
@@ -206,6 +196,8 @@ bool Model::PartLobes(int iFace) {
     }
     if (std::abs(lobes[i].turns) > 1) return false;
   }
+  for (size_t i = 0; i < lobes.size(); i++)  // a hole needs a face round it
+    if (!lobes[i].turns && (around[i] < 0 || !lobes[around[i]].turns)) return false;
   std::vector<int> ranks(lobes.size(), -1);
   for (size_t i = 0; i < lobes.size(); i++) {
     if (!lobes[i].turns) continue;
@@ -219,8 +211,7 @@ bool Model::PartLobes(int iFace) {
       faces.push_back(face);
   }
   for (size_t i = 0; i < lobes.size(); i++) {
-    const int rank = lobes[i].turns ? ranks[i] : around[i] < 0 ? -1 : ranks[around[i]];
-    if (rank < 0) return false;
+    const int rank = ranks[lobes[i].turns ? int(i) : around[i]];
     if (!lobes[i].turns) faces[rank].loops.push_back(whole.loops[i]);
     for (const Use& use : whole.loops[i])
       std::ranges::replace(edges[use.edge].faces, iFace, -2 - rank);  // until all are told

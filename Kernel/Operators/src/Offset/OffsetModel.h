@@ -81,7 +81,11 @@ struct Loop : std::vector<Use> {
 struct Face {
   explicit Face(const Carrier& iCarrier) : on(iCarrier) {}
 
+  /// How far it moves, also where it no longer lies on its offset surface.
+  double GetDistance() const { return spans != 0 ? spans : on.distance; }
+
   Carrier on;
+  double spans = 0;         // its distance, when it is spanned between its moved sides instead
   std::vector<Loop> loops;  // counter-clockwise from outside, the outer one first
   bool alive = true, shrunk = false;
   bool lower = false;  // of a thickened skin
@@ -167,6 +171,7 @@ class Model {
  protected:                                     // drafts move the topology, too
   double SineBetween(const Edge& iEdge) const;  // of the angle between both faces, 2 when it is more than square
   void CutClosedEdge(int iEdge);
+  int AddBehind(int iEdge, const Edge& iRest);
   int CutEdge(int iEdge, double iPlace);
   void ReadFace(const TopoDS_Face& iFace, double iDistance, const TopTools_IndexedMapOfShape& iEdges);
 

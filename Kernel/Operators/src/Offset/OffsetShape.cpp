@@ -18,6 +18,7 @@
 #include <algorithm>
 #include <gp_Lin.hxx>
 
+#include "Base/OcctGuard.h"
 #include "Ground/EdgeFitting.h"
 #include "Offset/OffsetLeastSquares.h"
 #include "Offset/OffsetModel.h"
@@ -885,7 +886,8 @@ void Model::Build() {
     if (!faces[i].alive) continue;
     try {
       BuildFace(i);
-    } catch (...) {
+    } catch (const Standard_Failure& failure) {
+      QORPassOnMishap(failure);
       if (SpanTip(i)) {
         for (Edge& edge : edges) edge.tolerance = 1e-7;
         return Build();

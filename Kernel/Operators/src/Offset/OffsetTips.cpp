@@ -69,6 +69,7 @@ bool Model::SpanTip(int iFace) {
     gp_Vec normal;
     if (std::abs(face.on.Lack(point, foot, normal)) > kLoose * _most) return false;
   }
+  face.spans = face.on.distance;
   face.on = span;
   return true;
 }

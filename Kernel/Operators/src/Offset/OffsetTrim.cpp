@@ -100,7 +100,7 @@ void TrimmedModel::Count(double iSteps) const {
 
 void TrimmedModel::FindStill() {
   for (size_t i = 0; i < faces.size(); i++)
-    _still[i] = faces[i].alive && !faces[i].old.IsNull() && faces[i].on.distance == 0;
+    _still[i] = faces[i].alive && !faces[i].old.IsNull() && faces[i].GetDistance() == 0;
 }
 
 // Faces that stood apart in one plane may grow together.

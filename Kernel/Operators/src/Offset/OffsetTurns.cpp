@@ -24,16 +24,11 @@ void Model::CutWhereTurned() {
   }
 }
 
-/// Cuts the edge; the part after the place is returned. It stands beside the first one in all loops.
-int Model::CutEdge(int iEdge, double iPlace) {
-  const int middle = vertices.size(), rest = edges.size();
-  Edge second = edges[iEdge];
-  edges[iEdge].last = second.first = iPlace;
-  const gp_Pnt point = second.guide->Value(iPlace);
-  vertices.push_back({point, point, middle, 0, second.origins[0], {}, false});
-  edges[iEdge].vertices[1] = second.vertices[0] = middle;
-  edges.push_back(second);
-  for (const int face : second.faces) {
+/// The rest of an edge that ends earlier now. It stands beside the first part in all loops.
+int Model::AddBehind(int iEdge, const Edge& iRest) {
+  const int rest = edges.size();
+  edges.push_back(iRest);
+  for (const int face : iRest.faces) {
     if (face < 0) continue;
     for (Loop& loop : faces[face].loops)
       for (size_t k = 0; k < loop.size(); k++)
@@ -44,6 +39,17 @@ int Model::CutEdge(int iEdge, double iPlace) {
         }
   }
   return rest;
+}
+
+/// Cuts the edge; the part after the place is returned.
+int Model::CutEdge(int iEdge, double iPlace) {
+  const int middle = vertices.size();
+  Edge second = edges[iEdge];
+  edges[iEdge].last = second.first = iPlace;
+  const gp_Pnt point = second.guide->Value(iPlace);
+  vertices.push_back({point, point, middle, 0, second.origins[0], {}, false});
+  edges[iEdge].vertices[1] = second.vertices[0] = middle;
+  return AddBehind(iEdge, second);
 }
 
 // Where a line of the face's surface crosses its border, if it does so once on each of two edges.
