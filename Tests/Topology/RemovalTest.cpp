@@ -2,9 +2,11 @@
 
 #include <cstdlib>
 #include <new>
+#include <thread>
 
 #include "Geometry/Factory.h"
 #include "Support/Shapes.h"
+#include "Topology/BodyBuilding.h"
 
 // The request for memory that fails, counted down; none while it is below 0.
 static thread_local int failing = -1;
@@ -38,4 +40,18 @@ TEST(Removal, GoesWithoutErrorWhereMemoryRunsOut) {
     EXPECT_EQ(faces.Size(), 6);
   }
   EXPECT_GT(failures, 3);
+}
+
+// What a step has made on its way goes; the model of another thread in the same factory does not.
+TEST(Removal, TakesOnlyBodiesOfItsOwnRun) {
+  QORGeoFactory factory;
+  const QORGeoFactory::Use use(&factory);
+  QORBody* const given = Shapes::Box(&factory, 10, 10, 10);
+  const unsigned newest = factory.GetNewestTag();
+  QORBody *const passing = Shapes::Box(&factory, 20, 20, 20), *const result = Shapes::Box(&factory, 30, 30, 30);
+  QORBody* foreign = nullptr;
+  std::thread([&] { foreign = Shapes::Box(&factory, 40, 40, 40); }).join();
+  QORRemoveBodiesOfRun(&factory, newest, result);
+  EXPECT_EQ(passing->GetFactory(), nullptr);
+  for (QORBody* kept : {given, result, foreign}) EXPECT_EQ(kept->GetFactory(), &factory);
 }

@@ -35,6 +35,7 @@ struct Order {
   Layings& known;
   Given& given;
   KeptNarrow& kept;
+  std::vector<KnownGroup>& groups;
 };
 
 constexpr const char* kFolds = "the faces beside this edge would fold";
@@ -130,7 +131,7 @@ void TryWhole(const Order& order, Work& ioStart, Attempt& ioFirst, KnownRequests
   const Work parted = ioStart;
   if (!MakeWhole(ioStart)) return;
   const Ledger::Attempt name(order.known.GetLedger(), "flat faces made whole");
-  const Attempt whole = TryTogether(order, false, true, requests);
+  const Attempt whole = TryTogether(order, false, order.corners.empty(), requests);
   if (whole.IsBetterThan(ioFirst) || (!ioFirst.IsBetterThan(whole) && countFull(whole) >= full))
     ioFirst = whole;
   else
@@ -184,7 +185,7 @@ class Groups {
     const Work work = _work;
     const Choices choices = _choices;
     const KeptNarrow kept = _order.kept;
-    const std::vector<KnownGroup> known = KnownGroup::OfRun();
+    const std::vector<KnownGroup> known = _order.groups;
     _requests.LookAhead(true);
     for (const std::vector<int>& group : groups) Round(group);
     _requests.LookAhead(false);
@@ -192,7 +193,7 @@ class Groups {
     _work = work;
     _choices = choices;
     _order.kept = kept;
-    KnownGroup::OfRun() = known;
+    _order.groups = known;
     return false;
   }
 
@@ -226,7 +227,7 @@ class Groups {
       return Hold(group, true);
     }
     const KnownRequests::Form form = FormOf(group);
-    std::vector<KnownGroup>& groups = KnownGroup::OfRun();
+    std::vector<KnownGroup>& groups = _order.groups;
     const auto alike =
         std::ranges::find_if(groups, [&](const KnownGroup& one) { return KnownRequests::AreAlike(one.form, form); });
     if (alike == groups.end()) {
@@ -410,7 +411,8 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
   Work start(iShape, iWishes, known);
   SetLimits(start, iLimits);
   if (iCorners.empty() && !start.HasWalls()) RoundLowWalls(start, iPoll);
-  const Order order{iShape, iWishes, iCorners, start, iPoll, known, given, kept};
+  std::vector<KnownGroup> groups = KnownGroup::OfRun();
+  const Order order{iShape, iWishes, iCorners, start, iPoll, known, given, kept, groups};
   KnownRequests requests;
   Attempt first = TryTogether(order, false, iCorners.empty(), requests);
   TryWhole(order, start, first, requests);
@@ -421,7 +423,7 @@ QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QO
     if (!best.IsSound() && IsSpoilt(best, given)) best = TryByHalves(order, first, sharp, requests);
     if (best.CountLeft() > 0 && best.IsSound()) TryToLean(order, best);
   }
-  requests.KeepForRun();
+  if (requests.KeepForRun()) KnownGroup::OfRun() = groups;
   known.GetLedger().Print();
   return best.GetOutcome();
 }

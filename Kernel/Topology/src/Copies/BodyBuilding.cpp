@@ -55,6 +55,14 @@ QORBody* CreateBodyMonoVertex(QORVertex* iVertex, int) {
   return body;
 }
 
+void QORRemoveBodiesOfRun(QORGeoFactory* ioFactory, unsigned iTag, const QORBody* iKept) {
+  if (!ioFactory) return;
+  std::vector<QORBody*> bodies;  // first of all: their cells go with them
+  for (QORGeometry* object : QOROcctGeometry::GetNewerOfRun(ioFactory, iTag))
+    if (auto* const body = dynamic_cast<QORBody*>(object); body && body != iKept) bodies.push_back(body);
+  for (QORBody* body : bodies) ioFactory->Remove(body, 1);
+}
+
 // ------------------------------------------------------------------ duplicator
 
 QORSmartBodyDuplicator::QORSmartBodyDuplicator(QORBody* ioTarget, QORGeometry* iBodyOrCell, const QORTopData& iData)

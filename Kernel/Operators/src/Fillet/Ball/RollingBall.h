@@ -43,7 +43,8 @@ class Roller {
   virtual bool SettleAt(double, const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const {
     return Settle(iPoint, iAlong, ioSection);
   }
-  /// Below 0 when the ball lies inside the material; in size its radius, or 1 when that varies.
+  /// Below 0 when the ball lies inside the material; in size its radius. Where that changes from end to end of its
+  /// way, the mean of both; 1 where it follows from the gap that the ball fills.
   virtual double GetLift() const = 0;
 };
 

@@ -546,8 +546,10 @@ KnownRequests::Key KnownRequests::KeyOf(const std::vector<TopoDS_Edge>& iAround,
 
 KnownRequests::KnownRequests() : _failures(QORKeptForRun<Failures>()), _mishaps(VUXTkCompatCtx::CountMishaps()) {}
 
-void KnownRequests::KeepForRun() const {
-  if (VUXTkCompatCtx::CountMishaps() == _mishaps) QORKeptForRun<Failures>() = _failures;
+bool KnownRequests::KeepForRun() const {
+  if (VUXTkCompatCtx::CountMishaps() != _mishaps) return false;
+  QORKeptForRun<Failures>() = _failures;
+  return true;
 }
 
 std::vector<double> KnownRequests::PlaceOf(const std::vector<TopoDS_Edge>& iAround, const Request& iRequest) {

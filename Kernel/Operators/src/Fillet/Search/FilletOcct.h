@@ -30,8 +30,8 @@ class KnownRequests {
  public:
   KnownRequests();
   /// Fillets are laid step by step on a part, each time on copies of it. What has failed in one step does so in the
-  /// next ones of the same run, as long as its edges lie there as they did.
-  void KeepForRun() const;
+  /// next ones of the same run, as long as its edges lie there as they did. False, and nothing kept, after a mishap.
+  bool KeepForRun() const;
 
   /// False when the request is new. The change stays null where it has failed.
   bool Recall(const Skin& iSkin, const Request& iRequest, std::unique_ptr<Change>& oChange) const;

@@ -59,7 +59,8 @@ void Way::FindChanges() {
       // At an open end the ball first passes the corner.
       const bool isOpen = !_chain.closed && edge + atEnd == (atEnd ? _lifts.size() : 0);
       const double corner = isOpen ? std::abs(other) : 0;
-      const double length = std::min(kLength * step, kMostShare * (end - start) - corner);
+      // Where faces change far inside the edge, both changes share what is left between them.
+      const double length = std::min({kLength * step, kMostShare * (end - start) - corner, (to - from) / 2 - corner});
       if (length < kLeastLength * step)
         throw Refusal("this edge is too short to pass from its radius to that of the next one", {_chain.edges[edge]});
       _changes.push_back(atEnd ? RadiusChange{to - corner - length, to - corner, {own, other}}
