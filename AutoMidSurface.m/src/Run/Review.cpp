@@ -86,7 +86,7 @@ long QORAutoMidSurfaceOpUtil::ComputeTrickyEdges(QORkyvAutoMidSurfaceContext* iC
       return false;
     const double thickness = ThicknessOn(face);
     QORSkinMesh::Near rim;
-    if (!iSkin.GetNearest(point, rim, thickness / 4)) return true;
+    if (!iSkin.GetNearest(point, rim, thickness / 4)) return IsInMatter(iSkin, point, thickness);
     // A full rounding takes half of the thickness; across a small hole the part goes on as well.
     return std::ranges::all_of(std::array{0.2, 0.4, 0.6}, [&](double way) {
       return IsInMatter(iSkin, point - inwards * (way * thickness), thickness);
@@ -212,7 +212,7 @@ void Operation::FindBareFaces(const QORSkinMesh& iMiddle, const QORListPtrQORFac
   std::map<QORFace*, Area, QORCellLess> bare;
   for (const QORTopMiddle::Bare& place : _Bare) {
     QORSkinMesh::Near near;
-    const bool isTooThick = _MaxThickness > 0 && place.thickness > _MaxThickness;
+    const bool isTooThick = _MaxThickness > 0 && place.thickness > _MaxThickness + GetFactory()->GetResolution();
     if (isTooThick || iMiddle.GetNearest(place.middle, near, place.thickness / 2)) continue;
     bare[place.face].own += place.area;
     bare[place.face].squares += place.area / (place.thickness * place.thickness);
@@ -225,7 +225,12 @@ void Operation::FindBareFaces(const QORSkinMesh& iMiddle, const QORListPtrQORFac
       const double area = ratio * QORAutoMidSurfaceTopoUtil::ComputeFaceArea(_Context.get(), face);
       walls[face] += area, all += area;
     }
-  constexpr double kLeastSquares = 1.5, kLeastShare = 0.1, kLeastOfAll = 0.01;
+  // A wall is wider than thick both ways: what fills no more than a square of its thickness, and half of that for the
+  // triangles at its border, is a pillar or a spot.
+  constexpr double kLeastSquares = 1.5;
+  constexpr double kLeastShare = 0.1;   // of a face: places read beside a rim add up to less
+  constexpr double kLeastOfAll = 0.01;  // of all walls: as much may lack in a middle that counts as whole
+  // Strokes of letters are raised by no more than a third of their wall, and bare about as far along.
   const double letter = _AverageThickness * _AverageThickness / 9;
   for (const auto& [face, area] : bare) {
     if (iNamed.Locate(face)) continue;

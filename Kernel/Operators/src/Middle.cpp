@@ -62,7 +62,7 @@ int QORTopMiddle::RunOperator() {
   const std::shared_ptr<const QORWalls> known = QORWalls::Of(_solid);
   std::vector<walls::Side> sides;
   const walls::Pairing pairing = Wanted(*known, _sides, _most, sides);
-  middles::Found found{{}, {pairing, {}}};
+  middles::Found found{{}, {pairing, {}}, {}};
   return QORRunAlgorithm(
       *this,
       [&](QORShapeRun& run) {
@@ -71,7 +71,7 @@ int QORTopMiddle::RunOperator() {
       },
       QORShapeRun::Bare,
       [&](QORShapeRun&, QORBody*) {
-        for (const int i : found.census.bare) {
+        for (const int i : found.bare) {
           const walls::Sample& sample = pairing.samples[i];
           if (QORCell* face = QOROcctBridge::FindCell(pairing.skin.Face(sample.face)))
             _bare.push_back({face->CastToFace(), walls::PointOf(sample.GetMiddle()), sample.length, sample.area});

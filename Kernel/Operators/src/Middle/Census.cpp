@@ -92,40 +92,6 @@ std::vector<Stretch> StretchesOf(const std::vector<walls::Sample>& iSamples) {
   return stretches;
 }
 
-/// Of the places without a middle those in something like a wall: most of the skin around that looks the same way has
-/// about the same thickness. Webs between holes and strokes of letters are narrower than that.
-std::vector<int> FindBare(const walls::Pairing& iPairing, const std::vector<int>& iMiddles) {
-  constexpr double kAround = 1.5, kAlike = 1.5;  // thicknesses; ratio of two that belong together
-  constexpr double kSameWay = 0.7;               // cosine
-  constexpr int kAskedAround = 1000;             // on one face
-  const std::vector<walls::Sample>& samples = iPairing.samples;
-  const std::vector<Stretch> faces = StretchesOf(samples);
-  std::vector<char> isBare(samples.size(), false);
-  QORParallelFor(0, samples.size(), [&](size_t i) {
-    const walls::Sample& own = samples[i];
-    if (iMiddles[i] >= 0 || !own.IsFacing()) return;
-    double whole = 0, wall = 0;
-    for (const Stretch& face : faces) {
-      if (!face.IsNear(own.place, kAround * own.length)) continue;
-      const int step = std::max(1, (face.end - face.first) / kAskedAround);
-      for (int k = face.first; k < face.end; k += step) {
-        const walls::Sample& other = samples[k];
-        if ((other.place - own.place).SquareModulus() > std::pow(kAround * own.length, 2) ||
-            other.inward.Dot(own.inward) < kSameWay)
-          continue;
-        whole += step * other.area;
-        if (HasRoom(other) && other.length < kAlike * own.length && own.length < kAlike * other.length)
-          wall += step * other.area;
-      }
-    }
-    isBare[i] = 2 * wall >= whole;
-  });
-  std::vector<int> bare;
-  for (size_t i = 0; i < isBare.size(); i++)
-    if (isBare[i]) bare.push_back(int(i));
-  return bare;
-}
-
 /// Asked at the middles of its largest triangles. `iHeld`: the area of walls whose middle is known to lie on each face.
 std::vector<double> CoresOf(const walls::Pairing& iPairing, const walls::SolidRays& iMiddle,
                             const std::vector<double>& iHeld) {
@@ -169,27 +135,26 @@ Census::Census(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle) : wa
   const double thinnest = ThinnestOf(iPairing);
   const double fine = std::min(2e-4 * iPairing.size, kFine * UsualThicknessOf(iPairing));
   const walls::SolidRays middle(iMiddle, fine, iPairing.size, 10 * fine);
-  std::vector<int> at(iPairing.samples.size(), -1);  // the face on which the middle of each place lies
-  QORParallelFor(0, at.size(), [&](size_t i) {
+  on.assign(iPairing.samples.size(), -1);
+  QORParallelFor(0, on.size(), [&](size_t i) {
     const walls::Sample& sample = iPairing.samples[i];
     if (!sample.IsFacing()) return;
     walls::SolidRays::Hit hit;
-    if (middle.FindNearest(sample.GetMiddle(), hit, kNear * sample.length + 2 * fine)) at[i] = hit.face;
+    if (middle.FindNearest(sample.GetMiddle(), hit, kNear * sample.length + 2 * fine)) on[i] = hit.face;
   });
-  bare = FindBare(iPairing, at);
   double all = 0;
   std::vector<double> held(faces.Extent(), 0);  // area of the walls whose middle lies on each face
-  for (size_t i = 0; i < at.size(); i++) {
+  for (size_t i = 0; i < on.size(); i++) {
     const walls::Sample& sample = iPairing.samples[i];
     if (!HasRoom(sample)) continue;
     const walls::Pair* const pair = iPairing.Find(sample.face, sample.opposite);
     if (!pair->isWall) continue;
     Wall& wall = walls[pair - iPairing.pairs.data()];
     wall.area += sample.area, all += sample.area;
-    if (at[i] < 0) continue;
+    if (on[i] < 0) continue;
     wall.covered += sample.area, covered += sample.area;
-    held[at[i]] += sample.area * sample.share / 2;
-    if (std::find(wall.faces.begin(), wall.faces.end(), at[i]) == wall.faces.end()) wall.faces.push_back(at[i]);
+    held[on[i]] += sample.area * sample.share / 2;
+    if (std::find(wall.faces.begin(), wall.faces.end(), on[i]) == wall.faces.end()) wall.faces.push_back(on[i]);
   }
   if (all > 0) covered /= all;
   cores = CoresOf(iPairing, middle, held);
@@ -198,6 +163,39 @@ Census::Census(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle) : wa
   const std::vector<int> groups = cutting::Groups(list);
   pieces = groups.empty() ? 0 : *std::max_element(groups.begin(), groups.end()) + 1;
   inside = ShareInside(iPairing, list, thinnest);
+}
+
+std::vector<int> Census::FindBare(const walls::Pairing& iPairing) const {
+  if (on.empty()) return {};
+  constexpr double kAround = 1.5, kAlike = 1.5;  // thicknesses; ratio of two that belong together
+  constexpr double kSameWay = 0.7;               // cosine
+  constexpr int kAskedAround = 1000;             // on one face
+  const std::vector<walls::Sample>& samples = iPairing.samples;
+  const std::vector<Stretch> stretches = StretchesOf(samples);
+  std::vector<char> isBare(samples.size(), false);
+  QORParallelFor(0, samples.size(), [&](size_t i) {
+    const walls::Sample& own = samples[i];
+    if (on[i] >= 0 || !own.IsFacing()) return;
+    double whole = 0, wall = 0;
+    for (const Stretch& face : stretches) {
+      if (!face.IsNear(own.place, kAround * own.length)) continue;
+      const int step = std::max(1, (face.end - face.first) / kAskedAround);
+      for (int k = face.first; k < face.end; k += step) {
+        const walls::Sample& other = samples[k];
+        if ((other.place - own.place).SquareModulus() > std::pow(kAround * own.length, 2) ||
+            other.inward.Dot(own.inward) < kSameWay)
+          continue;
+        whole += step * other.area;
+        if (HasRoom(other) && other.length < kAlike * own.length && own.length < kAlike * other.length)
+          wall += step * other.area;
+      }
+    }
+    isBare[i] = 2 * wall >= whole;
+  });
+  std::vector<int> bare;
+  for (size_t i = 0; i < isBare.size(); i++)
+    if (isBare[i]) bare.push_back(int(i));
+  return bare;
 }
 
 }  // namespace middles

@@ -18,6 +18,7 @@ struct Wishes {
 struct Found {
   TopoDS_Shape shape;  // null: no wall has a middle
   Census census;
+  std::vector<int> bare;  // places of the skin, by rank, in something like a wall that has no middle
 };
 /// The middle of all walls.
 Found FindMiddle(const walls::Pairing& iPairing, const Wishes& iWishes);

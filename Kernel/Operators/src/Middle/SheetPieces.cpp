@@ -308,6 +308,7 @@ void Weigh(const WallSheets& iSheets, std::vector<SheetPiece>& ioPieces) {
 
 std::vector<Uncut> LayOut(const WallSheets& iSheets, int iSheet) {
   const WallSheet& sheet = iSheets.GetAll()[iSheet];
+  if (!sheet.face.IsNull()) return {};
   const GeomAdaptor_Surface& surface = sheet.surface->Adaptor();
   double low[] = {sheet.low[0], sheet.low[1]}, high[] = {sheet.high[0], sheet.high[1]}, first[2], last[2];
   surface.Surface()->Bounds(first[0], last[0], first[1], last[1]);

@@ -30,7 +30,8 @@ struct Uncut {
 std::optional<QORShapes> WithinSolid(const WallSheets& iSheets, const Uncut& iFace,
                                      const Message_ProgressRange& iProgress);
 
-/// A sheet wider than its walls. A closed one comes in two halves: no face has a seam.
+/// A sheet wider than its walls. A closed one comes in two halves: no face has a seam. Nothing
+/// for one whose borders are known: it is not cut.
 std::vector<Uncut> LayOut(const WallSheets& iSheets, int iSheet);
 
 /// What the solid leaves of a sheet. Cut along the borders of its walls, too, each led on into

@@ -119,7 +119,7 @@ WallSheets::WallSheets(const walls::Sides& iSides)
   for (const int pair : order) {
     int bend;
     const Handle(Geom_Surface) surface = SurfaceBetween(_pairing, _pairing.pairs[pair], bend);
-    if (bend >= 0) AddContacts(_pairing.pairs[pair], surface, bend);
+    if (bend >= 0 && !surface.IsNull()) AddContacts(_pairing.pairs[pair], surface, bend);
     Add(pair, surface, middles[pair]);
     if (_ofPair[pair] < 0) continue;
     WallSheet& sheet = _sheets[_ofPair[pair]];
@@ -160,6 +160,7 @@ void WallSheets::AddContacts(const walls::Pair& iPair, const Handle(Geom_Surface
         BRepBuilderAPI_MakeEdge along(way, iSurface, first, last);
         if (along.IsDone() && BRepLib::BuildCurve3d(along.Edge())) contact = along.Edge();
       }
+      if (face == iBend && contact.IsNull()) continue;  // the edge itself has to do
       // Where a cylinder ends along its axis only a next sphere or torus can tell.
       const bool isSure = !contact.IsNull() && (!isCylinder || std::abs(way->DN(first, 1).X()) < 1e-9);
       if (isSure || !_contacts.IsBound(edge)) _contacts.Bind(edge, contact);
@@ -174,10 +175,14 @@ void WallSheets::UniteRound(const std::vector<std::vector<gp_XYZ>>& iMiddles) {
     for (const int pair : sheet.pairs) places.insert(places.end(), iMiddles[pair].begin(), iMiddles[pair].end());
     return places;
   };
+  const auto findAxis = [](const WallSheet& sheet, gp_Ax1& oAxis) {  // a torus is a bend between two
+    const GeomAdaptor_Surface& surface = sheet.surface->Adaptor();
+    return surface.GetType() != GeomAbs_Torus && FindAxis(surface, oAxis);
+  };
   for (size_t i = 0; i < _sheets.size(); i++)
     for (size_t k = i + 1; k < _sheets.size(); k++) {
       gp_Ax1 own, other;
-      if (!FindAxis(_sheets[i].surface->Adaptor(), own) || !FindAxis(_sheets[k].surface->Adaptor(), other)) continue;
+      if (!findAxis(_sheets[i], own) || !findAxis(_sheets[k], other)) continue;
       const double thickness = std::min(_sheets[i].thickness, _sheets[k].thickness);
       if (std::abs(own.Direction().Dot(other.Direction())) < kParallel ||
           gp_Vec(own.Location(), other.Location()).Crossed(own.Direction()).Magnitude() > kSame * thickness)
@@ -294,6 +299,7 @@ void WallSheets::ReachBorders(WallSheet& ioSheet, const walls::Pair& iPair) cons
 void WallSheets::Enlarge(int iSheet, int iPair, const std::vector<gp_XYZ>& iMiddles) {
   WallSheet& all = _sheets[iSheet];
   all.pairs.push_back(iPair);
+  all.face.Nullify();  // it would leave out what comes along
   all.thickness = std::max(all.thickness, _pairing.pairs[iPair].thickness);
   _ofPair[iPair] = iSheet;
   ReachBorders(all, _pairing.pairs[iPair]);

@@ -29,10 +29,7 @@ class Sieve {
     for (Pair& pair : _pairing.pairs) pair.isWall = LooksLikeWall(pair) && !IsFillet(pair) && !IsHollow(pair);
     DropRims();
     TakeNecks();
-    for (Pair& pair : _pairing.pairs)
-      if (pair.Seen() / 2 < kSmallest * pair.thickness * pair.thickness && !pair.IsEven(0.05) &&
-          !(IsBend(pair) && CountWallsBeside(pair, kBend) > 1))
-        pair.isWall = false;
+    DropSmall();
   }
 
  private:
@@ -104,6 +101,14 @@ class Sieve {
             (IsBend(pair) ? GoesOnInWall(pair, kBend) : pair.IsEven(kEven) && GoesOnInWall(pair, kNeck)))
           pair.isWall = more = true;
     }
+  }
+  void DropSmall() {
+    std::vector<Pair*> small;  // all are told before any is dropped: bends count the walls beside them
+    for (Pair& pair : _pairing.pairs)
+      if (pair.Seen() / 2 < kSmallest * pair.thickness * pair.thickness && !pair.IsEven(0.05) &&
+          !(IsBend(pair) && CountWallsBeside(pair, kBend) > 1))
+        small.push_back(&pair);
+    for (Pair* pair : small) pair->isWall = false;
   }
   /// Outside a wall bulges where it is hollow inside. In drafted covers the thickness changes round such a bend.
   bool IsBend(const Pair& iPair) const {
