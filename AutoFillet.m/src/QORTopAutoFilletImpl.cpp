@@ -182,8 +182,8 @@ QORListPtrQORCell FindTightFillets(Rounding& ioRounding, double iRadius) {
 }
 
 /// Edges of the result that are not smooth, though no other message tells why: where two fillets cross over a face a
-/// little too narrow for both, or where one ends in a step before another. What hangs together with an edge that has
-/// stayed sharp, or was to stay so, needs no message of its own.
+/// little too narrow for both, or where one ends in a step before another. What meets an edge that has stayed sharp,
+/// or was to stay so, needs no message of its own.
 QORListPtrQORCell FindSteps(QORBody* iBefore, const std::vector<SharpEdge>& iEdges, const Rounding& iRounding) {
   std::unordered_set<QORGeometry*> round;
   for (const SharpEdge& one : iEdges) round.insert(one.edge);
@@ -222,11 +222,9 @@ QORListPtrQORCell FindSteps(QORBody* iBefore, const std::vector<SharpEdge>& iEdg
       faint.push_back(edge);
   }
   const auto isTold = [&](QOREdge* edge) {
-    const std::array ends{edge->GetStartVertex(), edge->GetEndVertex()};
-    if (!told.count(ends[0]) && !told.count(ends[1])) return false;
-    return told.insert(ends.begin(), ends.end()), true;
+    return told.count(edge->GetStartVertex()) > 0 || told.count(edge->GetEndVertex()) > 0;
   };
-  while (std::erase_if(steps, isTold) > 0) continue;
+  std::erase_if(steps, isTold);
   QORListPtrQORCell cells;
   for (QOREdge* edge : steps) cells.Append(edge);
   for (QOREdge* edge : faint)

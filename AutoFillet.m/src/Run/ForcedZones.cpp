@@ -7,6 +7,7 @@
 #include "Lines/FilletBody.h"
 #include "Persistence/PersistentBody.h"
 #include "Run/ZoneJoiner.h"
+#include "Topology/BodyBuilding.h"
 #include "Topology/Objects.h"
 
 namespace {
@@ -45,13 +46,6 @@ struct Operation : QORAutoFilletBody {
   Tool& tool;
 };
 
-/// What the engine has made on its way: copies of skins, and the part with some of its zones.
-void RemoveBodiesSince(unsigned iTag, const QORBody* iResult, QORGeoFactory* iFactory) {
-  for (unsigned tag = iTag + 1; tag <= iFactory->GetNewestTag(); tag++)
-    if (auto* const body = dynamic_cast<QORBody*>(iFactory->FindObjectFromTag(tag)); body && body != iResult)
-      iFactory->Remove(body, 1);
-}
-
 }  // namespace
 
 std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
@@ -79,6 +73,7 @@ std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<S
   });
   part.Lay(iEdges);
   std::unique_ptr<Rounding> made = part.Release(iEdges);
-  RemoveBodiesSince(before, made->body, iBody->GetFactory());
+  // What the engine has made on its way: copies of skins, and the part with some of its zones.
+  QORRemoveBodiesOfRun(iBody->GetFactory(), before, made->body);
   return made;
 }

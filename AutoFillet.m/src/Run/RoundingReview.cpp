@@ -186,10 +186,14 @@ class BallReach {
 class KnownTriangles {
  public:
   std::vector<QORTriangleTree::Triangle> Of(QORBody* iBody, double iSag) {
-    if (std::exchange(_sag, iSag) != iSag) _faces.clear();
+    const std::pair<const QORGeoFactory*, double> kind(iBody->GetFactory(), iSag);
+    if (std::exchange(_kind, kind) != kind) _faces.clear();
     QORListPtrQORCell fresh;
+    std::unordered_set<unsigned> present;
     for (QORFace* face : iBody->GetFaces())
-      if (!_faces.count(face->GetPersistentTag())) fresh.Append(face);
+      if (present.insert(face->GetPersistentTag()).second && !_faces.count(face->GetPersistentTag()))
+        fresh.Append(face);
+    std::erase_if(_faces, [&](const auto& one) { return !present.count(one.first); });
     if (fresh.Size() > 0) {
       const std::unique_ptr<QORExtractCellsOpe> extract(
           QORCreateExtractCellsOpe(iBody->GetFactory(), QORTopData(), iBody, fresh));
@@ -210,7 +214,7 @@ class KnownTriangles {
   }
 
  private:
-  double _sag = 0;
+  std::pair<const QORGeoFactory*, double> _kind;                                // of which factory, and the sag
   std::unordered_map<unsigned, std::vector<QORTriangleTree::Triangle>> _faces;  // by tag
 };
 
@@ -255,6 +259,14 @@ bool HasLostFeature(QORBody* iBefore, QORBody* iRounded, const std::vector<Sharp
 
 }  // namespace
 
+/// Whether a surface bears fewer faces than before. Those of pegs between crossing slots lie on the same few planes.
+static bool HasLostFace(QORBody* iBefore, QORBody* iRounded) {
+  std::unordered_map<const QORSurface*, int> lost;
+  for (QORFace* face : iBefore->GetFaces()) lost[face->GetSurface()]++;
+  for (QORFace* face : iRounded->GetFaces()) lost[face->GetSurface()]--;
+  return std::ranges::any_of(lost, [](const auto& one) { return one.second > 0; });
+}
+
 /// Most parts reach no farther than their corners, which take no time to find.
 static QORMathBox BoxOfCorners(QORBody* iBody) {
   QORListPtrQORCell corners;
@@ -270,8 +282,8 @@ static QORMathBox BoxOfCorners(QORBody* iBody) {
 
 bool HasLostPiece(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges) {
   // No piece goes without a face of its own.
+  if (!HasLostFace(iBefore, iRounded)) return false;
   const std::vector<Gap> gaps = FindGaps(iBefore, iRounded);
-  if (gaps.empty()) return false;
   QORMathBox before;
   iBefore->GetBox(before);
   double tip = 0, along = 0;
@@ -293,7 +305,7 @@ bool HasLostPiece(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEd
     if (!reachesAsFar(now)) return true;
   }
   return std::abs(QORVolumeChange(iBefore, iRounded)) > along ||
-         (!iEdges.empty() && HasLostFeature(iBefore, iRounded, iEdges, gaps));
+         (!iEdges.empty() && !gaps.empty() && HasLostFeature(iBefore, iRounded, iEdges, gaps));
 }
 
 bool IsDamaged(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges) {

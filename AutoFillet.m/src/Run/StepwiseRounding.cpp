@@ -874,7 +874,13 @@ std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge
     edges = outlines.GetEdges();
     made = RoundEach(iBody, edges, run < 3 ? &outlines : nullptr, iConfiguration, iProgress);
   }
+  const std::vector<Rounding::Reduced> cramped = made->reduced;
   LayWithoutSteps(iBody, edges, made, iConfiguration, iProgress);
+  // Laid anew with what they had got, edges that had no room for more still count as such.
+  const auto hadNoRoom = [&](const SharpEdge& one) {
+    return std::ranges::any_of(
+        cramped, [&](const Rounding::Reduced& known) { return known.edge == one.edge && known.radius == one.radius; });
+  };
   std::vector<SharpEdge> fine;
   for (size_t i = 0; i < edges.size(); i++)
     if (edges[i].radius < iEdges[i].radius) fine.push_back(edges[i]);
@@ -883,7 +889,7 @@ std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge
   for (Rounding::Reduced& one : made->reduced) one.isFine |= ofOutlines.count(one.edge) > 0;  // even less
   for (const SharpEdge& one : fine) {
     const bool isFine = ofOutlines.count(one.edge) > 0;
-    if (exact.count(one.edge)) made->reduced.push_back({one.edge, one.radius, isFine, !isFine});
+    if (exact.count(one.edge)) made->reduced.push_back({one.edge, one.radius, isFine, !isFine && !hadNoRoom(one)});
   }
   return made;
 }
