@@ -145,6 +145,26 @@ TEST(AutoMidSurface, NamesMatterThatIsNoWall) {
   }
 }
 
+// Both stand on a plate of 2, and are 0.4 thick: one hardly longer than that, as a dot of a letter, and a web.
+TEST(AutoMidSurface, NamesAWebButNoLetter) {
+  struct Case {
+    double length, height;
+    int named;  // faces: both sides of the web
+  };
+  for (const auto& [length, height, named] : {Case{0.5, 0.7, 0}, {6, 1.2, 2}}) {
+    OneRun run;
+    QORBody* const solid = ThinSolids::Combine(&run.factory, 1, ThinSolids::Plate(&run.factory),
+                                               Shapes::Box(&run.factory, length, 0.4, height + 1, {40, 30, 1}));
+    const auto middle = MiddleOf(run, solid);
+    middle->Run();
+    EXPECT_NEAR(Measures::Area(middle->GetResult()), 6000, 0.01);
+    EXPECT_EQ(middle->GetStatus(), named ? 4 : 0);
+    const QORListPtrQORFace faces = FacesOfWarning(*middle, QORMidSurfaceWallLeftOut);
+    EXPECT_EQ(faces.Size(), named);
+    for (QORFace* face : faces) EXPECT_NEAR(Measures::Area(face), length * height, 1e-6);
+  }
+}
+
 TEST(AutoMidSurface, LeavesOutWallsThickerThanAskedFor) {
   OneRun run;  // a plate 3 thick with a rib of 2 on it
   const auto middle = MiddleOf(run, Shapes::RibbedPlate(&run.factory, 1), 2.5);
