@@ -213,11 +213,12 @@ Fault CheckCrossings(const Built& iBuilt, const Message_ProgressRange& iProgress
   return fault;
 }
 
-// The model's face that a face of the result comes from, if it was moved.
+// The model's face that a face of the result comes from, if it lies on its offset surface. One that is spanned between
+// its sides was measured when it was made, and may miss the distance by more than others.
 int MovedFace(const Model& iModel, const Built::Origins& iOrigins) {
   if (iOrigins.faces.empty()) return -1;
   const Face& face = iModel.faces[*iOrigins.faces.begin()];
-  return face.old.IsNull() || face.GetDistance() == 0 ? -1 : *iOrigins.faces.begin();
+  return face.old.IsNull() || face.on.distance == 0 ? -1 : *iOrigins.faces.begin();
 }
 
 // Points to ask at: inside each moved face, and on the edges between two of them.
