@@ -38,7 +38,9 @@ class QORExport QORSkinMesh {
     int crossings = 0;             // sides of one that run through triangles of the other
     QORMathPoint where, crossing;  // of the two
   };
-  Meeting Meet(const QORSkinMesh& iOther, double iMost) const;
+  /// Skins that end at each other touch there, and rounding alone would tell whether they cross. Sides count only that
+  /// run through by more than iClear, and no nearer to the border of a triangle.
+  Meeting Meet(const QORSkinMesh& iOther, double iMost, double iClear = 0) const;
 
  private:
   friend class QORSkinReach;

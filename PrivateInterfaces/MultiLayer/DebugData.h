@@ -13,11 +13,12 @@ class QORVUXOutput;
 
 /// What became of one area of a layer that was deformed.
 struct QORMLODebugAreaData {
+  enum Kind { NoChange = 1, Offset, VariableOffset, QuasiOffset, NoOffset };
   int number = 0, faces = 0, vectors = 0, crossedVectors = 0, bigSlopeVectors = 0;
   bool isInputOffsetable = false, isDeformedOffsetable = false, isUncoherent = false, isMissing = false,
        isFrozen = false;
   double milliseconds = 0;
-  int offsetKind = 0;  // 1 no change, 2 offset, 3 variable offset, 4 quasi offset, 5 no offset
+  int offsetKind = 0;  // one of Kind; 0: not told
   bool hasBumps = false;
 };
 

@@ -96,6 +96,10 @@ void QORMultiLayerOffsetImpl::MorphLayers(layers::LayerMaker& ioMaker, layers::C
     runner->Run();
   }
   std::map<int, layers::Layer> made;
+  const QORAtEnd clear([&] {  // of those that an error keeps from becoming results
+    for (auto& [id, layer] : made)
+      if (layer.body && !layer.isEarlier) GetFactory()->Remove(layer.body, 1);
+  });
   bool goesOn = true;
   for (const QORMLOLayerInfoForMLR& layer : layers) {
     const int id = layer.GetLayerID();
@@ -106,10 +110,10 @@ void QORMultiLayerOffsetImpl::MorphLayers(layers::LayerMaker& ioMaker, layers::C
     }
     if (!(goesOn = StepProgress(LayerDone, NameOf(layer).CastToCharPtr()))) break;
   }
-  if (goesOn) ioClearance.Settle();
+  goesOn = goesOn && ioClearance.Settle(ioMaker);
   for (const QORMLOLayerInfoForMLR& layer : layers)
-    if (const auto one = made.find(layer.GetLayerID()); one != made.end())
-      AddLayerResult(layer, *ioMaker.GetInput(one->first), std::move(one->second));
+    if (auto one = made.extract(layer.GetLayerID()))
+      AddLayerResult(layer, *ioMaker.GetInput(one.key()), std::move(one.mapped()));
   if (!goesOn) return;
   // While a campaign is traced, who checks its layers writes all files.
   if (!GetMLOProjectStatus(Pilot::POLYMORPH_QUALITY) ||

@@ -140,6 +140,28 @@ TEST(MultiLayerOffset, EndsLayersWhereStacksMeetAtABend) {
     }
 }
 
+// The stack on the wall comes later: that on the floor ends at the wall itself, and only touches it however both lie.
+TEST(MultiLayerOffset, EndsALayerAtAWallThatIsTurnedAnyhow) {
+  for (const double turn : {0., 0.3, 1.1, 1.9, 2.3, 2.9})
+    for (const double tilt : {0.37, 1.3}) {
+      SCOPED_TRACE(testing::Message() << turn << " and " << tilt);
+      OneRun run;
+      const auto turned = [&](double x, double y, double z) {
+        const double a = x * std::cos(turn) - y * std::sin(turn), b = x * std::sin(turn) + y * std::cos(turn);
+        return QORMathVector(a, b * std::cos(tilt) - z * std::sin(tilt), b * std::sin(tilt) + z * std::cos(tilt));
+      };
+      const QORMathPoint corner(0, 0, 0);
+      const QORMathVector along = turned(40, 0, 0), aside = turned(0, 20, 0), up = turned(0, 0, 30);
+      TestLaminate laminate(TestLaminate::Join(&run.factory, {Shapes::Sheet(&run.factory, corner, along, aside),
+                                                              Shapes::Sheet(&run.factory, corner, aside, up)}));
+      laminate.Lay({1, 2}, {0, 0.5}, Shapes::FaceAt(laminate.skin, corner + turned(20, 10, 0)));
+      laminate.Lay({3, 4}, {0, 0.5}, Shapes::FaceAt(laminate.skin, corner + turned(0, 10, 15)));
+      const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+      offset->Run();
+      for (const int id : {1, 2, 3, 4}) EXPECT_TRUE(MadeLayer(*offset, id).body) << id;
+    }
+}
+
 TEST(MultiLayerOffset, PassesBetweenThePliesOfAThirdFaceAtDifferentHeights) {
   OneRun run;  // a post on a floor: round its edge layer 2 ends over the other wall, where layer 3 begins
   const std::vector<QORMathPoint> floor{{0, 20, 0}, {20, 20, 0}, {20, 0, 0}, {40, 0, 0}, {40, 40, 0}, {0, 40, 0}};

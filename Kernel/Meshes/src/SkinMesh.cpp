@@ -58,20 +58,26 @@ bool QORSkinMesh::GetNearest(const QORMathPoint& iPlace, Near& oNear, double iMo
 
 namespace {
 
-/// Where a side runs through the inside of a triangle, at neither of its ends.
-bool Pierces(const QORMathPoint& a, const QORMathPoint& b, const QORTriangleTree::Triangle& t, QORMathPoint& oPlace) {
+/// Where a side runs through the inside of a triangle, at neither of its ends. Both lie farther from its plane than
+/// iClear, and so does the place from its border.
+bool Pierces(const QORMathPoint& a, const QORMathPoint& b, const QORTriangleTree::Triangle& t, double iClear,
+             QORMathPoint& oPlace) {
   const QORMathVector side = b - a, first = t.b - t.a, second = t.c - t.a, across = side ^ second;
   const double volume = first * across;
   if (std::abs(volume) < 1e-14) return false;
   const QORMathVector way = a - t.a, turned = way ^ first;
   const double u = (way * across) / volume, v = (side * turned) / volume, share = (second * turned) / volume;
   oPlace = a + side * share;
-  return u > 0 && v > 0 && u + v < 1 && share > 0 && share < 1;
+  if (u <= 0 || v <= 0 || u + v >= 1 || share <= 0 || share >= 1) return false;
+  if (iClear <= 0) return true;
+  const double area = (first ^ second).Norm();  // twice that of the triangle
+  return std::min(share, 1 - share) * std::abs(volume) > iClear * area && u * area > iClear * second.Norm() &&
+         v * area > iClear * first.Norm() && (1 - u - v) * area > iClear * (t.c - t.b).Norm();
 }
 
 }  // namespace
 
-QORSkinMesh::Meeting QORSkinMesh::Meet(const QORSkinMesh& iOther, double iMost) const {
+QORSkinMesh::Meeting QORSkinMesh::Meet(const QORSkinMesh& iOther, double iMost, double iClear) const {
   Meeting meeting{iMost, 0, {}, {}};
   for (auto [from, to] : {std::pair(this, &iOther), std::pair(&iOther, this)}) {
     const std::vector<QORMathPoint>& points = from->GetPoints();
@@ -85,7 +91,7 @@ QORSkinMesh::Meeting QORSkinMesh::Meet(const QORSkinMesh& iOther, double iMost) 
             high(std::max(a[0], b[0]), std::max(a[1], b[1]), std::max(a[2], b[2]));
         to->_work->tree->ForEachInBox(low, high, [&](const QORTriangleTree::Triangle& met) {
           QORMathPoint place;
-          if (Pierces(a, b, met, place)) meeting.crossings++, meeting.crossing = place;
+          if (Pierces(a, b, met, iClear, place)) meeting.crossings++, meeting.crossing = place;
         });
       }
   }

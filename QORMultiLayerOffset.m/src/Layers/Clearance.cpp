@@ -10,6 +10,9 @@
 
 namespace layers {
 
+static constexpr double kFiner =
+    0.2;  // sag of the meshes that confirm a crossing, as a share of that of the first ones
+
 Clearance::Clearance(const Laminate& iLaminate) : _laminate(iLaminate) {
   double thinnest = HUGE_VAL;
   for (const QORMLOLayerInfoForMLR& layer : iLaminate.GetLayers())
@@ -19,12 +22,14 @@ Clearance::Clearance(const Laminate& iLaminate) : _laminate(iLaminate) {
 
 void Clearance::Add(const QORMLOPolyMorphingInput& iInput, int iID, Layer& ioLayer) {
   if (ioLayer.body && std::isfinite(_sag))
-    _known.push_back({iID, &ioLayer, !iInput.IsMorphingNeeded(), std::make_unique<QORSkinMesh>(ioLayer.body, _sag)});
+    _known.push_back(
+        {iID, &ioLayer, !iInput.IsMorphingNeeded(), std::make_unique<QORSkinMesh>(ioLayer.body, _sag), nullptr});
 }
 
 // One that runs through many others is the one at fault. Of equals the later one goes.
-void Clearance::Settle() {
-  std::vector<Crossing> crossings = FindCrossings();
+bool Clearance::Settle(const LayerMaker& iMaker) {
+  std::vector<Crossing> crossings;
+  if (!FindCrossings(iMaker, crossings)) return false;
   while (!crossings.empty()) {
     std::vector<int> counts(_known.size());
     for (const Crossing& crossing : crossings) {
@@ -36,21 +41,25 @@ void Clearance::Settle() {
     std::erase_if(crossings,
                   [&](const Crossing& crossing) { return crossing.one == worst || crossing.other == worst; });
   }
+  return true;
 }
 
-std::vector<Clearance::Crossing> Clearance::FindCrossings() const {
-  constexpr double kFiner = 0.2;
-  std::vector<Crossing> crossings;
+bool Clearance::FindCrossings(const LayerMaker& iMaker, std::vector<Crossing>& oCrossings) {
   for (size_t i = 0; i < _known.size(); i++)
     for (size_t j = 0; j < i; j++) {
+      if (iMaker.MustStop()) return false;
       if ((_known[i].isSkin && _known[j].isSkin) || MayTouch(_known[i].id, _known[j].id)) continue;
       if (!_known[i].mesh->Meet(*_known[j].mesh, 0).crossings) continue;
-      // In places a mesh may lie farther off than it was asked to.
-      const QORSkinMesh one(_known[i].layer->body, kFiner * _sag), other(_known[j].layer->body, kFiner * _sag);
-      if (const QORSkinMesh::Meeting meeting = one.Meet(other, 0); meeting.crossings)
-        crossings.push_back({i, j, meeting.crossing});
+      // In places a mesh may lie farther off than it was asked to. Layers that end at each other only touch there.
+      const QORSkinMesh::Meeting meeting = FineMeshOf(_known[i]).Meet(FineMeshOf(_known[j]), 0, QORResolution);
+      if (meeting.crossings) oCrossings.push_back({i, j, meeting.crossing});
     }
-  return crossings;
+  return true;
+}
+
+const QORSkinMesh& Clearance::FineMeshOf(Known& ioLayer) const {
+  if (!ioLayer.fineMesh) ioLayer.fineMesh = std::make_unique<QORSkinMesh>(ioLayer.layer->body, kFiner * _sag);
+  return *ioLayer.fineMesh;
 }
 
 void Clearance::Refuse(size_t iRank, const std::vector<Crossing>& iCrossings) {

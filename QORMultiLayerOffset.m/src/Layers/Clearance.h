@@ -12,22 +12,24 @@ class Clearance {
  public:
   explicit Clearance(const Laminate& iLaminate);
   void Add(const QORMLOPolyMorphingInput& iInput, int iID, Layer& ioLayer);
-  /// The layers that are refused lose their bodies, and tell the faces where they run through others.
-  void Settle();
+  /// The layers that are refused lose their bodies, and tell the faces where they run through others. False when the
+  /// caller has interrupted: then nothing has changed.
+  bool Settle(const LayerMaker& iMaker);
 
  private:
   struct Known {
     int id;
     Layer* layer;
-    bool isSkin;  // as it is
-    std::unique_ptr<QORSkinMesh> mesh;
+    bool isSkin;                                  // as it is
+    std::unique_ptr<QORSkinMesh> mesh, fineMesh;  // the second one once it is needed
   };
   struct Crossing {
     size_t one, other;
     QORMathPoint place;
   };
   bool MayTouch(int iOne, int iOther) const;
-  std::vector<Crossing> FindCrossings() const;
+  bool FindCrossings(const LayerMaker& iMaker, std::vector<Crossing>& oCrossings);
+  const QORSkinMesh& FineMeshOf(Known& ioLayer) const;
   void Refuse(size_t iRank, const std::vector<Crossing>& iCrossings);
   void AddFaces(const Known& iLayer, const QORMathPoint& iPlace, QORListPtrQORCell& ioFaces) const;
 

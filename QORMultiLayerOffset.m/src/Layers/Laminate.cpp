@@ -244,7 +244,14 @@ double FinestDetail(const Laminate& iLaminate) {
   return finest;
 }
 
-Heights::Ground::Ground(QORBody* iSkin, double iFinest) : _finest(iFinest), _mesh(iSkin, SagFor(iSkin, iFinest)) {}
+Heights::Ground::Ground(QORBody* iSkin, double iFinest)
+    : _skin(iSkin), _finest(iFinest), _mesh(iSkin, SagFor(iSkin, iFinest)) {}
+
+const QORSkinMesh& Heights::Ground::GetFineMesh() {
+  const std::scoped_lock lock(_mutex);
+  if (!_fineMesh) _fineMesh = std::make_unique<QORSkinMesh>(_skin, GetFineSag());
+  return *_fineMesh;
+}
 
 const QORSkinReach& Heights::Ground::GetReach(const std::vector<QOREdge*>& iEdges, double iMost) {
   std::vector<unsigned> tags;

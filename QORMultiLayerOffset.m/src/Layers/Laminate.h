@@ -90,12 +90,18 @@ class Heights {
    public:
     Ground(QORBody* iSkin, double iFinest);  // the least length that counts
     const QORSkinMesh& GetMesh() const { return _mesh; }
+    /// On large curved skins the other one may lie farther off than the lowest layer. This one is made when it is asked
+    /// for.
+    const QORSkinMesh& GetFineMesh();
+    double GetFineSag() const { return 0.05 * _finest; }
     double GetFinest() const { return _finest; }
     const QORSkinReach& GetReach(const std::vector<QOREdge*>& iEdges, double iMost);
 
    private:
+    QORBody* const _skin;
     const double _finest;
     QORSkinMesh _mesh;
+    std::unique_ptr<QORSkinMesh> _fineMesh;
     std::mutex _mutex;
     std::map<std::pair<std::vector<unsigned>, double>, std::unique_ptr<QORSkinReach>> _reaches;
   };

@@ -206,14 +206,15 @@ int QORTopPolyMorphingImpl::FindCracks() {
 }
 
 void QORTopPolyMorphingImpl::TellCampaign(const std::vector<QORMorphingArea>& iAreas, int iCracks) const {
-  enum Kind { NoChange = 1, Offset, VariableOffset };
   std::vector<QORMLODebugAreaData> told;
   for (const QORMorphingArea& area : iAreas) {
     QORMLODebugAreaData& data = told.emplace_back();
     data.number = area.number, data.faces = area.faces.Size(), data.vectors = area.sources.Size();
     data.isMissing = !area.result, data.isFrozen = area.type == Told::NoChange;
     data.milliseconds = 1000 * area.seconds;
-    data.offsetKind = area.type == Told::NoChange ? NoChange : area.type == Told::Offset ? Offset : VariableOffset;
+    data.offsetKind = area.type == Told::NoChange ? QORMLODebugAreaData::NoChange
+                      : area.type == Told::Offset ? QORMLODebugAreaData::Offset
+                                                  : QORMLODebugAreaData::VariableOffset;
   }
   QORMLODebugAddPolyMorphData(layerName, layerThickness, iCracks, told);
 }
