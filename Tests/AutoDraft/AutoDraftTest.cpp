@@ -697,18 +697,27 @@ TEST(AutoDraft, PreviewShowsWhereInclinedFacesStartAndEnd) {
 
 TEST(AutoDraft, PreviewEndsWhenTheCallerStopsIt) {
   OneRun run;
-  QORVUXProgressBar bar;
-  const std::unique_ptr<QORTopAutoDraft> preview(Draft(run, PadOnPlate(run), 5));
-  preview->SetPreviewOnly(1);
-  preview->RequireExtensible()->SetParentProgressBar(&bar, 0, 100);
-  bar.SetInterruptFunction([](int, int) -> unsigned char { return 1; });
-  try {
-    preview->Run();
-    ADD_FAILURE() << "not interrupted";
-  } catch (QORError* error) {
-    EXPECT_EQ(error->GetId(), 110);
-    error->Flush();
-  }
+  static int asked, last;  // questions: those after the last one are answered by a stop
+  const auto isStopped = [&](int iLast) {
+    asked = 0, last = iLast;
+    QORVUXProgressBar bar;
+    const std::unique_ptr<QORTopAutoDraft> preview(Draft(run, PadOnPlate(run), 5));  // anew: meshes are kept
+    preview->SetPreviewOnly(1);
+    preview->RequireExtensible()->SetParentProgressBar(&bar, 0, 100);
+    bar.SetInterruptFunction([](int, int) -> unsigned char { return ++asked > last; });
+    try {
+      preview->Run();
+    } catch (QORError* error) {
+      EXPECT_EQ(error->GetId(), 110);
+      error->Flush();
+      return true;
+    }
+    return false;
+  };
+  int from = 0;
+  while (isStopped(from)) from++;
+  EXPECT_LE(asked, from) << "it went on after a stop";
+  EXPECT_GT(from, 3) << "it is asked for on the way, too";
 }
 
 TEST(AutoDraft, BothSidesOfAPartingHaveAPreviewOnly) {

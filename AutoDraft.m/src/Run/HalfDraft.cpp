@@ -97,15 +97,8 @@ class HalfDraft : public QORAutoDraftContext {
 
   /// Whether some walls, or some beside them, have no draft.
   bool LeavesAnyBeside(const QORListPtrQORFace& iWalls) {
-    const QORListPtrQORFace walls = GetNow(iWalls);
-    for (QORFace* left : GetLeft()) {
-      QORListPtrQORFace around;
-      left->GetNeighbours(_now, around);
-      around.Append(left);
-      for (QORFace* face : around)
-        if (walls.Locate(face)) return true;
-    }
-    return false;
+    const QORListPtrQORFace walls = GetNow(iWalls), all = GetLeft();
+    return std::any_of(all.begin(), all.end(), [&](QORFace* left) { return IsBeside(_now, left, walls); });
   }
 
   /// Where they are too steep, they get sides at the angle: matter goes on below the lines where they are inclined

@@ -46,29 +46,32 @@ void WallReading::Read(WallWay& ioWay) const {
     ioWay.left.AppendUnique(one.wall);
     if (_plan.fromBelow.Locate(one.wall))
       ioWay.leavesFromBelow = true;
-    else if (others.AppendUnique(one.wall) && !IsBeside(one.wall, ioWay.hanging))
+    else if (others.AppendUnique(one.wall) && !IsBeside(_solid, one.wall, ioWay.hanging))
       stuck.Append(one.wall);
   }
   ioWay.areaLeft = AreaOf(others), ioWay.areaStuck = AreaOf(stuck);
 }
 
-bool WallReading::IsBeside(QORFace* iWall, const QORListPtrQORFace& iOthers) const {
+bool IsBeside(QORBody* iSolid, QORFace* iWall, const QORListPtrQORFace& iOthers) {
   if (!iOthers.Size()) return false;
   QORListPtrQORFace around;
-  iWall->GetNeighbours(_solid, around);
+  iWall->GetNeighbours(iSolid, around);
   around.Append(iWall);
   return std::any_of(around.begin(), around.end(), [&](QORFace* face) { return iOthers.Locate(face) > 0; });
 }
 
 /// Whether an uneven wall, or one beside it, cannot turn.
 bool WallReading::LeavesAnyBeside(const WallWay& iWay) const {
-  return std::any_of(iWay.left.begin(), iWay.left.end(), [&](QORFace* left) { return IsBeside(left, _uneven); });
+  return std::any_of(iWay.left.begin(), iWay.left.end(),
+                     [&](QORFace* left) { return IsBeside(_solid, left, _uneven); });
 }
 
 WallWay WallReading::Choose() const {
+  const double patience = _patience;
   WallWay best = GetUsual();
   Read(best);
   const auto tryOut = [&](WallWay iOther, bool iIsNeeded) {
+    _patience = patience;  // as if nothing had been tried
     Read(iOther);
     if (iIsNeeded || iOther.areaLeft < best.areaLeft - _worth) best = std::move(iOther);
   };

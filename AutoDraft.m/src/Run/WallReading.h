@@ -19,6 +19,9 @@ struct WallWay {
   double areaStuck = 0;                   // without those beside walls that hang: they may turn after these
 };
 
+/// Whether a wall is one of some others, or next to one.
+bool IsBeside(QORBody* iSolid, QORFace* iWall, const QORListPtrQORFace& iOthers);
+
 /// Reads what is to become of walls: which turn, and about which line, which hang and which wait. A preview shows the
 /// way that leaves the least. The draft tries the same ways in the same order, as solids may fail where places do not,
 /// and asks here whether another one is worth its time.
@@ -39,7 +42,6 @@ class WallReading {
 
  private:
   bool LeavesAnyBeside(const WallWay& iWay) const;
-  bool IsBeside(QORFace* iWall, const QORListPtrQORFace& iOthers) const;
 
   const QORAutoDraftTool& _tool;
   QORBody* const _solid;
