@@ -10,8 +10,10 @@
 
 namespace layers {
 
-static constexpr double kFiner =
-    0.2;  // sag of the meshes that confirm a crossing, as a share of that of the first ones
+// Sag of the meshes that confirm a crossing, as a share of that of the first ones.
+static constexpr double kFiner = 0.2;
+// Layers that end at each other miss each other by rounding, some 1e-7. Shallow crossings run through by little more.
+static constexpr double kTouch = 0.01 * QORResolution;
 
 Clearance::Clearance(const Laminate& iLaminate) : _laminate(iLaminate) {
   double thinnest = HUGE_VAL;
@@ -51,7 +53,7 @@ bool Clearance::FindCrossings(const LayerMaker& iMaker, std::vector<Crossing>& o
       if ((_known[i].isSkin && _known[j].isSkin) || MayTouch(_known[i].id, _known[j].id)) continue;
       if (!_known[i].mesh->Meet(*_known[j].mesh, 0).crossings) continue;
       // In places a mesh may lie farther off than it was asked to. Layers that end at each other only touch there.
-      const QORSkinMesh::Meeting meeting = FineMeshOf(_known[i]).Meet(FineMeshOf(_known[j]), 0, QORResolution);
+      const QORSkinMesh::Meeting meeting = FineMeshOf(_known[i]).Meet(FineMeshOf(_known[j]), 0, kTouch);
       if (meeting.crossings) oCrossings.push_back({i, j, meeting.crossing});
     }
   return true;
