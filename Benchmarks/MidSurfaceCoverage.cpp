@@ -55,6 +55,7 @@ struct Warnings {
 
 /// Share of the walls that have no middle within half their thickness, while no warning names their face.
 double ShareOfSilence(const judge::Walls& iWalls, const TopoDS_Shape& iMiddle, const Warnings& iWarnings) {
+  if (iWalls.GetThickness() <= 0) return 0;  // the judge sees no wall at all
   const judge::Mesh middle(iMiddle, 0.01 * iWalls.GetThickness());
   double all = 0, silent = 0;
   for (const judge::Walls::Wall& wall : iWalls.GetWalls()) {
