@@ -3,6 +3,7 @@
 #include <ctime>
 #include <filesystem>
 #include <functional>
+#include <mutex>
 
 #include "Base/System.h"
 #include "Base/Trace.h"
@@ -20,6 +21,7 @@ using Pilot = QORMLOProjectPilot;
 namespace {
 
 std::unique_ptr<Store> only;
+std::mutex adding;  // runs on several threads tell what they found
 
 /// Sum over the layers of what iOf answers.
 template <class Of>
@@ -60,30 +62,39 @@ void Store::WriteCracks(QORVUXOutput& ioOut) const {
 }
 
 void QORMLODebugAddCrackData(const QORUnicodeString& iLayer, double iThickness, int iCracks) {
+  const std::scoped_lock lock(adding);
   Store::GetOrCreateInstance().FindOrCreateLayerDatum(iLayer, iThickness).cracks = iCracks;
 }
-void QORMLODebugAddIntersectionData(long long iNumber) { Store::GetOrCreateInstance().intersections = iNumber; }
+void QORMLODebugAddIntersectionData(long long iNumber) {
+  const std::scoped_lock lock(adding);
+  Store::GetOrCreateInstance().intersections = iNumber;
+}
 void QORMLODebugAddIntersectionTypeData(const QORUnicodeString& iFirst, const QORUnicodeString& iSecond, unsigned iOne,
                                         unsigned iTwo, int iThree) {
+  const std::scoped_lock lock(adding);
   Store::GetOrCreateInstance().intersectionTypes.push_back({iFirst, iSecond, iOne, iTwo, iThree});
 }
 void QORMLODebugAddOffsetabilityData(const QORUnicodeString& iLayer, double iThickness, long long iNumber) {
+  const std::scoped_lock lock(adding);
   Store::GetOrCreateInstance().FindOrCreateLayerDatum(iLayer, iThickness).notOffsetable = iNumber;
 }
 void QORMLODebugAddPolyMorphData(const QORUnicodeString& iLayer, double iThickness, int iCracks,
                                  const std::vector<Area>& iAreas) {
+  const std::scoped_lock lock(adding);
   Layer& layer = Store::GetOrCreateInstance().FindOrCreateLayerDatum(iLayer, iThickness);
   layer.areas.insert(layer.areas.end(), iAreas.begin(), iAreas.end());
   layer.cracks = iCracks;
 }
 void QORMLODebugAddPolyMorphRunStatus(const QORUnicodeString& iLayer, double iThickness,
                                       Layer::QORMLOInteractiveDebugRunStatus iStatus) {
+  const std::scoped_lock lock(adding);
   Store::GetOrCreateInstance().FindOrCreateLayerDatum(iLayer, iThickness).runStatus = iStatus;
 }
 
 void QORMLODebugAddTrZData(const QORUnicodeString& iLayer, double iThickness,
                            const QORTopTransitionZoneOpe* iOperator) {
   if (!iOperator) return;
+  const std::scoped_lock lock(adding);
   Layer& layer = Store::GetOrCreateInstance().FindOrCreateLayerDatum(iLayer, iThickness);
   QORListPtrQORMultiLayerTransitionZone zones;
   iOperator->GetTransitionZones(zones);

@@ -179,7 +179,8 @@ class Making {
   // ---------------------------------------------------------------- the move
 
   // Where no place fits all the layers beside it, fewer of them tell where this one ends: only those towards which it
-  // rises, then none. Elsewhere its borders stand upright above the skin.
+  // rises, then none. Elsewhere its borders stand upright above the skin. Where it rises towards all of them it is
+  // refused.
   std::unique_ptr<QORError> Move() {
     const Division::State before = _division->GetState();
     std::set<const QORCell*> all, walls = FindWalls();
