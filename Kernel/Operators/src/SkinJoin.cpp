@@ -50,6 +50,7 @@ int QORSkinJoin::RunOperator() {
         if (_solid) meeting.solid = run.GetShape(_solid);
         meeting.gap = _gap;
         meeting.simplify = _simplify;
+        meeting.cutsBack = true;
         joined = skins::JoinMeeting(meeting, run.GetProgress());
         _left = edgesOf(run, joined.left);
         for (auto& [shape, share] : joined.reached)

@@ -512,12 +512,38 @@ bool GrowOnlyWhatReaches(const Engine& iEngine, const SkinMeeting& iMeeting, std
   return !shorter.empty();
 }
 
+// Pieces of a skin that end at a border named to grow, no farther from it than it was to grow, and are cut off there
+// from the rest: the skin has lain beyond the others from the start.
+QORShapes TailsOf(const Engine& iEngine, const SkinMeeting& iMeeting, int iSkin) {
+  QORShapes tails;
+  const auto& pieces = iEngine.GetPieces(iSkin);
+  if (pieces.size() < 2) return tails;
+  const auto isWithin = [](const TopoDS_Shape& piece, const TopoDS_Shape& border, double length) {
+    for (TopExp_Explorer corner(piece, TopAbs_VERTEX); corner.More(); corner.Next()) {
+      const BRepExtrema_DistShapeShape distance(border, corner.Current());
+      if (!distance.IsDone() || distance.Value() > length) return false;
+    }
+    return true;
+  };
+  for (const SkinMeeting::Growth& growth : iMeeting.growths)
+    for (const TopoDS_Shape& border : growth.edges)
+      if (Contains(iMeeting.skins[iSkin], border))
+        for (const TopoDS_Shape& image : iEngine.GetImages(border))
+          for (const Engine::Piece& piece : pieces)
+            if (Contains(piece.shape, image) && isWithin(piece.shape, border, growth.length))
+              tails.push_back(piece.shape);
+  return tails;
+}
+
 class Choice {
  public:
-  Choice(const Engine& iEngine, const std::vector<Part>& iParts) : _engine(iEngine), _parts(iParts) {
+  Choice(const Engine& iEngine, const SkinMeeting& iMeeting, const std::vector<Part>& iParts)
+      : _engine(iEngine), _parts(iParts) {
     TopTools_IndexedMapOfShape ranks;
     for (size_t body = 0; body < iParts.size(); body++) {
       const bool isVain = iParts[body].kind == Part::Strip && StripSight(iEngine, iParts, int(body)).IsVain();
+      const QORShapes tails =
+          iMeeting.cutsBack && iParts[body].kind == Part::Skin ? TailsOf(iEngine, iMeeting, int(body)) : QORShapes();
       for (const Engine::Piece& piece : iEngine.GetPieces(int(body))) {
         if (piece.shape.ShapeType() != TopAbs_FACE) continue;
         const size_t rank = ranks.Add(piece.shape) - 1;
@@ -526,7 +552,7 @@ class Choice {
           _old.push_back(false);
           _vain.push_back(true);
         }
-        if (iParts[body].kind != Part::Strip) _old[rank] = true;
+        if (iParts[body].kind != Part::Strip && !IsAmong(piece.shape, tails)) _old[rank] = true;
         if (!isVain) _vain[rank] = false;
       }
     }
@@ -638,6 +664,8 @@ class Memory {
     double length = 0;
     for (const Part& part : _parts)
       if (part.kind == Part::Bridge && IsAmong(iEdge, part.from)) return 1;
+    for (const TopoDS_Shape& image : _engine.GetImages(iEdge))
+      if (!_there.Contains(image)) length += cutting::LengthOf(image);  // cut back
     for (const TopoDS_Shape& seam : iSeams)
       for (auto& [body, carriers] : _engine.FindPlace(seam)->carriers) {
         const bool isOwn = _parts[body].kind == Part::Skin
@@ -771,7 +799,7 @@ JoinedSkins JoinMeeting(const SkinMeeting& iMeeting, const Message_ProgressRange
     return joined;
   }
 
-  QORShapes faces = Choice(*engine, parts).Kept();
+  QORShapes faces = Choice(*engine, iMeeting, parts).Kept();
   cutting::Orient(faces);  // else faces in line would not merge
   joined.shape = cutting::Assembled(faces);
   const Memory memory(*engine, parts, joined.shape);

@@ -23,6 +23,7 @@ struct SkinMeeting {
   TopoDS_Shape solid = {};  // what grows ends on its skin; may be null
   double gap = 0;           // borders that are this near touch
   bool simplify = true;
+  bool cutsBack = false;  // skins that lie beyond the others at a border that is to grow end where these cut them
   bool hasWholeCorners = false;  // a strip round a corner stays whole, though only one of its borders reaches a skin
 };
 
