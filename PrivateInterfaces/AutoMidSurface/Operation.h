@@ -67,6 +67,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   // What the run found out about the part.
   double GetMaxThickness() const { return _MaxThickness; }  // given, or measured and rounded up; -1: none
   double GetRealMaxThickness() const { return _RealMaxThickness; }
+  double GetReplayScale() const;  // of a model that is replayed in another size; else 1
   double GetAverageThickness() const { return _AverageThickness; }
   void GetListOfLateralFaces(QORListPtrQORFace& ioFaces) const { ioFaces.Append(_LateralFaces); }
   const QORListPtrQORFace& GetListOfLateralFaces() const { return _LateralFaces; }
@@ -109,6 +110,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   unsigned char ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;
   void DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;
   void DumpOutput(QORVUXOutput& ioOut) override;
+  void DumpTopOutput(QORTopCheckJournal* iRecorded, QORVUXOutput& ioOut) override;
   void Dump(QORVUXOutput& ioOut) override;
 
  private:
@@ -120,6 +122,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   void Build();
   void TakeResult(QORPersistentBody* iResult);
   int End();
+  [[noreturn]] void RaisePartialResult(const QORListPtrQORVUXDiagnosis& iWarnings);  // where versions ask for an error
   void Review(QORBody* iResult);
   QORListPtrQORFace WarnOfMissingWalls(const QORSkinMesh& iMiddle);  // gives those that it named
   void WarnOfLumps(const QORSkinMesh& iMiddle, double iReach, const QORListPtrQORFace& iNamed);
@@ -153,4 +156,5 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   mutable std::map<int, QORListPtrQORAutoMidSurfaceMacroJunction> _MacroJunctions;
   QORListPtrQORAutoMidSurfaceJunctionSet _JunctionSets;
   std::unique_ptr<QORkyvAutoMidSurfaceStatistics> _Statistics, _ExpectedStatistics;
+  int _ReferenceNbFaces = -1;  // of a recorded result
 };

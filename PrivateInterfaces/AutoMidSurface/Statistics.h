@@ -28,7 +28,11 @@ class QORExport QORkyvAutoMidSurfaceStatistics {
 
  private:
   void CountElements();
+  void CountAttributes();
   void ComputeSuccessRate();
+  double ComputePenalty() const;  // of open edges, as an area
   void CountOpenEdges();
+  void DumpCount(QORVUXOutput& ioOut, QORAutoMidSurfaceRunCounts::Category iWhich,
+                 const QORkyvAutoMidSurfaceStatistics* iExpected) const;
   QORkyvAutoMidSurfaceContext* _Context;
 };

@@ -4,6 +4,7 @@
 
 #include "AutoMidSurface/Operation.h"
 #include "Base/Configuration.h"
+#include "Base/System.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Operators/Utilities.h"
@@ -40,6 +41,7 @@ QORkyvAutoMidSurfaceContext::QORkyvAutoMidSurfaceContext(QORGeoFactory* iFactory
                             : QORVUXVersionLevel_Newest);
   if (_Pilot[QORAutoMidSurfacePilot::DumpPilot]) _Pilot.Dump(QORVUXOutput::GetOut());
   _CastedParts = std::max(_Pilot[QORAutoMidSurfacePilot::CastedParts], QORAutoMidSurfacePilot::GetCastedPartsFromEnv());
+  SetTraceLevel(QORVUXDebugAvailable());
   _StructureContext.SetContext(this);
   _TopoUtil.SetContext(this);
   _Debug.SetContext(this);

@@ -235,6 +235,11 @@ long Group::AddImmersedFaces(const QORListPtrQORFace& iFree, const QORListPtrQOR
 
 // ------------------------------------------------------------------ how much of it reached the result
 
+// Where a run has zones, these stand for all its walls.
+bool Group::IsCountedInSuccessRate() {
+  return _Context && !_Context->GetChain(MinimalZoneChain)->GetNumberOfElements();
+}
+
 double Group::ComputeReconnectionRatio(QORPersistentBody* iResult) {
   Pairings pairings;
   GetPairings(pairings, true);

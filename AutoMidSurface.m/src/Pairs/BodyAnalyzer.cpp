@@ -58,6 +58,12 @@ Shape MakeShape(QORkyvAutoMidSurfaceContext* iContext, QORBody* iBody, const QOR
   return shape;
 }
 
+void Tell(const char* iQuestion, bool iYes, int iTrustLevel) {
+  QORVUXOutput& out = QORVUXOutput::GetOut();
+  out << "=== AMS::INFO  === QORAutoMidSurfaceBodyAnalyzer::" << iQuestion << "() : ";
+  iYes ? out << "YES, TrustLevel = " << iTrustLevel << "\n" : out << "NO\n";
+}
+
 bool AreAlike(const Shape& iOne, const Shape& iOther) {
   constexpr double kPlay = 0.05;  // of the areas: a hole or a notch at one end
   return iOne.borders.size() == iOther.borders.size() &&
@@ -71,10 +77,11 @@ long BodyAnalyzer::IsProfiled(Context* iContext, QORBody* iBody, double iMaxThic
   oYes = false, oTrustLevel = 0;
   std::vector<Shape> shapes;
   long result = ComputePlanarShapes(iContext, iBody, iFaces, shapes);
-  if (result == S_OK && !shapes.empty()) result = IsExtruded(iContext, iBody, iMaxThickness, shapes, oYes, oTrustLevel);
-  QORVUXOutput& out = QORVUXOutput::GetOut();
-  out << "=== AMS::INFO  === QORAutoMidSurfaceBodyAnalyzer::IsProfiled() : ";
-  oYes ? out << "YES, TrustLevel = " << oTrustLevel << "\n" : out << "NO\n";
+  if (result == S_OK && !shapes.empty()) {
+    result = IsExtruded(iContext, iBody, iMaxThickness, shapes, oYes, oTrustLevel);
+    Tell("IsExtruded", oYes, oTrustLevel);
+  }
+  Tell("IsProfiled", oYes, oTrustLevel);
   return result;
 }
 

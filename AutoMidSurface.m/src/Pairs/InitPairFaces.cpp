@@ -12,8 +12,8 @@
 long QORAutoMidSurfaceOpeImpl::ComputeThickness() {
   const long result = QORAutoMidSurfaceOpUtil::ComputeMaxThickness(
       _Context.get(), GetInputBody(), _RealMaxThickness, _AverageThickness, &_LateralFaces, &_CandidateLateralFaces);
-  const double play = GetFactory()->GetResolution();
-  if (_AutoMaxThickness && _RealMaxThickness > 0) SetMaxThickness(std::ceil(_RealMaxThickness - play));
+  const double play = GetFactory()->GetResolution(), size = GetReplayScale();
+  if (_AutoMaxThickness && _RealMaxThickness > 0) SetMaxThickness(size * std::ceil((_RealMaxThickness - play) / size));
   return result;
 }
 

@@ -11,6 +11,7 @@
 #include "AutoMidSurface/WarningUtil.h"
 #include "Base/AtEnd.h"
 #include "Base/System.h"
+#include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Meshes/SkinMesh.h"
 #include "Operators/Measure.h"
@@ -125,11 +126,15 @@ void Operation::Build() {
 }
 
 void Operation::TakeResult(QORPersistentBody* iResult) {
+  const std::string line = " " + std::string(75, '*') + "\n";
+  QORVUXOutput::GetOut() << line << " START : FillZUDJournal for Operator\n" << line;
   auto* const journal = new QORVUXJournalList(GetTopData().GetSoftwareConfiguration());
   QORListPtrQORPersistentBody inputs;
   inputs.Append(GetInputPersistentBody());
   GetPersistentCellInfra().FillVUXJournal(iResult, journal, inputs);
   SetPersistentBodyResultAndLastJournalResult(iResult, journal);
+  QORVUXOutput::GetOut() << line << " END : FillZUDJournal for Operator : OK\n" << line;
+  if (_Context->_Debug.IsDebugVerbose()) QORBodyPutName(iResult->GetBody(), "AMS-RESULT");
 }
 
 int Operation::End() {
@@ -145,11 +150,26 @@ int Operation::End() {
     for (QORVUXDiagnosis* warning : warnings) _Context->_ErrorManager.AddDiagnosis(warning);
     _Context->_ErrorManager.ThrowCurrentRestrictionError();
   }
+  if (GetStatus() == AutoMidSurface_PARTIAL && _Context->GetLevel(QORAutoMidSurfacePilot::Error) >= 2)
+    RaisePartialResult(warnings);
   for (QORVUXDiagnosis* warning : warnings) {
     AppendWarning(warning);
     warning->Release();
   }
   return 0;
+}
+
+// The result comes first, what is said about it after it.
+void Operation::RaisePartialResult(const QORListPtrQORVUXDiagnosis& iWarnings) {
+  QORListPtrQORBody result;
+  result.Append(GetResult());
+  for (QORVUXDiagnosis* warning : iWarnings) {
+    QORListPtrQORBody places, around;
+    warning->GetLocation(places, around);
+    warning->SetLocation(result, places);
+    _Context->_ErrorManager.AddDiagnosis(warning);
+  }
+  _Context->_ErrorManager.ThrowPartialResultError();
 }
 
 long Operation::BuildGraph(const Groups& iGroups) {

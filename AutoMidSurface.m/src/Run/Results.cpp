@@ -19,10 +19,10 @@ double Percent(double iShare) { return std::floor(iShare * 10000 + 0.5) / 100; }
 
 /// What a recorded run had beside its result.
 struct RecordedOutput {
+  short version = 0;
   double maxThickness = -1, successRate = -1;
   QORkyvAutoMidSurfaceStatistics statistics;
   RecordedOutput(QORkyvAutoMidSurfaceContext* iContext, QORVUXStream& ioStream) : statistics(iContext) {
-    short version = 0;
     ioStream.ReadShort(version, "Version");
     if (version < 0 || version > kVersion)
       ioStream.Refuse("this version of the mid-surface's output is not known here");
@@ -92,6 +92,11 @@ void Operation::Describe(QORRecordFields& ioFields) {
   if (ioFields.IsReading()) SetComputeNonManifoldResult(_ComputeNonManifoldResult), SetFlatShapeMode(_FlatShapeMode);
 }
 
+double Operation::GetReplayScale() const {
+  const QORVUXQWTScaleManager* const scale = GetTopOperator() ? GetTopOperator()->GetVUXQWTScaleManager() : nullptr;
+  return scale ? scale->GetScaleRatio() : 1;
+}
+
 void Operation::RequireDefinitionOfInputAndOutputObjects() {
   QORPersistentExtTopOperator::RequireDefinitionOfInputAndOutputObjects();
 }
@@ -105,12 +110,9 @@ void Operation::WriteOutput(QORVUXStream& ioStream) {
 
 unsigned char Operation::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int) {
   const RecordedOutput expected(_Context.get(), ioStream);
-  const QORVUXQWTScaleManager* const scale = GetTopOperator() ? GetTopOperator()->GetVUXQWTScaleManager() : nullptr;
   unsigned char isSame = 1;
-  const double size = scale ? scale->GetScaleRatio() : 1, thickness = size * expected.maxThickness;
-  // Rounded up to whole mm it does not quite grow with the model.
-  const double play = GetFactory()->GetResolution() + (_AutoMaxThickness && size != 1 ? std::max(size, 1.0) : 0);
-  if (thickness > 0 && std::abs(_MaxThickness - thickness) > play) {
+  const double thickness = GetReplayScale() * expected.maxThickness;
+  if (thickness > 0 && std::abs(_MaxThickness - thickness) > GetFactory()->GetResolution()) {
     ioOut << "Computed max thickness = " << _MaxThickness
           << " different from the expected max thickness = " << thickness << "\n";
     isSame = 0;
@@ -127,9 +129,20 @@ unsigned char Operation::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& io
 
 // ------------------------------------------------------------------ text
 
+void Operation::DumpTopOutput(QORTopCheckJournal* iRecorded, QORVUXOutput& ioOut) {
+  QORPersistentExtTopOperator::DumpTopOutput(iRecorded, ioOut);
+  if (iRecorded && iRecorded->GetOutputBody()) _ReferenceNbFaces = iRecorded->GetOutputBody()->GetFaces().Size();
+}
+
 void Operation::DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int) {
   const RecordedOutput recorded(_Context.get(), ioStream);
   if (recorded.maxThickness > 0) ioOut << "\nREF MAX THICKNESS = " << recorded.maxThickness;
+  if (_ReferenceNbFaces != -1) ioOut << "\nNB MIDSURFACE FACES = " << _ReferenceNbFaces;
+  if (recorded.version < 5) {
+    if (recorded.successRate >= 0) ioOut << "\nREF SUCCESS RATE = " << Percent(recorded.successRate) << "%";
+    ioOut << "\n";
+    return;
+  }
   ioOut << "\n";
   recorded.statistics.Dump(ioOut, nullptr, true);
   _ExpectedStatistics = std::make_unique<QORkyvAutoMidSurfaceStatistics>(recorded.statistics);
@@ -138,7 +151,14 @@ void Operation::DumpOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int) {
 void Operation::DumpOutput(QORVUXOutput& ioOut) {
   QORPersistentExtTopOperator::DumpOutput(ioOut);
   ioOut << "\nUSED MAX THICKNESS = " << _MaxThickness << "\n\n";
-  if (GetResult()) ioOut << "NB MIDSURFACE FACES = " << GetResult()->GetFaces().Size() << "\n\n";
+  if (GetResult()) {
+    const int faces = GetResult()->GetFaces().Size();
+    ioOut << "NB MIDSURFACE FACES = " << faces;
+    if (_ReferenceNbFaces != -1 && faces != _ReferenceNbFaces)
+      ioOut << (faces > _ReferenceNbFaces ? " (  > REFERENCE )" : " ( < REFERENCE )");
+    ioOut << "\n\n";
+  }
+  if (_IsBackupResult) ioOut << "IS BACKUP RESULT = " << _IsBackupResult << "\n\n";
   GetStatistics().Dump(ioOut, _ExpectedStatistics.get(), false);
   ioOut << "REF FOR QWT\n-----------\n\n";
   if (_MaxThickness != -1) ioOut << "  SET USED_MAX_THICKNESS  " << _MaxThickness << "\n";
@@ -146,7 +166,9 @@ void Operation::DumpOutput(QORVUXOutput& ioOut) {
   ioOut << "  # QORAutoMidSurfaceResultStatus : AutoMidSurface_OK 0, AutoMidSurface_UNDEFINED 1, "
            "AutoMidSurface_INTERNAL_ERROR 2, AutoMidSurface_PARTIAL 4, AutoMidSurface_INTERRUPT 8\n";
   ioOut << "  SET RESULT_STATUS  " << int(GetStatus()) << "\n";
-  if (GetResult()) ioOut << "  SET COMPUTED_SUCCESS_RATE  " << Percent(GetComputedSuccessRate()) << "\n\n";
+  if (GetResult()) ioOut << "  SET COMPUTED_SUCCESS_RATE  " << Percent(GetComputedSuccessRate()) << "\n";
+  if (_IsBackupResult) ioOut << "  SET IS_BACKUP_RESULT  " << _IsBackupResult << "\n";
+  ioOut << "\n";
   GetStatistics().DumpReference(ioOut);
 }
 
@@ -160,4 +182,5 @@ void Operation::Dump(QORVUXOutput& ioOut) {
   ioOut << _ComputeNonManifoldResult << "\n  SET FLATSHAPE_MODE " << _FlatShapeMode << "\n\n";
   if (GetBuildOnlyMinimalZones()) ioOut << "  SET BUILD_ONLY_MZ " << GetBuildOnlyMinimalZones() << "\n";
   ioOut << "\n\n\n  COMPUTE 0\nEND AUTOMIDSURFACE\n\n" << line << "\n" << line << "\n\n";
+  if (GetInputBody()) ioOut << "  InputBody = tag " << tag << "\n\n" << line << "\n" << line << "\n\n";
 }

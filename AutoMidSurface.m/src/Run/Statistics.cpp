@@ -62,12 +62,8 @@ Statistics* Statistics::Compute(QORkyvAutoMidSurfaceContext* iContext) {
   auto* const statistics = new QORkyvAutoMidSurfaceStatistics(QORVUXCheck(iContext));
   statistics->CountElements();
   statistics->ComputeSuccessRate();
-  if (QORBody* const result = iContext->GetOperator() ? iContext->GetOperator()->GetResult() : nullptr) {
-    statistics->_NbAttributes = 0;
-    for (QORFace* face : result->GetFaces())
-      statistics->_NbAttributes += face->GetAttribute(&QORMidSurfaceAttr::_UAID) != nullptr;
-    statistics->CountOpenEdges();
-  }
+  if (iContext->GetOperator() && iContext->GetOperator()->GetResult())
+    statistics->CountAttributes(), statistics->CountOpenEdges();
   return statistics;
 }
 
@@ -85,28 +81,65 @@ void Statistics::CountElements() {
   }
 }
 
-// Walls count by their zones; those that none stands for, by their groups of faces.
+void Statistics::CountAttributes() {
+  _NbAttributes = 0;
+  for (QORFace* face : _Context->GetOperator()->GetResult()->GetFaces())
+    if (face->GetAttribute(&QORMidSurfaceAttr::_UAID))
+      _NbAttributes++;
+    else
+      QORVUXOutput::GetOut() << "Face without attribute : " << face->GetPersistentTag() << "\n";
+  QORVUXOutput::GetOut() << "\n";
+}
+
+// Walls count by their zones; those that none stands for, by their groups of faces. Of a back-up result only zones
+// count.
 void Statistics::ComputeSuccessRate() {
   QORAutoMidSurfaceOpeImpl* const operation = _Context->GetOperator();
   QORPersistentBody* const result = operation ? operation->GetPersistentResultBody() : nullptr;
   if (!result) return;
-  QORListPtrQORkyvAutoMidSurfaceAlgoElt elements;
-  for (const Element::Chain chain : {Element::MinimalZoneChain, Element::JunctionSetBOChain, Element::HoleSetBOChain})
-    for (auto* element : _Context->GetElements<Element>(chain)) elements.Append(element);
-  const bool hasZones = _Context->GetChain(Element::MinimalZoneChain)->GetNumberOfElements() > 0;
-  for (auto* group : _Context->GetElements<QORAutoMidSurfaceFacesGroup>(Element::FacesGroupChain))
-    if (!hasZones) elements.Append(group);
-  const double total = Element::ComputeTotalWeight(elements);
+  const short mode = _Context->GetLevel(QORAutoMidSurfacePilot::SuccessRateComputation);
+  struct Share {
+    const char* title;
+    Element::Chain chain;
+    double weight = 0, reached = 0;
+  } shares[] = {{"Minimal zones Contribution      = ", Element::MinimalZoneChain},
+                {"Junctions Contribution          = ", Element::JunctionSetBOChain},
+                {"HolesContribution               = ", Element::HoleSetBOChain},
+                {"ResidualFacesGroupsContribution = ", Element::FacesGroupChain}};
+  double total = 0, rate = 0;
+  for (Share& share : shares)
+    for (auto* element : _Context->GetElements<Element>(share.chain)) {
+      const bool isGroup = share.chain == Element::FacesGroupChain;
+      if (isGroup && (mode < 3 || !static_cast<QORAutoMidSurfaceFacesGroup*>(element)->IsCountedInSuccessRate()))
+        continue;
+      const bool counts = share.chain == Element::MinimalZoneChain || !operation->GetIsBackupResult();
+      const double weight = element->ComputeAbsoluteWeight();
+      share.weight += weight, total += weight;
+      if (counts) share.reached += weight * element->ComputeSuccessRate(result);
+    }
   if (total <= 0) return;
+  for (const Share& share : shares) rate += share.reached / total;
+  const bool isPenalised = mode >= 4 && _Context->GetLevel(QORAutoMidSurfacePilot::UseJunctionSolverOpe);
+  const double penalty = isPenalised ? ComputePenalty() / total : 0;
+  _SuccessRate = std::clamp(rate - penalty, 0.0, 1.0);
 
-  double rate = 0;
-  for (Element* element : elements) rate += element->ComputeRelativeWeight(total) * element->ComputeSuccessRate(result);
-  // An open edge costs as much as a strip along it, a twentieth of the thickness wide.
+  QORVUXOutput& out = QORVUXOutput::GetOut();
+  out << "\nSuccess Rate                    = " << Percent(_SuccessRate) << "%\n";
+  for (const Share& share : shares)
+    out << share.title << Percent(share.reached / total) << "% (Max : " << Percent(share.weight / total) << "%)\n";
+  if (isPenalised) out << "totalTrickyEdgesPenalty         = " << -Percent(penalty) << "%\n";
+}
+
+// An open edge costs as much as a strip along it, a tenth as wide as half the thickness in whole mm.
+double Statistics::ComputePenalty() const {
+  const QORAutoMidSurfaceOpeImpl* const operation = _Context->GetOperator();
+  const double size = operation->GetReplayScale();
+  const double width = 0.1 * size * std::ceil(0.5 * operation->GetRealMaxThickness() / size);
   QORListPtrQOREdge open;
+  double penalty = 0;
   operation->GetTrickyEdges(open);
-  for (QOREdge* edge : open)
-    rate -= _Context->_TopoUtil.ComputeEdgeLength(edge) * 0.05 * operation->GetRealMaxThickness() / total;
-  _SuccessRate = std::clamp(rate, 0.0, 1.0);
+  for (QOREdge* edge : open) penalty += _Context->_TopoUtil.ComputeEdgeLength(edge) * width;
+  return penalty;
 }
 
 void Statistics::CountOpenEdges() {
@@ -126,22 +159,33 @@ void Statistics::Dump(QORVUXOutput& ioOut, const QORkyvAutoMidSurfaceStatistics*
   ioOut << "------------\n"
         << (iIsExpected ? "EXPECTED " : "") << "SUCCESS RATE : " << Percent(std::max(_SuccessRate, 0.0));
   ioOut << "%" << (iExpected ? Compare(_SuccessRate, iExpected->_SuccessRate) : "") << "\n------------\n\n";
-  for (int i = 0; i < Counts::NbCategories; i++) {
-    const auto which = Counts::Category(i);
-    const Counts::Count& count = _RunCounts[which];
-    if (!count.recognised) continue;
-    ioOut << LabelOf(which) << " \t: " << count.built << "/" << count.recognised << " (" << Percent(count.GetRate())
-          << "%)" << (iExpected ? Compare(count.GetRate(), iExpected->_RunCounts[which].GetRate()) : "") << "\n";
-  }
+  // X junctions have always stood before those of five and more walls, sets of holes at the end.
+  const auto junctions = [&](Counts::Category iFrom, Counts::Category iTo) {
+    for (int i = iFrom; i <= iTo; i++) DumpCount(ioOut, Counts::Category(i), iExpected);
+  };
+  junctions(Counts::MinimalZones, Counts::JunctionSets), junctions(Counts::RibJunctions, Counts::KJunctions);
+  DumpCount(ioOut, Counts::XJunctions, iExpected);
+  junctions(Counts::FiveBranchBottomJunctions, Counts::NBranchBottomJunctions);
+  junctions(Counts::FiveBranchJunctions, Counts::XCyclicJunctions);
+  DumpCount(ioOut, Counts::HoleSets, iExpected);
   const auto number = [&](const char* iTitle, int iValue, int iKnown) {
     ioOut << (iIsExpected ? "EXPECTED " : "") << iTitle << std::max(iValue, 0);
     if (iExpected && iKnown != -1 && iValue != -1 && iValue != iKnown) ioOut << " ( != REFERENCE )";
     ioOut << "\n";
   };
   number("NB ATTRIBUTES : ", _NbAttributes, iExpected ? iExpected->_NbAttributes : -1);
+  ioOut << "\n";
   number("NB TRICKYEDGES : ", _NbTrickyEdges, iExpected ? iExpected->_NbTrickyEdges : -1);
   number("NB TRICKYBOUNDARIES : ", _NbTrickyBoundaries, iExpected ? iExpected->_NbTrickyBoundaries : -1);
   ioOut << "\n";
+}
+
+void Statistics::DumpCount(QORVUXOutput& ioOut, Counts::Category iWhich,
+                           const QORkyvAutoMidSurfaceStatistics* iExpected) const {
+  const Counts::Count& count = _RunCounts[iWhich];
+  if (!count.recognised) return;
+  ioOut << LabelOf(iWhich) << " \t: " << count.built << "/" << count.recognised << " (" << Percent(count.GetRate())
+        << "%)" << (iExpected ? Compare(count.GetRate(), iExpected->_RunCounts[iWhich].GetRate()) : "") << "\n";
 }
 
 void Statistics::DumpReference(QORVUXOutput& ioOut) const {
