@@ -3,6 +3,18 @@
 
 #include "AutoMidSurface/Graph.h"
 
+/// A pattern as a cycle of arcs, each across a wall or between skins. Whoever knows one arc of a cycle finds the cycle
+/// once when he puts that arc at each of the seed positions, and at those for both ways also the other way round; at
+/// all other positions the pattern looks the same as at one of these.
+struct QORAutoMidSurfacePatternCycleTemplate {
+  std::vector<int> _ArcFlags;                                              // empty for patterns that are no cycle
+  int _FirstSeed = 0, _EndSeed = 0, _FirstBothWays = 0, _EndBothWays = 0;  // from 0 on, each end is the one after
+
+  int GetLength() const { return int(_ArcFlags.size()); }
+  bool IsForBothWays(int iPosition) const { return iPosition >= _FirstBothWays && iPosition < _EndBothWays; }
+  int GetSeed(int iFlag) const;  // the first one for an arc with this flag; -1: there is none
+};
+
 /// Questions on lists of arcs, the cycles that patterns are, holes, and the graph as a file.
 class QORExport QORAutoMidSurfaceGraphUtil {
  public:
@@ -10,9 +22,8 @@ class QORExport QORAutoMidSurfaceGraphUtil {
   using Arcs = QORListPtrQORAutoMidSurfaceArc;
   using PatternType = QORAutoMidSurfaceGraph::PatternType;
 
-  /// The flags of the arcs round a pattern; none for patterns that are no cycle.
-  static const std::vector<int>& GetPatternCycleTemplate(PatternType iType);
-  static int GetPatternCycleLength(PatternType iType) { return int(GetPatternCycleTemplate(iType).size()); }
+  static const QORAutoMidSurfacePatternCycleTemplate& GetPatternCycleTemplate(int iType);
+  static int GetPatternCycleLength(int iType) { return GetPatternCycleTemplate(iType).GetLength(); }
 
   static int GetArcsWithFlag(const Arcs& iArcs, int iFlag, Arcs& oArcs);  // 1: none
   static long GetNodesOfArcs(const Arcs& iArcs, QORListPtrQORAutoMidSurfaceNode& ioNodes);

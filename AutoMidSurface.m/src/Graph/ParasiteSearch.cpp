@@ -4,7 +4,7 @@
 #include <set>
 
 #include "AutoMidSurface/Context.h"
-#include "AutoMidSurface/Graph.h"
+#include "AutoMidSurface/GraphUtil.h"
 #include "AutoMidSurface/Operation.h"
 #include "AutoMidSurface/Parasites.h"
 
@@ -74,15 +74,18 @@ class CycleSearch {
 };
 
 /// Each cycle once, whichever way and from wherever it was found.
-void AddCycles(const Graph& iGraph, const Flags& iFlags, const std::function<long(const Nodes&, const Arcs&)>& iCheck,
-               Arcs& ioArcs) {
+Arcs FindCycles(const Graph& iGraph, int iType, const std::function<long(const Nodes&, const Arcs&)>& iCheck) {
   std::set<std::set<int>> known;
-  CycleSearch search(iFlags, [&](const Nodes& iNodes, const Arcs& iArcs) {
-    std::set<int> numbers;
-    for (const Arc* arc : iArcs) numbers.insert(arc->GetNumber());
-    if (!known.count(numbers) && iCheck(iNodes, iArcs) == 0) known.insert(numbers), ioArcs.Append(iArcs);
-  });
+  Arcs found;
+  CycleSearch search(QORAutoMidSurfaceGraphUtil::GetPatternCycleTemplate(iType)._ArcFlags,
+                     [&](const Nodes& iNodes, const Arcs& iArcs) {
+                       std::set<int> numbers;
+                       for (const Arc* arc : iArcs) numbers.insert(arc->GetNumber());
+                       if (!known.count(numbers) && iCheck(iNodes, iArcs) == 0)
+                         known.insert(numbers), found.Append(iArcs);
+                     });
   for (Node* node : iGraph.ListNodes()) search.Start(node);
+  return found;
 }
 
 /// Pairs of walls whose skins all meet each other round them.
@@ -117,41 +120,27 @@ void AddSquares(QORkyvAutoMidSurfaceContext* iContext, Graph* iGraph,
 }  // namespace
 
 long Graph::RunParasitePatternDetection() {
-  constexpr int P = Arc::Pair, E = Arc::Edge;
   for (auto& [type, patterns] : _parasites) {
     patterns.RemoveAll();
-    Arcs cycles;
-    if (type == ParasiteSquare)
+    if (type == ParasiteSquare) {
       AddSquares(_pContext, this, patterns);
-    else if (type == ParasiteCrossedT)
-      AddCycles(
-          *this, {P, P, E, P, E},
-          [&](const Nodes& iNodes, const Arcs& iArcs) {
-            return QORAutoMidSurfaceParasiteCrossedTPattern::FindCrossedPairs(iNodes, iArcs, this);
-          },
-          cycles);
-    else if (type == ParasiteCrossedStool)
-      AddCycles(
-          *this, {E, E, P, P, P},
-          [&](const Nodes& iNodes, const Arcs& iArcs) {
-            return QORAutoMidSurfaceParasiteCrossedStool::FindCrossedPairs(_pContext, iNodes, iArcs, this);
-          },
-          cycles);
-    else if (type == ParasiteCrossedStairs)
-      AddCycles(
-          *this, {P, E, E, P, E, E},
-          [&](const Nodes& iNodes, const Arcs& iArcs) {
-            return QORAutoMidSurfaceParasiteCrossedStairs::CheckPairingsAndConvexity(_pContext, iNodes, iArcs, this);
-          },
-          cycles);
-    else if (type == ParasiteCrossedL)
-      AddCycles(
-          *this, {P, P, E, P, E},
-          [&](const Nodes& iNodes, const Arcs& iArcs) {
-            return QORAutoMidSurfaceParasiteCrossedL::CheckPairingsAndConvexity(_pContext, iNodes, iArcs, this);
-          },
-          cycles);
-    const int length = type == ParasiteCrossedStairs ? 6 : 5;
+      continue;
+    }
+    const Arcs cycles = FindCycles(*this, type, [&, type = type](const Nodes& iNodes, const Arcs& iArcs) -> long {
+      switch (type) {
+        case ParasiteCrossedT:
+          return QORAutoMidSurfaceParasiteCrossedTPattern::FindCrossedPairs(iNodes, iArcs, this);
+        case ParasiteCrossedStool:
+          return QORAutoMidSurfaceParasiteCrossedStool::FindCrossedPairs(_pContext, iNodes, iArcs, this);
+        case ParasiteCrossedStairs:
+          return QORAutoMidSurfaceParasiteCrossedStairs::CheckPairingsAndConvexity(_pContext, iNodes, iArcs, this);
+        case ParasiteCrossedL:
+          return QORAutoMidSurfaceParasiteCrossedL::CheckPairingsAndConvexity(_pContext, iNodes, iArcs, this);
+        default:
+          return E_INVALIDARG;
+      }
+    });
+    const int length = QORAutoMidSurfaceGraphUtil::GetPatternCycleLength(type);
     QORAutoMidSurfaceParasitePattern::CreatePatterns(_pContext, this, cycles, length, type, patterns);
   }
   return S_OK;

@@ -12,31 +12,37 @@ using Graph = QORAutoMidSurfaceGraph;
 using GraphUtil = QORAutoMidSurfaceGraphUtil;
 using Node = QORAutoMidSurfaceNode;
 
-const std::vector<int>& GraphUtil::GetPatternCycleTemplate(PatternType iType) {
+int QORAutoMidSurfacePatternCycleTemplate::GetSeed(int iFlag) const {
+  for (int position = _FirstSeed; position < _EndSeed; position++)
+    if (_ArcFlags[position] == iFlag) return position;
+  return -1;
+}
+
+const QORAutoMidSurfacePatternCycleTemplate& GraphUtil::GetPatternCycleTemplate(int iType) {
   constexpr int P = Arc::Pair, E = Arc::Edge;
-  static const std::map<PatternType, std::vector<int>> templates = {
-      {Graph::RibJunction, {P, E, E}},
-      {Graph::LJunction, {P, E, P, E}},
-      {Graph::TJunction, {P, P, E, P, E}},
-      {Graph::YJunction, {P, E, P, E, P, E}},
-      {Graph::KJunction, {P, P, E, P, E, P, E}},
-      {Graph::FiveBranchBottomJunction, {P, P, E, P, E, P, E, P, E}},
-      {Graph::XJunction, {P, E, P, E, P, E, P, E}},
-      {Graph::FiveBranchJunction, {P, E, P, E, P, E, P, E, P, E}},
-      {Graph::SixBranchJunction, {P, E, P, E, P, E, P, E, P, E, P, E}},
-      {Graph::SimpleFreeFormJunction, {P, P, E}},
-      {Graph::DoubleFreeFormJunction, {P, E, P, E}},
-      {Graph::ParasiteSquare, {E, E, E, E}},
-      {Graph::YCyclicJunction, {P, E, E}},
-      {Graph::ParasiteCrossedT, {P, P, E, P, E}},
-      {Graph::ParasiteCrossedStool, {E, E, P, P, P}},
-      {Graph::YSmoothJunction, {P, P, E, P}},
-      {Graph::XSmoothJunction, {P, P, E, P, E, P}},
-      {Graph::DoubleReturnFreeForm, {P, E, E, P, E, E}},
-      {Graph::ParasiteCrossedStairs, {P, E, E, P, E, E}},
-      {Graph::ParasiteCrossedL, {P, P, E, P, E}},
-      {Graph::IndirectFreeForm, {P, P, E, E}}};
-  static const std::vector<int> none;
+  static const std::map<int, QORAutoMidSurfacePatternCycleTemplate> templates = {
+      {Graph::RibJunction, {{P, E, E}, 0, 2, 1, 2}},
+      {Graph::LJunction, {{P, E, P, E}, 0, 2, 0, 0}},
+      {Graph::TJunction, {{P, P, E, P, E}, 1, 4, 1, 3}},
+      {Graph::YJunction, {{P, E, P, E, P, E}, 0, 2, 0, 0}},
+      {Graph::KJunction, {{P, P, E, P, E, P, E}, 1, 5, 1, 4}},
+      {Graph::FiveBranchBottomJunction, {{P, P, E, P, E, P, E, P, E}, 1, 6, 1, 5}},
+      {Graph::XJunction, {{P, E, P, E, P, E, P, E}, 0, 2, 0, 0}},
+      {Graph::FiveBranchJunction, {{P, E, P, E, P, E, P, E, P, E}, 0, 2, 0, 0}},
+      {Graph::SixBranchJunction, {{P, E, P, E, P, E, P, E, P, E, P, E}, 0, 2, 0, 0}},
+      {Graph::SimpleFreeFormJunction, {{P, P, E}, 1, 3, 1, 2}},
+      {Graph::DoubleFreeFormJunction, {{P, E, P, E}, 0, 2, 0, 0}},
+      {Graph::ParasiteSquare, {{E, E, E, E}, 0, 1, 0, 0}},
+      {Graph::YCyclicJunction, {{P, E, E}, 0, 2, 1, 2}},
+      {Graph::ParasiteCrossedT, {{P, P, E, P, E}, 1, 4, 1, 3}},
+      {Graph::ParasiteCrossedStool, {{E, E, P, P, P}, 1, 4, 1, 3}},
+      {Graph::YSmoothJunction, {{P, P, E, P}, 0, 3, 1, 2}},
+      {Graph::XSmoothJunction, {{P, P, E, P, E, P}, 0, 4, 1, 3}},
+      {Graph::DoubleReturnFreeForm, {{P, E, E, P, E, E}, 0, 2, 1, 2}},
+      {Graph::ParasiteCrossedStairs, {{P, E, E, P, E, E}, 0, 2, 1, 2}},
+      {Graph::ParasiteCrossedL, {{P, P, E, P, E}, 1, 4, 1, 3}},
+      {Graph::IndirectFreeForm, {{P, P, E, E}, 0, 3, 0, 3}}};
+  static const QORAutoMidSurfacePatternCycleTemplate none;
   const auto found = templates.find(iType);
   return found == templates.end() ? none : found->second;
 }

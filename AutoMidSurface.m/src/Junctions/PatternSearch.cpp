@@ -155,44 +155,44 @@ class Corners {
   std::map<std::pair<Arc*, Arc*>, bool> _along;
 };
 
-/// Cycles whose arcs have the flags of a pattern, each from its first corner on.
+/// Cycles whose arcs have the flags of a pattern, each from any of its corners on.
 class CycleSearch {
  public:
-  CycleSearch(Corners& ioCorners, const std::vector<int>& iFlags, std::function<void(const Arcs&)> iVisit)
+  CycleSearch(Corners& ioCorners, const QORAutoMidSurfacePatternCycleTemplate& iPattern,
+              std::function<void(const Arcs&)> iVisit)
       : _corners(ioCorners),
-        _flags(iFlags),
+        _pattern(iPattern),
         _visit(std::move(iVisit)),
-        _length(int(iFlags.size())),
-        _first(int(std::find(iFlags.begin(), iFlags.end(), Arc::Edge) - iFlags.begin())),
-        _arcs(iFlags.size()),
-        _nodes(iFlags.size()) {}
+        _first(iPattern.GetSeed(Arc::Edge)),
+        _arcs(iPattern.GetLength()),
+        _nodes(iPattern.GetLength()) {}
   void Start(Arc* iCorner) {
     Node *one, *other;
     iCorner->GetNodes(one, other);
     _arcs[_first] = iCorner;
-    for (const auto& [from, to] : {std::pair(one, other), std::pair(other, one)}) {
-      _nodes[_first] = from, _nodes[Next(_first)] = to;
+    for (int way = 0; way < (_pattern.IsForBothWays(_first) ? 2 : 1); way++, std::swap(one, other)) {
+      _nodes[_first] = one, _nodes[Next(_first)] = other;
       Walk(Next(_first));
     }
     std::fill(_nodes.begin(), _nodes.end(), nullptr), std::fill(_arcs.begin(), _arcs.end(), nullptr);
   }
 
  private:
-  int Next(int iSlot) const { return (iSlot + 1) % _length; }
+  int Next(int iSlot) const { return (iSlot + 1) % _pattern.GetLength(); }
   void Walk(int iSlot) {
     Node* const node = _nodes[iSlot];
-    Arc* const last = _arcs[(iSlot + _length - 1) % _length];
+    Arc* const last = _arcs[(iSlot ? iSlot : _pattern.GetLength()) - 1];
     const bool closes = Next(iSlot) == _first;
-    const Arcs& ways = _flags[iSlot] == Arc::Edge     ? node->GetNeighborEdgeArcs()
-                       : last->GetFlag() == Arc::Edge ? _corners.GetWalls(last, node)
-                                                      : node->GetNeighborPairArcs();
+    const Arcs& ways = _pattern._ArcFlags[iSlot] == Arc::Edge ? node->GetNeighborEdgeArcs()
+                       : last->GetFlag() == Arc::Edge         ? _corners.GetWalls(last, node)
+                                                              : node->GetNeighborPairArcs();
     for (Arc* arc : ways) {
       Node* const next = arc->GetOtherNode(node);
       if (closes ? next != _nodes[_first] : std::count(_nodes.begin(), _nodes.end(), next) > 0) continue;
       if (!Fits(arc, node, last) || (closes && !FitsFirst(arc))) continue;
       _arcs[iSlot] = arc;
       if (closes) {
-        _visit(Arcs(_arcs.data(), _length));
+        _visit(Arcs(_arcs.data(), _pattern.GetLength()));
       } else {
         _nodes[Next(iSlot)] = next;
         Walk(Next(iSlot));
@@ -214,9 +214,9 @@ class CycleSearch {
   }
 
   Corners& _corners;
-  const std::vector<int>& _flags;
+  const QORAutoMidSurfacePatternCycleTemplate& _pattern;
   const std::function<void(const Arcs&)> _visit;
-  const int _length, _first;
+  const int _first;
   std::vector<Arc*> _arcs;  // by their place in the pattern; arc i leads from node i to the next one
   std::vector<Node*> _nodes;
 };
