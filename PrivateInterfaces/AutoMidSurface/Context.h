@@ -69,6 +69,7 @@ class QORExport QORkyvAutoMidSurfaceContext : public QORkyvPersistentContext {
   void SetPartitioningMode(int iMode) { _PartitioningMode = iMode; }
   int GetPartitioningMode() const { return _PartitioningMode; }
   void SetFlatShapeMode(short iMode) { _FlatShapeMode = iMode; }
+  bool IsForFlatShape() const;  // by this setting, a test level or the environment
 
   // Rims of the part.
   bool AreAllLateralFacesLyingOnSpecSurfaces();

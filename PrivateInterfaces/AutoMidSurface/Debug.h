@@ -29,6 +29,9 @@ class QORExport QORAutoMidSurfaceDebug {
   bool IsColorizeInputBodyActive() const;
   bool IsRunDataShared() const;  // another run owns the elements
 
+  /// Between two lines of asterisks, when anybody is looking.
+  void WriteTitle(const char* iText) const;
+
   // The failures of all steps, for a breakpoint.
   static long ReturnAbort();
   static long ReturnInvalidArg();

@@ -219,6 +219,8 @@ class QORExport QORAutoMidSurfaceGraph {
   void Dump() const;
 
  private:
+  void RunParasitePatternDetection(int iType, QORListPtrQORAutoMidSurfaceParasitePattern& ioPatterns);
+  void WriteResults() const;
   QORkyvAutoMidSurfaceContext* const _pContext;
   QORBody* const _pBody;
   Nodes _listOfNodes;

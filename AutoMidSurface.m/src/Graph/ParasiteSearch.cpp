@@ -7,6 +7,7 @@
 #include "AutoMidSurface/GraphUtil.h"
 #include "AutoMidSurface/Operation.h"
 #include "AutoMidSurface/Parasites.h"
+#include "Base/Trace.h"
 
 using Graph = QORAutoMidSurfaceGraph;
 using Arc = QORAutoMidSurfaceArc;
@@ -120,30 +121,38 @@ void AddSquares(QORkyvAutoMidSurfaceContext* iContext, Graph* iGraph,
 }  // namespace
 
 long Graph::RunParasitePatternDetection() {
+  _pContext->_Debug.WriteTitle("Start : Parasite pattern detection");
   for (auto& [type, patterns] : _parasites) {
     patterns.RemoveAll();
-    if (type == ParasiteSquare) {
-      AddSquares(_pContext, this, patterns);
-      continue;
+    RunParasitePatternDetection(type, patterns);
+    if (_pContext->_Debug.IsDebugOn()) {
+      const char* const name = QORAutoMidSurfaceDebug::PatternTypeToString(type);
+      QORVUXOutput::GetOut() << " Search pattern " << name << " : SUCCEEDED \n Number of " << name
+                             << " pattern found : " << patterns.Size() << "\n";
     }
-    const Arcs cycles = FindCycles(*this, type, [&, type = type](const Nodes& iNodes, const Arcs& iArcs) -> long {
-      switch (type) {
-        case ParasiteCrossedT:
-          return QORAutoMidSurfaceParasiteCrossedTPattern::FindCrossedPairs(iNodes, iArcs, this);
-        case ParasiteCrossedStool:
-          return QORAutoMidSurfaceParasiteCrossedStool::FindCrossedPairs(_pContext, iNodes, iArcs, this);
-        case ParasiteCrossedStairs:
-          return QORAutoMidSurfaceParasiteCrossedStairs::CheckPairingsAndConvexity(_pContext, iNodes, iArcs, this);
-        case ParasiteCrossedL:
-          return QORAutoMidSurfaceParasiteCrossedL::CheckPairingsAndConvexity(_pContext, iNodes, iArcs, this);
-        default:
-          return E_INVALIDARG;
-      }
-    });
-    const int length = QORAutoMidSurfaceGraphUtil::GetPatternCycleLength(type);
-    QORAutoMidSurfaceParasitePattern::CreatePatterns(_pContext, this, cycles, length, type, patterns);
   }
+  _pContext->_Debug.WriteTitle("End : Parasite pattern detection");
   return S_OK;
+}
+
+void Graph::RunParasitePatternDetection(int iType, QORListPtrQORAutoMidSurfaceParasitePattern& ioPatterns) {
+  if (iType == ParasiteSquare) return AddSquares(_pContext, this, ioPatterns);
+  const Arcs cycles = FindCycles(*this, iType, [&](const Nodes& iNodes, const Arcs& iArcs) -> long {
+    switch (iType) {
+      case ParasiteCrossedT:
+        return QORAutoMidSurfaceParasiteCrossedTPattern::FindCrossedPairs(iNodes, iArcs, this);
+      case ParasiteCrossedStool:
+        return QORAutoMidSurfaceParasiteCrossedStool::FindCrossedPairs(_pContext, iNodes, iArcs, this);
+      case ParasiteCrossedStairs:
+        return QORAutoMidSurfaceParasiteCrossedStairs::CheckPairingsAndConvexity(_pContext, iNodes, iArcs, this);
+      case ParasiteCrossedL:
+        return QORAutoMidSurfaceParasiteCrossedL::CheckPairingsAndConvexity(_pContext, iNodes, iArcs, this);
+      default:
+        return E_INVALIDARG;
+    }
+  });
+  const int length = QORAutoMidSurfaceGraphUtil::GetPatternCycleLength(iType);
+  QORAutoMidSurfaceParasitePattern::CreatePatterns(_pContext, this, cycles, length, iType, ioPatterns);
 }
 
 void Graph::GetResults(int iType, QORListPtrQORAutoMidSurfaceParasitePattern& ioPatterns) const {

@@ -50,6 +50,11 @@ QORkyvAutoMidSurfaceContext::QORkyvAutoMidSurfaceContext(QORGeoFactory* iFactory
 QORkyvAutoMidSurfaceContext::~QORkyvAutoMidSurfaceContext() {
   DeleteChains();  // elements may ask for what goes with this class
   if (_Debug.IsDebugVerbose()) return;
+  for (const auto& [made, origins] : _BodyOrigins) {
+    QORListPtrQORPersistentBody bodies = origins;
+    bodies.Append(made);
+    _KeptBodies.Remove(bodies), _DelayedBodies.AppendUnique(bodies);
+  }
   for (QORPersistentBody* body : _DelayedBodies)
     if (!_KeptBodies.Locate(body)) MyRemoveBodyWithCheck(body);
 }
@@ -73,6 +78,11 @@ void QORkyvAutoMidSurfaceContext::SetStatus(QORAutoMidSurfaceResultStatus iStatu
 }
 void QORkyvAutoMidSurfaceContext::SetStatusOf(long iResult) {
   SetStatus(iResult == E_ABORT ? AutoMidSurface_INTERRUPT : AutoMidSurface_INTERNAL_ERROR);
+}
+
+bool QORkyvAutoMidSurfaceContext::IsForFlatShape() const {
+  return _FlatShapeMode || GetLevel(QORAutoMidSurfacePilot::AvoidStepJump) ||
+         QORAutoMidSurfacePilot::GetFlatShapeModeFromEnv();
 }
 
 bool QORkyvAutoMidSurfaceContext::HasJunctions() const {

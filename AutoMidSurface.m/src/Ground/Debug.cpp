@@ -88,6 +88,11 @@ bool QORAutoMidSurfaceDebug::IsRunDataShared() const {
   return _Context && (_Context->GetSharedRunData(0) || _Context->GetSharedRunData(1));
 }
 
+void QORAutoMidSurfaceDebug::WriteTitle(const char* iText) const {
+  const std::string line = " " + std::string(75, '*') + "\n";
+  if (IsDebugOn()) QORVUXOutput::GetOut() << line << " " << iText << "\n" << line;
+}
+
 long QORAutoMidSurfaceDebug::ReturnAbort() { return E_ABORT; }
 long QORAutoMidSurfaceDebug::ReturnInvalidArg() { return E_INVALIDARG; }
 long QORAutoMidSurfaceDebug::ReturnOutOfMemory() { return E_OUTOFMEMORY; }

@@ -251,7 +251,11 @@ long Graph::RunMacroPatternDetection() {
   if (!_pContext) return S_OK;
   const MacroSearch search(_pContext, *this);
   _macroJunctions.clear();
-  for (const MacroPatternType type : _wantedMacros) {
+  _pContext->_Debug.WriteTitle("Start : Macro pattern detection");
+  for (const MacroPatternType type : {MacroLWithFreeFormJunction, MacroTWithFreeFormJunction, MacroRibJunction,
+                                      MacroLHoleJunction, MacroStructureJunction, MacroHullJunction}) {
+    const bool hasFreeForm = type == MacroLWithFreeFormJunction || type == MacroTWithFreeFormJunction;
+    if (!_wantedMacros.count(type) || (hasFreeForm && _pContext->IsForFlatShape())) continue;
     QORListPtrQORAutoMidSurfaceMacroJunction& found = _macroJunctions[type];
     if (type == MacroLWithFreeFormJunction)
       search.FindWithFreeForm<QORAutoMidSurfaceMacroLWithFreeFormJunction>(LJunction, found);
@@ -259,9 +263,14 @@ long Graph::RunMacroPatternDetection() {
       search.FindWithFreeForm<QORAutoMidSurfaceMacroTWithFreeFormJunction>(TJunction, found);
     if (type == MacroRibJunction) search.FindRibs(found);
     if (type == MacroLHoleJunction) search.FindLHoles(found);
-    if (type == MacroHullJunction) search.FindHulls(found);
     if (type == MacroStructureJunction) search.FindStructures(_macroJunctions, found);
+    if (type == MacroHullJunction && !GetNbResults(MacroStructureJunction)) search.FindHulls(found);
+    if (_pContext->_Debug.IsDebugOn())
+      QORVUXOutput::GetOut() << " Search pattern " << QORAutoMidSurfaceDebug::MacroPatternTypeToString(type)
+                             << " : SUCCEEDED \n";
   }
+  _pContext->_Debug.WriteTitle("End : Macro pattern detection");
+  WriteResults();
   return S_OK;
 }
 
@@ -276,26 +285,42 @@ void Graph::GetResults(MacroPatternType iType, QORListPtrQORAutoMidSurfaceMacroJ
 
 // ------------------------------------------------------------------ what stands on the hull
 
+namespace {
+
+/// Junctions in groups count one by one.
+Micros ListMicros(const QORListPtrQORAutoMidSurfaceJunction& iJunctions) {
+  Micros micros;
+  for (Junction* junction : iJunctions) {
+    Micros members;
+    if (junction->IsAMacroJunction())
+      static_cast<const Macro*>(junction)->GetListOfMicroJunctions(members);
+    else
+      members.Append(static_cast<Micro*>(junction));
+    micros.Append(members);
+  }
+  return micros;
+}
+
+}  // namespace
+
 long Context::AddToHullContext(Junction* iJunction) {
   if (!iJunction) return E_FAIL;
   return IsInHullContext(iJunction) ? S_FALSE : (_HullContext.Append(iJunction), S_OK);
 }
 
 bool Context::IsInHullContext(Junction* iJunction) const {
-  return std::any_of(_HullContext.begin(), _HullContext.end(), [&](const Junction* iOther) {
-    Micros members;
-    if (iOther->IsAMacroJunction()) static_cast<const Macro*>(iOther)->GetListOfMicroJunctions(members);
-    return iOther == iJunction || members.Locate(iJunction);
-  });
+  const Micros standing = ListMicros(_HullContext);
+  return std::any_of(standing.begin(), standing.end(), [&](const Micro* iOther) { return iOther == iJunction; });
 }
 
 bool Context::IsUpArcOfHullContextJunction(Arc* iArc) const {
-  return std::any_of(_HullContext.begin(), _HullContext.end(), [&](const Junction* iJunction) {
-    Arcs bottom, up;
-    if (iJunction->GetType() == Graph::TJunction)
-      static_cast<const QORAutoMidSurfaceTJunction*>(iJunction)->GetArcsOfBottomAndUpT(bottom, up);
-    else if (iJunction->GetType() == Graph::RibJunction)
-      static_cast<const QORAutoMidSurfaceRibJunction*>(iJunction)->GetArcsOfBottomAndUpRib(bottom, up);
-    return up.Locate(iArc) > 0;
-  });
+  const Micros standing = ListMicros(_HullContext);
+  return iArc && std::any_of(standing.begin(), standing.end(), [&](const Micro* iJunction) {
+           Arcs bottom, up;
+           if (iJunction->GetType() == Graph::TJunction)
+             static_cast<const QORAutoMidSurfaceTJunction*>(iJunction)->GetArcsOfBottomAndUpT(bottom, up);
+           else if (iJunction->GetType() == Graph::RibJunction)
+             static_cast<const QORAutoMidSurfaceRibJunction*>(iJunction)->GetArcsOfBottomAndUpRib(bottom, up);
+           return up.Size() == 1 && up[1] == iArc;
+         });
 }

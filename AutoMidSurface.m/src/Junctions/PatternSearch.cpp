@@ -413,6 +413,7 @@ long Graph::RunPatternDetection() {
   if (!_pContext || !_pContext->GetInputBody()) return E_FAIL;
   _junctions.clear();
   Search search(_pContext, _listOfArcs, _junctions);
+  const QORAutoMidSurfaceDebug& debug = _pContext->_Debug;
   const std::pair<PatternType, std::function<void()>> steps[] = {
       {YCyclicJunction, [&] { search.Find<QORAutoMidSurfaceYJunction>(YCyclicJunction, YJunction, YCyclicJunction); }},
       {RibJunction, [&] { search.Find<QORAutoMidSurfaceRibJunction>(RibJunction, RibJunction); }},
@@ -434,21 +435,51 @@ long Graph::RunPatternDetection() {
       {FiveBranchJunction,
        [&] { search.Find<QORAutoMidSurface5BranchJunction>(FiveBranchJunction, FiveBranchJunction); }},
       {SixBranchJunction, [&] { search.Find<QORAutoMidSurface6BranchJunction>(SixBranchJunction, SixBranchJunction); }},
-      {HullJunction, [&] { SearchHull(_pContext, *this, _junctions[HullJunction]); }},
       {StructureJunction, [&] { SearchStructure(_pContext, *this, _junctions[StructureJunction]); }},
+      {HullJunction,
+       [&] {
+         if (!GetNbResults(StructureJunction)) SearchHull(_pContext, *this, _junctions[HullJunction]);
+       }},
   };
+  debug.WriteTitle("Start : Pattern detection");
   for (const auto& [type, step] : steps) {
     if (!_wanted.count(type)) continue;
     if (_pContext->IsInterrupted(0, 44442901, "QORAutoMidSurfaceGraph")) return E_ABORT;
     step();
+    if (debug.IsDebugOn())
+      QORVUXOutput::GetOut() << " Search pattern " << QORAutoMidSurfaceDebug::PatternTypeToString(type)
+                             << " : SUCCEEDED\n";
   }
-  if (_pContext->_Debug.IsDebugOn()) {
-    QORVUXOutput::GetOut() << "\nPattern detection results :\n";
-    for (const auto& [type, junctions] : _junctions)
-      QORVUXOutput::GetOut() << "   - " << QORAutoMidSurfaceDebug::PatternTypeToString(type)
-                             << "s : " << junctions.Size() << "\n";
-  }
+  if (_pContext->GetLevel(QORAutoMidSurfacePilot::MacroPattern) < 1) WriteResults();
+  debug.WriteTitle("End : Pattern detection");
   return S_OK;
+}
+
+void Graph::WriteResults() const {
+  if (!_pContext->_Debug.IsDebugOn()) return;
+  QORVUXOutput& out = QORVUXOutput::GetOut();
+  out << "\nPattern detection results :\n";
+  const std::pair<PatternType, const char*> labels[] = {{RibJunction, "Rib-Junctions"},
+                                                        {LJunction, "L-Junctions"},
+                                                        {TJunction, "T-Junctions"},
+                                                        {YJunction, "Y-Junctions"},
+                                                        {KJunction, "K-Junctions"},
+                                                        {FiveBranchBottomJunction, "5T-Junctions"},
+                                                        {XJunction, "X-Junctions"},
+                                                        {FiveBranchJunction, "5Branch-Junctions"},
+                                                        {SixBranchJunction, "6Branch-Junctions"},
+                                                        {SimpleFreeFormJunction, "SimpleFreeForm-Junctions"},
+                                                        {DoubleFreeFormJunction, "DoubleFreeForm-Junctions"},
+                                                        {HullJunction, "Hull-Junctions"},
+                                                        {StructureJunction, "Structure-Junctions"}};
+  for (const auto& [type, label] : labels) out << "   - " << label << " : " << GetNbResults(type) << "\n";
+  const std::pair<MacroPatternType, const char*> macroLabels[] = {
+      {MacroLWithFreeFormJunction, "Macro L-Junctions"}, {MacroTWithFreeFormJunction, "Macro T-Junctions"},
+      {MacroRibJunction, "Macro Rib-Junctions"},         {MacroLHoleJunction, "Macro L-Hole"},
+      {MacroHullJunction, "Macro Hull-Junctions"},       {MacroStructureJunction, "Macro Structure-Junctions"}};
+  for (const auto& [type, label] : macroLabels)
+    if (_wantedMacros.count(type)) out << "   - " << label << " : " << GetNbResults(type) << "\n";
+  out << "\n";
 }
 
 int Graph::GetNbResults(PatternType iType) const {
