@@ -73,6 +73,17 @@ QORBody* WallOnChamfers(QORGeoFactory* iFactory) {
                       {0, 0, 0}},
                      {0, 40, 0});
 }
+/// A wall in the middle of a plate, its foot rounded as much as the plate is thick: the roundings face the underside.
+QORBody* WallOnFillets(QORGeoFactory* iFactory) {
+  QORBody* wall = PlateWithWalls(iFactory, {49});
+  for (const double side : {-1, 1}) {
+    QORBody* const round = Shapes::Moved(iFactory, Shapes::Cylinder(iFactory, 2, 60, {50 + 3 * side, -4, 0}), {0, 0, 0},
+                                         QORMathVector(1, 0, 0), -QORPIBY2);
+    QORBody* const corner = Shapes::Box(iFactory, 2, 60, 2, {49 + 2 * side, 0, 2});
+    wall = Combine(iFactory, 1, wall, Combine(iFactory, 3, corner, round));
+  }
+  return wall;
+}
 QORBody* Step(QORGeoFactory* iFactory) {
   return Combine(iFactory, 1, Shapes::Box(iFactory, 100, 60, 2), Shapes::Box(iFactory, 50, 60, 4));
 }
@@ -138,6 +149,7 @@ const PatternCase patternCases[] = {
     {"Beam", Beam, {{Graph::TJunction, 2}}, 3},
     {"DividedBox", DividedBox, {{Graph::LJunction, 10}, {Graph::TJunction, 3}, {Graph::HullJunction, 1}}, 2},
     {"Chamfers", WallOnChamfers, {{Graph::TJunction, 1}}, 3},
+    {"Fillets", WallOnFillets, {{Graph::TJunction, 1}}, 3},
     {"Step", Step, {{Graph::SimpleFreeFormJunction, 1}}, 2},
     {"CrossedRibs", CrossedRibs, {{Graph::RibJunction, 4}, {Graph::XJunction, 1}, {Graph::HullJunction, 1}}, 2},
 };

@@ -18,10 +18,79 @@ using Groups = QORListPtrQORAutoMidSurfaceFacesGroup;
 
 namespace {
 
+/// Rounded feet of walls that were taken for a side of the plate below: the skin turns there into another wall, and
+/// what lies opposite does not. Two walls meet at such a face.
+class Feet {
+ public:
+  Feet(QORkyvAutoMidSurfaceContext* iContext, const Groups& iGroups) : _context(iContext) {
+    for (QORAutoMidSurfaceFacesGroup* group : iGroups)
+      for (const int side : {1, 2}) {
+        QORListPtrQORFace faces;
+        group->GetSmoothFaces(side, faces);
+        for (QORFace* face : faces) _sides[face].emplace_back(group, side);
+      }
+  }
+  bool Has(QORFace* iFace) const {
+    const auto own = _sides.find(iFace);
+    if (own == _sides.end() || own->second.size() != 1) return false;
+    std::vector<std::pair<QORFace*, QORMathVector>> around;  // where the skin goes on smoothly, and which way
+    QORListPtrQORCell border;
+    iFace->GetCells(1, border);
+    for (QORCell* cell : border) {
+      QOREdge* const edge = cell->CastToEdge();
+      QORListPtrQORCell faces;
+      edge->GetBoundedCells(_context->GetInputBody(), faces);
+      if (faces.Size() != 2 || !IsSmooth(edge)) continue;
+      QORFace* const next = (faces[1] == iFace ? faces[2] : faces[1])->CastToFace();
+      QORCrvLimits limits;
+      QORCrvParam middle;
+      QORMathPoint place;
+      QORMathVector way;
+      edge->GetLimits(limits), middle.SetParam(0.5, limits);
+      if (_sides.count(next) &&
+          SUCCEEDED(QORAutoMidSurfaceGeoUtil::ComputeDirectionInFaceAtEdge(_context, middle, edge, next, place, way)))
+        around.emplace_back(next, way);
+    }
+    constexpr double kStraight = -0.94;  // links that turn by 20 degrees or more are corners
+    for (const auto& [one, ahead] : around)
+      for (const auto& [other, back] : around)
+        if (IsOnSide(one, own->second[0]) && !IsOnSide(other, own->second[0]) && ahead * back > kStraight &&
+            !GoesOnOpposite(own->second[0], other))
+          return true;
+    return false;
+  }
+
+ private:
+  using Side = std::pair<QORAutoMidSurfaceFacesGroup*, int>;
+  bool IsSmooth(QOREdge* iEdge) const {
+    return QORGMLumoShapeUtilities::GetEdgeContinuity(_context->GetSoftwareConfiguration(), _context->GetInputBody(),
+                                                      iEdge) == 2;
+  }
+  bool IsOnSide(QORFace* iFace, const Side& iSide) const {
+    return std::ranges::count(_sides.find(iFace)->second, iSide) > 0;
+  }
+  /// The other side of a wall is, or runs smoothly into, what lies opposite a face of the next one.
+  bool GoesOnOpposite(const Side& iSide, QORFace* iNext) const {
+    QORListPtrQORFace behind;
+    iSide.first->GetSmoothFaces(3 - iSide.second, behind);
+    return std::ranges::any_of(_sides.find(iNext)->second, [&](const Side& iOther) {
+      QORListPtrQORFace opposite;
+      QORListPtrQOREdge common;
+      iOther.first->GetSmoothFaces(3 - iOther.second, opposite);
+      QORGMLumoShapeUtilities::GetCommonEdges(behind, opposite, common);
+      return std::ranges::any_of(opposite, [&](QORFace* iFace) { return behind.Locate(iFace) > 0; }) ||
+             std::ranges::any_of(common, [&](QOREdge* iEdge) { return IsSmooth(iEdge); });
+    });
+  }
+  QORkyvAutoMidSurfaceContext* const _context;
+  std::map<QORFace*, std::vector<Side>, QORCellLess> _sides;
+};
+
 /// Skins, by the faces on them.
 class Skins {
  public:
   Skins(QORkyvAutoMidSurfaceContext* iContext, const Groups& iGroups) : _context(iContext) {
+    const Feet feet(iContext, iGroups);
     std::map<QORFace*, int, QORCellLess> skinOf;  // faces of one skin have one number
     const auto unite = [&](QORFace* iOne, QORFace* iOther) {
       const int from = std::max(skinOf[iOne], skinOf[iOther]), to = std::min(skinOf[iOne], skinOf[iOther]);
@@ -32,6 +101,8 @@ class Skins {
       for (const int side : {1, 2}) {
         QORListPtrQORFace faces;
         group->GetSmoothFaces(side, faces);
+        for (QORFace* face : QORListPtrQORFace(faces))
+          if (faces.Size() > 1 && feet.Has(face)) faces.RemoveValue(face);
         for (QORFace* face : faces) skinOf.emplace(face, int(skinOf.size()));
         for (QORFace* face : faces) unite(face, faces[1]);
       }
@@ -55,6 +126,10 @@ class Skins {
   Node* GetNode(QORCell* iFace) const {
     const auto found = _nodeOf.find(iFace->CastToFace());
     return found == _nodeOf.end() ? nullptr : found->second;
+  }
+  Node* GetNode(const QORListPtrQORFace& iSide) const {
+    const auto face = std::ranges::find_if(iSide, [&](QORFace* iFace) { return GetNode(iFace); });
+    return face == iSide.end() ? nullptr : GetNode(*face);
   }
   Nodes nodes;
 
@@ -185,7 +260,8 @@ long CreationUtil::BuildGraphInputs(QORkyvAutoMidSurfaceContext* iContext, const
     QORListPtrQORFace sides[2];
     group->GetSmoothFaces(1, sides[0]), group->GetSmoothFaces(2, sides[1]);
     if (!sides[0].Size() || !sides[1].Size()) return E_FAIL;
-    Node *const one = skins.GetNode(sides[0][1]), *const other = skins.GetNode(sides[1][1]);
+    Node *const one = skins.GetNode(sides[0]), *const other = skins.GetNode(sides[1]);
+    if (!one || !other) return E_FAIL;
     one->AppendPairedFaces(sides[1]), other->AppendPairedFaces(sides[0]);
     auto* const arc = new QORAutoMidSurfaceArc(one, other, Arc::Pair, iContext);
     arc->SetFacesGroup(group);
