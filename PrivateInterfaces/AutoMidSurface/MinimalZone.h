@@ -26,6 +26,8 @@ class QORExport QORAutoMidSurfaceMinimalZone : public QORAutoBaseBuildableObject
   QORVUXDeclareMetaClass(QORAutoMidSurfaceMinimalZone);
 
  public:
+  enum BuildStatus { None, Complete, Partial };
+
   /// Belongs to its element, which belongs to the context.
   QORAutoMidSurfaceMinimalZone(QORTopOracle* iOracle, QORkyvAutoMidSurfaceContext* iContext);
   const char* GetClassName() const override { return "QORAutoMidSurfaceMinimalZone"; }
@@ -45,6 +47,11 @@ class QORExport QORAutoMidSurfaceMinimalZone : public QORAutoBaseBuildableObject
   void AddAttrValues(const QORListPtrQORPersistentFace& iFaces, double iLeast, double iMost, double iMean,
                      double iOffset);
   const QORAutoMidSurfaceAttrData& GetAttrData() const { return _AttrData; }
+  void SetBuildStatus(BuildStatus iStatus) { _BuildStatus = iStatus; }
+  BuildStatus GetBuildStatus() const { return _BuildStatus; }
+  // Whether its wall stands on the hull of the part, or on a framework.
+  bool GetHullMode() const { return _hullMode; }
+  bool GetStructureMode() const { return _structureMode; }
   /// Share of the wall that has a middle.
   void SetPercReconnection(double iShare);
 
@@ -54,6 +61,8 @@ class QORExport QORAutoMidSurfaceMinimalZone : public QORAutoBaseBuildableObject
   QORAutoMidSurfaceArc* _pairArc = nullptr;
   QORPersistentBody* _pResultPBody = nullptr;
   QORAutoMidSurfaceAttrData _AttrData;
+  BuildStatus _BuildStatus = None;
+  bool _hullMode = false, _structureMode = false;
 };
 
 /// A zone as an element of the run, which counts in its success rate.

@@ -1,4 +1,4 @@
-#include "AutoMidSurface/MinimalZone.h"
+#include "AutoMidSurface/MinimalZoneUtil.h"
 
 #include <algorithm>
 #include <cmath>
@@ -27,7 +27,15 @@ Zone::QORAutoMidSurfaceMinimalZone(QORTopOracle* iOracle, QORkyvAutoMidSurfaceCo
       _pContext(QORVUXCheck(iContext)),
       _pAlgoElt(new QORAutoMidSurfaceMinimalZoneAlgoElt(iContext, this)) {}
 
-void Zone::CreateConstructor() { SetConstructor(new QORAutoMidSurfaceMinimalZoneConstructor(this)); }
+void Zone::CreateConstructor() {
+  if (_pContext->GetLevel(QORAutoMidSurfacePilot::HullPattern) && _pContext->IsUpArcOfHullContextJunction(_pairArc))
+    _hullMode = true;
+  else if (_pContext->GetLevel(QORAutoMidSurfacePilot::StructurePattern))
+    _structureMode = _pContext->_StructureContext.IsSingleUpArcOfAbsorbedJunction(_pairArc);
+  if (_pContext->_Debug.IsDebugOn() && (_hullMode || _structureMode))
+    QORVUXOutput::GetOut() << (_hullMode ? " Mz : Hull Constructor \n" : " Mz : Structure Constructor \n");
+  SetConstructor(new QORAutoMidSurfaceMinimalZoneConstructor(this));
+}
 int Zone::GetMinimalZoneNumber() const { return _pAlgoElt->GetNumber(); }
 void Zone::SetPercReconnection(double iShare) { _pAlgoElt->SetReconnection(iShare); }
 
@@ -90,66 +98,38 @@ void ZoneElement::Dump(QORVUXOutput& ioOut) const {
   const QORAutoMidSurfaceArc* const arc = _pMinimalZone->GetPairArc();
   ioOut << "  _pairArc : " << QORkyvObjName(arc);
   if (arc) ioOut << "  _pGroupFaces : " << QORkyvObjName(arc->GetFacesGroup());
-  ioOut << "\n  _IsReconnected    : " << int(_IsReconnected);
+  ioOut << "\n  _hullMode         : " << int(_pMinimalZone->GetHullMode())
+        << "\n  _structureMode    : " << int(_pMinimalZone->GetStructureMode())
+        << "\n\n  _IsReconnected    : " << int(_IsReconnected);
   if (_IsReconnected) ioOut << "  _PercReconnection : " << std::floor(_PercReconnection * 10000 + 0.5) / 100 << "%";
-  ioOut << "\n  _BuildStatus   : " << QORAutoMidSurfaceDebug::BuildableObjectStatusToString(_pMinimalZone->GetStatus())
+  const int status = _pMinimalZone->GetStatus();
+  const bool hasRun = status == QORAutoBaseBuildableObject::Built || status == QORAutoBaseBuildableObject::Failure;
+  ioOut << "\n  _BuildStatus   : "
+        << (hasRun ? QORAutoMidSurfaceDebug::BuildResultToString(_pMinimalZone->GetBuildStatus())
+                   : QORAutoMidSurfaceDebug::BuildableObjectStatusToString(status))
         << "\n";
 }
 
 // ------------------------------------------------------------------ building it
 
-namespace {
-
-const QORPlane* PlaneOf(QORFace* iFace) {
-  const QORSurface* const surface = iFace ? iFace->GetSurface() : nullptr;
-  return surface ? dynamic_cast<const QORPlane*>(surface) : nullptr;
-}
-
-// Between flat sides the thickness is least and most at corners, which samples inside the faces miss.
-void MeasureAtCorners(const QORAutoMidSurfacePairing& iPairing, const QORListPtrQORFace& iMiddle, double& ioLeast,
-                      double& ioMost) {
-  const QORPlane *const one = PlaneOf(iPairing._Face1), *const other = PlaneOf(iPairing._Face2);
-  if (!one || !other) return;
-  QORMathPlane sides[2];
-  one->GetPlane(sides[0]), other->GetPlane(sides[1]);
-  QORListPtrQORVertex corners;
-  QORGMLumoShapeUtilities::GetVerticesFromFaces(iMiddle, corners);
-  for (QORVertex* corner : corners) {
-    QORMathPoint point;
-    if (FAILED(corner->GetMathPoint(point))) continue;
-    const double thickness = sides[0].DistanceTo(point) + sides[1].DistanceTo(point);
-    ioLeast = std::min(ioLeast, thickness), ioMost = std::max(ioMost, thickness);
-  }
-}
-
-}  // namespace
-
 void QORAutoMidSurfaceMinimalZoneConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext*,
                                                                        QORPersistentCellsJournal*) {
+  const auto fail = [&](const char* iReason) {
+    SetFailure();
+    QORVUXOutput::GetOut() << "Build KO : " << iReason << "\n";
+  };
   const QORAutoMidSurfaceArc* const arc = _pMinimalZone->GetPairArc();
   QORkyvAutoMidSurfaceContext* const context = _pMinimalZone->GetContext();
-  const QORAutoMidSurfaceOpeImpl* const operation = context->GetOperator();
-  QORPersistentBody* const middle = operation ? operation->GetPersistentResultBody() : nullptr;
-  if (!arc || !arc->GetFacesGroup() || !middle) return SetFailure();
-
-  QORListPtrQORFace all;
-  for (const QORTopMiddle::Wall& wall : operation->GetWalls()) {
-    const QORAutoMidSurfacePairing* const pairing = operation->GetPairingOfWall(wall.pair);
-    if (!pairing || pairing->_FacesGroup != arc->GetFacesGroup() || wall.faces.empty()) continue;
-    QORListPtrQORFace faces;
-    QORListPtrQORPersistentFace names;
-    for (QORFace* face : wall.faces) faces.Append(face);
-    context->GetPersistentCellInfra().GetListOfPersistentFacesInContainer(faces, middle, names);
-    double least = wall.least, most = wall.most;
-    if (most - least > context->GetLengthTolerance()) MeasureAtCorners(*pairing, faces, least, most);
-    _pMinimalZone->AddAttrValues(names, least, most, wall.mean, wall.mean / 2);
-    all.AppendUnique(faces);
-  }
-  if (!all.Size()) return SetFailure();
+  QORPersistentBody* middle = nullptr;
+  if (!arc || !arc->GetFacesGroup()) return fail("invalid inputs");
+  if (context->IsInterrupted(0, 44441801, "QORAutoMidSurfaceMinimalZoneConstructor"))
+    return fail("interruption requested");
+  const long built =
+      QORAutoMidSurfaceMinimalZoneUtil(context, _pMinimalZone).RunMidSurfaceMinimal(arc->GetFacesGroup(), middle);
+  if (FAILED(built)) return fail("RunMidSurfaceMinimal KO");
   _pMinimalZone->SetResultPBody(middle);
-  if (context->_Debug.IsDebugMMSActive())
-    context->_Debug.CreateDebugBody(
-        all, ("MidSurfaceMinimal#" + std::to_string(_pMinimalZone->GetMinimalZoneNumber())).c_str());
+  _pMinimalZone->SetBuildStatus(built == S_OK ? QORAutoMidSurfaceMinimalZone::Complete
+                                              : QORAutoMidSurfaceMinimalZone::Partial);
   SetBuilt();
 }
 
