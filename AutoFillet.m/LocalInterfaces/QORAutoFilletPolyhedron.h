@@ -7,7 +7,8 @@
 
 /// The triangles of a body. Those of neighbours have the corners on their common edges in common.
 struct QORAutoFilletPolyhedron {
-  QORAutoFilletPolyhedron(QORBody* iBody, double iSag);
+  /// Neighbouring triangles of a bent face turn by the angle at most, whatever its radius.
+  QORAutoFilletPolyhedron(QORBody* iBody, double iSag, double iAngle = 0.2);
   std::vector<QORTriangleTree::Triangle> triangles;  // numbered from 1; none for faces that cannot be meshed
   std::vector<QORFace*> faces;                       // of each of them
 };

@@ -51,10 +51,10 @@ bool HasCornerNear(const Triangle& iOne, const Triangle& iOther, double iReach) 
 
 }  // namespace
 
-QORAutoFilletPolyhedron::QORAutoFilletPolyhedron(QORBody* iBody, double iSag) {
+QORAutoFilletPolyhedron::QORAutoFilletPolyhedron(QORBody* iBody, double iSag, double iAngle) {
   QORGeoFactory* const factory = iBody->GetFactory();
   QORCldPolygon* const mesh = QORGeoFactoryProtected(factory).CreateCldPolygon();
-  const QORTessSettings settings(iSag, 0, 0.2, 0, 0, 0, "");
+  const QORTessSettings settings(iSag, 0, iAngle, 0, 0, 0, "");
   TesselateInCl(iBody, settings, mesh, 1, 0, 0, nullptr, "");
   for (int t = 1, corners[3]; t <= mesh->GetMaxTriangle(); t++) {
     Triangle one{{}, {}, {}, t};

@@ -182,6 +182,9 @@ class BallReach {
   QORMathBox _box;
 };
 
+// The sag alone tells how fine they are; of small holes hexagons are left.
+constexpr double kTurnOfTriangles = 1.05;
+
 /// Triangles of faces: each step of a run leaves most of them as they were.
 class KnownTriangles {
  public:
@@ -198,7 +201,7 @@ class KnownTriangles {
       const std::unique_ptr<QORExtractCellsOpe> extract(
           QORCreateExtractCellsOpe(iBody->GetFactory(), QORTopData(), iBody, fresh));
       extract->Run();
-      const QORAutoFilletPolyhedron facets(extract->GetResult(), iSag);
+      const QORAutoFilletPolyhedron facets(extract->GetResult(), iSag, kTurnOfTriangles);
       for (QORCell* face : fresh) _faces[face->GetPersistentTag()];  // some may have none
       for (size_t i = 0; i < facets.triangles.size(); i++)
         _faces[facets.faces[i]->GetPersistentTag()].push_back(facets.triangles[i]);
@@ -249,7 +252,7 @@ bool HasLostFeature(QORBody* iBefore, QORBody* iRounded, const std::vector<Sharp
         QORCreateExtractCellsOpe(iBefore->GetFactory(), QORTopData(), iBefore, gap.faces));
     extract->Run();
     QORBody* const faces = extract->GetResult();
-    const QORAutoFilletPolyhedron before(faces, sag);
+    const QORAutoFilletPolyhedron before(faces, sag, kTurnOfTriangles);
     iBefore->GetFactory()->Remove(faces, 1);
     return std::ranges::any_of(before.triangles, [&](const QORTriangleTree::Triangle& one) {
       return isLost(one.a + ((one.b - one.a) + (one.c - one.a)) * (1 / 3.), gap);
