@@ -59,6 +59,7 @@ class QORExport QORAutoMidSurfaceNode : public QORkyvAutoMidSurfaceAlgoElt {
 
   double ComputeAbsoluteWeight() override;  // its area
   void Dump(QORVUXOutput& ioOut) const override;
+  void ShortDump(QORVUXOutput& ioOut) const;  // its faces
 
  private:
   Arcs _neighborPairArcs, _neighborEdgeArcs;
@@ -123,8 +124,10 @@ class QORExport QORAutoMidSurfaceArc : public QORkyvAutoMidSurfaceAlgoElt {
 
   double ComputeAbsoluteWeight() override;
   void Dump(QORVUXOutput& ioOut) const override;
+  void ShortDump(QORVUXOutput& ioOut) const;  // in one line
 
  private:
+  bool HasTwin() const;
   Node *_pNode1, *_pNode2;
   const Flag _flag;
   QORListPtrQORCell _cells;

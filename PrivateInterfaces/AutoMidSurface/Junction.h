@@ -42,6 +42,7 @@ class QORExport QORAutoMidSurfaceJunction : public QORkyvAutoMidSurfaceAlgoElt {
         _macroJunctionType(iMacroType) {}
 
  private:
+  unsigned ComputeSignature() const;
   const Graph::PatternType _microJunctionType;
   const Graph::MacroPatternType _macroJunctionType;
   Arcs _listOfArcs;
@@ -60,11 +61,11 @@ class QORExport QORAutoMidSurfaceMicroJunction : public QORAutoMidSurfaceJunctio
   long GetConnectionEdgesToFollow(QORListPtrQOREdge& oEdges) const;
   /// How far the middles of the walls go on to reach each other.
   virtual long GetExtrapolationDistance(double& oDistance) const;
+  double GetWidth(const Arc* iCorner) const;  // of a fillet or chamfer there; 0 at a sharp corner
 
  protected:
   /// The two branches that are one wall running through, and the others.
   long SplitBranches(Arcs& ioThrough, Arcs& ioOthers) const;
-  double GetWidth(const Arc* iCorner) const;  // of a fillet or chamfer there; 0 at a sharp corner
 };
 
 #define QORMicroJunctionClass(Class, Type, Content)                           \

@@ -140,6 +140,7 @@ class QORExport QORAMSOffsetConstrainerImpl : public QORDRepExtTopOperator {
   void RequireDefinitionOfInputAndOutputObjects() override;
   void Describe(QORRecordFields& ioFields);
   void Dump(QORVUXOutput& ioOut) override;
+  void DumpOutput(QORVUXOutput& ioOut) override;
 
   QORBody *const _InitBody, *const _OppositeBody;
   QORBody* _WorkOppositeBody = nullptr;

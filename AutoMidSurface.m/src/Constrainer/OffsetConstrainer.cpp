@@ -41,7 +41,10 @@ QORAMSOffsetConstrainerImpl::QORAMSOffsetConstrainerImpl(QORGeoFactory* iFactory
     : QORDRepExtTopOperator(iFactory, QORTopData(iConfiguration)),
       _InitBody(iBody),
       _OppositeBody(iOpposite),
-      _Context(std::make_unique<QORkyvAMSOffsetConstrainerContext>(this)) {}
+      _Context(std::make_unique<QORkyvAMSOffsetConstrainerContext>(this)) {
+  if (_InitBody) QORBodyPutName(_InitBody, "InitBody");
+  if (_OppositeBody) QORBodyPutName(_OppositeBody, "OppositeBody");
+}
 
 QORAMSOffsetConstrainerImpl::~QORAMSOffsetConstrainerImpl() { ForgetWorkBody(); }
 
@@ -57,6 +60,7 @@ int QORAMSOffsetConstrainerImpl::RunOperator() {
                                                          _Context.get(), _AllowedOppositeFaces, _OppositeBody)
                                                    : _OppositeBody;
   if (!_WorkOppositeBody) return 1;
+  if (_WorkOppositeBody != _OppositeBody) QORBodyPutName(_WorkOppositeBody, "WorkOppositeBody");
   auto* const sampler = new QORAMSOffsetConstrainerMainSampler(_Context.get(), _FacesToConstrain);  // of the context
   return FAILED(sampler->Run());
 }
@@ -91,6 +95,11 @@ void QORAMSOffsetConstrainerImpl::Dump(QORVUXOutput& ioOut) {
   ioOut << "\n  MAX_DISTANCE " << _Context->_MaxDistance << "\n  CONSTRAINT_BORDER_MODE "
         << _Context->_ConstrainBorders;
   ioOut << "\n  COMPUTE      0\nEND AMS_OFFSET_CONSTRAINER\n";
+}
+
+void QORAMSOffsetConstrainerImpl::DumpOutput(QORVUXOutput& ioOut) {
+  QORDRepExtTopOperator::DumpOutput(ioOut);
+  ioOut << "\n\nREF FOR QWT\n-----------\n\n";
 }
 
 // ------------------------------------------------------------------ what callers hold

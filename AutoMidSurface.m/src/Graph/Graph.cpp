@@ -4,6 +4,8 @@
 
 #include "AutoMidSurface/Context.h"
 #include "AutoMidSurface/FacesGroup.h"
+#include "AutoMidSurface/Junction.h"
+#include "AutoMidSurface/MinimalZone.h"
 #include "Base/Trace.h"
 #include "Topology/ShapeUtilities.h"
 
@@ -23,6 +25,10 @@ void Write(QORVUXOutput& ioOut, const char* iTitle, const List& iElements) {
   ioOut << iTitle;
   for (const auto* element : iElements) ioOut << " " << QORAutoMidSurfaceDebug::GetObjectName(element);
   ioOut << "\n";
+}
+
+bool CountsByNumber(const QORkyvAutoMidSurfaceContext* iContext) {
+  return !iContext || iContext->GetLevel(QORAutoMidSurfacePilot::SuccessRateComputation) < 4;
 }
 
 }  // namespace
@@ -111,15 +117,23 @@ void Node::ResetOrientationNodes(const Nodes& ioNodes) {
 
 double Node::ComputeAbsoluteWeight() {
   double area = 0;
+  if (CountsByNumber(_Context)) return _smoothSkin.Size();
   GetSmoothSkinArea(area);
   return area;
 }
 
 void Node::Dump(QORVUXOutput& ioOut) const {
+  QORListPtrQOREdge outer, inner;
+  GetSmoothSkinBorderEdges(outer, inner);
   Write(ioOut, "  _smoothSkin :", _smoothSkin);
+  Write(ioOut, "  _smoothSkinOuterBorderEdges :", outer);
   if (_hullFlag) ioOut << "  _hullFlag : " << (_hullFlag == InnerHull ? "INNER_HULL\n" : "OUTER_HULL\n");
   Write(ioOut, "  _neighborPairArcs :", _neighborPairArcs);
   Write(ioOut, "  _neighborEdgeArcs :", _neighborEdgeArcs);
+}
+
+void Node::ShortDump(QORVUXOutput& ioOut) const {
+  for (const QORFace* face : _smoothSkin) ioOut << QORAutoMidSurfaceDebug::GetObjectName(face) << " ";
 }
 
 // ------------------------------------------------------------------ arcs
@@ -230,13 +244,13 @@ long Arc::AddAssociatedJunction(QORAutoMidSurfaceJunction* iJunction) {
   return _ListOfAssociatedJunctions.AppendUnique(iJunction), S_OK;
 }
 
-// Where walls meet it is the length of their line, or the area between them.
+// Where walls meet it is the length of their line, or the area between them; in older versions the number of cells.
 double Arc::ComputeAbsoluteWeight() {
   double weight = 0;
   if (_flag == Pair)
     for (Node* node : {_pNode1, _pNode2}) weight += node ? node->ComputeAbsoluteWeight() : 0;
+  if (CountsByNumber(_Context)) return weight + _cells.Size();
   for (QORCell* cell : _cells) {
-    if (!_Context) break;
     weight += _cellsDimension == 1 ? _Context->_TopoUtil.ComputeEdgeLength(cell->CastToEdge())
                                    : _Context->_TopoUtil.ComputeFaceArea(cell->CastToFace());
   }
@@ -247,12 +261,54 @@ void Arc::Dump(QORVUXOutput& ioOut) const {
   ioOut << "  _flag : ";
   ioOut << (_flag == Pair ? "Pair" : "Edge, ");
   if (_flag == Edge) ioOut << QORAutoMidSurfaceDebug::ConvexityToString(_equivalentConvexity);
+  bool isClosed = false;
+  if (SUCCEEDED(IsClosed(isClosed))) ioOut << "\n  _IsClosed : " << int(isClosed);
+  if (HasTwin()) ioOut << "\n  _OtherArcsHaveSameNodes : Yes ";
   ioOut << "\n  _pNode1 : " << QORkyvObjName(_pNode1) << "\n  _pNode2 : " << QORkyvObjName(_pNode2) << "\n";
-  if (_flag == Edge) return Write(ioOut, "  _cells :", _cells);
-  double least = 0, most = 0, mean = 0;
-  GetPairDistance(least, most, mean);
-  ioOut << "  _OffsetDist : " << GetOffsetDistance() << "\n  _minDistBetweenSmoothSkins : " << least
-        << "\n  _maxDistBetweenSmoothSkins : " << most << "\n  _averageDistBetweenSmoothSkins : " << mean << "\n";
+  if (_flag == Edge) {
+    Write(ioOut, "  _cells :", _cells);
+  } else {
+    const auto* const zone = QORAutoMidSurfaceMinimalZoneAlgoElt::FindFromPairArc(_Context, this);
+    double least = 0, most = 0, mean = 0;
+    QORListPtrQORFace lateral;
+    GetPairDistance(least, most, mean), GetLateralFaces(lateral);
+    if (_pGroupFaces) ioOut << "  _pGroupFaces : " << QORkyvObjName(_pGroupFaces) << "\n";
+    if (zone) ioOut << "  MinimalZone : " << QORkyvObjName(zone) << "\n";
+    ioOut << "  _OffsetDist : " << GetOffsetDistance() << "\n  _minDistBetweenSmoothSkins : " << least
+          << "\n  _maxDistBetweenSmoothSkins : " << most << "\n  _averageDistBetweenSmoothSkins : " << mean
+          << "\n  _OffsetRatio : " << GetOffsetRatio() << "\n";
+    if (lateral.Size()) Write(ioOut, "  _lateralFaces :", lateral);
+  }
+  if (!_ListOfAssociatedJunctions.Size()) return;
+  ioOut << "  _ListOfAssociatedJunctions :";
+  for (const QORkyvAutoMidSurfaceAlgoElt* junction : _ListOfAssociatedJunctions)
+    ioOut << " " << QORkyvObjName(junction);
+  ioOut << "\n";
+}
+
+void Arc::ShortDump(QORVUXOutput& ioOut) const {
+  ioOut << "  " << QORkyvObjName(this);
+  if (_flag == Pair)
+    ioOut << " (Pair)";
+  else
+    ioOut << " (Edge, " << QORAutoMidSurfaceDebug::ConvexityToString(_equivalentConvexity)
+          << ")\t Other arcs have same nodes : " << int(HasTwin());
+  ioOut << "\t" << QORkyvObjName(_pNode1) << " - " << QORkyvObjName(_pNode2) << "\tTags : ";
+  for (const QORCell* cell : _cells) ioOut << QORAutoMidSurfaceDebug::GetObjectName(cell) << " ";
+  if (_flag == Pair)
+    for (const Node* node : {_pNode1, _pNode2}) {
+      ioOut << "(";
+      if (node) node->ShortDump(ioOut);
+      ioOut << ")";
+    }
+}
+
+// Two walls may meet at several places.
+bool Arc::HasTwin() const {
+  if (_flag != Edge || !_pNode1) return false;
+  const Arcs& arcs = _pNode1->GetNeighborEdgeArcs();
+  return std::any_of(arcs.begin(), arcs.end(),
+                     [&](const Arc* iArc) { return iArc != this && iArc->GetOtherNode(_pNode1) == _pNode2; });
 }
 
 // ------------------------------------------------------------------ what the context tells of the graph
@@ -327,8 +383,9 @@ long Graph::GetNeighborNodesAndArcs(Node* iNode, int iFlag, Nodes& oNodes, Arcs&
 
 void Graph::Dump() const {
   QORVUXOutput& out = QORVUXOutput::GetOut();
-  out << "\n Start : Dump graph\n";
+  const std::string line = " " + std::string(75, '*') + "\n";
+  out << "\n" << line << " Start : Dump graph\n" << line;
   for (int i = 1; i <= _listOfNodes.Size(); i++) out << " Node " << i << " : ", _listOfNodes[i]->Dump(out), out << "\n";
   for (int i = 1; i <= _listOfArcs.Size(); i++) out << " Arc " << i << " : ", _listOfArcs[i]->Dump(out), out << "\n";
-  out << " End : Dump graph\n";
+  out << line << " End : Dump graph\n" << line;
 }

@@ -346,7 +346,12 @@ void Group::Dump(QORVUXOutput& ioOut) const {
   };
   static const char* const types[] = {"NotComputed",         "Constant",  "Variable", "MirrorPlane",
                                       "MiddleWireExtrusion", "DoNotBuild"};
-  pairings("  _ListOfPairingFaces : ", false);
+  if (_ListOfPairArcs.Size()) {
+    ioOut << "  _ListOfPairArcs :";
+    for (const QORAutoMidSurfaceArc* arc : _ListOfPairArcs) ioOut << " " << QORkyvObjName(arc);
+    ioOut << "\n";
+  }
+  pairings(("  _ListOfPairingFaces (Size " + std::to_string(_ListOfPairingFaces.Size()) + ") : ").c_str(), false);
   pairings("  Work Pairings : ", true);
   if (_Sides[0].Size() == _Sides[1].Size()) {
     ioOut << "  _ListOfSmoothFace/Paired : ";

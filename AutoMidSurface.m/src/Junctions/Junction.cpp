@@ -84,15 +84,26 @@ long Junction::GetMaxThickness(double& oThickness) const {
   return oThickness > 0 ? S_OK : E_FAIL;
 }
 
-// An edge counts as a strip along it, half as wide as the wall is thick.
+// An edge counts as a strip along it, half as wide as the wall is thick. Hulls and frameworks count as their walls do,
+// and what belongs to a framework counts with it.
 double Junction::ComputeAbsoluteWeight() {
   double weight = 0, thickness;
+  if (!_Context) return 0;
+  const short mode = _Context->GetLevel(QORAutoMidSurfacePilot::SuccessRateComputation);
+  const bool isHull = _microJunctionType == Graph::HullJunction;
+  if (_microJunctionType == Graph::StructureJunction || (isHull && mode >= 4)) {
+    QORListPtrQORAutoMidSurfaceFacesGroup walls;
+    GetFacesGroupsInvolved(walls);
+    for (QORAutoMidSurfaceFacesGroup* wall : walls) weight += wall->ComputeAbsoluteWeight();
+    return weight;
+  }
+  if (_Context->_StructureContext.IsJunctionAbsorbedByMacroStructures(this)) return 0;
   GetMaxThickness(thickness);
   for (Arc* arc : _listOfArcs) {
     short dimension = 0;
-    if (arc->GetFlag() != Arc::Edge) continue;
+    if (arc->GetFlag() != Arc::Edge && !(isHull && mode >= 3)) continue;
     arc->GetCellsDimension(dimension);
-    weight += arc->ComputeAbsoluteWeight() * (dimension == 1 ? thickness / 2 : 1);
+    weight += arc->ComputeAbsoluteWeight() * (dimension == 1 && mode >= 4 ? thickness / 2 : 1);
   }
   return weight;
 }
@@ -133,7 +144,39 @@ void Junction::Dump(QORVUXOutput& ioOut) const {
   else
     ioOut << "  _macroJunctionType : " << QORAutoMidSurfaceDebug::MacroPatternTypeToString(_macroJunctionType) << "\n";
   for (const int flag : {Arc::Pair, Arc::Edge})
-    for (const Arc* arc : GetListOfArcs(flag)) ioOut << "  " << QORkyvObjName(arc) << "\n", arc->Dump(ioOut);
+    for (const Arc* arc : GetListOfArcs(flag)) arc->ShortDump(ioOut), ioOut << "\n";
+  if (!_Context) return;
+  const auto list = [&](const char* iTitle, const auto& iSets, auto iHasThis) {
+    const char* title = iTitle;
+    for (const auto* set : iSets)
+      if (iHasThis(set)) ioOut << title << " " << QORkyvObjName(set), title = "";
+    if (title != iTitle) ioOut << "\n";
+  };
+  list("  JunctionSet :", _Context->GetElements<JunctionSet>(JunctionSetChain),
+       [&](const JunctionSet* iSet) { return iSet->ListJunctions().Locate(this) > 0; });
+  list("  HoleSet :", _Context->GetElements<QORAutoMidSurfaceHoleSet>(HoleSetChain),
+       [&](const QORAutoMidSurfaceHoleSet* iSet) { return iSet->GetListOfHole().Locate(this) > 0; });
+  ioOut << "  Signature : " << ComputeSignature() << "\n";
+}
+
+// The same from run to run, whatever the numbers of the elements.
+unsigned Junction::ComputeSignature() const {
+  constexpr unsigned high = 65536;
+  unsigned signature = (unsigned(_macroJunctionType) + unsigned(_microJunctionType)) * high;
+  for (const Arc* arc : _listOfArcs) {
+    QORAutoMidSurfaceNode *one, *other;
+    arc->GetNodes(one, other);
+    signature += unsigned(arc->GetFlag()) * high;
+    for (const QORAutoMidSurfaceNode* node : {one, other})
+      for (const QORFace* face : node->GetSmoothSkin()) signature += QORAutoMidSurfaceDebug::GetTag(face);
+    if (arc->GetFlag() != Arc::Edge) continue;
+    QORListPtrQORCell cells;
+    short dimension = 0;
+    arc->GetCells(cells, dimension);
+    signature += unsigned(arc->GetEquivalentConvexity() + dimension) * high;
+    for (const QORCell* cell : cells) signature += QORAutoMidSurfaceDebug::GetTag(cell);
+  }
+  return signature;
 }
 
 // ------------------------------------------------------------------ patterns
