@@ -27,6 +27,13 @@ void Write(QORVUXOutput& ioOut, const char* iTitle, const List& iElements) {
   ioOut << "\n";
 }
 
+template <class List>
+void WriteElements(QORVUXOutput& ioOut, const char* iTitle, const List& iElements) {
+  ioOut << iTitle;
+  for (const QORkyvAutoMidSurfaceAlgoElt* element : iElements) ioOut << " " << QORkyvObjName(element);
+  ioOut << "\n";
+}
+
 bool CountsByNumber(const QORkyvAutoMidSurfaceContext* iContext) {
   return !iContext || iContext->GetLevel(QORAutoMidSurfacePilot::SuccessRateComputation) < 4;
 }
@@ -128,8 +135,8 @@ void Node::Dump(QORVUXOutput& ioOut) const {
   Write(ioOut, "  _smoothSkin :", _smoothSkin);
   Write(ioOut, "  _smoothSkinOuterBorderEdges :", outer);
   if (_hullFlag) ioOut << "  _hullFlag : " << (_hullFlag == InnerHull ? "INNER_HULL\n" : "OUTER_HULL\n");
-  Write(ioOut, "  _neighborPairArcs :", _neighborPairArcs);
-  Write(ioOut, "  _neighborEdgeArcs :", _neighborEdgeArcs);
+  WriteElements(ioOut, "  _neighborPairArcs :", _neighborPairArcs);
+  WriteElements(ioOut, "  _neighborEdgeArcs :", _neighborEdgeArcs);
 }
 
 void Node::ShortDump(QORVUXOutput& ioOut) const {
@@ -279,11 +286,8 @@ void Arc::Dump(QORVUXOutput& ioOut) const {
           << "\n  _OffsetRatio : " << GetOffsetRatio() << "\n";
     if (lateral.Size()) Write(ioOut, "  _lateralFaces :", lateral);
   }
-  if (!_ListOfAssociatedJunctions.Size()) return;
-  ioOut << "  _ListOfAssociatedJunctions :";
-  for (const QORkyvAutoMidSurfaceAlgoElt* junction : _ListOfAssociatedJunctions)
-    ioOut << " " << QORkyvObjName(junction);
-  ioOut << "\n";
+  if (_ListOfAssociatedJunctions.Size())
+    WriteElements(ioOut, "  _ListOfAssociatedJunctions :", _ListOfAssociatedJunctions);
 }
 
 void Arc::ShortDump(QORVUXOutput& ioOut) const {
