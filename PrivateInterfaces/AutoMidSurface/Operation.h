@@ -52,10 +52,13 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   long CreateJunctionSets();
   /// Where the middles of three walls would leave a hole, were they joined two by two. Older versions do that.
   long RunHoleDetection();
-  /// The surface in the middle of all walls, joined where they meet.
-  long RunMidSurface(QORPersistentBody*& oResult);
+  /// The surface in the middle of all walls, joined where they meet; or the middle of each wall for itself.
+  long RunMidSurface(QORPersistentBody*& oResult, bool iApart);
   /// A zone for each wall, with what belongs to it of the result.
   long BuildMinimalZones();
+  /// Joins the middles of walls kind by kind, by their junction sets. Older versions do that.
+  long RunJunctionSets(QORPersistentBody*& ioMiddle);
+  bool JoinsByKind() const;
   /// The thickness of its wall on each face of the result.
   long AttachAutoMidSurfaceAttr(QORPersistentBody* iResult);
   long TreatMissingAttributes(QORPersistentBody* iResult);  // where no wall is: what the neighbours have
@@ -121,6 +124,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   long CheckProfile();
   void Build();
   void TakeResult(QORPersistentBody* iResult);
+  bool TakeBackUpResult(QORPersistentBody*& ioMiddle);
   int End();
   [[noreturn]] void RaisePartialResult(const QORListPtrQORVUXDiagnosis& iWarnings);  // where versions ask for an error
   void Review(QORBody* iResult);

@@ -23,8 +23,7 @@ long Operation::RunPatternDetection() {
   CreateJunctionSets();
   if (_Context->GetLevel(Pilot::DumpJunctionsToDoc) == 1) DumpJunctionsToDoc();
   if (_Context->_Debug.IsDebugJunctionsActive()) InstanciateJunctionsBodies();
-  const bool joinsByKind = !_Context->GetLevel(Pilot::UseJunctionSolverOpe) && _Context->GetLevel(Pilot::Sorter);
-  return joinsByKind ? RunHoleDetection() : S_OK;
+  return JoinsByKind() ? RunHoleDetection() : S_OK;
 }
 
 long Operation::RunHoleDetection() {
@@ -94,29 +93,6 @@ long Operation::RunMacroPatternDetection() {
   const long result = GetGraph()->RunMacroPatternDetection();
   for (const auto& [type, isWanted] : kinds) GetGraph()->GetResults(type, MacroJunctions(type));
   return result;
-}
-
-// L junctions that share a wall belong together, as those round a box; all others stand alone.
-long Operation::CreateJunctionSets() {
-  _JunctionSets.RemoveAll();
-  QORListPtrQORAutoMidSurfaceMicroJunction corners = GetPatterns(Graph::LJunction);
-  while (corners.Size()) {
-    auto* const set = new QORAutoMidSurfaceJunctionSet(_Context.get(), Graph::LJunction);
-    set->AddJunction(corners[1]);
-    for (int i = 1; i <= set->GetNbJunctions(); i++)
-      for (QORAutoMidSurfaceMicroJunction* corner : corners)
-        if (set->ListJunctions()[i]->IsSharingArcsWith(corner)) set->AddJunction(corner);
-    corners.Remove(set->ListJunctions());
-    _JunctionSets.Append(set);
-  }
-  for (const auto& [type, junctions] : _MicroJunctions)
-    for (QORAutoMidSurfaceMicroJunction* junction : junctions) {
-      if (type == Graph::LJunction) continue;
-      auto* const set = new QORAutoMidSurfaceJunctionSet(_Context.get(), junction->GetType());
-      set->AddJunction(junction);
-      _JunctionSets.Append(set);
-    }
-  return S_OK;
 }
 
 // ------------------------------------------------------------------ for the eyes of a developer

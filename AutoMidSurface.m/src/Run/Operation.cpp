@@ -65,6 +65,7 @@ int Operation::RunPersistentOperator() {
 
 void Operation::ForgetLastRun() {
   _Context->SetStatus(AutoMidSurface_UNDEFINED);
+  _IsBackupResult = 0;
   _Context->SetGraph(nullptr);
   _Graph.reset();
   _Statistics.reset();
@@ -109,10 +110,11 @@ bool Operation::Find(Groups& ioGroups) {
 
 void Operation::Build() {
   QORPersistentBody* result = nullptr;
-  if (const long code = RunMidSurface(result); FAILED(code) || !result)
+  if (const long code = RunMidSurface(result, GetBuildOnlyMinimalZones() || JoinsByKind()); FAILED(code) || !result)
     return _Context->SetStatusOf(FAILED(code) ? code : E_FAIL);
   TakeResult(result);
   BuildMinimalZones();
+  if (!GetBuildOnlyMinimalZones() && JoinsByKind()) RunJunctionSets(result);
   AttachAutoMidSurfaceAttr(result);
   TreatMissingAttributes(result);
   if (!GetBuildOnlyMinimalZones()) RunTrickyEdgeDetection(result), RunRemoveHolesPostTreatment(result);
@@ -190,11 +192,11 @@ long Operation::BuildGraph(const Groups& iGroups) {
 
 // ------------------------------------------------------------------ the middle
 
-long Operation::RunMidSurface(QORPersistentBody*& oResult) {
+long Operation::RunMidSurface(QORPersistentBody*& oResult, bool iApart) {
   QORVUXJournalList journal(GetTopData().GetSoftwareConfiguration());
   QORTopMiddle middle(GetFactory(), QORTopData(GetTopData().GetSoftwareConfiguration(), &journal), GetInputBody());
   middle.SetMaxThickness(_MaxThickness > 0 ? _MaxThickness + GetFactory()->GetResolution() : 0);
-  if (GetBuildOnlyMinimalZones()) middle.SetSides(GetSidesOfZones()), middle.SetApart(true);
+  if (iApart) middle.SetSides(GetSidesOfZones()), middle.SetApart(true);
   QORListPtrQORPersistentBody inputs;
   inputs.Append(GetInputPersistentBody());
   const auto error =

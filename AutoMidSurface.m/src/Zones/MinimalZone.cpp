@@ -155,6 +155,7 @@ long QORAutoMidSurfaceOpeImpl::BuildMinimalZones() {
   return S_OK;
 }
 
+// Walls that one face carries, as those on either side of a rib, have their middle together: it would lie there twice.
 std::vector<QORWallSide> QORAutoMidSurfaceOpeImpl::GetSidesOfZones() const {
   std::vector<QORWallSide> sides;
   for (const QORWallSide& whole : _WallsOfPart->GetSides()) {
@@ -164,13 +165,24 @@ std::vector<QORWallSide> QORAutoMidSurfaceOpeImpl::GetSidesOfZones() const {
       if (!pairing || !pairing->_FacesGroup) continue;
       QORWallSide& part = parts[pairing->_FacesGroup->GetNumber()];
       part.pairs.push_back(pair);
-      const auto has = [](const std::vector<QORFace*>& iFaces, QORFace* iFace) {
-        return std::find(iFaces.begin(), iFaces.end(), iFace) != iFaces.end();
-      };
       for (QORFace* face : _WallsOfPart->GetPairs()[pair].faces)
-        if (has(whole.faces, face) && !has(part.faces, face)) part.faces.push_back(face);
+        if (std::ranges::count(whole.faces, face) && !std::ranges::count(part.faces, face)) part.faces.push_back(face);
     }
-    for (const auto& [group, part] : parts) sides.push_back(part);
+    const size_t first = sides.size();
+    for (const auto& [group, part] : parts) {
+      QORWallSide united = part;
+      const auto takeIn = [&](const QORWallSide& iOther) {
+        const bool isShared = std::ranges::any_of(
+            iOther.faces, [&](QORFace* iFace) { return std::ranges::count(part.faces, iFace) > 0; });
+        if (!isShared) return false;
+        united.pairs.insert(united.pairs.end(), iOther.pairs.begin(), iOther.pairs.end());
+        for (QORFace* face : iOther.faces)
+          if (!std::ranges::count(united.faces, face)) united.faces.push_back(face);
+        return true;
+      };
+      sides.erase(std::remove_if(sides.begin() + long(first), sides.end(), takeIn), sides.end());
+      sides.push_back(united);
+    }
   }
   return sides;
 }

@@ -1,0 +1,218 @@
+#include "AutoMidSurface/BodyCreator.h"
+
+#include <functional>
+#include <memory>
+
+#include "AutoMidSurface/Context.h"
+#include "AutoMidSurface/MacroJunction.h"
+#include "AutoMidSurface/Operation.h"
+#include "Geometry/Factory.h"
+#include "Persistence/PersistentCellInfra.h"
+#include "QORMidSurfaceJunctionSolverOpe.h"
+
+using Graph = QORAutoMidSurfaceGraph;
+using JunctionSet = QORAutoMidSurfaceJunctionSet;
+using Micros = QORListPtrQORAutoMidSurfaceMicroJunction;
+using Pilot = QORAutoMidSurfacePilot;
+using SetBO = QORAutoMidSurfaceJunctionSetBO;
+
+// ------------------------------------------------------------------ sets
+
+long QORAutoMidSurfaceJunctionSorter::SortJunctionsForReconnection() {
+  Micros left = _listOfJunctions;
+  while (left.Size()) {
+    auto* const set = new JunctionSet(_context, left[1]->GetType());
+    set->AddJunction(left[1]);
+    for (int i = 1; i <= set->GetNbJunctions() && set->GetType() == Graph::LJunction; i++)
+      for (QORAutoMidSurfaceMicroJunction* junction : left)
+        if (set->ListJunctions()[i]->IsSharingArcsWith(junction)) set->AddJunction(junction);
+    left.Remove(set->ListJunctions());
+    _listOfJunctionSets.Append(set);
+  }
+  return S_OK;
+}
+
+long QORAutoMidSurfaceInitBOUtil::CreateJunctionSets(QORkyvAutoMidSurfaceContext* iContext, const Micros& iJunctions,
+                                                     const QORListPtrQORAutoMidSurfaceMacroJunction& iMacroJunctions,
+                                                     QORListPtrQORAutoMidSurfaceJunctionSet& oSets) {
+  Micros junctions = iJunctions;
+  for (const QORAutoMidSurfaceMacroJunction* macro : iMacroJunctions) {
+    Micros members;
+    macro->GetListOfMicroJunctions(members);
+    for (QORAutoMidSurfaceMicroJunction* member : members)
+      if (member->GetType() != Graph::HullJunction && member->GetType() != Graph::StructureJunction)
+        junctions.RemoveValue(member);
+  }
+  QORAutoMidSurfaceJunctionSorter sorter(iContext);
+  sorter.AddJunctions(junctions);
+  const long result = sorter.SortJunctionsForReconnection();
+  return oSets = sorter.GetListOfJunctionSets(), result;
+}
+
+long QORAutoMidSurfaceOpeImpl::CreateJunctionSets() {
+  Micros junctions;
+  QORListPtrQORAutoMidSurfaceMacroJunction taking;
+  for (const auto& [type, list] : _MicroJunctions) junctions.Append(list);
+  taking.Append(GetMacroPatterns(Graph::MacroHullJunction));
+  taking.Append(GetMacroPatterns(Graph::MacroStructureJunction));
+  return QORAutoMidSurfaceInitBOUtil::CreateJunctionSets(_Context.get(), junctions, taking, _JunctionSets);
+}
+
+// ------------------------------------------------------------------ what is built of them
+
+namespace {
+
+template <class Class>
+SetBO* Make(QORTopOracle* iOracle, QORkyvAutoMidSurfaceContext* iContext, JunctionSet* iSet) {
+  return new Class(iOracle, iContext, iSet);
+}
+
+SetBO* (*MakerOf(const QORkyvAutoMidSurfaceContext& iContext, int iType))(QORTopOracle*, QORkyvAutoMidSurfaceContext*,
+                                                                          JunctionSet*) {
+  const auto knows = [&](Pilot::Versioning iTopic, short iLevel = 1) { return iContext.GetLevel(iTopic) >= iLevel; };
+  const bool hasManyBranches = knows(Pilot::NPattern);
+  switch (iType) {
+    case Graph::LJunction:
+      return Make<QORAutoMidSurfaceLJunctionSetBO>;
+    case Graph::TJunction:
+      return Make<QORAutoMidSurfaceTJunctionSetBO>;
+    case Graph::SimpleFreeFormJunction:
+      return Make<QORAutoMidSurfaceFreeFormJunctionSetBO>;
+    case Graph::DoubleFreeFormJunction:
+      return knows(Pilot::MacroPattern, 2) ? Make<QORAutoMidSurfaceFreeFormJunctionSetBO> : nullptr;
+    case Graph::YJunction:
+    case Graph::YCyclicJunction:
+    case Graph::YSmoothJunction:
+      return hasManyBranches          ? Make<QORAutoMidSurfaceNBranchJunctionSetBO>
+             : knows(Pilot::YPattern) ? Make<QORAutoMidSurfaceYJunctionSetBO>
+                                      : nullptr;
+    case Graph::XJunction:
+    case Graph::XSmoothJunction:
+      return hasManyBranches          ? Make<QORAutoMidSurfaceNBranchJunctionSetBO>
+             : knows(Pilot::XPattern) ? Make<QORAutoMidSurfaceXJunctionSetBO>
+                                      : nullptr;
+    case Graph::FiveBranchJunction:
+    case Graph::SixBranchJunction:
+      return hasManyBranches ? Make<QORAutoMidSurfaceNBranchJunctionSetBO> : nullptr;
+    case Graph::KJunction:
+      return hasManyBranches          ? Make<QORAutoMidSurfaceNBranchBottomJunctionSetBO>
+             : knows(Pilot::KPattern) ? Make<QORAutoMidSurfaceKJunctionSetBO>
+                                      : nullptr;
+    case Graph::FiveBranchBottomJunction:
+      return hasManyBranches ? Make<QORAutoMidSurfaceNBranchBottomJunctionSetBO> : nullptr;
+    case Graph::RibJunction:
+      return Make<QORAutoMidSurfaceRibJunctionSetBO>;
+    case Graph::HullJunction:
+      return Make<QORAutoMidSurfaceHullJunctionSetBO>;
+    case Graph::StructureJunction:
+      return Make<QORAutoMidSurfaceStructureJunctionSetBO>;
+    default:
+      return nullptr;
+  }
+}
+
+}  // namespace
+
+long QORAutoMidSurfaceInitBOUtil::CreateJunctionSetBOs(QORTopOracle* iOracle, QORkyvAutoMidSurfaceContext* iContext,
+                                                       const QORListPtrQORAutoMidSurfaceJunctionSet& iSets,
+                                                       QORListPtrQORAutoMidSurfaceJunctionSetBO& oObjects) {
+  oObjects.RemoveAll();
+  if (!iContext) return E_INVALIDARG;
+  for (JunctionSet* set : iSets)
+    if (auto* const make = MakerOf(*iContext, set->GetType())) {
+      oObjects.Append(make(iOracle, iContext, set));
+      oObjects[oObjects.Size()]->CreateConstructor();
+    }
+  return S_OK;
+}
+
+// ------------------------------------------------------------------ the joined middle
+
+long QORAutoMidSurfaceBodyCreator::Run(QORPersistentBody* iMiddles) {
+  _Result = nullptr, _IsPartial = 0;
+  if (!_Context || !iMiddles || !iMiddles->GetBody()) return E_POINTER;
+  const QORTopData data(_Context->GetSoftwareConfiguration());
+  const std::unique_ptr<QORMidSurfaceJunctionSolverOpe> solver(
+      QORCreateMidSurfaceJunctionSolverOperator(_Context->GetFactory(), &data, iMiddles->GetBody()));
+  bool isNeeded = false;
+  for (const SetBO* set : _JunctionSetBOs)
+    for (const QORMidSurfaceJunctionInput& input : set->GetJunctionInputs()) {
+      solver->AppendJunction(input);
+      isNeeded = true;
+    }
+  if (!isNeeded) return S_FALSE;
+  QORListPtrQORPersistentBody inputs;
+  inputs.Append(iMiddles);
+  const long code = _Context->GetPersistentCellInfra().RunTopOperator(solver.get(), inputs, _Result, _Context);
+  if (FAILED(code) || !_Result) return FAILED(code) ? code : E_FAIL;
+  _IsPartial = solver->GetStatus() != QORMSJSOK;
+  QORListPtrQOREdge seams, lateral;
+  QORListPtrQORPersistentEdge names;
+  solver->GetJunctionEdges(seams), solver->GetLateralJunctionEdges(lateral);
+  _Context->AddJunctionEdges(seams, _Result);
+  QORAutoMidSurfaceTopoUtil::CreatePersistentEdges(_Context, lateral, _Result, names);
+  _Context->AddLateralJunctionEdges(names);
+  return S_OK;
+}
+
+long QORAutoMidSurfaceBodyCreator::GetResult(QORPersistentBody*& oBody, short* oIsPartial) const {
+  oBody = _Result;
+  if (oIsPartial) *oIsPartial = _Result && _IsPartial;
+  return S_OK;
+}
+
+// ------------------------------------------------------------------ their place in the run
+
+bool QORAutoMidSurfaceOpeImpl::JoinsByKind() const {
+  return !_Context->GetLevel(Pilot::UseJunctionSolverOpe) && _Context->GetLevel(Pilot::Sorter);
+}
+
+long QORAutoMidSurfaceOpeImpl::RunJunctionSets(QORPersistentBody*& ioMiddle) {
+  QORListPtrQORAutoMidSurfaceJunctionSetBO sets;
+  QORListPtrQORAutoBaseBuildableObject objects;
+  QORAutoMidSurfaceInitBOUtil::CreateJunctionSetBOs(_Oracle.get(), _Context.get(), _JunctionSets, sets);
+  for (SetBO* set : sets) objects.Append(set);
+  QORAutoBaseConstructionContext construction(_Oracle.get(), GetPersistentCellInfra().GetThreadContext());
+  QORAutoBaseObjectBuilder builder(_Oracle.get(), &construction, true);
+  builder.AppendObjects(objects, QORRawCollint());
+  builder.Run();
+
+  QORAutoMidSurfaceBodyCreator creator(_Context.get());
+  QORPersistentBody* joined = nullptr;
+  short isPartial = 0;
+  creator.AddJunctionSetBOs(sets);
+  const long code = creator.Run(ioMiddle);
+  creator.GetResult(joined, &isPartial);
+  if (joined) {
+    for (QORTopMiddle::Wall& wall : _Walls) {
+      QORListPtrQORFace faces, images;
+      QORListPtrQORPersistentFace names;
+      for (QORFace* face : wall.faces) faces.Append(face);
+      GetPersistentCellInfra().GetListOfPersistentFacesInContainer(faces, ioMiddle, names);
+      GetPersistentCellInfra().GetListOfPersistentFacesRepresentation(names, joined, images);
+      wall.faces.assign(images.begin(), images.end());
+    }
+    TakeResult(ioMiddle = joined);
+  }
+  if (code == S_OK && !isPartial) return S_OK;
+  return TakeBackUpResult(ioMiddle) ? S_OK : code;
+}
+
+// Where sets have left walls apart, all may still be joined at once.
+bool QORAutoMidSurfaceOpeImpl::TakeBackUpResult(QORPersistentBody*& ioMiddle) {
+  const int solids = GetInputBody()->GetNbDomains();
+  if (ioMiddle->GetBody()->GetNbDomains() <= solids) return false;
+  const std::vector<QORTopMiddle::Wall> walls = _Walls;
+  const std::vector<QORTopMiddle::Bare> bare = _Bare;
+  QORPersistentBody* whole = nullptr;
+  if (RunMidSurface(whole, false) != S_OK || whole->GetBody()->GetNbDomains() >= ioMiddle->GetBody()->GetNbDomains()) {
+    _Walls = walls, _Bare = bare;
+    return false;
+  }
+  for (const auto chain :
+       {QORkyvAutoMidSurfaceAlgoElt::JunctionSetBOChain, QORkyvAutoMidSurfaceAlgoElt::MinimalZoneChain})
+    _Context->GetChain(chain)->DeleteAllObjects();
+  _IsBackupResult = 1;
+  TakeResult(ioMiddle = whole);
+  return BuildMinimalZones() == S_OK;
+}

@@ -1,0 +1,228 @@
+#include "AutoMidSurface/JunctionSetBO.h"
+
+#include <algorithm>
+#include <array>
+
+#include "AutoMidSurface/Context.h"
+#include "AutoMidSurface/GeoUtil.h"
+#include "AutoMidSurface/GraphUtil.h"
+#include "AutoMidSurface/Structure.h"
+#include "Base/Trace.h"
+#include "Geometry/Curves.h"
+#include "Persistence/PersistentCellInfra.h"
+#include "Topology/ShapeUtilities.h"
+
+QORVUXImplementMetaClass(QORAutoMidSurfaceJunctionSetBO, QORAutoBaseBuildableObject);
+QORVUXImplementMetaClass(QORAutoMidSurfaceJunctionSetBOAlgoElt, QORkyvAutoMidSurfaceAlgoElt);
+QORVUXImplementMetaClass(QORAutoMidSurfaceJunctionSetBOConstructor, QORAutoBaseConstructor);
+
+#define QORJunctionSetMetaClasses(SetBO, Constructor, Base)        \
+  QORVUXImplementMetaClass(SetBO, QORAutoMidSurfaceJunctionSetBO); \
+  QORVUXImplementMetaClass(Constructor, Base)
+QORJunctionSetMetaClasses(QORAutoMidSurfaceLJunctionSetBO, QORAutoMidSurfaceLJunctionSetBOConstructor,
+                          QORAutoMidSurfaceJunctionSetBOConstructor);
+QORJunctionSetMetaClasses(QORAutoMidSurfaceNBranchJunctionSetBO, QORAutoMidSurfaceNBranchJunctionSetBOConstructor,
+                          QORAutoMidSurfaceJunctionSetBOConstructor);
+QORJunctionSetMetaClasses(QORAutoMidSurfaceTJunctionSetBO, QORAutoMidSurfaceTJunctionSetBOConstructor,
+                          QORAutoMidSurfaceJunctionSetBOConstructor);
+QORJunctionSetMetaClasses(QORAutoMidSurfaceRibJunctionSetBO, QORAutoMidSurfaceRibJunctionSetBOConstructor,
+                          QORAutoMidSurfaceJunctionSetBOConstructor);
+QORJunctionSetMetaClasses(QORAutoMidSurfaceNBranchBottomJunctionSetBO,
+                          QORAutoMidSurfaceNBranchBottomJunctionSetBOConstructor,
+                          QORAutoMidSurfaceJunctionSetBOConstructor);
+QORJunctionSetMetaClasses(QORAutoMidSurfaceFreeFormJunctionSetBO, QORAutoMidSurfaceFreeFormJunctionSetBOConstructor,
+                          QORAutoMidSurfaceJunctionSetBOConstructor);
+QORJunctionSetMetaClasses(QORAutoMidSurfaceHullJunctionSetBO, QORAutoMidSurfaceHullJunctionSetBOConstructor,
+                          QORAutoMidSurfaceJunctionSetBOConstructor);
+QORJunctionSetMetaClasses(QORAutoMidSurfaceStructureJunctionSetBO, QORAutoMidSurfaceStructureJunctionSetBOConstructor,
+                          QORAutoMidSurfaceJunctionSetBOConstructor);
+QORJunctionSetMetaClasses(QORAutoMidSurfaceYJunctionSetBO, QORAutoMidSurfaceYJunctionSetBOConstructor,
+                          QORAutoMidSurfaceNBranchJunctionSetBOConstructor);
+QORJunctionSetMetaClasses(QORAutoMidSurfaceXJunctionSetBO, QORAutoMidSurfaceXJunctionSetBOConstructor,
+                          QORAutoMidSurfaceNBranchJunctionSetBOConstructor);
+QORJunctionSetMetaClasses(QORAutoMidSurfaceKJunctionSetBO, QORAutoMidSurfaceKJunctionSetBOConstructor,
+                          QORAutoMidSurfaceNBranchBottomJunctionSetBOConstructor);
+
+using Arc = QORAutoMidSurfaceArc;
+using Arcs = QORListPtrQORAutoMidSurfaceArc;
+using Constructor = QORAutoMidSurfaceJunctionSetBOConstructor;
+using Graph = QORAutoMidSurfaceGraph;
+using Micro = QORAutoMidSurfaceMicroJunction;
+using Micros = QORListPtrQORAutoMidSurfaceMicroJunction;
+using SetBO = QORAutoMidSurfaceJunctionSetBO;
+using ZoneElement = QORAutoMidSurfaceMinimalZoneAlgoElt;
+
+// ------------------------------------------------------------------ the set
+
+SetBO::QORAutoMidSurfaceJunctionSetBO(QORTopOracle* iOracle, QORkyvAutoMidSurfaceContext* iContext,
+                                      QORAutoMidSurfaceJunctionSet* iSet)
+    : QORAutoBaseBuildableObject(iOracle),
+      _context(QORVUXCheck(iContext)),
+      _junctionSet(QORVUXCheck(iSet)),
+      _algoElt(new QORAutoMidSurfaceJunctionSetBOAlgoElt(iContext, this)) {}
+
+int SetBO::GetNumber() const { return _algoElt->GetNumber(); }
+
+double QORAutoMidSurfaceJunctionSetBOAlgoElt::ComputeSuccessRate(QORPersistentBody* iResult) {
+  const QORListPtrQORAutoMidSurfaceJunction& junctions = _junctionSetBO->GetJunctionSet()->ListJunctions();
+  const auto built = std::ranges::count_if(junctions, [](QORAutoMidSurfaceJunction* iOne) { return iOne->IsBuilt(); });
+  return !iResult || !built ? 0 : built == junctions.Size() ? 1 : 0.5;
+}
+
+void QORAutoMidSurfaceJunctionSetBOAlgoElt::Dump(QORVUXOutput& ioOut) const {
+  ioOut << "  _junctionSet : " << QORkyvObjName(_junctionSetBO->GetJunctionSet()) << " ( "
+        << QORAutoMidSurfaceDebug::PatternTypeToString(_junctionSetBO->GetJunctionSet()->GetType())
+        << " )\n  _BuildStatus : " << QORAutoMidSurfaceDebug::BuildableObjectStatusToString(_junctionSetBO->GetStatus())
+        << "\n";
+}
+
+// ------------------------------------------------------------------ where walls end
+
+namespace {
+
+/// All of an edge lies near some others.
+bool RunsAlong(QORkyvAutoMidSurfaceContext* iContext, QOREdge* iEdge, const QORListPtrQOREdge& iOthers, double iMost) {
+  QORCrvLimits limits;
+  if (FAILED(iEdge->GetLimits(limits))) return false;
+  return std::ranges::all_of(std::array{0.02, 0.5, 0.98}, [&](double share) {
+    QORCrvParam place;
+    QORMathPoint point;
+    place.SetParam(share, limits);
+    iEdge->GetCurve()->EvalPoint(place, point);
+    return std::ranges::any_of(iOthers, [&](QOREdge* iOther) {
+      QORCrvLimits of;
+      QORMathPoint foot;
+      return SUCCEEDED(iOther->GetLimits(of)) &&
+             SUCCEEDED(QORAutoMidSurfaceGeoUtil::ProjectPointOnCurve(iContext, point, iOther->GetCurve(), foot, &of)) &&
+             point.DistanceTo(foot) <= iMost;
+    });
+  });
+}
+
+}  // namespace
+
+// The border of a middle lies half a thickness away from that of its sides; beside a rounding, also by its width.
+long QORAutoMidSurfaceJunctionUtil::ComputeConnectionEdges(const Micro* iJunction, const Arc* iWall,
+                                                           const QORListPtrQORFace& iMiddle, QORBody* iBody,
+                                                           QORListPtrQOREdge& oEdges) {
+  double least, most, mean;
+  oEdges.RemoveAll();
+  if (!iJunction || !iWall || !iBody || FAILED(iWall->GetPairDistance(least, most, mean))) return E_INVALIDARG;
+  Arcs corners;
+  QORListPtrQOREdge along;
+  for (Arc* corner : iJunction->GetListOfArcs(Arc::Edge))
+    if (corner->IsConnectedTo(iWall)) corners.Append(corner), most = std::max(most, iJunction->GetWidth(corner));
+  QORAutoMidSurfaceGraphUtil::GetEdgesOfArcs(corners, along);
+  QORListPtrQOREdge edges;
+  QORGMLumoShapeUtilities::GetBorders(iMiddle, edges);
+  for (QOREdge* edge : edges) {
+    QORListPtrQORCell faces;
+    edge->GetBoundedCells(iBody, faces);
+    if (faces.Size() == 1 &&
+        RunsAlong(iJunction->_Context, edge, along, most + iJunction->_Context->GetLengthTolerance()))
+      oEdges.AppendUnique(edge);
+  }
+  return oEdges.Size() ? S_OK : S_FALSE;
+}
+
+// ------------------------------------------------------------------ how they are joined
+
+void Constructor::ConstructBuildableObject(QORAutoBaseConstructionContext*, QORPersistentCellsJournal*) {
+  QORVUXOutput& out = QORVUXOutput::GetOut();
+  const std::string name = std::string(GetClassName()) + "::ConstructBuildableObject--";
+  const auto fail = [&](const char* iReason) { SetFailure(), out << "Build KO : " << iReason << "\n"; };
+  out << name << "BEGIN\n";
+  if (_junctionSetBO->GetContext()->IsInterrupted(0, 44441804, GetClassName())) {
+    fail("interruption requested");
+  } else {
+    bool isJoined = false;
+    for (QORAutoMidSurfaceJunction* junction : _junctionSetBO->GetJunctionSet()->ListJunctions())
+      isJoined |= ComputeConnection(static_cast<Junction*>(junction)) == S_OK;
+    isJoined ? SetBuilt() : fail("ComputeConnection KO");
+  }
+  out << name << "END\n";
+}
+
+long Constructor::Connect(const Junction* iJunction, const Arcs& iMains, QORMSJSConnectionType iType) {
+  QORkyvAutoMidSurfaceContext* const context = _junctionSetBO->GetContext();
+  QORMidSurfaceJunctionInput input;
+  for (Arc* wall : iJunction->GetListOfArcs(Arc::Pair)) {
+    ZoneElement* const zone = ZoneElement::FindFromPairArc(context, wall);
+    QORPersistentBody* middles = nullptr;
+    if (!zone || zone->_pMinimalZone->GetResultBody(middles) != S_OK) continue;
+    QORListPtrQORFace faces;
+    QORListPtrQOREdge edges;
+    for (const QORAutoMidSurfaceAttrData::Entry& entry : zone->_pMinimalZone->GetAttrData()._Entries)
+      context->GetPersistentCellInfra().GetListOfPersistentFacesRepresentation(entry.faces, middles, faces);
+    QORAutoMidSurfaceJunctionUtil::ComputeConnectionEdges(iJunction, wall, faces, middles->GetBody(), edges);
+    if (edges.Size())
+      input.AddConnection(edges, iType == QORMSJSExtrapol ? GetDistance(iJunction, *zone->_pMinimalZone) : 0, iType,
+                          iMains.Locate(wall) > 0);
+    else
+      input.AddConnection(faces);
+  }
+  if (input.GetNbConnections() < 2) return S_FALSE;
+  return _junctionSetBO->AddJunctionInput(input), S_OK;
+}
+
+// What stands on a hull or framework goes on alike at all its feet: strips of different lengths have no common corners.
+double Constructor::GetDistance(const Junction* iJunction, const QORAutoMidSurfaceMinimalZone& iWall) const {
+  double most = 0;
+  iJunction->GetExtrapolationDistance(most);
+  if (iWall.GetHullMode() || iWall.GetStructureMode())
+    for (const QORAutoMidSurfaceJunction* other : iWall.GetPairArc()->GetAssociatedJunctions()) {
+      double distance;
+      const bool isFoot = other->GetType() == Graph::TJunction || other->GetType() == Graph::RibJunction;
+      if (isFoot && SUCCEEDED(static_cast<const Junction*>(other)->GetExtrapolationDistance(distance)))
+        most = std::max(most, distance);
+    }
+  return most;
+}
+
+long Constructor::ConnectCorners(const Micros& iCorners) {
+  long result = iCorners.Size() ? S_FALSE : S_OK;
+  for (const Micro* corner : iCorners) {
+    const bool isFreeForm = corner->GetType() == Graph::DoubleFreeFormJunction;
+    if (Connect(corner, corner->GetListOfArcs(Arc::Pair), isFreeForm ? QORMSJSBlendG0 : QORMSJSExtrapol) == S_OK)
+      result = S_OK;
+  }
+  return result;
+}
+
+long QORAutoMidSurfaceTJunctionSetBOConstructor::ComputeConnection(Junction* iJunction) {
+  Arcs bottom, up;
+  static_cast<const QORAutoMidSurfaceTJunction*>(iJunction)->GetArcsOfBottomAndUpT(bottom, up);
+  return Connect(iJunction, bottom);
+}
+long QORAutoMidSurfaceRibJunctionSetBOConstructor::ComputeConnection(Junction* iJunction) {
+  Arcs bottom, up;
+  static_cast<const QORAutoMidSurfaceRibJunction*>(iJunction)->GetArcsOfBottomAndUpRib(bottom, up);
+  return Connect(iJunction, bottom);
+}
+long QORAutoMidSurfaceNBranchBottomJunctionSetBOConstructor::ComputeConnection(Junction* iJunction) {
+  Arcs base, branches;
+  if (iJunction->GetType() == Graph::KJunction)
+    static_cast<const QORAutoMidSurfaceKJunction*>(iJunction)->GetArcsOfBaseAndBranches(base, branches);
+  else
+    static_cast<const QORAutoMidSurface5BranchBottomJunction*>(iJunction)->GetArcsOfBaseAndBranches(base, branches);
+  return Connect(iJunction, base);
+}
+
+long QORAutoMidSurfaceFreeFormJunctionSetBOConstructor::ComputeConnection(Junction* iJunction) {
+  return Connect(iJunction, iJunction->GetListOfArcs(Arc::Pair), QORMSJSBlendG0);
+}
+
+long QORAutoMidSurfaceHullJunctionSetBOConstructor::ComputeConnection(Junction* iJunction) {
+  Micros corners;
+  for (QORAutoMidSurfaceJunction* junction : iJunction->GetListOfArcs(Arc::Pair)[1]->GetAssociatedJunctions())
+    if (junction->GetMacroType() == Graph::MacroHullJunction)
+      static_cast<const QORAutoMidSurfaceMacroHull*>(junction)->GetListOfMicroJunctions(corners);
+  corners.RemoveValue(iJunction);
+  return ConnectCorners(corners);
+}
+long QORAutoMidSurfaceStructureJunctionSetBOConstructor::ComputeConnection(Junction* iJunction) {
+  for (const auto* structure : _junctionSetBO->GetContext()->_StructureContext.GetMacroStructures())
+    if (structure->GetMicroStructure() == iJunction)
+      return ConnectCorners(structure->GetListOfAbsorbedMicroJunctions());
+  return S_FALSE;
+}

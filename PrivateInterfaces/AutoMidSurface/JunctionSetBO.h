@@ -1,0 +1,133 @@
+#pragma once
+#include <vector>
+
+#include "AutoMidSurface/Junction.h"
+#include "AutoMidSurface/MinimalZone.h"
+#include "QORMidSurfaceJunctionInput.h"
+
+class QORAutoMidSurfaceJunctionSetBOAlgoElt;
+
+/// How the middles of walls lie at a junction.
+class QORExport QORAutoMidSurfaceJunctionUtil {
+ public:
+  /// Border edges of a wall's middle, all of whose faces are given, that run along the corners at which its sides end.
+  /// S_FALSE: none, the wall runs through.
+  static long ComputeConnectionEdges(const QORAutoMidSurfaceMicroJunction* iJunction, const QORAutoMidSurfaceArc* iWall,
+                                     const QORListPtrQORFace& iMiddle, QORBody* iBody, QORListPtrQOREdge& oEdges);
+};
+
+/// A junction set as something that is built once the middles of its walls are there. What it gives is how these are to
+/// be joined; all sets are joined at once, or corners that several of them share would stay open.
+class QORExport QORAutoMidSurfaceJunctionSetBO : public QORAutoBaseBuildableObject {
+  QORVUXDeclareMetaClass(QORAutoMidSurfaceJunctionSetBO);
+
+ public:
+  /// Belongs to its element, which belongs to the context.
+  QORAutoMidSurfaceJunctionSetBO(QORTopOracle* iOracle, QORkyvAutoMidSurfaceContext* iContext,
+                                 QORAutoMidSurfaceJunctionSet* iSet);
+  virtual void CreateConstructor() = 0;
+  QORkyvAutoMidSurfaceContext* GetContext() const { return _context; }
+  QORAutoMidSurfaceJunctionSet* GetJunctionSet() const { return _junctionSet; }
+  int GetNumber() const;
+
+  void AddJunctionInput(const QORMidSurfaceJunctionInput& iInput) { _inputs.push_back(iInput); }
+  const std::vector<QORMidSurfaceJunctionInput>& GetJunctionInputs() const { return _inputs; }
+
+ private:
+  QORkyvAutoMidSurfaceContext* const _context;
+  QORAutoMidSurfaceJunctionSet* const _junctionSet;
+  QORAutoMidSurfaceJunctionSetBOAlgoElt* const _algoElt;
+  std::vector<QORMidSurfaceJunctionInput> _inputs;
+};
+
+/// A set as an element of the run, which counts in its success rate.
+class QORExport QORAutoMidSurfaceJunctionSetBOAlgoElt : public QORkyvAutoMidSurfaceAlgoElt {
+  QORVUXDeclareMetaClass(QORAutoMidSurfaceJunctionSetBOAlgoElt);
+
+ public:
+  QORAutoMidSurfaceJunctionSetBOAlgoElt(QORkyvAutoMidSurfaceContext* iContext, QORAutoMidSurfaceJunctionSetBO* iSetBO)
+      : QORkyvAutoMidSurfaceAlgoElt(iContext, JunctionSetBOChain), _junctionSetBO(iSetBO) {}
+  double ComputeAbsoluteWeight() override { return _junctionSetBO->GetJunctionSet()->ComputeAbsoluteWeight(); }
+  double ComputeSuccessRate(QORPersistentBody* iResult) override;  // 1 whole, 0.5 in part
+  bool IsBuilt() override { return _junctionSetBO->GetJunctionSet()->IsBuilt(); }
+  void Dump(QORVUXOutput& ioOut) const override;
+
+  const std::unique_ptr<QORAutoMidSurfaceJunctionSetBO> _junctionSetBO;
+};
+
+/// Finds out how the walls of a set are to be joined. Each goes on over its border at a junction until it meets the
+/// others there; one that runs through is what they come to. Kinds of junctions differ in what they override.
+class QORExport QORAutoMidSurfaceJunctionSetBOConstructor : public QORAutoBaseConstructor {
+  QORVUXDeclareMetaClass(QORAutoMidSurfaceJunctionSetBOConstructor);
+
+ public:
+  using Junction = QORAutoMidSurfaceMicroJunction;
+  using Arcs = QORListPtrQORAutoMidSurfaceArc;
+  explicit QORAutoMidSurfaceJunctionSetBOConstructor(QORAutoMidSurfaceJunctionSetBO* iSetBO)
+      : QORAutoBaseConstructor(iSetBO->GetOracle()), _junctionSetBO(iSetBO) {}
+  void ConstructBuildableObject(QORAutoBaseConstructionContext* iContext,
+                                QORPersistentCellsJournal* ioJournal) override;
+
+ protected:
+  /// Tells the set how one of its junctions is to be joined. S_FALSE: there are no two middles to join.
+  virtual long ComputeConnection(Junction* iJunction) { return Connect(iJunction, iJunction->GetListOfArcs(1)); }
+  /// The main walls make the junction; the others only come to them.
+  long Connect(const Junction* iJunction, const Arcs& iMains, QORMSJSConnectionType iType = QORMSJSExtrapol);
+  /// Corners that a hull or framework has taken in.
+  long ConnectCorners(const QORListPtrQORAutoMidSurfaceMicroJunction& iCorners);
+
+  QORAutoMidSurfaceJunctionSetBO* const _junctionSetBO;
+
+ private:
+  double GetDistance(const Junction* iJunction, const QORAutoMidSurfaceMinimalZone& iWall) const;
+};
+
+#define QORJunctionSetClasses(SetBO, Constructor, Base, Content)                 \
+  class QORExport Constructor : public Base {                                    \
+    QORVUXDeclareMetaClass(Constructor);                                         \
+                                                                                 \
+   public:                                                                       \
+    using Base::Base;                                                            \
+    const char* GetClassName() const override { return #Constructor; }           \
+                                                                                 \
+   protected:                                                                    \
+    Content                                                                      \
+  };                                                                             \
+  class QORExport SetBO : public QORAutoMidSurfaceJunctionSetBO {                \
+    QORVUXDeclareMetaClass(SetBO);                                               \
+                                                                                 \
+   public:                                                                       \
+    using QORAutoMidSurfaceJunctionSetBO::QORAutoMidSurfaceJunctionSetBO;        \
+    const char* GetClassName() const override { return #SetBO; }                 \
+    void CreateConstructor() override { SetConstructor(new Constructor(this)); } \
+  }
+
+/// Two walls, or three and more, go on to each other.
+QORJunctionSetClasses(QORAutoMidSurfaceLJunctionSetBO, QORAutoMidSurfaceLJunctionSetBOConstructor,
+                      QORAutoMidSurfaceJunctionSetBOConstructor, );
+QORJunctionSetClasses(QORAutoMidSurfaceNBranchJunctionSetBO, QORAutoMidSurfaceNBranchJunctionSetBOConstructor,
+                      QORAutoMidSurfaceJunctionSetBOConstructor, );
+/// Walls stand on one that runs through.
+QORJunctionSetClasses(QORAutoMidSurfaceTJunctionSetBO, QORAutoMidSurfaceTJunctionSetBOConstructor,
+                      QORAutoMidSurfaceJunctionSetBOConstructor, long ComputeConnection(Junction* iJunction) override;);
+QORJunctionSetClasses(QORAutoMidSurfaceRibJunctionSetBO, QORAutoMidSurfaceRibJunctionSetBOConstructor,
+                      QORAutoMidSurfaceJunctionSetBOConstructor, long ComputeConnection(Junction* iJunction) override;);
+QORJunctionSetClasses(QORAutoMidSurfaceNBranchBottomJunctionSetBO,
+                      QORAutoMidSurfaceNBranchBottomJunctionSetBOConstructor, QORAutoMidSurfaceJunctionSetBOConstructor,
+                      long ComputeConnection(Junction* iJunction) override;);
+/// Between two walls lie faces of none, as at a step: a surface leads from one to the other.
+QORJunctionSetClasses(QORAutoMidSurfaceFreeFormJunctionSetBO, QORAutoMidSurfaceFreeFormJunctionSetBOConstructor,
+                      QORAutoMidSurfaceJunctionSetBOConstructor, long ComputeConnection(Junction* iJunction) override;);
+/// The corners of a hull, or of a framework.
+QORJunctionSetClasses(QORAutoMidSurfaceHullJunctionSetBO, QORAutoMidSurfaceHullJunctionSetBOConstructor,
+                      QORAutoMidSurfaceJunctionSetBOConstructor, long ComputeConnection(Junction* iJunction) override;);
+QORJunctionSetClasses(QORAutoMidSurfaceStructureJunctionSetBO, QORAutoMidSurfaceStructureJunctionSetBOConstructor,
+                      QORAutoMidSurfaceJunctionSetBOConstructor, long ComputeConnection(Junction* iJunction) override;);
+/// Those of the level "NPattern" 0, which knows no junctions of five walls.
+QORJunctionSetClasses(QORAutoMidSurfaceYJunctionSetBO, QORAutoMidSurfaceYJunctionSetBOConstructor,
+                      QORAutoMidSurfaceNBranchJunctionSetBOConstructor, );
+QORJunctionSetClasses(QORAutoMidSurfaceXJunctionSetBO, QORAutoMidSurfaceXJunctionSetBOConstructor,
+                      QORAutoMidSurfaceNBranchJunctionSetBOConstructor, );
+QORJunctionSetClasses(QORAutoMidSurfaceKJunctionSetBO, QORAutoMidSurfaceKJunctionSetBOConstructor,
+                      QORAutoMidSurfaceNBranchBottomJunctionSetBOConstructor, );
+#undef QORJunctionSetClasses
