@@ -55,7 +55,7 @@ class QORExport QORAutoMidSurfaceMicroJunction : public QORAutoMidSurfaceJunctio
  public:
   QORAutoMidSurfaceMicroJunction(Context* iContext, Graph::PatternType iType)
       : QORAutoMidSurfaceJunction(iContext, iType, Graph::NoneMacroType) {}
-  long SetListOfArcs(const Arcs& iArcs) override;  // as many as its pattern has, or more
+  long SetListOfArcs(const Arcs& iArcs) override;  // as many as its pattern has
   void GetAllFaces(QORListPtrQORFace& oFaces) const;
   /// The edges of the part along which its walls meet.
   long GetConnectionEdgesToFollow(QORListPtrQOREdge& oEdges) const;

@@ -181,9 +181,12 @@ unsigned Junction::ComputeSignature() const {
 
 // ------------------------------------------------------------------ patterns
 
+// Those on one bottom also have the walls below.
 long Micro::SetListOfArcs(const Arcs& iArcs) {
-  return iArcs.Size() < QORAutoMidSurfaceGraphUtil::GetPatternCycleLength(GetType()) ? E_INVALIDARG
-                                                                                     : Junction::SetListOfArcs(iArcs);
+  const int length = QORAutoMidSurfaceGraphUtil::GetPatternCycleLength(GetType());
+  const bool hasBottom = GetType() == Graph::RibJunction || GetType() == Graph::YCyclicJunction;
+  const bool isOther = hasBottom ? iArcs.Size() < length : length && iArcs.Size() != length;
+  return isOther ? E_INVALIDARG : Junction::SetListOfArcs(iArcs);
 }
 
 void Micro::GetAllFaces(QORListPtrQORFace& oFaces) const {
