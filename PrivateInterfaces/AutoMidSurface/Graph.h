@@ -215,6 +215,10 @@ class QORExport QORAutoMidSurfaceGraph {
   int GetNbResults(MacroPatternType iType) const;
   void GetResults(MacroPatternType iType, QORListPtrQORAutoMidSurfaceMacroJunction& ioJunctions) const;
 
+  /// Corners where three skins meet; how many kinds of corners count is up to the version.
+  long RunHoleDetection();
+  QORListPtrQORAutoMidSurfaceHole GetHoles() const { return _listOfHoles; }
+
   // Arcs across what is no wall.
   void SetParasitePatternToDetect(int iType) { _parasites[iType]; }
   long RunParasitePatternDetection();
@@ -231,6 +235,7 @@ class QORExport QORAutoMidSurfaceGraph {
   std::set<PatternType> _wanted;
   std::set<MacroPatternType> _wantedMacros;
   std::map<MacroPatternType, QORListPtrQORAutoMidSurfaceMacroJunction> _macroJunctions;
+  QORListPtrQORAutoMidSurfaceHole _listOfHoles;
   std::map<int, QORListPtrQORAutoMidSurfaceMicroJunction> _junctions;    // by the first type of their list
   std::map<int, QORListPtrQORAutoMidSurfaceParasitePattern> _parasites;  // of the types that are looked for
 };

@@ -126,7 +126,6 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   void TakeResult(QORPersistentBody* iResult);
   bool TakeBackUpResult(QORPersistentBody*& ioMiddle);
   int End();
-  [[noreturn]] void RaisePartialResult(const QORListPtrQORVUXDiagnosis& iWarnings);  // where versions ask for an error
   void Review(QORBody* iResult);
   QORListPtrQORFace WarnOfMissingWalls(const QORSkinMesh& iMiddle);  // gives those that it named
   void WarnOfLumps(const QORSkinMesh& iMiddle, double iReach, const QORListPtrQORFace& iNamed);

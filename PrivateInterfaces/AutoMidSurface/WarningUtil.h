@@ -7,4 +7,6 @@ class QORExport QORAutoMidSurfaceWarningUtil {
  public:
   /// A message of QORAutoMidSurfaceMessages.h at some cells. The result is a partial one from now on.
   static void AddWarningOnBodies(QORkyvAutoMidSurfaceContext* iContext, const char* iKey, const QORAnyCells& iCells);
+  /// For an error in place of a partial result: of each warning it has the result first, then the places.
+  static void MoveWarningsToErrorManager(QORkyvAutoMidSurfaceContext* iContext, QORBody* iResult);
 };

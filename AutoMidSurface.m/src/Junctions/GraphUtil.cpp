@@ -1,9 +1,11 @@
 #include "AutoMidSurface/GraphUtil.h"
 
+#include <algorithm>
 #include <map>
 
 #include "AutoMidSurface/Context.h"
 #include "AutoMidSurface/Junction.h"
+#include "Base/Trace.h"
 #include "Topology/ShapeUtilities.h"
 
 using Arc = QORAutoMidSurfaceArc;
@@ -153,10 +155,22 @@ long GraphUtil::DetectHoles(Context* iContext, const Arcs& iArcs, QORListPtrQORA
   return S_OK;
 }
 
+long Graph::RunHoleDetection() {
+  if (!_pContext) return E_FAIL;
+  const int mode = std::clamp(_pContext->GetLevel(QORAutoMidSurfacePilot::HoleDetection) - 1, 0, 2);
+  int count;
+  _pContext->_Debug.WriteTitle("Start : Hole detection");
+  const long result = GraphUtil::DetectHoles(_pContext, _listOfArcs, _listOfHoles, count, short(mode));
+  if (_pContext->_Debug.IsDebugOn()) QORVUXOutput::GetOut() << "     Number of unitary holes : " << count << "\n\n";
+  _pContext->_Debug.WriteTitle("End : Hole detection");
+  return result;
+}
+
 long GraphUtil::GroupHoles(Context* iContext, const QORListPtrQORAutoMidSurfaceHole& iHoles,
                            const QORListPtrQORAutoMidSurfaceJunction& iJunctions,
                            QORListPtrQORAutoMidSurfaceHoleSet& ioSets) {
   if (!iContext) return E_FAIL;
+  iContext->_Debug.WriteTitle("Start : Hole grouping");
   for (QORListPtrQORAutoMidSurfaceHole left = iHoles; left.Size();) {
     QORListPtrQORAutoMidSurfaceHole group;
     QORListPtrQORAutoMidSurfaceJunction round;
@@ -170,6 +184,12 @@ long GraphUtil::GroupHoles(Context* iContext, const QORListPtrQORAutoMidSurfaceH
     }
     left.Remove(group);
     ioSets.Append(new QORAutoMidSurfaceHoleSet(iContext, group, round));
+    if (iContext->_Debug.IsDebugOn())
+      QORVUXOutput::GetOut() << "     - Hole group " << ioSets.Size() << " : " << group.Size() << " holes and "
+                             << round.Size() << " junctions\n";
   }
+  if (iContext->_Debug.IsDebugOn())
+    QORVUXOutput::GetOut() << "\n     Number of hole group : " << ioSets.Size() << "\n\n";
+  iContext->_Debug.WriteTitle("End : Hole detection");
   return S_OK;
 }

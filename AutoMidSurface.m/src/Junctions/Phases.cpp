@@ -28,20 +28,11 @@ long Operation::RunPatternDetection() {
 
 long Operation::RunHoleDetection() {
   if (!GetGraph()) return E_FAIL;
-  QORListPtrQORAutoMidSurfaceHole holes;
   QORListPtrQORAutoMidSurfaceHoleSet sets;
   QORListPtrQORAutoMidSurfaceJunction junctions;
-  int count;
-  const int mode = std::clamp(_Context->GetLevel(Pilot::HoleDetection) - 1, 0, 2);
-  _Context->_Debug.WriteTitle("Start : Hole detection");
-  QORAutoMidSurfaceGraphUtil::DetectHoles(_Context.get(), GetGraph()->ListArcs(), holes, count, short(mode));
+  GetGraph()->RunHoleDetection();
   for (const auto& [type, list] : _MicroJunctions) junctions.Append(list);
-  const long result = QORAutoMidSurfaceGraphUtil::GroupHoles(_Context.get(), holes, junctions, sets);
-  if (_Context->_Debug.IsDebugOn())
-    QORVUXOutput::GetOut() << "     Number of unitary holes : " << count
-                           << "\n\n     Number of hole group : " << sets.Size() << "\n\n";
-  _Context->_Debug.WriteTitle("End : Hole detection");
-  return result;
+  return QORAutoMidSurfaceGraphUtil::GroupHoles(_Context.get(), GetGraph()->GetHoles(), junctions, sets);
 }
 
 long Operation::RunMicroPatternDetection() {

@@ -147,31 +147,20 @@ int Operation::End() {
     Debug::ColorizeInputBody(GetGraph(), _LateralFaces, _CandidateLateralFaces);
   }
   if (GetStatus() == AutoMidSurface_INTERRUPT) QORError::Throw(QORVUXInterruptCreation());
+  if (GetStatus() == AutoMidSurface_PARTIAL && _Context->GetLevel(QORAutoMidSurfacePilot::Error) >= 2) {
+    QORAutoMidSurfaceWarningUtil::MoveWarningsToErrorManager(_Context.get(), GetResult());
+    _Context->_ErrorManager.ThrowPartialResultError();
+  }
   GetListOfWarnings(warnings, 0);
   if (GetStatus() == AutoMidSurface_INTERNAL_ERROR) {
     for (QORVUXDiagnosis* warning : warnings) _Context->_ErrorManager.AddDiagnosis(warning);
     _Context->_ErrorManager.ThrowCurrentRestrictionError();
   }
-  if (GetStatus() == AutoMidSurface_PARTIAL && _Context->GetLevel(QORAutoMidSurfacePilot::Error) >= 2)
-    RaisePartialResult(warnings);
   for (QORVUXDiagnosis* warning : warnings) {
     AppendWarning(warning);
     warning->Release();
   }
   return 0;
-}
-
-// The result comes first, what is said about it after it.
-void Operation::RaisePartialResult(const QORListPtrQORVUXDiagnosis& iWarnings) {
-  QORListPtrQORBody result;
-  result.Append(GetResult());
-  for (QORVUXDiagnosis* warning : iWarnings) {
-    QORListPtrQORBody places, around;
-    warning->GetLocation(places, around);
-    warning->SetLocation(result, places);
-    _Context->_ErrorManager.AddDiagnosis(warning);
-  }
-  _Context->_ErrorManager.ThrowPartialResultError();
 }
 
 long Operation::BuildGraph(const Groups& iGroups) {

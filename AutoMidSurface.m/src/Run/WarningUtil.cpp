@@ -10,3 +10,17 @@ void QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(QORkyvAutoMidSurfaceContex
   if (operation->GetWarningMode() == QORVUXWarningCollect)
     operation->AppendAMSWarning(QORCreateDiagnosis(iKey, iContext->GetFactory(), iCells));
 }
+
+void QORAutoMidSurfaceWarningUtil::MoveWarningsToErrorManager(QORkyvAutoMidSurfaceContext* iContext, QORBody* iResult) {
+  QORListPtrQORVUXDiagnosis warnings;
+  QORListPtrQORBody result;
+  result.Append(iResult);
+  iContext->GetOperator()->GetListOfWarnings(warnings, 0);
+  for (QORVUXDiagnosis* warning : warnings) {
+    QORListPtrQORBody places, around;
+    warning->GetLocation(places, around);
+    places.Append(around);
+    warning->SetLocation(result, places);
+    iContext->_ErrorManager.AddDiagnosis(warning);
+  }
+}
