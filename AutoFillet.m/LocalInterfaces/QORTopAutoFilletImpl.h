@@ -20,7 +20,7 @@ struct AutoFilletWish {
   std::vector<std::shared_ptr<QORAutoFilletParting>> partings;
 };
 
-/// Implementation of the automatic fillet: what it was asked for, and what it found besides the body.
+/// What every automatic fillet has: what it was asked for, what it found besides the body, and its record.
 class QORTopAutoFilletImpl : public QORExtTopOperator {
  public:
   QORTopAutoFilletImpl(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody)
@@ -34,7 +34,6 @@ class QORTopAutoFilletImpl : public QORExtTopOperator {
   QORBody* GetInputBody() const { return _body; }
   QORAutoFilletScan* TakeScan(QORAutoBaseScan::ScanType iType);  // the last one, from now on the caller's; or null
 
-  int RunOperator() override;
   void RequireDefinitionOfInputAndOutputObjects() override;
   void Describe(QORRecordFields& ioFields);
   void Dump(QORVUXOutput& ioOut) override;
@@ -49,13 +48,5 @@ class QORTopAutoFilletImpl : public QORExtTopOperator {
   void CheckRadii() const;
   bool FitsNowhere(const std::vector<struct SharpEdge>& iEdges, const class BallRoom& iRoom) const;
 
- private:
-  void CheckCells();
-  void CheckPartings() const;
-  std::unique_ptr<struct Rounding> Round(const std::vector<struct SharpEdge>& iEdges);
-  void WarnOfThinWalls(const std::vector<struct SharpEdge>& iEdges);
-  void Preview(const std::vector<struct SharpEdge>& iEdges);
-  void AttachCheckData(const struct Rounding& iRounding);
-
-  QORBody* _body;
+  QORBody* const _body;
 };

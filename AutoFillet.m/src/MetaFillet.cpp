@@ -9,6 +9,7 @@
 #include "Geometry/Factory.h"
 #include "QORAutoFilletMessages.h"
 #include "QORTopFilletAssistantImpl.h"
+#include "QORTopSingleAutoFilletImpl.h"
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
 
@@ -153,7 +154,7 @@ bool FilletSteps::Round(const Faces& iFaces, bool iMayLeaveEdges, double iFrom, 
   QORSoftwareConfiguration* const configuration = _operator.GetTopData().GetSoftwareConfiguration();
   QORVUXJournalList journal(configuration);
   const QORTopData data(configuration, &journal);
-  auto* const step = new QORTopAutoFilletImpl(factory, data, _current);
+  auto* const step = new QORTopSingleAutoFilletImpl(factory, data, _current);
   QORTopAutoFillet fillet(factory, data, step);
   step->wish = MakeWish(iFaces);
   step->SetParentProgressBar(_operator.GetProgressBar(), iFrom, iTo);
@@ -195,9 +196,9 @@ void FilletSteps::GoOnFrom(QORBody* iBody, const QORVUXJournalList& iJournal,
 
 // ------------------------------------------------------------------ the proposal of the assistant
 
-class MetaFillet : public QORTopAutoFilletImpl {
+class QORTopMetaAutoFilletImpl : public QORTopSingleAutoFilletImpl {
  public:
-  using QORTopAutoFilletImpl::QORTopAutoFilletImpl;
+  using QORTopSingleAutoFilletImpl::QORTopSingleAutoFilletImpl;
   int RunOperator() override;
   bool ValidateCheckData(QORTopCheckJournal*, QORVUXOutput&) override { return true; }  // steps may count otherwise
 
@@ -213,8 +214,9 @@ class MetaFillet : public QORTopAutoFilletImpl {
                     const Work& iWork);
 };
 
-MetaFillet::Entry MetaFillet::Walk(const QORTopFilletAssistantGroupSet& iGroups,
-                                   const QORTopFilletAssistantOperationSet& iSteps, const Work& iWork) {
+QORTopMetaAutoFilletImpl::Entry QORTopMetaAutoFilletImpl::Walk(const QORTopFilletAssistantGroupSet& iGroups,
+                                                               const QORTopFilletAssistantOperationSet& iSteps,
+                                                               const Work& iWork) {
   std::vector<Entry> stack;
   const auto unite = [&](int count) {
     Entry all{{}, true};
@@ -243,10 +245,10 @@ MetaFillet::Entry MetaFillet::Walk(const QORTopFilletAssistantGroupSet& iGroups,
   return unite(int(stack.size()));
 }
 
-int MetaFillet::RunOperator() {
+int QORTopMetaAutoFilletImpl::RunOperator() {
   RemoveAllWarning();  // of a run before
   // Partings and previews are of the whole part.
-  if (wish.preview || !wish.partings.empty()) return QORTopAutoFilletImpl::RunOperator();
+  if (wish.preview || !wish.partings.empty()) return QORTopSingleAutoFilletImpl::RunOperator();
   if (GetFreezeMode() == QORBodyFreezeOff) Fail(QORFilletNeedsFrozenResult);
   const QORTopData data(GetTopData().GetSoftwareConfiguration());
   auto* const proposal = new QORTopFilletAssistantImpl(GetFactory(), data, GetInputBody());
@@ -301,7 +303,7 @@ int MetaFillet::RunOperator() {
 
 QORTopQWTAutoFillet* Create(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, double iConvexRadius,
                             double iConcaveRadius, const QORTopAutoFilletImpl* iOptions) {
-  auto* const implementation = new MetaFillet(QORVUXCheck(iFactory), iData, iBody);
+  auto* const implementation = new QORTopMetaAutoFilletImpl(QORVUXCheck(iFactory), iData, iBody);
   if (iOptions) implementation->wish = iOptions->wish;
   implementation->wish.convexRadius = iConvexRadius;
   implementation->wish.concaveRadius = iConcaveRadius;

@@ -3,7 +3,7 @@
 #include "AutoBase/CheckData.h"
 #include "Base/System.h"
 #include "Base/Trace.h"
-#include "QORTopAutoFilletImpl.h"
+#include "QORTopSingleAutoFilletImpl.h"
 #include "Topology/Objects.h"
 
 QORVUXImplementMetaClass(QORAutoFilletScan, QORAutoBaseScan);
@@ -25,7 +25,7 @@ class CrossParting : public QORPGMTopAutoFilletParting {
 
 QORTopQWTAutoFillet* Create(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, double iConvexRadius,
                             double iConcaveRadius) {
-  auto* const implementation = new QORTopAutoFilletImpl(QORVUXCheck(iFactory), iData, iBody);
+  auto* const implementation = new QORTopSingleAutoFilletImpl(QORVUXCheck(iFactory), iData, iBody);
   implementation->wish.convexRadius = iConvexRadius;
   implementation->wish.concaveRadius = iConcaveRadius;
   for (const char* name : {"QORForceAutoFilletV1", "QORAutoFilletForceV1"})

@@ -1,0 +1,18 @@
+#pragma once
+#include "QORTopAutoFilletImpl.h"
+
+/// One run over the part: it finds the sharp edges, has them rounded, and tells what became of them. A preview ends
+/// with the lines.
+class QORTopSingleAutoFilletImpl : public QORTopAutoFilletImpl {
+ public:
+  using QORTopAutoFilletImpl::QORTopAutoFilletImpl;
+  int RunOperator() override;
+
+ private:
+  void CheckCells();
+  void CheckPartings() const;
+  std::unique_ptr<struct Rounding> Round(const std::vector<struct SharpEdge>& iEdges);
+  void WarnOfThinWalls(const std::vector<struct SharpEdge>& iEdges);
+  void Preview(const std::vector<struct SharpEdge>& iEdges);
+  void AttachCheckData(const struct Rounding& iRounding);
+};

@@ -1,0 +1,395 @@
+#include "QORTopSingleAutoFilletImpl.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <functional>
+#include <map>
+#include <unordered_set>
+
+#include "AutoBase/CheckData.h"
+#include "BallRoom.h"
+#include "Base/Trace.h"
+#include "Geometry/Factory.h"
+#include "Geometry/Surfaces.h"
+#include "Ground/NarrowFaces.h"
+#include "Lines/FilletSketch.h"
+#include "Maths/Boxes.h"
+#include "Operators/Check.h"
+#include "Operators/Measure.h"
+#include "QORAutoBaseMessages.h"
+#include "QORAutoFilletBoxSizeTool.h"
+#include "QORAutoFilletMessages.h"
+#include "RoundNeighbours.h"
+#include "RoundingCounts.h"
+#include "Run/ForcedZones.h"
+#include "Run/KeptFeatures.h"
+#include "Run/RoundingReview.h"
+#include "Run/SeamlessRounding.h"
+#include "SharpEdgeRounding.h"
+#include "Topology/FilletRecognition.h"
+#include "Topology/JournalTools.h"
+#include "Topology/Objects.h"
+#include "Topology/Places.h"
+#include "Topology/Queries.h"
+
+// ------------------------------------------------------------------ before the run
+
+/// Cells that are not of the part, such as those of a former version of it, would be overlooked without a word.
+void QORTopSingleAutoFilletImpl::CheckCells() {
+  QORListPtrQORCell foreign;
+  for (const QORListPtrQORFace* faces : {&wish.keepFaces, &wish.removeFaces, &wish.onlyFaces})
+    for (QORFace* face : *faces)
+      if (!face->IsIn(_body)) foreign.AppendUnique(face);
+  for (const QORAutoFilletRadiusData& own : wish.radii)
+    if (own.GetEdge() && !own.GetEdge()->IsIn(_body)) foreign.AppendUnique(own.GetEdge());
+  if (foreign.Size()) Warn(QORFilletForeignCells, foreign);
+}
+
+void QORTopSingleAutoFilletImpl::CheckPartings() const {
+  for (const auto& parting : wish.partings) {
+    QORListPtrQORCell faces;
+    parting->GetBody()->GetCells(2, faces);
+    if (!parting->CutsInTwo(_body)) Fail(QORFilletPartingBeside, faces);
+  }
+}
+
+// ------------------------------------------------------------------ the run
+
+namespace {
+
+QORListPtrQOREdge EdgesOf(const std::vector<SharpEdge>& iEdges) {
+  QORListPtrQOREdge edges;
+  for (const SharpEdge& one : iEdges) edges.Append(one.edge);
+  return edges;
+}
+
+/// Whether an edge is still there, be it made anew in its place.
+bool IsLeft(QOREdge* iEdge, const Rounding& iRounding) {
+  if (!iRounding.body) return true;
+  QORListPtrQORGeometry images;
+  iRounding.journal.FindLasts(iEdge, images);
+  images.AppendUnique(iEdge);
+  for (QORGeometry* image : images)
+    if (auto* const edge = dynamic_cast<QOREdge*>(image); edge && edge->IsIn(iRounding.body)) return true;
+  QORMathPoint middle;
+  QORTopTools::EvalMiddle(iEdge, middle);
+  const double resolution = iRounding.body->GetFactory()->GetResolution();
+  return std::ranges::any_of(iRounding.body->GetEdges(), [&](QOREdge* edge) {
+    QORMathBox box;
+    edge->GetBox(box);
+    return box.SquareDistanceTo(middle) < resolution * resolution &&
+           NearestOn(edge, middle).DistanceTo(middle) < resolution;
+  });
+}
+
+/// One message for each reason and each radius, so that every edge is named once.
+QORListPtrQORVUXDiagnosis Explain(QORGeoFactory* iFactory, const std::vector<SharpEdge>& iEdges,
+                                  const std::vector<QOREdge*>& iContinuations, const Rounding& iRounding) {
+  QORListPtrQORVUXDiagnosis messages;
+  const auto tell = [&](const char* key, const QORListPtrQOREdge& edges, std::initializer_list<std::string> texts) {
+    messages.Append(QORCreateDiagnosis(key, iFactory, edges));
+    int rank = 0;
+    for (const std::string& text : texts) messages[messages.Size()]->SetRequestParameter(++rank, text.c_str());
+  };
+  std::map<std::string, QORListPtrQOREdge> sharp;
+  for (const Rounding::Failure& failure : iRounding.sharp) sharp[failure.reason].AppendUnique(failure.edge);
+  std::vector<QOREdge*> swallowed = iRounding.swallowed;
+  for (QOREdge* edge : iContinuations)
+    if (IsLeft(edge, iRounding))
+      sharp["they go on smoothly from edges of a face that is kept"].Append(edge);
+    else
+      swallowed.push_back(edge);
+  for (const auto& [reason, edges] : sharp) tell(QORFilletEdgesStaySharp, edges, {reason});
+
+  std::map<std::pair<std::string, std::string>, QORListPtrQOREdge> smaller;
+  for (const Rounding::Reduced& one : iRounding.reduced) {
+    const SharpEdge& asked = *std::ranges::find(iEdges, one.edge, &SharpEdge::edge);
+    const std::string radius = InMm(asked.radius);
+    smaller[{InMm(one.radius), one.isFine ? "their outlines are too fine for " + radius
+                               : IsCrowded(asked, iEdges)
+                                   ? "a face beside them is too narrow for two fillets of " + radius
+                                   : radius + " does not fit"}]
+        .Append(one.edge);
+  }
+  for (const auto& [radii, edges] : smaller) tell(QORFilletRadiusReduced, edges, {radii.first, radii.second});
+
+  const auto tellOf = [&](const char* key, const std::vector<QOREdge*>& edges) {
+    if (!edges.empty()) tell(key, QORListPtrQOREdge(edges.data(), int(edges.size())), {});
+  };
+  tellOf(QORFilletStopsEarly, iRounding.stopped);
+  tellOf(QORFilletEdgesSwallowed, swallowed);
+  return messages;
+}
+
+void TraceScore(size_t iLeft, size_t iAll) {
+  char text[256];
+  std::snprintf(text, sizeof text, "^_^ AutoFillet score -> %.1f%% (%zu remaining unfilleted edge(s) out of %zu)\n",
+                (1 - double(iLeft) / double(iAll)) * 100, iLeft, iAll);
+  if (iLeft == 0) QORVUXOutput::GetOut() << "^_^ AutoFillet total success !\n";
+  QORVUXOutput::GetOut() << text;
+}
+
+/// Faces of fillets that bend tighter than a radius.
+QORListPtrQORCell FindTightFillets(Rounding& ioRounding, double iRadius) {
+  QORGeoFactory* const factory = ioRounding.body->GetFactory();
+  const std::unique_ptr<QORBodyChecker> checker(QORBodyChecker::Create(factory, QORTopData(), ioRounding.body));
+  QORRawCollint checks;
+  checks.Append(2);
+  checker->SetChecks(checks);
+  QORBodyCheckerRules rules;
+  rules.radius = iRadius - factory->GetResolution();  // a fillet of just this radius will do
+  checker->SetRules(rules);
+  checker->Run();
+
+  QORListPtrQORCell created, tight;
+  QORTopJournalSpy(nullptr).GetCreatedCells(&ioRounding.journal, 2, created);
+  QORListPtrQORVUXDiagnosis problems;
+  checker->GetDiagnosisList(problems);
+  for (QORVUXDiagnosis* problem : problems) {
+    QORListPtrQORBody places, context;
+    problem->GetLocation(places, context);
+    for (QORBody* place : places)
+      for (QORCell* fillet : created)
+        if (place->Contains(fillet)) tight.AppendUnique(fillet);
+    problem->Release();
+  }
+  return tight;
+}
+
+/// Edges of the result that are not smooth, though no other message tells why: where two fillets cross over a face a
+/// little too narrow for both, or where one ends in a step before another. What meets an edge that has stayed sharp,
+/// or was to stay so, needs no message of its own.
+QORListPtrQORCell FindSteps(QORBody* iBefore, const std::vector<SharpEdge>& iEdges, const Rounding& iRounding) {
+  std::unordered_set<QORGeometry*> round;
+  for (const SharpEdge& one : iEdges) round.insert(one.edge);
+  for (const Rounding::Failure& one : iRounding.sharp) round.erase(one.edge);
+  for (QOREdge* edge : iRounding.stopped) round.erase(edge);
+  const auto staysSharp = [&](QOREdge* edge) {
+    QORListPtrQORGeometry origins;
+    iRounding.journal.FindFirsts(edge, origins);
+    if (edge->IsIn(iBefore)) origins.AppendUnique(edge);
+    return std::ranges::any_of(
+        origins, [&](QORGeometry* one) { return dynamic_cast<QOREdge*>(one) != nullptr && !round.count(one); });
+  };
+  std::unordered_set<QORSurface*> given;  // a fillet that ends at a face of the part is as it should be
+  for (QORFace* face : iBefore->GetFaces()) given.insert(face->GetSurface());
+  const auto isNew = [&](QORFace* face) { return !given.count(face->GetSurface()); };
+  const auto isBall = [&](QORFace* face) {
+    const auto* const fillet = dynamic_cast<QORFilletSurface*>(face->GetSurface());
+    return fillet && fillet->HasRadius() && isNew(face);
+  };
+  // So far, in rad, strips and patches may be from tangent to each other in a corner. Elsewhere two fillets that meet
+  // so have crossed.
+  constexpr double kPlay = 0.05;
+  std::vector<QOREdge*> steps, faint;
+  std::unordered_set<QORVertex*> told, corners;  // ends of edges that a message is about, and of all but crossings
+  for (QOREdge* edge : iRounding.body->GetEdges()) {
+    SharpEdge one{edge, 0, 0, true, {}};
+    if (!IsSharp(iRounding.body, one)) continue;
+    const std::array ends{edge->GetStartVertex(), edge->GetEndVertex()};
+    const bool isCrossing = std::ranges::all_of(one.sides, isBall);
+    if (!isCrossing) corners.insert(ends.begin(), ends.end());
+    if (staysSharp(edge))
+      told.insert(ends.begin(), ends.end());
+    else if (std::ranges::all_of(one.sides, isNew) && GetTurn(one) > kPlay)
+      steps.push_back(edge);
+    else if (isCrossing)
+      faint.push_back(edge);
+  }
+  const auto isTold = [&](QOREdge* edge) {
+    return told.count(edge->GetStartVertex()) > 0 || told.count(edge->GetEndVertex()) > 0;
+  };
+  std::erase_if(steps, isTold);
+  QORListPtrQORCell cells;
+  for (QOREdge* edge : steps) cells.Append(edge);
+  for (QOREdge* edge : faint)
+    if (!corners.count(edge->GetStartVertex()) && !corners.count(edge->GetEndVertex())) cells.Append(edge);
+  return cells;
+}
+
+/// Takes out the edges that got less than a radius; when there are none, those whose fillets bend tighter all the same.
+std::vector<SharpEdge> TakeTightEdges(Rounding& ioRounding, double iRadius, std::vector<SharpEdge>& ioEdges) {
+  const auto take = [&](const auto& isTight) {
+    const auto rest = std::stable_partition(ioEdges.begin(), ioEdges.end(), std::not_fn(isTight));
+    const std::vector<SharpEdge> taken(rest, ioEdges.end());
+    ioEdges.erase(rest, ioEdges.end());
+    return taken;
+  };
+  if (!(iRadius > 0)) return {};
+  const std::vector<SharpEdge> small = take([&](const SharpEdge& one) {
+    const auto reduced = std::ranges::find(ioRounding.reduced, one.edge, &Rounding::Reduced::edge);
+    return (reduced == ioRounding.reduced.end() ? one.radius : reduced->radius) < iRadius;
+  });
+  if (!small.empty() || !ioRounding.body) return small;
+  std::vector<QORListPtrQORGeometry> sides;
+  for (QORCell* fillet : FindTightFillets(ioRounding, iRadius))
+    ioRounding.journal.FindFirsts(fillet, sides.emplace_back());
+  return take([&](const SharpEdge& one) {
+    return std::ranges::any_of(sides, [&](const QORListPtrQORGeometry& faces) {
+      return faces.Locate(one.sides[0]) && faces.Locate(one.sides[1]);
+    });
+  });
+}
+
+}  // namespace
+
+// Progress, in percent.
+static constexpr double kAfterChecks = 5, kAfterRounding = 90;
+
+static void Advance(QORVUXProgressBar* ioProgress, double iTo) {
+  if (ioProgress) ioProgress->SetProgress(iTo);
+}
+
+/// On the engine alone, unless its result has lost a piece of the part: of open skins it would leave the fillets only.
+static std::unique_ptr<Rounding> RoundByFirstGeneration(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                                        const AutoFilletWish& iWish,
+                                                        QORSoftwareConfiguration* iConfiguration,
+                                                        QORVUXProgressBar* iProgress) {
+  std::unique_ptr<Rounding> made = RoundByForcedZones(iBody, iEdges, iWish, iConfiguration, iProgress);
+  if (!made->body || !IsDamaged(iBody, made->body, iEdges)) return made;
+  iBody->GetFactory()->Remove(made->body, 1);
+  return RoundEdges(iBody, iEdges, iConfiguration, iProgress);
+}
+
+/// Rounds the edges; those whose fillets would bend too tightly stay sharp.
+std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(const std::vector<SharpEdge>& iEdges) {
+  QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
+  const double limit = wish.refusesCurvature ? wish.fatalCurvatureRadius : 0;
+  std::vector<SharpEdge> edges = iEdges;
+  for (SharpEdge& one : edges) one.smallest = std::min(one.radius, 10 * GetFactory()->GetResolution());
+  std::vector<Rounding::Failure> givenUp;
+  std::erase_if(edges, [&](const SharpEdge& one) {
+    if (!IsWavering(one)) return false;
+    givenUp.push_back({one.edge, "its faces are smooth there in part, so that no ball lies against both"});
+    return true;
+  });
+  QORVUXProgressBar* const all = GetProgressBar();
+  const QORVar<QORVUXProgressBar> progress(all ? all->CreateChild(kAfterChecks, kAfterRounding) : nullptr);
+  if (progress) progress->Release();  // it is kept above
+  const RoundingRun round = [&](QORBody* body, const std::vector<SharpEdge>& these) {
+    if (ForcesZones(wish)) return RoundByFirstGeneration(body, these, wish, configuration, progress);
+    return RoundEdges(body, these, configuration, progress);
+  };
+  QORListPtrQORCell kept;
+  for (const QORListPtrQORFace* faces : {&wish.keepFaces, &wish.removeFaces})
+    for (QORFace* face : *faces) kept.Append(face);
+  const bool meansAll = wish.keepFaces.Size() == 0 && wish.onlyFaces.Size() == 0;
+  const RoundingRun pastSeams = [&](QORBody* body, const std::vector<SharpEdge>& these) {
+    return RoundPastSeams(body, these, kept, configuration, round);
+  };
+  const RoundingRun roundAll = [&](QORBody* body, const std::vector<SharpEdge>& these) {
+    return meansAll ? pastSeams(body, these)
+                    : RoundPastKeptFeatures(body, these, wish.keepFaces, configuration, pastSeams);
+  };
+  QORListPtrQORCell staying;
+  const auto roundWithout = [&](const std::vector<SharpEdge>& these) {
+    staying.RemoveAll();
+    std::unique_ptr<Rounding> without;
+    if (wish.removeFaces.Size()) without = RoundWithoutFaces(_body, these, wish, configuration, roundAll, staying);
+    return without && without->body ? std::move(without) : roundAll(_body, these);
+  };
+  auto rounding = std::make_unique<Rounding>(configuration);
+  std::vector<SharpEdge> taken = TakeTightEdges(*rounding, limit, edges);
+  do {
+    for (const SharpEdge& one : taken)
+      givenUp.push_back({one.edge, "the fillet would bend tighter than " + InMm(limit)});
+    if (rounding->body) GetFactory()->Remove(rounding->body, 1);
+    rounding = edges.empty() ? std::make_unique<Rounding>(configuration) : roundWithout(edges);
+    taken = TakeTightEdges(*rounding, limit, edges);
+  } while (!taken.empty());
+  if (staying.Size()) Warn(QORFilletFacesStay, staying);
+  rounding->sharp.insert(rounding->sharp.end(), givenUp.begin(), givenUp.end());
+  if (!rounding->isReviewed) ReviewRounding(iEdges, *rounding);
+  SettleReduced(iEdges, *rounding);
+  return rounding;
+}
+
+int QORTopSingleAutoFilletImpl::RunOperator() {
+  RemoveAllWarning();  // of a run before
+  QORVUXCheck(_body);
+  QORGeoFactory* const factory = QORVUXCheck(GetFactory());
+  if (GetFreezeMode() == QORBodyFreezeOff) Fail(QORFilletNeedsFrozenResult);
+  CheckRadii();
+  CheckCells();
+  CheckPartings();
+  std::vector<QOREdge*> continuations;
+  const std::vector<SharpEdge> edges = FindSharpEdges(_body, wish, &continuations);
+  if (edges.empty()) Fail(QORFilletNoSharpEdge);
+  if (_body->GetNbDomains() > 1) Warn(QORFilletSeveralShells);
+  const QORListPtrQORCell present = FindFilletsOfRadius(_body, wish.convexRadius, wish.concaveRadius);
+  if (present.Size()) Warn(QORFilletsOfSameRadius, present);
+  Advance(GetProgressBar(), kAfterChecks);
+  if (wish.preview) return Preview(edges), Advance(GetProgressBar(), 100), 0;
+
+  const bool fitsNowhere =
+      FitsNowhere(edges, BallRoom(_body, std::ranges::min_element(edges, {}, &SharpEdge::radius)->radius));
+  if (fitsNowhere && !wish.MayRunPast()) Fail(QORFilletRadiusTooLarge, EdgesOf(edges));
+
+  QORVUXOutput::GetOut() << "SharpEdges in input = " << edges.size() << "\n";
+  const std::unique_ptr<Rounding> rounding = Round(edges);
+  Advance(GetProgressBar(), kAfterRounding);
+  const QORListPtrQORVUXDiagnosis messages = Explain(factory, edges, continuations, *rounding);
+  if (!rounding->body && fitsNowhere) Fail(QORFilletRadiusTooLarge, EdgesOf(edges));
+  if (!rounding->body) QORFail(QORFilletNothingCreated, messages);
+  for (QORVUXDiagnosis* message : messages) {
+    AppendWarning(message);
+    message->Release();
+  }
+  std::vector<SharpEdge> staying = edges;
+  std::erase_if(staying, [&](const SharpEdge& one) {
+    return wish.removeFaces.Locate(one.sides[0]) || wish.removeFaces.Locate(one.sides[1]);
+  });
+  WarnOfThinWalls(staying);
+  const RoundNeighbours neighbours(_body, edges, *rounding);
+  if (neighbours.withinSkin.Size()) Warn(QORFilletEdgesWithinSkin, neighbours.withinSkin);
+  if (neighbours.nearlyRadius.Size()) Warn(QORFilletBesideNearlyRadius, neighbours.nearlyRadius);
+  if (const QORListPtrQORCell steps = FindSteps(_body, edges, *rounding); steps.Size()) Warn(QORFilletsCross, steps);
+  TraceScore(rounding->sharp.size(), edges.size());
+  missingSlivers = FindSwallowedSkins(_body, &rounding->journal, wish.removeFaces);
+
+  if (wish.checksCurvature) {
+    const QORListPtrQORCell tight = FindTightFillets(*rounding, wish.curvatureRadius);
+    if (tight.Size()) Warn(QORAutoLowCurvature, tight);
+  }
+  SetResult(rounding->body);
+  if (GetJournal()) rounding->journal.Duplicate(GetJournal());
+  if (wish.attachesCheckData) AttachCheckData(*rounding);
+  Advance(GetProgressBar(), 100);
+  return 0;
+}
+
+/// In a run its own warnings tell of all else.
+void QORTopSingleAutoFilletImpl::WarnOfThinWalls(const std::vector<SharpEdge>& iEdges) {
+  const auto unknown = QORTry([&] {
+    FilletSketch sketch(_body, iEdges, GetTopData().GetSoftwareConfiguration(), this);
+    sketch.GetOracle().RemoveWarning(QORMessage(0, QORFilletEdgesWithinSkin, "").GetId());
+    sketch.DrawLines();
+    sketch.WarnOfThinWalls();
+    sketch.GetOracle().ReallySendWarnings();
+  });
+}
+
+/// The lines where fillets will end, and an empty body.
+void QORTopSingleAutoFilletImpl::Preview(const std::vector<SharpEdge>& iEdges) {
+  QORVUXProgressBar* const all = GetProgressBar();
+  const QORVar<QORVUXProgressBar> interruption(all ? all->CreateChild(0, 0) : nullptr);
+  if (interruption) interruption->Release();  // it is kept above
+  FilletSketch sketch(_body, iEdges, GetTopData().GetSoftwareConfiguration(), this);
+  if (interruption) sketch.GetOracle().SetVUXProgressBar(interruption);
+  sketch.DrawLines();
+  if (!wish.MayRunPast() && !sketch.FitsSomewhere()) Fail(QORFilletRadiusTooLarge, EdgesOf(iEdges));
+  sketch.WarnOfThinWalls();
+  sketch.GetOracle().ReallySendWarnings();
+  for (const QORAutoBaseScan::ScanType kind : {QORAutoFilletScan::Tracks, QORAutoFilletScan::NonFilletBorders})
+    previewScans.Append(new QORAutoFilletScan(kind));
+  sketch.Draw(previewScans);
+  SetResult(GetFactory()->CreateBody());
+  if (wish.attachesCheckData) AttachCheckData(Rounding(GetTopData().GetSoftwareConfiguration()));
+}
+
+void QORTopSingleAutoFilletImpl::AttachCheckData(const Rounding& iRounding) {
+  auto* const data = new QORQWTAutoBaseCheckData;
+  wish.preview ? data->SetCheckPreview(previewScans) : CountZones(iRounding, *data);
+  GetResult()->PutAttribute(data);
+}
