@@ -4,7 +4,7 @@
 //   QORAutoMidSurfaceInitBOUtil::CreateJunctionSetBOs(oracle, context, sets, objects);   // and have them built
 //   QORAutoMidSurfaceBodyCreator creator(context);
 //   creator.AddJunctionSetBOs(objects);
-//   if (creator.Run(middles) == S_OK) creator.GetResult(joined, &isPartial);
+//   if (creator.Run(middles) == S_OK) creator.GetResult(joined);
 #include "AutoMidSurface/JunctionSetBO.h"
 
 /// Puts junctions into sets.
@@ -43,11 +43,10 @@ class QORExport QORAutoMidSurfaceBodyCreator {
   void AddJunctionSetBOs(const QORListPtrQORAutoMidSurfaceJunctionSetBO& iObjects) { _JunctionSetBOs.Append(iObjects); }
   /// A shell for each wall or more. S_FALSE: nothing is to be joined.
   long Run(QORPersistentBody* iMiddles);
-  long GetResult(QORPersistentBody*& oBody, short* oIsPartial = nullptr) const;
+  long GetResult(QORPersistentBody*& oBody) const { return oBody = _Result, S_OK; }
 
  private:
   QORkyvAutoMidSurfaceContext* const _Context;
   QORListPtrQORAutoMidSurfaceJunctionSetBO _JunctionSetBOs;
   QORPersistentBody* _Result = nullptr;
-  short _IsPartial = 0;
 };

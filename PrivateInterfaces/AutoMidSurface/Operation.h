@@ -123,8 +123,9 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   bool Find(Groups& ioGroups);
   long CheckProfile();
   void Build();
+  long BuildMiddle(QORPersistentBody*& oResult, bool iByKind);
+  bool IsWhole(const QORPersistentBody* iResult) const;  // nothing is open, apart or missing
   void TakeResult(QORPersistentBody* iResult);
-  bool TakeBackUpResult(QORPersistentBody*& ioMiddle);
   int End();
   void Review(QORBody* iResult);
   QORListPtrQORFace WarnOfMissingWalls(const QORSkinMesh& iMiddle);  // gives those that it named

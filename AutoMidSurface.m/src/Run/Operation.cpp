@@ -110,21 +110,41 @@ bool Operation::Find(Groups& ioGroups) {
 
 void Operation::Build() {
   QORPersistentBody* result = nullptr;
-  if (const long code = RunMidSurface(result, GetBuildOnlyMinimalZones() || JoinsByKind()); FAILED(code) || !result)
-    return _Context->SetStatusOf(FAILED(code) ? code : E_FAIL);
-  TakeResult(result);
-  BuildMinimalZones();
-  if (!GetBuildOnlyMinimalZones() && JoinsByKind()) RunJunctionSets(result);
-  AttachAutoMidSurfaceAttr(result);
-  TreatMissingAttributes(result);
-  if (!GetBuildOnlyMinimalZones()) RunTrickyEdgeDetection(result), RunRemoveHolesPostTreatment(result);
+  long code = BuildMiddle(result, JoinsByKind());
+  if (code == S_OK && JoinsByKind() && !IsWhole(result)) {  // what junction sets leave open may close at once
+    for (const auto chain :
+         {QORkyvAutoMidSurfaceAlgoElt::JunctionSetBOChain, QORkyvAutoMidSurfaceAlgoElt::MinimalZoneChain})
+      _Context->GetChain(chain)->DeleteAllObjects();
+    _MiddleOfGroup.clear();
+    code = BuildMiddle(result, false);
+    _IsBackupResult = 1;
+  }
+  if (code != S_OK) return _Context->SetStatusOf(FAILED(code) ? code : E_FAIL);
   QORAutoMidSurfaceOpUtil::CreateWarningBody(_Context.get(), _TrickyEdges);
   Review(result->GetBody());
   WarnOfJunctions();
+  QORAutoMidSurfaceWarningUtil::RemoveMicroHoleWarnings(_Context.get(), result->GetBody());
   if (GetStatus() == AutoMidSurface_UNDEFINED) _Context->SetStatus(AutoMidSurface_OK);
   if (const char* const colors = QORGetEnv("QORAutoMidSurface_Attr_Thickness_Color_Faces"); colors && std::atoi(colors))
     QORAutoMidSurfaceDebug::ColorFacesWithMidSurfaceAttr(result->GetBody());
   _Context->_KeptBodies.AppendUnique(result);
+}
+
+long Operation::BuildMiddle(QORPersistentBody*& oResult, bool iByKind) {
+  const bool isApart = GetBuildOnlyMinimalZones();
+  if (const long code = RunMidSurface(oResult, isApart || iByKind); FAILED(code) || !oResult) return code;
+  TakeResult(oResult);
+  BuildMinimalZones();
+  if (iByKind && !isApart) RunJunctionSets(oResult);
+  AttachAutoMidSurfaceAttr(oResult);
+  TreatMissingAttributes(oResult);
+  if (!isApart) RunTrickyEdgeDetection(oResult), RunRemoveHolesPostTreatment(oResult);
+  return S_OK;
+}
+
+bool Operation::IsWhole(const QORPersistentBody* iResult) const {
+  return !_TrickyEdges.Size() && iResult->GetBody()->GetNbDomains() <= GetInputBody()->GetNbDomains() &&
+         std::ranges::none_of(_Walls, [](const QORTopMiddle::Wall& iWall) { return iWall.faces.empty(); });
 }
 
 void Operation::TakeResult(QORPersistentBody* iResult) {

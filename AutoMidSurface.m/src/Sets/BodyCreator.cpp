@@ -129,7 +129,7 @@ long QORAutoMidSurfaceInitBOUtil::CreateJunctionSetBOs(QORTopOracle* iOracle, QO
 // ------------------------------------------------------------------ the joined middle
 
 long QORAutoMidSurfaceBodyCreator::Run(QORPersistentBody* iMiddles) {
-  _Result = nullptr, _IsPartial = 0;
+  _Result = nullptr;
   if (!_Context || !iMiddles || !iMiddles->GetBody()) return E_POINTER;
   const QORTopData data(_Context->GetSoftwareConfiguration());
   const std::unique_ptr<QORMidSurfaceJunctionSolverOpe> solver(
@@ -145,19 +145,12 @@ long QORAutoMidSurfaceBodyCreator::Run(QORPersistentBody* iMiddles) {
   inputs.Append(iMiddles);
   const long code = _Context->GetPersistentCellInfra().RunTopOperator(solver.get(), inputs, _Result, _Context);
   if (FAILED(code) || !_Result) return FAILED(code) ? code : E_FAIL;
-  _IsPartial = solver->GetStatus() != QORMSJSOK;
   QORListPtrQOREdge seams, lateral;
   QORListPtrQORPersistentEdge names;
   solver->GetJunctionEdges(seams), solver->GetLateralJunctionEdges(lateral);
   _Context->AddJunctionEdges(seams, _Result);
   QORAutoMidSurfaceTopoUtil::CreatePersistentEdges(_Context, lateral, _Result, names);
   _Context->AddLateralJunctionEdges(names);
-  return S_OK;
-}
-
-long QORAutoMidSurfaceBodyCreator::GetResult(QORPersistentBody*& oBody, short* oIsPartial) const {
-  oBody = _Result;
-  if (oIsPartial) *oIsPartial = _Result && _IsPartial;
   return S_OK;
 }
 
@@ -179,40 +172,18 @@ long QORAutoMidSurfaceOpeImpl::RunJunctionSets(QORPersistentBody*& ioMiddle) {
 
   QORAutoMidSurfaceBodyCreator creator(_Context.get());
   QORPersistentBody* joined = nullptr;
-  short isPartial = 0;
   creator.AddJunctionSetBOs(sets);
   const long code = creator.Run(ioMiddle);
-  creator.GetResult(joined, &isPartial);
-  if (joined) {
-    for (QORTopMiddle::Wall& wall : _Walls) {
-      QORListPtrQORFace faces, images;
-      QORListPtrQORPersistentFace names;
-      for (QORFace* face : wall.faces) faces.Append(face);
-      GetPersistentCellInfra().GetListOfPersistentFacesInContainer(faces, ioMiddle, names);
-      GetPersistentCellInfra().GetListOfPersistentFacesRepresentation(names, joined, images);
-      wall.faces.assign(images.begin(), images.end());
-    }
-    TakeResult(ioMiddle = joined);
+  creator.GetResult(joined);
+  if (!joined) return code;
+  for (QORTopMiddle::Wall& wall : _Walls) {
+    QORListPtrQORFace faces, images;
+    QORListPtrQORPersistentFace names;
+    for (QORFace* face : wall.faces) faces.Append(face);
+    GetPersistentCellInfra().GetListOfPersistentFacesInContainer(faces, ioMiddle, names);
+    GetPersistentCellInfra().GetListOfPersistentFacesRepresentation(names, joined, images);
+    wall.faces.assign(images.begin(), images.end());
   }
-  if (code == S_OK && !isPartial) return S_OK;
-  return TakeBackUpResult(ioMiddle) ? S_OK : code;
-}
-
-// Where sets have left walls apart, all may still be joined at once.
-bool QORAutoMidSurfaceOpeImpl::TakeBackUpResult(QORPersistentBody*& ioMiddle) {
-  const int solids = GetInputBody()->GetNbDomains();
-  if (ioMiddle->GetBody()->GetNbDomains() <= solids) return false;
-  const std::vector<QORTopMiddle::Wall> walls = _Walls;
-  const std::vector<QORTopMiddle::Bare> bare = _Bare;
-  QORPersistentBody* whole = nullptr;
-  if (RunMidSurface(whole, false) != S_OK || whole->GetBody()->GetNbDomains() >= ioMiddle->GetBody()->GetNbDomains()) {
-    _Walls = walls, _Bare = bare;
-    return false;
-  }
-  for (const auto chain :
-       {QORkyvAutoMidSurfaceAlgoElt::JunctionSetBOChain, QORkyvAutoMidSurfaceAlgoElt::MinimalZoneChain})
-    _Context->GetChain(chain)->DeleteAllObjects();
-  _IsBackupResult = 1;
-  TakeResult(ioMiddle = whole);
-  return BuildMinimalZones() == S_OK;
+  TakeResult(ioMiddle = joined);
+  return S_OK;
 }
