@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "AutoMidSurface/Operation.h"
+#include "AutoMidSurface/WarningUtil.h"
 #include "Maths/Boxes.h"
 #include "QORAutoMidSurfaceMessages.h"
 #include "Support/JournalChecker.h"
@@ -142,6 +143,29 @@ TEST(AutoMidSurface, NamesMatterThatIsNoWall) {
     face->GetBox(box);
     EXPECT_LT(std::abs(box.GetLow()[0]), 3.1);  // none of the plate's
     EXPECT_LT(std::abs(box.GetHigh()[0]), 3.1);
+  }
+}
+
+// The hole stands for a place where the middle is open.
+TEST(AutoMidSurface, IsWholeWithACrackThatNobodySees) {
+  for (const double radius : {0.02, 2.0}) {
+    OneRun run;
+    QORBody* const drill = Shapes::Cylinder(&run.factory, radius, 10, {20, 20, -3});
+    QORBody* const plate = ThinSolids::Combine(&run.factory, 3, Shapes::Box(&run.factory, 60, 40, 2), drill);
+    auto* const operation = new QORAutoMidSurfaceOpeImpl(&run.factory, plate, nullptr);
+    QORAutoMidSurfaceOpe middle(&run.factory, run.data, operation);
+    middle.SetAutoMaxThickness(1);
+    middle.Run();
+    QORListPtrQOREdge rim;
+    for (QOREdge* edge : middle.GetResult()->GetEdges()) {
+      QORMathPoint place;
+      edge->GetReferencePoint(place);
+      if (place.DistanceTo({20, 20, 1}) < 3) rim.Append(edge);
+    }
+    QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(operation->GetContext(), QORMidSurfaceOpenEdges, rim);
+    EXPECT_EQ(middle.GetStatus(), 4);
+    QORAutoMidSurfaceWarningUtil::RemoveMicroHoleWarnings(operation->GetContext(), middle.GetResult());
+    EXPECT_EQ(middle.GetStatus(), radius > 1 ? 4 : 0);
   }
 }
 

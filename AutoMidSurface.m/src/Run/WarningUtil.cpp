@@ -1,7 +1,13 @@
 #include "AutoMidSurface/WarningUtil.h"
 
+#include <algorithm>
+#include <cstring>
+
 #include "AutoMidSurface/Operation.h"
+#include "Operators/Check.h"
+#include "QORAutoMidSurfaceMessages.h"
 #include "Topology/Places.h"
+#include "Topology/ShapeUtilities.h"
 
 void QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(QORkyvAutoMidSurfaceContext* iContext, const char* iKey,
                                                       const QORAnyCells& iCells) {
@@ -9,6 +15,32 @@ void QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(QORkyvAutoMidSurfaceContex
   QORAutoMidSurfaceOpeImpl* const operation = iContext->GetOperator();
   if (operation->GetWarningMode() == QORVUXWarningCollect)
     operation->AppendAMSWarning(QORCreateDiagnosis(iKey, iContext->GetFactory(), iCells));
+}
+
+void QORAutoMidSurfaceWarningUtil::RemoveMicroHoleWarnings(QORkyvAutoMidSurfaceContext* iContext, QORBody* iResult) {
+  const double size = 100 * iContext->GetLengthTolerance();
+  QORListPtrQORVUXDiagnosis warnings;
+  const auto isCrack = [&](QORBody* iPlace) {
+    QORListPtrListPOfQOREdge chains;
+    QORGMLumoShapeUtilities::GetGroupsOfConnexEdges(iPlace, iPlace->GetEdges(), chains);
+    const int count = chains.Size();
+    for (QORListPtrQOREdge* chain : chains) delete chain;
+    QORDetectMicroHoles detector(iContext->GetFactory(), iContext->GetSoftwareConfiguration(), iResult, size);
+    detector.SetListOfEdgesToAnalyze(iPlace->GetEdges());
+    return count && detector.Run() == count;
+  };
+  const auto isOfCracks = [&](const QORVUXDiagnosis* iWarning) {
+    QORListPtrQORBody places, around;
+    iWarning->GetLocation(places, around);
+    return !std::strcmp(iWarning->GetKey(), QORMidSurfaceOpenEdges) && places.Size() &&
+           std::all_of(places.begin(), places.end(), isCrack);
+  };
+  iContext->GetOperator()->GetListOfWarnings(warnings, 1);
+  if (iResult->GetNbDomains() != 1 || !warnings.Size() || !std::all_of(warnings.begin(), warnings.end(), isOfCracks))
+    return;
+  iContext->GetOperator()->GetListOfWarnings(warnings, 0);
+  for (QORVUXDiagnosis* warning : warnings) warning->Release();
+  iContext->SetStatus(AutoMidSurface_OK);
 }
 
 void QORAutoMidSurfaceWarningUtil::MoveWarningsToErrorManager(QORkyvAutoMidSurfaceContext* iContext, QORBody* iResult) {
