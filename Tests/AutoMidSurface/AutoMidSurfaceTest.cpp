@@ -148,7 +148,7 @@ TEST(AutoMidSurface, NamesMatterThatIsNoWall) {
 
 // The hole stands for a place where the middle is open.
 TEST(AutoMidSurface, IsWholeWithACrackThatNobodySees) {
-  for (const double radius : {0.02, 2.0}) {
+  for (const double radius : {0.02, 0.15, 2.0}) {
     OneRun run;
     QORBody* const drill = Shapes::Cylinder(&run.factory, radius, 10, {20, 20, -3});
     QORBody* const plate = ThinSolids::Combine(&run.factory, 3, Shapes::Box(&run.factory, 60, 40, 2), drill);
@@ -156,6 +156,7 @@ TEST(AutoMidSurface, IsWholeWithACrackThatNobodySees) {
     QORAutoMidSurfaceOpe middle(&run.factory, run.data, operation);
     middle.SetAutoMaxThickness(1);
     middle.Run();
+    EXPECT_EQ(middle.GetStatus(), 0);
     QORListPtrQOREdge rim;
     for (QOREdge* edge : middle.GetResult()->GetEdges()) {
       QORMathPoint place;
@@ -165,7 +166,7 @@ TEST(AutoMidSurface, IsWholeWithACrackThatNobodySees) {
     QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(operation->GetContext(), QORMidSurfaceOpenEdges, rim);
     EXPECT_EQ(middle.GetStatus(), 4);
     QORAutoMidSurfaceWarningUtil::RemoveMicroHoleWarnings(operation->GetContext(), middle.GetResult());
-    EXPECT_EQ(middle.GetStatus(), radius > 1 ? 4 : 0);
+    EXPECT_EQ(middle.GetStatus(), radius > 0.1 ? 4 : 0);
   }
 }
 

@@ -87,8 +87,8 @@ long QORAutoMidSurfaceOpUtil::ComputeTrickyEdges(QORkyvAutoMidSurfaceContext* iC
     const double thickness = ThicknessOn(face);
     QORSkinMesh::Near rim;
     if (!iSkin.GetNearest(point, rim, thickness / 4)) return IsInMatter(iSkin, point, thickness);
-    // A full rounding takes half of the thickness; across a small hole the part goes on as well.
-    return std::ranges::all_of(std::array{0.2, 0.4, 0.6}, [&](double way) {
+    // A full rounding takes half of the thickness; across a small hole the part goes on as well, but not at once.
+    return std::ranges::all_of(std::array{0.05, 0.2, 0.4, 0.6}, [&](double way) {
       return IsInMatter(iSkin, point - inwards * (way * thickness), thickness);
     });
   };
