@@ -6,6 +6,7 @@
 
 #include "AutoMidSurface/AnalyzeUtil.h"
 #include "AutoMidSurface/Context.h"
+#include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Meshes/SkinMesh.h"
 #include "Operators/Fill.h"
@@ -47,6 +48,20 @@ long Util::ComputeMaxThickness(QORkyvAutoMidSurfaceContext* iContext, QORBody* i
   oMost = analyser.GetResultThicknessValue(), oAverage = analyser.GetAverageThicknessValue();
   if (oLateral) analyser.GetLateralFaces(*oLateral);
   if (oCandidates) analyser.GetCandidateLateralFaces(*oCandidates);
+  // What is a wall all over is a sheet, whatever the run was prepared for.
+  const int category = analyser.GetThicknessCategory();
+  if (iContext->_CastedParts) {
+    QORVUXOutput::GetOut() << " minThicknessWithPairing = " << analyser.GetMinThicknessValue()
+                           << " maxThicknessWithPairing = " << oMost
+                           << " maxThickness = " << analyser.GetMaxThicknessValue() << "\n";
+    if (iContext->_CastedParts == 1 && category >= 1 && category <= 3 &&
+        iContext->GetLevel(QORAutoMidSurfacePilot::Thickness) >= 5)
+      iContext->_CastedParts = 0;
+  }
+  if (iContext->_Debug.IsDebugOn())
+    for (const auto& [faces, name] :
+         {std::pair(oLateral, "AMS-LateralFaces"), {oCandidates, "AMS-CandidateLateralFaces"}})
+      if (faces && faces->Size()) iContext->_Debug.CreateDebugBody(*faces, name);
   return analyser.IsACompliantBody() ? S_OK : S_FALSE;
 }
 
