@@ -9,7 +9,9 @@
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/NotchedFlange.h"
+#include "Support/Operators/Mending.h"
 #include "Support/Shapes.h"
+#include "Support/ThinParts.h"
 
 namespace {
 
@@ -44,6 +46,9 @@ double VolumeOfGrownPost() {
   };
   return between(-11, 1, plate) + between(-11, 0, halfDisc) + between(0, 1, halfDisc) + 2 * between(1, 11, halfDisc);
 }
+
+// And of the plate beside it, by 0.8.
+const double kVolumeOfTubeWithoutWeb = 8.4 * (M_PI * (4.2 * 4.2 - 2.8 * 2.8) + 2.4 * 8.4);
 
 class VanishingOffset : public testing::TestWithParam<VanishingCase> {};
 
@@ -94,6 +99,10 @@ INSTANTIATE_TEST_SUITE_P(
         // The notch grows by more than the neck's wall moves: its tip is closed towards the neck.
         VanishingCase{"NotchThatReachesPastTheNeck", Shapes::NotchedFlange, 1,
                       18. * 18 * 20 + 18 * (38. * 38 - std::pow(19 - 10.2 + std::sqrt(2), 2))},
+        // The rounds are tighter than the way, and the rib keeps its height between straight walls.
+        VanishingCase{"RibAsHighAsItsRounds", Shapes::BlockWithRoundedRib, 1.5, 17. * (37 * 7 + 3)},
+        // The web goes, so that the tube closes where it was.
+        VanishingCase{"WebThinnerThanTheWay", Shapes::TubeOnWeb, 0.8, kVolumeOfTubeWithoutWeb},
         VanishingCase{"PostOnItsPartingLine", Shapes::DraftedPostOnPlate, -1, VolumeOfGrownPost()},
         VanishingCase{"RodThatGrowsThroughItsBend", Shapes::BentRod, -0.2, VolumeOfBentRod(-0.2)},
         VanishingCase{"RodThatLeavesItsBend", Shapes::BentRod, 0.2, VolumeOfBentRod(0.2)},
@@ -102,6 +111,21 @@ INSTANTIATE_TEST_SUITE_P(
         VanishingCase{"ConeThatGrowsPastItsApex", [](QORGeoFactory* f) { return Shapes::Cone(f, 3, 0.1, 2.9); }, -1,
                       Frustum(4 + std::sqrt(2), std::sqrt(2) - 0.9, 4.9)}),
     [](auto& info) { return info.param.name; });
+
+// Whatever other ways there are to the same: this one has to do on its own for large parts.
+TEST(MendedOffset, CutsOnlyWhatCrosses) {
+  QORGeoFactory factory;
+  QORBody* const parts = MendedOffset(&factory, Shapes::TubeOnWeb(&factory), 0.8);
+  ASSERT_TRUE(parts);
+  EXPECT_TRUE(Measures::IsValid(parts));
+  EXPECT_NEAR(Measures::Volume(parts), kVolumeOfTubeWithoutWeb, 1e-6 * kVolumeOfTubeWithoutWeb);
+
+  // The tip of the notch is closed towards the neck, and all other faces are as they moved.
+  QORBody* const flange = MendedOffset(&factory, Shapes::NotchedFlange(&factory), 1);
+  ASSERT_TRUE(flange);
+  const double notch = std::pow(19 - 10.2 + std::sqrt(2), 2), volume = 18. * 18 * 20 + 18 * (38. * 38 - notch);
+  EXPECT_NEAR(Measures::Volume(flange), volume, 1e-6 * volume);
+}
 
 }  // namespace
 

@@ -133,17 +133,32 @@ std::map<int, int> Model::AddBevels(const std::set<int>& iParted) {
   return below;
 }
 
+// Those that came of vertices which now miss their faces.
+std::set<int> Model::FindMissed(const Model& iStart) const {
+  const std::vector<int> missing = GetMissing();
+  std::set<int> missed;
+  for (int i = 0; i < int(iStart.vertices.size()); i++)
+    if (std::ranges::count(missing, Root(i))) missed.insert(i);
+  return missed;
+}
+
 // Sharp corners are what is wanted: bevels come only where those miss their faces.
 void Model::Settle(bool iCollapse) {
-  const Model start = *this;
+  Model start = *this;
   SettleSharp(iCollapse);
-  const std::vector<int> missing = GetMissing();
-  if (missing.empty()) return;
-  std::set<int> missed;
-  for (int i = 0; i < int(start.vertices.size()); i++)
-    if (std::ranges::count(missing, Root(i))) missed.insert(i);
+  if (GetMissing().empty()) return;
   try {
-    AddHelpfulBevels(start, missed, iCollapse);
+    if (Model straight = start; straight.StraightenRounds(FindMissed(start))) {
+      const Model sharp = straight;
+      straight.SettleSharp(iCollapse);
+      if (straight.GetMissing().size() < GetMissing().size()) start = sharp, *this = std::move(straight);
+    }
+  } catch (const Standard_Failure& failure) {  // the rounds just go
+    QORPassOnMishap(failure);
+  }
+  if (GetMissing().empty()) return;
+  try {
+    AddHelpfulBevels(start, FindMissed(start), iCollapse);
   } catch (const Standard_Failure& failure) {  // without them crossings may still tell
     QORPassOnMishap(failure);
   }

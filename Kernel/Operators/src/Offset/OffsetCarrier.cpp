@@ -534,7 +534,28 @@ std::vector<double> Carrier::FindTurns(bool iInU) const {
   return turns;
 }
 
+std::optional<double> Carrier::GapAround() const {
+  if (type != GeomAbs_Cylinder && type != GeomAbs_Cone) return {};
+  const gp_Pnt2d middle = Middle();
+  gp_Pnt point;
+  gp_Vec u, v;
+  surface->D1(middle.X(), middle.Y(), point, u, v);
+  return u.Magnitude() * (2 * M_PI - Size().X());
+}
+
+gp_Vec Carrier::AxisNear(const gp_Pnt& iPoint) const {
+  const gp_Pnt2d place = Locate(iPoint);
+  gp_Pnt point;
+  gp_Vec u, v;
+  surface->D1(place.X(), place.Y(), point, u, v);
+  return v.Normalized();
+}
+
 void Carrier::CutOff(bool iInU, double iLine, bool iAfter) {
+  if (type <= GeomAbs_Torus) {  // it goes on everywhere
+    (iInU ? (iAfter ? _u1 : _u0) : (iAfter ? _v1 : _v0)) = iLine;
+    return;
+  }
   double u0, u1, v0, v1;
   surface->Bounds(u0, u1, v0, v1);
   const double first = iInU ? u0 : v0, last = iInU ? u1 : v1;

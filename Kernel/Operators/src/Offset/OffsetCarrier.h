@@ -49,6 +49,10 @@ class Carrier {
   /// Where the apex of a cone goes, if that is where the point lies: there is no normal to follow.
   std::optional<gp_Pnt> MovedApex(const gp_Pnt& iPoint) const;
 
+  /// Of a cylinder or cone: how wide the gap is that the face leaves as it goes round.
+  std::optional<double> GapAround() const;
+  gp_Vec AxisNear(const gp_Pnt& iPoint) const;  // the way along its straight lines
+
   /// The torus, if its tube touches its axis: the move takes it apart there, or through itself.
   std::optional<gp_Torus> Pinched() const;
   /// Whether any u fits a place because such a torus goes round it.

@@ -96,6 +96,7 @@ bool Model::StepAlong(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const
 double Model::Meet(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const {
   gp_Pnt point = ioPoint;
   const double gap = Meet(iCorner, iVertex, kUsualFree, point);
+  if (gap < kTight * _most && iVertex >= 0) MeetNearer(iCorner, iVertex, point);
   if (gap > kTight * _most && iVertex >= 0)
     if (gp_Pnt aside = ioPoint;
         StepAlong(iCorner, iVertex, aside) && Meet(iCorner, iVertex, kUsualFree, aside) < kTight * _most) {
@@ -121,8 +122,20 @@ double Model::Meet(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const {
   return gap;
 }
 
-// `iFree`: what the heights must share of a direction to tell the place along it.
-double Model::Meet(const Corner& iCorner, int iVertex, double iFree, gp_Pnt& ioPoint) const {
+// An edge that runs almost along a round face passes through it twice. The corner is where a move in small steps leads.
+void Model::MeetNearer(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const {
+  constexpr double kFar = 6;  // in distances: as far as a corner of 20 degrees
+  constexpr int kSteps = 8;
+  gp_Pnt near = vertices[iVertex].from;
+  const double far = near.Distance(ioPoint);
+  if (far < kFar * _most) return;
+  for (int i = 0; i <= kSteps; i++)
+    if (Meet(iCorner, iVertex, kUsualFree, near, double(i) / kSteps) > kTight * _most) return;
+  if (near.Distance(vertices[iVertex].from) < far) ioPoint = near;
+}
+
+// `iFree`: what the heights must share of a direction to tell the place along it. `iShare`: of the distances.
+double Model::Meet(const Corner& iCorner, int iVertex, double iFree, gp_Pnt& ioPoint, double iShare) const {
   std::map<int, gp_Pnt2d> places;
   std::map<int, double> feet;
   for (int face : iCorner.faces) places[face] = faces[face].on.Locate(ioPoint);
@@ -135,7 +148,7 @@ double Model::Meet(const Corner& iCorner, int iVertex, double iFree, gp_Pnt& ioP
     gap = 0;
     for (int face : iCorner.faces) {
       gp_Vec normal;
-      const double lack = faces[face].on.Lack(ioPoint, places[face], normal);
+      const double lack = faces[face].on.Lack(ioPoint, places[face], normal) - (1 - iShare) * faces[face].on.distance;
       heights.push_back({normal, lack});
       gap = std::max(gap, std::abs(lack));
     }

@@ -11,6 +11,7 @@
 //   model.Settle(…);                OffsetVanish.cpp   what the move makes vanish goes, OffsetCorners.cpp the rest is
 //                                                      placed, corners that no longer meet are split
 //                                   OffsetBevels.cpp   sharp edges whose faces part get a face between them
+//                                   OffsetWalls.cpp    low walls that are all round get their sharp corners back
 //                                   OffsetShims.cpp    walls that nearly touch and part by a hair get one, too
 //   model.LeaveGuides();            OffsetGuides.cpp   faces that only told where others end go
 //   model.Build();                  OffsetShape.cpp    edges and faces at their new places
@@ -179,6 +180,7 @@ class Model {
   void FreeBordersFromPoles();
   void PullToPoles(Face& ioFace) const;
 
+  bool ClosesRound(int iFace) const;
   void CutWhereTurned();
   void CutFace(int iFace, bool iInU, double iLine);
   std::vector<std::pair<int, double>> CrossingsWith(int iFace, bool iInU, double iLine) const;
@@ -212,8 +214,14 @@ class Model {
   Handle(Geom_Surface) BevelAbove(const Edge& iEdge) const;
   void AddBevel(int iEdge);
   std::set<int> FindParted(const std::set<int>& iMissed) const;
+  std::set<int> FindMissed(const Model& iStart) const;
   std::map<int, int> AddBevels(const std::set<int>& iParted);
   void AddHelpfulBevels(const Model& iStart, const std::set<int>& iMissed, bool iCollapse);
+
+  bool RisesAt(int iFace, const Use& iUse) const;
+  Carrier WallAbove(int iFace, const Edge& iEdge) const;
+  void GuideAnew(int iEdge, bool iUpwards);
+  bool StraightenRounds(const std::set<int>& iMissed);
 
   int FindSlit(int iVertex) const;
   bool AddShim(int iEdge, int iVertex);
@@ -233,7 +241,8 @@ class Model {
     size_t loop, leaves;
   };
   double Meet(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const;
-  double Meet(const Corner& iCorner, int iVertex, double iFree, gp_Pnt& ioPoint) const;
+  double Meet(const Corner& iCorner, int iVertex, double iFree, gp_Pnt& ioPoint, double iShare = 1) const;
+  void MeetNearer(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const;
   double MissLeast(const Corner& iCorner, int iVertex, double iGap, gp_Pnt& ioPoint) const;
   bool StepAlong(const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) const;
   void PlaceVertices();
@@ -296,6 +305,7 @@ class Model {
   std::set<int> FindAstray() const;
 
   void LayOnWall(int iEdge, int iWall);
+  int FindPole(int iFace) const;
   bool SpanTip(int iFace);
 
   struct Crossing;

@@ -43,10 +43,11 @@ enum Road {
                    // face that it left by less than that, the two meet nevertheless
   MoveAndArrange,  // moved faces that cross are cut by each other
   FoldAndArrange,  // edges that the move turns round stay: it may be wrong to drop them where others close in
-  MoveAndMend      // trimmed as far as that closes; only faces still at fault are cut by each other
+  MoveAndMend,     // only faces that cross, or are at fault otherwise, are cut by each other
+  TrimAndMend      // the same after trimming
 };
 inline bool IsFolding(Road iRoad) { return iRoad == FoldAndTrim || iRoad == FoldAndArrange; }
-QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress);
+QORExport QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress);
 
 /// Roads side by side in workers; the first sound one counts. Each may use so much of the work that is left, and what
 /// the longest of those up to this one needed is taken from it.

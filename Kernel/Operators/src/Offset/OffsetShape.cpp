@@ -79,6 +79,16 @@ Handle(Geom2d_Curve) FitFlatCurve(const std::vector<gp_Pnt2d>& iPlaces, double i
   return Handle(Geom2d_Curve)(spline.Curve());
 }
 
+// At a tight bend the way from the place before may lead to a foot that is none.
+gp_Pnt2d Nearer(const Carrier& iOn, const gp_Pnt& iPoint, gp_Pnt2d iPlace) {
+  constexpr double kMissed = 1e-3;
+  if (iOn.type <= GeomAbs_Torus) return iPlace;
+  gp_Vec normal;
+  gp_Pnt2d same = iPlace, other = iOn.ToPeriod(iOn.Locate(iPoint), iPlace);
+  const double miss = std::abs(iOn.Lack(iPoint, same, normal));
+  return miss > kMissed && std::abs(iOn.Lack(iPoint, other, normal)) < 0.1 * miss ? other : iPlace;
+}
+
 // Places of an edge on a surface, from its middle outwards, each foot guessed from the last: no jump at a period.
 std::vector<gp_Pnt2d> Footprint(const Carrier& iOn, const Edge& iEdge, int iCount) {
   std::vector<gp_Pnt2d> places(iCount + 1);
@@ -88,6 +98,11 @@ std::vector<gp_Pnt2d> Footprint(const Carrier& iOn, const Edge& iEdge, int iCoun
     for (int i = iCount / 2; i >= 0 && i <= iCount; i += way) {
       places[i] = place = iOn.Foot(point(i), place);
       if (i % iCount) continue;
+      for (int k = i; k != iCount / 2; k -= way) {  // such places stand beside each other
+        const gp_Pnt2d nearer = Nearer(iOn, point(k), places[k]);
+        if (nearer.Distance(places[k]) == 0) break;
+        places[k] = nearer;
+      }
       const std::optional<gp_Pnt> tip = iOn.Tip();
       const bool isTip = (tip && tip->Distance(point(i)) < 1e-6) || iOn.IsOnAxis(point(i));
       for (const bool inV : {false, true})

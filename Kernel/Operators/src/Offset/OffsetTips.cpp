@@ -36,16 +36,25 @@ void Model::LayOnWall(int iEdge, int iWall) {
   edge.placed = true;
 }
 
-// False when the face is no tip with three sides, or its new surface would lie elsewhere.
+// The place of the pole in the border of a tip with three sides, or -1.
+int Model::FindPole(int iFace) const {
+  const Face& face = faces[iFace];
+  if (face.on.type <= GeomAbs_Torus || face.on.distance == 0 || face.loops.size() != 1) return -1;
+  const Loop& loop = face.loops[0];
+  const auto isPole = [this](const Use& use) { return edges[use.edge].pole; };
+  if (loop.size() != 4 || std::ranges::count_if(loop, isPole) != 1) return -1;
+  if (std::ranges::any_of(loop, [&](const Use& use) { return !isPole(use) && edges[use.edge].faces[1] < 0; }))
+    return -1;
+  return std::ranges::find_if(loop, isPole) - loop.begin();
+}
+
+// False when the face is no tip, or its new surface would lie elsewhere.
 bool Model::SpanTip(int iFace) {
+  const int pole = FindPole(iFace);
+  if (pole < 0) return false;
   Face& face = faces[iFace];
-  if (face.on.type <= GeomAbs_Torus || face.on.distance == 0 || face.loops.size() != 1) return false;
   Loop loop = face.loops[0];
-  const auto pole = std::ranges::find_if(loop, [this](const Use& use) { return edges[use.edge].pole; });
-  if (loop.size() != 4 || pole == loop.end()) return false;
-  std::rotate(loop.begin(), pole, loop.end());
-  for (int k = 1; k < 4; k++)
-    if (edges[loop[k].edge].pole || edges[loop[k].edge].faces[1] < 0) return false;
+  std::rotate(loop.begin(), loop.begin() + pole, loop.end());
   for (const int k : {1, 3}) LayOnWall(loop[k].edge, Across(loop[k].edge, iFace));
   const Edge &away = edges[loop[1].edge], &far = edges[loop[2].edge], &back = edges[loop[3].edge];
   const gp_Pnt corners[] = {Along(far, loop[2].forward, 0), Along(far, loop[2].forward, 1)};

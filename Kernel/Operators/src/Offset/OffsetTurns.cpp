@@ -13,9 +13,32 @@ constexpr int kSamples = 16;
 
 }  // namespace
 
+// Whether the sides of a slot, or of a web, in a round face move towards each other by more than it is wide. Such a
+// face goes round more than once then, and has two places for its own ends.
+bool Model::ClosesRound(int iFace) const {
+  const Face& face = faces[iFace];
+  const std::optional<double> gap = face.on.GapAround();
+  if (!gap || *gap > 2 * _most) return false;
+  double way = 0;  // into the gap
+  for (const Use& use : face.loops[0]) {
+    const Edge& edge = edges[use.edge];
+    if (edge.pole || edge.faces[1] < 0) continue;
+    const Carrier& beside = faces[Across(use.edge, iFace)].on;
+    gp_Pnt place;
+    gp_Vec along;
+    edge.guide->D1(0.5 * (edge.first + edge.last), place, along);
+    if (std::abs(along.Normalized() * face.on.AxisNear(place)) < 0.5) continue;  // it runs round
+    const gp_Vec outward = (use.forward ? along : -along).Crossed(face.on.NormalNear(place)).Normalized();
+    way += beside.distance * (beside.NormalNear(place) * outward);
+  }
+  return way > *gap;
+}
+
 void Model::CutWhereTurned() {
   for (int i = 0, n = faces.size(); i < n; i++) {
     if (faces[i].loops.size() != 1 || faces[i].on.distance == 0) continue;
+    if (ClosesRound(i)) CutFace(i, true, faces[i].on.Middle().X());
+    if (FindPole(i) >= 0) continue;  // it is spanned anew between its sides where it does not hold
     for (const bool inU : {true, false}) {
       const std::vector<double> turns = faces[i].on.FindTurns(inU);
       for (const double turn : turns) CutFace(i, inU, turn);
@@ -119,6 +142,7 @@ void Model::CutFace(int iFace, bool iInU, double iLine) {
   cut.guide = iInU ? on.surface->UIso(iLine) : on.surface->VIso(iLine);
   cut.first = places[!rises], cut.last = places[rises];
   cut.origins = {faces[iFace].old};
+  cut.smooth = on.type <= GeomAbs_Torus;  // no part of these turns round
   const int added = edges.size(), below = faces.size();
   parts[0].push_back({added, !rises}), parts[1].push_back({added, rises});
 

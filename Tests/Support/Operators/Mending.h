@@ -1,0 +1,6 @@
+#pragma once
+#include "Support/Shapes.h"
+
+/// The offset of a solid by the last way that is tried: each face where it moves to, and only those that cross there
+/// are cut by each other. Null when that fails.
+QORBody* MendedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards);
