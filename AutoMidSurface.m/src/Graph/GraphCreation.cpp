@@ -7,6 +7,7 @@
 #include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/GeoUtil.h"
 #include "AutoMidSurface/Graph.h"
+#include "Base/Trace.h"
 #include "Topology/ShapeUtilities.h"
 
 using CreationUtil = QORAutoMidSurfaceGraphCreationUtil;
@@ -290,5 +291,8 @@ long CreationUtil::BuildGraph(QORkyvAutoMidSurfaceContext* iContext, const Nodes
         sharp.Append(edge);
     node->SetEdgesConnection(sharp);
   }
+  if (iContext->_Debug.IsDebugGraphActive())
+    QORVUXOutput::GetOut() << "\nGraph characteristics : \n      - number of nodes : " << ioGraph->GetNumberOfNodes()
+                           << "\n      - number of arcs : " << ioGraph->GetNumberOfArcs() << "\n\n";
   return S_OK;
 }

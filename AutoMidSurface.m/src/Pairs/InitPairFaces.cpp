@@ -6,6 +6,7 @@
 #include "AutoMidSurface/OpUtil.h"
 #include "AutoMidSurface/Operation.h"
 #include "AutoMidSurface/Pairing.h"
+#include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "QORAutoMidSurfaceMessages.h"
 
@@ -19,6 +20,7 @@ long QORAutoMidSurfaceOpeImpl::ComputeThickness() {
 
 long QORAutoMidSurfaceOpeImpl::InitPairFaces() {
   _Pairings.RemoveAll(), _PairingOfWall.clear();
+  if (GetInputBody()->GetNbDomains() >= 2) QORVUXOutput::GetOut() << "nb input volumes >= 2 !!!\n";
   const std::vector<QORWallPair>& walls = _WallsOfPart->GetPairs();
   for (int i = 0; i < int(walls.size()); i++) {
     if (!walls[i].isWall || (_MaxThickness > 0 && walls[i].mean > _MaxThickness + GetFactory()->GetResolution()))
