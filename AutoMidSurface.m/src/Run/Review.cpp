@@ -222,7 +222,7 @@ void Operation::FindBareFaces(const QORSkinMesh& iMiddle, const QORListPtrQORFac
   for (QORAutoMidSurfacePairing* pairing : _Pairings)
     for (const auto& [face, ratio] :
          {std::pair{pairing->_Face1, pairing->_Side1FacingRatio}, {pairing->_Face2, pairing->_Side2FacingRatio}}) {
-      const double area = ratio * QORAutoMidSurfaceTopoUtil::ComputeFaceArea(_Context.get(), face);
+      const double area = ratio * _Context->_TopoUtil.ComputeFaceArea(face);
       walls[face] += area, all += area;
     }
   // A wall is wider than thick both ways: what fills no more than a square of its thickness, and half of that for the
@@ -236,8 +236,7 @@ void Operation::FindBareFaces(const QORSkinMesh& iMiddle, const QORListPtrQORFac
     if (iNamed.Locate(face)) continue;
     const auto known = walls.find(face);
     const bool isSide = known != walls.end();
-    const double whole =
-        isSide ? area.own + known->second : QORAutoMidSurfaceTopoUtil::ComputeFaceArea(_Context.get(), face);
+    const double whole = isSide ? area.own + known->second : _Context->_TopoUtil.ComputeFaceArea(face);
     const bool isSpot = area.own <= kLeastShare * whole;
     if (isSpot && isSide) continue;
     if (!isSpot && area.squares > kLeastSquares && area.own > letter)

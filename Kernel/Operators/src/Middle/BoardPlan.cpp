@@ -20,14 +20,14 @@ namespace middles {
 namespace {
 
 constexpr double kParallel = 1 - 1e-9;  // cosine
-constexpr double kLeastFlat = 0.85;     // share of the volume between flat walls across one direction
+constexpr double kSeenFlat = 0.94;      // of the wanted share lies between walls at least: cells tell the rest
 constexpr double kPlay = 1e-6;          // of the solid's size: heights that are one
 constexpr double kNoStep = 0.04;        // of the thickness: differences too small for a step
 constexpr int kSettleRounds = 6;
 
 }  // namespace
 
-BoardPlan::BoardPlan(const walls::Pairing& iPairing) {
+BoardPlan::BoardPlan(const walls::Pairing& iPairing, double iLeast) : _least(iLeast) {
   if (!FindDirection(iPairing) || !LayCells(iPairing)) return;
   ReadSlabs(iPairing);
   if (!IsBoard()) return;
@@ -64,7 +64,7 @@ bool BoardPlan::FindDirection(const walls::Pairing& iPairing) {
   }
   const auto best = std::max_element(directions.begin(), directions.end(),
                                      [](const Direction& a, const Direction& b) { return a.volume < b.volume; });
-  if (best == directions.end() || best->volume < kLeastFlat * iPairing.volume) return false;
+  if (best == directions.end() || best->volume < kSeenFlat * _least * iPairing.volume) return false;
   up = best->way, thickness = best->thickness;
   _flat.assign(skin.Count(), NAN);
   for (int i = 0; i < skin.Count(); i++)

@@ -9,9 +9,10 @@ namespace middles {
 /// A board: a plate with pockets, steps and undercuts on either side. All that is flat and lies across one direction is
 /// laid into one plane; the cells that come out have one thickness each.
 struct BoardPlan {
-  explicit BoardPlan(const walls::Pairing& iPairing);
-  /// Whether flat walls across one direction explain the solid.
-  bool IsBoard() const { return explained >= 0.9; }
+  /// Read when flat walls across one direction explain at least this share of the solid.
+  BoardPlan(const walls::Pairing& iPairing, double iLeast);
+  bool IsBoard() const { return explained >= _least; }
+  static constexpr double kAllOver = 0.9;
 
   /// A piece of matter above a cell.
   struct Slab {
@@ -40,6 +41,7 @@ struct BoardPlan {
   void UniteLevels();
   void NumberHeights(double iPlay);
 
+  const double _least;
   std::vector<double> _flat;  // height of each face of the solid; NaN: it does not lie across the direction
   std::vector<double> _areas, _widths, _lengths;  // of cells and edges
 };

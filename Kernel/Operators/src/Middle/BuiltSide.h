@@ -1,5 +1,6 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include "Middle/MiddleStore.h"
 #include "Middle/MovedSide.h"
 
 namespace middles {
@@ -23,6 +24,6 @@ struct BuildWishes {
   /// Faces between walls that come along, with their depth: steps stay where they are.
   std::map<int, double> between = {};
 };
-BuiltSide Build(const walls::Sides& iSides, const walls::Side& iSide, const BuildWishes& iWishes = {});
+BuiltSide Build(MiddleStore& ioStore, const walls::Side& iSide, const BuildWishes& iWishes = {});
 
 }  // namespace middles

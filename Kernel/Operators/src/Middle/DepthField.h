@@ -29,25 +29,15 @@ class FaceTriangles {
 class DepthField {
  public:
   DepthField(const walls::Sides& iSides, const walls::Side& iSide);
-  double At(const gp_XYZ& iPlace, const gp_XYZ& iInward, double iGuess) const;
+  /// Exact surfaces by face, which remember where they were asked last: each thread needs its own.
+  using Feet = std::map<int, walls::SurfaceFoot>;
+  double At(const gp_XYZ& iPlace, const gp_XYZ& iInward, double iGuess, Feet& ioFeet) const;
 
  private:
-  double DistanceFrom(const gp_XYZ& iPlace) const;
+  double DistanceFrom(const gp_XYZ& iPlace, Feet& ioFeet) const;
 
-  const FaceTriangles _others;              // of the other side
-  std::map<int, walls::SurfaceFoot> _feet;  // by face
-};
-
-/// One field for each part of a side whose faces join smoothly: over a sharp corner another wall is near.
-class DepthFields {
- public:
-  DepthFields(const walls::Sides& iSides, const walls::Side& iSide) : _sides(iSides), _side(iSide) {}
-  const DepthField& Of(int iFace);
-
- private:
-  const walls::Sides& _sides;
-  const walls::Side& _side;
-  std::map<int, std::shared_ptr<const DepthField>> _fields;  // by face
+  const walls::Skin& _skin;
+  const FaceTriangles _others;  // of the other side
 };
 
 }  // namespace middles

@@ -220,7 +220,7 @@ Handle(Geom_Surface) SurfaceBetween(const walls::Pairing& iPairing, const walls:
   return bend;
 }
 
-MiddleSurface MiddleOf(const walls::Sides& iSides, int iFace, const DepthField& iField, bool iWithRoundBends) {
+MiddleSurface MiddleOf(const walls::Sides& iSides, int iFace, bool iWithRoundBends) {
   const walls::Skin& skin = iSides.GetPairing().skin;
   const std::vector<walls::Sides::Opposite>& opposites = iSides.OppositesOf(iFace);
   double thickness = iSides.ThicknessOf(iFace);
@@ -241,7 +241,7 @@ MiddleSurface MiddleOf(const walls::Sides& iSides, int iFace, const DepthField& 
     for (const walls::Sides::Opposite& opposite : opposites)
       if (const Handle(Geom_Surface) bend = BendBetween(iSides.GetPairing(), iFace, opposite.face); !bend.IsNull())
         return {bend, opposite.pair->thickness / 2, true};
-  return {SplineBetween(iSides, iFace, iField, thickness / 2), thickness / 2};
+  return {{}, thickness / 2, false, true};
 }
 
 Handle(Geom_Surface) SplineBetween(const walls::Sides& iSides, int iFace, const DepthField& iField, double iDepth) {
@@ -263,10 +263,11 @@ Handle(Geom_Surface) SplineBetween(const walls::Sides& iSides, int iFace, const 
     }
     if (oInward.Modulus() > 1e-14) oInward *= side / oInward.Modulus();
   };
+  DepthField::Feet feet;
   const auto depthAt = [&](const gp_XY& uv) {
     gp_XYZ place, inward;
     lookAt(uv, place, inward);
-    return inward.Modulus() < 0.5 ? iDepth : iField.At(place, inward, iDepth);
+    return inward.Modulus() < 0.5 ? iDepth : iField.At(place, inward, iDepth, feet);
   };
   const FaceTriangles own(*iSides.GetPairing().rays, {iFace});
   const auto middleAt = [&](const gp_Pnt2d& uv) -> gp_Pnt {

@@ -19,11 +19,13 @@ struct MiddleSurface {
   Handle(Geom_Surface) surface;  // with the parameters of the face; null where there is none
   double depth = 0;              // about so far below the face
   bool isRoundBend = false;      // between sides of a bend that were rounded apart
+  bool isSpline = false;         // no other surface will do
 };
 /// Midway between a face and what lies opposite. One thickness: moved. Two planes: the one between them. Else a spline
-/// through places that are as far from one side as from the other.
-MiddleSurface MiddleOf(const walls::Sides& iSides, int iFace, const DepthField& iField, bool iWithRoundBends = true);
-/// That spline, for a face of any kind whose middle lies about so deep.
+/// is needed, which this does not make.
+MiddleSurface MiddleOf(const walls::Sides& iSides, int iFace, bool iWithRoundBends = true);
+/// Through places that are as far from one side as from the other, for a face of any kind whose middle lies about so
+/// deep.
 Handle(Geom_Surface) SplineBetween(const walls::Sides& iSides, int iFace, const DepthField& iField, double iDepth);
 
 }  // namespace middles

@@ -68,7 +68,7 @@ class Road {
   Found Walk() {
     std::vector<walls::Side> chosen = _wishes.sides.empty() ? _sides.Choose() : _wishes.sides;
     if ((chosen.size() > 1 || HasMore(chosen)) && !_wishes.isApart) {
-      if (const TopoDS_Shape board = FindBoard(); !board.IsNull()) return Counted(board);
+      if (const TopoDS_Shape board = FindBoard(BoardPlan::kAllOver); !board.IsNull()) return Counted(board);
       MoveFlights(chosen);
     }
     _isAlone = chosen.size() + _built.size() == 1;
@@ -89,6 +89,8 @@ class Road {
       Found next = Trimmed(Counted(joined));
       if (next.census.GetWorth() > best.census.GetWorth()) best = std::move(next);
     }
+    if (best.census.GetWorth() < 1 - kMissed)
+      if (Found board = Counted(FindBoard(kMostlyWalls)); IsBetter(board.census, best.census)) best = std::move(board);
     const QORShapes starts{cutting::Together(sheets), best.shape};  // the second one may have gone too far already
     for (const TopoDS_Shape& apart : starts) GrowIfApart(best, apart);
     if (best.census.pieces > 1) GrowIfApart(best, WithoutAir(Counted(starts[0]).census));
@@ -161,8 +163,8 @@ class Road {
     return false;
   }
 
-  TopoDS_Shape FindBoard() const {
-    const BoardPlan plan(_pairing);
+  TopoDS_Shape FindBoard(double iLeast) const {
+    const BoardPlan plan(_pairing, iLeast);
     if (!plan.IsBoard()) return {};
     const TopoDS_Shape board = BuildBoard(plan);
     return CountPieces(board) == 1 ? board : TopoDS_Shape();
@@ -171,7 +173,7 @@ class Road {
   void MoveFlights(std::vector<walls::Side>& ioChosen) {
     for (const Flight& flight : FindFlights(_sides, ioChosen)) {
       _wishes.poll();
-      BuiltSide built = Build(_sides, flight.walls, {.between = flight.between});
+      BuiltSide built = Build(_store, flight.walls, {.between = flight.between});
       if (!built.moved.lost.empty() || built.moved.shell.IsNull()) continue;
       for (const size_t side : flight.sides) ioChosen[side].clear();
       _built.push_back(std::move(built));
@@ -179,17 +181,17 @@ class Road {
     std::erase_if(ioChosen, [](const walls::Side& side) { return side.empty(); });
   }
 
-  BuiltSide BuildBest(const walls::Side& iSide) const {
+  BuiltSide BuildBest(const walls::Side& iSide) {
     _wishes.poll();
-    BuiltSide built = Build(_sides, iSide);
+    BuiltSide built = Build(_store, iSide);
     if (built.moved.lost.empty()) return built;
     std::optional<BuiltSide> levelled;
-    if (HasOneThickness(iSide)) levelled = Build(_sides, iSide, {.isLevelled = true});
+    if (HasOneThickness(iSide)) levelled = Build(_store, iSide, {.isLevelled = true});
     if (levelled && levelled->moved.lost.empty()) return std::move(*levelled);
     for (const BuildWishes& wishes :
          {BuildWishes{.hasRoundBends = false}, BuildWishes{.isOneField = true}, BuildWishes{.isLevelled = true}}) {
       if ((!wishes.hasRoundBends && !built.hasRoundBends) || (wishes.isOneField && HasSteps(iSide))) continue;
-      BuiltSide other = wishes.isLevelled && levelled ? std::move(*levelled) : Build(_sides, iSide, wishes);
+      BuiltSide other = wishes.isLevelled && levelled ? std::move(*levelled) : Build(_store, iSide, wishes);
       if (other.moved.lost.size() < built.moved.lost.size()) built = std::move(other);
       if (built.moved.lost.empty()) break;
     }
@@ -333,6 +335,7 @@ class Road {
   const walls::Pairing& _pairing;
   const Wishes& _wishes;
   const walls::Sides _sides;
+  MiddleStore _store{_sides};
   std::vector<BuiltSide> _built;
   std::set<walls::Side> _divided;          // each once: a part may turn over to the other side, and come back whole
   std::map<walls::Side, size_t> _goApart;  // how many faces next go by themselves, of what others have left; else one

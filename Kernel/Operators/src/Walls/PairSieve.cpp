@@ -18,7 +18,8 @@ constexpr double kUneven = 0.2;     // thickness that changes so much over a nar
 constexpr double kEven = 0.1;       // a neck between walls
 constexpr double kNeck = 0.05, kBend = 0.5;  // change of thickness to the wall that goes on
 constexpr double kHollow = -0.1;             // curvature × thickness of faces that curve away from the matter
-constexpr double kSmallest = 8;              // area over thickness², where no one thickness is: letters, notches
+constexpr double kPatch = 8;     // area over thickness² of both sides together: two thicknesses wide and long
+constexpr double kSmallest = 8;  // area over thickness², where no one thickness is: letters, notches
 
 class Sieve {
  public:
@@ -26,6 +27,7 @@ class Sieve {
 
   void Run() {
     FindBulges();
+    FindPatches();
     for (Pair& pair : _pairing.pairs) pair.isWall = LooksLikeWall(pair) && !IsFillet(pair) && !IsHollow(pair);
     DropRims();
     TakeNecks();
@@ -36,10 +38,26 @@ class Sieve {
   bool IsPlane(int iFace) const { return GeomAdaptor_Surface(_skin.Surface(iFace)).GetType() == GeomAbs_Plane; }
   double ShareSeen(const Pair& iPair, int k) const { return iPair.seen[k] / _pairing.areas[iPair.faces[k]]; }
 
+  static bool IsMostlyFree(const Pair& iPair) {
+    const double free[] = {iPair.balls[0] / iPair.seen[0], iPair.balls[1] / iPair.seen[1]};
+    return std::max(free[0], free[1]) >= kWithBall && std::min(free[0], free[1]) >= kWithBall / 2;
+  }
+
+  /// Rims and other walls may be near in most places, and yet there is a wall in the rest.
+  void FindPatches() {
+    _patches.assign(_pairing.pairs.size(), 0);
+    const auto rankOf = [&](size_t i) {
+      return _pairing.Find(_pairing.samples[i].face, _pairing.samples[i].opposite) - _pairing.pairs.data();
+    };
+    for (const int i :
+         FindInWalls(_pairing.samples, [&](size_t k) { return !IsMostlyFree(_pairing.pairs[rankOf(k)]); }))
+      _patches[rankOf(i)] += _pairing.samples[i].area;
+  }
+
   bool LooksLikeWall(const Pair& iPair) const {
     if (std::min(iPair.seen[0], iPair.seen[1]) <= 0) return false;
-    const double free[] = {iPair.balls[0] / iPair.seen[0], iPair.balls[1] / iPair.seen[1]};
-    if (std::max(free[0], free[1]) < kWithBall || std::min(free[0], free[1]) < kWithBall / 2) return false;
+    if (!IsMostlyFree(iPair) && _patches[&iPair - _pairing.pairs.data()] < kPatch * iPair.thickness * iPair.thickness)
+      return false;
     return std::max(ShareSeen(iPair, 0), ShareSeen(iPair, 1)) >= kLeastSeen || IsPlane(iPair.faces[0]) ||
            IsPlane(iPair.faces[1]);
   }
@@ -135,6 +153,7 @@ class Sieve {
   Pairing& _pairing;
   const Skin& _skin;
   std::vector<std::array<double, 2>> _bulges;  // by pair, mean of each side
+  std::vector<double> _patches;                // by pair: area in places that look like a wall by themselves
   std::vector<std::set<int>> _smooth;
 };
 

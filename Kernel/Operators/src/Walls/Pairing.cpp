@@ -15,7 +15,6 @@ namespace {
 
 constexpr double kSag = 8e-5;     // of the triangles, as a share of the solid's size
 constexpr double kLongest = 0.1;  // of their sides
-constexpr double kBall = 0.9;     // of the thickness: a smaller ball is stopped by a rim or by another wall
 constexpr size_t kMeasured = 40;  // places on each face where the thickness is measured exactly
 
 double SizeOf(const TopoDS_Shape& iSolid) {
@@ -49,7 +48,7 @@ PairMap Collect(const std::vector<Sample>& iSamples) {
     Pair& pair = pairs.try_emplace(faces, Pair{{faces.first, faces.second}}).first->second;
     pair.seen[side] += sample.area;
     pair.volume += sample.length * sample.area / 2, pair.middle += sample.share * sample.area / 2;
-    if (sample.ball >= kBall * sample.length) pair.balls[side] += sample.area;
+    if (sample.HasRoom()) pair.balls[side] += sample.area;
   }
   return pairs;
 }
