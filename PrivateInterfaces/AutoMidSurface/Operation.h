@@ -124,7 +124,7 @@ class QORExport QORAutoMidSurfaceOpeImpl : public QORPersistentExtTopOperator {
   long CheckProfile();
   void Build();
   long BuildMiddle(QORPersistentBody*& oResult, bool iByKind);
-  bool IsWhole(const QORPersistentBody* iResult) const;  // nothing is open, apart or missing
+  bool IsWhole(const QORPersistentBody* iResult) const;  // nothing open, apart, missing or too much
   void TakeResult(QORPersistentBody* iResult);
   int End();
   void Review(QORBody* iResult);

@@ -56,7 +56,11 @@ int Operation::RunPersistentOperator() {
   if (IsStopped(44441000)) return 1;
   const QORAtEnd status([&] { IsStopped(44441900); });  // also when a step was left by the error of an interruption
   ForgetLastRun();
-  _WallsOfPart = QORWalls::Of(GetInputBodyWithCheck());
+  if (!GetInputBodyWithCheck()->GetFaces().Size()) {
+    _Context->SetStatus(AutoMidSurface_INTERNAL_ERROR);
+    Fail(QORMidSurfaceNoWall);
+  }
+  _WallsOfPart = QORWalls::Of(GetInputBody());
   _Context->_KeptBodies.AppendUnique(GetInputPersistentBody());
   Groups groups;
   if (Find(groups) && !_Context->GetLevel(QORAutoMidSurfacePilot::SimulationMode)) Build();
@@ -123,7 +127,8 @@ void Operation::Build() {
   QORAutoMidSurfaceOpUtil::CreateWarningBody(_Context.get(), _TrickyEdges);
   Review(result->GetBody());
   WarnOfJunctions();
-  QORAutoMidSurfaceWarningUtil::RemoveMicroHoleWarnings(_Context.get(), result->GetBody());
+  if (_Context->IsSimplePlateGraph() && _Context->GetLevel(QORAutoMidSurfacePilot::Robustness) >= 5)
+    QORAutoMidSurfaceWarningUtil::RemoveMicroHoleWarnings(_Context.get(), result->GetBody());
   if (GetStatus() == AutoMidSurface_UNDEFINED) _Context->SetStatus(AutoMidSurface_OK);
   if (const char* const colors = QORGetEnv("QORAutoMidSurface_Attr_Thickness_Color_Faces"); colors && std::atoi(colors))
     QORAutoMidSurfaceDebug::ColorFacesWithMidSurfaceAttr(result->GetBody());
@@ -143,8 +148,16 @@ long Operation::BuildMiddle(QORPersistentBody*& oResult, bool iByKind) {
 }
 
 bool Operation::IsWhole(const QORPersistentBody* iResult) const {
-  return !_TrickyEdges.Size() && iResult->GetBody()->GetNbDomains() <= GetInputBody()->GetNbDomains() &&
-         std::ranges::none_of(_Walls, [](const QORTopMiddle::Wall& iWall) { return iWall.faces.empty(); });
+  double ofWalls = 0, area = 0;
+  for (const QORTopMiddle::Wall& wall : _Walls) {
+    if (wall.faces.empty()) return false;
+    ofWalls += _WallsOfPart->GetPairs()[wall.pair].area;
+  }
+  _Context->_TopoUtil.ComputeArea(iResult->GetBody()->GetFaces(), area);
+  // The shortest walls, 1.5 thicknesses long, grow by half of one at each end. What is larger lies in no wall.
+  constexpr double kMost = 1 + 2 * 0.5 / 1.5;
+  return area <= kMost * ofWalls && !_TrickyEdges.Size() &&
+         iResult->GetBody()->GetNbDomains() <= GetInputBody()->GetNbDomains();
 }
 
 void Operation::TakeResult(QORPersistentBody* iResult) {
