@@ -104,16 +104,14 @@ TEST(AutoMidSurface, OfAWedgeLiesOnTheBisectingPlane) {
 
 TEST(AutoMidSurface, NeedsAWall) {
   OneRun run;
-  const auto middle = MiddleOf(run, Shapes::Sphere(&run.factory, 50), 5);
-  try {
-    middle->Run();
-    FAIL() << "a ball has no walls";
-  } catch (QORError* error) {
+  for (QORBody* const body : {Shapes::Sphere(&run.factory, 50), run.factory.CreateBody()}) {
+    const auto middle = MiddleOf(run, body, 5);
+    const auto error = QORTry([&] { middle->Run(); });
+    ASSERT_TRUE(error);
     EXPECT_STREQ(error->GetKey(), "TopOpInAutoMidSurfaceOperator_ERR_8600");
-    error->Flush();
+    EXPECT_FALSE(middle->GetResult());
+    EXPECT_EQ(middle->GetStatus(), 2);
   }
-  EXPECT_FALSE(middle->GetResult());
-  EXPECT_EQ(middle->GetStatus(), 2);
 }
 
 // Of a leaning bar only three fifths of each side face the other. When only walls that can be trusted are wanted, none
