@@ -268,7 +268,9 @@ long CreationUtil::BuildGraphInputs(QORkyvAutoMidSurfaceContext* iContext, const
     arc->SetFacesGroup(group);
     oArcs.Append(arc);
     const QORListPtrQORFace lateral = LateralFacesOf(iContext, group, skins);
-    group->SetLateralFaces(lateral);
+    QORListPtrQOREdge rim;
+    for (const QORListPtrQORFace& side : sides) QORGMLumoShapeUtilities::GetCommonEdges(lateral, side, rim);
+    group->SetLateralFaces(lateral), group->SetLateralEdges(rim);
     oRemaining.Remove(lateral);
   }
   MeetAtEdges(iContext, skins, oArcs);
@@ -290,6 +292,13 @@ long CreationUtil::BuildGraph(QORkyvAutoMidSurfaceContext* iContext, const Nodes
                                                      edge) == 1)
         sharp.Append(edge);
     node->SetEdgesConnection(sharp);
+  }
+  for (const Arc* arc : iArcs) {
+    Node *one, *other;
+    if (!arc || !arc->GetFacesGroup()) continue;
+    arc->GetNodes(one, other);
+    arc->GetFacesGroup()->SetIsSelfConnectedFaces(one->IsSelfConnected());
+    arc->GetFacesGroup()->SetIsSelfConnectedFacesPaired(other->IsSelfConnected());
   }
   if (iContext->_Debug.IsDebugGraphActive())
     QORVUXOutput::GetOut() << "\nGraph characteristics : \n      - number of nodes : " << ioGraph->GetNumberOfNodes()
