@@ -55,6 +55,10 @@ long QORAutoMidSurfaceMinimalZoneUtil::RunMidSurfaceMinimal(QORAutoMidSurfaceFac
     all.AppendUnique(faces);
   }
   if (!all.Size()) return E_FAIL;
+  if (_pContext->_Debug.IsDebugOn()) {  // for the dump of the wall
+    int type, side;
+    iWall->ComputeBuildableType(type), iWall->ComputeSidePreference(0, side);
+  }
   if (_pContext->_Debug.IsDebugMMSActive())
     _pContext->_Debug.CreateDebugBody(
         all, ("MidSurfaceMinimal#" + std::to_string(_pMinimalZone->GetMinimalZoneNumber())).c_str());
