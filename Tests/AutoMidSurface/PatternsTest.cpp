@@ -9,10 +9,14 @@
 #include "AutoMidSurface/MacroJunction.h"
 #include "AutoMidSurface/Operation.h"
 #include "AutoMidSurface/Structure.h"
+#include "Base/Configuration.h"
 #include "Base/VersionLevels.h"
 #include "QORAutoMidSurfaceOpe.h"
+#include "Support/JournalChecker.h"
+#include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "ThinSolids.h"
+#include "Topology/Attributes.h"
 
 using Graph = QORAutoMidSurfaceGraph;
 using ThinSolids::Combine;
@@ -113,45 +117,62 @@ struct PatternCase {
   QORBody* (*make)(QORGeoFactory*);
   std::map<int, int> junctions;  // by kind
   int branches;                  // of the first one
+  double area;                   // of the middle
 };
 const PatternCase patternCases[] = {
-    {"Plate", ThinSolids::Plate, {}, 0},
-    {"Bracket", ThinSolids::Bracket, {{Graph::LJunction, 1}}, 2},
-    {"Wall", [](QORGeoFactory* factory) { return PlateWithWalls(factory, {30}); }, {{Graph::TJunction, 1}}, 3},
-    {"Rib", PlateWithRib, {{Graph::RibJunction, 1}}, 2},
-    {"Cross", Cross, {{Graph::XJunction, 1}}, 4},
+    {"Plate", ThinSolids::Plate, {}, 0, 6000},
+    {"Bracket", ThinSolids::Bracket, {{Graph::LJunction, 1}}, 2, (49 + 39) * 30},
+    {"Wall",
+     [](QORGeoFactory* factory) { return PlateWithWalls(factory, {30}); },
+     {{Graph::TJunction, 1}},
+     3,
+     6000 + 60 * 21},
+    {"Rib", PlateWithRib, {{Graph::RibJunction, 1}}, 2, 6000 + 40 * 21},
+    {"Cross", Cross, {{Graph::XJunction, 1}}, 4, 2 * 42 * 30},
     {"Star",
      [](QORGeoFactory* factory) {
        return Star(factory, {90, 210, 330});
      },
      {{Graph::YJunction, 1}},
-     3},
+     3,
+     3 * 20 * 30},
     {"Antlers",
      [](QORGeoFactory* factory) {
        return Star(factory, {0, 180, 60, 120});
      },
      {{Graph::KJunction, 1}},
-     4},
+     4,
+     4 * 20 * 30},
     {"SixWalls",
      [](QORGeoFactory* factory) {
        return Star(factory, {0, 60, 120, 180, 240, 300});
      },
      {{Graph::SixBranchJunction, 1}},
-     6},
-    {"Box", ThinSolids::OpenBox, {{Graph::LJunction, 8}}, 2},
+     6,
+     6 * 20 * 30},
+    {"Box", ThinSolids::OpenBox, {{Graph::LJunction, 8}}, 2, 58 * 38 + 2 * (58 + 38) * 29},
     {"ThreeWalls",
      [](QORGeoFactory* factory) {
        return PlateWithWalls(factory, {20, 50, 80});
      },
      {{Graph::TJunction, 3}, {Graph::HullJunction, 1}},
-     3},
-    {"Tube", SquareTube, {{Graph::LJunction, 4}}, 2},
-    {"Beam", Beam, {{Graph::TJunction, 2}}, 3},
-    {"DividedBox", DividedBox, {{Graph::LJunction, 10}, {Graph::TJunction, 3}, {Graph::HullJunction, 1}}, 2},
-    {"Chamfers", WallOnChamfers, {{Graph::TJunction, 1}}, 3},
-    {"Fillets", WallOnFillets, {{Graph::TJunction, 1}}, 3},
-    {"Step", Step, {{Graph::SimpleFreeFormJunction, 1}}, 2},
-    {"CrossedRibs", CrossedRibs, {{Graph::RibJunction, 4}, {Graph::XJunction, 1}, {Graph::HullJunction, 1}}, 2},
+     3,
+     6000 + 3 * 60 * 21},
+    {"Tube", SquareTube, {{Graph::LJunction, 4}}, 2, 4 * 38 * 30},
+    {"Beam", Beam, {{Graph::TJunction, 2}}, 3, (2 * 30 + 38) * 80},
+    {"DividedBox",
+     DividedBox,
+     {{Graph::LJunction, 10}, {Graph::TJunction, 3}, {Graph::HullJunction, 1}},
+     2,
+     58 * 38 + (2 * (58 + 38) + 38) * 29},
+    {"Chamfers", WallOnChamfers, {{Graph::TJunction, 1}}, 3, (60 + 29) * 40},
+    {"Fillets", WallOnFillets, {{Graph::TJunction, 1}}, 3, 6000 + 60 * 21},
+    {"Step", Step, {{Graph::SimpleFreeFormJunction, 1}}, 2, 6000 + 60},
+    {"CrossedRibs",
+     CrossedRibs,
+     {{Graph::RibJunction, 4}, {Graph::XJunction, 1}, {Graph::HullJunction, 1}},
+     2,
+     6000 + (60 + 40) * 21},
 };
 
 }  // namespace
@@ -171,6 +192,27 @@ TEST_P(PatternsOf, NameThePlacesWhereWallsMeet) {
   EXPECT_EQ(all[1]->GetListOfArcs(QORAutoMidSurfaceArc::Pair).Size(), expected.branches);
   EXPECT_EQ(all[1]->GetExtrapolationDistance(distance), S_OK);
   EXPECT_GE(distance, 3 - 1e-6);  // one and a half thicknesses, more at acute angles
+}
+// Older versions join the middles of walls kind by kind.
+TEST_P(PatternsOf, AreJoinedInAllVersions) {
+  for (const short level : {short(QORVUXVersionLevel_Newest), short(16015), short(11064)}) {
+    SCOPED_TRACE(level);
+    OneRun run;
+    QORSoftwareConfiguration configuration(level);
+    QORBody* const solid = GetParam().make(&run.factory);
+    const std::unique_ptr<QORAutoMidSurfaceOpe> middle(
+        QORCreateAutoMidSurfaceOperator(&run.factory, QORTopData(&configuration, &run.journal), solid));
+    middle->SetAutoMaxThickness(1);
+    middle->Run();
+    short isBackup = 0;
+    EXPECT_EQ(middle->GetStatus(), 0);
+    EXPECT_NEAR(middle->GetComputedSuccessRate(&isBackup), 1, 1e-6);
+    EXPECT_FALSE(isBackup);
+    EXPECT_EQ(middle->GetResult()->GetNbDomains(), 1);
+    EXPECT_NEAR(Measures::Area(middle->GetResult()), GetParam().area, 0.01);
+    EXPECT_TRUE(JournalIsComplete({solid}, middle->GetResult(), &run.journal));
+    for (QORFace* face : middle->GetResult()->GetFaces()) EXPECT_TRUE(face->GetAttribute(&QORMidSurfaceAttr::_UAID));
+  }
 }
 INSTANTIATE_TEST_SUITE_P(AutoMidSurface, PatternsOf, testing::ValuesIn(patternCases),
                          [](const auto& iCase) { return iCase.param.name; });

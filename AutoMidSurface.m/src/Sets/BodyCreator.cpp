@@ -1,6 +1,6 @@
 #include "AutoMidSurface/BodyCreator.h"
 
-#include <functional>
+#include <algorithm>
 #include <memory>
 
 #include "AutoMidSurface/Context.h"
@@ -161,6 +161,7 @@ bool QORAutoMidSurfaceOpeImpl::JoinsByKind() const {
 }
 
 long QORAutoMidSurfaceOpeImpl::RunJunctionSets(QORPersistentBody*& ioMiddle) {
+  if (std::ranges::any_of(_Walls, [](const auto& iWall) { return iWall.faces.empty(); })) return S_FALSE;  // in vain
   QORListPtrQORAutoMidSurfaceJunctionSetBO sets;
   QORListPtrQORAutoBaseBuildableObject objects;
   QORAutoMidSurfaceInitBOUtil::CreateJunctionSetBOs(_Oracle.get(), _Context.get(), _JunctionSets, sets);
