@@ -21,7 +21,7 @@ class QORExport QORAutoMidSurfaceTopoUtil {
 
   /// The border of some faces: their outer edges, and those of holes that only they surround. Both lists are replaced.
   static long ComputeBorderEdges(const QORListPtrQORFace& iFaces, QORListPtrQOREdge& oOuter, QORListPtrQOREdge& oInner);
-  /// S_OK when two faces meet smoothly along a common edge.
+  /// S_OK when two faces meet smoothly along a common edge, else S_FALSE.
   static long AreFacesSmoothlyConnected(QORkyvAutoMidSurfaceContext* iContext, QORBody* iBody, QORFace* iFirst,
                                         QORFace* iSecond);
   /// Those that touch both a face of the one set and one of the other.
@@ -29,9 +29,10 @@ class QORExport QORAutoMidSurfaceTopoUtil {
                                      const QORListPtrQORFace& iOthers, QORListPtrQORFace& ioFaces);
 
   static QORBody* CreateBodyFromCells(QORkyvAutoMidSurfaceContext* iContext, const QORListPtrQORCell& iCells);
+  /// S_FALSE: none of them lies in the body.
   static long CreatePersistentEdges(QORkyvAutoMidSurfaceContext* iContext, const QORListPtrQOREdge& iEdges,
                                     QORPersistentBody* iBody, QORListPtrQORPersistentEdge& ioEdges);
-  static long GetEdgesInBody(QORBody* iBody, const QORListPtrQOREdge& iEdges, QORListPtrQOREdge& ioEdges);
+  static long GetEdgesInBody(QORBody* iBody, const QORListPtrQOREdge& iEdges, QORListPtrQOREdge& oEdges);
 
  private:
   QORkyvAutoMidSurfaceContext* _Context = nullptr;

@@ -73,7 +73,8 @@ long QORAutoMidSurfaceTopoUtil::ComputeBorderEdges(const QORListPtrQORFace& iFac
 long QORAutoMidSurfaceTopoUtil::AreFacesSmoothlyConnected(QORkyvAutoMidSurfaceContext* iContext, QORBody* iBody,
                                                           QORFace* iFirst, QORFace* iSecond) {
   QORListPtrQOREdge common;
-  if (iContext && iFirst && iSecond) QORGMLumoShapeUtilities::GetCommonEdges(iFirst, iSecond, common);
+  if (!iContext || !iBody || !iFirst || !iSecond) return E_FAIL;
+  QORGMLumoShapeUtilities::GetCommonEdges(iFirst, iSecond, common);
   for (QOREdge* edge : common)
     if (QORGMLumoShapeUtilities::GetEdgeContinuity(iContext->GetSoftwareConfiguration(), iBody, edge) == 2) return S_OK;
   return S_FALSE;
@@ -108,17 +109,19 @@ long QORAutoMidSurfaceTopoUtil::CreatePersistentEdges(QORkyvAutoMidSurfaceContex
                                                       const QORListPtrQOREdge& iEdges, QORPersistentBody* iBody,
                                                       QORListPtrQORPersistentEdge& ioEdges) {
   if (!iContext || !iBody) return E_FAIL;
+  long result = S_FALSE;
   for (QOREdge* edge : iEdges)
     if (QORPersistentEdge* const name =
             iContext->GetPersistentCellInfra().GetExistingOrCreatePersistentEdge(iBody, edge))
-      ioEdges.AppendUnique(name);
-  return S_OK;
+      ioEdges.AppendUnique(name), result = S_OK;
+  return result;
 }
 
 long QORAutoMidSurfaceTopoUtil::GetEdgesInBody(QORBody* iBody, const QORListPtrQOREdge& iEdges,
-                                               QORListPtrQOREdge& ioEdges) {
+                                               QORListPtrQOREdge& oEdges) {
+  oEdges.RemoveAll();
   if (!iBody) return E_FAIL;
   for (QOREdge* edge : iEdges)
-    if (edge && iBody->Contains(edge)) ioEdges.Append(edge);
+    if (edge && iBody->Contains(edge)) oEdges.Append(edge);
   return S_OK;
 }
