@@ -383,7 +383,7 @@ class Search {
   std::set<Arc*> _used;
 };
 
-/// Y and X junctions of all kinds have one list; 0 for what is no junction.
+/// Y, X and free-form junctions of all kinds have one list; 0 for what is no junction.
 Graph::PatternType ListOf(int iType) {
   switch (iType) {
     case Graph::YCyclicJunction:
@@ -391,6 +391,10 @@ Graph::PatternType ListOf(int iType) {
       return Graph::YJunction;
     case Graph::XSmoothJunction:
       return Graph::XJunction;
+    case Graph::IndirectFreeForm:
+      return Graph::SimpleFreeFormJunction;
+    case Graph::DoubleReturnFreeForm:
+      return Graph::DoubleFreeFormJunction;
     case Graph::NBranchBottomJunction:
     case Graph::NBranchJunction:
     case Graph::FreeFormJunction:
