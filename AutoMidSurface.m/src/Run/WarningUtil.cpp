@@ -6,15 +6,42 @@
 #include "AutoMidSurface/Operation.h"
 #include "Operators/Check.h"
 #include "QORAutoMidSurfaceMessages.h"
+#include "Topology/Debug.h"
 #include "Topology/Places.h"
 #include "Topology/ShapeUtilities.h"
+
+namespace {
+
+/// What a developer sees the places of a warning as.
+const char* NameOf(const char* iKey) {
+  const std::pair<const char*, const char*> names[] = {{QORMidSurfaceWallLeftOut, "Warning-Offset"},
+                                                       {QORMidSurfaceZoneFailed, "Warning-MSM-KO"},
+                                                       {QORMidSurfaceJunctionFailed, "Warning-KO-SIMPLE-JUNCTION"},
+                                                       {QORMidSurfaceJunctionsFailed, "Warning-KO-MULTI-JUNCTION"},
+                                                       {QORMidSurfaceSeveralPieces, "Warning-KO-MULTI-DOMAIN"},
+                                                       {QORMidSurfaceNotMerged, "Warning-KO-RESULT-MERGE"},
+                                                       {QORMidSurfaceNotTrimmed, "Warning-MSM-KO-RELIMIT"},
+                                                       {QORMidSurfaceFacesUngrouped, "Warning-KO-GRAPH-INPUTS"},
+                                                       {QORMidSurfaceOpenEdges, "AMS::WarningBody-Holes"}};
+  for (const auto& [key, name] : names)
+    if (!std::strcmp(key, iKey)) return name;
+  return "Warning";
+}
+
+}  // namespace
 
 void QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(QORkyvAutoMidSurfaceContext* iContext, const char* iKey,
                                                       const QORAnyCells& iCells) {
   iContext->SetStatus(AutoMidSurface_PARTIAL);
   QORAutoMidSurfaceOpeImpl* const operation = iContext->GetOperator();
-  if (operation->GetWarningMode() == QORVUXWarningCollect)
-    operation->AppendAMSWarning(QORCreateDiagnosis(iKey, iContext->GetFactory(), iCells));
+  if (operation->GetWarningMode() != QORVUXWarningCollect) return;
+  QORVUXDiagnosis* const warning = QORCreateDiagnosis(iKey, iContext->GetFactory(), iCells);
+  if (iContext->_Debug.IsDebugVerbose()) {
+    QORListPtrQORBody places, around;
+    warning->GetLocation(places, around);
+    for (QORBody* place : places) QORBodyPutName(place, NameOf(iKey));
+  }
+  operation->AppendAMSWarning(warning);
 }
 
 void QORAutoMidSurfaceWarningUtil::RemoveMicroHoleWarnings(QORkyvAutoMidSurfaceContext* iContext, QORBody* iResult) {
