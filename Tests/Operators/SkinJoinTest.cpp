@@ -94,6 +94,16 @@ const Place kPlaces[] = {
      48 * 39 + 2 * 29 * 39 + 48 * 29,
      4,
      5},
+    {"collar through a ring whose hole is too small",
+     [](QORGeoFactory* factory) -> std::vector<QORBody*> {
+       return {Shapes::TurnedSheet(factory, {{6, 0, 1}, {30, 0, 1}}, {0, 0, 1}, 2 * M_PI),
+               Shapes::TurnedSheet(factory, {{7, 0, 0}, {7, 0, 20}}, {0, 0, 1}, 2 * M_PI)};
+     },
+     {{0, {0, 6, 1}, 7}, {0, {0, -6, 1}, 7}, {1, {0, 7, 0}, 7}, {1, {0, -7, 0}, 7}},
+     {},
+     (30 * 30 - 7 * 7) * M_PI + 14 * M_PI * 19,
+     3,
+     2},
     {"rib right across",
      Plates({{{{0, 0, 0}, {100, 0, 0}, {0, 40, 0}}}, {{{50, 0, 1}, {0, 40, 0}, {0, 0, 19}}}}),
      {{1, {50, 20, 1}, 2}},

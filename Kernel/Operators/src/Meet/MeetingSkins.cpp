@@ -556,6 +556,8 @@ class Choice {
         if (!isVain) _vain[rank] = false;
       }
     }
+    // A strip that grew together in the midst of a hole would hold what is cut back there.
+    _lost = iMeeting.cutsBack ? _vain : std::vector<bool>(_faces.size());
   }
 
   QORShapes Kept() {
@@ -563,10 +565,11 @@ class Choice {
     cutting::Roots groups(_faces.size());
     for (size_t i = 0; i < joints.Size(); i++) {
       const auto& uses = joints.Uses(i);
-      if (uses.size() == 2 && GoesOn(joints.Shape(i), uses[0].cell, uses[1].cell))
+      if (uses.size() == 2 && !_lost[uses[0].cell] && !_lost[uses[1].cell] &&
+          GoesOn(joints.Shape(i), uses[0].cell, uses[1].cell))
         groups.Unite(uses[0].cell, uses[1].cell);
     }
-    std::vector<bool> holdsOld(_faces.size()), gone(_faces.size());
+    std::vector<bool> holdsOld(_faces.size()), gone = _lost;
     for (size_t i = 0; i < _faces.size(); i++)
       if (_old[i]) holdsOld[groups.Of(i)] = true;
 
@@ -625,6 +628,7 @@ class Choice {
   QORShapes _faces;
   std::vector<bool> _old;   // holds a piece of a skin or of a bridge
   std::vector<bool> _vain;  // only of strips that came to nothing
+  std::vector<bool> _lost;  // of these, those that are not there from the start
 };
 
 // ---------------------------------------------------------------- history
