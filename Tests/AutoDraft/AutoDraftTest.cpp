@@ -749,7 +749,6 @@ TEST(AutoDraft, TellsOfCornersThatStayOpen) {
   EXPECT_EQ(run.operation->GetWarning(), nullptr);
 }
 
-// No mold reaches the walls of a void, wherever the parting lies.
 /// A hole of radius 1 through 40: at 3 degrees its walls would meet before they end. That is told, and not that other
 /// ways would take long; and the ledger has what was tried with each wall.
 TEST(AutoDraft, TellsWhyAWallStaysUpright) {
@@ -785,6 +784,39 @@ TEST(AutoDraft, TellsWhyAWallStaysUpright) {
   EXPECT_EQ(count(": inclined\n"), 4);
 }
 
+/// A pad 30 high beside a hole: at 3 degrees its wall would end 1.57 farther out, over the hole, which begins after
+/// 0.4. The warning shows the wall, and around it the top of the plate, on which it finds no ground.
+TEST(AutoDraft, ShowsWhatIsInTheWay) {
+  OneRun run;
+  QORBody* part = Shapes::Box(&run.factory, 60, 40, 10);
+  for (const auto& [kind, other] : {std::pair(1, Shapes::Box(&run.factory, 20, 20, 30, {10, 10, 10})),
+                                    std::pair(3, Shapes::Box(&run.factory, 10, 10, 40, {30.4, 15, 0}))}) {
+    const std::unique_ptr<QORTopOperator> next(QORPGMCreateDynBoolean(&run.factory, QORTopData(), kind, part, other));
+    next->Run();
+    part = next->GetResult();
+  }
+  run.Result(Draft(run, part, 3));
+  const std::unique_ptr<QORTopOpInError> warning(run.operation->GetWarning());
+  ASSERT_TRUE(warning);
+  QORListPtrQORVUXDiagnosis messages;
+  warning->GetDiagnosisList(messages);
+  int shown = 0;
+  for (QORVUXDiagnosis* message : messages) {
+    QORListPtrQORBody places, around;
+    message->GetLocation(places, around);
+    for (QORBody* place : around) {
+      QORMathBox box;
+      place->GetBox(box);
+      EXPECT_NEAR(box.GetLow().GetZ(), 10, 1e-3);
+      EXPECT_NEAR(box.GetHigh().GetZ(), 10, 1e-3);
+      shown++;
+    }
+    message->Release();
+  }
+  EXPECT_EQ(shown, 1);
+}
+
+// No mold reaches the walls of a void, wherever the parting lies.
 TEST(AutoDraft, VoidsStay) {
   for (const double height : {0., 3., 10., 17.}) {
     SCOPED_TRACE(height);

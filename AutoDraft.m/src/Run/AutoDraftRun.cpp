@@ -2,13 +2,13 @@
 #include <cmath>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 
 #include "Base/System.h"
 #include "Base/Trace.h"
 #include "DraftLevels.h"
 #include "Geometry/Factory.h"
-#include "Geometry/Surfaces.h"
 #include "Maths/Boxes.h"
 #include "Maths/Tolerance.h"
 #include "Operators/Assemble.h"
@@ -26,10 +26,13 @@
 #include "Topology/Queries.h"
 #include "Topology/ShapeUtilities.h"
 #include "Walls/DraftShell.h"
+#include "Walls/DraftUtilities.h"
 #include "Walls/WallLedger.h"
 #include "Walls/WorkBodyCreator.h"
 
 namespace {
+
+constexpr double kPatience = 18;  // seconds of a usual core, for all ways to draft a part
 
 constexpr char kSide[] = "they are the sides of steps beside inclined walls";
 constexpr char kBeside[] = "something beside them leaves no room for inclined ones";
@@ -45,11 +48,9 @@ QORListPtrQORFace FindUndercuts(QORBody* iSolid, const MoldHalves& iHalves, cons
   QORBody* const below = iHalves.made.empty() ? iSolid : iHalves.made.back();
   std::vector<std::pair<QORFace*, double>> over;  // the parting or the next face below
   for (QORFace* face : QORAutoDraftShell(iSolid, iPulling, iDegrees).GetFacingDown()) {
-    QORSurParam inside;
     QORMathPoint place;
-    if (face->GetInnerParam(inside) < 0) continue;
-    face->GetSurface()->EvalPoint(inside, place);
-    std::vector<double> heights = HeightsOver(below, place, iPulling);
+    if (!QORAutoDraftUtilities::FindInnerPoint(face, place)) continue;
+    std::vector<double> heights = QORAutoDraftUtilities::HeightsOver(below, place, iPulling);
     const double itself = below == iSolid ? 10 * resolution : -10 * resolution;
     std::erase_if(heights, [&](double height) { return height < itself; });
     if (!heights.empty()) over.push_back({face, *std::min_element(heights.begin(), heights.end())});
@@ -79,10 +80,8 @@ QORListPtrQORFace FindStaying(const QORListPtrQORFace& iUpright, const QORListPt
   for (QORFace* wall : iWalls) skin.Append(wall);
   QORDistancePointBody distance(factory, QORTopData(), skin);
   for (QORFace* face : iUpright) {
-    QORSurParam inside;
     QORMathPoint place;
-    if (face->GetInnerParam(inside) < 0) continue;
-    face->GetSurface()->EvalPoint(inside, place);
+    if (!QORAutoDraftUtilities::FindInnerPoint(face, place)) continue;
     distance.SetPoint(place);
     distance.Run();
     if (std::abs(distance.GetDistance()) <= factory->GetResolution()) staying.Append(face);
@@ -181,13 +180,48 @@ Looked LookAt(QORBody* iSolid, const QORAutoDraftTool& iSettings, const QORListP
   return solid;
 }
 
-[[noreturn]] void FailWithReasons(const Reasons& iReasons, const QORAutoDraftTool& iSettings) {
+/// Faces that still need a draft, and what is in their way.
+QORVUXDiagnosis* TellOf(const QORListPtrQORFace& iLeft, const std::string& iWhy, const QORListPtrQORFace& iInTheWay,
+                        QORGeoFactory* iFactory) {
+  QORVUXDiagnosis* const message = QORCreateDiagnosis(QORDraftFacesLeft, iFactory, {});
+  message->SetRequestParameter(1, iWhy.c_str());
+  QORShowPlaces(*message, QORCreatePlace(iFactory, iLeft),
+                iInTheWay.Size() ? QORCreatePlace(iFactory, iInTheWay) : nullptr);
+  return message;
+}
+
+/// Where the search has named no face that is in the way, the part itself may show one.
+class Obstacles {
+ public:
+  Obstacles(QORBody* iSolid, const QORAutoDraftTool& iSettings)
+      : _solid(iSolid), _settings(iSettings), _faces(iSolid, iSettings.pulling, iSettings.angle) {}
+
+  QORListPtrQORFace Find(const QORListPtrQORFace& iLeft, bool iAreUndercut) {
+    QORListPtrQORFace found;
+    for (QORFace* face : iLeft) {
+      if (!iAreUndercut && (!_settings.adds || !_faces.IsWall(face))) continue;
+      if (!_sight) _sight.emplace(_solid, _settings.pulling);
+      if (QORFace* const one = iAreUndercut ? _sight->FindBelow(face) : _sight->FindInTheWay(face, _settings.angle))
+        found.AppendUnique(one);
+    }
+    return found;
+  }
+
+ private:
+  QORBody* _solid;
+  const QORAutoDraftTool& _settings;
+  const QORAutoDraftShell _faces;
+  std::optional<Sight> _sight;
+};
+
+[[noreturn]] void FailWithReasons(const Reasons& iReasons, const Reasons& iInTheWay,
+                                  const QORAutoDraftTool& iSettings) {
   QORGeoFactory* const factory = iSettings.body->GetFactory();
   if (iReasons.empty()) QORFail(iSettings.keepFaces.Size() ? QORDraftNothingCreated : QORDraftNothingToDo, factory);
   QORListPtrQORVUXDiagnosis messages;
   for (const auto& [why, walls] : iReasons) {
-    messages.Append(QORCreateDiagnosis(QORDraftFacesLeft, factory, walls));
-    messages[messages.Size()]->SetRequestParameter(1, why.c_str());
+    const auto known = iInTheWay.find(why);
+    messages.Append(TellOf(walls, why, known == iInTheWay.end() ? QORListPtrQORFace() : known->second, factory));
   }
   QORFail(QORDraftNothingCreated, messages);
 }
@@ -291,7 +325,7 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, QO
                                            Bodies& ioBodies, QORVUXProgressBar& ioProgress) {
   QORVUXJournalList& journal = *iData.GetJournal();
   DraftedSide side;
-  double patience = 18;
+  double patience = kPatience;
   const std::vector<QORBody*> solids = SolidsOf(iHalf, journal, ioBodies);
   const QORListPtrQORFace allVoids = VoidsOf(iSettings);
   for (size_t i = 0; i < solids.size(); i++) {
@@ -309,6 +343,7 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const QORAutoDraftTool& iSettings, QO
     WallLedger ledger, below;
     const auto take = [&](const DraftedHalf& iDrafted) {
       for (const auto& [why, left] : iDrafted.left) side.left[why].Append(left);
+      for (const auto& [why, faces] : iDrafted.inTheWay) side.inTheWay[why].Append(faces);
       if (iDrafted.body) side.solids.back() = iDrafted.body, side.isDrafted = true;
     };
     take({nullptr, solid.reasons});
@@ -368,7 +403,7 @@ void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& i
   for (const int kind : {QORDraftLine::Neutral, QORDraftLine::Reflect, QORDraftLine::Landing})
     previewScans.Append(new QORAutoBaseScan(QORAutoBaseScan::ScanType(kind)));
   bool needsDraft = false;
-  Reasons reasons;
+  Reasons reasons, inTheWay;
   std::vector<QORDraftLine> lines;
   QORVUXJournalList& journal = *iData.GetJournal();
   for (const bool isLower : {false, true}) {
@@ -385,14 +420,17 @@ void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& i
       if (!looked.faces.NeedDraft()) continue;
       needsDraft = true;
       WallLedger ledger;
-      double patience = 18;
+      double patience = kPatience;
       QORListPtrQORFace resting = looked.kept;
       resting.Append(voids);
       const MoldHalf half{solid, looked.faces, resting, looked.hanging, looked.fromBelow, progress, ledger, patience};
       SketchHalf(wish, half, lines);
       for (const auto& [why, left] : looked.reasons) reasons[why].Append(left);
       for (QORFace* wall : looked.faces.GetWalls())
-        if (const WallLedger::Attempt* const refusal = ledger.FindRefusal(wall)) reasons[refusal->why].Append(wall);
+        if (const WallLedger::Attempt* const refusal = ledger.FindRefusal(wall)) {
+          reasons[refusal->why].Append(wall);
+          if (refusal->inTheWay) inTheWay[refusal->why].AppendUnique(refusal->inTheWay);
+        }
       if (QORMathDebug::integerGetEnv("QORAutoDraftLedger"))
         ledger.Print(
             [&](QORFace* iWall) {
@@ -404,7 +442,7 @@ void QORTopAutoDraftImpl::Preview(const MoldHalves& iHalves, const QORTopData& i
   }
   if (!needsDraft) Fail(QORDraftNothingToDo);
   if (lines.empty() && DraftReaches(QORVUXVersionLevel_AutoDraft_PreviewError, GetTopData().GetSoftwareConfiguration()))
-    FailWithReasons(reasons, settings);
+    FailWithReasons(reasons, inTheWay, settings);
   FillScans(lines, GetFactory()->GetResolution(), previewScans);
   SetResult(GetFactory()->CreateBody());
   if (attachesCheckData) AttachCheckData({});
@@ -437,7 +475,7 @@ int QORTopAutoDraftImpl::RunOperator() {
   QORVUXProgressBar progress(GetProgressBar(), 10, 90);
   DraftedSide drafted = DraftSide(settings, halves.upper, data, bodies, progress);
   if (!drafted.needsDraft) Fail(QORDraftNothingToDo);
-  if (!drafted.isDrafted) FailWithReasons(drafted.left, settings);
+  if (!drafted.isDrafted) FailWithReasons(drafted.left, drafted.inTheWay, settings);
   QORBody* result = nullptr;
   std::vector<QORBody*> pieces = PutTogether(drafted.solids, journal, bodies);
   if (halves.lower) pieces.push_back(halves.lower);
@@ -462,10 +500,12 @@ int QORTopAutoDraftImpl::RunOperator() {
   const QORListPtrQORFace corners = ImagesOf(drafted.corners, journal, result);
   if (corners.Size()) Warn(QORDraftCornersLeft, corners);
   FaceCounts counts{drafted.inclined.Size() + drafted.fromBelow.Size(), 0, corners.Size()};
+  Obstacles obstacles(result, settings);
   for (const auto& [why, left] : drafted.left) {
     const QORListPtrQORFace images = ImagesOf(left, journal, result);
-    QORVUXDiagnosis* const message = QORCreateDiagnosis(QORDraftFacesLeft, factory, images);
-    message->SetRequestParameter(1, why.c_str());
+    QORListPtrQORFace inTheWay = ImagesOf(drafted.inTheWay[why], journal, result);
+    if (!inTheWay.Size()) inTheWay = obstacles.Find(images, why == kUndercut);
+    QORVUXDiagnosis* const message = TellOf(images, why, inTheWay, factory);
     AppendWarning(message);
     message->Release();
     counts.left += images.Size();

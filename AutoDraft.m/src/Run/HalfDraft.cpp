@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
+#include <optional>
 #include <utility>
 
 #include "Base/Progress.h"
@@ -15,8 +16,8 @@
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
 #include "Walls/DraftShell.h"
+#include "Walls/DraftUtilities.h"
 #include "Walls/WallLedger.h"
-#include "Walls/WorkBodyCreator.h"
 #include "Zones/DraftByZones.h"
 
 namespace {
@@ -130,10 +131,15 @@ class HalfDraft : public QORAutoDraftContext {
   double GetWorth() const { return kLeastWorth * _wallArea; }
   DraftedHalf Finish(QORVUXJournalList& ioJournal) const {
     _journal.Duplicate(&ioJournal);
-    Reasons told;
+    DraftedHalf drafted{_now == _half.solid ? nullptr : _now, {}};
     for (const auto& [why, left] : _left)
-      for (QORFace* face : left) told[ReasonFor(face, why)].Append(face);
-    return {_now == _half.solid ? nullptr : _now, told};
+      for (QORFace* face : left) {
+        const WallLedger::Attempt* const refusal = FindRefusal(face);
+        const std::string& reason = refusal ? refusal->why : why;
+        drafted.left[reason].Append(face);
+        if (refusal && refusal->inTheWay) drafted.inTheWay[reason].AppendUnique(refusal->inTheWay);
+      }
+    return drafted;
   }
 
  private:
@@ -180,6 +186,17 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
     double forReading = iHalf.patience;
     const WallReading reading = start.Read(forReading);
     const WallWay way = reading.GetUsual();
+    // Places alone tell in a tenth of the time whether another way can leave less than this one does by its places.
+    std::optional<WallWay> asRead;
+    const auto readAgain = [&](WallWay& ioWay) {
+      forReading = iHalf.patience > 0 ? iHalf.patience : 0;
+      reading.Read(ioWay);
+    };
+    const auto mayLeaveLess = [&](WallWay iOther) {
+      if (!asRead) readAgain(asRead.emplace(way));
+      readAgain(iOther);
+      return iOther.areaStuck < asRead->areaStuck - start.GetWorth();
+    };
     iHalf.progress.SetProgress(10);
     const double patience = iHalf.patience;
     best->DraftWalls(way.hanging);
@@ -187,7 +204,10 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
     const double worth = best->GetWorth();
     // Walls from below turn with the others where all of them can. Else they wait for the other half: what some of them
     // leave upright could not go with them any more.
-    if (start.HasWallsFromBelow() && (best->LeavesAnyFromBelow() || best->GetAreaLeft() > worth)) {
+    WallWay apart = way;
+    apart.takesFromBelow = false;
+    if (start.HasWallsFromBelow() &&
+        (best->LeavesAnyFromBelow() || (best->GetAreaLeft() > worth && mayLeaveLess(apart)))) {
       auto other = std::make_unique<HalfDraft>(start);
       iHalf.patience = patience;  // as if nothing had been tried
       other->LeaveWallsFromBelow();
@@ -202,26 +222,31 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
     // Columns that were cut out for the sake of others are upright, too.
     const QORListPtrQORFace& uneven = reading.GetUneven();
     const double columns = uneven.Size() ? best->GetStepArea() : 0, left = best->GetAreaLeft() + columns;
-    if (uneven.Size() && left > worth && (columns > worth || best->LeavesAnyBeside(uneven))) {
-      WallWay swapped = reading.Swap(way);
-      if (!SavesMatterFirst(iHalf.solid)) reading.Read(swapped);
-      if (swapped.areaStuck < left - worth) {
-        auto other = std::make_unique<HalfDraft>(start);
-        if (swapped.hanging.Size()) iHalf.patience = patience;  // hanging takes longer, and must not lose for that
-        other->DraftWalls(swapped.hanging);
-        constexpr const char* kWays[] = {"all walls turning", "uneven walls hanging, the others turning"};
-        const double others = other->GetAreaLeft() + other->GetStepArea();
-        iHalf.ledger.AddWay(kWays[way.hanging.Size() > 0], left);
-        iHalf.ledger.AddWay(kWays[swapped.hanging.Size() > 0], others);
-        if (others < left - worth) best = std::move(other);
-      }
+    // Where walls hang some of them stay mostly, so narrow columns are not worth the time.
+    constexpr double kMostColumns = .05;  // of all walls
+    const bool isSmall = SavesMatterFirst(iHalf.solid);
+    WallWay swapped = reading.Swap(way);
+    bool isWorthIt = uneven.Size() && columns > (isSmall ? worth : kMostColumns * best->GetWallArea());
+    if (uneven.Size() && !isWorthIt && left > worth && best->LeavesAnyBeside(uneven)) {
+      if (!isSmall) readAgain(swapped);
+      isWorthIt = swapped.areaStuck < left - worth;
+    }
+    if (isWorthIt) {
+      auto other = std::make_unique<HalfDraft>(start);
+      if (swapped.hanging.Size()) iHalf.patience = patience;  // hanging takes longer, and must not lose for that
+      other->DraftWalls(swapped.hanging);
+      constexpr const char* kWays[] = {"all walls turning", "uneven walls hanging, the others turning"};
+      const double others = other->GetAreaLeft() + other->GetStepArea();
+      iHalf.ledger.AddWay(kWays[way.hanging.Size() > 0], left);
+      iHalf.ledger.AddWay(kWays[swapped.hanging.Size() > 0], others);
+      if (others < left - worth) best = std::move(other);
     }
     iHalf.progress.SetProgress(60);
     best->DraftLeftAsZones();
     best->DraftLeaning();
     // Zones beside walls that turned in their places end in steps. Where all walls are zones these meet in corners.
-    constexpr double kMostSteps = .005;  // of all walls: less is not worth the time
-    if (const double steps = best->GetStepArea(); steps > kMostSteps * best->GetWallArea()) {
+    const double mostSteps = isSmall ? .005 : kMostColumns;  // of all walls: less is not worth the time
+    if (const double steps = best->GetStepArea(); steps > mostSteps * best->GetWallArea()) {
       const double reserve = iHalf.patience > 0 ? iHalf.patience / 3 : 0;  // for round bodies
       iHalf.patience -= reserve;
       auto other = std::make_unique<HalfDraft>(start);
@@ -253,7 +278,8 @@ QORListPtrQORFace FindOpen(const QORListPtrQORFace& iLeaning, QORBody* iSolid, c
     for (QOREdge* edge : edges)
       if (QORTopTools::EvalMiddle(edge, middle) >= 0 && (edge == edges[1] || (middle - top) * iPulling > 0))
         top = middle;
-    const std::vector<double> heights = HeightsOver(iSolid, top + aside * (10 * resolution), iPulling);
+    const std::vector<double> heights =
+        QORAutoDraftUtilities::HeightsOver(iSolid, top + aside * (10 * resolution), iPulling);
     if (std::ranges::none_of(heights, [&](double height) { return height < -resolution; })) open.Append(wall);
   }
   return open;

@@ -4,6 +4,7 @@
 struct DraftedHalf {
   QORBody* body = nullptr;  // null when nothing could be inclined
   Reasons left;
+  Reasons inTheWay = {};  // of these, as far as that is known: faces of the solid, by the same reasons
 };
 
 /// Decides, try after try, which walls turn in their places and which are drafted as zones, which may change how faces
@@ -30,6 +31,6 @@ struct DraftedSide {
   std::vector<QORBody*> solids;         // as they were where nothing could be inclined
   QORListPtrQORFace inclined, corners;  // corners: steps between inclined walls that do not meet
   QORListPtrQORFace fromBelow;          // inclined the other way, as the lower half of the mold shapes them
-  Reasons left;
+  Reasons left, inTheWay;
   bool needsDraft = false, isDrafted = false;  // some of it
 };

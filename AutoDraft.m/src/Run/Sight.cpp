@@ -2,62 +2,46 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
-#include "Geometry/Factory.h"
-#include "Geometry/Surfaces.h"
-#include "Maths/Boxes.h"
 #include "Maths/Constants.h"
 #include "Maths/LinePlaneFrame.h"
-#include "Meshes/Tessellation.h"
 #include "Topology/Objects.h"
+#include "Walls/DraftUtilities.h"
 
-Sight::Sight(QORBody* iSolid, const QORMathDirection& iPulling) : _pulling(iPulling) {
-  QORGeoFactory* const factory = iSolid->GetFactory();
-  QORMathBox box;
-  iSolid->GetBox(box);
-  _sag = std::max(factory->GetResolution(), 1e-3 * (box.GetHigh() - box.GetLow()).Norm());
-  QORCldPolygon* const mesh = QORGeoFactoryProtected(factory).CreateCldPolygon();
-  TesselateInCl(iSolid, QORTessSettings(_sag, 0, 0.5, 0, 0, 0, ""), mesh, 1, 0, 0, nullptr, "");
-  std::vector<QORTriangleTree::Triangle> triangles;
-  for (int t = 1, corners[3]; t <= mesh->GetMaxTriangle(); t++) {
-    QORTriangleTree::Triangle one{{}, {}, {}, t};
-    mesh->GetTriangle(t, corners);
-    mesh->GetPosition(corners[0], one.a), mesh->GetPosition(corners[1], one.b), mesh->GetPosition(corners[2], one.c);
-    triangles.push_back(one);
-    double u, v;
-    const std::unique_ptr<QORCldAttribute> record(mesh->GetTriangleAttribute(t));
-    _triangles[record->GetFace(u, v)].push_back(t);
-  }
-  factory->Remove(mesh, 1);
-  if (!triangles.empty()) _tree = std::make_unique<QORTriangleTree>(std::move(triangles));
-}
+Sight::Sight(QORBody* iSolid, const QORMathDirection& iPulling)
+    : _body(iSolid),
+      _pulling(iPulling),
+      _solid(std::make_shared<QORAutoDraftPolyhedronInRegularGrid>(iSolid)),
+      _mold(std::make_unique<QORAutoDraftBothSidesCollidablePolyhedron>(_solid)) {}
 
 std::vector<Sight::Sample> Sight::SamplesOf(QORFace* iFace) const {
   constexpr double kWall = .3;  // of the slope of one that hangs over: up to 17 degrees
   std::vector<Sample> samples;
-  const auto found = _triangles.find(iFace);
-  if (found == _triangles.end()) return samples;
-  for (const int number : found->second) {
-    const QORTriangleTree::Triangle& triangle = _tree->GetTriangle(number);
-    const QORMathVector first = triangle.b - triangle.a, second = triangle.c - triangle.a;
-    const QORMathVector normal = first ^ second;  // out of the matter
-    const double area = normal.Norm();
-    if (!(area > 0)) continue;
-    const double slope = normal * _pulling / area;
-    const QORMathVector along = _pulling - normal * (slope / area);
-    samples.push_back({area, triangle.a + (first + second) * (1. / 3) + normal * (2 * _sag / area), slope,
-                       slope < 0 && slope > -kWall ? QORMathDirection(along) : _pulling});
+  for (const int number : _solid->GetTrianglesOf(iFace)) {
+    const QORTriangleTree::Triangle& triangle = _solid->GetTree()->GetTriangle(number);
+    const QORAutoDraftPolyhedronTriangleAttribute& there = _solid->GetAttribute(number);
+    const double slope = there.normal * _pulling;
+    const QORMathVector middle = (triangle.b - triangle.a + (triangle.c - triangle.a)) * (1. / 3);
+    samples.push_back({there.area, triangle.a + middle + there.normal * (2 * _solid->GetSag()), there.normal, slope,
+                       slope < 0 && slope > -kWall ? QORMathDirection(_pulling - there.normal * slope) : _pulling});
   }
   return samples;
 }
 
+QORFace* Sight::Meet(const Sample& iSample, int iSide) const {
+  QORAutoDraftStructuringElement probe(iSample.before, iSample.up * double(iSide), iSide);
+  QORListPtrQORAutoBaseCollision collisions;
+  if (!_mold->CollideWith(&probe, collisions, false)) return nullptr;
+  const std::unique_ptr<QORAutoBaseCollision> met(collisions[1]);
+  return met->GetAsAutoDraftCollision()->GetFace();
+}
+
 bool Sight::IsFromBelow(QORFace* iFace) const {
   double all = 0, below = 0;
-  QORTriangleTree::Hit hit;
   for (const Sample& sample : SamplesOf(iFace)) {
     all += sample.area;
-    if (_tree->CastRay(sample.before, sample.up, hit) && !_tree->CastRay(sample.before, -sample.up, hit))
-      below += sample.area;
+    if (Meet(sample, 1) && !Meet(sample, -1)) below += sample.area;
   }
   return below > all / 2;
 }
@@ -65,11 +49,10 @@ bool Sight::IsFromBelow(QORFace* iFace) const {
 bool Sight::IsCovered(QORFace* iRound) const {
   constexpr double kSteep = .3;  // below, a round face lies under itself
   double all = 0, covered = 0;
-  QORTriangleTree::Hit hit;
   for (const Sample& sample : SamplesOf(iRound)) {
     if (sample.slope < 0 || sample.slope > kSteep) continue;
     all += sample.area;
-    if (_tree->CastRay(sample.before, _pulling, hit)) covered += sample.area;
+    if (Meet(sample, 1)) covered += sample.area;
   }
   return covered > all / 2;
 }
@@ -77,16 +60,53 @@ bool Sight::IsCovered(QORFace* iRound) const {
 bool Sight::IsHollow(QORFace* iCeiling, double iDepth) const {
   if (!IsFromBelow(iCeiling)) return false;
   constexpr int kRays = 16, kLeast = 12;
-  QORSurParam inside;
   QORMathPoint place;
-  if (iCeiling->GetInnerParam(inside) < 0) return false;
-  iCeiling->GetSurface()->EvalPoint(inside, place);
+  if (!QORAutoDraftUtilities::FindInnerPoint(iCeiling, place)) return false;
   const QORMathAxis axes(place - _pulling * (.99 * iDepth), _pulling);
   int hits = 0;
   for (int i = 0; i < kRays; i++) {
     const double angle = 2 * QORPI * (i + .3) / kRays;  // not along the sides of boxes
     QORTriangleTree::Hit hit;
-    hits += _tree->CastRay(axes.GetOrigin(), axes.GetI() * std::cos(angle) + axes.GetJ() * std::sin(angle), hit);
+    hits += _solid->GetTree()->CastRay(axes.GetOrigin(), axes.GetI() * std::cos(angle) + axes.GetJ() * std::sin(angle),
+                                       hit);
   }
   return hits >= kLeast;
+}
+
+QORFace* Sight::FindBelow(QORFace* iFace) const {
+  for (const Sample& sample : SamplesOf(iFace))
+    if (QORFace* const below = Meet(sample, -1)) return below;
+  return nullptr;
+}
+
+/// It would hang from its end towards the half of the mold that shapes it, and would have to go back into the matter
+/// until it is free of what it meets below. The face for which it has to go farthest is in the way.
+QORFace* Sight::FindInTheWay(QORFace* iWall, double iDegrees) const {
+  constexpr size_t kMost = 30;  // places
+  const int side = IsFromBelow(iWall) ? -1 : 1;
+  const QORMathVector up = _pulling * double(side);
+  double top = -QORMathInfinite, foot = QORMathInfinite;
+  const auto heightOf = [&](const QORMathPoint& point) { return (point - QORMathPoint()) * up; };
+  for (const int number : _solid->GetTrianglesOf(iWall)) {
+    const QORTriangleTree::Triangle& triangle = _solid->GetTree()->GetTriangle(number);
+    for (const QORMathPoint& corner : {triangle.a, triangle.b, triangle.c})
+      top = std::max(top, heightOf(corner)), foot = std::min(foot, heightOf(corner));
+  }
+  std::vector<Sample> samples = SamplesOf(iWall);
+  std::ranges::stable_sort(samples, std::greater(), &Sample::area);
+  if (samples.size() > kMost) samples.resize(kMost);
+  const double reach = (top - foot) * std::tan(iDegrees * QORPI / 180);
+  QORListPtrQORFace own;
+  iWall->GetNeighbours(_body, own);
+  own.Append(iWall);
+  std::map<QORFace*, double, QORCellLess> ways;  // on which each is met, by area
+  for (const Sample& sample : samples) {
+    QORAutoDraftStructuringElement probe(sample.before + up * (top - heightOf(sample.before)), up, side);
+    probe.faces = own;
+    double share = 0;
+    if (QORFace* const met = _mold->SweepPoint(probe, sample.normal * -reach, iDegrees, share))
+      ways[met] += share * sample.area;
+  }
+  const auto most = std::ranges::max_element(ways, {}, [](const auto& one) { return one.second; });
+  return most == ways.end() ? nullptr : most->first;
 }

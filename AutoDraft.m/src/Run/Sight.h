@@ -1,13 +1,12 @@
 #pragma once
 #include <memory>
-#include <unordered_map>
 
 #include "Base/CellLists.h"
-#include "Meshes/TriangleTree.h"
+#include "Walls/Collidable.h"
 
 class QORBody;
 
-/// What of a solid can be seen along the way it leaves its mold.
+/// What of a solid can be seen along the way it leaves its mold, and what its walls would run into.
 class Sight {
  public:
   Sight(QORBody* iSolid, const QORMathDirection& iPulling);
@@ -16,21 +15,27 @@ class Sight {
   bool IsFromBelow(QORFace* iFace) const;
   /// Whether a face is the ceiling of a hollow with walls nearly all round, down to so far below it.
   bool IsHollow(QORFace* iCeiling, double iDepth) const;
-
   /// Whether something lies above a round face, where it gets too steep.
   bool IsCovered(QORFace* iRound) const;
+
+  /// The face that a wall would run into, if it leaned by an angle; null when it has room.
+  QORFace* FindInTheWay(QORFace* iWall, double iDegrees) const;
+  /// The face below one that faces down.
+  QORFace* FindBelow(QORFace* iFace) const;
 
  private:
   struct Sample {
     double area;
-    QORMathPoint before;  // a little out of the matter
-    double slope;         // 1 where it looks along the pulling direction
-    QORMathDirection up;  // along a wall, so that one that hangs over a little does not cover itself
+    QORMathPoint before;   // a little out of the matter
+    QORMathVector normal;  // out of it
+    double slope;          // 1 where it looks along the pulling direction
+    QORMathDirection up;   // along a wall, so that one that hangs over a little does not cover itself
   };
   std::vector<Sample> SamplesOf(QORFace* iFace) const;
+  QORFace* Meet(const Sample& iSample, int iSide) const;  // along the way out of one half of the mold
 
+  QORBody* _body;
   QORMathDirection _pulling;
-  std::unique_ptr<QORTriangleTree> _tree;
-  std::unordered_map<QORFace*, std::vector<int>> _triangles;
-  double _sag;
+  std::shared_ptr<const QORAutoDraftPolyhedronInRegularGrid> _solid;
+  std::unique_ptr<QORAutoDraftCollidablePolyhedron> _mold;
 };

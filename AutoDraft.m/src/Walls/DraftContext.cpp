@@ -138,7 +138,7 @@ void QORAutoDraftContext::Turn(const QORListPtrQORFace& iWalls, const QORListPtr
 std::vector<QORDraftRefusal> QORAutoDraftContext::Hang(QORListPtrQORFace iWalls, double iShare) {
   QORHangingWalls hanging(_half.solid->GetFactory(), _data, _now, iWalls, _pulling, _settings.angle, _settings.adds);
   // A tenth of the walls is worth all the time that somebody would wait for a part.
-  constexpr double kMostSeconds = 16;
+  constexpr double kMostSeconds = 9;
   const double patience = std::min(_patience, kMostSeconds * std::min(1., 10 * iShare));
   hanging.SetPatience(patience);
   const auto error = QORTry([&] { hanging.Run(); });
@@ -220,8 +220,8 @@ void QORAutoDraftContext::Note(WallLedger::Maker iMaker, const QORListPtrQORFace
     for (QORFace* wall : OriginsOf(face)) _half.ledger.Add(wall, {iMaker, {}});
 }
 
-std::string QORAutoDraftContext::ReasonFor(QORFace* iFace, const std::string& iLast) const {
+const WallLedger::Attempt* QORAutoDraftContext::FindRefusal(QORFace* iFace) const {
   for (QORFace* wall : OriginsOf(iFace))
-    if (const WallLedger::Attempt* const refusal = _half.ledger.FindRefusal(wall)) return refusal->why;
-  return iLast;
+    if (const WallLedger::Attempt* const refusal = _half.ledger.FindRefusal(wall)) return refusal;
+  return nullptr;
 }

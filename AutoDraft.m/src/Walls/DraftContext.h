@@ -101,8 +101,8 @@ class QORAutoDraftContext {
   void DraftAsZones(const QORListPtrQORFace& iWalls, double iShare);
   /// The walls of the solid, as it was, that a face comes from.
   QORListPtrQORFace OriginsOf(QORFace* iFace) const;
-  /// Why a wall stays: what was in the way at first tells more than that there was no time to look further.
-  std::string ReasonFor(QORFace* iFace, const std::string& iLast) const;
+  /// What was in the way of a wall at first: that tells more than that there was no time to look further. Or null.
+  const WallLedger::Attempt* FindRefusal(QORFace* iFace) const;
 
   const QORAutoDraftTool& _settings;
   const MoldHalf& _half;

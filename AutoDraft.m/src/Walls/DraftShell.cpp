@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Geometry/Surfaces.h"
 #include "Maths/Constants.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
+#include "Walls/DraftUtilities.h"
 
 namespace {
 
@@ -35,13 +35,6 @@ class Groups {
  private:
   std::map<QORFace*, QORFace*, QORCellLess> _leaders;
 };
-
-QORMathPoint InnerPoint(QORFace* iFace) {
-  QORSurParam inside;
-  QORMathPoint point;
-  if (iFace->GetInnerParam(inside) >= 0) iFace->GetSurface()->EvalPoint(inside, point);
-  return point;
-}
 
 }  // namespace
 
@@ -94,8 +87,9 @@ QORListPtrQORFace QORAutoDraftShell::GetFacingDown() const {
 }
 
 bool QORAutoDraftShell::IsAtTop(QOREdge* iEdge, QORFace* iWall) const {
-  QORMathPoint place;
-  return QORTopTools::EvalMiddle(iEdge, place) >= 0 && (place - InnerPoint(iWall)) * _pulling > 0;
+  QORMathPoint place, inside;
+  QORAutoDraftUtilities::FindInnerPoint(iWall, inside);
+  return QORTopTools::EvalMiddle(iEdge, place) >= 0 && (place - inside) * _pulling > 0;
 }
 
 QORListPtrQORFace QORAutoDraftShell::FindHanging() const {

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "Base/Trace.h"
-#include "Geometry/Surfaces.h"
 #include "Operators/Measure.h"
 #include "Topology/Objects.h"
+#include "Walls/DraftUtilities.h"
 
 void WallLedger::Add(QORFace* iWall, const Attempt& iAttempt) {
   std::vector<Attempt>& attempts = _attempts[iWall];
@@ -41,9 +41,8 @@ void WallLedger::Print(const std::function<std::string(QORFace*)>& iWhyItStays, 
         << int(entries.size()) << " walls stay, " << areas[1] << " of " << areas[0] + areas[1]
         << " mm²; these come first\n";
   for (const auto& [wall, why, area] : entries) {
-    QORSurParam inside;
     QORMathPoint place;
-    if (wall->GetInnerParam(inside) >= 0) wall->GetSurface()->EvalPoint(inside, place);
+    QORAutoDraftUtilities::FindInnerPoint(wall, place);
     ioOut << "wall " << wall->GetPersistentTag() << " at (" << place.GetX() << ", " << place.GetY() << ", "
           << place.GetZ() << "), " << area << " mm²: " << (why.empty() ? "inclined" : "stays, as " + why) << "\n";
     if (const auto zones = _zones.find(wall); zones != _zones.end())

@@ -24,6 +24,3 @@ class QORAutoDraftWorkBodyCreator {
  private:
   const QORAutoDraftTool& _tool;
 };
-
-/// How high a point lies over the places of a body along a direction; negative under them.
-std::vector<double> HeightsOver(QORBody* iBody, const QORMathPoint& iPoint, const QORMathDirection& iDirection);

@@ -42,6 +42,7 @@ QORListPtrQORFace WallsOf(const Zones& iZones) {
 
 struct Meeting {
   QORAutoDraftRibbon& other;
+  QORFace* wall;  // of the other, in that corner
   QORAutoDraftHardZoneSubSubSector::Junction junction;
 };
 /// How a zone meets others in its corners.
@@ -57,8 +58,8 @@ std::vector<Meeting> MeetingsOf(QORAutoBaseZone* iZone) {
     for (const QORAutoDraftHardZoneSubSector& sector : hard->GetSubSectors())
       for (size_t i = 0; i + 1 < sector.ends.size(); i++)
         for (const size_t own : {i, i + 1})
-          if (sector.ends[own].ribbon == iZone)
-            meetings.push_back({sector.ends[2 * i + 1 - own].ribbon->GetRibbon(), sector.ends[i].junction});
+          if (const auto& other = sector.ends[2 * i + 1 - own]; sector.ends[own].GetZone() == iZone)
+            meetings.push_back({other.GetZone()->GetRibbon(), other.end->GetWall(), sector.ends[i].junction});
   }
   return meetings;
 }
@@ -171,8 +172,9 @@ void QORAutoDraftBody::OnZonesBuilt(const Zones& iZones) {
     if (!ribbon) continue;
     std::string text = std::string("hangs from ") + ribbon->GetLineName();
     for (const Meeting& one : MeetingsOf(zone)) {
+      if (!one.wall) continue;
       const std::string meets =
-          "; meets wall " + std::to_string(one.other.GetWalls()[1]->GetPersistentTag()) + " " + nameOf(one.junction);
+          "; meets wall " + std::to_string(one.wall->GetPersistentTag()) + " " + nameOf(one.junction);
       if (text.find(meets) == std::string::npos) text += meets;
     }
     for (QORFace* wall : ribbon->GetWalls()) _ledger.AddZone(wall, text);

@@ -11,6 +11,8 @@ QORVUXImplementMetaClass(QORAutoDraftPolyLineExtractCouple, QORAutoBasePolyLineE
 QORVUXImplementMetaClass(QORAutoDraftRibbon, QORAutoBaseRibbon);
 QORVUXImplementMetaClass(QORAutoDraftLinearZone, QORAutoBaseLinearZone);
 QORVUXImplementMetaClass(QORAutoDraftLinearZoneConstructor, QORAutoBaseConstructor);
+QORVUXImplementMetaClass(QORAutoDraftLinearZoneInit, QORAutoBaseLinearZoneInit);
+QORVUXImplementMetaClass(QORAutoDraftLinearZoneInitConstructor, QORAutoBaseLinearZoneInitConstructor);
 QORVUXImplementMetaClass(QORAutoDraftHardZone, QORAutoBaseHardZone);
 QORVUXImplementMetaClass(QORAutoDraftHardZoneConstructor, QORAutoBaseConstructor);
 QORVUXImplementMetaClass(QORAutoDraftLinearZoneCreator, QORAutoBaseLinearZoneCreator);
@@ -70,6 +72,24 @@ void QORAutoDraftLinearZoneConstructor::ConstructBuildableObject(QORAutoBaseCons
   _zone->GetRibbon().CheckValidity(iContext->GetThreadContext(), ioJournal) ? SetBuilt() : SetFailure();
 }
 
+QORAutoBaseLinearZoneInit* QORAutoDraftLinearZone::CreateInit(int iSide) {
+  return SetInit(iSide, new QORAutoDraftLinearZoneInit(GetOracle(), this, iSide));
+}
+void QORAutoDraftLinearZoneInit::CreateConstructor() {
+  auto* const constructor = new QORAutoDraftLinearZoneInitConstructor(GetOracle());
+  constructor->SetLinearZoneInit(this);
+  SetConstructor(constructor);
+}
+void QORAutoDraftLinearZoneInitConstructor::ConstructBuildableObject(QORAutoBaseConstructionContext*,
+                                                                     QORPersistentCellsJournal*) {
+  QORAutoBasePolyPoint* ends[2];
+  GetInit()->GetExtremityPolyPoints(ends[0], ends[1]);
+  for (const QORAutoBasePolyPoint* const end : ends)
+    if (const WallPlace& place = QORAutoDraftPolyPointData::PlaceOf(end); place.wall && place.IsNeutral())
+      GetInit()->GetAsDraftLinearZoneInit()->SetWall(place.wall);
+  SetBuilt();
+}
+
 // ------------------------------------------------------------------ corners
 
 void QORAutoDraftHardZone::CreateConstructor() { SetConstructor(new QORAutoDraftHardZoneConstructor(this)); }
@@ -84,9 +104,10 @@ void QORAutoDraftHardZoneConstructor::ConstructBuildableObject(QORAutoBaseConstr
                                                                QORPersistentCellsJournal*) {
   std::vector<QORAutoDraftHardZoneSubSector> subSectors;
   for (const QORAutoBaseHardZoneInit::Pair& pair : QORVUXCheck(_zone->GetHardZoneInit())->GetInitPairs()) {
-    QORAutoDraftLinearZone* const before = pair.first->GetLinearZone()->GetAsDraftLinearZone();
-    QORAutoDraftLinearZone* const after = pair.second->GetLinearZone()->GetAsDraftLinearZone();
-    subSectors.push_back({{{before, JunctionOf(*before, *after)}, {after}}});
+    End before{QORVUXCheck(pair.first->GetAsDraftLinearZoneInit())};
+    const End after{QORVUXCheck(pair.second->GetAsDraftLinearZoneInit())};
+    before.junction = JunctionOf(*before.GetZone(), *after.GetZone());
+    subSectors.push_back({{before, after}});
   }
   _zone->SetSubSectors(std::move(subSectors));
   SetBuilt();

@@ -105,6 +105,7 @@ class QORAutoDraftLinearZone : public QORAutoBaseLinearZone {
   const char* GetZoneTypeName() override { return "DraftLinearZone"; }
   QORAutoDraftLinearZone* GetAsDraftLinearZone() override { return this; }
   void CreateConstructor() override;
+  QORAutoBaseLinearZoneInit* CreateInit(int iSide) override;
   void SetRibbon(std::unique_ptr<QORAutoDraftRibbon> iRibbon) { _ribbon = std::move(iRibbon); }
   QORAutoDraftRibbon& GetRibbon() const { return *QORVUXCheck(_ribbon.get()); }
 
@@ -127,6 +128,30 @@ class QORAutoDraftLinearZoneConstructor : public QORAutoBaseConstructor {
   QORAutoDraftLinearZone* _zone;
 };
 
+/// The end of a zone at a corner. Of its walls one reaches there.
+class QORAutoDraftLinearZoneInit : public QORAutoBaseLinearZoneInit {
+  QORVUXDeclareMetaClass(QORAutoDraftLinearZoneInit);
+
+ public:
+  using QORAutoBaseLinearZoneInit::QORAutoBaseLinearZoneInit;
+  QORAutoDraftLinearZoneInit* GetAsDraftLinearZoneInit() override { return this; }
+  void CreateConstructor() override;
+  QORFace* GetWall() const { return _wall; }  // null until it is built
+  void SetWall(QORFace* iWall) { _wall = iWall; }
+
+ private:
+  QORFace* _wall = nullptr;
+};
+
+/// Finds that wall, by the last place of the line from which the zone hangs.
+class QORAutoDraftLinearZoneInitConstructor : public QORAutoBaseLinearZoneInitConstructor {
+  QORVUXDeclareMetaClass(QORAutoDraftLinearZoneInitConstructor);
+
+ public:
+  using QORAutoBaseLinearZoneInitConstructor::QORAutoBaseLinearZoneInitConstructor;
+  void ConstructBuildableObject(QORAutoBaseConstructionContext*, QORPersistentCellsJournal*) override;
+};
+
 // ------------------------------------------------------------------ corners
 
 /// The end of a ribbon at a corner, and how it meets the next one there.
@@ -137,8 +162,9 @@ struct QORAutoDraftHardZoneSubSubSector {
     Direct = 6,          // two planes or the like, in a sharp edge
     Open = 7             // nothing is beyond it
   };
-  QORAutoDraftLinearZone* ribbon;
+  QORAutoDraftLinearZoneInit* end;
   Junction junction = Open;
+  QORAutoDraftLinearZone* GetZone() const { return end->GetLinearZone()->GetAsDraftLinearZone(); }
 };
 
 /// Ends of ribbons that follow each other on one ground.

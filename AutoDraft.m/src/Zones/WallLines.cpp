@@ -13,6 +13,7 @@
 #include "Persistence/PersistentBody.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
+#include "Walls/DraftUtilities.h"
 
 QORVUXImplementMetaClass(QORAutoDraftPolyLineSupport, QORAutoBasePolyLineSupport);
 QORVUXImplementMetaClass(QORAutoDraftFrontiersExtractor, QORAutoBaseFrontiersExtractor);
@@ -197,9 +198,8 @@ class GroundBorders {
     ioPlaces.push_back({Place::Corner, point});
   }
   static QORMathPoint MiddleOf(QORFace* iFace) {
-    QORSurParam inside;
     QORMathPoint middle;
-    if (iFace->GetInnerParam(inside) >= 0) iFace->GetSurface()->EvalPoint(inside, middle);
+    QORAutoDraftUtilities::FindInnerPoint(iFace, middle);
     return middle;
   }
 

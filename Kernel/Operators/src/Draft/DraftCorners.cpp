@@ -414,13 +414,13 @@ bool Model::SplitCorners(const std::vector<int>& iCorners) {
 }
 
 /// Edges whose ends come together or pass each other.
-void Model::FindVanishing(const std::vector<int>& iMisfits) {
+void Model::FindVanishing(const std::vector<int>& iMisfits, const Region& iRegion) {
   const std::set<int> misfits(iMisfits.begin(), iMisfits.end());
   for (size_t e = 0; e < edges.size(); e++) {
     const int start = End(e, false), end = End(e, true);
     if (!edges[e].alive || edges[e].pole || edges[e].opens || start == end || !(_isMoved[start] || _isMoved[end]))
       continue;
-    if (misfits.count(start) || misfits.count(end)) continue;
+    if (misfits.count(start) || misfits.count(end) || !iRegion.vertices[start] || !iRegion.vertices[end]) continue;
     if (ShareLeft(e) >= kLeastShare) continue;
     vanishing.insert(e);
     StepAt(start), StepAt(end);
@@ -437,11 +437,55 @@ std::vector<std::vector<int>> Model::Steps() const {
   return steps;
 }
 
-bool Model::Incline() {
+Model::Region Model::All() const {
+  return {std::vector<char>(vertices.size(), true), std::vector<char>(edges.size(), true),
+          std::vector<char>(faces.size(), true)};
+}
+
+/// All places of what changes beside some chains, and the faces that decide on these.
+Model::Region Model::Around(std::span<const int> iChains) const {
+  Region region{std::vector<char>(vertices.size()), std::vector<char>(edges.size()), std::vector<char>(faces.size())};
+  std::vector<char> isBeside(faces.size());
+  const auto forEachEnd = [&](size_t face, const auto& job) {
+    for (const offsets::Loop& loop : faces[face].loops)
+      for (const offsets::Use& use : loop)
+        for (const bool last : {false, true}) job(End(use.edge, last));
+  };
+  for (size_t f = 0; f < faces.size(); f++)
+    if (faces[f].alive && Changes(f) && std::ranges::find(iChains, ChainOf(f)) != iChains.end())
+      forEachEnd(f, [&](int vertex) {
+        for (const int face : _stars[vertex].faces) isBeside[face] = true;
+      });
+  for (size_t f = 0; f < faces.size(); f++)
+    if (isBeside[f] && faces[f].alive && Changes(f)) forEachEnd(f, [&](int vertex) { region.vertices[vertex] = true; });
+  for (size_t v = 0; v < vertices.size(); v++)
+    if (region.vertices[v])
+      for (const int edge : _stars[v].edges) {
+        region.edges[edge] = true;
+        for (const bool last : {false, true})
+          for (const int face : _stars[End(edge, last)].faces) region.faces[face] = true;
+      }
+  // Rounds roll between others.
+  for (bool isDone = false; !isDone;) {
+    isDone = true;
+    for (size_t f = 0; f < faces.size(); f++) {
+      if (!region.faces[f]) continue;
+      const Role& role = _roles[f];
+      for (const int other : {role.wall, role.onto, role.sides[0], role.sides[1], role.between[0], role.between[1],
+                              role.holders[0], role.holders[1], role.holders[2]})
+        if (other >= 0 && !region.faces[other]) region.faces[other] = true, isDone = false;
+    }
+  }
+  return region;
+}
+
+/// The surfaces of a region, and its vertices on them. Corners: where these do not lie on all their faces.
+bool Model::PlaceIn(const Region& iRegion, std::vector<int>& oCorners) {
   blamed.clear(), vanishing.clear(), parting.clear(), stepping.clear(), places.clear(), spots.clear();
   ShiftPastRounds();
   for (const std::vector<int>& step : Steps()) {
     for (const int f : step) try {
+        if (!iRegion.faces[f]) continue;
         faces[f].on = *(IsTurned(f) && !_roles[f].isRolled ? Inclined(f) : Moved(f));
       } catch (const Standard_Failure& failure) {
         QORPassOnMishap(failure);
@@ -453,20 +497,20 @@ bool Model::Incline() {
   if (_terms.poll) _terms.poll();
   _borders.resize(edges.size());
   for (size_t e = 0; e < edges.size(); e++) try {
-      if (edges[e].alive) _borders[e] = BorderOf(e);
+      if (edges[e].alive && iRegion.edges[e]) _borders[e] = BorderOf(e);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
       BlameAll(edges[e].faces, "one of its borders cannot be found");
     }
   if (!blamed.empty()) return false;
   _isMoved.assign(vertices.size(), false);
-  std::vector<int> corners;
   for (size_t v = 0; v < vertices.size(); v++) {
+    if (!iRegion.vertices[v]) continue;
     bool isPlaced = true;
     _hasParted = false;
     try {
       if (vertices[v].same == int(v) && !_stars[v].faces.empty()) isPlaced = Place(v);
-      if (isPlaced && _isMoved[v] && !FitsAll(v, vertices[v].to)) corners.push_back(v);
+      if (isPlaced && _isMoved[v] && !FitsAll(v, vertices[v].to)) oCorners.push_back(v);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
       isPlaced = BlameAll(_stars[v].faces, "its corner cannot be found");
@@ -476,8 +520,18 @@ bool Model::Incline() {
     if (!isPlaced && _hasParted) AddPlace(_stars[v].faces);
   }
   if (!blamed.empty()) return false;
-  FindVanishing(corners);
-  if ((!vanishing.empty() && !folds) || !SplitCorners(corners)) return false;
+  FindVanishing(oCorners, iRegion);
+  return vanishing.empty() || folds;
+}
+
+bool Model::InclineAround(std::span<const int> iChains) {
+  std::vector<int> corners;
+  return PlaceIn(Around(iChains), corners);
+}
+
+bool Model::Incline() {
+  std::vector<int> corners;
+  if (!PlaceIn(All(), corners) || !SplitCorners(corners)) return false;
   for (size_t e = 0; e < edges.size(); e++) {
     bool isTraced = true;
     try {

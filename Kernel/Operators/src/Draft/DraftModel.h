@@ -147,6 +147,8 @@ class Model : public offsets::Model {
   bool folds = false;
   /// Places the topology on the inclined surfaces. False: the chains in `blamed` are in the way, each with its reason.
   bool Incline();
+  /// The same for what lies round some chains only, where the others are known to do: most tries end here.
+  bool InclineAround(std::span<const int> iChains);
   /// The shape; null when a face of it is not sound, with its chains blamed.
   offsets::Built Build();
   std::set<int> blamed;
@@ -193,6 +195,9 @@ class Model : public offsets::Model {
   struct Star {  // round a vertex
     std::vector<int> faces, edges;
   };
+  struct Region {  // what is looked at
+    std::vector<char> vertices, edges, faces;
+  };
 
   // Reading.
   bool IsWall(int iFace) const;
@@ -215,7 +220,7 @@ class Model : public offsets::Model {
   bool FindSides(int iFace, double iRadius, std::array<int, 2>& oSides) const;
   int RimOf(int iFace, int iOther) const;
   static std::array<int, 2> SidesOf(const Role& iRole);
-  void FindVanishing(const std::vector<int>& iMisfits);
+  void FindVanishing(const std::vector<int>& iMisfits, const Region& iRegion);
   int FindLevelBorder(int iFace, int iFrom) const;
   bool IsFreeRound(int iEdge, int iWall, int iFace);
 
@@ -264,6 +269,9 @@ class Model : public offsets::Model {
   gp_Pnt HeldBall(int iBall) const;
 
   // Places.
+  Region All() const;
+  Region Around(std::span<const int> iChains) const;
+  bool PlaceIn(const Region& iRegion, std::vector<int>& oCorners);
   std::vector<std::vector<int>> Steps() const;
   Border BorderOf(int iEdge) const;
   std::optional<Border> BorderOfRolled(int iEdge) const;
@@ -302,11 +310,14 @@ class Model : public offsets::Model {
   void AddSpots(int iFace);
 
   bool Blame(int iFace, const char* iWhy, int iInTheWay = -1);  // false
+  /// Of each of them one of the others is in the way, unless that is known to be another face.
   template <class Faces>
-  bool BlameAll(const Faces& iFaces, const char* iWhy) {
-    for (int face : iFaces) Blame(face, iWhy);
+  bool BlameAll(const Faces& iFaces, const char* iWhy, int iInTheWay = -1) {
+    const std::vector<int> all(std::begin(iFaces), std::end(iFaces));
+    for (const int face : all) Blame(face, iWhy, iInTheWay >= 0 ? iInTheWay : FindObstacle(face, all));
     return false;
   }
+  int FindObstacle(int iWall, const std::vector<int>& iAround) const;
 
   gp_Vec _up;
   Terms _terms;

@@ -423,6 +423,20 @@ void Model::Open(const std::set<int>& iEdges) {
   FindStars();
 }
 
+/// What a wall fails at is a face that stays, and rather a bent one than the plane on which the wall ends; else a wall
+/// that turns about another line.
+int Model::FindObstacle(int iWall, const std::vector<int>& iAround) const {
+  const auto isLevel = [&](int face) {
+    return _old[face]->type == GeomAbs_Plane && std::abs(_old[face]->Normal({0, 0}) * _up) > 1 - 1e-8;
+  };
+  const auto rankOf = [&](int face) {
+    if (face < 0 || face >= int(_old.size()) || ChainOf(face) == ChainOf(iWall)) return 0;
+    return Changes(face) ? 1 : isLevel(face) ? 0 : _old[face]->type == GeomAbs_Plane ? 2 : 3;
+  };
+  const auto best = std::ranges::max_element(iAround, {}, rankOf);
+  return best != iAround.end() && rankOf(*best) > 0 ? *best : -1;
+}
+
 bool Model::Blame(int iFace, const char* iWhy, int iInTheWay) {
   const int chain = ChainOf(iFace);
   if (chain < 0 || !chains[chain].drafted) return false;

@@ -328,7 +328,10 @@ offsets::Built Model::Build() {
     if (!Changes(f))
       for (const int face : GetNeighbours({int(f)})) around.push_back(face);
     AddPlace(around);
-    BlameAll(around, Changes(f) ? "its inclined face would not be sound" : "a face beside it would not be sound");
+    if (Changes(f))
+      BlameAll(around, "its inclined face would not be sound");
+    else
+      BlameAll(around, "a face beside it would not be sound", int(f));
     if (blamed.empty())  // what stays is rebuilt only for its neighbours
       for (size_t c = 0; c < chains.size(); c++)
         if (chains[c].drafted) blamed.insert(c);

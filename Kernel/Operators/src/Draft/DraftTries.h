@@ -55,8 +55,9 @@ class Tries {
     for (Chain& chain : _read.chains) chain.hasBevels &= !iIsCareful;
   }
 
-  /// Whether the chains as they are set give a shape, maybe without some edges that would turn round.
-  bool Try(bool iMayDrop = true) {
+  /// Whether the chains as they are set give a shape, maybe without some edges that would turn round. The new ones
+  /// among them are those that were not in the best one; without any nothing is known of the others.
+  bool Try(bool iMayDrop = true, std::span<const int> iNew = {}) {
     std::set<int> dropped = _dropped, opened = _opened;
     for (size_t round = 0; round <= kMostDropped; round++) {
       _tried = _read;
@@ -64,7 +65,7 @@ class Tries {
       _tried.Drop(dropped);
       _tried.Open(opened);
       offsets::Built built;
-      const bool isPlaced = Incline();
+      const bool isPlaced = Incline(iNew);
       if (isPlaced && _depth == Solids) built = _tried.Build();
       if (_depth == Places ? isPlaced : !built.shape.IsNull()) {
         _built = std::move(built);
@@ -132,7 +133,7 @@ class Tries {
       reasons.push_back(std::exchange(_read.chains[chain].why, {}));
       _read.chains[chain].drafted = true, Take(kManners.front(), _read.chains[chain]);
     }
-    if (Try()) return;
+    if (Try(true, iChains)) return;
     for (size_t i = 0; i < iChains.size(); i++) Leave(iChains[i], reasons[i]);
     const size_t half = iChains.size() / 2;
     AddBack(iChains.first(half)), AddBack(iChains.subspan(half));
@@ -149,7 +150,7 @@ class Tries {
       if (IsTired()) break;
       tried.push_back(MannerOf(chain));
       chain.drafted = true;
-      if (Try()) return;
+      if (Try(true, {&iChain, 1})) return;
     }
     Leave(iChain, _tried.chains[iChain].why.empty() ? why : _tried.chains[iChain].why);
   }
@@ -161,7 +162,7 @@ class Tries {
     const std::string why = chain.why;
     chain.drafted = chain.isAlone = true;
     Take(kManners.front(), chain);
-    if (Try() || TryPartly(iChain)) return;
+    if (Try(true, {&iChain, 1}) || TryPartly(iChain)) return;
     chain.isAlone = false;
     Leave(iChain, why);
   }
@@ -180,7 +181,7 @@ class Tries {
       for (const int wall : staying) left -= _read.AreaOf(wall);
       if (staying.empty() || left < 0.5 * chain.area || IsTired()) break;
       for (const int wall : staying) _read.Leave(wall);
-      if (Try(false)) return true;
+      if (Try(false, {&iChain, 1})) return true;
     }
     for (const int wall : chain.walls) _read.Leave(wall, false);
     return false;
@@ -198,8 +199,8 @@ class Tries {
       _tried.StartRolling();
       _tried.Drop(iDropped);
       _tried.Open(opened);
-      if (_depth == Places && Incline()) return _best = _tried, true;
-      if (_depth == Solids && Incline() && !_tried.Build().shape.IsNull()) try {
+      if (_depth == Places && Incline({})) return _best = _tried, true;
+      if (_depth == Solids && Incline({}) && !_tried.Build().shape.IsNull()) try {
           offsets::Built united = CutCrossing(_tried);
           if (united.shape.IsNull()) return false;
           _built = std::move(united);
@@ -287,9 +288,9 @@ class Tries {
  private:
   /// Each step that takes long is counted, and nothing new is begun without patience.
   bool IsTired() const { return _patience <= 0; }
-  bool Incline() {
+  bool Incline(std::span<const int> iNew) {
     _patience -= kTry * double(_tried.faces.size());
-    if (!_tried.Incline()) return false;
+    if ((!iNew.empty() && !_tried.InclineAround(iNew)) || !_tried.Incline()) return false;
     for (size_t face = 0; face < _tried.faces.size(); face++) _patience -= _tried.Changes(face) ? kChange : 0;
     return true;
   }

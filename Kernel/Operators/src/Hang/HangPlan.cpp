@@ -22,7 +22,7 @@ namespace hanging {
 namespace {
 
 constexpr size_t kTogether = 16;             // walls
-constexpr double kDividing[] = {10., 150.};  // milliseconds to look for lines of one slope on a wall, a free-form one
+constexpr double kDividing[] = {10., 300.};  // milliseconds to look for lines of one slope on a wall, a free-form one
 
 /// The work on one solid, step by step.
 class Plan {
@@ -33,6 +33,7 @@ class Plan {
         _pull(iPull),
         _patience{iPatience},
         _tired(iPatience / 20),
+        _hopeless(.4 * iPatience),
         _refusals(ioRefusals),
         _progress(iProgress) {}
 
@@ -42,7 +43,8 @@ class Plan {
     for (const QORShapeFault& fault : left) _refusals.Add(fault);
     return left;
   }
-  bool IsTired() const { return _patience.left < _tired; }
+  /// Where nothing has come of more than half of the time, nothing will.
+  bool IsTired() const { return _patience.left < (_inclines ? _tired : _hopeless); }
   double GetPatience() const { return _patience.left; }
   void Leave(const std::vector<QORShapeFault>& iLeft) {
     _faults.insert(_faults.end(), iLeft.begin(), iLeft.end());
@@ -179,7 +181,7 @@ class Plan {
   TopoDS_Shape _solid, _given = _solid;
   const Pull& _pull;
   Patience _patience;
-  const double _tired;
+  const double _tired, _hopeless;
   drafts::Refusals& _refusals;
   const std::function<Message_ProgressRange()>& _progress;
   TopTools_MapOfShape _seen;  // faces without a line of that slope inside

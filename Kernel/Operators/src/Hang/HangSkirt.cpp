@@ -35,7 +35,6 @@ namespace hanging {
 namespace {
 
 constexpr double kCrumbs = .01;  // share of a wall
-constexpr size_t kMany = 24;     // walls
 
 double AreaOf(const TopoDS_Shape& iFace) {
   GProp_GProps area;
@@ -418,12 +417,15 @@ QORShapeOutcome InclinedTogether(const TopoDS_Shape& iSolid, const QORShapes& iW
   // Ribbons of walls that go smoothly into each other meet as well as these do. With a tolerance small gaps are closed.
   Message_ProgressScope scope(iProgress, "Inclining walls", 2);
   QORShapeOutcome outcome = skirt.BuildIn(0, ioPatience, scope.Next());
-  // Fewer at once are the better next step.
-  if (outcome.shape.IsNull() && (iWalls.size() > kMany || outcome.faults[0].reason == kTooLong)) return outcome;
-  if (!outcome.shape.IsNull() && !HasBadFaces(outcome.shape, iSolid)) return outcome;
+  const bool isBad = !outcome.shape.IsNull() && HasBadFaces(outcome.shape, iSolid);
+  if (!outcome.shape.IsNull() && !isBad) return outcome;
+  // Of more walls fewer at once are the better next step. A round one comes in two pieces.
+  constexpr char kUnmeshable[] = "The inclined walls and the part would leave faces that nobody can mesh";
+  if (iWalls.size() > 2) return isBad ? QORShapeOutcome{{}, {}, {{iWalls, kUnmeshable}}} : outcome;
+  if (!isBad && outcome.faults[0].reason == kTooLong) return outcome;
   outcome = skirt.BuildIn(QORResolution, ioPatience, scope.Next());
   if (outcome.shape.IsNull() || !HasBadFaces(outcome.shape, iSolid)) return outcome;
-  return {{}, {}, {{iWalls, "The inclined walls and the part would leave faces that nobody can mesh"}}};
+  return {{}, {}, {{iWalls, kUnmeshable}}};
 }
 
 }  // namespace hanging

@@ -1,0 +1,35 @@
+#include "Walls/DraftUtilities.h"
+
+#include <memory>
+
+#include "Geometry/Factory.h"
+#include "Geometry/Surfaces.h"
+#include "Operators/Primitives.h"
+#include "Operators/Projection.h"
+#include "Topology/Objects.h"
+
+bool QORAutoDraftUtilities::FindInnerPoint(QORFace* iFace, QORMathPoint& oPoint) {
+  QORSurParam inside;
+  if (iFace->GetInnerParam(inside) < 0) return false;
+  iFace->GetSurface()->EvalPoint(inside, oPoint);
+  return true;
+}
+
+std::vector<double> QORAutoDraftUtilities::HeightsOver(QORBody* iBody, const QORMathPoint& iPoint,
+                                                       const QORMathDirection& iDirection) {
+  QORGeoFactory* const factory = iBody->GetFactory();
+  QORBody* const start = QORCreateVertex(factory, QORTopData(), iPoint);
+  const std::unique_ptr<QORTopOperator> project(QORCreateTopProject(factory, QORTopData(), start, iBody, &iDirection));
+  QORTry([&] { project->Run(); });
+  QORListPtrQORCell feet;
+  if (project->GetResult()) project->GetResult()->GetCells(0, feet);
+  std::vector<double> heights;
+  for (QORCell* cell : feet) {
+    QORMathPoint foot;
+    cell->CastToVertex()->GetMathPoint(foot);
+    heights.push_back((iPoint - foot) * iDirection);
+  }
+  if (project->GetResult()) factory->Remove(project->GetResult(), 1);
+  factory->Remove(start, 1);
+  return heights;
+}
