@@ -143,7 +143,15 @@ void Patch::CheckProgress() const {
 }
 
 Section Patch::At(double iPlace) const {
+  constexpr size_t kMostKnown = 64;  // as many as a smooth border takes; patches are kept by the thousand
   if (const Section* const tip = TipAt(iPlace)) return *tip;
+  if (const auto known = _known->find(iPlace); known != _known->end()) return known->second;
+  const Section section = Settled(iPlace);
+  if (_known->size() < kMostKnown) _known->emplace(iPlace, section);
+  return section;
+}
+
+Section Patch::Settled(double iPlace) const {
   const double rank = std::clamp((iPlace - _places.front()) / (_places.back() - _places.front()), 0.0, 1.0) *
                       double(_places.size() - 1);
   const size_t i = std::min(size_t(rank), _places.size() - 2);

@@ -5,6 +5,7 @@
 #include <gp_Pnt2d.hxx>
 #include <gp_Sphere.hxx>
 #include <memory>
+#include <unordered_map>
 #include <vector>
 
 #include "Fillet/Ball/FilletGuide.h"
@@ -32,7 +33,7 @@ class Patch {
 
   Patch Copied() const;  // with surfaces of its own
 
-  Section At(double iPlace) const;  // exact, throws where there is none
+  Section At(double iPlace) const;  // exact, throws where there is none; most places are asked for several times
   double GetFrom() const { return _places.front(); }
   double GetTo() const { return _places.back(); }
 
@@ -57,8 +58,12 @@ class Patch {
   bool AsCylinder();
   bool AsTorus();
 
+  Section Settled(double iPlace) const;
+
   const Guide _guide;
   std::shared_ptr<const Roller> _ball;
+  // What was asked for, for all copies: both borders of a strip are drawn through the same places.
+  std::shared_ptr<std::unordered_map<double, Section>> _known = std::make_shared<std::unordered_map<double, Section>>();
   std::vector<Tip> _tips;
   std::vector<double> _places;
   std::vector<Section> _sections;
