@@ -68,6 +68,7 @@ struct Rounding {
   std::vector<QOREdge*> stopped;    // round but for a short piece at an end
   std::vector<QOREdge*> swallowed;  // gone without a strip of their own
   bool isReviewed = false;          // all of these are known
+  bool isCramped = false;           // an edge has got much less than there was room for
 };
 
 /// Rounds every edge with its own radius; what stays sharp then gets the largest smaller one that fits.

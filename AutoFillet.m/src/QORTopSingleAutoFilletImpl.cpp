@@ -25,7 +25,7 @@
 #include "Run/ForcedZones.h"
 #include "Run/KeptFeatures.h"
 #include "Run/RoundingReview.h"
-#include "Run/SeamlessRounding.h"
+#include "Run/RoundingSearch.h"
 #include "SharpEdgeRounding.h"
 #include "Topology/FilletRecognition.h"
 #include "Topology/JournalTools.h"
@@ -276,7 +276,7 @@ std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(const std::vector<Sh
     for (QORFace* face : *faces) kept.Append(face);
   const bool meansAll = wish.keepFaces.Size() == 0 && wish.onlyFaces.Size() == 0;
   const RoundingRun pastSeams = [&](QORBody* body, const std::vector<SharpEdge>& these) {
-    return RoundPastSeams(body, these, kept, configuration, round);
+    return RoundPastSeams(body, these, round, kept, configuration);
   };
   const RoundingRun roundAll = [&](QORBody* body, const std::vector<SharpEdge>& these) {
     return meansAll ? pastSeams(body, these)

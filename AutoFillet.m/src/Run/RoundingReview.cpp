@@ -357,3 +357,14 @@ void SettleReduced(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) {
     return true;
   });
 }
+
+std::unordered_set<QOREdge*> FindExact(const std::vector<SharpEdge>& iEdges, Rounding& ioMade) {
+  std::unordered_set<QOREdge*> exact;
+  if (!ioMade.body) return exact;
+  ReviewRounding(iEdges, ioMade);
+  for (const SharpEdge& one : iEdges) exact.insert(one.edge);
+  for (const Rounding::Failure& one : ioMade.sharp) exact.erase(one.edge);
+  for (const Rounding::Reduced& one : ioMade.reduced) exact.erase(one.edge);
+  for (QOREdge* one : ioMade.swallowed) exact.erase(one);
+  return exact;
+}

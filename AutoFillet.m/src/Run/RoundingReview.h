@@ -1,4 +1,6 @@
 #pragma once
+#include <unordered_set>
+
 #include "SharpEdgeRounding.h"
 
 /// By how much the faces turn at the middle of an edge, in rad: 0 = smooth.
@@ -18,3 +20,6 @@ void ReviewRounding(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding);
 /// The last word on edges that got a smaller radius: each has one, the smallest along it, and counts as sharp where it
 /// came on a part of the edge only.
 void SettleReduced(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding);
+
+/// Those that a ball of their own radius has rounded.
+std::unordered_set<QOREdge*> FindExact(const std::vector<SharpEdge>& iEdges, Rounding& ioMade);

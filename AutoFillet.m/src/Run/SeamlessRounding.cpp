@@ -6,13 +6,9 @@
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Operators/Simplify.h"
-#include "Run/OtherForm.h"
-#include "Run/RoundingReview.h"
 #include "SideFaces.h"
 
 namespace {
-
-constexpr size_t kFew = 100;  // edges: for larger parts a second run takes too long
 
 /// Edges between faces in one plane.
 std::vector<QOREdge*> FindSeams(QORBody* iBody) {
@@ -48,33 +44,18 @@ QORListPtrQORCell TakeHindrances(std::vector<QOREdge*> iSeams, const std::vector
 
 }  // namespace
 
-std::unique_ptr<Rounding> RoundPastSeams(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                         const QORListPtrQORCell& iKeep, QORSoftwareConfiguration* iConfiguration,
-                                         const RoundingRun& iRound) {
-  std::unique_ptr<Rounding> plain = iRound(iBody, iEdges);
-  const QORListPtrQORCell seams =
-      iEdges.size() <= kFew ? TakeHindrances(FindSeams(iBody), iEdges) : QORListPtrQORCell();
-  if (!seams.Size()) return plain;
-  ReviewRounding(iEdges, *plain);
-  if (plain->body && CountLeft(*plain) == 0) return plain;
-
-  QORGeoFactory* const factory = iBody->GetFactory();
+std::unique_ptr<Rounding> RemoveSeams(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                      const QORListPtrQORCell& iKeep, QORSoftwareConfiguration* iConfiguration) {
+  const QORListPtrQORCell seams = TakeHindrances(FindSeams(iBody), iEdges);
+  if (!seams.Size()) return nullptr;
   auto whole = std::make_unique<Rounding>(iConfiguration);
   const std::unique_ptr<QORTopSimplify> simplify(
-      QORCreateTopSimplify(factory, QORTopData(iConfiguration, &whole->journal), iBody));
+      QORCreateTopSimplify(iBody->GetFactory(), QORTopData(iConfiguration, &whole->journal), iBody));
   simplify->SetCellsToSimplify(seams);
   simplify->SetCellsToProtect(iKeep);
-  if (QORTry([&] { simplify->Run(); })) return plain;
+  if (QORTry([&] { simplify->Run(); })) return nullptr;
   whole->body = simplify->GetResult();
-  if (whole->body->GetFaces().Size() >= iBody->GetFaces().Size()) {  // there were none after all
-    factory->Remove(whole->body, 1);
-    return plain;
-  }
-  RoundOtherForm(iEdges, iRound, *whole);
-  if (!whole->body) return plain;
-  whole->journal.Tass();
-  ReviewRounding(iEdges, *whole);
-  if (!plain->body || CountLeft(*whole) < CountLeft(*plain)) std::swap(plain, whole);
-  if (whole->body) factory->Remove(whole->body, 1);
-  return plain;
+  if (whole->body->GetFaces().Size() < iBody->GetFaces().Size()) return whole;
+  iBody->GetFactory()->Remove(whole->body, 1);  // there were none after all
+  return nullptr;
 }

@@ -1,3 +1,5 @@
+#include "Run/StepwiseRounding.h"
+
 #include <algorithm>
 #include <array>
 #include <map>
@@ -11,12 +13,11 @@
 #include "Base/ParallelFor.h"
 #include "Geometry/Factory.h"
 #include "Ground/NarrowFaces.h"
-#include "Lines/FilletSketch.h"
 #include "Maths/Boxes.h"
 #include "Operators/Check.h"
 #include "Operators/Measure.h"
-#include "Run/FineOutlines.h"
 #include "Run/KernelRounding.h"
+#include "Run/RoundingAttempt.h"
 #include "Run/RoundingLedger.h"
 #include "Run/RoundingReview.h"
 #include "Run/ZoneRounding.h"
@@ -25,18 +26,6 @@
 #include "Topology/Queries.h"
 
 namespace {
-
-/// Those that a ball of their own radius has rounded.
-std::unordered_set<QOREdge*> FindExact(const std::vector<SharpEdge>& iEdges, Rounding& ioMade) {
-  std::unordered_set<QOREdge*> exact;
-  if (!ioMade.body) return exact;
-  ReviewRounding(iEdges, ioMade);
-  for (const SharpEdge& one : iEdges) exact.insert(one.edge);
-  for (const Rounding::Failure& one : ioMade.sharp) exact.erase(one.edge);
-  for (const Rounding::Reduced& one : ioMade.reduced) exact.erase(one.edge);
-  for (QOREdge* one : ioMade.swallowed) exact.erase(one);
-  return exact;
-}
 
 QORMathPoint PointAt(QOREdge* iEdge, double iShare) {
   QORCrvLimits limits;
@@ -51,71 +40,46 @@ QORMathPoint PointAt(QOREdge* iEdge, double iShare) {
 /// Takes the edges of a part step by step, each step on the result of the one before.
 class Rounder {
  public:
-  /// Yielding edges may get less from the first step on, others only in the last one.
-  Rounder(QORBody* iBody, const std::vector<SharpEdge>& iEdges, const std::unordered_set<QOREdge*>& iYielding,
-          QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress)
+  Rounder(QORBody* iBody, const RoundingPlan& iPlan, QORSoftwareConfiguration* iConfiguration,
+          QORVUXProgressBar* iProgress)
       : _body(iBody),
-        _edges(iEdges),
+        _edges(iPlan.edges),
         _configuration(iConfiguration),
         _progress(iProgress),
         _interruption(iProgress ? iProgress->CreateChild(0, 0) : nullptr),
         _made(std::make_unique<Rounding>(iConfiguration)),
-        _exact(iEdges) {
+        _exact(iPlan.edges) {
     for (SharpEdge& one : _exact)
-      if (!iYielding.count(one.edge)) one.smallest = one.radius;
+      if (!iPlan.yielding.count(one.edge)) one.smallest = one.radius;
     _left = _exact;
     if (_interruption) _interruption->Release();  // it is kept above
-    for (const SharpEdge& one : iEdges) _originals[one.edge] = one.edge;
+    for (const SharpEdge& one : _edges) _originals[one.edge] = one.edge;
   }
 
-  /// Null when there are more outlines too fine for the ball than those that were known.
-  std::unique_ptr<Rounding> Round(FineOutlines* ioFine = nullptr) {
-    _ledger.Begin("narrow faces");
-    LayNarrowFaces();
-    _ledger.Begin("groups");
-    // What hinders one group would make the others wait.
-    const std::vector<std::vector<QOREdge*>> groups = Groups();
-    const auto layGroup = [&](const std::vector<QOREdge*>& group) { Lay(ImagesOf(group)); };
-    std::ranges::for_each(groups, layGroup);
-    // Looking at the part takes as long as many a group: it is done once, and after each step only where it must be.
-    _looksAtEachStep = true;
-    if (_made->body && ::IsDamaged(_body, _made->body, _exact)) {
-      StartAgain();
-      // Where all at once damage the part too, the groups that don't are kept.
-      if (!Lay(_left)) std::ranges::for_each(groups, layGroup);
+  std::unique_ptr<Rounding> Round(FineOutlines* ioFine) {
+    _fine = ioFine;
+    for (const Step& step : kSteps) {
+      _ledger.Begin(step.name);
+      const Answer answer = (this->*step.take)();
+      if (answer == BeginAnew) return StartAgain(), nullptr;
+      if (answer == Done) return std::move(_made);
     }
-    if (ioFine && ioFine->LearnFrom(FindLeft())) return StartAgain(), nullptr;
-    if (LayWhatFits()) return std::move(_made);
-    // Fillets make room for others, and those that run on over them find their way now.
-    _ledger.Begin("once more");
-    Lay(_left);
-    _ledger.Begin("zones");
-    LayByZones();
-    if (ioFine && ioFine->FindThin(FindLeft())) return StartAgain(), nullptr;
-    _ledger.Begin("between stops");
-    LayBetweenStops();
-    const std::unordered_map<QOREdge*, double> room = FindRoom();
-    _ledger.Begin("around corners");
-    LayAroundCorners();
-    _ledger.Begin("with smaller radii");
-    LayCarefully(_left, true);
-    _isCramped = std::ranges::any_of(_made->reduced, [&](const Rounding::Reduced& one) {
-      const auto found = room.find(one.edge);
-      return found != room.end() && one.radius < kCramped * found->second;
-    });
-    std::unordered_set<QOREdge*> told;
-    for (const SharpEdge& one : _left)
-      if (QOREdge* const original = _originals[one.edge]; told.insert(original).second)
-        _made->sharp.push_back({original, _ledger.NoteLeft(original)});
-    // Each edge is named once: that a part of it has stayed sharp tells more.
-    std::erase_if(_made->reduced, [&](const Rounding::Reduced& one) { return told.count(one.edge) > 0; });
+    TellOfLeft();
     return std::move(_made);
   }
 
-  /// Whether an edge has got much less than there was room for.
-  bool IsCramped() const { return _isCramped; }
-
  private:
+  enum Answer {
+    GoOn,
+    Done,
+    BeginAnew  // with other radii
+  };
+  struct Step {
+    const char* name;  // in the ledger
+    Answer (Rounder::*take)();
+  };
+  static const std::array<Step, 10> kSteps;
+
   static constexpr size_t kLargeGroup = 20;    // edges; smaller groups are taken together, and by the engine if need be
   static constexpr int kMostFaces = 200;       // in larger parts the search for faces that cross takes too long
   static constexpr size_t kMostByEngine = 60;  // edges that hang together: of more, some always fail
@@ -131,6 +95,50 @@ class Rounder {
   static constexpr double kCramped = 0.5;       // of the room
   static constexpr size_t kFew = 100;           // edges: with more, to begin anew takes too long
   static constexpr size_t kMostFailures = 150;  // of the kernel: after more, too
+
+  // ---------------------------------------------------------------- steps
+
+  Answer LayGroups() {
+    // What hinders one group would make the others wait.
+    const std::vector<std::vector<QOREdge*>> groups = Groups();
+    const auto layGroup = [&](const std::vector<QOREdge*>& group) { Lay(ImagesOf(group)); };
+    std::ranges::for_each(groups, layGroup);
+    // Looking at the part takes as long as many a group: it is done once, and after each step only where it must be.
+    _looksAtEachStep = true;
+    if (!_made->body || !::IsDamaged(_body, _made->body, _exact)) return GoOn;
+    StartAgain();
+    // Where all at once damage the part too, the groups that don't are kept.
+    if (!Lay(_left)) std::ranges::for_each(groups, layGroup);
+    return GoOn;
+  }
+
+  /// Letters whose strokes are narrower than the ball show in what is left.
+  Answer LearnFineOutlines() { return _fine && _fine->LearnFrom(FindLeft()) ? BeginAnew : GoOn; }
+  Answer LearnThinRibs() { return _fine && _fine->FindThin(FindLeft()) ? BeginAnew : GoOn; }
+
+  /// Fillets make room for others, and those that run on over them find their way now.
+  Answer LayOnceMore() {
+    Lay(_left);
+    return GoOn;
+  }
+
+  Answer LayWithLess() {
+    LayCarefully(_left, true);
+    _made->isCramped = std::ranges::any_of(_made->reduced, [&](const Rounding::Reduced& one) {
+      const auto found = _roomOf.find(one.edge);
+      return found != _roomOf.end() && one.radius < kCramped * found->second;
+    });
+    return GoOn;
+  }
+
+  void TellOfLeft() {
+    std::unordered_set<QOREdge*> told;
+    for (const SharpEdge& one : _left)
+      if (QOREdge* const original = _originals[one.edge]; told.insert(original).second)
+        _made->sharp.push_back({original, _ledger.NoteLeft(original)});
+    // Each edge is named once: that a part of it has stayed sharp tells more.
+    std::erase_if(_made->reduced, [&](const Rounding::Reduced& one) { return told.count(one.edge) > 0; });
+  }
 
   QORBody* GetBody() const { return _made->body ? _made->body : _body; }
 
@@ -165,24 +173,24 @@ class Rounder {
   }
 
   /// Where hardly an edge can have its radius, that is too large for the part: then all of them share the room at once,
-  /// instead of what the few have left of it. False, and nothing done, when that is not so or leaves edges sharp.
-  bool LayWhatFits() {
+  /// instead of what the few have left of it. Nothing is done when that is not so or leaves edges sharp.
+  Answer LayWhatFits() {
     std::unordered_set<QOREdge*> left = FindLeft();
     left.insert(_rescued.begin(), _rescued.end());
-    if (4 * left.size() < 3 * _edges.size()) return false;
+    if (4 * left.size() < 3 * _edges.size()) return GoOn;
     std::unique_ptr<Rounding> former = std::exchange(_made, std::make_unique<Rounding>(_configuration));
     std::unique_ptr<Rounding> all = RoundByKernel(_body, _edges, _configuration, _progress, {});
     const bool isBetter = all->body && all->sharp.empty() && !FindHarm(*all, _edges);
     _made = std::move(isBetter ? all : former);
     for (const Rounding* other : {all.get(), former.get()})
       if (other && other->body) _body->GetFactory()->Remove(other->body, 1);
-    return isBetter;
+    return isBetter ? Done : GoOn;
   }
 
   /// Where the fillets of two edges have no room beside each other, as on thin walls, the kernel would give one of them
   /// what the other leaves. The engine closes over the face between them. Where the walls part, as on teeth, the kernel
   /// does so itself.
-  void LayNarrowFaces() {
+  Answer CloseNarrowFaces() {
     _narrow = FindNarrowFaces(_body, _exact, {});
     QORListPtrQORCell faces;
     _body->GetCells(2, faces);
@@ -206,6 +214,7 @@ class Rounder {
       copies->groups.push_back(group);
     }
     for (const Copies& copies : all) LayCopies(copies.groups);
+    return GoOn;
   }
 
   /// Groups of one form. The engine looks through the whole part each time: where it can lay one of them, it lays the
@@ -214,13 +223,13 @@ class Rounder {
     bool triesAll = true;
     int failures = 0;
     for (size_t i = 0; i < iGroups.size() && failures < 2; i++) {
-      if (!LayByEngine(iGroups[i], iGroups[i].size())) {
+      if (!LayByEngine(iGroups[i])) {
         failures++;
         continue;
       }
       std::vector<size_t> others;
       for (size_t k = i + 1; k < iGroups.size(); k++) others.insert(others.end(), iGroups[k].begin(), iGroups[k].end());
-      if (others.empty() || (std::exchange(triesAll, false) && LayByEngine(others, others.size()))) return;
+      if (others.empty() || (std::exchange(triesAll, false) && LayByEngine(others))) return;
     }
   }
 
@@ -310,11 +319,11 @@ class Rounder {
     return std::ranges::equal(iOne, iOther, [](double one, double other) { return std::abs(one - other) < kSame; });
   }
 
-  /// False, and nothing done, where it neither rounds them all nor more of them than the kernel, or when the engine has
-  /// worked long enough.
-  bool LayByEngine(const std::vector<size_t>& iGroup, size_t iByKernel) {
+  /// False, and nothing done, where it does no better than the kernel, of whose work is told how many edges it has
+  /// rounded; or when the engine has worked long enough.
+  bool LayByEngine(const std::vector<size_t>& iGroup, std::optional<size_t> iByKernel = {}) {
     // Where the kernel has rounded half of them, what stops it in the others stops the engine, too, or nothing does.
-    const size_t mostSharp = 2 * iByKernel < iGroup.size() ? iGroup.size() - iByKernel - 1 : 0;
+    const size_t mostSharp = iByKernel && 2 * *iByKernel < iGroup.size() ? iGroup.size() - *iByKernel - 1 : 0;
     if (size_t(std::ranges::count_if(iGroup, [&](size_t i) { return !MayFit(i); })) > mostSharp) return false;
     QORListPtrQORCell faces;
     GetBody()->GetCells(2, faces);
@@ -324,14 +333,29 @@ class Rounder {
     std::vector<QOREdge*> originals;
     for (const size_t i : iGroup) originals.push_back(_edges[i].edge);
     const std::vector<SharpEdge> edges = ImagesOf(originals);
-    const std::unique_ptr<Rounding> next = RoundByZones(GetBody(), edges, _configuration, _interruption, mostSharp);
+    std::unique_ptr<Rounding> next = RoundByZones(GetBody(), edges, _configuration, _interruption, mostSharp);
     if (!next->body) return false;
     const bool isWhole = next->sharp.empty();
     const size_t exact = FindExact(edges, *next).size();
-    if ((isWhole || exact > iByKernel) && !::IsDamaged(GetBody(), next->body, edges) && IsSoundWhereNew(next->body))
+    const bool isBetter =
+        iByKernel ? isWhole || exact > *iByKernel : isWhole && (exact == edges.size() || BeatsKernel(edges, next));
+    if (isBetter && !::IsDamaged(GetBody(), next->body, edges) && IsSoundWhereNew(next->body))
       return Adopt(*next), true;
     _body->GetFactory()->Remove(next->body, 1);
     return false;
+  }
+
+  /// Over a wall just too thin for two fillets the kernel may find a way for both all the same.
+  bool BeatsKernel(const std::vector<SharpEdge>& iEdges, std::unique_ptr<Rounding>& ioMade) {
+    std::vector<SharpEdge> meant = iEdges;
+    for (SharpEdge& one : meant)
+      for (const Rounding::Reduced& reduced : ioMade->reduced)
+        if (reduced.edge == one.edge) one.radius = std::min(one.radius, reduced.radius);
+    RoundingAttempt byKernel(GetBody(), iEdges, RoundByKernel(GetBody(), iEdges, _configuration, _interruption, {}));
+    RoundingAttempt byEngine(GetBody(), meant, std::move(ioMade));
+    const bool isBetter = byEngine.IsBetterThan(byKernel);
+    ioMade = byEngine.Take();
+    return isBetter;
   }
 
   /// Whether no face that has come crosses another one. Those that were only cut have crossed none before.
@@ -359,33 +383,18 @@ class Rounder {
   }
 
   /// How large a ball is that finds room all along an edge which is left, to a half. It tells nothing of its corners.
-  std::unordered_map<QOREdge*, double> FindRoom() const {
-    std::unordered_map<QOREdge*, double> room;
-    if (_left.empty() || _edges.size() > kFew || _failures > kMostFailures) return room;
+  Answer FindRoom() {
+    if (_left.empty() || _edges.size() > kFew || _failures > kMostFailures) return GoOn;
     constexpr double kLeast = 0.25;  // of the radius: less is not worth another try
     const BallRoom balls(GetBody(), std::ranges::min_element(_left, {}, &SharpEdge::radius)->radius);
     for (SharpEdge one : _left) {
       QOREdge* const original = _originals.at(one.edge);
       for (const double least = kLeast * one.radius; one.radius >= least; one.radius /= 2)
         if (balls.GetFreeShare(one) == 1) break;
-      const auto [known, isNew] = room.emplace(original, one.radius);
+      const auto [known, isNew] = _roomOf.emplace(original, one.radius);
       if (!isNew) known->second = std::min(known->second, one.radius);
     }
-    return room;
-  }
-
-  /// What the engine can lay in their place. Its result stays if it is sound, has lost no piece of the part and has
-  /// fewer sharp edges.
-  void LayByZones() {
-    QORListPtrQORCell faces;
-    GetBody()->GetCells(2, faces);
-    if (_left.empty() || faces.Size() > kMostFaces) return;
-    const std::unique_ptr<Rounding> next = RoundByZones(GetBody(), _left, _configuration, _interruption);
-    if (!next->body) return;
-    if (next->sharp.size() < _left.size() && IsSoundWhereNew(next->body) && !IsDamaged(*next, _left))
-      Adopt(*next);
-    else
-      _body->GetFactory()->Remove(next->body, 1);
+    return GoOn;
   }
 
   /// Where edges go on smoothly in others that stay sharp.
@@ -466,7 +475,7 @@ class Rounder {
 
   /// Gives these what fits, unless another edge would lose the surface of its ball by it: then all that hangs together
   /// there is left as it is.
-  void LayAroundCorners() {
+  Answer LayAroundCorners() {
     std::vector<SharpEdge> edges = _left;
     for (SharpEdge& one : edges)
       one.smallest =
@@ -477,7 +486,7 @@ class Rounder {
       if (group.back() >= _left.size())
         for (const size_t i : group) joined.push_back(edges[i]);
     edges = joined;
-    if (edges.empty()) return;
+    if (edges.empty()) return GoOn;
     const std::vector<SharpEdge> beside = FindBeside(edges);
     const auto findExact = [&](const Rounding& next, QORBody* body) {
       const std::unique_ptr<Rounding> made = Together(next);
@@ -488,10 +497,10 @@ class Rounder {
     const std::unordered_set<QOREdge*> before = findExact(Rounding(_configuration), GetBody());
     for (int tries = 0; tries < 2 && !edges.empty(); tries++) {
       const std::unique_ptr<Rounding> next = Try(edges, StopsBeforeOthers(edges));
-      if (!next || !next->body) return;
+      if (!next || !next->body) return GoOn;
       std::unordered_set<QOREdge*> lost = before;
       for (QOREdge* edge : findExact(*next, next->body)) lost.erase(edge);
-      if (lost.empty() && !FindHarm(*next, edges)) return Adopt(*next);
+      if (lost.empty() && !FindHarm(*next, edges)) return Adopt(*next), GoOn;
       _body->GetFactory()->Remove(next->body, 1);
       const auto isNearLost = [&](size_t i) {
         QORMathBox own, other;
@@ -505,21 +514,22 @@ class Rounder {
       for (const std::vector<size_t>& group : FindConnected(edges))
         if (std::ranges::none_of(group, isNearLost))
           for (const size_t i : group) rest.push_back(edges[i]);
-      if (rest.size() == edges.size()) return;
+      if (rest.size() == edges.size()) return GoOn;
       edges = rest;
     }
+    return GoOn;
   }
 
   /// An edge that no ball can follow would keep all from having their radius that go on into it. So they stop before
   /// it.
-  void LayBetweenStops() {
+  Answer LayBetweenStops() {
     // A trial tells which edges can be laid at all.
     std::vector<SharpEdge> edges = _left;
     std::erase_if(edges, [](const SharpEdge& one) { return one.edge->GetLength() < kShort * one.radius; });
-    if (edges.empty()) return;
+    if (edges.empty()) return GoOn;
     QORBody* const body = GetBody();
     const std::unique_ptr<Rounding> trial = Try(edges, StopsOf(edges));
-    if (!trial || !trial->body) return;
+    if (!trial || !trial->body) return GoOn;
     std::unordered_set<QOREdge*> failed;
     for (const Rounding::Failure& failure : trial->sharp) failed.insert(failure.edge);
     std::erase_if(edges, [&](const SharpEdge& one) { return failed.count(one.edge) > 0; });
@@ -527,9 +537,10 @@ class Rounder {
     std::vector<QOREdge*> originals;
     for (const SharpEdge& one : edges) originals.push_back(_originals[one.edge]);
     LayCarefully(edges, false);
-    if (GetBody() == body && !FindHarm(*trial, edges)) return Adopt(*trial);
+    if (GetBody() == body && !FindHarm(*trial, edges)) return Adopt(*trial), GoOn;
     _body->GetFactory()->Remove(trial->body, 1);
     LayCarefully(ImagesOf(originals), false, true);
+    return GoOn;
   }
 
   /// With stops before others, or at all ends. Where fillets take away more than their edges, the guilty ones are left
@@ -747,149 +758,36 @@ class Rounder {
   std::vector<SharpEdge> _left;   // edges of the part as it is now
   std::unordered_map<QOREdge*, QOREdge*> _originals;
   RoundingLedger _ledger;
-  std::vector<NarrowFace> _narrow;       // by edge
-  std::unordered_set<QORFace*> _closed;  // all of them, see MayFit
+  FineOutlines* _fine = nullptr;                 // null: the radii stay as they are
+  std::unordered_map<QOREdge*, double> _roomOf;  // see FindRoom
+  std::vector<NarrowFace> _narrow;               // by edge
+  std::unordered_set<QORFace*> _closed;          // all of them, see MayFit
   std::unique_ptr<BallRoom> _room;
-  bool _looksAtEachStep = false, _isCramped = false;
   size_t _work = 0;                               // of the engine so far, see LayByEngine
-  size_t _failures = 0;                           // edges that the kernel has left sharp, in all its runs
   std::vector<std::vector<double>> _failedForms;  // of groups that the engine has refused
   std::unordered_set<size_t> _refused;            // groups for which it could do no more than the kernel, by first edge
   std::unordered_set<QOREdge*> _rescued;          // that the kernel alone would have left sharp
-  std::map<std::vector<double>, bool> _tried;     // runs of the kernel, and whether a body came of them
+  bool _looksAtEachStep = false;
+  size_t _failures = 0;                        // edges that the kernel has left sharp, in all its runs
+  std::map<std::vector<double>, bool> _tried;  // runs of the kernel, and whether a body came of them
 };
 
-/// What the edges have got in all.
-double SumUp(const std::vector<SharpEdge>& iEdges, const std::unordered_set<QOREdge*>& iExact, const Rounding& iMade) {
-  std::unordered_map<QOREdge*, double> radii;
-  for (const SharpEdge& one : iEdges)
-    if (iExact.count(one.edge)) radii[one.edge] = one.radius;
-  for (const Rounding::Reduced& one : iMade.reduced) {
-    const auto [known, isNew] = radii.emplace(one.edge, one.radius);
-    if (!isNew) known->second = std::min(known->second, one.radius);
-  }
-  double sum = 0;
-  for (const SharpEdge& one : iEdges)
-    if (const auto found = radii.find(one.edge); found != radii.end()) sum += found->second;
-  return sum;
-}
-
-/// Each with its own radius, or less. Null as with Rounder.
-std::unique_ptr<Rounding> RoundEach(QORBody* iBody, const std::vector<SharpEdge>& iEdges, FineOutlines* ioFine,
-                                    QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
-  Rounder rounder(iBody, iEdges, {}, iConfiguration, iProgress);
-  std::unique_ptr<Rounding> made = rounder.Round(ioFine);
-  if (!made || !rounder.IsCramped()) return made;
-  // Between larger fillets, a smaller one may find no way to its corner. Laid together with them it does, and gets all
-  // the room that they leave.
-  std::unordered_set<QOREdge*> yielding;
-  for (const Rounding::Reduced& one : made->reduced) yielding.insert(one.edge);
-  std::unique_ptr<Rounding> other = Rounder(iBody, iEdges, yielding, iConfiguration, iProgress).Round();
-  if (!other->body) return made;
-  const std::unordered_set<QOREdge*> before = FindExact(iEdges, *made), now = FindExact(iEdges, *other);
-  if (now.size() >= before.size() && other->sharp.size() <= made->sharp.size() &&
-      SumUp(iEdges, now, *other) > SumUp(iEdges, before, *made) && !IsDamaged(iBody, other->body, iEdges))
-    std::swap(made, other);
-  if (other->body) iBody->GetFactory()->Remove(other->body, 1);
-  return made;
-}
-
-/// Of all edges of a result, those included that fillets have left between them.
-double GetSharpLength(QORBody* iBody) {
-  double length = 0;
-  for (QOREdge* edge : iBody->GetEdges()) {
-    SharpEdge one{edge, 0, 0, true, {}};
-    if (IsSharp(iBody, one)) length += edge->GetLength();
-  }
-  return length;
-}
-
-/// Lays all edges anew with other radii. The result stays where less is sharp then, and no edge loses its radius but
-/// those that are to have less.
-bool LayWithLessSharp(QORBody* iBody, const std::vector<SharpEdge>& iOthers, double& ioSharp,
-                      std::vector<SharpEdge>& ioEdges, std::unique_ptr<Rounding>& ioMade,
-                      QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
-  std::unique_ptr<Rounding> other = RoundByKernel(iBody, iOthers, iConfiguration, iProgress, {});
-  if (!other->body) return false;
-  const double left = GetSharpLength(other->body);
-  bool isBetter = left < ioSharp - iBody->GetFactory()->GetResolution();
-  if (isBetter) {
-    const std::unordered_set<QOREdge*> before = FindExact(ioEdges, *ioMade), now = FindExact(iOthers, *other);
-    for (size_t i = 0; i < iOthers.size(); i++)
-      isBetter = isBetter && (iOthers[i].radius < ioEdges[i].radius || !before.count(iOthers[i].edge) ||
-                              now.count(iOthers[i].edge));
-  }
-  isBetter = isBetter && !IsDamaged(iBody, other->body, iOthers);
-  if (isBetter) std::swap(ioMade, other), ioEdges = iOthers, ioSharp = left;
-  if (other->body) iBody->GetFactory()->Remove(other->body, 1);
-  return isBetter;
-}
-
-/// Fillets that came one after the other end in steps where one has got a smaller radius than the next. Laid together,
-/// each with the radius that it has got, they pass into each other. On thin walls that hang together, fillets which
-/// close over a wall leave steps, too: two smaller ones side by side go round all corners. Which walls are thin, and
-/// what fits there, is known before any is laid.
-void LayWithoutSteps(QORBody* iBody, std::vector<SharpEdge>& ioEdges, std::unique_ptr<Rounding>& ioMade,
-                     QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
-  constexpr size_t kFew = 100;  // edges: with more, to begin anew takes too long
-  if (ioEdges.size() > kFew) return;
-  const double resolution = iBody->GetFactory()->GetResolution();
-  double sharp = ioMade->body ? GetSharpLength(ioMade->body) : QORMathInfinite;
-  if (sharp < resolution) return;
-  const std::vector<SharpEdge> edges = ioEdges;
-  const auto lay = [&](const std::vector<SharpEdge>& others) {
-    return LayWithLessSharp(iBody, others, sharp, ioEdges, ioMade, iConfiguration, iProgress);
-  };
-  if (ioMade->body && !ioMade->reduced.empty()) {
-    std::vector<SharpEdge> asLaid = edges;
-    const std::unordered_set<QOREdge*> exact = FindExact(edges, *ioMade);
-    for (SharpEdge& one : asLaid) {
-      if (exact.count(one.edge)) one.smallest = one.radius;
-      for (const Rounding::Reduced& reduced : ioMade->reduced)
-        if (reduced.edge == one.edge) one.radius = std::min(one.radius, reduced.radius);
-    }
-    if (lay(asLaid) && sharp < resolution) return;
-  }
-  std::optional<FilletSketch> sketch;
-  const auto unknown = QORTry([&] {
-    sketch.emplace(iBody, edges, iConfiguration);
-    sketch->DrawLines();
-  });
-  if (unknown) return;  // what has been made stays
-  for (const bool atTwoRadii : {false, true}) {
-    const std::vector<SharpEdge> walls = sketch->ChooseRadii(edges, atTwoRadii);
-    const auto isSame = [](const SharpEdge& one, const SharpEdge& other) { return one.radius == other.radius; };
-    if (sharp >= resolution && !std::ranges::equal(walls, ioEdges, isSame)) lay(walls);
-  }
-}
+const std::array<Rounder::Step, 10> Rounder::kSteps{{
+    {"narrow faces", &Rounder::CloseNarrowFaces},
+    {"groups", &Rounder::LayGroups},
+    {"fine outlines", &Rounder::LearnFineOutlines},
+    {"what all can have", &Rounder::LayWhatFits},
+    {"once more", &Rounder::LayOnceMore},
+    {"thin ribs", &Rounder::LearnThinRibs},
+    {"between stops", &Rounder::LayBetweenStops},
+    {"room", &Rounder::FindRoom},
+    {"around corners", &Rounder::LayAroundCorners},
+    {"with smaller radii", &Rounder::LayWithLess},
+}};
 
 }  // namespace
 
-std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                     QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
-  FineOutlines outlines(iBody, iEdges);
-  std::vector<SharpEdge> edges;
-  std::unique_ptr<Rounding> made;
-  for (int run = 0; !made; run++) {
-    edges = outlines.GetEdges();
-    made = RoundEach(iBody, edges, run < 3 ? &outlines : nullptr, iConfiguration, iProgress);
-  }
-  const std::vector<Rounding::Reduced> cramped = made->reduced;
-  LayWithoutSteps(iBody, edges, made, iConfiguration, iProgress);
-  // Laid anew with what they had got, edges that had no room for more still count as such.
-  const auto hadNoRoom = [&](const SharpEdge& one) {
-    return std::ranges::any_of(
-        cramped, [&](const Rounding::Reduced& known) { return known.edge == one.edge && known.radius == one.radius; });
-  };
-  std::vector<SharpEdge> fine;
-  for (size_t i = 0; i < edges.size(); i++)
-    if (edges[i].radius < iEdges[i].radius) fine.push_back(edges[i]);
-  if (fine.empty() || !made->body) return made;
-  const std::unordered_set<QOREdge*> exact = FindExact(fine, *made), ofOutlines = outlines.FindFine();
-  for (Rounding::Reduced& one : made->reduced) one.isFine |= ofOutlines.count(one.edge) > 0;  // even less
-  for (const SharpEdge& one : fine) {
-    const bool isFine = ofOutlines.count(one.edge) > 0;
-    if (exact.count(one.edge)) made->reduced.push_back({one.edge, one.radius, isFine, !isFine && !hadNoRoom(one)});
-  }
-  return made;
+std::unique_ptr<Rounding> RoundStepByStep(QORBody* iBody, const RoundingPlan& iPlan, FineOutlines* ioFine,
+                                          QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
+  return Rounder(iBody, iPlan, iConfiguration, iProgress).Round(ioFine);
 }

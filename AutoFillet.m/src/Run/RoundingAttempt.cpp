@@ -1,0 +1,84 @@
+#include "Run/RoundingAttempt.h"
+
+#include <algorithm>
+#include <cmath>
+#include <unordered_set>
+#include <utility>
+
+#include "Geometry/Factory.h"
+#include "Run/RoundingReview.h"
+#include "Topology/Objects.h"
+
+void RoundingAttempt::Remove() {
+  if (_made && _made->body) _part->GetFactory()->Remove(std::exchange(_made->body, nullptr), 1);
+}
+
+RoundingAttempt& RoundingAttempt::operator=(RoundingAttempt&& iOther) {
+  Remove();
+  _edges = std::move(iOther._edges), _made = std::move(iOther._made);
+  _sharpLength = iOther._sharpLength, _radii = std::move(iOther._radii);
+  return *this;
+}
+
+const RoundingAttempt::Radii& RoundingAttempt::GetRadii() {
+  if (_radii) return *_radii;
+  _radii.emplace();
+  const std::unordered_set<QOREdge*> exact = FindExact(_edges, *_made);
+  for (const SharpEdge& one : _edges)
+    if (exact.count(one.edge)) (*_radii)[one.edge] = one.radius;
+  for (const Rounding::Reduced& one : _made->reduced) {
+    const auto [known, isNew] = _radii->emplace(one.edge, one.radius);
+    if (!isNew) known->second = std::min(known->second, one.radius);
+  }
+  return *_radii;
+}
+
+size_t RoundingAttempt::CountLost() {
+  GetRadii();  // the review has named all of them then
+  return _made->sharp.size() + _made->swallowed.size();
+}
+
+double RoundingAttempt::GetSharpLength() {
+  if (_sharpLength) return *_sharpLength;
+  _sharpLength = 0;
+  for (QOREdge* edge : _made->body->GetEdges()) {
+    SharpEdge one{edge, 0, 0, true, {}};
+    if (IsSharp(_made->body, one)) *_sharpLength += edge->GetLength();
+  }
+  return *_sharpLength;
+}
+
+std::pair<double, double> RoundingAttempt::SumUp() {
+  std::pair<double, double> found(QORMathInfinite, 0);
+  for (const SharpEdge& one : _edges)  // the order of the map is chance
+    if (const auto radius = GetRadii().find(one.edge); radius != GetRadii().end())
+      found.first = std::min(found.first, radius->second), found.second += radius->second;
+  return found;
+}
+
+bool RoundingAttempt::TakesFrom(RoundingAttempt& ioOther) {
+  const double resolution = _part->GetFactory()->GetResolution();
+  return std::ranges::any_of(ioOther._edges, [&](const SharpEdge& one) {
+    const auto had = ioOther.GetRadii().find(one.edge), has = GetRadii().find(one.edge);
+    if (had == ioOther.GetRadii().end() || had->second < one.radius) return false;  // it had less than its radius
+    const auto meant = std::ranges::find(_edges, one.edge, &SharpEdge::edge);
+    return meant->radius >= one.radius && (has == GetRadii().end() || has->second < one.radius - resolution);
+  });
+}
+
+bool RoundingAttempt::IsBetterThan(RoundingAttempt& ioOther) {
+  if (!_made->body) return false;
+  const auto scoresMore = [&] {
+    if (!ioOther._made->body) return true;
+    if (CountLost() != ioOther.CountLost()) return CountLost() < ioOther.CountLost();
+    if (TakesFrom(ioOther)) return false;
+    const double resolution = _part->GetFactory()->GetResolution();
+    const double less = ioOther.GetSharpLength() - GetSharpLength();
+    if (std::abs(less) > resolution) return less > 0;
+    const auto [smallest, sum] = SumUp();
+    const auto [otherSmallest, otherSum] = ioOther.SumUp();
+    if (std::abs(smallest - otherSmallest) > resolution) return smallest > otherSmallest;
+    return sum > otherSum + resolution;
+  };
+  return scoresMore() && !IsDamaged(_part, _made->body, _edges);
+}

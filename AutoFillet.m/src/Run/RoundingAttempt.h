@@ -1,0 +1,43 @@
+#pragma once
+#include <optional>
+#include <unordered_map>
+#include <vector>
+
+#include "SharpEdgeRounding.h"
+
+/// What has come of one way to round the edges of a part. Its body goes with it, unless somebody takes the rounding.
+class RoundingAttempt {
+ public:
+  /// The edges with the radii that this way means them to have.
+  RoundingAttempt(QORBody* iPart, std::vector<SharpEdge> iEdges, std::unique_ptr<Rounding> iMade)
+      : _part(iPart), _edges(std::move(iEdges)), _made(std::move(iMade)) {}
+  RoundingAttempt(RoundingAttempt&&) = default;
+  RoundingAttempt& operator=(RoundingAttempt&& iOther);
+  ~RoundingAttempt() { Remove(); }
+
+  const std::vector<SharpEdge>& GetEdges() const { return _edges; }
+  const Rounding& GetMade() const { return *_made; }
+  std::unique_ptr<Rounding> Take() { return std::move(_made); }
+
+  /// The one score: as few edges as can be that stay sharp or have no strip of their own, then no sharp edges between
+  /// fillets, then the largest radii, of the smallest one first. An edge that had its radius keeps it, unless this way
+  /// means it to have less; and no piece of the part may be lost.
+  bool IsBetterThan(RoundingAttempt& ioOther);
+
+  size_t CountLost();
+  /// Of all sharp edges of the result, those included that fillets have left between them.
+  double GetSharpLength();
+  using Radii = std::unordered_map<QOREdge*, double>;
+  const Radii& GetRadii();  // that edges have got
+
+ private:
+  void Remove();
+  bool TakesFrom(RoundingAttempt& ioOther);
+  std::pair<double, double> SumUp();  // the smallest radius, and the sum of all
+
+  QORBody* _part;
+  std::vector<SharpEdge> _edges;
+  std::unique_ptr<Rounding> _made;
+  std::optional<double> _sharpLength;  // looked at once, and only where it decides
+  std::optional<Radii> _radii;
+};

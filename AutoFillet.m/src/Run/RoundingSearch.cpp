@@ -1,0 +1,192 @@
+#include "Run/RoundingSearch.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "Geometry/Factory.h"
+#include "Lines/FilletSketch.h"
+#include "Run/KernelRounding.h"
+#include "Run/OtherForm.h"
+#include "Run/RoundingAttempt.h"
+#include "Run/SeamlessRounding.h"
+#include "Run/StepwiseRounding.h"
+
+namespace {
+
+/// Rounds a part in several ways, as long as something is left to be desired. The best one stays.
+class Search {
+ public:
+  Search(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORSoftwareConfiguration* iConfiguration,
+         QORVUXProgressBar* iProgress)
+      : _body(iBody), _edges(iEdges), _configuration(iConfiguration), _progress(iProgress) {}
+
+  void Begin(std::unique_ptr<Rounding> iMade) { _best.emplace(_body, _edges, std::move(iMade)); }
+  void BeginStepByStep();
+  void TryAll();
+  void TryWithoutSeams(const RoundingRun& iRound, const QORListPtrQORCell& iKeep);
+  std::unique_ptr<Rounding> Finish();
+
+ private:
+  /// One more way. What it means the edges to have; none: it is not worth it.
+  struct Way {
+    RoundingPlan (Search::*plan)();
+    bool isAtOnce;  // by one run of the kernel, in which fillets of different radii pass into each other
+  };
+  static const Way kWays[];
+  static constexpr size_t kFew = 100;  // edges: with more, to begin anew takes too long
+
+  RoundingPlan PlanCramped();
+  RoundingPlan PlanAsLaid();
+  RoundingPlan PlanThinWalls() { return PlanWalls(false); }
+  RoundingPlan PlanWallsOfTwoRadii() { return PlanWalls(true); }
+  RoundingPlan PlanWalls(bool iAtTwoRadii);
+  bool HasSteps();
+
+  QORBody* _body;
+  const std::vector<SharpEdge>& _edges;
+  QORSoftwareConfiguration* _configuration;
+  QORVUXProgressBar* _progress;
+  std::optional<FineOutlines> _outlines;
+  std::vector<SharpEdge> _planned;  // with the radii that the outlines leave
+  std::vector<Rounding::Reduced> _withoutRoom;
+  std::optional<FilletSketch> _sketch;
+  bool _isUnknown = false;  // the engine cannot read the part
+  std::optional<RoundingAttempt> _best;
+};
+
+const Search::Way Search::kWays[] = {
+    {&Search::PlanCramped, false},
+    {&Search::PlanAsLaid, true},
+    {&Search::PlanThinWalls, true},
+    {&Search::PlanWallsOfTwoRadii, true},
+};
+
+void Search::BeginStepByStep() {
+  _outlines.emplace(_body, _edges);
+  std::unique_ptr<Rounding> made;
+  for (int run = 0; !made; run++) {
+    _planned = _outlines->GetEdges();
+    made = RoundStepByStep(_body, {_planned}, run < 3 ? &*_outlines : nullptr, _configuration, _progress);
+  }
+  _best.emplace(_body, _planned, std::move(made));
+}
+
+void Search::TryAll() {
+  for (const Way& way : kWays) {
+    const RoundingPlan plan = (this->*way.plan)();
+    if (plan.edges.empty()) continue;
+    RoundingAttempt next(_body, plan.edges,
+                         way.isAtOnce ? RoundByKernel(_body, plan.edges, _configuration, _progress, {})
+                                      : RoundStepByStep(_body, plan, nullptr, _configuration, _progress));
+    if (next.IsBetterThan(*_best)) _best = std::move(next);
+    if (!way.isAtOnce) _withoutRoom = _best->GetMade().reduced;
+  }
+}
+
+/// Between larger fillets, a smaller one may find no way to its corner. Laid together with them it does, and gets all
+/// the room that they leave.
+RoundingPlan Search::PlanCramped() {
+  _withoutRoom = _best->GetMade().reduced;
+  if (!_best->GetMade().isCramped) return {};
+  RoundingPlan plan{_planned};
+  for (const Rounding::Reduced& one : _withoutRoom) plan.yielding.insert(one.edge);
+  return plan;
+}
+
+bool Search::HasSteps() {
+  return _planned.size() <= kFew &&
+         (!_best->GetMade().body || _best->GetSharpLength() >= _body->GetFactory()->GetResolution());
+}
+
+/// Fillets that came one after the other end in steps where one has got a smaller radius than the next. Laid together,
+/// each with the radius that it has got, they pass into each other.
+RoundingPlan Search::PlanAsLaid() {
+  if (!_best->GetMade().body || _best->GetMade().reduced.empty() || !HasSteps()) return {};
+  RoundingPlan plan{_best->GetEdges()};
+  for (SharpEdge& one : plan.edges)
+    if (const auto got = _best->GetRadii().find(one.edge); got != _best->GetRadii().end()) {
+      if (got->second == one.radius) one.smallest = one.radius;
+      one.radius = got->second;
+    }
+  return plan;
+}
+
+/// On thin walls that hang together, fillets which close over a wall leave steps, too: two smaller ones side by side go
+/// round all corners. Which walls are thin, and what fits there, is known before any is laid.
+RoundingPlan Search::PlanWalls(bool iAtTwoRadii) {
+  if (_isUnknown || !HasSteps()) return {};
+  if (!_sketch)
+    _isUnknown = bool(QORTry([&] {
+      _sketch.emplace(_body, _planned, _configuration);
+      _sketch->DrawLines();
+    }));
+  if (_isUnknown) return {};
+  RoundingPlan plan{_sketch->ChooseRadii(_planned, iAtTwoRadii)};
+  const auto isSame = [](const SharpEdge& one, const SharpEdge& other) { return one.radius == other.radius; };
+  if (std::ranges::equal(plan.edges, _best->GetEdges(), isSame)) return {};
+  return plan;
+}
+
+void Search::TryWithoutSeams(const RoundingRun& iRound, const QORListPtrQORCell& iKeep) {
+  if (_edges.size() > kFew) return;
+  const auto hasAll = [&](const SharpEdge& one) {
+    const auto got = _best->GetRadii().find(one.edge);
+    return got != _best->GetRadii().end() && got->second == one.radius;
+  };
+  if (_best->GetMade().body && std::ranges::all_of(_edges, hasAll)) return;
+  std::unique_ptr<Rounding> whole = RemoveSeams(_body, _edges, iKeep, _configuration);
+  if (!whole) return;
+  RoundOtherForm(_edges, iRound, *whole);
+  if (!whole->body) return;
+  whole->journal.Tass();
+  RoundingAttempt next(_body, _edges, std::move(whole));
+  if (next.IsBetterThan(*_best)) _best = std::move(next);
+}
+
+/// What edges have got less for is told, too.
+std::unique_ptr<Rounding> Search::Finish() {
+  const std::vector<SharpEdge>& edges = _best->GetEdges();
+  std::vector<SharpEdge> fine;
+  for (size_t i = 0; i < edges.size(); i++)
+    if (edges[i].radius < _edges[i].radius) fine.push_back(edges[i]);
+  if (fine.empty() || !_best->GetMade().body) return _best->Take();
+  const RoundingAttempt::Radii radii = _best->GetRadii();
+  const std::unordered_set<QOREdge*> ofOutlines = _outlines->FindFine();
+  std::unique_ptr<Rounding> made = _best->Take();
+  // Laid anew with what they had got, edges that had no room for more still count as such.
+  const auto hadNoRoom = [&](const SharpEdge& one) {
+    return std::ranges::any_of(_withoutRoom, [&](const Rounding::Reduced& known) {
+      return known.edge == one.edge && known.radius == one.radius;
+    });
+  };
+  std::unordered_set<QOREdge*> told;
+  for (Rounding::Reduced& one : made->reduced) {
+    one.isFine |= ofOutlines.count(one.edge) > 0;  // even less
+    told.insert(one.edge);
+  }
+  for (const SharpEdge& one : fine) {
+    const bool isFine = ofOutlines.count(one.edge) > 0;
+    if (radii.count(one.edge) && !told.count(one.edge))
+      made->reduced.push_back({one.edge, one.radius, isFine, !isFine && !hadNoRoom(one)});
+  }
+  return made;
+}
+
+}  // namespace
+
+std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                     QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress) {
+  Search search(iBody, iEdges, iConfiguration, iProgress);
+  search.BeginStepByStep();
+  search.TryAll();
+  return search.Finish();
+}
+
+std::unique_ptr<Rounding> RoundPastSeams(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
+                                         const RoundingRun& iRound, const QORListPtrQORCell& iKeep,
+                                         QORSoftwareConfiguration* iConfiguration) {
+  Search search(iBody, iEdges, iConfiguration, nullptr);
+  search.Begin(iRound(iBody, iEdges));
+  search.TryWithoutSeams(iRound, iKeep);
+  return search.Finish();
+}

@@ -1,0 +1,15 @@
+#pragma once
+#include <unordered_set>
+
+#include "Run/FineOutlines.h"
+
+/// How an attempt takes the edges of a part.
+struct RoundingPlan {
+  std::vector<SharpEdge> edges;                // with the radii that they are to have
+  std::unordered_set<QOREdge*> yielding = {};  // these may get less from the first step on, others only in the last
+};
+
+/// Step by step, each on the result of the one before: first what hangs together, in the end what has no room for its
+/// radius. Null when there are more outlines too fine for the ball than those that were known.
+std::unique_ptr<Rounding> RoundStepByStep(QORBody* iBody, const RoundingPlan& iPlan, FineOutlines* ioFine,
+                                          QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress);
