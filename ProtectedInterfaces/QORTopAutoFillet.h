@@ -123,3 +123,19 @@ QORExport QORTopQWTAutoFillet* QORCreateTopQWTAutoFillet(QORGeoFactory* iFactory
 QORExport QORTopQWTAutoFillet* QORCreateTopQWTAutoFillet(QORGeoFactory* iFactory, const QORTopData& iData,
                                                          QORBody* iBody, double iConvexRadius, double iConcaveRadius,
                                                          const QORListPtrQORAutoFilletRadiusData* iRadii = 0);
+
+/// One run over the whole part, whatever it leaves. What QORCreateTopAutoFillet makes chooses between this and the
+/// steps of QORTopMetaAutoFillet.
+class QORExport QORTopSingleAutoFillet : public QORTopQWTAutoFillet {
+ public:
+  using QORTopQWTAutoFillet::QORTopQWTAutoFillet;
+
+ private:
+  QORDeclareRecord();
+};
+
+/// With the options of another one, if any.
+QORExport QORTopSingleAutoFillet* QORCreateTopSingleAutoFillet(QORGeoFactory* iFactory, const QORTopData& iData,
+                                                               QORBody* iBody, double iConvexRadius,
+                                                               double iConcaveRadius,
+                                                               const QORTopAutoFilletImpl* iOptions = 0);

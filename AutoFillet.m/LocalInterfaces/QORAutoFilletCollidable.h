@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "AutoBase/Frontiers.h"
-#include "Meshes/TriangleTree.h"
+#include "QORAutoFilletPolyhedron.h"
 #include "SharpEdgeRounding.h"
 
 /// The ball at a place of its edge, against the tangent planes of both faces.
@@ -23,7 +23,7 @@ class QORAutoFilletCollision : public QORAutoBaseCollision {
   QORFace* _face;
 };
 
-/// The triangles of a body, for balls of one size and larger ones.
+/// What balls of one size and larger ones run into on a body.
 class QORAutoFilletCollidablePolyhedron : public QORAutoBaseCollidable {
  public:
   static constexpr double kFree = 0.97;  // nothing is nearer to the centre of a free ball, in radii: sag and bends
@@ -31,10 +31,9 @@ class QORAutoFilletCollidablePolyhedron : public QORAutoBaseCollidable {
   /// One collision for each face besides those of the edge.
   bool CollideWith(QORAutoBaseStructuringElement* iElement, QORListPtrQORAutoBaseCollision& ioCollisions,
                    bool iCollectAll) override;
-  const QORTriangleTree* GetTree() const { return _tree.get(); }  // null: nothing could be meshed
-  QORFace* GetFace(const QORTriangleTree::Triangle& iTriangle) const { return _faces[size_t(iTriangle.number) - 1]; }
+  const QORTriangleTree* GetTree() const { return _grid.GetTree(); }
+  QORFace* GetFace(const QORTriangleTree::Triangle& iTriangle) const { return _grid.GetFace(iTriangle); }
 
  private:
-  std::unique_ptr<QORTriangleTree> _tree;
-  std::vector<QORFace*> _faces;  // by triangle
+  QORAutoFilletPolyhedronInRegularGrid _grid;
 };

@@ -1,5 +1,6 @@
 #pragma once
 #include <array>
+#include <memory>
 #include <vector>
 
 #include "Meshes/TriangleTree.h"
@@ -11,6 +12,18 @@ struct QORAutoFilletPolyhedron {
   QORAutoFilletPolyhedron(QORBody* iBody, double iSag, double iAngle = 0.2);
   std::vector<QORTriangleTree::Triangle> triangles;  // numbered from 1; none for faces that cannot be meshed
   std::vector<QORFace*> faces;                       // of each of them
+};
+
+/// The same, to be found by their place.
+class QORAutoFilletPolyhedronInRegularGrid {
+ public:
+  explicit QORAutoFilletPolyhedronInRegularGrid(const QORAutoFilletPolyhedron& iMesh);
+  const QORTriangleTree* GetTree() const { return _tree.get(); }  // null: nothing could be meshed
+  QORFace* GetFace(const QORTriangleTree::Triangle& iTriangle) const { return _faces[size_t(iTriangle.number) - 1]; }
+
+ private:
+  std::unique_ptr<QORTriangleTree> _tree;
+  std::vector<QORFace*> _faces;  // by triangle
 };
 
 /// Two faces that cross each other, or that come nearer to each other than triangles can tell, without being

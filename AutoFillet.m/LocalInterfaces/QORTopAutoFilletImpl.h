@@ -27,6 +27,17 @@ class QORTopAutoFilletImpl : public QORExtTopOperator {
       : QORExtTopOperator(iFactory, iData), _body(iBody) {}
   ~QORTopAutoFilletImpl() override;
 
+  /// For a factory function: with the options of another one, if any, and these radii.
+  template <class Implementation>
+  static Implementation* Create(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, double iConvexRadius,
+                                double iConcaveRadius, const QORTopAutoFilletImpl* iOptions = nullptr) {
+    auto* const made = new Implementation(QORVUXCheck(iFactory), iData, iBody);
+    if (iOptions) made->wish = iOptions->wish;
+    made->wish.convexRadius = iConvexRadius;
+    made->wish.concaveRadius = iConcaveRadius;
+    return made;
+  }
+
   AutoFilletWish wish;
   QORListPtrQORAutoBaseScan previewScans;  // owned
   QORListPtrQORFace missingSlivers;        // or cracks, that fillets have swallowed

@@ -10,7 +10,6 @@
 #include "Maths/Boxes.h"
 #include "Operators/Domains.h"
 #include "QORAutoFilletCollidable.h"
-#include "QORAutoFilletPolyhedron.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
 #include "Topology/ShapeUtilities.h"
@@ -44,11 +43,7 @@ bool BendsMore(QORFace* iFace, const QORMathPoint& iPoint, const QORMathVector& 
 }  // namespace
 
 QORAutoFilletCollidablePolyhedron::QORAutoFilletCollidablePolyhedron(QORBody* iBody, double iSmallestRadius)
-    : QORAutoBaseCollidable(nullptr) {
-  QORAutoFilletPolyhedron mesh(iBody, kSag * iSmallestRadius);
-  _faces = std::move(mesh.faces);
-  if (!mesh.triangles.empty()) _tree = std::make_unique<QORTriangleTree>(std::move(mesh.triangles));
-}
+    : QORAutoBaseCollidable(nullptr), _grid(QORAutoFilletPolyhedron(iBody, kSag * iSmallestRadius)) {}
 
 bool QORAutoFilletCollidablePolyhedron::CollideWith(QORAutoBaseStructuringElement* iElement,
                                                     QORListPtrQORAutoBaseCollision& ioCollisions, bool iCollectAll) {
@@ -60,8 +55,8 @@ bool QORAutoFilletCollidablePolyhedron::CollideWith(QORAutoBaseStructuringElemen
     return std::ranges::any_of(
         ioCollisions, [&](QORAutoBaseCollision* one) { return one->GetAsAutoFilletCollision()->GetFace() == face; });
   };
-  if (_tree)
-    _tree->ForEachInBox(ball.centre - reach, ball.centre + reach, [&](const QORTriangleTree::Triangle& triangle) {
+  if (GetTree())
+    GetTree()->ForEachInBox(ball.centre - reach, ball.centre + reach, [&](const QORTriangleTree::Triangle& triangle) {
       QORFace* const face = GetFace(triangle);
       if (face != ball.edge->sides[0] && face != ball.edge->sides[1] &&
           (iCollectAll || ioCollisions.Size() == before) &&

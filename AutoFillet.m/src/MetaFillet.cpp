@@ -9,7 +9,7 @@
 #include "Geometry/Factory.h"
 #include "QORAutoFilletMessages.h"
 #include "QORTopFilletAssistantImpl.h"
-#include "QORTopSingleAutoFilletImpl.h"
+#include "QORTopMetaAutoFilletImpl.h"
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
 
@@ -32,7 +32,10 @@ class FilletSteps {
 
   /// False when an edge among these faces stays sharp, or gets less than it should. Unless that may be, all stays as it
   /// was then. The range is of the operator's progress.
-  bool Round(const Faces& iFaces, bool iMayLeaveEdges, double iFrom, double iTo);
+  bool Round(const Faces& iFaces, bool iMayLeaveEdges, double iFrom, double iTo) {
+    return Round(MakeWish(iFaces), iMayLeaveEdges, iFrom, iTo);
+  }
+  bool RoundAll(double iFrom, double iTo) { return Round(_operator.wish, true, iFrom, iTo); }
 
   QORBody* GetBody() const { return _current == _input ? nullptr : _current; }
   QORBody* TakeBody() { return std::exchange(_current, _input); }
@@ -49,6 +52,7 @@ class FilletSteps {
   }
 
  private:
+  bool Round(const AutoFilletWish& iWish, bool iMayLeaveEdges, double iFrom, double iTo);
   AutoFilletWish MakeWish(const Faces& iFaces) const;
   QORListPtrQORGeometry FindOrigins(QORGeometry* iObject) const;
   QORListPtrQORVUXDiagnosis TellOfInput(const QORTopOpInError* iMessages) const;
@@ -149,14 +153,14 @@ void Advance(const QORTopAutoFilletImpl& iOperator, double iTo) {
   if (QORVUXProgressBar* const bar = iOperator.GetProgressBar()) bar->SetProgress(iTo);
 }
 
-bool FilletSteps::Round(const Faces& iFaces, bool iMayLeaveEdges, double iFrom, double iTo) {
+bool FilletSteps::Round(const AutoFilletWish& iWish, bool iMayLeaveEdges, double iFrom, double iTo) {
   QORGeoFactory* const factory = _input->GetFactory();
   QORSoftwareConfiguration* const configuration = _operator.GetTopData().GetSoftwareConfiguration();
   QORVUXJournalList journal(configuration);
   const QORTopData data(configuration, &journal);
   auto* const step = new QORTopSingleAutoFilletImpl(factory, data, _current);
   QORTopAutoFillet fillet(factory, data, step);
-  step->wish = MakeWish(iFaces);
+  step->wish = iWish;
   step->SetParentProgressBar(_operator.GetProgressBar(), iFrom, iTo);
   auto error = QORTry([&] { fillet.Run(); });
   Advance(_operator, iTo);
@@ -196,27 +200,16 @@ void FilletSteps::GoOnFrom(QORBody* iBody, const QORVUXJournalList& iJournal,
 
 // ------------------------------------------------------------------ the proposal of the assistant
 
-class QORTopMetaAutoFilletImpl : public QORTopSingleAutoFilletImpl {
- public:
-  using QORTopSingleAutoFilletImpl::QORTopSingleAutoFilletImpl;
-  int RunOperator() override;
-  bool ValidateCheckData(QORTopCheckJournal*, QORVUXOutput&) override { return true; }  // steps may count otherwise
-
- private:
-  struct Entry {
-    Faces faces;
-    bool isGood;  // no fillet among them has failed
-  };
-  /// Gives the fillets of the program, from the first one on, with all faces that each of them is about. The answer is
-  /// whether it succeeded.
-  using Work = std::function<bool(const QORTopFilletAssistantOperation&, const Entry&)>;
-  static Entry Walk(const QORTopFilletAssistantGroupSet& iGroups, const QORTopFilletAssistantOperationSet& iSteps,
-                    const Work& iWork);
+struct Entry {
+  Faces faces;
+  bool isGood;  // no fillet among them has failed
 };
+/// Gives the fillets of the program, from the first one on, with all faces that each of them is about. The answer is
+/// whether it succeeded.
+using Work = std::function<bool(const QORTopFilletAssistantOperation&, const Entry&)>;
 
-QORTopMetaAutoFilletImpl::Entry QORTopMetaAutoFilletImpl::Walk(const QORTopFilletAssistantGroupSet& iGroups,
-                                                               const QORTopFilletAssistantOperationSet& iSteps,
-                                                               const Work& iWork) {
+Entry Walk(const QORTopFilletAssistantGroupSet& iGroups, const QORTopFilletAssistantOperationSet& iSteps,
+           const Work& iWork) {
   std::vector<Entry> stack;
   const auto unite = [&](int count) {
     Entry all{{}, true};
@@ -245,43 +238,49 @@ QORTopMetaAutoFilletImpl::Entry QORTopMetaAutoFilletImpl::Walk(const QORTopFille
   return unite(int(stack.size()));
 }
 
-int QORTopMetaAutoFilletImpl::RunOperator() {
-  RemoveAllWarning();  // of a run before
-  // Partings and previews are of the whole part.
-  if (wish.preview || !wish.partings.empty()) return QORTopSingleAutoFilletImpl::RunOperator();
-  if (GetFreezeMode() == QORBodyFreezeOff) Fail(QORFilletNeedsFrozenResult);
-  const QORTopData data(GetTopData().GetSoftwareConfiguration());
-  auto* const proposal = new QORTopFilletAssistantImpl(GetFactory(), data, GetInputBody());
-  QORTopFilletAssistant assistant(GetFactory(), data, proposal);
-  proposal->wish = wish;
-  proposal->SetParentProgressBar(GetProgressBar(), 0, 5);
+/// As the assistant proposes. All faces at once are no step of its own.
+void RoundInSteps(const QORTopAutoFilletImpl& iOperator, double iFrom, FilletSteps& ioSteps) {
+  const QORTopData data(iOperator.GetTopData().GetSoftwareConfiguration());
+  auto* const proposal = new QORTopFilletAssistantImpl(iOperator.GetFactory(), data, iOperator.GetInputBody());
+  QORTopFilletAssistant assistant(iOperator.GetFactory(), data, proposal);
+  proposal->wish = iOperator.wish;
   assistant.Run();
-  Advance(*this, 5);
   const QORTopFilletAssistantGroupSet& groups = *proposal->groupSet;
   const QORTopFilletAssistantOperationSet& steps = *proposal->operationSet;
-
   double work = 0;  // in faces
   int fillets = 0;
   const Entry all = Walk(groups, steps, [&](const auto&, const Entry& entry) {
     work += double(entry.faces.size());
     return ++fillets;
   });
+  if (fillets < 2) return;
+  double done = iFrom;
+  bool isFinished = false;
+  Walk(groups, steps, [&](const QORTopFilletAssistantOperation& step, const Entry& entry) {
+    const bool isLast = step.IsFinalFillet() || step.IsFinalMergedGroupFillet();
+    const double start = std::exchange(done, done + (100 - iFrom) * double(entry.faces.size()) / work);
+    if (entry.isGood ? step.IsFinalMergedGroupFillet() : !isLast) return entry.isGood;
+    isFinished |= isLast;
+    return ioSteps.Round(entry.faces, isLast, start, done);
+  });
+  // Steps that all succeeded may have left out edges between them.
+  if (!isFinished) ioSteps.Round(all.faces, true, done, 100);
+}
+
+}  // namespace
+
+int QORTopMetaAutoFilletImpl::RunOperator() {
+  RemoveAllWarning();  // of a run before
+  // Partings and previews are of the whole part.
+  if (wish.preview || !wish.partings.empty()) return QORTopSingleAutoFilletImpl::RunOperator();
+  if (GetFreezeMode() == QORBodyFreezeOff) Fail(QORFilletNeedsFrozenResult);
+  CheckRadii();
   // Most corners can be made at once all the same, and then no fillet has to run on over another one.
-  const double middle = fillets > 1 ? 40 : 100;
+  constexpr double kMiddle = 40;
   FilletSteps atOnce(*this), inSteps(*this);
   FilletSteps* best = &atOnce;
-  if (!atOnce.Round(all.faces, true, 5, middle) && fillets > 1) {
-    double done = middle;
-    bool isFinished = false;
-    Walk(groups, steps, [&](const QORTopFilletAssistantOperation& step, const Entry& entry) {
-      const bool isLast = step.IsFinalFillet() || step.IsFinalMergedGroupFillet();
-      const double start = std::exchange(done, done + (100 - middle) * double(entry.faces.size()) / work);
-      if (entry.isGood ? step.IsFinalMergedGroupFillet() : !isLast) return entry.isGood;
-      isFinished |= isLast;
-      return inSteps.Round(entry.faces, isLast, start, done);
-    });
-    // Steps that all succeeded may have left out edges between them.
-    if (!isFinished) inSteps.Round(all.faces, true, done, 100);
+  if (!atOnce.RoundAll(0, kMiddle)) {
+    RoundInSteps(*this, kMiddle, inSteps);
     if (inSteps.GetBody() && (!atOnce.GetBody() || inSteps.CountMissedEdges() < atOnce.CountMissedEdges()))
       best = &inSteps;
   }
@@ -301,27 +300,19 @@ int QORTopMetaAutoFilletImpl::RunOperator() {
   return 0;
 }
 
-QORTopQWTAutoFillet* Create(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, double iConvexRadius,
-                            double iConcaveRadius, const QORTopAutoFilletImpl* iOptions) {
-  auto* const implementation = new QORTopMetaAutoFilletImpl(QORVUXCheck(iFactory), iData, iBody);
-  if (iOptions) implementation->wish = iOptions->wish;
-  implementation->wish.convexRadius = iConvexRadius;
-  implementation->wish.concaveRadius = iConcaveRadius;
-  return new QORTopMetaAutoFillet(iFactory, iData, implementation);
-}
-
-}  // namespace
-
 QORTopAutoFillet* QORCreateTopMetaAutoFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
                                              double iConvexRadius, double iConcaveRadius,
                                              const QORTopAutoFilletImpl* iOptions) {
-  return Create(iFactory, iData, iBody, iConvexRadius, iConcaveRadius, iOptions);
+  return new QORTopMetaAutoFillet(iFactory, iData,
+                                  QORTopAutoFilletImpl::Create<QORTopMetaAutoFilletImpl>(
+                                      iFactory, iData, iBody, iConvexRadius, iConcaveRadius, iOptions));
 }
 
 void QORTopMetaAutoFillet::Describe(QORRecordFields& ioFields) { GetAutoFilletImpl().Describe(ioFields); }
 
 QORImplementRecord(QORTopMetaAutoFillet, TopMetaAutoFillet, .header = "") {
-  QORTopQWTAutoFillet* const made = Create(iFactory, iData, iInputs.Other(1), 0, 0, nullptr);
+  auto* const made =
+      static_cast<QORTopQWTAutoFillet*>(QORCreateTopMetaAutoFillet(iFactory, iData, iInputs.Other(1), 0, 0, nullptr));
   made->SetAttachCheckDataOnResult(1);
   return made;
 }

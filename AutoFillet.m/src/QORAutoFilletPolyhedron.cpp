@@ -68,16 +68,21 @@ QORAutoFilletPolyhedron::QORAutoFilletPolyhedron(QORBody* iBody, double iSag, do
   factory->Remove(mesh, 1);
 }
 
+QORAutoFilletPolyhedronInRegularGrid::QORAutoFilletPolyhedronInRegularGrid(const QORAutoFilletPolyhedron& iMesh)
+    : _faces(iMesh.faces) {
+  if (!iMesh.triangles.empty()) _tree = std::make_unique<QORTriangleTree>(iMesh.triangles);
+}
+
 std::vector<FaceMeeting> FindMeetings(QORBody* iBody, const QORListPtrQORCell& iFaces, double iSag) {
   const QORAutoFilletPolyhedron facets(iBody, iSag);
-  if (facets.triangles.empty()) return {};
+  const QORAutoFilletPolyhedronInRegularGrid grid(facets);
+  if (!grid.GetTree()) return {};
   std::unordered_map<QORFace*, std::unordered_set<QORFace*>> neighbours;  // of the given faces
   for (QORCell* cell : iFaces) {
     QORListPtrQORFace around;
     cell->CastToFace()->GetNeighbours(iBody, around);
     neighbours[cell->CastToFace()].insert(around.begin(), around.end());  // some have none
   }
-  const QORTriangleTree tree(facets.triangles);
   const double reach = 2 * iSag;  // that of both
   std::vector<FaceMeeting> meetings;
   std::map<std::pair<QORFace*, QORFace*>, size_t> known;  // places in these
@@ -91,8 +96,8 @@ std::vector<FaceMeeting> FindMeetings(QORBody* iBody, const QORListPtrQORCell& i
       const auto [least, most] = std::minmax({one.a[k], one.b[k], one.c[k]});
       low[k] = least - reach, high[k] = most + reach;
     }
-    tree.ForEachInBox({low[0], low[1], low[2]}, {high[0], high[1], high[2]}, [&](const Triangle& other) {
-      QORFace* const second = facets.faces[size_t(other.number) - 1];
+    grid.GetTree()->ForEachInBox({low[0], low[1], low[2]}, {high[0], high[1], high[2]}, [&](const Triangle& other) {
+      QORFace* const second = grid.GetFace(other);
       if (second == face) return;
       const auto [place, isNew] = known.try_emplace(std::minmax({face, second}), meetings.size());
       if (isNew) meetings.push_back({{face, second}, FaceMeeting::Apart});

@@ -11,9 +11,10 @@ QORVUXImplementMetaClass(QORTopAutoFillet, QORTopOperator);
 
 namespace {
 
-class CrossParting : public QORPGMTopAutoFilletParting {
+class QORTopAutoFilletParting : public QORPGMTopAutoFilletParting {
  public:
-  explicit CrossParting(QORBody* iBody) : _parting(std::make_shared<QORAutoFilletParting>(QORVUXCheck(iBody))) {}
+  explicit QORTopAutoFilletParting(QORBody* iBody)
+      : _parting(std::make_shared<QORAutoFilletParting>(QORVUXCheck(iBody))) {}
   std::shared_ptr<QORAutoFilletParting> StealAutoFilletPartingImpl() override {
     QORVUXCheck(_parting.get());
     return std::exchange(_parting, nullptr);
@@ -25,9 +26,8 @@ class CrossParting : public QORPGMTopAutoFilletParting {
 
 QORTopQWTAutoFillet* Create(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody, double iConvexRadius,
                             double iConcaveRadius) {
-  auto* const implementation = new QORTopSingleAutoFilletImpl(QORVUXCheck(iFactory), iData, iBody);
-  implementation->wish.convexRadius = iConvexRadius;
-  implementation->wish.concaveRadius = iConcaveRadius;
+  auto* const implementation =
+      QORTopAutoFilletImpl::Create<QORTopSingleAutoFilletImpl>(iFactory, iData, iBody, iConvexRadius, iConcaveRadius);
   for (const char* name : {"QORForceAutoFilletV1", "QORAutoFilletForceV1"})
     implementation->wish.firstGeneration |= QORMathDebug::integerGetEnv(name) != 0;
   return new QORTopQWTAutoFillet(iFactory, iData, implementation);
@@ -35,7 +35,17 @@ QORTopQWTAutoFillet* Create(QORGeoFactory* iFactory, const QORTopData& iData, QO
 
 }  // namespace
 
-QORPGMTopAutoFilletParting* QORCreateTopAutoFilletCrossParting(QORBody* iParting) { return new CrossParting(iParting); }
+QORTopSingleAutoFillet* QORCreateTopSingleAutoFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
+                                                     double iConvexRadius, double iConcaveRadius,
+                                                     const QORTopAutoFilletImpl* iOptions) {
+  return new QORTopSingleAutoFillet(iFactory, iData,
+                                    QORTopAutoFilletImpl::Create<QORTopSingleAutoFilletImpl>(
+                                        iFactory, iData, iBody, iConvexRadius, iConcaveRadius, iOptions));
+}
+
+QORPGMTopAutoFilletParting* QORCreateTopAutoFilletCrossParting(QORBody* iParting) {
+  return new QORTopAutoFilletParting(iParting);
+}
 
 QORTopAutoFillet* QORCreateTopAutoFillet(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
                                          double iConvexRadius, double iConcaveRadius,
@@ -156,6 +166,14 @@ void QORTopAutoFillet::Describe(QORRecordFields& ioFields) { GetAutoFilletImpl()
 
 QORImplementRecord(QORTopAutoFillet, TopAutoFillet, .header = "") {
   QORTopQWTAutoFillet* const made = Create(iFactory, iData, iInputs.Other(1), 0, 0);
+  made->SetAttachCheckDataOnResult(1);
+  return made;
+}
+
+void QORTopSingleAutoFillet::Describe(QORRecordFields& ioFields) { GetAutoFilletImpl().Describe(ioFields); }
+
+QORImplementRecord(QORTopSingleAutoFillet, TopSingleAutoFillet, .header = "") {
+  QORTopSingleAutoFillet* const made = QORCreateTopSingleAutoFillet(iFactory, iData, iInputs.Other(1), 0, 0);
   made->SetAttachCheckDataOnResult(1);
   return made;
 }

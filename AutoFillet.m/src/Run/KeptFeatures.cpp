@@ -202,18 +202,33 @@ QORBody* TakeOutWhatGoes(QORBody* iBody, std::vector<Faces>& ioFeatures, QORSoft
 }
 
 /// Some faces of a part by themselves, and led on past their free borders.
-void Prolong(QORBody* iBody, const QORListPtrQORCell& iFaces, double iLength, const QORTopData& iData, QORBody*& oSkin,
-             QORBody*& oLarger) {
-  const std::unique_ptr<QORExtractCellsOpe> extract(
-      QORCreateExtractCellsOpe(iBody->GetFactory(), QORTopData(), iBody, iFaces));
-  extract->Run();
-  oSkin = extract->GetResult();
-  QORSkinExtrapolThickPlus growth(oSkin, iData);
-  growth.SetDefaultExtrapolationValue(iLength);
-  growth.SetExtremitiesMode(1);
-  growth.Run();
-  oLarger = growth.GetResult();
-}
+class QORAutoKeepFaceShellExtrapolationData {
+ public:
+  QORAutoKeepFaceShellExtrapolationData(QORBody* iBody, const QORListPtrQORCell& iFaces, double iLength,
+                                        const QORTopData& iData) {
+    const std::unique_ptr<QORExtractCellsOpe> extract(
+        QORCreateExtractCellsOpe(iBody->GetFactory(), QORTopData(), iBody, iFaces));
+    extract->Run();
+    _skin = extract->GetResult();
+    const auto failure = QORTry([&] {
+      QORSkinExtrapolThickPlus growth(_skin, iData);
+      growth.SetDefaultExtrapolationValue(iLength);
+      growth.SetExtremitiesMode(1);
+      growth.Run();
+      _larger = growth.GetResult();
+    });
+    if (failure) _larger = nullptr;
+  }
+  QORAutoKeepFaceShellExtrapolationData(const QORAutoKeepFaceShellExtrapolationData&) = delete;
+  ~QORAutoKeepFaceShellExtrapolationData() {
+    if (_larger && _larger != _skin) _larger->GetFactory()->Remove(_larger, 1);
+    _skin->GetFactory()->Remove(_skin, 1);
+  }
+  QORBody* GetLarger() const { return _larger; }  // null: the skin cannot be led on
+
+ private:
+  QORBody *_skin = nullptr, *_larger = nullptr;
+};
 
 /// A solid of some faces of a part, led on past their free borders to flat ends there; null when these are not flat.
 QORBody* CloseBeyond(QORBody* iBody, const QORListPtrQORCell& iFaces, double iLength,
@@ -221,15 +236,14 @@ QORBody* CloseBeyond(QORBody* iBody, const QORListPtrQORCell& iFaces, double iLe
   QORGeoFactory* const factory = iBody->GetFactory();
   QORVUXJournalList journal(iConfiguration);
   const QORTopData data(iConfiguration, &journal);
-  QORBody *skin = nullptr, *larger = nullptr, *solid = nullptr;
+  const QORAutoKeepFaceShellExtrapolationData skin(iBody, iFaces, iLength, data);
+  if (!skin.GetLarger()) return nullptr;
+  QORBody* solid = nullptr;
   const auto error = QORTry([&] {
-    Prolong(iBody, iFaces, iLength, data, skin, larger);
-    const std::unique_ptr<QORTopOperator> closing(QORCreateCloseOperator(factory, data, larger));
+    const std::unique_ptr<QORTopOperator> closing(QORCreateCloseOperator(factory, data, skin.GetLarger()));
     closing->Run();
     solid = closing->GetResult();
   });
-  if (larger && larger != skin && larger != solid) factory->Remove(larger, 1);
-  if (skin) factory->Remove(skin, 1);
   if (error || !solid || !solid->IsSound()) return nullptr;
   journal.Duplicate(ioJournal);
   return solid;
@@ -253,17 +267,16 @@ QORBody* PutBack(QORBody* iPart, QORBody* iOrigin, const Faces& iFeature, double
   QORGeoFactory* const factory = iPart->GetFactory();
   QORVUXJournalList journal(iConfiguration);
   const QORTopData data(iConfiguration, &journal);
-  QORBody *skin = nullptr, *larger = nullptr, *whole = nullptr;
+  const QORAutoKeepFaceShellExtrapolationData skin(iOrigin, CellsOf(iFeature), iLength, data);
+  if (!skin.GetLarger()) return nullptr;
+  QORBody* whole = nullptr;
   const auto error = QORTry([&] {
-    Prolong(iOrigin, CellsOf(iFeature), iLength, data, skin, larger);
     const std::unique_ptr<QORDynTrimSew> sewing(QORCreateDynTrimSew(factory, data, iPart));
-    sewing->SetFacesToTrim(iPart->GetFaces(), iPart, nullptr, larger, nullptr);
+    sewing->SetFacesToTrim(iPart->GetFaces(), iPart, nullptr, skin.GetLarger(), nullptr);
     sewing->SetExact(true);
     sewing->Run();
     whole = sewing->GetResult();
   });
-  for (QORBody* helper : {larger, skin})
-    if (helper && helper != whole && (helper != larger || larger != skin)) factory->Remove(helper, 1);
   if (error || !whole) return nullptr;
   journal.Duplicate(ioJournal);
   return whole;
