@@ -89,6 +89,21 @@ TEST_P(ZonesOf, TellTheMiddleOfEachWall) {
 INSTANTIATE_TEST_SUITE_P(AutoMidSurface, ZonesOf, testing::ValuesIn(zoneCases),
                          [](const auto& iCase) { return iCase.param.name; });
 
+// The plate below the wall is one middle, though its upper side is two skins.
+TEST(Zones, ThatOneFaceCarriesAreOneMiddle) {
+  OneRun run;
+  QORBody* const solid = ThinSolids::Combine(&run.factory, 1, ThinSolids::Plate(&run.factory),
+                                             Shapes::Box(&run.factory, 2, 60, 21, {30, 0, 1}));
+  auto* const operation = new QORAutoMidSurfaceOpeImpl(&run.factory, solid, nullptr);
+  QORAutoMidSurfaceOpe middle(&run.factory, run.data, operation);
+  middle.SetAutoMaxThickness(1);
+  operation->SetBuildOnlyMinimalZones(1);
+  middle.Run();
+  EXPECT_EQ(middle.GetStatus(), 0);
+  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 2);
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), 6000 + 60 * 20, 0.01);
+}
+
 TEST(Zones, StayApartWhenOnlyTheyAreWanted) {
   OneRun run;
   auto* const operation = new QORAutoMidSurfaceOpeImpl(&run.factory, ThinSolids::Bracket(&run.factory), nullptr);

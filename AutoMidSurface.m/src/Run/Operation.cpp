@@ -114,8 +114,9 @@ bool Operation::Find(Groups& ioGroups) {
 
 void Operation::Build() {
   QORPersistentBody* result = nullptr;
-  long code = BuildMiddle(result, JoinsByKind());
-  if (code == S_OK && JoinsByKind() && !IsWhole(result)) {  // what junction sets leave open may close at once
+  const bool isByKind = JoinsByKind() && !GetBuildOnlyMinimalZones();
+  long code = BuildMiddle(result, isByKind);
+  if (isByKind && (code != S_OK || !IsWhole(result))) {  // what junction sets leave open may close at once
     for (const auto chain :
          {QORkyvAutoMidSurfaceAlgoElt::JunctionSetBOChain, QORkyvAutoMidSurfaceAlgoElt::MinimalZoneChain})
       _Context->GetChain(chain)->DeleteAllObjects();
@@ -123,7 +124,13 @@ void Operation::Build() {
     code = BuildMiddle(result, false);
     _IsBackupResult = 1;
   }
-  if (code != S_OK) return _Context->SetStatusOf(FAILED(code) ? code : E_FAIL);
+  if (code != S_OK) {
+    QORListPtrQORFace faces;
+    QORAutoMidSurfacePairing::GetFaces(_Pairings, faces, 3);
+    faces.RemoveDuplicates();
+    QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceZoneFailed, faces);
+    return _Context->SetStatusOf(code);
+  }
   QORAutoMidSurfaceOpUtil::CreateWarningBody(_Context.get(), _TrickyEdges);
   Review(result->GetBody());
   WarnOfJunctions();
@@ -137,10 +144,10 @@ void Operation::Build() {
 
 long Operation::BuildMiddle(QORPersistentBody*& oResult, bool iByKind) {
   const bool isApart = GetBuildOnlyMinimalZones();
-  if (const long code = RunMidSurface(oResult, isApart || iByKind); FAILED(code) || !oResult) return code;
+  if (const long code = RunMidSurface(oResult, isApart || iByKind); code != S_OK) return code;
   TakeResult(oResult);
   BuildMinimalZones();
-  if (iByKind && !isApart) RunJunctionSets(oResult);
+  if (iByKind) RunJunctionSets(oResult);
   AttachAutoMidSurfaceAttr(oResult);
   TreatMissingAttributes(oResult);
   if (!isApart) RunTrickyEdgeDetection(oResult), RunRemoveHolesPostTreatment(oResult);
@@ -148,15 +155,17 @@ long Operation::BuildMiddle(QORPersistentBody*& oResult, bool iByKind) {
 }
 
 bool Operation::IsWhole(const QORPersistentBody* iResult) const {
-  double ofWalls = 0, area = 0;
+  double ofWalls = 0, area = 0, bare = 0;
   for (const QORTopMiddle::Wall& wall : _Walls) {
     if (wall.faces.empty()) return false;
     ofWalls += _WallsOfPart->GetPairs()[wall.pair].area;
   }
+  for (const QORTopMiddle::Bare& place : _Bare) bare += place.area;
   _Context->_TopoUtil.ComputeArea(iResult->GetBody()->GetFaces(), area);
   // The shortest walls, 1.5 thicknesses long, grow by half of one at each end. What is larger lies in no wall.
   constexpr double kMost = 1 + 2 * 0.5 / 1.5;
-  return area <= kMost * ofWalls && !_TrickyEdges.Size() &&
+  constexpr double kMostBare = 0.05;  // of both sides of all walls: corners where more than two of them meet
+  return area <= kMost * ofWalls && bare <= 2 * kMostBare * ofWalls && !_TrickyEdges.Size() &&
          iResult->GetBody()->GetNbDomains() <= GetInputBody()->GetNbDomains();
 }
 
@@ -224,16 +233,7 @@ long Operation::RunMidSurface(QORPersistentBody*& oResult, bool iApart) {
   const auto error =
       QORTry([&] { GetPersistentCellInfra().RunTopOperatorRethrowingError(&middle, inputs, oResult, _Context.get()); });
   _Walls = middle.GetWalls(), _Bare = middle.GetBare();
-  if (error || !oResult) {
-    QORAutoMidSurfaceWarningUtil::AddWarningOnBodies(_Context.get(), QORMidSurfaceZoneFailed, [&] {
-      QORListPtrQORFace faces;
-      QORAutoMidSurfacePairing::GetFaces(_Pairings, faces, 3);
-      faces.RemoveDuplicates();
-      return QORAnyCells(faces);
-    }());
-    return E_FAIL;
-  }
-  return S_OK;
+  return error || !oResult ? E_FAIL : S_OK;
 }
 
 long Operation::TreatMissingAttributes(QORPersistentBody* iResult) {
