@@ -18,6 +18,7 @@
 #include "Ground/ShapeItems.h"
 #include "Maths/Tolerance.h"
 #include "Offset/OffsetClosed.h"
+#include "Offset/OffsetWork.h"
 #include "Topology/ShapeMass.h"
 
 namespace offsets {
@@ -43,9 +44,10 @@ Known::iterator FindPart(Known& ioKnown, const TopoDS_Shape& iPart) {
   });
 }
 
-// What fails is taken from the work that is left for failures, too.
+// What fails late is taken from the work that is left for failures, too.
 QORShapeOutcome Move(const Part& iPart, const Terms& iTerms) {
   constexpr double kFace = 0.01;  // seconds, of one that moves quickly
+  constexpr double kSoon = 4;     // most of those that fail need less
   const Road road = iTerms.onlyMoves && !iTerms.trims ? MoveRoughly : MoveOnly;
   if (iTerms.here) return Follow(iPart, road, iTerms.progress());
   const bool isQuick = MovesQuickly(iPart.shape);
@@ -55,7 +57,7 @@ QORShapeOutcome Move(const Part& iPart, const Terms& iTerms) {
       isQuick ? Follow(iPart, road, iTerms.progress()) : FollowInWorkers(iPart, {road}, left, left, iTerms.poll)[0];
   if (outcome.shape.IsNull()) {
     if (isQuick) left -= kFace * cutting::CellsOf(iPart.shape, TopAbs_FACE).size();
-    iTerms.work -= iTerms.moves - left;
+    iTerms.work -= std::max(0., iTerms.moves - left - (iTerms.onlyMoves ? 0 : kSoon));
   }
   iTerms.moves = left;
   return outcome;
@@ -101,7 +103,8 @@ using Detour = std::function<QORShapeOutcome()>;
 // that names the fewest faces tells most.
 QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms, const Detour& iDetour = {}) {
   constexpr size_t kFew = 3;
-  constexpr double kMostOfRoad = 10;  // most real parts need less than half of it
+  constexpr double kMostOfRoad = 10;                  // most real parts need less than half of it
+  constexpr double kMostToArrange = 2 * kMostOfRoad;  // what is told beforehand may be twice as much
   if (iTerms.onlyTrims) return Trim(iPart, iTerms);
   QORShapeOutcome best = MoveOnce(iPart, iTerms);
   if (!best.shape.IsNull()) return best;
@@ -120,6 +123,8 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms, const Detour& iDet
   std::vector<Road> roads{MoveAndTrim,    FoldAndTrim,    MoveAndProlong, MoveAndPart,
                           MoveAndArrange, FoldAndArrange, TrimAndMend,    MoveAndMend};
   if (best.faults[0].cells.size() > kFew) std::swap(roads[0], roads[1]), std::swap(roads[4], roads[5]);
+  if (WorkToArrange(cutting::CellsOf(iPart.shape, TopAbs_FACE)) > kMostToArrange)
+    std::erase_if(roads, [](const Road road) { return road == MoveAndArrange || road == FoldAndArrange; });
   if (best.faults[0].reason == kNotBuilt) std::erase_if(roads, [](const Road road) { return !IsFolding(road); });
   if (iTerms.cuts && !iTerms.here && iTerms.work > 0 && best.faults[0].reason != kTooLong)
     for (QORShapeOutcome& outcome : FollowInWorkers(iPart, roads, kMostOfRoad, iTerms.work, iTerms.poll)) {

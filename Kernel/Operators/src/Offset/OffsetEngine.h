@@ -22,7 +22,7 @@ struct Terms {
   // Left for all that fails and for what is tried afterwards, of all parts: a refusal should come soon. It is counted,
   // not timed, in seconds of a usual core, of the longest of those that run side by side: a busy machine changes no
   // result.
-  mutable double work = 18;
+  mutable double work = 20;
   // The same for faces that move without being cut. Most shapes come through so; once one has failed, less is left.
   mutable double moves = 18;
   bool cuts = true;                // faces that cross after the move by each other; else they fail
