@@ -27,9 +27,9 @@ gp_Pnt Model::CornerBehind(const Carrier& iOne, const Carrier& iOther, const gp_
 /// How far a face goes from a place on its border, in a direction.
 double Model::DepthFrom(int iFace, const gp_Pnt& iPlace, const gp_Vec& iWay) const {
   double depth = 0;
-  for (const offsets::Loop& loop : faces[iFace].loops)
+  for (const offsets::Loop& loop : solid.faces[iFace].loops)
     for (const offsets::Use& use : loop) {
-      const offsets::Edge& edge = edges[use.edge];
+      const offsets::Edge& edge = solid.edges[use.edge];
       for (int i = 0; i < 4 && !edge.pole; i++)
         depth = std::max(depth, gp_Vec(iPlace, edge.guide->Value(std::lerp(edge.first, edge.last, i / 4.))) * iWay);
     }
@@ -39,8 +39,8 @@ double Model::DepthFrom(int iFace, const gp_Pnt& iPlace, const gp_Vec& iWay) con
 /// Faces that leave a wall and another face sharply, both at one distance from the corner of these two. They take off
 /// less than half of both sides: a ramp between two faces is no chamfer.
 bool Model::ReadBevel(int iFace, int iWall, int iOther, Role& oRole) const {
-  const offsets::Edge& rim = edges[RimOf(iFace, iWall)];
-  const offsets::Edge& far = edges[RimOf(iFace, iOther)];
+  const offsets::Edge& rim = solid.edges[RimOf(iFace, iWall)];
+  const offsets::Edge& far = solid.edges[RimOf(iFace, iOther)];
   if (rim.smooth || far.smooth) return false;
   for (const double share : {0.5, 0.05, 0.95}) {
     gp_Pnt here;
@@ -69,9 +69,9 @@ bool Model::ReadBevel(int iFace, int iWall, int iOther, Role& oRole) const {
 /// The faces beside the two longest borders of a face.
 std::array<int, 2> Model::LongSidesOf(int iFace) const {
   std::map<int, double> lengths;
-  for (const offsets::Loop& loop : faces[iFace].loops)
+  for (const offsets::Loop& loop : solid.faces[iFace].loops)
     for (const offsets::Use& use : loop) {
-      const offsets::Edge& edge = edges[use.edge];
+      const offsets::Edge& edge = solid.edges[use.edge];
       const gp_Pnt middle = edge.pole ? gp_Pnt() : MiddleOf(use.edge);
       if (!edge.pole && edge.faces[1] >= 0)
         lengths[Across(use.edge, iFace)] +=
@@ -88,7 +88,7 @@ std::array<int, 2> Model::LongSidesOf(int iFace) const {
 }
 
 void Model::FindBevels() {
-  for (size_t f = 0; f < faces.size(); f++) {
+  for (size_t f = 0; f < solid.faces.size(); f++) {
     if (_roles[f].chain >= 0 || _rolling[f] || _roles[f].radius > 0 || RadiusOf(f) != 0) continue;
     std::array<int, 2> sides = LongSidesOf(f);
     if (sides[0] < 0) continue;
@@ -115,9 +115,9 @@ void Model::FindBevels() {
 Sheet Model::Bevelled(int iFace) const {
   constexpr int kAlong = 40;
   const Role& role = _roles[iFace];
-  const Carrier& one = faces[role.sides[0]].on;
-  const Carrier& other = faces[role.sides[1]].on;
-  const offsets::Edge& rim = edges[role.rim];
+  const Carrier& one = solid.faces[role.sides[0]].on;
+  const Carrier& other = solid.faces[role.sides[1]].on;
+  const offsets::Edge& rim = solid.edges[role.rim];
   const double width = std::abs(role.widths[0]) + std::abs(role.widths[1]);
   gp_Pnt middle;
   gp_Vec way;
@@ -141,7 +141,7 @@ Sheet Model::Bevelled(int iFace) const {
     }
     return feet;
   };
-  const gp_Vec outward = Outward(iFace, MiddleOf(faces[iFace].old));
+  const gp_Vec outward = Outward(iFace, MiddleOf(solid.faces[iFace].old));
   if (one.type == GeomAbs_Plane && other.type == GeomAbs_Plane) {
     const auto [low, high] = feetAt(0.5 * (rim.first + rim.last));
     const gp_Vec normal = gp_Vec(low, high).Crossed(one.Normal({0, 0}).Crossed(other.Normal({0, 0})));
@@ -149,7 +149,7 @@ Sheet Model::Bevelled(int iFace) const {
   }
   // Beyond its ends and sides it goes on: corners may lie there.
   const double speed = std::max(rim.guide->DN(0.5 * (rim.first + rim.last), 1).Magnitude(), 1e-9);
-  const double more = std::min(0.1 * (rim.last - rim.first), (width + _most) / speed);
+  const double more = std::min(0.1 * (rim.last - rim.first), (width + solid._most) / speed);
   const double half = 0.5 * (rim.first + rim.last), turn = rim.guide->IsPeriodic() ? 0.49 * rim.guide->Period() : 1e100;
   const auto [least, most] = RangeAlong(iFace, role.rim);
   const double start = std::max(least - more, half - turn), end = std::min(most + more, half + turn);

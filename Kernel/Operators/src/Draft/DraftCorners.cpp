@@ -24,17 +24,17 @@ Sheet PlaneAt(const gp_Pnt& iPoint, const gp_Vec& iNormal) {
 
 /// Surfaces that touch along a border cross nowhere: a plane or an upright surface takes the place of one of them.
 Model::Border Model::BorderOf(int iEdge) const {
-  const offsets::Edge& edge = edges[iEdge];
+  const offsets::Edge& edge = solid.edges[iEdge];
   int a = edge.faces[0], b = edge.faces[1];
   if (edge.pole || !(Changes(a) || Changes(b))) return {};
   if (b < 0) {
     if (edge.opens) return {};
     const double middle = 0.5 * (edge.first + edge.last);
-    return {Way::AtStep, std::make_shared<Carrier>(faces[a].on),
+    return {Way::AtStep, std::make_shared<Carrier>(solid.faces[a].on),
             PlaneAt(edge.guide->Value(middle), AsideAt(iEdge, middle))};
   }
   if (Follows(b) || (!Follows(a) && IsTurned(b))) std::swap(a, b);
-  const auto sheetOf = [&](int face) { return std::make_shared<Carrier>(faces[face].on); };
+  const auto sheetOf = [&](int face) { return std::make_shared<Carrier>(solid.faces[face].on); };
   if (!edge.smooth) return {Way::Crosses, sheetOf(a), sheetOf(b)};
   if (const auto border = BorderOfRolled(iEdge)) return *border;
   gp_Pnt middle;
@@ -45,7 +45,7 @@ Model::Border Model::BorderOf(int iEdge) const {
   // A ball ends square to the rounds that meet in it, a leaning round where the walls beside it touch it.
   for (const auto& [one, other] : {std::pair{a, b}, {b, a}}) {
     if (_roles[one].isBall && Changes(one)) {
-      const GeomAdaptor_Surface round(faces[other].on.surface);
+      const GeomAdaptor_Surface round(solid.faces[other].on.surface);
       if (round.GetType() != GeomAbs_Cylinder) return {Way::Torn, sheetOf(a), sheetOf(b)};
       return {Way::AlongNormal, sheetOf(one), PlaneAt(CentreOf(one), round.Cylinder().Axis().Direction())};
     }
@@ -53,7 +53,7 @@ Model::Border Model::BorderOf(int iEdge) const {
     if (IsTurned(one) && between[0] >= 0 && (other == between[0] || other == between[1])) {
       const gp_Ax1 axis = LeaningAxis(one);
       return {Way::AlongNormal, sheetOf(other),
-              PlaneAt(axis.Location(), gp_Vec(axis.Direction()).Crossed(faces[other].on.Normal({0, 0})))};
+              PlaneAt(axis.Location(), gp_Vec(axis.Direction()).Crossed(solid.faces[other].on.Normal({0, 0})))};
     }
   }
   if (IsTurned(a) && IsTurned(b) && SenseOf(a) != SenseOf(b)) return {Way::Torn, sheetOf(a), sheetOf(b)};
@@ -76,14 +76,14 @@ gp_Vec Model::WayOf(int iFace, const gp_Pnt& iPoint) const {
   const GeomAdaptor_Surface surface(_old[iFace]->surface);
   if (surface.GetType() != GeomAbs_Torus && surface.GetType() != GeomAbs_Cone) return role.outward;
   const gp_Pnt axis = surface.GetType() == GeomAbs_Torus ? surface.Torus().Location() : surface.Cone().Location();
-  const gp_Vec out = Level(gp_Vec(axis, iPoint)), middle = Level(gp_Vec(axis, MiddleOf(faces[iFace].old)));
-  return Level(Outward(iFace, MiddleOf(faces[iFace].old))) * middle > 0 ? out : -out;
+  const gp_Vec out = Level(gp_Vec(axis, iPoint)), middle = Level(gp_Vec(axis, MiddleOf(solid.faces[iFace].old)));
+  return Level(Outward(iFace, MiddleOf(solid.faces[iFace].old))) * middle > 0 ? out : -out;
 }
 
 /// Square to a border and to the way in which its face moves. Where a round ends on its level face both run alike: the
 /// border goes on in the plane that it came in.
 gp_Vec Model::AsideAt(int iEdge, double iPlace) const {
-  const offsets::Edge& edge = edges[iEdge];
+  const offsets::Edge& edge = solid.edges[iEdge];
   for (const double share : {0., 0.05, 0.5}) {
     gp_Pnt point;
     gp_Vec along;
@@ -98,10 +98,10 @@ gp_Vec Model::AsideAt(int iEdge, double iPlace) const {
 gp_Vec Model::Across(int iEdge, int iFace, double iPlace) const {
   gp_Pnt point;
   gp_Vec along;
-  edges[iEdge].guide->D1(iPlace, point, along);
+  solid.edges[iEdge].guide->D1(iPlace, point, along);
   if (along.Magnitude() < 1e-12) return _up;
   along.Normalize();
-  if (!_along[iEdge][edges[iEdge].faces[0] != iFace]) along.Reverse();
+  if (!_along[iEdge][solid.edges[iEdge].faces[0] != iFace]) along.Reverse();
   return Outward(iFace, point).Crossed(along);
 }
 
@@ -124,8 +124,9 @@ double Model::DepthIn(int iWall, int iFace, const gp_Pnt& iPoint, const gp_Vec& 
 
 bool Model::FitsAll(int iVertex, const gp_Pnt& iPlace) const {
   gp_Vec normal;
-  return std::ranges::all_of(_stars[iVertex].faces,
-                             [&](int face) { return std::abs(Probe(faces[face].on)(iPlace, normal)) < QORResolution; });
+  return std::ranges::all_of(_stars[iVertex].faces, [&](int face) {
+    return std::abs(Probe(solid.faces[face].on)(iPlace, normal)) < QORResolution;
+  });
 }
 
 /// A curve goes on straight beyond its ends: the polynomials of a short spline run away there.
@@ -137,7 +138,7 @@ void GoAlong(const Geom_Curve& iCurve, double iPlace, gp_Pnt& oPoint, gp_Vec& oA
 
 /// A vertex at the end of an edge that stays slides along it.
 bool Model::Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn, gp_Pnt& oPlace) {
-  const offsets::Edge& edge = edges[iAlong];
+  const offsets::Edge& edge = solid.edges[iAlong];
   const std::vector<int>& around = _stars[iVertex].faces;
   const bool isStart = End(iAlong, false) == iVertex;
   double place = isStart ? edge.first : edge.last;
@@ -167,7 +168,7 @@ bool Model::Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn
         break;
       }
   }
-  const double most = std::max(0.5 * length, _most / speed);
+  const double most = std::max(0.5 * length, solid._most / speed);
   for (int i = 0; i < kSteps; i++) {
     GoAlong(*edge.guide, place, oPlace, along);
     const double height = (*steepest)(oPlace, normal), slope = normal * along;
@@ -183,7 +184,8 @@ bool Model::Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn
       gp_Vec out;
       edge.guide->D1(isStart ? edge.first : edge.last, end, out);
       const Sheet seam = edge.smooth ? PlaneAt(end, out.Crossed(Outward(edge.faces[0], end))) : nullptr;
-      std::vector<Probe> on{*steepest, Probe(faces[edge.faces[0]].on), Probe(seam ? *seam : faces[edge.faces[1]].on)};
+      std::vector<Probe> on{*steepest, Probe(solid.faces[edge.faces[0]].on),
+                            Probe(seam ? *seam : solid.faces[edge.faces[1]].on)};
       return Cross(iVertex, on, on.size(), oPlace);
     }
     if (std::abs(slope) < 1e-9 * speed) break;
@@ -218,7 +220,7 @@ bool Model::Cross(int iVertex, std::vector<Probe>& ioOn, size_t iFirst, gp_Pnt& 
     for (size_t i = 0; i < ioOn.size() && !chosen[1]; i++)
       for (size_t j = i + 1; j < ioOn.size() && !chosen[1]; j++)
         if (normals[i].Crossed(normals[j]).Magnitude() > 1e-3) chosen = {i, j, ioOn.size()};
-    if (!chosen[1]) return BlameAll(around, "no faces cross in its corner");
+    if (!chosen[1]) return BlameAll(around, "no solid.faces cross in its corner");
   }
   const gp_Pnt start = ioPlace;
   const gp_Vec line = chosen[2] < ioOn.size() ? gp_Vec() : normals[chosen[0]].Crossed(normals[chosen[1]]).Normalized();
@@ -235,7 +237,7 @@ bool Model::Cross(int iVertex, std::vector<Probe>& ioOn, size_t iFirst, gp_Pnt& 
     ioPlace.Translate(-step);
     // At the end of a spline it never stands quite still.
     if (step.Magnitude() > (i + 1 < kSteps ? kDone : 0.1 * QORResolution)) continue;
-    return ioPlace.Distance(vertices[iVertex].from) < kFar * _size || BlameAll(around, "its corner runs away");
+    return ioPlace.Distance(solid.vertices[iVertex].from) < kFar * _size || BlameAll(around, "its corner runs away");
   }
   return BlameAll(around, "its corner cannot be found");
 }
@@ -245,7 +247,7 @@ bool Model::Leaves(int iEdge) const {
   constexpr int kPlaces = 4;
   if (_borders[iEdge].way == Way::Torn) return true;
   if (_borders[iEdge].way != Way::OutOfRound) return false;
-  const offsets::Edge& edge = edges[iEdge];
+  const offsets::Edge& edge = solid.edges[iEdge];
   const int wall = edge.faces[!IsTurned(edge.faces[0])], other = edge.faces[IsTurned(edge.faces[0])];
   for (int i = 0; i <= kPlaces; i++) {
     const double place = std::lerp(edge.first, edge.last, double(i) / kPlaces);
@@ -258,10 +260,10 @@ bool Model::Leaves(int iEdge) const {
 void Model::Part(int iEdge) {
   _hasParted = true;
   std::set<int> leaving;
-  for (const int face : edges[iEdge].faces)
+  for (const int face : solid.edges[iEdge].faces)
     if (Changes(face)) leaving.insert(ChainOf(face));
-  for (size_t e = 0; e < edges.size(); e++) {
-    const bool isOfChain = edges[e].alive && std::ranges::any_of(edges[e].faces, [&](int face) {
+  for (size_t e = 0; e < solid.edges.size(); e++) {
+    const bool isOfChain = solid.edges[e].alive && std::ranges::any_of(solid.edges[e].faces, [&](int face) {
                              return Changes(face) && leaving.count(ChainOf(face));
                            });
     if (isOfChain && Leaves(e)) parting.insert(e);
@@ -271,7 +273,7 @@ void Model::Part(int iEdge) {
 /// A wall by itself leaves its neighbour by a step, where that lies behind the side to which the wall moves.
 /// Beside one that is square to it the wall ends in the same place with a step or without.
 void Model::StepAlong(int iEdge, bool iIfSquare) {
-  const offsets::Edge& edge = edges[iEdge];
+  const offsets::Edge& edge = solid.edges[iEdge];
   if (edge.pole || edge.opens || edge.smooth || edge.faces[1] < 0) return;
   const double middle = 0.5 * (edge.first + edge.last);
   for (const auto& [wall, other] : {std::pair{edge.faces[0], edge.faces[1]}, {edge.faces[1], edge.faces[0]}}) {
@@ -327,7 +329,7 @@ gp_Vec Model::GuessShift(std::span<const int> iFaces, const gp_Pnt& iFrom) const
 /// The new place of a vertex. False: it cannot be found, with the chains blamed.
 bool Model::Place(int iVertex) {
   const Star& star = _stars[iVertex];
-  const gp_Pnt from = vertices[iVertex].from;
+  const gp_Pnt from = solid.vertices[iVertex].from;
   if (std::ranges::none_of(star.faces, [&](int face) { return Changes(face); })) return true;
   const gp_Vec shift = GuessShift(star.faces, from);
   _isMoved[iVertex] = true;
@@ -339,7 +341,7 @@ bool Model::Place(int iVertex) {
   for (const int e : star.edges) {
     const Border& border = _borders[e];
     if (border.way == Way::Stays) {
-      if (stays < 0 && !edges[e].opens) stays = e;
+      if (stays < 0 && !solid.edges[e].opens) stays = e;
       continue;
     }
     if (border.way == Way::Torn) {
@@ -348,13 +350,14 @@ bool Model::Place(int iVertex) {
     }
     if (border.way == Way::AtStep) {
       on.emplace_back(*border.first);
-      planes.push_back(PlaneAt(from, AsideAt(e, End(e, false) == iVertex ? edges[e].first : edges[e].last)));
+      planes.push_back(
+          PlaneAt(from, AsideAt(e, End(e, false) == iVertex ? solid.edges[e].first : solid.edges[e].last)));
       continue;
     }
     if (border.way == Way::OutOfRound) {
-      const auto [first, second] = edges[e].faces;
+      const auto [first, second] = solid.edges[e].faces;
       const int wall = IsTurned(first) ? first : second, other = wall == first ? second : first;
-      const gp_Vec into = Across(e, other, End(e, false) == iVertex ? edges[e].first : edges[e].last);
+      const gp_Vec into = Across(e, other, End(e, false) == iVertex ? solid.edges[e].first : solid.edges[e].last);
       run = DepthIn(wall, other, from, into);
       if (run < 0) {
         Part(e);
@@ -362,7 +365,7 @@ bool Model::Place(int iVertex) {
       }
       place = from.Translated(into * run);
       gp_Vec normal;
-      const double height = Probe(faces[other].on)(place, normal);
+      const double height = Probe(solid.faces[other].on)(place, normal);
       place.Translate(normal * -height);
     }
     if (border.isJoint)
@@ -373,13 +376,13 @@ bool Model::Place(int iVertex) {
   }
   if (on.empty())
     for (const int face : star.faces)
-      if (Changes(face)) on.emplace_back(faces[face].on);
+      if (Changes(face)) on.emplace_back(solid.faces[face].on);
   const size_t first = on.size();
   for (const auto& later : {planes, bent})
     for (const Sheet& sheet : later) on.emplace_back(*sheet);
   const bool isFound =
       stays >= 0 ? Slide(iVertex, stays, run, on, place) : Cross(iVertex, on, first, place, bent.empty() ? 1e-2 : 0.1);
-  if (isFound) vertices[iVertex].to = place;
+  if (isFound) solid.vertices[iVertex].to = place;
   return isFound;
 }
 
@@ -387,26 +390,26 @@ bool Model::Place(int iVertex) {
 bool Model::SplitCorners(const std::vector<int>& iCorners) {
   bool isDone = true;
   for (const int vertex : iCorners) {
-    vertices[vertex].gap = 0;  // no face may fold
-    const size_t before = edges.size();
+    solid.vertices[vertex].gap = 0;  // no face may fold
+    const size_t before = solid.edges.size();
     const std::vector<int> around = _stars[vertex].faces;
     // Both places are looked for near the one that was found, else near the old one.
-    const gp_Pnt from = std::exchange(vertices[vertex].from, vertices[vertex].to);
-    bool isSplit = SplitVertex(vertex, 0.1 * QORResolution, false) && edges.size() > before;
-    vertices[vertex].from = from;
-    if (!isSplit) isSplit = SplitVertex(vertex, 0.1 * QORResolution, false) && edges.size() > before;
+    const gp_Pnt from = std::exchange(solid.vertices[vertex].from, solid.vertices[vertex].to);
+    bool isSplit = solid.SplitVertex(vertex, 0.1 * QORResolution, false) && solid.edges.size() > before;
+    solid.vertices[vertex].from = from;
+    if (!isSplit) isSplit = solid.SplitVertex(vertex, 0.1 * QORResolution, false) && solid.edges.size() > before;
     if (isSplit) {
-      vertices.back().from = from;
-      _borders.resize(edges.size());
-      _along.resize(edges.size());
-      const offsets::Edge& edge = edges.back();
-      _borders.back() = {Way::Crosses, std::make_shared<Carrier>(faces[edge.faces[0]].on),
-                         std::make_shared<Carrier>(faces[edge.faces[1]].on)};
-      _isMoved.resize(vertices.size(), true);
+      solid.vertices.back().from = from;
+      _borders.resize(solid.edges.size());
+      _along.resize(solid.edges.size());
+      const offsets::Edge& edge = solid.edges.back();
+      _borders.back() = {Way::Crosses, std::make_shared<Carrier>(solid.faces[edge.faces[0]].on),
+                         std::make_shared<Carrier>(solid.faces[edge.faces[1]].on)};
+      _isMoved.resize(solid.vertices.size(), true);
     } else {
       StepAt(vertex);
       spots.push_back(from);
-      isDone = BlameAll(around, "more than three faces no longer meet in its corner");
+      isDone = BlameAll(around, "more than three solid.faces no longer meet in its corner");
     }
   }
   if (!iCorners.empty()) FindStars();
@@ -416,12 +419,13 @@ bool Model::SplitCorners(const std::vector<int>& iCorners) {
 /// Edges whose ends come together or pass each other.
 void Model::FindVanishing(const std::vector<int>& iMisfits, const Region& iRegion) {
   const std::set<int> misfits(iMisfits.begin(), iMisfits.end());
-  for (size_t e = 0; e < edges.size(); e++) {
+  for (size_t e = 0; e < solid.edges.size(); e++) {
     const int start = End(e, false), end = End(e, true);
-    if (!edges[e].alive || edges[e].pole || edges[e].opens || start == end || !(_isMoved[start] || _isMoved[end]))
+    if (!solid.edges[e].alive || solid.edges[e].pole || solid.edges[e].opens || start == end ||
+        !(_isMoved[start] || _isMoved[end]))
       continue;
     if (misfits.count(start) || misfits.count(end) || !iRegion.vertices[start] || !iRegion.vertices[end]) continue;
-    if (ShareLeft(e) >= kLeastShare) continue;
+    if (solid.ShareLeft(e) >= kLeastShare) continue;
     vanishing.insert(e);
     StepAt(start), StepAt(end);
   }
@@ -431,34 +435,36 @@ void Model::FindVanishing(const std::vector<int>& iMisfits, const Region& iRegio
 /// between them, what is shifted with them, and the rounds that roll between all these, the largest first.
 std::vector<std::vector<int>> Model::Steps() const {
   std::vector<std::vector<int>> steps(4);
-  for (size_t f = 0; f < faces.size(); f++)
-    if (faces[f].alive && Changes(f)) steps[(IsTurned(f) ? 0 : 2) + _roles[f].isRolled].push_back(f);
+  for (size_t f = 0; f < solid.faces.size(); f++)
+    if (solid.faces[f].alive && Changes(f)) steps[(IsTurned(f) ? 0 : 2) + _roles[f].isRolled].push_back(f);
   std::ranges::stable_sort(steps[3], std::greater(), [&](int face) { return _roles[face].radius; });
   return steps;
 }
 
 Model::Region Model::All() const {
-  return {std::vector<char>(vertices.size(), true), std::vector<char>(edges.size(), true),
-          std::vector<char>(faces.size(), true)};
+  return {std::vector<char>(solid.vertices.size(), true), std::vector<char>(solid.edges.size(), true),
+          std::vector<char>(solid.faces.size(), true)};
 }
 
 /// All places of what changes beside some chains, and the faces that decide on these.
 Model::Region Model::Around(std::span<const int> iChains) const {
-  Region region{std::vector<char>(vertices.size()), std::vector<char>(edges.size()), std::vector<char>(faces.size())};
-  std::vector<char> isBeside(faces.size());
+  Region region{std::vector<char>(solid.vertices.size()), std::vector<char>(solid.edges.size()),
+                std::vector<char>(solid.faces.size())};
+  std::vector<char> isBeside(solid.faces.size());
   const auto forEachEnd = [&](size_t face, const auto& job) {
-    for (const offsets::Loop& loop : faces[face].loops)
+    for (const offsets::Loop& loop : solid.faces[face].loops)
       for (const offsets::Use& use : loop)
         for (const bool last : {false, true}) job(End(use.edge, last));
   };
-  for (size_t f = 0; f < faces.size(); f++)
-    if (faces[f].alive && Changes(f) && std::ranges::find(iChains, ChainOf(f)) != iChains.end())
+  for (size_t f = 0; f < solid.faces.size(); f++)
+    if (solid.faces[f].alive && Changes(f) && std::ranges::find(iChains, ChainOf(f)) != iChains.end())
       forEachEnd(f, [&](int vertex) {
         for (const int face : _stars[vertex].faces) isBeside[face] = true;
       });
-  for (size_t f = 0; f < faces.size(); f++)
-    if (isBeside[f] && faces[f].alive && Changes(f)) forEachEnd(f, [&](int vertex) { region.vertices[vertex] = true; });
-  for (size_t v = 0; v < vertices.size(); v++)
+  for (size_t f = 0; f < solid.faces.size(); f++)
+    if (isBeside[f] && solid.faces[f].alive && Changes(f))
+      forEachEnd(f, [&](int vertex) { region.vertices[vertex] = true; });
+  for (size_t v = 0; v < solid.vertices.size(); v++)
     if (region.vertices[v])
       for (const int edge : _stars[v].edges) {
         region.edges[edge] = true;
@@ -468,7 +474,7 @@ Model::Region Model::Around(std::span<const int> iChains) const {
   // Rounds roll between others.
   for (bool isDone = false; !isDone;) {
     isDone = true;
-    for (size_t f = 0; f < faces.size(); f++) {
+    for (size_t f = 0; f < solid.faces.size(); f++) {
       if (!region.faces[f]) continue;
       const Role& role = _roles[f];
       for (const int other : {role.wall, role.onto, role.sides[0], role.sides[1], role.between[0], role.between[1],
@@ -486,7 +492,7 @@ bool Model::PlaceIn(const Region& iRegion, std::vector<int>& oCorners) {
   for (const std::vector<int>& step : Steps()) {
     for (const int f : step) try {
         if (!iRegion.faces[f]) continue;
-        faces[f].on = *(IsTurned(f) && !_roles[f].isRolled ? Inclined(f) : Moved(f));
+        solid.faces[f].on = *(IsTurned(f) && !_roles[f].isRolled ? Inclined(f) : Moved(f));
       } catch (const Standard_Failure& failure) {
         QORPassOnMishap(failure);
         const bool lacksRoom = std::string(failure.GetMessageString()) == kNoRoom;
@@ -495,27 +501,27 @@ bool Model::PlaceIn(const Region& iRegion, std::vector<int>& oCorners) {
     if (!blamed.empty()) return false;
   }
   if (_terms.poll) _terms.poll();
-  _borders.resize(edges.size());
-  for (size_t e = 0; e < edges.size(); e++) try {
-      if (edges[e].alive && iRegion.edges[e]) _borders[e] = BorderOf(e);
+  _borders.resize(solid.edges.size());
+  for (size_t e = 0; e < solid.edges.size(); e++) try {
+      if (solid.edges[e].alive && iRegion.edges[e]) _borders[e] = BorderOf(e);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
-      BlameAll(edges[e].faces, "one of its borders cannot be found");
+      BlameAll(solid.edges[e].faces, "one of its borders cannot be found");
     }
   if (!blamed.empty()) return false;
-  _isMoved.assign(vertices.size(), false);
-  for (size_t v = 0; v < vertices.size(); v++) {
+  _isMoved.assign(solid.vertices.size(), false);
+  for (size_t v = 0; v < solid.vertices.size(); v++) {
     if (!iRegion.vertices[v]) continue;
     bool isPlaced = true;
     _hasParted = false;
     try {
-      if (vertices[v].same == int(v) && !_stars[v].faces.empty()) isPlaced = Place(v);
-      if (isPlaced && _isMoved[v] && !FitsAll(v, vertices[v].to)) oCorners.push_back(v);
+      if (solid.vertices[v].same == int(v) && !_stars[v].faces.empty()) isPlaced = Place(v);
+      if (isPlaced && _isMoved[v] && !FitsAll(v, solid.vertices[v].to)) oCorners.push_back(v);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
       isPlaced = BlameAll(_stars[v].faces, "its corner cannot be found");
     }
-    if (!isPlaced) spots.push_back(vertices[v].from);
+    if (!isPlaced) spots.push_back(solid.vertices[v].from);
     if (!isPlaced && !_hasParted) StepAt(v);
     if (!isPlaced && _hasParted) AddPlace(_stars[v].faces);
   }
@@ -532,13 +538,13 @@ bool Model::InclineAround(std::span<const int> iChains) {
 bool Model::Incline() {
   std::vector<int> corners;
   if (!PlaceIn(All(), corners) || !SplitCorners(corners)) return false;
-  for (size_t e = 0; e < edges.size(); e++) {
+  for (size_t e = 0; e < solid.edges.size(); e++) {
     bool isTraced = true;
     try {
-      if (edges[e].alive && !edges[e].pole) isTraced = Trace(e);
+      if (solid.edges[e].alive && !solid.edges[e].pole) isTraced = Trace(e);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
-      isTraced = BlameAll(edges[e].faces, "one of its borders cannot be found");
+      isTraced = BlameAll(solid.edges[e].faces, "one of its borders cannot be found");
     }
     if (isTraced) continue;
     spots.push_back(MiddleOf(int(e)));

@@ -121,10 +121,20 @@ Handle(Geom_BSplineSurface) Ruled(const std::vector<gp_Pnt>& iLow, const std::ve
 
 struct Line;
 
-class Model : public offsets::Model {
+/// The offset's model and those of its steps that move any topology: drafts work on it, too.
+struct Topology : offsets::Model {
+  using offsets::Model::_most, offsets::Model::_secondHalves, offsets::Model::_steps;
+  using offsets::Model::AddSide, offsets::Model::OpenStep, offsets::Model::PartVertex;     // steps
+  using offsets::Model::Contract, offsets::Model::ShareLeft, offsets::Model::SplitVertex;  // DraftCorners.cpp
+  using offsets::Model::LayOn, offsets::Model::LayPole;                                    // DraftShape.cpp
+  using offsets::Model::Model;
+};
+
+class Model {
  public:
   Model(const TopoDS_Shape& iSolid, const Terms& iTerms);
 
+  Topology solid;  // as it is to be
   std::vector<Chain> chains;
   double wallArea = 0, volume = 0;
   bool stacks = false;  // some walls go on behind others, and become one plane with them
@@ -152,7 +162,7 @@ class Model : public offsets::Model {
   /// The shape; null when a face of it is not sound, with its chains blamed.
   offsets::Built Build();
   std::set<int> blamed;
-  /// Edges that a try has turned round: without them, and the faces between them, another one may end well.
+  /// Edges that a try has turned round: without them, and the solid.faces between them, another one may end well.
   std::set<int> vanishing;
   void Drop(const std::set<int>& iEdges);
   /// Edges at which a wall leaves a smooth face that stays: a step may open there.
@@ -178,7 +188,7 @@ class Model : public offsets::Model {
 
  private:
   enum class Way {  // how a border is found
-    Stays,          // both faces do
+    Stays,          // both solid.faces do
     Crosses,        // where both surfaces cross
     AlongNormal,    // both touch and turn together: the old border moves along the normal
     ToRound,        // a wall goes over into its round where that is as steep
@@ -225,8 +235,11 @@ class Model : public offsets::Model {
   bool IsFreeRound(int iEdge, int iWall, int iFace);
 
   // Questions on the old shape.
-  using offsets::Model::Across;
-  using offsets::Model::Part;
+  int End(int iEdge, bool iLast) const { return solid.End(iEdge, iLast); }
+  int Start(const offsets::Use& iUse) const { return solid.Start(iUse); }
+  int Root(int iVertex) const { return solid.Root(iVertex); }
+  int Across(int iEdge, int iFace) const { return solid.Across(iEdge, iFace); }
+  std::set<int> GetNeighbours(const std::set<int>& iFaces) const { return solid.GetNeighbours(iFaces); }
   gp_Vec Outward(int iFace, const gp_Pnt& iPoint) const { return _old[iFace]->NormalNear(iPoint); }
   gp_Vec Level(const gp_Vec& iWay) const { return iWay - _up * (iWay * _up); }
   double SenseOf(int iWall) const { return _roles[iWall].isFromBelow ? -1 : 1; }               // in which a wall leans
@@ -324,11 +337,11 @@ class Model : public offsets::Model {
   double _tan, _sin, _cos, _size = 1;
   std::vector<Role> _roles;
   std::vector<std::optional<Role>> _rolling;  // roles that take their place when a chain rolls
-  std::vector<Sheet> _old;                    // the surfaces as they were; those of now are in the faces
+  std::vector<Sheet> _old;                    // the surfaces as they were; those of now are in the solid.faces
   std::vector<Border> _borders;               // of each edge
   std::vector<Star> _stars;                   // of each vertex
-  std::vector<std::array<bool, 2>> _along;    // whether an edge runs along the border of each of its faces
-  std::vector<char> _isMoved;                 // vertices
+  std::vector<std::array<bool, 2>> _along;    // whether an edge runs along the border of each of its solid.faces
+  std::vector<char> _isMoved;                 // solid.vertices
   bool _hasParted = false;                    // the place at hand failed where a wall leaves a smooth face
   std::vector<char> _keepsVertex, _keepsEdge, _keepsFace, _grows;
 };

@@ -35,7 +35,7 @@ double HeightRange(const TopoDS_Shape& iShape, const gp_Vec& iUp) {
 
 // Borders move by the height of the part times the slope at most, and twice that in sharp corners.
 Model::Model(const TopoDS_Shape& iSolid, const Terms& iTerms)
-    : offsets::Model(
+    : solid(
           iSolid, [](const TopoDS_Face&) { return 0; }, 2 * HeightRange(iSolid, iTerms.up) * std::tan(iTerms.angle)),
       _up(iTerms.up),
       _terms(iTerms),
@@ -45,12 +45,12 @@ Model::Model(const TopoDS_Shape& iSolid, const Terms& iTerms)
   Bnd_Box box;
   BRepBndLib::Add(iSolid, box);
   _size = std::sqrt(box.SquareExtent());
-  for (const offsets::Face& face : faces) _old.push_back(std::make_shared<Carrier>(face.on));
+  for (const offsets::Face& face : solid.faces) _old.push_back(std::make_shared<Carrier>(face.on));
   volume = QORRoughVolume(iSolid);
-  _roles.resize(faces.size());
+  _roles.resize(solid.faces.size());
   FindStars();
-  for (size_t f = 0; f < faces.size(); f++) {
-    _roles[f].isFromBelow = iTerms.isFromBelow && iTerms.isFromBelow(faces[f].old);
+  for (size_t f = 0; f < solid.faces.size(); f++) {
+    _roles[f].isFromBelow = iTerms.isFromBelow && iTerms.isFromBelow(solid.faces[f].old);
     if (IsWall(f)) _roles[f].chain = 0;
   }
   FindSwallowed();
@@ -65,27 +65,27 @@ Model::Model(const TopoDS_Shape& iSolid, const Terms& iTerms)
 
 /// What lies round each vertex, and how the edges run.
 void Model::FindStars() {
-  _along.assign(edges.size(), {});
-  for (size_t f = 0; f < faces.size(); f++)
-    for (const offsets::Loop& loop : faces[f].loops)
-      for (const offsets::Use& use : loop) _along[use.edge][edges[use.edge].faces[0] != int(f)] = use.forward;
-  _stars.assign(vertices.size(), {});
+  _along.assign(solid.edges.size(), {});
+  for (size_t f = 0; f < solid.faces.size(); f++)
+    for (const offsets::Loop& loop : solid.faces[f].loops)
+      for (const offsets::Use& use : loop) _along[use.edge][solid.edges[use.edge].faces[0] != int(f)] = use.forward;
+  _stars.assign(solid.vertices.size(), {});
   auto add = [](std::vector<int>& list, int item) {
     if (std::find(list.begin(), list.end(), item) == list.end()) list.push_back(item);
   };
-  for (size_t e = 0; e < edges.size(); e++) {
-    if (!edges[e].alive) continue;
+  for (size_t e = 0; e < solid.edges.size(); e++) {
+    if (!solid.edges[e].alive) continue;
     for (bool last : {false, true}) {
       Star& star = _stars[End(e, last)];
-      if (!edges[e].pole) add(star.edges, e);
-      for (int face : edges[e].faces)
+      if (!solid.edges[e].pole) add(star.edges, e);
+      for (int face : solid.edges[e].faces)
         if (face >= 0) add(star.faces, face);
     }
   }
 }
 
 gp_Pnt Model::MiddleOf(int iEdge) const {
-  return edges[iEdge].guide->Value(0.5 * (edges[iEdge].first + edges[iEdge].last));
+  return solid.edges[iEdge].guide->Value(0.5 * (solid.edges[iEdge].first + solid.edges[iEdge].last));
 }
 
 gp_Pnt Model::MiddleOf(const TopoDS_Face& iFace) const {
@@ -96,13 +96,13 @@ gp_Pnt Model::MiddleOf(const TopoDS_Face& iFace) const {
 
 /// As seen from where a wall leaves the mold.
 Slopes Model::SlopesIn(int iFace, bool iIsFromBelow) const {
-  const Slopes slopes = SlopesOf(faces[iFace].old, _up);
+  const Slopes slopes = SlopesOf(solid.faces[iFace].old, _up);
   return iIsFromBelow ? slopes.FromBelow() : slopes;
 }
 
 /// A wall is nowhere inclined enough, and overhangs nowhere by more than it is to be inclined.
 bool Model::IsWall(int iFace) const {
-  const offsets::Face& face = faces[iFace];
+  const offsets::Face& face = solid.faces[iFace];
   if (_terms.stays && _terms.stays(face.old)) return false;
   const Slopes slopes = SlopesIn(iFace, _roles[iFace].isFromBelow);
   if (!slopes.IsWall(_sin)) return false;
@@ -118,9 +118,9 @@ bool Model::IsWall(int iFace) const {
 
 /// The edge where a face touches a level plane, other than the one it was reached by; -1: none.
 int Model::FindLevelBorder(int iFace, int iFrom) const {
-  for (const offsets::Loop& loop : faces[iFace].loops)
+  for (const offsets::Loop& loop : solid.faces[iFace].loops)
     for (const offsets::Use& use : loop) {
-      const offsets::Edge& edge = edges[use.edge];
+      const offsets::Edge& edge = solid.edges[use.edge];
       if (use.edge == iFrom || !edge.smooth || edge.faces[1] < 0) continue;
       const int other = Across(use.edge, iFace);
       if (_roles[other].chain < 0 && _old[other]->type == GeomAbs_Plane &&
@@ -132,8 +132,8 @@ int Model::FindLevelBorder(int iFace, int iFrom) const {
 
 /// A round between a wall and a level plane keeps its radius and moves with its wall.
 void Model::FindRounds() {
-  for (size_t e = 0; e < edges.size(); e++) {
-    const offsets::Edge& edge = edges[e];
+  for (size_t e = 0; e < solid.edges.size(); e++) {
+    const offsets::Edge& edge = solid.edges[e];
     if (!edge.smooth || edge.pole || edge.faces[1] < 0) continue;
     int wall = edge.faces[0], round = edge.faces[1];
     if ((_roles[wall].chain < 0) == (_roles[round].chain < 0)) continue;
@@ -165,7 +165,7 @@ void Model::FindRounds() {
 
 /// The same of a free-form round with a level border on its wall.
 bool Model::IsFreeRound(int iEdge, int iWall, int iFace) {
-  const offsets::Edge& edge = edges[iEdge];
+  const offsets::Edge& edge = solid.edges[iEdge];
   const gp_Pnt middle = MiddleOf(iEdge);
   for (int i = 0; i <= 4; i++)
     if (std::abs(HeightOf(edge.guide->Value(std::lerp(edge.first, edge.last, i / 4.))) - HeightOf(middle)) > 2 * kLevel)
@@ -193,7 +193,7 @@ bool Model::IsFreeRound(int iEdge, int iWall, int iFace) {
 
 /// The corner of a solid whose edges are all rounded by one radius.
 void Model::FindBalls() {
-  for (size_t f = 0; f < faces.size(); f++) {
+  for (size_t f = 0; f < solid.faces.size(); f++) {
     if (_old[f]->type != GeomAbs_Sphere || _roles[f].chain >= 0) continue;
     const gp_Sphere ball = GeomAdaptor_Surface(_old[f]->surface).Sphere();
     auto isLikeBall = [&](int face) {
@@ -208,25 +208,25 @@ void Model::FindBalls() {
     }
     if (upright < 0 || level != 2) continue;
     std::vector<int> beside;
-    for (const offsets::Loop& loop : faces[upright].loops)
+    for (const offsets::Loop& loop : solid.faces[upright].loops)
       for (const offsets::Use& use : loop) {
         const int other = Across(use.edge, upright);
-        if (edges[use.edge].smooth && _old[other]->type == GeomAbs_Plane && _roles[other].chain >= 0)
+        if (solid.edges[use.edge].smooth && _old[other]->type == GeomAbs_Plane && _roles[other].chain >= 0)
           beside.push_back(other);
       }
     if (beside.size() != 2) continue;
     _roles[upright].between = {beside[0], beside[1]};
     _roles[f].isBall = true;
     _roles[f].wall = upright, _roles[f].radius = ball.Radius(), _roles[f].level = HeightOf(ball.Location());
-    const gp_Pnt middle = MiddleOf(faces[upright].old);
+    const gp_Pnt middle = MiddleOf(solid.faces[upright].old);
     _roles[f].bulge = gp_Vec(ball.Location(), middle) * Outward(upright, middle) > 0 ? 1 : -1;
   }
 }
 
 /// A chamfer goes with its wall where another one meets both in a corner: else four faces would have to meet there.
 void Model::FindChamfers() {
-  for (size_t e = 0; e < edges.size(); e++) {
-    const offsets::Edge& edge = edges[e];
+  for (size_t e = 0; e < solid.edges.size(); e++) {
+    const offsets::Edge& edge = solid.edges[e];
     if (edge.pole || edge.faces[1] < 0) continue;
     int wall = edge.faces[0], chamfer = edge.faces[1];
     if ((_roles[wall].chain < 0) == (_roles[chamfer].chain < 0)) continue;
@@ -253,37 +253,37 @@ void Model::FindChamfers() {
 }
 
 void Model::FindChains() {
-  std::vector<int> leaders(faces.size());
+  std::vector<int> leaders(solid.faces.size());
   std::iota(leaders.begin(), leaders.end(), 0);
   auto leaderOf = [&](int i) {
     while (leaders[i] != i) i = leaders[i] = leaders[leaders[i]];
     return i;
   };
-  for (size_t e = 0; e < edges.size(); e++) {
-    const auto [first, second] = edges[e].faces;
-    if (edges[e].pole || second < 0 || _roles[first].chain < 0 || _roles[second].chain < 0) continue;
+  for (size_t e = 0; e < solid.edges.size(); e++) {
+    const auto [first, second] = solid.edges[e].faces;
+    if (solid.edges[e].pole || second < 0 || _roles[first].chain < 0 || _roles[second].chain < 0) continue;
     if (SenseOf(first) != SenseOf(second)) continue;
     const gp_Pnt middle = MiddleOf(e);
     const gp_Vec one = Level(Outward(first, middle)).Normalized(), other = Level(Outward(second, middle)).Normalized();
     const double sine = one.Crossed(other).Magnitude();
     if (one * other < 0 || sine > kFlatCorner) continue;
     leaders[leaderOf(first)] = leaderOf(second);
-    if (sine < QORSmoothAngle) edges[e].smooth = true;  // equally inclined, one goes on in the other
+    if (sine < QORSmoothAngle) solid.edges[e].smooth = true;  // equally inclined, one goes on in the other
   }
   std::map<int, int> ranks;
-  for (size_t f = 0; f < faces.size(); f++) {
+  for (size_t f = 0; f < solid.faces.size(); f++) {
     if (_roles[f].chain < 0) continue;
     const auto [rank, isNew] = ranks.try_emplace(leaderOf(f), int(chains.size()));
     if (isNew) chains.emplace_back();
     Chain& chain = chains[_roles[f].chain = rank->second];
     chain.walls.push_back(f);
     chain.isFromBelow = _roles[f].isFromBelow;
-    const double area = _roles[f].area = QORRoughArea(faces[f].old);
+    const double area = _roles[f].area = QORRoughArea(solid.faces[f].old);
     chain.area += area, wallArea += area;
     double low = 1e100, high = -1e100;
-    for (const offsets::Loop& loop : faces[f].loops)
+    for (const offsets::Loop& loop : solid.faces[f].loops)
       for (const offsets::Use& use : loop) {
-        const offsets::Edge& edge = edges[use.edge];
+        const offsets::Edge& edge = solid.edges[use.edge];
         for (int i = 0; i <= 8 && !edge.pole; i++) {
           const double height = HeightOf(edge.guide->Value(std::lerp(edge.first, edge.last, i / 8.)));
           low = std::min(low, height), high = std::max(high, height);
@@ -300,7 +300,8 @@ void Model::FindChains() {
 /// Whether a face goes on from a wall on the side away from the neutral line, one above the other.
 bool Model::IsBehind(int iEdge, int iWall, int iFace) const {
   const gp_Pnt middle = MiddleOf(iEdge);
-  const double place = 0.5 * (edges[iEdge].first + edges[iEdge].last), away = StandsOnNeutral(iWall) ? 1 : -1;
+  const double place = 0.5 * (solid.edges[iEdge].first + solid.edges[iEdge].last),
+               away = StandsOnNeutral(iWall) ? 1 : -1;
   const gp_Vec one = Level(Outward(iWall, middle)), other = Level(Outward(iFace, middle));
   return Across(iEdge, iFace, place) * _up * away > 0.5 && Across(iEdge, iWall, place) * _up * away < -0.5 &&
          one * other > 0.98 * one.Magnitude() * other.Magnitude();
@@ -310,13 +311,13 @@ bool Model::IsBehind(int iEdge, int iWall, int iFace) const {
 void Model::FindSwallowed() {
   for (bool isDone = false; !isDone;) {
     isDone = true;
-    for (size_t e = 0; e < edges.size(); e++) {
-      if (edges[e].pole || edges[e].faces[1] < 0) continue;
+    for (size_t e = 0; e < solid.edges.size(); e++) {
+      if (solid.edges[e].pole || solid.edges[e].faces[1] < 0) continue;
       for (const int side : {0, 1}) {
-        const int wall = edges[e].faces[side], face = edges[e].faces[1 - side];
+        const int wall = solid.edges[e].faces[side], face = solid.edges[e].faces[1 - side];
         if (_roles[wall].chain < 0 || _roles[face].chain >= 0 || !IsBehind(e, wall, face)) continue;
         const Slopes slopes = SlopesIn(face, _roles[wall].isFromBelow);
-        if (!slopes.HasDraft(_sin) || (_terms.stays && _terms.stays(faces[face].old))) continue;
+        if (!slopes.HasDraft(_sin) || (_terms.stays && _terms.stays(solid.faces[face].old))) continue;
         _roles[face].chain = 0, _roles[face].isFromBelow = _roles[wall].isFromBelow;
         isDone = false;
       }
@@ -334,9 +335,9 @@ void Model::FindLeans() {
     });
     for (const int wall : walls) {
       double lean = 1e100;  // the least one: no wall may end within another
-      for (const offsets::Loop& loop : faces[wall].loops)
+      for (const offsets::Loop& loop : solid.faces[wall].loops)
         for (const offsets::Use& use : loop) {
-          const offsets::Edge& edge = edges[use.edge];
+          const offsets::Edge& edge = solid.edges[use.edge];
           const double middle = 0.5 * (edge.first + edge.last);
           if (edge.pole || Across(use.edge, wall, middle) * _up * (StandsOnNeutral(wall) ? 1 : -1) < 0.5) continue;
           const int before = Across(use.edge, wall);
@@ -360,14 +361,14 @@ std::vector<Model::Crest> Model::FindCrests(int iChain) const {
   constexpr int kPieces = 16;
   std::vector<Crest> crests;
   if (chains[iChain].isFromBelow) return crests;  // they have no levels to hang from
-  for (size_t f = 0; f < faces.size(); f++) {
+  for (size_t f = 0; f < solid.faces.size(); f++) {
     if (ChainOf(f) != iChain || !Changes(f)) continue;
     const bool isWall = IsTurned(f);
     std::vector<Crest> own;
     double low = 1e100;
-    for (const offsets::Loop& loop : faces[f].loops)
+    for (const offsets::Loop& loop : solid.faces[f].loops)
       for (const offsets::Use& use : loop) {
-        const offsets::Edge& edge = edges[use.edge];
+        const offsets::Edge& edge = solid.edges[use.edge];
         if (edge.pole || edge.opens) continue;
         Crest crest{{}, 0, -1e100, isWall, 0, chains[iChain].level, false};
         for (int i = 0; i <= kPieces; i++) {
@@ -377,7 +378,7 @@ std::vector<Model::Crest> Model::FindCrests(int iChain) const {
           if (i) crest.length += Level(gp_Vec(crest.points[i - 1], crest.points[i])).Magnitude();
         }
         const int beside = Across(use.edge, int(f));
-        crest.isTop = isWall && &loop == &faces[f].loops[0] && !IsTurned(beside) &&
+        crest.isTop = isWall && &loop == &solid.faces[f].loops[0] && !IsTurned(beside) &&
                       Across(use.edge, int(f), 0.5 * (edge.first + edge.last)) * _up < -0.05;
         own.push_back(crest);
       }
@@ -395,7 +396,7 @@ int Model::ChainOf(int iFace) const {
 
 void Model::Drop(const std::set<int>& iEdges) {
   for (const int edge : iEdges)
-    if (edges[edge].alive) Contract(edge);
+    if (solid.edges[edge].alive) solid.Contract(edge);
   FindStars();
 }
 
@@ -405,21 +406,21 @@ void Model::Open(const std::set<int>& iEdges) {
   std::set<int> ends;
   ShiftPastRounds();
   for (const int edge : iEdges) {
-    if (!edges[edge].alive || edges[edge].faces[1] < 0) continue;
-    OpenStep(edge);
+    if (!solid.edges[edge].alive || solid.edges[edge].faces[1] < 0) continue;
+    solid.OpenStep(edge);
     for (const bool last : {false, true}) ends.insert(End(edge, last));
   }
   for (const int vertex : ends) {
     double least = 1e100;
-    const double height = HeightOf(vertices[vertex].from);
+    const double height = HeightOf(solid.vertices[vertex].from);
     for (const int face : _stars[vertex].faces) {
-      faces[face].on.distance = ShiftOf(face, height);  // tells which side of the step is the higher one
+      solid.faces[face].on.distance = ShiftOf(face, height);  // tells which side of the step is the higher one
       if (IsTurned(face) && ChainAt(face).shift == 0) least = std::min(least, std::abs(ShiftAt(face, height)));
     }
-    if (least > QORResolution) PartVertex(vertex);
+    if (least > QORResolution) solid.PartVertex(vertex);
   }
-  for (offsets::Face& face : faces) face.on.distance = 0;
-  _most = std::max(_most, 1e-3 * _size);
+  for (offsets::Face& face : solid.faces) face.on.distance = 0;
+  solid._most = std::max(solid._most, 1e-3 * _size);
   FindStars();
 }
 

@@ -30,7 +30,7 @@ namespace {
 
 /// Of cells that changed; the others are in the result as they were.
 std::vector<QORShapeItem> ItemsOfChanges(const Model& iModel, const offsets::Built& iBuilt) {
-  std::vector<QORShapeItem> items = offsets::ItemsOf(iModel, iBuilt, {});
+  std::vector<QORShapeItem> items = offsets::ItemsOf(iModel.solid, iBuilt, {});
   std::erase_if(items, [](const QORShapeItem& item) {
     return item.first.size() == 1 && item.last.size() == 1 && item.first[0].IsSame(item.last[0]);
   });
@@ -65,18 +65,18 @@ QORShapeOutcome OutcomeOf(const Tries& iTries, const TopoDS_Shape& iShape) {
   for (const Chain& chain : iTries.GetChains()) {
     if (chain.drafted && !iShape.IsNull()) continue;
     QORShapeFault fault{{}, chain.why.empty() ? "no sound solid came of the inclined walls" : chain.why};
-    for (const int wall : chain.walls) fault.cells.push_back(iTries.GetBest().faces[wall].old);
+    for (const int wall : chain.walls) fault.cells.push_back(iTries.GetBest().solid.faces[wall].old);
     outcome.faults.push_back(fault);
   }
   QORShapeFault behind{{}, "it could not go with the walls beside it"};
   for (const Chain& chain : iTries.GetChains())
     for (const int wall : chain.walls)
       if (chain.drafted && !iShape.IsNull() && iTries.GetBest().IsLeft(wall))
-        behind.cells.push_back(iTries.GetBest().faces[wall].old);
+        behind.cells.push_back(iTries.GetBest().solid.faces[wall].old);
   if (!behind.cells.empty()) outcome.faults.push_back(behind);
   if (iShape.IsNull()) return outcome;
   outcome.history.kind = QORShapeHistory::Moves;
-  outcome.history.reach = 4 * iTries.GetBest().GetMostDistance();
+  outcome.history.reach = 4 * iTries.GetBest().solid.GetMostDistance();
   outcome.history.items = ItemsOfChanges(iTries.GetBest(), iTries.GetBuilt());
   return outcome;
 }
@@ -100,7 +100,7 @@ QORShapeOutcome WithWallsJoined(const QORShapeOutcome& iOutcome, const TopoDS_Sh
 bool IsSimple(const Model& iModel) {
   constexpr double kMostFree = 0.25;  // share of all faces
   const auto isFree = [](const offsets::Face& face) { return face.on.type > GeomAbs_Torus; };
-  return double(std::ranges::count_if(iModel.faces, isFree)) < kMostFree * double(iModel.faces.size());
+  return double(std::ranges::count_if(iModel.solid.faces, isFree)) < kMostFree * double(iModel.solid.faces.size());
 }
 
 /// Cuts columns round the places that are in the way out of the part, and inclines all walls of the rest but some small
@@ -118,7 +118,7 @@ QORShapeOutcome DraftedApart(const TopoDS_Shape& iSolid, const Terms& iTerms, co
     for (const TopoDS_Shape& face : cutting::CellsOf(cut.columns.shape, TopAbs_FACE)) staying.Add(face);
     for (const Chain& chain : iModel.chains)
       for (const int wall : chain.walls)
-        for (const TopoDS_Shape& piece : cut.columns.history.modified(iModel.faces[wall].old))
+        for (const TopoDS_Shape& piece : cut.columns.history.modified(iModel.solid.faces[wall].old))
           if (staying.Contains(piece)) within += QORRoughArea(piece);
     if (within > iMost) return {};
     Terms terms = iTerms;  // what is left of a wall has other faces now

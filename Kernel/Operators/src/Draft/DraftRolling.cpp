@@ -49,7 +49,7 @@ double Model::RadiusOf(int iFace) const {
   if (surface.GetType() == GeomAbs_Cylinder) known = surface.Cylinder().Radius();
   if (surface.GetType() == GeomAbs_Sphere) known = surface.Sphere().Radius();
   if (surface.GetType() == GeomAbs_Torus) known = surface.Torus().MinorRadius();
-  const gp_Pnt middle = MiddleOf(faces[iFace].old);
+  const gp_Pnt middle = MiddleOf(solid.faces[iFace].old);
   const gp_Pnt2d place = _old[iFace]->Locate(middle);
   GeomLProp_SLProps bend(_old[iFace]->surface, place.X(), place.Y(), 2, 1e-7);
   if (!bend.IsCurvatureDefined()) return 0;
@@ -81,18 +81,18 @@ bool Model::LieOnOneSurface(int iFace, int iOther) const {
     gp_Vec normal;
     return std::abs(Probe(*_old[iFace])(place, normal)) < 1e-5 && normal * Outward(iOther, place) > 1 - 1e-8;
   };
-  return isOn(MiddleOf(faces[iOther].old)) && std::ranges::all_of(faces[iOther].loops[0], [&](const offsets::Use& use) {
-           return isOn(vertices[Start(use)].from);
-         });
+  return isOn(MiddleOf(solid.faces[iOther].old)) &&
+         std::ranges::all_of(solid.faces[iOther].loops[0],
+                             [&](const offsets::Use& use) { return isOn(solid.vertices[Start(use)].from); });
 }
 
 /// The faces between which a ball rolled, at the ends of which its centre stands still.
 bool Model::FindSides(int iFace, double iRadius, std::array<int, 2>& oSides) const {
   int count = 0;
   gp_Pnt centre;
-  for (const offsets::Loop& loop : faces[iFace].loops)
+  for (const offsets::Loop& loop : solid.faces[iFace].loops)
     for (const offsets::Use& use : loop) {
-      const offsets::Edge& edge = edges[use.edge];
+      const offsets::Edge& edge = solid.edges[use.edge];
       if (edge.pole || !edge.smooth || edge.faces[1] < 0) continue;
       const int other = Across(use.edge, iFace);
       if (std::any_of(oSides.begin(), oSides.begin() + count, [&](int side) { return LieOnOneSurface(side, other); }))
@@ -113,12 +113,12 @@ bool Model::FindSides(int iFace, double iRadius, std::array<int, 2>& oSides) con
 }
 
 void Model::FindRolling() {
-  _rolling.assign(faces.size(), {});
+  _rolling.assign(solid.faces.size(), {});
   auto chainAt = [&](int face) { return face >= 0 ? _roles[face].chain : -1; };
   // Upright rounds between walls become cones. Where one would shrink to a point, or goes on in a round of its radius
   // that is no shifted one, it leans and keeps its radius. The smaller ones first: none rolls along another.
   std::vector<std::pair<double, int>> upright;
-  for (size_t f = 0; f < faces.size(); f++)
+  for (size_t f = 0; f < solid.faces.size(); f++)
     if (_roles[f].chain >= 0 && _roles[f].between[0] < 0 && _old[f]->type != GeomAbs_Plane)
       if (const double radius = RadiusOf(f); radius != 0) upright.push_back({std::abs(radius), f});
   std::ranges::sort(upright);
@@ -141,7 +141,7 @@ void Model::FindRolling() {
     return chainAt(face) >= 0 ? face : _rolling[face] ? _rolling[face]->wall : _roles[face].wall;
   };
   std::vector<std::pair<double, int>> lying;
-  for (size_t f = 0; f < faces.size(); f++)
+  for (size_t f = 0; f < solid.faces.size(); f++)
     if (_roles[f].chain < 0 && _old[f]->type != GeomAbs_Sphere && _old[f]->type != GeomAbs_Plane)
       if (const double radius = RadiusOf(f); radius != 0) lying.push_back({-std::abs(radius), f});
   std::ranges::sort(lying);
@@ -157,14 +157,14 @@ void Model::FindRolling() {
     role.rim = RimOf(f, sides[0]);
     role.radius = std::abs(radius), role.bulge = radius > 0 ? 1 : -1;
     role.level = -1e100;
-    for (const offsets::Loop& loop : faces[f].loops)
+    for (const offsets::Loop& loop : solid.faces[f].loops)
       for (const offsets::Use& use : loop)
         if (Across(use.edge, f) == sides[0]) role.level = std::max(role.level, HeightOf(MiddleOf(use.edge)));
-    role.outward = Outward(role.wall, MiddleOf(faces[f].old));
+    role.outward = Outward(role.wall, MiddleOf(solid.faces[f].old));
     _rolling[f] = role;
   }
   // Balls in the corners between them.
-  for (size_t f = 0; f < faces.size(); f++) {
+  for (size_t f = 0; f < solid.faces.size(); f++) {
     if (_roles[f].chain >= 0 || _old[f]->type != GeomAbs_Sphere || _roles[f].isBall) continue;
     const double radius = RadiusOf(f);
     std::set<int> touched;
@@ -187,13 +187,13 @@ void Model::FindRolling() {
     role.level = HeightOf(centre), role.outward = Outward(wall, centre);
     _rolling[f] = role;
   }
-  for (size_t f = 0; f < faces.size(); f++)
+  for (size_t f = 0; f < solid.faces.size(); f++)
     if (_rolling[f])
       chains[_rolling[f]->chain >= 0 ? _rolling[f]->chain : _roles[_rolling[f]->wall].chain].mayRoll = true;
 }
 
 void Model::StartRolling() {
-  for (size_t f = 0; f < faces.size(); f++) {
+  for (size_t f = 0; f < solid.faces.size(); f++) {
     if (!_rolling[f]) continue;
     const Chain& chain = chains[_rolling[f]->chain >= 0 ? _rolling[f]->chain : _roles[_rolling[f]->wall].chain];
     if ((_rolling[f]->isBevel ? chain.bevels : chain.rolls) && chain.drafted) _roles[f] = *_rolling[f];
@@ -208,9 +208,9 @@ std::array<int, 2> Model::SidesOf(const Role& iRole) {
 int Model::RimOf(int iFace, int iOther) const {
   int rim = -1;
   double longest = 0;
-  for (const offsets::Loop& loop : faces[iFace].loops)
+  for (const offsets::Loop& loop : solid.faces[iFace].loops)
     for (const offsets::Use& use : loop) {
-      const offsets::Edge& edge = edges[use.edge];
+      const offsets::Edge& edge = solid.edges[use.edge];
       if (edge.pole || edge.opens || Across(use.edge, iFace) != iOther) continue;
       double length = 0;
       for (int i = 0; i < 4; i++)
@@ -224,15 +224,16 @@ int Model::RimOf(int iFace, int iOther) const {
 
 /// How far a face goes along one of its borders, which others may continue: places on its curve.
 std::array<double, 2> Model::RangeAlong(int iFace, int iEdge) const {
-  const offsets::Edge& rim = edges[iEdge];
+  const offsets::Edge& rim = solid.edges[iEdge];
   std::array<double, 2> range{rim.first, rim.last};
   const GeomAdaptor_Curve curve(rim.guide);
   if (curve.GetType() != GeomAbs_Circle) return range;
   const double middle = 0.5 * (rim.first + rim.last);
-  for (const offsets::Loop& loop : faces[iFace].loops)
+  for (const offsets::Loop& loop : solid.faces[iFace].loops)
     for (const offsets::Use& use : loop) {
       const double place =
-          middle + std::remainder(ElCLib::Parameter(curve.Circle(), vertices[Start(use)].from) - middle, 2 * QORPI);
+          middle +
+          std::remainder(ElCLib::Parameter(curve.Circle(), solid.vertices[Start(use)].from) - middle, 2 * QORPI);
       range = {std::min(range[0], place), std::max(range[1], place)};
     }
   return range;
@@ -241,10 +242,10 @@ std::array<double, 2> Model::RangeAlong(int iFace, int iEdge) const {
 Sheet Model::Rolled(int iRound) {
   constexpr int kAlong = 40, kAcross = 18;
   Role& role = _roles[iRound];
-  const Carrier& one = faces[role.sides[0]].on;
-  const Carrier& other = faces[role.sides[1]].on;
+  const Carrier& one = solid.faces[role.sides[0]].on;
+  const Carrier& other = solid.faces[role.sides[1]].on;
   const double height = -role.bulge * role.radius;
-  const offsets::Edge& rim = edges[role.rim];
+  const offsets::Edge& rim = solid.edges[role.rim];
   const double speed = rim.guide->DN(0.5 * (rim.first + rim.last), 1).Magnitude();
   // Beyond its ends it goes on as far as corners may move, but no arc goes round.
   gp_Pnt middle;
@@ -252,18 +253,18 @@ Sheet Model::Rolled(int iRound) {
   rim.guide->D2(0.5 * (rim.first + rim.last), middle, tangent, bend);
   const double curvature = tangent.Crossed(bend).Magnitude() / std::pow(std::max(speed, 1e-9), 3);
   double reach = 0;  // of the face beyond the ends of that border
-  for (const offsets::Loop& loop : faces[iRound].loops)
+  for (const offsets::Loop& loop : solid.faces[iRound].loops)
     for (const offsets::Use& use : loop) {
-      const gp_Pnt& corner = vertices[Start(use)].from;
+      const gp_Pnt& corner = solid.vertices[Start(use)].from;
       reach = std::max(
           reach, std::min(corner.Distance(rim.guide->Value(rim.first)), corner.Distance(rim.guide->Value(rim.last))));
     }
   const double length = speed * (rim.last - rim.first);
-  reach = std::min(reach, length) + std::max(_most, 1e-3 * _size);
+  reach = std::min(reach, length) + std::max(solid._most, 1e-3 * _size);
   const double more = std::min(reach, 1 / std::max(curvature, 1e-9)) / std::max(speed, 1e-9);
   struct Section {
     gp_Pnt centre;
-    gp_Vec normals[2];  // of the faces where the ball touches them
+    gp_Vec normals[2];  // of the solid.faces where the ball touches them
   };
   auto roll = [&](double place) {
     gp_Pnt start;
@@ -293,7 +294,7 @@ Sheet Model::Rolled(int iRound) {
   std::vector<double> places[2];
   gp_Vec outward;
   const Section half = roll(0.5 * (rim.first + rim.last));
-  // Beyond the ends the faces may soon have no room for the ball.
+  // Beyond the ends the solid.faces may soon have no room for the ball.
   auto findEnd = [&](double from, double by) {
     for (double share : {1., 0.5, 0.25, 0.1}) try {
         for (int i = 1; i <= 4; i++) roll(from + 0.25 * i * share * by);
@@ -308,9 +309,9 @@ Sheet Model::Rolled(int iRound) {
   const double centre = 0.5 * (rim.first + rim.last);
   const double start = findEnd(rim.first, std::max(least - more, centre - turn) - rim.first);
   const double end = findEnd(rim.last, std::min(most + more, centre + turn) - rim.last);
-  // The arc goes on on both sides, by a quarter at most: a round may end on faces that it does not touch.
+  // The arc goes on on both sides, by a quarter at most: a round may end on solid.faces that it does not touch.
   const double beyond = std::min(0.25, 0.4 * (QORPI / half.normals[0].Angle(half.normals[1]) - 1));
-  const double width = std::max(role.radius, _most);
+  const double width = std::max(role.radius, solid._most);
   for (int i = 0; i <= kAlong; i++) {
     const Section section = roll(std::lerp(start, end, double(i) / kAlong));
     const double angle = section.normals[0].Angle(section.normals[1]);
@@ -345,7 +346,7 @@ Sheet Model::Rolled(int iRound) {
 gp_Pnt Model::HeldBall(int iBall) const {
   const Role& role = _roles[iBall];
   const double height = -role.bulge * role.radius;
-  const auto on = [&](int k) { return Probe(faces[role.holders[k]].on); };
+  const auto on = [&](int k) { return Probe(solid.faces[role.holders[k]].on); };
   const gp_Pnt centre = GeomAdaptor_Surface(_old[iBall]->surface).Sphere().Location();
   return WithHeights({on(0), on(1), on(2)}, {height, height, height},
                      centre.Translated(GuessShift(role.holders, centre)));
@@ -353,11 +354,11 @@ gp_Pnt Model::HeldBall(int iBall) const {
 
 /// The plane in which one round goes over into the next one, or into a ball.
 Sheet Model::SectionAt(int iEdge) const {
-  const auto [a, b] = edges[iEdge].faces;
+  const auto [a, b] = solid.edges[iEdge].faces;
   const int round = _roles[a].isBall ? b : a, next = round == a ? b : a;
   const std::array<int, 2> sides = SidesOf(_roles[round]), others = SidesOf(_roles[next]);
-  if (sides[0] < 0 || sides[1] < 0) throw Standard_Failure("a round between unknown faces");
-  const Probe on[2] = {Probe(faces[sides[0]].on), Probe(faces[sides[1]].on)};
+  if (sides[0] < 0 || sides[1] < 0) throw Standard_Failure("a round between unknown solid.faces");
+  const Probe on[2] = {Probe(solid.faces[sides[0]].on), Probe(solid.faces[sides[1]].on)};
   const gp_Pnt middle = MiddleOf(iEdge);
   const double height = -_roles[round].bulge * _roles[round].radius;
   gp_Pnt centre = middle.Translated(Outward(round, middle) * height);
@@ -374,15 +375,16 @@ Sheet Model::SectionAt(int iEdge) const {
     };
     for (const bool last : {false, true})
       for (const int edge : _stars[End(iEdge, last)].edges) {
-        const auto [left, right] = edges[edge].faces;
+        const auto [left, right] = solid.edges[edge].faces;
         const bool parts = (isOnly(sides, others, left) && isOnly(others, sides, right)) ||
                            (isOnly(others, sides, left) && isOnly(sides, others, right));
-        if (edge == iEdge || !parts || !edges[edge].smooth) continue;
+        if (edge == iEdge || !parts || !solid.edges[edge].smooth) continue;
         const Border border = BorderOf(edge);
         if (border.way != Way::AlongNormal && border.way != Way::ToRound && border.way != Way::OfRound) continue;
         gp_Pnt end;
         gp_Vec along;
-        edges[edge].guide->D1(End(edge, false) == End(iEdge, last) ? edges[edge].first : edges[edge].last, end, along);
+        solid.edges[edge].guide->D1(
+            End(edge, false) == End(iEdge, last) ? solid.edges[edge].first : solid.edges[edge].last, end, along);
         const gp_Pnt touched =
             WithHeights({Probe(*border.first), Probe(*border.second), Probe(*PlaneAt(end, along))}, {0, 0, 0}, end);
         const gp_Vec normal = border.first->NormalNear(touched);
@@ -390,12 +392,13 @@ Sheet Model::SectionAt(int iEdge) const {
       }
     centre = WithHeights({on[0], on[1], Probe(*across)}, {height, height, 0}, centre);
   }
-  return PlaneAt(centre, faces[sides[0]].on.NormalNear(centre).Crossed(faces[sides[1]].on.NormalNear(centre)));
+  return PlaneAt(centre,
+                 solid.faces[sides[0]].on.NormalNear(centre).Crossed(solid.faces[sides[1]].on.NormalNear(centre)));
 }
 
 /// Of a smooth edge of a face that rolled, or of a ball that three faces hold.
 std::optional<Model::Border> Model::BorderOfRolled(int iEdge) const {
-  const auto [a, b] = edges[iEdge].faces;
+  const auto [a, b] = solid.edges[iEdge].faces;
   bool isOne = false;
   for (const auto& [one, other] : {std::pair{a, b}, {b, a}}) {
     const Role& role = _roles[one];
@@ -403,12 +406,13 @@ std::optional<Model::Border> Model::BorderOfRolled(int iEdge) const {
     isOne = true;
     for (const int side : {0, 1})
       if (role.isRolled && LieOnOneSurface(role.sides[side], other))
-        return Border{Way::AlongNormal, std::make_shared<Carrier>(faces[other].on), role.fences[side]};
+        return Border{Way::AlongNormal, std::make_shared<Carrier>(solid.faces[other].on), role.fences[side]};
   }
   if (!isOne) return {};
   if (!Changes(a) || !Changes(b))
-    return Border{Way::Torn, std::make_shared<Carrier>(faces[a].on), std::make_shared<Carrier>(faces[b].on)};
-  return Border{Way::AlongNormal, std::make_shared<Carrier>(faces[_roles[a].isBall ? a : b].on), SectionAt(iEdge),
+    return Border{Way::Torn, std::make_shared<Carrier>(solid.faces[a].on),
+                  std::make_shared<Carrier>(solid.faces[b].on)};
+  return Border{Way::AlongNormal, std::make_shared<Carrier>(solid.faces[_roles[a].isBall ? a : b].on), SectionAt(iEdge),
                 true};
 }
 

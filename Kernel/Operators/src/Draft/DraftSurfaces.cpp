@@ -64,9 +64,9 @@ double Model::ShiftOf(int iFace, double iHeight) const {
 /// A round at the neutral line stays where it is: the wall leaves it where it is as steep as the wall.
 void Model::ShiftPastRounds() {
   for (Chain& chain : chains) chain.shift = 0;
-  for (size_t f = 0; f < faces.size(); f++) {
+  for (size_t f = 0; f < solid.faces.size(); f++) {
     const Role& role = _roles[f];
-    if (!faces[f].alive || !Follows(f) || role.radius == 0 || role.isBall) continue;
+    if (!solid.faces[f].alive || !Follows(f) || role.radius == 0 || role.isBall) continue;
     Chain& chain = chains[_roles[role.wall].chain];
     if (std::abs(role.level - chain.level) < 1e-5) chain.shift = role.bulge * role.radius * (1 / _cos - 1);
   }
@@ -96,7 +96,7 @@ Sheet Model::InclinedPlane(int iWall) const {
     if (level * outward < 0) level.Reverse();
     if (share < 0.9) return PlaneAt(on, steep * (share * SenseOf(iWall)) + level * std::sqrt(1 - share * share));
   }
-  const gp_Pnt middle = MiddleOf(faces[iWall].old);
+  const gp_Pnt middle = MiddleOf(solid.faces[iWall].old);
   const gp_Vec down = _up - normal * (normal * _up);
   const double anchor = _roles[iWall].anchor;
   const gp_Pnt place = middle.Translated(down * ((anchor - HeightOf(middle)) / (down * _up)));
@@ -108,9 +108,9 @@ bool Model::FindSlopingBorder(int iWall, gp_Pnt& oOn, gp_Vec& oAlong) const {
   const Chain& chain = ChainAt(iWall);
   if (chain.walls.size() > 1 || chain.level != (StandsOnNeutral(iWall) ? chain.low : chain.high)) return false;
   int found = 0;
-  for (const offsets::Loop& loop : faces[iWall].loops)
+  for (const offsets::Loop& loop : solid.faces[iWall].loops)
     for (const offsets::Use& use : loop) {
-      const offsets::Edge& edge = edges[use.edge];
+      const offsets::Edge& edge = solid.edges[use.edge];
       const int beside = Across(use.edge, iWall);
       if (edge.pole || edge.opens || (beside >= 0 && _roles[beside].wall >= 0)) return false;
       const double middle = 0.5 * (edge.first + edge.last);
@@ -133,7 +133,7 @@ Sheet Model::InclinedRing(int iWall) const {
   if (isCone)
     radius += way * std::tan(ring.Cone().SemiAngle()) * (gp_Vec(ring.Cone().Axis().Direction()) * _up > 0 ? 1 : -1);
   centre.Translate(_up * way);
-  const gp_Pnt middle = MiddleOf(faces[iWall].old);
+  const gp_Pnt middle = MiddleOf(solid.faces[iWall].old);
   const gp_Vec out = Level(gp_Vec(centre, middle));
   const bool isBoss = out * Outward(iWall, middle) > 0;
   radius += isBoss ? ShiftAt(iWall, anchor) : -ShiftAt(iWall, anchor);
@@ -149,7 +149,7 @@ Sheet Model::InclinedRing(int iWall) const {
 /// At one distance from both inclined walls beside it.
 gp_Ax1 Model::LeaningAxis(int iWall) const {
   const gp_Cylinder old = GeomAdaptor_Surface(_old[iWall]->surface).Cylinder();
-  const gp_Pnt middle = MiddleOf(faces[iWall].old);
+  const gp_Pnt middle = MiddleOf(solid.faces[iWall].old);
   const bool isBoss = gp_Vec(old.Location(), middle) * Outward(iWall, middle) > 0;
   gp_Vec normals[2];
   double heights[2];
@@ -172,7 +172,7 @@ gp_Ax1 Model::LeaningAxis(int iWall) const {
 
 Sheet Model::LeaningRound(int iWall) const {
   const gp_Ax1 axis = LeaningAxis(iWall);
-  const gp_Pnt middle = MiddleOf(faces[iWall].old);
+  const gp_Pnt middle = MiddleOf(solid.faces[iWall].old);
   const gp_Cylinder old = GeomAdaptor_Surface(_old[iWall]->surface).Cylinder();
   const bool isBoss = gp_Vec(old.Location(), middle) * Outward(iWall, middle) > 0;
   const gp_Ax3 frame(axis.Location(), axis.Direction(), gp_Dir(Outward(iWall, middle) * (isBoss ? -1 : 1)));
@@ -192,7 +192,7 @@ Sheet Model::InclinedFree(int iWall) const {
   constexpr int kLines = 60;
   const Chain& chain = ChainAt(iWall);
   const double anchor = _roles[iWall].anchor;
-  const BRepAdaptor_Surface face(faces[iWall].old);
+  const BRepAdaptor_Surface face(solid.faces[iWall].old);
   const double u0 = face.FirstUParameter(), u1 = face.LastUParameter();
   const double v0 = face.FirstVParameter(), v1 = face.LastVParameter();
   gp_Pnt point, last;
@@ -222,18 +222,18 @@ Sheet Model::InclinedFree(int iWall) const {
   Handle(Geom_BoundedSurface) surface = Ruled(lower, upper, places, high - low);
   for (const bool after : {true, false}) GeomLib::ExtendSurfByLength(surface, margin, 1, true, after);
   const Carrier probe(surface, 1);
-  const gp_Pnt middle = MiddleOf(faces[iWall].old);
+  const gp_Pnt middle = MiddleOf(solid.faces[iWall].old);
   return std::make_shared<Carrier>(surface, probe.NormalNear(middle) * Outward(iWall, middle) > 0 ? 1 : -1);
 }
 
 /// The border may run through a pole of the old ball, which it leaves: the new one has its poles beside the face.
 Sheet Model::MovedBall(int iBall) {
-  for (offsets::Loop& loop : faces[iBall].loops)
+  for (offsets::Loop& loop : solid.faces[iBall].loops)
     std::erase_if(loop, [&](const offsets::Use& use) {
-      if (edges[use.edge].pole) edges[use.edge].alive = false;
-      return edges[use.edge].pole;
+      if (solid.edges[use.edge].pole) solid.edges[use.edge].alive = false;
+      return solid.edges[use.edge].pole;
     });
-  const gp_Vec out(GeomAdaptor_Surface(_old[iBall]->surface).Sphere().Location(), MiddleOf(faces[iBall].old));
+  const gp_Vec out(GeomAdaptor_Surface(_old[iBall]->surface).Sphere().Location(), MiddleOf(solid.faces[iBall].old));
   const gp_Ax3 frame(CentreOf(iBall), gp_Ax2({}, gp_Dir(out)).XDirection(), gp_Dir(-out));
   return std::make_shared<Carrier>(new Geom_SphericalSurface(frame, _roles[iBall].radius),
                                    _roles[iBall].bulge > 0 ? 1 : -1);
@@ -257,7 +257,8 @@ Sheet Model::Moved(int iRound) {
     return rests ? _old[iRound] : std::make_shared<Carrier>(_old[iRound]->On(new Geom_CylindricalSurface(round)));
   }
   const gp_Torus ring = old.Torus();
-  const bool isOutside = Level(gp_Vec(ring.Location(), MiddleOf(faces[iRound].old))).Magnitude() > ring.MajorRadius();
+  const bool isOutside =
+      Level(gp_Vec(ring.Location(), MiddleOf(solid.faces[iRound].old))).Magnitude() > ring.MajorRadius();
   const double radius = ring.MajorRadius() + (isOutside == (role.bulge > 0) ? by : -by);
   if (radius < 1e-6) throw Standard_Failure("a round shrinks to a point");
   role.upright = std::make_shared<Carrier>(
@@ -273,7 +274,7 @@ Sheet Model::MovedChamfer(int iFace, double iBy) const {
   gp_Vec way = _roles[iFace].outward * iBy;
   if (old.type == GeomAbs_Cone) {  // it grows when it slides down its axis
     const gp_Cone cone = GeomAdaptor_Surface(old.surface).Cone();
-    const gp_Pnt middle = MiddleOf(faces[iFace].old);
+    const gp_Pnt middle = MiddleOf(solid.faces[iFace].old);
     const bool isBoss = Level(gp_Vec(cone.Location(), middle)) * Outward(iFace, middle) > 0;
     way = gp_Vec(cone.Axis().Direction()) * ((isBoss ? -iBy : iBy) / std::tan(cone.SemiAngle()));
   }
@@ -284,7 +285,7 @@ Sheet Model::MovedChamfer(int iFace, double iBy) const {
 Sheet Model::MovedFree(int iRound, double iBy) {
   constexpr int kPoints = 24, kNet = 25;
   Role& role = _roles[iRound];
-  const BRepAdaptor_Surface face(faces[iRound].old);
+  const BRepAdaptor_Surface face(solid.faces[iRound].old);
   const double u0 = face.FirstUParameter(), u1 = face.LastUParameter();
   const double v0 = face.FirstVParameter(), v1 = face.LastVParameter();
   // Where the face is level it has no side: the next place towards its middle tells.
@@ -296,7 +297,7 @@ Sheet Model::MovedFree(int iRound, double iBy) {
     }
     throw Standard_Failure("a round without side");
   };
-  const offsets::Edge& border = edges[role.border];
+  const offsets::Edge& border = solid.edges[role.border];
   std::vector<gp_Pnt> low, high;
   std::vector<double> places;
   gp_Pnt last;

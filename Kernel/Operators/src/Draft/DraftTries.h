@@ -289,9 +289,9 @@ class Tries {
   /// Each step that takes long is counted, and nothing new is begun without patience.
   bool IsTired() const { return _patience <= 0; }
   bool Incline(std::span<const int> iNew) {
-    _patience -= kTry * double(_tried.faces.size());
+    _patience -= kTry * double(_tried.solid.faces.size());
     if ((!iNew.empty() && !_tried.InclineAround(iNew)) || !_tried.Incline()) return false;
-    for (size_t face = 0; face < _tried.faces.size(); face++) _patience -= _tried.Changes(face) ? kChange : 0;
+    for (size_t face = 0; face < _tried.solid.faces.size(); face++) _patience -= _tried.Changes(face) ? kChange : 0;
     return true;
   }
   offsets::Built CutCrossing(const Model& iModel) {
@@ -314,7 +314,7 @@ class Tries {
 
   /// Edges that a try has added mean nothing to the next one.
   void Add(const std::set<int>& iEdges, std::set<int>& ioEdges) const {
-    ioEdges.insert(iEdges.begin(), iEdges.lower_bound(_read.edges.size()));
+    ioEdges.insert(iEdges.begin(), iEdges.lower_bound(_read.solid.edges.size()));
   }
   bool HasDrafted() const { return std::ranges::any_of(_read.chains, &Chain::drafted); }
   void Leave(int iChain, const std::string& iWhy, int iInTheWay = -1) {
@@ -322,9 +322,9 @@ class Tries {
     _read.chains[iChain].why = iWhy;
     for (const int wall : _read.chains[iChain].walls)
       if (_refusals)  // a try may have more faces than the part
-        _refusals->Add(
-            _read.faces[wall].old, iWhy,
-            iInTheWay >= 0 && size_t(iInTheWay) < _read.faces.size() ? _read.faces[iInTheWay].old : TopoDS_Shape());
+        _refusals->Add(_read.solid.faces[wall].old, iWhy,
+                       iInTheWay >= 0 && size_t(iInTheWay) < _read.solid.faces.size() ? _read.solid.faces[iInTheWay].old
+                                                                                      : TopoDS_Shape());
   }
 
   const Depth _depth;
