@@ -87,18 +87,21 @@ Joiner::Group Joiner::ReadGroup(const QORListPtrQORAutoBaseZone& iZones, QORPers
       return true;
     });
   }
-  return group;
+  // In the order of the part, as in any other run.
+  Group ordered{.hasWalls = group.hasWalls, .corners = std::move(group.corners)};
+  const std::unordered_set<QORPersistentEdge*> meant(group.names.begin(), group.names.end());
+  for (QORPersistentEdge* name : _names)
+    if (meant.count(name)) Append(name, iBody, ordered);
+  return ordered;
 }
 
 QORPersistentBody* Joiner::Join(const QORAutoBaseSewingTrial& iTrial, QORPersistentBody* iBody,
-                                QORPersistentCellsJournal*, QORListPtrQORPersistentCell& oFailureCells) {
+                                QORPersistentCellsJournal*, QORListPtrQORPersistentCell&) {
   QORAutoBaseThreadContext* const context = _oracle->GetThreadContext();
   QORBody* const body = iBody->GetBody(context);
   const Group group = ReadGroup(iTrial.GetZones(), iBody);
   if (group.edges.empty()) return nullptr;
-  const std::unique_ptr<Rounding> made = static_cast<const QORAutoFilletTrial&>(iTrial).MayCompromise()
-                                             ? LayMost(group, body)
-                                             : LayAll(group, body, oFailureCells);
+  const std::unique_ptr<Rounding> made = LayMost(group, body);
   if (!made) return nullptr;
   QORPersistentBody* const next =
       _oracle->GetPersistentCellFactory()->CreatePersistentBody(context, FreezeQORBody(made->body));
@@ -138,33 +141,6 @@ static Edges Exact(Edges iEdges) {
   return iEdges;
 }
 
-/// All of them with their radii, or none.
-std::unique_ptr<Rounding> Joiner::LayAll(const Group& iGroup, QORBody* iBody,
-                                         QORListPtrQORPersistentCell& oFailures) const {
-  const Edges exact = Exact(iGroup.edges);
-  RoundedPart part = Begin(iBody);
-  part.Lay(exact);
-  if (!part.IsRounded()) return nullptr;
-  const std::unique_ptr<Rounding> told = part.Tell(exact);
-  const auto blame = [&](QOREdge* edge) {
-    oFailures.AppendUnique(iGroup.names[size_t(std::ranges::find(exact, edge, &SharpEdge::edge) - exact.begin())]);
-  };
-  for (const Rounding::Failure& failure : told->sharp) blame(failure.edge);
-  std::unordered_set<const QORSurface*> known;
-  for (QORFace* face : iBody->GetFaces()) known.insert(face->GetSurface());
-  for (QOREdge* edge : FindSharp(part.GetBody())) {
-    SharpEdge crest{edge, 0, 0, true, {}};
-    IsSharp(part.GetBody(), crest);
-    if (std::ranges::any_of(crest.sides, [&](QORFace* side) { return known.count(side->GetSurface()) > 0; })) continue;
-    QORMathPoint middle;
-    QORTopTools::EvalMiddle(edge, middle);
-    const auto distanceOf = [&](const SharpEdge& one) { return NearestOn(one.edge, middle).DistanceTo(middle); };
-    blame(std::ranges::min_element(exact, {}, distanceOf)->edge);
-  }
-  if (oFailures.Size() || HasLostPiece(iBody, part.GetBody(), exact)) return nullptr;
-  return part.Release(exact);
-}
-
 namespace {
 
 constexpr double kStub = 0.1;  // in radii: what may stay sharp at an end of an edge
@@ -190,15 +166,6 @@ Attempt Judge(const RoundedPart& iPart, QORBody* iBefore, const Edges& iEdges) {
   return one;
 }
 
-/// Short of both ends of all that is still sharp.
-std::vector<Stop> StopsOf(const RoundedPart& iPart, const Edges& iEdges) {
-  std::vector<Stop> stops;
-  for (const SharpEdge& one : iEdges)
-    for (const SharpEdge& image : iPart.GetSharpImages(one))
-      for (const bool atEnd : {false, true}) stops.push_back(StopNear(image, atEnd, kStub / 2 * image.radius));
-  return stops;
-}
-
 }  // namespace
 
 /// Ribbons whose corner has failed come after all others, and after those that go first there.
@@ -217,10 +184,10 @@ std::array<Edges, 2> Joiner::GetOrder(const Group& iGroup, const RoundedPart& iT
 }
 
 /// The most that one of several ways comes to. Over a wall there is one strip; elsewhere the kernel finds its way round
-/// corners better. What is left then may stop before its ends and get less; or its corners ask for an order; or it
-/// takes all steps of a whole run.
+/// corners better, and what is left then may ask for an order there. Large groups take the steps of a whole run at
+/// once: of so many edges that hang together some always fail in any other way.
 std::unique_ptr<Rounding> Joiner::LayMost(const Group& iGroup, QORBody* iBody) const {
-  constexpr size_t kFew = 60;  // edges: of more that hang together some always fail, and that takes long to tell
+  constexpr size_t kFew = 60;  // edges
   const Edges &edges = iGroup.edges, exact = Exact(edges);
   double length = 0;
   for (const SharpEdge& one : edges) length += one.edge->GetLength();
@@ -233,31 +200,26 @@ std::unique_ptr<Rounding> Joiner::LayMost(const Group& iGroup, QORBody* iBody) c
     if (!best || one.IsBetterThan(*best, little)) best.emplace(std::move(one));
     return best->sharp <= least;
   };
-  RoundedPart together = Begin(iBody);
-  const auto byKernel = [&] {
-    together.Lay(exact);
-    return isEnough(together);
-  };
   const auto anew = [&](void (RoundedPart::*iLay)(const Edges&)) {
-    if (edges.size() > kFew) return false;
     RoundedPart part = Begin(iBody);
     (part.*iLay)(edges);
     return isEnough(part);
   };
   const auto byStrips = [&] { return anew(&RoundedPart::LayByStrips); };
-  const auto withLess = [&](RoundedPart part, bool stops) {
-    if (stops) part.Lay(exact, StopsOf(part, exact));
-    part.Lay(edges);
-    return isEnough(part);
+  RoundedPart together = Begin(iBody);
+  const auto byKernel = [&] {
+    together.Lay(exact);
+    return isEnough(together);
   };
   const auto inOrder = [&] {
     const std::array<Edges, 2> steps = GetOrder(iGroup, together);
     if (steps[0].empty() || steps[1].empty()) return false;
     RoundedPart part = Begin(iBody);
     for (const Edges& step : steps) part.Lay(step);
-    return withLess(part, true);
+    return isEnough(part);
   };
-  (iGroup.hasWalls ? byStrips() || byKernel() : byKernel() || byStrips()) || withLess(together, true) ||
-      withLess(together, false) || inOrder() || anew(&RoundedPart::LayBySearch);
+  const bool isDone =
+      edges.size() <= kFew && (iGroup.hasWalls ? byStrips() || byKernel() : byKernel() || byStrips() || inOrder());
+  if (!isDone) anew(&RoundedPart::LayBySearch);
   return best->sharp < QORMathInfinite ? best->part.Release(edges) : nullptr;
 }

@@ -16,7 +16,7 @@ class QORAutoFilletZoneJoiner : public QORAutoBaseZoneJoiner {
   /// Edges that none of them is for are laid with those that they meet.
   void SetZones(const QORListPtrQORAutoBaseZone& iZones);
   QORPersistentBody* Join(const QORAutoBaseSewingTrial& iTrial, QORPersistentBody* iBody, QORPersistentCellsJournal*,
-                          QORListPtrQORPersistentCell& oFailureCells) override;
+                          QORListPtrQORPersistentCell&) override;
 
  private:
   struct Corner {
@@ -33,7 +33,6 @@ class QORAutoFilletZoneJoiner : public QORAutoBaseZoneJoiner {
   };
   void Append(QORPersistentEdge* iName, QORPersistentBody* iBody, Group& ioGroup) const;
   Group ReadGroup(const QORListPtrQORAutoBaseZone& iZones, QORPersistentBody* iBody) const;
-  std::unique_ptr<Rounding> LayAll(const Group& iGroup, QORBody* iBody, QORListPtrQORPersistentCell& oFailures) const;
   std::unique_ptr<Rounding> LayMost(const Group& iGroup, QORBody* iBody) const;
   std::array<std::vector<SharpEdge>, 2> GetOrder(const Group& iGroup, const RoundedPart& iTogether) const;
   RoundedPart Begin(QORBody* iBody) const {

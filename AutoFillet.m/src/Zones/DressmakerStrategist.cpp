@@ -11,28 +11,6 @@
 
 QORVUXImplementMetaClass(QORAutoFilletDressmakerStrategist, QORAutoBaseDressmakerStrategist);
 
-QORAutoFilletTrial::QORAutoFilletTrial(QORTopOracle* iOracle, const QORListPtrQORAutoBaseZone& iZones,
-                                       bool iMayCompromise)
-    : QORAutoBaseSewingTrial(iOracle), _mayCompromise(iMayCompromise) {
-  SetZones(iZones);
-}
-bool QORAutoFilletTrial::IsSameAs(const QORAutoBaseSewingTrial& iOther) const {
-  const auto* const other = dynamic_cast<const QORAutoFilletTrial*>(&iOther);
-  return other && other->_mayCompromise == _mayCompromise && QORAutoBaseSewingTrial::IsSameAs(iOther);
-}
-
-void QORAutoFilletDressmakerStrategist::OnTrialFailed(QORAutoBaseSewingTrial* iTrial,
-                                                      const QORListPtrQORPersistentCell& iCells) {
-  const int before = _toReconsider.Size();
-  for (QORAutoBaseZone* zone : GetZones()) {
-    const QORAutoFilletRequester* const requester = QORAutoFilletRequester::Of(zone);
-    if (requester && std::ranges::any_of(requester->GetRequest().edges,
-                                         [&](const FilletRequest::Edge& edge) { return iCells.Locate(edge.name) > 0; }))
-      _toReconsider.AppendUnique(zone);
-  }
-  if (_toReconsider.Size() == before) _toReconsider.AppendUnique(QORVUXCheck(iTrial)->GetZones());
-}
-
 namespace {
 
 using Group = QORAutoFilletDressmakerStrategist::Group;
@@ -69,24 +47,23 @@ void JoinAtWalls(std::vector<Group>& ioGroups) {
 }  // namespace
 
 bool QORAutoFilletDressmakerStrategist::ComputeTrials(QORListPtrQORAutoBaseSewingTrial& ioTrials) {
-  if (_isLast) return false;
-  std::vector<Group> groups = FindGroups(&_toReconsider);
-  _isLast = groups.empty();
-  if (_isLast) groups = FindGroups(nullptr);
-  QORListPtrQORAutoBaseZone all;
-  for (const Group& group : groups)
-    if (_isLast || group.hasWalls)
-      ioTrials.Append(new QORAutoFilletTrial(GetOracle(), group.zones, true));
+  if (GetPassNumber() > 1) return false;
+  const auto lay = [&](const QORListPtrQORAutoBaseZone& zones) {
+    ioTrials.Append(new QORAutoBaseSewingTrial(GetOracle()));
+    ioTrials[ioTrials.Size()]->SetZones(zones);
+  };
+  QORListPtrQORAutoBaseZone others;
+  for (const Group& group : FindGroups())
+    if (group.hasWalls)
+      lay(group.zones);
     else
-      all.Append(group.zones);
-  if (all.Size()) ioTrials.Append(new QORAutoFilletTrial(GetOracle(), all, false));
+      others.Append(group.zones);
+  if (others.Size()) lay(others);
   return true;
 }
 
-std::vector<QORAutoFilletDressmakerStrategist::Group> QORAutoFilletDressmakerStrategist::FindGroups(
-    const QORListPtrQORAutoBaseZone* iWithout) const {
+std::vector<QORAutoFilletDressmakerStrategist::Group> QORAutoFilletDressmakerStrategist::FindGroups() const {
   QORAutoBaseIncompatibilitySolver solver(GetOracle(), GetZones());
-  solver.SetContext(iWithout);
   QORListPtrQORAutoBaseSewingTrial connected;
   solver.Run(connected);
   std::vector<Group> groups;

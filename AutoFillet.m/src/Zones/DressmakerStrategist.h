@@ -5,27 +5,13 @@
 
 #include "AutoBase/Dressmaker.h"
 
-/// Zones that are laid together.
-class QORAutoFilletTrial : public QORAutoBaseSewingTrial {
- public:
-  QORAutoFilletTrial(QORTopOracle* iOracle, const QORListPtrQORAutoBaseZone& iZones, bool iMayCompromise);
-  /// Where they cannot all be laid with their radii, the most of it counts. Else all or nothing.
-  bool MayCompromise() const { return _mayCompromise; }
-  bool IsSameAs(const QORAutoBaseSewingTrial& iOther) const override;
-
- private:
-  bool _mayCompromise;
-};
-
-/// At first all that hang together anywhere are laid at once, for each call reads the whole part. Zones that fail drop
-/// out with all that hang together with them, and come again once the others are laid; in the end each group comes by
-/// itself.
+/// All that hang together anywhere are laid at once, for each call reads the whole part, and a call finds its way round
+/// those that fail. Where a fillet runs over a whole wall, it comes first, with those that it meets.
 class QORAutoFilletDressmakerStrategist : public QORAutoBaseDressmakerStrategist {
   QORVUXDeclareMetaClass(QORAutoFilletDressmakerStrategist);
 
  public:
   using QORAutoBaseDressmakerStrategist::QORAutoBaseDressmakerStrategist;
-  void OnTrialFailed(QORAutoBaseSewingTrial* iTrial, const QORListPtrQORPersistentCell& iCells) override;
   bool ComputeTrials(QORListPtrQORAutoBaseSewingTrial& ioTrials) override;
 
   /// Zones that hang together by their tracks.
@@ -36,8 +22,5 @@ class QORAutoFilletDressmakerStrategist : public QORAutoBaseDressmakerStrategist
   };
 
  private:
-  std::vector<Group> FindGroups(const QORListPtrQORAutoBaseZone* iWithout) const;
-
-  QORListPtrQORAutoBaseZone _toReconsider;
-  bool _isLast = false;  // pass
+  std::vector<Group> FindGroups() const;
 };
