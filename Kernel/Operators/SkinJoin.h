@@ -18,7 +18,7 @@ class QORExport QORSkinJoin : public QORTopOperator {
  public:
   QORSkinJoin(QORGeoFactory* iFactory, const QORTopData& iData, const QORListPtrQORBody& iSkins);
   /// Border edges of one of the skins go on by a length, each face on its own surface. With 0 they stay: they touch the
-  /// others already. A skin that reaches beyond the others there, by no more than this length, is cut back to them.
+  /// others already. A skin that reaches beyond the others there, by up to half of this length, is cut back to them.
   void Grow(const QORListPtrQOREdge& iEdges, double iLength);
   struct Border {
     QORListPtrQOREdge edges;  // of one skin
