@@ -83,7 +83,7 @@ Patch::Patch(const Guide& iGuide, std::shared_ptr<const Roller> iBall, const Sec
              double iFrom, double iTo, const std::vector<Tip>& iTips)
     : _guide(iGuide), _ball(std::move(iBall)), _tips(iTips) {
   for (int count = 9;; count = 2 * count - 1) {
-    Roll(iStart, iStartPlace, iFrom, iTo, count);
+    if (count == 9 || !Refine()) Roll(iStart, iStartPlace, iFrom, iTo, count);
     CheckProgress();
     Interpolate();
     const double off = Deviation();
@@ -112,6 +112,7 @@ const Section* Patch::TipAt(double iPlace) const {
 
 // From the known position to both ends, each time from the section before.
 void Patch::Roll(const Section& iStart, double iStartPlace, double iFrom, double iTo, int iCount) {
+  _known->clear();
   _places.resize(iCount);
   _sections.resize(iCount);
   for (int i = 0; i < iCount; i++) _places[i] = i + 1 == iCount ? iTo : iFrom + (iTo - iFrom) * i / (iCount - 1);
@@ -125,6 +126,24 @@ void Patch::Roll(const Section& iStart, double iStartPlace, double iFrom, double
       place = _places[i];
     }
   }
+}
+
+// Twice as many places: the ball's position at those between the last ones was found when the spline was judged. False,
+// and nothing done, where one of them lies so far off that it is another place where the ball fits.
+bool Patch::Refine() {
+  const size_t count = 2 * _places.size() - 1;
+  std::vector<double> places(count);
+  std::vector<Section> sections(count);
+  for (size_t i = 0; i < _places.size(); i++) places[2 * i] = _places[i], sections[2 * i] = _sections[i];
+  for (size_t i = 1; i < count; i += 2) {
+    places[i] = (places[i - 1] + places[i + 1]) / 2;
+    sections[i] = At(places[i]);
+    for (const size_t beside : {i - 1, i + 1})
+      if (sections[i].centre.Distance(sections[beside].centre) > 4 * std::abs(places[i] - places[beside]) + 1e-6)
+        return false;
+  }
+  _places = places, _sections = sections;
+  return true;
 }
 
 // Planes square to a tight bend cross each other, and the ball would roll back in them: a strip with a fold.
@@ -143,7 +162,7 @@ void Patch::CheckProgress() const {
 }
 
 Section Patch::At(double iPlace) const {
-  constexpr size_t kMostKnown = 64;  // as many as a smooth border takes; patches are kept by the thousand
+  constexpr size_t kMostKnown = 128;  // as many as most borders take; patches are kept by the thousand
   if (const Section* const tip = TipAt(iPlace)) return *tip;
   if (const auto known = _known->find(iPlace); known != _known->end()) return known->second;
   const Section section = Settled(iPlace);

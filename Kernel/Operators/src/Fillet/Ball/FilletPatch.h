@@ -51,6 +51,7 @@ class Patch {
  private:
   gp_Pnt2d PlaceOf(const gp_Pnt& iPoint) const;
   void Roll(const Section& iStart, double iStartPlace, double iFrom, double iTo, int iCount);
+  bool Refine();
   const Section* TipAt(double iPlace) const;
   void CheckProgress() const;
   void Interpolate();

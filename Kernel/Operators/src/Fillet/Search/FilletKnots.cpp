@@ -195,12 +195,32 @@ class Net {
         if (_laid > kMostLaid || !Grow(guilty, best->lines)) break;
       } else if (others < kAttempts && LayOtherwise(guilty)) {
         others++, attempt--;  // no radius has changed
-      } else if (!GiveWay(guilty)) {
+      } else if ((attempt == 0 && !MayFit()) || !GiveWay(guilty)) {
         return {};
       }
     }
     if (best && _laid <= kMostLaid) FreeMiddles(*best);
     return best;
+  }
+
+  // Where not even the smallest radii fit, none in between do: one try tells it instead of one for each half. False
+  // only when all lines are in the way of each other.
+  bool MayFit() {
+    constexpr size_t kMostTogether = 6;  // more hardly ever meet in one place
+    if (_lines.size() > kMostTogether || std::ranges::none_of(_lines, CanShrink)) return true;
+    const std::vector<Line> lines = _lines;
+    const TopTools_MapOfShape corners = _corners;
+    for (Line& line : _lines) line.radius = std::min(line.radius, line.task.smallest);
+    LayRefusal::Places guilty;
+    do {
+      Arrange();
+      Change change;
+      guilty = Lay(change);
+    } while (!guilty.empty() && LayOtherwise(guilty));
+    const auto isAll = [&](const std::set<size_t>& place) { return place.size() == _lines.size(); };
+    const bool mayFit = std::ranges::none_of(guilty, isAll);
+    _lines = lines, _corners = corners;
+    return mayFit;
   }
 
   // How many edges have a ball at their middle, less those of others that fall into parts.
@@ -336,6 +356,8 @@ class Net {
     return isOther;
   }
 
+  static bool CanShrink(const Line& line) { return line.radius > 1.001 * line.task.smallest; }
+
   // Half the radius for all that meet at a place; where they have the smallest, one of them stays sharp. False when no
   // place is known.
   bool GiveWay(const LayRefusal::Places& guilty) {
@@ -345,7 +367,7 @@ class Net {
     for (const std::set<size_t>& place : sorted) {
       // What one of them has spoiled here may be well without it.
       if (std::ranges::any_of(place, [&](size_t i) { return dropped.count(i) > 0; })) continue;
-      const auto canShrink = [&](size_t i) { return _lines[i].radius > 1.001 * _lines[i].task.smallest; };
+      const auto canShrink = [&](size_t i) { return CanShrink(_lines[i]); };
       if (std::ranges::any_of(place, canShrink))
         std::ranges::copy_if(place, std::inserter(smaller, smaller.end()), canShrink);
       else if (place.size() == _lines.size() && place.size() > 1)
