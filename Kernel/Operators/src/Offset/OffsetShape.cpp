@@ -230,7 +230,20 @@ std::vector<gp_Pnt> Model::Transport(int iEdge, int iCount) const {
     const double foot = FootOnGuide(edge, place, old);
     return edge.smooth || (foot > edge.first && foot < edge.last) ? foot : old;
   };
-  double first = footOf(start, edge.first), last = footOf(end, edge.last);
+  // Above a tight bend of the old edge one place has several feet: the right one is that which moves there.
+  auto liftedTo = [&](const gp_Pnt& place, double foot) {
+    const double miss = lifted(foot).Distance(place);
+    if (!edge.smooth || edge.faces[1] < 0 || miss < kTight * _most) return foot;
+    const double length = edge.last - edge.first;
+    double best = foot, least = HUGE_VAL;
+    for (double step = length / kSamples, from = edge.first, to = edge.last; step > 1e-7 * length; step *= 0.1) {
+      for (double t = from; t <= to; t += step)
+        if (const double distance = lifted(t).Distance(place); distance < least) least = distance, best = t;
+      from = std::max(edge.first, best - step), to = std::min(edge.last, best + step);
+    }
+    return least < 0.5 * miss ? best : foot;
+  };
+  double first = liftedTo(start, footOf(start, edge.first)), last = liftedTo(end, footOf(end, edge.last));
   if (!edge.smooth && first >= last) first = edge.first, last = edge.last;
   // A round that is nearly used up leaves a short edge, which bends as much less as it is shorter.
   const gp_XYZ from = lifted(first).XYZ(), to = lifted(last).XYZ();
