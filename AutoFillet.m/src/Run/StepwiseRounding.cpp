@@ -17,7 +17,6 @@
 #include "Operators/Check.h"
 #include "Operators/Measure.h"
 #include "Run/KernelRounding.h"
-#include "Run/RoundingAttempt.h"
 #include "Run/RoundingLedger.h"
 #include "Run/RoundingReview.h"
 #include "Run/ZoneRounding.h"
@@ -223,13 +222,13 @@ class Rounder {
     bool triesAll = true;
     int failures = 0;
     for (size_t i = 0; i < iGroups.size() && failures < 2; i++) {
-      if (!LayByEngine(iGroups[i])) {
+      if (!LayByEngine(iGroups[i], iGroups[i].size())) {
         failures++;
         continue;
       }
       std::vector<size_t> others;
       for (size_t k = i + 1; k < iGroups.size(); k++) others.insert(others.end(), iGroups[k].begin(), iGroups[k].end());
-      if (others.empty() || (std::exchange(triesAll, false) && LayByEngine(others))) return;
+      if (others.empty() || (std::exchange(triesAll, false) && LayByEngine(others, others.size()))) return;
     }
   }
 
@@ -319,11 +318,11 @@ class Rounder {
     return std::ranges::equal(iOne, iOther, [](double one, double other) { return std::abs(one - other) < kSame; });
   }
 
-  /// False, and nothing done, where it does no better than the kernel, of whose work is told how many edges it has
-  /// rounded; or when the engine has worked long enough.
-  bool LayByEngine(const std::vector<size_t>& iGroup, std::optional<size_t> iByKernel = {}) {
+  /// False, and nothing done, where it neither rounds them all nor more of them than the kernel, or when the engine has
+  /// worked long enough.
+  bool LayByEngine(const std::vector<size_t>& iGroup, size_t iByKernel) {
     // Where the kernel has rounded half of them, what stops it in the others stops the engine, too, or nothing does.
-    const size_t mostSharp = iByKernel && 2 * *iByKernel < iGroup.size() ? iGroup.size() - *iByKernel - 1 : 0;
+    const size_t mostSharp = 2 * iByKernel < iGroup.size() ? iGroup.size() - iByKernel - 1 : 0;
     if (size_t(std::ranges::count_if(iGroup, [&](size_t i) { return !MayFit(i); })) > mostSharp) return false;
     QORListPtrQORCell faces;
     GetBody()->GetCells(2, faces);
@@ -333,29 +332,14 @@ class Rounder {
     std::vector<QOREdge*> originals;
     for (const size_t i : iGroup) originals.push_back(_edges[i].edge);
     const std::vector<SharpEdge> edges = ImagesOf(originals);
-    std::unique_ptr<Rounding> next = RoundByZones(GetBody(), edges, _configuration, _interruption, mostSharp);
+    const std::unique_ptr<Rounding> next = RoundByZones(GetBody(), edges, _configuration, _interruption, mostSharp);
     if (!next->body) return false;
     const bool isWhole = next->sharp.empty();
     const size_t exact = FindExact(edges, *next).size();
-    const bool isBetter =
-        iByKernel ? isWhole || exact > *iByKernel : isWhole && (exact == edges.size() || BeatsKernel(edges, next));
-    if (isBetter && !::IsDamaged(GetBody(), next->body, edges) && IsSoundWhereNew(next->body))
+    if ((isWhole || exact > iByKernel) && !::IsDamaged(GetBody(), next->body, edges) && IsSoundWhereNew(next->body))
       return Adopt(*next), true;
     _body->GetFactory()->Remove(next->body, 1);
     return false;
-  }
-
-  /// Over a wall just too thin for two fillets the kernel may find a way for both all the same.
-  bool BeatsKernel(const std::vector<SharpEdge>& iEdges, std::unique_ptr<Rounding>& ioMade) {
-    std::vector<SharpEdge> meant = iEdges;
-    for (SharpEdge& one : meant)
-      for (const Rounding::Reduced& reduced : ioMade->reduced)
-        if (reduced.edge == one.edge) one.radius = std::min(one.radius, reduced.radius);
-    RoundingAttempt byKernel(GetBody(), iEdges, RoundByKernel(GetBody(), iEdges, _configuration, _interruption, {}));
-    RoundingAttempt byEngine(GetBody(), meant, std::move(ioMade));
-    const bool isBetter = byEngine.IsBetterThan(byKernel);
-    ioMade = byEngine.Take();
-    return isBetter;
   }
 
   /// Whether no face that has come crosses another one. Those that were only cut have crossed none before.
