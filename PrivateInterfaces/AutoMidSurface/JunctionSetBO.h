@@ -7,6 +7,12 @@
 
 class QORAutoMidSurfaceJunctionSetBOAlgoElt;
 
+/// The border over which a wall goes on at a junction, and how far.
+struct QORAutoMidSurfaceEdgesToExtrapolate {
+  QORListPtrQOREdge _Edges;  // none: the wall runs through
+  double _Distance = -1;
+};
+
 /// How the middles of walls lie at a junction.
 class QORExport QORAutoMidSurfaceJunctionUtil {
  public:
@@ -79,7 +85,9 @@ class QORExport QORAutoMidSurfaceJunctionSetBOConstructor : public QORAutoBaseCo
   QORAutoMidSurfaceJunctionSetBO* const _junctionSetBO;
 
  private:
-  double GetDistance(const Junction* iJunction, const QORAutoMidSurfaceMinimalZone& iWall) const;
+  QORAutoMidSurfaceEdgesToExtrapolate GetEdgesToExtrapolate(const Junction* iJunction,
+                                                            const QORAutoMidSurfaceMinimalZone& iWall,
+                                                            const QORListPtrQORFace& iMiddle) const;
 };
 
 #define QORJunctionSetClasses(SetBO, Constructor, Base, Content)                 \

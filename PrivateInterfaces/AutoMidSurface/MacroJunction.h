@@ -33,6 +33,22 @@ class QORExport QORAutoMidSurfaceMacroWithFreeFormJunction : public QORAutoMidSu
   using QORAutoMidSurfaceMacroJunction::QORAutoMidSurfaceMacroJunction;
 };
 
+/// Junctions round holes that their walls would leave, were they joined two by two.
+class QORExport QORAutoMidSurfaceMacroHole : public QORAutoMidSurfaceMacroJunction {
+  QORVUXDeclareMetaClass(QORAutoMidSurfaceMacroHole);
+
+ public:
+  void SetListOfHoles(const QORListPtrQORAutoMidSurfaceHole& iHoles) { _listOfHoles = iHoles; }
+  const QORListPtrQORAutoMidSurfaceHole& GetListOfHoles() const { return _listOfHoles; }
+  void Dump(QORVUXOutput& ioOut) const override;
+
+ protected:
+  using QORAutoMidSurfaceMacroJunction::QORAutoMidSurfaceMacroJunction;
+
+ private:
+  QORListPtrQORAutoMidSurfaceHole _listOfHoles;
+};
+
 #define QORMacroJunctionClass(Class, Base, Type, Content)              \
   class QORExport Class : public Base {                                \
     QORVUXDeclareMetaClass(Class);                                     \
@@ -52,14 +68,7 @@ QORMacroJunctionClass(
     long GetListOfMicroRibJunctions(Micros& oRibs)
         const { return GetListOfMicroJunctions(Graph::RibJunction, oRibs); });
 /// L junctions round one corner, or round several that follow each other.
-QORMacroJunctionClass(
-    QORAutoMidSurfaceMacroLHole, QORAutoMidSurfaceMacroJunction, MacroLHoleJunction,
-    void SetListOfHoles(const QORListPtrQORAutoMidSurfaceHole& iHoles) {
-      _listOfHoles = iHoles;
-    } const QORListPtrQORAutoMidSurfaceHole& GetListOfHoles() const { return _listOfHoles; }
-
-    private
-    : QORListPtrQORAutoMidSurfaceHole _listOfHoles;);
+QORMacroJunctionClass(QORAutoMidSurfaceMacroLHole, QORAutoMidSurfaceMacroHole, MacroLHoleJunction, );
 /// The hull with the corners on it.
 QORMacroJunctionClass(QORAutoMidSurfaceMacroHull, QORAutoMidSurfaceMacroJunction, MacroHullJunction,
                       long GetMicroHull(QORAutoMidSurfaceMicroJunction*& oHull) const;);

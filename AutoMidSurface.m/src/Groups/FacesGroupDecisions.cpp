@@ -4,6 +4,7 @@
 
 #include "AutoMidSurface/FacesGroup.h"
 #include "AutoMidSurface/Operation.h"
+#include "AutoMidSurface/SortUtil.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Persistence/PersistentCellInfra.h"
@@ -115,14 +116,11 @@ long Group::ComputeSidePreference(int, int& oSide) {
     if (_SidePreferenceImposed) {
       // The side in fewer pieces is easier to move; of two alike the larger one reaches farther.
       UpdateSmoothFaces(false);
-      double areas[2];
-      for (const int side : {0, 1}) {
-        QORListPtrQORFace faces = _Sides[side];
-        faces.RemoveDuplicates();
-        votes[side] = -faces.Size();
-        _Context->_TopoUtil.ComputeArea(faces, areas[side]);
-      }
-      if (votes[0] == votes[1]) votes[1] += areas[1] > areas[0] + _Context->GetFactory()->GetTolerance()->GetArea();
+      QORListPtrQORFace sides[] = {_Sides[0], _Sides[1]};
+      for (const int side : {0, 1}) sides[side].RemoveDuplicates(), votes[side] = -sides[side].Size();
+      if (votes[0] == votes[1])
+        votes[1] += QORAutoMidSurfaceSortUtil::CompareFacesByArea(
+                        _Context, sides[0], sides[1], _Context->GetFactory()->GetTolerance()->GetArea()) < 0;
     }
     _SidePreference = votes[1] > votes[0] ? Pairing::Side2 : Pairing::Side1;
   }

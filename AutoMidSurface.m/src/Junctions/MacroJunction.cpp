@@ -23,7 +23,8 @@ QORVUXImplementMetaClass(QORAutoMidSurfaceMacroWithFreeFormJunction, QORAutoMidS
 QORVUXImplementMetaClass(QORAutoMidSurfaceMacroLWithFreeFormJunction, QORAutoMidSurfaceMacroWithFreeFormJunction);
 QORVUXImplementMetaClass(QORAutoMidSurfaceMacroTWithFreeFormJunction, QORAutoMidSurfaceMacroWithFreeFormJunction);
 QORVUXImplementMetaClass(QORAutoMidSurfaceMacroRibJunction, QORAutoMidSurfaceMacroJunction);
-QORVUXImplementMetaClass(QORAutoMidSurfaceMacroLHole, QORAutoMidSurfaceMacroJunction);
+QORVUXImplementMetaClass(QORAutoMidSurfaceMacroHole, QORAutoMidSurfaceMacroJunction);
+QORVUXImplementMetaClass(QORAutoMidSurfaceMacroLHole, QORAutoMidSurfaceMacroHole);
 QORVUXImplementMetaClass(QORAutoMidSurfaceMacroHull, QORAutoMidSurfaceMacroJunction);
 
 // ------------------------------------------------------------------ what they hold
@@ -48,6 +49,13 @@ void Macro::Dump(QORVUXOutput& ioOut) const {
   Junction::Dump(ioOut);
   ioOut << "  _listOfJunctions :";
   for (const Micro* junction : _junctions) ioOut << " " << QORkyvObjName(junction);
+  ioOut << "\n";
+}
+
+void QORAutoMidSurfaceMacroHole::Dump(QORVUXOutput& ioOut) const {
+  Macro::Dump(ioOut);
+  ioOut << "QORAutoMidSurfaceMacroHole : \n  _listOfHoles :";
+  for (const QORAutoMidSurfaceHole* hole : _listOfHoles) ioOut << " " << QORkyvObjName(hole);
   ioOut << "\n";
 }
 

@@ -147,16 +147,15 @@ long Constructor::Connect(const Junction* iJunction, const Arcs& iMains, QORMSJS
   QORkyvAutoMidSurfaceContext* const context = _junctionSetBO->GetContext();
   QORMidSurfaceJunctionInput input;
   for (Arc* wall : iJunction->GetListOfArcs(Arc::Pair)) {
-    ZoneElement* const zone = ZoneElement::FindFromPairArc(context, wall);
+    const ZoneElement* const element = ZoneElement::FindFromPairArc(context, wall);
     QORPersistentBody* middles = nullptr;
-    if (!zone || zone->_pMinimalZone->GetResultBody(middles) != S_OK) continue;
+    if (!element || element->_pMinimalZone->GetResultBody(middles) != S_OK) continue;
     QORListPtrQORFace faces;
-    QORListPtrQOREdge edges;
-    for (const QORAutoMidSurfaceAttrData::Entry& entry : zone->_pMinimalZone->GetAttrData()._Entries)
+    for (const QORAutoMidSurfaceAttrData::Entry& entry : element->_pMinimalZone->GetAttrData()._Entries)
       context->GetPersistentCellInfra().GetListOfPersistentFacesRepresentation(entry.faces, middles, faces);
-    QORAutoMidSurfaceJunctionUtil::ComputeConnectionEdges(iJunction, wall, faces, middles->GetBody(), edges);
-    if (edges.Size())
-      input.AddConnection(edges, iType == QORMSJSExtrapol ? GetDistance(iJunction, *zone->_pMinimalZone) : 0, iType,
+    const auto border = GetEdgesToExtrapolate(iJunction, *element->_pMinimalZone, faces);
+    if (border._Edges.Size())
+      input.AddConnection(border._Edges, iType == QORMSJSExtrapol ? border._Distance : 0, iType,
                           iMains.Locate(wall) > 0);
     else
       input.AddConnection(faces);
@@ -166,17 +165,23 @@ long Constructor::Connect(const Junction* iJunction, const Arcs& iMains, QORMSJS
 }
 
 // What stands on a hull or framework goes on alike at all its feet: strips of different lengths have no common corners.
-double Constructor::GetDistance(const Junction* iJunction, const QORAutoMidSurfaceMinimalZone& iWall) const {
-  double most = 0;
-  iJunction->GetExtrapolationDistance(most);
+QORAutoMidSurfaceEdgesToExtrapolate Constructor::GetEdgesToExtrapolate(const Junction* iJunction,
+                                                                       const QORAutoMidSurfaceMinimalZone& iWall,
+                                                                       const QORListPtrQORFace& iMiddle) const {
+  QORAutoMidSurfaceEdgesToExtrapolate border;
+  QORPersistentBody* middles = nullptr;
+  iWall.GetResultBody(middles);
+  QORAutoMidSurfaceJunctionUtil::ComputeConnectionEdges(iJunction, iWall.GetPairArc(), iMiddle, middles->GetBody(),
+                                                        border._Edges);
+  iJunction->GetExtrapolationDistance(border._Distance);
   if (iWall.GetHullMode() || iWall.GetStructureMode())
     for (const QORAutoMidSurfaceJunction* other : iWall.GetPairArc()->GetAssociatedJunctions()) {
       double distance;
       const bool isFoot = other->GetType() == Graph::TJunction || other->GetType() == Graph::RibJunction;
       if (isFoot && SUCCEEDED(static_cast<const Junction*>(other)->GetExtrapolationDistance(distance)))
-        most = std::max(most, distance);
+        border._Distance = std::max(border._Distance, distance);
     }
-  return most;
+  return border;
 }
 
 long Constructor::ConnectCorners(const Micros& iCorners) {
