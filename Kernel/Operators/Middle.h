@@ -20,6 +20,8 @@ class QORExport QORTopMiddle : public QORTopOperator {
   void SetMaxThickness(double iMost) { _most = iMost; }
   /// One shell for each side, not joined with the others; preset: walls that meet are joined.
   void SetApart(bool iOn) { _apart = iOn; }
+  /// Where only the thickness of a board changes, its middle goes on straight, with an edge there; preset: with a step.
+  void SetFlat(bool iOn) { _flat = iOn; }
   int RunOperator() override;
 
   /// What became of a pair of faces.
@@ -45,5 +47,5 @@ class QORExport QORTopMiddle : public QORTopOperator {
   std::vector<Wall> _walls;
   std::vector<Bare> _bare;
   double _most = 0;
-  bool _apart = false;
+  bool _apart = false, _flat = false;
 };

@@ -102,6 +102,42 @@ TEST(AutoMidSurface, OfAWedgeLiesOnTheBisectingPlane) {
     EXPECT_NEAR(Measures::Distance(middle->GetResult(), corner), 0, 1e-3);
 }
 
+// The middle of the thin part goes on through what is thicker.
+TEST(AutoMidSurface, TakesNoStepsInAFlatShape) {
+  struct {
+    QORMathPoint at;
+    double size[3], thickness;  // of what stands on a plate 100 x 60 x 2
+    double area;                // with steps
+  } const cases[] = {{{50, 0, 0}, {50, 60, 4}, 4, 6000 + 60}, {{20, 20, 0}, {40, 20, 3}, 3, 6000 + 120 * 0.5}};
+  for (const auto& [at, size, thickness, area] : cases)
+    for (const bool isFlat : {false, true}) {
+      OneRun run;
+      QORBody* const solid = ThinSolids::Combine(&run.factory, 1, ThinSolids::Plate(&run.factory),
+                                                 Shapes::Box(&run.factory, size[0], size[1], size[2], at));
+      const auto middle = MiddleOf(run, solid);
+      middle->SetFlatShapeMode(isFlat);
+      middle->Run();
+      QORBody* const result = middle->GetResult();
+      EXPECT_EQ(middle->GetStatus(), 0);
+      EXPECT_EQ(middle->GetWarning(), nullptr);
+      EXPECT_NEAR(Measures::Area(result), isFlat ? 6000 : area, 0.01);
+      EXPECT_TRUE(JournalIsComplete({solid}, result, &run.journal));
+      if (!isFlat) continue;
+      EXPECT_EQ(result->GetNbDomains(), 1);
+      for (QORFace* face : result->GetFaces()) {
+        QORMathBox box;
+        double least, most, mean;
+        face->GetBox(box);
+        EXPECT_NEAR(box.GetLow()[2], 1, 1e-3);
+        EXPECT_NEAR(box.GetHigh()[2], 1, 1e-3);
+        static_cast<QORMidSurfaceAttr*>(face->GetAttribute(&QORMidSurfaceAttr::_UAID))
+            ->GetThicknesses(least, most, mean);
+        const bool isThick = std::abs(Measures::Area(face) - size[0] * size[1]) < 0.01 && box.GetHigh()[0] > 50;
+        EXPECT_NEAR(mean, isThick ? thickness : 2, 1e-3);
+      }
+    }
+}
+
 TEST(AutoMidSurface, NeedsAWall) {
   OneRun run;
   for (QORBody* const body : {Shapes::Sphere(&run.factory, 50), run.factory.CreateBody()}) {

@@ -227,6 +227,7 @@ long Operation::RunMidSurface(QORPersistentBody*& oResult, bool iApart) {
   QORVUXJournalList journal(GetTopData().GetSoftwareConfiguration());
   QORTopMiddle middle(GetFactory(), QORTopData(GetTopData().GetSoftwareConfiguration(), &journal), GetInputBody());
   middle.SetMaxThickness(_MaxThickness > 0 ? _MaxThickness + GetFactory()->GetResolution() : 0);
+  middle.SetFlat(_Context->IsForFlatShape());
   if (iApart) middle.SetSides(GetSidesOfZones()), middle.SetApart(true);
   QORListPtrQORPersistentBody inputs;
   inputs.Append(GetInputPersistentBody());

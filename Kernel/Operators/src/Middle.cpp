@@ -66,7 +66,8 @@ int QORTopMiddle::RunOperator() {
   return QORRunAlgorithm(
       *this,
       [&](QORShapeRun& run) {
-        found = middles::FindMiddle(pairing, {sides, _apart, [&] { run.Poll(); }, [&] { return run.GetProgress(); }});
+        found = middles::FindMiddle(pairing,
+                                    {sides, _apart, [&] { run.Poll(); }, [&] { return run.GetProgress(); }, _flat});
         return OutcomeOf(pairing, found);
       },
       QORShapeRun::Bare,

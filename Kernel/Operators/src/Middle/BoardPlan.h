@@ -9,8 +9,9 @@ namespace middles {
 /// A board: a plate with pockets, steps and undercuts on either side. All that is flat and lies across one direction is
 /// laid into one plane; the cells that come out have one thickness each.
 struct BoardPlan {
-  /// Read when flat walls across one direction explain at least this share of the solid.
-  BoardPlan(const walls::Pairing& iPairing, double iLeast);
+  /// Read when flat walls across one direction explain at least this share of the solid. Flat: slabs that touch have
+  /// one level, as far as one lies in all of them.
+  BoardPlan(const walls::Pairing& iPairing, double iLeast, bool iIsFlat = false);
   bool IsBoard() const { return explained >= _least; }
   static constexpr double kAllOver = 0.9;
 
@@ -39,6 +40,7 @@ struct BoardPlan {
   void ReadSlabs(const walls::Pairing& iPairing);
   void SettleUnsure();
   void UniteLevels();
+  void Flatten();
   void NumberHeights(double iPlay);
 
   const double _least;

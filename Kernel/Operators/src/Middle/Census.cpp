@@ -12,7 +12,6 @@ namespace middles {
 
 namespace {
 
-constexpr double kNear = 0.05;     // of the thickness: farther off is another place
 constexpr double kDeep = 0.15;     // of the thinnest wall: borders that lie so deep end in the matter
 constexpr double kFine = 0.02;     // of the usual thickness, the sag of triangles
 constexpr double kUnequal = 0.12;  // of the thickness, between the ways to both sides
@@ -101,7 +100,8 @@ std::vector<double> CoresOf(const walls::Pairing& iPairing, const walls::SolidRa
 
 }  // namespace
 
-Census::Census(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle) : walls(iPairing.pairs.size()) {
+Census::Census(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, double iNear)
+    : walls(iPairing.pairs.size()) {
   if (iMiddle.IsNull()) return;
   TopExp::MapShapes(iMiddle, TopAbs_FACE, faces);
   const double thinnest = ThinnestOf(iPairing);
@@ -112,7 +112,7 @@ Census::Census(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle) : wa
     const walls::Sample& sample = iPairing.samples[i];
     if (!sample.IsFacing()) return;
     walls::SolidRays::Hit hit;
-    if (middle.FindNearest(sample.GetMiddle(), hit, kNear * sample.length + 2 * fine)) on[i] = hit.face;
+    if (middle.FindNearest(sample.GetMiddle(), hit, iNear * sample.length + 2 * fine)) on[i] = hit.face;
   });
   double all = 0;
   std::vector<double> held(faces.Extent(), 0);  // area of the walls whose middle lies on each face

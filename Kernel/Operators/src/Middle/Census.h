@@ -8,7 +8,9 @@ namespace middles {
 
 /// What a middle holds of the walls of its solid, counted at the places where the walls were read.
 struct Census {
-  Census(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle);
+  /// Near: how far off its middle a wall may be held, as a share of its thickness.
+  Census(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, double iNear = kMidway);
+  static constexpr double kMidway = 0.05, kWithin = 0.5;
 
   struct Wall {
     double area = 0, covered = 0;

@@ -23,7 +23,8 @@
 #include "Middle/SheetPieces.h"
 
 // What is tried, in this order:
-//   1. a board, where flat walls across one direction explain the solid: pockets and steps on both sides
+//   1. a board, where flat walls across one direction explain the solid: pockets and steps on both sides. If the caller
+//      wants no steps where only the thickness changes, it is laid on one level
 //   2. sides that differ only in thickness are moved as one, with the steps between them
 //   3. every other side by itself; where that loses faces, on one level, then the other side of the same walls
 //   4. where these are apart or end in the matter, they are moved on to each other's middles and cut each other
@@ -66,6 +67,8 @@ class Road {
       : _pairing(iPairing), _wishes(iWishes), _sides(iPairing) {}
 
   Found Walk() {
+    if (_wishes.isFlat && !_wishes.isApart)
+      if (Found board = Counted(FindBoard(kMostlyWalls, true), Census::kWithin); board.census.IsWhole()) return board;
     std::vector<walls::Side> chosen = _wishes.sides.empty() ? _sides.Choose() : _wishes.sides;
     if ((chosen.size() > 1 || HasMore(chosen)) && !_wishes.isApart) {
       if (const TopoDS_Shape board = FindBoard(BoardPlan::kAllOver); !board.IsNull()) return Counted(board);
@@ -106,11 +109,11 @@ class Road {
   }
 
  private:
-  Found Counted(const TopoDS_Shape& iShape) const {
+  Found Counted(const TopoDS_Shape& iShape, double iNear = Census::kMidway) const {
     QORShapes faces = DividedAlongInner(cutting::CellsOf(iShape, TopAbs_FACE), FuzzOf(_pairing), _wishes.progress);
     cutting::Orient(faces);
     const TopoDS_Shape shells = cutting::Assembled(faces);
-    return {shells, Census(_pairing, shells), {}};
+    return {shells, Census(_pairing, shells, iNear), {}};
   }
   Found Trimmed(Found iFound) const {
     const TopoDS_Shape trimmed = WithoutOvershoot(iFound.census);
@@ -163,8 +166,8 @@ class Road {
     return false;
   }
 
-  TopoDS_Shape FindBoard(double iLeast) const {
-    const BoardPlan plan(_pairing, iLeast);
+  TopoDS_Shape FindBoard(double iLeast, bool iIsFlat = false) const {
+    const BoardPlan plan(_pairing, iLeast, iIsFlat);
     if (!plan.IsBoard()) return {};
     const TopoDS_Shape board = BuildBoard(plan);
     return CountPieces(board) == 1 ? board : TopoDS_Shape();

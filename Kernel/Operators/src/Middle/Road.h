@@ -13,6 +13,7 @@ struct Wishes {
   bool isApart = false;                             // one shell for each side
   std::function<void()> poll;                       // raises when the caller interrupts
   std::function<Message_ProgressRange()> progress;  // for algorithms that end early then
+  bool isFlat = false;                              // boards: no step where only the thickness changes
 };
 
 struct Found {
