@@ -15,6 +15,7 @@
 #include "Operators/Fill.h"
 #include "Operators/Simplify.h"
 #include "Operators/SkinExtrapolation.h"
+#include "Run/RoundingAttempt.h"
 #include "Run/RoundingReview.h"
 #include "Topology/ShapeUtilities.h"
 
@@ -498,7 +499,7 @@ WithoutFaces FindEdgesWithout(QORBody* iBody, const std::vector<SharpEdge>& iEdg
 std::unique_ptr<Rounding> RoundPastKeptFeatures(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                                 const QORListPtrQORFace& iKeep,
                                                 QORSoftwareConfiguration* iConfiguration, const RoundingRun& iRound) {
-  const auto isWhole = [&](const Rounding& made) { return KeepsAll(iKeep, made) && CountLeft(made) == 0; };
+  const auto isWhole = [&](const Rounding& made) { return KeepsAll(iKeep, made) && FindFailed(iEdges, made).empty(); };
   // What has failed elsewhere would do so in any case.
   const auto hasHelped = [&](const Rounding& made, const std::vector<Faces>& features, const Zones& zones) {
     std::unordered_set<QOREdge*> failed;
@@ -531,12 +532,10 @@ std::unique_ptr<Rounding> RoundPastKeptFeatures(QORBody* iBody, const std::vecto
     if (keepsAll && 2 * round.CountNear(near) < failed.size()) return plain;  // most would fail again, and take long
     without = RoundWithout(iBody, iEdges, near, iConfiguration, iRound);
   }
-  // A fillet less is better than a face that should have stayed.
-  if (without->body &&
-      (!plain->body || CountLeft(*without) < CountLeft(*plain) || (!keepsAll && KeepsAll(iKeep, *without))))
-    std::swap(plain, without);
-  if (without->body) iBody->GetFactory()->Remove(without->body, 1);
-  return plain;
+  const bool keepsMore =
+      !keepsAll && KeepsAll(iKeep, *without);  // a fillet less is better than a face that should stay
+  RoundingAttempt usual(iBody, iEdges, std::move(plain)), other(iBody, iEdges, std::move(without));
+  return (keepsMore || other.IsBetterThan(usual) ? other : usual).Take();
 }
 
 std::unique_ptr<Rounding> RoundWithoutFaces(QORBody* iBody, const std::vector<SharpEdge>& iEdges,

@@ -58,8 +58,3 @@ void RoundOtherForm(const std::vector<SharpEdge>& iEdges, const RoundingRun& iRo
   }
   form->GetFactory()->Remove(form, 1);
 }
-
-size_t CountLeft(const Rounding& iRounding) {
-  const auto smaller = size_t(std::ranges::count(iRounding.reduced, false, &Rounding::Reduced::isShared));
-  return iRounding.sharp.size() + smaller + iRounding.stopped.size() + iRounding.swallowed.size();
-}

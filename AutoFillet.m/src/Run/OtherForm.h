@@ -5,6 +5,3 @@
 /// Goes on from the other form, which goes, and its journal. What is told is about the edges of the part. No body: an
 /// edge is not found there, or nothing could be rounded.
 void RoundOtherForm(const std::vector<SharpEdge>& iEdges, const RoundingRun& iRound, Rounding& ioForm);
-
-/// Edges without their fillet, whole and with its radius, as far as a review has found them.
-size_t CountLeft(const Rounding& iRounding);

@@ -1,4 +1,8 @@
 #pragma once
+// How the automatic fillet searches. RoundEdges rounds a part step by step: the steps, each on the result of the one
+// before, are the list in StepwiseRounding.cpp. Where something is left to be desired, the part is rounded in further
+// ways, the list in RoundingSearch.cpp; RoundingAttempt has the score that decides which result stays. Zones that a
+// caller forces, and parts without their seams or kept features, go through the same.
 #include <functional>
 
 #include "SharpEdgeRounding.h"
