@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
-#include <optional>
 #include <utility>
 
 #include "Base/Progress.h"
@@ -186,16 +185,11 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
     double forReading = iHalf.patience;
     const WallReading reading = start.Read(forReading);
     const WallWay way = reading.GetUsual();
-    // Places alone tell in a tenth of the time whether another way can leave less than this one does by its places.
-    std::optional<WallWay> asRead;
-    const auto readAgain = [&](WallWay& ioWay) {
+    // Places alone tell in a tenth of the time how much of the walls a way leaves at least.
+    const auto leastLeft = [&](WallWay iWay) {
       forReading = iHalf.patience > 0 ? iHalf.patience : 0;
-      reading.Read(ioWay);
-    };
-    const auto mayLeaveLess = [&](WallWay iOther) {
-      if (!asRead) readAgain(asRead.emplace(way));
-      readAgain(iOther);
-      return iOther.areaStuck < asRead->areaStuck - start.GetWorth();
+      reading.Read(iWay);
+      return iWay.areaStuck;
     };
     iHalf.progress.SetProgress(10);
     const double patience = iHalf.patience;
@@ -207,7 +201,7 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
     WallWay apart = way;
     apart.takesFromBelow = false;
     if (start.HasWallsFromBelow() &&
-        (best->LeavesAnyFromBelow() || (best->GetAreaLeft() > worth && mayLeaveLess(apart)))) {
+        (best->LeavesAnyFromBelow() || (best->GetAreaLeft() > worth && leastLeft(apart) < leastLeft(way) - worth))) {
       auto other = std::make_unique<HalfDraft>(start);
       iHalf.patience = patience;  // as if nothing had been tried
       other->LeaveWallsFromBelow();
@@ -225,13 +219,10 @@ std::unique_ptr<HalfDraft> DraftFrom(const HalfDraft& iGiven, const MoldHalf& iH
     // Where walls hang some of them stay mostly, so narrow columns are not worth the time.
     constexpr double kMostColumns = .05;  // of all walls
     const bool isSmall = SavesMatterFirst(iHalf.solid);
-    WallWay swapped = reading.Swap(way);
-    bool isWorthIt = uneven.Size() && columns > (isSmall ? worth : kMostColumns * best->GetWallArea());
-    if (uneven.Size() && !isWorthIt && left > worth && best->LeavesAnyBeside(uneven)) {
-      if (!isSmall) readAgain(swapped);
-      isWorthIt = swapped.areaStuck < left - worth;
-    }
-    if (isWorthIt) {
+    const WallWay swapped = reading.Swap(way);
+    if (uneven.Size() &&
+        (columns > (isSmall ? worth : kMostColumns * best->GetWallArea()) ||
+         (left > worth && best->LeavesAnyBeside(uneven) && (isSmall || leastLeft(swapped) < left - worth)))) {
       auto other = std::make_unique<HalfDraft>(start);
       if (swapped.hanging.Size()) iHalf.patience = patience;  // hanging takes longer, and must not lose for that
       other->DraftWalls(swapped.hanging);

@@ -137,9 +137,9 @@ void QORAutoDraftContext::Turn(const QORListPtrQORFace& iWalls, const QORListPtr
 
 std::vector<QORDraftRefusal> QORAutoDraftContext::Hang(QORListPtrQORFace iWalls, double iShare) {
   QORHangingWalls hanging(_half.solid->GetFactory(), _data, _now, iWalls, _pulling, _settings.angle, _settings.adds);
-  // A tenth of the walls is worth all the time that somebody would wait for a part.
+  // A twentieth of the walls is worth all the time that somebody would wait for a part.
   constexpr double kMostSeconds = 6.5;
-  const double patience = std::min(_patience, kMostSeconds * std::min(1., 10 * iShare));
+  const double patience = std::min(_patience, kMostSeconds * std::min(1., 20 * iShare));
   hanging.SetPatience(patience);
   const auto error = QORTry([&] { hanging.Run(); });
   _patience -= patience - hanging.GetPatience();

@@ -65,7 +65,7 @@ bool SavesMatterFirst(QORBody* iSolid);
 QORListPtrQORFace FindUnevenWalls(const QORAutoDraftTool& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls);
 
 constexpr double kLeastWorth = 1e-4;  // of all walls: by how much less another way to draft them must leave upright
-constexpr double kMostShare = .025;   // of all work, for what upright walls can do without
+constexpr double kMostShare = .0125;  // of all work, for what upright walls can do without
 
 /// Through this the draft of a solid talks to the kernel: walls turn in their places, or new faces hang from their
 /// borders. It knows the solid as it is by then, and notes all that was tried.

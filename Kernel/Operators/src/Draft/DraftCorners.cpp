@@ -220,7 +220,7 @@ bool Model::Cross(int iVertex, std::vector<Probe>& ioOn, size_t iFirst, gp_Pnt& 
     for (size_t i = 0; i < ioOn.size() && !chosen[1]; i++)
       for (size_t j = i + 1; j < ioOn.size() && !chosen[1]; j++)
         if (normals[i].Crossed(normals[j]).Magnitude() > 1e-3) chosen = {i, j, ioOn.size()};
-    if (!chosen[1]) return BlameAll(around, "no solid.faces cross in its corner");
+    if (!chosen[1]) return BlameAll(around, "no faces cross in its corner");
   }
   const gp_Pnt start = ioPlace;
   const gp_Vec line = chosen[2] < ioOn.size() ? gp_Vec() : normals[chosen[0]].Crossed(normals[chosen[1]]).Normalized();
@@ -409,7 +409,7 @@ bool Model::SplitCorners(const std::vector<int>& iCorners) {
     } else {
       StepAt(vertex);
       spots.push_back(from);
-      isDone = BlameAll(around, "more than three solid.faces no longer meet in its corner");
+      isDone = BlameAll(around, "more than three faces no longer meet in its corner");
     }
   }
   if (!iCorners.empty()) FindStars();

@@ -76,7 +76,7 @@ bool Model::Shorten(int iEdge) {
 bool Model::Follow(int iEdge, std::vector<gp_Pnt>& oPoints) {
   const offsets::Edge& edge = solid.edges[iEdge];
   const Border& border = _borders[iEdge];
-  // Free-form solid.faces take long for each place.
+  // Free-form faces take long for each place.
   const bool isSimple = border.first->type <= GeomAbs_Torus && border.second->type <= GeomAbs_Torus;
   const int count = border.way == Way::OutOfRound && isSimple                 ? kOnRound
                     : GeomAdaptor_Curve(edge.guide).GetType() == GeomAbs_Line ? kOnLine

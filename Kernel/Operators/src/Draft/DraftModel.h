@@ -162,7 +162,7 @@ class Model {
   /// The shape; null when a face of it is not sound, with its chains blamed.
   offsets::Built Build();
   std::set<int> blamed;
-  /// Edges that a try has turned round: without them, and the solid.faces between them, another one may end well.
+  /// Edges that a try has turned round: without them, and the faces between them, another one may end well.
   std::set<int> vanishing;
   void Drop(const std::set<int>& iEdges);
   /// Edges at which a wall leaves a smooth face that stays: a step may open there.
@@ -188,7 +188,7 @@ class Model {
 
  private:
   enum class Way {  // how a border is found
-    Stays,          // both solid.faces do
+    Stays,          // both faces do
     Crosses,        // where both surfaces cross
     AlongNormal,    // both touch and turn together: the old border moves along the normal
     ToRound,        // a wall goes over into its round where that is as steep
@@ -337,11 +337,11 @@ class Model {
   double _tan, _sin, _cos, _size = 1;
   std::vector<Role> _roles;
   std::vector<std::optional<Role>> _rolling;  // roles that take their place when a chain rolls
-  std::vector<Sheet> _old;                    // the surfaces as they were; those of now are in the solid.faces
+  std::vector<Sheet> _old;                    // the surfaces as they were; those of now are in the faces
   std::vector<Border> _borders;               // of each edge
   std::vector<Star> _stars;                   // of each vertex
-  std::vector<std::array<bool, 2>> _along;    // whether an edge runs along the border of each of its solid.faces
-  std::vector<char> _isMoved;                 // solid.vertices
+  std::vector<std::array<bool, 2>> _along;    // whether an edge runs along the border of each of its faces
+  std::vector<char> _isMoved;                 // vertices
   bool _hasParted = false;                    // the place at hand failed where a wall leaves a smooth face
   std::vector<char> _keepsVertex, _keepsEdge, _keepsFace, _grows;
 };

@@ -264,7 +264,7 @@ Sheet Model::Rolled(int iRound) {
   const double more = std::min(reach, 1 / std::max(curvature, 1e-9)) / std::max(speed, 1e-9);
   struct Section {
     gp_Pnt centre;
-    gp_Vec normals[2];  // of the solid.faces where the ball touches them
+    gp_Vec normals[2];  // of the faces where the ball touches them
   };
   auto roll = [&](double place) {
     gp_Pnt start;
@@ -294,7 +294,7 @@ Sheet Model::Rolled(int iRound) {
   std::vector<double> places[2];
   gp_Vec outward;
   const Section half = roll(0.5 * (rim.first + rim.last));
-  // Beyond the ends the solid.faces may soon have no room for the ball.
+  // Beyond the ends the faces may soon have no room for the ball.
   auto findEnd = [&](double from, double by) {
     for (double share : {1., 0.5, 0.25, 0.1}) try {
         for (int i = 1; i <= 4; i++) roll(from + 0.25 * i * share * by);
@@ -309,7 +309,7 @@ Sheet Model::Rolled(int iRound) {
   const double centre = 0.5 * (rim.first + rim.last);
   const double start = findEnd(rim.first, std::max(least - more, centre - turn) - rim.first);
   const double end = findEnd(rim.last, std::min(most + more, centre + turn) - rim.last);
-  // The arc goes on on both sides, by a quarter at most: a round may end on solid.faces that it does not touch.
+  // The arc goes on on both sides, by a quarter at most: a round may end on faces that it does not touch.
   const double beyond = std::min(0.25, 0.4 * (QORPI / half.normals[0].Angle(half.normals[1]) - 1));
   const double width = std::max(role.radius, solid._most);
   for (int i = 0; i <= kAlong; i++) {
@@ -357,7 +357,7 @@ Sheet Model::SectionAt(int iEdge) const {
   const auto [a, b] = solid.edges[iEdge].faces;
   const int round = _roles[a].isBall ? b : a, next = round == a ? b : a;
   const std::array<int, 2> sides = SidesOf(_roles[round]), others = SidesOf(_roles[next]);
-  if (sides[0] < 0 || sides[1] < 0) throw Standard_Failure("a round between unknown solid.faces");
+  if (sides[0] < 0 || sides[1] < 0) throw Standard_Failure("a round between unknown faces");
   const Probe on[2] = {Probe(solid.faces[sides[0]].on), Probe(solid.faces[sides[1]].on)};
   const gp_Pnt middle = MiddleOf(iEdge);
   const double height = -_roles[round].bulge * _roles[round].radius;

@@ -70,7 +70,7 @@ void Model::FindKept() {
     if (_borders[e].way != Way::Stays || solid.edges[e].origins.empty() ||
         solid.edges[e].origins[0].ShapeType() != TopAbs_EDGE)
       _keepsEdge[e] = false;
-  for (const auto& [first, second] : solid._steps)  // both sides get new solid.vertices, for the step between them
+  for (const auto& [first, second] : solid._steps)  // both sides get new vertices, for the step between them
     for (const int e : {first, second})
       _keepsEdge[e] = _keepsVertex[End(e, false)] = _keepsVertex[End(e, true)] = false;
   do {
@@ -79,7 +79,7 @@ void Model::FindKept() {
       if (!solid.edges[e].alive) continue;
       const int start = End(e, false), end = End(e, true);
       if (!_keepsVertex[start] || !_keepsVertex[end]) drop(_keepsEdge, e, again);
-      // Of a ring the model has two halves: it stays only where both its solid.faces do.
+      // Of a ring the model has two halves: it stays only where both its faces do.
       const bool isHalf = solid._secondHalves.count(e) ||
                           std::ranges::any_of(solid._secondHalves, [&](auto& pair) { return pair.second == int(e); });
       auto isRebuilt = [&](int face) { return face >= 0 && !_keepsFace[face]; };
@@ -188,7 +188,7 @@ void Model::BuildOwnFace(int iFace) {
       offsets::Edge& edge = solid.edges[loop[k].edge];
       if (edge.pole && n > 1 && !(_keepsEdge[loop[k].edge] && stays)) {
         const auto &before = prints[(k + n - 1) % n], &after = prints[(k + 1) % n];
-        if (before.empty() || after.empty()) throw Standard_Failure("a pole beside solid.edges that stay");
+        if (before.empty() || after.empty()) throw Standard_Failure("a pole beside edges that stay");
         gp_Pnt2d from = before.back(), to = after.front();
         if (!loop[k].forward) std::swap(from, to);
         solid.LayPole(face, edge, from, to);
@@ -266,7 +266,7 @@ std::vector<char> Model::FindSound() const {
   std::vector<char> isSound(solid.faces.size(), true);
   QORSoundFaces* const memory = QORSoundFaces::OfRun();
   const auto lookAt = [&](QORSoundFaces::Check iCheck, const std::function<bool(size_t)>& iIsSound) {
-    std::vector<std::pair<size_t, size_t>> open;  // solid.faces, with their keys
+    std::vector<std::pair<size_t, size_t>> open;  // faces, with their keys
     for (size_t f = 0; f < solid.faces.size(); f++) {
       if (!solid.faces[f].alive || _keepsFace[f] || !isSound[f]) continue;
       const size_t key = memory ? memory->GetKey(solid.faces[f].made, iCheck) : 0;
@@ -293,7 +293,7 @@ offsets::Built Model::Build() {
     const bool isOld = IsVertex(old);
     if (_keepsVertex[v] && isOld)
       solid.vertices[v].made = TopoDS::Vertex(old.Oriented(TopAbs_FORWARD));
-    else  // solid.edges that met badly still do
+    else  // edges that met badly still do
       make.MakeVertex(solid.vertices[v].made, solid.vertices[v].to,
                       isOld ? BRep_Tool::Tolerance(TopoDS::Vertex(old)) : 1e-7);
   }

@@ -21,8 +21,8 @@
 namespace hanging {
 namespace {
 
-constexpr size_t kTogether = 16;             // walls
-constexpr double kDividing[] = {10., 300.};  // milliseconds to look for lines of one slope on a wall, a free-form one
+constexpr size_t kTogether = 16;            // walls
+constexpr double kDividing[] = {3., 300.};  // milliseconds to look for lines of one slope on a wall, a free-form one
 
 /// The work on one solid, step by step.
 class Plan {

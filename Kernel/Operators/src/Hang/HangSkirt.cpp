@@ -316,7 +316,7 @@ class Skirt {
   }
   const std::vector<QORShapeFault>& GetFaults() const { return _laid.faults; }
   bool IsEmpty() const { return _laid.ribbons.empty(); }
-  double GetEffort() const { return double(_walls.CountFaces()) / 2; }  // to look at the whole part, in milliseconds
+  double GetEffort() const { return double(_walls.CountFaces()) / 8; }  // to look at the whole part, in milliseconds
 
   QORShapeOutcome BuildIn(double iTolerance, Patience& ioPatience, const Message_ProgressRange& iProgress) const {
     const Cut cut(_solid, _cutters, iTolerance, ioPatience, iProgress);
