@@ -91,6 +91,20 @@ QORBody* WallOnFillets(QORGeoFactory* iFactory) {
 QORBody* Step(QORGeoFactory* iFactory) {
   return Combine(iFactory, 1, Shapes::Box(iFactory, 100, 60, 2), Shapes::Box(iFactory, 50, 60, 4));
 }
+/// Upright corners round: from x to 100 - x, from y to 60 - y.
+QORBody* RoundedBlock(QORGeoFactory* iFactory, double iInset, double iRadius, double iBottom) {
+  const double corner = iInset + iRadius, x = 100 - 2 * corner, y = 60 - 2 * corner;
+  QORBody* block = Combine(iFactory, 1, Shapes::Box(iFactory, x, y + 2 * iRadius, 30, {corner, iInset, iBottom}),
+                           Shapes::Box(iFactory, x + 2 * iRadius, y, 30, {iInset, corner, iBottom}));
+  for (const double atX : {corner, 100 - corner})
+    for (const double atY : {corner, 60 - corner})
+      block = Combine(iFactory, 1, block, Shapes::Cylinder(iFactory, iRadius, 30, {atX, atY, iBottom}));
+  return block;
+}
+/// All that stands on its floor is one wall.
+QORBody* Tray(QORGeoFactory* iFactory) {
+  return Combine(iFactory, 3, RoundedBlock(iFactory, 0, 5, 0), RoundedBlock(iFactory, 2, 3, 2));
+}
 /// Two ribs that cross in the middle of a plate.
 QORBody* CrossedRibs(QORGeoFactory* iFactory) {
   QORBody* const plate =
@@ -168,6 +182,7 @@ const PatternCase patternCases[] = {
     {"Chamfers", WallOnChamfers, {{Graph::TJunction, 1}}, 3, (60 + 29) * 40},
     {"Fillets", WallOnFillets, {{Graph::TJunction, 1}}, 3, 6000 + 60 * 21},
     {"Step", Step, {{Graph::SimpleFreeFormJunction, 1}}, 2, 6000 + 60},
+    {"Tray", Tray, {{Graph::LJunction, 1}}, 2, 98 * 58 - (4 - QORPI) * 16 + (280 + 8 * QORPI) * 29},
     {"CrossedRibs",
      CrossedRibs,
      {{Graph::RibJunction, 4}, {Graph::XJunction, 1}, {Graph::HullJunction, 1}},
