@@ -155,6 +155,9 @@ long Operation::BuildMiddle(QORPersistentBody*& oResult, bool iByKind) {
 }
 
 bool Operation::IsWhole(const QORPersistentBody* iResult) const {
+  using Element = QORkyvAutoMidSurfaceAlgoElt;
+  for (Element* set : _Context->GetElements<Element>(Element::JunctionSetBOChain))
+    if (!set->IsBuilt()) return false;
   double ofWalls = 0, area = 0, bare = 0;
   for (const QORTopMiddle::Wall& wall : _Walls) {
     if (wall.faces.empty()) return false;
